@@ -1,0 +1,1 @@
+#include "pexo.h"

@@ -1,0 +1,110 @@
+/* Files on volumes: "/ram/x" names a file wherever the volume "/ram/" really lies. */
+#ifndef AA_FILE_H
+#define AA_FILE_H
+
+#include "AaBase.h"
+#ifndef __cplusplus
+#include <stdbool.h>
+#endif
+
+typedef enum EAaFileRet {
+    EAaFileRet_Ok = 0,
+    EAaFileRet_Error = -1,
+    EAaFileRet_AccessDenied = -11,
+    EAaFileRet_Busy = -12,
+    EAaFileRet_InvalidParameter = -13,
+    EAaFileRet_IoError = -14,
+    EAaFileRet_IsDirectory = -15,
+    EAaFileRet_LinkLoop = -16,
+    EAaFileRet_TooManyLinks = -17,
+    EAaFileRet_NameTooLong = -18,
+    EAaFileRet_NotFound = -19,
+    EAaFileRet_NoSpace = -20,
+    EAaFileRet_NotDirectory = -21,
+    EAaFileRet_CrossVolume = -22,
+    EAaFileRet_NoMemory = -23,
+    EAaFileRet_AlreadyExists = -27,
+    EAaFileRet_NotPortable = -36,
+    EAaFileRet_AttributeError = -37
+} EAaFileRet;
+
+typedef enum EAaFileVolume {
+    EAaFileVolume_Ram = 0,
+    EAaFileVolume_Rom = 1,
+    EAaFileVolume_Safe = 2,
+    EAaFileVolume_Ffs = 3,
+    EAaFileVolume_Ffs1 = 4,
+    EAaFileVolume_Ffs2 = 5,
+    EAaFileVolume_Ffs3 = 6,
+    EAaFileVolume_Ffs4 = 7,
+    EAaFileVolume_Rpram = 8,
+    EAaFileVolume_Logs = 9,
+    EAaFileVolume_Raml = 10,
+    EAaFileVolume_Stb = 11,
+    EAaFileVolume_Pns = 12,
+    EAaFileVolume_Invalid = 13
+} EAaFileVolume;
+
+typedef struct SAaFileStream SAaFileStream;
+
+typedef struct SAaFileStat {
+    u32 mode;
+    u32 links;
+    u32 uid;
+    u32 gid;
+    u64 size;
+    i64 modificationTime; /* seconds */
+} SAaFileStat;
+
+typedef struct SAaFileDirNode {
+    char* name; /* last component, inside path */
+    char* path; /* volume path; a directory's ends with "/" */
+    SAaFileStat stat;
+    struct SAaFileDirNode* next;
+} SAaFileDirNode;
+
+/* Streams. Modes are those of fopen ("r", "w+b", ...). Opening gives NULL on failure; the errno variant tells why. */
+AA_API SAaFileStream* AaFileOpen(const char* path, const char* mode);
+AA_API SAaFileStream* AaFileOpenErrno(const char* path, const char* mode, int* error);
+/* 0, or -1 when anything written may be lost. The stream is gone either way. */
+AA_API int AaFileClose(SAaFileStream* stream);
+AA_API size_t AaFileRead(void* buffer, size_t size, size_t count, SAaFileStream* stream);
+AA_API size_t AaFileWrite(const void* buffer, size_t size, size_t count, SAaFileStream* stream);
+AA_API char* AaFileReadLine(char* buffer, size_t size, SAaFileStream* stream);
+#define AAFILE_SEEK_CUR 0
+#define AAFILE_SEEK_END 1
+#define AAFILE_SEEK_SET 2
+AA_API int AaFileSeek(SAaFileStream* stream, i64 offset, int origin);
+AA_API i64 AaFileTell(SAaFileStream* stream);
+AA_API int AaFileFlush(SAaFileStream* stream);
+AA_API int AaFileSync(SAaFileStream* stream);
+AA_API i64 AaFileGetSize(SAaFileStream* stream);
+AA_API i64 AaFileGetSizeOf(const char* path);
+AA_API int AaFileFlushAll(void);
+AA_API int AaFileSyncAll(void);
+
+/* The native path, to be released with AaMemUnRef; NULL for an unknown or unmounted volume. */
+AA_API char* AaFileGetAbsPath(const char* path);
+AA_API bool AaFileIsValidPathNotation(const char* path);
+AA_API void AaFilePrintCallstack(u32 severity, u32 featureId, const char* functionName);
+
+/* Directories and names. A listing is an array of count entries, released with AaFileFreeListDirArray. */
+AA_API EAaFileRet AaFileListDir(SAaFileDirNode*** array, u32* count, const char* path, u32 recursive);
+AA_API EAaFileRet AaFileListDirExt(SAaFileDirNode*** array, u32* count, const char* path, u32 recursive);
+AA_API void AaFileFreeListDirArray(SAaFileDirNode*** array);
+AA_API EAaFileRet AaFileCreateDir(const char* path);
+AA_API EAaFileRet AaFileRemoveDir(const char* path);
+AA_API bool AaFileDirExists(const char* path);
+AA_API bool AaFileExists(const char* path);
+AA_API EAaFileRet AaFileRemove(const char* path);
+AA_API EAaFileRet AaFileRename(const char* source, const char* destination);
+AA_API int AaFileCreateSymbLink(const char* target, const char* link);
+AA_API int AaFileCreateSymbLinkAbsPath(const char* nativeTarget, const char* link);
+AA_API bool AaFileIsSymbLink(const char* path);
+AA_API int AaFileGetAbsTargetPath(const char* link, char* buffer, u32 size);
+
+/* Start and stop, called by the start-up service only. */
+AA_API int AaFileCeStartup(void);
+AA_API int AaFileEeStartup(void);
+
+#endif

@@ -1,0 +1,26 @@
+// Options of a shell command, parsed without global state: several commands run at once in one process.
+#pragma once
+#include "AaBase.h"
+
+// Works through argv as getopt does, reordering included: "a:" needs an argument, "a::" may have one attached,
+// a leading ':' in the list tells missing arguments as ':' and keeps quiet, "--" ends the options.
+//
+//     AaOptions options(argc, argv, ":cl:x::");
+//     for (int o; (o = options.next()) != -1;) switch (o) { case 'l': use(options.argument); ... }
+//     for (int i = options.index; i < argc; ++i) operand(argv[i]);
+class AaOptions {
+public:
+    AaOptions(i32 argc, char** argv, const char* list);
+    int next(); // the option, '?' for an unknown one, ':' for a missing argument, -1 at the end
+
+    const char* argument = nullptr; // of the option just returned, else NULL
+    int option = 0;                 // the letter behind '?' and ':'
+    int index = 1;                  // after the end: the first operand
+
+private:
+    i32 argc_;
+    char** argv_;
+    const char* list_;
+    const char* rest_ = nullptr; // letters left in the current word
+    int scan_ = 1;
+};

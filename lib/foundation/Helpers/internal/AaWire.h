@@ -1,0 +1,57 @@
+// Bytes that come from or go to the outside: big-endian fields and lengths that cannot be believed.
+#pragma once
+#include "AaBase.h"
+#include <bit>
+#include <cstring>
+
+constexpr bool aaHostIsBigEndian = std::endian::native == std::endian::big;
+
+constexpr u16 aaSwap(u16 v) { return __builtin_bswap16(v); }
+constexpr u32 aaSwap(u32 v) { return __builtin_bswap32(v); }
+constexpr u64 aaSwap(u64 v) { return __builtin_bswap64(v); }
+
+// Host order to big-endian and back.
+template <class T>
+constexpr T aaBig(T v)
+{
+    return aaHostIsBigEndian ? v : aaSwap(v);
+}
+template <class T>
+constexpr T aaLittle(T v)
+{
+    return aaHostIsBigEndian ? aaSwap(v) : v;
+}
+
+// Unaligned fields, in host order and as big-endian bytes.
+template <class T>
+T aaLoad(const void* p)
+{
+    T v;
+    std::memcpy(&v, p, sizeof v);
+    return v;
+}
+template <class T>
+void aaStore(void* p, T v)
+{
+    std::memcpy(p, &v, sizeof v);
+}
+template <class T>
+T aaLoadBig(const void* p)
+{
+    return aaBig(aaLoad<T>(p));
+}
+template <class T>
+void aaStoreBig(void* p, T v)
+{
+    aaStore(p, aaBig(v));
+}
+
+// True when head bytes and count records of recordSize bytes lie within length.
+constexpr bool aaFits(u64 length, u64 head, u64 recordSize = 0, u64 count = 0)
+{
+    return head <= length && (recordSize == 0 || count <= (length - head) / recordSize);
+}
+
+// Length of a text in a field of size bytes that may lack its NUL.
+inline size_t aaTextLength(const void* field, size_t size) { return strnlen(static_cast<const char*>(field), size); }
+inline bool aaTextEnds(const void* field, size_t size) { return aaTextLength(field, size) < size; }

@@ -1,0 +1,75 @@
+#include "AaGuards.h"
+
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <ctime>
+#include <fcntl.h>
+#include <unistd.h>
+
+int aaSharedMutexInit(pthread_mutex_t* mutex, int type)
+{
+    pthread_mutexattr_t attributes;
+    pthread_mutexattr_init(&attributes);
+    pthread_mutexattr_setpshared(&attributes, PTHREAD_PROCESS_SHARED);
+    pthread_mutexattr_setrobust(&attributes, PTHREAD_MUTEX_ROBUST);
+    pthread_mutexattr_settype(&attributes, type);
+    int result = pthread_mutex_init(mutex, &attributes);
+    pthread_mutexattr_destroy(&attributes);
+    return result;
+}
+
+AaLockResult aaSharedMutexLock(pthread_mutex_t* mutex, i32 timeoutMs)
+{
+    int result;
+    if (timeoutMs < 0) {
+        result = pthread_mutex_lock(mutex);
+    } else {
+        timespec until;
+        clock_gettime(CLOCK_MONOTONIC, &until);
+        until.tv_sec += timeoutMs / 1000;
+        until.tv_nsec += long(timeoutMs % 1000) * 1000000;
+        if (until.tv_nsec >= 1000000000) {
+            until.tv_nsec -= 1000000000;
+            ++until.tv_sec;
+        }
+        result = pthread_mutex_clocklock(mutex, CLOCK_MONOTONIC, &until);
+    }
+    if (result == 0)
+        return AaLockResult::Locked;
+    if (result == EOWNERDEAD && pthread_mutex_consistent(mutex) == 0)
+        return AaLockResult::OwnerDied;
+    errno = result;
+    return AaLockResult::Failed;
+}
+
+u64 aaThreadStartTime(u32 pid, u32 tid)
+{
+    char path[64], text[1024];
+    if (tid != 0)
+        std::snprintf(path, sizeof path, "/proc/%u/task/%u/stat", pid, tid);
+    else
+        std::snprintf(path, sizeof path, "/proc/%u/stat", pid);
+    int fd = open(path, O_RDONLY | O_CLOEXEC);
+    if (fd < 0)
+        return 0;
+    ssize_t n = read(fd, text, sizeof text - 1);
+    close(fd);
+    if (n <= 0)
+        return 0;
+    text[n] = '\0';
+    // The name in parentheses may hold anything; the start time is the 20th field behind it.
+    const char* p = std::strrchr(text, ')');
+    for (int field = 0; p != nullptr && field < 20; ++field)
+        p = std::strchr(p + 1, ' ');
+    if (p == nullptr)
+        return 0;
+    const char* state = std::strrchr(text, ')') + 2;
+    return *state == 'Z' || *state == 'X' ? 0 : std::strtoull(p + 1, nullptr, 10);
+}
+
+bool aaThreadAlive(u32 pid, u32 tid, u64 startTime)
+{
+    u64 now = aaThreadStartTime(pid, tid);
+    return now != 0 && (startTime == 0 || now == startTime);
+}

@@ -1,0 +1,140 @@
+#include "AaSafeFile.h"
+
+#include <cerrno>
+#include <cstdlib>
+#include <fcntl.h>
+#include <sys/file.h>
+#include <sys/stat.h>
+#include <unistd.h>
+#include <utility>
+
+static std::string folderOf(const std::string& path)
+{
+    auto slash = path.rfind('/');
+    return slash == std::string::npos ? "." : slash == 0 ? "/" : path.substr(0, slash);
+}
+
+static int writeAll(int fd, std::string_view content)
+{
+    while (!content.empty()) {
+        ssize_t n = write(fd, content.data(), content.size());
+        if (n < 0 && errno == EINTR)
+            continue;
+        if (n <= 0)
+            return n < 0 ? errno : EIO;
+        content.remove_prefix(size_t(n));
+    }
+    return 0;
+}
+
+static int finish(int fd, int error)
+{
+    if (error == 0 && fsync(fd) != 0 && errno != EINVAL)
+        error = errno;
+    if (close(fd) != 0 && error == 0)
+        error = errno;
+    return error;
+}
+
+static int writeInPlace(const std::string& path, std::string_view content)
+{
+    int fd = open(path.c_str(), O_WRONLY | O_CLOEXEC);
+    if (fd < 0)
+        return errno;
+    // Room first, so that a full disk is told before anything of the old content is gone.
+    struct stat present;
+    int error = 0;
+    if (fstat(fd, &present) == 0 && S_ISREG(present.st_mode) && off_t(content.size()) > present.st_size) {
+        error = posix_fallocate(fd, 0, off_t(content.size()));
+        if (error != 0 && ftruncate(fd, present.st_size) != 0)
+            error = errno;
+    }
+    if (error == 0)
+        error = writeAll(fd, content);
+    if (error == 0 && ftruncate(fd, off_t(content.size())) != 0)
+        error = errno;
+    return finish(fd, error);
+}
+
+int aaSafeFileWrite(const std::string& path, std::string_view content, const AaSafeFileOwner& owner)
+{
+    // A link is followed, so that its target is replaced and the link stays.
+    std::string target = path;
+    if (char* real = realpath(path.c_str(), nullptr)) {
+        target = real;
+        free(real);
+    }
+    std::string fresh = target + ".XXXXXX";
+    int fd = mkostemp(fresh.data(), O_CLOEXEC);
+    if (fd < 0) {
+        int error = errno;
+        return (error == EACCES || error == EROFS || error == EPERM) && access(target.c_str(), W_OK) == 0
+                   ? writeInPlace(target, content)
+                   : error;
+    }
+    struct stat present;
+    bool exists = stat(target.c_str(), &present) == 0;
+    int error = writeAll(fd, content);
+    if (error == 0) {
+        uid_t uid = exists ? present.st_uid : uid_t(-1);
+        gid_t gid = exists ? present.st_gid : owner.group;
+        // Without the right to give the file away it stays ours; the group matters more, so it is tried alone.
+        if (fchown(fd, uid, gid) != 0 && fchown(fd, uid_t(-1), gid) != 0 && !exists)
+            error = errno;
+        if (error == 0 && fchmod(fd, exists ? present.st_mode & 07777 : owner.mode) != 0)
+            error = errno;
+    }
+    error = finish(fd, error);
+    if (error == 0 && rename(fresh.c_str(), target.c_str()) != 0)
+        error = errno;
+    if (error != 0) {
+        unlink(fresh.c_str());
+        return error;
+    }
+    int folder = open(folderOf(target).c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+    if (folder >= 0) {
+        fsync(folder);
+        close(folder);
+    }
+    return 0;
+}
+
+int aaSafeFileRead(const std::string& path, std::string& content, size_t limit)
+{
+    content.clear();
+    int fd = open(path.c_str(), O_RDONLY | O_CLOEXEC);
+    if (fd < 0)
+        return errno;
+    int error = 0;
+    char block[16384];
+    for (;;) {
+        ssize_t n = read(fd, block, sizeof block);
+        if (n < 0 && errno == EINTR)
+            continue;
+        if (n < 0)
+            error = errno;
+        else if (content.size() + size_t(n) > limit)
+            error = EFBIG;
+        if (n <= 0 || error != 0)
+            break;
+        content.append(block, size_t(n));
+    }
+    close(fd);
+    return error;
+}
+
+AaFileRewriteLock::AaFileRewriteLock(const std::string& path)
+    : fd_(open(folderOf(path).c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC))
+{
+    while (fd_ >= 0 && flock(fd_, LOCK_EX) != 0) {
+        if (errno == EINTR)
+            continue;
+        close(std::exchange(fd_, -1));
+    }
+}
+
+AaFileRewriteLock::~AaFileRewriteLock()
+{
+    if (fd_ >= 0)
+        close(fd_);
+}

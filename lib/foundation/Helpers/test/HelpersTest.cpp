@@ -1,0 +1,108 @@
+#include "AaGuards.h"
+#include "AaOptions.h"
+#include "AaRunProgram.h"
+#include "AaSafeFile.h"
+#include "TestProcess.h"
+
+#include <csignal>
+#include <fcntl.h>
+#include <filesystem>
+#include <gtest/gtest.h>
+#include <sys/mman.h>
+#include <sys/resource.h>
+#include <sys/stat.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+AA_CHILD(lockAndDie)
+{
+    int fd = open(args[0].c_str(), O_RDWR);
+    auto* mutex = static_cast<pthread_mutex_t*>(mmap(nullptr, 4096, PROT_READ | PROT_WRITE, MAP_SHARED, fd, 0));
+    aaSharedMutexLock(mutex);
+    return kill(getpid(), SIGKILL);
+}
+
+TEST(Helpers, SharedMutexOutlivesItsOwner)
+{
+    TestNodeName node;
+    std::string path = node.folder() + "/mutex";
+    int fd = open(path.c_str(), O_RDWR | O_CREAT, 0600);
+    ASSERT_EQ(0, ftruncate(fd, 4096));
+    auto* mutex = static_cast<pthread_mutex_t*>(mmap(nullptr, 4096, PROT_READ | PROT_WRITE, MAP_SHARED, fd, 0));
+    ASSERT_EQ(0, aaSharedMutexInit(mutex, PTHREAD_MUTEX_ERRORCHECK));
+    EXPECT_EQ(-SIGKILL, TestProcess("lockAndDie", {path}).wait());
+    int repairs = 0;
+    {
+        AaSharedLock lock(mutex, [&] { ++repairs; });
+        EXPECT_TRUE(lock.held());
+        EXPECT_FALSE(AaSharedLock(mutex).held()); // the caller's own
+    }
+    EXPECT_TRUE(AaSharedLock(mutex, [&] { ++repairs; }).held());
+    EXPECT_EQ(1, repairs);
+}
+
+TEST(Helpers, SafeFileKeepsTheOldOneWhenTheDiskIsFull)
+{
+    TestNodeName node;
+    std::string path = node.folder() + "/f", content;
+    EXPECT_EQ(ENOENT, aaSafeFileRead(path, content));
+    ASSERT_EQ(0, aaSafeFileWrite(path, "old", {0664}));
+    rlimit before, small{2, 2};
+    getrlimit(RLIMIT_FSIZE, &before);
+    small.rlim_max = before.rlim_max;
+    signal(SIGXFSZ, SIG_IGN);
+    setrlimit(RLIMIT_FSIZE, &small);
+    EXPECT_EQ(EFBIG, aaSafeFileWrite(path, "newer"));
+    setrlimit(RLIMIT_FSIZE, &before);
+    EXPECT_EQ(0, aaSafeFileRead(path, content));
+    EXPECT_EQ("old", content);
+    ASSERT_EQ(0, aaSafeFileWrite(path, "new"));
+    struct stat s;
+    stat(path.c_str(), &s);
+    EXPECT_EQ(0664u, s.st_mode & 0777);
+    EXPECT_EQ(1, std::distance(std::filesystem::directory_iterator(node.folder()), {}));
+}
+
+TEST(Helpers, ProgramsRunWithoutAShell)
+{
+    std::string output;
+    int status = aaProgramRun({"echo", "a b", "$HOME;x"}, &output);
+    EXPECT_EQ(0, status);
+    EXPECT_EQ("a b $HOME;x\n", output);
+    EXPECT_EQ(-ENOENT, aaProgramRun({"/no/such"}));
+    EXPECT_EQ(7, WEXITSTATUS(aaProgramRun({"sh", "-c", "exit 7"})));
+    EXPECT_EQ(-ETIMEDOUT, aaProgramRun({"sleep", "60"}, nullptr, 50));
+}
+
+TEST(Helpers, OptionsParseLikeGetopt)
+{
+    struct {
+        std::vector<std::string> words;
+        const char* list;
+        const char* seen; // letters with their arguments, then the operands
+    } cases[] = {
+        {{"x", "-a", "1", "-b2", "c"}, "ab:", "a b=2 | 1 c"},
+        {{"x", "one", "-l", "v", "two", "-a"}, ":al:", "l=v a | one two"},
+        {{"x", "-d5", "-d", "6"}, "d::", "d=5 d | 6"},
+        {{"x", "-l"}, ":l:", ":l |"},
+        {{"x", "-z", "--", "-a"}, ":a", "?z | -a"},
+        {{"x", "-abv", "-"}, "ab:", "a b=v | -"},
+    };
+    for (auto& c : cases) {
+        std::vector<char*> argv;
+        for (auto& w : c.words)
+            argv.push_back(w.data());
+        AaOptions options(i32(argv.size()), argv.data(), c.list);
+        std::string seen;
+        for (int o; (o = options.next()) != -1;) {
+            seen += char(o);
+            if (o == '?' || o == ':')
+                seen += char(options.option);
+            seen += options.argument != nullptr ? "=" + std::string(options.argument) + " " : " ";
+        }
+        seen += "|";
+        for (size_t i = size_t(options.index); i < argv.size(); ++i)
+            seen += std::string(" ") + argv[i];
+        EXPECT_EQ(c.seen, seen) << c.words[1];
+    }
+}
