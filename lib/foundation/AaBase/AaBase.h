@@ -28,6 +28,6 @@ typedef int64_t i64;
 #define AA_DEFAULT(value)
 #endif
 #define AA_CLASS __attribute__((visibility("default")))
-#define AA_PRINTF(format, arguments) __attribute__((format(printf, format, arguments)))
+#define AA_PRINTF(text, first) __attribute__((format(printf, text, first)))
 
 #endif
