@@ -1,0 +1,10 @@
+/* AA_ASSERT(expression): a broken promise of a caller or of the library itself ends the process with a report. */
+#ifndef AA_ASSERT_H
+#define AA_ASSERT_H
+
+#include "AaError.h"
+
+#define AA_ASSERT(expression)                                                                                \
+    (__builtin_expect(!!(expression), 1) ? (void)0 : AaErrorAssertion(#expression, __FILE_NAME__, __LINE__))
+
+#endif
