@@ -1,0 +1,133 @@
+/* Processes (EEs) and their threads (EUs): creating, naming, prioritising, joining and supervising them. */
+#ifndef AA_PRO_H
+#define AA_PRO_H
+
+#include "AaBase.h"
+
+/* The Linux thread id. AAPRO_EU_NONE means no EU. */
+typedef u32 TAaProEuId;
+#define AAPRO_EU_NONE 0xFFFFFFFFu
+/* The Linux process id. */
+typedef u32 TAaProEeId;
+/* 0 to 31, 0 most urgent. A real-time EU runs SCHED_FIFO with priority 32 minus this value. */
+typedef u32 TAaProEuPriority;
+
+typedef enum EAaProEuSchedulingPolicy {
+    EAaProEuSchedulingPolicy_RealTime = 0,
+    EAaProEuSchedulingPolicy_Background = 1
+} EAaProEuSchedulingPolicy;
+
+typedef enum EAaProEuRetVal {
+    EAaProEuRetVal_NoError = 0,
+    EAaProEuRetVal_Error = 1,
+    EAaProEuRetVal_InvalidParam = 2,
+    EAaProEuRetVal_OutOfMemory = 3
+} EAaProEuRetVal;
+
+/* An EU's start routine. It gets the EU's own copy of the start argument, or the caller's pointer when no size
+   was given. */
+typedef u32 (*TAaProEuEntryPoint)(void* argument);
+
+#define AAPRO_EU_NAME_LENGTH 20 /* with the terminator; the kernel's name shows the first 15 characters */
+#define AAPRO_EE_NAME_LENGTH 15 /* with the terminator */
+
+/* Creating EUs. The new EU is registered and its id stored when the call returns. */
+AA_API EAaProEuRetVal AaProEuCreateAndStart(TAaProEuId* euId, const char* name, TAaProEuEntryPoint entry,
+                                            u32 stackSize, TAaProEuPriority priority, const void* argument,
+                                            u32 argumentSize);
+AA_API EAaProEuRetVal AaProEuCreateAndStartToPool(TAaProEuId* euId, const char* name, TAaProEuEntryPoint entry,
+                                                  u32 stackSize, u32 poolId, TAaProEuPriority priority,
+                                                  const void* argument, u32 argumentSize);
+/* With a non-zero joinable flag the call itself waits for the EU to end. */
+AA_API EAaProEuRetVal AaProEuCreateAndStartWithPolicy(TAaProEuId* euId, const char* name, TAaProEuEntryPoint entry,
+                                                      u32 stackSize, EAaProEuSchedulingPolicy policy,
+                                                      TAaProEuPriority priority, i32 niceness, const void* argument,
+                                                      u32 argumentSize, u32 joinable);
+AA_API EAaProEuRetVal AaProEuCreateAndStartJoinable(TAaProEuId* euId, const char* name, TAaProEuEntryPoint entry,
+                                                    u32 stackSize, TAaProEuPriority priority, const void* argument,
+                                                    u32 argumentSize, u32 joinable);
+/* Another EU must call AaProEuWaitForEu. */
+AA_API EAaProEuRetVal AaProEuCreateAndStartExternalJoin(TAaProEuId* euId, const char* name,
+                                                        TAaProEuEntryPoint entry, u32 stackSize,
+                                                        EAaProEuSchedulingPolicy policy, TAaProEuPriority priority,
+                                                        i32 niceness, const void* argument, u32 argumentSize);
+
+/* Joining. 0, an errno value (a time-out leaves the EU to be waited for again) or -1. Time-out 0: no limit. */
+AA_API i32 AaProEuWaitForEu(TAaProEuId euId, u32 timeoutMs);
+AA_API u32 AaProEuCheckJoinable(TAaProEuId euId);
+
+/* Identity and names. The name calls return the buffer, or NULL. */
+AA_API TAaProEuId AaProEuCurrent(void);
+AA_API TAaProEeId AaProEeCurrent(void);
+AA_API u32 AaProEuIsEuIdValid(TAaProEuId euId);
+AA_API u32 AaProGetPidMax(void);
+AA_API u64 AaProEuGetSystemId(TAaProEuId euId); /* the pthread_t, 0 when unknown */
+AA_API char* AaProEuGetName(TAaProEuId euId, char* buffer, u32 length);
+AA_API char* AaProEuGetNameCurrent(char* buffer, u32 length);
+AA_API char* AaProEeGetName(TAaProEuId euId, char* buffer, u32 length);
+AA_API char* AaProEeGetNameCurrent(char* buffer, u32 length);
+AA_API u32 AaProGetMode(void);
+
+/* Scheduling. 0 done, 1 failed, 2 invalid argument, unless told otherwise. */
+AA_API u32 AaProEeSetDefaultSchedulingPolicy(EAaProEuSchedulingPolicy policy);
+AA_API u32 AaProEeGetDefaultSchedulingPolicy(EAaProEuSchedulingPolicy* policy);
+AA_API TAaProEuPriority AaProEuGetPri(TAaProEuId euId);
+AA_API u32 AaProEuSetPri(TAaProEuId euId, TAaProEuPriority priority);
+AA_API u32 AaProEuSetNiceness(TAaProEuId euId, i32 niceness);
+AA_API u32 AaProEuGetNiceness(TAaProEuId euId, i32* niceness);
+AA_API u32 AaProEuSetSchedulingPolicy(TAaProEuId euId, EAaProEuSchedulingPolicy policy);
+AA_API u32 AaProEuSetAffinity(TAaProEuId euId, i32 count, const u32* cpus);
+
+/* Exit handlers of the calling EU, run last installed first when it ends. 0 done, 1 failed, 2 NULL handler. */
+typedef void (*TAaProExitHandler)(void* argument);
+AA_API u32 AaProEuInstallExitHandler(TAaProExitHandler handler, void* argument);
+AA_API u32 AaProEuRemoveExitHandler(TAaProExitHandler handler);
+
+/* One listener per event, called in the thread that creates or ends the EU. Setting returns the previous one. */
+typedef enum EAaProEvent { EAaProEvent_EuCreated = 0, EAaProEvent_EuEnded = 1 } EAaProEvent;
+typedef struct SAaProEuEvent {
+    TAaProEuId euId;
+    u32 phase; /* 0 created, 1 ended */
+    const char* euName;
+} SAaProEuEvent;
+typedef void (*TAaProEventListener)(u32 eventType, const SAaProEuEvent* event);
+AA_API TAaProEventListener AaProEventListenerSet(u32 eventType, TAaProEventListener listener);
+AA_API void AaProEventHandle(u32 eventType, const SAaProEuEvent* event);
+
+/* 0 when the calling EU has, or now gets, its receive queue. */
+AA_API u32 AaProMsgQueueCheck(void);
+
+/* Supervision of the calling EU: it must ping at least once per interval (microseconds, at least 2 s).
+   0 done, 1 failed, 2 interval 0. */
+AA_API u32 AaProEuSupervisionRegister(u32 intervalUs);
+AA_API u32 AaProEuSupervisionRegisterCritical(u32 intervalUs);
+AA_API u32 AaProEuSupervisionPing(void);
+AA_API u32 AaProEuSupervisionUnregister(void);
+AA_API u32 AaProEuSupervisionStatus(void); /* 0 when the node is well */
+
+/* The node-wide flag that the CE is shutting down. */
+AA_API void AaProCeShutdownInProgressSet(u32 value);
+AA_API void AaProCeShutdownInProgress(void);
+AA_API u32 AaProCeShutdownInProgressGet(void);
+
+/* Runs a command through bash (Raw: a program directly) with its output logged and waits for it. Gives the exit
+   value: 0 it ended by itself, 1 not run or killed, 2 not found or not executable, 6 crashed. The status is the
+   raw wait status. */
+#define AAPRO_FLAG_CMDEXEC_REPORT_EXIT 1u /* its end marks the node as not well */
+#define AAPRO_FLAG_CMDEXEC_CRITICAL_EE 2u /* its end reboots the board */
+AA_API u32 AaProCmdExec(const char* command, const char* arguments, u32 flags, u32* status);
+AA_API u32 AaProCmdExecRaw(const char* command, const char* arguments, u32 flags, u32* status);
+
+/* Makes the calling process run as another user, keeping its right to real-time scheduling. 0 done, 1 failed. */
+AA_API u32 AaProEeSetUid(const char* userName);
+/* 1 switches the board's automatic reset on, anything else off. 0 done, 1 failed. */
+AA_API u32 AaProSelfResetEnable(u32 enable);
+
+/* Start and stop, called by the start-up service only. */
+AA_API void AaProInitEeEarly(void);
+AA_API void AaProInitCe(void);
+AA_API void AaProInitEe(void);
+AA_API void AaProExitCe(void);
+AA_API void AaProExitEe(void);
+
+#endif
