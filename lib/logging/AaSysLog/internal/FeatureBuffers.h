@@ -1,0 +1,10 @@
+// What the print calls use of the feature ring buffers.
+#pragma once
+#include "AaBase.h"
+#include <atomic>
+#include <cstdarg>
+
+extern std::atomic<u32> aaFeatureBufferCount; // of this process
+
+inline bool aaFeatureBuffersInUse() { return aaFeatureBufferCount.load(std::memory_order_relaxed) != 0; }
+void AaSysLogAddPrintToFeatureRingBuffer(u32 severity, u32 featureId, const char* format, va_list arguments);

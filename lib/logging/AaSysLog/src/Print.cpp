@@ -1,0 +1,264 @@
+// The print calls. Each of them: guard, the feature's ring buffer, the rule for debug prints, the pipeline of the
+// process's print mode. Debug prints that are switched off leave before anything else is done.
+#include "RadAccess.h"
+#include "AaSysLog.h"
+#include "CSyslogFilter.h"
+#include "FeatureBuffers.h"
+#include "Pipeline.h"
+#include "PrintGuard.h"
+#include "PrintText.h"
+#include <algorithm>
+#include <cstdlib>
+#include <cstring>
+#include <memory>
+
+constinit thread_local u32 PrintGuard::depth = 0;
+
+namespace {
+
+// Runs for every va_list of a variadic call.
+template <class Use>
+inline void withArguments(va_list arguments, Use&& use)
+{
+    va_list copy;
+    va_copy(copy, arguments);
+    use(copy);
+    va_end(copy);
+}
+
+bool switchedOff(u32 severity, u32 featureId)
+{
+    return severity == EAaSysLogSeverityLevel_Dbg && AaConfigRadGetValue(featureId) == 0;
+}
+
+// The room a print's text gets: on the stack as a rule, so that a print needs no heap.
+class TextBuffer {
+public:
+    explicit TextBuffer(u32 size) : size_(size)
+    {
+        if (size > sizeof local_) [[unlikely]] {
+            heap_ = static_cast<char*>(malloc(size));
+            if (!heap_)
+                size_ = sizeof local_;
+        }
+    }
+    ~TextBuffer() { free(heap_); }
+    TextBuffer(const TextBuffer&) = delete;
+    TextBuffer& operator=(const TextBuffer&) = delete;
+    char* data() { return heap_ ? heap_ : local_; }
+    u32 size() const { return size_; }
+
+private:
+    u32 size_;
+    char* heap_ = nullptr;
+    char local_[512];
+};
+
+// use(buffer, size) fills the text through a PrintText or by hand and returns its length.
+template <class Fill>
+void log(u32 severity, u32 priority, u32 featureId, u32 timeout, Fill&& fill)
+{
+    const Pipeline* pipeline = aaPipeline.load(std::memory_order_acquire);
+    u32 room = pipeline->room(severity, priority);
+    if (room == 0)
+        return;
+    TextBuffer buffer(room);
+    u32 length = fill(buffer.data(), buffer.size());
+    pipeline->process(severity, length, buffer.data(), featureId, timeout);
+}
+
+void logText(u32 severity, u32 priority, u32 prefixFeature, u32 storedFeature, u32 timeout, const char* format,
+             va_list arguments)
+{
+    log(severity, priority, storedFeature, timeout, [&](char* buffer, u32 size) {
+        PrintText text(buffer, size);
+        if (prefixFeature)
+            text.feature(prefixFeature);
+        return text.format(format, arguments).length();
+    });
+}
+
+void printFeature(u32 limit, u32 severity, u32 featureId, u32 timeout, const char* format, va_list arguments)
+{
+    if (switchedOff(severity, featureId) && !aaFeatureBuffersInUse())
+        return;
+    PrintGuard guard(limit);
+    if (!guard.isPrintAllowed())
+        return;
+    if (aaFeatureBuffersInUse())
+        withArguments(arguments, [&](va_list copy) {
+            AaSysLogAddPrintToFeatureRingBuffer(severity, featureId, format, copy);
+        });
+    if (!switchedOff(severity, featureId))
+        logText(severity, CSyslogFilter_GetPrintPriority(severity), featureId, 0, timeout, format, arguments);
+}
+
+} // namespace
+
+#define WITH_ARGUMENTS(call)                                                                                           \
+    do {                                                                                                               \
+        va_list arguments;                                                                                             \
+        va_start(arguments, format);                                                                                   \
+        call;                                                                                                          \
+        va_end(arguments);                                                                                             \
+    } while (0)
+
+void AaSysLogPrintE(EAaSysLogSeverityLevel severity, u32 featureId, const char* format, ...)
+{
+    if (switchedOff(severity, featureId) && !aaFeatureBuffersInUse())
+        return;
+    WITH_ARGUMENTS(printFeature(1, severity, featureId, AA_PRINT_NO_TIMEOUT, format, arguments));
+}
+
+void AaSysLogVPrintE(EAaSysLogSeverityLevel severity, u32 featureId, const char* format, va_list arguments)
+{
+    printFeature(1, severity, featureId, AA_PRINT_NO_TIMEOUT, format, arguments);
+}
+
+void AaSysLogPrintETmo(EAaSysLogSeverityLevel severity, u32 featureId, u32 timeout, const char* format, ...)
+{
+    WITH_ARGUMENTS(printFeature(1, severity, featureId, timeout, format, arguments));
+}
+
+void AaSysLogVPrintETmo(EAaSysLogSeverityLevel severity, u32 featureId, u32 timeout, const char* format,
+                        va_list arguments)
+{
+    printFeature(1, severity, featureId, timeout, format, arguments);
+}
+
+void AaSysLogPrintInternal(EAaSysLogSeverityLevel severity, u32 featureId, const char* format, ...)
+{
+    WITH_ARGUMENTS(printFeature(5, severity, featureId, AA_PRINT_NO_TIMEOUT, format, arguments));
+}
+
+void AaSysLogVPrintL(EAaSysLogSeverityLevel severity, u32 featureId, u32 priority, const char* format,
+                     va_list arguments)
+{
+    PrintGuard guard;
+    if (!guard.isPrintAllowed())
+        return;
+    if (aaFeatureBuffersInUse())
+        withArguments(arguments, [&](va_list copy) {
+            AaSysLogAddPrintToFeatureRingBuffer(severity, featureId, format, copy);
+        });
+    if (u32(severity) >= (AaConfigRadGetValue(featureId) & 0xFFFF))
+        logText(severity, priority, featureId, featureId, AA_PRINT_NO_TIMEOUT, format, arguments);
+}
+
+void AaSysLogPrintL(EAaSysLogSeverityLevel severity, u32 featureId, u32 priority, const char* format, ...)
+{
+    WITH_ARGUMENTS(AaSysLogVPrintL(severity, featureId, priority, format, arguments));
+}
+
+void AaSysLogPrintF(EAaSysLogSeverityLevel severity, u32 featureId, u32 level, const char* format, ...)
+{
+    if (severity == EAaSysLogSeverityLevel_Dbg)
+        if (u32 value = AaConfigRadGetValue(featureId); value == 0 || level < value)
+            return;
+    PrintGuard guard;
+    if (guard.isPrintAllowed())
+        WITH_ARGUMENTS(logText(severity, CSyslogFilter_GetPrintPriority(severity), featureId, 0, AA_PRINT_NO_TIMEOUT, format,
+                               arguments));
+}
+
+void AaSysLogPrintM(EAaSysLogSeverityLevel severity, u32 featureId, u32 mask, const char* format, ...)
+{
+    if (severity == EAaSysLogSeverityLevel_Dbg && (AaConfigRadGetValue(featureId) & mask) == 0)
+        return;
+    PrintGuard guard;
+    if (guard.isPrintAllowed())
+        WITH_ARGUMENTS(logText(severity, CSyslogFilter_GetPrintPriority(severity), featureId, 0, AA_PRINT_NO_TIMEOUT, format,
+                               arguments));
+}
+
+void AaSysLogVPrint(EAaSysLogSeverityLevel severity, const char* format, va_list arguments)
+{
+    PrintGuard guard;
+    if (guard.isPrintAllowed())
+        logText(severity, CSyslogFilter_GetPrintPriority(severity), 0, 0, AA_PRINT_NO_TIMEOUT, format, arguments);
+}
+
+void AaSysLogPrint(EAaSysLogSeverityLevel severity, const char* format, ...)
+{
+    WITH_ARGUMENTS(AaSysLogVPrint(severity, format, arguments));
+}
+
+void AaSysLogPrintD(EAaSysLogSeverityLevel severity, i32 line, const char* file, const char* format, ...)
+{
+    PrintGuard guard;
+    if (!guard.isPrintAllowed())
+        return;
+    va_list arguments;
+    va_start(arguments, format);
+    log(severity, CSyslogFilter_GetPrintPriority(severity), 0, AA_PRINT_NO_TIMEOUT, [&](char* buffer, u32 size) {
+        return PrintText(buffer, size)
+            .formatArgs("File: %s, line %d: ", file ? file : "(null)", line)
+            .format(format, arguments)
+            .length();
+    });
+    va_end(arguments);
+}
+
+void AaSysLogPrintHD(EAaSysLogSeverityLevel severity, const void* address, u32 size, const char* format, ...)
+{
+    PrintGuard guard;
+    if (!guard.isPrintAllowed() || !address)
+        return;
+    u32 priority = CSyslogFilter_GetPrintPriority(severity);
+    va_list arguments;
+    va_start(arguments, format);
+    log(severity, priority, 0, AA_PRINT_NO_TIMEOUT, [&](char* buffer, u32 room) {
+        return PrintText(buffer, room)
+            .formatArgs("ADDRESS:%p SIZE:%d ", address, int(size))
+            .format(format, arguments)
+            .length();
+    });
+    va_end(arguments);
+
+    auto bytes = static_cast<const u8*>(address);
+    for (u32 at = 0; at < size;) {
+        u32 count = std::min(size - at, 16u);
+        log(severity, priority, 0, AA_PRINT_NO_TIMEOUT, [&](char* buffer, u32 room) {
+            PrintText text(buffer, room);
+            text.formatArgs("%p ", static_cast<const void*>(bytes + at));
+            for (u32 i = 0; i < count; ++i)
+                text.formatArgs(i % 4 ? "%02X" : " %02X", bytes[at + i]);
+            return text.length();
+        });
+        at += count;
+    }
+}
+
+void AaSysLogPrintPmax2(EAaSysLogSeverityLevel severity, const char* text, i32 count, u32 value1, u32 value2)
+{
+    PrintGuard guard;
+    if (!guard.isPrintAllowed() || !text || count < -2 || count > 2)
+        return;
+    log(severity, CSyslogFilter_GetPrintPriority(severity), 0, AA_PRINT_NO_TIMEOUT, [&](char* buffer, u32 size) {
+        auto number = [](char* to, u32 value) {
+            for (int shift = 28; shift >= 0; shift -= 4)
+                *to++ = "0123456789ABCDEF"[value >> shift & 15];
+            return to;
+        };
+        u32 behind = count == 2 ? 17 : count == 1 || count == -1 ? 8 : 0;
+        size_t taken = strnlen(text, size > behind ? size - behind : 0);
+        char* end = std::copy_n(text, taken, buffer);
+        if (count == 1 || count == 2)
+            end = number(end, value1);
+        if (count == 2)
+            *end++ = ',';
+        if (count == -1 || count == 2)
+            end = number(end, value2);
+        return u32(end - buffer);
+    });
+}
+
+void AaSysLogPrintP0(EAaSysLogSeverityLevel severity, const char* text, u32 length)
+{
+    PrintGuard guard;
+    if (!guard.isPrintAllowed() || !text)
+        return;
+    const Pipeline* pipeline = aaPipeline.load(std::memory_order_acquire);
+    if (length <= pipeline->room(severity, CSyslogFilter_GetPrintPriority(severity)))
+        pipeline->process(severity, length, text, 0, AA_PRINT_NO_TIMEOUT);
+}

@@ -1,0 +1,7 @@
+// Who prints: the calling thread and process, as prints name them. Cached, and right again after fork.
+#pragma once
+#include "AaBase.h"
+
+u32 aaPrinterThreadId();
+const char* aaPrinterThreadName(); // at most 19 characters
+const char* aaPrinterEeName();     // at most 7 characters, in a field of 8 zero-filled bytes
