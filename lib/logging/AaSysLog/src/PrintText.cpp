@@ -1,5 +1,5 @@
 #include "PrintText.h"
-#include "RadAccess.h"
+#include "AaConfigRad.h"
 #include <cstdio>
 #include <cstring>
 

@@ -1,0 +1,8 @@
+// What prints ask of the R&D parameters until those are there.
+#include "AaConfigRad.h"
+
+#define WEAK __attribute__((weak))
+
+WEAK u32 AaConfigRadGetValue(u32) { return 0; }
+WEAK const char* AaConfigRadGetDomainString(u32) { return nullptr; }
+WEAK const char* AaConfigRadGetTagString(u32) { return nullptr; }
