@@ -1,0 +1,103 @@
+/* Time: ticks, sleeping, calendar time and its conversions, the base-station clock number. */
+#ifndef AA_SYS_TIME_H
+#define AA_SYS_TIME_H
+
+#include "AaBase.h"
+#include <time.h>
+
+/* Units of a duration. */
+typedef u32 EAaSysTimeScale;
+enum {
+    EAaSysTimeScale_Ticks = 0,
+    EAaSysTimeScale_Nanoseconds = 1,
+    EAaSysTimeScale_Microseconds = 2,
+    EAaSysTimeScale_Milliseconds = 3,
+    EAaSysTimeScale_Seconds = 4
+};
+
+typedef u32 EAaSysTimeRetVal;
+enum {
+    EAaSysTimeRetVal_NoError = 0,
+    EAaSysTimeRetVal_Error = 1,
+    EAaSysTimeRetVal_InvalidParameter = 2,
+    EAaSysTimeRetVal_NoBcn = 3 /* only of the calls that return a time together with the BCN */
+};
+
+typedef struct SAaTime {
+    u32 year;
+    u32 month; /* 1 to 12 */
+    u32 day;
+    u32 hour;
+    u32 minute;
+    u32 second;
+    u32 millisecond;
+} SAaTime;
+
+typedef struct SAaTimeOptimized {
+    u16 year;
+    u8 month; /* 1 to 12 */
+    u8 day;
+    u8 hour;
+    u8 minute;
+    u16 second;
+    u32 microsecond;
+} SAaTimeOptimized;
+
+typedef struct SAaUnixTime {
+    u32 seconds;
+    u32 microseconds;
+} SAaUnixTime;
+
+/* Ticks of the raw monotonic clock. AaTicksGet gives the low half, which wraps about every 4.3 s. */
+AA_API u64 AaTicks64Get(void);
+AA_API u32 AaTicksGet(void);
+/* Ticks per second; 0 until the tag "qox.service.aasystime.resolution" is set. Until then scaled times are 0.
+ */
+AA_API u32 AaTickResolutionGet(void);
+AA_API u32 AaSysTimeScaleToLogicalTime(u32 ticks, EAaSysTimeScale scale);
+AA_API u64 AaSysTime64ScaleToLogicalTime(u64 ticks, EAaSysTimeScale scale);
+/* Time since *lastTicks, which moves on to now. */
+AA_API u32 AaSysTimeSinceGet(u32* lastTicks, EAaSysTimeScale scale);
+AA_API u64 AaSysTime64SinceGet(u64* lastTicks, EAaSysTimeScale scale);
+/* Sleeps the whole time, signals or not. */
+AA_API EAaSysTimeRetVal AaSysTimeSleep(u32 value, EAaSysTimeScale scale);
+
+/* The operating system's clock. */
+AA_API u64 AaSysTimeGetOsTimeInMicroseconds(void);
+AA_API u32 AaSysTimeGetOsTime(SAaTime* out);
+AA_API u32 AaSysTimeGetOsTimeOptimized(SAaTimeOptimized* out);
+AA_API EAaSysTimeRetVal AaUtcTimeGet(SAaTime* out);
+AA_API EAaSysTimeRetVal AaUtcTimeGetFromSw(SAaTime* out);
+AA_API EAaSysTimeRetVal AaUtcTimeGetWithMicroseconds(SAaTimeOptimized* out);
+AA_API EAaSysTimeRetVal AaUnixTimeGet(SAaUnixTime* out);
+AA_API EAaSysTimeRetVal AaLocalTimeGet(SAaTime* out);
+AA_API EAaSysTimeRetVal AaLocalTimeGetWithUseconds(SAaTimeOptimized* out);
+AA_API u32 AaUtcTimeSet(const SAaTime* utc);
+/* Seconds since 1980-01-06 00:00:00 UTC, without leap seconds. */
+AA_API u32 AaTimeSinceEpochGet(void);
+AA_API EAaSysTimeRetVal AaLocalFromTimeSinceEpochGet(u32 gpsSeconds, SAaTime* out);
+
+/* gmtime_r for many times of one day: 1 on success, 0 on failure. Only year, month, day, hour, minute and
+   second are sure to be filled. */
+AA_API u32 AaSysTime_gmtime_r_optimized(time_t seconds, struct tm* out);
+/* These two leave the fraction of the second to the caller. */
+AA_API u32 AaSysTimeConvertSecondsToTime(time_t seconds, SAaTime* out);
+AA_API u32 AaSysTimeConvertSecondsToTimeOptimized(time_t seconds, SAaTimeOptimized* out);
+AA_API u32 AaUtcTimeMicrosecondsToUnixTime(SAaTimeOptimized utc, u64* out);
+
+/* Base-station clock number: bits 0 to 23 the position in the 10 ms frame, 24 to 35 the frame number, above
+   them the count of frame-number wraps. 0 when there is none. */
+AA_API u64 AaSysTimeBcnGet(void);
+AA_API u64 AaSysTimeBcnGetFromSw(void);
+AA_API u32 AaSysTimeCalculateBcnScaleFactor(void);
+AA_API u32 AaSysTimeUtcBcnGet(SAaTime* utc, u64* bcn);
+AA_API u32 AaSysTimeLocaltimeBcnGet(SAaTime* local, u64* bcn);
+/* An application tells that the station's clock reference values are set. */
+AA_API u32 AaSysTimeBTSRtcRefValuesAreSet(void);
+
+/* Not available on this platform: a non-fatal report and 0. */
+AA_API u32 AaGpsFromBcnTimeGet(void);
+AA_API u32 AaUtcTimeAtPpsGet(void);
+AA_API u32 AaSysTimeBcnAtPpsGet(void);
+
+#endif

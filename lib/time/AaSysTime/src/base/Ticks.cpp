@@ -1,0 +1,150 @@
+// Ticks, their scaling, and sleeping.
+#include "AaSysLog.h"
+#include "AaSysTime.h"
+#include "AaSysTimeShared.h"
+#include <cerrno>
+
+AaSysTimeShared aaSysTimeShared;
+
+namespace {
+
+constexpr u32 nanosecondsPerSecond = 1000000000;
+
+// Units per tick, by scale. 0 until this process knows the tick rate.
+std::atomic<double> factors[5];
+
+// Truncates; what does not fit becomes the largest value.
+template <class T>
+T truncated(double value) {
+    constexpr double limit = double(u64(1) << 32) * (sizeof(T) == 8 ? double(u64(1) << 32) : 1.0);
+    return value < limit ? T(value) : T(~T(0));
+}
+
+template <class T>
+T scaled(T ticks, EAaSysTimeScale scale) {
+    if (scale < EAaSysTimeScale_Nanoseconds || scale > EAaSysTimeScale_Seconds || ticks == 0)
+        return ticks;
+    return truncated<T>(double(ticks) * factors[scale].load(std::memory_order_relaxed));
+}
+
+template <class T>
+T since(T* last, T now, EAaSysTimeScale scale) {
+    const T elapsed = now - *last;
+    *last = now;
+    return scaled(elapsed, scale);
+}
+
+timespec afterNow(u64 seconds, u64 nanoseconds) {
+    timespec t;
+    clock_gettime(CLOCK_MONOTONIC, &t);
+    nanoseconds += u64(t.tv_nsec);
+    t.tv_sec += time_t(seconds + nanoseconds / nanosecondsPerSecond);
+    t.tv_nsec = long(nanoseconds % nanosecondsPerSecond);
+    return t;
+}
+
+} // namespace
+
+u64 AaTicks64Get(void) {
+    timespec t;
+    return clock_gettime(CLOCK_MONOTONIC_RAW, &t) == 0 ? u64(t.tv_sec) * nanosecondsPerSecond + u64(t.tv_nsec)
+                                                       : 0;
+}
+u32 AaTicksGet(void) {
+    return u32(AaTicks64Get());
+}
+
+u32 AaTickResolutionGet(void) {
+    if (!aaSysTimeShared.resolution) {
+        AaSysLogPrintE(EAaSysLogSeverityLevel_Dbg, aaSysTimeFeature,
+                       "%s(): g_timerResolution pointer not initialized!", __func__);
+        return 0;
+    }
+    const u32 rate = aaSysTimeShared.resolution->load(std::memory_order_relaxed);
+    if (rate == 0)
+        AaSysLogPrintE(EAaSysLogSeverityLevel_Dbg, aaSysTimeFeature, "%s(): No timer resolution set yet",
+                       __func__);
+    return rate;
+}
+
+u32 AaSysTimeScaleToLogicalTime(u32 ticks, EAaSysTimeScale scale) {
+    return scaled(ticks, scale);
+}
+u64 AaSysTime64ScaleToLogicalTime(u64 ticks, EAaSysTimeScale scale) {
+    return scaled(ticks, scale);
+}
+
+u32 AaSysTimeSinceGet(u32* lastTicks, EAaSysTimeScale scale) {
+    return lastTicks ? since(lastTicks, AaTicksGet(), scale) : 0;
+}
+
+u64 AaSysTime64SinceGet(u64* lastTicks, EAaSysTimeScale scale) {
+    return lastTicks ? since(lastTicks, AaTicks64Get(), scale) : 0;
+}
+
+EAaSysTimeRetVal AaSysTimeSleep(u32 value, EAaSysTimeScale scale) {
+    u32 unitsPerSecond;
+    switch (scale) {
+    case EAaSysTimeScale_Ticks:
+        unitsPerSecond = AaTickResolutionGet();
+        if (unitsPerSecond == 0) {
+            AaSysLogPrintE(EAaSysLogSeverityLevel_Wrn, aaSysTimeFeature, "%s: AaTickResolutionGet failed",
+                           __func__);
+            return EAaSysTimeRetVal_Error;
+        }
+        break;
+    case EAaSysTimeScale_Nanoseconds:
+        unitsPerSecond = nanosecondsPerSecond;
+        break;
+    case EAaSysTimeScale_Microseconds:
+        unitsPerSecond = 1000000;
+        break;
+    case EAaSysTimeScale_Milliseconds:
+        unitsPerSecond = 1000;
+        break;
+    case EAaSysTimeScale_Seconds:
+        unitsPerSecond = 1;
+        break;
+    default:
+        AaSysLogPrintE(EAaSysLogSeverityLevel_Wrn, aaSysTimeFeature, "%s: Unsupported scale %i", __func__,
+                       i32(scale));
+        return EAaSysTimeRetVal_InvalidParameter;
+    }
+    // An absolute end: signals in between neither shorten nor stretch the sleep.
+    const timespec end =
+        afterNow(value / unitsPerSecond, u64(value % unitsPerSecond) * nanosecondsPerSecond / unitsPerSecond);
+    int result;
+    while ((result = clock_nanosleep(CLOCK_MONOTONIC, TIMER_ABSTIME, &end, nullptr)) == EINTR)
+        ;
+    return result == 0 ? EAaSysTimeRetVal_NoError : EAaSysTimeRetVal_Error;
+}
+
+void aaSysTimeSetResolution(const char* name, const void* value, u32 length) {
+    constexpr auto* function = "setResolution";
+    if (!name || !value || length < sizeof(u32)) {
+        AaSysLogPrintE(EAaSysLogSeverityLevel_Wrn, aaSysTimeFeature,
+                       "%s: Invalid parameter detected (one of the following name=%p value=%p length=%d)",
+                       function, static_cast<const void*>(name), value, length);
+        return;
+    }
+    if (!aaSysTimeShared.resolution) {
+        AaSysLogPrintE(EAaSysLogSeverityLevel_Inf, aaSysTimeFeature,
+                       "%s: g_timerResolution pointer not initialized", function);
+        return;
+    }
+    u32 rate;
+    __builtin_memcpy(&rate, value, sizeof rate);
+    aaSysTimeShared.resolution->store(rate, std::memory_order_relaxed);
+    AaSysLogPrintE(EAaSysLogSeverityLevel_Inf, aaSysTimeFeature, "%s: new resolution is %u", function, rate);
+    if (aaSysTimeShared.sync)
+        aaSysTimeShared.sync->bcnScaleFactor = AaSysTimeCalculateBcnScaleFactor();
+
+    double factor[5] = {};
+    for (u32 scale = 1, unit = nanosecondsPerSecond; scale < 5; ++scale, unit /= 1000) {
+        factor[scale] = double(unit) / double(rate);
+        factors[scale].store(factor[scale], std::memory_order_relaxed);
+    }
+    AaSysLogPrintE(EAaSysLogSeverityLevel_Inf, aaSysTimeFeature,
+                   "%s: New scale factors: Nano: %f, Micro: %f, Milli: %f, Sec: %f", function, factor[1],
+                   factor[2], factor[3], factor[4]);
+}
