@@ -1,0 +1,160 @@
+/* Pooled memory: reference-counted blocks from numbered pools. Pool 0 is the process heap, pools 1 and 2 lie
+   in memory shared by all processes of the node. Usable after AaMemEeInit. */
+#ifndef AA_MEM_H
+#define AA_MEM_H
+
+#include "AaBase.h"
+
+#define AAMEM_POOL_BDM 0u /* "sys.mem.bdm": the process heap */
+#define AAMEM_POOL_SDM 1u /* "sys.mem.sdm": 16 MiB shared by the node */
+#define AAMEM_POOL_MDM 2u /* "sys.mem.mdm": 1 MiB shared by the node */
+#define AAMEM_INVALID_POOL_ID 0xFFFFFFFFu
+#define AAMEM_BLOCK_END_MARK 0xB00FCE15u
+
+typedef enum EAaMemRet {
+    EAaMemRet_Ok = 0,
+    EAaMemRet_NullPointer = 1,
+    EAaMemRet_InvalidPool = 2,
+    EAaMemRet_InvalidBlock = 4,
+    EAaMemRet_InitFailed = 6,
+    EAaMemRet_NotSupported = 7,
+    EAaMemRet_NameMismatch = 8, /* the pool id is reserved under another name */
+    EAaMemRet_NoPoolId = 10
+} EAaMemRet;
+
+typedef struct SAaMemBlockHeader SAaMemBlockHeader;
+typedef struct SAaMemPrivPoolHndlr SAaMemPrivPoolHndlr;
+
+/* Runs at the last unreference, in the process that set it. */
+typedef void (*TAaMemDestructor)(void* payload, SAaMemBlockHeader* header, SAaMemPrivPoolHndlr* pool);
+typedef struct SAaMemObjectClass {
+    TAaMemDestructor destructor;
+} SAaMemObjectClass;
+
+/* Directly in front of every payload; read by other processes. */
+struct SAaMemBlockHeader {
+    u32 callerId;
+    u32 poolId;
+    u32 size; /* as the caller asked for */
+    u32 refCount;
+    SAaMemObjectClass objectClass;
+    u64 reserved; /* 0 after allocation; belongs to the allocation listener */
+    u32 endMark;
+    u32 classPid; /* the process whose address objectClass is */
+};
+
+/* Names a block of a shared pool in every process of the node. */
+typedef struct SAaMemBlockObj {
+    u32 poolId;
+    u32 offset;
+} SAaMemBlockObj;
+
+/* NULL when it fails. */
+AA_API void* AaMemAlloc(u32 poolId, u32 size);
+AA_API void* AaMemAllocId(u32 poolId, u32 size, u32 callerId);
+/* Exhaustion is a fatal report; only a size of 0 or an unattached pool gives NULL. */
+AA_API void* AaMemAllocSafe(u32 poolId, u32 size);
+AA_API void* AaMemAllocSafeId(u32 poolId, u32 size, u32 callerId);
+AA_API void* AaMemMalloc(u32 size); /* from pool 0 */
+
+AA_API void* AaMemRef(void* payload);
+/* Drops a reference of the block that *pointer names and clears *pointer. */
+#ifdef __cplusplus
+extern "C" __attribute__((visibility("default"))) void AaMemUnRef(void** pointer);
+/* The same for a typed pointer variable. */
+template <class T>
+inline void AaMemUnRef(T** pointer) {
+    void* block = pointer != nullptr ? (void*)*pointer : nullptr;
+    AaMemUnRef(pointer != nullptr ? &block : nullptr);
+    if (pointer != nullptr)
+        *pointer = nullptr;
+}
+#else
+AA_API void AaMemUnRef(void** pointer);
+#endif
+
+AA_API SAaMemBlockHeader* AaMemBlockBaseGet(void* payload);
+AA_API void* AaMemBlockPayloadGet(SAaMemBlockHeader* header);
+AA_API u32 AaMemSizeGet(void* payload);
+AA_API void AaMemObjectClassSet(void* payload, const SAaMemObjectClass* objectClass);
+AA_API SAaMemObjectClass* AaMemObjectClassGet(void* payload);
+AA_API EAaMemRet AaMemBlockAddr2Obj(void* payload, SAaMemBlockObj* object);
+AA_API EAaMemRet AaMemBlockObj2Addr(SAaMemBlockObj* object, void** payload);
+
+typedef struct SAaMemPoolInfo {
+    u32 mode;
+    u32 kind;
+    u32 poolId;
+    u64 currentSize;
+    u64 maximumSize;
+    u64 allocations;
+    u64 used;
+    u64 biggestBlock;
+    u64 biggestFree;
+    u64 requested;
+    u64 peakUsed;
+    char name[64];
+} SAaMemPoolInfo;
+
+/* The operations of a pool. Those from info on may be missing. opaque is handed to each. */
+typedef struct SAaMemPoolHandler {
+    u32 mode; /* 0: safe allocations are meant to be used */
+    u32 kind;
+    void* (*unsafeAlloc)(void* opaque, u32 totalSize, u32 callerId); /* a block with its header, or NULL */
+    void* (*safeAlloc)(void* opaque, u32 totalSize, u32 callerId);   /* raises a fatal report itself */
+    void (*free)(SAaMemBlockHeader** header);
+    u32 (*info)(void* opaque, SAaMemPoolInfo* info);
+    u32 (*validityCheck)(void* opaque, SAaMemBlockHeader* header); /* 0 valid, 4 invalid */
+    u32 (*addr2obj)(void* opaque, SAaMemBlockHeader* header, SAaMemBlockObj* object);
+    u32 (*obj2addr)(void* opaque, SAaMemBlockObj* object, SAaMemBlockHeader** header);
+    void (*lock)(void* opaque);
+    void (*unlock)(void* opaque);
+    void* opaque;
+} SAaMemPoolHandler;
+
+/* A pool as this process has it. */
+struct SAaMemPrivPoolHndlr {
+    SAaMemPoolHandler handler;
+    u32 poolId;
+    char name[64];
+    u32 attachCount;
+};
+
+/* *poolId asks for an id and gets the one given: 0 or index 0xFFFF asks for any (the same one for the same
+   name), index 0xFFFE for id 0. */
+AA_API EAaMemRet AaMemPoolAttach(u32* poolId, const char* name, const SAaMemPoolHandler* handler);
+AA_API EAaMemRet AaMemPoolDetach(u32 poolId);
+AA_API EAaMemRet AaMemPoolInfoGet(u32 poolId, SAaMemPoolInfo* info);
+AA_API void* AaMemPoolOpaqueGet(SAaMemBlockHeader* header);
+
+typedef enum EAaMemEvent {
+    EAaMemEvent_Alloc = 0,
+    EAaMemEvent_UnRef = 1, /* references are left */
+    EAaMemEvent_Ref = 2,
+    EAaMemEvent_PoolAttach = 3,
+    EAaMemEvent_PoolDetach = 4,
+    EAaMemEvent_Free = 5, /* a non-zero answer keeps the block out of its pool; AaMemUnRef returns it later */
+    EAaMemEvent_NbrOf = 6
+} EAaMemEvent;
+typedef struct SAaMemEvent {
+    u32 event;
+    const char* file; /* unused */
+    u32 line;
+    SAaMemBlockHeader* header; /* NULL for pool events */
+    SAaMemPrivPoolHndlr* pool;
+} SAaMemEvent;
+/* Behind the record follow (header, pool, file, line), for pool events (pool, file, line). */
+typedef i32 (*TAaMemEventListener)(const SAaMemEvent* event, ...);
+/* The previous listener. */
+AA_API TAaMemEventListener AaMemEventListenerSet(u32 event, TAaMemEventListener listener);
+AA_API i32 AaMemBlockEventHandle(u32 event, SAaMemBlockHeader* header, SAaMemPrivPoolHndlr* pool,
+                                 const char* file, u32 line);
+AA_API i32 AaMemPoolEventHandle(u32 event, SAaMemPrivPoolHndlr* pool, const char* file, u32 line);
+
+/* Start and stop: Ce once per node, Ee once per process. */
+AA_API u32 AaMemCeInit(void);
+AA_API u32 AaMemCeUninit(void);
+AA_API u32 AaMemEeInit(void);
+AA_API u32 AaMemEeUninit(void);
+
+#endif

@@ -1,0 +1,84 @@
+/* Allocators that live in an area the caller gives: a heap whose links are offsets, so that several processes
+   may map it at different addresses, and slabs of equal slots. None locks but the synchronised slab. */
+#ifndef AA_MEM_HEAPS_H
+#define AA_MEM_HEAPS_H
+
+#include "AaMem.h"
+#include "AaSem.h"
+
+/* Offset heap. *heap is the area's start and may be moved up to a multiple of 8. 1 done, 0 failed. */
+AA_API u32 OffsetBmmInitHeap(void** heap, u32 size, u32 largestBlock);
+AA_API void* OffsetBmmAllocNil(void** heap, u32 size, u32 callerId); /* NULL when full */
+AA_API void* OffsetBmmAlloc(void** heap, u32 size, u32 callerId);    /* a fatal report when full */
+AA_API void OffsetBmmFree(void** heap, void** pointer);
+AA_API void OffsetBmmResetHeap(void** heap);
+
+typedef struct SAaMemOffsetBmmSizeStat {
+    u32 size;
+    u32 count; /* blocks of this size now */
+    u32 peak;
+} SAaMemOffsetBmmSizeStat;
+typedef struct SAaMemOffsetBmmInfo {
+    void* heap;
+    u32 total;
+    u32 used; /* total + 1 once the heap ran out */
+    u32 neverUsed;
+    u32 reusable; /* pages given back */
+    u32 largestRequest;
+    u32 capacityCount;
+    u32 capacities[10]; /* the payload sizes that fit without waste, largest first */
+    u32 sizeCount;
+    SAaMemOffsetBmmSizeStat sizes[10];
+} SAaMemOffsetBmmInfo;
+AA_API u32 GetOffsetBmmInfo(void* heap, SAaMemOffsetBmmInfo* info);
+
+/* The offset heap as the operations of a pool; opaque is the heap. */
+AA_API u32 AaMemPoolInit_OffsetBmm(void** heap, u32 size, u32 largestBlock);
+AA_API void* AaMemAllocator_OffsetBmm(void* heap, u32 size, u32 callerId);
+AA_API void* AaMemSafeAllocator_OffsetBmm(void* heap, u32 size, u32 callerId);
+AA_API void AaMemUnAllocator_OffsetBmm(SAaMemBlockHeader** header);
+AA_API u32 AaMemPoolInfoReader_OffsetBmm(void* heap, SAaMemPoolInfo* info);
+AA_API u32 AaMemValidityChecker_OffsetBmm(void* heap, SAaMemBlockHeader* header);
+AA_API u32 AaMemBlockAddr2Obj_OffsetBmm(void* heap, SAaMemBlockHeader* header, SAaMemBlockObj* object);
+AA_API u32 AaMemBlockObj2Addr_OffsetBmm(void* heap, SAaMemBlockObj* object, SAaMemBlockHeader** header);
+
+/* Slab of equal slots: this control, then the slots, each with its links in front of the data. */
+typedef struct SAaMemSlabLink {
+    struct SAaMemSlabLink* prev;
+    struct SAaMemSlabLink* next;
+} SAaMemSlabLink;
+typedef struct AaMemSlab {
+    SAaMemSlabLink free;
+    SAaMemSlabLink used;
+    u32 dataSize;
+} AaMemSlab;
+AA_API u32 AaMemSlabPoolInit(AaMemSlab* slab, u32 areaSize, u32 dataSize); /* 0, or 1 when no slot fits */
+AA_API u32 AaMemSlabPoolExtend(AaMemSlab* slab, void* area, u32 size);
+AA_API void* AaMemSlabPoolAlloc(AaMemSlab* slab);
+AA_API void AaMemSlabPoolFree(AaMemSlab* slab, void* data);
+
+/* The same, guarded by a semaphore. */
+typedef struct AaMemSyncSlab {
+    AaMemSlab* slab;
+    SAaSem* semaphore;
+    AaMemSlab control;
+} AaMemSyncSlab;
+AA_API u32 AaMemSyncSlabPoolInit(AaMemSyncSlab* slab, u32 areaSize, u32 dataSize, SAaSem* semaphore);
+AA_API u32 AaMemSyncSlabPoolExtend(AaMemSyncSlab* slab, void* area, u32 size);
+AA_API void* AaMemSyncSlabPoolAlloc(AaMemSyncSlab* slab);
+AA_API void AaMemSyncSlabPoolFree(AaMemSyncSlab* slab, void* data);
+/* A walk over the used slots: from the first element along prev to the last element, which is no slot. */
+AA_API SAaMemSlabLink* AaMemSyncSlabPoolGetLinkListFirstElementAddr(AaMemSyncSlab* slab);
+AA_API SAaMemSlabLink* AaMemSyncSlabPoolLastElementGet(AaMemSyncSlab* slab);
+
+/* A slab as a pool; opaque is the area. 1 done, 0 failed. */
+AA_API u32 AaMemPoolInit_Slab(void* pool, u32 areaSize, u32 elementSize);
+AA_API void* AaMemAllocator_Slab(void* pool, u32 size, u32 callerId);
+AA_API void* AaMemSafeAllocator_Slab(void* pool, u32 size, u32 callerId);
+AA_API void AaMemUnAllocator_Slab(SAaMemBlockHeader** header);
+AA_API u32 AaMemValidityChecker_Slab(void* pool, SAaMemBlockHeader* header);
+AA_API u32 AaMemPoolInfoReader_Slab(void* pool, SAaMemPoolInfo* info);
+AA_API u32 AaMemBlockAddr2Obj_Slab(void* pool, SAaMemBlockHeader* header, SAaMemBlockObj* object);
+AA_API u32 AaMemBlockObj2Addr_Slab(void* pool, SAaMemBlockObj* object, SAaMemBlockHeader** header);
+
+#endif

@@ -1,0 +1,47 @@
+/* Radix tree over strings. An element is the caller's record whose first field points to its key. */
+#ifndef AA_GPU_SIMPLE_TREE_RADIX_H
+#define AA_GPU_SIMPLE_TREE_RADIX_H
+
+#include "AaGpuSimpleLinkedList.h"
+
+typedef struct AaGpuSimpleTreeRadixNode {
+    struct AaGpuSimpleTreeRadixNode* parent;
+    SAaGpuSimpleLinkedListElement siblings;
+    SAaGpuSimpleLinkedListElement children;
+    u8 first; /* character of the label */
+    char* label;
+    void* element; /* NULL where keys only branch */
+} AaGpuSimpleTreeRadixNode;
+typedef void* (*TAaGpuSimpleTreeRadixAllocator)(void* context, u64 size);
+typedef void (*TAaGpuSimpleTreeRadixDeallocator)(void* context, void* memory);
+typedef struct AaGpuSimpleTreeRadix {
+    TAaGpuSimpleTreeRadixAllocator allocator;
+    TAaGpuSimpleTreeRadixDeallocator deallocator;
+    void* context;
+    AaGpuSimpleTreeRadixNode root;
+    u32 count; /* of Add calls less removals */
+} AaGpuSimpleTreeRadix;
+typedef struct AaGpuSimpleTreeRadixIterator {
+    AaGpuSimpleTreeRadix* tree;
+    AaGpuSimpleTreeRadixNode* start;
+    AaGpuSimpleTreeRadixNode* current;
+    u32 level;
+} AaGpuSimpleTreeRadixIterator;
+
+AA_API void AaGpuSimpleTreeRadixInit(AaGpuSimpleTreeRadix* tree, TAaGpuSimpleTreeRadixAllocator allocator,
+                                     TAaGpuSimpleTreeRadixDeallocator deallocator, void* context);
+/* NULL, or the element of the same key that is now replaced. */
+AA_API void* AaGpuSimpleTreeRadixAdd(AaGpuSimpleTreeRadix* tree, void* element);
+AA_API void* AaGpuSimpleTreeRadixFind(AaGpuSimpleTreeRadix* tree, const char* key);
+AA_API void* AaGpuSimpleTreeRadixRemove(AaGpuSimpleTreeRadix* tree, const char* key);
+AA_API void* AaGpuSimpleTreeRadixRemoveE(AaGpuSimpleTreeRadix* tree, void* element);
+AA_API void* AaGpuSimpleTreeRadixMove(AaGpuSimpleTreeRadix* from, AaGpuSimpleTreeRadix* to, const char* key);
+AA_API void* AaGpuSimpleTreeRadixGetFirst(AaGpuSimpleTreeRadix* tree);
+/* Gives the first element (of those whose key has the prefix), too; Next gives the second. */
+AA_API void* AaGpuSimpleTreeRadixIteratorGet(AaGpuSimpleTreeRadix* tree,
+                                             AaGpuSimpleTreeRadixIterator* iterator);
+AA_API void* AaGpuSimpleTreeRadixPrefixIteratorGet(AaGpuSimpleTreeRadix* tree, const char* prefix,
+                                                   AaGpuSimpleTreeRadixIterator* iterator);
+AA_API void* AaGpuSimpleTreeRadixIteratorNext(AaGpuSimpleTreeRadixIterator* iterator);
+
+#endif
