@@ -1,0 +1,181 @@
+// Who runs: ids and names of threads and processes. A thread that this process started is looked up in the EU map,
+// everything else in /proc.
+#include "AaEuSelf.h"
+#include "EuMap.h"
+#include "Print.h"
+#include <algorithm>
+#include <atomic>
+#include <cerrno>
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <fcntl.h>
+#include <mutex>
+#include <sys/prctl.h>
+#include <unistd.h>
+
+constinit thread_local u32 aaOwnEuId = 0;
+
+namespace {
+constexpr u32 defaultPidMax = 32767;
+
+// A forked child is another thread under the old one's memory.
+[[maybe_unused]] const int forkHook = pthread_atfork(nullptr, nullptr, [] { aaOwnEuId = 0; });
+
+// What a /proc file holds, at most size - 1 bytes and a terminator; -1 when it cannot be opened.
+ssize_t readProc(const char* step, const char* path, char* buffer, size_t size)
+{
+    const int fd = open(path, O_RDONLY | O_CLOEXEC);
+    if (fd < 0) {
+        if (errno != ENOENT)
+            printWrn("%s: open() failed for %s, errno=%d (%s)", step, path, errno, strerror(errno));
+        buffer[0] = 0;
+        return -1;
+    }
+    const ssize_t length = std::max<ssize_t>(read(fd, buffer, size - 1), 0);
+    buffer[length] = 0;
+    close(fd);
+    return length;
+}
+
+char* copyName(char* buffer, u32 length, const char* name)
+{
+    const size_t count = strnlen(name, length - 1);
+    memcpy(buffer, name, count);
+    buffer[count] = 0;
+    return buffer;
+}
+
+char* commOf(u32 id, char* buffer, u32 length)
+{
+    if (!id || !buffer || !length) {
+        printErr("%s: invalid parameter, euId = %d, length = %d, buffer = %p", "AaProGetCommForEuId", id, length,
+                 static_cast<void*>(buffer));
+        return nullptr;
+    }
+    char path[32], comm[32];
+    snprintf(path, sizeof path, "/proc/%u/comm", id);
+    readProc("AaProGetCommForEuId", path, comm, sizeof comm);
+    comm[strcspn(comm, "\n")] = 0;
+    return copyName(buffer, length, comm);
+}
+
+// The calling process's name, read once. A new name goes to the other place, so readers need no lock.
+struct EeName {
+    char text[AAPRO_EE_NAME_LENGTH];
+};
+constinit EeName eeNames[2] = {};
+constinit std::atomic<const EeName*> eeName = nullptr;
+constinit std::mutex eeNameLock;
+
+const EeName* readEeName()
+{
+    std::lock_guard<std::mutex> held(eeNameLock);
+    EeName* place = &eeNames[eeName.load() == &eeNames[0]];
+    commOf(AaProEeCurrent(), place->text, sizeof place->text);
+    eeName.store(place, std::memory_order_release);
+    return place;
+}
+}
+
+void aaEeNameChanged() { readEeName(); }
+
+TAaProEuId AaProEuCurrent(void)
+{
+    if (__builtin_expect(aaOwnEuId == 0, 0))
+        aaOwnEuId = u32(gettid());
+    return aaOwnEuId;
+}
+
+TAaProEeId AaProEeCurrent(void) { return u32(getpid()); }
+
+u32 AaProGetPidMax(void)
+{
+    static std::atomic<u32> pidMax{0};
+    u32 value = pidMax.load(std::memory_order_relaxed);
+    if (!value) {
+        char text[24];
+        readProc("AaProGetPidMax", "/proc/sys/kernel/pid_max", text, sizeof text);
+        value = u32(strtoul(text, nullptr, 10));
+        if (!value)
+            value = defaultPidMax;
+        pidMax = value;
+    }
+    return value;
+}
+
+u32 AaProEuIsEuIdValid(TAaProEuId euId) { return euId >= 1 && euId < AaProGetPidMax(); }
+
+u64 AaProEuGetSystemId(TAaProEuId euId)
+{
+    if (euId == aaEuCurrent())
+        return u64(pthread_self());
+    EuEntry entry;
+    return euMapFind(euId, entry) ? u64(entry.thread) : 0;
+}
+
+char* AaProEuGetName(TAaProEuId euId, char* buffer, u32 length)
+{
+    if (!euId || !buffer || !length) {
+        printErr("%s: invalid parameter, length = %d, buffer = %p", "AaProEuGetName", length,
+                 static_cast<void*>(buffer));
+        return nullptr;
+    }
+    EuEntry entry;
+    if (euMapFind(euId, entry))
+        return copyName(buffer, length, entry.name);
+    commOf(euId, buffer, length);
+    if (*buffer)
+        return buffer;
+    printErr("%s: Can't obtain euName, euId = %d euName = %s", "AaProEuGetName", euId, buffer);
+    return nullptr;
+}
+
+char* AaProEuGetNameCurrent(char* buffer, u32 length)
+{
+    if (!buffer || !length) {
+        printErr("%s: invalid parameter, length = %d, buffer = %p", "AaProEuGetNameCurrent", length,
+                 static_cast<void*>(buffer));
+        return nullptr;
+    }
+    if (ownEuEntry)
+        return copyName(buffer, length, ownEuEntry->name);
+    static constinit thread_local char kernelName[16] = {};
+    if (!*kernelName)
+        prctl(PR_GET_NAME, kernelName);
+    return copyName(buffer, length, kernelName);
+}
+
+char* AaProEeGetName(TAaProEuId euId, char* buffer, u32 length)
+{
+    char path[32], status[320];
+    snprintf(path, sizeof path, "/proc/%u/status", euId);
+    readProc("AaProEeGetName", path, status, sizeof status);
+    const char* group = strstr(status, "Tgid:");
+    return commOf(group ? u32(strtoul(group + strlen("Tgid:"), nullptr, 10)) : 0, buffer, length);
+}
+
+char* AaProEeGetNameCurrent(char* buffer, u32 length)
+{
+    if (!buffer || !length) {
+        printErr("%s: invalid parameter, length = %d, buffer = %p", "AaProEeGetNameCurrent", length,
+                 static_cast<void*>(buffer));
+        return nullptr;
+    }
+    const EeName* name = eeName.load(std::memory_order_acquire);
+    return copyName(buffer, length, (name ? name : readEeName())->text);
+}
+
+u32 AaProGetMode(void) { return 1; }
+
+void AaProInitEeEarly(void)
+{
+    if (ownEuEntry)
+        return;
+    auto* entry = new EuEntry;
+    entry->id = AaProEuCurrent();
+    entry->thread = pthread_self();
+    prctl(PR_GET_NAME, entry->name);
+    euMapAdd(entry);
+    ownEuEntry = entry;
+}

@@ -1,0 +1,87 @@
+#include "EuMap.h"
+#include "AaGuards.h"
+#include <mutex>
+
+constinit thread_local EuEntry* ownEuEntry = nullptr;
+
+namespace {
+constinit std::mutex lock; // nothing is called under it
+constinit EuEntry* head = nullptr;
+
+struct MapLock {
+    AaCancelGuard cancel;
+    std::lock_guard<std::mutex> held{lock};
+};
+
+EuEntry* find(TAaProEuId id)
+{
+    EuEntry* entry = head;
+    while (entry && entry->id != id)
+        entry = entry->next;
+    return entry;
+}
+
+void unlink(EuEntry* entry)
+{
+    (entry->previous ? entry->previous->next : head) = entry->next;
+    if (entry->next)
+        entry->next->previous = entry->previous;
+}
+}
+
+void euMapAdd(EuEntry* entry)
+{
+    MapLock held;
+    entry->next = head;
+    if (head)
+        head->previous = entry;
+    head = entry;
+}
+
+void euMapRemove(EuEntry* entry)
+{
+    {
+        MapLock held;
+        unlink(entry);
+    }
+    delete entry;
+}
+
+void euMapRemove(TAaProEuId id)
+{
+    EuEntry* entry;
+    {
+        MapLock held;
+        entry = find(id);
+        if (entry)
+            unlink(entry);
+    }
+    delete entry;
+}
+
+bool euMapFind(TAaProEuId id, EuEntry& copy)
+{
+    MapLock held;
+    const EuEntry* entry = find(id);
+    if (entry)
+        copy = *entry;
+    return entry;
+}
+
+bool euMapClaimJoin(TAaProEuId id, pthread_t& thread)
+{
+    MapLock held;
+    EuEntry* entry = find(id);
+    if (!entry || !entry->externallyJoinable || entry->beingJoined)
+        return false;
+    entry->beingJoined = true;
+    thread = entry->thread;
+    return true;
+}
+
+void euMapReleaseJoin(TAaProEuId id)
+{
+    MapLock held;
+    if (EuEntry* entry = find(id))
+        entry->beingJoined = false;
+}
