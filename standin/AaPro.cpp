@@ -1,4 +1,4 @@
-// Threads, commands and supervision until the process service has them all.
+// Commands and supervision until the process service has them all.
 #include "AaPro.h"
 #include "AaRunProgram.h"
 #include <csignal>
@@ -14,6 +14,14 @@ WEAK u32 AaProEuSupervisionRegisterCritical(u32 intervalUs) { return intervalUs 
 WEAK u32 AaProEuSupervisionPing(void) { return 0; }
 WEAK u32 AaProEuSupervisionUnregister(void) { return 0; }
 WEAK u32 AaProEuSupervisionStatus(void) { return 0; }
+
+WEAK u32 AaProCeShutdownInProgressGet(void) { return 0; }
+WEAK void AaProCeShutdownInProgressSet(u32) {}
+WEAK void AaProCeShutdownInProgress(void) {}
+WEAK void AaProInitCe(void) {}
+WEAK void AaProInitEe(void) {}
+WEAK void AaProExitCe(void) {}
+WEAK void AaProExitEe(void) {}
 
 static u32 run(const std::vector<std::string>& words, u32* status)
 {

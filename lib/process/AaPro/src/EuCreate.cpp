@@ -4,6 +4,7 @@
 #include "AaError.h"
 #include "AaEuSelf.h"
 #include "AaGuards.h"
+#include "AaSysCom.h"
 #include "EuExitHandlers.h"
 #include "EuMap.h"
 #include "Print.h"
@@ -291,4 +292,12 @@ EAaProEuRetVal AaProEuCreateAndStartExternalJoin(TAaProEuId* euId, const char* n
 {
     return createWithEvent(
         {euId, name, entry, stackSize, u32(policy), priority, niceness, argument, argumentSize, true, true});
+}
+
+u32 AaProMsgQueueCheck(void)
+{
+    if (AaSysComMsgQueueExists() || AaSysComMsgQueueCreate())
+        return 0;
+    printErr("%s: AaSysComMsgQueueCreate failed. Returned value = GLO_FALSE.", "AaProMsgQueueCheck");
+    return 1;
 }
