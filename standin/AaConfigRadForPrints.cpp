@@ -6,3 +6,5 @@
 WEAK u32 AaConfigRadGetValue(u32) { return 0; }
 WEAK const char* AaConfigRadGetDomainString(u32) { return nullptr; }
 WEAK const char* AaConfigRadGetTagString(u32) { return nullptr; }
+WEAK EAaConfigRet AaConfigRadFlagRegister(u32, TAaConfigRadCallback) { return EAaConfigRet_NotReady; }
+WEAK EAaConfigRet AaConfigRadFlagUnregister(u32, TAaConfigRadCallback) { return EAaConfigRet_NotReady; }
