@@ -1,0 +1,11 @@
+// The troubleshooting service until it is there: not started.
+#include "AaTrbl.h"
+
+#define WEAK __attribute__((weak))
+
+WEAK EAaTrblRet AaTrblFileRegister(const char*, const char*, EAaTrblPriority, u32, TAaTrblFileCb, TAaTrblFileCb,
+                                   TAaTrblFileCb, const void*)
+{
+    return EAaTrblRet_NotStarted;
+}
+WEAK EAaTrblRet AaTrblFileUnregister(const char*) { return EAaTrblRet_NotStarted; }
