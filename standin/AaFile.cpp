@@ -24,4 +24,8 @@ WEAK EAaFileRet AaFileRemove(const char*) { return EAaFileRet_Error; }
 WEAK EAaFileRet AaFileRename(const char*, const char*) { return EAaFileRet_Error; }
 WEAK int AaFileCeStartup(void) { return 0; }
 WEAK int AaFileEeStartup(void) { return 0; }
+WEAK int AaFileListenerEeInit(void) { return 0; }
+WEAK int AaFileListenerEeUninit(void) { return 0; }
+WEAK void AaFileFinalizeEeStartup(void) {}
+WEAK void AaFileAddShellCommands(void) {}
 WEAK i32 AaFileTarItemArray(const char*, const char* const*, u32, const char*) { return -1; }

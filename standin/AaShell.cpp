@@ -13,3 +13,4 @@ WEAK i32 AaShellGetFeatureIdForCommand(const char*) { return -1; }
 WEAK void AaShellCeStartup(void) {}
 WEAK void AaShellEeStartup(void) {}
 WEAK void AaShellApplicationStartup(u16, u16) {}
+WEAK void AaShellEeShutdown(void) {}

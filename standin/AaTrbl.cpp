@@ -9,3 +9,7 @@ WEAK EAaTrblRet AaTrblFileRegister(const char*, const char*, EAaTrblPriority, u3
     return EAaTrblRet_NotStarted;
 }
 WEAK EAaTrblRet AaTrblFileUnregister(const char*) { return EAaTrblRet_NotStarted; }
+WEAK EAaTrblRet AaTrblCeStartup(void) { return EAaTrblRet_Ok; }
+WEAK EAaTrblRet AaTrblEeStartup(void) { return EAaTrblRet_Ok; }
+WEAK EAaTrblRet AaTrblEeShutdown(void) { return EAaTrblRet_Ok; }
+WEAK void AaTrblAddShellCommands(void) {}

@@ -106,5 +106,9 @@ AA_API int AaFileGetAbsTargetPath(const char* link, char* buffer, u32 size);
 /* Start and stop, called by the start-up service only. */
 AA_API int AaFileCeStartup(void);
 AA_API int AaFileEeStartup(void);
+AA_API int AaFileListenerEeInit(void);
+AA_API int AaFileListenerEeUninit(void);
+AA_API void AaFileFinalizeEeStartup(void);
+AA_API void AaFileAddShellCommands(void);
 
 #endif

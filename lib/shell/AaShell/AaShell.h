@@ -32,5 +32,6 @@ AA_API i32 AaShellGetFeatureIdForCommand(const char* name);
 AA_API void AaShellCeStartup(void);
 AA_API void AaShellEeStartup(void);
 AA_API void AaShellApplicationStartup(u16 streamPort, u16 datagramPort);
+AA_API void AaShellEeShutdown(void);
 
 #endif

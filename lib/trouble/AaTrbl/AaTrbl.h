@@ -27,4 +27,10 @@ AA_API EAaTrblRet AaTrblFileRegister(const char* logicalName, const char* physic
                                      TAaTrblFileCb deleteCb, const void* userData);
 AA_API EAaTrblRet AaTrblFileUnregister(const char* logicalName);
 
+/* Start and stop, called by the start-up service only. */
+AA_API EAaTrblRet AaTrblCeStartup(void);
+AA_API EAaTrblRet AaTrblEeStartup(void);
+AA_API EAaTrblRet AaTrblEeShutdown(void);
+AA_API void AaTrblAddShellCommands(void);
+
 #endif

@@ -1,0 +1,12 @@
+/* Streams the logs of a node to a collector. */
+#ifndef AA_LOG_COLLECTOR_H
+#define AA_LOG_COLLECTOR_H
+
+#include "AaBase.h"
+
+/* Start and stop, called by the start-up service only. */
+AA_API void AaLogCollectorInitCe(void);
+AA_API void AaLogCollectorInitEe(void);
+AA_API void AaLogCollectorExitEe(void);
+
+#endif

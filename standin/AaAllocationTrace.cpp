@@ -1,0 +1,3 @@
+#include "AaAllocationTrace.h"
+
+__attribute__((weak)) void AaAllocationTraceAddShellCommands(void) {}

@@ -1,0 +1,3 @@
+#include "AaCpuProfiler.h"
+
+__attribute__((weak)) void AaCpuProfilerAddShellCommands(void) {}

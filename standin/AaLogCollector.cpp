@@ -1,0 +1,5 @@
+#include "AaLogCollector.h"
+
+__attribute__((weak)) void AaLogCollectorInitCe(void) {}
+__attribute__((weak)) void AaLogCollectorInitEe(void) {}
+__attribute__((weak)) void AaLogCollectorExitEe(void) {}

@@ -1,0 +1,3 @@
+#include "AaProcDump.h"
+
+__attribute__((weak)) void AaProcDumpInitCe(void) {}

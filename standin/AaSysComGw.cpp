@@ -1,0 +1,3 @@
+#include "AaSysComGw.h"
+
+__attribute__((weak)) void AaSysComGwAddShellCommands(void) {}

@@ -1,0 +1,3 @@
+#include "AaSysTimeSync.h"
+
+__attribute__((weak)) void AaSysTimeAddShellCommands(u32) {}
