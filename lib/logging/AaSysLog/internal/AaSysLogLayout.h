@@ -1,6 +1,31 @@
-// Layouts that lie in shared memory, in the runtime files and in messages. Host byte order.
+// Layouts that several processes share: the node's logging state AASYSLOG_SHM and the runtime files that hold the
+// prints of one log domain each and survive a reset of the node. All fields are in host byte order; a struct never
+// holds a pointer.
+//
+// Runtime file: SAaSysLogBuffer, that is a magic, the domain's line formatter and its storage. The storage ends in a
+// ring of records (CBipoBuffer) whose data begins at file offset 232 and ends 208 bytes before the file does. A
+// record holds one SSyslogStorageObject. A killed process leaves at most one open reservation behind; whoever locks
+// the domain next repairs the ring.
 #pragma once
 #include "AaSysLog.h"
+#include <pthread.h>
+
+// A u32 that processes read and write without a lock.
+class SharedU32 {
+public:
+    SharedU32() = default;
+    constexpr SharedU32(u32 value) : value_(value) {}
+    operator u32() const { return __atomic_load_n(&value_, __ATOMIC_ACQUIRE); }
+    u32 operator=(u32 value)
+    {
+        __atomic_store_n(&value_, value, __ATOMIC_RELEASE);
+        return value;
+    }
+    u32 operator+=(u32 value) { return __atomic_add_fetch(&value_, value, __ATOMIC_ACQ_REL); }
+
+private:
+    u32 value_;
+};
 
 struct SAaSysLogTime { // UTC
     u16 year;
@@ -8,4 +33,30 @@ struct SAaSysLogTime { // UTC
     u16 second;
     u32 microsecond;
 };
-static_assert(sizeof(SAaSysLogTime) == 12);
+
+// One stored print: this head, the text and its NUL, and with thread names switched on a name and its NUL.
+struct SSyslogStorageObject {
+    SAaSysLogTime time; // year 0: the time is not known
+    u32 domainId;
+    char eeName[8];
+    u32 threadId;
+    u16 severity;
+    u16 length; // of the text
+    u32 featureId;
+    u32 printNumber; // 1 to 255
+    char text[];
+};
+static_assert(sizeof(SAaSysLogTime) == 12 && sizeof(SSyslogStorageObject) == 40);
+
+struct CSyslogFilter;
+struct CSyslogPrint;
+struct CSyslogStorage;
+struct SAaSysLogBuffer;
+struct SAaSysLogShared;
+struct CSyslogService;
+class CSyslogOutput;
+
+constexpr u32 SYSLOG_PRINT_LENGTH = 512;      // of a line, unless configured
+constexpr u32 SYSLOG_PRINT_LENGTH_MIN = 64;   // configured lengths outside count as damage
+constexpr u32 SYSLOG_PRINT_LENGTH_MAX = 65000;
+constexpr u32 SYSLOG_OWN_FEATURE = 0x10001;   // of the logging service's own prints

@@ -1,0 +1,102 @@
+// The configuration of the logging service. Every reader builds a fresh record: defaults, then tags, then, where the
+// node's R&D parameters count, their values. A value that would break the service gives way to the default, with one
+// warning.
+#pragma once
+#include "AaSysLogLayout.h"
+
+struct SAaSysLogConfigParameters {
+    u32 startupLogSize;
+    u32 runtimeLogSize;
+    u32 postmortemLogSize;
+    u32 bufferSize;
+    u32 scPostmortemLogSize;
+    u64 bufferAddress;
+    u32 poolId;
+    u32 printLength;
+    char unitName[16];
+    u32 priority;
+    u32 stackSize;
+    u32 inputLevel;
+    u32 outputLevel;
+    u32 outputMode;
+    u32 udpAddressType; // 1 IPv4, 2 IPv6
+    u8 udpAddress[4];   // most significant byte first
+    u8 udpAddresV6[16];
+    u32 udpPort;
+    u32 udpPortV6;
+    u32 udpDscp;
+    u32 sicAddress;
+    u32 sicAddressLocal;
+    u32 sicAddressRemote;
+    u32 packetSize;
+    u32 flowLow;
+    u32 flowMedium;
+    u32 flowHigh;
+    u32 lowWatermark;
+    u32 highWatermark;
+    u32 extraHighWatermark;
+    u32 hlThreshold_01;
+    u32 hlThreshold_02;
+    u32 hlThreshold_03;
+    u32 euNamePrintingEnabled;
+    u32 udpBindAddress;
+    u32 snapshotLogSize;
+    u32 snapshotRuntimeSize;
+    u32 snapshotPMSize;
+};
+
+void AaSysLogSetDefaultConfiguration(SAaSysLogConfigParameters* config);
+void AaSysLogGetConfiguration(SAaSysLogConfigParameters* config);
+void AaSysLogGetRadConfiguration(SAaSysLogConfigParameters* config);
+// Makes the tags' values the defaults of the R&D parameters and the values of those still unset.
+void AaSysLogSynchronizeConfigurationParameters();
+
+// R&D parameters of the logging service.
+enum ESyslogRad : u32 {
+    SYSLOG_RAD_INPUT_LEVEL = 0x1003F,
+    SYSLOG_RAD_OUTPUT_LEVEL = 0x10040,
+    SYSLOG_RAD_OUTPUT_MODE = 0x10041,
+    SYSLOG_RAD_UDP_ADDRESS = 0x10042,
+    SYSLOG_RAD_UDP_PORT = 0x10043,
+    SYSLOG_RAD_SIC_ADDRESS = 0x10044,
+    SYSLOG_RAD_STARTUP_LOG_SIZE = 0x10045,
+    SYSLOG_RAD_SNAPSHOT_FREEZE_DISABLE = 0x10046,
+    SYSLOG_RAD_LINUX_SYSLOG = 0x1007B,
+    SYSLOG_RAD_LINUX_LISTENER = 0x1007C,
+    SYSLOG_RAD_FEATURE_BUFFER = 0x1008C,
+    SYSLOG_RAD_FEATURE_BUFFER_OUTPUT_LEVEL = 0x1008D,
+    SYSLOG_RAD_RAM_DEVICE_FILE_SIZE = 0x1008F,
+    SYSLOG_RAD_QUOTA_CHECK_DISABLE = 0x10094,
+    SYSLOG_RAD_REMOTE_SERVER_MODE = 0x10099,
+    SYSLOG_RAD_SIC_ADDRESS_LOCAL = 0x100A0,
+    SYSLOG_RAD_SIC_ADDRESS_REMOTE = 0x100A1,
+    SYSLOG_RAD_COMPRESSION_DISABLE = 0x100A2,
+    SYSLOG_RAD_CONSUMER_RATE = 0x100A4,
+    SYSLOG_RAD_SUBSTRING_SEARCH_ENABLED = 0x100B8,
+    SYSLOG_RAD_SUBSTRING_SEARCH_DELAY = 0x100B9,
+    SYSLOG_RAD_SUBSTRING_SEARCH_MAXIMUM = 0x100BA,
+    SYSLOG_RAD_SUBSTRING_SEARCH_ACTIVE = 0x100BB,
+    SYSLOG_RAD_UDP_BIND_ADDRESS = 0x3F000A,
+    SYSLOG_RAD_SOCKET_RX_BUFFER_SIZE = 0x3F0023,
+    SYSLOG_RAD_POSTMORTEM_LOG_COUNT = 0x3F004D
+};
+
+// Tags. The logging service's own begin with "qox.service.aasyslog.".
+#define SYSLOG_TAG(name) "qox.service.aasyslog." name
+constexpr char SYSLOG_TAG_READY[] = SYSLOG_TAG("ready");
+constexpr char SYSLOG_TAG_CE_NAME[] = "sys.ce.name";
+constexpr char SYSLOG_TAG_IP_ONLINE[] = "sys.net.stack.ip.online";
+constexpr char SYSLOG_TAG_FS_TEMP_ONLINE[] = "sys.fs.temp.online";
+constexpr char SYSLOG_TAG_MASTER_NID[] = "qox.service.aasyscom.masternid";
+constexpr char SYSLOG_TAG_OWN_NID[] = "qox.service.aasyscom.ownnid";
+constexpr char SYSLOG_TAG_SYSCOM_ONLINE[] = "qox.service.aasyscom.online";
+constexpr char SYSLOG_TAG_BROKER_ONLINE[] = "sys.mw.broker.local.online";
+constexpr char SYSLOG_TAG_CONFIG_READY[] = "qox.service.aaconfig.startup.config.ready";
+constexpr char SYSLOG_TAG_RAD_SYNCHED[] = "qox.service.aaconfig.rad.domain.1.synched";
+
+// The steps of the logging service's start that watch these tags.
+void AaSysLogWaitForOtherServices(); // returns once SysCom and the message broker are online
+void SetMasterNode();
+void AaSysLogRegisterEventStartupConfigReady();
+void AaSysLogUnregisterEventStartupConfigReady();
+void AaSysLogRegisterConfigEventCallbacks();

@@ -1,0 +1,30 @@
+// Walks a block of print lines, each ended by a NUL. Blocks also come from other nodes and from the network: nothing
+// is read past the block, and a last line without NUL ends with the block.
+#pragma once
+#include "AaBase.h"
+#include <cstring>
+#include <string_view>
+
+class SyslogLines {
+public:
+    SyslogLines(const void* block, size_t length) : at_(static_cast<const char*>(block)), end_(at_ + length) {}
+
+    // The next line without its NUL; false at the end. Empty lines are given too.
+    bool next(std::string_view& line)
+    {
+        if (at_ >= end_)
+            return false;
+        size_t rest = size_t(end_ - at_);
+        size_t length = strnlen(at_, rest);
+        line = {at_, length};
+        ended_ = length < rest;
+        at_ += length + ended_;
+        return true;
+    }
+    bool lineEnded() const { return ended_; } // the last line had its NUL
+
+private:
+    const char* at_;
+    const char* end_;
+    bool ended_ = true;
+};
