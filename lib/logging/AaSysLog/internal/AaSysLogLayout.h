@@ -44,7 +44,6 @@ struct SSyslogStorageObject {
     u16 length; // of the text
     u32 featureId;
     u32 printNumber; // 1 to 255
-    char text[];
 };
 static_assert(sizeof(SAaSysLogTime) == 12 && sizeof(SSyslogStorageObject) == 40);
 

@@ -90,7 +90,7 @@ void printFeature(u32 limit, u32 severity, u32 featureId, u32 timeout, const cha
             AaSysLogAddPrintToFeatureRingBuffer(severity, featureId, format, copy);
         });
     if (!switchedOff(severity, featureId))
-        logText(severity, CSyslogFilter_GetPrintPriority(severity), featureId, 0, timeout, format, arguments);
+        logText(severity, CSyslogFilter::priorityOf(severity), featureId, 0, timeout, format, arguments);
 }
 
 } // namespace
@@ -157,7 +157,7 @@ void AaSysLogPrintF(EAaSysLogSeverityLevel severity, u32 featureId, u32 level, c
             return;
     PrintGuard guard;
     if (guard.isPrintAllowed())
-        WITH_ARGUMENTS(logText(severity, CSyslogFilter_GetPrintPriority(severity), featureId, 0, AA_PRINT_NO_TIMEOUT, format,
+        WITH_ARGUMENTS(logText(severity, CSyslogFilter::priorityOf(severity), featureId, 0, AA_PRINT_NO_TIMEOUT, format,
                                arguments));
 }
 
@@ -167,7 +167,7 @@ void AaSysLogPrintM(EAaSysLogSeverityLevel severity, u32 featureId, u32 mask, co
         return;
     PrintGuard guard;
     if (guard.isPrintAllowed())
-        WITH_ARGUMENTS(logText(severity, CSyslogFilter_GetPrintPriority(severity), featureId, 0, AA_PRINT_NO_TIMEOUT, format,
+        WITH_ARGUMENTS(logText(severity, CSyslogFilter::priorityOf(severity), featureId, 0, AA_PRINT_NO_TIMEOUT, format,
                                arguments));
 }
 
@@ -175,7 +175,7 @@ void AaSysLogVPrint(EAaSysLogSeverityLevel severity, const char* format, va_list
 {
     PrintGuard guard;
     if (guard.isPrintAllowed())
-        logText(severity, CSyslogFilter_GetPrintPriority(severity), 0, 0, AA_PRINT_NO_TIMEOUT, format, arguments);
+        logText(severity, CSyslogFilter::priorityOf(severity), 0, 0, AA_PRINT_NO_TIMEOUT, format, arguments);
 }
 
 void AaSysLogPrint(EAaSysLogSeverityLevel severity, const char* format, ...)
@@ -190,7 +190,7 @@ void AaSysLogPrintD(EAaSysLogSeverityLevel severity, i32 line, const char* file,
         return;
     va_list arguments;
     va_start(arguments, format);
-    log(severity, CSyslogFilter_GetPrintPriority(severity), 0, AA_PRINT_NO_TIMEOUT, [&](char* buffer, u32 size) {
+    log(severity, CSyslogFilter::priorityOf(severity), 0, AA_PRINT_NO_TIMEOUT, [&](char* buffer, u32 size) {
         return PrintText(buffer, size)
             .formatArgs("File: %s, line %d: ", file ? file : "(null)", line)
             .format(format, arguments)
@@ -204,7 +204,7 @@ void AaSysLogPrintHD(EAaSysLogSeverityLevel severity, const void* address, u32 s
     PrintGuard guard;
     if (!guard.isPrintAllowed() || !address)
         return;
-    u32 priority = CSyslogFilter_GetPrintPriority(severity);
+    u32 priority = CSyslogFilter::priorityOf(severity);
     va_list arguments;
     va_start(arguments, format);
     log(severity, priority, 0, AA_PRINT_NO_TIMEOUT, [&](char* buffer, u32 room) {
@@ -234,7 +234,7 @@ void AaSysLogPrintPmax2(EAaSysLogSeverityLevel severity, const char* text, i32 c
     PrintGuard guard;
     if (!guard.isPrintAllowed() || !text || count < -2 || count > 2)
         return;
-    log(severity, CSyslogFilter_GetPrintPriority(severity), 0, AA_PRINT_NO_TIMEOUT, [&](char* buffer, u32 size) {
+    log(severity, CSyslogFilter::priorityOf(severity), 0, AA_PRINT_NO_TIMEOUT, [&](char* buffer, u32 size) {
         auto number = [](char* to, u32 value) {
             for (int shift = 28; shift >= 0; shift -= 4)
                 *to++ = "0123456789ABCDEF"[value >> shift & 15];
@@ -259,6 +259,6 @@ void AaSysLogPrintP0(EAaSysLogSeverityLevel severity, const char* text, u32 leng
     if (!guard.isPrintAllowed() || !text)
         return;
     const Pipeline* pipeline = aaPipeline.load(std::memory_order_acquire);
-    if (length <= pipeline->room(severity, CSyslogFilter_GetPrintPriority(severity)))
+    if (length <= pipeline->room(severity, CSyslogFilter::priorityOf(severity)))
         pipeline->process(severity, length, text, 0, AA_PRINT_NO_TIMEOUT);
 }

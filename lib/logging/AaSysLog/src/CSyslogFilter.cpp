@@ -1,0 +1,124 @@
+#include "CSyslogFilter.h"
+#include "AaConfigRad.h"
+#include "SyslogHistory.h"
+#include <algorithm>
+
+namespace {
+constexpr auto DBG = EAaSysLogSeverityLevel_Dbg;
+constexpr auto INF = EAaSysLogSeverityLevel_Inf;
+constexpr auto WRN = EAaSysLogSeverityLevel_Wrn;
+} // namespace
+
+bool CSyslogFilter::setInputLevel(u32 level)
+{
+    if (!isValidLevel(level)) {
+        AaSysLogPrintE(DBG, SYSLOG_OWN_FEATURE, "%s(): Invalid input level, severity=%d",
+                       "CSyslogFilter_SetGeneralInputLevel", level);
+        return false;
+    }
+    inputLevel = level;
+    return true;
+}
+
+bool CSyslogFilter::setOutputLevel(u32 level)
+{
+    if (!isValidLevel(level)) {
+        AaSysLogPrintE(DBG, SYSLOG_OWN_FEATURE, "%s(): Invalid output level, severity=%d",
+                       "CSyslogFilter_SetGeneralOutputLevel", level);
+        return false;
+    }
+    outputLevel = level;
+    return true;
+}
+
+void CSyslogFilter::freezeInput()
+{
+    if (frozenInputLevel != 0) {
+        AaSysLogPrintE(INF, SYSLOG_OWN_FEATURE, "%s(): Runtime is already frozen",
+                       "CSyslogFilter_SetGeneralFreezedInputLevel");
+        return;
+    }
+    frozenInputLevel = u32(inputLevel);
+    inputLevel = EAaSysLogSeverityLevel_Off;
+}
+
+void CSyslogFilter::restoreInput()
+{
+    if (frozenInputLevel == 0) {
+        AaSysLogPrintE(INF, SYSLOG_OWN_FEATURE, "%s(): Runtime isn't frozen", "CSyslogFilter_RestoreGeneralInputLevel");
+        return;
+    }
+    inputLevel = u32(frozenInputLevel);
+    frozenInputLevel = 0;
+}
+
+bool CSyslogFilter::isAllowedInput(u32 loadLevel, u32 severity, u32 priority, u32 euId) const
+{
+    u32 level = inputLevel;
+    for (u32 i = 0, count = std::min<u32>(watchCount, SYSLOG_SPECIAL_WATCHES); i < count; ++i)
+        if (watches[i].euId == euId)
+            level = watches[i].inputLevel;
+    if (severity < 1 || severity > 5 || severity < level)
+        return false;
+    switch (loadLevel) {
+    case 1: return priority != 0;
+    case 2: return priority >= 2;
+    case 3: return priority == 3;
+    default: return false;
+    }
+}
+
+bool CSyslogFilter::isAllowedOutput(u32 severity, u32 euId, u32 featureId) const
+{
+    u32 general = outputLevel;
+    u32 threshold = general;
+    for (u32 i = 0, count = std::min<u32>(watchCount, SYSLOG_SPECIAL_WATCHES); i < count; ++i)
+        if (watches[i].euId == euId)
+            threshold = watches[i].outputLevel;
+    if (featureId != 0)
+        threshold = std::max(threshold, AaConfigRadGetValue(featureId) >> 16);
+    return severity >= threshold && general != 0 && general != EAaSysLogSeverityLevel_Off;
+}
+
+i32 CSyslogFilter::addSpecialWatch(u32 euId, u32 input, u32 output)
+{
+    if (input < 1 || output > 5 || output < input) {
+        AaSysLogPrintE(DBG, SYSLOG_OWN_FEATURE, "%s(): Invalid input or output severity level, input=%d, output=%d",
+                       "CSyslogFilter_AddSpecialWatch", input, output);
+        return -1;
+    }
+    u32 count = std::min<u32>(watchCount, SYSLOG_SPECIAL_WATCHES);
+    for (u32 i = count; i-- > 0;)
+        if (watches[i].euId == euId) {
+            watches[i].inputLevel = input;
+            watches[i].outputLevel = output;
+            return 2;
+        }
+    if (count == SYSLOG_SPECIAL_WATCHES) {
+        AaSysLogPrintE(DBG, SYSLOG_OWN_FEATURE, "%s(): Maximum special watch count is already reached %d",
+                       "CSyslogFilter_AddSpecialWatch", SYSLOG_SPECIAL_WATCHES);
+        return -2;
+    }
+    watches[count] = {euId, input, output};
+    watchCount = count + 1; // last: readers see whole entries only
+    return 1;
+}
+
+void CSyslogFilter::removeAllSpecialWatches()
+{
+    watchCount = 0;
+    for (auto& watch : watches)
+        watch = {0, 0, 0};
+}
+
+u32 CSyslogFilter::properOutputLevel(u32 input, u32 output)
+{
+    if (output == input || !CSysLogCompression_IsCompressionEnabled())
+        return output;
+    constexpr char name[] = "CSyslogFilter_GetProperOutputLevel";
+    AaSysLogPrintE(WRN, SYSLOG_OWN_FEATURE,
+                   "%s(): In case compression is enabled, output mode (%u) must equals input mode (%u)", name, output,
+                   input);
+    AaSysLogPrintE(WRN, SYSLOG_OWN_FEATURE, "%s(): ouput mode changed from %u to %u", name, output, input);
+    return input;
+}
