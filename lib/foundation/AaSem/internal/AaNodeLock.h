@@ -1,8 +1,8 @@
 // A named semaphore used as a lock by all processes of the node, together with a word in shared memory that
 // names its holder.
 //
-// The holder word is the lock: whoever changes it from 0 to itself, or from a process that is gone to itself,
-// has it. The semaphore lets the others sleep; its count only says that trying again is worth while, so a
+// The holder word is the lock: the thread that changes it from 0 to itself, or from a thread that is gone to
+// itself, has it. The semaphore lets the others sleep; its count only says that trying again is worth while, so a
 // process that died between the two leaves nothing behind that a second of waiting does not heal.
 // Cancellation stays off while the lock is held. Not recursive.
 #pragma once
@@ -10,7 +10,7 @@
 #include "AaSem.h"
 
 struct AaNodeLockHolder {
-    u64 process; // pid in the upper half, part of its start time in the lower; 0: free
+    u64 thread; // its id in the upper half, part of its start time in the lower; 0: free
 };
 
 // True when the last holder died inside: what the lock protects may be half changed.

@@ -1,0 +1,24 @@
+// What the service's files share: its error codes, reports and events.
+#pragma once
+#include "AaError.h"
+#include "AaSem.h"
+
+constexpr i32 aaSemInvalid = 0x10015; // parameter, or a system call that must not fail
+constexpr i32 aaSemNotCreated = 0x10016;
+constexpr i32 aaSemRecursionLimit = 0x10017;
+constexpr i32 aaSemNotOwner = 0x10018;
+
+[[noreturn]] inline void aaSemFatal(i32 code, const char* text, const char* file, i32 line) {
+    AaErrorFatalExceptionRaise(code, nullptr, 0, text, file, line);
+}
+
+// Sorts the failure of a semaphore call by errno: 0 does not exist, 1 busy, 2 interrupted; others are fatal.
+u32 AaSemCheckErrno(int error);
+
+extern TAaSemEventListener AASEM_EVENT_LISTENERS[EAaSemEvent_NbrOf];
+inline void aaSemEvent(u32 event, SAaSem* sem, const char* name) {
+    if (TAaSemEventListener listener = __atomic_load_n(&AASEM_EVENT_LISTENERS[event], __ATOMIC_ACQUIRE)) {
+        const SAaSemEventInfo info = {sem, name};
+        listener(event, &info);
+    }
+}
