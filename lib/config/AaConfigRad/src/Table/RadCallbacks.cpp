@@ -1,0 +1,290 @@
+// Callbacks for changes of a domain or of one parameter. A callback runs in the changing thread and may register and
+// unregister callbacks, itself too: a removed one leaves an empty place until the outermost walk of its list ends.
+#include "AaSem.h"
+#include "AaSysTime.h"
+#include "RadTable.h"
+#include <algorithm>
+#include <map>
+#include <new>
+#include <unistd.h>
+
+const char* (*aaConfigRadGetDomainString)(u32) = AaConfigRadGetDomainString;
+const char* (*aaConfigRadGetTagString)(u32) = AaConfigRadGetTagString;
+void (*aaConfigRad_NotifySubscribers)(const SAaConfigRadChange*) = AaConfigRad_NotifySubscribers;
+void (*aaConfigRad_InitiazeCallbacks)(void) = AaConfigRad_InitiazeCallbacks;
+void (*aaConfigRad_DestroyCallbacks)(void) = AaConfigRad_DestroyCallbacks;
+
+namespace {
+
+class CallbackList {
+public:
+    bool holds(TAaConfigRadCallback callback) const
+    {
+        return std::find(callbacks_.begin(), callbacks_.end(), callback) != callbacks_.end();
+    }
+    void add(TAaConfigRadCallback callback) { callbacks_.push_back(callback); }
+    void remove(TAaConfigRadCallback callback)
+    {
+        *std::find(callbacks_.begin(), callbacks_.end(), callback) = nullptr;
+        if (walks_ == 0)
+            std::erase(callbacks_, nullptr);
+    }
+    void call(u32 tag, u32 value);
+
+private:
+    std::vector<TAaConfigRadCallback> callbacks_; // NULL: removed during a walk
+    u32 walks_ = 0;
+};
+
+struct Slot {
+    SAaSemReMutex* mutex = nullptr;
+    CallbackList domain;
+    std::map<u32, CallbackList> flags;
+};
+
+class SlotLock {
+public:
+    explicit SlotLock(Slot& slot) : slot_(slot) { AaSemReMutexLock(slot_.mutex); }
+    ~SlotLock() { AaSemReMutexUnlock(slot_.mutex); }
+    SlotLock(const SlotLock&) = delete;
+    SlotLock& operator=(const SlotLock&) = delete;
+
+private:
+    Slot& slot_;
+};
+
+Slot* const slots = new Slot[radMaxDomainSlots];
+// 0: the slots cannot be used, 1: idle, 1 + n: n notifications run.
+std::atomic<u32> usage{0};
+
+class Usage {
+public:
+    Usage() : held_(enter()) {}
+    ~Usage()
+    {
+        if (held_)
+            --usage;
+    }
+    Usage(const Usage&) = delete;
+    Usage& operator=(const Usage&) = delete;
+    explicit operator bool() const { return held_; }
+
+private:
+    static bool enter()
+    {
+        u32 now = usage;
+        while (now && !usage.compare_exchange_weak(now, now + 1)) {
+        }
+        return now;
+    }
+    bool held_;
+};
+
+void* address(TAaConfigRadCallback callback) { return reinterpret_cast<void*>(callback); }
+
+void CallbackList::call(u32 tag, u32 value)
+{
+    struct Walk {
+        explicit Walk(CallbackList& list) : list_(list) { ++list_.walks_; }
+        ~Walk()
+        {
+            if (--list_.walks_ == 0)
+                std::erase(list_.callbacks_, nullptr);
+        }
+        CallbackList& list_;
+    } walk(*this);
+    if (callbacks_.empty())
+        AaSysLogPrintE(DBG, aaFeatureRad, "%s: list is empty", __func__);
+    for (size_t i = 0, count = callbacks_.size(); i < count; ++i) {
+        const TAaConfigRadCallback callback = callbacks_[i];
+        if (!callback)
+            continue;
+        AaSysLogPrintE(DBG, aaFeatureRad, "%s: ready to run callback=%p(flag=%x, value=%x)", __func__, address(callback),
+                       tag, value);
+        const u64 start = AaTicks64Get();
+        callback(tag, value);
+        AaSysLogPrintE(DBG, aaFeatureRad, "%s: callback=%p(flag=%x, value=%x) finished - it lasts %llu us", __func__,
+                       address(callback), tag, value,
+                       static_cast<unsigned long long>(AaSysTime64ScaleToLogicalTime(AaTicks64Get() - start,
+                                                                                     EAaSysTimeScale_Microseconds)));
+    }
+}
+
+EAaConfigRet check(u32 domain, TAaConfigRadCallback callback)
+{
+    if (usage == 0)
+        return EAaConfigRet_NotReady;
+    return domain >= radMaxDomainSlots || !callback ? EAaConfigRet_InvalidParameter : EAaConfigRet_Ok;
+}
+
+EAaConfigRet checkFlag(const char* function, u32 tag, TAaConfigRadCallback callback)
+{
+    const EAaConfigRet result = check(radDomainOf(tag), callback);
+    if (result)
+        AaSysLogPrintE(ERR, aaFeatureRad, "%s: invalid input conditions, error %u, flag=%x, callback=%p", function,
+                       result, tag, address(callback));
+    return result;
+}
+
+EAaConfigRet checkDomain(const char* function, u32 domain, TAaConfigRadCallback callback)
+{
+    const EAaConfigRet result = check(domain, callback);
+    if (result)
+        AaSysLogPrintE(ERR, aaFeatureRad, "%s: invalid input conditions, error %u, domain=%u, callback=%p", function,
+                       result, domain, address(callback));
+    return result;
+}
+
+EAaConfigRet flagError(const char* function, EAaConfigRet result, u32 tag, TAaConfigRadCallback callback)
+{
+    AaSysLogPrintE(ERR, aaFeatureRad, "%s: exit error %u  flag=%x, callback=%p", function, result, tag,
+                   address(callback));
+    return result;
+}
+
+EAaConfigRet domainError(const char* function, EAaConfigRet result, u32 domain, TAaConfigRadCallback callback)
+{
+    AaSysLogPrintE(ERR, aaFeatureRad, "%s: exit error %u  domain=%u, callback=%p", function, result, domain,
+                   address(callback));
+    return result;
+}
+
+} // namespace
+
+void AaConfigRad_InitiazeCallbacks(void)
+{
+    for (u32 i = 0; i < radMaxDomainSlots; ++i)
+        if (!slots[i].mutex)
+            AaSemReMutexCreate(&slots[i].mutex);
+    u32 unusable = 0;
+    usage.compare_exchange_strong(unusable, 1);
+}
+
+void AaConfigRad_DestroyCallbacks(void)
+{
+    for (u32 idle = 1; !usage.compare_exchange_strong(idle, 0); idle = 1) {
+        if (idle == 0)
+            return;
+        usleep(10000);
+        AaSysLogPrintE(WRN, aaFeatureRad,
+                       "%s: waiting for all AaConfigRad_NotifySubscribers have finished - still running %u", __func__,
+                       idle);
+    }
+    // The mutexes stay: a registration that passed its check before may still lock one.
+    for (u32 i = 0; i < radMaxDomainSlots; ++i) {
+        SlotLock lock(slots[i]);
+        AaSysLogPrintE(DBG, aaFeatureRad, "%s: clearing domain callbacks (domain=%x)", __func__, i);
+        slots[i].domain = {};
+        AaSysLogPrintE(DBG, aaFeatureRad, "%s: clearing flag callbacks (domain=%x)", __func__, i);
+        slots[i].flags.clear();
+        AaSysLogPrintE(DBG, aaFeatureRad, "%s: callbacks for domain=%x removed", __func__, i);
+    }
+}
+
+void AaConfigRad_NotifySubscribers(const SAaConfigRadChange* change)
+{
+    Usage use;
+    if (!use) {
+        AaSysLogPrintE(WRN, aaFeatureRad, "%s: domainsCallbacksTabUsage not initialized", __func__);
+        return;
+    }
+    if (!change) {
+        AaSysLogPrintE(ERR, aaFeatureRad, "%s: invalid input parameter newRadTag=%p", __func__, change);
+        return;
+    }
+    const u32 domain = radDomainOf(change->tag);
+    if (domain >= radMaxDomainSlots) {
+        AaSysLogPrintE(ERR, aaFeatureRad, "%s: invalid domain=%x", __func__, domain);
+        return;
+    }
+    Slot& slot = slots[domain];
+    SlotLock lock(slot);
+    AaSysLogPrintE(DBG, aaFeatureRad, "%s: start calling domain callbacks", __func__);
+    slot.domain.call(change->tag, change->value);
+    AaSysLogPrintE(DBG, aaFeatureRad, "%s: start calling flag callbacks", __func__);
+    if (auto flag = slot.flags.find(change->tag); flag != slot.flags.end())
+        flag->second.call(change->tag, change->value);
+    else
+        AaSysLogPrintE(DBG, aaFeatureRad, "%s: no callback for flag=%x", __func__, change->tag);
+    AaSysLogPrintE(DBG, aaFeatureRad, "%s: done", __func__);
+}
+
+EAaConfigRet AaConfigRadFlagRegister(u32 tag, TAaConfigRadCallback callback)
+{
+    AaSysLogPrintE(DBG, aaFeatureRad, "%s: flag=%x, callback=%p", __func__, tag, address(callback));
+    if (const EAaConfigRet result = checkFlag(__func__, tag, callback))
+        return result;
+    Slot& slot = slots[radDomainOf(tag)];
+    SlotLock lock(slot);
+    try {
+        CallbackList& list = slot.flags[tag];
+        if (list.holds(callback)) {
+            AaSysLogPrintE(DBG, aaFeatureRad, "%s: callback=%p already registered for flag=%x", __func__,
+                           address(callback), tag);
+            return flagError(__func__, EAaConfigRet_InvalidParameter, tag, callback);
+        }
+        list.add(callback);
+    } catch (const std::bad_alloc&) {
+        return flagError(__func__, EAaConfigRet_NoMemory, tag, callback);
+    }
+    AaSysLogPrintE(DBG, aaFeatureRad, "%s: callback %p for flag %x registered ", __func__, address(callback), tag);
+    return EAaConfigRet_Ok;
+}
+
+EAaConfigRet AaConfigRadFlagUnregister(u32 tag, TAaConfigRadCallback callback)
+{
+    AaSysLogPrintE(DBG, aaFeatureRad, "%s: flag=%x, callback=%p", __func__, tag, address(callback));
+    if (const EAaConfigRet result = checkFlag(__func__, tag, callback))
+        return result;
+    Slot& slot = slots[radDomainOf(tag)];
+    SlotLock lock(slot);
+    auto flag = slot.flags.find(tag);
+    if (flag == slot.flags.end() || !flag->second.holds(callback)) {
+        if (flag == slot.flags.end())
+            AaSysLogPrintE(DBG, aaFeatureRad, "%s: no elements in map for flag %x", __func__, tag);
+        else
+            AaSysLogPrintE(DBG, aaFeatureRad, "%s: callback %p not registered for flag %x", __func__, address(callback),
+                           tag);
+        return flagError(__func__, EAaConfigRet_NotRegistered, tag, callback);
+    }
+    flag->second.remove(callback);
+    AaSysLogPrintE(DBG, aaFeatureRad, "%s: callback %p for flag %x unregistered", __func__, address(callback), tag);
+    return EAaConfigRet_Ok;
+}
+
+EAaConfigRet AaConfigRadDomainRegister(u32 domain, TAaConfigRadCallback callback)
+{
+    AaSysLogPrintE(DBG, aaFeatureRad, "%s: domain=%u, callback=%p", __func__, domain, address(callback));
+    if (const EAaConfigRet result = checkDomain(__func__, domain, callback))
+        return result;
+    Slot& slot = slots[domain];
+    SlotLock lock(slot);
+    if (slot.domain.holds(callback)) {
+        AaSysLogPrintE(DBG, aaFeatureRad, "%s: callback=%p already registered for domain=%x", __func__,
+                       address(callback), domain);
+        return domainError(__func__, EAaConfigRet_InvalidParameter, domain, callback);
+    }
+    try {
+        slot.domain.add(callback);
+    } catch (const std::bad_alloc&) {
+        return domainError(__func__, EAaConfigRet_NoMemory, domain, callback);
+    }
+    AaSysLogPrintE(DBG, aaFeatureRad, "%s: callback %p for domain %u registered ", __func__, address(callback), domain);
+    return EAaConfigRet_Ok;
+}
+
+EAaConfigRet AaConfigRadDomainUnregister(u32 domain, TAaConfigRadCallback callback)
+{
+    AaSysLogPrintE(DBG, aaFeatureRad, "%s: domain=%u, callback=%p", __func__, domain, address(callback));
+    if (const EAaConfigRet result = checkDomain(__func__, domain, callback))
+        return result;
+    Slot& slot = slots[domain];
+    SlotLock lock(slot);
+    if (!slot.domain.holds(callback)) {
+        AaSysLogPrintE(WRN, aaFeatureRad, "%s: callback %p not registered", __func__, address(callback));
+        return domainError(__func__, EAaConfigRet_NotRegistered, domain, callback);
+    }
+    slot.domain.remove(callback);
+    AaSysLogPrintE(DBG, aaFeatureRad, "%s: elements unregistered successfully", __func__);
+    return EAaConfigRet_Ok;
+}

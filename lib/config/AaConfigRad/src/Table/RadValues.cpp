@@ -1,0 +1,160 @@
+// Changes of current and default values. A change is written under the domain lock and told to subscribers and
+// callbacks before the change lock is released, so all see the changes in one order.
+#include "AaConfigTagLock.h"
+#include "AaPro.h"
+#include "RadTable.h"
+#include <new>
+#include <span>
+
+namespace {
+
+// The caller holds the change lock.
+void notify(std::span<const SAaConfigRadChange> changes, const char* function)
+{
+    AaConfigRadLock lock(AaConfigRadSubscriberMutex, function);
+    for (const SAaConfigRadChange& change : changes) {
+        AaConfigRadNotifSubscribersTagValue(change.tag, change.value);
+        aaConfigRad_NotifySubscribers(&change);
+    }
+}
+
+EAaConfigRet storeValueForLaterDomainRegistering(u32 tag, u32 value)
+{
+    AaSysLogPrintE(DBG, aaFeatureRad, "%s: tag 0x%x, value 0x%x", __func__, tag, value);
+    return radPendingValues().set(tag, value) ? EAaConfigRet_Ok : EAaConfigRet_NoMemory;
+}
+
+// Calls f(index) for every index whose default is to be restored.
+template <class ForEachIndex>
+EAaConfigRet restoreDefaults(const char* function, u32 domain, ForEachIndex&& forEachIndex)
+{
+    AaSysLogPrintE(INF, aaFeatureRad, "%s: set default values for domain %u", function, domain);
+    AaConfigTagLock order;
+    AaConfigRadLock change(AaConfigRadGlobalChangeMutex, function);
+    RadTable* all = radTable();
+    if (!all)
+        return EAaConfigRet_InvalidParameter;
+    if (domain >= all->count) {
+        radPrintOutOfRange(ERR, function, domain, all->count);
+        return EAaConfigRet_InvalidParameter;
+    }
+    std::vector<SAaConfigRadChange> changes;
+    try {
+        AaConfigRadLock lock(AaConfigRadDomainMutex, function);
+        RadDomain& record = all->domains[domain];
+        if (!record.view)
+            return EAaConfigRet_NotRegistered;
+        forEachIndex(record, [&](u32 index) {
+            if (radLoad(record.view->values[index]) != record.defaults[index])
+                changes.push_back({radTag(domain, index), record.defaults[index]});
+        });
+        forEachIndex(record, [&](u32 index) { record.setFlags[index] = 0; });
+        for (const SAaConfigRadChange& c : changes)
+            radStore(record.view->values[radIndexOf(c.tag)], c.value);
+    } catch (const std::bad_alloc&) {
+        AaSysLogPrintE(ERR, aaFeatureRad, "%s: No memory for allocate new radChangeList element", function);
+        return EAaConfigRet_NoMemory;
+    }
+    AaConfigRadLock subscribers(AaConfigRadSubscriberMutex, function);
+    notify(changes, function);
+    AaConfigRadNotifUpdateSubscribers(domain);
+    return EAaConfigRet_Ok;
+}
+
+} // namespace
+
+EAaConfigRet AaConfigRadSetValue(u32 tag, u32 value)
+{
+    char euName[AAPRO_EU_NAME_LENGTH] = "";
+    AaProEuGetNameCurrent(euName, sizeof euName);
+    AaSysLogPrintE(DBG, aaFeatureRad, "%s: tag = 0x%08x, value = 0x%08x, euName = %s", __func__, tag, value, euName);
+
+    const u32 domain = radDomainOf(tag);
+    const u32 index = radIndexOf(tag);
+    AaConfigTagLock order;
+    AaConfigRadLock change(AaConfigRadGlobalChangeMutex);
+    RadTable* all = radTable();
+    if (!all)
+        return EAaConfigRet_InvalidParameter;
+    if (domain >= all->count) {
+        radPrintOutOfRange(ERR, __func__, domain, all->count);
+        return EAaConfigRet_InvalidParameter;
+    }
+    {
+        AaConfigRadLock lock(AaConfigRadDomainMutex);
+        RadDomain& record = all->domains[domain];
+        if (!record.view) {
+            lock.unlock();
+            return storeValueForLaterDomainRegistering(tag, value);
+        }
+        if (index >= record.view->count)
+            return EAaConfigRet_InvalidParameter;
+        record.setFlags[index] = 1;
+        if (radLoad(record.view->values[index]) == value)
+            return EAaConfigRet_Ok;
+        radStore(record.view->values[index], value);
+    }
+    const SAaConfigRadChange done{tag, value};
+    notify({&done, 1}, __func__);
+    return EAaConfigRet_Ok;
+}
+
+void aaConfigRadSetFileValue(u32 tag, u32 value)
+{
+    AaConfigRadSetValue(tag, value);
+    AaSysLogPrintE(DBG, aaFeatureRad, "%s: tag 0x%x, value 0x%x", "radSlaveStoreValue", tag, value);
+    AaConfigRadLock change(AaConfigRadGlobalChangeMutex);
+    radFileValues().set(tag, value);
+}
+
+EAaConfigRet AaConfigRadUpdateDefaultValue(u32 tag, u32 value)
+{
+    char euName[AAPRO_EU_NAME_LENGTH] = "";
+    AaProEuGetNameCurrent(euName, sizeof euName);
+    AaSysLogPrintE(INF, aaFeatureRad, "%s: tag = 0x%08x, value = 0x%08x, euName = %s", __func__, tag, value, euName);
+    RadTable* all = radTable();
+    if (!all)
+        return EAaConfigRet_InvalidParameter;
+    if (radDomainOf(tag) >= all->count) {
+        radPrintOutOfRange(ERR, __func__, radDomainOf(tag), all->count);
+        return EAaConfigRet_InvalidParameter;
+    }
+    bool sized;
+    {
+        AaConfigRadLock lock(AaConfigRadDomainMutex);
+        RadDomain& record = all->domains[radDomainOf(tag)];
+        sized = record.view;
+        if (sized && radIndexOf(tag) < record.view->count) {
+            record.defaults[radIndexOf(tag)] = value;
+            return EAaConfigRet_Ok;
+        }
+    }
+    if (sized)
+        AaSysLogPrintE(ERR, aaFeatureRad, "%s: tag index out of range: tag = 0x%08x, value = 0x%08x, euName = %s",
+                       __func__, tag, value, euName);
+    else
+        AaSysLogPrintE(ERR, aaFeatureRad, "%s: domain not registered: tag = 0x%08x, value = 0x%08x, euName = %s",
+                       __func__, tag, value, euName);
+    return sized ? EAaConfigRet_InvalidParameter : EAaConfigRet_NotRegistered;
+}
+
+EAaConfigRet AaConfigRadSetDefaultValues(u32 domain)
+{
+    return restoreDefaults(__func__, domain, [](const RadDomain& record, auto&& restore) {
+        for (u32 i = 0; i < record.view->count; ++i)
+            restore(i);
+    });
+}
+
+EAaConfigRet AaConfigRadRestoreDefaultValues(u32 domain, const u16* indices, u32 count)
+{
+    if (!indices || count == 0) {
+        AaSysLogPrintE(INF, aaFeatureRad, "%s: set default values for domain %u", __func__, domain);
+        return EAaConfigRet_InvalidParameter;
+    }
+    return restoreDefaults(__func__, domain, [=](const RadDomain& record, auto&& restore) {
+        for (u32 i = 0; i < count; ++i)
+            if (indices[i] < record.view->count)
+                restore(indices[i]);
+    });
+}

@@ -1,0 +1,3 @@
+#include "PublicTags.h"
+
+void aaPublicTagsStartWithBroker() {}

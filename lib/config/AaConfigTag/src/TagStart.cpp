@@ -1,0 +1,71 @@
+// Life of the tag service in a process, and the tag lock.
+#include "AaConfigTagLock.h"
+#include "EarlyTagTable.h"
+#include "PublicTags.h"
+#include "TagLog.h"
+#include "TagStore.h"
+#include <algorithm>
+
+SAaSemReMutex* AaConfigTagDBMutex = nullptr;
+
+static SAaSemReMutex* tagLock()
+{
+    static SAaSemReMutex* const mutex = [] {
+        AaSemReMutexCreate(&AaConfigTagDBMutex);
+        return AaConfigTagDBMutex;
+    }();
+    return mutex;
+}
+
+AaConfigTagLock::AaConfigTagLock() { AaSemReMutexLock(tagLock()); }
+AaConfigTagLock::~AaConfigTagLock() { AaSemReMutexUnlock(tagLock()); }
+
+EAaConfigRet AaConfig_TagDatabaseEarlyStartup(void)
+{
+    aaEarlyTagTable.clear();
+    return EAaConfigRet_Ok;
+}
+
+EAaConfigRet AaConfigTagEarlyStartup(void)
+{
+    aaUseEarlyTagTable = true;
+    return EAaConfigRet_Ok;
+}
+
+EAaConfigRet AaConfig_TagDatabaseCeStartup(void) { return EAaConfigRet_Ok; }
+
+EAaConfigRet AaConfig_TagDatabaseEeStartup(void)
+{
+    tagLock();
+    return EAaConfigRet_Ok;
+}
+
+EAaConfigRet AaConfigTagEeStartup(void)
+{
+    aaUseEarlyTagTable = false;
+    AaSysLogPrintE(DBG, aaFeatureTag, "%s: started", "BuildRadixTree");
+    u32 count = 0;
+    u32 maxObservers = 0;
+    TagStore& store = TagStore::instance();
+    for (const EarlyTag& tag : aaEarlyTagTable.tags()) {
+        if (!tag.name[0])
+            continue;
+        ++count;
+        if (tag.length)
+            store.set(tag.name, tag.value, tag.length, tag.type, tag.isPublic);
+        u32 observers = 0;
+        for (const EarlyTag::Observer& observer : tag.observers)
+            if (observer.callback) {
+                ++observers;
+                store.observe(tag.name, observer.callback, observer.kind);
+            }
+        maxObservers = std::max(maxObservers, observers);
+    }
+    AaSysLogPrintE(DBG, aaFeatureTag,
+                   "%s: finished. %u tags was registered during early phase, max number of observers was %u",
+                   "BuildRadixTree", count, maxObservers);
+    aaPublicTagsStartWithBroker();
+    return EAaConfigRet_Ok;
+}
+
+EAaConfigRet AaConfigTagCeShutdown(void) { return EAaConfigRet_Ok; }
