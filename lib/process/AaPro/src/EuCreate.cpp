@@ -66,17 +66,17 @@ bool valid(const EuRequest& r)
             good = false;
         }
     };
-    require(r.euId, [] { printDbg("%s: euIdPtr is NULL", step); });
-    require(r.name && *r.name, [] { printDbg("%s: euNamePtr contains nothing or NULL", step); });
-    require(r.entry, [] { printDbg("%s: euEntryPoint is NULL", step); });
-    require(r.stackSize, [&] { printDbg("%s: euStackSize invalid value (%d)", step, r.stackSize); });
+    require(r.euId, [] { print.dbg("%s: euIdPtr is NULL", step); });
+    require(r.name && *r.name, [] { print.dbg("%s: euNamePtr contains nothing or NULL", step); });
+    require(r.entry, [] { print.dbg("%s: euEntryPoint is NULL", step); });
+    require(r.stackSize, [&] { print.dbg("%s: euStackSize invalid value (%d)", step, r.stackSize); });
     require(r.policy <= EAaProEuSchedulingPolicy_Background,
-            [&] { printDbg("%s: euPolicy invalid value (%d)", step, r.policy); });
-    require(r.priority < priorityCount, [&] { printDbg("%s: euPriority invalid value (%d)", step, r.priority); });
+            [&] { print.dbg("%s: euPolicy invalid value (%d)", step, r.policy); });
+    require(r.priority < priorityCount, [&] { print.dbg("%s: euPriority invalid value (%d)", step, r.priority); });
     require(r.niceness >= -20 && r.niceness <= 19,
-            [&] { printDbg("%s: euNiceness invalid value (%d)", step, r.niceness); });
+            [&] { print.dbg("%s: euNiceness invalid value (%d)", step, r.niceness); });
     if (!good)
-        printErr("%s: AaProCheckParams failed, retVal = %d", "AaProEuCreateAndStartWithPolicy",
+        print.err("%s: AaProCheckParams failed, retVal = %d", "AaProEuCreateAndStartWithPolicy",
                  EAaProEuRetVal_InvalidParam);
     return good;
 }
@@ -112,7 +112,7 @@ private:
     static void check(const char* call, int status)
     {
         if (status)
-            printErr("%s: %s failed errno=%d, status = %d", "AaProEuCreateAndStartWithPolicy", call, errno, status);
+            print.err("%s: %s failed errno=%d, status = %d", "AaProEuCreateAndStartWithPolicy", call, errno, status);
     }
     pthread_attr_t attributes_;
 };
@@ -130,7 +130,7 @@ void registerEu(StartRecord& start)
     euMapAdd(entry);
     ownEuEntry = entry;
     if (start.policy == EAaProEuSchedulingPolicy_Background && setpriority(PRIO_PROCESS, entry->id, start.niceness))
-        printWrn("%s: Could not set nice level on EU creation euID=0x%x errno=%d.", "AaProEuInit", entry->id, errno);
+        print.wrn("%s: Could not set nice level on EU creation euID=0x%x errno=%d.", "AaProEuInit", entry->id, errno);
 
     HandOver* handOver = start.handOver;
     handOver->id = *handOver->euId = entry->id;
@@ -182,10 +182,10 @@ int startThread(const EuRequest& r, StartRecord* start, pthread_t& thread)
         attributes.schedule(true, SCHED_OTHER, 0);
         status = pthread_create(&thread, attributes.get(), runEu, start);
         if (!status)
-            printWrn("%s: Reverted to non-realtime, status = %d", "AaProEuCreateAndStartWithPolicy", status);
+            print.wrn("%s: Reverted to non-realtime, status = %d", "AaProEuCreateAndStartWithPolicy", status);
     }
     if (status)
-        printErr("%s: pthread_create failed errno=%d, status = %d", "AaProEuCreateAndStartWithPolicy", errno, status);
+        print.err("%s: pthread_create failed errno=%d, status = %d", "AaProEuCreateAndStartWithPolicy", errno, status);
     return status;
 }
 
@@ -229,7 +229,7 @@ EAaProEuRetVal create(const EuRequest& r, TAaProEuId& id)
     }
     if (r.joinable && !r.externalJoin) {
         if (int status = pthread_join(thread, nullptr))
-            printErr("%s: pthread_join failed status = %d", "AaProEuCreateAndStartWithPolicy", status);
+            print.err("%s: pthread_join failed status = %d", "AaProEuCreateAndStartWithPolicy", status);
         euMapRemove(id);
     }
     return EAaProEuRetVal_NoError;
@@ -298,6 +298,6 @@ u32 AaProMsgQueueCheck(void)
 {
     if (AaSysComMsgQueueExists() || AaSysComMsgQueueCreate())
         return 0;
-    printErr("%s: AaSysComMsgQueueCreate failed. Returned value = GLO_FALSE.", "AaProMsgQueueCheck");
+    print.err("%s: AaSysComMsgQueueCreate failed. Returned value = GLO_FALSE.", "AaProMsgQueueCheck");
     return 1;
 }

@@ -28,7 +28,7 @@ ssize_t readProc(const char* step, const char* path, char* buffer, size_t size)
     const int fd = open(path, O_RDONLY | O_CLOEXEC);
     if (fd < 0) {
         if (errno != ENOENT)
-            printWrn("%s: open() failed for %s, errno=%d (%s)", step, path, errno, strerror(errno));
+            print.wrn("%s: open() failed for %s, errno=%d (%s)", step, path, errno, strerror(errno));
         buffer[0] = 0;
         return -1;
     }
@@ -49,7 +49,7 @@ char* copyName(char* buffer, u32 length, const char* name)
 char* commOf(u32 id, char* buffer, u32 length)
 {
     if (!id || !buffer || !length) {
-        printErr("%s: invalid parameter, euId = %d, length = %d, buffer = %p", "AaProGetCommForEuId", id, length,
+        print.err("%s: invalid parameter, euId = %d, length = %d, buffer = %p", "AaProGetCommForEuId", id, length,
                  static_cast<void*>(buffer));
         return nullptr;
     }
@@ -117,7 +117,7 @@ u64 AaProEuGetSystemId(TAaProEuId euId)
 char* AaProEuGetName(TAaProEuId euId, char* buffer, u32 length)
 {
     if (!euId || !buffer || !length) {
-        printErr("%s: invalid parameter, length = %d, buffer = %p", "AaProEuGetName", length,
+        print.err("%s: invalid parameter, length = %d, buffer = %p", "AaProEuGetName", length,
                  static_cast<void*>(buffer));
         return nullptr;
     }
@@ -127,14 +127,14 @@ char* AaProEuGetName(TAaProEuId euId, char* buffer, u32 length)
     commOf(euId, buffer, length);
     if (*buffer)
         return buffer;
-    printErr("%s: Can't obtain euName, euId = %d euName = %s", "AaProEuGetName", euId, buffer);
+    print.err("%s: Can't obtain euName, euId = %d euName = %s", "AaProEuGetName", euId, buffer);
     return nullptr;
 }
 
 char* AaProEuGetNameCurrent(char* buffer, u32 length)
 {
     if (!buffer || !length) {
-        printErr("%s: invalid parameter, length = %d, buffer = %p", "AaProEuGetNameCurrent", length,
+        print.err("%s: invalid parameter, length = %d, buffer = %p", "AaProEuGetNameCurrent", length,
                  static_cast<void*>(buffer));
         return nullptr;
     }
@@ -158,7 +158,7 @@ char* AaProEeGetName(TAaProEuId euId, char* buffer, u32 length)
 char* AaProEeGetNameCurrent(char* buffer, u32 length)
 {
     if (!buffer || !length) {
-        printErr("%s: invalid parameter, length = %d, buffer = %p", "AaProEeGetNameCurrent", length,
+        print.err("%s: invalid parameter, length = %d, buffer = %p", "AaProEeGetNameCurrent", length,
                  static_cast<void*>(buffer));
         return nullptr;
     }

@@ -27,7 +27,7 @@ bool isRealTime(int policy) { return policy == SCHED_FIFO || policy == SCHED_RR;
 u32 AaProEeSetDefaultSchedulingPolicy(EAaProEuSchedulingPolicy policy)
 {
     if (u32(policy) > EAaProEuSchedulingPolicy_Background) {
-        printErr("%s: invalid parameter. Policy should be EAaProEuSchedulingPolicy_Background (1) or "
+        print.err("%s: invalid parameter. Policy should be EAaProEuSchedulingPolicy_Background (1) or "
                  "EAaProEuSchedulingPolicy_RealTime (0). Policy = %u",
                  "AaProEeSetDefaultSchedulingPolicy", u32(policy));
         return 2;
@@ -46,17 +46,17 @@ u32 AaProEeGetDefaultSchedulingPolicy(EAaProEuSchedulingPolicy* policy)
 TAaProEuPriority AaProEuGetPri(TAaProEuId euId)
 {
     if (euId == 0) {
-        printDbg("%s: euId invalid value (%d)", "AaProEuGetPri", euId);
+        print.dbg("%s: euId invalid value (%d)", "AaProEuGetPri", euId);
         return 0;
     }
     sched_param parameter{};
     if (sched_getparam(pid_t(euId), &parameter)) {
-        printErr("%s : error in sched_getparam() (%d)", "AaProEuGetPri", errno);
+        print.err("%s : error in sched_getparam() (%d)", "AaProEuGetPri", errno);
         return 0;
     }
     const int policy = sched_getscheduler(pid_t(euId));
     if (policy < 0)
-        printErr("%s : error in sched_getscheduler() (%d)", "AaProEuGetPri", errno);
+        print.err("%s : error in sched_getscheduler() (%d)", "AaProEuGetPri", errno);
     return isRealTime(policy) ? priorityCount - u32(parameter.sched_priority) : 0;
 }
 
@@ -68,7 +68,7 @@ u32 AaProEuSetPri(TAaProEuId euId, TAaProEuPriority priority)
         return refuse("Invalid parameter for priority", __LINE__);
     const int policy = sched_getscheduler(pid_t(euId));
     if (policy < 0) {
-        printErr("%s : error in sched_getscheduler() (%d)", "AaProEuSetPri", errno);
+        print.err("%s : error in sched_getscheduler() (%d)", "AaProEuSetPri", errno);
         return 1;
     }
     const sched_param parameter{isRealTime(policy) ? int(priorityCount - priority) : 0};
@@ -80,19 +80,19 @@ u32 AaProEuSetNiceness(TAaProEuId euId, i32 niceness)
     if (euId == 0)
         return refuse("AaProEuSetNicenessImpl: Invalid parameter for EU id", __LINE__);
     if (niceness < -20 || niceness > 19) {
-        printErr("%s: Invalid parameter for niceness (%d)", "AaProEuSetNiceness", niceness);
+        print.err("%s: Invalid parameter for niceness (%d)", "AaProEuSetNiceness", niceness);
         return refuse("Invalid parameter for niceness", __LINE__);
     }
     if (setpriority(PRIO_PROCESS, euId, niceness) == 0)
         return 0;
-    printErr("%s: Cannot set process pid=%d nice level to %d", "AaProEuSetNiceness", euId, niceness);
+    print.err("%s: Cannot set process pid=%d nice level to %d", "AaProEuSetNiceness", euId, niceness);
     return 1;
 }
 
 u32 AaProEuGetNiceness(TAaProEuId euId, i32* niceness)
 {
     if (euId == 0 || !niceness) {
-        printDbg("%s: euId invalid value (%d)", "AaProEuGetNiceness", euId);
+        print.dbg("%s: euId invalid value (%d)", "AaProEuGetNiceness", euId);
         return 2;
     }
     errno = 0;
@@ -107,11 +107,11 @@ u32 AaProEuSetSchedulingPolicy(TAaProEuId euId, EAaProEuSchedulingPolicy policy)
 {
     static constexpr char step[] = "AaProEuSetSchedulingPolicy";
     if (!AaProEuIsEuIdValid(euId)) {
-        printErr("%s : invalid euId (%d)", step, euId);
+        print.err("%s : invalid euId (%d)", step, euId);
         return 2;
     }
     if (sched_getscheduler(pid_t(euId)) < 0) {
-        printErr("%s : error in sched_getscheduler() (%d), policy = %d", step, errno, policy);
+        print.err("%s : error in sched_getscheduler() (%d), policy = %d", step, errno, policy);
         return 2;
     }
     if (u32(policy) > EAaProEuSchedulingPolicy_Background)
@@ -119,7 +119,7 @@ u32 AaProEuSetSchedulingPolicy(TAaProEuId euId, EAaProEuSchedulingPolicy policy)
     const bool realTime = policy == EAaProEuSchedulingPolicy_RealTime;
     const sched_param parameter{realTime ? realTimePriority : 0};
     if (sched_setscheduler(pid_t(euId), realTime ? SCHED_FIFO : SCHED_OTHER, &parameter)) {
-        printErr("%s : error in sched_setscheduler() (%d), policy=%d, prio=%d", step, errno, policy,
+        print.err("%s : error in sched_setscheduler() (%d), policy=%d, prio=%d", step, errno, policy,
                  parameter.sched_priority);
         return 1;
     }
@@ -136,9 +136,9 @@ u32 AaProEuSetAffinity(TAaProEuId euId, i32 count, const u32* cpus)
         if (cpus[i] < CPU_SETSIZE)
             CPU_SET(cpus[i], &set);
     if (int result = sched_setaffinity(pid_t(euId), sizeof set, &set)) {
-        printErr("%s: sched_setaffinity returned error code: %d.", "AaProEuSetAffinity", result);
+        print.err("%s: sched_setaffinity returned error code: %d.", "AaProEuSetAffinity", result);
         return 1;
     }
-    printDbg("%s: Success.", "AaProEuSetAffinity");
+    print.dbg("%s: Success.", "AaProEuSetAffinity");
     return 0;
 }
