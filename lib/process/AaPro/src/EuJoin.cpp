@@ -9,8 +9,7 @@ namespace {
 struct JoinClaim {
     TAaProEuId id;
     bool joined = false;
-    ~JoinClaim()
-    {
+    ~JoinClaim() {
         if (joined)
             euMapRemove(id);
         else
@@ -18,8 +17,7 @@ struct JoinClaim {
     }
 };
 
-timespec deadline(u32 timeoutMs)
-{
+timespec deadline(u32 timeoutMs) {
     timespec time;
     clock_gettime(CLOCK_MONOTONIC, &time);
     time.tv_sec += timeoutMs / 1000;
@@ -30,10 +28,9 @@ timespec deadline(u32 timeoutMs)
     }
     return time;
 }
-}
+} // namespace
 
-i32 AaProEuWaitForEu(TAaProEuId euId, u32 timeoutMs)
-{
+i32 AaProEuWaitForEu(TAaProEuId euId, u32 timeoutMs) {
     if (euId == 0) {
         print.err("%s: euId is invalid: %d", "AaProEuWaitForEu", euId);
         return EINVAL;
@@ -56,13 +53,13 @@ i32 AaProEuWaitForEu(TAaProEuId euId, u32 timeoutMs)
     const int status = timeoutMs ? pthread_clockjoin_np(thread, nullptr, CLOCK_MONOTONIC, &until)
                                  : pthread_join(thread, nullptr);
     if (status)
-        print.err("%s: %s failed for euId: %d, threadId: %ld status = %d", step, call, euId, long(thread), status);
+        print.err("%s: %s failed for euId: %d, threadId: %ld status = %d", step, call, euId, long(thread),
+                  status);
     claim.joined = status == 0;
     return status;
 }
 
-u32 AaProEuCheckJoinable(TAaProEuId euId)
-{
+u32 AaProEuCheckJoinable(TAaProEuId euId) {
     EuEntry entry;
     return euMapFind(euId, entry) && entry.externallyJoinable;
 }

@@ -6,13 +6,12 @@ namespace {
 constexpr u32 phaseCount = 3;
 constinit u64 phases[phaseCount] = {};
 constinit std::mutex lock;
-}
+} // namespace
 
-void AaStartupPrintStartupTime(u64 ticks, u32 phase)
-{
+void AaStartupPrintStartupTime(u64 ticks, u32 phase) {
     if (phase >= phaseCount) {
-        print.err("%s: Unknown function for startup time measurement received; Value is not valid: %i ", __func__,
-                  i32(phase));
+        print.err("%s: Unknown function for startup time measurement received; Value is not valid: %i ",
+                  __func__, i32(phase));
         return;
     }
     u64 known[phaseCount];
@@ -33,11 +32,13 @@ void AaStartupPrintStartupTime(u64 ticks, u32 phase)
                   __func__, us(0), us(1), us(2));
         break;
     case EAaStartupMode_Ee:
-        print.inf("%s: QOX startup time EE: AaConfigEarlyStartup:%d us; EeServiceStart:%d us; PostStartup:%d us;",
-                  __func__, us(0), us(1), us(2));
+        print.inf(
+            "%s: QOX startup time EE: AaConfigEarlyStartup:%d us; EeServiceStart:%d us; PostStartup:%d us;",
+            __func__, us(0), us(1), us(2));
         break;
     case EAaStartupMode_NotSet:
-        print.err("%s: QOX startup time can not determine the startup mode. Maybe not initialized.", __func__);
+        print.err("%s: QOX startup time can not determine the startup mode. Maybe not initialized.",
+                  __func__);
         break;
     default:
         print.err("%s: QOX startup time can not determine the startup mode. Value is not valid: %i", __func__,

@@ -16,15 +16,13 @@ namespace {
 constexpr char marker[] = "@(#)";
 constexpr char versionTag[] = "sys.qox.version";
 constexpr char source[] = "AaStartup/src/AaStartup";
-}
+} // namespace
 
-void aaStartupReport(const char* description, const char* source, i32 line)
-{
+void aaStartupReport(const char* description, const char* source, i32 line) {
     AaErrorExceptionRaise(EAaErrorFatality_NonFatal, codeStartup, nullptr, 0, description, source, line);
 }
 
-void aaStartupSetVersionTag()
-{
+void aaStartupSetVersionTag() {
     static constexpr char step[] = "AaStartupCeStartupSetQoxVersion";
     const char* found = strstr(QOX_LIB_VERSION_STRING, marker);
     if (!found || strlen(found) <= strlen(marker))
@@ -41,8 +39,7 @@ void aaStartupSetVersionTag()
         print.wrn("%s: Failed to set version config %s", step, versionTag);
 }
 
-void AaStartupVerifyAppVersionString(const char* appVersionString, const char* appName)
-{
+void AaStartupVerifyAppVersionString(const char* appVersionString, const char* appName) {
     if (!appName) {
         print.wrn("%s: Unknown application name", __func__);
         appName = "Unknown application";
@@ -64,9 +61,11 @@ void AaStartupVerifyAppVersionString(const char* appVersionString, const char* a
     if (strstr(appVersionString, (std::string(marker) + "'" + own + " ").c_str()))
         return;
     if (strstr(appVersionString, marker))
-        snprintf(description, sizeof description, "%s version string (%s) does not match libQOX.so version string (%s)",
-                 appName, appVersionString, own.c_str());
+        snprintf(description, sizeof description,
+                 "%s version string (%s) does not match libQOX.so version string (%s)", appName,
+                 appVersionString, own.c_str());
     else
-        snprintf(description, sizeof description, "missing mandatory \"%s\" in version string %s", marker, own.c_str());
+        snprintf(description, sizeof description, "missing mandatory \"%s\" in version string %s", marker,
+                 own.c_str());
     aaStartupReport(description, source, __LINE__);
 }

@@ -12,8 +12,7 @@ namespace {
 constexpr char step[] = "AaStartupGetApplicationName";
 constexpr size_t maxCustomName = 15;
 
-bool customName(std::string& name)
-{
+bool customName(std::string& name) {
     char* value = nullptr;
     u32 length = 0;
     if (AaConfigTagGetString("qox.application.startup.custom.ee.name", &value, &length) || !value || !length)
@@ -27,8 +26,7 @@ bool customName(std::string& name)
     return true;
 }
 
-std::string commandName()
-{
+std::string commandName() {
     const int fd = open("/proc/self/cmdline", O_RDONLY | O_CLOEXEC);
     if (fd < 0)
         return "";
@@ -40,10 +38,9 @@ std::string commandName()
     buffer[std::max<ssize_t>(length, 0)] = 0;
     return {buffer, strcspn(buffer, " \t\n")};
 }
-}
+} // namespace
 
-std::string aaApplicationName()
-{
+std::string aaApplicationName() {
     std::string name;
     if (!customName(name))
         name = commandName();

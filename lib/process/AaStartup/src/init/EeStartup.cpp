@@ -1,5 +1,5 @@
-// The start of an application: the parts of the services that live in every process, in nearly the daemon's order.
-// Signals are recorded from the first step on, but acted upon only when the services are up.
+// The start of an application: the parts of the services that live in every process, in nearly the daemon's
+// order. Signals are recorded from the first step on, but acted upon only when the services are up.
 #include "AaConfig.h"
 #include "AaError.h"
 #include "AaEuSelf.h"
@@ -28,11 +28,14 @@
 namespace {
 constexpr char step[] = "AaStartupEeServiceStart";
 
-void starting(const char* service) { print.inf("%s: Starting %s, pid = %d", step, service, getpid()); }
-void initializing(const char* service) { print.inf("%s: Initializing %s, pid = %d", step, service, getpid()); }
+void starting(const char* service) {
+    print.inf("%s: Starting %s, pid = %d", step, service, getpid());
+}
+void initializing(const char* service) {
+    print.inf("%s: Initializing %s, pid = %d", step, service, getpid());
+}
 
-void startCoreServices(const std::string& eeName)
-{
+void startCoreServices(const std::string& eeName) {
     starting("AaIPC");
     IPC_InitEe(eeName.c_str());
     aaEeNameChanged();
@@ -59,8 +62,7 @@ void startCoreServices(const std::string& eeName)
     AaSysMbInitEe();
 }
 
-void startFurtherServices()
-{
+void startFurtherServices() {
     starting("AaTrbl");
     AaTrblEeStartup();
     starting("AaPro");
@@ -94,17 +96,15 @@ void startFurtherServices()
 }
 
 // Without limit: an application has nobody to talk to before.
-void waitForOwnNodeId()
-{
+void waitForOwnNodeId() {
     print.inf("%s: EE level startup - wait for own node id set.", "AaStartupEeStartup");
     while (AaSysComGetOwnNid() == 0)
         AaSysTimeSleep(1, EAaSysTimeScale_Seconds);
     print.inf("%s: EE level startup - own node id set. Proceeding.....", "AaStartupEeStartup");
 }
-}
+} // namespace
 
-u32 AaStartupEeStartup(void)
-{
+u32 AaStartupEeStartup(void) {
     requireMode(EAaStartupMode_Ee, __func__, "EE");
     print.inf("%s: EE level startup...", __func__);
     AaErrorEeStartup();
@@ -138,10 +138,11 @@ u32 AaStartupEeStartup(void)
     return 0;
 }
 
-u32 AaStartupEeStartupWithoutNotification(void)
-{
+u32 AaStartupEeStartupWithoutNotification(void) {
     AaStartupDisableEENotification();
     return AaStartupEeStartup();
 }
 
-u32 AaStartupEeEarlyStartup(void) { return 0; }
+u32 AaStartupEeEarlyStartup(void) {
+    return 0;
+}

@@ -1,4 +1,5 @@
-// Where the volumes /ram/ and /rom/ lie when no configuration says it: below the working directory and the CE name.
+// Where the volumes /ram/ and /rom/ lie when no configuration says it: below the working directory and the CE
+// name.
 #pragma once
 #include "AaBase.h"
 

@@ -5,40 +5,34 @@
 #include "Startup.h"
 
 namespace {
-void defaultU32(const char* name, u32 value)
-{
+void defaultU32(const char* name, u32 value) {
     if (!AaConfigTagIsSet(name))
         AaConfigTagSetU32(name, value);
 }
 
-void defaultU16(const char* name, u16 value)
-{
+void defaultU16(const char* name, u16 value) {
     if (!AaConfigTagIsSet(name))
         AaConfigTagSetU16(name, value);
 }
 
-void defaultString(const char* name, const char* value)
-{
+void defaultString(const char* name, const char* value) {
     if (!AaConfigTagIsSet(name))
         AaConfigTagSetString(name, value);
 }
 
-u32 tagU32(const char* name)
-{
+u32 tagU32(const char* name) {
     u32 value = 0;
     AaConfigTagGetU32(name, &value);
     return value;
 }
 
-u16 tagU16(const char* name)
-{
+u16 tagU16(const char* name) {
     u16 value = 0;
     AaConfigTagGetU16(name, &value);
     return value;
 }
 
-void configurationFiles()
-{
+void configurationFiles() {
     defaultString("qox.service.aaconfig.rad.file.location", "/rom/swconfig.txt");
     defaultString("qox.service.aaconfig.rad.one.file.location", "/rom/swconfig_oneshot.txt");
     defaultString("qox.service.aaconfig.rad.local.file.location", "/rom/swconfig_local.txt");
@@ -46,21 +40,20 @@ void configurationFiles()
     defaultString("qox.service.aaconfig.pcf.file.location", "/rom/pcf.xml");
 }
 
-void watchdog()
-{
+void watchdog() {
     static constexpr char tag[] = "qox.service.aapro.watchdog_enabled";
     static constexpr char step[] = "QoxCePreConfiguration";
     u32 enabled = 0;
     if (!AaStartupRatModeEnabled())
         AaConfigTagSetU32(tag, 1);
     else if (AaConfigTagGetU32(tag, &enabled) == EAaConfigRet_Ok)
-        print.inf("%s(): RAT mode enabled, %s is set to %s!", step, tag, enabled == 1 ? "ENABLED" : "DISABLED");
+        print.inf("%s(): RAT mode enabled, %s is set to %s!", step, tag,
+                  enabled == 1 ? "ENABLED" : "DISABLED");
     else
         print.inf("%s(): RAT mode enabled, unknown %s tag value!", step, tag);
 }
 
-void publishReadOnlyMark()
-{
+void publishReadOnlyMark() {
     static constexpr char tag[] = "sys.fs.persistent.read.only";
     static constexpr char step[] = "AaStartupPublishTagSettingsInsideVirtualNode";
     if (!AaStartupRatModeEnabled() || !AaConfigTagIsSet(tag))
@@ -71,10 +64,9 @@ void publishReadOnlyMark()
     else if (const u32 error = u32(AaConfigTagPublicSetU32(tag, value)))
         print.wrn("%s: Failed to set tag '%s' publicly, error = %u", step, tag, error);
 }
-}
+} // namespace
 
-void QoxEarlyConfiguration(void)
-{
+void QoxEarlyConfiguration(void) {
     defaultU32("qox.service.aasyslog.buffersize", 0x400000);
     defaultU32("qox.service.aasyslog.postmortemlogsize", 0x100000);
     defaultU32("qox.service.aasyslog.startuplogsize", 0x100000);
@@ -86,8 +78,7 @@ void QoxEarlyConfiguration(void)
     defaultU32("qox.service.aamemadapter.enabled", 1);
 }
 
-void QoxCePreConfiguration(void)
-{
+void QoxCePreConfiguration(void) {
     if (const u16 ownNid = tagU16("qox.daemon.startup.ownnid"))
         AaConfigTagSetU16("qox.service.aasyscom.ownnid", ownNid);
     const u32 printIp = tagU32("qox.daemon.startup.print.ip");
@@ -111,8 +102,7 @@ void QoxCePreConfiguration(void)
     defaultU32("qox.service.testport.buffersize", 500000);
 }
 
-void QoxCePostConfiguration(void)
-{
+void QoxCePostConfiguration(void) {
     const u16 masterNid = tagU16("qox.daemon.startup.master.nid");
     if (masterNid) {
         AaConfigTagPublicSetU16("qox.service.aasyscom.masternid", masterNid);
@@ -124,14 +114,15 @@ void QoxCePostConfiguration(void)
     publishReadOnlyMark();
 }
 
-void QoxEePreConfiguration(void)
-{
+void QoxEePreConfiguration(void) {
     AaStartupConfigureFileSystem();
     configurationFiles();
     print.dbg("%s(): IP_STACK_ONLINE setting disabled in QOX. Waiting for TESKA to set the tag", __func__);
 }
 
-void QoxEePostConfiguration(void) { AaConfigRadPersistentMemory(2); }
+void QoxEePostConfiguration(void) {
+    AaConfigRadPersistentMemory(2);
+}
 
 void QoxCeShutdown(void) {}
 void QoxEeShutdown(void) {}

@@ -6,8 +6,7 @@
 #include <sys/prctl.h>
 #include <unistd.h>
 
-void aaStartupSetProcessGid()
-{
+void aaStartupSetProcessGid() {
     static constexpr char step[] = "AaStartupSetProcessGid";
     const group* entry = AaNetGetGroupId();
     if (!entry) {
@@ -29,5 +28,6 @@ void aaStartupSetProcessGid()
     else
         print.inf("%s: Group of current process successfully changed to %d", step, wanted);
     if (const int result = prctl(PR_SET_DUMPABLE, 1))
-        print.err("%s: prctl(PR_SET_DUMPABLE,1): result=%d, errno=(%d: %s)", step, result, errno, strerror(errno));
+        print.err("%s: prctl(PR_SET_DUMPABLE,1): result=%d, errno=(%d: %s)", step, result, errno,
+                  strerror(errno));
 }

@@ -1,5 +1,5 @@
-// The platform's own R&D parameters: the debug switches of the services, which are the feature ids of their prints,
-// and tuning values. Names and defaults are what other nodes and stored files know.
+// The platform's own R&D parameters: the debug switches of the services, which are the feature ids of their
+// prints, and tuning values. Names and defaults are what other nodes and stored files know.
 #include "AaConfigRad.h"
 #include "Startup.h"
 
@@ -11,8 +11,7 @@ struct Parameter {
 };
 
 template <size_t N>
-void define(u32 domain, u32 size, const Parameter (&parameters)[N])
-{
+void define(u32 domain, u32 size, const Parameter (&parameters)[N]) {
     AaConfigRadSetMaxTagCount(domain, size);
     for (const Parameter& parameter : parameters)
         AaConfigRadSetDefault(parameter.key, parameter.name, parameter.defaultValue);
@@ -325,10 +324,9 @@ constexpr Parameter externalLogs[] = {
     {0x23000B, "AntennaDeviceManagement"},
     {0x23000C, "PEXO"},
 };
-}
+} // namespace
 
-void aaStartupInitRadDomains()
-{
+void aaStartupInitRadDomains() {
     print.inf("%s: Initialize R&D domains", "initializeRadDomains");
     AaConfigRadRegisterDomain(1, "QOX", [] { define(1, 236, platform); });
     AaConfigRadRegisterDomain(63, "QOX", [] { define(63, 100, microController); });

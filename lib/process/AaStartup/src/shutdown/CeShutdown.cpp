@@ -1,6 +1,6 @@
-// How the daemon ends. SIGINT ends the applications and then the daemon at once; SIGTERM also stops the node's
-// services. One EU takes the signals and stays ready for the next while another one does the work, because the
-// daemon's own signal to its process group comes back to it.
+// How the daemon ends. SIGINT ends the applications and then the daemon at once; SIGTERM also stops the
+// node's services. One EU takes the signals and stays ready for the next while another one does the work,
+// because the daemon's own signal to its process group comes back to it.
 #include "AaConfigRad.h"
 #include "AaPro.h"
 #include "AaStartupMonitor.h"
@@ -22,10 +22,11 @@ constexpr TAaProEuPriority priority = 12;
 SignalQueue signals;
 std::atomic<bool> servicesUp{false};
 
-void stopping(const char* service) { stopLog(LOG_INFO, "%s: Stopping %s", "CeServiceStopTemp", service); }
+void stopping(const char* service) {
+    stopLog(LOG_INFO, "%s: Stopping %s", "CeServiceStopTemp", service);
+}
 
-void stopServices()
-{
+void stopServices() {
     AaSysLogChangeModeToShutdown();
     AaStartupCeStopEeMonitoring();
     stopping("AaStartupTime");
@@ -36,11 +37,11 @@ void stopServices()
     AaSysLogUninitCe();
     stopping("AaSysComKernelGw");
     AaSysComKernelGwExitCe();
-    stopLog(LOG_INFO, "%s: ...Stopping services succeeded at CE level, nid = 0x%x ", "CeServiceStopTemp", nid);
+    stopLog(LOG_INFO, "%s: ...Stopping services succeeded at CE level, nid = 0x%x ", "CeServiceStopTemp",
+            nid);
 }
 
-u32 stopNode(void*)
-{
+u32 stopNode(void*) {
     AaStartupTerminateEEsInProcessGroup();
     if (servicesUp) // what is half started can't be stopped in order
         stopServices();
@@ -49,8 +50,7 @@ u32 stopNode(void*)
     _exit(0);
 }
 
-[[noreturn]] void interrupted()
-{
+[[noreturn]] void interrupted() {
     print.inf("%s: Got SIGINT, pid = %d", step, getpid());
     stopLog(LOG_ERR, "%s: Got SIGINT", step);
     AaProCeShutdownInProgress();
@@ -58,8 +58,7 @@ u32 stopNode(void*)
     _exit(0);
 }
 
-void terminated()
-{
+void terminated() {
     static bool started = false;
     u32 mode = AaProCeShutdownInProgressGet();
     print.inf("%s: Got SIGTERM shutdown mode %d, pid = %d", step, mode, getpid());
@@ -83,27 +82,26 @@ void terminated()
         stopNode(nullptr);
 }
 
-u32 takeSignals(void*)
-{
+u32 takeSignals(void*) {
     for (;;) {
         if (signals.take() == SIGINT)
             interrupted();
         terminated();
     }
 }
-}
+} // namespace
 
-void aaStartupHandleSignalsInCe()
-{
+void aaStartupHandleSignalsInCe() {
     TAaProEuId eu;
     if (AaProEuCreateAndStart(&eu, "AaStartupSignals", takeSignals, stackSize, priority, nullptr, 0) == 0)
         SignalQueue::handle([](int signal) { signals.put(signal); });
 }
 
-void aaStartupCeIsUp() { servicesUp = true; }
+void aaStartupCeIsUp() {
+    servicesUp = true;
+}
 
-u32 AaStartupCeShutdown(void)
-{
+u32 AaStartupCeShutdown(void) {
     print.inf("%s: CE level shutdown...", __func__);
     if (AaConfigTagIsSet(testPortTag))
         aaStartupClosePlugin();

@@ -15,25 +15,25 @@ char euName[AAPRO_EU_NAME_LENGTH];
 char eeName[AAPRO_EE_NAME_LENGTH];
 pid_t pid;
 
-void atExit()
-{
+void atExit() {
     if (getpid() != pid) // a forked child has no services
         return;
     char text[150];
-    const int length = snprintf(text, sizeof text, "exit() called (euId=0x%x, euName=%s, eeId=%u, eeName=%s).", euId,
-                                euName, AaProEeCurrent(), eeName);
+    const int length =
+        snprintf(text, sizeof text, "exit() called (euId=0x%x, euName=%s, eeId=%u, eeName=%s).", euId, euName,
+                 AaProEeCurrent(), eeName);
     aaLinuxSysLogWrite(LOG_INFO, step, true, text, size_t(length));
     if (aaStartupEeIsStopped())
         return;
-    snprintf(text, sizeof text,
-             "%s: Process %s exiting without QOX cleanup by calling return or exit(). Please contact %s owner", step,
-             eeName, eeName);
+    snprintf(
+        text, sizeof text,
+        "%s: Process %s exiting without QOX cleanup by calling return or exit(). Please contact %s owner",
+        step, eeName, eeName);
     aaStartupReport(text, "AaStartup/src/shutdown/AaStartup_EE_Shutdown", __LINE__);
 }
-}
+} // namespace
 
-void aaStartupWatchExit()
-{
+void aaStartupWatchExit() {
     pid = getpid();
     euId = AaProEuCurrent();
     AaProEuGetNameCurrent(euName, sizeof euName);

@@ -11,8 +11,7 @@ constexpr char step[] = "AaStartupHandleResetIndMsg";
 constexpr u32 resetTypeShutdown = 19;
 constexpr u16 ownCpid = 0x65D;
 
-void prepareToShutDown()
-{
+void prepareToShutDown() {
     static constexpr char name[] = "CeServicePrepareToShutdown";
     AaProCeShutdownInProgress();
     print.inf("%s: Set shutdown mode to %d", name, AaProCeShutdownInProgressGet());
@@ -20,10 +19,9 @@ void prepareToShutDown()
     print.inf("%s: Preparing AaStartupTime", name);
     AaStartupTimeCePrepareToShutdown();
 }
-}
+} // namespace
 
-void* AaStartupHandleResetIndMsg(void** message)
-{
+void* AaStartupHandleResetIndMsg(void** message) {
     if (!message || !*message) {
         print.err("%s: Null message recived msg = %p", step, static_cast<void*>(message));
         return nullptr;
@@ -34,7 +32,8 @@ void* AaStartupHandleResetIndMsg(void** message)
         return nullptr;
     }
     const u32 resetType = aaLoad<u32>(AaSysComMsgGetPayload(*message));
-    print.inf("%s: Received SAaStartupResetInd from senderSicad=0x%x with resetType=%d", step, sender, resetType);
+    print.inf("%s: Received SAaStartupResetInd from senderSicad=0x%x with resetType=%d", step, sender,
+              resetType);
     if (resetType == resetTypeShutdown)
         prepareToShutDown();
 

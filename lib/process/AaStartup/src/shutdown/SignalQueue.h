@@ -17,8 +17,7 @@ public:
         sem_post(&posted_);
         errno = error;
     }
-    int take()
-    {
+    int take() {
         while (sem_wait(&posted_)) {
         }
         if (interrupts_ > 0) {
@@ -29,8 +28,7 @@ public:
         return SIGTERM;
     }
 
-    static void handle(void (*handler)(int))
-    {
+    static void handle(void (*handler)(int)) {
         struct sigaction action = {};
         action.sa_handler = handler;
         action.sa_flags = SA_RESTART;
