@@ -1,18 +1,20 @@
-// What the parts of SysCom share: the node-wide records, where this process maps them, the event hooks, and the two
-// ways in and out of the message road (admission and drop).
+// What the parts of SysCom share: the node-wide records, where this process maps them, the event hooks, and
+// the two ways in and out of the message road (admission and drop).
 //
-// Shared memory is written by any process of the node and stays mapped until the process ends, so a pointer read
-// here never dangles; a NULL pointer means "not started" or "stopped". One semaphore, aaSysComRegistryLock, serialises
-// changes of the dynamic CPIDs and of the routing tables; readers take no lock. Nothing sends, allocates or prints
-// under it.
+// Shared memory is written by any process of the node and stays mapped until the process ends, so a pointer
+// read here never dangles; a NULL pointer means "not started" or "stopped". AaSysComRegistryLock serialises
+// changes of the dynamic CPIDs and of the routing tables; readers take no lock. Nothing sends, allocates or
+// prints under it.
 #pragma once
+#include "AaNodeLock.h"
 #include "AaSysCom.h"
 #include "AaSysComMsg.h"
 #include <atomic>
+#include <optional>
 
 // The node's SysCom settings, shared object "AASYSCOM_SHMEM_CTRL", host order.
 struct SAaSysComInfo {
-    u16 ownNid;    // 0 not yet known, as the next three
+    u16 ownNid; // 0 not yet known, as the next three
     u16 masterNid;
     u32 reserved;
     u16 dynamicCpidFirst;
@@ -31,7 +33,8 @@ struct SAaSysComInfo {
     u32 dropHistorySize; // records
 };
 static_assert(sizeof(SAaSysComInfo) == 60 && offsetof(SAaSysComInfo, maxCpids) == 12 &&
-                  offsetof(SAaSysComInfo, errorListHead) == 40 && offsetof(SAaSysComInfo, dropHistorySize) == 56,
+                  offsetof(SAaSysComInfo, errorListHead) == 40 &&
+                  offsetof(SAaSysComInfo, dropHistorySize) == 56,
               "every process of the node reads it");
 
 constexpr u32 aaSysComCpidFree = 0xFFFFFFFF;
@@ -43,22 +46,54 @@ struct AaSysComNameSlot {
 };
 static_assert(sizeof(AaSysComNameSlot) == 8);
 
+// Tells whether the EU id in the CPID table still means the thread that registered.
+struct AaSysComOwnerMark {
+    u32 euId;
+    u32 startTime; // low half of aaThreadStartTime
+};
+static_assert(sizeof(AaSysComOwnerMark) == 8);
+
+// Who holds the two named semaphores.
+struct AaSysComLockHolders {
+    AaNodeLockHolder registry;
+    AaNodeLockHolder errorList;
+};
+
 struct AaSysComShared {
     std::atomic<SAaSysComInfo*> info{nullptr};
-    std::atomic<u32*> cpids{nullptr}; // EU id by CPID, info->maxCpids entries
+    std::atomic<u32*> cpids{nullptr}; // EU id by CPID, info->maxCpids entries, as the next two
     std::atomic<AaSysComNameSlot*> names{nullptr};
+    std::atomic<AaSysComOwnerMark*> owners{nullptr};
+    std::atomic<AaSysComLockHolders*> holders{nullptr};
+    std::atomic<SAaSem*> registrySem{nullptr};
+    std::atomic<SAaSem*> errorListSem{nullptr};
 };
 extern AaSysComShared aaSysComShared;
 
-inline SAaSysComInfo* aaSysComInfo() { return aaSysComShared.info.load(std::memory_order_acquire); }
-inline u16 aaSysComOwnNid()
-{
+// The lock on the dynamic CPIDs and the routing tables; false while SysCom is not started.
+class AaSysComRegistryLock {
+public:
+    AaSysComRegistryLock() {
+        SAaSem* sem = aaSysComShared.registrySem.load(std::memory_order_acquire);
+        AaSysComLockHolders* holders = aaSysComShared.holders.load(std::memory_order_acquire);
+        if (sem && holders)
+            lock_.emplace(sem, &holders->registry);
+    }
+    explicit operator bool() const { return lock_.has_value(); }
+
+private:
+    std::optional<AaNodeLock> lock_;
+};
+
+inline SAaSysComInfo* aaSysComInfo() {
+    return aaSysComShared.info.load(std::memory_order_acquire);
+}
+inline u16 aaSysComOwnNid() {
     const SAaSysComInfo* info = aaSysComInfo();
     return info ? __atomic_load_n(&info->ownNid, __ATOMIC_RELAXED) : 0;
 }
 // The EU that owns a CPID, 0 when nobody does.
-inline u32 aaSysComCpidOwner(u32 cpid)
-{
+inline u32 aaSysComCpidOwner(u32 cpid) {
     const SAaSysComInfo* info = aaSysComInfo();
     const u32* cpids = aaSysComShared.cpids.load(std::memory_order_acquire);
     if (!info || !cpids || cpid >= info->maxCpids)
@@ -86,8 +121,7 @@ enum AaSysComMsgEvent : u32 {
 };
 extern std::atomic<u32> aaSysComTracing; // 1 while somebody listens
 void AaSysComHandleMsgEvent(u32 event, void* message);
-inline void aaSysComTrace(AaSysComMsgEvent event, void* message)
-{
+inline void aaSysComTrace(AaSysComMsgEvent event, void* message) {
     if (aaSysComTracing.load(std::memory_order_relaxed)) [[unlikely]]
         AaSysComHandleMsgEvent(event, message);
 }
@@ -112,14 +146,13 @@ enum AaSysComStatistic : u32 {
 };
 extern std::atomic<u32> aaSysComStatisticListeners; // their number
 void AaSysComHandleStatisticsEvent(u32 event, u32 value);
-inline void aaSysComCount(AaSysComStatistic event, u32 value = 1)
-{
+inline void aaSysComCount(AaSysComStatistic event, u32 value = 1) {
     if (aaSysComStatisticListeners.load(std::memory_order_relaxed)) [[unlikely]]
         AaSysComHandleStatisticsEvent(event, value);
 }
 
-// Timing of the receive calls: NULL while it is off. start is what ticks() gave when the call began; message may be
-// NULL.
+// Timing of the receive calls: NULL while it is off. start is what ticks() gave when the call began; message
+// may be NULL.
 struct AaSysComReceiveTiming {
     u64 (*ticks)();
     void (*fromTransport)(u64 start, const void* message, const char* function);
@@ -145,10 +178,10 @@ enum class AaSysComDrop : u32 {
 // Records the drop, destroys the message and clears the handle.
 void aaSysComDrop(void** message, AaSysComDrop reason);
 
-// Every message that enters the node, whatever brought it, passes here before the router sees it. The message lies in
-// a pool buffer that holds at least receivedBytes; its header is not believed. A large message never crosses a node's
-// border, since its descriptor names memory of the node that made it. False: recorded as a drop of dropper (a link's or
-// gateway's CPID) and destroyed.
+// Every message that enters the node, whatever brought it, passes here before the router sees it. The message
+// lies in a pool buffer that holds at least receivedBytes; its header is not believed. A large message never
+// crosses a node's border, since its descriptor names memory of the node that made it. False: recorded as a
+// drop of dropper (a link's or gateway's CPID) and destroyed.
 bool aaSysComAdmit(void** message, size_t receivedBytes, TAaSysComCpid dropper);
 // The same for bytes that lie outside the pool: a message of its own, or NULL.
 void* aaSysComAdmitCopy(const void* bytes, size_t receivedBytes, TAaSysComCpid dropper);
@@ -162,6 +195,6 @@ u32 AaSysComCheckMsgStandardOrAllowed(void** message, const char* function);
 // Stamps and forwards an echo-route request: 1 when it is gone, 0 when the caller keeps it.
 u32 AaSysComControlHandleEchoRouteReq(void** message);
 
-// Frees the CPIDs of threads that no longer exist and answers their number. The CE calls it about once a second: a
-// killed process cannot do it, and a thread id may come back as somebody else.
+// Frees the CPIDs of threads that no longer exist and answers their number. The CE calls it about once a
+// second: a killed process cannot do it, and a thread id may come back as somebody else.
 u32 aaSysComFreeDeadCpids();

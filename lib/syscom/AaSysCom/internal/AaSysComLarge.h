@@ -1,9 +1,10 @@
-// Large messages: the message carries a descriptor; the payload follows it inline while it fits into a normal message,
-// and otherwise lies in a shared-memory object of its own, which belongs to whoever owns the message.
+// Large messages: the message carries a descriptor; the payload follows it inline while it fits into a normal
+// message, and otherwise lies in a shared-memory object of its own, which belongs to whoever owns the
+// message.
 //
-// A descriptor names a mapping of the process that looked at the payload last. Only that process may unmap it: others
-// see the address as "not mapped". A process that dies with a large message leaves the object to the transport's
-// clean-up, which frees it through aaSysComLargeMsgCleanup.
+// A descriptor names a mapping of the process that looked at the payload last. Only that process may unmap
+// it: others see the address as "not mapped". A process that dies with a large message leaves the object to
+// the transport's clean-up, which frees it through aaSysComLargeMsgCleanup.
 #pragma once
 #include "AaSysComMsg.h"
 #include "IPC.h"
@@ -16,7 +17,8 @@ struct SAaSysComLargeMsgDescriptor {
     u64 address; // 0: not mapped
     char id[256];
 };
-static_assert(sizeof(SAaSysComLargeMsgDescriptor) == 280 && offsetof(SAaSysComLargeMsgDescriptor, address) == 16 &&
+static_assert(sizeof(SAaSysComLargeMsgDescriptor) == 280 &&
+                  offsetof(SAaSysComLargeMsgDescriptor, address) == 16 &&
                   offsetof(SAaSysComLargeMsgDescriptor, id) == 24,
               "every process of the node reads it");
 

@@ -5,11 +5,10 @@
 
 namespace {
 
-constexpr u32 largestTotal = 65535;                              // the length field's range
+constexpr u32 largestTotal = 65535;                                    // the length field's range
 constexpr u32 refusedOutright = largestTotal - aaSysComHeaderSize + 1; // payload sizes from here on
 
-void* create(TAaSysComMsgId id, u32 size, TAaSysComSicad receiver, bool clean)
-{
+void* create(TAaSysComMsgId id, u32 size, TAaSysComSicad receiver, bool clean) {
     if (size > aaSysComMaxPayload) {
         AaSysLogPrintE(Wrn, sysComFeature, "%s(): messagePayloadSize too high", "AaSysComMsgCreateImpl");
         return nullptr;
@@ -25,8 +24,7 @@ void* create(TAaSysComMsgId id, u32 size, TAaSysComSicad receiver, bool clean)
     return message;
 }
 
-void* createX(TAaSysComMsgId id, u32 size, TAaSysComSicad receiver, u32 mtm, bool clean)
-{
+void* createX(TAaSysComMsgId id, u32 size, TAaSysComSicad receiver, u32 mtm, bool clean) {
     if (size >= refusedOutright) {
         AaSysLogPrintE(Wrn, sysComFeature, "%s: messagePayloadSize too high", "AaSysComMsgCreateXImpl");
         return nullptr;
@@ -37,8 +35,7 @@ void* createX(TAaSysComMsgId id, u32 size, TAaSysComSicad receiver, u32 mtm, boo
     return message;
 }
 
-void* createReply(TAaSysComMsgId id, u32 size, const void* repliedMessage, bool clean)
-{
+void* createReply(TAaSysComMsgId id, u32 size, const void* repliedMessage, bool clean) {
     constexpr const char* function = "AaSysComMsgCreateReplyImpl";
     if (size >= refusedOutright) {
         AaSysLogPrintE(Wrn, sysComFeature, "%s(): messagePayloadSize too high", function);
@@ -53,55 +50,46 @@ void* createReply(TAaSysComMsgId id, u32 size, const void* repliedMessage, bool 
         return nullptr;
     aaMsg::fill(message, id, size, aaMsg::sender(repliedMessage), aaMsg::receiver(repliedMessage));
     if (LightLoggerIsFlagActive(sysComFeature)) [[unlikely]]
-        LightLoggerLogDebug(sysComFeature, function, nullptr, "Id 0x%x, target 0x%x, sender 0x%x, payload size %d", id,
+        LightLoggerLogDebug(sysComFeature, function, nullptr,
+                            "Id 0x%x, target 0x%x, sender 0x%x, payload size %d", id,
                             aaMsg::receiver(message), aaMsg::sender(message), int(size));
     return message;
 }
 
 } // namespace
 
-void* AaSysComMsgCreate(TAaSysComMsgId id, u32 size, TAaSysComSicad receiver)
-{
+void* AaSysComMsgCreate(TAaSysComMsgId id, u32 size, TAaSysComSicad receiver) {
     return create(id, size, receiver, false);
 }
-void* AaSysComMsgCreateInitialized(TAaSysComMsgId id, u32 size, TAaSysComSicad receiver)
-{
+void* AaSysComMsgCreateInitialized(TAaSysComMsgId id, u32 size, TAaSysComSicad receiver) {
     return create(id, size, receiver, true);
 }
-void* AaSysComMsgCreateP(TAaSysComMsgId id, u32 size, TAaSysComSicad receiver)
-{
+void* AaSysComMsgCreateP(TAaSysComMsgId id, u32 size, TAaSysComSicad receiver) {
     return create(id, size, receiver, false);
 }
-void* AaSysComMsgCreateX(TAaSysComMsgId id, u32 size, TAaSysComSicad receiver, u32 mtm)
-{
+void* AaSysComMsgCreateX(TAaSysComMsgId id, u32 size, TAaSysComSicad receiver, u32 mtm) {
     return createX(id, size, receiver, mtm, false);
 }
-void* AaSysComMsgCreateInitializedX(TAaSysComMsgId id, u32 size, TAaSysComSicad receiver, u32 mtm)
-{
+void* AaSysComMsgCreateInitializedX(TAaSysComMsgId id, u32 size, TAaSysComSicad receiver, u32 mtm) {
     return createX(id, size, receiver, mtm, true);
 }
-void* AaSysComMsgCreateReply(TAaSysComMsgId id, u32 size, const void* repliedMessage)
-{
+void* AaSysComMsgCreateReply(TAaSysComMsgId id, u32 size, const void* repliedMessage) {
     return createReply(id, size, repliedMessage, false);
 }
-void* AaSysComMsgCreateInitializedReply(TAaSysComMsgId id, u32 size, const void* repliedMessage)
-{
+void* AaSysComMsgCreateInitializedReply(TAaSysComMsgId id, u32 size, const void* repliedMessage) {
     return createReply(id, size, repliedMessage, true);
 }
 
-void* AaSysComMsgCreateCopy(void* message)
-{
+void* AaSysComMsgCreateCopy(void* message) {
     return AaSysComMsgCreateCopyTo(message, message ? aaMsg::receiver(message) : 0);
 }
 
-void* AaSysComMsgCreateCopyRe(void* message, const void* otherMessage)
-{
+void* AaSysComMsgCreateCopyRe(void* message, const void* otherMessage) {
     return otherMessage ? AaSysComMsgCreateCopyTo(message, aaMsg::sender(otherMessage)) : nullptr;
 }
 
 // The copy is always a normal message; a trailer becomes the end of its payload.
-void* AaSysComMsgCreateCopyTo(void* message, TAaSysComSicad receiver)
-{
+void* AaSysComMsgCreateCopyTo(void* message, TAaSysComSicad receiver) {
     if (!message) {
         AaSysLogPrintE(Wrn, sysComFeature, "AaSysComMsgCreateCopyTo(): Trying to copy NULL message");
         return nullptr;
@@ -111,9 +99,10 @@ void* AaSysComMsgCreateCopyTo(void* message, TAaSysComSicad receiver)
     if (aaMsg::isLarge(message)) {
         size = aaSysComLargePayloadSize(message);
         if (size > aaSysComMaxPayload) {
-            AaSysLogPrintE(Wrn, sysComFeature,
-                           "%s(): messagePayloadSize too high. It's been attempted to create copy from large message.",
-                           __func__);
+            AaSysLogPrintE(
+                Wrn, sysComFeature,
+                "%s(): messagePayloadSize too high. It's been attempted to create copy from large message.",
+                __func__);
             return nullptr;
         }
         payload = AaSysComMsgGetPayload(message);
@@ -135,13 +124,13 @@ void* AaSysComMsgCreateCopyTo(void* message, TAaSysComSicad receiver)
     return copy;
 }
 
-void* AaSysComMsgCreateCopyFromBulk(const void* bulkMessage)
-{
+void* AaSysComMsgCreateCopyFromBulk(const void* bulkMessage) {
     if (!bulkMessage) {
         AaSysLogPrintE(Wrn, sysComFeature, "AaSysComMsgCreateCopyFromBulk(): Parameter bulkMessage NULL");
         return nullptr;
     }
-    // An image without a whole header, or of a large message, whose payload would get a second owner, is refused.
+    // An image without a whole header, or of a large message, whose payload would get a second owner, is
+    // refused.
     const u32 length = aaMsg::length(bulkMessage);
     void* message = aaSysComIsAdmissible(bulkMessage, length) ? IPC_msgBufAlloc(length, 0, 0) : nullptr;
     if (!message) {
@@ -153,16 +142,16 @@ void* AaSysComMsgCreateCopyFromBulk(const void* bulkMessage)
     return message;
 }
 
-u32 AaSysComMsgSendC(TAaSysComMsgId id, const void* data, u32 size, TAaSysComSicad receiver, TAaSysComSicad sender,
-                     u32 bigEndian)
-{
+u32 AaSysComMsgSendC(TAaSysComMsgId id, const void* data, u32 size, TAaSysComSicad receiver,
+                     TAaSysComSicad sender, u32 bigEndian) {
     if (size && !data) {
-        AaSysLogPrintE(Err, sysComFeature, "%s: Input data of message: %hu is null, couldn't send message", __func__, id);
+        AaSysLogPrintE(Err, sysComFeature, "%s: Input data of message: %hu is null, couldn't send message",
+                       __func__, id);
         return 0;
     }
     if (size > aaSysComMaxPayload) {
-        AaSysLogPrintE(Err, sysComFeature, "%s: Message is too long. Actual msg size : %d, max msg size : %d", __func__,
-                       int(size), int(aaSysComMaxPayload));
+        AaSysLogPrintE(Err, sysComFeature, "%s: Message is too long. Actual msg size : %d, max msg size : %d",
+                       __func__, int(size), int(aaSysComMaxPayload));
         return 0;
     }
     void* message = AaSysComMsgCreate(id, size, receiver);
@@ -177,7 +166,7 @@ u32 AaSysComMsgSendC(TAaSysComMsgId id, const void* data, u32 size, TAaSysComSic
     AaSysComMsgSendS(&message, sender);
     return 1;
 }
-u32 AaSysComMsgSendC32(TAaSysComMsgId id, const void* data, u32 size, TAaSysComSicad receiver, TAaSysComSicad sender)
-{
+u32 AaSysComMsgSendC32(TAaSysComMsgId id, const void* data, u32 size, TAaSysComSicad receiver,
+                       TAaSysComSicad sender) {
     return AaSysComMsgSendC(id, data, size, receiver, sender, 0);
 }

@@ -10,32 +10,33 @@ namespace {
 
 constexpr u32 drainAddress = aaSysComAddress(AASYSCOM_CONTROL_DRAIN_CPID, AASYSCOM_NODE_LOCAL);
 
-// A payload object that cannot be removed now goes to the drain, which destroys the message again later. Once only:
-// a message that comes from there, or that the router would refuse, must not come back here through the router.
-bool forwardToDrain(void** message)
-{
+// A payload object that cannot be removed now goes to the drain, which destroys the message again later. Once
+// only: a message that comes from there, or that the router would refuse, must not come back here through the
+// router.
+bool forwardToDrain(void** message) {
     if (AaStartupGetStartupMode() == 0 || aaMsg::sender(*message) == 0 ||
         aaSysComCpid(aaMsg::receiver(*message)) == AASYSCOM_CONTROL_DRAIN_CPID ||
         !aaSysComCpidOwner(AASYSCOM_CONTROL_DRAIN_CPID))
         return false;
     AaSysComMsgHeaderPrint(
         Inf, sysComFeature,
-        "AaSysComMsgDestroy: Failed to destroy large message payload in shm, forwarding to the drain service", *message);
+        "AaSysComMsgDestroy: Failed to destroy large message payload in shm, forwarding to the drain service",
+        *message);
     aaMsg::setReceiver(*message, drainAddress);
     AaSysComMsgSend(message);
     return true;
 }
 
-bool canResize(void** message, u32 size, const char* function, const char* tooHigh)
-{
+bool canResize(void** message, u32 size, const char* function, const char* tooHigh) {
     if (!message || !*message) {
         AaSysLogPrintE(Wrn, sysComFeature, "%s: no message", function);
         return false;
     }
     if (aaMsg::isLarge(*message)) {
         AaSysComRaiseNonFatal(
-            0x1004D, "%s(): large messages not supported, id=0x%04X, rcv=0x%08X, snd=0x%08X, payload size=%u", function,
-            aaMsg::id(*message), aaMsg::receiver(*message), aaMsg::sender(*message), aaSysComLargePayloadSize(*message));
+            0x1004D, "%s(): large messages not supported, id=0x%04X, rcv=0x%08X, snd=0x%08X, payload size=%u",
+            function, aaMsg::id(*message), aaMsg::receiver(*message), aaMsg::sender(*message),
+            aaSysComLargePayloadSize(*message));
         return false;
     }
     if (size >= 65520) {
@@ -46,13 +47,11 @@ bool canResize(void** message, u32 size, const char* function, const char* tooHi
 }
 
 // Total length of a message when its payload has size bytes; a trailer stays its end.
-u32 totalFor(const void* message, u32 size)
-{
+u32 totalFor(const void* message, u32 size) {
     return aaSysComHeaderSize + size + (aaMsg::mef(message) == AaSysComMef_Trailer ? aaSysComTrailerSize : 0);
 }
 
-void keepTrailer(void* to, u32 total, const void* from, u32 oldTotal)
-{
+void keepTrailer(void* to, u32 total, const void* from, u32 oldTotal) {
     if (aaMsg::mef(from) == AaSysComMef_Trailer && oldTotal >= aaSysComHeaderSize + aaSysComTrailerSize)
         std::memmove(static_cast<u8*>(to) + total - aaSysComTrailerSize,
                      static_cast<const u8*>(from) + oldTotal - aaSysComTrailerSize, aaSysComTrailerSize);
@@ -60,8 +59,7 @@ void keepTrailer(void* to, u32 total, const void* from, u32 oldTotal)
 
 } // namespace
 
-void AaSysComMsgDestroy(void** message)
-{
+void AaSysComMsgDestroy(void** message) {
     if (!message || !*message)
         return;
     if (aaMsg::isLarge(*message)) [[unlikely]] {
@@ -69,15 +67,15 @@ void AaSysComMsgDestroy(void** message)
         if (result == AaSysComLargeResult_RemoveFailed && forwardToDrain(message))
             return;
         if (result)
-            AaSysLogPrintE(Inf, sysComFeature, "AaSysComMsgDestroy: Failed to destroy large message payload in shm");
+            AaSysLogPrintE(Inf, sysComFeature,
+                           "AaSysComMsgDestroy: Failed to destroy large message payload in shm");
     }
     aaSysComTrace(AaSysComMsgEvent_Destroyed, *message);
     IPC_msgBufFree(message);
     *message = nullptr;
 }
 
-void AaSysComMsgTake(void* message)
-{
+void AaSysComMsgTake(void* message) {
     if (!message) {
         AaSysLogPrintE(Wrn, sysComFeature, "AaSysComMsgTake(): Tried to restore NULL msg");
         return;
@@ -85,17 +83,19 @@ void AaSysComMsgTake(void* message)
     IPC_restore(message);
 }
 
-u32 AaSysComMsgGetOwner(const void* message) { return message ? IPC_owner(message) : 0; }
+u32 AaSysComMsgGetOwner(const void* message) {
+    return message ? IPC_owner(message) : 0;
+}
 
-void AaSysComMsgSetPayloadSize(void** message, u32 size)
-{
+void AaSysComMsgSetPayloadSize(void** message, u32 size) {
     if (!canResize(message, size, __func__, "%s: payloadSize too high"))
         return;
     const u32 oldTotal = aaMsg::length(*message);
     const u32 total = totalFor(*message, size);
     if (total == oldTotal)
         return;
-    void* resized = AaSysComMsgCreate(aaMsg::id(*message), total - aaSysComHeaderSize, aaMsg::receiver(*message));
+    void* resized =
+        AaSysComMsgCreate(aaMsg::id(*message), total - aaSysComHeaderSize, aaMsg::receiver(*message));
     if (!resized) {
         AaSysLogPrintE(Wrn, sysComFeature, "%s: newMsg is NULL", __func__);
         return;
@@ -107,8 +107,7 @@ void AaSysComMsgSetPayloadSize(void** message, u32 size)
     *message = resized;
 }
 
-void AaSysComMsgShrinkPayloadSize(void** message, u32 size)
-{
+void AaSysComMsgShrinkPayloadSize(void** message, u32 size) {
     if (!canResize(message, size, __func__, "%s: payloadSize (%u) is too high"))
         return;
     const u32 oldTotal = aaMsg::length(*message);
@@ -119,8 +118,7 @@ void AaSysComMsgShrinkPayloadSize(void** message, u32 size)
     aaMsg::setLength(*message, u16(total));
 }
 
-void AaSysComMsgEcho(void** message)
-{
+void AaSysComMsgEcho(void** message) {
     if (!message || !*message) {
         AaSysLogPrintE(Wrn, sysComFeature, "%s: Trying to send NULL message", __func__);
         return;
@@ -131,8 +129,7 @@ void AaSysComMsgEcho(void** message)
     AaSysComMsgSend(message);
 }
 
-void AaSysComMsgForward(void** message, TAaSysComSicad receiver)
-{
+void AaSysComMsgForward(void** message, TAaSysComSicad receiver) {
     if (!sysComHasMessage(message ? *message : nullptr, __func__))
         return;
     aaMsg::setSender(*message, aaMsg::receiver(*message));
@@ -140,22 +137,20 @@ void AaSysComMsgForward(void** message, TAaSysComSicad receiver)
     AaSysComMsgSend(message);
 }
 
-void AaSysComMsgRelay(void** message, TAaSysComSicad receiver)
-{
+void AaSysComMsgRelay(void** message, TAaSysComSicad receiver) {
     if (!sysComHasMessage(message ? *message : nullptr, __func__))
         return;
     aaMsg::setReceiver(*message, receiver);
     AaSysComMsgSend(message);
 }
 
-void AaSysComMsgRedirect(void** message, TAaSysComSicad address)
-{
+void AaSysComMsgRedirect(void** message, TAaSysComSicad address) {
     if (!sysComHasMessage(message ? *message : nullptr, __func__))
         return;
     const u32 owner = aaSysComCpidOwner(aaSysComCpid(address));
     if (!owner) {
-        AaSysComMsgHeaderPrint(Wrn, sysComFeature, "Message redirect failed (recipient has not been registered).",
-                               *message);
+        AaSysComMsgHeaderPrint(Wrn, sysComFeature,
+                               "Message redirect failed (recipient has not been registered).", *message);
         aaSysComDrop(message, AaSysComDrop::NotRegistered);
         return;
     }
@@ -166,21 +161,20 @@ void AaSysComMsgRedirect(void** message, TAaSysComSicad address)
     *message = nullptr;
 }
 
-void aaSysComDrop(void** message, AaSysComDrop reason)
-{
+void aaSysComDrop(void** message, AaSysComDrop reason) {
     AaSysComMsgDropHistoryAddMsg(*message, 0, EAaSysComMsgDropHistoryError_Appl, u32(reason), 0xFFFF);
     AaSysComMsgDestroy(message);
 }
 
-u32 AaSysComCheckMsgStandardOrAllowed(void** message, const char* function)
-{
+u32 AaSysComCheckMsgStandardOrAllowed(void** message, const char* function) {
     if (!message || !*message || !aaMsg::isLarge(*message) || aaSysComLargeSupport()) [[likely]]
         return 1;
-    AaSysComRaiseNonFatal(0x1004D,
-                          "%s: Large message support enabled neither for application nor for thread, message dropped, "
-                          "msgId=0x%04X, receiver=0x%08X, sender=0x%08X payloadSize=%u",
-                          function, aaMsg::id(*message), aaMsg::receiver(*message), aaMsg::sender(*message),
-                          aaSysComLargePayloadSize(*message));
+    AaSysComRaiseNonFatal(
+        0x1004D,
+        "%s: Large message support enabled neither for application nor for thread, message dropped, "
+        "msgId=0x%04X, receiver=0x%08X, sender=0x%08X payloadSize=%u",
+        function, aaMsg::id(*message), aaMsg::receiver(*message), aaMsg::sender(*message),
+        aaSysComLargePayloadSize(*message));
     AaSysComMsgDropHistoryAddMsg(*message, AASYSCOM_LMSGGW_CPID, EAaSysComMsgDropHistoryError_LargeGw,
                                  u32(AaSysComDrop::LargeNotAllowed), 0xFFFF);
     AaSysComMsgDestroy(message);
