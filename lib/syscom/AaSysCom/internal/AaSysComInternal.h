@@ -10,7 +10,6 @@
 #include "AaSysCom.h"
 #include "AaSysComMsg.h"
 #include <atomic>
-#include <optional>
 
 // The node's SysCom settings, shared object "AASYSCOM_SHMEM_CTRL", host order.
 struct SAaSysComInfo {
@@ -73,16 +72,26 @@ extern AaSysComShared aaSysComShared;
 // The lock on the dynamic CPIDs and the routing tables; false while SysCom is not started.
 class AaSysComRegistryLock {
 public:
-    AaSysComRegistryLock() {
-        SAaSem* sem = aaSysComShared.registrySem.load(std::memory_order_acquire);
-        AaSysComLockHolders* holders = aaSysComShared.holders.load(std::memory_order_acquire);
-        if (sem && holders)
-            lock_.emplace(sem, &holders->registry);
+    AaSysComRegistryLock()
+        : sem_(aaSysComShared.registrySem.load(std::memory_order_acquire)),
+          holders_(aaSysComShared.holders.load(std::memory_order_acquire))
+    {
+        if (*this)
+            aaNodeLockEnter(sem_, &holders_->registry);
     }
-    explicit operator bool() const { return lock_.has_value(); }
+    ~AaSysComRegistryLock()
+    {
+        if (*this)
+            aaNodeLockLeave(sem_, &holders_->registry);
+    }
+    AaSysComRegistryLock(const AaSysComRegistryLock&) = delete;
+    AaSysComRegistryLock& operator=(const AaSysComRegistryLock&) = delete;
+    explicit operator bool() const { return sem_ && holders_; }
 
 private:
-    std::optional<AaNodeLock> lock_;
+    AaCancelGuard cancel_; // first: cancellation returns only after the lock
+    SAaSem* const sem_;
+    AaSysComLockHolders* const holders_;
 };
 
 inline SAaSysComInfo* aaSysComInfo() {

@@ -5,6 +5,7 @@
 #include "AaSysComLinkInternal.h"
 #include "AaSysComRoutes.h"
 #include "SysComLog.h"
+#include <optional>
 
 namespace {
 
