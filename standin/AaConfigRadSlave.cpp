@@ -19,5 +19,12 @@ WEAK void AaConfigRadUnRegisterDomainFromMaster(u32 domain)
 }
 WEAK void (*aaConfigRadRegisterDomainToMaster)(u32) = AaConfigRadRegisterDomainToMaster;
 WEAK void (*aaConfigRadUnRegisterDomainFromMaster)(u32) = AaConfigRadUnRegisterDomainFromMaster;
+WEAK void AaConfigRadSlaveEeStartup(void) {}
+WEAK void AaConfigRadSlaveEeShutdown(void) {}
+WEAK void AaConfigRadSlavePrepareShutdown(void) {}
+WEAK void (*aaConfigRadSlaveEeStartup)(void) = AaConfigRadSlaveEeStartup;
+WEAK void (*aaConfigRadSlaveEeShutdown)(void) = AaConfigRadSlaveEeShutdown;
+WEAK void (*aaConfigRadSlavePrepareShutdown)(void) = AaConfigRadSlavePrepareShutdown;
+WEAK void aaConfigRadMasterStart() { AaConfigTagPublicSetU32("qox.service.aaconfig.rad.master.online", 1); }
 WEAK void AaConfigRadPersistentMemory(u32) {}
 WEAK void AaConfigRadAddShellCommands(void) {}

@@ -48,6 +48,20 @@ AA_API void AaConfigRadUnRegisterDomainFromMaster(u32 domain);
 AA_API void (*aaConfigRadRegisterDomainToMaster)(u32 domain);
 AA_API void (*aaConfigRadUnRegisterDomainFromMaster)(u32 domain);
 
+AA_API void AaConfigRadSlaveEeStartup(void);
+AA_API void AaConfigRadSlaveEeShutdown(void);
+AA_API void AaConfigRadSlavePrepareShutdown(void);
+AA_API void (*aaConfigRadSlaveEeStartup)(void);
+AA_API void (*aaConfigRadSlaveEeShutdown)(void);
+AA_API void (*aaConfigRadSlavePrepareShutdown)(void);
+
+// Decides in the CE whether the master runs on this node, and starts it.
+void aaConfigRadMasterStart();
+
+// Reads each parameter file once its path and its volume are there.
+AA_API void AaConfigRadCheckParamsForSwConfig(void);
+AA_API void AaConfigRadConfigListener(const char* name, const void* value, u32 length);
+
 // Messages to the subscribed addresses. The first needs the subscriber lock, the second takes it.
 void AaConfigRadNotifSubscribersTagValue(u32 tag, u32 value);
 void AaConfigRadNotifUpdateSubscribers(u32 domain);
