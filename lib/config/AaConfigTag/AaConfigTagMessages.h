@@ -1,8 +1,9 @@
-/* Reading, setting and deleting the tags of another process by message to its tag thread; CPID 0x62B is the one of a
-   node's CE.
+/* Reading, setting and deleting the tags of another process by message to its tag thread; CPID 0x62B is the
+   one of a node's CE.
 
-   A request is marked big-endian (PrepareSend_..., APF 2) or little-endian (APF 3). The answer always is big-endian:
-   PrepareRead_... brings it into host order. A request of another format or size gets no answer. */
+   A request is marked big-endian (PrepareSend_..., APF 2) or little-endian (APF 3). The answer always is
+   big-endian: PrepareRead_... brings it into host order. A request of another format or size gets no answer.
+ */
 #ifndef AA_CONFIG_TAG_MESSAGES_H
 #define AA_CONFIG_TAG_MESSAGES_H
 
@@ -62,8 +63,8 @@ typedef struct SAaConfigTagDeleteRespMsg {
     SAaConfigTagDeleteReqMsg request;
 } SAaConfigTagDeleteRespMsg;
 
-/* Each takes the message. PrepareSend brings the payload from host order into big-endian order and marks it, once;
-   PrepareRead brings it into host order. */
+/* Each takes the message. PrepareSend brings the payload from host order into big-endian order and marks it,
+   once; PrepareRead brings it into host order. */
 AA_API void PrepareSend_SAaConfigTagGetReqMsg(void* message);
 AA_API void PrepareSend_SAaConfigTagGetRespMsg(void* message);
 AA_API void PrepareSend_SAaConfigTagSetReqMsg(void* message);

@@ -16,9 +16,9 @@ AA_API pthread_rwlock_t* pcfFileRwLock;
 
 // Holds the persistent tag file, among all processes of the node.
 //
-// What really excludes is a file lock on the shared object: the kernel drops it when its holder dies. The read-write
-// lock inside the object is taken after it. A process that dies leaves that one locked for good, so whoever has the
-// file lock alone and cannot get it makes it new; a reader goes on without it.
+// What really excludes is a file lock on the shared object: the kernel drops it when its holder dies. The
+// read-write lock inside the object is taken after it. A process that dies leaves that one locked for good,
+// so whoever has the file lock alone and cannot get it makes it new; a reader goes on without it.
 class AaConfigPcfLock {
 public:
     enum class Mode { Read, Write };

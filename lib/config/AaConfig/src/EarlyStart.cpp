@@ -1,5 +1,5 @@
-// The first code of every process. Until pooled memory is there, tags lie in the early table, files are read by
-// their native paths and nothing that needs another service may be called.
+// The first code of every process. Until pooled memory is there, tags lie in the early table, files are read
+// by their native paths and nothing that needs another service may be called.
 #include "AaConfig.h"
 #include "AaConfigFiles.h"
 #include "AaConfigPrint.h"
@@ -20,42 +20,40 @@
 static constexpr const char* ratFile = "/tmp/rat_psconfig.xml";
 static bool cpuAffinityChangeDisabled = false;
 
-void AaConfigEarlyStartupDisableCpuAffinityChange(void) { cpuAffinityChangeDisabled = true; }
+void AaConfigEarlyStartupDisableCpuAffinityChange(void) {
+    cpuAffinityChangeDisabled = true;
+}
 
-static void setMode(u32 mode, const char* function)
-{
+static void setMode(u32 mode, const char* function) {
     if (AaStartupSetStartupMode(mode))
         return;
-    AaSysLogPrintE(ERR, aaFeatureConfig, "%s: QOX %s early configuration failed. Exiting application !!! ", function,
-                   mode == EAaStartupMode_Ce ? "CE" : "EE");
+    AaSysLogPrintE(ERR, aaFeatureConfig, "%s: QOX %s early configuration failed. Exiting application !!! ",
+                   function, mode == EAaStartupMode_Ce ? "CE" : "EE");
     _exit(1);
 }
 
-static u64 startMeasuring(const char* function)
-{
+static u64 startMeasuring(const char* function) {
     const u64 ticks = AaTicks64Get();
-    AaSysLogPrintE(DBG, aaFeatureConfig, "%s: QOX startup time - started time measurement for %s", function, function);
+    AaSysLogPrintE(DBG, aaFeatureConfig, "%s: QOX startup time - started time measurement for %s", function,
+                   function);
     return ticks;
 }
 
-static void stopMeasuring(const char* function, u64 started)
-{
+static void stopMeasuring(const char* function, u64 started) {
     const u64 ticks = AaTicks64Get() - started;
     AaSysLogPrintE(DBG, aaFeatureConfig,
-                   "%s: QOX startup time - stopped time measurement for %s with %lld ticks", function, function,
-                   static_cast<long long>(ticks));
+                   "%s: QOX startup time - stopped time measurement for %s with %lld ticks", function,
+                   function, static_cast<long long>(ticks));
     AaStartupPrintStartupTime(ticks, 0);
 }
 
-static void startEarlyTags()
-{
+static void startEarlyTags() {
     AaConfig_TagDatabaseEarlyStartup();
     AaConfigTagEarlyStartup();
 }
 
 // The previous mask goes to the applications, so that they keep what the daemon had.
-static void applyCeCpuMask()
-{
+static void applyCeCpuMask() {
     if (cpuAffinityChangeDisabled)
         return;
     const u32 previous = AaStartupSetCpuAffinityMaskFromTag("sys.ce.cpu.affinity.mask");
@@ -63,8 +61,7 @@ static void applyCeCpuMask()
         AaConfigTagSetU32("sys.ee.cpu.affinity.mask", previous);
 }
 
-u32 AaConfigCeEarlyStartup(const char* earlyFile)
-{
+u32 AaConfigCeEarlyStartup(const char* earlyFile) {
     setMode(EAaStartupMode_Ce, __func__);
     AaSysLogInitCeEarly();
     const u64 started = startMeasuring(__func__);
@@ -99,17 +96,17 @@ u32 AaConfigCeEarlyStartup(const char* earlyFile)
 }
 
 // The daemon's shell ports are not for the applications that read the same file.
-static void deleteShellPorts(const char* function)
-{
-    for (const char* tag : {"qox.service.aaconfig.shell.stream.port", "qox.service.aaconfig.shell.dgram.port"})
+static void deleteShellPorts(const char* function) {
+    for (const char* tag :
+         {"qox.service.aaconfig.shell.stream.port", "qox.service.aaconfig.shell.dgram.port"})
         if (AaConfigTagIsSet(tag)) {
-            AaSysLogPrintE(INF, aaFeatureConfig, "%s: %s was set in early config file, deleting", function, tag);
+            AaSysLogPrintE(INF, aaFeatureConfig, "%s: %s was set in early config file, deleting", function,
+                           tag);
             AaConfigTagDelete(tag);
         }
 }
 
-u32 AaConfigEarlyStartup(void)
-{
+u32 AaConfigEarlyStartup(void) {
     setMode(EAaStartupMode_Ee, __func__);
     AaSysLogInitEeEarly();
     const u64 started = startMeasuring(__func__);

@@ -17,8 +17,7 @@ namespace {
 
 // getgrnam and getpwnam keep their answer in static memory; several threads write files.
 template <class Entry, class Lookup>
-std::optional<Entry> lookUp(Lookup&& lookup, const char* name, std::vector<char>& buffer)
-{
+std::optional<Entry> lookUp(Lookup&& lookup, const char* name, std::vector<char>& buffer) {
     buffer.resize(1024);
     Entry entry;
     Entry* found = nullptr;
@@ -29,22 +28,19 @@ std::optional<Entry> lookUp(Lookup&& lookup, const char* name, std::vector<char>
     return found ? std::optional(entry) : std::nullopt;
 }
 
-std::optional<gid_t> groupId(const char* name)
-{
+std::optional<gid_t> groupId(const char* name) {
     std::vector<char> buffer;
     const auto entry = lookUp<group>(getgrnam_r, name, buffer);
     return entry ? std::optional(entry->gr_gid) : std::nullopt;
 }
 
-std::optional<uid_t> userId(const char* name)
-{
+std::optional<uid_t> userId(const char* name) {
     std::vector<char> buffer;
     const auto entry = lookUp<passwd>(getpwnam_r, name, buffer);
     return entry ? std::optional(entry->pw_uid) : std::nullopt;
 }
 
-std::string absolute(const char* path)
-{
+std::string absolute(const char* path) {
     char* native = AaFileGetAbsPath(path);
     std::string result = native ? native : "";
     AaMemUnRef(&native);
@@ -52,11 +48,10 @@ std::string absolute(const char* path)
 }
 
 // 1: the group differs.
-bool isSetFileOwnerAndPermissionNeeded(const char* path)
-{
+bool isSetFileOwnerAndPermissionNeeded(const char* path) {
     if (!path) {
-        AaSysLogPrintE(ERR, aaFeatureConfig, "%s: Invalid parameter file_path = %p, expGroupName = %p", __func__, path,
-                       aaConfigFileGroup);
+        AaSysLogPrintE(ERR, aaFeatureConfig, "%s: Invalid parameter file_path = %p, expGroupName = %p",
+                       __func__, path, aaConfigFileGroup);
         return false;
     }
     const std::string native = absolute(path);
@@ -74,17 +69,18 @@ bool isSetFileOwnerAndPermissionNeeded(const char* path)
     }
     if (*expected == status.st_gid)
         return false;
-    AaSysLogPrintE(INF, aaFeatureConfig, "%s: Group change needed current = %d, expected = %d", __func__, status.st_gid,
-                   *expected);
+    AaSysLogPrintE(INF, aaFeatureConfig, "%s: Group change needed current = %d, expected = %d", __func__,
+                   status.st_gid, *expected);
     return AaStartupGetStartupMode() == EAaStartupMode_Ce;
 }
 
 } // namespace
 
-AaSafeFileOwner aaConfigFileOwner() { return {aaConfigFileMode, groupId(aaConfigFileGroup).value_or(gid_t(-1))}; }
+AaSafeFileOwner aaConfigFileOwner() {
+    return {aaConfigFileMode, groupId(aaConfigFileGroup).value_or(gid_t(-1))};
+}
 
-u32 AaConfigSetFileOwnerAndPermission(const char* path, const char* user, const char* group, u32 mode)
-{
+u32 AaConfigSetFileOwnerAndPermission(const char* path, const char* user, const char* group, u32 mode) {
     if (!path) {
         AaSysLogPrintE(ERR, aaFeatureConfig, "%s: Invalid parameter ", __func__);
         return 0;
@@ -117,8 +113,7 @@ u32 AaConfigSetFileOwnerAndPermission(const char* path, const char* user, const 
     return 1;
 }
 
-u32 AaConfigSetFileOwnerAndPermissionIfNeeded(u32 created, const char* path)
-{
+u32 AaConfigSetFileOwnerAndPermissionIfNeeded(u32 created, const char* path) {
     if (created != 1 && !isSetFileOwnerAndPermissionNeeded(path))
         return 1;
     if (AaConfigSetFileOwnerAndPermission(path, nullptr, aaConfigFileGroup, aaConfigFileMode)) {
@@ -126,7 +121,7 @@ u32 AaConfigSetFileOwnerAndPermissionIfNeeded(u32 created, const char* path)
                        aaConfigFileGroup);
         return 1;
     }
-    AaSysLogPrintE(WRN, aaFeatureConfig, "%s: Setting file '%s' group ownership to '%s' failed", __func__, path,
-                   aaConfigFileGroup);
+    AaSysLogPrintE(WRN, aaFeatureConfig, "%s: Setting file '%s' group ownership to '%s' failed", __func__,
+                   path, aaConfigFileGroup);
     return 0;
 }

@@ -13,12 +13,11 @@
 
 pthread_rwlock_t* pcfFileRwLock = nullptr;
 
-// Nobody holds the lock longer than it takes to read or write a small file, and who has the file lock waits for the
-// dead alone.
+// Nobody holds the lock longer than it takes to read or write a small file, and who has the file lock waits
+// for the dead alone.
 static constexpr long staleAfterMs = 50;
 
-static timespec staleTime()
-{
+static timespec staleTime() {
     timespec time;
     clock_gettime(CLOCK_MONOTONIC, &time);
     time.tv_nsec += staleAfterMs * 1'000'000;
@@ -27,8 +26,7 @@ static timespec staleTime()
     return time;
 }
 
-static int lockObject(AaConfigPcfLock::Mode mode)
-{
+static int lockObject(AaConfigPcfLock::Mode mode) {
     char* name = GetShmObjName(pcfLockObject);
     const int file = name ? shm_open(name, O_RDWR | O_CLOEXEC, 0) : -1;
     AaMemUnRef(&name);
@@ -42,8 +40,7 @@ static int lockObject(AaConfigPcfLock::Mode mode)
     return file;
 }
 
-void initPcfRwLock(pthread_rwlock_t* rwLock)
-{
+void initPcfRwLock(pthread_rwlock_t* rwLock) {
     rwLock = new (rwLock) pthread_rwlock_t{};
     pthread_rwlockattr_t rwLockAttr;
     AA_ASSERT(0 == pthread_rwlockattr_init(&rwLockAttr));
@@ -53,8 +50,7 @@ void initPcfRwLock(pthread_rwlock_t* rwLock)
     AA_ASSERT(0 == pthread_rwlockattr_destroy(&rwLockAttr));
 }
 
-AaConfigPcfLock::AaConfigPcfLock(Mode mode)
-{
+AaConfigPcfLock::AaConfigPcfLock(Mode mode) {
     if (!pcfFileRwLock)
         return;
     file_ = lockObject(mode);
@@ -74,8 +70,7 @@ AaConfigPcfLock::AaConfigPcfLock(Mode mode)
     locked_ = true;
 }
 
-AaConfigPcfLock::~AaConfigPcfLock()
-{
+AaConfigPcfLock::~AaConfigPcfLock() {
     if (locked_)
         AA_ASSERT(0 == pthread_rwlock_unlock(pcfFileRwLock));
     if (file_ >= 0)

@@ -29,13 +29,11 @@ const SharedPath sharedPaths[6] = {
     {"AACONFIG_OS_PCF_FILE", "qox.service.aaconfig.os.pcf.file.location", "rom/pcf.xml", &osPcfFilePath},
 };
 
-static void copyPath(char* object, const void* path, size_t length)
-{
+static void copyPath(char* object, const void* path, size_t length) {
     std::memcpy(object, path, std::min(length, pathObjectSize - 1)); // the object is clear: a NUL follows
 }
 
-static void* createSharedMemory(const char* object, size_t size)
-{
+static void* createSharedMemory(const char* object, size_t size) {
     CleanUpShm(object);
     const i32 descriptor = CreateShmObj(object, size);
     if (descriptor < 0)
@@ -44,13 +42,13 @@ static void* createSharedMemory(const char* object, size_t size)
     return OpenAndMapShmObj(object, size);
 }
 
-char* initConfigFilePath(const char* object, const char* tag, const char* defaultPath)
-{
+char* initConfigFilePath(const char* object, const char* tag, const char* defaultPath) {
     if (!object || (!tag && !defaultPath))
         return nullptr;
     auto* path = static_cast<char*>(createSharedMemory(object, pathObjectSize));
     if (!path)
-        AaErrorFatalExceptionRaise(0x1005C, nullptr, 0, "Failed to OpenAndMapShmObj", __FILE_NAME__, __LINE__);
+        AaErrorFatalExceptionRaise(0x1005C, nullptr, 0, "Failed to OpenAndMapShmObj", __FILE_NAME__,
+                                   __LINE__);
     std::memset(path, 0, pathObjectSize);
     if (tag && AaConfigTagIsSet(tag)) {
         void* value = nullptr;
@@ -58,8 +56,8 @@ char* initConfigFilePath(const char* object, const char* tag, const char* defaul
         const EAaConfigRet status = AaConfigTagGetString(tag, &value, &length);
         if (status) {
             AaSysLogPrintE(ERR, aaFeatureConfig,
-                           "%s: Config tag %s get failed, status: %d, value: %p, length: %u", __func__, tag, status,
-                           value, length);
+                           "%s: Config tag %s get failed, status: %d, value: %p, length: %u", __func__, tag,
+                           status, value, length);
             return path;
         }
         copyPath(path, value, strnlen(static_cast<char*>(value), length));
@@ -72,16 +70,14 @@ char* initConfigFilePath(const char* object, const char* tag, const char* defaul
     return path;
 }
 
-char* readConfigFilePath(const char* object, const char* tag)
-{
+char* readConfigFilePath(const char* object, const char* tag) {
     auto* path = static_cast<char*>(OpenAndMapShmObj(object, pathObjectSize));
     if (path && path[0] && tag && !AaConfigTagIsSet(tag))
         AaConfigTagSetString(tag, path);
     return path;
 }
 
-void printConfigFilesPaths()
-{
+void printConfigFilesPaths() {
     auto print = [](u32 feature, const char* path, const char* set, const char* notSet) {
         if (path && path[0])
             AaSysLogPrintE(INF, feature, "%s: %s: %s", "printConfigFilesPaths", set, path);
@@ -97,8 +93,7 @@ void printConfigFilesPaths()
     same(aaFeatureTag, osPcfFilePath, "pcf configuration file os path");
 }
 
-void createPcfRwLock()
-{
+void createPcfRwLock() {
     pcfFileRwLock = static_cast<pthread_rwlock_t*>(createSharedMemory(pcfLockObject, pcfLockObjectSize));
     if (pcfFileRwLock)
         initPcfRwLock(pcfFileRwLock);
@@ -106,15 +101,13 @@ void createPcfRwLock()
         AaSysLogPrintE(ERR, aaFeatureConfig, "%s: OpenAndMapShmObj failed", "openSharedRwLock");
 }
 
-void openPcfRwLock()
-{
+void openPcfRwLock() {
     pcfFileRwLock = static_cast<pthread_rwlock_t*>(OpenAndMapShmObj(pcfLockObject, pcfLockObjectSize));
     if (!pcfFileRwLock)
         AaSysLogPrintE(ERR, aaFeatureConfig, "%s: OpenAndMapShmObj failed", "openSharedRwLock");
 }
 
-void unmapSharedPaths()
-{
+void unmapSharedPaths() {
     auto unmap = [](char*& path) {
         if (path)
             UnmapShmObj(path, pathObjectSize);
@@ -126,12 +119,12 @@ void unmapSharedPaths()
     if (pcfFileRwLock)
         UnmapShmObj(pcfFileRwLock, pcfLockObjectSize);
     else
-        AaSysLogPrintE(WRN, aaFeatureConfig, "%s: Shared rwlock to close can not be null", "closeSharedRwLock");
+        AaSysLogPrintE(WRN, aaFeatureConfig, "%s: Shared rwlock to close can not be null",
+                       "closeSharedRwLock");
     pcfFileRwLock = nullptr;
 }
 
-void removeSharedPaths()
-{
+void removeSharedPaths() {
     CleanUpShm(earlyFileObject);
     for (const SharedPath& shared : sharedPaths)
         CleanUpShm(shared.object);

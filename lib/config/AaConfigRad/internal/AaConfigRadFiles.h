@@ -1,5 +1,5 @@
-// The R&D parameter files: lines "<key> = <value> # comment", comments and empty lines. Paths are volume paths.
-// Callers use the variables, never the functions.
+// The R&D parameter files: lines "<key> = <value> # comment", comments and empty lines. Paths are volume
+// paths. Callers use the variables, never the functions.
 #pragma once
 #include "AaConfigRad.h"
 #include "AaFile.h"

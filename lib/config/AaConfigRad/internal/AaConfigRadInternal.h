@@ -1,12 +1,12 @@
-// What the parts of the R&D service share: its locks and the variables through which they call each other, so that
-// each can be replaced. Callers use the variable, never the function.
+// What the parts of the R&D service share: its locks and the variables through which they call each other, so
+// that each can be replaced. Callers use the variable, never the function.
 #pragma once
 #include "AaConfigRad.h"
 #include <pthread.h>
 
 // A change lock holder makes one change of current values and its notifications one step for the process; the
-// domain lock guards the domain table, the subscriber lock the subscriptions. All three are recursive. The order is
-// told in AaConfigTagLock.h.
+// domain lock guards the domain table, the subscriber lock the subscriptions. All three are recursive. The
+// order is told in AaConfigTagLock.h.
 AA_API pthread_mutex_t AaConfigRadGlobalChangeMutex;
 AA_API pthread_mutex_t AaConfigRadDomainMutex;
 AA_API pthread_mutex_t AaConfigRadSubscriberMutex;
@@ -70,7 +70,8 @@ void aaConfigRadSubscriptionsStart();
 // Sender of the notifications; 0: the CE's slave.
 extern u32 aaConfigRadNotifSender;
 
-// A value of an R&D parameter file: applied at once or when its domain is registered, and kept for the master.
+// A value of an R&D parameter file: applied at once or when its domain is registered, and kept for the
+// master.
 void aaConfigRadSetFileValue(u32 tag, u32 value);
 // A parameter file was read.
 void aaConfigRadFileWasRead();

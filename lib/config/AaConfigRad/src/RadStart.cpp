@@ -1,6 +1,6 @@
-// Start and stop of the R&D service in a process, and the reading of the four parameter files. Each is read once, as
-// soon as its path and its volume are there. A one-shot file is first moved aside by the CE, so that its values hold
-// for one start.
+// Start and stop of the R&D service in a process, and the reading of the four parameter files. Each is read
+// once, as soon as its path and its volume are there. A one-shot file is first moved aside by the CE, so that
+// its values hold for one start.
 #include "AaConfig.h"
 #include "AaConfigPrint.h"
 #include "AaConfigRadFiles.h"
@@ -37,19 +37,23 @@ const char* const listenedTags[] = {global.tag,       globalOneShot.tag,   local
 std::atomic<bool> tempOnline{false};
 std::atomic<bool> persistentOnline{false};
 
-bool isCe() { return AaStartupGetStartupMode() == EAaStartupMode_Ce; }
+bool isCe() {
+    return AaStartupGetStartupMode() == EAaStartupMode_Ce;
+}
 
-// A file that does not exist counts as read: nobody has to wait for it.
-void readOnce(ParameterFile& file)
-{
+// A file that is not there once its volume is online counts as read: nobody has to wait for it.
+void readOnce(ParameterFile& file) {
     if (!file.isSet() || !(tempOnline || persistentOnline) || file.wasRead)
         return;
-    AaConfigRadReadConfigurationFile(*file.path, 0);
+    const bool isTemporary = std::string_view(*file.path).starts_with("/ram/");
+    if (AaFileExists(*file.path))
+        AaConfigRadReadConfigurationFile(*file.path, 0);
+    else if (!(isTemporary ? tempOnline : persistentOnline))
+        return;
     file.wasRead = true;
 }
 
-void moveAside(const char* function, const char* path, const std::string& temporary)
-{
+void moveAside(const char* function, const char* path, const std::string& temporary) {
     if (AaFileExists(temporary.c_str()) && AaFileRemove(temporary.c_str()) == EAaFileRet_Ok)
         AaSysLogPrintE(INF, aaFeatureRad, "%s: Configuration file '%s' removed", function, temporary.c_str());
     if (AaFileExists(path) && AaFileRename(path, temporary.c_str()) == EAaFileRet_Ok)
@@ -57,8 +61,7 @@ void moveAside(const char* function, const char* path, const std::string& tempor
                        temporary.c_str());
 }
 
-void readOneShot(const char* function, ParameterFile& file, bool mayMove)
-{
+void readOneShot(const char* function, ParameterFile& file, bool mayMove) {
     if (!file.isSet() || !tempOnline || !persistentOnline || file.wasRead)
         return;
     const std::string temporary = std::string(*file.path).substr(0, 119) + "_tmp";
@@ -71,17 +74,16 @@ void readOneShot(const char* function, ParameterFile& file, bool mayMove)
 }
 
 // The CE of the node that owns the volume moves the global one-shot file.
-bool ownsGlobalFiles(const char* function)
-{
+bool ownsGlobalFiles(const char* function) {
     u32 isTimeMaster = 0;
-    if (AaConfigTagGetU32("qox.service.aasystime.master", &isTimeMaster) == EAaConfigRet_Ok && isTimeMaster == 1)
+    if (AaConfigTagGetU32("qox.service.aasystime.master", &isTimeMaster) == EAaConfigRet_Ok &&
+        isTimeMaster == 1)
         return true;
     AaSysLogPrintE(DBG, aaFeatureRad, "%s: no write access on UBX /rom volume", function);
     return false;
 }
 
-void waitFor(const char* function, const ParameterFile& file)
-{
+void waitFor(const char* function, const ParameterFile& file) {
     if (!file.isSet())
         return;
     for (int i = 0; i < 5000; ++i) {
@@ -89,14 +91,14 @@ void waitFor(const char* function, const ParameterFile& file)
             return;
         AaSysTimeSleep(1, EAaSysTimeScale_Milliseconds);
     }
-    AaSysLogPrintE(WRN, aaFeatureRad, "%s: Maximum configuration file wait exceeded, continue without '%s' is read!",
-                   function, *file.path);
+    AaSysLogPrintE(WRN, aaFeatureRad,
+                   "%s: Maximum configuration file wait exceeded, continue without '%s' is read!", function,
+                   *file.path);
 }
 
 } // namespace
 
-void AaConfigRadCheckParamsForSwConfig(void)
-{
+void AaConfigRadCheckParamsForSwConfig(void) {
     static std::recursive_mutex& once = *new std::recursive_mutex; // the triggers come in several threads
     std::lock_guard guard(once);
     readOnce(global);
@@ -106,12 +108,11 @@ void AaConfigRadCheckParamsForSwConfig(void)
     readOneShot(__func__, localOneShot, true);
 }
 
-void AaConfigRadConfigListener(const char* name, const void* value, u32 length)
-{
+void AaConfigRadConfigListener(const char* name, const void* value, u32 length) {
     if (!name || !value || length == 0) {
         AaSysLogPrintE(ERR, aaFeatureRad,
-                       "%s: Invalid parameter detected (one of the following name=%p value=%p length=%u)", __func__,
-                       name, value, length);
+                       "%s: Invalid parameter detected (one of the following name=%p value=%p length=%u)",
+                       __func__, name, value, length);
         return;
     }
     const std::string_view tag(name);
@@ -132,14 +133,12 @@ void AaConfigRadConfigListener(const char* name, const void* value, u32 length)
     AaConfigRadCheckParamsForSwConfig();
 }
 
-EAaConfigRet AaConfigRadCeStartup(void)
-{
+EAaConfigRet AaConfigRadCeStartup(void) {
     aaConfigRadMasterStart();
     return EAaConfigRet_Ok;
 }
 
-EAaConfigRet AaConfigRadEeStartup(void)
-{
+EAaConfigRet AaConfigRadEeStartup(void) {
     aaConfigRadSubscriptionsStart();
     aaConfigRad_InitiazeCallbacks();
     aaConfigRadSlaveEeStartup();
@@ -148,14 +147,12 @@ EAaConfigRet AaConfigRadEeStartup(void)
     return EAaConfigRet_Ok;
 }
 
-EAaConfigRet AaConfigRadPrepareShutdown(void)
-{
+EAaConfigRet AaConfigRadPrepareShutdown(void) {
     aaConfigRadSlavePrepareShutdown();
     return EAaConfigRet_Ok;
 }
 
-EAaConfigRet AaConfigRadEeShutdown(void)
-{
+EAaConfigRet AaConfigRadEeShutdown(void) {
     for (size_t i = std::size(listenedTags); i-- > 0;)
         AaConfigTagUnregister(listenedTags[i], AaConfigRadConfigListener);
     aaConfigRad_DestroyCallbacks();
@@ -163,8 +160,7 @@ EAaConfigRet AaConfigRadEeShutdown(void)
     return EAaConfigRet_Ok;
 }
 
-void AaConfigRadWaitConfigurationFile(void)
-{
+void AaConfigRadWaitConfigurationFile(void) {
     waitFor(__func__, global);
     waitFor(__func__, local);
 }

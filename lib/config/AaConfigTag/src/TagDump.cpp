@@ -5,8 +5,7 @@
 #include <string>
 #include <vector>
 
-void AaConfigTagDumpTree(u32 toShell)
-{
+void AaConfigTagDumpTree(u32 toShell) {
     AaSysLogPrintE(INF, aaFeatureTag, "%s: Attribute tag dump: name, (data length)[data hexdump]", __func__);
     struct Line {
         std::string name, text;
@@ -29,4 +28,6 @@ void AaConfigTagDumpTree(u32 toShell)
     }
 }
 
-void AaConfigTagDump(void) { AaConfigTagDumpTree(0); }
+void AaConfigTagDump(void) {
+    AaConfigTagDumpTree(0);
+}

@@ -9,10 +9,11 @@
 
 namespace {
 
-void line(const char* text = "") { AaShellPrint("%s\r\n", text); }
+void line(const char* text = "") {
+    AaShellPrint("%s\r\n", text);
+}
 
-void usage(const char* command)
-{
+void usage(const char* command) {
     line();
     line("NAME");
     line("    QOX AaConfig Tag Command");
@@ -41,11 +42,11 @@ struct Help {
     bool withPublic; // "p" is offered
 };
 constexpr Help storeHelp = {"Command: Store configuration tag", 's', " [value]", true, true};
-constexpr Help writeHelp = {"Command: Write configuration tag persistently to file", 'w', " [value]", false, true};
+constexpr Help writeHelp = {"Command: Write configuration tag persistently to file", 'w', " [value]", false,
+                            true};
 constexpr Help readHelp = {"Command: Read configuration tag", 'r', "", true, false};
 
-void help(const char* command, const Help& page)
-{
+void help(const char* command, const Help& page) {
     struct Type {
         char letter;
         const char* text;
@@ -65,21 +66,27 @@ void help(const char* command, const Help& page)
     if (page.withPublic)
         line("         <t> = p: set public");
     line("Examples:");
-    for (const char* isPublic : {"", "p"}) {
+    const char* const publicMarks[] = {"", "p"};
+    for (const char* isPublic : publicMarks) {
         if (*isPublic && !page.withPublic)
             break;
         for (const Type& type : types)
             if (type.letter != '0' || page.withAny)
                 AaShellPrint("         %s -%c%s%c config.tag.type.%s%s%s\r\n", command, type.letter, isPublic,
-                             page.option, type.name, *page.arguments ? " " : "", *page.arguments ? type.value : "");
+                             page.option, type.name, *page.arguments ? " " : "",
+                             *page.arguments ? type.value : "");
     }
     line();
 }
 
 enum class Type { None = -1, Any = 0, U16 = 1, U32 = 2, String = 3 };
 
-u32 number(const char* text) { return u32(std::strtoul(text, nullptr, 0)); }
-u32 sizeOf(const char* text) { return u32(std::strlen(text) + 1); }
+u32 number(const char* text) {
+    return u32(std::strtoul(text, nullptr, 0));
+}
+u32 sizeOf(const char* text) {
+    return u32(std::strlen(text) + 1);
+}
 
 struct Command {
     const char* name;
@@ -93,21 +100,24 @@ struct Command {
     void remove(const char* tag) const;
 };
 
-void Command::store(const char* tag, const char* value) const
-{
+void Command::store(const char* tag, const char* value) const {
     EAaConfigRet result;
     switch (type) {
     case Type::U16:
-        result = isPublic ? AaConfigTagPublicSetU16(tag, u16(number(value))) : AaConfigTagSetU16(tag, u16(number(value)));
+        result = isPublic ? AaConfigTagPublicSetU16(tag, u16(number(value)))
+                          : AaConfigTagSetU16(tag, u16(number(value)));
         break;
     case Type::U32:
-        result = isPublic ? AaConfigTagPublicSetU32(tag, number(value)) : AaConfigTagSetU32(tag, number(value));
+        result =
+            isPublic ? AaConfigTagPublicSetU32(tag, number(value)) : AaConfigTagSetU32(tag, number(value));
         break;
     case Type::String:
-        result = isPublic ? AaConfigTagPublicSetString(tag, value, sizeOf(value)) : AaConfigTagSetString(tag, value);
+        result = isPublic ? AaConfigTagPublicSetString(tag, value, sizeOf(value))
+                          : AaConfigTagSetString(tag, value);
         break;
     case Type::Any:
-        result = isPublic ? AaConfigTagPublicSet(tag, value, sizeOf(value)) : AaConfigTagSet(tag, value, sizeOf(value));
+        result = isPublic ? AaConfigTagPublicSet(tag, value, sizeOf(value))
+                          : AaConfigTagSet(tag, value, sizeOf(value));
         break;
     default:
         AaShellPrint("Type (0, 1, 2 or 3) missing!\r\n\r\n");
@@ -120,8 +130,7 @@ void Command::store(const char* tag, const char* value) const
         AaShellPrint("'%s' = '%s' %sset succesfully\r\n", tag, value, kind);
 }
 
-void Command::write(const char* tag, const char* value) const
-{
+void Command::write(const char* tag, const char* value) const {
     EAaConfigRet result;
     switch (type) {
     case Type::U16:
@@ -146,8 +155,7 @@ void Command::write(const char* tag, const char* value) const
         AaShellPrint("'%s' = '%s' public set succesfully\r\n", tag, value);
 }
 
-void Command::read(const char* tag) const
-{
+void Command::read(const char* tag) const {
     void* value = nullptr;
     u32 length = 0;
     u16 word = 0;
@@ -187,8 +195,7 @@ void Command::read(const char* tag) const
     AaMemUnRef(&value);
 }
 
-void Command::remove(const char* tag) const
-{
+void Command::remove(const char* tag) const {
     const EAaConfigRet result = isPersistent ? AaConfigTagPersistentDelete(tag)
                                 : isPublic   ? AaConfigTagPublicDelete(tag)
                                              : AaConfigTagDelete(tag);
@@ -198,8 +205,7 @@ void Command::remove(const char* tag) const
         AaShellPrint("'%s' succesfully deleted\r\n", tag);
 }
 
-void missingArgument(const char* command, int option)
-{
+void missingArgument(const char* command, int option) {
     switch (option) {
     case 's':
         return help(command, storeHelp);
@@ -212,8 +218,7 @@ void missingArgument(const char* command, int option)
     }
 }
 
-i32 AaConfigTagShellCommand(i32 argc, char** argv)
-{
+i32 AaConfigTagShellCommand(i32 argc, char** argv) {
     if (argc < 2) {
         usage(argv[0]);
         return -1;
@@ -266,7 +271,6 @@ i32 AaConfigTagShellCommand(i32 argc, char** argv)
 
 } // namespace
 
-void AaConfigTagAddShellCommands(void)
-{
+void AaConfigTagAddShellCommands(void) {
     AaShellAddCommand("tag", "QOX TAG parameter configuration", AaConfigTagShellCommand);
 }

@@ -1,8 +1,7 @@
 #include "TagXml.h"
 #include <regex>
 
-bool aaTagXmlRead(const std::string& text, std::vector<TagElement>& elements)
-{
+bool aaTagXmlRead(const std::string& text, std::vector<TagElement>& elements) {
     if (text.find("<config>") == std::string::npos || text.find("</config>") == std::string::npos)
         return false;
     static const std::regex tag("<tag\\s+name=\"([^\"]*)\"(?:\\s+type=\"([^\"]*)\")?\\s*>([^<]*)</tag>");

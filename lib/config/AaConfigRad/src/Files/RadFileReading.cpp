@@ -8,11 +8,10 @@
 #include "RadFileText.h"
 
 u32 (*aaConfigRadHasWriteAccesToFileSystem)(void) = AaConfigRadHasWriteAccesToFileSystem;
-u32 (*aaConfigRadReadConfigurationFileData)(u32, u32, u32, SAaConfigRadParamData*, u32) =
-    AaConfigRadReadConfigurationFileData;
+u32 (*aaConfigRadReadConfigurationFileData)(u32, u32, u32, SAaConfigRadParamData*,
+                                            u32) = AaConfigRadReadConfigurationFileData;
 
-char* AaConfigRadSelectConfigFile(u32 settingType, u32 storageType)
-{
+char* AaConfigRadSelectConfigFile(u32 settingType, u32 storageType) {
     const bool isOneShot = settingType == EAaConfigRadSettingType_PersistentOneReset;
     if (!isOneShot && settingType != EAaConfigRadSettingType_Persistent) {
         AaSysLogPrintE(ERR, aaFeatureRad, "%s: Wrong setting type %d", __func__, settingType);
@@ -32,16 +31,14 @@ char* AaConfigRadSelectConfigFile(u32 settingType, u32 storageType)
     return nullptr;
 }
 
-u32 AaConfigRadHasWriteAccesToFileSystem(void)
-{
+u32 AaConfigRadHasWriteAccesToFileSystem(void) {
     u32 readOnly = 0;
     AaConfigTagGetU32("sys.fs.persistent.read.only", &readOnly);
     return readOnly == 0;
 }
 
-u32 AaConfigRadReadConfigurationFileData(u32 settingType, u32 storageType, u32 domain, SAaConfigRadParamData* records,
-                                         u32 count)
-{
+u32 AaConfigRadReadConfigurationFileData(u32 settingType, u32 storageType, u32 domain,
+                                         SAaConfigRadParamData* records, u32 count) {
     const bool isOneShot = settingType == EAaConfigRadSettingType_PersistentOneReset;
     if (!isOneShot && settingType != EAaConfigRadSettingType_Persistent)
         return EAaConfigRet_InvalidParameter;
@@ -54,13 +51,13 @@ u32 AaConfigRadReadConfigurationFileData(u32 settingType, u32 storageType, u32 d
             if (records[i].tag != file.index())
                 continue;
             (isOneShot ? records[i].oneResetValue : records[i].persistentValue) = file.value();
-            records[i].setMask |= isOneShot ? EAaConfigRadParamSetMask_OneReset : EAaConfigRadParamSetMask_Persistent;
+            records[i].setMask |=
+                isOneShot ? EAaConfigRadParamSetMask_OneReset : EAaConfigRadParamSetMask_Persistent;
         }
     return EAaConfigRet_Ok;
 }
 
-void AaConfigRadReadConfigurationFile(const char* path, u32 toMaster)
-{
+void AaConfigRadReadConfigurationFile(const char* path, u32 toMaster) {
     RadFile file(path);
     if (!file.isOpen())
         return;

@@ -7,11 +7,10 @@
 char* (*aaConfigRadReadLine)(char*, u32, SAaFileStream*) = AaConfigRadReadLine;
 u32 (*aaConfigRadParseLine)(const char*, u32*, u32*, u32*) = AaConfigRadParseLine;
 
-char* AaConfigRadReadLine(char* buffer, u32 size, SAaFileStream* stream)
-{
+char* AaConfigRadReadLine(char* buffer, u32 size, SAaFileStream* stream) {
     if (!buffer || !size || !stream) {
-        AaSysLogPrintE(ERR, aaFeatureRad, "%s: Invalid parameter: buffer : %p, size : %u, stream : %p", __func__,
-                       static_cast<void*>(buffer), size, static_cast<void*>(stream));
+        AaSysLogPrintE(ERR, aaFeatureRad, "%s: Invalid parameter: buffer : %p, size : %u, stream : %p",
+                       __func__, static_cast<void*>(buffer), size, static_cast<void*>(stream));
         return nullptr;
     }
     std::memset(buffer, 0, size);
@@ -34,10 +33,11 @@ char* AaConfigRadReadLine(char* buffer, u32 size, SAaFileStream* stream)
     return buffer;
 }
 
-static const char* skipBlanks(const char* text) { return text + std::strspn(text, " \t"); }
+static const char* skipBlanks(const char* text) {
+    return text + std::strspn(text, " \t");
+}
 
-u32 AaConfigRadParseLine(const char* line, u32* index, u32* value, u32* domain)
-{
+u32 AaConfigRadParseLine(const char* line, u32* index, u32* value, u32* domain) {
     *index = *value = *domain = 0;
     auto error = [=] {
         *index = *value = *domain = 0;
@@ -67,6 +67,7 @@ u32 AaConfigRadParseLine(const char* line, u32* index, u32* value, u32* domain)
     *domain = key >> 16;
     *index = key & 0xFFFF;
     *value = number;
-    AaSysLogPrintE(DBG, aaFeatureRad, *at ? "%s: Parsed line: %s" : "%s: Parsed line: %s (last line)", __func__, line);
+    AaSysLogPrintE(DBG, aaFeatureRad, *at ? "%s: Parsed line: %s" : "%s: Parsed line: %s (last line)",
+                   __func__, line);
     return *at ? RadLine_Parameter : RadLine_LastParameter;
 }
