@@ -9,6 +9,11 @@ int main()
     qoxApplicationStart();
     AaSysComMsgQueueCreate();
     const TAaSysComCpid cpid = AaSysComEuUserRegister(0);
+    if (!cpid) {
+        printf("no address\n");
+        qoxApplicationStop();
+        return 1;
+    }
     AaConfigTagPublicSetU32("demo.echo.address", AaSysComSicadGet(cpid, AaSysComGetOwnNid()));
     printf("echo at CPID 0x%X\n", cpid);
     fflush(stdout);
