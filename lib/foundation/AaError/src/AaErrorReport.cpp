@@ -1,42 +1,327 @@
-#include "AaError.h"
+// Writing a report. The path uses stack buffers only: it has to work when memory is exhausted or damaged, and in a
+// signal handler.
+#include "AaAssert.h"
+#include "AaGpuHelpers.h"
+#include "AaGuards.h"
+#include "AaLinuxSysLog.h"
+#include "AaPro.h"
+#include "Print.h"
+#include "Report.h"
 
-#include <csignal>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
-#include <syslog.h>
+#include <execinfo.h>
+#include <fcntl.h>
+#include <pthread.h>
+#include <unistd.h>
 
 const char* const AAERROR_FATALITY_STR[EAaErrorFatality_NbrOf] = {
     "EAaErrorFatality_NonFatal", "EAaErrorFatality_Fatal", "EAaErrorFatality_System", "EAaErrorFatality_Supervision"};
 
-static void write(i32 code, const void* extra, u32 extraLength, const char* description, const char* file, i32 line)
+constinit SAaErrorParameters aaerrorParameters;
+static SAaErrorExceptionTrace exceptionTrace;
+// A handler that raises a fatal report inside a fatal report: the inner one asks no handlers, a third only aborts.
+static thread_local u32 fatalDepth = 0;
+
+SAaErrorParameters* AaErrorGetParametersStructure() { return &aaerrorParameters; }
+SAaErrorExceptionTrace* AaErrorGetExceptionTrace() { return &exceptionTrace; }
+i32 AaErrorGetContext() { return aaerrorParameters.context; }
+
+namespace {
+
+struct Exception {
+    u32 euId;
+    u32 osThread;
+    u32 pid;
+    char command[256];
+    char euName[AAPRO_EU_NAME_LENGTH];
+    u32 coreGeneration = 0;
+    EAaErrorFatality fatality;
+    i32 code;
+    const void* extra;
+    u32 extraLength;
+    const char* description;
+    const char* file;
+    i32 line;
+};
+
+constexpr u32 logOnly = AAGPUHELPERS_OUTPUT_LOG;
+constexpr u32 bothLogs = AAGPUHELPERS_OUTPUT_LOG | AAGPUHELPERS_OUTPUT_SYSTEM_LOG;
+
+// One line of the report, behind the process id.
+class Lines {
+public:
+    explicit Lines(const Exception& e) : outputs_(e.fatality == EAaErrorFatality_NonFatal ? logOnly : bothLogs), pid_(e.pid)
+    {}
+    void operator()(const char* format, ...) const AA_PRINTF(2, 3)
+    {
+        va_list arguments;
+        va_start(arguments, format);
+        write(outputs_, format, arguments);
+        va_end(arguments);
+    }
+    void closing(const char* format, ...) const AA_PRINTF(2, 3)
+    {
+        va_list arguments;
+        va_start(arguments, format);
+        write(bothLogs, format, arguments);
+        va_end(arguments);
+    }
+    u32 outputs() const { return outputs_; }
+
+private:
+    void write(u32 outputs, const char* format, va_list arguments) const AA_PRINTF(3, 0)
+    {
+        char text[480];
+        std::vsnprintf(text, sizeof text, format, arguments);
+        AaGpuHelpersBacktraceLogPrint(outputs, aaerrorParameters.eeName, "(pid:%u) %s", pid_, text);
+    }
+    u32 outputs_;
+    u32 pid_;
+};
+
+void readCommand(char (&command)[256])
 {
-    char text[512];
-    std::snprintf(text, sizeof text, "exception report: code 0x%x, %s: %.*s (%s:%d)", unsigned(code),
-                  description ? description : "", code == 1 ? int(extraLength) : 0,
-                  extra ? static_cast<const char*>(extra) : "", file ? file : "", line);
-    std::fprintf(stderr, "%s\n", text);
-    syslog(LOG_ERR, "%s", text);
+    ssize_t length = 0;
+    int fd = open("/proc/self/cmdline", O_RDONLY | O_CLOEXEC);
+    if (fd >= 0) {
+        length = read(fd, command, sizeof command - 1);
+        close(fd);
+    }
+    length = length < 0 ? 0 : length;
+    while (length > 0 && command[length - 1] == 0)
+        --length;
+    for (ssize_t i = 0; i < length; ++i)
+        if (command[i] == 0)
+            command[i] = ' ';
+    command[length] = 0;
 }
+
+void GetExceptionInfo(Exception& e)
+{
+    step();
+    e.euId = AaProEuCurrent();
+    e.osThread = u32(pthread_self());
+    e.pid = u32(getpid());
+    readCommand(e.command);
+    step();
+    if (!AaProEuGetName(e.euId, e.euName, sizeof e.euName))
+        std::strcpy(e.euName, "Unknown");
+    if (e.fatality == EAaErrorFatality_NonFatal)
+        return;
+    char text[128];
+    int length = std::snprintf(text, sizeof text, "%s(): Preparing Error Exception Report for \"%s\" execution unit",
+                               __func__, e.euName);
+    aaLinuxSysLogWrite(LOG_INFO, "ERR", true, text, size_t(length));
+    print(Inf, "%s", text);
+}
+
+void printCoreGenerationStatus(const Exception& e, const Lines& line)
+{
+    step();
+    static const char* const reasons[] = {"", "Shutdown in progress", "Owner of EE request",
+                                          "Core Dump R&D tag not set"};
+    if (e.coreGeneration == 0)
+        line("Core dump generation is enabled");
+    else if (e.coreGeneration < std::size(reasons))
+        line("Core dump generation is disabled (reason '%s')", reasons[e.coreGeneration]);
+    else
+        print(Wrn, "%s: Undefined behavior (coreGeneration=%d)", __func__, e.coreGeneration);
+}
+
+void LogExceptionHeader(const Exception& e, const Lines& line)
+{
+    step();
+    line("NEW -=-= Error Handler exception report =-=-");
+    if (e.fatality == EAaErrorFatality_Supervision)
+        line("Supervision detected an issue with '%s'", e.euName);
+    line("Please contact the owner of '%s'", e.euName);
+    if (e.fatality == EAaErrorFatality_Fatal || e.fatality == EAaErrorFatality_System)
+        printCoreGenerationStatus(e, line);
+    step();
+    line("fatality       : %i (%s)", e.fatality, AAERROR_FATALITY_STR[e.fatality]);
+    if (e.code < 4)
+        line("code           : internal (%u)", u32(e.code));
+    else if (e.code < 0x1005F)
+        line("code           : QOX (%u)", u32(e.code) - 0x10000);
+    else
+        line("code           : %u (0x%X)", u32(e.code), u32(e.code));
+    line("description    : %s", e.description ? e.description : "");
+    line("EU name        : %s", e.euName);
+    line("EE id (OS)     : %u (0x%X)", e.pid, e.pid);
+    line("EU id          : %u (0x%X)", e.euId, e.euId);
+    line("EU id (OS)     : %u (0x%X)", e.osThread, e.osThread);
+    line("EE command     : %s", e.command);
+    if (e.file && e.fatality != EAaErrorFatality_Supervision) {
+        line("filename       : %s", e.file);
+        line("line number    : %i", e.line);
+    } else {
+        line("filename       : not defined");
+    }
+}
+
+void LogExceptionExtra(const Exception& e, const Lines& line)
+{
+    step();
+    if (!e.extra || e.extraLength == 0) {
+        line("extra          : not defined");
+        return;
+    }
+    line("extra          : %p, length: %i", e.extra, i32(e.extraLength));
+    if (e.code == 1) { // text, not always with its NUL
+        line("                 %.*s", int(std::min<u32>(e.extraLength, 4096)), static_cast<const char*>(e.extra));
+        return;
+    }
+    auto* cursor = static_cast<u8*>(const_cast<void*>(e.extra));
+    for (u32 remaining = e.extraLength, before = 0; remaining != 0 && remaining != before;) {
+        char text[52];
+        before = remaining;
+        AaGpuHelpersHexdumpBuild(&cursor, &remaining, text, sizeof text, 4, 1, 1);
+        line("                 %s", text);
+    }
+}
+
+void LogExceptionCalltrace(const Exception& e, const Lines& line)
+{
+    step();
+    SAaErrorParameters& p = aaerrorParameters;
+    if (e.fatality == EAaErrorFatality_System)
+        p.savedTraceCount = u32(backtrace(p.savedTrace, SAaErrorParameters::maxTrace));
+    if (e.fatality == EAaErrorFatality_Supervision)
+        return;
+    line("calltrace:");
+    step();
+    if (p.signalNumber && p.savedTraceCount)
+        AaGpuHelpersBacktrace_DumpIpsBT(line.outputs(), e.fatality, p.signalContext, p.savedTrace, p.savedTraceCount,
+                                        p.eeName);
+    else
+        AaGpuHelpersBacktrace_DumpIps(line.outputs(), e.fatality, nullptr, p.eeName);
+}
+
+void writeReport(const Exception& e, const Lines& line)
+{
+    LogExceptionHeader(e, line);
+    LogExceptionExtra(e, line);
+    LogExceptionCalltrace(e, line);
+}
+
+// Whoever holds standard output may be stuck in it.
+void flushStandardOutput()
+{
+    if (ftrylockfile(stdout) != 0)
+        return;
+    fflush_unlocked(stdout);
+    funlockfile(stdout);
+}
+
+[[noreturn]] void handleFatalException(Exception& e)
+{
+    step();
+    if (++fatalDepth > 2)
+        AaErrorAbortProcess();
+    Lines line(e);
+    writeReport(e, line);
+    if (fatalDepth == 1)
+        CallRegisteredHandler(EAaErrorFatality_Fatal, e.code, e.extra, e.extraLength);
+    step();
+    line.closing("===>>> aborting current EE");
+    flushStandardOutput();
+    AaErrorAbortProcess();
+}
+
+i32 handleException(Exception& e)
+{
+    step();
+    Lines line(e);
+    writeReport(e, line);
+    i32 result = CallRegisteredHandler(e.fatality, e.code, e.extra, e.extraLength);
+    step();
+    if (e.fatality == EAaErrorFatality_System)
+        line.closing("===>>> letting OS handle the error");
+    else if (e.fatality == EAaErrorFatality_Supervision)
+        line.closing("===>>> further steps will be taken by supervisor");
+    flushStandardOutput();
+    return result;
+}
+
+Exception makeException(EAaErrorFatality fatality, i32 code, const void* extra, u32 extraLength,
+                        const char* description, const char* file, i32 line)
+{
+    Exception e;
+    e.fatality = fatality;
+    e.code = code;
+    e.extra = extra;
+    e.extraLength = extraLength;
+    e.description = description;
+    e.file = file;
+    e.line = line;
+    GetExceptionInfo(e);
+    step();
+    if (fatality == EAaErrorFatality_Fatal || fatality == EAaErrorFatality_System)
+        e.coreGeneration = configureCoreGenerationForEE();
+    return e;
+}
+
+// The right to write one of the at most 20 reports that run at a time.
+class ReportUnit {
+public:
+    ReportUnit() : counted_(aaerrorParameters.reportsLimited), granted_(true)
+    {
+        if (counted_ && aaerrorParameters.reports.fetch_add(1) >= 20) {
+            aaerrorParameters.reports.fetch_sub(1);
+            counted_ = granted_ = false;
+        }
+    }
+    ~ReportUnit()
+    {
+        if (counted_)
+            aaerrorParameters.reports.fetch_sub(1);
+    }
+    ReportUnit(const ReportUnit&) = delete;
+    ReportUnit& operator=(const ReportUnit&) = delete;
+    bool granted() const { return granted_; }
+
+private:
+    bool counted_, granted_;
+};
+
+} // namespace
 
 i32 AaErrorExceptionRaise(EAaErrorFatality fatality, i32 code, const void* extra, u32 extraLength,
                           const char* description, const char* file, i32 line)
 {
+    if (u32(fatality) >= EAaErrorFatality_NbrOf)
+        return AaErrorExceptionRaise(EAaErrorFatality_NonFatal, 3, nullptr, 0,
+                                     "Invalid parameters given to call AaErrorExceptionRaise", file, line);
+    // Callers rely on a fatal report not to return, so it needs no unit.
     if (fatality == EAaErrorFatality_Fatal)
         AaErrorFatalExceptionRaise(code, extra, extraLength, description, file, line);
-    write(code, extra, extraLength, description, file, line);
-    return 0;
+    ReportUnit unit;
+    if (!unit.granted())
+        return 0;
+    step();
+    AaCancelGuard cancel;
+    Exception e = makeException(fatality, code, extra, extraLength, description, file, line);
+    return handleException(e);
 }
 
-void AaErrorFatalExceptionRaise(i32 code, const void* extra, u32 extraLength, const char* description, const char* file,
-                                i32 line)
+void AaErrorFatalExceptionRaise(i32 code, const void* extra, u32 extraLength, const char* description,
+                                const char* file, i32 line)
 {
-    write(code, extra, extraLength, description, file, line);
-    signal(SIGABRT, SIG_DFL);
-    abort();
+    AaCancelGuard cancel;
+    Exception e = makeException(EAaErrorFatality_Fatal, code, extra, extraLength, description, file, line);
+    handleFatalException(e);
 }
 
 void AaErrorAssertion(const char* expression, const char* file, i32 line)
 {
-    AaErrorFatalExceptionRaise(1, expression, u32(strlen(expression)), "Assertion error occurred", file, line);
+    AaErrorFatalExceptionRaise(1, expression, expression ? u32(std::strlen(expression)) : 0,
+                               "Assertion error occurred", file, line);
+}
+
+void AaErrorAbortProcess()
+{
+    signal(SIGABRT, SIG_DFL);
+    abort();
 }

@@ -1,0 +1,25 @@
+// Core dumps that were written: telling the node about them and offering them as "dumps.tar".
+#pragma once
+#include "AaErrorParameters.h"
+#include "AaFile.h"
+
+constexpr u16 aaErrorCpid = 0x642;
+constexpr u16 aaErrorPublisherCpid = 0x65C;
+
+static_assert(sizeof(SAaErrorCoreDumpInfo) == 532 && offsetof(SAaErrorCoreDumpInfo, pid) == 260 &&
+              offsetof(SAaErrorCoreDumpInfo, path) == 272 && offsetof(SAaErrorCoreDumpInfo, valid) == 528);
+
+u32 AaErrorBuildCoreDumpMsg(const SAaFileDirNode* entry, SAaErrorCoreDumpInfo* info); // 0 when the name was parsed
+void AaErrorReportDumps(SAaErrorParameters* parameters);
+void AaErrorCoreDumpsReportDetection(SAaErrorParameters* parameters, u32 which); // 1: the base path, else this node's
+void AaErrorUpCeCrashDumpsReportDetection(const char* directory);
+
+bool aaErrorIsCrashFile(const char* name);
+
+void AaErrorRegisterWithAaTrbl(SAaErrorParameters* parameters);
+void AaErrorUnregisterFromAaTrbl();
+
+u32 AaErrorStartAaErrorMsgRecThread(SAaErrorParameters* parameters);
+u32 AaErrorCoreNotifierListenerStart();
+
+void AaErrorPrintConfiguration(SAaErrorParameters* parameters, u32 output); // 1 the shell, 0 the log

@@ -1,0 +1,4 @@
+#pragma once
+
+void AaErrorInitSignalData();
+void AaErrorInitSignalHandlers();
