@@ -23,9 +23,13 @@ if [ ${#missing[@]} -gt 0 ]; then
     DEBIAN_FRONTEND=noninteractive "${root[@]}" apt-get install -y -q --no-install-recommends "${missing[@]}" >/dev/null
 fi
 
+mkdir -p "$build"
+exec 9>"$build/.lock" # one build at a time; released below
+flock 9
 cmake -S "$top" -B "$build" -G Ninja ${AA_SANITIZE:+-DAA_SANITIZE=$AA_SANITIZE} >/dev/null
 if ! ninja -C "$build" >"$build/build.log" 2>&1; then
     grep -E 'error|undefined|FAILED' "$build/build.log" | head -40 >&2
     echo "the build failed: $build/build.log" >&2
     exit 1
 fi
+exec 9>&-

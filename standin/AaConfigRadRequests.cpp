@@ -1,30 +1,48 @@
-// Without an R&D master: a system-wide value is set in this process, everything else is told as "no master known".
+// Without an R&D master: a system-wide value is set in this process, everything else is told as "no master
+// known".
 #include "AaConfigRad.h"
 
 #define WEAK __attribute__((weak))
 
-WEAK EAaConfigRet AaConfigRadSetMasterValue(u32 tag, u32 value) { return AaConfigRadSetValue(tag, value); }
-WEAK EAaConfigRet AaConfigRadSetGlobalValues(u32, u32, u32, SAaConfigRadParams*) { return EAaConfigRet_Failure; }
-WEAK EAaConfigRet AaConfigRadSetLocalValues(u32, u32, u16*, u32, u32, SAaConfigRadParams*)
-{
+WEAK EAaConfigRet AaConfigRadSetMasterValue(u32 tag, u32 value) {
+    return AaConfigRadSetValue(tag, value);
+}
+WEAK EAaConfigRet AaConfigRadSetGlobalValues(u32, u32, u32, SAaConfigRadParams*) {
     return EAaConfigRet_Failure;
 }
-WEAK EAaConfigRet AaConfigRadRestoreGlobalDefaults(u32, u32, u32, u32*) { return EAaConfigRet_Failure; }
-WEAK EAaConfigRet AaConfigRadRestoreLocalDefaults(u32, u32, u16*, u32, u32, u32*) { return EAaConfigRet_Failure; }
-WEAK EAaConfigRet AaConfigRadRestoreDomainGlobalDefaults(u32, u32) { return EAaConfigRet_Failure; }
-WEAK EAaConfigRet AaConfigRadRestoreDomainLocalDefaults(u32, u32, u32, u16*) { return EAaConfigRet_Failure; }
-WEAK EAaConfigRet AaConfigRadRestoreAllDomainsGlobalDefaults(u32) { return EAaConfigRet_Failure; }
-WEAK EAaConfigRet AaConfigRadRestoreAllDomainsLocalDefaults(u32, u32, u16*) { return EAaConfigRet_Failure; }
-WEAK EAaConfigRet AaConfigRadGetGlobalValues(u32, u32*, SAaConfigRadParamData**) { return EAaConfigRet_Failure; }
-WEAK EAaConfigRet AaConfigRadGetLocalValues(u32 domain, u32, u32* count, SAaConfigRadParamData** params)
-{
+WEAK EAaConfigRet AaConfigRadSetLocalValues(u32, u32, u16*, u32, u32, SAaConfigRadParams*) {
+    return EAaConfigRet_Failure;
+}
+WEAK EAaConfigRet AaConfigRadRestoreGlobalDefaults(u32, u32, u32, u32*) {
+    return EAaConfigRet_Failure;
+}
+WEAK EAaConfigRet AaConfigRadRestoreLocalDefaults(u32, u32, u16*, u32, u32, u32*) {
+    return EAaConfigRet_Failure;
+}
+WEAK EAaConfigRet AaConfigRadRestoreDomainGlobalDefaults(u32, u32) {
+    return EAaConfigRet_Failure;
+}
+WEAK EAaConfigRet AaConfigRadRestoreDomainLocalDefaults(u32, u32, u32, u16*) {
+    return EAaConfigRet_Failure;
+}
+WEAK EAaConfigRet AaConfigRadRestoreAllDomainsGlobalDefaults(u32) {
+    return EAaConfigRet_Failure;
+}
+WEAK EAaConfigRet AaConfigRadRestoreAllDomainsLocalDefaults(u32, u32, u16*) {
+    return EAaConfigRet_Failure;
+}
+WEAK EAaConfigRet AaConfigRadGetGlobalValues(u32, u32*, SAaConfigRadParamData**) {
+    return EAaConfigRet_Failure;
+}
+WEAK EAaConfigRet AaConfigRadGetLocalValues(u32 domain, u32, u32* count, SAaConfigRadParamData** params) {
     if (!count || !*count || !params || !*params)
         return EAaConfigRet_Failure;
     AaConfigRadGetSelectedRadsData(domain, *params, *count);
     return EAaConfigRet_Ok;
 }
-WEAK EAaConfigRet AaConfigRadGetGlobalNonDefaults(u32, u32*, SAaConfigRadParamData**) { return EAaConfigRet_Failure; }
-WEAK EAaConfigRet AaConfigRadGetLocalNonDefaults(u32, u32, u32*, SAaConfigRadParamData**)
-{
+WEAK EAaConfigRet AaConfigRadGetGlobalNonDefaults(u32, u32*, SAaConfigRadParamData**) {
+    return EAaConfigRet_Failure;
+}
+WEAK EAaConfigRet AaConfigRadGetLocalNonDefaults(u32, u32, u32*, SAaConfigRadParamData**) {
     return EAaConfigRet_Failure;
 }

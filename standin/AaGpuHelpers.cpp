@@ -1,52 +1,38 @@
-// Dump lines and call traces for error reports until the helpers are there.
+// Until the helpers come: what the message service needs of them.
 #include "AaGpuHelpers.h"
-#include "AaLinuxSysLog.h"
-#include "AaSysLog.h"
-#include <cstdio>
-#include <cstring>
-#include <dlfcn.h>
-#include <execinfo.h>
-#include <unistd.h>
+#include "AaGpuIdFifo.h"
+#include "AaShm.h"
+#include <cstdlib>
+#include <sys/mman.h>
 
 #define WEAK __attribute__((weak))
 
-WEAK void AaGpuHelpersHexdumpBuild(u8** cursor, u32* remaining, char* line, u32 lineSize, u32 groupSize, u32, u32)
-{
-    u32 length = 0;
-    line[0] = 0;
-    for (u32 i = 0; *remaining && length + 4 < lineSize; ++i, ++*cursor, --*remaining)
-        length += u32(std::snprintf(line + length, lineSize - length, i % groupSize ? "%02X" : " %02X", **cursor));
+WEAK u32 UnmapShmObj(void* address, size_t size) {
+    return munmap(address, size) == 0;
 }
-
-WEAK void AaGpuHelpersBacktraceLogPrint(u32 outputs, const char* prefix, const char* format, ...)
-{
-    char text[512];
-    va_list arguments;
-    va_start(arguments, format);
-    int head = std::snprintf(text, sizeof text, "%s:", prefix);
-    std::vsnprintf(text + head, sizeof text - size_t(head), format, arguments);
-    va_end(arguments);
-    if (outputs & AAGPUHELPERS_OUTPUT_SYSTEM_LOG)
-        aaLinuxSysLogWrite(LOG_ERR, "ERR", true, text, std::strlen(text));
-    if (outputs & AAGPUHELPERS_OUTPUT_LOG)
-        AaSysLogPrint(EAaSysLogSeverityLevel_Err, "%s", text);
+WEAK void AaGpuHelpersRandomStringBuild(char* buffer, u32 length) {
+    for (u32 i = 0; i < length; ++i)
+        buffer[i] = i + 1 < length ? char('a' + random() % 26) : '\0';
 }
-
-WEAK void AaGpuHelpersBacktrace_DumpIpsBT(u32 outputs, u32, const void*, void* const* addresses, u32 count,
-                                          const char* prefix)
-{
-    for (u32 i = 0; i < count; ++i) {
-        Dl_info info{};
-        dladdr(addresses[i], &info);
-        AaGpuHelpersBacktraceLogPrint(outputs, prefix, "(pid:%u) #%u %p in %s from %s", u32(getpid()), i + 1,
-                                      addresses[i], info.dli_sname ? info.dli_sname : "?",
-                                      info.dli_fname ? info.dli_fname : "?");
-    }
+WEAK u32 AaGpuSharedMemPool_Init(AaGpuSharedMemPool* area, u32 areaSize, u32 elementSize) {
+    area->capacity = (areaSize - sizeof *area) / (elementSize + 4);
+    area->numFree = area->capacity;
+    area->elementSize = elementSize;
+    return 0;
 }
-
-WEAK void AaGpuHelpersBacktrace_DumpIps(u32 outputs, u32 fatality, const void* context, const char* prefix)
-{
-    void* addresses[100];
-    int count = backtrace(addresses, 100);
-    AaGpuHelpersBacktrace_DumpIpsBT(outputs, fatality, context, addresses, u32(count), prefix);
+static u32* element(AaGpuSharedMemPool* area, u32 index) {
+    return reinterpret_cast<u32*>(reinterpret_cast<char*>(area + 1) + index * (area->elementSize + 4));
+}
+WEAK void* AaGpuSharedMemPool_Alloc(AaGpuSharedMemPool* area) {
+    for (u32 i = 0; i < area->capacity; ++i)
+        if (u32* inUse = element(area, i); !*inUse) {
+            *inUse = 1;
+            --area->numFree;
+            return inUse + 1;
+        }
+    return nullptr;
+}
+WEAK void AaGpuSharedMemPool_Free(AaGpuSharedMemPool* area, void* payload) {
+    static_cast<u32*>(payload)[-1] = 0;
+    ++area->numFree;
 }

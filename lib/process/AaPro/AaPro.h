@@ -24,8 +24,8 @@ typedef enum EAaProEuRetVal {
     EAaProEuRetVal_OutOfMemory = 3
 } EAaProEuRetVal;
 
-/* An EU's start routine. It gets the EU's own copy of the start argument, or the caller's pointer when no size
-   was given. */
+/* An EU's start routine. It gets the EU's own copy of the start argument, or the caller's pointer when no
+   size was given. */
 typedef u32 (*TAaProEuEntryPoint)(void* argument);
 
 #define AAPRO_EU_NAME_LENGTH 20 /* with the terminator; the kernel's name shows the first 15 characters */
@@ -35,24 +35,29 @@ typedef u32 (*TAaProEuEntryPoint)(void* argument);
 AA_API EAaProEuRetVal AaProEuCreateAndStart(TAaProEuId* euId, const char* name, TAaProEuEntryPoint entry,
                                             u32 stackSize, TAaProEuPriority priority, const void* argument,
                                             u32 argumentSize);
-AA_API EAaProEuRetVal AaProEuCreateAndStartToPool(TAaProEuId* euId, const char* name, TAaProEuEntryPoint entry,
-                                                  u32 stackSize, u32 poolId, TAaProEuPriority priority,
-                                                  const void* argument, u32 argumentSize);
+AA_API EAaProEuRetVal AaProEuCreateAndStartToPool(TAaProEuId* euId, const char* name,
+                                                  TAaProEuEntryPoint entry, u32 stackSize, u32 poolId,
+                                                  TAaProEuPriority priority, const void* argument,
+                                                  u32 argumentSize);
 /* With a non-zero joinable flag the call itself waits for the EU to end. */
-AA_API EAaProEuRetVal AaProEuCreateAndStartWithPolicy(TAaProEuId* euId, const char* name, TAaProEuEntryPoint entry,
-                                                      u32 stackSize, EAaProEuSchedulingPolicy policy,
-                                                      TAaProEuPriority priority, i32 niceness, const void* argument,
-                                                      u32 argumentSize, u32 joinable);
-AA_API EAaProEuRetVal AaProEuCreateAndStartJoinable(TAaProEuId* euId, const char* name, TAaProEuEntryPoint entry,
-                                                    u32 stackSize, TAaProEuPriority priority, const void* argument,
+AA_API EAaProEuRetVal AaProEuCreateAndStartWithPolicy(TAaProEuId* euId, const char* name,
+                                                      TAaProEuEntryPoint entry, u32 stackSize,
+                                                      EAaProEuSchedulingPolicy policy,
+                                                      TAaProEuPriority priority, i32 niceness,
+                                                      const void* argument, u32 argumentSize, u32 joinable);
+AA_API EAaProEuRetVal AaProEuCreateAndStartJoinable(TAaProEuId* euId, const char* name,
+                                                    TAaProEuEntryPoint entry, u32 stackSize,
+                                                    TAaProEuPriority priority, const void* argument,
                                                     u32 argumentSize, u32 joinable);
 /* Another EU must call AaProEuWaitForEu. */
 AA_API EAaProEuRetVal AaProEuCreateAndStartExternalJoin(TAaProEuId* euId, const char* name,
                                                         TAaProEuEntryPoint entry, u32 stackSize,
-                                                        EAaProEuSchedulingPolicy policy, TAaProEuPriority priority,
-                                                        i32 niceness, const void* argument, u32 argumentSize);
+                                                        EAaProEuSchedulingPolicy policy,
+                                                        TAaProEuPriority priority, i32 niceness,
+                                                        const void* argument, u32 argumentSize);
 
-/* Joining. 0, an errno value (a time-out leaves the EU to be waited for again) or -1. Time-out 0: no limit. */
+/* Joining. 0, an errno value (a time-out leaves the EU to be waited for again) or -1. Time-out 0: no limit.
+ */
 AA_API i32 AaProEuWaitForEu(TAaProEuId euId, u32 timeoutMs);
 AA_API u32 AaProEuCheckJoinable(TAaProEuId euId);
 
@@ -78,12 +83,14 @@ AA_API u32 AaProEuGetNiceness(TAaProEuId euId, i32* niceness);
 AA_API u32 AaProEuSetSchedulingPolicy(TAaProEuId euId, EAaProEuSchedulingPolicy policy);
 AA_API u32 AaProEuSetAffinity(TAaProEuId euId, i32 count, const u32* cpus);
 
-/* Exit handlers of the calling EU, run last installed first when it ends. 0 done, 1 failed, 2 NULL handler. */
+/* Exit handlers of the calling EU, run last installed first when it ends. 0 done, 1 failed, 2 NULL handler.
+ */
 typedef void (*TAaProExitHandler)(void* argument);
 AA_API u32 AaProEuInstallExitHandler(TAaProExitHandler handler, void* argument);
 AA_API u32 AaProEuRemoveExitHandler(TAaProExitHandler handler);
 
-/* One listener per event, called in the thread that creates or ends the EU. Setting returns the previous one. */
+/* One listener per event, called in the thread that creates or ends the EU. Setting returns the previous one.
+ */
 typedef enum EAaProEvent { EAaProEvent_EuCreated = 0, EAaProEvent_EuEnded = 1 } EAaProEvent;
 typedef struct SAaProEuEvent {
     TAaProEuId euId;
@@ -110,15 +117,16 @@ AA_API void AaProCeShutdownInProgressSet(u32 value);
 AA_API void AaProCeShutdownInProgress(void);
 AA_API u32 AaProCeShutdownInProgressGet(void);
 
-/* Runs a command through bash (Raw: a program directly) with its output logged and waits for it. Gives the exit
-   value: 0 it ended by itself, 1 not run or killed, 2 not found or not executable, 6 crashed. The status is the
-   raw wait status. */
+/* Runs a command through bash (Raw: a program directly) with its output logged and waits for it. Gives the
+   exit value: 0 it ended by itself, 1 not run or killed, 2 not found or not executable, 6 crashed. The status
+   is the raw wait status. */
 #define AAPRO_FLAG_CMDEXEC_REPORT_EXIT 1u /* its end marks the node as not well */
 #define AAPRO_FLAG_CMDEXEC_CRITICAL_EE 2u /* its end reboots the board */
 AA_API u32 AaProCmdExec(const char* command, const char* arguments, u32 flags, u32* status);
 AA_API u32 AaProCmdExecRaw(const char* command, const char* arguments, u32 flags, u32* status);
 
-/* Makes the calling process run as another user, keeping its right to real-time scheduling. 0 done, 1 failed. */
+/* Makes the calling process run as another user, keeping its right to real-time scheduling. 0 done, 1 failed.
+ */
 AA_API u32 AaProEeSetUid(const char* userName);
 /* 1 switches the board's automatic reset on, anything else off. 0 done, 1 failed. */
 AA_API u32 AaProSelfResetEnable(u32 enable);

@@ -23,17 +23,17 @@ struct Subscriber {
 // Guarded by the subscriber lock; NULL until the R&D service starts.
 std::vector<Subscriber>* subscribers = nullptr;
 
-bool holds(const std::vector<u32>& keys, u32 key) { return std::find(keys.begin(), keys.end(), key) != keys.end(); }
+bool holds(const std::vector<u32>& keys, u32 key) {
+    return std::find(keys.begin(), keys.end(), key) != keys.end();
+}
 
-auto find(TAaSysComSicad address)
-{
+auto find(TAaSysComSicad address) {
     return std::find_if(subscribers->begin(), subscribers->end(),
                         [=](const Subscriber& s) { return s.address == address; });
 }
 
 // Throws bad_alloc and then leaves everything as it was.
-void add(std::vector<u32> Subscriber::*list, u32 key, TAaSysComSicad address)
-{
+void add(std::vector<u32> Subscriber::*list, u32 key, TAaSysComSicad address) {
     if (auto known = find(address); known != subscribers->end()) {
         if (!holds((*known).*list, key))
             ((*known).*list).push_back(key);
@@ -44,8 +44,7 @@ void add(std::vector<u32> Subscriber::*list, u32 key, TAaSysComSicad address)
     subscribers->push_back(std::move(subscriber));
 }
 
-void remove(std::vector<u32> Subscriber::*list, u32 key, TAaSysComSicad address)
-{
+void remove(std::vector<u32> Subscriber::*list, u32 key, TAaSysComSicad address) {
     AaConfigRadLock lock(AaConfigRadSubscriberMutex);
     if (!subscribers)
         return;
@@ -57,18 +56,17 @@ void remove(std::vector<u32> Subscriber::*list, u32 key, TAaSysComSicad address)
         subscribers->erase(known);
 }
 
-TAaSysComSicad sender()
-{
-    return aaConfigRadNotifSender ? aaConfigRadNotifSender : AaSysComSicadGet(ceSlaveCpid, AASYSCOM_NODE_LOCAL);
+TAaSysComSicad sender() {
+    return aaConfigRadNotifSender ? aaConfigRadNotifSender
+                                  : AaSysComSicadGet(ceSlaveCpid, AASYSCOM_NODE_LOCAL);
 }
 
-void sendNotif(u32 tag, u32 value, TAaSysComSicad address)
-{
+void sendNotif(u32 tag, u32 value, TAaSysComSicad address) {
     void* message = AaSysComMsgCreate(AACONFIG_RAD_CHANGE_NOTIF_MSG, 2 * sizeof(u32), address);
     if (!message) {
         AaSysLogPrintE(ERR, aaFeatureRadSlave,
-                       "%s: Could not send AACONFIG_RAD_CHANGE_NOTIF_MSG for tag %u to SICAD 0x%08X", __func__, tag,
-                       address);
+                       "%s: Could not send AACONFIG_RAD_CHANGE_NOTIF_MSG for tag %u to SICAD 0x%08X",
+                       __func__, tag, address);
         return;
     }
     auto* payload = static_cast<u32*>(AaSysComMsgGetPayload(message));
@@ -80,94 +78,89 @@ void sendNotif(u32 tag, u32 value, TAaSysComSicad address)
     payload[0] = tag;
     payload[1] = value;
     AaSysLogPrintE(INF, aaFeatureRadSlave,
-                   "%s: AACONFIG_RAD_CHANGE_NOTIF_MSG for tag 0x%x, value 0x%x to SICAD 0x%08X", __func__, tag, value,
-                   address);
+                   "%s: AACONFIG_RAD_CHANGE_NOTIF_MSG for tag 0x%x, value 0x%x to SICAD 0x%08X", __func__,
+                   tag, value, address);
     AaSysComMsgSendS(&message, sender());
 }
 
-void sendUpdateNotif(u32 domain, TAaSysComSicad address)
-{
+void sendUpdateNotif(u32 domain, TAaSysComSicad address) {
     void* message = AaSysComMsgCreate(AACONFIG_RAD_UPDATE_NOTIF_MSG, sizeof(u32), address);
     auto* payload = message ? static_cast<u32*>(AaSysComMsgGetPayload(message)) : nullptr;
     if (!payload) {
-        AaSysLogPrintE(
-            ERR, aaFeatureRadSlave,
-            "%s: notifHandle is NULL, could not send AACONFIG_RAD_UPDATE_NOTIF_MSG for domain %u to SICAD 0x%08X",
-            __func__, domain, address);
+        AaSysLogPrintE(ERR, aaFeatureRadSlave,
+                       "%s: notifHandle is NULL, could not send AACONFIG_RAD_UPDATE_NOTIF_MSG for domain %u "
+                       "to SICAD 0x%08X",
+                       __func__, domain, address);
         if (message)
             AaSysComMsgDestroy(&message);
         return;
     }
     payload[0] = domain;
-    AaSysLogPrintE(INF, aaFeatureRadSlave, "%s: AACONFIG_RAD_UPDATE_NOTIF_MSG for domain %u to SICAD 0x%08X", __func__,
-                   domain, address);
+    AaSysLogPrintE(INF, aaFeatureRadSlave, "%s: AACONFIG_RAD_UPDATE_NOTIF_MSG for domain %u to SICAD 0x%08X",
+                   __func__, domain, address);
     AaSysComMsgSendS(&message, sender());
 }
 
 } // namespace
 
-void aaConfigRadSubscriptionsStart()
-{
+void aaConfigRadSubscriptionsStart() {
     AaConfigRadLock lock(AaConfigRadSubscriberMutex);
     if (!subscribers)
         subscribers = new std::vector<Subscriber>;
 }
 
-EAaConfigRet AaConfigRadSubscribeNotifs(u32 tag, u32 address)
-{
+EAaConfigRet AaConfigRadSubscribeNotifs(u32 tag, u32 address) {
     char euName[AAPRO_EU_NAME_LENGTH] = "";
     AaProEuGetNameCurrent(euName, sizeof euName);
-    AaSysLogPrintE(DBG, aaFeatureRad, "%s: subscribe tag = 0x%08x, address = 0x%08x, euName = %s", __func__, tag,
-                   address, euName);
+    AaSysLogPrintE(DBG, aaFeatureRad, "%s: subscribe tag = 0x%08x, address = 0x%08x, euName = %s", __func__,
+                   tag, address, euName);
     AaConfigRadLock lock(AaConfigRadSubscriberMutex);
     if (!subscribers) {
-        AaSysLogPrintE(ERR, aaFeatureRad, "%s: subscription failed (no subscriber list) for tag 0x%08x, sic 0x%08x",
-                       __func__, tag, address);
+        AaSysLogPrintE(ERR, aaFeatureRad,
+                       "%s: subscription failed (no subscriber list) for tag 0x%08x, sic 0x%08x", __func__,
+                       tag, address);
         return EAaConfigRet_NoMemory;
     }
     try {
         add(&Subscriber::tags, tag, address);
     } catch (const std::bad_alloc&) {
-        AaSysLogPrintE(ERR, aaFeatureRad, "%s: subscription failed (No Memory) for tag 0x%08x, sic 0x%08x", __func__,
-                       tag, address);
+        AaSysLogPrintE(ERR, aaFeatureRad, "%s: subscription failed (No Memory) for tag 0x%08x, sic 0x%08x",
+                       __func__, tag, address);
         return EAaConfigRet_NoMemory;
     }
     return EAaConfigRet_Ok;
 }
 
-void AaConfigRadUnSubscribeNotifs(u32 tag, u32 address)
-{
+void AaConfigRadUnSubscribeNotifs(u32 tag, u32 address) {
     AaSysLogPrintE(DBG, aaFeatureRad, "%s: unsubscribe tag 0x%x, address 0x%x", __func__, tag, address);
     remove(&Subscriber::tags, tag, address);
 }
 
-EAaConfigRet AaConfigRadSubscribeDomainUpdate(u32 domain, u32 address)
-{
+EAaConfigRet AaConfigRadSubscribeDomainUpdate(u32 domain, u32 address) {
     AaSysLogPrintE(INF, aaFeatureRad, "%s: subscribe domain %u, address 0x%x", __func__, domain, address);
     AaConfigRadLock lock(AaConfigRadSubscriberMutex);
     if (!subscribers) {
-        AaSysLogPrintE(ERR, aaFeatureRad, "%s: subscription failed (no subscriber list) for domain %u, sic 0x%08x",
-                       __func__, domain, address);
+        AaSysLogPrintE(ERR, aaFeatureRad,
+                       "%s: subscription failed (no subscriber list) for domain %u, sic 0x%08x", __func__,
+                       domain, address);
         return EAaConfigRet_NoMemory;
     }
     try {
         add(&Subscriber::domains, domain, address);
     } catch (const std::bad_alloc&) {
-        AaSysLogPrintE(ERR, aaFeatureRad, "%s: subscription failed (No Memory) for domain %u, sic 0x%08x", __func__,
-                       domain, address);
+        AaSysLogPrintE(ERR, aaFeatureRad, "%s: subscription failed (No Memory) for domain %u, sic 0x%08x",
+                       __func__, domain, address);
         return EAaConfigRet_NoMemory;
     }
     return EAaConfigRet_Ok;
 }
 
-void AaConfigRadUnSubscribeDomainUpdate(u32 domain, u32 address)
-{
+void AaConfigRadUnSubscribeDomainUpdate(u32 domain, u32 address) {
     AaSysLogPrintE(INF, aaFeatureRad, "%s: unsubscribe domain %u, address 0x%x", __func__, domain, address);
     remove(&Subscriber::domains, domain, address);
 }
 
-void AaConfigRadNotifSubscribersTagValue(u32 tag, u32 value)
-{
+void AaConfigRadNotifSubscribersTagValue(u32 tag, u32 value) {
     if (!subscribers)
         return;
     for (const Subscriber& subscriber : *subscribers)
@@ -175,8 +168,7 @@ void AaConfigRadNotifSubscribersTagValue(u32 tag, u32 value)
             sendNotif(tag, value, subscriber.address);
 }
 
-void AaConfigRadNotifUpdateSubscribers(u32 domain)
-{
+void AaConfigRadNotifUpdateSubscribers(u32 domain) {
     AaConfigRadLock lock(AaConfigRadSubscriberMutex);
     AaSysLogPrintE(DBG, aaFeatureRadSlave, "%s: domain %u", __func__, domain);
     if (!subscribers)

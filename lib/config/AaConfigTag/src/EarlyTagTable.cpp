@@ -6,29 +6,29 @@
 constinit EarlyTagTable aaEarlyTagTable{};
 constinit bool aaUseEarlyTagTable = false;
 
-void EarlyTagTable::clear() { std::memset(static_cast<void*>(tags_.data()), 0, sizeof tags_); }
+void EarlyTagTable::clear() {
+    std::memset(static_cast<void*>(tags_.data()), 0, sizeof tags_);
+}
 
-EarlyTag* EarlyTagTable::find(const char* name)
-{
+EarlyTag* EarlyTagTable::find(const char* name) {
     for (EarlyTag& tag : tags_)
         if (std::strcmp(tag.name, name) == 0)
             return &tag;
     return nullptr;
 }
 
-EarlyTag* EarlyTagTable::findOrAdd(const char* name)
-{
+EarlyTag* EarlyTagTable::findOrAdd(const char* name) {
     EarlyTag* tag = find(name);
     if (!tag && (tag = find("")))
         std::strcpy(tag->name, name);
     return tag;
 }
 
-EAaConfigRet EarlyTagTable::set(const char* name, const void* value, u32 length, u32 type, u32 isPublic)
-{
+EAaConfigRet EarlyTagTable::set(const char* name, const void* value, u32 length, u32 type, u32 isPublic) {
     EarlyTag* tag = findOrAdd(name);
     if (!tag) {
-        std::printf("ERR/QOX/AaConfigTagSet: Early Config Table is full, tag '%s' cannot be stored !!!\n", name);
+        std::printf("ERR/QOX/AaConfigTagSet: Early Config Table is full, tag '%s' cannot be stored !!!\n",
+                    name);
         return EAaConfigRet_Failure;
     }
     u8 bytes[sizeof tag->value] = {}; // value may lie in the tag itself
@@ -40,8 +40,7 @@ EAaConfigRet EarlyTagTable::set(const char* name, const void* value, u32 length,
     return EAaConfigRet_Ok;
 }
 
-EAaConfigRet EarlyTagTable::remove(const char* name)
-{
+EAaConfigRet EarlyTagTable::remove(const char* name) {
     EarlyTag* tag = find(name);
     if (!tag)
         return EAaConfigRet_NotFound;
@@ -50,8 +49,7 @@ EAaConfigRet EarlyTagTable::remove(const char* name)
     return EAaConfigRet_Ok;
 }
 
-EAaConfigRet EarlyTagTable::observe(const char* name, TAaConfigTagObserver callback, TagStore::Kind kind)
-{
+EAaConfigRet EarlyTagTable::observe(const char* name, TAaConfigTagObserver callback, TagStore::Kind kind) {
     constexpr const char* function = "AaConfigTagAddObserverToEarlyTagTable";
     AaSysLogPrintE(INF, aaFeatureTag, "%s:  Add '%s' tag observer to early table", function, name);
     EarlyTag* tag = findOrAdd(name);
@@ -65,13 +63,12 @@ EAaConfigRet EarlyTagTable::observe(const char* name, TAaConfigTagObserver callb
             observer = {callback, kind};
             return EAaConfigRet_Ok;
         }
-    AaSysLogPrintE(WRN, aaFeatureTag, "%s: No empty field for observer, tag '%s' cannot be registered !!!", function,
-                   name);
+    AaSysLogPrintE(WRN, aaFeatureTag, "%s: No empty field for observer, tag '%s' cannot be registered !!!",
+                   function, name);
     return EAaConfigRet_NoMemory;
 }
 
-EAaConfigRet EarlyTagTable::unobserve(const char* name, TAaConfigTagObserver callback)
-{
+EAaConfigRet EarlyTagTable::unobserve(const char* name, TAaConfigTagObserver callback) {
     EarlyTag* tag = find(name);
     if (!tag)
         return EAaConfigRet_NotFound;

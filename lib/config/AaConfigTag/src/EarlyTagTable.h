@@ -1,5 +1,5 @@
-// Tags before pooled memory exists: a fixed table in static memory, used by the start-up thread alone. Its content
-// moves into the store when that is built.
+// Tags before pooled memory exists: a fixed table in static memory, used by the start-up thread alone. Its
+// content moves into the store when that is built.
 #pragma once
 #include "AaConfigTag.h"
 #include "TagStore.h"

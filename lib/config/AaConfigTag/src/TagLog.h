@@ -3,5 +3,5 @@
 #include "AaConfigPrint.h"
 
 // Prints a value as its type says, never more than length bytes of it.
-void aaConfigTagLogData(const char* function, EAaSysLogSeverityLevel severity, const char* name, const void* value,
-                        u32 length, u32 type);
+void aaConfigTagLogData(const char* function, EAaSysLogSeverityLevel severity, const char* name,
+                        const void* value, u32 length, u32 type);

@@ -8,8 +8,7 @@
 
 SAaSemReMutex* AaConfigTagDBMutex = nullptr;
 
-static SAaSemReMutex* tagLock()
-{
+static SAaSemReMutex* tagLock() {
     static SAaSemReMutex* const mutex = [] {
         AaSemReMutexCreate(&AaConfigTagDBMutex);
         return AaConfigTagDBMutex;
@@ -17,31 +16,33 @@ static SAaSemReMutex* tagLock()
     return mutex;
 }
 
-AaConfigTagLock::AaConfigTagLock() { AaSemReMutexLock(tagLock()); }
-AaConfigTagLock::~AaConfigTagLock() { AaSemReMutexUnlock(tagLock()); }
+AaConfigTagLock::AaConfigTagLock() {
+    AaSemReMutexLock(tagLock());
+}
+AaConfigTagLock::~AaConfigTagLock() {
+    AaSemReMutexUnlock(tagLock());
+}
 
-EAaConfigRet AaConfig_TagDatabaseEarlyStartup(void)
-{
+EAaConfigRet AaConfig_TagDatabaseEarlyStartup(void) {
     aaEarlyTagTable.clear();
     return EAaConfigRet_Ok;
 }
 
-EAaConfigRet AaConfigTagEarlyStartup(void)
-{
+EAaConfigRet AaConfigTagEarlyStartup(void) {
     aaUseEarlyTagTable = true;
     return EAaConfigRet_Ok;
 }
 
-EAaConfigRet AaConfig_TagDatabaseCeStartup(void) { return EAaConfigRet_Ok; }
+EAaConfigRet AaConfig_TagDatabaseCeStartup(void) {
+    return EAaConfigRet_Ok;
+}
 
-EAaConfigRet AaConfig_TagDatabaseEeStartup(void)
-{
+EAaConfigRet AaConfig_TagDatabaseEeStartup(void) {
     tagLock();
     return EAaConfigRet_Ok;
 }
 
-EAaConfigRet AaConfigTagEeStartup(void)
-{
+EAaConfigRet AaConfigTagEeStartup(void) {
     aaUseEarlyTagTable = false;
     AaSysLogPrintE(DBG, aaFeatureTag, "%s: started", "BuildRadixTree");
     u32 count = 0;
@@ -68,4 +69,6 @@ EAaConfigRet AaConfigTagEeStartup(void)
     return EAaConfigRet_Ok;
 }
 
-EAaConfigRet AaConfigTagCeShutdown(void) { return EAaConfigRet_Ok; }
+EAaConfigRet AaConfigTagCeShutdown(void) {
+    return EAaConfigRet_Ok;
+}

@@ -1,12 +1,12 @@
 // The tags of this process.
 //
 // Two locks guard them. The tag lock (AaConfigTagLock.h) is held by everybody who changes anything, and while
-// observers run. The short store lock lies inside it and covers the change of the index and of the values alone,
-// never an allocation; readers take only this one. So whoever holds the tag lock reads without the store lock, and a reader never waits
-// for an observer.
+// observers run. The short store lock lies inside it and covers the change of the index and of the values
+// alone, never an allocation; readers take only this one. So whoever holds the tag lock reads without the
+// store lock, and a reader never waits for an observer.
 //
-// Observers may unregister themselves or others, delete their tag and set it again: records and tags that a walk
-// may still touch are only marked, and go when the outermost walk of the tag ends.
+// Observers may unregister themselves or others, delete their tag and set it again: records and tags that a
+// walk may still touch are only marked, and go when the outermost walk of the tag ends.
 #pragma once
 #include "AaConfigTag.h"
 #include <mutex>
@@ -48,7 +48,8 @@ private:
         enum class State { New, Live, Dead } state;
     };
     struct Tag {
-        explicit Tag(std::string_view tagName) : name(tagName), hash(std::hash<std::string_view>{}(tagName)) {}
+        explicit Tag(std::string_view tagName)
+            : name(tagName), hash(std::hash<std::string_view>{}(tagName)) {}
         const std::string name;
         const size_t hash;
         Tag* next = nullptr; // in its bucket
@@ -75,8 +76,7 @@ private:
 #include "AaConfigTagLock.h"
 
 template <class F>
-void TagStore::forEach(F&& f) const
-{
+void TagStore::forEach(F&& f) const {
     AaConfigTagLock lock;
     for (const Tag* tag : sorted())
         f(tag->name.c_str(), tag->type, tag->isPublic, tag->value);

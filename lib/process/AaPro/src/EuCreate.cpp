@@ -1,5 +1,6 @@
-// Starting EUs. The start record belongs to the new EU and is freed when that ends, by return, by thread exit or by
-// cancellation. The hand-over lies on the stack of the creating call, which waits until the new EU is registered.
+// Starting EUs. The start record belongs to the new EU and is freed when that ends, by return, by thread exit
+// or by cancellation. The hand-over lies on the stack of the creating call, which waits until the new EU is
+// registered.
 #include "AaConfigRad.h"
 #include "AaError.h"
 #include "AaEuSelf.h"
@@ -57,8 +58,7 @@ struct StartRecord {
     HandOver* handOver;
 };
 
-bool valid(const EuRequest& r)
-{
+bool valid(const EuRequest& r) {
     static constexpr char step[] = "AaProCheckParams";
     bool good = true;
     auto require = [&good](bool condition, auto&& print) {
@@ -67,18 +67,19 @@ bool valid(const EuRequest& r)
             good = false;
         }
     };
-    require(r.euId, [] { printDbg("%s: euIdPtr is NULL", step); });
-    require(r.name && *r.name, [] { printDbg("%s: euNamePtr contains nothing or NULL", step); });
-    require(r.entry, [] { printDbg("%s: euEntryPoint is NULL", step); });
-    require(r.stackSize, [&] { printDbg("%s: euStackSize invalid value (%d)", step, r.stackSize); });
+    require(r.euId, [] { print.dbg("%s: euIdPtr is NULL", step); });
+    require(r.name && *r.name, [] { print.dbg("%s: euNamePtr contains nothing or NULL", step); });
+    require(r.entry, [] { print.dbg("%s: euEntryPoint is NULL", step); });
+    require(r.stackSize, [&] { print.dbg("%s: euStackSize invalid value (%d)", step, r.stackSize); });
     require(r.policy <= EAaProEuSchedulingPolicy_Background,
-            [&] { printDbg("%s: euPolicy invalid value (%d)", step, r.policy); });
-    require(r.priority < priorityCount, [&] { printDbg("%s: euPriority invalid value (%d)", step, r.priority); });
+            [&] { print.dbg("%s: euPolicy invalid value (%d)", step, r.policy); });
+    require(r.priority < priorityCount,
+            [&] { print.dbg("%s: euPriority invalid value (%d)", step, r.priority); });
     require(r.niceness >= -20 && r.niceness <= 19,
-            [&] { printDbg("%s: euNiceness invalid value (%d)", step, r.niceness); });
+            [&] { print.dbg("%s: euNiceness invalid value (%d)", step, r.niceness); });
     if (!good)
-        printErr("%s: AaProCheckParams failed, retVal = %d", "AaProEuCreateAndStartWithPolicy",
-                 EAaProEuRetVal_InvalidParam);
+        print.err("%s: AaProCheckParams failed, retVal = %d", "AaProEuCreateAndStartWithPolicy",
+                  EAaProEuRetVal_InvalidParam);
     return good;
 }
 
@@ -88,38 +89,37 @@ public:
     ~ThreadAttributes() { pthread_attr_destroy(&attributes_); }
     ThreadAttributes(const ThreadAttributes&) = delete;
 
-    void schedule(bool inherit, int policy, int priority)
-    {
+    void schedule(bool inherit, int policy, int priority) {
         const sched_param parameter{priority};
         check("pthread_attr_setinheritsched",
-              pthread_attr_setinheritsched(&attributes_, inherit ? PTHREAD_INHERIT_SCHED : PTHREAD_EXPLICIT_SCHED));
+              pthread_attr_setinheritsched(&attributes_,
+                                           inherit ? PTHREAD_INHERIT_SCHED : PTHREAD_EXPLICIT_SCHED));
         check("pthread_attr_setschedpolicy", pthread_attr_setschedpolicy(&attributes_, policy));
         check("pthread_attr_setschedparam", pthread_attr_setschedparam(&attributes_, &parameter));
     }
-    void stack(u32 size)
-    {
-        const u32 wanted = AaConfigRadGetValue(radSafetyMarginOff) ? size + AaConfigRadGetValue(radStackOffset)
-                                                                   : safeStackSize;
+    void stack(u32 size) {
+        const u32 wanted = AaConfigRadGetValue(radSafetyMarginOff)
+                               ? size + AaConfigRadGetValue(radStackOffset)
+                               : safeStackSize;
         check("pthread_attr_setstacksize", pthread_attr_setstacksize(&attributes_, wanted));
     }
-    void joinable(bool on)
-    {
+    void joinable(bool on) {
         check("pthread_attr_setdetachstate",
-              pthread_attr_setdetachstate(&attributes_, on ? PTHREAD_CREATE_JOINABLE : PTHREAD_CREATE_DETACHED));
+              pthread_attr_setdetachstate(&attributes_,
+                                          on ? PTHREAD_CREATE_JOINABLE : PTHREAD_CREATE_DETACHED));
     }
     const pthread_attr_t* get() const { return &attributes_; }
 
 private:
-    static void check(const char* call, int status)
-    {
+    static void check(const char* call, int status) {
         if (status)
-            printErr("%s: %s failed errno=%d, status = %d", "AaProEuCreateAndStartWithPolicy", call, errno, status);
+            print.err("%s: %s failed errno=%d, status = %d", "AaProEuCreateAndStartWithPolicy", call, errno,
+                      status);
     }
     pthread_attr_t attributes_;
 };
 
-void registerEu(StartRecord& start)
-{
+void registerEu(StartRecord& start) {
     aaSignalStackSet();
     prctl(PR_SET_NAME, start.name);
     auto* entry = new (std::nothrow) EuEntry;
@@ -131,8 +131,10 @@ void registerEu(StartRecord& start)
     entry->externallyJoinable = start.externalJoin;
     euMapAdd(entry);
     ownEuEntry = entry;
-    if (start.policy == EAaProEuSchedulingPolicy_Background && setpriority(PRIO_PROCESS, entry->id, start.niceness))
-        printWrn("%s: Could not set nice level on EU creation euID=0x%x errno=%d.", "AaProEuInit", entry->id, errno);
+    if (start.policy == EAaProEuSchedulingPolicy_Background &&
+        setpriority(PRIO_PROCESS, entry->id, start.niceness))
+        print.wrn("%s: Could not set nice level on EU creation euID=0x%x errno=%d.", "AaProEuInit", entry->id,
+                  errno);
 
     HandOver* handOver = start.handOver;
     handOver->id = *handOver->euId = entry->id;
@@ -140,8 +142,7 @@ void registerEu(StartRecord& start)
 }
 
 // Runs with cancellation off.
-void endEu(std::unique_ptr<StartRecord> start)
-{
+void endEu(std::unique_ptr<StartRecord> start) {
     const SAaProEuEvent ended{AaProEuCurrent(), 1, start->name};
     AaProEventHandle(EAaProEvent_EuEnded, &ended);
     runExitHandlers();
@@ -152,8 +153,7 @@ void endEu(std::unique_ptr<StartRecord> start)
     }
 }
 
-void* runEu(void* record)
-{
+void* runEu(void* record) {
     int cancelState;
     pthread_setcancelstate(PTHREAD_CANCEL_DISABLE, &cancelState);
     std::unique_ptr<StartRecord> start(static_cast<StartRecord*>(record));
@@ -172,11 +172,11 @@ void* runEu(void* record)
     return nullptr;
 }
 
-int startThread(const EuRequest& r, StartRecord* start, pthread_t& thread)
-{
+int startThread(const EuRequest& r, StartRecord* start, pthread_t& thread) {
     ThreadAttributes attributes;
     const bool realTime = r.policy == EAaProEuSchedulingPolicy_RealTime;
-    attributes.schedule(false, realTime ? SCHED_FIFO : SCHED_OTHER, realTime ? int(priorityCount - r.priority) : 0);
+    attributes.schedule(false, realTime ? SCHED_FIFO : SCHED_OTHER,
+                        realTime ? int(priorityCount - r.priority) : 0);
     attributes.stack(r.stackSize);
     attributes.joinable(r.joinable);
     int status = pthread_create(&thread, attributes.get(), runEu, start);
@@ -184,15 +184,15 @@ int startThread(const EuRequest& r, StartRecord* start, pthread_t& thread)
         attributes.schedule(true, SCHED_OTHER, 0);
         status = pthread_create(&thread, attributes.get(), runEu, start);
         if (!status)
-            printWrn("%s: Reverted to non-realtime, status = %d", "AaProEuCreateAndStartWithPolicy", status);
+            print.wrn("%s: Reverted to non-realtime, status = %d", "AaProEuCreateAndStartWithPolicy", status);
     }
     if (status)
-        printErr("%s: pthread_create failed errno=%d, status = %d", "AaProEuCreateAndStartWithPolicy", errno, status);
+        print.err("%s: pthread_create failed errno=%d, status = %d", "AaProEuCreateAndStartWithPolicy", errno,
+                  status);
     return status;
 }
 
-EAaProEuRetVal create(const EuRequest& r, TAaProEuId& id)
-{
+EAaProEuRetVal create(const EuRequest& r, TAaProEuId& id) {
     if (!valid(r))
         return EAaProEuRetVal_InvalidParam;
     std::unique_ptr<char[]> copy;
@@ -231,14 +231,13 @@ EAaProEuRetVal create(const EuRequest& r, TAaProEuId& id)
     }
     if (r.joinable && !r.externalJoin) {
         if (int status = pthread_join(thread, nullptr))
-            printErr("%s: pthread_join failed status = %d", "AaProEuCreateAndStartWithPolicy", status);
+            print.err("%s: pthread_join failed status = %d", "AaProEuCreateAndStartWithPolicy", status);
         euMapRemove(id);
     }
     return EAaProEuRetVal_NoError;
 }
 
-EAaProEuRetVal createWithEvent(const EuRequest& r)
-{
+EAaProEuRetVal createWithEvent(const EuRequest& r) {
     TAaProEuId id;
     const EAaProEuRetVal result = create(r, id);
     if (result == EAaProEuRetVal_NoError) {
@@ -248,58 +247,54 @@ EAaProEuRetVal createWithEvent(const EuRequest& r)
     return result;
 }
 
-u32 defaultPolicy()
-{
+u32 defaultPolicy() {
     EAaProEuSchedulingPolicy policy;
     AaProEeGetDefaultSchedulingPolicy(&policy);
     return policy;
 }
-}
+} // namespace
 
-EAaProEuRetVal AaProEuCreateAndStart(TAaProEuId* euId, const char* name, TAaProEuEntryPoint entry, u32 stackSize,
-                                     TAaProEuPriority priority, const void* argument, u32 argumentSize)
-{
-    return createWithEvent({euId, name, entry, stackSize, defaultPolicy(), priority, 0, argument, argumentSize});
+EAaProEuRetVal AaProEuCreateAndStart(TAaProEuId* euId, const char* name, TAaProEuEntryPoint entry,
+                                     u32 stackSize, TAaProEuPriority priority, const void* argument,
+                                     u32 argumentSize) {
+    return createWithEvent(
+        {euId, name, entry, stackSize, defaultPolicy(), priority, 0, argument, argumentSize});
 }
 
 EAaProEuRetVal AaProEuCreateAndStartToPool(TAaProEuId* euId, const char* name, TAaProEuEntryPoint entry,
-                                           u32 stackSize, u32, TAaProEuPriority priority, const void* argument,
-                                           u32 argumentSize)
-{
+                                           u32 stackSize, u32, TAaProEuPriority priority,
+                                           const void* argument, u32 argumentSize) {
     return AaProEuCreateAndStart(euId, name, entry, stackSize, priority, argument, argumentSize);
 }
 
 EAaProEuRetVal AaProEuCreateAndStartWithPolicy(TAaProEuId* euId, const char* name, TAaProEuEntryPoint entry,
                                                u32 stackSize, EAaProEuSchedulingPolicy policy,
                                                TAaProEuPriority priority, i32 niceness, const void* argument,
-                                               u32 argumentSize, u32 joinable)
-{
-    return createWithEvent(
-        {euId, name, entry, stackSize, u32(policy), priority, niceness, argument, argumentSize, joinable != 0});
+                                               u32 argumentSize, u32 joinable) {
+    return createWithEvent({euId, name, entry, stackSize, u32(policy), priority, niceness, argument,
+                            argumentSize, joinable != 0});
 }
 
 EAaProEuRetVal AaProEuCreateAndStartJoinable(TAaProEuId* euId, const char* name, TAaProEuEntryPoint entry,
                                              u32 stackSize, TAaProEuPriority priority, const void* argument,
-                                             u32 argumentSize, u32 joinable)
-{
+                                             u32 argumentSize, u32 joinable) {
     TAaProEuId id;
-    return create({euId, name, entry, stackSize, defaultPolicy(), priority, 0, argument, argumentSize, joinable != 0},
-                  id);
+    return create(
+        {euId, name, entry, stackSize, defaultPolicy(), priority, 0, argument, argumentSize, joinable != 0},
+        id);
 }
 
 EAaProEuRetVal AaProEuCreateAndStartExternalJoin(TAaProEuId* euId, const char* name, TAaProEuEntryPoint entry,
                                                  u32 stackSize, EAaProEuSchedulingPolicy policy,
-                                                 TAaProEuPriority priority, i32 niceness, const void* argument,
-                                                 u32 argumentSize)
-{
+                                                 TAaProEuPriority priority, i32 niceness,
+                                                 const void* argument, u32 argumentSize) {
     return createWithEvent(
         {euId, name, entry, stackSize, u32(policy), priority, niceness, argument, argumentSize, true, true});
 }
 
-u32 AaProMsgQueueCheck(void)
-{
+u32 AaProMsgQueueCheck(void) {
     if (AaSysComMsgQueueExists() || AaSysComMsgQueueCreate())
         return 0;
-    printErr("%s: AaSysComMsgQueueCreate failed. Returned value = GLO_FALSE.", "AaProMsgQueueCheck");
+    print.err("%s: AaSysComMsgQueueCreate failed. Returned value = GLO_FALSE.", "AaProMsgQueueCheck");
     return 1;
 }

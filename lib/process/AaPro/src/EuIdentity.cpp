@@ -1,5 +1,5 @@
-// Who runs: ids and names of threads and processes. A thread that this process started is looked up in the EU map,
-// everything else in /proc.
+// Who runs: ids and names of threads and processes. A thread that this process started is looked up in the EU
+// map, everything else in /proc.
 #include "AaEuSelf.h"
 #include "EuMap.h"
 #include "Print.h"
@@ -23,12 +23,11 @@ constexpr u32 defaultPidMax = 32767;
 [[maybe_unused]] const int forkHook = pthread_atfork(nullptr, nullptr, [] { aaOwnEuId = 0; });
 
 // What a /proc file holds, at most size - 1 bytes and a terminator; -1 when it cannot be opened.
-ssize_t readProc(const char* step, const char* path, char* buffer, size_t size)
-{
+ssize_t readProc(const char* step, const char* path, char* buffer, size_t size) {
     const int fd = open(path, O_RDONLY | O_CLOEXEC);
     if (fd < 0) {
         if (errno != ENOENT)
-            printWrn("%s: open() failed for %s, errno=%d (%s)", step, path, errno, strerror(errno));
+            print.wrn("%s: open() failed for %s, errno=%d (%s)", step, path, errno, strerror(errno));
         buffer[0] = 0;
         return -1;
     }
@@ -38,19 +37,17 @@ ssize_t readProc(const char* step, const char* path, char* buffer, size_t size)
     return length;
 }
 
-char* copyName(char* buffer, u32 length, const char* name)
-{
+char* copyName(char* buffer, u32 length, const char* name) {
     const size_t count = strnlen(name, length - 1);
     memcpy(buffer, name, count);
     buffer[count] = 0;
     return buffer;
 }
 
-char* commOf(u32 id, char* buffer, u32 length)
-{
+char* commOf(u32 id, char* buffer, u32 length) {
     if (!id || !buffer || !length) {
-        printErr("%s: invalid parameter, euId = %d, length = %d, buffer = %p", "AaProGetCommForEuId", id, length,
-                 static_cast<void*>(buffer));
+        print.err("%s: invalid parameter, euId = %d, length = %d, buffer = %p", "AaProGetCommForEuId", id,
+                  length, static_cast<void*>(buffer));
         return nullptr;
     }
     char path[32], comm[32];
@@ -68,29 +65,30 @@ constinit EeName eeNames[2] = {};
 constinit std::atomic<const EeName*> eeName = nullptr;
 constinit std::mutex eeNameLock;
 
-const EeName* readEeName()
-{
+const EeName* readEeName() {
     std::lock_guard<std::mutex> held(eeNameLock);
     EeName* place = &eeNames[eeName.load() == &eeNames[0]];
     commOf(AaProEeCurrent(), place->text, sizeof place->text);
     eeName.store(place, std::memory_order_release);
     return place;
 }
+} // namespace
+
+void aaEeNameChanged() {
+    readEeName();
 }
 
-void aaEeNameChanged() { readEeName(); }
-
-TAaProEuId AaProEuCurrent(void)
-{
+TAaProEuId AaProEuCurrent(void) {
     if (__builtin_expect(aaOwnEuId == 0, 0))
         aaOwnEuId = u32(gettid());
     return aaOwnEuId;
 }
 
-TAaProEeId AaProEeCurrent(void) { return u32(getpid()); }
+TAaProEeId AaProEeCurrent(void) {
+    return u32(getpid());
+}
 
-u32 AaProGetPidMax(void)
-{
+u32 AaProGetPidMax(void) {
     static std::atomic<u32> pidMax{0};
     u32 value = pidMax.load(std::memory_order_relaxed);
     if (!value) {
@@ -104,21 +102,21 @@ u32 AaProGetPidMax(void)
     return value;
 }
 
-u32 AaProEuIsEuIdValid(TAaProEuId euId) { return euId >= 1 && euId < AaProGetPidMax(); }
+u32 AaProEuIsEuIdValid(TAaProEuId euId) {
+    return euId >= 1 && euId < AaProGetPidMax();
+}
 
-u64 AaProEuGetSystemId(TAaProEuId euId)
-{
+u64 AaProEuGetSystemId(TAaProEuId euId) {
     if (euId == aaEuCurrent())
         return u64(pthread_self());
     EuEntry entry;
     return euMapFind(euId, entry) ? u64(entry.thread) : 0;
 }
 
-char* AaProEuGetName(TAaProEuId euId, char* buffer, u32 length)
-{
+char* AaProEuGetName(TAaProEuId euId, char* buffer, u32 length) {
     if (!euId || !buffer || !length) {
-        printErr("%s: invalid parameter, length = %d, buffer = %p", "AaProEuGetName", length,
-                 static_cast<void*>(buffer));
+        print.err("%s: invalid parameter, length = %d, buffer = %p", "AaProEuGetName", length,
+                  static_cast<void*>(buffer));
         return nullptr;
     }
     EuEntry entry;
@@ -127,15 +125,14 @@ char* AaProEuGetName(TAaProEuId euId, char* buffer, u32 length)
     commOf(euId, buffer, length);
     if (*buffer)
         return buffer;
-    printErr("%s: Can't obtain euName, euId = %d euName = %s", "AaProEuGetName", euId, buffer);
+    print.err("%s: Can't obtain euName, euId = %d euName = %s", "AaProEuGetName", euId, buffer);
     return nullptr;
 }
 
-char* AaProEuGetNameCurrent(char* buffer, u32 length)
-{
+char* AaProEuGetNameCurrent(char* buffer, u32 length) {
     if (!buffer || !length) {
-        printErr("%s: invalid parameter, length = %d, buffer = %p", "AaProEuGetNameCurrent", length,
-                 static_cast<void*>(buffer));
+        print.err("%s: invalid parameter, length = %d, buffer = %p", "AaProEuGetNameCurrent", length,
+                  static_cast<void*>(buffer));
         return nullptr;
     }
     if (ownEuEntry)
@@ -146,8 +143,7 @@ char* AaProEuGetNameCurrent(char* buffer, u32 length)
     return copyName(buffer, length, kernelName);
 }
 
-char* AaProEeGetName(TAaProEuId euId, char* buffer, u32 length)
-{
+char* AaProEeGetName(TAaProEuId euId, char* buffer, u32 length) {
     char path[32], status[320];
     snprintf(path, sizeof path, "/proc/%u/status", euId);
     readProc("AaProEeGetName", path, status, sizeof status);
@@ -155,21 +151,21 @@ char* AaProEeGetName(TAaProEuId euId, char* buffer, u32 length)
     return commOf(group ? u32(strtoul(group + strlen("Tgid:"), nullptr, 10)) : 0, buffer, length);
 }
 
-char* AaProEeGetNameCurrent(char* buffer, u32 length)
-{
+char* AaProEeGetNameCurrent(char* buffer, u32 length) {
     if (!buffer || !length) {
-        printErr("%s: invalid parameter, length = %d, buffer = %p", "AaProEeGetNameCurrent", length,
-                 static_cast<void*>(buffer));
+        print.err("%s: invalid parameter, length = %d, buffer = %p", "AaProEeGetNameCurrent", length,
+                  static_cast<void*>(buffer));
         return nullptr;
     }
     const EeName* name = eeName.load(std::memory_order_acquire);
     return copyName(buffer, length, (name ? name : readEeName())->text);
 }
 
-u32 AaProGetMode(void) { return 1; }
+u32 AaProGetMode(void) {
+    return 1;
+}
 
-void AaProInitEeEarly(void)
-{
+void AaProInitEeEarly(void) {
     if (ownEuEntry)
         return;
     auto* entry = new EuEntry;

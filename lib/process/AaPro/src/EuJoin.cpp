@@ -9,8 +9,7 @@ namespace {
 struct JoinClaim {
     TAaProEuId id;
     bool joined = false;
-    ~JoinClaim()
-    {
+    ~JoinClaim() {
         if (joined)
             euMapRemove(id);
         else
@@ -18,8 +17,7 @@ struct JoinClaim {
     }
 };
 
-timespec deadline(u32 timeoutMs)
-{
+timespec deadline(u32 timeoutMs) {
     timespec time;
     clock_gettime(CLOCK_MONOTONIC, &time);
     time.tv_sec += timeoutMs / 1000;
@@ -30,19 +28,18 @@ timespec deadline(u32 timeoutMs)
     }
     return time;
 }
-}
+} // namespace
 
-i32 AaProEuWaitForEu(TAaProEuId euId, u32 timeoutMs)
-{
+i32 AaProEuWaitForEu(TAaProEuId euId, u32 timeoutMs) {
     if (euId == 0) {
-        printErr("%s: euId is invalid: %d", "AaProEuWaitForEu", euId);
+        print.err("%s: euId is invalid: %d", "AaProEuWaitForEu", euId);
         return EINVAL;
     }
     const char* step = timeoutMs ? "AaProEuWaitForEuTimed" : "AaProEuWaitForEuUnlimited";
     const char* call = timeoutMs ? "pthread_timedjoin_np" : "pthread_join";
     pthread_t thread;
     if (!euMapClaimJoin(euId, thread)) {
-        printDbg("%s: failed to get pthread_id for euId: %d", step, euId);
+        print.dbg("%s: failed to get pthread_id for euId: %d", step, euId);
         return EINVAL;
     }
     JoinClaim claim{euId};
@@ -50,19 +47,19 @@ i32 AaProEuWaitForEu(TAaProEuId euId, u32 timeoutMs)
     char eeName[AAPRO_EE_NAME_LENGTH] = {};
     AaProEuGetName(euId, euName, sizeof euName);
     AaProEeGetNameCurrent(eeName, sizeof eeName);
-    printInf("%s: %s started for euId: %d, EU name: %s, EE name: %s", step, call, euId, euName, eeName);
+    print.inf("%s: %s started for euId: %d, EU name: %s, EE name: %s", step, call, euId, euName, eeName);
 
     const timespec until = deadline(timeoutMs);
     const int status = timeoutMs ? pthread_clockjoin_np(thread, nullptr, CLOCK_MONOTONIC, &until)
                                  : pthread_join(thread, nullptr);
     if (status)
-        printErr("%s: %s failed for euId: %d, threadId: %ld status = %d", step, call, euId, long(thread), status);
+        print.err("%s: %s failed for euId: %d, threadId: %ld status = %d", step, call, euId, long(thread),
+                  status);
     claim.joined = status == 0;
     return status;
 }
 
-u32 AaProEuCheckJoinable(TAaProEuId euId)
-{
+u32 AaProEuCheckJoinable(TAaProEuId euId) {
     EuEntry entry;
     return euMapFind(euId, entry) && entry.externallyJoinable;
 }

@@ -19,8 +19,7 @@ struct Probe {
     size_t stackSize = 0;
     char name[20] = {};
 
-    Probe()
-    {
+    Probe() {
         sem_init(&running, 0, 0);
         sem_init(&go, 0, 0);
     }
@@ -32,8 +31,7 @@ struct Argument {
     u64 value;
 };
 
-u32 probeEntry(void* p)
-{
+u32 probeEntry(void* p) {
     const auto* argument = static_cast<Argument*>(p);
     Probe* probe = argument->probe;
     probe->seen = argument->value;
@@ -49,24 +47,25 @@ u32 probeEntry(void* p)
     return 0;
 }
 
-std::string comm(TAaProEuId id)
-{
+std::string comm(TAaProEuId id) {
     std::string text;
     std::getline(std::ifstream("/proc/self/task/" + std::to_string(id) + "/comm"), text);
     return text;
 }
 
-u32 nothing(void*) { return 0; }
+u32 nothing(void*) {
+    return 0;
 }
+} // namespace
 
-TEST(AaProEu, StartsNamedRegisteredAndWithItsOwnArgument)
-{
+TEST(AaProEu, StartsNamedRegisteredAndWithItsOwnArgument) {
     Probe probe;
     TAaProEuId id = 0;
     Argument argument{&probe, &id, 0x1122334455667788};
     ASSERT_EQ(EAaProEuRetVal_NoError,
               AaProEuCreateAndStartExternalJoin(&id, "abcdefghijklmnopqrstuvwxyz", probeEntry, 16384,
-                                                EAaProEuSchedulingPolicy_Background, 31, 3, &argument, sizeof argument));
+                                                EAaProEuSchedulingPolicy_Background, 31, 3, &argument,
+                                                sizeof argument));
     argument = {};
     sem_wait(&probe.running);
 
@@ -93,8 +92,7 @@ TEST(AaProEu, StartsNamedRegisteredAndWithItsOwnArgument)
     EXPECT_EQ(0u, AaProEuGetSystemId(id));
 }
 
-TEST(AaProEu, RefusesWhatCannotBeStarted)
-{
+TEST(AaProEu, RefusesWhatCannotBeStarted) {
     TAaProEuId id;
     const struct {
         TAaProEuId* id;
@@ -103,24 +101,30 @@ TEST(AaProEu, RefusesWhatCannotBeStarted)
         u32 stack;
         u32 policy, priority;
         i32 niceness;
-    } cases[] = {{nullptr, "a", nothing, 1, 1, 0, 0}, {&id, nullptr, nothing, 1, 1, 0, 0}, {&id, "", nothing, 1, 1, 0, 0},
-                 {&id, "a", nullptr, 1, 1, 0, 0},     {&id, "a", nothing, 0, 1, 0, 0},     {&id, "a", nothing, 1, 2, 0, 0},
-                 {&id, "a", nothing, 1, 1, 32, 0},    {&id, "a", nothing, 1, 1, 0, 20},    {&id, "a", nothing, 1, 1, 0, -21}};
+    } cases[] = {{nullptr, "a", nothing, 1, 1, 0, 0}, {&id, nullptr, nothing, 1, 1, 0, 0},
+                 {&id, "", nothing, 1, 1, 0, 0},      {&id, "a", nullptr, 1, 1, 0, 0},
+                 {&id, "a", nothing, 0, 1, 0, 0},     {&id, "a", nothing, 1, 2, 0, 0},
+                 {&id, "a", nothing, 1, 1, 32, 0},    {&id, "a", nothing, 1, 1, 0, 20},
+                 {&id, "a", nothing, 1, 1, 0, -21}};
     for (const auto& c : cases)
         EXPECT_EQ(EAaProEuRetVal_InvalidParam,
-                  AaProEuCreateAndStartWithPolicy(c.id, c.name, c.entry, c.stack, EAaProEuSchedulingPolicy(c.policy),
-                                                  c.priority, c.niceness, nullptr, 0, 0))
+                  AaProEuCreateAndStartWithPolicy(c.id, c.name, c.entry, c.stack,
+                                                  EAaProEuSchedulingPolicy(c.policy), c.priority, c.niceness,
+                                                  nullptr, 0, 0))
             << &c - cases;
 }
 
 namespace {
 std::atomic<int> order, ended;
-void first(void*) { order = order * 10 + 1; }
-void second(void*) { order = order * 10 + 2; }
+void first(void*) {
+    order = order * 10 + 1;
+}
+void second(void*) {
+    order = order * 10 + 2;
+}
 std::atomic<bool> waiting;
 
-u32 handlersThenCancel(void*)
-{
+u32 handlersThenCancel(void*) {
     AaProEuInstallExitHandler(first, nullptr);
     AaProEuInstallExitHandler(second, nullptr);
     AaProEuInstallExitHandler(first, nullptr);
@@ -132,10 +136,9 @@ u32 handlersThenCancel(void*)
     for (;;)
         pause();
 }
-}
+} // namespace
 
-TEST(AaProEu, CancelledEuUnwindsRunsItsExitHandlersAndTellsItsEnd)
-{
+TEST(AaProEu, CancelledEuUnwindsRunsItsExitHandlersAndTellsItsEnd) {
     order = 99;
     AaProEventListenerSet(EAaProEvent_EuEnded, [](u32, const SAaProEuEvent* event) {
         ended = event->phase == 1 && !strcmp(event->euName, "cancelled") ? int(event->euId) : -1;
@@ -152,27 +155,26 @@ TEST(AaProEu, CancelledEuUnwindsRunsItsExitHandlersAndTellsItsEnd)
     EXPECT_EQ(nullptr, AaProEventListenerSet(2, [](u32, const SAaProEuEvent*) {}));
 }
 
-TEST(AaProEu, ManyAtOnceLeaveNothingBehind)
-{
+TEST(AaProEu, ManyAtOnceLeaveNothingBehind) {
     static std::atomic<int> ran;
     auto creator = [](void*) -> u32 {
         TAaProEuId id;
         for (int i = 0; i < 200; ++i)
-            if (AaProEuCreateAndStart(&id, "short", [](void*) -> u32 { return u32(++ran); }, 1, 0, &i, sizeof i))
+            if (AaProEuCreateAndStart(
+                    &id, "short", [](void*) -> u32 { return u32(++ran); }, 1, 0, &i, sizeof i))
                 return 1;
         return 0;
     };
     TAaProEuId creators[4];
     for (TAaProEuId& id : creators)
-        ASSERT_EQ(0, AaProEuCreateAndStartExternalJoin(&id, "creator", creator, 1, EAaProEuSchedulingPolicy_Background,
-                                                       0, 0, nullptr, 0));
+        ASSERT_EQ(0, AaProEuCreateAndStartExternalJoin(
+                         &id, "creator", creator, 1, EAaProEuSchedulingPolicy_Background, 0, 0, nullptr, 0));
     for (TAaProEuId id : creators)
         EXPECT_EQ(0, AaProEuWaitForEu(id, 0));
     EXPECT_TRUE(waitFor([] { return ran == 800; }));
 }
 
-TEST(AaProEu, TellsWhoAndWhatExists)
-{
+TEST(AaProEu, TellsWhoAndWhatExists) {
     char name[20];
     EXPECT_EQ(0u, AaProEuIsEuIdValid(0));
     EXPECT_EQ(0u, AaProEuIsEuIdValid(AAPRO_EU_NONE));

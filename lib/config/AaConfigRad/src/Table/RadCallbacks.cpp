@@ -1,5 +1,6 @@
-// Callbacks for changes of a domain or of one parameter. A callback runs in the changing thread and may register and
-// unregister callbacks, itself too: a removed one leaves an empty place until the outermost walk of its list ends.
+// Callbacks for changes of a domain or of one parameter. A callback runs in the changing thread and may
+// register and unregister callbacks, itself too: a removed one leaves an empty place until the outermost walk
+// of its list ends.
 #include "AaSem.h"
 #include "AaSysTime.h"
 #include "RadTable.h"
@@ -18,13 +19,11 @@ namespace {
 
 class CallbackList {
 public:
-    bool holds(TAaConfigRadCallback callback) const
-    {
+    bool holds(TAaConfigRadCallback callback) const {
         return std::find(callbacks_.begin(), callbacks_.end(), callback) != callbacks_.end();
     }
     void add(TAaConfigRadCallback callback) { callbacks_.push_back(callback); }
-    void remove(TAaConfigRadCallback callback)
-    {
+    void remove(TAaConfigRadCallback callback) {
         *std::find(callbacks_.begin(), callbacks_.end(), callback) = nullptr;
         if (walks_ == 0)
             std::erase(callbacks_, nullptr);
@@ -60,8 +59,7 @@ std::atomic<u32> usage{0};
 class Usage {
 public:
     Usage() : held_(enter()) {}
-    ~Usage()
-    {
+    ~Usage() {
         if (held_)
             --usage;
     }
@@ -70,8 +68,7 @@ public:
     explicit operator bool() const { return held_; }
 
 private:
-    static bool enter()
-    {
+    static bool enter() {
         u32 now = usage;
         while (now && !usage.compare_exchange_weak(now, now + 1)) {
         }
@@ -80,14 +77,14 @@ private:
     bool held_;
 };
 
-void* address(TAaConfigRadCallback callback) { return reinterpret_cast<void*>(callback); }
+void* address(TAaConfigRadCallback callback) {
+    return reinterpret_cast<void*>(callback);
+}
 
-void CallbackList::call(u32 tag, u32 value)
-{
+void CallbackList::call(u32 tag, u32 value) {
     struct Walk {
         explicit Walk(CallbackList& list) : list_(list) { ++list_.walks_; }
-        ~Walk()
-        {
+        ~Walk() {
             if (--list_.walks_ == 0)
                 std::erase(list_.callbacks_, nullptr);
         }
@@ -99,51 +96,47 @@ void CallbackList::call(u32 tag, u32 value)
         const TAaConfigRadCallback callback = callbacks_[i];
         if (!callback)
             continue;
-        AaSysLogPrintE(DBG, aaFeatureRad, "%s: ready to run callback=%p(flag=%x, value=%x)", __func__, address(callback),
-                       tag, value);
+        AaSysLogPrintE(DBG, aaFeatureRad, "%s: ready to run callback=%p(flag=%x, value=%x)", __func__,
+                       address(callback), tag, value);
         const u64 start = AaTicks64Get();
         callback(tag, value);
-        AaSysLogPrintE(DBG, aaFeatureRad, "%s: callback=%p(flag=%x, value=%x) finished - it lasts %llu us", __func__,
-                       address(callback), tag, value,
-                       static_cast<unsigned long long>(AaSysTime64ScaleToLogicalTime(AaTicks64Get() - start,
-                                                                                     EAaSysTimeScale_Microseconds)));
+        AaSysLogPrintE(DBG, aaFeatureRad, "%s: callback=%p(flag=%x, value=%x) finished - it lasts %llu us",
+                       __func__, address(callback), tag, value,
+                       static_cast<unsigned long long>(AaSysTime64ScaleToLogicalTime(
+                           AaTicks64Get() - start, EAaSysTimeScale_Microseconds)));
     }
 }
 
-EAaConfigRet check(u32 domain, TAaConfigRadCallback callback)
-{
+EAaConfigRet check(u32 domain, TAaConfigRadCallback callback) {
     if (usage == 0)
         return EAaConfigRet_NotReady;
     return domain >= radMaxDomainSlots || !callback ? EAaConfigRet_InvalidParameter : EAaConfigRet_Ok;
 }
 
-EAaConfigRet checkFlag(const char* function, u32 tag, TAaConfigRadCallback callback)
-{
+EAaConfigRet checkFlag(const char* function, u32 tag, TAaConfigRadCallback callback) {
     const EAaConfigRet result = check(radDomainOf(tag), callback);
     if (result)
-        AaSysLogPrintE(ERR, aaFeatureRad, "%s: invalid input conditions, error %u, flag=%x, callback=%p", function,
-                       result, tag, address(callback));
+        AaSysLogPrintE(ERR, aaFeatureRad, "%s: invalid input conditions, error %u, flag=%x, callback=%p",
+                       function, result, tag, address(callback));
     return result;
 }
 
-EAaConfigRet checkDomain(const char* function, u32 domain, TAaConfigRadCallback callback)
-{
+EAaConfigRet checkDomain(const char* function, u32 domain, TAaConfigRadCallback callback) {
     const EAaConfigRet result = check(domain, callback);
     if (result)
-        AaSysLogPrintE(ERR, aaFeatureRad, "%s: invalid input conditions, error %u, domain=%u, callback=%p", function,
-                       result, domain, address(callback));
+        AaSysLogPrintE(ERR, aaFeatureRad, "%s: invalid input conditions, error %u, domain=%u, callback=%p",
+                       function, result, domain, address(callback));
     return result;
 }
 
-EAaConfigRet flagError(const char* function, EAaConfigRet result, u32 tag, TAaConfigRadCallback callback)
-{
+EAaConfigRet flagError(const char* function, EAaConfigRet result, u32 tag, TAaConfigRadCallback callback) {
     AaSysLogPrintE(ERR, aaFeatureRad, "%s: exit error %u  flag=%x, callback=%p", function, result, tag,
                    address(callback));
     return result;
 }
 
-EAaConfigRet domainError(const char* function, EAaConfigRet result, u32 domain, TAaConfigRadCallback callback)
-{
+EAaConfigRet domainError(const char* function, EAaConfigRet result, u32 domain,
+                         TAaConfigRadCallback callback) {
     AaSysLogPrintE(ERR, aaFeatureRad, "%s: exit error %u  domain=%u, callback=%p", function, result, domain,
                    address(callback));
     return result;
@@ -151,8 +144,7 @@ EAaConfigRet domainError(const char* function, EAaConfigRet result, u32 domain, 
 
 } // namespace
 
-void AaConfigRad_InitiazeCallbacks(void)
-{
+void AaConfigRad_InitiazeCallbacks(void) {
     for (u32 i = 0; i < radMaxDomainSlots; ++i)
         if (!slots[i].mutex)
             AaSemReMutexCreate(&slots[i].mutex);
@@ -160,15 +152,14 @@ void AaConfigRad_InitiazeCallbacks(void)
     usage.compare_exchange_strong(unusable, 1);
 }
 
-void AaConfigRad_DestroyCallbacks(void)
-{
+void AaConfigRad_DestroyCallbacks(void) {
     for (u32 idle = 1; !usage.compare_exchange_strong(idle, 0); idle = 1) {
         if (idle == 0)
             return;
         usleep(10000);
         AaSysLogPrintE(WRN, aaFeatureRad,
-                       "%s: waiting for all AaConfigRad_NotifySubscribers have finished - still running %u", __func__,
-                       idle);
+                       "%s: waiting for all AaConfigRad_NotifySubscribers have finished - still running %u",
+                       __func__, idle);
     }
     // The mutexes stay: a registration that passed its check before may still lock one.
     for (u32 i = 0; i < radMaxDomainSlots; ++i) {
@@ -181,8 +172,7 @@ void AaConfigRad_DestroyCallbacks(void)
     }
 }
 
-void AaConfigRad_NotifySubscribers(const SAaConfigRadChange* change)
-{
+void AaConfigRad_NotifySubscribers(const SAaConfigRadChange* change) {
     Usage use;
     if (!use) {
         AaSysLogPrintE(WRN, aaFeatureRad, "%s: domainsCallbacksTabUsage not initialized", __func__);
@@ -209,8 +199,7 @@ void AaConfigRad_NotifySubscribers(const SAaConfigRadChange* change)
     AaSysLogPrintE(DBG, aaFeatureRad, "%s: done", __func__);
 }
 
-EAaConfigRet AaConfigRadFlagRegister(u32 tag, TAaConfigRadCallback callback)
-{
+EAaConfigRet AaConfigRadFlagRegister(u32 tag, TAaConfigRadCallback callback) {
     AaSysLogPrintE(DBG, aaFeatureRad, "%s: flag=%x, callback=%p", __func__, tag, address(callback));
     if (const EAaConfigRet result = checkFlag(__func__, tag, callback))
         return result;
@@ -227,12 +216,12 @@ EAaConfigRet AaConfigRadFlagRegister(u32 tag, TAaConfigRadCallback callback)
     } catch (const std::bad_alloc&) {
         return flagError(__func__, EAaConfigRet_NoMemory, tag, callback);
     }
-    AaSysLogPrintE(DBG, aaFeatureRad, "%s: callback %p for flag %x registered ", __func__, address(callback), tag);
+    AaSysLogPrintE(DBG, aaFeatureRad, "%s: callback %p for flag %x registered ", __func__, address(callback),
+                   tag);
     return EAaConfigRet_Ok;
 }
 
-EAaConfigRet AaConfigRadFlagUnregister(u32 tag, TAaConfigRadCallback callback)
-{
+EAaConfigRet AaConfigRadFlagUnregister(u32 tag, TAaConfigRadCallback callback) {
     AaSysLogPrintE(DBG, aaFeatureRad, "%s: flag=%x, callback=%p", __func__, tag, address(callback));
     if (const EAaConfigRet result = checkFlag(__func__, tag, callback))
         return result;
@@ -243,17 +232,17 @@ EAaConfigRet AaConfigRadFlagUnregister(u32 tag, TAaConfigRadCallback callback)
         if (flag == slot.flags.end())
             AaSysLogPrintE(DBG, aaFeatureRad, "%s: no elements in map for flag %x", __func__, tag);
         else
-            AaSysLogPrintE(DBG, aaFeatureRad, "%s: callback %p not registered for flag %x", __func__, address(callback),
-                           tag);
+            AaSysLogPrintE(DBG, aaFeatureRad, "%s: callback %p not registered for flag %x", __func__,
+                           address(callback), tag);
         return flagError(__func__, EAaConfigRet_NotRegistered, tag, callback);
     }
     flag->second.remove(callback);
-    AaSysLogPrintE(DBG, aaFeatureRad, "%s: callback %p for flag %x unregistered", __func__, address(callback), tag);
+    AaSysLogPrintE(DBG, aaFeatureRad, "%s: callback %p for flag %x unregistered", __func__, address(callback),
+                   tag);
     return EAaConfigRet_Ok;
 }
 
-EAaConfigRet AaConfigRadDomainRegister(u32 domain, TAaConfigRadCallback callback)
-{
+EAaConfigRet AaConfigRadDomainRegister(u32 domain, TAaConfigRadCallback callback) {
     AaSysLogPrintE(DBG, aaFeatureRad, "%s: domain=%u, callback=%p", __func__, domain, address(callback));
     if (const EAaConfigRet result = checkDomain(__func__, domain, callback))
         return result;
@@ -269,12 +258,12 @@ EAaConfigRet AaConfigRadDomainRegister(u32 domain, TAaConfigRadCallback callback
     } catch (const std::bad_alloc&) {
         return domainError(__func__, EAaConfigRet_NoMemory, domain, callback);
     }
-    AaSysLogPrintE(DBG, aaFeatureRad, "%s: callback %p for domain %u registered ", __func__, address(callback), domain);
+    AaSysLogPrintE(DBG, aaFeatureRad, "%s: callback %p for domain %u registered ", __func__,
+                   address(callback), domain);
     return EAaConfigRet_Ok;
 }
 
-EAaConfigRet AaConfigRadDomainUnregister(u32 domain, TAaConfigRadCallback callback)
-{
+EAaConfigRet AaConfigRadDomainUnregister(u32 domain, TAaConfigRadCallback callback) {
     AaSysLogPrintE(DBG, aaFeatureRad, "%s: domain=%u, callback=%p", __func__, domain, address(callback));
     if (const EAaConfigRet result = checkDomain(__func__, domain, callback))
         return result;

@@ -9,15 +9,17 @@
 static constexpr u32 euNameSize = AAPRO_EU_NAME_LENGTH;
 static std::atomic<bool> fileRead{false};
 
-void aaConfigRadFileWasRead() { fileRead = true; }
+void aaConfigRadFileWasRead() {
+    fileRead = true;
+}
 
 namespace {
 
 // A view of this size and, for the caller's arrays, of these arrays. NULL without memory.
-RadView* takeView(RadDomain& domain, u32 count, u32* values, const char** names)
-{
+RadView* takeView(RadDomain& domain, u32 count, u32* values, const char** names) {
     auto same = [&](const RadView* v) {
-        return v->own ? !values && v->count == count : v->values == values && v->names == names && v->count == count;
+        return v->own ? !values && v->count == count
+                      : v->values == values && v->names == names && v->count == count;
     };
     auto found = std::find_if(domain.retired.begin(), domain.retired.end(), same);
     RadView* view;
@@ -31,7 +33,8 @@ RadView* takeView(RadDomain& domain, u32 count, u32* values, const char** names)
         if (!view)
             return nullptr;
         auto** ownNames = reinterpret_cast<const char**>(view + 1);
-        *view = {count, values ? values : reinterpret_cast<u32*>(ownNames + count), values ? names : ownNames, !values};
+        *view = {count, values ? values : reinterpret_cast<u32*>(ownNames + count), values ? names : ownNames,
+                 !values};
     }
     if (view->own)
         for (u32 i = 0; i < count; ++i) {
@@ -42,8 +45,7 @@ RadView* takeView(RadDomain& domain, u32 count, u32* values, const char** names)
 }
 
 // Sizes a domain whose record is unsized; the domain lock is held.
-EAaConfigRet size(u32 number, RadDomain& domain, u32 count, u32* values, const char** names)
-try {
+EAaConfigRet size(u32 number, RadDomain& domain, u32 count, u32* values, const char** names) try {
     std::vector<u32> defaults(count);
     if (values)
         std::copy(values, values + count, defaults.begin());
@@ -60,35 +62,34 @@ try {
     return EAaConfigRet_NoMemory;
 }
 
-void printNonZeroValues(const char* function, u32 domain)
-{
+void printNonZeroValues(const char* function, u32 domain) {
     for (u32 i = 0, count = AaConfigRadGetTagCount(domain); i < count; ++i) {
         const u32 tag = radTag(domain, i);
         if (const u32 value = AaConfigRadGetValue(tag))
-            AaSysLogPrintE(DBG, aaFeatureRad, "%s: [0x%X] (%u) = 0x%X (%u)", function, tag, tag, value, value);
+            AaSysLogPrintE(DBG, aaFeatureRad, "%s: [0x%X] (%u) = 0x%X (%u)", function, tag, tag, value,
+                           value);
     }
 }
 
-void applyPendingValues(const char* function, u32 domain, const char* name)
-{
+void applyPendingValues(const char* function, u32 domain, const char* name) {
     AaConfigTagLock order;
     AaConfigRadLock lock(AaConfigRadGlobalChangeMutex);
     const auto& pending = radPendingValues().all();
     if (pending.empty())
         return;
-    AaSysLogPrintE(DBG, aaFeatureRad, "%s: Update domain '%s' values from configuration file:", function, name);
+    AaSysLogPrintE(DBG, aaFeatureRad, "%s: Update domain '%s' values from configuration file:", function,
+                   name);
     for (size_t i = 0; i < pending.size(); ++i) { // callbacks may add to the list
         const SAaConfigRadChange change = pending[i];
         if (radDomainOf(change.tag) != domain)
             continue;
         AaConfigRadSetValue(change.tag, change.value);
-        AaSysLogPrintE(DBG, aaFeatureRad, "%s: [0x%X] (%u) = 0x%X (%u)", function, change.tag, change.tag, change.value,
-                       change.value);
+        AaSysLogPrintE(DBG, aaFeatureRad, "%s: [0x%X] (%u) = 0x%X (%u)", function, change.tag, change.tag,
+                       change.value, change.value);
     }
 }
 
-EAaConfigRet registerDomain(const char* function, u32 domain, const char* name, void (*initFunction)(void))
-{
+EAaConfigRet registerDomain(const char* function, u32 domain, const char* name, void (*initFunction)(void)) {
     char euName[euNameSize] = "";
     AaProEuGetNameCurrent(euName, sizeof euName);
     RadTable* all = radTable();
@@ -103,8 +104,8 @@ EAaConfigRet registerDomain(const char* function, u32 domain, const char* name, 
         AaConfigRadLock lock(AaConfigRadDomainMutex, function);
         if (const char* known = record.name) {
             lock.unlock();
-            AaSysLogPrintE(ERR, aaFeatureRad, "%s: Domain %u '%s' has already been registered with name '%s'", function,
-                           domain, name, known);
+            AaSysLogPrintE(ERR, aaFeatureRad, "%s: Domain %u '%s' has already been registered with name '%s'",
+                           function, domain, name, known);
             return EAaConfigRet_AlreadyRegistered;
         }
         record.name = name;
@@ -117,18 +118,19 @@ EAaConfigRet registerDomain(const char* function, u32 domain, const char* name, 
             record.name = nullptr;
             record.initFunction = nullptr;
             lock.unlock();
-            AaSysLogPrintE(ERR, aaFeatureRad, "%s: Domain '%s' registration failed, invalid tag count %u", function,
-                           name, 0);
+            AaSysLogPrintE(ERR, aaFeatureRad, "%s: Domain '%s' registration failed, invalid tag count %u",
+                           function, name, 0);
             return EAaConfigRet_InvalidParameter;
         }
     }
-    AaSysLogPrintE(DBG, aaFeatureRad, "%s: Domain '%s', euName '%s' default non-zero values:", function, name, euName);
+    AaSysLogPrintE(DBG, aaFeatureRad, "%s: Domain '%s', euName '%s' default non-zero values:", function, name,
+                   euName);
     printNonZeroValues(function, domain);
     applyPendingValues(function, domain, name);
     if (fileRead) {
         AaSysLogPrintE(DBG, aaFeatureRad,
-                       "%s: Domain '%s', euName '%s' non-zero values after configuration file update:", function, name,
-                       euName);
+                       "%s: Domain '%s', euName '%s' non-zero values after configuration file update:",
+                       function, name, euName);
         printNonZeroValues(function, domain);
     }
     aaConfigRadRegisterDomainToMaster(domain);
@@ -137,18 +139,15 @@ EAaConfigRet registerDomain(const char* function, u32 domain, const char* name, 
 
 } // namespace
 
-EAaConfigRet AaConfigRadRegisterDomain(u32 domain, const char* name, void (*initFunction)(void))
-{
+EAaConfigRet AaConfigRadRegisterDomain(u32 domain, const char* name, void (*initFunction)(void)) {
     return registerDomain(__func__, domain, name, initFunction);
 }
 
-EAaConfigRet AaConfigRadRegisterDomainSynch(u32 domain, const char* name, void (*initFunction)(void))
-{
+EAaConfigRet AaConfigRadRegisterDomainSynch(u32 domain, const char* name, void (*initFunction)(void)) {
     return registerDomain(__func__, domain, name, initFunction);
 }
 
-EAaConfigRet AaConfigRadSetDomain(u32 domain, const char* name, u32* values, u32 count, const char** names)
-{
+EAaConfigRet AaConfigRadSetDomain(u32 domain, const char* name, u32* values, u32 count, const char** names) {
     RadTable* all = radTable();
     if (!all || !name || !values || count == 0)
         return EAaConfigRet_InvalidParameter;
@@ -170,16 +169,15 @@ EAaConfigRet AaConfigRadSetDomain(u32 domain, const char* name, u32* values, u32
     printNonZeroValues(__func__, domain);
     applyPendingValues(__func__, domain, name);
     if (fileRead) {
-        AaSysLogPrintE(DBG, aaFeatureRad, "%s: Domain '%s' non-zero values after configuration file update:", __func__,
-                       name);
+        AaSysLogPrintE(DBG, aaFeatureRad,
+                       "%s: Domain '%s' non-zero values after configuration file update:", __func__, name);
         printNonZeroValues(__func__, domain);
     }
     aaConfigRadRegisterDomainToMaster(domain);
     return EAaConfigRet_Ok;
 }
 
-EAaConfigRet AaConfigRadSetMaxTagCount(u32 domain, u32 count)
-{
+EAaConfigRet AaConfigRadSetMaxTagCount(u32 domain, u32 count) {
     RadTable* all = radTable();
     if (count == 0 || !all)
         return EAaConfigRet_InvalidParameter;
@@ -200,16 +198,15 @@ EAaConfigRet AaConfigRadSetMaxTagCount(u32 domain, u32 count)
                 return result;
     }
     if (count > radMaxTagCount) {
-        AaSysLogPrintE(ERR, aaFeatureRad, "%s: number of R&D tags to high (max. %u): domain = %u, count = %u", __func__,
-                       radMaxTagCount, domain, count);
+        AaSysLogPrintE(ERR, aaFeatureRad, "%s: number of R&D tags to high (max. %u): domain = %u, count = %u",
+                       __func__, radMaxTagCount, domain, count);
         return EAaConfigRet_InvalidParameter;
     }
     AaSysLogPrintE(INF, aaFeatureRad, "%s: domain = %u, count = %u", __func__, domain, count);
     return EAaConfigRet_Ok;
 }
 
-EAaConfigRet AaConfigRadSetDefault(u32 tag, const char* name, u32 defaultValue)
-{
+EAaConfigRet AaConfigRadSetDefault(u32 tag, const char* name, u32 defaultValue) {
     RadTable* all = radTable();
     if (!all)
         return EAaConfigRet_InvalidParameter;
@@ -232,12 +229,12 @@ EAaConfigRet AaConfigRadSetDefault(u32 tag, const char* name, u32 defaultValue)
             return EAaConfigRet_Ok;
         }
     }
-    AaSysLogPrintE(WRN, aaFeatureRad, "%s: InvalidParameter: tag (%u) >= tagCount (%u)", __func__, index, count);
+    AaSysLogPrintE(WRN, aaFeatureRad, "%s: InvalidParameter: tag (%u) >= tagCount (%u)", __func__, index,
+                   count);
     return EAaConfigRet_InvalidParameter;
 }
 
-void AaConfigRadFreeDomain(u32 domain)
-{
+void AaConfigRadFreeDomain(u32 domain) {
     RadDomain* record = radDomain(domain);
     if (!record)
         return;
@@ -256,8 +253,7 @@ void AaConfigRadFreeDomain(u32 domain)
     AaSysLogPrintE(INF, aaFeatureRad, "%s: domain = %u", __func__, domain);
 }
 
-void AaConfigRadUnRegisterDomain(u32 domain)
-{
+void AaConfigRadUnRegisterDomain(u32 domain) {
     if (!radDomain(domain) || AaConfigRadGetTagCount(domain) == 0)
         return;
     aaConfigRadUnRegisterDomainFromMaster(domain);

@@ -6,11 +6,11 @@ namespace {
 
 // Calls f(record) for a sized domain, under the domain lock.
 template <class F>
-void withDomain(const char* function, u32 domain, F&& f)
-{
+void withDomain(const char* function, u32 domain, F&& f) {
     RadTable* all = radTable();
     if (!all || domain >= all->count) {
-        AaSysLogPrintE(WRN, aaFeatureRad, "%s: domain %u out of range (>= %u)", function, domain, all ? all->count : 0);
+        AaSysLogPrintE(WRN, aaFeatureRad, "%s: domain %u out of range (>= %u)", function, domain,
+                       all ? all->count : 0);
         return;
     }
     AaConfigRadLock lock(AaConfigRadDomainMutex, function);
@@ -18,19 +18,19 @@ void withDomain(const char* function, u32 domain, F&& f)
         f(all->domains[domain]);
 }
 
-void fillCurrent(const RadDomain& record, u32 index, SAaConfigRadParamData& out)
-{
+void fillCurrent(const RadDomain& record, u32 index, SAaConfigRadParamData& out) {
     out.defaultValue = record.defaults[index];
     out.currentValue = radLoad(record.view->values[index]);
     out.setMask = record.setFlags[index] ? EAaConfigRadParamSetMask_Current : 0;
 }
 
-bool printsAreOn() { return AaConfigRadGetValue(aaFeatureRad); }
+bool printsAreOn() {
+    return AaConfigRadGetValue(aaFeatureRad);
+}
 
 } // namespace
 
-i32 AaConfigRadGetNonDefaultTagCount(u32 domain)
-{
+i32 AaConfigRadGetNonDefaultTagCount(u32 domain) {
     i32 count = 0;
     if (radDomain(domain))
         withDomain(__func__, domain, [&](const RadDomain& record) {
@@ -40,8 +40,7 @@ i32 AaConfigRadGetNonDefaultTagCount(u32 domain)
     return count;
 }
 
-void AaConfigRadGetAllTags(SAaConfigRadParams* params, u32 domain)
-{
+void AaConfigRadGetAllTags(SAaConfigRadParams* params, u32 domain) {
     u32 count = 0;
     withDomain(__func__, domain, [&](const RadDomain& record) {
         for (count = 0; count < record.view->count; ++count)
@@ -51,8 +50,7 @@ void AaConfigRadGetAllTags(SAaConfigRadParams* params, u32 domain)
         AaSysLogPrintE(DBG, aaFeatureRad, "%s: index = 0x%x, value = 0x%x", __func__, i, params[i].value);
 }
 
-void AaConfigRadGetAllDefTags(SAaConfigRadParams* params, u32 domain)
-{
+void AaConfigRadGetAllDefTags(SAaConfigRadParams* params, u32 domain) {
     u32 count = 0;
     withDomain(__func__, domain, [&](const RadDomain& record) {
         for (count = 0; count < record.view->count; ++count)
@@ -62,8 +60,7 @@ void AaConfigRadGetAllDefTags(SAaConfigRadParams* params, u32 domain)
         AaSysLogPrintE(DBG, aaFeatureRad, "%s: index = 0x%x, value = %u", __func__, i, params[i].value);
 }
 
-void AaConfigRadGetAllSyncTags(SAaConfigRadSyncParams* params, u32 domain)
-{
+void AaConfigRadGetAllSyncTags(SAaConfigRadSyncParams* params, u32 domain) {
     u32 count = 0;
     withDomain(__func__, domain, [&](const RadDomain& record) {
         for (count = 0; count < record.view->count; ++count) {
@@ -75,12 +72,11 @@ void AaConfigRadGetAllSyncTags(SAaConfigRadSyncParams* params, u32 domain)
         }
     });
     for (u32 i = 0; i < count && printsAreOn(); ++i)
-        AaSysLogPrintE(DBG, aaFeatureRad, "%s: domain = %u, index = 0x%x, defValue = 0x%x, currValue = 0x%x", __func__,
-                       domain, i, params[i].defaultValue, params[i].currentValue);
+        AaSysLogPrintE(DBG, aaFeatureRad, "%s: domain = %u, index = 0x%x, defValue = 0x%x, currValue = 0x%x",
+                       __func__, domain, i, params[i].defaultValue, params[i].currentValue);
 }
 
-void AaConfigRadGetAllFlashTags(SAaConfigRadSyncParams* params, u32 domain, u32 count)
-{
+void AaConfigRadGetAllFlashTags(SAaConfigRadSyncParams* params, u32 domain, u32 count) {
     const char* name = aaConfigRadGetDomainString(radTag(domain, 0));
     AaSysLogPrintE(DBG, aaFeatureRad, "%s: '%s'", __func__, name ? name : "");
     AaConfigRadLock change(AaConfigRadGlobalChangeMutex);
@@ -90,8 +86,8 @@ void AaConfigRadGetAllFlashTags(SAaConfigRadSyncParams* params, u32 domain, u32 
             continue;
         if (index >= count) {
             AaSysLogPrintE(INF, aaFeatureRad,
-                           "%s: invalid parameter index 0x%04x for domain %u ignored, tagCount = 0x%04x !!!", __func__,
-                           index, domain, count);
+                           "%s: invalid parameter index 0x%04x for domain %u ignored, tagCount = 0x%04x !!!",
+                           __func__, index, domain, count);
             continue;
         }
         params[index].flashSet = 1;
@@ -100,8 +96,7 @@ void AaConfigRadGetAllFlashTags(SAaConfigRadSyncParams* params, u32 domain, u32 
     }
 }
 
-void AaConfigRadGetAllRadsData(u32 domain, SAaConfigRadParamData* params)
-{
+void AaConfigRadGetAllRadsData(u32 domain, SAaConfigRadParamData* params) {
     withDomain(__func__, domain, [&](const RadDomain& record) {
         for (u32 i = 0; i < record.view->count; ++i) {
             params[i].tag = i;
@@ -110,8 +105,7 @@ void AaConfigRadGetAllRadsData(u32 domain, SAaConfigRadParamData* params)
     });
 }
 
-void AaConfigRadGetSelectedRadsData(u32 domain, SAaConfigRadParamData* params, u32 count)
-{
+void AaConfigRadGetSelectedRadsData(u32 domain, SAaConfigRadParamData* params, u32 count) {
     withDomain(__func__, domain, [&](const RadDomain& record) {
         for (u32 i = 0; i < count; ++i)
             if (params[i].tag < record.view->count)
@@ -119,8 +113,7 @@ void AaConfigRadGetSelectedRadsData(u32 domain, SAaConfigRadParamData* params, u
     });
 }
 
-void AaConfigRadGetNonDefaultTagsData(u32 domain, SAaConfigRadParamData* params)
-{
+void AaConfigRadGetNonDefaultTagsData(u32 domain, SAaConfigRadParamData* params) {
     withDomain(__func__, domain, [&](const RadDomain& record) {
         for (u32 i = 0; i < record.view->count; ++i)
             if (radLoad(record.view->values[i]) != record.defaults[i]) {

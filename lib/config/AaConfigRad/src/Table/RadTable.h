@@ -1,10 +1,10 @@
 // The R&D parameters of this process.
 //
-// AaConfigRadGetValue and the name lookups run inside every print, under any lock and in signal handlers. They take
-// no lock: each domain number has one pointer to a view (count, values, names) that is complete when it is
-// published and never freed. A view that is no longer used waits in its domain for the next registration of the same
-// size, so that registering again and again does not grow the process. Everything else, and every change, happens
-// under the domain lock; nothing is printed under it.
+// AaConfigRadGetValue and the name lookups run inside every print, under any lock and in signal handlers.
+// They take no lock: each domain number has one pointer to a view (count, values, names) that is complete
+// when it is published and never freed. A view that is no longer used waits in its domain for the next
+// registration of the same size, so that registering again and again does not grow the process. Everything
+// else, and every change, happens under the domain lock; nothing is printed under it.
 #pragma once
 #include "AaConfigPrint.h"
 #include "AaConfigRadInternal.h"
@@ -12,11 +12,17 @@
 #include <memory>
 #include <vector>
 
-constexpr u32 radMaxDomainSlots = 105;   // domains with callbacks
-constexpr u32 radMaxTagCount = 2500;     // of a domain that AaConfigRadSetMaxTagCount sizes
-constexpr u32 radDomainOf(u32 tag) { return tag >> 16; }
-constexpr u32 radIndexOf(u32 tag) { return tag & 0xFFFF; }
-constexpr u32 radTag(u32 domain, u32 index) { return domain << 16 | index; }
+constexpr u32 radMaxDomainSlots = 105; // domains with callbacks
+constexpr u32 radMaxTagCount = 2500;   // of a domain that AaConfigRadSetMaxTagCount sizes
+constexpr u32 radDomainOf(u32 tag) {
+    return tag >> 16;
+}
+constexpr u32 radIndexOf(u32 tag) {
+    return tag & 0xFFFF;
+}
+constexpr u32 radTag(u32 domain, u32 index) {
+    return domain << 16 | index;
+}
 
 struct RadView {
     u32 count;
@@ -48,8 +54,12 @@ RadDomain* radDomain(u32 domain);
 // The views that readers see.
 void radPublish(u32 domain, const RadView* view);
 
-inline u32 radLoad(const u32& value) { return __atomic_load_n(&value, __ATOMIC_RELAXED); }
-inline void radStore(u32& value, u32 next) { __atomic_store_n(&value, next, __ATOMIC_RELAXED); }
+inline u32 radLoad(const u32& value) {
+    return __atomic_load_n(&value, __ATOMIC_RELAXED);
+}
+inline void radStore(u32& value, u32 next) {
+    __atomic_store_n(&value, next, __ATOMIC_RELAXED);
+}
 
 // Values by key, in the order in which the keys came; a later value of a key replaces the earlier one.
 class RadValueList {
@@ -60,7 +70,8 @@ public:
 private:
     std::vector<SAaConfigRadChange> values_;
 };
-// Guarded by the change lock. Pending: set before their domain was registered. File: read from the parameter files.
+// Guarded by the change lock. Pending: set before their domain was registered. File: read from the parameter
+// files.
 RadValueList& radPendingValues();
 RadValueList& radFileValues();
 

@@ -1,0 +1,140 @@
+// The first code of every process. Until pooled memory is there, tags lie in the early table, files are read
+// by their native paths and nothing that needs another service may be called.
+#include "AaConfig.h"
+#include "AaConfigFiles.h"
+#include "AaConfigPrint.h"
+#include "AaConfigRadInternal.h"
+#include "AaConfigTag.h"
+#include "AaConfigTagFiles.h"
+#include "AaFile.h"
+#include "AaMem.h"
+#include "AaPostmortem.h"
+#include "AaPro.h"
+#include "AaStartup.h"
+#include "AaSysTime.h"
+#include "AaSysTimer.h"
+#include "SharedPaths.h"
+#include <sys/prctl.h>
+#include <unistd.h>
+
+static constexpr const char* ratFile = "/tmp/rat_psconfig.xml";
+static bool cpuAffinityChangeDisabled = false;
+
+void AaConfigEarlyStartupDisableCpuAffinityChange(void) {
+    cpuAffinityChangeDisabled = true;
+}
+
+static void setMode(u32 mode, const char* function) {
+    if (AaStartupSetStartupMode(mode))
+        return;
+    AaSysLogPrintE(ERR, aaFeatureConfig, "%s: QOX %s early configuration failed. Exiting application !!! ",
+                   function, mode == EAaStartupMode_Ce ? "CE" : "EE");
+    _exit(1);
+}
+
+static u64 startMeasuring(const char* function) {
+    const u64 ticks = AaTicks64Get();
+    AaSysLogPrintE(DBG, aaFeatureConfig, "%s: QOX startup time - started time measurement for %s", function,
+                   function);
+    return ticks;
+}
+
+static void stopMeasuring(const char* function, u64 started) {
+    const u64 ticks = AaTicks64Get() - started;
+    AaSysLogPrintE(DBG, aaFeatureConfig,
+                   "%s: QOX startup time - stopped time measurement for %s with %lld ticks", function,
+                   function, static_cast<long long>(ticks));
+    AaStartupPrintStartupTime(ticks, 0);
+}
+
+static void startEarlyTags() {
+    AaConfig_TagDatabaseEarlyStartup();
+    AaConfigTagEarlyStartup();
+}
+
+// The previous mask goes to the applications, so that they keep what the daemon had.
+static void applyCeCpuMask() {
+    if (cpuAffinityChangeDisabled)
+        return;
+    const u32 previous = AaStartupSetCpuAffinityMaskFromTag("sys.ce.cpu.affinity.mask");
+    if (previous && !AaConfigTagIsSet("sys.ee.cpu.affinity.mask"))
+        AaConfigTagSetU32("sys.ee.cpu.affinity.mask", previous);
+}
+
+u32 AaConfigCeEarlyStartup(const char* earlyFile) {
+    setMode(EAaStartupMode_Ce, __func__);
+    AaSysLogInitCeEarly();
+    const u64 started = startMeasuring(__func__);
+    prctl(PR_SET_NAME, "QOX");
+    startEarlyTags();
+    if (earlyFile) {
+        earlyFilePath = initConfigFilePath(earlyFileObject, nullptr, earlyFile);
+        AaConfigTagReadFile(earlyFile);
+    }
+    AaConfigTagReadFile(ratFile);
+    createPcfRwLock();
+    void* pcf = nullptr;
+    u32 length = 0;
+    if (AaConfigTagIsSet("qox.service.aaconfig.pcf.file.location") &&
+        AaConfigTagGetString("qox.service.aaconfig.pcf.file.location", &pcf, &length) == EAaConfigRet_Ok)
+        aaConfigTagReadPcfFile(static_cast<const char*>(pcf)); // lies in the early table: not released
+    applyCeCpuMask();
+    AaSysTimeBlockSignals();
+
+    AaMemCeInit();
+    AaMemEeInit();
+    AaProInitEeEarly();
+    AaConfig_TagDatabaseCeStartup();
+    AaConfigTagCeStartup();
+    AaConfig_TagDatabaseEeStartup();
+    AaConfigTagEeStartup();
+    AaFileCeStartup();
+    AaFileEeStartup();
+    stopMeasuring(__func__, started);
+    AaConfigRegisterPostStartupMeasure();
+    return 0;
+}
+
+// The daemon's shell ports are not for the applications that read the same file.
+static void deleteShellPorts(const char* function) {
+    for (const char* tag :
+         {"qox.service.aaconfig.shell.stream.port", "qox.service.aaconfig.shell.dgram.port"})
+        if (AaConfigTagIsSet(tag)) {
+            AaSysLogPrintE(INF, aaFeatureConfig, "%s: %s was set in early config file, deleting", function,
+                           tag);
+            AaConfigTagDelete(tag);
+        }
+}
+
+u32 AaConfigEarlyStartup(void) {
+    setMode(EAaStartupMode_Ee, __func__);
+    AaSysLogInitEeEarly();
+    const u64 started = startMeasuring(__func__);
+    startEarlyTags();
+    earlyFilePath = readConfigFilePath(earlyFileObject, nullptr);
+    if (earlyFilePath && earlyFilePath[0]) {
+        AaConfigTagReadFile(earlyFilePath);
+        deleteShellPorts(__func__);
+    }
+    AaConfigTagReadFile(ratFile);
+    if (!cpuAffinityChangeDisabled)
+        AaStartupSetCpuAffinityMaskFromTag("sys.ee.cpu.affinity.mask");
+    AaSysTimeBlockSignals();
+    AaPostmortemInitEeEarly();
+
+    AaMemEeInit();
+    AaProInitEeEarly();
+    AaConfig_TagDatabaseEeStartup();
+    AaConfigTagEeStartup();
+    AaFileEeStartup();
+    for (const SharedPath& shared : sharedPaths)
+        *shared.path = readConfigFilePath(shared.object, shared.tag);
+    printConfigFilesPaths();
+    openPcfRwLock();
+    if (pcfFilePath && pcfFilePath[0])
+        aaConfigTagReadPcfFile(pcfFilePath);
+    AaConfigRadCheckParamsForSwConfig();
+    stopMeasuring(__func__, started);
+    AaConfigRegisterPostStartupMeasure();
+    return 0;
+}

@@ -1,0 +1,127 @@
+// Group and mode of configuration files: applications of the group may rewrite them.
+#include "AaConfigFiles.h"
+#include "AaConfigPrint.h"
+#include "AaFile.h"
+#include "AaMem.h"
+#include "AaStartup.h"
+#include <cerrno>
+#include <grp.h>
+#include <optional>
+#include <pwd.h>
+#include <string>
+#include <sys/stat.h>
+#include <unistd.h>
+#include <vector>
+
+namespace {
+
+// getgrnam and getpwnam keep their answer in static memory; several threads write files.
+template <class Entry, class Lookup>
+std::optional<Entry> lookUp(Lookup&& lookup, const char* name, std::vector<char>& buffer) {
+    buffer.resize(1024);
+    Entry entry;
+    Entry* found = nullptr;
+    int error;
+    while ((error = lookup(name, &entry, buffer.data(), buffer.size(), &found)) == ERANGE)
+        buffer.resize(2 * buffer.size());
+    errno = error;
+    return found ? std::optional(entry) : std::nullopt;
+}
+
+std::optional<gid_t> groupId(const char* name) {
+    std::vector<char> buffer;
+    const auto entry = lookUp<group>(getgrnam_r, name, buffer);
+    return entry ? std::optional(entry->gr_gid) : std::nullopt;
+}
+
+std::optional<uid_t> userId(const char* name) {
+    std::vector<char> buffer;
+    const auto entry = lookUp<passwd>(getpwnam_r, name, buffer);
+    return entry ? std::optional(entry->pw_uid) : std::nullopt;
+}
+
+std::string absolute(const char* path) {
+    char* native = AaFileGetAbsPath(path);
+    std::string result = native ? native : "";
+    AaMemUnRef(&native);
+    return result;
+}
+
+// 1: the group differs.
+bool isSetFileOwnerAndPermissionNeeded(const char* path) {
+    if (!path) {
+        AaSysLogPrintE(ERR, aaFeatureConfig, "%s: Invalid parameter file_path = %p, expGroupName = %p",
+                       __func__, path, aaConfigFileGroup);
+        return false;
+    }
+    const std::string native = absolute(path);
+    struct stat status;
+    if (native.empty())
+        return false;
+    if (stat(native.c_str(), &status)) {
+        AaSysLogPrintE(WRN, aaFeatureConfig, "%s: fstat failed, errno = %d", __func__, errno);
+        return false;
+    }
+    const auto expected = groupId(aaConfigFileGroup);
+    if (!expected) {
+        AaSysLogPrintE(WRN, aaFeatureConfig, "%s: getgrnam returned NULL, errno = %d", __func__, errno);
+        return false;
+    }
+    if (*expected == status.st_gid)
+        return false;
+    AaSysLogPrintE(INF, aaFeatureConfig, "%s: Group change needed current = %d, expected = %d", __func__,
+                   status.st_gid, *expected);
+    return AaStartupGetStartupMode() == EAaStartupMode_Ce;
+}
+
+} // namespace
+
+AaSafeFileOwner aaConfigFileOwner() {
+    return {aaConfigFileMode, groupId(aaConfigFileGroup).value_or(gid_t(-1))};
+}
+
+u32 AaConfigSetFileOwnerAndPermission(const char* path, const char* user, const char* group, u32 mode) {
+    if (!path) {
+        AaSysLogPrintE(ERR, aaFeatureConfig, "%s: Invalid parameter ", __func__);
+        return 0;
+    }
+    const auto uid = user ? userId(user) : uid_t(-1);
+    if (!uid) {
+        AaSysLogPrintE(ERR, aaFeatureConfig, "%s: getpwnam returned NULL, errno = %d", __func__, errno);
+        return 0;
+    }
+    const auto gid = group ? groupId(group) : gid_t(-1);
+    if (!gid) {
+        AaSysLogPrintE(ERR, aaFeatureConfig, "%s: getgrnam returned NULL, errno = %d", __func__, errno);
+        return 0;
+    }
+    const std::string native = absolute(path);
+    if (native.empty()) {
+        AaSysLogPrintE(ERR, aaFeatureConfig, "%s: AaFileGetAbsPath failed", __func__);
+        return 0;
+    }
+    AaSysLogPrintE(INF, aaFeatureConfig, "%s: Set ownership for %s file, userID = %d, groupID = %d", __func__,
+                   native.c_str(), *uid, *gid);
+    if (chown(native.c_str(), *uid, *gid)) {
+        AaSysLogPrintE(ERR, aaFeatureConfig, "%s: chown failed, errno = %d", __func__, errno);
+        return 0;
+    }
+    if (chmod(native.c_str(), mode)) {
+        AaSysLogPrintE(ERR, aaFeatureConfig, "%s: chmod failed, errno = %d", __func__, errno);
+        return 0;
+    }
+    return 1;
+}
+
+u32 AaConfigSetFileOwnerAndPermissionIfNeeded(u32 created, const char* path) {
+    if (created != 1 && !isSetFileOwnerAndPermissionNeeded(path))
+        return 1;
+    if (AaConfigSetFileOwnerAndPermission(path, nullptr, aaConfigFileGroup, aaConfigFileMode)) {
+        AaSysLogPrintE(INF, aaFeatureConfig, "%s: Set file '%s' group ownership to '%s'", __func__, path,
+                       aaConfigFileGroup);
+        return 1;
+    }
+    AaSysLogPrintE(WRN, aaFeatureConfig, "%s: Setting file '%s' group ownership to '%s' failed", __func__,
+                   path, aaConfigFileGroup);
+    return 0;
+}

@@ -1,0 +1,78 @@
+#include "AaAssert.h"
+#include "AaConfigFiles.h"
+#include "AaMem.h"
+#include "AaShm.h"
+#include "SharedPaths.h"
+#include <cerrno>
+#include <ctime>
+#include <fcntl.h>
+#include <new>
+#include <sys/file.h>
+#include <sys/mman.h>
+#include <unistd.h>
+
+pthread_rwlock_t* pcfFileRwLock = nullptr;
+
+// Nobody holds the lock longer than it takes to read or write a small file, and who has the file lock waits
+// for the dead alone.
+static constexpr long staleAfterMs = 50;
+
+static timespec staleTime() {
+    timespec time;
+    clock_gettime(CLOCK_MONOTONIC, &time);
+    time.tv_nsec += staleAfterMs * 1'000'000;
+    time.tv_sec += time.tv_nsec / 1'000'000'000;
+    time.tv_nsec %= 1'000'000'000;
+    return time;
+}
+
+static int lockObject(AaConfigPcfLock::Mode mode) {
+    char* name = GetShmObjName(pcfLockObject);
+    const int file = name ? shm_open(name, O_RDWR | O_CLOEXEC, 0) : -1;
+    AaMemUnRef(&name);
+    if (file < 0)
+        return -1;
+    while (flock(file, mode == AaConfigPcfLock::Mode::Write ? LOCK_EX : LOCK_SH) != 0)
+        if (errno != EINTR) {
+            close(file);
+            return -1;
+        }
+    return file;
+}
+
+void initPcfRwLock(pthread_rwlock_t* rwLock) {
+    rwLock = new (rwLock) pthread_rwlock_t{};
+    pthread_rwlockattr_t rwLockAttr;
+    AA_ASSERT(0 == pthread_rwlockattr_init(&rwLockAttr));
+    AA_ASSERT(0 == pthread_rwlockattr_setpshared(&rwLockAttr, PTHREAD_PROCESS_SHARED));
+    AA_ASSERT(0 == pthread_rwlockattr_setkind_np(&rwLockAttr, PTHREAD_RWLOCK_PREFER_READER_NP));
+    AA_ASSERT(0 == pthread_rwlock_init(rwLock, &rwLockAttr));
+    AA_ASSERT(0 == pthread_rwlockattr_destroy(&rwLockAttr));
+}
+
+AaConfigPcfLock::AaConfigPcfLock(Mode mode) {
+    if (!pcfFileRwLock)
+        return;
+    file_ = lockObject(mode);
+    const timespec stale = staleTime();
+    int error = mode == Mode::Write ? pthread_rwlock_clockwrlock(pcfFileRwLock, CLOCK_MONOTONIC, &stale)
+                                    : pthread_rwlock_clockrdlock(pcfFileRwLock, CLOCK_MONOTONIC, &stale);
+    if (error == ETIMEDOUT) {
+        if (mode == Mode::Read || file_ < 0)
+            return;
+        initPcfRwLock(pcfFileRwLock);
+        error = pthread_rwlock_wrlock(pcfFileRwLock);
+    }
+    if (error)
+        AaErrorAssertion(mode == Mode::Write ? "0 == pthread_rwlock_wrlock(pcfFileRwLock)"
+                                             : "0 == pthread_rwlock_rdlock(pcfFileRwLock)",
+                         __FILE_NAME__, __LINE__);
+    locked_ = true;
+}
+
+AaConfigPcfLock::~AaConfigPcfLock() {
+    if (locked_)
+        AA_ASSERT(0 == pthread_rwlock_unlock(pcfFileRwLock));
+    if (file_ >= 0)
+        close(file_);
+}

@@ -1,0 +1,132 @@
+#include "SharedPaths.h"
+#include "AaConfigFiles.h"
+#include "AaConfigPrint.h"
+#include "AaConfigTag.h"
+#include "AaError.h"
+#include "AaMem.h"
+#include "AaShm.h"
+#include <algorithm>
+#include <cstring>
+#include <unistd.h>
+
+char* earlyFilePath = nullptr;
+char* confFilePath = nullptr;
+char* oneConfFilePath = nullptr;
+char* localConfFilePath = nullptr;
+char* localOneConfFilePath = nullptr;
+char* pcfFilePath = nullptr;
+char* osPcfFilePath = nullptr;
+
+const SharedPath sharedPaths[6] = {
+    {"AACONFIG_RAD_TAG_FILE", "qox.service.aaconfig.rad.file.location", "/rom/swconfig.txt", &confFilePath},
+    {"AACONFIG_ONE_RAD_TAG_FILE", "qox.service.aaconfig.rad.one.file.location", "/rom/swconfig_oneshot.txt",
+     &oneConfFilePath},
+    {"AACONFIG_LOCAL_RAD_TAG_FILE", "qox.service.aaconfig.rad.local.file.location", "/rom/swconfig_local.txt",
+     &localConfFilePath},
+    {"AACONFIG_LOCAL_ONE_RAD_TAG_FILE", "qox.service.aaconfig.rad.local.one.file.location",
+     "/rpram/swconfig_local_oneshot.txt", &localOneConfFilePath},
+    {"AACONFIG_PCF_FILE", "qox.service.aaconfig.pcf.file.location", "/rom/pcf.xml", &pcfFilePath},
+    {"AACONFIG_OS_PCF_FILE", "qox.service.aaconfig.os.pcf.file.location", "rom/pcf.xml", &osPcfFilePath},
+};
+
+static void copyPath(char* object, const void* path, size_t length) {
+    std::memcpy(object, path, std::min(length, pathObjectSize - 1)); // the object is clear: a NUL follows
+}
+
+static void* createSharedMemory(const char* object, size_t size) {
+    CleanUpShm(object);
+    const i32 descriptor = CreateShmObj(object, size);
+    if (descriptor < 0)
+        AaErrorFatalExceptionRaise(0x1005B, nullptr, 0, "Failed to CreateShmObj", __FILE_NAME__, __LINE__);
+    close(descriptor);
+    return OpenAndMapShmObj(object, size);
+}
+
+char* initConfigFilePath(const char* object, const char* tag, const char* defaultPath) {
+    if (!object || (!tag && !defaultPath))
+        return nullptr;
+    auto* path = static_cast<char*>(createSharedMemory(object, pathObjectSize));
+    if (!path)
+        AaErrorFatalExceptionRaise(0x1005C, nullptr, 0, "Failed to OpenAndMapShmObj", __FILE_NAME__,
+                                   __LINE__);
+    std::memset(path, 0, pathObjectSize);
+    if (tag && AaConfigTagIsSet(tag)) {
+        void* value = nullptr;
+        u32 length = 0;
+        const EAaConfigRet status = AaConfigTagGetString(tag, &value, &length);
+        if (status) {
+            AaSysLogPrintE(ERR, aaFeatureConfig,
+                           "%s: Config tag %s get failed, status: %d, value: %p, length: %u", __func__, tag,
+                           status, value, length);
+            return path;
+        }
+        copyPath(path, value, strnlen(static_cast<char*>(value), length));
+        AaMemUnRef(&value);
+    } else if (defaultPath) {
+        copyPath(path, defaultPath, std::strlen(defaultPath));
+        if (tag)
+            AaConfigTagSetString(tag, defaultPath);
+    }
+    return path;
+}
+
+char* readConfigFilePath(const char* object, const char* tag) {
+    auto* path = static_cast<char*>(OpenAndMapShmObj(object, pathObjectSize));
+    if (path && path[0] && tag && !AaConfigTagIsSet(tag))
+        AaConfigTagSetString(tag, path);
+    return path;
+}
+
+void printConfigFilesPaths() {
+    auto print = [](u32 feature, const char* path, const char* set, const char* notSet) {
+        if (path && path[0])
+            AaSysLogPrintE(INF, feature, "%s: %s: %s", "printConfigFilesPaths", set, path);
+        else
+            AaSysLogPrintE(INF, feature, "%s: %s not set", "printConfigFilesPaths", notSet);
+    };
+    auto same = [&](u32 feature, const char* path, const char* text) { print(feature, path, text, text); };
+    same(aaFeatureRad, confFilePath, "R&D flags configuration file path");
+    same(aaFeatureRad, oneConfFilePath, "R&D flags one shot configuration file path");
+    same(aaFeatureRad, localConfFilePath, "R&D flags local configuration file path");
+    same(aaFeatureRad, localOneConfFilePath, "R&D flags local one shot configuration file path");
+    print(aaFeatureTag, pcfFilePath, "pcf configuration file path", "pcf file path");
+    same(aaFeatureTag, osPcfFilePath, "pcf configuration file os path");
+}
+
+void createPcfRwLock() {
+    pcfFileRwLock = static_cast<pthread_rwlock_t*>(createSharedMemory(pcfLockObject, pcfLockObjectSize));
+    if (pcfFileRwLock)
+        initPcfRwLock(pcfFileRwLock);
+    else
+        AaSysLogPrintE(ERR, aaFeatureConfig, "%s: OpenAndMapShmObj failed", "openSharedRwLock");
+}
+
+void openPcfRwLock() {
+    pcfFileRwLock = static_cast<pthread_rwlock_t*>(OpenAndMapShmObj(pcfLockObject, pcfLockObjectSize));
+    if (!pcfFileRwLock)
+        AaSysLogPrintE(ERR, aaFeatureConfig, "%s: OpenAndMapShmObj failed", "openSharedRwLock");
+}
+
+void unmapSharedPaths() {
+    auto unmap = [](char*& path) {
+        if (path)
+            UnmapShmObj(path, pathObjectSize);
+        path = nullptr;
+    };
+    unmap(earlyFilePath);
+    for (const SharedPath& shared : sharedPaths)
+        unmap(*shared.path);
+    if (pcfFileRwLock)
+        UnmapShmObj(pcfFileRwLock, pcfLockObjectSize);
+    else
+        AaSysLogPrintE(WRN, aaFeatureConfig, "%s: Shared rwlock to close can not be null",
+                       "closeSharedRwLock");
+    pcfFileRwLock = nullptr;
+}
+
+void removeSharedPaths() {
+    CleanUpShm(earlyFileObject);
+    for (const SharedPath& shared : sharedPaths)
+        CleanUpShm(shared.object);
+    CleanUpShm(pcfLockObject);
+}

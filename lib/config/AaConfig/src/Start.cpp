@@ -1,0 +1,105 @@
+// The configuration service's place in the start and stop of a process, and the readiness semaphores.
+#include "AaConfig.h"
+#include "AaConfigFiles.h"
+#include "AaConfigPrint.h"
+#include "AaConfigRad.h"
+#include "AaConfigSvcRegistry.h"
+#include "AaConfigTag.h"
+#include "AaConfigTagFiles.h"
+#include "AaPro.h"
+#include "AaSem.h"
+#include "SharedPaths.h"
+#include <cstring>
+#include <string_view>
+
+SAaSem* AaConfigMasterNidSem = nullptr;
+SAaSem* AaConfigOwnNidSem = nullptr;
+SAaSem* AaConfigDynCpidSem = nullptr;
+SAaSem* AaConfigMbServerSem = nullptr;
+SAaSem* AaConfigMblocalSem = nullptr;
+
+namespace {
+
+struct Readiness {
+    const char* tag;
+    SAaSem** semaphore;
+    u32 length; // of a value that counts when it is not 0; 0: any value counts
+};
+const Readiness readiness[] = {
+    {"qox.service.aasyscom.masternid", &AaConfigMasterNidSem, sizeof(u16)},
+    {"qox.service.aasyscom.remote.ready", &AaConfigOwnNidSem, 0},
+    {"qox.service.aasyscom.register.dynamic.ready", &AaConfigDynCpidSem, 0},
+    {"sys.mw.broker.server.online", &AaConfigMbServerSem, sizeof(u32)},
+    {"sys.mw.broker.local.online", &AaConfigMblocalSem, 0},
+};
+
+// Both starts run in the CE: the observer goes with the semaphore, or every set would post twice.
+void createReadinessSemaphores() {
+    for (const Readiness& ready : readiness)
+        if (!*ready.semaphore) {
+            AaSemCreateC(ready.semaphore, 0);
+            AaConfigTagRegister(ready.tag, AaConfigTagListener);
+        }
+}
+
+} // namespace
+
+u32 AaConfigTagDataIsValid(const char* name, const void* value, u32 length) {
+    if (name && value && length)
+        return 1;
+    AaSysLogPrintE(ERR, aaFeatureConfig, "%s: Invalid config tag arguments: name=%p value=%p length=%d",
+                   __func__, name, value, length);
+    return 0;
+}
+
+void AaConfigTagListener(const char* name, const void* value, u32 length) {
+    if (!AaConfigTagDataIsValid(name, value, length))
+        return;
+    for (const Readiness& ready : readiness) {
+        if (std::string_view(name) != ready.tag || (ready.length && ready.length != length))
+            continue;
+        u32 word = 0;
+        std::memcpy(&word, value, ready.length);
+        if (*ready.semaphore && (word || !ready.length))
+            AaSemPost(*ready.semaphore);
+        return;
+    }
+    AaSysLogPrintE(WRN, aaFeatureConfig, "%s: Unknown tag name received from AaConfig %s", __func__, name);
+}
+
+u32 AaConfigCeStartup(void) {
+    AaSysLogPrintE(INF, aaFeatureConfig, "%s: ", __func__);
+    for (const SharedPath& shared : sharedPaths)
+        *shared.path = initConfigFilePath(shared.object, shared.tag, shared.ceDefault);
+    printConfigFilesPaths();
+    if (pcfFilePath && pcfFilePath[0])
+        aaConfigTagReadPcfFile(pcfFilePath);
+    createReadinessSemaphores();
+    AaConfigRadCeStartup();
+    return 0;
+}
+
+u32 AaConfigEeStartup(u32 maxRadDomainCount) {
+    char eeName[AAPRO_EE_NAME_LENGTH] = "";
+    AaProEeGetNameCurrent(eeName, sizeof eeName);
+    AaSysLogPrintE(INF, aaFeatureConfig, "%s: eeName = '%s'", __func__, eeName);
+    createReadinessSemaphores();
+    AaConfigRadSetMaxDomainCount(maxRadDomainCount);
+    AaConfigRadEeStartup();
+    AaConfigSvcEeStartup();
+    return 0;
+}
+
+u32 AaConfigEeShutdown(void) {
+    AaConfigSvcEeShutdown();
+    AaConfigRadEeShutdown();
+    AaConfigTagEeShutdown();
+    unmapSharedPaths();
+    return 0;
+}
+
+u32 AaConfigCeShutdown(void) {
+    AaConfigTagCeShutdown();
+    removeSharedPaths();
+    return 0;
+}

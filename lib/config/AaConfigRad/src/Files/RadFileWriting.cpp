@@ -1,0 +1,247 @@
+// Merging values into an R&D parameter file and taking them out. Every process of the node may do so: the
+// file is locked from reading to writing, and replaced as a whole.
+#include "AaConfigFiles.h"
+#include "AaConfigPrint.h"
+#include "AaConfigRadFiles.h"
+#include "AaConfigRadInternal.h"
+#include "AaConfigTag.h"
+#include "AaMem.h"
+#include "RadFileText.h"
+#include <cerrno>
+#include <cstdio>
+#include <cstring>
+#include <new>
+#include <string>
+
+u32 (*aaConfigRadWriteParamsToFile)(SStoreValueList*, u32, u32) = AaConfigRadWriteParamsToFile;
+u32 (*aaConfigRadWriteParamsToFilePath)(SStoreValueList*, const char*) = AaConfigRadWriteParamsToFilePath;
+u32 (*aaConfigRadRemoveParamsFromFile)(SStoreValueList*, u32, u32) = AaConfigRadRemoveParamsFromFile;
+u32 (*aaConfigRadRemoveParamsFromFilePath)(SStoreValueList*,
+                                           const char*) = AaConfigRadRemoveParamsFromFilePath;
+u32 (*aaConfigRadRemoveDomainFromFile)(u32, u32, u32) = AaConfigRadRemoveDomainFromFile;
+u32 (*aaConfigRadRemoveDomainFromFilePath)(u32, const char*) = AaConfigRadRemoveDomainFromFilePath;
+u32 (*aaConfigRadRemoveFile)(u32, u32) = AaConfigRadRemoveFile;
+u32 (*aaConfigRadRemoveFilePath)(const char*) = AaConfigRadRemoveFilePath;
+
+namespace {
+
+enum Result : u32 { Ok = 0, InvalidParameter = 1, CannotOpen = 2, RemoveFailed = 3, Failure = 7 };
+
+std::string nativePath(const char* path) {
+    char* absolute = AaFileGetAbsPath(path);
+    std::string result = absolute ? absolute : "";
+    AaMemUnRef(&absolute);
+    return result;
+}
+
+SStoreValue* find(SStoreValueList* list, u32 tag) {
+    for (auto* links = list->next; links != list; links = links->next)
+        if (auto* value = reinterpret_cast<SStoreValue*>(links); value->tag == tag)
+            return value;
+    return nullptr;
+}
+
+void take(SStoreValue* value) {
+    AaGpuSimpleLinkedListRemove(&value->links);
+    AaMemUnRef(&value);
+}
+
+std::string parameterLine(u32 tag, u32 value, const char* comment = nullptr) {
+    char line[350];
+    if (comment)
+        std::snprintf(line, sizeof line, "0x%x = %u #%.*s\n", tag, value, int(std::strcspn(comment, "\n")),
+                      comment);
+    else
+        std::snprintf(line, sizeof line, "0x%x = %u\n", tag, value);
+    if (std::strlen(line) == sizeof line - 1)
+        line[sizeof line - 2] = '\n';
+    return line;
+}
+
+std::string changeTagValueLine(const char* line, u32 tag, u32 value) {
+    AaSysLogPrintE(DBG, aaFeatureRad, "%s: Original line: %s", __func__, line);
+    const char* comment = std::strchr(line, '#');
+    const std::string changed = parameterLine(tag, value, comment ? comment + 1 : nullptr);
+    AaSysLogPrintE(DBG, aaFeatureRad, "%s: Changed line: %s", __func__, changed.c_str());
+    return changed;
+}
+
+void fileIsReady() {
+    AaConfigTagSetU32("qox.service.aaconfig.rad.file.ready", 1);
+}
+
+// Takes every parameter line out for which drop(key) holds.
+template <class Drop>
+u32 removeLines(const char* function, const char* path, Drop&& drop) {
+    if (!AaFileExists(path)) {
+        AaSysLogPrintE(INF, aaFeatureRad, "%s: File %s does not exist, nothing to remove", function, path);
+        return Ok;
+    }
+    const std::string native = nativePath(path);
+    AaFileRewriteLock lock(native);
+    std::string text;
+    bool changed = false;
+    {
+        RadFile file(path);
+        if (!file.isOpen()) {
+            AaSysLogPrintE(ERR, aaFeatureRad, "%s: Failed to open %s file for reading", function, path);
+            return CannotOpen;
+        }
+        while (file.next()) {
+            if (file.isParameter() && drop(file.key()))
+                changed = true;
+            else if (file.kind() != RadLine_Error)
+                text += file.line();
+        }
+        if (!file.wasReadWhole())
+            return Failure;
+    }
+    if (!changed)
+        return Ok;
+    u32 result = Ok;
+    if (text.empty())
+        result = aaConfigRadRemoveFilePath(path);
+    else if (aaSafeFileWrite(native, text, aaConfigFileOwner())) {
+        AaSysLogPrintE(ERR, aaFeatureRad, "%s: Failed to open %s file for writing", "writeLinesToFile", path);
+        return CannotOpen;
+    }
+    fileIsReady();
+    return result;
+}
+
+// The path for the forms that are given setting and storage type.
+const char* deducePath(const char* function, u32 settingType, u32 storageType) {
+    const char* path = AaConfigRadSelectConfigFile(settingType, storageType);
+    if (!path)
+        AaSysLogPrintE(WRN, aaFeatureRad,
+                       "%s: Cannot deduce configuration file path: settingType = %u storageType = %u",
+                       function, settingType, storageType);
+    return path;
+}
+
+} // namespace
+
+void AaConfigRadFreeStoreValueList(SStoreValueList* list) {
+    if (!list)
+        return;
+    while (list->next != list)
+        take(reinterpret_cast<SStoreValue*>(list->next));
+    AaMemUnRef(&list);
+}
+
+u32 AaConfigRadWriteParamsToFilePath(SStoreValueList* list, const char* path) try {
+    if (!list || !path) {
+        AaSysLogPrintE(WRN, aaFeatureRad, "%s: Invalid parameter: storeValList = %p filePath = %p", __func__,
+                       static_cast<void*>(list), path);
+        return InvalidParameter;
+    }
+    if (AaGpuSimpleLinkedListIsEmpty(list)) {
+        AaSysLogPrintE(INF, aaFeatureRad, "%s: Values list is empty, nothing to write", __func__);
+        return Ok;
+    }
+    AaSysLogPrintE(DBG, aaFeatureRad, "%s: write to: %s", __func__, path);
+    const std::string native = nativePath(path);
+    AaFileRewriteLock lock(native);
+    std::string text;
+    bool exists;
+    {
+        RadFile file(path);
+        exists = file.isOpen();
+        if (!exists) {
+            AaSysLogPrintE(DBG, aaFeatureRad, "%s: File %s open for reading failed, errno = %d", __func__,
+                           path, file.error());
+            if (file.error() != ENOENT)
+                return Failure;
+        }
+        while (file.next()) {
+            if (file.kind() == RadLine_Error)
+                continue;
+            SStoreValue* value = file.isParameter() ? find(list, file.key()) : nullptr;
+            text += value ? changeTagValueLine(file.line(), value->tag, value->value) : file.line();
+            if (value)
+                take(value);
+        }
+        if (exists && !file.wasReadWhole())
+            return Failure;
+        AaSysLogPrintE(DBG, aaFeatureRad, "%s: Old parameters read to buffer", __func__);
+    }
+    if (!exists)
+        AaSysLogPrintE(INF, aaFeatureRad, "%s: File '%s' will be created", __func__, path);
+    for (auto* links = list->next; links != list; links = links->next) {
+        const auto* value = reinterpret_cast<SStoreValue*>(links);
+        text += parameterLine(value->tag, value->value);
+    }
+    if (const int error = native.empty() ? ENOENT : aaSafeFileWrite(native, text, aaConfigFileOwner())) {
+        AaSysLogPrintE(ERR, aaFeatureRad, "%s: File %s open for writing failed, errno = %d", __func__, path,
+                       error);
+        return Failure;
+    }
+    AaSysLogPrintE(DBG, aaFeatureRad, "%s: Parameters written to: %s", __func__, path);
+    fileIsReady();
+    return AaConfigSetFileOwnerAndPermissionIfNeeded(!exists, path) ? Ok : Failure;
+} catch (const std::bad_alloc&) {
+    AaSysLogPrintE(ERR, aaFeatureRad, "%s: Memory allocation for newLine failed", __func__);
+    return Failure;
+}
+
+u32 AaConfigRadRemoveParamsFromFilePath(SStoreValueList* keys, const char* path) try {
+    if (!keys) {
+        AaSysLogPrintE(WRN, aaFeatureRad, "%s: List of parameters to remove is empty, nothing to remove",
+                       __func__);
+        return InvalidParameter;
+    }
+    if (!path) {
+        AaSysLogPrintE(ERR, aaFeatureRad, "%s: File path is null, nothing to remove", __func__);
+        return InvalidParameter;
+    }
+    return removeLines(__func__, path, [=](u32 tag) { return find(keys, tag) != nullptr; });
+} catch (const std::bad_alloc&) {
+    return Failure;
+}
+
+u32 AaConfigRadRemoveDomainFromFilePath(u32 domain, const char* path) try {
+    if (!path) {
+        AaSysLogPrintE(ERR, aaFeatureRad, "%s: File path is null, nothing to remove", __func__);
+        return InvalidParameter;
+    }
+    return removeLines(__func__, path, [=](u32 tag) { return tag >> 16 == domain; });
+} catch (const std::bad_alloc&) {
+    return Failure;
+}
+
+u32 AaConfigRadRemoveFilePath(const char* path) {
+    if (!path) {
+        AaSysLogPrintE(ERR, aaFeatureRad, "%s: Invaild configuration file path detected", __func__);
+        return InvalidParameter;
+    }
+    if (!AaFileExists(path)) {
+        AaSysLogPrintE(INF, aaFeatureRad, "%s: Configuration file '%s' does not exist", __func__, path);
+        return Ok;
+    }
+    if (const int status = AaFileRemove(path)) {
+        AaSysLogPrintE(INF, aaFeatureRad, "%s: Failed to remove '%s', status = %d", __func__, path, status);
+        return RemoveFailed;
+    }
+    AaSysLogPrintE(INF, aaFeatureRad, "%s: Configuration file '%s' removed", __func__, path);
+    return Ok;
+}
+
+u32 AaConfigRadWriteParamsToFile(SStoreValueList* list, u32 settingType, u32 storageType) {
+    const char* path = deducePath(__func__, settingType, storageType);
+    return path ? aaConfigRadWriteParamsToFilePath(list, path) : Failure;
+}
+
+u32 AaConfigRadRemoveParamsFromFile(SStoreValueList* keys, u32 settingType, u32 storageType) {
+    const char* path = deducePath(__func__, settingType, storageType);
+    return path ? aaConfigRadRemoveParamsFromFilePath(keys, path) : Failure;
+}
+
+u32 AaConfigRadRemoveDomainFromFile(u32 domain, u32 settingType, u32 storageType) {
+    const char* path = deducePath(__func__, settingType, storageType);
+    return path ? aaConfigRadRemoveDomainFromFilePath(domain, path) : Failure;
+}
+
+u32 AaConfigRadRemoveFile(u32 settingType, u32 storageType) {
+    const char* path = deducePath(__func__, settingType, storageType);
+    return path ? aaConfigRadRemoveFilePath(path) : Failure;
+}

@@ -1,0 +1,166 @@
+// Start and stop of the R&D service in a process, and the reading of the four parameter files. Each is read
+// once, as soon as its path and its volume are there. A one-shot file is first moved aside by the CE, so that
+// its values hold for one start.
+#include "AaConfig.h"
+#include "AaConfigPrint.h"
+#include "AaConfigRadFiles.h"
+#include "AaConfigRadInternal.h"
+#include "AaConfigTag.h"
+#include "AaStartup.h"
+#include "AaSysTime.h"
+#include <atomic>
+#include <cstring>
+#include <mutex>
+#include <string>
+#include <string_view>
+
+namespace {
+
+constexpr const char* persistentOnlineTag = "sys.fs.persistent.online";
+constexpr const char* tempOnlineTag = "sys.fs.temp.online";
+
+struct ParameterFile {
+    const char* tag;
+    char** path;
+    std::atomic<bool> wasRead{false};
+    bool isSet() const { return *path && (*path)[0]; }
+};
+ParameterFile global{"qox.service.aaconfig.rad.file.location", &confFilePath};
+ParameterFile globalOneShot{"qox.service.aaconfig.rad.one.file.location", &oneConfFilePath};
+ParameterFile local{"qox.service.aaconfig.rad.local.file.location", &localConfFilePath};
+ParameterFile localOneShot{"qox.service.aaconfig.rad.local.one.file.location", &localOneConfFilePath};
+
+// In the order of registration.
+const char* const listenedTags[] = {global.tag,       globalOneShot.tag,   local.tag,
+                                    localOneShot.tag, persistentOnlineTag, tempOnlineTag};
+
+std::atomic<bool> tempOnline{false};
+std::atomic<bool> persistentOnline{false};
+
+bool isCe() {
+    return AaStartupGetStartupMode() == EAaStartupMode_Ce;
+}
+
+// A file that is not there once its volume is online counts as read: nobody has to wait for it.
+void readOnce(ParameterFile& file) {
+    if (!file.isSet() || !(tempOnline || persistentOnline) || file.wasRead)
+        return;
+    const bool isTemporary = std::string_view(*file.path).starts_with("/ram/");
+    if (AaFileExists(*file.path))
+        AaConfigRadReadConfigurationFile(*file.path, 0);
+    else if (!(isTemporary ? tempOnline : persistentOnline))
+        return;
+    file.wasRead = true;
+}
+
+void moveAside(const char* function, const char* path, const std::string& temporary) {
+    if (AaFileExists(temporary.c_str()) && AaFileRemove(temporary.c_str()) == EAaFileRet_Ok)
+        AaSysLogPrintE(INF, aaFeatureRad, "%s: Configuration file '%s' removed", function, temporary.c_str());
+    if (AaFileExists(path) && AaFileRename(path, temporary.c_str()) == EAaFileRet_Ok)
+        AaSysLogPrintE(INF, aaFeatureRad, "%s: Configuration file '%s' renamed to '%s'", function, path,
+                       temporary.c_str());
+}
+
+void readOneShot(const char* function, ParameterFile& file, bool mayMove) {
+    if (!file.isSet() || !tempOnline || !persistentOnline || file.wasRead)
+        return;
+    const std::string temporary = std::string(*file.path).substr(0, 119) + "_tmp";
+    if (isCe() && mayMove)
+        moveAside(function, *file.path, temporary);
+    if (AaFileExists(temporary.c_str())) {
+        AaConfigRadReadConfigurationFile(temporary.c_str(), 0);
+        file.wasRead = true;
+    }
+}
+
+// The CE of the node that owns the volume moves the global one-shot file.
+bool ownsGlobalFiles(const char* function) {
+    u32 isTimeMaster = 0;
+    if (AaConfigTagGetU32("qox.service.aasystime.master", &isTimeMaster) == EAaConfigRet_Ok &&
+        isTimeMaster == 1)
+        return true;
+    AaSysLogPrintE(DBG, aaFeatureRad, "%s: no write access on UBX /rom volume", function);
+    return false;
+}
+
+void waitFor(const char* function, const ParameterFile& file) {
+    if (!file.isSet())
+        return;
+    for (int i = 0; i < 5000; ++i) {
+        if (file.wasRead)
+            return;
+        AaSysTimeSleep(1, EAaSysTimeScale_Milliseconds);
+    }
+    AaSysLogPrintE(WRN, aaFeatureRad,
+                   "%s: Maximum configuration file wait exceeded, continue without '%s' is read!", function,
+                   *file.path);
+}
+
+} // namespace
+
+void AaConfigRadCheckParamsForSwConfig(void) {
+    static std::recursive_mutex& once = *new std::recursive_mutex; // the triggers come in several threads
+    std::lock_guard guard(once);
+    readOnce(global);
+    if (!globalOneShot.wasRead)
+        readOneShot(__func__, globalOneShot, isCe() && ownsGlobalFiles(__func__));
+    readOnce(local);
+    readOneShot(__func__, localOneShot, true);
+}
+
+void AaConfigRadConfigListener(const char* name, const void* value, u32 length) {
+    if (!name || !value || length == 0) {
+        AaSysLogPrintE(ERR, aaFeatureRad,
+                       "%s: Invalid parameter detected (one of the following name=%p value=%p length=%u)",
+                       __func__, name, value, length);
+        return;
+    }
+    const std::string_view tag(name);
+    for (const ParameterFile* file : {&global, &globalOneShot, &local, &localOneShot})
+        if (tag == file->tag) {
+            AaSysLogPrintE(INF, aaFeatureRad, "%s: %s = %s Configuration acquired", __func__, name,
+                           *file->path ? *file->path : "");
+            return AaConfigRadCheckParamsForSwConfig();
+        }
+    if (tag != persistentOnlineTag && tag != tempOnlineTag) {
+        AaSysLogPrintE(WRN, aaFeatureRad, "%s: Unknown tag %s received from AaConfig", __func__, name);
+        return;
+    }
+    u32 online = 0;
+    std::memcpy(&online, value, std::min<size_t>(length, sizeof online));
+    AaSysLogPrintE(INF, aaFeatureRad, "%s: %s = %u Configuration acquired", __func__, name, online);
+    (tag == tempOnlineTag ? tempOnline : persistentOnline) = true;
+    AaConfigRadCheckParamsForSwConfig();
+}
+
+EAaConfigRet AaConfigRadCeStartup(void) {
+    aaConfigRadMasterStart();
+    return EAaConfigRet_Ok;
+}
+
+EAaConfigRet AaConfigRadEeStartup(void) {
+    aaConfigRadSubscriptionsStart();
+    aaConfigRad_InitiazeCallbacks();
+    aaConfigRadSlaveEeStartup();
+    for (const char* tag : listenedTags)
+        AaConfigTagRegister(tag, AaConfigRadConfigListener);
+    return EAaConfigRet_Ok;
+}
+
+EAaConfigRet AaConfigRadPrepareShutdown(void) {
+    aaConfigRadSlavePrepareShutdown();
+    return EAaConfigRet_Ok;
+}
+
+EAaConfigRet AaConfigRadEeShutdown(void) {
+    for (size_t i = std::size(listenedTags); i-- > 0;)
+        AaConfigTagUnregister(listenedTags[i], AaConfigRadConfigListener);
+    aaConfigRad_DestroyCallbacks();
+    aaConfigRadSlaveEeShutdown();
+    return EAaConfigRet_Ok;
+}
+
+void AaConfigRadWaitConfigurationFile(void) {
+    waitFor(__func__, global);
+    waitFor(__func__, local);
+}

@@ -1,0 +1,270 @@
+#include "TagFile.h"
+#include "AaConfigFiles.h"
+#include "AaConfigTagFiles.h"
+#include "AaFile.h"
+#include "AaMem.h"
+#include "AaStartup.h"
+#include "EarlyTagTable.h"
+#include "TagApi.h"
+#include "TagLog.h"
+#include "TagXml.h"
+#include <algorithm>
+#include <cerrno>
+#include <cstdlib>
+#include <cstring>
+#include <string_view>
+
+namespace {
+
+std::string nativePath(const char* path) {
+    char* absolute = AaFileGetAbsPath(path);
+    std::string result = absolute ? absolute : "";
+    AaMemUnRef(&absolute);
+    return result;
+}
+
+// Reads the file on its volume, or by its native path as long as there are no volumes and where it is on
+// none.
+int readFileData(const char* path, std::string& text) {
+    const std::string_view name(path);
+    if (!aaUseEarlyTagTable && !name.starts_with("/tmp") && !name.starts_with("/opt")) {
+        AaSysLogPrintE(DBG, aaFeatureTag, "%s: AaFileOpen(%s)", __func__, path);
+        const std::string native = nativePath(path);
+        if (!native.empty())
+            if (const int error = aaSafeFileRead(native, text); error != ENOENT)
+                return error;
+    }
+    AaSysLogPrintE(DBG, aaFeatureTag, "%s: fopen(%s)", __func__, path);
+    return aaSafeFileRead(path, text);
+}
+
+// The value field by the type, false with a print when type or text are no good.
+bool parseTagData(const TagElement& element, SAaConfigTagData& tag) {
+    if (element.text.size() >= AACONFIG_TAG_VALUE_SIZE ||
+        (element.text.empty() && element.type != "string")) {
+        AaSysLogPrintE(WRN, aaFeatureTag, "%s: tag '%s' has invalid value attribute", __func__, tag.name);
+        return false;
+    }
+    if (!element.type) {
+        AaSysLogPrintE(WRN, aaFeatureTag, "%s: tag %s has't type attribute", __func__, tag.name);
+        return false;
+    }
+    const unsigned long number = std::strtoul(element.text.c_str(), nullptr, 0);
+    if (*element.type == "u16") {
+        const u16 value = u16(number);
+        tag.type = EAaConfigTagType_U16;
+        tag.length = sizeof value;
+        std::memcpy(tag.value, &value, sizeof value);
+    } else if (*element.type == "u32") {
+        const u32 value = u32(number);
+        tag.type = EAaConfigTagType_U32;
+        tag.length = sizeof value;
+        std::memcpy(tag.value, &value, sizeof value);
+    } else if (*element.type == "string") {
+        tag.type = EAaConfigTagType_String;
+        tag.length = u32(element.text.size() + 1);
+        std::memcpy(tag.value, element.text.c_str(), tag.length);
+    } else {
+        AaSysLogPrintE(WRN, aaFeatureTag, "%s: tag '%s' has invalid type attribute: %u", __func__, tag.name,
+                       tag.type);
+        return false;
+    }
+    return true;
+}
+
+bool parseTagElement(const TagElement& element, SAaConfigTagData& tag) {
+    if (!element.name || !aaTagNameIsValid(element.name->c_str())) {
+        AaSysLogPrintE(WRN, aaFeatureTag, "%s: tag element with invalid name attribute detected", __func__);
+        return false;
+    }
+    std::strcpy(tag.name, element.name->c_str());
+    return parseTagData(element, tag);
+}
+
+// The reader replaces these before it looks at the markup.
+constexpr std::string_view entities[] = {"&amp;",  "&lt;",   "&gt;",    "&quot;", "&apos;", "&aring;",
+                                         "&auml;", "&ouml;", "&Aring;", "&Auml;", "&Ouml;"};
+
+// Writes '&' so that the reader gives it back; everything else stands as it is.
+std::string escaped(std::string_view text) {
+    std::string result;
+    for (size_t i = 0; i < text.size(); ++i) {
+        const std::string_view rest = text.substr(i);
+        const bool isEntity = std::any_of(std::begin(entities), std::end(entities),
+                                          [=](std::string_view entity) { return rest.starts_with(entity); });
+        if (isEntity)
+            result += "&amp;";
+        else
+            result += text[i];
+    }
+    return result;
+}
+
+std::string tagLine(const SAaConfigTagData& tag) {
+    const char* type = "string";
+    std::string value;
+    if (tag.type == EAaConfigTagType_U16) {
+        u16 number;
+        std::memcpy(&number, tag.value, sizeof number);
+        type = "u16";
+        value = std::to_string(number);
+    } else if (tag.type == EAaConfigTagType_U32) {
+        u32 number;
+        std::memcpy(&number, tag.value, sizeof number);
+        type = "u32";
+        value = std::to_string(number);
+    } else {
+        value = escaped(reinterpret_cast<const char*>(tag.value));
+    }
+    return "    <tag name=\"" + escaped(tag.name) + "\" type=\"" + type + "\">" + value + "</tag>\n";
+}
+
+EAaConfigRet readPersistentTags(TagList& tags) {
+    if (!pcfFilePath || !pcfFilePath[0]) {
+        AaSysLogPrintE(ERR, aaFeatureTag, "%s: Configuration file location not set.",
+                       "AaConfigTagReadTagsFromFile");
+        return EAaConfigRet_Failure;
+    }
+    switch (aaTagFileParse(pcfFilePath, tags)) {
+    case TagFileState::Unreadable:
+        return EAaConfigRet_Failure;
+    case TagFileState::Unparsable: {
+        // What it held cannot be carried over, but it is kept for whoever repairs it.
+        const std::string native = nativePath(pcfFilePath);
+        std::string text;
+        if (aaSafeFileRead(native, text) || aaSafeFileWrite(native + ".bad", text, aaConfigFileOwner()))
+            return EAaConfigRet_Failure;
+        return EAaConfigRet_Ok;
+    }
+    default:
+        return EAaConfigRet_Ok;
+    }
+}
+
+EAaConfigRet writePersistentTags(const TagList& tags) {
+    constexpr const char* function = "AaConfigTagWriteTagsToFile";
+    AaSysLogPrintE(DBG, aaFeatureTag, "%s: Writing to %s", function, pcfFilePath);
+    const bool exists = AaFileExists(pcfFilePath);
+    if (!exists)
+        AaSysLogPrintE(INF, aaFeatureTag, "%s: File '%s' will be created", function, pcfFilePath);
+    const std::string native = nativePath(pcfFilePath);
+    const int error =
+        native.empty() ? ENOENT : aaSafeFileWrite(native, aaTagFileText(tags), aaConfigFileOwner());
+    if (error) {
+        AaSysLogPrintE(ERR, aaFeatureTag, "%s: File '%s' cannot be written, errno = %d", function,
+                       pcfFilePath, error);
+        return EAaConfigRet_Failure;
+    }
+    return AaConfigSetFileOwnerAndPermissionIfNeeded(!exists, pcfFilePath) ? EAaConfigRet_Ok
+                                                                           : EAaConfigRet_Failure;
+}
+
+auto findTag(TagList& tags, const char* name) {
+    return std::find_if(tags.begin(), tags.end(),
+                        [=](const SAaConfigTagData& tag) { return std::strcmp(tag.name, name) == 0; });
+}
+
+void applyTags(const TagList& tags, EAaSysLogSeverityLevel severity) {
+    for (const SAaConfigTagData& tag : tags) {
+        aaConfigTagLogData("AaConfigTagReadFile", severity, tag.name, tag.value, tag.length, tag.type);
+        aaTagSetData(tag.name, tag.value, tag.length, tag.type, 0);
+    }
+}
+
+template <class Parse>
+void readFile(const char* path, Parse&& parse) {
+    if (!path)
+        return;
+    const auto severity = AaStartupGetStartupMode() == EAaStartupMode_Ce ? INF : DBG;
+    AaSysLogPrintE(severity, aaFeatureTag, "%s: %s started", "AaConfigTagReadFile", path);
+    TagList tags;
+    parse(tags);
+    applyTags(tags, severity);
+    AaSysLogPrintE(severity, aaFeatureTag, "%s: %s finished", "AaConfigTagReadFile", path);
+}
+
+} // namespace
+
+TagFileState aaTagFileParse(const char* path, TagList& tags) {
+    constexpr const char* function = "AaConfigTagParseFile";
+    std::string text;
+    const int error = path && path[0] ? readFileData(path, text) : ENOENT;
+    if (error || text.empty()) {
+        AaSysLogPrintE(INF, aaFeatureTag, "%s: file '%s' cannot be read", function, path ? path : "");
+        return error && error != ENOENT ? TagFileState::Unreadable : TagFileState::Missing;
+    }
+    std::vector<TagElement> elements;
+    if (!aaTagXmlRead(text, elements)) {
+        AaSysLogPrintE(INF, aaFeatureTag, "%s: file '%s' cannot be parsed", function, path);
+        return TagFileState::Unparsable;
+    }
+    for (const TagElement& element : elements) {
+        SAaConfigTagData tag{};
+        if (element.element != "tag")
+            AaSysLogPrintE(WRN, aaFeatureTag, "%s: '%s' is not tag element", function,
+                           element.element.c_str());
+        else if (parseTagElement(element, tag))
+            tags.push_back(tag);
+    }
+    return TagFileState::Read;
+}
+
+bool aaTagNameCanBeWritten(const char* name) {
+    return !std::strpbrk(name, "\"<");
+}
+bool aaTagTextCanBeWritten(const char* text) {
+    return !std::strchr(text, '<');
+}
+
+std::string aaTagFileText(const TagList& tags) {
+    std::string text = "<config>\n";
+    for (const SAaConfigTagData& tag : tags) {
+        const std::string line = tagLine(tag);
+        AaSysLogPrintE(DBG, aaFeatureTag, "%s: Writing line %s", "writeTagLine", line.c_str());
+        text += line;
+    }
+    return text + "</config>\n";
+}
+
+EAaConfigRet aaPersistentTagSet(const char* name, const void* value, u32 type) {
+    SAaConfigTagData tag{};
+    std::strcpy(tag.name, name);
+    tag.type = type;
+    tag.length = type == EAaConfigTagType_U16   ? sizeof(u16)
+                 : type == EAaConfigTagType_U32 ? sizeof(u32)
+                                                : u32(std::strlen(static_cast<const char*>(value)) + 1);
+    std::memcpy(tag.value, value, tag.length);
+
+    AaConfigPcfLock lock(AaConfigPcfLock::Mode::Write);
+    TagList tags;
+    if (const EAaConfigRet result = readPersistentTags(tags))
+        return result;
+    if (auto known = findTag(tags, name); known != tags.end())
+        *known = tag;
+    else
+        tags.push_back(tag);
+    return writePersistentTags(tags);
+}
+
+EAaConfigRet aaPersistentTagDelete(const char* name) {
+    AaConfigPcfLock lock(AaConfigPcfLock::Mode::Write);
+    TagList tags;
+    if (const EAaConfigRet result = readPersistentTags(tags))
+        return result;
+    if (auto known = findTag(tags, name); known != tags.end())
+        tags.erase(known);
+    if (tags.empty() && (!AaFileExists(pcfFilePath) || AaFileRemove(pcfFilePath) == EAaFileRet_Ok))
+        return EAaConfigRet_Ok;
+    return writePersistentTags(tags); // without tags: whoever may write the file may not always remove it
+}
+
+void AaConfigTagReadFile(const char* path) {
+    readFile(path, [=](TagList& tags) { aaTagFileParse(path, tags); });
+}
+
+void aaConfigTagReadPcfFile(const char* path) {
+    readFile(path, [=](TagList& tags) {
+        AaConfigPcfLock lock(AaConfigPcfLock::Mode::Read);
+        aaTagFileParse(path, tags);
+    });
+}

@@ -1,0 +1,22 @@
+// What the files of the start-up service share.
+#pragma once
+#include "AaFeaturePrint.h"
+#include "AaStartup.h"
+
+constexpr AaFeaturePrint print{0x10006};
+constexpr i32 codeStartup = 0x10059; // of this service's error reports
+
+// A report that does not end the process.
+void aaStartupReport(const char* description, const char* source, i32 line);
+
+// Start-up steps, each in its own file.
+void aaStartupSetProcessGid();     // init/ProcessGroup.cpp
+void aaStartupShellEeInit();       // init/Shell.cpp
+void aaStartupInitRadDomains();    // init/RadDomains.cpp
+void aaStartupSetVersionTag();     // Version.cpp
+void aaStartupHandleSignalsInCe(); // shutdown/CeShutdown.cpp
+void aaStartupHandleSignalsInEe(); // shutdown/EeShutdown.cpp
+void aaStartupCeIsUp();
+void aaStartupEnableEeCleanup();
+void aaStartupWatchExit();   // shutdown/ExitHook.cpp
+void aaStartupClosePlugin(); // Utilities.cpp

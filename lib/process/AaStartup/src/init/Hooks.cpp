@@ -1,0 +1,128 @@
+// The configuration hooks that the start code of a process calls: they fill tags that are still unset.
+#include "AaConfigRad.h"
+#include "AaConfigTag.h"
+#include "FileSystem.h"
+#include "Startup.h"
+
+namespace {
+void defaultU32(const char* name, u32 value) {
+    if (!AaConfigTagIsSet(name))
+        AaConfigTagSetU32(name, value);
+}
+
+void defaultU16(const char* name, u16 value) {
+    if (!AaConfigTagIsSet(name))
+        AaConfigTagSetU16(name, value);
+}
+
+void defaultString(const char* name, const char* value) {
+    if (!AaConfigTagIsSet(name))
+        AaConfigTagSetString(name, value);
+}
+
+u32 tagU32(const char* name) {
+    u32 value = 0;
+    AaConfigTagGetU32(name, &value);
+    return value;
+}
+
+u16 tagU16(const char* name) {
+    u16 value = 0;
+    AaConfigTagGetU16(name, &value);
+    return value;
+}
+
+void configurationFiles() {
+    defaultString("qox.service.aaconfig.rad.file.location", "/rom/swconfig.txt");
+    defaultString("qox.service.aaconfig.rad.one.file.location", "/rom/swconfig_oneshot.txt");
+    defaultString("qox.service.aaconfig.rad.local.file.location", "/rom/swconfig_local.txt");
+    defaultString("qox.service.aaconfig.rad.local.one.file.location", "/rpram/swconfig_local_oneshot.txt");
+    defaultString("qox.service.aaconfig.pcf.file.location", "/rom/pcf.xml");
+}
+
+void watchdog() {
+    static constexpr char tag[] = "qox.service.aapro.watchdog_enabled";
+    static constexpr char step[] = "QoxCePreConfiguration";
+    u32 enabled = 0;
+    if (!AaStartupRatModeEnabled())
+        AaConfigTagSetU32(tag, 1);
+    else if (AaConfigTagGetU32(tag, &enabled) == EAaConfigRet_Ok)
+        print.inf("%s(): RAT mode enabled, %s is set to %s!", step, tag,
+                  enabled == 1 ? "ENABLED" : "DISABLED");
+    else
+        print.inf("%s(): RAT mode enabled, unknown %s tag value!", step, tag);
+}
+
+void publishReadOnlyMark() {
+    static constexpr char tag[] = "sys.fs.persistent.read.only";
+    static constexpr char step[] = "AaStartupPublishTagSettingsInsideVirtualNode";
+    if (!AaStartupRatModeEnabled() || !AaConfigTagIsSet(tag))
+        return;
+    u32 value = 0;
+    if (const u32 error = u32(AaConfigTagGetU32(tag, &value)))
+        print.wrn("%s: Failed to get tag '%s' value, error = %u", step, tag, error);
+    else if (const u32 error = u32(AaConfigTagPublicSetU32(tag, value)))
+        print.wrn("%s: Failed to set tag '%s' publicly, error = %u", step, tag, error);
+}
+} // namespace
+
+void QoxEarlyConfiguration(void) {
+    defaultU32("qox.service.aasyslog.buffersize", 0x400000);
+    defaultU32("qox.service.aasyslog.postmortemlogsize", 0x100000);
+    defaultU32("qox.service.aasyslog.startuplogsize", 0x100000);
+    defaultU32("qox.service.aasyslog.priority", 10);
+    defaultU32("qox.service.aasyslog.packetsize", 1472);
+    defaultU32("qox.service.aasyslog.flowlow", 100000);
+    defaultU32("qox.service.aasyslog.flowmedium", 140000);
+    defaultU32("qox.service.aasyslog.flowhigh", 140000);
+    defaultU32("qox.service.aamemadapter.enabled", 1);
+}
+
+void QoxCePreConfiguration(void) {
+    if (const u16 ownNid = tagU16("qox.daemon.startup.ownnid"))
+        AaConfigTagSetU16("qox.service.aasyscom.ownnid", ownNid);
+    const u32 printIp = tagU32("qox.daemon.startup.print.ip");
+    const u32 printPort = tagU32("qox.daemon.startup.print.port");
+    if (printIp && printPort) {
+        defaultU32("qox.service.aasyslog.outputmode", 2);
+        defaultU32("qox.service.aasyslog.udpaddress", printIp);
+        defaultU32("qox.service.aasyslog.udpport", printPort);
+    } else {
+        defaultU32("qox.service.aasyslog.outputmode", 4);
+    }
+    AaStartupConfigureFileSystem();
+    configurationFiles();
+    defaultString("qox.service.aaconfig.os.pcf.file.location", "rom/pcf.xml");
+    defaultU32("qox.service.aasyscom.maxcpids", 0x1B01);
+    defaultU16("qox.service.aasyscom.dyncpidstart", 0x1701);
+    defaultU16("qox.service.aasyscom.dyncpidend", 0x1B01);
+    print.dbg("%s(): IP_STACK_ONLINE setting disabled in QOX. Waiting for TESKA to set the tag", __func__);
+    defaultU32("qox.service.aaconfig.shell.stream.port", 15007);
+    watchdog();
+    defaultU32("qox.service.testport.buffersize", 500000);
+}
+
+void QoxCePostConfiguration(void) {
+    const u16 masterNid = tagU16("qox.daemon.startup.master.nid");
+    if (masterNid) {
+        AaConfigTagPublicSetU16("qox.service.aasyscom.masternid", masterNid);
+    } else if (tagU32("qox.daemon.startup.testport.port")) {
+        if (!AaConfigTagIsSet("qox.daemon.startup.set.masternid.disabled"))
+            AaConfigTagPublicSetU16("qox.service.aasyscom.masternid", tagU16("qox.daemon.startup.ownnid"));
+        AaConfigRadPersistentMemory(2);
+    }
+    publishReadOnlyMark();
+}
+
+void QoxEePreConfiguration(void) {
+    AaStartupConfigureFileSystem();
+    configurationFiles();
+    print.dbg("%s(): IP_STACK_ONLINE setting disabled in QOX. Waiting for TESKA to set the tag", __func__);
+}
+
+void QoxEePostConfiguration(void) {
+    AaConfigRadPersistentMemory(2);
+}
+
+void QoxCeShutdown(void) {}
+void QoxEeShutdown(void) {}

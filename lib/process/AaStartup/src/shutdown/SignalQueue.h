@@ -1,0 +1,42 @@
+// Hands SIGINT and SIGTERM from their handler to a thread. The handler only counts and posts: whatever it
+// interrupted may hold any lock.
+#pragma once
+#include <atomic>
+#include <cerrno>
+#include <csignal>
+#include <semaphore.h>
+
+class SignalQueue {
+public:
+    SignalQueue() { sem_init(&posted_, 0, 0); }
+
+    void put(int signal) // in signal context
+    {
+        const int error = errno;
+        ++(signal == SIGINT ? interrupts_ : terminations_);
+        sem_post(&posted_);
+        errno = error;
+    }
+    int take() {
+        while (sem_wait(&posted_)) {
+        }
+        if (interrupts_ > 0) {
+            --interrupts_;
+            return SIGINT;
+        }
+        --terminations_;
+        return SIGTERM;
+    }
+
+    static void handle(void (*handler)(int)) {
+        struct sigaction action = {};
+        action.sa_handler = handler;
+        action.sa_flags = SA_RESTART;
+        sigaction(SIGINT, &action, nullptr);
+        sigaction(SIGTERM, &action, nullptr);
+    }
+
+private:
+    std::atomic<int> interrupts_{0}, terminations_{0};
+    sem_t posted_;
+};

@@ -1,0 +1,17 @@
+// What an application tells the daemon: one event per connection to a UNIX socket.
+#pragma once
+#include "AaFeaturePrint.h"
+#include <cstddef>
+
+constexpr AaFeaturePrint print{0x10006};
+
+struct EE_InfoEvent {
+    enum Type : u32 { Remove = 0, Add = 1, Stop = 2 };
+    u32 type;
+    i32 pid;
+    char eeName[16]; // may fill the field without a terminator
+};
+static_assert(sizeof(EE_InfoEvent) == 24 && offsetof(EE_InfoEvent, eeName) == 8,
+              "applications of other releases");
+
+const char* AaStartupGetUDSMonitoringPath();

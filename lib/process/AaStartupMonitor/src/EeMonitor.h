@@ -1,0 +1,34 @@
+// The applications that run, as far as they told the daemon. An entry remembers when its process started, so
+// that another process with the same number is never taken for it.
+#pragma once
+#include "AaBase.h"
+#include "EeEvent.h"
+#include <condition_variable>
+#include <map>
+#include <mutex>
+#include <string>
+
+class EeMonitor {
+public:
+    struct Ee {
+        std::string name;
+        u64 startTime;
+    };
+    using Ees = std::map<int, Ee>;
+
+    // Serves the socket until a stop event comes. False when the socket can't be opened.
+    bool monitor(const char* path);
+    bool handle(const EE_InfoEvent& event); // false on a stop event
+
+    bool isTerminated(int pid, const Ee& ee); // then it is dropped
+    Ees all();
+    bool waitUntilAllTerminated(u32 timeoutMs);
+
+private:
+    void add(int pid, const std::string& name);
+    void remove(int pid, const std::string& name);
+
+    std::mutex lock_;
+    std::condition_variable empty_;
+    Ees ees_;
+};

@@ -1,0 +1,93 @@
+// The application's side: connect, write one event, close. A daemon that does not answer costs a print.
+#include "AaPro.h"
+#include "AaShm.h"
+#include "AaStartupMonitor.h"
+#include "EeEvent.h"
+#include <atomic>
+#include <cerrno>
+#include <cstdio>
+#include <cstring>
+#include <sys/socket.h>
+#include <sys/un.h>
+#include <unistd.h>
+
+namespace {
+constexpr char basePath[] = "/dev/shm/QOX-AASTARTUP-EE_MONITOR";
+constexpr int retries = 5; // while the daemon's queue of connections is full
+std::atomic<bool> enabled{true};
+
+int connectToDaemon(const char* path) {
+    const int fd = socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0);
+    if (fd < 0) {
+        print.wrn("%s: Socket failed, errno = %d ( %s )", "openConnection", errno, strerror(errno));
+        return -1;
+    }
+    sockaddr_un address{AF_UNIX, {}};
+    strncpy(address.sun_path, path, sizeof address.sun_path - 1);
+    for (int attempt = 0;; ++attempt) {
+        if (connect(fd, reinterpret_cast<sockaddr*>(&address), sizeof address) == 0)
+            return fd;
+        if (attempt == retries || (errno != EAGAIN && errno != ECONNREFUSED))
+            break;
+        usleep(2000);
+    }
+    print.inf("%s: Connect failed, socket fd = %d ( path = '%s' ), errno = %d ( %s )", "openConnection", fd,
+              path, errno, strerror(errno));
+    close(fd);
+    return -1;
+}
+
+bool notify(EE_InfoEvent::Type type) {
+    EE_InfoEvent event{type, getpid(), {}};
+    AaProEeGetNameCurrent(event.eeName, AAPRO_EE_NAME_LENGTH);
+    const int fd = connectToDaemon(AaStartupGetUDSMonitoringPath());
+    if (fd < 0) {
+        print.wrn("CE_Monitoring: %s: Failed to notify CE about EE ( pid = %d, name = %s )", "notify",
+                  event.pid, event.eeName);
+        return false;
+    }
+    const bool sent = send(fd, &event, sizeof event, MSG_NOSIGNAL) == sizeof event;
+    close(fd);
+    if (sent)
+        print.dbg("CE_Monitoring: %s: Event type = %u, pid = %d, name = %s", "notify", type, event.pid,
+                  event.eeName);
+    else
+        print.wrn("CE_Monitoring: %s: Failed to send data about EE ( pid = %d, name = %s ) to CE", "notify",
+                  event.pid, event.eeName);
+    return sent;
+}
+} // namespace
+
+const char* AaStartupGetUDSMonitoringPath() {
+    struct Path {
+        char text[sizeof sockaddr_un::sun_path];
+        Path() {
+            const int length =
+                snprintf(text, sizeof text, "%s-%s", basePath, AaGpuHelpersSharedObjectGetCeName());
+            if (length <= 0 || size_t(length) >= sizeof text)
+                strcpy(text, basePath);
+        }
+    };
+    static const Path path;
+    return path.text;
+}
+
+void AaStartupNotifyEeStart(void) {
+    if (!enabled)
+        print.inf("CE_Monitoring: %s: Notification is disabled", __func__);
+    else if (!notify(EE_InfoEvent::Add))
+        print.wrn("CE_Monitoring: %s: EE notification to CE failed", __func__);
+}
+
+void AaStartupNotifyEeExit(void) {
+    if (enabled && !notify(EE_InfoEvent::Remove))
+        print.wrn("CE_Monitoring: %s: EE notification to CE failed", __func__);
+}
+
+void AaStartupDisableEENotification(void) {
+    enabled = false;
+}
+
+bool aaStartupNotifyStop() {
+    return notify(EE_InfoEvent::Stop);
+}

@@ -1,0 +1,83 @@
+// The routing tables: links, hops, binds and large-message reroutings, each a shared-memory object of fixed
+// records.
+//
+// A record's state tells how far a scan goes: the first never-used one ends it, removed ones are skipped and
+// used again. Changes are made under AaSysComRegistryLock; lookups take no lock, so a record is filled first
+// and put in use last.
+#pragma once
+#include "AaSysComTypes.h"
+
+enum AaSysComRecordState : u32 {
+    AaSysComRecordState_NeverUsed = 0,
+    AaSysComRecordState_InUse = 1,
+    AaSysComRecordState_Removed = 2
+};
+
+struct SAaSysComLinkRecord {
+    u32 linkId;
+    u16 cpid; // of the EU that carries the messages
+    u16 reserved;
+    u32 headerArea;
+    u32 trailerArea;
+    u32 maxPduSize; // payload bytes
+    u32 reserved2;
+    u32 state;
+};
+struct SAaSysComBindRecord {
+    u32 linkId;
+    u32 bindId;
+    u16 cpid;
+    u16 nid;
+    u32 state;
+};
+struct SAaSysComLargeMsgReroutingInfo {
+    u32 receiver; // 0 ends the list
+    u16 nid;
+    u16 reserved;
+};
+static_assert(sizeof(SAaSysComLinkRecord) == 28 && sizeof(SAaSysComHop) == 24 &&
+                  sizeof(SAaSysComBindRecord) == 16 && sizeof(SAaSysComLargeMsgReroutingInfo) == 8,
+              "every process of the node reads them");
+
+constexpr u32 aaSysComMaxLinks = 286;
+constexpr u32 aaSysComMaxHops = 21844; // hop and bind ids are their slots, from 1
+constexpr u32 aaSysComMaxBinds = 32767;
+constexpr u32 aaSysComMaxReroutings = 127;
+constexpr const char* aaSysComReroutingObject = "AASYSCOM_SHMEM_LARGEMSG_REROUTING_INFO";
+constexpr u32 aaSysComReroutingObjectSize = 1024;
+
+// The router's lookups.
+const SAaSysComHop* AaSysComRoutingTableFindHop(const void* message);
+TAaSysComCpid AaSysComRoutingTableGetLinkForHop(const SAaSysComHop* hop);
+const SAaSysComLargeMsgReroutingInfo* findLMsgReroutingInfo(TAaSysComSicad receiver);
+
+// Changes, with the lock held. Results are ids, 0 on failure.
+u32 AaSysComRoutingTableAddLink(u32 linkId, TAaSysComCpid cpid, u32 headerArea, u32 trailerArea,
+                                u32 maxPduSize);
+u32 AaSysComRoutingTableRemoveLink(u32 linkId);
+u32 AaSysComRoutingTableAddHop(TAaSysComSicad destination, u32 metric, u32 linkId);
+u32 AaSysComRoutingTableRemoveHop(u32 hopId);
+u32 AaSysComRoutingTableAddBind(TAaSysComSicad destination, u32 linkId);
+u32 AaSysComRoutingTableRemoveBind(u32 bindId);
+
+u32 AaSysComRoutingTableGetHopId(TAaSysComSicad destination, u32 linkId, u32* hopId);
+u32 AaSysComRoutingTableGetBindId(TAaSysComSicad destination, u32 linkId, u32* bindId);
+void AaSysComRoutingTableSetHopQos(u32 hopId, u32 qos);
+u32 AaSysComRoutingTableGetHopQos(u32 hopId);
+
+// For listings: copies (pooled memory, cleared by their free call), visits of the records in use, texts.
+u32 AaSysComRoutingGetAddedHopsCopy(SAaSysComHop** hops);
+void AaSysComRoutingFreeAddedHopsCopy(SAaSysComHop** hops);
+u32 AaSysComRoutingGetAddedBindsCopy(SAaSysComBindRecord** binds);
+void AaSysComRoutingFreeAddedBindsCopy(SAaSysComBindRecord** binds);
+u32 AaSysComApplyToAllHops(u32 (*callback)(const SAaSysComHop* hop, void* context), void* context);
+u32 AaSysComApplyToAllBinds(u32 (*callback)(const SAaSysComBindRecord* bind, void* context), void* context);
+u32 AaSysComApplyToAllLinks(u32 (*callback)(const SAaSysComLinkRecord* link, void* context), void* context);
+u32 printHop(char* buffer, u32 size, const SAaSysComHop* hop, u32 verbose);
+u32 printBind(char* buffer, u32 size, const SAaSysComBindRecord* bind, u32 verbose);
+
+// Start and stop.
+void AaSysComRoutingTableCeInit();
+void AaSysComRoutingTableEeInit();
+void AaSysComRoutingTableCeExit();
+void AaSysComRoutingTableEeExit();

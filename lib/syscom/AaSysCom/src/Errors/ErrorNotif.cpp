@@ -1,0 +1,272 @@
+// Subscribers for communication errors: a list of 24-byte elements in shared memory, its links offsets from
+// the head. It is changed and walked under the node's semaphore "qox.service.aasyscom.notiflistsem". Nothing
+// is allocated or sent meanwhile: both may end the thread, and the semaphore would be lost for the node.
+#include "AaConfigRad.h"
+#include "AaGpuIdFifo.h"
+#include "AaSysComStart.h"
+#include "SharedObject.h"
+#include "SysComLog.h"
+#include <array>
+
+namespace {
+
+struct Element {
+    u64 next; // offset from the head, 0 end
+    u64 previous;
+    u32 subscriber;
+    u32 reserved;
+};
+static_assert(sizeof(Element) == 24, "every process of the node walks the list");
+
+constexpr const char* poolObject = "AASYSCOM_SHMEM_ERRNOTIF_POOL";
+constexpr u32 poolObjectSize = 1024;
+constexpr const char* listSemaphore = "qox.service.aasyscom.notiflistsem";
+constexpr u32 maxSubscribers = 35;
+constexpr u32 notifyDisabled = 0x10062;
+
+constinit std::atomic<AaGpuSharedMemPool*> pool{nullptr};
+
+// The list while its semaphore is held. The elements' payloads lie at offsets of 4, so they are copied in and
+// out.
+class List {
+public:
+    List(SAaSem* sem, AaSysComLockHolders* holders, AaGpuSharedMemPool* pool, u32 headOffset)
+        : lock_(sem, &holders->errorList), pool_(pool), head_(reinterpret_cast<u8*>(pool) + headOffset) {}
+
+    // Offset of the subscriber's element, 0 when it is not listed. before gets the element in front of it, or
+    // the list's end; the chain of next links is whole even when a process died while it changed the list.
+    u64 find(u32 subscriber, u64* before = nullptr) const {
+        u64 previous = 0;
+        u64 at = read(0).next;
+        for (u32 i = 0; i < maxSubscribers && isElement(at); ++i) {
+            if (read(at).subscriber == subscriber)
+                break;
+            previous = at;
+            at = read(at).next;
+        }
+        if (before)
+            *before = previous;
+        return isElement(at) && read(at).subscriber == subscriber ? at : 0;
+    }
+    bool add(u32 subscriber) {
+        u64 last;
+        if (find(subscriber, &last))
+            return true;
+        void* payload = AaGpuSharedMemPool_Alloc(pool_);
+        if (!payload)
+            return false;
+        const u64 at = u64(static_cast<u8*>(payload) - head_);
+        write(at, {0, last, subscriber, 0});
+        Element before = read(last);
+        before.next = at;
+        write(last, before);
+        return true;
+    }
+    void remove(u32 subscriber) {
+        u64 previous;
+        const u64 at = find(subscriber, &previous);
+        if (!at)
+            return;
+        const Element element = read(at);
+        Element before = read(previous);
+        before.next = element.next;
+        write(previous, before);
+        if (isElement(element.next)) {
+            Element after = read(element.next);
+            after.previous = previous;
+            write(element.next, after);
+        }
+        AaGpuSharedMemPool_Free(pool_, head_ + at);
+    }
+    u32 subscribers(std::array<u32, maxSubscribers>& out) const {
+        u32 count = 0;
+        for (u64 at = read(0).next; isElement(at) && count < maxSubscribers; at = read(at).next)
+            out[count++] = read(at).subscriber;
+        return count;
+    }
+
+private:
+    bool isElement(u64 offset) const {
+        return offset != 0 &&
+               offset <= u64(reinterpret_cast<u8*>(pool_) + poolObjectSize - sizeof(Element) - head_);
+    }
+    Element read(u64 offset) const { return aaLoad<Element>(head_ + offset); }
+    void write(u64 offset, const Element& element) { aaStore(head_ + offset, element); }
+
+    AaNodeLock lock_;
+    AaGpuSharedMemPool* pool_;
+    u8* head_;
+};
+
+// Runs access on the locked list. False, with a print, while there is none.
+template <class Access>
+bool withList(const char* function, Access&& access) {
+    const SAaSysComInfo* info = aaSysComInfo();
+    AaGpuSharedMemPool* shared = pool.load(std::memory_order_acquire);
+    if (!info || !shared || !info->errorListHead || info->errorListHead > poolObjectSize - sizeof(Element)) {
+        AaSysLogPrintE(Wrn, sysComFeature, "%s: Notify list not initialized yet.", function);
+        return false;
+    }
+    SAaSem* sem = aaSysComShared.errorListSem.load(std::memory_order_acquire);
+    AaSysComLockHolders* holders = aaSysComShared.holders.load(std::memory_order_acquire);
+    if (!sem || !holders) {
+        AaSysLogPrintE(Wrn, sysComFeature, "%s: Notify list semaphore not initialized yet.", function);
+        return false;
+    }
+    List list(sem, holders, shared, info->errorListHead);
+    access(list);
+    return true;
+}
+
+bool isClient(u32 address, const char* function) {
+    const u16 nid = aaSysComNid(address);
+    const u16 cpid = aaSysComCpid(address);
+    const auto isReserved = [](u16 id) { return id == 0 || id >= 0xFFFE; };
+    if (address == 0 || address == AASYSCOM_ADDRESS_ANY || address == AASYSCOM_ADDRESS_NONE)
+        AaSysLogPrintE(Wrn, sysComFeature, "%s: Invalid client address 0x%x.", function, address);
+    else if (isReserved(nid))
+        AaSysLogPrintE(Wrn, sysComFeature, "%s: Invalid client node 0x%x.", function, nid);
+    else if (isReserved(cpid))
+        AaSysLogPrintE(Wrn, sysComFeature, "%s: Invalid client cpid 0x%x.", function, cpid);
+    else
+        return true;
+    return false;
+}
+
+void notify(u32 subscriber, const SAaSysComCommErrorNotif& notification, const char* function,
+            bool* created) {
+    void* message = AaSysComMsgCreate(AASYSCOM_COMM_ERROR_NOTIF_MSG, sizeof notification, subscriber);
+    *created = message != nullptr;
+    if (!message) {
+        AaSysLogPrintE(Wrn, sysComFeature, "%s: Could not create communication error notification message.",
+                       function);
+        return;
+    }
+    aaStore(aaMsg::payload(message), notification);
+    AaSysComMsgSendS(&message, notification.reporter);
+}
+
+void notifyAll(TAaSysComCpid reporter, u32 errorCode, const void* message, const char* function) {
+    if (reporter == 0 || reporter > 0xFFFD) {
+        AaSysLogPrintE(Wrn, sysComFeature, "AaSysComReportCommError: Invalid reporter cpid 0x%x.", reporter);
+        return;
+    }
+    if (aaMsg::id(message) == AASYSCOM_COMM_ERROR_NOTIF_MSG) {
+        LightLoggerLogDebug(sysComFeature, function, nullptr,
+                            "Not sending notification about failed notification.");
+        return;
+    }
+    std::array<u32, maxSubscribers> subscribers;
+    u32 count = 0;
+    if (!withList(function, [&](const List& list) { count = list.subscribers(subscribers); }))
+        return;
+    const SAaSysComCommErrorNotif notification{aaSysComAddress(reporter, aaSysComOwnNid()),
+                                               errorCode,
+                                               aaMsg::id(message),
+                                               aaMsg::receiver(message),
+                                               aaMsg::sender(message),
+                                               AaSysComMsgGetPayloadSizeExt(message)};
+    bool created = true;
+    for (u32 i = 0; i < count && created; ++i)
+        notify(subscribers[i], notification, function, &created);
+}
+
+} // namespace
+
+u32 AaSysComRegisterForErrors(TAaSysComSicad subscriber) {
+    if (!isClient(subscriber, __func__))
+        return 0;
+    bool known = false, added = false;
+    if (!withList(__func__, [&](List& list) {
+            known = list.find(subscriber) != 0;
+            added = list.add(subscriber);
+        }))
+        return 0;
+    if (known)
+        LightLoggerLogDebug(sysComFeature, __func__, nullptr, "Client 0x%x already registered.", subscriber);
+    else if (added)
+        LightLoggerLogDebug(sysComFeature, __func__, nullptr, "New client 0x%x registered.", subscriber);
+    else
+        AaSysLogPrintE(Err, sysComFeature, "Memory allocation for new client element failed.");
+    return added;
+}
+
+u32 AaSysComDeregisterForErrors(TAaSysComSicad subscriber) {
+    if (!isClient(subscriber, __func__) || !withList(__func__, [&](List& list) { list.remove(subscriber); }))
+        return 0;
+    LightLoggerLogDebug(sysComFeature, __func__, nullptr, "Client 0x%x deregistered.", subscriber);
+    return 1;
+}
+
+void AaSysComReportCommError(TAaSysComCpid reporter, u32 errorCode, void** message) {
+    if (!message || !*message) {
+        AaSysLogPrintE(Wrn, sysComFeature, "AaSysComReportCommError: Message is NULL.");
+        return;
+    }
+    if (!AaConfigRadGetValue(notifyDisabled))
+        notifyAll(reporter, errorCode, *message, __func__);
+    AaSysComMsgDestroy(message);
+}
+
+static void openSemaphore() {
+    if (aaSysComShared.errorListSem.load())
+        return;
+    SAaSem* sem = nullptr;
+    AaSemCreateNamedC(&sem, listSemaphore, 1);
+    aaSysComShared.errorListSem = sem;
+}
+
+bool aaSysComErrorListInitCe() {
+    SAaSysComInfo* info = aaSysComInfo();
+    if (!info)
+        return false;
+    pool = nullptr;
+    if (!sysComCreateObject(poolObject, poolObjectSize)) {
+        AaSysLogPrintE(Err, sysComFeature,
+                       "AaSysComInit() failed, shared memory not created (notifyPoolSegmentId).");
+        return false;
+    }
+    std::atomic<AaGpuSharedMemPool*> created{nullptr};
+    if (!sysComMapObject(created, poolObject, poolObjectSize)) {
+        AaSysLogPrintE(Err, sysComFeature,
+                       "AaSysComInit() failed, shared memory attach (localAaSysComErrNotifPool).");
+        return false;
+    }
+    if (AaGpuSharedMemPool_Init(created, poolObjectSize, sizeof(Element))) {
+        AaSysLogPrintE(Err, sysComFeature, "Shared memory init failed for error notification list.");
+        return false;
+    }
+    void* head = AaGpuSharedMemPool_Alloc(created);
+    if (!head) {
+        AaSysLogPrintE(
+            Err, sysComFeature,
+            "AaSysComInit() failed, AaGpuSharedMemPool_Alloc failed for localAaSysComErrNotifListHead.");
+        return false;
+    }
+    aaStore(head, Element{});
+    info->errorListHead = u32(static_cast<u8*>(head) - reinterpret_cast<u8*>(created.load()));
+    AaSemUnlink(listSemaphore);
+    aaSysComShared.errorListSem = nullptr;
+    openSemaphore();
+    pool = created.load();
+    return true;
+}
+
+bool aaSysComErrorListInitEe() {
+    if (!sysComMapObject(pool, poolObject, poolObjectSize)) {
+        AaSysLogPrintE(Err, sysComFeature,
+                       "AaSysComInitEe() shared memory attach failed (localAaSysComErrNotifPool)");
+        return false;
+    }
+    openSemaphore();
+    return true;
+}
+
+void aaSysComErrorListExitCe() {
+    CleanUpShm(poolObject);
+    AaSemUnlink(listSemaphore);
+}
+void aaSysComErrorListExitEe() {
+    pool = nullptr;
+    aaSysComShared.errorListSem = nullptr;
+}

@@ -1,0 +1,318 @@
+// The payload objects of large messages, and the account of how much memory they may take together.
+#include "AaConfigTag.h"
+#include "AaCpu.h"
+#include "AaGpuHelpers.h"
+#include "AaShm.h"
+#include "AaSysComInternal.h"
+#include "AaSysComLarge.h"
+#include "SysComLog.h"
+#include <algorithm>
+#include <cerrno>
+#include <cstdio>
+#include <fcntl.h>
+#include <sys/mman.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+namespace {
+
+constexpr u32 idSize = sizeof(SAaSysComLargeMsgDescriptor::id);
+constexpr char idPrefix[] = "/QOXMSG-";
+
+char t_eeName[16] = ""; // of this process, in the names of its objects
+
+bool isAccountingOn() {
+    return !aaSysComFlags.largePoolNoLimit.load(std::memory_order_relaxed);
+}
+
+bool reserve(u32 bytes) {
+    constexpr const char* function = "AaSysComLargePoolReserve";
+    if (!isAccountingOn()) {
+        LightLoggerLogDebug(sysComFeature, function, nullptr, "Pool usage monitor disabled");
+        return true;
+    }
+    SAaSysComInfo* info = aaSysComInfo();
+    u32 left = info ? __atomic_load_n(&info->largePoolFree, __ATOMIC_RELAXED) : 0;
+    do {
+        if (left < bytes) {
+            AaSysLogPrintE(Wrn, sysComFeature, "%s(): Failed to reserve %u bytes for large message payload",
+                           function, bytes);
+            return false;
+        }
+    } while (!__atomic_compare_exchange_n(&info->largePoolFree, &left, left - bytes, true, __ATOMIC_RELAXED,
+                                          __ATOMIC_RELAXED));
+    LightLoggerLogDebug(sysComFeature, function, nullptr,
+                        "Reserved %d bytes for large message payload, pool size before: %u", int(bytes),
+                        left);
+    return true;
+}
+
+// Only objects that this library made are ever opened or removed, whatever a descriptor says.
+bool isPayloadId(const SAaSysComLargeMsgDescriptor& d) {
+    return aaTextEnds(d.id, idSize) && std::strncmp(d.id, idPrefix, sizeof idPrefix - 1) == 0 &&
+           !std::strchr(d.id + 1, '/');
+}
+bool isMappedHere(const SAaSysComLargeMsgDescriptor& d) {
+    return d.address && d.mapper == AaProEeCurrent();
+}
+
+void* addressOf(const SAaSysComLargeMsgDescriptor& d) {
+    return reinterpret_cast<void*>(uintptr_t(d.address));
+}
+void setAddress(SAaSysComLargeMsgDescriptor* d, void* address) {
+    d->address = uintptr_t(address);
+    d->mapper = address ? AaProEeCurrent() : 0;
+}
+
+bool map(SAaSysComLargeMsgDescriptor* d, int descriptor, const char* function) {
+    void* address = mmap(nullptr, d->size, PROT_READ | PROT_WRITE, MAP_SHARED, descriptor, 0);
+    if (address == MAP_FAILED) {
+        AaSysLogPrintE(Err, sysComFeature,
+                       "%s: Failed to map shared memory object '%s' to current EE address space. Errno %d.",
+                       function, d->id, errno);
+        return false;
+    }
+    setAddress(d, address);
+    return true;
+}
+
+// A new object under a name of its own: its descriptor, or -1 with the reason.
+int createObject(SAaSysComLargeMsgDescriptor* d, u32* result) {
+    constexpr const char* function = "AaSysComLargePayloadAlloc";
+    for (u32 retries = 0; retries < 3; ++retries) {
+        char random[31];
+        AaGpuHelpersRandomStringBuild(random, sizeof random);
+        std::memset(d->id, 0, idSize);
+        std::snprintf(d->id, idSize, "%s%s-%s-%s", idPrefix, AaGpuHelpersSharedObjectGetCeName(), t_eeName,
+                      random);
+        LightLoggerLogDebug(sysComFeature, function, nullptr, "Generated payload id (retries=%d): %s",
+                            int(retries), d->id);
+        const int descriptor = shm_open(d->id, O_RDWR | O_CREAT | O_EXCL, 0666);
+        if (descriptor >= 0)
+            return descriptor;
+        if (errno != EEXIST) {
+            AaSysLogPrintE(Err, sysComFeature,
+                           "%s(): Failed to create shared memory object for name '%s'. Errno %d.", function,
+                           d->id, errno);
+            *result = AaSysComLargeResult_SystemCall;
+            return -1;
+        }
+        AaSysLogPrintE(Wrn, sysComFeature,
+                       "%s(): Message payload ID [%s]: shm already exists, trying again (retries=%d)",
+                       function, d->id, int(retries));
+    }
+    AaSysLogPrintE(Err, sysComFeature, "%s(): Message Payload ID [%s]: failed to generate unique ID",
+                   function, d->id);
+    *result = AaSysComLargeResult_NoName;
+    return -1;
+}
+
+// Every process of the node may open the object, whatever the creator's umask.
+void openToAll(const SAaSysComLargeMsgDescriptor* d, int descriptor) {
+    constexpr const char* function = "AaSysComLargePayloadAlloc";
+    const int error = fchmod(descriptor, 0666) ? errno : 0;
+    struct stat status {};
+    const int statError = fstat(descriptor, &status) ? errno : 0;
+    const unsigned long mode = status.st_mode & 07777;
+    if (!error)
+        LightLoggerLogDebug(sysComFeature, function, nullptr,
+                            "payload id: %s, shm created with permissions 0%lo", d->id, mode);
+    else if (!statError)
+        AaSysLogPrintE(Wrn, sysComFeature,
+                       "%s(): payload id: %s, shm created, failed to set permissions (errno=%d), actual "
+                       "permissions 0%lo",
+                       function, d->id, error, mode);
+    else
+        AaSysLogPrintE(
+            Wrn, sysComFeature,
+            "%s(): payload id: %s, shm created, failed to set permissions (errno=%d), actual permissions "
+            "uknown (errno=%d)",
+            function, d->id, error, statError);
+}
+
+} // namespace
+
+u32 AaSysComLargePayloadAlloc(SAaSysComLargeMsgDescriptor* d) {
+    if (!d)
+        return AaSysComLargeResult_NullDescriptor;
+    setAddress(d, nullptr);
+    if (!d->size)
+        return AaSysComLargeResult_Ok;
+    if (!reserve(d->size))
+        return AaSysComLargeResult_PoolExhausted;
+    u32 result = AaSysComLargeResult_Ok;
+    const int descriptor = createObject(d, &result);
+    if (descriptor < 0) {
+        AaSysComLargePoolUnreserve(d->size);
+        return result;
+    }
+    openToAll(d, descriptor);
+    // Memory is taken now: a full /dev/shm fails here and not as a fatal signal when the payload is written.
+    int error = ftruncate(descriptor, d->size) ? errno : 0;
+    if (!error)
+        error = posix_fallocate(descriptor, 0, d->size);
+    if (error)
+        AaSysLogPrintE(Err, sysComFeature,
+                       "%s(): Failed to resize shared memory object '%s' to size %u. Errno %d.", __func__,
+                       d->id, d->size, error);
+    const bool mapped = !error && map(d, descriptor, __func__);
+    close(descriptor);
+    if (!mapped) {
+        shm_unlink(d->id);
+        AaSysComLargePoolUnreserve(d->size);
+        return AaSysComLargeResult_SystemCall;
+    }
+    d->location = AaSysComLargeLocation_Object;
+    LightLoggerLogDebug(sysComFeature, __func__, nullptr,
+                        "created and mapped shm for payload, id=%s, size=%u, ptr=%p", d->id, d->size,
+                        addressOf(*d));
+    return AaSysComLargeResult_Ok;
+}
+
+u32 AaSysComLargePayloadLookup(SAaSysComLargeMsgDescriptor* d) {
+    if (!d)
+        return AaSysComLargeResult_NullDescriptor;
+    if (d->location != AaSysComLargeLocation_Object || !d->size || isMappedHere(*d))
+        return AaSysComLargeResult_Ok;
+    setAddress(d, nullptr);
+    const int descriptor = isPayloadId(*d) ? shm_open(d->id, O_RDWR, 0770) : (errno = EINVAL, -1);
+    // Reading behind the object's end would be a fatal signal.
+    struct stat status {};
+    const bool whole = descriptor >= 0 && fstat(descriptor, &status) == 0 && u64(status.st_size) >= d->size;
+    if (!whole)
+        AaSysLogPrintE(Err, sysComFeature, "%s(): Failed to open shm for payload, id=[%.*s]. Errno %d.",
+                       __func__, int(idSize), d->id, errno);
+    const bool mapped = whole && map(d, descriptor, __func__);
+    if (descriptor >= 0)
+        close(descriptor);
+    if (!mapped)
+        return AaSysComLargeResult_SystemCall;
+    LightLoggerLogDebug(sysComFeature, __func__, nullptr, "payload id: %s, shm mapped to ptr=%p", d->id,
+                        addressOf(*d));
+    return AaSysComLargeResult_Ok;
+}
+
+u32 AaSysComLargePayloadUnlookup(SAaSysComLargeMsgDescriptor* d) {
+    if (!d || d->location != AaSysComLargeLocation_Object || !d->address)
+        return AaSysComLargeResult_Ok;
+    if (isMappedHere(*d) && munmap(addressOf(*d), d->size))
+        AaSysLogPrintE(
+            Wrn, sysComFeature,
+            "%s: Failed to munmap shm with payload, id=%s, size=%u, p=%p from current address space",
+            __func__, d->id, d->size, addressOf(*d));
+    setAddress(d, nullptr);
+    return AaSysComLargeResult_Ok;
+}
+
+u32 AaSysComLargePayloadFree(SAaSysComLargeMsgDescriptor* d) {
+    if (!d)
+        return AaSysComLargeResult_NullDescriptor;
+    if (!d->size || d->location != AaSysComLargeLocation_Object)
+        return AaSysComLargeResult_Ok;
+    void* const address = isMappedHere(*d) ? addressOf(*d) : nullptr;
+    if (address && munmap(address, d->size))
+        AaSysLogPrintE(
+            Wrn, sysComFeature,
+            "%s(): Failed to munmap shm with payload, id=%s, size=%u, p=%p from current address space",
+            __func__, d->id, d->size, address);
+    setAddress(d, nullptr);
+    if (!d->id[0])
+        return AaSysComLargeResult_Ok;
+    if (!isPayloadId(*d)) {
+        AaSysLogPrintE(Wrn, sysComFeature, "%s(): refused to remove [%.*s]", __func__, int(idSize), d->id);
+        return AaSysComLargeResult_Ok;
+    }
+    if (shm_unlink(d->id)) {
+        const int error = errno;
+        if (error != ENOENT) {
+            AaSysLogPrintE(Wrn, sysComFeature,
+                           "%s(): Failed to unlink shm with payload, errno=%d, id=[%s], size=%u", __func__,
+                           error, d->id, d->size);
+            return AaSysComLargeResult_RemoveFailed;
+        }
+        AaSysLogPrintE(Wrn, sysComFeature,
+                       "%s(): Tried to unlink non-existing shm with payload, errno=%d, id=[%s], size=%u",
+                       __func__, error, d->id, d->size);
+    } else {
+        LightLoggerLogDebug(sysComFeature, __func__, nullptr,
+                            "destroyed shm for payload, id=%s, size=%u, ptr=%p", d->id, d->size, address);
+    }
+    const u32 size = d->size;
+    d->id[0] = '\0'; // a second clean-up of the message finds nothing to do
+    AaSysComLargePoolUnreserve(size);
+    return AaSysComLargeResult_Ok;
+}
+
+void AaSysComLargePoolUnreserve(u32 bytes) {
+    SAaSysComInfo* info = aaSysComInfo();
+    if (!isAccountingOn() || !info)
+        return;
+    const u32 free = __atomic_add_fetch(&info->largePoolFree, bytes, __ATOMIC_RELAXED);
+    LightLoggerLogDebug(sysComFeature, __func__, nullptr,
+                        "Unreserved %d bytes in large message pool, pool size: %u", int(bytes), free);
+    if (free > info->largePoolSize)
+        AaSysLogPrintE(Wrn, sysComFeature, "%s(): invalid usage, size=%u is bigger than limitation=%u",
+                       __func__, free, info->largePoolSize);
+}
+
+// Frees the payload objects of messages that the transport destroys itself. It must not touch the transport.
+static void AaSysComCheckAndUnmapLargeMsgPayloadCallback(void* message) {
+    if (IPC_getRealMessageSize(message) >= aaSysComHeaderSize)
+        AaSysComCheckAndUnmapLargeMsgPayload(message);
+}
+const TIpcMsgCleanup msgCleanupCallbacksTable[2] = {AaSysComCheckAndUnmapLargeMsgPayloadCallback, nullptr};
+
+void AaSysComInitLargeMsgs() {
+    constexpr u32 megabyte = 1u << 20;
+    constexpr u32 noLimit = 0x40000000;
+    constexpr const char* function = "AaSysComInitLargeMsgs";
+    SAaSysComInfo* info = aaSysComInfo();
+    if (!info)
+        return;
+    const auto read = [&](const char* tag, const char* found, const char* missing, const char* failed) {
+        u32 value = 0;
+        const EAaConfigRet result = AaConfigTagGetU32(tag, &value);
+        if (result == EAaConfigRet_Ok)
+            AaSysLogPrintE(Inf, sysComFeature, found, function, value);
+        else if (result == EAaConfigRet_NotFound)
+            AaSysLogPrintE(Inf, sysComFeature, missing, function);
+        else
+            AaSysLogPrintE(Wrn, sysComFeature, failed, function, int(result));
+        return result == EAaConfigRet_Ok ? value : 0;
+    };
+    const u32 megabytes =
+        read("sys.ce.largemsgpool.size", "%s(): Read configured large message pool size limit: %u",
+             "%s(): Large message pool size limit not configured, using default value",
+             "%s(): Error %d reading large message pool size config tag, using default value");
+    if (megabytes)
+        AaSysLogPrintE(Inf, sysComFeature, "%s(): Large message pool size limit: %u megabytes", function,
+                       megabytes);
+    else
+        AaSysLogPrintE(Inf, sysComFeature,
+                       "%s(): Large message pool size limit 0, large message processing disabled", function);
+    info->largePoolSize = std::min(megabytes, 0xFFFFFFFFu / megabyte) * megabyte;
+    info->largePoolFree = info->largePoolSize;
+
+    u32 largest = read("sys.ce.largemsgpool.maxmsgsize", "%s(): Read configured large message size limit: %u",
+                       "%s(): Large message size limit not configured, using default value",
+                       "%s(): Error %d reading max large message size config tag, using default value");
+    if (largest) {
+        AaSysLogPrintE(Inf, sysComFeature, "%s(): Large message size limit: %u bytes", function, largest);
+    } else {
+        AaSysLogPrintE(Inf, sysComFeature, "%s(): No limitation to large message size", function);
+        largest = noLimit;
+    }
+    info->largeMaxPayload = largest;
+}
+
+void AaSysComInitLargeMsgsEE() {
+    if (AaProEeGetNameCurrent(t_eeName, sizeof t_eeName) && t_eeName[0] && !std::strchr(t_eeName, '/')) {
+        AaSysLogPrintE(Inf, sysComFeature, "%s(): EE name for large payload shm naming: %s", __func__,
+                       t_eeName);
+    } else {
+        AaGpuHelpersRandomStringBuild(t_eeName, sizeof t_eeName);
+        AaSysLogPrintE(Inf, sysComFeature, "%s(): Randomized EE name for large payload shm naming: %s",
+                       __func__, t_eeName);
+    }
+    IPC_RegisterEECallbacks(msgCleanupCallbacksTable, std::size(msgCleanupCallbacksTable));
+}

@@ -1,0 +1,240 @@
+// Receiving. Two messages are treated inside every receive call: echo-route requests, which travel on, and
+// the shutdown message, which ends the calling thread. That unwinds the caller's stack, so nothing here is
+// noexcept.
+#include "AaSysComInternal.h"
+#include "AaSysTime.h"
+#include "IPC.h"
+#include "SysComLog.h"
+#include <algorithm>
+#include <chrono>
+#include <memory>
+#include <new>
+#include <pthread.h>
+
+namespace {
+
+void ensureQueue(const char* function) {
+    if (AaSysComMsgQueueExists()) [[likely]]
+        return;
+    AaSysLogPrintE(Wrn, sysComUserFeature,
+                   "Implicit creation of message queue performed; please avoid this by calling "
+                   "AaSysComMsgQueueCreate()");
+    if (!AaSysComMsgQueueCreate())
+        AaSysLogPrintE(Wrn, sysComUserFeature,
+                       "Implicit creation of message queue FAILED; further message transfer will fail!");
+}
+
+// The caller's filter, with the two messages added that must always arrive.
+class Filter {
+public:
+    explicit Filter(const u16* filter) : words_(filter) {
+        constexpr i16 most = 32765;
+        const i16 count = filter ? i16(filter[0]) : 0;
+        if (count <= 0)
+            return; // "everything" and "all but" are the transport's own
+        const u32 kept = u32(std::min(count, most));
+        u16* copy = few_;
+        if (kept + 3 > std::size(few_)) {
+            many_.reset(new (std::nothrow) u16[kept + 3]);
+            copy = many_.get();
+        }
+        words_ = copy;
+        if (!copy)
+            return;
+        copy[0] = u16(kept + 2);
+        std::copy_n(filter + 1, kept, copy + 1);
+        copy[kept + 1] = AASYSCOM_ECHO_ROUTE_REQ_MSG;
+        copy[kept + 2] = AASYSCOM_EU_SHUTDOWN_MSG;
+    }
+    const u16* words() const { return words_; } // NULL: everything, or no memory
+
+private:
+    const u16* words_;
+    u16 few_[16];
+    std::unique_ptr<u16[]> many_;
+};
+
+// A time-out that goes on running over several waits.
+class Timeout {
+public:
+    explicit Timeout(u32 microseconds) : total_(microseconds) {
+        if (total_ && !forever())
+            start_ = Clock::now();
+    }
+    bool forever() const { return total_ == AASYSCOM_WAIT_FOREVER; }
+    // What is left, in the milliseconds that the transport counts in.
+    u32 milliseconds(bool first) const {
+        u32 left = total_;
+        if (!first && total_) {
+            const u64 gone =
+                u64(std::chrono::duration_cast<std::chrono::microseconds>(Clock::now() - start_).count());
+            left = gone < total_ ? u32(total_ - gone) : 0;
+        }
+        return left / 1000 + (left % 1000 > 500 && left < 0xFFFF0000u);
+    }
+
+private:
+    using Clock = std::chrono::steady_clock;
+    const u32 total_;
+    Clock::time_point start_;
+};
+
+void* wait(const Timeout& timeout, const u16* filter, bool first) {
+    u32 size;
+    if (timeout.forever()) {
+        aaSysComCount(AaSysComStatistic_ReceiveInfinite);
+        return filter ? IPC_receiveSelective(filter, &size) : IPC_receive(&size);
+    }
+    aaSysComCount(AaSysComStatistic_ReceiveTimeout);
+    const u32 milliseconds = timeout.milliseconds(first);
+    return filter ? IPC_receiveSelectiveWithTimeout(milliseconds, filter, &size)
+                  : IPC_receiveWithTimeout(milliseconds, &size);
+}
+
+// True when the request went on to its next receiver.
+bool passEchoRoute(void** message, const char* function) {
+    if (aaMsg::id(*message) != AASYSCOM_ECHO_ROUTE_REQ_MSG ||
+        aaSysComCpid(aaMsg::receiver(*message)) == AASYSCOM_CONTROL_ECHO_CPID) [[likely]]
+        return false;
+    if (aaSysComFlags.warnAboutEchoRoutes.load(std::memory_order_relaxed))
+        AaSysLogPrintE(Wrn, sysComFeature, "%s(): AASYSCOM_ECHO_ROUTE_REQ_MSG will not be supported anymore!",
+                       function);
+    return AaSysComControlHandleEchoRouteReq(message);
+}
+
+void endOnShutdown(void** message) {
+    if (aaMsg::id(*message) != AASYSCOM_EU_SHUTDOWN_MSG || IPC_euCleanupFlagGet()) [[likely]]
+        return;
+    AaSysLogPrintE(Inf, sysComFeature,
+                   "Received shutdown msg from sicad:0x%x - deregister all cpids and exit thread",
+                   aaMsg::sender(*message));
+    AaSysComEuCpidsCleanup();
+    aaSysComDrop(message, AaSysComDrop::Shutdown);
+    pthread_exit(nullptr);
+}
+
+void noteReceived(void* message, const char* text) {
+    aaSysComTrace(AaSysComMsgEvent_Received, message);
+    aaSysComCount(AaSysComStatistic_RxTotal);
+    if (LightLoggerIsFlagActive(sysComFeature)) [[unlikely]]
+        AaSysComMsgHeaderPrint(EAaSysLogSeverityLevel_Dbg, sysComFeature, text, message);
+}
+
+void* receive(u32 microseconds, const u16* filter, const char* function) {
+    const AaSysComReceiveTiming* timing = aaSysComReceiveTiming.load(std::memory_order_acquire);
+    const u64 start = timing ? timing->ticks() : 0;
+    const Timeout timeout(microseconds);
+    void* message;
+    for (bool first = true;; first = false) {
+        message = wait(timeout, filter, first);
+        if (timing) [[unlikely]]
+            timing->fromTransport(start, message, function);
+        if (!message)
+            break;
+        AaSysComSetPmTimestamp(message, 4);
+        noteReceived(message, "Received: ");
+        if (passEchoRoute(&message, function)) [[unlikely]]
+            continue;
+        endOnShutdown(&message);
+        break;
+    }
+    if (timing) [[unlikely]]
+        timing->done(start, message, function);
+    return AaSysComCheckMsgStandardOrAllowed(&message, function) ? message : nullptr;
+}
+
+void fillQueueInfo(void* message, u32* queueingTime, u32* queueLength, u32* poolUsage, const char* function) {
+    if (queueingTime)
+        *queueingTime = message ? u32(AaSysTime64ScaleToLogicalTime(IPC_msgQueueingTimeGet(message),
+                                                                    EAaSysTimeScale_Microseconds))
+                                : 0;
+    if (queueLength) {
+        const u32 euId = AaProEuCurrent();
+        *queueLength = IPC_msgQueueLengthGet(euId);
+        if (*queueLength == 0xFFFFFFFF) {
+            *queueLength = 0;
+            AaSysLogPrintE(Wrn, sysComFeature, "%s: Queue for euId = %d not found!", function, int(euId));
+        }
+    }
+    if (poolUsage)
+        *poolUsage = IPC_msgPoolUsageGet();
+}
+
+} // namespace
+
+void* AaSysComMsgReceive(u32 timeout) {
+    ensureQueue(__func__);
+    aaSysComCount(AaSysComStatistic_Receive);
+    return receive(timeout, nullptr, __func__);
+}
+
+void* AaSysComMsgReceiveSelective(u32 timeout, const u16* filter) {
+    ensureQueue(__func__);
+    if (!filter) {
+        AaSysLogPrintE(Wrn, sysComFeature, "AaSysComMsgReceiveSelective(): messageIdFilter is NULL");
+        return nullptr;
+    }
+    const Filter extended(filter);
+    if (!extended.words())
+        return nullptr;
+    aaSysComCount(AaSysComStatistic_ReceiveSelective);
+    return receive(timeout, extended.words(), __func__);
+}
+
+void* AaSysComMsgReceiveX(void** payload, u16* payloadSize, u16* id, u32* sender, u32* receiver,
+                          u32 timeout) {
+    void* message = AaSysComMsgReceive(timeout);
+    if (!message)
+        return nullptr;
+    if (payload)
+        *payload = AaSysComMsgGetPayload(message);
+    if (payloadSize) {
+        const bool large = aaMsg::isLarge(message);
+        *payloadSize = large ? 0 : u16(aaMsg::payloadSize(message));
+        if (large)
+            AaSysComRaiseNonFatal(
+                0x1004D,
+                "%s(): received large message, returning payload size zero, id=0x%04X, rcv=0x%08X, "
+                "snd=0x%08X, actual payload size=%u",
+                __func__, aaMsg::id(message), aaMsg::receiver(message), aaMsg::sender(message),
+                AaSysComMsgGetPayloadSizeExt(message));
+    }
+    if (id)
+        *id = aaMsg::id(message);
+    if (sender)
+        *sender = aaMsg::sender(message);
+    if (receiver)
+        *receiver = aaMsg::receiver(message);
+    return message;
+}
+
+void* AaSysComMsgReceiveWithQueueInfo(u32 timeout, u32* queueingTime, u32* queueLength, u32* poolUsage) {
+    void* message = AaSysComMsgReceive(timeout);
+    fillQueueInfo(message, queueingTime, queueLength, poolUsage, __func__);
+    return message;
+}
+
+void* AaSysComMsgReceiveSelectiveWithQueueInfo(u32 timeout, const u16* filter, u32* queueingTime,
+                                               u32* queueLength, u32* poolUsage) {
+    void* message = AaSysComMsgReceiveSelective(timeout, filter);
+    fillQueueInfo(message, queueingTime, queueLength, poolUsage, __func__);
+    return message;
+}
+
+void* AaSysComMsgReceiveFromEu(u32 euId) {
+    if (!AaSysComMsgQueueExists()) {
+        LightLoggerLogWarning(sysComUserFeature, __func__, nullptr,
+                              "Implicit creation of message queue performed; please avoid this by calling "
+                              "AaSysComMsgQueueCreate()");
+        if (!AaSysComMsgQueueCreate())
+            LightLoggerLogError(
+                sysComUserFeature, __func__, nullptr,
+                "Implicit creation of message queue FAILED; further message transfer will fail!");
+    }
+    u32 size;
+    void* message = IPC_receiveFrom(euId, &size);
+    if (!message)
+        return nullptr;
+    noteReceived(message, "TakenFrom: ");
+    return AaSysComCheckMsgStandardOrAllowed(&message, __func__) ? message : nullptr;
+}

@@ -1,0 +1,249 @@
+// The way of a sent message, decided in the sending thread: into the queue of the EU that owns the receiver's
+// CPID, to the large-message gateway, onto a kernel socket, or to the EU of another link.
+#include "AaEuSelf.h"
+#include "AaSysComInternal.h"
+#include "AaSysComLarge.h"
+#include "AaSysComLinkInternal.h"
+#include "AaSysComRoutes.h"
+#include "AaSysComStart.h"
+#include "IPC.h"
+#include "SysComLog.h"
+
+namespace {
+
+constexpr const char* routeFunction = "AaSysComRouter_RouteMsg";
+
+void discard(void** message, AaSysComDrop reason, EAaSysLogSeverityLevel severity, const char* text) {
+    AaSysComMsgHeaderPrint(severity, sysComFeature, text, *message);
+    aaSysComDrop(message, reason);
+    aaSysComCount(AaSysComStatistic_TxDiscarded);
+}
+
+void warnAboutAlias(const void* message, u16 senderNid, u16 receiverNid, u16 ownNid) {
+    if (senderNid == AASYSCOM_NODE_LOCAL && receiverNid != AASYSCOM_NODE_LOCAL && receiverNid != ownNid)
+        [[unlikely]]
+        AaSysComMsgHeaderPrint(
+            Wrn, sysComFeature,
+            "Sending to external node with AASYSCOM_NODE_LOCAL alias as sender is prohibited.", message);
+}
+
+// Counts a message for the node's statistics. Built before the message is handed over: afterwards it belongs
+// to the receiver.
+class SendCounter {
+public:
+    explicit SendCounter(const void* message)
+        : on_(aaSysComFlags.messageStatistics.load(std::memory_order_relaxed) != 0) {
+        if (on_) [[unlikely]] {
+            id_ = aaMsg::id(message);
+            sender_ = aaMsg::sender(message);
+        }
+    }
+    void count() const {
+        if (on_) [[unlikely]]
+            countSend();
+    }
+
+private:
+    void countSend() const {
+        AaSysComMsgStatsCountMessageSend(id_);
+        const SAaSysComInfo* info = aaSysComInfo();
+        const u16 nid = aaSysComNid(sender_);
+        const bool own = info && (nid == info->ownNid || nid == AASYSCOM_NODE_LOCAL ||
+                                  (nid == AASYSCOM_NODE_MASTER && info->ownNid == info->masterNid));
+        u32 euId = AaSysComMsgStatsGetMaxEuid();
+        if (!aaSysComShared.cpids.load(std::memory_order_relaxed))
+            euId = aaSysComCpidFree;
+        else if (own)
+            euId = aaSysComCpidOwner(aaSysComCpid(sender_));
+        AaSysComMsgStatsCountMessageSendByEuid(euId);
+    }
+
+    const bool on_;
+    u16 id_ = 0;
+    u32 sender_ = 0;
+};
+
+void deliver(void** message, const SAaSysComInfo* info, u32 receiver, u16 senderNid) {
+    if (senderNid != info->ownNid && aaSysComNid(receiver) != AASYSCOM_NODE_LOCAL)
+        aaSysComCount(AaSysComStatistic_RxExternal);
+    const u16 cpid = aaSysComCpid(receiver);
+    if (cpid >= info->maxCpids) [[unlikely]]
+        return discard(message, AaSysComDrop::ReceiverCpid, Wrn,
+                       "Message send failed (destination CPID is too big).");
+    const u32 owner = aaSysComCpidOwner(cpid);
+    if (!owner) [[unlikely]]
+        return discard(
+            message, AaSysComDrop::NotRegistered, Wrn,
+            "Message send failed (recipient has not been registered). Contact the owner of destination CPID "
+            "or message id.");
+    if (LightLoggerIsFlagActive(sysComFeature)) [[unlikely]]
+        AaSysComMsgHeaderPrint(EAaSysLogSeverityLevel_Dbg, sysComFeature, "SendMsg: ", *message);
+    AaSysComSetPmTimestamp(*message, 1);
+    AaSysComIfFinalTargetSwapToHost(message);
+    if (!*message) [[unlikely]]
+        return;
+    if (aaMsg::isLarge(*message)) [[unlikely]]
+        aaSysComLargeRelease(*message);
+    const SendCounter counter(*message);
+    IPC_send(message, owner);
+    *message = nullptr;
+    aaSysComCount(AaSysComStatistic_Internal);
+    counter.count();
+}
+
+void sendAway(void** message, u32 socketFilter) {
+    const SendCounter counter(*message);
+    if (aaMsg::isLarge(*message)) {
+        AaSysComMsgRedirect(message, aaSysComAddress(AASYSCOM_LMSGGW_CPID, AASYSCOM_NODE_LOCAL));
+        return counter.count();
+    }
+    const SAaSysComHop* hop = AaSysComRoutingTableFindHop(*message);
+    if (!hop)
+        return discard(message, AaSysComDrop::NoHop, Wrn,
+                       "Routing error, no matching hop found, discarding message");
+    const TAaSysComCpid link = AaSysComRoutingTableGetLinkForHop(hop);
+    if (!link)
+        return discard(message, AaSysComDrop::NoLink, Err,
+                       "Routing error, no matching link found, discarding message");
+    if (link == AASYSCOM_SOCKET_LINK_CPID && socketFilter) {
+        AaSysComMsgHeaderPrint(
+            Wrn, sysComFeature,
+            "Detected looped message from SysComSocket, probably container is not up yet. Message dropped",
+            *message);
+        return aaSysComDrop(message, AaSysComDrop::Looping);
+    }
+    if (link == AASYSCOM_SOCKET_LINK_CPID && AaSysComLinkCanSendInEuContext())
+        AaSysComLinkSendViaEuContextSocket(message);
+    else
+        AaSysComMsgRedirect(message, aaSysComAddress(link, aaSysComOwnNid()));
+    *message = nullptr;
+    aaSysComCount(AaSysComStatistic_TxExternal);
+    counter.count();
+}
+
+bool isRerouted(const void* message, u32 receiver) {
+    if (aaMsg::isLarge(message))
+        return aaSysComFlags.largeReroute.load(std::memory_order_relaxed) && findLMsgReroutingInfo(receiver);
+    return aaSysComFlags.reroute.load(std::memory_order_relaxed) && AaSysComRoutingTableFindHop(message);
+}
+
+constexpr bool isAddressable(u16 id) {
+    return id >= 1 && id <= 0xFFFD;
+}
+
+struct SendTexts {
+    const char* nullMessage;
+    const char* noSender;
+};
+
+void send(void** message, u32 priority, u32 socketFilter, const SendTexts& texts) {
+    if (!message || !*message) [[unlikely]]
+        return AaSysLogPrintE(Wrn, sysComFeature, "%s", texts.nullMessage);
+    if (!aaMsg::sender(*message)) [[unlikely]]
+        return discard(message, AaSysComDrop::NoSender, Wrn, texts.noSender);
+    aaSysComTrace(AaSysComMsgEvent_Sent, *message);
+    aaSysComCount(AaSysComStatistic_TxTotal);
+    AaSysComRouter_RouteMsg(message, priority, socketFilter);
+}
+
+} // namespace
+
+void AaSysComRouter_RouteMsg(void** message, u32, u32 socketFilter) {
+    const SAaSysComInfo* info = aaSysComInfo();
+    if (!info || !aaSysComShared.cpids.load(std::memory_order_relaxed)) [[unlikely]] {
+        AaSysLogPrintE(Err, sysComFeature, "ID array (aaSysComInfo->pidp) is null, syscom not initialized!");
+        return aaSysComDrop(message, AaSysComDrop::NotInitialised);
+    }
+    const u16 ownNid = __atomic_load_n(&info->ownNid, __ATOMIC_RELAXED);
+    const u16 senderNid = aaSysComNid(aaMsg::sender(*message));
+    if (senderNid != ownNid && aaMsg::mef(*message) == AaSysComMef_Trailer && !AaSysComMsgCheckTtl(*message))
+        [[unlikely]]
+        return discard(message, AaSysComDrop::Looping, Err,
+                       "AaSysComRouter_RouteMsg(): looping message destroyed:");
+
+    u32 receiver = aaMsg::receiver(*message);
+    if (aaSysComNid(receiver) == AASYSCOM_NODE_MASTER) {
+        const u16 masterNid = __atomic_load_n(&info->masterNid, __ATOMIC_RELAXED);
+        if (!masterNid)
+            return discard(message, AaSysComDrop::ReceiverNode, Wrn,
+                           "Cannot send message to master, master Nid is not set, discarding! ");
+        receiver = aaSysComAddress(aaSysComCpid(receiver), masterNid);
+        aaMsg::setReceiver(*message, receiver);
+    }
+    if (!isAddressable(aaSysComCpid(receiver))) [[unlikely]]
+        return discard(message, AaSysComDrop::ReceiverCpid, Wrn,
+                       "Message send failed (destination CPID is invalid).");
+    const u16 nid = aaSysComNid(receiver);
+    if (!isAddressable(nid)) [[unlikely]]
+        return discard(message, AaSysComDrop::ReceiverNode, Wrn,
+                       "Message send failed (destination NodeId is invalid).");
+    warnAboutAlias(*message, senderNid, nid, ownNid);
+
+    const bool local = nid == AASYSCOM_NODE_LOCAL || (ownNid != 0 && nid == ownNid);
+    if (local && !isRerouted(*message, receiver)) [[likely]]
+        deliver(message, info, receiver, senderNid);
+    else
+        sendAway(message, socketFilter);
+}
+
+void AaSysComMsgSend(void** message) {
+    static constexpr SendTexts texts = {"AaSysComMsgSend(): Tried to send NULL msg",
+                                        "AaSysComMsgSend(): Message sender not set. Message dropped"};
+    send(message, 0, 0, texts);
+}
+
+void AaSysComMsgSendS(void** message, TAaSysComSicad sender) {
+    static constexpr SendTexts texts = {"AaSysComMsgSendS(): Tried to send NULL msg.",
+                                        "AaSysComMsgSendS(): Message sender not set. Message dropped"};
+    if (message && *message) [[likely]]
+        aaMsg::setSender(*message, sender);
+    send(message, 0, 0, texts);
+}
+
+void AaSysComMsgSendWithPriority(void** message, u32 priority) {
+    static constexpr SendTexts texts = {
+        "AaSysComMsgSendWithPriority(): Tried to send NULL msg.",
+        "AaSysComMsgSendWithPriority(): Message sender not set. Message dropped"};
+    send(message, priority, 0, texts);
+}
+
+void AaSysComMsgSendWithSocketFiltering(void** message) {
+    static constexpr SendTexts texts = {
+        "AaSysComMsgSendWithSocketFiltering(): Tried to send NULL msg",
+        "AaSysComMsgSendWithSocketFiltering(): Message sender not set. Message dropped"};
+    send(message, 0, 1, texts);
+}
+
+void AaSysComMsgSendViaLink(void** message, u32, u32 linkId) {
+    if (!message || !*message) {
+        AaSysLogPrintE(Err, sysComFeature, "%s: Tried to send NULL msg via link id: 0x%04x", __func__,
+                       linkId);
+        return;
+    }
+    const SAaSysComInfo* info = aaSysComInfo();
+    const u32 maxCpids = info ? info->maxCpids : 0;
+    if (linkId >= maxCpids) {
+        AaSysLogPrintE(Err, sysComFeature, "%s: destination link id: 0x%04x is bigger than max 0x%04x!",
+                       __func__, linkId, maxCpids);
+        AaSysComMsgHeaderPrint(Wrn, sysComFeature, "Message sent failed: ", *message);
+        return aaSysComDrop(message, AaSysComDrop::NoLink);
+    }
+    const u32 sender = aaMsg::sender(*message);
+    if (!sender)
+        return discard(message, AaSysComDrop::NoSender, Wrn,
+                       "AaSysComMsgSendViaLink(): Message sender not set. Message dropped");
+    warnAboutAlias(*message, aaSysComNid(sender), aaSysComNid(aaMsg::receiver(*message)), info->ownNid);
+    const u32 owner = aaSysComCpidOwner(linkId);
+    if (!owner) {
+        AaSysLogPrintE(Err, sysComFeature, "%s: link id: 0x%04x is not registered", __func__, linkId);
+        aaSysComCount(AaSysComStatistic_TxDiscarded);
+        return aaSysComDrop(message, AaSysComDrop::NoLink);
+    }
+    if (aaMsg::isLarge(*message))
+        aaSysComLargeRelease(*message);
+    AaSysComSetPmTimestamp(*message, 2);
+    aaSysComTrace(AaSysComMsgEvent_Sent, *message);
+    IPC_send(message, owner);
+    *message = nullptr;
+    aaSysComCount(AaSysComStatistic_TxTotal);
+}

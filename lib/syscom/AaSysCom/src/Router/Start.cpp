@@ -1,0 +1,105 @@
+#include "AaSysComInternal.h"
+#include "AaSysComRoutes.h"
+#include "AaSysComStart.h"
+#include "IPC.h"
+#include "SysComLog.h"
+#include <algorithm>
+#include <chrono>
+#include <thread>
+#include <vector>
+
+namespace {
+
+constexpr const char* registrySemaphore = "qox.service.aasyscom.usersem";
+constexpr u32 joinBudgetMs = 500;
+
+void openRegistryLock() {
+    if (aaSysComShared.registrySem.load())
+        return;
+    SAaSem* sem = nullptr;
+    AaSemCreateNamedC(&sem, registrySemaphore, 1);
+    aaSysComShared.registrySem = sem;
+}
+
+// Sends the shutdown message to every CPID of this process; its EUs, each once, without the calling one.
+std::vector<u32> tellEusToEnd() {
+    const SAaSysComInfo* info = aaSysComInfo();
+    const u32 maxCpids = info ? info->maxCpids : 0;
+    const u16 nid = aaSysComOwnNid() ? aaSysComOwnNid() : u16(AASYSCOM_NODE_LOCAL);
+    std::vector<u32> eus;
+    for (u32 cpid = 1; cpid < maxCpids; ++cpid) {
+        const u32 euId = aaSysComCpidOwner(cpid);
+        if (!euId || euId == AaProEuCurrent() || IPC_euQueryEeId(euId) != AaProEeCurrent())
+            continue;
+        if (std::find(eus.begin(), eus.end(), euId) == eus.end())
+            eus.push_back(euId);
+        void* message = AaSysComMsgCreate(AASYSCOM_EU_SHUTDOWN_MSG, 0, aaSysComAddress(u16(cpid), nid));
+        if (!message) {
+            AaSysLogPrintE(Err, sysComFeature, "Failed to send shutdown message to cpid=0x%x (euid=0x%x)",
+                           cpid, euId);
+            continue;
+        }
+        AaSysComMsgSendS(&message, aaSysComAddress(AASYSCOM_EU_SHUTDOWN_CPID, nid));
+        LightLoggerLogDebug(sysComFeature, __func__, nullptr,
+                            "Shutdown message sent to cpid=0x%x (euid=0x%x)", cpid, euId);
+    }
+    return eus;
+}
+
+void join(const std::vector<u32>& eus) {
+    constexpr const char* function = "AaSysComRouter_ExitEe";
+    using namespace std::chrono;
+    const auto end = steady_clock::now() + milliseconds(joinBudgetMs);
+    const auto left = [&] {
+        return u32(std::max<i64>(duration_cast<milliseconds>(end - steady_clock::now()).count(), 0));
+    };
+    bool othersRun = false;
+    for (const u32 euId : eus) {
+        if (IPC_euQueryEeId(euId) != AaProEeCurrent())
+            continue;
+        if (!AaProEuCheckJoinable(euId)) {
+            othersRun = true;
+            continue;
+        }
+        const u32 budget = left();
+        if (!budget) {
+            LightLoggerLogInfo(sysComFeature, function, nullptr, "waits no longer");
+            return;
+        }
+        if (const i32 result = AaProEuWaitForEu(euId, budget))
+            LightLoggerLogWarning(sysComFeature, function, nullptr, "failed for euId=0x%x result=%d", euId,
+                                  result);
+    }
+    if (const u32 rest = othersRun ? left() : 0) {
+        LightLoggerLogInfo(sysComFeature, function, nullptr, "There are non-joinable threads, sleep=%u ms.",
+                           rest);
+        std::this_thread::sleep_for(milliseconds(rest));
+    }
+}
+
+} // namespace
+
+void AaSysComRouter_InitCe() {
+    AaSysComRoutingTableCeInit();
+    AaSemUnlink(registrySemaphore);
+    aaSysComShared.registrySem = nullptr;
+    openRegistryLock();
+}
+
+void AaSysComRouter_InitEe() {
+    AaSysComRoutingTableEeInit();
+    openRegistryLock();
+}
+
+void AaSysComRouter_ExitCe() {
+    AaSysComRoutingTableCeExit();
+    AaSemUnlink(registrySemaphore);
+}
+
+void AaSysComRouter_ExitEe() {
+    AaSysComRoutingTableEeExit();
+    join(tellEusToEnd());
+    AaSysComCleanupCpids();
+    // The semaphore stays open: an EU that could not be joined may still hold the lock.
+    aaSysComShared.registrySem = nullptr;
+}

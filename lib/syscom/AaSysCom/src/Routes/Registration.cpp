@@ -1,0 +1,265 @@
+// Registering links, hops and binds: the checks and prints around the tables, and the notice to the link
+// layer.
+#include "AaConfigRad.h"
+#include "AaSysComInternal.h"
+#include "AaSysComLinkInternal.h"
+#include "AaSysComRoutes.h"
+#include "SysComLog.h"
+#include <optional>
+
+namespace {
+
+constexpr u32 rerouteEnable = 0x10057;
+
+bool isReserved(u16 id) {
+    return id == 0 || id == 0xFFFE;
+}
+bool isOwnNode(u16 nid) {
+    return nid == AASYSCOM_NODE_LOCAL || nid == aaSysComOwnNid();
+}
+
+bool checkCpid(TAaSysComSicad destination, const char* function) {
+    const u16 cpid = aaSysComCpid(destination);
+    if (!isReserved(cpid))
+        return true;
+    AaSysLogPrintE(Err, sysComHopFeature, "%s: Destination CpId 0x%04x is invalid!", function, cpid);
+    return false;
+}
+
+void printInvalidNode(u16 nid, const char* function) {
+    AaSysLogPrintE(Err, sysComHopFeature, "%s: Destination NodeId 0x%04x is invalid! (rerouting not enabled)",
+                   function, nid);
+}
+
+// Runs a change of the tables under the lock; nothing when SysCom is not started.
+template <class Change>
+std::optional<u32> changeTables(Change&& change) {
+    AaSysComRegistryLock lock;
+    if (!lock)
+        return std::nullopt;
+    return change();
+}
+
+enum GetIdResult : u32 { Found = 0, InvalidCpid = 1, InvalidNid = 2, UnknownLink = 3, NotFound = 4 };
+
+u32 checkForGetId(TAaSysComSicad destination, const char* function) {
+    if (!checkCpid(destination, function))
+        return InvalidCpid;
+    if (isReserved(aaSysComNid(destination))) {
+        AaSysLogPrintE(Err, sysComHopFeature, "%s: Destination NodeId 0x%04x is invalid!", function,
+                       aaSysComNid(destination));
+        return InvalidNid;
+    }
+    return Found;
+}
+
+} // namespace
+
+u32 AaSysComLinkRegister(u32 linkId, TAaSysComCpid linkCpid, u32 headerArea, u32 trailerArea,
+                         u32 maxPduSize) {
+    const SAaSysComInfo* info = aaSysComInfo();
+    if (info && linkCpid >= info->maxCpids) {
+        AaSysLogPrintE(Err, sysComFeature, "link CpId 0x%x is bigger than max 0x%x", linkCpid,
+                       info->maxCpids);
+        return 0;
+    }
+    bool known = false;
+    const auto result = changeTables([&] {
+        known = AaSysComApplyToAllLinks([](const SAaSysComLinkRecord* link,
+                                           void* id) { return u32(link->linkId == *static_cast<u32*>(id)); },
+                                        &linkId) != 0;
+        return known ? 0 : AaSysComRoutingTableAddLink(linkId, linkCpid, headerArea, trailerArea, maxPduSize);
+    });
+    if (!result) {
+        AaSysLogPrintE(Inf, sysComFeature, "%s: SysCom init not ready yet - link not added", __func__);
+        return 0;
+    }
+    if (known)
+        AaSysLogPrintE(Err, sysComFeature, "link has already been registered with id 0x%04x", linkId);
+    else if (*result)
+        LightLoggerLogDebug(sysComFeature, __func__, nullptr,
+                            "Added new link id: 0x%04x CpId: 0x%x hArea: %d tArea: %d maxPduSize: %d", linkId,
+                            linkCpid, int(headerArea), int(trailerArea), int(maxPduSize));
+    return *result;
+}
+
+u32 AaSysComLinkDeregister(u32 linkId) {
+    const auto result = changeTables([&] { return AaSysComRoutingTableRemoveLink(linkId); });
+    if (!result) {
+        AaSysLogPrintE(Inf, sysComFeature, "%s: SysCom init not ready yet - link id: 0x%04x not removed",
+                       __func__, linkId);
+        return 0;
+    }
+    if (*result != linkId || !linkId) {
+        AaSysLogPrintE(Err, sysComFeature, "link with id: 0x%04x is not registered, cannot remove", linkId);
+        AaSysLogPrintE(Err, sysComFeature, "%s: link id: 0x%04x removal failed (return %d) ", __func__,
+                       linkId, int(*result));
+    } else {
+        LightLoggerLogDebug(sysComFeature, __func__, nullptr, "link id: 0x%04x removed", linkId);
+    }
+    return *result;
+}
+
+u32 AaSysComHopRegister(TAaSysComSicad destination, u32 metric, u32 linkId) {
+    if (!checkCpid(destination, __func__))
+        return 0;
+    const u16 nid = aaSysComNid(destination);
+    const bool forThisNode = isReserved(nid) || isOwnNode(nid);
+    if (forThisNode && !AaConfigRadGetValue(rerouteEnable)) {
+        printInvalidNode(nid, __func__);
+        return 0;
+    }
+    u32 why = NotFound;
+    const auto result = changeTables([&] {
+        u32 existing;
+        why = AaSysComRoutingTableGetHopId(destination, linkId, &existing);
+        return why == NotFound ? AaSysComRoutingTableAddHop(destination, metric, linkId) : 0;
+    });
+    if (!result) {
+        AaSysLogPrintE(Inf, sysComHopFeature,
+                       "%s: SysCom init not ready yet - Hop for destination 0x%08x not added", __func__,
+                       destination);
+        return 0;
+    }
+    if (why == UnknownLink)
+        AaSysLogPrintE(Err, sysComHopFeature, "Link is not registered with id 0x%04x, cannot create a hop",
+                       linkId);
+    else if (why == Found)
+        AaSysLogPrintE(Wrn, sysComHopFeature,
+                       "Hop already exists for destination: 0x%x metric: 0x%x link id: 0x%04x.", destination,
+                       metric, linkId);
+    if (!*result)
+        return 0;
+    if (!forThisNode)
+        AaSysComLinkHopAdded(linkId, destination, 0);
+    AaSysLogPrintE(Inf, sysComHopFeature,
+                   "Added new hop id: 0x%04x destination: 0x%08x metric: %d link id: 0x%04x%s", *result,
+                   destination, int(metric), linkId, forThisNode ? " for rerouting to TestPC" : "");
+    return *result;
+}
+
+u32 AaSysComHopDeregister(u32 hopId) {
+    if (hopId > aaSysComMaxHops) {
+        AaSysLogPrintE(Err, sysComHopFeature, "%s: hopId (0x%04x) is invalid.",
+                       "removeDestItemFromListUsingHopId", hopId);
+        return 0;
+    }
+    struct Removed {
+        u32 hopId;
+        u16 nid = 0;
+        u32 linkId = 0;
+    } removed{hopId};
+    const auto result = changeTables([&] {
+        AaSysComApplyToAllHops(
+            [](const SAaSysComHop* hop, void* context) {
+                auto* r = static_cast<Removed*>(context);
+                if (hop->hopId == r->hopId) {
+                    r->nid = hop->nid;
+                    r->linkId = hop->linkId;
+                }
+                return 0u;
+            },
+            &removed);
+        return AaSysComRoutingTableRemoveHop(hopId);
+    });
+    if (!result) {
+        AaSysLogPrintE(Inf, sysComHopFeature, "%s: SysCom init not ready yet - hop id: 0x%04x not removed",
+                       __func__, hopId);
+        return 0;
+    }
+    if (!*result) {
+        AaSysLogPrintE(Err, sysComHopFeature, "%s: hop id: 0x%04x removal failed (return %d)", __func__,
+                       hopId, 0);
+        return 0;
+    }
+    AaSysLogPrintE(Inf, sysComHopFeature, "%s: hop id: 0x%04x removed", __func__, hopId);
+    if (removed.nid && removed.linkId >= AASYSCOM_UDS_SERVER_LINK_CPID &&
+        removed.linkId <= AASYSCOM_SOCKET_LINK_CPID)
+        AaSysComLinkHopRemoved(removed.nid, removed.linkId);
+    return *result;
+}
+
+u32 AaSysComHopGetId(TAaSysComSicad destination, u32 linkId, u32* hopId) {
+    u32 unused;
+    u32& id = hopId ? *hopId : unused;
+    id = 0;
+    if (const u32 refused = checkForGetId(destination, __func__))
+        return refused;
+    const u32 result = AaSysComRoutingTableGetHopId(destination, linkId, &id);
+    if (result == UnknownLink)
+        AaSysLogPrintE(Wrn, sysComHopFeature, "Link id: 0x%04x is not registered. Can not find hop.", linkId);
+    else if (result == Found)
+        LightLoggerLogDebug(sysComHopFeature, __func__, nullptr,
+                            "Found hop id: 0x%04x for destination 0x%08x link id: 0x%04x", id, destination,
+                            linkId);
+    return result;
+}
+
+void AaSysComHopAttachQos(u32 hopId, u32 qos) {
+    AaSysComRoutingTableSetHopQos(hopId, qos);
+}
+
+u32 AaSysComHopGetAddedHopsCopy(SAaSysComHop** hops) {
+    // The copy is made without the lock: allocating may raise a report, and a record that changes meanwhile
+    // only makes the count differ, which the copy itself checks.
+    if (!aaSysComShared.registrySem.load()) {
+        AaSysLogPrintE(Inf, sysComHopFeature, "%s: SysCom init not ready yet", __func__);
+        return 0;
+    }
+    return AaSysComRoutingGetAddedHopsCopy(hops);
+}
+void AaSysComHopFreeAddedHopsCopy(SAaSysComHop** hops) {
+    AaSysComRoutingFreeAddedHopsCopy(hops);
+}
+
+u32 AaSysComBindRegister(TAaSysComSicad destination, u32 linkId) {
+    if (!checkCpid(destination, __func__))
+        return 0;
+    const u16 nid = aaSysComNid(destination);
+    if (isReserved(nid) || isOwnNode(nid)) {
+        printInvalidNode(nid, __func__);
+        return 0;
+    }
+    u32 why = NotFound;
+    const auto result = changeTables([&] {
+        u32 existing;
+        why = AaSysComRoutingTableGetBindId(destination, linkId, &existing);
+        return why == NotFound ? AaSysComRoutingTableAddBind(destination, linkId) : 0;
+    });
+    if (!result) {
+        AaSysLogPrintE(Inf, sysComHopFeature,
+                       "%s: SysCom init not ready yet - Bind for destination 0x%08x not added", __func__,
+                       destination);
+        return 0;
+    }
+    if (why == UnknownLink)
+        AaSysLogPrintE(Err, sysComHopFeature,
+                       "%s: Link is not registered with LinkId 0x%04x, cannot create a bind", __func__,
+                       linkId);
+    else if (why == Found)
+        AaSysLogPrintE(Err, sysComHopFeature, "%s: Bind already exists for destination 0x%08x link 0x%04x.",
+                       __func__, destination, linkId);
+    if (!*result)
+        return 0;
+    AaSysComLinkHopAdded(linkId, destination, 1);
+    AaSysLogPrintE(Inf, sysComHopFeature, "%s: Added new bind id: 0x%04x destination 0x%08x linkId 0x%04x",
+                   __func__, *result, destination, linkId);
+    return *result;
+}
+
+u32 AaSysComBindGetId(TAaSysComSicad destination, u32 linkId, u32* bindId) {
+    u32 unused;
+    u32& id = bindId ? *bindId : unused;
+    id = 0;
+    if (const u32 refused = checkForGetId(destination, __func__))
+        return refused;
+    const u32 result = AaSysComRoutingTableGetBindId(destination, linkId, &id);
+    if (result == UnknownLink)
+        AaSysLogPrintE(Wrn, sysComHopFeature, "Link id %d is not registered. Can not find bind.",
+                       int(linkId));
+    else if (result == Found)
+        LightLoggerLogDebug(sysComHopFeature, __func__, nullptr,
+                            "Found bind id: 0x%04x for destination 0x%08x linkId 0x%04x", id, destination,
+                            linkId);
+    return result;
+}

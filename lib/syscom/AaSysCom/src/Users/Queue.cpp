@@ -1,0 +1,197 @@
+// The receive queue of an EU.
+#include "AaConfigRad.h"
+#include "AaConfigTag.h"
+#include "AaSysComInternal.h"
+#include "AaSysComLarge.h"
+#include "AaSysTimer.h"
+#include "IPC.h"
+#include "SysComLog.h"
+#include <algorithm>
+#include <iterator>
+
+namespace {
+
+thread_local bool t_isMsgQueueExisting = false;
+
+// Messages of the transport's other users, which have no SysCom header.
+bool isForeignId(u16 id) {
+    constexpr u16 ids[] = {0,     0x41B, 0x4FD, 0x4FE,  0x4FF,  0x511,  0x512,  0x513,  0x514,
+                           0x515, 0x516, 0xBBB, 0x1163, 0x12F3, 0x12F4, 0x1F20, 0x1F21, 0x7E05};
+    return std::find(std::begin(ids), std::end(ids), id) != std::end(ids);
+}
+
+// True when the message is SysCom's to destroy; otherwise it is left to the transport.
+bool isSysComMessage(const void* message, u32 size) {
+    constexpr const char* function = "AaSysComMsgQueueCleanup";
+    if (size < 2) {
+        LightLoggerLogDebug(sysComQueueFeature, function, nullptr,
+                            "message left in the queue, size %u less than %u", size, 2u);
+        return false;
+    }
+    // The id field lies behind the first two bytes, which a message of 2 or 3 bytes doesn't have.
+    const u16 id = size >= 4 ? aaMsg::id(message) : 0;
+    if (isForeignId(id)) {
+        LightLoggerLogDebug(sysComQueueFeature, function, nullptr,
+                            "message left in the queue, well known RTOS id %u", id);
+        return false;
+    }
+    if (size < aaSysComHeaderSize) {
+        LightLoggerLogDebug(sysComQueueFeature, function, nullptr,
+                            "message left in the queue, size %u less than sic header size %u", size,
+                            aaSysComHeaderSize);
+        return false;
+    }
+    if (size != aaMsg::length(message)) {
+        LightLoggerLogDebug(sysComQueueFeature, function, nullptr,
+                            "message left in the queue, RTOS size %u different from sic size %u", size,
+                            aaMsg::length(message));
+        return false;
+    }
+    return true;
+}
+
+void AaSysComMsgQueueCleanup() {
+    LightLoggerLogDebug(sysComQueueFeature, __func__, nullptr, "destroying messages for eu %u",
+                        AaProEuCurrent());
+    u32 normal = 0, large = 0, left = 0, size = 0;
+    while (void* message = IPC_receiveWithTimeout(0, &size)) {
+        if (!isSysComMessage(message, size)) {
+            ++left;
+            continue;
+        }
+        const bool isLarge = aaMsg::isLarge(message);
+        ++(isLarge ? large : normal);
+        if (LightLoggerIsFlagActive(sysComQueueFeature))
+            LightLoggerLogDebug(sysComQueueFeature, __func__, nullptr,
+                                "destroying %s message id=0x%04x rcv=0x%08X snd=0x%08X payloadSize=%u",
+                                isLarge ? "large" : "SIC", aaMsg::id(message), aaMsg::receiver(message),
+                                aaMsg::sender(message), AaSysComMsgGetPayloadSizeExt(message));
+        aaSysComDrop(&message, AaSysComDrop::QueueDeleted);
+    }
+    LightLoggerLogDebug(sysComQueueFeature, __func__, nullptr,
+                        "destroyed %u SIC messages, %u large message, left %u messages", normal, large, left);
+}
+
+void destroyQueue() {
+    AaSysComEuCpidsCleanup();
+    AaSysTimeDeleteEUsMTimers();
+    if (!t_isMsgQueueExisting)
+        return;
+    if (aaSysComLargeSupport()) {
+        LightLoggerLogDebug(sysComQueueFeature, __func__, nullptr, "destroying messages");
+        AaSysComMsgQueueCleanup();
+    }
+    LightLoggerLogDebug(sysComQueueFeature, __func__, nullptr, "destroying message queue");
+    IPC_msgQueueDestroy();
+    t_isMsgQueueExisting = false;
+}
+
+void AaSysComThreadExitHandler(void*) {
+    IPC_EUCleanupNotify();
+    LightLoggerLogDebug(sysComQueueFeature, __func__, nullptr, "destroy message queue, if existing");
+    destroyQueue();
+}
+
+} // namespace
+
+u32 AaSysComMsgQueueExists() {
+    return t_isMsgQueueExisting;
+}
+
+u32 AaSysComMsgQueueCreate() {
+    if (t_isMsgQueueExisting)
+        return 1;
+    LightLoggerLogDebug(sysComQueueFeature, __func__, nullptr, "creating message queue");
+    if (!IPC_msgQueueCreate(msgCleanupCallbacksTable, std::size(msgCleanupCallbacksTable))) {
+        AaSysLogPrintE(Err, sysComQueueFeature, "AaSysComMsgQueueCreate(): failed to create message queue");
+        return 0;
+    }
+    t_isMsgQueueExisting = true;
+    LightLoggerLogDebug(sysComQueueFeature, __func__, nullptr, "installing exit handler");
+    if (AaProEuInstallExitHandler(AaSysComThreadExitHandler, nullptr))
+        AaSysLogPrintE(Err, sysComQueueFeature, "AaSysComMsgQueueCreate(): failed to install exit handler");
+    return 1;
+}
+
+void AaSysComMsgQueueDelete() {
+    const bool existed = t_isMsgQueueExisting;
+    destroyQueue();
+    if (existed && AaProEuRemoveExitHandler(AaSysComThreadExitHandler))
+        AaSysLogPrintE(Err, sysComQueueFeature, "%s: failed to remove exit handler, euID=%X", __func__,
+                       AaProEuCurrent());
+}
+
+u32 AaSysComComunicationInit(TAaSysComCpid* cpid, u32* queueCreated) {
+    if (!cpid || !queueCreated)
+        return 0;
+    if (!AaSysComMsgQueueExists()) {
+        if (!AaSysComMsgQueueCreate()) {
+            AaSysLogPrintE(Err, sysComUserFeature, "%s: Can not create SysCom queue", __func__);
+            return 0;
+        }
+        *queueCreated = 1;
+    }
+    const TAaSysComCpid registered = AaSysComEuUserRegister(*cpid);
+    if (registered) {
+        *cpid = registered;
+        return 1;
+    }
+    AaSysLogPrintE(Err, sysComUserFeature, "%s: User (Cpid: %d) not registered to current EU", __func__,
+                   *cpid);
+    if (*queueCreated == 1) {
+        AaSysComMsgQueueDelete();
+        *queueCreated = 0;
+    }
+    return 0;
+}
+
+u32 AaSysComComunicationUnInit(TAaSysComCpid* cpid, u32* queueCreated) {
+    if (!cpid || !queueCreated)
+        return 0;
+    u32 result = 1;
+    if (AaSysComUserDeregister(*cpid) != *cpid || !*cpid) {
+        AaSysLogPrintE(Err, sysComUserFeature, "%s: User (Cpid: %d) can not be deregistered", __func__,
+                       *cpid);
+        result = 0;
+    }
+    *cpid = 0;
+    if (*queueCreated == 1) {
+        AaSysComMsgQueueDelete();
+        *queueCreated = 0;
+    }
+    return result;
+}
+
+void AaSysComEuEnableCleanup() {
+    AaSysLogPrintE(Inf, sysComUserFeature, "Registered for cleanup message from syscom");
+    IPC_euCleanupFlagSet(1);
+}
+
+u32 AaSysComMsgEnableCachingEu() {
+    constexpr u32 cachingDisabled = 0x3F0048;
+    if (const u32 disabled = AaConfigRadGetValue(cachingDisabled))
+        return disabled;
+    u32 limit = 8192;
+    AaConfigTagGetU32("qox.service.aasyscom.max_allowed_cached_msg_size", &limit);
+    IPC_enableMsgCachingEu(std::min(limit, 65535u));
+    return 0;
+}
+
+void AaSysComLimitCachedMsgSizeEU(u32 size) {
+    IPC_limitCachedMsgSize(size);
+}
+u32 AaSysComGetQueueLength(u32 euId) {
+    return IPC_msgQueueLengthGet(euId);
+}
+u32 AaSysComGetIpcMessagePoolUsage() {
+    return IPC_msgPoolUsageGet();
+}
+i32 AaSysComGetIpcMessages(SIpcMsgInfo* messages, u32 capacity) {
+    return IPC_msgPoolMessagesGet(messages, capacity);
+}
+i32 AaSysComGetIpcMessagePoolTotalSize() {
+    return IPC_msgPoolTotalSizeGet();
+}
+i32 AaSysComGetIpcMessagePoolFreeSize() {
+    return IPC_msgPoolFreeSizeGet();
+}

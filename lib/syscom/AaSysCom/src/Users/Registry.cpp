@@ -1,0 +1,321 @@
+// CPIDs and the EUs that own them.
+//
+// The CPID table holds one u32 per CPID, the EU id or 0xFFFFFFFF. The router reads it without a lock, so an
+// entry is always written in one store. Dynamic CPIDs are given out under the registry lock, static ones are
+// simply taken. A process that is killed leaves its entries behind: aaSysComFreeDeadCpids finds them by the
+// owner marks, written before the entry.
+#include "AaSysComInternal.h"
+#include "IPC.h"
+#include "Names.h"
+#include "SysComLog.h"
+#include <cstdio>
+
+namespace {
+
+u32 startTimeOf(u32 euId) {
+    if (euId != AaProEuCurrent())
+        return u32(aaThreadStartTime(euId));
+    static thread_local u32 own = u32(aaThreadStartTime(euId));
+    return own;
+}
+
+void markOwner(u32 cpid, u32 euId, u32 startTime) {
+    if (AaSysComOwnerMark* owners = aaSysComShared.owners.load(std::memory_order_acquire)) {
+        const AaSysComOwnerMark mark{euId, startTime};
+        __atomic_store_n(reinterpret_cast<u64*>(&owners[cpid]), aaLoad<u64>(&mark), __ATOMIC_RELEASE);
+    }
+}
+
+void addUsers(SAaSysComInfo* info, i32 change) {
+    __atomic_fetch_add(&info->users, u32(change), __ATOMIC_RELAXED);
+}
+
+// The names of an EU and its process, for prints.
+struct EuNames {
+    char process[16] = "unknown";
+    char thread[20] = "unknown";
+    explicit EuNames(u32 euId) {
+        AaProEeGetName(euId, process, 15);
+        AaProEuGetName(euId, thread, sizeof thread);
+    }
+};
+
+TAaSysComCpid registerStatic(SAaSysComInfo* info, u32* cpids, TAaSysComCpid cpid, u32 euId) {
+    constexpr const char* function = "UserRegister";
+    if (cpid >= info->maxCpids) {
+        AaSysLogPrintE(Err, sysComUserFeature,
+                       "%s: requested Cpid 0x%x is bigger than defined max value 0x%x", function, cpid,
+                       info->maxCpids);
+        return AASYSCOM_CP_INVALID;
+    }
+    if (cpid >= info->dynamicCpidFirst && cpid <= info->dynamicCpidLast)
+        LightLoggerLogDebug(sysComUserFeature, function, nullptr,
+                            "static CpId 0x%x for euId 0x%x is in dynamic CpId range", cpid, euId);
+    markOwner(cpid, euId, startTimeOf(euId));
+    const u32 previous = __atomic_exchange_n(&cpids[cpid], euId, __ATOMIC_ACQ_REL);
+    if (previous == aaSysComCpidFree) {
+        if (AaProEuIsEuIdValid(euId))
+            addUsers(info, 1);
+    } else {
+        const EuNames names(euId);
+        AaSysLogPrintE(Inf, sysComUserFeature,
+                       "%s: CpId 0x%x was stolen from euId 0x%x, process %s, thread %s", function, cpid,
+                       previous, names.process, names.thread);
+    }
+    return cpid;
+}
+
+TAaSysComCpid registerDynamic(SAaSysComInfo* info, u32* cpids, u32 euId) {
+    constexpr const char* function = "UserRegister";
+    const u32 first = info->dynamicCpidFirst;
+    const u32 last = info->dynamicCpidLast;
+    if (!first || !last) {
+        AaSysLogPrintE(Wrn, sysComUserFeature,
+                       "%s: Dynamic CpId area is not set, cannot allocate dynamic cpIds for euId 0x%x",
+                       function, euId);
+        return AASYSCOM_CP_INVALID;
+    }
+    const u32 startTime = startTimeOf(euId);
+    {
+        AaSysComRegistryLock lock;
+        if (!lock) {
+            AaSysLogPrintE(Wrn, sysComUserFeature, "%s: semaphore not initialized yet.", function);
+            return AASYSCOM_CP_INVALID;
+        }
+        for (u32 cpid = first; cpid <= last && cpid < info->maxCpids; ++cpid) {
+            u32 expected = aaSysComCpidFree;
+            if (__atomic_load_n(&cpids[cpid], __ATOMIC_RELAXED) != expected)
+                continue;
+            markOwner(cpid, euId, startTime);
+            if (!__atomic_compare_exchange_n(&cpids[cpid], &expected, euId, false, __ATOMIC_ACQ_REL,
+                                             __ATOMIC_RELAXED))
+                continue; // taken as a static one just now
+            addUsers(info, 1);
+            return TAaSysComCpid(cpid);
+        }
+    }
+    AaSysLogPrintE(
+        Err, sysComUserFeature,
+        "%s: Dynamic CpId found no free Id remaining, not registered! (Total %u registered users.)", function,
+        info->users);
+    return AASYSCOM_CP_INVALID;
+}
+
+TAaSysComCpid userRegister(TAaSysComCpid cpid, u32 euId) {
+    constexpr const char* function = "UserRegister";
+    SAaSysComInfo* info = aaSysComInfo();
+    u32* cpids = aaSysComShared.cpids.load(std::memory_order_acquire);
+    if (!info || !cpids) {
+        AaSysLogPrintE(Wrn, sysComUserFeature,
+                       "%s: SysCom is not initialized, cannot accept registration for euId 0x%x yet",
+                       function, euId);
+        return AASYSCOM_CP_INVALID;
+    }
+    const u32 self = AaProEuCurrent();
+    if (euId == self && !AaSysComMsgQueueExists()) {
+        LightLoggerLogWarning(sysComUserFeature, function, nullptr,
+                              "Implicit creation of message queue performed; please avoid this by calling "
+                              "AaSysComMsgQueueCreate()");
+        if (!AaSysComMsgQueueCreate()) {
+            LightLoggerLogError(sysComUserFeature, function, nullptr,
+                                "Implicit creation of message queue FAILED; User can't be registered");
+            return AASYSCOM_CP_INVALID;
+        }
+    }
+    if (euId != self && LightLoggerIsFlagActive(sysComUserFeature)) {
+        const EuNames caller(self), target(euId);
+        LightLoggerLogDebug(sysComUserFeature, function, nullptr,
+                            "EU 0x%x %s is registering CPID for another EU 0x%x %s", self, caller.thread,
+                            euId, target.thread);
+    }
+    const TAaSysComCpid registered =
+        cpid ? registerStatic(info, cpids, cpid, euId) : registerDynamic(info, cpids, euId);
+    if (registered)
+        LightLoggerLogDebug(sysComUserFeature, function, nullptr, "Registered user Cpid 0x%x, euId 0x%x",
+                            registered, euId);
+    return registered;
+}
+
+void release(SAaSysComInfo* info, u32* cpids, TAaSysComCpid cpid) {
+    const u32 owner = __atomic_exchange_n(&cpids[cpid], aaSysComCpidFree, __ATOMIC_ACQ_REL);
+    if (owner != aaSysComCpidFree)
+        addUsers(info, -1);
+    sysComNameClear(cpid);
+}
+
+// Deregisters every CPID whose owner the test accepts; their number.
+template <class Test>
+u32 deregisterWhere(Test&& test) {
+    const SAaSysComInfo* info = aaSysComInfo();
+    const u32 count = info ? info->maxCpids : 0;
+    u32 released = 0;
+    for (u32 cpid = 1; cpid < count; ++cpid)
+        if (const u32 owner = aaSysComCpidOwner(cpid); owner && test(owner))
+            released += AaSysComUserDeregister(TAaSysComCpid(cpid)) != 0;
+    return released;
+}
+
+template <class Visit>
+void forEachUser(Visit&& visit) {
+    const SAaSysComInfo* info = aaSysComInfo();
+    const u32 count = info ? info->maxCpids : 0;
+    for (u32 cpid = 0; cpid < count; ++cpid)
+        if (aaSysComCpidOwner(cpid) && !visit(cpid))
+            return;
+}
+
+} // namespace
+
+TAaSysComCpid AaSysComEuUserRegister(TAaSysComCpid cpid) {
+    return userRegister(cpid, AaProEuCurrent());
+}
+
+TAaSysComCpid AaSysComUserRegister(TAaSysComCpid cpid, u32 euId) {
+    if (!AaProEuIsEuIdValid(euId)) {
+        AaSysComRaiseNonFatal(0x1004E, "Not possible to register CPID 0x%x with invalid EU ID 0x%x.", cpid,
+                              euId);
+        return AASYSCOM_CP_INVALID;
+    }
+    return userRegister(cpid, euId);
+}
+
+TAaSysComCpid AaSysComUserDeregister(TAaSysComCpid cpid) {
+    SAaSysComInfo* info = aaSysComInfo();
+    u32* cpids = aaSysComShared.cpids.load(std::memory_order_acquire);
+    if (!info || !cpids)
+        return AASYSCOM_CP_INVALID;
+    if (cpid >= info->maxCpids) {
+        AaSysLogPrintE(Err, sysComUserFeature, "%s: Given Cpid 0x%x is bigger than max 0x%x", __func__, cpid,
+                       info->maxCpids);
+        return AASYSCOM_CP_INVALID;
+    }
+    const u32 owner = aaSysComCpidOwner(cpid);
+    const u32 self = AaProEuCurrent();
+    if (owner != self && LightLoggerIsFlagActive(sysComUserFeature)) {
+        const EuNames caller(self), target(owner);
+        LightLoggerLogDebug(sysComUserFeature, __func__, nullptr,
+                            "EU 0x%x %s is deregistering CPID 0x%x for another EU 0x%x %s", self,
+                            caller.thread, cpid, owner, target.thread);
+    }
+    if (!cpid) {
+        AaSysLogPrintE(Inf, sysComUserFeature, "%s: Given Cpid(0x%x) could not be deregistered", __func__,
+                       cpid);
+        return AASYSCOM_CP_INVALID;
+    }
+    LightLoggerLogDebug(sysComUserFeature, __func__, nullptr, "Deregistered user Cpid 0x%x, euId 0x%x", cpid,
+                        owner);
+    if (cpid < info->dynamicCpidFirst || cpid > info->dynamicCpidLast) {
+        release(info, cpids, cpid);
+        return cpid;
+    }
+    bool released = false;
+    {
+        AaSysComRegistryLock lock;
+        if (lock) {
+            release(info, cpids, cpid);
+            released = true;
+        }
+    }
+    if (!released)
+        AaSysLogPrintE(Inf, sysComUserFeature,
+                       "%s: Given dyn. Cpid(0x%x) not deregistered - SysCom init not ready yet", __func__,
+                       cpid);
+    return cpid;
+}
+
+u32 AaSysComUserQueryEuid(TAaSysComCpid cpid) {
+    return aaSysComCpidOwner(cpid);
+}
+
+u32 AaSysComNumberOfUsersQuery() {
+    SAaSysComInfo* info = aaSysComInfo();
+    if (!info) {
+        AaSysLogPrintE(Err, sysComUserFeature, "%s: SysCom is not initialized.", __func__);
+        return 0;
+    }
+    u32 count = 0;
+    forEachUser([&](u32) { return ++count, true; });
+    info->users = count;
+    return count;
+}
+
+void AaSysComUsersQuery(u32* users) {
+    if (!users) {
+        AaSysLogPrintE(Err, sysComUserFeature, "%s: User not registered or no CPID", __func__);
+        return;
+    }
+    const SAaSysComInfo* info = aaSysComInfo();
+    users[0] = info ? AaSysComUserListQuery(users + 1, info->maxCpids) : 0;
+}
+
+u32 AaSysComUserListQuery(u32* users, u32 capacity) {
+    if (!users || !aaSysComInfo()) {
+        AaSysLogPrintE(Err, sysComUserFeature, "%s: Not registerd CPID or no SysComInfo.", __func__);
+        return 0;
+    }
+    u32 count = 0;
+    forEachUser([&](u32 cpid) {
+        if (count == capacity)
+            return false;
+        users[count++] = cpid;
+        return true;
+    });
+    return count;
+}
+
+void AaSysComCleanupCpids() {
+    LightLoggerLogDebug(sysComUserFeature, __func__, nullptr, "Starting Cpid garbage collector");
+    const u32 self = AaProEeCurrent();
+    deregisterWhere([=](u32 euId) { return AaProEuIsEuIdValid(euId) && IPC_euQueryEeId(euId) == self; });
+    LightLoggerLogDebug(sysComUserFeature, __func__, nullptr, "Cpid garbage collector - done");
+}
+
+void AaSysComEuCpidsCleanup() {
+    const u32 self = AaProEuCurrent();
+    if (const u32 released = deregisterWhere([=](u32 euId) { return euId == self; }))
+        AaSysLogPrintE(Inf, sysComUserFeature, "%s(): Unregistered %u CPIDs.", __func__, released);
+}
+
+u32 aaSysComFreeDeadCpids() {
+    SAaSysComInfo* info = aaSysComInfo();
+    u32* cpids = aaSysComShared.cpids.load(std::memory_order_acquire);
+    const AaSysComOwnerMark* owners = aaSysComShared.owners.load(std::memory_order_acquire);
+    if (!info || !cpids || !owners)
+        return 0;
+    u32 freed = 0;
+    u32 lastEu = 0; // most EUs own neighbouring CPIDs
+    u32 lastStart = 0;
+    for (u32 cpid = 1; cpid < info->maxCpids; ++cpid) {
+        u32 euId = __atomic_load_n(&cpids[cpid], __ATOMIC_ACQUIRE);
+        if (euId == aaSysComCpidFree)
+            continue;
+        const u64 raw = __atomic_load_n(reinterpret_cast<const u64*>(&owners[cpid]), __ATOMIC_ACQUIRE);
+        const auto mark = aaLoad<AaSysComOwnerMark>(&raw);
+        if (euId != lastEu) {
+            lastEu = euId;
+            lastStart = u32(aaThreadStartTime(euId));
+        }
+        // A mark of another EU belongs to a registration under way, or to one that was killed in between.
+        const bool alive = lastStart != 0 && (mark.euId != euId || mark.startTime == lastStart);
+        if (alive || !__atomic_compare_exchange_n(&cpids[cpid], &euId, aaSysComCpidFree, false,
+                                                  __ATOMIC_ACQ_REL, __ATOMIC_RELAXED))
+            continue;
+        addUsers(info, -1);
+        sysComNameClear(TAaSysComCpid(cpid));
+        AaSysLogPrintE(Wrn, sysComUserFeature, "%s: EU 0x%x is gone, CPID 0x%x is free again", __func__, euId,
+                       cpid);
+        ++freed;
+    }
+    return freed;
+}
+
+u32 AaSysComDynamicCpidRangeIsSet() {
+    const SAaSysComInfo* info = aaSysComInfo();
+    return info && info->dynamicCpidFirst && info->dynamicCpidLast;
+}
+u32 AaSysComOwnNidIsSet() {
+    return aaSysComOwnNid() != 0;
+}
+u32 AaSysComGetEEofEU(u32) {
+    return 0;
+}

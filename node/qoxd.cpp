@@ -1,0 +1,82 @@
+// The daemon of a node: qoxd EARLY.xml [APPDEF]
+//
+// EARLY.xml is the native path of the early configuration file, APPDEF the volume path of an application
+// definition. Runs in the foreground, its standard output is the log. SIGTERM stops the node in order, SIGINT
+// at once. When the node is up it creates the file named by QOX_READY_FILE.
+#include "AaConfig.h"
+#include "AaShm.h"
+#include "AaStartup.h"
+#include <climits>
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <dirent.h>
+#include <fcntl.h>
+#include <string>
+#include <sys/file.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+namespace {
+// "-<uid>-<node name>", which ends the name of every shared object of this node.
+std::string objectSuffix() {
+    return "-" + std::to_string(AaGpuHelpersSharedObjectGetUid()) + "-" + AaGpuHelpersSharedObjectGetCeName();
+}
+
+// A second daemon would take the message pool away from under the first one's node.
+bool isOnlyDaemon() {
+    const std::string path = "/dev/shm/qoxd" + objectSuffix() + ".lock";
+    const int fd = open(path.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0660);
+    return fd >= 0 && flock(fd, LOCK_EX | LOCK_NB) == 0; // held for life
+}
+
+// What a killed daemon of the same name left.
+void removeStaleObjects() {
+    const std::string suffix = objectSuffix();
+    DIR* folder = opendir("/dev/shm");
+    if (!folder)
+        return;
+    while (const dirent* entry = readdir(folder)) {
+        const std::string name = entry->d_name;
+        if ((name.starts_with("QOX-") || name.starts_with("sem.qox-")) && name.ends_with(suffix))
+            unlinkat(dirfd(folder), name.c_str(), 0);
+    }
+    closedir(folder);
+}
+
+void tellReady() {
+    if (const char* path = getenv("QOX_READY_FILE"))
+        close(open(path, O_WRONLY | O_CREAT | O_CLOEXEC, 0644));
+}
+} // namespace
+
+int main(int argc, char** argv) {
+    char early[PATH_MAX];
+    if (argc < 2 || argc > 3) {
+        fprintf(stderr, "usage: %s EARLY.xml [APPDEF]\n", argv[0]);
+        return 2;
+    }
+    if (!realpath(argv[1], early)) {
+        perror(argv[1]);
+        return 2;
+    }
+    if (getpgrp() != getpid()) // the stop signals the whole process group
+        setsid();
+    umask(0002); // the applications' users share the group
+    if (!isOnlyDaemon()) {
+        fprintf(stderr, "a daemon of this node is running already\n");
+        return 1;
+    }
+    removeStaleObjects();
+
+    AaConfigCeEarlyStartup(early);
+    QoxEarlyConfiguration();
+    QoxCePreConfiguration();
+    AaStartupCeStartup();
+    QoxCePostConfiguration();
+    if (argc == 3)
+        AaStartupFromFile(argv[2]);
+    tellReady();
+    for (;;)
+        pause(); // the process ends by its signals
+}

@@ -1,0 +1,25 @@
+// An application that sends every message back and tells the node where it is reached.
+#include "AaConfigTag.h"
+#include "AaSysCom.h"
+#include "QoxApplication.h"
+#include <cstdio>
+
+int main()
+{
+    qoxApplicationStart();
+    AaSysComMsgQueueCreate();
+    const TAaSysComCpid cpid = AaSysComEuUserRegister(0);
+    if (!cpid) {
+        printf("no address\n");
+        qoxApplicationStop();
+        return 1;
+    }
+    AaConfigTagPublicSetU32("demo.echo.address", AaSysComSicadGet(cpid, AaSysComGetOwnNid()));
+    printf("echo at CPID 0x%X\n", cpid);
+    fflush(stdout);
+    for (;;) {
+        void* message = AaSysComMsgReceive(AASYSCOM_WAIT_FOREVER);
+        if (message)
+            AaSysComMsgEcho(&message);
+    }
+}

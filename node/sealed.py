@@ -1,0 +1,298 @@
+"""Runs nodes sealed off from the machine: sealed.py BUILD [-n NODES] [COMMAND...]
+
+Everything a node touches is its own: mounts, shared memory, network, processes. The outer process only waits; the
+inner one is the first process of the sealed world and starts the nodes. A pipe between them ends with the outer one,
+however that ends, and then the nodes stop. When the inner one ends, the kernel ends everything that is left.
+"""
+import ctypes, os, shutil, signal, socket, subprocess, sys, tempfile, threading, time
+
+HERE = os.path.dirname(os.path.abspath(__file__))
+VOLUMES = ["ram", "rom", "rpram", "logs", "ffs", "ffs1", "ffs2", "ffs3", "ffs4", "stb", "pns"]
+STOP_SECONDS = 10
+
+
+# --- outside -----------------------------------------------------------------------------------------------------
+
+def sweep(build):
+    """Folders of runs that were killed."""
+    for name in os.listdir(build):
+        path = os.path.join(build, name)
+        if name.startswith("run-") and not os.path.exists(f"/proc/{name.split('-')[1]}"):
+            shutil.rmtree(path, ignore_errors=True)
+
+
+def outside(build, count, command):
+    sweep(build)
+    root = tempfile.mkdtemp(prefix=f"run-{os.getpid()}-", dir=build)
+    stop_read, stop_write = os.pipe()
+    seal = ["unshare", "--mount", "--net", "--ipc", "--pid", "--fork", "--kill-child", "--mount-proc",
+            "--propagation", "private"]
+    if os.getuid() != 0:
+        seal += ["--user", "--map-root-user"]
+    try:
+        if subprocess.run([*seal, "true"], stderr=subprocess.DEVNULL).returncode:
+            print("a sealed node needs root or user namespaces (sysctl user.max_user_namespaces)", file=sys.stderr)
+            return 1
+        # Ctrl-C belongs to COMMAND, or to us when there is none; the nodes hear of it through the pipe.
+        stop = threading.Event()
+
+        def end(*_):
+            if not stop.is_set():
+                stop.set()
+                os.close(stop_write)
+
+        signal.signal(signal.SIGINT, signal.SIG_IGN)
+        inner = subprocess.Popen([*seal, sys.executable, __file__, "--inside", build, root, str(count),
+                                  str(stop_read), *command], pass_fds=[stop_read])
+        os.close(stop_read)
+        for number in (signal.SIGTERM, signal.SIGHUP) + (() if command else (signal.SIGINT,)):
+            signal.signal(number, end)
+        tell_init(root, inner.pid)
+        while True:
+            try:
+                code = inner.wait()
+                return code if code >= 0 else 128 - code
+            except InterruptedError:
+                pass
+    finally:
+        shutil.rmtree(root, ignore_errors=True)
+
+
+def tell_init(root, unshare):
+    """Notes the first sealed process as the machine sees it, for the scripts named enter."""
+    for _ in range(1000):
+        try:
+            child = open(f"/proc/{unshare}/task/{unshare}/children").read().split()
+        except OSError:
+            return
+        if child:
+            with open(f"{root}/init", "w") as file:
+                file.write(child[0])
+            return
+        time.sleep(0.002)
+
+
+# --- inside ------------------------------------------------------------------------------------------------------
+
+MOUNTS = """
+mkdir -p $R/dev $R/etc
+mount -t tmpfs dev $R/dev
+for n in null zero full random urandom tty; do touch $R/dev/$n; mount --bind /dev/$n $R/dev/$n; done
+mkdir $R/dev/shm $R/dev/pts
+mount -t tmpfs -o mode=1777 shm $R/dev/shm
+mount --bind /dev/pts $R/dev/pts
+ln -s pts/ptmx $R/dev/ptmx; ln -s /proc/self/fd $R/dev/fd
+ln -s fd/0 $R/dev/stdin; ln -s fd/1 $R/dev/stdout; ln -s fd/2 $R/dev/stderr
+mount --move $R/dev /dev
+mount -t tmpfs run /run
+case "$R $PWD" in *" /tmp"*|/tmp*) ;; *) mount -t tmpfs -o mode=1777 tmp /tmp ;; esac
+mount -t tmpfs etc $R/etc
+cp -a /etc/. $R/etc 2>/dev/null || true
+grep -q ^btssw: $R/etc/group || echo btssw:x:$GROUP: >>$R/etc/group
+mount --bind $R/etc /etc
+for f in kernel/core_pattern fs/suid_dumpable; do
+    cat /proc/sys/$f >$R/${f#*/}; mount --bind $R/${f#*/} /proc/sys/$f
+done
+ip link set lo up
+"""
+
+ENTER = """#!/bin/sh
+# Runs a command inside this node: {root}/enter COMMAND...
+[ -n "$QOX_SEALED" ] || exec nsenter -t "$(cat {top}/init)" {user} -m -n -i -p env QOX_SEALED=1 "$0" "$@"
+cd {root}
+exec {network} env {environment} "$@"
+"""
+
+
+class Children:
+    """The first process of a process namespace has to collect everybody's end."""
+
+    def __init__(self):
+        self.ended, self.changed = {}, threading.Condition()
+        threading.Thread(target=self.collect, daemon=True).start()
+
+    def collect(self):
+        while True:
+            try:
+                pid, status = os.waitpid(-1, 0)
+            except ChildProcessError:
+                time.sleep(0.005)
+                continue
+            with self.changed:
+                self.ended[pid] = os.waitstatus_to_exitcode(status)
+                self.changed.notify_all()
+
+    def wait(self, pid, seconds=None):
+        """Its exit code, -signal, or None while it runs."""
+        with self.changed:
+            self.changed.wait_for(lambda: pid in self.ended, seconds)
+            return self.ended.get(pid)
+
+
+def system_log(path):
+    listener = socket.socket(socket.AF_UNIX, socket.SOCK_DGRAM)
+    listener.bind("/dev/log")
+    os.chmod("/dev/log", 0o666)
+
+    def copy():
+        with open(path, "ab", buffering=0) as file:
+            while True:
+                file.write(listener.recv(65536).rstrip(b"\0\n") + b"\n")
+
+    threading.Thread(target=copy, daemon=True).start()
+
+
+class Node:
+    def __init__(self, build, top, number, children):
+        self.build, self.top, self.number, self.children = build, top, number, children
+        self.name = f"node{number}"
+        self.root = f"{top}/{self.name}"
+        self.log = f"{self.root}/log"
+        self.network = []  # how a command comes into this node's network
+        for volume in VOLUMES:
+            os.makedirs(f"{self.root}/{volume}")
+        subprocess.run(["mount", "-t", "tmpfs", "ram", f"{self.root}/ram"], check=True)
+        for name in ("swconfig.txt", "swconfig_local.txt"):
+            open(f"{self.root}/rom/{name}", "w").close()
+        values = {"name": self.name, "nid": self.nid(number), "master": self.nid(1), "root": self.root}
+        text = open(f"{HERE}/early.xml").read()
+        for key, value in values.items():
+            text = text.replace(f"@{key}@", value)
+        with open(f"{self.root}/early.xml", "w") as file:
+            file.write(text)
+        self.environment = {"QOX_CE_NAME": self.name, "QOX_NODE": self.root, "QOX_SEALED": "1",
+                            "PATH": f"{build}:{build}/apps:{os.environ['PATH']}", "LD_LIBRARY_PATH": build,
+                            "QOX_READY_FILE": f"{self.root}/ready"}
+
+    @staticmethod
+    def nid(number):
+        return f"0x{0x1001 + 16 * number:X}"
+
+    def write_enter(self):
+        user = "" if os.environ.get("QOX_ROOT") else "-U --preserve-credentials"
+        with open(f"{self.root}/enter", "w") as file:
+            file.write(ENTER.format(root=self.root, top=self.top, user=user, network=" ".join(self.network),
+                                    environment=" ".join(f"'{k}={v}'" for k, v in self.environment.items())))
+        os.chmod(f"{self.root}/enter", 0o755)
+
+    def start(self, words, **options):
+        return subprocess.Popen([*self.network, *words], env={**os.environ, **self.environment}, **options)
+
+    def start_daemon(self):
+        # A process group of its own, which the applications join: the daemon ends the whole group.
+        self.daemon = self.start([f"{self.build}/qoxd", f"{self.root}/early.xml"], cwd=self.root,
+                                 stdin=subprocess.DEVNULL, stdout=open(self.log, "ab"), stderr=subprocess.STDOUT,
+                                 preexec_fn=lambda: os.setpgid(0, 0)).pid
+        self.environment["QOX_CE_PID"] = str(self.daemon)
+
+    def start_application(self, words):
+        output = open(f"{self.root}/{words[0]}.log", "ab")
+        return self.start(words, cwd=self.root, stdin=subprocess.DEVNULL, stdout=output, stderr=subprocess.STDOUT,
+                          preexec_fn=lambda: os.setpgid(0, self.daemon)).pid
+
+    def is_up(self, seconds=60):
+        deadline = time.monotonic() + seconds
+        while not os.path.exists(f"{self.root}/ready"):
+            code = self.children.wait(self.daemon, 0.003)
+            if code is not None or time.monotonic() > deadline:
+                why = "is not up in time" if code is None else f"ended with {code}"
+                tail = open(self.log, errors="replace").read().splitlines()[-30:]
+                print(f"{self.name} {why}; the end of its log:", *tail, sep="\n", file=sys.stderr)
+                return False
+        return True
+
+    def stop(self):
+        try:
+            os.kill(self.daemon, signal.SIGTERM)
+        except ProcessLookupError:
+            return
+
+    def stopped(self):
+        code = self.children.wait(self.daemon, STOP_SECONDS)
+        if code is None:
+            print(f"{self.name} did not stop within {STOP_SECONDS} s", file=sys.stderr)
+
+
+def connect(nodes):
+    """Node 1 lives in the first network, with a bridge to one network for each further node."""
+    run = lambda *words: subprocess.run(words, check=True)
+    run("ip", "link", "add", "lan", "type", "bridge")
+    run("ip", "addr", "add", "10.0.0.1/24", "dev", "lan")
+    run("ip", "link", "set", "lan", "up")
+    for node in nodes[1:]:
+        holder = subprocess.Popen(["unshare", "--net", "sleep", "infinity"]).pid
+        own = os.readlink("/proc/self/ns/net")
+        while os.readlink(f"/proc/{holder}/ns/net") == own:
+            time.sleep(0.001)
+        node.network = ["nsenter", "-t", str(holder), "-n"]
+        port = f"port{node.number}"
+        run("ip", "link", "add", port, "type", "veth", "peer", "name", "lan", "netns", str(holder))
+        run("ip", "link", "set", port, "master", "lan", "up")
+        inside = [*node.network, "ip"]
+        run(*inside, "link", "set", "lo", "up")
+        run(*inside, "addr", "add", f"10.0.0.{node.number}/24", "dev", "lan")
+        run(*inside, "link", "set", "lan", "up")
+
+
+def inside(build, top, count, stop_pipe, command):
+    started = time.monotonic()
+    group = "990" if os.environ.get("QOX_ROOT") else "0"
+    subprocess.run(["sh", "-ec", MOUNTS], env={**os.environ, "R": top, "GROUP": group}, check=True)
+    system_log(f"{top}/syslog")
+    nodes = [Node(build, top, number, None) for number in range(1, count + 1)]
+    if count > 1:
+        connect(nodes)
+    children = Children()
+    for node in nodes:
+        node.children = children
+        node.start_daemon()
+        node.write_enter()
+    try:
+        if not all(node.is_up() for node in nodes):
+            return 1
+        if command:
+            pid = nodes[0].start(command, restore_signals=True,
+                                 preexec_fn=lambda: signal.signal(signal.SIGINT, signal.SIG_DFL)).pid
+            threading.Thread(target=lambda: (os.read(stop_pipe, 1), os.kill(pid, signal.SIGTERM)), daemon=True).start()
+            code = children.wait(pid)
+            return code if code >= 0 else 128 - code
+        for node in nodes:
+            for name in ("qoxecho", "qoxtalk"):
+                node.start_application([name])
+            print(f"{node.name} is up after {time.monotonic() - started:.1f} s\n"
+                  f"  log    tail -f {node.log}\n"
+                  f"  shell  {node.root}/enter nc localhost 15007\n"
+                  f"  talk   tail -f {node.root}/qoxtalk.log", flush=True)
+        print("Ctrl-C stops and removes it", flush=True)
+        ended = threading.Event()
+        threading.Thread(target=lambda: (os.read(stop_pipe, 1), ended.set()), daemon=True).start()
+        while not ended.wait(0.2):
+            for node in nodes:
+                if (code := children.wait(node.daemon, 0)) is not None:
+                    print(f"{node.name} ended with {code}", file=sys.stderr)
+                    return 1
+        return 0
+    finally:
+        for node in nodes:
+            node.stop()
+        for node in nodes:
+            node.stopped()
+
+
+def main(words):
+    if words[:1] == ["--inside"]:
+        build, top, count, stop_pipe, *command = words[1:]
+        return inside(build, top, int(count), int(stop_pipe), command)
+    build, *words = words
+    count = 1
+    if words[:1] == ["-n"]:
+        count, words = int(words[1]), words[2:]
+    if os.getuid() == 0:
+        os.environ["QOX_ROOT"] = "1"
+    return outside(os.path.abspath(build), count, words)
+
+
+if __name__ == "__main__":
+    code = main(sys.argv[1:])
+    sys.stdout.flush()
+    os._exit(code) if sys.argv[1:2] == ["--inside"] else sys.exit(code)

@@ -1,0 +1,60 @@
+"""The runner: what it promises to those who start nodes with it."""
+import os, signal, subprocess, sys, time, unittest
+
+sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
+from node import SEALED, run, wait_for
+
+BUILD = os.path.abspath(sys.argv[1])
+START = [sys.executable, SEALED, BUILD]
+SERVICES = ["AaIPC", "AaStatistics", "AaConfig", "AaTrbl", "AaPostmortem", "AaSysLog", "AaSysTime",
+            "AaErrorInitSignalHandling", "AaSysCom", "QOXDaemonExeDispatcher", "AaSysMb", "AaPro", "AaPEXO", "AaSNTP",
+            "AaFileListener", "AaMemAdapter", "AaNet", "AaTbts", "AaFileSicFtp", "AaFileFtpClient", "AaTrace",
+            "AaLogCollector", "AaSysInfo", "AaStartupTime", "AaTestPort Controller"]
+
+
+def runs_of(process):
+    return [name for name in os.listdir(BUILD) if name.startswith(f"run-{process.pid}-")]
+
+
+class Run(unittest.TestCase):
+    def test_a_command_runs_in_the_node_and_gives_its_code(self):
+        command = 'echo "$QOX_CE_NAME"; hostname >/dev/shm/mine; echo x >/run/mine; echo x >/etc/mine; exit 7'
+        done = subprocess.run([*START, "sh", "-c", command], capture_output=True, text=True, timeout=30)
+        self.assertEqual(("node1\n", "", 7), (done.stdout, done.stderr, done.returncode))
+        for folder in ("/dev/shm", "/run", "/etc"):
+            self.assertFalse(os.path.exists(f"{folder}/mine"))
+
+    def test_the_services_start_in_their_order(self):
+        done = subprocess.run([*START, "sh", "-c", "cat $QOX_NODE/../syslog $QOX_NODE/log"], capture_output=True,
+                              text=True, timeout=30)
+        last = -1
+        for service in SERVICES:
+            place = done.stdout.find(f"AaStartupCeServiceStart: Starting {service}\n")
+            self.assertGreater(place, last, service)
+            last = place
+        self.assertGreater(done.stdout.find("AaStartupCeStartup: QOX CE startup successful"), last)
+
+    def test_two_nodes_have_networks_that_meet(self):
+        command = "$QOX_NODE/../node2/enter ping -c 1 -W 2 10.0.0.1 && ping -c 1 -W 2 10.0.0.2"
+        if not os.path.exists("/bin/ping"):
+            command = "$QOX_NODE/../node2/enter ip route get 10.0.0.1 && ip route get 10.0.0.2"
+        done = subprocess.run([*START, "-n", "2", "sh", "-c", command], capture_output=True, timeout=30)
+        self.assertEqual(0, done.returncode, done)
+
+    def test_nothing_is_left_however_it_ends(self):
+        for number in (signal.SIGINT, signal.SIGTERM, signal.SIGKILL):
+            process = subprocess.Popen(START, stdout=subprocess.PIPE, text=True, start_new_session=True)
+            self.assertIn("node1 is up", process.stdout.readline())
+            folder = runs_of(process)[0]
+            process.send_signal(number)
+            process.wait(timeout=15)
+            rest = lambda: subprocess.run(["pgrep", "-f", folder], capture_output=True).stdout
+            self.assertTrue(wait_for(lambda: not rest(), 12), rest())
+            if number != signal.SIGKILL:
+                self.assertEqual([], runs_of(process))
+            process.stdout.close()
+        subprocess.run([*START, "true"], timeout=30)  # removes the folder of the killed one
+        self.assertEqual([], runs_of(process))
+
+
+run(sealed=False)

@@ -1,0 +1,42 @@
+"""A signal at any moment of a start or a life ends a process, and soon."""
+import os, random, signal, subprocess, sys, time, unittest
+from concurrent.futures import ThreadPoolExecutor
+
+sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
+from node import run
+
+ROUNDS = 30
+SEED = int(os.environ.get("SEED", time.time()))
+
+
+class Signals(unittest.TestCase):
+    def setUp(self):
+        self.random = random.Random(SEED)
+        print("SEED", SEED, end=" ", flush=True)
+
+    def hit(self, words, longest, environment=lambda number: {}):
+        """Starts it many times and sends each one to three signals, each within the longest time."""
+        plans = [[(self.random.uniform(0, longest), self.random.choice([signal.SIGTERM, signal.SIGINT]))
+                  for _ in range(self.random.randint(1, 3))] for _ in range(ROUNDS)]
+
+        def one(number):
+            process = subprocess.Popen(words, env={**os.environ, **environment(number)}, stdin=subprocess.DEVNULL,
+                                       stdout=subprocess.DEVNULL, stderr=subprocess.DEVNULL, start_new_session=True)
+            for delay, kind in plans[number]:
+                time.sleep(delay)
+                process.send_signal(kind)
+            return process.wait(timeout=15)
+
+        with ThreadPoolExecutor(10) as pool:
+            # 0, or the signal itself when it came before the process had its handlers.
+            self.assertLessEqual(set(pool.map(one, range(ROUNDS))), {0, -signal.SIGTERM, -signal.SIGINT})
+
+    def test_daemon(self):
+        early = f"{os.environ['QOX_NODE']}/early.xml"
+        self.hit(["unshare", "--net", "qoxd", early], 0.2, lambda number: {"QOX_CE_NAME": f"signals{number}"})
+
+    def test_application(self):
+        self.hit(["stopping", "functions"], 0.2)
+
+
+run()

@@ -1,0 +1,55 @@
+"""How applications and the daemon end."""
+import os, signal, sys, time, unittest
+
+sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
+from node import Application, run, text, wait_for
+
+SYSLOG = os.path.join(os.path.dirname(os.environ.get("QOX_NODE", "/")), "syslog")
+
+
+class Stop(unittest.TestCase):
+    def test_1_a_signal_runs_the_registered_functions_backwards(self):
+        for number in (signal.SIGTERM, signal.SIGINT):
+            application = Application("stopping", "functions")
+            self.assertEqual("ready", application.line())
+            started = time.monotonic()
+            os.kill(application.pid, number)
+            self.assertEqual((["third", "second", "first"], 0), application.end())
+            self.assertLess(time.monotonic() - started, 3)
+            self.assertTrue(wait_for(lambda: f"Removed EE ( pid = {application.pid}" in text(SYSLOG)))
+
+    def test_2_an_application_stops_by_itself(self):
+        application = Application("stopping", "explicit")
+        self.assertEqual((["ready", "third", "second", "first", "stopped"], 3), application.end())
+        self.assertNotIn("exiting without QOX cleanup", text(SYSLOG))
+
+    def test_3_a_registered_function_may_ask_for_the_stop(self):
+        application = Application("stopping", "nested")
+        self.assertEqual((["ready", "nested", "0", "before", "stopped"], 3), application.end())
+
+    def test_4_an_application_may_outlive_the_signal(self):
+        application = Application("stopping", "keep")
+        self.assertEqual("ready", application.line())
+        os.kill(application.pid, signal.SIGTERM)
+        self.assertEqual(["third", "second", "first"], [application.line() for _ in range(3)])
+        self.assertTrue(wait_for(lambda: "Skip EE termination" in text(SYSLOG)))
+        self.assertIsNone(application.process.poll())
+        application.process.kill()
+        application.end()
+
+    def test_9_the_daemon_ends_everybody(self):
+        good, stubborn = Application("stopping", "functions"), Application("stopping", "ignore")
+        self.assertEqual("ready", good.line())
+        self.assertEqual("ready", stubborn.line())
+        daemon = int(os.environ["QOX_CE_PID"])
+        started = time.monotonic()
+        os.kill(daemon, signal.SIGTERM)
+        os.kill(daemon, signal.SIGTERM)
+        self.assertEqual((["third", "second", "first"], 0), good.end())
+        self.assertEqual(([], -signal.SIGKILL), stubborn.end())
+        self.assertTrue(wait_for(lambda: not os.path.exists(f"/proc/{daemon}")))
+        self.assertLess(time.monotonic() - started, 4.5)
+        self.assertIn("CE shutdown finished", text(SYSLOG))
+
+
+run()

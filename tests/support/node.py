@@ -1,0 +1,45 @@
+"""For tests that run inside a sealed node: python3 tests/NAME.py BUILD"""
+import os, subprocess, sys, time, unittest
+
+TOP = os.path.dirname(os.path.dirname(os.path.dirname(os.path.abspath(__file__))))
+SEALED = os.path.join(TOP, "node", "sealed.py")
+
+
+def run(sealed=True):
+    """Runs the tests of the calling script, inside a fresh node unless told otherwise."""
+    if sealed and "QOX_SEALED" not in os.environ:
+        os.execv(sys.executable, [sys.executable, SEALED, sys.argv[1], sys.executable, *sys.argv])
+    unittest.main(argv=sys.argv[:1] + sys.argv[2:], verbosity=2)
+
+
+def wait_for(condition, seconds=5):
+    deadline = time.monotonic() + seconds
+    while not (result := condition()) and time.monotonic() < deadline:
+        time.sleep(0.005)
+    return result
+
+
+def text(path):
+    try:
+        with open(path, errors="replace") as file:
+            return file.read()
+    except FileNotFoundError:
+        return ""
+
+
+class Application:
+    """A program of build/apps in the daemon's process group, its output collected."""
+
+    def __init__(self, *words):
+        group = int(os.environ["QOX_CE_PID"])
+        self.process = subprocess.Popen(words, stdout=subprocess.PIPE, stdin=subprocess.DEVNULL, text=True,
+                                        preexec_fn=lambda: os.setpgid(0, group))
+        self.pid = self.process.pid
+
+    def line(self):
+        return self.process.stdout.readline().strip()
+
+    def end(self, seconds=10):
+        """The rest of its output and its exit code."""
+        output, _ = self.process.communicate(timeout=seconds)
+        return output.split(), self.process.returncode
