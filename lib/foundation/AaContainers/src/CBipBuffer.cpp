@@ -1,0 +1,103 @@
+#include "CBipBuffer.h"
+
+#include <algorithm>
+#include <cstring>
+
+static_assert(sizeof(CBipBuffer) == 28);
+
+static CBipBuffer* header(void* buffer) {
+    return static_cast<CBipBuffer*>(buffer);
+}
+static u8* data(CBipBuffer* b) {
+    return reinterpret_cast<u8*>(b + 1);
+}
+
+static u8* reserve(CBipBuffer* b, u32 start, u32 size) {
+    b->startReserved = start;
+    b->reserved = size;
+    return data(b) + start;
+}
+
+i32 CBipBuffer_Construct(void* buffer, u32 total) {
+    CBipBuffer* b = header(buffer);
+    *b = {};
+    b->dataSize = total > sizeof *b ? total - u32(sizeof *b) : 0;
+    memset(data(b), 0, b->dataSize);
+    return 0;
+}
+
+void CBipBuffer_Destroy(void* buffer) {
+    *header(buffer) = {};
+}
+
+u8* CBipBuffer_Reserve(void* buffer, u32 size) {
+    CBipBuffer* b = header(buffer);
+    if (b->sizeB != 0) {
+        const u32 room = b->startA - b->startB - b->sizeB;
+        return room != 0 && room >= size ? reserve(b, b->startB + b->sizeB, size) : nullptr;
+    }
+    const u32 roomBehind = b->dataSize - b->startA - b->sizeA;
+    if (roomBehind != 0 && roomBehind >= size)
+        return reserve(b, b->startA + b->sizeA, size);
+    if (b->startA == 0 || b->dataSize < size || (b->sizeA != 0 && b->startA < size))
+        return nullptr;
+    if (b->sizeA == 0)
+        b->startA = 0;
+    return reserve(b, 0, size);
+}
+
+u8* CBipBuffer_ReserveVariable(void* buffer, u32 max, u32* got) {
+    CBipBuffer* b = header(buffer);
+    const u32 end = b->startB + b->sizeB;
+    const u32 size = std::min(max, b->startA - end);
+    *got = size;
+    return size != 0 ? reserve(b, end, size) : nullptr;
+}
+
+void CBipBuffer_Commit(void* buffer, u32 size) {
+    CBipBuffer* b = header(buffer);
+    const u32 committed = std::min(size, b->reserved);
+    if (committed != 0) {
+        if (b->sizeA == 0 && b->sizeB == 0) {
+            b->startA = b->startReserved;
+            b->sizeA = committed;
+        } else if (b->startReserved == b->startA + b->sizeA) {
+            b->sizeA += committed;
+        } else {
+            b->sizeB += committed;
+        }
+    }
+    b->startReserved = b->reserved = 0;
+}
+
+u8* CBipBuffer_Get(void* buffer, u32* size) {
+    CBipBuffer* b = header(buffer);
+    *size = b->sizeA;
+    return b->sizeA != 0 ? data(b) + b->startA : nullptr;
+}
+
+void CBipBuffer_Decommit(void* buffer, u32 size) {
+    CBipBuffer* b = header(buffer);
+    if (size >= b->sizeA && b->sizeB != 0) {
+        b->startA = b->startB;
+        b->sizeA = b->sizeB;
+        b->startB = b->sizeB = 0;
+    } else {
+        size = std::min(size, b->sizeA);
+        b->sizeA -= size;
+        b->startA += size;
+    }
+}
+
+u32 CBipBuffer_HowMuchData(const void* buffer) {
+    auto* b = static_cast<const CBipBuffer*>(buffer);
+    return b->sizeA + b->sizeB;
+}
+
+void CBipBuffer_GetStatistics(const void* buffer, SBipBufferStatistics* statistics) {
+    auto* b = static_cast<const CBipBuffer*>(buffer);
+    const u32 behind = b->dataSize - b->startA - b->sizeA;
+    *statistics = b->sizeB != 0
+                      ? SBipBufferStatistics{b->sizeA + b->sizeB, b->startA - b->startB - b->sizeB, behind}
+                      : SBipBufferStatistics{b->sizeA, behind, 0};
+}

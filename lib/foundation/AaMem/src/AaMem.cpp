@@ -1,0 +1,191 @@
+// Allocation and references. A block's end mark is good from its allocation until it goes back to its pool,
+// so that a second release is noticed. A listener may keep a block whose last reference is gone; it then has
+// count 0 and the mark Kept, and the next AaMemUnRef offers it to the listener again.
+#include "AaCpu.h"
+#include "AaMemPools.h"
+#include "AaSysLog.h"
+
+#include <cstddef>
+#include <unistd.h>
+
+static_assert(sizeof(SAaMemBlockHeader) == 40 && offsetof(SAaMemBlockHeader, objectClass) == 16 &&
+              offsetof(SAaMemBlockHeader, endMark) == 32);
+
+static constexpr u32 Feature = 0x10003;
+static constexpr u32 MaxSize = 0xFFFFFFD3;
+static constexpr i32 MaxReferences = 0x10000;
+static constexpr u32 ReleasedMark = 0xDEADB00F;
+static constexpr u32 Kept = 0xFFFFFFFF; // in classPid, which no live object needs any more
+
+#define AAMEM_FATAL(...) AaMemSysExceptionRaise(1, __VA_ARGS__)
+#define AAMEM_REPORT(...) AaMemSysExceptionRaise(0, __VA_ARGS__)
+
+static i32* references(SAaMemBlockHeader* header) {
+    return reinterpret_cast<i32*>(&header->refCount);
+}
+
+// What every payload address is checked for before its header is believed.
+static SAaMemBlockHeader* headerOf(void* payload) {
+    return static_cast<SAaMemBlockHeader*>(payload) - 1;
+}
+
+static bool sound(const SAaMemBlockHeader* header) {
+    return __builtin_expect(header->endMark == AAMEM_BLOCK_END_MARK, 1);
+}
+
+static __attribute__((noinline, cold)) void* refuse(bool safe, u32 poolId, u32 size) {
+    static u32 zeroSizes[2];
+    if (size == 0) {
+        const u32 count = __atomic_add_fetch(&zeroSizes[safe], 1, __ATOMIC_RELAXED);
+        AaSysLogPrintE(EAaSysLogSeverityLevel_Dbg, Feature, "%s - Requested size is zero (%u)",
+                       safe ? "AaMemAllocSafeIdDbg" : "AaMemAllocId", count);
+        return nullptr;
+    }
+    if (size > MaxSize) {
+        if (safe)
+            AAMEM_FATAL(nullptr, 0, "AaMemAllocSafeId - Requested size %u is too large", size);
+        else
+            AAMEM_REPORT(nullptr, 0, "AaMemAllocId - Requested size %i is too large", i32(size));
+        return nullptr;
+    }
+    if (aaMemPool(poolId) == nullptr) {
+        AaMemSysExceptionRaise(safe, nullptr, 0, "%s - Defined pool %i does not exist",
+                               safe ? "AaMemAllocSafeId" : "AaMemAllocId", i32(poolId));
+        return nullptr;
+    }
+    AaSysLogPrintE(EAaSysLogSeverityLevel_Dbg, Feature, "%s - Defined pool %i not attached, at least not yet",
+                   safe ? "AaMemAllocSafeId" : "AaMemAllocId", i32(poolId));
+    return nullptr;
+}
+
+template <bool Safe>
+static inline void* allocate(u32 poolId, u32 size, u32 callerId) {
+    SAaMemPrivPoolHndlr* pool = aaMemPool(poolId);
+    if (__builtin_expect(size - 1 >= MaxSize || pool == nullptr || !aaMemPoolAttached(pool), 0))
+        return refuse(Safe, poolId, size);
+    const SAaMemPoolHandler& handler = pool->handler;
+    if (Safe && handler.mode != 0)
+        AAMEM_REPORT(nullptr, 0, "AaMemAllocSafeId - Pool %i not in SAFE mode", i32(poolId));
+    if (handler.lock != nullptr)
+        handler.lock(handler.opaque);
+    auto* header = static_cast<SAaMemBlockHeader*>((Safe ? handler.safeAlloc : handler.unsafeAlloc)(
+        handler.opaque, size + u32(sizeof *header), callerId));
+    if (handler.unlock != nullptr)
+        handler.unlock(handler.opaque);
+    if (__builtin_expect(header == nullptr, 0))
+        return nullptr;
+    header->callerId = callerId;
+    header->poolId = poolId;
+    header->size = size;
+    __atomic_store_n(&header->refCount, 1, __ATOMIC_RELAXED);
+    header->objectClass.destructor = nullptr;
+    header->reserved = 0;
+    header->endMark = AAMEM_BLOCK_END_MARK;
+    header->classPid = 0;
+    aaMemBlockEvent(EAaMemEvent_Alloc, header, pool);
+    return header + 1;
+}
+
+void* AaMemAllocId(u32 poolId, u32 size, u32 callerId) {
+    return allocate<false>(poolId, size, callerId);
+}
+void* AaMemAlloc(u32 poolId, u32 size) {
+    return allocate<false>(poolId, size, 0);
+}
+void* AaMemAllocSafeId(u32 poolId, u32 size, u32 callerId) {
+    return allocate<true>(poolId, size, callerId);
+}
+void* AaMemAllocSafe(u32 poolId, u32 size) {
+    return allocate<true>(poolId, size, 0);
+}
+void* AaMemMalloc(u32 size) {
+    return allocate<true>(AAMEM_POOL_BDM, size, 0);
+}
+
+void* AaMemRef(void* payload) {
+    if (payload == nullptr) {
+        AAMEM_REPORT(nullptr, 0, "AaMemRef - NULL pointer (ptr = 0x%X, poolHndlr = 0x%X)", 0, 0);
+        return nullptr;
+    }
+    SAaMemBlockHeader* header = headerOf(payload);
+    if (!sound(header))
+        AAMEM_FATAL(nullptr, 0, "AaMemRef - Invalid block handler endmark 0x%X (should be 0x%X)",
+                    header->endMark, AAMEM_BLOCK_END_MARK);
+    SAaMemPrivPoolHndlr* pool = aaMemPool(header->poolId);
+    if (pool == nullptr)
+        AAMEM_FATAL(nullptr, 0, "AaMemRef - Invalid pool id %i", i32(header->poolId));
+    const i32 before = AaCpuAtomicIncNotZero32(references(header));
+    if (before == 0)
+        AAMEM_FATAL(nullptr, 0, "AaMemRef - References already zero");
+    if (before >= MaxReferences)
+        AAMEM_FATAL(nullptr, 0, "AaMemRef - Max reference count exceeded");
+    aaMemBlockEvent(EAaMemEvent_Ref, header, pool);
+    return payload;
+}
+
+static void destroyObject(SAaMemBlockHeader* header, SAaMemPrivPoolHndlr* pool) {
+    const TAaMemDestructor destructor = header->objectClass.destructor;
+    if (header->poolId == AAMEM_POOL_BDM || header->classPid == u32(getpid()))
+        destructor(header + 1, header, pool);
+    else
+        AaSysLogPrintE(EAaSysLogSeverityLevel_Wrn, Feature,
+                       "AaMemUnRef - destructor of process %u skipped for a block of pool %u",
+                       header->classPid, header->poolId);
+    header->objectClass.destructor = nullptr;
+}
+
+// Of several callers that release the same kept block one gets it.
+static bool claimKept(SAaMemBlockHeader* header) {
+    u32 expected = Kept;
+    return __atomic_compare_exchange_n(&header->classPid, &expected, 0, false, __ATOMIC_ACQ_REL,
+                                       __ATOMIC_RELAXED);
+}
+
+static void giveBack(SAaMemBlockHeader* header, SAaMemPrivPoolHndlr* pool) {
+    if (__builtin_expect(aaMemListens(EAaMemEvent_Free), 0)) {
+        __atomic_store_n(&header->classPid, Kept, __ATOMIC_RELEASE);
+        if (aaMemBlockEvent(EAaMemEvent_Free, header, pool) != 0 || !claimKept(header))
+            return;
+    }
+    header->endMark = ReleasedMark;
+    const SAaMemPoolHandler& handler = pool->handler;
+    if (handler.lock != nullptr)
+        handler.lock(handler.opaque);
+    handler.free(&header);
+    if (handler.unlock != nullptr)
+        handler.unlock(handler.opaque);
+}
+
+static void refuseBlock(const SAaMemBlockHeader* header) {
+    AAMEM_FATAL(nullptr, 0, "AaMemUnRef - Invalid block handler 0x%p endmark 0x%X (should be 0x%X)", header,
+                header->endMark, AAMEM_BLOCK_END_MARK);
+}
+
+void AaMemUnRef(void** pointer) {
+    if (pointer == nullptr) {
+        AAMEM_REPORT(nullptr, 0, "AaMemUnRef - passed address of pointer is NULL (ptr = %p)", pointer);
+        return;
+    }
+    if (*pointer == nullptr)
+        return;
+    SAaMemBlockHeader* header = headerOf(*pointer);
+    if (!sound(header))
+        refuseBlock(header);
+    SAaMemPrivPoolHndlr* pool = aaMemPool(header->poolId);
+    if (pool == nullptr)
+        AAMEM_FATAL(nullptr, 0, "AaMemUnRef - Pool id %i not found", i32(header->poolId));
+    const SAaMemPoolHandler& handler = pool->handler;
+    if (handler.validityCheck != nullptr && handler.validityCheck(handler.opaque, header) != 0)
+        AAMEM_FATAL(nullptr, 0, "AaMemUnRef - Invalid memory block (at address 0x%p) endmark", header);
+    const i32 before = AaCpuAtomicDecGreater32(references(header), 0, 1);
+    if (before >= 2) {
+        aaMemBlockEvent(EAaMemEvent_UnRef, header, pool);
+    } else {
+        if (before <= 0 && !claimKept(header))
+            refuseBlock(header);
+        if (header->objectClass.destructor != nullptr)
+            destroyObject(header, pool);
+        giveBack(header, pool);
+    }
+    *pointer = nullptr;
+}

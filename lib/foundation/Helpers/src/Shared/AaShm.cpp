@@ -1,0 +1,201 @@
+#include "AaShm.h"
+#include "AaMem.h"
+#include "AaSysLog.h"
+
+#include <cerrno>
+#include <cstdio>
+#include <cstdlib>
+#include <fcntl.h>
+#include <string>
+#include <sys/ipc.h>
+#include <sys/mman.h>
+#include <sys/shm.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+static constexpr u32 Feature = 0x10004;
+static constexpr int XsiMode = 0606;
+
+namespace {
+struct Identity {
+    u32 uid = getuid();
+    std::string ceName = [] {
+        const char* name = getenv("QOX_CE_NAME");
+        return name != nullptr ? name : "NO_ENV_NAME";
+    }();
+};
+
+struct ObjectName {
+    char text[128];
+    explicit ObjectName(const char* name) {
+        snprintf(text, sizeof text, "QOX-%s-%d-%s", name, i32(AaGpuHelpersSharedObjectGetUid()),
+                 AaGpuHelpersSharedObjectGetCeName());
+    }
+};
+} // namespace
+
+// Never destroyed: other threads may still name objects while the process exits.
+static const Identity& identity() {
+    static const Identity& only = *new Identity;
+    return only;
+}
+
+u32 AaGpuHelpersSharedObjectGetUid(void) {
+    return identity().uid;
+}
+
+const char* AaGpuHelpersSharedObjectGetCeName(void) {
+    return identity().ceName.c_str();
+}
+
+static void printNames(const char* caller, const ObjectName& full, const char* name) {
+    AaSysLogPrintE(EAaSysLogSeverityLevel_Dbg, Feature, "%s: shmName = %s, ceName = %s, name = %s", caller,
+                   full.text, AaGpuHelpersSharedObjectGetCeName(), name);
+}
+
+static int openObject(const char* caller, const ObjectName& full, int flags) {
+    const int fd = shm_open(full.text, O_RDWR | flags, 0770);
+    if (fd < 0) {
+        const int error = errno;
+        AaSysLogPrintE(EAaSysLogSeverityLevel_Err, Feature,
+                       "%s: Failed to open shared memory object for name '%s'. Errno %d.", caller, full.text,
+                       error);
+    }
+    return fd;
+}
+
+i32 CreateShmObj(const char* name, size_t size) {
+    const ObjectName full(name);
+    printNames(__func__, full, name);
+    const int fd = openObject(__func__, full, O_CREAT);
+    if (fd < 0 || ftruncate(fd, off_t(size)) == 0)
+        return fd;
+    const int error = errno;
+    AaSysLogPrintE(EAaSysLogSeverityLevel_Err, Feature,
+                   "%s: Failed to resize shared memory object '%s' to size %zu. Errno %d.", __func__,
+                   full.text, size, error);
+    shm_unlink(full.text);
+    close(fd);
+    return -1;
+}
+
+void* OpenAndMapShmObj(const char* name, size_t size) {
+    const ObjectName full(name);
+    printNames(__func__, full, name);
+    const int fd = openObject(__func__, full, 0);
+    if (fd < 0)
+        return nullptr;
+    void* address = mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_SHARED, fd, 0);
+    const int mapError = errno;
+    const int closed = close(fd);
+    const int closeError = errno;
+    if (address == MAP_FAILED) {
+        AaSysLogPrintE(EAaSysLogSeverityLevel_Err, Feature,
+                       "%s: Failed to map shared memory object '%s' to current EE address space. Errno %d.",
+                       __func__, full.text, mapError);
+        return nullptr;
+    }
+    if (closed != 0)
+        AaSysLogPrintE(EAaSysLogSeverityLevel_Wrn, Feature,
+                       "%s: Failed to close shared memory object '%s'. Errno %d.", __func__, full.text,
+                       closeError);
+    return address;
+}
+
+u32 CheckIfShmObjExist(const char* name) {
+    const ObjectName full(name);
+    const char* ceName = AaGpuHelpersSharedObjectGetCeName();
+    AaSysLogPrintE(EAaSysLogSeverityLevel_Dbg, Feature, "%s: IN shmName = %s, ceName = %s, name = %s",
+                   __func__, full.text, ceName, name);
+    const int fd = shm_open(full.text, O_RDWR, 0770);
+    if (fd < 0) {
+        const int error = errno;
+        AaSysLogPrintE(EAaSysLogSeverityLevel_Dbg, Feature,
+                       "%s: OUT shm doesn't shmName = %s, ceName = %s, name = %s errno = %d", __func__,
+                       full.text, ceName, name, error);
+        return 0;
+    }
+    close(fd);
+    AaSysLogPrintE(EAaSysLogSeverityLevel_Dbg, Feature,
+                   "%s: OUT shm exist shmName = %s, ceName = %s, name = %s", __func__, full.text, ceName,
+                   name);
+    return 1;
+}
+
+char* GetShmObjName(const char* name) {
+    auto* block = static_cast<char*>(AaMemMalloc(sizeof(ObjectName::text)));
+    if (block != nullptr)
+        snprintf(block, sizeof(ObjectName::text), "%s", ObjectName(name).text);
+    return block;
+}
+
+u32 UnmapShmObj(void* address, size_t size) {
+    if (munmap(address, size) == 0)
+        return 1;
+    AaSysLogPrintE(EAaSysLogSeverityLevel_Err, Feature,
+                   "%s: Failed to munmap shared memory object from current EE address space %p", __func__,
+                   address);
+    return 0;
+}
+
+u32 CleanUpShm(const char* name) {
+    return shm_unlink(ObjectName(name).text) == 0;
+}
+
+static key_t xsiKey(u32 key) {
+    return key_t(key + AaGpuHelpersSharedObjectGetUid() + 0xE5500000u);
+}
+
+static int getSegment(const char* caller, u32 key, size_t size, int flags, i32 extraFlags) {
+    const int id = shmget(xsiKey(key), size, flags | XsiMode | extraFlags);
+    if (id < 0) {
+        const int error = errno;
+        AaSysLogPrintE(EAaSysLogSeverityLevel_Err, Feature,
+                       "%s: Failed in shmget key=%u size=%zu hugePages=%d errno=%d", caller, key, size,
+                       extraFlags, error);
+    }
+    return id;
+}
+
+i32 CreateXsiShmObj(u32 key, size_t size, i32 extraFlags) {
+    return getSegment(__func__, key, size, IPC_CREAT, extraFlags);
+}
+
+void* OpenAndMapXsiShmObj(u32 key, size_t size, i32 extraFlags) {
+    const int id = getSegment(__func__, key, size, 0, extraFlags);
+    if (id < 0)
+        return nullptr;
+    void* address = shmat(id, nullptr, 0);
+    if (address != reinterpret_cast<void*>(-1))
+        return address;
+    const int error = errno;
+    AaSysLogPrintE(EAaSysLogSeverityLevel_Err, Feature,
+                   "%s: Failed in shmat key=%u size=%zu hugePages=%d errno=%d", __func__, key, size,
+                   extraFlags, error);
+    return nullptr;
+}
+
+u32 CleanUpXsiShm(u32 key) {
+    const char* call = "shmget";
+    const int id = shmget(xsiKey(key), 0, 0);
+    if (id >= 0) {
+        if (shmctl(id, IPC_RMID, nullptr) == 0)
+            return 1;
+        call = "shmctl";
+    } else if (errno == ENOENT) {
+        return 0;
+    }
+    const int error = errno;
+    AaSysLogPrintE(EAaSysLogSeverityLevel_Err, Feature, "%s: Failed in %s key=%u errno=%d", __func__, call,
+                   key, error);
+    return 0;
+}
+
+u32 UnmapXsiShmObj(void* address) {
+    if (shmdt(address) == 0)
+        return 1;
+    AaSysLogPrintE(EAaSysLogSeverityLevel_Err, Feature,
+                   "%s: Failed to unmap shared memory object from current EE address space %p", __func__,
+                   address);
+    return 0;
+}
