@@ -1,4 +1,5 @@
 #include "TestProcess.h"
+#include "AaMemSys.h"
 
 #include <chrono>
 #include <csignal>
@@ -139,6 +140,7 @@ bool waitFor(const std::function<bool()>& condition, int timeoutMs)
 
 int main(int argc, char** argv)
 {
+    aaMemAttachHeapPool(); // so that tests of small parts need no node
     if (argc > 1 && std::strncmp(argv[1], "--child=", 8) == 0) {
         prctl(PR_SET_PDEATHSIG, SIGKILL);
         auto child = children().find(argv[1] + 8);

@@ -9,13 +9,15 @@ typedef struct SAaGpuSimpleLinkedListElement {
     struct SAaGpuSimpleLinkedListElement* prev;
 } SAaGpuSimpleLinkedListElement;
 
-static inline void AaGpuSimpleLinkedListInit(SAaGpuSimpleLinkedListElement* head) {
+static inline void AaGpuSimpleLinkedListInit(SAaGpuSimpleLinkedListElement* head)
+{
     head->next = head->prev = head;
 }
 
 static inline void AaGpuSimpleLinkedListInsert(SAaGpuSimpleLinkedListElement* element,
                                                SAaGpuSimpleLinkedListElement* prev,
-                                               SAaGpuSimpleLinkedListElement* next) {
+                                               SAaGpuSimpleLinkedListElement* next)
+{
     element->prev = prev;
     element->next = next;
     prev->next = element;
@@ -24,28 +26,33 @@ static inline void AaGpuSimpleLinkedListInsert(SAaGpuSimpleLinkedListElement* el
 
 /* In front of position: the tail when that is the head. */
 static inline void AaGpuSimpleLinkedListAddBefore(SAaGpuSimpleLinkedListElement* position,
-                                                  SAaGpuSimpleLinkedListElement* element) {
+                                                  SAaGpuSimpleLinkedListElement* element)
+{
     AaGpuSimpleLinkedListInsert(element, position->prev, position);
 }
 
 static inline void AaGpuSimpleLinkedListAddAfter(SAaGpuSimpleLinkedListElement* position,
-                                                 SAaGpuSimpleLinkedListElement* element) {
+                                                 SAaGpuSimpleLinkedListElement* element)
+{
     AaGpuSimpleLinkedListInsert(element, position, position->next);
 }
 
 /* The element's links are poisoned. */
-static inline void AaGpuSimpleLinkedListRemove(SAaGpuSimpleLinkedListElement* element) {
+static inline void AaGpuSimpleLinkedListRemove(SAaGpuSimpleLinkedListElement* element)
+{
     element->prev->next = element->next;
     element->next->prev = element->prev;
     element->next = (SAaGpuSimpleLinkedListElement*)0x101100;
     element->prev = (SAaGpuSimpleLinkedListElement*)0x202200;
 }
 
-static inline u32 AaGpuSimpleLinkedListIsEmpty(const SAaGpuSimpleLinkedListElement* head) {
+static inline u32 AaGpuSimpleLinkedListIsEmpty(const SAaGpuSimpleLinkedListElement* head)
+{
     return head->next == head;
 }
 
-static inline u32 AaGpuSimpleLinkedListSize(const SAaGpuSimpleLinkedListElement* head) {
+static inline u32 AaGpuSimpleLinkedListSize(const SAaGpuSimpleLinkedListElement* head)
+{
     u32 count = 0;
     for (const SAaGpuSimpleLinkedListElement* e = head->next; e != head; e = e->next)
         ++count;

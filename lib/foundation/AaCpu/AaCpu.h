@@ -18,39 +18,47 @@ extern "C" {
 /* Atomic words: aligned 32-bit integers anywhere, also in memory shared between processes. Every operation is
    sequentially consistent; additions wrap around. */
 
-AA_CPU_INLINE void AaCpuAtomicSet32(i32* p, i32 value) {
+AA_CPU_INLINE void AaCpuAtomicSet32(i32* p, i32 value)
+{
     __atomic_store_n(p, value, __ATOMIC_SEQ_CST);
 }
 
-AA_CPU_INLINE i32 AaCpuAtomicRead32(const i32* p) {
+AA_CPU_INLINE i32 AaCpuAtomicRead32(const i32* p)
+{
     return __atomic_load_n(p, __ATOMIC_SEQ_CST);
 }
 
 /* The new value. */
-AA_CPU_INLINE i32 AaCpuAtomicAdd32(i32* p, i32 delta) {
+AA_CPU_INLINE i32 AaCpuAtomicAdd32(i32* p, i32 delta)
+{
     return __atomic_add_fetch(p, delta, __ATOMIC_SEQ_CST);
 }
 
-AA_CPU_INLINE i32 AaCpuAtomicSub32(i32* p, i32 delta) {
+AA_CPU_INLINE i32 AaCpuAtomicSub32(i32* p, i32 delta)
+{
     return __atomic_sub_fetch(p, delta, __ATOMIC_SEQ_CST);
 }
 
-AA_CPU_INLINE i32 AaCpuAtomicInc32(i32* p) {
+AA_CPU_INLINE i32 AaCpuAtomicInc32(i32* p)
+{
     return __atomic_add_fetch(p, 1, __ATOMIC_SEQ_CST);
 }
 
-AA_CPU_INLINE i32 AaCpuAtomicDec32(i32* p) {
+AA_CPU_INLINE i32 AaCpuAtomicDec32(i32* p)
+{
     return __atomic_sub_fetch(p, 1, __ATOMIC_SEQ_CST);
 }
 
 /* The value found; value was stored when that equals expected. */
-AA_CPU_INLINE i32 AaCpuAtomicCmpSwap32(i32* p, i32 expected, i32 value) {
+AA_CPU_INLINE i32 AaCpuAtomicCmpSwap32(i32* p, i32 expected, i32 value)
+{
     __atomic_compare_exchange_n(p, &expected, value, 0, __ATOMIC_SEQ_CST, __ATOMIC_SEQ_CST);
     return expected;
 }
 
 /* Adds while the word equals expected: the new value, or expected when it differed. */
-AA_CPU_INLINE i32 AaCpuAtomicAddIf32(i32* p, i32 expected, i32 delta) {
+AA_CPU_INLINE i32 AaCpuAtomicAddIf32(i32* p, i32 expected, i32 delta)
+{
     i32 sum = (i32)((u32)expected + (u32)delta);
     i32 found = expected;
     return __atomic_compare_exchange_n(p, &found, sum, 0, __ATOMIC_SEQ_CST, __ATOMIC_SEQ_CST) ? sum
@@ -58,7 +66,8 @@ AA_CPU_INLINE i32 AaCpuAtomicAddIf32(i32* p, i32 expected, i32 delta) {
 }
 
 /* Adds unless the word equals unless: the previous value. */
-AA_CPU_INLINE i32 AaCpuAtomicAddUnless32(i32* p, i32 unless, i32 delta) {
+AA_CPU_INLINE i32 AaCpuAtomicAddUnless32(i32* p, i32 unless, i32 delta)
+{
     i32 found = __atomic_load_n(p, __ATOMIC_SEQ_CST);
     while (found != unless && !__atomic_compare_exchange_n(p, &found, (i32)((u32)found + (u32)delta), 1,
                                                            __ATOMIC_SEQ_CST, __ATOMIC_SEQ_CST)) {
@@ -67,16 +76,19 @@ AA_CPU_INLINE i32 AaCpuAtomicAddUnless32(i32* p, i32 unless, i32 delta) {
 }
 
 /* The previous value; 0 means unchanged. */
-AA_CPU_INLINE i32 AaCpuAtomicIncNotZero32(i32* p) {
+AA_CPU_INLINE i32 AaCpuAtomicIncNotZero32(i32* p)
+{
     return AaCpuAtomicAddUnless32(p, 0, 1);
 }
 
-AA_CPU_INLINE i32 AaCpuAtomicDecNotZero32(i32* p) {
+AA_CPU_INLINE i32 AaCpuAtomicDecNotZero32(i32* p)
+{
     return AaCpuAtomicAddUnless32(p, 0, -1);
 }
 
 /* Adds while the word is greater than floor: the previous value, or floor when nothing was added. */
-AA_CPU_INLINE i32 AaCpuAtomicAddGreater32(i32* p, i32 floor, i32 delta) {
+AA_CPU_INLINE i32 AaCpuAtomicAddGreater32(i32* p, i32 floor, i32 delta)
+{
     i32 found = __atomic_load_n(p, __ATOMIC_SEQ_CST);
     while (found > floor) {
         if (__atomic_compare_exchange_n(p, &found, (i32)((u32)found + (u32)delta), 1, __ATOMIC_SEQ_CST,
@@ -86,7 +98,8 @@ AA_CPU_INLINE i32 AaCpuAtomicAddGreater32(i32* p, i32 floor, i32 delta) {
     return floor;
 }
 
-AA_CPU_INLINE i32 AaCpuAtomicDecGreater32(i32* p, i32 floor, i32 delta) {
+AA_CPU_INLINE i32 AaCpuAtomicDecGreater32(i32* p, i32 floor, i32 delta)
+{
     return AaCpuAtomicAddGreater32(p, floor, (i32)(0u - (u32)delta));
 }
 

@@ -63,7 +63,8 @@ AA_API void* AaMemRef(void* payload);
 extern "C" __attribute__((visibility("default"))) void AaMemUnRef(void** pointer);
 /* The same for a typed pointer variable. */
 template <class T>
-inline void AaMemUnRef(T** pointer) {
+inline void AaMemUnRef(T** pointer)
+{
     void* block = pointer != nullptr ? (void*)*pointer : nullptr;
     AaMemUnRef(pointer != nullptr ? &block : nullptr);
     if (pointer != nullptr)

@@ -42,8 +42,8 @@ AA_API u32 AaMemValidityChecker_OffsetBmm(void* heap, SAaMemBlockHeader* header)
 AA_API u32 AaMemBlockAddr2Obj_OffsetBmm(void* heap, SAaMemBlockHeader* header, SAaMemBlockObj* object);
 AA_API u32 AaMemBlockObj2Addr_OffsetBmm(void* heap, SAaMemBlockObj* object, SAaMemBlockHeader** header);
 
-/* Slab of equal slots: this control, then the slots, each with its links in front of the data. Slots are aligned to
-   4 bytes only, unless the data size is a multiple of 8. */
+/* Slab of equal slots: this control, then the slots, each with its links in front of the data. Slots are
+   aligned to 4 bytes only, unless the data size is a multiple of 8. */
 typedef struct __attribute__((packed, aligned(4))) SAaMemSlabLink {
     struct SAaMemSlabLink* prev;
     struct SAaMemSlabLink* next;

@@ -1,6 +1,6 @@
-/* Debug lines under R&D flags for the message transport and the message service. Whether a flag is on is kept in
-   a table of this process that follows the configuration service: a debug line that is switched off costs a few
-   nanoseconds. */
+/* Debug lines under R&D flags for the message transport and the message service. Whether a flag is on is kept
+   in a table of this process that follows the configuration service: a debug line that is switched off costs
+   a few nanoseconds. */
 #ifndef AA_SYSCOM_LIGHT_LOGGER_H
 #define AA_SYSCOM_LIGHT_LOGGER_H
 
@@ -10,8 +10,8 @@
 
 struct sockaddr_storage;
 
-/* With an address the line tells it, marked as personal data. Until the table is initialised debug lines are left
-   to the logging service to filter. */
+/* With an address the line tells it, marked as personal data. Until the table is initialised debug lines are
+   left to the logging service to filter. */
 AA_API void LightLoggerLogDebug(u32 flag, const char* function, const struct sockaddr_storage* address,
                                 const char* format, ...) AA_PRINTF(4, 5);
 AA_API void LightLoggerLogInfo(u32 flag, const char* function, const struct sockaddr_storage* address,
@@ -42,18 +42,18 @@ public:
     static void printInfo(u32 flag, const char* function, const char* format, ...) AA_PRINTF(3, 4);
     static void printWarning(u32 flag, const char* function, const char* format, ...) AA_PRINTF(3, 4);
     static void printError(u32 flag, const char* function, const char* format, ...) AA_PRINTF(3, 4);
-    static void printDebug(u32 flag, const char* function, const sockaddr_storage* address, const char* format, ...)
-        AA_PRINTF(4, 5);
-    static void printInfo(u32 flag, const char* function, const sockaddr_storage* address, const char* format, ...)
-        AA_PRINTF(4, 5);
-    static void printWarning(u32 flag, const char* function, const sockaddr_storage* address, const char* format, ...)
-        AA_PRINTF(4, 5);
-    static void printError(u32 flag, const char* function, const sockaddr_storage* address, const char* format, ...)
-        AA_PRINTF(4, 5);
+    static void printDebug(u32 flag, const char* function, const sockaddr_storage* address,
+                           const char* format, ...) AA_PRINTF(4, 5);
+    static void printInfo(u32 flag, const char* function, const sockaddr_storage* address, const char* format,
+                          ...) AA_PRINTF(4, 5);
+    static void printWarning(u32 flag, const char* function, const sockaddr_storage* address,
+                             const char* format, ...) AA_PRINTF(4, 5);
+    static void printError(u32 flag, const char* function, const sockaddr_storage* address,
+                           const char* format, ...) AA_PRINTF(4, 5);
     static void print(EAaSysLogSeverityLevel severity, u32 flag, const char* function, const char* format,
                       va_list arguments) AA_PRINTF(4, 0);
-    static void print(EAaSysLogSeverityLevel severity, u32 flag, const char* function, const sockaddr_storage* address,
-                      const char* format, va_list arguments) AA_PRINTF(5, 0);
+    static void print(EAaSysLogSeverityLevel severity, u32 flag, const char* function,
+                      const sockaddr_storage* address, const char* format, va_list arguments) AA_PRINTF(5, 0);
     static bool getFormattedIpAddr(u32 flag, char* buffer, long size, const sockaddr_storage* address);
 
     static bool isFlagActive(u32 flag);
@@ -74,8 +74,8 @@ public:
 
 AA_CLASS void printC(EAaSysLogSeverityLevel severity, u32 flag, const char* function, const char* format,
                      va_list arguments) AA_PRINTF(4, 0);
-AA_CLASS void printC(EAaSysLogSeverityLevel severity, u32 flag, const char* function, const sockaddr_storage* address,
-                     const char* format, va_list arguments) AA_PRINTF(5, 0);
+AA_CLASS void printC(EAaSysLogSeverityLevel severity, u32 flag, const char* function,
+                     const sockaddr_storage* address, const char* format, va_list arguments) AA_PRINTF(5, 0);
 
 } // namespace Helpers::Common
 #endif

@@ -10,7 +10,8 @@
 const u64 AABITSET_ONEMASK64[64] = {BITS64(+)};
 const u64 AABITSET_ZEROMASK64[64] = {BITS64(~)};
 
-AaBitset* AaBitsetInit(u32 bits) {
+AaBitset* AaBitsetInit(u32 bits)
+{
     auto* set = bits != 0 ? static_cast<AaBitset*>(calloc(1, sizeof(AaBitset))) : nullptr;
     if (set == nullptr)
         return nullptr;
@@ -25,7 +26,8 @@ AaBitset* AaBitsetInit(u32 bits) {
     return set;
 }
 
-void AaBitsetUninit(AaBitset** set) {
+void AaBitsetUninit(AaBitset** set)
+{
     if (set == nullptr || *set == nullptr)
         return;
     free((*set)->words);
@@ -33,21 +35,24 @@ void AaBitsetUninit(AaBitset** set) {
     *set = nullptr;
 }
 
-i32 AaBitsetSet(AaBitset* set, u32 bit) {
+i32 AaBitsetSet(AaBitset* set, u32 bit)
+{
     if (bit >= set->bits)
         return -1;
     set->words[bit >> set->wordShift] |= set->oneMask[bit & set->indexMask];
     return 0;
 }
 
-i32 AaBitsetUnSet(AaBitset* set, u32 bit) {
+i32 AaBitsetUnSet(AaBitset* set, u32 bit)
+{
     if (bit >= set->bits)
         return -1;
     set->words[bit >> set->wordShift] &= set->zeroMask[bit & set->indexMask];
     return 0;
 }
 
-u64 AaBitsetGet(const AaBitset* set, u32 bit) {
+u64 AaBitsetGet(const AaBitset* set, u32 bit)
+{
     return bit < set->bits ? set->words[bit >> set->wordShift] & set->oneMask[bit & set->indexMask]
                            : 0xFFFFFFFF;
 }

@@ -28,7 +28,8 @@ private:
 };
 } // namespace
 
-static u64 take(AaGpuLifo* lifo, Node** link) {
+static u64 take(AaGpuLifo* lifo, Node** link)
+{
     Node* node = *link;
     const u64 value = node->value;
     *link = node->next;
@@ -37,7 +38,8 @@ static u64 take(AaGpuLifo* lifo, Node** link) {
     return value;
 }
 
-AaGpuLifo* AaGpuLifoCreate(void) {
+AaGpuLifo* AaGpuLifoCreate(void)
+{
     auto* lifo = static_cast<AaGpuLifo*>(AaMemMalloc(sizeof(AaGpuLifo)));
     if (lifo == nullptr)
         return nullptr;
@@ -48,7 +50,8 @@ AaGpuLifo* AaGpuLifoCreate(void) {
     return lifo;
 }
 
-u32 AaGpuLifoDestroy(AaGpuLifo** lifo) {
+u32 AaGpuLifoDestroy(AaGpuLifo** lifo)
+{
     if (lifo == nullptr || *lifo == nullptr || (*lifo)->count != 0)
         return 0;
     AaSemDestroy((*lifo)->lock);
@@ -56,7 +59,8 @@ u32 AaGpuLifoDestroy(AaGpuLifo** lifo) {
     return 1;
 }
 
-u32 AaGpuLifoPush(AaGpuLifo* lifo, u64 value) {
+u32 AaGpuLifoPush(AaGpuLifo* lifo, u64 value)
+{
     auto* node = lifo != nullptr && value != 0 ? static_cast<Node*>(AaMemMalloc(sizeof(Node))) : nullptr;
     if (node == nullptr)
         return 0;
@@ -67,21 +71,24 @@ u32 AaGpuLifoPush(AaGpuLifo* lifo, u64 value) {
     return 1;
 }
 
-u64 AaGpuLifoPop(AaGpuLifo* lifo) {
+u64 AaGpuLifoPop(AaGpuLifo* lifo)
+{
     if (lifo == nullptr)
         return 0;
     Locked locked(lifo);
     return lifo->top != nullptr ? take(lifo, &lifo->top) : 0;
 }
 
-i32 AaGpuLifoSize(AaGpuLifo* lifo) {
+i32 AaGpuLifoSize(AaGpuLifo* lifo)
+{
     if (lifo == nullptr)
         return -1;
     Locked locked(lifo);
     return i32(lifo->count);
 }
 
-u64 AaGpuLifoRemoveExt(AaGpuLifo* lifo, TAaGpuLifoPredicate predicate, u64 argument) {
+u64 AaGpuLifoRemoveExt(AaGpuLifo* lifo, TAaGpuLifoPredicate predicate, u64 argument)
+{
     if (lifo == nullptr || predicate == nullptr)
         return 0;
     Locked locked(lifo);
@@ -91,10 +98,12 @@ u64 AaGpuLifoRemoveExt(AaGpuLifo* lifo, TAaGpuLifoPredicate predicate, u64 argum
     return 0;
 }
 
-u32 AaGpuLifoPtrComparePredicate(u64 value, u64 argument) {
+u32 AaGpuLifoPtrComparePredicate(u64 value, u64 argument)
+{
     return value != 0 && argument != 0 && value == argument;
 }
 
-u64 AaGpuLifoRemove(AaGpuLifo* lifo, u64 value) {
+u64 AaGpuLifoRemove(AaGpuLifo* lifo, u64 value)
+{
     return AaGpuLifoRemoveExt(lifo, AaGpuLifoPtrComparePredicate, value);
 }

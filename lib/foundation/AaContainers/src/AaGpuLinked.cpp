@@ -5,26 +5,30 @@
 
 #include <cstring>
 
-static void printError(const char* text) {
+static void printError(const char* text)
+{
     AaSysLogPrint(EAaSysLogSeverityLevel_Err, "%s", text);
 }
 
 template <class T>
-static T* allocate() {
+static T* allocate()
+{
     auto* object = static_cast<T*>(AaMemMalloc(sizeof(T)));
     if (object != nullptr)
         *object = {};
     return object;
 }
 
-static AaGpuLinked* allocateNode(void* value) {
+static AaGpuLinked* allocateNode(void* value)
+{
     auto* node = allocate<AaGpuLinked>();
     if (node != nullptr)
         node->value = value;
     return node;
 }
 
-static AaGpuLinked* nodeAt(const AaGpuLinkedList* list, u32 index) {
+static AaGpuLinked* nodeAt(const AaGpuLinkedList* list, u32 index)
+{
     AaGpuLinked* node = list->head;
     while (node != nullptr && index-- > 0)
         node = node->next;
@@ -32,24 +36,28 @@ static AaGpuLinked* nodeAt(const AaGpuLinkedList* list, u32 index) {
 }
 
 // In front of next; next nullptr appends.
-static void link(AaGpuLinkedList* list, AaGpuLinked* node, AaGpuLinked* next) {
+static void link(AaGpuLinkedList* list, AaGpuLinked* node, AaGpuLinked* next)
+{
     node->next = next;
     node->prev = next != nullptr ? next->prev : list->tail;
     (node->prev != nullptr ? node->prev->next : list->head) = node;
     (next != nullptr ? next->prev : list->tail) = node;
 }
 
-static void unlinkNode(AaGpuLinkedList* list, AaGpuLinked* node) {
+static void unlinkNode(AaGpuLinkedList* list, AaGpuLinked* node)
+{
     (node->prev != nullptr ? node->prev->next : list->head) = node->next;
     (node->next != nullptr ? node->next->prev : list->tail) = node->prev;
 }
 
-static void release(AaGpuLinkedList* list, AaGpuLinked* node) {
+static void release(AaGpuLinkedList* list, AaGpuLinked* node)
+{
     unlinkNode(list, node);
     AaMemUnRef(&node);
 }
 
-void AaGpuLinkedAdd(u32 index, AaGpuLinked* node, AaGpuLinkedList* list) {
+void AaGpuLinkedAdd(u32 index, AaGpuLinked* node, AaGpuLinkedList* list)
+{
     if (index == 0)
         link(list, node, nullptr);
     else if (AaGpuLinked* next = nodeAt(list, index))
@@ -57,7 +65,8 @@ void AaGpuLinkedAdd(u32 index, AaGpuLinked* node, AaGpuLinkedList* list) {
 }
 
 // Behind the tail when the index is the tail's, otherwise in front of the node at the index.
-static bool put(AaGpuLinkedList* list, AaGpuLinked* node, u32 index) {
+static bool put(AaGpuLinkedList* list, AaGpuLinked* node, u32 index)
+{
     AaGpuLinked* present = nodeAt(list, index);
     if (present == nullptr && (list->head != nullptr || index != 0)) {
         AaErrorExceptionRaise(EAaErrorFatality_NonFatal, 0, nullptr, 0, "Index out of range", "IfAaGpuLinked",
@@ -68,11 +77,13 @@ static bool put(AaGpuLinkedList* list, AaGpuLinked* node, u32 index) {
     return true;
 }
 
-void AaGpuLinkedPut(u32 index, AaGpuLinked* node, AaGpuLinkedList* list) {
+void AaGpuLinkedPut(u32 index, AaGpuLinked* node, AaGpuLinkedList* list)
+{
     put(list, node, index);
 }
 
-void AaGpuLinkedRemove(AaGpuLinkedList* list, AaGpuLinked* node) {
+void AaGpuLinkedRemove(AaGpuLinkedList* list, AaGpuLinked* node)
+{
     for (AaGpuLinked* present = list->head; present != nullptr; present = present->next) {
         if (present->value == node->value) {
             unlinkNode(list, present);
@@ -81,13 +92,15 @@ void AaGpuLinkedRemove(AaGpuLinkedList* list, AaGpuLinked* node) {
     }
 }
 
-void AaGpuLinkedListCreate(AaGpuLinkedList** list) {
+void AaGpuLinkedListCreate(AaGpuLinkedList** list)
+{
     *list = allocate<AaGpuLinkedList>();
     if (*list == nullptr)
         printError("AaGpuLinkedListCreate: Linked list creation not successful!");
 }
 
-void AaGpuLinkedListAdd(AaGpuLinkedList* list, void* value) {
+void AaGpuLinkedListAdd(AaGpuLinkedList* list, void* value)
+{
     AaGpuLinked* node = allocateNode(value);
     if (node == nullptr)
         printError("AaGpuLinkedListAdd: Linked list add not successful!");
@@ -95,7 +108,8 @@ void AaGpuLinkedListAdd(AaGpuLinkedList* list, void* value) {
         link(list, node, nullptr);
 }
 
-void AaGpuLinkedListPut(AaGpuLinkedList* list, u32 index, void* value) {
+void AaGpuLinkedListPut(AaGpuLinkedList* list, u32 index, void* value)
+{
     AaGpuLinked* node = allocateNode(value);
     if (node == nullptr)
         printError("AaGpuLinkedListPut: Linked list put not successful!");
@@ -103,24 +117,28 @@ void AaGpuLinkedListPut(AaGpuLinkedList* list, u32 index, void* value) {
         AaMemUnRef(&node);
 }
 
-void* AaGpuLinkedListGet(AaGpuLinkedList* list, u32 index) {
+void* AaGpuLinkedListGet(AaGpuLinkedList* list, u32 index)
+{
     const AaGpuLinked* node = nodeAt(list, index);
     return node != nullptr ? node->value : nullptr;
 }
 
-void AaGpuLinkedListRemove(AaGpuLinkedList* list, u32 index) {
+void AaGpuLinkedListRemove(AaGpuLinkedList* list, u32 index)
+{
     if (AaGpuLinked* node = nodeAt(list, index))
         release(list, node);
 }
 
-u32 AaGpuLinkedListSize(AaGpuLinkedList* list) {
+u32 AaGpuLinkedListSize(AaGpuLinkedList* list)
+{
     u32 count = 0;
     for (const AaGpuLinked* node = list->head; node != nullptr; node = node->next)
         ++count;
     return count;
 }
 
-void AaGpuLinkedListClear(AaGpuLinkedList* list) {
+void AaGpuLinkedListClear(AaGpuLinkedList* list)
+{
     while (list->head != nullptr)
         release(list, list->head);
     AaMemUnRef(&list);
@@ -128,7 +146,8 @@ void AaGpuLinkedListClear(AaGpuLinkedList* list) {
 
 // A new array of the values that match, in order; nullptr when there is none.
 template <class Match>
-static void** collect(const AaGpuLinkedList* list, u32* count, const char* failure, Match match) {
+static void** collect(const AaGpuLinkedList* list, u32* count, const char* failure, Match match)
+{
     *count = 0;
     u32 matching = 0;
     for (const AaGpuLinked* node = list->head; node != nullptr; node = node->next)
@@ -147,12 +166,14 @@ static void** collect(const AaGpuLinkedList* list, u32* count, const char* failu
     return values;
 }
 
-void** AaGpuLinkedListGetAll(AaGpuLinkedList* list, u32* count) {
+void** AaGpuLinkedListGetAll(AaGpuLinkedList* list, u32* count)
+{
     return collect(list, count, "AaGpuLinkedListGetAll: retList memory allocation failed.",
                    [](void*) { return true; });
 }
 
-void AaGpuLinkedMapCreate(AaGpuLinkedList** map) {
+void AaGpuLinkedMapCreate(AaGpuLinkedList** map)
+{
     if (map == nullptr) {
         printError("AaGpuLinkedMapCreate: lmHandler == NULL!");
         return;
@@ -162,7 +183,8 @@ void AaGpuLinkedMapCreate(AaGpuLinkedList** map) {
         printError("AaGpuLinkedMapCreate: Linked map creation not successful!");
 }
 
-void AaGpuLinkedMapAdd(AaGpuLinkedList* map, void* key, void* value) {
+void AaGpuLinkedMapAdd(AaGpuLinkedList* map, void* key, void* value)
+{
     auto* element = allocate<AaGpuLinkedMapElement>();
     if (element == nullptr) {
         printError("AaGpuLinkedMapAdd: malloc failed, lmElem == NULL!");
@@ -178,7 +200,8 @@ void AaGpuLinkedMapAdd(AaGpuLinkedList* map, void* key, void* value) {
 }
 
 AaGpuLinkedMapElement** AaGpuLinkedMapGet(AaGpuLinkedList* map, const void* key, u32* count,
-                                          TAaGpuMapComparator comparator) {
+                                          TAaGpuMapComparator comparator)
+{
     auto equal = [&](void* value) {
         return comparator(static_cast<AaGpuLinkedMapElement*>(value)->key, key) == 0;
     };
@@ -186,12 +209,14 @@ AaGpuLinkedMapElement** AaGpuLinkedMapGet(AaGpuLinkedList* map, const void* key,
         collect(map, count, "AaGpuLinkedMapGet: malloc failed, retList == NULL!", equal));
 }
 
-AaGpuLinkedMapElement** AaGpuLinkedMapGetAll(AaGpuLinkedList* map, u32* count) {
+AaGpuLinkedMapElement** AaGpuLinkedMapGetAll(AaGpuLinkedList* map, u32* count)
+{
     return reinterpret_cast<AaGpuLinkedMapElement**>(collect(
         map, count, "AaGpuLinkedMapGetAll: malloc failed, retList == NULL!", [](void*) { return true; }));
 }
 
-void AaGpuLinkedMapRemove(AaGpuLinkedList* map, AaGpuLinkedMapElement* element) {
+void AaGpuLinkedMapRemove(AaGpuLinkedList* map, AaGpuLinkedMapElement* element)
+{
     for (AaGpuLinked* node = map->head; node != nullptr; node = node->next) {
         if (node->value == element) {
             release(map, node);
@@ -202,22 +227,27 @@ void AaGpuLinkedMapRemove(AaGpuLinkedList* map, AaGpuLinkedMapElement* element) 
 }
 
 // These three are there for callers of old; they have never done anything.
-u32 AaGpuLinkedMapContains(AaGpuLinkedList*, const void*) {
+u32 AaGpuLinkedMapContains(AaGpuLinkedList*, const void*)
+{
     return 0;
 }
-u32 AaGpuLinkedMapSize(AaGpuLinkedList*) {
+u32 AaGpuLinkedMapSize(AaGpuLinkedList*)
+{
     return 0;
 }
 void AaGpuLinkedMapClear(AaGpuLinkedList*) {}
 
-i32 AaGpuMapCompareStr(const void* a, const void* b) {
+i32 AaGpuMapCompareStr(const void* a, const void* b)
+{
     return strcmp(static_cast<const char*>(a), static_cast<const char*>(b));
 }
 
-i32 AaGpuMapCompareInt(const void* a, const void* b) {
+i32 AaGpuMapCompareInt(const void* a, const void* b)
+{
     return i32(*static_cast<const u32*>(a) - *static_cast<const u32*>(b));
 }
 
-i32 AaGpuMapCompareShort(const void* a, const void* b) {
+i32 AaGpuMapCompareShort(const void* a, const void* b)
+{
     return *static_cast<const i16*>(a) - *static_cast<const i16*>(b);
 }

@@ -12,7 +12,8 @@ const u32 HASH_TABLE_SIZE_LOOKUP_TLB[26] = {7,       19,       31,       43,    
                                             49157,   98317,    196613,   393241,   786433,   1572869, 3145739,
                                             6291469, 12582917, 25165843, 50331653, 100663319};
 
-static u64 bucketsFor(u64 wanted) {
+static u64 bucketsFor(u64 wanted)
+{
     for (u32 i = 1; i < 26; ++i)
         if (HASH_TABLE_SIZE_LOOKUP_TLB[i] >= wanted)
             return HASH_TABLE_SIZE_LOOKUP_TLB[i];
@@ -22,20 +23,23 @@ static u64 bucketsFor(u64 wanted) {
     return count;
 }
 
-static Link* allocateBuckets(AaGpuSimpleHashMap* handler, u64 count) {
+static Link* allocateBuckets(AaGpuSimpleHashMap* handler, u64 count)
+{
     auto* buckets = static_cast<Link*>(handler->allocator(handler->context, count * sizeof(Link)));
     for (u64 i = 0; buckets != nullptr && i < count; ++i)
         AaGpuSimpleLinkedListInit(&buckets[i]);
     return buckets;
 }
 
-static Link* bucketOf(const AaGpuSimpleHashMap* handler, const void* key) {
+static Link* bucketOf(const AaGpuSimpleHashMap* handler, const void* key)
+{
     return &handler->buckets[handler->hasher(key, handler->bucketCount)];
 }
 
 void AaGpuSimpleHashMapInit(AaGpuSimpleHashMap* handler, TAaGpuSimpleHashMapHasher hasher,
                             TAaGpuSimpleHashMapComparator comparator, TAaGpuSimpleHashMapAllocator allocator,
-                            TAaGpuSimpleHashMapDeallocator deallocator, void* context, u64 initialSize) {
+                            TAaGpuSimpleHashMapDeallocator deallocator, void* context, u64 initialSize)
+{
     AA_ASSERT(handler != GLO_NULL && hasher != GLO_NULL && comparator != GLO_NULL && allocator != GLO_NULL &&
               deallocator != GLO_NULL);
     *handler = {nullptr, bucketsFor(initialSize), 0, hasher, comparator, allocator, deallocator, context, 70,
@@ -45,7 +49,8 @@ void AaGpuSimpleHashMapInit(AaGpuSimpleHashMap* handler, TAaGpuSimpleHashMapHash
 }
 
 // Without memory for more buckets the map stays as it is, only slower.
-static void grow(AaGpuSimpleHashMap* handler) {
+static void grow(AaGpuSimpleHashMap* handler)
+{
     const u64 oldCount = handler->bucketCount;
     Link* old = handler->buckets;
     const u64 count = bucketsFor(2 * oldCount);
@@ -64,7 +69,8 @@ static void grow(AaGpuSimpleHashMap* handler) {
     handler->deallocator(handler->context, old);
 }
 
-void* AaGpuSimpleHashMapAdd(AaGpuSimpleHashMap* handler, void* element) {
+void* AaGpuSimpleHashMapAdd(AaGpuSimpleHashMap* handler, void* element)
+{
     AA_ASSERT(handler != GLO_NULL && element != GLO_NULL);
     if (handler->loadFactor * handler->bucketCount < 100 * handler->count)
         grow(handler);
@@ -74,7 +80,8 @@ void* AaGpuSimpleHashMapAdd(AaGpuSimpleHashMap* handler, void* element) {
     return element;
 }
 
-void* AaGpuSimpleHashMapFind(AaGpuSimpleHashMap* handler, const void* key) {
+void* AaGpuSimpleHashMapFind(AaGpuSimpleHashMap* handler, const void* key)
+{
     AA_ASSERT(handler != GLO_NULL && handler->hasher != GLO_NULL && key != GLO_NULL);
     if (handler->bucketCount == 0)
         return nullptr;
@@ -85,19 +92,22 @@ void* AaGpuSimpleHashMapFind(AaGpuSimpleHashMap* handler, const void* key) {
     return nullptr;
 }
 
-void* AaGpuSimpleHashMapRemoveE(AaGpuSimpleHashMap* handler, void* element) {
+void* AaGpuSimpleHashMapRemoveE(AaGpuSimpleHashMap* handler, void* element)
+{
     AA_ASSERT(handler != GLO_NULL && element != GLO_NULL);
     AaGpuSimpleLinkedListRemove(static_cast<Link*>(element));
     --handler->count;
     return element;
 }
 
-void* AaGpuSimpleHashMapRemove(AaGpuSimpleHashMap* handler, const void* key) {
+void* AaGpuSimpleHashMapRemove(AaGpuSimpleHashMap* handler, const void* key)
+{
     void* element = AaGpuSimpleHashMapFind(handler, key);
     return element != nullptr ? AaGpuSimpleHashMapRemoveE(handler, element) : nullptr;
 }
 
-void AaGpuSimpleHashMapPrune(AaGpuSimpleHashMap* handler) {
+void AaGpuSimpleHashMapPrune(AaGpuSimpleHashMap* handler)
+{
     AA_ASSERT(handler != GLO_NULL);
     if (handler->buckets != nullptr)
         handler->deallocator(handler->context, handler->buckets);
@@ -105,7 +115,8 @@ void AaGpuSimpleHashMapPrune(AaGpuSimpleHashMap* handler) {
     handler->count = handler->bucketCount = 0;
 }
 
-static void* firstFrom(AaGpuSimpleHashMapIterator* iterator, u64 bucket) {
+static void* firstFrom(AaGpuSimpleHashMapIterator* iterator, u64 bucket)
+{
     const AaGpuSimpleHashMap* handler = iterator->map;
     iterator->current = nullptr;
     iterator->position = 0;
@@ -117,13 +128,15 @@ static void* firstFrom(AaGpuSimpleHashMapIterator* iterator, u64 bucket) {
     return iterator->current;
 }
 
-void* AaGpuSimpleHashMapIteratorGet(AaGpuSimpleHashMap* handler, AaGpuSimpleHashMapIterator* iterator) {
+void* AaGpuSimpleHashMapIteratorGet(AaGpuSimpleHashMap* handler, AaGpuSimpleHashMapIterator* iterator)
+{
     AA_ASSERT(handler != GLO_NULL && iterator != GLO_NULL);
     iterator->map = handler;
     return firstFrom(iterator, 0);
 }
 
-void* AaGpuSimpleHashMapIteratorNext(AaGpuSimpleHashMapIterator* iterator) {
+void* AaGpuSimpleHashMapIteratorNext(AaGpuSimpleHashMapIterator* iterator)
+{
     AA_ASSERT(iterator != GLO_NULL && iterator->map != GLO_NULL);
     if (iterator->current == nullptr)
         return nullptr;
@@ -134,12 +147,14 @@ void* AaGpuSimpleHashMapIteratorNext(AaGpuSimpleHashMapIterator* iterator) {
     return iterator->current = reinterpret_cast<Node*>(next);
 }
 
-u64 AaGpuSimpleHashMapHasherU32(const void* key, u64 max) {
+u64 AaGpuSimpleHashMapHasherU32(const void* key, u64 max)
+{
     AA_ASSERT(key != GLO_NULL && max > 0);
     return *static_cast<const u32*>(key) % max;
 }
 
-u64 AaGpuSimpleHashMapHasherString(const void* key, u64 max) {
+u64 AaGpuSimpleHashMapHasherString(const void* key, u64 max)
+{
     AA_ASSERT(key != GLO_NULL && max > 0);
     u64 hash = 0;
     for (auto* c = static_cast<const signed char*>(key); *c != 0; ++c)
@@ -147,12 +162,14 @@ u64 AaGpuSimpleHashMapHasherString(const void* key, u64 max) {
     return hash % max;
 }
 
-u32 AaGpuSimpleHashMapComparatorU32(const void* key1, const void* key2) {
+u32 AaGpuSimpleHashMapComparatorU32(const void* key1, const void* key2)
+{
     AA_ASSERT(key1 != GLO_NULL && key2 != GLO_NULL);
     return *static_cast<const u32*>(key1) != *static_cast<const u32*>(key2);
 }
 
-u32 AaGpuSimpleHashMapComparatorString(const void* key1, const void* key2) {
+u32 AaGpuSimpleHashMapComparatorString(const void* key1, const void* key2)
+{
     AA_ASSERT(key1 != GLO_NULL && key2 != GLO_NULL);
     return strcmp(static_cast<const char*>(key1), static_cast<const char*>(key2)) != 0;
 }

@@ -6,13 +6,15 @@
 
 using Node = AaGpuSimpleTreapMapNode;
 
-static Node*& linkTo(AaGpuSimpleTreapMap* handler, const Node* node) {
+static Node*& linkTo(AaGpuSimpleTreapMap* handler, const Node* node)
+{
     Node* parent = node->parent;
     return parent == nullptr ? handler->root : parent->greater == node ? parent->greater : parent->notGreater;
 }
 
 // Rotates a node above its parent.
-static void pushUpwards(AaGpuSimpleTreapMap* handler, Node* element) {
+static void pushUpwards(AaGpuSimpleTreapMap* handler, Node* element)
+{
     AA_ASSERT(element != GLO_NULL && element->parent != GLO_NULL);
     Node* parent = element->parent;
     linkTo(handler, parent) = element;
@@ -26,17 +28,20 @@ static void pushUpwards(AaGpuSimpleTreapMap* handler, Node* element) {
     parent->parent = element;
 }
 
-static bool below(const AaGpuSimpleTreapMap* handler, const Node* a, const Node* b) {
+static bool below(const AaGpuSimpleTreapMap* handler, const Node* a, const Node* b)
+{
     return handler->priorityComparator(a->priority, b->priority) != 0;
 }
 
 void AaGpuSimpleTreapMapInit(AaGpuSimpleTreapMap* handler, TAaGpuSimpleTreapMapComparator keyComp,
-                             TAaGpuSimpleTreapMapComparator priorComp) {
+                             TAaGpuSimpleTreapMapComparator priorComp)
+{
     AA_ASSERT(handler != GLO_NULL && keyComp != GLO_NULL && priorComp != GLO_NULL);
     *handler = {keyComp, priorComp, nullptr, 0};
 }
 
-u32 AaGpuSimpleTreapMapAdd(AaGpuSimpleTreapMap* handler, void* element) {
+u32 AaGpuSimpleTreapMapAdd(AaGpuSimpleTreapMap* handler, void* element)
+{
     AA_ASSERT(handler != GLO_NULL && element != GLO_NULL);
     auto* node = static_cast<Node*>(element);
     node->greater = node->notGreater = node->parent = nullptr;
@@ -52,7 +57,8 @@ u32 AaGpuSimpleTreapMapAdd(AaGpuSimpleTreapMap* handler, void* element) {
     return 0;
 }
 
-void* AaGpuSimpleTreapMapFind(AaGpuSimpleTreapMap* handler, const void* key) {
+void* AaGpuSimpleTreapMapFind(AaGpuSimpleTreapMap* handler, const void* key)
+{
     AA_ASSERT(handler != GLO_NULL && key != GLO_NULL);
     Node* found = nullptr;
     for (Node* node = handler->root; node != nullptr;) {
@@ -66,7 +72,8 @@ void* AaGpuSimpleTreapMapFind(AaGpuSimpleTreapMap* handler, const void* key) {
     return found != nullptr && !handler->keyComparator(key, found->key) ? found : nullptr;
 }
 
-void* AaGpuSimpleTreapMapPriorUpdateE(AaGpuSimpleTreapMap* handler, void* element, void* priority) {
+void* AaGpuSimpleTreapMapPriorUpdateE(AaGpuSimpleTreapMap* handler, void* element, void* priority)
+{
     AA_ASSERT(handler != GLO_NULL && element != GLO_NULL);
     auto* node = static_cast<Node*>(element);
     void* old = node->priority;
@@ -86,30 +93,35 @@ void* AaGpuSimpleTreapMapPriorUpdateE(AaGpuSimpleTreapMap* handler, void* elemen
     }
 }
 
-void* AaGpuSimpleTreapMapPriorUpdate(AaGpuSimpleTreapMap* handler, const void* key, void* priority) {
+void* AaGpuSimpleTreapMapPriorUpdate(AaGpuSimpleTreapMap* handler, const void* key, void* priority)
+{
     void* element = AaGpuSimpleTreapMapFind(handler, key);
     return element != nullptr ? AaGpuSimpleTreapMapPriorUpdateE(handler, element, priority) : nullptr;
 }
 
-static Node* greatest(Node* node) {
+static Node* greatest(Node* node)
+{
     while (node != nullptr && node->greater != nullptr)
         node = node->greater;
     return node;
 }
 
-void* AaGpuSimpleTreapMapGetFirst(AaGpuSimpleTreapMap* handler) {
+void* AaGpuSimpleTreapMapGetFirst(AaGpuSimpleTreapMap* handler)
+{
     AA_ASSERT(handler != GLO_NULL);
     return greatest(handler->root);
 }
 
-void* AaGpuSimpleTreapMapIteratorGet(AaGpuSimpleTreapMap* handler, AaGpuSimpleTreapMapIterator* iterator) {
+void* AaGpuSimpleTreapMapIteratorGet(AaGpuSimpleTreapMap* handler, AaGpuSimpleTreapMapIterator* iterator)
+{
     AA_ASSERT(handler != GLO_NULL && iterator != GLO_NULL);
     Node* first = greatest(handler->root);
     *iterator = {handler, first, first, 0};
     return first;
 }
 
-void* AaGpuSimpleTreapMapIteratorNext(AaGpuSimpleTreapMapIterator* iterator) {
+void* AaGpuSimpleTreapMapIteratorNext(AaGpuSimpleTreapMapIterator* iterator)
+{
     AA_ASSERT(iterator != GLO_NULL);
     Node* node = iterator->current;
     if (node == nullptr)
@@ -128,7 +140,8 @@ void* AaGpuSimpleTreapMapIteratorNext(AaGpuSimpleTreapMapIterator* iterator) {
     return iterator->current = node->parent;
 }
 
-void* AaGpuSimpleTreapMapRemoveE(AaGpuSimpleTreapMap* handler, void* element) {
+void* AaGpuSimpleTreapMapRemoveE(AaGpuSimpleTreapMap* handler, void* element)
+{
     AA_ASSERT(handler != GLO_NULL && element != GLO_NULL);
     auto* node = static_cast<Node*>(element);
     while (node->greater != nullptr && node->notGreater != nullptr)
@@ -142,26 +155,32 @@ void* AaGpuSimpleTreapMapRemoveE(AaGpuSimpleTreapMap* handler, void* element) {
     return element;
 }
 
-void* AaGpuSimpleTreapMapRemove(AaGpuSimpleTreapMap* handler, const void* key) {
+void* AaGpuSimpleTreapMapRemove(AaGpuSimpleTreapMap* handler, const void* key)
+{
     void* element = AaGpuSimpleTreapMapFind(handler, key);
     return element != nullptr ? AaGpuSimpleTreapMapRemoveE(handler, element) : nullptr;
 }
 
-void AaGpuSimpleTreapMapPrune(AaGpuSimpleTreapMap* handler) {
+void AaGpuSimpleTreapMapPrune(AaGpuSimpleTreapMap* handler)
+{
     AA_ASSERT(handler != GLO_NULL);
     handler->root = nullptr;
     handler->count = 0;
 }
 
-u32 AaGpuSimpleTreapMapComparatorU32(const void* a, const void* b) {
+u32 AaGpuSimpleTreapMapComparatorU32(const void* a, const void* b)
+{
     return aaGpuLess<u32>(a, b);
 }
-u32 AaGpuSimpleTreapMapComparatorI32(const void* a, const void* b) {
+u32 AaGpuSimpleTreapMapComparatorI32(const void* a, const void* b)
+{
     return aaGpuLess<i32>(a, b);
 }
-u32 AaGpuSimpleTreapMapComparatorString(const void* a, const void* b) {
+u32 AaGpuSimpleTreapMapComparatorString(const void* a, const void* b)
+{
     return aaGpuLessString(a, b);
 }
-u32 AaGpuSimpleTreapMapComparatorAddress(const void* a, const void* b) {
+u32 AaGpuSimpleTreapMapComparatorAddress(const void* a, const void* b)
+{
     return aaGpuLessAddress(a, b);
 }

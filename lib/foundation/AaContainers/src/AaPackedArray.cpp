@@ -9,11 +9,13 @@
 #include <cstdlib>
 #include <initializer_list>
 
-static void printError(const char* text) {
+static void printError(const char* text)
+{
     AaSysLogPrint(EAaSysLogSeverityLevel_Err, "%s", text);
 }
 
-AaPackedArray* AaPackedArrayInit(u32 states, u32 items) {
+AaPackedArray* AaPackedArrayInit(u32 states, u32 items)
+{
     if (states == 0 || states > 127) {
         printError("Invalid state given to AaPackedArrayInit()");
         return nullptr;
@@ -45,14 +47,16 @@ struct Place {
     u8* high; // nullptr at the start of the array
     u32 shift;
 
-    Place(const AaPackedArray* array, u32 item) {
+    Place(const AaPackedArray* array, u32 item)
+    {
         const u64 position = u64(array->bitsPerItem) * (item - 1);
         low = array->bytes + (array->size - 1 - position / 8);
         high = low > array->bytes ? low - 1 : nullptr;
         shift = position % 8;
     }
     u32 load() const { return *low | (high != nullptr ? u32(*high) << 8 : 0); }
-    void store(u32 word) const {
+    void store(u32 word) const
+    {
         *low = u8(word);
         if (high != nullptr)
             *high = u8(word >> 8);
@@ -60,7 +64,8 @@ struct Place {
 };
 } // namespace
 
-i32 AaPackedArraySetState(AaPackedArray* array, u32 item, u8 state) {
+i32 AaPackedArraySetState(AaPackedArray* array, u32 item, u8 state)
+{
     if (array == nullptr || item == 0 || item > array->items || state >= array->states) {
         printError("invalid param given to AaPackedArraySetState()");
         return -1;
@@ -71,7 +76,8 @@ i32 AaPackedArraySetState(AaPackedArray* array, u32 item, u8 state) {
     return 0;
 }
 
-u8 AaPackedArrayGetState(const AaPackedArray* array, u32 item) {
+u8 AaPackedArrayGetState(const AaPackedArray* array, u32 item)
+{
     if (array == nullptr || item == 0 || item > array->items) {
         printError("invalid param given to AaPackedArrayGetState()");
         return 255;
@@ -80,7 +86,8 @@ u8 AaPackedArrayGetState(const AaPackedArray* array, u32 item) {
     return u8(place.load() >> place.shift & ((1u << array->bitsPerItem) - 1));
 }
 
-void AaPackedArrayDestroy(AaPackedArray** array) {
+void AaPackedArrayDestroy(AaPackedArray** array)
+{
     if (array == nullptr || *array == nullptr) {
         printError("NULL ptr in AaPackedArrayDestroy()");
         return;
@@ -90,18 +97,21 @@ void AaPackedArrayDestroy(AaPackedArray** array) {
     *array = nullptr;
 }
 
-static void pause(u32 seconds) {
+static void pause(u32 seconds)
+{
     AaSysTimeSleep(seconds, EAaSysTimeScale_Seconds);
 }
 
-static void printMap(const AaPackedArray* array) {
+static void printMap(const AaPackedArray* array)
+{
     AaSysLogPrint(EAaSysLogSeverityLevel_Dbg, "%u items of %u bits, %u states, %llu bytes", array->items,
                   array->bitsPerItem, array->states, static_cast<unsigned long long>(array->size));
     AaSysLogPrintHD(EAaSysLogSeverityLevel_Dbg, array->bytes, u32(array->size), "bitmap");
 }
 
 // For a person who watches the log: hence the pauses.
-void MVaBitmapTest(void) {
+void MVaBitmapTest(void)
+{
     constexpr u32 Items = 22;
     for (u32 states : {2, 4, 8, 16, 32, 64}) {
         AaSysLogPrint(EAaSysLogSeverityLevel_Dbg, "Creating %u state bitmap with %u items", states, Items);

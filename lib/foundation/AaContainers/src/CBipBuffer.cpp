@@ -5,20 +5,24 @@
 
 static_assert(sizeof(CBipBuffer) == 28);
 
-static CBipBuffer* header(void* buffer) {
+static CBipBuffer* header(void* buffer)
+{
     return static_cast<CBipBuffer*>(buffer);
 }
-static u8* data(CBipBuffer* b) {
+static u8* data(CBipBuffer* b)
+{
     return reinterpret_cast<u8*>(b + 1);
 }
 
-static u8* reserve(CBipBuffer* b, u32 start, u32 size) {
+static u8* reserve(CBipBuffer* b, u32 start, u32 size)
+{
     b->startReserved = start;
     b->reserved = size;
     return data(b) + start;
 }
 
-i32 CBipBuffer_Construct(void* buffer, u32 total) {
+i32 CBipBuffer_Construct(void* buffer, u32 total)
+{
     CBipBuffer* b = header(buffer);
     *b = {};
     b->dataSize = total > sizeof *b ? total - u32(sizeof *b) : 0;
@@ -26,11 +30,13 @@ i32 CBipBuffer_Construct(void* buffer, u32 total) {
     return 0;
 }
 
-void CBipBuffer_Destroy(void* buffer) {
+void CBipBuffer_Destroy(void* buffer)
+{
     *header(buffer) = {};
 }
 
-u8* CBipBuffer_Reserve(void* buffer, u32 size) {
+u8* CBipBuffer_Reserve(void* buffer, u32 size)
+{
     CBipBuffer* b = header(buffer);
     if (b->sizeB != 0) {
         const u32 room = b->startA - b->startB - b->sizeB;
@@ -46,7 +52,8 @@ u8* CBipBuffer_Reserve(void* buffer, u32 size) {
     return reserve(b, 0, size);
 }
 
-u8* CBipBuffer_ReserveVariable(void* buffer, u32 max, u32* got) {
+u8* CBipBuffer_ReserveVariable(void* buffer, u32 max, u32* got)
+{
     CBipBuffer* b = header(buffer);
     const u32 end = b->startB + b->sizeB;
     const u32 size = std::min(max, b->startA - end);
@@ -54,7 +61,8 @@ u8* CBipBuffer_ReserveVariable(void* buffer, u32 max, u32* got) {
     return size != 0 ? reserve(b, end, size) : nullptr;
 }
 
-void CBipBuffer_Commit(void* buffer, u32 size) {
+void CBipBuffer_Commit(void* buffer, u32 size)
+{
     CBipBuffer* b = header(buffer);
     const u32 committed = std::min(size, b->reserved);
     if (committed != 0) {
@@ -70,13 +78,15 @@ void CBipBuffer_Commit(void* buffer, u32 size) {
     b->startReserved = b->reserved = 0;
 }
 
-u8* CBipBuffer_Get(void* buffer, u32* size) {
+u8* CBipBuffer_Get(void* buffer, u32* size)
+{
     CBipBuffer* b = header(buffer);
     *size = b->sizeA;
     return b->sizeA != 0 ? data(b) + b->startA : nullptr;
 }
 
-void CBipBuffer_Decommit(void* buffer, u32 size) {
+void CBipBuffer_Decommit(void* buffer, u32 size)
+{
     CBipBuffer* b = header(buffer);
     if (size >= b->sizeA && b->sizeB != 0) {
         b->startA = b->startB;
@@ -89,12 +99,14 @@ void CBipBuffer_Decommit(void* buffer, u32 size) {
     }
 }
 
-u32 CBipBuffer_HowMuchData(const void* buffer) {
+u32 CBipBuffer_HowMuchData(const void* buffer)
+{
     auto* b = static_cast<const CBipBuffer*>(buffer);
     return b->sizeA + b->sizeB;
 }
 
-void CBipBuffer_GetStatistics(const void* buffer, SBipBufferStatistics* statistics) {
+void CBipBuffer_GetStatistics(const void* buffer, SBipBufferStatistics* statistics)
+{
     auto* b = static_cast<const CBipBuffer*>(buffer);
     const u32 behind = b->dataSize - b->startA - b->sizeA;
     *statistics = b->sizeB != 0

@@ -36,20 +36,25 @@ constexpr u32 Reserved = 0xD1BADABA;
 constexpr u32 Trailer = 0xDEC0DE0F;
 constexpr u32 Next = 0, Previous = 4, Total = 8, Payload = 12, Frame = 16;
 
-Ring* ringOf(void* memory) {
+Ring* ringOf(void* memory)
+{
     return static_cast<Ring*>(memory);
 }
-u32 field(const Ring* r, u32 record, u32 offset) {
+u32 field(const Ring* r, u32 record, u32 offset)
+{
     return aaLoad<u32>(r->data() + record + offset);
 }
-void setField(Ring* r, u32 record, u32 offset, u32 value) {
+void setField(Ring* r, u32 record, u32 offset, u32 value)
+{
     aaStore(r->data() + record + offset, value);
 }
-u32 total(const Ring* r, u32 record) {
+u32 total(const Ring* r, u32 record)
+{
     return field(r, record, Total);
 }
 
-u32 validate(const Ring* r, u32 record) {
+u32 validate(const Ring* r, u32 record)
+{
     const u32 size = r->size();
     if (record >= size)
         return 1;
@@ -58,36 +63,42 @@ u32 validate(const Ring* r, u32 record) {
     return field(r, record, total(r, record) - 4) == Trailer ? 0 : 3;
 }
 
-u8* show(Ring* r, u32 record, u32* size) {
+u8* show(Ring* r, u32 record, u32* size)
+{
     r->cursor = record;
     *size = total(r, record) - Frame;
     return r->data() + record + Payload;
 }
 
-u8* nothing(u32* size) {
+u8* nothing(u32* size)
+{
     *size = 0;
     return nullptr;
 }
 
-u32 crossedUp(const Ring* r, u32 before, u32 after) {
+u32 crossedUp(const Ring* r, u32 before, u32 after)
+{
     auto crossed = [&](u32 i) { return before < r->threshold[i] && r->threshold[i] <= after; };
     return crossed(2) ? 4 : crossed(1) ? 1 : crossed(0) ? 2 : 0;
 }
 
-u32 crossedDown(const Ring* r, u32 before, u32 after) {
+u32 crossedDown(const Ring* r, u32 before, u32 after)
+{
     auto crossed = [&](u32 i) { return after <= r->threshold[i] && r->threshold[i] < before; };
     return crossed(0) ? 2 : crossed(1) ? 1 : crossed(2) ? 4 : 0;
 }
 
 // The newest record still stands: none of its bytes belong to the new record at start.
-bool newestStands(const Ring* r, u32 start, u32 size) {
+bool newestStands(const Ring* r, u32 start, u32 size)
+{
     if (r->records > 0)
         return true;
     return validate(r, r->newest) == 0 &&
            (r->newest + total(r, r->newest) <= start || start + size <= r->newest);
 }
 
-u32 commit(Ring* r, u32 record) {
+u32 commit(Ring* r, u32 record)
+{
     const u32 size = total(r, record);
     const u32 before = CBipBuffer_HowMuchData(&r->bytes);
     if (newestStands(r, record, size))
@@ -100,13 +111,14 @@ u32 commit(Ring* r, u32 record) {
 }
 
 // The open reservation holds a whole record frame.
-bool reservationStands(const Ring* r) {
+bool reservationStands(const Ring* r)
+{
     return validate(r, r->bytes.startReserved) == 0 && total(r, r->bytes.startReserved) == r->bytes.reserved;
 }
 } // namespace
 
-i32 CBipoBuffer_Construct(void* ring, u32 size, u32 flag, u32 mode, u32 percent1, u32 percent2,
-                          u32 percent3) {
+i32 CBipoBuffer_Construct(void* ring, u32 size, u32 flag, u32 mode, u32 percent1, u32 percent2, u32 percent3)
+{
     if (ring == nullptr || size <= sizeof(Ring) || flag >= 2 || mode >= 3 || percent1 > 100 ||
         percent2 > 100 || percent3 > 100)
         return -1;
@@ -120,11 +132,13 @@ i32 CBipoBuffer_Construct(void* ring, u32 size, u32 flag, u32 mode, u32 percent1
     return 0;
 }
 
-void CBipoBuffer_Destroy(void* ring) {
+void CBipoBuffer_Destroy(void* ring)
+{
     memset(ring, 0, sizeof(Ring) + 4);
 }
 
-u8* CBipoBuffer_PutReserve(void* ring, u32 size) {
+u8* CBipoBuffer_PutReserve(void* ring, u32 size)
+{
     Ring* r = ringOf(ring);
     if (r->bytes.reserved != 0) {
         if (r->finished != None)
@@ -149,7 +163,8 @@ u8* CBipoBuffer_PutReserve(void* ring, u32 size) {
     return record + Payload;
 }
 
-u32 CBipoBuffer_PutCommit(void* ring, void* payload) {
+u32 CBipoBuffer_PutCommit(void* ring, void* payload)
+{
     Ring* r = ringOf(ring);
     if (payload == nullptr) {
         CBipBuffer_Commit(&r->bytes, 0);
@@ -167,7 +182,8 @@ u32 CBipoBuffer_PutCommit(void* ring, void* payload) {
                : 3;
 }
 
-u8* CBipoBuffer_GetReserve(void* ring, u32* size) {
+u8* CBipoBuffer_GetReserve(void* ring, u32* size)
+{
     Ring* r = ringOf(ring);
     if (r->records == 0 || r->finished != None)
         return nothing(size);
@@ -175,7 +191,8 @@ u8* CBipoBuffer_GetReserve(void* ring, u32* size) {
     return r->data() + r->bytes.startA + Payload;
 }
 
-u32 CBipoBuffer_GetCommit(void* ring, void* payload) {
+u32 CBipoBuffer_GetCommit(void* ring, void* payload)
+{
     Ring* r = ringOf(ring);
     if (payload == nullptr || r->records == 0)
         return 0;
@@ -186,7 +203,8 @@ u32 CBipoBuffer_GetCommit(void* ring, void* payload) {
 }
 
 // Keeps the records from start on that stand, up to the first damaged one: their bytes and number.
-static u32 countRecords(const Ring* r, u32 start, u32 size, u32* records) {
+static u32 countRecords(const Ring* r, u32 start, u32 size, u32* records)
+{
     u32 done = 0;
     while (done < size && validate(r, start + done) == 0 && total(r, start + done) <= size - done) {
         done += total(r, start + done);
@@ -195,7 +213,8 @@ static u32 countRecords(const Ring* r, u32 start, u32 size, u32* records) {
     return done;
 }
 
-void CBipoBuffer_Recover(void* ring) {
+void CBipoBuffer_Recover(void* ring)
+{
     Ring* r = ringOf(ring);
     CBipBuffer& b = r->bytes;
     CBipBuffer_Commit(&b, 0);
@@ -224,7 +243,8 @@ void CBipoBuffer_Recover(void* ring) {
     r->newest = previous;
 }
 
-i32 CBipoBuffer_Validate(void* ring, u32 size) {
+i32 CBipoBuffer_Validate(void* ring, u32 size)
+{
     Ring* r = ringOf(ring);
     CBipBuffer& b = r->bytes;
     if (r->flag >= 2 || r->mode >= 3)
@@ -240,38 +260,45 @@ i32 CBipoBuffer_Validate(void* ring, u32 size) {
     return 0;
 }
 
-u32 CBipoBuffer_ValidateObject(const void* ring, u32 offset) {
+u32 CBipoBuffer_ValidateObject(const void* ring, u32 offset)
+{
     return validate(static_cast<const Ring*>(ring), offset);
 }
 
-u8* CBipoBuffer_GetFirst(void* ring, u32* size) {
+u8* CBipoBuffer_GetFirst(void* ring, u32* size)
+{
     Ring* r = ringOf(ring);
     return r->records != 0 ? show(r, r->bytes.startA, size) : nothing(size);
 }
 
-u8* CBipoBuffer_GetLast(void* ring, u32* size) {
+u8* CBipoBuffer_GetLast(void* ring, u32* size)
+{
     Ring* r = ringOf(ring);
     return r->records != 0 ? show(r, r->newest, size) : nothing(size);
 }
 
-u8* CBipoBuffer_GetNext(void* ring, u32* size) {
+u8* CBipoBuffer_GetNext(void* ring, u32* size)
+{
     Ring* r = ringOf(ring);
     return r->records != 0 && r->cursor != r->newest ? show(r, field(r, r->cursor, Next), size)
                                                      : nothing(size);
 }
 
-u8* CBipoBuffer_GetPrevious(void* ring, u32* size) {
+u8* CBipoBuffer_GetPrevious(void* ring, u32* size)
+{
     Ring* r = ringOf(ring);
     return r->records != 0 && r->cursor != r->bytes.startA ? show(r, field(r, r->cursor, Previous), size)
                                                            : nothing(size);
 }
 
-u8* CBipoBuffer_GetLastProtected(void* ring, u32* size) {
+u8* CBipoBuffer_GetLastProtected(void* ring, u32* size)
+{
     Ring* r = ringOf(ring);
     return validate(r, r->newest) == 0 ? show(r, r->newest, size) : nothing(size);
 }
 
-u8* CBipoBuffer_GetNextProtected(void* ring, u32* size) {
+u8* CBipoBuffer_GetNextProtected(void* ring, u32* size)
+{
     Ring* r = ringOf(ring);
     const u32 from = r->cursor;
     if (validate(r, from) != 0 || from == r->newest)
@@ -282,19 +309,22 @@ u8* CBipoBuffer_GetNextProtected(void* ring, u32* size) {
 }
 
 // True when a record lies between the end of the newest record and the cursor, in the order of writing.
-static bool isOlder(const Ring* r, u32 record) {
+static bool isOlder(const Ring* r, u32 record)
+{
     const bool behindNewest = record >= r->newest + total(r, r->newest);
     const bool beforeCursor = record + total(r, record) <= r->cursor;
     return r->cursor > r->newest ? behindNewest && beforeCursor : behindNewest || beforeCursor;
 }
 
-static bool isCandidate(const Ring* r, u32 record) {
+static bool isCandidate(const Ring* r, u32 record)
+{
     return validate(r, record) == 0 && isOlder(r, record) && validate(r, field(r, record, Previous)) == 0;
 }
 
 // Looks backwards from offset from down to offset to for a sound older record: one begins behind every
 // trailer and at the start of the data area.
-static u32 findOlder(const Ring* r, u32 from, u32 to) {
+static u32 findOlder(const Ring* r, u32 from, u32 to)
+{
     for (u32 at = from;; --at) {
         const bool begins = at >= 4 ? aaLoad<u32>(r->data() + at - 4) == Trailer : at == 0;
         if (begins && isCandidate(r, at))
@@ -304,7 +334,8 @@ static u32 findOlder(const Ring* r, u32 from, u32 to) {
     }
 }
 
-u8* CBipoBuffer_GetPreviousProtected(void* ring, u32* size) {
+u8* CBipoBuffer_GetPreviousProtected(void* ring, u32* size)
+{
     Ring* r = ringOf(ring);
     const u32 cursor = r->cursor;
     if (validate(r, cursor) != 0 || validate(r, r->newest) != 0)

@@ -10,17 +10,20 @@
 
 static constexpr u32 Feature = 0x3F0040;
 
-u64 AaCpuTimeBaseGet(void) {
+u64 AaCpuTimeBaseGet(void)
+{
     timespec now;
     return clock_gettime(CLOCK_MONOTONIC_RAW, &now) == 0 ? u64(now.tv_sec) * 1000000000 + u64(now.tv_nsec)
                                                          : 0;
 }
 
-i32 AaCpuYield(void) {
+i32 AaCpuYield(void)
+{
     return sched_yield();
 }
 
-static bool readSet(const char* caller, u32 id, cpu_set_t& set) {
+static bool readSet(const char* caller, u32 id, cpu_set_t& set)
+{
     CPU_ZERO(&set);
     if (sched_getaffinity(pid_t(id), sizeof set, &set) == 0)
         return true;
@@ -30,7 +33,8 @@ static bool readSet(const char* caller, u32 id, cpu_set_t& set) {
     return false;
 }
 
-u32 AaCpuAffinityGetCoreMask(u32 id) {
+u32 AaCpuAffinityGetCoreMask(u32 id)
+{
     cpu_set_t set;
     u32 mask = 0;
     if (readSet(__func__, id, set))
@@ -39,7 +43,8 @@ u32 AaCpuAffinityGetCoreMask(u32 id) {
     return mask;
 }
 
-i32 AaCpuAffinitySetCoreMask(u32 id, u32 mask) {
+i32 AaCpuAffinitySetCoreMask(u32 id, u32 mask)
+{
     cpu_set_t set;
     CPU_ZERO(&set);
     for (u32 cpu = 0; cpu < 32; ++cpu)
@@ -53,16 +58,19 @@ i32 AaCpuAffinitySetCoreMask(u32 id, u32 mask) {
     return -1;
 }
 
-u32 AaCpuAffinityGetCoreCount(u32 id) {
+u32 AaCpuAffinityGetCoreCount(u32 id)
+{
     cpu_set_t set;
     return readSet(__func__, id, set) ? u32(CPU_COUNT(&set)) : 0;
 }
 
-u32 AaCpuAffinityGetOwnEeCoreCount(void) {
+u32 AaCpuAffinityGetOwnEeCoreCount(void)
+{
     return AaCpuAffinityGetCoreCount(AaProEeCurrent());
 }
 
-u32 AaCpuAffinityGetAvailableCoreCount(void) {
+u32 AaCpuAffinityGetAvailableCoreCount(void)
+{
     const int count = get_nprocs();
     if (count > 0)
         return u32(count);

@@ -11,7 +11,8 @@
 
 AaCpuKernelTrace aaCpuKernelTrace = {-1, AaCpuCopyFile, AaCpuCopyData};
 
-i32 AaCpuKernelTraceMarkerOpen(void) {
+i32 AaCpuKernelTraceMarkerOpen(void)
+{
     static const char* const path = TRACING "/trace_marker";
     static std::once_flag once;
     std::call_once(once, [] {
@@ -26,7 +27,8 @@ i32 AaCpuKernelTraceMarkerOpen(void) {
     return -1;
 }
 
-i32 AaCpuKernelTraceMark(const char* format, ...) {
+i32 AaCpuKernelTraceMark(const char* format, ...)
+{
     if (aaCpuKernelTrace.marker < 0)
         return -1;
     va_list arguments;
@@ -36,7 +38,8 @@ i32 AaCpuKernelTraceMark(const char* format, ...) {
     return result > 0 ? 0 : result;
 }
 
-i32 AaCpuCopyData(FILE* source, FILE* target) {
+i32 AaCpuCopyData(FILE* source, FILE* target)
+{
     if (source == nullptr || target == nullptr)
         return -2;
     char chunk[8192];
@@ -56,13 +59,15 @@ i32 AaCpuCopyData(FILE* source, FILE* target) {
     return 0;
 }
 
-static void reportFile(const char* what, const char* path) {
+static void reportFile(const char* what, const char* path)
+{
     const int error = errno;
     fprintf(stderr, "%s: failed to %s file %s, errno is %u, %s\n", "AaCpuCopyFile", what, path,
             unsigned(error), strerror(error));
 }
 
-i32 AaCpuCopyFile(const char* source, const char* target) {
+i32 AaCpuCopyFile(const char* source, const char* target)
+{
     if (source == nullptr || target == nullptr)
         return -1;
     FILE* from = fopen(source, "re");
@@ -88,8 +93,8 @@ i32 AaCpuCopyFile(const char* source, const char* target) {
     return result;
 }
 
-static bool formatPath(char (&path)[4095], const char* which, u32 core, const char* format,
-                       auto... arguments) {
+static bool formatPath(char (&path)[4095], const char* which, u32 core, const char* format, auto... arguments)
+{
     const int length = snprintf(path, sizeof path, format, arguments...);
     if (length >= 1 && size_t(length) < sizeof path)
         return true;
@@ -98,7 +103,8 @@ static bool formatPath(char (&path)[4095], const char* which, u32 core, const ch
     return false;
 }
 
-i32 AaCpuKernelTraceFlushCoreSpecificsToFiles(const char* folder) {
+i32 AaCpuKernelTraceFlushCoreSpecificsToFiles(const char* folder)
+{
     if (folder == nullptr)
         return -1;
     char source[4095], target[4095];

@@ -2,33 +2,39 @@
 
 #include <unistd.h>
 
-i32 AaCpuAtomicSwap32(i32* p, i32 value) {
+i32 AaCpuAtomicSwap32(i32* p, i32 value)
+{
     return __atomic_exchange_n(p, value, __ATOMIC_SEQ_CST);
 }
 
-void AaCpuSpinLockInit(SAaCpuSpinLock* lock) {
+void AaCpuSpinLockInit(SAaCpuSpinLock* lock)
+{
     lock->spinLimit = 50;
     lock->yieldLimit = 1000;
     AaCpuSpinLockUnlock(lock);
 }
 
-u32 AaCpuSpinLockTryLock(SAaCpuSpinLock* lock) {
+u32 AaCpuSpinLockTryLock(SAaCpuSpinLock* lock)
+{
     u32 expected = 1;
     return __atomic_compare_exchange_n(&lock->state, &expected, 0, false, __ATOMIC_ACQUIRE, __ATOMIC_RELAXED);
 }
 
-u32 AaCpuSpinLockUnlock(SAaCpuSpinLock* lock) {
+u32 AaCpuSpinLockUnlock(SAaCpuSpinLock* lock)
+{
     __atomic_store_n(&lock->state, 1, __ATOMIC_RELEASE);
     return 1;
 }
 
-u32 AaCpuSpinLockGet(const SAaCpuSpinLock* lock) {
+u32 AaCpuSpinLockGet(const SAaCpuSpinLock* lock)
+{
     return __atomic_load_n(&lock->state, __ATOMIC_RELAXED);
 }
 
 // Busy retries, then yields, then sleeps that grow by 1 ms. Each sleep quarters the yields before the next
 // one, and the lock remembers that: where sleeping was needed once, it is needed sooner the next time.
-void AaCpuSpinLockLock(SAaCpuSpinLock* lock) {
+void AaCpuSpinLockLock(SAaCpuSpinLock* lock)
+{
     const u32 spinLimit = __atomic_load_n(&lock->spinLimit, __ATOMIC_RELAXED);
     u32 yieldLimit = __atomic_load_n(&lock->yieldLimit, __ATOMIC_RELAXED);
     u32 spins = 0, yields = 0, sleeps = 0;
@@ -56,7 +62,8 @@ void AaCpuSpinLockLock(SAaCpuSpinLock* lock) {
 namespace {
 class Guard64 {
 public:
-    explicit Guard64(SAaCpuAtomic64* atomic) : lock_(&atomic->lock) {
+    explicit Guard64(SAaCpuAtomic64* atomic) : lock_(&atomic->lock)
+    {
         while (!AaCpuSpinLockTryLock(lock_))
             AaCpuYield();
     }
@@ -67,34 +74,41 @@ private:
 };
 } // namespace
 
-void AaCpuAtomicSet64(SAaCpuAtomic64* atomic, i64 value) {
+void AaCpuAtomicSet64(SAaCpuAtomic64* atomic, i64 value)
+{
     Guard64 guard(atomic);
     atomic->value = value;
 }
 
-i64 AaCpuAtomicRead64(SAaCpuAtomic64* atomic) {
+i64 AaCpuAtomicRead64(SAaCpuAtomic64* atomic)
+{
     Guard64 guard(atomic);
     return atomic->value;
 }
 
-i64 AaCpuAtomicAdd64(SAaCpuAtomic64* atomic, i64 delta) {
+i64 AaCpuAtomicAdd64(SAaCpuAtomic64* atomic, i64 delta)
+{
     Guard64 guard(atomic);
     return atomic->value = i64(u64(atomic->value) + u64(delta));
 }
 
-i64 AaCpuAtomicSub64(SAaCpuAtomic64* atomic, i64 delta) {
+i64 AaCpuAtomicSub64(SAaCpuAtomic64* atomic, i64 delta)
+{
     return AaCpuAtomicAdd64(atomic, i64(0 - u64(delta)));
 }
 
-i64 AaCpuAtomicInc64(SAaCpuAtomic64* atomic) {
+i64 AaCpuAtomicInc64(SAaCpuAtomic64* atomic)
+{
     return AaCpuAtomicAdd64(atomic, 1);
 }
 
-i64 AaCpuAtomicDec64(SAaCpuAtomic64* atomic) {
+i64 AaCpuAtomicDec64(SAaCpuAtomic64* atomic)
+{
     return AaCpuAtomicAdd64(atomic, -1);
 }
 
-i64 AaCpuAtomicCmpSwap64(SAaCpuAtomic64* atomic, i64 expected, i64 value) {
+i64 AaCpuAtomicCmpSwap64(SAaCpuAtomic64* atomic, i64 expected, i64 value)
+{
     Guard64 guard(atomic);
     const i64 found = atomic->value;
     if (found == expected)

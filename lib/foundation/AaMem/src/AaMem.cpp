@@ -20,20 +20,24 @@ static constexpr u32 Kept = 0xFFFFFFFF; // in classPid, which no live object nee
 #define AAMEM_FATAL(...) AaMemSysExceptionRaise(1, __VA_ARGS__)
 #define AAMEM_REPORT(...) AaMemSysExceptionRaise(0, __VA_ARGS__)
 
-static i32* references(SAaMemBlockHeader* header) {
+static i32* references(SAaMemBlockHeader* header)
+{
     return reinterpret_cast<i32*>(&header->refCount);
 }
 
 // What every payload address is checked for before its header is believed.
-static SAaMemBlockHeader* headerOf(void* payload) {
+static SAaMemBlockHeader* headerOf(void* payload)
+{
     return static_cast<SAaMemBlockHeader*>(payload) - 1;
 }
 
-static bool sound(const SAaMemBlockHeader* header) {
+static bool sound(const SAaMemBlockHeader* header)
+{
     return __builtin_expect(header->endMark == AAMEM_BLOCK_END_MARK, 1);
 }
 
-static __attribute__((noinline, cold)) void* refuse(bool safe, u32 poolId, u32 size) {
+static __attribute__((noinline, cold)) void* refuse(bool safe, u32 poolId, u32 size)
+{
     static u32 zeroSizes[2];
     if (size == 0) {
         const u32 count = __atomic_add_fetch(&zeroSizes[safe], 1, __ATOMIC_RELAXED);
@@ -59,7 +63,8 @@ static __attribute__((noinline, cold)) void* refuse(bool safe, u32 poolId, u32 s
 }
 
 template <bool Safe>
-static inline void* allocate(u32 poolId, u32 size, u32 callerId) {
+static inline void* allocate(u32 poolId, u32 size, u32 callerId)
+{
     SAaMemPrivPoolHndlr* pool = aaMemPool(poolId);
     if (__builtin_expect(size - 1 >= MaxSize || pool == nullptr || !aaMemPoolAttached(pool), 0))
         return refuse(Safe, poolId, size);
@@ -86,23 +91,29 @@ static inline void* allocate(u32 poolId, u32 size, u32 callerId) {
     return header + 1;
 }
 
-void* AaMemAllocId(u32 poolId, u32 size, u32 callerId) {
+void* AaMemAllocId(u32 poolId, u32 size, u32 callerId)
+{
     return allocate<false>(poolId, size, callerId);
 }
-void* AaMemAlloc(u32 poolId, u32 size) {
+void* AaMemAlloc(u32 poolId, u32 size)
+{
     return allocate<false>(poolId, size, 0);
 }
-void* AaMemAllocSafeId(u32 poolId, u32 size, u32 callerId) {
+void* AaMemAllocSafeId(u32 poolId, u32 size, u32 callerId)
+{
     return allocate<true>(poolId, size, callerId);
 }
-void* AaMemAllocSafe(u32 poolId, u32 size) {
+void* AaMemAllocSafe(u32 poolId, u32 size)
+{
     return allocate<true>(poolId, size, 0);
 }
-void* AaMemMalloc(u32 size) {
+void* AaMemMalloc(u32 size)
+{
     return allocate<true>(AAMEM_POOL_BDM, size, 0);
 }
 
-void* AaMemRef(void* payload) {
+void* AaMemRef(void* payload)
+{
     if (payload == nullptr) {
         AAMEM_REPORT(nullptr, 0, "AaMemRef - NULL pointer (ptr = 0x%X, poolHndlr = 0x%X)", 0, 0);
         return nullptr;
@@ -123,7 +134,8 @@ void* AaMemRef(void* payload) {
     return payload;
 }
 
-static void destroyObject(SAaMemBlockHeader* header, SAaMemPrivPoolHndlr* pool) {
+static void destroyObject(SAaMemBlockHeader* header, SAaMemPrivPoolHndlr* pool)
+{
     const TAaMemDestructor destructor = header->objectClass.destructor;
     if (header->poolId == AAMEM_POOL_BDM || header->classPid == u32(getpid()))
         destructor(header + 1, header, pool);
@@ -135,13 +147,15 @@ static void destroyObject(SAaMemBlockHeader* header, SAaMemPrivPoolHndlr* pool) 
 }
 
 // Of several callers that release the same kept block one gets it.
-static bool claimKept(SAaMemBlockHeader* header) {
+static bool claimKept(SAaMemBlockHeader* header)
+{
     u32 expected = Kept;
     return __atomic_compare_exchange_n(&header->classPid, &expected, 0, false, __ATOMIC_ACQ_REL,
                                        __ATOMIC_RELAXED);
 }
 
-static void giveBack(SAaMemBlockHeader* header, SAaMemPrivPoolHndlr* pool) {
+static void giveBack(SAaMemBlockHeader* header, SAaMemPrivPoolHndlr* pool)
+{
     if (__builtin_expect(aaMemListens(EAaMemEvent_Free), 0)) {
         __atomic_store_n(&header->classPid, Kept, __ATOMIC_RELEASE);
         if (aaMemBlockEvent(EAaMemEvent_Free, header, pool) != 0 || !claimKept(header))
@@ -156,12 +170,24 @@ static void giveBack(SAaMemBlockHeader* header, SAaMemPrivPoolHndlr* pool) {
         handler.unlock(handler.opaque);
 }
 
-static void refuseBlock(const SAaMemBlockHeader* header) {
+static void refuseBlock(const SAaMemBlockHeader* header)
+{
     AAMEM_FATAL(nullptr, 0, "AaMemUnRef - Invalid block handler 0x%p endmark 0x%X (should be 0x%X)", header,
                 header->endMark, AAMEM_BLOCK_END_MARK);
 }
 
-void AaMemUnRef(void** pointer) {
+// Whoever holds the only reference needs no atomic read-modify-write to drop it.
+static inline i32 dropReference(SAaMemBlockHeader* header)
+{
+    i32* count = references(header);
+    if (__atomic_load_n(count, __ATOMIC_ACQUIRE) != 1)
+        return AaCpuAtomicDecGreater32(count, 0, 1);
+    __atomic_store_n(count, 0, __ATOMIC_RELAXED);
+    return 1;
+}
+
+void AaMemUnRef(void** pointer)
+{
     if (pointer == nullptr) {
         AAMEM_REPORT(nullptr, 0, "AaMemUnRef - passed address of pointer is NULL (ptr = %p)", pointer);
         return;
@@ -177,7 +203,7 @@ void AaMemUnRef(void** pointer) {
     const SAaMemPoolHandler& handler = pool->handler;
     if (handler.validityCheck != nullptr && handler.validityCheck(handler.opaque, header) != 0)
         AAMEM_FATAL(nullptr, 0, "AaMemUnRef - Invalid memory block (at address 0x%p) endmark", header);
-    const i32 before = AaCpuAtomicDecGreater32(references(header), 0, 1);
+    const i32 before = dropReference(header);
     if (before >= 2) {
         aaMemBlockEvent(EAaMemEvent_UnRef, header, pool);
     } else {

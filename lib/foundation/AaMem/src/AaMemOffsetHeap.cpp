@@ -61,34 +61,42 @@ constexpr Class classes[aaMemHeapClasses] = {
     {32, 1, 15, 13, 5}, {32, 1, 16, 14, 6}};
 
 template <class State>
-void setState(State& target, State value) {
+void setState(State& target, State value)
+{
     u32 word;
     memcpy(&word, &value, sizeof word);
     __atomic_store_n(reinterpret_cast<u32*>(&target), word, __ATOMIC_RELEASE);
 }
 
-u32 roundUp(u32 value) {
+u32 roundUp(u32 value)
+{
     return (value + 7) & ~7u;
 }
-u32 guardBits(const void* address) {
+u32 guardBits(const void* address)
+{
     return u32(reinterpret_cast<uintptr_t>(address)) & 0xFFFFF;
 }
-u32 unitsOf(PageState s) {
+u32 unitsOf(PageState s)
+{
     return s.units & ~RemainderPage;
 }
 } // namespace
 
-Heap::Page* Heap::page(u32 offset) {
+Heap::Page* Heap::page(u32 offset)
+{
     return reinterpret_cast<Page*>(bytes() + offset);
 }
-Heap::Block* Heap::block(u32 offset) {
+Heap::Block* Heap::block(u32 offset)
+{
     return reinterpret_cast<Block*>(bytes() + offset);
 }
-u32 Heap::unitSize(const Page* p) const {
+u32 Heap::unitSize(const Page* p) const
+{
     return blockSize(classes[p->state.cls].one);
 }
 
-Heap* Heap::construct(void* area, u32 size, u32 largestBlock) {
+Heap* Heap::construct(void* area, u32 size, u32 largestBlock)
+{
     size &= ~7u;
     if (largestBlock > 0xFFFFFF00)
         return nullptr;
@@ -151,12 +159,14 @@ Heap* Heap::construct(void* area, u32 size, u32 largestBlock) {
     return h;
 }
 
-void Heap::resetFree(Page* p) {
+void Heap::resetFree(Page* p)
+{
     p->parent = p->chunks = p->singles = 0;
     setState(p->state, PageState{0, 0, 1, 1});
 }
 
-void Heap::link(u32 list, Page* p, bool atEnd) {
+void Heap::link(u32 list, Page* p, bool atEnd)
+{
     p->prevPage = atEnd ? tails[list] : 0;
     p->nextPage = atEnd ? 0 : heads[list];
     const u32 offset = offsetOf(p);
@@ -164,14 +174,16 @@ void Heap::link(u32 list, Page* p, bool atEnd) {
     (p->nextPage != 0 ? page(p->nextPage)->prevPage : tails[list]) = offset;
 }
 
-void Heap::unlink(Page* p) {
+void Heap::unlink(Page* p)
+{
     const u32 list = p->state.cls;
     (p->prevPage != 0 ? page(p->prevPage)->nextPage : heads[list]) = p->nextPage;
     (p->nextPage != 0 ? page(p->nextPage)->prevPage : tails[list]) = p->prevPage;
 }
 
 // A page for a block of the class: one with room, else a sub-page cut from one with room, else a free page.
-Heap::Page* Heap::findPage(u32 cls, const char*& error) {
+Heap::Page* Heap::findPage(u32 cls, const char*& error)
+{
     const Class& c = classes[cls];
     if (cls != 0) {
         if (heads[cls] != 0)
@@ -188,7 +200,8 @@ Heap::Page* Heap::findPage(u32 cls, const char*& error) {
     return sub;
 }
 
-Heap::Page* Heap::takeFreePage(u32 cls) {
+Heap::Page* Heap::takeFreePage(u32 cls)
+{
     if (heads[0] == 0) {
         peakPages = RanOut;
         return nullptr;
@@ -205,7 +218,8 @@ Heap::Page* Heap::takeFreePage(u32 cls) {
     return p;
 }
 
-Heap::Page* Heap::carve(Page* host, u32 cls) {
+Heap::Page* Heap::carve(Page* host, u32 cls)
+{
     Block* b = takeUnits(host, 2);
     if (b == nullptr)
         return nullptr;
@@ -220,7 +234,8 @@ Heap::Page* Heap::carve(Page* host, u32 cls) {
 }
 
 // One or two free units; they stay marked free until the caller gives them a new state. nullptr: damaged.
-Heap::Block* Heap::takeUnits(Page* p, u32 units) {
+Heap::Block* Heap::takeUnits(Page* p, u32 units)
+{
     const u32 unit = unitSize(p), first = offsetOf(p + 1), all = unitsOf(p->state);
     if (p->state.free < units)
         return nullptr;
@@ -251,7 +266,8 @@ Heap::Block* Heap::takeUnits(Page* p, u32 units) {
 
 // Puts a page that lost units where it belongs: nowhere when full, with the one-unit class without a pair
 // left.
-void Heap::moveToList(Page* p) {
+void Heap::moveToList(Page* p)
+{
     const Class& c = classes[p->state.cls];
     if (p->state.cls == 0)
         return;
@@ -264,11 +280,13 @@ void Heap::moveToList(Page* p) {
     }
 }
 
-bool Heap::fits(u32 request) const {
+bool Heap::fits(u32 request) const
+{
     return request >= 4 && u64(request) + Overhead <= pageData;
 }
 
-void* Heap::allocate(u32 request, u32 callerId, const char*& error) {
+void* Heap::allocate(u32 request, u32 callerId, const char*& error)
+{
     const u32 rounded = roundUp(request);
     countRequest(rounded);
     largestRequest = std::max(largestRequest, request);
@@ -295,7 +313,8 @@ void* Heap::allocate(u32 request, u32 callerId, const char*& error) {
     return address;
 }
 
-bool Heap::release(void* address) {
+bool Heap::release(void* address)
+{
     const u32 offset = offsetOf(address);
     if (offset < FirstPage + sizeof(Page) + sizeof(Block) || offset >= size || offset % 8 != 0)
         return false;
@@ -312,7 +331,8 @@ bool Heap::release(void* address) {
     return true;
 }
 
-void Heap::giveUnits(Page* p, Block* b, u32 units) {
+void Heap::giveUnits(Page* p, Block* b, u32 units)
+{
     const Class& c = classes[p->state.cls];
     const bool wasFull = p->state.free == 0;
     u32& list = units == 2 || c.pageUnits == 1 ? p->chunks : p->singles;
@@ -339,7 +359,8 @@ void Heap::giveUnits(Page* p, Block* b, u32 units) {
     }
 }
 
-void Heap::countRequest(u32 rounded) {
+void Heap::countRequest(u32 rounded)
+{
     SizeStat* end = sizes + sizeCount;
     SizeStat* at = std::find_if(sizes, end, [&](const SizeStat& s) { return s.size <= rounded; });
     if (at == std::end(sizes)) {
@@ -352,7 +373,8 @@ void Heap::countRequest(u32 rounded) {
     at->peak = std::max(at->peak, ++at->count);
 }
 
-void Heap::countRelease(u32 rounded) {
+void Heap::countRelease(u32 rounded)
+{
     SizeStat* at =
         std::find_if(sizes, sizes + sizeCount, [&](const SizeStat& s) { return s.size < rounded; });
     if (at != sizes && (at - 1)->count > 0)
@@ -361,7 +383,8 @@ void Heap::countRelease(u32 rounded) {
 
 // Reads a page's units from their state words, makes its lists anew and returns the number of free units.
 // What can't be read counts as taken.
-u32 Heap::survey(Page* p, bool subPages) {
+u32 Heap::survey(Page* p, bool subPages)
+{
     const u32 unit = unitSize(p), all = unitsOf(p->state);
     u32 free = all - p->state.next;
     p->chunks = p->singles = 0;
@@ -395,14 +418,16 @@ u32 Heap::survey(Page* p, bool subPages) {
     return free;
 }
 
-void Heap::settle(Page* p) {
+void Heap::settle(Page* p)
+{
     const Class& c = classes[p->state.cls];
     p->state.cls = p->chunks != 0 || p->state.next < unitsOf(p->state) ? c.two : c.one;
     if (p->state.free != 0)
         link(p->state.cls, p);
 }
 
-void Heap::repair() {
+void Heap::repair()
+{
     memset(heads, 0, sizeof heads);
     memset(tails, 0, sizeof tails);
     pagesInUse = 0;

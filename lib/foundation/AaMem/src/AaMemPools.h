@@ -7,12 +7,14 @@ constexpr u32 aaMemGroups = 10, aaMemPoolsPerGroup = 27;
 extern SAaMemPrivPoolHndlr aaMemPools[aaMemGroups][aaMemPoolsPerGroup];
 
 // nullptr for an impossible id.
-inline SAaMemPrivPoolHndlr* aaMemPool(u32 poolId) {
+inline SAaMemPrivPoolHndlr* aaMemPool(u32 poolId)
+{
     const u32 group = poolId >> 16, index = poolId & 0xFFFF;
     return group < aaMemGroups && index < aaMemPoolsPerGroup ? &aaMemPools[group][index] : nullptr;
 }
 
-inline bool aaMemPoolAttached(const SAaMemPrivPoolHndlr* pool) {
+inline bool aaMemPoolAttached(const SAaMemPrivPoolHndlr* pool)
+{
     return __atomic_load_n(&pool->attachCount, __ATOMIC_ACQUIRE) != 0;
 }
 
@@ -20,11 +22,13 @@ void aaMemPoolsClear();
 
 extern TAaMemEventListener aaMemListeners[EAaMemEvent_NbrOf];
 
-inline bool aaMemListens(u32 event) {
+inline bool aaMemListens(u32 event)
+{
     return __atomic_load_n(&aaMemListeners[event], __ATOMIC_RELAXED) != nullptr;
 }
 
-inline i32 aaMemBlockEvent(u32 event, SAaMemBlockHeader* header, SAaMemPrivPoolHndlr* pool) {
+inline i32 aaMemBlockEvent(u32 event, SAaMemBlockHeader* header, SAaMemPrivPoolHndlr* pool)
+{
     return __builtin_expect(aaMemListens(event), 0) ? AaMemBlockEventHandle(event, header, pool, nullptr, 0)
                                                     : 0;
 }

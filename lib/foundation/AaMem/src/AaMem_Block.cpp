@@ -5,39 +5,46 @@
 
 #define HERE "AaMem_Block", __LINE__
 
-static SAaMemBlockHeader* headerOf(void* payload) {
+static SAaMemBlockHeader* headerOf(void* payload)
+{
     return static_cast<SAaMemBlockHeader*>(payload) - 1;
 }
 
-static void checkMark(const SAaMemBlockHeader* header, const char* caller, const char* file, i32 line) {
+static void checkMark(const SAaMemBlockHeader* header, const char* caller, const char* file, i32 line)
+{
     if (header->endMark != AAMEM_BLOCK_END_MARK)
         AaMemSysExceptionRaise(1, file, line, "%s - Invalid block handler endmark 0x%X (should be 0x%X)",
                                caller, header->endMark, AAMEM_BLOCK_END_MARK);
 }
 
-static SAaMemPrivPoolHndlr* poolOf(u32 poolId, const char* caller, i32 line) {
+static SAaMemPrivPoolHndlr* poolOf(u32 poolId, const char* caller, i32 line)
+{
     SAaMemPrivPoolHndlr* pool = aaMemPool(poolId);
     if (pool == nullptr)
         AaMemSysExceptionRaise(1, "AaMem_Block", line, "%s - Invalid pool id %i", caller, i32(poolId));
     return pool;
 }
 
-SAaMemBlockHeader* AaMemBlockBaseGet(void* payload) {
+SAaMemBlockHeader* AaMemBlockBaseGet(void* payload)
+{
     return headerOf(payload);
 }
 
-void* AaMemBlockPayloadGet(SAaMemBlockHeader* header) {
+void* AaMemBlockPayloadGet(SAaMemBlockHeader* header)
+{
     return header + 1;
 }
 
-u32 AaMemSizeGet(void* payload) {
+u32 AaMemSizeGet(void* payload)
+{
     if (payload != nullptr)
         return headerOf(payload)->size;
     AaMemSysExceptionRaise(0, HERE, "AaMemSizeGet - NULL pointer (ptr = %p)", payload);
     return 0;
 }
 
-void AaMemObjectClassSet(void* payload, const SAaMemObjectClass* objectClass) {
+void AaMemObjectClassSet(void* payload, const SAaMemObjectClass* objectClass)
+{
     if (payload == nullptr || objectClass == nullptr) {
         AaMemSysExceptionRaise(0, HERE, "AaMemObjectClassSet - NULL pointer (ptr = %p, objClass = %p)",
                                payload, static_cast<const void*>(objectClass));
@@ -49,7 +56,8 @@ void AaMemObjectClassSet(void* payload, const SAaMemObjectClass* objectClass) {
     header->objectClass = *objectClass;
 }
 
-SAaMemObjectClass* AaMemObjectClassGet(void* payload) {
+SAaMemObjectClass* AaMemObjectClassGet(void* payload)
+{
     if (payload == nullptr) {
         AaMemSysExceptionRaise(0, HERE, "AaMemObjectClassGet - NULL pointer (ptr = %p)", payload);
         return nullptr;
@@ -58,7 +66,8 @@ SAaMemObjectClass* AaMemObjectClassGet(void* payload) {
     return &headerOf(payload)->objectClass;
 }
 
-EAaMemRet AaMemBlockAddr2Obj(void* payload, SAaMemBlockObj* object) {
+EAaMemRet AaMemBlockAddr2Obj(void* payload, SAaMemBlockObj* object)
+{
     if (payload == nullptr || object == nullptr) {
         AaMemSysExceptionRaise(0, HERE, "AaMemBlockAddr2Obj - NULL pointer (ptr = %p, blockObj = %p)",
                                payload, static_cast<void*>(object));
@@ -77,7 +86,8 @@ EAaMemRet AaMemBlockAddr2Obj(void* payload, SAaMemBlockObj* object) {
     return EAaMemRet_Ok;
 }
 
-EAaMemRet AaMemBlockObj2Addr(SAaMemBlockObj* object, void** payload) {
+EAaMemRet AaMemBlockObj2Addr(SAaMemBlockObj* object, void** payload)
+{
     if (object == nullptr || payload == nullptr) {
         AaMemSysExceptionRaise(0, HERE, "AaMemBlockObj2Addr - NULL pointer (ptr = %p, blockObj = %p)",
                                static_cast<void*>(payload), static_cast<void*>(object));
@@ -97,7 +107,8 @@ EAaMemRet AaMemBlockObj2Addr(SAaMemBlockObj* object, void** payload) {
     return EAaMemRet_Ok;
 }
 
-void* AaMemPoolOpaqueGet(SAaMemBlockHeader* header) {
+void* AaMemPoolOpaqueGet(SAaMemBlockHeader* header)
+{
     if (header == nullptr) {
         AaMemSysExceptionRaise(0, HERE, "AaMemPoolOpaqueGet - NULL pointer (blockPtr = %p)",
                                static_cast<void*>(header));

@@ -6,15 +6,18 @@
 
 #define FILE_NAME "AaMem_OffsetBmmPool"
 
-static void report(const char* text, i32 line) {
+static void report(const char* text, i32 line)
+{
     AaMemSysExceptionRaise(0, FILE_NAME, line, "%s", text);
 }
 
-static AaMemOffsetHeap* heapOf(void* heap) {
+static AaMemOffsetHeap* heapOf(void* heap)
+{
     return static_cast<AaMemOffsetHeap*>(heap);
 }
 
-u32 OffsetBmmInitHeap(void** heap, u32 size, u32 largestBlock) {
+u32 OffsetBmmInitHeap(void** heap, u32 size, u32 largestBlock)
+{
     if (heap == nullptr || *heap == nullptr) {
         report("user passed null to pool pointer", __LINE__);
         return 0;
@@ -31,7 +34,8 @@ u32 OffsetBmmInitHeap(void** heap, u32 size, u32 largestBlock) {
     return 1;
 }
 
-void* OffsetBmmAllocNil(void** heap, u32 size, u32 callerId) {
+void* OffsetBmmAllocNil(void** heap, u32 size, u32 callerId)
+{
     if (heap == nullptr || *heap == nullptr) {
         report("user passed null to pool pointer", __LINE__);
         return nullptr;
@@ -48,7 +52,8 @@ void* OffsetBmmAllocNil(void** heap, u32 size, u32 callerId) {
     return address;
 }
 
-void* OffsetBmmAlloc(void** heap, u32 size, u32 callerId) {
+void* OffsetBmmAlloc(void** heap, u32 size, u32 callerId)
+{
     void* address = OffsetBmmAllocNil(heap, size, callerId);
     if (address == nullptr)
         AaErrorFatalExceptionRaise(aaMemHeapErrorCode, nullptr, 0, "OffsetBMM allocation failed", FILE_NAME,
@@ -56,7 +61,8 @@ void* OffsetBmmAlloc(void** heap, u32 size, u32 callerId) {
     return address;
 }
 
-void OffsetBmmFree(void** heap, void** pointer) {
+void OffsetBmmFree(void** heap, void** pointer)
+{
     if (heap == nullptr || *heap == nullptr || pointer == nullptr || *pointer == nullptr ||
         !heapOf(*heap)->release(*pointer))
         AaErrorFatalExceptionRaise(i32(0x80000000), nullptr, 0, "OffsetBMM invalid parameter", FILE_NAME,
@@ -64,11 +70,13 @@ void OffsetBmmFree(void** heap, void** pointer) {
     *pointer = nullptr;
 }
 
-void OffsetBmmResetHeap(void** heap) {
+void OffsetBmmResetHeap(void** heap)
+{
     *heap = nullptr;
 }
 
-u32 GetOffsetBmmInfo(void* heap, SAaMemOffsetBmmInfo* info) {
+u32 GetOffsetBmmInfo(void* heap, SAaMemOffsetBmmInfo* info)
+{
     if (heap == nullptr || info == nullptr) {
         report("user passed null to pool or info pointer", __LINE__);
         return 1;
@@ -93,26 +101,31 @@ u32 GetOffsetBmmInfo(void* heap, SAaMemOffsetBmmInfo* info) {
     return 0;
 }
 
-u32 AaMemPoolInit_OffsetBmm(void** heap, u32 size, u32 largestBlock) {
+u32 AaMemPoolInit_OffsetBmm(void** heap, u32 size, u32 largestBlock)
+{
     return OffsetBmmInitHeap(heap, size, largestBlock);
 }
 
-void* AaMemAllocator_OffsetBmm(void* heap, u32 size, u32 callerId) {
+void* AaMemAllocator_OffsetBmm(void* heap, u32 size, u32 callerId)
+{
     return OffsetBmmAllocNil(&heap, size, callerId);
 }
 
-void* AaMemSafeAllocator_OffsetBmm(void* heap, u32 size, u32 callerId) {
+void* AaMemSafeAllocator_OffsetBmm(void* heap, u32 size, u32 callerId)
+{
     return OffsetBmmAlloc(&heap, size, callerId);
 }
 
-void AaMemUnAllocator_OffsetBmm(SAaMemBlockHeader** header) {
+void AaMemUnAllocator_OffsetBmm(SAaMemBlockHeader** header)
+{
     void* heap = AaMemPoolOpaqueGet(*header);
     void* address = *header;
     OffsetBmmFree(&heap, &address);
     *header = nullptr;
 }
 
-u32 AaMemPoolInfoReader_OffsetBmm(void* heap, SAaMemPoolInfo* info) {
+u32 AaMemPoolInfoReader_OffsetBmm(void* heap, SAaMemPoolInfo* info)
+{
     SAaMemOffsetBmmInfo full;
     if (GetOffsetBmmInfo(info != nullptr ? heap : nullptr, &full) != 0)
         return 1;
@@ -122,14 +135,16 @@ u32 AaMemPoolInfoReader_OffsetBmm(void* heap, SAaMemPoolInfo* info) {
     return 0;
 }
 
-u32 AaMemValidityChecker_OffsetBmm(void* heap, SAaMemBlockHeader* header) {
+u32 AaMemValidityChecker_OffsetBmm(void* heap, SAaMemBlockHeader* header)
+{
     if (heap != nullptr && header != nullptr)
         return 0;
     report("user passed null to pool or block pointer", __LINE__);
     return 1;
 }
 
-u32 AaMemBlockAddr2Obj_OffsetBmm(void* heap, SAaMemBlockHeader* header, SAaMemBlockObj* object) {
+u32 AaMemBlockAddr2Obj_OffsetBmm(void* heap, SAaMemBlockHeader* header, SAaMemBlockObj* object)
+{
     if (heap == nullptr || header == nullptr || object == nullptr) {
         report("user passed null to pool, block pointer or object pointer", __LINE__);
         return 1;
@@ -139,7 +154,8 @@ u32 AaMemBlockAddr2Obj_OffsetBmm(void* heap, SAaMemBlockHeader* header, SAaMemBl
 }
 
 // The object may come from anybody: an offset that can't be a block's is refused.
-u32 AaMemBlockObj2Addr_OffsetBmm(void* heap, SAaMemBlockObj* object, SAaMemBlockHeader** header) {
+u32 AaMemBlockObj2Addr_OffsetBmm(void* heap, SAaMemBlockObj* object, SAaMemBlockHeader** header)
+{
     if (heap == nullptr || object == nullptr || header == nullptr) {
         report("user passed null to pool, object pointer or block pointer address", __LINE__);
         return 1;

@@ -34,23 +34,27 @@ private:
 };
 pthread_mutex_t Critical::mutex = PTHREAD_MUTEX_INITIALIZER;
 
-void copyName(char (&target)[NameSize], const char* name) {
+void copyName(char (&target)[NameSize], const char* name)
+{
     const size_t length = strnlen(name, NameSize - 1);
     memcpy(target, name, length);
     target[length] = '\0';
 }
 
-bool sameName(const char* stored, const char* name) {
+bool sameName(const char* stored, const char* name)
+{
     return strncmp(stored, name, NameSize - 1) == 0;
 }
 
-Reservation* findReservation(u32 poolId) {
+Reservation* findReservation(u32 poolId)
+{
     auto* end = std::end(reservations);
     auto* found = std::find_if(reservations, end, [&](auto& r) { return r.count > 0 && r.poolId == poolId; });
     return found != end ? found : nullptr;
 }
 
-u32 queryFreePoolId(const char* name) {
+u32 queryFreePoolId(const char* name)
+{
     if (name != nullptr)
         for (const Reservation& r : reservations)
             if (r.count > 0 && sameName(r.name, name))
@@ -61,7 +65,8 @@ u32 queryFreePoolId(const char* name) {
     return AAMEM_INVALID_POOL_ID;
 }
 
-EAaMemRet reserve(u32 poolId, const char* name) {
+EAaMemRet reserve(u32 poolId, const char* name)
+{
     if (Reservation* live = findReservation(poolId)) {
         if (name != nullptr && !sameName(live->name, name))
             return EAaMemRet_NameMismatch;
@@ -79,12 +84,14 @@ EAaMemRet reserve(u32 poolId, const char* name) {
     return EAaMemRet_NoPoolId;
 }
 
-void dropReservation(Reservation* reservation) {
+void dropReservation(Reservation* reservation)
+{
     if (--reservation->count == 0)
         *reservation = {};
 }
 
-EAaMemRet attach(u32& poolId, const char* name, const SAaMemPoolHandler& handler) {
+EAaMemRet attach(u32& poolId, const char* name, const SAaMemPoolHandler& handler)
+{
     if (poolId == 0 || (poolId & 0xFFFF) == 0xFFFF) {
         poolId = queryFreePoolId(name);
         if (poolId == AAMEM_INVALID_POOL_ID)
@@ -108,18 +115,21 @@ EAaMemRet attach(u32& poolId, const char* name, const SAaMemPoolHandler& handler
 }
 } // namespace
 
-void aaMemPoolsClear() {
+void aaMemPoolsClear()
+{
     Critical critical;
     memset(aaMemPools, 0, sizeof aaMemPools);
     memset(reservations, 0, sizeof reservations);
 }
 
-u32 AaMemSysGetPrivPoolHndlr(u32 poolId, SAaMemPrivPoolHndlr** record) {
+u32 AaMemSysGetPrivPoolHndlr(u32 poolId, SAaMemPrivPoolHndlr** record)
+{
     *record = aaMemPool(poolId);
     return *record != nullptr ? EAaMemRet_Ok : EAaMemRet_InvalidPool;
 }
 
-EAaMemRet AaMemPoolAttach(u32* poolId, const char* name, const SAaMemPoolHandler* handler) {
+EAaMemRet AaMemPoolAttach(u32* poolId, const char* name, const SAaMemPoolHandler* handler)
+{
     if (poolId == nullptr || handler == nullptr) {
         AaMemSysExceptionRaise(
             0, nullptr, 0, "AaMemPoolAttach - NULL pointer (poolId = 0x%X, poolHndlr = 0x%X)",
@@ -138,7 +148,8 @@ EAaMemRet AaMemPoolAttach(u32* poolId, const char* name, const SAaMemPoolHandler
     return result;
 }
 
-EAaMemRet AaMemPoolDetach(u32 poolId) {
+EAaMemRet AaMemPoolDetach(u32 poolId)
+{
     SAaMemPrivPoolHndlr* pool = aaMemPool(poolId);
     if (poolId <= AAMEM_POOL_MDM || pool == nullptr)
         return EAaMemRet_InvalidPool;
@@ -154,7 +165,8 @@ EAaMemRet AaMemPoolDetach(u32 poolId) {
     return EAaMemRet_Ok;
 }
 
-EAaMemRet AaMemPoolInfoGet(u32 poolId, SAaMemPoolInfo* info) {
+EAaMemRet AaMemPoolInfoGet(u32 poolId, SAaMemPoolInfo* info)
+{
     if (info == nullptr) {
         AaMemSysExceptionRaise(0, nullptr, 0, "AaMemPoolInfoGet - NULL pointer (poolInfo = 0x%X)", 0);
         return EAaMemRet_NullPointer;
@@ -174,17 +186,20 @@ EAaMemRet AaMemPoolInfoGet(u32 poolId, SAaMemPoolInfo* info) {
     return EAaMemRet(result);
 }
 
-TAaMemEventListener AaMemEventListenerSet(u32 event, TAaMemEventListener listener) {
+TAaMemEventListener AaMemEventListenerSet(u32 event, TAaMemEventListener listener)
+{
     return event < EAaMemEvent_NbrOf ? __atomic_exchange_n(&aaMemListeners[event], listener, __ATOMIC_ACQ_REL)
                                      : nullptr;
 }
 
-static TAaMemEventListener listenerOf(u32 event) {
+static TAaMemEventListener listenerOf(u32 event)
+{
     return event < EAaMemEvent_NbrOf ? __atomic_load_n(&aaMemListeners[event], __ATOMIC_ACQUIRE) : nullptr;
 }
 
 i32 AaMemBlockEventHandle(u32 event, SAaMemBlockHeader* header, SAaMemPrivPoolHndlr* pool, const char* file,
-                          u32 line) {
+                          u32 line)
+{
     const TAaMemEventListener listener = listenerOf(event);
     if (listener == nullptr || header == nullptr || pool == nullptr)
         return 0;
@@ -192,7 +207,8 @@ i32 AaMemBlockEventHandle(u32 event, SAaMemBlockHeader* header, SAaMemPrivPoolHn
     return listener(&record, header, pool, file, line);
 }
 
-i32 AaMemPoolEventHandle(u32 event, SAaMemPrivPoolHndlr* pool, const char* file, u32 line) {
+i32 AaMemPoolEventHandle(u32 event, SAaMemPrivPoolHndlr* pool, const char* file, u32 line)
+{
     const TAaMemEventListener listener = listenerOf(event);
     if (listener == nullptr || pool == nullptr)
         return 0;

@@ -10,7 +10,8 @@
 #include <initializer_list>
 #include <unistd.h>
 
-void AaMemSysExceptionRaise(u32 fatal, const char* file, i32 line, const char* format, ...) {
+void AaMemSysExceptionRaise(u32 fatal, const char* file, i32 line, const char* format, ...)
+{
     char text[256];
     va_list arguments;
     va_start(arguments, format);
@@ -22,35 +23,41 @@ void AaMemSysExceptionRaise(u32 fatal, const char* file, i32 line, const char* f
     AaErrorExceptionRaise(EAaErrorFatality_NonFatal, Code, nullptr, 0, text, file, line);
 }
 
-void* __real_malloc(size_t size) {
+void* __real_malloc(size_t size)
+{
     return malloc(size);
 }
-void __real_free(void* memory) {
+void __real_free(void* memory)
+{
     free(memory);
 }
 
 static constexpr u8 Guard = 'P';
 static constexpr size_t GuardRoom = 4;
 
-static inline void* heapAlloc(void*, u32 total, u32) {
+static inline void* heapAlloc(void*, u32 total, u32)
+{
     auto* block = static_cast<u8*>(malloc(size_t(total) + GuardRoom));
     if (__builtin_expect(block != nullptr, 1))
         block[total] = Guard;
     return block;
 }
 
-static void* heapAllocSafe(void* opaque, u32 total, u32 callerId) {
+static void* heapAllocSafe(void* opaque, u32 total, u32 callerId)
+{
     void* block = heapAlloc(opaque, total, callerId);
     if (__builtin_expect(block == nullptr, 0))
         AaMemSysExceptionRaise(1, nullptr, 0, "Allocation failed in BDM pool");
     return block;
 }
 
-static void heapFree(SAaMemBlockHeader** header) {
+static void heapFree(SAaMemBlockHeader** header)
+{
     free(*header);
 }
 
-static u32 heapCheck(void*, SAaMemBlockHeader* header) {
+static u32 heapCheck(void*, SAaMemBlockHeader* header)
+{
     return reinterpret_cast<u8*>(header + 1)[header->size] == Guard ? EAaMemRet_Ok : EAaMemRet_InvalidBlock;
 }
 
@@ -59,7 +66,8 @@ struct ProcField {
     const char* name;
     u64* value;
 };
-static bool readFields(const char* path, std::initializer_list<ProcField> fields) {
+static bool readFields(const char* path, std::initializer_list<ProcField> fields)
+{
     FILE* file = fopen(path, "re");
     if (file == nullptr)
         return false;
@@ -72,7 +80,8 @@ static bool readFields(const char* path, std::initializer_list<ProcField> fields
     return true;
 }
 
-static u32 heapInfo(void*, SAaMemPoolInfo* info) {
+static u32 heapInfo(void*, SAaMemPoolInfo* info)
+{
     u64 total = 0, swapTotal = 0, swapFree = 0, swapCached = 0, peak = 0, size = 0;
     if (!readFields("/proc/meminfo", {{"MemTotal:", &total},
                                       {"SwapTotal:", &swapTotal},
@@ -90,7 +99,8 @@ static const SAaMemPoolHandler heapHandler = {0,        3,        heapAlloc, hea
                                               heapFree, heapInfo, heapCheck, nullptr,
                                               nullptr,  nullptr,  nullptr,   nullptr};
 
-void aaMemAttachHeapPool() {
+void aaMemAttachHeapPool()
+{
     u32 poolId = 0xFFFE;
     if (!aaMemPoolAttached(aaMemPool(AAMEM_POOL_BDM)))
         AaMemPoolAttach(&poolId, "sys.mem.bdm", &heapHandler);

@@ -38,19 +38,22 @@ thread_local int cancelState;
 
 template <u32 I>
 struct Operations {
-    static void lock(void*) {
+    static void lock(void*)
+    {
         pthread_setcancelstate(PTHREAD_CANCEL_DISABLE, &cancelState);
         if (aaNodeLockEnter(pools[I].lock, &pools[I].heap->holder))
             pools[I].heap->repair();
     }
 
-    static void unlock(void*) {
+    static void unlock(void*)
+    {
         aaNodeLockLeave(pools[I].lock, &pools[I].heap->holder);
         pthread_setcancelstate(cancelState, nullptr);
     }
 
     // Reports end the process or run handlers, so the node's lock goes first.
-    static void* alloc(void* opaque, u32 size, u32 callerId) {
+    static void* alloc(void* opaque, u32 size, u32 callerId)
+    {
         AaMemOffsetHeap* heap = pools[I].heap;
         const char* error = heap->fits(size) ? nullptr : "OffsetBMM allocation error";
         void* block = error == nullptr ? heap->allocate(size, callerId, error) : nullptr;
@@ -62,7 +65,8 @@ struct Operations {
         return block;
     }
 
-    static void* allocSafe(void* opaque, u32 size, u32 callerId) {
+    static void* allocSafe(void* opaque, u32 size, u32 callerId)
+    {
         void* block = alloc(opaque, size, callerId);
         if (block == nullptr) {
             unlock(opaque);
@@ -71,7 +75,8 @@ struct Operations {
         return block;
     }
 
-    static void free(SAaMemBlockHeader** header) {
+    static void free(SAaMemBlockHeader** header)
+    {
         if (!pools[I].heap->release(*header)) {
             unlock(nullptr);
             AaErrorFatalExceptionRaise(i32(0x80000000), nullptr, 0, "OffsetBMM invalid parameter",
@@ -79,7 +84,8 @@ struct Operations {
         }
     }
 
-    static SAaMemPoolHandler handler() {
+    static SAaMemPoolHandler handler()
+    {
         return {pools[I].mode,
                 0,
                 alloc,
@@ -96,7 +102,8 @@ struct Operations {
 };
 } // namespace
 
-static bool createPool(const SharedPool& pool) {
+static bool createPool(const SharedPool& pool)
+{
     const i32 fd = CreateShmObj(pool.object, pool.size);
     if (fd < 0) {
         PRINT_ERROR("Failed to create shared memory object '%s' for %s", pool.object, pool.shortName);
@@ -118,14 +125,16 @@ static bool createPool(const SharedPool& pool) {
     return true;
 }
 
-static void removePools() {
+static void removePools()
+{
     for (const SharedPool& pool : pools) {
         AaSemUnlink(pool.semaphore);
         CleanUpShm(pool.object);
     }
 }
 
-u32 AaMemCeInit(void) {
+u32 AaMemCeInit(void)
+{
     removePools();
     for (const SharedPool& pool : pools)
         if (!createPool(pool))
@@ -133,12 +142,14 @@ u32 AaMemCeInit(void) {
     return EAaMemRet_Ok;
 }
 
-u32 AaMemCeUninit(void) {
+u32 AaMemCeUninit(void)
+{
     removePools();
     return EAaMemRet_Ok;
 }
 
-static bool mapPool(SharedPool& pool) {
+static bool mapPool(SharedPool& pool)
+{
     pool.heap = static_cast<AaMemOffsetHeap*>(OpenAndMapShmObj(pool.object, pool.size));
     if (pool.heap == nullptr) {
         PRINT_ERROR("Failed to open shared memory for %s pool", pool.shortName);
@@ -148,13 +159,15 @@ static bool mapPool(SharedPool& pool) {
     return true;
 }
 
-static void attachPool(const SharedPool& pool, const SAaMemPoolHandler& handler) {
+static void attachPool(const SharedPool& pool, const SAaMemPoolHandler& handler)
+{
     u32 poolId = pool.poolId;
     const EAaMemRet rc = AaMemPoolAttach(&poolId, pool.name, &handler);
     AA_ASSERT(rc == EAaMemRet_Ok);
 }
 
-u32 AaMemEeInit(void) {
+u32 AaMemEeInit(void)
+{
     aaMemPoolsClear();
     aaMemAttachHeapPool();
     const bool mapped = mapPool(pools[0]) && mapPool(pools[1]);
@@ -166,7 +179,8 @@ u32 AaMemEeInit(void) {
     return mapped ? EAaMemRet_Ok : EAaMemRet_InitFailed;
 }
 
-u32 AaMemEeUninit(void) {
+u32 AaMemEeUninit(void)
+{
     AaConfigTagSetU32("sys.mem.online", 0);
     for (SharedPool& pool : pools) {
         if (pool.heap == nullptr)

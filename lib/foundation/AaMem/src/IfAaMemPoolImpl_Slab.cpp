@@ -11,28 +11,33 @@
 using Link = SAaMemSlabLink;
 static_assert(sizeof(AaMemSlab) == 40 && offsetof(AaMemSyncSlab, control) == 16);
 
-static void report(const char* text, i32 line) {
+static void report(const char* text, i32 line)
+{
     AaMemSysExceptionRaise(0, FILE_NAME, line, "%s", text);
 }
 
-static void append(Link* list, Link* slot) {
+static void append(Link* list, Link* slot)
+{
     slot->prev = list->prev;
     slot->next = list;
     list->prev->next = slot;
     list->prev = slot;
 }
 
-static void remove(Link* slot) {
+static void remove(Link* slot)
+{
     slot->prev->next = slot->next;
     slot->next->prev = slot->prev;
 }
 
 // Slots begin at multiples of 4, as their data sizes tell.
-static u64 strideOf(u32 dataSize) {
+static u64 strideOf(u32 dataSize)
+{
     return (u64(dataSize) + 3) / 4 * 4 + sizeof(Link);
 }
 
-static u32 addSlots(AaMemSlab* slab, void* area, u32 size) {
+static u32 addSlots(AaMemSlab* slab, void* area, u32 size)
+{
     const u64 stride = strideOf(slab->dataSize);
     u8* slot = static_cast<u8*>(area);
     for (u64 left = size / stride; left > 0; --left, slot += stride)
@@ -40,18 +45,21 @@ static u32 addSlots(AaMemSlab* slab, void* area, u32 size) {
     return size < stride;
 }
 
-u32 AaMemSlabPoolInit(AaMemSlab* slab, u32 areaSize, u32 dataSize) {
+u32 AaMemSlabPoolInit(AaMemSlab* slab, u32 areaSize, u32 dataSize)
+{
     if (areaSize < sizeof *slab || areaSize - sizeof *slab < strideOf(dataSize))
         return 1;
     *slab = {{&slab->free, &slab->free}, {&slab->used, &slab->used}, dataSize, 0};
     return addSlots(slab, slab + 1, areaSize - u32(sizeof *slab));
 }
 
-u32 AaMemSlabPoolExtend(AaMemSlab* slab, void* area, u32 size) {
+u32 AaMemSlabPoolExtend(AaMemSlab* slab, void* area, u32 size)
+{
     return addSlots(slab, area, size);
 }
 
-void* AaMemSlabPoolAlloc(AaMemSlab* slab) {
+void* AaMemSlabPoolAlloc(AaMemSlab* slab)
+{
     Link* slot = slab->free.next;
     if (slot == &slab->free)
         return nullptr;
@@ -60,7 +68,8 @@ void* AaMemSlabPoolAlloc(AaMemSlab* slab) {
     return slot + 1;
 }
 
-void AaMemSlabPoolFree(AaMemSlab* slab, void* data) {
+void AaMemSlabPoolFree(AaMemSlab* slab, void* data)
+{
     Link* slot = static_cast<Link*>(data) - 1;
     remove(slot);
     append(&slab->free, slot);
@@ -78,7 +87,8 @@ private:
 };
 } // namespace
 
-u32 AaMemSyncSlabPoolInit(AaMemSyncSlab* slab, u32 areaSize, u32 dataSize, SAaSem* semaphore) {
+u32 AaMemSyncSlabPoolInit(AaMemSyncSlab* slab, u32 areaSize, u32 dataSize, SAaSem* semaphore)
+{
     constexpr u32 Head = offsetof(AaMemSyncSlab, control);
     if (areaSize < Head)
         return 1;
@@ -87,26 +97,31 @@ u32 AaMemSyncSlabPoolInit(AaMemSyncSlab* slab, u32 areaSize, u32 dataSize, SAaSe
     return AaMemSlabPoolInit(&slab->control, areaSize - Head, dataSize);
 }
 
-u32 AaMemSyncSlabPoolExtend(AaMemSyncSlab* slab, void* area, u32 size) {
+u32 AaMemSyncSlabPoolExtend(AaMemSyncSlab* slab, void* area, u32 size)
+{
     Locked locked(slab);
     return AaMemSlabPoolExtend(slab->slab, area, size);
 }
 
-void* AaMemSyncSlabPoolAlloc(AaMemSyncSlab* slab) {
+void* AaMemSyncSlabPoolAlloc(AaMemSyncSlab* slab)
+{
     Locked locked(slab);
     return AaMemSlabPoolAlloc(slab->slab);
 }
 
-void AaMemSyncSlabPoolFree(AaMemSyncSlab* slab, void* data) {
+void AaMemSyncSlabPoolFree(AaMemSyncSlab* slab, void* data)
+{
     Locked locked(slab);
     AaMemSlabPoolFree(slab->slab, data);
 }
 
-Link* AaMemSyncSlabPoolGetLinkListFirstElementAddr(AaMemSyncSlab* slab) {
+Link* AaMemSyncSlabPoolGetLinkListFirstElementAddr(AaMemSyncSlab* slab)
+{
     return slab->slab->used.prev;
 }
 
-Link* AaMemSyncSlabPoolLastElementGet(AaMemSyncSlab* slab) {
+Link* AaMemSyncSlabPoolLastElementGet(AaMemSyncSlab* slab)
+{
     return &slab->slab->used;
 }
 
@@ -123,15 +138,18 @@ static_assert(sizeof(SlabPool) == 24);
 constexpr u32 BlockOverhead = sizeof(SAaMemBlockHeader), GuardRoom = 4;
 constexpr u8 Guard = 'P';
 
-SlabPool* poolOf(void* pool) {
+SlabPool* poolOf(void* pool)
+{
     return static_cast<SlabPool*>(pool);
 }
-u8* guardOf(const SlabPool* pool, void* header) {
+u8* guardOf(const SlabPool* pool, void* header)
+{
     return static_cast<u8*>(header) + BlockOverhead + pool->elementSize;
 }
 } // namespace
 
-u32 AaMemPoolInit_Slab(void* area, u32 areaSize, u32 elementSize) {
+u32 AaMemPoolInit_Slab(void* area, u32 areaSize, u32 elementSize)
+{
     if (area == nullptr) {
         report("user passed null to pool pointer", __LINE__);
         return 0;
@@ -149,7 +167,8 @@ u32 AaMemPoolInit_Slab(void* area, u32 areaSize, u32 elementSize) {
     return 1;
 }
 
-void* AaMemAllocator_Slab(void* area, u32 size, u32) {
+void* AaMemAllocator_Slab(void* area, u32 size, u32)
+{
     if (area == nullptr) {
         report("user passed null to pool pointer", __LINE__);
         return nullptr;
@@ -164,7 +183,8 @@ void* AaMemAllocator_Slab(void* area, u32 size, u32) {
     return header;
 }
 
-void* AaMemSafeAllocator_Slab(void* area, u32 size, u32 callerId) {
+void* AaMemSafeAllocator_Slab(void* area, u32 size, u32 callerId)
+{
     if (area == nullptr)
         AaMemSysExceptionRaise(1, FILE_NAME, __LINE__, "user passed null to pool pointer");
     void* header = AaMemAllocator_Slab(area, size, callerId);
@@ -173,7 +193,8 @@ void* AaMemSafeAllocator_Slab(void* area, u32 size, u32 callerId) {
     return header;
 }
 
-void AaMemUnAllocator_Slab(SAaMemBlockHeader** header) {
+void AaMemUnAllocator_Slab(SAaMemBlockHeader** header)
+{
     if (header == nullptr || *header == nullptr) {
         report("user passed null to block pointer address)", __LINE__);
         return;
@@ -184,7 +205,8 @@ void AaMemUnAllocator_Slab(SAaMemBlockHeader** header) {
     *header = nullptr;
 }
 
-u32 AaMemValidityChecker_Slab(void* area, SAaMemBlockHeader* header) {
+u32 AaMemValidityChecker_Slab(void* area, SAaMemBlockHeader* header)
+{
     if (area == nullptr || header == nullptr) {
         report("user passed null to pool or block pointer", __LINE__);
         return 1;
@@ -192,7 +214,8 @@ u32 AaMemValidityChecker_Slab(void* area, SAaMemBlockHeader* header) {
     return *guardOf(poolOf(area), header) == Guard ? EAaMemRet_Ok : EAaMemRet_InvalidBlock;
 }
 
-u32 AaMemPoolInfoReader_Slab(void* area, SAaMemPoolInfo* info) {
+u32 AaMemPoolInfoReader_Slab(void* area, SAaMemPoolInfo* info)
+{
     if (area == nullptr || info == nullptr) {
         report("user passed null to pool or info pointer", __LINE__);
         return 1;
@@ -206,7 +229,8 @@ u32 AaMemPoolInfoReader_Slab(void* area, SAaMemPoolInfo* info) {
     return 0;
 }
 
-u32 AaMemBlockAddr2Obj_Slab(void* area, SAaMemBlockHeader* header, SAaMemBlockObj* object) {
+u32 AaMemBlockAddr2Obj_Slab(void* area, SAaMemBlockHeader* header, SAaMemBlockObj* object)
+{
     if (area == nullptr || header == nullptr || object == nullptr) {
         report("user passed null to pool, block pointer or object pointer", __LINE__);
         return 1;
@@ -215,7 +239,8 @@ u32 AaMemBlockAddr2Obj_Slab(void* area, SAaMemBlockHeader* header, SAaMemBlockOb
     return 0;
 }
 
-u32 AaMemBlockObj2Addr_Slab(void* area, SAaMemBlockObj* object, SAaMemBlockHeader** header) {
+u32 AaMemBlockObj2Addr_Slab(void* area, SAaMemBlockObj* object, SAaMemBlockHeader** header)
+{
     if (area == nullptr || object == nullptr || header == nullptr) {
         report("user passed null to pool, object pointer or block pointer address", __LINE__);
         return 1;

@@ -2,8 +2,8 @@
 // names its holder.
 //
 // The holder word is the lock: the thread that changes it from 0 to itself, or from a thread that is gone to
-// itself, has it. The semaphore lets the others sleep; its count only says that trying again is worth while, so a
-// process that died between the two leaves nothing behind that a second of waiting does not heal.
+// itself, has it. The semaphore lets the others sleep; its count only says that trying again is worth while,
+// so a process that died between the two leaves nothing behind that a second of waiting does not heal.
 // Cancellation stays off while the lock is held. Not recursive.
 #pragma once
 #include "AaGuards.h"
@@ -20,7 +20,9 @@ void aaNodeLockLeave(SAaSem* sem, AaNodeLockHolder* holder);
 class AaNodeLock {
 public:
     AaNodeLock(SAaSem* sem, AaNodeLockHolder* holder)
-        : sem_(sem), holder_(holder), holderDied_(aaNodeLockEnter(sem, holder)) {}
+        : sem_(sem), holder_(holder), holderDied_(aaNodeLockEnter(sem, holder))
+    {
+    }
     ~AaNodeLock() { aaNodeLockLeave(sem_, holder_); }
     AaNodeLock(const AaNodeLock&) = delete;
     AaNodeLock& operator=(const AaNodeLock&) = delete;

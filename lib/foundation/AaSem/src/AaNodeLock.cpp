@@ -9,7 +9,8 @@ static thread_local u64 self;
 
 // The calling thread: its id and part of its start time, so that a later thread of the same id is another
 // one.
-static u64 ownIdentity() {
+static u64 ownIdentity()
+{
     if (self == 0) {
         static const int registered = pthread_atfork(nullptr, nullptr, [] { self = 0; });
         (void)registered;
@@ -19,19 +20,22 @@ static u64 ownIdentity() {
     return self;
 }
 
-static bool alive(u64 identity) {
+static bool alive(u64 identity)
+{
     const u64 start = aaThreadStartTime(u32(identity >> 32));
     return start != 0 && u32(start) == u32(identity);
 }
 
-static bool waitForSecond(sem_t* sem) {
+static bool waitForSecond(sem_t* sem)
+{
     timespec until;
     clock_gettime(CLOCK_MONOTONIC, &until);
     ++until.tv_sec;
     return sem_clockwait(sem, CLOCK_MONOTONIC, &until) == 0;
 }
 
-bool aaNodeLockEnter(SAaSem* sem, AaNodeLockHolder* holder) {
+bool aaNodeLockEnter(SAaSem* sem, AaNodeLockHolder* holder)
+{
     aaSemEvent(EAaSemEvent_Wait, sem, sem->name);
     const u64 own = ownIdentity();
     for (;;) {
@@ -47,7 +51,8 @@ bool aaNodeLockEnter(SAaSem* sem, AaNodeLockHolder* holder) {
     }
 }
 
-void aaNodeLockLeave(SAaSem* sem, AaNodeLockHolder* holder) {
+void aaNodeLockLeave(SAaSem* sem, AaNodeLockHolder* holder)
+{
     __atomic_store_n(&holder->thread, 0, __ATOMIC_RELEASE);
     AaSemPost(sem);
 }

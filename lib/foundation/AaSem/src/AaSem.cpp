@@ -14,13 +14,15 @@
 
 TAaSemEventListener AASEM_EVENT_LISTENERS[EAaSemEvent_NbrOf];
 
-TAaSemEventListener AaSemEventListenerSet(u32 event, TAaSemEventListener listener) {
+TAaSemEventListener AaSemEventListenerSet(u32 event, TAaSemEventListener listener)
+{
     return event < EAaSemEvent_NbrOf
                ? __atomic_exchange_n(&AASEM_EVENT_LISTENERS[event], listener, __ATOMIC_ACQ_REL)
                : nullptr;
 }
 
-u32 AaSemCheckErrno(int error) {
+u32 AaSemCheckErrno(int error)
+{
     switch (error) {
     case ENOENT:
         return 0;
@@ -42,16 +44,19 @@ u32 AaSemCheckErrno(int error) {
 }
 
 // The name by which all processes of the node know the semaphore.
-static void systemName(char (&full)[251], const char* name) {
+static void systemName(char (&full)[251], const char* name)
+{
     const char* ceName = getenv("QOX_CE_NAME");
     snprintf(full, sizeof full, "qox-%s-%u-%s", name, unsigned(getuid()), ceName ? ceName : "NO_ENV_NAME");
 }
 
-static bool nameFits(const char* name) {
+static bool nameFits(const char* name)
+{
     return name != nullptr && strnlen(name, 64) < 64;
 }
 
-void AaSemCreateC(SAaSem** out, u32 value) {
+void AaSemCreateC(SAaSem** out, u32 value)
+{
     if (out == nullptr)
         aaSemFatal(aaSemInvalid, "NULL pointer", FILE_NAME, __LINE__);
     auto* sem = static_cast<SAaSem*>(calloc(1, sizeof(SAaSem)));
@@ -81,7 +86,8 @@ void AaSemCreateC(SAaSem** out, u32 value) {
     aaSemEvent(EAaSemEvent_Create, sem, nullptr);
 }
 
-static void explainOpenFailure(int error, const char* name) {
+static void explainOpenFailure(int error, const char* name)
+{
     const char* text = error == EINVAL ? "initialValue was greater than SEM_VALUE_MAX"
                        : error == EACCES
                            ? "semaphore exists, but the caller does not have permission to open it"
@@ -99,7 +105,8 @@ static void explainOpenFailure(int error, const char* name) {
                   error);
 }
 
-void AaSemCreateNamedC(SAaSem** out, const char* name, u32 value) {
+void AaSemCreateNamedC(SAaSem** out, const char* name, u32 value)
+{
     if (out == nullptr || !nameFits(name))
         aaSemFatal(aaSemInvalid, "NULL pointer, invalid parameter or too long name", FILE_NAME, __LINE__);
     *out = nullptr;
@@ -121,7 +128,8 @@ void AaSemCreateNamedC(SAaSem** out, const char* name, u32 value) {
     aaSemEvent(EAaSemEvent_Create, sem, sem->name);
 }
 
-void AaSemDestroy(SAaSem* sem) {
+void AaSemDestroy(SAaSem* sem)
+{
     if (sem == nullptr || sem->sem == nullptr)
         aaSemFatal(aaSemInvalid, "NULL pointer", FILE_NAME, __LINE__);
     aaSemEvent(EAaSemEvent_Destroy, sem, sem->name);
@@ -144,7 +152,8 @@ void AaSemDestroy(SAaSem* sem) {
     free(sem);
 }
 
-void AaSemUnlink(const char* name) {
+void AaSemUnlink(const char* name)
+{
     if (!nameFits(name))
         aaSemFatal(aaSemInvalid, "NULL pointer or name too long", FILE_NAME, __LINE__);
     aaSemEvent(EAaSemEvent_Unlink, nullptr, name);
@@ -154,7 +163,8 @@ void AaSemUnlink(const char* name) {
         AaSemCheckErrno(errno);
 }
 
-void AaSemWait(SAaSem* sem) {
+void AaSemWait(SAaSem* sem)
+{
     if (sem == nullptr || sem->sem == nullptr)
         aaSemFatal(aaSemInvalid, "Pointer to Sem is NULL pointer", FILE_NAME, __LINE__);
     aaSemEvent(EAaSemEvent_Wait, sem, sem->name);
@@ -163,7 +173,8 @@ void AaSemWait(SAaSem* sem) {
             aaSemFatal(aaSemInvalid, "System call failed unexpectedly", FILE_NAME, __LINE__);
 }
 
-void AaSemPost(SAaSem* sem) {
+void AaSemPost(SAaSem* sem)
+{
     if (sem == nullptr)
         aaSemFatal(aaSemInvalid, "NULL pointer", FILE_NAME, __LINE__);
     if (sem->sem == nullptr) {
@@ -178,15 +189,18 @@ void AaSemPost(SAaSem* sem) {
     AaCpuAtomicDec32(&sem->postsInProgress);
 }
 
-void AaSemWaitPri(SAaSem* sem) {
+void AaSemWaitPri(SAaSem* sem)
+{
     AaSemWait(sem);
 }
 
-void AaSemPostPri(SAaSem* sem) {
+void AaSemPostPri(SAaSem* sem)
+{
     AaSemPost(sem);
 }
 
-u32 AaSemGetValue(SAaSem* sem, i32* value) {
+u32 AaSemGetValue(SAaSem* sem, i32* value)
+{
     if (sem == nullptr || sem->sem == nullptr || value == nullptr)
         aaSemFatal(aaSemInvalid, "NULL pointer", FILE_NAME, __LINE__);
     return sem_getvalue(sem->sem, value) == 0 ? 0 : AaSemCheckErrno(errno);

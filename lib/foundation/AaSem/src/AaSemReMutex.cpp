@@ -9,14 +9,17 @@
 static constexpr i32 MaxDepth = 0xFFFF;
 
 // Owner and depth are written by the owner alone; others read the owner only to see that it is not them.
-static i32 owner(const SAaSemReMutex* mutex) {
+static i32 owner(const SAaSemReMutex* mutex)
+{
     return __atomic_load_n(&mutex->ownerEu, __ATOMIC_RELAXED);
 }
-static void setOwner(SAaSemReMutex* mutex, i32 eu) {
+static void setOwner(SAaSemReMutex* mutex, i32 eu)
+{
     __atomic_store_n(&mutex->ownerEu, eu, __ATOMIC_RELAXED);
 }
 
-void AaSemReMutexCreate(SAaSemReMutex** out) {
+void AaSemReMutexCreate(SAaSemReMutex** out)
+{
     if (out == nullptr)
         aaSemFatal(aaSemInvalid, "Mutex placeholder points to NULL", FILE_NAME, __LINE__);
     auto* mutex = static_cast<SAaSemReMutex*>(calloc(1, sizeof(SAaSemReMutex)));
@@ -29,7 +32,8 @@ void AaSemReMutexCreate(SAaSemReMutex** out) {
     *out = mutex;
 }
 
-void AaSemReMutexDestroy(SAaSemReMutex** mutex) {
+void AaSemReMutexDestroy(SAaSemReMutex** mutex)
+{
     if (mutex == nullptr || *mutex == nullptr)
         aaSemFatal(aaSemInvalid, "Mutex placeholder points to NULL", FILE_NAME, __LINE__);
     AaSemDestroy((*mutex)->sem);
@@ -37,7 +41,8 @@ void AaSemReMutexDestroy(SAaSemReMutex** mutex) {
     *mutex = nullptr;
 }
 
-u32 AaSemReMutexLock(SAaSemReMutex* mutex) {
+u32 AaSemReMutexLock(SAaSemReMutex* mutex)
+{
     if (mutex == nullptr)
         aaSemFatal(aaSemInvalid, "Mutex points to NULL", FILE_NAME, __LINE__);
     const i32 eu = i32(AaProEuCurrent());
@@ -54,7 +59,8 @@ u32 AaSemReMutexLock(SAaSemReMutex* mutex) {
     return 0;
 }
 
-u32 AaSemReMutexUnlock(SAaSemReMutex* mutex) {
+u32 AaSemReMutexUnlock(SAaSemReMutex* mutex)
+{
     if (mutex == nullptr)
         aaSemFatal(aaSemInvalid, "Mutex points to NULL", FILE_NAME, __LINE__);
     const i32 present = owner(mutex);
@@ -73,7 +79,8 @@ u32 AaSemReMutexUnlock(SAaSemReMutex* mutex) {
     return 0;
 }
 
-void AaSemReMutexGetValue(SAaSemReMutex* mutex, i32* value) {
+void AaSemReMutexGetValue(SAaSemReMutex* mutex, i32* value)
+{
     if (mutex == nullptr || mutex->sem == nullptr)
         aaSemFatal(aaSemInvalid, "Mutex points to NULL", FILE_NAME, __LINE__);
     AaSemGetValue(mutex->sem, value);

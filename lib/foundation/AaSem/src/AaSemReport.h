@@ -8,7 +8,8 @@ constexpr i32 aaSemNotCreated = 0x10016;
 constexpr i32 aaSemRecursionLimit = 0x10017;
 constexpr i32 aaSemNotOwner = 0x10018;
 
-[[noreturn]] inline void aaSemFatal(i32 code, const char* text, const char* file, i32 line) {
+[[noreturn]] inline void aaSemFatal(i32 code, const char* text, const char* file, i32 line)
+{
     AaErrorFatalExceptionRaise(code, nullptr, 0, text, file, line);
 }
 
@@ -16,7 +17,8 @@ constexpr i32 aaSemNotOwner = 0x10018;
 u32 AaSemCheckErrno(int error);
 
 extern TAaSemEventListener AASEM_EVENT_LISTENERS[EAaSemEvent_NbrOf];
-inline void aaSemEvent(u32 event, SAaSem* sem, const char* name) {
+inline void aaSemEvent(u32 event, SAaSem* sem, const char* name)
+{
     if (TAaSemEventListener listener = __atomic_load_n(&AASEM_EVENT_LISTENERS[event], __ATOMIC_ACQUIRE)) {
         const SAaSemEventInfo info = {sem, name};
         listener(event, &info);

@@ -8,27 +8,33 @@
 
 #define FILE_NAME "AaSemRwLock"
 
-static i32 ownEu() {
+static i32 ownEu()
+{
     return i32(AaProEuCurrent());
 }
-static i32 writer(const SAaSemRwLock* lock) {
+static i32 writer(const SAaSemRwLock* lock)
+{
     return __atomic_load_n(&lock->writerEu, __ATOMIC_RELAXED);
 }
-static void setWriter(SAaSemRwLock* lock, i32 eu) {
+static void setWriter(SAaSemRwLock* lock, i32 eu)
+{
     __atomic_store_n(&lock->writerEu, eu, __ATOMIC_RELAXED);
 }
 
-static void postTimes(SAaSem* sem, i32 times) {
+static void postTimes(SAaSem* sem, i32 times)
+{
     while (times-- > 0)
         AaSemPost(sem);
 }
 
-static void check(const SAaSemRwLock* lock, i32 line) {
+static void check(const SAaSemRwLock* lock, i32 line)
+{
     if (lock == nullptr)
         aaSemFatal(aaSemInvalid, "Lock points to NULL", FILE_NAME, line);
 }
 
-void AaSemRwLockCreate(SAaSemRwLock** out) {
+void AaSemRwLockCreate(SAaSemRwLock** out)
+{
     if (out == nullptr)
         aaSemFatal(aaSemInvalid, "Lock placeholder points to NULL", FILE_NAME, __LINE__);
     auto* lock = static_cast<SAaSemRwLock*>(calloc(1, sizeof(SAaSemRwLock)));
@@ -42,7 +48,8 @@ void AaSemRwLockCreate(SAaSemRwLock** out) {
     *out = lock;
 }
 
-void AaSemRwLockDestroy(SAaSemRwLock** lock) {
+void AaSemRwLockDestroy(SAaSemRwLock** lock)
+{
     if (lock == nullptr || *lock == nullptr)
         aaSemFatal(aaSemInvalid, "Lock placeholder points to NULL", FILE_NAME, __LINE__);
     AaSemDestroy((*lock)->guard);
@@ -52,7 +59,8 @@ void AaSemRwLockDestroy(SAaSemRwLock** lock) {
     *lock = nullptr;
 }
 
-void AaSemRwLockReadLock(SAaSemRwLock* lock) {
+void AaSemRwLockReadLock(SAaSemRwLock* lock)
+{
     check(lock, __LINE__);
     if (writer(lock) == ownEu())
         aaSemFatal(aaSemInvalid, "Thread with write lock tried to get read lock", FILE_NAME, __LINE__);
@@ -69,7 +77,8 @@ void AaSemRwLockReadLock(SAaSemRwLock* lock) {
     AaSemPost(lock->guard);
 }
 
-void AaSemRwLockReadUnlock(SAaSemRwLock* lock) {
+void AaSemRwLockReadUnlock(SAaSemRwLock* lock)
+{
     check(lock, __LINE__);
     AaCancelGuard cancel;
     AaSemWait(lock->guard);
@@ -78,7 +87,8 @@ void AaSemRwLockReadUnlock(SAaSemRwLock* lock) {
     AaSemPost(lock->guard);
 }
 
-void AaSemRwLockWriteLock(SAaSemRwLock* lock) {
+void AaSemRwLockWriteLock(SAaSemRwLock* lock)
+{
     check(lock, __LINE__);
     if (writer(lock) == ownEu())
         aaSemFatal(aaSemInvalid, "Recursive write locks not allowed", FILE_NAME, __LINE__);
@@ -94,7 +104,8 @@ void AaSemRwLockWriteLock(SAaSemRwLock* lock) {
     --lock->waitingWriters;
 }
 
-void AaSemRwLockWriteUnlock(SAaSemRwLock* lock) {
+void AaSemRwLockWriteUnlock(SAaSemRwLock* lock)
+{
     check(lock, __LINE__);
     if (writer(lock) != ownEu())
         return;

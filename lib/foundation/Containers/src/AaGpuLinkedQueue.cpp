@@ -21,7 +21,8 @@ struct AaGpuLinkedQueue {
 static_assert(sizeof(AaGpuLinkedQueue) == 48 && sizeof(Node) == 24);
 
 AaGpuLinkedQueue* AaGpuLinkedQueueCreate(TAaGpuLinkedQueueAllocator allocator,
-                                         TAaGpuLinkedQueueRelease release) {
+                                         TAaGpuLinkedQueueRelease release)
+{
     if (allocator == nullptr)
         allocator = AaMemMalloc;
     if (release == nullptr)
@@ -32,7 +33,8 @@ AaGpuLinkedQueue* AaGpuLinkedQueueCreate(TAaGpuLinkedQueueAllocator allocator,
     return queue;
 }
 
-static void push(AaGpuLinkedQueue* queue, void* value, Node* prev, Node* next) {
+static void push(AaGpuLinkedQueue* queue, void* value, Node* prev, Node* next)
+{
     auto* node = static_cast<Node*>(queue->allocator(sizeof(Node)));
     if (node == nullptr)
         return;
@@ -42,25 +44,30 @@ static void push(AaGpuLinkedQueue* queue, void* value, Node* prev, Node* next) {
     ++queue->size;
 }
 
-void AaGpuLinkedQueuePushFront(AaGpuLinkedQueue* queue, void* value) {
+void AaGpuLinkedQueuePushFront(AaGpuLinkedQueue* queue, void* value)
+{
     if (queue != nullptr)
         push(queue, value, nullptr, queue->front);
 }
 
-void AaGpuLinkedQueuePushBack(AaGpuLinkedQueue* queue, void* value) {
+void AaGpuLinkedQueuePushBack(AaGpuLinkedQueue* queue, void* value)
+{
     if (queue != nullptr)
         push(queue, value, queue->back, nullptr);
 }
 
-void* AaGpuLinkedQueueFront(AaGpuLinkedQueue* queue) {
+void* AaGpuLinkedQueueFront(AaGpuLinkedQueue* queue)
+{
     return queue != nullptr && queue->front != nullptr ? queue->front->value : nullptr;
 }
 
-void* AaGpuLinkedQueueBack(AaGpuLinkedQueue* queue) {
+void* AaGpuLinkedQueueBack(AaGpuLinkedQueue* queue)
+{
     return queue != nullptr && queue->back != nullptr ? queue->back->value : nullptr;
 }
 
-static void* pop(AaGpuLinkedQueue* queue, Node* node) {
+static void* pop(AaGpuLinkedQueue* queue, Node* node)
+{
     void* value = node->value;
     (node->prev != nullptr ? node->prev->next : queue->front) = node->next;
     (node->next != nullptr ? node->next->prev : queue->back) = node->prev;
@@ -70,25 +77,30 @@ static void* pop(AaGpuLinkedQueue* queue, Node* node) {
     return value;
 }
 
-void* AaGpuLinkedQueuePopFront(AaGpuLinkedQueue* queue) {
+void* AaGpuLinkedQueuePopFront(AaGpuLinkedQueue* queue)
+{
     return queue != nullptr && queue->front != nullptr ? pop(queue, queue->front) : nullptr;
 }
 
-void* AaGpuLinkedQueuePopBack(AaGpuLinkedQueue* queue) {
+void* AaGpuLinkedQueuePopBack(AaGpuLinkedQueue* queue)
+{
     return queue != nullptr && queue->back != nullptr ? pop(queue, queue->back) : nullptr;
 }
 
-u64 AaGpuLinkedQueueSize(AaGpuLinkedQueue* queue) {
+u64 AaGpuLinkedQueueSize(AaGpuLinkedQueue* queue)
+{
     return queue != nullptr ? queue->size : 0;
 }
 
-void AaGpuLinkedQueueClear(AaGpuLinkedQueue* queue) {
+void AaGpuLinkedQueueClear(AaGpuLinkedQueue* queue)
+{
     while (queue != nullptr && queue->front != nullptr)
         if (void* value = AaGpuLinkedQueuePopFront(queue))
             queue->release(&value);
 }
 
-void AaGpuLinkedQueueDestroy(AaGpuLinkedQueue** queue) {
+void AaGpuLinkedQueueDestroy(AaGpuLinkedQueue** queue)
+{
     if (queue == nullptr || *queue == nullptr)
         return;
     AaGpuLinkedQueueClear(*queue);

@@ -12,14 +12,17 @@ using Side = Node* Node::*;
 
 static constexpr u32 Black = 1, Red = 2;
 
-static Side otherSide(Side side) {
+static Side otherSide(Side side)
+{
     return side == &Node::greater ? &Node::notGreater : &Node::greater;
 }
-static Side sideOf(const Node* node) {
+static Side sideOf(const Node* node)
+{
     return node->parent->greater == node ? &Node::greater : &Node::notGreater;
 }
 
-static void replace(Map* map, const Node* node, Node* with) {
+static void replace(Map* map, const Node* node, Node* with)
+{
     if (node->parent == &map->sentinel)
         map->root = with;
     else
@@ -28,7 +31,8 @@ static void replace(Map* map, const Node* node, Node* with) {
 }
 
 // Moves the node down to the given side; its child on the other side takes its place.
-static void rotateDown(Map* map, Node* node, Side side) {
+static void rotateDown(Map* map, Node* node, Side side)
+{
     const Side other = otherSide(side);
     Node* child = node->*other;
     node->*other = child->*side;
@@ -39,20 +43,24 @@ static void rotateDown(Map* map, Node* node, Side side) {
     node->parent = child;
 }
 
-void AaGpuSimpleTreeMapRotateLeft(Map* map, Node* node) {
+void AaGpuSimpleTreeMapRotateLeft(Map* map, Node* node)
+{
     rotateDown(map, node, &Node::notGreater);
 }
-void AaGpuSimpleTreeMapRotateRight(Map* map, Node* node) {
+void AaGpuSimpleTreeMapRotateRight(Map* map, Node* node)
+{
     rotateDown(map, node, &Node::greater);
 }
 
-void AaGpuSimpleTreeMapInit(Map* handler, TAaGpuSimpleTreeMapComparator comparator) {
+void AaGpuSimpleTreeMapInit(Map* handler, TAaGpuSimpleTreeMapComparator comparator)
+{
     AA_ASSERT(handler != GLO_NULL && comparator != GLO_NULL);
     handler->comparator = comparator;
     AaGpuSimpleTreeMapPrune(handler);
 }
 
-void AaGpuSimpleTreeMapPrune(Map* handler) {
+void AaGpuSimpleTreeMapPrune(Map* handler)
+{
     AA_ASSERT(handler != GLO_NULL);
     Node* sentinel = &handler->sentinel;
     *sentinel = {sentinel, sentinel, sentinel, Black, nullptr};
@@ -60,7 +68,8 @@ void AaGpuSimpleTreeMapPrune(Map* handler) {
     handler->count = 0;
 }
 
-static void balanceAdded(Map* map, Node* node) {
+static void balanceAdded(Map* map, Node* node)
+{
     while (node->parent->colour == Red) {
         Node* parent = node->parent;
         Node* grandparent = parent->parent;
@@ -83,7 +92,8 @@ static void balanceAdded(Map* map, Node* node) {
     map->root->colour = Black;
 }
 
-u32 AaGpuSimpleTreeMapAdd(Map* handler, void* element) {
+u32 AaGpuSimpleTreeMapAdd(Map* handler, void* element)
+{
     AA_ASSERT(handler != GLO_NULL && element != GLO_NULL);
     auto* node = static_cast<Node*>(element);
     Node* sentinel = &handler->sentinel;
@@ -102,7 +112,8 @@ u32 AaGpuSimpleTreeMapAdd(Map* handler, void* element) {
     return 0;
 }
 
-void* AaGpuSimpleTreeMapFind(Map* handler, const void* key) {
+void* AaGpuSimpleTreeMapFind(Map* handler, const void* key)
+{
     AA_ASSERT(handler != GLO_NULL);
     AA_ASSERT(key != GLO_NULL);
     Node* found = nullptr;
@@ -117,25 +128,29 @@ void* AaGpuSimpleTreeMapFind(Map* handler, const void* key) {
     return found != nullptr && !handler->comparator(key, found->key) ? found : nullptr;
 }
 
-static Node* greatest(const Map* map, Node* node) {
+static Node* greatest(const Map* map, Node* node)
+{
     while (node->greater != &map->sentinel)
         node = node->greater;
     return node;
 }
 
-void* AaGpuSimpleTreeMapGetFirst(Map* handler) {
+void* AaGpuSimpleTreeMapGetFirst(Map* handler)
+{
     AA_ASSERT(handler != GLO_NULL);
     return handler->root != &handler->sentinel ? greatest(handler, handler->root) : nullptr;
 }
 
-void* AaGpuSimpleTreeMapIteratorGet(Map* handler, AaGpuSimpleTreeMapIterator* iterator) {
+void* AaGpuSimpleTreeMapIteratorGet(Map* handler, AaGpuSimpleTreeMapIterator* iterator)
+{
     AA_ASSERT(iterator != GLO_NULL);
     auto* first = static_cast<Node*>(AaGpuSimpleTreeMapGetFirst(handler));
     *iterator = {handler, first, first, 0};
     return first;
 }
 
-void* AaGpuSimpleTreeMapIteratorNext(AaGpuSimpleTreeMapIterator* iterator) {
+void* AaGpuSimpleTreeMapIteratorNext(AaGpuSimpleTreeMapIterator* iterator)
+{
     AA_ASSERT(iterator != GLO_NULL);
     Node* node = iterator->current;
     if (node == nullptr)
@@ -155,14 +170,16 @@ void* AaGpuSimpleTreeMapIteratorNext(AaGpuSimpleTreeMapIterator* iterator) {
     return iterator->current = node->parent != sentinel ? node->parent : nullptr;
 }
 
-u32 AaGpuSimpleTreeMapIteratorHasNext(const AaGpuSimpleTreeMapIterator* iterator) {
+u32 AaGpuSimpleTreeMapIteratorHasNext(const AaGpuSimpleTreeMapIterator* iterator)
+{
     AA_ASSERT(iterator != GLO_NULL);
     AaGpuSimpleTreeMapIterator ahead = *iterator;
     return AaGpuSimpleTreeMapIteratorNext(&ahead) != nullptr;
 }
 
 // node's side of the tree has one black node less than the other.
-static void balanceRemoved(Map* map, Node* node) {
+static void balanceRemoved(Map* map, Node* node)
+{
     while (node != map->root && node->colour == Black) {
         const Side side = sideOf(node), other = otherSide(side);
         Node* parent = node->parent;
@@ -192,7 +209,8 @@ static void balanceRemoved(Map* map, Node* node) {
     node->colour = Black;
 }
 
-void* AaGpuSimpleTreeMapRemoveE(Map* handler, void* element) {
+void* AaGpuSimpleTreeMapRemoveE(Map* handler, void* element)
+{
     AA_ASSERT(handler != GLO_NULL && element != GLO_NULL);
     auto* node = static_cast<Node*>(element);
     Node* sentinel = &handler->sentinel;
@@ -225,27 +243,33 @@ void* AaGpuSimpleTreeMapRemoveE(Map* handler, void* element) {
     return element;
 }
 
-void* AaGpuSimpleTreeMapRemove(Map* handler, const void* key) {
+void* AaGpuSimpleTreeMapRemove(Map* handler, const void* key)
+{
     void* element = AaGpuSimpleTreeMapFind(handler, key);
     return element != nullptr ? AaGpuSimpleTreeMapRemoveE(handler, element) : nullptr;
 }
 
-void* AaGpuSimpleTreeMapMove(Map* from, Map* to, const void* key) {
+void* AaGpuSimpleTreeMapMove(Map* from, Map* to, const void* key)
+{
     void* element = AaGpuSimpleTreeMapRemove(from, key);
     if (element != nullptr)
         AaGpuSimpleTreeMapAdd(to, element);
     return element;
 }
 
-u32 AaGpuSimpleTreeMapComparatorU32(const void* a, const void* b) {
+u32 AaGpuSimpleTreeMapComparatorU32(const void* a, const void* b)
+{
     return aaGpuLess<u32>(a, b);
 }
-u32 AaGpuSimpleTreeMapComparatorI32(const void* a, const void* b) {
+u32 AaGpuSimpleTreeMapComparatorI32(const void* a, const void* b)
+{
     return aaGpuLess<i32>(a, b);
 }
-u32 AaGpuSimpleTreeMapComparatorString(const void* a, const void* b) {
+u32 AaGpuSimpleTreeMapComparatorString(const void* a, const void* b)
+{
     return aaGpuLessString(a, b);
 }
-u32 AaGpuSimpleTreeMapComparatorAddress(const void* a, const void* b) {
+u32 AaGpuSimpleTreeMapComparatorAddress(const void* a, const void* b)
+{
     return aaGpuLessAddress(a, b);
 }

@@ -13,30 +13,36 @@ using Link = SAaGpuSimpleLinkedListElement;
 
 static_assert(sizeof(Node) == 64);
 
-static Node* nodeOf(const Link* siblings) {
+static Node* nodeOf(const Link* siblings)
+{
     return reinterpret_cast<Node*>(reinterpret_cast<uintptr_t>(siblings) - offsetof(Node, siblings));
 }
 
-static const char* keyOf(const void* element) {
+static const char* keyOf(const void* element)
+{
     return *static_cast<const char* const*>(element);
 }
 
-static Node* firstChild(const Node* node) {
+static Node* firstChild(const Node* node)
+{
     return AaGpuSimpleLinkedListIsEmpty(&node->children) ? nullptr : nodeOf(node->children.next);
 }
 
-static Node* nextSibling(const Node* node) {
+static Node* nextSibling(const Node* node)
+{
     return node->siblings.next == &node->parent->children ? nullptr : nodeOf(node->siblings.next);
 }
 
-static Node* findChild(const Node* node, char first) {
+static Node* findChild(const Node* node, char first)
+{
     for (const Link* link = node->children.next; link != &node->children; link = link->next)
         if (nodeOf(link)->first == u8(first))
             return nodeOf(link);
     return nullptr;
 }
 
-static size_t commonLength(const char* a, const char* b) {
+static size_t commonLength(const char* a, const char* b)
+{
     size_t length = 0;
     while (a[length] != '\0' && a[length] == b[length])
         ++length;
@@ -44,7 +50,8 @@ static size_t commonLength(const char* a, const char* b) {
 }
 
 // One text of two pieces, in new memory.
-static char* merge(const Tree* handler, const char* src1, const char* src2) {
+static char* merge(const Tree* handler, const char* src1, const char* src2)
+{
     const size_t length1 = strlen(src1), size2 = strlen(src2) + 1;
     auto* dst = static_cast<char*>(handler->allocator(handler->context, length1 + size2));
     AA_ASSERT(dst != GLO_NULL);
@@ -53,14 +60,16 @@ static char* merge(const Tree* handler, const char* src1, const char* src2) {
     return dst;
 }
 
-static void setLabel(Tree* handler, Node* node, char* label) {
+static void setLabel(Tree* handler, Node* node, char* label)
+{
     if (node->label != nullptr)
         handler->deallocator(handler->context, node->label);
     node->label = label;
     node->first = u8(label[0]);
 }
 
-static Node* createNode(Tree* handler, Node* parent, const char* label, void* element) {
+static Node* createNode(Tree* handler, Node* parent, const char* label, void* element)
+{
     auto* sub = static_cast<Node*>(handler->allocator(handler->context, sizeof(Node)));
     AA_ASSERT(parent != GLO_NULL && sub != GLO_NULL);
     *sub = {};
@@ -72,13 +81,15 @@ static Node* createNode(Tree* handler, Node* parent, const char* label, void* el
     return sub;
 }
 
-static void freeNode(Tree* handler, Node* sub) {
+static void freeNode(Tree* handler, Node* sub)
+{
     AaGpuSimpleLinkedListRemove(&sub->siblings);
     handler->deallocator(handler->context, sub->label);
     handler->deallocator(handler->context, sub);
 }
 
-static void moveChildren(Node* from, Node* to) {
+static void moveChildren(Node* from, Node* to)
+{
     while (Node* child = firstChild(from)) {
         AaGpuSimpleLinkedListRemove(&child->siblings);
         AaGpuSimpleLinkedListAddBefore(&to->children, &child->siblings);
@@ -87,7 +98,8 @@ static void moveChildren(Node* from, Node* to) {
 }
 
 void AaGpuSimpleTreeRadixInit(Tree* handler, TAaGpuSimpleTreeRadixAllocator allocator,
-                              TAaGpuSimpleTreeRadixDeallocator unallocator, void* context) {
+                              TAaGpuSimpleTreeRadixDeallocator unallocator, void* context)
+{
     AA_ASSERT(handler != GLO_NULL && allocator != GLO_NULL && unallocator != GLO_NULL);
     *handler = {};
     handler->allocator = allocator;
@@ -98,7 +110,8 @@ void AaGpuSimpleTreeRadixInit(Tree* handler, TAaGpuSimpleTreeRadixAllocator allo
 }
 
 // Cuts a label in two: the node keeps the common piece, a new child takes the rest and all that hangs on it.
-static void split(Tree* handler, Node* node, size_t length) {
+static void split(Tree* handler, Node* node, size_t length)
+{
     Node rest = {};
     AaGpuSimpleLinkedListInit(&rest.children);
     moveChildren(node, &rest);
@@ -107,7 +120,8 @@ static void split(Tree* handler, Node* node, size_t length) {
     node->label[length] = '\0';
 }
 
-void* AaGpuSimpleTreeRadixAdd(Tree* handler, void* element) {
+void* AaGpuSimpleTreeRadixAdd(Tree* handler, void* element)
+{
     AA_ASSERT(handler != GLO_NULL && element != GLO_NULL);
     ++handler->count;
     const char* key = keyOf(element);
@@ -128,7 +142,8 @@ void* AaGpuSimpleTreeRadixAdd(Tree* handler, void* element) {
 }
 
 // The node at which the key ends; with a prefix also one whose label goes on behind it.
-static Node* findNode(Tree* handler, const char* key, bool prefix) {
+static Node* findNode(Tree* handler, const char* key, bool prefix)
+{
     Node* node = &handler->root;
     while (*key != '\0') {
         node = findChild(node, *key);
@@ -142,14 +157,16 @@ static Node* findNode(Tree* handler, const char* key, bool prefix) {
     return node;
 }
 
-void* AaGpuSimpleTreeRadixFind(Tree* handler, const char* key) {
+void* AaGpuSimpleTreeRadixFind(Tree* handler, const char* key)
+{
     AA_ASSERT(handler != GLO_NULL && key != GLO_NULL);
     const Node* node = findNode(handler, key, false);
     return node != nullptr ? node->element : nullptr;
 }
 
 // A node that neither holds an element nor branches joins its only child, or goes when it has none.
-static void tidy(Tree* handler, Node* node) {
+static void tidy(Tree* handler, Node* node)
+{
     if (node == &handler->root || node->element != nullptr)
         return;
     Node* child = firstChild(node);
@@ -168,7 +185,8 @@ static void tidy(Tree* handler, Node* node) {
     }
 }
 
-void* AaGpuSimpleTreeRadixRemove(Tree* handler, const char* key) {
+void* AaGpuSimpleTreeRadixRemove(Tree* handler, const char* key)
+{
     AA_ASSERT(handler != GLO_NULL && key != GLO_NULL);
     Node* node = findNode(handler, key, false);
     if (node == nullptr || node->element == nullptr)
@@ -179,31 +197,36 @@ void* AaGpuSimpleTreeRadixRemove(Tree* handler, const char* key) {
     return element;
 }
 
-void* AaGpuSimpleTreeRadixRemoveE(Tree* handler, void* element) {
+void* AaGpuSimpleTreeRadixRemoveE(Tree* handler, void* element)
+{
     AA_ASSERT(handler != GLO_NULL && element != GLO_NULL);
     return AaGpuSimpleTreeRadixRemove(handler, keyOf(element));
 }
 
-void* AaGpuSimpleTreeRadixMove(Tree* from, Tree* to, const char* key) {
+void* AaGpuSimpleTreeRadixMove(Tree* from, Tree* to, const char* key)
+{
     void* element = AaGpuSimpleTreeRadixRemove(from, key);
     if (element != nullptr)
         AaGpuSimpleTreeRadixAdd(to, element);
     return element;
 }
 
-static Node* firstLeaf(Node* node) {
+static Node* firstLeaf(Node* node)
+{
     while (Node* child = firstChild(node))
         node = child;
     return node;
 }
 
-void* AaGpuSimpleTreeRadixGetFirst(Tree* handler) {
+void* AaGpuSimpleTreeRadixGetFirst(Tree* handler)
+{
     AA_ASSERT(handler != GLO_NULL);
     return firstLeaf(&handler->root)->element;
 }
 
 // Children come before their parent, so the element of the start node comes last.
-static void* begin(Tree* handler, AaGpuSimpleTreeRadixIterator* iterator, Node* start) {
+static void* begin(Tree* handler, AaGpuSimpleTreeRadixIterator* iterator, Node* start)
+{
     *iterator = {handler, start, nullptr, 0};
     if (start == nullptr)
         return nullptr;
@@ -211,18 +234,21 @@ static void* begin(Tree* handler, AaGpuSimpleTreeRadixIterator* iterator, Node* 
     return iterator->current->element;
 }
 
-void* AaGpuSimpleTreeRadixIteratorGet(Tree* handler, AaGpuSimpleTreeRadixIterator* iterator) {
+void* AaGpuSimpleTreeRadixIteratorGet(Tree* handler, AaGpuSimpleTreeRadixIterator* iterator)
+{
     AA_ASSERT(handler != GLO_NULL && iterator != GLO_NULL);
     return begin(handler, iterator, &handler->root);
 }
 
 void* AaGpuSimpleTreeRadixPrefixIteratorGet(Tree* handler, const char* prefix,
-                                            AaGpuSimpleTreeRadixIterator* iterator) {
+                                            AaGpuSimpleTreeRadixIterator* iterator)
+{
     AA_ASSERT(handler != GLO_NULL && prefix != GLO_NULL && iterator != GLO_NULL);
     return begin(handler, iterator, findNode(handler, prefix, true));
 }
 
-void* AaGpuSimpleTreeRadixIteratorNext(AaGpuSimpleTreeRadixIterator* iterator) {
+void* AaGpuSimpleTreeRadixIteratorNext(AaGpuSimpleTreeRadixIterator* iterator)
+{
     AA_ASSERT(iterator != GLO_NULL);
     while (iterator->current != nullptr && iterator->current != iterator->start) {
         Node* sibling = nextSibling(iterator->current);

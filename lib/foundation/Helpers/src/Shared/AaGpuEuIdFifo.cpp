@@ -18,13 +18,15 @@ static pthread_mutex_t* guard;
 static bool attached; // also in a process that created it
 i32 mutexSegment = -1;
 
-static void mapGuard() {
+static void mapGuard()
+{
     guard = static_cast<pthread_mutex_t*>(OpenAndMapShmObj(GuardObject, GuardSize));
     if (guard == nullptr)
         AaErrorAssertion("s_aaGpuEuIdFifoMutex", __FILE_NAME__, __LINE__);
 }
 
-void AaGpuEuIdFifo_CreateSemaphoreForCe(void) {
+void AaGpuEuIdFifo_CreateSemaphoreForCe(void)
+{
     attached = true;
     // Processes of an earlier run keep the mutex they know.
     CleanUpShm(GuardObject);
@@ -34,18 +36,21 @@ void AaGpuEuIdFifo_CreateSemaphoreForCe(void) {
         AaErrorAssertion("pthread_mutex_init(mutex, &mutexAttr) == 0", __FILE_NAME__, __LINE__);
 }
 
-static void unmapGuard() {
+static void unmapGuard()
+{
     if (guard != nullptr)
         UnmapShmObj(guard, GuardSize);
     guard = nullptr;
 }
 
-void AaGpuEuIdFifo_DestroySemaphoreForCe(void) {
+void AaGpuEuIdFifo_DestroySemaphoreForCe(void)
+{
     unmapGuard();
     attached = false;
 }
 
-u32 AaGpuEuIdFifo_CreateSemaphoreForEe(void) {
+u32 AaGpuEuIdFifo_CreateSemaphoreForEe(void)
+{
     if (!attached) {
         mapGuard();
         attached = true;
@@ -53,12 +58,14 @@ u32 AaGpuEuIdFifo_CreateSemaphoreForEe(void) {
     return 1;
 }
 
-void AaGpuEuIdFifo_DestroySemaphoreForEe(void) {
+void AaGpuEuIdFifo_DestroySemaphoreForEe(void)
+{
     if (!attached)
         unmapGuard();
 }
 
-static AaLockResult lock() {
+static AaLockResult lock()
+{
     const AaLockResult result = aaSharedMutexLock(guard);
     if (result == AaLockResult::Failed) {
         const i32 error = errno;
@@ -69,11 +76,13 @@ static AaLockResult lock() {
     return result;
 }
 
-void AaGpuEuIdFifo_LockMutex(void) {
+void AaGpuEuIdFifo_LockMutex(void)
+{
     lock();
 }
 
-void AaGpuEuIdFifo_UnlockMutex(void) {
+void AaGpuEuIdFifo_UnlockMutex(void)
+{
     const i32 error = pthread_mutex_unlock(guard);
     if (error != 0)
         AaErrorFatalExceptionRaise(0, &error, sizeof error,
@@ -82,7 +91,8 @@ void AaGpuEuIdFifo_UnlockMutex(void) {
 }
 
 // Moves the free ids together, in the order in which they wait.
-static void repair(AaGpuEuIdFifo& fifo) {
+static void repair(AaGpuEuIdFifo& fifo)
+{
     const u32 size = fifo.size;
     u32 count = 0;
     for (u32 pass = 0, at = fifo.readIndex % size; pass < size; ++pass, at = (at + 1) % size) {
@@ -101,7 +111,8 @@ static void repair(AaGpuEuIdFifo& fifo) {
 namespace {
 class Locked {
 public:
-    explicit Locked(AaGpuEuIdFifo* fifo) {
+    explicit Locked(AaGpuEuIdFifo* fifo)
+    {
         if (lock() == AaLockResult::OwnerDied && fifo->size != 0)
             repair(*fifo);
     }
@@ -112,7 +123,8 @@ private:
 };
 } // namespace
 
-u32 AaGpuEuIdFifo_Init(AaGpuEuIdFifo* fifo, u32 base, u32 size) {
+u32 AaGpuEuIdFifo_Init(AaGpuEuIdFifo* fifo, u32 base, u32 size)
+{
     if (fifo == nullptr)
         return 1;
     AaGpuEuIdFifo_CreateSemaphoreForCe();
@@ -126,11 +138,13 @@ u32 AaGpuEuIdFifo_Init(AaGpuEuIdFifo* fifo, u32 base, u32 size) {
     return 0;
 }
 
-void AaGpuEuIdFifo_Uninit(void) {
+void AaGpuEuIdFifo_Uninit(void)
+{
     AaGpuEuIdFifo_DestroySemaphoreForCe();
 }
 
-u32 AaGpuEuIdFifo_Alloc(AaGpuEuIdFifo* fifo) {
+u32 AaGpuEuIdFifo_Alloc(AaGpuEuIdFifo* fifo)
+{
     Locked locked(fifo);
     if (fifo->numFree == 0)
         return 0;
@@ -143,7 +157,8 @@ u32 AaGpuEuIdFifo_Alloc(AaGpuEuIdFifo* fifo) {
     return entry + fifo->base;
 }
 
-void AaGpuEuIdFifo_Free(AaGpuEuIdFifo* fifo, u32 id) {
+void AaGpuEuIdFifo_Free(AaGpuEuIdFifo* fifo, u32 id)
+{
     if (fifo == nullptr)
         return;
     Locked locked(fifo);
@@ -158,12 +173,14 @@ void AaGpuEuIdFifo_Free(AaGpuEuIdFifo* fifo, u32 id) {
     fifo->writeIndex = (fifo->writeIndex + 1) % fifo->size;
 }
 
-u32 AaGpuEuIdFifo_NumFreeIds(AaGpuEuIdFifo* fifo) {
+u32 AaGpuEuIdFifo_NumFreeIds(AaGpuEuIdFifo* fifo)
+{
     Locked locked(fifo);
     return fifo->numFree;
 }
 
-u32 AaGpuEuIdFifo_NumAllocatedIds(AaGpuEuIdFifo* fifo) {
+u32 AaGpuEuIdFifo_NumAllocatedIds(AaGpuEuIdFifo* fifo)
+{
     Locked locked(fifo);
     return fifo->size - fifo->numFree;
 }

@@ -15,7 +15,8 @@
 static constexpr char Alphabet[] = "abcdefghijklmnopqrestuvwxyz1234567890ABCDEFGHIJKLMNOPQRSTUVWXYZ";
 static_assert(sizeof Alphabet - 1 == 63);
 
-void AaGpuHelpersRandomStringBuild(char* buffer, u32 length) {
+void AaGpuHelpersRandomStringBuild(char* buffer, u32 length)
+{
     if (buffer == nullptr || length == 0)
         return;
     u32 random[64];
@@ -30,7 +31,8 @@ void AaGpuHelpersRandomStringBuild(char* buffer, u32 length) {
 }
 
 void AaGpuHelpersHexdumpBuild(u8** cursor, u32* remaining, char* line, u32 lineSize, u32 groupSize,
-                              u32 withAscii, u32 withAddress) {
+                              u32 withAscii, u32 withAddress)
+{
     if (cursor == nullptr || *cursor == nullptr || remaining == nullptr || line == nullptr || lineSize == 0 ||
         groupSize == 0)
         return;
@@ -62,7 +64,8 @@ void AaGpuHelpersHexdumpBuild(u8** cursor, u32* remaining, char* line, u32 lineS
     line[length] = '\0';
 }
 
-void AaGpuHelpersBacktraceLogPrint(u32 outputs, const char* prefix, const char* format, ...) {
+void AaGpuHelpersBacktraceLogPrint(u32 outputs, const char* prefix, const char* format, ...)
+{
     char text[512];
     va_list arguments;
     va_start(arguments, format);
@@ -78,13 +81,15 @@ void AaGpuHelpersBacktraceLogPrint(u32 outputs, const char* prefix, const char* 
         AaSysLogPrint(EAaSysLogSeverityLevel_Err, "%s:%s", prefix, text);
 }
 
-void AaGpuHelpersBacktrace_DumpIps(u32 outputs, u32 fatality, const void* context, const char* prefix) {
+void AaGpuHelpersBacktrace_DumpIps(u32 outputs, u32 fatality, const void* context, const char* prefix)
+{
     void* addresses[100];
     const int count = backtrace(addresses, 100);
     AaGpuHelpersBacktrace_DumpIpsBT(outputs, fatality, context, addresses, u32(count), prefix);
 }
 
-static void* interruptedAt(const void* context) {
+static void* interruptedAt(const void* context)
+{
     [[maybe_unused]] auto& machine = static_cast<const ucontext_t*>(context)->uc_mcontext;
 #if defined(__x86_64__)
     return reinterpret_cast<void*>(machine.gregs[REG_RIP]);
@@ -95,7 +100,8 @@ static void* interruptedAt(const void* context) {
 #endif
 }
 
-static void dumpFrame(u32 outputs, const char* prefix, u32 number, void* address) {
+static void dumpFrame(u32 outputs, const char* prefix, u32 number, void* address)
+{
     const u32 pid = u32(getpid());
     const auto value = reinterpret_cast<unsigned long>(address);
     Dl_info info;
@@ -115,7 +121,8 @@ static void dumpFrame(u32 outputs, const char* prefix, u32 number, void* address
 }
 
 void AaGpuHelpersBacktrace_DumpIpsBT(u32 outputs, u32, const void* context, void* const* addresses, u32 count,
-                                     const char* prefix) {
+                                     const char* prefix)
+{
     AaGpuHelpersBacktraceLogPrint(outputs, prefix, "(pid:%u) calltrace size is: %u entries", u32(getpid()),
                                   count);
     if (context != nullptr)

@@ -16,7 +16,8 @@ private:
 };
 } // namespace
 
-u32 AaGpuIdFifo_Init(AaGpuIdFifo* fifo, u32 base, u32 size) {
+u32 AaGpuIdFifo_Init(AaGpuIdFifo* fifo, u32 base, u32 size)
+{
     if (fifo == nullptr)
         return 1;
     AaBitset* allocated = AaBitsetInit(size);
@@ -31,12 +32,14 @@ u32 AaGpuIdFifo_Init(AaGpuIdFifo* fifo, u32 base, u32 size) {
     return 0;
 }
 
-void AaGpuIdFifo_Uninit(AaGpuIdFifo* fifo) {
+void AaGpuIdFifo_Uninit(AaGpuIdFifo* fifo)
+{
     AaSemDestroy(fifo->lock);
     AaBitsetUninit(&fifo->allocated);
 }
 
-u32 AaGpuIdFifo_Alloc(AaGpuIdFifo* fifo) {
+u32 AaGpuIdFifo_Alloc(AaGpuIdFifo* fifo)
+{
     Locked locked(fifo);
     if (fifo->numFree == 0)
         return 0;
@@ -50,7 +53,8 @@ u32 AaGpuIdFifo_Alloc(AaGpuIdFifo* fifo) {
     return entry + fifo->base;
 }
 
-void AaGpuIdFifo_Free(AaGpuIdFifo* fifo, u32 id) {
+void AaGpuIdFifo_Free(AaGpuIdFifo* fifo, u32 id)
+{
     if (fifo == nullptr)
         return;
     Locked locked(fifo);
@@ -63,15 +67,18 @@ void AaGpuIdFifo_Free(AaGpuIdFifo* fifo, u32 id) {
     fifo->writeIndex = fifo->writeIndex + 1 == fifo->size ? 0 : fifo->writeIndex + 1;
 }
 
-u32 AaGpuIdFifo_NumFreeIds(const AaGpuIdFifo* fifo) {
+u32 AaGpuIdFifo_NumFreeIds(const AaGpuIdFifo* fifo)
+{
     return __atomic_load_n(&fifo->numFree, __ATOMIC_RELAXED);
 }
 
-u32 AaGpuIdFifo_NumAllocatedIds(const AaGpuIdFifo* fifo) {
+u32 AaGpuIdFifo_NumAllocatedIds(const AaGpuIdFifo* fifo)
+{
     return fifo->size - AaGpuIdFifo_NumFreeIds(fifo);
 }
 
-u32 AaGpuIdPool_Init(AaGpuIdPool* pool, u32 base, u32 size) {
+u32 AaGpuIdPool_Init(AaGpuIdPool* pool, u32 base, u32 size)
+{
     if (pool == nullptr)
         return 1;
     *pool = AaGpuIdPool{size, base, size};
@@ -80,7 +87,8 @@ u32 AaGpuIdPool_Init(AaGpuIdPool* pool, u32 base, u32 size) {
     return 0;
 }
 
-u32 AaGpuIdPool_Alloc(AaGpuIdPool* pool) {
+u32 AaGpuIdPool_Alloc(AaGpuIdPool* pool)
+{
     auto* slot = static_cast<u8*>(memchr(pool->isFree, 1, size_t(pool->size) + 1));
     if (slot == nullptr)
         return 0;
@@ -89,7 +97,8 @@ u32 AaGpuIdPool_Alloc(AaGpuIdPool* pool) {
     return pool->base + u32(slot - pool->isFree);
 }
 
-void AaGpuIdPool_Free(AaGpuIdPool* pool, u32 id) {
+void AaGpuIdPool_Free(AaGpuIdPool* pool, u32 id)
+{
     if (pool == nullptr || id - pool->base == 0 || id - pool->base > pool->size ||
         pool->isFree[id - pool->base])
         return;
@@ -97,18 +106,21 @@ void AaGpuIdPool_Free(AaGpuIdPool* pool, u32 id) {
     ++pool->numFree;
 }
 
-u32 AaGpuIdPool_NumFreeIds(const AaGpuIdPool* pool) {
+u32 AaGpuIdPool_NumFreeIds(const AaGpuIdPool* pool)
+{
     return pool->numFree;
 }
 
-u32 AaGpuIdPool_NumAllocatedIds(const AaGpuIdPool* pool) {
+u32 AaGpuIdPool_NumAllocatedIds(const AaGpuIdPool* pool)
+{
     return pool->size - pool->numFree;
 }
 
 // An element: a word that tells whether it is in use, then the payload. Elements may be unaligned.
 static constexpr u32 ElementHead = sizeof(u32);
 
-u32 AaGpuSharedMemPool_Init(AaGpuSharedMemPool* area, u32 areaSize, u32 elementSize) {
+u32 AaGpuSharedMemPool_Init(AaGpuSharedMemPool* area, u32 areaSize, u32 elementSize)
+{
     if (area == nullptr)
         return 1;
     const u32 room = areaSize > sizeof *area ? areaSize - u32(sizeof *area) : 0;
@@ -120,7 +132,8 @@ u32 AaGpuSharedMemPool_Init(AaGpuSharedMemPool* area, u32 areaSize, u32 elementS
     return 0;
 }
 
-void* AaGpuSharedMemPool_Alloc(AaGpuSharedMemPool* area) {
+void* AaGpuSharedMemPool_Alloc(AaGpuSharedMemPool* area)
+{
     if (area->numFree == 0)
         return nullptr;
     auto* element = reinterpret_cast<u8*>(area + 1);
@@ -134,7 +147,8 @@ void* AaGpuSharedMemPool_Alloc(AaGpuSharedMemPool* area) {
     return nullptr;
 }
 
-void AaGpuSharedMemPool_Free(AaGpuSharedMemPool* area, void* payload) {
+void AaGpuSharedMemPool_Free(AaGpuSharedMemPool* area, void* payload)
+{
     u8* element = static_cast<u8*>(payload) - ElementHead;
     if (aaLoad<u32>(element) == 0)
         return;
@@ -142,10 +156,12 @@ void AaGpuSharedMemPool_Free(AaGpuSharedMemPool* area, void* payload) {
     ++area->numFree;
 }
 
-u32 AaGpuSharedMemPool_NumFree(const AaGpuSharedMemPool* area) {
+u32 AaGpuSharedMemPool_NumFree(const AaGpuSharedMemPool* area)
+{
     return area->numFree;
 }
 
-u32 AaGpuSharedMemPool_NumAllocated(const AaGpuSharedMemPool* area) {
+u32 AaGpuSharedMemPool_NumAllocated(const AaGpuSharedMemPool* area)
+{
     return area->capacity - area->numFree;
 }

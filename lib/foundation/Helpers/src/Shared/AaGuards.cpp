@@ -7,7 +7,8 @@
 #include <fcntl.h>
 #include <unistd.h>
 
-int aaSharedMutexInit(pthread_mutex_t* mutex, int type) {
+int aaSharedMutexInit(pthread_mutex_t* mutex, int type)
+{
     pthread_mutexattr_t attributes;
     pthread_mutexattr_init(&attributes);
     pthread_mutexattr_setpshared(&attributes, PTHREAD_PROCESS_SHARED);
@@ -18,7 +19,8 @@ int aaSharedMutexInit(pthread_mutex_t* mutex, int type) {
     return result;
 }
 
-AaLockResult aaSharedMutexLock(pthread_mutex_t* mutex, i32 timeoutMs) {
+AaLockResult aaSharedMutexLock(pthread_mutex_t* mutex, i32 timeoutMs)
+{
     int result;
     if (timeoutMs < 0) {
         result = pthread_mutex_lock(mutex);
@@ -41,7 +43,8 @@ AaLockResult aaSharedMutexLock(pthread_mutex_t* mutex, i32 timeoutMs) {
     return AaLockResult::Failed;
 }
 
-u64 aaThreadStartTime(u32 pid, u32 tid) {
+u64 aaThreadStartTime(u32 pid, u32 tid)
+{
     char path[64], text[1024];
     if (tid != 0)
         std::snprintf(path, sizeof path, "/proc/%u/task/%u/stat", pid, tid);
@@ -65,7 +68,8 @@ u64 aaThreadStartTime(u32 pid, u32 tid) {
     return *state == 'Z' || *state == 'X' ? 0 : std::strtoull(p + 1, nullptr, 10);
 }
 
-bool aaThreadAlive(u32 pid, u32 tid, u64 startTime) {
+bool aaThreadAlive(u32 pid, u32 tid, u64 startTime)
+{
     u64 now = aaThreadStartTime(pid, tid);
     return now != 0 && (startTime == 0 || now == startTime);
 }

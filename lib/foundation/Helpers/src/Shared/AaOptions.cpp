@@ -5,7 +5,8 @@
 
 AaOptions::AaOptions(i32 argc, char** argv, const char* list) : argc_(argc), argv_(argv), list_(list) {}
 
-int AaOptions::next() {
+int AaOptions::next()
+{
     argument = nullptr;
     if (rest_ == nullptr || *rest_ == '\0') {
         // index counts the words that are in their final place; operands met on the way lie behind them.

@@ -1,5 +1,5 @@
-// Between fork and exec only async-signal-safe calls stand: another thread may hold the heap's lock at the
-// fork. The signals are blocked around the fork, so that none runs the parent's handlers in the child.
+// Between fork and exec only async-signal-safe calls stand: another thread may hold the heap's lock at the fork.
+// The signals are blocked around the fork, so that none runs the parent's handlers in the child.
 #include "AaRunProgram.h"
 
 #include <algorithm>
@@ -13,7 +13,8 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
-static std::string findProgram(const std::string& name, bool searchPath) {
+static std::string findProgram(const std::string& name, bool searchPath)
+{
     if (!searchPath || name.find('/') != std::string::npos)
         return name;
     const char* path = getenv("PATH");
@@ -28,7 +29,8 @@ static std::string findProgram(const std::string& name, bool searchPath) {
     return name;
 }
 
-pid_t aaProgramStart(const std::vector<std::string>& words, const AaRunOptions& options) {
+pid_t aaProgramStart(const std::vector<std::string>& words, const AaRunOptions& options)
+{
     if (words.empty() || words[0].empty())
         return -EINVAL;
     std::string program = findProgram(words[0], options.searchPath);
@@ -99,7 +101,8 @@ pid_t aaProgramStart(const std::vector<std::string>& words, const AaRunOptions& 
     return error != 0 ? -error : pid;
 }
 
-int aaProgramWait(pid_t pid, int timeoutMs) {
+int aaProgramWait(pid_t pid, int timeoutMs)
+{
     using Clock = std::chrono::steady_clock;
     auto end = Clock::now() + std::chrono::milliseconds(std::max(timeoutMs, 0));
     for (useconds_t pause = 200;;) {
@@ -122,7 +125,8 @@ int aaProgramWait(pid_t pid, int timeoutMs) {
     }
 }
 
-int aaProgramRun(const std::vector<std::string>& words, std::string* output, int timeoutMs, size_t limit) {
+int aaProgramRun(const std::vector<std::string>& words, std::string* output, int timeoutMs, size_t limit)
+{
     using Clock = std::chrono::steady_clock;
     auto end = Clock::now() + std::chrono::milliseconds(std::max(timeoutMs, 0));
     AaRunOptions options;

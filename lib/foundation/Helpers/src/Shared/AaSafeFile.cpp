@@ -8,12 +8,14 @@
 #include <unistd.h>
 #include <utility>
 
-static std::string folderOf(const std::string& path) {
+static std::string folderOf(const std::string& path)
+{
     auto slash = path.rfind('/');
     return slash == std::string::npos ? "." : slash == 0 ? "/" : path.substr(0, slash);
 }
 
-static int writeAll(int fd, std::string_view content) {
+static int writeAll(int fd, std::string_view content)
+{
     while (!content.empty()) {
         ssize_t n = write(fd, content.data(), content.size());
         if (n < 0 && errno == EINTR)
@@ -25,7 +27,8 @@ static int writeAll(int fd, std::string_view content) {
     return 0;
 }
 
-static int finish(int fd, int error) {
+static int finish(int fd, int error)
+{
     if (error == 0 && fsync(fd) != 0 && errno != EINVAL)
         error = errno;
     if (close(fd) != 0 && error == 0)
@@ -33,7 +36,8 @@ static int finish(int fd, int error) {
     return error;
 }
 
-static int writeInPlace(const std::string& path, std::string_view content) {
+static int writeInPlace(const std::string& path, std::string_view content)
+{
     int fd = open(path.c_str(), O_WRONLY | O_CLOEXEC);
     if (fd < 0)
         return errno;
@@ -52,7 +56,8 @@ static int writeInPlace(const std::string& path, std::string_view content) {
     return finish(fd, error);
 }
 
-int aaSafeFileWrite(const std::string& path, std::string_view content, const AaSafeFileOwner& owner) {
+int aaSafeFileWrite(const std::string& path, std::string_view content, const AaSafeFileOwner& owner)
+{
     // A link is followed, so that its target is replaced and the link stays.
     std::string target = path;
     if (char* real = realpath(path.c_str(), nullptr)) {
@@ -73,8 +78,7 @@ int aaSafeFileWrite(const std::string& path, std::string_view content, const AaS
     if (error == 0) {
         uid_t uid = exists ? present.st_uid : uid_t(-1);
         gid_t gid = exists ? present.st_gid : owner.group;
-        // Without the right to give the file away it stays ours; the group matters more, so it is tried
-        // alone.
+        // Without the right to give the file away it stays ours; the group matters more, so it is tried alone.
         if (fchown(fd, uid, gid) != 0 && fchown(fd, uid_t(-1), gid) != 0 && !exists)
             error = errno;
         if (error == 0 && fchmod(fd, exists ? present.st_mode & 07777 : owner.mode) != 0)
@@ -95,7 +99,8 @@ int aaSafeFileWrite(const std::string& path, std::string_view content, const AaS
     return 0;
 }
 
-int aaSafeFileRead(const std::string& path, std::string& content, size_t limit) {
+int aaSafeFileRead(const std::string& path, std::string& content, size_t limit)
+{
     content.clear();
     int fd = open(path.c_str(), O_RDONLY | O_CLOEXEC);
     if (fd < 0)
@@ -119,7 +124,8 @@ int aaSafeFileRead(const std::string& path, std::string& content, size_t limit) 
 }
 
 AaFileRewriteLock::AaFileRewriteLock(const std::string& path)
-    : fd_(open(folderOf(path).c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC)) {
+    : fd_(open(folderOf(path).c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC))
+{
     while (fd_ >= 0 && flock(fd_, LOCK_EX) != 0) {
         if (errno == EINTR)
             continue;
@@ -127,7 +133,8 @@ AaFileRewriteLock::AaFileRewriteLock(const std::string& path)
     }
 }
 
-AaFileRewriteLock::~AaFileRewriteLock() {
+AaFileRewriteLock::~AaFileRewriteLock()
+{
     if (fd_ >= 0)
         close(fd_);
 }

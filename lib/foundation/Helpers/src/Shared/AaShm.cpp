@@ -27,7 +27,8 @@ struct Identity {
 
 struct ObjectName {
     char text[128];
-    explicit ObjectName(const char* name) {
+    explicit ObjectName(const char* name)
+    {
         snprintf(text, sizeof text, "QOX-%s-%d-%s", name, i32(AaGpuHelpersSharedObjectGetUid()),
                  AaGpuHelpersSharedObjectGetCeName());
     }
@@ -35,25 +36,30 @@ struct ObjectName {
 } // namespace
 
 // Never destroyed: other threads may still name objects while the process exits.
-static const Identity& identity() {
+static const Identity& identity()
+{
     static const Identity& only = *new Identity;
     return only;
 }
 
-u32 AaGpuHelpersSharedObjectGetUid(void) {
+u32 AaGpuHelpersSharedObjectGetUid(void)
+{
     return identity().uid;
 }
 
-const char* AaGpuHelpersSharedObjectGetCeName(void) {
+const char* AaGpuHelpersSharedObjectGetCeName(void)
+{
     return identity().ceName.c_str();
 }
 
-static void printNames(const char* caller, const ObjectName& full, const char* name) {
+static void printNames(const char* caller, const ObjectName& full, const char* name)
+{
     AaSysLogPrintE(EAaSysLogSeverityLevel_Dbg, Feature, "%s: shmName = %s, ceName = %s, name = %s", caller,
                    full.text, AaGpuHelpersSharedObjectGetCeName(), name);
 }
 
-static int openObject(const char* caller, const ObjectName& full, int flags) {
+static int openObject(const char* caller, const ObjectName& full, int flags)
+{
     const int fd = shm_open(full.text, O_RDWR | flags, 0770);
     if (fd < 0) {
         const int error = errno;
@@ -64,7 +70,8 @@ static int openObject(const char* caller, const ObjectName& full, int flags) {
     return fd;
 }
 
-i32 CreateShmObj(const char* name, size_t size) {
+i32 CreateShmObj(const char* name, size_t size)
+{
     const ObjectName full(name);
     printNames(__func__, full, name);
     const int fd = openObject(__func__, full, O_CREAT);
@@ -79,7 +86,8 @@ i32 CreateShmObj(const char* name, size_t size) {
     return -1;
 }
 
-void* OpenAndMapShmObj(const char* name, size_t size) {
+void* OpenAndMapShmObj(const char* name, size_t size)
+{
     const ObjectName full(name);
     printNames(__func__, full, name);
     const int fd = openObject(__func__, full, 0);
@@ -102,7 +110,8 @@ void* OpenAndMapShmObj(const char* name, size_t size) {
     return address;
 }
 
-u32 CheckIfShmObjExist(const char* name) {
+u32 CheckIfShmObjExist(const char* name)
+{
     const ObjectName full(name);
     const char* ceName = AaGpuHelpersSharedObjectGetCeName();
     AaSysLogPrintE(EAaSysLogSeverityLevel_Dbg, Feature, "%s: IN shmName = %s, ceName = %s, name = %s",
@@ -122,14 +131,16 @@ u32 CheckIfShmObjExist(const char* name) {
     return 1;
 }
 
-char* GetShmObjName(const char* name) {
+char* GetShmObjName(const char* name)
+{
     auto* block = static_cast<char*>(AaMemMalloc(sizeof(ObjectName::text)));
     if (block != nullptr)
         snprintf(block, sizeof(ObjectName::text), "%s", ObjectName(name).text);
     return block;
 }
 
-u32 UnmapShmObj(void* address, size_t size) {
+u32 UnmapShmObj(void* address, size_t size)
+{
     if (munmap(address, size) == 0)
         return 1;
     AaSysLogPrintE(EAaSysLogSeverityLevel_Err, Feature,
@@ -138,15 +149,18 @@ u32 UnmapShmObj(void* address, size_t size) {
     return 0;
 }
 
-u32 CleanUpShm(const char* name) {
+u32 CleanUpShm(const char* name)
+{
     return shm_unlink(ObjectName(name).text) == 0;
 }
 
-static key_t xsiKey(u32 key) {
+static key_t xsiKey(u32 key)
+{
     return key_t(key + AaGpuHelpersSharedObjectGetUid() + 0xE5500000u);
 }
 
-static int getSegment(const char* caller, u32 key, size_t size, int flags, i32 extraFlags) {
+static int getSegment(const char* caller, u32 key, size_t size, int flags, i32 extraFlags)
+{
     const int id = shmget(xsiKey(key), size, flags | XsiMode | extraFlags);
     if (id < 0) {
         const int error = errno;
@@ -157,11 +171,13 @@ static int getSegment(const char* caller, u32 key, size_t size, int flags, i32 e
     return id;
 }
 
-i32 CreateXsiShmObj(u32 key, size_t size, i32 extraFlags) {
+i32 CreateXsiShmObj(u32 key, size_t size, i32 extraFlags)
+{
     return getSegment(__func__, key, size, IPC_CREAT, extraFlags);
 }
 
-void* OpenAndMapXsiShmObj(u32 key, size_t size, i32 extraFlags) {
+void* OpenAndMapXsiShmObj(u32 key, size_t size, i32 extraFlags)
+{
     const int id = getSegment(__func__, key, size, 0, extraFlags);
     if (id < 0)
         return nullptr;
@@ -175,7 +191,8 @@ void* OpenAndMapXsiShmObj(u32 key, size_t size, i32 extraFlags) {
     return nullptr;
 }
 
-u32 CleanUpXsiShm(u32 key) {
+u32 CleanUpXsiShm(u32 key)
+{
     const char* call = "shmget";
     const int id = shmget(xsiKey(key), 0, 0);
     if (id >= 0) {
@@ -191,7 +208,8 @@ u32 CleanUpXsiShm(u32 key) {
     return 0;
 }
 
-u32 UnmapXsiShmObj(void* address) {
+u32 UnmapXsiShmObj(void* address)
+{
     if (shmdt(address) == 0)
         return 1;
     AaSysLogPrintE(EAaSysLogSeverityLevel_Err, Feature,
