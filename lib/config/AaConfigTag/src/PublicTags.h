@@ -1,5 +1,65 @@
-// Public tags and the thread that keeps them in step.
+// Public tags: the same value in every process of the node.
+//
+// Each process has a tag thread. The CE's (CPID 0x62B) is the node's master: it stores every public set and delete and
+// forwards it to all subscribed processes. A set is stored by its process at once and does not come back to it; a
+// delete comes back and is done then, unless the process has set the tag again meanwhile.
+//
+// All state here is guarded by the tag lock, so that the messages leave in the order of the local changes.
 #pragma once
+#include "AaConfigTag.h"
+#include <map>
+#include <set>
+#include <string>
+
+#define AACONFIG_TAG_PUBLIC_SET_NOTIF_MSG 0x08E6
+#define AACONFIG_TAG_PUBLIC_DELETE_NOTIF_MSG 0x1B96
+#define AACONFIG_TAG_SUBSCRIBE_PUBLIC_SET_MSG 0x0BE6
+#define AACONFIG_TAG_SUBSCRIBE_PUBLIC_SET_RESP_MSG 0x0BE7
+#define AACONFIG_TAG_UNSUBSCRIBE_PUBLIC_SET_MSG 0x1F26
+
+struct PublicSetNotif {
+    char name[AACONFIG_TAG_NAME_SIZE];
+    u32 length;
+    u32 type;
+    u8 value[]; // length bytes
+};
+static_assert(sizeof(PublicSetNotif) == 88, "read by every process of the node");
+
+// The process's own changes that are still on their way to the master.
+class OwnChanges {
+public:
+    void deleted(const std::string& name);
+    void set(const std::string& name);
+    // An own delete came back: true when the tag has to go.
+    bool deleteReturned(const std::string& name);
+
+    // Until the master has told all its tags, its older value must not replace what this process has set.
+    void synchronised();
+    bool isNewerThanMasters(const std::string& name) const { return unsynchronised_.contains(name); }
+
+private:
+    struct Deletes {
+        u32 inFlight = 0;
+        u32 overtaken = 0; // of them: sent before the last own set
+        u64 time = 0;
+    };
+    std::map<std::string, Deletes> deletes_;
+    std::set<std::string> unsynchronised_;
+    bool isSynchronised_ = false;
+};
+OwnChanges& aaOwnTagChanges();
+
+// Address of the tag thread, 0 until it can receive.
+u32 aaTagThreadSicad();
+bool aaTagThreadIsMaster();
+
+// False when the message could not be sent.
+bool aaSendPublicSet(const char* name, const void* value, u32 length, u32 type, u32 receiver, u32 sender);
+bool aaSendPublicDelete(const char* name, u32 receiver, u32 sender);
+// All tags of this process that are public and hold a value.
+void aaSendAllPublicSets(u32 receiver, u32 sender);
+bool aaSendEmptyTagMessage(u16 id, u32 receiver, u32 sender);
+u32 aaTagMasterSicad();
 
 // Starts the tag thread once the process's broker part is online.
 void aaPublicTagsStartWithBroker();

@@ -1,0 +1,273 @@
+// Requests of other processes to read, set or delete a tag of this one.
+#include "AaConfigTagMessages.h"
+#include "AaMem.h"
+#include "AaSysCom.h"
+#include "TagApi.h"
+#include "TagLog.h"
+#include "TagThread.h"
+#include <cstring>
+
+void (*aaConfigTagAsyncHandleGetReqMsg)(void*, void*, size_t) = AaConfigTagAsyncHandleGetReqMsg;
+void (*aaConfigTagAsyncHandleSetReqMsg)(void*, void*, size_t) = AaConfigTagAsyncHandleSetReqMsg;
+void (*aaConfigTagAsyncHandleDelReqMsg)(void*, void*, size_t) = AaConfigTagAsyncHandleDelReqMsg;
+
+namespace {
+
+constexpr size_t smallestSetRequest = offsetof(SAaConfigTagSetReqMsg, tag.value) + 2;
+
+// A request tells its byte order and has the right size, or it gets no answer.
+bool isAnswerable(const char* function, const char* messageName, const void* message, size_t size, size_t smallest,
+                  size_t largest) {
+    const u32 format = AaSysComMsgGetApf(message);
+    if (format != 2 && format != 3) {
+        AaSysLogPrintE(ERR, aaFeatureTag, "%s: Invalid APF (%u) in 0x%04X message", "isApfValid", format,
+                       AaSysComMsgGetId(message));
+        AaSysLogPrintE(ERR, aaFeatureTag, "%s: Received %s_REQ_MSG with invalid APF", function, messageName);
+        return false;
+    }
+    if (size < smallest || size > largest) {
+        AaSysLogPrintE(ERR, aaFeatureTag, "%s: Received %s_REQ_MSG with invalid payload size: %zu", function,
+                       messageName, size);
+        return false;
+    }
+    return true;
+}
+
+// The zero-filled answer; NULL after a print.
+template <class Response>
+Response* createReply(const char* function, const char* messageName, u16 id, const void* request, void*& reply) {
+    reply = AaSysComMsgCreateInitializedReply(id, sizeof(Response), request);
+    if (!reply) {
+        AaSysLogPrintE(ERR, aaFeatureTag, "%s: Could not create %s_RESP_MSG", function, messageName);
+        return nullptr;
+    }
+    auto* response = static_cast<Response*>(AaSysComMsgGetPayload(reply));
+    if (!response) {
+        AaSysLogPrintE(ERR, aaFeatureTag, "%s: Could not get %s_RESP_MSG payload", function, messageName);
+        AaSysComMsgDestroy(&reply);
+    }
+    return response;
+}
+
+EAaConfigRet invalidSize(const char* function, const SAaConfigTagData& tag) {
+    AaSysLogPrintE(ERR, aaFeatureTag, "%s: Invalid value size (%u) for %s tag", function, tag.length, tag.name);
+    return EAaConfigRet_InvalidParameter;
+}
+
+EAaConfigRet getCopied(const char* function, SAaConfigTagData& tag) {
+    const bool isText = tag.type == EAaConfigTagType_String;
+    void* value = nullptr;
+    const EAaConfigRet result =
+        isText ? AaConfigTagGetString(tag.name, &value, &tag.length) : AaConfigTagGet(tag.name, &value, &tag.length);
+    if (result)
+        return result;
+    const bool isValid = aaTagValueIsValid(value, tag.length);
+    if (isValid)
+        std::memcpy(tag.value, value, tag.length);
+    else
+        AaSysLogPrintE(ERR, aaFeatureTag, "%s: Received invalid value (%p) or size (%u) from %s for %s tag", function,
+                       value, tag.length, isText ? "AaConfigTagGetString" : "AaConfigTagGet", tag.name);
+    AaMemUnRef(&value);
+    return isValid ? EAaConfigRet_Ok : EAaConfigRet_Failure;
+}
+
+EAaConfigRet getTag(const char* function, SAaConfigTagData& tag) {
+    EAaConfigRet result;
+    switch (tag.type) {
+    case EAaConfigTagType_U16: {
+        u16 value = 0;
+        if ((result = AaConfigTagGetU16(tag.name, &value)) == EAaConfigRet_Ok) {
+            std::memcpy(tag.value, &value, sizeof value);
+            tag.length = sizeof value;
+        }
+        return result;
+    }
+    case EAaConfigTagType_U32: {
+        u32 value = 0;
+        if ((result = AaConfigTagGetU32(tag.name, &value)) == EAaConfigRet_Ok) {
+            std::memcpy(tag.value, &value, sizeof value);
+            tag.length = sizeof value;
+        }
+        return result;
+    }
+    case EAaConfigTagType_String:
+    case EAaConfigTagType_Any:
+        return getCopied(function, tag);
+    default:
+        AaSysLogPrintE(ERR, aaFeatureTag, "%s: Received invalid type in AACONFIG_TAG_GET_REQ_MSG for %s tag", function,
+                       tag.name);
+        tag.length = 0;
+        return EAaConfigRet_InvalidParameter;
+    }
+}
+
+template <class T>
+using Setter = EAaConfigRet (*)(const char* name, T value);
+
+// The setter of the mode, or NULL after a print.
+template <class T>
+Setter<T> choose(const char* function, u32 mode, const char* name, Setter<T> set, Setter<T> setPublic,
+                 Setter<T> setPersistent) {
+    switch (mode) {
+    case EAaConfigTagMode_Private:
+        return set;
+    case EAaConfigTagMode_Public:
+        return setPublic;
+    case EAaConfigTagMode_Persistent:
+        return setPersistent;
+    default:
+        AaSysLogPrintE(ERR, aaFeatureTag, "%s: Received invalid mode in AACONFIG_TAG_SET_REQ_MSG for %s tag", function,
+                       name);
+        return nullptr;
+    }
+}
+
+template <class T>
+EAaConfigRet setNumber(const char* function, u32 mode, const SAaConfigTagData& tag, Setter<T> set, Setter<T> setPublic,
+                       Setter<T> setPersistent) {
+    T value;
+    if (tag.length != sizeof value)
+        return invalidSize(function, tag);
+    std::memcpy(&value, tag.value, sizeof value);
+    const Setter<T> setter = choose(function, mode, tag.name, set, setPublic, setPersistent);
+    return setter ? setter(tag.name, value) : EAaConfigRet_InvalidParameter;
+}
+
+EAaConfigRet setText(const char* function, u32 mode, const SAaConfigTagData& tag) {
+    char text[AACONFIG_TAG_VALUE_SIZE + 1] = {}; // the sender may have left out the NUL
+    std::memcpy(text, tag.value, tag.length);
+    if (mode == EAaConfigTagMode_Public)
+        return AaConfigTagPublicSetString(tag.name, text, tag.length);
+    const auto setter = choose<const char*>(function, mode, tag.name, AaConfigTagSetString, nullptr,
+                                            AaConfigTagPersistentSetString);
+    return setter ? setter(tag.name, text) : EAaConfigRet_InvalidParameter;
+}
+
+EAaConfigRet setAny(const char* function, u32 mode, const SAaConfigTagData& tag) {
+    if (mode == EAaConfigTagMode_Private)
+        return AaConfigTagSet(tag.name, tag.value, tag.length);
+    if (mode == EAaConfigTagMode_Public)
+        return AaConfigTagPublicSet(tag.name, tag.value, tag.length);
+    AaSysLogPrintE(ERR, aaFeatureTag,
+                   mode == EAaConfigTagMode_Persistent
+                       ? "%s: Received unsupported any type of persistent tag in AACONFIG_TAG_SET_REQ_MSG for %s tag"
+                       : "%s: Received invalid mode in AACONFIG_TAG_SET_REQ_MSG for %s tag",
+                   function, tag.name);
+    return EAaConfigRet_InvalidParameter;
+}
+
+// carried: value bytes that the request really holds.
+EAaConfigRet setTag(const char* function, u32 mode, const SAaConfigTagData& tag, size_t carried) {
+    if (tag.type == EAaConfigTagType_Invalid) {
+        AaSysLogPrintE(ERR, aaFeatureTag, "%s: Received invalid type in AACONFIG_TAG_SET_REQ_MSG for %s tag", function,
+                       tag.name);
+        return EAaConfigRet_InvalidParameter;
+    }
+    if (tag.length == 0 || tag.length > carried)
+        return invalidSize(function, tag);
+    switch (tag.type) {
+    case EAaConfigTagType_U16:
+        return setNumber<u16>(function, mode, tag, AaConfigTagSetU16, AaConfigTagPublicSetU16,
+                              AaConfigTagPersistentSetU16);
+    case EAaConfigTagType_U32:
+        return setNumber<u32>(function, mode, tag, AaConfigTagSetU32, AaConfigTagPublicSetU32,
+                              AaConfigTagPersistentSetU32);
+    case EAaConfigTagType_String:
+        return setText(function, mode, tag);
+    default:
+        return setAny(function, mode, tag);
+    }
+}
+
+EAaConfigRet deleteTag(const char* function, u32 mode, const char* name) {
+    switch (mode) {
+    case EAaConfigTagMode_Private:
+        return AaConfigTagDelete(name);
+    case EAaConfigTagMode_Public:
+        return AaConfigTagPublicDelete(name);
+    case EAaConfigTagMode_Persistent:
+        return AaConfigTagPersistentDelete(name);
+    default:
+        AaSysLogPrintE(ERR, aaFeatureTag, "%s: Received invalid mode in AACONFIG_TAG_DELETE_REQ_MSG for %s tag",
+                       function, name);
+        return EAaConfigRet_InvalidParameter;
+    }
+}
+
+} // namespace
+
+void AaConfigTagAsyncHandleGetReqMsg(void* message, void* payload, size_t size) {
+    constexpr const char* name = "AACONFIG_TAG_GET";
+    void* reply = nullptr;
+    if (!isAnswerable(__func__, name, message, size, sizeof(SAaConfigTagGetReqMsg), sizeof(SAaConfigTagGetReqMsg)))
+        return;
+    auto* response = createReply<SAaConfigTagGetRespMsg>(__func__, name, AACONFIG_TAG_GET_RESP_MSG, message, reply);
+    if (!response)
+        return;
+    PrepareRead_SAaConfigTagGetReqMsg(message);
+    const auto* request = static_cast<const SAaConfigTagGetReqMsg*>(payload);
+    std::memcpy(response->tag.name, request->name, sizeof request->name);
+    response->tag.type = request->type;
+    response->status = EAaConfigRet_InvalidParameter;
+    if (!aaTagNameIsValid(request->name))
+        AaSysLogPrintE(ERR, aaFeatureTag, "%s: Received invalid tag name in AACONFIG_TAG_GET_REQ_MSG", __func__);
+    else if (request->type > EAaConfigTagType_Any)
+        AaSysLogPrintE(ERR, aaFeatureTag,
+                       "%s: Received unsupported type (%u) in AACONFIG_TAG_GET_REQ_MSG for tag %s", __func__,
+                       request->type, request->name);
+    else
+        response->status = u32(getTag(__func__, response->tag));
+    PrepareSend_SAaConfigTagGetRespMsg(reply);
+    AaSysComMsgSend(&reply);
+}
+
+void AaConfigTagAsyncHandleSetReqMsg(void* message, void* payload, size_t size) {
+    constexpr const char* name = "AACONFIG_TAG_SET";
+    void* reply = nullptr;
+    if (!isAnswerable(__func__, name, message, size, smallestSetRequest, sizeof(SAaConfigTagSetReqMsg)))
+        return;
+    auto* response = createReply<SAaConfigTagSetRespMsg>(__func__, name, AACONFIG_TAG_SET_RESP_MSG, message, reply);
+    if (!response)
+        return;
+    PrepareRead_SAaConfigTagSetReqMsg(message);
+    std::memcpy(&response->request, payload, size); // what the request does not carry stays 0
+    const SAaConfigTagSetReqMsg& request = response->request;
+    response->status = EAaConfigRet_InvalidParameter;
+    if (!aaTagNameIsValid(request.tag.name))
+        AaSysLogPrintE(ERR, aaFeatureTag, "%s: Received invalid tag name in AACONFIG_TAG_SET_REQ_MSG", __func__);
+    else if (request.mode > EAaConfigTagMode_Persistent || request.tag.type > EAaConfigTagType_Any)
+        AaSysLogPrintE(ERR, aaFeatureTag,
+                       "%s: Received unsupported mode (%u) or type (%u) in AACONFIG_TAG_SET_REQ_MSG for tag %s",
+                       __func__, request.mode, request.tag.type, request.tag.name);
+    else
+        response->status =
+            u32(setTag(__func__, request.mode, request.tag, size - offsetof(SAaConfigTagSetReqMsg, tag.value)));
+    PrepareSend_SAaConfigTagSetRespMsg(reply);
+    AaSysComMsgSend(&reply);
+}
+
+void AaConfigTagAsyncHandleDelReqMsg(void* message, void* payload, size_t size) {
+    constexpr const char* name = "AACONFIG_TAG_DELETE";
+    void* reply = nullptr;
+    if (!isAnswerable(__func__, name, message, size, sizeof(SAaConfigTagDeleteReqMsg),
+                      sizeof(SAaConfigTagDeleteReqMsg)))
+        return;
+    auto* response =
+        createReply<SAaConfigTagDeleteRespMsg>(__func__, name, AACONFIG_TAG_DELETE_RESP_MSG, message, reply);
+    if (!response)
+        return;
+    PrepareRead_SAaConfigTagDeleteReqMsg(message);
+    std::memcpy(&response->request, payload, sizeof response->request);
+    const SAaConfigTagDeleteReqMsg& request = response->request;
+    response->status = EAaConfigRet_InvalidParameter;
+    if (!aaTagNameIsValid(request.name))
+        AaSysLogPrintE(ERR, aaFeatureTag, "%s: Received invalid tag name in AACONFIG_TAG_DELETE_REQ_MSG", __func__);
+    else if (request.mode > EAaConfigTagMode_Persistent)
+        AaSysLogPrintE(ERR, aaFeatureTag,
+                       "%s: Received unsupported mode (%u) in AACONFIG_TAG_DELETE_REQ_MSG for tag %s", __func__,
+                       request.mode, request.name);
+    else
+        response->status = u32(deleteTag(__func__, request.mode, request.name));
+    PrepareSend_SAaConfigTagDeleteRespMsg(reply);
+    AaSysComMsgSend(&reply);
+}
