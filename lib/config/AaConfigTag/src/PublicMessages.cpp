@@ -1,4 +1,5 @@
-// Building and sending the messages of public tags. Their words are in host order: they do not leave the node.
+// Building and sending the messages of public tags. Their words are in host order: they do not leave the
+// node.
 #include "AaConfigTagMessages.h"
 #include "AaSysCom.h"
 #include "PublicTags.h"
@@ -6,19 +7,29 @@
 #include "TagStore.h"
 #include <cstring>
 
-u32 aaTagMasterSicad() { return AaSysComSicadGet(AACONFIG_TAG_CPID, AASYSCOM_NODE_LOCAL); }
+u32 aaTagMasterSicad() {
+    return AaSysComSicadGet(AACONFIG_TAG_CPID, AASYSCOM_NODE_LOCAL);
+}
 
-static void* AaConfigTagPeparePublicSetNotif(const char* name, const void* value, u32 length, u32 type, u32 receiver) {
+// The whole field is written: the rest of a new message is not cleared.
+static void putName(char* field, const char* name) {
+    std::memset(field, 0, AACONFIG_TAG_NAME_SIZE);
+    std::memcpy(field, name, strnlen(name, AACONFIG_TAG_NAME_SIZE - 1));
+}
+
+static void* AaConfigTagPeparePublicSetNotif(const char* name, const void* value, u32 length, u32 type,
+                                             u32 receiver) {
     if (!name || !value || !length || !type || !receiver) {
         AaSysLogPrintE(ERR, aaFeatureTag,
-                       "%s: Invalid argument, name: %p, value: %p, length: %d, type: %d, destSicad: 0x%08X", __func__,
-                       name, value, length, type, receiver);
+                       "%s: Invalid argument, name: %p, value: %p, length: %d, type: %d, destSicad: 0x%08X",
+                       __func__, name, value, length, type, receiver);
         return nullptr;
     }
-    void* message = AaSysComMsgCreate(AACONFIG_TAG_PUBLIC_SET_NOTIF_MSG, sizeof(PublicSetNotif) + length, receiver);
+    void* message =
+        AaSysComMsgCreate(AACONFIG_TAG_PUBLIC_SET_NOTIF_MSG, sizeof(PublicSetNotif) + length, receiver);
     auto* notif = message ? static_cast<PublicSetNotif*>(AaSysComMsgGetPayload(message)) : nullptr;
     if (notif) {
-        std::strncpy(notif->name, name, sizeof notif->name);
+        putName(notif->name, name);
         notif->length = length;
         notif->type = type;
         std::memcpy(notif->value, value, length);
@@ -38,7 +49,7 @@ static void* AaConfigTagPreparePublicDeleteNotif(const char* name, u32 receiver)
     void* message = AaSysComMsgCreate(AACONFIG_TAG_PUBLIC_DELETE_NOTIF_MSG, AACONFIG_TAG_NAME_SIZE, receiver);
     auto* payload = message ? static_cast<char*>(AaSysComMsgGetPayload(message)) : nullptr;
     if (payload) {
-        std::strncpy(payload, name, AACONFIG_TAG_NAME_SIZE);
+        putName(payload, name);
     } else if (message) {
         AaSysLogPrintE(ERR, aaFeatureTag, "%s: AaSysComMsgGetPayload failed", __func__);
         AaSysComMsgDestroy(&message);
@@ -47,7 +58,8 @@ static void* AaConfigTagPreparePublicDeleteNotif(const char* name, u32 receiver)
 }
 
 AA_API void* (*aaConfigTagPeparePublicSetNotif)(const char*, const void*, u32, u32, u32);
-void* (*aaConfigTagPeparePublicSetNotif)(const char*, const void*, u32, u32, u32) = AaConfigTagPeparePublicSetNotif;
+void* (*aaConfigTagPeparePublicSetNotif)(const char*, const void*, u32, u32,
+                                         u32) = AaConfigTagPeparePublicSetNotif;
 AA_API void* (*aaConfigTagPreparePublicDeleteNotif)(const char*, u32);
 void* (*aaConfigTagPreparePublicDeleteNotif)(const char*, u32) = AaConfigTagPreparePublicDeleteNotif;
 
@@ -59,7 +71,8 @@ bool aaSendPublicSet(const char* name, const void* value, u32 length, u32 type, 
     }
     void* message = aaConfigTagPeparePublicSetNotif(name, value, length, type, receiver);
     if (!message) {
-        AaSysLogPrintE(ERR, aaFeatureTag, "%s: AACONFIG_TAG_PUBLIC_SET_NOTIF_MSG could not be created", function);
+        AaSysLogPrintE(ERR, aaFeatureTag, "%s: AACONFIG_TAG_PUBLIC_SET_NOTIF_MSG could not be created",
+                       function);
         return false;
     }
     AaSysLogPrintE(DBG, aaFeatureTag, "%s: send %s to 0x%08x", function, name, receiver);
@@ -75,7 +88,8 @@ bool aaSendPublicDelete(const char* name, u32 receiver, u32 sender) {
     }
     void* message = aaConfigTagPreparePublicDeleteNotif(name, receiver);
     if (!message) {
-        AaSysLogPrintE(ERR, aaFeatureTag, "%s: AACONFIG_TAG_PUBLIC_DELETE_NOTIF_MSG could not be created", function);
+        AaSysLogPrintE(ERR, aaFeatureTag, "%s: AACONFIG_TAG_PUBLIC_DELETE_NOTIF_MSG could not be created",
+                       function);
         return false;
     }
     AaSysLogPrintE(DBG, aaFeatureTag, "%s: send %s to 0x%08x", function, name, receiver);

@@ -91,8 +91,8 @@ EAaConfigRet AaConfigTagPublicSetU16(const char* name, u16 value) {
 EAaConfigRet AaConfigTagPublicSetString(const char* name, const char* value, u32 length) {
     if (!aaTagNameIsValid(name) || !aaTagValueIsValid(value, length))
         return EAaConfigRet_InvalidParameter;
-    AaSysLogPrintE(INF, aaFeatureTag, "%s: name = '%s', value = '%.*s', length = %u, cpId = 0x%04x", __func__, name,
-                   int(length), value, length, aaTagThreadSicad() & 0xFFFF);
+    AaSysLogPrintE(INF, aaFeatureTag, "%s: name = '%s', value = '%.*s', length = %u, cpId = 0x%04x", __func__,
+                   name, int(length), value, length, aaTagThreadSicad() & 0xFFFF);
     return setPublic(name, value, length, EAaConfigTagType_String);
 }
 
@@ -106,7 +106,8 @@ EAaConfigRet AaConfigTagPublicSet(const char* name, const void* value, u32 lengt
 EAaConfigRet AaConfigTagPublicDelete(const char* name) try {
     if (!aaTagNameIsValid(name))
         return EAaConfigRet_InvalidParameter;
-    AaSysLogPrintE(INF, aaFeatureTag, "%s: name = %s, cpId = 0x%04x", __func__, name, aaTagThreadSicad() & 0xFFFF);
+    AaSysLogPrintE(INF, aaFeatureTag, "%s: name = %s, cpId = 0x%04x", __func__, name,
+                   aaTagThreadSicad() & 0xFFFF);
     if (aaUseEarlyTagTable)
         return AaConfigTagDelete(name);
     AaConfigTagLock lock;

@@ -1,8 +1,8 @@
 // Public tags: the same value in every process of the node.
 //
-// Each process has a tag thread. The CE's (CPID 0x62B) is the node's master: it stores every public set and delete and
-// forwards it to all subscribed processes. A set is stored by its process at once and does not come back to it; a
-// delete comes back and is done then, unless the process has set the tag again meanwhile.
+// Each process has a tag thread. The CE's (CPID 0x62B) is the node's master: it stores every public set and
+// delete and forwards it to all subscribed processes. A set is stored by its process at once and does not
+// come back to it; a delete comes back and is done then, unless the process has set the tag again meanwhile.
 //
 // All state here is guarded by the tag lock, so that the messages leave in the order of the local changes.
 #pragma once

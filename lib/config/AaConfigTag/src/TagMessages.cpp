@@ -1,5 +1,6 @@
-// Byte order of the tag requests. A tag's value is turned as its type tells, so the type has to be in host order then:
-// before it is turned itself on sending, after that on reading. Only what lies within the payload is touched.
+// Byte order of the tag requests. A tag's value is turned as its type tells, so the type has to be in host
+// order then: before it is turned itself on sending, after that on reading. Only what lies within the payload
+// is touched.
 #include "AaConfigTagMessages.h"
 #include "AaSysCom.h"
 #include "AaWire.h"
@@ -15,7 +16,8 @@ namespace {
 class Payload {
 public:
     explicit Payload(void* message)
-        : bytes_(static_cast<u8*>(AaSysComMsgGetPayload(message))), size_(AaSysComMsgGetPayloadSize(message)) {}
+        : bytes_(static_cast<u8*>(AaSysComMsgGetPayload(message))),
+          size_(AaSysComMsgGetPayloadSize(message)) {}
 
     template <class T>
     void swap(size_t offset) {
@@ -85,15 +87,39 @@ void prepareRead(void* message, const Layout& layout) {
 
 } // namespace
 
-void PrepareSend_SAaConfigTagGetReqMsg(void* message) { prepareSend(message, getReq); }
-void PrepareSend_SAaConfigTagGetRespMsg(void* message) { prepareSend(message, getResp); }
-void PrepareSend_SAaConfigTagSetReqMsg(void* message) { prepareSend(message, setReq); }
-void PrepareSend_SAaConfigTagSetRespMsg(void* message) { prepareSend(message, setResp); }
-void PrepareSend_SAaConfigTagDeleteReqMsg(void* message) { prepareSend(message, deleteReq); }
-void PrepareSend_SAaConfigTagDeleteRespMsg(void* message) { prepareSend(message, deleteResp); }
-void PrepareRead_SAaConfigTagGetReqMsg(void* message) { prepareRead(message, getReq); }
-void PrepareRead_SAaConfigTagGetRespMsg(void* message) { prepareRead(message, getResp); }
-void PrepareRead_SAaConfigTagSetReqMsg(void* message) { prepareRead(message, setReq); }
-void PrepareRead_SAaConfigTagSetRespMsg(void* message) { prepareRead(message, setResp); }
-void PrepareRead_SAaConfigTagDeleteReqMsg(void* message) { prepareRead(message, deleteReq); }
-void PrepareRead_SAaConfigTagDeleteRespMsg(void* message) { prepareRead(message, deleteResp); }
+void PrepareSend_SAaConfigTagGetReqMsg(void* message) {
+    prepareSend(message, getReq);
+}
+void PrepareSend_SAaConfigTagGetRespMsg(void* message) {
+    prepareSend(message, getResp);
+}
+void PrepareSend_SAaConfigTagSetReqMsg(void* message) {
+    prepareSend(message, setReq);
+}
+void PrepareSend_SAaConfigTagSetRespMsg(void* message) {
+    prepareSend(message, setResp);
+}
+void PrepareSend_SAaConfigTagDeleteReqMsg(void* message) {
+    prepareSend(message, deleteReq);
+}
+void PrepareSend_SAaConfigTagDeleteRespMsg(void* message) {
+    prepareSend(message, deleteResp);
+}
+void PrepareRead_SAaConfigTagGetReqMsg(void* message) {
+    prepareRead(message, getReq);
+}
+void PrepareRead_SAaConfigTagGetRespMsg(void* message) {
+    prepareRead(message, getResp);
+}
+void PrepareRead_SAaConfigTagSetReqMsg(void* message) {
+    prepareRead(message, setReq);
+}
+void PrepareRead_SAaConfigTagSetRespMsg(void* message) {
+    prepareRead(message, setResp);
+}
+void PrepareRead_SAaConfigTagDeleteReqMsg(void* message) {
+    prepareRead(message, deleteReq);
+}
+void PrepareRead_SAaConfigTagDeleteRespMsg(void* message) {
+    prepareRead(message, deleteResp);
+}

@@ -16,8 +16,8 @@ namespace {
 constexpr size_t smallestSetRequest = offsetof(SAaConfigTagSetReqMsg, tag.value) + 2;
 
 // A request tells its byte order and has the right size, or it gets no answer.
-bool isAnswerable(const char* function, const char* messageName, const void* message, size_t size, size_t smallest,
-                  size_t largest) {
+bool isAnswerable(const char* function, const char* messageName, const void* message, size_t size,
+                  size_t smallest, size_t largest) {
     const u32 format = AaSysComMsgGetApf(message);
     if (format != 2 && format != 3) {
         AaSysLogPrintE(ERR, aaFeatureTag, "%s: Invalid APF (%u) in 0x%04X message", "isApfValid", format,
@@ -35,7 +35,8 @@ bool isAnswerable(const char* function, const char* messageName, const void* mes
 
 // The zero-filled answer; NULL after a print.
 template <class Response>
-Response* createReply(const char* function, const char* messageName, u16 id, const void* request, void*& reply) {
+Response* createReply(const char* function, const char* messageName, u16 id, const void* request,
+                      void*& reply) {
     reply = AaSysComMsgCreateInitializedReply(id, sizeof(Response), request);
     if (!reply) {
         AaSysLogPrintE(ERR, aaFeatureTag, "%s: Could not create %s_RESP_MSG", function, messageName);
@@ -50,23 +51,25 @@ Response* createReply(const char* function, const char* messageName, u16 id, con
 }
 
 EAaConfigRet invalidSize(const char* function, const SAaConfigTagData& tag) {
-    AaSysLogPrintE(ERR, aaFeatureTag, "%s: Invalid value size (%u) for %s tag", function, tag.length, tag.name);
+    AaSysLogPrintE(ERR, aaFeatureTag, "%s: Invalid value size (%u) for %s tag", function, tag.length,
+                   tag.name);
     return EAaConfigRet_InvalidParameter;
 }
 
 EAaConfigRet getCopied(const char* function, SAaConfigTagData& tag) {
     const bool isText = tag.type == EAaConfigTagType_String;
     void* value = nullptr;
-    const EAaConfigRet result =
-        isText ? AaConfigTagGetString(tag.name, &value, &tag.length) : AaConfigTagGet(tag.name, &value, &tag.length);
+    const EAaConfigRet result = isText ? AaConfigTagGetString(tag.name, &value, &tag.length)
+                                       : AaConfigTagGet(tag.name, &value, &tag.length);
     if (result)
         return result;
     const bool isValid = aaTagValueIsValid(value, tag.length);
     if (isValid)
         std::memcpy(tag.value, value, tag.length);
     else
-        AaSysLogPrintE(ERR, aaFeatureTag, "%s: Received invalid value (%p) or size (%u) from %s for %s tag", function,
-                       value, tag.length, isText ? "AaConfigTagGetString" : "AaConfigTagGet", tag.name);
+        AaSysLogPrintE(ERR, aaFeatureTag, "%s: Received invalid value (%p) or size (%u) from %s for %s tag",
+                       function, value, tag.length, isText ? "AaConfigTagGetString" : "AaConfigTagGet",
+                       tag.name);
     AaMemUnRef(&value);
     return isValid ? EAaConfigRet_Ok : EAaConfigRet_Failure;
 }
@@ -94,8 +97,8 @@ EAaConfigRet getTag(const char* function, SAaConfigTagData& tag) {
     case EAaConfigTagType_Any:
         return getCopied(function, tag);
     default:
-        AaSysLogPrintE(ERR, aaFeatureTag, "%s: Received invalid type in AACONFIG_TAG_GET_REQ_MSG for %s tag", function,
-                       tag.name);
+        AaSysLogPrintE(ERR, aaFeatureTag, "%s: Received invalid type in AACONFIG_TAG_GET_REQ_MSG for %s tag",
+                       function, tag.name);
         tag.length = 0;
         return EAaConfigRet_InvalidParameter;
     }
@@ -116,15 +119,15 @@ Setter<T> choose(const char* function, u32 mode, const char* name, Setter<T> set
     case EAaConfigTagMode_Persistent:
         return setPersistent;
     default:
-        AaSysLogPrintE(ERR, aaFeatureTag, "%s: Received invalid mode in AACONFIG_TAG_SET_REQ_MSG for %s tag", function,
-                       name);
+        AaSysLogPrintE(ERR, aaFeatureTag, "%s: Received invalid mode in AACONFIG_TAG_SET_REQ_MSG for %s tag",
+                       function, name);
         return nullptr;
     }
 }
 
 template <class T>
-EAaConfigRet setNumber(const char* function, u32 mode, const SAaConfigTagData& tag, Setter<T> set, Setter<T> setPublic,
-                       Setter<T> setPersistent) {
+EAaConfigRet setNumber(const char* function, u32 mode, const SAaConfigTagData& tag, Setter<T> set,
+                       Setter<T> setPublic, Setter<T> setPersistent) {
     T value;
     if (tag.length != sizeof value)
         return invalidSize(function, tag);
@@ -148,19 +151,20 @@ EAaConfigRet setAny(const char* function, u32 mode, const SAaConfigTagData& tag)
         return AaConfigTagSet(tag.name, tag.value, tag.length);
     if (mode == EAaConfigTagMode_Public)
         return AaConfigTagPublicSet(tag.name, tag.value, tag.length);
-    AaSysLogPrintE(ERR, aaFeatureTag,
-                   mode == EAaConfigTagMode_Persistent
-                       ? "%s: Received unsupported any type of persistent tag in AACONFIG_TAG_SET_REQ_MSG for %s tag"
-                       : "%s: Received invalid mode in AACONFIG_TAG_SET_REQ_MSG for %s tag",
-                   function, tag.name);
+    AaSysLogPrintE(
+        ERR, aaFeatureTag,
+        mode == EAaConfigTagMode_Persistent
+            ? "%s: Received unsupported any type of persistent tag in AACONFIG_TAG_SET_REQ_MSG for %s tag"
+            : "%s: Received invalid mode in AACONFIG_TAG_SET_REQ_MSG for %s tag",
+        function, tag.name);
     return EAaConfigRet_InvalidParameter;
 }
 
 // carried: value bytes that the request really holds.
 EAaConfigRet setTag(const char* function, u32 mode, const SAaConfigTagData& tag, size_t carried) {
     if (tag.type == EAaConfigTagType_Invalid) {
-        AaSysLogPrintE(ERR, aaFeatureTag, "%s: Received invalid type in AACONFIG_TAG_SET_REQ_MSG for %s tag", function,
-                       tag.name);
+        AaSysLogPrintE(ERR, aaFeatureTag, "%s: Received invalid type in AACONFIG_TAG_SET_REQ_MSG for %s tag",
+                       function, tag.name);
         return EAaConfigRet_InvalidParameter;
     }
     if (tag.length == 0 || tag.length > carried)
@@ -188,8 +192,8 @@ EAaConfigRet deleteTag(const char* function, u32 mode, const char* name) {
     case EAaConfigTagMode_Persistent:
         return AaConfigTagPersistentDelete(name);
     default:
-        AaSysLogPrintE(ERR, aaFeatureTag, "%s: Received invalid mode in AACONFIG_TAG_DELETE_REQ_MSG for %s tag",
-                       function, name);
+        AaSysLogPrintE(ERR, aaFeatureTag,
+                       "%s: Received invalid mode in AACONFIG_TAG_DELETE_REQ_MSG for %s tag", function, name);
         return EAaConfigRet_InvalidParameter;
     }
 }
@@ -199,9 +203,11 @@ EAaConfigRet deleteTag(const char* function, u32 mode, const char* name) {
 void AaConfigTagAsyncHandleGetReqMsg(void* message, void* payload, size_t size) {
     constexpr const char* name = "AACONFIG_TAG_GET";
     void* reply = nullptr;
-    if (!isAnswerable(__func__, name, message, size, sizeof(SAaConfigTagGetReqMsg), sizeof(SAaConfigTagGetReqMsg)))
+    if (!isAnswerable(__func__, name, message, size, sizeof(SAaConfigTagGetReqMsg),
+                      sizeof(SAaConfigTagGetReqMsg)))
         return;
-    auto* response = createReply<SAaConfigTagGetRespMsg>(__func__, name, AACONFIG_TAG_GET_RESP_MSG, message, reply);
+    auto* response =
+        createReply<SAaConfigTagGetRespMsg>(__func__, name, AACONFIG_TAG_GET_RESP_MSG, message, reply);
     if (!response)
         return;
     PrepareRead_SAaConfigTagGetReqMsg(message);
@@ -210,7 +216,8 @@ void AaConfigTagAsyncHandleGetReqMsg(void* message, void* payload, size_t size) 
     response->tag.type = request->type;
     response->status = EAaConfigRet_InvalidParameter;
     if (!aaTagNameIsValid(request->name))
-        AaSysLogPrintE(ERR, aaFeatureTag, "%s: Received invalid tag name in AACONFIG_TAG_GET_REQ_MSG", __func__);
+        AaSysLogPrintE(ERR, aaFeatureTag, "%s: Received invalid tag name in AACONFIG_TAG_GET_REQ_MSG",
+                       __func__);
     else if (request->type > EAaConfigTagType_Any)
         AaSysLogPrintE(ERR, aaFeatureTag,
                        "%s: Received unsupported type (%u) in AACONFIG_TAG_GET_REQ_MSG for tag %s", __func__,
@@ -226,7 +233,8 @@ void AaConfigTagAsyncHandleSetReqMsg(void* message, void* payload, size_t size) 
     void* reply = nullptr;
     if (!isAnswerable(__func__, name, message, size, smallestSetRequest, sizeof(SAaConfigTagSetReqMsg)))
         return;
-    auto* response = createReply<SAaConfigTagSetRespMsg>(__func__, name, AACONFIG_TAG_SET_RESP_MSG, message, reply);
+    auto* response =
+        createReply<SAaConfigTagSetRespMsg>(__func__, name, AACONFIG_TAG_SET_RESP_MSG, message, reply);
     if (!response)
         return;
     PrepareRead_SAaConfigTagSetReqMsg(message);
@@ -234,14 +242,16 @@ void AaConfigTagAsyncHandleSetReqMsg(void* message, void* payload, size_t size) 
     const SAaConfigTagSetReqMsg& request = response->request;
     response->status = EAaConfigRet_InvalidParameter;
     if (!aaTagNameIsValid(request.tag.name))
-        AaSysLogPrintE(ERR, aaFeatureTag, "%s: Received invalid tag name in AACONFIG_TAG_SET_REQ_MSG", __func__);
+        AaSysLogPrintE(ERR, aaFeatureTag, "%s: Received invalid tag name in AACONFIG_TAG_SET_REQ_MSG",
+                       __func__);
     else if (request.mode > EAaConfigTagMode_Persistent || request.tag.type > EAaConfigTagType_Any)
-        AaSysLogPrintE(ERR, aaFeatureTag,
-                       "%s: Received unsupported mode (%u) or type (%u) in AACONFIG_TAG_SET_REQ_MSG for tag %s",
-                       __func__, request.mode, request.tag.type, request.tag.name);
+        AaSysLogPrintE(
+            ERR, aaFeatureTag,
+            "%s: Received unsupported mode (%u) or type (%u) in AACONFIG_TAG_SET_REQ_MSG for tag %s",
+            __func__, request.mode, request.tag.type, request.tag.name);
     else
-        response->status =
-            u32(setTag(__func__, request.mode, request.tag, size - offsetof(SAaConfigTagSetReqMsg, tag.value)));
+        response->status = u32(
+            setTag(__func__, request.mode, request.tag, size - offsetof(SAaConfigTagSetReqMsg, tag.value)));
     PrepareSend_SAaConfigTagSetRespMsg(reply);
     AaSysComMsgSend(&reply);
 }
@@ -261,11 +271,12 @@ void AaConfigTagAsyncHandleDelReqMsg(void* message, void* payload, size_t size) 
     const SAaConfigTagDeleteReqMsg& request = response->request;
     response->status = EAaConfigRet_InvalidParameter;
     if (!aaTagNameIsValid(request.name))
-        AaSysLogPrintE(ERR, aaFeatureTag, "%s: Received invalid tag name in AACONFIG_TAG_DELETE_REQ_MSG", __func__);
+        AaSysLogPrintE(ERR, aaFeatureTag, "%s: Received invalid tag name in AACONFIG_TAG_DELETE_REQ_MSG",
+                       __func__);
     else if (request.mode > EAaConfigTagMode_Persistent)
         AaSysLogPrintE(ERR, aaFeatureTag,
-                       "%s: Received unsupported mode (%u) in AACONFIG_TAG_DELETE_REQ_MSG for tag %s", __func__,
-                       request.mode, request.name);
+                       "%s: Received unsupported mode (%u) in AACONFIG_TAG_DELETE_REQ_MSG for tag %s",
+                       __func__, request.mode, request.name);
     else
         response->status = u32(deleteTag(__func__, request.mode, request.name));
     PrepareSend_SAaConfigTagDeleteRespMsg(reply);

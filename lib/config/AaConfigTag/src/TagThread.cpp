@@ -1,4 +1,5 @@
-// The tag thread of a process: takes over the public tags, answers requests and, in the CE, is the node's master.
+// The tag thread of a process: takes over the public tags, answers requests and, in the CE, is the node's
+// master.
 #include "TagThread.h"
 #include "AaConfig.h"
 #include "AaConfigTagLock.h"
@@ -45,8 +46,9 @@ void removeSubscriber(TAaSysComSicad address) {
 // A process that was killed could not unsubscribe.
 void dropDeadSubscribers() {
     std::vector<TAaSysComSicad> dead;
-    std::copy_if(subscribers.begin(), subscribers.end(), std::back_inserter(dead),
-                 [](TAaSysComSicad address) { return !AaSysComUserQueryEuid(AaSysComSicadGetCpid(address)); });
+    std::copy_if(
+        subscribers.begin(), subscribers.end(), std::back_inserter(dead),
+        [](TAaSysComSicad address) { return !AaSysComUserQueryEuid(AaSysComSicadGetCpid(address)); });
     for (TAaSysComSicad address : dead)
         removeSubscriber(address);
 }
@@ -60,8 +62,8 @@ void forward(const char* function, void* message, const char* tagName, bool isDe
             continue;
         void* copy = AaSysComMsgCreateCopyTo(message, subscriber);
         if (!copy) {
-            AaSysLogPrintE(ERR, aaFeatureTag, "%s: AACONFIG_TAG_PUBLIC_%s_NOTIF_MSG could not be created !", function,
-                           isDelete ? "DELETE" : "SET");
+            AaSysLogPrintE(ERR, aaFeatureTag, "%s: AACONFIG_TAG_PUBLIC_%s_NOTIF_MSG could not be created !",
+                           function, isDelete ? "DELETE" : "SET");
             return;
         }
         AaSysLogPrintE(DBG, aaFeatureTag, "%s: send %s to 0x%08x", function, tagName, subscriber);
@@ -88,9 +90,11 @@ void handlePublicSet(const Received& in) {
         return;
     {
         AaConfigTagLock lock;
-        const bool isOld = in.sender == aaTagMasterSicad() && aaOwnTagChanges().isNewerThanMasters(notif->name);
+        const bool isOld =
+            in.sender == aaTagMasterSicad() && aaOwnTagChanges().isNewerThanMasters(notif->name);
         if (in.sender != mySicad && !isOld) {
-            aaConfigTagLogData("handleGlConfigTagCh", DBG, notif->name, notif->value, notif->length, notif->type);
+            aaConfigTagLogData("handleGlConfigTagCh", DBG, notif->name, notif->value, notif->length,
+                               notif->type);
             aaTagSetData(notif->name, notif->value, notif->length, notif->type, 1);
         }
     }
@@ -116,11 +120,11 @@ void handleSubscription(const Received& in) {
     addSubscriber(in.sender);
     aaSendAllPublicSets(in.sender, mySicad);
     if (aaSendEmptyTagMessage(AACONFIG_TAG_SUBSCRIBE_PUBLIC_SET_RESP_MSG, in.sender, mySicad))
-        AaSysLogPrintE(DBG, aaFeatureTag, "%s: send AACONFIG_TAG_SUBSCRIBE_PUBLIC_SET_RESP_MSG to 0x%08x", function,
-                       in.sender);
+        AaSysLogPrintE(DBG, aaFeatureTag, "%s: send AACONFIG_TAG_SUBSCRIBE_PUBLIC_SET_RESP_MSG to 0x%08x",
+                       function, in.sender);
     else
-        AaSysLogPrintE(ERR, aaFeatureTag, "%s: AACONFIG_TAG_SUBSCRIBE_PUBLIC_SET_RESP_MSG could not be created !",
-                       function);
+        AaSysLogPrintE(ERR, aaFeatureTag,
+                       "%s: AACONFIG_TAG_SUBSCRIBE_PUBLIC_SET_RESP_MSG could not be created !", function);
 }
 
 void handleSynchronised(const Received&) {
@@ -138,7 +142,8 @@ constexpr Handler handlers[] = {
     {AACONFIG_TAG_PUBLIC_SET_NOTIF_MSG, "AACONFIG_TAG_PUBLIC_SET_NOTIF_MSG", handlePublicSet},
     {AACONFIG_TAG_PUBLIC_DELETE_NOTIF_MSG, "AACONFIG_TAG_PUBLIC_DELETE_NOTIF_MSG", handlePublicDelete},
     {AACONFIG_TAG_SUBSCRIBE_PUBLIC_SET_MSG, "AACONFIG_TAG_SUBSCRIBE_PUBLIC_SET_MSG", handleSubscription},
-    {AACONFIG_TAG_SUBSCRIBE_PUBLIC_SET_RESP_MSG, "AACONFIG_TAG_SUBSCRIBE_PUBLIC_SET_RESP_MSG", handleSynchronised},
+    {AACONFIG_TAG_SUBSCRIBE_PUBLIC_SET_RESP_MSG, "AACONFIG_TAG_SUBSCRIBE_PUBLIC_SET_RESP_MSG",
+     handleSynchronised},
     {AACONFIG_TAG_UNSUBSCRIBE_PUBLIC_SET_MSG, "AACONFIG_TAG_UNSUBSCRIBE_PUBLIC_SET_MSG",
      [](const Received& in) { removeSubscriber(in.sender); }},
     {AACONFIG_TAG_GET_REQ_MSG, "AACONFIG_TAG_GET_REQ_MSG",
@@ -155,24 +160,27 @@ void dispatch(void* message) {
     const Received in{message, AaSysComMsgGetPayload(message), AaSysComMsgGetPayloadSize(message),
                       AaSysComMsgGetSender(message)};
     if (!in.payload && in.size) {
-        AaSysLogPrintE(WRN, aaFeatureTag, "%s: Received an message (id 0x%04x) with invalid payload from 0x%08x",
-                       function, id, in.sender);
-        return;
-    }
-    AaSysLogPrintE(DBG, aaFeatureTag, "%s: Received message (EuId 0x%x, CpId 0x%04x)", function, AaProEuCurrent(),
-                   AaSysComSicadGetCpid(mySicad));
-    const Handler* handler =
-        std::find_if(std::begin(handlers), std::end(handlers), [=](const Handler& h) { return h.id == id; });
-    if (handler == std::end(handlers)) {
-        AaSysLogPrintE(WRN, aaFeatureTag, "%s: Received an unknown message (id 0x%04x) from 0x%08x", function, id,
+        AaSysLogPrintE(WRN, aaFeatureTag,
+                       "%s: Received an message (id 0x%04x) with invalid payload from 0x%08x", function, id,
                        in.sender);
         return;
     }
-    AaSysLogPrintE(DBG, aaFeatureTag, "%s: Received %s message from 0x%08x", function, handler->name, in.sender);
+    AaSysLogPrintE(DBG, aaFeatureTag, "%s: Received message (EuId 0x%x, CpId 0x%04x)", function,
+                   AaProEuCurrent(), AaSysComSicadGetCpid(mySicad));
+    const Handler* handler =
+        std::find_if(std::begin(handlers), std::end(handlers), [=](const Handler& h) { return h.id == id; });
+    if (handler == std::end(handlers)) {
+        AaSysLogPrintE(WRN, aaFeatureTag, "%s: Received an unknown message (id 0x%04x) from 0x%08x", function,
+                       id, in.sender);
+        return;
+    }
+    AaSysLogPrintE(DBG, aaFeatureTag, "%s: Received %s message from 0x%08x", function, handler->name,
+                   in.sender);
     try {
         handler->handle(in);
     } catch (const std::bad_alloc&) {
-        AaSysLogPrintE(ERR, aaFeatureTag, "%s: No memory for %s from 0x%08x", function, handler->name, in.sender);
+        AaSysLogPrintE(ERR, aaFeatureTag, "%s: No memory for %s from 0x%08x", function, handler->name,
+                       in.sender);
     }
 }
 
@@ -186,7 +194,8 @@ void waitForDynamicCpids() {
 TAaSysComCpid registerCpid() {
     TAaSysComCpid cpid = 0;
     if (isCe && AaSysComUserQueryEuid(AACONFIG_TAG_CPID))
-        AaSysLogPrintE(ERR, aaFeatureTag, "%s: Static CPID 0x%04x already in use - doing dynamic registration",
+        AaSysLogPrintE(ERR, aaFeatureTag,
+                       "%s: Static CPID 0x%04x already in use - doing dynamic registration",
                        "AaConfigTagThread", AACONFIG_TAG_CPID);
     else if (isCe)
         cpid = AaSysComEuUserRegister(AACONFIG_TAG_CPID);
@@ -201,9 +210,15 @@ void subscribe(TAaSysComSicad sender) {
 
 } // namespace
 
-u32 aaTagThreadSicad() { return mySicad; }
-bool aaTagThreadIsMaster() { return mySicad == aaTagMasterSicad(); }
-u32 AaConfigTagEeGetSicad(void) { return mySicad; }
+u32 aaTagThreadSicad() {
+    return mySicad;
+}
+bool aaTagThreadIsMaster() {
+    return mySicad == aaTagMasterSicad();
+}
+u32 AaConfigTagEeGetSicad(void) {
+    return mySicad;
+}
 
 EAaConfigRet AaConfigTagCeStartup(void) {
     isCe = true;
@@ -229,7 +244,8 @@ u32 AaConfigTagThread(void*) {
             });
         }
     }
-    AaSysLogPrintE(INF, aaFeatureTag, "%s: running (EuId 0x%x, CpId 0x%04x)!", __func__, AaProEuCurrent(), cpid);
+    AaSysLogPrintE(INF, aaFeatureTag, "%s: running (EuId 0x%x, CpId 0x%04x)!", __func__, AaProEuCurrent(),
+                   cpid);
     for (;;) {
         const bool isWaiting = !isMaster && !configTagSync;
         void* message = AaSysComMsgReceive(isWaiting ? subscriptionRepeatUs : AASYSCOM_WAIT_FOREVER);
@@ -245,8 +261,8 @@ u32 AaConfigTagThread(void*) {
 void AaConfigTagServiceListener(const char* name, const void* value, u32 length) {
     if (!name || !value || !length) {
         AaSysLogPrintE(ERR, aaFeatureTag,
-                       "%s: Invalid parameter detected (one of the following name=%p value=%p length=%d)", __func__,
-                       name, value, length);
+                       "%s: Invalid parameter detected (one of the following name=%p value=%p length=%d)",
+                       __func__, name, value, length);
         return;
     }
     if (std::string_view(name) != brokerOnlineTag) {
@@ -255,8 +271,8 @@ void AaConfigTagServiceListener(const char* name, const void* value, u32 length)
     }
     u32 online = 0;
     if (length != sizeof online) {
-        AaSysLogPrintE(ERR, aaFeatureTag, "%s: %s tag length %u is not the expected %u", __func__, name, length,
-                       u32(sizeof online));
+        AaSysLogPrintE(ERR, aaFeatureTag, "%s: %s tag length %u is not the expected %u", __func__, name,
+                       length, u32(sizeof online));
         return;
     }
     std::memcpy(&online, value, sizeof online);
@@ -270,7 +286,9 @@ void AaConfigTagServiceListener(const char* name, const void* value, u32 length)
         AaSysComEuCreateAndStart(&euId, "AaConfigTagThread", AaConfigTagThread, 2048, 8, nullptr, 0);
 }
 
-void aaPublicTagsStartWithBroker() { AaConfigTagRegister(brokerOnlineTag, AaConfigTagServiceListener); }
+void aaPublicTagsStartWithBroker() {
+    AaConfigTagRegister(brokerOnlineTag, AaConfigTagServiceListener);
+}
 
 void AaConfigTagEePublicTagWaitSync(void) {
     if (isCe)
@@ -280,7 +298,8 @@ void AaConfigTagEePublicTagWaitSync(void) {
     while (!configTagSync && --checks)
         AaSysTimeSleep(1, EAaSysTimeScale_Milliseconds);
     if (!configTagSync)
-        AaSysLogPrintE(WRN, aaFeatureTag, "%s: Maximum config tag wait exceeded, continue without!", __func__);
+        AaSysLogPrintE(WRN, aaFeatureTag, "%s: Maximum config tag wait exceeded, continue without!",
+                       __func__);
     AaSysLogPrintE(DBG, aaFeatureTag, "%s: end EuId 0x%x", __func__, AaProEuCurrent());
 }
 
