@@ -82,7 +82,25 @@ struct CSyslogStorage {
     bool isSoftwareCompatible(u32 size);
     // Takes over the storage of an older version, converting its header; false when that is not possible.
     bool convertFrom(const void* old, u32 oldSize, u32 size);
-    const void* convertObject(const void* object, u32 objectSize, void* buffer, u32 bufferSize) const;
+    // An object of this storage in the present form, rewritten in buffer when the storage is an older one. NULL when
+    // that is not possible.
+    const void* convertObject(const void* object, u32* size, void* buffer, u32 bufferSize) const;
+
+private:
+    friend class SyslogTaker;
+    friend class StorageLock;
+    struct NewObject;
+    u32 putLocked(NewObject& object); // the ring's commit result, 5 when there was no room
+    u32 levelAfterPut(u32 commitResult);
+    u32 levelAfterRemove(u32 releaseResult);
+    bool lowerLevel();
+    bool reduceInput();
+    u32 restoreInput();
+    void reportSkipped();
+    void repair();
+    u32 held() const; // bytes in the ring
+    u32 formatConverted(const CSyslogPrint& formatter, const void* object, u32 size, char* line, void* conversion,
+                        u32 conversionSize) const;
 };
 static_assert(sizeof(CSyslogStorage) == 200 && offsetof(CSyslogStorage, domainMutex) == 72 &&
               offsetof(CSyslogStorage, loadLevel) == 112 && offsetof(CSyslogStorage, ring) == 120);

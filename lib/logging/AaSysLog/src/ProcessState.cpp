@@ -1,0 +1,39 @@
+#include "ProcessState.h"
+#include "AaLinuxSysLog.h"
+#include <unistd.h>
+
+constinit ProcessState aaSyslogProcess;
+constinit std::array<PrintersInside::Slot, 16> PrintersInside::slots;
+
+i32 PrintersInside::count()
+{
+    i32 sum = 0;
+    for (Slot& slot : slots)
+        sum += slot.count.load(std::memory_order_seq_cst);
+    return sum;
+}
+
+bool PrintersInside::waitUntilNone()
+{
+    constexpr char name[] = "CSyslogStorage_WaitForThreadsToExitCriticalSection";
+    aaLinuxSysLog(LOG_INFO, "%s: IN blockThreads = %d", name, count());
+    for (int i = 0; i < 100 && count() > 0; ++i)
+        usleep(10000);
+    i32 left = count();
+    aaLinuxSysLog(left > 0 ? LOG_ERR : LOG_INFO, "%s: OUT blockThreads = %d", name, left);
+    return left <= 0;
+}
+
+SAaSysLogShared* aaSyslogShared() { return aaSyslogProcess.shared.load(std::memory_order_acquire); }
+
+CSyslogStorage* aaSyslogCurrentStorage()
+{
+    SAaSysLogBuffer* buffer = aaSyslogProcess.current.load(std::memory_order_acquire);
+    return buffer ? &buffer->storage : nullptr;
+}
+
+const CSyslogPrint* aaSyslogCurrentPrint()
+{
+    SAaSysLogBuffer* buffer = aaSyslogProcess.current.load(std::memory_order_acquire);
+    return buffer ? &buffer->print : nullptr;
+}

@@ -1,0 +1,37 @@
+// What this process knows of the logging service. Nothing here is ever destroyed: prints come until the very end.
+#pragma once
+#include "AaSysLogShared.h"
+#include <array>
+#include <atomic>
+
+struct ProcessState {
+    std::atomic<SAaSysLogShared*> shared{nullptr};
+    std::atomic<CSyslogFilter*> filter{nullptr};     // the node's; a private copy once the process shuts down
+    std::atomic<SAaSysLogBuffer*> current{nullptr};  // the log domain that prints go to
+    std::atomic<u32> domain{AASYSLOG_DOMAIN_COUNT};  // its id, 33 before there is one
+    std::array<std::atomic<SAaSysLogBuffer*>, AASYSLOG_DOMAIN_COUNT> buffers{}; // mapped so far
+
+    // Where the load levels change, in percent.
+    u32 highWatermark = 70;
+    u32 extraHighWatermark = 90;
+    std::array<u32, 3> thresholds{5, 5, 5};
+};
+extern ProcessState aaSyslogProcess;
+
+// Counts the threads that are inside a print, so that a log is not unmapped or frozen under them. Spread over
+// several cache lines: printing threads would otherwise wait for one.
+class PrintersInside {
+public:
+    static void enter(u32 threadId) { slot(threadId).fetch_add(1, std::memory_order_seq_cst); }
+    static void leave(u32 threadId) { slot(threadId).fetch_sub(1, std::memory_order_release); }
+    static i32 count();
+    // Waits at most a second; false when some are still inside.
+    static bool waitUntilNone();
+
+private:
+    struct alignas(64) Slot {
+        std::atomic<i32> count{0};
+    };
+    static std::atomic<i32>& slot(u32 threadId) { return slots[threadId % slots.size()].count; }
+    static std::array<Slot, 16> slots;
+};
