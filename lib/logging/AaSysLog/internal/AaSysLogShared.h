@@ -57,6 +57,10 @@ SAaSysLogBuffer* AaSysLogGetLogDomainBuffer(u32 domainId);
 CSyslogStorage* aaSyslogCurrentStorage();
 const CSyslogPrint* aaSyslogCurrentPrint();
 
+u32 AaSysLogGetStorageObjectSize();
+// Registers a domain with the sizes of two tags, both of which must be set; false when it is not there afterwards.
+bool AaSysLogRegisterDomainForLinuxLister(u32 domainId, const char* domainName, const char* startupSizeTag,
+                                          const char* runtimeSizeTag);
 u32 AaSysLogGetIsDeviceWaitingForActivation(u32 domainId);
 void AaSysLogSetIsDeviceWaitingForActivation(u32 domainId, u32 value);
 u32 AaSysLogGetSnapshotStatus();

@@ -1,18 +1,13 @@
 #include "CSyslogFilter.h"
 #include "AaConfigRad.h"
+#include "SelfPrint.h"
 #include "SyslogHistory.h"
 #include <algorithm>
-
-namespace {
-constexpr auto DBG = EAaSysLogSeverityLevel_Dbg;
-constexpr auto INF = EAaSysLogSeverityLevel_Inf;
-constexpr auto WRN = EAaSysLogSeverityLevel_Wrn;
-} // namespace
 
 bool CSyslogFilter::setInputLevel(u32 level)
 {
     if (!isValidLevel(level)) {
-        AaSysLogPrintE(DBG, SYSLOG_OWN_FEATURE, "%s(): Invalid input level, severity=%d",
+        selfPrint(DBG, "%s(): Invalid input level, severity=%d",
                        "CSyslogFilter_SetGeneralInputLevel", level);
         return false;
     }
@@ -23,7 +18,7 @@ bool CSyslogFilter::setInputLevel(u32 level)
 bool CSyslogFilter::setOutputLevel(u32 level)
 {
     if (!isValidLevel(level)) {
-        AaSysLogPrintE(DBG, SYSLOG_OWN_FEATURE, "%s(): Invalid output level, severity=%d",
+        selfPrint(DBG, "%s(): Invalid output level, severity=%d",
                        "CSyslogFilter_SetGeneralOutputLevel", level);
         return false;
     }
@@ -34,7 +29,7 @@ bool CSyslogFilter::setOutputLevel(u32 level)
 void CSyslogFilter::freezeInput()
 {
     if (frozenInputLevel != 0) {
-        AaSysLogPrintE(INF, SYSLOG_OWN_FEATURE, "%s(): Runtime is already frozen",
+        selfPrint(INF, "%s(): Runtime is already frozen",
                        "CSyslogFilter_SetGeneralFreezedInputLevel");
         return;
     }
@@ -45,7 +40,7 @@ void CSyslogFilter::freezeInput()
 void CSyslogFilter::restoreInput()
 {
     if (frozenInputLevel == 0) {
-        AaSysLogPrintE(INF, SYSLOG_OWN_FEATURE, "%s(): Runtime isn't frozen", "CSyslogFilter_RestoreGeneralInputLevel");
+        selfPrint(INF, "%s(): Runtime isn't frozen", "CSyslogFilter_RestoreGeneralInputLevel");
         return;
     }
     inputLevel = u32(frozenInputLevel);
@@ -83,7 +78,7 @@ bool CSyslogFilter::isAllowedOutput(u32 severity, u32 euId, u32 featureId) const
 i32 CSyslogFilter::addSpecialWatch(u32 euId, u32 input, u32 output)
 {
     if (input < 1 || output > 5 || output < input) {
-        AaSysLogPrintE(DBG, SYSLOG_OWN_FEATURE, "%s(): Invalid input or output severity level, input=%d, output=%d",
+        selfPrint(DBG, "%s(): Invalid input or output severity level, input=%d, output=%d",
                        "CSyslogFilter_AddSpecialWatch", input, output);
         return -1;
     }
@@ -95,7 +90,7 @@ i32 CSyslogFilter::addSpecialWatch(u32 euId, u32 input, u32 output)
             return 2;
         }
     if (count == SYSLOG_SPECIAL_WATCHES) {
-        AaSysLogPrintE(DBG, SYSLOG_OWN_FEATURE, "%s(): Maximum special watch count is already reached %d",
+        selfPrint(DBG, "%s(): Maximum special watch count is already reached %d",
                        "CSyslogFilter_AddSpecialWatch", SYSLOG_SPECIAL_WATCHES);
         return -2;
     }
@@ -116,9 +111,8 @@ u32 CSyslogFilter::properOutputLevel(u32 input, u32 output)
     if (output == input || !CSysLogCompression_IsCompressionEnabled())
         return output;
     constexpr char name[] = "CSyslogFilter_GetProperOutputLevel";
-    AaSysLogPrintE(WRN, SYSLOG_OWN_FEATURE,
-                   "%s(): In case compression is enabled, output mode (%u) must equals input mode (%u)", name, output,
+    selfPrint(WRN, "%s(): In case compression is enabled, output mode (%u) must equals input mode (%u)", name, output,
                    input);
-    AaSysLogPrintE(WRN, SYSLOG_OWN_FEATURE, "%s(): ouput mode changed from %u to %u", name, output, input);
+    selfPrint(WRN, "%s(): ouput mode changed from %u to %u", name, output, input);
     return input;
 }

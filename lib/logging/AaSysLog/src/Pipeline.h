@@ -14,3 +14,6 @@ struct Pipeline {
 
 extern const Pipeline aaEarlyPipeline;
 extern std::atomic<const Pipeline*> aaPipeline;
+
+bool aaSyslogIsLimitedMode();
+bool aaSyslogIsShutdownMode();

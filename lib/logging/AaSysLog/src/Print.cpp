@@ -7,6 +7,8 @@
 #include "Pipeline.h"
 #include "PrintGuard.h"
 #include "PrintText.h"
+#include "ProcessState.h"
+#include "SelfPrint.h"
 #include <algorithm>
 #include <cstdlib>
 #include <cstring>
@@ -58,7 +60,8 @@ private:
 template <class Fill>
 void log(u32 severity, u32 priority, u32 featureId, u32 timeout, Fill&& fill)
 {
-    const Pipeline* pipeline = aaPipeline.load(std::memory_order_acquire);
+    PrintersInside inside;
+    const Pipeline* pipeline = aaPipeline.load(); // after the count: whoever waits for it sees this print
     u32 room = pipeline->room(severity, priority);
     if (room == 0)
         return;
@@ -85,7 +88,7 @@ void printFeature(u32 limit, u32 severity, u32 featureId, u32 timeout, const cha
     PrintGuard guard(limit);
     if (!guard.isPrintAllowed())
         return;
-    if (aaFeatureBuffersInUse())
+    if (aaFeatureBuffersInUse() && !aaSyslogIsShutdownMode())
         withArguments(arguments, [&](va_list copy) {
             AaSysLogAddPrintToFeatureRingBuffer(severity, featureId, format, copy);
         });
@@ -137,7 +140,7 @@ void AaSysLogVPrintL(EAaSysLogSeverityLevel severity, u32 featureId, u32 priorit
     PrintGuard guard;
     if (!guard.isPrintAllowed())
         return;
-    if (aaFeatureBuffersInUse())
+    if (aaFeatureBuffersInUse() && !aaSyslogIsShutdownMode())
         withArguments(arguments, [&](va_list copy) {
             AaSysLogAddPrintToFeatureRingBuffer(severity, featureId, format, copy);
         });
@@ -258,7 +261,13 @@ void AaSysLogPrintP0(EAaSysLogSeverityLevel severity, const char* text, u32 leng
     PrintGuard guard;
     if (!guard.isPrintAllowed() || !text)
         return;
-    const Pipeline* pipeline = aaPipeline.load(std::memory_order_acquire);
+    PrintersInside inside;
+    const Pipeline* pipeline = aaPipeline.load();
     if (length <= pipeline->room(severity, CSyslogFilter::priorityOf(severity)))
         pipeline->process(severity, length, text, 0, AA_PRINT_NO_TIMEOUT);
+}
+
+void selfPrint(EAaSysLogSeverityLevel severity, const char* format, ...)
+{
+    WITH_ARGUMENTS(AaSysLogVPrintE(severity, SYSLOG_OWN_FEATURE, format, arguments));
 }

@@ -5,6 +5,15 @@
 constinit ProcessState aaSyslogProcess;
 constinit std::array<PrintersInside::Slot, 16> PrintersInside::slots;
 
+// The printing threads of the parent are not in the child.
+[[maybe_unused]] static const int atFork = pthread_atfork(nullptr, nullptr, PrintersInside::forget);
+
+void PrintersInside::forget()
+{
+    for (Slot& slot : slots)
+        slot.count = 0;
+}
+
 i32 PrintersInside::count()
 {
     i32 sum = 0;

@@ -1,6 +1,7 @@
 // What this process knows of the logging service. Nothing here is ever destroyed: prints come until the very end.
 #pragma once
 #include "AaSysLogShared.h"
+#include "Printer.h"
 #include <array>
 #include <atomic>
 
@@ -18,13 +19,17 @@ struct ProcessState {
 };
 extern ProcessState aaSyslogProcess;
 
-// Counts the threads that are inside a print, so that a log is not unmapped or frozen under them. Spread over
+// Lives while its thread is inside a print. The threads inside are counted, so that a log is not unmapped or frozen under them. Spread over
 // several cache lines: printing threads would otherwise wait for one.
 class PrintersInside {
 public:
-    static void enter(u32 threadId) { slot(threadId).fetch_add(1, std::memory_order_seq_cst); }
-    static void leave(u32 threadId) { slot(threadId).fetch_sub(1, std::memory_order_release); }
+    PrintersInside() : slot_(slots[aaPrinterThreadId() % slots.size()].count) { slot_.fetch_add(1); }
+    ~PrintersInside() { slot_.fetch_sub(1, std::memory_order_release); }
+    PrintersInside(const PrintersInside&) = delete;
+    PrintersInside& operator=(const PrintersInside&) = delete;
+
     static i32 count();
+    static void forget();
     // Waits at most a second; false when some are still inside.
     static bool waitUntilNone();
 
@@ -32,6 +37,6 @@ private:
     struct alignas(64) Slot {
         std::atomic<i32> count{0};
     };
-    static std::atomic<i32>& slot(u32 threadId) { return slots[threadId % slots.size()].count; }
     static std::array<Slot, 16> slots;
+    std::atomic<i32>& slot_;
 };

@@ -2,14 +2,11 @@
 // the last kilobyte; it falls with removals, each step some percent below the point where it rose.
 #include "CBipBuffer.h"
 #include "ProcessState.h"
+#include "SelfPrint.h"
 #include "StorageLock.h"
 
 namespace {
 
-constexpr auto DBG = EAaSysLogSeverityLevel_Dbg;
-constexpr auto INF = EAaSysLogSeverityLevel_Inf;
-constexpr auto WRN = EAaSysLogSeverityLevel_Wrn;
-constexpr auto VIP = EAaSysLogSeverityLevel_Vip;
 
 // Per domain: the last attempt to lower the level changed it.
 u32 lowered[AASYSLOG_DOMAIN_COUNT];
@@ -52,7 +49,7 @@ bool CSyslogStorage::isFull()
 bool CSyslogStorage::setLoadLevel(u32 level)
 {
     if (level >= 5) {
-        AaSysLogPrintE(WRN, SYSLOG_OWN_FEATURE, "%s invalid bufferLoadLevel=%d", "CSyslogStorage_SetBufferLoadLevel",
+        selfPrint(WRN, "%s invalid bufferLoadLevel=%d", "CSyslogStorage_SetBufferLoadLevel",
                        level);
         return false;
     }

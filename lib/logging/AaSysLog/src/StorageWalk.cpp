@@ -3,7 +3,7 @@
 #include "AaWire.h"
 #include "CBipBuffer.h"
 #include "CSyslogStorage.h"
-#include "StorageLock.h"
+#include "SelfPrint.h"
 #include <algorithm>
 #include <cstring>
 
@@ -173,8 +173,7 @@ const void* CSyslogStorage::convertObject(const void* object, u32* size, void* b
         return nullptr;
     u32 needed = old.length + 44u;
     if (needed > bufferSize) {
-        AaSysLogPrintE(EAaSysLogSeverityLevel_Err, SYSLOG_OWN_FEATURE,
-                       "%s(): Can not convert: neededSize=%u > bufferSize=%u", "CSyslogStorage_ConvertObject", needed,
+        selfPrint(ERR, "%s(): Can not convert: neededSize=%u > bufferSize=%u", "CSyslogStorage_ConvertObject", needed,
                        bufferSize);
         return nullptr;
     }

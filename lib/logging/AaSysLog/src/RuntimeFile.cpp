@@ -1,0 +1,223 @@
+#include "SyslogRuntimeFile.h"
+#include "AaAssert.h"
+#include "AaFile.h"
+#include "AaMem.h"
+#include "CSyslogStorage.h"
+#include "SelfPrint.h"
+#include "SyslogFiles.h"
+#include <algorithm>
+#include <atomic>
+#include <cerrno>
+#include <cstdlib>
+#include <cstring>
+#include <fcntl.h>
+#include <sys/mman.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+namespace {
+
+constexpr size_t MAX_FILE_NAME_LENGTH = 512;
+constexpr mode_t FILE_MODE = 0770;
+
+bool closeChecked(int fd, const char* name, const char* path, u32 size)
+{
+    if (close(fd) == 0)
+        return true;
+    selfPrint(ERR, "%s OUT FAILED in close errno=%d physicalFileName=%s fileSize=%d", name, errno, path, size);
+    return false;
+}
+
+bool createFile(const char* path, u32 size)
+{
+    constexpr char name[] = "CSysLogRingBufferLinux_CreateFile";
+    int fd = open(path, O_RDWR | O_CREAT | O_CLOEXEC, FILE_MODE);
+    if (fd < 0) {
+        selfPrint(ERR, "%s OUT FAILED in open errno=%d physicalFileName=%s fileSize=%d", name, errno, path, size);
+        return false;
+    }
+    if (int status = posix_fallocate(fd, 0, size); status != 0) {
+        selfPrint(ERR, "%s OUT FAILED in posix_fallocate status=%d physicalFileName=%s fileSize=%d", name, status, path,
+                   size);
+        close(fd);
+        if (unlink(path) != 0)
+            selfPrint(ERR, "%s: removing file=%s failed, errno=%d", name, path, errno);
+        return false;
+    }
+    return closeChecked(fd, name, path, size);
+}
+
+// A mapping beyond the end of its file would kill whoever touches it.
+bool reachesSize(int fd, u32 size)
+{
+    struct stat status;
+    return fstat(fd, &status) == 0 && (u64(status.st_size) >= size || posix_fallocate(fd, 0, size) == 0);
+}
+
+} // namespace
+
+std::string aaSyslogNativePath(const char* volumePath)
+{
+    char* path = AaFileGetAbsPath(volumePath);
+    std::string result = path ? path : "";
+    AaMemUnRef(&path);
+    return result;
+}
+
+bool CSysLogRingBufferLinux_FileExist(const char* path)
+{
+    int fd = open(path, O_RDONLY | O_CLOEXEC);
+    return fd >= 0 && close(fd) == 0;
+}
+
+u32 CSysLogRingBufferLinux_CreateSharedLogFile(const char* path, u32 size, void** address)
+{
+    constexpr char name[] = "CSysLogRingBufferLinux_CreateSharedLogFile";
+    selfPrint(INF, "%s IN physicalFileName=%s fileSize=%d", name, path, size);
+    if (CSysLogRingBufferLinux_FileExist(path)) {
+        selfPrint(WRN, "%s file exist physicalFileName=%s fileSize=%d", name, path, size);
+        return 1;
+    }
+    if (!createFile(path, size)) {
+        selfPrint(ERR, "%s OUT FAILED in %s physicalFileName=%s fileSize=%d", name, name, path, size);
+        return 2;
+    }
+    void* mapping = CSysLogRingBufferLinux_MapFile(path, size);
+    if (mapping == MAP_FAILED) {
+        selfPrint(ERR, "%s OUT FAILED in CSysLogRingBufferLinux_MapFile physicalFileName=%s fileSize=%d", name, path,
+                   size);
+        return 2;
+    }
+    *address = mapping;
+    selfPrint(INF, "%s EXIT succeeded physicalFileName=%s fileSize=%d", name, path, size);
+    return 0;
+}
+
+void* CSysLogRingBufferLinux_MapFile(const char* path, u32 size)
+{
+    constexpr char name[] = "CSysLogRingBufferLinux_MapFile";
+    int fd = open(path, O_RDWR | O_CREAT | O_CLOEXEC, FILE_MODE);
+    if (fd < 0) {
+        selfPrint(ERR, "%s OUT FAILED in open errno=%d physicalFileName=%s fileSize=%d", name, errno, path, size);
+        return MAP_FAILED;
+    }
+    void* address = reachesSize(fd, size) ? mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_SHARED, fd, 0) : MAP_FAILED;
+    if (address == MAP_FAILED) {
+        selfPrint(ERR, "%s OUT FAILED in mmap errno=%d fileSize=%d fd=%d", name, errno, size, fd);
+        closeChecked(fd, name, path, size);
+        return MAP_FAILED;
+    }
+    for (u64 at = 0; at < size; at += 4096)
+        (void)*(static_cast<volatile const char*>(address) + at);
+    if (!closeChecked(fd, name, path, size)) {
+        if (munmap(address, size) != 0)
+            selfPrint(ERR, "%s OUT FAILED in munmap errno=%d physicalFileName=%s fileSize=%d", name, errno, path, size);
+        return MAP_FAILED;
+    }
+    return address;
+}
+
+void* CSysLogRingBufferLinux_GetMapFile(const char* domainName, const char* logFolder, u32 size)
+{
+    constexpr char name[] = "CSysLogRingBufferLinux_GetMapFile";
+    std::string path = aaSyslogNativePath(logFolder);
+    if (path.empty()) {
+        selfPrint(ERR, "%s OUT FAILED in AaFileGetAbsPath logFolder=%s", name, logFolder);
+        return MAP_FAILED;
+    }
+    if (size == 0) {
+        selfPrint(ERR, "%s OUT FAILED invalid fileSize=%d fileName=%s", name, size, domainName);
+        return MAP_FAILED;
+    }
+    if (path.size() + strlen(domainName) + 12 >= MAX_FILE_NAME_LENGTH) {
+        selfPrint(ERR, "%s OUT FAILED to map physicalFileName physicalFileName=%s fileSize=%d, too long path", name,
+                   domainName, size);
+        return MAP_FAILED;
+    }
+    path.append("runtime_").append(domainName).append(".bin");
+    void* address = CSysLogRingBufferLinux_MapFile(path.c_str(), size);
+    if (address == MAP_FAILED)
+        selfPrint(ERR, "%s Failed in CSysLogRingBufferLinux_MapFile physicalFileName=%s fileSize=%d", name,
+                   path.c_str(), size);
+    return address;
+}
+
+void CSysLogRingBufferLinux_UnmapSharedLogFile(void* address, size_t size)
+{
+    constexpr char name[] = "CSysLogRingBufferLinux_UnmapSharedLogFile";
+    if (msync(address, size, MS_SYNC) != 0)
+        selfPrint(ERR, "%s msync failed errno=%d addr=%p fileSize=%zu", name, errno, address, size);
+    if (munmap(address, size) != 0)
+        selfPrint(ERR, "%s munmap failed errno=%d addr=%p fileSize=%zu", name, errno, address, size);
+}
+
+char* CSysLogRingBufferLinux_ReadFile(const char* path, i32* size)
+{
+    constexpr char name[] = "CSysLogRingBufferLinux_ReadFile";
+    int fd = open(path, O_RDONLY | O_CLOEXEC);
+    if (fd < 0) {
+        selfPrint(ERR, "%s OUT FAILED in open errno=%d physicalFileName=%s", name, errno, path);
+        return nullptr;
+    }
+    off_t end = lseek(fd, 0, SEEK_END);
+    if (end < 0 || end > INT32_MAX) {
+        selfPrint(ERR, "%s OUT FAILED in lseek errno=%d physicalFileName=%s", name, end < 0 ? errno : EFBIG, path);
+        close(fd);
+        return nullptr;
+    }
+    auto buffer = static_cast<char*>(malloc(end ? size_t(end) : 1));
+    off_t done = 0;
+    while (buffer && done < end) {
+        ssize_t n = pread(fd, buffer + done, size_t(end - done), done);
+        if (n > 0) {
+            done += n;
+        } else if (n == 0 || errno != EINTR) {
+            free(buffer);
+            buffer = nullptr;
+        }
+    }
+    close(fd);
+    *size = i32(end);
+    return buffer;
+}
+
+bool CSysLogRingBufferLinux_isUsableWithoutConverting(void* address, u32 size)
+{
+    auto buffer = static_cast<SAaSysLogBuffer*>(address);
+    return size > SAaSysLogBuffer::STORAGE_SHORTER && buffer->magic == SAaSysLogBuffer::MAGIC &&
+           buffer->print.isSoftwareCompatible() &&
+           buffer->storage.isSoftwareCompatible(size - SAaSysLogBuffer::STORAGE_SHORTER);
+}
+
+void CSysLogRingBufferLinux_InitSysLog(const char* logFolder, const SAaSysLogConfigParameters* config)
+{
+    static std::atomic<bool> done{false};
+    if (done.exchange(true)) {
+        selfPrint(WRN, "%s already initialized", "initSysLogOnce");
+        return;
+    }
+    constexpr char name[] = "CSysLogRingBufferLinux_InitSysLogImpl";
+    selfPrint(DBG, "%s IN logFolder=%s", name, logFolder);
+    size_t pathSize = strlen(logFolder);
+    AA_ASSERT(0 < pathSize);
+    std::string folder(logFolder, std::min<size_t>(pathSize, 239));
+    if (folder.size() == pathSize && folder.back() == '/')
+        folder.pop_back();
+
+    std::string native = aaSyslogNativePath(folder.c_str());
+    struct stat status;
+    if (!native.empty() && stat(native.c_str(), &status) == 0 && S_ISREG(status.st_mode)) {
+        selfPrint(WRN, "%s log folder is %s but there exists %s file, removing file", name, logFolder, folder.c_str());
+        if (EAaFileRet result = AaFileRemove(folder.c_str()); result != EAaFileRet_Ok) {
+            selfPrint(ERR, "%s Can't remove %s file, reason %d", name, folder.c_str(), result);
+            AaErrorExceptionRaise(EAaErrorFatality_Fatal, 0x10031, nullptr, 0,
+                                  "CSysLogRingBufferLinux_InitSysLog AaSysLog can't remove conflicting file",
+                                  __FILE_NAME__, __LINE__);
+        }
+    }
+    handlePostmortemsInit(config, folder.c_str());
+    if (!AaFileDirExists(folder.c_str()))
+        AaFileCreateDir(folder.c_str());
+    handlePostmortemsProcess();
+    selfPrint(DBG, "%s EXIT logFolder=%s", name, logFolder);
+}

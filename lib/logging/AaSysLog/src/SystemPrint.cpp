@@ -1,0 +1,220 @@
+// Prints and requests that travel as messages to the logging service.
+#include "AaSysCom.h"
+#include "AaSysLogMsg.h"
+#include "AaSysTime.h"
+#include "PrintGuard.h"
+#include "PrintText.h"
+#include "Pipeline.h"
+#include "Printer.h"
+#include "ProcessState.h"
+#include "SelfPrint.h"
+#include "Tags.h"
+#include "UtcClock.h"
+#include <algorithm>
+#include <cstring>
+
+namespace {
+
+bool interruptPrintAllowed(u32 severity)
+{
+    return !aaSyslogIsLimitedMode() && AaSysLogIsPrintAllowed(severity, CSyslogFilter::priorityOf(severity)) &&
+           aaSyslogInterruptPrintBegin();
+}
+
+void sendToLocalService(u16 id)
+{
+    u32 nothing = 0;
+    AaSysComMsgSendC(id, &nothing, sizeof nothing, AaSysComSicadGet(AASYSLOG_CPID, AASYSCOM_NODE_LOCAL), AASYSCOM_ADDRESS_ANY, 0);
+}
+
+} // namespace
+
+bool aaSyslogInterruptPrintBegin()
+{
+    SAaSysLogShared* shared = aaSyslogShared();
+    if (!shared)
+        return false;
+    AaSharedLock lock(&shared->interruptPrintMutex);
+    if (!lock.held() || shared->currentNumberPrintI >= shared->maxNumberPrintI)
+        return false;
+    shared->currentNumberPrintI += 1;
+    return true;
+}
+
+void aaSyslogInterruptPrintEnd()
+{
+    SAaSysLogShared* shared = aaSyslogShared();
+    if (!shared)
+        return;
+    AaSharedLock lock(&shared->interruptPrintMutex);
+    if (shared->currentNumberPrintI != 0)
+        shared->currentNumberPrintI = shared->currentNumberPrintI - 1;
+}
+
+void aaSyslogInterruptPrintSetMaximum(u32 maximum)
+{
+    if (SAaSysLogShared* shared = aaSyslogShared())
+        shared->maxNumberPrintI = maximum;
+}
+
+void AaSysLogPrintI(EAaSysLogSeverityLevel severity, const char* format, ...)
+{
+    if (!interruptPrintAllowed(severity))
+        return;
+    u32 room = aaSyslogShared()->printLength;
+    u32 service = AaSysComSicadGet(AASYSLOG_CPID, AaSysComGetOwnNid());
+    void* message = AaSysComMsgCreateInitialized(AASYSLOG_PRINT_IND_MSG, room + u32(sizeof(SAaSysLogPrintInd)), service);
+    if (!message) { // no room for messages is no reason to end the process: the print is lost
+        aaSyslogInterruptPrintEnd();
+        return;
+    }
+    auto print = static_cast<SAaSysLogPrintInd*>(AaSysComMsgGetPayload(message));
+    static_assert(sizeof(SAaTime) == offsetof(SAaSysLogPrintInd, euId));
+    AaLocalTimeGet(reinterpret_cast<SAaTime*>(print));
+    print->euId = aaPrinterThreadId();
+    print->logDomain = aaSyslogProcess.domain;
+    print->severity = severity;
+    va_list arguments;
+    va_start(arguments, format);
+    PrintText(print->text, room).format(format, arguments);
+    va_end(arguments);
+    AaSysComMsgSendS(&message, service);
+}
+
+void AaSysLogSystemPrint(EAaSysLogSystemSeverity severity, u32 featureId, const char* format, ...)
+{
+    PrintGuard guard;
+    if (!guard.isPrintAllowed())
+        return;
+    char line[512];
+    SAaSysLogBuffer* buffer = AaSysLogGetLogDomainBuffer(AASYSLOG_DOMAIN_DEFAULT);
+    bool withName = AaSysLogIsEuNamePrintingEnabled() == 1;
+    u32 prefix = aaSyslogFormatSystemPrefix(line, sizeof line, buffer ? buffer->print.unitId : "", aaPrinterEeName(),
+                                            aaUtcNow(), aaPrinterThreadId(), withName ? aaPrinterThreadName() : nullptr,
+                                            severity);
+    va_list arguments;
+    va_start(arguments, format);
+    u32 total = prefix + PrintText(line + prefix, u32(sizeof line) - prefix).feature(featureId).format(format, arguments).length();
+    va_end(arguments);
+
+    u32 length = total + 3; // with the line end and the NUL
+    if (total >= 509) {
+        memcpy(line + total - 6, ".^.", 4);
+        length = total;
+    }
+    auto message = AaSysComMsgCreate(AASYSLOG_SYSTEM_PRINT_IND_MSG, length + 8, AaSysComSicadGet(AASYSLOG_CPID, AASYSCOM_NODE_MASTER));
+    if (!message)
+        return;
+    auto print = static_cast<SAaSysLogSystemPrintInd*>(AaSysComMsgGetPayload(message));
+    print->severity = severity;
+    print->featureId = featureId;
+    snprintf(print->line, length, "%s\r\n", line);
+    AaSysComMsgSendS(&message, AaSysComSicadGet(AASYSLOG_CPID, AASYSCOM_NODE_LOCAL));
+}
+
+void AaSysLogFreezeRuntimeLog(void) { sendToLocalService(AASYSLOG_RUNTIME_FREEZE_REQ_MSG); }
+void AaSysLogUnfreezeRuntimeLog(void) { sendToLocalService(AASYSLOG_RUNTIME_UNFREEZE_REQ_MSG); }
+
+// The SYSTEM log of a feature.
+namespace {
+
+enum FeatureResult : u32 { FEATURE_OK = 0, FEATURE_INVALID = 2, FEATURE_NO_ANSWER = 4, FEATURE_NO_MASTER = 5 };
+
+bool isRequestValid(const char* name, u32 featureId, const char* fileName, u32 logSize, u32 logCount)
+{
+    if (featureId == 0 || !fileName || logSize == 0 || logCount == 0) {
+        selfPrint(ERR, "%s: Invalid parameters, featureId = %u, fileName = %p, logSize = %u, logCount = %u", name,
+                   featureId, static_cast<const void*>(fileName), logSize, logCount);
+        return false;
+    }
+    size_t length = strnlen(fileName, 64);
+    if (length == 0 || length == 64) {
+        selfPrint(ERR, "%s: Invalid fileName lenght = %u, allowed maximum = %u", name, u32(length), 64);
+        return false;
+    }
+    return true;
+}
+
+// A queue and a CPID for the time of a request.
+class TemporaryAddress {
+public:
+    TemporaryAddress() { valid_ = AaSysComComunicationInit(&cpid_, &queueCreated_) == 1; }
+    ~TemporaryAddress()
+    {
+        if (valid_)
+            AaSysComComunicationUnInit(&cpid_, &queueCreated_);
+    }
+    TemporaryAddress(const TemporaryAddress&) = delete;
+    TemporaryAddress& operator=(const TemporaryAddress&) = delete;
+    bool valid() const { return valid_; }
+    u32 sicad() const { return AaSysComSicadGet(cpid_, AaSysComGetOwnNid()); }
+
+private:
+    u16 cpid_ = 0;
+    u32 queueCreated_ = 0;
+    bool valid_;
+};
+
+u32 requestFeatureBuffer(const char* name, u32 featureId, const char* fileName, u32 logSize, u32 logCount,
+                         u32 responseRequired)
+{
+    TemporaryAddress own;
+    if (!own.valid()) {
+        selfPrint(ERR, "%s: AaSysComMsgQueueCreate failed", name);
+        return FEATURE_NO_ANSWER;
+    }
+    void* message = AaSysComMsgCreateInitialized(AASYSLOG_REGISTER_SYSTEM_FEATURE_BUFFER_REQ_MSG,
+                                                 sizeof(SAaSysLogSystemFeatureReq),
+                                                 AaSysComSicadGet(AASYSLOG_CPID, AASYSCOM_NODE_MASTER));
+    if (!message)
+        return FEATURE_NO_ANSWER;
+    auto request = static_cast<SAaSysLogSystemFeatureReq*>(AaSysComMsgGetPayload(message));
+    request->featureId = featureId;
+    request->logSize = logSize;
+    request->logCount = logCount;
+    request->responseRequired = responseRequired;
+    memcpy(request->fileName, fileName, strlen(fileName));
+    AaSysComMsgSendS(&message, own.sicad());
+    if (responseRequired != 1)
+        return FEATURE_OK;
+
+    const u16 expected[] = {1, AASYSLOG_REGISTER_SYSTEM_FEATURE_BUFFER_RESP_MSG};
+    void* answer = AaSysComMsgReceiveSelective(5000000, expected);
+    if (!answer || AaSysComMsgGetId(answer) != expected[1] || AaSysComMsgGetPayloadSize(answer) < 4) {
+        selfPrint(ERR, "%s: Timeout(5 seconds) while waiting for AASYSLOG_REGISTER_SYSTEM_FEATURE_BUFFER_RESP_MSG!",
+                   name);
+        if (answer)
+            AaSysComMsgDestroy(&answer);
+        return FEATURE_NO_ANSWER;
+    }
+    u32 status = *static_cast<u32*>(AaSysComMsgGetPayload(answer));
+    AaSysComMsgDestroy(&answer);
+    return status;
+}
+
+} // namespace
+
+u32 AaSysLogRegisterSystemFeatureBuffer(u32 featureId, const char* fileName, u32 logSize, u32 logCount,
+                                        u32 waitForResponse)
+{
+    constexpr char name[] = "AaSysLogRegisterSystemFeatureBuffer";
+    if (!isRequestValid(name, featureId, fileName, logSize, logCount))
+        return FEATURE_INVALID;
+    u16 master = 0;
+    if (u32 result = AaConfigTagGetU16("qox.service.aasyscom.masternid", &master); result != EAaConfigRet_Ok) {
+        selfPrint(ERR, "%s: Masternid not set yet! System feature buffer can't be registered, return code = %u", name,
+                   result);
+        return FEATURE_NO_MASTER;
+    }
+    u32 status = requestFeatureBuffer(name, featureId, fileName, logSize, logCount, waitForResponse);
+    selfPrint(INF, "%s: Completed with status = %d", name, status);
+    return status;
+}
+
+u32 AaSysLogRegisterSystemFeatureBufferUnsafe(u32 featureId, const char* fileName, u32 logSize, u32 logCount)
+{
+    constexpr char name[] = "AaSysLogRegisterSystemFeatureBufferUnsafe";
+    if (!isRequestValid(name, featureId, fileName, logSize, logCount))
+        return FEATURE_INVALID;
+    return requestFeatureBuffer(name, featureId, fileName, logSize, logCount, 0);
+}

@@ -1,0 +1,193 @@
+// What the logging service does when a tag changes. The observer runs in the thread that sets the tag, under the tag
+// lock: it only sends messages, mostly to the service's EU. eventMutex guards the remembered values and nothing else;
+// no observer is ever registered or removed while it is held, for that takes the tag lock.
+#include "AaConfigRad.h"
+#include "AaSysCom.h"
+#include "AaSysLogConfig.h"
+#include "AaSysLogMsg.h"
+#include "AaSysMb.h"
+#include "ProcessState.h"
+#include "SelfPrint.h"
+#include "Tags.h"
+#include <cerrno>
+#include <cstring>
+#include <mutex>
+#include <semaphore.h>
+
+namespace {
+
+std::mutex eventMutex;
+char unitId[16];
+u16 rememberedMaster = 0;
+
+// Live as long as the process: an observer may still be on its way when the wait is over.
+sem_t sysComOnline, brokerOnline;
+[[maybe_unused]] const int semaphores = sem_init(&sysComOnline, 0, 0) + sem_init(&brokerOnline, 0, 0);
+
+u32 serviceAddress() { return AaSysComSicadGet(AASYSLOG_CPID, AASYSCOM_NODE_LOCAL); }
+
+void sendToService(u16 id, const u32* word = nullptr)
+{
+    u32 address = serviceAddress();
+    void* message = AaSysComMsgCreate(id, word ? 4 : 0, address);
+    if (!message)
+        return;
+    if (word)
+        memcpy(AaSysComMsgGetPayload(message), word, sizeof *word);
+    AaSysComMsgSendS(&message, address);
+}
+
+void tellReady(u32 deviceId) { sendToService(AASYSLOG_DEVICE_READY_IND_MSG, &deviceId); }
+
+template <class T>
+T valueOf(const void* value, u32 length)
+{
+    T result = 0;
+    if (length == sizeof result)
+        memcpy(&result, value, sizeof result);
+    return result;
+}
+
+void unitNameChanged(const char* value, u32 length)
+{
+    char name[sizeof unitId] = "";
+    memcpy(name, value, strnlen(value, std::min<size_t>(length, sizeof name - 1)));
+    {
+        std::lock_guard lock(eventMutex);
+        if (memcmp(unitId, name, sizeof name) != 0) {
+            memcpy(unitId, name, sizeof name);
+            sendToService(CE_NAME_CHANGED_IND_MSG);
+        }
+    }
+    if (SAaSysLogBuffer* buffer = aaSyslogProcess.current)
+        buffer->print.setUnitId(name);
+}
+
+void publishUdpReady()
+{
+    constexpr char name[] = "AaSysLogEventListener";
+    void* publication = AaSysMbPrepare(4, AASYSLOG_DEVICE_READY_IND_MSG, serviceAddress(),
+                                       EAaSysMbPublMode_KeptPerPublisher, EAaSysMbZone_Global);
+    if (!publication) {
+        selfPrint(ERR, "%s: OUT FAILED in AaSysMbPrepare() payload == GLO_NULL", name);
+        return;
+    }
+    u32 device = SYSLOG_DEVICE_ID_UDP;
+    memcpy(publication, &device, sizeof device);
+    if (u32 result = AaSysMbPublish(&publication); result != EAaSysMbRetVal_NoError)
+        selfPrint(ERR, "%s: OUT FAILED in AaSysMbPrepare() ret code: %d", name, result);
+    else
+        selfPrint(INF, "%s: Publish SYSLOG_DEVICE_ID_UDP ready", name);
+}
+
+void masterChanged(u16 master)
+{
+    sendToService(RAD_PARAMETER_WAIT_IND_MSG);
+    u16 previous;
+    {
+        std::lock_guard lock(eventMutex);
+        previous = rememberedMaster;
+        rememberedMaster = master;
+    }
+    if (master == previous) {
+        selfPrint(INF, "Masternid hasn't changed(0x%X), not taking any additional actions", master);
+    } else if (master == 0) {
+        selfPrint(INF, "Masternid changed to invalid value, disabling output mode");
+        AaConfigRadSetValue(SYSLOG_RAD_OUTPUT_MODE, 0);
+    } else {
+        selfPrint(INF, "Masternid changed to 0x%X, previous masternid was 0x%X, updating masternode", master, previous);
+        SetMasterNode();
+    }
+}
+
+void AaSysLogEventListener(const char* name, const void* value, u32 length)
+{
+    if (!name || !value || length == 0) {
+        selfPrint(ERR, "Invalid config parameter detected (name=%p value=%p length=%d)",
+                   static_cast<const void*>(name), value, length);
+        return;
+    }
+    auto is = [=](const char* tag) { return strcmp(name, tag) == 0; };
+    if (is(SYSLOG_TAG_CE_NAME)) {
+        unitNameChanged(static_cast<const char*>(value), length);
+    } else if (is(SYSLOG_TAG_IP_ONLINE)) {
+        publishUdpReady();
+    } else if (is(SYSLOG_TAG_FS_TEMP_ONLINE)) {
+        sendToService(FILE_SYSTEM_READY_IND_MSG);
+        tellReady(SYSLOG_DEVICE_ID_FILE);
+    } else if (is(SYSLOG_TAG_MASTER_NID)) {
+        masterChanged(valueOf<u16>(value, length));
+    } else if (is(SYSLOG_TAG_SYSCOM_ONLINE)) {
+        if (valueOf<u32>(value, length) != 0)
+            sem_post(&sysComOnline);
+    } else if (is(SYSLOG_TAG_BROKER_ONLINE)) {
+        if (valueOf<u32>(value, length) != 0)
+            sem_post(&brokerOnline);
+    } else if (is(SYSLOG_TAG_CONFIG_READY)) {
+        sendToService(STARTUP_CONFIG_READY_IND_MSG);
+    } else if (is(SYSLOG_TAG_OWN_NID)) {
+        sendToService(OWN_NID_READY_IND_MSG);
+    } else if (is(SYSLOG_TAG_RAD_SYNCHED)) {
+        tellReady(SYSLOG_RAD_SYNCHED);
+    } else {
+        selfPrint(WRN, "Not recognized event parameter (name=%s)", name);
+    }
+}
+
+void waitFor(sem_t& semaphore)
+{
+    while (sem_wait(&semaphore) != 0 && errno == EINTR) {
+    }
+}
+
+} // namespace
+
+void AaSysLogWaitForOtherServices()
+{
+    constexpr char name[] = "AaSysLogWaitForOtherServices";
+    selfPrint(INF, "%s: waiting for AaSysCom and AaSysMb online tags", name);
+    for (const char* tag : {SYSLOG_TAG_SYSCOM_ONLINE, SYSLOG_TAG_BROKER_ONLINE})
+        AaConfigTagRegister(tag, AaSysLogEventListener);
+    waitFor(sysComOnline);
+    waitFor(brokerOnline);
+    for (const char* tag : {SYSLOG_TAG_SYSCOM_ONLINE, SYSLOG_TAG_BROKER_ONLINE})
+        AaConfigTagUnregister(tag, AaSysLogEventListener);
+    selfPrint(INF, "%s: finished successfully", name);
+}
+
+void AaSysLogRegisterEventStartupConfigReady() { AaConfigTagRegister(SYSLOG_TAG_CONFIG_READY, AaSysLogEventListener); }
+void AaSysLogUnregisterEventStartupConfigReady()
+{
+    AaConfigTagUnregister(SYSLOG_TAG_CONFIG_READY, AaSysLogEventListener);
+}
+
+void AaSysLogRegisterConfigEventCallbacks()
+{
+    for (const char* tag : {SYSLOG_TAG_FS_TEMP_ONLINE, SYSLOG_TAG_CE_NAME, SYSLOG_TAG_IP_ONLINE, SYSLOG_TAG_OWN_NID,
+                            SYSLOG_TAG_RAD_SYNCHED, SYSLOG_TAG_MASTER_NID})
+        AaConfigTagRegister(tag, AaSysLogEventListener);
+}
+
+u32 IsMasterNode()
+{
+    SAaSysLogShared* shared = aaSyslogShared();
+    return shared ? u32(shared->isMasterNode) : 0;
+}
+
+void SetMasterNode()
+{
+    constexpr char name[] = "SetMasterNode";
+    u16 master = aaTagU16(SYSLOG_TAG("masternode.id"), aaTagU16(SYSLOG_TAG_MASTER_NID));
+    if (master == 0) {
+        selfPrint(INF, "%s masterNid not available yet", name);
+        return;
+    }
+    u16 own = 0;
+    if (u32 result = AaConfigTagGetU16(SYSLOG_TAG_OWN_NID, &own); result != EAaConfigRet_Ok)
+        selfPrint(ERR, "%s Failed to read tag %s, reason %u", name, SYSLOG_TAG_OWN_NID, result);
+    u32 isMaster = own == master;
+    if (SAaSysLogShared* shared = aaSyslogShared())
+        shared->isMasterNode = isMaster;
+    selfPrint(INF, "%s isMasterNode set to %d, ownNid = 0x%X, masterNid = 0x%X", name, isMaster, own, master);
+    tellReady(SYSLOG_MASTERNID_SET);
+}

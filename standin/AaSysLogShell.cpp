@@ -1,0 +1,3 @@
+#include "AaSysLog.h"
+
+__attribute__((weak)) void AaSysLogAddShellCommands(void) {}
