@@ -3,7 +3,9 @@
 #include "SyslogFiles.h"
 #include "SyslogHistory.h"
 #include "SyslogNetwork.h"
+#include "SyslogRuntimeFile.h"
 #include "AaSysCom.h"
+#include <filesystem>
 
 #define WEAK __attribute__((weak))
 
@@ -34,8 +36,20 @@ WEAK void aaSyslogSystemTimeout(u32) {}
 WEAK void aaSyslogSystemPrintDevices() {}
 WEAK void aaSyslogSystemShutdown() {}
 
-WEAK i32 handlePostmortemsInit(const SAaSysLogConfigParameters*, const char*) { return -1; }
-WEAK void handlePostmortemsProcess() {}
+// The files of the last run make room for those of this one.
+static std::string lastFolder;
+WEAK i32 handlePostmortemsInit(const SAaSysLogConfigParameters*, const char* logFolder)
+{
+    lastFolder = aaSyslogNativePath(logFolder);
+    return -1;
+}
+WEAK void handlePostmortemsProcess()
+{
+    std::error_code error;
+    for (auto& entry : std::filesystem::directory_iterator(lastFolder, error))
+        if (std::string name = entry.path().filename(); name.starts_with("runtime_"))
+            std::filesystem::rename(entry.path(), entry.path().parent_path() / ("last_" + name), error);
+}
 WEAK void handleSystemPostmortemsProcess() {}
 WEAK void handlePostmortemBackupFiles(const char*) {}
 WEAK void handlePostmortemsCleanup() {}

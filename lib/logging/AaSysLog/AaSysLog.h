@@ -1,5 +1,5 @@
-/* Printing, log domains and feature ring buffers. A print never fails towards its caller and may be made from any
-   thread, at any time: before any other service is up, in a signal handler, at exit. */
+/* Printing, log domains and feature ring buffers. A print never fails towards its caller and may be made from
+   any thread, at any time: before any other service is up, in a signal handler, at exit. */
 #ifndef AA_SYSLOG_H
 #define AA_SYSLOG_H
 
@@ -30,21 +30,24 @@ typedef enum EAaSysLogSystemSeverity {
 #define AASYSLOG_DOMAIN_SNAPSHOT 12
 #define AASYSLOG_MAX_DOMAIN_NAME_LENGTH 30 /* with its NUL */
 
-/* Prints under a feature id: the key of the feature's own R&D parameter, whose domain and name begin the text. */
-AA_API void AaSysLogPrintE(EAaSysLogSeverityLevel severity, u32 featureId, const char* format, ...) AA_PRINTF(3, 4);
-AA_API void AaSysLogVPrintE(EAaSysLogSeverityLevel severity, u32 featureId, const char* format, va_list arguments)
-    AA_PRINTF(3, 0);
+/* Prints under a feature id: the key of the feature's own R&D parameter, whose domain and name begin the
+ * text. */
+AA_API void AaSysLogPrintE(EAaSysLogSeverityLevel severity, u32 featureId, const char* format, ...)
+    AA_PRINTF(3, 4);
+AA_API void AaSysLogVPrintE(EAaSysLogSeverityLevel severity, u32 featureId, const char* format,
+                            va_list arguments) AA_PRINTF(3, 0);
 /* The same, giving up after timeout ms when the log is locked. */
-AA_API void AaSysLogPrintETmo(EAaSysLogSeverityLevel severity, u32 featureId, u32 timeout, const char* format, ...)
-    AA_PRINTF(4, 5);
-AA_API void AaSysLogVPrintETmo(EAaSysLogSeverityLevel severity, u32 featureId, u32 timeout, const char* format,
-                               va_list arguments) AA_PRINTF(4, 0);
+AA_API void AaSysLogPrintETmo(EAaSysLogSeverityLevel severity, u32 featureId, u32 timeout, const char* format,
+                              ...) AA_PRINTF(4, 5);
+AA_API void AaSysLogVPrintETmo(EAaSysLogSeverityLevel severity, u32 featureId, u32 timeout,
+                               const char* format, va_list arguments) AA_PRINTF(4, 0);
 /* For code that runs inside a print: kept up to five levels deep, where other prints are dropped. */
 AA_API void AaSysLogPrintInternal(EAaSysLogSeverityLevel severity, u32 featureId, const char* format, ...)
     AA_PRINTF(3, 4);
-/* Kept when severity >= the low half of the feature's R&D value; priority replaces the severity's own (1 to 3). */
-AA_API void AaSysLogPrintL(EAaSysLogSeverityLevel severity, u32 featureId, u32 priority, const char* format, ...)
-    AA_PRINTF(4, 5);
+/* Kept when severity >= the low half of the feature's R&D value; priority replaces the severity's own (1 to
+ * 3). */
+AA_API void AaSysLogPrintL(EAaSysLogSeverityLevel severity, u32 featureId, u32 priority, const char* format,
+                           ...) AA_PRINTF(4, 5);
 AA_API void AaSysLogVPrintL(EAaSysLogSeverityLevel severity, u32 featureId, u32 priority, const char* format,
                             va_list arguments) AA_PRINTF(4, 0);
 /* A debug print is kept when the feature's R&D value is not 0 and not above level. */
@@ -54,22 +57,25 @@ AA_API void AaSysLogPrintF(EAaSysLogSeverityLevel severity, u32 featureId, u32 l
 AA_API void AaSysLogPrintM(EAaSysLogSeverityLevel severity, u32 featureId, u32 mask, const char* format, ...)
     AA_PRINTF(4, 5);
 /* Also to the Linux system log, as ident. */
-AA_API void AaSysLogPrintS(EAaSysLogSeverityLevel severity, u32 featureId, const char* ident, const char* format, ...)
-    AA_PRINTF(4, 5);
+AA_API void AaSysLogPrintS(EAaSysLogSeverityLevel severity, u32 featureId, const char* ident,
+                           const char* format, ...) AA_PRINTF(4, 5);
 
 /* Prints without a feature. */
 AA_API void AaSysLogPrint(EAaSysLogSeverityLevel severity, const char* format, ...) AA_PRINTF(2, 3);
-AA_API void AaSysLogVPrint(EAaSysLogSeverityLevel severity, const char* format, va_list arguments) AA_PRINTF(2, 0);
-AA_API void AaSysLogPrintD(EAaSysLogSeverityLevel severity, i32 line, const char* file, const char* format, ...)
-    AA_PRINTF(4, 5);
+AA_API void AaSysLogVPrint(EAaSysLogSeverityLevel severity, const char* format, va_list arguments)
+    AA_PRINTF(2, 0);
+AA_API void AaSysLogPrintD(EAaSysLogSeverityLevel severity, i32 line, const char* file, const char* format,
+                           ...) AA_PRINTF(4, 5);
 /* The text, then size bytes from address in hexadecimal, 16 to a print. */
-AA_API void AaSysLogPrintHD(EAaSysLogSeverityLevel severity, const void* address, u32 size, const char* format, ...)
-    AA_PRINTF(4, 5);
+AA_API void AaSysLogPrintHD(EAaSysLogSeverityLevel severity, const void* address, u32 size,
+                            const char* format, ...) AA_PRINTF(4, 5);
 /* The text with up to two hexadecimal values; count -1 prints value2 alone. Nothing is formatted. */
-AA_API void AaSysLogPrintPmax2(EAaSysLogSeverityLevel severity, const char* text, i32 count, u32 value1, u32 value2);
+AA_API void AaSysLogPrintPmax2(EAaSysLogSeverityLevel severity, const char* text, i32 count, u32 value1,
+                               u32 value2);
 /* A ready text of length bytes. */
 AA_API void AaSysLogPrintP0(EAaSysLogSeverityLevel severity, const char* text, u32 length);
-AA_API void AaSysLogPrintP0LinuxListener(EAaSysLogSeverityLevel severity, u32 featureId, const char* text, u32 length);
+AA_API void AaSysLogPrintP0LinuxListener(EAaSysLogSeverityLevel severity, u32 featureId, const char* text,
+                                         u32 length);
 AA_API void AaSysLogPrintLinuxListener(EAaSysLogSeverityLevel severity, u32 logDomain, u32 featureId,
                                        const char* domainName, const char* text, u32 length);
 
@@ -88,7 +94,8 @@ AA_API char* AaSysLogGetLogFolder(void); /* volume path of the log folder; the c
 
 /* Log domains. */
 /* 0 registered, 1 was registered before, 2 quota exceeded, 3 too small, 4 invalid or reserved id. */
-AA_API u32 AaSysLogRegisterDomainBuffer(u32 domainId, const char* domainName, u32 startupLogSize, u32 runtimeLogSize);
+AA_API u32 AaSysLogRegisterDomainBuffer(u32 domainId, const char* domainName, u32 startupLogSize,
+                                        u32 runtimeLogSize);
 /* 0 the process now prints into the domain, 1 not registered, 2 it did so already. */
 AA_API u32 AaSysLogSetLogDomain(u32 domainId);
 AA_API u32 AaSysLogGetLogDomainId(void);
@@ -115,7 +122,8 @@ typedef struct SAaSysLogDevice {
     u32 domain; /* the one it takes when allDomains is 0 */
     i32 (*open)(void* context);
     i32 (*close)(void* context);
-    i32 (*write)(void* context, u32 length, const char* data); /* bytes taken, -1 closed itself, -2 device failed */
+    i32 (*write)(void* context, u32 length,
+                 const char* data); /* bytes taken, -1 closed itself, -2 device failed */
     void* context;
 } SAaSysLogDevice;
 
@@ -123,19 +131,21 @@ AA_API i32 AaSysLogSystemRegisterDevice(const SAaSysLogDevice* device);
 AA_API i32 AaSysLogSystemUnregisterDevice(const char* name);
 AA_API bool AaSysLogSystemIsRegisteredDevice(const char* name);
 
-/* SYSTEM log of a feature on the master node: 0 done (or sent, without waiting), 2 invalid, 4 no answer, 5 no master
-   node yet, else the master's status. Unsafe neither waits nor asks for the master node. */
+/* SYSTEM log of a feature on the master node: 0 done (or sent, without waiting), 2 invalid, 4 no answer, 5 no
+   master node yet, else the master's status. Unsafe neither waits nor asks for the master node. */
 AA_API u32 AaSysLogRegisterSystemFeatureBuffer(u32 featureId, const char* fileName, u32 logSize, u32 logCount,
                                                u32 waitForResponse);
-AA_API u32 AaSysLogRegisterSystemFeatureBufferUnsafe(u32 featureId, const char* fileName, u32 logSize, u32 logCount);
+AA_API u32 AaSysLogRegisterSystemFeatureBufferUnsafe(u32 featureId, const char* fileName, u32 logSize,
+                                                     u32 logCount);
 
-/* Feature ring buffers: the latest prints of a feature, also those that never reach the log. An ERR print calls
-   onError, or copies the buffer into the log when that is NULL. */
+/* Feature ring buffers: the latest prints of a feature, also those that never reach the log. An ERR print
+   calls onError, or copies the buffer into the log when that is NULL. */
 typedef void (*TAaSysLogErrorCallback)(void);
-AA_API u32 AaSysLogRegisterRingBuffer(u32 featureId, u32 bufferSize, u32 severityLevel, TAaSysLogErrorCallback onError);
+AA_API u32 AaSysLogRegisterRingBuffer(u32 featureId, u32 bufferSize, u32 severityLevel,
+                                      TAaSysLogErrorCallback onError);
 AA_API u32 AaSysLogRegisterRingBufferAndAddToSnapshot(u32 featureId, u32 bufferSize, u32 severityLevel,
-                                                      u32 registerIfFeatureFlagSet, u32 dumpFeatureBufferOnErr,
-                                                      const char* fileName);
+                                                      u32 registerIfFeatureFlagSet,
+                                                      u32 dumpFeatureBufferOnErr, const char* fileName);
 AA_API void AaSysLogUnRegisterRingBuffer(u32 featureId);
 AA_API u32 AaSysLogDumpRingBufferToFile(u32 featureId, const char* fileName);
 AA_API u32 AaSysLogDumpRingBufferToLog(u32 featureId);

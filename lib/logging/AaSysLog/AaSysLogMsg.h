@@ -12,35 +12,35 @@ enum EAaSysLogMessage {
     AASYSLOG_CONTROLS_SET_REQ_MSG = 0x085B,  /* SAaSysLogCtrlParams */
     AASYSLOG_CONTROLS_SET_RESP_MSG = 0x085C, /* SAaSysLogCtrlResp */
     AASYSLOG_CONTROLS_GET_REQ_MSG = 0x085D,
-    AASYSLOG_CONTROLS_GET_RESP_MSG = 0x085E,           /* SAaSysLogCtrlResp */
-    AASYSLOG_PROCESS_FILTER_ADD_REQ_MSG = 0x085F,      /* SAaSysLogFilterAddReq */
-    AASYSLOG_PROCESS_FILTER_ADD_RESP_MSG = 0x08C9,     /* SAaSysLogFilterAddResp */
+    AASYSLOG_CONTROLS_GET_RESP_MSG = 0x085E,       /* SAaSysLogCtrlResp */
+    AASYSLOG_PROCESS_FILTER_ADD_REQ_MSG = 0x085F,  /* SAaSysLogFilterAddReq */
+    AASYSLOG_PROCESS_FILTER_ADD_RESP_MSG = 0x08C9, /* SAaSysLogFilterAddResp */
     AASYSLOG_PROCESS_FILTER_REMOVE_ALL_REQ_MSG = 0x0860,
     AASYSLOG_PROCESS_FILTER_REMOVE_ALL_RESP_MSG = 0x08CA, /* status */
     AASYSLOG_LEGACY_REQ_MSG = 0x0861,
-    AASYSLOG_LEGACY_RESP_MSG = 0x0862, /* status 1 and 68 zero bytes */
+    AASYSLOG_LEGACY_RESP_MSG = 0x0862,      /* status 1 and 68 zero bytes */
     AASYSLOG_RUNTIME_LOG_REQ_MSG = 0x096F,  /* SAaSysLogRuntimeLogReq */
     AASYSLOG_RUNTIME_LOG_RESP_MSG = 0x0970, /* EAaSysLogConfigureRetVal */
     AASYSLOG_PRINT_DUMP_IND_MSG = 0x0976,   /* print lines, each ended by a NUL; format 2 */
     AASYSLOG_START_RAMDISK_REQ_MSG = 0x0C28,
     AASYSLOG_START_RAMDISK_RESP_MSG = 0x0C29, /* status */
     AASYSLOG_STOP_RAMDISK_REQ_MSG = 0x0C2A,
-    AASYSLOG_STOP_RAMDISK_RESP_MSG = 0x0C2B, /* status */
-    AASYSLOG_PRINT_IND_MSG = 0x0C56,         /* SAaSysLogPrintInd */
+    AASYSLOG_STOP_RAMDISK_RESP_MSG = 0x0C2B,                  /* status */
+    AASYSLOG_PRINT_IND_MSG = 0x0C56,                          /* SAaSysLogPrintInd */
     AASYSLOG_REMOTE_SYSLOG_STREAMING_START_REQ = 0x0F6B,      /* AaSysLogRemoteSyslogStartReq */
     AASYSLOG_REMOTE_SYSLOG_STREAMING_START_RESP_MSG = 0x0F6C, /* status */
     AASYSLOG_REMOTE_SYSLOG_STREAMING_STOP_REQ_MSG = 0x0F6D,
     AASYSLOG_REMOTE_SYSLOG_STREAMING_STOP_RESP_MSG = 0x0F6E, /* status */
     AASYSLOG_DOMAIN_BUFFER_REGISTER_IND_MSG = 0x0FE4,
-    AASYSLOG_PRINT_LZ4_DUMP_IND_MSG = 0x102D, /* SAaSysLogPrintLz4DumpInd; format 2 */
+    AASYSLOG_PRINT_LZ4_DUMP_IND_MSG = 0x102D,              /* SAaSysLogPrintLz4DumpInd; format 2 */
     AASYSLOG_SUBSTRING_SEARCH_REGISTER_REQ_MSG = 0x112E,   /* the text to look for, with its NUL */
     AASYSLOG_SUBSTRING_SEARCH_UNREGISTER_REQ_MSG = 0x112F, /* request id */
     AASYSLOG_SUBSTRING_SEARCH_RESP_MSG = 0x1130,           /* status, request id */
     AASYSLOG_SUBSTRING_SEARCH_FOUND_IND_MSG = 0x1131,      /* client id */
-    AASYSLOG_RUNTIME_FREEZE_REQ_MSG = 0x1147,   /* 4 bytes that say nothing */
-    AASYSLOG_RUNTIME_UNFREEZE_REQ_MSG = 0x1148, /* the same */
-    AASYSLOG_DEVICE_READY_IND_MSG = 0x1176,     /* EAaSysLogDeviceId */
-    AASYSLOG_SYSTEM_TEXT_IND_MSG = 0x11EE,      /* one ready print text */
+    AASYSLOG_RUNTIME_FREEZE_REQ_MSG = 0x1147,              /* 4 bytes that say nothing */
+    AASYSLOG_RUNTIME_UNFREEZE_REQ_MSG = 0x1148,            /* the same */
+    AASYSLOG_DEVICE_READY_IND_MSG = 0x1176,                /* EAaSysLogDeviceId */
+    AASYSLOG_SYSTEM_TEXT_IND_MSG = 0x11EE,                 /* one ready print text */
     AASYSLOG_SYSTEM_TIME_WINDOW_TIMEOUT_IND_MSG = 0x133B,
     AASYSLOG_REGISTER_SYSTEM_FEATURE_BUFFER_REQ_MSG = 0x1400,  /* SAaSysLogSystemFeatureReq */
     AASYSLOG_REGISTER_SYSTEM_FEATURE_BUFFER_RESP_MSG = 0x1401, /* status */
@@ -81,9 +81,9 @@ typedef enum EAaSysLogConfigureRetVal {
 } EAaSysLogConfigureRetVal;
 
 typedef struct SAaSysLogCtrlParams {
-    u32 inputLevel;   /* 1 to 6 */
-    u32 outputLevel;  /* 1 to 6 */
-    u32 outputMode;   /* 0 to 8 */
+    u32 inputLevel;  /* 1 to 6 */
+    u32 outputLevel; /* 1 to 6 */
+    u32 outputMode;  /* 0 to 8 */
     u8 udpAddress[4];
     u32 udpPort;
     u32 sicAddress;
@@ -108,8 +108,8 @@ typedef struct SAaSysLogFilterAddResp {
 } SAaSysLogFilterAddResp;
 
 typedef struct SAaSysLogRuntimeLogReq {
-    u32 fileSize;      /* 0 everything, else bytes of the newest lines of each domain */
-    char fileName[240]; /* empty: the default name */
+    u32 fileSize;          /* 0 everything, else bytes of the newest lines of each domain */
+    char fileName[240];    /* empty: the default name */
     u32 logDomainCoverage; /* 1 all domains, 0 the one below */
     u32 logSwDomain;
 } SAaSysLogRuntimeLogReq;

@@ -1,5 +1,5 @@
-// Lines for the Linux system log. Keeps no state and takes no lock, so it works in signal handlers, inside malloc
-// and after fork, and leaves the application's own openlog() alone.
+// Lines for the Linux system log. Keeps no state and takes no lock, so it works in signal handlers, inside
+// malloc and after fork, and leaves the application's own openlog() alone.
 #pragma once
 #include "AaBase.h"
 #include <cstdarg>

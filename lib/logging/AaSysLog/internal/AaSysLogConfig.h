@@ -1,6 +1,6 @@
-// The configuration of the logging service. Every reader builds a fresh record: defaults, then tags, then, where the
-// node's R&D parameters count, their values. A value that would break the service gives way to the default, with one
-// warning.
+// The configuration of the logging service. Every reader builds a fresh record: defaults, then tags, then,
+// where the node's R&D parameters count, their values. A value that would break the service gives way to the
+// default, with one warning.
 #pragma once
 #include "AaSysLogLayout.h"
 

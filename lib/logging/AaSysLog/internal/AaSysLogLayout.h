@@ -1,11 +1,11 @@
-// Layouts that several processes share: the node's logging state AASYSLOG_SHM and the runtime files that hold the
-// prints of one log domain each and survive a reset of the node. All fields are in host byte order; a struct never
-// holds a pointer.
+// Layouts that several processes share: the node's logging state AASYSLOG_SHM and the runtime files that hold
+// the prints of one log domain each and survive a reset of the node. All fields are in host byte order; a
+// struct never holds a pointer.
 //
-// Runtime file: SAaSysLogBuffer, that is a magic, the domain's line formatter and its storage. The storage ends in a
-// ring of records (CBipoBuffer) whose data begins at file offset 232 and ends 208 bytes before the file does. A
-// record holds one SSyslogStorageObject. A killed process leaves at most one open reservation behind; whoever locks
-// the domain next repairs the ring.
+// Runtime file: SAaSysLogBuffer, that is a magic, the domain's line formatter and its storage. The storage
+// ends in a ring of records (CBipoBuffer) whose data begins at file offset 232 and ends 208 bytes before the
+// file does. A record holds one SSyslogStorageObject. A killed process leaves at most one open reservation
+// behind; whoever locks the domain next repairs the ring.
 #pragma once
 #include "AaSysLog.h"
 #include <pthread.h>
@@ -16,8 +16,7 @@ public:
     SharedU32() = default;
     constexpr SharedU32(u32 value) : value_(value) {}
     operator u32() const { return __atomic_load_n(&value_, __ATOMIC_ACQUIRE); }
-    u32 operator=(u32 value)
-    {
+    u32 operator=(u32 value) {
         __atomic_store_n(&value_, value, __ATOMIC_RELEASE);
         return value;
     }
@@ -55,7 +54,7 @@ struct SAaSysLogShared;
 struct CSyslogService;
 class CSyslogOutput;
 
-constexpr u32 SYSLOG_PRINT_LENGTH = 512;      // of a line, unless configured
-constexpr u32 SYSLOG_PRINT_LENGTH_MIN = 64;   // configured lengths outside count as damage
+constexpr u32 SYSLOG_PRINT_LENGTH = 512;    // of a line, unless configured
+constexpr u32 SYSLOG_PRINT_LENGTH_MIN = 64; // configured lengths outside count as damage
 constexpr u32 SYSLOG_PRINT_LENGTH_MAX = 65000;
-constexpr u32 SYSLOG_OWN_FEATURE = 0x10001;   // of the logging service's own prints
+constexpr u32 SYSLOG_OWN_FEATURE = 0x10001; // of the logging service's own prints

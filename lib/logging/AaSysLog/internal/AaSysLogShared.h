@@ -24,8 +24,8 @@ enum ESyslogRuntimeType : u32 { SYSLOG_RUNTIME_PLAIN = 1, SYSLOG_RUNTIME_COMPRES
 struct SAaSysLogShared {
     CSyslogFilter filter;
     SharedU32 printLength;
-    SharedU32 outputMode; // ESyslogOutputAtStart
-    SharedU32 bufferSize; // all runtime log sizes together
+    SharedU32 outputMode;                            // ESyslogOutputAtStart
+    SharedU32 bufferSize;                            // all runtime log sizes together
     SharedU32 runtimeLogSize[AASYSLOG_DOMAIN_COUNT]; // not 0: the domain is registered; written last
     SharedU32 runtimeBinSize[AASYSLOG_DOMAIN_COUNT]; // of the runtime file
     SharedU32 startupLogSize[AASYSLOG_DOMAIN_COUNT];
@@ -58,7 +58,8 @@ CSyslogStorage* aaSyslogCurrentStorage();
 const CSyslogPrint* aaSyslogCurrentPrint();
 
 u32 AaSysLogGetStorageObjectSize();
-// Registers a domain with the sizes of two tags, both of which must be set; false when it is not there afterwards.
+// Registers a domain with the sizes of two tags, both of which must be set; false when it is not there
+// afterwards.
 bool AaSysLogRegisterDomainForLinuxLister(u32 domainId, const char* domainName, const char* startupSizeTag,
                                           const char* runtimeSizeTag);
 u32 AaSysLogGetIsDeviceWaitingForActivation(u32 domainId);
@@ -67,8 +68,8 @@ u32 AaSysLogGetSnapshotStatus();
 void AaSysLogSetSnapshotStatus(u32 value);
 u32 IsMasterNode();
 
-// Interrupt prints on their way to the logging service: counted up when the quota allows one more, down when the
-// service has handled it.
+// Interrupt prints on their way to the logging service: counted up when the quota allows one more, down when
+// the service has handled it.
 bool aaSyslogInterruptPrintBegin();
 void aaSyslogInterruptPrintEnd();
 void aaSyslogInterruptPrintSetMaximum(u32 maximum);

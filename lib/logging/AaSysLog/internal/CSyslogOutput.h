@@ -1,6 +1,6 @@
-// The device set of the logging service: startup log files, standard output, the log collector. Blocks of lines are
-// handed to every active device; a device that fails is tried again and then removed. The devices that serve other
-// machines are those of AaSysLogDevice.h.
+// The device set of the logging service: startup log files, standard output, the log collector. Blocks of
+// lines are handed to every active device; a device that fails is tried again and then removed. The devices
+// that serve other machines are those of AaSysLogDevice.h.
 #pragma once
 #include "AaSysLogLayout.h"
 #include <array>
@@ -36,7 +36,8 @@ public:
     const SAaSysLogDevice* domainDevice(u32 domain) const;
 
     // length bytes of lines, each ended by a NUL.
-    void write(u32 length, const char* data, u32 domain, void* notifyContext = nullptr, Notify notify = nullptr);
+    void write(u32 length, const char* data, u32 domain, void* notifyContext = nullptr,
+               Notify notify = nullptr);
 
     // Flow values 0 and packet sizes that hold no line give way to the defaults.
     void setFlowControl(u32 packetSize, u32 flowLow, u32 flowMedium, u32 flowHigh);

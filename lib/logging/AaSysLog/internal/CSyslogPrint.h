@@ -54,5 +54,5 @@ char aaSyslogDomainCharacter(u32 domainId);           // '0' to '9', then 'A' on
 u32 aaSyslogFormatEarly(char* line, u32 size, const SAaSysLogTime& time, u32 severity, const char* text,
                         u32 textLength);
 // What stands before the feature prefix of a SYSTEM print; euName may be NULL.
-u32 aaSyslogFormatSystemPrefix(char* line, u32 size, const char* unitId, const char* eeName, const SAaSysLogTime& time,
-                               u32 euId, const char* euName, u32 systemSeverity);
+u32 aaSyslogFormatSystemPrefix(char* line, u32 size, const char* unitId, const char* eeName,
+                               const SAaSysLogTime& time, u32 euId, const char* euName, u32 systemSeverity);

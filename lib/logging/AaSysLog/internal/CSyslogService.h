@@ -1,4 +1,5 @@
-// The logging service of the node, in the CE: what its EU, the consumer, the load notifier and the receivers share.
+// The logging service of the node, in the CE: what its EU, the consumer, the load notifier and the receivers
+// share.
 #pragma once
 #include "AaSysLogShared.h"
 #include "CSyslogOutput.h"
@@ -17,7 +18,7 @@ struct CSyslogService {
     u32 configReadyTimer = 0;
     u32 radWaitTimer = 0;
     std::atomic<u32> outputMode{0}; // 0 off ... 8 compressed remote
-    u32 devicesToWait = 0;          // SYSLOG_DEVICE_ID_FILE while it is awaited, SYSLOG_DEVICES_OK when none is left
+    u32 devicesToWait = 0; // SYSLOG_DEVICE_ID_FILE while it is awaited, SYSLOG_DEVICES_OK when none is left
     u32 configured = 0;
     std::atomic<u32> sysLogLoadLevel{1}; // 1 to 3, from the load notifier
     std::atomic<u32> cpuLoadLevel{0};    // 1 while the CPU is overloaded
@@ -34,8 +35,8 @@ struct CSyslogService {
 // The one service object of the CE; it lives as long as the process.
 CSyslogService& aaSyslogService();
 
-// syslogServiceMutex: taken by the service EU for each message, by the consumer for each pass and by the receivers.
-// First in the order of locks: before domainRegistrationMutex, the tag lock and the storages.
+// syslogServiceMutex: taken by the service EU for each message, by the consumer for each pass and by the
+// receivers. First in the order of locks: before domainRegistrationMutex, the tag lock and the storages.
 pthread_mutex_t* AaSysLogService_GetMutex();
 void AaSysLogLockLogConsumer();
 void AaSysLogUnlockLogConsumer();

@@ -1,10 +1,11 @@
-// The prints of one log domain, in the memory that all processes of the node map. Printing threads put objects in,
-// the consumer takes them out in order, readers walk over them. Objects that were taken out stay readable for the
-// walks until new ones need their room: the runtime log and the log after a crash are made of them.
+// The prints of one log domain, in the memory that all processes of the node map. Printing threads put
+// objects in, the consumer takes them out in order, readers walk over them. Objects that were taken out stay
+// readable for the walks until new ones need their room: the runtime log and the log after a crash are made
+// of them.
 //
-// Locking: one process-shared mutex per domain. Under it nothing prints, reads a tag or an R&D value, or waits for
-// another thread; what has to be told is told after the unlock. Notices of the storage itself are put in directly.
-// Two domains at once: the one printed into so far first.
+// Locking: one process-shared mutex per domain. Under it nothing prints, reads a tag or an R&D value, or
+// waits for another thread; what has to be told is told after the unlock. Notices of the storage itself are
+// put in directly. Two domains at once: the one printed into so far first.
 #pragma once
 #include "AaGuards.h"
 #include "CSyslogFilter.h"
@@ -20,11 +21,12 @@ enum ESyslogFullness : u32 { // zone between the ring's watermarks
 struct CSyslogStorage {
     static constexpr u32 MAGIC = 0x0DDC0DE5; // 0x0DDC0DE3 and ..4: older versions, still readable
     static constexpr u32 RING_MARKER = 0x01CB2AD0;
-    static constexpr u32 HEADER_SIZE = 208; // cleared at construction; the last 8 bytes belong to the ring's data
+    static constexpr u32 HEADER_SIZE =
+        208; // cleared at construction; the last 8 bytes belong to the ring's data
     static constexpr u32 RING_OFFSET = 120;
 
     u32 magic;
-    u32 objectSize;   // 44
+    u32 objectSize;    // 44
     SharedU32 isFull_; // a put found no room; later prints are counted as skipped
     u32 inputLevelReduced;
     u32 savedInputLevel;
@@ -44,7 +46,8 @@ struct CSyslogStorage {
     void construct(u32 size, u32 lowPercent, u32 middlePercent, u32 highPercent);
     void initialize(u32 id, const char* name); // after construct: mutex, domain id and name
 
-    // Stores one print. euId 0 is the calling thread. From a timeout of 100000000 ms on it waits without limit.
+    // Stores one print. euId 0 is the calling thread. From a timeout of 100000000 ms on it waits without
+    // limit.
     void put(u32 severity, u32 length, const char* text, u32 euId, u32 featureId, u32 timeoutMs);
     // Limited mode: no lock beyond a short try, no time, no thread.
     void putLimited(u32 severity, u32 length, const char* text);
@@ -53,8 +56,8 @@ struct CSyslogStorage {
 
     bool isFull(); // counts a skipped print when it is
     u32 fullnessPercent() const;
-    u32 capacity() const; // of the ring, in bytes
-    u32 count();          // objects not yet taken out
+    u32 capacity() const;         // of the ring, in bytes
+    u32 count();                  // objects not yet taken out
     bool setLoadLevel(u32 level); // false and a print for an invalid one
 
     // Takes the lock when no thread of this process is inside a put any more (waits at most 1 s for them).
@@ -65,14 +68,15 @@ struct CSyslogStorage {
     const void* lastLog(u32* size); // the newest
     const void* previousLog(u32* size);
     const void* nextLog(u32* size);
-    // Each formats the next line of a forward walk into line (formatter.lineLimit() bytes) and returns its length, 0
-    // at the end. Objects of older storages are rewritten in the conversion buffer first.
+    // Each formats the next line of a forward walk into line (formatter.lineLimit() bytes) and returns its
+    // length, 0 at the end. Objects of older storages are rewritten in the conversion buffer first.
     u32 nextPrint(const CSyslogPrint& formatter, char* line);
     u32 nextPrintPm(const CSyslogPrint& formatter, char* line, void* conversion, u32 conversionSize);
     // The oldest object newer than the given one; the oldest of all when that is not found.
     u32 firstPrint(const CSyslogPrint& formatter, char* line, const void* object, u32 objectSize);
     // The first of the newest objects whose lines together stay within limit.
-    u32 firstPrintMaxSize(const CSyslogPrint& formatter, u32 limit, char* line, void* conversion, u32 conversionSize);
+    u32 firstPrintMaxSize(const CSyslogPrint& formatter, u32 limit, char* line, void* conversion,
+                          u32 conversionSize);
     // Line lengths of the objects newer than the given one, as far as they stay within limit.
     u32 sizeOfPrintsMaxSize(const CSyslogPrint& formatter, const void* object, u32 objectSize, u32 limit,
                             void* conversion, u32 conversionSize);
@@ -82,8 +86,8 @@ struct CSyslogStorage {
     bool isSoftwareCompatible(u32 size);
     // Takes over the storage of an older version, converting its header; false when that is not possible.
     bool convertFrom(const void* old, u32 oldSize, u32 size);
-    // An object of this storage in the present form, rewritten in buffer when the storage is an older one. NULL when
-    // that is not possible.
+    // An object of this storage in the present form, rewritten in buffer when the storage is an older one.
+    // NULL when that is not possible.
     const void* convertObject(const void* object, u32* size, void* buffer, u32 bufferSize) const;
 
 private:
@@ -99,8 +103,8 @@ private:
     void reportSkipped();
     void repair();
     u32 held() const; // bytes in the ring
-    u32 formatConverted(const CSyslogPrint& formatter, const void* object, u32 size, char* line, void* conversion,
-                        u32 conversionSize) const;
+    u32 formatConverted(const CSyslogPrint& formatter, const void* object, u32 size, char* line,
+                        void* conversion, u32 conversionSize) const;
 };
 static_assert(sizeof(CSyslogStorage) == 200 && offsetof(CSyslogStorage, domainMutex) == 72 &&
               offsetof(CSyslogStorage, loadLevel) == 112 && offsetof(CSyslogStorage, ring) == 120);
@@ -115,8 +119,8 @@ struct SAaSysLogBuffer { // the head of a runtime file
 };
 static_assert(offsetof(SAaSysLogBuffer, print) == 4 && offsetof(SAaSysLogBuffer, storage) == 32);
 
-// Takes prints out, oldest first. The domain is locked while it lives, so copy what is needed, feed the history, and
-// format after its end:
+// Takes prints out, oldest first. The domain is locked while it lives, so copy what is needed, feed the
+// history, and format after its end:
 //
 //     SyslogTaker taker(storage);
 //     for (u32 size; const void* object = taker.peek(&size); taker.remove()) { ... break when enough ... }

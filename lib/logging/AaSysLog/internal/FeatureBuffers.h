@@ -6,5 +6,7 @@
 
 extern std::atomic<u32> aaFeatureBufferCount; // of this process
 
-inline bool aaFeatureBuffersInUse() { return aaFeatureBufferCount.load(std::memory_order_relaxed) != 0; }
+inline bool aaFeatureBuffersInUse() {
+    return aaFeatureBufferCount.load(std::memory_order_relaxed) != 0;
+}
 void AaSysLogAddPrintToFeatureRingBuffer(u32 severity, u32 featureId, const char* format, va_list arguments);

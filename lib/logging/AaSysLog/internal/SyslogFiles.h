@@ -1,5 +1,5 @@
-// Log files that are made on request or kept over a restart: runtime log, SYSTEM logs, archives of earlier runs,
-// files for snapshots.
+// Log files that are made on request or kept over a restart: runtime log, SYSTEM logs, archives of earlier
+// runs, files for snapshots.
 #pragma once
 #include "AaSysLogConfig.h"
 #include "AaSysLogMsg.h"
@@ -8,13 +8,15 @@
 struct CSyslogService;
 struct ZipArchive;
 
-// Runtime log. The service EU hands over AASYSLOG_RUNTIME_LOG_REQ_MSG; the answer comes from a thread of its own.
+// Runtime log. The service EU hands over AASYSLOG_RUNTIME_LOG_REQ_MSG; the answer comes from a thread of its
+// own.
 void aaSyslogRuntimeLogRequest(CSyslogService* service, void* message);
 bool aaSyslogRuntimeLogActive();
 
 // SYSTEM logs of the features.
 i32 aaSyslogSystemActivate(); // 1 the general SYSTEM log is on
-u32 aaSyslogSystemActivateFeature(u32 featureId, u32 logSize, u32 logCount, const char* fileName); // status of 0x1401
+u32 aaSyslogSystemActivateFeature(u32 featureId, u32 logSize, u32 logCount,
+                                  const char* fileName);             // status of 0x1401
 void aaSyslogSystemWrite(u32 featureId, const char* text, u32 size); // size counts the NUL
 void aaSyslogSystemTimeout(u32 key);
 void aaSyslogSystemPrintDevices();

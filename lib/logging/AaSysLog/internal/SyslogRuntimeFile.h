@@ -1,5 +1,5 @@
-// Runtime files: mapped files in the log folder that keep the prints of a log domain over a reset. All their blocks
-// are allocated when they are created, so that a full disk cannot kill a process that prints.
+// Runtime files: mapped files in the log folder that keep the prints of a log domain over a reset. All their
+// blocks are allocated when they are created, so that a full disk cannot kill a process that prints.
 #pragma once
 #include "AaSysLogConfig.h"
 #include <string>
@@ -15,7 +15,8 @@ char* CSysLogRingBufferLinux_ReadFile(const char* path, i32* size);
 bool CSysLogRingBufferLinux_FileExist(const char* path);
 // A file of an earlier run can be read as it lies.
 bool CSysLogRingBufferLinux_isUsableWithoutConverting(void* address, u32 size);
-// Prepares the log folder and has the files of the earlier run archived; once, before any domain is registered.
+// Prepares the log folder and has the files of the earlier run archived; once, before any domain is
+// registered.
 void CSysLogRingBufferLinux_InitSysLog(const char* logFolder, const SAaSysLogConfigParameters* config);
 
 // The native path of a volume path; empty when the volume is not mounted.

@@ -4,41 +4,35 @@
 #include "SyslogHistory.h"
 #include <algorithm>
 
-bool CSyslogFilter::setInputLevel(u32 level)
-{
+bool CSyslogFilter::setInputLevel(u32 level) {
     if (!isValidLevel(level)) {
-        selfPrint(DBG, "%s(): Invalid input level, severity=%d",
-                       "CSyslogFilter_SetGeneralInputLevel", level);
+        selfPrint(DBG, "%s(): Invalid input level, severity=%d", "CSyslogFilter_SetGeneralInputLevel", level);
         return false;
     }
     inputLevel = level;
     return true;
 }
 
-bool CSyslogFilter::setOutputLevel(u32 level)
-{
+bool CSyslogFilter::setOutputLevel(u32 level) {
     if (!isValidLevel(level)) {
-        selfPrint(DBG, "%s(): Invalid output level, severity=%d",
-                       "CSyslogFilter_SetGeneralOutputLevel", level);
+        selfPrint(DBG, "%s(): Invalid output level, severity=%d", "CSyslogFilter_SetGeneralOutputLevel",
+                  level);
         return false;
     }
     outputLevel = level;
     return true;
 }
 
-void CSyslogFilter::freezeInput()
-{
+void CSyslogFilter::freezeInput() {
     if (frozenInputLevel != 0) {
-        selfPrint(INF, "%s(): Runtime is already frozen",
-                       "CSyslogFilter_SetGeneralFreezedInputLevel");
+        selfPrint(INF, "%s(): Runtime is already frozen", "CSyslogFilter_SetGeneralFreezedInputLevel");
         return;
     }
     frozenInputLevel = u32(inputLevel);
     inputLevel = EAaSysLogSeverityLevel_Off;
 }
 
-void CSyslogFilter::restoreInput()
-{
+void CSyslogFilter::restoreInput() {
     if (frozenInputLevel == 0) {
         selfPrint(INF, "%s(): Runtime isn't frozen", "CSyslogFilter_RestoreGeneralInputLevel");
         return;
@@ -47,8 +41,7 @@ void CSyslogFilter::restoreInput()
     frozenInputLevel = 0;
 }
 
-bool CSyslogFilter::isAllowedInput(u32 loadLevel, u32 severity, u32 priority, u32 euId) const
-{
+bool CSyslogFilter::isAllowedInput(u32 loadLevel, u32 severity, u32 priority, u32 euId) const {
     u32 level = inputLevel;
     for (u32 i = 0, count = std::min<u32>(watchCount, SYSLOG_SPECIAL_WATCHES); i < count; ++i)
         if (watches[i].euId == euId)
@@ -56,15 +49,18 @@ bool CSyslogFilter::isAllowedInput(u32 loadLevel, u32 severity, u32 priority, u3
     if (severity < 1 || severity > 5 || severity < level)
         return false;
     switch (loadLevel) {
-    case 1: return priority != 0;
-    case 2: return priority >= 2;
-    case 3: return priority == 3;
-    default: return false;
+    case 1:
+        return priority != 0;
+    case 2:
+        return priority >= 2;
+    case 3:
+        return priority == 3;
+    default:
+        return false;
     }
 }
 
-bool CSyslogFilter::isAllowedOutput(u32 severity, u32 euId, u32 featureId) const
-{
+bool CSyslogFilter::isAllowedOutput(u32 severity, u32 euId, u32 featureId) const {
     u32 general = outputLevel;
     u32 threshold = general;
     for (u32 i = 0, count = std::min<u32>(watchCount, SYSLOG_SPECIAL_WATCHES); i < count; ++i)
@@ -75,11 +71,10 @@ bool CSyslogFilter::isAllowedOutput(u32 severity, u32 euId, u32 featureId) const
     return severity >= threshold && general != 0 && general != EAaSysLogSeverityLevel_Off;
 }
 
-i32 CSyslogFilter::addSpecialWatch(u32 euId, u32 input, u32 output)
-{
+i32 CSyslogFilter::addSpecialWatch(u32 euId, u32 input, u32 output) {
     if (input < 1 || output > 5 || output < input) {
         selfPrint(DBG, "%s(): Invalid input or output severity level, input=%d, output=%d",
-                       "CSyslogFilter_AddSpecialWatch", input, output);
+                  "CSyslogFilter_AddSpecialWatch", input, output);
         return -1;
     }
     u32 count = std::min<u32>(watchCount, SYSLOG_SPECIAL_WATCHES);
@@ -91,7 +86,7 @@ i32 CSyslogFilter::addSpecialWatch(u32 euId, u32 input, u32 output)
         }
     if (count == SYSLOG_SPECIAL_WATCHES) {
         selfPrint(DBG, "%s(): Maximum special watch count is already reached %d",
-                       "CSyslogFilter_AddSpecialWatch", SYSLOG_SPECIAL_WATCHES);
+                  "CSyslogFilter_AddSpecialWatch", SYSLOG_SPECIAL_WATCHES);
         return -2;
     }
     watches[count] = {euId, input, output};
@@ -99,20 +94,18 @@ i32 CSyslogFilter::addSpecialWatch(u32 euId, u32 input, u32 output)
     return 1;
 }
 
-void CSyslogFilter::removeAllSpecialWatches()
-{
+void CSyslogFilter::removeAllSpecialWatches() {
     watchCount = 0;
     for (auto& watch : watches)
         watch = {0, 0, 0};
 }
 
-u32 CSyslogFilter::properOutputLevel(u32 input, u32 output)
-{
+u32 CSyslogFilter::properOutputLevel(u32 input, u32 output) {
     if (output == input || !CSysLogCompression_IsCompressionEnabled())
         return output;
     constexpr char name[] = "CSyslogFilter_GetProperOutputLevel";
-    selfPrint(WRN, "%s(): In case compression is enabled, output mode (%u) must equals input mode (%u)", name, output,
-                   input);
+    selfPrint(WRN, "%s(): In case compression is enabled, output mode (%u) must equals input mode (%u)", name,
+              output, input);
     selfPrint(WRN, "%s(): ouput mode changed from %u to %u", name, output, input);
     return input;
 }

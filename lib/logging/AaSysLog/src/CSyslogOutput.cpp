@@ -7,15 +7,13 @@ namespace {
 
 constexpr size_t NAME_LENGTH = sizeof SAaSysLogDevice::name - 1;
 
-bool hasName(const SAaSysLogDevice& device, const char* name)
-{
+bool hasName(const SAaSysLogDevice& device, const char* name) {
     return name && device.name[0] && strncmp(device.name, name, NAME_LENGTH) == 0;
 }
 
 } // namespace
 
-i32 CSyslogOutput::registerDevice(const SAaSysLogDevice* device)
-{
+i32 CSyslogOutput::registerDevice(const SAaSysLogDevice* device) {
     constexpr char name[] = "CSyslogOutput_RegisterDevice";
     if (!device || !device->name[0] || !device->open || !device->close || !device->write) {
         selfPrint(WRN, "%s(): Trying to add incompatible device!", name);
@@ -26,7 +24,8 @@ i32 CSyslogOutput::registerDevice(const SAaSysLogDevice* device)
         selfPrint(DBG, "%s(): Device %s is already registered!", name, device->name);
         return -2;
     }
-    auto free = std::find_if(registered_.begin(), registered_.end(), [](auto& slot) { return !slot.name[0]; });
+    auto free =
+        std::find_if(registered_.begin(), registered_.end(), [](auto& slot) { return !slot.name[0]; });
     if (free == registered_.end()) {
         selfPrint(WRN, "%s(): Maximum registered devices reached!", name);
         return -3;
@@ -36,8 +35,7 @@ i32 CSyslogOutput::registerDevice(const SAaSysLogDevice* device)
     return 0;
 }
 
-i32 CSyslogOutput::unregisterDevice(const char* name)
-{
+i32 CSyslogOutput::unregisterDevice(const char* name) {
     std::lock_guard lock(mutex_);
     auto device = const_cast<SAaSysLogDevice*>(registeredDevice(name));
     if (!device)
@@ -48,17 +46,18 @@ i32 CSyslogOutput::unregisterDevice(const char* name)
     return 0;
 }
 
-const SAaSysLogDevice* CSyslogOutput::registeredDevice(const char* name) const
-{
+const SAaSysLogDevice* CSyslogOutput::registeredDevice(const char* name) const {
     std::lock_guard lock(mutex_);
-    auto device = std::find_if(registered_.begin(), registered_.end(), [=](auto& d) { return hasName(d, name); });
+    auto device =
+        std::find_if(registered_.begin(), registered_.end(), [=](auto& d) { return hasName(d, name); });
     return device == registered_.end() ? nullptr : &*device;
 }
 
-i32 CSyslogOutput::activateDevice(const char* name) { return activateDevice(name, 1, 1, SYSLOG_DOMAIN_ALL); }
+i32 CSyslogOutput::activateDevice(const char* name) {
+    return activateDevice(name, 1, 1, SYSLOG_DOMAIN_ALL);
+}
 
-i32 CSyslogOutput::activateDevice(const char* name, u32 allDomains, u32 countsAsRemote, u32 domain)
-{
+i32 CSyslogOutput::activateDevice(const char* name, u32 allDomains, u32 countsAsRemote, u32 domain) {
     const char* function = allDomains && countsAsRemote ? "CSyslogOutput_ActivateDevice"
                                                         : "CSyslogOutput_ActivateDeviceSelective";
     std::lock_guard lock(mutex_);
@@ -80,8 +79,7 @@ i32 CSyslogOutput::activateDevice(const char* name, u32 allDomains, u32 countsAs
     return 0;
 }
 
-i32 CSyslogOutput::deactivateDevice(const char* name)
-{
+i32 CSyslogOutput::deactivateDevice(const char* name) {
     std::lock_guard lock(mutex_);
     for (size_t i = 0; i < active_.size(); ++i)
         if (hasName(*active_[i], name)) {
@@ -93,8 +91,7 @@ i32 CSyslogOutput::deactivateDevice(const char* name)
     return 1;
 }
 
-void CSyslogOutput::deactivateAllDevices()
-{
+void CSyslogOutput::deactivateAllDevices() {
     constexpr char name[] = "CSyslogOutput_DeactivateAllDevices";
     std::lock_guard lock(mutex_);
     std::erase_if(active_, [&](SAaSysLogDevice* device) {
@@ -108,42 +105,37 @@ void CSyslogOutput::deactivateAllDevices()
     });
 }
 
-void CSyslogOutput::removeActive(size_t index)
-{
+void CSyslogOutput::removeActive(size_t index) {
     if (index < active_.size())
         active_.erase(active_.begin() + std::ptrdiff_t(index));
     else
         selfPrint(ERR, "CSyslogOutput_RemoveActiveDevice failed activeCount=%d", int(active_.size()));
 }
 
-bool CSyslogOutput::isActiveDevice(const char* name) const
-{
+bool CSyslogOutput::isActiveDevice(const char* name) const {
     std::lock_guard lock(mutex_);
     return std::any_of(active_.begin(), active_.end(), [=](auto* device) { return hasName(*device, name); });
 }
 
-bool CSyslogOutput::isLocalDeviceActive() const
-{
+bool CSyslogOutput::isLocalDeviceActive() const {
     std::lock_guard lock(mutex_);
-    return std::any_of(active_.begin(), active_.end(), [](auto* device) { return device->countsAsRemote == 0; });
+    return std::any_of(active_.begin(), active_.end(),
+                       [](auto* device) { return device->countsAsRemote == 0; });
 }
 
-bool CSyslogOutput::isAnyDeviceActive() const
-{
+bool CSyslogOutput::isAnyDeviceActive() const {
     std::lock_guard lock(mutex_);
     return !active_.empty();
 }
 
-const SAaSysLogDevice* CSyslogOutput::domainDevice(u32 domain) const
-{
+const SAaSysLogDevice* CSyslogOutput::domainDevice(u32 domain) const {
     std::lock_guard lock(mutex_);
     auto device = std::find_if(active_.begin(), active_.end(),
                                [=](auto* d) { return d->allDomains == 0 && d->domain == domain; });
     return device == active_.end() ? nullptr : *device;
 }
 
-void CSyslogOutput::write(u32 length, const char* data, u32 domain, void* notifyContext, Notify notify)
-{
+void CSyslogOutput::write(u32 length, const char* data, u32 domain, void* notifyContext, Notify notify) {
     constexpr char name[] = "CSyslogOutput_Write";
     constexpr int retries = 3;
     if (length == 0)
@@ -157,7 +149,8 @@ void CSyslogOutput::write(u32 length, const char* data, u32 domain, void* notify
         }
         i32 written = device.write(device.context, length, data);
         if (written >= 0 && u32(written) != length)
-            selfPrint(WRN, "%s(): Device '%s' write failed, expected=%d written=%d", name, device.name, length, written);
+            selfPrint(WRN, "%s(): Device '%s' write failed, expected=%d written=%d", name, device.name,
+                      length, written);
         for (int retry = 0; retry < retries && written >= 0 && u32(written) != length; ++retry) {
             selfPrint(INF, "%s(): Device '%s' write retry%d", name, device.name, retry);
             written = device.write(device.context, length, data);
@@ -180,10 +173,10 @@ void CSyslogOutput::write(u32 length, const char* data, u32 domain, void* notify
     }
 }
 
-void CSyslogOutput::setFlowControl(u32 packetSize, u32 flowLow, u32 flowMedium, u32 flowHigh)
-{
+void CSyslogOutput::setFlowControl(u32 packetSize, u32 flowLow, u32 flowMedium, u32 flowHigh) {
     std::lock_guard lock(mutex_);
-    const u32 flows[] = {flowLow ? flowLow : 100000, flowMedium ? flowMedium : 140000, flowHigh ? flowHigh : 140000};
+    const u32 flows[] = {flowLow ? flowLow : 100000, flowMedium ? flowMedium : 140000,
+                         flowHigh ? flowHigh : 140000};
     u32 size = std::max(packetSize, 1500u);
     if (size != packetBufferSize_) {
         packetBuffer_ = std::make_unique<char[]>(size);

@@ -59,8 +59,7 @@ constexpr struct {
     {"outputlevel", &Config::outputLevel, 1, 6},
 };
 
-void keepWithinBounds(Config& config)
-{
+void keepWithinBounds(Config& config) {
     static std::atomic<u32> told{0};
     Config defaults;
     AaSysLogSetDefaultConfiguration(&defaults);
@@ -71,24 +70,24 @@ void keepWithinBounds(Config& config)
             continue;
         config.*bound.field = defaults.*bound.field;
         if (!(told.fetch_or(1u << i) & 1u << i))
-            selfPrint(WRN, "%s: %s=%u is not usable, %u is used", "AaSysLogGetConfiguration", bound.name, value,
-                       defaults.*bound.field);
+            selfPrint(WRN, "%s: %s=%u is not usable, %u is used", "AaSysLogGetConfiguration", bound.name,
+                      value, defaults.*bound.field);
     }
     config.packetSize = std::max(config.packetSize, config.printLength); // a packet holds any line
 }
 
-u32 addressValue(const u8* bytes) { return u32(bytes[0]) << 24 | u32(bytes[1]) << 16 | u32(bytes[2]) << 8 | bytes[3]; }
+u32 addressValue(const u8* bytes) {
+    return u32(bytes[0]) << 24 | u32(bytes[1]) << 16 | u32(bytes[2]) << 8 | bytes[3];
+}
 
-void setAddress(u8* bytes, u32 value)
-{
+void setAddress(u8* bytes, u32 value) {
     for (int i = 0; i < 4; ++i)
         bytes[i] = u8(value >> (24 - 8 * i));
 }
 
 } // namespace
 
-void AaSysLogSetDefaultConfiguration(SAaSysLogConfigParameters* config)
-{
+void AaSysLogSetDefaultConfiguration(SAaSysLogConfigParameters* config) {
     config->startupLogSize = 0x700000;
     config->runtimeLogSize = 0x600000;
     config->postmortemLogSize = 0x1C0000;
@@ -120,8 +119,7 @@ void AaSysLogSetDefaultConfiguration(SAaSysLogConfigParameters* config)
     config->snapshotLogSize = config->snapshotRuntimeSize = config->snapshotPMSize = 0;
 }
 
-void AaSysLogGetConfiguration(SAaSysLogConfigParameters* config)
-{
+void AaSysLogGetConfiguration(SAaSysLogConfigParameters* config) {
     for (auto& entry : tagFields)
         config->*entry.field = aaTagU32(entry.tag, config->*entry.field);
     setAddress(config->udpAddress, aaTagU32(SYSLOG_TAG("udpaddress"), addressValue(config->udpAddress)));
@@ -141,8 +139,7 @@ void AaSysLogGetConfiguration(SAaSysLogConfigParameters* config)
     keepWithinBounds(*config);
 }
 
-void AaSysLogGetRadConfiguration(SAaSysLogConfigParameters* config)
-{
+void AaSysLogGetRadConfiguration(SAaSysLogConfigParameters* config) {
     config->inputLevel = AaConfigRadGetValue(SYSLOG_RAD_INPUT_LEVEL);
     config->outputLevel = AaConfigRadGetValue(SYSLOG_RAD_OUTPUT_LEVEL);
     config->outputMode = AaConfigRadGetValue(SYSLOG_RAD_OUTPUT_MODE);
@@ -154,8 +151,7 @@ void AaSysLogGetRadConfiguration(SAaSysLogConfigParameters* config)
     config->udpBindAddress = AaConfigRadGetValue(SYSLOG_RAD_UDP_BIND_ADDRESS);
 }
 
-void AaSysLogSynchronizeConfigurationParameters()
-{
+void AaSysLogSynchronizeConfigurationParameters() {
     Config config{};
     AaSysLogSetDefaultConfiguration(&config);
     AaSysLogGetConfiguration(&config);

@@ -1,5 +1,5 @@
-// The log domains of the node. domainRegistrationMutex serialises their registration in all processes; a domain is
-// there for everybody once its runtimeLogSize is not 0.
+// The log domains of the node. domainRegistrationMutex serialises their registration in all processes; a
+// domain is there for everybody once its runtimeLogSize is not 0.
 #include "AaAssert.h"
 #include "AaConfigRad.h"
 #include "AaStartup.h"
@@ -21,11 +21,12 @@ constexpr u32 MINIMUM_RUNTIME_LOG_SIZE = 51200;
 constexpr u32 COMPRESSED_FILE_SIZE = 0x40000, COMPRESSED_FILE_MINIMUM = 0x10000;
 constexpr char REGISTER[] = "AaSysLogRegisterDomainBuffer";
 
-bool isKnown(u32 domainId) { return domainId < AASYSLOG_DOMAIN_COUNT; }
+bool isKnown(u32 domainId) {
+    return domainId < AASYSLOG_DOMAIN_COUNT;
+}
 
 // 0, 2 quota exceeded, 3 too small. The default domain is never refused.
-u32 checkQuota(SAaSysLogShared& shared, u32 domainId, u32 runtimeLogSize)
-{
+u32 checkQuota(SAaSysLogShared& shared, u32 domainId, u32 runtimeLogSize) {
     constexpr char exempt[] = "AaSysLogQuotaCheck Quota check is disabled for Default buffer";
     u64 total = 0;
     for (const SharedU32& size : shared.runtimeLogSize)
@@ -34,7 +35,8 @@ u32 checkQuota(SAaSysLogShared& shared, u32 domainId, u32 runtimeLogSize)
         constexpr char text[] =
             "AaSysLogQuotaCheck SC=%d log quota(%u) exceeded totalDomainBuffersSize=%u runtimeLogSize=%u%s";
         if (AaConfigRadGetValue(SYSLOG_RAD_QUOTA_CHECK_DISABLE) != 0) {
-            selfPrint(WRN, text, domainId, u32(shared.bufferSize), u32(total), runtimeLogSize, ", skipped quota check!");
+            selfPrint(WRN, text, domainId, u32(shared.bufferSize), u32(total), runtimeLogSize,
+                      ", skipped quota check!");
         } else {
             selfPrint(ERR, text, domainId, u32(shared.bufferSize), u32(total), runtimeLogSize, "");
             if (domainId != AASYSLOG_DOMAIN_DEFAULT)
@@ -43,8 +45,8 @@ u32 checkQuota(SAaSysLogShared& shared, u32 domainId, u32 runtimeLogSize)
         }
     }
     if (runtimeLogSize < MINIMUM_RUNTIME_LOG_SIZE) {
-        selfPrint(ERR, "AaSysLogQuotaCheck runtimeLogSize=%u too small MINIMUM_RUNTIME_LOG_SIZE=%u", runtimeLogSize,
-                   MINIMUM_RUNTIME_LOG_SIZE);
+        selfPrint(ERR, "AaSysLogQuotaCheck runtimeLogSize=%u too small MINIMUM_RUNTIME_LOG_SIZE=%u",
+                  runtimeLogSize, MINIMUM_RUNTIME_LOG_SIZE);
         if (domainId != AASYSLOG_DOMAIN_DEFAULT)
             return 3;
         selfPrint(WRN, exempt);
@@ -52,8 +54,7 @@ u32 checkQuota(SAaSysLogShared& shared, u32 domainId, u32 runtimeLogSize)
     return 0;
 }
 
-u32 runtimeFileSize(u32 domainId, const char* name, u32 runtimeLogSize)
-{
+u32 runtimeFileSize(u32 domainId, const char* name, u32 runtimeLogSize) {
     constexpr char function[] = "AaSysLogRegisterRuntimeBuffer", tag[] = SYSLOG_TAG("compression.buffersize");
     if (!CSysLogCompression_IsCompressionEnabled())
         return runtimeLogSize;
@@ -63,19 +64,19 @@ u32 runtimeFileSize(u32 domainId, const char* name, u32 runtimeLogSize)
     u32 size = u32(u64(runtimeLogSize) * std::min(percent, 100u) / 100);
     if (size < COMPRESSED_FILE_MINIMUM) {
         selfPrint(WRN,
-                   "%s IN swDomain=%d runtime_%s.bin size=%d too small for compression mode - setting to minimum size=%d "
-                   "(value of %s is %d %%)",
-                   function, domainId, name, size, COMPRESSED_FILE_MINIMUM, tag, percent);
+                  "%s IN swDomain=%d runtime_%s.bin size=%d too small for compression mode - setting to "
+                  "minimum size=%d "
+                  "(value of %s is %d %%)",
+                  function, domainId, name, size, COMPRESSED_FILE_MINIMUM, tag, percent);
         size = COMPRESSED_FILE_MINIMUM;
     }
-    selfPrint(INF, "%s IN swDomain=%d domainName=%s runtimeLogSize (compression enabled)=%d", function, domainId, name,
-               size);
+    selfPrint(INF, "%s IN swDomain=%d domainName=%s runtimeLogSize (compression enabled)=%d", function,
+              domainId, name, size);
     return size;
 }
 
 // 0, or the code of the step that failed: 1 the file exists, 4 no file.
-u32 registerRuntimeBuffer(SAaSysLogShared& shared, u32 domainId, const char* name, u32 runtimeLogSize)
-{
+u32 registerRuntimeBuffer(SAaSysLogShared& shared, u32 domainId, const char* name, u32 runtimeLogSize) {
     constexpr char function[] = "AaSysLogRegisterRuntimeBuffer";
     std::string path = aaSyslogNativePath(shared.logFolder);
     if (path.empty()) {
@@ -85,7 +86,8 @@ u32 registerRuntimeBuffer(SAaSysLogShared& shared, u32 domainId, const char* nam
     path.append("runtime_").append(name).append(".bin");
     AA_ASSERT(path.size() < 512);
 
-    // The default domain is made however little it was given: room for the heads and a few prints there must be.
+    // The default domain is made however little it was given: room for the heads and a few prints there must
+    // be.
     u32 size = std::max(runtimeFileSize(domainId, name, runtimeLogSize), 4096u);
     void* address = nullptr;
     if (u32 result = CSysLogRingBufferLinux_CreateSharedLogFile(path.c_str(), size, &address))
@@ -96,8 +98,8 @@ u32 registerRuntimeBuffer(SAaSysLogShared& shared, u32 domainId, const char* nam
     AaSysLogGetConfiguration(&config);
     auto buffer = static_cast<SAaSysLogBuffer*>(address);
     buffer->magic = SAaSysLogBuffer::MAGIC;
-    buffer->storage.construct(size - SAaSysLogBuffer::STORAGE_SHORTER, config.lowWatermark, config.highWatermark,
-                              config.extraHighWatermark);
+    buffer->storage.construct(size - SAaSysLogBuffer::STORAGE_SHORTER, config.lowWatermark,
+                              config.highWatermark, config.extraHighWatermark);
     buffer->storage.initialize(domainId, name);
     buffer->print.construct(config.unitName, config.printLength);
 
@@ -109,21 +111,21 @@ u32 registerRuntimeBuffer(SAaSysLogShared& shared, u32 domainId, const char* nam
     memcpy(shared.domainName[domainId], shortName, sizeof shortName);
     aaSyslogProcess.buffers[domainId] = buffer;
     shared.runtimeLogSize[domainId] = std::max(runtimeLogSize, 1u); // last: now the domain is there
-    selfPrint(INF, "%s EXIT swDomain=%d domainName=%s runtimeLogSize=%d", function, domainId, name, runtimeLogSize);
+    selfPrint(INF, "%s EXIT swDomain=%d domainName=%s runtimeLogSize=%d", function, domainId, name,
+              runtimeLogSize);
     return 0;
 }
 
-bool serviceCanBeTold(const char* caller)
-{
+bool serviceCanBeTold(const char* caller) {
     u32 sysCom = aaTagU32(SYSLOG_TAG_SYSCOM_ONLINE), files = aaTagU32(SYSLOG_TAG_FS_TEMP_ONLINE);
     u32 ready = aaTagU32(SYSLOG_TAG_READY);
     if (caller)
-        selfPrint(DBG, "%s isSysComOnline=%u isFileSystemReady=%u isSysLogOnline=%u", caller, sysCom, files, ready);
+        selfPrint(DBG, "%s isSysComOnline=%u isFileSystemReady=%u isSysLogOnline=%u", caller, sysCom, files,
+                  ready);
     return sysCom == 1 && files == 1 && ready == 1;
 }
 
-void tellService()
-{
+void tellService() {
     u32 service = AaSysComSicadGet(AASYSLOG_CPID, AaSysComGetOwnNid());
     if (void* message = AaSysComMsgCreate(AASYSLOG_DOMAIN_BUFFER_REGISTER_IND_MSG, 0, service)) {
         selfPrint(DBG, "AaSysLogSendBufferRegisterMsg send AASYSLOG_DOMAIN_BUFFER_REGISTER_IND_MSG");
@@ -131,35 +133,34 @@ void tellService()
     }
 }
 
-void onServiceReady(const char*, const void*, u32)
-{
+void onServiceReady(const char*, const void*, u32) {
     if (serviceCanBeTold("AaSysLogBufferRegistertrationListener"))
         tellService();
 }
 
-void tellServiceWhenReady()
-{
+void tellServiceWhenReady() {
     if (serviceCanBeTold(nullptr)) {
         tellService();
     } else if (AaStartupGetStartupMode() == EAaStartupMode_Ce) {
         selfPrint(DBG, "%s startup log will be added during CE startup", REGISTER);
     } else {
-        selfPrint(DBG, "%s startup log will be added later, isFileSystemReady=%d isSysComRead=%d, isSysLogOnline=%d",
-                   REGISTER, aaTagU32(SYSLOG_TAG_FS_TEMP_ONLINE), aaTagU32(SYSLOG_TAG_SYSCOM_ONLINE),
-                   aaTagU32(SYSLOG_TAG_READY));
+        selfPrint(
+            DBG,
+            "%s startup log will be added later, isFileSystemReady=%d isSysComRead=%d, isSysLogOnline=%d",
+            REGISTER, aaTagU32(SYSLOG_TAG_FS_TEMP_ONLINE), aaTagU32(SYSLOG_TAG_SYSCOM_ONLINE),
+            aaTagU32(SYSLOG_TAG_READY));
         AaConfigTagRegister(SYSLOG_TAG_SYSCOM_ONLINE, onServiceReady);
         AaConfigTagRegister(SYSLOG_TAG_FS_TEMP_ONLINE, onServiceReady);
     }
 }
 
 u32 registerDomain(SAaSysLogShared& shared, u32 domainId, const char* domainName, u32 startupLogSize,
-                   u32 runtimeLogSize)
-{
+                   u32 runtimeLogSize) {
     char name[AASYSLOG_MAX_DOMAIN_NAME_LENGTH] = "";
     memcpy(name, domainName, strnlen(domainName, sizeof name - 1));
     if (strlen(domainName) >= sizeof name - 1)
-        selfPrint(WRN, "%s domainName=%s exceeds AASYSLOG_MAX_DOMAIN_NAME_LENGTH=%d limitedDomainName=%s", REGISTER,
-                   domainName, AASYSLOG_MAX_DOMAIN_NAME_LENGTH, name);
+        selfPrint(WRN, "%s domainName=%s exceeds AASYSLOG_MAX_DOMAIN_NAME_LENGTH=%d limitedDomainName=%s",
+                  REGISTER, domainName, AASYSLOG_MAX_DOMAIN_NAME_LENGTH, name);
     if (shared.runtimeLogSize[domainId] != 0) {
         selfPrint(INF, "%s EXIT swDomain=%d buffer already registered", REGISTER, domainId);
         return 1;
@@ -173,27 +174,30 @@ u32 registerDomain(SAaSysLogShared& shared, u32 domainId, const char* domainName
         return result;
     }
     if (u32 result = registerRuntimeBuffer(shared, domainId, name, runtimeLogSize)) {
-        selfPrint(ERR, "%s EXIT swDomain=%d AaSysLogRegisterRuntimeBuffer failed ret=%d", REGISTER, domainId, result);
+        selfPrint(ERR, "%s EXIT swDomain=%d AaSysLogRegisterRuntimeBuffer failed ret=%d", REGISTER, domainId,
+                  result);
         return result;
     }
     u32 size = AaConfigRadGetValue(SYSLOG_RAD_STARTUP_LOG_SIZE);
-    if (size != 0xFFFFFFFF && AaConfigRadGetTagString(SYSLOG_RAD_STARTUP_LOG_SIZE)) { // it may not be there yet
+    if (size != 0xFFFFFFFF &&
+        AaConfigRadGetTagString(SYSLOG_RAD_STARTUP_LOG_SIZE)) { // it may not be there yet
         startupLogSize = size;
-        selfPrint(INF, "%s ERadQox_AaSysLogStartupLogSize flag is enabled startupLogSize=%d", REGISTER, startupLogSize);
+        selfPrint(INF, "%s ERadQox_AaSysLogStartupLogSize flag is enabled startupLogSize=%d", REGISTER,
+                  startupLogSize);
     }
     shared.startupLogSize[domainId] = startupLogSize;
     shared.isDeviceWaitingForActivation[domainId] = 1;
-    selfPrint(INF, "%s succeeded EXIT domainID=%d limitedDomainName=%s startupLogSize=%u runtimeLogSize=%u", REGISTER,
-               domainId, name, startupLogSize, runtimeLogSize);
+    selfPrint(INF, "%s succeeded EXIT domainID=%d limitedDomainName=%s startupLogSize=%u runtimeLogSize=%u",
+              REGISTER, domainId, name, startupLogSize, runtimeLogSize);
     return 0;
 }
 
 } // namespace
 
-u32 AaSysLogRegisterDomainBuffer(u32 domainId, const char* domainName, u32 startupLogSize, u32 runtimeLogSize)
-{
+u32 AaSysLogRegisterDomainBuffer(u32 domainId, const char* domainName, u32 startupLogSize,
+                                 u32 runtimeLogSize) {
     selfPrint(INF, "%s IN domainID=%d domainName=%s startupLogSize=%u runtimeLogSize=%u", REGISTER, domainId,
-               domainName ? domainName : "(null)", startupLogSize, runtimeLogSize);
+              domainName ? domainName : "(null)", startupLogSize, runtimeLogSize);
     SAaSysLogShared* shared = aaSyslogShared();
     if (!isKnown(domainId) || !domainName || !domainName[0] || !shared) {
         selfPrint(WRN, "%s EXIT swDomain=%d Invalid domain id", REGISTER, domainId);
@@ -214,8 +218,7 @@ u32 AaSysLogRegisterDomainBuffer(u32 domainId, const char* domainName, u32 start
     return result;
 }
 
-SAaSysLogBuffer* AaSysLogGetLogDomainBuffer(u32 domainId)
-{
+SAaSysLogBuffer* AaSysLogGetLogDomainBuffer(u32 domainId) {
     SAaSysLogShared* shared = aaSyslogShared();
     if (!isKnown(domainId) || !shared)
         return nullptr;
@@ -237,8 +240,7 @@ SAaSysLogBuffer* AaSysLogGetLogDomainBuffer(u32 domainId)
     return mapped;
 }
 
-u32 AaSysLogSetLogDomain(u32 domainId)
-{
+u32 AaSysLogSetLogDomain(u32 domainId) {
     constexpr char name[] = "AaSysLogSetLogDomain";
     selfPrint(DBG, "%s IN swDomain=%d", name, domainId);
     SAaSysLogShared* shared = aaSyslogShared();
@@ -260,8 +262,7 @@ u32 AaSysLogSetLogDomain(u32 domainId)
     return 0;
 }
 
-bool AaSysLogIsPrintAllowed(u32 severity, u32 priority)
-{
+bool AaSysLogIsPrintAllowed(u32 severity, u32 priority) {
     CSyslogStorage* storage = aaSyslogCurrentStorage();
     CSyslogFilter* filter = aaSyslogProcess.filter.load(std::memory_order_acquire);
     return storage && filter && !storage->isFull() &&
@@ -271,101 +272,89 @@ bool AaSysLogIsPrintAllowed(u32 severity, u32 priority)
 namespace {
 
 template <class Read>
-u32 sharedValue(u32 domainId, Read&& read)
-{
+u32 sharedValue(u32 domainId, Read&& read) {
     SAaSysLogShared* shared = aaSyslogShared();
     return shared && isKnown(domainId) ? u32(read(*shared)) : 0;
 }
 
 } // namespace
 
-u32 AaSysLogGetLogDomainId(void) { return aaSyslogProcess.domain; }
+u32 AaSysLogGetLogDomainId(void) {
+    return aaSyslogProcess.domain;
+}
 
-const char* AaSysLogGetLogDomainName(u32 domainId)
-{
+const char* AaSysLogGetLogDomainName(u32 domainId) {
     SAaSysLogShared* shared = aaSyslogShared();
     return shared && isKnown(domainId) ? shared->domainName[domainId] : "";
 }
 
-u32 AaSysLogGetStartupLogSize(u32 domainId)
-{
+u32 AaSysLogGetStartupLogSize(u32 domainId) {
     return sharedValue(domainId, [=](auto& shared) { return shared.startupLogSize[domainId]; });
 }
 
-u32 AaSysLogGetRuntimeLogSize(u32 domainId)
-{
+u32 AaSysLogGetRuntimeLogSize(u32 domainId) {
     return sharedValue(domainId, [=](auto& shared) { return shared.runtimeLogSize[domainId]; });
 }
 
-u32 AaSysLogGetRuntimeBinSize(u32 domainId)
-{
+u32 AaSysLogGetRuntimeBinSize(u32 domainId) {
     return sharedValue(domainId, [=](auto& shared) { return shared.runtimeBinSize[domainId]; });
 }
 
-u32 AaSysLogGetRuntimeType(u32 domainId)
-{
+u32 AaSysLogGetRuntimeType(u32 domainId) {
     return sharedValue(domainId, [=](auto& shared) { return shared.runtimeType[domainId]; });
 }
 
-u32 AaSysLogIsDomainRegisteredInCe(u32 domainId) { return AaSysLogGetRuntimeLogSize(domainId) != 0; }
+u32 AaSysLogIsDomainRegisteredInCe(u32 domainId) {
+    return AaSysLogGetRuntimeLogSize(domainId) != 0;
+}
 
-u32 AaSysLogIsDomainRegisteredInEe(u32 domainId)
-{
+u32 AaSysLogIsDomainRegisteredInEe(u32 domainId) {
     return isKnown(domainId) && aaSyslogProcess.buffers[domainId].load() != nullptr;
 }
 
-u32 AaSysLogGetNumberOfRegisteredDomains(void)
-{
+u32 AaSysLogGetNumberOfRegisteredDomains(void) {
     u32 count = 1;
     for (u32 id = 1; id < AASYSLOG_DOMAIN_COUNT; ++id)
         count += AaSysLogIsDomainRegisteredInCe(id);
     return count;
 }
 
-i32 AaSysLogGetLogDomainLoadLevel(u32 domainId)
-{
+i32 AaSysLogGetLogDomainLoadLevel(u32 domainId) {
     SAaSysLogBuffer* buffer = AaSysLogGetLogDomainBuffer(domainId);
     return buffer ? i32(buffer->storage.loadLevel) : -1;
 }
 
-i32 AaSysLogGetLogLoadLevel(void)
-{
+i32 AaSysLogGetLogLoadLevel(void) {
     CSyslogStorage* storage = aaSyslogCurrentStorage();
     return storage ? i32(storage->loadLevel) : -1;
 }
 
-u32 AaSysLogGetStorageObjectSize(void)
-{
+u32 AaSysLogGetStorageObjectSize(void) {
     CSyslogStorage* storage = aaSyslogCurrentStorage();
     return storage ? storage->objectSize : 0;
 }
 
-u32 AaSysLogGetIsDeviceWaitingForActivation(u32 domainId)
-{
+u32 AaSysLogGetIsDeviceWaitingForActivation(u32 domainId) {
     return sharedValue(domainId, [=](auto& shared) { return shared.isDeviceWaitingForActivation[domainId]; });
 }
 
-void AaSysLogSetIsDeviceWaitingForActivation(u32 domainId, u32 value)
-{
+void AaSysLogSetIsDeviceWaitingForActivation(u32 domainId, u32 value) {
     if (SAaSysLogShared* shared = aaSyslogShared(); shared && isKnown(domainId))
         shared->isDeviceWaitingForActivation[domainId] = value;
 }
 
-u32 AaSysLogGetLogUtilization(void)
-{
+u32 AaSysLogGetLogUtilization(void) {
     CSyslogStorage* storage = aaSyslogCurrentStorage();
     return storage ? storage->fullnessPercent() : 0;
 }
 
-i32 AaSysLogGetLogDomainUtilization(u32 logDomain)
-{
+i32 AaSysLogGetLogDomainUtilization(u32 logDomain) {
     SAaSysLogBuffer* buffer = AaSysLogGetLogDomainBuffer(logDomain);
     return buffer ? i32(buffer->storage.fullnessPercent()) : -1;
 }
 
 bool AaSysLogRegisterDomainForLinuxLister(u32 domainId, const char* domainName, const char* startupSizeTag,
-                                          const char* runtimeSizeTag)
-{
+                                          const char* runtimeSizeTag) {
     u32 startupSize = aaTagU32(startupSizeTag), runtimeSize = aaTagU32(runtimeSizeTag);
     return startupSize != 0 && runtimeSize != 0 &&
            AaSysLogRegisterDomainBuffer(domainId, domainName, startupSize, runtimeSize) <= 1;

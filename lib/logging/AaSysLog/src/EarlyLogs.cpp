@@ -1,4 +1,5 @@
-// Early logs: where prints go before the log can be reached, and the folder that collects those of all processes.
+// Early logs: where prints go before the log can be reached, and the folder that collects those of all
+// processes.
 #include "AaFile.h"
 #include "AaLinuxSysLog.h"
 #include "AaMem.h"
@@ -17,23 +18,24 @@ namespace {
 
 constexpr char COLLECTED[] = "/ram/qoxEeEarlyLogs.zip";
 
-std::string eeName()
-{
+std::string eeName() {
     char name[AAPRO_EE_NAME_LENGTH + 1] = "";
     return AaProEeGetNameCurrent(name, AAPRO_EE_NAME_LENGTH) ? name : "";
 }
 
-int prepareCollected(const char*, const void*) { return 0; }
+int prepareCollected(const char*, const void*) {
+    return 0;
+}
 
-int storeCollected(const char*, const void* folder)
-{
+int storeCollected(const char*, const void* folder) {
     return folder && AaZipContainerCreateArchive(static_cast<const char*>(folder), COLLECTED) == 0 ? 0 : 1;
 }
 
-int deleteCollected(const char*, const void*) { return AaFileRemove(COLLECTED); }
+int deleteCollected(const char*, const void*) {
+    return AaFileRemove(COLLECTED);
+}
 
-bool prepareFolder(const char* folder)
-{
+bool prepareFolder(const char* folder) {
     std::string native = aaSyslogNativePath(folder);
     if (native.empty() || (AaFileDirExists(folder) && AaFileRemoveDir(folder) != EAaFileRet_Ok) ||
         AaFileCreateDir(folder) != EAaFileRet_Ok)
@@ -46,12 +48,12 @@ bool prepareFolder(const char* folder)
 
 } // namespace
 
-void aaSyslogInitEarlyLogging()
-{
+void aaSyslogInitEarlyLogging() {
     std::string name = eeName();
     const char* folder = getenv("QOX_EE_EARLY_LOG_PATH");
     if (folder && !name.empty()) {
-        std::string path = std::string(folder) + "/" + name + "." + std::to_string(AaProEeCurrent()) + ".early";
+        std::string path =
+            std::string(folder) + "/" + name + "." + std::to_string(AaProEeCurrent()) + ".early";
         setenv("QOX_EARLY_LOGFILE", path.c_str(), 1);
     }
     if (!getenv("QOX_EARLY_LOGFILE") && !name.empty())
@@ -60,11 +62,14 @@ void aaSyslogInitEarlyLogging()
         aaLinuxSysLog(LOG_ERR, "Failed to set PEXO log handler, reason %d", result);
 }
 
-void AaSysLogInitCeEarly(void) { aaSyslogInitEarlyLogging(); }
-void AaSysLogInitEeEarly(void) { aaSyslogInitEarlyLogging(); }
+void AaSysLogInitCeEarly(void) {
+    aaSyslogInitEarlyLogging();
+}
+void AaSysLogInitEeEarly(void) {
+    aaSyslogInitEarlyLogging();
+}
 
-void aaSyslogCollectEarlyLogs()
-{
+void aaSyslogCollectEarlyLogs() {
     constexpr char logicalName[] = "qoxEeEarlyLogs.zip";
     static std::string folder; // the snapshot callbacks use it
     std::string path = aaTagString(SYSLOG_TAG("ee.early.log.path"));
@@ -73,9 +78,9 @@ void aaSyslogCollectEarlyLogs()
     folder = path + "/qoxEeEarlyLogs";
     if (!prepareFolder(folder.c_str()))
         return;
-    EAaTrblRet result = AaTrblFileRegister(logicalName, COLLECTED, EAaTrblPriority_Normal, 1, prepareCollected,
-                                           storeCollected, deleteCollected, folder.c_str());
+    EAaTrblRet result = AaTrblFileRegister(logicalName, COLLECTED, EAaTrblPriority_Normal, 1,
+                                           prepareCollected, storeCollected, deleteCollected, folder.c_str());
     if (result != EAaTrblRet_Ok)
-        selfPrint(WRN, "%s AaTrblFileRegister failed, fileName=%s, result=%d", "AaSysLogConfigureEeEarlyLogging",
-                   logicalName, result);
+        selfPrint(WRN, "%s AaTrblFileRegister failed, fileName=%s, result=%d",
+                  "AaSysLogConfigureEeEarlyLogging", logicalName, result);
 }

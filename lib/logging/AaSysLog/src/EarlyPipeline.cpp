@@ -1,4 +1,5 @@
-// Before the log is reachable, prints go to the file that QOX_EARLY_LOGFILE names, or to the Linux system log.
+// Before the log is reachable, prints go to the file that QOX_EARLY_LOGFILE names, or to the Linux system
+// log.
 #include "AaGuards.h"
 #include "AaLinuxSysLog.h"
 #include "AaSysLog.h"
@@ -13,27 +14,34 @@ constinit std::atomic<const Pipeline*> aaPipeline{&aaEarlyPipeline};
 
 namespace {
 
-int systemPriority(u32 severity)
-{
+int systemPriority(u32 severity) {
     switch (severity) {
-    case EAaSysLogSeverityLevel_Dbg: return LOG_DEBUG;
-    case EAaSysLogSeverityLevel_Inf: return LOG_INFO;
-    case EAaSysLogSeverityLevel_Wrn: return LOG_WARNING;
-    case EAaSysLogSeverityLevel_Err: return LOG_ERR;
-    case EAaSysLogSeverityLevel_Vip: return LOG_NOTICE;
-    default: return -1;
+    case EAaSysLogSeverityLevel_Dbg:
+        return LOG_DEBUG;
+    case EAaSysLogSeverityLevel_Inf:
+        return LOG_INFO;
+    case EAaSysLogSeverityLevel_Wrn:
+        return LOG_WARNING;
+    case EAaSysLogSeverityLevel_Err:
+        return LOG_ERR;
+    case EAaSysLogSeverityLevel_Vip:
+        return LOG_NOTICE;
+    default:
+        return -1;
     }
 }
 
-u32 room(u32, u32) { return 512; }
+u32 room(u32, u32) {
+    return 512;
+}
 
-void process(u32 severity, u32 length, const char* text, u32, u32)
-{
+void process(u32 severity, u32 length, const char* text, u32, u32) {
     static const char names[][4] = {"?V?", "DBG", "INF", "WRN", "ERR", "VIP"};
     char line[512];
     SAaSysLogTime t = aaUtcNow();
-    int n = snprintf(line, sizeof line - 1, "<%04u-%02u-%02uT%02u:%02u:%02u.%06uZ>  %s/%.*s", t.year, t.month, t.day,
-                     t.hour, t.minute, t.second, t.microsecond, names[severity <= 5 ? severity : 0], int(length), text);
+    int n = snprintf(line, sizeof line - 1, "<%04u-%02u-%02uT%02u:%02u:%02u.%06uZ>  %s/%.*s", t.year, t.month,
+                     t.day, t.hour, t.minute, t.second, t.microsecond, names[severity <= 5 ? severity : 0],
+                     int(length), text);
     n = std::clamp(n, 0, int(sizeof line) - 2);
     line[n++] = '\n';
     line[n] = '\0';

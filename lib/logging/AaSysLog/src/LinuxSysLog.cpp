@@ -12,9 +12,9 @@
 
 namespace {
 
-// The offset of the local time. Asking for it takes a lock of the C library, so it is asked for once, at load.
-long localOffset()
-{
+// The offset of the local time. Asking for it takes a lock of the C library, so it is asked for once, at
+// load.
+long localOffset() {
     static const long offset = [] {
         time_t now = time(nullptr);
         tm local{};
@@ -27,8 +27,7 @@ long localOffset()
 
 } // namespace
 
-void aaLinuxSysLogWrite(int priority, const char* ident, bool withPid, const char* text, size_t length)
-{
+void aaLinuxSysLogWrite(int priority, const char* ident, bool withPid, const char* text, size_t length) {
     static const char months[][4] = {"Jan", "Feb", "Mar", "Apr", "May", "Jun",
                                      "Jul", "Aug", "Sep", "Oct", "Nov", "Dec"};
     AaCancelGuard cancel;
@@ -37,9 +36,10 @@ void aaLinuxSysLogWrite(int priority, const char* ident, bool withPid, const cha
         ident = "QOX";
     SAaSysLogTime now = aaUtcFromSeconds(time(nullptr) + localOffset());
     char head[128];
-    int n = snprintf(head, sizeof head, "<%d>%s %2u %02u:%02u:%02u %.60s", LOG_USER | priority, months[now.month - 1],
-                     now.day, now.hour, now.minute, now.second, ident);
-    n += withPid ? snprintf(head + n, sizeof head - n, "[%d]: ", int(getpid())) : snprintf(head + n, sizeof head - n, ": ");
+    int n = snprintf(head, sizeof head, "<%d>%s %2u %02u:%02u:%02u %.60s", LOG_USER | priority,
+                     months[now.month - 1], now.day, now.hour, now.minute, now.second, ident);
+    n += withPid ? snprintf(head + n, sizeof head - n, "[%d]: ", int(getpid()))
+                 : snprintf(head + n, sizeof head - n, ": ");
 
     int fd = socket(AF_UNIX, SOCK_DGRAM | SOCK_CLOEXEC, 0);
     if (fd >= 0) {
@@ -58,8 +58,7 @@ void aaLinuxSysLogWrite(int priority, const char* ident, bool withPid, const cha
     errno = errnoBefore;
 }
 
-void aaLinuxSysLog(int priority, const char* format, ...)
-{
+void aaLinuxSysLog(int priority, const char* format, ...) {
     char text[512];
     va_list arguments;
     va_start(arguments, format);

@@ -14,8 +14,7 @@
 namespace {
 
 template <class Device>
-i32 registerDevice(CSyslogOutput& output, const char* name, Device* device)
-{
+i32 registerDevice(CSyslogOutput& output, const char* name, Device* device) {
     SAaSysLogDevice record{};
     strncpy(record.name, name, sizeof record.name - 1);
     record.open = [](void* context) { return static_cast<Device*>(context)->open(); };
@@ -29,25 +28,28 @@ i32 registerDevice(CSyslogOutput& output, const char* name, Device* device)
 
 } // namespace
 
-i32 CSyslogDeviceFile::registerIn(CSyslogOutput& output, const char* name) { return registerDevice(output, name, this); }
-i32 CSyslogDeviceSim::registerIn(CSyslogOutput& output, const char* name) { return registerDevice(output, name, this); }
-i32 CSyslogDeviceLogCol::registerIn(CSyslogOutput& output, const char* name)
-{
+i32 CSyslogDeviceFile::registerIn(CSyslogOutput& output, const char* name) {
+    return registerDevice(output, name, this);
+}
+i32 CSyslogDeviceSim::registerIn(CSyslogOutput& output, const char* name) {
+    return registerDevice(output, name, this);
+}
+i32 CSyslogDeviceLogCol::registerIn(CSyslogOutput& output, const char* name) {
     return registerDevice(output, name, this);
 }
 
-CSyslogDeviceFile::~CSyslogDeviceFile() { close(); }
+CSyslogDeviceFile::~CSyslogDeviceFile() {
+    close();
+}
 
-void CSyslogDeviceFile::construct(const char* fileName, u32 maximumSize)
-{
+void CSyslogDeviceFile::construct(const char* fileName, u32 maximumSize) {
     close();
     fileName_.assign(fileName, strnlen(fileName, 239));
     maximumSize_ = maximumSize;
     written_ = 0;
 }
 
-i32 CSyslogDeviceFile::open()
-{
+i32 CSyslogDeviceFile::open() {
     close();
     written_ = 0;
     file_ = AaFileOpen(fileName_.c_str(), "w");
@@ -57,16 +59,14 @@ i32 CSyslogDeviceFile::open()
     return -1;
 }
 
-i32 CSyslogDeviceFile::close()
-{
+i32 CSyslogDeviceFile::close() {
     if (file_)
         AaFileClose(file_);
     file_ = nullptr;
     return 0;
 }
 
-i32 CSyslogDeviceFile::write(u32 length, const char* data)
-{
+i32 CSyslogDeviceFile::write(u32 length, const char* data) {
     SyslogLines lines(data, length);
     for (std::string_view line; lines.next(line);) {
         if (u64(written_) + line.size() > maximumSize_) {
@@ -82,31 +82,31 @@ i32 CSyslogDeviceFile::write(u32 length, const char* data)
     return i32(length);
 }
 
-i32 CSyslogDeviceSim::open()
-{
+i32 CSyslogDeviceSim::open() {
     setvbuf(stdout, nullptr, _IOLBF, 0);
     return 0;
 }
 
-i32 CSyslogDeviceSim::write(u32 length, const char* data)
-{
+i32 CSyslogDeviceSim::write(u32 length, const char* data) {
     AaCancelGuard cancel;
     SyslogLines lines(data, length);
     for (std::string_view line; lines.next(line);) {
         if (line.size() < 2)
             continue;
         // The carriage return is shown as a blank. Past stdio: prints of signal handlers come here too.
-        const iovec parts[] = {{const_cast<char*>(line.data()), line.size() - 2}, {const_cast<char*>(" \n"), 2}};
+        const iovec parts[] = {{const_cast<char*>(line.data()), line.size() - 2},
+                               {const_cast<char*>(" \n"), 2}};
         while (writev(STDOUT_FILENO, parts, 2) < 0 && errno == EINTR) {
         }
     }
     return i32(length);
 }
 
-i32 CSyslogDeviceLogCol::open() { return 0; }
+i32 CSyslogDeviceLogCol::open() {
+    return 0;
+}
 
-i32 CSyslogDeviceLogCol::write(u32 length, const char* data)
-{
+i32 CSyslogDeviceLogCol::write(u32 length, const char* data) {
     AaLogCollectorSyslogWrite(data, length);
     return i32(length);
 }

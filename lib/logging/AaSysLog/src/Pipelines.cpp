@@ -22,56 +22,55 @@ std::atomic<PrintMode> printMode{PrintMode::Normal};
 CSyslogFilter lastFilter;
 CSyslogPrint lastPrint;
 
-u32 usableLength(u32 length)
-{
-    return length >= SYSLOG_PRINT_LENGTH_MIN && length <= SYSLOG_PRINT_LENGTH_MAX ? length : SYSLOG_PRINT_LENGTH;
+u32 usableLength(u32 length) {
+    return length >= SYSLOG_PRINT_LENGTH_MIN && length <= SYSLOG_PRINT_LENGTH_MAX ? length
+                                                                                  : SYSLOG_PRINT_LENGTH;
 }
 
-u32 roomWhenAllowed(u32 severity, u32 priority)
-{
+u32 roomWhenAllowed(u32 severity, u32 priority) {
     SAaSysLogShared* shared = aaSyslogShared();
     return shared && AaSysLogIsPrintAllowed(severity, priority) ? usableLength(shared->printLength) : 0;
 }
 
-u32 roomInStorage(u32, u32) { return aaSyslogCurrentStorage() ? SYSLOG_PRINT_LENGTH : 0; }
-u32 roomAlways(u32, u32) { return SYSLOG_PRINT_LENGTH; }
+u32 roomInStorage(u32, u32) {
+    return aaSyslogCurrentStorage() ? SYSLOG_PRINT_LENGTH : 0;
+}
+u32 roomAlways(u32, u32) {
+    return SYSLOG_PRINT_LENGTH;
+}
 
-void processNormal(u32 severity, u32 length, const char* text, u32 featureId, u32 timeout)
-{
+void processNormal(u32 severity, u32 length, const char* text, u32 featureId, u32 timeout) {
     if (CSyslogStorage* storage = aaSyslogCurrentStorage())
         storage->put(severity, length, text, 0, featureId, timeout);
 }
 
-CSyslogPrint formatterNow()
-{
+CSyslogPrint formatterNow() {
     const CSyslogPrint* print = aaSyslogCurrentPrint();
     return print ? *print : lastPrint;
 }
 
-void processUnbuffered(u32 severity, u32 length, const char* text, u32, u32)
-{
+void processUnbuffered(u32 severity, u32 length, const char* text, u32, u32) {
     static CSyslogDeviceSim console;
     const char* euName = AaSysLogIsEuNamePrintingEnabled() == 1 ? aaPrinterThreadName() : nullptr;
     CSyslogPrint formatter = formatterNow();
     formatter.maxLength = std::min(formatter.lineLimit(), 4096u);
     char line[4096];
-    u32 n = formatter.formatUnbuffered(line, aaSyslogProcess.domain, aaPrinterEeName(), aaUtcNow(), aaPrinterThreadId(),
-                                       euName, severity, text, length);
+    u32 n = formatter.formatUnbuffered(line, aaSyslogProcess.domain, aaPrinterEeName(), aaUtcNow(),
+                                       aaPrinterThreadId(), euName, severity, text, length);
     console.write(n, line);
 }
 
-u32 formatLimited(char* line, u8 number, const SAaSysLogTime& time, u32 euId, u32 severity, const char* text, u32 length)
-{
+u32 formatLimited(char* line, u8 number, const SAaSysLogTime& time, u32 euId, u32 severity, const char* text,
+                  u32 length) {
     CSyslogPrint formatter = formatterNow();
     formatter.maxLength = SYSLOG_PRINT_LENGTH;
     u32 domain = aaSyslogProcess.domain;
-    return formatter.formatLimited(line, number, domain < AASYSLOG_DOMAIN_COUNT ? domain : 0, time, euId, severity, text,
-                                   length);
+    return formatter.formatLimited(line, number, domain < AASYSLOG_DOMAIN_COUNT ? domain : 0, time, euId,
+                                   severity, text, length);
 }
 
 // To the Linux system log; or to the file that is named for the shutdown, where other modes print nothing.
-void processLinux(u32 severity, u32 length, const char* text, u32, u32)
-{
+void processLinux(u32 severity, u32 length, const char* text, u32, u32) {
     char line[SYSLOG_PRINT_LENGTH];
     u32 n = formatLimited(line, 0, aaUtcNow(), aaPrinterThreadId(), severity, text, length) - 1;
     if (const char* path = getenv("QOX_SHUTDOWN_LOGFILE")) {
@@ -87,13 +86,13 @@ void processLinux(u32 severity, u32 length, const char* text, u32, u32)
 std::mutex limitedDeviceMutex;
 SAaSysLogDevice limitedDevice; // an empty name: none
 
-void writeToLimitedDevice(u32 severity, u32 length, const char* text)
-{
+void writeToLimitedDevice(u32 severity, u32 length, const char* text) {
     static std::atomic<u8> number{0};
     constexpr char name[] = "processPrintLimited";
     SAaSysLogDevice device;
     {
-        std::unique_lock lock(limitedDeviceMutex, std::try_to_lock); // a signal handler may have stopped its holder
+        std::unique_lock lock(limitedDeviceMutex,
+                              std::try_to_lock); // a signal handler may have stopped its holder
         if (!lock)
             return;
         device = limitedDevice;
@@ -112,8 +111,7 @@ void writeToLimitedDevice(u32 severity, u32 length, const char* text)
                           "%s(): Remove device because it failed to write", name);
 }
 
-void processLimited(u32 severity, u32 length, const char* text, u32, u32)
-{
+void processLimited(u32 severity, u32 length, const char* text, u32, u32) {
     CSyslogStorage* storage = aaSyslogCurrentStorage();
     if (!storage || !AaSysLogIsPrintAllowed(severity, CSyslogFilter::priorityOf(severity)))
         return;
@@ -129,28 +127,33 @@ constexpr Pipeline shutdown{roomAlways, processLinux};
 
 } // namespace
 
-bool aaSyslogIsLimitedMode() { return printMode == PrintMode::Limited; }
-bool aaSyslogIsShutdownMode() { return printMode == PrintMode::Shutdown; }
+bool aaSyslogIsLimitedMode() {
+    return printMode == PrintMode::Limited;
+}
+bool aaSyslogIsShutdownMode() {
+    return printMode == PrintMode::Shutdown;
+}
 
-void AaSysLogChangeModeToNormal(void)
-{
+void AaSysLogChangeModeToNormal(void) {
     printMode = PrintMode::Normal;
     aaPipeline = &normal;
 }
 
-void AaSysLogChangeModeToLimited(void)
-{
+void AaSysLogChangeModeToLimited(void) {
     if (SAaSysLogShared* shared = aaSyslogShared())
         shared->printLength = SYSLOG_PRINT_LENGTH;
     printMode = PrintMode::Limited;
     aaPipeline = &limited;
 }
 
-void AaSysLogChangeModeToUnbuffered(void) { aaPipeline = &unbuffered; }
-void AaSysLogChangeModeToLinuxOutputMode(void) { aaPipeline = &linuxOutput; }
+void AaSysLogChangeModeToUnbuffered(void) {
+    aaPipeline = &unbuffered;
+}
+void AaSysLogChangeModeToLinuxOutputMode(void) {
+    aaPipeline = &linuxOutput;
+}
 
-void AaSysLogChangeModeToShutdown(void)
-{
+void AaSysLogChangeModeToShutdown(void) {
     constexpr char name[] = "AaSysLogChangeModeToShutdown";
     if (printMode == PrintMode::Shutdown)
         return;
@@ -166,25 +169,25 @@ void AaSysLogChangeModeToShutdown(void)
     printMode = PrintMode::Shutdown;
     aaPipeline = &shutdown;
     selfPrint(INF, "%s: Shutdown filter settings %u input %u output", name, u32(lastFilter.inputLevel),
-               u32(lastFilter.outputLevel));
+              u32(lastFilter.outputLevel));
     if (u32 result = AaPEXO_log_clear_handler(); result != 0 && result != 6)
         aaLinuxSysLog(LOG_ERR, "Failed to clear PEXO log handler, reason %d", result);
 }
 
-extern "C" __attribute__((visibility("default"))) void processPrintTimeout(u32 severity, u32 length, const char* text,
-                                                                            u32 featureId, u32 timeout)
-{
+extern "C" __attribute__((visibility("default"))) void
+processPrintTimeout(u32 severity, u32 length, const char* text, u32 featureId, u32 timeout) {
     processNormal(severity, length, text, featureId, timeout);
 }
 
-i32 AaSysLogSystemRegisterDevice(const SAaSysLogDevice* device)
-{
+i32 AaSysLogSystemRegisterDevice(const SAaSysLogDevice* device) {
     if (!device || !device->open || !device->close || !device->write)
         return -2;
     std::lock_guard lock(limitedDeviceMutex);
     if (limitedDevice.name[0]) {
-        selfPrint(WRN, "%s(): Maximum device count is reached!For now only one user limited output device is allowed.",
-                   "AaSysLogSystemRegisterDevice");
+        selfPrint(
+            WRN,
+            "%s(): Maximum device count is reached!For now only one user limited output device is allowed.",
+            "AaSysLogSystemRegisterDevice");
         return -1;
     }
     limitedDevice = *device;
@@ -192,8 +195,7 @@ i32 AaSysLogSystemRegisterDevice(const SAaSysLogDevice* device)
     return 0;
 }
 
-i32 AaSysLogSystemUnregisterDevice(const char* deviceName)
-{
+i32 AaSysLogSystemUnregisterDevice(const char* deviceName) {
     constexpr char name[] = "AaSysLogSystemUnregisterDevice";
     SAaSysLogDevice device;
     {
@@ -213,8 +215,7 @@ i32 AaSysLogSystemUnregisterDevice(const char* deviceName)
     return 0;
 }
 
-bool AaSysLogSystemIsRegisteredDevice(const char* deviceName)
-{
+bool AaSysLogSystemIsRegisteredDevice(const char* deviceName) {
     std::lock_guard lock(limitedDeviceMutex);
     return deviceName && limitedDevice.name[0] && strncmp(limitedDevice.name, deviceName, 127) == 0;
 }

@@ -1,5 +1,5 @@
-// The print calls. Each of them: guard, the feature's ring buffer, the rule for debug prints, the pipeline of the
-// process's print mode. Debug prints that are switched off leave before anything else is done.
+// The print calls. Each of them: guard, the feature's ring buffer, the rule for debug prints, the pipeline of
+// the process's print mode. Debug prints that are switched off leave before anything else is done.
 #include "AaConfigRad.h"
 #include "AaSysLog.h"
 #include "CSyslogFilter.h"
@@ -20,24 +20,21 @@ namespace {
 
 // Runs for every va_list of a variadic call.
 template <class Use>
-inline void withArguments(va_list arguments, Use&& use)
-{
+inline void withArguments(va_list arguments, Use&& use) {
     va_list copy;
     va_copy(copy, arguments);
     use(copy);
     va_end(copy);
 }
 
-bool switchedOff(u32 severity, u32 featureId)
-{
+bool switchedOff(u32 severity, u32 featureId) {
     return severity == EAaSysLogSeverityLevel_Dbg && AaConfigRadGetValue(featureId) == 0;
 }
 
 // The room a print's text gets: on the stack as a rule, so that a print needs no heap.
 class TextBuffer {
 public:
-    explicit TextBuffer(u32 size) : size_(size)
-    {
+    explicit TextBuffer(u32 size) : size_(size) {
         if (size > sizeof local_) [[unlikely]] {
             heap_ = static_cast<char*>(malloc(size));
             if (!heap_)
@@ -58,8 +55,7 @@ private:
 
 // use(buffer, size) fills the text through a PrintText or by hand and returns its length.
 template <class Fill>
-void log(u32 severity, u32 priority, u32 featureId, u32 timeout, Fill&& fill)
-{
+void log(u32 severity, u32 priority, u32 featureId, u32 timeout, Fill&& fill) {
     PrintersInside inside;
     const Pipeline* pipeline = aaPipeline.load(); // after the count: whoever waits for it sees this print
     u32 room = pipeline->room(severity, priority);
@@ -70,9 +66,8 @@ void log(u32 severity, u32 priority, u32 featureId, u32 timeout, Fill&& fill)
     pipeline->process(severity, length, buffer.data(), featureId, timeout);
 }
 
-void logText(u32 severity, u32 priority, u32 prefixFeature, u32 storedFeature, u32 timeout, const char* format,
-             va_list arguments)
-{
+void logText(u32 severity, u32 priority, u32 prefixFeature, u32 storedFeature, u32 timeout,
+             const char* format, va_list arguments) {
     log(severity, priority, storedFeature, timeout, [&](char* buffer, u32 size) {
         PrintText text(buffer, size);
         if (prefixFeature)
@@ -81,8 +76,8 @@ void logText(u32 severity, u32 priority, u32 prefixFeature, u32 storedFeature, u
     });
 }
 
-void printFeature(u32 limit, u32 severity, u32 featureId, u32 timeout, const char* format, va_list arguments)
-{
+void printFeature(u32 limit, u32 severity, u32 featureId, u32 timeout, const char* format,
+                  va_list arguments) {
     if (switchedOff(severity, featureId) && !aaFeatureBuffersInUse())
         return;
     PrintGuard guard(limit);
@@ -98,45 +93,39 @@ void printFeature(u32 limit, u32 severity, u32 featureId, u32 timeout, const cha
 
 } // namespace
 
-#define WITH_ARGUMENTS(call)                                                                                           \
-    do {                                                                                                               \
-        va_list arguments;                                                                                             \
-        va_start(arguments, format);                                                                                   \
-        call;                                                                                                          \
-        va_end(arguments);                                                                                             \
+#define WITH_ARGUMENTS(call)                                                                                 \
+    do {                                                                                                     \
+        va_list arguments;                                                                                   \
+        va_start(arguments, format);                                                                         \
+        call;                                                                                                \
+        va_end(arguments);                                                                                   \
     } while (0)
 
-void AaSysLogPrintE(EAaSysLogSeverityLevel severity, u32 featureId, const char* format, ...)
-{
+void AaSysLogPrintE(EAaSysLogSeverityLevel severity, u32 featureId, const char* format, ...) {
     if (switchedOff(severity, featureId) && !aaFeatureBuffersInUse())
         return;
     WITH_ARGUMENTS(printFeature(1, severity, featureId, AA_PRINT_NO_TIMEOUT, format, arguments));
 }
 
-void AaSysLogVPrintE(EAaSysLogSeverityLevel severity, u32 featureId, const char* format, va_list arguments)
-{
+void AaSysLogVPrintE(EAaSysLogSeverityLevel severity, u32 featureId, const char* format, va_list arguments) {
     printFeature(1, severity, featureId, AA_PRINT_NO_TIMEOUT, format, arguments);
 }
 
-void AaSysLogPrintETmo(EAaSysLogSeverityLevel severity, u32 featureId, u32 timeout, const char* format, ...)
-{
+void AaSysLogPrintETmo(EAaSysLogSeverityLevel severity, u32 featureId, u32 timeout, const char* format, ...) {
     WITH_ARGUMENTS(printFeature(1, severity, featureId, timeout, format, arguments));
 }
 
 void AaSysLogVPrintETmo(EAaSysLogSeverityLevel severity, u32 featureId, u32 timeout, const char* format,
-                        va_list arguments)
-{
+                        va_list arguments) {
     printFeature(1, severity, featureId, timeout, format, arguments);
 }
 
-void AaSysLogPrintInternal(EAaSysLogSeverityLevel severity, u32 featureId, const char* format, ...)
-{
+void AaSysLogPrintInternal(EAaSysLogSeverityLevel severity, u32 featureId, const char* format, ...) {
     WITH_ARGUMENTS(printFeature(5, severity, featureId, AA_PRINT_NO_TIMEOUT, format, arguments));
 }
 
 void AaSysLogVPrintL(EAaSysLogSeverityLevel severity, u32 featureId, u32 priority, const char* format,
-                     va_list arguments)
-{
+                     va_list arguments) {
     PrintGuard guard;
     if (!guard.isPrintAllowed())
         return;
@@ -148,46 +137,40 @@ void AaSysLogVPrintL(EAaSysLogSeverityLevel severity, u32 featureId, u32 priorit
         logText(severity, priority, featureId, featureId, AA_PRINT_NO_TIMEOUT, format, arguments);
 }
 
-void AaSysLogPrintL(EAaSysLogSeverityLevel severity, u32 featureId, u32 priority, const char* format, ...)
-{
+void AaSysLogPrintL(EAaSysLogSeverityLevel severity, u32 featureId, u32 priority, const char* format, ...) {
     WITH_ARGUMENTS(AaSysLogVPrintL(severity, featureId, priority, format, arguments));
 }
 
-void AaSysLogPrintF(EAaSysLogSeverityLevel severity, u32 featureId, u32 level, const char* format, ...)
-{
+void AaSysLogPrintF(EAaSysLogSeverityLevel severity, u32 featureId, u32 level, const char* format, ...) {
     if (severity == EAaSysLogSeverityLevel_Dbg)
         if (u32 value = AaConfigRadGetValue(featureId); value == 0 || level < value)
             return;
     PrintGuard guard;
     if (guard.isPrintAllowed())
-        WITH_ARGUMENTS(logText(severity, CSyslogFilter::priorityOf(severity), featureId, 0, AA_PRINT_NO_TIMEOUT, format,
-                               arguments));
+        WITH_ARGUMENTS(logText(severity, CSyslogFilter::priorityOf(severity), featureId, 0,
+                               AA_PRINT_NO_TIMEOUT, format, arguments));
 }
 
-void AaSysLogPrintM(EAaSysLogSeverityLevel severity, u32 featureId, u32 mask, const char* format, ...)
-{
+void AaSysLogPrintM(EAaSysLogSeverityLevel severity, u32 featureId, u32 mask, const char* format, ...) {
     if (severity == EAaSysLogSeverityLevel_Dbg && (AaConfigRadGetValue(featureId) & mask) == 0)
         return;
     PrintGuard guard;
     if (guard.isPrintAllowed())
-        WITH_ARGUMENTS(logText(severity, CSyslogFilter::priorityOf(severity), featureId, 0, AA_PRINT_NO_TIMEOUT, format,
-                               arguments));
+        WITH_ARGUMENTS(logText(severity, CSyslogFilter::priorityOf(severity), featureId, 0,
+                               AA_PRINT_NO_TIMEOUT, format, arguments));
 }
 
-void AaSysLogVPrint(EAaSysLogSeverityLevel severity, const char* format, va_list arguments)
-{
+void AaSysLogVPrint(EAaSysLogSeverityLevel severity, const char* format, va_list arguments) {
     PrintGuard guard;
     if (guard.isPrintAllowed())
         logText(severity, CSyslogFilter::priorityOf(severity), 0, 0, AA_PRINT_NO_TIMEOUT, format, arguments);
 }
 
-void AaSysLogPrint(EAaSysLogSeverityLevel severity, const char* format, ...)
-{
+void AaSysLogPrint(EAaSysLogSeverityLevel severity, const char* format, ...) {
     WITH_ARGUMENTS(AaSysLogVPrint(severity, format, arguments));
 }
 
-void AaSysLogPrintD(EAaSysLogSeverityLevel severity, i32 line, const char* file, const char* format, ...)
-{
+void AaSysLogPrintD(EAaSysLogSeverityLevel severity, i32 line, const char* file, const char* format, ...) {
     PrintGuard guard;
     if (!guard.isPrintAllowed())
         return;
@@ -202,8 +185,8 @@ void AaSysLogPrintD(EAaSysLogSeverityLevel severity, i32 line, const char* file,
     va_end(arguments);
 }
 
-void AaSysLogPrintHD(EAaSysLogSeverityLevel severity, const void* address, u32 size, const char* format, ...)
-{
+void AaSysLogPrintHD(EAaSysLogSeverityLevel severity, const void* address, u32 size, const char* format,
+                     ...) {
     PrintGuard guard;
     if (!guard.isPrintAllowed() || !address)
         return;
@@ -232,8 +215,8 @@ void AaSysLogPrintHD(EAaSysLogSeverityLevel severity, const void* address, u32 s
     }
 }
 
-void AaSysLogPrintPmax2(EAaSysLogSeverityLevel severity, const char* text, i32 count, u32 value1, u32 value2)
-{
+void AaSysLogPrintPmax2(EAaSysLogSeverityLevel severity, const char* text, i32 count, u32 value1,
+                        u32 value2) {
     PrintGuard guard;
     if (!guard.isPrintAllowed() || !text || count < -2 || count > 2)
         return;
@@ -256,8 +239,7 @@ void AaSysLogPrintPmax2(EAaSysLogSeverityLevel severity, const char* text, i32 c
     });
 }
 
-void AaSysLogPrintP0(EAaSysLogSeverityLevel severity, const char* text, u32 length)
-{
+void AaSysLogPrintP0(EAaSysLogSeverityLevel severity, const char* text, u32 length) {
     PrintGuard guard;
     if (!guard.isPrintAllowed() || !text)
         return;
@@ -267,7 +249,6 @@ void AaSysLogPrintP0(EAaSysLogSeverityLevel severity, const char* text, u32 leng
         pipeline->process(severity, length, text, 0, AA_PRINT_NO_TIMEOUT);
 }
 
-void selfPrint(EAaSysLogSeverityLevel severity, const char* format, ...)
-{
+void selfPrint(EAaSysLogSeverityLevel severity, const char* format, ...) {
     WITH_ARGUMENTS(AaSysLogVPrintE(severity, SYSLOG_OWN_FEATURE, format, arguments));
 }

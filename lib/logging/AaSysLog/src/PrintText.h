@@ -1,4 +1,5 @@
-// Builds the text of a print in a buffer of fixed size. A text that is cut counts its NUL, as stored prints do.
+// Builds the text of a print in a buffer of fixed size. A text that is cut counts its NUL, as stored prints
+// do.
 #pragma once
 #include "AaBase.h"
 #include <cstdarg>

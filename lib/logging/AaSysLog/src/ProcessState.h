@@ -1,4 +1,5 @@
-// What this process knows of the logging service. Nothing here is ever destroyed: prints come until the very end.
+// What this process knows of the logging service. Nothing here is ever destroyed: prints come until the very
+// end.
 #pragma once
 #include "AaSysLogShared.h"
 #include "Printer.h"
@@ -7,9 +8,9 @@
 
 struct ProcessState {
     std::atomic<SAaSysLogShared*> shared{nullptr};
-    std::atomic<CSyslogFilter*> filter{nullptr};     // the node's; a private copy once the process shuts down
-    std::atomic<SAaSysLogBuffer*> current{nullptr};  // the log domain that prints go to
-    std::atomic<u32> domain{AASYSLOG_DOMAIN_COUNT};  // its id, 33 before there is one
+    std::atomic<CSyslogFilter*> filter{nullptr};    // the node's; a private copy once the process shuts down
+    std::atomic<SAaSysLogBuffer*> current{nullptr}; // the log domain that prints go to
+    std::atomic<u32> domain{AASYSLOG_DOMAIN_COUNT}; // its id, 33 before there is one
     std::array<std::atomic<SAaSysLogBuffer*>, AASYSLOG_DOMAIN_COUNT> buffers{}; // mapped so far
 
     // Where the load levels change, in percent.
@@ -19,8 +20,8 @@ struct ProcessState {
 };
 extern ProcessState aaSyslogProcess;
 
-// Lives while its thread is inside a print. The threads inside are counted, so that a log is not unmapped or frozen under them. Spread over
-// several cache lines: printing threads would otherwise wait for one.
+// Lives while its thread is inside a print. The threads inside are counted, so that a log is not unmapped or
+// frozen under them. Spread over several cache lines: printing threads would otherwise wait for one.
 class PrintersInside {
 public:
     PrintersInside() : slot_(slots[aaPrinterThreadId() % slots.size()].count) { slot_.fetch_add(1); }

@@ -20,25 +20,25 @@ namespace {
 constexpr size_t MAX_FILE_NAME_LENGTH = 512;
 constexpr mode_t FILE_MODE = 0770;
 
-bool closeChecked(int fd, const char* name, const char* path, u32 size)
-{
+bool closeChecked(int fd, const char* name, const char* path, u32 size) {
     if (close(fd) == 0)
         return true;
-    selfPrint(ERR, "%s OUT FAILED in close errno=%d physicalFileName=%s fileSize=%d", name, errno, path, size);
+    selfPrint(ERR, "%s OUT FAILED in close errno=%d physicalFileName=%s fileSize=%d", name, errno, path,
+              size);
     return false;
 }
 
-bool createFile(const char* path, u32 size)
-{
+bool createFile(const char* path, u32 size) {
     constexpr char name[] = "CSysLogRingBufferLinux_CreateFile";
     int fd = open(path, O_RDWR | O_CREAT | O_CLOEXEC, FILE_MODE);
     if (fd < 0) {
-        selfPrint(ERR, "%s OUT FAILED in open errno=%d physicalFileName=%s fileSize=%d", name, errno, path, size);
+        selfPrint(ERR, "%s OUT FAILED in open errno=%d physicalFileName=%s fileSize=%d", name, errno, path,
+                  size);
         return false;
     }
     if (int status = posix_fallocate(fd, 0, size); status != 0) {
-        selfPrint(ERR, "%s OUT FAILED in posix_fallocate status=%d physicalFileName=%s fileSize=%d", name, status, path,
-                   size);
+        selfPrint(ERR, "%s OUT FAILED in posix_fallocate status=%d physicalFileName=%s fileSize=%d", name,
+                  status, path, size);
         close(fd);
         if (unlink(path) != 0)
             selfPrint(ERR, "%s: removing file=%s failed, errno=%d", name, path, errno);
@@ -48,30 +48,26 @@ bool createFile(const char* path, u32 size)
 }
 
 // A mapping beyond the end of its file would kill whoever touches it.
-bool reachesSize(int fd, u32 size)
-{
+bool reachesSize(int fd, u32 size) {
     struct stat status;
     return fstat(fd, &status) == 0 && (u64(status.st_size) >= size || posix_fallocate(fd, 0, size) == 0);
 }
 
 } // namespace
 
-std::string aaSyslogNativePath(const char* volumePath)
-{
+std::string aaSyslogNativePath(const char* volumePath) {
     char* path = AaFileGetAbsPath(volumePath);
     std::string result = path ? path : "";
     AaMemUnRef(&path);
     return result;
 }
 
-bool CSysLogRingBufferLinux_FileExist(const char* path)
-{
+bool CSysLogRingBufferLinux_FileExist(const char* path) {
     int fd = open(path, O_RDONLY | O_CLOEXEC);
     return fd >= 0 && close(fd) == 0;
 }
 
-u32 CSysLogRingBufferLinux_CreateSharedLogFile(const char* path, u32 size, void** address)
-{
+u32 CSysLogRingBufferLinux_CreateSharedLogFile(const char* path, u32 size, void** address) {
     constexpr char name[] = "CSysLogRingBufferLinux_CreateSharedLogFile";
     selfPrint(INF, "%s IN physicalFileName=%s fileSize=%d", name, path, size);
     if (CSysLogRingBufferLinux_FileExist(path)) {
@@ -84,8 +80,8 @@ u32 CSysLogRingBufferLinux_CreateSharedLogFile(const char* path, u32 size, void*
     }
     void* mapping = CSysLogRingBufferLinux_MapFile(path, size);
     if (mapping == MAP_FAILED) {
-        selfPrint(ERR, "%s OUT FAILED in CSysLogRingBufferLinux_MapFile physicalFileName=%s fileSize=%d", name, path,
-                   size);
+        selfPrint(ERR, "%s OUT FAILED in CSysLogRingBufferLinux_MapFile physicalFileName=%s fileSize=%d",
+                  name, path, size);
         return 2;
     }
     *address = mapping;
@@ -93,15 +89,16 @@ u32 CSysLogRingBufferLinux_CreateSharedLogFile(const char* path, u32 size, void*
     return 0;
 }
 
-void* CSysLogRingBufferLinux_MapFile(const char* path, u32 size)
-{
+void* CSysLogRingBufferLinux_MapFile(const char* path, u32 size) {
     constexpr char name[] = "CSysLogRingBufferLinux_MapFile";
     int fd = open(path, O_RDWR | O_CREAT | O_CLOEXEC, FILE_MODE);
     if (fd < 0) {
-        selfPrint(ERR, "%s OUT FAILED in open errno=%d physicalFileName=%s fileSize=%d", name, errno, path, size);
+        selfPrint(ERR, "%s OUT FAILED in open errno=%d physicalFileName=%s fileSize=%d", name, errno, path,
+                  size);
         return MAP_FAILED;
     }
-    void* address = reachesSize(fd, size) ? mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_SHARED, fd, 0) : MAP_FAILED;
+    void* address =
+        reachesSize(fd, size) ? mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_SHARED, fd, 0) : MAP_FAILED;
     if (address == MAP_FAILED) {
         selfPrint(ERR, "%s OUT FAILED in mmap errno=%d fileSize=%d fd=%d", name, errno, size, fd);
         closeChecked(fd, name, path, size);
@@ -111,14 +108,14 @@ void* CSysLogRingBufferLinux_MapFile(const char* path, u32 size)
         (void)*(static_cast<volatile const char*>(address) + at);
     if (!closeChecked(fd, name, path, size)) {
         if (munmap(address, size) != 0)
-            selfPrint(ERR, "%s OUT FAILED in munmap errno=%d physicalFileName=%s fileSize=%d", name, errno, path, size);
+            selfPrint(ERR, "%s OUT FAILED in munmap errno=%d physicalFileName=%s fileSize=%d", name, errno,
+                      path, size);
         return MAP_FAILED;
     }
     return address;
 }
 
-void* CSysLogRingBufferLinux_GetMapFile(const char* domainName, const char* logFolder, u32 size)
-{
+void* CSysLogRingBufferLinux_GetMapFile(const char* domainName, const char* logFolder, u32 size) {
     constexpr char name[] = "CSysLogRingBufferLinux_GetMapFile";
     std::string path = aaSyslogNativePath(logFolder);
     if (path.empty()) {
@@ -130,20 +127,19 @@ void* CSysLogRingBufferLinux_GetMapFile(const char* domainName, const char* logF
         return MAP_FAILED;
     }
     if (path.size() + strlen(domainName) + 12 >= MAX_FILE_NAME_LENGTH) {
-        selfPrint(ERR, "%s OUT FAILED to map physicalFileName physicalFileName=%s fileSize=%d, too long path", name,
-                   domainName, size);
+        selfPrint(ERR, "%s OUT FAILED to map physicalFileName physicalFileName=%s fileSize=%d, too long path",
+                  name, domainName, size);
         return MAP_FAILED;
     }
     path.append("runtime_").append(domainName).append(".bin");
     void* address = CSysLogRingBufferLinux_MapFile(path.c_str(), size);
     if (address == MAP_FAILED)
         selfPrint(ERR, "%s Failed in CSysLogRingBufferLinux_MapFile physicalFileName=%s fileSize=%d", name,
-                   path.c_str(), size);
+                  path.c_str(), size);
     return address;
 }
 
-void CSysLogRingBufferLinux_UnmapSharedLogFile(void* address, size_t size)
-{
+void CSysLogRingBufferLinux_UnmapSharedLogFile(void* address, size_t size) {
     constexpr char name[] = "CSysLogRingBufferLinux_UnmapSharedLogFile";
     if (msync(address, size, MS_SYNC) != 0)
         selfPrint(ERR, "%s msync failed errno=%d addr=%p fileSize=%zu", name, errno, address, size);
@@ -151,8 +147,7 @@ void CSysLogRingBufferLinux_UnmapSharedLogFile(void* address, size_t size)
         selfPrint(ERR, "%s munmap failed errno=%d addr=%p fileSize=%zu", name, errno, address, size);
 }
 
-char* CSysLogRingBufferLinux_ReadFile(const char* path, i32* size)
-{
+char* CSysLogRingBufferLinux_ReadFile(const char* path, i32* size) {
     constexpr char name[] = "CSysLogRingBufferLinux_ReadFile";
     int fd = open(path, O_RDONLY | O_CLOEXEC);
     if (fd < 0) {
@@ -161,7 +156,8 @@ char* CSysLogRingBufferLinux_ReadFile(const char* path, i32* size)
     }
     off_t end = lseek(fd, 0, SEEK_END);
     if (end < 0 || end > INT32_MAX) {
-        selfPrint(ERR, "%s OUT FAILED in lseek errno=%d physicalFileName=%s", name, end < 0 ? errno : EFBIG, path);
+        selfPrint(ERR, "%s OUT FAILED in lseek errno=%d physicalFileName=%s", name, end < 0 ? errno : EFBIG,
+                  path);
         close(fd);
         return nullptr;
     }
@@ -181,16 +177,14 @@ char* CSysLogRingBufferLinux_ReadFile(const char* path, i32* size)
     return buffer;
 }
 
-bool CSysLogRingBufferLinux_isUsableWithoutConverting(void* address, u32 size)
-{
+bool CSysLogRingBufferLinux_isUsableWithoutConverting(void* address, u32 size) {
     auto buffer = static_cast<SAaSysLogBuffer*>(address);
     return size > SAaSysLogBuffer::STORAGE_SHORTER && buffer->magic == SAaSysLogBuffer::MAGIC &&
            buffer->print.isSoftwareCompatible() &&
            buffer->storage.isSoftwareCompatible(size - SAaSysLogBuffer::STORAGE_SHORTER);
 }
 
-void CSysLogRingBufferLinux_InitSysLog(const char* logFolder, const SAaSysLogConfigParameters* config)
-{
+void CSysLogRingBufferLinux_InitSysLog(const char* logFolder, const SAaSysLogConfigParameters* config) {
     static std::atomic<bool> done{false};
     if (done.exchange(true)) {
         selfPrint(WRN, "%s already initialized", "initSysLogOnce");
@@ -207,7 +201,8 @@ void CSysLogRingBufferLinux_InitSysLog(const char* logFolder, const SAaSysLogCon
     std::string native = aaSyslogNativePath(folder.c_str());
     struct stat status;
     if (!native.empty() && stat(native.c_str(), &status) == 0 && S_ISREG(status.st_mode)) {
-        selfPrint(WRN, "%s log folder is %s but there exists %s file, removing file", name, logFolder, folder.c_str());
+        selfPrint(WRN, "%s log folder is %s but there exists %s file, removing file", name, logFolder,
+                  folder.c_str());
         if (EAaFileRet result = AaFileRemove(folder.c_str()); result != EAaFileRet_Ok) {
             selfPrint(ERR, "%s Can't remove %s file, reason %d", name, folder.c_str(), result);
             AaErrorExceptionRaise(EAaErrorFatality_Fatal, 0x10031, nullptr, 0,

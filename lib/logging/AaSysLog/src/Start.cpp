@@ -19,22 +19,23 @@ namespace {
 
 constexpr i32 REPORT_CODE = 0x10031;
 
-void report(EAaErrorFatality fatality, const char* text)
-{
+void report(EAaErrorFatality fatality, const char* text) {
     AaErrorExceptionRaise(fatality, REPORT_CODE, nullptr, 0, text, __FILE_NAME__, __LINE__);
 }
-void fatal(const char* text) { report(EAaErrorFatality_Fatal, text); }
+void fatal(const char* text) {
+    report(EAaErrorFatality_Fatal, text);
+}
 
-SAaSysLogShared* mapShared() { return static_cast<SAaSysLogShared*>(OpenAndMapShmObj(AASYSLOG_SHM_NAME, sizeof(SAaSysLogShared))); }
+SAaSysLogShared* mapShared() {
+    return static_cast<SAaSysLogShared*>(OpenAndMapShmObj(AASYSLOG_SHM_NAME, sizeof(SAaSysLogShared)));
+}
 
-void useShared(SAaSysLogShared* shared)
-{
+void useShared(SAaSysLogShared* shared) {
     aaSyslogProcess.filter = &shared->filter;
     aaSyslogProcess.shared = shared;
 }
 
-SAaSysLogShared* createShared(const SAaSysLogConfigParameters& config)
-{
+SAaSysLogShared* createShared(const SAaSysLogConfigParameters& config) {
     SAaSysLogShared* shared = aaSyslogShared();
     memset(static_cast<void*>(shared), 0, sizeof *shared);
     shared->printLength = config.printLength;
@@ -51,45 +52,50 @@ SAaSysLogShared* createShared(const SAaSysLogConfigParameters& config)
     return shared;
 }
 
-void choosePrintMode()
-{
+void choosePrintMode() {
     SAaSysLogShared* shared = aaSyslogShared();
     switch (shared->outputMode) {
-    case SYSLOG_START_LINUX: AaSysLogChangeModeToLinuxOutputMode(); break;
-    case SYSLOG_START_UNBUFFERED: AaSysLogChangeModeToUnbuffered(); break;
-    default: AaSysLogChangeModeToNormal();
+    case SYSLOG_START_LINUX:
+        AaSysLogChangeModeToLinuxOutputMode();
+        break;
+    case SYSLOG_START_UNBUFFERED:
+        AaSysLogChangeModeToUnbuffered();
+        break;
+    default:
+        AaSysLogChangeModeToNormal();
     }
 }
 
-void checkCompressionTags()
-{
+void checkCompressionTags() {
     constexpr char name[] = "AaSysLogInitCe";
-    constexpr char bufferTag[] = SYSLOG_TAG("compression.buffersize"), chunkTag[] = SYSLOG_TAG("compression.chunksize");
+    constexpr char bufferTag[] = SYSLOG_TAG("compression.buffersize"),
+                   chunkTag[] = SYSLOG_TAG("compression.chunksize");
     constexpr u32 minimumChunk = 4096;
     if (u32 percent = aaTagU32(bufferTag); percent > 100) {
-        selfPrint(ERR, "%s IN wrong value of %s config tag %d, expected value between 0 and 100", name, bufferTag,
-                   percent);
+        selfPrint(ERR, "%s IN wrong value of %s config tag %d, expected value between 0 and 100", name,
+                  bufferTag, percent);
         fatal("AaSysLogInitCe wrong value of buffer percentage configuration tag for compression mode");
     }
     if (u32 size = aaTagU32(chunkTag, minimumChunk); size < minimumChunk) {
-        selfPrint(ERR, "%s IN too small value of %s config tag %d, minimum chunk size is %d", name, chunkTag, size,
-                   minimumChunk);
+        selfPrint(ERR, "%s IN too small value of %s config tag %d, minimum chunk size is %d", name, chunkTag,
+                  size, minimumChunk);
         fatal("AaSysLogInitCe too small value of chunk size configuration tag for compression mode");
     }
 }
 
 // The default domain, and the one for snapshots when it is configured. False: the service cannot start.
-bool startDomains(const SAaSysLogConfigParameters& config)
-{
+bool startDomains(const SAaSysLogConfigParameters& config) {
     constexpr char name[] = "AaSysLogInitCe";
     if (u32 status = AaSysLogRegisterDomainBuffer(AASYSLOG_DOMAIN_DEFAULT, "DEFAULT", config.startupLogSize,
                                                   config.runtimeLogSize)) {
-        selfPrint(ERR, "%s AaSysLogRegisterDomainBuffer failed to register DEFAULT domain status=%d", name, status);
+        selfPrint(ERR, "%s AaSysLogRegisterDomainBuffer failed to register DEFAULT domain status=%d", name,
+                  status);
         report(EAaErrorFatality_NonFatal, "AaSysLogRegisterDomainBuffer failed to register DEFAULT domain");
         return false;
     }
     if (config.snapshotRuntimeSize != 0)
-        AaSysLogRegisterDomainBuffer(AASYSLOG_DOMAIN_SNAPSHOT, "SnapshotCollection", 0, config.snapshotRuntimeSize);
+        AaSysLogRegisterDomainBuffer(AASYSLOG_DOMAIN_SNAPSHOT, "SnapshotCollection", 0,
+                                     config.snapshotRuntimeSize);
     SAaSysLogBuffer* buffer = AaSysLogGetLogDomainBuffer(AASYSLOG_DOMAIN_DEFAULT);
     if (!buffer) {
         selfPrint(ERR, "%s AaSysLogGetLogDomainBuffer failed to get DEFAULT domain buffer", name);
@@ -105,17 +111,15 @@ bool startDomains(const SAaSysLogConfigParameters& config)
     return true;
 }
 
-void unmapDomain(u32 domainId)
-{
+void unmapDomain(u32 domainId) {
     SAaSysLogBuffer* buffer = aaSyslogProcess.buffers[domainId].exchange(nullptr);
     if (buffer)
         CSysLogRingBufferLinux_UnmapSharedLogFile(buffer, AaSysLogGetRuntimeBinSize(domainId));
 }
 
-// Ends the process's way into the logs. A thread that is still inside a print after a second keeps the mappings
-// alive: they end with the process.
-void leaveLogs()
-{
+// Ends the process's way into the logs. A thread that is still inside a print after a second keeps the
+// mappings alive: they end with the process.
+void leaveLogs() {
     SAaSysLogShared* shared = aaSyslogShared();
     aaSyslogProcess.current = nullptr;
     if (!shared || !PrintersInside::waitUntilNone())
@@ -129,8 +133,7 @@ void leaveLogs()
 
 } // namespace
 
-void AaSysLogInitCe(void)
-{
+void AaSysLogInitCe(void) {
     constexpr char name[] = "AaSysLogInitCe";
     if (CreateShmObj(AASYSLOG_SHM_NAME, sizeof(SAaSysLogShared)) < 0)
         fatal("AaSysLogInitCe failed to CreateShmObj");
@@ -165,8 +168,7 @@ void AaSysLogInitCe(void)
     selfPrint(INF, "%s EXIT", name);
 }
 
-void AaSysLogInitEe(void)
-{
+void AaSysLogInitEe(void) {
     constexpr char name[] = "AaSysLogInitEe";
     selfPrint(DBG, "%s IN", name);
     if (!aaSyslogShared()) {
@@ -192,8 +194,7 @@ void AaSysLogInitEe(void)
     selfPrint(DBG, "%s EXIT", name);
 }
 
-void AaSysLogUninitCe(void)
-{
+void AaSysLogUninitCe(void) {
     constexpr char name[] = "AaSysLogUninitCe";
     if (!aaSyslogShared())
         return;
@@ -212,8 +213,7 @@ void AaSysLogUninitCe(void)
     aaLinuxSysLog(LOG_INFO, "%s: AaSysLog shutdown successful", name);
 }
 
-void AaSysLogUninitEe(void)
-{
+void AaSysLogUninitEe(void) {
     AaSysLogChangeModeToShutdown();
     leaveLogs();
 }

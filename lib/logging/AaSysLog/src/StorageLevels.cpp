@@ -1,5 +1,5 @@
-// How full a storage is, and what it takes then. The level rises with puts at the middle and high watermarks and at
-// the last kilobyte; it falls with removals, each step some percent below the point where it rose.
+// How full a storage is, and what it takes then. The level rises with puts at the middle and high watermarks
+// and at the last kilobyte; it falls with removals, each step some percent below the point where it rose.
 #include "CBipBuffer.h"
 #include "ProcessState.h"
 #include "SelfPrint.h"
@@ -7,20 +7,17 @@
 
 namespace {
 
-
 // Per domain: the last attempt to lower the level changed it.
 u32 lowered[AASYSLOG_DOMAIN_COUNT];
 
-u32 generalInputLevel()
-{
+u32 generalInputLevel() {
     CSyslogFilter* filter = aaSyslogProcess.filter.load(std::memory_order_acquire);
     return filter ? u32(filter->inputLevel) : u32(DBG);
 }
 
 } // namespace
 
-void aaTellStorageReports(u32 reports, const char* caller)
-{
+void aaTellStorageReports(u32 reports, const char* caller) {
     if (reports & STORAGE_REPORT_PUT_CORRUPTED)
         AaSysLogPrintInternal(WRN, SYSLOG_OWN_FEATURE, "%s(): EBipoPutCommitRetVal_Corrupted", caller);
     if (reports & STORAGE_REPORT_GET_CORRUPTED)
@@ -29,42 +26,41 @@ void aaTellStorageReports(u32 reports, const char* caller)
         AaSysLogPrintInternal(DBG, SYSLOG_OWN_FEATURE, "%s(): Input level hasn't been changed", caller);
 }
 
-u32 CSyslogStorage::held() const { return CBipBuffer_HowMuchData(ring + 13); }
-u32 CSyslogStorage::capacity() const { return reinterpret_cast<const CBipBuffer*>(ring + 13)->dataSize; }
+u32 CSyslogStorage::held() const {
+    return CBipBuffer_HowMuchData(ring + 13);
+}
+u32 CSyslogStorage::capacity() const {
+    return reinterpret_cast<const CBipBuffer*>(ring + 13)->dataSize;
+}
 
-u32 CSyslogStorage::fullnessPercent() const
-{
+u32 CSyslogStorage::fullnessPercent() const {
     u32 size = capacity();
     return size ? u32(u64(held()) * 100 / size) : 0;
 }
 
-bool CSyslogStorage::isFull()
-{
+bool CSyslogStorage::isFull() {
     if (isFull_ == 0)
         return false;
     skippedPrints += 1;
     return true;
 }
 
-bool CSyslogStorage::setLoadLevel(u32 level)
-{
+bool CSyslogStorage::setLoadLevel(u32 level) {
     if (level >= 5) {
-        selfPrint(WRN, "%s invalid bufferLoadLevel=%d", "CSyslogStorage_SetBufferLoadLevel",
-                       level);
+        selfPrint(WRN, "%s invalid bufferLoadLevel=%d", "CSyslogStorage_SetBufferLoadLevel", level);
         return false;
     }
     loadLevel = level;
     return true;
 }
 
-u32 CSyslogStorage::levelAfterPut(u32 commitResult)
-{
+u32 CSyslogStorage::levelAfterPut(u32 commitResult) {
     switch (commitResult) {
     case 0:
         if (loadLevel == 3 && capacity() - held() < 1024) {
             loadLevel = 4;
-            notice(VIP, "QOX/AaSysLog, AaSyslog buffer %d (%s) is full, all prints will be dropped.", domainId,
-                   domainName);
+            notice(VIP, "QOX/AaSysLog, AaSyslog buffer %d (%s) is full, all prints will be dropped.",
+                   domainId, domainName);
         }
         break;
     case 1:
@@ -73,19 +69,24 @@ u32 CSyslogStorage::levelAfterPut(u32 commitResult)
             loadLevel = 2;
             if (generalInputLevel() == 1)
                 notice(WRN,
-                       "QOX/AaSysLog, AaSyslog buffer %d (%s) reached LoadLevel2, Info, Warning, Error and Vip logs "
+                       "QOX/AaSysLog, AaSyslog buffer %d (%s) reached LoadLevel2, Info, Warning, Error and "
+                       "Vip logs "
                        "will be accepted.",
                        domainId, domainName);
         }
         break;
-    case 2: fullness = SYSLOG_FULLNESS_MIDDLE; break;
-    case 3: return STORAGE_REPORT_PUT_CORRUPTED;
+    case 2:
+        fullness = SYSLOG_FULLNESS_MIDDLE;
+        break;
+    case 3:
+        return STORAGE_REPORT_PUT_CORRUPTED;
     case 4:
         if (loadLevel == 2) {
             loadLevel = 3;
             if (generalInputLevel() < 4)
                 notice(WRN,
-                       "QOX/AaSysLog, AaSyslog buffer %d (%s) reached LoadLevel3, Error and Vip logs will be accepted.",
+                       "QOX/AaSysLog, AaSyslog buffer %d (%s) reached LoadLevel3, Error and Vip logs will be "
+                       "accepted.",
                        domainId, domainName);
         }
         break;
@@ -93,8 +94,7 @@ u32 CSyslogStorage::levelAfterPut(u32 commitResult)
     return 0;
 }
 
-u32 CSyslogStorage::levelAfterRemove(u32 releaseResult)
-{
+u32 CSyslogStorage::levelAfterRemove(u32 releaseResult) {
     u32& changed = lowered[domainId];
     switch (releaseResult) {
     case 0:
@@ -105,15 +105,19 @@ u32 CSyslogStorage::levelAfterRemove(u32 releaseResult)
         fullness = SYSLOG_FULLNESS_MIDDLE;
         changed = lowerLevel();
         break;
-    case 2: fullness = SYSLOG_FULLNESS_LOW; break;
-    case 3: return STORAGE_REPORT_GET_CORRUPTED;
-    case 4: changed = lowerLevel(); break;
+    case 2:
+        fullness = SYSLOG_FULLNESS_LOW;
+        break;
+    case 3:
+        return STORAGE_REPORT_GET_CORRUPTED;
+    case 4:
+        changed = lowerLevel();
+        break;
     }
     return 0;
 }
 
-bool CSyslogStorage::lowerLevel()
-{
+bool CSyslogStorage::lowerLevel() {
     const ProcessState& limits = aaSyslogProcess;
     u32 percent = fullnessPercent();
     u32 level = loadLevel;
@@ -123,7 +127,8 @@ bool CSyslogStorage::lowerLevel()
         loadLevel = 1;
         if (generalInputLevel() == 1)
             notice(INF,
-                   "QOX/AaSysLog, AaSyslog buffer %d (%s) dropped to LoadLevel1, Debug, Info, Warning, Error and Vip "
+                   "QOX/AaSysLog, AaSyslog buffer %d (%s) dropped to LoadLevel1, Debug, Info, Warning, Error "
+                   "and Vip "
                    "logs will be accepted.",
                    domainId, domainName);
         return true;
@@ -134,7 +139,8 @@ bool CSyslogStorage::lowerLevel()
         loadLevel = 3;
         if (generalInputLevel() < 6)
             notice(WRN,
-                   "QOX/AaSysLog, AaSyslog buffer %d (%s) dropped to LoadLevel3, Error and Vip logs will be accepted.",
+                   "QOX/AaSysLog, AaSyslog buffer %d (%s) dropped to LoadLevel3, Error and Vip logs will be "
+                   "accepted.",
                    domainId, domainName);
         reportSkipped();
         return true;
@@ -144,25 +150,24 @@ bool CSyslogStorage::lowerLevel()
     loadLevel = 2;
     if (generalInputLevel() < 4)
         notice(INF,
-               "QOX/AaSysLog, AaSyslog buffer %d (%s) dropped to LoadLevel2, Info, Warning, Error and Vip logs will "
+               "QOX/AaSysLog, AaSyslog buffer %d (%s) dropped to LoadLevel2, Info, Warning, Error and Vip "
+               "logs will "
                "be accepted.",
                domainId, domainName);
     return true;
 }
 
-void CSyslogStorage::reportSkipped()
-{
+void CSyslogStorage::reportSkipped() {
     if (isFull_ == 0)
         return;
     isFull_ = 0;
     u32 skipped = skippedPrints;
     skippedPrints = 0;
-    notice(VIP, "QOX/AaSysLog, CSyslogStorage_RemoveNext() Buffer(%d) is full, Skipped prints count=%d !!!", domainId,
-           skipped);
+    notice(VIP, "QOX/AaSysLog, CSyslogStorage_RemoveNext() Buffer(%d) is full, Skipped prints count=%d !!!",
+           domainId, skipped);
 }
 
-bool CSyslogStorage::reduceInput()
-{
+bool CSyslogStorage::reduceInput() {
     CSyslogFilter* filter = aaSyslogProcess.filter.load(std::memory_order_acquire);
     u32 level = generalInputLevel();
     savedInputLevel = level;
@@ -172,8 +177,7 @@ bool CSyslogStorage::reduceInput()
     return true;
 }
 
-u32 CSyslogStorage::restoreInput()
-{
+u32 CSyslogStorage::restoreInput() {
     CSyslogFilter* filter = aaSyslogProcess.filter.load(std::memory_order_acquire);
     if (savedInputLevel == 0 || !filter)
         return STORAGE_REPORT_INPUT_NOT_CHANGED;

@@ -1,13 +1,12 @@
-// Locks a storage. A signal handler that prints while its thread works on a storage finds it busy and gives up: the
-// mutex is recursive and would let it into a ring that is half changed.
+// Locks a storage. A signal handler that prints while its thread works on a storage finds it busy and gives
+// up: the mutex is recursive and would let it into a ring that is half changed.
 #pragma once
 #include "CSyslogStorage.h"
 
 class StorageBusy {
 public:
     StorageBusy() : first_(!busy) { busy = true; }
-    ~StorageBusy()
-    {
+    ~StorageBusy() {
         if (first_)
             busy = false;
     }
@@ -23,9 +22,8 @@ private:
 class StorageLock {
 public:
     explicit StorageLock(CSyslogStorage& storage, i32 timeoutMs = -1)
-        : lock_(&storage.domainMutex, [&] { storage.repair(); }, timeoutMs)
-    {
-    }
+        : lock_(
+              &storage.domainMutex, [&] { storage.repair(); }, timeoutMs) {}
     bool held() const { return lock_.held(); }
     void unlock() { lock_.unlock(); }
 

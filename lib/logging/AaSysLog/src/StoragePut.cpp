@@ -14,43 +14,46 @@ constinit thread_local bool StorageBusy::busy = false;
 
 // A print before it has its place: all that can be found out without the lock.
 struct CSyslogStorage::NewObject {
-    SSyslogStorageObject head{};
+    SSyslogStorageObject head;
     const char* text;
-    char threadName[20] = "";
+    u32 lineEnds[2]; // offsets of the last carriage return and line feed, which are not kept; length: none
     bool withThreadName = false;
+    char threadName[20];
 
-    NewObject(u32 severity, u32 length, const char* printText, u32 euId, u32 featureId) : text(printText)
-    {
+    NewObject(u32 severity, u32 length, const char* printText, u32 euId, u32 featureId) : text(printText) {
+        head.time = aaUtcNow();
         head.severity = u16(severity);
         head.length = u16(std::min(length, 0xFFFFu));
+        lineEnds[0] = lastOf('\r');
+        lineEnds[1] = lastOf('\n');
         head.featureId = featureId;
         head.threadId = euId ? euId : aaPrinterThreadId();
         memcpy(head.eeName, aaPrinterEeName(), sizeof head.eeName);
-        if (SAaSysLogShared* shared = aaSyslogShared(); shared && shared->euNamePrintingEnabled) [[unlikely]] {
+        if (SAaSysLogShared* shared = aaSyslogShared(); shared && shared->euNamePrintingEnabled)
+            [[unlikely]] {
             withThreadName = true;
             readThreadName(euId);
         }
     }
-    u32 size() const
-    {
+    u32 size() const {
         return u32(sizeof head) + head.length + 1 + (withThreadName ? u32(strlen(threadName)) + 1 : 0);
     }
-    void write(u8* to) const
-    {
+    void write(u8* to) const {
         memcpy(to, &head, sizeof head);
         char* copy = reinterpret_cast<char*>(to) + sizeof head;
         memcpy(copy, text, head.length);
-        copy[head.length] = '\0';
-        for (char end : {'\r', '\n'})
-            if (void* last = memrchr(copy, end, head.length))
-                *static_cast<char*>(last) = '\0';
+        copy[head.length] = copy[lineEnds[0]] = copy[lineEnds[1]] = '\0';
         if (withThreadName)
             memcpy(copy + head.length + 1, threadName, strlen(threadName) + 1);
     }
 
 private:
-    void readThreadName(u32 euId)
-    {
+    u32 lastOf(char c) const {
+        auto last = static_cast<const char*>(memrchr(text, c, head.length));
+        return last ? u32(last - text) : head.length;
+    }
+    void readThreadName(u32 euId) {
+        threadName[0] = '\0';
         if (euId == 0) {
             memcpy(threadName, aaPrinterThreadName(), sizeof threadName);
             return;
@@ -67,16 +70,40 @@ private:
 
 namespace {
 
-bool snapshotTakesPrints()
-{
+bool snapshotTakesPrints() {
     SAaSysLogShared* shared = aaSyslogShared();
     u32 status = shared ? shared->snapshotStatus : SYSLOG_SNAPSHOT_NONE;
     return status == SYSLOG_SNAPSHOT_TAKEN || status == SYSLOG_SNAPSHOT_EMPTIED;
 }
 
+void pause() {
+#ifdef __x86_64__
+    __builtin_ia32_pause();
+#endif
+}
+
+// A storage is held for a fraction of a microsecond, so it is worth asking again before sleeping.
+AaLockResult lockPatiently(pthread_mutex_t* mutex) {
+    for (int pauses = 4; pauses <= 256; pauses *= 2) {
+        switch (pthread_mutex_trylock(mutex)) {
+        case 0:
+            return AaLockResult::Locked;
+        case EBUSY:
+            break;
+        case EOWNERDEAD:
+            pthread_mutex_consistent(mutex);
+            return AaLockResult::OwnerDied;
+        default:
+            return aaSharedMutexLock(mutex);
+        }
+        for (int i = 0; i < pauses; ++i)
+            pause();
+    }
+    return aaSharedMutexLock(mutex);
+}
+
 // Waits in steps, because input may be switched off meanwhile.
-AaLockResult lockWithin(pthread_mutex_t* mutex, u32 timeoutMs)
-{
+AaLockResult lockWithin(pthread_mutex_t* mutex, u32 timeoutMs) {
     for (u32 waited = 0;; waited += 10) {
         CSyslogFilter* filter = aaSyslogProcess.filter.load(std::memory_order_acquire);
         if (filter && filter->inputLevel == EAaSysLogSeverityLevel_Off)
@@ -89,13 +116,11 @@ AaLockResult lockWithin(pthread_mutex_t* mutex, u32 timeoutMs)
 
 } // namespace
 
-void CSyslogStorage::put(u32 severity, u32 length, const char* text, u32 euId, u32 featureId, u32 timeoutMs)
-{
+void CSyslogStorage::put(u32 severity, u32 length, const char* text, u32 euId, u32 featureId, u32 timeoutMs) {
     constexpr char name[] = "CSyslogStorage_PutTimeout";
     StorageBusy busy;
     if (!busy.first())
         return;
-    AaCancelGuard cancel;
     NewObject object(severity, length, text, euId, featureId);
     for (;;) {
         bool redirected = snapshotTakesPrints();
@@ -110,7 +135,7 @@ void CSyslogStorage::put(u32 severity, u32 length, const char* text, u32 euId, u
         }
         bool patient = timeoutMs >= AA_PRINT_NO_TIMEOUT;
         AaLockResult locked =
-            patient ? aaSharedMutexLock(&target->domainMutex) : lockWithin(&target->domainMutex, timeoutMs);
+            patient ? lockPatiently(&target->domainMutex) : lockWithin(&target->domainMutex, timeoutMs);
         if (locked == AaLockResult::Failed) {
             if (patient)
                 aaLinuxSysLog(LOG_ERR, "%s: pthread_mutex_lock failed ret=%d mutex=%p", name, errno,
@@ -131,24 +156,22 @@ void CSyslogStorage::put(u32 severity, u32 length, const char* text, u32 euId, u
     }
 }
 
-u32 CSyslogStorage::putLocked(NewObject& object)
-{
+u32 CSyslogStorage::putLocked(NewObject& object) {
     u8* payload = CBipoBuffer_PutReserve(ring, object.size());
     if (!payload) {
-        // Later prints are refused until the consumer makes room. A print that no empty ring could take must not do that.
+        // Later prints are refused until the consumer makes room. A print that no empty ring could take must
+        // not do that.
         if (held() != 0)
             isFull_ = 1;
         return 5;
     }
-    object.head.time = aaUtcNow();
     object.head.domainId = domainId;
     object.head.printNumber = ++putCounter % 255 + 1;
     object.write(payload);
     return CBipoBuffer_PutCommit(ring, payload);
 }
 
-void CSyslogStorage::putLimited(u32 severity, u32 length, const char* text)
-{
+void CSyslogStorage::putLimited(u32 severity, u32 length, const char* text) {
     constexpr char name[] = "CSyslogStorage_PutUnsafe";
     StorageBusy busy;
     if (!busy.first())
@@ -173,9 +196,15 @@ void CSyslogStorage::putLimited(u32 severity, u32 length, const char* text)
         memcpy(payload + sizeof head, text, head.length);
         payload[sizeof head + head.length] = '\0';
         switch (CBipoBuffer_PutCommit(ring, payload)) {
-        case 1: fullness = SYSLOG_FULLNESS_HIGH; break;
-        case 2: fullness = SYSLOG_FULLNESS_MIDDLE; break;
-        case 3: reports = STORAGE_REPORT_PUT_CORRUPTED; break;
+        case 1:
+            fullness = SYSLOG_FULLNESS_HIGH;
+            break;
+        case 2:
+            fullness = SYSLOG_FULLNESS_MIDDLE;
+            break;
+        case 3:
+            reports = STORAGE_REPORT_PUT_CORRUPTED;
+            break;
         case 4:
             if (!inputLevelReduced)
                 inputLevelReduced = reduceInput();
@@ -185,8 +214,7 @@ void CSyslogStorage::putLimited(u32 severity, u32 length, const char* text)
     aaTellStorageReports(reports, name);
 }
 
-void CSyslogStorage::notice(u32 severity, const char* format, ...)
-{
+void CSyslogStorage::notice(u32 severity, const char* format, ...) {
     CSyslogFilter* filter = aaSyslogProcess.filter.load(std::memory_order_acquire);
     if (filter && !filter->isAllowedOutput(severity, 0, 0))
         return;
@@ -197,7 +225,11 @@ void CSyslogStorage::notice(u32 severity, const char* format, ...)
     va_end(arguments);
     NewObject object(severity, u32(std::clamp(n, 0, int(sizeof text) - 1)), text, 0, SYSLOG_OWN_FEATURE);
     switch (putLocked(object)) {
-    case 1: fullness = SYSLOG_FULLNESS_HIGH; break;
-    case 2: fullness = SYSLOG_FULLNESS_MIDDLE; break;
+    case 1:
+        fullness = SYSLOG_FULLNESS_HIGH;
+        break;
+    case 2:
+        fullness = SYSLOG_FULLNESS_MIDDLE;
+        break;
     }
 }

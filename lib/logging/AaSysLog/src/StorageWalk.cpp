@@ -1,5 +1,5 @@
-// Reading prints without taking them out, and storages of earlier versions. The caller holds the lock or owns the
-// memory.
+// Reading prints without taking them out, and storages of earlier versions. The caller holds the lock or owns
+// the memory.
 #include "AaWire.h"
 #include "CBipBuffer.h"
 #include "CSyslogStorage.h"
@@ -7,30 +7,33 @@
 #include <algorithm>
 #include <cstring>
 
-const void* CSyslogStorage::lastLog(u32* size) { return CBipoBuffer_GetLastProtected(ring, size); }
-const void* CSyslogStorage::previousLog(u32* size) { return CBipoBuffer_GetPreviousProtected(ring, size); }
-const void* CSyslogStorage::nextLog(u32* size) { return CBipoBuffer_GetNextProtected(ring, size); }
+const void* CSyslogStorage::lastLog(u32* size) {
+    return CBipoBuffer_GetLastProtected(ring, size);
+}
+const void* CSyslogStorage::previousLog(u32* size) {
+    return CBipoBuffer_GetPreviousProtected(ring, size);
+}
+const void* CSyslogStorage::nextLog(u32* size) {
+    return CBipoBuffer_GetNextProtected(ring, size);
+}
 
-bool CSyslogStorage::objectsEqual(const void* a, u32 aSize, const void* b, u32 bSize)
-{
+bool CSyslogStorage::objectsEqual(const void* a, u32 aSize, const void* b, u32 bSize) {
     return aSize == bSize && aSize != 0 && memcmp(a, b, aSize) == 0;
 }
 
 u32 CSyslogStorage::formatConverted(const CSyslogPrint& formatter, const void* object, u32 size, char* line,
-                                    void* conversion, u32 conversionSize) const
-{
+                                    void* conversion, u32 conversionSize) const {
     SyslogObjectView view;
     const void* converted = convertObject(object, &size, conversion, conversionSize);
     return view.parse(converted, size) ? formatter.formatObject(line, view) : 0;
 }
 
-u32 CSyslogStorage::nextPrint(const CSyslogPrint& formatter, char* line)
-{
+u32 CSyslogStorage::nextPrint(const CSyslogPrint& formatter, char* line) {
     return nextPrintPm(formatter, line, nullptr, 0);
 }
 
-u32 CSyslogStorage::nextPrintPm(const CSyslogPrint& formatter, char* line, void* conversion, u32 conversionSize)
-{
+u32 CSyslogStorage::nextPrintPm(const CSyslogPrint& formatter, char* line, void* conversion,
+                                u32 conversionSize) {
     u32 size;
     while (const void* object = nextLog(&size))
         if (u32 length = formatConverted(formatter, object, size, line, conversion, conversionSize))
@@ -38,8 +41,8 @@ u32 CSyslogStorage::nextPrintPm(const CSyslogPrint& formatter, char* line, void*
     return 0;
 }
 
-u32 CSyslogStorage::firstPrint(const CSyslogPrint& formatter, char* line, const void* object, u32 objectSize)
-{
+u32 CSyslogStorage::firstPrint(const CSyslogPrint& formatter, char* line, const void* object,
+                               u32 objectSize) {
     u32 size, firstSize = 0;
     const void* first = nullptr;
     for (const void* at = lastLog(&size); at; at = previousLog(&size)) {
@@ -55,8 +58,7 @@ u32 CSyslogStorage::firstPrint(const CSyslogPrint& formatter, char* line, const 
 }
 
 u32 CSyslogStorage::firstPrintMaxSize(const CSyslogPrint& formatter, u32 limit, char* line, void* conversion,
-                                      u32 conversionSize)
-{
+                                      u32 conversionSize) {
     u64 sum = 0;
     u32 size;
     const void* first = nullptr;
@@ -77,12 +79,12 @@ u32 CSyslogStorage::firstPrintMaxSize(const CSyslogPrint& formatter, u32 limit, 
     return length ? length : nextPrintPm(formatter, line, conversion, conversionSize);
 }
 
-u32 CSyslogStorage::sizeOfPrintsMaxSize(const CSyslogPrint& formatter, const void* object, u32 objectSize, u32 limit,
-                                        void* conversion, u32 conversionSize)
-{
+u32 CSyslogStorage::sizeOfPrintsMaxSize(const CSyslogPrint& formatter, const void* object, u32 objectSize,
+                                        u32 limit, void* conversion, u32 conversionSize) {
     u64 sum = 0;
     u32 size;
-    for (const void* at = lastLog(&size); at && !objectsEqual(at, size, object, objectSize); at = previousLog(&size)) {
+    for (const void* at = lastLog(&size); at && !objectsEqual(at, size, object, objectSize);
+         at = previousLog(&size)) {
         SyslogObjectView view;
         if (!view.parse(convertObject(at, &size, conversion, conversionSize), size))
             continue;
@@ -114,8 +116,7 @@ static_assert(sizeof(OldObject) == 36);
 
 } // namespace
 
-bool CSyslogStorage::isSoftwareCompatible(u32 size)
-{
+bool CSyslogStorage::isSoftwareCompatible(u32 size) {
     if (size <= HEADER_SIZE)
         return false;
     if (magic == MAGIC_4 && objectSize == 44)
@@ -126,8 +127,7 @@ bool CSyslogStorage::isSoftwareCompatible(u32 size)
     return true;
 }
 
-bool CSyslogStorage::convertFrom(const void* old, u32 oldSize, u32 size)
-{
+bool CSyslogStorage::convertFrom(const void* old, u32 oldSize, u32 size) {
     auto bytes = static_cast<const u8*>(old);
     if (oldSize < 124 + sizeof ring || size < HEADER_SIZE)
         return false;
@@ -161,8 +161,7 @@ bool CSyslogStorage::convertFrom(const void* old, u32 oldSize, u32 size)
     return CBipoBuffer_Validate(ring, u32(ringSize)) == 0;
 }
 
-const void* CSyslogStorage::convertObject(const void* object, u32* size, void* buffer, u32 bufferSize) const
-{
+const void* CSyslogStorage::convertObject(const void* object, u32* size, void* buffer, u32 bufferSize) const {
     if (magic == MAGIC)
         return object;
     OldObject old;
@@ -173,8 +172,8 @@ const void* CSyslogStorage::convertObject(const void* object, u32* size, void* b
         return nullptr;
     u32 needed = old.length + 44u;
     if (needed > bufferSize) {
-        selfPrint(ERR, "%s(): Can not convert: neededSize=%u > bufferSize=%u", "CSyslogStorage_ConvertObject", needed,
-                       bufferSize);
+        selfPrint(ERR, "%s(): Can not convert: neededSize=%u > bufferSize=%u", "CSyslogStorage_ConvertObject",
+                  needed, bufferSize);
         return nullptr;
     }
     SSyslogStorageObject head{};

@@ -15,22 +15,21 @@
 
 namespace {
 
-bool interruptPrintAllowed(u32 severity)
-{
-    return !aaSyslogIsLimitedMode() && AaSysLogIsPrintAllowed(severity, CSyslogFilter::priorityOf(severity)) &&
+bool interruptPrintAllowed(u32 severity) {
+    return !aaSyslogIsLimitedMode() &&
+           AaSysLogIsPrintAllowed(severity, CSyslogFilter::priorityOf(severity)) &&
            aaSyslogInterruptPrintBegin();
 }
 
-void sendToLocalService(u16 id)
-{
+void sendToLocalService(u16 id) {
     u32 nothing = 0;
-    AaSysComMsgSendC(id, &nothing, sizeof nothing, AaSysComSicadGet(AASYSLOG_CPID, AASYSCOM_NODE_LOCAL), AASYSCOM_ADDRESS_ANY, 0);
+    AaSysComMsgSendC(id, &nothing, sizeof nothing, AaSysComSicadGet(AASYSLOG_CPID, AASYSCOM_NODE_LOCAL),
+                     AASYSCOM_ADDRESS_ANY, 0);
 }
 
 } // namespace
 
-bool aaSyslogInterruptPrintBegin()
-{
+bool aaSyslogInterruptPrintBegin() {
     SAaSysLogShared* shared = aaSyslogShared();
     if (!shared)
         return false;
@@ -41,8 +40,7 @@ bool aaSyslogInterruptPrintBegin()
     return true;
 }
 
-void aaSyslogInterruptPrintEnd()
-{
+void aaSyslogInterruptPrintEnd() {
     SAaSysLogShared* shared = aaSyslogShared();
     if (!shared)
         return;
@@ -51,19 +49,18 @@ void aaSyslogInterruptPrintEnd()
         shared->currentNumberPrintI = shared->currentNumberPrintI - 1;
 }
 
-void aaSyslogInterruptPrintSetMaximum(u32 maximum)
-{
+void aaSyslogInterruptPrintSetMaximum(u32 maximum) {
     if (SAaSysLogShared* shared = aaSyslogShared())
         shared->maxNumberPrintI = maximum;
 }
 
-void AaSysLogPrintI(EAaSysLogSeverityLevel severity, const char* format, ...)
-{
+void AaSysLogPrintI(EAaSysLogSeverityLevel severity, const char* format, ...) {
     if (!interruptPrintAllowed(severity))
         return;
     u32 room = aaSyslogShared()->printLength;
     u32 service = AaSysComSicadGet(AASYSLOG_CPID, AaSysComGetOwnNid());
-    void* message = AaSysComMsgCreateInitialized(AASYSLOG_PRINT_IND_MSG, room + u32(sizeof(SAaSysLogPrintInd)), service);
+    void* message =
+        AaSysComMsgCreateInitialized(AASYSLOG_PRINT_IND_MSG, room + u32(sizeof(SAaSysLogPrintInd)), service);
     if (!message) { // no room for messages is no reason to end the process: the print is lost
         aaSyslogInterruptPrintEnd();
         return;
@@ -81,20 +78,22 @@ void AaSysLogPrintI(EAaSysLogSeverityLevel severity, const char* format, ...)
     AaSysComMsgSendS(&message, service);
 }
 
-void AaSysLogSystemPrint(EAaSysLogSystemSeverity severity, u32 featureId, const char* format, ...)
-{
+void AaSysLogSystemPrint(EAaSysLogSystemSeverity severity, u32 featureId, const char* format, ...) {
     PrintGuard guard;
     if (!guard.isPrintAllowed())
         return;
     char line[512];
     SAaSysLogBuffer* buffer = AaSysLogGetLogDomainBuffer(AASYSLOG_DOMAIN_DEFAULT);
     bool withName = AaSysLogIsEuNamePrintingEnabled() == 1;
-    u32 prefix = aaSyslogFormatSystemPrefix(line, sizeof line, buffer ? buffer->print.unitId : "", aaPrinterEeName(),
-                                            aaUtcNow(), aaPrinterThreadId(), withName ? aaPrinterThreadName() : nullptr,
-                                            severity);
+    u32 prefix = aaSyslogFormatSystemPrefix(line, sizeof line, buffer ? buffer->print.unitId : "",
+                                            aaPrinterEeName(), aaUtcNow(), aaPrinterThreadId(),
+                                            withName ? aaPrinterThreadName() : nullptr, severity);
     va_list arguments;
     va_start(arguments, format);
-    u32 total = prefix + PrintText(line + prefix, u32(sizeof line) - prefix).feature(featureId).format(format, arguments).length();
+    u32 total = prefix + PrintText(line + prefix, u32(sizeof line) - prefix)
+                             .feature(featureId)
+                             .format(format, arguments)
+                             .length();
     va_end(arguments);
 
     u32 length = total + 3; // with the line end and the NUL
@@ -102,7 +101,8 @@ void AaSysLogSystemPrint(EAaSysLogSystemSeverity severity, u32 featureId, const 
         memcpy(line + total - 6, ".^.", 4);
         length = total;
     }
-    auto message = AaSysComMsgCreate(AASYSLOG_SYSTEM_PRINT_IND_MSG, length + 8, AaSysComSicadGet(AASYSLOG_CPID, AASYSCOM_NODE_MASTER));
+    auto message = AaSysComMsgCreate(AASYSLOG_SYSTEM_PRINT_IND_MSG, length + 8,
+                                     AaSysComSicadGet(AASYSLOG_CPID, AASYSCOM_NODE_MASTER));
     if (!message)
         return;
     auto print = static_cast<SAaSysLogSystemPrintInd*>(AaSysComMsgGetPayload(message));
@@ -112,19 +112,27 @@ void AaSysLogSystemPrint(EAaSysLogSystemSeverity severity, u32 featureId, const 
     AaSysComMsgSendS(&message, AaSysComSicadGet(AASYSLOG_CPID, AASYSCOM_NODE_LOCAL));
 }
 
-void AaSysLogFreezeRuntimeLog(void) { sendToLocalService(AASYSLOG_RUNTIME_FREEZE_REQ_MSG); }
-void AaSysLogUnfreezeRuntimeLog(void) { sendToLocalService(AASYSLOG_RUNTIME_UNFREEZE_REQ_MSG); }
+void AaSysLogFreezeRuntimeLog(void) {
+    sendToLocalService(AASYSLOG_RUNTIME_FREEZE_REQ_MSG);
+}
+void AaSysLogUnfreezeRuntimeLog(void) {
+    sendToLocalService(AASYSLOG_RUNTIME_UNFREEZE_REQ_MSG);
+}
 
 // The SYSTEM log of a feature.
 namespace {
 
-enum FeatureResult : u32 { FEATURE_OK = 0, FEATURE_INVALID = 2, FEATURE_NO_ANSWER = 4, FEATURE_NO_MASTER = 5 };
+enum FeatureResult : u32 {
+    FEATURE_OK = 0,
+    FEATURE_INVALID = 2,
+    FEATURE_NO_ANSWER = 4,
+    FEATURE_NO_MASTER = 5
+};
 
-bool isRequestValid(const char* name, u32 featureId, const char* fileName, u32 logSize, u32 logCount)
-{
+bool isRequestValid(const char* name, u32 featureId, const char* fileName, u32 logSize, u32 logCount) {
     if (featureId == 0 || !fileName || logSize == 0 || logCount == 0) {
-        selfPrint(ERR, "%s: Invalid parameters, featureId = %u, fileName = %p, logSize = %u, logCount = %u", name,
-                   featureId, static_cast<const void*>(fileName), logSize, logCount);
+        selfPrint(ERR, "%s: Invalid parameters, featureId = %u, fileName = %p, logSize = %u, logCount = %u",
+                  name, featureId, static_cast<const void*>(fileName), logSize, logCount);
         return false;
     }
     size_t length = strnlen(fileName, 64);
@@ -139,8 +147,7 @@ bool isRequestValid(const char* name, u32 featureId, const char* fileName, u32 l
 class TemporaryAddress {
 public:
     TemporaryAddress() { valid_ = AaSysComComunicationInit(&cpid_, &queueCreated_) == 1; }
-    ~TemporaryAddress()
-    {
+    ~TemporaryAddress() {
         if (valid_)
             AaSysComComunicationUnInit(&cpid_, &queueCreated_);
     }
@@ -156,8 +163,7 @@ private:
 };
 
 u32 requestFeatureBuffer(const char* name, u32 featureId, const char* fileName, u32 logSize, u32 logCount,
-                         u32 responseRequired)
-{
+                         u32 responseRequired) {
     TemporaryAddress own;
     if (!own.valid()) {
         selfPrint(ERR, "%s: AaSysComMsgQueueCreate failed", name);
@@ -181,8 +187,9 @@ u32 requestFeatureBuffer(const char* name, u32 featureId, const char* fileName, 
     const u16 expected[] = {1, AASYSLOG_REGISTER_SYSTEM_FEATURE_BUFFER_RESP_MSG};
     void* answer = AaSysComMsgReceiveSelective(5000000, expected);
     if (!answer || AaSysComMsgGetId(answer) != expected[1] || AaSysComMsgGetPayloadSize(answer) < 4) {
-        selfPrint(ERR, "%s: Timeout(5 seconds) while waiting for AASYSLOG_REGISTER_SYSTEM_FEATURE_BUFFER_RESP_MSG!",
-                   name);
+        selfPrint(
+            ERR, "%s: Timeout(5 seconds) while waiting for AASYSLOG_REGISTER_SYSTEM_FEATURE_BUFFER_RESP_MSG!",
+            name);
         if (answer)
             AaSysComMsgDestroy(&answer);
         return FEATURE_NO_ANSWER;
@@ -195,15 +202,16 @@ u32 requestFeatureBuffer(const char* name, u32 featureId, const char* fileName, 
 } // namespace
 
 u32 AaSysLogRegisterSystemFeatureBuffer(u32 featureId, const char* fileName, u32 logSize, u32 logCount,
-                                        u32 waitForResponse)
-{
+                                        u32 waitForResponse) {
     constexpr char name[] = "AaSysLogRegisterSystemFeatureBuffer";
     if (!isRequestValid(name, featureId, fileName, logSize, logCount))
         return FEATURE_INVALID;
     u16 master = 0;
-    if (u32 result = AaConfigTagGetU16("qox.service.aasyscom.masternid", &master); result != EAaConfigRet_Ok) {
-        selfPrint(ERR, "%s: Masternid not set yet! System feature buffer can't be registered, return code = %u", name,
-                   result);
+    if (u32 result = AaConfigTagGetU16("qox.service.aasyscom.masternid", &master);
+        result != EAaConfigRet_Ok) {
+        selfPrint(ERR,
+                  "%s: Masternid not set yet! System feature buffer can't be registered, return code = %u",
+                  name, result);
         return FEATURE_NO_MASTER;
     }
     u32 status = requestFeatureBuffer(name, featureId, fileName, logSize, logCount, waitForResponse);
@@ -211,8 +219,8 @@ u32 AaSysLogRegisterSystemFeatureBuffer(u32 featureId, const char* fileName, u32
     return status;
 }
 
-u32 AaSysLogRegisterSystemFeatureBufferUnsafe(u32 featureId, const char* fileName, u32 logSize, u32 logCount)
-{
+u32 AaSysLogRegisterSystemFeatureBufferUnsafe(u32 featureId, const char* fileName, u32 logSize,
+                                              u32 logCount) {
     constexpr char name[] = "AaSysLogRegisterSystemFeatureBufferUnsafe";
     if (!isRequestValid(name, featureId, fileName, logSize, logCount))
         return FEATURE_INVALID;

@@ -1,6 +1,6 @@
-// What the logging service does when a tag changes. The observer runs in the thread that sets the tag, under the tag
-// lock: it only sends messages, mostly to the service's EU. eventMutex guards the remembered values and nothing else;
-// no observer is ever registered or removed while it is held, for that takes the tag lock.
+// What the logging service does when a tag changes. The observer runs in the thread that sets the tag, under
+// the tag lock: it only sends messages, mostly to the service's EU. eventMutex guards the remembered values
+// and nothing else; no observer is ever registered or removed while it is held, for that takes the tag lock.
 #include "AaConfigRad.h"
 #include "AaSysCom.h"
 #include "AaSysLogConfig.h"
@@ -24,10 +24,11 @@ u16 rememberedMaster = 0;
 sem_t sysComOnline, brokerOnline;
 [[maybe_unused]] const int semaphores = sem_init(&sysComOnline, 0, 0) + sem_init(&brokerOnline, 0, 0);
 
-u32 serviceAddress() { return AaSysComSicadGet(AASYSLOG_CPID, AASYSCOM_NODE_LOCAL); }
+u32 serviceAddress() {
+    return AaSysComSicadGet(AASYSLOG_CPID, AASYSCOM_NODE_LOCAL);
+}
 
-void sendToService(u16 id, const u32* word = nullptr)
-{
+void sendToService(u16 id, const u32* word = nullptr) {
     u32 address = serviceAddress();
     void* message = AaSysComMsgCreate(id, word ? 4 : 0, address);
     if (!message)
@@ -37,19 +38,19 @@ void sendToService(u16 id, const u32* word = nullptr)
     AaSysComMsgSendS(&message, address);
 }
 
-void tellReady(u32 deviceId) { sendToService(AASYSLOG_DEVICE_READY_IND_MSG, &deviceId); }
+void tellReady(u32 deviceId) {
+    sendToService(AASYSLOG_DEVICE_READY_IND_MSG, &deviceId);
+}
 
 template <class T>
-T valueOf(const void* value, u32 length)
-{
+T valueOf(const void* value, u32 length) {
     T result = 0;
     if (length == sizeof result)
         memcpy(&result, value, sizeof result);
     return result;
 }
 
-void unitNameChanged(const char* value, u32 length)
-{
+void unitNameChanged(const char* value, u32 length) {
     char name[sizeof unitId] = "";
     memcpy(name, value, strnlen(value, std::min<size_t>(length, sizeof name - 1)));
     {
@@ -63,8 +64,7 @@ void unitNameChanged(const char* value, u32 length)
         buffer->print.setUnitId(name);
 }
 
-void publishUdpReady()
-{
+void publishUdpReady() {
     constexpr char name[] = "AaSysLogEventListener";
     void* publication = AaSysMbPrepare(4, AASYSLOG_DEVICE_READY_IND_MSG, serviceAddress(),
                                        EAaSysMbPublMode_KeptPerPublisher, EAaSysMbZone_Global);
@@ -80,8 +80,7 @@ void publishUdpReady()
         selfPrint(INF, "%s: Publish SYSLOG_DEVICE_ID_UDP ready", name);
 }
 
-void masterChanged(u16 master)
-{
+void masterChanged(u16 master) {
     sendToService(RAD_PARAMETER_WAIT_IND_MSG);
     u16 previous;
     {
@@ -95,16 +94,16 @@ void masterChanged(u16 master)
         selfPrint(INF, "Masternid changed to invalid value, disabling output mode");
         AaConfigRadSetValue(SYSLOG_RAD_OUTPUT_MODE, 0);
     } else {
-        selfPrint(INF, "Masternid changed to 0x%X, previous masternid was 0x%X, updating masternode", master, previous);
+        selfPrint(INF, "Masternid changed to 0x%X, previous masternid was 0x%X, updating masternode", master,
+                  previous);
         SetMasterNode();
     }
 }
 
-void AaSysLogEventListener(const char* name, const void* value, u32 length)
-{
+void AaSysLogEventListener(const char* name, const void* value, u32 length) {
     if (!name || !value || length == 0) {
         selfPrint(ERR, "Invalid config parameter detected (name=%p value=%p length=%d)",
-                   static_cast<const void*>(name), value, length);
+                  static_cast<const void*>(name), value, length);
         return;
     }
     auto is = [=](const char* tag) { return strcmp(name, tag) == 0; };
@@ -134,16 +133,14 @@ void AaSysLogEventListener(const char* name, const void* value, u32 length)
     }
 }
 
-void waitFor(sem_t& semaphore)
-{
+void waitFor(sem_t& semaphore) {
     while (sem_wait(&semaphore) != 0 && errno == EINTR) {
     }
 }
 
 } // namespace
 
-void AaSysLogWaitForOtherServices()
-{
+void AaSysLogWaitForOtherServices() {
     constexpr char name[] = "AaSysLogWaitForOtherServices";
     selfPrint(INF, "%s: waiting for AaSysCom and AaSysMb online tags", name);
     for (const char* tag : {SYSLOG_TAG_SYSCOM_ONLINE, SYSLOG_TAG_BROKER_ONLINE})
@@ -155,27 +152,25 @@ void AaSysLogWaitForOtherServices()
     selfPrint(INF, "%s: finished successfully", name);
 }
 
-void AaSysLogRegisterEventStartupConfigReady() { AaConfigTagRegister(SYSLOG_TAG_CONFIG_READY, AaSysLogEventListener); }
-void AaSysLogUnregisterEventStartupConfigReady()
-{
+void AaSysLogRegisterEventStartupConfigReady() {
+    AaConfigTagRegister(SYSLOG_TAG_CONFIG_READY, AaSysLogEventListener);
+}
+void AaSysLogUnregisterEventStartupConfigReady() {
     AaConfigTagUnregister(SYSLOG_TAG_CONFIG_READY, AaSysLogEventListener);
 }
 
-void AaSysLogRegisterConfigEventCallbacks()
-{
-    for (const char* tag : {SYSLOG_TAG_FS_TEMP_ONLINE, SYSLOG_TAG_CE_NAME, SYSLOG_TAG_IP_ONLINE, SYSLOG_TAG_OWN_NID,
-                            SYSLOG_TAG_RAD_SYNCHED, SYSLOG_TAG_MASTER_NID})
+void AaSysLogRegisterConfigEventCallbacks() {
+    for (const char* tag : {SYSLOG_TAG_FS_TEMP_ONLINE, SYSLOG_TAG_CE_NAME, SYSLOG_TAG_IP_ONLINE,
+                            SYSLOG_TAG_OWN_NID, SYSLOG_TAG_RAD_SYNCHED, SYSLOG_TAG_MASTER_NID})
         AaConfigTagRegister(tag, AaSysLogEventListener);
 }
 
-u32 IsMasterNode()
-{
+u32 IsMasterNode() {
     SAaSysLogShared* shared = aaSyslogShared();
     return shared ? u32(shared->isMasterNode) : 0;
 }
 
-void SetMasterNode()
-{
+void SetMasterNode() {
     constexpr char name[] = "SetMasterNode";
     u16 master = aaTagU16(SYSLOG_TAG("masternode.id"), aaTagU16(SYSLOG_TAG_MASTER_NID));
     if (master == 0) {

@@ -1,11 +1,10 @@
-// The time of a print. Prints come before the time service is up and from signal handlers, so this is arithmetic
-// on the clock and nothing else.
+// The time of a print. Prints come before the time service is up and from signal handlers, so this is
+// arithmetic on the clock and nothing else.
 #pragma once
 #include "AaSysLogLayout.h"
 #include <time.h>
 
-inline SAaSysLogTime aaUtcFromSeconds(i64 seconds, u32 microsecond = 0)
-{
+inline SAaSysLogTime aaUtcFromSeconds(i64 seconds, u32 microsecond = 0) {
     i64 days = seconds / 86400;
     u32 rest = u32(seconds % 86400);
     // Days to calendar date, with years that begin in March.
@@ -26,8 +25,7 @@ inline SAaSysLogTime aaUtcFromSeconds(i64 seconds, u32 microsecond = 0)
     return t;
 }
 
-inline SAaSysLogTime aaUtcNow()
-{
+inline SAaSysLogTime aaUtcNow() {
     timespec now;
     clock_gettime(CLOCK_REALTIME, &now);
     return aaUtcFromSeconds(now.tv_sec, u32(now.tv_nsec / 1000));

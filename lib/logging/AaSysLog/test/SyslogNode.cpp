@@ -1,0 +1,62 @@
+#include "SyslogNode.h"
+#include <cstdlib>
+
+static u32 radValues[4];
+
+static void prepare(const std::string& folder) {
+    static const char* names[] = {"Nothing", "Feature", "Other", nullptr};
+    AaConfigTagSetString("sys.fs.rpram.path", (folder + "/").c_str());
+    AaConfigTagSetString("sys.ce.name", "UNIT1");
+    AaConfigRadSetMaxDomainCount(105);
+    AaConfigRadSetDomain(0x23, "EXTLOG", radValues, 4, names);
+}
+
+SyslogNode::SyslogNode() {
+    setenv("SYSLOG_TEST_FOLDER", name.folder().c_str(), 1);
+    setenv("QOX_EARLY_LOGFILE", (name.folder() + "/early.log").c_str(), 1);
+    setenv("QOX_SHUTDOWN_LOGFILE", (name.folder() + "/shutdown.log").c_str(), 1);
+    prepare(name.folder());
+    AaConfigTagSetU32("qox.service.aasyslog.buffersize", 0x2000000);
+    AaSysLogInitCe();
+    drain();
+}
+
+SyslogNode::~SyslogNode() {
+    AaSysLogUninitEe();
+}
+
+CSyslogStorage& SyslogNode::storage(u32 domain) {
+    return AaSysLogGetLogDomainBuffer(domain)->storage;
+}
+
+std::vector<std::string> SyslogNode::drain(u32 domain) {
+    SAaSysLogBuffer* buffer = AaSysLogGetLogDomainBuffer(domain);
+    std::vector<std::string> lines;
+    char line[SYSLOG_PRINT_LENGTH_MAX];
+    SyslogTaker taker(&buffer->storage);
+    for (u32 size; const void* object = taker.peek(&size); taker.remove()) {
+        SyslogObjectView view;
+        if (!view.parse(object, size)) {
+            lines.push_back("damaged");
+            continue;
+        }
+        u32 length = buffer->print.formatObject(line, view);
+        lines.emplace_back(line, length - 3);
+    }
+    return lines;
+}
+
+void joinSyslogNode() {
+    prepare(getenv("SYSLOG_TEST_FOLDER"));
+    AaSysLogInitEe();
+}
+
+void setRad(u32 value) {
+    AaConfigRadSetValue(TEST_FEATURE, value);
+}
+
+std::string textOf(const std::string& line) {
+    size_t end = line.find("> ");
+    size_t severity = line.find('/', end);
+    return end == std::string::npos || severity == std::string::npos ? line : line.substr(severity + 1);
+}

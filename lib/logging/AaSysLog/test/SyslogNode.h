@@ -1,0 +1,28 @@
+// The logging state of a whole node in one test process; children join it.
+#pragma once
+#include "AaConfigRad.h"
+#include "AaConfigTag.h"
+#include "AaSysLogShared.h"
+#include "TestProcess.h"
+#include <string>
+#include <vector>
+
+constexpr u32 TEST_FEATURE = 0x230001; // "EXTLOG/Feature"
+
+class SyslogNode {
+public:
+    SyslogNode();
+    ~SyslogNode();
+    // Takes everything out of a domain and gives the lines, without the line ends.
+    static std::vector<std::string> drain(u32 domain = AASYSLOG_DOMAIN_DEFAULT);
+    static CSyslogStorage& storage(u32 domain = AASYSLOG_DOMAIN_DEFAULT);
+
+    TestNodeName name;
+};
+
+// For children: the tags and R&D parameters of the node, then the start of an application's logging.
+void joinSyslogNode();
+void setRad(u32 value); // of TEST_FEATURE
+
+// The text of a line, behind "INF/".
+std::string textOf(const std::string& line);
