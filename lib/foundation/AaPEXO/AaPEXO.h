@@ -1,6 +1,6 @@
-/* The only road to the board's device library: watchdog and reboot, frame clock, accounts, process dumps, kernel
-   SysCom. Every function answers an EAaPEXORet unless its type tells otherwise; AaPEXOGetLastError has the raw
-   status behind it. */
+/* The only road to the board's device library: watchdog and reboot, frame clock, accounts, process dumps,
+   kernel SysCom. Every function answers an EAaPEXORet unless its type tells otherwise; AaPEXOGetLastError has
+   the raw status behind it. */
 #ifndef AA_PEXO_H
 #define AA_PEXO_H
 
@@ -71,12 +71,12 @@ AA_API EAaPEXORet AaPEXOSshdSetBannerText(const char* text);
 AA_API EAaPEXORet AaPEXO_sshd_resetUserKeys(const char* user);
 
 /* File system and memory. */
-AA_API EAaPEXORet AaPEXO_fs_createAndMountInRam(const char* mountPoint, u32 size, const char* user, const char* group,
-                                                const u32* mode);
+AA_API EAaPEXORet AaPEXO_fs_createAndMountInRam(const char* mountPoint, u32 size, const char* user,
+                                                const char* group, const u32* mode);
 AA_API EAaPEXORet AaPEXO_mem_dropAllCaches(u32 what);
 
-/* Frame clock. A BCN is the frame count from bit 24 on and the position in the frame below; the frame number (SFN)
-   is the low 12 bits of the frame count. */
+/* Frame clock. A BCN is the frame count from bit 24 on and the position in the frame below; the frame number
+   (SFN) is the low 12 bits of the frame count. */
 AA_API void* AaPEXO_clk_open(void);
 AA_API EAaPEXORet AaPEXO_clk_close(void** clock);
 AA_API EAaPEXORet AaPEXO_bcn_clk_get(u64* bcnN1, u32* bcnN2);
@@ -163,17 +163,20 @@ struct sockaddr;
 AA_API EAaPEXORet AaPEXO_syscom_route_add_srio(const void* address, const char* device, u32 destination);
 AA_API EAaPEXORet AaPEXO_syscom_route_add_local(const void* address, u32 ignored, u32 flags);
 AA_API EAaPEXORet AaPEXO_syscom_route_del(const void* address, u32 ignored, u32 flags);
-AA_API EAaPEXORet AaPEXO_syscom_gw_add(u32 socketType, u32 socketProtocol, u32 noSysComHeader, const char* name,
-                                       const struct sockaddr* localAddress, i32 addressLength);
+AA_API EAaPEXORet AaPEXO_syscom_gw_add(u32 socketType, u32 socketProtocol, u32 noSysComHeader,
+                                       const char* name, const struct sockaddr* localAddress,
+                                       i32 addressLength);
 AA_API EAaPEXORet AaPEXO_syscom_gw_del(const char* name, u32 first, u32 second);
 AA_API EAaPEXORet AaPEXO_syscom_route_add_gw(u16 remoteNid, u8 validBits, u16 localNid, u16 value16,
                                              const char* gatewayName, u32 value32);
 AA_API EAaPEXORet AaPEXO_syscom_route_del_with_mask(u16 remoteNid, u8 validBits);
 AA_API EAaPEXORet AaPEXO_syscom_gw_listen(const char* name, u32 maxPendingConnections);
-AA_API EAaPEXORet AaPEXO_syscom_gw_connect(const char* name, const char* childName, const struct sockaddr* peerAddress,
-                                           i32 addressLength, u32 nonBlocking);
+AA_API EAaPEXORet AaPEXO_syscom_gw_connect(const char* name, const char* childName,
+                                           const struct sockaddr* peerAddress, i32 addressLength,
+                                           u32 nonBlocking);
 AA_API EAaPEXORet AaPEXO_syscom_gw_rename(const char* oldName, const char* newName);
-AA_API EAaPEXORet AaPEXO_syscom_gw_set_header(const char* name, u32 localSicad, u32 remoteSicad, u16 messageId);
+AA_API EAaPEXORet AaPEXO_syscom_gw_set_header(const char* name, u32 localSicad, u32 remoteSicad,
+                                              u16 messageId);
 
 AA_API EAaPEXORet AaPEXO_system_notifyReady(void);
 

@@ -1,11 +1,12 @@
-/* Reads the simple element-and-attribute documents of configuration files into a tree and writes it back as text.
+/* Reads the simple element-and-attribute documents of configuration files into a tree and writes it back as
+   text.
 
        AaGpuXmlParser parser(0);
        std::unique_ptr<AaGpuXmlNode> document(parser.AaGpuXmlParse(text)); // NULL when the text is damaged
        for (auto* node = *document->AaGpuXmlGetFirstChildren(); node; node = node->AaGpuXmlGetNext()) ...
 
-   Not a general parser: five standard entities and six letters are replaced before any markup is read, an element
-   has one text value (what stands before its first child), comments and declarations are dropped. */
+   Not a general parser: five standard entities and six letters are replaced before any markup is read, an
+   element has one text value (what stands before its first child), comments and declarations are dropped. */
 #ifndef AA_XML_H
 #define AA_XML_H
 
@@ -52,13 +53,15 @@ public:
 
     bool AaGpuXmlHasChildren() const { return !m_children.empty(); }
     Children::iterator AaGpuXmlGetFirstChildren() { return m_children.begin(); }
-    Children::iterator AaGpuXmlGetLastChildren() { return m_children.end(); } /* the position behind the last */
+    Children::iterator AaGpuXmlGetLastChildren() {
+        return m_children.end();
+    } /* the position behind the last */
 
     /* These take a node out of its former parent; they leave the sibling chain alone. */
     void AaGpuXmlAddChildren(AaGpuXmlNode* child);
     void AaGpuXmlRemoveChildren(AaGpuXmlNode* child);
     void AaGpuXmlSetParent(AaGpuXmlNode* parent);
-    void AaGpuXmlClearChildren();     /* does not destroy them */
+    void AaGpuXmlClearChildren(); /* does not destroy them */
     void AaGpuXmlCleanUpRelations();
 
     u32 AaGpuXmlGetSize() const; /* about the length of the dump */

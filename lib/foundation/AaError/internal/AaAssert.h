@@ -1,4 +1,5 @@
-/* AA_ASSERT(expression): a broken promise of a caller or of the library itself ends the process with a report. */
+/* AA_ASSERT(expression): a broken promise of a caller or of the library itself ends the process with a
+ * report. */
 #ifndef AA_ASSERT_H
 #define AA_ASSERT_H
 

@@ -7,7 +7,12 @@
 #include <semaphore.h>
 #include <time.h>
 
-enum class EAaErrorCrashHandler : u32 { None = 0, OptQoxCrashHandler = 1, UsrBinCrashHandler = 2, OptQoxCoreDispatcher = 3 };
+enum class EAaErrorCrashHandler : u32 {
+    None = 0,
+    OptQoxCrashHandler = 1,
+    UsrBinCrashHandler = 2,
+    OptQoxCoreDispatcher = 3
+};
 
 struct SAaErrorEuHandler { // free while handler is NULL
     std::atomic<u32> euId{0};
@@ -30,7 +35,7 @@ struct SAaErrorParameters {
     u32 coreSizeTag = 0;
     u32 multiCoreEnabled = 0;
     u32 multiCoreTimeout = 60;
-    u32 coreDumpTimer = 0; // seconds of watchdog period while the CE dumps core
+    u32 coreDumpTimer = 0;       // seconds of watchdog period while the CE dumps core
     std::atomic<i32> context{1}; // 0 in the CE process after its start-up
     u16 ownNid = 0;
     EAaErrorCrashHandler crashHandlerType = EAaErrorCrashHandler::None;

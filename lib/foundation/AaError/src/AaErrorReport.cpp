@@ -1,5 +1,5 @@
-// Writing a report. The path uses stack buffers only: it has to work when memory is exhausted or damaged, and in a
-// signal handler.
+// Writing a report. The path uses stack buffers only: it has to work when memory is exhausted or damaged, and
+// in a signal handler.
 #include "AaAssert.h"
 #include "AaGpuHelpers.h"
 #include "AaGuards.h"
@@ -17,16 +17,24 @@
 #include <unistd.h>
 
 const char* const AAERROR_FATALITY_STR[EAaErrorFatality_NbrOf] = {
-    "EAaErrorFatality_NonFatal", "EAaErrorFatality_Fatal", "EAaErrorFatality_System", "EAaErrorFatality_Supervision"};
+    "EAaErrorFatality_NonFatal", "EAaErrorFatality_Fatal", "EAaErrorFatality_System",
+    "EAaErrorFatality_Supervision"};
 
 constinit SAaErrorParameters aaerrorParameters;
 static SAaErrorExceptionTrace exceptionTrace;
-// A handler that raises a fatal report inside a fatal report: the inner one asks no handlers, a third only aborts.
+// A handler that raises a fatal report inside a fatal report: the inner one asks no handlers, a third only
+// aborts.
 static thread_local u32 fatalDepth = 0;
 
-SAaErrorParameters* AaErrorGetParametersStructure() { return &aaerrorParameters; }
-SAaErrorExceptionTrace* AaErrorGetExceptionTrace() { return &exceptionTrace; }
-i32 AaErrorGetContext() { return aaerrorParameters.context; }
+SAaErrorParameters* AaErrorGetParametersStructure() {
+    return &aaerrorParameters;
+}
+SAaErrorExceptionTrace* AaErrorGetExceptionTrace() {
+    return &exceptionTrace;
+}
+i32 AaErrorGetContext() {
+    return aaerrorParameters.context;
+}
 
 namespace {
 
@@ -52,17 +60,15 @@ constexpr u32 bothLogs = AAGPUHELPERS_OUTPUT_LOG | AAGPUHELPERS_OUTPUT_SYSTEM_LO
 // One line of the report, behind the process id.
 class Lines {
 public:
-    explicit Lines(const Exception& e) : outputs_(e.fatality == EAaErrorFatality_NonFatal ? logOnly : bothLogs), pid_(e.pid)
-    {}
-    void operator()(const char* format, ...) const AA_PRINTF(2, 3)
-    {
+    explicit Lines(const Exception& e)
+        : outputs_(e.fatality == EAaErrorFatality_NonFatal ? logOnly : bothLogs), pid_(e.pid) {}
+    void operator()(const char* format, ...) const AA_PRINTF(2, 3) {
         va_list arguments;
         va_start(arguments, format);
         write(outputs_, format, arguments);
         va_end(arguments);
     }
-    void closing(const char* format, ...) const AA_PRINTF(2, 3)
-    {
+    void closing(const char* format, ...) const AA_PRINTF(2, 3) {
         va_list arguments;
         va_start(arguments, format);
         write(bothLogs, format, arguments);
@@ -71,8 +77,7 @@ public:
     u32 outputs() const { return outputs_; }
 
 private:
-    void write(u32 outputs, const char* format, va_list arguments) const AA_PRINTF(3, 0)
-    {
+    void write(u32 outputs, const char* format, va_list arguments) const AA_PRINTF(3, 0) {
         char text[480];
         std::vsnprintf(text, sizeof text, format, arguments);
         AaGpuHelpersBacktraceLogPrint(outputs, aaerrorParameters.eeName, "(pid:%u) %s", pid_, text);
@@ -81,8 +86,7 @@ private:
     u32 pid_;
 };
 
-void readCommand(char (&command)[256])
-{
+void readCommand(char (&command)[256]) {
     ssize_t length = 0;
     int fd = open("/proc/self/cmdline", O_RDONLY | O_CLOEXEC);
     if (fd >= 0) {
@@ -98,8 +102,7 @@ void readCommand(char (&command)[256])
     command[length] = 0;
 }
 
-void GetExceptionInfo(Exception& e)
-{
+void GetExceptionInfo(Exception& e) {
     step();
     e.euId = AaProEuCurrent();
     e.osThread = u32(pthread_self());
@@ -111,14 +114,14 @@ void GetExceptionInfo(Exception& e)
     if (e.fatality == EAaErrorFatality_NonFatal)
         return;
     char text[128];
-    int length = std::snprintf(text, sizeof text, "%s(): Preparing Error Exception Report for \"%s\" execution unit",
-                               __func__, e.euName);
+    int length =
+        std::snprintf(text, sizeof text, "%s(): Preparing Error Exception Report for \"%s\" execution unit",
+                      __func__, e.euName);
     aaLinuxSysLogWrite(LOG_INFO, "ERR", true, text, size_t(length));
     print(Inf, "%s", text);
 }
 
-void printCoreGenerationStatus(const Exception& e, const Lines& line)
-{
+void printCoreGenerationStatus(const Exception& e, const Lines& line) {
     step();
     static const char* const reasons[] = {"", "Shutdown in progress", "Owner of EE request",
                                           "Core Dump R&D tag not set"};
@@ -130,8 +133,7 @@ void printCoreGenerationStatus(const Exception& e, const Lines& line)
         print(Wrn, "%s: Undefined behavior (coreGeneration=%d)", __func__, e.coreGeneration);
 }
 
-void LogExceptionHeader(const Exception& e, const Lines& line)
-{
+void LogExceptionHeader(const Exception& e, const Lines& line) {
     step();
     line("NEW -=-= Error Handler exception report =-=-");
     if (e.fatality == EAaErrorFatality_Supervision)
@@ -161,8 +163,7 @@ void LogExceptionHeader(const Exception& e, const Lines& line)
     }
 }
 
-void LogExceptionExtra(const Exception& e, const Lines& line)
-{
+void LogExceptionExtra(const Exception& e, const Lines& line) {
     step();
     if (!e.extra || e.extraLength == 0) {
         line("extra          : not defined");
@@ -170,7 +171,8 @@ void LogExceptionExtra(const Exception& e, const Lines& line)
     }
     line("extra          : %p, length: %i", e.extra, i32(e.extraLength));
     if (e.code == 1) { // text, not always with its NUL
-        line("                 %.*s", int(std::min<u32>(e.extraLength, 4096)), static_cast<const char*>(e.extra));
+        line("                 %.*s", int(std::min<u32>(e.extraLength, 4096)),
+             static_cast<const char*>(e.extra));
         return;
     }
     auto* cursor = static_cast<u8*>(const_cast<void*>(e.extra));
@@ -182,8 +184,7 @@ void LogExceptionExtra(const Exception& e, const Lines& line)
     }
 }
 
-void LogExceptionCalltrace(const Exception& e, const Lines& line)
-{
+void LogExceptionCalltrace(const Exception& e, const Lines& line) {
     step();
     SAaErrorParameters& p = aaerrorParameters;
     if (e.fatality == EAaErrorFatality_System)
@@ -193,30 +194,27 @@ void LogExceptionCalltrace(const Exception& e, const Lines& line)
     line("calltrace:");
     step();
     if (p.signalNumber && p.savedTraceCount)
-        AaGpuHelpersBacktrace_DumpIpsBT(line.outputs(), e.fatality, p.signalContext, p.savedTrace, p.savedTraceCount,
-                                        p.eeName);
+        AaGpuHelpersBacktrace_DumpIpsBT(line.outputs(), e.fatality, p.signalContext, p.savedTrace,
+                                        p.savedTraceCount, p.eeName);
     else
         AaGpuHelpersBacktrace_DumpIps(line.outputs(), e.fatality, nullptr, p.eeName);
 }
 
-void writeReport(const Exception& e, const Lines& line)
-{
+void writeReport(const Exception& e, const Lines& line) {
     LogExceptionHeader(e, line);
     LogExceptionExtra(e, line);
     LogExceptionCalltrace(e, line);
 }
 
 // Whoever holds standard output may be stuck in it.
-void flushStandardOutput()
-{
+void flushStandardOutput() {
     if (ftrylockfile(stdout) != 0)
         return;
     fflush_unlocked(stdout);
     funlockfile(stdout);
 }
 
-[[noreturn]] void handleFatalException(Exception& e)
-{
+[[noreturn]] void handleFatalException(Exception& e) {
     step();
     if (++fatalDepth > 2)
         AaErrorAbortProcess();
@@ -230,8 +228,7 @@ void flushStandardOutput()
     AaErrorAbortProcess();
 }
 
-i32 handleException(Exception& e)
-{
+i32 handleException(Exception& e) {
     step();
     Lines line(e);
     writeReport(e, line);
@@ -246,8 +243,7 @@ i32 handleException(Exception& e)
 }
 
 Exception makeException(EAaErrorFatality fatality, i32 code, const void* extra, u32 extraLength,
-                        const char* description, const char* file, i32 line)
-{
+                        const char* description, const char* file, i32 line) {
     Exception e;
     e.fatality = fatality;
     e.code = code;
@@ -266,15 +262,13 @@ Exception makeException(EAaErrorFatality fatality, i32 code, const void* extra, 
 // The right to write one of the at most 20 reports that run at a time.
 class ReportUnit {
 public:
-    ReportUnit() : counted_(aaerrorParameters.reportsLimited), granted_(true)
-    {
+    ReportUnit() : counted_(aaerrorParameters.reportsLimited), granted_(true) {
         if (counted_ && aaerrorParameters.reports.fetch_add(1) >= 20) {
             aaerrorParameters.reports.fetch_sub(1);
             counted_ = granted_ = false;
         }
     }
-    ~ReportUnit()
-    {
+    ~ReportUnit() {
         if (counted_)
             aaerrorParameters.reports.fetch_sub(1);
     }
@@ -289,8 +283,7 @@ private:
 } // namespace
 
 i32 AaErrorExceptionRaise(EAaErrorFatality fatality, i32 code, const void* extra, u32 extraLength,
-                          const char* description, const char* file, i32 line)
-{
+                          const char* description, const char* file, i32 line) {
     if (u32(fatality) >= EAaErrorFatality_NbrOf)
         return AaErrorExceptionRaise(EAaErrorFatality_NonFatal, 3, nullptr, 0,
                                      "Invalid parameters given to call AaErrorExceptionRaise", file, line);
@@ -307,21 +300,18 @@ i32 AaErrorExceptionRaise(EAaErrorFatality fatality, i32 code, const void* extra
 }
 
 void AaErrorFatalExceptionRaise(i32 code, const void* extra, u32 extraLength, const char* description,
-                                const char* file, i32 line)
-{
+                                const char* file, i32 line) {
     AaCancelGuard cancel;
     Exception e = makeException(EAaErrorFatality_Fatal, code, extra, extraLength, description, file, line);
     handleFatalException(e);
 }
 
-void AaErrorAssertion(const char* expression, const char* file, i32 line)
-{
+void AaErrorAssertion(const char* expression, const char* file, i32 line) {
     AaErrorFatalExceptionRaise(1, expression, expression ? u32(std::strlen(expression)) : 0,
                                "Assertion error occurred", file, line);
 }
 
-void AaErrorAbortProcess()
-{
+void AaErrorAbortProcess() {
     signal(SIGABRT, SIG_DFL);
     abort();
 }

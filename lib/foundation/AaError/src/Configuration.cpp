@@ -12,8 +12,7 @@
 #include <cstring>
 #include <sys/stat.h>
 
-i32 AaErrorReadU32Tag(const char* name, u32* value)
-{
+i32 AaErrorReadU32Tag(const char* name, u32* value) {
     EAaConfigRet result = AaConfigTagGetU32(name, value);
     if (result == EAaConfigRet_Ok)
         print(Inf, "%s(), tag=%s: %u", __func__, name, *value);
@@ -22,8 +21,7 @@ i32 AaErrorReadU32Tag(const char* name, u32* value)
     return result;
 }
 
-void AaErrorReadBaseCorePath(char* buffer, u32 size)
-{
+void AaErrorReadBaseCorePath(char* buffer, u32 size) {
     void* tag = nullptr;
     u32 length = 0;
     EAaConfigRet result = AaConfigTagGetString(aaErrorTagCorePath, &tag, &length);
@@ -38,26 +36,27 @@ void AaErrorReadBaseCorePath(char* buffer, u32 size)
         AaMemUnRef(&tag);
 }
 
-u32 AaErrorFileExists(const char* nativePath)
-{
+u32 AaErrorFileExists(const char* nativePath) {
     struct stat info;
     return stat(nativePath, &info) == 0;
 }
 
-const char* AErrorGetCrashHandlerPath(EAaErrorCrashHandler type)
-{
+const char* AErrorGetCrashHandlerPath(EAaErrorCrashHandler type) {
     switch (type) {
-    case EAaErrorCrashHandler::OptQoxCrashHandler: return "/opt/QOX/crashHandler.sh";
-    case EAaErrorCrashHandler::UsrBinCrashHandler: return "/usr/bin/qoxCrashHndl.sh";
-    case EAaErrorCrashHandler::OptQoxCoreDispatcher: return "/opt/QOX/coreDispatcher.sh";
-    case EAaErrorCrashHandler::None: break;
+    case EAaErrorCrashHandler::OptQoxCrashHandler:
+        return "/opt/QOX/crashHandler.sh";
+    case EAaErrorCrashHandler::UsrBinCrashHandler:
+        return "/usr/bin/qoxCrashHndl.sh";
+    case EAaErrorCrashHandler::OptQoxCoreDispatcher:
+        return "/opt/QOX/coreDispatcher.sh";
+    case EAaErrorCrashHandler::None:
+        break;
     }
     print(Inf, "%s: crash handler type not supported: EAaErrorCrashHandler = %d", __func__, int(type));
     return nullptr;
 }
 
-EAaErrorCrashHandler AaErrorDefineCrashHandler()
-{
+EAaErrorCrashHandler AaErrorDefineCrashHandler() {
     using enum EAaErrorCrashHandler;
     if (AaErrorFileExists("/opt/QOX/crashHandler.sh"))
         return AaErrorFileExists("/opt/QOX/coreDispatcher.sh") ? OptQoxCoreDispatcher : OptQoxCrashHandler;
@@ -67,12 +66,12 @@ EAaErrorCrashHandler AaErrorDefineCrashHandler()
     return None;
 }
 
-static u32 AaErrorConstructCorePath(SAaErrorParameters& p)
-{
+static u32 AaErrorConstructCorePath(SAaErrorParameters& p) {
     constexpr int maximum = sizeof p.corePath - 1;
     int length = std::snprintf(p.corePath, sizeof p.corePath, "%s/node_0x%x", p.baseCorePathTag, p.ownNid);
     if (length > maximum) {
-        print(Inf, "%s(): corePath  too long (length = %d) - the maximum allowed is %d", __func__, length, maximum);
+        print(Inf, "%s(): corePath  too long (length = %d) - the maximum allowed is %d", __func__, length,
+              maximum);
         return EAaErrorInternalRet_TooLong;
     }
     char* native = AaFileGetAbsPath(p.corePath);
@@ -89,8 +88,7 @@ static u32 AaErrorConstructCorePath(SAaErrorParameters& p)
     return length > maximum ? EAaErrorInternalRet_TooLong : EAaErrorInternalRet_Ok;
 }
 
-static void updateParamtersStructure(SAaErrorParameters& p)
-{
+static void updateParamtersStructure(SAaErrorParameters& p) {
     p.ownNid = AaSysComGetOwnNid();
     AaErrorReadBaseCorePath(p.baseCorePathTag, sizeof p.baseCorePathTag);
     AaErrorReadU32Tag(aaErrorTagMultiCoreEnabled, &p.multiCoreEnabled);
@@ -104,8 +102,8 @@ static void updateParamtersStructure(SAaErrorParameters& p)
     p.crashHandlerPath = AErrorGetCrashHandlerPath(p.crashHandlerType);
     p.coreDumpTimer = AaConfigRadGetValue(aaErrorRadCoreDumpTimer);
     AaProEeGetName(AaProEuCurrent(), p.eeName, sizeof p.eeName - 1);
-    print(Inf, "%s(), context = %d, this_->ownNid=0x%X, this_->baseCorePathTag=%s", __func__, p.context.load(),
-          p.ownNid, p.baseCorePathTag);
+    print(Inf, "%s(), context = %d, this_->ownNid=0x%X, this_->baseCorePathTag=%s", __func__,
+          p.context.load(), p.ownNid, p.baseCorePathTag);
     u32 result = AaErrorConstructCorePath(p);
     if (result != EAaErrorInternalRet_Ok) {
         print(Inf, "%s():AaErrorConstructCorePath failed, ret = %d", __func__, result);
@@ -114,10 +112,11 @@ static void updateParamtersStructure(SAaErrorParameters& p)
     }
 }
 
-void AaError_Construct(SAaErrorParameters* parameters, i32 context)
-{
+void AaError_Construct(SAaErrorParameters* parameters, i32 context) {
     parameters->context = context;
     updateParamtersStructure(*parameters);
 }
 
-void AaErrorUpdateParamtersStructure(SAaErrorParameters* parameters) { updateParamtersStructure(*parameters); }
+void AaErrorUpdateParamtersStructure(SAaErrorParameters* parameters) {
+    updateParamtersStructure(*parameters);
+}

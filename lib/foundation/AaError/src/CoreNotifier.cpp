@@ -1,5 +1,5 @@
-// The local socket on which the crash handler script tells of cores: records of a u16 message id, two unused bytes
-// and the core dump information, all in host order.
+// The local socket on which the crash handler script tells of cores: records of a u16 message id, two unused
+// bytes and the core dump information, all in host order.
 #include "AaSysCom.h"
 #include "CrashFiles.h"
 #include "Print.h"
@@ -23,8 +23,7 @@ static_assert(sizeof(Record) == 536);
 class Descriptor {
 public:
     explicit Descriptor(int fd) : fd_(fd) {}
-    ~Descriptor()
-    {
+    ~Descriptor() {
         if (fd_ >= 0)
             close(fd_);
     }
@@ -36,8 +35,7 @@ private:
     int fd_;
 };
 
-bool trusted(int connection)
-{
+bool trusted(int connection) {
     ucred peer{};
     socklen_t length = sizeof peer;
     return getsockopt(connection, SOL_SOCKET, SO_PEERCRED, &peer, &length) == 0 &&
@@ -45,13 +43,11 @@ bool trusted(int connection)
 }
 
 // A stream may deliver a record in pieces.
-bool readRecord(int connection, Record& record)
-{
+bool readRecord(int connection, Record& record) {
     return recv(connection, &record, sizeof record, MSG_WAITALL) == sizeof record;
 }
 
-bool forward(Record& record)
-{
+bool forward(Record& record) {
     static constexpr u16 known[] = {AAERROR_CORE_DUMP_STARTED_IND_MSG, AAERROR_CORE_DUMP_COMPLETED_IND_MSG,
                                     AAERROR_DIAGN_LOG_DETECTED_IND_MSG};
     if (std::ranges::find(known, record.id) == std::end(known))
@@ -69,8 +65,7 @@ bool forward(Record& record)
     return true;
 }
 
-void serve(int connection)
-{
+void serve(int connection) {
     timeval patience{5, 0}; // a silent client must not keep the others out
     setsockopt(connection, SOL_SOCKET, SO_RCVTIMEO, &patience, sizeof patience);
     Record record;
@@ -78,8 +73,7 @@ void serve(int connection)
     }
 }
 
-u32 AaErrorCoreNotifierListener(void*)
-{
+u32 AaErrorCoreNotifierListener(void*) {
     Descriptor listener(socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0));
     if (listener.get() < 0) {
         print(Err, "%s(): Socket error, errno: %d, %s", __func__, errno, strerrordesc_np(errno));
@@ -87,7 +81,8 @@ u32 AaErrorCoreNotifierListener(void*)
     }
     sockaddr_un address{};
     address.sun_family = AF_UNIX;
-    std::strcpy(address.sun_path + 1, "core_notifier_aaerror"); // abstract, the rest of the field is part of the name
+    std::strcpy(address.sun_path + 1,
+                "core_notifier_aaerror"); // abstract, the rest of the field is part of the name
     if (bind(listener.get(), reinterpret_cast<sockaddr*>(&address), sizeof address) != 0) {
         print(Err, "%s(): Bind error, errno: %d, %s", __func__, errno, strerrordesc_np(errno));
         return 1;
@@ -112,12 +107,11 @@ u32 AaErrorCoreNotifierListener(void*)
 
 } // namespace
 
-u32 AaErrorCoreNotifierListenerStart()
-{
+u32 AaErrorCoreNotifierListenerStart() {
     TAaProEuId euId = 0;
     // An EU with a queue: it sends messages.
-    u32 result = AaSysComEuCreateAndStart(&euId, "AaErrorCoreNotifierListener", AaErrorCoreNotifierListener, 2048, 8,
-                                          nullptr, 0);
+    u32 result = AaSysComEuCreateAndStart(&euId, "AaErrorCoreNotifierListener", AaErrorCoreNotifierListener,
+                                          2048, 8, nullptr, 0);
     if (result == 0)
         return 0;
     print(Err, "%s(), AaProEuCreateAndStart failed, aaProRetVal=%d", __func__, result);

@@ -11,22 +11,19 @@
 
 static constexpr char patternFile[] = "/proc/sys/kernel/core_pattern";
 
-static u32 AaErrorGetCoreSizeFromParameters(const SAaErrorParameters& p)
-{
-    u32 size = p.coreDumpRad                                             ? p.coreDumpRad
+static u32 AaErrorGetCoreSizeFromParameters(const SAaErrorParameters& p) {
+    u32 size = p.coreDumpRad                                        ? p.coreDumpRad
                : p.coreEnabledTag == 1 || p.coreDumpOamEnabled == 1 ? p.coreSizeTag
-                                                                         : 0;
+                                                                    : 0;
     return u32((u64(size) + 1023) / 1024);
 }
 
-u32 AaErrorIsCorePatternConfigurationDisabled(const SAaErrorParameters* parameters)
-{
+u32 AaErrorIsCorePatternConfigurationDisabled(const SAaErrorParameters* parameters) {
     print(Inf, "%s(), ratModeTag= %d", __func__, parameters->ratModeTag);
     return parameters->ratModeTag == 1;
 }
 
-static u32 buildPattern(SAaErrorParameters& p)
-{
+static u32 buildPattern(SAaErrorParameters& p) {
     if (!p.crashHandlerPath) {
         print(Inf, "%s(): path to crash handler script parameter is NULL", __func__);
         return EAaErrorInternalRet_CrashHandlerNotInstalled;
@@ -40,13 +37,12 @@ static u32 buildPattern(SAaErrorParameters& p)
                                p.multiCoreTimeout);
     if (length <= maximum)
         return EAaErrorInternalRet_Ok;
-    print(Inf, "%s(): core pattern %s too long (length = %d) - the maximum allowed is %d", __func__, p.corePattern,
-          length, maximum);
+    print(Inf, "%s(): core pattern %s too long (length = %d) - the maximum allowed is %d", __func__,
+          p.corePattern, length, maximum);
     return EAaErrorInternalRet_TooLong;
 }
 
-static u32 writePattern(const char* pattern)
-{
+static u32 writePattern(const char* pattern) {
     print(Inf, "%s(): writing to %s the pattern: %s", __func__, patternFile, pattern);
     int fd = open(patternFile, O_WRONLY | O_CLOEXEC);
     if (fd < 0) {
@@ -57,8 +53,8 @@ static u32 writePattern(const char* pattern)
     ssize_t written = write(fd, pattern, length);
     bool closed = close(fd) == 0;
     if (written != ssize_t(length)) {
-        print(Wrn, "%s(): failed to [completely] write to %s. %d of %zu bytes got written", __func__, patternFile,
-              int(written), length);
+        print(Wrn, "%s(): failed to [completely] write to %s. %d of %zu bytes got written", __func__,
+              patternFile, int(written), length);
         return EAaErrorInternalRet_WriteFailed;
     }
     if (!closed)
@@ -66,8 +62,7 @@ static u32 writePattern(const char* pattern)
     return closed ? EAaErrorInternalRet_Ok : EAaErrorInternalRet_CloseFailed;
 }
 
-u32 AaErrorConfigureCorePattern(SAaErrorParameters* parameters)
-{
+u32 AaErrorConfigureCorePattern(SAaErrorParameters* parameters) {
     if (AaErrorIsCorePatternConfigurationDisabled(parameters))
         return EAaErrorInternalRet_RatMode;
     if (parameters->ownNid == 0) {

@@ -20,12 +20,14 @@ static constexpr u32 maximumPath = 254;
 static std::mutex archivedLock;
 static std::vector<std::string> archived;
 
-bool aaErrorIsCrashFile(const char* name) { return std::strstr(name, "core.xz") || std::strstr(name, "bt-coreinfo.txt"); }
+bool aaErrorIsCrashFile(const char* name) {
+    return std::strstr(name, "core.xz") || std::strstr(name, "bt-coreinfo.txt");
+}
 
-static int AaErrorPrepareCrashFile(const char*, const void* userData)
-{
+static int AaErrorPrepareCrashFile(const char*, const void* userData) {
     auto* parameters = static_cast<const SAaErrorParameters*>(userData);
-    print(Dbg, "%s():  searching for crash files, checking diagnostics directory: %s", __func__, parameters->corePath);
+    print(Dbg, "%s():  searching for crash files, checking diagnostics directory: %s", __func__,
+          parameters->corePath);
     if (!AaFileDirExists(parameters->corePath)) {
         print(Inf, "%s(): diagnostics directory or file %s does not exist", __func__, parameters->corePath);
         return 2;
@@ -35,16 +37,16 @@ static int AaErrorPrepareCrashFile(const char*, const void* userData)
         print(Err, "%s(): failed to list directory contents - EAaFileRet = %d", __func__, list.result());
         return 2;
     }
-    bool any = std::ranges::any_of(list.entries(), [](auto* entry) { return aaErrorIsCrashFile(entry->name); });
+    bool any =
+        std::ranges::any_of(list.entries(), [](auto* entry) { return aaErrorIsCrashFile(entry->name); });
     return any ? 0 : 2;
 }
 
-static std::string storePath(const char* name)
-{
+static std::string storePath(const char* name) {
     std::string path = name ? std::string("/ram/") + name : std::string();
     if (path.size() > maximumPath) {
-        print(Err, "%s(): storePath too long (length = %d) - the maximum allowed is %d", __func__, int(path.size()),
-              int(maximumPath));
+        print(Err, "%s(): storePath too long (length = %d) - the maximum allowed is %d", __func__,
+              int(path.size()), int(maximumPath));
         path.clear();
     } else if (!name || !*name) {
         print(Err, "%s(): file or file name is NULL", __func__);
@@ -53,8 +55,7 @@ static std::string storePath(const char* name)
     return path;
 }
 
-static int AaErrorStoreCrashFile(const char* name, const void* userData)
-{
+static int AaErrorStoreCrashFile(const char* name, const void* userData) {
     auto* parameters = static_cast<const SAaErrorParameters*>(userData);
     std::string path = storePath(name);
     if (path.empty())
@@ -86,8 +87,7 @@ static int AaErrorStoreCrashFile(const char* name, const void* userData)
     return 0;
 }
 
-static int AaErrorDeleteCrashFile(const char* name, const void* userData)
-{
+static int AaErrorDeleteCrashFile(const char* name, const void* userData) {
     auto* parameters = static_cast<const SAaErrorParameters*>(userData);
     std::string path = storePath(name);
     if (path.empty())
@@ -105,23 +105,23 @@ static int AaErrorDeleteCrashFile(const char* name, const void* userData)
     return 0;
 }
 
-void AaErrorRegisterWithAaTrbl(SAaErrorParameters* parameters)
-{
+void AaErrorRegisterWithAaTrbl(SAaErrorParameters* parameters) {
     static constexpr char path[] = "/ram/dumps.tar";
     print(Inf, "%s(): path to core dump to register with AaTrbl: %s", __func__, path);
-    EAaTrblRet result = AaTrblFileRegister(logicalName, path, EAaTrblPriority_High, 1, AaErrorPrepareCrashFile,
-                                           AaErrorStoreCrashFile, AaErrorDeleteCrashFile, parameters);
+    EAaTrblRet result =
+        AaTrblFileRegister(logicalName, path, EAaTrblPriority_High, 1, AaErrorPrepareCrashFile,
+                           AaErrorStoreCrashFile, AaErrorDeleteCrashFile, parameters);
     if (result == EAaTrblRet_Ok)
         print(Dbg, "%s(): core dump file successfully registered with AaTrbl: %s", __func__, path);
     else
         print(Err, "%s(): failed to register with AaTrbl %s - EAaTrblRet = %d", __func__, path, result);
 }
 
-void AaErrorUnregisterFromAaTrbl()
-{
+void AaErrorUnregisterFromAaTrbl() {
     EAaTrblRet result = AaTrblFileUnregister(logicalName);
     if (result == EAaTrblRet_Ok)
         print(Dbg, "%s(): crash file unregistered from AaTrbl: %s", __func__, logicalName);
     else
-        print(Inf, "%s(): failed to unregister %s from AaTrbl - EAaTrblRet = %d", __func__, logicalName, result);
+        print(Inf, "%s(): failed to unregister %s from AaTrbl - EAaTrblRet = %d", __func__, logicalName,
+              result);
 }

@@ -9,9 +9,11 @@ constexpr u16 aaErrorPublisherCpid = 0x65C;
 static_assert(sizeof(SAaErrorCoreDumpInfo) == 532 && offsetof(SAaErrorCoreDumpInfo, pid) == 260 &&
               offsetof(SAaErrorCoreDumpInfo, path) == 272 && offsetof(SAaErrorCoreDumpInfo, valid) == 528);
 
-u32 AaErrorBuildCoreDumpMsg(const SAaFileDirNode* entry, SAaErrorCoreDumpInfo* info); // 0 when the name was parsed
+u32 AaErrorBuildCoreDumpMsg(const SAaFileDirNode* entry,
+                            SAaErrorCoreDumpInfo* info); // 0 when the name was parsed
 void AaErrorReportDumps(SAaErrorParameters* parameters);
-void AaErrorCoreDumpsReportDetection(SAaErrorParameters* parameters, u32 which); // 1: the base path, else this node's
+void AaErrorCoreDumpsReportDetection(SAaErrorParameters* parameters,
+                                     u32 which); // 1: the base path, else this node's
 void AaErrorUpCeCrashDumpsReportDetection(const char* directory);
 
 bool aaErrorIsCrashFile(const char* name);

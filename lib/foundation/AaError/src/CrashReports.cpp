@@ -10,8 +10,7 @@
 #include <cstring>
 #include <mutex>
 
-static bool publish(u32 messageId, const SAaErrorCoreDumpInfo* info)
-{
+static bool publish(u32 messageId, const SAaErrorCoreDumpInfo* info) {
     TAaSysComSicad publisher = AaSysComSicadGet(aaErrorPublisherCpid, AaSysComGetOwnNid());
     void* publication = AaSysMbPrepare(sizeof *info, TAaSysComMsgId(messageId), publisher,
                                        EAaSysMbPublMode_KeptPerPublisher, EAaSysMbZone_Global);
@@ -23,8 +22,7 @@ static bool publish(u32 messageId, const SAaErrorCoreDumpInfo* info)
     return AaSysMbPublish(&publication) == EAaSysMbRetVal_NoError;
 }
 
-u32 AaErrorPublishDumpMsg(u32 messageId, const SAaErrorCoreDumpInfo* info)
-{
+u32 AaErrorPublishDumpMsg(u32 messageId, const SAaErrorCoreDumpInfo* info) {
     static std::mutex onePublisher; // the publisher's address is a fixed one
     if (!info) {
         print(Err, "%s(): message output parameter is NULL", __func__);
@@ -45,8 +43,7 @@ u32 AaErrorPublishDumpMsg(u32 messageId, const SAaErrorCoreDumpInfo* info)
     return !published;
 }
 
-u32 AaErrorPublishEmptyDumpMsg(u32 nid, u32 messageId)
-{
+u32 AaErrorPublishEmptyDumpMsg(u32 nid, u32 messageId) {
     SAaErrorCoreDumpInfo info{};
     info.nid = nid;
     if (AaErrorPublishDumpMsg(messageId, &info) == 0)
@@ -55,8 +52,7 @@ u32 AaErrorPublishEmptyDumpMsg(u32 nid, u32 messageId)
     return 0;
 }
 
-u32 AaErrorBuildCoreDumpMsg(const SAaFileDirNode* entry, SAaErrorCoreDumpInfo* info)
-{
+u32 AaErrorBuildCoreDumpMsg(const SAaFileDirNode* entry, SAaErrorCoreDumpInfo* info) {
     char* native = AaFileGetAbsPath(entry->path);
     const char* name = native ? std::strrchr(native, '/') : nullptr;
     if (!name) {
@@ -72,19 +68,22 @@ u32 AaErrorBuildCoreDumpMsg(const SAaFileDirNode* entry, SAaErrorCoreDumpInfo* i
     info->valid = 1;
     if (fields == 5)
         print(Dbg,
-              "%s(): sscanf success, filePath=%s, ret = %d, msg->path=%s, msg->nid=0x%X, msg->name=%s, msg->pid=%d, "
+              "%s(): sscanf success, filePath=%s, ret = %d, msg->path=%s, msg->nid=0x%X, msg->name=%s, "
+              "msg->pid=%d, "
               "msg->signal=%d, msg->time=%d",
-              __func__, native, fields, info->path, info->nid, info->name, info->pid, info->signal, info->time);
+              __func__, native, fields, info->path, info->nid, info->name, info->pid, info->signal,
+              info->time);
     else
         print(Wrn,
-              "%s(): sscanf failed for filePath=%s, ret = %d, path=%s, nid=0x%X, name=%s, pid=%d, signal=%d, time=%d",
-              __func__, native, fields, info->path, info->nid, info->name, info->pid, info->signal, info->time);
+              "%s(): sscanf failed for filePath=%s, ret = %d, path=%s, nid=0x%X, name=%s, pid=%d, signal=%d, "
+              "time=%d",
+              __func__, native, fields, info->path, info->nid, info->name, info->pid, info->signal,
+              info->time);
     AaMemUnRef(&native);
     return fields != 5;
 }
 
-static u32 reportDump(const SAaFileDirNode* entry)
-{
+static u32 reportDump(const SAaFileDirNode* entry) {
     SAaErrorCoreDumpInfo info;
     if (AaErrorBuildCoreDumpMsg(entry, &info) != 0) {
         print(Err, "%s(): failed to parse crash info file", __func__);
@@ -92,13 +91,12 @@ static u32 reportDump(const SAaFileDirNode* entry)
     }
     u32 result = AaErrorPublishDumpMsg(AAERROR_DIAGN_LOG_DETECTED_IND_MSG, &info);
     if (result != 0)
-        print(Err, "%s(): failed to publish AAERROR_DIAGN_LOG_DETECTED_IND_MSG message - EAaErrorRet = %d", __func__,
-              result);
+        print(Err, "%s(): failed to publish AAERROR_DIAGN_LOG_DETECTED_IND_MSG message - EAaErrorRet = %d",
+              __func__, result);
     return result;
 }
 
-void AaErrorCoreDumpsReportDetection(SAaErrorParameters* parameters, u32 which)
-{
+void AaErrorCoreDumpsReportDetection(SAaErrorParameters* parameters, u32 which) {
     const char* directory = which == 1 ? parameters->baseCorePathTag : parameters->corePath;
     if (!AaFileDirExists(directory)) {
         print(Inf, "%s(): Base core path \"%s\" don't exist", __func__, directory);
@@ -106,7 +104,8 @@ void AaErrorCoreDumpsReportDetection(SAaErrorParameters* parameters, u32 which)
     }
     DirectoryList list(directory, true);
     if (list.result() != EAaFileRet_Ok)
-        print(Wrn, "%s(): failed to list directory=%s contents - EAaFileRet = %d", __func__, directory, list.result());
+        print(Wrn, "%s(): failed to list directory=%s contents - EAaFileRet = %d", __func__, directory,
+              list.result());
     for (const SAaFileDirNode* entry : list.entries()) {
         if (!std::strstr(entry->name, "core.xz"))
             continue;
@@ -116,16 +115,14 @@ void AaErrorCoreDumpsReportDetection(SAaErrorParameters* parameters, u32 which)
     }
 }
 
-void AaErrorReportDumps(SAaErrorParameters* parameters)
-{
+void AaErrorReportDumps(SAaErrorParameters* parameters) {
     // With the node id still unknown the message EU repeats this when it comes.
     if (parameters->ownNid == 0)
         print(Inf, "%s: Own ID is not set yet", __func__);
     AaErrorCoreDumpsReportDetection(parameters, 0);
 }
 
-void AaErrorUpCeCrashDumpsReportDetection(const char* directory)
-{
+void AaErrorUpCeCrashDumpsReportDetection(const char* directory) {
     DirectoryList list(directory, false);
     if (list.result() != EAaFileRet_Ok)
         print(Err, "%s(): failed to list directory = %s contents - EAaFileRet = %d", __func__, directory,

@@ -1,5 +1,5 @@
-// Registered handlers. Registrations take a lock, reports read the slots without one: a report may run in a signal
-// handler that interrupted a registration.
+// Registered handlers. Registrations take a lock, reports read the slots without one: a report may run in a
+// signal handler that interrupted a registration.
 #include "AaPro.h"
 #include "Print.h"
 #include "Report.h"
@@ -8,16 +8,14 @@
 
 static std::mutex registration;
 
-static SAaErrorEuHandler* findEu(u32 euId)
-{
+static SAaErrorEuHandler* findEu(u32 euId) {
     for (SAaErrorEuHandler& entry : aaerrorParameters.euHandlers)
         if (entry.handler.load(std::memory_order_acquire) && entry.euId == euId)
             return &entry;
     return nullptr;
 }
 
-TAaErrorHandler AaErrorEuHandlerRegisterFor(TAaErrorHandler handler, u32 euId)
-{
+TAaErrorHandler AaErrorEuHandlerRegisterFor(TAaErrorHandler handler, u32 euId) {
     static constexpr char name[] = "AaErrorEuHandlerRegisterFor";
     if (!aaerrorParameters.euHandlersEnabled && euId == 0) {
         print(Dbg, "%s(): Eu cannot be registered to the ErrorHandler!", name);
@@ -28,7 +26,8 @@ TAaErrorHandler AaErrorEuHandlerRegisterFor(TAaErrorHandler handler, u32 euId)
         TAaErrorHandler old = entry->handler.exchange(handler, std::memory_order_acq_rel);
         lock.unlock();
         print(Dbg,
-              handler ? "%s(): Eu is registering with new handlerImpl replacing old Implementation pointer, euId 0x%x, "
+              handler ? "%s(): Eu is registering with new handlerImpl replacing old Implementation pointer, "
+                        "euId 0x%x, "
                         "and handlerImpl 0x%p."
                       : "%s(): Eu is removing registration for euId 0x%x, and handlerImpl 0x%p.",
               name, euId, reinterpret_cast<void*>(handler ? handler : old));
@@ -41,37 +40,32 @@ TAaErrorHandler AaErrorEuHandlerRegisterFor(TAaErrorHandler handler, u32 euId)
             entry.euId = euId;
             entry.handler.store(handler, std::memory_order_release);
             lock.unlock();
-            print(Dbg, "%s(): Eu is registering with new handlerImpl euId 0x%x, and handlerImpl 0x%p.", name, euId,
-                  reinterpret_cast<void*>(handler));
+            print(Dbg, "%s(): Eu is registering with new handlerImpl euId 0x%x, and handlerImpl 0x%p.", name,
+                  euId, reinterpret_cast<void*>(handler));
             break;
         }
     return nullptr;
 }
 
-TAaErrorHandler AaErrorEuHandlerRegister(TAaErrorHandler handler)
-{
+TAaErrorHandler AaErrorEuHandlerRegister(TAaErrorHandler handler) {
     return AaErrorEuHandlerRegisterFor(handler, AaProEuCurrent());
 }
 
-TAaErrorHandler AaErrorEeHandlerRegister(TAaErrorHandler handler)
-{
+TAaErrorHandler AaErrorEeHandlerRegister(TAaErrorHandler handler) {
     print(Inf, "%s(): registering handler for EE #%i", "AaErrorEeHandlerRegister", i32(AaProEeCurrent()));
     return aaerrorParameters.eeHandler.exchange(handler);
 }
 
-TAaErrorHandler AaErrorCeHandlerRegister(TAaErrorHandler handler)
-{
+TAaErrorHandler AaErrorCeHandlerRegister(TAaErrorHandler handler) {
     print(Inf, "%s(): registering handler for CE", "AaErrorCeHandlerRegister");
     return aaerrorParameters.ceHandler.exchange(handler);
 }
 
-void AaErrorRegisterWatchdogCallBack()
-{
+void AaErrorRegisterWatchdogCallBack() {
     print(Inf, "%s(): registered watchdog callback", "AaErrorRegisterWatchdogCallBack");
 }
 
-i32 CallRegisteredHandler(EAaErrorFatality fatality, i32 code, const void* extra, u32 extraLength)
-{
+i32 CallRegisteredHandler(EAaErrorFatality fatality, i32 code, const void* extra, u32 extraLength) {
     step();
     i32 result = 0;
     auto ask = [&](TAaErrorHandler handler) {

@@ -8,8 +8,7 @@
 
 #include <cstring>
 
-static void handleIncomingMessage(void* message, SAaErrorParameters* parameters)
-{
+static void handleIncomingMessage(void* message, SAaErrorParameters* parameters) {
     TAaSysComMsgId id = AaSysComMsgGetId(message);
     const void* payload = AaSysComMsgGetPayload(message);
     u32 size = AaSysComMsgGetPayloadSize(message);
@@ -38,16 +37,17 @@ static void handleIncomingMessage(void* message, SAaErrorParameters* parameters)
             print(Inf, "%s(): failed to publish message with ID = %u", __func__, id);
         break;
     default:
-        print(Inf, "%s():Unknown message received 0x%x from 0x%x", __func__, id, AaSysComMsgGetSender(message));
+        print(Inf, "%s():Unknown message received 0x%x from 0x%x", __func__, id,
+              AaSysComMsgGetSender(message));
     }
 }
 
-static u32 AaErrorMsgRecThread(void* argument)
-{
+static u32 AaErrorMsgRecThread(void* argument) {
     SAaErrorParameters* parameters = *static_cast<SAaErrorParameters**>(argument);
     if (!AaSysComEuUserRegister(aaErrorCpid)) {
         print(Err,
-              "%s(): failed to register CPID for AaError message receiver process - AaError IS NOT receiving messages",
+              "%s(): failed to register CPID for AaError message receiver process - AaError IS NOT receiving "
+              "messages",
               __func__);
         return 1;
     }
@@ -68,11 +68,10 @@ static u32 AaErrorMsgRecThread(void* argument)
     }
 }
 
-u32 AaErrorStartAaErrorMsgRecThread(SAaErrorParameters* parameters)
-{
+u32 AaErrorStartAaErrorMsgRecThread(SAaErrorParameters* parameters) {
     TAaProEuId euId = 0;
-    u32 result = AaSysComEuCreateAndStart(&euId, "AaErrorMsgRecThread", AaErrorMsgRecThread, 2048, 8, &parameters,
-                                          sizeof parameters);
+    u32 result = AaSysComEuCreateAndStart(&euId, "AaErrorMsgRecThread", AaErrorMsgRecThread, 2048, 8,
+                                          &parameters, sizeof parameters);
     if (result == 0)
         return 0;
     print(Err, "%s(), AaSysComEuCreateAndStart failed, ret=%d", __func__, result);

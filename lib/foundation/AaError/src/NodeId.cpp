@@ -9,12 +9,11 @@ static constexpr char remoteReadyTag[] = "qox.service.aasyscom.remote.ready";
 enum class NodeId { Known, Awaited, Came };
 static std::atomic<NodeId> state{NodeId::Known};
 
-static void AaErrorNodeIdObserver(const char* name, const void* value, u32 length)
-{
+static void AaErrorNodeIdObserver(const char* name, const void* value, u32 length) {
     u32 ready = 0;
     if (!name || !value || length == 0)
-        print(Err, "%s(): invalid parameter (one of the following name=%p value=%p length=%d)", __func__, name, value,
-              length);
+        print(Err, "%s(): invalid parameter (one of the following name=%p value=%p length=%d)", __func__,
+              name, value, length);
     else if (std::strcmp(name, remoteReadyTag) != 0)
         print(Err, "%s(): unexpected tag found: %s; expected", __func__, name);
     else if (length != sizeof ready)
@@ -25,20 +24,20 @@ static void AaErrorNodeIdObserver(const char* name, const void* value, u32 lengt
         state = NodeId::Came;
 }
 
-void aaErrorAwaitNodeId()
-{
+void aaErrorAwaitNodeId() {
     if (state.exchange(NodeId::Awaited) == NodeId::Awaited)
         return;
     EAaConfigRet result = AaConfigTagRegister(remoteReadyTag, AaErrorNodeIdObserver);
     if (result != EAaConfigRet_Ok && result != EAaConfigRet_AlreadyRegistered)
-        print(Err, "%s(): failed to register tag: %s with AaConfig - EAaConfigRet = %d", __func__, remoteReadyTag,
-              result);
+        print(Err, "%s(): failed to register tag: %s with AaConfig - EAaConfigRet = %d", __func__,
+              remoteReadyTag, result);
 }
 
-bool aaErrorNodeIdAwaited() { return state == NodeId::Awaited; }
+bool aaErrorNodeIdAwaited() {
+    return state == NodeId::Awaited;
+}
 
-bool aaErrorNodeIdCame()
-{
+bool aaErrorNodeIdCame() {
     NodeId came = NodeId::Came;
     return state.compare_exchange_strong(came, NodeId::Known);
 }

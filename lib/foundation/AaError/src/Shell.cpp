@@ -25,8 +25,7 @@ namespace {
 class Output {
 public:
     explicit Output(u32 output) : toShell_(output == 1) {}
-    void operator()(const char* format, ...) const AA_PRINTF(2, 3)
-    {
+    void operator()(const char* format, ...) const AA_PRINTF(2, 3) {
         char text[120];
         va_list arguments;
         va_start(arguments, format);
@@ -42,8 +41,7 @@ private:
     bool toShell_;
 };
 
-void printPattern(const SAaErrorParameters& p, const Output& line)
-{
+void printPattern(const SAaErrorParameters& p, const Output& line) {
     int fd = open(patternFile, O_RDONLY | O_CLOEXEC);
     if (fd < 0) {
         line("Problem with opening core_pattern file (%s)", strerrordesc_np(errno));
@@ -68,20 +66,22 @@ void printPattern(const SAaErrorParameters& p, const Output& line)
               "AaErrorPrintConfiguration", difference, patternFile, pattern, p.corePattern);
 }
 
-const char* crashHandlerName(EAaErrorCrashHandler type)
-{
+const char* crashHandlerName(EAaErrorCrashHandler type) {
     switch (type) {
-    case EAaErrorCrashHandler::None: return "NOT INSTALLED";
-    case EAaErrorCrashHandler::OptQoxCrashHandler: return "OptQoxCrashHandler";
-    case EAaErrorCrashHandler::UsrBinCrashHandler: return "UsrBinCrashHandler";
-    case EAaErrorCrashHandler::OptQoxCoreDispatcher: return "OptQoxCoreDispatcher";
+    case EAaErrorCrashHandler::None:
+        return "NOT INSTALLED";
+    case EAaErrorCrashHandler::OptQoxCrashHandler:
+        return "OptQoxCrashHandler";
+    case EAaErrorCrashHandler::UsrBinCrashHandler:
+        return "UsrBinCrashHandler";
+    case EAaErrorCrashHandler::OptQoxCoreDispatcher:
+        return "OptQoxCoreDispatcher";
     }
     print(Err, "%s: Problem with getting crash handler type(%d)", "AaErrorPrintConfiguration", int(type));
     return "ERROR";
 }
 
-void printCores(const SAaErrorParameters& p, const Output& line)
-{
+void printCores(const SAaErrorParameters& p, const Output& line) {
     if (!*p.corePath) {
         line("Core path: NOT SET");
         return;
@@ -96,7 +96,8 @@ void printCores(const SAaErrorParameters& p, const Output& line)
     struct stat info;
     if (stat(p.nativeCorePath, &info) != 0) {
         if (errno != ENOENT)
-            line("Could not access path \"%s\"! (errno = %d: %s)", p.nativeCorePath, errno, strerrordesc_np(errno));
+            line("Could not access path \"%s\"! (errno = %d: %s)", p.nativeCorePath, errno,
+                 strerrordesc_np(errno));
         return;
     }
     DirectoryList list(p.corePath, true);
@@ -122,8 +123,7 @@ void printCores(const SAaErrorParameters& p, const Output& line)
         line("Currently no cores in core path");
 }
 
-void printTags(const Output& line)
-{
+void printTags(const Output& line) {
     u32 size = 0;
     EAaConfigRet result = AaConfigTagGetU32(aaErrorTagCoreSize, &size);
     if (result == EAaConfigRet_Ok)
@@ -148,8 +148,7 @@ void printTags(const Output& line)
 
 } // namespace
 
-void AaErrorPrintConfiguration(SAaErrorParameters* parameters, u32 output)
-{
+void AaErrorPrintConfiguration(SAaErrorParameters* parameters, u32 output) {
     Output line(output);
     line("QOX AaError Configuration");
     line("%s", ruler);
@@ -168,8 +167,7 @@ void AaErrorPrintConfiguration(SAaErrorParameters* parameters, u32 output)
     line("%s", "");
 }
 
-static i32 AaErrorShellCommand(i32 argc, char** argv)
-{
+static i32 AaErrorShellCommand(i32 argc, char** argv) {
     const char* option = argc > 1 ? argv[1] : "";
     if (std::strcmp(option, "-s") == 0 || std::strcmp(option, "-c") == 0) {
         AaErrorPrintConfiguration(&aaerrorParameters, option[1] == 'c');
@@ -183,8 +181,7 @@ static i32 AaErrorShellCommand(i32 argc, char** argv)
     return 0;
 }
 
-void AaErrorAddShellCommands(u32 enable)
-{
+void AaErrorAddShellCommands(u32 enable) {
     if (enable)
         AaShellAddCommand("error", "QOX AaError info", AaErrorShellCommand);
 }

@@ -1,6 +1,6 @@
-// Fatal signals. The handler runs in the crashing thread, on its signal stack, uses fixed buffers and the parameter
-// object only, and ends in the signal's default action. Whatever it does may hang (the crash may have left any lock
-// taken), so the guard thread is woken first and ends the process after 2 s.
+// Fatal signals. The handler runs in the crashing thread, on its signal stack, uses fixed buffers and the
+// parameter object only, and ends in the signal's default action. Whatever it does may hang (the crash may
+// have left any lock taken), so the guard thread is woken first and ends the process after 2 s.
 #include "AaConfigRad.h"
 #include "AaLinuxSysLog.h"
 #include "AaPEXO.h"
@@ -30,15 +30,13 @@ struct Place {
 };
 
 // A word of this process that may not be readable.
-[[maybe_unused]] const void* readWord(uintptr_t address)
-{
+[[maybe_unused]] const void* readWord(uintptr_t address) {
     const void* word = nullptr;
     iovec to{&word, sizeof word}, from{reinterpret_cast<void*>(address), sizeof word};
     return process_vm_readv(getpid(), &to, 1, &from, 1, 0) == sizeof word ? word : nullptr;
 }
 
-Place placeOf(const void* context)
-{
+Place placeOf(const void* context) {
     Place place;
     if (!context)
         return place;
@@ -74,11 +72,12 @@ constexpr SignalText signalTexts[] = {
      "Bus error",
      {"invalid address alignment", "non-existant physical address", "object specific hardware error",
       "hardware memory error", "hardware memory error"}},
-    {SIGSEGV, "Invalid memory reference", {"address not mapped to object", "invalid permissions for mapped object"}}};
+    {SIGSEGV,
+     "Invalid memory reference",
+     {"address not mapped to object", "invalid permissions for mapped object"}}};
 
 // 2, the code of a known fatal signal, or 0.
-i32 describe(char (&description)[200], int signal, const siginfo_t* info, const void* context)
-{
+i32 describe(char (&description)[200], int signal, const siginfo_t* info, const void* context) {
     auto text = std::ranges::find(signalTexts, signal, &SignalText::signal);
     if (text == std::end(signalTexts)) {
         std::snprintf(description, sizeof description, "Unknown POSIX signal");
@@ -96,14 +95,14 @@ i32 describe(char (&description)[200], int signal, const siginfo_t* info, const 
                       known ? text->reasons[info->si_code - 1] : "unknown");
     }
     std::snprintf(description, sizeof description,
-                  "%s%s detected by %s at address %p from %p, return address: %p, stack pointer: %p", text->text, reason,
-                  info->si_code > 0 ? "kernel" : "user", info->si_addr, place.counter, place.returnAddress, place.stack);
+                  "%s%s detected by %s at address %p from %p, return address: %p, stack pointer: %p",
+                  text->text, reason, info->si_code > 0 ? "kernel" : "user", info->si_addr, place.counter,
+                  place.returnAddress, place.stack);
     return 2;
 }
 
 // The board's watchdog stays fed while the CE's core is written.
-void CeCrashPingWatchdog()
-{
+void CeCrashPingWatchdog() {
     u32 period = 0;
     EAaPEXORet result = AaPEXO_watchdog_getPeriod(&period);
     if (result != EAaPEXORet_Ok) {
@@ -112,14 +111,13 @@ void CeCrashPingWatchdog()
     }
     u32 wanted = aaerrorParameters.coreDumpTimer ? aaerrorParameters.coreDumpTimer : 20;
     if (period < wanted && (result = AaPEXO_watchdog_setPeriod(wanted)) != EAaPEXORet_Ok)
-        print(Wrn, "%s(): failed to change AaPEXO watchdog's period from %d to %d - EAaPEXORet = %d", __func__, period,
-              wanted, result);
+        print(Wrn, "%s(): failed to change AaPEXO watchdog's period from %d to %d - EAaPEXORet = %d",
+              __func__, period, wanted, result);
     if ((result = AaPEXO_watchdog_ping()) != EAaPEXORet_Ok)
         print(Wrn, "%s(): failed to ping AaPEXO watchdog - EAaPEXORet = %d", __func__, result);
 }
 
-void LinuxSigHandler(int signal, siginfo_t* info, void* context)
-{
+void LinuxSigHandler(int signal, siginfo_t* info, void* context) {
     SAaErrorParameters& p = aaerrorParameters;
     i32 none = 0;
     if (!p.signalNumber.compare_exchange_strong(none, signal)) {
@@ -144,15 +142,13 @@ void LinuxSigHandler(int signal, siginfo_t* info, void* context)
     raise(signal); // blocked until this handler returns, then its default action
 }
 
-void HandleSigTrap(int signal, siginfo_t*, void* context)
-{
+void HandleSigTrap(int signal, siginfo_t*, void* context) {
     Place place = placeOf(context);
     print(Err, "Return address: %p, stack pointer: %p", place.returnAddress, place.stack);
     raise(signal);
 }
 
-void installHandler(int signal, void (*handler)(int, siginfo_t*, void*))
-{
+void installHandler(int signal, void (*handler)(int, siginfo_t*, void*)) {
     struct sigaction action {};
     action.sa_sigaction = handler;
     action.sa_flags = SA_SIGINFO | SA_RESTART | SA_RESETHAND | SA_ONSTACK;
@@ -160,15 +156,14 @@ void installHandler(int signal, void (*handler)(int, siginfo_t*, void*))
     sigaction(signal, &action, nullptr);
 }
 
-u32 AaErrorSignalHandlerGuard(void*)
-{
+u32 AaErrorSignalHandlerGuard(void*) {
     SAaErrorParameters& p = aaerrorParameters;
     while (sem_wait(&p.signalTimeOut) != 0) {
     }
     sleep(2);
     const SAaErrorExceptionTrace* trace = AaErrorGetExceptionTrace();
-    aaLinuxSysLog(LOG_ERR, "%s, exception handler got stuck, last trace in line=%d, function=%s", __func__, trace->step,
-                  trace->function ? trace->function : "");
+    aaLinuxSysLog(LOG_ERR, "%s, exception handler got stuck, last trace in line=%d, function=%s", __func__,
+                  trace->step, trace->function ? trace->function : "");
     usleep(1000);
     ::signal(p.signalNumber, SIG_DFL);
     raise(p.signalNumber);
@@ -178,8 +173,7 @@ u32 AaErrorSignalHandlerGuard(void*)
 class SignalStack {
 public:
     SignalStack() = default;
-    ~SignalStack()
-    {
+    ~SignalStack() {
         if (!memory_)
             return;
         stack_t off{};
@@ -187,14 +181,14 @@ public:
         sigaltstack(&off, nullptr);
         munmap(memory_, size);
     }
-    void set()
-    {
+    void set() {
         if (memory_)
             return;
         stack_t present{};
         if (sigaltstack(nullptr, &present) == 0 && !(present.ss_flags & SS_DISABLE))
             return; // somebody else's, for example a sanitizer's
-        void* memory = mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
+        void* memory =
+            mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
         if (memory == MAP_FAILED)
             return;
         stack_t stack{};
@@ -213,14 +207,12 @@ private:
 
 } // namespace
 
-void aaSignalStackSet()
-{
+void aaSignalStackSet() {
     static thread_local SignalStack stack;
     stack.set();
 }
 
-void AaErrorInitSignalData()
-{
+void AaErrorInitSignalData() {
     SAaErrorParameters& p = aaerrorParameters;
     p.signalNumber = 0;
     p.savedTraceCount = 0;
@@ -233,8 +225,7 @@ void AaErrorInitSignalData()
     p.reportsLimited = true;
 }
 
-void AaErrorInitSignalHandlers()
-{
+void AaErrorInitSignalHandlers() {
     void* trace[1];
     backtrace(trace, 1); // loads a library at its first call, which a signal handler could not do
     aaSignalStackSet();
@@ -243,14 +234,13 @@ void AaErrorInitSignalHandlers()
     signal(SIGPIPE, SIG_IGN);
 }
 
-u32 AaErrorInitSignalHandling()
-{
+u32 AaErrorInitSignalHandling() {
     observeCoreTags();
     if (AaConfigRadGetValue(aaErrorRadSigTrap) == 1) {
         installHandler(SIGTRAP, HandleSigTrap);
         print(Inf, "AaError is listening on SIGTRAP signal");
     }
     TAaProEuId euId = 0;
-    return AaProEuCreateAndStart(&euId, "AaErrorSignalHandlerGuard", AaErrorSignalHandlerGuard, 2048, 8, nullptr, 0) !=
-           EAaProEuRetVal_NoError;
+    return AaProEuCreateAndStart(&euId, "AaErrorSignalHandlerGuard", AaErrorSignalHandlerGuard, 2048, 8,
+                                 nullptr, 0) != EAaProEuRetVal_NoError;
 }

@@ -17,8 +17,7 @@ namespace {
 class ErrorTest : public testing::Test {
 protected:
     ErrorTest() { setenv("QOX_EARLY_LOGFILE", file_.c_str(), 1); }
-    std::string log()
-    {
+    std::string log() {
         std::string text;
         aaSafeFileRead(file_, text);
         return text;
@@ -29,43 +28,57 @@ protected:
     std::string file_ = node_.folder() + "/log";
 };
 
-i32 answer(i32 result, u32 reserved) { return reserved == 0 ? result : -1; }
-i32 answer0(u32 reserved, EAaErrorFatality, i32, const void*, u32) { return answer(0, reserved); }
-i32 answer7(u32 reserved, EAaErrorFatality, i32, const void*, u32) { return answer(7, reserved); }
-i32 answer9(u32 reserved, EAaErrorFatality, i32, const void*, u32) { return answer(9, reserved); }
+i32 answer(i32 result, u32 reserved) {
+    return reserved == 0 ? result : -1;
+}
+i32 answer0(u32 reserved, EAaErrorFatality, i32, const void*, u32) {
+    return answer(0, reserved);
+}
+i32 answer7(u32 reserved, EAaErrorFatality, i32, const void*, u32) {
+    return answer(7, reserved);
+}
+i32 answer9(u32 reserved, EAaErrorFatality, i32, const void*, u32) {
+    return answer(9, reserved);
+}
 
-i32 raise(EAaErrorFatality fatality, i32 code, const char* extra = nullptr, u32 length = 0)
-{
+i32 raise(EAaErrorFatality fatality, i32 code, const char* extra = nullptr, u32 length = 0) {
     return AaErrorExceptionRaise(fatality, code, extra, length, "what happened", "f.c", 3);
 }
 
 } // namespace
 
-AA_CHILD(errorRaises)
-{
+AA_CHILD(errorRaises) {
     auto code = i32(std::strtoul(args[1].c_str(), nullptr, 0));
     raise(EAaErrorFatality(std::atoi(args[0].c_str())), code, args[2].empty() ? nullptr : args[2].data(),
           u32(args[2].size()));
     return 0;
 }
 
-TEST_F(ErrorTest, ReportsTellCodeAndExtraData)
-{
+TEST_F(ErrorTest, ReportsTellCodeAndExtraData) {
     struct Case {
         const char *fatality, *code, *extra;
         std::vector<const char*> expected, absent;
     };
     const Case cases[] = {
-        {"0", "0x10015", "0123456789",
+        {"0",
+         "0x10015",
+         "0123456789",
          {"NEW -=-= Error Handler exception report =-=-", "QOX (21)", "what happened", "filename       : f.c",
           "line number    : 3", "30313233", "3839", "calltrace:"},
          {"Core dump generation"}},
         {"0", "1", "x > 0", {"internal (1)", "                 x > 0"}, {}},
         {"0", "0x2000000", "", {"33554432 (0x2000000)", "extra          : not defined"}, {}},
         {"0", "0x80000000", "", {"internal (2147483648)"}, {}},
-        {"3", "5", "", {"Supervision detected an issue with", "further steps will be taken by supervisor"},
+        {"3",
+         "5",
+         "",
+         {"Supervision detected an issue with", "further steps will be taken by supervisor"},
          {"calltrace:", "f.c"}},
-        {"7", "5", "", {"internal (3)", "Invalid parameters given to call AaErrorExceptionRaise", "f.c"}, {}}};
+        {"7",
+         "5",
+         "",
+         {"internal (3)", "Invalid parameters given to call AaErrorExceptionRaise", "f.c"},
+         {}}};
     for (const Case& c : cases) {
         SCOPED_TRACE(c.code);
         std::remove(file_.c_str());
@@ -78,8 +91,7 @@ TEST_F(ErrorTest, ReportsTellCodeAndExtraData)
     }
 }
 
-TEST_F(ErrorTest, FirstHandlerThatTakesTheErrorAnswers)
-{
+TEST_F(ErrorTest, FirstHandlerThatTakesTheErrorAnswers) {
     AaErrorEeStartup();
     AaErrorEuHandlerRegister(answer0);
     AaErrorCeHandlerRegister(answer9);
@@ -100,21 +112,20 @@ TEST_F(ErrorTest, FirstHandlerThatTakesTheErrorAnswers)
 }
 
 static std::atomic<int> stuckHandlers;
-static i32 sleepingHandler(u32, EAaErrorFatality fatality, i32, const void*, u32)
-{
+static i32 sleepingHandler(u32, EAaErrorFatality fatality, i32, const void*, u32) {
     ++stuckHandlers;
     if (fatality == EAaErrorFatality_NonFatal)
         std::this_thread::sleep_for(std::chrono::seconds(30));
     return 0;
 }
 
-AA_CHILD(errorFatalWhileBusy)
-{
+AA_CHILD(errorFatalWhileBusy) {
     AaErrorEeStartup();
     AaErrorEeHandlerRegister(sleepingHandler);
     for (int i = 0; i < 20; ++i)
         std::thread([] { raise(EAaErrorFatality_NonFatal, 5); }).detach();
-    if (!waitFor([] { return stuckHandlers == 20; }) || raise(EAaErrorFatality_NonFatal, 5) != 0 || stuckHandlers != 20)
+    if (!waitFor([] { return stuckHandlers == 20; }) || raise(EAaErrorFatality_NonFatal, 5) != 0 ||
+        stuckHandlers != 20)
         return 1;
     if (args[0] == "assert")
         AA_ASSERT(stuckHandlers == 0);
@@ -123,8 +134,7 @@ AA_CHILD(errorFatalWhileBusy)
     return 2;
 }
 
-TEST_F(ErrorTest, FatalReportsNeverReturn)
-{
+TEST_F(ErrorTest, FatalReportsNeverReturn) {
     for (const char* how : {"assert", "raise"}) {
         std::remove(file_.c_str());
         TestProcess child("errorFatalWhileBusy", {how});
@@ -133,21 +143,18 @@ TEST_F(ErrorTest, FatalReportsNeverReturn)
     }
 }
 
-static i32 raisingHandler(u32, EAaErrorFatality, i32, const void*, u32)
-{
+static i32 raisingHandler(u32, EAaErrorFatality, i32, const void*, u32) {
     AA_ASSERT(!"in the handler");
 }
 
-AA_CHILD(errorHandlerFails)
-{
+AA_CHILD(errorHandlerFails) {
     AaErrorEeStartup();
     AaErrorEeHandlerRegister(raisingHandler);
     AA_ASSERT(!"outside");
     return 0;
 }
 
-TEST_F(ErrorTest, HandlerThatFailsDoesNotKeepTheProcessAlive)
-{
+TEST_F(ErrorTest, HandlerThatFailsDoesNotKeepTheProcessAlive) {
     TestProcess child("errorHandlerFails");
     EXPECT_EQ(-SIGABRT, child.wait());
     EXPECT_TRUE(logged("outside"));
@@ -155,22 +162,19 @@ TEST_F(ErrorTest, HandlerThatFailsDoesNotKeepTheProcessAlive)
 }
 
 static volatile int endless = 1;
-static int overflow(volatile char* above)
-{
+static int overflow(volatile char* above) {
     volatile char here[4096];
     here[0] = *above;
     return endless ? overflow(here) + here[0] : 0;
 }
 
-static i32 stuckHandler(u32, EAaErrorFatality, i32, const void*, u32)
-{
+static i32 stuckHandler(u32, EAaErrorFatality, i32, const void*, u32) {
     std::this_thread::sleep_for(std::chrono::seconds(30));
     return 0;
 }
 
 // Exported, so that the call trace can name it.
-extern "C" __attribute__((visibility("default"))) u32 crashOnPurpose(void* argument)
-{
+extern "C" __attribute__((visibility("default"))) u32 crashOnPurpose(void* argument) {
     std::string how = static_cast<const char*>(argument);
     static volatile uintptr_t nowhere = 0x10;
     static volatile int zero = 0;
@@ -189,8 +193,7 @@ extern "C" __attribute__((visibility("default"))) u32 crashOnPurpose(void* argum
     return how == "divide" ? u32(100 / zero) : 0;
 }
 
-AA_CHILD(errorCrashes)
-{
+AA_CHILD(errorCrashes) {
     AaErrorEeStartup();
     AaErrorInitSignalHandling();
     if (args[1] == "stuck")
@@ -203,16 +206,18 @@ AA_CHILD(errorCrashes)
     return 0;
 }
 
-TEST_F(ErrorTest, CrashesLeaveAReport)
-{
+TEST_F(ErrorTest, CrashesLeaveAReport) {
     struct Case {
         const char *how, *where;
         int signal;
         std::vector<const char*> expected;
     };
     const Case cases[] = {
-        {"address", "main", SIGSEGV,
-         {"Invalid memory reference (reason: 1 'address not mapped to object') detected by kernel at address 0x10",
+        {"address",
+         "main",
+         SIGSEGV,
+         {"Invalid memory reference (reason: 1 'address not mapped to object') detected by kernel at address "
+          "0x10",
           "internal (2)", "in crashOnPurpose", "letting OS handle the error"}},
         {"divide", "eu", SIGFPE, {"(reason: 1 'integer divide by zero')", "EU name        : Crasher"}},
         {"stack", "main", SIGSEGV, {"Invalid memory reference", "letting OS handle the error"}},
@@ -228,8 +233,7 @@ TEST_F(ErrorTest, CrashesLeaveAReport)
     }
 }
 
-TEST_F(ErrorTest, StuckCrashReportIsCutShort)
-{
+TEST_F(ErrorTest, StuckCrashReportIsCutShort) {
     auto start = std::chrono::steady_clock::now();
     TestProcess child("errorCrashes", {"address", "stuck"});
     EXPECT_EQ(-SIGSEGV, child.wait());

@@ -16,13 +16,12 @@ struct Entity {
     std::string_view name;
     char replacement;
 };
-constexpr Entity entities[] = {{"&amp;", '&'},          {"&lt;", '<'},           {"&gt;", '>'},
-                               {"&quot;", '"'},         {"&apos;", '\''},        {"&aring;", char(0x86)},
-                               {"&auml;", char(0x84)},  {"&ouml;", char(0x94)},  {"&Aring;", char(0x8F)},
-                               {"&Auml;", char(0x8E)},  {"&Ouml;", char(0x99)}};
+constexpr Entity entities[] = {{"&amp;", '&'},         {"&lt;", '<'},          {"&gt;", '>'},
+                               {"&quot;", '"'},        {"&apos;", '\''},       {"&aring;", char(0x86)},
+                               {"&auml;", char(0x84)}, {"&ouml;", char(0x94)}, {"&Aring;", char(0x8F)},
+                               {"&Auml;", char(0x8E)}, {"&Ouml;", char(0x99)}};
 
-std::string trimmed(std::string_view text)
-{
+std::string trimmed(std::string_view text) {
     while (!text.empty() && std::isspace(u8(text.front())))
         text.remove_prefix(1);
     while (!text.empty() && std::isspace(u8(text.back())))
@@ -30,14 +29,12 @@ std::string trimmed(std::string_view text)
     return std::string(text);
 }
 
-void removeDeclarations(std::string& text)
-{
+void removeDeclarations(std::string& text) {
     for (size_t at = 0; (at = text.find("<?xml", at)) != npos;)
         text.erase(at, text.find('<', at + 1) - at);
 }
 
-void removeComments(std::string& text)
-{
+void removeComments(std::string& text) {
     for (size_t from = 0;;) {
         size_t end = text.find("-->", from);
         size_t begin = end == npos ? npos : text.rfind("<!--", end);
@@ -48,8 +45,7 @@ void removeComments(std::string& text)
     }
 }
 
-void replaceEntities(std::string& text)
-{
+void replaceEntities(std::string& text) {
     size_t to = text.find('&');
     if (to == npos)
         return;
@@ -70,8 +66,7 @@ void replaceEntities(std::string& text)
 }
 
 // The first '>' outside double quotes.
-size_t findTagEnd(const std::string& text, size_t from)
-{
+size_t findTagEnd(const std::string& text, size_t from) {
     for (bool quoted = false; (from = text.find_first_of("\">", from)) != npos; ++from) {
         if (text[from] == '"')
             quoted = !quoted;
@@ -84,11 +79,11 @@ size_t findTagEnd(const std::string& text, size_t from)
 } // namespace
 
 AaGpuXmlParser::AaGpuXmlParser(unsigned) {}
-AaGpuXmlParser::AaGpuXmlParser(const std::string& xmlData, const std::string&, unsigned) : m_xmlData(xmlData) {}
+AaGpuXmlParser::AaGpuXmlParser(const std::string& xmlData, const std::string&, unsigned)
+    : m_xmlData(xmlData) {}
 AaGpuXmlParser::~AaGpuXmlParser() = default;
 
-void AaGpuXmlParser::illegal(const char* format, ...)
-{
+void AaGpuXmlParser::illegal(const char* format, ...) {
     va_list arguments;
     va_start(arguments, format);
     AaSysLogVPrintE(EAaSysLogSeverityLevel_Wrn, feature, format, arguments);
@@ -96,19 +91,16 @@ void AaGpuXmlParser::illegal(const char* format, ...)
     m_lastResult = AA_GPU_XML_ILLEGAL_STRUCTURE;
 }
 
-AaGpuXmlNode* AaGpuXmlParser::AaGpuXmlParse(const std::string& xmlData)
-{
+AaGpuXmlNode* AaGpuXmlParser::AaGpuXmlParse(const std::string& xmlData) {
     m_xmlData = xmlData;
     return AaGpuXmlParse();
 }
 
-AaGpuXmlNode* AaGpuXmlParser::AaGpuXmlParse(const std::string& xmlData, const std::string&)
-{
+AaGpuXmlNode* AaGpuXmlParser::AaGpuXmlParse(const std::string& xmlData, const std::string&) {
     return AaGpuXmlParse(xmlData);
 }
 
-AaGpuXmlNode* AaGpuXmlParser::AaGpuXmlParse()
-try {
+AaGpuXmlNode* AaGpuXmlParser::AaGpuXmlParse() try {
     removeDeclarations(m_xmlData);
     removeComments(m_xmlData);
     replaceEntities(m_xmlData);
@@ -136,16 +128,14 @@ try {
     return nullptr;
 }
 
-bool AaGpuXmlParser::tagFollows() const
-{
+bool AaGpuXmlParser::tagFollows() const {
     if (m_location < 0)
         return false;
     size_t begin = m_xmlData.find('<', size_t(m_location));
     return begin != npos && m_xmlData.find('>', begin) != npos;
 }
 
-void AaGpuXmlParser::parseElements(AaGpuXmlNode* root)
-{
+void AaGpuXmlParser::parseElements(AaGpuXmlNode* root) {
     for (AaGpuXmlNode* last = root; tagFollows();) {
         skipEndNodes();
         if (!tagFollows())
@@ -154,9 +144,11 @@ void AaGpuXmlParser::parseElements(AaGpuXmlNode* root)
         node->m_type = AA_GPU_XML_ELEMENT_NODE;
         setNode(node.get());
         if (node->m_level == 1)
-            illegal("AaGpuXmlParse(AaGpuXmlNode* parentNode) Node in same level with root node. Illegal XML structure!");
+            illegal("AaGpuXmlParse(AaGpuXmlNode* parentNode) Node in same level with root node. Illegal XML "
+                    "structure!");
         if (m_depth > maximumDepth) {
-            illegal("AaGpuXmlParse(AaGpuXmlNode* parentNode) More than %d levels. Illegal XML structure!", maximumDepth);
+            illegal("AaGpuXmlParse(AaGpuXmlNode* parentNode) More than %d levels. Illegal XML structure!",
+                    maximumDepth);
             return;
         }
         AaGpuXmlNode* parent = last;
@@ -170,12 +162,12 @@ void AaGpuXmlParser::parseElements(AaGpuXmlNode* root)
         parent->AaGpuXmlAddChildren(node.release());
     }
     if (m_depth != 0 || !m_names.empty())
-        illegal("AaGpuXmlParse(AaGpuXmlNode* parentNode) Some of start-end tags pair doesn't match. Illegal XML "
-                "structure!");
+        illegal(
+            "AaGpuXmlParse(AaGpuXmlNode* parentNode) Some of start-end tags pair doesn't match. Illegal XML "
+            "structure!");
 }
 
-void AaGpuXmlParser::skipEndNodes()
-{
+void AaGpuXmlParser::skipEndNodes() {
     for (;;) {
         size_t begin = m_xmlData.find('<', size_t(m_location));
         size_t end = begin == npos ? npos : m_xmlData.find('>', begin);
@@ -200,8 +192,7 @@ void AaGpuXmlParser::skipEndNodes()
     }
 }
 
-void AaGpuXmlParser::setNode(AaGpuXmlNode* node)
-{
+void AaGpuXmlParser::setNode(AaGpuXmlNode* node) {
     ++m_depth;
     size_t at = m_xmlData.find('<', size_t(m_location));
     node->m_level = m_depth;
@@ -224,12 +215,12 @@ void AaGpuXmlParser::setNode(AaGpuXmlNode* node)
     }
     size_t next = m_location < 0 ? npos : m_xmlData.find('<', size_t(m_location));
     if (next != npos && m_xmlData.find('<', next + 1) < m_xmlData.find('>', next))
-        illegal("AaGpuXmlSetNode(AaGpuXmlNode* node) Forbidden chars. No value allowed. Illegal XML sructure!");
+        illegal(
+            "AaGpuXmlSetNode(AaGpuXmlNode* node) Forbidden chars. No value allowed. Illegal XML sructure!");
 }
 
 // True when the tag closes its element itself.
-bool AaGpuXmlParser::setAttributes(AaGpuXmlNode* node)
-{
+bool AaGpuXmlParser::setAttributes(AaGpuXmlNode* node) {
     size_t tagEnd = findTagEnd(m_xmlData, size_t(m_location));
     if (tagEnd == npos) {
         illegal("AaGpuXmlSetAttribute(AaGpuXmlNode* node) Illegal XML format, found unmatched \" in %s tag!",
@@ -253,7 +244,8 @@ bool AaGpuXmlParser::setAttributes(AaGpuXmlNode* node)
     }
     std::string rest = trimmed(text.substr(size_t(m_location), tagEnd - size_t(m_location)));
     if (!rest.empty() && rest != "/")
-        illegal("AaGpuXmlSetAttribute(AaGpuXmlNode* node) Extra text: %s Illegal XML structure!", rest.c_str());
+        illegal("AaGpuXmlSetAttribute(AaGpuXmlNode* node) Extra text: %s Illegal XML structure!",
+                rest.c_str());
     m_location = i32(tagEnd + 1);
     if (text[tagEnd - 1] != '/')
         return false;
@@ -263,13 +255,13 @@ bool AaGpuXmlParser::setAttributes(AaGpuXmlNode* node)
     return true;
 }
 
-std::string AaGpuXmlParser::readAttributeValue(size_t tagEnd)
-{
+std::string AaGpuXmlParser::readAttributeValue(size_t tagEnd) {
     std::string_view text = m_xmlData;
     size_t start = text.find_first_of("\"'>", size_t(m_location));
     std::string extra = trimmed(text.substr(size_t(m_location), start - size_t(m_location)));
     if (!extra.empty())
-        illegal("AaGpuXmlReadAttributeValue(void) Extra text: %s found. Illegal XML structure!", extra.c_str());
+        illegal("AaGpuXmlReadAttributeValue(void) Extra text: %s found. Illegal XML structure!",
+                extra.c_str());
     m_location = i32(start);
     if (text[start] == '>') {
         illegal("AaGpuXmlReadAttributeValue(void) Start of attributeValue not found. Illegal XML structure!");
@@ -284,8 +276,7 @@ std::string AaGpuXmlParser::readAttributeValue(size_t tagEnd)
     return trimmed(text.substr(start + 1, end - start - 1));
 }
 
-std::string AaGpuXmlParser::readValue()
-{
+std::string AaGpuXmlParser::readValue() {
     size_t next = m_location < 0 ? npos : m_xmlData.find('<', size_t(m_location));
     if (next == npos)
         return {};
@@ -293,25 +284,24 @@ std::string AaGpuXmlParser::readValue()
         illegal("AaGpuXmlReadValue(void) Forbidden chars. Entities not used. Illegal XML sructure!");
         return {};
     }
-    std::string value = trimmed(std::string_view(m_xmlData).substr(size_t(m_location), next - size_t(m_location)));
+    std::string value =
+        trimmed(std::string_view(m_xmlData).substr(size_t(m_location), next - size_t(m_location)));
     m_location = i32(next);
     return value;
 }
 
-void AaGpuXmlParser::AaGpuXmlSetXmlValidationData(const std::string&)
-{
+void AaGpuXmlParser::AaGpuXmlSetXmlValidationData(const std::string&) {
     AaSysLogPrintE(EAaSysLogSeverityLevel_Wrn, feature,
                    "AaGpuXmlParser::setXmlValidationData(const string& xmlValidationData) NOT USED!");
 }
 
-void AaGpuXmlParser::AaGpuXmlSetExitOnFirstFatalError(unsigned)
-{
-    AaSysLogPrintE(EAaSysLogSeverityLevel_Wrn, feature,
-                   "AaGpuXmlParser::setExitOnFirstFatalError(const TBoolean exitOnFirstFatalError) NOT USED!");
+void AaGpuXmlParser::AaGpuXmlSetExitOnFirstFatalError(unsigned) {
+    AaSysLogPrintE(
+        EAaSysLogSeverityLevel_Wrn, feature,
+        "AaGpuXmlParser::setExitOnFirstFatalError(const TBoolean exitOnFirstFatalError) NOT USED!");
 }
 
-AaGpuXmlInit* AaGpuXmlInit::AaGpuXmlGetInstance()
-{
+AaGpuXmlInit* AaGpuXmlInit::AaGpuXmlGetInstance() {
     static AaGpuXmlInit instance;
     return &instance;
 }

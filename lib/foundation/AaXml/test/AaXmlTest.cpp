@@ -4,8 +4,8 @@
 #include <memory>
 #include <random>
 
-static std::unique_ptr<AaGpuXmlNode> parse(const std::string& text, EAaGpuXmlParsingResult expected = AA_GPU_XML_SUCCESS)
-{
+static std::unique_ptr<AaGpuXmlNode> parse(const std::string& text,
+                                           EAaGpuXmlParsingResult expected = AA_GPU_XML_SUCCESS) {
     AaGpuXmlParser parser(0);
     std::unique_ptr<AaGpuXmlNode> document(parser.AaGpuXmlParse(text));
     EXPECT_EQ(expected, parser.AaGpuXmlGetLastResult()) << text.substr(0, 200);
@@ -13,10 +13,10 @@ static std::unique_ptr<AaGpuXmlNode> parse(const std::string& text, EAaGpuXmlPar
     return document;
 }
 
-TEST(AaXmlTest, AttributesAndChildrenFormOneChain)
-{
-    auto document = parse("<?xml version=\"1.0\"?>\n<!-- a <!-- nested --> one -->\r\n"
-                          "<a x=\"1\" y='2'> text <!-- x --><b/>ignored<c z = \"a &amp; b\">\n<d></d></c></a> trailing");
+TEST(AaXmlTest, AttributesAndChildrenFormOneChain) {
+    auto document =
+        parse("<?xml version=\"1.0\"?>\n<!-- a <!-- nested --> one -->\r\n"
+              "<a x=\"1\" y='2'> text <!-- x --><b/>ignored<c z = \"a &amp; b\">\n<d></d></c></a> trailing");
     ASSERT_TRUE(document);
     EXPECT_EQ("#document", document->AaGpuXmlGetName());
     AaGpuXmlNode* a = *document->AaGpuXmlGetFirstChildren();
@@ -25,16 +25,16 @@ TEST(AaXmlTest, AttributesAndChildrenFormOneChain)
     for (AaGpuXmlNode* node = *a->AaGpuXmlGetFirstChildren(); node; node = node->AaGpuXmlGetNext())
         chain += node->AaGpuXmlGetName() + "=" + node->AaGpuXmlGetValue() + ",";
     EXPECT_EQ("x=1,y=2,b=,c=,", chain);
-    EXPECT_EQ("<?xml version=\"1.0\"?>\n <a x=\"1\" y=\"2\">\n text\n  <b>\n  </b>\n  <c z=\"a & b\">\n   <d>\n   </d>\n"
+    EXPECT_EQ("<?xml version=\"1.0\"?>\n <a x=\"1\" y=\"2\">\n text\n  <b>\n  </b>\n  <c z=\"a & b\">\n   "
+              "<d>\n   </d>\n"
               "  </c>\n </a>\n",
               document->AaGpuXmlDumpXml());
 }
 
-TEST(AaXmlTest, DamagedDocumentsGiveNothing)
-{
-    for (const char* text :
-         {"a", "<a", "<a><b></a></b>", "<a></a><b></b>", "<a/><b/>", "<a x=1></a>", "<a x=\"1></a>", "<a x=\"1\" y></a>",
-          "<a>&lt;</a>", "<a><b></a>", "<a", "<>", "<a></a", "<a><b </a>", "<a x='1></a>", "</a>", "<a x=y\"1\"/>"})
+TEST(AaXmlTest, DamagedDocumentsGiveNothing) {
+    for (const char* text : {"a", "<a", "<a><b></a></b>", "<a></a><b></b>", "<a/><b/>", "<a x=1></a>",
+                             "<a x=\"1></a>", "<a x=\"1\" y></a>", "<a>&lt;</a>", "<a><b></a>", "<a", "<>",
+                             "<a></a", "<a><b </a>", "<a x='1></a>", "</a>", "<a x=y\"1\"/>"})
         parse(text, AA_GPU_XML_ILLEGAL_STRUCTURE);
     parse("", AA_GPU_XML_EMPTY_DOCUMENT);
     std::string deep;
@@ -43,8 +43,7 @@ TEST(AaXmlTest, DamagedDocumentsGiveNothing)
     parse(deep, AA_GPU_XML_ILLEGAL_STRUCTURE);
 }
 
-TEST(AaXmlTest, AnyInputEndsCleanly)
-{
+TEST(AaXmlTest, AnyInputEndsCleanly) {
     const std::string good = "<a x=\"1\" y='2'>t<b/><!-- c --><c>&amp;</c></a>";
     std::mt19937 random(1);
     for (int i = 0; i < 20000; ++i) {
@@ -66,8 +65,7 @@ TEST(AaXmlTest, AnyInputEndsCleanly)
     }
 }
 
-TEST(AaXmlTest, DestroyedNodeLeavesItsFamily)
-{
+TEST(AaXmlTest, DestroyedNodeLeavesItsFamily) {
     auto document = parse("<a><b/><c><d/></c><e/></a>");
     AaGpuXmlNode* a = *document->AaGpuXmlGetFirstChildren();
     AaGpuXmlNode* b = *a->AaGpuXmlGetFirstChildren();

@@ -60,18 +60,28 @@ static_assert(std::ranges::is_sorted(radCacheMap, {}, &Entry::flag));
 
 std::atomic<bool> flagCacheInitialized{false};
 
-u32 state(const SFlagCacheInfo& info) { return __atomic_load_n(&info.state, __ATOMIC_RELAXED); }
-void setState(SFlagCacheInfo& info, u32 bits) { __atomic_fetch_or(&info.state, bits, __ATOMIC_RELAXED); }
-void clearState(SFlagCacheInfo& info, u32 bits) { __atomic_fetch_and(&info.state, ~bits, __ATOMIC_RELAXED); }
-void setActive(SFlagCacheInfo& info, bool on) { on ? setState(info, Active) : clearState(info, Active); }
+u32 state(const SFlagCacheInfo& info) {
+    return __atomic_load_n(&info.state, __ATOMIC_RELAXED);
+}
+void setState(SFlagCacheInfo& info, u32 bits) {
+    __atomic_fetch_or(&info.state, bits, __ATOMIC_RELAXED);
+}
+void clearState(SFlagCacheInfo& info, u32 bits) {
+    __atomic_fetch_and(&info.state, ~bits, __ATOMIC_RELAXED);
+}
+void setActive(SFlagCacheInfo& info, bool on) {
+    on ? setState(info, Active) : clearState(info, Active);
+}
 
-const char* onOff(bool on) { return on ? "enabled" : "disabled"; }
+const char* onOff(bool on) {
+    return on ? "enabled" : "disabled";
+}
 
-// The caller's text is expanded on its own, so that neither a '%' in a name nor a cut can damage its conversions.
+// The caller's text is expanded on its own, so that neither a '%' in a name nor a cut can damage its
+// conversions.
 struct Text {
     char text[2048];
-    Text(const char* format, va_list arguments) AA_PRINTF(2, 0)
-    {
+    Text(const char* format, va_list arguments) AA_PRINTF(2, 0) {
         if (std::vsnprintf(text, sizeof text, format, arguments) < 0)
             text[0] = 0;
     }
@@ -79,8 +89,7 @@ struct Text {
 
 } // namespace
 
-SFlagCacheInfo* LightLogger::getFlagInfo(u32 flag)
-{
+SFlagCacheInfo* LightLogger::getFlagInfo(u32 flag) {
     // Branch-free: the table is small and a debug line that is off must cost next to nothing.
     const Entry* first = radCacheMap.data();
     for (size_t step : {8, 4, 2, 1})
@@ -89,17 +98,30 @@ SFlagCacheInfo* LightLogger::getFlagInfo(u32 flag)
     return first->flag == flag ? &radCacheInfoTable[first->index] : nullptr;
 }
 
-bool LightLogger::isFlagActive(u32 flag) { return isFlagActive(getFlagInfo(flag)); }
-const char* LightLogger::getFlagName(u32 flag) { return getFlagName(getFlagInfo(flag)); }
-const char* LightLogger::getFlagName(SFlagCacheInfo* info) { return info ? info->name : nullptr; }
-bool LightLogger::isFlagActive(const SFlagCacheInfo* info) { return info && state(*info) & Active; }
-bool LightLogger::isFlagNameSet(const SFlagCacheInfo* info) { return info && state(*info) & NameSet; }
-bool LightLogger::isFlagCallbackSet(const SFlagCacheInfo* info) { return info && state(*info) & CallbackSet; }
-bool LightLogger::isFlagTrackingSet(const SFlagCacheInfo* info) { return info && state(*info) & Tracking; }
+bool LightLogger::isFlagActive(u32 flag) {
+    return isFlagActive(getFlagInfo(flag));
+}
+const char* LightLogger::getFlagName(u32 flag) {
+    return getFlagName(getFlagInfo(flag));
+}
+const char* LightLogger::getFlagName(SFlagCacheInfo* info) {
+    return info ? info->name : nullptr;
+}
+bool LightLogger::isFlagActive(const SFlagCacheInfo* info) {
+    return info && state(*info) & Active;
+}
+bool LightLogger::isFlagNameSet(const SFlagCacheInfo* info) {
+    return info && state(*info) & NameSet;
+}
+bool LightLogger::isFlagCallbackSet(const SFlagCacheInfo* info) {
+    return info && state(*info) & CallbackSet;
+}
+bool LightLogger::isFlagTrackingSet(const SFlagCacheInfo* info) {
+    return info && state(*info) & Tracking;
+}
 
 void LightLogger::print(EAaSysLogSeverityLevel severity, u32 flag, const char* function, const char* format,
-                        va_list arguments)
-{
+                        va_list arguments) {
     if (severity >= EAaSysLogSeverityLevel_Off)
         return;
     Text text(format, arguments);
@@ -112,8 +134,7 @@ void LightLogger::print(EAaSysLogSeverityLevel severity, u32 flag, const char* f
 }
 
 void LightLogger::print(EAaSysLogSeverityLevel severity, u32 flag, const char* function,
-                        const sockaddr_storage* address, const char* format, va_list arguments)
-{
+                        const sockaddr_storage* address, const char* format, va_list arguments) {
     if (severity >= EAaSysLogSeverityLevel_Off)
         return;
     char host[75];
@@ -122,7 +143,8 @@ void LightLogger::print(EAaSysLogSeverityLevel severity, u32 flag, const char* f
     Text text(format, arguments);
     if (flagCacheInitialized.load(std::memory_order_relaxed)) {
         const char* name = getFlagName(flag);
-        AaSysLogPrint(severity, "QOX/%s, %s() (%s): %s", name ? name : "QOX_HELPERS", function, host, text.text);
+        AaSysLogPrint(severity, "QOX/%s, %s() (%s): %s", name ? name : "QOX_HELPERS", function, host,
+                      text.text);
     } else {
         AaSysLogPrintE(severity, flag, "%s() (%s): %s", function, host, text.text);
     }
@@ -135,67 +157,62 @@ void LightLogger::print(EAaSysLogSeverityLevel severity, u32 flag, const char* f
     print(severity, flag, function, __VA_ARGS__, arguments);                                                 \
     va_end(arguments)
 
-void LightLogger::printDebug(u32 flag, const char* function, const char* format, ...)
-{
+void LightLogger::printDebug(u32 flag, const char* function, const char* format, ...) {
     if (!isFlagActive(flag) || !function || !format)
         return;
     FORWARD(EAaSysLogSeverityLevel_Dbg, format);
 }
 
-void LightLogger::printInfo(u32 flag, const char* function, const char* format, ...)
-{
+void LightLogger::printInfo(u32 flag, const char* function, const char* format, ...) {
     if (!function || !format)
         return;
     FORWARD(EAaSysLogSeverityLevel_Inf, format);
 }
 
-void LightLogger::printWarning(u32 flag, const char* function, const char* format, ...)
-{
+void LightLogger::printWarning(u32 flag, const char* function, const char* format, ...) {
     if (!function || !format)
         return;
     FORWARD(EAaSysLogSeverityLevel_Wrn, format);
 }
 
-void LightLogger::printError(u32 flag, const char* function, const char* format, ...)
-{
+void LightLogger::printError(u32 flag, const char* function, const char* format, ...) {
     if (!function || !format)
         return;
     FORWARD(EAaSysLogSeverityLevel_Err, format);
 }
 
-void LightLogger::printDebug(u32 flag, const char* function, const sockaddr_storage* address, const char* format, ...)
-{
+void LightLogger::printDebug(u32 flag, const char* function, const sockaddr_storage* address,
+                             const char* format, ...) {
     if (!isFlagActive(flag) || !function || !address || !format)
         return;
     FORWARD(EAaSysLogSeverityLevel_Dbg, address, format);
 }
 
-void LightLogger::printInfo(u32 flag, const char* function, const sockaddr_storage* address, const char* format, ...)
-{
+void LightLogger::printInfo(u32 flag, const char* function, const sockaddr_storage* address,
+                            const char* format, ...) {
     if (!function || !address || !format)
         return;
     FORWARD(EAaSysLogSeverityLevel_Inf, address, format);
 }
 
-void LightLogger::printWarning(u32 flag, const char* function, const sockaddr_storage* address, const char* format, ...)
-{
+void LightLogger::printWarning(u32 flag, const char* function, const sockaddr_storage* address,
+                               const char* format, ...) {
     if (!function || !address || !format)
         return;
     FORWARD(EAaSysLogSeverityLevel_Wrn, address, format);
 }
 
-void LightLogger::printError(u32 flag, const char* function, const sockaddr_storage* address, const char* format, ...)
-{
+void LightLogger::printError(u32 flag, const char* function, const sockaddr_storage* address,
+                             const char* format, ...) {
     if (!function || !address || !format)
         return;
     FORWARD(EAaSysLogSeverityLevel_Err, address, format);
 }
 
-bool LightLogger::getFormattedIpAddr(u32 flag, char* buffer, long size, const sockaddr_storage* address)
-{
+bool LightLogger::getFormattedIpAddr(u32 flag, char* buffer, long size, const sockaddr_storage* address) {
     char host[46];
-    int result = getnameinfo(reinterpret_cast<const sockaddr*>(address), sizeof *address, host, sizeof host, nullptr, 0,
-                             NI_NUMERICHOST);
+    int result = getnameinfo(reinterpret_cast<const sockaddr*>(address), sizeof *address, host, sizeof host,
+                             nullptr, 0, NI_NUMERICHOST);
     if (result != 0) {
         printWarning(flag, __func__, "getnameinfo() failed! %d %s", result, gai_strerror(result));
         return false;
@@ -213,16 +230,15 @@ bool LightLogger::getFormattedIpAddr(u32 flag, char* buffer, long size, const so
         if (zone)
             std::snprintf(buffer, size_t(size), "[<QOXMCU_65>%s</QOXMCU_65>]:%d", host, ntohs(v6.sin6_port));
         else
-            std::snprintf(buffer, size_t(size), "[<QOXMCU_65>%s</QOXMCU_65>@%d]:%d", host, int(v6.sin6_scope_id),
-                          ntohs(v6.sin6_port));
+            std::snprintf(buffer, size_t(size), "[<QOXMCU_65>%s</QOXMCU_65>@%d]:%d", host,
+                          int(v6.sin6_scope_id), ntohs(v6.sin6_port));
         return true;
     }
     printWarning(flag, __func__, "Invalid family %d.", address->ss_family);
     return false;
 }
 
-bool LightLogger::validate()
-{
+bool LightLogger::validate() {
     for (auto entry = radCacheMap.begin(); entry != radCacheMap.end(); ++entry) {
         const Entry* it = &*entry;
         if (it->index >= tabSize)
@@ -233,23 +249,21 @@ bool LightLogger::validate()
     return true;
 }
 
-void LightLogger::clearCache(bool early)
-{
+void LightLogger::clearCache(bool early) {
     for (const Entry& entry : radCacheMap) {
         SFlagCacheInfo& info = radCacheInfoTable[entry.index];
         if (!early && state(info) & CallbackSet) {
             i32 status = AaConfigRadFlagUnregister(info.flag, radFlagUpdateCallback);
             if (status != 0)
                 AaSysLogPrint(EAaSysLogSeverityLevel_Wrn,
-                              "QOX/Helpers, %s(): failed to unregister callback for 0x%x flag, status = %d", __func__,
-                              info.flag, status);
+                              "QOX/Helpers, %s(): failed to unregister callback for 0x%x flag, status = %d",
+                              __func__, info.flag, status);
         }
         clearState(info, ~u32(Tracking));
     }
 }
 
-void LightLogger::init(bool early)
-{
+void LightLogger::init(bool early) {
     if (!flagCacheInitialized.exchange(true)) {
         validate();
         clearCache(early);
@@ -259,12 +273,11 @@ void LightLogger::init(bool early)
             registerFlag(entry.flag);
 }
 
-bool LightLogger::registerFlag(u32 flag)
-{
+bool LightLogger::registerFlag(u32 flag) {
     SFlagCacheInfo* info = getFlagInfo(flag);
     if (!info) {
-        AaSysLogPrint(EAaSysLogSeverityLevel_Wrn, "QOX/Helpers, %s: could not get cache info for flag 0x%x!", __func__,
-                      flag);
+        AaSysLogPrint(EAaSysLogSeverityLevel_Wrn, "QOX/Helpers, %s: could not get cache info for flag 0x%x!",
+                      __func__, flag);
         return false;
     }
     if (!isFlagNameSet(info)) {
@@ -272,8 +285,8 @@ bool LightLogger::registerFlag(u32 flag)
             std::snprintf(info->name, sizeof info->name, "%s", name);
             setState(*info, NameSet);
         } else {
-            AaSysLogPrint(EAaSysLogSeverityLevel_Inf, "QOX/Helpers, %s: could not get the name of 0x%x flag.", __func__,
-                          flag);
+            AaSysLogPrint(EAaSysLogSeverityLevel_Inf, "QOX/Helpers, %s: could not get the name of 0x%x flag.",
+                          __func__, flag);
         }
     }
     if (isFlagTrackingSet(info) && !isFlagCallbackSet(info)) {
@@ -282,8 +295,8 @@ bool LightLogger::registerFlag(u32 flag)
             setState(*info, CallbackSet);
         else
             AaSysLogPrint(EAaSysLogSeverityLevel_Wrn,
-                          "QOX/Helpers, %s(): failed to register callback for 0x%x flag, status = %d", __func__, flag,
-                          status);
+                          "QOX/Helpers, %s(): failed to register callback for 0x%x flag, status = %d",
+                          __func__, flag, status);
         // A change may come in between: the state is right once the value did not move around it.
         for (bool on = AaConfigRadGetValue(flag) != 0, again = true; again;) {
             setActive(*info, on);
@@ -293,30 +306,29 @@ bool LightLogger::registerFlag(u32 flag)
         }
     }
     AaSysLogPrint(EAaSysLogSeverityLevel_Dbg,
-                  "QOX/Helpers, %s(): flag=0x%x name='%s' registered for caching with state='%s', callback is set='%s'.",
+                  "QOX/Helpers, %s(): flag=0x%x name='%s' registered for caching with state='%s', callback "
+                  "is set='%s'.",
                   __func__, flag, info->name, onOff(isFlagActive(info)), onOff(isFlagCallbackSet(info)));
     return true;
 }
 
-void LightLogger::radFlagUpdateCallback(u32 flag, u32 value)
-{
+void LightLogger::radFlagUpdateCallback(u32 flag, u32 value) {
     SFlagCacheInfo* info = getFlagInfo(flag);
     if (!info)
         return;
     AaSysLogPrint(EAaSysLogSeverityLevel_Inf,
-                  "QOX/Helpers, %s(): state of flag=0x%x in cache is changed from '%s' to '%s'.", __func__, flag,
-                  onOff(isFlagActive(info)), onOff(value != 0));
+                  "QOX/Helpers, %s(): state of flag=0x%x in cache is changed from '%s' to '%s'.", __func__,
+                  flag, onOff(isFlagActive(info)), onOff(value != 0));
     setActive(*info, value != 0);
 }
 
-void printC(EAaSysLogSeverityLevel severity, u32 flag, const char* function, const char* format, va_list arguments)
-{
+void printC(EAaSysLogSeverityLevel severity, u32 flag, const char* function, const char* format,
+            va_list arguments) {
     LightLogger::print(severity, flag, function, format, arguments);
 }
 
 void printC(EAaSysLogSeverityLevel severity, u32 flag, const char* function, const sockaddr_storage* address,
-            const char* format, va_list arguments)
-{
+            const char* format, va_list arguments) {
     LightLogger::print(severity, flag, function, address, format, arguments);
 }
 
@@ -333,28 +345,35 @@ using Helpers::Common::LightLogger;
         LightLogger::print(severity, flag, function, format, arguments);                                     \
     va_end(arguments)
 
-void LightLoggerLogDebug(u32 flag, const char* function, const sockaddr_storage* address, const char* format, ...)
-{
-    if (Helpers::Common::flagCacheInitialized.load(std::memory_order_relaxed) && !LightLogger::isFlagActive(flag))
+void LightLoggerLogDebug(u32 flag, const char* function, const sockaddr_storage* address, const char* format,
+                         ...) {
+    if (Helpers::Common::flagCacheInitialized.load(std::memory_order_relaxed) &&
+        !LightLogger::isFlagActive(flag))
         return;
     FORWARD_FLAT(EAaSysLogSeverityLevel_Dbg);
 }
 
-void LightLoggerLogInfo(u32 flag, const char* function, const sockaddr_storage* address, const char* format, ...)
-{
+void LightLoggerLogInfo(u32 flag, const char* function, const sockaddr_storage* address, const char* format,
+                        ...) {
     FORWARD_FLAT(EAaSysLogSeverityLevel_Inf);
 }
 
-void LightLoggerLogWarning(u32 flag, const char* function, const sockaddr_storage* address, const char* format, ...)
-{
+void LightLoggerLogWarning(u32 flag, const char* function, const sockaddr_storage* address,
+                           const char* format, ...) {
     FORWARD_FLAT(EAaSysLogSeverityLevel_Wrn);
 }
 
-void LightLoggerLogError(u32 flag, const char* function, const sockaddr_storage* address, const char* format, ...)
-{
+void LightLoggerLogError(u32 flag, const char* function, const sockaddr_storage* address, const char* format,
+                         ...) {
     FORWARD_FLAT(EAaSysLogSeverityLevel_Err);
 }
 
-bool LightLoggerIsFlagActive(u32 flag) { return LightLogger::isFlagActive(flag); }
-void LightLoggerEarlyRegister() { LightLogger::init(true); }
-void LightLoggerRegister() { LightLogger::init(false); }
+bool LightLoggerIsFlagActive(u32 flag) {
+    return LightLogger::isFlagActive(flag);
+}
+void LightLoggerEarlyRegister() {
+    LightLogger::init(true);
+}
+void LightLoggerRegister() {
+    LightLogger::init(false);
+}
