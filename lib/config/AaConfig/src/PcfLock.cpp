@@ -15,7 +15,7 @@ pthread_rwlock_t* pcfFileRwLock = nullptr;
 
 // Nobody holds the lock longer than it takes to read or write a small file, and who has the file lock waits
 // for the dead alone.
-static constexpr long staleAfterMs = 50;
+static constexpr long staleAfterMs = 20;
 
 static timespec staleTime() {
     timespec time;

@@ -1,0 +1,67 @@
+// How long does it take to read a tag among 10,000 and an R&D value? Beside them: the same read from a
+// std::unordered_map under a std::mutex, which everybody would write first.
+#include "AaConfig.h"
+#include "AaConfigRad.h"
+#include "AaConfigTag.h"
+#include "AaMem.h"
+#include <chrono>
+#include <cstdio>
+#include <mutex>
+#include <string>
+#include <thread>
+#include <unordered_map>
+#include <vector>
+
+static volatile u32 sink;
+
+template <class F> static double nanoseconds(u32 rounds, F&& f) {
+    const auto start = std::chrono::steady_clock::now();
+    for (u32 i = 0; i < rounds; ++i)
+        f(i);
+    return std::chrono::duration<double, std::nano>(std::chrono::steady_clock::now() - start).count() / rounds;
+}
+
+template <class F> static void report(const char* what, u32 rounds, F&& f) {
+    f(0);
+    double best = 1e9;
+    for (int i = 0; i < 5; ++i)
+        best = std::min(best, nanoseconds(rounds, f));
+    printf("%-44s %8.1f ns\n", what, best);
+}
+
+int main() {
+    AaMemEeInit();
+    constexpr u32 count = 10000;
+    std::vector<std::string> names;
+    std::unordered_map<std::string, std::string> map;
+    std::mutex mutex;
+    for (u32 i = 0; i < count; ++i) {
+        names.push_back("qox.service.bench.some.tag." + std::to_string(i) + ".value");
+        AaConfigTagSetU32(names.back().c_str(), i);
+        map[names.back()] = "1234";
+    }
+    AaConfigTagSetString("qox.service.bench.text", "a text of some length, as paths are");
+
+    auto name = [&](u32 i) { return names[i * 7919 % count].c_str(); };
+    report("AaConfigTagGetU32, 10,000 tags", 1000000, [&](u32 i) {
+        u32 value = 0;
+        AaConfigTagGetU32(name(i), &value);
+        sink = value;
+    });
+    report("  unordered_map under a mutex", 1000000, [&](u32 i) {
+        std::lock_guard lock(mutex);
+        sink = u32(map.find(name(i))->second.size());
+    });
+    report("AaConfigTagGetString with its release", 1000000, [&](u32) {
+        char* value = nullptr;
+        u32 length = 0;
+        AaConfigTagGetString("qox.service.bench.text", &value, &length);
+        AaMemUnRef(&value);
+        sink = length;
+    });
+    report("AaConfigTagSetU32", 200000, [&](u32 i) { AaConfigTagSetU32(name(i), i); });
+
+    AaConfigRadSetMaxDomainCount(105);
+    AaConfigRadRegisterDomain(1, "QOX", [] { AaConfigRadSetMaxTagCount(1, 236); });
+    report("AaConfigRadGetValue", 100000000, [](u32 i) { sink = AaConfigRadGetValue(0x10000 | (i & 127)); });
+}
