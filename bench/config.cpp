@@ -14,14 +14,19 @@
 
 static volatile u32 sink;
 
-template <class F> static double nanoseconds(u32 rounds, F&& f) {
+template <class F>
+static double nanoseconds(u32 rounds, F&& f)
+{
     const auto start = std::chrono::steady_clock::now();
     for (u32 i = 0; i < rounds; ++i)
         f(i);
-    return std::chrono::duration<double, std::nano>(std::chrono::steady_clock::now() - start).count() / rounds;
+    return std::chrono::duration<double, std::nano>(std::chrono::steady_clock::now() - start).count() /
+           rounds;
 }
 
-template <class F> static void report(const char* what, u32 rounds, F&& f) {
+template <class F>
+static void report(const char* what, u32 rounds, F&& f)
+{
     f(0);
     double best = 1e9;
     for (int i = 0; i < 5; ++i)
@@ -29,7 +34,8 @@ template <class F> static void report(const char* what, u32 rounds, F&& f) {
     printf("%-44s %8.1f ns\n", what, best);
 }
 
-int main() {
+int main()
+{
     AaMemEeInit();
     constexpr u32 count = 10000;
     std::vector<std::string> names;
@@ -59,7 +65,7 @@ int main() {
         AaMemUnRef(&value);
         sink = length;
     });
-    report("AaConfigTagSetU32", 200000, [&](u32 i) { AaConfigTagSetU32(name(i), i); });
+    report("AaConfigTagSetU32 with its print", 200000, [&](u32 i) { AaConfigTagSetU32(name(i), i); });
 
     AaConfigRadSetMaxDomainCount(105);
     AaConfigRadRegisterDomain(1, "QOX", [] { AaConfigRadSetMaxTagCount(1, 236); });

@@ -82,7 +82,8 @@ AA_API EAaConfigRet AaConfigTagCeShutdown(void);
 AA_API void AaConfigTagAddShellCommands(void);
 
 #ifdef __cplusplus
-inline EAaConfigRet AaConfigTagGetString(const char* name, char** value, u32* length) {
+inline EAaConfigRet AaConfigTagGetString(const char* name, char** value, u32* length)
+{
     return AaConfigTagGetString(name, reinterpret_cast<void**>(value), length);
 }
 #endif

@@ -20,11 +20,13 @@
 static constexpr const char* ratFile = "/tmp/rat_psconfig.xml";
 static bool cpuAffinityChangeDisabled = false;
 
-void AaConfigEarlyStartupDisableCpuAffinityChange(void) {
+void AaConfigEarlyStartupDisableCpuAffinityChange(void)
+{
     cpuAffinityChangeDisabled = true;
 }
 
-static void setMode(u32 mode, const char* function) {
+static void setMode(u32 mode, const char* function)
+{
     if (AaStartupSetStartupMode(mode))
         return;
     AaSysLogPrintE(ERR, aaFeatureConfig, "%s: QOX %s early configuration failed. Exiting application !!! ",
@@ -32,14 +34,16 @@ static void setMode(u32 mode, const char* function) {
     _exit(1);
 }
 
-static u64 startMeasuring(const char* function) {
+static u64 startMeasuring(const char* function)
+{
     const u64 ticks = AaTicks64Get();
     AaSysLogPrintE(DBG, aaFeatureConfig, "%s: QOX startup time - started time measurement for %s", function,
                    function);
     return ticks;
 }
 
-static void stopMeasuring(const char* function, u64 started) {
+static void stopMeasuring(const char* function, u64 started)
+{
     const u64 ticks = AaTicks64Get() - started;
     AaSysLogPrintE(DBG, aaFeatureConfig,
                    "%s: QOX startup time - stopped time measurement for %s with %lld ticks", function,
@@ -47,13 +51,15 @@ static void stopMeasuring(const char* function, u64 started) {
     AaStartupPrintStartupTime(ticks, 0);
 }
 
-static void startEarlyTags() {
+static void startEarlyTags()
+{
     AaConfig_TagDatabaseEarlyStartup();
     AaConfigTagEarlyStartup();
 }
 
 // The previous mask goes to the applications, so that they keep what the daemon had.
-static void applyCeCpuMask() {
+static void applyCeCpuMask()
+{
     if (cpuAffinityChangeDisabled)
         return;
     const u32 previous = AaStartupSetCpuAffinityMaskFromTag("sys.ce.cpu.affinity.mask");
@@ -61,7 +67,8 @@ static void applyCeCpuMask() {
         AaConfigTagSetU32("sys.ee.cpu.affinity.mask", previous);
 }
 
-u32 AaConfigCeEarlyStartup(const char* earlyFile) {
+u32 AaConfigCeEarlyStartup(const char* earlyFile)
+{
     setMode(EAaStartupMode_Ce, __func__);
     AaSysLogInitCeEarly();
     const u64 started = startMeasuring(__func__);
@@ -96,7 +103,8 @@ u32 AaConfigCeEarlyStartup(const char* earlyFile) {
 }
 
 // The daemon's shell ports are not for the applications that read the same file.
-static void deleteShellPorts(const char* function) {
+static void deleteShellPorts(const char* function)
+{
     for (const char* tag :
          {"qox.service.aaconfig.shell.stream.port", "qox.service.aaconfig.shell.dgram.port"})
         if (AaConfigTagIsSet(tag)) {
@@ -106,7 +114,8 @@ static void deleteShellPorts(const char* function) {
         }
 }
 
-u32 AaConfigEarlyStartup(void) {
+u32 AaConfigEarlyStartup(void)
+{
     setMode(EAaStartupMode_Ee, __func__);
     AaSysLogInitEeEarly();
     const u64 started = startMeasuring(__func__);

@@ -6,11 +6,13 @@
 
 static void AaShellErrorCb(void) {}
 
-static int AaConfigLogPrepareCallback(const char*, const void*) {
+static int AaConfigLogPrepareCallback(const char*, const void*)
+{
     return 0;
 }
 
-static int AaConfigLogStoreCallback(const char* fileName, const void* featureId) {
+static int AaConfigLogStoreCallback(const char* fileName, const void* featureId)
+{
     if (!featureId) {
         AaSysLogPrintE(ERR, aaFeatureConfig, "%s: Feature Id can not be null", __func__);
         return 1;
@@ -26,7 +28,8 @@ static int AaConfigLogStoreCallback(const char* fileName, const void* featureId)
     return 0;
 }
 
-static int AaConfigLogDeleteCallback(const char* fileName, const void*) {
+static int AaConfigLogDeleteCallback(const char* fileName, const void*)
+{
     if (!fileName) {
         AaSysLogPrintE(ERR, aaFeatureConfig, "%s: File name can not be null", __func__);
         return 1;
@@ -38,7 +41,8 @@ static int AaConfigLogDeleteCallback(const char* fileName, const void*) {
 }
 
 u32 AaConfigFeatureBufferAndLogFileRegister(u32 logSize, const u32* featureId, const char* logicalName,
-                                            const char* physicalPath) {
+                                            const char* physicalPath)
+{
     if (!featureId) {
         AaSysLogPrintE(ERR, aaFeatureConfig, "%s: Feature Id can not be null", __func__);
         return 0;
@@ -64,7 +68,8 @@ u32 AaConfigFeatureBufferAndLogFileRegister(u32 logSize, const u32* featureId, c
     return 1;
 }
 
-void AaConfigFeatureBufferAndLogFileDeRegister(u32 featureId, const char* logicalName) {
+void AaConfigFeatureBufferAndLogFileDeRegister(u32 featureId, const char* logicalName)
+{
     if (!logicalName) {
         AaSysLogPrintE(ERR, aaFeatureConfig, "%s: File name can not be null", __func__);
         return;

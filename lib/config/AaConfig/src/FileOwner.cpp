@@ -17,7 +17,8 @@ namespace {
 
 // getgrnam and getpwnam keep their answer in static memory; several threads write files.
 template <class Entry, class Lookup>
-std::optional<Entry> lookUp(Lookup&& lookup, const char* name, std::vector<char>& buffer) {
+std::optional<Entry> lookUp(Lookup&& lookup, const char* name, std::vector<char>& buffer)
+{
     buffer.resize(1024);
     Entry entry;
     Entry* found = nullptr;
@@ -28,19 +29,22 @@ std::optional<Entry> lookUp(Lookup&& lookup, const char* name, std::vector<char>
     return found ? std::optional(entry) : std::nullopt;
 }
 
-std::optional<gid_t> groupId(const char* name) {
+std::optional<gid_t> groupId(const char* name)
+{
     std::vector<char> buffer;
     const auto entry = lookUp<group>(getgrnam_r, name, buffer);
     return entry ? std::optional(entry->gr_gid) : std::nullopt;
 }
 
-std::optional<uid_t> userId(const char* name) {
+std::optional<uid_t> userId(const char* name)
+{
     std::vector<char> buffer;
     const auto entry = lookUp<passwd>(getpwnam_r, name, buffer);
     return entry ? std::optional(entry->pw_uid) : std::nullopt;
 }
 
-std::string absolute(const char* path) {
+std::string absolute(const char* path)
+{
     char* native = AaFileGetAbsPath(path);
     std::string result = native ? native : "";
     AaMemUnRef(&native);
@@ -48,7 +52,8 @@ std::string absolute(const char* path) {
 }
 
 // 1: the group differs.
-bool isSetFileOwnerAndPermissionNeeded(const char* path) {
+bool isSetFileOwnerAndPermissionNeeded(const char* path)
+{
     if (!path) {
         AaSysLogPrintE(ERR, aaFeatureConfig, "%s: Invalid parameter file_path = %p, expGroupName = %p",
                        __func__, path, aaConfigFileGroup);
@@ -76,11 +81,13 @@ bool isSetFileOwnerAndPermissionNeeded(const char* path) {
 
 } // namespace
 
-AaSafeFileOwner aaConfigFileOwner() {
+AaSafeFileOwner aaConfigFileOwner()
+{
     return {aaConfigFileMode, groupId(aaConfigFileGroup).value_or(gid_t(-1))};
 }
 
-u32 AaConfigSetFileOwnerAndPermission(const char* path, const char* user, const char* group, u32 mode) {
+u32 AaConfigSetFileOwnerAndPermission(const char* path, const char* user, const char* group, u32 mode)
+{
     if (!path) {
         AaSysLogPrintE(ERR, aaFeatureConfig, "%s: Invalid parameter ", __func__);
         return 0;
@@ -113,7 +120,8 @@ u32 AaConfigSetFileOwnerAndPermission(const char* path, const char* user, const 
     return 1;
 }
 
-u32 AaConfigSetFileOwnerAndPermissionIfNeeded(u32 created, const char* path) {
+u32 AaConfigSetFileOwnerAndPermissionIfNeeded(u32 created, const char* path)
+{
     if (created != 1 && !isSetFileOwnerAndPermissionNeeded(path))
         return 1;
     if (AaConfigSetFileOwnerAndPermission(path, nullptr, aaConfigFileGroup, aaConfigFileMode)) {

@@ -17,7 +17,8 @@ pthread_rwlock_t* pcfFileRwLock = nullptr;
 // for the dead alone.
 static constexpr long staleAfterMs = 20;
 
-static timespec staleTime() {
+static timespec staleTime()
+{
     timespec time;
     clock_gettime(CLOCK_MONOTONIC, &time);
     time.tv_nsec += staleAfterMs * 1'000'000;
@@ -26,7 +27,8 @@ static timespec staleTime() {
     return time;
 }
 
-static int lockObject(AaConfigPcfLock::Mode mode) {
+static int lockObject(AaConfigPcfLock::Mode mode)
+{
     char* name = GetShmObjName(pcfLockObject);
     const int file = name ? shm_open(name, O_RDWR | O_CLOEXEC, 0) : -1;
     AaMemUnRef(&name);
@@ -40,7 +42,8 @@ static int lockObject(AaConfigPcfLock::Mode mode) {
     return file;
 }
 
-void initPcfRwLock(pthread_rwlock_t* rwLock) {
+void initPcfRwLock(pthread_rwlock_t* rwLock)
+{
     rwLock = new (rwLock) pthread_rwlock_t{};
     pthread_rwlockattr_t rwLockAttr;
     AA_ASSERT(0 == pthread_rwlockattr_init(&rwLockAttr));
@@ -50,7 +53,8 @@ void initPcfRwLock(pthread_rwlock_t* rwLock) {
     AA_ASSERT(0 == pthread_rwlockattr_destroy(&rwLockAttr));
 }
 
-AaConfigPcfLock::AaConfigPcfLock(Mode mode) {
+AaConfigPcfLock::AaConfigPcfLock(Mode mode)
+{
     if (!pcfFileRwLock)
         return;
     file_ = lockObject(mode);
@@ -70,7 +74,8 @@ AaConfigPcfLock::AaConfigPcfLock(Mode mode) {
     locked_ = true;
 }
 
-AaConfigPcfLock::~AaConfigPcfLock() {
+AaConfigPcfLock::~AaConfigPcfLock()
+{
     if (locked_)
         AA_ASSERT(0 == pthread_rwlock_unlock(pcfFileRwLock));
     if (file_ >= 0)

@@ -13,12 +13,14 @@ static constexpr const char* masterNidTag = "qox.service.aasyscom.masternid";
 static std::atomic<u64> begin{0};
 static std::atomic<u64> end{0};
 
-static bool synchedTag(char (&buffer)[AACONFIG_TAG_NAME_SIZE], i32& written) {
+static bool synchedTag(char (&buffer)[AACONFIG_TAG_NAME_SIZE], i32& written)
+{
     written = AaConfigRadGetDomainSynchedTagString(buffer, sizeof buffer, 1);
     return written >= 1 && written < i32(sizeof buffer);
 }
 
-void AaConfigRegisterPostStartupMeasure(void) {
+void AaConfigRegisterPostStartupMeasure(void)
+{
     char domainTag[AACONFIG_TAG_NAME_SIZE];
     i32 written;
     if (!synchedTag(domainTag, written)) {
@@ -33,7 +35,8 @@ void AaConfigRegisterPostStartupMeasure(void) {
                            tag);
 }
 
-void AaConfigMeassurePostStartup(const char* name, const void* value, u32 length) {
+void AaConfigMeassurePostStartup(const char* name, const void* value, u32 length)
+{
     if (!AaConfigTagDataIsValid(name, value, length))
         return;
     if (end) {

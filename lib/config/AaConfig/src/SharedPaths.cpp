@@ -29,11 +29,13 @@ const SharedPath sharedPaths[6] = {
     {"AACONFIG_OS_PCF_FILE", "qox.service.aaconfig.os.pcf.file.location", "rom/pcf.xml", &osPcfFilePath},
 };
 
-static void copyPath(char* object, const void* path, size_t length) {
+static void copyPath(char* object, const void* path, size_t length)
+{
     std::memcpy(object, path, std::min(length, pathObjectSize - 1)); // the object is clear: a NUL follows
 }
 
-static void* createSharedMemory(const char* object, size_t size) {
+static void* createSharedMemory(const char* object, size_t size)
+{
     CleanUpShm(object);
     const i32 descriptor = CreateShmObj(object, size);
     if (descriptor < 0)
@@ -42,7 +44,8 @@ static void* createSharedMemory(const char* object, size_t size) {
     return OpenAndMapShmObj(object, size);
 }
 
-char* initConfigFilePath(const char* object, const char* tag, const char* defaultPath) {
+char* initConfigFilePath(const char* object, const char* tag, const char* defaultPath)
+{
     if (!object || (!tag && !defaultPath))
         return nullptr;
     auto* path = static_cast<char*>(createSharedMemory(object, pathObjectSize));
@@ -70,14 +73,16 @@ char* initConfigFilePath(const char* object, const char* tag, const char* defaul
     return path;
 }
 
-char* readConfigFilePath(const char* object, const char* tag) {
+char* readConfigFilePath(const char* object, const char* tag)
+{
     auto* path = static_cast<char*>(OpenAndMapShmObj(object, pathObjectSize));
     if (path && path[0] && tag && !AaConfigTagIsSet(tag))
         AaConfigTagSetString(tag, path);
     return path;
 }
 
-void printConfigFilesPaths() {
+void printConfigFilesPaths()
+{
     auto print = [](u32 feature, const char* path, const char* set, const char* notSet) {
         if (path && path[0])
             AaSysLogPrintE(INF, feature, "%s: %s: %s", "printConfigFilesPaths", set, path);
@@ -93,7 +98,8 @@ void printConfigFilesPaths() {
     same(aaFeatureTag, osPcfFilePath, "pcf configuration file os path");
 }
 
-void createPcfRwLock() {
+void createPcfRwLock()
+{
     pcfFileRwLock = static_cast<pthread_rwlock_t*>(createSharedMemory(pcfLockObject, pcfLockObjectSize));
     if (pcfFileRwLock)
         initPcfRwLock(pcfFileRwLock);
@@ -101,13 +107,15 @@ void createPcfRwLock() {
         AaSysLogPrintE(ERR, aaFeatureConfig, "%s: OpenAndMapShmObj failed", "openSharedRwLock");
 }
 
-void openPcfRwLock() {
+void openPcfRwLock()
+{
     pcfFileRwLock = static_cast<pthread_rwlock_t*>(OpenAndMapShmObj(pcfLockObject, pcfLockObjectSize));
     if (!pcfFileRwLock)
         AaSysLogPrintE(ERR, aaFeatureConfig, "%s: OpenAndMapShmObj failed", "openSharedRwLock");
 }
 
-void unmapSharedPaths() {
+void unmapSharedPaths()
+{
     auto unmap = [](char*& path) {
         if (path)
             UnmapShmObj(path, pathObjectSize);
@@ -124,7 +132,8 @@ void unmapSharedPaths() {
     pcfFileRwLock = nullptr;
 }
 
-void removeSharedPaths() {
+void removeSharedPaths()
+{
     CleanUpShm(earlyFileObject);
     for (const SharedPath& shared : sharedPaths)
         CleanUpShm(shared.object);

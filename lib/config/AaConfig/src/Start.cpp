@@ -34,7 +34,8 @@ const Readiness readiness[] = {
 };
 
 // Both starts run in the CE: the observer goes with the semaphore, or every set would post twice.
-void createReadinessSemaphores() {
+void createReadinessSemaphores()
+{
     for (const Readiness& ready : readiness)
         if (!*ready.semaphore) {
             AaSemCreateC(ready.semaphore, 0);
@@ -44,7 +45,8 @@ void createReadinessSemaphores() {
 
 } // namespace
 
-u32 AaConfigTagDataIsValid(const char* name, const void* value, u32 length) {
+u32 AaConfigTagDataIsValid(const char* name, const void* value, u32 length)
+{
     if (name && value && length)
         return 1;
     AaSysLogPrintE(ERR, aaFeatureConfig, "%s: Invalid config tag arguments: name=%p value=%p length=%d",
@@ -52,7 +54,8 @@ u32 AaConfigTagDataIsValid(const char* name, const void* value, u32 length) {
     return 0;
 }
 
-void AaConfigTagListener(const char* name, const void* value, u32 length) {
+void AaConfigTagListener(const char* name, const void* value, u32 length)
+{
     if (!AaConfigTagDataIsValid(name, value, length))
         return;
     for (const Readiness& ready : readiness) {
@@ -67,7 +70,8 @@ void AaConfigTagListener(const char* name, const void* value, u32 length) {
     AaSysLogPrintE(WRN, aaFeatureConfig, "%s: Unknown tag name received from AaConfig %s", __func__, name);
 }
 
-u32 AaConfigCeStartup(void) {
+u32 AaConfigCeStartup(void)
+{
     AaSysLogPrintE(INF, aaFeatureConfig, "%s: ", __func__);
     for (const SharedPath& shared : sharedPaths)
         *shared.path = initConfigFilePath(shared.object, shared.tag, shared.ceDefault);
@@ -79,7 +83,8 @@ u32 AaConfigCeStartup(void) {
     return 0;
 }
 
-u32 AaConfigEeStartup(u32 maxRadDomainCount) {
+u32 AaConfigEeStartup(u32 maxRadDomainCount)
+{
     char eeName[AAPRO_EE_NAME_LENGTH] = "";
     AaProEeGetNameCurrent(eeName, sizeof eeName);
     AaSysLogPrintE(INF, aaFeatureConfig, "%s: eeName = '%s'", __func__, eeName);
@@ -90,7 +95,8 @@ u32 AaConfigEeStartup(u32 maxRadDomainCount) {
     return 0;
 }
 
-u32 AaConfigEeShutdown(void) {
+u32 AaConfigEeShutdown(void)
+{
     AaConfigSvcEeShutdown();
     AaConfigRadEeShutdown();
     AaConfigTagEeShutdown();
@@ -98,7 +104,8 @@ u32 AaConfigEeShutdown(void) {
     return 0;
 }
 
-u32 AaConfigCeShutdown(void) {
+u32 AaConfigCeShutdown(void)
+{
     AaConfigTagCeShutdown();
     removeSharedPaths();
     return 0;

@@ -10,7 +10,8 @@
 #include <unistd.h>
 
 // The group of configuration files, in this process and its children alone.
-static bool knowsConfigGroup(const std::string& folder) {
+static bool knowsConfigGroup(const std::string& folder)
+{
     std::string groups;
     aaSafeFileRead("/etc/group", groups);
     if (groups.find("btssw:") != std::string::npos)
@@ -20,12 +21,14 @@ static bool knowsConfigGroup(const std::string& folder) {
            mount((folder + "/group").c_str(), "/etc/group", nullptr, MS_BIND, nullptr) == 0;
 }
 
-static void volumesAreOnline() {
+static void volumesAreOnline()
+{
     AaConfigTagSetU32("sys.fs.temp.online", 1);
     AaConfigTagSetU32("sys.fs.persistent.online", 1);
 }
 
-AA_CHILD(configCe) {
+AA_CHILD(configCe)
+{
     AaConfigCeEarlyStartup(args[0].c_str());
     volumesAreOnline();
     AaConfigCeStartup();
@@ -35,37 +38,44 @@ AA_CHILD(configCe) {
         pause();
 }
 
-void startConfigApp() {
+void startConfigApp()
+{
     AaConfigEarlyStartup();
     volumesAreOnline();
     AaConfigEeStartup(105);
 }
 
-ConfigNode::ConfigNode() {
+ConfigNode::ConfigNode()
+{
     for (const char* volume : {"ram", "rom", "rpram"})
         std::filesystem::create_directory(file(volume));
     std::string early = "<config>\n";
     for (auto [tag, volume] : {std::pair{"temp", "ram"}, {"persistent", "rom"}, {"rpram", "rpram"}})
-        early += std::string("    <tag name=\"sys.fs.") + tag + ".path\" type=\"string\">" + file(volume) + "/</tag>\n";
-    write("early.xml", early + "    <tag name=\"qox.service.aasystime.master\" type=\"u32\">1</tag>\n"
-                               "    <tag name=\"qox.service.aaconfig.shell.stream.port\" type=\"u32\">7</tag>\n"
-                               "</config>\n");
+        early += std::string("    <tag name=\"sys.fs.") + tag + ".path\" type=\"string\">" + file(volume) +
+                 "/</tag>\n";
+    write("early.xml", early +
+                           "    <tag name=\"qox.service.aasystime.master\" type=\"u32\">1</tag>\n"
+                           "    <tag name=\"qox.service.aaconfig.shell.stream.port\" type=\"u32\">7</tag>\n"
+                           "</config>\n");
     if (!knowsConfigGroup(node_.folder()))
         throw std::runtime_error("needs the right to mount");
 }
 
-void ConfigNode::startCe() {
+void ConfigNode::startCe()
+{
     ce_.reset();
     ce_ = std::make_unique<TestProcess>("configCe", std::vector{file("early.xml")});
     ASSERT_EQ("ready", ce_->readLine());
 }
 
-std::string ConfigNode::read(const std::string& path) const {
+std::string ConfigNode::read(const std::string& path) const
+{
     std::string text;
     aaSafeFileRead(file(path), text);
     return text;
 }
 
-void ConfigNode::write(const std::string& path, const std::string& text) const {
+void ConfigNode::write(const std::string& path, const std::string& text) const
+{
     ASSERT_EQ(0, aaSafeFileWrite(file(path), text));
 }

@@ -13,7 +13,8 @@
 
 namespace {
 
-std::string text(const char* name) {
+std::string text(const char* name)
+{
     char* value = nullptr;
     u32 length = 0;
     const EAaConfigRet result = AaConfigTagGetString(name, &value, &length);
@@ -23,31 +24,36 @@ std::string text(const char* name) {
 }
 
 // Words "name=value": a persistent set each; "-name" deletes. Prints the results.
-AA_CHILD(configPersist) {
+AA_CHILD(configPersist)
+{
     startConfigApp();
     std::string results;
     for (const std::string& word : args) {
         const size_t equals = word.find('=');
         const std::string name = word.substr(0, equals);
         const char* value = word.c_str() + equals + 1;
-        results += std::to_string(name[0] == '-'         ? AaConfigTagPersistentDelete(name.c_str() + 1)
-                                  : isdigit(value[0]) && name[0] == 'w' ? AaConfigTagPersistentSetU16(name.c_str(), u16(atoi(value)))
-                                  : isdigit(value[0])    ? AaConfigTagPersistentSetU32(name.c_str(), u32(atoi(value)))
-                                                         : AaConfigTagPersistentSetString(name.c_str(), value)) +
-                   " ";
+        results +=
+            std::to_string(name[0] == '-' ? AaConfigTagPersistentDelete(name.c_str() + 1)
+                           : isdigit(value[0]) && name[0] == 'w'
+                               ? AaConfigTagPersistentSetU16(name.c_str(), u16(atoi(value)))
+                           : isdigit(value[0]) ? AaConfigTagPersistentSetU32(name.c_str(), u32(atoi(value)))
+                                               : AaConfigTagPersistentSetString(name.c_str(), value)) +
+            " ";
     }
     puts(results.c_str());
     return 0;
 }
 
-AA_CHILD(configWriter) {
+AA_CHILD(configWriter)
+{
     startConfigApp();
     puts("ready");
     for (u32 i = 0;; ++i)
         AaConfigTagPersistentSetU32("k.counter", i);
 }
 
-AA_CHILD(configHolder) {
+AA_CHILD(configHolder)
+{
     startConfigApp();
     AaConfigPcfLock lock(AaConfigPcfLock::Mode::Write);
     puts("held");
@@ -55,7 +61,8 @@ AA_CHILD(configHolder) {
         pause();
 }
 
-AA_CHILD(configShow) {
+AA_CHILD(configShow)
+{
     startConfigApp();
     for (const std::string& name : args) {
         u32 wide = 0;
@@ -70,14 +77,16 @@ AA_CHILD(configShow) {
     return 0;
 }
 
-std::string persist(const std::vector<std::string>& words) {
+std::string persist(const std::vector<std::string>& words)
+{
     TestProcess app("configPersist", words);
     return app.readLine();
 }
 
 } // namespace
 
-TEST(AaConfigPersistent, TagsAreInTheFileAndInEveryProcessAfterARestart) {
+TEST(AaConfigPersistent, TagsAreInTheFileAndInEveryProcessAfterARestart)
+{
     ConfigNode node;
     node.startCe();
     EXPECT_EQ("0 0 0 0 0 ", persist({"k.n=42", "w.p=8080", "k.s=a &lt; b & c", "k.e=", "k.n=43"}));
@@ -106,7 +115,8 @@ TEST(AaConfigPersistent, TagsAreInTheFileAndInEveryProcessAfterARestart) {
     EXPECT_EQ("", node.read("rom/pcf.xml"));
 }
 
-TEST(AaConfigPersistent, TagsSurviveKilledWriters) {
+TEST(AaConfigPersistent, TagsSurviveKilledWriters)
+{
     ConfigNode node;
     node.startCe();
     ASSERT_EQ("0 ", persist({"k.base=1"}));
@@ -124,7 +134,8 @@ TEST(AaConfigPersistent, TagsSurviveKilledWriters) {
     EXPECT_EQ("0 ", persist({"k.after=1"}));
 }
 
-TEST(AaConfigPersistent, ADeadHolderOfTheLockStopsNobody) {
+TEST(AaConfigPersistent, ADeadHolderOfTheLockStopsNobody)
+{
     ConfigNode node;
     node.startCe();
     TestProcess holder("configHolder");
@@ -136,7 +147,8 @@ TEST(AaConfigPersistent, ADeadHolderOfTheLockStopsNobody) {
     EXPECT_EQ("0 ", persist({"k.n=2"}));
 }
 
-TEST(AaConfigPersistent, AFullDiskFailsAndLosesNothing) {
+TEST(AaConfigPersistent, AFullDiskFailsAndLosesNothing)
+{
     ConfigNode node;
     ASSERT_EQ(0, mount("none", node.file("rom").c_str(), "tmpfs", 0, "size=16k"));
     node.startCe();
@@ -149,7 +161,8 @@ TEST(AaConfigPersistent, AFullDiskFailsAndLosesNothing) {
     umount2(node.file("rom").c_str(), MNT_DETACH);
 }
 
-TEST(AaConfigPersistent, AnUnreadableFileIsNotReplacedAndADamagedOneIsKept) {
+TEST(AaConfigPersistent, AnUnreadableFileIsNotReplacedAndADamagedOneIsKept)
+{
     ConfigNode node;
     node.write("rom/pcf.xml", "<config><tag name=\"k.n\"");
     node.startCe();

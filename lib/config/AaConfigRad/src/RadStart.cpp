@@ -37,12 +37,14 @@ const char* const listenedTags[] = {global.tag,       globalOneShot.tag,   local
 std::atomic<bool> tempOnline{false};
 std::atomic<bool> persistentOnline{false};
 
-bool isCe() {
+bool isCe()
+{
     return AaStartupGetStartupMode() == EAaStartupMode_Ce;
 }
 
 // A file that is not there once its volume is online counts as read: nobody has to wait for it.
-void readOnce(ParameterFile& file) {
+void readOnce(ParameterFile& file)
+{
     if (!file.isSet() || !(tempOnline || persistentOnline) || file.wasRead)
         return;
     const bool isTemporary = std::string_view(*file.path).starts_with("/ram/");
@@ -53,7 +55,8 @@ void readOnce(ParameterFile& file) {
     file.wasRead = true;
 }
 
-void moveAside(const char* function, const char* path, const std::string& temporary) {
+void moveAside(const char* function, const char* path, const std::string& temporary)
+{
     if (AaFileExists(temporary.c_str()) && AaFileRemove(temporary.c_str()) == EAaFileRet_Ok)
         AaSysLogPrintE(INF, aaFeatureRad, "%s: Configuration file '%s' removed", function, temporary.c_str());
     if (AaFileExists(path) && AaFileRename(path, temporary.c_str()) == EAaFileRet_Ok)
@@ -61,7 +64,8 @@ void moveAside(const char* function, const char* path, const std::string& tempor
                        temporary.c_str());
 }
 
-void readOneShot(const char* function, ParameterFile& file, bool mayMove) {
+void readOneShot(const char* function, ParameterFile& file, bool mayMove)
+{
     if (!file.isSet() || !tempOnline || !persistentOnline || file.wasRead)
         return;
     const std::string temporary = std::string(*file.path).substr(0, 119) + "_tmp";
@@ -74,7 +78,8 @@ void readOneShot(const char* function, ParameterFile& file, bool mayMove) {
 }
 
 // The CE of the node that owns the volume moves the global one-shot file.
-bool ownsGlobalFiles(const char* function) {
+bool ownsGlobalFiles(const char* function)
+{
     u32 isTimeMaster = 0;
     if (AaConfigTagGetU32("qox.service.aasystime.master", &isTimeMaster) == EAaConfigRet_Ok &&
         isTimeMaster == 1)
@@ -83,7 +88,8 @@ bool ownsGlobalFiles(const char* function) {
     return false;
 }
 
-void waitFor(const char* function, const ParameterFile& file) {
+void waitFor(const char* function, const ParameterFile& file)
+{
     if (!file.isSet())
         return;
     for (int i = 0; i < 5000; ++i) {
@@ -98,7 +104,8 @@ void waitFor(const char* function, const ParameterFile& file) {
 
 } // namespace
 
-void AaConfigRadCheckParamsForSwConfig(void) {
+void AaConfigRadCheckParamsForSwConfig(void)
+{
     static std::recursive_mutex& once = *new std::recursive_mutex; // the triggers come in several threads
     std::lock_guard guard(once);
     readOnce(global);
@@ -108,7 +115,8 @@ void AaConfigRadCheckParamsForSwConfig(void) {
     readOneShot(__func__, localOneShot, true);
 }
 
-void AaConfigRadConfigListener(const char* name, const void* value, u32 length) {
+void AaConfigRadConfigListener(const char* name, const void* value, u32 length)
+{
     if (!name || !value || length == 0) {
         AaSysLogPrintE(ERR, aaFeatureRad,
                        "%s: Invalid parameter detected (one of the following name=%p value=%p length=%u)",
@@ -133,12 +141,14 @@ void AaConfigRadConfigListener(const char* name, const void* value, u32 length) 
     AaConfigRadCheckParamsForSwConfig();
 }
 
-EAaConfigRet AaConfigRadCeStartup(void) {
+EAaConfigRet AaConfigRadCeStartup(void)
+{
     aaConfigRadMasterStart();
     return EAaConfigRet_Ok;
 }
 
-EAaConfigRet AaConfigRadEeStartup(void) {
+EAaConfigRet AaConfigRadEeStartup(void)
+{
     aaConfigRadSubscriptionsStart();
     aaConfigRad_InitiazeCallbacks();
     aaConfigRadSlaveEeStartup();
@@ -147,12 +157,14 @@ EAaConfigRet AaConfigRadEeStartup(void) {
     return EAaConfigRet_Ok;
 }
 
-EAaConfigRet AaConfigRadPrepareShutdown(void) {
+EAaConfigRet AaConfigRadPrepareShutdown(void)
+{
     aaConfigRadSlavePrepareShutdown();
     return EAaConfigRet_Ok;
 }
 
-EAaConfigRet AaConfigRadEeShutdown(void) {
+EAaConfigRet AaConfigRadEeShutdown(void)
+{
     for (size_t i = std::size(listenedTags); i-- > 0;)
         AaConfigTagUnregister(listenedTags[i], AaConfigRadConfigListener);
     aaConfigRad_DestroyCallbacks();
@@ -160,7 +172,8 @@ EAaConfigRet AaConfigRadEeShutdown(void) {
     return EAaConfigRet_Ok;
 }
 
-void AaConfigRadWaitConfigurationFile(void) {
+void AaConfigRadWaitConfigurationFile(void)
+{
     waitFor(__func__, global);
     waitFor(__func__, local);
 }

@@ -23,17 +23,20 @@ struct Subscriber {
 // Guarded by the subscriber lock; NULL until the R&D service starts.
 std::vector<Subscriber>* subscribers = nullptr;
 
-bool holds(const std::vector<u32>& keys, u32 key) {
+bool holds(const std::vector<u32>& keys, u32 key)
+{
     return std::find(keys.begin(), keys.end(), key) != keys.end();
 }
 
-auto find(TAaSysComSicad address) {
+auto find(TAaSysComSicad address)
+{
     return std::find_if(subscribers->begin(), subscribers->end(),
                         [=](const Subscriber& s) { return s.address == address; });
 }
 
 // Throws bad_alloc and then leaves everything as it was.
-void add(std::vector<u32> Subscriber::*list, u32 key, TAaSysComSicad address) {
+void add(std::vector<u32> Subscriber::*list, u32 key, TAaSysComSicad address)
+{
     if (auto known = find(address); known != subscribers->end()) {
         if (!holds((*known).*list, key))
             ((*known).*list).push_back(key);
@@ -44,7 +47,8 @@ void add(std::vector<u32> Subscriber::*list, u32 key, TAaSysComSicad address) {
     subscribers->push_back(std::move(subscriber));
 }
 
-void remove(std::vector<u32> Subscriber::*list, u32 key, TAaSysComSicad address) {
+void remove(std::vector<u32> Subscriber::*list, u32 key, TAaSysComSicad address)
+{
     AaConfigRadLock lock(AaConfigRadSubscriberMutex);
     if (!subscribers)
         return;
@@ -56,12 +60,14 @@ void remove(std::vector<u32> Subscriber::*list, u32 key, TAaSysComSicad address)
         subscribers->erase(known);
 }
 
-TAaSysComSicad sender() {
+TAaSysComSicad sender()
+{
     return aaConfigRadNotifSender ? aaConfigRadNotifSender
                                   : AaSysComSicadGet(ceSlaveCpid, AASYSCOM_NODE_LOCAL);
 }
 
-void sendNotif(u32 tag, u32 value, TAaSysComSicad address) {
+void sendNotif(u32 tag, u32 value, TAaSysComSicad address)
+{
     void* message = AaSysComMsgCreate(AACONFIG_RAD_CHANGE_NOTIF_MSG, 2 * sizeof(u32), address);
     if (!message) {
         AaSysLogPrintE(ERR, aaFeatureRadSlave,
@@ -83,7 +89,8 @@ void sendNotif(u32 tag, u32 value, TAaSysComSicad address) {
     AaSysComMsgSendS(&message, sender());
 }
 
-void sendUpdateNotif(u32 domain, TAaSysComSicad address) {
+void sendUpdateNotif(u32 domain, TAaSysComSicad address)
+{
     void* message = AaSysComMsgCreate(AACONFIG_RAD_UPDATE_NOTIF_MSG, sizeof(u32), address);
     auto* payload = message ? static_cast<u32*>(AaSysComMsgGetPayload(message)) : nullptr;
     if (!payload) {
@@ -103,13 +110,15 @@ void sendUpdateNotif(u32 domain, TAaSysComSicad address) {
 
 } // namespace
 
-void aaConfigRadSubscriptionsStart() {
+void aaConfigRadSubscriptionsStart()
+{
     AaConfigRadLock lock(AaConfigRadSubscriberMutex);
     if (!subscribers)
         subscribers = new std::vector<Subscriber>;
 }
 
-EAaConfigRet AaConfigRadSubscribeNotifs(u32 tag, u32 address) {
+EAaConfigRet AaConfigRadSubscribeNotifs(u32 tag, u32 address)
+{
     char euName[AAPRO_EU_NAME_LENGTH] = "";
     AaProEuGetNameCurrent(euName, sizeof euName);
     AaSysLogPrintE(DBG, aaFeatureRad, "%s: subscribe tag = 0x%08x, address = 0x%08x, euName = %s", __func__,
@@ -131,12 +140,14 @@ EAaConfigRet AaConfigRadSubscribeNotifs(u32 tag, u32 address) {
     return EAaConfigRet_Ok;
 }
 
-void AaConfigRadUnSubscribeNotifs(u32 tag, u32 address) {
+void AaConfigRadUnSubscribeNotifs(u32 tag, u32 address)
+{
     AaSysLogPrintE(DBG, aaFeatureRad, "%s: unsubscribe tag 0x%x, address 0x%x", __func__, tag, address);
     remove(&Subscriber::tags, tag, address);
 }
 
-EAaConfigRet AaConfigRadSubscribeDomainUpdate(u32 domain, u32 address) {
+EAaConfigRet AaConfigRadSubscribeDomainUpdate(u32 domain, u32 address)
+{
     AaSysLogPrintE(INF, aaFeatureRad, "%s: subscribe domain %u, address 0x%x", __func__, domain, address);
     AaConfigRadLock lock(AaConfigRadSubscriberMutex);
     if (!subscribers) {
@@ -155,12 +166,14 @@ EAaConfigRet AaConfigRadSubscribeDomainUpdate(u32 domain, u32 address) {
     return EAaConfigRet_Ok;
 }
 
-void AaConfigRadUnSubscribeDomainUpdate(u32 domain, u32 address) {
+void AaConfigRadUnSubscribeDomainUpdate(u32 domain, u32 address)
+{
     AaSysLogPrintE(INF, aaFeatureRad, "%s: unsubscribe domain %u, address 0x%x", __func__, domain, address);
     remove(&Subscriber::domains, domain, address);
 }
 
-void AaConfigRadNotifSubscribersTagValue(u32 tag, u32 value) {
+void AaConfigRadNotifSubscribersTagValue(u32 tag, u32 value)
+{
     if (!subscribers)
         return;
     for (const Subscriber& subscriber : *subscribers)
@@ -168,7 +181,8 @@ void AaConfigRadNotifSubscribersTagValue(u32 tag, u32 value) {
             sendNotif(tag, value, subscriber.address);
 }
 
-void AaConfigRadNotifUpdateSubscribers(u32 domain) {
+void AaConfigRadNotifUpdateSubscribers(u32 domain)
+{
     AaConfigRadLock lock(AaConfigRadSubscriberMutex);
     AaSysLogPrintE(DBG, aaFeatureRadSlave, "%s: domain %u", __func__, domain);
     if (!subscribers)

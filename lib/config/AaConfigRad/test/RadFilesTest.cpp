@@ -8,10 +8,14 @@
 
 namespace {
 
-void initQox() { AaConfigRadSetMaxTagCount(1, 0x100EC); }
+void initQox()
+{
+    AaConfigRadSetMaxTagCount(1, 0x100EC);
+}
 
 // Prints the values of the keys.
-AA_CHILD(radShow) {
+AA_CHILD(radShow)
+{
     startConfigApp();
     AaConfigRadRegisterDomain(1, "QOX", initQox);
     AaConfigRadWaitConfigurationFile();
@@ -20,7 +24,8 @@ AA_CHILD(radShow) {
     return 0;
 }
 
-SStoreValueList* list(std::initializer_list<std::pair<u32, u32>> values) {
+SStoreValueList* list(std::initializer_list<std::pair<u32, u32>> values)
+{
     auto* head = static_cast<SStoreValueList*>(AaMemAlloc(0, sizeof(SStoreValueList)));
     AaGpuSimpleLinkedListInit(head);
     for (auto [tag, value] : values) {
@@ -33,19 +38,22 @@ SStoreValueList* list(std::initializer_list<std::pair<u32, u32>> values) {
 }
 
 // Writes key = 1 to 20, one after the other.
-AA_CHILD(radWrite) {
+AA_CHILD(radWrite)
+{
     startConfigApp();
     const u32 key = u32(atoi(args[0].c_str()));
     for (u32 value = 1; value <= 20; ++value) {
         SStoreValueList* values = list({{key, value}});
-        if (aaConfigRadWriteParamsToFile(values, EAaConfigRadSettingType_Persistent, EAaConfigRadStorage_Local))
+        if (aaConfigRadWriteParamsToFile(values, EAaConfigRadSettingType_Persistent,
+                                         EAaConfigRadStorage_Local))
             return 1;
         AaConfigRadFreeStoreValueList(values);
     }
     return 0;
 }
 
-AA_CHILD(radEdit) {
+AA_CHILD(radEdit)
+{
     startConfigApp();
     SStoreValueList* values = list({{0x10013, 9}, {0x10014, 1}});
     const u32 result = aaConfigRadWriteParamsToFile(values, 2, 1);
@@ -61,7 +69,8 @@ AA_CHILD(radEdit) {
 
 } // namespace
 
-TEST(AaConfigRadLine, Parses) {
+TEST(AaConfigRadLine, Parses)
+{
     struct Case {
         const char* line;
         u32 result, domain, index, value;
@@ -86,7 +95,8 @@ TEST(AaConfigRadLine, Parses) {
     }
 }
 
-TEST(AaConfigRadFiles, ALineSetsAValueInEveryProcessAndKeepsItsPlace) {
+TEST(AaConfigRadFiles, ALineSetsAValueInEveryProcessAndKeepsItsPlace)
+{
     ConfigNode node;
     node.write("rom/swconfig.txt", "# top\n  0x10013=0x5 # dbg\n\nnonsense\n0x10015 = 3");
     node.startCe();
@@ -95,13 +105,14 @@ TEST(AaConfigRadFiles, ALineSetsAValueInEveryProcessAndKeepsItsPlace) {
     EXPECT_EQ("3", app.readLine());
 
     TestProcess edit("radEdit");
-    EXPECT_EQ("0 1", edit.readLine());   // the key that was in the file has left the list
+    EXPECT_EQ("0 1", edit.readLine()); // the key that was in the file has left the list
     EXPECT_EQ("9 4 4", edit.readLine());
     EXPECT_EQ("0", edit.readLine());
     EXPECT_EQ("# top\n0x10013 = 9 # dbg\n\n0x10015 = 3\n", node.read("rom/swconfig.txt"));
 }
 
-TEST(AaConfigRadFiles, OneShotValuesHoldForOneStart) {
+TEST(AaConfigRadFiles, OneShotValuesHoldForOneStart)
+{
     ConfigNode node;
     node.write("rom/swconfig.txt", "0x10013 = 9\n");
     node.write("rom/swconfig_oneshot.txt", "0x10013 = 3\n");
@@ -116,7 +127,8 @@ TEST(AaConfigRadFiles, OneShotValuesHoldForOneStart) {
     EXPECT_EQ("", node.read("rom/swconfig_oneshot.txt_tmp"));
 }
 
-TEST(AaConfigRadFiles, WritersInSeveralProcessesLoseNothing) {
+TEST(AaConfigRadFiles, WritersInSeveralProcessesLoseNothing)
+{
     ConfigNode node;
     node.startCe();
     std::vector<std::unique_ptr<TestProcess>> writers;

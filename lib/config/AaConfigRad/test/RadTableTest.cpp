@@ -9,23 +9,33 @@ namespace {
 
 std::string calls;
 
-void add(const char* who, u32 tag, u32 value) {
+void add(const char* who, u32 tag, u32 value)
+{
     char text[60];
     snprintf(text, sizeof text, "%s(%x,%u)", who, tag, value);
     calls += text;
 }
-void onDomain(u32 tag, u32 value) { add("domain", tag, value); }
-void onFlag(u32 tag, u32 value) { add("flag", tag, value); }
-void leaving(u32 tag, u32 value) {
+void onDomain(u32 tag, u32 value)
+{
+    add("domain", tag, value);
+}
+void onFlag(u32 tag, u32 value)
+{
+    add("flag", tag, value);
+}
+void leaving(u32 tag, u32 value)
+{
     add("leaving", tag, value);
     EXPECT_EQ(0, AaConfigRadFlagUnregister(tag, leaving));
 }
-void nested(u32 tag, u32 value) {
+void nested(u32 tag, u32 value)
+{
     if (value == 8)
         AaConfigRadSetValue(tag, 9); // told completely before the outer call returns
 }
 
-void init70() {
+void init70()
+{
     EXPECT_EQ(0, AaConfigRadSetMaxTagCount(70, 0x460004)); // the key behind the last one
     AaConfigRadSetDefault(0x460001, "one", 10);
     AaConfigRadSetDefault(0x460002, "bad\n", 0);
@@ -33,7 +43,8 @@ void init70() {
 
 class AaConfigRadTable : public testing::Test {
 protected:
-    void SetUp() override {
+    void SetUp() override
+    {
         if (!AaConfigRadGetMaxDomainCount())
             AaConfigRadSetMaxDomainCount(105);
         AaConfigRad_InitiazeCallbacks();
@@ -45,7 +56,8 @@ protected:
 
 } // namespace
 
-TEST_F(AaConfigRadTable, ValuesNamesAndLimits) {
+TEST_F(AaConfigRadTable, ValuesNamesAndLimits)
+{
     EXPECT_EQ(10u, AaConfigRadGetValue(0x460001));
     for (u32 missing : {0x460004u, 0x46FFFFu, 0x470000u, 0xFFFFFFFFu})
         EXPECT_EQ(0u, AaConfigRadGetValue(missing));
@@ -64,7 +76,8 @@ TEST_F(AaConfigRadTable, ValuesNamesAndLimits) {
     EXPECT_EQ(1u, AaConfigTagIsSet("qox.service.aaconfig.rad.domain.70.synched"));
 }
 
-TEST_F(AaConfigRadTable, ChangesAreToldToTheDomainThenToTheKeyAndOnlyWhenTheyAreOne) {
+TEST_F(AaConfigRadTable, ChangesAreToldToTheDomainThenToTheKeyAndOnlyWhenTheyAreOne)
+{
     EXPECT_EQ(0, AaConfigRadFlagRegister(0x460001, onFlag));
     EXPECT_EQ(0, AaConfigRadFlagRegister(0x460001, leaving));
     EXPECT_EQ(1, AaConfigRadFlagRegister(0x460001, onFlag));
@@ -88,7 +101,8 @@ TEST_F(AaConfigRadTable, ChangesAreToldToTheDomainThenToTheKeyAndOnlyWhenTheyAre
     EXPECT_EQ(11, AaConfigRadFlagRegister(0x460001, onFlag));
 }
 
-TEST_F(AaConfigRadTable, ReadOutsTellWhatWasSet) {
+TEST_F(AaConfigRadTable, ReadOutsTellWhatWasSet)
+{
     AaConfigRadSetValue(0x460001, 10); // set, though to its default
     AaConfigRadSetValue(0x460003, 5);
     SAaConfigRadParamData all[4] = {};
@@ -101,7 +115,8 @@ TEST_F(AaConfigRadTable, ReadOutsTellWhatWasSet) {
     EXPECT_EQ(5u, all[0].currentValue);
 }
 
-TEST_F(AaConfigRadTable, ValuesWaitForTheirDomain) {
+TEST_F(AaConfigRadTable, ValuesWaitForTheirDomain)
+{
     AaConfigRadUnRegisterDomain(70);
     EXPECT_EQ(0, AaConfigRadSetValue(0x460001, 1));
     EXPECT_EQ(0, AaConfigRadSetValue(0x460001, 2));
@@ -113,7 +128,8 @@ TEST_F(AaConfigRadTable, ValuesWaitForTheirDomain) {
     AaConfigRadFlagUnregister(0x460001, onFlag);
 }
 
-TEST_F(AaConfigRadTable, ADomainOverTheCallersArrays) {
+TEST_F(AaConfigRadTable, ADomainOverTheCallersArrays)
+{
     u32 values[2] = {3, 4};
     const char* names[2] = {"three", "four"};
     ASSERT_EQ(0, AaConfigRadSetDomain(73, "OWN", values, 2, names));
@@ -126,7 +142,8 @@ TEST_F(AaConfigRadTable, ADomainOverTheCallersArrays) {
 }
 
 // Readers take no lock: a domain may come and go under them.
-TEST_F(AaConfigRadTable, ReadingWhileDomainsComeAndGo) {
+TEST_F(AaConfigRadTable, ReadingWhileDomainsComeAndGo)
+{
     std::atomic<bool> stop{false};
     std::thread reader([&] {
         while (!stop) {

@@ -8,34 +8,40 @@
 #include "TagStore.h"
 #include <cstring>
 
-bool aaTagNameIsValid(const char* name) {
+bool aaTagNameIsValid(const char* name)
+{
     return name && name[0] && strnlen(name, AACONFIG_TAG_NAME_SIZE) < AACONFIG_TAG_NAME_SIZE;
 }
 
-bool aaTagValueIsValid(const void* value, u32 length) {
+bool aaTagValueIsValid(const void* value, u32 length)
+{
     return value && length >= 1 && length <= AACONFIG_TAG_VALUE_SIZE;
 }
 
-EAaConfigRet aaTagSetData(const char* name, const void* value, u32 length, u32 type, u32 isPublic) {
+EAaConfigRet aaTagSetData(const char* name, const void* value, u32 length, u32 type, u32 isPublic)
+{
     return aaUseEarlyTagTable ? aaEarlyTagTable.set(name, value, length, type, isPublic)
                               : TagStore::instance().set(name, value, length, type, isPublic);
 }
 
-EAaConfigRet AaConfigTagSetU32(const char* name, u32 value) {
+EAaConfigRet AaConfigTagSetU32(const char* name, u32 value)
+{
     if (!aaTagNameIsValid(name))
         return EAaConfigRet_InvalidParameter;
     AaSysLogPrintE(INF, aaFeatureTag, "%s: name = '%s', value = 0x%08x", __func__, name, value);
     return aaTagSetData(name, &value, sizeof value, EAaConfigTagType_U32, 0);
 }
 
-EAaConfigRet AaConfigTagSetU16(const char* name, u16 value) {
+EAaConfigRet AaConfigTagSetU16(const char* name, u16 value)
+{
     if (!aaTagNameIsValid(name))
         return EAaConfigRet_InvalidParameter;
     AaSysLogPrintE(INF, aaFeatureTag, "%s: name = '%s', value = 0x%04x", __func__, name, value);
     return aaTagSetData(name, &value, sizeof value, EAaConfigTagType_U16, 0);
 }
 
-EAaConfigRet AaConfigTagSetString(const char* name, const char* value) {
+EAaConfigRet AaConfigTagSetString(const char* name, const char* value)
+{
     const size_t length = value ? strnlen(value, AACONFIG_TAG_VALUE_SIZE) + 1 : 0;
     if (!aaTagNameIsValid(name) || !aaTagValueIsValid(value, u32(length)))
         return EAaConfigRet_InvalidParameter;
@@ -44,45 +50,52 @@ EAaConfigRet AaConfigTagSetString(const char* name, const char* value) {
     return aaTagSetData(name, value, u32(length), EAaConfigTagType_String, 0);
 }
 
-EAaConfigRet AaConfigTagSet(const char* name, const void* value, u32 length) {
+EAaConfigRet AaConfigTagSet(const char* name, const void* value, u32 length)
+{
     if (!aaTagNameIsValid(name) || !aaTagValueIsValid(value, length))
         return EAaConfigRet_InvalidParameter;
     aaConfigTagLogData(__func__, INF, name, value, length, EAaConfigTagType_Any);
     return aaTagSetData(name, value, length, EAaConfigTagType_Any, 0);
 }
 
-EAaConfigRet AaConfigTagSetPointer(const char* name, void* pointer) {
+EAaConfigRet AaConfigTagSetPointer(const char* name, void* pointer)
+{
     if (!aaTagNameIsValid(name))
         return EAaConfigRet_InvalidParameter;
     AaSysLogPrintE(INF, aaFeatureTag, "%s: name = '%s', value = %p", __func__, name, pointer);
     return aaTagSetData(name, &pointer, sizeof pointer, EAaConfigTagType_Any, 0);
 }
 
-EAaConfigRet AaConfigTagDelete(const char* name) {
+EAaConfigRet AaConfigTagDelete(const char* name)
+{
     if (!aaTagNameIsValid(name))
         return EAaConfigRet_InvalidParameter;
     return aaUseEarlyTagTable ? aaEarlyTagTable.remove(name) : TagStore::instance().remove(name);
 }
 
-static EAaConfigRet typeMismatch(const char* function, const char* name, u32 requested, u32 stored) {
+static EAaConfigRet typeMismatch(const char* function, const char* name, u32 requested, u32 stored)
+{
     AaSysLogPrintE(ERR, aaFeatureTag, "%s: type mismatch: name = '%s', requested type = %d, stored type = %d",
                    function, name, requested, stored);
     return EAaConfigRet_TypeMismatch;
 }
 
-static EAaConfigRet noValue(const char* function, const char* name) {
+static EAaConfigRet noValue(const char* function, const char* name)
+{
     AaSysLogPrintE(DBG, aaFeatureTag, "%s: name = '%s', tag not set", function, name);
     return EAaConfigRet_NoValue;
 }
 
-static EarlyTag* findEarly(const char* function, const char* name) {
+static EarlyTag* findEarly(const char* function, const char* name)
+{
     EarlyTag* tag = aaEarlyTagTable.find(name);
     if (!tag)
         AaSysLogPrintE(INF, aaFeatureTag, "%s: tag '%s' not found in earlyTagTable", function, name);
     return tag;
 }
 
-static EAaConfigRet getSized(const char* function, const char* name, void* value, u32 size, u32 type) {
+static EAaConfigRet getSized(const char* function, const char* name, void* value, u32 size, u32 type)
+{
     if (!aaTagNameIsValid(name) || !value)
         return EAaConfigRet_InvalidParameter;
     if (aaUseEarlyTagTable) {
@@ -109,16 +122,19 @@ static EAaConfigRet getSized(const char* function, const char* name, void* value
     return result;
 }
 
-EAaConfigRet AaConfigTagGetU32(const char* name, u32* value) {
+EAaConfigRet AaConfigTagGetU32(const char* name, u32* value)
+{
     return getSized(__func__, name, value, sizeof *value, EAaConfigTagType_U32);
 }
 
-EAaConfigRet AaConfigTagGetU16(const char* name, u16* value) {
+EAaConfigRet AaConfigTagGetU16(const char* name, u16* value)
+{
     return getSized(__func__, name, value, sizeof *value, EAaConfigTagType_U16);
 }
 
 // A new buffer with the bytes and a NUL behind them.
-static EAaConfigRet copyOut(const void* bytes, u32 size, void** value, u32* length) {
+static EAaConfigRet copyOut(const void* bytes, u32 size, void** value, u32* length)
+{
     auto* copy = static_cast<u8*>(AaMemAlloc(0, size + 1));
     if (!copy)
         return EAaConfigRet_NoMemory;
@@ -129,7 +145,8 @@ static EAaConfigRet copyOut(const void* bytes, u32 size, void** value, u32* leng
     return EAaConfigRet_Ok;
 }
 
-static EAaConfigRet getCopy(const char* function, const char* name, void** value, u32* length, u32 type) {
+static EAaConfigRet getCopy(const char* function, const char* name, void** value, u32* length, u32 type)
+{
     if (!aaTagNameIsValid(name) || !value || !length)
         return EAaConfigRet_InvalidParameter;
     if (aaUseEarlyTagTable) {
@@ -158,16 +175,19 @@ static EAaConfigRet getCopy(const char* function, const char* name, void** value
     return copyOut(stored.bytes, stored.length, value, length);
 }
 
-EAaConfigRet AaConfigTagGetString(const char* name, void** value, u32* length) {
+EAaConfigRet AaConfigTagGetString(const char* name, void** value, u32* length)
+{
     return getCopy(__func__, name, value, length, EAaConfigTagType_String);
 }
 
-EAaConfigRet AaConfigTagGet(const char* name, void** value, u32* length) {
+EAaConfigRet AaConfigTagGet(const char* name, void** value, u32* length)
+{
     return getCopy(__func__, name, value, length, EAaConfigTagType_Any);
 }
 
 EAaConfigRet AaConfigTagGetDefault(const char* name, void** value, u32* length, const void* defaultValue,
-                                   u32 defaultLength) {
+                                   u32 defaultLength)
+{
     if (!aaTagNameIsValid(name) || !value || !length || !aaTagValueIsValid(defaultValue, defaultLength))
         return EAaConfigRet_InvalidParameter;
     TagValue stored;
@@ -181,7 +201,8 @@ EAaConfigRet AaConfigTagGetDefault(const char* name, void** value, u32* length, 
                               : copyOut(defaultValue, defaultLength, value, length);
 }
 
-u32 AaConfigTagIsSet(const char* name) {
+u32 AaConfigTagIsSet(const char* name)
+{
     if (!aaTagNameIsValid(name))
         return 0;
     if (!aaUseEarlyTagTable)
@@ -190,18 +211,21 @@ u32 AaConfigTagIsSet(const char* name) {
     return tag && tag->length;
 }
 
-static EAaConfigRet observe(const char* name, TAaConfigTagObserver observer, TagStore::Kind kind) {
+static EAaConfigRet observe(const char* name, TAaConfigTagObserver observer, TagStore::Kind kind)
+{
     return aaUseEarlyTagTable ? aaEarlyTagTable.observe(name, observer, kind)
                               : TagStore::instance().observe(name, observer, kind);
 }
 
-EAaConfigRet AaConfigTagRegister(const char* name, TAaConfigTagObserver observer) {
+EAaConfigRet AaConfigTagRegister(const char* name, TAaConfigTagObserver observer)
+{
     if (!aaTagNameIsValid(name) || !observer)
         return EAaConfigRet_InvalidParameter;
     return observe(name, observer, TagStore::Kind::Permanent);
 }
 
-EAaConfigRet AaConfigTagRegisterOneShot(const char* name, TAaConfigTagObserver observer) {
+EAaConfigRet AaConfigTagRegisterOneShot(const char* name, TAaConfigTagObserver observer)
+{
     if (!name || !observer) {
         AaSysLogPrintE(ERR, aaFeatureTag, "%s: Invalid parameter detected: name = %p, callback = %p",
                        __func__, name, reinterpret_cast<void*>(observer));
@@ -222,7 +246,8 @@ EAaConfigRet AaConfigTagRegisterOneShot(const char* name, TAaConfigTagObserver o
     return result;
 }
 
-EAaConfigRet AaConfigTagUnregister(const char* name, TAaConfigTagObserver observer) {
+EAaConfigRet AaConfigTagUnregister(const char* name, TAaConfigTagObserver observer)
+{
     if (!aaTagNameIsValid(name) || !observer)
         return EAaConfigRet_InvalidParameter;
     return aaUseEarlyTagTable ? aaEarlyTagTable.unobserve(name, observer)

@@ -6,25 +6,29 @@
 constinit EarlyTagTable aaEarlyTagTable{};
 constinit bool aaUseEarlyTagTable = false;
 
-void EarlyTagTable::clear() {
+void EarlyTagTable::clear()
+{
     std::memset(static_cast<void*>(tags_.data()), 0, sizeof tags_);
 }
 
-EarlyTag* EarlyTagTable::find(const char* name) {
+EarlyTag* EarlyTagTable::find(const char* name)
+{
     for (EarlyTag& tag : tags_)
         if (std::strcmp(tag.name, name) == 0)
             return &tag;
     return nullptr;
 }
 
-EarlyTag* EarlyTagTable::findOrAdd(const char* name) {
+EarlyTag* EarlyTagTable::findOrAdd(const char* name)
+{
     EarlyTag* tag = find(name);
     if (!tag && (tag = find("")))
         std::strcpy(tag->name, name);
     return tag;
 }
 
-EAaConfigRet EarlyTagTable::set(const char* name, const void* value, u32 length, u32 type, u32 isPublic) {
+EAaConfigRet EarlyTagTable::set(const char* name, const void* value, u32 length, u32 type, u32 isPublic)
+{
     EarlyTag* tag = findOrAdd(name);
     if (!tag) {
         std::printf("ERR/QOX/AaConfigTagSet: Early Config Table is full, tag '%s' cannot be stored !!!\n",
@@ -40,7 +44,8 @@ EAaConfigRet EarlyTagTable::set(const char* name, const void* value, u32 length,
     return EAaConfigRet_Ok;
 }
 
-EAaConfigRet EarlyTagTable::remove(const char* name) {
+EAaConfigRet EarlyTagTable::remove(const char* name)
+{
     EarlyTag* tag = find(name);
     if (!tag)
         return EAaConfigRet_NotFound;
@@ -49,7 +54,8 @@ EAaConfigRet EarlyTagTable::remove(const char* name) {
     return EAaConfigRet_Ok;
 }
 
-EAaConfigRet EarlyTagTable::observe(const char* name, TAaConfigTagObserver callback, TagStore::Kind kind) {
+EAaConfigRet EarlyTagTable::observe(const char* name, TAaConfigTagObserver callback, TagStore::Kind kind)
+{
     constexpr const char* function = "AaConfigTagAddObserverToEarlyTagTable";
     AaSysLogPrintE(INF, aaFeatureTag, "%s:  Add '%s' tag observer to early table", function, name);
     EarlyTag* tag = findOrAdd(name);
@@ -68,7 +74,8 @@ EAaConfigRet EarlyTagTable::observe(const char* name, TAaConfigTagObserver callb
     return EAaConfigRet_NoMemory;
 }
 
-EAaConfigRet EarlyTagTable::unobserve(const char* name, TAaConfigTagObserver callback) {
+EAaConfigRet EarlyTagTable::unobserve(const char* name, TAaConfigTagObserver callback)
+{
     EarlyTag* tag = find(name);
     if (!tag)
         return EAaConfigRet_NotFound;

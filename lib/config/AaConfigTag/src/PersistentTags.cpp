@@ -5,7 +5,8 @@
 #include "TagLog.h"
 #include <cstring>
 
-EAaConfigRet AaConfigTagPersistentSetU16(const char* name, u16 value) {
+EAaConfigRet AaConfigTagPersistentSetU16(const char* name, u16 value)
+{
     if (!aaTagNameIsValid(name) || !aaTagNameCanBeWritten(name))
         return EAaConfigRet_InvalidParameter;
     AaSysLogPrintE(INF, aaFeatureTag, "%s: name = '%s', value = 0x%04x", __func__, name, value);
@@ -13,7 +14,8 @@ EAaConfigRet AaConfigTagPersistentSetU16(const char* name, u16 value) {
     return result ? result : aaPersistentTagSet(name, &value, EAaConfigTagType_U16);
 }
 
-EAaConfigRet AaConfigTagPersistentSetU32(const char* name, u32 value) {
+EAaConfigRet AaConfigTagPersistentSetU32(const char* name, u32 value)
+{
     if (!aaTagNameIsValid(name) || !aaTagNameCanBeWritten(name))
         return EAaConfigRet_InvalidParameter;
     AaSysLogPrintE(INF, aaFeatureTag, "%s: name = '%s', value = 0x%08x", __func__, name, value);
@@ -21,7 +23,8 @@ EAaConfigRet AaConfigTagPersistentSetU32(const char* name, u32 value) {
     return result ? result : aaPersistentTagSet(name, &value, EAaConfigTagType_U32);
 }
 
-EAaConfigRet AaConfigTagPersistentSetString(const char* name, const char* value) {
+EAaConfigRet AaConfigTagPersistentSetString(const char* name, const char* value)
+{
     const size_t length = value ? strnlen(value, AACONFIG_TAG_VALUE_SIZE) + 1 : 0;
     if (!aaTagNameIsValid(name) || !aaTagValueIsValid(value, u32(length)) || !aaTagNameCanBeWritten(name) ||
         !aaTagTextCanBeWritten(value))
@@ -32,7 +35,8 @@ EAaConfigRet AaConfigTagPersistentSetString(const char* name, const char* value)
     return result ? result : aaPersistentTagSet(name, value, EAaConfigTagType_String);
 }
 
-EAaConfigRet AaConfigTagPersistentDelete(const char* name) {
+EAaConfigRet AaConfigTagPersistentDelete(const char* name)
+{
     const EAaConfigRet result = AaConfigTagPublicDelete(name);
     return result ? result : aaPersistentTagDelete(name);
 }

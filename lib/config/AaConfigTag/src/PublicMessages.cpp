@@ -7,18 +7,21 @@
 #include "TagStore.h"
 #include <cstring>
 
-u32 aaTagMasterSicad() {
+u32 aaTagMasterSicad()
+{
     return AaSysComSicadGet(AACONFIG_TAG_CPID, AASYSCOM_NODE_LOCAL);
 }
 
 // The whole field is written: the rest of a new message is not cleared.
-static void putName(char* field, const char* name) {
+static void putName(char* field, const char* name)
+{
     std::memset(field, 0, AACONFIG_TAG_NAME_SIZE);
     std::memcpy(field, name, strnlen(name, AACONFIG_TAG_NAME_SIZE - 1));
 }
 
 static void* AaConfigTagPeparePublicSetNotif(const char* name, const void* value, u32 length, u32 type,
-                                             u32 receiver) {
+                                             u32 receiver)
+{
     if (!name || !value || !length || !type || !receiver) {
         AaSysLogPrintE(ERR, aaFeatureTag,
                        "%s: Invalid argument, name: %p, value: %p, length: %d, type: %d, destSicad: 0x%08X",
@@ -40,7 +43,8 @@ static void* AaConfigTagPeparePublicSetNotif(const char* name, const void* value
     return message;
 }
 
-static void* AaConfigTagPreparePublicDeleteNotif(const char* name, u32 receiver) {
+static void* AaConfigTagPreparePublicDeleteNotif(const char* name, u32 receiver)
+{
     if (!name || !receiver) {
         AaSysLogPrintE(ERR, aaFeatureTag, "%s: Invalid argument, name: %p, destSicad: 0x%08X", __func__, name,
                        receiver);
@@ -63,7 +67,8 @@ void* (*aaConfigTagPeparePublicSetNotif)(const char*, const void*, u32, u32,
 AA_API void* (*aaConfigTagPreparePublicDeleteNotif)(const char*, u32);
 void* (*aaConfigTagPreparePublicDeleteNotif)(const char*, u32) = AaConfigTagPreparePublicDeleteNotif;
 
-bool aaSendPublicSet(const char* name, const void* value, u32 length, u32 type, u32 receiver, u32 sender) {
+bool aaSendPublicSet(const char* name, const void* value, u32 length, u32 type, u32 receiver, u32 sender)
+{
     constexpr const char* function = "AaConfigTagSendPublicSetNotif";
     if (!sender) {
         AaSysLogPrintE(ERR, aaFeatureTag, "%s: Invalid senderSicad 0x%08x", function, sender);
@@ -80,7 +85,8 @@ bool aaSendPublicSet(const char* name, const void* value, u32 length, u32 type, 
     return true;
 }
 
-bool aaSendPublicDelete(const char* name, u32 receiver, u32 sender) {
+bool aaSendPublicDelete(const char* name, u32 receiver, u32 sender)
+{
     constexpr const char* function = "AaConfigTagSendPublicDeleteNotif";
     if (!sender) {
         AaSysLogPrintE(ERR, aaFeatureTag, "%s: Invalid senderSicad 0x%08x", function, sender);
@@ -97,7 +103,8 @@ bool aaSendPublicDelete(const char* name, u32 receiver, u32 sender) {
     return true;
 }
 
-void aaSendAllPublicSets(u32 receiver, u32 sender) {
+void aaSendAllPublicSets(u32 receiver, u32 sender)
+{
     bool goOn = true;
     TagStore::instance().forEach([&](const char* name, u32 type, u32 isPublic, const std::string& value) {
         if (goOn && isPublic && !value.empty())
@@ -105,7 +112,8 @@ void aaSendAllPublicSets(u32 receiver, u32 sender) {
     });
 }
 
-bool aaSendEmptyTagMessage(u16 id, u32 receiver, u32 sender) {
+bool aaSendEmptyTagMessage(u16 id, u32 receiver, u32 sender)
+{
     void* message = AaSysComMsgCreate(id, 0, receiver);
     if (!message)
         return false;

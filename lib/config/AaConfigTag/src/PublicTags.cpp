@@ -12,13 +12,15 @@ namespace {
 // A returning delete that takes longer is lost.
 constexpr u64 returnSeconds = 10;
 
-u64 now() {
+u64 now()
+{
     timespec time;
     clock_gettime(CLOCK_MONOTONIC, &time);
     return u64(time.tv_sec);
 }
 
-EAaConfigRet setPublic(const char* name, const void* value, u32 length, u32 type) try {
+EAaConfigRet setPublic(const char* name, const void* value, u32 length, u32 type)
+try {
     if (aaUseEarlyTagTable)
         return aaTagSetData(name, value, length, type, 1);
     AaConfigTagLock lock;
@@ -34,12 +36,14 @@ EAaConfigRet setPublic(const char* name, const void* value, u32 length, u32 type
 
 } // namespace
 
-OwnChanges& aaOwnTagChanges() {
+OwnChanges& aaOwnTagChanges()
+{
     static auto* const changes = new OwnChanges;
     return *changes;
 }
 
-void OwnChanges::deleted(const std::string& name) {
+void OwnChanges::deleted(const std::string& name)
+{
     Deletes& deletes = deletes_[name];
     const u64 time = now();
     if (time - deletes.time > returnSeconds)
@@ -48,14 +52,16 @@ void OwnChanges::deleted(const std::string& name) {
     deletes.time = time;
 }
 
-void OwnChanges::set(const std::string& name) {
+void OwnChanges::set(const std::string& name)
+{
     if (!isSynchronised_)
         unsynchronised_.insert(name);
     if (auto known = deletes_.find(name); known != deletes_.end())
         known->second.overtaken = known->second.inFlight;
 }
 
-bool OwnChanges::deleteReturned(const std::string& name) {
+bool OwnChanges::deleteReturned(const std::string& name)
+{
     auto known = deletes_.find(name);
     if (known == deletes_.end())
         return true;
@@ -67,12 +73,14 @@ bool OwnChanges::deleteReturned(const std::string& name) {
     return !isOvertaken;
 }
 
-void OwnChanges::synchronised() {
+void OwnChanges::synchronised()
+{
     isSynchronised_ = true;
     unsynchronised_.clear();
 }
 
-EAaConfigRet AaConfigTagPublicSetU32(const char* name, u32 value) {
+EAaConfigRet AaConfigTagPublicSetU32(const char* name, u32 value)
+{
     if (!aaTagNameIsValid(name))
         return EAaConfigRet_InvalidParameter;
     AaSysLogPrintE(INF, aaFeatureTag, "%s: name = '%s', value = 0x%08x, cpId = 0x%04x", __func__, name, value,
@@ -80,7 +88,8 @@ EAaConfigRet AaConfigTagPublicSetU32(const char* name, u32 value) {
     return setPublic(name, &value, sizeof value, EAaConfigTagType_U32);
 }
 
-EAaConfigRet AaConfigTagPublicSetU16(const char* name, u16 value) {
+EAaConfigRet AaConfigTagPublicSetU16(const char* name, u16 value)
+{
     if (!aaTagNameIsValid(name))
         return EAaConfigRet_InvalidParameter;
     AaSysLogPrintE(INF, aaFeatureTag, "%s: name = '%s', value = 0x%04x, cpId = 0x%04x", __func__, name, value,
@@ -88,7 +97,8 @@ EAaConfigRet AaConfigTagPublicSetU16(const char* name, u16 value) {
     return setPublic(name, &value, sizeof value, EAaConfigTagType_U16);
 }
 
-EAaConfigRet AaConfigTagPublicSetString(const char* name, const char* value, u32 length) {
+EAaConfigRet AaConfigTagPublicSetString(const char* name, const char* value, u32 length)
+{
     if (!aaTagNameIsValid(name) || !aaTagValueIsValid(value, length))
         return EAaConfigRet_InvalidParameter;
     AaSysLogPrintE(INF, aaFeatureTag, "%s: name = '%s', value = '%.*s', length = %u, cpId = 0x%04x", __func__,
@@ -96,14 +106,16 @@ EAaConfigRet AaConfigTagPublicSetString(const char* name, const char* value, u32
     return setPublic(name, value, length, EAaConfigTagType_String);
 }
 
-EAaConfigRet AaConfigTagPublicSet(const char* name, const void* value, u32 length) {
+EAaConfigRet AaConfigTagPublicSet(const char* name, const void* value, u32 length)
+{
     if (!aaTagNameIsValid(name) || !aaTagValueIsValid(value, length))
         return EAaConfigRet_InvalidParameter;
     aaConfigTagLogData(__func__, INF, name, value, length, EAaConfigTagType_Any);
     return setPublic(name, value, length, EAaConfigTagType_Any);
 }
 
-EAaConfigRet AaConfigTagPublicDelete(const char* name) try {
+EAaConfigRet AaConfigTagPublicDelete(const char* name)
+try {
     if (!aaTagNameIsValid(name))
         return EAaConfigRet_InvalidParameter;
     AaSysLogPrintE(INF, aaFeatureTag, "%s: name = %s, cpId = 0x%04x", __func__, name,

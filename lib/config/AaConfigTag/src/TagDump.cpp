@@ -5,7 +5,8 @@
 #include <string>
 #include <vector>
 
-void AaConfigTagDumpTree(u32 toShell) {
+void AaConfigTagDumpTree(u32 toShell)
+{
     AaSysLogPrintE(INF, aaFeatureTag, "%s: Attribute tag dump: name, (data length)[data hexdump]", __func__);
     struct Line {
         std::string name, text;
@@ -28,6 +29,7 @@ void AaConfigTagDumpTree(u32 toShell) {
     }
 }
 
-void AaConfigTagDump(void) {
+void AaConfigTagDump(void)
+{
     AaConfigTagDumpTree(0);
 }

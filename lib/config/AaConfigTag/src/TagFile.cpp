@@ -16,7 +16,8 @@
 
 namespace {
 
-std::string nativePath(const char* path) {
+std::string nativePath(const char* path)
+{
     char* absolute = AaFileGetAbsPath(path);
     std::string result = absolute ? absolute : "";
     AaMemUnRef(&absolute);
@@ -25,7 +26,8 @@ std::string nativePath(const char* path) {
 
 // Reads the file on its volume, or by its native path as long as there are no volumes and where it is on
 // none.
-int readFileData(const char* path, std::string& text) {
+int readFileData(const char* path, std::string& text)
+{
     const std::string_view name(path);
     if (!aaUseEarlyTagTable && !name.starts_with("/tmp") && !name.starts_with("/opt")) {
         AaSysLogPrintE(DBG, aaFeatureTag, "%s: AaFileOpen(%s)", __func__, path);
@@ -39,7 +41,8 @@ int readFileData(const char* path, std::string& text) {
 }
 
 // The value field by the type, false with a print when type or text are no good.
-bool parseTagData(const TagElement& element, SAaConfigTagData& tag) {
+bool parseTagData(const TagElement& element, SAaConfigTagData& tag)
+{
     if (element.text.size() >= AACONFIG_TAG_VALUE_SIZE ||
         (element.text.empty() && element.type != "string")) {
         AaSysLogPrintE(WRN, aaFeatureTag, "%s: tag '%s' has invalid value attribute", __func__, tag.name);
@@ -72,7 +75,8 @@ bool parseTagData(const TagElement& element, SAaConfigTagData& tag) {
     return true;
 }
 
-bool parseTagElement(const TagElement& element, SAaConfigTagData& tag) {
+bool parseTagElement(const TagElement& element, SAaConfigTagData& tag)
+{
     if (!element.name || !aaTagNameIsValid(element.name->c_str())) {
         AaSysLogPrintE(WRN, aaFeatureTag, "%s: tag element with invalid name attribute detected", __func__);
         return false;
@@ -86,7 +90,8 @@ constexpr std::string_view entities[] = {"&amp;",  "&lt;",   "&gt;",    "&quot;"
                                          "&auml;", "&ouml;", "&Aring;", "&Auml;", "&Ouml;"};
 
 // Writes '&' so that the reader gives it back; everything else stands as it is.
-std::string escaped(std::string_view text) {
+std::string escaped(std::string_view text)
+{
     std::string result;
     for (size_t i = 0; i < text.size(); ++i) {
         const std::string_view rest = text.substr(i);
@@ -100,7 +105,8 @@ std::string escaped(std::string_view text) {
     return result;
 }
 
-std::string tagLine(const SAaConfigTagData& tag) {
+std::string tagLine(const SAaConfigTagData& tag)
+{
     const char* type = "string";
     std::string value;
     if (tag.type == EAaConfigTagType_U16) {
@@ -119,7 +125,8 @@ std::string tagLine(const SAaConfigTagData& tag) {
     return "    <tag name=\"" + escaped(tag.name) + "\" type=\"" + type + "\">" + value + "</tag>\n";
 }
 
-EAaConfigRet readPersistentTags(TagList& tags) {
+EAaConfigRet readPersistentTags(TagList& tags)
+{
     if (!pcfFilePath || !pcfFilePath[0]) {
         AaSysLogPrintE(ERR, aaFeatureTag, "%s: Configuration file location not set.",
                        "AaConfigTagReadTagsFromFile");
@@ -141,7 +148,8 @@ EAaConfigRet readPersistentTags(TagList& tags) {
     }
 }
 
-EAaConfigRet writePersistentTags(const TagList& tags) {
+EAaConfigRet writePersistentTags(const TagList& tags)
+{
     constexpr const char* function = "AaConfigTagWriteTagsToFile";
     AaSysLogPrintE(DBG, aaFeatureTag, "%s: Writing to %s", function, pcfFilePath);
     const bool exists = AaFileExists(pcfFilePath);
@@ -159,12 +167,14 @@ EAaConfigRet writePersistentTags(const TagList& tags) {
                                                                            : EAaConfigRet_Failure;
 }
 
-auto findTag(TagList& tags, const char* name) {
+auto findTag(TagList& tags, const char* name)
+{
     return std::find_if(tags.begin(), tags.end(),
                         [=](const SAaConfigTagData& tag) { return std::strcmp(tag.name, name) == 0; });
 }
 
-void applyTags(const TagList& tags, EAaSysLogSeverityLevel severity) {
+void applyTags(const TagList& tags, EAaSysLogSeverityLevel severity)
+{
     for (const SAaConfigTagData& tag : tags) {
         aaConfigTagLogData("AaConfigTagReadFile", severity, tag.name, tag.value, tag.length, tag.type);
         aaTagSetData(tag.name, tag.value, tag.length, tag.type, 0);
@@ -172,7 +182,8 @@ void applyTags(const TagList& tags, EAaSysLogSeverityLevel severity) {
 }
 
 template <class Parse>
-void readFile(const char* path, Parse&& parse) {
+void readFile(const char* path, Parse&& parse)
+{
     if (!path)
         return;
     const auto severity = AaStartupGetStartupMode() == EAaStartupMode_Ce ? INF : DBG;
@@ -185,7 +196,8 @@ void readFile(const char* path, Parse&& parse) {
 
 } // namespace
 
-TagFileState aaTagFileParse(const char* path, TagList& tags) {
+TagFileState aaTagFileParse(const char* path, TagList& tags)
+{
     constexpr const char* function = "AaConfigTagParseFile";
     std::string text;
     const int error = path && path[0] ? readFileData(path, text) : ENOENT;
@@ -209,14 +221,17 @@ TagFileState aaTagFileParse(const char* path, TagList& tags) {
     return TagFileState::Read;
 }
 
-bool aaTagNameCanBeWritten(const char* name) {
+bool aaTagNameCanBeWritten(const char* name)
+{
     return !std::strpbrk(name, "\"<");
 }
-bool aaTagTextCanBeWritten(const char* text) {
+bool aaTagTextCanBeWritten(const char* text)
+{
     return !std::strchr(text, '<');
 }
 
-std::string aaTagFileText(const TagList& tags) {
+std::string aaTagFileText(const TagList& tags)
+{
     std::string text = "<config>\n";
     for (const SAaConfigTagData& tag : tags) {
         const std::string line = tagLine(tag);
@@ -226,7 +241,8 @@ std::string aaTagFileText(const TagList& tags) {
     return text + "</config>\n";
 }
 
-EAaConfigRet aaPersistentTagSet(const char* name, const void* value, u32 type) {
+EAaConfigRet aaPersistentTagSet(const char* name, const void* value, u32 type)
+{
     SAaConfigTagData tag{};
     std::strcpy(tag.name, name);
     tag.type = type;
@@ -246,7 +262,8 @@ EAaConfigRet aaPersistentTagSet(const char* name, const void* value, u32 type) {
     return writePersistentTags(tags);
 }
 
-EAaConfigRet aaPersistentTagDelete(const char* name) {
+EAaConfigRet aaPersistentTagDelete(const char* name)
+{
     AaConfigPcfLock lock(AaConfigPcfLock::Mode::Write);
     TagList tags;
     if (const EAaConfigRet result = readPersistentTags(tags))
@@ -258,11 +275,13 @@ EAaConfigRet aaPersistentTagDelete(const char* name) {
     return writePersistentTags(tags); // without tags: whoever may write the file may not always remove it
 }
 
-void AaConfigTagReadFile(const char* path) {
+void AaConfigTagReadFile(const char* path)
+{
     readFile(path, [=](TagList& tags) { aaTagFileParse(path, tags); });
 }
 
-void aaConfigTagReadPcfFile(const char* path) {
+void aaConfigTagReadPcfFile(const char* path)
+{
     readFile(path, [=](TagList& tags) {
         AaConfigPcfLock lock(AaConfigPcfLock::Mode::Read);
         aaTagFileParse(path, tags);

@@ -5,7 +5,8 @@
 #include <cstring>
 
 void aaConfigTagLogData(const char* function, EAaSysLogSeverityLevel severity, const char* name,
-                        const void* value, u32 length, u32 type) {
+                        const void* value, u32 length, u32 type)
+{
     if (severity == DBG && !AaConfigRadGetValue(aaFeatureTag))
         return;
     u16 word = 0;

@@ -16,15 +16,18 @@ namespace {
 class Payload {
 public:
     explicit Payload(void* message)
-        : bytes_(static_cast<u8*>(AaSysComMsgGetPayload(message))),
-          size_(AaSysComMsgGetPayloadSize(message)) {}
+        : bytes_(static_cast<u8*>(AaSysComMsgGetPayload(message))), size_(AaSysComMsgGetPayloadSize(message))
+    {
+    }
 
     template <class T>
-    void swap(size_t offset) {
+    void swap(size_t offset)
+    {
         if (bytes_ && aaFits(size_, offset + sizeof(T)))
             aaStore(bytes_ + offset, aaSwap(aaLoad<T>(bytes_ + offset)));
     }
-    u32 word(size_t offset) const {
+    u32 word(size_t offset) const
+    {
         return bytes_ && aaFits(size_, offset + sizeof(u32)) ? aaLoad<u32>(bytes_ + offset) : 0;
     }
 
@@ -35,7 +38,8 @@ private:
 
 enum class Direction { Send, Read };
 
-void swapTagData(Payload& payload, size_t at, Direction direction) {
+void swapTagData(Payload& payload, size_t at, Direction direction)
+{
     const size_t type = at + offsetof(SAaConfigTagData, type);
     if (direction == Direction::Read)
         payload.swap<u32>(type);
@@ -62,7 +66,8 @@ constexpr Layout setResp{{0, 4}, 2, offsetof(SAaConfigTagSetRespMsg, request.tag
 constexpr Layout deleteReq{{0}, 1, 0};
 constexpr Layout deleteResp{{0, 4}, 2, 0};
 
-void swapFields(void* message, const Layout& layout, Direction direction) {
+void swapFields(void* message, const Layout& layout, Direction direction)
+{
     Payload payload(message);
     for (u32 i = 0; i < layout.wordCount; ++i)
         payload.swap<u32>(layout.words[i]);
@@ -72,7 +77,8 @@ void swapFields(void* message, const Layout& layout, Direction direction) {
 
 constexpr u32 bigEndianFormat = 2;
 
-void prepareSend(void* message, const Layout& layout) {
+void prepareSend(void* message, const Layout& layout)
+{
     if (AaSysComMsgGetApf(message) == bigEndianFormat)
         return;
     if (!aaHostIsBigEndian)
@@ -80,46 +86,59 @@ void prepareSend(void* message, const Layout& layout) {
     AaSysComMsgSetApf2B(message);
 }
 
-void prepareRead(void* message, const Layout& layout) {
+void prepareRead(void* message, const Layout& layout)
+{
     if (!AaSysComIsHostAndMsgEndianSame(message))
         swapFields(message, layout, Direction::Read);
 }
 
 } // namespace
 
-void PrepareSend_SAaConfigTagGetReqMsg(void* message) {
+void PrepareSend_SAaConfigTagGetReqMsg(void* message)
+{
     prepareSend(message, getReq);
 }
-void PrepareSend_SAaConfigTagGetRespMsg(void* message) {
+void PrepareSend_SAaConfigTagGetRespMsg(void* message)
+{
     prepareSend(message, getResp);
 }
-void PrepareSend_SAaConfigTagSetReqMsg(void* message) {
+void PrepareSend_SAaConfigTagSetReqMsg(void* message)
+{
     prepareSend(message, setReq);
 }
-void PrepareSend_SAaConfigTagSetRespMsg(void* message) {
+void PrepareSend_SAaConfigTagSetRespMsg(void* message)
+{
     prepareSend(message, setResp);
 }
-void PrepareSend_SAaConfigTagDeleteReqMsg(void* message) {
+void PrepareSend_SAaConfigTagDeleteReqMsg(void* message)
+{
     prepareSend(message, deleteReq);
 }
-void PrepareSend_SAaConfigTagDeleteRespMsg(void* message) {
+void PrepareSend_SAaConfigTagDeleteRespMsg(void* message)
+{
     prepareSend(message, deleteResp);
 }
-void PrepareRead_SAaConfigTagGetReqMsg(void* message) {
+void PrepareRead_SAaConfigTagGetReqMsg(void* message)
+{
     prepareRead(message, getReq);
 }
-void PrepareRead_SAaConfigTagGetRespMsg(void* message) {
+void PrepareRead_SAaConfigTagGetRespMsg(void* message)
+{
     prepareRead(message, getResp);
 }
-void PrepareRead_SAaConfigTagSetReqMsg(void* message) {
+void PrepareRead_SAaConfigTagSetReqMsg(void* message)
+{
     prepareRead(message, setReq);
 }
-void PrepareRead_SAaConfigTagSetRespMsg(void* message) {
+void PrepareRead_SAaConfigTagSetRespMsg(void* message)
+{
     prepareRead(message, setResp);
 }
-void PrepareRead_SAaConfigTagDeleteReqMsg(void* message) {
+void PrepareRead_SAaConfigTagDeleteReqMsg(void* message)
+{
     prepareRead(message, deleteReq);
 }
-void PrepareRead_SAaConfigTagDeleteRespMsg(void* message) {
+void PrepareRead_SAaConfigTagDeleteRespMsg(void* message)
+{
     prepareRead(message, deleteResp);
 }

@@ -17,7 +17,8 @@ constexpr size_t smallestSetRequest = offsetof(SAaConfigTagSetReqMsg, tag.value)
 
 // A request tells its byte order and has the right size, or it gets no answer.
 bool isAnswerable(const char* function, const char* messageName, const void* message, size_t size,
-                  size_t smallest, size_t largest) {
+                  size_t smallest, size_t largest)
+{
     const u32 format = AaSysComMsgGetApf(message);
     if (format != 2 && format != 3) {
         AaSysLogPrintE(ERR, aaFeatureTag, "%s: Invalid APF (%u) in 0x%04X message", "isApfValid", format,
@@ -36,7 +37,8 @@ bool isAnswerable(const char* function, const char* messageName, const void* mes
 // The zero-filled answer; NULL after a print.
 template <class Response>
 Response* createReply(const char* function, const char* messageName, u16 id, const void* request,
-                      void*& reply) {
+                      void*& reply)
+{
     reply = AaSysComMsgCreateInitializedReply(id, sizeof(Response), request);
     if (!reply) {
         AaSysLogPrintE(ERR, aaFeatureTag, "%s: Could not create %s_RESP_MSG", function, messageName);
@@ -50,13 +52,15 @@ Response* createReply(const char* function, const char* messageName, u16 id, con
     return response;
 }
 
-EAaConfigRet invalidSize(const char* function, const SAaConfigTagData& tag) {
+EAaConfigRet invalidSize(const char* function, const SAaConfigTagData& tag)
+{
     AaSysLogPrintE(ERR, aaFeatureTag, "%s: Invalid value size (%u) for %s tag", function, tag.length,
                    tag.name);
     return EAaConfigRet_InvalidParameter;
 }
 
-EAaConfigRet getCopied(const char* function, SAaConfigTagData& tag) {
+EAaConfigRet getCopied(const char* function, SAaConfigTagData& tag)
+{
     const bool isText = tag.type == EAaConfigTagType_String;
     void* value = nullptr;
     const EAaConfigRet result = isText ? AaConfigTagGetString(tag.name, &value, &tag.length)
@@ -74,7 +78,8 @@ EAaConfigRet getCopied(const char* function, SAaConfigTagData& tag) {
     return isValid ? EAaConfigRet_Ok : EAaConfigRet_Failure;
 }
 
-EAaConfigRet getTag(const char* function, SAaConfigTagData& tag) {
+EAaConfigRet getTag(const char* function, SAaConfigTagData& tag)
+{
     EAaConfigRet result;
     switch (tag.type) {
     case EAaConfigTagType_U16: {
@@ -110,7 +115,8 @@ using Setter = EAaConfigRet (*)(const char* name, T value);
 // The setter of the mode, or NULL after a print.
 template <class T>
 Setter<T> choose(const char* function, u32 mode, const char* name, Setter<T> set, Setter<T> setPublic,
-                 Setter<T> setPersistent) {
+                 Setter<T> setPersistent)
+{
     switch (mode) {
     case EAaConfigTagMode_Private:
         return set;
@@ -127,7 +133,8 @@ Setter<T> choose(const char* function, u32 mode, const char* name, Setter<T> set
 
 template <class T>
 EAaConfigRet setNumber(const char* function, u32 mode, const SAaConfigTagData& tag, Setter<T> set,
-                       Setter<T> setPublic, Setter<T> setPersistent) {
+                       Setter<T> setPublic, Setter<T> setPersistent)
+{
     T value;
     if (tag.length != sizeof value)
         return invalidSize(function, tag);
@@ -136,7 +143,8 @@ EAaConfigRet setNumber(const char* function, u32 mode, const SAaConfigTagData& t
     return setter ? setter(tag.name, value) : EAaConfigRet_InvalidParameter;
 }
 
-EAaConfigRet setText(const char* function, u32 mode, const SAaConfigTagData& tag) {
+EAaConfigRet setText(const char* function, u32 mode, const SAaConfigTagData& tag)
+{
     char text[AACONFIG_TAG_VALUE_SIZE + 1] = {}; // the sender may have left out the NUL
     std::memcpy(text, tag.value, tag.length);
     if (mode == EAaConfigTagMode_Public)
@@ -146,7 +154,8 @@ EAaConfigRet setText(const char* function, u32 mode, const SAaConfigTagData& tag
     return setter ? setter(tag.name, text) : EAaConfigRet_InvalidParameter;
 }
 
-EAaConfigRet setAny(const char* function, u32 mode, const SAaConfigTagData& tag) {
+EAaConfigRet setAny(const char* function, u32 mode, const SAaConfigTagData& tag)
+{
     if (mode == EAaConfigTagMode_Private)
         return AaConfigTagSet(tag.name, tag.value, tag.length);
     if (mode == EAaConfigTagMode_Public)
@@ -161,7 +170,8 @@ EAaConfigRet setAny(const char* function, u32 mode, const SAaConfigTagData& tag)
 }
 
 // carried: value bytes that the request really holds.
-EAaConfigRet setTag(const char* function, u32 mode, const SAaConfigTagData& tag, size_t carried) {
+EAaConfigRet setTag(const char* function, u32 mode, const SAaConfigTagData& tag, size_t carried)
+{
     if (tag.type == EAaConfigTagType_Invalid) {
         AaSysLogPrintE(ERR, aaFeatureTag, "%s: Received invalid type in AACONFIG_TAG_SET_REQ_MSG for %s tag",
                        function, tag.name);
@@ -183,7 +193,8 @@ EAaConfigRet setTag(const char* function, u32 mode, const SAaConfigTagData& tag,
     }
 }
 
-EAaConfigRet deleteTag(const char* function, u32 mode, const char* name) {
+EAaConfigRet deleteTag(const char* function, u32 mode, const char* name)
+{
     switch (mode) {
     case EAaConfigTagMode_Private:
         return AaConfigTagDelete(name);
@@ -200,7 +211,8 @@ EAaConfigRet deleteTag(const char* function, u32 mode, const char* name) {
 
 } // namespace
 
-void AaConfigTagAsyncHandleGetReqMsg(void* message, void* payload, size_t size) {
+void AaConfigTagAsyncHandleGetReqMsg(void* message, void* payload, size_t size)
+{
     constexpr const char* name = "AACONFIG_TAG_GET";
     void* reply = nullptr;
     if (!isAnswerable(__func__, name, message, size, sizeof(SAaConfigTagGetReqMsg),
@@ -228,7 +240,8 @@ void AaConfigTagAsyncHandleGetReqMsg(void* message, void* payload, size_t size) 
     AaSysComMsgSend(&reply);
 }
 
-void AaConfigTagAsyncHandleSetReqMsg(void* message, void* payload, size_t size) {
+void AaConfigTagAsyncHandleSetReqMsg(void* message, void* payload, size_t size)
+{
     constexpr const char* name = "AACONFIG_TAG_SET";
     void* reply = nullptr;
     if (!isAnswerable(__func__, name, message, size, smallestSetRequest, sizeof(SAaConfigTagSetReqMsg)))
@@ -256,7 +269,8 @@ void AaConfigTagAsyncHandleSetReqMsg(void* message, void* payload, size_t size) 
     AaSysComMsgSend(&reply);
 }
 
-void AaConfigTagAsyncHandleDelReqMsg(void* message, void* payload, size_t size) {
+void AaConfigTagAsyncHandleDelReqMsg(void* message, void* payload, size_t size)
+{
     constexpr const char* name = "AACONFIG_TAG_DELETE";
     void* reply = nullptr;
     if (!isAnswerable(__func__, name, message, size, sizeof(SAaConfigTagDeleteReqMsg),

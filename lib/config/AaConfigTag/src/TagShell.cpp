@@ -9,11 +9,13 @@
 
 namespace {
 
-void line(const char* text = "") {
+void line(const char* text = "")
+{
     AaShellPrint("%s\r\n", text);
 }
 
-void usage(const char* command) {
+void usage(const char* command)
+{
     line();
     line("NAME");
     line("    QOX AaConfig Tag Command");
@@ -46,7 +48,8 @@ constexpr Help writeHelp = {"Command: Write configuration tag persistently to fi
                             true};
 constexpr Help readHelp = {"Command: Read configuration tag", 'r', "", true, false};
 
-void help(const char* command, const Help& page) {
+void help(const char* command, const Help& page)
+{
     struct Type {
         char letter;
         const char* text;
@@ -81,10 +84,12 @@ void help(const char* command, const Help& page) {
 
 enum class Type { None = -1, Any = 0, U16 = 1, U32 = 2, String = 3 };
 
-u32 number(const char* text) {
+u32 number(const char* text)
+{
     return u32(std::strtoul(text, nullptr, 0));
 }
-u32 sizeOf(const char* text) {
+u32 sizeOf(const char* text)
+{
     return u32(std::strlen(text) + 1);
 }
 
@@ -100,7 +105,8 @@ struct Command {
     void remove(const char* tag) const;
 };
 
-void Command::store(const char* tag, const char* value) const {
+void Command::store(const char* tag, const char* value) const
+{
     EAaConfigRet result;
     switch (type) {
     case Type::U16:
@@ -130,7 +136,8 @@ void Command::store(const char* tag, const char* value) const {
         AaShellPrint("'%s' = '%s' %sset succesfully\r\n", tag, value, kind);
 }
 
-void Command::write(const char* tag, const char* value) const {
+void Command::write(const char* tag, const char* value) const
+{
     EAaConfigRet result;
     switch (type) {
     case Type::U16:
@@ -155,7 +162,8 @@ void Command::write(const char* tag, const char* value) const {
         AaShellPrint("'%s' = '%s' public set succesfully\r\n", tag, value);
 }
 
-void Command::read(const char* tag) const {
+void Command::read(const char* tag) const
+{
     void* value = nullptr;
     u32 length = 0;
     u16 word = 0;
@@ -195,7 +203,8 @@ void Command::read(const char* tag) const {
     AaMemUnRef(&value);
 }
 
-void Command::remove(const char* tag) const {
+void Command::remove(const char* tag) const
+{
     const EAaConfigRet result = isPersistent ? AaConfigTagPersistentDelete(tag)
                                 : isPublic   ? AaConfigTagPublicDelete(tag)
                                              : AaConfigTagDelete(tag);
@@ -205,7 +214,8 @@ void Command::remove(const char* tag) const {
         AaShellPrint("'%s' succesfully deleted\r\n", tag);
 }
 
-void missingArgument(const char* command, int option) {
+void missingArgument(const char* command, int option)
+{
     switch (option) {
     case 's':
         return help(command, storeHelp);
@@ -218,7 +228,8 @@ void missingArgument(const char* command, int option) {
     }
 }
 
-i32 AaConfigTagShellCommand(i32 argc, char** argv) {
+i32 AaConfigTagShellCommand(i32 argc, char** argv)
+{
     if (argc < 2) {
         usage(argv[0]);
         return -1;
@@ -271,6 +282,7 @@ i32 AaConfigTagShellCommand(i32 argc, char** argv) {
 
 } // namespace
 
-void AaConfigTagAddShellCommands(void) {
+void AaConfigTagAddShellCommands(void)
+{
     AaShellAddCommand("tag", "QOX TAG parameter configuration", AaConfigTagShellCommand);
 }

@@ -8,7 +8,8 @@
 
 SAaSemReMutex* AaConfigTagDBMutex = nullptr;
 
-static SAaSemReMutex* tagLock() {
+static SAaSemReMutex* tagLock()
+{
     static SAaSemReMutex* const mutex = [] {
         AaSemReMutexCreate(&AaConfigTagDBMutex);
         return AaConfigTagDBMutex;
@@ -16,33 +17,40 @@ static SAaSemReMutex* tagLock() {
     return mutex;
 }
 
-AaConfigTagLock::AaConfigTagLock() {
+AaConfigTagLock::AaConfigTagLock()
+{
     AaSemReMutexLock(tagLock());
 }
-AaConfigTagLock::~AaConfigTagLock() {
+AaConfigTagLock::~AaConfigTagLock()
+{
     AaSemReMutexUnlock(tagLock());
 }
 
-EAaConfigRet AaConfig_TagDatabaseEarlyStartup(void) {
+EAaConfigRet AaConfig_TagDatabaseEarlyStartup(void)
+{
     aaEarlyTagTable.clear();
     return EAaConfigRet_Ok;
 }
 
-EAaConfigRet AaConfigTagEarlyStartup(void) {
+EAaConfigRet AaConfigTagEarlyStartup(void)
+{
     aaUseEarlyTagTable = true;
     return EAaConfigRet_Ok;
 }
 
-EAaConfigRet AaConfig_TagDatabaseCeStartup(void) {
+EAaConfigRet AaConfig_TagDatabaseCeStartup(void)
+{
     return EAaConfigRet_Ok;
 }
 
-EAaConfigRet AaConfig_TagDatabaseEeStartup(void) {
+EAaConfigRet AaConfig_TagDatabaseEeStartup(void)
+{
     tagLock();
     return EAaConfigRet_Ok;
 }
 
-EAaConfigRet AaConfigTagEeStartup(void) {
+EAaConfigRet AaConfigTagEeStartup(void)
+{
     aaUseEarlyTagTable = false;
     AaSysLogPrintE(DBG, aaFeatureTag, "%s: started", "BuildRadixTree");
     u32 count = 0;
@@ -69,6 +77,7 @@ EAaConfigRet AaConfigTagEeStartup(void) {
     return EAaConfigRet_Ok;
 }
 
-EAaConfigRet AaConfigTagCeShutdown(void) {
+EAaConfigRet AaConfigTagCeShutdown(void)
+{
     return EAaConfigRet_Ok;
 }

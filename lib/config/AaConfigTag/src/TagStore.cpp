@@ -6,7 +6,8 @@
 #include <new>
 #include <utility>
 
-TagStore& TagStore::instance() {
+TagStore& TagStore::instance()
+{
     static TagStore* const store = new TagStore; // never destroyed: EUs run until the very end
     return *store;
 }
@@ -15,7 +16,8 @@ TagStore& TagStore::instance() {
 class TagStore::Pin {
 public:
     Pin(TagStore& store, Tag* tag) : store_(store), tag_(tag) { ++tag_->pins; }
-    ~Pin() {
+    ~Pin()
+    {
         if (--tag_->pins == 0)
             store_.release(tag_);
     }
@@ -27,14 +29,16 @@ private:
     Tag* tag_;
 };
 
-void TagStore::release(Tag* tag) {
+void TagStore::release(Tag* tag)
+{
     if (tag->deleted)
         delete tag;
     else
         std::erase_if(tag->observers, [](const Observer& o) { return o.state == Observer::State::Dead; });
 }
 
-TagStore::Tag* TagStore::find(const char* name) const {
+TagStore::Tag* TagStore::find(const char* name) const
+{
     const std::string_view key(name);
     const size_t hash = std::hash<std::string_view>{}(key);
     Tag* tag = buckets_[hash & (buckets_.size() - 1)];
@@ -43,7 +47,8 @@ TagStore::Tag* TagStore::find(const char* name) const {
     return tag;
 }
 
-TagStore::Tag* TagStore::create(const char* name, std::string&& value, u32 type, u32 isPublic) {
+TagStore::Tag* TagStore::create(const char* name, std::string&& value, u32 type, u32 isPublic)
+{
     auto tag = std::make_unique<Tag>(name);
     tag->value = std::move(value);
     tag->type = type;
@@ -67,7 +72,8 @@ TagStore::Tag* TagStore::create(const char* name, std::string&& value, u32 type,
     return tag.release();
 }
 
-void TagStore::unlink(const Tag* tag) {
+void TagStore::unlink(const Tag* tag)
+{
     std::lock_guard guard(lock_);
     Tag** place = &buckets_[tag->hash & (buckets_.size() - 1)];
     while (*place != tag)
@@ -76,7 +82,8 @@ void TagStore::unlink(const Tag* tag) {
     --count_;
 }
 
-EAaConfigRet TagStore::set(const char* name, const void* value, u32 length, u32 type, u32 isPublic) try {
+EAaConfigRet TagStore::set(const char* name, const void* value, u32 length, u32 type, u32 isPublic)
+try {
     std::string next(static_cast<const char*>(value), length);
     AaConfigTagLock lock;
     Tag* tag = find(name);
@@ -109,7 +116,8 @@ EAaConfigRet TagStore::set(const char* name, const void* value, u32 length, u32 
     return EAaConfigRet_NoMemory;
 }
 
-EAaConfigRet TagStore::remove(const char* name) {
+EAaConfigRet TagStore::remove(const char* name)
+{
     AaConfigTagLock lock;
     Tag* tag = find(name);
     if (!tag)
@@ -121,7 +129,8 @@ EAaConfigRet TagStore::remove(const char* name) {
     return EAaConfigRet_Ok;
 }
 
-EAaConfigRet TagStore::observe(const char* name, TAaConfigTagObserver callback, Kind kind) try {
+EAaConfigRet TagStore::observe(const char* name, TAaConfigTagObserver callback, Kind kind)
+try {
     AaConfigTagLock lock;
     AaSysLogPrintE(DBG, aaFeatureTag, "%s: '%s', type = %u", "AaConfigTagRegisterUnsafe", name, u32(kind));
     Tag* tag = find(name);
@@ -155,7 +164,8 @@ EAaConfigRet TagStore::observe(const char* name, TAaConfigTagObserver callback, 
     return EAaConfigRet_NoMemory;
 }
 
-EAaConfigRet TagStore::unobserve(const char* name, TAaConfigTagObserver callback) {
+EAaConfigRet TagStore::unobserve(const char* name, TAaConfigTagObserver callback)
+{
     AaConfigTagLock lock;
     Tag* tag = find(name);
     if (!tag)
@@ -171,7 +181,8 @@ EAaConfigRet TagStore::unobserve(const char* name, TAaConfigTagObserver callback
     return EAaConfigRet_Ok;
 }
 
-EAaConfigRet TagStore::get(const char* name, TagValue& value) const {
+EAaConfigRet TagStore::get(const char* name, TagValue& value) const
+{
     std::lock_guard guard(lock_);
     const Tag* tag = find(name);
     if (!tag)
@@ -182,7 +193,8 @@ EAaConfigRet TagStore::get(const char* name, TagValue& value) const {
     return EAaConfigRet_Ok;
 }
 
-EAaConfigRet TagStore::getSized(const char* name, void* value, u32 size, u32 type, u32& storedType) const {
+EAaConfigRet TagStore::getSized(const char* name, void* value, u32 size, u32 type, u32& storedType) const
+{
     std::lock_guard guard(lock_);
     const Tag* tag = find(name);
     if (!tag)
@@ -198,13 +210,15 @@ EAaConfigRet TagStore::getSized(const char* name, void* value, u32 size, u32 typ
     return EAaConfigRet_Ok;
 }
 
-bool TagStore::isSet(const char* name) const {
+bool TagStore::isSet(const char* name) const
+{
     std::lock_guard guard(lock_);
     const Tag* tag = find(name);
     return tag && !tag->value.empty();
 }
 
-std::vector<const TagStore::Tag*> TagStore::sorted() const {
+std::vector<const TagStore::Tag*> TagStore::sorted() const
+{
     std::vector<const Tag*> all;
     all.reserve(count_);
     for (const Tag* tag : buckets_)

@@ -48,8 +48,9 @@ private:
         enum class State { New, Live, Dead } state;
     };
     struct Tag {
-        explicit Tag(std::string_view tagName)
-            : name(tagName), hash(std::hash<std::string_view>{}(tagName)) {}
+        explicit Tag(std::string_view tagName) : name(tagName), hash(std::hash<std::string_view>{}(tagName))
+        {
+        }
         const std::string name;
         const size_t hash;
         Tag* next = nullptr; // in its bucket
@@ -76,7 +77,8 @@ private:
 #include "AaConfigTagLock.h"
 
 template <class F>
-void TagStore::forEach(F&& f) const {
+void TagStore::forEach(F&& f) const
+{
     AaConfigTagLock lock;
     for (const Tag* tag : sorted())
         f(tag->name.c_str(), tag->type, tag->isPublic, tag->value);

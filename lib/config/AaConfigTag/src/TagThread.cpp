@@ -30,21 +30,24 @@ bool isCe = false;
 // Of the master; touched by its thread alone.
 std::vector<TAaSysComSicad>& subscribers = *new std::vector<TAaSysComSicad>;
 
-void addSubscriber(TAaSysComSicad address) {
+void addSubscriber(TAaSysComSicad address)
+{
     if (std::find(subscribers.begin(), subscribers.end(), address) != subscribers.end())
         return;
     AaSysLogPrintE(DBG, aaFeatureTag, "%s: add 0x%08x", "AaConfigTagPublicTagsSubscriberAdd", address);
     subscribers.push_back(address);
 }
 
-void removeSubscriber(TAaSysComSicad address) {
+void removeSubscriber(TAaSysComSicad address)
+{
     if (std::erase(subscribers, address))
         AaSysLogPrintE(DBG, aaFeatureTag, "%s: sicad 0x%08x removed from list",
                        "AaCofnigTagPublicTagsSubscriberRemove", address);
 }
 
 // A process that was killed could not unsubscribe.
-void dropDeadSubscribers() {
+void dropDeadSubscribers()
+{
     std::vector<TAaSysComSicad> dead;
     std::copy_if(
         subscribers.begin(), subscribers.end(), std::back_inserter(dead),
@@ -54,7 +57,8 @@ void dropDeadSubscribers() {
 }
 
 // The copies keep the first sender. A set does not go back to it, a delete does.
-void forward(const char* function, void* message, const char* tagName, bool isDelete) {
+void forward(const char* function, void* message, const char* tagName, bool isDelete)
+{
     const TAaSysComSicad sender = AaSysComMsgGetSender(message);
     dropDeadSubscribers();
     for (TAaSysComSicad subscriber : subscribers) {
@@ -78,11 +82,13 @@ struct Received {
     TAaSysComSicad sender;
 };
 
-bool startsWithTagName(const Received& in) {
+bool startsWithTagName(const Received& in)
+{
     return aaFits(in.size, AACONFIG_TAG_NAME_SIZE) && aaTagNameIsValid(static_cast<const char*>(in.payload));
 }
 
-void handlePublicSet(const Received& in) {
+void handlePublicSet(const Received& in)
+{
     if (!startsWithTagName(in) || !aaFits(in.size, sizeof(PublicSetNotif)))
         return;
     const auto* notif = static_cast<const PublicSetNotif*>(in.payload);
@@ -102,7 +108,8 @@ void handlePublicSet(const Received& in) {
         forward("AaConfigTagForwardPublicSetNotifToSubscribers", in.message, notif->name, false);
 }
 
-void handlePublicDelete(const Received& in) {
+void handlePublicDelete(const Received& in)
+{
     if (!startsWithTagName(in))
         return;
     const auto* name = static_cast<const char*>(in.payload);
@@ -115,7 +122,8 @@ void handlePublicDelete(const Received& in) {
         forward("AaConfigTagForwardPublicDelNotifToSubscribers", in.message, name, true);
 }
 
-void handleSubscription(const Received& in) {
+void handleSubscription(const Received& in)
+{
     constexpr const char* function = "AaConfigTagSendSubscribePublicSetRespMsg";
     addSubscriber(in.sender);
     aaSendAllPublicSets(in.sender, mySicad);
@@ -127,7 +135,8 @@ void handleSubscription(const Received& in) {
                        "%s: AACONFIG_TAG_SUBSCRIBE_PUBLIC_SET_RESP_MSG could not be created !", function);
 }
 
-void handleSynchronised(const Received&) {
+void handleSynchronised(const Received&)
+{
     AaConfigTagLock lock;
     aaOwnTagChanges().synchronised();
     configTagSync = true;
@@ -154,7 +163,8 @@ constexpr Handler handlers[] = {
      [](const Received& in) { aaConfigTagAsyncHandleDelReqMsg(in.message, in.payload, in.size); }},
 };
 
-void dispatch(void* message) {
+void dispatch(void* message)
+{
     constexpr const char* function = "AaConfigTagThread";
     const u16 id = AaSysComMsgGetId(message);
     const Received in{message, AaSysComMsgGetPayload(message), AaSysComMsgGetPayloadSize(message),
@@ -184,14 +194,16 @@ void dispatch(void* message) {
     }
 }
 
-void waitForDynamicCpids() {
+void waitForDynamicCpids()
+{
     if (!AaConfigDynCpidSem)
         return;
     AaSemWait(AaConfigDynCpidSem);
     AaSemPost(AaConfigDynCpidSem); // every later waiter passes too
 }
 
-TAaSysComCpid registerCpid() {
+TAaSysComCpid registerCpid()
+{
     TAaSysComCpid cpid = 0;
     if (isCe && AaSysComUserQueryEuid(AACONFIG_TAG_CPID))
         AaSysLogPrintE(ERR, aaFeatureTag,
@@ -203,29 +215,35 @@ TAaSysComCpid registerCpid() {
     return cpid ? cpid : AaSysComEuUserRegister(0);
 }
 
-void subscribe(TAaSysComSicad sender) {
+void subscribe(TAaSysComSicad sender)
+{
     if (!aaSendEmptyTagMessage(AACONFIG_TAG_SUBSCRIBE_PUBLIC_SET_MSG, aaTagMasterSicad(), sender))
         AaSysLogPrintE(ERR, aaFeatureTag, "%s: AaSysComMsgCreate failed", "AaConfigTagPublicSubscribe");
 }
 
 } // namespace
 
-u32 aaTagThreadSicad() {
+u32 aaTagThreadSicad()
+{
     return mySicad;
 }
-bool aaTagThreadIsMaster() {
+bool aaTagThreadIsMaster()
+{
     return mySicad == aaTagMasterSicad();
 }
-u32 AaConfigTagEeGetSicad(void) {
+u32 AaConfigTagEeGetSicad(void)
+{
     return mySicad;
 }
 
-EAaConfigRet AaConfigTagCeStartup(void) {
+EAaConfigRet AaConfigTagCeStartup(void)
+{
     isCe = true;
     return EAaConfigRet_Ok;
 }
 
-u32 AaConfigTagThread(void*) {
+u32 AaConfigTagThread(void*)
+{
     const TAaSysComCpid cpid = registerCpid();
     if (!cpid)
         return 0;
@@ -258,7 +276,8 @@ u32 AaConfigTagThread(void*) {
     }
 }
 
-void AaConfigTagServiceListener(const char* name, const void* value, u32 length) {
+void AaConfigTagServiceListener(const char* name, const void* value, u32 length)
+{
     if (!name || !value || !length) {
         AaSysLogPrintE(ERR, aaFeatureTag,
                        "%s: Invalid parameter detected (one of the following name=%p value=%p length=%d)",
@@ -286,11 +305,13 @@ void AaConfigTagServiceListener(const char* name, const void* value, u32 length)
         AaSysComEuCreateAndStart(&euId, "AaConfigTagThread", AaConfigTagThread, 2048, 8, nullptr, 0);
 }
 
-void aaPublicTagsStartWithBroker() {
+void aaPublicTagsStartWithBroker()
+{
     AaConfigTagRegister(brokerOnlineTag, AaConfigTagServiceListener);
 }
 
-void AaConfigTagEePublicTagWaitSync(void) {
+void AaConfigTagEePublicTagWaitSync(void)
+{
     if (isCe)
         return;
     AaSysLogPrintE(DBG, aaFeatureTag, "%s: start EuId 0x%x", __func__, AaProEuCurrent());
@@ -303,7 +324,8 @@ void AaConfigTagEePublicTagWaitSync(void) {
     AaSysLogPrintE(DBG, aaFeatureTag, "%s: end EuId 0x%x", __func__, AaProEuCurrent());
 }
 
-EAaConfigRet AaConfigTagEeShutdown(void) {
+EAaConfigRet AaConfigTagEeShutdown(void)
+{
     if (mySicad && !aaTagThreadIsMaster())
         aaSendEmptyTagMessage(AACONFIG_TAG_UNSUBSCRIBE_PUBLIC_SET_MSG, aaTagMasterSicad(), mySicad);
     AaSysLogPrintE(INF, aaFeatureTag, "%s: Letting SysCom to clean up AaConfigTagThread Cpid 0x%x", __func__,

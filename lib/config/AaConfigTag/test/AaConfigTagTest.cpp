@@ -8,27 +8,33 @@ namespace {
 
 struct Calls {
     std::string log;
-    void add(const char* who, const char* name, const void* value, u32 length) {
+    void add(const char* who, const char* name, const void* value, u32 length)
+    {
         log +=
             std::string(who) + "(" + name + "," + std::string(static_cast<const char*>(value), length) + ")";
     }
 } calls;
 
-void f(const char* name, const void* value, u32 length) {
+void f(const char* name, const void* value, u32 length)
+{
     calls.add("f", name, value, length);
 }
-void g(const char* name, const void* value, u32 length) {
+void g(const char* name, const void* value, u32 length)
+{
     calls.add("g", name, value, length);
 }
-void leaving(const char* name, const void* value, u32 length) {
+void leaving(const char* name, const void* value, u32 length)
+{
     calls.add("leaving", name, value, length);
     EXPECT_EQ(0, AaConfigTagUnregister(name, leaving));
 }
-void deleting(const char* name, const void* value, u32 length) {
+void deleting(const char* name, const void* value, u32 length)
+{
     calls.add("deleting", name, value, length);
     EXPECT_EQ(0, AaConfigTagDelete(name));
 }
-void joining(const char* name, const void* value, u32 length) {
+void joining(const char* name, const void* value, u32 length)
+{
     calls.add("joining", name, value, length);
     AaConfigTagUnregister(name, joining);
     AaConfigTagSet(name, "2", 1); // told to the present observers before this set returns
@@ -37,7 +43,8 @@ void joining(const char* name, const void* value, u32 length) {
 
 } // namespace
 
-TEST(AaConfigTag, ReadsCheckTypeAndLength) {
+TEST(AaConfigTag, ReadsCheckTypeAndLength)
+{
     u32 wide = 5;
     u16 word = 5;
     EXPECT_EQ(2, AaConfigTagGetU32("t.read", &wide));
@@ -62,7 +69,8 @@ TEST(AaConfigTag, ReadsCheckTypeAndLength) {
     EXPECT_EQ(2, AaConfigTagDelete("t.read"));
 }
 
-TEST(AaConfigTag, LimitsOfNamesAndValues) {
+TEST(AaConfigTag, LimitsOfNamesAndValues)
+{
     EXPECT_EQ(0, AaConfigTagSetU32(std::string(79, 'n').c_str(), 1));
     EXPECT_EQ(1, AaConfigTagSetU32(std::string(80, 'n').c_str(), 1));
     EXPECT_EQ(1, AaConfigTagSetU32("", 1));
@@ -75,7 +83,8 @@ TEST(AaConfigTag, LimitsOfNamesAndValues) {
     EXPECT_EQ(1, AaConfigTagSet("t.long", bytes, 0));
 }
 
-TEST(AaConfigTag, ObserversAreCalledOnEverySetAndOneShotsOnce) {
+TEST(AaConfigTag, ObserversAreCalledOnEverySetAndOneShotsOnce)
+{
     calls.log.clear();
     EXPECT_EQ(0, AaConfigTagRegister("t.a", f));
     EXPECT_EQ(0, AaConfigTagRegisterOneShot("t.a", g));
@@ -94,7 +103,8 @@ TEST(AaConfigTag, ObserversAreCalledOnEverySetAndOneShotsOnce) {
     EXPECT_EQ(0, AaConfigTagUnregister("t.a", f));
 }
 
-TEST(AaConfigTag, ObserversMayUnregisterDeleteAndRegister) {
+TEST(AaConfigTag, ObserversMayUnregisterDeleteAndRegister)
+{
     calls.log.clear();
     for (TAaConfigTagObserver o : {leaving, joining, deleting, g})
         ASSERT_EQ(0, AaConfigTagRegister("t.b", o));
@@ -113,7 +123,8 @@ TEST(AaConfigTag, ObserversMayUnregisterDeleteAndRegister) {
     AaConfigTagDelete("t.b");
 }
 
-TEST(AaConfigTag, DefaultIsStoredWhereThereIsNoValue) {
+TEST(AaConfigTag, DefaultIsStoredWhereThereIsNoValue)
+{
     AaConfigTagRegister("t.default", f);
     calls.log.clear();
     for (const char* wanted : {"first", "second"}) {
@@ -127,7 +138,8 @@ TEST(AaConfigTag, DefaultIsStoredWhereThereIsNoValue) {
     AaConfigTagDelete("t.default");
 }
 
-TEST(AaConfigTag, EarlyTagsAndObserversMoveIntoTheStore) {
+TEST(AaConfigTag, EarlyTagsAndObserversMoveIntoTheStore)
+{
     AaConfig_TagDatabaseEarlyStartup();
     AaConfigTagEarlyStartup();
     calls.log.clear();

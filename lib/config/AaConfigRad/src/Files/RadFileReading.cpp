@@ -11,7 +11,8 @@ u32 (*aaConfigRadHasWriteAccesToFileSystem)(void) = AaConfigRadHasWriteAccesToFi
 u32 (*aaConfigRadReadConfigurationFileData)(u32, u32, u32, SAaConfigRadParamData*,
                                             u32) = AaConfigRadReadConfigurationFileData;
 
-char* AaConfigRadSelectConfigFile(u32 settingType, u32 storageType) {
+char* AaConfigRadSelectConfigFile(u32 settingType, u32 storageType)
+{
     const bool isOneShot = settingType == EAaConfigRadSettingType_PersistentOneReset;
     if (!isOneShot && settingType != EAaConfigRadSettingType_Persistent) {
         AaSysLogPrintE(ERR, aaFeatureRad, "%s: Wrong setting type %d", __func__, settingType);
@@ -31,14 +32,16 @@ char* AaConfigRadSelectConfigFile(u32 settingType, u32 storageType) {
     return nullptr;
 }
 
-u32 AaConfigRadHasWriteAccesToFileSystem(void) {
+u32 AaConfigRadHasWriteAccesToFileSystem(void)
+{
     u32 readOnly = 0;
     AaConfigTagGetU32("sys.fs.persistent.read.only", &readOnly);
     return readOnly == 0;
 }
 
 u32 AaConfigRadReadConfigurationFileData(u32 settingType, u32 storageType, u32 domain,
-                                         SAaConfigRadParamData* records, u32 count) {
+                                         SAaConfigRadParamData* records, u32 count)
+{
     const bool isOneShot = settingType == EAaConfigRadSettingType_PersistentOneReset;
     if (!isOneShot && settingType != EAaConfigRadSettingType_Persistent)
         return EAaConfigRet_InvalidParameter;
@@ -57,7 +60,8 @@ u32 AaConfigRadReadConfigurationFileData(u32 settingType, u32 storageType, u32 d
     return EAaConfigRet_Ok;
 }
 
-void AaConfigRadReadConfigurationFile(const char* path, u32 toMaster) {
+void AaConfigRadReadConfigurationFile(const char* path, u32 toMaster)
+{
     RadFile file(path);
     if (!file.isOpen())
         return;

@@ -1,25 +1,29 @@
 #include "RadFileText.h"
 #include <cerrno>
 
-RadFile::RadFile(const char* path) : error_(ENOENT) {
+RadFile::RadFile(const char* path) : error_(ENOENT)
+{
     if (path)
         stream_ = AaFileOpenErrno(path, "r", &error_);
     if (stream_)
         size_ = AaFileGetSize(stream_);
 }
 
-RadFile::~RadFile() {
+RadFile::~RadFile()
+{
     if (stream_)
         AaFileClose(stream_);
 }
 
-bool RadFile::next() {
+bool RadFile::next()
+{
     if (!stream_ || !aaConfigRadReadLine(line_, sizeof line_, stream_))
         return false;
     kind_ = aaConfigRadParseLine(line_, &index_, &value_, &domain_);
     return true;
 }
 
-bool RadFile::wasReadWhole() const {
+bool RadFile::wasReadWhole() const
+{
     return size_ >= 0 && AaFileTell(stream_) >= size_;
 }

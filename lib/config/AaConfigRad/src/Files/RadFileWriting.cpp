@@ -27,26 +27,30 @@ namespace {
 
 enum Result : u32 { Ok = 0, InvalidParameter = 1, CannotOpen = 2, RemoveFailed = 3, Failure = 7 };
 
-std::string nativePath(const char* path) {
+std::string nativePath(const char* path)
+{
     char* absolute = AaFileGetAbsPath(path);
     std::string result = absolute ? absolute : "";
     AaMemUnRef(&absolute);
     return result;
 }
 
-SStoreValue* find(SStoreValueList* list, u32 tag) {
+SStoreValue* find(SStoreValueList* list, u32 tag)
+{
     for (auto* links = list->next; links != list; links = links->next)
         if (auto* value = reinterpret_cast<SStoreValue*>(links); value->tag == tag)
             return value;
     return nullptr;
 }
 
-void take(SStoreValue* value) {
+void take(SStoreValue* value)
+{
     AaGpuSimpleLinkedListRemove(&value->links);
     AaMemUnRef(&value);
 }
 
-std::string parameterLine(u32 tag, u32 value, const char* comment = nullptr) {
+std::string parameterLine(u32 tag, u32 value, const char* comment = nullptr)
+{
     char line[350];
     if (comment)
         std::snprintf(line, sizeof line, "0x%x = %u #%.*s\n", tag, value, int(std::strcspn(comment, "\n")),
@@ -58,7 +62,8 @@ std::string parameterLine(u32 tag, u32 value, const char* comment = nullptr) {
     return line;
 }
 
-std::string changeTagValueLine(const char* line, u32 tag, u32 value) {
+std::string changeTagValueLine(const char* line, u32 tag, u32 value)
+{
     AaSysLogPrintE(DBG, aaFeatureRad, "%s: Original line: %s", __func__, line);
     const char* comment = std::strchr(line, '#');
     const std::string changed = parameterLine(tag, value, comment ? comment + 1 : nullptr);
@@ -66,13 +71,15 @@ std::string changeTagValueLine(const char* line, u32 tag, u32 value) {
     return changed;
 }
 
-void fileIsReady() {
+void fileIsReady()
+{
     AaConfigTagSetU32("qox.service.aaconfig.rad.file.ready", 1);
 }
 
 // Takes every parameter line out for which drop(key) holds.
 template <class Drop>
-u32 removeLines(const char* function, const char* path, Drop&& drop) {
+u32 removeLines(const char* function, const char* path, Drop&& drop)
+{
     if (!AaFileExists(path)) {
         AaSysLogPrintE(INF, aaFeatureRad, "%s: File %s does not exist, nothing to remove", function, path);
         return Ok;
@@ -110,7 +117,8 @@ u32 removeLines(const char* function, const char* path, Drop&& drop) {
 }
 
 // The path for the forms that are given setting and storage type.
-const char* deducePath(const char* function, u32 settingType, u32 storageType) {
+const char* deducePath(const char* function, u32 settingType, u32 storageType)
+{
     const char* path = AaConfigRadSelectConfigFile(settingType, storageType);
     if (!path)
         AaSysLogPrintE(WRN, aaFeatureRad,
@@ -121,7 +129,8 @@ const char* deducePath(const char* function, u32 settingType, u32 storageType) {
 
 } // namespace
 
-void AaConfigRadFreeStoreValueList(SStoreValueList* list) {
+void AaConfigRadFreeStoreValueList(SStoreValueList* list)
+{
     if (!list)
         return;
     while (list->next != list)
@@ -129,7 +138,8 @@ void AaConfigRadFreeStoreValueList(SStoreValueList* list) {
     AaMemUnRef(&list);
 }
 
-u32 AaConfigRadWriteParamsToFilePath(SStoreValueList* list, const char* path) try {
+u32 AaConfigRadWriteParamsToFilePath(SStoreValueList* list, const char* path)
+try {
     if (!list || !path) {
         AaSysLogPrintE(WRN, aaFeatureRad, "%s: Invalid parameter: storeValList = %p filePath = %p", __func__,
                        static_cast<void*>(list), path);
@@ -184,7 +194,8 @@ u32 AaConfigRadWriteParamsToFilePath(SStoreValueList* list, const char* path) tr
     return Failure;
 }
 
-u32 AaConfigRadRemoveParamsFromFilePath(SStoreValueList* keys, const char* path) try {
+u32 AaConfigRadRemoveParamsFromFilePath(SStoreValueList* keys, const char* path)
+try {
     if (!keys) {
         AaSysLogPrintE(WRN, aaFeatureRad, "%s: List of parameters to remove is empty, nothing to remove",
                        __func__);
@@ -199,7 +210,8 @@ u32 AaConfigRadRemoveParamsFromFilePath(SStoreValueList* keys, const char* path)
     return Failure;
 }
 
-u32 AaConfigRadRemoveDomainFromFilePath(u32 domain, const char* path) try {
+u32 AaConfigRadRemoveDomainFromFilePath(u32 domain, const char* path)
+try {
     if (!path) {
         AaSysLogPrintE(ERR, aaFeatureRad, "%s: File path is null, nothing to remove", __func__);
         return InvalidParameter;
@@ -209,7 +221,8 @@ u32 AaConfigRadRemoveDomainFromFilePath(u32 domain, const char* path) try {
     return Failure;
 }
 
-u32 AaConfigRadRemoveFilePath(const char* path) {
+u32 AaConfigRadRemoveFilePath(const char* path)
+{
     if (!path) {
         AaSysLogPrintE(ERR, aaFeatureRad, "%s: Invaild configuration file path detected", __func__);
         return InvalidParameter;
@@ -226,22 +239,26 @@ u32 AaConfigRadRemoveFilePath(const char* path) {
     return Ok;
 }
 
-u32 AaConfigRadWriteParamsToFile(SStoreValueList* list, u32 settingType, u32 storageType) {
+u32 AaConfigRadWriteParamsToFile(SStoreValueList* list, u32 settingType, u32 storageType)
+{
     const char* path = deducePath(__func__, settingType, storageType);
     return path ? aaConfigRadWriteParamsToFilePath(list, path) : Failure;
 }
 
-u32 AaConfigRadRemoveParamsFromFile(SStoreValueList* keys, u32 settingType, u32 storageType) {
+u32 AaConfigRadRemoveParamsFromFile(SStoreValueList* keys, u32 settingType, u32 storageType)
+{
     const char* path = deducePath(__func__, settingType, storageType);
     return path ? aaConfigRadRemoveParamsFromFilePath(keys, path) : Failure;
 }
 
-u32 AaConfigRadRemoveDomainFromFile(u32 domain, u32 settingType, u32 storageType) {
+u32 AaConfigRadRemoveDomainFromFile(u32 domain, u32 settingType, u32 storageType)
+{
     const char* path = deducePath(__func__, settingType, storageType);
     return path ? aaConfigRadRemoveDomainFromFilePath(domain, path) : Failure;
 }
 
-u32 AaConfigRadRemoveFile(u32 settingType, u32 storageType) {
+u32 AaConfigRadRemoveFile(u32 settingType, u32 storageType)
+{
     const char* path = deducePath(__func__, settingType, storageType);
     return path ? aaConfigRadRemoveFilePath(path) : Failure;
 }

@@ -7,7 +7,8 @@
 char* (*aaConfigRadReadLine)(char*, u32, SAaFileStream*) = AaConfigRadReadLine;
 u32 (*aaConfigRadParseLine)(const char*, u32*, u32*, u32*) = AaConfigRadParseLine;
 
-char* AaConfigRadReadLine(char* buffer, u32 size, SAaFileStream* stream) {
+char* AaConfigRadReadLine(char* buffer, u32 size, SAaFileStream* stream)
+{
     if (!buffer || !size || !stream) {
         AaSysLogPrintE(ERR, aaFeatureRad, "%s: Invalid parameter: buffer : %p, size : %u, stream : %p",
                        __func__, static_cast<void*>(buffer), size, static_cast<void*>(stream));
@@ -33,11 +34,13 @@ char* AaConfigRadReadLine(char* buffer, u32 size, SAaFileStream* stream) {
     return buffer;
 }
 
-static const char* skipBlanks(const char* text) {
+static const char* skipBlanks(const char* text)
+{
     return text + std::strspn(text, " \t");
 }
 
-u32 AaConfigRadParseLine(const char* line, u32* index, u32* value, u32* domain) {
+u32 AaConfigRadParseLine(const char* line, u32* index, u32* value, u32* domain)
+{
     *index = *value = *domain = 0;
     auto error = [=] {
         *index = *value = *domain = 0;

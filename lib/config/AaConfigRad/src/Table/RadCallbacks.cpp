@@ -19,11 +19,13 @@ namespace {
 
 class CallbackList {
 public:
-    bool holds(TAaConfigRadCallback callback) const {
+    bool holds(TAaConfigRadCallback callback) const
+    {
         return std::find(callbacks_.begin(), callbacks_.end(), callback) != callbacks_.end();
     }
     void add(TAaConfigRadCallback callback) { callbacks_.push_back(callback); }
-    void remove(TAaConfigRadCallback callback) {
+    void remove(TAaConfigRadCallback callback)
+    {
         *std::find(callbacks_.begin(), callbacks_.end(), callback) = nullptr;
         if (walks_ == 0)
             std::erase(callbacks_, nullptr);
@@ -59,7 +61,8 @@ std::atomic<u32> usage{0};
 class Usage {
 public:
     Usage() : held_(enter()) {}
-    ~Usage() {
+    ~Usage()
+    {
         if (held_)
             --usage;
     }
@@ -68,7 +71,8 @@ public:
     explicit operator bool() const { return held_; }
 
 private:
-    static bool enter() {
+    static bool enter()
+    {
         u32 now = usage;
         while (now && !usage.compare_exchange_weak(now, now + 1)) {
         }
@@ -77,14 +81,17 @@ private:
     bool held_;
 };
 
-void* address(TAaConfigRadCallback callback) {
+void* address(TAaConfigRadCallback callback)
+{
     return reinterpret_cast<void*>(callback);
 }
 
-void CallbackList::call(u32 tag, u32 value) {
+void CallbackList::call(u32 tag, u32 value)
+{
     struct Walk {
         explicit Walk(CallbackList& list) : list_(list) { ++list_.walks_; }
-        ~Walk() {
+        ~Walk()
+        {
             if (--list_.walks_ == 0)
                 std::erase(list_.callbacks_, nullptr);
         }
@@ -107,13 +114,15 @@ void CallbackList::call(u32 tag, u32 value) {
     }
 }
 
-EAaConfigRet check(u32 domain, TAaConfigRadCallback callback) {
+EAaConfigRet check(u32 domain, TAaConfigRadCallback callback)
+{
     if (usage == 0)
         return EAaConfigRet_NotReady;
     return domain >= radMaxDomainSlots || !callback ? EAaConfigRet_InvalidParameter : EAaConfigRet_Ok;
 }
 
-EAaConfigRet checkFlag(const char* function, u32 tag, TAaConfigRadCallback callback) {
+EAaConfigRet checkFlag(const char* function, u32 tag, TAaConfigRadCallback callback)
+{
     const EAaConfigRet result = check(radDomainOf(tag), callback);
     if (result)
         AaSysLogPrintE(ERR, aaFeatureRad, "%s: invalid input conditions, error %u, flag=%x, callback=%p",
@@ -121,7 +130,8 @@ EAaConfigRet checkFlag(const char* function, u32 tag, TAaConfigRadCallback callb
     return result;
 }
 
-EAaConfigRet checkDomain(const char* function, u32 domain, TAaConfigRadCallback callback) {
+EAaConfigRet checkDomain(const char* function, u32 domain, TAaConfigRadCallback callback)
+{
     const EAaConfigRet result = check(domain, callback);
     if (result)
         AaSysLogPrintE(ERR, aaFeatureRad, "%s: invalid input conditions, error %u, domain=%u, callback=%p",
@@ -129,14 +139,15 @@ EAaConfigRet checkDomain(const char* function, u32 domain, TAaConfigRadCallback 
     return result;
 }
 
-EAaConfigRet flagError(const char* function, EAaConfigRet result, u32 tag, TAaConfigRadCallback callback) {
+EAaConfigRet flagError(const char* function, EAaConfigRet result, u32 tag, TAaConfigRadCallback callback)
+{
     AaSysLogPrintE(ERR, aaFeatureRad, "%s: exit error %u  flag=%x, callback=%p", function, result, tag,
                    address(callback));
     return result;
 }
 
-EAaConfigRet domainError(const char* function, EAaConfigRet result, u32 domain,
-                         TAaConfigRadCallback callback) {
+EAaConfigRet domainError(const char* function, EAaConfigRet result, u32 domain, TAaConfigRadCallback callback)
+{
     AaSysLogPrintE(ERR, aaFeatureRad, "%s: exit error %u  domain=%u, callback=%p", function, result, domain,
                    address(callback));
     return result;
@@ -144,7 +155,8 @@ EAaConfigRet domainError(const char* function, EAaConfigRet result, u32 domain,
 
 } // namespace
 
-void AaConfigRad_InitiazeCallbacks(void) {
+void AaConfigRad_InitiazeCallbacks(void)
+{
     for (u32 i = 0; i < radMaxDomainSlots; ++i)
         if (!slots[i].mutex)
             AaSemReMutexCreate(&slots[i].mutex);
@@ -152,7 +164,8 @@ void AaConfigRad_InitiazeCallbacks(void) {
     usage.compare_exchange_strong(unusable, 1);
 }
 
-void AaConfigRad_DestroyCallbacks(void) {
+void AaConfigRad_DestroyCallbacks(void)
+{
     for (u32 idle = 1; !usage.compare_exchange_strong(idle, 0); idle = 1) {
         if (idle == 0)
             return;
@@ -172,7 +185,8 @@ void AaConfigRad_DestroyCallbacks(void) {
     }
 }
 
-void AaConfigRad_NotifySubscribers(const SAaConfigRadChange* change) {
+void AaConfigRad_NotifySubscribers(const SAaConfigRadChange* change)
+{
     Usage use;
     if (!use) {
         AaSysLogPrintE(WRN, aaFeatureRad, "%s: domainsCallbacksTabUsage not initialized", __func__);
@@ -199,7 +213,8 @@ void AaConfigRad_NotifySubscribers(const SAaConfigRadChange* change) {
     AaSysLogPrintE(DBG, aaFeatureRad, "%s: done", __func__);
 }
 
-EAaConfigRet AaConfigRadFlagRegister(u32 tag, TAaConfigRadCallback callback) {
+EAaConfigRet AaConfigRadFlagRegister(u32 tag, TAaConfigRadCallback callback)
+{
     AaSysLogPrintE(DBG, aaFeatureRad, "%s: flag=%x, callback=%p", __func__, tag, address(callback));
     if (const EAaConfigRet result = checkFlag(__func__, tag, callback))
         return result;
@@ -221,7 +236,8 @@ EAaConfigRet AaConfigRadFlagRegister(u32 tag, TAaConfigRadCallback callback) {
     return EAaConfigRet_Ok;
 }
 
-EAaConfigRet AaConfigRadFlagUnregister(u32 tag, TAaConfigRadCallback callback) {
+EAaConfigRet AaConfigRadFlagUnregister(u32 tag, TAaConfigRadCallback callback)
+{
     AaSysLogPrintE(DBG, aaFeatureRad, "%s: flag=%x, callback=%p", __func__, tag, address(callback));
     if (const EAaConfigRet result = checkFlag(__func__, tag, callback))
         return result;
@@ -242,7 +258,8 @@ EAaConfigRet AaConfigRadFlagUnregister(u32 tag, TAaConfigRadCallback callback) {
     return EAaConfigRet_Ok;
 }
 
-EAaConfigRet AaConfigRadDomainRegister(u32 domain, TAaConfigRadCallback callback) {
+EAaConfigRet AaConfigRadDomainRegister(u32 domain, TAaConfigRadCallback callback)
+{
     AaSysLogPrintE(DBG, aaFeatureRad, "%s: domain=%u, callback=%p", __func__, domain, address(callback));
     if (const EAaConfigRet result = checkDomain(__func__, domain, callback))
         return result;
@@ -263,7 +280,8 @@ EAaConfigRet AaConfigRadDomainRegister(u32 domain, TAaConfigRadCallback callback
     return EAaConfigRet_Ok;
 }
 
-EAaConfigRet AaConfigRadDomainUnregister(u32 domain, TAaConfigRadCallback callback) {
+EAaConfigRet AaConfigRadDomainUnregister(u32 domain, TAaConfigRadCallback callback)
+{
     AaSysLogPrintE(DBG, aaFeatureRad, "%s: domain=%u, callback=%p", __func__, domain, address(callback));
     if (const EAaConfigRet result = checkDomain(__func__, domain, callback))
         return result;

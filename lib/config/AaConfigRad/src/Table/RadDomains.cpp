@@ -9,14 +9,16 @@
 static constexpr u32 euNameSize = AAPRO_EU_NAME_LENGTH;
 static std::atomic<bool> fileRead{false};
 
-void aaConfigRadFileWasRead() {
+void aaConfigRadFileWasRead()
+{
     fileRead = true;
 }
 
 namespace {
 
 // A view of this size and, for the caller's arrays, of these arrays. NULL without memory.
-RadView* takeView(RadDomain& domain, u32 count, u32* values, const char** names) {
+RadView* takeView(RadDomain& domain, u32 count, u32* values, const char** names)
+{
     auto same = [&](const RadView* v) {
         return v->own ? !values && v->count == count
                       : v->values == values && v->names == names && v->count == count;
@@ -45,7 +47,8 @@ RadView* takeView(RadDomain& domain, u32 count, u32* values, const char** names)
 }
 
 // Sizes a domain whose record is unsized; the domain lock is held.
-EAaConfigRet size(u32 number, RadDomain& domain, u32 count, u32* values, const char** names) try {
+EAaConfigRet size(u32 number, RadDomain& domain, u32 count, u32* values, const char** names)
+try {
     std::vector<u32> defaults(count);
     if (values)
         std::copy(values, values + count, defaults.begin());
@@ -62,7 +65,8 @@ EAaConfigRet size(u32 number, RadDomain& domain, u32 count, u32* values, const c
     return EAaConfigRet_NoMemory;
 }
 
-void printNonZeroValues(const char* function, u32 domain) {
+void printNonZeroValues(const char* function, u32 domain)
+{
     for (u32 i = 0, count = AaConfigRadGetTagCount(domain); i < count; ++i) {
         const u32 tag = radTag(domain, i);
         if (const u32 value = AaConfigRadGetValue(tag))
@@ -71,7 +75,8 @@ void printNonZeroValues(const char* function, u32 domain) {
     }
 }
 
-void applyPendingValues(const char* function, u32 domain, const char* name) {
+void applyPendingValues(const char* function, u32 domain, const char* name)
+{
     AaConfigTagLock order;
     AaConfigRadLock lock(AaConfigRadGlobalChangeMutex);
     const auto& pending = radPendingValues().all();
@@ -89,7 +94,8 @@ void applyPendingValues(const char* function, u32 domain, const char* name) {
     }
 }
 
-EAaConfigRet registerDomain(const char* function, u32 domain, const char* name, void (*initFunction)(void)) {
+EAaConfigRet registerDomain(const char* function, u32 domain, const char* name, void (*initFunction)(void))
+{
     char euName[euNameSize] = "";
     AaProEuGetNameCurrent(euName, sizeof euName);
     RadTable* all = radTable();
@@ -139,15 +145,18 @@ EAaConfigRet registerDomain(const char* function, u32 domain, const char* name, 
 
 } // namespace
 
-EAaConfigRet AaConfigRadRegisterDomain(u32 domain, const char* name, void (*initFunction)(void)) {
+EAaConfigRet AaConfigRadRegisterDomain(u32 domain, const char* name, void (*initFunction)(void))
+{
     return registerDomain(__func__, domain, name, initFunction);
 }
 
-EAaConfigRet AaConfigRadRegisterDomainSynch(u32 domain, const char* name, void (*initFunction)(void)) {
+EAaConfigRet AaConfigRadRegisterDomainSynch(u32 domain, const char* name, void (*initFunction)(void))
+{
     return registerDomain(__func__, domain, name, initFunction);
 }
 
-EAaConfigRet AaConfigRadSetDomain(u32 domain, const char* name, u32* values, u32 count, const char** names) {
+EAaConfigRet AaConfigRadSetDomain(u32 domain, const char* name, u32* values, u32 count, const char** names)
+{
     RadTable* all = radTable();
     if (!all || !name || !values || count == 0)
         return EAaConfigRet_InvalidParameter;
@@ -177,7 +186,8 @@ EAaConfigRet AaConfigRadSetDomain(u32 domain, const char* name, u32* values, u32
     return EAaConfigRet_Ok;
 }
 
-EAaConfigRet AaConfigRadSetMaxTagCount(u32 domain, u32 count) {
+EAaConfigRet AaConfigRadSetMaxTagCount(u32 domain, u32 count)
+{
     RadTable* all = radTable();
     if (count == 0 || !all)
         return EAaConfigRet_InvalidParameter;
@@ -206,7 +216,8 @@ EAaConfigRet AaConfigRadSetMaxTagCount(u32 domain, u32 count) {
     return EAaConfigRet_Ok;
 }
 
-EAaConfigRet AaConfigRadSetDefault(u32 tag, const char* name, u32 defaultValue) {
+EAaConfigRet AaConfigRadSetDefault(u32 tag, const char* name, u32 defaultValue)
+{
     RadTable* all = radTable();
     if (!all)
         return EAaConfigRet_InvalidParameter;
@@ -234,7 +245,8 @@ EAaConfigRet AaConfigRadSetDefault(u32 tag, const char* name, u32 defaultValue) 
     return EAaConfigRet_InvalidParameter;
 }
 
-void AaConfigRadFreeDomain(u32 domain) {
+void AaConfigRadFreeDomain(u32 domain)
+{
     RadDomain* record = radDomain(domain);
     if (!record)
         return;
@@ -253,7 +265,8 @@ void AaConfigRadFreeDomain(u32 domain) {
     AaSysLogPrintE(INF, aaFeatureRad, "%s: domain = %u", __func__, domain);
 }
 
-void AaConfigRadUnRegisterDomain(u32 domain) {
+void AaConfigRadUnRegisterDomain(u32 domain)
+{
     if (!radDomain(domain) || AaConfigRadGetTagCount(domain) == 0)
         return;
     aaConfigRadUnRegisterDomainFromMaster(domain);

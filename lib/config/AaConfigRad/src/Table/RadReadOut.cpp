@@ -6,7 +6,8 @@ namespace {
 
 // Calls f(record) for a sized domain, under the domain lock.
 template <class F>
-void withDomain(const char* function, u32 domain, F&& f) {
+void withDomain(const char* function, u32 domain, F&& f)
+{
     RadTable* all = radTable();
     if (!all || domain >= all->count) {
         AaSysLogPrintE(WRN, aaFeatureRad, "%s: domain %u out of range (>= %u)", function, domain,
@@ -18,19 +19,22 @@ void withDomain(const char* function, u32 domain, F&& f) {
         f(all->domains[domain]);
 }
 
-void fillCurrent(const RadDomain& record, u32 index, SAaConfigRadParamData& out) {
+void fillCurrent(const RadDomain& record, u32 index, SAaConfigRadParamData& out)
+{
     out.defaultValue = record.defaults[index];
     out.currentValue = radLoad(record.view->values[index]);
     out.setMask = record.setFlags[index] ? EAaConfigRadParamSetMask_Current : 0;
 }
 
-bool printsAreOn() {
+bool printsAreOn()
+{
     return AaConfigRadGetValue(aaFeatureRad);
 }
 
 } // namespace
 
-i32 AaConfigRadGetNonDefaultTagCount(u32 domain) {
+i32 AaConfigRadGetNonDefaultTagCount(u32 domain)
+{
     i32 count = 0;
     if (radDomain(domain))
         withDomain(__func__, domain, [&](const RadDomain& record) {
@@ -40,7 +44,8 @@ i32 AaConfigRadGetNonDefaultTagCount(u32 domain) {
     return count;
 }
 
-void AaConfigRadGetAllTags(SAaConfigRadParams* params, u32 domain) {
+void AaConfigRadGetAllTags(SAaConfigRadParams* params, u32 domain)
+{
     u32 count = 0;
     withDomain(__func__, domain, [&](const RadDomain& record) {
         for (count = 0; count < record.view->count; ++count)
@@ -50,7 +55,8 @@ void AaConfigRadGetAllTags(SAaConfigRadParams* params, u32 domain) {
         AaSysLogPrintE(DBG, aaFeatureRad, "%s: index = 0x%x, value = 0x%x", __func__, i, params[i].value);
 }
 
-void AaConfigRadGetAllDefTags(SAaConfigRadParams* params, u32 domain) {
+void AaConfigRadGetAllDefTags(SAaConfigRadParams* params, u32 domain)
+{
     u32 count = 0;
     withDomain(__func__, domain, [&](const RadDomain& record) {
         for (count = 0; count < record.view->count; ++count)
@@ -60,7 +66,8 @@ void AaConfigRadGetAllDefTags(SAaConfigRadParams* params, u32 domain) {
         AaSysLogPrintE(DBG, aaFeatureRad, "%s: index = 0x%x, value = %u", __func__, i, params[i].value);
 }
 
-void AaConfigRadGetAllSyncTags(SAaConfigRadSyncParams* params, u32 domain) {
+void AaConfigRadGetAllSyncTags(SAaConfigRadSyncParams* params, u32 domain)
+{
     u32 count = 0;
     withDomain(__func__, domain, [&](const RadDomain& record) {
         for (count = 0; count < record.view->count; ++count) {
@@ -76,7 +83,8 @@ void AaConfigRadGetAllSyncTags(SAaConfigRadSyncParams* params, u32 domain) {
                        __func__, domain, i, params[i].defaultValue, params[i].currentValue);
 }
 
-void AaConfigRadGetAllFlashTags(SAaConfigRadSyncParams* params, u32 domain, u32 count) {
+void AaConfigRadGetAllFlashTags(SAaConfigRadSyncParams* params, u32 domain, u32 count)
+{
     const char* name = aaConfigRadGetDomainString(radTag(domain, 0));
     AaSysLogPrintE(DBG, aaFeatureRad, "%s: '%s'", __func__, name ? name : "");
     AaConfigRadLock change(AaConfigRadGlobalChangeMutex);
@@ -96,7 +104,8 @@ void AaConfigRadGetAllFlashTags(SAaConfigRadSyncParams* params, u32 domain, u32 
     }
 }
 
-void AaConfigRadGetAllRadsData(u32 domain, SAaConfigRadParamData* params) {
+void AaConfigRadGetAllRadsData(u32 domain, SAaConfigRadParamData* params)
+{
     withDomain(__func__, domain, [&](const RadDomain& record) {
         for (u32 i = 0; i < record.view->count; ++i) {
             params[i].tag = i;
@@ -105,7 +114,8 @@ void AaConfigRadGetAllRadsData(u32 domain, SAaConfigRadParamData* params) {
     });
 }
 
-void AaConfigRadGetSelectedRadsData(u32 domain, SAaConfigRadParamData* params, u32 count) {
+void AaConfigRadGetSelectedRadsData(u32 domain, SAaConfigRadParamData* params, u32 count)
+{
     withDomain(__func__, domain, [&](const RadDomain& record) {
         for (u32 i = 0; i < count; ++i)
             if (params[i].tag < record.view->count)
@@ -113,7 +123,8 @@ void AaConfigRadGetSelectedRadsData(u32 domain, SAaConfigRadParamData* params, u
     });
 }
 
-void AaConfigRadGetNonDefaultTagsData(u32 domain, SAaConfigRadParamData* params) {
+void AaConfigRadGetNonDefaultTagsData(u32 domain, SAaConfigRadParamData* params)
+{
     withDomain(__func__, domain, [&](const RadDomain& record) {
         for (u32 i = 0; i < record.view->count; ++i)
             if (radLoad(record.view->values[i]) != record.defaults[i]) {

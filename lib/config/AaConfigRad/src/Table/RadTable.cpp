@@ -10,25 +10,30 @@
 static constinit std::atomic<const RadView*> views[0x10000];
 static constinit std::atomic<RadTable*> table;
 
-RadTable* radTable() {
+RadTable* radTable()
+{
     return table.load(std::memory_order_acquire);
 }
 
-RadDomain* radDomain(u32 domain) {
+RadDomain* radDomain(u32 domain)
+{
     RadTable* all = radTable();
     return all && domain < all->count ? &all->domains[domain] : nullptr;
 }
 
-void radPublish(u32 domain, const RadView* view) {
+void radPublish(u32 domain, const RadView* view)
+{
     views[domain].store(view, std::memory_order_release);
 }
 
-u32 AaConfigRadGetValue(u32 tag) {
+u32 AaConfigRadGetValue(u32 tag)
+{
     const RadView* view = views[radDomainOf(tag)].load(std::memory_order_acquire);
     return view && radIndexOf(tag) < view->count ? radLoad(view->values[radIndexOf(tag)]) : 0;
 }
 
-EAaConfigRet AaConfigRadSetMaxDomainCount(u32 count) {
+EAaConfigRet AaConfigRadSetMaxDomainCount(u32 count)
+{
     AaConfigRadLock lock(AaConfigRadDomainMutex);
     if (radTable())
         return EAaConfigRet_AlreadyRegistered;
@@ -42,21 +47,25 @@ EAaConfigRet AaConfigRadSetMaxDomainCount(u32 count) {
     return EAaConfigRet_Ok;
 }
 
-i32 AaConfigRadGetMaxDomainCount(void) {
+i32 AaConfigRadGetMaxDomainCount(void)
+{
     return radTable() ? i32(radTable()->count) : 0;
 }
 
-void radPrintOutOfRange(EAaSysLogSeverityLevel severity, const char* function, u32 domain, u32 count) {
+void radPrintOutOfRange(EAaSysLogSeverityLevel severity, const char* function, u32 domain, u32 count)
+{
     AaSysLogPrintE(severity, aaFeatureRad, "%s: InvalidParameter: domain (%u) >= radDomainCount (%u)",
                    function, domain, count);
 }
 
-u32 AaConfigRadGetTagCount(u32 domain) {
+u32 AaConfigRadGetTagCount(u32 domain)
+{
     const RadView* view = domain < 0x10000 ? views[domain].load(std::memory_order_acquire) : nullptr;
     return view ? view->count : 0;
 }
 
-const char* AaConfigRadGetDomainString(u32 tag) {
+const char* AaConfigRadGetDomainString(u32 tag)
+{
     const RadTable* all = radTable();
     if (!all)
         return nullptr;
@@ -66,7 +75,8 @@ const char* AaConfigRadGetDomainString(u32 tag) {
     return nullptr;
 }
 
-const char* AaConfigRadGetTagString(u32 tag) {
+const char* AaConfigRadGetTagString(u32 tag)
+{
     const RadTable* all = radTable();
     if (!all)
         return nullptr;
@@ -94,11 +104,13 @@ const char* AaConfigRadGetTagString(u32 tag) {
     return name;
 }
 
-i32 AaConfigRadGetDomainSynchedTagString(char* buffer, u32 size, u32 domain) {
+i32 AaConfigRadGetDomainSynchedTagString(char* buffer, u32 size, u32 domain)
+{
     return std::snprintf(buffer, size, "qox.service.aaconfig.rad.domain.%u.synched", domain);
 }
 
-bool RadValueList::set(u32 tag, u32 value) {
+bool RadValueList::set(u32 tag, u32 value)
+{
     for (SAaConfigRadChange& known : values_)
         if (known.tag == tag) {
             known.value = value;
@@ -112,12 +124,14 @@ bool RadValueList::set(u32 tag, u32 value) {
     }
 }
 
-RadValueList& radPendingValues() {
+RadValueList& radPendingValues()
+{
     static auto* const list = new RadValueList;
     return *list;
 }
 
-RadValueList& radFileValues() {
+RadValueList& radFileValues()
+{
     static auto* const list = new RadValueList;
     return *list;
 }

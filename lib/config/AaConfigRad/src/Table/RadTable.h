@@ -14,13 +14,16 @@
 
 constexpr u32 radMaxDomainSlots = 105; // domains with callbacks
 constexpr u32 radMaxTagCount = 2500;   // of a domain that AaConfigRadSetMaxTagCount sizes
-constexpr u32 radDomainOf(u32 tag) {
+constexpr u32 radDomainOf(u32 tag)
+{
     return tag >> 16;
 }
-constexpr u32 radIndexOf(u32 tag) {
+constexpr u32 radIndexOf(u32 tag)
+{
     return tag & 0xFFFF;
 }
-constexpr u32 radTag(u32 domain, u32 index) {
+constexpr u32 radTag(u32 domain, u32 index)
+{
     return domain << 16 | index;
 }
 
@@ -54,10 +57,12 @@ RadDomain* radDomain(u32 domain);
 // The views that readers see.
 void radPublish(u32 domain, const RadView* view);
 
-inline u32 radLoad(const u32& value) {
+inline u32 radLoad(const u32& value)
+{
     return __atomic_load_n(&value, __ATOMIC_RELAXED);
 }
-inline void radStore(u32& value, u32 next) {
+inline void radStore(u32& value, u32 next)
+{
     __atomic_store_n(&value, next, __ATOMIC_RELAXED);
 }
 

@@ -9,7 +9,8 @@
 namespace {
 
 // The caller holds the change lock.
-void notify(std::span<const SAaConfigRadChange> changes, const char* function) {
+void notify(std::span<const SAaConfigRadChange> changes, const char* function)
+{
     AaConfigRadLock lock(AaConfigRadSubscriberMutex, function);
     for (const SAaConfigRadChange& change : changes) {
         AaConfigRadNotifSubscribersTagValue(change.tag, change.value);
@@ -17,14 +18,16 @@ void notify(std::span<const SAaConfigRadChange> changes, const char* function) {
     }
 }
 
-EAaConfigRet storeValueForLaterDomainRegistering(u32 tag, u32 value) {
+EAaConfigRet storeValueForLaterDomainRegistering(u32 tag, u32 value)
+{
     AaSysLogPrintE(DBG, aaFeatureRad, "%s: tag 0x%x, value 0x%x", __func__, tag, value);
     return radPendingValues().set(tag, value) ? EAaConfigRet_Ok : EAaConfigRet_NoMemory;
 }
 
 // Calls f(index) for every index whose default is to be restored.
 template <class ForEachIndex>
-EAaConfigRet restoreDefaults(const char* function, u32 domain, ForEachIndex&& forEachIndex) {
+EAaConfigRet restoreDefaults(const char* function, u32 domain, ForEachIndex&& forEachIndex)
+{
     AaSysLogPrintE(INF, aaFeatureRad, "%s: set default values for domain %u", function, domain);
     AaConfigTagLock order;
     AaConfigRadLock change(AaConfigRadGlobalChangeMutex, function);
@@ -60,7 +63,8 @@ EAaConfigRet restoreDefaults(const char* function, u32 domain, ForEachIndex&& fo
 
 } // namespace
 
-EAaConfigRet AaConfigRadSetValue(u32 tag, u32 value) {
+EAaConfigRet AaConfigRadSetValue(u32 tag, u32 value)
+{
     char euName[AAPRO_EU_NAME_LENGTH] = "";
     AaProEuGetNameCurrent(euName, sizeof euName);
     AaSysLogPrintE(DBG, aaFeatureRad, "%s: tag = 0x%08x, value = 0x%08x, euName = %s", __func__, tag, value,
@@ -96,14 +100,16 @@ EAaConfigRet AaConfigRadSetValue(u32 tag, u32 value) {
     return EAaConfigRet_Ok;
 }
 
-void aaConfigRadSetFileValue(u32 tag, u32 value) {
+void aaConfigRadSetFileValue(u32 tag, u32 value)
+{
     AaConfigRadSetValue(tag, value);
     AaSysLogPrintE(DBG, aaFeatureRad, "%s: tag 0x%x, value 0x%x", "radSlaveStoreValue", tag, value);
     AaConfigRadLock change(AaConfigRadGlobalChangeMutex);
     radFileValues().set(tag, value);
 }
 
-EAaConfigRet AaConfigRadUpdateDefaultValue(u32 tag, u32 value) {
+EAaConfigRet AaConfigRadUpdateDefaultValue(u32 tag, u32 value)
+{
     char euName[AAPRO_EU_NAME_LENGTH] = "";
     AaProEuGetNameCurrent(euName, sizeof euName);
     AaSysLogPrintE(INF, aaFeatureRad, "%s: tag = 0x%08x, value = 0x%08x, euName = %s", __func__, tag, value,
@@ -136,14 +142,16 @@ EAaConfigRet AaConfigRadUpdateDefaultValue(u32 tag, u32 value) {
     return sized ? EAaConfigRet_InvalidParameter : EAaConfigRet_NotRegistered;
 }
 
-EAaConfigRet AaConfigRadSetDefaultValues(u32 domain) {
+EAaConfigRet AaConfigRadSetDefaultValues(u32 domain)
+{
     return restoreDefaults(__func__, domain, [](const RadDomain& record, auto&& restore) {
         for (u32 i = 0; i < record.view->count; ++i)
             restore(i);
     });
 }
 
-EAaConfigRet AaConfigRadRestoreDefaultValues(u32 domain, const u16* indices, u32 count) {
+EAaConfigRet AaConfigRadRestoreDefaultValues(u32 domain, const u16* indices, u32 count)
+{
     if (!indices || count == 0) {
         AaSysLogPrintE(INF, aaFeatureRad, "%s: set default values for domain %u", __func__, domain);
         return EAaConfigRet_InvalidParameter;
