@@ -1,14 +1,31 @@
 #include "TagXml.h"
-#include <regex>
+#include "AaXml.h"
+#include <memory>
+
+static AaGpuXmlNode* findChild(AaGpuXmlNode& node, const char* name)
+{
+    for (AaGpuXmlNode* child : std::list(node.AaGpuXmlGetFirstChildren(), node.AaGpuXmlGetLastChildren()))
+        if (child->AaGpuXmlGetName() == name)
+            return child;
+    return nullptr;
+}
+
+static std::optional<std::string> attribute(AaGpuXmlNode& node, const char* name)
+{
+    AaGpuXmlNode* child = findChild(node, name);
+    return child ? std::optional(child->AaGpuXmlGetValue()) : std::nullopt;
+}
 
 bool aaTagXmlRead(const std::string& text, std::vector<TagElement>& elements)
 {
-    if (text.find("<config>") == std::string::npos || text.find("</config>") == std::string::npos)
+    AaGpuXmlParser parser;
+    const std::unique_ptr<AaGpuXmlNode> document(parser.AaGpuXmlParse(text));
+    if (!document)
         return false;
-    static const std::regex tag("<tag\\s+name=\"([^\"]*)\"(?:\\s+type=\"([^\"]*)\")?\\s*>([^<]*)</tag>");
-    for (std::sregex_iterator it(text.begin(), text.end(), tag), end; it != end; ++it)
-        elements.push_back({"tag", (*it)[1].str(),
-                            (*it)[2].matched ? std::optional((*it)[2].str()) : std::nullopt,
-                            std::regex_replace((*it)[3].str(), std::regex("&amp;"), "&")});
+    AaGpuXmlNode* config = findChild(*document, "config");
+    for (AaGpuXmlNode* node = config ? findChild(*config, "tag") : nullptr; node;
+         node = node->AaGpuXmlGetNext())
+        elements.push_back({node->AaGpuXmlGetName(), attribute(*node, "name"), attribute(*node, "type"),
+                            node->AaGpuXmlGetValue()});
     return true;
 }
