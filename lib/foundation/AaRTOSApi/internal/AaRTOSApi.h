@@ -1,0 +1,65 @@
+// The operations of the in-node message transport. The rest of the system calls them through IPC.h, where they
+// are described; messages are named by their payload address, EU ids are Linux thread ids.
+#pragma once
+#include "AaBase.h"
+#include "IPC.h"
+
+// Life cycle.
+void RTOS_InitCe();
+void RTOS_InitEe(const char* eeName);
+void RTOS_InitRad();
+void RTOS_LateInit();
+void RTOS_ExitEe();
+void RTOS_ExitCe();
+
+// Threads and their queues.
+u32 RTOS_msgQueueCreate(const TIpcMsgCleanup* cleanups, u32 count);
+void RTOS_msgQueueDestroy();
+void RTOS_EUCleanupNotify();
+void RTOS_euCleanupFlagSet(u32 flag);
+u32 RTOS_euCleanupFlagGet();
+u32 RTOS_euQueryEeId(u32 euId);
+u32 RTOS_IsEuIdValid(u32 euId);
+i32 RTOS_euPrioGet(u32 rtosId);
+const char* RTOS_euSchedPolicyGet(u32 rtosId);
+const char* RTOS_euStateGet(u32 euId);
+i32 RTOS_msgPoolMessagesGet(SIpcMsgInfo* messages, u32 capacity);
+
+// Buffers.
+void* RTOS_msgBufAlloc(u32 size, u16 messageId, i32 cleanMode);
+void RTOS_msgBufFree(void** message);
+void* rtos_dup_message(const void* message);
+u32 RTOS_getRealMessageSize(const void* message);
+void RTOS_RegisterEECallbacks(const TIpcMsgCleanup* cleanups, u32 count);
+void RTOS_enableMsgCachingEu(u32 limit);
+void RTOS_limitCachedMsgSizeEu(u32 limit);
+
+// Sending and receiving.
+void RTOS_send(void** message, u32 addressee);
+void RTOS_sendWithSender(void** message, u32 sender, u32 addressee);
+void RTOS_sendAndGrant(void** message, void** granted, u32 addressee);
+void* RTOS_receive(const u16* filter, u32* size);
+void* RTOS_receiveWithTimeout(u32 timeout, const u16* filter, u32* size);
+void* RTOS_receiveFrom(u32 euId, const u16* filter, u32* size);
+void RTOS_restore(void* message);
+u32 RTOS_sender(const void* message);
+u32 RTOS_owner(const void* message);
+u32 RTOS_addressee(const void* message);
+u32 RTOS_msgQueueLengthGet(u32 euId);
+u32 RTOS_msgQueueOwnedLengthGet(u32 euId);
+u64 RTOS_msgQueueingTimeGet(const void* message);
+
+// The pool.
+u32 RTOS_msgPoolUsageGet();
+i32 RTOS_msgPoolTotalSizeGet();
+i32 RTOS_msgPoolFreeSizeGet();
+const void* RTOS_ipcMsgPoolStartAddressGet();
+const void* RTOS_ipcMsgPoolEndAddressGet();
+u32 RTOS_isMsgInPool(const void* address);
+u32 RTOS_getMsgOffsetInPool(const void* message);
+u32 RTOS_getInvalidOffsetInPool();
+void* RTOS_getMsgEeAddress(u32 offset);
+
+// Diagnostics.
+i32 RTOS_AddShellCommands();
+u32 RTOS_generateAaSysInfoReport(const char* fileName, u32 entries);

@@ -1,0 +1,163 @@
+// What the processes of a node share: the management block with one slot per thread that has a queue, the message
+// buffers in the pool, and the ring of recent operations. Everything is linked by pool offsets.
+//
+// A process may be killed between any two stores. What keeps the others going:
+//   - Every mutex is robust and lives as long as the node; who finds its holder dead repairs what it guards:
+//     the pool's free lists from its allocation maps, a slot's two lists from their forward links.
+//   - A buffer names the process that answers for it: the one that allocated it, carries it between two queues, or
+//     whose thread holds or is to receive it. What a dead process answered for is freed by the next clean-up.
+//   - A list changes by one forward link; the owner word of a buffer changes before it leaves a list.
+#pragma once
+#include "AaBase.h"
+#include "IPC.h"
+#include <atomic>
+#include <cstddef>
+#include <pthread.h>
+#include <semaphore.h>
+
+namespace AaRtos {
+
+constexpr u32 SlotCount = 2048; // slot 0 belongs to no thread
+constexpr u32 InQueue = 0xFFFF; // owner of a message that lies in, or is on its way to, a receive queue
+constexpr u32 NoOffset = 0xFFFFFFFF;
+constexpr u32 PrefixGuard = 0x62697551; // "Quib"
+constexpr u32 SuffixGuard = 0x78657256; // "Vrex"
+constexpr u16 CachedMessageId = 0x1569;
+constexpr u32 CleanupMagic = 0x1234ABCD;
+constexpr u32 MaxCallbacks = 5;
+constexpr u16 FirstWarningLimit = 32;
+
+// A word that changes under a lock and is also read without it.
+template <class T>
+class Word {
+public:
+    operator T() const { return __atomic_load_n(&value_, __ATOMIC_RELAXED); }
+    void operator=(T value) { __atomic_store_n(&value_, value, __ATOMIC_RELAXED); }
+    T operator++() { return change(1); }
+    T operator--() { return change(-1); }
+
+private:
+    T change(int by)
+    {
+        T value = T(*this + by);
+        *this = value;
+        return value;
+    }
+    T value_;
+};
+
+// A buffer: this header, the payload, and the suffix guard behind it.
+struct Message {
+    u32 prefix;
+    u32 next; // on the list that holds it
+    u32 previous;
+    u32 process;  // who answers for it
+    u64 queuedAt; // ticks
+    Word<u32> owner; // slot, 0: a thread without a queue, or InQueue
+    u32 sender;
+    u32 addressee;
+    u16 mask;         // size of the block - 1
+    u16 processStart; // tells a process from a later one of the same number
+    u64 size;         // of the payload
+};
+static_assert(sizeof(Message) == 48 && offsetof(Message, queuedAt) == 16 && offsetof(Message, mask) == 36);
+
+constexpr u32 Overhead = sizeof(Message) + 4; // of a payload of full words
+constexpr u32 MaxBlock = 65536;
+
+struct CleanupCallback {
+    TIpcMsgCleanup callback;
+    u32 magic;
+    u32 reserved;
+};
+static_assert(sizeof(CleanupCallback) == 16);
+
+// Wakes the one thread that waits for its queue. Unlike a condition variable it holds no state that a killed waiter
+// or sender could leave locked.
+struct WakeUp {
+    sem_t tokens;
+    Word<u32> waiting;
+    u32 removals;             // messages that others took from the queue
+    u32 reserved[2];
+};
+static_assert(sizeof(WakeUp) == 48);
+
+struct Slot {
+    Word<u32> euId; // 0: free
+    Word<u32> eeId;
+    u32 schedulingClass; // 0 real-time, 1 time-sharing, 7 other
+    char euName[15];
+    char eeName[15];
+    u16 processStart;
+    u32 reserved1;
+    u64 thread; // pthread_t in its process
+    u32 threadId; // euId, or the thread that cleans up after it
+    u32 priority;
+    i32 nice;
+    u32 reserved2;
+    pthread_mutex_t mutex; // guards the lists; never destroyed
+    u32 mutexOwner;        // EU id of its last holder
+    u32 threadStart;       // tells the thread from a later one of the same number
+    WakeUp wakeUp;
+    u64 poolAddress; // in the creating process
+    u32 queueHead;
+    Word<u32> queueTail;
+    u32 ownedHead;
+    Word<u16> queueLength; // may wrap in a big pool
+    Word<u16> ownedLength;
+    u16 queueWarningLimit;
+    u16 ownedWarningLimit;
+    Word<u32> receiveState; // 0 none, 1 all, 2 selective, 3 all but some
+    u32 cleanupFlag;
+    u32 zombie; // its process is stopping and left it to the clean-up
+    CleanupCallback callbacks[MaxCallbacks];
+    u16 callbackCount;
+    u16 reserved3[3];
+};
+static_assert(sizeof(Slot) == 296 && offsetof(Slot, thread) == 0x30 && offsetof(Slot, mutex) == 0x48);
+static_assert(offsetof(Slot, wakeUp) == 0x78 && offsetof(Slot, queueHead) == 0xB0);
+static_assert(offsetof(Slot, callbacks) == 0xD0 && offsetof(Slot, callbackCount) == 0x120);
+
+struct ManagementBlock {
+    pthread_mutex_t shmIpcMutex; // recursive
+    u32 shmIpcMutexOwner;
+    u32 reserved1;
+    Slot eus[SlotCount];
+    u32 freeIds[8236 / 4];            // AaGpuEuIdFifo of the free slots
+    Word<i32> usage[SlotCount];     // 0: open, -1: closed; changes under the slot's mutex
+    u32 reserved2;
+    u64 notOwnedCount; // messages of threads without a queue; guarded by shmIpcMutex
+    u64 notOwnedBytes;
+    pthread_mutex_t analyserMutex;
+    u32 analyserMutexOwner;
+    std::atomic<u32> logOverload;
+    std::atomic<u32> historyNext;
+    std::atomic<u32> historyCount;
+    std::atomic<u32> historyState; // 0 undecided, 1 off, 2 on
+    u32 pidMax; // bound of EU ids
+    u64 poolPhysicalAddress;
+};
+static_assert(sizeof(ManagementBlock) == 622776 && offsetof(ManagementBlock, eus) == 0x30);
+static_assert(offsetof(ManagementBlock, freeIds) == 0x94030 && offsetof(ManagementBlock, usage) == 0x9605C);
+static_assert(offsetof(ManagementBlock, notOwnedCount) == 0x98060);
+static_assert(offsetof(ManagementBlock, analyserMutex) == 0x98070);
+static_assert(offsetof(ManagementBlock, historyNext) == 0x980A0);
+
+struct HistoryRecord {
+    u32 number;
+    u32 operation;
+    u64 ticks;
+    u32 rtosId;
+    u32 sender;
+    u32 addressee;
+    u32 owner;
+    u32 messageId;
+    u32 size;
+    u16 mask;
+    u16 reserved;
+    u32 offset;
+};
+static_assert(sizeof(HistoryRecord) == 48);
+constexpr u32 HistoryLength = 2048;
+
+} // namespace AaRtos

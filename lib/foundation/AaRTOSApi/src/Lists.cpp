@@ -1,0 +1,84 @@
+#include "Lists.h"
+
+#include "Prints.h"
+
+namespace AaRtos {
+
+namespace {
+
+void report(const char* function, const char* what, u32 rtosId)
+{
+    if (!debugging())
+        return;
+    const Slot& slot = rtos_core->eus[rtosId];
+    LightLoggerLogDebug(FeatureId, function, nullptr,
+                        "Thread (rtosId=0x%x, euId=0x%x, name=%-.14s) number of %s; rcv msg cnt=%d, own msg cnt=%d",
+                        rtosId, u32(slot.euId), slot.euName, what, u16(slot.queueLength), u16(slot.ownedLength));
+}
+
+// Walks a list from its head, drops what does not belong there and mends the back links. Gives the tail.
+template <class Belongs>
+u32 repairList(u32& head, Word<u16>& length, Belongs belongs)
+{
+    const u64 most = rtos_ipcZone->totalPages;
+    u32* link = &head;
+    u32 last = NoOffset;
+    u64 count = 0;
+    while (*link != NoOffset && count < most) {
+        Message* message = messageAt(*link);
+        if (*link >= u32(msgPoolSize) || RTOS_ipcIsBuffFree(message) != 0 || message->prefix != PrefixGuard)
+            break;
+        if (!belongs(*message)) {
+            *link = message->next;
+            continue;
+        }
+        message->previous = last;
+        last = *link;
+        link = &message->next;
+        ++count;
+    }
+    *link = NoOffset;
+    length = u16(count);
+    return last;
+}
+
+} // namespace
+
+void reportLongQueue(u32 rtosId) { report("rtos_add_msg_to_rcv_queue", "messages in queue is increasing", rtosId); }
+void reportLongOwned(u32 rtosId) { report("rtos_add_msg_to_own_list", "owned messages is increasing", rtosId); }
+void reportNormalQueue(u32 rtosId)
+{
+    report("rtos_receive_message_impl", "messages in queue is back to normal", rtosId);
+}
+void reportNormalOwned(u32 rtosId)
+{
+    if (!debugging())
+        return;
+    const Slot& slot = rtos_core->eus[rtosId];
+    LightLoggerLogDebug(FeatureId, "rtos_remove_msg_from_own_list", nullptr,
+                        "Thread (euid=0x%x, name=%-.14s) number of owned messages is back to normal; rcv msg cnt=%d, "
+                        "own msg cnt=%d",
+                        u32(slot.euId), slot.euName, u16(slot.queueLength), u16(slot.ownedLength));
+}
+
+void repairLists(u32 rtosId)
+{
+    Slot& slot = rtos_core->eus[rtosId];
+    if (slot.euId == 0)
+        return;
+    u32 tail = repairList(slot.queueHead, slot.queueLength, [&](Message& message) {
+        if (message.owner != InQueue || message.addressee != rtosId)
+            return false;
+        answerFor(&message, slot.eeId, slot.processStart);
+        return true;
+    });
+    slot.queueTail = tail;
+    repairList(slot.ownedHead, slot.ownedLength, [&](Message& message) {
+        if (message.owner != rtosId)
+            return false;
+        answerFor(&message, slot.eeId, slot.processStart);
+        return true;
+    });
+}
+
+} // namespace AaRtos

@@ -1,0 +1,110 @@
+// The two lists of a slot: messages waiting for its thread, oldest first, and messages that it owns, newest first.
+// All calls need the slot's mutex. A single forward link decides whether a message is on a list; everything else
+// can be rebuilt after a process died in between.
+#pragma once
+#include "State.h"
+#include "Zone.h"
+#include <algorithm>
+
+namespace AaRtos {
+
+inline bool intact(const Message* message)
+{
+    if (message->prefix != PrefixGuard || message->size > message->mask + 1u - Overhead)
+        return false;
+    u32 suffix;
+    __builtin_memcpy(&suffix, reinterpret_cast<const u8*>(message + 1) + ((message->size + 3) & ~u64(3)), sizeof suffix);
+    return suffix == SuffixGuard;
+}
+
+inline void orderStores() { std::atomic_signal_fence(std::memory_order_seq_cst); }
+
+// Both are told when a list passes its warning limit, or is back to normal.
+inline bool grewTooLong(u16 length, u16& limit)
+{
+    if (length <= limit)
+        return false;
+    limit = u16(std::min(limit + limit / 2, 0xFFFF));
+    return true;
+}
+inline bool backToNormal(u16 length, u16& limit)
+{
+    if (limit <= FirstWarningLimit || length >= 5)
+        return false;
+    limit = FirstWarningLimit;
+    return true;
+}
+
+inline void answerFor(Message* message, u32 process, u16 start)
+{
+    message->process = process;
+    message->processStart = start;
+}
+
+inline bool appendToQueue(Slot& slot, Message* message)
+{
+    u32 offset = offsetOf(message), tail = slot.queueTail;
+    message->next = NoOffset;
+    message->previous = tail;
+    orderStores();
+    (tail == NoOffset ? slot.queueHead : messageAt(tail)->next) = offset;
+    orderStores();
+    answerFor(message, slot.eeId, slot.processStart);
+    slot.queueTail = offset;
+    return grewTooLong(++slot.queueLength, slot.queueWarningLimit);
+}
+
+inline bool removeFromQueue(Slot& slot, Message* message)
+{
+    (message->previous == NoOffset ? slot.queueHead : messageAt(message->previous)->next) = message->next;
+    orderStores();
+    if (message->next == NoOffset)
+        slot.queueTail = message->previous;
+    else
+        messageAt(message->next)->previous = message->previous;
+    return backToNormal(--slot.queueLength, slot.queueWarningLimit);
+}
+
+inline bool addToOwned(Slot& slot, Message* message)
+{
+    message->next = slot.ownedHead;
+    message->previous = NoOffset;
+    answerFor(message, slot.eeId, slot.processStart);
+    if (slot.ownedHead != NoOffset)
+        messageAt(slot.ownedHead)->previous = offsetOf(message);
+    orderStores();
+    slot.ownedHead = offsetOf(message);
+    return grewTooLong(++slot.ownedLength, slot.ownedWarningLimit);
+}
+
+inline bool removeFromOwned(Slot& slot, Message* message)
+{
+    (message->previous == NoOffset ? slot.ownedHead : messageAt(message->previous)->next) = message->next;
+    orderStores();
+    if (message->next != NoOffset)
+        messageAt(message->next)->previous = message->previous;
+    return backToNormal(--slot.ownedLength, slot.ownedWarningLimit);
+}
+
+// Debug lines about a list's length, once the lock is gone.
+void reportLongQueue(u32 rtosId);
+void reportLongOwned(u32 rtosId);
+void reportNormalQueue(u32 rtosId);
+void reportNormalOwned(u32 rtosId);
+
+// Rebuilds back links, tail and counts from the forward links.
+void repairLists(u32 rtosId);
+
+// Calls visit(message) for every message in the pool; shmIpcMutex is held by the caller.
+template <class Visit>
+void forEachMessage(Visit visit)
+{
+    ZoneVisitor call = [](void* context, void* block, u32) {
+        if (auto* message = static_cast<Message*>(block); message->prefix == PrefixGuard)
+            (*static_cast<Visit*>(context))(*message);
+    };
+    for (u32 word = 0; zoneVisitWord(word, call, &visit); ++word) {
+    }
+}
+
+} // namespace AaRtos

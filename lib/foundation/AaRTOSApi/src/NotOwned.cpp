@@ -1,0 +1,85 @@
+#include "AaRTOSApi.h"
+#include "Buffers.h"
+#include "Prints.h"
+
+namespace AaRtos {
+
+constinit CNotOwnedMsgCleaner NotOwnedMsgC;
+
+void rtos_msg_cleanup(u32 rtosId, Message* message)
+{
+    AA_RTOS_DEBUG("called, rtosId=%u", rtosId);
+    const Slot& slot = rtos_core->eus[rtosId];
+    for (u32 i = 0; i < slot.callbackCount; ++i) {
+        const CleanupCallback& record = slot.callbacks[i];
+        if (record.magic != CleanupMagic) {
+            logWrn("%s: invalid memory references at callback structure start address %p and offset %zu", __func__,
+                   static_cast<const void*>(slot.callbacks), size_t(i * sizeof record));
+        } else if (record.callback == nullptr) {
+            AA_RTOS_DEBUG("NULL message cleanup callback #%u pointers: %p, %p", i, static_cast<const void*>(&record),
+                          payloadOf(message));
+        } else {
+            record.callback(payloadOf(message));
+            AA_RTOS_DEBUG("rtosId=%u, message cleanup callback #%u was called at address: %p, %p", rtosId, i,
+                          reinterpret_cast<void*>(record.callback), payloadOf(message));
+        }
+    }
+}
+
+void CNotOwnedMsgCleaner::AddCleanupCallback(TIpcMsgCleanup callback)
+{
+    pthread_mutex_lock(&msgListsLock);
+    bool added = count_ < std::size(callbacks_);
+    if (added)
+        callbacks_[count_++] = {callback, CleanupMagic, 0};
+    pthread_mutex_unlock(&msgListsLock);
+    if (!added)
+        logWrn("%s: unable to set more than %zu callbacks", "RTOS_RegisterEECallbacks", std::size(callbacks_));
+}
+
+// The pool itself tells which messages this process holds without a thread's queue; no list is kept of them.
+void CNotOwnedMsgCleaner::Clean()
+{
+    AA_RTOS_DEBUG("IN: Clearing list");
+    Message* found = nullptr;
+    auto visit = [&](void* block) {
+        auto& message = *static_cast<Message*>(block);
+        if (found != nullptr || message.prefix != PrefixGuard || message.owner != 0 ||
+            message.process != thisProcess.id || message.processStart != thisProcess.start)
+            return;
+        found = &message;
+        carry(found);
+        --rtos_core->notOwnedCount;
+        rtos_core->notOwnedBytes -= message.size;
+    };
+    ZoneVisitor call = [](void* context, void* block, u32) { (*static_cast<decltype(visit)*>(context))(block); };
+    for (u32 word = 0;; word += found == nullptr ? 1 : 0) {
+        found = nullptr;
+        {
+            PoolLock lock;
+            if (!zoneVisitWord(word, call, &visit))
+                break;
+        }
+        if (found == nullptr)
+            continue;
+        AA_RTOS_DEBUG("cleaning message payload...");
+        for (u32 i = 0; i < count_; ++i)
+            if (callbacks_[i].callback != nullptr)
+                callbacks_[i].callback(payloadOf(found));
+        releaseCarried(found);
+    }
+    AA_RTOS_DEBUG("OUT: Clearing list");
+}
+
+} // namespace AaRtos
+
+void RTOS_RegisterEECallbacks(const TIpcMsgCleanup* cleanups, u32 count)
+{
+    using namespace AaRtos;
+    AA_RTOS_DEBUG("called. Callbacks start address: %p", reinterpret_cast<const void*>(cleanups));
+    if (cleanups == nullptr)
+        return;
+    for (u32 i = 0; i < count; ++i)
+        NotOwnedMsgC.AddCleanupCallback(cleanups[i]);
+    AA_RTOS_DEBUG("registered %u callbacks", count);
+}

@@ -1,0 +1,278 @@
+#include "AaError.h"
+#include "AaRTOSApi.h"
+#include "AaSysTime.h"
+#include "Buffers.h"
+#include "Prints.h"
+#include <ctime>
+
+using namespace AaRtos;
+
+namespace {
+
+constexpr const char* Name = "rtos_receive_message_impl";
+
+bool takes(const u16* filter, const Message* message)
+{
+    i32 count = i16(filter[0]);
+    if (count == 0)
+        return true;
+    u16 id = messageIdOf(message);
+    bool listed = false;
+    for (i32 i = 1; i <= std::abs(count) && !listed; ++i)
+        listed = filter[i] == id;
+    return listed == (count > 0);
+}
+
+u32 stateOf(const u16* filter) { return filter[0] == 0 ? 1 : i16(filter[0]) > 0 ? 2 : 3; }
+
+timespec deadlineIn(u32 milliseconds)
+{
+    timespec until;
+    clock_gettime(CLOCK_MONOTONIC, &until);
+    until.tv_sec += milliseconds / 1000;
+    until.tv_nsec += long(milliseconds % 1000) * 1000000;
+    if (until.tv_nsec >= 1000000000) {
+        until.tv_nsec -= 1000000000;
+        ++until.tv_sec;
+    }
+    return until;
+}
+
+// Shows what the thread waits for, until the receive ends in whatever way.
+class ReceiveState {
+public:
+    ReceiveState(Slot& slot, u32 state) : slot_(slot) { slot.receiveState = state; }
+    ~ReceiveState() { slot_.receiveState = 0; }
+    ReceiveState(const ReceiveState&) = delete;
+    ReceiveState& operator=(const ReceiveState&) = delete;
+
+private:
+    Slot& slot_;
+};
+
+// Where the receiver has looked in its queue. What it has seen need not be looked at again, unless somebody else took
+// a message in the meantime.
+struct Place {
+    u32 last = NoOffset;
+    u32 removals = 0;
+};
+
+// The first message that the filter takes. Guards are checked on the way; a damaged message is left in broken.
+Message* find(const Slot& slot, const u16* filter, Place& place, Message*& broken)
+{
+    bool known = place.last != NoOffset && place.removals == slot.wakeUp.removals;
+    u32 offset = known ? messageAt(place.last)->next : slot.queueHead;
+    for (; offset != NoOffset; offset = messageAt(offset)->next) {
+        Message* message = messageAt(offset);
+        if (!intact(message)) {
+            broken = message;
+            return nullptr;
+        }
+        if (takes(filter, message))
+            return message;
+    }
+    place = {slot.queueTail, slot.wakeUp.removals};
+    return nullptr;
+}
+
+void reportBroken(Message* message)
+{
+    rtos_report_corrupted_message(message, "receive");
+    AaErrorExceptionRaise(EAaErrorFatality_Fatal, 0x1004C, nullptr, 0, "SIC message pool corruption detected",
+                          __FILE_NAME__, __LINE__);
+}
+
+void* handOver(Message* message, u32* size)
+{
+    *size = u32(message->size);
+    record(message, Operation::Receive);
+    return payloadOf(message);
+}
+
+// Waiting awake for a moment saves two trips through the kernel when the answer is already on its way. Whether that
+// pays is learnt from the last waits; at most it costs a few microseconds.
+class Patience {
+public:
+    bool exists() const { return thisThread.spins > 0; }
+
+    // True when the queue changed in time.
+    bool watch(const Slot& slot, u32 tail) const
+    {
+        i32& spins = thisThread.spins;
+        for (i32 i = 0; i < spins; ++i) {
+            if (slot.queueTail != tail) {
+                spins = spinLimit;
+                return true;
+            }
+            aaPause();
+        }
+        spins /= 4;
+        return false;
+    }
+
+    // After many short sleeps in a row it is worth another try.
+    void slept(u64 ticks) const
+    {
+        ThreadState& me = thisThread;
+        me.shortSleeps = ticks < ShortSleep ? me.shortSleeps + 1 : 0;
+        if (me.shortSleeps >= ShortSleepsToWatch) {
+            me.shortSleeps = 0;
+            me.spins = spinLimit;
+        }
+    }
+
+private:
+    static constexpr u64 ShortSleep = 30000; // ns
+    static constexpr u32 ShortSleepsToWatch = 8;
+};
+
+// Sleeps until a sender wakes the slot's thread. A cancellation point. False when there is no use in going on.
+bool sleep(Slot& slot, const timespec* until)
+{
+    u64 start = AaTicks64Get();
+    int result = until != nullptr ? sem_clockwait(&slot.wakeUp.tokens, CLOCK_MONOTONIC, until)
+                                  : sem_wait(&slot.wakeUp.tokens);
+    int error = result == 0 ? 0 : errno;
+    Patience().slept(AaTicks64Get() - start);
+    if (error != 0 && error != EINTR && error != ETIMEDOUT)
+        logWrn("%s: condition wait failure, errno #%d (%s)", Name, error, strerrordesc_np(error));
+    return error == 0 || error == EINTR;
+}
+
+void* receiveOwn(const u16* filter, u32* size, const timespec* until, bool mayWait)
+{
+    const u32 rtosId = thisThread.rtosId;
+    Slot& slot = rtos_core->eus[rtosId];
+    ReceiveState state(slot, stateOf(filter));
+    Patience patience;
+    Place place;
+    for (bool awake = patience.exists(), woken = false;;) {
+        Message* broken = nullptr;
+        u32 removals = place.removals;
+        SlotLock lock(rtosId);
+        if (!isOpen(rtosId))
+            break;
+        if (Message* message = find(slot, filter, place, broken); message != nullptr) {
+            bool normal = removeFromQueue(slot, message);
+            message->owner = rtosId;
+            bool tooLong = addToOwned(slot, message);
+            lock.unlock();
+            if (normal)
+                reportNormalQueue(rtosId);
+            if (tooLong)
+                reportLongOwned(rtosId);
+            return handOver(message, size);
+        }
+        bool asleep = mayWait && !awake;
+        slot.wakeUp.waiting = asleep;
+        lock.unlock();
+        if (broken != nullptr)
+            reportBroken(broken);
+        if (woken && removals != place.removals)
+            logWrn("%s: message was stolen from the queue", Name);
+        if (!mayWait) {
+            *size = 0;
+            return nullptr;
+        }
+        woken = asleep;
+        if (asleep)
+            mayWait = sleep(slot, until); // else one last look
+        awake = !asleep ? patience.watch(slot, place.last) : patience.exists();
+    }
+    logInf("%s: application is being terminated..., euId = %u", Name, thisThread.euId);
+    rtos_check_shutdown();
+    return nullptr;
+}
+
+void* refuse(i32 code, const char* description)
+{
+    AaErrorExceptionRaise(EAaErrorFatality_NonFatal, code, nullptr, 0, description, __FILE_NAME__, __LINE__);
+    return nullptr;
+}
+
+bool mayReceive()
+{
+    if (!attached())
+        return false;
+    pthread_testcancel();
+    if (blocked()) {
+        logWrn("%s: IPC is blocked due to EE shutdown", Name);
+        return false;
+    }
+    const ThreadState& me = thisThread;
+    if (me.rtosId == 0) {
+        refuse(0x1004D, "Receive message operation not supported from posix threads, nor threads not registered with "
+                        "AaSysCom");
+        return false;
+    }
+    if (rtos_core->eus[me.rtosId].euId == me.euId)
+        return true;
+    logWrn("%s: IPC is blocked, rtosid=%d, euid=0x%x", Name, i32(me.rtosId), me.euId);
+    AaSysTimeSleep(2, EAaSysTimeScale_Seconds);
+    return false;
+}
+
+} // namespace
+
+void* RTOS_receive(const u16* filter, u32* size)
+{
+    return mayReceive() ? receiveOwn(filter, size, nullptr, true) : nullptr;
+}
+
+void* RTOS_receiveWithTimeout(u32 timeout, const u16* filter, u32* size)
+{
+    if (!mayReceive())
+        return nullptr;
+    if (timeout == 0)
+        return receiveOwn(filter, size, nullptr, false);
+    timespec until = deadlineIn(timeout);
+    return receiveOwn(filter, size, &until, true);
+}
+
+void* RTOS_receiveFrom(u32 euId, const u16* filter, u32* size)
+{
+    if (!mayReceive())
+        return nullptr;
+    const u32 from = rtos_get_rtos_id(euId), self = thisThread.rtosId;
+    if (from == 0)
+        return refuse(0x1004D, "Receive message operation not supported from posix threads, nor threads not registered "
+                               "with AaSysCom");
+    if (from == self)
+        return receiveOwn(filter, size, nullptr, false);
+    Message *message, *broken = nullptr;
+    bool normal = false, tooLong;
+    {
+        Slot& slot = rtos_core->eus[from];
+        SlotLock lock(from);
+        if (!isOpen(from) || slot.euId != euId) {
+            lock.unlock();
+            logWrn("%s: Thread (rtosId=0x%x, euId=0x%x, name=%-.14s) starts a message receive operation but is being "
+                   "terminated!",
+                   Name, from, euId, slot.euName);
+            return nullptr;
+        }
+        Place place;
+        message = find(slot, filter, place, broken);
+        if (message != nullptr) {
+            carry(message);
+            ++slot.wakeUp.removals;
+            normal = removeFromQueue(slot, message);
+        }
+    }
+    if (broken != nullptr)
+        reportBroken(broken);
+    if (normal)
+        reportNormalQueue(from);
+    if (message == nullptr) {
+        *size = 0;
+        return nullptr;
+    }
+    {
+        SlotLock lock(self);
+        message->owner = self;
+        tooLong = addToOwned(rtos_core->eus[self], message);
+    }
+    if (tooLong)
+        reportLongOwned(self);
+    return handOver(message, size);
+}

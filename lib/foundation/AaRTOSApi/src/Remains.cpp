@@ -1,0 +1,194 @@
+// What threads and processes leave behind when they end without a word: slots, messages, ids.
+//
+// A slot changes hands under its mutex: the cleaning thread enters itself as the one that answers for the slot and
+// for every message on its lists. A cleaner that dies is so cleaned up after like anybody else, and several may work
+// side by side. Only when no list holds a message of a dead process any more are its other messages freed: those it
+// carried, or held without a queue.
+#include "AaRTOSApi.h"
+#include "Buffers.h"
+#include "Prints.h"
+#include "Threads.h"
+#include <dirent.h>
+#include <unistd.h>
+
+namespace AaRtos {
+
+namespace {
+
+// The processes that a clean-up met. Each is judged once, before anything is touched, and counts as alive or dead
+// for all of it.
+class Processes {
+public:
+    void note(u32 id, u16 start)
+    {
+        if (find(id, start) == nullptr && count_ < Limit)
+            known_[count_++] = {id, start, false};
+    }
+    bool judge() // whether any is dead
+    {
+        bool any = false;
+        for (u32 i = 0; i < count_; ++i)
+            any |= known_[i].dead = !lives(known_[i].id, known_[i].start);
+        return any;
+    }
+    bool dead(u32 id, u16 start) const
+    {
+        const Known* process = find(id, start);
+        return process != nullptr && process->dead;
+    }
+
+private:
+    struct Known {
+        u32 id;
+        u16 start;
+        bool dead;
+    };
+    static constexpr u32 Limit = 256; // the next clean-up takes the rest
+
+    const Known* find(u32 id, u16 start) const
+    {
+        for (u32 i = 0; i < count_; ++i)
+            if (known_[i].id == id && known_[i].start == start)
+                return &known_[i];
+        return nullptr;
+    }
+    static bool lives(u32 id, u16 start)
+    {
+        if (u64 now = aaThreadStartTime(id); now != 0)
+            return u16(now) == start;
+        // The first thread is gone; the others may go on, or not yet have noticed that they were killed.
+        char path[32];
+        snprintf(path, sizeof path, "/proc/%u/task", id);
+        DIR* tasks = opendir(path);
+        bool any = false;
+        while (dirent* entry = tasks != nullptr && !any ? readdir(tasks) : nullptr)
+            any = entry->d_name[0] != '.' && aaThreadStartTime(id, u32(atoi(entry->d_name))) != 0;
+        if (tasks != nullptr)
+            closedir(tasks);
+        return any;
+    }
+
+    Known known_[Limit];
+    u32 count_ = 0;
+};
+
+struct Holder {
+    u32 eeId, threadId, threadStart;
+    explicit Holder(const Slot& slot) : eeId(slot.eeId), threadId(slot.threadId), threadStart(slot.threadStart) {}
+    bool operator==(const Holder&) const = default;
+};
+
+bool abandoned(const Slot& slot, const Processes& processes)
+{
+    return processes.dead(slot.eeId, slot.processStart) ||
+           u32(aaThreadStartTime(slot.eeId, slot.threadId)) != slot.threadStart;
+}
+
+// False when somebody else was faster.
+bool takeOver(u32 rtosId, const Holder& from)
+{
+    Slot& slot = rtos_core->eus[rtosId];
+    u32 self = u32(gettid()), start = u32(aaThreadStartTime(thisProcess.id, self));
+    SlotLock lock(rtosId);
+    if (slot.euId == 0 || Holder(slot) != from)
+        return false;
+    rtos_core->usage[rtosId] = -1;
+    slot.threadId = self;
+    slot.threadStart = start;
+    slot.processStart = thisProcess.start;
+    slot.eeId = thisProcess.id;
+    repairLists(rtosId);
+    return true;
+}
+
+void cleanSlot(u32 rtosId, u32 eeId, bool ownProcess)
+{
+    const Slot& slot = rtos_core->eus[rtosId];
+    u32 euId = slot.euId;
+    logInf("%s: EE: 0x%x, cleanup zombie eu (rtosId=%u, euId=%d, name=%-.14s, rcvq_len=%u, owned_len=%u)",
+           "rtos_cleanup_zombie_eus", thisProcess.id, rtosId, i32(euId), slot.euName, u16(slot.queueLength),
+           u16(slot.ownedLength));
+    if (!ownProcess && slot.callbackCount != 0)
+        logWrn("%s: unable to cleanup message payload using callbacks from another EE: %u (%s)", "rtos_msg_cleanup",
+               eeId, slot.eeName);
+    closeSlot(rtosId, ownProcess);
+    logInf("%s: EE: 0x%x, cleanup zombie eu (rtosId=%u, euId=%d, name=%-.14s done", "rtos_cleanup_zombie_eus",
+           thisProcess.id, rtosId, i32(euId), slot.euName);
+}
+
+// Frees the messages that dead processes answered for and that are on no list.
+void freeOrphans(const Processes& processes)
+{
+    // Whoever died while holding a slot's mutex may have left a message half way on its list.
+    for (u32 id = 1; id < SlotCount; ++id)
+        if (isOpen(id))
+            SlotLock repaired(id);
+
+    auto visit = [&](void* block) {
+        auto& message = *static_cast<Message*>(block);
+        if (message.prefix != PrefixGuard || !processes.dead(message.process, message.processStart))
+            return;
+        if (message.owner == 0) {
+            --rtos_core->notOwnedCount;
+            rtos_core->notOwnedBytes -= message.size;
+        }
+        RTOS_ipcFree(&message);
+    };
+    ZoneVisitor call = [](void* context, void* block, u32) { (*static_cast<decltype(visit)*>(context))(block); };
+    for (u32 word = 0;; ++word) {
+        PoolLock lock;
+        if (!zoneVisitWord(word, call, &visit))
+            break;
+    }
+}
+
+void findLostIds()
+{
+    FreeIdsLock lock;
+    for (u32 id = 1; id < SlotCount; ++id)
+        if (rtos_core->eus[id].euId == 0)
+            AaGpuEuIdFifo_Free(freeIds(), id); // does nothing for an id that is free already
+}
+
+} // namespace
+
+u32 rtos_cleanup_zombie_eus(u32 all)
+{
+    AaCancelGuard cancel;
+    if (all != 0)
+        logInf("%s: EE: 0x%x cleanup all zombies", __func__, thisProcess.id);
+    else
+        logInf("%s: EE: 0x%x, cleanup own zombies only", __func__, thisProcess.id);
+    Processes processes;
+    bool anyDead = false;
+    if (all != 0) {
+        for (const Slot& slot : rtos_core->eus)
+            if (slot.euId != 0)
+                processes.note(slot.eeId, slot.processStart);
+        PoolLock lock;
+        forEachMessage([&](const Message& message) { processes.note(message.process, message.processStart); });
+        lock.unlock();
+        anyDead = processes.judge();
+    }
+    u32 cleaned = 0;
+    for (u32 id = 1; id < SlotCount; ++id) {
+        const Slot& slot = rtos_core->eus[id];
+        if (slot.euId == 0)
+            continue;
+        Holder holder(slot);
+        bool ownProcess = holder.eeId == thisProcess.id && slot.processStart == thisProcess.start;
+        bool zombie = all != 0 ? abandoned(slot, processes) : ownProcess && slot.zombie != 0;
+        if (zombie && takeOver(id, holder)) {
+            cleanSlot(id, holder.eeId, ownProcess);
+            ++cleaned;
+        }
+    }
+    if (anyDead)
+        freeOrphans(processes);
+    if (all != 0 && AaGpuEuIdFifo_NumFreeIds(freeIds()) == 0)
+        findLostIds();
+    logInf("%s: EE: 0x%x, %u zombie EUs were cleaned up", __func__, thisProcess.id, cleaned);
+    return cleaned;
+}
+
+} // namespace AaRtos

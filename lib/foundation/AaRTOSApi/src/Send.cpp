@@ -1,0 +1,270 @@
+#include "AaError.h"
+#include "AaRTOSApi.h"
+#include "AaSysTime.h"
+#include "Buffers.h"
+#include "Prints.h"
+
+using namespace AaRtos;
+
+namespace {
+
+// Prints on their way to the logging service are dropped while it cannot keep up.
+constexpr u16 PrintDumpMessage = 0x0976, CompressedPrintDumpMessage = 0x102D;
+constexpr u16 OverloadStart = 201, OverloadEnd = 10; // messages in its queue
+
+constexpr const char* SendName = "rtos_send_message_impl";
+constexpr const char* GrantName = "rtos_grant_message_impl";
+
+struct Sender {
+    u32 rtosId = thisThread.rtosId;
+    u32 euId = thisThread.euId;
+    const char* name = rtos_core->eus[thisThread.rtosId].euName;
+};
+
+void raise(i32 code, const char* description)
+{
+    AaErrorExceptionRaise(EAaErrorFatality_NonFatal, code, nullptr, 0, description, __FILE_NAME__, __LINE__);
+}
+
+bool discarded(u16 messageId, u32 to)
+{
+    if (messageId != PrintDumpMessage && messageId != CompressedPrintDumpMessage)
+        return false;
+    u16 waiting = rtos_core->eus[to].queueLength;
+    if (rtos_core->logOverload.load() != 0) {
+        if (waiting >= OverloadEnd)
+            return true;
+        rtos_core->logOverload = 0;
+        logInf("%s: AaSysLogService message queue load back to normal! Stop discarding 'AASYSLOG_PRINT_DUMP_IND_MSG' "
+               "and 'AASYSLOG_PRINT_LZ4_DUMP_IND_MSG' messages.",
+               SendName);
+        return false;
+    }
+    if (waiting < OverloadStart)
+        return false;
+    rtos_core->logOverload = 1;
+    logWrn("%s: AaSysLogService is overloaded with syslog messages! Start discarding 'AASYSLOG_PRINT_DUMP_IND_MSG' and "
+           "'AASYSLOG_PRINT_LZ4_DUMP_IND_MSG' messages!",
+           SendName);
+    return true;
+}
+
+void warnDestroyed(const char* function, Message* message)
+{
+    Sender self;
+    logWrn("%s: Thread (rtosId=0x%x, euId=0x%x, name=%-.14s) tried to send a destroyed message. Discarding message.",
+           function, self.rtosId, self.euId, self.name);
+    AaSysLogPrintHD(EAaSysLogSeverityLevel_Err, message, 80,
+                    "%s: Message buffer dump (only rtos and syscom header):", function);
+}
+
+void warnNoQueue(const char* function, u32 to)
+{
+    Sender self;
+    logWrn("%s: Thread (rtosId=0x%x, euid=0x%x, name=%-.14s) is sending a message to a thread with no valid message "
+           "queue (rtosId=0x%x). Discarding message.",
+           function, self.rtosId, self.euId, self.name, to);
+}
+
+void warnOwnerClosed(const char* function, u32 owner)
+{
+    Sender self;
+    logWrn("%s: Thread (rtosId=0x%x, euId=0x%x, name=%-.14s) tries to send a message owned by a thread (rtosId=0x%x, "
+           "euId=0x%x), and the owner thread is being terminated! Discarding message.",
+           function, self.rtosId, self.euId, self.name, owner, u32(rtos_core->eus[owner].euId));
+}
+
+// Puts carried messages into the addressee's hands: granted onto its owned list, message into its queue. False when
+// its queue is closed or the slot serves another thread by now.
+bool deliver(Message* message, Message* granted, u32 to, u32 addressee)
+{
+    Slot& slot = rtos_core->eus[to];
+    bool longQueue = false, longOwned = false;
+    message->queuedAt = AaTicks64Get();
+    SlotLock lock(to);
+    if (!isOpen(to) || slot.euId != addressee)
+        return false;
+    // Woken first: if this process dies before the message is in the queue, the receiver finds out and mends it.
+    if (slot.wakeUp.waiting != 0) {
+        sem_post(&slot.wakeUp.tokens);
+        slot.wakeUp.waiting = 0;
+    }
+    if (granted != nullptr) {
+        granted->owner = to;
+        longOwned = addToOwned(slot, granted);
+    }
+    longQueue = appendToQueue(slot, message);
+    lock.unlock();
+    if (longOwned)
+        reportLongOwned(to);
+    if (longQueue)
+        reportLongQueue(to);
+    return true;
+}
+
+// Frees the messages whose handles are given and clears these.
+void discard(void** message, void** granted = nullptr)
+{
+    for (void** handle : {message, granted})
+        if (handle != nullptr && *handle != nullptr)
+            RTOS_msgBufFree(handle);
+}
+
+// A pair with a broken message is not sent; the other one of the pair is freed.
+bool refuseBroken(void** handle, void** otherHandle)
+{
+    Message* message = messageOf(*handle);
+    if (intact(message))
+        return false;
+    *handle = nullptr;
+    if (intact(messageOf(*otherHandle)))
+        discard(otherHandle);
+    *otherHandle = nullptr;
+    if (wasReleased(message, "send"))
+        warnDestroyed(GrantName, message);
+    return true;
+}
+
+} // namespace
+
+void RTOS_sendWithSender(void** handle, u32 senderEu, u32 addresseeEu)
+{
+    if (!attached())
+        return;
+    if (handle == nullptr || *handle == nullptr) {
+        logWrn("%s: an EU: 0x%x sends NULL pointer message to the EU: 0x%x", __func__, senderEu, addresseeEu);
+        return;
+    }
+    Message* message = messageOf(*handle);
+    u32 to = rtos_get_rtos_id(addresseeEu);
+    u32 sender = senderEu == thisThread.euId ? thisThread.rtosId : rtos_get_rtos_id(senderEu);
+    if (to == 0) {
+        logWrn("%s: unable to send message: ID: 0x%x, sender EUID: 0x%x, the receiver EU: 0x%x has no message queue",
+               __func__, messageIdOf(message), senderEu, addresseeEu);
+        discard(handle);
+        return;
+    }
+    pthread_testcancel();
+    if (blocked()) {
+        logWrn("%s: IPC is blocked due to EE shutdown", SendName);
+        return;
+    }
+    if (discarded(messageIdOf(message), to)) {
+        discard(handle);
+        return;
+    }
+    if (!isOpen(to)) {
+        warnNoQueue(SendName, to);
+        discard(handle);
+        return;
+    }
+    if (!intact(message)) {
+        if (wasReleased(message, "send"))
+            warnDestroyed(SendName, message);
+        *handle = nullptr;
+        return;
+    }
+    u32 owner = message->owner;
+    if (owner >= SlotCount) {
+        logWrn("%s: message owner (rtosId=0x%x) out of range. The message will not be sent", SendName, owner);
+        return;
+    }
+    record(message, Operation::Send, to);
+    switch (takeFromOwner(message, owner)) {
+    case Take::Done:
+        break;
+    case Take::Gone:
+        logInf("%s: message sent/deleted while waited for owner rtosId=0x%x", SendName, owner);
+        return;
+    case Take::OwnerClosed:
+        warnOwnerClosed(SendName, owner);
+        discard(handle);
+        return;
+    }
+    message->sender = sender;
+    message->addressee = to;
+    *handle = nullptr;
+    if (!deliver(message, nullptr, to, addresseeEu)) {
+        warnNoQueue(SendName, to);
+        releaseCarried(message);
+    }
+}
+
+void RTOS_send(void** message, u32 addressee) { RTOS_sendWithSender(message, thisThread.euId, addressee); }
+
+void RTOS_sendAndGrant(void** handle, void** grantedHandle, u32 addresseeEu)
+{
+    if (!attached())
+        return;
+    Sender self;
+    u32 to = rtos_get_rtos_id(addresseeEu);
+    bool complete = handle != nullptr && *handle != nullptr && grantedHandle != nullptr && *grantedHandle != nullptr;
+    if (to == 0) {
+        bool given = grantedHandle != nullptr && *grantedHandle != nullptr;
+        logWrn("%s: unable to grant message: ID: 0x%x, sender EUID: 0x%x, the receiver EU: 0x%x has no message queue",
+               __func__, given ? messageIdOf(messageOf(*grantedHandle)) : 0, self.euId, addresseeEu);
+        discard(handle, grantedHandle);
+        return;
+    }
+    pthread_testcancel();
+    if (blocked()) {
+        logWrn("%s: IPC is blocked due to EE shutdown", GrantName);
+        return;
+    }
+    if (!complete || *handle == *grantedHandle) {
+        logWrn("%s: invalid parameters sig=%p, *sig=%p, grantedSig=%p, *grantedSig=%p, to=%d, sender=%d", GrantName,
+               static_cast<void*>(handle), handle != nullptr ? *handle : nullptr, static_cast<void*>(grantedHandle),
+               grantedHandle != nullptr ? *grantedHandle : nullptr, i32(to), i32(self.rtosId));
+        raise(0x10047, "AaRTOSApi: Invalid parameters");
+        if (complete)
+            *grantedHandle = nullptr;
+        discard(handle, grantedHandle);
+        return;
+    }
+    Message *message = messageOf(*handle), *granted = messageOf(*grantedHandle);
+    if (!isOpen(to)) {
+        warnNoQueue(GrantName, to);
+        discard(handle, grantedHandle);
+        return;
+    }
+    if (refuseBroken(handle, grantedHandle) || refuseBroken(grantedHandle, handle))
+        return;
+    u32 owner = message->owner;
+    if (owner != granted->owner) {
+        logErr("%s: sigMsg (%p, owner %u) and grantedMsg (%p, owner %u) are owned by different EUs", GrantName, *handle,
+               owner, *grantedHandle, u32(granted->owner));
+        discard(handle, grantedHandle);
+        return;
+    }
+    if (owner >= SlotCount) {
+        logWrn("%s: message owner (rtosId=0x%x) out of range. The message will not be sent", GrantName, owner);
+        return;
+    }
+    record(message, Operation::Send, to);
+    Take taken = takeFromOwner(message, owner);
+    if (taken == Take::Done && takeFromOwner(granted, owner) != Take::Done) {
+        releaseCarried(message);
+        *handle = nullptr;
+        taken = Take::Gone;
+    }
+    if (taken == Take::OwnerClosed) {
+        warnOwnerClosed(GrantName, owner);
+        discard(handle, grantedHandle);
+        return;
+    }
+    if (taken == Take::Gone) {
+        logInf("%s: message sent/deleted while waited for owner rtosId=0x%x", GrantName, owner);
+        raise(0x1005A, "AaRTOSApi: Message sent/deleted while waited for owner.");
+        return;
+    }
+    for (Message* each : {message, granted}) {
+        each->sender = self.rtosId;
+        each->addressee = to;
+    }
+    *handle = *grantedHandle = nullptr;
+    if (!deliver(message, granted, to, addresseeEu)) {
+        warnNoQueue(GrantName, to);
+        releaseCarried(message);
+        releaseCarried(granted);
+    }
+}

@@ -1,0 +1,166 @@
+#include "AaOptions.h"
+#include "AaRTOSApi.h"
+#include "AaShell.h"
+#include "Analyser.h"
+#include "Buffers.h"
+#include "Prints.h"
+#include "Threads.h"
+#include <cerrno>
+#include <cstdlib>
+#include <cstring>
+
+using namespace AaRtos;
+
+namespace {
+
+constexpr u32 FewUsers = 10;
+constexpr const char* ToSystemLog = "\r\nPrinted output to the system log.\r\n";
+
+void printUsageHead(const char* title, const char* command)
+{
+    AaShellPrint("\r\n");
+    AaShellPrint("NAME\r\n");
+    AaShellPrint("    %s\r\n", title);
+    AaShellPrint("\r\n");
+    AaShellPrint("USAGE\r\n");
+    AaShellPrint("    %s [option]...\r\n ", command);
+    AaShellPrint("\r\n");
+}
+
+i32 printShortUsage(const char* title, const char* command)
+{
+    printUsageHead(title, command);
+    AaShellPrint("    -c    Prints output to the shell.\r\n");
+    AaShellPrint("    -s    Prints output to the system log.\r\n");
+    AaShellPrint("\r\n");
+    return -1;
+}
+
+// Hexadecimal with 0x in front, else decimal.
+bool parseEuId(const char* text, u32& euId)
+{
+    char* end = nullptr;
+    errno = 0;
+    unsigned long value = std::strtoul(text, &end, std::strlen(text) >= 3 && text[1] == 'x' ? 16 : 10);
+    euId = u32(value);
+    return end != text && *end == '\0' && errno == 0 && value <= 0xFFFFFFFF;
+}
+
+i32 RTOS_ShellMsgPoolInfoCommand(i32 argc, char** argv)
+{
+    if (argc < 2) {
+        printUsageHead("QOX IPC Message Pool Info Command", argv[0]);
+        AaShellPrint("    -c         Prints output for %u users to the shell.\r\n", FewUsers);
+        AaShellPrint("    -s         Prints output for %u users to the system log.\r\n", FewUsers);
+        AaShellPrint("    -C         Prints output for %u users to the shell.\r\n", MaxEntries);
+        AaShellPrint("    -S         Prints output for %u users to the system log.\r\n", MaxEntries);
+        AaShellPrint("    -e <EU_id> Prints Message Pools usage for defined EU to the shell.\r\n");
+        AaShellPrint("\r\n");
+        return -1;
+    }
+    AaOptions options(argc, argv, "CScse:");
+    for (int option; (option = options.next()) != -1;) {
+        switch (option) {
+        case 'c':
+        case 'C':
+            rtos_poolPrintInfo(option == 'c' ? FewUsers : MaxEntries, 1, EAaSysLogSeverityLevel_Inf);
+            break;
+        case 's':
+        case 'S':
+            rtos_poolPrintInfo(option == 's' ? FewUsers : MaxEntries, 0, EAaSysLogSeverityLevel_Inf);
+            AaShellPrint("%s", ToSystemLog);
+            break;
+        case 'e': {
+            u32 euId;
+            if (!parseEuId(options.argument, euId)) {
+                AaShellPrint("Invalid EU_id argument\r\n");
+                return -1;
+            }
+            RTOS_poolPrintEu(euId);
+            break;
+        }
+        default:
+            AaShellPrint("Invalid option=%c\r\n", option);
+        }
+    }
+    return 0;
+}
+
+i32 RTOS_ShellMsgHistoryCommand(i32 argc, char** argv)
+{
+    if (argc < 2)
+        return printShortUsage("QOX IPC Message Pool History Command", argv[0]);
+    AaOptions options(argc, argv, "cs");
+    for (int option; (option = options.next()) != -1;) {
+        if (option != 'c' && option != 's')
+            continue;
+        u32 mode = option == 'c' ? 1 : 0;
+        rtos_print_all_processes(mode);
+        rtos_msg_history_dump(mode);
+        if (mode == 0)
+            AaShellPrint("%s", ToSystemLog);
+    }
+    return 0;
+}
+
+template <class Print>
+void printEus(Print print)
+{
+    i32 count = 0;
+    for (u32 id = 0; id < SlotCount; ++id)
+        if (rtos_core->eus[id].euId != 0)
+            print(++count, id, rtos_core->eus[id]);
+}
+
+void printEusToShell()
+{
+    AaShellPrint("No    euID      euName         eeName      PID   TID  CLS PRIO NICE MSG_Q  MSG_O    STATE\r\n");
+    AaShellPrint("---- ------ -------------- -------------- ----- ----- --- ---- ---- ------ ------ ----------\r\n");
+    i32 total = 0;
+    printEus([&](i32 count, u32 id, const Slot& slot) {
+        total = count;
+        AaShellPrint("%04u 0x%04x %14.14s %14.14s %5.5d %5.5d %3.3s %4d %4d %6d %6d %10.10s\n\r", u32(count),
+                     u32(slot.euId), slot.euName, slot.eeName, i32(slot.eeId), i32(slot.threadId),
+                     RTOS_euSchedPolicyGet(id), i32(slot.priority), slot.nice, u16(slot.queueLength),
+                     u16(slot.ownedLength), RTOS_euStateGet(slot.euId));
+    });
+    AaShellPrint("Total EUs: %d\n\r", total);
+}
+
+void printEusToLog()
+{
+    i32 total = 0;
+    printEus([&](i32 count, u32 id, const Slot& slot) {
+        total = count;
+        logInf("EU LIST #%04u: EuId 0x%04x, Eu %14.14s, Proc %14.14s, Pid %5.5d, Tid %5.5d, Sched type %2.2s, "
+               "Prio/nice %2d",
+               u32(count), u32(slot.euId), slot.euName, slot.eeName, i32(slot.eeId), i32(slot.threadId),
+               RTOS_euSchedPolicyGet(id), RTOS_euPrioGet(id));
+    });
+    logInf("Total EUs: %d", total);
+}
+
+i32 RTOS_ShellEuInfoCommand(i32 argc, char** argv)
+{
+    if (argc < 2)
+        return printShortUsage("QOX EU Info Command", argv[0]);
+    AaOptions options(argc, argv, "cs");
+    for (int option; (option = options.next()) != -1;) {
+        if (option == 'c') {
+            printEusToShell();
+        } else if (option == 's') {
+            printEusToLog();
+            AaShellPrint("%s", ToSystemLog);
+        }
+    }
+    return 0;
+}
+
+} // namespace
+
+i32 RTOS_AddShellCommands()
+{
+    AaShellAddCommand("msgpool", "QOX IPC message pool info", RTOS_ShellMsgPoolInfoCommand);
+    AaShellAddCommand("msghistory", "QOX IPC message pool history info", RTOS_ShellMsgHistoryCommand);
+    return AaShellAddCommand("rtoseu", "QOX RTOSApi eu info", RTOS_ShellEuInfoCommand);
+}

@@ -1,0 +1,117 @@
+// What a process and a thread keep of the transport, and the locks of the node.
+//
+// Locks, in this order; none is held while something prints, sleeps or calls back:
+//   a slot's mutex   its receive queue and owned list; never two at once
+//   shmIpcMutex      the pool and the counters of messages without an owner
+//   analyserMutex    one report of the pool at a time; taken with none of the others held, and may print
+// The guard of the free slot ids (AaGpuEuIdFifo) is taken with none of them held.
+#pragma once
+#include "AaGuards.h"
+#include "Layout.h"
+
+namespace AaRtos {
+
+extern ManagementBlock* rtos_core;
+extern u8* ipcMsgPool;
+extern u32* rtosPidMapPtr;
+extern HistoryRecord* rtos_msg_history;
+extern i32 msgPoolSize;
+extern char rtos_eeName[15];
+extern std::atomic<u32> eeShutdownFlag; // 0, 1: a queue is being destroyed, 2: the process stops
+extern u32 forceCleanMsgPayload;
+extern std::atomic<bool> online; // from the start of the transport in this process to its stop
+
+extern i32 spinLimit; // 0 where there is only one processor
+
+inline void aaPause()
+{
+#if defined(__x86_64__) || defined(__i386__)
+    __builtin_ia32_pause();
+#elif defined(__aarch64__)
+    asm volatile("yield");
+#else
+    asm volatile("" ::: "memory");
+#endif
+}
+
+struct Process {
+    u32 id;
+    u16 start; // low bits of its start time
+};
+extern Process thisProcess;
+
+struct ThreadState {
+    u32 rtosId; // 0: no queue
+    u32 euId;
+    Message* cached; // on the thread's owned list
+    u32 cacheLimit;  // 0: no caching
+    i32 cacheUse;
+    u32 blockedCalls;
+    bool exitAnnounced;
+    bool reportingPool;
+    i32 spins; // how long to wait awake for a message
+    u32 shortSleeps;
+};
+extern thread_local constinit ThreadState thisThread;
+
+inline bool attached() { return online.load(std::memory_order_relaxed); }
+inline bool isOpen(u32 rtosId) { return rtos_core->usage[rtosId] != -1; }
+
+inline Message* messageOf(const void* payload)
+{
+    return reinterpret_cast<Message*>(const_cast<u8*>(static_cast<const u8*>(payload)) - sizeof(Message));
+}
+inline void* payloadOf(Message* message) { return message + 1; }
+inline u32 offsetOf(const Message* message) { return u32(reinterpret_cast<const u8*>(message) - ipcMsgPool); }
+inline Message* messageAt(u32 offset) { return reinterpret_cast<Message*>(ipcMsgPool + offset); }
+
+// Holds a slot's mutex. The slot may have been closed, or given to another thread, before the lock was had.
+class SlotLock {
+public:
+    explicit SlotLock(u32 rtosId);
+    ~SlotLock() { unlock(); }
+    SlotLock(const SlotLock&) = delete;
+    SlotLock& operator=(const SlotLock&) = delete;
+    void unlock();
+
+private:
+    u32 rtosId_;
+    u32 deadOwner_ = 0;
+    bool held_ = true;
+};
+
+// Holds shmIpcMutex.
+class PoolLock {
+public:
+    PoolLock();
+    ~PoolLock() { unlock(); }
+    PoolLock(const PoolLock&) = delete;
+    PoolLock& operator=(const PoolLock&) = delete;
+    void unlock();
+
+private:
+    u32 deadOwner_ = 0;
+    bool held_ = true;
+};
+
+// Holds analyserMutex; waits for it at most 5 seconds.
+class AnalyserLock {
+public:
+    AnalyserLock();
+    ~AnalyserLock();
+    AnalyserLock(const AnalyserLock&) = delete;
+    AnalyserLock& operator=(const AnalyserLock&) = delete;
+};
+
+// 1 while the process stops. Any thread but the first then ends itself on its first call, unless it has announced
+// its end.
+u32 rtos_check_shutdown();
+inline bool blocked()
+{
+    return __builtin_expect(eeShutdownFlag.load(std::memory_order_relaxed) == 2, 0) && rtos_check_shutdown() != 0;
+}
+
+u32 rtos_get_rtos_id(u32 euId);
+void rtos_set_rtos_id(u32 euId, u32 rtosId);
+
+} // namespace AaRtos

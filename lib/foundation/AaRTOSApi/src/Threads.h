@@ -1,0 +1,32 @@
+// The thread table: threads that have a queue, and what is left of those that ended without giving it up.
+#pragma once
+#include "AaGpuIdFifo.h"
+#include "State.h"
+
+namespace AaRtos {
+
+inline AaGpuEuIdFifo* freeIds() { return reinterpret_cast<AaGpuEuIdFifo*>(rtos_core->freeIds); }
+
+// A free id lies in the ring, a used one's slot has an EU id; both change together. An id in neither place was lost
+// by a process that died in between.
+class FreeIdsLock {
+public:
+    FreeIdsLock() { AaGpuEuIdFifo_LockMutex(); }
+    ~FreeIdsLock() { AaGpuEuIdFifo_UnlockMutex(); }
+    FreeIdsLock(const FreeIdsLock&) = delete;
+    FreeIdsLock& operator=(const FreeIdsLock&) = delete;
+};
+
+// Frees slots and messages whose thread or process is gone; all = 0: only those that this process's own stop has
+// marked. The number of slots that became free.
+u32 rtos_cleanup_zombie_eus(u32 all);
+
+// Empties a slot that belongs to this process or to nobody any more, and hands it back.
+void closeSlot(u32 rtosId, bool runCallbacks);
+
+void rtos_print_all_processes(u32 mode); // 0 log, 1 shell
+
+// Writes who holds the pool to the log.
+void RTOS_poolAnalyser(u32 entries, u32 severity);
+
+} // namespace AaRtos

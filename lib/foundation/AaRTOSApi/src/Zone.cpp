@@ -1,0 +1,286 @@
+#include "Zone.h"
+
+#include "AaAssert.h"
+#include "Prints.h"
+#include <algorithm>
+#include <atomic>
+#include <bit>
+#include <cstring>
+
+namespace AaRtos {
+
+Zone* rtos_ipcZone = nullptr;
+
+namespace {
+
+constexpr u64 FreePrefix = 0x544F524F; // "TORO"
+constexpr u64 FreeSuffix = 0x42554559; // "BUEY"
+constexpr u64 MapsOffset = sizeof(Zone);
+static_assert(MapsOffset == 608 && sizeof(FreeArea) == 64);
+
+u64 usageFactor = 0; // 2^33 / pages
+
+u8* base() { return reinterpret_cast<u8*>(rtos_ipcZone); }
+FreeBlock& blockAt(u64 offset) { return *reinterpret_cast<FreeBlock*>(base() + offset); }
+u64 offsetOf(const void* address) { return u64(static_cast<const u8*>(address) - base()); }
+u64 offsetOfPage(u64 page) { return rtos_ipcZone->pageOffset + page * PageSize; }
+u64 anchorOf(u32 order) { return offsetOf(&rtos_ipcZone->area[order]); }
+u64 pageOf(const void* address) { return ((offsetOf(address) - rtos_ipcZone->pageOffset) >> 8) & 0xFFFFFF; }
+
+bool testBit(u64 map, u64 bit) { return (base()[map + (bit >> 3)] >> (bit & 7) & 1) != 0; }
+bool toggleBit(u64 map, u64 bit) // the value before
+{
+    u8& byte = base()[map + (bit >> 3)];
+    u8 mask = u8(1u << (bit & 7));
+    byte ^= mask;
+    return (byte & mask) == 0;
+}
+bool togglePair(u32 order, u64 page) { return toggleBit(rtos_ipcZone->area[order].pairMap, page >> (order + 1)); }
+
+void insert(u32 order, u64 offset)
+{
+    u64 anchor = anchorOf(order);
+    FreeBlock& head = blockAt(anchor);
+    blockAt(offset) = {FreePrefix, head.next, anchor, FreeSuffix};
+    blockAt(head.next).previous = offset;
+    head.next = offset;
+}
+
+void unlink(FreeBlock& block)
+{
+    blockAt(block.previous).next = block.next;
+    blockAt(block.next).previous = block.previous;
+    block.next = block.previous = 0;
+}
+
+// Order of the allocated block that starts at the page, or -1.
+i32 allocatedOrder(u64 page)
+{
+    const Zone& zone = *rtos_ipcZone;
+    u32 highest = page == 0 ? OrderCount - 1 : std::min<u32>(u32(std::countr_zero(page)), OrderCount - 1);
+    for (u32 order = 0; order <= highest; ++order)
+        if (testBit(zone.area[order].allocationMap, page >> order))
+            return i32(order);
+    return -1;
+}
+
+// Takes a free block out of the lists; the lower halves of a bigger one stay free.
+void* take(u32 order)
+{
+    Zone& zone = *rtos_ipcZone;
+    u32 found = order;
+    while (zone.area[found].list.next == anchorOf(found))
+        if (++found == OrderCount)
+            return nullptr;
+    u64 offset = zone.area[found].list.next;
+    u64 page = (offset - zone.pageOffset) / PageSize;
+    unlink(blockAt(offset));
+    if (found < OrderCount - 1)
+        togglePair(found, page);
+    zone.freePages -= 1u << order;
+    while (found > order) {
+        --found;
+        insert(found, offset);
+        togglePair(found, page);
+        page += 1u << found;
+        offset += u64(PageSize) << found;
+    }
+    return base() + offset;
+}
+
+// Puts a block back and merges it with its free buddies.
+void giveBack(u64 page, u32 order)
+{
+    Zone& zone = *rtos_ipcZone;
+    zone.freePages += 1u << order;
+    for (; order < OrderCount - 1 && togglePair(order, page); ++order) {
+        u64 buddy = page ^ (1u << order);
+        unlink(blockAt(offsetOfPage(buddy)));
+        page &= ~u64(1u << order);
+    }
+    insert(order, offsetOfPage(page));
+}
+
+} // namespace
+
+bool zoneRebuild()
+{
+    Zone& zone = *rtos_ipcZone;
+    for (u32 order = 0; order < OrderCount; ++order) {
+        u64 anchor = anchorOf(order);
+        zone.area[order].list = {FreePrefix, anchor, anchor, FreeSuffix};
+        std::memset(base() + zone.area[order].pairMap, 0, zone.area[order].pairMapSize);
+    }
+    zone.freePages = 0;
+    for (u64 page = 0; page < zone.totalPages;) {
+        if (i32 order = allocatedOrder(page); order >= 0) {
+            page += 1u << order;
+            if (page > zone.totalPages)
+                return false;
+            continue;
+        }
+        // The biggest aligned block that is free as a whole.
+        u32 order = 0;
+        auto isFree = [](u64 first, u64 end) {
+            for (u64 p = first; p < end; ++p)
+                if (allocatedOrder(p) >= 0)
+                    return false;
+            return true;
+        };
+        while (order < OrderCount - 1 && page % (2u << order) == 0 && page + (2u << order) <= zone.totalPages &&
+               isFree(page + (1u << order), page + (2u << order)))
+            ++order;
+        insert(order, offsetOfPage(page));
+        if (order < OrderCount - 1)
+            togglePair(order, page);
+        zone.freePages += 1u << order;
+        page += 1u << order;
+    }
+    return true;
+}
+
+bool zoneVisitWord(u32 index, ZoneVisitor visit, void* context)
+{
+    const Zone& zone = *rtos_ipcZone;
+    u32 order = 0;
+    u64 word = index;
+    while (order < OrderCount && word >= zone.area[order].allocationMapSize / 8)
+        word -= zone.area[order++].allocationMapSize / 8;
+    if (order == OrderCount)
+        return false;
+    const u8* bytes = base() + zone.area[order].allocationMap + word * 8;
+    for (u32 byte = 0; byte < 8; ++byte)
+        for (u8 bits = bytes[byte]; bits != 0; bits &= u8(bits - 1))
+            visit(context, base() + offsetOfPage((word * 64 + byte * 8 + u32(std::countr_zero(bits))) << order), order);
+    return true;
+}
+
+} // namespace AaRtos
+
+using namespace AaRtos;
+
+void RTOS_ipcInitCe(void* pool, u64 size)
+{
+    rtos_ipcZone = static_cast<Zone*>(pool);
+    Zone& zone = *rtos_ipcZone;
+    zone.size = size;
+    // Sized for every page of the pool, so also for those that the maps themselves take.
+    u64 offset = MapsOffset, lastPage = (size >> 8) - 1;
+    for (u32 order = 0; order < OrderCount - 1; ++order) {
+        zone.area[order].pairMap = offset;
+        zone.area[order].pairMapSize = ((lastPage >> (order + 4)) + 8) & ~u64(7);
+        offset += zone.area[order].pairMapSize;
+    }
+    zone.area[OrderCount - 1].pairMap = zone.area[OrderCount - 1].pairMapSize = 0;
+    for (u32 order = 0; order < OrderCount; ++order) {
+        zone.area[order].allocationMap = offset;
+        zone.area[order].allocationMapSize = ((lastPage >> (order + 3)) + 8) & ~u64(7);
+        offset += zone.area[order].allocationMapSize;
+    }
+    std::memset(base() + MapsOffset, 0, offset - MapsOffset);
+    zone.pageOffset = (offset + PageSize - 1) / PageSize * PageSize;
+    zone.totalPages = (size - zone.pageOffset) / PageSize;
+    zoneRebuild();
+}
+
+void RTOS_ipcInitEe(void* pool)
+{
+    rtos_ipcZone = static_cast<Zone*>(pool);
+    if (pool == nullptr)
+        logErr("%s: ipc address is NULL", __func__);
+    else if (rtos_ipcZone->totalPages == 0)
+        logErr("%s: rtos_ipcZone->total_pages is 0", __func__);
+    else
+        usageFactor = (u64(1) << 33) / rtos_ipcZone->totalPages;
+}
+
+u32 RTOS_ipcGetOrderForChunk(u64 size)
+{
+    if (size == 0)
+        AaErrorAssertion("size != 0UL", __FILE_NAME__, __LINE__);
+    return u32(std::bit_width((size - 1) >> 8));
+}
+
+u64 RTOS_ipcGetAllocatedSize(u64 size) { return u64(PageSize) << RTOS_ipcGetOrderForChunk(size); }
+
+void* RTOS_ipcAlloc(u64 size, const void* head, u32 headSize)
+{
+    if (rtos_ipcZone == nullptr)
+        AaErrorAssertion("((void *)0) != zone", __FILE_NAME__, __LINE__);
+    if (size > PageSize << (OrderCount - 1)) {
+        logErr("%s: Request could not be satisfied for size:%lu", __func__, static_cast<unsigned long>(size));
+        return nullptr;
+    }
+    u32 order = RTOS_ipcGetOrderForChunk(size);
+    void* block = take(order);
+    if (block != nullptr) {
+        std::memcpy(block, head, headSize);
+        std::atomic_signal_fence(std::memory_order_seq_cst);
+        toggleBit(rtos_ipcZone->area[order].allocationMap, pageOf(block) >> order);
+    }
+    return block;
+}
+
+ZoneFree RTOS_ipcFree(void* address)
+{
+    const Zone* zone = rtos_ipcZone;
+    if (zone == nullptr)
+        AaErrorAssertion("((void *)0) != zone", __FILE_NAME__, __LINE__);
+    if (address <= static_cast<const void*>(zone))
+        AaErrorAssertion("(char*)address > (char*)zone", __FILE_NAME__, __LINE__);
+    u64 page = pageOf(address);
+    if (page >= zone->totalPages)
+        return ZoneFree::Outside;
+    i32 order = (offsetOf(address) - zone->pageOffset) % PageSize == 0 ? allocatedOrder(page) : -1;
+    if (order < 0)
+        return ZoneFree::NotAllocated;
+    toggleBit(zone->area[order].allocationMap, page >> order);
+    std::atomic_signal_fence(std::memory_order_seq_cst);
+    blockAt(offsetOf(address)).prefix = 0;
+    giveBack(page, u32(order));
+    return ZoneFree::Done;
+}
+
+void RTOS_ipcReportFree(ZoneFree result, void* address)
+{
+    if (result == ZoneFree::NotAllocated)
+        logWrn("%s: Cannot free address:%#08lX because it has not been allocated", "RTOS_ipcFree",
+               reinterpret_cast<unsigned long>(address));
+    if (result != ZoneFree::Outside)
+        return;
+    const Zone& zone = *rtos_ipcZone;
+    u64 left = offsetOf(address) < zone.size ? zone.size - offsetOf(address) : 0;
+    AaSysLogPrintHD(EAaSysLogSeverityLevel_Err, address, u32(std::min<u64>(64, left)),
+                    "Destroying msg=%p at invalid page index=%ld", address, long(pageOf(address)));
+    logErr("ipc pool info: pool STARTADR=%p, size=%ld, total pages=%ld, page offset=%ld, page addr=%p",
+           static_cast<const void*>(&zone), long(zone.size), long(zone.totalPages), long(zone.pageOffset),
+           static_cast<const void*>(zone.area));
+    AaErrorExceptionRaise(EAaErrorFatality_Fatal, 0x1005A, nullptr, 0, "Invalid ipc page Fault", __FILE_NAME__,
+                          __LINE__);
+}
+
+u32 RTOS_ipcIsBuffFree(const void* address)
+{
+    const Zone* zone = rtos_ipcZone;
+    if (zone == nullptr || address < static_cast<const void*>(base() + zone->pageOffset))
+        return 0;
+    u64 offset = offsetOf(address) - zone->pageOffset, page = offset / PageSize;
+    if (page >= zone->totalPages || offset % PageSize != 0)
+        return 0;
+    for (u32 order = 0; order < OrderCount; ++order)
+        if (testBit(zone->area[order].allocationMap, page >> order))
+            return 0;
+    return 1;
+}
+
+u32 RTOS_msgPoolUsageGet()
+{
+    const Zone* zone = rtos_ipcZone;
+    return zone == nullptr
+               ? 0
+               : u32(((zone->totalPages - zone->freePages) * (usageFactor * 100) + (u64(1) << 32)) >> 33);
+}
+
+i32 RTOS_msgPoolTotalSizeGet() { return rtos_ipcZone == nullptr ? -1 : i32(rtos_ipcZone->totalPages * PageSize); }
+
+i32 RTOS_msgPoolFreeSizeGet() { return rtos_ipcZone == nullptr ? -1 : i32(rtos_ipcZone->freePages * PageSize); }
