@@ -145,6 +145,9 @@ void freeOrphans(const Processes& processes)
 void findLostIds()
 {
     FreeIdsLock lock;
+    auto used = std::count_if(rtos_core->eus, rtos_core->eus + SlotCount, [](auto& slot) { return slot.euId != 0; });
+    if (AaGpuEuIdFifo_NumFreeIds(freeIds()) + u32(used) == SlotCount - 1)
+        return;
     for (u32 id = 1; id < SlotCount; ++id)
         if (rtos_core->eus[id].euId == 0)
             AaGpuEuIdFifo_Free(freeIds(), id); // does nothing for an id that is free already
@@ -185,7 +188,7 @@ u32 rtos_cleanup_zombie_eus(u32 all)
     }
     if (anyDead)
         freeOrphans(processes);
-    if (all != 0 && AaGpuEuIdFifo_NumFreeIds(freeIds()) == 0)
+    if (all != 0)
         findLostIds();
     logInf("%s: EE: 0x%x, %u zombie EUs were cleaned up", __func__, thisProcess.id, cleaned);
     return cleaned;

@@ -1,0 +1,115 @@
+// A process is killed after every single instruction of an operation, or after every few, and
+// the others must not notice: they go on, and once its remains are collected nothing is missing.
+#include "Node.h"
+#include "../src/Threads.h"
+#include <csignal>
+#include <sys/mman.h>
+#include <sys/ptrace.h>
+#include <sys/wait.h>
+
+namespace {
+
+struct Shared {
+    std::atomic<u32> begun, done;
+};
+
+using Operation = void (*)(u32 peer);
+
+// Runs the operation in a forked process for that many instructions and kills it. False when it was done before.
+bool killAfter(u64 instructions, Operation prepare, Operation operation, u32 peer, Shared& shared)
+{
+    shared.begun = shared.done = 0;
+    pid_t pid = fork();
+    if (pid == 0) {
+        ptrace(PTRACE_TRACEME, 0, nullptr, nullptr);
+        if (IPC_msgQueueCreate(nullptr, 0) != 1)
+            _exit(1);
+        prepare(peer);
+        raise(SIGSTOP);
+        operation(peer);
+        shared.done = 1;
+        for (;;)
+            pause();
+    }
+    int status = 0;
+    waitpid(pid, &status, 0);
+    EXPECT_TRUE(WIFSTOPPED(status));
+    for (u64 i = 0; i < instructions && shared.done == 0; ++i) {
+        ptrace(PTRACE_SINGLESTEP, pid, nullptr, nullptr);
+        waitpid(pid, &status, 0);
+    }
+    kill(pid, SIGKILL);
+    while (waitpid(pid, &status, 0) == pid && !WIFSIGNALED(status)) {
+    }
+    return shared.done == 0;
+}
+
+void* held = nullptr;
+void holdOne(u32)
+{
+    held = IPC_msgBufAlloc(300, 0x77, 0);
+}
+void holdTwoFreeOne(u32)
+{
+    held = IPC_msgBufAlloc(300, 0x77, 0);
+    void* other = IPC_msgBufAlloc(300, 0x78, 0);
+    IPC_msgBufFree(&other);
+}
+void queueOne(u32)
+{
+    holdOne(0);
+    IPC_send(&held, self());
+}
+
+struct Case {
+    const char* name;
+    Operation prepare, operation;
+};
+constexpr Case cases[] = {
+    {"alloc", holdTwoFreeOne, [](u32) { held = IPC_msgBufAlloc(20, 1, 0); }},
+    {"free", holdOne, [](u32) { IPC_msgBufFree(&held); }},
+    {"send", holdOne, [](u32 peer) { IPC_send(&held, peer); }},
+    {"receive", queueOne, [](u32) { u32 size; held = IPC_receiveWithTimeout(0, &size); }},
+    {"receiveFrom", holdOne, [](u32 peer) { u32 size; held = IPC_receiveFrom(peer, &size); }},
+    {"destroyQueue", queueOne, [](u32) { IPC_msgQueueDestroy(); }},
+};
+
+} // namespace
+
+class Killed : public testing::TestWithParam<Case> {};
+
+TEST_P(Killed, LeavesNothingBehind)
+{
+    Node node;
+    ASSERT_EQ(1u, IPC_msgQueueCreate(nullptr, 0));
+    auto& shared = *static_cast<Shared*>(
+        mmap(nullptr, sizeof(Shared), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0));
+    const i32 free = IPC_msgPoolFreeSizeGet();
+    const char* wanted = getenv("QOX_TEST_STRIDE");
+    const u64 stride = wanted != nullptr ? std::stoul(wanted) : 37;
+    u64 steps = 0;
+    for (bool more = true; more; steps += stride + steps / 16) {
+        // The receiver sleeps while the other process dies, and must still hear from the next sender.
+        std::atomic<u32> heard = 0;
+        Eu receiver([&] {
+            u32 size;
+            for (void* message; heard < 2 && (message = IPC_receiveWithTimeout(3000, &size)) != nullptr;) {
+                heard = std::max<u32>(heard, size == 100 ? 2 : 1);
+                IPC_msgBufFree(&message);
+            }
+        });
+        more = killAfter(steps, GetParam().prepare, GetParam().operation, receiver.id(), shared);
+        void* message = IPC_msgBufAlloc(100, 2, 0);
+        ASSERT_NE(nullptr, message);
+        IPC_send(&message, receiver.id());
+        receiver.join();
+        ASSERT_EQ(2u, heard) << "after " << steps << " instructions";
+        AaRtos::rtos_cleanup_zombie_eus(1);
+        ASSERT_EQ(free, IPC_msgPoolFreeSizeGet()) << "after " << steps << " instructions";
+        ASSERT_EQ(AaRtos::SlotCount - 2, AaGpuEuIdFifo_NumFreeIds(AaRtos::freeIds())) << "after " << steps;
+    }
+    RecordProperty("instructions", int(steps));
+    munmap(&shared, sizeof shared);
+}
+
+INSTANTIATE_TEST_SUITE_P(AaRTOSApi, Killed, testing::ValuesIn(cases), [](auto& info) { return info.param.name; });
