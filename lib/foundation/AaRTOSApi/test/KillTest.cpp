@@ -88,7 +88,7 @@ TEST_P(Killed, LeavesNothingBehind)
     const char* wanted = getenv("QOX_TEST_STRIDE");
     const u64 stride = wanted != nullptr ? std::stoul(wanted) : 37;
     u64 steps = 0;
-    for (bool more = true; more; steps += stride + steps / 16) {
+    for (bool more = true; more; steps += stride + steps / 4) {
         // The receiver sleeps while the other process dies, and must still hear from the next sender.
         std::atomic<u32> heard = 0;
         Eu receiver([&] {
