@@ -2,6 +2,7 @@
 // so that a second release is noticed. A listener may keep a block whose last reference is gone; it then has
 // count 0 and the mark Kept, and the next AaMemUnRef offers it to the listener again.
 #include "AaCpu.h"
+#include "AaMemHeapPool.h"
 #include "AaMemPools.h"
 #include "AaSysLog.h"
 
@@ -62,54 +63,66 @@ static __attribute__((noinline, cold)) void* refuse(bool safe, u32 poolId, u32 s
     return nullptr;
 }
 
-template <bool Safe>
-static inline void* allocate(u32 poolId, u32 size, u32 callerId)
+static inline void* fill(SAaMemBlockHeader* header, u32 poolId, u32 size, u32 callerId)
+{
+    *header = {callerId, poolId, size, 1, {nullptr}, 0, AAMEM_BLOCK_END_MARK, 0};
+    return header + 1;
+}
+
+static __attribute__((noinline)) void* allocateFrom(bool safe, u32 poolId, u32 size, u32 callerId)
 {
     SAaMemPrivPoolHndlr* pool = aaMemPool(poolId);
-    if (__builtin_expect(size - 1 >= MaxSize || pool == nullptr || !aaMemPoolAttached(pool), 0))
-        return refuse(Safe, poolId, size);
+    if (size == 0 || size > MaxSize || pool == nullptr || !aaMemPoolAttached(pool))
+        return refuse(safe, poolId, size);
     const SAaMemPoolHandler& handler = pool->handler;
-    if (Safe && handler.mode != 0)
+    if (safe && handler.mode != 0)
         AAMEM_REPORT(nullptr, 0, "AaMemAllocSafeId - Pool %i not in SAFE mode", i32(poolId));
     if (handler.lock != nullptr)
         handler.lock(handler.opaque);
-    auto* header = static_cast<SAaMemBlockHeader*>((Safe ? handler.safeAlloc : handler.unsafeAlloc)(
-        handler.opaque, size + u32(sizeof *header), callerId));
+    const auto allocate = safe ? handler.safeAlloc : handler.unsafeAlloc;
+    void* block = allocate(handler.opaque, size + u32(sizeof(SAaMemBlockHeader)), callerId);
     if (handler.unlock != nullptr)
         handler.unlock(handler.opaque);
-    if (__builtin_expect(header == nullptr, 0))
+    if (block == nullptr)
         return nullptr;
-    header->callerId = callerId;
-    header->poolId = poolId;
-    header->size = size;
-    __atomic_store_n(&header->refCount, 1, __ATOMIC_RELAXED);
-    header->objectClass.destructor = nullptr;
-    header->reserved = 0;
-    header->endMark = AAMEM_BLOCK_END_MARK;
-    header->classPid = 0;
+    auto* header = static_cast<SAaMemBlockHeader*>(block);
+    void* payload = fill(header, poolId, size, callerId);
     aaMemBlockEvent(EAaMemEvent_Alloc, header, pool);
-    return header + 1;
+    return payload;
+}
+
+// The process heap without a listener goes straight to malloc, everything else through the pool's operations.
+static inline void* allocate(bool safe, u32 poolId, u32 size, u32 callerId)
+{
+    if (__builtin_expect(poolId == AAMEM_POOL_BDM && size - 1 < MaxSize &&
+                             aaMemPoolAttached(&aaMemPools[0][0]) && !aaMemListens(EAaMemEvent_Alloc),
+                         1)) {
+        void* block = aaMemHeapAlloc(nullptr, size + u32(sizeof(SAaMemBlockHeader)), callerId);
+        if (__builtin_expect(block != nullptr, 1))
+            return fill(static_cast<SAaMemBlockHeader*>(block), poolId, size, callerId);
+    }
+    return allocateFrom(safe, poolId, size, callerId);
 }
 
 void* AaMemAllocId(u32 poolId, u32 size, u32 callerId)
 {
-    return allocate<false>(poolId, size, callerId);
+    return allocate(false, poolId, size, callerId);
 }
 void* AaMemAlloc(u32 poolId, u32 size)
 {
-    return allocate<false>(poolId, size, 0);
+    return allocate(false, poolId, size, 0);
 }
 void* AaMemAllocSafeId(u32 poolId, u32 size, u32 callerId)
 {
-    return allocate<true>(poolId, size, callerId);
+    return allocate(true, poolId, size, callerId);
 }
 void* AaMemAllocSafe(u32 poolId, u32 size)
 {
-    return allocate<true>(poolId, size, 0);
+    return allocate(true, poolId, size, 0);
 }
 void* AaMemMalloc(u32 size)
 {
-    return allocate<true>(AAMEM_POOL_BDM, size, 0);
+    return allocate(true, AAMEM_POOL_BDM, size, 0);
 }
 
 void* AaMemRef(void* payload)
@@ -176,17 +189,7 @@ static void refuseBlock(const SAaMemBlockHeader* header)
                 header->endMark, AAMEM_BLOCK_END_MARK);
 }
 
-// Whoever holds the only reference needs no atomic read-modify-write to drop it.
-static inline i32 dropReference(SAaMemBlockHeader* header)
-{
-    i32* count = references(header);
-    if (__atomic_load_n(count, __ATOMIC_ACQUIRE) != 1)
-        return AaCpuAtomicDecGreater32(count, 0, 1);
-    __atomic_store_n(count, 0, __ATOMIC_RELAXED);
-    return 1;
-}
-
-void AaMemUnRef(void** pointer)
+static __attribute__((noinline)) void dropReference(void** pointer)
 {
     if (pointer == nullptr) {
         AAMEM_REPORT(nullptr, 0, "AaMemUnRef - passed address of pointer is NULL (ptr = %p)", pointer);
@@ -203,7 +206,7 @@ void AaMemUnRef(void** pointer)
     const SAaMemPoolHandler& handler = pool->handler;
     if (handler.validityCheck != nullptr && handler.validityCheck(handler.opaque, header) != 0)
         AAMEM_FATAL(nullptr, 0, "AaMemUnRef - Invalid memory block (at address 0x%p) endmark", header);
-    const i32 before = dropReference(header);
+    const i32 before = AaCpuAtomicDecGreater32(references(header), 0, 1);
     if (before >= 2) {
         aaMemBlockEvent(EAaMemEvent_UnRef, header, pool);
     } else {
@@ -214,4 +217,25 @@ void AaMemUnRef(void** pointer)
         giveBack(header, pool);
     }
     *pointer = nullptr;
+}
+
+// A plain heap block whose only reference the caller holds needs none of the above: nobody else can change
+// it.
+void AaMemUnRef(void** pointer)
+{
+    if (__builtin_expect(pointer != nullptr && *pointer != nullptr && !aaMemListens(EAaMemEvent_Free), 1)) {
+        SAaMemBlockHeader* header = headerOf(*pointer);
+        if (__builtin_expect(sound(header) && header->poolId == AAMEM_POOL_BDM &&
+                                 __atomic_load_n(&header->refCount, __ATOMIC_ACQUIRE) == 1 &&
+                                 header->objectClass.destructor == nullptr &&
+                                 aaMemHeapCheck(nullptr, header) == EAaMemRet_Ok,
+                             1)) {
+            *pointer = nullptr;
+            __atomic_store_n(&header->refCount, 0, __ATOMIC_RELAXED);
+            header->endMark = ReleasedMark;
+            aaMemHeapFree(&header);
+            return;
+        }
+    }
+    dropReference(pointer);
 }

@@ -1,6 +1,6 @@
-// Reports and the process heap as pool 0. A heap block ends with a byte behind its payload that tells whether
-// somebody wrote too far.
+// Reports, and the process heap as pool 0.
 #include "AaError.h"
+#include "AaMemHeapPool.h"
 #include "AaMemPools.h"
 
 #include <cstdarg>
@@ -32,33 +32,12 @@ void __real_free(void* memory)
     free(memory);
 }
 
-static constexpr u8 Guard = 'P';
-static constexpr size_t GuardRoom = 4;
-
-static inline void* heapAlloc(void*, u32 total, u32)
-{
-    auto* block = static_cast<u8*>(malloc(size_t(total) + GuardRoom));
-    if (__builtin_expect(block != nullptr, 1))
-        block[total] = Guard;
-    return block;
-}
-
 static void* heapAllocSafe(void* opaque, u32 total, u32 callerId)
 {
-    void* block = heapAlloc(opaque, total, callerId);
+    void* block = aaMemHeapAlloc(opaque, total, callerId);
     if (__builtin_expect(block == nullptr, 0))
         AaMemSysExceptionRaise(1, nullptr, 0, "Allocation failed in BDM pool");
     return block;
-}
-
-static void heapFree(SAaMemBlockHeader** header)
-{
-    free(*header);
-}
-
-static u32 heapCheck(void*, SAaMemBlockHeader* header)
-{
-    return reinterpret_cast<u8*>(header + 1)[header->size] == Guard ? EAaMemRet_Ok : EAaMemRet_InvalidBlock;
 }
 
 // Adds up the wanted numbers of a /proc file, each with its sign; false when it can't be read.
@@ -95,9 +74,13 @@ static u32 heapInfo(void*, SAaMemPoolInfo* info)
     return EAaMemRet_Ok;
 }
 
-static const SAaMemPoolHandler heapHandler = {0,        3,        heapAlloc, heapAllocSafe,
-                                              heapFree, heapInfo, heapCheck, nullptr,
-                                              nullptr,  nullptr,  nullptr,   nullptr};
+static const SAaMemPoolHandler heapHandler = {.mode = 0,
+                                              .kind = 3,
+                                              .unsafeAlloc = aaMemHeapAlloc,
+                                              .safeAlloc = heapAllocSafe,
+                                              .free = aaMemHeapFree,
+                                              .info = heapInfo,
+                                              .validityCheck = aaMemHeapCheck};
 
 void aaMemAttachHeapPool()
 {
