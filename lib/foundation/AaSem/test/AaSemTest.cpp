@@ -1,0 +1,170 @@
+#include "AaError.h"
+#include "AaNodeLock.h"
+#include "AaSem.h"
+#include "TestProcess.h"
+
+#include <atomic>
+#include <csignal>
+#include <fcntl.h>
+#include <gtest/gtest.h>
+#include <sys/mman.h>
+#include <thread>
+#include <unistd.h>
+
+AA_CHILD(semPoster)
+{
+    SAaSem* sem;
+    AaSemCreateNamedC(&sem, "test", 0);
+    AaSemPost(sem);
+    AaSemDestroy(sem);
+    return 0;
+}
+
+TEST(AaSem, NamedSemaphoreIsSharedByTheNode)
+{
+    TestNodeName node;
+    SAaSem* sem;
+    AaSemCreateNamedC(&sem, "test", 0);
+    const std::string file = "/dev/shm/sem.qox-test-" + std::to_string(getuid()) + "-" + node.name();
+    EXPECT_EQ(0, access(file.c_str(), F_OK));
+    TestProcess poster("semPoster");
+    AaSemWait(sem);
+    EXPECT_EQ(0, poster.wait());
+    AaSemDestroy(sem);
+    AaSemUnlink("test");
+    AaSemUnlink("test");
+    EXPECT_NE(0, access(file.c_str(), F_OK));
+
+    AaSemCreateNamedC(&sem, std::string(63, 'n').c_str(), 1);
+    AaSemDestroy(sem);
+    AaSemUnlink(std::string(63, 'n').c_str());
+    EXPECT_DEATH(AaSemCreateNamedC(&sem, std::string(64, 'n').c_str(), 1), "");
+}
+
+TEST(AaSem, WriterGoesBeforeNewReaders)
+{
+    SAaSemRwLock* lock;
+    AaSemRwLockCreate(&lock);
+    AaSemRwLockReadLock(lock);
+    std::atomic<int> order = 0;
+    int writerAt = 0, readerAt = 0;
+    std::thread writer([&] {
+        AaSemRwLockWriteLock(lock);
+        writerAt = ++order;
+        AaSemRwLockWriteUnlock(lock);
+    });
+    auto value = [](const i32& v) { return __atomic_load_n(&v, __ATOMIC_RELAXED); };
+    ASSERT_TRUE(waitFor([&] { return value(lock->waitingWriters) == 1; }));
+    std::thread reader([&] {
+        AaSemRwLockReadLock(lock);
+        readerAt = ++order;
+        AaSemRwLockReadUnlock(lock);
+    });
+    ASSERT_TRUE(waitFor([&] { return value(lock->waitingReaders) == 1; }));
+    AaSemRwLockWriteUnlock(lock); // not the writer: changes nothing
+    AaSemRwLockReadUnlock(lock);
+    writer.join();
+    reader.join();
+    EXPECT_EQ(1, writerAt);
+    EXPECT_EQ(2, readerAt);
+    AaSemRwLockDestroy(&lock);
+    EXPECT_EQ(nullptr, lock);
+}
+
+TEST(AaSem, ReadersAndWritersKeepTwoCountersEqual)
+{
+    SAaSemRwLock* lock;
+    AaSemRwLockCreate(&lock);
+    int a = 0, b = 0;
+    std::atomic<bool> equal = true;
+    std::vector<std::thread> threads;
+    for (int t = 0; t < 6; ++t)
+        threads.emplace_back([&, t] {
+            for (int i = 0; i < 3000; ++i) {
+                if ((i + t) % 4 == 0) {
+                    AaSemRwLockWriteLock(lock);
+                    ++a;
+                    ++b;
+                    AaSemRwLockWriteUnlock(lock);
+                } else {
+                    AaSemRwLockReadLock(lock);
+                    if (a != b)
+                        equal = false;
+                    AaSemRwLockReadUnlock(lock);
+                }
+            }
+        });
+    for (auto& thread : threads)
+        thread.join();
+    EXPECT_TRUE(equal);
+    EXPECT_EQ(4500, a);
+    AaSemRwLockDestroy(&lock);
+}
+
+TEST(AaSem, RecursiveMutexCountsItsOwnersLocks)
+{
+    SAaSemReMutex* mutex;
+    AaSemReMutexCreate(&mutex);
+    u32 granted = 0;
+    for (int i = 0; i < 65536; ++i)
+        granted += AaSemReMutexLock(mutex);
+    EXPECT_EQ(65535u, granted);
+    i32 value;
+    for (int i = 0; i < 65536; ++i) {
+        AaSemReMutexGetValue(mutex, &value);
+        ASSERT_EQ(0, value);
+        AaSemReMutexUnlock(mutex);
+    }
+    AaSemReMutexGetValue(mutex, &value);
+    EXPECT_EQ(1, value);
+    EXPECT_EQ(0u, AaSemReMutexUnlock(mutex));
+    AaSemReMutexLock(mutex);
+    EXPECT_DEATH(std::thread([&] { AaSemReMutexUnlock(mutex); }).join(), "");
+    AaSemReMutexUnlock(mutex);
+    AaSemReMutexDestroy(&mutex);
+}
+
+static AaNodeLockHolder* mapHolder(const std::string& path)
+{
+    const int fd = open(path.c_str(), O_RDWR | O_CREAT, 0600);
+    if (ftruncate(fd, 4096) != 0)
+        return nullptr;
+    void* page = mmap(nullptr, 4096, PROT_READ | PROT_WRITE, MAP_SHARED, fd, 0);
+    close(fd);
+    return static_cast<AaNodeLockHolder*>(page);
+}
+
+AA_CHILD(nodeLockHolder)
+{
+    SAaSem* sem;
+    AaSemCreateNamedC(&sem, "lock", 1);
+    aaNodeLockEnter(sem, mapHolder(args[0]));
+    puts("held");
+    pause();
+    return 0;
+}
+
+TEST(AaSem, NodeLockIsTakenOverFromADeadHolderOnly)
+{
+    TestNodeName node;
+    const std::string page = node.folder() + "/holder";
+    AaNodeLockHolder* holder = mapHolder(page);
+    SAaSem* sem;
+    AaSemCreateNamedC(&sem, "lock", 1);
+    TestProcess other("nodeLockHolder", {page});
+    ASSERT_EQ("held", other.readLine());
+    std::atomic<bool> entered = false, died = false;
+    std::thread waiter([&] {
+        AaNodeLock lock(sem, holder);
+        died = lock.holderDied();
+        entered = true;
+    });
+    EXPECT_FALSE(waitFor([&] { return entered.load(); }, 1200));
+    other.kill(SIGKILL);
+    other.wait();
+    waiter.join();
+    EXPECT_TRUE(died);
+    EXPECT_FALSE(AaNodeLock(sem, holder).holderDied());
+    AaSemDestroy(sem);
+    AaSemUnlink("lock");
+}

@@ -1,0 +1,228 @@
+#include "AaGpuCompressions.h"
+#include "AaMem.h"
+
+#include <algorithm>
+#include <cstring>
+#include <utility>
+#include <zlib.h>
+
+using State = AaGpuCompressionsState;
+
+static constexpr u32 Failed = 1, BadRecord = 2, WrongState = 3, NoMemory = 4, OtherVersion = 5;
+static constexpr u32 Compressing = 1, Decompressing = 2;
+static constexpr u32 Initialised = 1, Used = 2, Released = 3;
+
+void* AaGpuCompressionsAllocator(void*, u32 size)
+{
+    return AaMemAlloc(AAMEM_POOL_BDM, size);
+}
+
+void AaGpuCompressionsUnallocator(void*, void* memory)
+{
+    AaMemUnRef(&memory);
+}
+
+u32 AaGpuCompressionsSizeGet(void*, void* memory)
+{
+    return memory != nullptr ? AaMemSizeGet(memory) : 0;
+}
+
+u32 AaGpuCompressionsCompress(AaGpuCompressions* record, const void* input, u32 length, void** output,
+                              u32* outputLength)
+{
+    return record != nullptr ? record->compress(&record->state, input, length, output, outputLength)
+                             : BadRecord;
+}
+
+u32 AaGpuCompressionsDecompress(AaGpuCompressions* record, const void* input, u32 length, void** output,
+                                u32* outputLength)
+{
+    return record != nullptr ? record->decompress(&record->state, input, length, output, outputLength)
+                             : BadRecord;
+}
+
+u32 AaGpuCompressionsUninit(AaGpuCompressions* record)
+{
+    return record != nullptr ? record->uninit(&record->state) : BadRecord;
+}
+
+u32 AaGpuZlibInit(AaGpuCompressions* record, TAaGpuCompressionsAllocator allocator,
+                  TAaGpuCompressionsUnallocator unallocator, TAaGpuCompressionsSizeGet sizeGet, void* context)
+{
+    if (record == nullptr)
+        return BadRecord;
+    if (allocator == nullptr)
+        allocator = AaGpuCompressionsAllocator;
+    if (unallocator == nullptr)
+        unallocator = AaGpuCompressionsUnallocator;
+    if (sizeGet == nullptr)
+        sizeGet = AaGpuCompressionsSizeGet;
+    void* stream = allocator(context, sizeof(z_stream));
+    if (stream == nullptr)
+        return NoMemory;
+    memset(stream, 0, sizeof(z_stream));
+    *record = {AaGpuZlibUninit,
+               AaGpuZlibCompress,
+               AaGpuZlibDecompress,
+               {0, EAaGpuCompressionsLevel_Default, 4095, 0, Initialised, stream, allocator, unallocator,
+                sizeGet, context}};
+    return 0;
+}
+
+u32 AaGpuZlibUninit(State* state)
+{
+    if (state == nullptr)
+        return BadRecord;
+    if (state->phase != Initialised && state->phase != Used)
+        return WrongState;
+    state->unallocator(state->context, state->stream);
+    state->stream = nullptr;
+    state->phase = Released;
+    return 0;
+}
+
+static void* zlib_alloc(void* opaque, unsigned items, unsigned size)
+{
+    auto* state = static_cast<State*>(opaque);
+    const u64 bytes = u64(items) * size;
+    return bytes <= 0xFFFFFFFF ? state->allocator(state->context, u32(bytes)) : nullptr;
+}
+
+static void zlib_free(void* opaque, void* memory)
+{
+    auto* state = static_cast<State*>(opaque);
+    state->unallocator(state->context, memory);
+}
+
+static u32 resultOf(int zlib)
+{
+    return zlib >= 0 ? 0 : zlib == Z_MEM_ERROR ? NoMemory : zlib == Z_VERSION_ERROR ? OtherVersion : Failed;
+}
+
+namespace {
+// A block of the record's allocator that goes unless it is handed out.
+class Buffer {
+public:
+    explicit Buffer(State* state) : state_(state) {}
+    ~Buffer() { release(); }
+    Buffer(const Buffer&) = delete;
+    Buffer& operator=(const Buffer&) = delete;
+
+    u8* data() { return static_cast<u8*>(memory_); }
+    void* handOut() { return std::exchange(memory_, nullptr); }
+
+    // A new block of that size with the first bytes of the old one.
+    bool resize(u64 size, u32 keep)
+    {
+        void* fresh =
+            size <= 0xFFFFFFFF ? state_->allocator(state_->context, u32(std::max<u64>(size, 1))) : nullptr;
+        if (fresh == nullptr)
+            return false;
+        if (keep != 0)
+            memcpy(fresh, memory_, keep);
+        release();
+        memory_ = fresh;
+        return true;
+    }
+
+private:
+    void release()
+    {
+        if (memory_ != nullptr)
+            state_->unallocator(state_->context, memory_);
+    }
+    State* state_;
+    void* memory_ = nullptr;
+};
+} // namespace
+
+// Checks the record and prepares the stream for its direction.
+static u32 begin(State* state, u32 direction, const void* input, u32 length, void** output, u32* outputLength)
+{
+    if (state == nullptr || output == nullptr || outputLength == nullptr || (input == nullptr && length != 0))
+        return BadRecord;
+    *output = nullptr;
+    *outputLength = 0;
+    if ((state->phase != Initialised && state->phase != Used) ||
+        (state->direction != 0 && state->direction != direction))
+        return WrongState;
+    if (direction == Compressing && state->level > EAaGpuCompressionsLevel_Fastest)
+        return BadRecord;
+    state->direction = direction;
+    state->phase = Used;
+    auto* stream = static_cast<z_stream*>(state->stream);
+    *stream = {};
+    stream->zalloc = zlib_alloc;
+    stream->zfree = zlib_free;
+    stream->opaque = state;
+    stream->next_in = static_cast<Bytef*>(const_cast<void*>(input));
+    stream->avail_in = length;
+    return 0;
+}
+
+static u32 finish(State* state, Buffer& buffer, u32 produced, void** output, u32* outputLength)
+{
+    if (state->trim == 1 && !buffer.resize(produced, produced))
+        return NoMemory;
+    *output = buffer.handOut();
+    *outputLength = produced;
+    return 0;
+}
+
+u32 AaGpuZlibCompress(State* state, const void* input, u32 length, void** output, u32* outputLength)
+{
+    if (const u32 result = begin(state, Compressing, input, length, output, outputLength))
+        return result;
+    constexpr int Levels[] = {Z_NO_COMPRESSION, Z_DEFAULT_COMPRESSION, Z_BEST_COMPRESSION, Z_BEST_SPEED};
+    auto* stream = static_cast<z_stream*>(state->stream);
+    if (const int zlib = deflateInit(stream, Levels[state->level]); zlib != Z_OK)
+        return resultOf(zlib);
+    const u64 bound = deflateBound(stream, length);
+    Buffer buffer(state);
+    int zlib = Z_MEM_ERROR;
+    if (buffer.resize(bound, 0)) {
+        stream->next_out = buffer.data();
+        stream->avail_out = u32(bound);
+        zlib = deflate(stream, Z_FINISH);
+    }
+    const u32 produced = u32(stream->total_out);
+    deflateEnd(stream);
+    if (zlib != Z_STREAM_END)
+        return zlib == Z_MEM_ERROR ? NoMemory : Failed;
+    return finish(state, buffer, produced, output, outputLength);
+}
+
+u32 AaGpuZlibDecompress(State* state, const void* input, u32 length, void** output, u32* outputLength)
+{
+    if (const u32 result = begin(state, Decompressing, input, length, output, outputLength))
+        return result;
+    auto* stream = static_cast<z_stream*>(state->stream);
+    if (const int zlib = inflateInit(stream); zlib != Z_OK)
+        return resultOf(zlib);
+    Buffer buffer(state);
+    const u32 chunk = std::max(state->chunkSize, 1u);
+    u64 room = 0;
+    int zlib = Z_OK;
+    while (zlib == Z_OK || (zlib == Z_BUF_ERROR && stream->avail_out == 0)) {
+        const u32 produced = u32(stream->total_out);
+        if (stream->avail_out == 0) {
+            // By half of what there is, so that large results are not copied for every chunk.
+            room += std::max<u64>(chunk, room / chunk / 2 * chunk);
+            if (!buffer.resize(room, produced)) {
+                zlib = Z_MEM_ERROR;
+                break;
+            }
+            stream->next_out = buffer.data() + produced;
+            stream->avail_out = u32(room - produced);
+        }
+        zlib = inflate(stream, Z_NO_FLUSH);
+    }
+    const u32 produced = u32(stream->total_out);
+    inflateEnd(stream);
+    if (zlib != Z_STREAM_END)
+        return zlib == Z_MEM_ERROR ? NoMemory : Failed;
+    const u64 whole = (u64(produced) + chunk - 1) / chunk * chunk;
+    if (state->trim != 1 && whole < room && !buffer.resize(whole, produced))
+        return NoMemory;
+    return finish(state, buffer, produced, output, outputLength);
+}
