@@ -1,0 +1,71 @@
+#include "SysComNode.h"
+#include <csignal>
+
+using Registry = SysComTest;
+
+TEST_F(Registry, GivesOutTheLowestFreeDynamicCpid) {
+    std::vector<u16> cpids;
+    while (const u16 cpid = AaSysComEuUserRegister(0))
+        cpids.push_back(cpid);
+    ASSERT_EQ(cpids.size(), size_t(lastDynamic - firstDynamic + 1));
+    EXPECT_EQ(cpids.front(), firstDynamic);
+    AaSysComUserDeregister(firstDynamic + 5);
+    EXPECT_EQ(AaSysComEuUserRegister(0), firstDynamic + 5);
+    EXPECT_EQ(AaSysComNumberOfUsersQuery(), cpids.size());
+    AaSysComEuCpidsCleanup();
+    EXPECT_EQ(AaSysComNumberOfUsersQuery(), 0u);
+}
+
+TEST_F(Registry, StaticCpidsAreTakenOver) {
+    EXPECT_EQ(AaSysComEuUserRegister(1792), 0);
+    EXPECT_EQ(AaSysComEuUserRegister(1791), 1791);
+    EXPECT_EQ(AaSysComUserRegister(1791, 1), 1791);
+    EXPECT_EQ(AaSysComUserQueryEuid(1791), 1u);
+    EXPECT_EQ(AaSysComUserDeregister(1791), 1791);
+    EXPECT_EQ(AaSysComUserQueryEuid(1791), 0u);
+}
+
+AA_CHILD(ownCpids) {
+    SysComNode::attach();
+    const u16 dynamic = AaSysComEuUserRegister(0);
+    AaSysComEuUserRegister(0x651);
+    AaSysComUserSetName(0x651, "child");
+    printf("%u\n", dynamic);
+    fflush(stdout);
+    pause();
+    return 0;
+}
+
+TEST_F(Registry, CpidsOfKilledProcessesComeFree) {
+    TestProcess child("ownCpids");
+    const u16 dynamic = u16(std::stoul(child.readLine()));
+    EXPECT_EQ(AaSysComUserQueryEuid(dynamic), u32(child.pid()));
+    EXPECT_EQ(AaSysComUserQueryName(0x651), nullptr); // the text lies in the other process
+    EXPECT_EQ(aaSysComFreeDeadCpids(), 0u);
+    child.kill(SIGKILL);
+    child.wait();
+    EXPECT_EQ(aaSysComFreeDeadCpids(), 2u);
+    EXPECT_EQ(AaSysComUserQueryEuid(dynamic), 0u);
+    EXPECT_EQ(AaSysComUserQueryEuid(0x651), 0u);
+}
+
+TEST_F(Registry, AThreadThatOnlyInheritedTheIdDoesNotKeepTheCpid) {
+    const u16 cpid = AaSysComEuUserRegister(0);
+    aaSysComShared.owners.load()[cpid].startTime ^= 1;
+    EXPECT_EQ(aaSysComFreeDeadCpids(), 1u);
+}
+
+TEST_F(Registry, ClientsCleanUpWhatTheyMade) {
+    u16 cpid = 0;
+    u32 created = 0;
+    EXPECT_EQ(AaSysComComunicationInit(&cpid, &created), 1u);
+    EXPECT_EQ(created, 1u);
+    u16 second = 0;
+    u32 secondCreated = 0;
+    EXPECT_EQ(AaSysComComunicationInit(&second, &secondCreated), 1u);
+    EXPECT_EQ(secondCreated, 0u);
+    EXPECT_EQ(AaSysComComunicationUnInit(&second, &secondCreated), 1u);
+    EXPECT_EQ(AaSysComMsgQueueExists(), 1u);
+    EXPECT_EQ(AaSysComComunicationUnInit(&cpid, &created), 1u);
+    EXPECT_EQ(AaSysComMsgQueueExists(), 0u);
+}

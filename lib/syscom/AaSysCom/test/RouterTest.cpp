@@ -1,0 +1,149 @@
+#include "AaSysComLarge.h"
+#include "SysComNode.h"
+#include <fcntl.h>
+#include <sys/mman.h>
+
+using Router = SysComTest;
+
+TEST_F(Router, DeliversToTheOwnerOfTheCpid) {
+    const u32 self = address();
+    for (const u16 nid : {u16(testNid), u16(AASYSCOM_NODE_LOCAL)}) {
+        EXPECT_EQ(AaSysComMsgSendC32(0x2001, "hello", 6, aaSysComAddress(aaSysComCpid(self), nid), self), 1u);
+        void* m = AaSysComMsgReceive(1000000);
+        ASSERT_NE(m, nullptr);
+        EXPECT_STREQ(static_cast<char*>(AaSysComMsgGetPayload(m)), "hello");
+        AaSysComMsgDestroy(&m);
+    }
+    EXPECT_EQ(AaSysComMsgReceive(400), nullptr);
+}
+
+TEST_F(Router, RecordsWhatItRefuses) {
+    const u32 self = address();
+    struct Case {
+        const char* what;
+        u32 receiver;
+        u32 sender;
+        u32 major;
+    } const cases[] = {
+        {"no sender", self, 0, 6},
+        {"CPID 0", aaSysComAddress(0, testNid), self, 4},
+        {"CPID 0xFFFE", aaSysComAddress(0xFFFE, testNid), self, 4},
+        {"CPID at the limit", aaSysComAddress(1792, AASYSCOM_NODE_LOCAL), self, 4},
+        {"node 0", aaSysComAddress(0x600, 0), self, 3},
+        {"node 0xFFFE", aaSysComAddress(0x600, 0xFFFE), self, 3},
+        {"master not known", aaSysComAddress(0x600, AASYSCOM_NODE_MASTER), self, 3},
+        {"nobody registered", aaSysComAddress(1791, AASYSCOM_NODE_LOCAL), self, 10},
+        {"no way there", aaSysComAddress(0x600, 0x1999), self, 8},
+    };
+    for (const Case& c : cases) {
+        SCOPED_TRACE(c.what);
+        void* m = AaSysComMsgCreate(0x2001, 0, c.receiver);
+        AaSysComMsgSetSender(m, c.sender);
+        AaSysComMsgSend(&m);
+        EXPECT_EQ(m, nullptr);
+        const auto drop = lastDrop();
+        EXPECT_EQ(aaMsg::receiver(drop.header), c.receiver);
+        EXPECT_EQ(drop.major, c.major);
+        EXPECT_EQ(drop.kind, u32(EAaSysComMsgDropHistoryError_Appl));
+        EXPECT_EQ(drop.minor, 0xFFFF);
+    }
+}
+
+TEST_F(Router, DestroysLoopingMessages) {
+    const u32 self = address();
+    for (const bool fromOutside : {false, true}) {
+        void* m = AaSysComMsgCreateInitialized(0x2001, 8, self);
+        aaMsg::setMef(m, AaSysComMef_Trailer);
+        aaMsg::payload(m)[7] = 0x11; // TTL 1
+        AaSysComMsgSendS(&m, fromOutside ? 0x12010700 : self);
+        void* received = AaSysComMsgReceive(0);
+        EXPECT_EQ(received == nullptr, fromOutside);
+        AaSysComMsgDestroy(&received);
+    }
+    EXPECT_EQ(lastDrop().major, 2u);
+}
+
+TEST_F(Router, SelectiveReceiveLetsTheShutdownMessageThrough) {
+    const u32 self = address();
+    AaSysComEuEnableCleanup();
+    AaSysComMsgSendC32(0x2001, nullptr, 0, self, self);
+    AaSysComMsgSendC32(0x2002, nullptr, 0, self, self);
+    AaSysComMsgSendC32(AASYSCOM_EU_SHUTDOWN_MSG, nullptr, 0, self, self);
+    const u16 filter[] = {1, 0x2002};
+    for (const u16 expected : {0x2002, AASYSCOM_EU_SHUTDOWN_MSG}) {
+        void* m = AaSysComMsgReceiveSelective(1000000, filter);
+        EXPECT_EQ(AaSysComMsgGetId(m), expected);
+        AaSysComMsgDestroy(&m);
+    }
+    void* m = AaSysComMsgReceive(0);
+    EXPECT_EQ(AaSysComMsgGetId(m), 0x2001);
+    AaSysComMsgDestroy(&m);
+}
+
+static u32 waitForMessages(void* cpid) {
+    AaSysComEuUserRegister(*static_cast<u16*>(cpid));
+    for (;;) {
+        void* m = AaSysComMsgReceive(AASYSCOM_WAIT_FOREVER);
+        AaSysComMsgDestroy(&m);
+    }
+}
+
+TEST_F(Router, ShutdownMessageEndsAnEuInsideItsReceive) {
+    const u16 cpid = 0x650;
+    u32 euId = 0;
+    ASSERT_EQ(AaSysComEuCreateAndStartExternalJoin(&euId, "waiter", waitForMessages, 4096,
+                                                   EAaProEuSchedulingPolicy_Background, 16, 0, &cpid,
+                                                   sizeof cpid),
+              0u);
+    ASSERT_TRUE(waitFor([&] { return AaSysComUserQueryEuid(cpid) == euId; }));
+    AaSysComMsgSendC32(AASYSCOM_EU_SHUTDOWN_MSG, nullptr, 0, aaSysComAddress(cpid, testNid), address());
+    EXPECT_EQ(AaProEuWaitForEu(euId, 5000), 0);
+    EXPECT_EQ(AaSysComUserQueryEuid(cpid), 0u);
+}
+
+TEST_F(Router, AdmitsOnlyWholeMessagesThatOwnNothing) {
+    struct Case {
+        const char* what;
+        size_t received;
+        u16 length;
+        u16 flags;
+        bool admitted;
+    } const cases[] = {
+        {"header only", 16, 16, 0, true},
+        {"with trailer", 24, 24, 3, true},
+        {"trailer cut off", 20, 20, 3, false},
+        {"no whole header", 10, 10, 0, false},
+        {"longer than received", 16, 0xFFFF, 0, false},
+        {"shorter than received", 64, 32, 0, false},
+        {"claims a payload object", 296, 296, 1, false},
+        {"reserved format", 64, 64, 2, false},
+    };
+    // A victim that a forged descriptor names.
+    const std::string victim = "/QOXMSG-victim-" + std::to_string(getpid());
+    const int fd = shm_open(victim.c_str(), O_CREAT | O_RDWR, 0600);
+    ASSERT_GE(fd, 0);
+    close(fd);
+    for (const Case& c : cases) {
+        SCOPED_TRACE(c.what);
+        void* m = IPC_msgBufAlloc(u32(std::max<size_t>(c.received, 16)), 0x2001, 1);
+        aaMsg::setReceiver(m, 0x10110700);
+        aaMsg::setSender(m, 0x13010700);
+        aaMsg::setLength(m, c.length);
+        aaMsg::setFlags(m, c.flags);
+        if (c.received == 296) {
+            SAaSysComLargeMsgDescriptor forged{1, 100000, 1, AaProEeCurrent(), 0x400000, ""};
+            victim.copy(forged.id, sizeof forged.id - 1);
+            std::memcpy(aaMsg::payload(m), &forged, sizeof forged);
+        }
+        EXPECT_EQ(aaSysComAdmit(&m, c.received, AASYSCOM_SOCKET_LINK_CPID), c.admitted);
+        EXPECT_EQ(m != nullptr, c.admitted);
+        if (!c.admitted) {
+            const auto drop = lastDrop();
+            EXPECT_EQ(drop.kind, u32(EAaSysComMsgDropHistoryError_System));
+            EXPECT_EQ(drop.cpid, AASYSCOM_SOCKET_LINK_CPID);
+            EXPECT_EQ(drop.major, 7u);
+        }
+        AaSysComMsgDestroy(&m);
+    }
+    EXPECT_EQ(shm_unlink(victim.c_str()), 0);
+}

@@ -1,0 +1,75 @@
+// A node whose daemon is the test process itself. One per process: a process keeps its node's name for life.
+#pragma once
+#include "AaConfigTag.h"
+#include "AaMem.h"
+#include "AaStartup.h"
+#include "AaSysComInternal.h"
+#include "IPC.h"
+#include "TestProcess.h"
+#include <gtest/gtest.h>
+#include <string>
+#include <vector>
+
+constexpr u16 testNid = 0x1011;
+constexpr u16 firstDynamic = 0x400;
+constexpr u16 lastDynamic = 0x4FF;
+
+class SysComNode {
+public:
+    static SysComNode& get() {
+        static SysComNode node;
+        return node;
+    }
+    // The same for a child process, which attaches to the node of its parent.
+    static void attach() {
+        AaStartupSetStartupMode(1);
+        AaMemEeInit();
+        IPC_InitEe("child");
+        AaSysComInitEe();
+    }
+
+private:
+    SysComNode() {
+        AaStartupSetStartupMode(0);
+        AaMemCeInit();
+        AaMemEeInit();
+        AaConfigTagSetU32("sys.ce.msgpool.size", 16);
+        AaConfigTagSetU32("sys.ce.largemsgpool.size", 1);
+        IPC_InitCe();
+        IPC_InitEe("test");
+        AaSysComInit();
+        AaSysComInitEe();
+        setId("qox.service.aasyscom.dyncpidstart", firstDynamic);
+        setId("qox.service.aasyscom.dyncpidend", lastDynamic);
+        setId("qox.service.aasyscom.ownnid", testNid);
+    }
+    static void setId(const char* tag, u16 value) { AaConfigTagSetU16(tag, value); }
+
+    TestNodeName name_;
+};
+
+class SysComTest : public testing::Test {
+protected:
+    SysComTest() { SysComNode::get(); }
+    ~SysComTest() override { AaSysComMsgQueueDelete(); }
+
+    // Registers a CPID of this thread and gives its address.
+    u32 address(u16 cpid = 0) { return aaSysComAddress(AaSysComEuUserRegister(cpid), testNid); }
+
+    // The newest drop record.
+    static SAaSysComMsgDropHistoryElement lastDrop() {
+        SAaSysComMsgDropHistoryElement last{};
+        AaSysComMsgDropHistoryPrintAll(
+            [](const SAaSysComMsgDropHistoryElement* record, void* out) {
+                *static_cast<SAaSysComMsgDropHistoryElement*>(out) = *record;
+                return 0;
+            },
+            &last);
+        return last;
+    }
+};
+
+inline std::vector<int> bytesOf(const void* p, size_t n) {
+    const u8* b = static_cast<const u8*>(p);
+    return {b, b + n};
+}
