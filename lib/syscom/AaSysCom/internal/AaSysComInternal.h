@@ -74,13 +74,11 @@ class AaSysComRegistryLock {
 public:
     AaSysComRegistryLock()
         : sem_(aaSysComShared.registrySem.load(std::memory_order_acquire)),
-          holders_(aaSysComShared.holders.load(std::memory_order_acquire))
-    {
+          holders_(aaSysComShared.holders.load(std::memory_order_acquire)) {
         if (*this)
             aaNodeLockEnter(sem_, &holders_->registry);
     }
-    ~AaSysComRegistryLock()
-    {
+    ~AaSysComRegistryLock() {
         if (*this)
             aaNodeLockLeave(sem_, &holders_->registry);
     }

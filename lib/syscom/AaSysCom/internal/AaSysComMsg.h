@@ -19,6 +19,17 @@ enum AaSysComApf : u32 {
     AaSysComApf_Little = 3
 };
 
+// Records that gateways send to their own EUs through the pool: an id in bytes 2 and 3, but no header. What
+// lies where the flags would be means nothing.
+constexpr bool aaSysComIsForeign(u16 id) {
+    constexpr u16 ids[] = {0x41B, 0x4FD, 0x4FE,  0x4FF,  0x511,  0x512,  0x513,  0x514, 0x515,
+                           0x516, 0xBBB, 0x1163, 0x12F3, 0x12F4, 0x1F20, 0x1F21, 0x7E05};
+    for (const u16 foreign : ids)
+        if (id == foreign)
+            return true;
+    return false;
+}
+
 namespace aaMsg {
 constexpr u16 mefMask = 0x0003;
 constexpr u16 apfMask = 0x000C;
@@ -82,7 +93,7 @@ inline u32 apf(const void* m) {
     return (flags(m) & apfMask) >> 2;
 }
 inline bool isLarge(const void* m) {
-    return mef(m) == AaSysComMef_Large;
+    return mef(m) == AaSysComMef_Large && !aaSysComIsForeign(id(m));
 }
 inline void setMef(void* m, u32 v) {
     setFlags(m, u16((flags(m) & ~mefMask) | v));

@@ -58,8 +58,7 @@ TEST_F(LargeMessage, ReachesAnotherProcessAndGoes) {
     const u32 sum = checksum(payload, size);
     AaSysComMsgSendS(&m, address());
     EXPECT_EQ(child.readLine(), std::to_string(sum));
-    EXPECT_TRUE(waitFor([] { return objects() == 0; }));
-    EXPECT_EQ(aaSysComInfo()->largePoolFree, 1u << 20);
+    EXPECT_TRUE(waitFor([] { return objects() == 0 && aaSysComInfo()->largePoolFree == 1u << 20; }));
 }
 
 TEST_F(LargeMessage, SmallOnesStayInline) {

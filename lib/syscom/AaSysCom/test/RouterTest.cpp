@@ -147,3 +147,14 @@ TEST_F(Router, AdmitsOnlyWholeMessagesThatOwnNothing) {
     }
     EXPECT_EQ(shm_unlink(victim.c_str()), 0);
 }
+
+// Gateways send plain records to their EUs; one has the bits of a large message where a header has its flags.
+TEST_F(Router, LeavesForeignRecordsAlone) {
+    address();
+    void* m = IPC_msgBufAlloc(24, 0x0BBB, 1);
+    aaMsg::setFlags(m, 1);
+    IPC_send(&m, AaProEuCurrent());
+    m = AaSysComMsgReceive(0);
+    EXPECT_EQ(AaSysComMsgGetId(m), 0x0BBB);
+    AaSysComMsgDestroy(&m);
+}

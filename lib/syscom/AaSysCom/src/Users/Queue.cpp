@@ -13,13 +13,6 @@ namespace {
 
 thread_local bool t_isMsgQueueExisting = false;
 
-// Messages of the transport's other users, which have no SysCom header.
-bool isForeignId(u16 id) {
-    constexpr u16 ids[] = {0,     0x41B, 0x4FD, 0x4FE,  0x4FF,  0x511,  0x512,  0x513,  0x514,
-                           0x515, 0x516, 0xBBB, 0x1163, 0x12F3, 0x12F4, 0x1F20, 0x1F21, 0x7E05};
-    return std::find(std::begin(ids), std::end(ids), id) != std::end(ids);
-}
-
 // True when the message is SysCom's to destroy; otherwise it is left to the transport.
 bool isSysComMessage(const void* message, u32 size) {
     constexpr const char* function = "AaSysComMsgQueueCleanup";
@@ -30,7 +23,7 @@ bool isSysComMessage(const void* message, u32 size) {
     }
     // The id field lies behind the first two bytes, which a message of 2 or 3 bytes doesn't have.
     const u16 id = size >= 4 ? aaMsg::id(message) : 0;
-    if (isForeignId(id)) {
+    if (id == 0 || aaSysComIsForeign(id)) {
         LightLoggerLogDebug(sysComQueueFeature, function, nullptr,
                             "message left in the queue, well known RTOS id %u", id);
         return false;
