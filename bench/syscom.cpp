@@ -20,7 +20,8 @@ constexpr int messages = 200000;
 constexpr int rounds = 10;
 
 template <class Run>
-double nanoseconds(Run&& run) {
+double nanoseconds(Run&& run)
+{
     const auto start = std::chrono::steady_clock::now();
     for (int i = 0; i < messages; ++i)
         run();
@@ -30,7 +31,8 @@ double nanoseconds(Run&& run) {
 
 } // namespace
 
-int main() {
+int main()
+{
     setenv("QOX_CE_NAME", ("bench" + std::to_string(getpid())).c_str(), 1);
     AaStartupSetStartupMode(0);
     AaMemCeInit();

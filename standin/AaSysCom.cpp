@@ -17,7 +17,8 @@ constexpr IdTag idTags[] = {{"qox.service.aasyscom.dyncpidstart", &SAaSysComInfo
                             {"qox.service.aasyscom.ownnid", &SAaSysComInfo::ownNid},
                             {"qox.service.aasyscom.masternid", &SAaSysComInfo::masterNid}};
 
-void AaSysComConfigListener(const char* name, const void* value, u32 length) {
+void AaSysComConfigListener(const char* name, const void* value, u32 length)
+{
     SAaSysComInfo* info = aaSysComInfo();
     for (const IdTag& tag : idTags)
         if (info && value && length == sizeof(u16) && std::strcmp(name, tag.name) == 0)
@@ -28,7 +29,8 @@ void AaSysComConfigListener(const char* name, const void* value, u32 length) {
 
 WEAK void AaSysComInitEarly() {}
 
-WEAK void AaSysComInit() {
+WEAK void AaSysComInit()
+{
     u32 maxCpids = 1792;
     AaConfigTagGetU32("qox.service.aasyscom.maxcpids", &maxCpids);
     if (!aaSysComRegistryInitCe(maxCpids, 5, 4096))
@@ -43,7 +45,8 @@ WEAK void AaSysComInit() {
     AaSysComInitLargeMsgs();
 }
 
-WEAK void AaSysComInitEe() {
+WEAK void AaSysComInitEe()
+{
     if (!aaSysComRegistryInitEe())
         return;
     aaSysComErrorListInitEe();
@@ -53,7 +56,8 @@ WEAK void AaSysComInitEe() {
     AaSysComInitLargeMsgsEE();
 }
 
-WEAK void AaSysComExitEe() {
+WEAK void AaSysComExitEe()
+{
     AaSysComRouter_ExitEe();
     AaSysComMsgDropHistoryExitEe();
     aaSysComErrorListExitEe();
@@ -62,7 +66,8 @@ WEAK void AaSysComExitEe() {
 
 WEAK void AaSysComBeforeExitCe() {}
 
-WEAK void AaSysComExit() {
+WEAK void AaSysComExit()
+{
     AaSysComRouter_ExitCe();
     AaSysComMsgDropHistoryExitCe();
     aaSysComMsgStatsExitCE();
@@ -70,6 +75,7 @@ WEAK void AaSysComExit() {
     aaSysComRegistryExitCe();
 }
 
-WEAK u32 AaSysComAddShellCommands(u32 isCe) {
+WEAK u32 AaSysComAddShellCommands(u32 isCe)
+{
     return 0;
 }

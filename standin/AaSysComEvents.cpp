@@ -3,16 +3,20 @@
 
 #define WEAK __attribute__((weak))
 
-WEAK u32 AaSysComEventListenerMsgSet(u32 event, TAaSysComMsgEventListener listener) {
+WEAK u32 AaSysComEventListenerMsgSet(u32 event, TAaSysComMsgEventListener listener)
+{
     return {};
 }
-WEAK u32 AaSysComEventListenerMsgRemove(u32 event, TAaSysComMsgEventListener listener) {
+WEAK u32 AaSysComEventListenerMsgRemove(u32 event, TAaSysComMsgEventListener listener)
+{
     return {};
 }
-WEAK u32 AaSysComEventListenerStatisticSet(TAaSysComStatisticListener listener) {
+WEAK u32 AaSysComEventListenerStatisticSet(TAaSysComStatisticListener listener)
+{
     return {};
 }
-WEAK u32 AaSysComEventListenerStatisticRemove(TAaSysComStatisticListener listener) {
+WEAK u32 AaSysComEventListenerStatisticRemove(TAaSysComStatisticListener listener)
+{
     return {};
 }
 WEAK void AaSysComStatsEnable() {}

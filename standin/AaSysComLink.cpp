@@ -4,25 +4,31 @@
 
 #define WEAK __attribute__((weak))
 
-WEAK u32 AaSysComUdsLinkAddRoute(const SAaSysComUdsLinkRouteRegReq* route, EAaSysComUdsLinkStatus* status) {
+WEAK u32 AaSysComUdsLinkAddRoute(const SAaSysComUdsLinkRouteRegReq* route, EAaSysComUdsLinkStatus* status)
+{
     return {};
 }
-WEAK EAaSysComUdsLinkStatus AaSysComUdsLinkRemoveRoute(u32 routeId) {
+WEAK EAaSysComUdsLinkStatus AaSysComUdsLinkRemoveRoute(u32 routeId)
+{
     return {};
 }
-WEAK u32 AaSysComLinkSendSocketStatsRequest(TAaSysComNid nodeId, struct SAaPEXOSysComSocketStats* stats) {
+WEAK u32 AaSysComLinkSendSocketStatsRequest(TAaSysComNid nodeId, struct SAaPEXOSysComSocketStats* stats)
+{
     return {};
 }
 WEAK void AaSysComLinkInitCE() {}
-WEAK u32 AaSysComLinkAddShellCommands() {
+WEAK u32 AaSysComLinkAddShellCommands()
+{
     return {};
 }
 
 WEAK void AaSysComLinkHopAdded(u32 linkId, TAaSysComSicad destination, u32 isBind) {}
 WEAK void AaSysComLinkHopRemoved(u32 nodeId, u32 linkId) {}
-WEAK i32 AaSysComLinkCanSendInEuContext() {
+WEAK i32 AaSysComLinkCanSendInEuContext()
+{
     return 0;
 }
-WEAK void AaSysComLinkSendViaEuContextSocket(void** message) {
+WEAK void AaSysComLinkSendViaEuContextSocket(void** message)
+{
     AaSysComMsgDestroy(message);
 }

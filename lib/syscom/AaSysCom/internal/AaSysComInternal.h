@@ -74,11 +74,13 @@ class AaSysComRegistryLock {
 public:
     AaSysComRegistryLock()
         : sem_(aaSysComShared.registrySem.load(std::memory_order_acquire)),
-          holders_(aaSysComShared.holders.load(std::memory_order_acquire)) {
+          holders_(aaSysComShared.holders.load(std::memory_order_acquire))
+    {
         if (*this)
             aaNodeLockEnter(sem_, &holders_->registry);
     }
-    ~AaSysComRegistryLock() {
+    ~AaSysComRegistryLock()
+    {
         if (*this)
             aaNodeLockLeave(sem_, &holders_->registry);
     }
@@ -92,15 +94,18 @@ private:
     AaSysComLockHolders* const holders_;
 };
 
-inline SAaSysComInfo* aaSysComInfo() {
+inline SAaSysComInfo* aaSysComInfo()
+{
     return aaSysComShared.info.load(std::memory_order_acquire);
 }
-inline u16 aaSysComOwnNid() {
+inline u16 aaSysComOwnNid()
+{
     const SAaSysComInfo* info = aaSysComInfo();
     return info ? __atomic_load_n(&info->ownNid, __ATOMIC_RELAXED) : 0;
 }
 // The EU that owns a CPID, 0 when nobody does.
-inline u32 aaSysComCpidOwner(u32 cpid) {
+inline u32 aaSysComCpidOwner(u32 cpid)
+{
     const SAaSysComInfo* info = aaSysComInfo();
     const u32* cpids = aaSysComShared.cpids.load(std::memory_order_acquire);
     if (!info || !cpids || cpid >= info->maxCpids)
@@ -128,7 +133,8 @@ enum AaSysComMsgEvent : u32 {
 };
 extern std::atomic<u32> aaSysComTracing; // 1 while somebody listens
 void AaSysComHandleMsgEvent(u32 event, void* message);
-inline void aaSysComTrace(AaSysComMsgEvent event, void* message) {
+inline void aaSysComTrace(AaSysComMsgEvent event, void* message)
+{
     if (aaSysComTracing.load(std::memory_order_relaxed)) [[unlikely]]
         AaSysComHandleMsgEvent(event, message);
 }
@@ -153,7 +159,8 @@ enum AaSysComStatistic : u32 {
 };
 extern std::atomic<u32> aaSysComStatisticListeners; // their number
 void AaSysComHandleStatisticsEvent(u32 event, u32 value);
-inline void aaSysComCount(AaSysComStatistic event, u32 value = 1) {
+inline void aaSysComCount(AaSysComStatistic event, u32 value = 1)
+{
     if (aaSysComStatisticListeners.load(std::memory_order_relaxed)) [[unlikely]]
         AaSysComHandleStatisticsEvent(event, value);
 }

@@ -77,6 +77,7 @@ u32 printHop(char* buffer, u32 size, const SAaSysComHop* hop, u32 verbose);
 u32 printBind(char* buffer, u32 size, const SAaSysComBindRecord* bind, u32 verbose);
 
 // Start and stop.
+bool aaSysComRoutesAreMapped();
 void AaSysComRoutingTableCeInit();
 void AaSysComRoutingTableEeInit();
 void AaSysComRoutingTableCeExit();

@@ -6,7 +6,8 @@
 #include <unistd.h>
 
 // Creates an object anew; what a former node left under the name is removed. False when it cannot be created.
-inline bool sysComCreateObject(const char* name, size_t size) {
+inline bool sysComCreateObject(const char* name, size_t size)
+{
     CleanUpShm(name);
     const i32 descriptor = CreateShmObj(name, size);
     if (descriptor < 0)
@@ -17,7 +18,8 @@ inline bool sysComCreateObject(const char* name, size_t size) {
 
 // Maps an object into pointer unless this process has it already.
 template <class T>
-bool sysComMapObject(std::atomic<T*>& pointer, const char* name, size_t size) {
+bool sysComMapObject(std::atomic<T*>& pointer, const char* name, size_t size)
+{
     if (pointer.load(std::memory_order_acquire))
         return true;
     pointer.store(static_cast<T*>(OpenAndMapShmObj(name, size)), std::memory_order_release);

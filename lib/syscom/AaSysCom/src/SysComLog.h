@@ -13,7 +13,8 @@ constexpr auto Inf = EAaSysLogSeverityLevel_Inf;
 constexpr auto Wrn = EAaSysLogSeverityLevel_Wrn;
 constexpr auto Err = EAaSysLogSeverityLevel_Err;
 
-inline bool sysComHasMessage(const void* message, const char* function) {
+inline bool sysComHasMessage(const void* message, const char* function)
+{
     if (message) [[likely]]
         return true;
     AaSysLogPrintE(Wrn, sysComFeature, "%s: message is NULL", function);

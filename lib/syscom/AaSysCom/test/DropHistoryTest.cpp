@@ -6,13 +6,15 @@ namespace {
 
 class DropHistory : public SysComTest {
 protected:
-    static void restart(u32 capacity) {
+    static void restart(u32 capacity)
+    {
         AaSysComMsgDropHistoryExitEe();
         aaSysComInfo()->dropHistorySize = capacity;
         AaSysComMsgDropHistoryInitCe();
     }
     ~DropHistory() override { restart(1000); }
-    static void drop(u32 major, u32 kind = 0) {
+    static void drop(u32 major, u32 kind = 0)
+    {
         u8 header[16] = {};
         AaSysComMsgDropHistoryAddMsg(header, 0x646, kind, major, -1);
     }
@@ -20,7 +22,8 @@ protected:
 
 } // namespace
 
-TEST_F(DropHistory, KeepsTheNewestInOrder) {
+TEST_F(DropHistory, KeepsTheNewestInOrder)
+{
     restart(3);
     for (u32 i = 1; i <= 5; ++i)
         drop(i, 9);
@@ -46,7 +49,8 @@ TEST_F(DropHistory, KeepsTheNewestInOrder) {
     AaSysComMsgDropHistoryFreeListCopy(&copy);
 }
 
-AA_CHILD(dropForEver) {
+AA_CHILD(dropForEver)
+{
     SysComNode::attach();
     u8 header[16] = {};
     puts("go");
@@ -55,7 +59,8 @@ AA_CHILD(dropForEver) {
         AaSysComMsgDropHistoryAddMsg(header, 0, 0, 1, 0);
 }
 
-TEST_F(DropHistory, SurvivesKilledWriters) {
+TEST_F(DropHistory, SurvivesKilledWriters)
+{
     restart(100);
     for (int i = 0; i < 20; ++i) {
         TestProcess child("dropForEver");

@@ -2,7 +2,8 @@
 
 using CommError = SysComTest;
 
-TEST_F(CommError, TellsEverySubscriber) {
+TEST_F(CommError, TellsEverySubscriber)
+{
     const u32 self = address();
     EXPECT_EQ(AaSysComRegisterForErrors(AASYSCOM_ADDRESS_NONE), 0u);
     EXPECT_EQ(AaSysComRegisterForErrors(self), 1u);

@@ -10,19 +10,22 @@ namespace {
 class LargeMessage : public SysComTest {
 protected:
     LargeMessage() { AaSysComEuEnableLargeMessageSupport(); }
-    static size_t objects() {
+    static size_t objects()
+    {
         size_t count = 0;
         const std::string mark = std::string("QOXMSG-") + getenv("QOX_CE_NAME") + "-";
         for (const auto& entry : std::filesystem::directory_iterator("/dev/shm"))
             count += entry.path().filename().string().starts_with(mark);
         return count;
     }
-    static SAaSysComLargeMsgDescriptor* descriptor(void* m) {
+    static SAaSysComLargeMsgDescriptor* descriptor(void* m)
+    {
         return reinterpret_cast<SAaSysComLargeMsgDescriptor*>(aaMsg::payload(m));
     }
 };
 
-u32 checksum(const void* p, u32 size) {
+u32 checksum(const void* p, u32 size)
+{
     u32 sum = 0;
     for (u32 i = 0; i < size; ++i)
         sum = sum * 31 + static_cast<const u8*>(p)[i];
@@ -31,7 +34,8 @@ u32 checksum(const void* p, u32 size) {
 
 } // namespace
 
-AA_CHILD(sumLarge) {
+AA_CHILD(sumLarge)
+{
     SysComNode::attach();
     AaSysComEuEnableLargeMessageSupport();
     AaSysComEuUserRegister(0x655);
@@ -44,7 +48,8 @@ AA_CHILD(sumLarge) {
     return 0;
 }
 
-TEST_F(LargeMessage, ReachesAnotherProcessAndGoes) {
+TEST_F(LargeMessage, ReachesAnotherProcessAndGoes)
+{
     TestProcess child("sumLarge");
     ASSERT_EQ(child.readLine(), "ready");
     const u32 size = 65361;
@@ -61,7 +66,8 @@ TEST_F(LargeMessage, ReachesAnotherProcessAndGoes) {
     EXPECT_TRUE(waitFor([] { return objects() == 0 && aaSysComInfo()->largePoolFree == 1u << 20; }));
 }
 
-TEST_F(LargeMessage, SmallOnesStayInline) {
+TEST_F(LargeMessage, SmallOnesStayInline)
+{
     void* m = AaSysComLargeMsgCreate(0x2004, 65360, 1);
     EXPECT_EQ(AaSysComMsgGetBulkMsgLength(m), 65408u);
     EXPECT_EQ(objects(), 0u);
@@ -79,7 +85,8 @@ TEST_F(LargeMessage, SmallOnesStayInline) {
     AaSysComMsgDestroy(&m);
 }
 
-TEST_F(LargeMessage, SharesTheNodesPool) {
+TEST_F(LargeMessage, SharesTheNodesPool)
+{
     void* first = AaSysComLargeMsgCreate(1, 600000, 1);
     ASSERT_NE(first, nullptr);
     EXPECT_EQ(AaSysComLargeMsgCreate(1, 600000, 1), nullptr);
@@ -91,7 +98,8 @@ TEST_F(LargeMessage, SharesTheNodesPool) {
     EXPECT_EQ(aaSysComInfo()->largePoolFree, 1u << 20);
 }
 
-TEST_F(LargeMessage, ForeignObjectsAndMappingsAreLeftAlone) {
+TEST_F(LargeMessage, ForeignObjectsAndMappingsAreLeftAlone)
+{
     const std::string victim = "/victim-" + std::to_string(getpid());
     close(shm_open(victim.c_str(), O_CREAT | O_RDWR, 0600));
     void* const page = mmap(nullptr, 4096, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
@@ -110,7 +118,8 @@ TEST_F(LargeMessage, ForeignObjectsAndMappingsAreLeftAlone) {
 }
 
 // A payload object that cannot be removed sends its message to the drain, whose EU is not even there.
-AA_CHILD(destroyUnremovable) {
+AA_CHILD(destroyUnremovable)
+{
     SysComNode::attach();
     AaSysComEuEnableLargeMessageSupport();
     AaSysComEuUserRegister(AASYSCOM_CONTROL_DRAIN_CPID);
@@ -133,13 +142,15 @@ AA_CHILD(destroyUnremovable) {
     return 0;
 }
 
-TEST_F(LargeMessage, UnremovablePayloadsGoToTheDrainOnce) {
+TEST_F(LargeMessage, UnremovablePayloadsGoToTheDrainOnce)
+{
     TestProcess child("destroyUnremovable");
     EXPECT_EQ(child.wait(), 0);
     aaSysComInfo()->largePoolFree = aaSysComInfo()->largePoolSize;
 }
 
-TEST_F(LargeMessage, NeedsSupportAtTheReceiver) {
+TEST_F(LargeMessage, NeedsSupportAtTheReceiver)
+{
     const auto withoutSupport = [](void* address) -> u32 {
         AaSysComEuUserRegister(0x656);
         const u32 self = aaSysComAddress(0x656, testNid);

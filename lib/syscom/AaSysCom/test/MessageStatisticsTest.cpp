@@ -3,7 +3,8 @@
 
 using MessageStatistics = SysComTest;
 
-TEST_F(MessageStatistics, CountsByIdAndSender) {
+TEST_F(MessageStatistics, CountsByIdAndSender)
+{
     const u32 self = address();
     aaSysComFlags.messageStatistics = 1;
     for (int i = 0; i < 3; ++i)

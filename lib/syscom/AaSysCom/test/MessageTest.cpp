@@ -4,7 +4,8 @@
 
 using Message = SysComTest;
 
-TEST_F(Message, HasTheHeaderThatOtherNodesRead) {
+TEST_F(Message, HasTheHeaderThatOtherNodesRead)
+{
     void* m = AaSysComMsgCreate(0x2001, 100, 0x0F010610);
     AaSysComMsgSetSender(m, 0x10110402);
     EXPECT_EQ(bytesOf(m, 16), (std::vector<int>{0, 0, 0x20, 0x01, 0x0F, 0x01, 0x06, 0x10, 0x10, 0x11, 0x04,
@@ -30,7 +31,8 @@ TEST_F(Message, HasTheHeaderThatOtherNodesRead) {
     EXPECT_EQ(m, nullptr);
 }
 
-TEST_F(Message, RefusesWhatDoesNotFit) {
+TEST_F(Message, RefusesWhatDoesNotFit)
+{
     void* largest = AaSysComMsgCreate(1, 65392, 1);
     EXPECT_EQ(AaSysComMsgGetPayloadSize(largest), 65392u);
     EXPECT_EQ(AaSysComMsgCreate(1, 65393, 1), nullptr);
@@ -43,7 +45,8 @@ TEST_F(Message, RefusesWhatDoesNotFit) {
 }
 
 // A message as a gateway hands it over: with a trailer that holds a TTL.
-static void* withTrailer(u8 ttl) {
+static void* withTrailer(u8 ttl)
+{
     void* m = AaSysComMsgCreateInitialized(0x2001, 4 + 8, 0x10110700);
     aaMsg::setMef(m, AaSysComMef_Trailer);
     std::memcpy(aaMsg::payload(m), "ABCD", 4);
@@ -51,7 +54,8 @@ static void* withTrailer(u8 ttl) {
     return m;
 }
 
-TEST_F(Message, KeepsItsTrailerAtTheEnd) {
+TEST_F(Message, KeepsItsTrailerAtTheEnd)
+{
     void* m = withTrailer(2);
     EXPECT_EQ(AaSysComMsgGetPayloadSize(m), 4u);
     EXPECT_EQ(AaSysComMsgCheckTtl(m), 1u);
@@ -73,7 +77,8 @@ TEST_F(Message, KeepsItsTrailerAtTheEnd) {
     AaSysComMsgDestroy(&m);
 }
 
-TEST_F(Message, ConvertsForeignWordsAtTheFinalTarget) {
+TEST_F(Message, ConvertsForeignWordsAtTheFinalTarget)
+{
     struct Case {
         const char* what;
         u16 id;
@@ -108,7 +113,8 @@ TEST_F(Message, ConvertsForeignWordsAtTheFinalTarget) {
     }
 }
 
-TEST_F(Message, RawDataStaysInsideTheCallersBuffer) {
+TEST_F(Message, RawDataStaysInsideTheCallersBuffer)
+{
     u8 payload[8] = {9, 9, 9, 9, 9, 9, 9, 9};
     AaSysComSetRawData(payload, "ABCDE", 5);
     EXPECT_EQ(bytesOf(payload, 8), (std::vector<int>{'A', 'B', 'C', 'D', 'E', 0, 0, 0}));
@@ -117,7 +123,8 @@ TEST_F(Message, RawDataStaysInsideTheCallersBuffer) {
     EXPECT_EQ(out[5], 7);
 }
 
-TEST_F(Message, IsStampedAtMostTwelveTimes) {
+TEST_F(Message, IsStampedAtMostTwelveTimes)
+{
     void* m = AaSysComMsgCreateInitialized(0x8877, 128, 1);
     u16 always = 2;
     std::memcpy(aaMsg::payload(m), &always, 2);

@@ -3,7 +3,8 @@
 
 using Registry = SysComTest;
 
-TEST_F(Registry, GivesOutTheLowestFreeDynamicCpid) {
+TEST_F(Registry, GivesOutTheLowestFreeDynamicCpid)
+{
     std::vector<u16> cpids;
     while (const u16 cpid = AaSysComEuUserRegister(0))
         cpids.push_back(cpid);
@@ -16,7 +17,8 @@ TEST_F(Registry, GivesOutTheLowestFreeDynamicCpid) {
     EXPECT_EQ(AaSysComNumberOfUsersQuery(), 0u);
 }
 
-TEST_F(Registry, StaticCpidsAreTakenOver) {
+TEST_F(Registry, StaticCpidsAreTakenOver)
+{
     EXPECT_EQ(AaSysComEuUserRegister(1792), 0);
     EXPECT_EQ(AaSysComEuUserRegister(1791), 1791);
     EXPECT_EQ(AaSysComUserRegister(1791, 1), 1791);
@@ -25,7 +27,8 @@ TEST_F(Registry, StaticCpidsAreTakenOver) {
     EXPECT_EQ(AaSysComUserQueryEuid(1791), 0u);
 }
 
-AA_CHILD(ownCpids) {
+AA_CHILD(ownCpids)
+{
     SysComNode::attach();
     const u16 dynamic = AaSysComEuUserRegister(0);
     AaSysComEuUserRegister(0x651);
@@ -36,7 +39,8 @@ AA_CHILD(ownCpids) {
     return 0;
 }
 
-TEST_F(Registry, CpidsOfKilledProcessesComeFree) {
+TEST_F(Registry, CpidsOfKilledProcessesComeFree)
+{
     TestProcess child("ownCpids");
     const u16 dynamic = u16(std::stoul(child.readLine()));
     EXPECT_EQ(AaSysComUserQueryEuid(dynamic), u32(child.pid()));
@@ -49,13 +53,15 @@ TEST_F(Registry, CpidsOfKilledProcessesComeFree) {
     EXPECT_EQ(AaSysComUserQueryEuid(0x651), 0u);
 }
 
-TEST_F(Registry, AThreadThatOnlyInheritedTheIdDoesNotKeepTheCpid) {
+TEST_F(Registry, AThreadThatOnlyInheritedTheIdDoesNotKeepTheCpid)
+{
     const u16 cpid = AaSysComEuUserRegister(0);
     aaSysComShared.owners.load()[cpid].startTime ^= 1;
     EXPECT_EQ(aaSysComFreeDeadCpids(), 1u);
 }
 
-TEST_F(Registry, ClientsCleanUpWhatTheyMade) {
+TEST_F(Registry, ClientsCleanUpWhatTheyMade)
+{
     u16 cpid = 0;
     u32 created = 0;
     EXPECT_EQ(AaSysComComunicationInit(&cpid, &created), 1u);

@@ -5,7 +5,8 @@
 
 using Router = SysComTest;
 
-TEST_F(Router, DeliversToTheOwnerOfTheCpid) {
+TEST_F(Router, DeliversToTheOwnerOfTheCpid)
+{
     const u32 self = address();
     for (const u16 nid : {u16(testNid), u16(AASYSCOM_NODE_LOCAL)}) {
         EXPECT_EQ(AaSysComMsgSendC32(0x2001, "hello", 6, aaSysComAddress(aaSysComCpid(self), nid), self), 1u);
@@ -17,7 +18,8 @@ TEST_F(Router, DeliversToTheOwnerOfTheCpid) {
     EXPECT_EQ(AaSysComMsgReceive(400), nullptr);
 }
 
-TEST_F(Router, RecordsWhatItRefuses) {
+TEST_F(Router, RecordsWhatItRefuses)
+{
     const u32 self = address();
     struct Case {
         const char* what;
@@ -49,7 +51,8 @@ TEST_F(Router, RecordsWhatItRefuses) {
     }
 }
 
-TEST_F(Router, DestroysLoopingMessages) {
+TEST_F(Router, DestroysLoopingMessages)
+{
     const u32 self = address();
     for (const bool fromOutside : {false, true}) {
         void* m = AaSysComMsgCreateInitialized(0x2001, 8, self);
@@ -63,7 +66,8 @@ TEST_F(Router, DestroysLoopingMessages) {
     EXPECT_EQ(lastDrop().major, 2u);
 }
 
-TEST_F(Router, SelectiveReceiveLetsTheShutdownMessageThrough) {
+TEST_F(Router, SelectiveReceiveLetsTheShutdownMessageThrough)
+{
     const u32 self = address();
     AaSysComEuEnableCleanup();
     AaSysComMsgSendC32(0x2001, nullptr, 0, self, self);
@@ -80,7 +84,8 @@ TEST_F(Router, SelectiveReceiveLetsTheShutdownMessageThrough) {
     AaSysComMsgDestroy(&m);
 }
 
-static u32 waitForMessages(void* cpid) {
+static u32 waitForMessages(void* cpid)
+{
     AaSysComEuUserRegister(*static_cast<u16*>(cpid));
     for (;;) {
         void* m = AaSysComMsgReceive(AASYSCOM_WAIT_FOREVER);
@@ -88,7 +93,8 @@ static u32 waitForMessages(void* cpid) {
     }
 }
 
-TEST_F(Router, ShutdownMessageEndsAnEuInsideItsReceive) {
+TEST_F(Router, ShutdownMessageEndsAnEuInsideItsReceive)
+{
     const u16 cpid = 0x650;
     u32 euId = 0;
     ASSERT_EQ(AaSysComEuCreateAndStartExternalJoin(&euId, "waiter", waitForMessages, 4096,
@@ -101,7 +107,8 @@ TEST_F(Router, ShutdownMessageEndsAnEuInsideItsReceive) {
     EXPECT_EQ(AaSysComUserQueryEuid(cpid), 0u);
 }
 
-TEST_F(Router, AdmitsOnlyWholeMessagesThatOwnNothing) {
+TEST_F(Router, AdmitsOnlyWholeMessagesThatOwnNothing)
+{
     struct Case {
         const char* what;
         size_t received;
@@ -149,7 +156,8 @@ TEST_F(Router, AdmitsOnlyWholeMessagesThatOwnNothing) {
 }
 
 // Gateways send plain records to their EUs; one has the bits of a large message where a header has its flags.
-TEST_F(Router, LeavesForeignRecordsAlone) {
+TEST_F(Router, LeavesForeignRecordsAlone)
+{
     address();
     void* m = IPC_msgBufAlloc(24, 0x0BBB, 1);
     aaMsg::setFlags(m, 1);

@@ -5,22 +5,26 @@ namespace {
 
 class Routes : public SysComTest {
 protected:
-    Routes() {
+    Routes()
+    {
         AaSysComLinkRegister(linkA, linkA, 0, 0, 1000);
         AaSysComLinkRegister(linkB, linkB, 0, 0, 65392);
     }
-    ~Routes() override {
+    ~Routes() override
+    {
         for (u32 hop : hops)
             AaSysComHopDeregister(hop);
         AaSysComLinkDeregister(linkA);
         AaSysComLinkDeregister(linkB);
     }
-    u32 add(u32 destination, u32 metric, u32 link) {
+    u32 add(u32 destination, u32 metric, u32 link)
+    {
         hops.push_back(AaSysComHopRegister(destination, metric, link));
         return hops.back();
     }
     // The hop that a message would take, 0 for none.
-    static u32 hopFor(u32 receiver, u32 size = 0) {
+    static u32 hopFor(u32 receiver, u32 size = 0)
+    {
         void* m = AaSysComMsgCreate(1, size, receiver);
         const SAaSysComHop* hop = AaSysComRoutingTableFindHop(m);
         AaSysComMsgDestroy(&m);
@@ -33,7 +37,8 @@ protected:
 
 } // namespace
 
-TEST_F(Routes, TheMostExactHopWins) {
+TEST_F(Routes, TheMostExactHopWins)
+{
     EXPECT_EQ(hopFor(0x12340700), 0u);
     const u32 anywhere = add(0xFFFFFFFF, 255, linkB);
     const u32 board = add(0x12FFFFFF, 9, linkB);
@@ -52,7 +57,8 @@ TEST_F(Routes, TheMostExactHopWins) {
     EXPECT_EQ(hopFor(0x12340701), 0u);
 }
 
-TEST_F(Routes, IdsComeBackAndDuplicatesAreRefused) {
+TEST_F(Routes, IdsComeBackAndDuplicatesAreRefused)
+{
     const u32 first = add(0x1234FFFF, 1, linkA);
     const u32 second = add(0x1235FFFF, 1, linkA);
     EXPECT_EQ(add(0x1234FFFF, 2, linkA), 0u);
@@ -67,7 +73,8 @@ TEST_F(Routes, IdsComeBackAndDuplicatesAreRefused) {
     EXPECT_EQ(copy, nullptr);
 }
 
-TEST_F(Routes, FullTablesRefuse) {
+TEST_F(Routes, FullTablesRefuse)
+{
     for (u32 i = 2; i < aaSysComMaxLinks; ++i)
         ASSERT_NE(AaSysComLinkRegister(0x1000 + i, 0x600, 0, 0, 1), 0u);
     EXPECT_EQ(AaSysComLinkRegister(0x9999, 0x600, 0, 0, 1), 0u);
@@ -76,14 +83,16 @@ TEST_F(Routes, FullTablesRefuse) {
         AaSysComLinkDeregister(0x1000 + i);
 }
 
-static u32 carry(void* cpid) {
+static u32 carry(void* cpid)
+{
     AaSysComEuUserRegister(*static_cast<u16*>(cpid));
     void* m = AaSysComMsgReceive(AASYSCOM_WAIT_FOREVER);
     AaSysComMsgEcho(&m);
     return 0;
 }
 
-TEST_F(Routes, MessagesForOtherNodesGoToTheLinksEu) {
+TEST_F(Routes, MessagesForOtherNodesGoToTheLinksEu)
+{
     const u16 cpid = linkB;
     u32 euId;
     ASSERT_EQ(AaSysComEuCreateAndStart(&euId, "link", carry, 4096, 16, &cpid, sizeof cpid), 0u);

@@ -16,12 +16,14 @@ constexpr u16 lastDynamic = 0x4FF;
 
 class SysComNode {
 public:
-    static SysComNode& get() {
+    static SysComNode& get()
+    {
         static SysComNode node;
         return node;
     }
     // The same for a child process, which attaches to the node of its parent.
-    static void attach() {
+    static void attach()
+    {
         AaStartupSetStartupMode(1);
         AaMemEeInit();
         IPC_InitEe("child");
@@ -29,7 +31,8 @@ public:
     }
 
 private:
-    SysComNode() {
+    SysComNode()
+    {
         AaStartupSetStartupMode(0);
         AaMemCeInit();
         AaMemEeInit();
@@ -57,7 +60,8 @@ protected:
     u32 address(u16 cpid = 0) { return aaSysComAddress(AaSysComEuUserRegister(cpid), testNid); }
 
     // The newest drop record.
-    static SAaSysComMsgDropHistoryElement lastDrop() {
+    static SAaSysComMsgDropHistoryElement lastDrop()
+    {
         SAaSysComMsgDropHistoryElement last{};
         AaSysComMsgDropHistoryPrintAll(
             [](const SAaSysComMsgDropHistoryElement* record, void* out) {
@@ -69,7 +73,8 @@ protected:
     }
 };
 
-inline std::vector<int> bytesOf(const void* p, size_t n) {
+inline std::vector<int> bytesOf(const void* p, size_t n)
+{
     const u8* b = static_cast<const u8*>(p);
     return {b, b + n};
 }

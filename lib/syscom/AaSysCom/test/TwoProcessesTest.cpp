@@ -2,11 +2,13 @@
 #include <zlib.h>
 
 // Sizes from 0 to the largest payload, most of them small.
-static u32 sizeOf(u32 number) {
+static u32 sizeOf(u32 number)
+{
     return number % 64 == 63 ? number * 7919 % 65385 + 8 : 8 + number % 500;
 }
 
-AA_CHILD(checkMessages) {
+AA_CHILD(checkMessages)
+{
     SysComNode::attach();
     AaSysComEuUserRegister(0x680);
     puts("ready");
@@ -29,7 +31,8 @@ AA_CHILD(checkMessages) {
     }
 }
 
-TEST_F(SysComTest, TwoHundredThousandMessagesArriveWholeAndInOrder) {
+TEST_F(SysComTest, TwoHundredThousandMessagesArriveWholeAndInOrder)
+{
     TestProcess child("checkMessages");
     ASSERT_EQ(child.readLine(), "ready");
     const u32 self = address();

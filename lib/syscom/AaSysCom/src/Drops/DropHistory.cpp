@@ -37,13 +37,15 @@ constexpr u32 maxCapacity =
 
 constinit std::atomic<Ring*> ring{nullptr};
 
-u32 poolSize(const SAaSysComInfo* info) {
+u32 poolSize(const SAaSysComInfo* info)
+{
     const u32 capacity = std::min(info->dropHistorySize, maxCapacity);
     return capacity ? capacity * u32(sizeof(SAaSysComMsgDropHistoryElement)) + 60 : 104;
 }
 
 // The lock of another thread's death is repaired by the lock itself: the index is one word.
-u32 takeIndex(Ring* r) {
+u32 takeIndex(Ring* r)
+{
     AaSharedLock lock(&r->mutex);
     AA_ASSERT(lock.held() && "pthread_mutex_lock failed");
     u32 next = u32(r->newest + 1);
@@ -53,7 +55,8 @@ u32 takeIndex(Ring* r) {
     return next;
 }
 
-bool initMutex(pthread_mutex_t* mutex) {
+bool initMutex(pthread_mutex_t* mutex)
+{
     const int error = aaSharedMutexInit(mutex, PTHREAD_MUTEX_ERRORCHECK);
     if (error)
         AaSysLogPrintE(Err, sysComFeature, "%s: pthread_mutex_init failed (errno=%d, %s)",
@@ -63,7 +66,8 @@ bool initMutex(pthread_mutex_t* mutex) {
 
 // Visits the records from the oldest on, until the visitor answers false.
 template <class Visit>
-void walk(const Ring* r, Visit&& visit) {
+void walk(const Ring* r, Visit&& visit)
+{
     const u32 count = std::min(__atomic_load_n(&r->written, __ATOMIC_ACQUIRE), r->capacity);
     u32 index = count == r->capacity ? u32(__atomic_load_n(&r->newest, __ATOMIC_RELAXED) + 1) : 0;
     for (u32 i = 0; i < count; ++i, ++index) {
@@ -79,7 +83,8 @@ constexpr u32 undefinedKind = EAaSysComMsgDropHistoryError_Undefined;
 
 } // namespace
 
-void AaSysComMsgDropHistoryAddMsg(const void* message, TAaSysComCpid cpid, u32 kind, u32 major, i32 minor) {
+void AaSysComMsgDropHistoryAddMsg(const void* message, TAaSysComCpid cpid, u32 kind, u32 major, i32 minor)
+{
     Ring* r = ring.load(std::memory_order_acquire);
     if (!message || !r || !r->capacity)
         return;
@@ -105,17 +110,20 @@ void AaSysComMsgDropHistoryAddMsg(const void* message, TAaSysComCpid cpid, u32 k
     }
 }
 
-u32 AaSysComMsgDropHistoryGetSize() {
+u32 AaSysComMsgDropHistoryGetSize()
+{
     const Ring* r = ring.load(std::memory_order_acquire);
     return r ? std::min(__atomic_load_n(&r->written, __ATOMIC_RELAXED), r->capacity) : 0;
 }
 
-u32 AaSysComMsgDropHistoryGetPoolSize() {
+u32 AaSysComMsgDropHistoryGetPoolSize()
+{
     const SAaSysComInfo* info = aaSysComInfo();
     return info ? poolSize(info) : 0;
 }
 
-u32 AaSysComMsgDropHistoryGetListCopy(SAaSysComMsgDropHistoryElement** copy) {
+u32 AaSysComMsgDropHistoryGetListCopy(SAaSysComMsgDropHistoryElement** copy)
+{
     if (!copy) {
         AaSysLogPrintE(Wrn, sysComFeature, "%s: dropHistoryCopy is null!", __func__);
         return 0;
@@ -144,12 +152,14 @@ u32 AaSysComMsgDropHistoryGetListCopy(SAaSysComMsgDropHistoryElement** copy) {
     return copied;
 }
 
-void AaSysComMsgDropHistoryFreeListCopy(SAaSysComMsgDropHistoryElement** copy) {
+void AaSysComMsgDropHistoryFreeListCopy(SAaSysComMsgDropHistoryElement** copy)
+{
     if (copy && *copy)
         AaMemUnRef(copy);
 }
 
-u32 AaSysComMsgDropHistoryPrintAll(TAaSysComMsgDropHistoryVisitor visitor, void* context) {
+u32 AaSysComMsgDropHistoryPrintAll(TAaSysComMsgDropHistoryVisitor visitor, void* context)
+{
     const Ring* r = ring.load(std::memory_order_acquire);
     if (!r || !visitor)
         return 1;
@@ -161,12 +171,14 @@ u32 AaSysComMsgDropHistoryPrintAll(TAaSysComMsgDropHistoryVisitor visitor, void*
     return failed;
 }
 
-const char* AaSysComMsgDropHistoryGetErrorTypeAsString(u32 kind) {
+const char* AaSysComMsgDropHistoryGetErrorTypeAsString(u32 kind)
+{
     return kindNames[std::min(kind, undefinedKind)];
 }
 
 u32 AaSysComMsgDropHistoryHistoryElementAsString(char* buffer, u32 size,
-                                                 const SAaSysComMsgDropHistoryElement* record, u32 verbose) {
+                                                 const SAaSysComMsgDropHistoryElement* record, u32 verbose)
+{
     if (!buffer || !size || !record)
         return 0;
     const char* format =
@@ -184,7 +196,8 @@ u32 AaSysComMsgDropHistoryHistoryElementAsString(char* buffer, u32 size,
     return n < 0 ? 0 : std::min(u32(n), size - 1);
 }
 
-void AaSysComMsgDropHistoryInitCe() {
+void AaSysComMsgDropHistoryInitCe()
+{
     const SAaSysComInfo* info = aaSysComInfo();
     if (!info)
         return;
@@ -213,16 +226,19 @@ void AaSysComMsgDropHistoryInitCe() {
     ring = r;
 }
 
-void AaSysComMsgDropHistoryInitEe() {
+void AaSysComMsgDropHistoryInitEe()
+{
     const SAaSysComInfo* info = aaSysComInfo();
     if (info && !sysComMapObject(ring, ringObject, poolSize(info)))
         AaSysLogPrintE(Err, sysComFeature, "%s: failed, shared memory attach (dropHistoryPoolSize=%u).",
                        __func__, poolSize(info));
 }
 
-void AaSysComMsgDropHistoryExitCe() {
+void AaSysComMsgDropHistoryExitCe()
+{
     CleanUpShm(ringObject);
 }
-void AaSysComMsgDropHistoryExitEe() {
+void AaSysComMsgDropHistoryExitEe()
+{
     ring = nullptr;
 }

@@ -31,11 +31,14 @@ constinit std::atomic<AaGpuSharedMemPool*> pool{nullptr};
 class List {
 public:
     List(SAaSem* sem, AaSysComLockHolders* holders, AaGpuSharedMemPool* pool, u32 headOffset)
-        : lock_(sem, &holders->errorList), pool_(pool), head_(reinterpret_cast<u8*>(pool) + headOffset) {}
+        : lock_(sem, &holders->errorList), pool_(pool), head_(reinterpret_cast<u8*>(pool) + headOffset)
+    {
+    }
 
     // Offset of the subscriber's element, 0 when it is not listed. before gets the element in front of it, or
     // the list's end; the chain of next links is whole even when a process died while it changed the list.
-    u64 find(u32 subscriber, u64* before = nullptr) const {
+    u64 find(u32 subscriber, u64* before = nullptr) const
+    {
         u64 previous = 0;
         u64 at = read(0).next;
         for (u32 i = 0; i < maxSubscribers && isElement(at); ++i) {
@@ -48,7 +51,8 @@ public:
             *before = previous;
         return isElement(at) && read(at).subscriber == subscriber ? at : 0;
     }
-    bool add(u32 subscriber) {
+    bool add(u32 subscriber)
+    {
         u64 last;
         if (find(subscriber, &last))
             return true;
@@ -62,7 +66,8 @@ public:
         write(last, before);
         return true;
     }
-    void remove(u32 subscriber) {
+    void remove(u32 subscriber)
+    {
         u64 previous;
         const u64 at = find(subscriber, &previous);
         if (!at)
@@ -78,7 +83,8 @@ public:
         }
         AaGpuSharedMemPool_Free(pool_, head_ + at);
     }
-    u32 subscribers(std::array<u32, maxSubscribers>& out) const {
+    u32 subscribers(std::array<u32, maxSubscribers>& out) const
+    {
         u32 count = 0;
         for (u64 at = read(0).next; isElement(at) && count < maxSubscribers; at = read(at).next)
             out[count++] = read(at).subscriber;
@@ -86,7 +92,8 @@ public:
     }
 
 private:
-    bool isElement(u64 offset) const {
+    bool isElement(u64 offset) const
+    {
         return offset != 0 &&
                offset <= u64(reinterpret_cast<u8*>(pool_) + poolObjectSize - sizeof(Element) - head_);
     }
@@ -100,7 +107,8 @@ private:
 
 // Runs access on the locked list. False, with a print, while there is none.
 template <class Access>
-bool withList(const char* function, Access&& access) {
+bool withList(const char* function, Access&& access)
+{
     const SAaSysComInfo* info = aaSysComInfo();
     AaGpuSharedMemPool* shared = pool.load(std::memory_order_acquire);
     if (!info || !shared || !info->errorListHead || info->errorListHead > poolObjectSize - sizeof(Element)) {
@@ -118,7 +126,8 @@ bool withList(const char* function, Access&& access) {
     return true;
 }
 
-bool isClient(u32 address, const char* function) {
+bool isClient(u32 address, const char* function)
+{
     const u16 nid = aaSysComNid(address);
     const u16 cpid = aaSysComCpid(address);
     const auto isReserved = [](u16 id) { return id == 0 || id >= 0xFFFE; };
@@ -133,8 +142,8 @@ bool isClient(u32 address, const char* function) {
     return false;
 }
 
-void notify(u32 subscriber, const SAaSysComCommErrorNotif& notification, const char* function,
-            bool* created) {
+void notify(u32 subscriber, const SAaSysComCommErrorNotif& notification, const char* function, bool* created)
+{
     void* message = AaSysComMsgCreate(AASYSCOM_COMM_ERROR_NOTIF_MSG, sizeof notification, subscriber);
     *created = message != nullptr;
     if (!message) {
@@ -146,7 +155,8 @@ void notify(u32 subscriber, const SAaSysComCommErrorNotif& notification, const c
     AaSysComMsgSendS(&message, notification.reporter);
 }
 
-void notifyAll(TAaSysComCpid reporter, u32 errorCode, const void* message, const char* function) {
+void notifyAll(TAaSysComCpid reporter, u32 errorCode, const void* message, const char* function)
+{
     if (reporter == 0 || reporter > 0xFFFD) {
         AaSysLogPrintE(Wrn, sysComFeature, "AaSysComReportCommError: Invalid reporter cpid 0x%x.", reporter);
         return;
@@ -173,7 +183,8 @@ void notifyAll(TAaSysComCpid reporter, u32 errorCode, const void* message, const
 
 } // namespace
 
-u32 AaSysComRegisterForErrors(TAaSysComSicad subscriber) {
+u32 AaSysComRegisterForErrors(TAaSysComSicad subscriber)
+{
     if (!isClient(subscriber, __func__))
         return 0;
     bool known = false, added = false;
@@ -191,14 +202,16 @@ u32 AaSysComRegisterForErrors(TAaSysComSicad subscriber) {
     return added;
 }
 
-u32 AaSysComDeregisterForErrors(TAaSysComSicad subscriber) {
+u32 AaSysComDeregisterForErrors(TAaSysComSicad subscriber)
+{
     if (!isClient(subscriber, __func__) || !withList(__func__, [&](List& list) { list.remove(subscriber); }))
         return 0;
     LightLoggerLogDebug(sysComFeature, __func__, nullptr, "Client 0x%x deregistered.", subscriber);
     return 1;
 }
 
-void AaSysComReportCommError(TAaSysComCpid reporter, u32 errorCode, void** message) {
+void AaSysComReportCommError(TAaSysComCpid reporter, u32 errorCode, void** message)
+{
     if (!message || !*message) {
         AaSysLogPrintE(Wrn, sysComFeature, "AaSysComReportCommError: Message is NULL.");
         return;
@@ -208,7 +221,8 @@ void AaSysComReportCommError(TAaSysComCpid reporter, u32 errorCode, void** messa
     AaSysComMsgDestroy(message);
 }
 
-static void openSemaphore() {
+static void openSemaphore()
+{
     if (aaSysComShared.errorListSem.load())
         return;
     SAaSem* sem = nullptr;
@@ -216,7 +230,8 @@ static void openSemaphore() {
     aaSysComShared.errorListSem = sem;
 }
 
-bool aaSysComErrorListInitCe() {
+bool aaSysComErrorListInitCe()
+{
     SAaSysComInfo* info = aaSysComInfo();
     if (!info)
         return false;
@@ -252,7 +267,8 @@ bool aaSysComErrorListInitCe() {
     return true;
 }
 
-bool aaSysComErrorListInitEe() {
+bool aaSysComErrorListInitEe()
+{
     if (!sysComMapObject(pool, poolObject, poolObjectSize)) {
         AaSysLogPrintE(Err, sysComFeature,
                        "AaSysComInitEe() shared memory attach failed (localAaSysComErrNotifPool)");
@@ -262,11 +278,13 @@ bool aaSysComErrorListInitEe() {
     return true;
 }
 
-void aaSysComErrorListExitCe() {
+void aaSysComErrorListExitCe()
+{
     CleanUpShm(poolObject);
     AaSemUnlink(listSemaphore);
 }
-void aaSysComErrorListExitEe() {
+void aaSysComErrorListExitEe()
+{
     pool = nullptr;
     aaSysComShared.errorListSem = nullptr;
 }

@@ -10,21 +10,25 @@ thread_local bool t_isLargeMsgEuSupportEnabled = false;
 
 constexpr u32 shortestDescriptor = 16;
 
-SAaSysComLargeMsgDescriptor* descriptorOf(void* message) {
+SAaSysComLargeMsgDescriptor* descriptorOf(void* message)
+{
     return reinterpret_cast<SAaSysComLargeMsgDescriptor*>(aaMsg::payload(message));
 }
-const SAaSysComLargeMsgDescriptor* descriptorOf(const void* message) {
+const SAaSysComLargeMsgDescriptor* descriptorOf(const void* message)
+{
     return reinterpret_cast<const SAaSysComLargeMsgDescriptor*>(aaMsg::payload(message));
 }
 // The descriptor of a message whose payload lies in an object, NULL for any other.
-SAaSysComLargeMsgDescriptor* objectOf(void* message) {
+SAaSysComLargeMsgDescriptor* objectOf(void* message)
+{
     if (!aaMsg::isLarge(message) || aaMsg::payloadSize(message) < sizeof(SAaSysComLargeMsgDescriptor))
         return nullptr;
     SAaSysComLargeMsgDescriptor* d = descriptorOf(message);
     return d->location == AaSysComLargeLocation_Object ? d : nullptr;
 }
 
-void* createInline(TAaSysComMsgId id, u32 size, TAaSysComSicad receiver, const char* function) {
+void* createInline(TAaSysComMsgId id, u32 size, TAaSysComSicad receiver, const char* function)
+{
     const u32 payloadSize = aaSysComLargeInlineHead + size;
     void* message = AaSysComMsgCreate(id, payloadSize, receiver);
     if (!message) {
@@ -47,7 +51,8 @@ void* createInline(TAaSysComMsgId id, u32 size, TAaSysComSicad receiver, const c
     return message;
 }
 
-void* createWithObject(TAaSysComMsgId id, u32 size, TAaSysComSicad receiver, const char* function) {
+void* createWithObject(TAaSysComMsgId id, u32 size, TAaSysComSicad receiver, const char* function)
+{
     constexpr u32 payloadSize = sizeof(SAaSysComLargeMsgDescriptor);
     void* message = AaSysComMsgCreate(id, payloadSize, receiver);
     if (!message) {
@@ -79,7 +84,8 @@ void* createWithObject(TAaSysComMsgId id, u32 size, TAaSysComSicad receiver, con
 }
 
 // A large copy of any message's payload, with the source's sender and header words.
-void* copyTo(void* message, TAaSysComSicad receiver, const char* function) {
+void* copyTo(void* message, TAaSysComSicad receiver, const char* function)
+{
     const u32 size = AaSysComMsgGetPayloadSizeExt(message);
     void* copy = AaSysComLargeMsgCreate(aaMsg::id(message), size, receiver);
     if (!copy)
@@ -105,27 +111,33 @@ void* copyTo(void* message, TAaSysComSicad receiver, const char* function) {
 
 } // namespace
 
-void AaSysComEeEnableLargeMessageSupport() {
+void AaSysComEeEnableLargeMessageSupport()
+{
     eeSupport = true;
     AaSysLogPrintE(Inf, sysComUserFeature, "Support for large messages %s on application level", "enabled");
 }
-void AaSysComEuEnableLargeMessageSupport() {
+void AaSysComEuEnableLargeMessageSupport()
+{
     t_isLargeMsgEuSupportEnabled = true;
     AaSysLogPrintE(Inf, sysComUserFeature, "Support for large messages %s on thread level", "enabled");
 }
-u32 aaSysComLargeSupport() {
+u32 aaSysComLargeSupport()
+{
     return t_isLargeMsgEuSupportEnabled || eeSupport.load(std::memory_order_relaxed);
 }
 
-u32 AaSysComMsgGetMaxLargePayload() {
+u32 AaSysComMsgGetMaxLargePayload()
+{
     const SAaSysComInfo* info = aaSysComInfo();
     return info ? info->largeMaxPayload : 0;
 }
-u32 AaSysComGetIpcLargeMessagePoolUsage() {
+u32 AaSysComGetIpcLargeMessagePoolUsage()
+{
     return 0;
 }
 
-void* AaSysComLargeMsgCreate(TAaSysComMsgId id, u32 size, TAaSysComSicad receiver) {
+void* AaSysComLargeMsgCreate(TAaSysComMsgId id, u32 size, TAaSysComSicad receiver)
+{
     LightLoggerLogDebug(sysComFeature, __func__, nullptr,
                         "messageId=0x%X messagePayloadSize=%d messageTarget=0x%X", id, int(size), receiver);
     if (!aaSysComLargeSupport()) {
@@ -152,7 +164,8 @@ void* AaSysComLargeMsgCreate(TAaSysComMsgId id, u32 size, TAaSysComSicad receive
     return message;
 }
 
-void* AaSysComLargeMsgCreateReply(TAaSysComMsgId id, u32 size, const void* repliedMessage) {
+void* AaSysComLargeMsgCreateReply(TAaSysComMsgId id, u32 size, const void* repliedMessage)
+{
     if (size > aaSysComLargeMaxInline && size > AaSysComMsgGetMaxLargePayload()) {
         AaSysLogPrintE(Wrn, sysComFeature, "%s(): Message payload size too high", __func__);
         return nullptr;
@@ -167,29 +180,34 @@ void* AaSysComLargeMsgCreateReply(TAaSysComMsgId id, u32 size, const void* repli
     return message;
 }
 
-void* AaSysComLargeMsgCreateCopy(void* message) {
+void* AaSysComLargeMsgCreateCopy(void* message)
+{
     if (!message) {
         AaSysLogPrintE(Wrn, sysComFeature, "%s(): Trying to copy NULL message", __func__);
         return nullptr;
     }
     return copyTo(message, aaMsg::receiver(message), __func__);
 }
-void* AaSysComLargeMsgCreateCopyTo(void* message, TAaSysComSicad receiver) {
+void* AaSysComLargeMsgCreateCopyTo(void* message, TAaSysComSicad receiver)
+{
     if (!message) {
         AaSysLogPrintE(Wrn, sysComFeature, "%s(): trying to copy NULL message", __func__);
         return nullptr;
     }
     return copyTo(message, receiver, __func__);
 }
-void* AaSysComLargeMsgCreateCopyRe(void* message, const void* otherMessage) {
+void* AaSysComLargeMsgCreateCopyRe(void* message, const void* otherMessage)
+{
     return otherMessage ? AaSysComLargeMsgCreateCopyTo(message, aaMsg::sender(otherMessage)) : nullptr;
 }
 
-u32 aaSysComLargePayloadSize(const void* message) {
+u32 aaSysComLargePayloadSize(const void* message)
+{
     return aaMsg::payloadSize(message) >= shortestDescriptor ? descriptorOf(message)->size : 0;
 }
 
-void* aaSysComLargePayload(void* message, const char* function) {
+void* aaSysComLargePayload(void* message, const char* function)
+{
     const u32 payloadSize = aaMsg::payloadSize(message);
     const u32 size = aaSysComLargePayloadSize(message);
     void* payload = nullptr;
@@ -213,12 +231,14 @@ void* aaSysComLargePayload(void* message, const char* function) {
     return payload;
 }
 
-void aaSysComLargeRelease(void* message) {
+void aaSysComLargeRelease(void* message)
+{
     if (SAaSysComLargeMsgDescriptor* d = objectOf(message))
         AaSysComLargePayloadUnlookup(d);
 }
 
-u32 AaSysComCheckAndUnmapLargeMsgPayload(void* message) {
+u32 AaSysComCheckAndUnmapLargeMsgPayload(void* message)
+{
     SAaSysComLargeMsgDescriptor* d = message ? objectOf(message) : nullptr;
     const u32 result = d ? AaSysComLargePayloadFree(d) : u32(AaSysComLargeResult_Ok);
     if (result)
@@ -230,7 +250,8 @@ u32 AaSysComCheckAndUnmapLargeMsgPayload(void* message) {
     return result;
 }
 
-u32 AaSysComLargeMsgSanityCheck(const void* message, u32 severity, u32 feature, const char* text) {
+u32 AaSysComLargeMsgSanityCheck(const void* message, u32 severity, u32 feature, const char* text)
+{
     const u32 payloadSize = aaMsg::payloadSize(message);
     if (payloadSize < shortestDescriptor) {
         AaSysComMessageLog(message, severity, feature, "%s: SIC payload size %u less than minimum %u", text,

@@ -21,11 +21,13 @@ constexpr char idPrefix[] = "/QOXMSG-";
 
 char t_eeName[16] = ""; // of this process, in the names of its objects
 
-bool isAccountingOn() {
+bool isAccountingOn()
+{
     return !aaSysComFlags.largePoolNoLimit.load(std::memory_order_relaxed);
 }
 
-bool reserve(u32 bytes) {
+bool reserve(u32 bytes)
+{
     constexpr const char* function = "AaSysComLargePoolReserve";
     if (!isAccountingOn()) {
         LightLoggerLogDebug(sysComFeature, function, nullptr, "Pool usage monitor disabled");
@@ -48,23 +50,28 @@ bool reserve(u32 bytes) {
 }
 
 // Only objects that this library made are ever opened or removed, whatever a descriptor says.
-bool isPayloadId(const SAaSysComLargeMsgDescriptor& d) {
+bool isPayloadId(const SAaSysComLargeMsgDescriptor& d)
+{
     return aaTextEnds(d.id, idSize) && std::strncmp(d.id, idPrefix, sizeof idPrefix - 1) == 0 &&
            !std::strchr(d.id + 1, '/');
 }
-bool isMappedHere(const SAaSysComLargeMsgDescriptor& d) {
+bool isMappedHere(const SAaSysComLargeMsgDescriptor& d)
+{
     return d.address && d.mapper == AaProEeCurrent();
 }
 
-void* addressOf(const SAaSysComLargeMsgDescriptor& d) {
+void* addressOf(const SAaSysComLargeMsgDescriptor& d)
+{
     return reinterpret_cast<void*>(uintptr_t(d.address));
 }
-void setAddress(SAaSysComLargeMsgDescriptor* d, void* address) {
+void setAddress(SAaSysComLargeMsgDescriptor* d, void* address)
+{
     d->address = uintptr_t(address);
     d->mapper = address ? AaProEeCurrent() : 0;
 }
 
-bool map(SAaSysComLargeMsgDescriptor* d, int descriptor, const char* function) {
+bool map(SAaSysComLargeMsgDescriptor* d, int descriptor, const char* function)
+{
     void* address = mmap(nullptr, d->size, PROT_READ | PROT_WRITE, MAP_SHARED, descriptor, 0);
     if (address == MAP_FAILED) {
         AaSysLogPrintE(Err, sysComFeature,
@@ -77,7 +84,8 @@ bool map(SAaSysComLargeMsgDescriptor* d, int descriptor, const char* function) {
 }
 
 // A new object under a name of its own: its descriptor, or -1 with the reason.
-int createObject(SAaSysComLargeMsgDescriptor* d, u32* result) {
+int createObject(SAaSysComLargeMsgDescriptor* d, u32* result)
+{
     constexpr const char* function = "AaSysComLargePayloadAlloc";
     for (u32 retries = 0; retries < 3; ++retries) {
         char random[31];
@@ -108,7 +116,8 @@ int createObject(SAaSysComLargeMsgDescriptor* d, u32* result) {
 }
 
 // Every process of the node may open the object, whatever the creator's umask.
-void openToAll(const SAaSysComLargeMsgDescriptor* d, int descriptor) {
+void openToAll(const SAaSysComLargeMsgDescriptor* d, int descriptor)
+{
     constexpr const char* function = "AaSysComLargePayloadAlloc";
     const int error = fchmod(descriptor, 0666) ? errno : 0;
     struct stat status {};
@@ -132,7 +141,8 @@ void openToAll(const SAaSysComLargeMsgDescriptor* d, int descriptor) {
 
 } // namespace
 
-u32 AaSysComLargePayloadAlloc(SAaSysComLargeMsgDescriptor* d) {
+u32 AaSysComLargePayloadAlloc(SAaSysComLargeMsgDescriptor* d)
+{
     if (!d)
         return AaSysComLargeResult_NullDescriptor;
     setAddress(d, nullptr);
@@ -169,7 +179,8 @@ u32 AaSysComLargePayloadAlloc(SAaSysComLargeMsgDescriptor* d) {
     return AaSysComLargeResult_Ok;
 }
 
-u32 AaSysComLargePayloadLookup(SAaSysComLargeMsgDescriptor* d) {
+u32 AaSysComLargePayloadLookup(SAaSysComLargeMsgDescriptor* d)
+{
     if (!d)
         return AaSysComLargeResult_NullDescriptor;
     if (d->location != AaSysComLargeLocation_Object || !d->size || isMappedHere(*d))
@@ -192,7 +203,8 @@ u32 AaSysComLargePayloadLookup(SAaSysComLargeMsgDescriptor* d) {
     return AaSysComLargeResult_Ok;
 }
 
-u32 AaSysComLargePayloadUnlookup(SAaSysComLargeMsgDescriptor* d) {
+u32 AaSysComLargePayloadUnlookup(SAaSysComLargeMsgDescriptor* d)
+{
     if (!d || d->location != AaSysComLargeLocation_Object || !d->address)
         return AaSysComLargeResult_Ok;
     if (isMappedHere(*d) && munmap(addressOf(*d), d->size))
@@ -204,7 +216,8 @@ u32 AaSysComLargePayloadUnlookup(SAaSysComLargeMsgDescriptor* d) {
     return AaSysComLargeResult_Ok;
 }
 
-u32 AaSysComLargePayloadFree(SAaSysComLargeMsgDescriptor* d) {
+u32 AaSysComLargePayloadFree(SAaSysComLargeMsgDescriptor* d)
+{
     if (!d)
         return AaSysComLargeResult_NullDescriptor;
     if (!d->size || d->location != AaSysComLargeLocation_Object)
@@ -243,7 +256,8 @@ u32 AaSysComLargePayloadFree(SAaSysComLargeMsgDescriptor* d) {
     return AaSysComLargeResult_Ok;
 }
 
-void AaSysComLargePoolUnreserve(u32 bytes) {
+void AaSysComLargePoolUnreserve(u32 bytes)
+{
     SAaSysComInfo* info = aaSysComInfo();
     if (!isAccountingOn() || !info)
         return;
@@ -256,13 +270,15 @@ void AaSysComLargePoolUnreserve(u32 bytes) {
 }
 
 // Frees the payload objects of messages that the transport destroys itself. It must not touch the transport.
-static void AaSysComCheckAndUnmapLargeMsgPayloadCallback(void* message) {
+static void AaSysComCheckAndUnmapLargeMsgPayloadCallback(void* message)
+{
     if (IPC_getRealMessageSize(message) >= aaSysComHeaderSize)
         AaSysComCheckAndUnmapLargeMsgPayload(message);
 }
 const TIpcMsgCleanup msgCleanupCallbacksTable[2] = {AaSysComCheckAndUnmapLargeMsgPayloadCallback, nullptr};
 
-void AaSysComInitLargeMsgs() {
+void AaSysComInitLargeMsgs()
+{
     constexpr u32 megabyte = 1u << 20;
     constexpr u32 noLimit = 0x40000000;
     constexpr const char* function = "AaSysComInitLargeMsgs";
@@ -305,7 +321,8 @@ void AaSysComInitLargeMsgs() {
     info->largeMaxPayload = largest;
 }
 
-void AaSysComInitLargeMsgsEE() {
+void AaSysComInitLargeMsgsEE()
+{
     if (AaProEeGetNameCurrent(t_eeName, sizeof t_eeName) && t_eeName[0] && !std::strchr(t_eeName, '/')) {
         AaSysLogPrintE(Inf, sysComFeature, "%s(): EE name for large payload shm naming: %s", __func__,
                        t_eeName);

@@ -17,7 +17,8 @@ namespace {
 
 constexpr const char* objectName = "MsgSndStatsShm";
 
-u32 now() {
+u32 now()
+{
     return u32(std::time(nullptr));
 }
 
@@ -34,7 +35,8 @@ private:
 };
 
 // The name shown for an entry of the table by EU, empty when there is none.
-std::string euName(u32 euId) {
+std::string euName(u32 euId)
+{
     constexpr const char* PREDEFINED_EU_NAMES[] = {"UnRegThread", "ForwardedMsg"};
     if (euId == CMessageStatisticManager::GetMaxEuid())
         return PREDEFINED_EU_NAMES[0];
@@ -51,14 +53,16 @@ struct Entries {
 
     std::string nameOf(u32 id) const { return named ? euName(id) : std::string(); }
     template <class Visit>
-    void forEachUsed(Visit&& visit) const {
+    void forEachUsed(Visit&& visit) const
+    {
         for (u32 id = 0; id < count; ++id)
             if (const u32 sent = __atomic_load_n(&counters[id], __ATOMIC_RELAXED))
                 visit(id, sent);
     }
 };
 
-Entries entriesOf(const SMessageStatistics& data, StatisticsToPrintAsTextMode which) {
+Entries entriesOf(const SMessageStatistics& data, StatisticsToPrintAsTextMode which)
+{
     if (which == StatisticsToPrintAsTextMode::MessageIds)
         return {data.byMessageId, u32(std::size(data.byMessageId)), false};
     return {data.byEuId, u32(std::size(data.byEuId)), true};
@@ -70,18 +74,21 @@ CMessageStatisticManager msgStatMgr;
 
 pthread_mutex_t CMessageStatisticManager::msgStatsLock = PTHREAD_MUTEX_INITIALIZER;
 
-CMessageStatisticManager* CMessageStatisticManager::GetInstance() {
+CMessageStatisticManager* CMessageStatisticManager::GetInstance()
+{
     return &msgStatMgr;
 }
 
-void CMessageStatisticManager::attach(SMessageStatistics* data) {
+void CMessageStatisticManager::attach(SMessageStatistics* data)
+{
     AA_ASSERT(0 != data && "0 != this->msgStatsData");
     __atomic_fetch_add(&data->attached, 1, __ATOMIC_RELAXED);
     attachedPid = AaProEeCurrent();
     msgStatsData = data;
 }
 
-void CMessageStatisticManager::InitCE() {
+void CMessageStatisticManager::InitCE()
+{
     LightLoggerLogDebug(sysComFeature, __func__, nullptr, "called");
     std::atomic<SMessageStatistics*> created{nullptr};
     if (sysComCreateObject(objectName, sizeof(SMessageStatistics)))
@@ -91,7 +98,8 @@ void CMessageStatisticManager::InitCE() {
     attach(created);
 }
 
-void CMessageStatisticManager::InitEE() {
+void CMessageStatisticManager::InitEE()
+{
     LightLoggerLogDebug(sysComFeature, __func__, nullptr, "called, shared memory address: %p",
                         static_cast<void*>(msgStatsData.load()));
     if (msgStatsData.load())
@@ -102,27 +110,32 @@ void CMessageStatisticManager::InitEE() {
 }
 
 // Processes that were killed never detach, so the last one cannot always tell that it is the last.
-void CMessageStatisticManager::ExitCE() {
+void CMessageStatisticManager::ExitCE()
+{
     CleanUpShm(objectName);
 }
 
 // The mapping stays: other threads may still count while the process ends.
-CMessageStatisticManager::~CMessageStatisticManager() {
+CMessageStatisticManager::~CMessageStatisticManager()
+{
     SMessageStatistics* data = msgStatsData.exchange(nullptr);
     if (data && attachedPid == u32(getpid()) && __atomic_sub_fetch(&data->attached, 1, __ATOMIC_RELAXED) == 0)
         CleanUpShm(objectName);
 }
 
-void CMessageStatisticManager::CountMessageSend(u16 msgId) {
+void CMessageStatisticManager::CountMessageSend(u16 msgId)
+{
     if (SMessageStatistics* data = msgStatsData.load(std::memory_order_relaxed))
         __atomic_fetch_add(&data->byMessageId[msgId], 1, __ATOMIC_RELAXED);
 }
-u32 CMessageStatisticManager::GetMessageSendCounter(u16 msgId) const {
+u32 CMessageStatisticManager::GetMessageSendCounter(u16 msgId) const
+{
     const SMessageStatistics* data = msgStatsData.load(std::memory_order_relaxed);
     return data ? __atomic_load_n(&data->byMessageId[msgId], __ATOMIC_RELAXED) : 0;
 }
 
-void CMessageStatisticManager::CountMessageSendByEuid(u32 euId) {
+void CMessageStatisticManager::CountMessageSendByEuid(u32 euId)
+{
     if (euId == 0xFFFFFFFF)
         return;
     if (euId > GetMaxEuid()) {
@@ -133,7 +146,8 @@ void CMessageStatisticManager::CountMessageSendByEuid(u32 euId) {
     if (SMessageStatistics* data = msgStatsData.load(std::memory_order_relaxed))
         __atomic_fetch_add(&data->byEuId[euId], 1, __ATOMIC_RELAXED);
 }
-u32 CMessageStatisticManager::GetMessageSendCounterByEuid(u32 euId) const {
+u32 CMessageStatisticManager::GetMessageSendCounterByEuid(u32 euId) const
+{
     if (euId > GetMaxEuid()) {
         AaSysLogPrintE(Wrn, sysComFeature, "%s: euid: 0x%04x is too big. Can't get counter", __func__, euId);
         return 0;
@@ -142,11 +156,13 @@ u32 CMessageStatisticManager::GetMessageSendCounterByEuid(u32 euId) const {
     return data ? __atomic_load_n(&data->byEuId[euId], __ATOMIC_RELAXED) : 0;
 }
 
-u32 CMessageStatisticManager::period() const {
+u32 CMessageStatisticManager::period() const
+{
     return now() - msgStatsData.load()->periodStart;
 }
 
-void CMessageStatisticManager::PrintStatistic(u32 flags) {
+void CMessageStatisticManager::PrintStatistic(u32 flags)
+{
     constexpr u32 shellText = 1, shellJson = 2, systemLog = 4, reset = 8;
     const MutexLock lock(&msgStatsLock);
     LightLoggerLogDebug(sysComFeature, __func__, nullptr, "passed flag 0x%08x", flags);
@@ -173,7 +189,8 @@ void CMessageStatisticManager::PrintStatistic(u32 flags) {
     }
 }
 
-void CMessageStatisticManager::PrintStatisticAsText(StatisticPrintMode mode) {
+void CMessageStatisticManager::PrintStatisticAsText(StatisticPrintMode mode)
+{
     using Which = StatisticsToPrintAsTextMode;
     if (mode == StatisticPrintMode::Shell) {
         AaShellPrint("\r\n Statistics collection period: %u sec\r\n", period());
@@ -192,7 +209,8 @@ void CMessageStatisticManager::PrintStatisticAsText(StatisticPrintMode mode) {
 
 // The busiest first; ids with the same count in ascending order.
 void CMessageStatisticManager::PrintAppropriateStatisticAsText(StatisticPrintMode mode,
-                                                               StatisticsToPrintAsTextMode which) {
+                                                               StatisticsToPrintAsTextMode which)
+{
     const Entries entries = entriesOf(*msgStatsData.load(), which);
     std::map<u32, std::vector<u32>, std::greater<>> idsByCount;
     entries.forEachUsed([&](u32 id, u32 sent) { idsByCount[sent].push_back(id); });
@@ -208,7 +226,8 @@ void CMessageStatisticManager::PrintAppropriateStatisticAsText(StatisticPrintMod
         }
 }
 
-void CMessageStatisticManager::PrintStatisticAsJSON() {
+void CMessageStatisticManager::PrintStatisticAsJSON()
+{
     using Which = StatisticsToPrintAsTextMode;
     AaShellPrint("[{\"Version\": \"2\",  ");
     AaShellPrint("\"Timestamp\": \"%u\",  ", now());
@@ -226,7 +245,8 @@ void CMessageStatisticManager::PrintStatisticAsJSON() {
     AaShellPrint("]} ]}]}]\n");
 }
 
-void CMessageStatisticManager::PrintAppropriateStatisticAsJSON(StatisticsToPrintAsTextMode which) {
+void CMessageStatisticManager::PrintAppropriateStatisticAsJSON(StatisticsToPrintAsTextMode which)
+{
     const Entries entries = entriesOf(*msgStatsData.load(), which);
     const char* separator = "";
     entries.forEachUsed([&](u32 id, u32 sent) {
@@ -241,30 +261,39 @@ void CMessageStatisticManager::PrintAppropriateStatisticAsJSON(StatisticsToPrint
 
 using AaSysCom::CMessageStatisticManager;
 
-void AaSysComMsgStatsInitCE() {
+void AaSysComMsgStatsInitCE()
+{
     CMessageStatisticManager::GetInstance()->InitCE();
 }
-void AaSysComMsgStatsInitEE() {
+void AaSysComMsgStatsInitEE()
+{
     CMessageStatisticManager::GetInstance()->InitEE();
 }
-void aaSysComMsgStatsExitCE() {
+void aaSysComMsgStatsExitCE()
+{
     CMessageStatisticManager::GetInstance()->ExitCE();
 }
-void aaSysComMsgStatsPrint(u32 flags) {
+void aaSysComMsgStatsPrint(u32 flags)
+{
     CMessageStatisticManager::GetInstance()->PrintStatistic(flags);
 }
-void AaSysComMsgStatsCountMessageSend(TAaSysComMsgId id) {
+void AaSysComMsgStatsCountMessageSend(TAaSysComMsgId id)
+{
     CMessageStatisticManager::GetInstance()->CountMessageSend(id);
 }
-void AaSysComMsgStatsCountMessageSendByEuid(u32 euId) {
+void AaSysComMsgStatsCountMessageSendByEuid(u32 euId)
+{
     CMessageStatisticManager::GetInstance()->CountMessageSendByEuid(euId);
 }
-u32 AaSysComMsgStatsGetMessageSendCounter(TAaSysComMsgId id) {
+u32 AaSysComMsgStatsGetMessageSendCounter(TAaSysComMsgId id)
+{
     return CMessageStatisticManager::GetInstance()->GetMessageSendCounter(id);
 }
-u32 AaSysComMsgStatsGetMessageSendByEuidCounter(u32 euId) {
+u32 AaSysComMsgStatsGetMessageSendByEuidCounter(u32 euId)
+{
     return CMessageStatisticManager::GetInstance()->GetMessageSendCounterByEuid(euId);
 }
-u32 AaSysComMsgStatsGetMaxEuid() {
+u32 AaSysComMsgStatsGetMaxEuid()
+{
     return CMessageStatisticManager::GetMaxEuid();
 }

@@ -13,25 +13,29 @@ constexpr u16 ENDIAN_NORM_MSGID_LIST[] = {0x1172, 0x1173, 0x1188, 0x1189, 0x118B
 static_assert(std::is_sorted(std::begin(ENDIAN_NORM_MSGID_LIST), std::end(ENDIAN_NORM_MSGID_LIST)));
 
 template <class T>
-void swapFields(void* first, u32 count) {
+void swapFields(void* first, u32 count)
+{
     u8* p = static_cast<u8*>(first);
     for (u32 i = 0; i < count; ++i, p += sizeof(T))
         aaStore(p, aaSwap(aaLoad<T>(p)));
 }
 
 template <class T>
-void swapChecked(void* first, u32 count, const char* function, const char* text) {
+void swapChecked(void* first, u32 count, const char* function, const char* text)
+{
     if (first)
         swapFields<T>(first, count);
     else
         AaSysLogPrintE(Wrn, sysComFeature, text, function);
 }
 
-constexpr u32 words(u32 bytes) {
+constexpr u32 words(u32 bytes)
+{
     return bytes / 4 + (bytes % 4 != 0);
 }
 
-bool check(bool good, const char* function, const char* text) {
+bool check(bool good, const char* function, const char* text)
+{
     if (!good)
         AaSysLogPrintE(Wrn, sysComFeature, text, function);
     return good;
@@ -39,24 +43,29 @@ bool check(bool good, const char* function, const char* text) {
 
 } // namespace
 
-u32 AaSysComIsHostAndMsgEndianSame(const void* message) {
+u32 AaSysComIsHostAndMsgEndianSame(const void* message)
+{
     if (!check(message, __func__, "%s: pointer is NULL"))
         return 0;
     const u32 apf = aaMsg::apf(message);
     return apf == AaSysComApf_Host || apf == (aaHostIsBigEndian ? AaSysComApf_Big : AaSysComApf_Little);
 }
 
-void AaSysComEnd16Swap(void* firstField, u32 count) {
+void AaSysComEnd16Swap(void* firstField, u32 count)
+{
     swapChecked<u16>(firstField, count, __func__, "%s: firstField ptr is NULL");
 }
-void AaSysComEnd32Swap(void* firstField, u32 count) {
+void AaSysComEnd32Swap(void* firstField, u32 count)
+{
     swapChecked<u32>(firstField, count, __func__, "%s: firstField ptr is NULL");
 }
-void AaSysComEnd64Swap(void* firstField, u32 count) {
+void AaSysComEnd64Swap(void* firstField, u32 count)
+{
     swapChecked<u64>(firstField, count, __func__, "%s: firstField is NULL");
 }
 
-void AaSysComEnd64ToHost(const void* message, void* firstField, u32 count) {
+void AaSysComEnd64ToHost(const void* message, void* firstField, u32 count)
+{
     if (!sysComHasMessage(message, __func__) || !check(firstField, __func__, "%s: ptr is NULL"))
         return;
     const u32 apf = aaMsg::apf(message);
@@ -66,7 +75,8 @@ void AaSysComEnd64ToHost(const void* message, void* firstField, u32 count) {
         check(apf == AaSysComApf_Host, __func__, "%s: message not WORD-aligned");
 }
 
-void AaSysComEndBytesToHost(const void* message, void* firstByte, u32 bytes) {
+void AaSysComEndBytesToHost(const void* message, void* firstByte, u32 bytes)
+{
     if (!sysComHasMessage(message, __func__) ||
         !check(firstByte && bytes, __func__, "%s: firstByte is NULL or numberOfBytes is zero"))
         return;
@@ -74,17 +84,20 @@ void AaSysComEndBytesToHost(const void* message, void* firstByte, u32 bytes) {
         swapFields<u32>(firstByte, words(bytes));
 }
 
-void AaSysComMsgByteStringSwap(const void* message, void* start, u32 bytes) {
+void AaSysComMsgByteStringSwap(const void* message, void* start, u32 bytes)
+{
     if (sysComHasMessage(message, __func__) &&
         check(start && bytes, __func__, "%s: startPtr is NULL or length is zero"))
         swapFields<u32>(start, words(bytes));
 }
 
-void AaSysComMsgSwapTwoConsecutiveWords(void* start) {
+void AaSysComMsgSwapTwoConsecutiveWords(void* start)
+{
     if (check(start, __func__, "%s: startPtr is NULL"))
         AaSysComMsgMultiSwapTwoConsecutiveWords(start, 1);
 }
-void AaSysComMsgMultiSwapTwoConsecutiveWords(void* start, u32 pairs) {
+void AaSysComMsgMultiSwapTwoConsecutiveWords(void* start, u32 pairs)
+{
     if (!check(start && pairs, __func__, "%s: startPtr is NULL or numOfPairs is 0"))
         return;
     u8* p = static_cast<u8*>(start);
@@ -92,19 +105,22 @@ void AaSysComMsgMultiSwapTwoConsecutiveWords(void* start, u32 pairs) {
         std::swap_ranges(p, p + 4, p + 4);
 }
 
-void AaSysComSetRawData(void* payloadPosition, const void* source, u32 length) {
+void AaSysComSetRawData(void* payloadPosition, const void* source, u32 length)
+{
     if (!check(payloadPosition && source && length, __func__, "%s: pointer is NULL or length is 0"))
         return;
     std::memcpy(payloadPosition, source, length);
     if (const u32 rest = length % 4)
         std::memset(static_cast<u8*>(payloadPosition) + length, 0, 4 - rest);
 }
-void AaSysComGetRawData(const void* payloadPosition, void* target, u32 length) {
+void AaSysComGetRawData(const void* payloadPosition, void* target, u32 length)
+{
     if (check(payloadPosition && target && length, __func__, "%s: pointer is NULL or length is 0"))
         std::memcpy(target, payloadPosition, length);
 }
 
-void AaSysComWordOrientedMsgToHost(void** message) {
+void AaSysComWordOrientedMsgToHost(void** message)
+{
     if (!sysComHasMessage(message ? *message : nullptr, __func__))
         return;
     const u32 apf = aaMsg::apf(*message);
@@ -132,7 +148,8 @@ void AaSysComWordOrientedMsgToHost(void** message) {
     aaSysComCount(AaSysComStatistic_SwapBytes, size);
 }
 
-void AaSysComIfFinalTargetSwapToHost(void** message) {
+void AaSysComIfFinalTargetSwapToHost(void** message)
+{
     if (!sysComHasMessage(message ? *message : nullptr, __func__))
         return;
     const u32 apf = aaMsg::apf(*message);

@@ -8,7 +8,8 @@ namespace {
 constexpr u32 largestTotal = 65535;                                    // the length field's range
 constexpr u32 refusedOutright = largestTotal - aaSysComHeaderSize + 1; // payload sizes from here on
 
-void* create(TAaSysComMsgId id, u32 size, TAaSysComSicad receiver, bool clean) {
+void* create(TAaSysComMsgId id, u32 size, TAaSysComSicad receiver, bool clean)
+{
     if (size > aaSysComMaxPayload) {
         AaSysLogPrintE(Wrn, sysComFeature, "%s(): messagePayloadSize too high", "AaSysComMsgCreateImpl");
         return nullptr;
@@ -24,7 +25,8 @@ void* create(TAaSysComMsgId id, u32 size, TAaSysComSicad receiver, bool clean) {
     return message;
 }
 
-void* createX(TAaSysComMsgId id, u32 size, TAaSysComSicad receiver, u32 mtm, bool clean) {
+void* createX(TAaSysComMsgId id, u32 size, TAaSysComSicad receiver, u32 mtm, bool clean)
+{
     if (size >= refusedOutright) {
         AaSysLogPrintE(Wrn, sysComFeature, "%s: messagePayloadSize too high", "AaSysComMsgCreateXImpl");
         return nullptr;
@@ -35,7 +37,8 @@ void* createX(TAaSysComMsgId id, u32 size, TAaSysComSicad receiver, u32 mtm, boo
     return message;
 }
 
-void* createReply(TAaSysComMsgId id, u32 size, const void* repliedMessage, bool clean) {
+void* createReply(TAaSysComMsgId id, u32 size, const void* repliedMessage, bool clean)
+{
     constexpr const char* function = "AaSysComMsgCreateReplyImpl";
     if (size >= refusedOutright) {
         AaSysLogPrintE(Wrn, sysComFeature, "%s(): messagePayloadSize too high", function);
@@ -58,38 +61,48 @@ void* createReply(TAaSysComMsgId id, u32 size, const void* repliedMessage, bool 
 
 } // namespace
 
-void* AaSysComMsgCreate(TAaSysComMsgId id, u32 size, TAaSysComSicad receiver) {
+void* AaSysComMsgCreate(TAaSysComMsgId id, u32 size, TAaSysComSicad receiver)
+{
     return create(id, size, receiver, false);
 }
-void* AaSysComMsgCreateInitialized(TAaSysComMsgId id, u32 size, TAaSysComSicad receiver) {
+void* AaSysComMsgCreateInitialized(TAaSysComMsgId id, u32 size, TAaSysComSicad receiver)
+{
     return create(id, size, receiver, true);
 }
-void* AaSysComMsgCreateP(TAaSysComMsgId id, u32 size, TAaSysComSicad receiver) {
+void* AaSysComMsgCreateP(TAaSysComMsgId id, u32 size, TAaSysComSicad receiver)
+{
     return create(id, size, receiver, false);
 }
-void* AaSysComMsgCreateX(TAaSysComMsgId id, u32 size, TAaSysComSicad receiver, u32 mtm) {
+void* AaSysComMsgCreateX(TAaSysComMsgId id, u32 size, TAaSysComSicad receiver, u32 mtm)
+{
     return createX(id, size, receiver, mtm, false);
 }
-void* AaSysComMsgCreateInitializedX(TAaSysComMsgId id, u32 size, TAaSysComSicad receiver, u32 mtm) {
+void* AaSysComMsgCreateInitializedX(TAaSysComMsgId id, u32 size, TAaSysComSicad receiver, u32 mtm)
+{
     return createX(id, size, receiver, mtm, true);
 }
-void* AaSysComMsgCreateReply(TAaSysComMsgId id, u32 size, const void* repliedMessage) {
+void* AaSysComMsgCreateReply(TAaSysComMsgId id, u32 size, const void* repliedMessage)
+{
     return createReply(id, size, repliedMessage, false);
 }
-void* AaSysComMsgCreateInitializedReply(TAaSysComMsgId id, u32 size, const void* repliedMessage) {
+void* AaSysComMsgCreateInitializedReply(TAaSysComMsgId id, u32 size, const void* repliedMessage)
+{
     return createReply(id, size, repliedMessage, true);
 }
 
-void* AaSysComMsgCreateCopy(void* message) {
+void* AaSysComMsgCreateCopy(void* message)
+{
     return AaSysComMsgCreateCopyTo(message, message ? aaMsg::receiver(message) : 0);
 }
 
-void* AaSysComMsgCreateCopyRe(void* message, const void* otherMessage) {
+void* AaSysComMsgCreateCopyRe(void* message, const void* otherMessage)
+{
     return otherMessage ? AaSysComMsgCreateCopyTo(message, aaMsg::sender(otherMessage)) : nullptr;
 }
 
 // The copy is always a normal message; a trailer becomes the end of its payload.
-void* AaSysComMsgCreateCopyTo(void* message, TAaSysComSicad receiver) {
+void* AaSysComMsgCreateCopyTo(void* message, TAaSysComSicad receiver)
+{
     if (!message) {
         AaSysLogPrintE(Wrn, sysComFeature, "AaSysComMsgCreateCopyTo(): Trying to copy NULL message");
         return nullptr;
@@ -124,7 +137,8 @@ void* AaSysComMsgCreateCopyTo(void* message, TAaSysComSicad receiver) {
     return copy;
 }
 
-void* AaSysComMsgCreateCopyFromBulk(const void* bulkMessage) {
+void* AaSysComMsgCreateCopyFromBulk(const void* bulkMessage)
+{
     if (!bulkMessage) {
         AaSysLogPrintE(Wrn, sysComFeature, "AaSysComMsgCreateCopyFromBulk(): Parameter bulkMessage NULL");
         return nullptr;
@@ -143,7 +157,8 @@ void* AaSysComMsgCreateCopyFromBulk(const void* bulkMessage) {
 }
 
 u32 AaSysComMsgSendC(TAaSysComMsgId id, const void* data, u32 size, TAaSysComSicad receiver,
-                     TAaSysComSicad sender, u32 bigEndian) {
+                     TAaSysComSicad sender, u32 bigEndian)
+{
     if (size && !data) {
         AaSysLogPrintE(Err, sysComFeature, "%s: Input data of message: %hu is null, couldn't send message",
                        __func__, id);
@@ -167,6 +182,7 @@ u32 AaSysComMsgSendC(TAaSysComMsgId id, const void* data, u32 size, TAaSysComSic
     return 1;
 }
 u32 AaSysComMsgSendC32(TAaSysComMsgId id, const void* data, u32 size, TAaSysComSicad receiver,
-                       TAaSysComSicad sender) {
+                       TAaSysComSicad sender)
+{
     return AaSysComMsgSendC(id, data, size, receiver, sender, 0);
 }

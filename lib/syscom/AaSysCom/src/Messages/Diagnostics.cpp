@@ -5,7 +5,8 @@
 #include <cstdarg>
 #include <cstdio>
 
-void AaSysComMsgHeaderPrint(u32 severity, u32 feature, const char* text, const void* message) {
+void AaSysComMsgHeaderPrint(u32 severity, u32 feature, const char* text, const void* message)
+{
     if (!sysComHasMessage(message, __func__))
         return;
     char trailer[80] = "";
@@ -28,7 +29,8 @@ void AaSysComMsgHeaderPrint(u32 severity, u32 feature, const char* text, const v
 }
 
 void AaSysComMessageLogV(const void* message, u32 severity, u32 feature, const char* format,
-                         va_list arguments) {
+                         va_list arguments)
+{
     if (!sysComHasMessage(message, __func__) || !format)
         return;
     char text[256];
@@ -37,14 +39,16 @@ void AaSysComMessageLogV(const void* message, u32 severity, u32 feature, const c
                    "%s: msgId=0x%04X rcv=0x%08X snd=0x%08X payloadSize=%u", text, aaMsg::id(message),
                    aaMsg::receiver(message), aaMsg::sender(message), AaSysComMsgGetPayloadSizeExt(message));
 }
-void AaSysComMessageLog(const void* message, u32 severity, u32 feature, const char* format, ...) {
+void AaSysComMessageLog(const void* message, u32 severity, u32 feature, const char* format, ...)
+{
     va_list arguments;
     va_start(arguments, format);
     AaSysComMessageLogV(message, severity, feature, format, arguments);
     va_end(arguments);
 }
 
-void AaSysComRaiseNonFatal(u32 code, const char* format, ...) {
+void AaSysComRaiseNonFatal(u32 code, const char* format, ...)
+{
     char text[256];
     va_list arguments;
     va_start(arguments, format);
@@ -56,7 +60,8 @@ void AaSysComRaiseNonFatal(u32 code, const char* format, ...) {
 void AaSysComDummyPrint() {}
 
 // Measures the way of a message: id 0x8877 collects up to 12 time stamps in its payload.
-void AaSysComSetPmTimestamp(void* message, u32 point) {
+void AaSysComSetPmTimestamp(void* message, u32 point)
+{
     constexpr u16 measuredId = 0x8877;
     if (!message || aaMsg::id(message) != measuredId) [[likely]]
         return;

@@ -9,7 +9,8 @@ constexpr u32 ttlNone = 15; // of a message that does not carry one
 constexpr u8 ttlPresentBit = 0x01;
 
 // The last 8 bytes of a message with trailer, NULL for any other.
-u8* trailerOf(const void* message) {
+u8* trailerOf(const void* message)
+{
     const u32 length = aaMsg::length(message);
     if (aaMsg::mef(message) != AaSysComMef_Trailer || length < aaSysComHeaderSize + aaSysComTrailerSize)
         return nullptr;
@@ -17,7 +18,8 @@ u8* trailerOf(const void* message) {
 }
 
 // The trailer's flags byte when there is a TTL in it.
-u8* ttlByte(const void* message, const char* function) {
+u8* ttlByte(const void* message, const char* function)
+{
     if (aaMsg::mef(message) != AaSysComMef_Trailer) [[likely]]
         return nullptr;
     u8* trailer = trailerOf(message);
@@ -30,38 +32,46 @@ u8* ttlByte(const void* message, const char* function) {
 
 } // namespace
 
-TAaSysComMsgId AaSysComMsgGetId(const void* message) {
+TAaSysComMsgId AaSysComMsgGetId(const void* message)
+{
     return sysComHasMessage(message, __func__) ? aaMsg::id(message) : 0;
 }
-void AaSysComMsgSetId(void* message, TAaSysComMsgId id) {
+void AaSysComMsgSetId(void* message, TAaSysComMsgId id)
+{
     if (!sysComHasMessage(message, __func__) || aaMsg::id(message) == id)
         return;
     aaMsg::setId(message, id);
     AaSysComMsgResetTraceFlag(message);
 }
 
-TAaSysComSicad AaSysComMsgGetReceiver(const void* message) {
+TAaSysComSicad AaSysComMsgGetReceiver(const void* message)
+{
     return sysComHasMessage(message, __func__) ? aaMsg::receiver(message) : 0;
 }
-void AaSysComMsgSetReceiver(void** message, TAaSysComSicad receiver) {
+void AaSysComMsgSetReceiver(void** message, TAaSysComSicad receiver)
+{
     if (sysComHasMessage(message ? *message : nullptr, __func__))
         aaMsg::setReceiver(*message, receiver);
 }
-TAaSysComSicad AaSysComMsgGetSender(const void* message) {
+TAaSysComSicad AaSysComMsgGetSender(const void* message)
+{
     return sysComHasMessage(message, __func__) ? aaMsg::sender(message) : 0;
 }
-void AaSysComMsgSetSender(void* message, TAaSysComSicad sender) {
+void AaSysComMsgSetSender(void* message, TAaSysComSicad sender)
+{
     if (sysComHasMessage(message, __func__))
         aaMsg::setSender(message, sender);
 }
 
-void* AaSysComMsgGetPayload(void* message) {
+void* AaSysComMsgGetPayload(void* message)
+{
     if (!sysComHasMessage(message, __func__))
         return nullptr;
     return aaMsg::isLarge(message) ? aaSysComLargePayload(message, __func__) : aaMsg::payload(message);
 }
 
-u32 AaSysComMsgGetPayloadSize(const void* message) {
+u32 AaSysComMsgGetPayloadSize(const void* message)
+{
     if (!sysComHasMessage(message, __func__))
         return 0;
     if (!aaMsg::isLarge(message)) [[likely]]
@@ -75,24 +85,29 @@ u32 AaSysComMsgGetPayloadSize(const void* message) {
     return 0;
 }
 
-u32 AaSysComMsgGetPayloadSizeExt(const void* message) {
+u32 AaSysComMsgGetPayloadSizeExt(const void* message)
+{
     if (!sysComHasMessage(message, __func__))
         return 0;
     return aaMsg::isLarge(message) ? aaSysComLargePayloadSize(message) : aaMsg::payloadSize(message);
 }
 
-u32 AaSysComMsgIsLarge(const void* message) {
+u32 AaSysComMsgIsLarge(const void* message)
+{
     return sysComHasMessage(message, __func__) && aaMsg::isLarge(message);
 }
 
-void* AaSysComMsgGetBulkMsg(void* message) {
+void* AaSysComMsgGetBulkMsg(void* message)
+{
     return message;
 }
-u32 AaSysComMsgGetBulkMsgLength(const void* message) {
+u32 AaSysComMsgGetBulkMsgLength(const void* message)
+{
     return sysComHasMessage(message, __func__) ? aaMsg::length(message) : 0;
 }
 
-static bool hasSicLayout(const void* message, const char* function) {
+static bool hasSicLayout(const void* message, const char* function)
+{
     if (!sysComHasMessage(message, function))
         return false;
     if (!aaMsg::isLarge(message)) [[likely]]
@@ -104,27 +119,34 @@ static bool hasSicLayout(const void* message, const char* function) {
                           aaSysComLargePayloadSize(message));
     return false;
 }
-void* AaSysComSicMsgGetMessage(void* message) {
+void* AaSysComSicMsgGetMessage(void* message)
+{
     return hasSicLayout(message, __func__) ? message : nullptr;
 }
-u32 AaSysComSicMsgGetLength(const void* message) {
+u32 AaSysComSicMsgGetLength(const void* message)
+{
     return hasSicLayout(message, __func__) ? aaMsg::length(message) : 0;
 }
 
-void* AaSysComMsgGetPtrFromPayload(void* payload) {
+void* AaSysComMsgGetPtrFromPayload(void* payload)
+{
     return payload ? static_cast<u8*>(payload) - aaSysComHeaderSize : nullptr;
 }
-u32 AaSysComMsgGetMaxPayload() {
+u32 AaSysComMsgGetMaxPayload()
+{
     return aaSysComMaxPayload;
 }
-u32 AaSysComMsgGetMaxHeaderSize() {
+u32 AaSysComMsgGetMaxHeaderSize()
+{
     return aaSysComHeaderSize;
 }
 
-u32 AaSysComMsgGetMef(const void* message) {
+u32 AaSysComMsgGetMef(const void* message)
+{
     return sysComHasMessage(message, __func__) ? aaMsg::mef(message) : 0;
 }
-void AaSysComMsgSetMef(void* message, u32 mef) {
+void AaSysComMsgSetMef(void* message, u32 mef)
+{
     if (!sysComHasMessage(message, __func__))
         return;
     if (mef != AaSysComMef_Normal) {
@@ -139,45 +161,55 @@ void AaSysComMsgSetMef(void* message, u32 mef) {
     aaMsg::setMef(message, mef);
 }
 
-u32 AaSysComMsgGetApf(const void* message) {
+u32 AaSysComMsgGetApf(const void* message)
+{
     return sysComHasMessage(message, __func__) ? aaMsg::apf(message) : 0;
 }
-void AaSysComMsgSetApf(void* message, u32 apf) {
+void AaSysComMsgSetApf(void* message, u32 apf)
+{
     if (sysComHasMessage(message, __func__))
         aaMsg::setApf(message, apf & 3);
 }
-void AaSysComMsgSetApf2B(void* message) {
+void AaSysComMsgSetApf2B(void* message)
+{
     if (sysComHasMessage(message, __func__))
         aaMsg::setApf(message, AaSysComApf_Big);
 }
 
-u32 AaSysComMsgGetMtm(const void* message) {
+u32 AaSysComMsgGetMtm(const void* message)
+{
     return sysComHasMessage(message, __func__) && (aaMsg::flags(message) & aaMsg::mtmBit);
 }
-void AaSysComMsgSetMtm(void* message, u32 mtm) {
+void AaSysComMsgSetMtm(void* message, u32 mtm)
+{
     if (!sysComHasMessage(message, __func__) || mtm > 1)
         return;
     aaMsg::setFlags(message, u16((aaMsg::flags(message) & ~aaMsg::mtmBit) | (mtm ? aaMsg::mtmBit : 0)));
 }
 
-void AaSysComMsgResetTraceFlag(void* message) {
+void AaSysComMsgResetTraceFlag(void* message)
+{
     if (sysComHasMessage(message, __func__))
         aaMsg::setFlags(message, aaMsg::flags(message) & u16(~aaMsg::traceBit));
 }
 
-void* AaSysComMsgGetTrailer(void* message) {
+void* AaSysComMsgGetTrailer(void* message)
+{
     return sysComHasMessage(message, __func__) ? trailerOf(message) : nullptr;
 }
 
-u32 AaSysComMsgGetTtlValue(const void* message) {
+u32 AaSysComMsgGetTtlValue(const void* message)
+{
     const u8* flags = sysComHasMessage(message, __func__) ? ttlByte(message, __func__) : nullptr;
     return flags ? *flags >> 4 : ttlNone;
 }
-void AaSysComMsgSetTtlValue(void* message, u32 ttl) {
+void AaSysComMsgSetTtlValue(void* message, u32 ttl)
+{
     if (u8* flags = sysComHasMessage(message, __func__) ? ttlByte(message, __func__) : nullptr)
         *flags = u8((*flags & 0x0F) | (ttl & 0x0F) << 4);
 }
-u32 AaSysComMsgCheckTtl(void* message) {
+u32 AaSysComMsgCheckTtl(void* message)
+{
     u8* flags = sysComHasMessage(message, __func__) ? ttlByte(message, __func__) : nullptr;
     if (!flags) [[likely]]
         return ttlNone;
@@ -186,7 +218,8 @@ u32 AaSysComMsgCheckTtl(void* message) {
     return *flags >> 4;
 }
 
-u32 AaSysComMsgIsCrcOk(const void* message) {
+u32 AaSysComMsgIsCrcOk(const void* message)
+{
     if (sysComHasMessage(message, __func__) && aaMsg::mef(message) == AaSysComMef_Trailer &&
         !trailerOf(message))
         AaSysLogPrintE(Wrn, sysComFeature, "%s: trailer is NULL", __func__);
@@ -195,14 +228,16 @@ u32 AaSysComMsgIsCrcOk(const void* message) {
 
 // The delivery-order bit and the DSCP value are for the transports that carry the message to other nodes.
 
-static bool isValid(const void* message, const char* function) {
+static bool isValid(const void* message, const char* function)
+{
     if (message) [[likely]]
         return true;
     LightLoggerLogWarning(sysComFeature, function, nullptr, "Invalid argument - message is null");
     return false;
 }
 
-void AaSysComMsgSetDscp(void* message, u32 dscp) {
+void AaSysComMsgSetDscp(void* message, u32 dscp)
+{
     constexpr u32 largest = 63;
     if (!isValid(message, __func__))
         return;
@@ -216,7 +251,8 @@ void AaSysComMsgSetDscp(void* message, u32 dscp) {
     LightLoggerLogDebug(sysComFeature, __func__, nullptr, "New DSCP value set up 0x%04x (was 0x%04x)",
                         aaMsg::auxiliary(message), before);
 }
-u32 AaSysComMsgGetDscp(const void* message, u8* dscp) {
+u32 AaSysComMsgGetDscp(const void* message, u8* dscp)
+{
     if (!isValid(message, __func__))
         return 1;
     if (!dscp) {
@@ -229,7 +265,8 @@ u32 AaSysComMsgGetDscp(const void* message, u8* dscp) {
     *dscp = u8(auxiliary >> 6 & 63);
     return 0;
 }
-void AaSysComMsgClearDscp(void* message) {
+void AaSysComMsgClearDscp(void* message)
+{
     if (!isValid(message, __func__))
         return;
     const u16 before = aaMsg::auxiliary(message);
@@ -238,26 +275,31 @@ void AaSysComMsgClearDscp(void* message) {
                         aaMsg::auxiliary(message), before);
 }
 
-void AaSysComMsgSetDeliveryOrderBit(void* message) {
+void AaSysComMsgSetDeliveryOrderBit(void* message)
+{
     if (!isValid(message, __func__))
         return;
     aaMsg::setAuxiliary(message, aaMsg::auxiliary(message) | aaMsg::deliveryOrderBit);
     LightLoggerLogDebug(sysComFeature, __func__, nullptr, "Message delivery order bit turned on");
 }
-void AaSysComMsgClearDeliveryOrderBit(void* message) {
+void AaSysComMsgClearDeliveryOrderBit(void* message)
+{
     if (!isValid(message, __func__))
         return;
     aaMsg::setAuxiliary(message, aaMsg::auxiliary(message) & u16(~aaMsg::deliveryOrderBit));
     LightLoggerLogDebug(sysComFeature, __func__, nullptr, "Message delivery order bit cleaned");
 }
-u32 AaSysComMsgIsDeliveryOrderBitActive(const void* message) {
+u32 AaSysComMsgIsDeliveryOrderBitActive(const void* message)
+{
     return isValid(message, __func__) && (aaMsg::auxiliary(message) & aaMsg::deliveryOrderBit);
 }
 
-void AaSysComMsgSetIdGroup(void*, u32) {
+void AaSysComMsgSetIdGroup(void*, u32)
+{
     AaSysLogPrintE(Wrn, sysComFeature, "AaSysComMsgSetIdGroup called, not implemented");
 }
-u32 AaSysComMsgGetIdGroup(const void*) {
+u32 AaSysComMsgGetIdGroup(const void*)
+{
     AaSysLogPrintE(Wrn, sysComFeature, "AaSysComMsgGetIdGroup called, not implemented");
     return 0;
 }

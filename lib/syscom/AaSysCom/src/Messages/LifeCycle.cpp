@@ -13,7 +13,8 @@ constexpr u32 drainAddress = aaSysComAddress(AASYSCOM_CONTROL_DRAIN_CPID, AASYSC
 // A payload object that cannot be removed now goes to the drain, which destroys the message again later. Once
 // only: a message that comes from there, or that the router would refuse, must not come back here through the
 // router.
-bool forwardToDrain(void** message) {
+bool forwardToDrain(void** message)
+{
     if (AaStartupGetStartupMode() == 0 || aaMsg::sender(*message) == 0 ||
         aaSysComCpid(aaMsg::receiver(*message)) == AASYSCOM_CONTROL_DRAIN_CPID ||
         !aaSysComCpidOwner(AASYSCOM_CONTROL_DRAIN_CPID))
@@ -27,7 +28,8 @@ bool forwardToDrain(void** message) {
     return true;
 }
 
-bool canResize(void** message, u32 size, const char* function, const char* tooHigh) {
+bool canResize(void** message, u32 size, const char* function, const char* tooHigh)
+{
     if (!message || !*message) {
         AaSysLogPrintE(Wrn, sysComFeature, "%s: no message", function);
         return false;
@@ -47,11 +49,13 @@ bool canResize(void** message, u32 size, const char* function, const char* tooHi
 }
 
 // Total length of a message when its payload has size bytes; a trailer stays its end.
-u32 totalFor(const void* message, u32 size) {
+u32 totalFor(const void* message, u32 size)
+{
     return aaSysComHeaderSize + size + (aaMsg::mef(message) == AaSysComMef_Trailer ? aaSysComTrailerSize : 0);
 }
 
-void keepTrailer(void* to, u32 total, const void* from, u32 oldTotal) {
+void keepTrailer(void* to, u32 total, const void* from, u32 oldTotal)
+{
     if (aaMsg::mef(from) == AaSysComMef_Trailer && oldTotal >= aaSysComHeaderSize + aaSysComTrailerSize)
         std::memmove(static_cast<u8*>(to) + total - aaSysComTrailerSize,
                      static_cast<const u8*>(from) + oldTotal - aaSysComTrailerSize, aaSysComTrailerSize);
@@ -59,7 +63,8 @@ void keepTrailer(void* to, u32 total, const void* from, u32 oldTotal) {
 
 } // namespace
 
-void AaSysComMsgDestroy(void** message) {
+void AaSysComMsgDestroy(void** message)
+{
     if (!message || !*message)
         return;
     if (aaMsg::isLarge(*message)) [[unlikely]] {
@@ -75,7 +80,8 @@ void AaSysComMsgDestroy(void** message) {
     *message = nullptr;
 }
 
-void AaSysComMsgTake(void* message) {
+void AaSysComMsgTake(void* message)
+{
     if (!message) {
         AaSysLogPrintE(Wrn, sysComFeature, "AaSysComMsgTake(): Tried to restore NULL msg");
         return;
@@ -83,11 +89,13 @@ void AaSysComMsgTake(void* message) {
     IPC_restore(message);
 }
 
-u32 AaSysComMsgGetOwner(const void* message) {
+u32 AaSysComMsgGetOwner(const void* message)
+{
     return message ? IPC_owner(message) : 0;
 }
 
-void AaSysComMsgSetPayloadSize(void** message, u32 size) {
+void AaSysComMsgSetPayloadSize(void** message, u32 size)
+{
     if (!canResize(message, size, __func__, "%s: payloadSize too high"))
         return;
     const u32 oldTotal = aaMsg::length(*message);
@@ -107,7 +115,8 @@ void AaSysComMsgSetPayloadSize(void** message, u32 size) {
     *message = resized;
 }
 
-void AaSysComMsgShrinkPayloadSize(void** message, u32 size) {
+void AaSysComMsgShrinkPayloadSize(void** message, u32 size)
+{
     if (!canResize(message, size, __func__, "%s: payloadSize (%u) is too high"))
         return;
     const u32 oldTotal = aaMsg::length(*message);
@@ -118,7 +127,8 @@ void AaSysComMsgShrinkPayloadSize(void** message, u32 size) {
     aaMsg::setLength(*message, u16(total));
 }
 
-void AaSysComMsgEcho(void** message) {
+void AaSysComMsgEcho(void** message)
+{
     if (!message || !*message) {
         AaSysLogPrintE(Wrn, sysComFeature, "%s: Trying to send NULL message", __func__);
         return;
@@ -129,7 +139,8 @@ void AaSysComMsgEcho(void** message) {
     AaSysComMsgSend(message);
 }
 
-void AaSysComMsgForward(void** message, TAaSysComSicad receiver) {
+void AaSysComMsgForward(void** message, TAaSysComSicad receiver)
+{
     if (!sysComHasMessage(message ? *message : nullptr, __func__))
         return;
     aaMsg::setSender(*message, aaMsg::receiver(*message));
@@ -137,14 +148,16 @@ void AaSysComMsgForward(void** message, TAaSysComSicad receiver) {
     AaSysComMsgSend(message);
 }
 
-void AaSysComMsgRelay(void** message, TAaSysComSicad receiver) {
+void AaSysComMsgRelay(void** message, TAaSysComSicad receiver)
+{
     if (!sysComHasMessage(message ? *message : nullptr, __func__))
         return;
     aaMsg::setReceiver(*message, receiver);
     AaSysComMsgSend(message);
 }
 
-void AaSysComMsgRedirect(void** message, TAaSysComSicad address) {
+void AaSysComMsgRedirect(void** message, TAaSysComSicad address)
+{
     if (!sysComHasMessage(message ? *message : nullptr, __func__))
         return;
     const u32 owner = aaSysComCpidOwner(aaSysComCpid(address));
@@ -161,12 +174,14 @@ void AaSysComMsgRedirect(void** message, TAaSysComSicad address) {
     *message = nullptr;
 }
 
-void aaSysComDrop(void** message, AaSysComDrop reason) {
+void aaSysComDrop(void** message, AaSysComDrop reason)
+{
     AaSysComMsgDropHistoryAddMsg(*message, 0, EAaSysComMsgDropHistoryError_Appl, u32(reason), 0xFFFF);
     AaSysComMsgDestroy(message);
 }
 
-u32 AaSysComCheckMsgStandardOrAllowed(void** message, const char* function) {
+u32 AaSysComCheckMsgStandardOrAllowed(void** message, const char* function)
+{
     if (!message || !*message || !aaMsg::isLarge(*message) || aaSysComLargeSupport()) [[likely]]
         return 1;
     AaSysComRaiseNonFatal(

@@ -7,7 +7,8 @@ namespace {
 
 // Of what was refused only the header is kept, as far as there is one, and without a claim to own a payload
 // object.
-void recordRefusal(const void* bytes, size_t receivedBytes, TAaSysComCpid dropper) {
+void recordRefusal(const void* bytes, size_t receivedBytes, TAaSysComCpid dropper)
+{
     alignas(8) u8 header[aaSysComHeaderSize] = {};
     if (bytes)
         std::memcpy(header, bytes, std::min(receivedBytes, sizeof header));
@@ -22,7 +23,8 @@ void recordRefusal(const void* bytes, size_t receivedBytes, TAaSysComCpid droppe
 
 } // namespace
 
-bool aaSysComIsAdmissible(const void* bytes, size_t receivedBytes) {
+bool aaSysComIsAdmissible(const void* bytes, size_t receivedBytes)
+{
     if (!bytes || receivedBytes < aaSysComHeaderSize || aaMsg::length(bytes) != receivedBytes)
         return false;
     switch (aaMsg::mef(bytes)) {
@@ -35,7 +37,8 @@ bool aaSysComIsAdmissible(const void* bytes, size_t receivedBytes) {
     }
 }
 
-bool aaSysComAdmit(void** message, size_t receivedBytes, TAaSysComCpid dropper) {
+bool aaSysComAdmit(void** message, size_t receivedBytes, TAaSysComCpid dropper)
+{
     if (!message || !*message)
         return false;
     if (aaSysComIsAdmissible(*message, receivedBytes)) [[likely]]
@@ -47,7 +50,8 @@ bool aaSysComAdmit(void** message, size_t receivedBytes, TAaSysComCpid dropper) 
     return false;
 }
 
-void* aaSysComAdmitCopy(const void* bytes, size_t receivedBytes, TAaSysComCpid dropper) {
+void* aaSysComAdmitCopy(const void* bytes, size_t receivedBytes, TAaSysComCpid dropper)
+{
     if (!aaSysComIsAdmissible(bytes, receivedBytes)) {
         recordRefusal(bytes, receivedBytes, dropper);
         return nullptr;

@@ -13,7 +13,8 @@
 
 namespace {
 
-void ensureQueue(const char* function) {
+void ensureQueue(const char* function)
+{
     if (AaSysComMsgQueueExists()) [[likely]]
         return;
     AaSysLogPrintE(Wrn, sysComUserFeature,
@@ -27,7 +28,8 @@ void ensureQueue(const char* function) {
 // The caller's filter, with the two messages added that must always arrive.
 class Filter {
 public:
-    explicit Filter(const u16* filter) : words_(filter) {
+    explicit Filter(const u16* filter) : words_(filter)
+    {
         constexpr i16 most = 32765;
         const i16 count = filter ? i16(filter[0]) : 0;
         if (count <= 0)
@@ -57,13 +59,15 @@ private:
 // A time-out that goes on running over several waits.
 class Timeout {
 public:
-    explicit Timeout(u32 microseconds) : total_(microseconds) {
+    explicit Timeout(u32 microseconds) : total_(microseconds)
+    {
         if (total_ && !forever())
             start_ = Clock::now();
     }
     bool forever() const { return total_ == AASYSCOM_WAIT_FOREVER; }
     // What is left, in the milliseconds that the transport counts in.
-    u32 milliseconds(bool first) const {
+    u32 milliseconds(bool first) const
+    {
         u32 left = total_;
         if (!first && total_) {
             const u64 gone =
@@ -79,7 +83,8 @@ private:
     Clock::time_point start_;
 };
 
-void* wait(const Timeout& timeout, const u16* filter, bool first) {
+void* wait(const Timeout& timeout, const u16* filter, bool first)
+{
     u32 size;
     if (timeout.forever()) {
         aaSysComCount(AaSysComStatistic_ReceiveInfinite);
@@ -92,7 +97,8 @@ void* wait(const Timeout& timeout, const u16* filter, bool first) {
 }
 
 // True when the request went on to its next receiver.
-bool passEchoRoute(void** message, const char* function) {
+bool passEchoRoute(void** message, const char* function)
+{
     if (aaMsg::id(*message) != AASYSCOM_ECHO_ROUTE_REQ_MSG ||
         aaSysComCpid(aaMsg::receiver(*message)) == AASYSCOM_CONTROL_ECHO_CPID) [[likely]]
         return false;
@@ -102,7 +108,8 @@ bool passEchoRoute(void** message, const char* function) {
     return AaSysComControlHandleEchoRouteReq(message);
 }
 
-void endOnShutdown(void** message) {
+void endOnShutdown(void** message)
+{
     if (aaMsg::id(*message) != AASYSCOM_EU_SHUTDOWN_MSG || IPC_euCleanupFlagGet()) [[likely]]
         return;
     AaSysLogPrintE(Inf, sysComFeature,
@@ -113,14 +120,16 @@ void endOnShutdown(void** message) {
     pthread_exit(nullptr);
 }
 
-void noteReceived(void* message, const char* text) {
+void noteReceived(void* message, const char* text)
+{
     aaSysComTrace(AaSysComMsgEvent_Received, message);
     aaSysComCount(AaSysComStatistic_RxTotal);
     if (LightLoggerIsFlagActive(sysComFeature)) [[unlikely]]
         AaSysComMsgHeaderPrint(EAaSysLogSeverityLevel_Dbg, sysComFeature, text, message);
 }
 
-void* receive(u32 microseconds, const u16* filter, const char* function) {
+void* receive(u32 microseconds, const u16* filter, const char* function)
+{
     const AaSysComReceiveTiming* timing = aaSysComReceiveTiming.load(std::memory_order_acquire);
     const u64 start = timing ? timing->ticks() : 0;
     const Timeout timeout(microseconds);
@@ -143,7 +152,8 @@ void* receive(u32 microseconds, const u16* filter, const char* function) {
     return AaSysComCheckMsgStandardOrAllowed(&message, function) ? message : nullptr;
 }
 
-void fillQueueInfo(void* message, u32* queueingTime, u32* queueLength, u32* poolUsage, const char* function) {
+void fillQueueInfo(void* message, u32* queueingTime, u32* queueLength, u32* poolUsage, const char* function)
+{
     if (queueingTime)
         *queueingTime = message ? u32(AaSysTime64ScaleToLogicalTime(IPC_msgQueueingTimeGet(message),
                                                                     EAaSysTimeScale_Microseconds))
@@ -162,13 +172,15 @@ void fillQueueInfo(void* message, u32* queueingTime, u32* queueLength, u32* pool
 
 } // namespace
 
-void* AaSysComMsgReceive(u32 timeout) {
+void* AaSysComMsgReceive(u32 timeout)
+{
     ensureQueue(__func__);
     aaSysComCount(AaSysComStatistic_Receive);
     return receive(timeout, nullptr, __func__);
 }
 
-void* AaSysComMsgReceiveSelective(u32 timeout, const u16* filter) {
+void* AaSysComMsgReceiveSelective(u32 timeout, const u16* filter)
+{
     ensureQueue(__func__);
     if (!filter) {
         AaSysLogPrintE(Wrn, sysComFeature, "AaSysComMsgReceiveSelective(): messageIdFilter is NULL");
@@ -181,8 +193,8 @@ void* AaSysComMsgReceiveSelective(u32 timeout, const u16* filter) {
     return receive(timeout, extended.words(), __func__);
 }
 
-void* AaSysComMsgReceiveX(void** payload, u16* payloadSize, u16* id, u32* sender, u32* receiver,
-                          u32 timeout) {
+void* AaSysComMsgReceiveX(void** payload, u16* payloadSize, u16* id, u32* sender, u32* receiver, u32 timeout)
+{
     void* message = AaSysComMsgReceive(timeout);
     if (!message)
         return nullptr;
@@ -208,20 +220,23 @@ void* AaSysComMsgReceiveX(void** payload, u16* payloadSize, u16* id, u32* sender
     return message;
 }
 
-void* AaSysComMsgReceiveWithQueueInfo(u32 timeout, u32* queueingTime, u32* queueLength, u32* poolUsage) {
+void* AaSysComMsgReceiveWithQueueInfo(u32 timeout, u32* queueingTime, u32* queueLength, u32* poolUsage)
+{
     void* message = AaSysComMsgReceive(timeout);
     fillQueueInfo(message, queueingTime, queueLength, poolUsage, __func__);
     return message;
 }
 
 void* AaSysComMsgReceiveSelectiveWithQueueInfo(u32 timeout, const u16* filter, u32* queueingTime,
-                                               u32* queueLength, u32* poolUsage) {
+                                               u32* queueLength, u32* poolUsage)
+{
     void* message = AaSysComMsgReceiveSelective(timeout, filter);
     fillQueueInfo(message, queueingTime, queueLength, poolUsage, __func__);
     return message;
 }
 
-void* AaSysComMsgReceiveFromEu(u32 euId) {
+void* AaSysComMsgReceiveFromEu(u32 euId)
+{
     if (!AaSysComMsgQueueExists()) {
         LightLoggerLogWarning(sysComUserFeature, __func__, nullptr,
                               "Implicit creation of message queue performed; please avoid this by calling "

@@ -13,13 +13,15 @@ namespace {
 
 constexpr const char* routeFunction = "AaSysComRouter_RouteMsg";
 
-void discard(void** message, AaSysComDrop reason, EAaSysLogSeverityLevel severity, const char* text) {
+void discard(void** message, AaSysComDrop reason, EAaSysLogSeverityLevel severity, const char* text)
+{
     AaSysComMsgHeaderPrint(severity, sysComFeature, text, *message);
     aaSysComDrop(message, reason);
     aaSysComCount(AaSysComStatistic_TxDiscarded);
 }
 
-void warnAboutAlias(const void* message, u16 senderNid, u16 receiverNid, u16 ownNid) {
+void warnAboutAlias(const void* message, u16 senderNid, u16 receiverNid, u16 ownNid)
+{
     if (senderNid == AASYSCOM_NODE_LOCAL && receiverNid != AASYSCOM_NODE_LOCAL && receiverNid != ownNid)
         [[unlikely]]
         AaSysComMsgHeaderPrint(
@@ -32,19 +34,22 @@ void warnAboutAlias(const void* message, u16 senderNid, u16 receiverNid, u16 own
 class SendCounter {
 public:
     explicit SendCounter(const void* message)
-        : on_(aaSysComFlags.messageStatistics.load(std::memory_order_relaxed) != 0) {
+        : on_(aaSysComFlags.messageStatistics.load(std::memory_order_relaxed) != 0)
+    {
         if (on_) [[unlikely]] {
             id_ = aaMsg::id(message);
             sender_ = aaMsg::sender(message);
         }
     }
-    void count() const {
+    void count() const
+    {
         if (on_) [[unlikely]]
             countSend();
     }
 
 private:
-    void countSend() const {
+    void countSend() const
+    {
         AaSysComMsgStatsCountMessageSend(id_);
         const SAaSysComInfo* info = aaSysComInfo();
         const u16 nid = aaSysComNid(sender_);
@@ -63,7 +68,8 @@ private:
     u32 sender_ = 0;
 };
 
-void deliver(void** message, const SAaSysComInfo* info, u32 receiver, u16 senderNid) {
+void deliver(void** message, const SAaSysComInfo* info, u32 receiver, u16 senderNid)
+{
     if (senderNid != info->ownNid && aaSysComNid(receiver) != AASYSCOM_NODE_LOCAL)
         aaSysComCount(AaSysComStatistic_RxExternal);
     const u16 cpid = aaSysComCpid(receiver);
@@ -91,7 +97,8 @@ void deliver(void** message, const SAaSysComInfo* info, u32 receiver, u16 sender
     counter.count();
 }
 
-void sendAway(void** message, u32 socketFilter) {
+void sendAway(void** message, u32 socketFilter)
+{
     const SendCounter counter(*message);
     if (aaMsg::isLarge(*message)) {
         AaSysComMsgRedirect(message, aaSysComAddress(AASYSCOM_LMSGGW_CPID, AASYSCOM_NODE_LOCAL));
@@ -121,13 +128,15 @@ void sendAway(void** message, u32 socketFilter) {
     counter.count();
 }
 
-bool isRerouted(const void* message, u32 receiver) {
+bool isRerouted(const void* message, u32 receiver)
+{
     if (aaMsg::isLarge(message))
         return aaSysComFlags.largeReroute.load(std::memory_order_relaxed) && findLMsgReroutingInfo(receiver);
     return aaSysComFlags.reroute.load(std::memory_order_relaxed) && AaSysComRoutingTableFindHop(message);
 }
 
-constexpr bool isAddressable(u16 id) {
+constexpr bool isAddressable(u16 id)
+{
     return id >= 1 && id <= 0xFFFD;
 }
 
@@ -136,7 +145,8 @@ struct SendTexts {
     const char* noSender;
 };
 
-void send(void** message, u32 priority, u32 socketFilter, const SendTexts& texts) {
+void send(void** message, u32 priority, u32 socketFilter, const SendTexts& texts)
+{
     if (!message || !*message) [[unlikely]]
         return AaSysLogPrintE(Wrn, sysComFeature, "%s", texts.nullMessage);
     if (!aaMsg::sender(*message)) [[unlikely]]
@@ -148,7 +158,8 @@ void send(void** message, u32 priority, u32 socketFilter, const SendTexts& texts
 
 } // namespace
 
-void AaSysComRouter_RouteMsg(void** message, u32, u32 socketFilter) {
+void AaSysComRouter_RouteMsg(void** message, u32, u32 socketFilter)
+{
     const SAaSysComInfo* info = aaSysComInfo();
     if (!info || !aaSysComShared.cpids.load(std::memory_order_relaxed)) [[unlikely]] {
         AaSysLogPrintE(Err, sysComFeature, "ID array (aaSysComInfo->pidp) is null, syscom not initialized!");
@@ -186,13 +197,15 @@ void AaSysComRouter_RouteMsg(void** message, u32, u32 socketFilter) {
         sendAway(message, socketFilter);
 }
 
-void AaSysComMsgSend(void** message) {
+void AaSysComMsgSend(void** message)
+{
     static constexpr SendTexts texts = {"AaSysComMsgSend(): Tried to send NULL msg",
                                         "AaSysComMsgSend(): Message sender not set. Message dropped"};
     send(message, 0, 0, texts);
 }
 
-void AaSysComMsgSendS(void** message, TAaSysComSicad sender) {
+void AaSysComMsgSendS(void** message, TAaSysComSicad sender)
+{
     static constexpr SendTexts texts = {"AaSysComMsgSendS(): Tried to send NULL msg.",
                                         "AaSysComMsgSendS(): Message sender not set. Message dropped"};
     if (message && *message) [[likely]]
@@ -200,21 +213,24 @@ void AaSysComMsgSendS(void** message, TAaSysComSicad sender) {
     send(message, 0, 0, texts);
 }
 
-void AaSysComMsgSendWithPriority(void** message, u32 priority) {
+void AaSysComMsgSendWithPriority(void** message, u32 priority)
+{
     static constexpr SendTexts texts = {
         "AaSysComMsgSendWithPriority(): Tried to send NULL msg.",
         "AaSysComMsgSendWithPriority(): Message sender not set. Message dropped"};
     send(message, priority, 0, texts);
 }
 
-void AaSysComMsgSendWithSocketFiltering(void** message) {
+void AaSysComMsgSendWithSocketFiltering(void** message)
+{
     static constexpr SendTexts texts = {
         "AaSysComMsgSendWithSocketFiltering(): Tried to send NULL msg",
         "AaSysComMsgSendWithSocketFiltering(): Message sender not set. Message dropped"};
     send(message, 0, 1, texts);
 }
 
-void AaSysComMsgSendViaLink(void** message, u32, u32 linkId) {
+void AaSysComMsgSendViaLink(void** message, u32, u32 linkId)
+{
     if (!message || !*message) {
         AaSysLogPrintE(Err, sysComFeature, "%s: Tried to send NULL msg via link id: 0x%04x", __func__,
                        linkId);

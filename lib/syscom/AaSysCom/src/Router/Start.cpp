@@ -13,7 +13,8 @@ namespace {
 constexpr const char* registrySemaphore = "qox.service.aasyscom.usersem";
 constexpr u32 joinBudgetMs = 500;
 
-void openRegistryLock() {
+void openRegistryLock()
+{
     if (aaSysComShared.registrySem.load())
         return;
     SAaSem* sem = nullptr;
@@ -22,7 +23,8 @@ void openRegistryLock() {
 }
 
 // Sends the shutdown message to every CPID of this process; its EUs, each once, without the calling one.
-std::vector<u32> tellEusToEnd() {
+std::vector<u32> tellEusToEnd()
+{
     const SAaSysComInfo* info = aaSysComInfo();
     const u32 maxCpids = info ? info->maxCpids : 0;
     const u16 nid = aaSysComOwnNid() ? aaSysComOwnNid() : u16(AASYSCOM_NODE_LOCAL);
@@ -46,7 +48,8 @@ std::vector<u32> tellEusToEnd() {
     return eus;
 }
 
-void join(const std::vector<u32>& eus) {
+void join(const std::vector<u32>& eus)
+{
     constexpr const char* function = "AaSysComRouter_ExitEe";
     using namespace std::chrono;
     const auto end = steady_clock::now() + milliseconds(joinBudgetMs);
@@ -79,24 +82,28 @@ void join(const std::vector<u32>& eus) {
 
 } // namespace
 
-void AaSysComRouter_InitCe() {
+void AaSysComRouter_InitCe()
+{
     AaSysComRoutingTableCeInit();
     AaSemUnlink(registrySemaphore);
     aaSysComShared.registrySem = nullptr;
     openRegistryLock();
 }
 
-void AaSysComRouter_InitEe() {
+void AaSysComRouter_InitEe()
+{
     AaSysComRoutingTableEeInit();
     openRegistryLock();
 }
 
-void AaSysComRouter_ExitCe() {
+void AaSysComRouter_ExitCe()
+{
     AaSysComRoutingTableCeExit();
     AaSemUnlink(registrySemaphore);
 }
 
-void AaSysComRouter_ExitEe() {
+void AaSysComRouter_ExitEe()
+{
     AaSysComRoutingTableEeExit();
     join(tellEusToEnd());
     AaSysComCleanupCpids();

@@ -11,14 +11,17 @@ namespace {
 
 constexpr u32 rerouteEnable = 0x10057;
 
-bool isReserved(u16 id) {
+bool isReserved(u16 id)
+{
     return id == 0 || id == 0xFFFE;
 }
-bool isOwnNode(u16 nid) {
+bool isOwnNode(u16 nid)
+{
     return nid == AASYSCOM_NODE_LOCAL || nid == aaSysComOwnNid();
 }
 
-bool checkCpid(TAaSysComSicad destination, const char* function) {
+bool checkCpid(TAaSysComSicad destination, const char* function)
+{
     const u16 cpid = aaSysComCpid(destination);
     if (!isReserved(cpid))
         return true;
@@ -26,14 +29,16 @@ bool checkCpid(TAaSysComSicad destination, const char* function) {
     return false;
 }
 
-void printInvalidNode(u16 nid, const char* function) {
+void printInvalidNode(u16 nid, const char* function)
+{
     AaSysLogPrintE(Err, sysComHopFeature, "%s: Destination NodeId 0x%04x is invalid! (rerouting not enabled)",
                    function, nid);
 }
 
 // Runs a change of the tables under the lock; nothing when SysCom is not started.
 template <class Change>
-std::optional<u32> changeTables(Change&& change) {
+std::optional<u32> changeTables(Change&& change)
+{
     AaSysComRegistryLock lock;
     if (!lock)
         return std::nullopt;
@@ -42,7 +47,8 @@ std::optional<u32> changeTables(Change&& change) {
 
 enum GetIdResult : u32 { Found = 0, InvalidCpid = 1, InvalidNid = 2, UnknownLink = 3, NotFound = 4 };
 
-u32 checkForGetId(TAaSysComSicad destination, const char* function) {
+u32 checkForGetId(TAaSysComSicad destination, const char* function)
+{
     if (!checkCpid(destination, function))
         return InvalidCpid;
     if (isReserved(aaSysComNid(destination))) {
@@ -55,8 +61,8 @@ u32 checkForGetId(TAaSysComSicad destination, const char* function) {
 
 } // namespace
 
-u32 AaSysComLinkRegister(u32 linkId, TAaSysComCpid linkCpid, u32 headerArea, u32 trailerArea,
-                         u32 maxPduSize) {
+u32 AaSysComLinkRegister(u32 linkId, TAaSysComCpid linkCpid, u32 headerArea, u32 trailerArea, u32 maxPduSize)
+{
     const SAaSysComInfo* info = aaSysComInfo();
     if (info && linkCpid >= info->maxCpids) {
         AaSysLogPrintE(Err, sysComFeature, "link CpId 0x%x is bigger than max 0x%x", linkCpid,
@@ -83,7 +89,8 @@ u32 AaSysComLinkRegister(u32 linkId, TAaSysComCpid linkCpid, u32 headerArea, u32
     return *result;
 }
 
-u32 AaSysComLinkDeregister(u32 linkId) {
+u32 AaSysComLinkDeregister(u32 linkId)
+{
     const auto result = changeTables([&] { return AaSysComRoutingTableRemoveLink(linkId); });
     if (!result) {
         AaSysLogPrintE(Inf, sysComFeature, "%s: SysCom init not ready yet - link id: 0x%04x not removed",
@@ -100,13 +107,19 @@ u32 AaSysComLinkDeregister(u32 linkId) {
     return *result;
 }
 
-u32 AaSysComHopRegister(TAaSysComSicad destination, u32 metric, u32 linkId) {
+u32 AaSysComHopRegister(TAaSysComSicad destination, u32 metric, u32 linkId)
+{
     if (!checkCpid(destination, __func__))
         return 0;
     const u16 nid = aaSysComNid(destination);
     const bool forThisNode = isReserved(nid) || isOwnNode(nid);
     if (forThisNode && !AaConfigRadGetValue(rerouteEnable)) {
         printInvalidNode(nid, __func__);
+        return 0;
+    }
+    if (!aaSysComRoutesAreMapped()) {
+        AaSysLogPrintE(Err, sysComHopFeature, "Init has not executed, cannot find matching hop.");
+        AaSysLogPrintE(Err, sysComHopFeature, "Init has not been executed, destLookup is NULL");
         return 0;
     }
     u32 why = NotFound;
@@ -138,7 +151,8 @@ u32 AaSysComHopRegister(TAaSysComSicad destination, u32 metric, u32 linkId) {
     return *result;
 }
 
-u32 AaSysComHopDeregister(u32 hopId) {
+u32 AaSysComHopDeregister(u32 hopId)
+{
     if (hopId > aaSysComMaxHops) {
         AaSysLogPrintE(Err, sysComHopFeature, "%s: hopId (0x%04x) is invalid.",
                        "removeDestItemFromListUsingHopId", hopId);
@@ -179,7 +193,8 @@ u32 AaSysComHopDeregister(u32 hopId) {
     return *result;
 }
 
-u32 AaSysComHopGetId(TAaSysComSicad destination, u32 linkId, u32* hopId) {
+u32 AaSysComHopGetId(TAaSysComSicad destination, u32 linkId, u32* hopId)
+{
     u32 unused;
     u32& id = hopId ? *hopId : unused;
     id = 0;
@@ -195,11 +210,13 @@ u32 AaSysComHopGetId(TAaSysComSicad destination, u32 linkId, u32* hopId) {
     return result;
 }
 
-void AaSysComHopAttachQos(u32 hopId, u32 qos) {
+void AaSysComHopAttachQos(u32 hopId, u32 qos)
+{
     AaSysComRoutingTableSetHopQos(hopId, qos);
 }
 
-u32 AaSysComHopGetAddedHopsCopy(SAaSysComHop** hops) {
+u32 AaSysComHopGetAddedHopsCopy(SAaSysComHop** hops)
+{
     // The copy is made without the lock: allocating may raise a report, and a record that changes meanwhile
     // only makes the count differ, which the copy itself checks.
     if (!aaSysComShared.registrySem.load()) {
@@ -208,16 +225,24 @@ u32 AaSysComHopGetAddedHopsCopy(SAaSysComHop** hops) {
     }
     return AaSysComRoutingGetAddedHopsCopy(hops);
 }
-void AaSysComHopFreeAddedHopsCopy(SAaSysComHop** hops) {
+void AaSysComHopFreeAddedHopsCopy(SAaSysComHop** hops)
+{
     AaSysComRoutingFreeAddedHopsCopy(hops);
 }
 
-u32 AaSysComBindRegister(TAaSysComSicad destination, u32 linkId) {
+u32 AaSysComBindRegister(TAaSysComSicad destination, u32 linkId)
+{
     if (!checkCpid(destination, __func__))
         return 0;
     const u16 nid = aaSysComNid(destination);
     if (isReserved(nid) || isOwnNode(nid)) {
         printInvalidNode(nid, __func__);
+        return 0;
+    }
+    if (!aaSysComRoutesAreMapped()) {
+        AaSysLogPrintE(Err, sysComHopFeature, "%s: Init has not executed, cannot find matching bind.",
+                       __func__);
+        AaSysLogPrintE(Err, sysComHopFeature, "%s: Init has not been executed, bindLookup is NULL", __func__);
         return 0;
     }
     u32 why = NotFound;
@@ -247,7 +272,8 @@ u32 AaSysComBindRegister(TAaSysComSicad destination, u32 linkId) {
     return *result;
 }
 
-u32 AaSysComBindGetId(TAaSysComSicad destination, u32 linkId, u32* bindId) {
+u32 AaSysComBindGetId(TAaSysComSicad destination, u32 linkId, u32* bindId)
+{
     u32 unused;
     u32& id = bindId ? *bindId : unused;
     id = 0;

@@ -22,11 +22,13 @@ constinit std::atomic<SAaSysComBindRecord*> binds{nullptr};
 constinit std::atomic<SAaSysComLargeMsgReroutingInfo*> reroutings{nullptr};
 
 template <class Record>
-u32 stateOf(const Record& record) {
+u32 stateOf(const Record& record)
+{
     return __atomic_load_n(&record.state, __ATOMIC_ACQUIRE);
 }
 template <class Record>
-void setState(Record& record, AaSysComRecordState state) {
+void setState(Record& record, AaSysComRecordState state)
+{
     __atomic_store_n(&record.state, u32(state), __ATOMIC_RELEASE);
 }
 
@@ -39,7 +41,8 @@ struct Table {
 
     // The first record in use that the test accepts.
     template <class Test>
-    Record* find(Test&& test) const {
+    Record* find(Test&& test) const
+    {
         for (u32 i = first; records && i <= last; ++i) {
             const u32 state = stateOf(records[i]);
             if (state == AaSysComRecordState_NeverUsed)
@@ -50,18 +53,21 @@ struct Table {
         return nullptr;
     }
     template <class Visit>
-    void forEach(Visit&& visit) const {
+    void forEach(Visit&& visit) const
+    {
         find([&](Record& record) { return visit(record), false; });
     }
     // The lowest slot that can take a record, 0xFFFFFFFF when the table is full.
-    u32 freeSlot() const {
+    u32 freeSlot() const
+    {
         for (u32 i = first; i <= last; ++i)
             if (stateOf(records[i]) != AaSysComRecordState_InUse)
                 return i;
         return 0xFFFFFFFF;
     }
     // Fills the slot before it comes into use.
-    void put(u32 slot, Record record) const {
+    void put(u32 slot, Record record) const
+    {
         Record& target = records[slot];
         record.state = target.state;
         target = record;
@@ -69,26 +75,32 @@ struct Table {
     }
 };
 
-Table<SAaSysComLinkRecord> linkTable() {
+Table<SAaSysComLinkRecord> linkTable()
+{
     return {links.load(std::memory_order_acquire), 0, aaSysComMaxLinks - 1};
 }
-Table<SAaSysComHop> hopTable() {
+Table<SAaSysComHop> hopTable()
+{
     return {hops.load(std::memory_order_acquire), 1, aaSysComMaxHops};
 }
-Table<SAaSysComBindRecord> bindTable() {
+Table<SAaSysComBindRecord> bindTable()
+{
     return {binds.load(std::memory_order_acquire), 1, aaSysComMaxBinds};
 }
 
-const SAaSysComLinkRecord* findLink(u32 linkId) {
+const SAaSysComLinkRecord* findLink(u32 linkId)
+{
     return linkTable().find([=](const SAaSysComLinkRecord& link) { return link.linkId == linkId; });
 }
 
-void count(u32 SAaSysComInfo::*counter, i32 change) {
+void count(u32 SAaSysComInfo::*counter, i32 change)
+{
     if (SAaSysComInfo* info = aaSysComInfo())
         __atomic_fetch_add(&(info->*counter), u32(change), __ATOMIC_RELAXED);
 }
 
-const SAaSysComHop* search(const Table<SAaSysComHop>& table, u16 nid, u16 cpid, u32 payloadSize) {
+const SAaSysComHop* search(const Table<SAaSysComHop>& table, u16 nid, u16 cpid, u32 payloadSize)
+{
     const SAaSysComHop* exact = nullptr;
     const SAaSysComHop* node = nullptr;
     table.forEach([&](const SAaSysComHop& hop) {
@@ -107,7 +119,8 @@ const SAaSysComHop* search(const Table<SAaSysComHop>& table, u16 nid, u16 cpid, 
 // Copies the records in use into pooled memory.
 template <class Record>
 u32 copyRecords(const Table<Record>& table, Record** copy, const char* function, const char* noTable,
-                const char* mismatch) {
+                const char* mismatch)
+{
     if (!table.records) {
         AaSysLogPrintE(Err, sysComHopFeature, noTable, function, __LINE__);
         return 0;
@@ -138,7 +151,8 @@ u32 copyRecords(const Table<Record>& table, Record** copy, const char* function,
 
 } // namespace
 
-const SAaSysComHop* AaSysComRoutingTableFindHop(const void* message) {
+const SAaSysComHop* AaSysComRoutingTableFindHop(const void* message)
+{
     const auto table = hopTable();
     if (!table.records) {
         AaSysLogPrintE(Err, sysComFeature, "init has not executed, cannot hop link");
@@ -157,7 +171,8 @@ const SAaSysComHop* AaSysComRoutingTableFindHop(const void* message) {
     return hop ? hop : search(table, 0xFFFF, 0xFFFF, size);
 }
 
-TAaSysComCpid AaSysComRoutingTableGetLinkForHop(const SAaSysComHop* hop) {
+TAaSysComCpid AaSysComRoutingTableGetLinkForHop(const SAaSysComHop* hop)
+{
     if (!hop) {
         AaSysLogPrintE(Err, sysComHopFeature, "%s: hopHandle is NULL", __func__);
         return 0;
@@ -168,7 +183,8 @@ TAaSysComCpid AaSysComRoutingTableGetLinkForHop(const SAaSysComHop* hop) {
     return link ? link->cpid : 0;
 }
 
-const SAaSysComLargeMsgReroutingInfo* findLMsgReroutingInfo(TAaSysComSicad receiver) {
+const SAaSysComLargeMsgReroutingInfo* findLMsgReroutingInfo(TAaSysComSicad receiver)
+{
     const SAaSysComLargeMsgReroutingInfo* entry = reroutings.load(std::memory_order_acquire);
     for (u32 i = 0; entry && i < aaSysComMaxReroutings; ++i, ++entry) {
         const u32 address = __atomic_load_n(&entry->receiver, __ATOMIC_ACQUIRE);
@@ -181,7 +197,8 @@ const SAaSysComLargeMsgReroutingInfo* findLMsgReroutingInfo(TAaSysComSicad recei
 }
 
 u32 AaSysComRoutingTableAddLink(u32 linkId, TAaSysComCpid cpid, u32 headerArea, u32 trailerArea,
-                                u32 maxPduSize) {
+                                u32 maxPduSize)
+{
     const auto table = linkTable();
     if (!table.records || findLink(linkId))
         return 0;
@@ -193,7 +210,8 @@ u32 AaSysComRoutingTableAddLink(u32 linkId, TAaSysComCpid cpid, u32 headerArea, 
     return linkId;
 }
 
-u32 AaSysComRoutingTableRemoveLink(u32 linkId) {
+u32 AaSysComRoutingTableRemoveLink(u32 linkId)
+{
     auto* link = const_cast<SAaSysComLinkRecord*>(findLink(linkId));
     if (!link)
         return 0;
@@ -202,7 +220,8 @@ u32 AaSysComRoutingTableRemoveLink(u32 linkId) {
     return linkId;
 }
 
-u32 AaSysComRoutingTableAddHop(TAaSysComSicad destination, u32 metric, u32 linkId) {
+u32 AaSysComRoutingTableAddHop(TAaSysComSicad destination, u32 metric, u32 linkId)
+{
     const auto table = hopTable();
     u32 hopId;
     if (!table.records || !findLink(linkId) || AaSysComRoutingTableGetHopId(destination, linkId, &hopId) == 0)
@@ -215,7 +234,8 @@ u32 AaSysComRoutingTableAddHop(TAaSysComSicad destination, u32 metric, u32 linkI
     return slot;
 }
 
-u32 AaSysComRoutingTableRemoveHop(u32 hopId) {
+u32 AaSysComRoutingTableRemoveHop(u32 hopId)
+{
     const auto table = hopTable();
     if (!table.records || !hopId || hopId > aaSysComMaxHops ||
         stateOf(table.records[hopId]) != AaSysComRecordState_InUse)
@@ -225,7 +245,8 @@ u32 AaSysComRoutingTableRemoveHop(u32 hopId) {
     return hopId;
 }
 
-u32 AaSysComRoutingTableAddBind(TAaSysComSicad destination, u32 linkId) {
+u32 AaSysComRoutingTableAddBind(TAaSysComSicad destination, u32 linkId)
+{
     const auto table = bindTable();
     u32 bindId;
     if (!table.records || !findLink(linkId) ||
@@ -239,7 +260,8 @@ u32 AaSysComRoutingTableAddBind(TAaSysComSicad destination, u32 linkId) {
     return slot;
 }
 
-u32 AaSysComRoutingTableRemoveBind(u32 bindId) {
+u32 AaSysComRoutingTableRemoveBind(u32 bindId)
+{
     constexpr const char* function = "removeBindItemFromListUsingBindId";
     const auto table = bindTable();
     if (!table.records) {
@@ -259,7 +281,8 @@ u32 AaSysComRoutingTableRemoveBind(u32 bindId) {
 
 template <class Record>
 static u32 findId(const Table<Record>& table, TAaSysComSicad destination, u32 linkId, u32 Record::*id,
-                  u32* found) {
+                  u32* found)
+{
     *found = 0;
     if (!findLink(linkId))
         return 3;
@@ -271,29 +294,35 @@ static u32 findId(const Table<Record>& table, TAaSysComSicad destination, u32 li
     *found = record->*id;
     return 0;
 }
-u32 AaSysComRoutingTableGetHopId(TAaSysComSicad destination, u32 linkId, u32* hopId) {
+u32 AaSysComRoutingTableGetHopId(TAaSysComSicad destination, u32 linkId, u32* hopId)
+{
     return findId(hopTable(), destination, linkId, &SAaSysComHop::hopId, hopId);
 }
-u32 AaSysComRoutingTableGetBindId(TAaSysComSicad destination, u32 linkId, u32* bindId) {
+u32 AaSysComRoutingTableGetBindId(TAaSysComSicad destination, u32 linkId, u32* bindId)
+{
     return findId(bindTable(), destination, linkId, &SAaSysComBindRecord::bindId, bindId);
 }
 
-static SAaSysComHop* hopById(u32 hopId) {
+static SAaSysComHop* hopById(u32 hopId)
+{
     return hopTable().find([=](const SAaSysComHop& hop) { return hop.hopId == hopId; });
 }
-void AaSysComRoutingTableSetHopQos(u32 hopId, u32 qos) {
+void AaSysComRoutingTableSetHopQos(u32 hopId, u32 qos)
+{
     if (SAaSysComHop* hop = hopById(hopId))
         hop->qos = qos;
     else
         AaSysLogPrintE(Err, sysComHopFeature, "Could not set QoS for hop id: 0x%04x, no such hop found",
                        hopId);
 }
-u32 AaSysComRoutingTableGetHopQos(u32 hopId) {
+u32 AaSysComRoutingTableGetHopQos(u32 hopId)
+{
     const SAaSysComHop* hop = hopById(hopId);
     return hop ? hop->qos : 0;
 }
 
-u32 AaSysComRoutingGetAddedHopsCopy(SAaSysComHop** copy) {
+u32 AaSysComRoutingGetAddedHopsCopy(SAaSysComHop** copy)
+{
     if (!copy) {
         AaSysLogPrintE(Err, sysComHopFeature, "[%s](%d) Passing NULL pointer!", __func__, __LINE__);
         return 0;
@@ -304,12 +333,14 @@ u32 AaSysComRoutingGetAddedHopsCopy(SAaSysComHop** copy) {
         "probably omitted!",
         "[%s](%d) Number of copied hops (%d) does not match the number of added hops (%d)!");
 }
-void AaSysComRoutingFreeAddedHopsCopy(SAaSysComHop** copy) {
+void AaSysComRoutingFreeAddedHopsCopy(SAaSysComHop** copy)
+{
     if (copy && *copy)
         AaMemUnRef(copy);
 }
 
-u32 AaSysComRoutingGetAddedBindsCopy(SAaSysComBindRecord** copy) {
+u32 AaSysComRoutingGetAddedBindsCopy(SAaSysComBindRecord** copy)
+{
     if (!copy) {
         AaSysLogPrintE(Err, sysComHopFeature, "[%s](%d) Passing NULL pointer!", __func__, __LINE__);
         return 0;
@@ -325,30 +356,36 @@ u32 AaSysComRoutingGetAddedBindsCopy(SAaSysComBindRecord** copy) {
                        "[%s](%d) Bind lookup table is NULL! Initialization step was probably omitted!",
                        "[%s](%d) Number of copied binds (%d) does not match the number of added binds (%d)!");
 }
-void AaSysComRoutingFreeAddedBindsCopy(SAaSysComBindRecord** copy) {
+void AaSysComRoutingFreeAddedBindsCopy(SAaSysComBindRecord** copy)
+{
     if (copy && *copy)
         AaMemUnRef(copy);
 }
 
 template <class Record>
-static u32 applyToAll(const Table<Record>& table, u32 (*callback)(const Record*, void*), void* context) {
+static u32 applyToAll(const Table<Record>& table, u32 (*callback)(const Record*, void*), void* context)
+{
     if (!table.records || !callback)
         return 1;
     u32 sum = 0;
     table.forEach([&](const Record& record) { sum += callback(&record, context); });
     return sum;
 }
-u32 AaSysComApplyToAllHops(u32 (*callback)(const SAaSysComHop*, void*), void* context) {
+u32 AaSysComApplyToAllHops(u32 (*callback)(const SAaSysComHop*, void*), void* context)
+{
     return applyToAll(hopTable(), callback, context);
 }
-u32 AaSysComApplyToAllBinds(u32 (*callback)(const SAaSysComBindRecord*, void*), void* context) {
+u32 AaSysComApplyToAllBinds(u32 (*callback)(const SAaSysComBindRecord*, void*), void* context)
+{
     return applyToAll(bindTable(), callback, context);
 }
-u32 AaSysComApplyToAllLinks(u32 (*callback)(const SAaSysComLinkRecord*, void*), void* context) {
+u32 AaSysComApplyToAllLinks(u32 (*callback)(const SAaSysComLinkRecord*, void*), void* context)
+{
     return applyToAll(linkTable(), callback, context);
 }
 
-u32 printHop(char* buffer, u32 size, const SAaSysComHop* hop, u32 verbose) {
+u32 printHop(char* buffer, u32 size, const SAaSysComHop* hop, u32 verbose)
+{
     if (!buffer || !size || !hop)
         return 0;
     const char* format = verbose == 1 ? "HopId:0x%04x Destination:0x%04x%04x Metric:0x%x LinkId:0x%04x"
@@ -357,7 +394,8 @@ u32 printHop(char* buffer, u32 size, const SAaSysComHop* hop, u32 verbose) {
         std::snprintf(buffer, size, format, hop->hopId, hop->nid, hop->cpid, hop->metric, hop->linkId);
     return n < 0 ? 0 : std::min(u32(n), size - 1);
 }
-u32 printBind(char* buffer, u32 size, const SAaSysComBindRecord* bind, u32 verbose) {
+u32 printBind(char* buffer, u32 size, const SAaSysComBindRecord* bind, u32 verbose)
+{
     if (!buffer || !size || !bind)
         return 0;
     const char* format =
@@ -366,7 +404,13 @@ u32 printBind(char* buffer, u32 size, const SAaSysComBindRecord* bind, u32 verbo
     return n < 0 ? 0 : std::min(u32(n), size - 1);
 }
 
-void AaSysComRoutingTableCeInit() {
+bool aaSysComRoutesAreMapped()
+{
+    return links.load() && hops.load() && binds.load();
+}
+
+void AaSysComRoutingTableCeInit()
+{
     for (const auto& [name, size] :
          {std::pair{hopObject, hopObjectSize}, std::pair{linkObject, linkObjectSize},
           std::pair{bindObject, bindObjectSize}})
@@ -381,19 +425,22 @@ void AaSysComRoutingTableCeInit() {
     AaSysComRoutingTableEeInit();
 }
 
-void AaSysComRoutingTableEeInit() {
+void AaSysComRoutingTableEeInit()
+{
     sysComMapObject(hops, hopObject, hopObjectSize);
     sysComMapObject(links, linkObject, linkObjectSize);
     sysComMapObject(binds, bindObject, bindObjectSize);
     sysComMapObject(reroutings, aaSysComReroutingObject, aaSysComReroutingObjectSize);
 }
 
-void AaSysComRoutingTableCeExit() {
+void AaSysComRoutingTableCeExit()
+{
     for (const char* name : {hopObject, linkObject, bindObject, aaSysComReroutingObject})
         CleanUpShm(name);
 }
 
-void AaSysComRoutingTableEeExit() {
+void AaSysComRoutingTableEeExit()
+{
     hops = nullptr;
     links = nullptr;
     binds = nullptr;

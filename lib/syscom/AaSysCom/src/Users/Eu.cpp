@@ -31,7 +31,8 @@ private:
     SAaSem* sem_;
 };
 
-u32 AaSysComEuInit(void* startBlock) {
+u32 AaSysComEuInit(void* startBlock)
+{
     const StartBlock start = *static_cast<const StartBlock*>(startBlock);
     const Argument copy(start.size ? start.argument : nullptr);
     {
@@ -44,7 +45,8 @@ u32 AaSysComEuInit(void* startBlock) {
 
 template <class Create>
 u32 createAndStart(const char* function, const char* creator, TAaProEuEntryPoint entry, const void* argument,
-                   u32 size, const TAaProEuId* euId, Create&& create) {
+                   u32 size, const TAaProEuId* euId, Create&& create)
+{
     Argument copy;
     if (argument && size) {
         copy.reset(std::malloc(size));
@@ -73,7 +75,8 @@ u32 createAndStart(const char* function, const char* creator, TAaProEuEntryPoint
 } // namespace
 
 u32 AaSysComEuCreateAndStart(TAaProEuId* euId, const char* name, TAaProEuEntryPoint entry, u32 stackSize,
-                             TAaProEuPriority priority, const void* argument, u32 argumentSize) {
+                             TAaProEuPriority priority, const void* argument, u32 argumentSize)
+{
     return createAndStart(__func__, "AaProEuCreateAndStart", entry, argument, argumentSize, euId,
                           [&](TAaProEuEntryPoint first, const void* start, u32 size) {
                               return AaProEuCreateAndStart(euId, name, first, stackSize, priority, start,
@@ -83,14 +86,16 @@ u32 AaSysComEuCreateAndStart(TAaProEuId* euId, const char* name, TAaProEuEntryPo
 
 u32 AaSysComEuCreateAndStartToPool(TAaProEuId* euId, const char* name, TAaProEuEntryPoint entry,
                                    u32 stackSize, u32, TAaProEuPriority priority, const void* argument,
-                                   u32 argumentSize) {
+                                   u32 argumentSize)
+{
     return AaSysComEuCreateAndStart(euId, name, entry, stackSize, priority, argument, argumentSize);
 }
 
 u32 AaSysComEuCreateAndStartWithPolicy(TAaProEuId* euId, const char* name, TAaProEuEntryPoint entry,
                                        u32 stackSize, EAaProEuSchedulingPolicy policy,
                                        TAaProEuPriority priority, i32 niceness, const void* argument,
-                                       u32 argumentSize, u32 join) {
+                                       u32 argumentSize, u32 join)
+{
     return createAndStart(__func__, "AaProEuCreateAndStartWithPolicy", entry, argument, argumentSize, euId,
                           [&](TAaProEuEntryPoint first, const void* start, u32 size) {
                               return AaProEuCreateAndStartWithPolicy(euId, name, first, stackSize, policy,
@@ -101,7 +106,8 @@ u32 AaSysComEuCreateAndStartWithPolicy(TAaProEuId* euId, const char* name, TAaPr
 u32 AaSysComEuCreateAndStartExternalJoin(TAaProEuId* euId, const char* name, TAaProEuEntryPoint entry,
                                          u32 stackSize, EAaProEuSchedulingPolicy policy,
                                          TAaProEuPriority priority, i32 niceness, const void* argument,
-                                         u32 argumentSize) {
+                                         u32 argumentSize)
+{
     return createAndStart(__func__, "AaProEuCreateAndStartExternalJoin", entry, argument, argumentSize, euId,
                           [&](TAaProEuEntryPoint first, const void* start, u32 size) {
                               return AaProEuCreateAndStartExternalJoin(euId, name, first, stackSize, policy,

@@ -18,33 +18,39 @@ struct NameTable {
     std::unordered_map<u32, Name> names;
 };
 
-NameTable& table() {
+NameTable& table()
+{
     static NameTable* only = new NameTable; // EUs may still look at names while the process ends
     return *only;
 }
 
-AaSysComNameSlot* slotOf(u32 cpid) {
+AaSysComNameSlot* slotOf(u32 cpid)
+{
     const SAaSysComInfo* info = aaSysComInfo();
     AaSysComNameSlot* names = aaSysComShared.names.load(std::memory_order_acquire);
     return info && names && cpid < info->maxCpids ? &names[cpid] : nullptr;
 }
 
-void store(AaSysComNameSlot* slot, AaSysComNameSlot value) {
+void store(AaSysComNameSlot* slot, AaSysComNameSlot value)
+{
     __atomic_store_n(reinterpret_cast<u64*>(slot), aaLoad<u64>(&value), __ATOMIC_RELEASE);
 }
-AaSysComNameSlot load(const AaSysComNameSlot* slot) {
+AaSysComNameSlot load(const AaSysComNameSlot* slot)
+{
     const u64 raw = __atomic_load_n(reinterpret_cast<const u64*>(slot), __ATOMIC_ACQUIRE);
     return aaLoad<AaSysComNameSlot>(&raw);
 }
 
 } // namespace
 
-void sysComNameClear(TAaSysComCpid cpid) {
+void sysComNameClear(TAaSysComCpid cpid)
+{
     if (AaSysComNameSlot* slot = slotOf(cpid))
         store(slot, {0, 0});
 }
 
-TAaSysComCpid AaSysComUserSetName(TAaSysComCpid cpid, const char* name) {
+TAaSysComCpid AaSysComUserSetName(TAaSysComCpid cpid, const char* name)
+{
     AaSysComNameSlot* slot = slotOf(cpid);
     if (!slot) {
         const SAaSysComInfo* info = aaSysComInfo();
@@ -72,7 +78,8 @@ TAaSysComCpid AaSysComUserSetName(TAaSysComCpid cpid, const char* name) {
     return cpid;
 }
 
-const char* AaSysComUserQueryName(TAaSysComCpid cpid) {
+const char* AaSysComUserQueryName(TAaSysComCpid cpid)
+{
     const AaSysComNameSlot* slot = slotOf(cpid);
     const AaSysComNameSlot value = slot ? load(slot) : AaSysComNameSlot{};
     if (!value.pid || value.pid != AaProEeCurrent())

@@ -14,7 +14,8 @@ namespace {
 thread_local bool t_isMsgQueueExisting = false;
 
 // True when the message is SysCom's to destroy; otherwise it is left to the transport.
-bool isSysComMessage(const void* message, u32 size) {
+bool isSysComMessage(const void* message, u32 size)
+{
     constexpr const char* function = "AaSysComMsgQueueCleanup";
     if (size < 2) {
         LightLoggerLogDebug(sysComQueueFeature, function, nullptr,
@@ -43,7 +44,8 @@ bool isSysComMessage(const void* message, u32 size) {
     return true;
 }
 
-void AaSysComMsgQueueCleanup() {
+void AaSysComMsgQueueCleanup()
+{
     LightLoggerLogDebug(sysComQueueFeature, __func__, nullptr, "destroying messages for eu %u",
                         AaProEuCurrent());
     u32 normal = 0, large = 0, left = 0, size = 0;
@@ -65,7 +67,8 @@ void AaSysComMsgQueueCleanup() {
                         "destroyed %u SIC messages, %u large message, left %u messages", normal, large, left);
 }
 
-void destroyQueue() {
+void destroyQueue()
+{
     AaSysComEuCpidsCleanup();
     AaSysTimeDeleteEUsMTimers();
     if (!t_isMsgQueueExisting)
@@ -79,7 +82,8 @@ void destroyQueue() {
     t_isMsgQueueExisting = false;
 }
 
-void AaSysComThreadExitHandler(void*) {
+void AaSysComThreadExitHandler(void*)
+{
     IPC_EUCleanupNotify();
     LightLoggerLogDebug(sysComQueueFeature, __func__, nullptr, "destroy message queue, if existing");
     destroyQueue();
@@ -87,11 +91,13 @@ void AaSysComThreadExitHandler(void*) {
 
 } // namespace
 
-u32 AaSysComMsgQueueExists() {
+u32 AaSysComMsgQueueExists()
+{
     return t_isMsgQueueExisting;
 }
 
-u32 AaSysComMsgQueueCreate() {
+u32 AaSysComMsgQueueCreate()
+{
     if (t_isMsgQueueExisting)
         return 1;
     LightLoggerLogDebug(sysComQueueFeature, __func__, nullptr, "creating message queue");
@@ -106,7 +112,8 @@ u32 AaSysComMsgQueueCreate() {
     return 1;
 }
 
-void AaSysComMsgQueueDelete() {
+void AaSysComMsgQueueDelete()
+{
     const bool existed = t_isMsgQueueExisting;
     destroyQueue();
     if (existed && AaProEuRemoveExitHandler(AaSysComThreadExitHandler))
@@ -114,7 +121,8 @@ void AaSysComMsgQueueDelete() {
                        AaProEuCurrent());
 }
 
-u32 AaSysComComunicationInit(TAaSysComCpid* cpid, u32* queueCreated) {
+u32 AaSysComComunicationInit(TAaSysComCpid* cpid, u32* queueCreated)
+{
     if (!cpid || !queueCreated)
         return 0;
     if (!AaSysComMsgQueueExists()) {
@@ -138,7 +146,8 @@ u32 AaSysComComunicationInit(TAaSysComCpid* cpid, u32* queueCreated) {
     return 0;
 }
 
-u32 AaSysComComunicationUnInit(TAaSysComCpid* cpid, u32* queueCreated) {
+u32 AaSysComComunicationUnInit(TAaSysComCpid* cpid, u32* queueCreated)
+{
     if (!cpid || !queueCreated)
         return 0;
     u32 result = 1;
@@ -155,12 +164,14 @@ u32 AaSysComComunicationUnInit(TAaSysComCpid* cpid, u32* queueCreated) {
     return result;
 }
 
-void AaSysComEuEnableCleanup() {
+void AaSysComEuEnableCleanup()
+{
     AaSysLogPrintE(Inf, sysComUserFeature, "Registered for cleanup message from syscom");
     IPC_euCleanupFlagSet(1);
 }
 
-u32 AaSysComMsgEnableCachingEu() {
+u32 AaSysComMsgEnableCachingEu()
+{
     constexpr u32 cachingDisabled = 0x3F0048;
     if (const u32 disabled = AaConfigRadGetValue(cachingDisabled))
         return disabled;
@@ -170,21 +181,27 @@ u32 AaSysComMsgEnableCachingEu() {
     return 0;
 }
 
-void AaSysComLimitCachedMsgSizeEU(u32 size) {
+void AaSysComLimitCachedMsgSizeEU(u32 size)
+{
     IPC_limitCachedMsgSize(size);
 }
-u32 AaSysComGetQueueLength(u32 euId) {
+u32 AaSysComGetQueueLength(u32 euId)
+{
     return IPC_msgQueueLengthGet(euId);
 }
-u32 AaSysComGetIpcMessagePoolUsage() {
+u32 AaSysComGetIpcMessagePoolUsage()
+{
     return IPC_msgPoolUsageGet();
 }
-i32 AaSysComGetIpcMessages(SIpcMsgInfo* messages, u32 capacity) {
+i32 AaSysComGetIpcMessages(SIpcMsgInfo* messages, u32 capacity)
+{
     return IPC_msgPoolMessagesGet(messages, capacity);
 }
-i32 AaSysComGetIpcMessagePoolTotalSize() {
+i32 AaSysComGetIpcMessagePoolTotalSize()
+{
     return IPC_msgPoolTotalSizeGet();
 }
-i32 AaSysComGetIpcMessagePoolFreeSize() {
+i32 AaSysComGetIpcMessagePoolFreeSize()
+{
     return IPC_msgPoolFreeSizeGet();
 }

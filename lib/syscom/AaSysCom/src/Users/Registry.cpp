@@ -12,21 +12,24 @@
 
 namespace {
 
-u32 startTimeOf(u32 euId) {
+u32 startTimeOf(u32 euId)
+{
     if (euId != AaProEuCurrent())
         return u32(aaThreadStartTime(euId));
     static thread_local u32 own = u32(aaThreadStartTime(euId));
     return own;
 }
 
-void markOwner(u32 cpid, u32 euId, u32 startTime) {
+void markOwner(u32 cpid, u32 euId, u32 startTime)
+{
     if (AaSysComOwnerMark* owners = aaSysComShared.owners.load(std::memory_order_acquire)) {
         const AaSysComOwnerMark mark{euId, startTime};
         __atomic_store_n(reinterpret_cast<u64*>(&owners[cpid]), aaLoad<u64>(&mark), __ATOMIC_RELEASE);
     }
 }
 
-void addUsers(SAaSysComInfo* info, i32 change) {
+void addUsers(SAaSysComInfo* info, i32 change)
+{
     __atomic_fetch_add(&info->users, u32(change), __ATOMIC_RELAXED);
 }
 
@@ -34,13 +37,15 @@ void addUsers(SAaSysComInfo* info, i32 change) {
 struct EuNames {
     char process[16] = "unknown";
     char thread[20] = "unknown";
-    explicit EuNames(u32 euId) {
+    explicit EuNames(u32 euId)
+    {
         AaProEeGetName(euId, process, 15);
         AaProEuGetName(euId, thread, sizeof thread);
     }
 };
 
-TAaSysComCpid registerStatic(SAaSysComInfo* info, u32* cpids, TAaSysComCpid cpid, u32 euId) {
+TAaSysComCpid registerStatic(SAaSysComInfo* info, u32* cpids, TAaSysComCpid cpid, u32 euId)
+{
     constexpr const char* function = "UserRegister";
     if (cpid >= info->maxCpids) {
         AaSysLogPrintE(Err, sysComUserFeature,
@@ -65,7 +70,8 @@ TAaSysComCpid registerStatic(SAaSysComInfo* info, u32* cpids, TAaSysComCpid cpid
     return cpid;
 }
 
-TAaSysComCpid registerDynamic(SAaSysComInfo* info, u32* cpids, u32 euId) {
+TAaSysComCpid registerDynamic(SAaSysComInfo* info, u32* cpids, u32 euId)
+{
     constexpr const char* function = "UserRegister";
     const u32 first = info->dynamicCpidFirst;
     const u32 last = info->dynamicCpidLast;
@@ -101,7 +107,8 @@ TAaSysComCpid registerDynamic(SAaSysComInfo* info, u32* cpids, u32 euId) {
     return AASYSCOM_CP_INVALID;
 }
 
-TAaSysComCpid userRegister(TAaSysComCpid cpid, u32 euId) {
+TAaSysComCpid userRegister(TAaSysComCpid cpid, u32 euId)
+{
     constexpr const char* function = "UserRegister";
     SAaSysComInfo* info = aaSysComInfo();
     u32* cpids = aaSysComShared.cpids.load(std::memory_order_acquire);
@@ -136,7 +143,8 @@ TAaSysComCpid userRegister(TAaSysComCpid cpid, u32 euId) {
     return registered;
 }
 
-void release(SAaSysComInfo* info, u32* cpids, TAaSysComCpid cpid) {
+void release(SAaSysComInfo* info, u32* cpids, TAaSysComCpid cpid)
+{
     const u32 owner = __atomic_exchange_n(&cpids[cpid], aaSysComCpidFree, __ATOMIC_ACQ_REL);
     if (owner != aaSysComCpidFree)
         addUsers(info, -1);
@@ -145,7 +153,8 @@ void release(SAaSysComInfo* info, u32* cpids, TAaSysComCpid cpid) {
 
 // Deregisters every CPID whose owner the test accepts; their number.
 template <class Test>
-u32 deregisterWhere(Test&& test) {
+u32 deregisterWhere(Test&& test)
+{
     const SAaSysComInfo* info = aaSysComInfo();
     const u32 count = info ? info->maxCpids : 0;
     u32 released = 0;
@@ -156,7 +165,8 @@ u32 deregisterWhere(Test&& test) {
 }
 
 template <class Visit>
-void forEachUser(Visit&& visit) {
+void forEachUser(Visit&& visit)
+{
     const SAaSysComInfo* info = aaSysComInfo();
     const u32 count = info ? info->maxCpids : 0;
     for (u32 cpid = 0; cpid < count; ++cpid)
@@ -166,11 +176,13 @@ void forEachUser(Visit&& visit) {
 
 } // namespace
 
-TAaSysComCpid AaSysComEuUserRegister(TAaSysComCpid cpid) {
+TAaSysComCpid AaSysComEuUserRegister(TAaSysComCpid cpid)
+{
     return userRegister(cpid, AaProEuCurrent());
 }
 
-TAaSysComCpid AaSysComUserRegister(TAaSysComCpid cpid, u32 euId) {
+TAaSysComCpid AaSysComUserRegister(TAaSysComCpid cpid, u32 euId)
+{
     if (!AaProEuIsEuIdValid(euId)) {
         AaSysComRaiseNonFatal(0x1004E, "Not possible to register CPID 0x%x with invalid EU ID 0x%x.", cpid,
                               euId);
@@ -179,7 +191,8 @@ TAaSysComCpid AaSysComUserRegister(TAaSysComCpid cpid, u32 euId) {
     return userRegister(cpid, euId);
 }
 
-TAaSysComCpid AaSysComUserDeregister(TAaSysComCpid cpid) {
+TAaSysComCpid AaSysComUserDeregister(TAaSysComCpid cpid)
+{
     SAaSysComInfo* info = aaSysComInfo();
     u32* cpids = aaSysComShared.cpids.load(std::memory_order_acquire);
     if (!info || !cpids)
@@ -223,11 +236,13 @@ TAaSysComCpid AaSysComUserDeregister(TAaSysComCpid cpid) {
     return cpid;
 }
 
-u32 AaSysComUserQueryEuid(TAaSysComCpid cpid) {
+u32 AaSysComUserQueryEuid(TAaSysComCpid cpid)
+{
     return aaSysComCpidOwner(cpid);
 }
 
-u32 AaSysComNumberOfUsersQuery() {
+u32 AaSysComNumberOfUsersQuery()
+{
     SAaSysComInfo* info = aaSysComInfo();
     if (!info) {
         AaSysLogPrintE(Err, sysComUserFeature, "%s: SysCom is not initialized.", __func__);
@@ -239,7 +254,8 @@ u32 AaSysComNumberOfUsersQuery() {
     return count;
 }
 
-void AaSysComUsersQuery(u32* users) {
+void AaSysComUsersQuery(u32* users)
+{
     if (!users) {
         AaSysLogPrintE(Err, sysComUserFeature, "%s: User not registered or no CPID", __func__);
         return;
@@ -248,7 +264,8 @@ void AaSysComUsersQuery(u32* users) {
     users[0] = info ? AaSysComUserListQuery(users + 1, info->maxCpids) : 0;
 }
 
-u32 AaSysComUserListQuery(u32* users, u32 capacity) {
+u32 AaSysComUserListQuery(u32* users, u32 capacity)
+{
     if (!users || !aaSysComInfo()) {
         AaSysLogPrintE(Err, sysComUserFeature, "%s: Not registerd CPID or no SysComInfo.", __func__);
         return 0;
@@ -263,20 +280,23 @@ u32 AaSysComUserListQuery(u32* users, u32 capacity) {
     return count;
 }
 
-void AaSysComCleanupCpids() {
+void AaSysComCleanupCpids()
+{
     LightLoggerLogDebug(sysComUserFeature, __func__, nullptr, "Starting Cpid garbage collector");
     const u32 self = AaProEeCurrent();
     deregisterWhere([=](u32 euId) { return AaProEuIsEuIdValid(euId) && IPC_euQueryEeId(euId) == self; });
     LightLoggerLogDebug(sysComUserFeature, __func__, nullptr, "Cpid garbage collector - done");
 }
 
-void AaSysComEuCpidsCleanup() {
+void AaSysComEuCpidsCleanup()
+{
     const u32 self = AaProEuCurrent();
     if (const u32 released = deregisterWhere([=](u32 euId) { return euId == self; }))
         AaSysLogPrintE(Inf, sysComUserFeature, "%s(): Unregistered %u CPIDs.", __func__, released);
 }
 
-u32 aaSysComFreeDeadCpids() {
+u32 aaSysComFreeDeadCpids()
+{
     SAaSysComInfo* info = aaSysComInfo();
     u32* cpids = aaSysComShared.cpids.load(std::memory_order_acquire);
     const AaSysComOwnerMark* owners = aaSysComShared.owners.load(std::memory_order_acquire);
@@ -309,13 +329,16 @@ u32 aaSysComFreeDeadCpids() {
     return freed;
 }
 
-u32 AaSysComDynamicCpidRangeIsSet() {
+u32 AaSysComDynamicCpidRangeIsSet()
+{
     const SAaSysComInfo* info = aaSysComInfo();
     return info && info->dynamicCpidFirst && info->dynamicCpidLast;
 }
-u32 AaSysComOwnNidIsSet() {
+u32 AaSysComOwnNidIsSet()
+{
     return aaSysComOwnNid() != 0;
 }
-u32 AaSysComGetEEofEU(u32) {
+u32 AaSysComGetEEofEU(u32)
+{
     return 0;
 }

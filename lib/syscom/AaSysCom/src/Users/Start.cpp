@@ -11,7 +11,8 @@ constexpr const char* nameObject = "AASYSCOM_SHMEM_PIDP_EXTRA";
 constexpr const char* ownerObject = "AASYSCOM_SHMEM_PIDP_OWNER";
 constexpr const char* lockObject = "AASYSCOM_SHMEM_LOCKS";
 
-bool report(bool good, const char* text) {
+bool report(bool good, const char* text)
+{
     if (!good)
         AaSysLogPrintE(Err, sysComFeature, "%s", text);
     return good;
@@ -19,7 +20,8 @@ bool report(bool good, const char* text) {
 
 } // namespace
 
-bool aaSysComRegistryInitCe(u32 maxCpids, u32 gwPriority, u32 gwStackSize) {
+bool aaSysComRegistryInitCe(u32 maxCpids, u32 gwPriority, u32 gwStackSize)
+{
     maxCpids = std::clamp(maxCpids, 1u, 0x10000u); // a CPID has 16 bits
     auto& shared = aaSysComShared;
     // The CE may start SysCom again in the same process: it then works on the new objects.
@@ -61,7 +63,8 @@ bool aaSysComRegistryInitCe(u32 maxCpids, u32 gwPriority, u32 gwStackSize) {
     return true;
 }
 
-bool aaSysComRegistryInitEe() {
+bool aaSysComRegistryInitEe()
+{
     auto& shared = aaSysComShared;
     if (!report(sysComMapObject(shared.info, infoObject, sizeof(SAaSysComInfo)),
                 "AaSysComInitEe() shared memory attach failed (ctrlSegId)."))
@@ -75,12 +78,14 @@ bool aaSysComRegistryInitEe() {
                   "AaSysComInitEe() shared memory attach failed (pidpExtraSegId).");
 }
 
-void aaSysComRegistryExitCe() {
+void aaSysComRegistryExitCe()
+{
     for (const char* name : {cpidObject, nameObject, ownerObject, lockObject, infoObject})
         CleanUpShm(name);
 }
 
-void aaSysComRegistryExitEe() {
+void aaSysComRegistryExitEe()
+{
     auto& shared = aaSysComShared;
     shared.cpids = nullptr;
     shared.names = nullptr;
