@@ -162,7 +162,7 @@ class Node:
             file.write(text)
         self.environment = {"QOX_CE_NAME": self.name, "QOX_NODE": self.root, "QOX_SEALED": "1",
                             "PATH": f"{build}:{build}/apps:{os.environ['PATH']}", "LD_LIBRARY_PATH": build,
-                            "QOX_READY_FILE": f"{self.root}/ready"}
+                            "QOX_READY_FILE": f"{self.root}/ready", "PEXO_STATE": f"{self.root}/board"}
 
     @staticmethod
     def nid(number):
