@@ -43,9 +43,8 @@ TEST(AaZip, CompressedDataComesBackAndDamagedDataIsRefused)
         ASSERT_EQ(0u, AaGpuCompressionsDecompress(&unpack, packed, packedSize, &back, &backSize));
         EXPECT_EQ(text, std::string(static_cast<char*>(back), backSize));
         EXPECT_EQ(level & 1 ? backSize : (backSize + 4094) / 4095 * 4095, AaMemSizeGet(back));
-        EXPECT_EQ(3u, AaGpuCompressionsDecompress(&pack, packed, packedSize, &back, &backSize));
-
         AaMemUnRef(&back);
+        EXPECT_EQ(3u, AaGpuCompressionsDecompress(&pack, packed, packedSize, &back, &backSize));
         EXPECT_EQ(1u, AaGpuCompressionsDecompress(&unpack, packed, packedSize - 5, &back, &backSize));
         static_cast<char*>(packed)[0] ^= 0x55;
         EXPECT_EQ(1u, AaGpuCompressionsDecompress(&unpack, packed, packedSize, &back, &backSize));

@@ -58,14 +58,21 @@ u64 aaThreadStartTime(u32 pid, u32 tid)
     if (n <= 0)
         return 0;
     text[n] = '\0';
-    // The name in parentheses may hold anything; the start time is the 20th field behind it.
+    // The name in parentheses may hold anything. Behind it: the state, the number of threads as the 18th field and
+    // the start time as the 20th.
     const char* p = std::strrchr(text, ')');
-    for (int field = 0; p != nullptr && field < 20; ++field)
-        p = std::strchr(p + 1, ' ');
-    if (p == nullptr)
+    if (p == nullptr || p + 2 >= text + n)
         return 0;
-    const char* state = std::strrchr(text, ')') + 2;
-    return *state == 'Z' || *state == 'X' ? 0 : std::strtoull(p + 1, nullptr, 10);
+    const char state = p[2];
+    u64 threads = 0;
+    for (int field = 0; p != nullptr && field < 20; ++field) {
+        if (field == 18)
+            threads = std::strtoull(p + 1, nullptr, 10);
+        p = std::strchr(p + 1, ' ');
+    }
+    // A process lives on while its main thread has ended before the others.
+    const bool ended = state == 'X' || (state == 'Z' && (tid != 0 || threads <= 1));
+    return p == nullptr || ended ? 0 : std::strtoull(p + 1, nullptr, 10);
 }
 
 bool aaThreadAlive(u32 pid, u32 tid, u64 startTime)
