@@ -1,16 +1,115 @@
-/* Named counters, durations and histograms of a process. */
+/* Named counters, durations and histograms of a process. Parts that allocate the same name share one object,
+   each through a handle of its own; an object lives until its last handle is freed. Names may be NULL for a
+   private object. Wrong use is told by a non-fatal error report and by the result: 0 done, 1 bad argument, 2
+   read-only copy. Listings give the names that begin with a prefix; each name is released with AaMemUnRef. */
 #ifndef AA_STATISTICS_H
 #define AA_STATISTICS_H
 
 #include "AaBase.h"
+#include "AaGpuLinkedQueue.h"
+
+/* A signed 32-bit counter; counting is one atomic addition. */
+typedef struct AaGpuCount AaGpuCount;
+AA_API AaGpuCount* AaGpuCountAlloc(const char* name);
+AA_API void AaGpuCountFree(AaGpuCount* handle);
+AA_API u32 AaGpuCountIncrease(AaGpuCount* handle);
+AA_API u32 AaGpuCountReset(AaGpuCount* handle);
+AA_API u32 AaGpuCountResetByName(const char* name);
+AA_API i32 AaGpuCountGetValue(const AaGpuCount* handle);
+AA_API const char* AaGpuCountGetName(const AaGpuCount* handle);
+AA_API AaGpuCount* AaGpuCountGetCopy(const char* name);
+AA_API void AaGpuCountCopyFree(AaGpuCount* handle);
+AA_API u32 AaGpuCountAddAlias(AaGpuCount* handle, const char* alias);
+AA_API u32 AaGpuCountGetChildNameSet(const char* prefix, AaGpuLinkedQueue** set); /* how many */
+AA_API char* AaGpuCountGetNextChildName(AaGpuLinkedQueue* set);                   /* NULL at the end */
+AA_API void AaGpuCountFreeChildNameSet(AaGpuLinkedQueue* set);
+AA_API void AaGpuCountDump(void); /* to the log */
+
+/* Measured times. A handle is used by one thread at a time. */
+typedef struct AaGpuDur AaGpuDur;
+AA_API AaGpuDur* AaGpuDurAlloc(const char* name);
+AA_API void AaGpuDurFree(AaGpuDur* handle);
+AA_API void AaGpuDurStart(AaGpuDur* handle);
+AA_API void AaGpuDurPause(AaGpuDur* handle);
+AA_API void AaGpuDurResume(AaGpuDur* handle);
+AA_API void AaGpuDurStop(AaGpuDur* handle);
+AA_API u64 AaGpuDurGetLastMicros(const AaGpuDur* handle);
+AA_API u64 AaGpuDurGetMinMicros(const AaGpuDur* handle);
+AA_API u64 AaGpuDurGetMaxMicros(const AaGpuDur* handle);
+/* The average so far; later ones weigh it as one measurement. */
+AA_API u64 AaGpuDurGetAvgMicros(AaGpuDur* handle);
+AA_API u32 AaGpuDurReset(AaGpuDur* handle);
+AA_API u32 AaGpuDurResetByName(const char* name);
+AA_API const char* AaGpuDurGetName(const AaGpuDur* handle);
+AA_API AaGpuDur* AaGpuDurGetCopy(const char* name);
+AA_API void AaGpuDurCopyFree(AaGpuDur* handle);
+AA_API u32 AaGpuDurGetChildNameSet(const char* prefix, AaGpuLinkedQueue** set);
+AA_API char* AaGpuDurGetNextName(AaGpuLinkedQueue* set);
+AA_API void AaGpuDurFreeChildNameSet(AaGpuLinkedQueue* set);
+
+/* Counts of values between ascending edges: bin i takes edge i up to but not including edge i + 1. A named
+   histogram outlives its last handle. */
+typedef struct AaGpuHistogram AaGpuHistogram;
+AA_API AaGpuHistogram* AaGpuHistogramAlloc(const char* name, u32 bins);
+AA_API void AaGpuHistogramFree(AaGpuHistogram* handle);
+AA_API u32 AaGpuHistogramSetRanges(AaGpuHistogram* handle, const u32* edges, u32 count); /* bins + 1 edges */
+AA_API u32 AaGpuHistogramSetRangesLinear(AaGpuHistogram* handle, u32 min, u32 max);
+AA_API u32 AaGpuHistogramIncrement(AaGpuHistogram* handle, u32 value); /* 3: in no bin */
+AA_API u32 AaGpuHistogramGetSize(AaGpuHistogram* handle, u32* bins);
+AA_API u32 AaGpuHistogramGetBin(AaGpuHistogram* handle, u32 index, u32* count);
+AA_API u32 AaGpuHistogramGetRange(AaGpuHistogram* handle, u32 index, u32* low, u32* high);
+AA_API u32 AaGpuHistogramGetMaxVal(AaGpuHistogram* handle, u32* count);
+AA_API u32 AaGpuHistogramGetMinVal(AaGpuHistogram* handle, u32* count);
+AA_API u32 AaGpuHistogramGetMaxBin(AaGpuHistogram* handle, u32* index);
+AA_API u32 AaGpuHistogramGetMinBin(AaGpuHistogram* handle, u32* index);
+AA_API u32 AaGpuHistogramGetSum(AaGpuHistogram* handle, u32* sum);
+AA_API u32 AaGpuHistogramReset(AaGpuHistogram* handle);
+AA_API void AaGpuHistogramDump(AaGpuHistogram* handle, const char* fileName); /* NULL: to the log */
+AA_API AaGpuHistogram* AaGpuHistogramGetCopy(const char* name);
+AA_API u32 AaGpuHistogramAddAlias(AaGpuHistogram* handle, const char* alias);
+AA_API const char* AaGpuHistogramGetName(const AaGpuHistogram* handle);
+AA_API u32 AaGpuHistogramGetChildNameSet(const char* prefix, AaGpuLinkedQueue** set);
+AA_API char* AaGpuHistogramGetNextChildName(AaGpuLinkedQueue* set);
 
 /* Start and stop, called by the start-up service only. */
-AA_API void AaGpuCountCeInit(void);
-AA_API void AaGpuCountEeInit(void);
+AA_API u32 AaGpuCountCeInit(void);
+AA_API u32 AaGpuCountEeInit(void);
+AA_API u32 AaGpuCountEuInit(void);
+AA_API u32 AaGpuCountEuUnInit(void);
+AA_API u32 AaGpuCountEeUnInit(void);
+AA_API u32 AaGpuCountCeUnInit(void);
 AA_API void AaGpuDurCeInit(void);
 AA_API void AaGpuDurEeInit(void);
-AA_API void AaGpuHistogramCeInit(void);
-AA_API void AaGpuHistogramEeInit(void);
+AA_API void AaGpuDurEeUnInit(void);
+AA_API void AaGpuDurCeUnInit(void);
+AA_API u32 AaGpuHistogramCeInit(void);
+AA_API u32 AaGpuHistogramEeInit(void);
+AA_API u32 AaGpuHistogramEeUnInit(void);
+AA_API u32 AaGpuHistogramCeUnInit(void);
 AA_API void AaStatisticsAddShellCommands(void);
+
+#ifdef __cplusplus
+#include "AaSysTime.h"
+#include <vector>
+
+/* A stopwatch that keeps every measured difference, in nanoseconds. Used by one thread at a time. */
+class AA_CLASS AaGpuDurNano {
+public:
+    bool start();
+    bool stop();
+    u64 getMin() const;
+    u64 getMax() const;
+    u64 getAvg() const;
+    void reset() { differences_.clear(); }
+    u64 getTimeFromStart(EAaSysTimeScale scale) const;
+    u64 getTime(EAaSysTimeScale scale) const; /* of all measurements */
+
+private:
+    bool storedAny(const char* caller) const;
+    struct timespec start_ = {};
+    struct timespec stop_ = {};
+    std::vector<u64> differences_;
+};
+#endif
 
 #endif

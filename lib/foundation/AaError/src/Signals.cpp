@@ -5,6 +5,7 @@
 #include "AaLinuxSysLog.h"
 #include "AaPEXO.h"
 #include "AaPro.h"
+#include "AaShm.h"
 #include "AaSignalStack.h"
 #include "AaStartupMonitor.h"
 #include "Configuration.h"
@@ -227,7 +228,9 @@ void AaErrorInitSignalData() {
 
 void AaErrorInitSignalHandlers() {
     void* trace[1];
-    backtrace(trace, 1); // loads a library at its first call, which a signal handler could not do
+    // Both use the heap at their first call, which a signal handler must not.
+    backtrace(trace, 1);
+    AaGpuHelpersSharedObjectGetCeName();
     aaSignalStackSet();
     for (const SignalText& text : signalTexts)
         installHandler(text.signal, LinuxSigHandler);

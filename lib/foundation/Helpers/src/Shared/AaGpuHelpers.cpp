@@ -1,4 +1,5 @@
 #include "AaGpuHelpers.h"
+#include "AaLinuxSysLog.h"
 #include "AaSysLog.h"
 
 #include <algorithm>
@@ -8,7 +9,6 @@
 #include <dlfcn.h>
 #include <execinfo.h>
 #include <sys/random.h>
-#include <syslog.h>
 #include <ucontext.h>
 #include <unistd.h>
 
@@ -64,6 +64,14 @@ void AaGpuHelpersHexdumpBuild(u8** cursor, u32* remaining, char* line, u32 lineS
     line[length] = '\0';
 }
 
+// Not with syslog(): its lock may be held by the thread that crashed.
+static void systemLog(const char* prefix, const char* text)
+{
+    char line[544];
+    const int length = snprintf(line, sizeof line, "%s:%s", prefix, text);
+    aaLinuxSysLogWrite(LOG_ERR, "ERR", true, line, std::min(size_t(length), sizeof line - 1));
+}
+
 void AaGpuHelpersBacktraceLogPrint(u32 outputs, const char* prefix, const char* format, ...)
 {
     char text[512];
@@ -76,7 +84,7 @@ void AaGpuHelpersBacktraceLogPrint(u32 outputs, const char* prefix, const char* 
         return;
     }
     if (outputs & AAGPUHELPERS_OUTPUT_SYSTEM_LOG)
-        syslog(LOG_ERR, "%s:%s", prefix, text);
+        systemLog(prefix, text);
     if (outputs & AAGPUHELPERS_OUTPUT_LOG)
         AaSysLogPrint(EAaSysLogSeverityLevel_Err, "%s:%s", prefix, text);
 }

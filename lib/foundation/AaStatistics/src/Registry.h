@@ -1,0 +1,64 @@
+// Objects of one kind by name. Lookups happen when objects are allocated, listed or reset by name, never
+// while something is counted.
+#pragma once
+#include "AaGpuLinkedQueue.h"
+#include <map>
+#include <mutex>
+#include <string>
+
+AaGpuLinkedQueue* nameSetCreate(); // releases the names left in it when it is released itself
+void nameSetAdd(AaGpuLinkedQueue* set, const std::string& name);
+
+template <class Object>
+class Registry {
+public:
+    struct Entry {
+        Object* object;
+        bool alias;
+    };
+
+    std::unique_lock<std::mutex> lock() { return std::unique_lock(mutex_); }
+
+    // All of these under the lock.
+    Object* find(const char* name)
+    {
+        auto entry = entries_.find(name);
+        return entry == entries_.end() ? nullptr : entry->second.object;
+    }
+    void add(const char* name, Object* object, bool alias = false)
+    {
+        entries_.emplace(name, Entry{object, alias});
+    }
+    void remove(const Object* object) // with its aliases
+    {
+        if (object->aliases == 0) {
+            entries_.erase(object->name);
+            return;
+        }
+        std::erase_if(entries_, [object](auto& entry) { return entry.second.object == object; });
+    }
+    const std::map<std::string, Entry>& entries() const { return entries_; }
+
+    u32 names(const char* prefix, AaGpuLinkedQueue** set)
+    {
+        auto guard = lock();
+        *set = nameSetCreate();
+        u32 count = 0;
+        for (auto entry = entries_.lower_bound(prefix);
+             entry != entries_.end() && entry->first.starts_with(prefix); ++entry, ++count)
+            nameSetAdd(*set, entry->first);
+        return count;
+    }
+
+private:
+    std::mutex mutex_;
+    std::map<std::string, Entry> entries_;
+};
+
+// Never destroyed: threads may still count while the process ends.
+template <class Object>
+Registry<Object>& registry()
+{
+    static auto* const registry = new Registry<Object>;
+    return *registry;
+}

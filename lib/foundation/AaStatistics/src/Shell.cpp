@@ -1,0 +1,164 @@
+// The shell command "aastat".
+#include "AaMem.h"
+#include "AaShell.h"
+#include "AaStatistics.h"
+#include "AaSysCom.h"
+#include "AaSysLog.h"
+#include <atomic>
+#include <cstdio>
+#include <cstring>
+
+namespace {
+
+std::atomic<bool> toLog{false};
+
+void StatisticsShellPrint(const char* format, ...) AA_PRINTF(1, 2);
+void StatisticsShellPrint(const char* format, ...)
+{
+    char text[256];
+    va_list arguments;
+    va_start(arguments, format);
+    std::vsnprintf(text, sizeof text, format, arguments);
+    va_end(arguments);
+    if (toLog)
+        AaSysLogPrintE(EAaSysLogSeverityLevel_Inf, 0x10076, "%s", text);
+    else
+        AaShellPrint("%s\r\n", text);
+}
+
+void printTime()
+{
+    SAaTimeOptimized now{};
+    AaLocalTimeGetWithUseconds(&now);
+    StatisticsShellPrint("Timestamp <%02u:%02u:%02u.%06u>", now.hour, now.minute, now.second,
+                         now.microsecond);
+}
+
+i32 usage(const char* command, i32 result)
+{
+    static const char* const before[] = {"", "NAME", "    QOX Statistics Service Command", "", "USAGE"};
+    static const char* const after[] = {
+        "",
+        "    operations:",
+        "      -p    Print statistics",
+        "      -c    Clear statistics",
+        "      -e    Enable statistics",
+        "      -d    Disable statistics",
+        "      -t    Toggle between print to shell or SysLog",
+        "    types:",
+        "      count AaGpuCount statistics",
+        "      dur   AaGpuDur statistics",
+        "    name:",
+        "      statistics name. Notice that the partial names will match of names are also supported",
+        "",
+        "Examples:"};
+    static const char* const examples[] = {"-p count qox.aasyscom", "-p dur qox.aasyscom",
+                                           "-c count qox.aasyscom.counter1", "-c dur qox.aasyscom"};
+    for (const char* line : before)
+        StatisticsShellPrint("%s", line);
+    StatisticsShellPrint("    %s [operation] [type] [name]", command);
+    for (const char* line : after)
+        StatisticsShellPrint("%s", line);
+    for (const char* example : examples)
+        StatisticsShellPrint("    %s %s", command, example);
+    StatisticsShellPrint("%s", "");
+    return result;
+}
+
+u32 counters(const char* prefix, bool clear)
+{
+    AaGpuLinkedQueue* names = nullptr;
+    u32 count = AaGpuCountGetChildNameSet(prefix, &names);
+    for (char* name; names && (name = AaGpuCountGetNextChildName(names)); AaMemUnRef(&name)) {
+        AaGpuCount* copy = AaGpuCountGetCopy(name);
+        if (!copy)
+            continue; // gone in the meantime
+        i32 value = AaGpuCountGetValue(copy);
+        AaGpuCountCopyFree(copy);
+        if (clear) {
+            StatisticsShellPrint("clearing %s: value before clear %u", name, u32(value));
+            AaGpuCountResetByName(name);
+        } else {
+            StatisticsShellPrint("%s: %d", name, value);
+        }
+    }
+    AaGpuCountFreeChildNameSet(names);
+    return count;
+}
+
+u32 durations(const char* prefix, bool clear)
+{
+    AaGpuLinkedQueue* names = nullptr;
+    u32 count = AaGpuDurGetChildNameSet(prefix, &names);
+    for (char* name; names && (name = AaGpuDurGetNextName(names)); AaMemUnRef(&name)) {
+        AaGpuDur* copy = AaGpuDurGetCopy(name);
+        if (!copy)
+            continue;
+        int average = int(AaGpuDurGetAvgMicros(copy)), last = int(AaGpuDurGetLastMicros(copy));
+        int min = int(AaGpuDurGetMinMicros(copy)), max = int(AaGpuDurGetMaxMicros(copy));
+        AaGpuDurCopyFree(copy);
+        if (clear) {
+            StatisticsShellPrint("clearing %s: value before clear last=%d min=%d max=%d avg=%d", name, last,
+                                 min, max, average);
+            AaGpuDurResetByName(name);
+        } else if (average == 0) {
+            StatisticsShellPrint("%s: N/A", name);
+        } else {
+            StatisticsShellPrint("%s: last=%d min=%d max=%d avg=%d", name, last, min, max, average);
+        }
+    }
+    AaGpuDurFreeChildNameSet(names);
+    return count;
+}
+
+i32 printOrClear(i32 argc, char** argv, bool clear)
+{
+    if (argc != 4)
+        return usage(argv[0], -1);
+    bool count = std::strcmp(argv[2], "count") == 0;
+    if (!count && std::strcmp(argv[2], "dur") != 0) {
+        StatisticsShellPrint("Invalid type %s", argv[2]);
+        return usage(argv[0], -1);
+    }
+    printTime();
+    u32 found = count ? counters(argv[3], clear) : durations(argv[3], clear);
+    StatisticsShellPrint("%u %scounters found %swith %s", found, count ? "" : "dur ",
+                         clear ? "and cleared " : "", argv[3]);
+    return 0;
+}
+
+i32 AaStatisticsShellCommand(i32 argc, char** argv)
+{
+    const char* operation = argc > 1 ? argv[1] : "-h";
+    if (std::strcmp(operation, "-p") == 0)
+        return printOrClear(argc, argv, false);
+    if (std::strcmp(operation, "-c") == 0)
+        return printOrClear(argc, argv, true);
+    if (std::strcmp(operation, "-e") == 0) {
+        printTime();
+        AaSysComStatsEnable();
+        AaSysComGwStatsEnable();
+        StatisticsShellPrint("Statistics enable request has been sent.");
+        return 0;
+    }
+    if (std::strcmp(operation, "-d") == 0) {
+        printTime();
+        AaSysComStatsDisable();
+        AaSysComGwStatsDisable();
+        StatisticsShellPrint("Statistics disable request has been sent.");
+        return 0;
+    }
+    if (std::strcmp(operation, "-t") == 0) {
+        toLog = !toLog;
+        StatisticsShellPrint("Printouts will be redirected to %s.", toLog ? "SysLog" : "console");
+        return 0;
+    }
+    return usage(argv[0], std::strcmp(operation, "-h") == 0 ? 0 : -1);
+}
+
+} // namespace
+
+void AaStatisticsAddShellCommands()
+{
+    AaShellAddCommand("aastat", "QOX statistics info", AaStatisticsShellCommand);
+}
