@@ -60,20 +60,25 @@ static_assert(std::ranges::is_sorted(radCacheMap, {}, &Entry::flag));
 
 std::atomic<bool> flagCacheInitialized{false};
 
-u32 state(const SFlagCacheInfo& info) {
+u32 state(const SFlagCacheInfo& info)
+{
     return __atomic_load_n(&info.state, __ATOMIC_RELAXED);
 }
-void setState(SFlagCacheInfo& info, u32 bits) {
+void setState(SFlagCacheInfo& info, u32 bits)
+{
     __atomic_fetch_or(&info.state, bits, __ATOMIC_RELAXED);
 }
-void clearState(SFlagCacheInfo& info, u32 bits) {
+void clearState(SFlagCacheInfo& info, u32 bits)
+{
     __atomic_fetch_and(&info.state, ~bits, __ATOMIC_RELAXED);
 }
-void setActive(SFlagCacheInfo& info, bool on) {
+void setActive(SFlagCacheInfo& info, bool on)
+{
     on ? setState(info, Active) : clearState(info, Active);
 }
 
-const char* onOff(bool on) {
+const char* onOff(bool on)
+{
     return on ? "enabled" : "disabled";
 }
 
@@ -81,7 +86,8 @@ const char* onOff(bool on) {
 // conversions.
 struct Text {
     char text[2048];
-    Text(const char* format, va_list arguments) AA_PRINTF(2, 0) {
+    Text(const char* format, va_list arguments) AA_PRINTF(2, 0)
+    {
         if (std::vsnprintf(text, sizeof text, format, arguments) < 0)
             text[0] = 0;
     }
@@ -89,7 +95,8 @@ struct Text {
 
 } // namespace
 
-SFlagCacheInfo* LightLogger::getFlagInfo(u32 flag) {
+SFlagCacheInfo* LightLogger::getFlagInfo(u32 flag)
+{
     // Branch-free: the table is small and a debug line that is off must cost next to nothing.
     const Entry* first = radCacheMap.data();
     for (size_t step : {8, 4, 2, 1})
@@ -98,30 +105,38 @@ SFlagCacheInfo* LightLogger::getFlagInfo(u32 flag) {
     return first->flag == flag ? &radCacheInfoTable[first->index] : nullptr;
 }
 
-bool LightLogger::isFlagActive(u32 flag) {
+bool LightLogger::isFlagActive(u32 flag)
+{
     return isFlagActive(getFlagInfo(flag));
 }
-const char* LightLogger::getFlagName(u32 flag) {
+const char* LightLogger::getFlagName(u32 flag)
+{
     return getFlagName(getFlagInfo(flag));
 }
-const char* LightLogger::getFlagName(SFlagCacheInfo* info) {
+const char* LightLogger::getFlagName(SFlagCacheInfo* info)
+{
     return info ? info->name : nullptr;
 }
-bool LightLogger::isFlagActive(const SFlagCacheInfo* info) {
+bool LightLogger::isFlagActive(const SFlagCacheInfo* info)
+{
     return info && state(*info) & Active;
 }
-bool LightLogger::isFlagNameSet(const SFlagCacheInfo* info) {
+bool LightLogger::isFlagNameSet(const SFlagCacheInfo* info)
+{
     return info && state(*info) & NameSet;
 }
-bool LightLogger::isFlagCallbackSet(const SFlagCacheInfo* info) {
+bool LightLogger::isFlagCallbackSet(const SFlagCacheInfo* info)
+{
     return info && state(*info) & CallbackSet;
 }
-bool LightLogger::isFlagTrackingSet(const SFlagCacheInfo* info) {
+bool LightLogger::isFlagTrackingSet(const SFlagCacheInfo* info)
+{
     return info && state(*info) & Tracking;
 }
 
 void LightLogger::print(EAaSysLogSeverityLevel severity, u32 flag, const char* function, const char* format,
-                        va_list arguments) {
+                        va_list arguments)
+{
     if (severity >= EAaSysLogSeverityLevel_Off)
         return;
     Text text(format, arguments);
@@ -134,7 +149,8 @@ void LightLogger::print(EAaSysLogSeverityLevel severity, u32 flag, const char* f
 }
 
 void LightLogger::print(EAaSysLogSeverityLevel severity, u32 flag, const char* function,
-                        const sockaddr_storage* address, const char* format, va_list arguments) {
+                        const sockaddr_storage* address, const char* format, va_list arguments)
+{
     if (severity >= EAaSysLogSeverityLevel_Off)
         return;
     char host[75];
@@ -157,59 +173,68 @@ void LightLogger::print(EAaSysLogSeverityLevel severity, u32 flag, const char* f
     print(severity, flag, function, __VA_ARGS__, arguments);                                                 \
     va_end(arguments)
 
-void LightLogger::printDebug(u32 flag, const char* function, const char* format, ...) {
+void LightLogger::printDebug(u32 flag, const char* function, const char* format, ...)
+{
     if (!isFlagActive(flag) || !function || !format)
         return;
     FORWARD(EAaSysLogSeverityLevel_Dbg, format);
 }
 
-void LightLogger::printInfo(u32 flag, const char* function, const char* format, ...) {
+void LightLogger::printInfo(u32 flag, const char* function, const char* format, ...)
+{
     if (!function || !format)
         return;
     FORWARD(EAaSysLogSeverityLevel_Inf, format);
 }
 
-void LightLogger::printWarning(u32 flag, const char* function, const char* format, ...) {
+void LightLogger::printWarning(u32 flag, const char* function, const char* format, ...)
+{
     if (!function || !format)
         return;
     FORWARD(EAaSysLogSeverityLevel_Wrn, format);
 }
 
-void LightLogger::printError(u32 flag, const char* function, const char* format, ...) {
+void LightLogger::printError(u32 flag, const char* function, const char* format, ...)
+{
     if (!function || !format)
         return;
     FORWARD(EAaSysLogSeverityLevel_Err, format);
 }
 
 void LightLogger::printDebug(u32 flag, const char* function, const sockaddr_storage* address,
-                             const char* format, ...) {
+                             const char* format, ...)
+{
     if (!isFlagActive(flag) || !function || !address || !format)
         return;
     FORWARD(EAaSysLogSeverityLevel_Dbg, address, format);
 }
 
 void LightLogger::printInfo(u32 flag, const char* function, const sockaddr_storage* address,
-                            const char* format, ...) {
+                            const char* format, ...)
+{
     if (!function || !address || !format)
         return;
     FORWARD(EAaSysLogSeverityLevel_Inf, address, format);
 }
 
 void LightLogger::printWarning(u32 flag, const char* function, const sockaddr_storage* address,
-                               const char* format, ...) {
+                               const char* format, ...)
+{
     if (!function || !address || !format)
         return;
     FORWARD(EAaSysLogSeverityLevel_Wrn, address, format);
 }
 
 void LightLogger::printError(u32 flag, const char* function, const sockaddr_storage* address,
-                             const char* format, ...) {
+                             const char* format, ...)
+{
     if (!function || !address || !format)
         return;
     FORWARD(EAaSysLogSeverityLevel_Err, address, format);
 }
 
-bool LightLogger::getFormattedIpAddr(u32 flag, char* buffer, long size, const sockaddr_storage* address) {
+bool LightLogger::getFormattedIpAddr(u32 flag, char* buffer, long size, const sockaddr_storage* address)
+{
     char host[46];
     int result = getnameinfo(reinterpret_cast<const sockaddr*>(address), sizeof *address, host, sizeof host,
                              nullptr, 0, NI_NUMERICHOST);
@@ -238,7 +263,8 @@ bool LightLogger::getFormattedIpAddr(u32 flag, char* buffer, long size, const so
     return false;
 }
 
-bool LightLogger::validate() {
+bool LightLogger::validate()
+{
     for (auto entry = radCacheMap.begin(); entry != radCacheMap.end(); ++entry) {
         const Entry* it = &*entry;
         if (it->index >= tabSize)
@@ -249,7 +275,8 @@ bool LightLogger::validate() {
     return true;
 }
 
-void LightLogger::clearCache(bool early) {
+void LightLogger::clearCache(bool early)
+{
     for (const Entry& entry : radCacheMap) {
         SFlagCacheInfo& info = radCacheInfoTable[entry.index];
         if (!early && state(info) & CallbackSet) {
@@ -263,7 +290,8 @@ void LightLogger::clearCache(bool early) {
     }
 }
 
-void LightLogger::init(bool early) {
+void LightLogger::init(bool early)
+{
     if (!flagCacheInitialized.exchange(true)) {
         validate();
         clearCache(early);
@@ -273,7 +301,8 @@ void LightLogger::init(bool early) {
             registerFlag(entry.flag);
 }
 
-bool LightLogger::registerFlag(u32 flag) {
+bool LightLogger::registerFlag(u32 flag)
+{
     SFlagCacheInfo* info = getFlagInfo(flag);
     if (!info) {
         AaSysLogPrint(EAaSysLogSeverityLevel_Wrn, "QOX/Helpers, %s: could not get cache info for flag 0x%x!",
@@ -312,7 +341,8 @@ bool LightLogger::registerFlag(u32 flag) {
     return true;
 }
 
-void LightLogger::radFlagUpdateCallback(u32 flag, u32 value) {
+void LightLogger::radFlagUpdateCallback(u32 flag, u32 value)
+{
     SFlagCacheInfo* info = getFlagInfo(flag);
     if (!info)
         return;
@@ -323,12 +353,14 @@ void LightLogger::radFlagUpdateCallback(u32 flag, u32 value) {
 }
 
 void printC(EAaSysLogSeverityLevel severity, u32 flag, const char* function, const char* format,
-            va_list arguments) {
+            va_list arguments)
+{
     LightLogger::print(severity, flag, function, format, arguments);
 }
 
 void printC(EAaSysLogSeverityLevel severity, u32 flag, const char* function, const sockaddr_storage* address,
-            const char* format, va_list arguments) {
+            const char* format, va_list arguments)
+{
     LightLogger::print(severity, flag, function, address, format, arguments);
 }
 
@@ -346,7 +378,8 @@ using Helpers::Common::LightLogger;
     va_end(arguments)
 
 void LightLoggerLogDebug(u32 flag, const char* function, const sockaddr_storage* address, const char* format,
-                         ...) {
+                         ...)
+{
     if (Helpers::Common::flagCacheInitialized.load(std::memory_order_relaxed) &&
         !LightLogger::isFlagActive(flag))
         return;
@@ -354,26 +387,32 @@ void LightLoggerLogDebug(u32 flag, const char* function, const sockaddr_storage*
 }
 
 void LightLoggerLogInfo(u32 flag, const char* function, const sockaddr_storage* address, const char* format,
-                        ...) {
+                        ...)
+{
     FORWARD_FLAT(EAaSysLogSeverityLevel_Inf);
 }
 
 void LightLoggerLogWarning(u32 flag, const char* function, const sockaddr_storage* address,
-                           const char* format, ...) {
+                           const char* format, ...)
+{
     FORWARD_FLAT(EAaSysLogSeverityLevel_Wrn);
 }
 
 void LightLoggerLogError(u32 flag, const char* function, const sockaddr_storage* address, const char* format,
-                         ...) {
+                         ...)
+{
     FORWARD_FLAT(EAaSysLogSeverityLevel_Err);
 }
 
-bool LightLoggerIsFlagActive(u32 flag) {
+bool LightLoggerIsFlagActive(u32 flag)
+{
     return LightLogger::isFlagActive(flag);
 }
-void LightLoggerEarlyRegister() {
+void LightLoggerEarlyRegister()
+{
     LightLogger::init(true);
 }
-void LightLoggerRegister() {
+void LightLoggerRegister()
+{
     LightLogger::init(false);
 }
