@@ -25,6 +25,12 @@ const char* RTOS_euSchedPolicyGet(u32 rtosId);
 const char* RTOS_euStateGet(u32 euId);
 i32 RTOS_msgPoolMessagesGet(SIpcMsgInfo* messages, u32 capacity);
 
+// Frees slots and messages whose thread or process is gone; all = 0: only those that this process's own stop has
+// marked. The number of slots that became free.
+namespace AaRtos {
+u32 rtos_cleanup_zombie_eus(u32 all);
+}
+
 // Buffers.
 void* RTOS_msgBufAlloc(u32 size, u16 messageId, i32 cleanMode);
 void RTOS_msgBufFree(void** message);

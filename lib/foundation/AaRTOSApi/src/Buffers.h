@@ -37,6 +37,9 @@ class CNotOwnedMsgCleaner {
 public:
     void AddCleanupCallback(TIpcMsgCleanup callback);
     void Clean();
+    // For messages of a process that is gone, whose own callbacks went with it.
+    bool CanCleanPayloads() const { return count_ != 0; }
+    void CleanPayload(Message* message) const;
 
 private:
     pthread_mutex_t msgListsLock = PTHREAD_MUTEX_INITIALIZER;

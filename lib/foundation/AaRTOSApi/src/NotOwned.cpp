@@ -37,6 +37,13 @@ void CNotOwnedMsgCleaner::AddCleanupCallback(TIpcMsgCleanup callback)
         logWrn("%s: unable to set more than %zu callbacks", "RTOS_RegisterEECallbacks", std::size(callbacks_));
 }
 
+void CNotOwnedMsgCleaner::CleanPayload(Message* message) const
+{
+    for (u32 i = 0; i < count_; ++i)
+        if (callbacks_[i].callback != nullptr)
+            callbacks_[i].callback(payloadOf(message));
+}
+
 // The pool itself tells which messages this process holds without a thread's queue; no list is kept of them.
 void CNotOwnedMsgCleaner::Clean()
 {
@@ -63,9 +70,7 @@ void CNotOwnedMsgCleaner::Clean()
         if (found == nullptr)
             continue;
         AA_RTOS_DEBUG("cleaning message payload...");
-        for (u32 i = 0; i < count_; ++i)
-            if (callbacks_[i].callback != nullptr)
-                callbacks_[i].callback(payloadOf(found));
+        CleanPayload(found);
         releaseCarried(found);
     }
     AA_RTOS_DEBUG("OUT: Clearing list");

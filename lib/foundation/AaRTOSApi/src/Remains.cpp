@@ -101,16 +101,13 @@ bool takeOver(u32 rtosId, const Holder& from)
     return true;
 }
 
-void cleanSlot(u32 rtosId, u32 eeId, bool ownProcess)
+void cleanSlot(u32 rtosId, bool ownProcess)
 {
     const Slot& slot = rtos_core->eus[rtosId];
     u32 euId = slot.euId;
     logInf("%s: EE: 0x%x, cleanup zombie eu (rtosId=%u, euId=%d, name=%-.14s, rcvq_len=%u, owned_len=%u)",
            "rtos_cleanup_zombie_eus", thisProcess.id, rtosId, i32(euId), slot.euName, u16(slot.queueLength),
            u16(slot.ownedLength));
-    if (!ownProcess && slot.callbackCount != 0)
-        logWrn("%s: unable to cleanup message payload using callbacks from another EE: %u (%s)", "rtos_msg_cleanup",
-               eeId, slot.eeName);
     closeSlot(rtosId, ownProcess);
     logInf("%s: EE: 0x%x, cleanup zombie eu (rtosId=%u, euId=%d, name=%-.14s done", "rtos_cleanup_zombie_eus",
            thisProcess.id, rtosId, i32(euId), slot.euName);
@@ -174,6 +171,7 @@ u32 rtos_cleanup_zombie_eus(u32 all)
         anyDead = processes.judge();
     }
     u32 cleaned = 0;
+    bool someLeft = false;
     for (u32 id = 1; id < SlotCount; ++id) {
         const Slot& slot = rtos_core->eus[id];
         if (slot.euId == 0)
@@ -181,12 +179,17 @@ u32 rtos_cleanup_zombie_eus(u32 all)
         Holder holder(slot);
         bool ownProcess = holder.eeId == thisProcess.id && slot.processStart == thisProcess.start;
         bool zombie = all != 0 ? abandoned(slot, processes) : ownProcess && slot.zombie != 0;
+        // What its messages refer to can only be released by a process that knows how; others leave them to it.
+        if (zombie && !ownProcess && slot.callbackCount != 0 && !NotOwnedMsgC.CanCleanPayloads()) {
+            someLeft = true;
+            continue;
+        }
         if (zombie && takeOver(id, holder)) {
-            cleanSlot(id, holder.eeId, ownProcess);
+            cleanSlot(id, ownProcess);
             ++cleaned;
         }
     }
-    if (anyDead)
+    if (anyDead && !someLeft)
         freeOrphans(processes);
     if (all != 0)
         findLostIds();

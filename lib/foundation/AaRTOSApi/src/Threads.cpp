@@ -117,6 +117,8 @@ void closeSlot(u32 rtosId, bool runCallbacks)
     while (Message* message = takeAny(rtosId)) {
         if (runCallbacks)
             rtos_msg_cleanup(rtosId, message);
+        else
+            NotOwnedMsgC.CleanPayload(message);
         releaseCarried(message);
     }
     if (rtos_get_rtos_id(slot.euId) == rtosId)

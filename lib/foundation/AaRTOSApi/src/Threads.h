@@ -1,6 +1,7 @@
 // The thread table: threads that have a queue, and what is left of those that ended without giving it up.
 #pragma once
 #include "AaGpuIdFifo.h"
+#include "AaRTOSApi.h"
 #include "State.h"
 
 namespace AaRtos {
@@ -16,10 +17,6 @@ public:
     FreeIdsLock(const FreeIdsLock&) = delete;
     FreeIdsLock& operator=(const FreeIdsLock&) = delete;
 };
-
-// Frees slots and messages whose thread or process is gone; all = 0: only those that this process's own stop has
-// marked. The number of slots that became free.
-u32 rtos_cleanup_zombie_eus(u32 all);
 
 // Empties a slot that belongs to this process or to nobody any more, and hands it back.
 void closeSlot(u32 rtosId, bool runCallbacks);
