@@ -1,5 +1,6 @@
 #include "AaSysComLarge.h"
 #include "SysComNode.h"
+#include <csignal>
 #include <cstring>
 #include <fcntl.h>
 #include <filesystem>
@@ -64,6 +65,39 @@ TEST_F(LargeMessage, ReachesAnotherProcessAndGoes)
     AaSysComMsgSendS(&m, address());
     EXPECT_EQ(child.readLine(), std::to_string(sum));
     EXPECT_TRUE(waitFor([] { return objects() == 0 && aaSysComInfo()->largePoolFree == 1u << 20; }));
+}
+
+AA_CHILD(hoardLarge)
+{
+    SysComNode::attach();
+    AaSysComEuEnableLargeMessageSupport();
+    const u32 self = aaSysComAddress(AaSysComEuUserRegister(0x655), testNid);
+    void* owned = AaSysComLargeMsgCreate(1, 100000, self);
+    void* queued = AaSysComLargeMsgCreate(1, 100000, self);
+    AaSysComMsgSendS(&queued, self);
+    puts(owned ? "ready" : "");
+    fflush(stdout);
+    pause();
+    return 0;
+}
+AA_CHILD(onlyAttach)
+{
+    SysComNode::attach();
+    return 0;
+}
+
+TEST_F(LargeMessage, PayloadsOfKilledProcessesGo)
+{
+    TestProcess child("hoardLarge");
+    ASSERT_EQ(child.readLine(), "ready");
+    EXPECT_EQ(objects(), 2u);
+    child.kill(SIGKILL);
+    child.wait();
+    TestProcess starter("onlyAttach"); // a process that starts meanwhile must not throw the messages away
+    EXPECT_EQ(starter.wait(), 0);
+    EXPECT_EQ(aaSysComFreeDeadCpids(), 1u);
+    EXPECT_EQ(objects(), 0u);
+    EXPECT_EQ(aaSysComInfo()->largePoolFree, 1u << 20);
 }
 
 TEST_F(LargeMessage, SmallOnesStayInline)

@@ -4,6 +4,7 @@
 // entry is always written in one store. Dynamic CPIDs are given out under the registry lock, static ones are
 // simply taken. A process that is killed leaves its entries behind: aaSysComFreeDeadCpids finds them by the
 // owner marks, written before the entry.
+#include "AaRTOSApi.h"
 #include "AaSysComInternal.h"
 #include "IPC.h"
 #include "Names.h"
@@ -326,6 +327,8 @@ u32 aaSysComFreeDeadCpids()
                        cpid);
         ++freed;
     }
+    if (freed)
+        AaRtos::rtos_cleanup_zombie_eus(1);
     return freed;
 }
 
