@@ -16,7 +16,8 @@ public:
     SharedU32() = default;
     constexpr SharedU32(u32 value) : value_(value) {}
     operator u32() const { return __atomic_load_n(&value_, __ATOMIC_ACQUIRE); }
-    u32 operator=(u32 value) {
+    u32 operator=(u32 value)
+    {
         __atomic_store_n(&value_, value, __ATOMIC_RELEASE);
         return value;
     }

@@ -103,6 +103,8 @@ private:
     void reportSkipped();
     void repair();
     u32 held() const; // bytes in the ring
+    bool viewConverted(const void* object, u32 size, void* conversion, u32 conversionSize,
+                       SyslogObjectView& view) const;
     u32 formatConverted(const CSyslogPrint& formatter, const void* object, u32 size, char* line,
                         void* conversion, u32 conversionSize) const;
 };
@@ -123,7 +125,7 @@ static_assert(offsetof(SAaSysLogBuffer, print) == 4 && offsetof(SAaSysLogBuffer,
 // history, and format after its end:
 //
 //     SyslogTaker taker(storage);
-//     for (u32 size; const void* object = taker.peek(&size); taker.remove()) { ... break when enough ... }
+//     for (SyslogObjectView print; taker.peek(print); taker.remove()) { ... break when enough ... }
 class SyslogTaker {
 public:
     explicit SyslogTaker(CSyslogStorage* storage);
@@ -132,7 +134,9 @@ public:
     SyslogTaker& operator=(const SyslogTaker&) = delete;
 
     const void* peek(u32* size); // the oldest object, NULL when there is none
-    void remove();               // the one peek gave
+    bool
+    peek(SyslogObjectView& view); // the same taken apart; false when there is none. Damaged ones are removed.
+    void remove();                // the one peek gave
 
 private:
     CSyslogStorage* storage_;

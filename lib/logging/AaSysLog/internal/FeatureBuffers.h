@@ -6,7 +6,8 @@
 
 extern std::atomic<u32> aaFeatureBufferCount; // of this process
 
-inline bool aaFeatureBuffersInUse() {
+inline bool aaFeatureBuffersInUse()
+{
     return aaFeatureBufferCount.load(std::memory_order_relaxed) != 0;
 }
 void AaSysLogAddPrintToFeatureRingBuffer(u32 severity, u32 featureId, const char* format, va_list arguments);

@@ -7,11 +7,13 @@
 
 class SyslogLines {
 public:
-    SyslogLines(const void* block, size_t length)
-        : at_(static_cast<const char*>(block)), end_(at_ + length) {}
+    SyslogLines(const void* block, size_t length) : at_(static_cast<const char*>(block)), end_(at_ + length)
+    {
+    }
 
     // The next line without its NUL; false at the end. Empty lines are given too.
-    bool next(std::string_view& line) {
+    bool next(std::string_view& line)
+    {
         if (at_ >= end_)
             return false;
         size_t rest = size_t(end_ - at_);

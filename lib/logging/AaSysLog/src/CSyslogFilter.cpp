@@ -4,7 +4,8 @@
 #include "SyslogHistory.h"
 #include <algorithm>
 
-bool CSyslogFilter::setInputLevel(u32 level) {
+bool CSyslogFilter::setInputLevel(u32 level)
+{
     if (!isValidLevel(level)) {
         selfPrint(DBG, "%s(): Invalid input level, severity=%d", "CSyslogFilter_SetGeneralInputLevel", level);
         return false;
@@ -13,7 +14,8 @@ bool CSyslogFilter::setInputLevel(u32 level) {
     return true;
 }
 
-bool CSyslogFilter::setOutputLevel(u32 level) {
+bool CSyslogFilter::setOutputLevel(u32 level)
+{
     if (!isValidLevel(level)) {
         selfPrint(DBG, "%s(): Invalid output level, severity=%d", "CSyslogFilter_SetGeneralOutputLevel",
                   level);
@@ -23,7 +25,8 @@ bool CSyslogFilter::setOutputLevel(u32 level) {
     return true;
 }
 
-void CSyslogFilter::freezeInput() {
+void CSyslogFilter::freezeInput()
+{
     if (frozenInputLevel != 0) {
         selfPrint(INF, "%s(): Runtime is already frozen", "CSyslogFilter_SetGeneralFreezedInputLevel");
         return;
@@ -32,7 +35,8 @@ void CSyslogFilter::freezeInput() {
     inputLevel = EAaSysLogSeverityLevel_Off;
 }
 
-void CSyslogFilter::restoreInput() {
+void CSyslogFilter::restoreInput()
+{
     if (frozenInputLevel == 0) {
         selfPrint(INF, "%s(): Runtime isn't frozen", "CSyslogFilter_RestoreGeneralInputLevel");
         return;
@@ -41,7 +45,8 @@ void CSyslogFilter::restoreInput() {
     frozenInputLevel = 0;
 }
 
-bool CSyslogFilter::isAllowedInput(u32 loadLevel, u32 severity, u32 priority, u32 euId) const {
+bool CSyslogFilter::isAllowedInput(u32 loadLevel, u32 severity, u32 priority, u32 euId) const
+{
     u32 level = inputLevel;
     for (u32 i = 0, count = std::min<u32>(watchCount, SYSLOG_SPECIAL_WATCHES); i < count; ++i)
         if (watches[i].euId == euId)
@@ -60,7 +65,8 @@ bool CSyslogFilter::isAllowedInput(u32 loadLevel, u32 severity, u32 priority, u3
     }
 }
 
-bool CSyslogFilter::isAllowedOutput(u32 severity, u32 euId, u32 featureId) const {
+bool CSyslogFilter::isAllowedOutput(u32 severity, u32 euId, u32 featureId) const
+{
     u32 general = outputLevel;
     u32 threshold = general;
     for (u32 i = 0, count = std::min<u32>(watchCount, SYSLOG_SPECIAL_WATCHES); i < count; ++i)
@@ -71,7 +77,8 @@ bool CSyslogFilter::isAllowedOutput(u32 severity, u32 euId, u32 featureId) const
     return severity >= threshold && general != 0 && general != EAaSysLogSeverityLevel_Off;
 }
 
-i32 CSyslogFilter::addSpecialWatch(u32 euId, u32 input, u32 output) {
+i32 CSyslogFilter::addSpecialWatch(u32 euId, u32 input, u32 output)
+{
     if (input < 1 || output > 5 || output < input) {
         selfPrint(DBG, "%s(): Invalid input or output severity level, input=%d, output=%d",
                   "CSyslogFilter_AddSpecialWatch", input, output);
@@ -94,13 +101,15 @@ i32 CSyslogFilter::addSpecialWatch(u32 euId, u32 input, u32 output) {
     return 1;
 }
 
-void CSyslogFilter::removeAllSpecialWatches() {
+void CSyslogFilter::removeAllSpecialWatches()
+{
     watchCount = 0;
     for (auto& watch : watches)
         watch = {0, 0, 0};
 }
 
-u32 CSyslogFilter::properOutputLevel(u32 input, u32 output) {
+u32 CSyslogFilter::properOutputLevel(u32 input, u32 output)
+{
     if (output == input || !CSysLogCompression_IsCompressionEnabled())
         return output;
     constexpr char name[] = "CSyslogFilter_GetProperOutputLevel";

@@ -7,13 +7,15 @@ namespace {
 
 constexpr size_t NAME_LENGTH = sizeof SAaSysLogDevice::name - 1;
 
-bool hasName(const SAaSysLogDevice& device, const char* name) {
+bool hasName(const SAaSysLogDevice& device, const char* name)
+{
     return name && device.name[0] && strncmp(device.name, name, NAME_LENGTH) == 0;
 }
 
 } // namespace
 
-i32 CSyslogOutput::registerDevice(const SAaSysLogDevice* device) {
+i32 CSyslogOutput::registerDevice(const SAaSysLogDevice* device)
+{
     constexpr char name[] = "CSyslogOutput_RegisterDevice";
     if (!device || !device->name[0] || !device->open || !device->close || !device->write) {
         selfPrint(WRN, "%s(): Trying to add incompatible device!", name);
@@ -35,7 +37,8 @@ i32 CSyslogOutput::registerDevice(const SAaSysLogDevice* device) {
     return 0;
 }
 
-i32 CSyslogOutput::unregisterDevice(const char* name) {
+i32 CSyslogOutput::unregisterDevice(const char* name)
+{
     std::lock_guard lock(mutex_);
     auto device = const_cast<SAaSysLogDevice*>(registeredDevice(name));
     if (!device)
@@ -46,18 +49,21 @@ i32 CSyslogOutput::unregisterDevice(const char* name) {
     return 0;
 }
 
-const SAaSysLogDevice* CSyslogOutput::registeredDevice(const char* name) const {
+const SAaSysLogDevice* CSyslogOutput::registeredDevice(const char* name) const
+{
     std::lock_guard lock(mutex_);
     auto device =
         std::find_if(registered_.begin(), registered_.end(), [=](auto& d) { return hasName(d, name); });
     return device == registered_.end() ? nullptr : &*device;
 }
 
-i32 CSyslogOutput::activateDevice(const char* name) {
+i32 CSyslogOutput::activateDevice(const char* name)
+{
     return activateDevice(name, 1, 1, SYSLOG_DOMAIN_ALL);
 }
 
-i32 CSyslogOutput::activateDevice(const char* name, u32 allDomains, u32 countsAsRemote, u32 domain) {
+i32 CSyslogOutput::activateDevice(const char* name, u32 allDomains, u32 countsAsRemote, u32 domain)
+{
     const char* function = allDomains && countsAsRemote ? "CSyslogOutput_ActivateDevice"
                                                         : "CSyslogOutput_ActivateDeviceSelective";
     std::lock_guard lock(mutex_);
@@ -79,7 +85,8 @@ i32 CSyslogOutput::activateDevice(const char* name, u32 allDomains, u32 countsAs
     return 0;
 }
 
-i32 CSyslogOutput::deactivateDevice(const char* name) {
+i32 CSyslogOutput::deactivateDevice(const char* name)
+{
     std::lock_guard lock(mutex_);
     for (size_t i = 0; i < active_.size(); ++i)
         if (hasName(*active_[i], name)) {
@@ -91,7 +98,8 @@ i32 CSyslogOutput::deactivateDevice(const char* name) {
     return 1;
 }
 
-void CSyslogOutput::deactivateAllDevices() {
+void CSyslogOutput::deactivateAllDevices()
+{
     constexpr char name[] = "CSyslogOutput_DeactivateAllDevices";
     std::lock_guard lock(mutex_);
     std::erase_if(active_, [&](SAaSysLogDevice* device) {
@@ -105,37 +113,43 @@ void CSyslogOutput::deactivateAllDevices() {
     });
 }
 
-void CSyslogOutput::removeActive(size_t index) {
+void CSyslogOutput::removeActive(size_t index)
+{
     if (index < active_.size())
         active_.erase(active_.begin() + std::ptrdiff_t(index));
     else
         selfPrint(ERR, "CSyslogOutput_RemoveActiveDevice failed activeCount=%d", int(active_.size()));
 }
 
-bool CSyslogOutput::isActiveDevice(const char* name) const {
+bool CSyslogOutput::isActiveDevice(const char* name) const
+{
     std::lock_guard lock(mutex_);
     return std::any_of(active_.begin(), active_.end(), [=](auto* device) { return hasName(*device, name); });
 }
 
-bool CSyslogOutput::isLocalDeviceActive() const {
+bool CSyslogOutput::isLocalDeviceActive() const
+{
     std::lock_guard lock(mutex_);
     return std::any_of(active_.begin(), active_.end(),
                        [](auto* device) { return device->countsAsRemote == 0; });
 }
 
-bool CSyslogOutput::isAnyDeviceActive() const {
+bool CSyslogOutput::isAnyDeviceActive() const
+{
     std::lock_guard lock(mutex_);
     return !active_.empty();
 }
 
-const SAaSysLogDevice* CSyslogOutput::domainDevice(u32 domain) const {
+const SAaSysLogDevice* CSyslogOutput::domainDevice(u32 domain) const
+{
     std::lock_guard lock(mutex_);
     auto device = std::find_if(active_.begin(), active_.end(),
                                [=](auto* d) { return d->allDomains == 0 && d->domain == domain; });
     return device == active_.end() ? nullptr : *device;
 }
 
-void CSyslogOutput::write(u32 length, const char* data, u32 domain, void* notifyContext, Notify notify) {
+void CSyslogOutput::write(u32 length, const char* data, u32 domain, void* notifyContext, Notify notify)
+{
     constexpr char name[] = "CSyslogOutput_Write";
     constexpr int retries = 3;
     if (length == 0)
@@ -173,7 +187,8 @@ void CSyslogOutput::write(u32 length, const char* data, u32 domain, void* notify
     }
 }
 
-void CSyslogOutput::setFlowControl(u32 packetSize, u32 flowLow, u32 flowMedium, u32 flowHigh) {
+void CSyslogOutput::setFlowControl(u32 packetSize, u32 flowLow, u32 flowMedium, u32 flowHigh)
+{
     std::lock_guard lock(mutex_);
     const u32 flows[] = {flowLow ? flowLow : 100000, flowMedium ? flowMedium : 140000,
                          flowHigh ? flowHigh : 140000};

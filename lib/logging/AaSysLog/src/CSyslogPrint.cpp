@@ -11,14 +11,16 @@ class LineWriter {
 public:
     LineWriter(char* line, u32 limit) : line_(line), limit_(limit) {}
 
-    LineWriter& add(char c) {
+    LineWriter& add(char c)
+    {
         if (length_ < limit_)
             line_[length_++] = c;
         else
             cut_ = true;
         return *this;
     }
-    LineWriter& add(const char* text, u32 length) {
+    LineWriter& add(const char* text, u32 length)
+    {
         u32 taken = std::min(length, limit_ - length_);
         memcpy(line_ + length_, text, taken);
         length_ += taken;
@@ -26,7 +28,8 @@ public:
         return *this;
     }
     LineWriter& field(const char* text, u32 size) { return add(text, u32(strnlen(text, size))); }
-    LineWriter& decimal(u32 value, u32 digits) {
+    LineWriter& decimal(u32 value, u32 digits)
+    {
         char number[10];
         u32 at = sizeof number;
         do {
@@ -35,7 +38,8 @@ public:
         } while (value != 0 || sizeof number - at < digits);
         return add(number + at, u32(sizeof number - at));
     }
-    LineWriter& hexadecimal(u32 value, const char* characters, u32 digits) {
+    LineWriter& hexadecimal(u32 value, const char* characters, u32 digits)
+    {
         char number[8];
         u32 at = sizeof number;
         do {
@@ -44,7 +48,8 @@ public:
         } while (value != 0 || sizeof number - at < digits);
         return add(number + at, u32(sizeof number - at));
     }
-    LineWriter& time(const SAaSysLogTime& t) {
+    LineWriter& time(const SAaSysLogTime& t)
+    {
         return add('<')
             .decimal(t.year, 4)
             .add('-')
@@ -68,7 +73,8 @@ public:
     LineWriter& severity(u32 value) { return add(aaSyslogSeverityName(value), 3).add('/'); }
 
     // Ends the line in the three bytes behind the limit; a cut one says so when marked.
-    u32 end(bool marked) {
+    u32 end(bool marked)
+    {
         if (cut_ && marked)
             memcpy(line_ + limit_ - 3, ".^.", 3);
         memcpy(line_ + length_, "\r\n", 3);
@@ -82,26 +88,31 @@ private:
     bool cut_ = false;
 };
 
-u32 hexadecimalDigits(u32 value) {
+u32 hexadecimalDigits(u32 value)
+{
     return value ? u32(35 - __builtin_clz(value)) / 4 : 1;
 }
 
 } // namespace
 
-const char* aaSyslogSeverityName(u32 severity) {
+const char* aaSyslogSeverityName(u32 severity)
+{
     static const char names[][4] = {"?V?", "DBG", "INF", "WRN", "ERR", "VIP"};
     return names[severity <= 5 ? severity : 0];
 }
 
-const char* aaSyslogSystemSeverityName(u32 severity) {
+const char* aaSyslogSystemSeverityName(u32 severity)
+{
     return severity == 0 ? "SYSTEM_INF" : severity == 1 ? "SYSTEM_ERR" : "SYSTEM_INV";
 }
 
-char aaSyslogDomainCharacter(u32 domainId) {
+char aaSyslogDomainCharacter(u32 domainId)
+{
     return char(domainId < 10 ? '0' + domainId : 'A' + domainId - 10);
 }
 
-bool SyslogObjectView::parse(const void* payload, u32 size) {
+bool SyslogObjectView::parse(const void* payload, u32 size)
+{
     if (!payload || size < sizeof head + 1)
         return false;
     memcpy(&head, payload, sizeof head);
@@ -115,25 +126,29 @@ bool SyslogObjectView::parse(const void* payload, u32 size) {
     return true;
 }
 
-void CSyslogPrint::construct(const char* unit, u32 length) {
+void CSyslogPrint::construct(const char* unit, u32 length)
+{
     *this = {};
     magic = MAGIC;
     maxLength = length;
     setUnitId(unit);
 }
 
-void CSyslogPrint::setUnitId(const char* unit) {
+void CSyslogPrint::setUnitId(const char* unit)
+{
     char id[sizeof unitId] = "";
     memcpy(id, unit, strnlen(unit, sizeof id - 1));
     memcpy(unitId, id, sizeof id);
 }
 
-u32 CSyslogPrint::lineLimit() const {
+u32 CSyslogPrint::lineLimit() const
+{
     return maxLength >= SYSLOG_PRINT_LENGTH_MIN && maxLength <= SYSLOG_PRINT_LENGTH_MAX ? maxLength
                                                                                         : SYSLOG_PRINT_LENGTH;
 }
 
-u32 CSyslogPrint::formatObject(char* line, const SyslogObjectView& print) const {
+u32 CSyslogPrint::formatObject(char* line, const SyslogObjectView& print) const
+{
     const SSyslogStorageObject& head = print.head;
     LineWriter out(line, lineLimit() - 3);
     out.number(u8(head.printNumber))
@@ -148,7 +163,8 @@ u32 CSyslogPrint::formatObject(char* line, const SyslogObjectView& print) const 
 
 u32 CSyslogPrint::formatUnbuffered(char* line, u32 domainId, const char* eeName, const SAaSysLogTime& time,
                                    u32 euId, const char* euName, u32 severity, const char* text,
-                                   u32 textLength) const {
+                                   u32 textLength) const
+{
     LineWriter out(line, lineLimit() - 3);
     out.number(printNumber)
         .field(unitId, sizeof unitId)
@@ -162,7 +178,8 @@ u32 CSyslogPrint::formatUnbuffered(char* line, u32 domainId, const char* eeName,
 }
 
 u32 CSyslogPrint::formatLimited(char* line, u8 number, u32 domainId, const SAaSysLogTime& time, u32 euId,
-                                u32 severity, const char* text, u32 textLength) const {
+                                u32 severity, const char* text, u32 textLength) const
+{
     return LineWriter(line, lineLimit() - 3)
         .number(number)
         .field(unitId, sizeof unitId)
@@ -177,11 +194,13 @@ u32 CSyslogPrint::formatLimited(char* line, u8 number, u32 domainId, const SAaSy
         .end(false);
 }
 
-u32 CSyslogPrint::prefixLength(u32 threadId) const {
+u32 CSyslogPrint::prefixLength(u32 threadId) const
+{
     return 38 + hexadecimalDigits(threadId) + u32(strnlen(unitId, sizeof unitId));
 }
 
-u32 CSyslogPrint::lineLength(const SyslogObjectView& print) const {
+u32 CSyslogPrint::lineLength(const SyslogObjectView& print) const
+{
     const SSyslogStorageObject& head = print.head;
     u32 length = 44 + u32(strnlen(unitId, sizeof unitId)) + u32(strnlen(head.eeName, sizeof head.eeName)) +
                  hexadecimalDigits(head.threadId) + hexadecimalDigits(head.domainId) + print.textLength;
@@ -191,7 +210,8 @@ u32 CSyslogPrint::lineLength(const SyslogObjectView& print) const {
 }
 
 u32 aaSyslogFormatEarly(char* line, u32 size, const SAaSysLogTime& t, u32 severity, const char* text,
-                        u32 textLength) {
+                        u32 textLength)
+{
     int n =
         snprintf(line, size, "<%04u-%02u-%02uT%02u:%02u:%02u.%06uZ>  %s/%.*s", t.year, t.month, t.day, t.hour,
                  t.minute, t.second, t.microsecond, aaSyslogSeverityName(severity), int(textLength), text);
@@ -202,7 +222,8 @@ u32 aaSyslogFormatEarly(char* line, u32 size, const SAaSysLogTime& t, u32 severi
 }
 
 u32 aaSyslogFormatSystemPrefix(char* line, u32 size, const char* unitId, const char* eeName,
-                               const SAaSysLogTime& time, u32 euId, const char* euName, u32 systemSeverity) {
+                               const SAaSysLogTime& time, u32 euId, const char* euName, u32 systemSeverity)
+{
     LineWriter out(line, size - 3);
     out.number(0).field(unitId, 16).add('-').add(aaSyslogDomainCharacter(AASYSLOG_DOMAIN_SYSTEM)).add('-');
     out.field(eeName, 8).add(' ').time(time).thread(euId);

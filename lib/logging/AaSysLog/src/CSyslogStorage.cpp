@@ -5,7 +5,8 @@
 #include "StorageLock.h"
 #include <cstring>
 
-void CSyslogStorage::construct(u32 size, u32 lowPercent, u32 middlePercent, u32 highPercent) {
+void CSyslogStorage::construct(u32 size, u32 lowPercent, u32 middlePercent, u32 highPercent)
+{
     memset(static_cast<void*>(this), 0, HEADER_SIZE);
     magic = MAGIC;
     objectSize = 44;
@@ -15,7 +16,8 @@ void CSyslogStorage::construct(u32 size, u32 lowPercent, u32 middlePercent, u32 
     CBipoBuffer_Construct(ring, size - RING_OFFSET, 0, 0, lowPercent, middlePercent, highPercent);
 }
 
-void CSyslogStorage::initialize(u32 id, const char* name) {
+void CSyslogStorage::initialize(u32 id, const char* name)
+{
     AA_ASSERT(aaSharedMutexInit(&domainMutex, PTHREAD_MUTEX_RECURSIVE) == 0);
     domainId = id;
     memset(domainName, 0, sizeof domainName);
@@ -23,7 +25,8 @@ void CSyslogStorage::initialize(u32 id, const char* name) {
 }
 
 // The last owner died inside. What it had open is ended; a ring that is no longer one starts anew.
-void CSyslogStorage::repair() {
+void CSyslogStorage::repair()
+{
     CBipoBuffer_Recover(ring);
     u32 total = capacity() + u32(sizeof ring);
     if (CBipoBuffer_Validate(ring, total) == 0)
@@ -34,12 +37,14 @@ void CSyslogStorage::repair() {
     memcpy(ring + 3, watermarks, sizeof watermarks);
 }
 
-u32 CSyslogStorage::count() {
+u32 CSyslogStorage::count()
+{
     StorageLock lock(*this);
     return ring[0];
 }
 
-void CSyslogStorage::lock() {
+void CSyslogStorage::lock()
+{
     PrintersInside::waitUntilNone();
     AaLockResult result = aaSharedMutexLock(&domainMutex);
     AA_ASSERT(result != AaLockResult::Failed);
@@ -47,20 +52,25 @@ void CSyslogStorage::lock() {
         repair();
 }
 
-void CSyslogStorage::unlock() {
+void CSyslogStorage::unlock()
+{
     pthread_mutex_unlock(&domainMutex);
 }
 
 SyslogTaker::SyslogTaker(CSyslogStorage* storage)
-    : storage_(storage), lock_(&storage->domainMutex, [&] { storage->repair(); }) {}
+    : storage_(storage), lock_(&storage->domainMutex, [&] { storage->repair(); })
+{
+}
 
-SyslogTaker::~SyslogTaker() {
+SyslogTaker::~SyslogTaker()
+{
     lock_.unlock();
     if (reports_)
         aaTellStorageReports(reports_, "CSyslogStorage_RemoveNext");
 }
 
-const void* SyslogTaker::peek(u32* size) {
+const void* SyslogTaker::peek(u32* size)
+{
     *size = 0;
     if (storage_->domainId >= AASYSLOG_DOMAIN_COUNT || !lock_.held())
         return nullptr;
@@ -68,7 +78,19 @@ const void* SyslogTaker::peek(u32* size) {
     return object_ = CBipoBuffer_GetReserve(storage_->ring, size);
 }
 
-void SyslogTaker::remove() {
+bool SyslogTaker::peek(SyslogObjectView& view)
+{
+    u32 size;
+    while (const void* object = peek(&size)) {
+        if (view.parse(object, size))
+            return true;
+        remove();
+    }
+    return false;
+}
+
+void SyslogTaker::remove()
+{
     if (!object_)
         return;
     StorageBusy busy;

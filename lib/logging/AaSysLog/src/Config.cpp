@@ -59,7 +59,8 @@ constexpr struct {
     {"outputlevel", &Config::outputLevel, 1, 6},
 };
 
-void keepWithinBounds(Config& config) {
+void keepWithinBounds(Config& config)
+{
     static std::atomic<u32> told{0};
     Config defaults;
     AaSysLogSetDefaultConfiguration(&defaults);
@@ -76,18 +77,21 @@ void keepWithinBounds(Config& config) {
     config.packetSize = std::max(config.packetSize, config.printLength); // a packet holds any line
 }
 
-u32 addressValue(const u8* bytes) {
+u32 addressValue(const u8* bytes)
+{
     return u32(bytes[0]) << 24 | u32(bytes[1]) << 16 | u32(bytes[2]) << 8 | bytes[3];
 }
 
-void setAddress(u8* bytes, u32 value) {
+void setAddress(u8* bytes, u32 value)
+{
     for (int i = 0; i < 4; ++i)
         bytes[i] = u8(value >> (24 - 8 * i));
 }
 
 } // namespace
 
-void AaSysLogSetDefaultConfiguration(SAaSysLogConfigParameters* config) {
+void AaSysLogSetDefaultConfiguration(SAaSysLogConfigParameters* config)
+{
     config->startupLogSize = 0x700000;
     config->runtimeLogSize = 0x600000;
     config->postmortemLogSize = 0x1C0000;
@@ -119,7 +123,8 @@ void AaSysLogSetDefaultConfiguration(SAaSysLogConfigParameters* config) {
     config->snapshotLogSize = config->snapshotRuntimeSize = config->snapshotPMSize = 0;
 }
 
-void AaSysLogGetConfiguration(SAaSysLogConfigParameters* config) {
+void AaSysLogGetConfiguration(SAaSysLogConfigParameters* config)
+{
     for (auto& entry : tagFields)
         config->*entry.field = aaTagU32(entry.tag, config->*entry.field);
     setAddress(config->udpAddress, aaTagU32(SYSLOG_TAG("udpaddress"), addressValue(config->udpAddress)));
@@ -139,7 +144,8 @@ void AaSysLogGetConfiguration(SAaSysLogConfigParameters* config) {
     keepWithinBounds(*config);
 }
 
-void AaSysLogGetRadConfiguration(SAaSysLogConfigParameters* config) {
+void AaSysLogGetRadConfiguration(SAaSysLogConfigParameters* config)
+{
     config->inputLevel = AaConfigRadGetValue(SYSLOG_RAD_INPUT_LEVEL);
     config->outputLevel = AaConfigRadGetValue(SYSLOG_RAD_OUTPUT_LEVEL);
     config->outputMode = AaConfigRadGetValue(SYSLOG_RAD_OUTPUT_MODE);
@@ -151,7 +157,8 @@ void AaSysLogGetRadConfiguration(SAaSysLogConfigParameters* config) {
     config->udpBindAddress = AaConfigRadGetValue(SYSLOG_RAD_UDP_BIND_ADDRESS);
 }
 
-void AaSysLogSynchronizeConfigurationParameters() {
+void AaSysLogSynchronizeConfigurationParameters()
+{
     Config config{};
     AaSysLogSetDefaultConfiguration(&config);
     AaSysLogGetConfiguration(&config);

@@ -21,12 +21,14 @@ constexpr u32 MINIMUM_RUNTIME_LOG_SIZE = 51200;
 constexpr u32 COMPRESSED_FILE_SIZE = 0x40000, COMPRESSED_FILE_MINIMUM = 0x10000;
 constexpr char REGISTER[] = "AaSysLogRegisterDomainBuffer";
 
-bool isKnown(u32 domainId) {
+bool isKnown(u32 domainId)
+{
     return domainId < AASYSLOG_DOMAIN_COUNT;
 }
 
 // 0, 2 quota exceeded, 3 too small. The default domain is never refused.
-u32 checkQuota(SAaSysLogShared& shared, u32 domainId, u32 runtimeLogSize) {
+u32 checkQuota(SAaSysLogShared& shared, u32 domainId, u32 runtimeLogSize)
+{
     constexpr char exempt[] = "AaSysLogQuotaCheck Quota check is disabled for Default buffer";
     u64 total = 0;
     for (const SharedU32& size : shared.runtimeLogSize)
@@ -54,7 +56,8 @@ u32 checkQuota(SAaSysLogShared& shared, u32 domainId, u32 runtimeLogSize) {
     return 0;
 }
 
-u32 runtimeFileSize(u32 domainId, const char* name, u32 runtimeLogSize) {
+u32 runtimeFileSize(u32 domainId, const char* name, u32 runtimeLogSize)
+{
     constexpr char function[] = "AaSysLogRegisterRuntimeBuffer", tag[] = SYSLOG_TAG("compression.buffersize");
     if (!CSysLogCompression_IsCompressionEnabled())
         return runtimeLogSize;
@@ -76,7 +79,8 @@ u32 runtimeFileSize(u32 domainId, const char* name, u32 runtimeLogSize) {
 }
 
 // 0, or the code of the step that failed: 1 the file exists, 4 no file.
-u32 registerRuntimeBuffer(SAaSysLogShared& shared, u32 domainId, const char* name, u32 runtimeLogSize) {
+u32 registerRuntimeBuffer(SAaSysLogShared& shared, u32 domainId, const char* name, u32 runtimeLogSize)
+{
     constexpr char function[] = "AaSysLogRegisterRuntimeBuffer";
     std::string path = aaSyslogNativePath(shared.logFolder);
     if (path.empty()) {
@@ -116,7 +120,8 @@ u32 registerRuntimeBuffer(SAaSysLogShared& shared, u32 domainId, const char* nam
     return 0;
 }
 
-bool serviceCanBeTold(const char* caller) {
+bool serviceCanBeTold(const char* caller)
+{
     u32 sysCom = aaTagU32(SYSLOG_TAG_SYSCOM_ONLINE), files = aaTagU32(SYSLOG_TAG_FS_TEMP_ONLINE);
     u32 ready = aaTagU32(SYSLOG_TAG_READY);
     if (caller)
@@ -125,7 +130,8 @@ bool serviceCanBeTold(const char* caller) {
     return sysCom == 1 && files == 1 && ready == 1;
 }
 
-void tellService() {
+void tellService()
+{
     u32 service = AaSysComSicadGet(AASYSLOG_CPID, AaSysComGetOwnNid());
     if (void* message = AaSysComMsgCreate(AASYSLOG_DOMAIN_BUFFER_REGISTER_IND_MSG, 0, service)) {
         selfPrint(DBG, "AaSysLogSendBufferRegisterMsg send AASYSLOG_DOMAIN_BUFFER_REGISTER_IND_MSG");
@@ -133,12 +139,14 @@ void tellService() {
     }
 }
 
-void onServiceReady(const char*, const void*, u32) {
+void onServiceReady(const char*, const void*, u32)
+{
     if (serviceCanBeTold("AaSysLogBufferRegistertrationListener"))
         tellService();
 }
 
-void tellServiceWhenReady() {
+void tellServiceWhenReady()
+{
     if (serviceCanBeTold(nullptr)) {
         tellService();
     } else if (AaStartupGetStartupMode() == EAaStartupMode_Ce) {
@@ -155,7 +163,8 @@ void tellServiceWhenReady() {
 }
 
 u32 registerDomain(SAaSysLogShared& shared, u32 domainId, const char* domainName, u32 startupLogSize,
-                   u32 runtimeLogSize) {
+                   u32 runtimeLogSize)
+{
     char name[AASYSLOG_MAX_DOMAIN_NAME_LENGTH] = "";
     memcpy(name, domainName, strnlen(domainName, sizeof name - 1));
     if (strlen(domainName) >= sizeof name - 1)
@@ -194,8 +203,8 @@ u32 registerDomain(SAaSysLogShared& shared, u32 domainId, const char* domainName
 
 } // namespace
 
-u32 AaSysLogRegisterDomainBuffer(u32 domainId, const char* domainName, u32 startupLogSize,
-                                 u32 runtimeLogSize) {
+u32 AaSysLogRegisterDomainBuffer(u32 domainId, const char* domainName, u32 startupLogSize, u32 runtimeLogSize)
+{
     selfPrint(INF, "%s IN domainID=%d domainName=%s startupLogSize=%u runtimeLogSize=%u", REGISTER, domainId,
               domainName ? domainName : "(null)", startupLogSize, runtimeLogSize);
     SAaSysLogShared* shared = aaSyslogShared();
@@ -218,7 +227,8 @@ u32 AaSysLogRegisterDomainBuffer(u32 domainId, const char* domainName, u32 start
     return result;
 }
 
-SAaSysLogBuffer* AaSysLogGetLogDomainBuffer(u32 domainId) {
+SAaSysLogBuffer* AaSysLogGetLogDomainBuffer(u32 domainId)
+{
     SAaSysLogShared* shared = aaSyslogShared();
     if (!isKnown(domainId) || !shared)
         return nullptr;
@@ -240,7 +250,8 @@ SAaSysLogBuffer* AaSysLogGetLogDomainBuffer(u32 domainId) {
     return mapped;
 }
 
-u32 AaSysLogSetLogDomain(u32 domainId) {
+u32 AaSysLogSetLogDomain(u32 domainId)
+{
     constexpr char name[] = "AaSysLogSetLogDomain";
     selfPrint(DBG, "%s IN swDomain=%d", name, domainId);
     SAaSysLogShared* shared = aaSyslogShared();
@@ -262,7 +273,8 @@ u32 AaSysLogSetLogDomain(u32 domainId) {
     return 0;
 }
 
-bool AaSysLogIsPrintAllowed(u32 severity, u32 priority) {
+bool AaSysLogIsPrintAllowed(u32 severity, u32 priority)
+{
     CSyslogStorage* storage = aaSyslogCurrentStorage();
     CSyslogFilter* filter = aaSyslogProcess.filter.load(std::memory_order_acquire);
     return storage && filter && !storage->isFull() &&
@@ -272,89 +284,107 @@ bool AaSysLogIsPrintAllowed(u32 severity, u32 priority) {
 namespace {
 
 template <class Read>
-u32 sharedValue(u32 domainId, Read&& read) {
+u32 sharedValue(u32 domainId, Read&& read)
+{
     SAaSysLogShared* shared = aaSyslogShared();
     return shared && isKnown(domainId) ? u32(read(*shared)) : 0;
 }
 
 } // namespace
 
-u32 AaSysLogGetLogDomainId(void) {
+u32 AaSysLogGetLogDomainId(void)
+{
     return aaSyslogProcess.domain;
 }
 
-const char* AaSysLogGetLogDomainName(u32 domainId) {
+const char* AaSysLogGetLogDomainName(u32 domainId)
+{
     SAaSysLogShared* shared = aaSyslogShared();
     return shared && isKnown(domainId) ? shared->domainName[domainId] : "";
 }
 
-u32 AaSysLogGetStartupLogSize(u32 domainId) {
+u32 AaSysLogGetStartupLogSize(u32 domainId)
+{
     return sharedValue(domainId, [=](auto& shared) { return shared.startupLogSize[domainId]; });
 }
 
-u32 AaSysLogGetRuntimeLogSize(u32 domainId) {
+u32 AaSysLogGetRuntimeLogSize(u32 domainId)
+{
     return sharedValue(domainId, [=](auto& shared) { return shared.runtimeLogSize[domainId]; });
 }
 
-u32 AaSysLogGetRuntimeBinSize(u32 domainId) {
+u32 AaSysLogGetRuntimeBinSize(u32 domainId)
+{
     return sharedValue(domainId, [=](auto& shared) { return shared.runtimeBinSize[domainId]; });
 }
 
-u32 AaSysLogGetRuntimeType(u32 domainId) {
+u32 AaSysLogGetRuntimeType(u32 domainId)
+{
     return sharedValue(domainId, [=](auto& shared) { return shared.runtimeType[domainId]; });
 }
 
-u32 AaSysLogIsDomainRegisteredInCe(u32 domainId) {
+u32 AaSysLogIsDomainRegisteredInCe(u32 domainId)
+{
     return AaSysLogGetRuntimeLogSize(domainId) != 0;
 }
 
-u32 AaSysLogIsDomainRegisteredInEe(u32 domainId) {
+u32 AaSysLogIsDomainRegisteredInEe(u32 domainId)
+{
     return isKnown(domainId) && aaSyslogProcess.buffers[domainId].load() != nullptr;
 }
 
-u32 AaSysLogGetNumberOfRegisteredDomains(void) {
+u32 AaSysLogGetNumberOfRegisteredDomains(void)
+{
     u32 count = 1;
     for (u32 id = 1; id < AASYSLOG_DOMAIN_COUNT; ++id)
         count += AaSysLogIsDomainRegisteredInCe(id);
     return count;
 }
 
-i32 AaSysLogGetLogDomainLoadLevel(u32 domainId) {
+i32 AaSysLogGetLogDomainLoadLevel(u32 domainId)
+{
     SAaSysLogBuffer* buffer = AaSysLogGetLogDomainBuffer(domainId);
     return buffer ? i32(buffer->storage.loadLevel) : -1;
 }
 
-i32 AaSysLogGetLogLoadLevel(void) {
+i32 AaSysLogGetLogLoadLevel(void)
+{
     CSyslogStorage* storage = aaSyslogCurrentStorage();
     return storage ? i32(storage->loadLevel) : -1;
 }
 
-u32 AaSysLogGetStorageObjectSize(void) {
+u32 AaSysLogGetStorageObjectSize(void)
+{
     CSyslogStorage* storage = aaSyslogCurrentStorage();
     return storage ? storage->objectSize : 0;
 }
 
-u32 AaSysLogGetIsDeviceWaitingForActivation(u32 domainId) {
+u32 AaSysLogGetIsDeviceWaitingForActivation(u32 domainId)
+{
     return sharedValue(domainId, [=](auto& shared) { return shared.isDeviceWaitingForActivation[domainId]; });
 }
 
-void AaSysLogSetIsDeviceWaitingForActivation(u32 domainId, u32 value) {
+void AaSysLogSetIsDeviceWaitingForActivation(u32 domainId, u32 value)
+{
     if (SAaSysLogShared* shared = aaSyslogShared(); shared && isKnown(domainId))
         shared->isDeviceWaitingForActivation[domainId] = value;
 }
 
-u32 AaSysLogGetLogUtilization(void) {
+u32 AaSysLogGetLogUtilization(void)
+{
     CSyslogStorage* storage = aaSyslogCurrentStorage();
     return storage ? storage->fullnessPercent() : 0;
 }
 
-i32 AaSysLogGetLogDomainUtilization(u32 logDomain) {
+i32 AaSysLogGetLogDomainUtilization(u32 logDomain)
+{
     SAaSysLogBuffer* buffer = AaSysLogGetLogDomainBuffer(logDomain);
     return buffer ? i32(buffer->storage.fullnessPercent()) : -1;
 }
 
 bool AaSysLogRegisterDomainForLinuxLister(u32 domainId, const char* domainName, const char* startupSizeTag,
-                                          const char* runtimeSizeTag) {
+                                          const char* runtimeSizeTag)
+{
     u32 startupSize = aaTagU32(startupSizeTag), runtimeSize = aaTagU32(runtimeSizeTag);
     return startupSize != 0 && runtimeSize != 0 &&
            AaSysLogRegisterDomainBuffer(domainId, domainName, startupSize, runtimeSize) <= 1;

@@ -18,24 +18,29 @@ namespace {
 
 constexpr char COLLECTED[] = "/ram/qoxEeEarlyLogs.zip";
 
-std::string eeName() {
+std::string eeName()
+{
     char name[AAPRO_EE_NAME_LENGTH + 1] = "";
     return AaProEeGetNameCurrent(name, AAPRO_EE_NAME_LENGTH) ? name : "";
 }
 
-int prepareCollected(const char*, const void*) {
+int prepareCollected(const char*, const void*)
+{
     return 0;
 }
 
-int storeCollected(const char*, const void* folder) {
+int storeCollected(const char*, const void* folder)
+{
     return folder && AaZipContainerCreateArchive(static_cast<const char*>(folder), COLLECTED) == 0 ? 0 : 1;
 }
 
-int deleteCollected(const char*, const void*) {
+int deleteCollected(const char*, const void*)
+{
     return AaFileRemove(COLLECTED);
 }
 
-bool prepareFolder(const char* folder) {
+bool prepareFolder(const char* folder)
+{
     std::string native = aaSyslogNativePath(folder);
     if (native.empty() || (AaFileDirExists(folder) && AaFileRemoveDir(folder) != EAaFileRet_Ok) ||
         AaFileCreateDir(folder) != EAaFileRet_Ok)
@@ -48,7 +53,8 @@ bool prepareFolder(const char* folder) {
 
 } // namespace
 
-void aaSyslogInitEarlyLogging() {
+void aaSyslogInitEarlyLogging()
+{
     std::string name = eeName();
     const char* folder = getenv("QOX_EE_EARLY_LOG_PATH");
     if (folder && !name.empty()) {
@@ -62,14 +68,17 @@ void aaSyslogInitEarlyLogging() {
         aaLinuxSysLog(LOG_ERR, "Failed to set PEXO log handler, reason %d", result);
 }
 
-void AaSysLogInitCeEarly(void) {
+void AaSysLogInitCeEarly(void)
+{
     aaSyslogInitEarlyLogging();
 }
-void AaSysLogInitEeEarly(void) {
+void AaSysLogInitEeEarly(void)
+{
     aaSyslogInitEarlyLogging();
 }
 
-void aaSyslogCollectEarlyLogs() {
+void aaSyslogCollectEarlyLogs()
+{
     constexpr char logicalName[] = "qoxEeEarlyLogs.zip";
     static std::string folder; // the snapshot callbacks use it
     std::string path = aaTagString(SYSLOG_TAG("ee.early.log.path"));

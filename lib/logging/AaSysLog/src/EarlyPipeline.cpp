@@ -14,7 +14,8 @@ constinit std::atomic<const Pipeline*> aaPipeline{&aaEarlyPipeline};
 
 namespace {
 
-int systemPriority(u32 severity) {
+int systemPriority(u32 severity)
+{
     switch (severity) {
     case EAaSysLogSeverityLevel_Dbg:
         return LOG_DEBUG;
@@ -31,11 +32,13 @@ int systemPriority(u32 severity) {
     }
 }
 
-u32 room(u32, u32) {
+u32 room(u32, u32)
+{
     return 512;
 }
 
-void process(u32 severity, u32 length, const char* text, u32, u32) {
+void process(u32 severity, u32 length, const char* text, u32, u32)
+{
     static const char names[][4] = {"?V?", "DBG", "INF", "WRN", "ERR", "VIP"};
     char line[512];
     SAaSysLogTime t = aaUtcNow();
@@ -53,4 +56,4 @@ void process(u32 severity, u32 length, const char* text, u32, u32) {
 
 } // namespace
 
-constinit const Pipeline aaEarlyPipeline{room, process};
+constinit const Pipeline aaEarlyPipeline{room, process, false};

@@ -5,7 +5,8 @@
 #include <fcntl.h>
 #include <unistd.h>
 
-inline void aaAppendToFile(const char* path, const char* line, size_t length) {
+inline void aaAppendToFile(const char* path, const char* line, size_t length)
+{
     AaCancelGuard cancel;
     int errnoBefore = errno;
     int fd = open(path, O_WRONLY | O_APPEND | O_CREAT | O_CLOEXEC, 0666);

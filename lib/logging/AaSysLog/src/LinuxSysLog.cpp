@@ -14,7 +14,8 @@ namespace {
 
 // The offset of the local time. Asking for it takes a lock of the C library, so it is asked for once, at
 // load.
-long localOffset() {
+long localOffset()
+{
     static const long offset = [] {
         time_t now = time(nullptr);
         tm local{};
@@ -27,7 +28,8 @@ long localOffset() {
 
 } // namespace
 
-void aaLinuxSysLogWrite(int priority, const char* ident, bool withPid, const char* text, size_t length) {
+void aaLinuxSysLogWrite(int priority, const char* ident, bool withPid, const char* text, size_t length)
+{
     static const char months[][4] = {"Jan", "Feb", "Mar", "Apr", "May", "Jun",
                                      "Jul", "Aug", "Sep", "Oct", "Nov", "Dec"};
     AaCancelGuard cancel;
@@ -58,7 +60,8 @@ void aaLinuxSysLogWrite(int priority, const char* ident, bool withPid, const cha
     errno = errnoBefore;
 }
 
-void aaLinuxSysLog(int priority, const char* format, ...) {
+void aaLinuxSysLog(int priority, const char* format, ...)
+{
     char text[512];
     va_list arguments;
     va_start(arguments, format);

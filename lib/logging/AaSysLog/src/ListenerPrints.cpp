@@ -15,19 +15,22 @@
 
 namespace {
 
-u32 maximumPrintLength() {
+u32 maximumPrintLength()
+{
     SAaSysLogShared* shared = aaSyslogShared();
     return shared ? std::clamp<u32>(shared->printLength, SYSLOG_PRINT_LENGTH_MIN, 4096) : SYSLOG_PRINT_LENGTH;
 }
 
-bool isSwitchedOff(u32 severity, u32 featureId) {
+bool isSwitchedOff(u32 severity, u32 featureId)
+{
     return severity == EAaSysLogSeverityLevel_Dbg && AaConfigRadGetValue(featureId) == 0;
 }
 
 } // namespace
 
 void AaSysLogPrintP0LinuxListener(EAaSysLogSeverityLevel severity, u32 featureId, const char* text,
-                                  u32 length) {
+                                  u32 length)
+{
     if (isSwitchedOff(severity, featureId))
         return;
     PrintGuard guard;
@@ -43,7 +46,8 @@ void AaSysLogPrintP0LinuxListener(EAaSysLogSeverityLevel severity, u32 featureId
 }
 
 void AaSysLogPrintLinuxListener(EAaSysLogSeverityLevel severity, u32 logDomain, u32 featureId,
-                                const char* domainName, const char* text, u32 length) {
+                                const char* domainName, const char* text, u32 length)
+{
     if (isSwitchedOff(severity, featureId))
         return;
     PrintGuard guard;
@@ -69,7 +73,8 @@ void AaSysLogPrintLinuxListener(EAaSysLogSeverityLevel severity, u32 logDomain, 
 }
 
 void AaSysLogPrintS(EAaSysLogSeverityLevel severity, u32 featureId, const char* ident, const char* format,
-                    ...) {
+                    ...)
+{
     static constexpr int priorities[] = {LOG_EMERG, LOG_DEBUG, LOG_INFO, LOG_WARNING, LOG_ERR, LOG_CRIT};
     va_list arguments, copy;
     va_start(arguments, format);
@@ -84,12 +89,14 @@ void AaSysLogPrintS(EAaSysLogSeverityLevel severity, u32 featureId, const char* 
     aaLinuxSysLogWrite(priority, ident, false, buffer, strlen(buffer));
 }
 
-u32 AaSysLogGetInputLevel(void) {
+u32 AaSysLogGetInputLevel(void)
+{
     CSyslogFilter* filter = aaSyslogProcess.filter.load(std::memory_order_acquire);
     return filter ? u32(filter->inputLevel) : u32(EAaSysLogSeverityLevel_Dbg);
 }
 
-char* AaSysLogGetLogFolder(void) {
+char* AaSysLogGetLogFolder(void)
+{
     if (AaConfigTagIsSet("sys.fs.rpram.path"))
         return strdup("/rpram/aasyslog/");
     selfPrint(WRN, "AaSysLogGetLogPath AACONFIG_TAG_NAME_RPRAM_PATH not set using default log path=%s",
@@ -97,49 +104,58 @@ char* AaSysLogGetLogFolder(void) {
     return strdup("/ram/aasyslog/");
 }
 
-void AaSysLogEnableEuNamePrinting(void) {
+void AaSysLogEnableEuNamePrinting(void)
+{
     if (SAaSysLogShared* shared = aaSyslogShared())
         shared->euNamePrintingEnabled = 1;
 }
 
-void AaSysLogDisableEuNamePrinting(void) {
+void AaSysLogDisableEuNamePrinting(void)
+{
     if (SAaSysLogShared* shared = aaSyslogShared())
         shared->euNamePrintingEnabled = 0;
 }
 
-u32 AaSysLogIsEuNamePrintingEnabled(void) {
+u32 AaSysLogIsEuNamePrintingEnabled(void)
+{
     SAaSysLogShared* shared = aaSyslogShared();
     return shared ? u32(shared->euNamePrintingEnabled) : 0;
 }
 
-u32 AaSysLogGetSnapshotStatus() {
+u32 AaSysLogGetSnapshotStatus()
+{
     SAaSysLogShared* shared = aaSyslogShared();
     return shared ? u32(shared->snapshotStatus) : u32(SYSLOG_SNAPSHOT_NONE);
 }
 
-void AaSysLogSetSnapshotStatus(u32 value) {
+void AaSysLogSetSnapshotStatus(u32 value)
+{
     if (SAaSysLogShared* shared = aaSyslogShared())
         shared->snapshotStatus = value;
 }
 
 #define NOT_SUPPORTED "%s() API is not supported! Please, remove it from your source code."
 
-u32 AaSysLogConfigure(void) {
+u32 AaSysLogConfigure(void)
+{
     selfPrint(ERR, NOT_SUPPORTED, "AaSysLogConfigure");
     return 1;
 }
 
-u32 AaSysLogRegisterDevice(const void*, i32 mode) {
+u32 AaSysLogRegisterDevice(const void*, i32 mode)
+{
     selfPrint(ERR, NOT_SUPPORTED "(%d)", "AaSysLogRegisterDevice", mode);
     return 1;
 }
 
-u32 AaSysLogUnregisterDevice(const void* device) {
+u32 AaSysLogUnregisterDevice(const void* device)
+{
     selfPrint(ERR, NOT_SUPPORTED " (%p)", "AaSysLogUnregisterDevice", device);
     return 1;
 }
 
-u32 AaSysLogSetOperationMode(i32 mode) {
+u32 AaSysLogSetOperationMode(i32 mode)
+{
     selfPrint(ERR, NOT_SUPPORTED "(%d)", "AaSysLogSetOperationMode", mode);
     return 1;
 }

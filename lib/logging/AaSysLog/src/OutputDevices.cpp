@@ -14,7 +14,8 @@
 namespace {
 
 template <class Device>
-i32 registerDevice(CSyslogOutput& output, const char* name, Device* device) {
+i32 registerDevice(CSyslogOutput& output, const char* name, Device* device)
+{
     SAaSysLogDevice record{};
     strncpy(record.name, name, sizeof record.name - 1);
     record.open = [](void* context) { return static_cast<Device*>(context)->open(); };
@@ -28,28 +29,34 @@ i32 registerDevice(CSyslogOutput& output, const char* name, Device* device) {
 
 } // namespace
 
-i32 CSyslogDeviceFile::registerIn(CSyslogOutput& output, const char* name) {
+i32 CSyslogDeviceFile::registerIn(CSyslogOutput& output, const char* name)
+{
     return registerDevice(output, name, this);
 }
-i32 CSyslogDeviceSim::registerIn(CSyslogOutput& output, const char* name) {
+i32 CSyslogDeviceSim::registerIn(CSyslogOutput& output, const char* name)
+{
     return registerDevice(output, name, this);
 }
-i32 CSyslogDeviceLogCol::registerIn(CSyslogOutput& output, const char* name) {
+i32 CSyslogDeviceLogCol::registerIn(CSyslogOutput& output, const char* name)
+{
     return registerDevice(output, name, this);
 }
 
-CSyslogDeviceFile::~CSyslogDeviceFile() {
+CSyslogDeviceFile::~CSyslogDeviceFile()
+{
     close();
 }
 
-void CSyslogDeviceFile::construct(const char* fileName, u32 maximumSize) {
+void CSyslogDeviceFile::construct(const char* fileName, u32 maximumSize)
+{
     close();
     fileName_.assign(fileName, strnlen(fileName, 239));
     maximumSize_ = maximumSize;
     written_ = 0;
 }
 
-i32 CSyslogDeviceFile::open() {
+i32 CSyslogDeviceFile::open()
+{
     close();
     written_ = 0;
     file_ = AaFileOpen(fileName_.c_str(), "w");
@@ -59,14 +66,16 @@ i32 CSyslogDeviceFile::open() {
     return -1;
 }
 
-i32 CSyslogDeviceFile::close() {
+i32 CSyslogDeviceFile::close()
+{
     if (file_)
         AaFileClose(file_);
     file_ = nullptr;
     return 0;
 }
 
-i32 CSyslogDeviceFile::write(u32 length, const char* data) {
+i32 CSyslogDeviceFile::write(u32 length, const char* data)
+{
     SyslogLines lines(data, length);
     for (std::string_view line; lines.next(line);) {
         if (u64(written_) + line.size() > maximumSize_) {
@@ -82,12 +91,14 @@ i32 CSyslogDeviceFile::write(u32 length, const char* data) {
     return i32(length);
 }
 
-i32 CSyslogDeviceSim::open() {
+i32 CSyslogDeviceSim::open()
+{
     setvbuf(stdout, nullptr, _IOLBF, 0);
     return 0;
 }
 
-i32 CSyslogDeviceSim::write(u32 length, const char* data) {
+i32 CSyslogDeviceSim::write(u32 length, const char* data)
+{
     AaCancelGuard cancel;
     SyslogLines lines(data, length);
     for (std::string_view line; lines.next(line);) {
@@ -102,11 +113,13 @@ i32 CSyslogDeviceSim::write(u32 length, const char* data) {
     return i32(length);
 }
 
-i32 CSyslogDeviceLogCol::open() {
+i32 CSyslogDeviceLogCol::open()
+{
     return 0;
 }
 
-i32 CSyslogDeviceLogCol::write(u32 length, const char* data) {
+i32 CSyslogDeviceLogCol::write(u32 length, const char* data)
+{
     AaLogCollectorSyslogWrite(data, length);
     return i32(length);
 }

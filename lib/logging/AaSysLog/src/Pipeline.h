@@ -10,6 +10,7 @@ struct Pipeline {
     // Bytes the text may have with its NUL; 0 drops the print before anything is formatted.
     u32 (*room)(u32 severity, u32 priority);
     void (*process)(u32 severity, u32 length, const char* text, u32 featureId, u32 timeout);
+    bool usesLogs; // its prints keep the mapped logs busy
 };
 
 extern const Pipeline aaEarlyPipeline;

@@ -22,34 +22,41 @@ std::atomic<PrintMode> printMode{PrintMode::Normal};
 CSyslogFilter lastFilter;
 CSyslogPrint lastPrint;
 
-u32 usableLength(u32 length) {
+u32 usableLength(u32 length)
+{
     return length >= SYSLOG_PRINT_LENGTH_MIN && length <= SYSLOG_PRINT_LENGTH_MAX ? length
                                                                                   : SYSLOG_PRINT_LENGTH;
 }
 
-u32 roomWhenAllowed(u32 severity, u32 priority) {
+u32 roomWhenAllowed(u32 severity, u32 priority)
+{
     SAaSysLogShared* shared = aaSyslogShared();
     return shared && AaSysLogIsPrintAllowed(severity, priority) ? usableLength(shared->printLength) : 0;
 }
 
-u32 roomInStorage(u32, u32) {
+u32 roomInStorage(u32, u32)
+{
     return aaSyslogCurrentStorage() ? SYSLOG_PRINT_LENGTH : 0;
 }
-u32 roomAlways(u32, u32) {
+u32 roomAlways(u32, u32)
+{
     return SYSLOG_PRINT_LENGTH;
 }
 
-void processNormal(u32 severity, u32 length, const char* text, u32 featureId, u32 timeout) {
+void processNormal(u32 severity, u32 length, const char* text, u32 featureId, u32 timeout)
+{
     if (CSyslogStorage* storage = aaSyslogCurrentStorage())
         storage->put(severity, length, text, 0, featureId, timeout);
 }
 
-CSyslogPrint formatterNow() {
+CSyslogPrint formatterNow()
+{
     const CSyslogPrint* print = aaSyslogCurrentPrint();
     return print ? *print : lastPrint;
 }
 
-void processUnbuffered(u32 severity, u32 length, const char* text, u32, u32) {
+void processUnbuffered(u32 severity, u32 length, const char* text, u32, u32)
+{
     static CSyslogDeviceSim console;
     const char* euName = AaSysLogIsEuNamePrintingEnabled() == 1 ? aaPrinterThreadName() : nullptr;
     CSyslogPrint formatter = formatterNow();
@@ -61,7 +68,8 @@ void processUnbuffered(u32 severity, u32 length, const char* text, u32, u32) {
 }
 
 u32 formatLimited(char* line, u8 number, const SAaSysLogTime& time, u32 euId, u32 severity, const char* text,
-                  u32 length) {
+                  u32 length)
+{
     CSyslogPrint formatter = formatterNow();
     formatter.maxLength = SYSLOG_PRINT_LENGTH;
     u32 domain = aaSyslogProcess.domain;
@@ -70,7 +78,8 @@ u32 formatLimited(char* line, u8 number, const SAaSysLogTime& time, u32 euId, u3
 }
 
 // To the Linux system log; or to the file that is named for the shutdown, where other modes print nothing.
-void processLinux(u32 severity, u32 length, const char* text, u32, u32) {
+void processLinux(u32 severity, u32 length, const char* text, u32, u32)
+{
     char line[SYSLOG_PRINT_LENGTH];
     u32 n = formatLimited(line, 0, aaUtcNow(), aaPrinterThreadId(), severity, text, length) - 1;
     if (const char* path = getenv("QOX_SHUTDOWN_LOGFILE")) {
@@ -86,7 +95,8 @@ void processLinux(u32 severity, u32 length, const char* text, u32, u32) {
 std::mutex limitedDeviceMutex;
 SAaSysLogDevice limitedDevice; // an empty name: none
 
-void writeToLimitedDevice(u32 severity, u32 length, const char* text) {
+void writeToLimitedDevice(u32 severity, u32 length, const char* text)
+{
     static std::atomic<u8> number{0};
     constexpr char name[] = "processPrintLimited";
     SAaSysLogDevice device;
@@ -111,7 +121,8 @@ void writeToLimitedDevice(u32 severity, u32 length, const char* text) {
                           "%s(): Remove device because it failed to write", name);
 }
 
-void processLimited(u32 severity, u32 length, const char* text, u32, u32) {
+void processLimited(u32 severity, u32 length, const char* text, u32, u32)
+{
     CSyslogStorage* storage = aaSyslogCurrentStorage();
     if (!storage || !AaSysLogIsPrintAllowed(severity, CSyslogFilter::priorityOf(severity)))
         return;
@@ -119,41 +130,48 @@ void processLimited(u32 severity, u32 length, const char* text, u32, u32) {
     writeToLimitedDevice(severity, length, text);
 }
 
-constexpr Pipeline normal{roomWhenAllowed, processNormal};
-constexpr Pipeline limited{roomInStorage, processLimited};
-constexpr Pipeline unbuffered{roomWhenAllowed, processUnbuffered};
-constexpr Pipeline linuxOutput{roomWhenAllowed, processLinux};
-constexpr Pipeline shutdown{roomAlways, processLinux};
+constexpr Pipeline normal{roomWhenAllowed, processNormal, true};
+constexpr Pipeline limited{roomInStorage, processLimited, true};
+constexpr Pipeline unbuffered{roomWhenAllowed, processUnbuffered, true};
+constexpr Pipeline linuxOutput{roomWhenAllowed, processLinux, true};
+constexpr Pipeline shutdown{roomAlways, processLinux, false};
 
 } // namespace
 
-bool aaSyslogIsLimitedMode() {
+bool aaSyslogIsLimitedMode()
+{
     return printMode == PrintMode::Limited;
 }
-bool aaSyslogIsShutdownMode() {
+bool aaSyslogIsShutdownMode()
+{
     return printMode == PrintMode::Shutdown;
 }
 
-void AaSysLogChangeModeToNormal(void) {
+void AaSysLogChangeModeToNormal(void)
+{
     printMode = PrintMode::Normal;
     aaPipeline = &normal;
 }
 
-void AaSysLogChangeModeToLimited(void) {
+void AaSysLogChangeModeToLimited(void)
+{
     if (SAaSysLogShared* shared = aaSyslogShared())
         shared->printLength = SYSLOG_PRINT_LENGTH;
     printMode = PrintMode::Limited;
     aaPipeline = &limited;
 }
 
-void AaSysLogChangeModeToUnbuffered(void) {
+void AaSysLogChangeModeToUnbuffered(void)
+{
     aaPipeline = &unbuffered;
 }
-void AaSysLogChangeModeToLinuxOutputMode(void) {
+void AaSysLogChangeModeToLinuxOutputMode(void)
+{
     aaPipeline = &linuxOutput;
 }
 
-void AaSysLogChangeModeToShutdown(void) {
+void AaSysLogChangeModeToShutdown(void)
+{
     constexpr char name[] = "AaSysLogChangeModeToShutdown";
     if (printMode == PrintMode::Shutdown)
         return;
@@ -175,11 +193,13 @@ void AaSysLogChangeModeToShutdown(void) {
 }
 
 extern "C" __attribute__((visibility("default"))) void
-processPrintTimeout(u32 severity, u32 length, const char* text, u32 featureId, u32 timeout) {
+processPrintTimeout(u32 severity, u32 length, const char* text, u32 featureId, u32 timeout)
+{
     processNormal(severity, length, text, featureId, timeout);
 }
 
-i32 AaSysLogSystemRegisterDevice(const SAaSysLogDevice* device) {
+i32 AaSysLogSystemRegisterDevice(const SAaSysLogDevice* device)
+{
     if (!device || !device->open || !device->close || !device->write)
         return -2;
     std::lock_guard lock(limitedDeviceMutex);
@@ -195,7 +215,8 @@ i32 AaSysLogSystemRegisterDevice(const SAaSysLogDevice* device) {
     return 0;
 }
 
-i32 AaSysLogSystemUnregisterDevice(const char* deviceName) {
+i32 AaSysLogSystemUnregisterDevice(const char* deviceName)
+{
     constexpr char name[] = "AaSysLogSystemUnregisterDevice";
     SAaSysLogDevice device;
     {
@@ -215,7 +236,8 @@ i32 AaSysLogSystemUnregisterDevice(const char* deviceName) {
     return 0;
 }
 
-bool AaSysLogSystemIsRegisteredDevice(const char* deviceName) {
+bool AaSysLogSystemIsRegisteredDevice(const char* deviceName)
+{
     std::lock_guard lock(limitedDeviceMutex);
     return deviceName && limitedDevice.name[0] && strncmp(limitedDevice.name, deviceName, 127) == 0;
 }

@@ -20,21 +20,24 @@ namespace {
 
 // Runs for every va_list of a variadic call.
 template <class Use>
-inline void withArguments(va_list arguments, Use&& use) {
+inline void withArguments(va_list arguments, Use&& use)
+{
     va_list copy;
     va_copy(copy, arguments);
     use(copy);
     va_end(copy);
 }
 
-bool switchedOff(u32 severity, u32 featureId) {
+bool switchedOff(u32 severity, u32 featureId)
+{
     return severity == EAaSysLogSeverityLevel_Dbg && AaConfigRadGetValue(featureId) == 0;
 }
 
 // The room a print's text gets: on the stack as a rule, so that a print needs no heap.
 class TextBuffer {
 public:
-    explicit TextBuffer(u32 size) : size_(size) {
+    explicit TextBuffer(u32 size) : size_(size)
+    {
         if (size > sizeof local_) [[unlikely]] {
             heap_ = static_cast<char*>(malloc(size));
             if (!heap_)
@@ -55,9 +58,12 @@ private:
 
 // use(buffer, size) fills the text through a PrintText or by hand and returns its length.
 template <class Fill>
-void log(u32 severity, u32 priority, u32 featureId, u32 timeout, Fill&& fill) {
+void log(u32 severity, u32 priority, u32 featureId, u32 timeout, Fill&& fill)
+{
     PrintersInside inside;
     const Pipeline* pipeline = aaPipeline.load(); // after the count: whoever waits for it sees this print
+    if (!pipeline->usesLogs)
+        inside.leave();
     u32 room = pipeline->room(severity, priority);
     if (room == 0)
         return;
@@ -67,7 +73,8 @@ void log(u32 severity, u32 priority, u32 featureId, u32 timeout, Fill&& fill) {
 }
 
 void logText(u32 severity, u32 priority, u32 prefixFeature, u32 storedFeature, u32 timeout,
-             const char* format, va_list arguments) {
+             const char* format, va_list arguments)
+{
     log(severity, priority, storedFeature, timeout, [&](char* buffer, u32 size) {
         PrintText text(buffer, size);
         if (prefixFeature)
@@ -76,8 +83,8 @@ void logText(u32 severity, u32 priority, u32 prefixFeature, u32 storedFeature, u
     });
 }
 
-void printFeature(u32 limit, u32 severity, u32 featureId, u32 timeout, const char* format,
-                  va_list arguments) {
+void printFeature(u32 limit, u32 severity, u32 featureId, u32 timeout, const char* format, va_list arguments)
+{
     if (switchedOff(severity, featureId) && !aaFeatureBuffersInUse())
         return;
     PrintGuard guard(limit);
@@ -101,31 +108,37 @@ void printFeature(u32 limit, u32 severity, u32 featureId, u32 timeout, const cha
         va_end(arguments);                                                                                   \
     } while (0)
 
-void AaSysLogPrintE(EAaSysLogSeverityLevel severity, u32 featureId, const char* format, ...) {
+void AaSysLogPrintE(EAaSysLogSeverityLevel severity, u32 featureId, const char* format, ...)
+{
     if (switchedOff(severity, featureId) && !aaFeatureBuffersInUse())
         return;
     WITH_ARGUMENTS(printFeature(1, severity, featureId, AA_PRINT_NO_TIMEOUT, format, arguments));
 }
 
-void AaSysLogVPrintE(EAaSysLogSeverityLevel severity, u32 featureId, const char* format, va_list arguments) {
+void AaSysLogVPrintE(EAaSysLogSeverityLevel severity, u32 featureId, const char* format, va_list arguments)
+{
     printFeature(1, severity, featureId, AA_PRINT_NO_TIMEOUT, format, arguments);
 }
 
-void AaSysLogPrintETmo(EAaSysLogSeverityLevel severity, u32 featureId, u32 timeout, const char* format, ...) {
+void AaSysLogPrintETmo(EAaSysLogSeverityLevel severity, u32 featureId, u32 timeout, const char* format, ...)
+{
     WITH_ARGUMENTS(printFeature(1, severity, featureId, timeout, format, arguments));
 }
 
 void AaSysLogVPrintETmo(EAaSysLogSeverityLevel severity, u32 featureId, u32 timeout, const char* format,
-                        va_list arguments) {
+                        va_list arguments)
+{
     printFeature(1, severity, featureId, timeout, format, arguments);
 }
 
-void AaSysLogPrintInternal(EAaSysLogSeverityLevel severity, u32 featureId, const char* format, ...) {
+void AaSysLogPrintInternal(EAaSysLogSeverityLevel severity, u32 featureId, const char* format, ...)
+{
     WITH_ARGUMENTS(printFeature(5, severity, featureId, AA_PRINT_NO_TIMEOUT, format, arguments));
 }
 
 void AaSysLogVPrintL(EAaSysLogSeverityLevel severity, u32 featureId, u32 priority, const char* format,
-                     va_list arguments) {
+                     va_list arguments)
+{
     PrintGuard guard;
     if (!guard.isPrintAllowed())
         return;
@@ -137,11 +150,13 @@ void AaSysLogVPrintL(EAaSysLogSeverityLevel severity, u32 featureId, u32 priorit
         logText(severity, priority, featureId, featureId, AA_PRINT_NO_TIMEOUT, format, arguments);
 }
 
-void AaSysLogPrintL(EAaSysLogSeverityLevel severity, u32 featureId, u32 priority, const char* format, ...) {
+void AaSysLogPrintL(EAaSysLogSeverityLevel severity, u32 featureId, u32 priority, const char* format, ...)
+{
     WITH_ARGUMENTS(AaSysLogVPrintL(severity, featureId, priority, format, arguments));
 }
 
-void AaSysLogPrintF(EAaSysLogSeverityLevel severity, u32 featureId, u32 level, const char* format, ...) {
+void AaSysLogPrintF(EAaSysLogSeverityLevel severity, u32 featureId, u32 level, const char* format, ...)
+{
     if (severity == EAaSysLogSeverityLevel_Dbg)
         if (u32 value = AaConfigRadGetValue(featureId); value == 0 || level < value)
             return;
@@ -151,7 +166,8 @@ void AaSysLogPrintF(EAaSysLogSeverityLevel severity, u32 featureId, u32 level, c
                                AA_PRINT_NO_TIMEOUT, format, arguments));
 }
 
-void AaSysLogPrintM(EAaSysLogSeverityLevel severity, u32 featureId, u32 mask, const char* format, ...) {
+void AaSysLogPrintM(EAaSysLogSeverityLevel severity, u32 featureId, u32 mask, const char* format, ...)
+{
     if (severity == EAaSysLogSeverityLevel_Dbg && (AaConfigRadGetValue(featureId) & mask) == 0)
         return;
     PrintGuard guard;
@@ -160,17 +176,20 @@ void AaSysLogPrintM(EAaSysLogSeverityLevel severity, u32 featureId, u32 mask, co
                                AA_PRINT_NO_TIMEOUT, format, arguments));
 }
 
-void AaSysLogVPrint(EAaSysLogSeverityLevel severity, const char* format, va_list arguments) {
+void AaSysLogVPrint(EAaSysLogSeverityLevel severity, const char* format, va_list arguments)
+{
     PrintGuard guard;
     if (guard.isPrintAllowed())
         logText(severity, CSyslogFilter::priorityOf(severity), 0, 0, AA_PRINT_NO_TIMEOUT, format, arguments);
 }
 
-void AaSysLogPrint(EAaSysLogSeverityLevel severity, const char* format, ...) {
+void AaSysLogPrint(EAaSysLogSeverityLevel severity, const char* format, ...)
+{
     WITH_ARGUMENTS(AaSysLogVPrint(severity, format, arguments));
 }
 
-void AaSysLogPrintD(EAaSysLogSeverityLevel severity, i32 line, const char* file, const char* format, ...) {
+void AaSysLogPrintD(EAaSysLogSeverityLevel severity, i32 line, const char* file, const char* format, ...)
+{
     PrintGuard guard;
     if (!guard.isPrintAllowed())
         return;
@@ -185,8 +204,8 @@ void AaSysLogPrintD(EAaSysLogSeverityLevel severity, i32 line, const char* file,
     va_end(arguments);
 }
 
-void AaSysLogPrintHD(EAaSysLogSeverityLevel severity, const void* address, u32 size, const char* format,
-                     ...) {
+void AaSysLogPrintHD(EAaSysLogSeverityLevel severity, const void* address, u32 size, const char* format, ...)
+{
     PrintGuard guard;
     if (!guard.isPrintAllowed() || !address)
         return;
@@ -215,8 +234,8 @@ void AaSysLogPrintHD(EAaSysLogSeverityLevel severity, const void* address, u32 s
     }
 }
 
-void AaSysLogPrintPmax2(EAaSysLogSeverityLevel severity, const char* text, i32 count, u32 value1,
-                        u32 value2) {
+void AaSysLogPrintPmax2(EAaSysLogSeverityLevel severity, const char* text, i32 count, u32 value1, u32 value2)
+{
     PrintGuard guard;
     if (!guard.isPrintAllowed() || !text || count < -2 || count > 2)
         return;
@@ -239,7 +258,8 @@ void AaSysLogPrintPmax2(EAaSysLogSeverityLevel severity, const char* text, i32 c
     });
 }
 
-void AaSysLogPrintP0(EAaSysLogSeverityLevel severity, const char* text, u32 length) {
+void AaSysLogPrintP0(EAaSysLogSeverityLevel severity, const char* text, u32 length)
+{
     PrintGuard guard;
     if (!guard.isPrintAllowed() || !text)
         return;
@@ -249,6 +269,7 @@ void AaSysLogPrintP0(EAaSysLogSeverityLevel severity, const char* text, u32 leng
         pipeline->process(severity, length, text, 0, AA_PRINT_NO_TIMEOUT);
 }
 
-void selfPrint(EAaSysLogSeverityLevel severity, const char* format, ...) {
+void selfPrint(EAaSysLogSeverityLevel severity, const char* format, ...)
+{
     WITH_ARGUMENTS(AaSysLogVPrintE(severity, SYSLOG_OWN_FEATURE, format, arguments));
 }

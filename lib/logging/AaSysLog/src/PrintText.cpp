@@ -3,12 +3,14 @@
 #include <cstdio>
 #include <cstring>
 
-void PrintText::took(int wanted) {
+void PrintText::took(int wanted)
+{
     if (wanted > 0)
         length_ = u32(wanted) < size_ - length_ ? length_ + u32(wanted) : size_;
 }
 
-PrintText& PrintText::add(const char* text) {
+PrintText& PrintText::add(const char* text)
+{
     if (full())
         return *this;
     size_t length = strlen(text);
@@ -19,13 +21,15 @@ PrintText& PrintText::add(const char* text) {
     return *this;
 }
 
-PrintText& PrintText::format(const char* format, va_list arguments) {
+PrintText& PrintText::format(const char* format, va_list arguments)
+{
     if (!full())
         took(vsnprintf(buffer_ + length_, size_ - length_, format ? format : "(null)", arguments));
     return *this;
 }
 
-PrintText& PrintText::formatArgs(const char* format, ...) {
+PrintText& PrintText::formatArgs(const char* format, ...)
+{
     va_list arguments;
     va_start(arguments, format);
     this->format(format, arguments);
@@ -33,7 +37,8 @@ PrintText& PrintText::formatArgs(const char* format, ...) {
     return *this;
 }
 
-PrintText& PrintText::feature(u32 featureId) {
+PrintText& PrintText::feature(u32 featureId)
+{
     char number[8];
     auto hexadecimal = [&](char letter, u32 value) {
         snprintf(number, sizeof number, "%c0x%04X", letter, value & 0xFFFF);

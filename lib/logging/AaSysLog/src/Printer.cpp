@@ -15,7 +15,8 @@ constinit thread_local char threadName[20] = "";
 char eeName[8];
 std::atomic<bool> eeNameKnown{false};
 
-void readEeName() {
+void readEeName()
+{
     char path[32], comm[17] = "";
     snprintf(path, sizeof path, "/proc/%d/comm", int(getpid()));
     int fd = open(path, O_RDONLY | O_CLOEXEC);
@@ -31,7 +32,8 @@ void readEeName() {
     eeNameKnown.store(true, std::memory_order_release);
 }
 
-void forgetAfterFork() {
+void forgetAfterFork()
+{
     threadId = 0;
     threadName[0] = '\0';
     eeNameKnown = false;
@@ -40,19 +42,22 @@ void forgetAfterFork() {
 
 } // namespace
 
-u32 aaPrinterThreadId() {
+u32 aaPrinterThreadId()
+{
     if (threadId == 0) [[unlikely]]
         threadId = u32(gettid());
     return threadId;
 }
 
-const char* aaPrinterThreadName() {
+const char* aaPrinterThreadName()
+{
     if (!threadName[0]) [[unlikely]]
         prctl(PR_GET_NAME, threadName);
     return threadName;
 }
 
-const char* aaPrinterEeName() {
+const char* aaPrinterEeName()
+{
     if (!eeNameKnown.load(std::memory_order_acquire)) [[unlikely]]
         readEeName();
     return eeName;

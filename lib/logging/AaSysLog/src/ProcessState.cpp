@@ -8,19 +8,22 @@ constinit std::array<PrintersInside::Slot, 16> PrintersInside::slots;
 // The printing threads of the parent are not in the child.
 [[maybe_unused]] static const int atFork = pthread_atfork(nullptr, nullptr, PrintersInside::forget);
 
-void PrintersInside::forget() {
+void PrintersInside::forget()
+{
     for (Slot& slot : slots)
         slot.count = 0;
 }
 
-i32 PrintersInside::count() {
+i32 PrintersInside::count()
+{
     i32 sum = 0;
     for (Slot& slot : slots)
         sum += slot.count.load(std::memory_order_seq_cst);
     return sum;
 }
 
-bool PrintersInside::waitUntilNone() {
+bool PrintersInside::waitUntilNone()
+{
     constexpr char name[] = "CSyslogStorage_WaitForThreadsToExitCriticalSection";
     aaLinuxSysLog(LOG_INFO, "%s: IN blockThreads = %d", name, count());
     for (int i = 0; i < 100 && count() > 0; ++i)
@@ -30,16 +33,19 @@ bool PrintersInside::waitUntilNone() {
     return left <= 0;
 }
 
-SAaSysLogShared* aaSyslogShared() {
+SAaSysLogShared* aaSyslogShared()
+{
     return aaSyslogProcess.shared.load(std::memory_order_acquire);
 }
 
-CSyslogStorage* aaSyslogCurrentStorage() {
+CSyslogStorage* aaSyslogCurrentStorage()
+{
     SAaSysLogBuffer* buffer = aaSyslogProcess.current.load(std::memory_order_acquire);
     return buffer ? &buffer->storage : nullptr;
 }
 
-const CSyslogPrint* aaSyslogCurrentPrint() {
+const CSyslogPrint* aaSyslogCurrentPrint()
+{
     SAaSysLogBuffer* buffer = aaSyslogProcess.current.load(std::memory_order_acquire);
     return buffer ? &buffer->print : nullptr;
 }

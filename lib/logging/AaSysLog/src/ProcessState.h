@@ -25,7 +25,13 @@ extern ProcessState aaSyslogProcess;
 class PrintersInside {
 public:
     PrintersInside() : slot_(slots[aaPrinterThreadId() % slots.size()].count) { slot_.fetch_add(1); }
-    ~PrintersInside() { slot_.fetch_sub(1, std::memory_order_release); }
+    ~PrintersInside() { leave(); }
+    void leave() // before the end: this print does not touch the logs
+    {
+        if (inside_)
+            slot_.fetch_sub(1, std::memory_order_release);
+        inside_ = false;
+    }
     PrintersInside(const PrintersInside&) = delete;
     PrintersInside& operator=(const PrintersInside&) = delete;
 
@@ -40,4 +46,5 @@ private:
     };
     static std::array<Slot, 16> slots;
     std::atomic<i32>& slot_;
+    bool inside_ = true;
 };

@@ -20,7 +20,8 @@ namespace {
 constexpr size_t MAX_FILE_NAME_LENGTH = 512;
 constexpr mode_t FILE_MODE = 0770;
 
-bool closeChecked(int fd, const char* name, const char* path, u32 size) {
+bool closeChecked(int fd, const char* name, const char* path, u32 size)
+{
     if (close(fd) == 0)
         return true;
     selfPrint(ERR, "%s OUT FAILED in close errno=%d physicalFileName=%s fileSize=%d", name, errno, path,
@@ -28,7 +29,8 @@ bool closeChecked(int fd, const char* name, const char* path, u32 size) {
     return false;
 }
 
-bool createFile(const char* path, u32 size) {
+bool createFile(const char* path, u32 size)
+{
     constexpr char name[] = "CSysLogRingBufferLinux_CreateFile";
     int fd = open(path, O_RDWR | O_CREAT | O_CLOEXEC, FILE_MODE);
     if (fd < 0) {
@@ -48,26 +50,30 @@ bool createFile(const char* path, u32 size) {
 }
 
 // A mapping beyond the end of its file would kill whoever touches it.
-bool reachesSize(int fd, u32 size) {
+bool reachesSize(int fd, u32 size)
+{
     struct stat status;
     return fstat(fd, &status) == 0 && (u64(status.st_size) >= size || posix_fallocate(fd, 0, size) == 0);
 }
 
 } // namespace
 
-std::string aaSyslogNativePath(const char* volumePath) {
+std::string aaSyslogNativePath(const char* volumePath)
+{
     char* path = AaFileGetAbsPath(volumePath);
     std::string result = path ? path : "";
     AaMemUnRef(&path);
     return result;
 }
 
-bool CSysLogRingBufferLinux_FileExist(const char* path) {
+bool CSysLogRingBufferLinux_FileExist(const char* path)
+{
     int fd = open(path, O_RDONLY | O_CLOEXEC);
     return fd >= 0 && close(fd) == 0;
 }
 
-u32 CSysLogRingBufferLinux_CreateSharedLogFile(const char* path, u32 size, void** address) {
+u32 CSysLogRingBufferLinux_CreateSharedLogFile(const char* path, u32 size, void** address)
+{
     constexpr char name[] = "CSysLogRingBufferLinux_CreateSharedLogFile";
     selfPrint(INF, "%s IN physicalFileName=%s fileSize=%d", name, path, size);
     if (CSysLogRingBufferLinux_FileExist(path)) {
@@ -89,7 +95,8 @@ u32 CSysLogRingBufferLinux_CreateSharedLogFile(const char* path, u32 size, void*
     return 0;
 }
 
-void* CSysLogRingBufferLinux_MapFile(const char* path, u32 size) {
+void* CSysLogRingBufferLinux_MapFile(const char* path, u32 size)
+{
     constexpr char name[] = "CSysLogRingBufferLinux_MapFile";
     int fd = open(path, O_RDWR | O_CREAT | O_CLOEXEC, FILE_MODE);
     if (fd < 0) {
@@ -115,7 +122,8 @@ void* CSysLogRingBufferLinux_MapFile(const char* path, u32 size) {
     return address;
 }
 
-void* CSysLogRingBufferLinux_GetMapFile(const char* domainName, const char* logFolder, u32 size) {
+void* CSysLogRingBufferLinux_GetMapFile(const char* domainName, const char* logFolder, u32 size)
+{
     constexpr char name[] = "CSysLogRingBufferLinux_GetMapFile";
     std::string path = aaSyslogNativePath(logFolder);
     if (path.empty()) {
@@ -139,7 +147,8 @@ void* CSysLogRingBufferLinux_GetMapFile(const char* domainName, const char* logF
     return address;
 }
 
-void CSysLogRingBufferLinux_UnmapSharedLogFile(void* address, size_t size) {
+void CSysLogRingBufferLinux_UnmapSharedLogFile(void* address, size_t size)
+{
     constexpr char name[] = "CSysLogRingBufferLinux_UnmapSharedLogFile";
     if (msync(address, size, MS_SYNC) != 0)
         selfPrint(ERR, "%s msync failed errno=%d addr=%p fileSize=%zu", name, errno, address, size);
@@ -147,7 +156,8 @@ void CSysLogRingBufferLinux_UnmapSharedLogFile(void* address, size_t size) {
         selfPrint(ERR, "%s munmap failed errno=%d addr=%p fileSize=%zu", name, errno, address, size);
 }
 
-char* CSysLogRingBufferLinux_ReadFile(const char* path, i32* size) {
+char* CSysLogRingBufferLinux_ReadFile(const char* path, i32* size)
+{
     constexpr char name[] = "CSysLogRingBufferLinux_ReadFile";
     int fd = open(path, O_RDONLY | O_CLOEXEC);
     if (fd < 0) {
@@ -177,14 +187,16 @@ char* CSysLogRingBufferLinux_ReadFile(const char* path, i32* size) {
     return buffer;
 }
 
-bool CSysLogRingBufferLinux_isUsableWithoutConverting(void* address, u32 size) {
+bool CSysLogRingBufferLinux_isUsableWithoutConverting(void* address, u32 size)
+{
     auto buffer = static_cast<SAaSysLogBuffer*>(address);
     return size > SAaSysLogBuffer::STORAGE_SHORTER && buffer->magic == SAaSysLogBuffer::MAGIC &&
            buffer->print.isSoftwareCompatible() &&
            buffer->storage.isSoftwareCompatible(size - SAaSysLogBuffer::STORAGE_SHORTER);
 }
 
-void CSysLogRingBufferLinux_InitSysLog(const char* logFolder, const SAaSysLogConfigParameters* config) {
+void CSysLogRingBufferLinux_InitSysLog(const char* logFolder, const SAaSysLogConfigParameters* config)
+{
     static std::atomic<bool> done{false};
     if (done.exchange(true)) {
         selfPrint(WRN, "%s already initialized", "initSysLogOnce");

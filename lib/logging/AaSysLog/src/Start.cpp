@@ -19,23 +19,28 @@ namespace {
 
 constexpr i32 REPORT_CODE = 0x10031;
 
-void report(EAaErrorFatality fatality, const char* text) {
+void report(EAaErrorFatality fatality, const char* text)
+{
     AaErrorExceptionRaise(fatality, REPORT_CODE, nullptr, 0, text, __FILE_NAME__, __LINE__);
 }
-void fatal(const char* text) {
+void fatal(const char* text)
+{
     report(EAaErrorFatality_Fatal, text);
 }
 
-SAaSysLogShared* mapShared() {
+SAaSysLogShared* mapShared()
+{
     return static_cast<SAaSysLogShared*>(OpenAndMapShmObj(AASYSLOG_SHM_NAME, sizeof(SAaSysLogShared)));
 }
 
-void useShared(SAaSysLogShared* shared) {
+void useShared(SAaSysLogShared* shared)
+{
     aaSyslogProcess.filter = &shared->filter;
     aaSyslogProcess.shared = shared;
 }
 
-SAaSysLogShared* createShared(const SAaSysLogConfigParameters& config) {
+SAaSysLogShared* createShared(const SAaSysLogConfigParameters& config)
+{
     SAaSysLogShared* shared = aaSyslogShared();
     memset(static_cast<void*>(shared), 0, sizeof *shared);
     shared->printLength = config.printLength;
@@ -52,7 +57,8 @@ SAaSysLogShared* createShared(const SAaSysLogConfigParameters& config) {
     return shared;
 }
 
-void choosePrintMode() {
+void choosePrintMode()
+{
     SAaSysLogShared* shared = aaSyslogShared();
     switch (shared->outputMode) {
     case SYSLOG_START_LINUX:
@@ -66,7 +72,8 @@ void choosePrintMode() {
     }
 }
 
-void checkCompressionTags() {
+void checkCompressionTags()
+{
     constexpr char name[] = "AaSysLogInitCe";
     constexpr char bufferTag[] = SYSLOG_TAG("compression.buffersize"),
                    chunkTag[] = SYSLOG_TAG("compression.chunksize");
@@ -84,7 +91,8 @@ void checkCompressionTags() {
 }
 
 // The default domain, and the one for snapshots when it is configured. False: the service cannot start.
-bool startDomains(const SAaSysLogConfigParameters& config) {
+bool startDomains(const SAaSysLogConfigParameters& config)
+{
     constexpr char name[] = "AaSysLogInitCe";
     if (u32 status = AaSysLogRegisterDomainBuffer(AASYSLOG_DOMAIN_DEFAULT, "DEFAULT", config.startupLogSize,
                                                   config.runtimeLogSize)) {
@@ -111,7 +119,8 @@ bool startDomains(const SAaSysLogConfigParameters& config) {
     return true;
 }
 
-void unmapDomain(u32 domainId) {
+void unmapDomain(u32 domainId)
+{
     SAaSysLogBuffer* buffer = aaSyslogProcess.buffers[domainId].exchange(nullptr);
     if (buffer)
         CSysLogRingBufferLinux_UnmapSharedLogFile(buffer, AaSysLogGetRuntimeBinSize(domainId));
@@ -119,7 +128,8 @@ void unmapDomain(u32 domainId) {
 
 // Ends the process's way into the logs. A thread that is still inside a print after a second keeps the
 // mappings alive: they end with the process.
-void leaveLogs() {
+void leaveLogs()
+{
     SAaSysLogShared* shared = aaSyslogShared();
     aaSyslogProcess.current = nullptr;
     if (!shared || !PrintersInside::waitUntilNone())
@@ -133,7 +143,8 @@ void leaveLogs() {
 
 } // namespace
 
-void AaSysLogInitCe(void) {
+void AaSysLogInitCe(void)
+{
     constexpr char name[] = "AaSysLogInitCe";
     if (CreateShmObj(AASYSLOG_SHM_NAME, sizeof(SAaSysLogShared)) < 0)
         fatal("AaSysLogInitCe failed to CreateShmObj");
@@ -168,7 +179,8 @@ void AaSysLogInitCe(void) {
     selfPrint(INF, "%s EXIT", name);
 }
 
-void AaSysLogInitEe(void) {
+void AaSysLogInitEe(void)
+{
     constexpr char name[] = "AaSysLogInitEe";
     selfPrint(DBG, "%s IN", name);
     if (!aaSyslogShared()) {
@@ -194,7 +206,8 @@ void AaSysLogInitEe(void) {
     selfPrint(DBG, "%s EXIT", name);
 }
 
-void AaSysLogUninitCe(void) {
+void AaSysLogUninitCe(void)
+{
     constexpr char name[] = "AaSysLogUninitCe";
     if (!aaSyslogShared())
         return;
@@ -213,7 +226,8 @@ void AaSysLogUninitCe(void) {
     aaLinuxSysLog(LOG_INFO, "%s: AaSysLog shutdown successful", name);
 }
 
-void AaSysLogUninitEe(void) {
+void AaSysLogUninitEe(void)
+{
     AaSysLogChangeModeToShutdown();
     leaveLogs();
 }

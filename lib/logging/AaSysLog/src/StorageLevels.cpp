@@ -10,14 +10,16 @@ namespace {
 // Per domain: the last attempt to lower the level changed it.
 u32 lowered[AASYSLOG_DOMAIN_COUNT];
 
-u32 generalInputLevel() {
+u32 generalInputLevel()
+{
     CSyslogFilter* filter = aaSyslogProcess.filter.load(std::memory_order_acquire);
     return filter ? u32(filter->inputLevel) : u32(DBG);
 }
 
 } // namespace
 
-void aaTellStorageReports(u32 reports, const char* caller) {
+void aaTellStorageReports(u32 reports, const char* caller)
+{
     if (reports & STORAGE_REPORT_PUT_CORRUPTED)
         AaSysLogPrintInternal(WRN, SYSLOG_OWN_FEATURE, "%s(): EBipoPutCommitRetVal_Corrupted", caller);
     if (reports & STORAGE_REPORT_GET_CORRUPTED)
@@ -26,26 +28,31 @@ void aaTellStorageReports(u32 reports, const char* caller) {
         AaSysLogPrintInternal(DBG, SYSLOG_OWN_FEATURE, "%s(): Input level hasn't been changed", caller);
 }
 
-u32 CSyslogStorage::held() const {
+u32 CSyslogStorage::held() const
+{
     return CBipBuffer_HowMuchData(ring + 13);
 }
-u32 CSyslogStorage::capacity() const {
+u32 CSyslogStorage::capacity() const
+{
     return reinterpret_cast<const CBipBuffer*>(ring + 13)->dataSize;
 }
 
-u32 CSyslogStorage::fullnessPercent() const {
+u32 CSyslogStorage::fullnessPercent() const
+{
     u32 size = capacity();
     return size ? u32(u64(held()) * 100 / size) : 0;
 }
 
-bool CSyslogStorage::isFull() {
+bool CSyslogStorage::isFull()
+{
     if (isFull_ == 0)
         return false;
     skippedPrints += 1;
     return true;
 }
 
-bool CSyslogStorage::setLoadLevel(u32 level) {
+bool CSyslogStorage::setLoadLevel(u32 level)
+{
     if (level >= 5) {
         selfPrint(WRN, "%s invalid bufferLoadLevel=%d", "CSyslogStorage_SetBufferLoadLevel", level);
         return false;
@@ -54,7 +61,8 @@ bool CSyslogStorage::setLoadLevel(u32 level) {
     return true;
 }
 
-u32 CSyslogStorage::levelAfterPut(u32 commitResult) {
+u32 CSyslogStorage::levelAfterPut(u32 commitResult)
+{
     switch (commitResult) {
     case 0:
         if (loadLevel == 3 && capacity() - held() < 1024) {
@@ -94,7 +102,8 @@ u32 CSyslogStorage::levelAfterPut(u32 commitResult) {
     return 0;
 }
 
-u32 CSyslogStorage::levelAfterRemove(u32 releaseResult) {
+u32 CSyslogStorage::levelAfterRemove(u32 releaseResult)
+{
     u32& changed = lowered[domainId];
     switch (releaseResult) {
     case 0:
@@ -117,7 +126,8 @@ u32 CSyslogStorage::levelAfterRemove(u32 releaseResult) {
     return 0;
 }
 
-bool CSyslogStorage::lowerLevel() {
+bool CSyslogStorage::lowerLevel()
+{
     const ProcessState& limits = aaSyslogProcess;
     u32 percent = fullnessPercent();
     u32 level = loadLevel;
@@ -157,7 +167,8 @@ bool CSyslogStorage::lowerLevel() {
     return true;
 }
 
-void CSyslogStorage::reportSkipped() {
+void CSyslogStorage::reportSkipped()
+{
     if (isFull_ == 0)
         return;
     isFull_ = 0;
@@ -167,7 +178,8 @@ void CSyslogStorage::reportSkipped() {
            domainId, skipped);
 }
 
-bool CSyslogStorage::reduceInput() {
+bool CSyslogStorage::reduceInput()
+{
     CSyslogFilter* filter = aaSyslogProcess.filter.load(std::memory_order_acquire);
     u32 level = generalInputLevel();
     savedInputLevel = level;
@@ -177,7 +189,8 @@ bool CSyslogStorage::reduceInput() {
     return true;
 }
 
-u32 CSyslogStorage::restoreInput() {
+u32 CSyslogStorage::restoreInput()
+{
     CSyslogFilter* filter = aaSyslogProcess.filter.load(std::memory_order_acquire);
     if (savedInputLevel == 0 || !filter)
         return STORAGE_REPORT_INPUT_NOT_CHANGED;

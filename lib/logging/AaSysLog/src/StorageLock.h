@@ -6,7 +6,8 @@
 class StorageBusy {
 public:
     StorageBusy() : first_(!busy) { busy = true; }
-    ~StorageBusy() {
+    ~StorageBusy()
+    {
         if (first_)
             busy = false;
     }
@@ -23,7 +24,9 @@ class StorageLock {
 public:
     explicit StorageLock(CSyslogStorage& storage, i32 timeoutMs = -1)
         : lock_(
-              &storage.domainMutex, [&] { storage.repair(); }, timeoutMs) {}
+              &storage.domainMutex, [&] { storage.repair(); }, timeoutMs)
+    {
+    }
     bool held() const { return lock_.held(); }
     void unlock() { lock_.unlock(); }
 

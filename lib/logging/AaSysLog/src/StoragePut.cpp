@@ -20,7 +20,8 @@ struct CSyslogStorage::NewObject {
     bool withThreadName = false;
     char threadName[20];
 
-    NewObject(u32 severity, u32 length, const char* printText, u32 euId, u32 featureId) : text(printText) {
+    NewObject(u32 severity, u32 length, const char* printText, u32 euId, u32 featureId) : text(printText)
+    {
         head.time = aaUtcNow();
         head.severity = u16(severity);
         head.length = u16(std::min(length, 0xFFFFu));
@@ -35,10 +36,12 @@ struct CSyslogStorage::NewObject {
             readThreadName(euId);
         }
     }
-    u32 size() const {
+    u32 size() const
+    {
         return u32(sizeof head) + head.length + 1 + (withThreadName ? u32(strlen(threadName)) + 1 : 0);
     }
-    void write(u8* to) const {
+    void write(u8* to) const
+    {
         memcpy(to, &head, sizeof head);
         char* copy = reinterpret_cast<char*>(to) + sizeof head;
         memcpy(copy, text, head.length);
@@ -48,11 +51,13 @@ struct CSyslogStorage::NewObject {
     }
 
 private:
-    u32 lastOf(char c) const {
+    u32 lastOf(char c) const
+    {
         auto last = static_cast<const char*>(memrchr(text, c, head.length));
         return last ? u32(last - text) : head.length;
     }
-    void readThreadName(u32 euId) {
+    void readThreadName(u32 euId)
+    {
         threadName[0] = '\0';
         if (euId == 0) {
             memcpy(threadName, aaPrinterThreadName(), sizeof threadName);
@@ -70,20 +75,23 @@ private:
 
 namespace {
 
-bool snapshotTakesPrints() {
+bool snapshotTakesPrints()
+{
     SAaSysLogShared* shared = aaSyslogShared();
     u32 status = shared ? shared->snapshotStatus : SYSLOG_SNAPSHOT_NONE;
     return status == SYSLOG_SNAPSHOT_TAKEN || status == SYSLOG_SNAPSHOT_EMPTIED;
 }
 
-void pause() {
+void pause()
+{
 #ifdef __x86_64__
     __builtin_ia32_pause();
 #endif
 }
 
 // A storage is held for a fraction of a microsecond, so it is worth asking again before sleeping.
-AaLockResult lockPatiently(pthread_mutex_t* mutex) {
+AaLockResult lockPatiently(pthread_mutex_t* mutex)
+{
     for (int pauses = 4; pauses <= 256; pauses *= 2) {
         switch (pthread_mutex_trylock(mutex)) {
         case 0:
@@ -103,7 +111,8 @@ AaLockResult lockPatiently(pthread_mutex_t* mutex) {
 }
 
 // Waits in steps, because input may be switched off meanwhile.
-AaLockResult lockWithin(pthread_mutex_t* mutex, u32 timeoutMs) {
+AaLockResult lockWithin(pthread_mutex_t* mutex, u32 timeoutMs)
+{
     for (u32 waited = 0;; waited += 10) {
         CSyslogFilter* filter = aaSyslogProcess.filter.load(std::memory_order_acquire);
         if (filter && filter->inputLevel == EAaSysLogSeverityLevel_Off)
@@ -116,7 +125,8 @@ AaLockResult lockWithin(pthread_mutex_t* mutex, u32 timeoutMs) {
 
 } // namespace
 
-void CSyslogStorage::put(u32 severity, u32 length, const char* text, u32 euId, u32 featureId, u32 timeoutMs) {
+void CSyslogStorage::put(u32 severity, u32 length, const char* text, u32 euId, u32 featureId, u32 timeoutMs)
+{
     constexpr char name[] = "CSyslogStorage_PutTimeout";
     StorageBusy busy;
     if (!busy.first())
@@ -156,7 +166,8 @@ void CSyslogStorage::put(u32 severity, u32 length, const char* text, u32 euId, u
     }
 }
 
-u32 CSyslogStorage::putLocked(NewObject& object) {
+u32 CSyslogStorage::putLocked(NewObject& object)
+{
     u8* payload = CBipoBuffer_PutReserve(ring, object.size());
     if (!payload) {
         // Later prints are refused until the consumer makes room. A print that no empty ring could take must
@@ -171,7 +182,8 @@ u32 CSyslogStorage::putLocked(NewObject& object) {
     return CBipoBuffer_PutCommit(ring, payload);
 }
 
-void CSyslogStorage::putLimited(u32 severity, u32 length, const char* text) {
+void CSyslogStorage::putLimited(u32 severity, u32 length, const char* text)
+{
     constexpr char name[] = "CSyslogStorage_PutUnsafe";
     StorageBusy busy;
     if (!busy.first())
@@ -214,7 +226,8 @@ void CSyslogStorage::putLimited(u32 severity, u32 length, const char* text) {
     aaTellStorageReports(reports, name);
 }
 
-void CSyslogStorage::notice(u32 severity, const char* format, ...) {
+void CSyslogStorage::notice(u32 severity, const char* format, ...)
+{
     CSyslogFilter* filter = aaSyslogProcess.filter.load(std::memory_order_acquire);
     if (filter && !filter->isAllowedOutput(severity, 0, 0))
         return;

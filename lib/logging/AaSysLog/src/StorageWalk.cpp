@@ -7,33 +7,47 @@
 #include <algorithm>
 #include <cstring>
 
-const void* CSyslogStorage::lastLog(u32* size) {
+const void* CSyslogStorage::lastLog(u32* size)
+{
     return CBipoBuffer_GetLastProtected(ring, size);
 }
-const void* CSyslogStorage::previousLog(u32* size) {
+const void* CSyslogStorage::previousLog(u32* size)
+{
     return CBipoBuffer_GetPreviousProtected(ring, size);
 }
-const void* CSyslogStorage::nextLog(u32* size) {
+const void* CSyslogStorage::nextLog(u32* size)
+{
     return CBipoBuffer_GetNextProtected(ring, size);
 }
 
-bool CSyslogStorage::objectsEqual(const void* a, u32 aSize, const void* b, u32 bSize) {
+bool CSyslogStorage::objectsEqual(const void* a, u32 aSize, const void* b, u32 bSize)
+{
     return aSize == bSize && aSize != 0 && memcmp(a, b, aSize) == 0;
 }
 
 u32 CSyslogStorage::formatConverted(const CSyslogPrint& formatter, const void* object, u32 size, char* line,
-                                    void* conversion, u32 conversionSize) const {
+                                    void* conversion, u32 conversionSize) const
+{
     SyslogObjectView view;
-    const void* converted = convertObject(object, &size, conversion, conversionSize);
-    return view.parse(converted, size) ? formatter.formatObject(line, view) : 0;
+    return viewConverted(object, size, conversion, conversionSize, view) ? formatter.formatObject(line, view)
+                                                                         : 0;
 }
 
-u32 CSyslogStorage::nextPrint(const CSyslogPrint& formatter, char* line) {
+bool CSyslogStorage::viewConverted(const void* object, u32 size, void* conversion, u32 conversionSize,
+                                   SyslogObjectView& view) const
+{
+    object = convertObject(object, &size, conversion, conversionSize);
+    return view.parse(object, size);
+}
+
+u32 CSyslogStorage::nextPrint(const CSyslogPrint& formatter, char* line)
+{
     return nextPrintPm(formatter, line, nullptr, 0);
 }
 
 u32 CSyslogStorage::nextPrintPm(const CSyslogPrint& formatter, char* line, void* conversion,
-                                u32 conversionSize) {
+                                u32 conversionSize)
+{
     u32 size;
     while (const void* object = nextLog(&size))
         if (u32 length = formatConverted(formatter, object, size, line, conversion, conversionSize))
@@ -41,8 +55,8 @@ u32 CSyslogStorage::nextPrintPm(const CSyslogPrint& formatter, char* line, void*
     return 0;
 }
 
-u32 CSyslogStorage::firstPrint(const CSyslogPrint& formatter, char* line, const void* object,
-                               u32 objectSize) {
+u32 CSyslogStorage::firstPrint(const CSyslogPrint& formatter, char* line, const void* object, u32 objectSize)
+{
     u32 size, firstSize = 0;
     const void* first = nullptr;
     for (const void* at = lastLog(&size); at; at = previousLog(&size)) {
@@ -58,15 +72,15 @@ u32 CSyslogStorage::firstPrint(const CSyslogPrint& formatter, char* line, const 
 }
 
 u32 CSyslogStorage::firstPrintMaxSize(const CSyslogPrint& formatter, u32 limit, char* line, void* conversion,
-                                      u32 conversionSize) {
+                                      u32 conversionSize)
+{
     u64 sum = 0;
     u32 size;
     const void* first = nullptr;
     u32 firstSize = 0;
     for (const void* at = lastLog(&size); at; at = previousLog(&size)) {
-        u32 converted = size;
         SyslogObjectView view;
-        if (view.parse(convertObject(at, &converted, conversion, conversionSize), converted))
+        if (viewConverted(at, size, conversion, conversionSize, view))
             sum += formatter.lineLength(view);
         if (sum > limit)
             return nextPrintPm(formatter, line, conversion, conversionSize);
@@ -80,13 +94,14 @@ u32 CSyslogStorage::firstPrintMaxSize(const CSyslogPrint& formatter, u32 limit, 
 }
 
 u32 CSyslogStorage::sizeOfPrintsMaxSize(const CSyslogPrint& formatter, const void* object, u32 objectSize,
-                                        u32 limit, void* conversion, u32 conversionSize) {
+                                        u32 limit, void* conversion, u32 conversionSize)
+{
     u64 sum = 0;
     u32 size;
     for (const void* at = lastLog(&size); at && !objectsEqual(at, size, object, objectSize);
          at = previousLog(&size)) {
         SyslogObjectView view;
-        if (!view.parse(convertObject(at, &size, conversion, conversionSize), size))
+        if (!viewConverted(at, size, conversion, conversionSize, view))
             continue;
         u32 length = formatter.lineLength(view);
         if (sum + length > limit)
@@ -116,7 +131,8 @@ static_assert(sizeof(OldObject) == 36);
 
 } // namespace
 
-bool CSyslogStorage::isSoftwareCompatible(u32 size) {
+bool CSyslogStorage::isSoftwareCompatible(u32 size)
+{
     if (size <= HEADER_SIZE)
         return false;
     if (magic == MAGIC_4 && objectSize == 44)
@@ -127,7 +143,8 @@ bool CSyslogStorage::isSoftwareCompatible(u32 size) {
     return true;
 }
 
-bool CSyslogStorage::convertFrom(const void* old, u32 oldSize, u32 size) {
+bool CSyslogStorage::convertFrom(const void* old, u32 oldSize, u32 size)
+{
     auto bytes = static_cast<const u8*>(old);
     if (oldSize < 124 + sizeof ring || size < HEADER_SIZE)
         return false;
@@ -161,7 +178,8 @@ bool CSyslogStorage::convertFrom(const void* old, u32 oldSize, u32 size) {
     return CBipoBuffer_Validate(ring, u32(ringSize)) == 0;
 }
 
-const void* CSyslogStorage::convertObject(const void* object, u32* size, void* buffer, u32 bufferSize) const {
+const void* CSyslogStorage::convertObject(const void* object, u32* size, void* buffer, u32 bufferSize) const
+{
     if (magic == MAGIC)
         return object;
     OldObject old;

@@ -15,13 +15,15 @@
 
 namespace {
 
-bool interruptPrintAllowed(u32 severity) {
+bool interruptPrintAllowed(u32 severity)
+{
     return !aaSyslogIsLimitedMode() &&
            AaSysLogIsPrintAllowed(severity, CSyslogFilter::priorityOf(severity)) &&
            aaSyslogInterruptPrintBegin();
 }
 
-void sendToLocalService(u16 id) {
+void sendToLocalService(u16 id)
+{
     u32 nothing = 0;
     AaSysComMsgSendC(id, &nothing, sizeof nothing, AaSysComSicadGet(AASYSLOG_CPID, AASYSCOM_NODE_LOCAL),
                      AASYSCOM_ADDRESS_ANY, 0);
@@ -29,7 +31,8 @@ void sendToLocalService(u16 id) {
 
 } // namespace
 
-bool aaSyslogInterruptPrintBegin() {
+bool aaSyslogInterruptPrintBegin()
+{
     SAaSysLogShared* shared = aaSyslogShared();
     if (!shared)
         return false;
@@ -40,7 +43,8 @@ bool aaSyslogInterruptPrintBegin() {
     return true;
 }
 
-void aaSyslogInterruptPrintEnd() {
+void aaSyslogInterruptPrintEnd()
+{
     SAaSysLogShared* shared = aaSyslogShared();
     if (!shared)
         return;
@@ -49,12 +53,14 @@ void aaSyslogInterruptPrintEnd() {
         shared->currentNumberPrintI = shared->currentNumberPrintI - 1;
 }
 
-void aaSyslogInterruptPrintSetMaximum(u32 maximum) {
+void aaSyslogInterruptPrintSetMaximum(u32 maximum)
+{
     if (SAaSysLogShared* shared = aaSyslogShared())
         shared->maxNumberPrintI = maximum;
 }
 
-void AaSysLogPrintI(EAaSysLogSeverityLevel severity, const char* format, ...) {
+void AaSysLogPrintI(EAaSysLogSeverityLevel severity, const char* format, ...)
+{
     if (!interruptPrintAllowed(severity))
         return;
     u32 room = aaSyslogShared()->printLength;
@@ -78,7 +84,8 @@ void AaSysLogPrintI(EAaSysLogSeverityLevel severity, const char* format, ...) {
     AaSysComMsgSendS(&message, service);
 }
 
-void AaSysLogSystemPrint(EAaSysLogSystemSeverity severity, u32 featureId, const char* format, ...) {
+void AaSysLogSystemPrint(EAaSysLogSystemSeverity severity, u32 featureId, const char* format, ...)
+{
     PrintGuard guard;
     if (!guard.isPrintAllowed())
         return;
@@ -112,10 +119,12 @@ void AaSysLogSystemPrint(EAaSysLogSystemSeverity severity, u32 featureId, const 
     AaSysComMsgSendS(&message, AaSysComSicadGet(AASYSLOG_CPID, AASYSCOM_NODE_LOCAL));
 }
 
-void AaSysLogFreezeRuntimeLog(void) {
+void AaSysLogFreezeRuntimeLog(void)
+{
     sendToLocalService(AASYSLOG_RUNTIME_FREEZE_REQ_MSG);
 }
-void AaSysLogUnfreezeRuntimeLog(void) {
+void AaSysLogUnfreezeRuntimeLog(void)
+{
     sendToLocalService(AASYSLOG_RUNTIME_UNFREEZE_REQ_MSG);
 }
 
@@ -129,7 +138,8 @@ enum FeatureResult : u32 {
     FEATURE_NO_MASTER = 5
 };
 
-bool isRequestValid(const char* name, u32 featureId, const char* fileName, u32 logSize, u32 logCount) {
+bool isRequestValid(const char* name, u32 featureId, const char* fileName, u32 logSize, u32 logCount)
+{
     if (featureId == 0 || !fileName || logSize == 0 || logCount == 0) {
         selfPrint(ERR, "%s: Invalid parameters, featureId = %u, fileName = %p, logSize = %u, logCount = %u",
                   name, featureId, static_cast<const void*>(fileName), logSize, logCount);
@@ -147,7 +157,8 @@ bool isRequestValid(const char* name, u32 featureId, const char* fileName, u32 l
 class TemporaryAddress {
 public:
     TemporaryAddress() { valid_ = AaSysComComunicationInit(&cpid_, &queueCreated_) == 1; }
-    ~TemporaryAddress() {
+    ~TemporaryAddress()
+    {
         if (valid_)
             AaSysComComunicationUnInit(&cpid_, &queueCreated_);
     }
@@ -163,7 +174,8 @@ private:
 };
 
 u32 requestFeatureBuffer(const char* name, u32 featureId, const char* fileName, u32 logSize, u32 logCount,
-                         u32 responseRequired) {
+                         u32 responseRequired)
+{
     TemporaryAddress own;
     if (!own.valid()) {
         selfPrint(ERR, "%s: AaSysComMsgQueueCreate failed", name);
@@ -202,7 +214,8 @@ u32 requestFeatureBuffer(const char* name, u32 featureId, const char* fileName, 
 } // namespace
 
 u32 AaSysLogRegisterSystemFeatureBuffer(u32 featureId, const char* fileName, u32 logSize, u32 logCount,
-                                        u32 waitForResponse) {
+                                        u32 waitForResponse)
+{
     constexpr char name[] = "AaSysLogRegisterSystemFeatureBuffer";
     if (!isRequestValid(name, featureId, fileName, logSize, logCount))
         return FEATURE_INVALID;
@@ -219,8 +232,8 @@ u32 AaSysLogRegisterSystemFeatureBuffer(u32 featureId, const char* fileName, u32
     return status;
 }
 
-u32 AaSysLogRegisterSystemFeatureBufferUnsafe(u32 featureId, const char* fileName, u32 logSize,
-                                              u32 logCount) {
+u32 AaSysLogRegisterSystemFeatureBufferUnsafe(u32 featureId, const char* fileName, u32 logSize, u32 logCount)
+{
     constexpr char name[] = "AaSysLogRegisterSystemFeatureBufferUnsafe";
     if (!isRequestValid(name, featureId, fileName, logSize, logCount))
         return FEATURE_INVALID;

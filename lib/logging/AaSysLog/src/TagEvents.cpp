@@ -24,11 +24,13 @@ u16 rememberedMaster = 0;
 sem_t sysComOnline, brokerOnline;
 [[maybe_unused]] const int semaphores = sem_init(&sysComOnline, 0, 0) + sem_init(&brokerOnline, 0, 0);
 
-u32 serviceAddress() {
+u32 serviceAddress()
+{
     return AaSysComSicadGet(AASYSLOG_CPID, AASYSCOM_NODE_LOCAL);
 }
 
-void sendToService(u16 id, const u32* word = nullptr) {
+void sendToService(u16 id, const u32* word = nullptr)
+{
     u32 address = serviceAddress();
     void* message = AaSysComMsgCreate(id, word ? 4 : 0, address);
     if (!message)
@@ -38,19 +40,22 @@ void sendToService(u16 id, const u32* word = nullptr) {
     AaSysComMsgSendS(&message, address);
 }
 
-void tellReady(u32 deviceId) {
+void tellReady(u32 deviceId)
+{
     sendToService(AASYSLOG_DEVICE_READY_IND_MSG, &deviceId);
 }
 
 template <class T>
-T valueOf(const void* value, u32 length) {
+T valueOf(const void* value, u32 length)
+{
     T result = 0;
     if (length == sizeof result)
         memcpy(&result, value, sizeof result);
     return result;
 }
 
-void unitNameChanged(const char* value, u32 length) {
+void unitNameChanged(const char* value, u32 length)
+{
     char name[sizeof unitId] = "";
     memcpy(name, value, strnlen(value, std::min<size_t>(length, sizeof name - 1)));
     {
@@ -64,7 +69,8 @@ void unitNameChanged(const char* value, u32 length) {
         buffer->print.setUnitId(name);
 }
 
-void publishUdpReady() {
+void publishUdpReady()
+{
     constexpr char name[] = "AaSysLogEventListener";
     void* publication = AaSysMbPrepare(4, AASYSLOG_DEVICE_READY_IND_MSG, serviceAddress(),
                                        EAaSysMbPublMode_KeptPerPublisher, EAaSysMbZone_Global);
@@ -80,7 +86,8 @@ void publishUdpReady() {
         selfPrint(INF, "%s: Publish SYSLOG_DEVICE_ID_UDP ready", name);
 }
 
-void masterChanged(u16 master) {
+void masterChanged(u16 master)
+{
     sendToService(RAD_PARAMETER_WAIT_IND_MSG);
     u16 previous;
     {
@@ -100,7 +107,8 @@ void masterChanged(u16 master) {
     }
 }
 
-void AaSysLogEventListener(const char* name, const void* value, u32 length) {
+void AaSysLogEventListener(const char* name, const void* value, u32 length)
+{
     if (!name || !value || length == 0) {
         selfPrint(ERR, "Invalid config parameter detected (name=%p value=%p length=%d)",
                   static_cast<const void*>(name), value, length);
@@ -133,14 +141,16 @@ void AaSysLogEventListener(const char* name, const void* value, u32 length) {
     }
 }
 
-void waitFor(sem_t& semaphore) {
+void waitFor(sem_t& semaphore)
+{
     while (sem_wait(&semaphore) != 0 && errno == EINTR) {
     }
 }
 
 } // namespace
 
-void AaSysLogWaitForOtherServices() {
+void AaSysLogWaitForOtherServices()
+{
     constexpr char name[] = "AaSysLogWaitForOtherServices";
     selfPrint(INF, "%s: waiting for AaSysCom and AaSysMb online tags", name);
     for (const char* tag : {SYSLOG_TAG_SYSCOM_ONLINE, SYSLOG_TAG_BROKER_ONLINE})
@@ -152,25 +162,30 @@ void AaSysLogWaitForOtherServices() {
     selfPrint(INF, "%s: finished successfully", name);
 }
 
-void AaSysLogRegisterEventStartupConfigReady() {
+void AaSysLogRegisterEventStartupConfigReady()
+{
     AaConfigTagRegister(SYSLOG_TAG_CONFIG_READY, AaSysLogEventListener);
 }
-void AaSysLogUnregisterEventStartupConfigReady() {
+void AaSysLogUnregisterEventStartupConfigReady()
+{
     AaConfigTagUnregister(SYSLOG_TAG_CONFIG_READY, AaSysLogEventListener);
 }
 
-void AaSysLogRegisterConfigEventCallbacks() {
+void AaSysLogRegisterConfigEventCallbacks()
+{
     for (const char* tag : {SYSLOG_TAG_FS_TEMP_ONLINE, SYSLOG_TAG_CE_NAME, SYSLOG_TAG_IP_ONLINE,
                             SYSLOG_TAG_OWN_NID, SYSLOG_TAG_RAD_SYNCHED, SYSLOG_TAG_MASTER_NID})
         AaConfigTagRegister(tag, AaSysLogEventListener);
 }
 
-u32 IsMasterNode() {
+u32 IsMasterNode()
+{
     SAaSysLogShared* shared = aaSyslogShared();
     return shared ? u32(shared->isMasterNode) : 0;
 }
 
-void SetMasterNode() {
+void SetMasterNode()
+{
     constexpr char name[] = "SetMasterNode";
     u16 master = aaTagU16(SYSLOG_TAG("masternode.id"), aaTagU16(SYSLOG_TAG_MASTER_NID));
     if (master == 0) {

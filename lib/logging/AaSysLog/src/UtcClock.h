@@ -4,7 +4,8 @@
 #include "AaSysLogLayout.h"
 #include <time.h>
 
-inline SAaSysLogTime aaUtcFromSeconds(i64 seconds, u32 microsecond = 0) {
+inline SAaSysLogTime aaUtcFromSeconds(i64 seconds, u32 microsecond = 0)
+{
     i64 days = seconds / 86400;
     u32 rest = u32(seconds % 86400);
     // Days to calendar date, with years that begin in March.
@@ -25,7 +26,8 @@ inline SAaSysLogTime aaUtcFromSeconds(i64 seconds, u32 microsecond = 0) {
     return t;
 }
 
-inline SAaSysLogTime aaUtcNow() {
+inline SAaSysLogTime aaUtcNow()
+{
     timespec now;
     clock_gettime(CLOCK_REALTIME, &now);
     return aaUtcFromSeconds(now.tv_sec, u32(now.tv_nsec / 1000));

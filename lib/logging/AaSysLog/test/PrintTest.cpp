@@ -1,11 +1,228 @@
+// The print calls: what is kept, and as which text.
 #include "SyslogNode.h"
+#include <algorithm>
+#include <csignal>
+#include <fstream>
+#include <functional>
+#include <atomic>
 #include <gtest/gtest.h>
+#include <sys/time.h>
+#include <thread>
 
-TEST(AaSysLog, PrintsArriveAsLines) {
+namespace {
+
+constexpr auto DBG = EAaSysLogSeverityLevel_Dbg;
+constexpr auto INF = EAaSysLogSeverityLevel_Inf;
+constexpr auto ERR = EAaSysLogSeverityLevel_Err;
+
+std::vector<std::string> texts()
+{
+    std::vector<std::string> result;
+    for (const std::string& line : SyslogNode::drain())
+        result.push_back(textOf(line));
+    return result;
+}
+
+std::string contentOf(const std::string& path)
+{
+    std::ifstream file(path);
+    return {std::istreambuf_iterator<char>(file), {}};
+}
+
+} // namespace
+
+TEST(AaSysLog, TextsOfTheCalls)
+{
     SyslogNode node;
-    AaSysLogPrintE(EAaSysLogSeverityLevel_Err, TEST_FEATURE, "answer %d", 42);
-    auto lines = node.drain();
-    ASSERT_EQ(1u, lines.size());
-    EXPECT_EQ("EXTLOG/Feature, answer 42", textOf(lines[0]));
-    printf("%s\n", lines[0].c_str());
+    const std::string longWord(600, 'x');
+    const char* none = nullptr;
+    const struct {
+        std::function<void()> print;
+        std::vector<std::string> kept;
+    } cases[] = {
+        {[] { AaSysLogPrintE(INF, TEST_FEATURE, "a %d %s", 1, "b"); }, {"EXTLOG/Feature, a 1 b"}},
+        {[] { AaSysLogPrintE(INF, 0x230003, "x"); }, {"EXTLOG/T0x0003, x"}},
+        {[] { AaSysLogPrintE(INF, 0x770009, "x"); }, {"D0x0077/T0x0009, x"}},
+        {[=] { AaSysLogPrintE(INF, TEST_FEATURE, "%s", none); }, {"EXTLOG/Feature, (null)"}},
+        {[=] { AaSysLogPrint(INF, none, 1); }, {"(null)"}},
+        {[] { AaSysLogPrint(DBG, "no feature, no rule\r\n"); }, {"no feature, no rule"}},
+        {[] { AaSysLogPrintD(INF, 7, "f.c", "x"); }, {"File: f.c, line 7: x"}},
+        {[] { AaSysLogPrintP0(ERR, "ready text", 5); }, {"ready"}},
+        {[=] { AaSysLogPrintP0(ERR, longWord.c_str(), 600); }, {}},
+        {[] { AaSysLogPrintPmax2(ERR, "v ", 2, 0x1F, 0xABCDEF01); }, {"v 0000001F,ABCDEF01"}},
+        {[] { AaSysLogPrintPmax2(ERR, "v ", -1, 1, 2); }, {"v 00000002"}},
+        {[] { AaSysLogPrintPmax2(ERR, "v ", 3, 1, 2); }, {}},
+        {[] { AaSysLogPrintHD(ERR, nullptr, 4, "x"); }, {}},
+        {[] { AaSysLogPrintI(ERR, "through a message"); }, {}},
+    };
+    for (auto& c : cases) {
+        c.print();
+        EXPECT_EQ(c.kept, texts());
+    }
+
+    static const char bytes[41] = "0123456789abcdef0123456789abcdef01234567";
+    AaSysLogPrintHD(ERR, bytes, 40, "dump");
+    auto dump = texts();
+    ASSERT_EQ(4u, dump.size());
+    EXPECT_NE(std::string::npos, dump[0].find(" SIZE:40 dump"));
+    EXPECT_NE(std::string::npos, dump[1].find("  30313233 34353637 38396162 63646566"));
+    EXPECT_NE(std::string::npos, dump[3].find("  30313233 34353637"));
+
+    for (size_t length : {400, 480, 500, 511, 512, 100000}) {
+        AaSysLogPrintE(ERR, TEST_FEATURE, "%s", std::string(length, 'y').c_str());
+        auto lines = SyslogNode::drain();
+        ASSERT_EQ(1u, lines.size()) << length;
+        EXPECT_LE(lines[0].size(), 509u);
+        EXPECT_EQ(length > 440, lines[0].ends_with(".^."));
+    }
+}
+
+TEST(AaSysLog, RadValueDecidesWhatIsKept)
+{
+    SyslogNode node;
+    auto printE = [](EAaSysLogSeverityLevel s, u32) { AaSysLogPrintE(s, TEST_FEATURE, "x"); };
+    auto printF = [](EAaSysLogSeverityLevel s, u32 level) { AaSysLogPrintF(s, TEST_FEATURE, level, "x"); };
+    auto printM = [](EAaSysLogSeverityLevel s, u32 mask) { AaSysLogPrintM(s, TEST_FEATURE, mask, "x"); };
+    auto printL = [](EAaSysLogSeverityLevel s, u32 priority) {
+        AaSysLogPrintL(s, TEST_FEATURE, priority, "x");
+    };
+    const struct {
+        u32 value;
+        std::function<void(EAaSysLogSeverityLevel, u32)> print;
+        EAaSysLogSeverityLevel severity;
+        u32 argument;
+        bool kept;
+    } cases[] = {
+        {0, printE, DBG, 0, false}, {1, printE, DBG, 0, true}, {0, printE, INF, 0, true},
+        {3, printF, DBG, 2, false}, {3, printF, DBG, 3, true}, {3, printF, DBG, 5, true},
+        {0, printF, DBG, 5, false}, {3, printF, INF, 0, true}, {6, printM, DBG, 1, false},
+        {6, printM, DBG, 2, true},  {0, printM, INF, 1, true}, {0, printL, DBG, 1, true},
+        {4, printL, INF, 2, false}, {4, printL, ERR, 3, true}, {0x50004, printL, ERR, 3, true},
+        {0, printL, ERR, 0, false}, // priority 0 never passes the input
+    };
+    for (auto& c : cases) {
+        setRad(c.value);
+        SyslogNode::drain();
+        c.print(c.severity, c.argument);
+        EXPECT_EQ(c.kept, !SyslogNode::drain().empty()) << &c - cases;
+    }
+}
+
+// A device of the limited mode prints while it is printing.
+TEST(AaSysLog, NestedPrintsAreDropped)
+{
+    SyslogNode node;
+    static std::string written;
+    SAaSysLogDevice device{.name = "mine",
+                           .open = [](void*) { return 0; },
+                           .close = [](void*) { return 0; },
+                           .write =
+                               [](void*, u32 length, const char* data) {
+                                   written += data;
+                                   AaSysLogPrint(ERR, "nested");
+                                   if (written.size() < 1000)
+                                       AaSysLogPrintInternal(ERR, TEST_FEATURE, "inner");
+                                   return i32(length);
+                               }};
+    EXPECT_EQ(0, AaSysLogSystemRegisterDevice(&device));
+    EXPECT_EQ(-1, AaSysLogSystemRegisterDevice(&device));
+    SyslogNode::drain();
+    AaSysLogChangeModeToLimited();
+    AaSysLogPrint(ERR, "outer");
+    AaSysLogChangeModeToNormal();
+    EXPECT_EQ(0, AaSysLogSystemUnregisterDevice("mine"));
+    auto kept = texts();
+    EXPECT_EQ(5u, kept.size()); // the outer one and four levels inside
+    EXPECT_EQ(0, std::count(kept.begin(), kept.end(), "nested"));
+    EXPECT_NE(std::string::npos, written.find("UNIT1-0-<0000-00-00T00:00:00.000000Z> 0 ERR/outer\r\n"));
+}
+
+TEST(AaSysLog, SignalHandlersPrint)
+{
+    SyslogNode node;
+    static std::atomic<int> signals;
+    signals = 0;
+    signal(SIGALRM, [](int) {
+        ++signals;
+        AaSysLogPrintInternal(ERR, TEST_FEATURE, "signal");
+    });
+    itimerval every{{0, 50}, {0, 50}};
+    setitimer(ITIMER_REAL, &every, nullptr);
+    int own = 0, fromSignals = 0, strange = 0;
+    auto count = [&] {
+        for (const std::string& text : texts())
+            text == "EXTLOG/Feature, signal"              ? ++fromSignals
+            : text.starts_with("EXTLOG/Feature, number ") ? ++own
+                                                          : ++strange;
+    };
+    for (int i = 0; i < 40000; ++i) {
+        AaSysLogPrintE(ERR, TEST_FEATURE, "number %d", i);
+        if (i % 1000 == 999)
+            count();
+    }
+    setitimer(ITIMER_REAL, new itimerval{}, nullptr);
+    count();
+    EXPECT_EQ(40000, own);
+    EXPECT_EQ(0, strange);
+    EXPECT_GT(fromSignals, 0);
+    EXPECT_LE(fromSignals, signals);
+}
+
+struct PrintsAtTheEdges {
+    PrintsAtTheEdges() { print("before main"); }
+    ~PrintsAtTheEdges() { print("after exit"); }
+    static void print(const char* text)
+    {
+        if (getenv("PRINT_AT_THE_EDGES"))
+            AaSysLogPrintE(EAaSysLogSeverityLevel_Wrn, 0x10001, "%s", text);
+    }
+};
+static PrintsAtTheEdges printsAtTheEdges;
+
+AA_CHILD(syslogEarlyPrinter)
+{
+    AaSysLogPrintE(INF, TEST_FEATURE, "%s", std::string(2000, 'z').c_str());
+    return 0;
+}
+
+TEST(AaSysLog, PrintsWorkBeforeAndAfterTheService)
+{
+    TestNodeName node;
+    std::string file = node.folder() + "/early.log";
+    setenv("QOX_EARLY_LOGFILE", file.c_str(), 1);
+    setenv("PRINT_AT_THE_EDGES", "1", 1);
+    EXPECT_EQ(0, TestProcess("syslogEarlyPrinter").wait());
+    unsetenv("PRINT_AT_THE_EDGES");
+    std::string text = contentOf(file);
+    EXPECT_EQ(3, std::count(text.begin(), text.end(), '\n'));
+    EXPECT_NE(std::string::npos, text.find("Z>  WRN/D0x0001/T0x0001, before main\n"));
+    EXPECT_NE(std::string::npos, text.find("zzz\n"));
+    EXPECT_NE(std::string::npos, text.find("WRN/D0x0001/T0x0001, after exit\n"));
+}
+
+TEST(AaSysLog, ShutdownGoesToItsFile)
+{
+    SyslogNode node;
+    AaSysLogUninitEe();
+    AaSysLogPrintE(ERR, TEST_FEATURE, "last words");
+    std::string text = contentOf(node.name.folder() + "/shutdown.log");
+    EXPECT_NE(std::string::npos, text.find("UNIT1-"));
+    EXPECT_NE(std::string::npos, text.find("ERR/EXTLOG/Feature, last words\r\n"));
+}
+
+// Threads go on printing while the process leaves its logs.
+TEST(AaSysLog, StoppingWhileOthersPrint)
+{
+    SyslogNode node;
+    std::atomic<bool> stop{false};
+    std::vector<std::thread> printers;
+    for (int i = 0; i < 4; ++i)
+        printers.emplace_back([&] {
+            while (!stop)
+                AaSysLogPrintE(ERR, TEST_FEATURE, "still here");
+        });
+    AaSysLogUninitEe();
+    stop = true;
+    for (auto& printer : printers)
+        printer.join();
 }

@@ -3,7 +3,8 @@
 
 static u32 radValues[4];
 
-static void prepare(const std::string& folder) {
+static void prepare(const std::string& folder)
+{
     static const char* names[] = {"Nothing", "Feature", "Other", nullptr};
     AaConfigTagSetString("sys.fs.rpram.path", (folder + "/").c_str());
     AaConfigTagSetString("sys.ce.name", "UNIT1");
@@ -11,7 +12,8 @@ static void prepare(const std::string& folder) {
     AaConfigRadSetDomain(0x23, "EXTLOG", radValues, 4, names);
 }
 
-SyslogNode::SyslogNode() {
+SyslogNode::SyslogNode()
+{
     setenv("SYSLOG_TEST_FOLDER", name.folder().c_str(), 1);
     setenv("QOX_EARLY_LOGFILE", (name.folder() + "/early.log").c_str(), 1);
     setenv("QOX_SHUTDOWN_LOGFILE", (name.folder() + "/shutdown.log").c_str(), 1);
@@ -21,41 +23,42 @@ SyslogNode::SyslogNode() {
     drain();
 }
 
-SyslogNode::~SyslogNode() {
+SyslogNode::~SyslogNode()
+{
     AaSysLogUninitEe();
 }
 
-CSyslogStorage& SyslogNode::storage(u32 domain) {
+CSyslogStorage& SyslogNode::storage(u32 domain)
+{
     return AaSysLogGetLogDomainBuffer(domain)->storage;
 }
 
-std::vector<std::string> SyslogNode::drain(u32 domain) {
+std::vector<std::string> SyslogNode::drain(u32 domain)
+{
     SAaSysLogBuffer* buffer = AaSysLogGetLogDomainBuffer(domain);
     std::vector<std::string> lines;
     char line[SYSLOG_PRINT_LENGTH_MAX];
     SyslogTaker taker(&buffer->storage);
-    for (u32 size; const void* object = taker.peek(&size); taker.remove()) {
-        SyslogObjectView view;
-        if (!view.parse(object, size)) {
-            lines.push_back("damaged");
-            continue;
-        }
-        u32 length = buffer->print.formatObject(line, view);
+    for (SyslogObjectView print; taker.peek(print); taker.remove()) {
+        u32 length = buffer->print.formatObject(line, print);
         lines.emplace_back(line, length - 3);
     }
     return lines;
 }
 
-void joinSyslogNode() {
+void joinSyslogNode()
+{
     prepare(getenv("SYSLOG_TEST_FOLDER"));
     AaSysLogInitEe();
 }
 
-void setRad(u32 value) {
+void setRad(u32 value)
+{
     AaConfigRadSetValue(TEST_FEATURE, value);
 }
 
-std::string textOf(const std::string& line) {
+std::string textOf(const std::string& line)
+{
     size_t end = line.find("> ");
     size_t severity = line.find('/', end);
     return end == std::string::npos || severity == std::string::npos ? line : line.substr(severity + 1);
