@@ -85,10 +85,9 @@ TEST_P(Killed, LeavesNothingBehind)
     auto& shared = *static_cast<Shared*>(
         mmap(nullptr, sizeof(Shared), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0));
     const i32 free = IPC_msgPoolFreeSizeGet();
-    const char* wanted = getenv("QOX_TEST_STRIDE");
-    const u64 stride = wanted != nullptr ? std::stoul(wanted) : 37;
+    const char* stride = getenv("QOX_TEST_STRIDE"); // 1: really after every instruction
     u64 steps = 0;
-    for (bool more = true; more; steps += stride + steps / 4) {
+    for (bool more = true; more; steps += stride != nullptr ? std::stoul(stride) : 37 + steps / 4) {
         // The receiver sleeps while the other process dies, and must still hear from the next sender.
         std::atomic<u32> heard = 0;
         Eu receiver([&] {

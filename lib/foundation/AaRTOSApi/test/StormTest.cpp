@@ -1,0 +1,256 @@
+// Four processes with four EUs each send messages to one another at random, while processes are killed and started
+// again. Every receiver sees each sender's messages whole, in order and without a gap, whoever else dies.
+#include "Node.h"
+#include <csignal>
+#include <cstring>
+#include <fcntl.h>
+#include <random>
+#include <sys/mman.h>
+
+namespace {
+
+constexpr u32 Processes = 4, Eus = 4, All = Processes * Eus;
+
+struct Board {
+    std::atomic<u32> stop;
+    struct Eu {
+        std::atomic<u32> id;
+        std::atomic<u32> life; // grows with each restart
+        std::atomic<u32> finished;
+        std::atomic<u64> received;
+        std::atomic<u64> sentTo[All]; // in this life
+        std::atomic<u64> gotFrom[All];
+    } eus[All];
+    std::atomic<u32> faults;
+    char fault[200];
+
+    void report(const char* format, auto... values)
+    {
+        if (faults++ == 0)
+            snprintf(fault, sizeof fault, format, values...);
+    }
+};
+
+Board* openBoard(const std::string& folder)
+{
+    int fd = open((folder + "/board").c_str(), O_RDWR | O_CREAT, 0600);
+    if (ftruncate(fd, sizeof(Board)) != 0)
+        abort();
+    auto* board = static_cast<Board*>(mmap(nullptr, sizeof(Board), PROT_READ | PROT_WRITE, MAP_SHARED, fd, 0));
+    close(fd);
+    return board;
+}
+
+struct Letter {
+    u8 sysComHeader[16];
+    u32 sender, senderLife, receiverLife, sum;
+    u64 sequence;
+    u8 text[];
+};
+
+u32 sumOf(const Letter& letter, u32 size)
+{
+    u32 sum = 2166136261u ^ u32(letter.sequence);
+    for (u32 i = 0; i < size - sizeof(Letter); i += 61)
+        sum = (sum ^ letter.text[i]) * 16777619u;
+    return sum;
+}
+
+class Player {
+public:
+    Player(Board& board, u32 index) : board_(board), me_(board.eus[index]), index_(index), random_(index + getpid()) {}
+
+    void play(u64 letters)
+    {
+        life_ = me_.life;
+        for (u64 sent = 0; board_.stop == 0; ++sent) {
+            if (sent == letters)
+                me_.finished = 1;
+            if (sent < letters)
+                write(u32(random_() % All));
+            while (readOne(sent < letters ? 0 : 20)) {
+            }
+            if (letters != ~u64(0) && complete())
+                return;
+        }
+    }
+
+private:
+    void write(u32 to)
+    {
+        const u32 life = board_.eus[to].life, target = board_.eus[to].id; // in this order
+        while (IPC_msgQueueLengthGet(target) > 20 && target == board_.eus[to].id && board_.stop == 0)
+            readOne(1);
+        if (target == 0 || life != board_.eus[to].life)
+            return;
+        u32 size = u32(sizeof(Letter) + random_() % 8000);
+        auto* letter = static_cast<Letter*>(IPC_msgBufAlloc(size, 7, 0));
+        if (letter == nullptr)
+            return board_.report("no memory");
+        if (life != lives_[to]) {
+            lives_[to] = life;
+            me_.sentTo[to] = 0;
+        }
+        letter->sender = index_;
+        letter->senderLife = life_;
+        letter->receiverLife = life;
+        letter->sequence = me_.sentTo[to];
+        std::memset(letter->text, int(random_()), size - sizeof(Letter));
+        letter->sum = sumOf(*letter, size);
+        void* message = letter;
+        IPC_send(&message, target);
+        ++me_.sentTo[to];
+    }
+
+    bool readOne(u32 timeout)
+    {
+        u32 size = 0;
+        void* message = IPC_receiveWithTimeout(timeout, &size);
+        if (message == nullptr)
+            return false;
+        auto& letter = *static_cast<Letter*>(message);
+        u32 from = letter.sender;
+        if (letter.receiverLife == life_) {
+            if (letter.senderLife != known_[from]) {
+                known_[from] = letter.senderLife;
+                me_.gotFrom[from] = 0;
+            }
+            if (letter.sum != sumOf(letter, size))
+                board_.report("EU %u: damaged letter from %u", index_, from);
+            if (letter.sequence != me_.gotFrom[from])
+                board_.report("EU %u: letter %u from %u instead of %u", index_, u32(letter.sequence), from,
+                              u32(me_.gotFrom[from]));
+        }
+        me_.gotFrom[from] = letter.sequence + 1;
+        ++me_.received;
+        IPC_msgBufFree(&message);
+        return true;
+    }
+
+    bool complete() const
+    {
+        for (u32 other = 0; other < All; ++other)
+            if (board_.eus[other].finished == 0 || board_.eus[other].sentTo[index_] != me_.gotFrom[other])
+                return false;
+        return true;
+    }
+
+    Board& board_;
+    Board::Eu& me_;
+    u32 index_, life_ = 0;
+    u32 lives_[All] = {}, known_[All] = {};
+    std::minstd_rand random_;
+};
+
+} // namespace
+
+// args: folder, first EU, letters of each EU (-1: until told to stop)
+AA_CHILD(ipcStorm)
+{
+    Board& board = *openBoard(args[0]);
+    const u32 first = u32(std::stoul(args[1]));
+    const u64 letters = u64(std::stoll(args[2]));
+    IPC_InitEe("storm");
+    std::vector<std::thread> threads;
+    for (u32 i = first; i < first + Eus; ++i)
+        threads.emplace_back([&board, i, letters] {
+            if (IPC_msgQueueCreate(nullptr, 0) != 1)
+                board.report("no queue");
+            board.eus[i].id = 0;
+            ++board.eus[i].life;
+            board.eus[i].id = u32(gettid());
+            while (std::any_of(board.eus, board.eus + All, [](auto& eu) { return eu.id == 0; }))
+                usleep(100);
+            Player(board, i).play(letters);
+            IPC_msgQueueDestroy();
+        });
+    for (auto& thread : threads)
+        thread.join();
+    return 0;
+}
+
+class Storm : public testing::Test {
+protected:
+    std::unique_ptr<TestProcess> start(u32 process, i64 letters)
+    {
+        return std::make_unique<TestProcess>(
+            "ipcStorm", std::vector{node.name.folder(), std::to_string(process * Eus), std::to_string(letters)});
+    }
+    Node node;
+    Board& board = *openBoard(node.name.folder());
+    const i32 free = IPC_msgPoolFreeSizeGet();
+    std::unique_ptr<TestProcess> processes[Processes];
+};
+
+TEST_F(Storm, LosesNothing)
+{
+    for (u32 i = 0; i < Processes; ++i)
+        processes[i] = start(i, 1500);
+    for (auto& process : processes)
+        EXPECT_EQ(0, process->wait(20000));
+    EXPECT_EQ(0u, board.faults) << board.fault;
+    EXPECT_EQ(free, IPC_msgPoolFreeSizeGet());
+}
+
+TEST_F(Storm, SurvivesKilledProcesses)
+{
+    for (u32 i = 0; i < Processes; ++i)
+        processes[i] = start(i, -1);
+    const char* wanted = getenv("QOX_TEST_KILLS");
+    std::minstd_rand random{u32(getpid())};
+    for (int kills = wanted != nullptr ? atoi(wanted) : 12; kills > 0 && board.faults == 0; --kills) {
+        usleep(useconds_t(20000 + random() % 60000));
+        u32 victim = u32(random() % Processes);
+        processes[victim]->kill(SIGKILL);
+        processes[victim]->wait();
+        processes[victim] = start(victim, -1);
+        // Everybody else, and soon the new one, goes on.
+        u64 before[All];
+        for (u32 i = 0; i < All; ++i)
+            before[i] = board.eus[i].received;
+        ASSERT_TRUE(waitFor([&] {
+            for (u32 i = 0; i < All; ++i)
+                if (board.eus[i].received == before[i])
+                    return false;
+            return true;
+        })) << "somebody stands still";
+    }
+    board.stop = 1;
+    for (auto& process : processes)
+        EXPECT_EQ(0, process->wait(5000));
+    EXPECT_EQ(0u, board.faults) << board.fault;
+    IPC_InitEe("QOX");
+    EXPECT_EQ(free, IPC_msgPoolFreeSizeGet());
+}
+
+// Opens as many queues as asked for, tells it and waits to be killed.
+AA_CHILD(ipcOwners)
+{
+    IPC_InitEe("owners");
+    std::atomic<int> created = 0;
+    const int count = std::stoi(args[0]);
+    for (int i = 0; i < count; ++i)
+        std::thread([&] {
+            created += IPC_msgQueueCreate(nullptr, 0) == 1;
+            IPC_msgBufAlloc(100, 1, 0);
+            pause();
+        }).detach();
+    waitFor([&] { return created == count; });
+    printf("%d\n", int(created));
+    pause();
+    return 0;
+}
+
+TEST(AaRTOSApi, IdsOfKilledThreadsComeBack)
+{
+    Node node;
+    const i32 free = IPC_msgPoolFreeSizeGet();
+    for (int i = 0; i < 10; ++i) { // 2500 queues; 2047 may exist at a time
+        TestProcess owners("ipcOwners", {"250"});
+        ASSERT_EQ("250", owners.readLine());
+        owners.kill(SIGKILL);
+        owners.wait();
+    }
+    IPC_InitEe("QOX");
+    EXPECT_EQ(free, IPC_msgPoolFreeSizeGet());
+}
