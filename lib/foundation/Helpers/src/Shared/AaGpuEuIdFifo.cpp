@@ -64,16 +64,22 @@ void AaGpuEuIdFifo_DestroySemaphoreForEe(void)
         unmapGuard();
 }
 
-static AaLockResult lock()
+static bool ownerDied; // under the lock: the ring is to be put in order by the first call that uses it
+
+static void lock()
 {
-    const AaLockResult result = aaSharedMutexLock(guard);
-    if (result == AaLockResult::Failed) {
+    switch (aaSharedMutexLock(guard)) {
+    case AaLockResult::Locked:
+        return;
+    case AaLockResult::OwnerDied:
+        ownerDied = true;
+        return;
+    case AaLockResult::Failed:
         const i32 error = errno;
         AaErrorFatalExceptionRaise(0, &error, sizeof error,
                                    "pthread_mutex_lock returned error code! See error code hexdump in extra",
                                    __FILE_NAME__, __LINE__);
     }
-    return result;
 }
 
 void AaGpuEuIdFifo_LockMutex(void)
@@ -113,8 +119,10 @@ class Locked {
 public:
     explicit Locked(AaGpuEuIdFifo* fifo)
     {
-        if (lock() == AaLockResult::OwnerDied && fifo->size != 0)
+        lock();
+        if (ownerDied && fifo->size != 0)
             repair(*fifo);
+        ownerDied = false;
     }
     ~Locked() { AaGpuEuIdFifo_UnlockMutex(); }
 
