@@ -1,6 +1,15 @@
+#include "AaConfigTag.h"
+#include "AaRTOSApi.h"
 #include "Node.h"
+#include "../src/Analyser.h"
+#include "../src/Layout.h"
 #include <algorithm>
+#include <csignal>
 #include <cstring>
+#include <fcntl.h>
+#include <fstream>
+#include <sstream>
+#include <sys/mman.h>
 
 AA_CHILD(ipcEcho)
 {
@@ -46,4 +55,339 @@ TEST(AaRTOSApi, MessageGoesToAnotherProcessAndBackWithoutACopy)
     IPC_msgBufFree(&message);
     EXPECT_EQ(0, peer.wait());
     EXPECT_EQ(free, IPC_msgPoolFreeSizeGet());
+}
+
+namespace {
+
+void* letter(u16 id, u32 size = 100) { return IPC_msgBufAlloc(size, id, 0); }
+void post(u16 id, u32 to, u32 size = 100)
+{
+    void* message = letter(id, size);
+    IPC_send(&message, to);
+}
+u16 idOf(const void* message) { return u16(static_cast<const u8*>(message)[2] << 8 | static_cast<const u8*>(message)[3]); }
+u16 drop(void* message)
+{
+    u16 id = message == nullptr ? 0 : idOf(message);
+    IPC_msgBufFree(&message);
+    return id;
+}
+
+class AaRTOSApiMessages : public testing::Test {
+protected:
+    AaRTOSApiMessages() { EXPECT_EQ(1u, IPC_msgQueueCreate(nullptr, 0)); }
+    Node node;
+    const i32 free = IPC_msgPoolFreeSizeGet();
+    u32 size = 77;
+};
+
+} // namespace
+
+TEST_F(AaRTOSApiMessages, FiltersTakeTheFirstMatchAndKeepTheOrder)
+{
+    for (u16 id : {0x10, 0x30, 0x20, 0x40})
+        post(id, self());
+    const u16 listed[] = {2, 0x20, 0x30}, others[] = {u16(-2), 0x20, 0x30}, none[] = {1, 0x99};
+    EXPECT_EQ(nullptr, IPC_receiveSelectiveWithTimeout(0, none, &size));
+    EXPECT_EQ(0u, size);
+    EXPECT_EQ(0x30, drop(IPC_receiveSelective(listed, &size)));
+    EXPECT_EQ(100u, size);
+    EXPECT_EQ(0x10, drop(IPC_receiveSelective(others, &size)));
+    EXPECT_EQ(0x20, drop(IPC_receive(&size)));
+    EXPECT_EQ(0x40, drop(IPC_receive(&size)));
+    EXPECT_EQ(free, IPC_msgPoolFreeSizeGet());
+
+    // A waiting receiver looks at what comes in later, past what it does not want.
+    Eu receiver([] {
+        u32 size;
+        const u16 wanted[] = {1, 0x55};
+        EXPECT_EQ(0x55, drop(IPC_receiveSelectiveWithTimeout(3000, wanted, &size)));
+        EXPECT_EQ(0x50, drop(IPC_receiveWithTimeout(0, &size)));
+        EXPECT_EQ(0x51, drop(IPC_receiveWithTimeout(0, &size)));
+    });
+    for (u16 id : {0x50, 0x51, 0x55}) {
+        usleep(2000);
+        post(id, receiver.id());
+    }
+}
+
+TEST_F(AaRTOSApiMessages, ReceiveWaitsAsLongAsToldAndEndsWithTheMessage)
+{
+    auto now = [] { return std::chrono::steady_clock::now(); };
+    auto since = [&](auto start) { return std::chrono::duration<double, std::milli>(now() - start).count(); };
+    auto start = now();
+    EXPECT_EQ(nullptr, IPC_receiveWithTimeout(150, &size));
+    EXPECT_GE(since(start), 149);
+    EXPECT_LT(since(start), 400);
+    EXPECT_EQ(0u, size);
+    u32 to = self();
+    std::thread sender([to] { // a thread without a queue may send
+        usleep(50000);
+        post(0x11, to);
+    });
+    start = now();
+    EXPECT_EQ(0x11, drop(IPC_receiveWithTimeout(5000, &size)));
+    EXPECT_LT(since(start), 1000);
+    sender.join();
+    EXPECT_EQ(free, IPC_msgPoolFreeSizeGet());
+}
+
+TEST_F(AaRTOSApiMessages, WrongUseChangesNothing)
+{
+    u32 to = self();
+    void* message = letter(1);
+    void *again = message, *same = message;
+    IPC_msgBufFree(&message);
+    EXPECT_EQ(free, IPC_msgPoolFreeSizeGet());
+    IPC_msgBufFree(&again); // released before
+    IPC_send(&same, to);
+    EXPECT_EQ(nullptr, same);
+    EXPECT_EQ(free, IPC_msgPoolFreeSizeGet());
+
+    message = letter(2);
+    again = message;
+    IPC_send(&message, to);
+    IPC_msgBufFree(&again); // lies in a queue
+    EXPECT_EQ(1u, IPC_msgQueueLengthGet(to));
+    void* received = IPC_receive(&size);
+    ASSERT_NE(nullptr, received);
+    EXPECT_EQ(2, drop(received));
+
+    message = letter(3);
+    IPC_send(&message, 1); // nobody with a queue
+    EXPECT_EQ(nullptr, message);
+    EXPECT_EQ(nullptr, letter(4, 65485));
+    IPC_send(&message, to);
+    IPC_restore(nullptr);
+    EXPECT_EQ(0xFFFFFFFFu, IPC_getMsgOffsetInPool(&size));
+    EXPECT_EQ(0xFFFFFFFFu, IPC_getInvalidOffsetInPool());
+    EXPECT_EQ(nullptr, IPC_getMsgEeAddress(0xFFFFFFFF));
+    EXPECT_EQ(nullptr, IPC_getMsgEeAddress(4 << 20));
+    std::thread([] {
+        u32 size;
+        EXPECT_EQ(nullptr, IPC_receive(&size)); // a thread without a queue
+    }).join();
+    EXPECT_EQ(free, IPC_msgPoolFreeSizeGet());
+    EXPECT_EQ(nullptr, IPC_receiveWithTimeout(0, &size));
+}
+
+TEST_F(AaRTOSApiMessages, BlockSizes)
+{
+    for (auto [payload, block] : {std::pair{0, 256}, {204, 256}, {205, 512}, {460, 512}, {461, 1024}, {65484, 65536}}) {
+        void* message = letter(1, u32(payload));
+        ASSERT_NE(nullptr, message);
+        EXPECT_EQ(block, free - IPC_msgPoolFreeSizeGet()) << payload;
+        IPC_msgBufFree(&message);
+        EXPECT_EQ(free, IPC_msgPoolFreeSizeGet());
+    }
+}
+
+TEST_F(AaRTOSApiMessages, OwnershipMovesWithinAProcess)
+{
+    void *message = letter(1), *granted = letter(2), *kept = letter(3);
+    void* const grantedAddress = granted;
+    std::atomic<bool> restored = false;
+    Eu other([&] {
+        u32 size;
+        void* received = IPC_receive(&size);
+        EXPECT_EQ(1, idOf(received));
+        EXPECT_EQ(self(), IPC_owner(received));
+        EXPECT_EQ(self(), IPC_owner(grantedAddress));
+        drop(received);
+        drop(grantedAddress);
+        IPC_restore(kept);
+        EXPECT_EQ(self(), IPC_owner(kept));
+        post(9, self());
+        restored = true;
+        waitFor([&] { return IPC_msgQueueLengthGet(self()) == 0; });
+        drop(kept);
+    });
+    IPC_sendAndGrant(&message, &granted, other.id());
+    EXPECT_EQ(nullptr, granted);
+    EXPECT_TRUE(waitFor([&] { return restored.load(); }));
+    EXPECT_EQ(9, drop(IPC_receiveFrom(other.id(), &size)));
+    other.join();
+    EXPECT_EQ(0u, IPC_msgQueueOwnedLengthGet(self()));
+
+    void* original = letter(0x4321);
+    std::memset(static_cast<u8*>(original) + 4, 0x5A, 96);
+    void* copy = rtos_dup_message(original);
+    EXPECT_EQ(0, std::memcmp(original, copy, 100));
+    EXPECT_EQ(2u, IPC_msgQueueOwnedLengthGet(self()));
+    drop(original);
+    drop(copy);
+    EXPECT_EQ(free, IPC_msgPoolFreeSizeGet());
+}
+
+TEST_F(AaRTOSApiMessages, CacheGivesTheSameBufferBack)
+{
+    IPC_enableMsgCachingEu(1024);
+    void* first = letter(1);
+    void* const address = first;
+    IPC_msgBufFree(&first);
+    EXPECT_EQ(free - 256, IPC_msgPoolFreeSizeGet());
+    void* big = letter(2, 600); // does not fit: the cached one stays
+    EXPECT_NE(address, big);
+    void* second = letter(3);
+    EXPECT_EQ(address, second);
+    EXPECT_EQ(3, idOf(second));
+    IPC_msgBufFree(&second);
+    IPC_msgBufFree(&big); // takes the smaller one's place
+    EXPECT_EQ(free - 1024, IPC_msgPoolFreeSizeGet());
+    // The cache goes with the queue.
+    IPC_msgQueueDestroy();
+    EXPECT_EQ(free, IPC_msgPoolFreeSizeGet());
+    EXPECT_EQ(1u, IPC_msgQueueCreate(nullptr, 0));
+    drop(letter(4));
+    IPC_enableMsgCachingEu(0);
+    EXPECT_EQ(free, IPC_msgPoolFreeSizeGet());
+}
+
+TEST_F(AaRTOSApiMessages, AnalysisNamesTheBiggestUsers)
+{
+    std::vector<void*> held;
+    for (int i = 0; i < 5; ++i)
+        held.push_back(letter(0x10));
+    held.push_back(letter(0x20, 5000));
+    Eu other([] {
+        void* message = letter(0x30, 300);
+        u32 size;
+        drop(IPC_receive(&size));
+        drop(message);
+    });
+    ASSERT_TRUE(waitFor([&] { return IPC_msgQueueOwnedLengthGet(other.id()) == 1; }));
+    AaRtos::PoolAnalysis analysis = AaRtos::rtos_get_msgpool_info(2);
+    ASSERT_EQ(2u, analysis.threads.size());
+    EXPECT_EQ(self(), analysis.threads[0].euId);
+    EXPECT_EQ(5 * 256 + 8192u, analysis.threads[0].ownedBytes);
+    EXPECT_EQ(other.id(), analysis.threads[1].euId);
+    EXPECT_EQ(3u, analysis.differentIds);
+    EXPECT_EQ(0x10, analysis.common[0].id);
+    EXPECT_EQ(5u, analysis.common[0].senderCount);
+    EXPECT_EQ(0x20, analysis.biggest[0].id);
+    EXPECT_EQ(5000u, analysis.biggest[0].userSize);
+    post(1, other.id());
+    for (void* message : held)
+        drop(message);
+}
+
+// The counts of a stopping process.
+struct StopPage {
+    std::atomic<u32> cleaned, ready;
+};
+static StopPage* stopPage;
+
+AA_CHILD(ipcStopping)
+{
+    IPC_InitEe("stopping");
+    int fd = open(args[0].c_str(), O_RDWR);
+    stopPage = static_cast<StopPage*>(mmap(nullptr, sizeof(StopPage), PROT_READ | PROT_WRITE, MAP_SHARED, fd, 0));
+    static const TIpcMsgCleanup cleanups[] = {[](void*) { ++stopPage->cleaned; }, nullptr};
+    std::atomic<u32> sleeper = 0;
+    for (int i = 0; i < 10; ++i)
+        std::thread([] {
+            IPC_msgQueueCreate(cleanups, 2);
+            for (u16 id : {1, 2, 3})
+                letter(id);
+            ++stopPage->ready;
+            u32 size;
+            IPC_receive(&size);
+        }).detach();
+    std::thread([&] {
+        IPC_msgQueueCreate(cleanups, 2);
+        sleeper = self();
+        for (;;)
+            pause();
+    }).detach();
+    waitFor([&] { return sleeper != 0 && stopPage->ready == 10; });
+    for (int i = 0; i < 5; ++i)
+        post(5, sleeper);
+    letter(6); // of a thread without a queue
+    IPC_ExitEe();
+    _exit(letter(7) == nullptr ? 0 : 1);
+}
+
+TEST_F(AaRTOSApiMessages, StoppingProcessGivesEverythingBack)
+{
+    std::string path = node.name.folder() + "/page";
+    int fd = open(path.c_str(), O_RDWR | O_CREAT, 0600);
+    ASSERT_EQ(0, ftruncate(fd, sizeof(StopPage)));
+    auto* page = static_cast<StopPage*>(mmap(nullptr, sizeof(StopPage), PROT_READ, MAP_SHARED, fd, 0));
+    close(fd);
+    TestProcess stopping("ipcStopping", {path});
+    EXPECT_EQ(0, stopping.wait(5000));
+    EXPECT_EQ(35u, page->cleaned);
+    EXPECT_EQ(free, IPC_msgPoolFreeSizeGet());
+    munmap(page, sizeof(StopPage));
+}
+
+TEST_F(AaRTOSApiMessages, CancelledReceiverLeavesItsQueueUsable)
+{
+    std::atomic<u32> id = 0;
+    std::thread waiting([&] {
+        struct Leave { // as the exit handler of an EU
+            ~Leave() { IPC_msgQueueDestroy(); }
+        } leave;
+        IPC_msgQueueCreate(nullptr, 0);
+        letter(1);
+        id = self();
+        u32 size;
+        IPC_receive(&size);
+    });
+    ASSERT_TRUE(waitFor([&] { return id != 0; }));
+    usleep(5000);
+    pthread_cancel(waiting.native_handle());
+    waiting.join();
+    EXPECT_EQ(free, IPC_msgPoolFreeSizeGet());
+    post(1, self());
+    EXPECT_EQ(1, drop(IPC_receive(&size)));
+}
+
+constexpr u32 FarAway = 15 << 20;
+
+// Sends a message from the far end of a bigger pool to the EU that the file names, then takes all there is.
+AA_CHILD(ipcGreedyCe)
+{
+    AaConfigTagSetU32("sys.ce.msgpool.size", 16);
+    IPC_InitCe();
+    IPC_InitEe("QOX");
+    printf("%d\n", IPC_msgPoolTotalSizeGet());
+    u32 to = 0;
+    waitFor([&] { return bool(std::ifstream(args[0]) >> to); });
+    void* message;
+    do
+        message = letter(0x42, 60000);
+    while (IPC_getMsgOffsetInPool(message) < FarAway);
+    static_cast<u8*>(message)[16] = 0x42;
+    IPC_send(&message, to);
+    waitFor([&] { return IPC_msgQueueLengthGet(to) == 0; });
+    for (;;)
+        letter(1, 30000);
+}
+
+AA_CHILD(ipcFar)
+{
+    IPC_InitEe("far");
+    IPC_msgQueueCreate(nullptr, 0);
+    std::ofstream(args[0]) << self() << std::endl;
+    u32 size;
+    auto* message = static_cast<u8*>(IPC_receiveWithTimeout(5000, &size));
+    return message != nullptr && IPC_getMsgOffsetInPool(message) >= FarAway && message[16] == 0x42 ? 0 : 1;
+}
+
+TEST(AaRTOSApi, ExhaustedPoolEndsTheProcessWithAReport)
+{
+    TestNodeName name;
+    std::string log = name.folder() + "/log", to = name.folder() + "/to";
+    setenv("QOX_EARLY_LOGFILE", log.c_str(), 1);
+    TestProcess ce("ipcGreedyCe", {to});
+    EXPECT_EQ("16751872", ce.readLine());
+    TestProcess far("ipcFar", {to}); // knows nothing of the tag
+    EXPECT_EQ(0, far.wait(10000));
+    EXPECT_EQ(-SIGABRT, ce.wait(10000));
+    std::stringstream text;
+    text << std::ifstream(log).rdbuf();
+    for (const char* line : {"Biggest users of message pool (mode=POSIX)", "Different message IDs in pool: ",
+                             "Message pool exhausted. Check message pool usage report for culprit."})
+        EXPECT_NE(std::string::npos, text.str().find(line)) << line;
 }

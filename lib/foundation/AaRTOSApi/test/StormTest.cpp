@@ -169,7 +169,7 @@ AA_CHILD(ipcStorm)
     return 0;
 }
 
-class Storm : public testing::Test {
+class AaRTOSApiStorm : public testing::Test {
 protected:
     std::unique_ptr<TestProcess> start(u32 process, i64 letters)
     {
@@ -182,7 +182,7 @@ protected:
     std::unique_ptr<TestProcess> processes[Processes];
 };
 
-TEST_F(Storm, LosesNothing)
+TEST_F(AaRTOSApiStorm, LosesNothing)
 {
     for (u32 i = 0; i < Processes; ++i)
         processes[i] = start(i, 1500);
@@ -192,7 +192,7 @@ TEST_F(Storm, LosesNothing)
     EXPECT_EQ(free, IPC_msgPoolFreeSizeGet());
 }
 
-TEST_F(Storm, SurvivesKilledProcesses)
+TEST_F(AaRTOSApiStorm, SurvivesKilledProcesses)
 {
     for (u32 i = 0; i < Processes; ++i)
         processes[i] = start(i, -1);
