@@ -4,8 +4,10 @@
 # node's daemon is told when it starts and when it is complete.
 #
 # crashHandler.sh NODE EXECUTABLE PID SIGNAL TIME CORE_LIMIT KIB FOLDER SEVERAL_AT_ONCE TIMEOUT
-#   EXECUTABLE: its path with '!' for '/'; KIB: how much of the core is kept
+#   EXECUTABLE: its path with '!' for '/'; CORE_LIMIT: 13 for a process that shall leave no core; KIB: how much of the
+#   core is kept
 set -eu
+[ "$6" != 13 ] || exit 0
 node=$1 executable=$2 pid=$3 signal=$4 time=$5 kib=$7 folder=$8 several=$9
 shift 9
 timeout=$1

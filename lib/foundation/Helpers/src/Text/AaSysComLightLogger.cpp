@@ -18,45 +18,41 @@ namespace {
 enum State : u32 { Tracking = 1, Active = 2, NameSet = 4, CallbackSet = 8 };
 constexpr size_t tabSize = 15;
 
+// In increasing order of the flags, which is also the order of registration.
 constinit SFlagCacheInfo radCacheInfoTable[tabSize] = {
     {Tracking, 0x10000, "AaSysCom"},
+    {Tracking, 0x1000C, "AaSysComGw"},
     {Tracking, 0x10031, "AaSysComUser"},
+    {Tracking, 0x10032, "AaSysComLink"},
     {Tracking, 0x10033, "AaSysComHop"},
+    {Tracking, 0x10034, "AaSysComGwRoute"},
     {Tracking, 0x10061, "AaSysComNotifList"},
     {Tracking, 0x10075, "AaSysComStats"},
-    {Tracking, 0x1000C, "AaSysComGw"},
-    {Tracking, 0x10034, "AaSysComGwRoute"},
+    {Tracking, 0x1007D, "AaRTOSApi"},
     {Tracking, 0x10081, "AaSysComGwTcp"},
     {Tracking, 0x3F000F, "LargeMsgGW"},
-    {Tracking, 0x1007D, "AaRTOSApi"},
-    {Tracking, 0x10032, "AaSysComLink"},
-    {Tracking, 0x3F0020, "AaSysComSocketLinkHandler"},
     {Tracking, 0x3F0015, "AaSysComUDSLinkHandler"},
+    {Tracking, 0x3F0020, "AaSysComSocketLinkHandler"},
     {Tracking, 0x3F0041, "AaSysComKernelGw"},
     {Tracking, 0x3F004E, "AaSysComCommon"},
 };
 
-struct Entry {
-    u32 flag;
-    u32 index;
-};
-// In increasing order of the flags, which is also the order of registration.
-constexpr std::array<Entry, tabSize> radCacheMap = {{{0x10000, 0},
-                                                     {0x1000C, 5},
-                                                     {0x10031, 1},
-                                                     {0x10032, 10},
-                                                     {0x10033, 2},
-                                                     {0x10034, 6},
-                                                     {0x10061, 3},
-                                                     {0x10075, 4},
-                                                     {0x1007D, 9},
-                                                     {0x10081, 7},
-                                                     {0x3F000F, 8},
-                                                     {0x3F0015, 12},
-                                                     {0x3F0020, 11},
-                                                     {0x3F0041, 13},
-                                                     {0x3F004E, 14}}};
-static_assert(std::ranges::is_sorted(radCacheMap, {}, &Entry::flag));
+// Where a flag's record is, without a search: a debug line that is off must cost next to nothing. The factor
+// gives each of the flags a place of its own; for other flags, look for another one.
+constexpr u32 place(u32 flag)
+{
+    return flag * 0xCD613E31u >> 26;
+}
+
+constexpr u32 flags[tabSize] = {0x10000, 0x1000C, 0x10031,  0x10032,  0x10033,  0x10034,  0x10061, 0x10075,
+                                0x1007D, 0x10081, 0x3F000F, 0x3F0015, 0x3F0020, 0x3F0041, 0x3F004E};
+constexpr auto radCacheMap = [] {
+    std::array<u8, 64> map{};
+    for (u32 i = 0; i < tabSize; ++i)
+        map[place(flags[i])] = u8(i);
+    return map;
+}();
+static_assert(std::ranges::all_of(flags, [](u32 flag) { return flags[radCacheMap[place(flag)]] == flag; }));
 
 std::atomic<bool> flagCacheInitialized{false};
 
@@ -75,6 +71,20 @@ void clearState(SFlagCacheInfo& info, u32 bits)
 void setActive(SFlagCacheInfo& info, bool on)
 {
     on ? setState(info, Active) : clearState(info, Active);
+}
+
+// Not through the exported functions, which another library could replace and which are therefore never
+// inlined.
+inline SFlagCacheInfo* cached(u32 flag)
+{
+    SFlagCacheInfo& info = radCacheInfoTable[radCacheMap[place(flag)]];
+    return info.flag == flag ? &info : nullptr;
+}
+
+inline bool active(u32 flag)
+{
+    const SFlagCacheInfo* info = cached(flag);
+    return info && state(*info) & Active;
 }
 
 const char* onOff(bool on)
@@ -97,12 +107,7 @@ struct Text {
 
 SFlagCacheInfo* LightLogger::getFlagInfo(u32 flag)
 {
-    // Branch-free: the table is small and a debug line that is off must cost next to nothing.
-    const Entry* first = radCacheMap.data();
-    for (size_t step : {8, 4, 2, 1})
-        if (first + step < radCacheMap.data() + tabSize && first[step].flag <= flag)
-            first += step;
-    return first->flag == flag ? &radCacheInfoTable[first->index] : nullptr;
+    return cached(flag);
 }
 
 bool LightLogger::isFlagActive(u32 flag)
@@ -175,7 +180,7 @@ void LightLogger::print(EAaSysLogSeverityLevel severity, u32 flag, const char* f
 
 void LightLogger::printDebug(u32 flag, const char* function, const char* format, ...)
 {
-    if (!isFlagActive(flag) || !function || !format)
+    if (!active(flag) || !function || !format)
         return;
     FORWARD(EAaSysLogSeverityLevel_Dbg, format);
 }
@@ -204,7 +209,7 @@ void LightLogger::printError(u32 flag, const char* function, const char* format,
 void LightLogger::printDebug(u32 flag, const char* function, const sockaddr_storage* address,
                              const char* format, ...)
 {
-    if (!isFlagActive(flag) || !function || !address || !format)
+    if (!active(flag) || !function || !address || !format)
         return;
     FORWARD(EAaSysLogSeverityLevel_Dbg, address, format);
 }
@@ -265,20 +270,15 @@ bool LightLogger::getFormattedIpAddr(u32 flag, char* buffer, long size, const so
 
 bool LightLogger::validate()
 {
-    for (auto entry = radCacheMap.begin(); entry != radCacheMap.end(); ++entry) {
-        const Entry* it = &*entry;
-        if (it->index >= tabSize)
-            AaErrorAssertion("it ->second < tabSize", __FILE_NAME__, __LINE__);
-        if (it->flag != radCacheInfoTable[it->index].flag)
+    for (const SFlagCacheInfo& info : radCacheInfoTable)
+        if (getFlagInfo(info.flag) != &info)
             AaErrorAssertion("it ->first == radCacheInfoTable[it ->second].flag", __FILE_NAME__, __LINE__);
-    }
     return true;
 }
 
 void LightLogger::clearCache(bool early)
 {
-    for (const Entry& entry : radCacheMap) {
-        SFlagCacheInfo& info = radCacheInfoTable[entry.index];
+    for (SFlagCacheInfo& info : radCacheInfoTable) {
         if (!early && state(info) & CallbackSet) {
             i32 status = AaConfigRadFlagUnregister(info.flag, radFlagUpdateCallback);
             if (status != 0)
@@ -297,8 +297,8 @@ void LightLogger::init(bool early)
         clearCache(early);
     }
     if (!early)
-        for (const Entry& entry : radCacheMap)
-            registerFlag(entry.flag);
+        for (const SFlagCacheInfo& info : radCacheInfoTable)
+            registerFlag(info.flag);
 }
 
 bool LightLogger::registerFlag(u32 flag)
@@ -381,7 +381,7 @@ void LightLoggerLogDebug(u32 flag, const char* function, const sockaddr_storage*
                          ...)
 {
     if (Helpers::Common::flagCacheInitialized.load(std::memory_order_relaxed) &&
-        !LightLogger::isFlagActive(flag))
+        !Helpers::Common::active(flag))
         return;
     FORWARD_FLAT(EAaSysLogSeverityLevel_Dbg);
 }
