@@ -1,6 +1,7 @@
 // The blocks of the time service that all processes of the node share. The CE creates them, every process
 // maps them at its start; until then the pointers are NULL. Everything is in host order.
 #pragma once
+#include "AaSem.h"
 #include "AaSysTime.h"
 #include <atomic>
 #include <cstddef>
@@ -70,6 +71,11 @@ struct AaSysTimeShared {
     AaSysTimeSharedWord* refValuesSet = nullptr; // see AaSysTimeBTSRtcRefValuesAreSet
 };
 extern AaSysTimeShared aaSysTimeShared;
+
+// Posted once when SysCom is online; whoever waits for it posts it again.
+extern SAaSem* aaSysTimeSysComReadySem;
+// The CPU core on which the CE started, -1 in other processes.
+extern i32 aaSysTimeCpuCore;
 
 // Observer of the tag that holds the tick rate.
 void aaSysTimeSetResolution(const char* name, const void* value, u32 length);

@@ -1,4 +1,5 @@
 // Ticks, their scaling, and sleeping.
+#include "AaCpu.h"
 #include "AaSysLog.h"
 #include "AaSysTime.h"
 #include "AaSysTimeShared.h"

@@ -1,0 +1,159 @@
+// Start and stop of the time service in the CE and in each process.
+#include "AaConfigTag.h"
+#include "AaShm.h"
+#include "AaStartup.h"
+#include "AaSysLog.h"
+#include "AaSysTimeCdma.h"
+#include "AaSysTimeShared.h"
+#include "AaSysTimer.h"
+#include "timer/TimerThreads.h"
+#include <cstring>
+#include <sched.h>
+#include <sys/resource.h>
+#include <unistd.h>
+
+SAaSem* aaSysTimeSysComReadySem = nullptr;
+i32 aaSysTimeCpuCore = -1;
+
+namespace {
+
+constexpr auto* sysComOnlineTag = "qox.service.aasyscom.online";
+constexpr auto* resolutionTag = "qox.service.aasystime.resolution";
+
+constexpr auto* syncName = "AASYSTIME_BTS_TIME_SYNC_BCN";
+constexpr auto* resolutionName = "AASYSTIME_RESOLUTION";
+constexpr auto* gpsInUseName = "AASYSTIME_GPS_IN_USE";
+constexpr auto* zoneName = "AASYSTIME_TIMEZONE_INFO";
+constexpr auto* refValuesName = "AASYSTIME_BTS_REF_VAL_SET";
+
+template <class... Arguments>
+void print(EAaSysLogSeverityLevel severity, const char* format, Arguments... arguments) {
+    AaSysLogPrintE(severity, aaSysTimeFeature, format, arguments...);
+}
+
+// Maps a block that is not mapped yet.
+template <class Block>
+bool map(Block*& block, const char* name) {
+    if (!block)
+        block = static_cast<Block*>(OpenAndMapShmObj(name, sizeof(Block)));
+    return block != nullptr;
+}
+
+template <class Block>
+bool createBlock(Block*& block, const char* name) {
+    CleanUpShm(name);
+    const int fd = CreateShmObj(name, sizeof(Block));
+    if (fd < 0) {
+        print(EAaSysLogSeverityLevel_Err, "%s: failed, shared memory not created (%s)", "AaSysTimeCeStartup",
+              name);
+        return false;
+    }
+    close(fd);
+    if (!map(block, name)) {
+        print(EAaSysLogSeverityLevel_Err, "%s: Shared memory mapping FAILED for %s", "AaSysTimeCeStartup",
+              name);
+        return false;
+    }
+    return true;
+}
+
+void sysComOnline(const char* name, const void* value, u32 length) {
+    constexpr auto* function = "AaSysTimeConfigListener";
+    if (!name || strcmp(name, sysComOnlineTag) != 0)
+        return;
+    u32 online = 0;
+    if (length != sizeof online) {
+        print(EAaSysLogSeverityLevel_Wrn, "%s tag length %d is not the expected %d (sizeof(u32))", function,
+              length, u32(sizeof online));
+        return;
+    }
+    memcpy(&online, value, sizeof online);
+    if (online != 0)
+        AaSemPost(aaSysTimeSysComReadySem);
+    else
+        print(EAaSysLogSeverityLevel_Wrn, "%s tag value should not be %d", function, online);
+}
+
+void awaitSysCom() {
+    if (aaSysTimeSysComReadySem)
+        return;
+    AaSemCreateC(&aaSysTimeSysComReadySem, 0);
+    AaConfigTagRegister(sysComOnlineTag, sysComOnline);
+}
+
+// Each running timer holds one of the signals that may be pending.
+void raisePendingSignalLimit() {
+    constexpr rlim_t soft = 5000, hard = 5500;
+    rlimit limit;
+    if (getrlimit(RLIMIT_SIGPENDING, &limit) != 0 || limit.rlim_cur >= soft)
+        return;
+    limit.rlim_cur = soft;
+    limit.rlim_max = std::max(limit.rlim_max, hard);
+    setrlimit(RLIMIT_SIGPENDING, &limit);
+}
+
+} // namespace
+
+u32 AaSysTimeCeStartup(void) {
+    raisePendingSignalLimit();
+    aaSysTimeCpuCore = sched_getcpu();
+    awaitSysCom();
+    if (!AaStartupRatModeEnabled() && AaCdmaTimeFileCreate() != 0)
+        return 1;
+
+    AaSysTimeShared& shared = aaSysTimeShared;
+    if (!createBlock(shared.sync, syncName) || !createBlock(shared.resolution, resolutionName) ||
+        !createBlock(shared.gpsInUse, gpsInUseName) || !createBlock(shared.zone, zoneName) ||
+        !createBlock(shared.refValuesSet, refValuesName))
+        return 1;
+    // The blocks are new, so all else is 0.
+    shared.sync->utcFromOsClock = 1;
+    shared.sync->cdmaTimeInvalid = 1;
+    shared.sync->bcnScaleFactor = 0x100000;
+    shared.zone->dstState = 2;
+    return 0;
+}
+
+u32 AaSysTimeEeStartup(void) {
+    awaitSysCom();
+    tzset();
+    aaTimerThreadsStart();
+
+    AaSysTimeShared& shared = aaSysTimeShared;
+    if (!map(shared.sync, syncName)) {
+        print(EAaSysLogSeverityLevel_Err, "%s: Shared memory mapping FAILED for %s", __func__, syncName);
+        return 1;
+    }
+    if (!map(shared.zone, zoneName)) {
+        print(EAaSysLogSeverityLevel_Err, "%s: Shared memory mapping FAILED for %s", __func__, zoneName);
+        return 1;
+    }
+    const time_t now = time(nullptr);
+    tm local = {};
+    localtime_r(&now, &local);
+    const i32 before = shared.zone->offsetMinutes, offset = i32(local.tm_gmtoff / 60);
+    print(EAaSysLogSeverityLevel_Dbg, "%s Initializing timezone old: UTC+%i:%02i\n", __func__, before / 60,
+          before % 60);
+    shared.zone->offsetMinutes = i16(offset);
+    print(EAaSysLogSeverityLevel_Dbg, "%s: Initializing timezone new: UTC+%i:%02i\n", __func__, offset / 60,
+          offset % 60);
+
+    if (!map(shared.resolution, resolutionName))
+        print(EAaSysLogSeverityLevel_Err, "%s: Timer resolution Shared memory mapping FAILED!", __func__);
+    AaConfigTagRegister(resolutionTag, aaSysTimeSetResolution);
+    map(shared.gpsInUse, gpsInUseName);
+    if (!map(shared.refValuesSet, refValuesName)) {
+        print(EAaSysLogSeverityLevel_Err, "%s: Shared memory mapping FAILED for %s", __func__, refValuesName);
+        return 1;
+    }
+    return 0;
+}
+
+u32 AaSysTimeEeShutdown(void) {
+    print(EAaSysLogSeverityLevel_Inf, "%s: notify AaSysTime threads of shutdown", __func__);
+    aaTimerThreadsStop();
+    if (AaCdmaTimeFileUnmap() != 0)
+        return 1;
+    print(EAaSysLogSeverityLevel_Wrn, "%s: AaSysTime shutdown done", __func__);
+    return 0;
+}

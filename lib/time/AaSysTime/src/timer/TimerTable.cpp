@@ -1,0 +1,49 @@
+#include "TimerTable.h"
+#include <cerrno>
+
+constinit AaTimerTable aaTimerTable;
+
+int AaTimer::arm() {
+    timespec now;
+    clock_gettime(CLOCK_MONOTONIC, &now);
+    notBefore =
+        u64(now.tv_sec + times.it_value.tv_sec) * 1000000000 + u64(now.tv_nsec + times.it_value.tv_nsec);
+    return timer_settime(posixTimer, 0, &times, nullptr) == 0 ? 0 : errno;
+}
+
+TAaSysTimerId AaTimerTable::allocate() {
+    std::lock_guard guard(lock);
+    u32 i = 0;
+    if (fresh_ <= capacity) {
+        i = fresh_++;
+    } else if (firstFree_ != 0) {
+        i = firstFree_;
+        firstFree_ = slots_[i].nextFree;
+    } else {
+        return 0;
+    }
+    ++used_;
+    return TAaSysTimerId(++slots_[i].generation) << 16 | i;
+}
+
+void AaTimerTable::release(TAaSysTimerId id) {
+    const u16 i = u16(index(id));
+    slots_[i].timer = nullptr;
+    slots_[i].nextFree = 0;
+    if (firstFree_ != 0)
+        slots_[lastFree_].nextFree = i;
+    else
+        firstFree_ = i;
+    lastFree_ = i;
+    --used_;
+}
+
+AaTimer* AaTimerTable::find(TAaSysTimerId id) const {
+    AaTimer* timer = index(id) <= capacity ? slots_[index(id)].timer : nullptr;
+    return timer && timer->id == id ? timer : nullptr;
+}
+
+std::unique_ptr<AaTimer> AaTimerTable::remove(AaTimer* timer) {
+    release(timer->id);
+    return std::unique_ptr<AaTimer>(timer);
+}

@@ -1,0 +1,233 @@
+#include "TimerThreads.h"
+#include "AaAssert.h"
+#include "AaPro.h"
+#include "AaSysCom.h"
+#include "AaSysLog.h"
+#include "AaSysTimeShared.h"
+#include "AaSysTimer.h"
+#include "TimerTable.h"
+#include <atomic>
+#include <cerrno>
+#include <cstdio>
+#include <unistd.h>
+
+namespace {
+
+constexpr u32 pollUs = 100;
+constexpr u32 stopPolls = 20000; // 2 s and more
+
+std::atomic<bool> stopping;
+
+std::atomic<u32> threads[2]; // by kind
+std::atomic<u32>& threadOf(AaTimerKind kind) {
+    return threads[int(kind)];
+}
+
+// Tells for as long as the thread runs, however it ends.
+class Running {
+public:
+    explicit Running(AaTimerKind kind) : thread_(threadOf(kind)) { thread_ = u32(gettid()); }
+    ~Running() { thread_ = 0; }
+    Running(const Running&) = delete;
+    Running& operator=(const Running&) = delete;
+
+private:
+    std::atomic<u32>& thread_;
+};
+
+void report(const char* format, const char* function, u32 timerId, int error) {
+    char text[128];
+    snprintf(text, sizeof text, format, function, timerId);
+    AaErrorExceptionRaise(EAaErrorFatality_NonFatal, aaSysTimeErrorCode, &error, sizeof error, text, __FILE__,
+                          __LINE__);
+}
+
+bool isEarly(const AaTimer& timer) {
+    timespec now;
+    clock_gettime(CLOCK_MONOTONIC, &now);
+    return u64(now.tv_sec) * 1000000000 + u64(now.tv_nsec) < timer.notBefore;
+}
+
+// Deletes a list of timers that are out of the table.
+void destroy(std::unique_ptr<AaTimer> timers, const char* function) {
+    while (timers) {
+        const auto timer = std::exchange(timers, std::move(timers->next));
+        if (timer_delete(timer->posixTimer) != 0)
+            report("%s: timer_delete failed (id=%d): ", function, timer->id, errno);
+    }
+}
+
+void serveMessage(TAaSysTimerId id) {
+    constexpr auto* function = "AaTimerMessageSender";
+    std::unique_ptr<AaTimer> done;
+    void* message = nullptr;
+    u32 owner = 0, creator = 0;
+    {
+        std::lock_guard lock(aaTimerTable.lock);
+        AaTimer* timer = aaTimerTable.find(id);
+        if (!timer || isEarly(*timer))
+            return;
+        const auto& work = std::get<AaTimerMessage>(timer->work);
+        owner = AaSysComMsgGetOwner(work.message);
+        creator = work.owner;
+        if (owner == creator && !timer->oneShot()) {
+            message = AaSysComMsgCreateCopy(work.message);
+        } else {
+            done = aaTimerTable.remove(timer);
+            if (owner == creator) {
+                message = work.message;
+                aaTimerTakeMessage(message);
+            }
+        }
+    }
+    if (owner != creator)
+        AaSysLogPrintE(EAaSysLogSeverityLevel_Inf, aaSysTimeFeature,
+                       "%s Invalid timer message: owner changed from 0x%x to 0x%x. Deleting timer!", function,
+                       creator, owner);
+    destroy(std::move(done), function);
+    if (!message)
+        return;
+    AaSysLogPrintE(
+        EAaSysLogSeverityLevel_Dbg, aaSysTimeFeature,
+        "%s: TimerID:%u, MsgID:0x%x, Msg ptr: %p, message owner euId = 0x%x, timer owner euId = 0x%x",
+        function, id, AaSysComMsgGetId(message), message, owner, creator);
+    AaSysComMsgSend(&message);
+}
+
+void serveCallback(TAaSysTimerId id) {
+    constexpr auto* function = "AaTimerCallback";
+    std::unique_ptr<AaTimer> done;
+    AaTimerCallback work;
+    {
+        std::lock_guard lock(aaTimerTable.lock);
+        AaTimer* timer = aaTimerTable.find(id);
+        if (!timer || isEarly(*timer))
+            return;
+        work =
+            std::get<AaTimerCallback>(timer->work); // shares the parameter block: the timer may go meanwhile
+        if (timer->oneShot())
+            done = aaTimerTable.remove(timer);
+    }
+    destroy(std::move(done), function);
+    char name[40];
+    snprintf(name, sizeof name, "%s_CbTimer_%i", work.creator, i32(id));
+    TAaProEuId eu;
+    if (AaProEuCreateAndStart(&eu, name, work.function, 8000, work.priority, work.parameter,
+                              work.parameterSize) != EAaProEuRetVal_NoError)
+        AaSysLogPrintE(EAaSysLogSeverityLevel_Wrn, aaSysTimeFeature,
+                       "%s: Failed to launch callback timer task!", function);
+}
+
+void removeTimers(AaTimerKind kind, const char* function) {
+    std::unique_ptr<AaTimer> removed;
+    {
+        std::lock_guard lock(aaTimerTable.lock);
+        removed = aaTimerTable.removeAll([kind](AaTimer& timer) {
+            if (timer.work.index() != size_t(kind))
+                return false;
+            if (auto* work = std::get_if<AaTimerMessage>(&timer.work)) {
+                aaTimerTakeMessage(work->message);
+                AaSysComMsgDestroy(&work->message);
+            }
+            return true;
+        });
+    }
+    destroy(std::move(removed), function);
+}
+
+template <AaTimerKind kind>
+u32 serve(void*) {
+    constexpr auto* function = kind == AaTimerKind::Message ? "AaTimerMessageSender" : "AaTimerCallback";
+    Running running(kind);
+    sigset_t signals;
+    sigemptyset(&signals);
+    sigaddset(&signals, aaTimerSignal(kind));
+    while (!stopping) {
+        siginfo_t info;
+        if (sigwaitinfo(&signals, &info) < 0 || info.si_code != SI_TIMER || stopping)
+            continue;
+        const auto id = TAaSysTimerId(info.si_value.sival_int);
+        if constexpr (kind == AaTimerKind::Message)
+            serveMessage(id);
+        else
+            serveCallback(id);
+    }
+    removeTimers(kind, function);
+    AaSysLogPrintE(EAaSysLogSeverityLevel_Inf, aaSysTimeFeature, "%s: thread closed without errors",
+                   function);
+    return 0;
+}
+
+void stop(AaTimerKind kind) {
+    const u32 thread = threadOf(kind);
+    if (thread == 0)
+        return;
+    // To this very thread: a signal to the process could meet a thread that does not block it.
+    tgkill(getpid(), pid_t(thread), aaTimerSignal(kind));
+    for (u32 i = 0; i < stopPolls && threadOf(kind) != 0; ++i)
+        usleep(pollUs);
+    if (threadOf(kind) != 0)
+        AaSysLogPrintE(EAaSysLogSeverityLevel_Wrn, aaSysTimeFeature,
+                       "%s: threads not yet terminated; abort waiting and continue with shutdown!",
+                       "AaSysTimeEeShutdown");
+}
+
+} // namespace
+
+u32 aaTimerThread(AaTimerKind kind) {
+    return threadOf(kind);
+}
+
+void aaTimerTakeMessage(void* message) {
+    if (AaSysComMsgQueueExists() && AaSysComMsgGetOwner(message) != AaProEuCurrent())
+        AaSysComMsgTake(message);
+}
+
+void aaTimerThreadsStart() {
+    stopping = false;
+    TAaProEuId eu;
+    u32 ret =
+        AaSysComEuCreateAndStart(&eu, "timerMessageSender", serve<AaTimerKind::Message>, 4000, 3, nullptr, 0);
+    AA_ASSERT(ret == EAaProEuRetVal_NoError);
+    ret = AaProEuCreateAndStart(&eu, "AaTimerCallback", serve<AaTimerKind::Callback>, 4000, 3, nullptr, 0);
+    AA_ASSERT(ret == EAaProEuRetVal_NoError);
+    for (const auto& thread : threads)
+        while (thread == 0)
+            usleep(pollUs);
+}
+
+void aaTimerThreadsStop() {
+    stopping = true;
+    stop(AaTimerKind::Message);
+    stop(AaTimerKind::Callback);
+}
+
+void AaSysTimeDeleteEUsMTimers(void) {
+    std::unique_ptr<AaTimer> removed;
+    {
+        const u32 caller = AaProEuCurrent();
+        std::lock_guard lock(aaTimerTable.lock);
+        removed = aaTimerTable.removeAll([caller](AaTimer& timer) {
+            auto* work = std::get_if<AaTimerMessage>(&timer.work);
+            if (!work || work->owner != caller)
+                return false;
+            if (AaSysComMsgGetOwner(work->message) == caller)
+                AaSysComMsgDestroy(&work->message);
+            return true;
+        });
+    }
+    destroy(std::move(removed), __func__);
+}
+
+void AaSysTimeBlockSignals(void) {
+    sigset_t signals;
+    sigemptyset(&signals);
+    sigaddset(&signals, aaTimerSignal(AaTimerKind::Message));
+    sigaddset(&signals, aaTimerSignal(AaTimerKind::Callback));
+    if (const int result = pthread_sigmask(SIG_BLOCK, &signals, nullptr); result != 0) {
+        char text[80];
+        snprintf(text, sizeof text, "%s: pthread_sigmask failed with result=%d", __func__, result);
+        AaErrorExceptionRaise(EAaErrorFatality_NonFatal, aaSysTimeErrorCode, nullptr, 0, text, __FILE__,
+                              __LINE__);
+    }
+}

@@ -1,0 +1,250 @@
+// Creating, deleting and re-arming timers.
+#include "AaError.h"
+#include "AaPro.h"
+#include "AaSysCom.h"
+#include "AaSysLog.h"
+#include "AaSysTimeShared.h"
+#include "AaSysTimer.h"
+#include "TimerTable.h"
+#include "TimerThreads.h"
+#include <cerrno>
+#include <cstring>
+
+namespace {
+
+constexpr u32 euPriorities[] = {29, 15, 1, 0}; // by the priority that callers give
+
+void report(const char* text, i32 line, int error = 0) {
+    const u32 extra = u32(error);
+    AaErrorExceptionRaise(EAaErrorFatality_NonFatal, aaSysTimeErrorCode, error ? &extra : nullptr,
+                          error ? sizeof extra : 0, text, __FILE__, line);
+}
+
+template <class... Arguments>
+void print(EAaSysLogSeverityLevel severity, const char* format, Arguments... arguments) {
+    AaSysLogPrintE(severity, aaSysTimeFeature, format, arguments...);
+}
+
+itimerspec inMicroseconds(u32 latency, u32 period) {
+    return {{time_t(period / 1000000), long(period % 1000000) * 1000},
+            {time_t(latency / 1000000), long(latency % 1000000) * 1000}};
+}
+itimerspec inSeconds(u32 latency, u32 period) {
+    return {{time_t(period), 0}, {time_t(latency), 0}};
+}
+
+EAaSysTimeRetVal create(TAaSysTimerId* timerIdPtr, AaTimerKind kind, itimerspec times,
+                        std::variant<AaTimerMessage, AaTimerCallback> work) {
+    const u32 thread = aaTimerThread(kind);
+    if (thread == 0) {
+        report("createTimer: Timer handler process is not created", __LINE__);
+        return EAaSysTimeRetVal_Error;
+    }
+    if (times.it_value.tv_sec == 0 && times.it_value.tv_nsec == 0)
+        times.it_value.tv_nsec = 1; // at once; 0 would leave it disarmed
+
+    auto timer = std::make_unique<AaTimer>();
+    timer->times = times;
+    timer->work = std::move(work);
+    const TAaSysTimerId id = timer->id = aaTimerTable.allocate();
+    if (id == 0) {
+        report("AaSysTime_TimersContainer_AllocTimerId: No free timerIds available", __LINE__);
+        return EAaSysTimeRetVal_Error;
+    }
+    sigevent event = {};
+    event.sigev_notify = SIGEV_THREAD_ID;
+    event.sigev_signo = aaTimerSignal(kind);
+    event.sigev_value.sival_int = int(id);
+    event._sigev_un._tid = pid_t(thread);
+    if (timer_create(CLOCK_MONOTONIC, &event, &timer->posixTimer) != 0) {
+        const int error = errno;
+        {
+            std::lock_guard lock(aaTimerTable.lock);
+            aaTimerTable.release(id);
+        }
+        report("createTimer: timer_create failed: ", __LINE__, error);
+        return EAaSysTimeRetVal_Error;
+    }
+
+    int error;
+    {
+        // The lock keeps the first expiry waiting until all is in place, the caller's variable included.
+        std::lock_guard lock(aaTimerTable.lock);
+        const TAaSysTimerId before = std::exchange(*timerIdPtr, id);
+        aaTimerTable.add(timer.get());
+        error = timer->arm();
+        if (error == 0) {
+            timer.release();
+            return EAaSysTimeRetVal_NoError;
+        }
+        aaTimerTable.release(id);
+        *timerIdPtr = before;
+    }
+    timer_delete(timer->posixTimer);
+    report("createTimer: timer_settime failed: ", __LINE__, error);
+    return EAaSysTimeRetVal_Error;
+}
+
+EAaSysTimeRetVal createMessageTimer(const char* function, TAaSysTimerId* timerIdPtr, const itimerspec& times,
+                                    void* message) {
+    if (!timerIdPtr || !message) {
+        print(EAaSysLogSeverityLevel_Wrn, "%s: Invalid timerIdPtr or messagePtr", function);
+        return EAaSysTimeRetVal_InvalidParameter;
+    }
+    if (AaSysComMsgGetSender(message) == 0) {
+        print(EAaSysLogSeverityLevel_Wrn, "%s: Sender of message missing", function);
+        return EAaSysTimeRetVal_InvalidParameter;
+    }
+    return create(timerIdPtr, AaTimerKind::Message, times,
+                  AaTimerMessage{message, AaSysComMsgGetOwner(message)});
+}
+
+EAaSysTimeRetVal createCallbackTimer(const char* function, TAaSysTimerId* timerIdPtr, const itimerspec& times,
+                                     u32 priority, TAaSysTimerCallback callback, void* parameter, u32 size) {
+    const char* fault = nullptr;
+    if (!timerIdPtr || !callback)
+        fault = "%s: Invalid timerIdPtr or function pointer";
+    else if (size != 0 && !parameter)
+        fault = "%s: sizeOfParam != 0 and funcParamPtr is GLO_NULL";
+    else if (priority >= std::size(euPriorities))
+        fault = "%s: Invalid priority";
+    if (fault) {
+        print(EAaSysLogSeverityLevel_Wrn, fault, function);
+        return EAaSysTimeRetVal_InvalidParameter;
+    }
+    AaTimerCallback work{callback, parameter, size, nullptr, euPriorities[priority], {}};
+    if (size != 0) {
+        work.copy.reset(new (std::nothrow) u8[size]);
+        if (!work.copy) {
+            report("createTimer: AaSysTime_setTimerData failed", __LINE__);
+            return EAaSysTimeRetVal_Error;
+        }
+        work.parameter = memcpy(work.copy.get(), parameter, size);
+    }
+    AaProEuGetNameCurrent(work.creator, sizeof work.creator);
+    return create(timerIdPtr, AaTimerKind::Callback, times, std::move(work));
+}
+
+} // namespace
+
+EAaSysTimeRetVal AaSysTimermCreate(TAaSysTimerId* timerIdPtr, TAaMicroSecond latency, TAaMicroSecond period,
+                                   void* messagePtr) {
+    print(EAaSysLogSeverityLevel_Dbg, "%s: called with latency = %u usec and period = %u usec", __func__,
+          latency, period);
+    return createMessageTimer(__func__, timerIdPtr, inMicroseconds(latency, period), messagePtr);
+}
+
+EAaSysTimeRetVal AaSysTimermCreateLong(TAaSysTimerId* timerIdPtr, u32 latencySeconds, u32 periodSeconds,
+                                       void* messagePtr) {
+    return createMessageTimer(__func__, timerIdPtr, inSeconds(latencySeconds, periodSeconds), messagePtr);
+}
+
+EAaSysTimeRetVal AaSysTimercCreate(TAaSysTimerId* timerIdPtr, TAaMicroSecond latency, TAaMicroSecond period,
+                                   u32 priority, TAaSysTimerCallback funcPtr, void* funcParamPtr,
+                                   u32 sizeOfParam) {
+    return createCallbackTimer(__func__, timerIdPtr, inMicroseconds(latency, period), priority, funcPtr,
+                               funcParamPtr, sizeOfParam);
+}
+
+EAaSysTimeRetVal AaSysTimercCreateLong(TAaSysTimerId* timerIdPtr, u32 latencySeconds, u32 periodSeconds,
+                                       u32 priority, TAaSysTimerCallback funcPtr, void* funcParamPtr,
+                                       u32 sizeOfParam) {
+    return createCallbackTimer(__func__, timerIdPtr, inSeconds(latencySeconds, periodSeconds), priority,
+                               funcPtr, funcParamPtr, sizeOfParam);
+}
+
+EAaSysTimeRetVal AaSysTimerDelete(TAaSysTimerId timerId) {
+    std::unique_ptr<AaTimer> timer;
+    {
+        std::lock_guard lock(aaTimerTable.lock);
+        if (AaTimer* found = aaTimerTable.find(timerId)) {
+            timer = aaTimerTable.remove(found);
+            if (auto* work = std::get_if<AaTimerMessage>(&timer->work)) {
+                aaTimerTakeMessage(work->message);
+                AaSysComMsgDestroy(&work->message);
+            }
+        }
+    }
+    if (!timer) {
+        print(EAaSysLogSeverityLevel_Dbg, "%s: No timer %d found", __func__, timerId);
+        return EAaSysTimeRetVal_Error;
+    }
+    if (timer_delete(timer->posixTimer) != 0) {
+        report("AaSysTimerDelete: timer_delete fails: ", __LINE__, errno);
+        return EAaSysTimeRetVal_Error;
+    }
+    return EAaSysTimeRetVal_NoError;
+}
+
+void* AaSysTimermDelete(TAaSysTimerId timerId) {
+    std::unique_ptr<AaTimer> timer;
+    void* message = nullptr;
+    {
+        std::unique_lock lock(aaTimerTable.lock);
+        AaTimer* found = aaTimerTable.find(timerId);
+        if (!found) {
+            lock.unlock();
+            print(EAaSysLogSeverityLevel_Dbg, "%s: timer %d not found.", __func__, timerId);
+            return nullptr;
+        }
+        const auto* work = std::get_if<AaTimerMessage>(&found->work);
+        if (!work) {
+            lock.unlock();
+            report("AaSysTimermDelete: This is not a message timer", __LINE__);
+            return nullptr;
+        }
+        message = work->message;
+        timer = aaTimerTable.remove(found);
+        aaTimerTakeMessage(message);
+    }
+    if (timer_delete(timer->posixTimer) != 0)
+        report("AaSysTimermDelete: timer_delete fails: ", __LINE__, errno);
+    return message;
+}
+
+EAaSysTimeRetVal AaSysTimerReset(TAaSysTimerId timerId, TAaMicroSecond latency) {
+    print(EAaSysLogSeverityLevel_Dbg, "%s(timerId=%d, latency=%d)", __func__, timerId, latency);
+    int error;
+    {
+        std::unique_lock lock(aaTimerTable.lock);
+        AaTimer* timer = aaTimerTable.find(timerId);
+        if (!timer) {
+            lock.unlock();
+            print(EAaSysLogSeverityLevel_Wrn, "%s: timer not found", __func__);
+            return EAaSysTimeRetVal_InvalidParameter;
+        }
+        timer->times.it_value = inMicroseconds(latency, 0).it_value;
+        error = timer->arm();
+    }
+    if (error != 0) {
+        report("AaSysTimerReset: timer_settime fails: ", __LINE__, error);
+        return EAaSysTimeRetVal_Error;
+    }
+    return EAaSysTimeRetVal_NoError;
+}
+
+EAaSysTimeRetVal AaSysTimerGetTime(TAaSysTimerId timerId, u32* latencyPtr) {
+    if (!latencyPtr) {
+        print(EAaSysLogSeverityLevel_Wrn, "%s: latency ptr is GLO_NULL", __func__);
+        return EAaSysTimeRetVal_Error;
+    }
+    itimerspec left;
+    int result;
+    {
+        std::unique_lock lock(aaTimerTable.lock);
+        const AaTimer* timer = aaTimerTable.find(timerId);
+        if (!timer) {
+            lock.unlock();
+            print(EAaSysLogSeverityLevel_Inf, "%s: No timer %d found", __func__, timerId);
+            return EAaSysTimeRetVal_Error;
+        }
+        result = timer_gettime(timer->posixTimer, &left);
+    }
+    if (result != 0) {
+        print(EAaSysLogSeverityLevel_Wrn, "%s: timer_gettime() returned %d", __func__, result);
+        return EAaSysTimeRetVal_Error;
+    }
+    const u64 microseconds = u64(left.it_value.tv_sec) * 1000000 + u64(left.it_value.tv_nsec) / 1000;
+    *latencyPtr = u32(std::min<u64>(microseconds, 0xFFFFFFFF));
+    return EAaSysTimeRetVal_NoError;
+}
