@@ -1,0 +1,106 @@
+// What clients, local brokers and the broker server say to each other. A command's payload begins with the
+// broker header; a publication and a forward go on with the published payload and 4 bytes of 0.
+#pragma once
+#include "AaSysComTypes.h"
+#include <cstddef>
+
+constexpr u32 aaMbFeature = 0x10016;           // of clients and local brokers
+constexpr u32 aaMbStoragePrinterKey = 0x10025; // R&D parameter AaSysMbStoragePrinterEnable
+
+constexpr TAaSysComCpid AASYSMB_LOCAL_CPID = 0x603;  // on AASYSCOM_NODE_LOCAL
+constexpr TAaSysComCpid AASYSMB_SERVER_CPID = 0x602; // on AASYSCOM_NODE_MASTER
+
+enum : TAaSysComMsgId {
+    // Clients to brokers.
+    AASYSMB_PUBL_CMD_MSG = 0x08A6,
+    AASYSMB_SUBS_CMD_MSG = 0x08A5,
+    AASYSMB_UNSUBS_CMD_MSG = 0x08CB,
+    AASYSMB_UNPUBL_CMD_MSG = 0x08CE,
+    AASYSMB_UNPUBL_OLD_CMD_MSG = 0x09CE, // what older peers call it
+    AASYSMB_FLUSH_CMD_MSG = 0x084E,
+    // Server to local brokers.
+    AASYSMB_FWD_CMD_MSG = 0x08A1, // a global publication
+    AASYSMB_SND_CMD_MSG = 0x08A2, // a global subscription
+    AASYSMB_DEL_CMD_MSG = 0x08A0, // in both directions
+    AASYSMB_RESET_ACK_MSG = 0x08D4,
+    // Local broker to server.
+    AASYSMB_SUBS_NOTIF_MSG = 0x08A4,      // a subscription kept from before the connection
+    AASYSMB_RESET_IND_MSG = 0x08D5,       // asks for the connection
+    AASYSMB_SYNC_NOTIF_MSG = 0x1391,      // lists what was handed over
+    AASYSMB_RESET_IND_CMD_MSG = 0x08D3,   // a process to its own local broker: the master node changed
+    AASYSMB_NODE_LIST_TIMER_MSG = 0x1F22, // the server's own
+    // Answers, for commands that ask for them.
+    AASYSMB_PUBL_REPLY_MSG = 0x0BA7,
+    AASYSMB_UNPUBL_REPLY_MSG = 0x0BA8,
+    AASYSMB_SUBS_REPLY_MSG = 0x0BA9,
+    AASYSMB_UNSUBS_REPLY_MSG = 0x0BAA,
+    AASYSMB_FLUSH_REPLY_MSG = 0x0BAB,
+    // Looking inside.
+    AASYSMB_NODE_DATA_GET_REQ_MSG = 0x10C5,
+    AASYSMB_NODE_DATA_GET_RESP_MSG = 0x10C6,
+    AASYSMB_LOCAL_DATA_GET_REQ_MSG = 0x1116,
+    AASYSMB_LOCAL_DATA_GET_RESP_MSG = 0x1117,
+    AASYSMB_INFO_REQ_MSG = 0x1425,
+    AASYSMB_INFO_RESP_MSG = 0x1426
+};
+
+struct SAaSysMbHeader {
+    u32 agent; // who built the command
+    u32 oper;  // publication, subscription or flush mode
+    u32 ch;
+    u32 zone;
+    TAaSysComSicad sicad; // publisher, subscriber or flushed address
+    u16 size;             // of the published payload
+    TAaSysComMsgId msgId; // published or subscribed
+    u32 rsv;              // payload format of the publication in the high byte, and the marks below
+};
+static_assert(offsetof(SAaSysMbHeader, size) == 20 && offsetof(SAaSysMbHeader, rsv) == 24);
+static_assert(sizeof(SAaSysMbHeader) == 28);
+
+constexpr u32 aaMbAgentPreparing = 16;     // distance from the message to the header, until it is published
+constexpr u32 aaMbAgentClient = 0xFFFF;    // through the client functions
+constexpr u32 aaMbAgentRaw = 0xF00F;       // by a peer that builds its commands itself
+constexpr u32 aaMbAgentLocal = 0xF0F0;     // a local broker
+constexpr u32 aaMbAgentServer = 0x0F0F;    // the broker server
+constexpr u32 aaMbRawMark = 1u << 20;      // in rsv: came from such a peer
+constexpr u32 aaMbReplyMark = 1u << 16;    // in rsv: wants an answer
+constexpr u32 aaMbOperRefused = 0x6661;    // oper of a delete command: the forwarded publication was refused
+constexpr u32 aaMbOperSendStored = 0xF00F; // oper of a send command: only the stored publications are wanted
+
+constexpr u32 aaMbPublicationTail = 4; // bytes behind the published payload
+constexpr u32 aaMbMaxPublication = 65360;
+
+constexpr u32 aaMbFormat(u32 rsv) {
+    return rsv >> 24;
+}
+
+enum class AaMbStatus : u32 {
+    Accepted = 0,
+    Refused = 3, // message id not supported, other mode stored, or subscribed already
+    NoPayload = 4,
+    WrongZone = 5,
+    WrongMode = 6,
+    WrongAddress = 7, // never sent: there is nobody to send it to
+    UnknownNode = 8
+};
+
+struct SAaSysMbReply {
+    SAaSysMbHeader command; // rsv 0
+    u32 status;
+};
+static_assert(sizeof(SAaSysMbReply) == 32);
+
+// Head of AASYSMB_SYNC_NOTIF_MSG. tracedSubs + tracedPubs words follow: message id << 16 | CPID.
+struct SAaSysMbSyncList {
+    u32 nodeId;
+    u32 sent;
+    u32 notSent;
+    u32 tracedSubs;
+    u32 tracedPubs;
+    u32 reserved;
+};
+static_assert(sizeof(SAaSysMbSyncList) == 24);
+constexpr u32 aaMbMaxTraced = 512;
+constexpr u32 aaMbTraceId(TAaSysComMsgId msgId, TAaSysComSicad sicad) {
+    return u32(msgId) << 16 | (sicad & 0xFFFF);
+}

@@ -1,0 +1,44 @@
+// The broker of one node: the EU AaSysMbLocal of the CE. It alone touches the storages, one message at a
+// time.
+//
+// It serves the local zone by itself. For the global zone it acts on the server's behalf: it delivers what
+// the server forwards and keeps this node's own global items. Items made while there is no connection are
+// served here at once.
+#pragma once
+#include "AaSysMbCommand.h"
+#include "ServerConnection.h"
+#include "Storage.h"
+
+class AaMbLocalBroker {
+public:
+    void run(); // until the EU ends
+
+private:
+    void handle(void*& message);
+
+    // Commands of clients and of the server.
+    AaMbStatus publish(const AaMbCommand& command);
+    AaMbStatus forward(const AaMbCommand& command);
+    void subscribe(const AaMbCommand& command);
+    void subscribeGlobally(const AaMbCommand& command);
+    void unsubscribe(const AaMbCommand& command);
+    void unpublish(const AaMbCommand& command);
+    void flush(const AaMbCommand& command);
+
+    bool makeRoom(const AaMbCommand& command); // false: the publication is refused
+    void store(const AaMbCommand& command);
+    void serveAndKeep(const AaMbCommand& command);
+    u32 serve(const AaMbCommand& command); // to the present subscribers; their number
+    u32 sendStored(const SAaSysMbHeader& subscription, bool local);
+    bool isSubscribed(const AaMbCommand& command);
+    void book(const SAaSysMbHeader& subscription);
+    void tellServerToDelete(SAaSysMbHeader header);
+
+    void sendStorage(TAaSysComSicad requester);
+    void printStorage();
+
+    AaMbStore<AaMbPublication> publications_;
+    AaMbStore<AaMbSubscription> subscriptions_;
+    AaMbServerConnection server_{publications_, subscriptions_};
+    bool printsStorage_ = false;
+};

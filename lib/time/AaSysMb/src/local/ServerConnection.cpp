@@ -1,0 +1,380 @@
+#include "ServerConnection.h"
+#include "AaConfigTag.h"
+#include "AaSysCom.h"
+#include "AaSysLog.h"
+#include "AaSysMbInfo.h"
+#include "AaSysTimer.h"
+#include "AaWire.h"
+#include <atomic>
+#include <cstring>
+#include <mutex>
+
+namespace {
+
+constexpr auto dbg = EAaSysLogSeverityLevel_Dbg;
+constexpr auto inf = EAaSysLogSeverityLevel_Inf;
+constexpr auto wrn = EAaSysLogSeverityLevel_Wrn;
+constexpr auto err = EAaSysLogSeverityLevel_Err;
+
+constexpr auto* ownNodeTag = "qox.service.aasyscom.ownnid";
+constexpr auto* masterNodeTag = "qox.service.aasyscom.masternid";
+constexpr auto* localOnlineTag = "sys.mw.broker.local.online";
+constexpr auto* serverOnlineTag = "sys.mw.broker.server.online";
+constexpr auto* timeoutTag = "qox.service.aasysmb.connecttime";
+constexpr u32 defaultTimeoutUs = 80000000;
+constexpr u32 repeatUs = 2000000;
+constexpr u32 serverStartUs = 50000;
+
+// The timers of the present attempt, 0 when there is none. The broker and the time-out callback both end it:
+// who takes an id out deletes the timer.
+std::atomic<TAaSysTimerId> repeatTimer, timeoutTimer;
+
+bool deleteTimer(std::atomic<TAaSysTimerId>& timer) {
+    const TAaSysTimerId id = timer.exchange(0);
+    return id != 0 && AaSysTimerDelete(id) == EAaSysTimeRetVal_NoError;
+}
+
+u32 timeIsUp(void*) {
+    timeoutTimer = 0;
+    if (deleteTimer(repeatTimer))
+        AaSysLogPrintE(err, aaMbFeature,
+                       "%s: AaSysMbServer does not respond. SysMb operates only on local zone.",
+                       "AaSysMbConnectionTimeoutTimerCB");
+    return 0;
+}
+
+void endAttempt() {
+    deleteTimer(timeoutTimer);
+    if (deleteTimer(repeatTimer))
+        AaSysLogPrintE(dbg, aaMbFeature, "%s: Server connection repeat message timer deleted",
+                       "AaSysMbDeleteServerConnectionTimers");
+}
+
+void setServerOnline(u32 online) {
+    if (SAaSysMbLocalInfo* info = localSysMbInfo)
+        std::atomic_ref(info->serverOnline) = online;
+    if (AaConfigTagPublicSetU32(serverOnlineTag, online) != EAaConfigRet_Ok)
+        AaSysLogPrintE(wrn, aaMbFeature, "%s: Failed to set config-tag AASYSMB_CONFIG_TAG_SERVER_ONLINE!",
+                       "AaSysMbSetServerOnlineTag");
+}
+
+bool isServerOnline() {
+    return localSysMbInfo && aaMbIsServerOnline(localSysMbInfo) != 0;
+}
+
+// While there is no server, the node list tells of this node alone.
+void publishNodeList(TAaSysComNid ownNid) {
+    const TAaSysComSicad broker = AaSysComSicadGet(AASYSMB_LOCAL_CPID, AASYSCOM_NODE_LOCAL);
+    const u32 list[] = {1, ownNid};
+    void* publication = AaSysMbPrepare(sizeof list, AASYSMB_GLOBAL_NODE_LIST_MSG, broker,
+                                       EAaSysMbPublMode_KeptPerId, EAaSysMbZone_Local);
+    if (!publication) {
+        AaSysLogPrintE(err, aaMbFeature,
+                       "%s: Failed to prepare AASYSMB_GLOBAL_NODE_LIST_MSG for publish global list of nodes",
+                       "AaSysMbLocalGlobalNodeListPublish");
+        return;
+    }
+    memcpy(publication, list, sizeof list);
+    if (const u32 result = AaSysMbPublish(&publication); result != EAaSysMbRetVal_NoError) {
+        AaSysLogPrintE(err, aaMbFeature, "%s: Failed to publish AASYSMB_GLOBAL_NODE_LIST_MSG, result = %u",
+                       "AaSysMbLocalGlobalNodeListPublish", result);
+        AaSysMbRecall(&publication);
+    }
+}
+
+void unpublishNodeList() {
+    const TAaSysComSicad broker = AaSysComSicadGet(AASYSMB_LOCAL_CPID, AASYSCOM_NODE_LOCAL);
+    if (const u32 result = AaSysMbUnpublish(AASYSMB_GLOBAL_NODE_LIST_MSG, broker, EAaSysMbZone_Local);
+        result != 0)
+        AaSysLogPrintE(err, aaMbFeature, "%s: Failed to unpublish AASYSMB_GLOBAL_NODE_LIST_MSG, result = %u",
+                       "AaSysMbLocalGlobalNodeListUnPublish", result);
+}
+
+TAaSysComSicad onNode(TAaSysComSicad address, TAaSysComNid node) {
+    return AaSysComSicadGet(AaSysComSicadGetCpid(address), node);
+}
+
+// What the observers have seen. They run in whatever thread sets a tag.
+struct Nodes {
+    std::mutex lock;
+    TAaSysComNid own = 0, master = 0;
+    bool localOnline = false, told = false;
+} nodes;
+
+bool tellLocalBroker(TAaSysComNid master, TAaSysComNid own) {
+    SAaSysMbHeader header = {};
+    header.sicad = AaSysComSicadGet(AASYSMB_SERVER_CPID, master);
+    void* message = aaMbCreate(AASYSMB_RESET_IND_CMD_MSG, header,
+                               AaSysComSicadGet(AASYSMB_LOCAL_CPID, AASYSCOM_NODE_LOCAL));
+    if (!message) {
+        AaSysLogPrintE(
+            err, aaMbFeature,
+            "%s: Failed to create AASYSMB_RESET_IND_CMD_MSG, init connection to SysMb server aborted",
+            "AaSysMbLocalSendResetIndCmdMsg");
+        return false;
+    }
+    AaSysComMsgSendS(&message, AaSysComSicadGet(AASYSMB_LOCAL_CPID, own));
+    return true;
+}
+
+} // namespace
+
+void aaMbNodeTagObserver(const char* name, const void* value, u32 length) {
+    constexpr auto* function = "AaSysMbLocalConfigListener";
+    if (!name || !value || length == 0) {
+        AaSysLogPrintE(err, aaMbFeature,
+                       "%s: Invalid parameter detected (one of the following name=%p value=%p length=%d)",
+                       function, static_cast<const void*>(name), value, length);
+        return;
+    }
+    const bool isOnline = strcmp(name, localOnlineTag) == 0, isOwn = strcmp(name, ownNodeTag) == 0;
+    if (!isOnline && !isOwn && strcmp(name, masterNodeTag) != 0) {
+        AaSysLogPrintE(wrn, aaMbFeature, "%s: Unexpected tag name received from AaConfig %s", function, name);
+        return;
+    }
+    const u32 expected = isOnline ? sizeof(u32) : sizeof(TAaSysComNid);
+    if (length != expected) {
+        AaSysLogPrintE(err, aaMbFeature, "%s: %s tag length %u is not the expected %u", function, name,
+                       length, expected);
+        return;
+    }
+
+    std::lock_guard lock(nodes.lock);
+    bool changed = false;
+    if (isOnline) {
+        const u32 online = aaLoad<u32>(value);
+        nodes.localOnline = online != 0;
+        AaSysLogPrintE(inf, aaMbFeature, "%s: %s = %u startup callback acquired", function, name, online);
+    } else if (isOwn) {
+        nodes.own = aaLoad<u16>(value);
+        if (SAaSysMbLocalInfo* info = localSysMbInfo)
+            std::atomic_ref(info->ownNid) = nodes.own;
+        AaSysLogPrintE(inf, aaMbFeature, "%s: %s = 0x%04x ownNid configuration acquired", function, name,
+                       nodes.own);
+    } else {
+        const u16 master = aaLoad<u16>(value);
+        if (master == nodes.master) {
+            AaSysLogPrintE(inf, aaMbFeature, "%s: %s = 0x%04x, masterNid already set to 0x%04x, set ignored",
+                           function, name, master, nodes.master);
+        } else if (master != 0 && nodes.master != 0) {
+            AaSysLogPrintE(
+                inf, aaMbFeature,
+                "%s: %s = 0x%04x, masterNid already set to 0x%04x, masterNid configuration change not "
+                "supported and ignored",
+                function, name, master, nodes.master);
+        } else {
+            nodes.master = master;
+            changed = true;
+        }
+    }
+    if (nodes.own == 0 || !nodes.localOnline)
+        return;
+    if (nodes.master != 0 ? !nodes.told : changed || nodes.told)
+        if (tellLocalBroker(nodes.master, nodes.own))
+            nodes.told = nodes.master != 0;
+}
+
+void AaMbServerConnection::masterChanged(TAaSysComSicad server) {
+    constexpr auto* function = "AaSysMbLocalHandleResetIndCmd";
+    const TAaSysComNid master = AaSysComSicadGetNid(server), own = AaSysComGetOwnNid();
+    if (SAaSysMbLocalInfo* info = localSysMbInfo)
+        std::atomic_ref(info->masterNid) = master;
+    AaSysLogPrintE(inf, aaMbFeature, "%s: 0x%04x masterNid configuration acquired", function, master);
+    endAttempt();
+    if (master != 0) {
+        localAddress_ = AaSysComSicadGet(AASYSMB_LOCAL_CPID, own);
+        serverAddress_ = AaSysComSicadGet(AASYSMB_SERVER_CPID, AASYSCOM_NODE_MASTER);
+        AaSysLogPrintE(inf, aaMbFeature, "%s: addresses updated local=0x%08X server=0x%08X(0x%08X)", function,
+                       localAddress_, serverAddress_, server);
+        unpublishNodeList();
+        startTicks_ = AaTicks64Get();
+        connect();
+        return;
+    }
+    serverAddress_ = 0;
+    AaSysLogPrintE(inf, aaMbFeature, "%s: addresses updated local=0x%08X server=0x%08X", function,
+                   localAddress_, serverAddress_);
+    if (isServerOnline()) {
+        setServerOnline(0);
+        publishNodeList(own);
+    }
+}
+
+void AaMbServerConnection::connect() {
+    constexpr auto* function = "AaSysMbLocalCreateConnectionTimers";
+    SAaSysMbHeader header = {};
+    header.agent = aaMbAgentLocal;
+    header.sicad = localAddress_;
+    header.msgId = AASYSMB_SYNC_NOTIF_MSG; // can hand over a list to check against
+    void* indication = aaMbCreate(AASYSMB_RESET_IND_MSG, header, serverAddress_);
+    if (!indication) {
+        AaSysLogPrintE(err, aaMbFeature,
+                       "%s: Connection aborted. Failed to create AASYSMB_RESET_IND_MSG msg=%p payload=%p",
+                       "AaSysMbLocalPrepareResetIndMsg", indication, indication);
+        return;
+    }
+    AaSysComMsgSetSender(indication, localAddress_);
+
+    u32 timeout = defaultTimeoutUs;
+    if (const u32 result = AaConfigTagGetU32(timeoutTag, &timeout); result != EAaConfigRet_Ok)
+        AaSysLogPrintE(dbg, aaMbFeature, "%s: Unable to get tag '%s', ret=%u, default timeout used %u us",
+                       "AaSysMbLocalGetServerConnectionTimeout", timeoutTag, result, timeout);
+    const TAaSysComNid master = localSysMbInfo ? localSysMbInfo->masterNid : 0;
+    const bool serverStarts =
+        AaSysComSicadGetNid(localAddress_) == master && !aaSysMbServerThreadRegisteredToSyscom;
+    const u32 latency = serverStarts ? serverStartUs : 0;
+    const TAaSysComSicad realServer = AaSysComSicadGet(AASYSMB_SERVER_CPID, master);
+
+    TAaSysTimerId timer = 0;
+    if (const u32 result = AaSysTimermCreate(&timer, latency, repeatUs, indication); result != 0) {
+        AaSysLogPrintE(
+            err, aaMbFeature,
+            "%s: Connection to AaSysMbServer 0x%08X(0x%08X) aborted. Failed to create repeat message timer. "
+            "Timer returned %d",
+            function, serverAddress_, realServer, result);
+        AaSysComMsgDestroy(&indication);
+        return;
+    }
+    repeatTimer = timer;
+    if (const u32 result = AaSysTimercCreate(&timer, timeout, 0, 1, timeIsUp, nullptr, 0); result != 0)
+        AaSysLogPrintE(err, aaMbFeature, "%s: Failed to create timeout callback timer. Timer returned %d",
+                       function, result);
+    else
+        timeoutTimer = timer;
+    AaSysLogPrintE(
+        inf, aaMbFeature,
+        "%s: Connecting to AaSysMbServer 0x%08X(0x%08X). Connection timeout=%u.%3.3us. AASYSMB_RESET_IND_MSG "
+        "(0x%04X) timer period=%ums lat=%ums",
+        function, serverAddress_, realServer, timeout / 1000000, timeout / 1000 % 1000, AASYSMB_RESET_IND_MSG,
+        repeatUs / 1000, latency / 1000);
+}
+
+void AaMbServerConnection::acknowledged(void* message) {
+    constexpr auto* function = "AaSysMbLocalHandleResetAck";
+    const TAaSysComSicad sender = AaSysComMsgGetSender(message);
+    endAttempt();
+    if (isServerOnline()) {
+        AaSysLogPrintE(inf, aaMbFeature,
+                       "%s: SysMb server already online. AASYSMB_RESET_ACK_MSG ignored, sender=0x%08X",
+                       function, sender);
+        return;
+    }
+    const TAaSysComNid master = localSysMbInfo ? localSysMbInfo->masterNid : 0;
+    if (master == 0) {
+        AaSysLogPrintE(
+            inf, aaMbFeature,
+            "%s: Master node identifier not set. Buffered AASYSMB_RESET_ACK_MSG ignored, sender=0x%08X",
+            function, sender);
+        return;
+    }
+    AaMbCommand command;
+    const bool listWanted = aaMbRead(message, command, aaMbFeature) && !command.old &&
+                            command.header.msgId == AASYSMB_SYNC_NOTIF_MSG;
+    const u64 ms = AaSysTime64ScaleToLogicalTime(AaTicks64Get() - startTicks_, EAaSysTimeScale_Milliseconds);
+    AaSysLogPrintE(
+        inf, aaMbFeature,
+        "%s: Message broker server is now online. Connected to AaSysMbServer 0x%08X after %u.%3.3us",
+        function, AaSysComSicadGet(AASYSMB_SERVER_CPID, master), u32(ms / 1000), u32(ms % 1000));
+    handOver(listWanted);
+    setServerOnline(1);
+}
+
+void AaMbServerConnection::handOver(bool listWanted) {
+    constexpr auto* function = "sendBufferedItemsToServer";
+    const TAaSysComNid own = AaSysComSicadGetNid(localAddress_);
+    std::vector<AaMbSubscription*> subscriptions = subscriptions_.all();
+    std::vector<AaMbPublication*> publications = publications_.all();
+    std::erase_if(subscriptions, [](const auto* item) { return item->zone != EAaSysMbZone_Global; });
+    std::erase_if(publications, [](const auto* item) { return item->zone != EAaSysMbZone_Global; });
+
+    SAaSysMbSyncList list = {own, 0, 0, 0, 0, 0};
+    std::vector<u32> traces;
+    const auto send = [&](TAaSysComMsgId id, TAaSysComSicad& client, SAaSysMbHeader header,
+                          const void* data) {
+        // Made before the node knew its id; the server and other nodes need it.
+        if (AaSysComSicadGetNid(client) == AASYSCOM_NODE_LOCAL)
+            client = onNode(client, own);
+        header.agent = aaMbAgentLocal;
+        header.sicad = client;
+        const bool traced = traces.size() < aaMbMaxTraced;
+        if (traced)
+            traces.push_back(aaMbTraceId(header.msgId, client));
+        ++list.sent;
+        if (void* message = aaMbCreate(id, header, serverAddress_, data)) {
+            if (aaMbFormat(header.rsv) <= 3)
+                AaSysComMsgSetApf(message, aaMbFormat(header.rsv));
+            AaSysComMsgSendS(&message, localAddress_);
+        } else {
+            ++list.notSent;
+            AaSysLogPrintE(err, aaMbFeature, "%s: Failed to create %s (%s=0x%08X msgId=0x%04X)", function,
+                           data ? "AASYSMB_PUBL_CMD_MSG" : "AASYSMB_SUBS_NOTIF_MSG",
+                           data ? "publisher" : "subscriber", client, header.msgId);
+        }
+        return u32(traced);
+    };
+    for (AaMbSubscription* item : subscriptions)
+        list.tracedSubs += send(AASYSMB_SUBS_NOTIF_MSG, item->subscriber,
+                                {0, item->mode, 0, item->zone, 0, 0, item->msgId, 0}, nullptr);
+    for (AaMbPublication* item : publications)
+        list.tracedPubs +=
+            send(AASYSMB_PUBL_CMD_MSG, item->publisher,
+                 {0, item->mode, 0, item->zone, 0, u16(item->data.size()), item->msgId, item->rsv},
+                 item->data.data());
+
+    AaSysLogPrintE(list.notSent == 0 ? inf : err, aaMbFeature,
+                   "%s: %s. Send=%u traced=%u tracedSubs=%u/%u tracedPubs=%u/%u notSend=%u", function,
+                   list.notSent == 0 ? "Completed" : "Synchronization failure", list.sent, u32(traces.size()),
+                   list.tracedSubs, u32(subscriptions.size()), list.tracedPubs, u32(publications.size()),
+                   list.notSent);
+    if (!listWanted) {
+        AaSysLogPrintE(dbg, aaMbFeature,
+                       "%s: Discarding AASYSMB_SYNC_NOTIF_MSG. Server does not support verification",
+                       function);
+        return;
+    }
+    const size_t traceBytes = traces.size() * sizeof(u32);
+    void* message = AaSysComMsgCreate(AASYSMB_SYNC_NOTIF_MSG, u32(sizeof list + traceBytes), serverAddress_);
+    auto* payload = message ? static_cast<u8*>(AaSysComMsgGetPayload(message)) : nullptr;
+    if (!payload) {
+        AaSysLogPrintE(err, aaMbFeature, "%s: Failed to create AASYSMB_SYNC_NOTIF_MSG", function);
+        return;
+    }
+    memcpy(payload, &list, sizeof list);
+    if (traceBytes != 0)
+        memcpy(payload + sizeof list, traces.data(), traceBytes);
+    AaSysComMsgSendS(&message, localAddress_);
+}
+
+bool AaMbServerConnection::redirect(const AaMbCommand& command) {
+    constexpr auto* function = "AaSysMbLocalBufferedItemRedirect";
+    const SAaSysMbHeader& header = command.header;
+    switch (command.id) {
+    case AASYSMB_SUBS_CMD_MSG:
+    case AASYSMB_PUBL_CMD_MSG:
+    case AASYSMB_FLUSH_CMD_MSG:
+    case AASYSMB_UNPUBL_CMD_MSG:
+    case AASYSMB_UNSUBS_CMD_MSG:
+        break;
+    default:
+        return false;
+    }
+    if (command.old || header.agent != aaMbAgentClient ||
+        (header.zone != EAaSysMbZone_Global && header.zone != EAaSysMbZone_Any) || !isServerOnline())
+        return false;
+    const TAaSysComNid own = AaSysComSicadGetNid(localAddress_), node = AaSysComSicadGetNid(header.sicad);
+    if (node != AASYSCOM_NODE_LOCAL && node != own) {
+        AaSysLogPrintE(err, aaMbFeature,
+                       "%s: Node mismatch in message 0x%04X from 0x%08X, payloadNode=0x%04X, ownNode=0x%04X",
+                       function, command.id, AaSysComMsgGetSender(command.message), node, own);
+        return false;
+    }
+    void* message = command.message;
+    const TAaSysComSicad client = onNode(header.sicad, own);
+    static_cast<SAaSysMbHeader*>(AaSysComMsgGetPayload(message))->sicad = client;
+    AaSysLogPrintE(dbg, aaMbFeature,
+                   "%s: Redirecting buffered API msg 0x%04X to 0x%08X (msgId=0x%04X sicad=0x%08X zone=0x%X)",
+                   function, command.id, serverAddress_, header.msgId, client, header.zone);
+    AaSysComMsgSetReceiver(&message, serverAddress_);
+    AaSysComMsgSendS(&message, client);
+    return true;
+}

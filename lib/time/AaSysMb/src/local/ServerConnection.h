@@ -1,0 +1,36 @@
+// The local broker's connection to the broker server on the master node.
+//
+// Tag observers learn the master node and tell the local broker by a command to itself. It then asks the
+// server every 2 s for the connection until that answers or the time is up; without a server the node works
+// on its local zone. On every connection the server gets all global items of this node, with a list of them
+// by which it can check itself.
+#pragma once
+#include "AaSysMbCommand.h"
+#include "Storage.h"
+
+class AaMbServerConnection {
+public:
+    AaMbServerConnection(AaMbStore<AaMbPublication>& publications, AaMbStore<AaMbSubscription>& subscriptions)
+        : publications_(publications), subscriptions_(subscriptions) {}
+
+    TAaSysComSicad localAddress() const { return localAddress_; }
+    TAaSysComSicad serverAddress() const { return serverAddress_; }
+
+    void masterChanged(TAaSysComSicad server); // its address on the master node, node 0 when there is none
+    void acknowledged(void* message);
+    // Sends a client's command on that came here only because there was no connection when it was made.
+    bool redirect(const AaMbCommand& command);
+
+private:
+    void connect();
+    void handOver(bool listWanted);
+
+    AaMbStore<AaMbPublication>& publications_;
+    AaMbStore<AaMbSubscription>& subscriptions_;
+    TAaSysComSicad localAddress_ = 0x0F010000u | AASYSMB_LOCAL_CPID;
+    TAaSysComSicad serverAddress_ = 0;
+    u64 startTicks_ = 0;
+};
+
+// Observer of the tags that tell the node ids and the local broker's readiness.
+void aaMbNodeTagObserver(const char* name, const void* value, u32 length);

@@ -1,0 +1,122 @@
+// Start and stop of the local broker in the CE.
+#include "AaConfigTag.h"
+#include "AaPro.h"
+#include "AaShm.h"
+#include "AaSysCom.h"
+#include "AaSysLog.h"
+#include "AaSysMbInfo.h"
+#include "AaSysTime.h"
+#include "LocalBroker.h"
+#include <cstring>
+#include <unistd.h>
+
+SAaSem* aaSysMbSysComReadySem = nullptr;
+std::atomic<u32> aaSysMbServerThreadRegisteredToSyscom;
+
+namespace {
+
+constexpr auto* sysComOnlineTag = "qox.service.aasyscom.online";
+constexpr auto* localOnlineTag = "sys.mw.broker.local.online";
+constexpr const char* nodeTags[] = {localOnlineTag, "qox.service.aasyscom.ownnid",
+                                    "qox.service.aasyscom.masternid"};
+
+void sysComReady(const char* name, const void* value, u32 length) {
+    constexpr auto* function = "AaSysMbSysComReadyListener";
+    u32 online = 0;
+    if (!name || !value || length == 0) {
+        AaSysLogPrintE(EAaSysLogSeverityLevel_Err, aaMbFeature,
+                       "%s: Invalid parameter detected (one of the following name=%p value=%p length=%d)",
+                       function, static_cast<const void*>(name), value, length);
+    } else if (strcmp(name, sysComOnlineTag) != 0) {
+        AaSysLogPrintE(EAaSysLogSeverityLevel_Wrn, aaMbFeature,
+                       "%s: Unknown tag name received from AaConfig %s", function, name);
+    } else if (length != sizeof online) {
+        AaSysLogPrintE(EAaSysLogSeverityLevel_Wrn, aaMbFeature,
+                       "%s: %s tag length %u is not the expected %zu (sizeof(u32))", function, name, length,
+                       sizeof online);
+    } else if (memcpy(&online, value, sizeof online); online != 0) {
+        AaSemPost(aaSysMbSysComReadySem);
+    } else {
+        AaSysLogPrintE(EAaSysLogSeverityLevel_Wrn, aaMbFeature, "%s: %s tag value should not be %u", function,
+                       name, online);
+    }
+}
+
+u32 brokerEu(void*) {
+    AaSemWait(aaSysMbSysComReadySem);
+    AaSemPost(aaSysMbSysComReadySem);
+    if (AaSysComUserRegister(AASYSMB_LOCAL_CPID, AaProEuCurrent()) != AASYSMB_LOCAL_CPID) {
+        AaSysLogPrintE(EAaSysLogSeverityLevel_Err, aaMbFeature,
+                       "%s: Registering Local Message Broker to SysCom not successful, Local Message broker "
+                       "not started!",
+                       "AaSysMbLocal");
+        return 1;
+    }
+    AaMbLocalBroker broker;
+    AaSysLogPrintE(EAaSysLogSeverityLevel_Inf, aaMbFeature, "%s: AaSysMbLocal started (sicad=0x%08X)",
+                   "AaSysMbLocal", AaSysComSicadGet(AASYSMB_LOCAL_CPID, AASYSCOM_NODE_LOCAL));
+    if (SAaSysMbLocalInfo* info = localSysMbInfo)
+        std::atomic_ref(info->localOnline) = 1;
+    AaConfigTagSetU32(localOnlineTag, 1);
+    broker.run();
+    return 0;
+}
+
+bool createInfo() {
+    constexpr auto* function = "AaSysMbLocalStart";
+    CleanUpShm(aaMbInfoName);
+    const int fd = CreateShmObj(aaMbInfoName, sizeof(SAaSysMbLocalInfo));
+    if (fd < 0) {
+        AaSysLogPrintE(EAaSysLogSeverityLevel_Wrn, aaMbFeature, "%s: CreateShmObj returned error for '%s'",
+                       function, aaMbInfoName);
+        return false;
+    }
+    close(fd);
+    auto* info = static_cast<SAaSysMbLocalInfo*>(OpenAndMapShmObj(aaMbInfoName, sizeof(SAaSysMbLocalInfo)));
+    if (!info) {
+        AaSysLogPrintE(EAaSysLogSeverityLevel_Err, aaMbFeature,
+                       "%s: Memory allocation failed! SysMb initialization failed!", function);
+        CleanUpShm(aaMbInfoName);
+        return false;
+    }
+    localSysMbInfo = info;
+    return true;
+}
+
+// Commands that arrive before the broker has its address are lost, so the start goes on only then.
+void awaitBroker() {
+    constexpr u32 pollUs = 100, polls = 50000;
+    for (u32 i = 0; i < polls && !aaMbIsLocalOnline(localSysMbInfo); ++i)
+        AaSysTimeSleep(pollUs, EAaSysTimeScale_Microseconds);
+}
+
+} // namespace
+
+void AaSysMbLocalInit(void) {
+    if (!aaSysMbSysComReadySem)
+        AaSemCreateC(&aaSysMbSysComReadySem, 0);
+    AaConfigTagRegister(sysComOnlineTag, sysComReady);
+    const bool ready = createInfo();
+    for (const char* tag : nodeTags)
+        AaConfigTagRegister(tag, aaMbNodeTagObserver);
+    if (!ready)
+        return;
+    TAaProEuId eu;
+    if (AaSysComEuCreateAndStart(&eu, "AaSysMbLocal", brokerEu, 2048, 5, nullptr, 0) ==
+        EAaProEuRetVal_NoError)
+        awaitBroker();
+}
+
+void AaSysMbLocalExit(void) {
+    for (const char* tag : nodeTags)
+        AaConfigTagUnregister(tag, aaMbNodeTagObserver);
+    AaConfigTagUnregister(sysComOnlineTag, sysComReady);
+    // The broker's EU goes on until SysCom ends it, and takes its storages along.
+    if (SAaSysMbLocalInfo* info = localSysMbInfo) {
+        localSysMbInfo = nullptr;
+        std::atomic_ref(info->localOnline) = 0;
+        std::atomic_ref(info->serverOnline) = 0;
+        std::atomic_ref(info->masterNid) = 0;
+        std::atomic_ref(info->ownNid) = 0;
+    }
+}
