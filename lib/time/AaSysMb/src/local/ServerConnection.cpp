@@ -7,7 +7,6 @@
 #include "AaWire.h"
 #include <atomic>
 #include <cstring>
-#include <mutex>
 
 namespace {
 
@@ -94,9 +93,8 @@ TAaSysComSicad onNode(TAaSysComSicad address, TAaSysComNid node) {
     return AaSysComSicadGet(AaSysComSicadGetCpid(address), node);
 }
 
-// What the observers have seen. They run in whatever thread sets a tag.
+// What the observers have seen. The tag lock, under which they run, guards it.
 struct Nodes {
-    std::mutex lock;
     TAaSysComNid own = 0, master = 0;
     bool localOnline = false, told = false;
 } nodes;
@@ -139,7 +137,6 @@ void aaMbNodeTagObserver(const char* name, const void* value, u32 length) {
         return;
     }
 
-    std::lock_guard lock(nodes.lock);
     bool changed = false;
     if (isOnline) {
         const u32 online = aaLoad<u32>(value);
@@ -169,9 +166,15 @@ void aaMbNodeTagObserver(const char* name, const void* value, u32 length) {
     }
     if (nodes.own == 0 || !nodes.localOnline)
         return;
-    if (nodes.master != 0 ? !nodes.told : changed || nodes.told)
+    if (nodes.master != 0 ? !nodes.told : changed)
         if (tellLocalBroker(nodes.master, nodes.own))
             nodes.told = nodes.master != 0;
+}
+
+void aaMbForgetNodes()
+{
+    nodes = {};
+    endAttempt();
 }
 
 void AaMbServerConnection::masterChanged(TAaSysComSicad server) {

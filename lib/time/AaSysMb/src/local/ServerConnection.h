@@ -34,3 +34,4 @@ private:
 
 // Observer of the tags that tell the node ids and the local broker's readiness.
 void aaMbNodeTagObserver(const char* name, const void* value, u32 length);
+void aaMbForgetNodes(); // once it is unregistered

@@ -111,6 +111,7 @@ void AaSysMbLocalExit(void) {
     for (const char* tag : nodeTags)
         AaConfigTagUnregister(tag, aaMbNodeTagObserver);
     AaConfigTagUnregister(sysComOnlineTag, sysComReady);
+    aaMbForgetNodes();
     // The broker's EU goes on until SysCom ends it, and takes its storages along.
     if (SAaSysMbLocalInfo* info = localSysMbInfo) {
         localSysMbInfo = nullptr;
