@@ -20,6 +20,8 @@ constexpr auto* localOnlineTag = "sys.mw.broker.local.online";
 constexpr const char* nodeTags[] = {localOnlineTag, "qox.service.aasyscom.ownnid",
                                     "qox.service.aasyscom.masternid"};
 
+std::atomic<bool> hasFailed; // the broker could not get its address
+
 void sysComReady(const char* name, const void* value, u32 length) {
     constexpr auto* function = "AaSysMbSysComReadyListener";
     u32 online = 0;
@@ -50,6 +52,7 @@ u32 brokerEu(void*) {
                        "%s: Registering Local Message Broker to SysCom not successful, Local Message broker "
                        "not started!",
                        "AaSysMbLocal");
+        hasFailed = true;
         return 1;
     }
     AaMbLocalBroker broker;
@@ -86,7 +89,7 @@ bool createInfo() {
 // Commands that arrive before the broker has its address are lost, so the start goes on only then.
 void awaitBroker() {
     constexpr u32 pollUs = 100, polls = 50000;
-    for (u32 i = 0; i < polls && !aaMbIsLocalOnline(localSysMbInfo); ++i)
+    for (u32 i = 0; i < polls && !aaMbIsLocalOnline(localSysMbInfo) && !hasFailed; ++i)
         AaSysTimeSleep(pollUs, EAaSysTimeScale_Microseconds);
 }
 
@@ -101,6 +104,7 @@ void AaSysMbLocalInit(void) {
         AaConfigTagRegister(tag, aaMbNodeTagObserver);
     if (!ready)
         return;
+    hasFailed = false;
     TAaProEuId eu;
     if (AaSysComEuCreateAndStart(&eu, "AaSysMbLocal", brokerEu, 2048, 5, nullptr, 0) ==
         EAaProEuRetVal_NoError)
