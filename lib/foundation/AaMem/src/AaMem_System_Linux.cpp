@@ -33,23 +33,15 @@ SharedPool pools[] = {{AAMEM_POOL_SDM, "SDM", "sys.mem.sdm", "AAMEM_SDM_POOL", "
                       {AAMEM_POOL_MDM, "MDM", "sys.mem.mdm", "AAMEM_MDM_POOL", "qox.service.aamem.mdm",
                        0x100000, 0xFFD8, 0, "Allocation failed MDM pool", nullptr, nullptr}};
 
-// Cancellation stays off from lock to unlock; a thread holds one of the locks at a time.
-thread_local int cancelState;
-
 template <u32 I>
 struct Operations {
     static void lock(void*)
     {
-        pthread_setcancelstate(PTHREAD_CANCEL_DISABLE, &cancelState);
         if (aaNodeLockEnter(pools[I].lock, &pools[I].heap->holder))
             pools[I].heap->repair();
     }
 
-    static void unlock(void*)
-    {
-        aaNodeLockLeave(pools[I].lock, &pools[I].heap->holder);
-        pthread_setcancelstate(cancelState, nullptr);
-    }
+    static void unlock(void*) { aaNodeLockLeave(pools[I].lock, &pools[I].heap->holder); }
 
     // Reports end the process or run handlers, so the node's lock goes first.
     static void* alloc(void* opaque, u32 size, u32 callerId)

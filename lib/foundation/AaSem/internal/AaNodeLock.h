@@ -1,19 +1,21 @@
-// A named semaphore used as a lock by all processes of the node, together with a word in shared memory that
-// names its holder.
+// A lock for all processes of the node: a word in shared memory that names the holder, and a named semaphore
+// on which the others sleep.
 //
-// The holder word is the lock: the thread that changes it from 0 to itself, or from a thread that is gone to
-// itself, has it. The semaphore lets the others sleep; its count only says that trying again is worth while,
-// so a process that died between the two leaves nothing behind that a second of waiting does not heal.
-// Cancellation stays off while the lock is held. Not recursive.
+// The word is the lock: the thread that changes it from 0 to itself, or from a thread that is gone to itself,
+// has it. The semaphore is touched only when somebody waits, and a post only says that trying again is worth
+// while: a process that dies between any two steps costs the others a tenth of a second. Not recursive.
 #pragma once
 #include "AaGuards.h"
 #include "AaSem.h"
 
+// 0 while the lock is free; else the holder's thread id in the upper half (its top bit: others wait) and part
+// of its start time in the lower.
 struct AaNodeLockHolder {
-    u64 thread; // its id in the upper half, part of its start time in the lower; 0: free
+    u64 thread;
 };
 
-// True when the last holder died inside: what the lock protects may be half changed.
+// True when the last holder died inside: what the lock protects may be half changed. Nothing between enter
+// and leave may be a cancellation point; AaNodeLock sees to that.
 bool aaNodeLockEnter(SAaSem* sem, AaNodeLockHolder* holder);
 void aaNodeLockLeave(SAaSem* sem, AaNodeLockHolder* holder);
 

@@ -5,54 +5,71 @@
 #include <pthread.h>
 #include <unistd.h>
 
+static constexpr u64 Awaited = 1ull << 63;
+
 static thread_local u64 self;
 
 // The calling thread: its id and part of its start time, so that a later thread of the same id is another
 // one.
-static u64 ownIdentity()
+static __attribute__((noinline)) u64 learnIdentity()
 {
-    if (self == 0) {
-        static const int registered = pthread_atfork(nullptr, nullptr, [] { self = 0; });
-        (void)registered;
-        const u32 tid = u32(gettid());
-        self = u64(tid) << 32 | u32(aaThreadStartTime(tid));
-    }
-    return self;
+    static const int registered = pthread_atfork(nullptr, nullptr, [] { self = 0; });
+    (void)registered;
+    const u32 tid = u32(gettid());
+    return self = u64(tid) << 32 | u32(aaThreadStartTime(tid));
 }
 
-static bool alive(u64 identity)
+static bool alive(u64 holder)
 {
-    const u64 start = aaThreadStartTime(u32(identity >> 32));
-    return start != 0 && u32(start) == u32(identity);
+    const u64 start = aaThreadStartTime(u32((holder & ~Awaited) >> 32));
+    return start != 0 && u32(start) == u32(holder);
 }
 
-static bool waitForSecond(sem_t* sem)
+static bool replace(AaNodeLockHolder* holder, u64& found, u64 wanted)
 {
+    return __atomic_compare_exchange_n(&holder->thread, &found, wanted, false, __ATOMIC_ACQUIRE,
+                                       __ATOMIC_RELAXED);
+}
+
+static bool waitAWhile(SAaSem* sem)
+{
+    aaSemEvent(EAaSemEvent_Wait, sem, sem->name);
     timespec until;
     clock_gettime(CLOCK_MONOTONIC, &until);
-    ++until.tv_sec;
-    return sem_clockwait(sem, CLOCK_MONOTONIC, &until) == 0;
+    until.tv_nsec += 100000000;
+    if (until.tv_nsec >= 1000000000) {
+        until.tv_nsec -= 1000000000;
+        ++until.tv_sec;
+    }
+    return sem_clockwait(sem->sem, CLOCK_MONOTONIC, &until) == 0;
+}
+
+// Whoever had to wait leaves the lock marked as awaited: others may wait, too.
+static __attribute__((noinline)) bool enterAwaited(SAaSem* sem, AaNodeLockHolder* holder, u64 own)
+{
+    for (bool posted = true;;) {
+        u64 found = __atomic_load_n(&holder->thread, __ATOMIC_RELAXED);
+        if (found == 0) {
+            if (replace(holder, found, own | Awaited))
+                return false;
+            continue;
+        }
+        if (!posted && !alive(found) && replace(holder, found, own | Awaited))
+            return true;
+        if ((found & Awaited) != 0 || replace(holder, found, found | Awaited))
+            posted = waitAWhile(sem);
+    }
 }
 
 bool aaNodeLockEnter(SAaSem* sem, AaNodeLockHolder* holder)
 {
-    aaSemEvent(EAaSemEvent_Wait, sem, sem->name);
-    const u64 own = ownIdentity();
-    for (;;) {
-        const bool posted = sem_trywait(sem->sem) == 0 || waitForSecond(sem->sem);
-        u64 found = 0;
-        if (__atomic_compare_exchange_n(&holder->thread, &found, own, false, __ATOMIC_ACQUIRE,
-                                        __ATOMIC_RELAXED))
-            return false;
-        if (!posted && !alive(found) &&
-            __atomic_compare_exchange_n(&holder->thread, &found, own, false, __ATOMIC_ACQUIRE,
-                                        __ATOMIC_RELAXED))
-            return true;
-    }
+    const u64 own = self != 0 ? self : learnIdentity();
+    u64 found = 0;
+    return !replace(holder, found, own) && enterAwaited(sem, holder, own);
 }
 
 void aaNodeLockLeave(SAaSem* sem, AaNodeLockHolder* holder)
 {
-    __atomic_store_n(&holder->thread, 0, __ATOMIC_RELEASE);
-    AaSemPost(sem);
+    if (__atomic_exchange_n(&holder->thread, 0, __ATOMIC_RELEASE) & Awaited)
+        AaSemPost(sem);
 }

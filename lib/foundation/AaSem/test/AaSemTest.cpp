@@ -53,7 +53,12 @@ TEST(AaSem, WriterGoesBeforeNewReaders)
         writerAt = ++order;
         AaSemRwLockWriteUnlock(lock);
     });
-    auto value = [](const i32& v) { return __atomic_load_n(&v, __ATOMIC_RELAXED); };
+    auto value = [&](const i32& counter) {
+        AaSemWait(lock->guard);
+        const i32 found = counter;
+        AaSemPost(lock->guard);
+        return found;
+    };
     ASSERT_TRUE(waitFor([&] { return value(lock->waitingWriters) == 1; }));
     std::thread reader([&] {
         AaSemRwLockReadLock(lock);
@@ -159,7 +164,7 @@ TEST(AaSem, NodeLockIsTakenOverFromADeadHolderOnly)
         died = lock.holderDied();
         entered = true;
     });
-    EXPECT_FALSE(waitFor([&] { return entered.load(); }, 1200));
+    EXPECT_FALSE(waitFor([&] { return entered.load(); }, 300));
     other.kill(SIGKILL);
     other.wait();
     waiter.join();
