@@ -20,7 +20,8 @@
 
 using Clock = std::chrono::steady_clock;
 
-static double nanoseconds(int threads, int count, const std::function<void(int)>& work) {
+static double nanoseconds(int threads, int count, const std::function<void(int)>& work)
+{
     std::atomic<int> ready{0};
     std::vector<std::thread> all;
     std::vector<double> times(static_cast<size_t>(threads));
@@ -43,7 +44,8 @@ static double nanoseconds(int threads, int count, const std::function<void(int)>
     return sum / threads;
 }
 
-int main() {
+int main()
+{
     std::string folder = std::filesystem::path("/dev/shm") / ("qox-bench-" + std::to_string(getpid()));
     std::filesystem::create_directories(folder);
     setenv("QOX_CE_NAME", ("b" + std::to_string(getpid())).c_str(), 1);

@@ -9,13 +9,28 @@
 
 #define WEAK __attribute__((weak))
 
-WEAK bool CSysLogCompression_IsCompressionEnabled() { return false; }
+WEAK bool CSysLogCompression_IsCompressionEnabled()
+{
+    return false;
+}
 WEAK void CSysLogCompression_CreateBuffer(const CSyslogStorage*) {}
-WEAK bool CSysLogCompression_IsComperessionContainerRegister(u32) { return false; }
+WEAK bool CSysLogCompression_IsComperessionContainerRegister(u32)
+{
+    return false;
+}
 WEAK void CSysLogCompression_AddLog(u32, const void*, u32) {}
-WEAK bool CSysLogCompression_Open(const CSyslogStorage*, const char*) { return false; }
-WEAK const void* CSysLogCompression_GetLog(u32, u32* size) { return *size = 0, nullptr; }
-WEAK u32 CSysLogCompression_GetCompressQuota(u32) { return 0; }
+WEAK bool CSysLogCompression_Open(const CSyslogStorage*, const char*)
+{
+    return false;
+}
+WEAK const void* CSysLogCompression_GetLog(u32, u32* size)
+{
+    return *size = 0, nullptr;
+}
+WEAK u32 CSysLogCompression_GetCompressQuota(u32)
+{
+    return 0;
+}
 WEAK void CSysLogCompression_DeleteBuffer(u32) {}
 WEAK void CSysLogCompression_DeleteBufferAndFiles(u32) {}
 
@@ -27,10 +42,19 @@ WEAK void aaSyslogRuntimeLogRequest(CSyslogService* service, void* message)
     *static_cast<u32*>(AaSysComMsgGetPayload(answer)) = EAaSysLogConfigureRetVal_Failed;
     AaSysComMsgSendS(&answer, service->ownAddress);
 }
-WEAK bool aaSyslogRuntimeLogActive() { return false; }
+WEAK bool aaSyslogRuntimeLogActive()
+{
+    return false;
+}
 
-WEAK i32 aaSyslogSystemActivate() { return 0; }
-WEAK u32 aaSyslogSystemActivateFeature(u32, u32, u32, const char*) { return 2; }
+WEAK i32 aaSyslogSystemActivate()
+{
+    return 0;
+}
+WEAK u32 aaSyslogSystemActivateFeature(u32, u32, u32, const char*)
+{
+    return 2;
+}
 WEAK void aaSyslogSystemWrite(u32, const char*, u32) {}
 WEAK void aaSyslogSystemTimeout(u32) {}
 WEAK void aaSyslogSystemPrintDevices() {}
@@ -53,23 +77,39 @@ WEAK void handlePostmortemsProcess()
 WEAK void handleSystemPostmortemsProcess() {}
 WEAK void handlePostmortemBackupFiles(const char*) {}
 WEAK void handlePostmortemsCleanup() {}
-WEAK i32 CSyslogCompress_CompressFile(const char*, const char*, u32) { return -1; }
+WEAK i32 CSyslogCompress_CompressFile(const char*, const char*, u32)
+{
+    return -1;
+}
 WEAK void AaSysLogTroubleRegisterRuntimeLog(CSyslogService*) {}
 WEAK void AaSysLogTroubleRegisterStartupLog(CSyslogService*) {}
 
-WEAK bool startLinuxLogListener() { return false; }
+WEAK bool startLinuxLogListener()
+{
+    return false;
+}
 WEAK void stopLinuxLogListener() {}
 WEAK void aaSyslogDumpReceiverStart(CSyslogService*) {}
 WEAK void aaSyslogDumpReceiverStop() {}
-WEAK std::string_view aaSyslogUnpack(const void*, u32) { return {}; }
+WEAK std::string_view aaSyslogUnpack(const void*, u32)
+{
+    return {};
+}
 
 namespace aaSysLog::devices {
-WEAK std::unique_ptr<Device> makeCompressedUdp(const IpAddr&, u32, const IpAddr&, const SPacketsConfiguration&)
+WEAK std::unique_ptr<Device> makeCompressedUdp(const IpAddr&, u32, const IpAddr&,
+                                               const SPacketsConfiguration&)
 {
     return nullptr;
 }
-WEAK std::unique_ptr<Device> makeCompressedSic(u32, const SPacketsConfiguration&) { return nullptr; }
-WEAK std::unique_ptr<Device> makeRemoteUdp(const AaSysLogRemoteSyslogStartReq&) { return nullptr; }
+WEAK std::unique_ptr<Device> makeCompressedSic(u32, const SPacketsConfiguration&)
+{
+    return nullptr;
+}
+WEAK std::unique_ptr<Device> makeRemoteUdp(const AaSysLogRemoteSyslogStartReq&)
+{
+    return nullptr;
+}
 } // namespace aaSysLog::devices
 
 WEAK void aaSyslogSearchRegister(void*) {}

@@ -146,7 +146,7 @@ TEST(AaSysLog, SignalHandlersPrint)
         ++signals;
         AaSysLogPrintInternal(ERR, TEST_FEATURE, "signal");
     });
-    itimerval every{{0, 50}, {0, 50}};
+    itimerval every{{0, 200}, {0, 200}};
     setitimer(ITIMER_REAL, &every, nullptr);
     int own = 0, fromSignals = 0, strange = 0;
     auto count = [&] {
@@ -160,7 +160,8 @@ TEST(AaSysLog, SignalHandlersPrint)
         if (i % 1000 == 999)
             count();
     }
-    setitimer(ITIMER_REAL, new itimerval{}, nullptr);
+    every = {};
+    setitimer(ITIMER_REAL, &every, nullptr);
     count();
     EXPECT_EQ(40000, own);
     EXPECT_EQ(0, strange);

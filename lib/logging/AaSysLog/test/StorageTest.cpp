@@ -1,4 +1,5 @@
 // The storage of a log domain: its levels, its file, and what killed processes leave of it.
+#include "CBipBuffer.h"
 #include "SyslogNode.h"
 #include <fcntl.h>
 #include <csignal>
@@ -134,6 +135,33 @@ AA_CHILD(syslogEndlessPrinter)
         AaSysLogPrintE(ERR, TEST_FEATURE, "%s %d end", args[0].c_str(), i);
         if (i == 100)
             puts("running");
+    }
+}
+
+AA_CHILD(syslogDyingInside)
+{
+    joinSyslogNode();
+    CSyslogStorage& storage = SyslogNode::storage();
+    pthread_mutex_lock(&storage.domainMutex);
+    memset(CBipoBuffer_PutReserve(storage.ring, 100), 0xEE, 100);
+    kill(getpid(), SIGKILL);
+    return 0;
+}
+
+TEST(AaSysLogStorage, DeadHolderIsRepaired)
+{
+    SyslogNode node;
+    for (int i = 0; i < 3; ++i) {
+        AaSysLogPrint(ERR, "before");
+        EXPECT_EQ(-SIGKILL, TestProcess("syslogDyingInside").wait());
+        if (i != 1) // once, it is the consumer who finds out
+            AaSysLogPrint(ERR, "after");
+        std::vector<std::string> texts;
+        for (const std::string& line : node.drain())
+            if (std::string text = textOf(line); !text.starts_with("D0x0001/")) // the child's start
+                texts.push_back(text);
+        EXPECT_EQ(i != 1 ? (std::vector<std::string>{"before", "after"}) : std::vector<std::string>{"before"},
+                  texts);
     }
 }
 
