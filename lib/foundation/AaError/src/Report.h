@@ -5,8 +5,8 @@
 // Where the present report stands, for the guard thread and the core's reader.
 inline void step(const char* function = __builtin_FUNCTION(), u32 line = __builtin_LINE()) {
     SAaErrorExceptionTrace* trace = AaErrorGetExceptionTrace();
-    trace->function = function;
-    trace->step = line;
+    __atomic_store_n(&trace->function, function, __ATOMIC_RELAXED); // all reports share it
+    __atomic_store_n(&trace->step, line, __ATOMIC_RELAXED);
 }
 
 // Asks the EU's, the EE's and the CE's handler; the first non-zero answer.

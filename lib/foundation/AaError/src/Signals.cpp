@@ -31,13 +31,15 @@ struct Place {
 };
 
 // A word of this process that may not be readable.
-[[maybe_unused]] const void* readWord(uintptr_t address) {
+[[maybe_unused]] const void* readWord(uintptr_t address)
+{
     const void* word = nullptr;
     iovec to{&word, sizeof word}, from{reinterpret_cast<void*>(address), sizeof word};
     return process_vm_readv(getpid(), &to, 1, &from, 1, 0) == sizeof word ? word : nullptr;
 }
 
-Place placeOf(const void* context) {
+Place placeOf(const void* context)
+{
     Place place;
     if (!context)
         return place;
@@ -78,7 +80,8 @@ constexpr SignalText signalTexts[] = {
      {"address not mapped to object", "invalid permissions for mapped object"}}};
 
 // 2, the code of a known fatal signal, or 0.
-i32 describe(char (&description)[200], int signal, const siginfo_t* info, const void* context) {
+i32 describe(char (&description)[200], int signal, const siginfo_t* info, const void* context)
+{
     auto text = std::ranges::find(signalTexts, signal, &SignalText::signal);
     if (text == std::end(signalTexts)) {
         std::snprintf(description, sizeof description, "Unknown POSIX signal");
@@ -103,7 +106,8 @@ i32 describe(char (&description)[200], int signal, const siginfo_t* info, const 
 }
 
 // The board's watchdog stays fed while the CE's core is written.
-void CeCrashPingWatchdog() {
+void CeCrashPingWatchdog()
+{
     u32 period = 0;
     EAaPEXORet result = AaPEXO_watchdog_getPeriod(&period);
     if (result != EAaPEXORet_Ok) {
@@ -118,7 +122,8 @@ void CeCrashPingWatchdog() {
         print(Wrn, "%s(): failed to ping AaPEXO watchdog - EAaPEXORet = %d", __func__, result);
 }
 
-void LinuxSigHandler(int signal, siginfo_t* info, void* context) {
+void LinuxSigHandler(int signal, siginfo_t* info, void* context)
+{
     SAaErrorParameters& p = aaerrorParameters;
     i32 none = 0;
     if (!p.signalNumber.compare_exchange_strong(none, signal)) {
@@ -143,13 +148,15 @@ void LinuxSigHandler(int signal, siginfo_t* info, void* context) {
     raise(signal); // blocked until this handler returns, then its default action
 }
 
-void HandleSigTrap(int signal, siginfo_t*, void* context) {
+void HandleSigTrap(int signal, siginfo_t*, void* context)
+{
     Place place = placeOf(context);
     print(Err, "Return address: %p, stack pointer: %p", place.returnAddress, place.stack);
     raise(signal);
 }
 
-void installHandler(int signal, void (*handler)(int, siginfo_t*, void*)) {
+void installHandler(int signal, void (*handler)(int, siginfo_t*, void*))
+{
     struct sigaction action {};
     action.sa_sigaction = handler;
     action.sa_flags = SA_SIGINFO | SA_RESTART | SA_RESETHAND | SA_ONSTACK;
@@ -157,14 +164,17 @@ void installHandler(int signal, void (*handler)(int, siginfo_t*, void*)) {
     sigaction(signal, &action, nullptr);
 }
 
-u32 AaErrorSignalHandlerGuard(void*) {
+u32 AaErrorSignalHandlerGuard(void*)
+{
     SAaErrorParameters& p = aaerrorParameters;
     while (sem_wait(&p.signalTimeOut) != 0) {
     }
     sleep(2);
-    const SAaErrorExceptionTrace* trace = AaErrorGetExceptionTrace();
+    SAaErrorExceptionTrace* shared = AaErrorGetExceptionTrace();
+    const u32 step = __atomic_load_n(&shared->step, __ATOMIC_RELAXED);
+    const char* function = __atomic_load_n(&shared->function, __ATOMIC_RELAXED);
     aaLinuxSysLog(LOG_ERR, "%s, exception handler got stuck, last trace in line=%d, function=%s", __func__,
-                  trace->step, trace->function ? trace->function : "");
+                  step, function ? function : "");
     usleep(1000);
     ::signal(p.signalNumber, SIG_DFL);
     raise(p.signalNumber);
@@ -174,7 +184,8 @@ u32 AaErrorSignalHandlerGuard(void*) {
 class SignalStack {
 public:
     SignalStack() = default;
-    ~SignalStack() {
+    ~SignalStack()
+    {
         if (!memory_)
             return;
         stack_t off{};
@@ -182,7 +193,8 @@ public:
         sigaltstack(&off, nullptr);
         munmap(memory_, size);
     }
-    void set() {
+    void set()
+    {
         if (memory_)
             return;
         stack_t present{};
@@ -208,12 +220,14 @@ private:
 
 } // namespace
 
-void aaSignalStackSet() {
+void aaSignalStackSet()
+{
     static thread_local SignalStack stack;
     stack.set();
 }
 
-void AaErrorInitSignalData() {
+void AaErrorInitSignalData()
+{
     SAaErrorParameters& p = aaerrorParameters;
     p.signalNumber = 0;
     p.savedTraceCount = 0;
@@ -226,7 +240,8 @@ void AaErrorInitSignalData() {
     p.reportsLimited = true;
 }
 
-void AaErrorInitSignalHandlers() {
+void AaErrorInitSignalHandlers()
+{
     void* trace[1];
     // Both use the heap at their first call, which a signal handler must not.
     backtrace(trace, 1);
@@ -237,7 +252,8 @@ void AaErrorInitSignalHandlers() {
     signal(SIGPIPE, SIG_IGN);
 }
 
-u32 AaErrorInitSignalHandling() {
+u32 AaErrorInitSignalHandling()
+{
     observeCoreTags();
     if (AaConfigRadGetValue(aaErrorRadSigTrap) == 1) {
         installHandler(SIGTRAP, HandleSigTrap);

@@ -1,5 +1,6 @@
 // Reports are read back from the early log file of a child process.
 #include "AaAssert.h"
+#include "AaConfigTag.h"
 #include "AaPro.h"
 #include "AaSafeFile.h"
 #include "TestProcess.h"
@@ -10,6 +11,7 @@
 #include <cstdlib>
 #include <cstring>
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 #include <thread>
 
 namespace {
@@ -207,6 +209,9 @@ AA_CHILD(errorCrashes) {
 }
 
 TEST_F(ErrorTest, CrashesLeaveAReport) {
+#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
+    GTEST_SKIP() << "the sanitizer handles these signals";
+#endif
     struct Case {
         const char *how, *where;
         int signal;
@@ -238,4 +243,16 @@ TEST_F(ErrorTest, StuckCrashReportIsCutShort) {
     TestProcess child("errorCrashes", {"address", "stuck"});
     EXPECT_EQ(-SIGSEGV, child.wait());
     EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(4));
+}
+
+TEST_F(ErrorTest, CoreSizeComesFromTagsAndParameters) {
+    EXPECT_EQ(0u, AaErrorGetCoreSize());
+    AaConfigTagSetU32("qox.service.aaerror.core_size", 1000);
+    EXPECT_EQ(0u, AaErrorIsCoreDumpEnabled());
+    AaConfigTagSetU32("qox.service.aaerror.core.enabled", 0);
+    EXPECT_EQ(1000u, AaErrorGetCoreSize()) << "that the tag exists is enough";
+    rlimit limit;
+    AaErrorSetEeDumpLimit(0);
+    getrlimit(RLIMIT_CORE, &limit);
+    EXPECT_EQ(13u, limit.rlim_cur);
 }

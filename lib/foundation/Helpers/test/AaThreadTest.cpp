@@ -52,6 +52,9 @@ TEST(AaThreadTest, InitHasRunWhenTheConstructorReturns) {
 }
 
 TEST(AaThreadTest, CancelledEuCanBeJoined) {
+#ifdef __SANITIZE_THREAD__
+    GTEST_SKIP() << "it loses sight of what a cancelled thread does";
+#endif
     Worker worker;
     helpers::ThreadBackground thread(&worker, &Worker::run, "cancelled", 4096, 0);
     pthread_cancel(pthread_t(AaProEuGetSystemId(thread.getEuId())));
