@@ -98,8 +98,9 @@ TEST_F(TimeBase, CalendarAgreesWithTheSystem)
 TEST_F(TimeBase, RefusesTimesThatNoCalendarHas)
 {
     const u64 before = AaSysTimeGetOsTimeInMicroseconds();
-    const SAaTime impossible[] = {{2026, 2, 31, 0, 0, 0, 0}, {2026, 1, 1, 24, 0, 0, 0}, {2026, 1, 1, 0, 0, 0, 1000},
-                                  {2038, 1, 1, 0, 0, 0, 0},  {2026, 0, 1, 0, 0, 0, 0},  {2026, 1, 0, 0, 0, 0, 0}};
+    const SAaTime impossible[] = {{2026, 2, 31, 0, 0, 0, 0},   {2026, 1, 1, 24, 0, 0, 0},
+                                  {2026, 1, 1, 0, 0, 0, 1000}, {2038, 1, 1, 0, 0, 0, 0},
+                                  {2026, 0, 1, 0, 0, 0, 0},    {2026, 1, 0, 0, 0, 0, 0}};
     for (const SAaTime& time : impossible)
         EXPECT_EQ(1u, AaUtcTimeSet(&time));
     EXPECT_EQ(2u, AaUtcTimeSet(nullptr));
