@@ -3,6 +3,8 @@
 #include "../../../syscom/AaSysCom/test/SysComNode.h"
 #include "AaSysCom.h"
 #include "AaSysTimer.h"
+#include <cstdio>
+#include <cstring>
 #include <thread>
 
 class TimeNode {
@@ -51,4 +53,17 @@ inline u64 monotonicUs()
     timespec t;
     clock_gettime(CLOCK_MONOTONIC, &t);
     return u64(t.tv_sec) * 1000000 + u64(t.tv_nsec) / 1000;
+}
+
+// Of this process, as the kernel knows them.
+inline u32 runningTimers()
+{
+    FILE* file = fopen("/proc/self/timers", "r");
+    char line[256];
+    u32 count = 0;
+    while (file && fgets(line, sizeof line, file))
+        count += strncmp(line, "ID:", 3) == 0;
+    if (file)
+        fclose(file);
+    return count;
 }

@@ -55,18 +55,6 @@ void runMany(u32 count)
         ASSERT_EQ(1u, AaSysTimerDelete(id));
 }
 
-u32 runningTimers()
-{
-    FILE* file = fopen("/proc/self/timers", "r");
-    char line[256];
-    u32 count = 0;
-    while (file && fgets(line, sizeof line, file))
-        count += strncmp(line, "ID:", 3) == 0;
-    if (file)
-        fclose(file);
-    return count;
-}
-
 std::atomic<u32> calls, wrongBlocks;
 u32 checkBlock(void* parameter)
 {

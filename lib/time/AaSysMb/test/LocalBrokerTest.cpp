@@ -1,0 +1,173 @@
+#include "BrokerNode.h"
+
+namespace {
+constexpr u32 kept = EAaSysMbPublMode_KeptPerId, perPublisher = EAaSysMbPublMode_KeptPerPublisher,
+              untilTaken = EAaSysMbPublMode_KeptUntilTaken, notKept = EAaSysMbPublMode_NotKept;
+constexpr u32 all = EAaSysMbSubsMode_All, newOnly = EAaSysMbSubsMode_NewOnly,
+              existOnly = EAaSysMbSubsMode_ExistOnly, oneShot = EAaSysMbSubsMode_OneShot;
+} // namespace
+
+// Letters are steps: P<client><mode><text> publishes, S<client><mode> subscribes, U<client> unsubscribes,
+// W<client> withdraws, F<client> flushes the client.
+TEST_F(BrokerTest, ModesDecideWhoGetsWhat)
+{
+    const struct {
+        const char *steps, *received;
+    } cases[] = {
+        {"S10 P20a P20b S30", "1<2:a 1<2:b"},
+        {"P11A P21B S30 P10x", "3<2:B 3<1:x"},
+        {"P12A P22B P12C S30", "3<2:B 3<1:C"},
+        {"P11A P22B S30", "3<1:A"},                 // refused: another mode is stored
+        {"P12A P22B P31C S10", "1<3:C"},            // replaces all
+        {"P13A S20 S30 S10", "2<1:A"},              // the first one takes it
+        {"S20 P13A S30", "2<1:A"},                  // taken at once
+        {"P13A P23B S30", "3<2:B"},                 // the newer one replaces it
+        {"P11A S21 P11B", "2<1:B"},                 // later ones only
+        {"P11A S22 P11B", "2<1:A"},                 // stored ones only
+        {"P11A S23 P11B", "2<1:A"},                 // one shot, stored
+        {"S23 P11A P11B", "2<1:A"},                 // one shot, later
+        {"S20 S21 P10A U2 P10B", "2<1:A"},          // a second subscription is ignored
+        {"P11A W1 S20", ""},                        // withdrawn
+        {"P12A P22B W1 S30", "3<2:B"},              //
+        {"P12A S20 F2 F1 S30 P10x", "2<1:A 3<1:x"}, // flushed
+        {"S10 P10", "1<1:"},                        // to itself, without payload
+    };
+    TestUser c0, c1, c2, c3;
+    const std::vector<const TestUser*> clients = {&c0, &c1, &c2, &c3};
+    TAaSysComMsgId id = 0x7100;
+    for (const auto& test : cases) {
+        ++id;
+        for (const char* s = test.steps; *s; ++s) {
+            if (*s == ' ')
+                continue;
+            const char step = *s++;
+            const TAaSysComSicad client = clients[size_t(*s - '0')]->address();
+            if (step == 'P' || step == 'S')
+                ++s;
+            const u32 mode = u32(*s - '0');
+            if (step == 'P') {
+                const bool text = s[1] && s[1] != ' ';
+                ASSERT_EQ(0u, publish(id, client, text ? std::string(++s, 1) : "", mode));
+            } else if (step == 'S') {
+                ASSERT_EQ(0u, AaSysMbSubscribe(id, client, mode, EAaSysMbZone_Local));
+            } else if (step == 'U') {
+                ASSERT_EQ(0u, AaSysMbUnsubscribe(id, client, EAaSysMbZone_Local));
+            } else if (step == 'W') {
+                ASSERT_EQ(0u, AaSysMbUnpublish(id, client, EAaSysMbZone_Local));
+            } else {
+                ASSERT_EQ(0u, AaSysMbFlush(client, EAaSysMbFlushMode_Both, EAaSysMbZone_Any));
+            }
+        }
+        EXPECT_EQ(test.received, received(clients)) << test.steps;
+        ASSERT_EQ(0u,
+                  AaSysMbFlush(AaSysComSicadGet(0xFFFF, testNid), EAaSysMbFlushMode_Both, EAaSysMbZone_Any));
+        received(clients);
+        ASSERT_EQ(0u, storage[4] + storage[5]) << test.steps;
+    }
+}
+
+TEST_F(BrokerTest, GlobalItemsAreServedHereWithoutAServer)
+{
+    TestUser me, other;
+    const TAaSysComSicad alias = AaSysComSicadGet(AaSysComSicadGetCpid(other.address()), AASYSCOM_NODE_LOCAL);
+    ASSERT_EQ(0u, publish(0x7001, me.address(), "kept", kept, EAaSysMbZone_Global));
+    ASSERT_EQ(0u, AaSysMbSubscribe(0x7001, alias, all, EAaSysMbZone_Global));
+    ASSERT_EQ(0u, publish(0x7001, me.address(), "new", notKept, EAaSysMbZone_Global));
+    EXPECT_EQ("1<0:kept 1<0:new", received({&me, &other}));
+    ASSERT_EQ(0u, AaSysMbUnsubscribe(0x7001, alias, EAaSysMbZone_Global));
+    ASSERT_EQ(0u, AaSysMbUnpublish(0x7001, me.address(), EAaSysMbZone_Global));
+    ASSERT_EQ(0u, publish(0x7001, me.address(), "late", notKept, EAaSysMbZone_Global));
+    EXPECT_EQ("", received({&me, &other}));
+    EXPECT_EQ(0u, storage[4] + storage[5]);
+}
+
+TEST_F(BrokerTest, ClientFunctionsCheckWhatTheyGet)
+{
+    TestUser me;
+    EXPECT_EQ(nullptr, AaSysMbPrepare(4, 0x7002, me.address(), 9, 2));
+    EXPECT_EQ(nullptr, AaSysMbPrepare(4, 0x7002, me.address(), 4, 1));
+    EXPECT_EQ(nullptr, AaSysMbPrepare(4, 0x7002, AaSysComSicadGet(5, 0x2222), 0, 1));
+    EXPECT_EQ(nullptr, AaSysMbPrepare(65361, 0x7002, me.address(), 0, 1));
+    EXPECT_EQ(nullptr, AaSysMbPrepare(0xFFFFFFF0, 0x7002, me.address(), 0, 1));
+    EXPECT_EQ(1u,
+              AaSysMbSubscribe(0x7002, AaSysComSicadGet(0x3FF, testNid), 0, 1)); // nobody has this address
+    EXPECT_EQ(1u, AaSysMbSubscribe(0x7002, me.address(), 4, 1));
+    EXPECT_EQ(0u, AaSysMbFlush(me.address(), 2, 7));
+    EXPECT_EQ(1u, AaSysMbFlush(me.address(), 3, 7));
+
+    void* publication = AaSysMbPrepare(65360, 0x7002, me.address(), notKept, 1);
+    ASSERT_NE(nullptr, publication);
+    EXPECT_EQ(1u, AaSysMbSetApf(&publication, 3));
+    EXPECT_EQ(0u, AaSysMbSetApf(&publication, 2));
+    EXPECT_EQ(0u, AaSysMbRecall(&publication));
+    EXPECT_EQ(nullptr, publication);
+    EXPECT_EQ(1u, AaSysMbPublish(&publication));
+    EXPECT_EQ(1u, AaSysMbRecall(&publication));
+    received({&me});
+}
+
+// Commands as peers build them, with lengths that do not hold, in foreign byte order and in the older layout.
+TEST_F(BrokerTest, CommandsOfPeersAreCheckedAtTheDoor)
+{
+    TestUser me, peer;
+    const u32 client = me.address();
+    ASSERT_EQ(0u, AaSysMbSubscribe(0x7003, client, all, EAaSysMbZone_Global));
+    const auto send = [&](u16 id, const std::string& payload, u32 format = 0) {
+        void* message = AaSysComMsgCreate(id, u32(payload.size()), broker());
+        memcpy(AaSysComMsgGetPayload(message), payload.data(), payload.size());
+        AaSysComMsgSetApf(message, format);
+        AaSysComMsgSendS(&message, client);
+    };
+    const auto publication = [&](u32 agent, u32 mode, u32 zone, u32 publisher, u16 size) {
+        const SAaSysMbHeader header = {agent, mode, 0, zone, publisher, size, 0x7003, 0};
+        return std::string(reinterpret_cast<const char*>(&header), sizeof header);
+    };
+    const auto turned = [](std::string bytes) { // word by word
+        for (size_t i = 0; i + 4 <= 28; i += 4)
+            std::reverse(bytes.begin() + long(i), bytes.begin() + long(i) + 4);
+        return bytes;
+    };
+    const std::string tail(4, '\0');
+
+    // What cannot be believed is dropped.
+    send(AASYSMB_PUBL_CMD_MSG, "");
+    send(AASYSMB_PUBL_CMD_MSG, publication(0xFFFF, 0, 1, client, 0xFFFF) + "data" + tail);
+    send(AASYSMB_PUBL_CMD_MSG, publication(0xFFFF, 0, 1, client, 4));
+    send(AASYSMB_SUBS_CMD_MSG, "short");
+    send(AASYSMB_FWD_CMD_MSG, publication(0x0F0F, 1, 15, client, 60000));
+    send(AASYSMB_PUBL_CMD_MSG, turned(publication(0xFFFF, 0, 1, client, 4)) + "word" + tail, 3);
+    send(AASYSMB_PUBL_CMD_MSG, publication(0xFFFF, 0, 1, client, 4).substr(0, 24) + "old!" + tail);
+    EXPECT_EQ("0<0:word 0<0:old!", received({&me}));
+    EXPECT_EQ(0u, storage[4]);
+
+    // Peers that build their commands themselves are answered.
+    const struct {
+        std::string payload;
+        int status;
+    } cases[] = {
+        {publication(0xF00F, 0, 15, client, 4) + "raw!" + tail, 0},
+        {publication(0xF00F, 0, 1, client, 4) + "raw!" + tail, 5},
+        {publication(0xF00F, 9, 15, client, 4) + "raw!" + tail, 6},
+        {publication(0xF00F, 0, 15, client, 999) + "raw!" + tail, 4},
+        {publication(0xF00F, 0, 15, 0x0F010000u | AaSysComSicadGetCpid(client), 4) + "raw!" + tail, -1},
+    };
+    for (const auto& test : cases) {
+        send(AASYSMB_PUBL_CMD_MSG, test.payload);
+        int status = -1;
+        bool delivered = false;
+        while (void* message = AaSysComMsgReceive(20000)) {
+            if (AaSysComMsgGetId(message) == AASYSMB_PUBL_REPLY_MSG) {
+                const auto* reply = static_cast<const SAaSysMbReply*>(AaSysComMsgGetPayload(message));
+                EXPECT_EQ(32u, AaSysComMsgGetPayloadSize(message));
+                EXPECT_EQ(0xF00Fu, reply->command.agent);
+                EXPECT_EQ(0x7003, reply->command.msgId);
+                status = int(reply->status);
+            } else {
+                delivered = true;
+            }
+            AaSysComMsgDestroy(&message);
+        }
+        EXPECT_EQ(test.status, status);
+        EXPECT_EQ(test.status == 0, delivered);
+    }
+}

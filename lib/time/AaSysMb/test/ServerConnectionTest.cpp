@@ -1,0 +1,163 @@
+#include "BrokerNode.h"
+#include "AaWire.h"
+
+namespace {
+
+// A broker server that the test plays itself.
+class ScriptedServer {
+public:
+    ScriptedServer() { EXPECT_EQ(AASYSMB_SERVER_CPID, AaSysComEuUserRegister(AASYSMB_SERVER_CPID)); }
+    ~ScriptedServer() { AaSysComUserDeregister(AASYSMB_SERVER_CPID); }
+
+    static TAaSysComSicad address() { return AaSysComSicadGet(AASYSMB_SERVER_CPID, testNid); }
+
+    // The next command, as "id:header's msgId".
+    std::string next(u32 timeoutUs = 3000000)
+    {
+        void* message = AaSysComMsgReceive(timeoutUs);
+        if (!message)
+            return "nothing";
+        payload.assign(static_cast<const char*>(AaSysComMsgGetPayload(message)),
+                       AaSysComMsgGetPayloadSize(message));
+        char text[32];
+        header = {};
+        memcpy(&header, payload.data(), std::min(payload.size(), sizeof header));
+        const TAaSysComMsgId id = AaSysComMsgGetId(message);
+        snprintf(text, sizeof text, "%04X:%04X", id, id == AASYSMB_SYNC_NOTIF_MSG ? 0 : header.msgId);
+        AaSysComMsgDestroy(&message);
+        return text;
+    }
+    static void send(TAaSysComMsgId id, const SAaSysMbHeader& header, const std::string& data = "")
+    {
+        const bool carries = id == AASYSMB_FWD_CMD_MSG;
+        void* message =
+            AaSysComMsgCreateInitialized(id, u32(sizeof header + data.size() + (carries ? 4 : 0)),
+                                         AaSysComSicadGet(AASYSMB_LOCAL_CPID, AASYSCOM_NODE_LOCAL));
+        auto* payload = static_cast<char*>(AaSysComMsgGetPayload(message));
+        memcpy(payload, &header, sizeof header);
+        memcpy(payload + sizeof header, data.data(), data.size());
+        AaSysComMsgSendS(&message, address());
+    }
+
+    std::string payload;
+    SAaSysMbHeader header{};
+};
+
+} // namespace
+
+TEST_F(BrokerTest, ConnectsAndHandsOverWhatIsGlobal)
+{
+    ScriptedServer server;
+    TestUser me;
+    const u32 client = me.address();
+    const TAaSysComSicad foreign = AaSysComSicadGet(0x777, 0x1012);
+    // Made while there is no server; the local items stay here.
+    ASSERT_EQ(0u, AaSysMbSubscribe(0x7011, client, 0, EAaSysMbZone_Global));
+    ASSERT_EQ(0u, AaSysMbSubscribe(0x7012, client, 0, EAaSysMbZone_Local));
+    ASSERT_EQ(0u, publish(0x7013, client, "global", 1, EAaSysMbZone_Global));
+    ASSERT_EQ(0u, publish(0x7014, client, "local", 1, EAaSysMbZone_Local));
+    received({&me});
+
+    ASSERT_EQ(0, AaConfigTagSetU16("qox.service.aasyscom.masternid", testNid));
+    ASSERT_EQ("08D5:1391", server.next());
+    EXPECT_EQ(AaSysComSicadGet(AASYSMB_LOCAL_CPID, testNid), server.header.sicad);
+    EXPECT_EQ(0u, localSysMbInfo->serverOnline);
+    SAaSysMbHeader acknowledgement = {};
+    acknowledgement.msgId = AASYSMB_SYNC_NOTIF_MSG;
+    server.send(AASYSMB_RESET_ACK_MSG, acknowledgement);
+    ASSERT_EQ("08A4:7011", server.next());
+    ASSERT_EQ("08A6:7013", server.next());
+    EXPECT_EQ("global", server.payload.substr(28, server.header.size));
+    ASSERT_EQ("1391:0000", server.next());
+    SAaSysMbSyncList list;
+    ASSERT_EQ(sizeof list + 8, server.payload.size());
+    memcpy(&list, server.payload.data(), sizeof list);
+    EXPECT_EQ(testNid, list.nodeId);
+    EXPECT_EQ(2u, list.sent);
+    EXPECT_EQ(0u, list.notSent);
+    EXPECT_EQ(1u, list.tracedSubs);
+    EXPECT_EQ(1u, list.tracedPubs);
+    EXPECT_EQ(aaMbTraceId(0x7011, client), aaLoad<u32>(server.payload.data() + 24));
+    ASSERT_TRUE(waitFor([] { return localSysMbInfo->serverOnline == 1; }));
+    u32 online = 0;
+    EXPECT_EQ(0, AaConfigTagGetU32("sys.mw.broker.server.online", &online));
+    EXPECT_EQ(1u, online);
+    server.send(AASYSMB_RESET_ACK_MSG, acknowledgement); // of a repeated indication
+    received({&me});
+
+    // Clients now reach the server, also with what was on its way to the local broker.
+    ASSERT_EQ(0u, AaSysMbUnsubscribe(0x7011, client, EAaSysMbZone_Global));
+    EXPECT_EQ("08CB:7011", server.next());
+    server.send(AASYSMB_SUBS_CMD_MSG, {aaMbAgentClient, 0, 0, EAaSysMbZone_Global, client, 0, 0x7015, 0});
+    EXPECT_EQ("08A5:7015", server.next());
+
+    // The server's commands.
+    server.send(AASYSMB_SND_CMD_MSG, {aaMbAgentServer, 0, 0, EAaSysMbZone_Global, client, 0, 0x7015, 0});
+    server.send(AASYSMB_FWD_CMD_MSG, {aaMbAgentServer, 1, 0, EAaSysMbZone_Global, foreign, 3, 0x7015, 0},
+                "far");
+    server.send(AASYSMB_FWD_CMD_MSG, {aaMbAgentServer, 1, 0, EAaSysMbZone_Global, foreign, 3, 0x7012, 0},
+                "far");
+    server.send(AASYSMB_FWD_CMD_MSG,
+                {aaMbAgentServer, 1, 0, EAaSysMbZone_Global, client, 4, 0x7012, aaMbRawMark | aaMbReplyMark},
+                "near");
+    EXPECT_EQ("0<?:far 0<0:near 0<?:",
+              received({&me}).substr(0, 21)); // the last one is the answer to the publisher
+    EXPECT_EQ(3u, storage[4]);                // only this node's publications are kept
+
+    // A one-shot subscription that a local publication used up.
+    server.send(AASYSMB_SND_CMD_MSG, {aaMbAgentServer, 3, 0, EAaSysMbZone_Global, client, 0, 0x7014, 0});
+    std::string got[2] = {server.next(), server.next()};
+    std::sort(got, got + 2);
+    EXPECT_EQ("08A0:7014", got[0]);
+    EXPECT_EQ("7014:", got[1].substr(0, 5));
+
+    // The master is gone: the node works on its own again.
+    ASSERT_EQ(0, AaConfigTagSetU16("qox.service.aasyscom.masternid", 0));
+    ASSERT_TRUE(waitFor([] { return localSysMbInfo->serverOnline == 0; }));
+    ASSERT_EQ(0u, AaSysMbSubscribe(AASYSMB_GLOBAL_NODE_LIST_MSG, client, 0, EAaSysMbZone_Local));
+    ASSERT_NE("nothing", server.next());
+    const u32 nodes[] = {1, testNid};
+    EXPECT_EQ(std::string(reinterpret_cast<const char*>(nodes), sizeof nodes), server.payload);
+}
+
+TEST_F(BrokerTest, GivesUpWhenNoServerAnswers)
+{
+    ScriptedServer server;
+    TestUser me;
+    ASSERT_EQ(0, AaConfigTagSetU32("qox.service.aasysmb.connecttime", 50000));
+    ASSERT_EQ(0, AaConfigTagSetU16("qox.service.aasyscom.masternid", testNid));
+    ASSERT_EQ("08D5:1391", server.next());
+    EXPECT_TRUE(waitFor([] { return runningTimers() == 0; })); // it asks no more
+    ASSERT_EQ(0u, publish(0x7021, me.address(), "here", 1, EAaSysMbZone_Global));
+    ASSERT_EQ(0u, AaSysMbSubscribe(0x7021, me.address(), 0, EAaSysMbZone_Global));
+    EXPECT_EQ("0<0:here", received({&me}));
+    AaConfigTagSetU16("qox.service.aasyscom.masternid", 0);
+}
+
+AA_CHILD(brokerClient)
+{
+    AaSysTimeBlockSignals();
+    SysComNode::attach();
+    AaSysMbInitEe();
+    u32 online = 0;
+    AaConfigTagGetU32("sys.mw.broker.local.online", &online);
+    AaConfigTagSetU16("qox.service.aasyscom.ownnid", testNid);
+    TestUser me;
+    AaSysMbSubscribe(0x7031, me.address(), 0, EAaSysMbZone_Local);
+    void* message = AaSysComMsgReceive(3000000);
+    if (!message || !online)
+        return 1;
+    void* publication = AaSysMbPrepare(3, 0x7032, me.address(), 0, EAaSysMbZone_Local);
+    memcpy(publication, "got", 3);
+    return int(AaSysMbPublish(&publication));
+}
+
+TEST_F(BrokerTest, ServesOtherProcesses)
+{
+    TestUser me;
+    ASSERT_EQ(0u, publish(0x7031, me.address(), "x", 1));
+    ASSERT_EQ(0u, AaSysMbSubscribe(0x7032, me.address(), 0, EAaSysMbZone_Local));
+    TestProcess client("brokerClient");
+    EXPECT_EQ(0, client.wait());
+    EXPECT_EQ("0<?:got", received({&me}));
+}
