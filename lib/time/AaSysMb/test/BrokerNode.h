@@ -23,7 +23,11 @@ private:
 class BrokerTest : public testing::Test {
 protected:
     BrokerTest() { BrokerNode::get(); }
-    ~BrokerTest() override { AaSysComMsgQueueDelete(); }
+    ~BrokerTest() override
+    {
+        AaSysMbFlush(AaSysComSicadGet(0xFFFF, testNid), EAaSysMbFlushMode_Both, EAaSysMbZone_Any);
+        AaSysComMsgQueueDelete();
+    }
 
     static TAaSysComSicad broker() { return AaSysComSicadGet(AASYSMB_LOCAL_CPID, AASYSCOM_NODE_LOCAL); }
 

@@ -143,7 +143,7 @@ AA_CHILD(brokerClient)
     AaConfigTagGetU32("sys.mw.broker.local.online", &online);
     AaConfigTagSetU16("qox.service.aasyscom.ownnid", testNid);
     TestUser me;
-    AaSysMbSubscribe(0x7031, me.address(), 0, EAaSysMbZone_Local);
+    AaSysMbSubscribe(0x7031, me.address(), 0, EAaSysMbZone_Local); // lost with the process, which doesn't end it
     void* message = AaSysComMsgReceive(3000000);
     if (!message || !online)
         return 1;
@@ -160,4 +160,8 @@ TEST_F(BrokerTest, ServesOtherProcesses)
     TestProcess client("brokerClient");
     EXPECT_EQ(0, client.wait());
     EXPECT_EQ("0<?:got", received({&me}));
+    EXPECT_EQ(2u, storage[5]);
+    ASSERT_EQ(0u, publish(0x7031, me.address(), "x", 0));
+    received({&me});
+    EXPECT_EQ(1u, storage[5]);
 }

@@ -1,10 +1,12 @@
 #include "LocalBroker.h"
 #include "AaConfigRad.h"
 #include "AaError.h"
+#include "AaGuards.h"
 #include "AaSysCom.h"
 #include "AaSysLog.h"
 #include "AaSysMbInfo.h"
 #include "AaSysTime.h"
+#include "IPC.h"
 #include <cstring>
 #include <new>
 
@@ -15,14 +17,16 @@ constexpr auto inf = EAaSysLogSeverityLevel_Inf;
 constexpr auto wrn = EAaSysLogSeverityLevel_Wrn;
 constexpr auto err = EAaSysLogSeverityLevel_Err;
 
-bool isOwnNode(TAaSysComSicad address) {
+bool isOwnNode(TAaSysComSicad address)
+{
     const TAaSysComNid node = AaSysComSicadGetNid(address);
     return node == AASYSCOM_NODE_LOCAL || node == AaSysComGetOwnNid();
 }
 
 // One publication to one subscriber, as an ordinary message from the publisher.
 bool deliver(TAaSysComMsgId msgId, const void* data, u16 size, u32 rsv, TAaSysComSicad publisher,
-             TAaSysComSicad subscriber) {
+             TAaSysComSicad subscriber)
+{
     constexpr auto* function = "AaSysMbLocalPublicationCreateAndSendToSubscriber";
     void* message = AaSysComMsgCreate(msgId, size, subscriber);
     void* payload = message ? AaSysComMsgGetPayload(message) : nullptr;
@@ -48,9 +52,24 @@ bool deliver(TAaSysComMsgId msgId, const void* data, u16 size, u32 rsv, TAaSysCo
     return true;
 }
 
+u32 processOf(TAaSysComSicad client)
+{
+    const u32 eu = AaSysComUserQueryEuid(AaSysComSicadGetCpid(client));
+    return eu != 0 ? IPC_euQueryEeId(eu) : 0;
+}
+
+// A process that ended takes its subscriptions along; another one may have its address by now.
+bool isGone(const AaMbSubscription& subscription)
+{
+    const u32 process = processOf(subscription.subscriber);
+    return subscription.process != 0 && process != subscription.process &&
+           (process != 0 || !aaThreadAlive(subscription.process));
+}
+
 // The item of a client. All items are of this node, so its address fits with either node id.
 template <class Store>
-auto findOwn(Store& store, TAaSysComSicad client, TAaSysComMsgId msgId) {
+auto findOwn(Store& store, TAaSysComSicad client, TAaSysComMsgId msgId)
+{
     auto item = store.find(client, msgId);
     for (auto i = store.first(msgId); item == store.end() && store.has(i, msgId); ++i)
         if (AaSysComSicadGetCpid(i->second.client()) == AaSysComSicadGetCpid(client))
@@ -60,7 +79,8 @@ auto findOwn(Store& store, TAaSysComSicad client, TAaSysComMsgId msgId) {
 
 } // namespace
 
-void AaMbLocalBroker::run() {
+void AaMbLocalBroker::run()
+{
     AaConfigRadSubscribeNotifs(aaMbStoragePrinterKey, server_.localAddress());
     printsStorage_ = AaConfigRadGetValue(aaMbStoragePrinterKey) != 0;
     for (;;) {
@@ -76,7 +96,8 @@ void AaMbLocalBroker::run() {
     }
 }
 
-void AaMbLocalBroker::handle(void*& message) {
+void AaMbLocalBroker::handle(void*& message)
+{
     const TAaSysComSicad sender = AaSysComMsgGetSender(message);
     aaMbModernId(message);
     const TAaSysComMsgId id = AaSysComMsgGetId(message);
@@ -145,7 +166,8 @@ void AaMbLocalBroker::handle(void*& message) {
     aaMbReply(command, status, AASYSMB_LOCAL_CPID);
 }
 
-AaMbStatus AaMbLocalBroker::publish(const AaMbCommand& command) {
+AaMbStatus AaMbLocalBroker::publish(const AaMbCommand& command)
+{
     constexpr auto* function = "AaSysMbLocalHandlePublMsg";
     const SAaSysMbHeader& header = command.header;
     AaSysLogPrintE(
@@ -167,7 +189,8 @@ AaMbStatus AaMbLocalBroker::publish(const AaMbCommand& command) {
     return AaMbStatus::Accepted;
 }
 
-AaMbStatus AaMbLocalBroker::forward(const AaMbCommand& command) {
+AaMbStatus AaMbLocalBroker::forward(const AaMbCommand& command)
+{
     const SAaSysMbHeader& header = command.header;
     AaSysLogPrintE(
         dbg, aaMbFeature,
@@ -193,7 +216,8 @@ AaMbStatus AaMbLocalBroker::forward(const AaMbCommand& command) {
     return AaMbStatus::Accepted;
 }
 
-void AaMbLocalBroker::serveAndKeep(const AaMbCommand& command) {
+void AaMbLocalBroker::serveAndKeep(const AaMbCommand& command)
+{
     const u32 receivers = serve(command);
     const u32 mode = command.header.oper;
     if (mode == EAaSysMbPublMode_KeptPerId || mode == EAaSysMbPublMode_KeptPerPublisher ||
@@ -201,7 +225,8 @@ void AaMbLocalBroker::serveAndKeep(const AaMbCommand& command) {
         store(command);
 }
 
-bool AaMbLocalBroker::makeRoom(const AaMbCommand& command) {
+bool AaMbLocalBroker::makeRoom(const AaMbCommand& command)
+{
     constexpr auto* function = "AaSysMbLocalPublicationCheckAndDeleteOld";
     const SAaSysMbHeader& header = command.header;
     AaSysLogPrintE(dbg, aaMbFeature,
@@ -233,7 +258,8 @@ bool AaMbLocalBroker::makeRoom(const AaMbCommand& command) {
     return true;
 }
 
-void AaMbLocalBroker::store(const AaMbCommand& command) {
+void AaMbLocalBroker::store(const AaMbCommand& command)
+{
     constexpr auto* function = "AaSysMbLocalPublicationAdd";
     const SAaSysMbHeader& header = command.header;
     try {
@@ -252,7 +278,8 @@ void AaMbLocalBroker::store(const AaMbCommand& command) {
         function, header.msgId, header.sicad, header.zone, header.oper, header.rsv);
 }
 
-u32 AaMbLocalBroker::serve(const AaMbCommand& command) {
+u32 AaMbLocalBroker::serve(const AaMbCommand& command)
+{
     constexpr auto* function = "AaSysMbLocalServePublicationToSubscribers";
     const SAaSysMbHeader& header = command.header;
     AaSysLogPrintE(dbg, aaMbFeature,
@@ -262,6 +289,10 @@ u32 AaMbLocalBroker::serve(const AaMbCommand& command) {
     u32 served = 0;
     for (auto i = subscriptions_.first(header.msgId); subscriptions_.has(i, header.msgId);) {
         const AaMbSubscription& subscription = i->second;
+        if (isGone(subscription)) {
+            i = subscriptions_.erase(i);
+            continue;
+        }
         if (foreign && subscription.zone != header.zone) {
             AaSysLogPrintE(dbg, aaMbFeature,
                            "%s: Ignoring global publication 0x%04X for local subscription 0x%08X "
@@ -282,7 +313,8 @@ u32 AaMbLocalBroker::serve(const AaMbCommand& command) {
     return served;
 }
 
-u32 AaMbLocalBroker::sendStored(const SAaSysMbHeader& subscription, bool local) {
+u32 AaMbLocalBroker::sendStored(const SAaSysMbHeader& subscription, bool local)
+{
     const TAaSysComMsgId msgId = subscription.msgId;
     u32 sent = 0;
     for (auto i = publications_.first(msgId); publications_.has(i, msgId);) {
@@ -303,10 +335,16 @@ u32 AaMbLocalBroker::sendStored(const SAaSysMbHeader& subscription, bool local) 
     return sent;
 }
 
-bool AaMbLocalBroker::isSubscribed(const AaMbCommand& command) {
+bool AaMbLocalBroker::isSubscribed(const AaMbCommand& command)
+{
     const SAaSysMbHeader& header = command.header;
-    if (subscriptions_.find(header.sicad, header.msgId) == subscriptions_.end())
+    const auto present = subscriptions_.find(header.sicad, header.msgId);
+    if (present == subscriptions_.end())
         return false;
+    if (isGone(present->second)) {
+        subscriptions_.erase(present);
+        return false;
+    }
     AaSysLogPrintE(
         inf, aaMbFeature,
         "%s: Subscriber 0x%08X already subscribed msg 0x%04X, ignoring subscription (mode=0x%X zone=0x%X "
@@ -316,11 +354,12 @@ bool AaMbLocalBroker::isSubscribed(const AaMbCommand& command) {
     return true;
 }
 
-void AaMbLocalBroker::book(const SAaSysMbHeader& subscription) {
+void AaMbLocalBroker::book(const SAaSysMbHeader& subscription)
+{
     constexpr auto* function = "AaSysMbLocalSubscriptionBook";
     const auto& [agent, mode, ch, zone, subscriber, size, msgId, rsv] = subscription;
     try {
-        subscriptions_.add({subscriber, msgId, mode, zone});
+        subscriptions_.add({subscriber, msgId, mode, zone, processOf(subscriber)});
     } catch (const std::bad_alloc&) {
         AaSysLogPrintE(err, aaMbFeature, "%s: Unable to allocate memory for new subscription", function);
         return;
@@ -330,7 +369,8 @@ void AaMbLocalBroker::book(const SAaSysMbHeader& subscription) {
                    subscriber, msgId, mode, zone);
 }
 
-void AaMbLocalBroker::subscribe(const AaMbCommand& command) {
+void AaMbLocalBroker::subscribe(const AaMbCommand& command)
+{
     constexpr auto* function = "AaSysMbLocalHandleSubsMsg";
     const SAaSysMbHeader& header = command.header;
     AaSysLogPrintE(
@@ -359,7 +399,8 @@ void AaMbLocalBroker::subscribe(const AaMbCommand& command) {
     book(header);
 }
 
-void AaMbLocalBroker::subscribeGlobally(const AaMbCommand& command) {
+void AaMbLocalBroker::subscribeGlobally(const AaMbCommand& command)
+{
     constexpr auto* function = "AaSysMbLocalHandleSndCmdMsg";
     const SAaSysMbHeader& header = command.header;
     const TAaSysComSicad sender = AaSysComMsgGetSender(command.message);
@@ -400,7 +441,8 @@ void AaMbLocalBroker::subscribeGlobally(const AaMbCommand& command) {
         book(header);
 }
 
-void AaMbLocalBroker::tellServerToDelete(SAaSysMbHeader header) {
+void AaMbLocalBroker::tellServerToDelete(SAaSysMbHeader header)
+{
     header.agent = aaMbAgentLocal;
     void* message = aaMbCreate(AASYSMB_DEL_CMD_MSG, header, server_.serverAddress());
     if (message)
@@ -411,7 +453,8 @@ void AaMbLocalBroker::tellServerToDelete(SAaSysMbHeader header) {
                        "AaSysMbLocalRemoveSubscriptionInServer", message, message);
 }
 
-void AaMbLocalBroker::unsubscribe(const AaMbCommand& command) {
+void AaMbLocalBroker::unsubscribe(const AaMbCommand& command)
+{
     const SAaSysMbHeader& header = command.header;
     AaSysLogPrintE(dbg, aaMbFeature,
                    "%s: AASYSMB_UNSUBS_CMD_MSG received from 0x%08X (id=0x%04X subscriber=0x%08X zone=0x%X)",
@@ -421,7 +464,8 @@ void AaMbLocalBroker::unsubscribe(const AaMbCommand& command) {
         subscriptions_.erase(item);
 }
 
-void AaMbLocalBroker::unpublish(const AaMbCommand& command) {
+void AaMbLocalBroker::unpublish(const AaMbCommand& command)
+{
     const SAaSysMbHeader& header = command.header;
     AaSysLogPrintE(dbg, aaMbFeature, "%s: %s received from 0x%08X (id=0x%04X, publisher=0x%08X zone=0x%X)",
                    "AaSysMbLocalHandleUnpublMsg",
@@ -431,7 +475,8 @@ void AaMbLocalBroker::unpublish(const AaMbCommand& command) {
         publications_.erase(item);
 }
 
-void AaMbLocalBroker::flush(const AaMbCommand& command) {
+void AaMbLocalBroker::flush(const AaMbCommand& command)
+{
     const SAaSysMbHeader& header = command.header;
     AaSysLogPrintE(dbg, aaMbFeature, "%s: Flush message received, mode 0x%X, sicad 0x%08X.",
                    "AaSysMbLocalHandleFlushMsg", header.oper, header.sicad);

@@ -28,12 +28,14 @@ constexpr u32 serverStartUs = 50000;
 // who takes an id out deletes the timer.
 std::atomic<TAaSysTimerId> repeatTimer, timeoutTimer;
 
-bool deleteTimer(std::atomic<TAaSysTimerId>& timer) {
+bool deleteTimer(std::atomic<TAaSysTimerId>& timer)
+{
     const TAaSysTimerId id = timer.exchange(0);
     return id != 0 && AaSysTimerDelete(id) == EAaSysTimeRetVal_NoError;
 }
 
-u32 timeIsUp(void*) {
+u32 timeIsUp(void*)
+{
     timeoutTimer = 0;
     if (deleteTimer(repeatTimer))
         AaSysLogPrintE(err, aaMbFeature,
@@ -42,14 +44,16 @@ u32 timeIsUp(void*) {
     return 0;
 }
 
-void endAttempt() {
+void endAttempt()
+{
     deleteTimer(timeoutTimer);
     if (deleteTimer(repeatTimer))
         AaSysLogPrintE(dbg, aaMbFeature, "%s: Server connection repeat message timer deleted",
                        "AaSysMbDeleteServerConnectionTimers");
 }
 
-void setServerOnline(u32 online) {
+void setServerOnline(u32 online)
+{
     if (SAaSysMbLocalInfo* info = localSysMbInfo)
         std::atomic_ref(info->serverOnline) = online;
     if (AaConfigTagPublicSetU32(serverOnlineTag, online) != EAaConfigRet_Ok)
@@ -57,12 +61,14 @@ void setServerOnline(u32 online) {
                        "AaSysMbSetServerOnlineTag");
 }
 
-bool isServerOnline() {
+bool isServerOnline()
+{
     return localSysMbInfo && aaMbIsServerOnline(localSysMbInfo) != 0;
 }
 
 // While there is no server, the node list tells of this node alone.
-void publishNodeList(TAaSysComNid ownNid) {
+void publishNodeList(TAaSysComNid ownNid)
+{
     const TAaSysComSicad broker = AaSysComSicadGet(AASYSMB_LOCAL_CPID, AASYSCOM_NODE_LOCAL);
     const u32 list[] = {1, ownNid};
     void* publication = AaSysMbPrepare(sizeof list, AASYSMB_GLOBAL_NODE_LIST_MSG, broker,
@@ -81,7 +87,8 @@ void publishNodeList(TAaSysComNid ownNid) {
     }
 }
 
-void unpublishNodeList() {
+void unpublishNodeList()
+{
     const TAaSysComSicad broker = AaSysComSicadGet(AASYSMB_LOCAL_CPID, AASYSCOM_NODE_LOCAL);
     if (const u32 result = AaSysMbUnpublish(AASYSMB_GLOBAL_NODE_LIST_MSG, broker, EAaSysMbZone_Local);
         result != 0)
@@ -89,7 +96,8 @@ void unpublishNodeList() {
                        "AaSysMbLocalGlobalNodeListUnPublish", result);
 }
 
-TAaSysComSicad onNode(TAaSysComSicad address, TAaSysComNid node) {
+TAaSysComSicad onNode(TAaSysComSicad address, TAaSysComNid node)
+{
     return AaSysComSicadGet(AaSysComSicadGetCpid(address), node);
 }
 
@@ -99,7 +107,8 @@ struct Nodes {
     bool localOnline = false, told = false;
 } nodes;
 
-bool tellLocalBroker(TAaSysComNid master, TAaSysComNid own) {
+bool tellLocalBroker(TAaSysComNid master, TAaSysComNid own)
+{
     SAaSysMbHeader header = {};
     header.sicad = AaSysComSicadGet(AASYSMB_SERVER_CPID, master);
     void* message = aaMbCreate(AASYSMB_RESET_IND_CMD_MSG, header,
@@ -117,7 +126,8 @@ bool tellLocalBroker(TAaSysComNid master, TAaSysComNid own) {
 
 } // namespace
 
-void aaMbNodeTagObserver(const char* name, const void* value, u32 length) {
+void aaMbNodeTagObserver(const char* name, const void* value, u32 length)
+{
     constexpr auto* function = "AaSysMbLocalConfigListener";
     if (!name || !value || length == 0) {
         AaSysLogPrintE(err, aaMbFeature,
@@ -177,7 +187,8 @@ void aaMbForgetNodes()
     endAttempt();
 }
 
-void AaMbServerConnection::masterChanged(TAaSysComSicad server) {
+void AaMbServerConnection::masterChanged(TAaSysComSicad server)
+{
     constexpr auto* function = "AaSysMbLocalHandleResetIndCmd";
     const TAaSysComNid master = AaSysComSicadGetNid(server), own = AaSysComGetOwnNid();
     if (SAaSysMbLocalInfo* info = localSysMbInfo)
@@ -203,7 +214,8 @@ void AaMbServerConnection::masterChanged(TAaSysComSicad server) {
     }
 }
 
-void AaMbServerConnection::connect() {
+void AaMbServerConnection::connect()
+{
     constexpr auto* function = "AaSysMbLocalCreateConnectionTimers";
     SAaSysMbHeader header = {};
     header.agent = aaMbAgentLocal;
@@ -252,7 +264,8 @@ void AaMbServerConnection::connect() {
         repeatUs / 1000, latency / 1000);
 }
 
-void AaMbServerConnection::acknowledged(void* message) {
+void AaMbServerConnection::acknowledged(void* message)
+{
     constexpr auto* function = "AaSysMbLocalHandleResetAck";
     const TAaSysComSicad sender = AaSysComMsgGetSender(message);
     endAttempt();
@@ -282,7 +295,8 @@ void AaMbServerConnection::acknowledged(void* message) {
     setServerOnline(1);
 }
 
-void AaMbServerConnection::handOver(bool listWanted) {
+void AaMbServerConnection::handOver(bool listWanted)
+{
     constexpr auto* function = "sendBufferedItemsToServer";
     const TAaSysComNid own = AaSysComSicadGetNid(localAddress_);
     std::vector<AaMbSubscription*> subscriptions = subscriptions_.all();
@@ -348,7 +362,8 @@ void AaMbServerConnection::handOver(bool listWanted) {
     AaSysComMsgSendS(&message, localAddress_);
 }
 
-bool AaMbServerConnection::redirect(const AaMbCommand& command) {
+bool AaMbServerConnection::redirect(const AaMbCommand& command)
+{
     constexpr auto* function = "AaSysMbLocalBufferedItemRedirect";
     const SAaSysMbHeader& header = command.header;
     switch (command.id) {

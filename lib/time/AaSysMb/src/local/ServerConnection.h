@@ -11,7 +11,9 @@
 class AaMbServerConnection {
 public:
     AaMbServerConnection(AaMbStore<AaMbPublication>& publications, AaMbStore<AaMbSubscription>& subscriptions)
-        : publications_(publications), subscriptions_(subscriptions) {}
+        : publications_(publications), subscriptions_(subscriptions)
+    {
+    }
 
     TAaSysComSicad localAddress() const { return localAddress_; }
     TAaSysComSicad serverAddress() const { return serverAddress_; }

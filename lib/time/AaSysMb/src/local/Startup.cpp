@@ -22,7 +22,8 @@ constexpr const char* nodeTags[] = {localOnlineTag, "qox.service.aasyscom.ownnid
 
 std::atomic<bool> hasFailed; // the broker could not get its address
 
-void sysComReady(const char* name, const void* value, u32 length) {
+void sysComReady(const char* name, const void* value, u32 length)
+{
     constexpr auto* function = "AaSysMbSysComReadyListener";
     u32 online = 0;
     if (!name || !value || length == 0) {
@@ -44,7 +45,8 @@ void sysComReady(const char* name, const void* value, u32 length) {
     }
 }
 
-u32 brokerEu(void*) {
+u32 brokerEu(void*)
+{
     AaSemWait(aaSysMbSysComReadySem);
     AaSemPost(aaSysMbSysComReadySem);
     if (AaSysComUserRegister(AASYSMB_LOCAL_CPID, AaProEuCurrent()) != AASYSMB_LOCAL_CPID) {
@@ -65,7 +67,8 @@ u32 brokerEu(void*) {
     return 0;
 }
 
-bool createInfo() {
+bool createInfo()
+{
     constexpr auto* function = "AaSysMbLocalStart";
     CleanUpShm(aaMbInfoName);
     const int fd = CreateShmObj(aaMbInfoName, sizeof(SAaSysMbLocalInfo));
@@ -87,7 +90,8 @@ bool createInfo() {
 }
 
 // Commands that arrive before the broker has its address are lost, so the start goes on only then.
-void awaitBroker() {
+void awaitBroker()
+{
     constexpr u32 pollUs = 100, polls = 50000;
     for (u32 i = 0; i < polls && !aaMbIsLocalOnline(localSysMbInfo) && !hasFailed; ++i)
         AaSysTimeSleep(pollUs, EAaSysTimeScale_Microseconds);
@@ -95,7 +99,8 @@ void awaitBroker() {
 
 } // namespace
 
-void AaSysMbLocalInit(void) {
+void AaSysMbLocalInit(void)
+{
     if (!aaSysMbSysComReadySem)
         AaSemCreateC(&aaSysMbSysComReadySem, 0);
     AaConfigTagRegister(sysComOnlineTag, sysComReady);
@@ -111,7 +116,8 @@ void AaSysMbLocalInit(void) {
         awaitBroker();
 }
 
-void AaSysMbLocalExit(void) {
+void AaSysMbLocalExit(void)
+{
     for (const char* tag : nodeTags)
         AaConfigTagUnregister(tag, aaMbNodeTagObserver);
     AaConfigTagUnregister(sysComOnlineTag, sysComReady);

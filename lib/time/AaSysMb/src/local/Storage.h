@@ -25,6 +25,7 @@ struct AaMbSubscription {
     TAaSysComMsgId msgId;
     u32 mode;
     u32 zone;
+    u32 process; // that had the address at the subscription, 0 when it is not known
 
     TAaSysComSicad client() const { return subscriber; }
 };
@@ -38,18 +39,21 @@ class AaMbStore {
 public:
     using Iterator = typename Map::iterator;
 
-    void add(Record record) {
+    void add(Record record)
+    {
         const Key key(record.msgId, next_++);
         records_.emplace_hint(records_.upper_bound(key), key, std::move(record));
     }
     Iterator erase(Iterator position) { return records_.erase(position); }
 
     Iterator first(TAaSysComMsgId msgId) { return records_.lower_bound({msgId, 0}); }
-    bool has(Iterator position, TAaSysComMsgId msgId) const {
+    bool has(Iterator position, TAaSysComMsgId msgId) const
+    {
         return position != records_.end() && position->first.first == msgId;
     }
     // The record of a client and an id, or the end.
-    Iterator find(TAaSysComSicad client, TAaSysComMsgId msgId) {
+    Iterator find(TAaSysComSicad client, TAaSysComMsgId msgId)
+    {
         for (Iterator i = first(msgId); has(i, msgId); ++i)
             if (i->second.client() == client)
                 return i;
@@ -58,12 +62,14 @@ public:
     Iterator end() { return records_.end(); }
 
     template <class Fits>
-    size_t eraseIf(Fits fits) {
+    size_t eraseIf(Fits fits)
+    {
         return std::erase_if(records_, [&](const auto& entry) { return fits(entry.second); });
     }
     size_t size() const { return records_.size(); }
     // All records in the order of arrival.
-    std::vector<Record*> all() {
+    std::vector<Record*> all()
+    {
         std::vector<std::pair<u64, Record*>> sorted;
         for (auto& [key, record] : records_)
             sorted.emplace_back(key.second, &record);

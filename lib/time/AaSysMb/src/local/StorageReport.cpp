@@ -5,7 +5,8 @@
 #include "LocalBroker.h"
 #include <cstring>
 
-void AaMbLocalBroker::sendStorage(TAaSysComSicad requester) {
+void AaMbLocalBroker::sendStorage(TAaSysComSicad requester)
+{
     constexpr auto* function = "AaSysMbLocalSendStorageData";
     const SAaSysMbLocalInfo info = localSysMbInfo ? *localSysMbInfo : SAaSysMbLocalInfo{};
     std::vector<u32> words = {info.masterNid,
@@ -37,10 +38,12 @@ void AaMbLocalBroker::sendStorage(TAaSysComSicad requester) {
     AaSysComMsgSendS(&message, server_.localAddress());
 }
 
-void AaMbLocalBroker::printStorage() {
+void AaMbLocalBroker::printStorage()
+{
     struct Counts {
         u32 mode[4] = {}, local = 0, global = 0, other = 0;
-        void add(u32 itsMode, u32 zone) {
+        void add(u32 itsMode, u32 zone)
+        {
             ++mode[itsMode & 3];
             ++(zone == EAaSysMbZone_Local ? local : zone == EAaSysMbZone_Global ? global : other);
         }
