@@ -1,6 +1,7 @@
 // Walks the lines of an R&D parameter file.
 #pragma once
 #include "AaConfigRadFiles.h"
+#include "AaGuards.h"
 
 class RadFile {
 public:
@@ -23,6 +24,7 @@ public:
     const char* line() const { return line_; } // with its line feed
 
 private:
+    AaCancelGuard cancel_; // the destructor closes the file, where a cancelled thread would end
     SAaFileStream* stream_ = nullptr;
     int error_ = 0;
     i64 size_ = 0;

@@ -84,6 +84,7 @@ u32 removeLines(const char* function, const char* path, Drop&& drop)
         AaSysLogPrintE(INF, aaFeatureRad, "%s: File %s does not exist, nothing to remove", function, path);
         return Ok;
     }
+    AaCancelGuard cancel;
     const std::string native = nativePath(path);
     AaFileRewriteLock lock(native);
     std::string text;
@@ -150,6 +151,7 @@ try {
         return Ok;
     }
     AaSysLogPrintE(DBG, aaFeatureRad, "%s: write to: %s", __func__, path);
+    AaCancelGuard cancel;
     const std::string native = nativePath(path);
     AaFileRewriteLock lock(native);
     std::string text;
