@@ -87,7 +87,8 @@ int main(int, char** argv)
             argv += 2;
         } else if (word == "get") {
             u32 value;
-            printf(AaConfigTagGetU32(*++argv, &value) ? "-\n" : "%u\n", value);
+            const EAaConfigRet result = AaConfigTagGetU32(*++argv, &value);
+            puts(result ? "-" : std::to_string(value).c_str());
         } else if (word == "rad") {
             printf("%u\n", AaConfigRadGetValue(number(*++argv)));
         } else if (word == "request") {
