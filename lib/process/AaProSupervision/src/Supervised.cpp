@@ -1,0 +1,154 @@
+#include "Supervised.h"
+#include "AaGuards.h"
+#include "AaNodeStatus.h"
+#include "AaProCommand.h"
+#include "AaSysCom.h"
+#include "Print.h"
+#include <cerrno>
+#include <csignal>
+#include <cstring>
+
+namespace {
+constexpr u32 missedUntilAbort = 2;
+
+struct Crash {
+    u32 euId;
+    u32 criticality;
+    char name[AAPRO_EU_NAME_LENGTH];
+};
+
+u32 handleAppAbort(void* argument)
+{
+    const auto* crash = static_cast<const Crash*>(argument);
+    print.inf("%s: STARTED for(info->name): %s", "AaProSupervisionHandleAppAbortThread", crash->name);
+    AaProCmdExecHandleAppExit(crash->criticality, nullptr, crash->name, crash->name, crash->euId, SIGABRT);
+    return 0;
+}
+
+void sendAbort(u32 euId, const SupervisedEu& eu)
+{
+    static constexpr char step[] = "AaProSupervisionServiceSendAbortToPID";
+    const char* name = eu.name.c_str();
+    if (eu.name.find("AaPro") != std::string::npos) {
+        print.inf("%s: Skipping SIGABRT to process %s. It is AaPro process.", step, name);
+        return;
+    }
+    if (i32(euId) <= 0) {
+        print.err("%s: Sending SIGABRT failed, name=%s, tid=%d.", step, name, euId);
+        return;
+    }
+    print.inf("%s: Sending SIGABRT to process %s.", step, name);
+    errno = ESRCH;
+    if (aaThreadAlive(euId, 0, eu.startTime) && kill(pid_t(euId), SIGABRT) == 0)
+        print.inf("%s: Sending SIGABRT success.", step);
+    else
+        print.inf("%s: Sending SIGABRT failed, errno=%d.", step, errno);
+}
+}
+
+SupervisedEus::Eus::iterator SupervisedEus::find(u32 euId, const char* step)
+{
+    const auto entry = eus_.find(euId);
+    if (entry == eus_.end())
+        print.inf("%s: PID %u not registered for supervision, ignoring request.", step, euId);
+    return entry;
+}
+
+bool SupervisedEus::startTimer(u32 euId, SupervisedEu& eu)
+{
+    static constexpr char step[] = "AaProSupervisionServiceAdd";
+    const TAaSysComSicad own = AaSysComSicadGet(AAPRO_SUPERVISION_CPID, AaSysComGetOwnNid());
+    void* message = AaSysComMsgCreate(AAPRO_SUPERVISION_TIMER_MSG, sizeof euId, own);
+    if (!message) {
+        print.err("%s: Can't allocate timer message for new supervision info!", step);
+        return false;
+    }
+    *static_cast<u32*>(AaSysComMsgGetPayload(message)) = euId;
+    AaSysComMsgSetSender(message, own);
+    if (AaSysTimermCreate(&eu.timer, eu.intervalUs, eu.intervalUs, message)) {
+        print.err("%s: Can't allocate timer for new supervision info!", step);
+        AaSysComMsgDestroy(&message);
+        return false;
+    }
+    return true;
+}
+
+// A second registration of an EU replaces the first.
+bool SupervisedEus::add(u32 euId, const SAaProSupervisionRegReq& request, const std::string& name)
+{
+    if (const auto old = eus_.find(euId); old != eus_.end()) {
+        AaSysTimerDelete(old->second.timer);
+        eus_.erase(old);
+    }
+    SupervisedEu eu{name, aaThreadStartTime(euId), request.intervalUs, request.criticality, request.abort != 0};
+    if (eu.intervalUs == 0 || !startTimer(euId, eu)) {
+        print.inf("%s: PID = %u Error = %d - Removing PID from supervision because an error was raised while adding it.",
+                  "AaProSupervisionServiceHandleRegReqMsg", euId, 1);
+        return false;
+    }
+    eus_.emplace(euId, std::move(eu));
+    return true;
+}
+
+void SupervisedEus::pinged(u32 euId)
+{
+    static constexpr char step[] = "AaProSupervisionServiceHandlePingMsg";
+    const auto entry = find(euId, step);
+    if (entry == eus_.end())
+        return;
+    print.dbg("%s: Ping received from %s.", step, entry->second.name.c_str());
+    entry->second.missed = 0;
+    entry->second.silent = false;
+}
+
+void SupervisedEus::periodElapsed(u32 euId)
+{
+    static constexpr char step[] = "AaProSupervisionServiceHandleTimerMsg";
+    const auto entry = find(euId, step);
+    if (entry == eus_.end())
+        return;
+    SupervisedEu& eu = entry->second;
+    if (eu.silent)
+        ++eu.missed;
+    eu.silent = true;
+    const char* name = eu.name.c_str();
+    if (eu.missed == 1)
+        print.wrn("%s: Process %s failed to send keep alive signal once.", step, name);
+    if (eu.missed < missedUntilAbort)
+        return;
+    print.err("%s: Process %s failed to send keep alive signal %u times.", step, name, eu.missed);
+    print.err("%s: Process %s is not sending ping messages towards AaPro. Investigation why this failure happens should "
+              "be started by %s responsibles.",
+              step, name, name);
+    if (eu.missed == missedUntilAbort)
+        giveUp(entry);
+    else if (!aaThreadAlive(euId, 0, eu.startTime))
+        remove(euId); // it was reported; its number may come back
+}
+
+void SupervisedEus::giveUp(Eus::iterator entry)
+{
+    const auto& [euId, eu] = *entry;
+    AaProEuSupervisionCoreDumpStartSet();
+    if (eu.abort)
+        sendAbort(euId, eu);
+    Crash crash{euId, eu.criticality, {}};
+    strncpy(crash.name, eu.name.c_str(), sizeof crash.name - 1);
+    TAaProEuId handler;
+    if (const u32 result = AaProEuCreateAndStart(&handler, "AaProCrashHandl", handleAppAbort, 1024, 9, &crash, sizeof crash))
+        print.err("%s: Supervision application crash handler thread not started! retval = %d",
+                  "AaProSupervisionHandleAppAbort", result);
+}
+
+void SupervisedEus::remove(u32 euId)
+{
+    const auto entry = find(euId, "AaProSupervisionServiceHandleUnregReqMsg");
+    if (entry == eus_.end())
+        return;
+    if (entry->second.missed >= missedUntilAbort && entry->second.criticality == 0) {
+        aaNodeStatusAdd(-1);
+        print.err("%s: nodeStatus=%d.", "AaProSupervisionServiceHandleUnregReqMsg", AaProEuSupervisionStatus());
+    }
+    AaSysTimerDelete(entry->second.timer);
+    eus_.erase(entry);
+}

@@ -1,0 +1,33 @@
+// The EUs under supervision. Only the service's own EU touches the list.
+#pragma once
+#include "AaSysTimer.h"
+#include "Messages.h"
+#include <map>
+#include <string>
+
+struct SupervisedEu {
+    std::string name;
+    u64 startTime; // of the thread: another one may get its number
+    u32 intervalUs;
+    u32 criticality;
+    bool abort;
+    TAaSysTimerId timer = 0;
+    u32 missed = 0;
+    bool silent = true; // no ping since the period began
+};
+
+class SupervisedEus {
+public:
+    bool add(u32 euId, const SAaProSupervisionRegReq& request, const std::string& name);
+    void pinged(u32 euId);
+    void periodElapsed(u32 euId);
+    void remove(u32 euId);
+
+private:
+    using Eus = std::map<u32, SupervisedEu>;
+    Eus::iterator find(u32 euId, const char* step);
+    bool startTimer(u32 euId, SupervisedEu& eu);
+    void giveUp(Eus::iterator entry);
+
+    Eus eus_;
+};
