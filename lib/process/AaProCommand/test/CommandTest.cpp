@@ -1,0 +1,42 @@
+#include "../src/CommandWords.h"
+#include "AaPro.h"
+#include <csignal>
+#include <gtest/gtest.h>
+
+TEST(AaProCommand, TellsHowACommandEnded)
+{
+    const struct {
+        bool raw;
+        const char *command, *arguments;
+        u32 value;
+        u32 status;
+    } cases[] = {
+        {false, "true", nullptr, 0, 0},
+        {false, "sh", "-c 'exit 3'", 0, 3 << 8},
+        {false, "/no/such", "", 2, 127 << 8},
+        {true, "/bin/sh", "-c 'exit 3'", 0, 3 << 8},
+        {true, "/no/such", nullptr, 2, 127 << 8},
+        {true, "/etc/passwd", nullptr, 2, 127 << 8},
+        {true, "/bin/sh", "-c 'kill -9 $$'", 1, SIGKILL},
+        {true, "/bin/sh", "-c 'kill -SEGV $$'", 6, SIGSEGV},
+        {true, "A=1 B=2 /bin/sh", "-c \"test $A$B = 12 || exit 1\"", 0, 0},
+    };
+    for (const auto& c : cases) {
+        u32 status = 99;
+        EXPECT_EQ(c.value, (c.raw ? AaProCmdExecRaw : AaProCmdExec)(c.command, c.arguments, 0, &status)) << c.command;
+        EXPECT_EQ(c.status, status & ~0x80u) << c.command << " " << (c.arguments ? c.arguments : ""); // no core mark
+    }
+}
+
+TEST(AaProCommand, SplitsWords)
+{
+    using Words = std::vector<std::string>;
+    EXPECT_EQ((Words{"-x", "a b", "c 'd", "", "e"}), splitWords("-x 'a b'  \"c 'd\" '' e"));
+    EXPECT_EQ(Words{}, splitWords(nullptr));
+    EXPECT_EQ((Words{"open end"}), splitWords("'open end"));
+    EXPECT_EQ("zic", commandName("/usr/sbin/zic"));
+    EXPECT_EQ("tool", commandName("A=1 /opt/bin/tool "));
+    const RawCommand raw = parseRawCommand("A=1 B=2 /opt/bin/tool \n");
+    EXPECT_EQ((Words{"A=1", "B=2"}), raw.environment);
+    EXPECT_EQ("/opt/bin/tool", raw.program);
+}
