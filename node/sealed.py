@@ -178,17 +178,16 @@ class Node:
     def start(self, words, **options):
         return subprocess.Popen([*self.network, *words], env={**os.environ, **self.environment}, **options)
 
-    def start_daemon(self):
-        # A process group of its own, which the applications join: the daemon ends the whole group.
-        self.daemon = self.start([f"{self.build}/qoxd", f"{self.root}/early.xml"], cwd=self.root,
-                                 stdin=subprocess.DEVNULL, stdout=open(self.log, "ab"), stderr=subprocess.STDOUT,
-                                 preexec_fn=lambda: os.setpgid(0, 0)).pid
+    def start_daemon(self, applications):
+        words = [f"{self.build}/qoxd", f"{self.root}/early.xml"]
+        if applications:
+            with open(f"{self.root}/rom/applications.txt", "w") as file:
+                file.writelines(f"{name};{self.build}/{name};;0;0;\n" for name in applications)
+            words.append("/rom/applications.txt")
+        # The daemon ends its whole process group; applications that others start can join it.
+        self.daemon = self.start(words, cwd=self.root, stdin=subprocess.DEVNULL, stdout=open(self.log, "ab"),
+                                 stderr=subprocess.STDOUT, preexec_fn=lambda: os.setpgid(0, 0)).pid
         self.environment["QOX_CE_PID"] = str(self.daemon)
-
-    def start_application(self, words):
-        output = open(f"{self.root}/{words[0]}.log", "ab")
-        return self.start(words, cwd=self.root, stdin=subprocess.DEVNULL, stdout=output, stderr=subprocess.STDOUT,
-                          preexec_fn=lambda: os.setpgid(0, self.daemon)).pid
 
     def is_up(self, seconds=60):
         deadline = time.monotonic() + seconds
@@ -245,7 +244,7 @@ def inside(build, top, count, stop_pipe, command):
     children = Children()
     for node in nodes:
         node.children = children
-        node.start_daemon()
+        node.start_daemon([] if command else ["qoxecho", "qoxtalk"])
         node.write_enter()
     try:
         if not all(node.is_up() for node in nodes):
@@ -257,13 +256,10 @@ def inside(build, top, count, stop_pipe, command):
             code = children.wait(pid)
             return code if code >= 0 else 128 - code
         for node in nodes:
-            for name in ("qoxecho", "qoxtalk"):
-                node.start_application([name])
             print(f"{node.name} is up after {time.monotonic() - started:.1f} s\n"
                   f"  log    tail -f {node.log}\n"
-                  f"  shell  {node.root}/enter nc localhost 15007\n"
-                  f"  talk   tail -f {node.root}/qoxtalk.log", flush=True)
-        print("Ctrl-C stops and removes it", flush=True)
+                  f"  shell  {node.root}/enter nc localhost 15007", flush=True)
+        print(f"two applications talk to each other: tail -f {top}/syslog\nCtrl-C stops and removes it all", flush=True)
         ended = threading.Event()
         threading.Thread(target=lambda: (os.read(stop_pipe, 1), ended.set()), daemon=True).start()
         while not ended.wait(0.2):

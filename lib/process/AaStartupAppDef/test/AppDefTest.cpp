@@ -1,5 +1,4 @@
 #include "../src/Utilities.h"
-#include "AaConfigTag.h"
 #include "AaStartupAppDef.h"
 #include "AaStartupStorage.h"
 #include "TestProcess.h"
@@ -16,9 +15,8 @@ TEST(AaStartupAppDef, StartsLineByLineWithCleanArguments)
     EXPECT_FALSE(handler.parseAppDefLine("a;b;c"));
     EXPECT_FALSE(handler.parseAppDefLine("a;b;c;1;2;d;e"));
     EXPECT_FALSE(handler.parseAppDefLine(" \t"));
-    EXPECT_TRUE(handler.parseAppDefLine(("a;K=V /bin/sh;\"-c 'echo $K $0 $1 >" + out + "' x 'y z'\";7;0;demo.ready \n").c_str()));
+    EXPECT_TRUE(handler.parseAppDefLine(("a;K=V /bin/sh;\"-c 'echo $K $0 $1 >" + out + "' x 'y z'\";7;0;\n").c_str()));
     EXPECT_TRUE(handler.parseAppDefLine("nothing;;;0"));
-    AaConfigTagSetU32("demo.ready", 1);
     EXPECT_TRUE(handler.startApplications());
     std::string line;
     EXPECT_TRUE(waitFor([&] { return bool(std::getline(std::ifstream(out), line)); }));
