@@ -1,4 +1,4 @@
-"""Public tags and tag requests between the processes of a node."""
+"""Public tags, tag requests and R&D notifications between the processes of a node."""
 import os, struct, sys, unittest
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
@@ -11,16 +11,23 @@ def name(text):
     return text.encode().ljust(80, b"\0")
 
 
-def request(number, format, payload):
-    """Payload format and bytes of the daemon's answer, or None."""
-    application = Application("tags", "request", hex(number), str(format), payload.hex())
-    words, code = application.end()
-    assert code == 0, code
-    return None if words == ["-"] else (int(words[0]), bytes.fromhex(words[1]))
+def ask(*requests, before=()):
+    """Payload format and bytes of the daemon's answer to each (id, format, payload), or None."""
+    words = [word for number, format, payload in requests
+             for word in ("request", hex(number), str(format), payload.hex())]
+    application = Application("tags", *before, *words)
+    answers = []
+    for _ in range(len(before) // 3):
+        assert application.line() == "0"
+    for _ in requests:
+        answer = application.line().split()
+        answers.append(None if answer == ["-"] else (int(answer[0]), bytes.fromhex(answer[1])))
+    application.end()
+    return answers
 
 
 def daemon_value(tag):
-    answer = request(GET, 2, name(tag) + struct.pack(">I", 2))[1]
+    (_, answer), = ask((GET, 2, name(tag) + struct.pack(">I", 2)))
     return struct.unpack_from(">I", answer, 92)[0] if answer[:4] == bytes(4) else None
 
 
@@ -56,36 +63,48 @@ class PublicTags(unittest.TestCase):
 
 class TagRequests(unittest.TestCase):
     def test_bytes_of_a_read(self):
-        Application("tags", "set", "p.x", "0x12345678").end()
         expected = bytes(4) + name("p.x") + bytes.fromhex("00000002 00000004 12345678") + bytes(252)
-        for format, order in ((2, ">I"), (3, "<I")):
-            self.assertEqual((2, expected), request(GET, format, name("p.x") + struct.pack(order, 2)))
-        for format, payload in ((0, name("p.x") + bytes(4)), (2, name("p.x") + bytes(5)), (2, name("p.x") + bytes(3))):
-            self.assertIsNone(request(GET, format, payload))
+        answers = ask((GET, 2, name("p.x") + struct.pack(">I", 2)), (GET, 3, name("p.x") + struct.pack("<I", 2)),
+                      (GET, 0, name("p.x") + bytes(4)), (GET, 2, name("p.x") + bytes(5)),
+                      (GET, 2, name("p.x") + bytes(3)), (GET, 2, name("p.no") + struct.pack(">I", 2)),
+                      before=("set", "p.x", "0x12345678"))
+        self.assertEqual([(2, expected)] * 2 + [None] * 3, answers[:5])
+        self.assertEqual(2, int.from_bytes(answers[5][1][:4], "big"))
 
     def test_sets_check_type_mode_and_length(self):
-        def set_request(mode, type, length, value, tag="p.set"):
-            return request(SET, 2, struct.pack(">I", mode) + name(tag) + struct.pack(">II", type, length) + value)
+        def payload(mode, type, length, value, tag="p.set"):
+            return struct.pack(">I", mode) + name(tag) + struct.pack(">II", type, length) + value
 
-        for mode, type, length, value, status in (
-                (1, 2, 4, bytes.fromhex("00000005"), 0), (1, 2, 2, bytes(4), 1), (1, 1, 2, bytes(2), 0),
-                (3, 4, 4, bytes(4), 1), (0, 2, 4, bytes(4), 1), (4, 2, 4, bytes(4), 1), (1, 5, 4, bytes(4), 1),
-                (1, 0, 4, bytes(4), 1), (1, 4, 256, bytes(2), 1), (1, 3, 2, b"ab", 0)):
-            format, answer = set_request(mode, type, length, value)
-            self.assertEqual((2, 352, status), (format, len(answer), int.from_bytes(answer[:4], "big")),
-                             (mode, type, length))
-            self.assertEqual(struct.pack(">I", mode) + name("p.set") + struct.pack(">II", type, length) + value,
-                             answer[4:4 + 92 + len(value)])
-        self.assertIsNone(set_request(1, 2, 4, b"x"))
-        self.assertEqual(1, int.from_bytes(set_request(1, 2, 4, bytes(4), "n" * 80)[1][:4], "big"))
+        cases = (((1, 2, 4, bytes.fromhex("00000005")), 0), ((1, 2, 2, bytes(4)), 1), ((1, 1, 2, bytes(2)), 0),
+                 ((3, 4, 4, bytes(4)), 1), ((0, 2, 4, bytes(4)), 1), ((4, 2, 4, bytes(4)), 1), ((1, 5, 4, bytes(4)), 1),
+                 ((1, 0, 4, bytes(4)), 1), ((1, 4, 256, bytes(2)), 1), ((1, 3, 2, b"ab"), 0),
+                 ((1, 2, 4, bytes(4), "n" * 80), 1))
+        answers = ask(*((SET, 2, payload(*fields)) for fields, _ in cases), (SET, 2, payload(1, 2, 4, b"x")))
+        for (fields, status), (format, answer) in zip(cases, answers):
+            expected = struct.pack(">I", status) + payload(*fields)
+            self.assertEqual((2, expected.ljust(352, b"\0")), (format, answer), fields)
+        self.assertIsNone(answers[-1])
 
     def test_a_delete(self):
-        self.assertEqual(bytes(4), request(SET, 3, struct.pack("<I", 1) + name("p.delete") +
-                                           struct.pack("<III", 2, 4, 5))[1][:4])
-        self.assertEqual(5, daemon_value("p.delete"))
         deletion = struct.pack(">I", 1) + name("p.delete")
-        self.assertEqual((2, bytes(4) + deletion), request(DELETE, 2, deletion))
-        self.assertEqual((2, struct.pack(">I", 2) + deletion), request(DELETE, 2, deletion))
+        little = struct.pack("<I", 1) + name("p.delete") + struct.pack("<III", 2, 4, 5)
+        stored, value, first, second = ask((SET, 3, little), (GET, 2, name("p.delete") + struct.pack(">I", 2)),
+                                           (DELETE, 2, deletion), (DELETE, 2, deletion))
+        self.assertEqual(bytes(4), stored[1][:4])
+        self.assertEqual(struct.pack(">II", 4, 5), value[1][88:96])
+        self.assertEqual((2, bytes(4) + deletion), first)
+        self.assertEqual((2, struct.pack(">I", 2) + deletion), second)
+
+    def test_damaged_messages_harm_nobody(self):
+        self.assertEqual(0, Application("tags", "storm", "20000").end(30)[1])
+        Application("tags", "set", "p.after", "5").end()
+        self.assertEqual(5, daemon_value("p.after"))
+
+
+class Parameters(unittest.TestCase):
+    def test_subscribers_are_told_about_changes_and_updates(self):
+        # The last two are the return to the default: the value, then the domain.
+        self.assertEqual((["8d1:10013,5,8d1:10013,0,1b90:1,"], 0), Application("tags", "notify", "0x10013", "5").end())
 
 
 run()

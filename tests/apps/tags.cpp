@@ -12,6 +12,8 @@
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <iterator>
+#include <random>
 #include <string>
 #include <unistd.h>
 
@@ -41,7 +43,7 @@ void request(u16 id, u32 apf, const std::string& payload)
     AaSysComMsgSetApf(message, apf);
     AaSysComMsgSendS(&message, AaSysComSicadGet(cpid, AASYSCOM_NODE_LOCAL));
     const u16 filter[] = {1, u16(id + 1)};
-    message = AaSysComMsgReceiveSelective(500'000, filter);
+    message = AaSysComMsgReceiveSelective(200'000, filter);
     if (!message) {
         puts("-");
     } else {
@@ -51,6 +53,62 @@ void request(u16 id, u32 apf, const std::string& payload)
             printf("%02x", answer[i]);
         puts("");
         AaSysComMsgDestroy(&message);
+    }
+    AaSysComComunicationUnInit(&cpid, &created);
+}
+
+void notify(u32 key, u32 value)
+{
+    u16 cpid = 0;
+    u32 created = 0;
+    AaSysComComunicationInit(&cpid, &created);
+    const u32 address = AaSysComSicadGet(cpid, AASYSCOM_NODE_LOCAL);
+    AaConfigRadSubscribeNotifs(key, address);
+    AaConfigRadSetValue(key, value);
+    AaConfigRadSetValue(key, value); // no change
+    AaConfigRadSubscribeDomainUpdate(key >> 16, address);
+    AaConfigRadSetDefaultValues(key >> 16);
+    for (void* message; (message = AaSysComMsgReceive(200'000)); AaSysComMsgDestroy(&message)) {
+        const auto* words = static_cast<const u32*>(AaSysComMsgGetPayload(message));
+        printf("%x:", AaSysComMsgGetId(message));
+        for (u32 i = 0; i < AaSysComMsgGetPayloadSize(message) / sizeof(u32); ++i)
+            printf("%x,", words[i]);
+    }
+    puts("");
+    AaSysComComunicationUnInit(&cpid, &created);
+}
+
+// Every message the tag thread knows, with sizes, names, lengths and types that nobody should trust.
+void storm(u32 count)
+{
+    constexpr u16 ids[] = {0x08E6, 0x1B96, 0x0BE6, 0x0BE7, 0x1F26, 0x143C, 0x143E, 0x1440};
+    constexpr u32 words[] = {0, 1, 2, 3, 4, 0xFFFF, 0x7FFFFFFF, 0xFFFFFFFF};
+    std::minstd_rand random(1);
+    u16 cpid = 0;
+    u32 created = 0;
+    AaSysComComunicationInit(&cpid, &created);
+    const u32 daemon = AaSysComSicadGet(AACONFIG_TAG_CPID, AASYSCOM_NODE_LOCAL);
+    while (count) {
+        void* message = AaSysComMsgCreate(ids[random() % std::size(ids)], random() % 400, daemon);
+        if (!message) {
+            usleep(1000);
+            continue;
+        }
+        auto* payload = static_cast<u8*>(AaSysComMsgGetPayload(message));
+        const u32 size = AaSysComMsgGetPayloadSize(message);
+        for (u32 i = 0; i < size; ++i)
+            payload[i] = "storm"[i % 5];
+        if (size > 79 && random() % 2)
+            payload[random() % 80] = 0;
+        if (size > 4 && random() % 2)
+            memcpy(payload, &words[random() % std::size(words)], sizeof(u32));
+        for (u32 at = 80; at + sizeof(u32) <= size; at += sizeof(u32))
+            memcpy(payload + at, &words[random() % std::size(words)], sizeof(u32));
+        AaSysComMsgSetApf(message, random() % 4);
+        AaSysComMsgSendS(&message, AaSysComSicadGet(cpid, AASYSCOM_NODE_LOCAL));
+        --count;
+        while ((message = AaSysComMsgReceive(0)))
+            AaSysComMsgDestroy(&message);
     }
     AaSysComComunicationUnInit(&cpid, &created);
 }
@@ -94,9 +152,11 @@ int main(int, char** argv)
         } else if (word == "request") {
             request(u16(number(argv[1])), number(argv[2]), bytes(argv[3]));
             argv += 3;
-        } else if (word == "stay") {
-            for (;;)
-                pause();
+        } else if (word == "notify") {
+            notify(number(argv[1]), number(argv[2]));
+            argv += 2;
+        } else if (word == "storm") {
+            storm(number(*++argv));
         }
     }
     qoxApplicationStop();
