@@ -130,6 +130,20 @@ TEST(CBipoBuffer, ReportsThresholdsAndRefusesDamagedRecords)
     EXPECT_EQ("next", damaged.take());
 }
 
+TEST(CBipoBuffer, SecondReservationCommitsTheFirst)
+{
+    Ring ring(1000);
+    u8* first = CBipoBuffer_PutReserve(ring.at(), 600);
+    memset(first, 'a', 600);
+    u8* second = CBipoBuffer_PutReserve(ring.at(), 4);
+    EXPECT_EQ(nullptr, CBipoBuffer_PutReserve(ring.at(), 4));
+    EXPECT_EQ("none", ring.take());
+    EXPECT_EQ(2u, CBipoBuffer_PutCommit(ring.at(), first));
+    EXPECT_EQ(0u, CBipoBuffer_PutCommit(ring.at(), second));
+    EXPECT_EQ(3u, CBipoBuffer_PutCommit(ring.at(), second));
+    EXPECT_EQ(std::string(600, 'a'), ring.take());
+}
+
 // A writer died between reserving and committing, with and without the next writer having noticed.
 TEST(CBipoBuffer, RecoversFromADeadWriter)
 {

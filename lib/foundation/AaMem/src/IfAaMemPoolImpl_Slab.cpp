@@ -245,6 +245,9 @@ u32 AaMemBlockObj2Addr_Slab(void* area, SAaMemBlockObj* object, SAaMemBlockHeade
         report("user passed null to pool, object pointer or block pointer address", __LINE__);
         return 1;
     }
+    constexpr u32 First = sizeof(SlabPool) + sizeof(AaMemSlab) + sizeof(Link);
+    if (object->offset < First || object->offset > poolOf(area)->areaSize - BlockOverhead)
+        return 1;
     *header = reinterpret_cast<SAaMemBlockHeader*>(static_cast<u8*>(area) + object->offset);
     return 0;
 }

@@ -151,6 +151,7 @@ TEST(AaMem, SharedBlocksTravelBetweenProcesses)
         TestProcess reader("memReader", {std::to_string(object.poolId), std::to_string(object.offset)});
         EXPECT_EQ(0, reader.wait());
     }
+    EXPECT_DEATH(AaMemAlloc(AAMEM_POOL_SDM, 1048537), "");
     for (int turn = 0; turn < 3; ++turn) {
         std::vector<void*> blocks;
         while (void* block = AaMemAlloc(AAMEM_POOL_SDM, 1000000))
@@ -245,9 +246,9 @@ struct HeapModel {
 TEST(AaMem, OffsetHeapKeepsBlocksApartAndComesBackWhole)
 {
     struct {
-        u32 size, largest, pages;
-    } heaps[] = {{0x1000000, 0x100000, 15}, {0x100000, 0xFFD8, 15}, {20000, 512, 34}};
-    for (auto& [size, largest, pages] : heaps) {
+        u32 size, largest, pages, capacity9;
+    } heaps[] = {{0x1000000, 0x100000, 15, 32728}, {0x100000, 0xFFD8, 15, 2008}, {20000, 512, 34, 0}};
+    for (auto& [size, largest, pages, capacity9] : heaps) {
         HeapModel model(size, largest);
         for (int step = 0; step < 20000; ++step) {
             if (model.random() % 100 < 55) {
@@ -267,6 +268,7 @@ TEST(AaMem, OffsetHeapKeepsBlocksApartAndComesBackWhole)
         EXPECT_EQ(pages, count);
         SAaMemOffsetBmmInfo info;
         GetOffsetBmmInfo(model.heap, &info);
+        EXPECT_EQ(capacity9, info.capacities[9]);
         EXPECT_EQ(info.total + 1, info.used);
     }
 }
