@@ -1,4 +1,5 @@
 #include "BrokerNode.h"
+#include "AaSysMbInfo.h"
 #include "AaWire.h"
 
 namespace {
@@ -61,7 +62,7 @@ TEST_F(BrokerTest, ConnectsAndHandsOverWhatIsGlobal)
     ASSERT_EQ(0, AaConfigTagSetU16("qox.service.aasyscom.masternid", testNid));
     ASSERT_EQ("08D5:1391", server.next());
     EXPECT_EQ(AaSysComSicadGet(AASYSMB_LOCAL_CPID, testNid), server.header.sicad);
-    EXPECT_EQ(0u, localSysMbInfo->serverOnline);
+    EXPECT_EQ(0u, aaMbIsServerOnline(localSysMbInfo));
     SAaSysMbHeader acknowledgement = {};
     acknowledgement.msgId = AASYSMB_SYNC_NOTIF_MSG;
     server.send(AASYSMB_RESET_ACK_MSG, acknowledgement);
@@ -78,7 +79,7 @@ TEST_F(BrokerTest, ConnectsAndHandsOverWhatIsGlobal)
     EXPECT_EQ(1u, list.tracedSubs);
     EXPECT_EQ(1u, list.tracedPubs);
     EXPECT_EQ(aaMbTraceId(0x7011, client), aaLoad<u32>(server.payload.data() + 24));
-    ASSERT_TRUE(waitFor([] { return localSysMbInfo->serverOnline == 1; }));
+    ASSERT_TRUE(waitFor([] { return aaMbIsServerOnline(localSysMbInfo) == 1; }));
     u32 online = 0;
     EXPECT_EQ(0, AaConfigTagGetU32("sys.mw.broker.server.online", &online));
     EXPECT_EQ(1u, online);
@@ -113,7 +114,7 @@ TEST_F(BrokerTest, ConnectsAndHandsOverWhatIsGlobal)
 
     // The master is gone: the node works on its own again.
     ASSERT_EQ(0, AaConfigTagSetU16("qox.service.aasyscom.masternid", 0));
-    ASSERT_TRUE(waitFor([] { return localSysMbInfo->serverOnline == 0; }));
+    ASSERT_TRUE(waitFor([] { return aaMbIsServerOnline(localSysMbInfo) == 0; }));
     ASSERT_EQ(0u, AaSysMbSubscribe(AASYSMB_GLOBAL_NODE_LIST_MSG, client, 0, EAaSysMbZone_Local));
     ASSERT_NE("nothing", server.next());
     const u32 nodes[] = {1, testNid};
@@ -143,7 +144,8 @@ AA_CHILD(brokerClient)
     AaConfigTagGetU32("sys.mw.broker.local.online", &online);
     AaConfigTagSetU16("qox.service.aasyscom.ownnid", testNid);
     TestUser me;
-    AaSysMbSubscribe(0x7031, me.address(), 0, EAaSysMbZone_Local); // lost with the process, which doesn't end it
+    AaSysMbSubscribe(0x7031, me.address(), 0,
+                     EAaSysMbZone_Local); // lost with the process, which doesn't end it
     void* message = AaSysComMsgReceive(3000000);
     if (!message || !online)
         return 1;
