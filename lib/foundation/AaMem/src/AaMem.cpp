@@ -26,15 +26,21 @@ static i32* references(SAaMemBlockHeader* header)
     return reinterpret_cast<i32*>(&header->refCount);
 }
 
-// What every payload address is checked for before its header is believed.
 static SAaMemBlockHeader* headerOf(void* payload)
 {
     return static_cast<SAaMemBlockHeader*>(payload) - 1;
 }
 
+// What every payload address is checked for before its header is believed.
 static bool sound(const SAaMemBlockHeader* header)
 {
     return __builtin_expect(header->endMark == AAMEM_BLOCK_END_MARK, 1);
+}
+
+// An atomic store: the compiler would drop a plain one just before the memory is freed.
+static void markReleased(SAaMemBlockHeader* header)
+{
+    __atomic_store_n(&header->endMark, ReleasedMark, __ATOMIC_RELAXED);
 }
 
 static __attribute__((noinline, cold)) void* refuse(bool safe, u32 poolId, u32 size)
@@ -174,7 +180,7 @@ static void giveBack(SAaMemBlockHeader* header, SAaMemPrivPoolHndlr* pool)
         if (aaMemBlockEvent(EAaMemEvent_Free, header, pool) != 0 || !claimKept(header))
             return;
     }
-    header->endMark = ReleasedMark;
+    markReleased(header);
     const SAaMemPoolHandler& handler = pool->handler;
     if (handler.lock != nullptr)
         handler.lock(handler.opaque);
@@ -219,8 +225,8 @@ static __attribute__((noinline)) void dropReference(void** pointer)
     *pointer = nullptr;
 }
 
-// A plain heap block whose only reference the caller holds needs none of the above: nobody else can change
-// it.
+// A plain heap block whose only reference the caller holds needs none of the above: nobody else can
+// change it.
 void AaMemUnRef(void** pointer)
 {
     if (__builtin_expect(pointer != nullptr && *pointer != nullptr && !aaMemListens(EAaMemEvent_Free), 1)) {
@@ -232,7 +238,7 @@ void AaMemUnRef(void** pointer)
                              1)) {
             *pointer = nullptr;
             __atomic_store_n(&header->refCount, 0, __ATOMIC_RELAXED);
-            header->endMark = ReleasedMark;
+            markReleased(header);
             aaMemHeapFree(&header);
             return;
         }

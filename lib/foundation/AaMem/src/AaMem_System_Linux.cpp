@@ -78,18 +78,16 @@ struct Operations {
 
     static SAaMemPoolHandler handler()
     {
-        return {pools[I].mode,
-                0,
-                alloc,
-                allocSafe,
-                free,
-                nullptr,
-                nullptr,
-                AaMemBlockAddr2Obj_OffsetBmm,
-                AaMemBlockObj2Addr_OffsetBmm,
-                lock,
-                unlock,
-                pools[I].heap};
+        return {.mode = pools[I].mode,
+                .kind = 0,
+                .unsafeAlloc = alloc,
+                .safeAlloc = allocSafe,
+                .free = free,
+                .addr2obj = AaMemBlockAddr2Obj_OffsetBmm,
+                .obj2addr = AaMemBlockObj2Addr_OffsetBmm,
+                .lock = lock,
+                .unlock = unlock,
+                .opaque = pools[I].heap};
     }
 };
 } // namespace
