@@ -1,5 +1,5 @@
-/* How the node is: what supervision and the end of commands found out. Every process reads and writes it after its
-   start. An EU registers itself for supervision with the calls of AaPro.h. */
+/* How the node is: what supervision and the end of commands found out. Every process reads and writes it
+   after its start. An EU registers itself for supervision with the calls of AaPro.h. */
 #ifndef AA_PRO_SUPERVISION_H
 #define AA_PRO_SUPERVISION_H
 

@@ -1,10 +1,10 @@
-/* Starting the applications of a node. The application definition file has one application a line, started in this
-   order:
+/* Starting the applications of a node. The application definition file has one application a line, started in
+   this order:
 
        name;program;"arguments";priority;supervision;tag
 
-   supervision: 0 none, 1 its end is reported, 2 its end reboots the board. tag: the next application waits until it is
-   set. The last two fields may be left out; a line that begins with "#" is a comment. */
+   supervision: 0 none, 1 its end is reported, 2 its end reboots the board. tag: the next application waits
+   until it is set. The last two fields may be left out; a line that begins with "#" is a comment. */
 #ifndef AA_STARTUP_APP_DEF_H
 #define AA_STARTUP_APP_DEF_H
 
@@ -21,8 +21,8 @@ namespace AaStartup::AppDef {
 /* One application. A sentinel EU runs its program and reports its end; it outlives this object. */
 class AA_CLASS AppDefEntry {
 public:
-    AppDefEntry(const std::string& name, const std::string& executable, const std::string& arguments, u32 priority,
-                u32 supervision, const std::string& synchronisationTag, u32 printFlag);
+    AppDefEntry(const std::string& name, const std::string& executable, const std::string& arguments,
+                u32 priority, u32 supervision, const std::string& synchronisationTag, u32 printFlag);
     virtual ~AppDefEntry();
     AppDefEntry(const AppDefEntry&) = delete;
     AppDefEntry& operator=(const AppDefEntry&) = delete;
@@ -43,7 +43,8 @@ public:
     void setSynchronizationTag(const std::string& tag) { synchronisationTag_ = tag; }
 
     /* In the sentinel. This object may be gone once run has told that it began. */
-    virtual u32 run(std::string name, std::string executable, std::string arguments, u32 supervision, u32 printFlag);
+    virtual u32 run(std::string name, std::string executable, std::string arguments, u32 supervision,
+                    u32 printFlag);
 
 private:
     std::string name_, executable_, arguments_;
@@ -71,8 +72,8 @@ private:
     std::queue<std::unique_ptr<AppDefEntry>> entries_;
 };
 
-/* The program that brings up the board's hardware: the daemon waits for its tag "sys.teska.online" and ends without
-   it. */
+/* The program that brings up the board's hardware: the daemon waits for its tag "sys.teska.online" and ends
+   without it. */
 class AA_CLASS Executable : public AppDefEntry {
 public:
     Executable(const std::string& name, const std::string& executable);
@@ -86,7 +87,7 @@ private:
     bool waitForOnlineTag_;
 };
 
-}
+} // namespace AaStartup::AppDef
 #endif
 
 #endif

@@ -58,8 +58,9 @@ public:
     V* getValue(const std::string& name)
     {
         const auto found = values_.find(name);
-        return found != values_.end() && found->second->getType() == V::type ? static_cast<V*>(found->second.get())
-                                                                              : nullptr;
+        return found != values_.end() && found->second->getType() == V::type
+                   ? static_cast<V*>(found->second.get())
+                   : nullptr;
     }
     /* A missing name is first inserted with the default. */
     ValueU16* getWithDefault(const std::string& name, u16 value) { return get<ValueU16>(name, value); }
@@ -71,7 +72,10 @@ public:
     /* False when the name holds another type. */
     bool insertValue(const std::string& name, u16 value) { return insert<ValueU16>(name, value); }
     bool insertValue(const std::string& name, u32 value) { return insert<ValueU32>(name, value); }
-    bool insertValue(const std::string& name, const std::string& value) { return insert<ValueString>(name, value); }
+    bool insertValue(const std::string& name, const std::string& value)
+    {
+        return insert<ValueString>(name, value);
+    }
 
 private:
     template <class V, class T>
@@ -89,7 +93,7 @@ private:
     std::map<std::string, std::unique_ptr<IValue>> values_;
 };
 
-}
+} // namespace AaStartup::Utils
 #endif
 
 #endif

@@ -4,7 +4,8 @@
 
 extern constinit thread_local u32 aaOwnEuId; // 0 until first asked for
 
-inline TAaProEuId aaEuCurrent() {
+inline TAaProEuId aaEuCurrent()
+{
     const u32 id = aaOwnEuId;
     return __builtin_expect(id != 0, 1) ? id : AaProEuCurrent();
 }

@@ -13,14 +13,16 @@
 namespace {
 constexpr char step[] = "AaProEeSetUid";
 
-bool check(const char* call, int status) {
+bool check(const char* call, int status)
+{
     if (status)
         print.err("%s: %s: (*status)=%d, errno=(%d: %s)", step, call, status, errno, strerror(errno));
     return status == 0;
 }
 
 // Adds CAP_SYS_NICE to one of the process's capability sets.
-bool raiseSysNice(cap_flag_t set, const char* setName) {
+bool raiseSysNice(cap_flag_t set, const char* setName)
+{
     cap_t capabilities = cap_get_proc();
     if (!capabilities) {
         print.err("%s(): cap_get_proc(): errno=(%d: %s)", step, errno, strerror(errno));
@@ -38,12 +40,14 @@ bool raiseSysNice(cap_flag_t set, const char* setName) {
     return status == 0;
 }
 
-size_t bufferSize(int name) {
+size_t bufferSize(int name)
+{
     const long size = sysconf(name);
     return size > 0 ? size_t(size) : 16384;
 }
 
-void addToGroup(const char* userName, const char* groupName) {
+void addToGroup(const char* userName, const char* groupName)
+{
     group entry;
     group* found = nullptr;
     std::vector<char> buffer(bufferSize(_SC_GETGR_R_SIZE_MAX));
@@ -61,7 +65,8 @@ void addToGroup(const char* userName, const char* groupName) {
 }
 } // namespace
 
-u32 AaProEeSetUid(const char* userName) {
+u32 AaProEeSetUid(const char* userName)
+{
     const uid_t oldUid = getuid();
     if (oldUid != 0)
         print.wrn("%s: called by non-root user. Caller Uid = %d", step, oldUid);

@@ -58,7 +58,8 @@ struct StartRecord {
     HandOver* handOver;
 };
 
-bool valid(const EuRequest& r) {
+bool valid(const EuRequest& r)
+{
     static constexpr char step[] = "AaProCheckParams";
     bool good = true;
     auto require = [&good](bool condition, auto&& print) {
@@ -89,7 +90,8 @@ public:
     ~ThreadAttributes() { pthread_attr_destroy(&attributes_); }
     ThreadAttributes(const ThreadAttributes&) = delete;
 
-    void schedule(bool inherit, int policy, int priority) {
+    void schedule(bool inherit, int policy, int priority)
+    {
         const sched_param parameter{priority};
         check("pthread_attr_setinheritsched",
               pthread_attr_setinheritsched(&attributes_,
@@ -97,13 +99,15 @@ public:
         check("pthread_attr_setschedpolicy", pthread_attr_setschedpolicy(&attributes_, policy));
         check("pthread_attr_setschedparam", pthread_attr_setschedparam(&attributes_, &parameter));
     }
-    void stack(u32 size) {
+    void stack(u32 size)
+    {
         const u32 wanted = AaConfigRadGetValue(radSafetyMarginOff)
                                ? size + AaConfigRadGetValue(radStackOffset)
                                : safeStackSize;
         check("pthread_attr_setstacksize", pthread_attr_setstacksize(&attributes_, wanted));
     }
-    void joinable(bool on) {
+    void joinable(bool on)
+    {
         check("pthread_attr_setdetachstate",
               pthread_attr_setdetachstate(&attributes_,
                                           on ? PTHREAD_CREATE_JOINABLE : PTHREAD_CREATE_DETACHED));
@@ -111,7 +115,8 @@ public:
     const pthread_attr_t* get() const { return &attributes_; }
 
 private:
-    static void check(const char* call, int status) {
+    static void check(const char* call, int status)
+    {
         if (status)
             print.err("%s: %s failed errno=%d, status = %d", "AaProEuCreateAndStartWithPolicy", call, errno,
                       status);
@@ -119,7 +124,8 @@ private:
     pthread_attr_t attributes_;
 };
 
-void registerEu(StartRecord& start) {
+void registerEu(StartRecord& start)
+{
     aaSignalStackSet();
     prctl(PR_SET_NAME, start.name);
     auto* entry = new (std::nothrow) EuEntry;
@@ -142,7 +148,8 @@ void registerEu(StartRecord& start) {
 }
 
 // Runs with cancellation off.
-void endEu(std::unique_ptr<StartRecord> start) {
+void endEu(std::unique_ptr<StartRecord> start)
+{
     const SAaProEuEvent ended{AaProEuCurrent(), 1, start->name};
     AaProEventHandle(EAaProEvent_EuEnded, &ended);
     runExitHandlers();
@@ -153,7 +160,8 @@ void endEu(std::unique_ptr<StartRecord> start) {
     }
 }
 
-void* runEu(void* record) {
+void* runEu(void* record)
+{
     int cancelState;
     pthread_setcancelstate(PTHREAD_CANCEL_DISABLE, &cancelState);
     std::unique_ptr<StartRecord> start(static_cast<StartRecord*>(record));
@@ -172,7 +180,8 @@ void* runEu(void* record) {
     return nullptr;
 }
 
-int startThread(const EuRequest& r, StartRecord* start, pthread_t& thread) {
+int startThread(const EuRequest& r, StartRecord* start, pthread_t& thread)
+{
     ThreadAttributes attributes;
     const bool realTime = r.policy == EAaProEuSchedulingPolicy_RealTime;
     attributes.schedule(false, realTime ? SCHED_FIFO : SCHED_OTHER,
@@ -192,7 +201,8 @@ int startThread(const EuRequest& r, StartRecord* start, pthread_t& thread) {
     return status;
 }
 
-EAaProEuRetVal create(const EuRequest& r, TAaProEuId& id) {
+EAaProEuRetVal create(const EuRequest& r, TAaProEuId& id)
+{
     if (!valid(r))
         return EAaProEuRetVal_InvalidParam;
     std::unique_ptr<char[]> copy;
@@ -237,7 +247,8 @@ EAaProEuRetVal create(const EuRequest& r, TAaProEuId& id) {
     return EAaProEuRetVal_NoError;
 }
 
-EAaProEuRetVal createWithEvent(const EuRequest& r) {
+EAaProEuRetVal createWithEvent(const EuRequest& r)
+{
     TAaProEuId id;
     const EAaProEuRetVal result = create(r, id);
     if (result == EAaProEuRetVal_NoError) {
@@ -247,7 +258,8 @@ EAaProEuRetVal createWithEvent(const EuRequest& r) {
     return result;
 }
 
-u32 defaultPolicy() {
+u32 defaultPolicy()
+{
     EAaProEuSchedulingPolicy policy;
     AaProEeGetDefaultSchedulingPolicy(&policy);
     return policy;
@@ -256,28 +268,32 @@ u32 defaultPolicy() {
 
 EAaProEuRetVal AaProEuCreateAndStart(TAaProEuId* euId, const char* name, TAaProEuEntryPoint entry,
                                      u32 stackSize, TAaProEuPriority priority, const void* argument,
-                                     u32 argumentSize) {
+                                     u32 argumentSize)
+{
     return createWithEvent(
         {euId, name, entry, stackSize, defaultPolicy(), priority, 0, argument, argumentSize});
 }
 
 EAaProEuRetVal AaProEuCreateAndStartToPool(TAaProEuId* euId, const char* name, TAaProEuEntryPoint entry,
                                            u32 stackSize, u32, TAaProEuPriority priority,
-                                           const void* argument, u32 argumentSize) {
+                                           const void* argument, u32 argumentSize)
+{
     return AaProEuCreateAndStart(euId, name, entry, stackSize, priority, argument, argumentSize);
 }
 
 EAaProEuRetVal AaProEuCreateAndStartWithPolicy(TAaProEuId* euId, const char* name, TAaProEuEntryPoint entry,
                                                u32 stackSize, EAaProEuSchedulingPolicy policy,
                                                TAaProEuPriority priority, i32 niceness, const void* argument,
-                                               u32 argumentSize, u32 joinable) {
+                                               u32 argumentSize, u32 joinable)
+{
     return createWithEvent({euId, name, entry, stackSize, u32(policy), priority, niceness, argument,
                             argumentSize, joinable != 0});
 }
 
 EAaProEuRetVal AaProEuCreateAndStartJoinable(TAaProEuId* euId, const char* name, TAaProEuEntryPoint entry,
                                              u32 stackSize, TAaProEuPriority priority, const void* argument,
-                                             u32 argumentSize, u32 joinable) {
+                                             u32 argumentSize, u32 joinable)
+{
     TAaProEuId id;
     return create(
         {euId, name, entry, stackSize, defaultPolicy(), priority, 0, argument, argumentSize, joinable != 0},
@@ -287,12 +303,14 @@ EAaProEuRetVal AaProEuCreateAndStartJoinable(TAaProEuId* euId, const char* name,
 EAaProEuRetVal AaProEuCreateAndStartExternalJoin(TAaProEuId* euId, const char* name, TAaProEuEntryPoint entry,
                                                  u32 stackSize, EAaProEuSchedulingPolicy policy,
                                                  TAaProEuPriority priority, i32 niceness,
-                                                 const void* argument, u32 argumentSize) {
+                                                 const void* argument, u32 argumentSize)
+{
     return createWithEvent(
         {euId, name, entry, stackSize, u32(policy), priority, niceness, argument, argumentSize, true, true});
 }
 
-u32 AaProMsgQueueCheck(void) {
+u32 AaProMsgQueueCheck(void)
+{
     if (AaSysComMsgQueueExists() || AaSysComMsgQueueCreate())
         return 0;
     print.err("%s: AaSysComMsgQueueCreate failed. Returned value = GLO_FALSE.", "AaProMsgQueueCheck");

@@ -13,12 +13,14 @@ struct ExitHandler {
 };
 constinit thread_local ExitHandler* top = nullptr;
 
-void report(const char* text, i32 line) {
+void report(const char* text, i32 line)
+{
     AaErrorExceptionRaise(EAaErrorFatality_NonFatal, codeBadUse, nullptr, 0, text, __FILE_NAME__, line);
 }
 } // namespace
 
-u32 AaProEuInstallExitHandler(TAaProExitHandler handler, void* argument) {
+u32 AaProEuInstallExitHandler(TAaProExitHandler handler, void* argument)
+{
     if (!handler) {
         report("AaProEuInstallExitHandler: received null pointer for exit handler.", __LINE__);
         return 2;
@@ -32,7 +34,8 @@ u32 AaProEuInstallExitHandler(TAaProExitHandler handler, void* argument) {
     return 0;
 }
 
-u32 AaProEuRemoveExitHandler(TAaProExitHandler handler) {
+u32 AaProEuRemoveExitHandler(TAaProExitHandler handler)
+{
     if (!handler) {
         report("AaProEuRemoveExitHandler: received null pointer for exit handler.", __LINE__);
         return 2;
@@ -47,7 +50,8 @@ u32 AaProEuRemoveExitHandler(TAaProExitHandler handler) {
     return 1;
 }
 
-void runExitHandlers() {
+void runExitHandlers()
+{
     while (ExitHandler* record = top) {
         top = record->below;
         record->call(record->argument);

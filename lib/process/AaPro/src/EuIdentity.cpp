@@ -23,7 +23,8 @@ constexpr u32 defaultPidMax = 32767;
 [[maybe_unused]] const int forkHook = pthread_atfork(nullptr, nullptr, [] { aaOwnEuId = 0; });
 
 // What a /proc file holds, at most size - 1 bytes and a terminator; -1 when it cannot be opened.
-ssize_t readProc(const char* step, const char* path, char* buffer, size_t size) {
+ssize_t readProc(const char* step, const char* path, char* buffer, size_t size)
+{
     const int fd = open(path, O_RDONLY | O_CLOEXEC);
     if (fd < 0) {
         if (errno != ENOENT)
@@ -37,14 +38,16 @@ ssize_t readProc(const char* step, const char* path, char* buffer, size_t size) 
     return length;
 }
 
-char* copyName(char* buffer, u32 length, const char* name) {
+char* copyName(char* buffer, u32 length, const char* name)
+{
     const size_t count = strnlen(name, length - 1);
     memcpy(buffer, name, count);
     buffer[count] = 0;
     return buffer;
 }
 
-char* commOf(u32 id, char* buffer, u32 length) {
+char* commOf(u32 id, char* buffer, u32 length)
+{
     if (!id || !buffer || !length) {
         print.err("%s: invalid parameter, euId = %d, length = %d, buffer = %p", "AaProGetCommForEuId", id,
                   length, static_cast<void*>(buffer));
@@ -65,7 +68,8 @@ constinit EeName eeNames[2] = {};
 constinit std::atomic<const EeName*> eeName = nullptr;
 constinit std::mutex eeNameLock;
 
-const EeName* readEeName() {
+const EeName* readEeName()
+{
     std::lock_guard<std::mutex> held(eeNameLock);
     EeName* place = &eeNames[eeName.load() == &eeNames[0]];
     commOf(AaProEeCurrent(), place->text, sizeof place->text);
@@ -74,21 +78,25 @@ const EeName* readEeName() {
 }
 } // namespace
 
-void aaEeNameChanged() {
+void aaEeNameChanged()
+{
     readEeName();
 }
 
-TAaProEuId AaProEuCurrent(void) {
+TAaProEuId AaProEuCurrent(void)
+{
     if (__builtin_expect(aaOwnEuId == 0, 0))
         aaOwnEuId = u32(gettid());
     return aaOwnEuId;
 }
 
-TAaProEeId AaProEeCurrent(void) {
+TAaProEeId AaProEeCurrent(void)
+{
     return u32(getpid());
 }
 
-u32 AaProGetPidMax(void) {
+u32 AaProGetPidMax(void)
+{
     static std::atomic<u32> pidMax{0};
     u32 value = pidMax.load(std::memory_order_relaxed);
     if (!value) {
@@ -102,18 +110,21 @@ u32 AaProGetPidMax(void) {
     return value;
 }
 
-u32 AaProEuIsEuIdValid(TAaProEuId euId) {
+u32 AaProEuIsEuIdValid(TAaProEuId euId)
+{
     return euId >= 1 && euId < AaProGetPidMax();
 }
 
-u64 AaProEuGetSystemId(TAaProEuId euId) {
+u64 AaProEuGetSystemId(TAaProEuId euId)
+{
     if (euId == aaEuCurrent())
         return u64(pthread_self());
     EuEntry entry;
     return euMapFind(euId, entry) ? u64(entry.thread) : 0;
 }
 
-char* AaProEuGetName(TAaProEuId euId, char* buffer, u32 length) {
+char* AaProEuGetName(TAaProEuId euId, char* buffer, u32 length)
+{
     if (!euId || !buffer || !length) {
         print.err("%s: invalid parameter, length = %d, buffer = %p", "AaProEuGetName", length,
                   static_cast<void*>(buffer));
@@ -129,7 +140,8 @@ char* AaProEuGetName(TAaProEuId euId, char* buffer, u32 length) {
     return nullptr;
 }
 
-char* AaProEuGetNameCurrent(char* buffer, u32 length) {
+char* AaProEuGetNameCurrent(char* buffer, u32 length)
+{
     if (!buffer || !length) {
         print.err("%s: invalid parameter, length = %d, buffer = %p", "AaProEuGetNameCurrent", length,
                   static_cast<void*>(buffer));
@@ -143,7 +155,8 @@ char* AaProEuGetNameCurrent(char* buffer, u32 length) {
     return copyName(buffer, length, kernelName);
 }
 
-char* AaProEeGetName(TAaProEuId euId, char* buffer, u32 length) {
+char* AaProEeGetName(TAaProEuId euId, char* buffer, u32 length)
+{
     char path[32], status[320];
     snprintf(path, sizeof path, "/proc/%u/status", euId);
     readProc("AaProEeGetName", path, status, sizeof status);
@@ -151,7 +164,8 @@ char* AaProEeGetName(TAaProEuId euId, char* buffer, u32 length) {
     return commOf(group ? u32(strtoul(group + strlen("Tgid:"), nullptr, 10)) : 0, buffer, length);
 }
 
-char* AaProEeGetNameCurrent(char* buffer, u32 length) {
+char* AaProEeGetNameCurrent(char* buffer, u32 length)
+{
     if (!buffer || !length) {
         print.err("%s: invalid parameter, length = %d, buffer = %p", "AaProEeGetNameCurrent", length,
                   static_cast<void*>(buffer));
@@ -161,11 +175,13 @@ char* AaProEeGetNameCurrent(char* buffer, u32 length) {
     return copyName(buffer, length, (name ? name : readEeName())->text);
 }
 
-u32 AaProGetMode(void) {
+u32 AaProGetMode(void)
+{
     return 1;
 }
 
-void AaProInitEeEarly(void) {
+void AaProInitEeEarly(void)
+{
     if (ownEuEntry)
         return;
     auto* entry = new EuEntry;

@@ -9,7 +9,8 @@ namespace {
 struct JoinClaim {
     TAaProEuId id;
     bool joined = false;
-    ~JoinClaim() {
+    ~JoinClaim()
+    {
         if (joined)
             euMapRemove(id);
         else
@@ -17,7 +18,8 @@ struct JoinClaim {
     }
 };
 
-timespec deadline(u32 timeoutMs) {
+timespec deadline(u32 timeoutMs)
+{
     timespec time;
     clock_gettime(CLOCK_MONOTONIC, &time);
     time.tv_sec += timeoutMs / 1000;
@@ -30,7 +32,8 @@ timespec deadline(u32 timeoutMs) {
 }
 } // namespace
 
-i32 AaProEuWaitForEu(TAaProEuId euId, u32 timeoutMs) {
+i32 AaProEuWaitForEu(TAaProEuId euId, u32 timeoutMs)
+{
     if (euId == 0) {
         print.err("%s: euId is invalid: %d", "AaProEuWaitForEu", euId);
         return EINVAL;
@@ -59,7 +62,8 @@ i32 AaProEuWaitForEu(TAaProEuId euId, u32 timeoutMs) {
     return status;
 }
 
-u32 AaProEuCheckJoinable(TAaProEuId euId) {
+u32 AaProEuCheckJoinable(TAaProEuId euId)
+{
     EuEntry entry;
     return euMapFind(euId, entry) && entry.externallyJoinable;
 }

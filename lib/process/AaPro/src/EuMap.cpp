@@ -13,21 +13,24 @@ struct MapLock {
     std::lock_guard<std::mutex> held{lock};
 };
 
-EuEntry* find(TAaProEuId id) {
+EuEntry* find(TAaProEuId id)
+{
     EuEntry* entry = head;
     while (entry && entry->id != id)
         entry = entry->next;
     return entry;
 }
 
-void unlink(EuEntry* entry) {
+void unlink(EuEntry* entry)
+{
     (entry->previous ? entry->previous->next : head) = entry->next;
     if (entry->next)
         entry->next->previous = entry->previous;
 }
 } // namespace
 
-void euMapAdd(EuEntry* entry) {
+void euMapAdd(EuEntry* entry)
+{
     MapLock held;
     entry->next = head;
     if (head)
@@ -35,7 +38,8 @@ void euMapAdd(EuEntry* entry) {
     head = entry;
 }
 
-void euMapRemove(EuEntry* entry) {
+void euMapRemove(EuEntry* entry)
+{
     {
         MapLock held;
         unlink(entry);
@@ -43,7 +47,8 @@ void euMapRemove(EuEntry* entry) {
     delete entry;
 }
 
-void euMapRemove(TAaProEuId id) {
+void euMapRemove(TAaProEuId id)
+{
     EuEntry* entry;
     {
         MapLock held;
@@ -54,7 +59,8 @@ void euMapRemove(TAaProEuId id) {
     delete entry;
 }
 
-bool euMapFind(TAaProEuId id, EuEntry& copy) {
+bool euMapFind(TAaProEuId id, EuEntry& copy)
+{
     MapLock held;
     const EuEntry* entry = find(id);
     if (entry)
@@ -62,7 +68,8 @@ bool euMapFind(TAaProEuId id, EuEntry& copy) {
     return entry;
 }
 
-bool euMapClaimJoin(TAaProEuId id, pthread_t& thread) {
+bool euMapClaimJoin(TAaProEuId id, pthread_t& thread)
+{
     MapLock held;
     EuEntry* entry = find(id);
     if (!entry || !entry->externallyJoinable || entry->beingJoined)
@@ -72,7 +79,8 @@ bool euMapClaimJoin(TAaProEuId id, pthread_t& thread) {
     return true;
 }
 
-void euMapReleaseJoin(TAaProEuId id) {
+void euMapReleaseJoin(TAaProEuId id)
+{
     MapLock held;
     if (EuEntry* entry = find(id))
         entry->beingJoined = false;

@@ -15,17 +15,20 @@ constexpr int realTimePriority = 20; // of an EU that is made a real-time one la
 
 std::atomic<u32> defaultPolicy{EAaProEuSchedulingPolicy_Background};
 
-u32 refuse(const char* text, i32 line) {
+u32 refuse(const char* text, i32 line)
+{
     AaErrorExceptionRaise(EAaErrorFatality_NonFatal, codeBadUse, nullptr, 0, text, __FILE_NAME__, line);
     return 2;
 }
 
-bool isRealTime(int policy) {
+bool isRealTime(int policy)
+{
     return policy == SCHED_FIFO || policy == SCHED_RR;
 }
 } // namespace
 
-u32 AaProEeSetDefaultSchedulingPolicy(EAaProEuSchedulingPolicy policy) {
+u32 AaProEeSetDefaultSchedulingPolicy(EAaProEuSchedulingPolicy policy)
+{
     if (u32(policy) > EAaProEuSchedulingPolicy_Background) {
         print.err("%s: invalid parameter. Policy should be EAaProEuSchedulingPolicy_Background (1) or "
                   "EAaProEuSchedulingPolicy_RealTime (0). Policy = %u",
@@ -36,13 +39,15 @@ u32 AaProEeSetDefaultSchedulingPolicy(EAaProEuSchedulingPolicy policy) {
     return 0;
 }
 
-u32 AaProEeGetDefaultSchedulingPolicy(EAaProEuSchedulingPolicy* policy) {
+u32 AaProEeGetDefaultSchedulingPolicy(EAaProEuSchedulingPolicy* policy)
+{
     *policy = AaConfigRadGetValue(radRealTime) == 1 ? EAaProEuSchedulingPolicy_RealTime
                                                     : EAaProEuSchedulingPolicy(defaultPolicy.load());
     return 0;
 }
 
-TAaProEuPriority AaProEuGetPri(TAaProEuId euId) {
+TAaProEuPriority AaProEuGetPri(TAaProEuId euId)
+{
     if (euId == 0) {
         print.dbg("%s: euId invalid value (%d)", "AaProEuGetPri", euId);
         return 0;
@@ -58,7 +63,8 @@ TAaProEuPriority AaProEuGetPri(TAaProEuId euId) {
     return isRealTime(policy) ? priorityCount - u32(parameter.sched_priority) : 0;
 }
 
-u32 AaProEuSetPri(TAaProEuId euId, TAaProEuPriority priority) {
+u32 AaProEuSetPri(TAaProEuId euId, TAaProEuPriority priority)
+{
     if (euId == 0)
         return refuse("Invalid parameter for EU id", __LINE__);
     if (priority >= priorityCount)
@@ -72,7 +78,8 @@ u32 AaProEuSetPri(TAaProEuId euId, TAaProEuPriority priority) {
     return sched_setparam(pid_t(euId), &parameter) ? 1 : 0;
 }
 
-u32 AaProEuSetNiceness(TAaProEuId euId, i32 niceness) {
+u32 AaProEuSetNiceness(TAaProEuId euId, i32 niceness)
+{
     if (euId == 0)
         return refuse("AaProEuSetNicenessImpl: Invalid parameter for EU id", __LINE__);
     if (niceness < -20 || niceness > 19) {
@@ -85,7 +92,8 @@ u32 AaProEuSetNiceness(TAaProEuId euId, i32 niceness) {
     return 1;
 }
 
-u32 AaProEuGetNiceness(TAaProEuId euId, i32* niceness) {
+u32 AaProEuGetNiceness(TAaProEuId euId, i32* niceness)
+{
     if (euId == 0 || !niceness) {
         print.dbg("%s: euId invalid value (%d)", "AaProEuGetNiceness", euId);
         return 2;
@@ -98,7 +106,8 @@ u32 AaProEuGetNiceness(TAaProEuId euId, i32* niceness) {
     return 0;
 }
 
-u32 AaProEuSetSchedulingPolicy(TAaProEuId euId, EAaProEuSchedulingPolicy policy) {
+u32 AaProEuSetSchedulingPolicy(TAaProEuId euId, EAaProEuSchedulingPolicy policy)
+{
     static constexpr char step[] = "AaProEuSetSchedulingPolicy";
     if (!AaProEuIsEuIdValid(euId)) {
         print.err("%s : invalid euId (%d)", step, euId);
@@ -120,7 +129,8 @@ u32 AaProEuSetSchedulingPolicy(TAaProEuId euId, EAaProEuSchedulingPolicy policy)
     return 0;
 }
 
-u32 AaProEuSetAffinity(TAaProEuId euId, i32 count, const u32* cpus) {
+u32 AaProEuSetAffinity(TAaProEuId euId, i32 count, const u32* cpus)
+{
     if (!AaProEuIsEuIdValid(euId) || count < 1 || !cpus)
         return 2;
     cpu_set_t set;

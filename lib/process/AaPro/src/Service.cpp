@@ -10,7 +10,8 @@ namespace {
 constexpr char watchdogTag[] = "qox.service.aapro.watchdog_enabled";
 }
 
-void AaProInitCe(void) {
+void AaProInitCe(void)
+{
     AaProLoggerInit();
     AaProSupervisionInit();
     AaProCpuLoadMeasurementInit();
@@ -18,23 +19,27 @@ void AaProInitCe(void) {
     shutdownFlagCreate();
 }
 
-void AaProInitEe(void) {
+void AaProInitEe(void)
+{
     AaProSupervisionInitEe();
     shutdownFlagMap();
 }
 
-void AaProExitEe(void) {
+void AaProExitEe(void)
+{
     AaProSupervisionExitEe();
 }
 
-void AaProExitCe(void) {
+void AaProExitCe(void)
+{
     AaProSupervisionExit();
     AaProCpuLoadMeasurementExit();
     AaProCpuMemSupervisionExit();
     shutdownFlagRemove();
 }
 
-u32 AaProSelfResetEnable(u32 enable) {
+u32 AaProSelfResetEnable(u32 enable)
+{
     if (enable == 1) {
         if (const i32 error = AaPEXO_reset_enableAutoReset()) {
             print.err("%s(): pexo_reset_enable_auto_reset() returned error: %d", __func__, error);

@@ -11,7 +11,8 @@ constexpr char objectName[] = "AAPRO_SHUTDOWN_INFO_SHM";
 std::atomic<u32*> aapro_shutdown_in_progress{nullptr};
 } // namespace
 
-void shutdownFlagCreate() {
+void shutdownFlagCreate()
+{
     const i32 shm_desciptor = CreateShmObj(objectName, sizeof(u32));
     AA_ASSERT(shm_desciptor >= 0);
     close(shm_desciptor);
@@ -19,17 +20,20 @@ void shutdownFlagCreate() {
     __atomic_store_n(aapro_shutdown_in_progress.load(), 0, __ATOMIC_RELEASE);
 }
 
-void shutdownFlagMap() {
+void shutdownFlagMap()
+{
     if (!aapro_shutdown_in_progress)
         aapro_shutdown_in_progress = static_cast<u32*>(OpenAndMapShmObj(objectName, sizeof(u32)));
     AA_ASSERT(aapro_shutdown_in_progress != GLO_NULL);
 }
 
-void shutdownFlagRemove() {
+void shutdownFlagRemove()
+{
     CleanUpShm(objectName);
 }
 
-void AaProCeShutdownInProgressSet(u32 value) {
+void AaProCeShutdownInProgressSet(u32 value)
+{
     u32* flag = aapro_shutdown_in_progress;
     if (!flag) {
         print.wrn("%s: aapro_shutdown_in_progress not initialized.", __func__);
@@ -39,11 +43,13 @@ void AaProCeShutdownInProgressSet(u32 value) {
     print.inf("%s: Setting aapro_shutdown_in_progress to: %d.", __func__, value);
 }
 
-void AaProCeShutdownInProgress(void) {
+void AaProCeShutdownInProgress(void)
+{
     AaProCeShutdownInProgressSet(1);
 }
 
-u32 AaProCeShutdownInProgressGet(void) {
+u32 AaProCeShutdownInProgressGet(void)
+{
     const u32* flag = aapro_shutdown_in_progress;
     if (!flag) {
         print.wrn("%s: aapro_shutdown_in_progress not initialized.", __func__);

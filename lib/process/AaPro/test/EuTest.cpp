@@ -19,7 +19,8 @@ struct Probe {
     size_t stackSize = 0;
     char name[20] = {};
 
-    Probe() {
+    Probe()
+    {
         sem_init(&running, 0, 0);
         sem_init(&go, 0, 0);
     }
@@ -31,7 +32,8 @@ struct Argument {
     u64 value;
 };
 
-u32 probeEntry(void* p) {
+u32 probeEntry(void* p)
+{
     const auto* argument = static_cast<Argument*>(p);
     Probe* probe = argument->probe;
     probe->seen = argument->value;
@@ -47,18 +49,21 @@ u32 probeEntry(void* p) {
     return 0;
 }
 
-std::string comm(TAaProEuId id) {
+std::string comm(TAaProEuId id)
+{
     std::string text;
     std::getline(std::ifstream("/proc/self/task/" + std::to_string(id) + "/comm"), text);
     return text;
 }
 
-u32 nothing(void*) {
+u32 nothing(void*)
+{
     return 0;
 }
 } // namespace
 
-TEST(AaProEu, StartsNamedRegisteredAndWithItsOwnArgument) {
+TEST(AaProEu, StartsNamedRegisteredAndWithItsOwnArgument)
+{
     Probe probe;
     TAaProEuId id = 0;
     Argument argument{&probe, &id, 0x1122334455667788};
@@ -92,7 +97,8 @@ TEST(AaProEu, StartsNamedRegisteredAndWithItsOwnArgument) {
     EXPECT_EQ(0u, AaProEuGetSystemId(id));
 }
 
-TEST(AaProEu, RefusesWhatCannotBeStarted) {
+TEST(AaProEu, RefusesWhatCannotBeStarted)
+{
     TAaProEuId id;
     const struct {
         TAaProEuId* id;
@@ -116,15 +122,18 @@ TEST(AaProEu, RefusesWhatCannotBeStarted) {
 
 namespace {
 std::atomic<int> order, ended;
-void first(void*) {
+void first(void*)
+{
     order = order * 10 + 1;
 }
-void second(void*) {
+void second(void*)
+{
     order = order * 10 + 2;
 }
 std::atomic<bool> waiting;
 
-u32 handlersThenCancel(void*) {
+u32 handlersThenCancel(void*)
+{
     AaProEuInstallExitHandler(first, nullptr);
     AaProEuInstallExitHandler(second, nullptr);
     AaProEuInstallExitHandler(first, nullptr);
@@ -138,7 +147,8 @@ u32 handlersThenCancel(void*) {
 }
 } // namespace
 
-TEST(AaProEu, CancelledEuUnwindsRunsItsExitHandlersAndTellsItsEnd) {
+TEST(AaProEu, CancelledEuUnwindsRunsItsExitHandlersAndTellsItsEnd)
+{
     order = 99;
     AaProEventListenerSet(EAaProEvent_EuEnded, [](u32, const SAaProEuEvent* event) {
         ended = event->phase == 1 && !strcmp(event->euName, "cancelled") ? int(event->euId) : -1;
@@ -155,7 +165,8 @@ TEST(AaProEu, CancelledEuUnwindsRunsItsExitHandlersAndTellsItsEnd) {
     EXPECT_EQ(nullptr, AaProEventListenerSet(2, [](u32, const SAaProEuEvent*) {}));
 }
 
-TEST(AaProEu, ManyAtOnceLeaveNothingBehind) {
+TEST(AaProEu, ManyAtOnceLeaveNothingBehind)
+{
     static std::atomic<int> ran;
     auto creator = [](void*) -> u32 {
         TAaProEuId id;
@@ -174,7 +185,8 @@ TEST(AaProEu, ManyAtOnceLeaveNothingBehind) {
     EXPECT_TRUE(waitFor([] { return ran == 800; }));
 }
 
-TEST(AaProEu, TellsWhoAndWhatExists) {
+TEST(AaProEu, TellsWhoAndWhatExists)
+{
     char name[20];
     EXPECT_EQ(0u, AaProEuIsEuIdValid(0));
     EXPECT_EQ(0u, AaProEuIsEuIdValid(AAPRO_EU_NONE));

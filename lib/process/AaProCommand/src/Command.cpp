@@ -25,8 +25,8 @@ i32 waitStatus(const char* command, pid_t pid)
 
 pid_t startInShell(const char* command, const char* arguments, const std::string& name)
 {
-    const std::string line = "set -o pipefail; { " + std::string(command) + " " + (arguments ? arguments : "") +
-                             "; } > >(logger -t BTS_SW/" + name + ") 2>&1";
+    const std::string line = "set -o pipefail; { " + std::string(command) + " " +
+                             (arguments ? arguments : "") + "; } > >(logger -t BTS_SW/" + name + ") 2>&1";
     print.dbg("%s: Command composed (cmd=%s).", "AaProComposeCommand", line.c_str());
     return aaProgramStart({"/bin/bash", "-c", line});
 }
@@ -51,16 +51,17 @@ pid_t startDirectly(const char* command, const char* arguments)
 u32 execute(const char* command, const char* arguments, u32 flags, u32* status, bool raw)
 {
     AA_ASSERT(GLO_NULL != command);
-    print.inf("AaProCmdExecImpl(): (command=%s, args=%s, flags=%d Raw=%d).", command, arguments ? arguments : "", flags,
-              raw);
+    print.inf("AaProCmdExecImpl(): (command=%s, args=%s, flags=%d Raw=%d).", command,
+              arguments ? arguments : "", flags, raw);
     const std::string name = commandName(command);
     const pid_t pid = raw ? startDirectly(command, arguments) : startInShell(command, arguments, name);
     const i32 result = waitStatus(command, pid);
-    const u32 value = AaProCmdExecHandleAppExit(flags, status, command, name.c_str(), u32(std::max(pid, 0)), result);
+    const u32 value =
+        AaProCmdExecHandleAppExit(flags, status, command, name.c_str(), u32(std::max(pid, 0)), result);
     print.dbg("%s: Command exited (command=%s).", "AaProCmdExecImpl", command);
     return value;
 }
-}
+} // namespace
 
 u32 AaProCmdExec(const char* command, const char* arguments, u32 flags, u32* status)
 {

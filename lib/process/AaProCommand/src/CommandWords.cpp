@@ -4,7 +4,8 @@ std::vector<std::string> splitWords(const char* text)
 {
     std::vector<std::string> words;
     const std::string all = text ? text : "";
-    for (size_t at = all.find_first_not_of(' '); at != std::string::npos; at = all.find_first_not_of(' ', at)) {
+    for (size_t at = all.find_first_not_of(' '); at != std::string::npos;
+         at = all.find_first_not_of(' ', at)) {
         const char first = all[at];
         const bool quoted = first == '"' || first == '\'';
         const size_t begin = at + quoted;

@@ -1,4 +1,5 @@
-// The end of a command that the node depends on: the node is no longer well, and a critical one reboots the board.
+// The end of a command that the node depends on: the node is no longer well, and a critical one reboots the
+// board.
 #include "AaConfigRad.h"
 #include "AaConfigTag.h"
 #include "AaError.h"
@@ -35,16 +36,19 @@ void exceptionReport(u32 code, const char* text, const char* name, const char* c
 
 u32 handleReported(const char* command, const char* name, u32 pid, i32 status)
 {
-    print.err("%s: Command exited, setting node status to NOK (cmd=%s). It is requested during command launch to set node "
-              "status to NOK, if command exits, by starting command with the flag AAPRO_FLAG_CMDEXEC_REPORT_EXIT "
-              "(flags=1).",
-              "AaProCmdExecHandleFlags", command);
+    print.err(
+        "%s: Command exited, setting node status to NOK (cmd=%s). It is requested during command launch to "
+        "set node "
+        "status to NOK, if command exits, by starting command with the flag AAPRO_FLAG_CMDEXEC_REPORT_EXIT "
+        "(flags=1).",
+        "AaProCmdExecHandleFlags", command);
     aaNodeStatusAdd(1);
     const ExitValue exit = decodeExit(AAPRO_FLAG_CMDEXEC_REPORT_EXIT, command, name, status);
     char text[512];
-    snprintf(text, sizeof text,
-             "Non critical command exited. Setting node status to NOK. Command: %s Exit status of command: (%s)", name,
-             exit.text);
+    snprintf(
+        text, sizeof text,
+        "Non critical command exited. Setting node status to NOK. Command: %s Exit status of command: (%s)",
+        name, exit.text);
     exceptionReport(codeReportedExit, text, name, command, pid);
     return exit.value;
 }
@@ -62,12 +66,14 @@ void waitForCoreDump()
     const u32 seconds = AaConfigRadGetValue(radCoreDumpTimer);
     print.inf("%s: Waiting for AAERROR_CORE_DUMP_COMPLETED_IND_MSG. ", step);
     if (AaProEuSupervisionCoreDumpStatusGet() == EAaProCoreDumpStatus_None)
-        print.inf("%s: AAERROR_CORE_DUMP_STARTED_IND_MSG not received, waiting for AAERROR_CORE_DUMP_COMPLETED_IND_MSG or "
+        print.inf("%s: AAERROR_CORE_DUMP_STARTED_IND_MSG not received, waiting for "
+                  "AAERROR_CORE_DUMP_COMPLETED_IND_MSG or "
                   "%ds (ERadQoxMcu_AaErrorCoreDumpTimer).",
                   step, seconds);
     for (u32 waited = 0; waited < AaConfigRadGetValue(radCoreDumpTimer); ++waited) {
-        print.dbg("%s: Waiting for AAERROR_CORE_DUMP_COMPLETED_IND_MSG. AaProEuSupervisionCoreDumpStatusGet = %d", step,
-                  AaProEuSupervisionCoreDumpStatusGet());
+        print.dbg(
+            "%s: Waiting for AAERROR_CORE_DUMP_COMPLETED_IND_MSG. AaProEuSupervisionCoreDumpStatusGet = %d",
+            step, AaProEuSupervisionCoreDumpStatusGet());
         if (coreDumpIsComplete(seconds + waited)) {
             print.inf("%s: Received AAERROR_CORE_DUMP_COMPLETED_IND_MSG.", step);
             break;
@@ -82,21 +88,24 @@ void reboot()
     static constexpr char tag[] = "qox.service.aapro.supervision.recovery_reset";
     static constexpr char step[] = "AaProCmdExecPexoRebootCall";
     if (AaStartupRatModeEnabled()) {
-        print.inf("%s: AACONFIG_TAG_QOX_RAT_MODE_ENABLED. NodeStatus set to NOK. pexo_watchdog_reboot() won't be called.",
+        print.inf("%s: AACONFIG_TAG_QOX_RAT_MODE_ENABLED. NodeStatus set to NOK. pexo_watchdog_reboot() "
+                  "won't be called.",
                   step);
         aaNodeStatusAdd(1);
         return;
     }
     if (const u32 disabled = AaConfigRadGetValue(radRebootDisable)) {
         aaNodeStatusAdd(1);
-        print.wrn("%s: ERadQox_AaProWDRebootDisable = %u, reboot is disabled", "AaProCmdExecPexoRebootHandle", disabled);
+        print.wrn("%s: ERadQox_AaProWDRebootDisable = %u, reboot is disabled", "AaProCmdExecPexoRebootHandle",
+                  disabled);
         return;
     }
     waitForCoreDump();
     AaProCeShutdownInProgress();
     u32 noReset = 0;
     if (AaConfigTagGetU32(tag, &noReset) == EAaConfigRet_Ok && noReset) {
-        print.inf("%s: AaPEXO_watchdog_reboot() disabled due to cofiguration tag set: %s = %d", step, tag, noReset);
+        print.inf("%s: AaPEXO_watchdog_reboot() disabled due to cofiguration tag set: %s = %d", step, tag,
+                  noReset);
         return;
     }
     print.inf("%s: Executing restart after critical application crash (pexo_watchdog_reboot).", step);
@@ -105,28 +114,33 @@ void reboot()
 
 u32 handleCritical(const char* command, const char* name, u32 pid, i32 status)
 {
-    print.err("%s: Critical command exited, causes reboot (cmd=%s). It is requested during command launch to reboot the "
-              "system, if command exits, by starting command with the flag AAPRO_FLAG_CMDEXEC_CRITICAL_EE (flags=2).",
+    print.err("%s: Critical command exited, causes reboot (cmd=%s). It is requested during command launch to "
+              "reboot the "
+              "system, if command exits, by starting command with the flag AAPRO_FLAG_CMDEXEC_CRITICAL_EE "
+              "(flags=2).",
               "AaProCmdExecHandleFlags", command);
     const ExitValue exit = decodeExit(AAPRO_FLAG_CMDEXEC_CRITICAL_EE, command, name, status);
     const std::string first = aaNodeStatusCriticalExit(name);
     char text[512];
     if (first.empty())
         snprintf(text, sizeof text,
-                 "First Critical command exited: %s, causing reboot. Exit status of command:(%s) Setting node status to "
+                 "First Critical command exited: %s, causing reboot. Exit status of command:(%s) Setting "
+                 "node status to "
                  "NOK. %s owner should start investigation.",
                  name, exit.text, name);
     else
         snprintf(text, sizeof text,
-                 "Critical command exited: %s. Exit status of command:(%s).  Node status is already set to NOK by: %s.",
+                 "Critical command exited: %s. Exit status of command:(%s).  Node status is already set to "
+                 "NOK by: %s.",
                  name, exit.text, first.c_str());
     exceptionReport(codeCriticalExit, text, name, command, pid);
     reboot();
     return exit.value;
 }
-}
+} // namespace
 
-u32 AaProCmdExecHandleAppExit(u32 flags, u32* status, const char* command, const char* name, u32 pid, i32 waitStatus)
+u32 AaProCmdExecHandleAppExit(u32 flags, u32* status, const char* command, const char* name, u32 pid,
+                              i32 waitStatus)
 {
     if (status)
         *status = u32(waitStatus);
@@ -156,11 +170,13 @@ u32 AaProCmdExecCoreDumpMsgSubscribe()
         return 2;
     }
     const TAaSysComSicad own = AaSysComSicadGet(cpid, AaSysComGetOwnNid());
-    if (AaSysMbSubscribe(AAERROR_CORE_DUMP_STARTED_IND_MSG, own, EAaSysMbSubsMode_NewOnly, EAaSysMbZone_Local)) {
+    if (AaSysMbSubscribe(AAERROR_CORE_DUMP_STARTED_IND_MSG, own, EAaSysMbSubsMode_NewOnly,
+                         EAaSysMbZone_Local)) {
         print.err("%s: Can't subscribe to AaSysMb for message: AAERROR_CORE_DUMP_STARTED_IND_MSG", step);
         return 1;
     }
-    if (AaSysMbSubscribe(AAERROR_CORE_DUMP_COMPLETED_IND_MSG, own, EAaSysMbSubsMode_NewOnly, EAaSysMbZone_Local)) {
+    if (AaSysMbSubscribe(AAERROR_CORE_DUMP_COMPLETED_IND_MSG, own, EAaSysMbSubsMode_NewOnly,
+                         EAaSysMbZone_Local)) {
         print.err("%s: Can't subscribe to AaSysMb for message: AAERROR_CORE_DUMP_COMPLETED_IND_MSG", step);
         return 1;
     }

@@ -46,11 +46,12 @@ void printSignal(int number, EAaSysLogSeverityLevel severity, const char* name)
 {
     for (const auto& known : signalNames)
         if (known.number == number) {
-            AaSysLogPrintE(severity, print.featureId, "Supervision: %s signalNumber=%s (%s)", name, known.name,
-                           known.description);
+            AaSysLogPrintE(severity, print.featureId, "Supervision: %s signalNumber=%s (%s)", name,
+                           known.name, known.description);
             return;
         }
-    AaSysLogPrintE(severity, print.featureId, "Supervision: %s signalNumber=%d (Non standard signal)", name, number);
+    AaSysLogPrintE(severity, print.featureId, "Supervision: %s signalNumber=%d (Non standard signal)", name,
+                   number);
 }
 
 ExitValue decodeCode(u32 flags, const char* command, const char* name, i32 status)
@@ -79,8 +80,10 @@ ExitValue decodeSignal(u32 flags, const char* command, const char* name, i32 sta
     if (number == SIGSEGV)
         result = {6, "Command crashed (SIGSEGV)"};
     else if (number == SIGTERM && shutdown)
-        result = {0, "Command killed (SIGTERM) during shutdown. (SIGTERM is used by Linux init-process when shutting down "
-                     "the system to stop all running processes in that context it is NO error to see this ERR-output)"};
+        result = {0, "Command killed (SIGTERM) during shutdown. (SIGTERM is used by Linux init-process when "
+                     "shutting down "
+                     "the system to stop all running processes in that context it is NO error to see this "
+                     "ERR-output)"};
     else if (number == SIGTERM)
         result.text = "Command killed (SIGTERM)";
     const bool expected = (flags == 0 || shutdown) && (number == SIGTERM || number == SIGKILL);
@@ -90,7 +93,7 @@ ExitValue decodeSignal(u32 flags, const char* command, const char* name, i32 sta
                    "AaProCmdExitStatusHandleWIFSIGNALED", result.text, command, status);
     return result;
 }
-}
+} // namespace
 
 ExitValue decodeExit(u32 flags, const char* command, const char* name, i32 status)
 {

@@ -66,7 +66,7 @@ u32 readPipe(void* argument)
     close(fd);
     return 0;
 }
-}
+} // namespace
 
 void AaProLoggerInit()
 {
@@ -77,18 +77,19 @@ void AaProLoggerInit()
     }
     unlink(path.c_str());
     if (mkfifo(path.c_str(), 0666))
-        print.err("%s: Failed mkfifo for: LOGGER_PIPE_PATH (%s) errno: %d (%s)", __func__, path.c_str(), errno,
-                  strerror(errno));
+        print.err("%s: Failed mkfifo for: LOGGER_PIPE_PATH (%s) errno: %d (%s)", __func__, path.c_str(),
+                  errno, strerror(errno));
     const int fd = open(path.c_str(), O_RDWR | O_CLOEXEC);
     if (fd < 0) {
-        print.err("%s: Failed to open absolute LOGGER_PIPE_PATH! errno: %d (%s)", __func__, errno, strerror(errno));
+        print.err("%s: Failed to open absolute LOGGER_PIPE_PATH! errno: %d (%s)", __func__, errno,
+                  strerror(errno));
         return;
     }
     print.dbg("%s: created and opened LOGGER_PIPE_PATH = %s", __func__, path.c_str());
     TAaProEuId eu;
     if (const u32 result =
-            AaProEuCreateAndStartWithPolicy(&eu, "AaProLogger", readPipe, 1024, EAaProEuSchedulingPolicy_Background, 12,
-                                            0, &fd, sizeof fd, 0)) {
+            AaProEuCreateAndStartWithPolicy(&eu, "AaProLogger", readPipe, 1024,
+                                            EAaProEuSchedulingPolicy_Background, 12, 0, &fd, sizeof fd, 0)) {
         print.err("%s: AaProLogger Can't start = %d", __func__, result);
         close(fd);
     }
@@ -105,8 +106,8 @@ int loggerPipe()
         }
         const int fd = open(path.c_str(), O_WRONLY | O_NONBLOCK | O_CLOEXEC); // fails when nobody reads
         if (fd < 0) {
-            print.err("%s: Failed to open absolute LOGGER_PIPE_PATH(%s)! errno: %d (%s)", step, path.c_str(), errno,
-                      strerror(errno));
+            print.err("%s: Failed to open absolute LOGGER_PIPE_PATH(%s)! errno: %d (%s)", step, path.c_str(),
+                      errno, strerror(errno));
             return -1;
         }
         fcntl(fd, F_SETFL, 0); // programs expect a patient output

@@ -23,8 +23,10 @@ TEST(AaProCommand, TellsHowACommandEnded)
     };
     for (const auto& c : cases) {
         u32 status = 99;
-        EXPECT_EQ(c.value, (c.raw ? AaProCmdExecRaw : AaProCmdExec)(c.command, c.arguments, 0, &status)) << c.command;
-        EXPECT_EQ(c.status, status & ~0x80u) << c.command << " " << (c.arguments ? c.arguments : ""); // no core mark
+        EXPECT_EQ(c.value, (c.raw ? AaProCmdExecRaw : AaProCmdExec)(c.command, c.arguments, 0, &status))
+            << c.command;
+        EXPECT_EQ(c.status, status & ~0x80u)
+            << c.command << " " << (c.arguments ? c.arguments : ""); // no core mark
     }
 }
 

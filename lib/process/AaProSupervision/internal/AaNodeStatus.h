@@ -10,7 +10,8 @@ void aaNodeStatusRemove();
 
 void aaNodeStatusAdd(i32 events); // 0 events: the node is well
 
-// Notes a critical process that ended. Empty for the first one since the node is well, else the first one's name.
+// Notes a critical process that ended. Empty for the first one since the node is well, else the first one's
+// name.
 std::string aaNodeStatusCriticalExit(const char* name);
 
 // The watchdog feeder's switch.

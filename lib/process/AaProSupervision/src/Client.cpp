@@ -9,7 +9,10 @@ namespace {
 constexpr u32 shortestInterval = 2000000;
 constexpr u32 answerTimeout = 5000000;
 
-TAaSysComSicad service() { return AaSysComSicadGet(AAPRO_SUPERVISION_CPID, AaSysComGetOwnNid()); }
+TAaSysComSicad service()
+{
+    return AaSysComSicadGet(AAPRO_SUPERVISION_CPID, AaSysComGetOwnNid());
+}
 
 void report(i32 code, const char* text, i32 line)
 {
@@ -28,7 +31,8 @@ void* registrationRequest(const Caller& caller, u32 intervalUs, u32 criticality)
     const u32 size = ((u32(length) + 20) & ~3u) + 4;
     void* request = AaSysComMsgCreateInitialized(AAPRO_SUPERVISION_REG_REQ_MSG, size, service());
     if (!request) {
-        report(0x1000E, "Registration request message can't be created.AaSysComMsgCreate() returned NULL.", __LINE__);
+        report(0x1000E, "Registration request message can't be created.AaSysComMsgCreate() returned NULL.",
+               __LINE__);
         return nullptr;
     }
     auto* payload = static_cast<SAaProSupervisionRegReq*>(AaSysComMsgGetPayload(request));
@@ -52,14 +56,14 @@ u32 ask(const Caller& caller, u32 intervalUs, u32 criticality, TAaSysComSicad ow
     if (!answer || AaSysComMsgGetPayloadSize(answer) < sizeof(SAaProSupervisionRegResp)) {
         AaSysComMsgDestroy(&answer);
         report(0x10010, "AaProEuSupervisionRegisterInternal(): Received null pointer.", __LINE__);
-        print.err("%s: Failed (euId=%d, euName=%s, interval=%d, criticality=%d).", step, caller.id, caller.name,
-                  intervalUs, criticality);
+        print.err("%s: Failed (euId=%d, euName=%s, interval=%d, criticality=%d).", step, caller.id,
+                  caller.name, intervalUs, criticality);
         return 1;
     }
     const u32 result = static_cast<SAaProSupervisionRegResp*>(AaSysComMsgGetPayload(answer))->result;
     AaSysComMsgDestroy(&answer);
-    print.inf("%s: Successful (euId=%d, euName=%s, interval=%d, criticality=%d).", step, caller.id, caller.name,
-              intervalUs, criticality);
+    print.inf("%s: Successful (euId=%d, euName=%s, interval=%d, criticality=%d).", step, caller.id,
+              caller.name, intervalUs, criticality);
     return result;
 }
 
@@ -102,10 +106,16 @@ bool sendOwnId(TAaSysComMsgId id, TAaProEuId euId, TAaSysComCpid sender, const c
     AaSysComMsgSendS(&message, AaSysComSicadGet(sender, AaSysComGetOwnNid()));
     return true;
 }
-}
+} // namespace
 
-u32 AaProEuSupervisionRegister(u32 intervalUs) { return registerCaller(intervalUs, 1); }
-u32 AaProEuSupervisionRegisterCritical(u32 intervalUs) { return registerCaller(intervalUs, 2); }
+u32 AaProEuSupervisionRegister(u32 intervalUs)
+{
+    return registerCaller(intervalUs, 1);
+}
+u32 AaProEuSupervisionRegisterCritical(u32 intervalUs)
+{
+    return registerCaller(intervalUs, 2);
+}
 
 u32 AaProEuSupervisionPing(void)
 {
@@ -123,9 +133,10 @@ u32 AaProEuSupervisionUnregister(void)
 {
     const Caller caller;
     const TAaSysComCpid cpid = AaSysComUserRegister(0, caller.id);
-    const bool sent = cpid && sendOwnId(AAPRO_SUPERVISION_UNREG_REQ_MSG, caller.id, cpid,
-                                        "Unregistration request message can't be created. AaSysComMsgCreate() "
-                                        "returned NULL");
+    const bool sent =
+        cpid && sendOwnId(AAPRO_SUPERVISION_UNREG_REQ_MSG, caller.id, cpid,
+                          "Unregistration request message can't be created. AaSysComMsgCreate() "
+                          "returned NULL");
     if (cpid)
         AaSysComUserDeregister(cpid);
     if (sent)

@@ -47,11 +47,11 @@ void change(Change&& change)
 }
 
 template <class T>
-T read(T SAaProSupervisionInfoShared::* field)
+T read(T SAaProSupervisionInfoShared::*field)
 {
     return supervisionInfoShared ? __atomic_load_n(&(supervisionInfoShared->*field), __ATOMIC_ACQUIRE) : 0;
 }
-}
+} // namespace
 
 void aaNodeStatusCreate()
 {
@@ -69,8 +69,8 @@ void aaNodeStatusMap()
     if (!supervisionNodeStatusSemPtr)
         AaSemCreateNamedC(&supervisionNodeStatusSemPtr, lockName, 1);
     if (!supervisionInfoShared)
-        supervisionInfoShared =
-            static_cast<SAaProSupervisionInfoShared*>(OpenAndMapShmObj(objectName, sizeof *supervisionInfoShared));
+        supervisionInfoShared = static_cast<SAaProSupervisionInfoShared*>(
+            OpenAndMapShmObj(objectName, sizeof *supervisionInfoShared));
     AA_ASSERT(supervisionInfoShared != GLO_NULL);
 }
 
@@ -103,14 +103,20 @@ std::string aaNodeStatusCriticalExit(const char* name)
     return first;
 }
 
-bool aaNodeStatusWatchdogOn() { return read(&SAaProSupervisionInfoShared::watchDogSupported) == 1; }
+bool aaNodeStatusWatchdogOn()
+{
+    return read(&SAaProSupervisionInfoShared::watchDogSupported) == 1;
+}
 
 void aaNodeStatusWatchdogSet(bool on)
 {
     change([on](auto& info) { info.watchDogSupported = on; });
 }
 
-u32 AaProEuSupervisionStatus(void) { return read(&SAaProSupervisionInfoShared::nodeStatus) > 0; }
+u32 AaProEuSupervisionStatus(void)
+{
+    return read(&SAaProSupervisionInfoShared::nodeStatus) > 0;
+}
 
 u32 AaProEuSupervisionNodePollStatus(void)
 {
@@ -121,7 +127,8 @@ u32 AaProEuSupervisionNodePollStatus(void)
 
 void AaProEuSupervisionSetNodeStatus(u32 critical)
 {
-    const bool rebootFollows = critical && !AaStartupRatModeEnabled() && AaConfigRadGetValue(radRebootDisable) == 0;
+    const bool rebootFollows =
+        critical && !AaStartupRatModeEnabled() && AaConfigRadGetValue(radRebootDisable) == 0;
     u64 status = 0;
     u32 before = 0;
     change([&](auto& info) {
@@ -162,7 +169,10 @@ void AaProEuSupervisionCoreDumpStopSet(void)
     print.inf("%s: Core dump completed. Continue handling application crash.", __func__);
 }
 
-u32 AaProEuSupervisionCoreDumpStatusGet(void) { return read(&SAaProSupervisionInfoShared::coreDumpStatus); }
+u32 AaProEuSupervisionCoreDumpStatusGet(void)
+{
+    return read(&SAaProSupervisionInfoShared::coreDumpStatus);
+}
 
 void AaProEuSupervisionCoreDumpTimeStampSet(u64 time)
 {
@@ -170,4 +180,7 @@ void AaProEuSupervisionCoreDumpTimeStampSet(u64 time)
     change([time](auto& info) { info.coreDumpTimeStamp = time; });
 }
 
-u64 AaProEuSupervisionCoreDumpTimeStampGet(void) { return read(&SAaProSupervisionInfoShared::coreDumpTimeStamp); }
+u64 AaProEuSupervisionCoreDumpTimeStampGet(void)
+{
+    return read(&SAaProSupervisionInfoShared::coreDumpTimeStamp);
+}

@@ -15,8 +15,8 @@ constexpr char euName[] = "AaProSupervisionService";
 void answerRegistration(const void* request, bool good, u32 euId, const char* name)
 {
     static constexpr char step[] = "AaProSupervisionServiceHandleRegReqMsg";
-    void* answer =
-        AaSysComMsgCreate(AAPRO_SUPERVISION_REG_RESP_MSG, sizeof(SAaProSupervisionRegResp), AaSysComMsgGetSender(request));
+    void* answer = AaSysComMsgCreate(AAPRO_SUPERVISION_REG_RESP_MSG, sizeof(SAaProSupervisionRegResp),
+                                     AaSysComMsgGetSender(request));
     if (!answer) {
         print.err("%s: AAPRO_SUPERVISION_REG_RESP_MSG - not created.", step);
         return;
@@ -56,7 +56,8 @@ void nodePoll(void* message, u32 size)
         print.err("%s(): Message is empty.", step);
         return;
     }
-    void* answer = AaSysComMsgCreate(AAPRO_SUPERVISION_NODE_POLL_RESP_MSG, 2 * sizeof(u32), AaSysComMsgGetSender(message));
+    void* answer = AaSysComMsgCreate(AAPRO_SUPERVISION_NODE_POLL_RESP_MSG, 2 * sizeof(u32),
+                                     AaSysComMsgGetSender(message));
     if (!answer) {
         print.err("%s: nodePollResp == 0.", step);
         return;
@@ -71,7 +72,8 @@ void coreDumpStarted(const void* payload, u32 size)
 {
     constexpr u32 timeOffset = offsetof(SAaErrorCoreDumpInfo, time);
     static_assert(timeOffset == 268);
-    print.inf("%s: AAERROR_CORE_DUMP_STARTED_IND_MSG received.", "AaProSupervisionServiceCoreDumpStartHandle");
+    print.inf("%s: AAERROR_CORE_DUMP_STARTED_IND_MSG received.",
+              "AaProSupervisionServiceCoreDumpStartHandle");
     AaProEuSupervisionCoreDumpStartSet();
     if (size >= timeOffset + sizeof(u32))
         AaProEuSupervisionCoreDumpTimeStampSet(aaLoad<u32>(static_cast<const char*>(payload) + timeOffset));
@@ -101,16 +103,19 @@ void handle(SupervisedEus& eus, void* message)
     case AAERROR_CORE_DUMP_STARTED_IND_MSG:
         return coreDumpStarted(payload, size);
     case AAERROR_CORE_DUMP_COMPLETED_IND_MSG:
-        print.inf("%s: AAERROR_CORE_DUMP_COMPLETED_IND_MSG received.", "AaProSupervisionServiceCoreDumpStopHandle");
+        print.inf("%s: AAERROR_CORE_DUMP_COMPLETED_IND_MSG received.",
+                  "AaProSupervisionServiceCoreDumpStopHandle");
         return AaProEuSupervisionCoreDumpStopSet();
     }
-    print.inf("AaProSupervisionService: Received unknown message with id 0x%x. Discarding.", AaSysComMsgGetId(message));
+    print.inf("AaProSupervisionService: Received unknown message with id 0x%x. Discarding.",
+              AaSysComMsgGetId(message));
 }
 
 u32 serve(void*)
 {
     if (AaSysComEuUserRegister(AAPRO_SUPERVISION_CPID) == 0) {
-        print.err("AaProSupervisionService: Registering Supervision Service to SysCom not successful, Supervision Service "
+        print.err("AaProSupervisionService: Registering Supervision Service to SysCom not successful, "
+                  "Supervision Service "
                   "not started!");
         return 1;
     }
@@ -124,7 +129,7 @@ u32 serve(void*)
         AaSysComMsgDestroy(&message);
     }
 }
-}
+} // namespace
 
 void AaProSupervisionInit()
 {
@@ -134,8 +139,14 @@ void AaProSupervisionInit()
     startWatchdogFeeder();
 }
 
-void AaProSupervisionExit() { aaNodeStatusRemove(); }
-void AaProSupervisionInitEe() { aaNodeStatusMap(); }
+void AaProSupervisionExit()
+{
+    aaNodeStatusRemove();
+}
+void AaProSupervisionInitEe()
+{
+    aaNodeStatusMap();
+}
 
 // The node's state stays readable until the process ends: other EUs may still run.
 void AaProSupervisionExitEe() {}

@@ -44,7 +44,7 @@ void sendAbort(u32 euId, const SupervisedEu& eu)
     else
         print.inf("%s: Sending SIGABRT failed, errno=%d.", step, errno);
 }
-}
+} // namespace
 
 SupervisedEus::Eus::iterator SupervisedEus::find(u32 euId, const char* step)
 {
@@ -80,9 +80,11 @@ bool SupervisedEus::add(u32 euId, const SAaProSupervisionRegReq& request, const 
         AaSysTimerDelete(old->second.timer);
         eus_.erase(old);
     }
-    SupervisedEu eu{name, aaThreadStartTime(euId), request.intervalUs, request.criticality, request.abort != 0};
+    SupervisedEu eu{name, aaThreadStartTime(euId), request.intervalUs, request.criticality,
+                    request.abort != 0};
     if (eu.intervalUs == 0 || !startTimer(euId, eu)) {
-        print.inf("%s: PID = %u Error = %d - Removing PID from supervision because an error was raised while adding it.",
+        print.inf("%s: PID = %u Error = %d - Removing PID from supervision because an error was raised while "
+                  "adding it.",
                   "AaProSupervisionServiceHandleRegReqMsg", euId, 1);
         return false;
     }
@@ -117,7 +119,8 @@ void SupervisedEus::periodElapsed(u32 euId)
     if (eu.missed < missedUntilAbort)
         return;
     print.err("%s: Process %s failed to send keep alive signal %u times.", step, name, eu.missed);
-    print.err("%s: Process %s is not sending ping messages towards AaPro. Investigation why this failure happens should "
+    print.err("%s: Process %s is not sending ping messages towards AaPro. Investigation why this failure "
+              "happens should "
               "be started by %s responsibles.",
               step, name, name);
     if (eu.missed == missedUntilAbort)
@@ -135,7 +138,8 @@ void SupervisedEus::giveUp(Eus::iterator entry)
     Crash crash{euId, eu.criticality, {}};
     strncpy(crash.name, eu.name.c_str(), sizeof crash.name - 1);
     TAaProEuId handler;
-    if (const u32 result = AaProEuCreateAndStart(&handler, "AaProCrashHandl", handleAppAbort, 1024, 9, &crash, sizeof crash))
+    if (const u32 result =
+            AaProEuCreateAndStart(&handler, "AaProCrashHandl", handleAppAbort, 1024, 9, &crash, sizeof crash))
         print.err("%s: Supervision application crash handler thread not started! retval = %d",
                   "AaProSupervisionHandleAppAbort", result);
 }
@@ -147,7 +151,8 @@ void SupervisedEus::remove(u32 euId)
         return;
     if (entry->second.missed >= missedUntilAbort && entry->second.criticality == 0) {
         aaNodeStatusAdd(-1);
-        print.err("%s: nodeStatus=%d.", "AaProSupervisionServiceHandleUnregReqMsg", AaProEuSupervisionStatus());
+        print.err("%s: nodeStatus=%d.", "AaProSupervisionServiceHandleUnregReqMsg",
+                  AaProEuSupervisionStatus());
     }
     AaSysTimerDelete(entry->second.timer);
     eus_.erase(entry);

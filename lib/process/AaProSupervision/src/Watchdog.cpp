@@ -11,7 +11,10 @@ constexpr u32 pingPeriodMs = 2000;
 constexpr u32 radCoreDump = 0x10079;
 constexpr u32 radCoreDumpTimer = 0x3F000B;
 
-u64 nowMs() { return AaSysTime64ScaleToLogicalTime(AaTicks64Get(), EAaSysTimeScale_Milliseconds); }
+u64 nowMs()
+{
+    return AaSysTime64ScaleToLogicalTime(AaTicks64Get(), EAaSysTimeScale_Milliseconds);
+}
 
 void waitForTicks()
 {
@@ -19,11 +22,13 @@ void waitForTicks()
     for (int tries = 0; tries < 60; ++tries) {
         if (AaTickResolutionGet())
             return;
-        print.dbg("%s: Waiting for AaSysTime to set tick resolution. Actual: %u", step, AaTickResolutionGet());
+        print.dbg("%s: Waiting for AaSysTime to set tick resolution. Actual: %u", step,
+                  AaTickResolutionGet());
         const timespec half{0, 500000000};
         nanosleep(&half, nullptr);
     }
-    print.err("%s: Tick resolution not set after %d seconds. Actual resolution: %u", step, 30, AaTickResolutionGet());
+    print.err("%s: Tick resolution not set after %d seconds. Actual resolution: %u", step, 30,
+              AaTickResolutionGet());
 }
 
 void setParameters()
@@ -32,7 +37,8 @@ void setParameters()
     u32 period = 10;
     if (AaConfigRadGetValue(radCoreDump)) {
         period = AaConfigRadGetValue(radCoreDumpTimer);
-        print.inf("%s: setting watchdog period from ERadQoxMcu_AaErrorCoreDumpTimer. wdperiod = %us.", step, period);
+        print.inf("%s: setting watchdog period from ERadQoxMcu_AaErrorCoreDumpTimer. wdperiod = %us.", step,
+                  period);
     }
     u32 enabled = 0;
     AaConfigTagGetU32("qox.service.aapro.watchdog_enabled", &enabled);
@@ -63,11 +69,13 @@ u64 ping()
                   static_cast<unsigned long long>(duration), result);
         return duration;
     }
-    print.inf("%s: WatchDogTimer(): Pinging watchdog wdret=%d, pexo_watchdog_ping duration:  %llu ms. This should be "
+    print.inf("%s: WatchDogTimer(): Pinging watchdog wdret=%d, pexo_watchdog_ping duration:  %llu ms. This "
+              "should be "
               "investigated by VYR",
               step, result, static_cast<unsigned long long>(duration));
     if (result == EAaPEXORet_Failure) {
-        print.wrn("%s: WatchDogTimer(): pexo_watchdog_ping() return code is %i", step, i32(AaPEXOGetLastError()));
+        print.wrn("%s: WatchDogTimer(): pexo_watchdog_ping() return code is %i", step,
+                  i32(AaPEXOGetLastError()));
     } else if (result == EAaPEXORet_NotSupported) {
         aaNodeStatusWatchdogSet(false);
         print.inf("%s: Watchdog is not supported on this board", step);
@@ -83,13 +91,14 @@ u32 feed(void*)
     while (aaNodeStatusWatchdogOn()) {
         const u64 since = nowMs() - last;
         last += since;
-        const EAaSysLogSeverityLevel severity = since < pingPeriodMs + 101 ? EAaSysLogSeverityLevel_Dbg
-                                                                     : EAaSysLogSeverityLevel_Inf;
-        AaSysLogPrintE(severity, print.featureId,
-                       "%s: Last watchdog ping sent: pingTimeRel = %llu miliseconds ago, AaTickResolutionGet() = %u, "
-                       "LAST pexo_watchdog_ping duration = %llu.  Calling pexo_watchdog_ping after: waitTime = %llu",
-                       "AaProSupervisionWatchdogFeeder", static_cast<unsigned long long>(since), AaTickResolutionGet(),
-                       static_cast<unsigned long long>(duration), static_cast<unsigned long long>(pause));
+        const EAaSysLogSeverityLevel severity =
+            since < pingPeriodMs + 101 ? EAaSysLogSeverityLevel_Dbg : EAaSysLogSeverityLevel_Inf;
+        AaSysLogPrintE(
+            severity, print.featureId,
+            "%s: Last watchdog ping sent: pingTimeRel = %llu miliseconds ago, AaTickResolutionGet() = %u, "
+            "LAST pexo_watchdog_ping duration = %llu.  Calling pexo_watchdog_ping after: waitTime = %llu",
+            "AaProSupervisionWatchdogFeeder", static_cast<unsigned long long>(since), AaTickResolutionGet(),
+            static_cast<unsigned long long>(duration), static_cast<unsigned long long>(pause));
         duration = ping();
         pause = duration < pingPeriodMs ? pingPeriodMs - duration : 0;
         if (pause && aaNodeStatusWatchdogOn())
@@ -97,13 +106,13 @@ u32 feed(void*)
     }
     return 0;
 }
-}
+} // namespace
 
 void startWatchdogFeeder()
 {
     TAaProEuId eu;
-    const u32 result = AaProEuCreateAndStartWithPolicy(&eu, "AaProWdFeeder", feed, 1024,
-                                                       EAaProEuSchedulingPolicy_Background, 0, -20, nullptr, 0, 0);
+    const u32 result = AaProEuCreateAndStartWithPolicy(
+        &eu, "AaProWdFeeder", feed, 1024, EAaProEuSchedulingPolicy_Background, 0, -20, nullptr, 0, 0);
     if (result)
         print.err("%s: Watchdog thread not started! retval = %d", "AaProSupervisionWatchdogInit", result);
     else

@@ -8,7 +8,8 @@ constinit u64 phases[phaseCount] = {};
 constinit std::mutex lock;
 } // namespace
 
-void AaStartupPrintStartupTime(u64 ticks, u32 phase) {
+void AaStartupPrintStartupTime(u64 ticks, u32 phase)
+{
     if (phase >= phaseCount) {
         print.err("%s: Unknown function for startup time measurement received; Value is not valid: %i ",
                   __func__, i32(phase));

@@ -8,7 +8,8 @@ namespace {
 std::atomic<u32> mode{EAaStartupMode_NotSet};
 }
 
-u32 AaStartupSetStartupMode(u32 value) {
+u32 AaStartupSetStartupMode(u32 value)
+{
     if (value == EAaStartupMode_NotSet) {
         print.wrn("%s: Invalid mode", __func__);
         return 0;
@@ -21,11 +22,13 @@ u32 AaStartupSetStartupMode(u32 value) {
     return 0;
 }
 
-i32 AaStartupGetStartupMode(void) {
+i32 AaStartupGetStartupMode(void)
+{
     return i32(mode.load(std::memory_order_relaxed));
 }
 
-u32 AaStartupIsCeStartupMode(void) {
+u32 AaStartupIsCeStartupMode(void)
+{
     const u32 value = mode.load(std::memory_order_relaxed);
     if (value == EAaStartupMode_NotSet)
         AaErrorFatalExceptionRaise(codeStartup, nullptr, 0, "Startup mode not set !", __FILE_NAME__,
@@ -33,7 +36,8 @@ u32 AaStartupIsCeStartupMode(void) {
     return value == EAaStartupMode_Ce;
 }
 
-u32 AaStartupRatModeEnabled(void) {
+u32 AaStartupRatModeEnabled(void)
+{
     static const bool enabled = [] {
         u32 value = 0;
         return AaConfigTagGetU32("sys.qox.rat.mode.enabled", &value) == EAaConfigRet_Ok && value != 0;

@@ -10,7 +10,8 @@
 
 void* handle_libQOX_SCT = nullptr;
 
-u32 AaStartupSetCpuAffinityMaskFromTag(const char* tagName) {
+u32 AaStartupSetCpuAffinityMaskFromTag(const char* tagName)
+{
     if (!tagName) {
         print.wrn("%s: Invalid attribute tag name given as parameter", __func__);
         return 0;
@@ -40,7 +41,8 @@ u32 AaStartupSetCpuAffinityMaskFromTag(const char* tagName) {
     return old;
 }
 
-void AaStartupTryRegisterTbtsQoxTest(void** handle) {
+void AaStartupTryRegisterTbtsQoxTest(void** handle)
+{
     print.inf("%s: Looking for libQOX_SCT.so", __func__);
     *handle = nullptr;
     for (const char* path : {"./libQOX_SCT.so", "libQOX_SCT.so", "/opt/QOX/libQOX_SCT.so"}) {
@@ -64,19 +66,22 @@ void AaStartupTryRegisterTbtsQoxTest(void** handle) {
         reinterpret_cast<void (*)()>(symbol)();
 }
 
-void aaStartupClosePlugin() {
+void aaStartupClosePlugin()
+{
     if (handle_libQOX_SCT)
         dlclose(std::exchange(handle_libQOX_SCT, nullptr));
 }
 
-void AaStartupNotifySystemReady(void) {
+void AaStartupNotifySystemReady(void)
+{
     print.dbg("%s: IN", __func__);
     if (const i32 result = AaPEXO_system_notifyReady())
         print.wrn("%s: failed to notify QOX readiness to the system manager, reason %d", __func__, result);
     print.dbg("%s: OUT", __func__);
 }
 
-void AaStartupConfigListener(const char* name, const void* value, u32 length) {
+void AaStartupConfigListener(const char* name, const void* value, u32 length)
+{
     if (!name || !value || !length) {
         print.err("%s: Invalid parameter detected (one of the following name=%p value=%p length=%d)",
                   __func__, static_cast<const void*>(name), value, length);

@@ -18,11 +18,13 @@ constexpr char versionTag[] = "sys.qox.version";
 constexpr char source[] = "AaStartup/src/AaStartup";
 } // namespace
 
-void aaStartupReport(const char* description, const char* source, i32 line) {
+void aaStartupReport(const char* description, const char* source, i32 line)
+{
     AaErrorExceptionRaise(EAaErrorFatality_NonFatal, codeStartup, nullptr, 0, description, source, line);
 }
 
-void aaStartupSetVersionTag() {
+void aaStartupSetVersionTag()
+{
     static constexpr char step[] = "AaStartupCeStartupSetQoxVersion";
     const char* found = strstr(QOX_LIB_VERSION_STRING, marker);
     if (!found || strlen(found) <= strlen(marker))
@@ -39,7 +41,8 @@ void aaStartupSetVersionTag() {
         print.wrn("%s: Failed to set version config %s", step, versionTag);
 }
 
-void AaStartupVerifyAppVersionString(const char* appVersionString, const char* appName) {
+void AaStartupVerifyAppVersionString(const char* appVersionString, const char* appName)
+{
     if (!appName) {
         print.wrn("%s: Unknown application name", __func__);
         appName = "Unknown application";

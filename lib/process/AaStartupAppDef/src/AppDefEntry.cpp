@@ -18,8 +18,8 @@ u32 applsentinel(void* argument)
 {
     auto* entry = static_cast<AppDefEntry*>(argument);
     AaStartupSetCpuAffinityMaskFromTag("sys.ee.cpu.affinity.mask");
-    return entry->run(entry->getName(), entry->getExecutable(), entry->getArguments(), entry->getSupervision(),
-                      entry->getPrintFlag());
+    return entry->run(entry->getName(), entry->getExecutable(), entry->getArguments(),
+                      entry->getSupervision(), entry->getPrintFlag());
 }
 
 void reportEnd(const std::string& name, const std::string& executable, u32 supervision, u32 status)
@@ -28,23 +28,28 @@ void reportEnd(const std::string& name, const std::string& executable, u32 super
     if (supervision != 1 && supervision != 2)
         return;
     if (code == 126 || code == 127)
-        reportStartup(source, __LINE__, "Execute command %s failed! Please check AaPro error output in SysLog",
+        reportStartup(source, __LINE__,
+                      "Execute command %s failed! Please check AaPro error output in SysLog",
                       executable.c_str());
     else
         reportStartup(source, __LINE__, "%s %s (%s) died unexpectedly!",
-                      supervision == 2 ? "Critical application" : "Application", name.c_str(), executable.c_str());
+                      supervision == 2 ? "Critical application" : "Application", name.c_str(),
+                      executable.c_str());
 }
-}
+} // namespace
 
 AppDefEntry::AppDefEntry(const std::string& name, const std::string& executable, const std::string& arguments,
                          u32 priority, u32 supervision, const std::string& synchronisationTag, u32 printFlag)
-    : name_(name), executable_(executable), arguments_(arguments), priority_(priority), supervision_(supervision),
-      synchronisationTag_(synchronisationTag), printFlag_(printFlag)
+    : name_(name), executable_(executable), arguments_(arguments), priority_(priority),
+      supervision_(supervision), synchronisationTag_(synchronisationTag), printFlag_(printFlag)
 {
     sem_init(&begun_, 0, 0);
 }
 
-AppDefEntry::~AppDefEntry() { sem_destroy(&begun_); }
+AppDefEntry::~AppDefEntry()
+{
+    sem_destroy(&begun_);
+}
 
 u32 AppDefEntry::start()
 {
@@ -59,11 +64,13 @@ u32 AppDefEntry::start()
     return 0;
 }
 
-u32 AppDefEntry::run(std::string name, std::string executable, std::string arguments, u32 supervision, u32 printFlag)
+u32 AppDefEntry::run(std::string name, std::string executable, std::string arguments, u32 supervision,
+                     u32 printFlag)
 {
     const AaFeaturePrint print{printFlag};
-    print.inf("%s: Starting up executable '%s':'%s'[%s] under control of sentinel 0x%x, supervision flags: 0x%x",
-              __func__, name.c_str(), executable.c_str(), arguments.c_str(), AaProEuCurrent(), supervision);
+    print.inf(
+        "%s: Starting up executable '%s':'%s'[%s] under control of sentinel 0x%x, supervision flags: 0x%x",
+        __func__, name.c_str(), executable.c_str(), arguments.c_str(), AaProEuCurrent(), supervision);
     sem_post(&begun_);
 
     u32 status = 0;
@@ -72,14 +79,15 @@ u32 AppDefEntry::run(std::string name, std::string executable, std::string argum
     if (AaProCeShutdownInProgressGet())
         return 0;
     if (result)
-        print.err("%s: Failed to execute executable '%s' (reason: %i)", __func__, executable.c_str(), i32(result));
+        print.err("%s: Failed to execute executable '%s' (reason: %i)", __func__, executable.c_str(),
+                  i32(result));
     if (status == 0) {
         print.inf("%s: Application '%s' executable terminated successfully", __func__, executable.c_str());
         return 0;
     }
     if (WIFEXITED(status))
-        print.err("%s: Error occurred during execution of executable '%s' (status: %i)", __func__, executable.c_str(),
-                  i32(status));
+        print.err("%s: Error occurred during execution of executable '%s' (status: %i)", __func__,
+                  executable.c_str(), i32(status));
     reportEnd(name, executable, supervision, status);
     return 0;
 }
@@ -94,16 +102,19 @@ bool AppDefEntry::waitForConfigTag(u32 waitMs, u32 pollMs)
     }
     for (u32 remaining = waitMs; remaining;) {
         if (AaConfigTagIsSet(tag)) {
-            print.inf("%s(): Synchronisation tag \"%s\" set for executable %s.", __func__, tag, executable_.c_str());
+            print.inf("%s(): Synchronisation tag \"%s\" set for executable %s.", __func__, tag,
+                      executable_.c_str());
             return true;
         }
         const u32 step = std::min(std::max(pollMs, 1u), remaining);
         remaining -= step;
-        print.dbg("%s(): Polling synchronisation tag \"%s\" for executable %s", __func__, tag, executable_.c_str());
+        print.dbg("%s(): Polling synchronisation tag \"%s\" for executable %s", __func__, tag,
+                  executable_.c_str());
         AaSysTimeSleep(step, EAaSysTimeScale_Milliseconds);
     }
-    print.err("%s(): Synchronisation tag \"%s\" not set in time for executable %s", __func__, tag, executable_.c_str());
+    print.err("%s(): Synchronisation tag \"%s\" not set in time for executable %s", __func__, tag,
+              executable_.c_str());
     return false;
 }
 
-}
+} // namespace AaStartup::AppDef

@@ -25,18 +25,21 @@ void reportNotStarted(const AaFeaturePrint& print, const AppDefEntry& entry, u32
     const char* const name = entry.getName().c_str();
     const char* const executable = entry.getExecutable().c_str();
     if (entry.getSupervision() == 1)
-        reportStartup(source, __LINE__, "Supervised application %s (%s) not started! EAaProEuRetVal = %d", name,
-                      executable, result);
+        reportStartup(source, __LINE__, "Supervised application %s (%s) not started! EAaProEuRetVal = %d",
+                      name, executable, result);
     else if (entry.getSupervision() == 2)
-        reportStartup(source, __LINE__, "Critical application %s (%s) not started! EAaProEuRetVal = %d", name, executable,
-                      result);
+        reportStartup(source, __LINE__, "Critical application %s (%s) not started! EAaProEuRetVal = %d", name,
+                      executable, result);
     else
-        print.wrn("%s: Unsupervised application %s (%s) not started! EAaProEuRetVal = %d", "startApplications", name,
-                  executable, result);
+        print.wrn("%s: Unsupervised application %s (%s) not started! EAaProEuRetVal = %d",
+                  "startApplications", name, executable, result);
 }
-}
+} // namespace
 
-AppDefHandler::AppDefHandler(const std::string& fileName, u32 featureId) : fileName_(fileName), featureId_(featureId) {}
+AppDefHandler::AppDefHandler(const std::string& fileName, u32 featureId)
+    : fileName_(fileName), featureId_(featureId)
+{
+}
 AppDefHandler::~AppDefHandler() = default;
 
 bool AppDefHandler::parseAppDefFile()
@@ -46,7 +49,8 @@ bool AppDefHandler::parseAppDefFile()
     int error = 0;
     SAaFileStream* file = AaFileOpenErrno(fileName_.c_str(), "r", &error);
     if (!file) {
-        print.err("%s: Failed to open application definition file '%s', reason %d", __func__, fileName_.c_str(), error);
+        print.err("%s: Failed to open application definition file '%s', reason %d", __func__,
+                  fileName_.c_str(), error);
         return false;
     }
     bool good = true;
@@ -76,15 +80,16 @@ bool AppDefHandler::parseAppDefLine(const char* line)
     std::vector<std::string> fields;
     tokenize(fields, text, ";");
     if (fields.size() < 4 || fields.size() > 6) {
-        reportStartup(source, __LINE__,
-                      "Parse AppDef line failed. Invalid number of paramters. Actual: %d, expected 4 up to 6.",
-                      int(fields.size()));
+        reportStartup(
+            source, __LINE__,
+            "Parse AppDef line failed. Invalid number of paramters. Actual: %d, expected 4 up to 6.",
+            int(fields.size()));
         return false;
     }
     fields.resize(6);
     entries_.push(std::make_unique<AppDefEntry>(fields[0], fields[1], withoutQuotes(fields[2]),
-                                                u32(atoi(fields[3].c_str())), u32(atoi(fields[4].c_str())), fields[5],
-                                                featureId_));
+                                                u32(atoi(fields[3].c_str())), u32(atoi(fields[4].c_str())),
+                                                fields[5], featureId_));
     return true;
 }
 
@@ -109,7 +114,7 @@ bool AppDefHandler::startApplications()
     return true;
 }
 
-}
+} // namespace AaStartup::AppDef
 
 u32 AaStartupFromFile(const char* fileName)
 {

@@ -13,8 +13,11 @@ constexpr u32 radWaitTime = 0x10070;
 constexpr u32 pollMs = 50;
 constexpr char onlineTag[] = "sys.teska.online";
 
-bool bringsUpHardware(const std::string& executable) { return executable.find("/HWRStartupExe") != std::string::npos; }
+bool bringsUpHardware(const std::string& executable)
+{
+    return executable.find("/HWRStartupExe") != std::string::npos;
 }
+} // namespace
 
 Executable::Executable(const std::string& name, const std::string& executable)
     : AppDefEntry(name, executable, "", 0, bringsUpHardware(executable) ? 2 : 0,
@@ -46,10 +49,12 @@ bool Executable::waitForTeskaOnlineTag()
     }
     char text[128];
     if (updateWait)
-        snprintf(text, sizeof text, "%s: Time for firmware update expired, %s tag not set in time for Application startup",
+        snprintf(text, sizeof text,
+                 "%s: Time for firmware update expired, %s tag not set in time for Application startup",
                  __func__, onlineTag);
     else
-        snprintf(text, sizeof text, "%s: %s tag not set in time for Application startup", __func__, onlineTag);
+        snprintf(text, sizeof text, "%s: %s tag not set in time for Application startup", __func__,
+                 onlineTag);
     print.err("%s", text);
     AaErrorFatalExceptionRaise(0x1004B, nullptr, 0, text, "AaStartup/src/appdef/Executable", __LINE__);
 }
@@ -65,4 +70,4 @@ u32 Executable::getFirmwareUpdateWaitTime()
     return value == 1 ? 420000 : value * 1000;
 }
 
-}
+} // namespace AaStartup::AppDef

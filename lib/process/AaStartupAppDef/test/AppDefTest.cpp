@@ -15,7 +15,8 @@ TEST(AaStartupAppDef, StartsLineByLineWithCleanArguments)
     EXPECT_FALSE(handler.parseAppDefLine("a;b;c"));
     EXPECT_FALSE(handler.parseAppDefLine("a;b;c;1;2;d;e"));
     EXPECT_FALSE(handler.parseAppDefLine(" \t"));
-    EXPECT_TRUE(handler.parseAppDefLine(("a;K=V /bin/sh;\"-c 'echo $K $0 $1 >" + out + "' x 'y z'\";7;0;\n").c_str()));
+    EXPECT_TRUE(handler.parseAppDefLine(
+        ("a;K=V /bin/sh;\"-c 'echo $K $0 $1 >" + out + "' x 'y z'\";7;0;\n").c_str()));
     EXPECT_TRUE(handler.parseAppDefLine("nothing;;;0"));
     EXPECT_TRUE(handler.startApplications());
     std::string line;

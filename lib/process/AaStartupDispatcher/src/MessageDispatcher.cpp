@@ -11,11 +11,11 @@ constexpr u32 priority = 12;
 void* refuseMessage(void** message)
 {
     if (message && *message)
-        print.wrn("%s: No handler for message %u to cpid 0x%x, check the cpid", euName, AaSysComMsgGetId(*message),
-                  AaSysComSicadGetCpid(AaSysComMsgGetReceiver(*message)));
+        print.wrn("%s: No handler for message %u to cpid 0x%x, check the cpid", euName,
+                  AaSysComMsgGetId(*message), AaSysComSicadGetCpid(AaSysComMsgGetReceiver(*message)));
     return nullptr;
 }
-}
+} // namespace
 
 bool MessageDispatcher::start(u16 cpid, u32 stackSize)
 {
@@ -30,7 +30,9 @@ bool MessageDispatcher::start(u16 cpid, u32 stackSize)
     }
     instance_ = AaSysDispatcherSicEuCreate(
         1, &cpid, euName, stackSize, priority,
-        [](void*) { print.inf("%s: Creating as SysDispatcher instance, name '%s'", "dispatcherConstructor", euName); },
+        [](void*) {
+            print.inf("%s: Creating as SysDispatcher instance, name '%s'", "dispatcherConstructor", euName);
+        },
         nullptr, refuseMessage);
     if (!instance_) {
         print.wrn("%s: Failed to start SIC dispatcher instance '%s'", __func__, euName);
@@ -41,7 +43,10 @@ bool MessageDispatcher::start(u16 cpid, u32 stackSize)
         return true;
     if (AaSysDispatcherSicEuDestroy(
             &instance_,
-            [](void*) { print.inf("%s: Terminating as SysDispatcher instance, name '%s'", "dispatcherDestructor", euName); },
+            [](void*) {
+                print.inf("%s: Terminating as SysDispatcher instance, name '%s'", "dispatcherDestructor",
+                          euName);
+            },
             nullptr))
         print.wrn("%s: Failed to stop SIC dispatcher instance '%s'", __func__, euName);
     instance_ = nullptr;
@@ -52,7 +57,8 @@ bool MessageDispatcher::registerWaiting()
 {
     if (waiting_.empty())
         return true;
-    print.inf("%s: Register buffered handlers, elements count %zu", "registerBufferedHandlers", waiting_.size());
+    print.inf("%s: Register buffered handlers, elements count %zu", "registerBufferedHandlers",
+              waiting_.size());
     bool good = true;
     for (const auto& [cpid, handlers] : waiting_)
         if (!registerHandlers(cpid, handlers)) {
@@ -82,8 +88,8 @@ bool MessageDispatcher::bind(u16 cpid, const Handlers& handlers, u32 attempts, u
         print.wrn("%s: Dispatcher not started, skipping", step);
         return false;
     }
-    print.inf("%s: Bind %u handlers for 0x%X cpid, attempts count = %u, period = %u ms", step, u32(handlers.size()),
-              cpid, attempts, periodMs);
+    print.inf("%s: Bind %u handlers for 0x%X cpid, attempts count = %u, period = %u ms", step,
+              u32(handlers.size()), cpid, attempts, periodMs);
     for (u32 attempt = 1; attempt <= attempts; ++attempt) {
         print.dbg("%s: Bind handlers for 0x%X cpid, attempt = %u", step, cpid, attempt);
         if (AaSysDispatcherSicBind(instance_, cpid, u32(handlers.size()), handlers.data()) == 0)
@@ -120,7 +126,8 @@ bool MessageDispatcher::removeHandlers(u16 cpid)
     }
     const u32 status = AaSysDispatcherSicEuCpidUnbind(instance_, cpid);
     if (status)
-        print.wrn("%s: AaSysDispatcherSicEuCpidUnbind failed, cpid = 0x%x, status = %u", __func__, cpid, status);
+        print.wrn("%s: AaSysDispatcherSicEuCpidUnbind failed, cpid = 0x%x, status = %u", __func__, cpid,
+                  status);
     return status == 0;
 }
 
@@ -131,7 +138,10 @@ static MessageDispatcher& dispatcher()
     return *instance;
 }
 
-bool AaStartupStartMessageDispatcherThread(u16 cpid, u32 stackSize) { return dispatcher().start(cpid, stackSize); }
+bool AaStartupStartMessageDispatcherThread(u16 cpid, u32 stackSize)
+{
+    return dispatcher().start(cpid, stackSize);
+}
 
 bool AaStartup_BindMsgHandlersToCpid(u16 cpid, const SAaStartupDispatcherHandlers* table)
 {
@@ -144,4 +154,7 @@ i32 AaStartup_AddDispatcherClient(u16 cpid, const SAaStartupDispatcherHandlers* 
     return table && dispatcher().addHandlers(cpid, table->handlers, table->count);
 }
 
-i32 AaStartup_RemoveDispatcherClient(u16 cpid) { return dispatcher().removeHandlers(cpid); }
+i32 AaStartup_RemoveDispatcherClient(u16 cpid)
+{
+    return dispatcher().removeHandlers(cpid);
+}

@@ -1,4 +1,5 @@
-// Puts the handler tables of many clients on one dispatcher EU. Tables that come before the start wait for it.
+// Puts the handler tables of many clients on one dispatcher EU. Tables that come before the start wait for
+// it.
 #pragma once
 #include "AaStartupDispatcher.h"
 #include <map>

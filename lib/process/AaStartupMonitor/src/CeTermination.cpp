@@ -17,12 +17,14 @@ constexpr u32 orderlyMs = 3000;
 std::atomic<TAaProEuId> monitorEu{AAPRO_EU_NONE};
 
 // Never destroyed: threads use it while the process ends.
-EeMonitor& theMonitor() {
+EeMonitor& theMonitor()
+{
     static EeMonitor* const monitor = new EeMonitor;
     return *monitor;
 }
 
-u32 monitorEes(void*) {
+u32 monitorEes(void*)
+{
     print.inf("CE_Monitoring: %s: Started", euName);
     if (!theMonitor().monitor(AaStartupGetUDSMonitoringPath()))
         AaErrorExceptionRaise(EAaErrorFatality_NonFatal, 0x10059, nullptr, 0,
@@ -31,7 +33,8 @@ u32 monitorEes(void*) {
     return 0;
 }
 
-bool signalProcessGroup(u32 nid) {
+bool signalProcessGroup(u32 nid)
+{
     const int group = getpgrp();
     if (killpg(0, SIGTERM)) {
         print.wrn("CE_Shutdown: %s: Sending signal to process group ( pgid = %d, node = 0x%04X ) failed, "
@@ -45,7 +48,8 @@ bool signalProcessGroup(u32 nid) {
     return true;
 }
 
-void killRemaining(u32 nid) {
+void killRemaining(u32 nid)
+{
     static constexpr char step[] = "killRemainingEEs";
     for (const auto& [pid, ee] : theMonitor().all()) {
         if (theMonitor().isTerminated(pid, ee))
@@ -61,7 +65,8 @@ void killRemaining(u32 nid) {
     }
 }
 
-void waitUntilKilled() {
+void waitUntilKilled()
+{
     static constexpr char step[] = "waitTillAllEEsAreKilledInCe";
     bool alive = true;
     int counter = 10;
@@ -81,7 +86,8 @@ void waitUntilKilled() {
 }
 } // namespace
 
-bool AaStartupCeStartEeMonitoring(void) {
+bool AaStartupCeStartEeMonitoring(void)
+{
     TAaProEuId eu;
     const u32 status = AaSysComEuCreateAndStartExternalJoin(
         &eu, euName, monitorEes, 16384, EAaProEuSchedulingPolicy_Background, 12, 14, nullptr, 0);
@@ -93,7 +99,8 @@ bool AaStartupCeStartEeMonitoring(void) {
     return true;
 }
 
-void AaStartupCeStopEeMonitoring(void) {
+void AaStartupCeStopEeMonitoring(void)
+{
     if (monitorEu == AAPRO_EU_NONE) {
         print.wrn("CE_Monitoring: %s: %s thread not running", __func__, euName);
     } else if (aaStartupNotifyStop()) {
@@ -104,7 +111,8 @@ void AaStartupCeStopEeMonitoring(void) {
     }
 }
 
-bool AaStartupTerminateEEsInProcessGroup(void) {
+bool AaStartupTerminateEEsInProcessGroup(void)
+{
     static constexpr char step[] = "terminateEEsInProcessGroup";
     if (!AaStartupIsCeStartupMode()) {
         print.wrn("CE_Shutdown: %s: Allowed only on CE level", step);

@@ -13,7 +13,8 @@ namespace {
 constexpr mode_t permissions = 0770;
 constexpr int backlog = 128;
 
-int openServer(const char* path) {
+int openServer(const char* path)
+{
     static constexpr char step[] = "openConnection";
     const int fd = socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0);
     if (fd < 0) {
@@ -38,7 +39,8 @@ int openServer(const char* path) {
 }
 
 // One event from one connection. A silent client is given up after a second.
-ssize_t receive(int server, EE_InfoEvent& event, pid_t& sender) {
+ssize_t receive(int server, EE_InfoEvent& event, pid_t& sender)
+{
     const int fd = accept4(server, nullptr, nullptr, SOCK_CLOEXEC);
     if (fd < 0) {
         print.wrn("%s: accept failed, errno = %d ( %s )", "receiveData", errno, strerror(errno));
@@ -57,7 +59,8 @@ ssize_t receive(int server, EE_InfoEvent& event, pid_t& sender) {
     return length;
 }
 
-void printUnexpected(const EE_InfoEvent& event, ssize_t length) {
+void printUnexpected(const EE_InfoEvent& event, ssize_t length)
+{
     print.wrn("CE_Monitoring: %s: Unexpected data length = %zd, expected = %zd, ignore data", "monitor",
               length, sizeof event);
     std::string text;
@@ -71,7 +74,8 @@ void printUnexpected(const EE_InfoEvent& event, ssize_t length) {
 }
 } // namespace
 
-bool EeMonitor::monitor(const char* path) {
+bool EeMonitor::monitor(const char* path)
+{
     const int server = openServer(path);
     if (server < 0)
         return false;
@@ -95,7 +99,8 @@ bool EeMonitor::monitor(const char* path) {
     return true;
 }
 
-bool EeMonitor::handle(const EE_InfoEvent& event) {
+bool EeMonitor::handle(const EE_InfoEvent& event)
+{
     const std::string name(event.eeName, strnlen(event.eeName, sizeof event.eeName));
     switch (event.type) {
     case EE_InfoEvent::Add:
@@ -112,7 +117,8 @@ bool EeMonitor::handle(const EE_InfoEvent& event) {
     return true;
 }
 
-void EeMonitor::add(int pid, const std::string& name) {
+void EeMonitor::add(int pid, const std::string& name)
+{
     const u64 startTime = aaThreadStartTime(u32(pid));
     std::lock_guard<std::mutex> held(lock_);
     const auto [entry, isNew] = ees_.try_emplace(pid, Ee{name, startTime});
@@ -125,7 +131,8 @@ void EeMonitor::add(int pid, const std::string& name) {
     print.inf("CE_Monitoring: %s: Added EE ( pid = %d, name = %s )", "addEE", pid, name.c_str());
 }
 
-void EeMonitor::remove(int pid, const std::string& name) {
+void EeMonitor::remove(int pid, const std::string& name)
+{
     std::lock_guard<std::mutex> held(lock_);
     if (ees_.erase(pid))
         print.inf("CE_Monitoring: %s: Removed EE ( pid = %d, name = %s )", "removeEE", pid, name.c_str());
@@ -137,7 +144,8 @@ void EeMonitor::remove(int pid, const std::string& name) {
     }
 }
 
-bool EeMonitor::isTerminated(int pid, const Ee& ee) {
+bool EeMonitor::isTerminated(int pid, const Ee& ee)
+{
     if (aaThreadAlive(u32(pid), 0, ee.startTime))
         return false;
     print.dbg("CE_Monitoring: %s: Application '%s' ( pid = %d, pgid = %d ) already terminated",
@@ -149,12 +157,14 @@ bool EeMonitor::isTerminated(int pid, const Ee& ee) {
     return true;
 }
 
-EeMonitor::Ees EeMonitor::all() {
+EeMonitor::Ees EeMonitor::all()
+{
     std::lock_guard<std::mutex> held(lock_);
     return ees_;
 }
 
-bool EeMonitor::waitUntilAllTerminated(u32 timeoutMs) {
+bool EeMonitor::waitUntilAllTerminated(u32 timeoutMs)
+{
     using namespace std::chrono;
     constexpr auto lookAfter = 50ms; // for those that ended without a word
     const auto deadline = steady_clock::now() + milliseconds(timeoutMs);

@@ -16,7 +16,8 @@ constexpr char basePath[] = "/dev/shm/QOX-AASTARTUP-EE_MONITOR";
 constexpr int retries = 5; // while the daemon's queue of connections is full
 std::atomic<bool> enabled{true};
 
-int connectToDaemon(const char* path) {
+int connectToDaemon(const char* path)
+{
     const int fd = socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0);
     if (fd < 0) {
         print.wrn("%s: Socket failed, errno = %d ( %s )", "openConnection", errno, strerror(errno));
@@ -37,7 +38,8 @@ int connectToDaemon(const char* path) {
     return -1;
 }
 
-bool notify(EE_InfoEvent::Type type) {
+bool notify(EE_InfoEvent::Type type)
+{
     EE_InfoEvent event{type, getpid(), {}};
     AaProEeGetNameCurrent(event.eeName, AAPRO_EE_NAME_LENGTH);
     const int fd = connectToDaemon(AaStartupGetUDSMonitoringPath());
@@ -58,10 +60,12 @@ bool notify(EE_InfoEvent::Type type) {
 }
 } // namespace
 
-const char* AaStartupGetUDSMonitoringPath() {
+const char* AaStartupGetUDSMonitoringPath()
+{
     struct Path {
         char text[sizeof sockaddr_un::sun_path];
-        Path() {
+        Path()
+        {
             const int length =
                 snprintf(text, sizeof text, "%s-%s", basePath, AaGpuHelpersSharedObjectGetCeName());
             if (length <= 0 || size_t(length) >= sizeof text)
@@ -72,22 +76,26 @@ const char* AaStartupGetUDSMonitoringPath() {
     return path.text;
 }
 
-void AaStartupNotifyEeStart(void) {
+void AaStartupNotifyEeStart(void)
+{
     if (!enabled)
         print.inf("CE_Monitoring: %s: Notification is disabled", __func__);
     else if (!notify(EE_InfoEvent::Add))
         print.wrn("CE_Monitoring: %s: EE notification to CE failed", __func__);
 }
 
-void AaStartupNotifyEeExit(void) {
+void AaStartupNotifyEeExit(void)
+{
     if (enabled && !notify(EE_InfoEvent::Remove))
         print.wrn("CE_Monitoring: %s: EE notification to CE failed", __func__);
 }
 
-void AaStartupDisableEENotification(void) {
+void AaStartupDisableEENotification(void)
+{
     enabled = false;
 }
 
-bool aaStartupNotifyStop() {
+bool aaStartupNotifyStop()
+{
     return notify(EE_InfoEvent::Stop);
 }

@@ -44,11 +44,13 @@ constexpr char source[] = "AaStartup/src/init/AaStartup_CE_Init";
 constexpr u16 dispatcherCpid = 0x65D;
 constexpr u32 dispatcherStack = 16384;
 
-void starting(const char* service) {
+void starting(const char* service)
+{
     print.inf("%s: Starting %s", step, service);
 }
 
-void printWhereWeRun() {
+void printWhereWeRun()
+{
     utsname system;
     uname(&system);
     print.inf("%s: executed on Nodename: %s; Release: %s; Version: %s; Machine: %s", step, system.nodename,
@@ -57,7 +59,8 @@ void printWhereWeRun() {
     print.inf("%s: Starting services at CE level..., pid = %d", step, getpid());
 }
 
-void startDispatcher() {
+void startDispatcher()
+{
     starting("QOXDaemonExeDispatcher");
     static constexpr SSysDispatcherSicHandler rows[] = {{resetIndicationId, AaStartupHandleResetIndMsg}};
     static constexpr SAaStartupDispatcherHandlers table{rows, 1};
@@ -66,7 +69,8 @@ void startDispatcher() {
         aaStartupReport("Failed to init dispatcher instance", source, __LINE__);
 }
 
-void startDeviceLibrary() {
+void startDeviceLibrary()
+{
     starting("AaPEXO");
     if (const i32 error = AaPEXOCeStartup())
         print.wrn("%s: Failed to start AaPEXO on CE level, error = %d", step, error);
@@ -75,7 +79,8 @@ void startDeviceLibrary() {
 }
 
 // What messages, tags, logs and timers need.
-void startCoreServices() {
+void startCoreServices()
+{
     starting("AaIPC");
     IPC_InitCe();
     IPC_InitEe("QOX");
@@ -118,7 +123,8 @@ void startCoreServices() {
     AaProInitEe();
 }
 
-void startFurtherServices() {
+void startFurtherServices()
+{
     startDeviceLibrary();
     starting("AaSNTP");
     AaSNTPCeInit();
@@ -158,7 +164,8 @@ void startFurtherServices() {
 }
 
 // Once the R&D parameters of the files hold.
-void openTheNode() {
+void openTheNode()
+{
     AaConfigRadWaitConfigurationFile();
     AaConfigTagSetU32("qox.service.aaconfig.startup.config.ready", 1);
     AaShellCeStartup();
@@ -172,7 +179,8 @@ void openTheNode() {
     AaSysComLinkInitCE();
 }
 
-void registerLinuxLogs() {
+void registerLinuxLogs()
+{
     static constexpr char name[] = "AaStartupRegisterToAaTrbl";
     if (AaStartupRatModeEnabled())
         print.inf("%s: - SKIPPED", name);
@@ -183,7 +191,8 @@ void registerLinuxLogs() {
 }
 
 // Others take "sys.qox.online" as the sign that the node's services are up: it comes last.
-void publishOnline() {
+void publishOnline()
+{
     if (AaStartupRatModeEnabled())
         if (const u32 error = u32(AaConfigTagPublicSetU32("sys.qox.rat.mode.enabled", 1)))
             print.wrn("%s: Failed to set config tag AACONFIG_TAG_QOX_RAT_MODE_ENABLED!, error = %u",
@@ -194,7 +203,8 @@ void publishOnline() {
 }
 } // namespace
 
-u32 AaStartupCeStartup(void) {
+u32 AaStartupCeStartup(void)
+{
     requireMode(EAaStartupMode_Ce, __func__, "CE");
     AaErrorEeStartup();
     print.inf("%s: CE level startup...", __func__);
@@ -227,6 +237,7 @@ u32 AaStartupCeStartup(void) {
     return 0;
 }
 
-u32 AaStartupEarlyStartup(void) {
+u32 AaStartupEarlyStartup(void)
+{
     return 0;
 }

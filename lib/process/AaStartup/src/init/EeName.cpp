@@ -12,7 +12,8 @@ namespace {
 constexpr char step[] = "AaStartupGetApplicationName";
 constexpr size_t maxCustomName = 15;
 
-bool customName(std::string& name) {
+bool customName(std::string& name)
+{
     char* value = nullptr;
     u32 length = 0;
     if (AaConfigTagGetString("qox.application.startup.custom.ee.name", &value, &length) || !value || !length)
@@ -26,7 +27,8 @@ bool customName(std::string& name) {
     return true;
 }
 
-std::string commandName() {
+std::string commandName()
+{
     const int fd = open("/proc/self/cmdline", O_RDONLY | O_CLOEXEC);
     if (fd < 0)
         return "";
@@ -40,7 +42,8 @@ std::string commandName() {
 }
 } // namespace
 
-std::string aaApplicationName() {
+std::string aaApplicationName()
+{
     std::string name;
     if (!customName(name))
         name = commandName();

@@ -28,14 +28,17 @@
 namespace {
 constexpr char step[] = "AaStartupEeServiceStart";
 
-void starting(const char* service) {
+void starting(const char* service)
+{
     print.inf("%s: Starting %s, pid = %d", step, service, getpid());
 }
-void initializing(const char* service) {
+void initializing(const char* service)
+{
     print.inf("%s: Initializing %s, pid = %d", step, service, getpid());
 }
 
-void startCoreServices(const std::string& eeName) {
+void startCoreServices(const std::string& eeName)
+{
     starting("AaIPC");
     IPC_InitEe(eeName.c_str());
     aaEeNameChanged();
@@ -62,7 +65,8 @@ void startCoreServices(const std::string& eeName) {
     AaSysMbInitEe();
 }
 
-void startFurtherServices() {
+void startFurtherServices()
+{
     starting("AaTrbl");
     AaTrblEeStartup();
     starting("AaPro");
@@ -96,7 +100,8 @@ void startFurtherServices() {
 }
 
 // Without limit: an application has nobody to talk to before.
-void waitForOwnNodeId() {
+void waitForOwnNodeId()
+{
     print.inf("%s: EE level startup - wait for own node id set.", "AaStartupEeStartup");
     while (AaSysComGetOwnNid() == 0)
         AaSysTimeSleep(1, EAaSysTimeScale_Seconds);
@@ -104,7 +109,8 @@ void waitForOwnNodeId() {
 }
 } // namespace
 
-u32 AaStartupEeStartup(void) {
+u32 AaStartupEeStartup(void)
+{
     requireMode(EAaStartupMode_Ee, __func__, "EE");
     print.inf("%s: EE level startup...", __func__);
     AaErrorEeStartup();
@@ -138,11 +144,13 @@ u32 AaStartupEeStartup(void) {
     return 0;
 }
 
-u32 AaStartupEeStartupWithoutNotification(void) {
+u32 AaStartupEeStartupWithoutNotification(void)
+{
     AaStartupDisableEENotification();
     return AaStartupEeStartup();
 }
 
-u32 AaStartupEeEarlyStartup(void) {
+u32 AaStartupEeEarlyStartup(void)
+{
     return 0;
 }

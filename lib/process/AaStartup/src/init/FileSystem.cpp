@@ -15,14 +15,16 @@ namespace {
 constexpr size_t maxBaseLength = 250;
 constexpr size_t maxPathLength = 255;
 
-[[noreturn]] void fail(const char* format, auto... arguments) {
+[[noreturn]] void fail(const char* format, auto... arguments)
+{
     char text[512];
     snprintf(text, sizeof text, format, arguments...);
     AaErrorFatalExceptionRaise(codeStartup, nullptr, 0, text, "AaStartup/src/AaStartupFileSystemConfig",
                                __LINE__);
 }
 
-std::string workingDirectory() {
+std::string workingDirectory()
+{
     char buffer[PATH_MAX];
     if (!getcwd(buffer, sizeof buffer) || buffer[0] == '(') // outside the process's root
         return "";
@@ -30,7 +32,8 @@ std::string workingDirectory() {
 }
 } // namespace
 
-bool AaStartupCreatePath(const char* path, int* error) {
+bool AaStartupCreatePath(const char* path, int* error)
+{
     if (!path || !error)
         return false;
     bool good = true;
@@ -42,7 +45,8 @@ bool AaStartupCreatePath(const char* path, int* error) {
     return good;
 }
 
-void AaStartupSetupVolumeMapping(const char* tagName, const char* basePath, const char* volume) {
+void AaStartupSetupVolumeMapping(const char* tagName, const char* basePath, const char* volume)
+{
     if (!tagName || !basePath || !volume)
         fail("Input parameter value can't be null (tagName = %s or path = %s or volume = %s)!",
              tagName ? tagName : "(null)", basePath ? basePath : "(null)", volume ? volume : "(null)");
@@ -56,7 +60,8 @@ void AaStartupSetupVolumeMapping(const char* tagName, const char* basePath, cons
         fail("Setting %s to %s failed, reason is %d!", tagName, path.c_str(), result);
 }
 
-void AaStartupConfigureFileSystem(void) {
+void AaStartupConfigureFileSystem(void)
+{
     std::string base = workingDirectory() + "/";
     if (base.size() >= maxBaseLength) {
         print.inf("%s(): cwd path too long, length is %zd, expected max %zd", __func__, base.size(),

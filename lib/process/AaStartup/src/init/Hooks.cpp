@@ -5,34 +5,40 @@
 #include "Startup.h"
 
 namespace {
-void defaultU32(const char* name, u32 value) {
+void defaultU32(const char* name, u32 value)
+{
     if (!AaConfigTagIsSet(name))
         AaConfigTagSetU32(name, value);
 }
 
-void defaultU16(const char* name, u16 value) {
+void defaultU16(const char* name, u16 value)
+{
     if (!AaConfigTagIsSet(name))
         AaConfigTagSetU16(name, value);
 }
 
-void defaultString(const char* name, const char* value) {
+void defaultString(const char* name, const char* value)
+{
     if (!AaConfigTagIsSet(name))
         AaConfigTagSetString(name, value);
 }
 
-u32 tagU32(const char* name) {
+u32 tagU32(const char* name)
+{
     u32 value = 0;
     AaConfigTagGetU32(name, &value);
     return value;
 }
 
-u16 tagU16(const char* name) {
+u16 tagU16(const char* name)
+{
     u16 value = 0;
     AaConfigTagGetU16(name, &value);
     return value;
 }
 
-void configurationFiles() {
+void configurationFiles()
+{
     defaultString("qox.service.aaconfig.rad.file.location", "/rom/swconfig.txt");
     defaultString("qox.service.aaconfig.rad.one.file.location", "/rom/swconfig_oneshot.txt");
     defaultString("qox.service.aaconfig.rad.local.file.location", "/rom/swconfig_local.txt");
@@ -40,7 +46,8 @@ void configurationFiles() {
     defaultString("qox.service.aaconfig.pcf.file.location", "/rom/pcf.xml");
 }
 
-void watchdog() {
+void watchdog()
+{
     static constexpr char tag[] = "qox.service.aapro.watchdog_enabled";
     static constexpr char step[] = "QoxCePreConfiguration";
     u32 enabled = 0;
@@ -53,7 +60,8 @@ void watchdog() {
         print.inf("%s(): RAT mode enabled, unknown %s tag value!", step, tag);
 }
 
-void publishReadOnlyMark() {
+void publishReadOnlyMark()
+{
     static constexpr char tag[] = "sys.fs.persistent.read.only";
     static constexpr char step[] = "AaStartupPublishTagSettingsInsideVirtualNode";
     if (!AaStartupRatModeEnabled() || !AaConfigTagIsSet(tag))
@@ -66,7 +74,8 @@ void publishReadOnlyMark() {
 }
 } // namespace
 
-void QoxEarlyConfiguration(void) {
+void QoxEarlyConfiguration(void)
+{
     defaultU32("qox.service.aasyslog.buffersize", 0x400000);
     defaultU32("qox.service.aasyslog.postmortemlogsize", 0x100000);
     defaultU32("qox.service.aasyslog.startuplogsize", 0x100000);
@@ -78,7 +87,8 @@ void QoxEarlyConfiguration(void) {
     defaultU32("qox.service.aamemadapter.enabled", 1);
 }
 
-void QoxCePreConfiguration(void) {
+void QoxCePreConfiguration(void)
+{
     if (const u16 ownNid = tagU16("qox.daemon.startup.ownnid"))
         AaConfigTagSetU16("qox.service.aasyscom.ownnid", ownNid);
     const u32 printIp = tagU32("qox.daemon.startup.print.ip");
@@ -102,7 +112,8 @@ void QoxCePreConfiguration(void) {
     defaultU32("qox.service.testport.buffersize", 500000);
 }
 
-void QoxCePostConfiguration(void) {
+void QoxCePostConfiguration(void)
+{
     const u16 masterNid = tagU16("qox.daemon.startup.master.nid");
     if (masterNid) {
         AaConfigTagPublicSetU16("qox.service.aasyscom.masternid", masterNid);
@@ -114,13 +125,15 @@ void QoxCePostConfiguration(void) {
     publishReadOnlyMark();
 }
 
-void QoxEePreConfiguration(void) {
+void QoxEePreConfiguration(void)
+{
     AaStartupConfigureFileSystem();
     configurationFiles();
     print.dbg("%s(): IP_STACK_ONLINE setting disabled in QOX. Waiting for TESKA to set the tag", __func__);
 }
 
-void QoxEePostConfiguration(void) {
+void QoxEePostConfiguration(void)
+{
     AaConfigRadPersistentMemory(2);
 }
 

@@ -6,7 +6,8 @@
 #include <sys/prctl.h>
 #include <unistd.h>
 
-void aaStartupSetProcessGid() {
+void aaStartupSetProcessGid()
+{
     static constexpr char step[] = "AaStartupSetProcessGid";
     const group* entry = AaNetGetGroupId();
     if (!entry) {

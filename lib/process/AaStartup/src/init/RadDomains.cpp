@@ -11,7 +11,8 @@ struct Parameter {
 };
 
 template <size_t N>
-void define(u32 domain, u32 size, const Parameter (&parameters)[N]) {
+void define(u32 domain, u32 size, const Parameter (&parameters)[N])
+{
     AaConfigRadSetMaxTagCount(domain, size);
     for (const Parameter& parameter : parameters)
         AaConfigRadSetDefault(parameter.key, parameter.name, parameter.defaultValue);
@@ -326,7 +327,8 @@ constexpr Parameter externalLogs[] = {
 };
 } // namespace
 
-void aaStartupInitRadDomains() {
+void aaStartupInitRadDomains()
+{
     print.inf("%s: Initialize R&D domains", "initializeRadDomains");
     AaConfigRadRegisterDomain(1, "QOX", [] { define(1, 236, platform); });
     AaConfigRadRegisterDomain(63, "QOX", [] { define(63, 100, microController); });

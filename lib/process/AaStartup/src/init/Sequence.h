@@ -11,7 +11,8 @@ constexpr char sysComOnlineTag[] = "qox.service.aasyscom.online";
 constexpr char testPortTag[] = "qox.daemon.startup.testport.port";
 
 // Ends a process whose early configuration step did not run, before any service is touched.
-inline void requireMode(EAaStartupMode mode, const char* function, const char* kind) {
+inline void requireMode(EAaStartupMode mode, const char* function, const char* kind)
+{
     const i32 current = AaStartupGetStartupMode();
     if (current == i32(mode))
         return;

@@ -29,7 +29,8 @@
 namespace {
 constexpr u32 featureShell = 0x10052;
 
-i32 release(i32 argc, char** argv) {
+i32 release(i32 argc, char** argv)
+{
     if (argc <= 1) {
         AaShellPrint("\r\n");
         AaShellPrint("NAME\r\n");
@@ -53,12 +54,14 @@ i32 release(i32 argc, char** argv) {
     return 0;
 }
 
-i32 addShellCommands() {
+i32 addShellCommands()
+{
     return AaShellAddCommand("rel", "QOX release tag", release);
 }
 } // namespace
 
-void aaStartupShellEeInit() {
+void aaStartupShellEeInit()
+{
     static constexpr char streamTag[] = "qox.service.aaconfig.shell.stream.port";
     static constexpr char datagramTag[] = "qox.service.aaconfig.shell.dgram.port";
     AaShellEeStartup();

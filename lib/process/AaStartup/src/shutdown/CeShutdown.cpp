@@ -22,11 +22,13 @@ constexpr TAaProEuPriority priority = 12;
 SignalQueue signals;
 std::atomic<bool> servicesUp{false};
 
-void stopping(const char* service) {
+void stopping(const char* service)
+{
     stopLog(LOG_INFO, "%s: Stopping %s", "CeServiceStopTemp", service);
 }
 
-void stopServices() {
+void stopServices()
+{
     AaSysLogChangeModeToShutdown();
     AaStartupCeStopEeMonitoring();
     stopping("AaStartupTime");
@@ -41,7 +43,8 @@ void stopServices() {
             nid);
 }
 
-u32 stopNode(void*) {
+u32 stopNode(void*)
+{
     AaStartupTerminateEEsInProcessGroup();
     if (servicesUp) // what is half started can't be stopped in order
         stopServices();
@@ -50,7 +53,8 @@ u32 stopNode(void*) {
     _exit(0);
 }
 
-[[noreturn]] void interrupted() {
+[[noreturn]] void interrupted()
+{
     print.inf("%s: Got SIGINT, pid = %d", step, getpid());
     stopLog(LOG_ERR, "%s: Got SIGINT", step);
     AaProCeShutdownInProgress();
@@ -58,7 +62,8 @@ u32 stopNode(void*) {
     _exit(0);
 }
 
-void terminated() {
+void terminated()
+{
     static bool started = false;
     u32 mode = AaProCeShutdownInProgressGet();
     print.inf("%s: Got SIGTERM shutdown mode %d, pid = %d", step, mode, getpid());
@@ -82,7 +87,8 @@ void terminated() {
         stopNode(nullptr);
 }
 
-u32 takeSignals(void*) {
+u32 takeSignals(void*)
+{
     for (;;) {
         if (signals.take() == SIGINT)
             interrupted();
@@ -91,17 +97,20 @@ u32 takeSignals(void*) {
 }
 } // namespace
 
-void aaStartupHandleSignalsInCe() {
+void aaStartupHandleSignalsInCe()
+{
     TAaProEuId eu;
     if (AaProEuCreateAndStart(&eu, "AaStartupSignals", takeSignals, stackSize, priority, nullptr, 0) == 0)
         SignalQueue::handle([](int signal) { signals.put(signal); });
 }
 
-void aaStartupCeIsUp() {
+void aaStartupCeIsUp()
+{
     servicesUp = true;
 }
 
-u32 AaStartupCeShutdown(void) {
+u32 AaStartupCeShutdown(void)
+{
     print.inf("%s: CE level shutdown...", __func__);
     if (AaConfigTagIsSet(testPortTag))
         aaStartupClosePlugin();

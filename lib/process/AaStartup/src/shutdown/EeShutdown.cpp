@@ -39,17 +39,20 @@ std::atomic<bool> keepRunning{false};
 // process.
 class AtShutdownList {
 public:
-    void open() {
+    void open()
+    {
         std::lock_guard<std::mutex> held(lock_);
         open_ = true;
     }
-    void close() {
+    void close()
+    {
         std::lock_guard<std::mutex> held(lock_);
         open_ = false;
         count_ = 0;
     }
     enum Result { Added = 0, Closed = 1, Full = 3 };
-    Result add(TAaStartupAtEeShutdownFunction function) {
+    Result add(TAaStartupAtEeShutdownFunction function)
+    {
         std::lock_guard<std::mutex> held(lock_);
         if (!open_)
             return Closed;
@@ -58,11 +61,13 @@ public:
         functions_[count_++] = function;
         return Added;
     }
-    TAaStartupAtEeShutdownFunction take() {
+    TAaStartupAtEeShutdownFunction take()
+    {
         std::lock_guard<std::mutex> held(lock_);
         return count_ ? functions_[--count_] : nullptr;
     }
-    size_t count() {
+    size_t count()
+    {
         std::lock_guard<std::mutex> held(lock_);
         return count_;
     }
@@ -80,7 +85,8 @@ std::atomic<Progress> progress{Progress::Running};
 std::mutex stopLock;                   // one stop at a time
 std::atomic<TAaProEuId> stoppingEu{0}; // a registered function may ask for the stop that is under way
 
-void callFunctions(const char* eeName, int pid) {
+void callFunctions(const char* eeName, int pid)
+{
     static constexpr char step[] = "AaStartupDeinitEe";
     print.inf("%s: calling registered AtEeShutdown functions, number = %d, pid = %d, EE name = %s", step,
               int(atShutdown.count()), pid, eeName);
@@ -94,7 +100,8 @@ void callFunctions(const char* eeName, int pid) {
     print.dbg("%s: all EE shutdown function called, pid = %d", step, pid);
 }
 
-void stopServices(const char* eeName, int pid) {
+void stopServices(const char* eeName, int pid)
+{
     static constexpr char step[] = "AaStartupStopEeServices";
     auto stopping = [pid](const char* service) {
         print.inf("%s: Stopping %s, pid = %d", step, service, pid);
@@ -139,7 +146,8 @@ void stopServices(const char* eeName, int pid) {
     print.inf("%s: ...Stopping services succeeded at EE level, pid = %d, EE name = %s", step, pid, eeName);
 }
 
-void stopEe(bool functionsOnly, const char* eeName, int pid) {
+void stopEe(bool functionsOnly, const char* eeName, int pid)
+{
     if (stoppingEu == AaProEuCurrent())
         return;
     std::lock_guard<std::mutex> held(stopLock);
@@ -161,7 +169,8 @@ void stopEe(bool functionsOnly, const char* eeName, int pid) {
 }
 
 // A stop of the whole node marks itself first; the application then need not wait to know why it ends.
-void waitForCeStop(const char* eeName) {
+void waitForCeStop(const char* eeName)
+{
     static constexpr char step[] = "AaStartupQoxEeSigHandler";
     constexpr int maxSleeps = 50;
     stopLog(LOG_INFO, "%s: Got SIGTERM eeName = %s", step, eeName);
@@ -173,7 +182,8 @@ void waitForCeStop(const char* eeName) {
             sleeps, eeName);
 }
 
-u32 waitForSignal(void*) {
+u32 waitForSignal(void*)
+{
     static constexpr char step[] = "AaStartupEeShutdownWaitThread";
     print.inf("%s started, waiting for signals", step);
     const int signal = signals.take();
@@ -199,7 +209,8 @@ u32 waitForSignal(void*) {
     _exit(0);
 }
 
-u32 refuse(u32 result, const char* reason, i32 line) {
+u32 refuse(u32 result, const char* reason, i32 line)
+{
     char description[150];
     snprintf(description, sizeof description, "%s: %s", "AaStartupAtEeShutdown", reason);
     aaStartupReport(description, source, line);
@@ -207,7 +218,8 @@ u32 refuse(u32 result, const char* reason, i32 line) {
 }
 } // namespace
 
-void aaStartupHandleSignalsInEe() {
+void aaStartupHandleSignalsInEe()
+{
     atShutdown.open();
     SignalQueue::handle([](int signal) {
         signalTriggered = 1;
@@ -215,17 +227,20 @@ void aaStartupHandleSignalsInEe() {
     });
 }
 
-void aaStartupEnableEeCleanup() {
+void aaStartupEnableEeCleanup()
+{
     TAaProEuId eu;
     if (AaSysComEuCreateAndStart(&eu, "AaStartupEeShutdownWaitThread", waitForSignal, 1024, 31, nullptr, 0))
         print.err("%s: cannot create thread, errno=%d", "AaStartupEnableEeCleanup", errno);
 }
 
-bool aaStartupEeIsStopped() {
+bool aaStartupEeIsStopped()
+{
     return progress == Progress::ServicesStopped;
 }
 
-u32 AaStartupEeShutdown(void) {
+u32 AaStartupEeShutdown(void)
+{
     const int pid = getpid();
     char eeName[AAPRO_EE_NAME_LENGTH] = {};
     AaProEeGetNameCurrent(eeName, sizeof eeName);
@@ -240,7 +255,8 @@ u32 AaStartupEeShutdown(void) {
     return 0;
 }
 
-u32 AaStartupAtEeShutdown(TAaStartupAtEeShutdownFunction function) {
+u32 AaStartupAtEeShutdown(TAaStartupAtEeShutdownFunction function)
+{
     void* const address = reinterpret_cast<void*>(function);
     print.dbg("%s: IN function = %p", __func__, address);
     if (!function)
@@ -257,7 +273,8 @@ u32 AaStartupAtEeShutdown(TAaStartupAtEeShutdownFunction function) {
     return 0;
 }
 
-u32 AaStartupDisableQOXShutdownInSignalHandler(void) {
+u32 AaStartupDisableQOXShutdownInSignalHandler(void)
+{
     if (AaStartupIsCeStartupMode() || signalTriggered) {
         print.wrn("%s: Allowed only on EE level before shutdown signal is received, level = %u ", __func__,
                   u32(AaStartupGetStartupMode()));
@@ -268,6 +285,7 @@ u32 AaStartupDisableQOXShutdownInSignalHandler(void) {
     return 0;
 }
 
-i32 AaStartupGetEeShutdownSignalTriggered(void) {
+i32 AaStartupGetEeShutdownSignalTriggered(void)
+{
     return signalTriggered;
 }

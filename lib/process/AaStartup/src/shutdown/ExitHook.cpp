@@ -15,7 +15,8 @@ char euName[AAPRO_EU_NAME_LENGTH];
 char eeName[AAPRO_EE_NAME_LENGTH];
 pid_t pid;
 
-void atExit() {
+void atExit()
+{
     if (getpid() != pid) // a forked child has no services
         return;
     char text[150];
@@ -33,7 +34,8 @@ void atExit() {
 }
 } // namespace
 
-void aaStartupWatchExit() {
+void aaStartupWatchExit()
+{
     pid = getpid();
     euId = AaProEuCurrent();
     AaProEuGetNameCurrent(euName, sizeof euName);

@@ -11,7 +11,8 @@ constexpr char step[] = "AaStartupHandleResetIndMsg";
 constexpr u32 resetTypeShutdown = 19;
 constexpr u16 ownCpid = 0x65D;
 
-void prepareToShutDown() {
+void prepareToShutDown()
+{
     static constexpr char name[] = "CeServicePrepareToShutdown";
     AaProCeShutdownInProgress();
     print.inf("%s: Set shutdown mode to %d", name, AaProCeShutdownInProgressGet());
@@ -21,7 +22,8 @@ void prepareToShutDown() {
 }
 } // namespace
 
-void* AaStartupHandleResetIndMsg(void** message) {
+void* AaStartupHandleResetIndMsg(void** message)
+{
     if (!message || !*message) {
         print.err("%s: Null message recived msg = %p", step, static_cast<void*>(message));
         return nullptr;

@@ -17,7 +17,8 @@ public:
         sem_post(&posted_);
         errno = error;
     }
-    int take() {
+    int take()
+    {
         while (sem_wait(&posted_)) {
         }
         if (interrupts_ > 0) {
@@ -28,7 +29,8 @@ public:
         return SIGTERM;
     }
 
-    static void handle(void (*handler)(int)) {
+    static void handle(void (*handler)(int))
+    {
         struct sigaction action = {};
         action.sa_handler = handler;
         action.sa_flags = SA_RESTART;

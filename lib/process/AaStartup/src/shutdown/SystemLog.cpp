@@ -5,7 +5,8 @@
 #include <cstdio>
 #include <cstdlib>
 
-void stopLog(int priority, const char* format, ...) {
+void stopLog(int priority, const char* format, ...)
+{
     static const char* const identity = getenv("QOX_SHUTDOWN_LOG_TAG");
     char text[512];
     va_list arguments;

@@ -1,0 +1,51 @@
+// One CPU load supervision: measures every interval, tells when the load passes the level, and while
+// overloaded lists the threads that take the most.
+#pragma once
+#include "Protocol.h"
+#include "SupervisionMgr.h"
+#include "Tasks.h"
+
+class CpuLoadSupervision {
+public:
+    CpuLoadSupervision(TAaProMeasurementIdType id, const SAaProCeCpuloadSupervisionRegisterReqMsg& request)
+        : m_id(id), m_request(request)
+    {
+    }
+    TAaProMeasurementIdType id() const { return m_id; }
+    void start();
+    void stop();
+    void snapshot(); // at most one in half an interval
+    void log() const { log(m_state); }
+
+private:
+    struct Sample {
+        CpuTicks ticks{};
+        CpuLoad::TaskCpuMap tasks; // empty when only interrupts are watched
+    };
+    struct TaskLoad {
+        CpuLoad::TaskCpu task;
+        u64 user, system;
+    };
+    struct Shares { // percent of the interval
+        float user, nice, system, irq, softirq, iowait;
+    };
+
+    void read(Sample& sample);
+    void calculateAndCheckLoad();
+    float normalSystemShare(float systemShare);
+    void checkLevel(float load);
+    void indicate(EAaProOverloadStatus status) const;
+    void log(Supervision::State state) const;
+    void logTasks() const;
+
+    const TAaProMeasurementIdType m_id;
+    const SAaProCeCpuloadSupervisionRegisterReqMsg m_request;
+    Supervision::State m_state = Supervision::IDLE;
+    TAaSysTimerId m_timerId = 0, m_logTimerId = 0;
+    u64 m_lastSnapshotTime = 0;
+    i32 m_currentNormalCpuLoad = 0, m_currentBackgroundLoad = 0, m_currentIrqCpuLoad = 0;
+    Shares m_shares{};
+    float m_loadAverage[3]{};
+    Sample m_previous, m_current;
+    std::vector<TaskLoad> m_taskCpuLoad;
+};

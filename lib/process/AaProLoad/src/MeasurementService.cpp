@@ -1,0 +1,116 @@
+// Tells the node's load to whoever asks by message.
+#include "AaProLoad.h"
+#include "AaProServices.h"
+#include "AaSysCom.h"
+#include "Print.h"
+#include "ProcFile.h"
+#include <cerrno>
+
+namespace {
+constexpr char service[] = "AaProCpuLoadMeasurementService";
+
+class Measurement {
+public:
+    void start()
+    {
+        if (running_)
+            print.err("%s: Measurement already started. s_stateMeasurementRunning = %d",
+                      "AaProCpuLoadMeasurementStart", 1);
+        else
+            running_ = read(baseline_);
+    }
+    void stop()
+    {
+        if (!running_)
+            print.err("%s: Service not started. s_stateMeasurementRunning = %d",
+                      "AaProCpuLoadMeasurementStop", 0);
+        running_ = false;
+    }
+    void answer(TAaSysComSicad client)
+    {
+        static constexpr char step[] = "AaProCpuLoadMeasurementServiceHandleReqMsg";
+        if (!running_) {
+            print.err("%s: Service not started. s_stateMeasurementRunning = %d", step, 0);
+            return;
+        }
+        print.dbg("%s: Measurement request received.", step);
+        void* message =
+            AaSysComMsgCreateInitialized(AAPRO_CPULOAD_MEASUREMENT_RESP_MSG, 5 * sizeof(u32), client);
+        if (!message) {
+            print.err("%s: respMsg == 0.", step);
+            return;
+        }
+        *static_cast<u32*>(AaSysComMsgGetPayload(message)) = load();
+        AaSysComMsgSendS(&message, AaSysComSicadGet(AAPRO_CPULOAD_MEASUREMENT_CPID, AaSysComGetOwnNid()));
+    }
+
+private:
+    static bool read(CpuTicks& ticks)
+    {
+        static constexpr char step[] = "AaProProCpuLoadReadClock";
+        char text[512];
+        ticks = {};
+        if (!readProcFile("/proc/stat", text, sizeof text)) {
+            print.err("%s: Could not open file. fopen(/proc/stat) returned error, errno = %d", step, errno);
+            return false;
+        }
+        const int count = parseCpuTicks(text, ticks);
+        ticks.guest = 0; // counted as user time already
+        if (count < 4)
+            print.err("%s: Not enough data. num = %d", step, count);
+        return count >= 4;
+    }
+    u32 load()
+    {
+        CpuTicks now;
+        if (!read(now))
+            return 0;
+        const u32 result = busyPercent(now, baseline_);
+        baseline_ = now;
+        return result;
+    }
+
+    bool running_ = false;
+    CpuTicks baseline_{};
+};
+
+u32 serve(void*)
+{
+    if (AaSysComEuUserRegister(AAPRO_CPULOAD_MEASUREMENT_CPID) == 0) {
+        print.err("%s: Registering service to SysCom not successful, CpuLoadMeasurementService not started!",
+                  service);
+        return 1;
+    }
+    print.inf("%s started.", service);
+    Measurement measurement;
+    for (;;) {
+        void* message = AaSysComMsgReceive(AASYSCOM_WAIT_FOREVER);
+        if (!message)
+            continue;
+        switch (AaSysComMsgGetId(message)) {
+        case AAPRO_CPULOAD_MEASUREMENT_START_MSG:
+            measurement.start();
+            break;
+        case AAPRO_CPULOAD_MEASUREMENT_STOP_MSG:
+            measurement.stop();
+            break;
+        case AAPRO_CPULOAD_MEASUREMENT_REQ_MSG:
+            measurement.answer(AaSysComMsgGetSender(message));
+            break;
+        default:
+            print.inf("%s: Received unknown message with id 0x%x. Discarding.", service,
+                      AaSysComMsgGetId(message));
+        }
+        AaSysComMsgDestroy(&message);
+    }
+}
+} // namespace
+
+void AaProCpuLoadMeasurementInit()
+{
+    TAaProEuId eu;
+    AaSysComEuCreateAndStart(&eu, service, serve, 4096, 12, nullptr, 0);
+}
+
+// The EU ends with the daemon.
+void AaProCpuLoadMeasurementExit() {}

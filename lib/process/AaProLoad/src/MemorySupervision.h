@@ -1,0 +1,44 @@
+// One memory supervision: every minute it smooths the memory use of the node and tells when it passes the
+// level.
+#pragma once
+#include "Protocol.h"
+#include "SupervisionMgr.h"
+
+namespace Mem {
+struct NodeMem { // kilobytes
+    u64 memTotal, memFree, buffers, cached, sRecl;
+    u64 tmpfs, udev; // files that lie in memory and count as used
+
+    u64 available() const;
+};
+// False when the figures can't be read; those that can are kept.
+bool readNode(NodeMem& node);
+} // namespace Mem
+
+class MemorySupervision {
+public:
+    MemorySupervision(TAaProMeasurementIdType id, const SAaProCeMemorySupervisionRegisterReqMsg& request)
+        : m_id(id), m_request(request)
+    {
+    }
+    TAaProMeasurementIdType id() const { return m_id; }
+    void start();
+    void stop();
+    void snapshot();
+    void evaluate(const Mem::NodeMem& node);
+
+    u32 usage() const { return m_memoryUsage; }
+    Supervision::State state() const { return m_state; }
+
+private:
+    void indicate(EAaProOverloadStatus status, u32 usage) const;
+    void log() const;
+
+    const TAaProMeasurementIdType m_id;
+    const SAaProCeMemorySupervisionRegisterReqMsg m_request;
+    Supervision::State m_state = Supervision::IDLE;
+    TAaSysTimerId m_timerId = 0;
+    u32 m_memoryUsage = 0;                // smoothed, percent
+    u32 m_memoryOverloadCoefficient = 60; // weight of the newest figure, percent
+    Mem::NodeMem m_nodeMem{};
+};

@@ -1,0 +1,45 @@
+// Measurements and supervisions by their ids. The ids of one process come from one counter.
+#pragma once
+#include "AaProLoad.h"
+#include "Print.h"
+#include <atomic>
+#include <memory>
+#include <unordered_map>
+
+struct Supervision {
+    enum State : u32 { IDLE = 0, BUSY_NOOVERLOAD = 1, BUSY_OVERLOAD = 2 };
+};
+
+inline TAaProMeasurementIdType generateSequenceNumber()
+{
+    constexpr u32 ids = 65535;
+    static std::atomic<u32> counter{0};
+    return counter.fetch_add(1) % ids + 1;
+}
+
+template <class T>
+class SupervisionMgr {
+public:
+    // A new object, made from its id and the arguments; NULL when all ids are taken.
+    template <class... Arguments>
+    T* create(const Arguments&... arguments)
+    {
+        for (u32 attempt = 0; attempt < 65536; ++attempt) {
+            const TAaProMeasurementIdType id = generateSequenceNumber();
+            if (objects_.count(id))
+                continue;
+            return objects_.emplace(id, std::make_unique<T>(id, arguments...)).first->second.get();
+        }
+        AaSysLogPrint(EAaSysLogSeverityLevel_Err, "No free id.");
+        return nullptr;
+    }
+    T* find(TAaProMeasurementIdType id)
+    {
+        const auto found = objects_.find(id);
+        return found == objects_.end() ? nullptr : found->second.get();
+    }
+    void destroy(TAaProMeasurementIdType id) { objects_.erase(id); }
+
+private:
+    std::unordered_map<TAaProMeasurementIdType, std::unique_ptr<T>> objects_;
+};

@@ -1,0 +1,179 @@
+#include "Tasks.h"
+#include <array>
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <unistd.h>
+
+namespace {
+constexpr size_t textSize = 4160;
+constexpr size_t nameLength = 17;
+
+void copyName(char (&target)[20], const char* name, size_t length)
+{
+    length = std::min(length, nameLength);
+    memcpy(target, name, length);
+    target[length] = 0;
+}
+
+std::string format(const char* pattern, auto... values)
+{
+    char text[512];
+    snprintf(text, sizeof text, pattern, values...);
+    return text;
+}
+} // namespace
+
+namespace CpuLoad {
+
+// "tid (name) state ppid ...": the name may hold blanks and parentheses. Fields that are not there count as
+// 0.
+bool parseTaskStat(const char* text, TaskCpu& task)
+{
+    const char* open = strchr(text, '(');
+    const char* close = strrchr(text, ')');
+    if (!open || !close || close < open)
+        return false;
+    task = {};
+    task.id.tid = atoi(text);
+    copyName(task.id.threadName, open, size_t(close - open) + 1);
+    std::array<u64, 42> fields{}; // by their number in the line, from 1
+    const char* at = close + 1;
+    for (size_t field = 3; field < fields.size() && *at; ++field) {
+        at += strspn(at, " ");
+        fields[field] = strtoull(at, nullptr, 10); // negative numbers wrap and come back below
+        at += strcspn(at, " ");
+    }
+    task.utime = fields[14];
+    task.stime = fields[15];
+    task.nice = i64(fields[19]);
+    task.id.num_threads = i32(fields[20]);
+    task.rt_priority = u32(fields[40]);
+    task.policy = i32(fields[41]);
+    return true;
+}
+
+bool readTasks(TaskCpuMap& tasks)
+{
+    tasks.clear();
+    return forEachNumber("/proc", [&](const char* pid) {
+        char path[96], text[textSize];
+        TaskCpu process;
+        snprintf(path, sizeof path, "/proc/%.20s/stat", pid);
+        if (!readProcFile(path, text, sizeof text) || !parseTaskStat(text, process))
+            return;
+        char folder[64];
+        snprintf(folder, sizeof folder, "/proc/%.20s/task", pid);
+        forEachNumber(folder, [&](const char* tid) {
+            TaskCpu task;
+            snprintf(path, sizeof path, "%s/%.20s/stat", folder, tid);
+            if (!readProcFile(path, text, sizeof text) || !parseTaskStat(text, task))
+                return;
+            task.id.tgid = process.id.tid;
+            memcpy(task.id.processName, process.id.threadName, sizeof task.id.processName);
+            tasks[task.id.tid] = task;
+        });
+    });
+}
+
+std::string toText(const TaskId& id)
+{
+    return format("tid=%d,threadName=%s,tgid=%d,processName=%s,num_threads=%d", id.tid, id.threadName,
+                  id.tgid, id.processName, id.num_threads);
+}
+
+std::string toText(const TaskCpu& task, u64 user, u64 system)
+{
+    const std::string policy = task.policy == 0
+                                   ? format("policy=SCHED_OTHER,nice=%ld,rt_priority=N/A", task.nice)
+                                   : format("policy=%s,nice=N/A,rt_priority=%u",
+                                            task.policy == 1 ? "SCHED_FIFO" : "SCHED_RR", task.rt_priority);
+    return "taskId={" + toText(task.id) + "},type=" + (task.isBackground() ? "BACKGR," : "NORMAL,") + policy +
+           format(",user=%lu,system=%lu", user, system);
+}
+
+} // namespace CpuLoad
+
+namespace Mem {
+
+namespace {
+u64 value(const char* text, const char* key)
+{
+    const char* found = strstr(text, key);
+    return found ? strtoull(found + strlen(key), nullptr, 10) : 0;
+}
+
+// Proportional sizes of all mappings and of the heap.
+void readMappings(const char* folder, TaskMem& task)
+{
+    char path[96], line[512];
+    snprintf(path, sizeof path, "%s/smaps", folder);
+    FILE* file = fopen(path, "re");
+    if (!file)
+        return;
+    bool inHeap = false, heapKnown = false;
+    while (fgets(line, sizeof line, file)) {
+        if (strncmp(line, "Pss:", 4) == 0) {
+            const u64 size = strtoull(line + 4, nullptr, 10);
+            task.pss += size;
+            if (inHeap && !heapKnown) {
+                task.heap = size;
+                heapKnown = true;
+            }
+        } else if (strstr(line, "[heap]")) {
+            inHeap = true;
+        }
+    }
+    fclose(file);
+}
+
+bool readProcess(const char* folder, u64 pageKb, TaskMem& task)
+{
+    char path[96], text[textSize];
+    task = {};
+    snprintf(path, sizeof path, "%s/status", folder);
+    if (!readProcFile(path, text, sizeof text))
+        return false;
+    if (const char* name = strstr(text, "Name:\t"))
+        copyName(task.id.threadName, name + 6, strcspn(name + 6, " \n"));
+    task.id.tid = i32(value(text, "\nPid:"));
+    task.id.tgid = task.id.tid;
+    memcpy(task.id.processName, task.id.threadName, sizeof task.id.processName);
+    task.id.num_threads = i32(value(text, "Threads:"));
+    task.vmPeak = value(text, "VmPeak:");
+    task.vmSize = value(text, "VmSize:");
+    task.rssPeak = value(text, "VmHWM:");
+    task.rss = value(text, "VmRSS:");
+    task.stack = value(text, "VmStk:");
+    snprintf(path, sizeof path, "%s/statm", folder);
+    if (!readProcFile(path, text, sizeof text) || sscanf(text, "%*u %*u %lu", &task.shared) != 1)
+        return false;
+    task.shared *= pageKb;
+    readMappings(folder, task);
+    task.uss = task.rss > task.shared ? task.rss - task.shared : 0;
+    return true;
+}
+} // namespace
+
+std::vector<TaskMem> readProcesses()
+{
+    const u64 pageKb = u64(sysconf(_SC_PAGESIZE)) / 1024;
+    std::vector<TaskMem> processes;
+    forEachNumber("/proc", [&](const char* pid) {
+        char folder[40];
+        TaskMem task;
+        snprintf(folder, sizeof folder, "/proc/%.20s", pid);
+        if (readProcess(folder, pageKb, task))
+            processes.push_back(task);
+    });
+    return processes;
+}
+
+std::string toText(const TaskMem& t)
+{
+    return "taskId={" + CpuLoad::toText(t.id) + "},type=PROCESS" +
+           format(",vmPeak=%lu,vmSize=%lu,rssPeak=%lu,rss=%lu,pss=%lu,uss=%lu,heap=%lu,stack=%lu", t.vmPeak,
+                  t.vmSize, t.rssPeak, t.rss, t.pss, t.uss, t.heap, t.stack);
+}
+
+} // namespace Mem

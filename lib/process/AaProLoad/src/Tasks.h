@@ -1,0 +1,50 @@
+// Threads and processes of the node as the reports list them.
+#pragma once
+#include "ProcFile.h"
+#include <string>
+#include <unordered_map>
+#include <vector>
+
+namespace CpuLoad {
+
+struct TaskId {
+    i32 tid;
+    char threadName[20];
+    i32 tgid;
+    char processName[20];
+    i32 num_threads;
+};
+
+struct TaskCpu {
+    TaskId id;
+    i32 policy;
+    i64 nice;
+    u32 rt_priority;
+    u64 utime, stime; // clock ticks
+
+    // Threads that only take what others leave.
+    bool isBackground() const { return policy == 0 && nice > 0; }
+};
+using TaskCpuMap = std::unordered_map<i32, TaskCpu>;
+
+bool parseTaskStat(const char* text, TaskCpu& task);
+// Every thread of the node.
+bool readTasks(TaskCpuMap& tasks);
+
+std::string toText(const TaskId& id);
+// A thread and its user and system time of an interval.
+std::string toText(const TaskCpu& task, u64 user, u64 system);
+
+} // namespace CpuLoad
+
+namespace Mem {
+
+// One process, kilobytes.
+struct TaskMem {
+    CpuLoad::TaskId id;
+    u64 vmPeak, vmSize, rssPeak, rss, pss, uss, shared, heap, stack;
+};
+std::vector<TaskMem> readProcesses();
+std::string toText(const TaskMem& task);
+
+} // namespace Mem

@@ -1,0 +1,70 @@
+#include "../src/CpuMemoryLogLine.h"
+#include "../src/MemorySupervision.h"
+#include "../src/Tasks.h"
+#include "AaPro.h"
+#include <chrono>
+#include <gtest/gtest.h>
+#include <unistd.h>
+
+TEST(AaProLoad, ATaskNameDoesNotShiftTheFields)
+{
+    CpuLoad::TaskCpu task;
+    std::string line = "42 (a) b (c) S 1 2 3 4 5 6 7 8 9 10 11 12 13 14 15 -5 9";
+    for (int field = 21; field <= 39; ++field)
+        line += " 0";
+    ASSERT_TRUE(CpuLoad::parseTaskStat((line + " 7 2\n").c_str(), task));
+    EXPECT_EQ("tid=42,threadName=(a) b (c),tgid=0,processName=,num_threads=9", CpuLoad::toText(task.id));
+    EXPECT_EQ(11u, task.utime);
+    EXPECT_EQ(12u, task.stime);
+    EXPECT_EQ("taskId={" + CpuLoad::toText(task.id) +
+                  "},type=NORMAL,policy=SCHED_RR,nice=N/A,rt_priority=7,user=1,system=2",
+              CpuLoad::toText(task, 1, 2));
+    EXPECT_TRUE(CpuLoad::parseTaskStat("42 (short) S 1", task));
+    EXPECT_FALSE(CpuLoad::parseTaskStat("42 short", task));
+
+    CpuLoad::TaskCpuMap tasks;
+    ASSERT_TRUE(CpuLoad::readTasks(tasks));
+    EXPECT_EQ(getpid(), tasks.at(gettid()).id.tgid);
+}
+
+TEST(AaProLoad, MemoryUseIsSmoothed)
+{
+    MemorySupervision supervision(1, {100, 1});
+    for (const u32 expected : {54, 76, 84, 88}) {
+        supervision.evaluate({1000, 50, 30, 20, 10, 5, 5});
+        EXPECT_EQ(expected, supervision.usage());
+    }
+    EXPECT_EQ(0u, (Mem::NodeMem{1000, 50, 0, 0, 0, 100, 0}.available())); // files take more than is free
+}
+
+TEST(AaProLoad, SamplesMakeOneLine)
+{
+    CpuMemoryLogLine line;
+    const SAaTime time{2026, 1, 2, 3, 7, 5, 42};
+    line.add(CpuLogData{23, 20, 1, time});
+    line.add(CpuLogData{25, 22, 1, {}});
+    EXPECT_EQ("MCU_STATS: Mem[kB](used|free): (NO_DATA), CPU Loads[%](tot|norm|irq): "
+              "[TS:7:05.042](23|20|1),(25|22|1)",
+              line.take());
+    line.add(MemoryLogData{812, 344, time});
+    EXPECT_EQ("MCU_STATS: Mem[kB](used|free): [TS:7:05.042](812|344), CPU Loads[%](tot|norm|irq): (NO_DATA)",
+              line.take());
+    for (int sample = 0; sample < 3; ++sample) // the third one prints
+        line.add(MemoryLogData{1, 2, time});
+    EXPECT_EQ("MCU_STATS: Mem[kB](used|free): (NO_DATA), CPU Loads[%](tot|norm|irq): (NO_DATA)", line.take());
+}
+
+TEST(AaProLoad, MeasuresTheLoadOfAnInterval)
+{
+    const TAaProMeasurementIdType id = AaProCpuLoadLogInit();
+    ASSERT_NE(0u, id);
+    const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(60);
+    while (std::chrono::steady_clock::now() < end) {
+    }
+    const SAaProCpuLoadLogData data = AaProCpuLoadLogGetData(id);
+    EXPECT_EQ(id, data.measurementId);
+    EXPECT_GT(data.nodeLoad, 0u);
+    EXPECT_LE(data.nodeLoad, 100u);
+    AaProCpuLoadLogTerminate(id);
+    EXPECT_EQ(0u, AaProCpuLoadLogGetData(id).measurementId);
+}
