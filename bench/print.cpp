@@ -5,6 +5,7 @@
 #define FMT_HEADER_ONLY
 #include "AaConfigRad.h"
 #include "AaConfigTag.h"
+#include "AaMem.h"
 #include "AaSysLog.h"
 #include <atomic>
 #include <chrono>
@@ -48,11 +49,14 @@ int main()
 {
     std::string folder = std::filesystem::path("/dev/shm") / ("qox-bench-" + std::to_string(getpid()));
     std::filesystem::create_directories(folder);
-    setenv("QOX_CE_NAME", ("b" + std::to_string(getpid())).c_str(), 1);
+    std::string ceName = "-b" + std::to_string(getpid());
+    setenv("QOX_CE_NAME", ceName.c_str() + 1, 1);
     setenv("QOX_EARLY_LOGFILE", "/dev/null", 1);
     setenv("QOX_SHUTDOWN_LOGFILE", "/dev/null", 1);
     static u32 values[4];
     static const char* names[] = {"Nothing", "Feature", "Other", nullptr};
+    AaMemCeInit();
+    AaMemEeInit();
     AaConfigTagSetString("sys.fs.rpram.path", (folder + "/").c_str());
     AaConfigTagSetU32("qox.service.aasyslog.runtimelogsize", 0x8000000);
     AaConfigRadSetMaxDomainCount(105);
@@ -82,5 +86,8 @@ int main()
                 nanoseconds(1, 10000000, [&](int i) { logger->debug("alarm {} raised by {}", i, name); }));
     AaSysLogUninitEe();
     std::filesystem::remove_all(folder);
+    for (auto& entry : std::filesystem::directory_iterator("/dev/shm"))
+        if (entry.path().filename().string().ends_with(ceName))
+            std::filesystem::remove(entry.path());
     std::filesystem::remove("/dev/shm/none");
 }

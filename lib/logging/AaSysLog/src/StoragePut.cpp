@@ -89,10 +89,12 @@ void pause()
 #endif
 }
 
-// A storage is held for a fraction of a microsecond, so it is worth asking again before sleeping.
+// A storage is held for a fraction of a microsecond, so it is worth asking again before sleeping. After the first
+// try the pauses are long: handing the storage from core to core costs more than a print, and so the holder makes
+// several prints before the next thread has its turn.
 AaLockResult lockPatiently(pthread_mutex_t* mutex)
 {
-    for (int pauses = 4; pauses <= 256; pauses *= 2) {
+    for (int tries = 0; tries < 20; ++tries) {
         switch (pthread_mutex_trylock(mutex)) {
         case 0:
             return AaLockResult::Locked;
@@ -104,7 +106,7 @@ AaLockResult lockPatiently(pthread_mutex_t* mutex)
         default:
             return aaSharedMutexLock(mutex);
         }
-        for (int i = 0; i < pauses; ++i)
+        for (int i = tries == 0 ? 40 : 800; i > 0; --i)
             pause();
     }
     return aaSharedMutexLock(mutex);
