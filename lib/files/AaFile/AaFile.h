@@ -103,12 +103,20 @@ AA_API int AaFileCreateSymbLinkAbsPath(const char* nativeTarget, const char* lin
 AA_API bool AaFileIsSymbLink(const char* path);
 AA_API int AaFileGetAbsTargetPath(const char* link, char* buffer, u32 size);
 
+/* Disk space that a file occupies in bytes, or -1. */
+AA_API i64 AaFileGetUsedDiskSize(SAaFileStream* stream);
+AA_API i64 AaFileGetUsedDiskSizeOf(const char* path);
+/* 1 when the directory is a mount point, 0 when it is not, 2 when that can't be told. */
+AA_API u32 AaFileIsFsMounted(const char* path);
+
 /* Start and stop, called by the start-up service only. */
 AA_API int AaFileCeStartup(void);
 AA_API int AaFileEeStartup(void);
 AA_API int AaFileListenerEeInit(void);
 AA_API int AaFileListenerEeUninit(void);
 AA_API void AaFileFinalizeEeStartup(void);
+AA_API int AaFileEeShutdown(void);
+AA_API void AaFileCeShutdown(void);
 AA_API void AaFileAddShellCommands(void);
 
 #endif
