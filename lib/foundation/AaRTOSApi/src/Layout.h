@@ -76,9 +76,10 @@ static_assert(sizeof(CleanupCallback) == 16);
 // or sender could leave locked.
 struct WakeUp {
     sem_t tokens;
-    Word<u32> waiting;
-    u32 removals;             // messages that others took from the queue
-    u32 reserved[2];
+    std::atomic<u32> sleep; // number of the present sleep; 0: awake, or woken already
+    u32 sleeps;
+    u32 removals; // messages that others took from the queue
+    u32 reserved;
 };
 static_assert(sizeof(WakeUp) == 48);
 

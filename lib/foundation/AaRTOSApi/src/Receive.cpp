@@ -164,7 +164,7 @@ void* receiveOwn(const u16* filter, u32* size, const timespec* until, bool mayWa
             return handOver(message, size);
         }
         bool asleep = mayWait && !awake;
-        slot.wakeUp.waiting = asleep;
+        slot.wakeUp.sleep = asleep ? (slot.wakeUp.sleeps += 2) | 1 : 0; // never 0 nor twice the same in a row
         lock.unlock();
         if (broken != nullptr)
             reportBroken(broken);

@@ -116,10 +116,18 @@ void cleanSlot(u32 rtosId, bool ownProcess)
 // Frees the messages that dead processes answered for and that are on no list.
 void freeOrphans(const Processes& processes)
 {
-    // Whoever died while holding a slot's mutex may have left a message half way on its list.
-    for (u32 id = 1; id < SlotCount; ++id)
-        if (isOpen(id))
-            SlotLock repaired(id);
+    // Whoever died while holding a slot's mutex may have left a message half way on its list, or in the queue of a
+    // thread that nobody woke.
+    for (u32 id = 1; id < SlotCount; ++id) {
+        if (!isOpen(id))
+            continue;
+        Slot& slot = rtos_core->eus[id];
+        SlotLock lock(id);
+        u32 sleep = slot.queueHead != NoOffset ? slot.wakeUp.sleep.load() : 0;
+        lock.unlock();
+        if (sleep != 0)
+            wake(slot, sleep);
+    }
 
     auto visit = [&](void* block) {
         auto& message = *static_cast<Message*>(block);

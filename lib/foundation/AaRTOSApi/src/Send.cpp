@@ -84,17 +84,15 @@ bool deliver(Message* message, Message* granted, u32 to, u32 addressee)
     SlotLock lock(to);
     if (!isOpen(to) || slot.euId != addressee)
         return false;
-    // Woken first: if this process dies before the message is in the queue, the receiver finds out and mends it.
-    if (slot.wakeUp.waiting != 0) {
-        sem_post(&slot.wakeUp.tokens);
-        slot.wakeUp.waiting = 0;
-    }
     if (granted != nullptr) {
         granted->owner = to;
         longOwned = addToOwned(slot, granted);
     }
     longQueue = appendToQueue(slot, message);
+    u32 sleep = slot.wakeUp.sleep.load(std::memory_order_relaxed);
     lock.unlock();
+    if (sleep != 0)
+        wake(slot, sleep);
     if (longOwned)
         reportLongOwned(to);
     if (longQueue)

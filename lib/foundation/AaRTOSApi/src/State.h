@@ -23,17 +23,6 @@ extern std::atomic<bool> online; // from the start of the transport in this proc
 
 extern i32 spinLimit; // 0 where there is only one processor
 
-inline void aaPause()
-{
-#if defined(__x86_64__) || defined(__i386__)
-    __builtin_ia32_pause();
-#elif defined(__aarch64__)
-    asm volatile("yield");
-#else
-    asm volatile("" ::: "memory");
-#endif
-}
-
 struct Process {
     u32 id;
     u16 start; // low bits of its start time

@@ -221,7 +221,7 @@ u32 RTOS_msgQueueCreate(const TIpcMsgCleanup* cleanups, u32 count)
     {
         SlotLock lock(rtosId);
         sem_init(&slot.wakeUp.tokens, 1, 0);
-        slot.wakeUp.waiting = 0;
+        slot.wakeUp.sleep = 0;
         slot.queueHead = slot.ownedHead = NoOffset;
         slot.queueTail = NoOffset;
         slot.queueLength = 0;
