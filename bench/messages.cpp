@@ -1,18 +1,21 @@
 // Messages between two processes on two cores: the library beside Boost.Interprocess message_queue and an AF_UNIX
 // SEQPACKET pair, and the bare hand-over of an offset under a robust mutex and a condition variable.
 //
-//     messages [seconds per figure, 0.3]
+//     messages [seconds per figure, 0.3] [only this one]
 //
 // Round trip: one message goes over and comes back; receiver and sender both see the whole payload in place or in
-// their own buffer. One way: a stream with at most 32 messages in flight. Microseconds per message, the best of three.
+// their own buffer. One way: a stream with at most 32 messages in flight. Microseconds per message: the median and, in
+// brackets, the best tenth of many short runs, because other work on the machine disturbs some of them.
 #include "IPC.h"
 #include <boost/interprocess/ipc/message_queue.hpp>
+#include <algorithm>
 #include <atomic>
 #include <chrono>
 #include <csignal>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <filesystem>
 #include <functional>
 #include <memory>
 #include <pthread.h>
@@ -196,13 +199,17 @@ static void await(u32 count)
         usleep(100);
 }
 
+struct Figure {
+    double median, best;
+};
+
 // Runs both sides in processes of their own. The first one reports microseconds per message.
-static double measure(const Transport& transport, u32 size, bool roundTrip)
+static Figure measure(const Transport& transport, u32 size, bool roundTrip)
 {
     resetMeeting();
     int result[2];
     if (pipe(result) != 0)
-        return 0;
+        return {};
     pid_t second = fork();
     if (second == 0) {
         pinTo(2);
@@ -221,7 +228,6 @@ static double measure(const Transport& transport, u32 size, bool roundTrip)
         pinTo(1);
         auto side = transport.open(true);
         await(2);
-        double best = 1e9;
         u64 sent = 0;
         auto one = [&] {
             side->send(size);
@@ -232,31 +238,30 @@ static double measure(const Transport& transport, u32 size, bool roundTrip)
                 while (sent - meeting->received.load(std::memory_order_acquire) >= Window)
                     __builtin_ia32_pause();
         };
-        for (int run = 0; run < 4; ++run) { // the first one warms up
+        std::vector<double> runs;
+        auto end = Clock::now() + std::chrono::duration<double>(secondsPerFigure);
+        while (Clock::now() < end) {
             auto start = Clock::now();
-            u64 before = sent;
-            double passed;
-            do {
-                for (int i = 0; i < 100; ++i)
-                    one();
-                passed = std::chrono::duration<double>(Clock::now() - start).count();
-            } while (passed < secondsPerFigure / 3);
-            if (run > 0)
-                best = std::min(best, passed / double(sent - before) * 1e6);
+            for (int i = 0; i < 100; ++i)
+                one();
+            runs.push_back(std::chrono::duration<double, std::micro>(Clock::now() - start).count() / 100);
         }
-        if (write(result[1], &best, sizeof best) < 0)
+        runs.erase(runs.begin(), runs.begin() + long(runs.size() / 10)); // warming up
+        std::sort(runs.begin(), runs.end());
+        Figure figure{runs[runs.size() / 2], runs[runs.size() / 10]};
+        if (write(result[1], &figure, sizeof figure) < 0)
             _exit(1);
         _exit(0);
     }
-    double micros = 0;
+    Figure figure{};
     close(result[1]);
-    if (read(result[0], &micros, sizeof micros) < 0)
-        micros = 0;
+    if (read(result[0], &figure, sizeof figure) < 0)
+        figure = {};
     close(result[0]);
     waitpid(first, nullptr, 0);
     kill(second, SIGKILL);
     waitpid(second, nullptr, 0);
-    return micros;
+    return figure;
 }
 
 int main(int argc, char** argv)
@@ -289,10 +294,10 @@ int main(int argc, char** argv)
     for (bool roundTrip : {true, false}) {
         std::printf("\n%-16s", roundTrip ? "round trip, us" : "one way, us");
         for (u32 size : {64u, 1024u, 16384u, 65484u})
-            std::printf("%10u B", size);
+            std::printf("%15u B", size);
         std::printf("\n");
         for (auto& transport : transports) {
-            if (!roundTrip && transport.name == std::string("bare hand-over"))
+            if ((!roundTrip && transport.name == std::string("bare hand-over")) || (argc > 2 && std::strcmp(argv[2], transport.name) != 0))
                 continue;
             std::printf("%-16s", transport.name);
             for (u32 size : {64u, 1024u, 16384u, 65484u}) {
@@ -303,7 +308,8 @@ int main(int argc, char** argv)
                     ipc::message_queue::remove(name.c_str());
                     ipc::message_queue(ipc::create_only, name.c_str(), Window, size);
                 }
-                std::printf("%12.2f", measure(transport, size, roundTrip));
+                Figure figure = measure(transport, size, roundTrip);
+                std::printf("%8.2f (%6.2f)", figure.median, figure.best);
                 std::fflush(stdout);
                 for (auto& name : names)
                     ipc::message_queue::remove(name.c_str());
@@ -315,5 +321,8 @@ int main(int argc, char** argv)
     }
     kill(ce, SIGCONT);
     waitpid(ce, nullptr, 0);
+    for (auto& entry : std::filesystem::directory_iterator("/dev/shm"))
+        if (entry.path().string().ends_with("-bench" + std::to_string(getpid())))
+            std::filesystem::remove(entry.path());
     return 0;
 }

@@ -38,16 +38,28 @@ timespec deadlineIn(u32 milliseconds)
     return until;
 }
 
-// Shows what the thread waits for, until the receive ends in whatever way.
+// Shows what the thread waits for, until the wait ends in whatever way. A receive that finds its message at once leaves
+// the words alone that senders need.
 class ReceiveState {
 public:
-    ReceiveState(Slot& slot, u32 state) : slot_(slot) { slot.receiveState = state; }
-    ~ReceiveState() { slot_.receiveState = 0; }
+    explicit ReceiveState(Slot& slot) : slot_(slot) {}
+    ~ReceiveState()
+    {
+        if (shown_)
+            slot_.receiveState = 0;
+    }
     ReceiveState(const ReceiveState&) = delete;
     ReceiveState& operator=(const ReceiveState&) = delete;
+    void show(const u16* filter)
+    {
+        if (!shown_)
+            slot_.receiveState = stateOf(filter);
+        shown_ = true;
+    }
 
 private:
     Slot& slot_;
+    bool shown_ = false;
 };
 
 // Where the receiver has looked in its queue. What it has seen need not be looked at again, unless somebody else took
@@ -90,40 +102,46 @@ void* handOver(Message* message, u32* size)
 }
 
 // Waiting awake for a moment saves two trips through the kernel when the answer is already on its way. Whether that
-// pays is learnt from the last waits; at most it costs a few microseconds.
+// pays is learnt from the last waits: it costs a few microseconds, and nothing when messages come seldom. Two threads
+// that both sleep between their answers find out by a longer try of one of them, now and then.
 class Patience {
 public:
-    bool exists() const { return thisThread.spins > 0; }
+    // How often to look before the thread sleeps.
+    i32 looks() const { return thisThread.looks; }
 
     // True when the queue changed in time.
     bool watch(const Slot& slot, u32 tail) const
     {
-        i32& spins = thisThread.spins;
-        for (i32 i = 0; i < spins; ++i) {
+        ThreadState& me = thisThread;
+        for (i32 i = 0; i < me.looks; ++i) {
             if (slot.queueTail != tail) {
-                spins = spinLimit;
+                if (me.looks <= lookLimit)
+                    me.sleepsToTry = MinSleepsToTry;
+                me.looks = lookLimit;
                 return true;
             }
             aaPause();
         }
-        spins /= 4;
+        if (me.looks > lookLimit)
+            me.sleepsToTry = std::min(me.sleepsToTry * 2, MaxSleepsToTry);
+        me.looks = me.looks > lookLimit ? 0 : me.looks / 4;
         return false;
     }
 
-    // After many short sleeps in a row it is worth another try.
     void slept(u64 ticks) const
     {
         ThreadState& me = thisThread;
         me.shortSleeps = ticks < ShortSleep ? me.shortSleeps + 1 : 0;
-        if (me.shortSleeps >= ShortSleepsToWatch) {
+        if (me.shortSleeps >= std::max(me.sleepsToTry, MinSleepsToTry)) {
             me.shortSleeps = 0;
-            me.spins = spinLimit;
+            me.looks = lookLimit * Try;
         }
     }
 
 private:
-    static constexpr u64 ShortSleep = 30000; // ns
-    static constexpr u32 ShortSleepsToWatch = 8;
+    static constexpr u64 ShortSleep = 200000; // ns
+    static constexpr u32 MinSleepsToTry = 8, MaxSleepsToTry = 1024; // more after each try in vain
+    static constexpr i32 Try = 20;
 };
 
 // Sleeps until a sender wakes the slot's thread. A cancellation point. False when there is no use in going on.
@@ -143,10 +161,10 @@ void* receiveOwn(const u16* filter, u32* size, const timespec* until, bool mayWa
 {
     const u32 rtosId = thisThread.rtosId;
     Slot& slot = rtos_core->eus[rtosId];
-    ReceiveState state(slot, stateOf(filter));
+    ReceiveState state(slot);
     Patience patience;
     Place place;
-    for (bool awake = patience.exists(), woken = false;;) {
+    for (bool awake = patience.looks() > 0, woken = false;;) {
         Message* broken = nullptr;
         u32 removals = place.removals;
         SlotLock lock(rtosId);
@@ -163,6 +181,8 @@ void* receiveOwn(const u16* filter, u32* size, const timespec* until, bool mayWa
                 reportLongOwned(rtosId);
             return handOver(message, size);
         }
+        if (mayWait)
+            state.show(filter);
         bool asleep = mayWait && !awake;
         slot.wakeUp.sleep = asleep ? (slot.wakeUp.sleeps += 2) | 1 : 0; // never 0 nor twice the same in a row
         lock.unlock();
@@ -177,7 +197,7 @@ void* receiveOwn(const u16* filter, u32* size, const timespec* until, bool mayWa
         woken = asleep;
         if (asleep)
             mayWait = sleep(slot, until); // else one last look
-        awake = !asleep ? patience.watch(slot, place.last) : patience.exists();
+        awake = !asleep ? patience.watch(slot, place.last) : patience.looks() > 0;
     }
     logInf("%s: application is being terminated..., euId = %u", Name, thisThread.euId);
     rtos_check_shutdown();

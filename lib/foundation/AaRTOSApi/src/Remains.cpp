@@ -8,7 +8,6 @@
 #include "Buffers.h"
 #include "Prints.h"
 #include "Threads.h"
-#include <dirent.h>
 #include <unistd.h>
 
 namespace AaRtos {
@@ -54,18 +53,8 @@ private:
     }
     static bool lives(u32 id, u16 start)
     {
-        if (u64 now = aaThreadStartTime(id); now != 0)
-            return u16(now) == start;
-        // The first thread is gone; the others may go on, or not yet have noticed that they were killed.
-        char path[32];
-        snprintf(path, sizeof path, "/proc/%u/task", id);
-        DIR* tasks = opendir(path);
-        bool any = false;
-        while (dirent* entry = tasks != nullptr && !any ? readdir(tasks) : nullptr)
-            any = entry->d_name[0] != '.' && aaThreadStartTime(id, u32(atoi(entry->d_name))) != 0;
-        if (tasks != nullptr)
-            closedir(tasks);
-        return any;
+        u64 now = aaThreadStartTime(id);
+        return now != 0 && u16(now) == start;
     }
 
     Known known_[Limit];

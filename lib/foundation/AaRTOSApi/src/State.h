@@ -21,7 +21,7 @@ extern std::atomic<u32> eeShutdownFlag; // 0, 1: a queue is being destroyed, 2: 
 extern u32 forceCleanMsgPayload;
 extern std::atomic<bool> online; // from the start of the transport in this process to its stop
 
-extern i32 spinLimit; // 0 where there is only one processor
+extern i32 lookLimit; // of a thread that waits awake; 0 where there is only one processor
 
 struct Process {
     u32 id;
@@ -38,8 +38,9 @@ struct ThreadState {
     u32 blockedCalls;
     bool exitAnnounced;
     bool reportingPool;
-    i32 spins; // how long to wait awake for a message
-    u32 shortSleeps;
+    i32 looks; // how long to wait awake for a message
+    u32 shortSleeps; // in a row
+    u32 sleepsToTry;
 };
 extern thread_local constinit ThreadState thisThread;
 

@@ -20,6 +20,10 @@ static_assert(MapsOffset == 608 && sizeof(FreeArea) == 64);
 
 u64 usageFactor = 0; // 2^33 / pages
 
+// Where the maps lie in this process; so nobody has to ask for the lines that others write to.
+u8* pairMaps[OrderCount];
+u8* allocationMaps[OrderCount];
+
 u8* base() { return reinterpret_cast<u8*>(rtos_ipcZone); }
 FreeBlock& blockAt(u64 offset) { return *reinterpret_cast<FreeBlock*>(base() + offset); }
 u64 offsetOf(const void* address) { return u64(static_cast<const u8*>(address) - base()); }
@@ -27,15 +31,23 @@ u64 offsetOfPage(u64 page) { return rtos_ipcZone->pageOffset + page * PageSize; 
 u64 anchorOf(u32 order) { return offsetOf(&rtos_ipcZone->area[order]); }
 u64 pageOf(const void* address) { return ((offsetOf(address) - rtos_ipcZone->pageOffset) >> 8) & 0xFFFFFF; }
 
-bool testBit(u64 map, u64 bit) { return (base()[map + (bit >> 3)] >> (bit & 7) & 1) != 0; }
-bool toggleBit(u64 map, u64 bit) // the value before
+bool testBit(const u8* map, u64 bit) { return (map[bit >> 3] >> (bit & 7) & 1) != 0; }
+bool toggleBit(u8* map, u64 bit) // the value before
 {
-    u8& byte = base()[map + (bit >> 3)];
+    u8& byte = map[bit >> 3];
     u8 mask = u8(1u << (bit & 7));
     byte ^= mask;
     return (byte & mask) == 0;
 }
-bool togglePair(u32 order, u64 page) { return toggleBit(rtos_ipcZone->area[order].pairMap, page >> (order + 1)); }
+bool togglePair(u32 order, u64 page) { return toggleBit(pairMaps[order], page >> (order + 1)); }
+
+void findMaps()
+{
+    for (u32 order = 0; order < OrderCount; ++order) {
+        pairMaps[order] = base() + rtos_ipcZone->area[order].pairMap;
+        allocationMaps[order] = base() + rtos_ipcZone->area[order].allocationMap;
+    }
+}
 
 void insert(u32 order, u64 offset)
 {
@@ -56,10 +68,9 @@ void unlink(FreeBlock& block)
 // Order of the allocated block that starts at the page, or -1.
 i32 allocatedOrder(u64 page)
 {
-    const Zone& zone = *rtos_ipcZone;
     u32 highest = page == 0 ? OrderCount - 1 : std::min<u32>(u32(std::countr_zero(page)), OrderCount - 1);
     for (u32 order = 0; order <= highest; ++order)
-        if (testBit(zone.area[order].allocationMap, page >> order))
+        if (testBit(allocationMaps[order], page >> order))
             return i32(order);
     return -1;
 }
@@ -180,6 +191,7 @@ void RTOS_ipcInitCe(void* pool, u64 size)
     std::memset(base() + MapsOffset, 0, offset - MapsOffset);
     zone.pageOffset = (offset + PageSize - 1) / PageSize * PageSize;
     zone.totalPages = (size - zone.pageOffset) / PageSize;
+    findMaps();
     zoneRebuild();
 }
 
@@ -190,8 +202,10 @@ void RTOS_ipcInitEe(void* pool)
         logErr("%s: ipc address is NULL", __func__);
     else if (rtos_ipcZone->totalPages == 0)
         logErr("%s: rtos_ipcZone->total_pages is 0", __func__);
-    else
+    else {
         usageFactor = (u64(1) << 33) / rtos_ipcZone->totalPages;
+        findMaps();
+    }
 }
 
 u32 RTOS_ipcGetOrderForChunk(u64 size)
@@ -216,7 +230,7 @@ void* RTOS_ipcAlloc(u64 size, const void* head, u32 headSize)
     if (block != nullptr) {
         std::memcpy(block, head, headSize);
         std::atomic_signal_fence(std::memory_order_seq_cst);
-        toggleBit(rtos_ipcZone->area[order].allocationMap, pageOf(block) >> order);
+        toggleBit(allocationMaps[order], pageOf(block) >> order);
     }
     return block;
 }
@@ -234,7 +248,7 @@ ZoneFree RTOS_ipcFree(void* address)
     i32 order = (offsetOf(address) - zone->pageOffset) % PageSize == 0 ? allocatedOrder(page) : -1;
     if (order < 0)
         return ZoneFree::NotAllocated;
-    toggleBit(zone->area[order].allocationMap, page >> order);
+    toggleBit(allocationMaps[order], page >> order);
     std::atomic_signal_fence(std::memory_order_seq_cst);
     blockAt(offsetOf(address)).prefix = 0;
     giveBack(page, u32(order));
@@ -268,7 +282,7 @@ u32 RTOS_ipcIsBuffFree(const void* address)
     if (page >= zone->totalPages || offset % PageSize != 0)
         return 0;
     for (u32 order = 0; order < OrderCount; ++order)
-        if (testBit(zone->area[order].allocationMap, page >> order))
+        if (testBit(allocationMaps[order], page >> order))
             return 0;
     return 1;
 }

@@ -17,6 +17,16 @@ private:
     int before_;
 };
 
+// Between two looks at a word that another processor is about to change.
+inline void aaPause()
+{
+#if defined(__x86_64__) || defined(__i386__)
+    __builtin_ia32_pause();
+#elif defined(__aarch64__)
+    asm volatile("yield");
+#endif
+}
+
 // Initialises a mutex that lies in shared memory: robust and process-shared. type is PTHREAD_MUTEX_...
 int aaSharedMutexInit(pthread_mutex_t* mutex, int type);
 
@@ -28,7 +38,7 @@ enum class AaLockResult {
 };
 
 // Locks a shared mutex; every process-shared mutex of the library is locked here. A dead owner's mutex is made
-// consistent and kept. timeoutMs < 0 waits without limit.
+// consistent and kept. timeoutMs < 0 waits without limit. A busy mutex is awaited awake for a few microseconds.
 AaLockResult aaSharedMutexLock(pthread_mutex_t* mutex, i32 timeoutMs = -1);
 
 // Holds a shared mutex for a scope, with cancellation off. repair runs first when the last owner died.

@@ -19,22 +19,36 @@ int aaSharedMutexInit(pthread_mutex_t* mutex, int type)
     return result;
 }
 
+// The library's locks are held for less time than a trip through the kernel takes.
+static int lockSoon(pthread_mutex_t* mutex)
+{
+    int result = pthread_mutex_trylock(mutex);
+    for (int pauses = 4; result == EBUSY && pauses <= 128; pauses *= 2) {
+        for (int i = 0; i < pauses; ++i)
+            aaPause();
+        result = pthread_mutex_trylock(mutex);
+    }
+    return result;
+}
+
+static int lockWithin(pthread_mutex_t* mutex, i32 timeoutMs)
+{
+    timespec until;
+    clock_gettime(CLOCK_MONOTONIC, &until);
+    until.tv_sec += timeoutMs / 1000;
+    until.tv_nsec += long(timeoutMs % 1000) * 1000000;
+    if (until.tv_nsec >= 1000000000) {
+        until.tv_nsec -= 1000000000;
+        ++until.tv_sec;
+    }
+    return pthread_mutex_clocklock(mutex, CLOCK_MONOTONIC, &until);
+}
+
 AaLockResult aaSharedMutexLock(pthread_mutex_t* mutex, i32 timeoutMs)
 {
-    int result;
-    if (timeoutMs < 0) {
-        result = pthread_mutex_lock(mutex);
-    } else {
-        timespec until;
-        clock_gettime(CLOCK_MONOTONIC, &until);
-        until.tv_sec += timeoutMs / 1000;
-        until.tv_nsec += long(timeoutMs % 1000) * 1000000;
-        if (until.tv_nsec >= 1000000000) {
-            until.tv_nsec -= 1000000000;
-            ++until.tv_sec;
-        }
-        result = pthread_mutex_clocklock(mutex, CLOCK_MONOTONIC, &until);
-    }
+    int result = lockSoon(mutex);
+    if (result == EBUSY)
+        result = timeoutMs < 0 ? pthread_mutex_lock(mutex) : lockWithin(mutex, timeoutMs);
     if (result == 0)
         return AaLockResult::Locked;
     if (result == EOWNERDEAD && pthread_mutex_consistent(mutex) == 0)
