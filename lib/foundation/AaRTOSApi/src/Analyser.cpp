@@ -6,6 +6,7 @@
 #include "AaShell.h"
 #include "AaSysTime.h"
 #include "Buffers.h"
+#include "Inbox.h"
 #include "Prints.h"
 #include "Threads.h"
 #include <cstdarg>
@@ -43,14 +44,15 @@ std::pair<u32, u32> mostCommon(const std::map<u32, u32>& counts)
 // Copies a slot's messages. The room is made before the lock is taken.
 PoolAnalysis::Thread look(u32 rtosId, std::vector<Seen>& seen)
 {
-    const Slot& slot = rtos_core->eus[rtosId];
-    for (u64 room = u64(slot.queueLength) + slot.ownedLength + 64;; room *= 2) {
+    Slot& slot = rtos_core->eus[rtosId];
+    for (u64 room = u64(messagesWaiting(slot)) + slot.ownedLength + 64;; room *= 2) {
         seen.clear();
         seen.reserve(room);
         SlotLock lock(rtosId);
         PoolAnalysis::Thread thread{slot.euId, slot.eeId, 0, 0, 0, 0};
         if (!isOpen(rtosId))
             return thread;
+        collect(slot);
         bool complete = true;
         auto walk = [&](u32 offset, u64& count, u64& bytes) {
             for (; offset != NoOffset && (complete = seen.size() < room); offset = messageAt(offset)->next) {
@@ -276,14 +278,15 @@ void RTOS_poolPrintEu(u32 euId)
         u32 blockSize;
         u64 queuedAt;
     };
-    const Slot& slot = rtos_core->eus[rtosId];
+    Slot& slot = rtos_core->eus[rtosId];
     const u64 now = AaTicks64Get();
     std::vector<Waiting> waiting;
     u32 owned, queued;
     for (bool complete = false; !complete;) {
         waiting.clear();
-        waiting.reserve(slot.queueLength + 64u);
+        waiting.reserve(messagesWaiting(slot) + 64u);
         SlotLock lock(rtosId);
+        collect(slot);
         owned = slot.ownedLength;
         queued = slot.queueLength;
         u32 offset = slot.queueHead;

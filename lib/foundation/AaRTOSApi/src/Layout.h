@@ -72,14 +72,13 @@ struct CleanupCallback {
 };
 static_assert(sizeof(CleanupCallback) == 16);
 
-// Wakes the one thread that waits for its queue. Unlike a condition variable it holds no state that a killed waiter
-// or sender could leave locked.
+// Reaches the one thread that waits for its queue. Unlike a condition variable it holds no state that a killed waiter or
+// sender could leave locked.
 struct WakeUp {
     sem_t tokens;
+    std::atomic<u64> inbox; // see Inbox.h
     std::atomic<u32> sleep; // number of the present sleep; 0: awake, or woken already
     u32 sleeps;
-    u32 removals; // messages that others took from the queue
-    u32 reserved;
 };
 static_assert(sizeof(WakeUp) == 48);
 
@@ -95,7 +94,7 @@ struct Slot {
     u32 threadId; // euId, or the thread that cleans up after it
     u32 priority;
     i32 nice;
-    u32 reserved2;
+    u32 moving; // see Inbox.h
     pthread_mutex_t mutex; // guards the lists; never destroyed
     u32 mutexOwner;        // EU id of its last holder
     u32 threadStart;       // tells the thread from a later one of the same number
@@ -113,7 +112,8 @@ struct Slot {
     u32 zombie; // its process is stopping and left it to the clean-up
     CleanupCallback callbacks[MaxCallbacks];
     u16 callbackCount;
-    u16 reserved3[3];
+    u16 removals; // messages that others took from the queue
+    u16 reserved2[2];
 };
 static_assert(sizeof(Slot) == 296 && offsetof(Slot, thread) == 0x30 && offsetof(Slot, mutex) == 0x48);
 static_assert(offsetof(Slot, wakeUp) == 0x78 && offsetof(Slot, queueHead) == 0xB0);

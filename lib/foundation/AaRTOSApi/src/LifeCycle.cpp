@@ -6,6 +6,7 @@
 #include "AaRTOSApi.h"
 #include "AaShm.h"
 #include "Buffers.h"
+#include "Inbox.h"
 #include "Prints.h"
 #include "Threads.h"
 #include <cstdlib>
@@ -248,6 +249,8 @@ void RTOS_InitCe()
         initMutex(&slot.mutex, PTHREAD_MUTEX_ERRORCHECK);
         slot.queueHead = slot.ownedHead = NoOffset;
         slot.queueTail = NoOffset;
+        slot.moving = NoOffset;
+        slot.wakeUp.inbox = ClosedInbox;
         rtos_core->usage[id] = -1;
     }
     rtos_msg_history =

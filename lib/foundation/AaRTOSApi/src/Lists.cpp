@@ -1,5 +1,6 @@
 #include "Lists.h"
 
+#include "Inbox.h"
 #include "Prints.h"
 
 namespace AaRtos {
@@ -66,6 +67,7 @@ void repairLists(u32 rtosId)
     Slot& slot = rtos_core->eus[rtosId];
     if (slot.euId == 0)
         return;
+    repairInbox(slot);
     u32 tail = repairList(slot.queueHead, slot.queueLength, [&](Message& message) {
         if (message.owner != InQueue || message.addressee != rtosId)
             return false;

@@ -41,19 +41,6 @@ inline void answerFor(Message* message, u32 process, u16 start)
     message->processStart = start;
 }
 
-inline bool appendToQueue(Slot& slot, Message* message)
-{
-    u32 offset = offsetOf(message), tail = slot.queueTail;
-    message->next = NoOffset;
-    message->previous = tail;
-    orderStores();
-    (tail == NoOffset ? slot.queueHead : messageAt(tail)->next) = offset;
-    orderStores();
-    answerFor(message, slot.eeId, slot.processStart);
-    slot.queueTail = offset;
-    return grewTooLong(++slot.queueLength, slot.queueWarningLimit);
-}
-
 inline bool removeFromQueue(Slot& slot, Message* message)
 {
     (message->previous == NoOffset ? slot.queueHead : messageAt(message->previous)->next) = message->next;

@@ -3,6 +3,7 @@
 #include "AaRTOSApi.h"
 #include "AaSysTime.h"
 #include "Buffers.h"
+#include "Inbox.h"
 #include "Prints.h"
 
 using namespace AaRtos;
@@ -109,7 +110,7 @@ u32 RTOS_addressee(const void* message)
 
 u32 RTOS_msgQueueLengthGet(u32 euId)
 {
-    return rtos_core == nullptr || euId >= rtos_core->pidMax ? NoOffset : rtos_core->eus[rtos_get_rtos_id(euId)].queueLength;
+    return rtos_core == nullptr || euId >= rtos_core->pidMax ? NoOffset : messagesWaiting(rtos_core->eus[rtos_get_rtos_id(euId)]);
 }
 
 u32 RTOS_msgQueueOwnedLengthGet(u32 euId)

@@ -2,6 +2,7 @@
 #include "AaRTOSApi.h"
 #include "AaSysTime.h"
 #include "Buffers.h"
+#include "Inbox.h"
 #include "Prints.h"
 #include <ctime>
 
@@ -66,13 +67,13 @@ private:
 // a message in the meantime.
 struct Place {
     u32 last = NoOffset;
-    u32 removals = 0;
+    u16 removals = 0;
 };
 
 // The first message that the filter takes. Guards are checked on the way; a damaged message is left in broken.
 Message* find(const Slot& slot, const u16* filter, Place& place, Message*& broken)
 {
-    bool known = place.last != NoOffset && place.removals == slot.wakeUp.removals;
+    bool known = place.last != NoOffset && place.removals == slot.removals;
     u32 offset = known ? messageAt(place.last)->next : slot.queueHead;
     for (; offset != NoOffset; offset = messageAt(offset)->next) {
         Message* message = messageAt(offset);
@@ -83,8 +84,18 @@ Message* find(const Slot& slot, const u16* filter, Place& place, Message*& broke
         if (takes(filter, message))
             return message;
     }
-    place = {slot.queueTail, slot.wakeUp.removals};
+    place = {slot.queueTail, slot.removals};
     return nullptr;
+}
+
+// The same in the inbox, when the queue has nothing for the filter.
+Message* findOrCollect(Slot& slot, const u16* filter, Place& place, Message*& broken, bool& tooLong)
+{
+    Message* message = find(slot, filter, place, broken);
+    if (message != nullptr || broken != nullptr || inboxEmpty(slot))
+        return message;
+    tooLong = collect(slot);
+    return find(slot, filter, place, broken);
 }
 
 void reportBroken(Message* message)
@@ -109,12 +120,12 @@ public:
     // How often to look before the thread sleeps.
     i32 looks() const { return thisThread.looks; }
 
-    // True when the queue changed in time.
-    bool watch(const Slot& slot, u32 tail) const
+    // True when something came in time.
+    bool watch(const Slot& slot) const
     {
         ThreadState& me = thisThread;
         for (i32 i = 0; i < me.looks; ++i) {
-            if (slot.queueTail != tail) {
+            if (!inboxEmpty(slot)) {
                 if (me.looks <= lookLimit)
                     me.sleepsToTry = MinSleepsToTry;
                 me.looks = lookLimit;
@@ -157,6 +168,16 @@ bool sleep(Slot& slot, const timespec* until)
     return error == 0 || error == EINTR;
 }
 
+// From now on senders wake the thread. False when one was faster. The numbers differ and are never 0.
+bool announceSleep(Slot& slot)
+{
+    slot.wakeUp.sleep = (slot.wakeUp.sleeps += 2) | 1;
+    if (inboxEmpty(slot))
+        return true;
+    slot.wakeUp.sleep = 0;
+    return false;
+}
+
 void* receiveOwn(const u16* filter, u32* size, const timespec* until, bool mayWait)
 {
     const u32 rtosId = thisThread.rtosId;
@@ -166,25 +187,27 @@ void* receiveOwn(const u16* filter, u32* size, const timespec* until, bool mayWa
     Place place;
     for (bool awake = patience.looks() > 0, woken = false;;) {
         Message* broken = nullptr;
-        u32 removals = place.removals;
+        bool longQueue = false;
+        u16 removals = place.removals;
         SlotLock lock(rtosId);
         if (!isOpen(rtosId))
             break;
-        if (Message* message = find(slot, filter, place, broken); message != nullptr) {
+        if (Message* message = findOrCollect(slot, filter, place, broken, longQueue); message != nullptr) {
             bool normal = removeFromQueue(slot, message);
             message->owner = rtosId;
-            bool tooLong = addToOwned(slot, message);
+            bool longOwned = addToOwned(slot, message);
             lock.unlock();
+            if (longQueue)
+                reportLongQueue(rtosId);
             if (normal)
                 reportNormalQueue(rtosId);
-            if (tooLong)
+            if (longOwned)
                 reportLongOwned(rtosId);
             return handOver(message, size);
         }
         if (mayWait)
             state.show(filter);
-        bool asleep = mayWait && !awake;
-        slot.wakeUp.sleep = asleep ? (slot.wakeUp.sleeps += 2) | 1 : 0; // never 0 nor twice the same in a row
+        bool asleep = mayWait && !awake && announceSleep(slot);
         lock.unlock();
         if (broken != nullptr)
             reportBroken(broken);
@@ -197,7 +220,7 @@ void* receiveOwn(const u16* filter, u32* size, const timespec* until, bool mayWa
         woken = asleep;
         if (asleep)
             mayWait = sleep(slot, until); // else one last look
-        awake = !asleep ? patience.watch(slot, place.last) : patience.looks() > 0;
+        awake = asleep ? patience.looks() > 0 : patience.watch(slot);
     }
     logInf("%s: application is being terminated..., euId = %u", Name, thisThread.euId);
     rtos_check_shutdown();
@@ -260,7 +283,7 @@ void* RTOS_receiveFrom(u32 euId, const u16* filter, u32* size)
     if (from == self)
         return receiveOwn(filter, size, nullptr, false);
     Message *message, *broken = nullptr;
-    bool normal = false, tooLong;
+    bool normal = false, longQueue = false, longOwned;
     {
         Slot& slot = rtos_core->eus[from];
         SlotLock lock(from);
@@ -272,15 +295,17 @@ void* RTOS_receiveFrom(u32 euId, const u16* filter, u32* size)
             return nullptr;
         }
         Place place;
-        message = find(slot, filter, place, broken);
+        message = findOrCollect(slot, filter, place, broken, longQueue);
         if (message != nullptr) {
             carry(message);
-            ++slot.wakeUp.removals;
+            ++slot.removals;
             normal = removeFromQueue(slot, message);
         }
     }
     if (broken != nullptr)
         reportBroken(broken);
+    if (longQueue)
+        reportLongQueue(from);
     if (normal)
         reportNormalQueue(from);
     if (message == nullptr) {
@@ -290,9 +315,9 @@ void* RTOS_receiveFrom(u32 euId, const u16* filter, u32* size)
     {
         SlotLock lock(self);
         message->owner = self;
-        tooLong = addToOwned(rtos_core->eus[self], message);
+        longOwned = addToOwned(rtos_core->eus[self], message);
     }
-    if (tooLong)
+    if (longOwned)
         reportLongOwned(self);
     return handOver(message, size);
 }

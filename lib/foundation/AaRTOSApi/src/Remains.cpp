@@ -6,6 +6,7 @@
 // carried, or held without a queue.
 #include "AaRTOSApi.h"
 #include "Buffers.h"
+#include "Inbox.h"
 #include "Prints.h"
 #include "Threads.h"
 #include <unistd.h>
@@ -82,6 +83,7 @@ bool takeOver(u32 rtosId, const Holder& from)
     if (slot.euId == 0 || Holder(slot) != from)
         return false;
     rtos_core->usage[rtosId] = -1;
+    collect(slot, true);
     slot.threadId = self;
     slot.threadStart = start;
     slot.processStart = thisProcess.start;
@@ -105,13 +107,14 @@ void cleanSlot(u32 rtosId, bool ownProcess)
 // Frees the messages that dead processes answered for and that are on no list.
 void freeOrphans(const Processes& processes)
 {
-    // Whoever died while holding a slot's mutex may have left a message half way on its list, or in the queue of a
-    // thread that nobody woke.
+    // Inboxes still name the senders. And whoever died while holding a slot's mutex may have left a message half way on
+    // its list, or in the queue of a thread that nobody woke.
     for (u32 id = 1; id < SlotCount; ++id) {
         if (!isOpen(id))
             continue;
         Slot& slot = rtos_core->eus[id];
         SlotLock lock(id);
+        collect(slot);
         u32 sleep = slot.queueHead != NoOffset ? slot.wakeUp.sleep.load() : 0;
         lock.unlock();
         if (sleep != 0)

@@ -2,6 +2,7 @@
 #include "AaRTOSApi.h"
 #include "AaSysTime.h"
 #include "Buffers.h"
+#include "Inbox.h"
 #include "Prints.h"
 
 using namespace AaRtos;
@@ -30,7 +31,7 @@ bool discarded(u16 messageId, u32 to)
 {
     if (messageId != PrintDumpMessage && messageId != CompressedPrintDumpMessage)
         return false;
-    u16 waiting = rtos_core->eus[to].queueLength;
+    u16 waiting = messagesWaiting(rtos_core->eus[to]);
     if (rtos_core->logOverload.load() != 0) {
         if (waiting >= OverloadEnd)
             return true;
@@ -74,29 +75,31 @@ void warnOwnerClosed(const char* function, u32 owner)
            function, self.rtosId, self.euId, self.name, owner, u32(rtos_core->eus[owner].euId));
 }
 
-// Puts carried messages into the addressee's hands: granted onto its owned list, message into its queue. False when
-// its queue is closed or the slot serves another thread by now.
-bool deliver(Message* message, Message* granted, u32 to, u32 addressee)
+// Puts a carried message into the addressee's inbox and wakes the thread when it sleeps. False when its queue is closed or
+// the slot serves another thread by now.
+bool deliver(Message* message, u32 to, u32 addresseeEu)
 {
     Slot& slot = rtos_core->eus[to];
-    bool longQueue = false, longOwned = false;
     message->queuedAt = AaTicks64Get();
-    SlotLock lock(to);
-    if (!isOpen(to) || slot.euId != addressee)
+    if (!pushToInbox(slot, message, addresseeEu))
         return false;
-    if (granted != nullptr) {
-        granted->owner = to;
-        longOwned = addToOwned(slot, granted);
-    }
-    longQueue = appendToQueue(slot, message);
-    u32 sleep = slot.wakeUp.sleep.load(std::memory_order_relaxed);
-    lock.unlock();
-    if (sleep != 0)
+    if (u32 sleep = slot.wakeUp.sleep.load(); sleep != 0)
         wake(slot, sleep);
-    if (longOwned)
+    return true;
+}
+
+// Puts a carried message onto the addressee's owned list.
+bool grant(Message* message, u32 to, u32 addresseeEu)
+{
+    Slot& slot = rtos_core->eus[to];
+    SlotLock lock(to);
+    if (!isOpen(to) || slot.euId != addresseeEu)
+        return false;
+    message->owner = to;
+    bool tooLong = addToOwned(slot, message);
+    lock.unlock();
+    if (tooLong)
         reportLongOwned(to);
-    if (longQueue)
-        reportLongQueue(to);
     return true;
 }
 
@@ -182,7 +185,7 @@ void RTOS_sendWithSender(void** handle, u32 senderEu, u32 addresseeEu)
     message->sender = sender;
     message->addressee = to;
     *handle = nullptr;
-    if (!deliver(message, nullptr, to, addresseeEu)) {
+    if (!deliver(message, to, addresseeEu)) {
         warnNoQueue(SendName, to);
         releaseCarried(message);
     }
@@ -260,9 +263,11 @@ void RTOS_sendAndGrant(void** handle, void** grantedHandle, u32 addresseeEu)
         each->addressee = to;
     }
     *handle = *grantedHandle = nullptr;
-    if (!deliver(message, granted, to, addresseeEu)) {
-        warnNoQueue(GrantName, to);
-        releaseCarried(message);
+    bool isGranted = grant(granted, to, addresseeEu);
+    if (isGranted && deliver(message, to, addresseeEu))
+        return;
+    warnNoQueue(GrantName, to);
+    releaseCarried(message);
+    if (!isGranted) // else it went with the addressee's queue
         releaseCarried(granted);
-    }
 }

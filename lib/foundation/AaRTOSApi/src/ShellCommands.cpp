@@ -3,6 +3,7 @@
 #include "AaShell.h"
 #include "Analyser.h"
 #include "Buffers.h"
+#include "Inbox.h"
 #include "Prints.h"
 #include "Threads.h"
 #include <cerrno>
@@ -121,7 +122,7 @@ void printEusToShell()
         total = count;
         AaShellPrint("%04u 0x%04x %14.14s %14.14s %5.5d %5.5d %3.3s %4d %4d %6d %6d %10.10s\n\r", u32(count),
                      u32(slot.euId), slot.euName, slot.eeName, i32(slot.eeId), i32(slot.threadId),
-                     RTOS_euSchedPolicyGet(id), i32(slot.priority), slot.nice, u16(slot.queueLength),
+                     RTOS_euSchedPolicyGet(id), i32(slot.priority), slot.nice, messagesWaiting(slot),
                      u16(slot.ownedLength), RTOS_euStateGet(slot.euId));
     });
     AaShellPrint("Total EUs: %d\n\r", total);

@@ -6,6 +6,7 @@
 #include "AaShell.h"
 #include "AaSysTime.h"
 #include "Buffers.h"
+#include "Inbox.h"
 #include "Prints.h"
 #include <cstring>
 #include <sched.h>
@@ -113,6 +114,7 @@ void closeSlot(u32 rtosId, bool runCallbacks)
     {
         SlotLock lock(rtosId);
         rtos_core->usage[rtosId] = -1;
+        collect(slot, true);
     }
     while (Message* message = takeAny(rtosId)) {
         if (runCallbacks)
@@ -225,12 +227,14 @@ u32 RTOS_msgQueueCreate(const TIpcMsgCleanup* cleanups, u32 count)
         slot.queueHead = slot.ownedHead = NoOffset;
         slot.queueTail = NoOffset;
         slot.queueLength = 0;
+        slot.removals = 0;
         slot.ownedLength = 0;
         slot.queueWarningLimit = slot.ownedWarningLimit = FirstWarningLimit;
         slot.receiveState = 0;
         slot.cleanupFlag = 0;
         slot.poolAddress = u64(ipcMsgPool);
         rtos_core->usage[rtosId] = 0;
+        openInbox(slot);
     }
     rtos_set_rtos_id(euId, rtosId);
     AA_RTOS_DEBUG("EE: 0x%x - %s, EU: 0x%x - %s, rtosId %u", thisProcess.id, slot.eeName, euId, slot.euName, rtosId);
@@ -326,10 +330,11 @@ i32 RTOS_msgPoolMessagesGet(SIpcMsgInfo* messages, u32 capacity)
     u32 filled = 0, waiting = 0;
     if (u32 rtosId = thisThread.rtosId; rtosId != 0) {
         u64 now = AaTicks64Get();
-        const Slot& slot = rtos_core->eus[rtosId];
+        Slot& slot = rtos_core->eus[rtosId];
         u32 left;
         {
             SlotLock lock(rtosId);
+            collect(slot);
             waiting = slot.queueLength;
             left = slot.queueHead;
             for (; left != NoOffset && filled < capacity; left = messageAt(left)->next) {

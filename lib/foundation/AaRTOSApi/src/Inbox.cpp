@@ -1,0 +1,71 @@
+#include "Inbox.h"
+
+namespace AaRtos {
+
+namespace {
+
+// Links the messages from `newest` down behind the queue. Repeatable at every point: the way down stays as it is until
+// the oldest message is linked to the queue's tail, and there it ends.
+bool append(Slot& slot, u32 newest)
+{
+    const u32 tail = slot.queueTail;
+    u32 next = NoOffset;
+    u16 count = 0;
+    for (u32 at = newest; at != NoOffset && at != tail; ++count) {
+        Message* message = messageAt(at);
+        message->next = next;
+        answerFor(message, slot.eeId, slot.processStart);
+        next = at;
+        at = message->previous;
+    }
+    if (count == 0)
+        return false;
+    orderStores();
+    messageAt(next)->previous = tail;
+    (tail == NoOffset ? slot.queueHead : messageAt(tail)->next) = next;
+    orderStores();
+    slot.queueTail = newest;
+    slot.queueLength = u16(slot.queueLength + count);
+    bool tooLong = false;
+    while (grewTooLong(slot.queueLength, slot.queueWarningLimit))
+        tooLong = true;
+    return tooLong;
+}
+
+} // namespace
+
+bool collect(Slot& slot, bool close)
+{
+    u64 seen = slot.wakeUp.inbox.load(std::memory_order_acquire);
+    if (InboxWord(seen).newest == ClosedInbox || (InboxWord(seen).newest == NoOffset && !close))
+        return false;
+    u64 after = InboxWord(close ? ClosedInbox : NoOffset, 0, InboxWord(seen).life).word();
+    do
+        slot.moving = InboxWord(seen).newest;
+    while (!slot.wakeUp.inbox.compare_exchange_weak(seen, after));
+    bool tooLong = append(slot, slot.moving);
+    orderStores();
+    slot.moving = NoOffset;
+    return tooLong;
+}
+
+void openInbox(Slot& slot)
+{
+    slot.moving = NoOffset;
+    slot.wakeUp.inbox = InboxWord(NoOffset, 0, u16(InboxWord(slot.wakeUp.inbox).life + 1)).word();
+}
+
+void repairInbox(Slot& slot)
+{
+    if (slot.moving == NoOffset)
+        return;
+    // The holder died before it had taken the messages, or after.
+    bool stillThere = false;
+    for (u32 at = InboxWord(slot.wakeUp.inbox.load()).newest; at < ClosedInbox && !stillThere; at = messageAt(at)->previous)
+        stillThere = at == slot.moving;
+    if (!stillThere)
+        append(slot, slot.moving);
+    slot.moving = NoOffset;
+}
+
+} // namespace AaRtos
