@@ -3,6 +3,7 @@
 #include "AaConfigRad.h"
 #include "AaError.h"
 #include "AaRTOSApi.h"
+#include "Pool.h"
 #include "Prints.h"
 #include "Threads.h"
 #include <bit>
@@ -14,19 +15,12 @@ namespace {
 
 constexpr u32 FatalExceptionDisable = 0x10078; // R&D parameter
 constexpr i32 MaxUnusedCaching = 10000;
-constexpr u32 ClearedPayload = 16;
+constexpr u32 ClearedPayload = sizeof NewMessage::payload;
 
 void writeSuffix(Message* message)
 {
     aaStore(reinterpret_cast<u8*>(message + 1) + paddedSize(message->size), SuffixGuard);
 }
-
-// A buffer as it stands when its block counts as allocated: header and the first bytes of the payload.
-struct NewMessage {
-    Message header{};
-    u8 payload[ClearedPayload]{};
-};
-static_assert(sizeof(NewMessage) == 64);
 
 Message* takeBlock(u32 size, u16 id, u32 rtosId)
 {
@@ -41,7 +35,7 @@ Message* takeBlock(u32 size, u16 id, u32 rtosId)
     header.size = size;
     setMessageId(&header, id);
     PoolLock lock;
-    auto* message = static_cast<Message*>(RTOS_ipcAlloc(real, &fresh, sizeof fresh));
+    Message* message = takeFromPool(fresh);
     if (message != nullptr && rtosId == 0) {
         ++rtos_core->notOwnedCount;
         rtos_core->notOwnedBytes += size;
@@ -233,16 +227,9 @@ Take takeFromOwner(Message* message, u32 owner)
 void releaseCarried(Message* message)
 {
     record(message, Operation::Destroy);
-    u64 size = std::min<u64>(message->size, message->mask + 1u - Overhead);
-    ZoneFree result;
-    {
-        PoolLock lock;
-        result = RTOS_ipcFree(message);
-        if (result == ZoneFree::Done)
-            aaStore(reinterpret_cast<u8*>(message + 1) + paddedSize(size), u32(0));
-    }
-    if (result != ZoneFree::Done)
-        RTOS_ipcReportFree(result, message);
+    const u64 size = std::min<u64>(message->size, message->mask + 1u - Overhead);
+    aaStore(reinterpret_cast<u8*>(message + 1) + paddedSize(size), u32(0));
+    giveToPool(message);
 }
 
 bool wasReleased(Message* message, const char* operation)

@@ -122,7 +122,7 @@ static_assert(offsetof(Slot, callbacks) == 0xD0 && offsetof(Slot, callbackCount)
 struct ManagementBlock {
     pthread_mutex_t shmIpcMutex; // recursive
     u32 shmIpcMutexOwner;
-    u32 reserved1;
+    u32 reusable; // see Pool.h
     Slot eus[SlotCount];
     u32 freeIds[8236 / 4];            // AaGpuEuIdFifo of the free slots
     Word<i32> usage[SlotCount];     // 0: open, -1: closed; changes under the slot's mutex

@@ -241,6 +241,7 @@ void RTOS_InitCe()
     CleanUpShm("GPU_MUTEX_SHM_MGMT");
     u32 status = AaGpuEuIdFifo_Init(freeIds(), 0, SlotCount - 1);
     AA_ASSERT(status != 1);
+    rtos_core->reusable = NoOffset;
     RTOS_ipcInitCe(ipcMsgPool, u64(msgPoolSize));
     initMutex(&rtos_core->shmIpcMutex, PTHREAD_MUTEX_RECURSIVE);
     initMutex(&rtos_core->analyserMutex, PTHREAD_MUTEX_RECURSIVE);
@@ -250,7 +251,7 @@ void RTOS_InitCe()
         slot.queueHead = slot.ownedHead = NoOffset;
         slot.queueTail = NoOffset;
         slot.moving = NoOffset;
-        slot.wakeUp.inbox = ClosedInbox;
+        slot.wakeUp.inbox = id == 0 ? NoOffset : ClosedInbox;
         rtos_core->usage[id] = -1;
     }
     rtos_msg_history =

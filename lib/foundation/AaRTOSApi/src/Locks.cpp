@@ -1,8 +1,6 @@
 #include "AaAssert.h"
-#include "Lists.h"
+#include "Pool.h"
 #include "Prints.h"
-#include "State.h"
-#include "Zone.h"
 #include <cstring>
 
 namespace AaRtos {
@@ -64,22 +62,6 @@ void reportDeadOwner(u32 owner)
 {
     AaCancelGuard cancel;
     reportLockError("rtos_check_and_lock_mutex", EOWNERDEAD, owner == NoOffset ? 0 : owner);
-}
-
-bool repairPool()
-{
-    if (!zoneRebuild())
-        return false;
-    u64 count = 0, bytes = 0;
-    forEachMessage([&](const Message& message) {
-        if (message.owner == 0) {
-            ++count;
-            bytes += message.size;
-        }
-    });
-    rtos_core->notOwnedCount = count;
-    rtos_core->notOwnedBytes = bytes;
-    return true;
 }
 
 } // namespace

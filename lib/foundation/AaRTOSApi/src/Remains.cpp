@@ -7,6 +7,7 @@
 #include "AaRTOSApi.h"
 #include "Buffers.h"
 #include "Inbox.h"
+#include "Pool.h"
 #include "Prints.h"
 #include "Threads.h"
 #include <unistd.h>
@@ -121,11 +122,15 @@ void freeOrphans(const Processes& processes)
             wake(slot, sleep);
     }
 
+    {
+        PoolLock lock;
+        gatherPool(); // what is left of released blocks is on no list
+    }
     auto visit = [&](void* block) {
         auto& message = *static_cast<Message*>(block);
-        if (message.prefix != PrefixGuard || !processes.dead(message.process, message.processStart))
+        if ((message.prefix != PrefixGuard && message.prefix != FreeGuard) || !processes.dead(message.process, message.processStart))
             return;
-        if (message.owner == 0) {
+        if (message.prefix == PrefixGuard && message.owner == 0) {
             --rtos_core->notOwnedCount;
             rtos_core->notOwnedBytes -= message.size;
         }

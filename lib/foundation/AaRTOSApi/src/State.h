@@ -41,6 +41,7 @@ struct ThreadState {
     i32 looks; // how long to wait awake for a message
     u32 shortSleeps; // in a row
     u32 sleepsToTry;
+    u32 takes; // from the pool
 };
 extern thread_local constinit ThreadState thisThread;
 

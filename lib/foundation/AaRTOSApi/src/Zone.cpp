@@ -13,7 +13,7 @@ Zone* rtos_ipcZone = nullptr;
 
 namespace {
 
-constexpr u64 FreePrefix = 0x544F524F; // "TORO"
+constexpr u64 FreePrefix = FreeGuard;
 constexpr u64 FreeSuffix = 0x42554559; // "BUEY"
 constexpr u64 MapsOffset = sizeof(Zone);
 static_assert(MapsOffset == 608 && sizeof(FreeArea) == 64);
@@ -235,34 +235,38 @@ void* RTOS_ipcAlloc(u64 size, const void* head, u32 headSize)
     return block;
 }
 
-ZoneFree RTOS_ipcFree(void* address)
+i32 RTOS_ipcOrderOf(const void* address)
 {
-    const Zone* zone = rtos_ipcZone;
-    if (zone == nullptr)
+    const u64 page = pageOf(address);
+    const bool isStart = page < rtos_ipcZone->totalPages && (offsetOf(address) - rtos_ipcZone->pageOffset) % PageSize == 0;
+    return isStart ? allocatedOrder(page) : -1;
+}
+
+bool RTOS_ipcFree(void* address)
+{
+    if (rtos_ipcZone == nullptr)
         AaErrorAssertion("((void *)0) != zone", __FILE_NAME__, __LINE__);
-    if (address <= static_cast<const void*>(zone))
+    if (address <= static_cast<const void*>(rtos_ipcZone))
         AaErrorAssertion("(char*)address > (char*)zone", __FILE_NAME__, __LINE__);
-    u64 page = pageOf(address);
-    if (page >= zone->totalPages)
-        return ZoneFree::Outside;
-    i32 order = (offsetOf(address) - zone->pageOffset) % PageSize == 0 ? allocatedOrder(page) : -1;
+    const i32 order = RTOS_ipcOrderOf(address);
     if (order < 0)
-        return ZoneFree::NotAllocated;
+        return false;
+    const u64 page = pageOf(address);
     toggleBit(allocationMaps[order], page >> order);
     std::atomic_signal_fence(std::memory_order_seq_cst);
     blockAt(offsetOf(address)).prefix = 0;
     giveBack(page, u32(order));
-    return ZoneFree::Done;
+    return true;
 }
 
-void RTOS_ipcReportFree(ZoneFree result, void* address)
+void RTOS_ipcReportFree(void* address)
 {
-    if (result == ZoneFree::NotAllocated)
+    const Zone& zone = *rtos_ipcZone;
+    if (pageOf(address) < zone.totalPages) {
         logWrn("%s: Cannot free address:%#08lX because it has not been allocated", "RTOS_ipcFree",
                reinterpret_cast<unsigned long>(address));
-    if (result != ZoneFree::Outside)
         return;
-    const Zone& zone = *rtos_ipcZone;
+    }
     u64 left = offsetOf(address) < zone.size ? zone.size - offsetOf(address) : 0;
     AaSysLogPrintHD(EAaSysLogSeverityLevel_Err, address, u32(std::min<u64>(64, left)),
                     "Destroying msg=%p at invalid page index=%ld", address, long(pageOf(address)));
@@ -273,6 +277,8 @@ void RTOS_ipcReportFree(ZoneFree result, void* address)
                           __LINE__);
 }
 
+u32 RTOS_ipcPercentOf(u64 pages) { return u32((pages * (usageFactor * 100) + (u64(1) << 32)) >> 33); }
+
 u32 RTOS_ipcIsBuffFree(const void* address)
 {
     const Zone* zone = rtos_ipcZone;
@@ -281,20 +287,12 @@ u32 RTOS_ipcIsBuffFree(const void* address)
     u64 offset = offsetOf(address) - zone->pageOffset, page = offset / PageSize;
     if (page >= zone->totalPages || offset % PageSize != 0)
         return 0;
+    u32 guard;
+    std::memcpy(&guard, address, sizeof guard);
+    if (guard == FreeGuard)
+        return 1;
     for (u32 order = 0; order < OrderCount; ++order)
         if (testBit(allocationMaps[order], page >> order))
             return 0;
     return 1;
 }
-
-u32 RTOS_msgPoolUsageGet()
-{
-    const Zone* zone = rtos_ipcZone;
-    return zone == nullptr
-               ? 0
-               : u32(((zone->totalPages - zone->freePages) * (usageFactor * 100) + (u64(1) << 32)) >> 33);
-}
-
-i32 RTOS_msgPoolTotalSizeGet() { return rtos_ipcZone == nullptr ? -1 : i32(rtos_ipcZone->totalPages * PageSize); }
-
-i32 RTOS_msgPoolFreeSizeGet() { return rtos_ipcZone == nullptr ? -1 : i32(rtos_ipcZone->freePages * PageSize); }

@@ -15,12 +15,14 @@ u64 RTOS_ipcGetAllocatedSize(u64 size);
 // A block that begins with the given bytes from the moment it counts as allocated; NULL when there is none.
 void* RTOS_ipcAlloc(u64 size, const void* head, u32 headSize);
 
-// Releases a block and clears its first word. The result other than Done goes to RTOS_ipcReportFree once no lock
-// is held.
-enum class ZoneFree { Done, NotAllocated, Outside };
-ZoneFree RTOS_ipcFree(void* address);
-void RTOS_ipcReportFree(ZoneFree result, void* address);
+// Order of the allocated block that starts at the address, else negative.
+i32 RTOS_ipcOrderOf(const void* address);
+bool RTOS_ipcFree(void* address); // false when there is no such block
+// Tells about an address that is no allocated block's; ends the process when it lies outside the pages. Without a lock.
+void RTOS_ipcReportFree(void* address);
 
+u32 RTOS_ipcPercentOf(u64 pages);
+constexpr u32 FreeGuard = 0x544F524F; // "TORO": a free block begins with it
 u32 RTOS_ipcIsBuffFree(const void* address); // a block that was released, not a damaged one
 
 namespace AaRtos {

@@ -1,5 +1,4 @@
 #include "../src/Zone.h"
-#include "AaRTOSApi.h"
 #include <algorithm>
 #include <cstring>
 #include <gtest/gtest.h>
@@ -45,7 +44,7 @@ TEST(AaRTOSApiZone, SizesAndLayoutOfTheDefaultPool)
     Pool pool(4 << 20);
     EXPECT_EQ(6912u, rtos_ipcZone->pageOffset);
     EXPECT_EQ(16357u, rtos_ipcZone->totalPages);
-    EXPECT_EQ(0u, RTOS_msgPoolUsageGet());
+    EXPECT_EQ(16357u, rtos_ipcZone->freePages);
     for (auto [size, order] : std::map<u64, u32>{{1, 0}, {256, 0}, {257, 1}, {512, 1}, {513, 2}, {32769, 8}, {65536, 8}})
         EXPECT_EQ(order, RTOS_ipcGetOrderForChunk(size)) << size;
     EXPECT_EQ(nullptr, RTOS_ipcAlloc(65537, &Head, sizeof Head));
@@ -57,7 +56,7 @@ TEST(AaRTOSApiZone, SizesAndLayoutOfTheDefaultPool)
     ASSERT_EQ(1u, before[2].size());
     void* page = RTOS_ipcAlloc(256, &Head, sizeof Head);
     EXPECT_EQ(before[2][0] + 1024 - 256, u64(static_cast<u8*>(page) - reinterpret_cast<u8*>(pool.memory.data())));
-    EXPECT_EQ(ZoneFree::Done, RTOS_ipcFree(page));
+    EXPECT_TRUE(RTOS_ipcFree(page));
     EXPECT_EQ(before, freeBlocks());
 }
 
@@ -86,9 +85,9 @@ TEST(AaRTOSApiZone, RandomUseLeavesNoTrace)
             } else if (!live.empty()) {
                 auto victim = std::next(live.begin(), long(random() % std::min<size_t>(live.size(), 50)));
                 ASSERT_EQ(0u, RTOS_ipcIsBuffFree(victim->first));
-                ASSERT_EQ(ZoneFree::Done, RTOS_ipcFree(victim->first));
+                ASSERT_TRUE(RTOS_ipcFree(victim->first));
                 ASSERT_EQ(1u, RTOS_ipcIsBuffFree(victim->first));
-                ASSERT_EQ(ZoneFree::NotAllocated, RTOS_ipcFree(victim->first));
+                ASSERT_FALSE(RTOS_ipcFree(victim->first));
                 live.erase(victim);
             }
             if (i % 4000 == 0) {
@@ -100,17 +99,17 @@ TEST(AaRTOSApiZone, RandomUseLeavesNoTrace)
             }
         }
         while (freeBlocks()[8].empty()) {
-            ASSERT_EQ(ZoneFree::Done, RTOS_ipcFree(live.begin()->first));
+            ASSERT_TRUE(RTOS_ipcFree(live.begin()->first));
             live.erase(live.begin());
         }
         // A page in the middle of a bigger block is not a block.
         auto* big = static_cast<u8*>(RTOS_ipcAlloc(4096, &Head, sizeof Head));
         ASSERT_NE(nullptr, big);
         for (int inner : {256, 512, 2048, 100})
-            EXPECT_EQ(ZoneFree::NotAllocated, RTOS_ipcFree(big + inner));
+            EXPECT_FALSE(RTOS_ipcFree(big + inner));
         live[big] = 4096;
         for (auto& [block, length] : live)
-            ASSERT_EQ(ZoneFree::Done, RTOS_ipcFree(block));
+            ASSERT_TRUE(RTOS_ipcFree(block));
         EXPECT_EQ(total, rtos_ipcZone->freePages);
         EXPECT_EQ(fresh, freeBlocks());
     }

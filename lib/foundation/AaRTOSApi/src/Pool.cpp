@@ -1,0 +1,166 @@
+#include "Pool.h"
+
+#include "AaRTOSApi.h"
+#include <cstring>
+
+namespace AaRtos {
+
+namespace {
+
+constexpr u32 TakesBetweenLooks = 16;
+
+// Newest block in the low half, number of pages in the high half. Slot 0 receives no messages; its inbox is the place.
+std::atomic<u64>& returned() { return rtos_core->eus[0].wakeUp.inbox; }
+u32 pagesOf(u32 order) { return 1u << order; }
+
+// Takes the stack over; the list of reusable blocks is empty.
+void takeReturned()
+{
+    u64 seen = returned().load(std::memory_order_acquire);
+    if (u32(seen) == NoOffset)
+        return;
+    do
+        rtos_core->reusable = u32(seen);
+    while (!returned().compare_exchange_weak(seen, NoOffset));
+    rtos_ipcZone->freePages += seen >> 32;
+}
+
+// NULL at the end of the list. A list that was written over by the user of a released message is given up.
+Message* firstReusable(u32& order)
+{
+    if (rtos_core->reusable == NoOffset)
+        return nullptr;
+    Message* block = messageAt(rtos_core->reusable);
+    const i32 found = RTOS_ipcOrderOf(block);
+    if (found < 0)
+        rtos_core->reusable = NoOffset;
+    order = u32(found);
+    return found < 0 ? nullptr : block;
+}
+
+void putIntoZone(Message* block, u32 order)
+{
+    answerFor(block, thisProcess.id, thisProcess.start);
+    orderStores();
+    rtos_core->reusable = block->next;
+    rtos_ipcZone->freePages -= pagesOf(order);
+    RTOS_ipcFree(block);
+}
+
+// Fills in everything but the links, the prefix guard last: until then the block is still a released one.
+void restart(Message* block, const NewMessage& start)
+{
+    const Message& header = start.header;
+    block->process = header.process;
+    std::memcpy(&block->queuedAt, &header.queuedAt, sizeof start - offsetof(Message, queuedAt));
+    orderStores();
+    block->prefix = PrefixGuard;
+    orderStores();
+}
+
+Message* reuse(const NewMessage& start)
+{
+    if (rtos_core->reusable == NoOffset && ++thisThread.takes % TakesBetweenLooks == 0)
+        takeReturned();
+    const u32 wanted = RTOS_ipcGetOrderForChunk(start.header.mask + 1u);
+    u32 order;
+    while (Message* block = firstReusable(order)) {
+        if (order != wanted) {
+            putIntoZone(block, order);
+            continue;
+        }
+        restart(block, start);
+        rtos_core->reusable = block->next;
+        rtos_ipcZone->freePages -= pagesOf(order);
+        if (block->next != NoOffset)
+            __builtin_prefetch(messageAt(block->next), 1);
+        return block;
+    }
+    return nullptr;
+}
+
+} // namespace
+
+Message* takeFromPool(const NewMessage& start)
+{
+    if (Message* block = reuse(start); block != nullptr)
+        return block;
+    const u64 size = start.header.mask + 1u;
+    void* block = RTOS_ipcAlloc(size, &start, sizeof start);
+    if (block == nullptr) {
+        gatherPool();
+        block = RTOS_ipcAlloc(size, &start, sizeof start);
+    }
+    return static_cast<Message*>(block);
+}
+
+void giveToPool(Message* message)
+{
+    const i32 order = RTOS_ipcOrderOf(message);
+    if (order < 0) {
+        RTOS_ipcReportFree(message);
+        return;
+    }
+    message->prefix = FreeGuard;
+    u64 seen = returned().load(std::memory_order_relaxed);
+    do
+        message->next = u32(seen);
+    while (!returned().compare_exchange_weak(seen, ((seen >> 32) + pagesOf(u32(order))) << 32 | offsetOf(message)));
+}
+
+void gatherPool()
+{
+    u32 order;
+    do {
+        while (Message* block = firstReusable(order))
+            putIntoZone(block, order);
+        takeReturned();
+    } while (rtos_core->reusable != NoOffset);
+}
+
+bool repairPool()
+{
+    if (!zoneRebuild())
+        return false;
+    // The holder may have died before it had taken the returned blocks over, or with one of them half handed out.
+    for (u32 at = u32(returned().load()); at != NoOffset && rtos_core->reusable != NoOffset; at = messageAt(at)->next)
+        if (at == rtos_core->reusable)
+            rtos_core->reusable = NoOffset;
+    u32 order;
+    while (Message* block = firstReusable(order)) {
+        if (block->prefix == FreeGuard) {
+            rtos_ipcZone->freePages += pagesOf(order);
+            putIntoZone(block, order);
+        } else {
+            rtos_core->reusable = block->next;
+        }
+    }
+    u64 count = 0, bytes = 0;
+    forEachMessage([&](const Message& message) {
+        if (message.owner == 0) {
+            ++count;
+            bytes += message.size;
+        }
+    });
+    rtos_core->notOwnedCount = count;
+    rtos_core->notOwnedBytes = bytes;
+    return true;
+}
+
+} // namespace AaRtos
+
+using namespace AaRtos;
+
+static u64 freePages()
+{
+    return rtos_ipcZone->freePages + (rtos_core == nullptr ? 0 : returned().load(std::memory_order_relaxed) >> 32);
+}
+
+u32 RTOS_msgPoolUsageGet()
+{
+    return rtos_ipcZone == nullptr ? 0 : RTOS_ipcPercentOf(rtos_ipcZone->totalPages - freePages());
+}
+
+i32 RTOS_msgPoolTotalSizeGet() { return rtos_ipcZone == nullptr ? -1 : i32(rtos_ipcZone->totalPages * PageSize); }
+
+i32 RTOS_msgPoolFreeSizeGet() { return rtos_ipcZone == nullptr ? -1 : i32(freePages() * PageSize); }
