@@ -49,16 +49,21 @@ void holdOne(u32)
 {
     held = IPC_msgBufAlloc(300, 0x77, 0);
 }
-void holdTwoFreeOne(u32)
+// The next allocation looks at the released blocks, and finds first one that does not fit and then one that does.
+void releaseTwo(u32)
 {
-    held = IPC_msgBufAlloc(300, 0x77, 0);
-    void* other = IPC_msgBufAlloc(300, 0x78, 0);
-    IPC_msgBufFree(&other);
+    void *small = IPC_msgBufAlloc(20, 0x78, 0), *big = IPC_msgBufAlloc(5000, 0x79, 0);
+    IPC_msgBufFree(&small);
+    IPC_msgBufFree(&big);
+    AaRtos::thisThread.takes = 15;
 }
-void queueOne(u32)
+void queueThree(u32)
 {
+    for (int i = 0; i < 3; ++i) {
+        holdOne(0);
+        IPC_send(&held, self());
+    }
     holdOne(0);
-    IPC_send(&held, self());
 }
 
 struct Case {
@@ -66,12 +71,14 @@ struct Case {
     Operation prepare, operation;
 };
 constexpr Case cases[] = {
-    {"alloc", holdTwoFreeOne, [](u32) { held = IPC_msgBufAlloc(20, 1, 0); }},
+    {"alloc", holdOne, [](u32) { held = IPC_msgBufAlloc(20, 1, 0); }},
+    {"allocAgain", releaseTwo, [](u32) { held = IPC_msgBufAlloc(20, 1, 0); }},
     {"free", holdOne, [](u32) { IPC_msgBufFree(&held); }},
     {"send", holdOne, [](u32 peer) { IPC_send(&held, peer); }},
-    {"receive", queueOne, [](u32) { u32 size; held = IPC_receiveWithTimeout(0, &size); }},
+    {"receive", queueThree, [](u32) { u32 size; held = IPC_receiveWithTimeout(0, &size); }},
     {"receiveFrom", holdOne, [](u32 peer) { u32 size; held = IPC_receiveFrom(peer, &size); }},
-    {"destroyQueue", queueOne, [](u32) { IPC_msgQueueDestroy(); }},
+    {"grant", holdOne, [](u32 peer) { void* other = IPC_msgBufAlloc(9, 9, 0); IPC_sendAndGrant(&held, &other, peer); }},
+    {"destroyQueue", queueThree, [](u32) { IPC_msgQueueDestroy(); }},
 };
 
 } // namespace
