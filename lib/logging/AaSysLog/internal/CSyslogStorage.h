@@ -18,6 +18,8 @@ enum ESyslogFullness : u32 { // zone between the ring's watermarks
     SYSLOG_FULLNESS_HIGH = 3
 };
 
+struct NewPrint;
+
 struct CSyslogStorage {
     static constexpr u32 MAGIC = 0x0DDC0DE5; // 0x0DDC0DE3 and ..4: older versions, still readable
     static constexpr u32 RING_MARKER = 0x01CB2AD0;
@@ -53,6 +55,9 @@ struct CSyslogStorage {
     void putLimited(u32 severity, u32 length, const char* text);
     // A notice of the storage itself, for callers that hold the lock.
     void notice(u32 severity, const char* format, ...) AA_PRINTF(3, 4);
+
+    // Stores a copy of another ring's object under the next print number; for callers that hold the lock.
+    bool putCopy(const void* object, u32 size);
 
     bool isFull(); // counts a skipped print when it is
     u32 fullnessPercent() const;
@@ -93,8 +98,7 @@ struct CSyslogStorage {
 private:
     friend class SyslogTaker;
     friend class StorageLock;
-    struct NewObject;
-    u32 putLocked(NewObject& object); // the ring's commit result, 5 when there was no room
+    u32 putLocked(NewPrint& print); // the ring's commit result, 5 when there was no room
     u32 levelAfterPut(u32 commitResult);
     u32 levelAfterRemove(u32 releaseResult);
     bool lowerLevel();

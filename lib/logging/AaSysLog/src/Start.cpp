@@ -151,6 +151,9 @@ void AaSysLogInitCe(void)
     SAaSysLogShared* shared = mapShared();
     if (!shared)
         fatal("AaSysLogInitCe failed to OpenAndMapShmObj");
+    // The service's prints until there is a log to put them into.
+    if (AaSysLogRegisterRingBuffer(SYSLOG_OWN_FEATURE, 0x80000, VIP, [] {}) == 2)
+        selfPrint(WRN, "%s AaSysLogRegisterRingBuffer FAILED", name);
     selfPrint(INF, "%s IN", name);
 
     SAaSysLogConfigParameters config{};
@@ -170,7 +173,11 @@ void AaSysLogInitCe(void)
 
     CSysLogRingBufferLinux_InitSysLog(shared->logFolder, &config);
     handlePostmortemBackupFiles(shared->logFolder);
-    if (!startDomains(config))
+    bool started = startDomains(config);
+    if (started && AaSysLogDumpRingBufferToLog(SYSLOG_OWN_FEATURE) == 1)
+        selfPrint(WRN, "%s AaSysLogDumpRingBufferToLog FAILED", name);
+    AaSysLogUnRegisterRingBuffer(SYSLOG_OWN_FEATURE);
+    if (!started)
         return;
     choosePrintMode();
     aaSyslogService().start("AaSyslogService", config.stackSize, config.priority);

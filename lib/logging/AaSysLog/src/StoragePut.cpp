@@ -1,6 +1,8 @@
 // Putting prints into a storage.
 #include "AaLinuxSysLog.h"
+#include "AaWire.h"
 #include "CBipBuffer.h"
+#include "NewPrint.h"
 #include "Pipeline.h"
 #include "Printer.h"
 #include "ProcessState.h"
@@ -11,67 +13,6 @@
 #include <cstring>
 
 constinit thread_local bool StorageBusy::busy = false;
-
-// A print before it has its place: all that can be found out without the lock.
-struct CSyslogStorage::NewObject {
-    SSyslogStorageObject head;
-    const char* text;
-    u32 lineEnds[2]; // offsets of the last carriage return and line feed, which are not kept; length: none
-    bool withThreadName = false;
-    char threadName[20];
-
-    NewObject(u32 severity, u32 length, const char* printText, u32 euId, u32 featureId) : text(printText)
-    {
-        head.time = aaUtcNow();
-        head.severity = u16(severity);
-        head.length = u16(std::min(length, 0xFFFFu));
-        lineEnds[0] = lastOf('\r');
-        lineEnds[1] = lastOf('\n');
-        head.featureId = featureId;
-        head.threadId = euId ? euId : aaPrinterThreadId();
-        memcpy(head.eeName, aaPrinterEeName(), sizeof head.eeName);
-        if (SAaSysLogShared* shared = aaSyslogShared(); shared && shared->euNamePrintingEnabled)
-            [[unlikely]] {
-            withThreadName = true;
-            readThreadName(euId);
-        }
-    }
-    u32 size() const
-    {
-        return u32(sizeof head) + head.length + 1 + (withThreadName ? u32(strlen(threadName)) + 1 : 0);
-    }
-    void write(u8* to) const
-    {
-        memcpy(to, &head, sizeof head);
-        char* copy = reinterpret_cast<char*>(to) + sizeof head;
-        memcpy(copy, text, head.length);
-        copy[head.length] = copy[lineEnds[0]] = copy[lineEnds[1]] = '\0';
-        if (withThreadName)
-            memcpy(copy + head.length + 1, threadName, strlen(threadName) + 1);
-    }
-
-private:
-    u32 lastOf(char c) const
-    {
-        auto last = static_cast<const char*>(memrchr(text, c, head.length));
-        return last ? u32(last - text) : head.length;
-    }
-    void readThreadName(u32 euId)
-    {
-        threadName[0] = '\0';
-        if (euId == 0) {
-            memcpy(threadName, aaPrinterThreadName(), sizeof threadName);
-            return;
-        }
-        char path[32];
-        snprintf(path, sizeof path, "/proc/%u/comm", euId);
-        if (FILE* file = fopen(path, "re")) {
-            if (fgets(threadName, sizeof threadName, file))
-                threadName[strcspn(threadName, "\n")] = '\0';
-            fclose(file);
-        }
-    }
-};
 
 namespace {
 
@@ -89,9 +30,9 @@ void pause()
 #endif
 }
 
-// A storage is held for a fraction of a microsecond, so it is worth asking again before sleeping. After the first
-// try the pauses are long: handing the storage from core to core costs more than a print, and so the holder makes
-// several prints before the next thread has its turn.
+// A storage is held for a fraction of a microsecond, so it is worth asking again before sleeping. After the
+// first try the pauses are long: handing the storage from core to core costs more than a print, and so the
+// holder makes several prints before the next thread has its turn.
 AaLockResult lockPatiently(pthread_mutex_t* mutex)
 {
     for (int tries = 0; tries < 20; ++tries) {
@@ -133,7 +74,7 @@ void CSyslogStorage::put(u32 severity, u32 length, const char* text, u32 euId, u
     StorageBusy busy;
     if (!busy.first())
         return;
-    NewObject object(severity, length, text, euId, featureId);
+    NewPrint object(severity, length, text, euId, featureId);
     for (;;) {
         bool redirected = snapshotTakesPrints();
         CSyslogStorage* target = this;
@@ -168,9 +109,9 @@ void CSyslogStorage::put(u32 severity, u32 length, const char* text, u32 euId, u
     }
 }
 
-u32 CSyslogStorage::putLocked(NewObject& object)
+u32 CSyslogStorage::putLocked(NewPrint& print)
 {
-    u8* payload = CBipoBuffer_PutReserve(ring, object.size());
+    u8* payload = CBipoBuffer_PutReserve(ring, print.size());
     if (!payload) {
         // Later prints are refused until the consumer makes room. A print that no empty ring could take must
         // not do that.
@@ -178,10 +119,21 @@ u32 CSyslogStorage::putLocked(NewObject& object)
             isFull_ = 1;
         return 5;
     }
-    object.head.domainId = domainId;
-    object.head.printNumber = ++putCounter % 255 + 1;
-    object.write(payload);
+    print.head.domainId = domainId;
+    print.head.printNumber = ++putCounter % 255 + 1;
+    print.write(payload);
     return CBipoBuffer_PutCommit(ring, payload);
+}
+
+bool CSyslogStorage::putCopy(const void* object, u32 size)
+{
+    u8* payload = CBipoBuffer_PutReserve(ring, size);
+    if (!payload)
+        return false;
+    memcpy(payload, object, size);
+    aaStore(payload + offsetof(SSyslogStorageObject, printNumber), ++putCounter % 255 + 1);
+    levelAfterPut(CBipoBuffer_PutCommit(ring, payload));
+    return true;
 }
 
 void CSyslogStorage::putLimited(u32 severity, u32 length, const char* text)
@@ -238,7 +190,7 @@ void CSyslogStorage::notice(u32 severity, const char* format, ...)
     va_start(arguments, format);
     int n = vsnprintf(text, sizeof text, format, arguments);
     va_end(arguments);
-    NewObject object(severity, u32(std::clamp(n, 0, int(sizeof text) - 1)), text, 0, SYSLOG_OWN_FEATURE);
+    NewPrint object(severity, u32(std::clamp(n, 0, int(sizeof text) - 1)), text, 0, SYSLOG_OWN_FEATURE);
     switch (putLocked(object)) {
     case 1:
         fullness = SYSLOG_FULLNESS_HIGH;

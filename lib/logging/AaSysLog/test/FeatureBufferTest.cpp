@@ -1,0 +1,76 @@
+#include "SyslogNode.h"
+#include <algorithm>
+#include <fstream>
+#include <gtest/gtest.h>
+#include <thread>
+
+namespace {
+constexpr auto DBG = EAaSysLogSeverityLevel_Dbg;
+constexpr auto INF = EAaSysLogSeverityLevel_Inf;
+constexpr auto WRN = EAaSysLogSeverityLevel_Wrn;
+constexpr auto ERR = EAaSysLogSeverityLevel_Err;
+} // namespace
+
+TEST(AaSysLogFeatureBuffer, ErrorBringsWhatLedToIt)
+{
+    SyslogNode node;
+    EXPECT_EQ(2u, AaSysLogRegisterRingBuffer(TEST_FEATURE, 511, INF, nullptr));
+    EXPECT_EQ(0u, AaSysLogRegisterRingBuffer(TEST_FEATURE, 2000, INF, nullptr));
+    EXPECT_EQ(1u, AaSysLogRegisterRingBuffer(TEST_FEATURE, 2000, INF, nullptr));
+    EXPECT_EQ(3u,
+              AaSysLogRegisterRingBufferAndAddToSnapshot((setRad(1), TEST_FEATURE), 2000, INF, 0, 1, "x"));
+    setRad(0);
+    node.drain();
+    for (int i = 0; i < 100; ++i)
+        AaSysLogPrintE(DBG, TEST_FEATURE, "step %d", i);
+    AaSysLogPrintE(DBG, 0x230002, "of another feature");
+    AaSysLogPrintE(WRN, TEST_FEATURE, "above the level");
+    EXPECT_EQ(1u, node.drain().size());
+    AaSysLogPrintE(ERR, TEST_FEATURE, "failed");
+
+    auto lines = node.drain();
+    ASSERT_GT(lines.size(), 10u);
+    EXPECT_EQ("QOX/AaSysLog, Starting dumping feature buffer for feature: Feature!", textOf(lines[0]));
+    EXPECT_EQ("EXTLOG/Feature, step 99", textOf(lines[lines.size() - 3]));
+    EXPECT_EQ("EXTLOG/Feature, failed", textOf(lines.back()));
+
+    std::string file = node.name.folder() + "/feature.log";
+    AaConfigTagSetString("sys.fs.temp.path", (node.name.folder() + "/").c_str());
+    AaSysLogPrintE(DBG, TEST_FEATURE, "again");
+    EXPECT_EQ(0u, AaSysLogDumpRingBufferToFile(TEST_FEATURE, "/ram/feature.log"));
+    std::ifstream stream(file);
+    std::string text{std::istreambuf_iterator<char>(stream), {}};
+    EXPECT_TRUE(text.ends_with("DBG/EXTLOG/Feature, again\r\n"));
+    AaSysLogUnRegisterRingBuffer(TEST_FEATURE);
+    EXPECT_EQ(1u, AaSysLogDumpRingBufferToFile(TEST_FEATURE, "/ram/feature.log"));
+}
+
+TEST(AaSysLogFeatureBuffer, RegisteringWhileOthersPrint)
+{
+    SyslogNode node;
+    std::atomic<bool> stop{false};
+    std::vector<std::thread> printers;
+    for (u32 feature : {1, 2, 1, 40})
+        printers.emplace_back([&, feature] {
+            while (!stop)
+                AaSysLogPrintE(DBG, 0x230000 + feature, "feature %u", feature);
+        });
+    for (int round = 0; round < 200; ++round) {
+        for (u32 id = 1; id <= 40; ++id)
+            ASSERT_EQ(0u, AaSysLogRegisterRingBuffer(0x230000 + id, 1000, DBG, nullptr));
+        if (round % 50 == 0)
+            std::this_thread::sleep_for(std::chrono::milliseconds(2));
+        node.drain();
+        for (u32 id : {1, 2, 40}) {
+            AaSysLogDumpRingBufferToLog(0x230000 + id);
+            std::string expected = ", feature " + std::to_string(id);
+            for (const std::string& line : node.drain())
+                EXPECT_TRUE(line.ends_with(expected) || line.find(", feature ") == std::string::npos) << line;
+        }
+        for (u32 id = 1; id <= 40; ++id)
+            AaSysLogUnRegisterRingBuffer(0x230000 + id);
+    }
+    stop = true;
+    for (auto& printer : printers)
+        printer.join();
+}
