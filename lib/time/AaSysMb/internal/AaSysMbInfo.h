@@ -9,10 +9,12 @@
 constexpr auto* aaMbInfoName = "AASYSMB_SHMEM_LOCAL_INFO";
 static_assert(sizeof(SAaSysMbLocalInfo) == 12);
 
-inline u32 aaMbIsServerOnline(SAaSysMbLocalInfo* info) {
+inline u32 aaMbIsServerOnline(SAaSysMbLocalInfo* info)
+{
     return std::atomic_ref(info->serverOnline).load();
 }
-inline u32 aaMbIsLocalOnline(SAaSysMbLocalInfo* info) {
+inline u32 aaMbIsLocalOnline(SAaSysMbLocalInfo* info)
+{
     return std::atomic_ref(info->localOnline).load();
 }
 

@@ -67,10 +67,13 @@ constexpr u32 aaMbReplyMark = 1u << 16;    // in rsv: wants an answer
 constexpr u32 aaMbOperRefused = 0x6661;    // oper of a delete command: the forwarded publication was refused
 constexpr u32 aaMbOperSendStored = 0xF00F; // oper of a send command: only the stored publications are wanted
 
+constexpr u32 aaMbChKnown = 1; // ch of a send command: the server had the subscription already
+
 constexpr u32 aaMbPublicationTail = 4; // bytes behind the published payload
 constexpr u32 aaMbMaxPublication = 65360;
 
-constexpr u32 aaMbFormat(u32 rsv) {
+constexpr u32 aaMbFormat(u32 rsv)
+{
     return rsv >> 24;
 }
 
@@ -101,6 +104,7 @@ struct SAaSysMbSyncList {
 };
 static_assert(sizeof(SAaSysMbSyncList) == 24);
 constexpr u32 aaMbMaxTraced = 512;
-constexpr u32 aaMbTraceId(TAaSysComMsgId msgId, TAaSysComSicad sicad) {
+constexpr u32 aaMbTraceId(TAaSysComMsgId msgId, TAaSysComSicad sicad)
+{
     return u32(msgId) << 16 | (sicad & 0xFFFF);
 }

@@ -25,7 +25,9 @@ protected:
     BrokerTest() { BrokerNode::get(); }
     ~BrokerTest() override
     {
-        AaSysMbFlush(AaSysComSicadGet(0xFFFF, testNid), EAaSysMbFlushMode_Both, EAaSysMbZone_Any);
+        const TAaSysComSicad everybody = AaSysComSicadGet(0xFFFF, testNid);
+        AaSysMbFlush(everybody, EAaSysMbFlushMode_Publications, EAaSysMbZone_Any);
+        AaSysMbFlush(everybody, EAaSysMbFlushMode_Subscriptions, EAaSysMbZone_Any);
         AaSysComMsgQueueDelete();
     }
 

@@ -125,7 +125,7 @@ TEST_F(BrokerTest, GivesUpWhenNoServerAnswers)
 {
     ScriptedServer server;
     TestUser me;
-    ASSERT_EQ(0, AaConfigTagSetU32("qox.service.aasysmb.connecttime", 50000));
+    ASSERT_EQ(0, AaConfigTagSetU32("qox.service.aasysmb.connecttime", 150000));
     ASSERT_EQ(0, AaConfigTagSetU16("qox.service.aasyscom.masternid", testNid));
     ASSERT_EQ("08D5:1391", server.next());
     EXPECT_TRUE(waitFor([] { return runningTimers() == 0; })); // it asks no more

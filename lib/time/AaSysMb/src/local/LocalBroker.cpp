@@ -290,6 +290,9 @@ u32 AaMbLocalBroker::serve(const AaMbCommand& command)
     for (auto i = subscriptions_.first(header.msgId); subscriptions_.has(i, header.msgId);) {
         const AaMbSubscription& subscription = i->second;
         if (isGone(subscription)) {
+            if (subscription.zone == EAaSysMbZone_Global && server_.isOnline())
+                tellServerToDelete({0, subscription.mode, 0, subscription.zone, subscription.subscriber, 0,
+                                    subscription.msgId, 0});
             i = subscriptions_.erase(i);
             continue;
         }
@@ -422,6 +425,12 @@ void AaMbLocalBroker::subscribeGlobally(const AaMbCommand& command)
     }
     if (isSubscribed(command))
         return;
+    if (header.ch == aaMbChKnown) {
+        // The server still had the subscription of an ended process with this address: it shall start anew.
+        tellServerToDelete(header);
+        server_.subscribe(header);
+        return;
+    }
     u32 global = 0, local = 0;
     if (header.oper != EAaSysMbSubsMode_NewOnly) {
         global = sendStored(header, false);

@@ -362,6 +362,19 @@ void AaMbServerConnection::handOver(bool listWanted)
     AaSysComMsgSendS(&message, localAddress_);
 }
 
+bool AaMbServerConnection::isOnline() const
+{
+    return isServerOnline();
+}
+
+void AaMbServerConnection::subscribe(SAaSysMbHeader subscription)
+{
+    subscription.agent = aaMbAgentClient;
+    subscription.ch = 0;
+    if (void* message = aaMbCreate(AASYSMB_SUBS_CMD_MSG, subscription, serverAddress_))
+        AaSysComMsgSendS(&message, subscription.sicad);
+}
+
 bool AaMbServerConnection::redirect(const AaMbCommand& command)
 {
     constexpr auto* function = "AaSysMbLocalBufferedItemRedirect";

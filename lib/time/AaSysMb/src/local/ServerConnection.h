@@ -17,11 +17,13 @@ public:
 
     TAaSysComSicad localAddress() const { return localAddress_; }
     TAaSysComSicad serverAddress() const { return serverAddress_; }
+    bool isOnline() const;
 
     void masterChanged(TAaSysComSicad server); // its address on the master node, node 0 when there is none
     void acknowledged(void* message);
     // Sends a client's command on that came here only because there was no connection when it was made.
     bool redirect(const AaMbCommand& command);
+    void subscribe(SAaSysMbHeader subscription); // as if its subscriber did
 
 private:
     void connect();

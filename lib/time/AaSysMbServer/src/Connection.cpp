@@ -1,0 +1,167 @@
+// Nodes that come, restart and go, and the node list.
+//
+// A connecting local broker repeats its indication every 2 s until it has its answer. One after a longer
+// silence means that the node restarted: what was known of it is void. A new node gets its answer when the
+// list that names it is published.
+#include "AaConfigRad.h"
+#include "AaSysCom.h"
+#include "Server.h"
+#include <cstring>
+
+namespace {
+constexpr u32 listDelayKey = 0x1008B;
+constexpr u32 defaultListDelayUs = 100000;
+} // namespace
+
+void AaMbServer::connect(const AaMbCommand& indication)
+{
+    constexpr auto* function = "AaSysMbServerHandleNodeConnection";
+    const SAaSysMbHeader& header = indication.header;
+    const TAaSysComNid id = AaSysComSicadGetNid(header.sicad);
+    const TAaSysComSicad sender = AaSysComMsgGetSender(indication.message);
+    if (id == 0 || id == AASYSCOM_NODE_LOCAL || id == AASYSCOM_NODE_MASTER || id > 0xFFFD) {
+        AaSysLogPrintE(err(), aaMbServerFeature,
+                       "%s: Invalid value node=0x%04X in AASYSMB_RESET_IND_MSG received from 0x%08X",
+                       function, id, sender);
+        return;
+    }
+    const bool sync = header.msgId == AASYSMB_SYNC_NOTIF_MSG;
+    const u64 now = AaTicks64Get();
+    AaMbServerNode* node = find(id);
+    const bool existed = node != nullptr;
+    if (node) {
+        const u64 ms =
+            AaSysTime64ScaleToLogicalTime(now - node->lastIndicationTicks, EAaSysTimeScale_Milliseconds);
+        const bool restarted = ms > nodeTimeoutMs_;
+        AaSysLogPrintE(
+            dbg(), aaMbServerFeature,
+            "%s: Indication after time=%u.%3.3us accepted as %s (timeout=%u.%3.3us), existing node=0x%04X %s",
+            "AaSysMbServerRemoveNodeIfTimeouted", u32(ms / 1000), u32(ms % 1000),
+            restarted ? "node reset" : "repeated", nodeTimeoutMs_ / 1000, nodeTimeoutMs_ % 1000, id,
+            restarted ? "will be removed" : "remains unchanged");
+        if (restarted) {
+            removeNode(*node);
+            node = nullptr;
+        }
+    }
+    AaSysLogPrintE(
+        inf(), aaMbServerFeature,
+        "%s: Received AASYSMB_RESET_IND_MSG from 0x%08X (node=0x%04X existed=%c removed=%c sync=%c)",
+        function, sender, id, existed ? 'Y' : 'N', existed && !node ? 'Y' : 'N', sync ? 'Y' : 'N');
+    if (node) {
+        acknowledge(id);
+    } else {
+        node = &nodes_.emplace_back(AaMbServerNode{.id = id, .eventId = nextEventId_++, .connectTicks = now});
+        if (sync)
+            node->traces.emplace();
+        toggle(id, AaMbNodeList::Up);
+    }
+    node->syncAnnounced = sync;
+    node->lastIndicationTicks = now;
+    ++node->indicationCount;
+    AaUtcTimeGetWithMicroseconds(&node->lastIndicationTime);
+}
+
+void AaMbServer::removeNode(AaMbServerNode& node)
+{
+    const TAaSysComNid id = node.id;
+    AaSysLogPrintE(dbg(), aaMbServerFeature, "%s: Removing all information for node 0x%x.",
+                   "AaSysMbServerRemoveNodeDirectly", id);
+    nodes_.remove_if([id](const AaMbServerNode& other) { return other.id == id; });
+    toggle(id, AaMbNodeList::Down);
+}
+
+void AaMbServer::toggle(TAaSysComNid node, AaMbNodeList::State state)
+{
+    nodeList_.toggle(node, state);
+    if (listTimer_ == 0)
+        startListTimer();
+}
+
+u32 AaMbServer::startListTimer()
+{
+    constexpr auto* function = "CreateNodeListMsgTimer";
+    u32 delay = AaConfigRadGetValue(listDelayKey);
+    if (delay == 0)
+        delay = defaultListDelayUs;
+    void* message = AaSysComMsgCreate(AASYSMB_NODE_LIST_TIMER_MSG, 0, address_);
+    if (!message) {
+        AaSysLogPrintE(wrn(), aaMbServerFeature,
+                       "%s: Failed to create message AASYSMB_NODE_LIST_TIMER_MSG for list of nodes timer",
+                       function);
+        return 0;
+    }
+    AaSysComMsgSetSender(message, address_);
+    if (const u32 result = AaSysTimermCreate(&listTimer_, delay, 0, message);
+        result != EAaSysTimeRetVal_NoError) {
+        AaSysLogPrintE(wrn(), aaMbServerFeature,
+                       "%s: Failed to create message timer for AASYSMB_NODE_LIST_TIMER_MSG with error=%d",
+                       function, result);
+        AaSysComMsgDestroy(&message);
+        return 0;
+    }
+    AaSysLogPrintE(dbg(), aaMbServerFeature,
+                   "%s: AASYSMB_NODE_LIST_TIMER_MSG timer id=%u created with latency %uus", function,
+                   listTimer_, delay);
+    return delay;
+}
+
+void AaMbServer::publishNodeList()
+{
+    const std::vector<TAaSysComNid> list = nodeList_.current(nodes_);
+    const size_t toggled = nodeList_.size();
+    std::vector<u32> words = {u32(list.size())};
+    words.insert(words.end(), list.begin(), list.end());
+    if (list.empty())
+        words.push_back(0);
+
+    const u32 size = u32(words.size() * sizeof(u32));
+    void* publication = AaSysMbPrepare(size, AASYSMB_GLOBAL_NODE_LIST_MSG, address_,
+                                       EAaSysMbPublMode_KeptPerId, EAaSysMbZone_Global);
+    bool published = false;
+    if (!publication) {
+        AaSysLogPrintE(err(), aaMbServerFeature,
+                       "%s: Failed to prepare AASYSMB_GLOBAL_NODE_LIST_MSG for publish global list of nodes",
+                       "PrepareFillAndPublishTempNodeList");
+    } else {
+        memcpy(publication, words.data(), size);
+        const u32 result = AaSysMbPublish(&publication);
+        published = result == EAaSysMbRetVal_NoError;
+        if (!published) {
+            AaSysLogPrintE(err(), aaMbServerFeature,
+                           "%s: Failed to publish node list AASYSMB_GLOBAL_NODE_LIST_MSG. Error=%d",
+                           "PrepareFillAndPublishTempNodeList", result);
+            AaSysMbRecall(&publication);
+        }
+    }
+
+    const std::vector<TAaSysComNid> came = nodeList_.advance();
+    for (const TAaSysComNid node : came)
+        acknowledge(node);
+    listTimer_ = 0;
+    const u32 latency = nodeList_.isWaiting() ? startListTimer() : 0;
+    AaSysLogPrintE(
+        inf(), aaMbServerFeature,
+        "%s: Published=%c nodes=%u (%+d) toggled=%u stored=%u tgRemain=%u acksSent=%u newTimer=%c lat=%ums "
+        "pool=%u%% event=%u",
+        "AaSysMbServerPublishNodeList", published ? 'Y' : 'N', words[0], i32(words[0] - publishedNodes_),
+        u32(toggled), u32(nodes_.size()), u32(nodeList_.size()), u32(came.size()), latency ? 'Y' : 'N',
+        latency / 1000, AaSysComGetIpcMessagePoolUsage(), ++publishedLists_);
+    publishedNodes_ = words[0];
+}
+
+void AaMbServer::acknowledge(TAaSysComNid id)
+{
+    const AaMbServerNode* node = find(id);
+    SAaSysMbHeader header = {};
+    header.msgId = node && node->traces ? AASYSMB_SYNC_NOTIF_MSG : 0; // the list will be checked
+    const TAaSysComSicad broker = AaSysComSicadGet(AASYSMB_LOCAL_CPID, id);
+    AaSysLogPrintE(dbg(), aaMbServerFeature, "%s: Sending AASYSMB_RESET_ACK_MSG to 0x%08X",
+                   "AaSysMbServerSendResetAck", broker);
+    void* message = aaMbCreate(AASYSMB_RESET_ACK_MSG, header, broker);
+    if (message)
+        AaSysComMsgSendS(&message, address_);
+    else
+        AaSysLogPrintE(err(), aaMbServerFeature, "%s: Failed to create AASYSMB_RESET_ACK_MSG to 0x%08X",
+                       "AaSysMbServerSendResetAck", broker);
+}

@@ -1,0 +1,81 @@
+// The broker server's EU: everything it knows, and what it does with each command. It handles one message at
+// a time; nobody else touches its data.
+#pragma once
+#include "AaSysLog.h"
+#include "AaSysMb.h"
+#include "AaSysMbCommand.h"
+#include "NodeList.h"
+#include "Nodes.h"
+#include "Statistics.h"
+
+constexpr u32 aaMbServerFeature = 0x3F0000;
+
+class AaMbServer {
+public:
+    AaMbServer();
+    void run(); // until the EU ends
+
+private:
+    void handle(void* message);
+    bool accept(AaMbCommand& command); // a command of a peer that builds them itself; others are accepted
+
+    // Commands of clients and local brokers (Forwarding.cpp).
+    void publish(const AaMbCommand& command);
+    void subscribe(const AaMbCommand& command);
+    void unsubscribe(const AaMbCommand& command);
+    void unpublish(const AaMbCommand& command);
+    void flush(const AaMbCommand& command);
+    void deleteRecord(const AaMbCommand& command);
+
+    struct Forwarded {
+        u32 subscriptions = 0;  // that were met
+        bool elsewhere = false; // one of them on another node than the publisher's
+    };
+    Forwarded forward(const AaMbCommand& publication);
+    bool forwardTo(AaMbServerNode& node, SAaSysMbHeader header, const void* data);
+    void removePublications(const AaMbCommand& newer);
+    bool removeOwnPublication(const AaMbCommand& newer); // false: another mode is stored
+    u32 announce(const AaMbCommand& subscription);       // number of nodes that have publications for it
+    bool announceTo(AaMbServerNode& node, SAaSysMbHeader header);
+    bool takeStored(AaMbServerNode& node, TAaSysComMsgId msgId);
+    void sendDelete(TAaSysComNid node, TAaSysComSicad publisher, TAaSysComMsgId msgId);
+    bool send(TAaSysComMsgId id, SAaSysMbHeader header, TAaSysComNid node, TAaSysComSicad sender = 0);
+
+    // Connections (Connection.cpp).
+    void connect(const AaMbCommand& indication);
+    void removeNode(AaMbServerNode& node);
+    void toggle(TAaSysComNid node, AaMbNodeList::State state);
+    u32 startListTimer(); // its latency in microseconds, 0 when it failed
+    void publishNodeList();
+    void acknowledge(TAaSysComNid node);
+
+    // Looking inside (Information.cpp).
+    void trace(AaMbServerNode& node, const SAaSysMbHeader& item, bool isPublication);
+    void checkHandover(void* message);
+    void sendNodeData(void* request);
+    void sendInformation(void* request);
+    void sendNode(TAaSysComSicad requester, AaMbServerNode* node, bool more);
+    void respond(TAaSysComMsgId id, const void* data, size_t size, TAaSysComSicad requester);
+    void printNodes();
+
+    AaMbServerNode* find(TAaSysComNid node);
+    AaMbServerNode* nodeOf(TAaSysComSicad address);             // counts an address of an unknown node
+    void note(SAaSysMbMessageRecord& record, u32& count) const; // of the message in hand
+
+    // A severity, with the print to come counted.
+    EAaSysLogSeverityLevel dbg() { return ++stats_.logDbg, EAaSysLogSeverityLevel_Dbg; }
+    EAaSysLogSeverityLevel inf() { return ++stats_.logInf, EAaSysLogSeverityLevel_Inf; }
+    EAaSysLogSeverityLevel wrn() { return ++stats_.logWrn, EAaSysLogSeverityLevel_Wrn; }
+    EAaSysLogSeverityLevel err() { return ++stats_.logErr, EAaSysLogSeverityLevel_Err; }
+
+    AaMbServerNodes nodes_;
+    AaMbNodeList nodeList_;
+    SAaSysMbServerStats stats_ = {};
+    const TAaSysComSicad address_;
+    const u32 nodeTimeoutMs_;
+    const u64 startTicks_;
+    void* message_ = nullptr; // in hand
+    TAaSysTimerId listTimer_ = 0;
+    u32 nextEventId_ = 0, publishedNodes_ = 0, publishedLists_ = 0;
+    bool printsStorage_;
+};

@@ -1,0 +1,94 @@
+// What the server counts. The block travels as it is in the answer to an information request.
+#pragma once
+#include "AaBase.h"
+#include <cstddef>
+
+// One received message.
+struct SAaSysMbMessageRecord {
+    u8 day, month;
+    u16 year;
+    u16 second;
+    u8 minute, hour;
+    u16 msgId;
+    u16 millisecond;
+    u32 sender;
+    u32 receiver;
+    u32 size;
+    u32 format;
+};
+static_assert(sizeof(SAaSysMbMessageRecord) == 28);
+
+struct SAaSysMbServerStats {
+    u32 upTimeLow, upTimeHigh; // microseconds
+    u32 received;
+    u32 unknown; // messages with an id that the server does not know
+    u32 logDbg, logInf, logWrn, logErr, logVip;
+    u32 apiMessages; // commands of peers that build them themselves
+    u32 apiErrors;   // those refused
+    SAaSysMbMessageRecord lastApiMessage, lastApiError, lastUnknown;
+    u32 maxProcessingUs;
+    SAaSysMbMessageRecord maxProcessingMessage;
+    u32 destroyed;
+    SAaSysMbMessageRecord lastInvalidSubs;
+    u32 invalidSubs;
+    SAaSysMbMessageRecord lastInvalidPubs;
+    u32 invalidPubs;
+    SAaSysMbMessageRecord lastNodeRemoved;
+    u32 nodesRemoved;
+    SAaSysMbMessageRecord lastInvalidNode;
+    u32 invalidNodes;
+    SAaSysMbMessageRecord lastInvalidMode;
+    u32 invalidModes;
+};
+static_assert(offsetof(SAaSysMbServerStats, maxProcessingUs) == 128);
+static_assert(offsetof(SAaSysMbServerStats, lastInvalidSubs) == 164);
+static_assert(sizeof(SAaSysMbServerStats) == 324);
+
+// Payload heads of AASYSMB_INFO_REQ_MSG and of its answers.
+struct SAaSysMbInfoHead {
+    u32 seqId;
+    u32 infoId;
+    u32 reserved[2];
+};
+constexpr u32 aaMbInfoStatistics = 0, aaMbInfoNodes = 1;
+
+struct SAaSysMbNodesHead {
+    SAaSysMbInfoHead info;
+    u32 nodes;
+    u32 nodeSize;
+    u32 reserved[2];
+};
+
+struct SAaSysMbNodeInfo {
+    u16 flags; // bit 0: can hand over a list to check against, 1: it was checked, 2: nothing was missing
+    u16 nodeId;
+    u32 connectingMs;
+    u8 day, month; // of the last reset indication, UTC
+    u16 year;
+    u16 second;
+    u8 minute, hour;
+    u16 indicationCount;
+    u16 millisecond;
+    u16 subscriptions, publications;
+    u16 bufferedSubsBeforeCheck, bufferedPubsBeforeCheck;
+    u16 bufferedSubsAfterCheck, bufferedPubsAfterCheck;
+    u16 reportedSent, reportedNotSent;
+    u32 eventId;
+};
+static_assert(sizeof(SAaSysMbNodesHead) == 32 && sizeof(SAaSysMbNodeInfo) == 40);
+
+// Head of AASYSMB_NODE_DATA_GET_RESP_MSG; the publication and then the subscription records follow, and room
+// for one more.
+struct SAaSysMbNodeDataHead {
+    u32 moreData;
+    u32 nodeId;
+    u32 publications;
+    u32 subscriptions;
+};
+struct SAaSysMbNodeRecord {
+    u32 sicad;
+    u16 msgId;
+    u16 reserved;
+    u32 mode;
+};
+static_assert(sizeof(SAaSysMbNodeDataHead) == 16 && sizeof(SAaSysMbNodeRecord) == 12);

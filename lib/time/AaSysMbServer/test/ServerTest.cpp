@@ -1,0 +1,277 @@
+#include "../../AaSysMb/test/BrokerNode.h"
+#include "../src/NodeList.h"
+#include "../src/Statistics.h"
+#include "AaSysMbInfo.h"
+#include "AaSysMbServer.h"
+#include "AaWire.h"
+
+namespace {
+
+constexpr TAaSysComNid farNid = 0x1012;
+constexpr TAaSysComSicad farClient = u32(farNid) << 16 | 0x777;
+constexpr TAaSysComCpid linkCpid = 0x650;
+
+// This node is the master. The test plays the local broker of a second node: it is the link that leads there.
+class ServerTest : public BrokerTest {
+protected:
+    ServerTest()
+    {
+        static const bool started = [] {
+            AaSysMbServerInit();
+            return AaConfigTagSetU16("qox.service.aasyscom.masternid", testNid) == 0;
+        }();
+        EXPECT_TRUE(started && waitFor([] { return aaMbIsServerOnline(localSysMbInfo) == 1; }));
+        EXPECT_EQ(linkCpid, AaSysComEuUserRegister(linkCpid));
+        AaSysComLinkRegister(linkCpid, linkCpid, 0, 0, 65392);
+        hop_ = AaSysComHopRegister(AaSysComSicadGet(0xFFFF, farNid), 1, linkCpid);
+        EXPECT_NE(0u, hop_);
+    }
+    ~ServerTest() override
+    {
+        if (connected_) {
+            toServer(AASYSMB_FLUSH_CMD_MSG,
+                     {aaMbAgentClient, 2, 0, 255, u32(farNid) << 16 | 0xFFFF, 0, 0, 0});
+            next();
+        }
+        AaSysComHopDeregister(hop_);
+        AaSysComLinkDeregister(linkCpid);
+    }
+
+    static TAaSysComSicad server() { return AaSysComSicadGet(AASYSMB_SERVER_CPID, testNid); }
+
+    static void toServer(TAaSysComMsgId id, SAaSysMbHeader header, const std::string& data = "",
+                         const std::string& tail = "")
+    {
+        const bool carries = id == AASYSMB_PUBL_CMD_MSG;
+        header.size = u16(data.size());
+        void* message = AaSysComMsgCreateInitialized(
+            id, u32(sizeof header + data.size() + tail.size()) + (carries ? 4 : 0), server());
+        auto* payload = static_cast<char*>(AaSysComMsgGetPayload(message));
+        memcpy(payload, &header, sizeof header);
+        memcpy(payload + sizeof header, (data + tail).data(), data.size() + tail.size());
+        AaSysComMsgSendS(&message, header.sicad);
+    }
+    void publishFar(u16 id, const std::string& text, u32 mode, u32 agent = aaMbAgentClient)
+    {
+        toServer(AASYSMB_PUBL_CMD_MSG, {agent, mode, 0, EAaSysMbZone_Global, farClient, 0, id, 0}, text);
+    }
+    void subscribeFar(u16 id, u32 mode, u32 agent = aaMbAgentClient)
+    {
+        toServer(agent == aaMbAgentLocal ? AASYSMB_SUBS_NOTIF_MSG : AASYSMB_SUBS_CMD_MSG,
+                 {agent, mode, 0, EAaSysMbZone_Global, farClient, 0, id, 0});
+    }
+
+    // The next message: to this node "id=text", to the far node "id:msgId mode text".
+    std::string next(u32 timeoutUs = 2000000)
+    {
+        void* message = AaSysComMsgReceive(timeoutUs);
+        if (!message)
+            return "nothing";
+        const TAaSysComMsgId id = AaSysComMsgGetId(message);
+        payload.assign(static_cast<const char*>(AaSysComMsgGetPayload(message)),
+                       AaSysComMsgGetPayloadSize(message));
+        char text[64];
+        if (AaSysComSicadGetNid(AaSysComMsgGetReceiver(message)) == farNid &&
+            payload.size() >= sizeof header) {
+            memcpy(&header, payload.data(), sizeof header);
+            snprintf(text, sizeof text, "%04X:%04X %X %s", id, header.msgId, header.oper,
+                     payload.substr(sizeof header, header.size).c_str());
+        } else {
+            snprintf(text, sizeof text, "%04X=%s", id, payload.c_str());
+        }
+        AaSysComMsgDestroy(&message);
+        return text;
+    }
+    std::string nextSorted(int count)
+    {
+        std::vector<std::string> all;
+        for (int i = 0; i < count; ++i)
+            all.push_back(next());
+        std::sort(all.begin(), all.end());
+        std::string joined;
+        for (const auto& one : all)
+            joined += (joined.empty() ? "" : "|") + one;
+        return joined;
+    }
+    void connectFar(u16 sync = 0)
+    {
+        toServer(AASYSMB_RESET_IND_MSG,
+                 {aaMbAgentLocal, 0, 0, 0, u32(farNid) << 16 | AASYSMB_LOCAL_CPID, 0, sync, 0});
+        char expected[32];
+        snprintf(expected, sizeof expected, "08D4:%04X 0 ", sync);
+        ASSERT_EQ(expected, next());
+        connected_ = true;
+    }
+
+    std::string payload;
+    SAaSysMbHeader header{};
+
+private:
+    u32 hop_;
+    bool connected_ = false;
+};
+
+} // namespace
+
+TEST_F(ServerTest, CarriesBetweenNodes)
+{
+    TestUser me;
+    connectFar();
+    // From far to here: to global subscriptions, and only once.
+    ASSERT_EQ(0u, AaSysMbSubscribe(0x7201, me.address(), 0, EAaSysMbZone_Global));
+    ASSERT_EQ(0u, AaSysMbSubscribe(0x7202, me.address(), 0, EAaSysMbZone_Local));
+    publishFar(0x7202, "unheard", 1);
+    publishFar(0x7201, "hello", 1);
+    EXPECT_EQ("08A1:7201 1 hello|08A1:7202 1 unheard|7201=hello",
+              nextSorted(3)); // the far node keeps its own
+    // From here to far.
+    subscribeFar(0x7203, 0);
+    EXPECT_EQ("08A2:7203 0 ", next());
+    ASSERT_EQ(0u, publish(0x7203, me.address(), "answer", 0, EAaSysMbZone_Global));
+    EXPECT_EQ("08A1:7203 0 answer", next());
+    // A newer publication of one id replaces the one of the other node.
+    ASSERT_EQ(0u, publish(0x7201, me.address(), "newer", 1, EAaSysMbZone_Global));
+    EXPECT_EQ("08A0:7201 0 |7201=newer", nextSorted(2));
+    // The stored one goes straight to a late subscriber on the other node.
+    subscribeFar(0x7201, 0);
+    EXPECT_EQ("08A2:7201 0 |7201=newer", nextSorted(2));
+    // Mode 2 does not mix with others.
+    publishFar(0x7201, "refused", 2);
+    EXPECT_EQ("nothing", next(30000));
+}
+
+TEST_F(ServerTest, WhatIsTakenIsDeliveredOnce)
+{
+    TestUser me;
+    connectFar();
+    // Taken on the far node: this one must not keep it.
+    subscribeFar(0x7211, 3);
+    EXPECT_EQ("08A2:7211 3 ", next());
+    ASSERT_EQ(0u, publish(0x7211, me.address(), "one", 3, EAaSysMbZone_Global));
+    EXPECT_EQ("08A1:7211 3 one", next());
+    ASSERT_EQ(0u, AaSysMbSubscribe(0x7211, me.address(), 2, EAaSysMbZone_Global));
+    EXPECT_EQ("nothing", next(30000));
+    // Stored here, taken by a one-shot subscription there, which is thereby used up.
+    ASSERT_EQ(0u, publish(0x7212, me.address(), "two", 3, EAaSysMbZone_Global));
+    subscribeFar(0x7212, 3);
+    EXPECT_EQ("08A2:7212 3 |08CB:7212 0 |7212=two", nextSorted(3));
+    ASSERT_EQ(0u, publish(0x7212, me.address(), "three", 3, EAaSysMbZone_Global));
+    ASSERT_EQ(0u, AaSysMbSubscribe(0x7212, me.address(), 0, EAaSysMbZone_Global));
+    EXPECT_EQ("7212=three", next());
+    received({&me});
+    EXPECT_EQ(1u, storage[4]); // the node list
+}
+
+TEST_F(ServerTest, ChecksWhatANodeHandsOver)
+{
+    TestUser me;
+    connectFar(AASYSMB_SYNC_NOTIF_MSG);
+    subscribeFar(0x7221, 0, aaMbAgentLocal);
+    publishFar(0x7222, "kept", 1, aaMbAgentLocal);
+    const auto list = [](std::vector<u32> words) {
+        return std::string(reinterpret_cast<const char*>(words.data()), words.size() * 4);
+    };
+    const auto sendList = [&](const std::string& data) {
+        void* message = AaSysComMsgCreate(AASYSMB_SYNC_NOTIF_MSG, u32(data.size()), server());
+        memcpy(AaSysComMsgGetPayload(message), data.data(), data.size());
+        AaSysComMsgSendS(&message, farClient);
+    };
+    const auto nodeInfo = [&] {
+        const u32 request[] = {7, aaMbInfoNodes, 0, 0};
+        AaSysComMsgSendC(AASYSMB_INFO_REQ_MSG, request, sizeof request, server(), me.address(), 0);
+        next();
+        SAaSysMbNodesHead head;
+        SAaSysMbNodeInfo info = {};
+        memcpy(&head, payload.data(), sizeof head);
+        EXPECT_EQ(7u, head.info.seqId);
+        EXPECT_EQ(2u, head.nodes);
+        EXPECT_EQ(sizeof head + 2 * sizeof info, payload.size());
+        memcpy(&info, payload.data() + sizeof head + sizeof info, sizeof info);
+        EXPECT_EQ(farNid, info.nodeId);
+        return info;
+    };
+    sendList(list({farNid, 2, 0, 0x80000000, 0x80000000, 0})); // counts that do not hold
+    sendList("short");
+    EXPECT_EQ(1, nodeInfo().flags);
+    sendList(list({farNid, 2, 0, 1, 1, 0, aaMbTraceId(0x7221, farClient), aaMbTraceId(0x7222, farClient)}));
+    const SAaSysMbNodeInfo info = nodeInfo();
+    EXPECT_EQ(7, info.flags);
+    EXPECT_EQ(1, info.bufferedSubsBeforeCheck);
+    EXPECT_EQ(1, info.bufferedPubsBeforeCheck);
+    EXPECT_EQ(2, info.reportedSent);
+}
+
+TEST_F(ServerTest, AnswersPeersThatBuildTheirCommands)
+{
+    TestUser me;
+    const auto send = [&](u32 sicad, u32 mode) {
+        toServer(AASYSMB_PUBL_CMD_MSG, {aaMbAgentRaw, mode, 0, EAaSysMbZone_Global, sicad, 0, 0x7231, 0},
+                 "data");
+    };
+    send(me.address(), 0); // confirmed by the local broker
+    EXPECT_EQ("0BA7=", next().substr(0, 5));
+    EXPECT_EQ(0u, aaLoad<u32>(payload.data() + 28));
+    send(me.address(), 9);
+    EXPECT_EQ("0BA7=", next().substr(0, 5));
+    EXPECT_EQ(6u, aaLoad<u32>(payload.data() + 28));
+    send(0x22220001, 0); // cannot be answered, but counts
+    const u32 request[] = {9, aaMbInfoStatistics, 0, 0};
+    AaSysComMsgSendC(AASYSMB_INFO_REQ_MSG, request, sizeof request, server(), me.address(), 0);
+    next();
+    ASSERT_EQ(340u, payload.size());
+    SAaSysMbServerStats stats;
+    memcpy(&stats, payload.data() + 16, sizeof stats);
+    EXPECT_EQ(3u, stats.apiMessages);
+    EXPECT_EQ(2u, stats.apiErrors);
+    EXPECT_EQ(1u, stats.invalidNodes);
+    EXPECT_EQ(0x22220001u, stats.lastInvalidNode.sender);
+}
+
+AA_CHILD(globalSubscriber)
+{
+    AaSysTimeBlockSignals();
+    SysComNode::attach();
+    AaSysMbInitEe();
+    AaConfigTagSetU16("qox.service.aasyscom.ownnid", testNid);
+    AaSysComEuUserRegister(0x690);
+    AaSysMbSubscribe(0x7241, AaSysComSicadGet(0x690, testNid), 0, EAaSysMbZone_Global);
+    void* message = AaSysComMsgReceive(3000000);
+    _exit(message ? 0 : 1); // without a word to anybody
+}
+
+TEST_F(ServerTest, ARestartedSubscriberStartsAnew)
+{
+    TestUser me;
+    ASSERT_EQ(0u, publish(0x7241, me.address(), "kept", 1, EAaSysMbZone_Global));
+    for (int i = 0; i < 3; ++i) {
+        TestProcess subscriber("globalSubscriber");
+        EXPECT_EQ(0, subscriber.wait(5000));
+    }
+}
+
+TEST(NodeList, ShowsEachStateOnce)
+{
+    AaMbServerNodes nodes;
+    const auto add = [&](TAaSysComNid id) {
+        nodes.emplace_back(AaMbServerNode{.id = id, .eventId = 0, .connectTicks = 0});
+    };
+    using Ids = std::vector<TAaSysComNid>;
+    AaMbNodeList list;
+    add(1);
+    add(2);
+    list.toggle(1, AaMbNodeList::Up);
+    list.toggle(2, AaMbNodeList::Up);
+    EXPECT_EQ((Ids{1, 2}), list.current(nodes));
+    EXPECT_EQ((Ids{1, 2}), list.advance());
+    // Node 1 restarts, node 3 comes and goes.
+    list.toggle(1, AaMbNodeList::Down);
+    list.toggle(1, AaMbNodeList::Up);
+    list.toggle(3, AaMbNodeList::Up);
+    list.toggle(3, AaMbNodeList::Down);
+    EXPECT_EQ((Ids{2, 3}), list.current(nodes));
+    EXPECT_EQ((Ids{3}), list.advance());
+    EXPECT_TRUE(list.isWaiting());
+    EXPECT_EQ((Ids{1, 2}), list.current(nodes));
+    EXPECT_EQ((Ids{1}), list.advance());
+    EXPECT_FALSE(list.isWaiting());
+}
