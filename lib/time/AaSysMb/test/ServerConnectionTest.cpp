@@ -81,8 +81,8 @@ TEST_F(BrokerTest, ConnectsAndHandsOverWhatIsGlobal)
     EXPECT_EQ(aaMbTraceId(0x7011, client), aaLoad<u32>(server.payload.data() + 24));
     ASSERT_TRUE(waitFor([] { return aaMbIsServerOnline(localSysMbInfo) == 1; }));
     u32 online = 0;
-    EXPECT_EQ(0, AaConfigTagGetU32("sys.mw.broker.server.online", &online));
-    EXPECT_EQ(1u, online);
+    EXPECT_TRUE(waitFor(
+        [&] { return AaConfigTagGetU32("sys.mw.broker.server.online", &online) == 0 && online == 1; }));
     server.send(AASYSMB_RESET_ACK_MSG, acknowledgement); // of a repeated indication
     received({&me});
 

@@ -357,12 +357,12 @@ bool AaMbLocalBroker::isSubscribed(const AaMbCommand& command)
     return true;
 }
 
-void AaMbLocalBroker::book(const SAaSysMbHeader& subscription)
+void AaMbLocalBroker::book(const SAaSysMbHeader& subscription, u32 process)
 {
     constexpr auto* function = "AaSysMbLocalSubscriptionBook";
     const auto& [agent, mode, ch, zone, subscriber, size, msgId, rsv] = subscription;
     try {
-        subscriptions_.add({subscriber, msgId, mode, zone, processOf(subscriber)});
+        subscriptions_.add({subscriber, msgId, mode, zone, process});
     } catch (const std::bad_alloc&) {
         AaSysLogPrintE(err, aaMbFeature, "%s: Unable to allocate memory for new subscription", function);
         return;
@@ -392,6 +392,7 @@ void AaMbLocalBroker::subscribe(const AaMbCommand& command)
             AaSysComMsgGetSender(command.message));
         return;
     }
+    const u32 process = processOf(header.sicad); // it may end as soon as it has what it wanted
     u32 sent = 0;
     if (header.oper != EAaSysMbSubsMode_NewOnly) {
         sent = sendStored(header, false);
@@ -399,7 +400,7 @@ void AaMbLocalBroker::subscribe(const AaMbCommand& command)
     }
     if (header.oper == EAaSysMbSubsMode_ExistOnly || (header.oper == EAaSysMbSubsMode_OneShot && sent != 0))
         return;
-    book(header);
+    book(header, process);
 }
 
 void AaMbLocalBroker::subscribeGlobally(const AaMbCommand& command)
@@ -431,6 +432,7 @@ void AaMbLocalBroker::subscribeGlobally(const AaMbCommand& command)
         server_.subscribe(header);
         return;
     }
+    const u32 process = processOf(header.sicad);
     u32 global = 0, local = 0;
     if (header.oper != EAaSysMbSubsMode_NewOnly) {
         global = sendStored(header, false);
@@ -447,7 +449,7 @@ void AaMbLocalBroker::subscribeGlobally(const AaMbCommand& command)
     }
     if (header.oper == EAaSysMbSubsMode_All || header.oper == EAaSysMbSubsMode_NewOnly ||
         (header.oper == EAaSysMbSubsMode_OneShot && global + local == 0))
-        book(header);
+        book(header, process);
 }
 
 void AaMbLocalBroker::tellServerToDelete(SAaSysMbHeader header)

@@ -31,7 +31,7 @@ private:
     u32 serve(const AaMbCommand& command); // to the present subscribers; their number
     u32 sendStored(const SAaSysMbHeader& subscription, bool local);
     bool isSubscribed(const AaMbCommand& command);
-    void book(const SAaSysMbHeader& subscription);
+    void book(const SAaSysMbHeader& subscription, u32 process);
     void tellServerToDelete(SAaSysMbHeader header);
 
     void sendStorage(TAaSysComSicad requester);
