@@ -66,6 +66,15 @@ bool isGone(const AaMbSubscription& subscription)
            (process != 0 || !aaThreadAlive(subscription.process));
 }
 
+// True when the client ended before its subscription was read. Peers that build their commands themselves may
+// subscribe an address that comes later.
+bool hasLeft(const AaMbCommand& command)
+{
+    const SAaSysMbHeader& header = command.header;
+    return !command.old && header.agent != aaMbAgentRaw && (header.rsv & aaMbRawMark) == 0 &&
+           AaSysComUserQueryEuid(AaSysComSicadGetCpid(header.sicad)) == 0;
+}
+
 // The item of a client. All items are of this node, so its address fits with either node id.
 template <class Store>
 auto findOwn(Store& store, TAaSysComSicad client, TAaSysComMsgId msgId)
@@ -381,7 +390,7 @@ void AaMbLocalBroker::subscribe(const AaMbCommand& command)
         "%s: AASYSMB_SUBS_CMD_MSG received (Id=0x%04X subscriber=0x%08X mode=0x%X zone=0x%X sender=0x%08X)",
         function, header.msgId, header.sicad, header.oper, header.zone,
         AaSysComMsgGetSender(command.message));
-    if (isSubscribed(command))
+    if (isSubscribed(command) || hasLeft(command))
         return;
     if (header.oper > EAaSysMbSubsMode_OneShot) {
         AaSysLogPrintE(
@@ -424,7 +433,7 @@ void AaMbLocalBroker::subscribeGlobally(const AaMbCommand& command)
             sendStored(header, false);
         return;
     }
-    if (isSubscribed(command))
+    if (isSubscribed(command) || hasLeft(command))
         return;
     if (header.ch == aaMbChKnown) {
         // The server still had the subscription of an ended process with this address: it shall start anew.
