@@ -49,7 +49,7 @@ constexpr struct {
     u32 least, most;
 } bounds[] = {
     {"printlength", &Config::printLength, SYSLOG_PRINT_LENGTH_MIN, SYSLOG_PRINT_LENGTH_MAX},
-    {"packetsize", &Config::packetSize, 512, 65392}, // a SysCom message holds no more
+    {"packetsize", &Config::packetSize, 301, 65392}, // a SysCom message holds no more
     {"flowlow", &Config::flowLow, 1, 0xFFFFFFFF},
     {"flowmedium", &Config::flowMedium, 1, 0xFFFFFFFF},
     {"flowhigh", &Config::flowHigh, 1, 0xFFFFFFFF},

@@ -2,12 +2,10 @@
 // log.
 #include "AaGuards.h"
 #include "AaLinuxSysLog.h"
-#include "AaSysLog.h"
+#include "CSyslogPrint.h"
 #include "LineFile.h"
 #include "Pipeline.h"
 #include "UtcClock.h"
-#include <algorithm>
-#include <cstdio>
 #include <cstdlib>
 
 constinit std::atomic<const Pipeline*> aaPipeline{&aaEarlyPipeline};
@@ -39,19 +37,12 @@ u32 room(u32, u32)
 
 void process(u32 severity, u32 length, const char* text, u32, u32)
 {
-    static const char names[][4] = {"?V?", "DBG", "INF", "WRN", "ERR", "VIP"};
     char line[512];
-    SAaSysLogTime t = aaUtcNow();
-    int n = snprintf(line, sizeof line - 1, "<%04u-%02u-%02uT%02u:%02u:%02u.%06uZ>  %s/%.*s", t.year, t.month,
-                     t.day, t.hour, t.minute, t.second, t.microsecond, names[severity <= 5 ? severity : 0],
-                     int(length), text);
-    n = std::clamp(n, 0, int(sizeof line) - 2);
-    line[n++] = '\n';
-    line[n] = '\0';
+    u32 n = aaSyslogFormatEarly(line, sizeof line, aaUtcNow(), severity, text, length);
     if (const char* path = getenv("QOX_EARLY_LOGFILE"))
-        aaAppendToFile(path, line, size_t(n));
+        aaAppendToFile(path, line, n);
     else if (int priority = systemPriority(severity); priority >= 0)
-        aaLinuxSysLogWrite(priority, nullptr, true, line, size_t(n));
+        aaLinuxSysLogWrite(priority, nullptr, true, line, n);
 }
 
 } // namespace
