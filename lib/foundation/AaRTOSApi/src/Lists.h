@@ -56,11 +56,12 @@ inline bool addToOwned(Slot& slot, Message* message)
 {
     message->next = slot.ownedHead;
     message->previous = NoOffset;
-    answerFor(message, slot.eeId, slot.processStart);
     if (slot.ownedHead != NoOffset)
         messageAt(slot.ownedHead)->previous = offsetOf(message);
     orderStores();
     slot.ownedHead = offsetOf(message);
+    orderStores();
+    answerFor(message, slot.eeId, slot.processStart);
     return grewTooLong(++slot.ownedLength, slot.ownedWarningLimit);
 }
 
@@ -90,16 +91,17 @@ void reportNormalOwned(u32 rtosId);
 // Rebuilds back links, tail and counts from the forward links.
 void repairLists(u32 rtosId);
 
-// Calls visit(message) for every message in the pool; shmIpcMutex is held by the caller.
+// Calls visit(message) for the allocated blocks of the index-th part of the pool; false when there is no such part. A
+// released block that is not yet back in the zone is visited too. Needs shmIpcMutex, which may be dropped between parts.
 template <class Visit>
-void forEachMessage(Visit visit)
+bool visitPart(u32 index, Visit visit)
 {
-    ZoneVisitor call = [](void* context, void* block, u32) {
-        if (auto* message = static_cast<Message*>(block); message->prefix == PrefixGuard)
+    ZoneVisitor call = [](void* context, void* block) {
+        auto* message = static_cast<Message*>(block);
+        if (message->prefix == PrefixGuard || message->prefix == FreeGuard)
             (*static_cast<Visit*>(context))(*message);
     };
-    for (u32 word = 0; zoneVisitWord(word, call, &visit); ++word) {
-    }
+    return zoneVisitWord(index, call, &visit);
 }
 
 } // namespace AaRtos

@@ -49,8 +49,7 @@ void CNotOwnedMsgCleaner::Clean()
 {
     AA_RTOS_DEBUG("IN: Clearing list");
     Message* found = nullptr;
-    auto visit = [&](void* block) {
-        auto& message = *static_cast<Message*>(block);
+    auto takeOne = [&](Message& message) {
         if (found != nullptr || message.prefix != PrefixGuard || message.owner != 0 ||
             message.process != thisProcess.id || message.processStart != thisProcess.start)
             return;
@@ -59,12 +58,11 @@ void CNotOwnedMsgCleaner::Clean()
         --rtos_core->notOwnedCount;
         rtos_core->notOwnedBytes -= message.size;
     };
-    ZoneVisitor call = [](void* context, void* block, u32) { (*static_cast<decltype(visit)*>(context))(block); };
-    for (u32 word = 0;; word += found == nullptr ? 1 : 0) {
+    for (u32 part = 0;; part += found == nullptr ? 1 : 0) {
         found = nullptr;
         {
             PoolLock lock;
-            if (!zoneVisitWord(word, call, &visit))
+            if (!visitPart(part, takeOne))
                 break;
         }
         if (found == nullptr)

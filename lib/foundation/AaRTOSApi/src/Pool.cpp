@@ -136,12 +136,14 @@ bool repairPool()
         }
     }
     u64 count = 0, bytes = 0;
-    forEachMessage([&](const Message& message) {
-        if (message.owner == 0) {
+    auto sum = [&](const Message& message) {
+        if (message.prefix == PrefixGuard && message.owner == 0) {
             ++count;
             bytes += message.size;
         }
-    });
+    };
+    for (u32 part = 0; visitPart(part, sum); ++part) {
+    }
     rtos_core->notOwnedCount = count;
     rtos_core->notOwnedBytes = bytes;
     return true;

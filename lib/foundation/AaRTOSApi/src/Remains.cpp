@@ -105,6 +105,17 @@ void cleanSlot(u32 rtosId, bool ownProcess)
            thisProcess.id, rtosId, i32(euId), slot.euName);
 }
 
+// Holds the pool's mutex for a part of it at a time.
+template <class Visit>
+void everyBlock(Visit visit)
+{
+    for (u32 part = 0;; ++part) {
+        PoolLock lock;
+        if (!visitPart(part, visit))
+            return;
+    }
+}
+
 // Frees the messages that dead processes answered for and that are on no list.
 void freeOrphans(const Processes& processes)
 {
@@ -126,22 +137,15 @@ void freeOrphans(const Processes& processes)
         PoolLock lock;
         gatherPool(); // what is left of released blocks is on no list
     }
-    auto visit = [&](void* block) {
-        auto& message = *static_cast<Message*>(block);
-        if ((message.prefix != PrefixGuard && message.prefix != FreeGuard) || !processes.dead(message.process, message.processStart))
+    everyBlock([&](Message& message) {
+        if (!processes.dead(message.process, message.processStart))
             return;
         if (message.prefix == PrefixGuard && message.owner == 0) {
             --rtos_core->notOwnedCount;
             rtos_core->notOwnedBytes -= message.size;
         }
         RTOS_ipcFree(&message);
-    };
-    ZoneVisitor call = [](void* context, void* block, u32) { (*static_cast<decltype(visit)*>(context))(block); };
-    for (u32 word = 0;; ++word) {
-        PoolLock lock;
-        if (!zoneVisitWord(word, call, &visit))
-            break;
-    }
+    });
 }
 
 void findLostIds()
@@ -170,9 +174,7 @@ u32 rtos_cleanup_zombie_eus(u32 all)
         for (const Slot& slot : rtos_core->eus)
             if (slot.euId != 0)
                 processes.note(slot.eeId, slot.processStart);
-        PoolLock lock;
-        forEachMessage([&](const Message& message) { processes.note(message.process, message.processStart); });
-        lock.unlock();
+        everyBlock([&](const Message& message) { processes.note(message.process, message.processStart); });
         anyDead = processes.judge();
     }
     u32 cleaned = 0;

@@ -162,7 +162,7 @@ bool zoneVisitWord(u32 index, ZoneVisitor visit, void* context)
     const u8* bytes = base() + zone.area[order].allocationMap + word * 8;
     for (u32 byte = 0; byte < 8; ++byte)
         for (u8 bits = bytes[byte]; bits != 0; bits &= u8(bits - 1))
-            visit(context, base() + offsetOfPage((word * 64 + byte * 8 + u32(std::countr_zero(bits))) << order), order);
+            visit(context, base() + offsetOfPage((word * 64 + byte * 8 + u32(std::countr_zero(bits))) << order));
     return true;
 }
 

@@ -58,9 +58,9 @@ extern Zone* rtos_ipcZone;
 // Builds free lists and pair maps from the allocation maps. False when these cannot be true.
 bool zoneRebuild();
 
-// Calls visit(block, order) for each allocated block whose bit lies in the index-th word of the allocation maps;
+// Calls visit(block) for each allocated block whose bit lies in the index-th word of the allocation maps;
 // false when there is no such word. Callers may drop shmIpcMutex between two words.
-using ZoneVisitor = void (*)(void* context, void* block, u32 order);
+using ZoneVisitor = void (*)(void* context, void* block);
 bool zoneVisitWord(u32 index, ZoneVisitor visit, void* context);
 
 } // namespace AaRtos
