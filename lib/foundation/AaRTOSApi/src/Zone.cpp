@@ -31,13 +31,14 @@ u64 offsetOfPage(u64 page) { return rtos_ipcZone->pageOffset + page * PageSize; 
 u64 anchorOf(u32 order) { return offsetOf(&rtos_ipcZone->area[order]); }
 u64 pageOf(const void* address) { return ((offsetOf(address) - rtos_ipcZone->pageOffset) >> 8) & 0xFFFFFF; }
 
-bool testBit(const u8* map, u64 bit) { return (map[bit >> 3] >> (bit & 7) & 1) != 0; }
+// Whoever has a block may look at its own bits without the lock.
+bool testBit(const u8* map, u64 bit) { return (__atomic_load_n(map + (bit >> 3), __ATOMIC_RELAXED) >> (bit & 7) & 1) != 0; }
 bool toggleBit(u8* map, u64 bit) // the value before
 {
-    u8& byte = map[bit >> 3];
+    u8 *byte = map + (bit >> 3), before = __atomic_load_n(byte, __ATOMIC_RELAXED);
     u8 mask = u8(1u << (bit & 7));
-    byte ^= mask;
-    return (byte & mask) == 0;
+    __atomic_store_n(byte, before ^ mask, __ATOMIC_RELAXED);
+    return (before & mask) != 0;
 }
 bool togglePair(u32 order, u64 page) { return toggleBit(pairMaps[order], page >> (order + 1)); }
 

@@ -144,15 +144,16 @@ private:
 
 } // namespace
 
-// args: folder, first EU, letters of each EU (-1: until told to stop)
+// args: folder, first EU, number of EUs, letters of each EU (-1: until told to stop)
 AA_CHILD(ipcStorm)
 {
     Board& board = *openBoard(args[0]);
     const u32 first = u32(std::stoul(args[1]));
-    const u64 letters = u64(std::stoll(args[2]));
+    const u32 count = u32(std::stoul(args[2]));
+    const u64 letters = u64(std::stoll(args[3]));
     IPC_InitEe("storm");
     std::vector<std::thread> threads;
-    for (u32 i = first; i < first + Eus; ++i)
+    for (u32 i = first; i < first + count; ++i)
         threads.emplace_back([&board, i, letters] {
             if (IPC_msgQueueCreate(nullptr, 0) != 1)
                 board.report("no queue");
@@ -171,10 +172,11 @@ AA_CHILD(ipcStorm)
 
 class AaRTOSApiStorm : public testing::Test {
 protected:
-    std::unique_ptr<TestProcess> start(u32 process, i64 letters)
+    std::unique_ptr<TestProcess> start(u32 process, i64 letters, u32 eus = Eus)
     {
-        return std::make_unique<TestProcess>(
-            "ipcStorm", std::vector{node.name.folder(), std::to_string(process * Eus), std::to_string(letters)});
+        return std::make_unique<TestProcess>("ipcStorm",
+                                             std::vector{node.name.folder(), std::to_string(process * Eus),
+                                                         std::to_string(eus), std::to_string(letters)});
     }
     Node node;
     Board& board = *openBoard(node.name.folder());
@@ -188,6 +190,14 @@ TEST_F(AaRTOSApiStorm, LosesNothing)
         processes[i] = start(i, 1500);
     for (auto& process : processes)
         EXPECT_EQ(0, process->wait(20000));
+    EXPECT_EQ(0u, board.faults) << board.fault;
+    EXPECT_EQ(free, IPC_msgPoolFreeSizeGet());
+}
+
+// The same within one process, where a thread checker sees both sides of everything.
+TEST_F(AaRTOSApiStorm, LosesNothingBetweenThreads)
+{
+    EXPECT_EQ(0, start(0, 1000, All)->wait(20000));
     EXPECT_EQ(0u, board.faults) << board.fault;
     EXPECT_EQ(free, IPC_msgPoolFreeSizeGet());
 }
