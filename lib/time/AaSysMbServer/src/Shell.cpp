@@ -1,0 +1,401 @@
+// The debug shell's command "mb": what the brokers keep, asked for by message.
+#include "AaShell.h"
+#include "AaSysCom.h"
+#include "AaSysMbServer.h"
+#include "AaWire.h"
+#include "Server.h"
+#include <atomic>
+#include <cinttypes>
+#include <cstdarg>
+#include <cstdio>
+#include <optional>
+#include <vector>
+
+namespace {
+
+constexpr u32 answerUs = 1000000;
+constexpr u32 informationUs = 1250000;
+constexpr auto* unreadable = "Unable to read data from Message Broker server, please try again";
+
+std::atomic<bool> toLog; // instead of to the shell
+
+AA_PRINTF(1, 2) void print(const char* format, ...)
+{
+    char text[256];
+    va_list arguments;
+    va_start(arguments, format);
+    const int length = vsnprintf(text, sizeof text, format, arguments);
+    va_end(arguments);
+    if (length < 0)
+        return;
+    if (toLog)
+        AaSysLogPrintE(EAaSysLogSeverityLevel_Inf, aaMbServerFeature, "%s", text);
+    else
+        AaShellPrint("%s\r\n", text);
+}
+
+void printEmptyLine()
+{
+    print("%s", "");
+}
+
+void printTimestamp()
+{
+    SAaTimeOptimized now = {};
+    AaLocalTimeGetWithUseconds(&now);
+    print("Timestamp <%02u:%02u:%02u.%06u>", now.hour, now.minute, now.second, now.microsecond);
+}
+
+void printHelp(const char* name)
+{
+    printEmptyLine();
+    print("NAME");
+    print("    QOX Message Broker Service Command");
+    printEmptyLine();
+    print("USAGE");
+    print("    %s [operation] [type] [name]", name);
+    print("    operations:");
+    print("      -t    Toggle between print to shell or SysLog");
+    print("      -nl   Print AaSysMbServer global list of nodes");
+    print("      -nlx  Print AaSysMbServer global list of nodes extended");
+    print("      -sl   Print AaSysMbServer list of publications and subscriptions");
+    print("      -ll   Print AaSysMbLocal list of publications and subscriptions");
+    print("      -si   Print AaSysMbServer info & diagnostics data");
+    printEmptyLine();
+    print("Examples:");
+    print("    %s -nl", name);
+    printEmptyLine();
+}
+
+// An address of the calling thread while a command runs.
+class Client {
+public:
+    Client()
+    {
+        if (!AaSysComComunicationInit(&cpid_, &queueCreated_))
+            cpid_ = 0;
+    }
+    ~Client()
+    {
+        if (cpid_ != 0)
+            AaSysComComunicationUnInit(&cpid_, &queueCreated_);
+    }
+    Client(const Client&) = delete;
+    Client& operator=(const Client&) = delete;
+
+    bool isRegistered() const { return cpid_ != 0; }
+    TAaSysComSicad address() const { return AaSysComSicadGet(cpid_, AaSysComGetOwnNid()); }
+
+private:
+    TAaSysComCpid cpid_ = 0;
+    u32 queueCreated_ = 0;
+};
+
+using Payload = std::vector<u8>;
+
+std::optional<Payload> receive(TAaSysComMsgId id, u32 timeoutUs)
+{
+    const u16 filter[] = {1, id};
+    void* message = AaSysComMsgReceiveSelective(timeoutUs, filter);
+    if (!message || AaSysComMsgGetId(message) != id) {
+        AaSysComMsgDestroy(&message);
+        return {};
+    }
+    const auto* data = static_cast<const u8*>(AaSysComMsgGetPayload(message));
+    Payload payload(data, data + AaSysComMsgGetPayloadSize(message));
+    AaSysComMsgDestroy(&message);
+    return payload;
+}
+
+// Sends a request to a broker and gives the answer, which has the next message id.
+std::optional<Payload> ask(TAaSysComMsgId id, const void* data, u32 size, TAaSysComSicad broker,
+                           u32 timeoutUs)
+{
+    const Client client;
+    if (!client.isRegistered()) {
+        AaSysLogPrintE(EAaSysLogSeverityLevel_Err, aaMbServerFeature,
+                       "%s: Abort. Failed to register new user to AaSysCom", __func__);
+        return {};
+    }
+    void* message = AaSysComMsgCreate(id, size, broker);
+    void* payload = message ? AaSysComMsgGetPayload(message) : nullptr;
+    if (!payload) {
+        AaSysLogPrintE(EAaSysLogSeverityLevel_Err, aaMbServerFeature, "%s: Failed to create message 0x%04X",
+                       __func__, id);
+        return {};
+    }
+    if (size != 0)
+        memcpy(payload, data, size);
+    AaSysComMsgSendS(&message, client.address());
+    auto answer = receive(TAaSysComMsgId(id + 1), timeoutUs);
+    if (!answer)
+        AaSysLogPrintE(EAaSysLogSeverityLevel_Err, aaMbServerFeature,
+                       "%s: Message 0x%04X not received in time", __func__, id + 1);
+    return answer;
+}
+
+TAaSysComSicad server()
+{
+    return AaSysComSicadGet(AASYSMB_SERVER_CPID, AASYSCOM_NODE_MASTER);
+}
+
+// The server's answer to an information request, when it holds at least the given head.
+std::optional<Payload> askInformation(u32 infoId, size_t headSize)
+{
+    static std::atomic<u32> lastSeqId;
+    const SAaSysMbInfoHead request = {++lastSeqId, infoId, {}};
+    auto answer = ask(AASYSMB_INFO_REQ_MSG, &request, sizeof request, server(), informationUs);
+    if (!answer)
+        return {};
+    if (answer->size() < headSize) {
+        AaSysLogPrintE(EAaSysLogSeverityLevel_Err, aaMbServerFeature,
+                       "%s: Invalid payloadSize=%u in received AASYSMB_INFO_RESP_MSG", __func__,
+                       u32(answer->size()));
+        return {};
+    }
+    const auto head = aaLoad<SAaSysMbInfoHead>(answer->data());
+    if (head.seqId != request.seqId || head.infoId != infoId) {
+        AaSysLogPrintE(
+            EAaSysLogSeverityLevel_Err, aaMbServerFeature,
+            "%s: Invalid AASYSMB_INFO_RESP_MSG received seqId=%u infoId=0x%X, expected seqId=%u, infoId=0x%X",
+            __func__, head.seqId, head.infoId, request.seqId, infoId);
+        return {};
+    }
+    return answer;
+}
+
+// The connected nodes, from the broker's own publication. Prints what went wrong.
+std::optional<std::vector<u32>> nodeList()
+{
+    const Client client;
+    if (!client.isRegistered()) {
+        print("Failed to register new user");
+        return {};
+    }
+    if (const u32 result = AaSysMbSubscribe(AASYSMB_GLOBAL_NODE_LIST_MSG, client.address(),
+                                            EAaSysMbSubsMode_OneShot, EAaSysMbZone_Global)) {
+        print("Subscribe failed with error %u.", result);
+        return {};
+    }
+    const auto payload = receive(AASYSMB_GLOBAL_NODE_LIST_MSG, answerUs);
+    if (!payload) {
+        AaSysMbUnsubscribe(AASYSMB_GLOBAL_NODE_LIST_MSG, client.address(), EAaSysMbZone_Global);
+        print("Message not received in time.");
+        return {};
+    }
+    const u32 count = payload->size() >= 8 ? aaLoad<u32>(payload->data()) : ~0u;
+    if (!aaFits(payload->size(), sizeof(u32), sizeof(u32), count)) {
+        print("Invalid payload in AASYSMB_GLOBAL_NODE_LIST_MSG size=%zu", payload->size());
+        return {};
+    }
+    std::vector<u32> nodes(count);
+    if (count != 0)
+        memcpy(nodes.data(), payload->data() + sizeof(u32), count * sizeof(u32));
+    return nodes;
+}
+
+void printNodeList()
+{
+    if (const auto nodes = nodeList()) {
+        printTimestamp();
+        printEmptyLine();
+        print("Node list");
+        print("---------");
+        for (const u32 node : *nodes)
+            print("0x%04x", node);
+    }
+    printEmptyLine();
+}
+
+void printServerRecords()
+{
+    const auto nodes = nodeList();
+    if (!nodes)
+        return;
+    printTimestamp();
+    for (const u32 node : *nodes) {
+        const u16 request[] = {u16(node), 0};
+        const auto answer = ask(AASYSMB_NODE_DATA_GET_REQ_MSG, request, sizeof request, server(), answerUs);
+        SAaSysMbNodeDataHead head = {};
+        if (answer && answer->size() >= sizeof head)
+            head = aaLoad<SAaSysMbNodeDataHead>(answer->data());
+        const u64 records = u64(head.publications) + head.subscriptions;
+        if (!answer || !aaFits(answer->size(), sizeof head, sizeof(SAaSysMbNodeRecord), records)) {
+            print("Failed to get SysMb server data for node 0x%04X", node);
+            continue;
+        }
+        printEmptyLine();
+        print("Node 0x%04x", head.nodeId);
+        print("-----------");
+        for (u64 i = 0; i < records; ++i) {
+            const auto record =
+                aaLoad<SAaSysMbNodeRecord>(answer->data() + sizeof head + i * sizeof(SAaSysMbNodeRecord));
+            print("  %s: customer=0x%08x, msgId=0x%04x, mode=0x%04x", i < head.publications ? "pub" : "sub",
+                  record.sicad, record.msgId, record.mode);
+        }
+    }
+}
+
+void printLocalRecords()
+{
+    printTimestamp();
+    const auto answer = ask(AASYSMB_LOCAL_DATA_GET_REQ_MSG, nullptr, 0,
+                            AaSysComSicadGet(AASYSMB_LOCAL_CPID, AASYSCOM_NODE_LOCAL), answerUs);
+    constexpr u32 headWords = 6, pubWords = 6, subWords = 4;
+    std::vector<u32> words(answer ? answer->size() / sizeof(u32) : 0);
+    if (!words.empty())
+        memcpy(words.data(), answer->data(), words.size() * sizeof(u32));
+    if (words.size() < headWords ||
+        headWords + u64(words[4]) * pubWords + u64(words[5]) * subWords > words.size()) {
+        print("Failed to get SysMb local data");
+        return;
+    }
+    printEmptyLine();
+    print("Server Node ID 0x%04x online=%u", words[0], words[2]);
+    print("Local  Node ID 0x%04x online=%u", words[1], words[3]);
+    print("-----------");
+    const u32* record = words.data() + headWords;
+    for (u32 i = 0; i < words[4]; ++i, record += pubWords)
+        print("  pub: customer=0x%08x, msgId=0x%04x, mode=0x%04x, zone=0x%04x, size=%u", record[0], record[1],
+              record[2], record[3], record[4]);
+    for (u32 i = 0; i < words[5]; ++i, record += subWords)
+        print("  sub: customer=0x%08x, msgId=0x%04x, mode=0x%04x, zone=0x%04x", record[0], record[1],
+              record[2], record[3]);
+}
+
+void printRecord(const char* what, const SAaSysMbMessageRecord& r)
+{
+    print("%s id=0x%04X snd=0x%08X rcv=0x%08X size=%5.5u apf=0x%X time=%04u-%02u-%02u %02u:%02u:%02u.%03u",
+          what, r.msgId, r.sender, r.receiver, r.size, r.format, r.year, r.month, r.day, r.hour, r.minute,
+          r.second, r.millisecond);
+}
+
+void printCounted(const char* name, u32 count, const SAaSysMbMessageRecord& last)
+{
+    char text[64];
+    snprintf(text, sizeof text, "%s%5.5u last", name, count);
+    printRecord(text, last);
+}
+
+void printStatistics()
+{
+    printTimestamp();
+    const auto answer = askInformation(aaMbInfoStatistics, sizeof(SAaSysMbInfoHead) + 1);
+    if (!answer) {
+        print("%s", unreadable);
+        return;
+    }
+    SAaSysMbServerStats stats = {};
+    memcpy(&stats, answer->data() + sizeof(SAaSysMbInfoHead),
+           std::min(sizeof stats, answer->size() - sizeof(SAaSysMbInfoHead)));
+    const u64 seconds = (u64(stats.upTimeHigh) << 32 | stats.upTimeLow) / 1000000;
+    constexpr auto* line = "---------------------------------";
+    print("%s", line);
+    print("Message Broker server diagnostics");
+    print("Time since start: %" PRIu64 "d %2.2u:%2.2u:%2.2u", seconds / 86400, u32(seconds / 3600 % 24),
+          u32(seconds / 60 % 60), u32(seconds % 60));
+    print("Messages received/destroyed: %u/%u", stats.received, stats.destroyed);
+    print("Logs DBG: %u", stats.logDbg);
+    print("     INF: %u", stats.logInf);
+    print("     WRN: %u", stats.logWrn);
+    print("     ERR: %u", stats.logErr);
+    print("     VIP: %u", stats.logVip);
+    printCounted("Unknown msgs: ", stats.unknown, stats.lastUnknown);
+    printCounted("API messages: ", stats.apiMessages, stats.lastApiMessage);
+    printCounted("API ERR msgs: ", stats.apiErrors, stats.lastApiError);
+    printCounted("Invalid subs: ", stats.invalidSubs, stats.lastInvalidSubs);
+    printCounted("Invalid pubs: ", stats.invalidPubs, stats.lastInvalidPubs);
+    printCounted("Invalid node: ", stats.invalidNodes, stats.lastInvalidNode);
+    printCounted("Invalid mode: ", stats.invalidModes, stats.lastInvalidMode);
+    printCounted("Node removed: ", stats.nodesRemoved, stats.lastNodeRemoved);
+    char text[64];
+    snprintf(text, sizeof text, "Max processing=%7.7uus", stats.maxProcessingUs);
+    printRecord(text, stats.maxProcessingMessage);
+    print("%s", line);
+    printEmptyLine();
+}
+
+const char* statusOf(const SAaSysMbNodeInfo& node, bool announced, bool checked, bool passed)
+{
+    const u32 handedOver = node.bufferedSubsBeforeCheck + node.bufferedPubsBeforeCheck +
+                           node.bufferedSubsAfterCheck + node.bufferedPubsAfterCheck;
+    if (handedOver == 0 && node.indicationCount >= 2)
+        return "node not responding";
+    if (handedOver == 0 && node.subscriptions + node.publications == 0)
+        return "storage is empty";
+    if (checked && !passed)
+        return "sync verification NOK";
+    if (announced && !checked)
+        return "sync msg not received";
+    return "OK";
+}
+
+void printNodesExtended()
+{
+    printTimestamp();
+    u64 ticks = AaTicks64Get();
+    const auto answer = askInformation(aaMbInfoNodes, sizeof(SAaSysMbNodesHead));
+    const u64 took = AaSysTime64SinceGet(&ticks, EAaSysTimeScale_Microseconds);
+    SAaSysMbNodesHead head = {};
+    if (answer)
+        head = aaLoad<SAaSysMbNodesHead>(answer->data());
+    if (!answer || head.nodeSize < sizeof(SAaSysMbNodeInfo) ||
+        !aaFits(answer->size(), sizeof head, head.nodeSize, head.nodes)) {
+        print("%s", unreadable);
+        printEmptyLine();
+        return;
+    }
+    const std::string line(103, '-');
+    print("Message Broker server global list of nodes - extended information. Nodes=%u Size=%u "
+          "Response=%" PRIu64 "us",
+          head.nodes, head.nodeSize, took);
+    print("%s", line.c_str());
+    print("  No.   NODE CONNECTING       CONNECTED_AT_TIME SV VR VS  RST   SS/PS   SB/PB SBA/PBA RCV:EXP  NS "
+          "EV_ID");
+    for (u32 i = 0; i < head.nodes; ++i) {
+        const auto n = aaLoad<SAaSysMbNodeInfo>(answer->data() + sizeof head + size_t(i) * head.nodeSize);
+        const bool announced = n.flags & 1, checked = n.flags & 2, passed = n.flags & 4;
+        char time[48];
+        snprintf(time, sizeof time, "%04u-%02u-%02u %02u:%02u:%02u.%03u", n.year, n.month, n.day, n.hour,
+                 n.minute, n.second, n.millisecond);
+        print("%4u. 0x%04X  %4u.%03us %s  %c  %c  %c  %03u %03u/%03u %03u/%03u %03u/%03u %03u:%03u %03u %05u "
+              "%s",
+              i + 1, n.nodeId, n.connectingMs / 1000, n.connectingMs % 1000, time, announced ? 'Y' : 'N',
+              checked ? 'Y' : 'N', passed ? 'Y' : 'N', n.indicationCount, n.subscriptions, n.publications,
+              n.bufferedSubsBeforeCheck, n.bufferedPubsBeforeCheck, n.bufferedSubsAfterCheck,
+              n.bufferedPubsAfterCheck, n.bufferedSubsBeforeCheck + n.bufferedPubsBeforeCheck, n.reportedSent,
+              n.reportedNotSent, n.eventId, statusOf(n, announced, checked, passed));
+    }
+    print("%s", line.c_str());
+    printEmptyLine();
+}
+
+void toggleOutput()
+{
+    const bool log = !toLog;
+    toLog = log;
+    print("Printouts will be redirected to %s.", log ? "SysLog" : "console");
+}
+
+i32 command(i32 argc, char** argv)
+{
+    constexpr struct {
+        const char* name;
+        void (*run)();
+    } options[] = {{"-nl", printNodeList},     {"-nlx", printNodesExtended}, {"-sl", printServerRecords},
+                   {"-ll", printLocalRecords}, {"-si", printStatistics},     {"-t", toggleOutput}};
+    for (const auto& option : options)
+        if (argc > 1 && strcmp(argv[1], option.name) == 0) {
+            option.run();
+            return 0;
+        }
+    printHelp(argv[0]);
+    return argc < 2 || strcmp(argv[1], "-h") == 0 ? 0 : -1;
+}
+
+} // namespace
+
+void AaSysMbAddShellCommands(void)
+{
+    AaShellAddCommand("mb", "QOX Message Broker info", command);
+}
