@@ -38,3 +38,23 @@ void AaSysComRouter_InitEe();
 void AaSysComRouter_ExitCe();
 // Tells the EUs of this process to end, waits for them at most 500 ms and frees their CPIDs.
 void AaSysComRouter_ExitEe();
+
+// Message events, statistics and receive timing of a process.
+void AaSysComEventListenersInit();
+void AaSysComMsgRcvProcessingTimeInit();
+
+// EUs of the CE: the node's echo, drain and management CPIDs, and the one that changes the links.
+void AaSysComControlInit();
+void AaSysComInternalControlInit();
+
+// Large-message gateway, in the CE. 0 started.
+u32 AaSysComCreateAndStartLargeMsgGw();
+void AaSysComShutdownLargeMsgGw();
+
+// Reads the route files of a folder, in an EU of its own; join 1 waits for it.
+void AaSysComRouteCfgReadXml(const char* directory, u32 join);
+
+// Files that troubleshooting snapshots take along.
+void AaSysComTrblRegisterCpidInfoFile();
+void AaSysComTrblRegisterRouteInfoFile();
+void AaSysComTrblRegisterDropInfoFile();

@@ -2,6 +2,52 @@
 #pragma once
 #include "AaSysComLink.h"
 
+struct SAaPEXOSysComSocketStats {
+    u8 bytes[24]; // what the socket family tells, see SysComNet.h
+};
+
+// Requests to the internal control EU, which changes the links on behalf of every process. Payload fields are
+// in host order; each request is answered with the next id.
+#define AASYSCOM_LINK_HOP_ADDED_REQ_MSG 0x1311
+#define AASYSCOM_LINK_HOP_REMOVED_REQ_MSG 0x1317
+#define AASYSCOM_UDSLINK_ROUTESLIST_COPY_REQ_MSG 0x1319
+#define AASYSCOM_LINK_SOCKET_STATS_REQ_MSG 0x13B2
+#define AASYSCOM_UDS_LINK_ROUTE_REG_REQ_MSG 0x154F
+#define AASYSCOM_UDS_LINK_ROUTE_DEREG_REQ_MSG 0x1551
+
+struct SAaSysComLinkHopAddedReq {
+    u32 linkId;
+    u32 destination;
+    u32 isBind;
+};
+struct SAaSysComLinkHopRemovedReq {
+    u32 nodeId;
+    u32 linkId;
+};
+struct SAaSysComLinkSocketStatsResp {
+    u16 nodeId;
+    u8 reserved[6];
+    SAaPEXOSysComSocketStats stats; // when found
+    u32 found;
+    u32 reserved2;
+};
+struct SAaSysComUdsLinkRouteRegResp {
+    SAaSysComUdsLinkRouteRegReq request;
+    u32 status; // EAaSysComUdsLinkStatus
+    u32 routeId;
+};
+struct SAaSysComUdsLinkRouteDeregResp {
+    u32 routeId;
+    u32 status;
+};
+struct SAaSysComUdsLinkRoute {
+    SAaSysComUdsLinkRouteRegReq route;
+    u32 routeId;
+};
+static_assert(sizeof(SAaSysComLinkHopAddedReq) == 12 && sizeof(SAaSysComLinkHopRemovedReq) == 8 &&
+              sizeof(SAaSysComLinkSocketStatsResp) == 40 && sizeof(SAaSysComUdsLinkRouteRegReq) == 20 &&
+              sizeof(SAaSysComUdsLinkRouteRegResp) == 28 && sizeof(SAaSysComUdsLinkRoute) == 24);
+
 // Routing tables to links, from any process: a request to the internal control EU, answered within 5 s.
 void AaSysComLinkHopAdded(u32 linkId, TAaSysComSicad destination, u32 isBind);
 void AaSysComLinkHopRemoved(u32 nodeId, u32 linkId);
@@ -9,15 +55,15 @@ void AaSysComLinkHopRemoved(u32 nodeId, u32 linkId);
 // Executed by the internal control EU.
 void AaSysComLinkHopAddedImpl(u32 linkId, TAaSysComSicad destination, u32 isBind);
 void AaSysComLinkHopRemovedImpl(u32 nodeId, u32 linkId);
-i32 AaSysComLinkGetSocketStats(TAaSysComNid nodeId, SAaPEXOSysComSocketStats* stats);
-struct SAaSysComUdsLinkRoute {
-    SAaSysComUdsLinkRouteRegReq route;
-    u32 routeId;
-};
-static_assert(sizeof(SAaSysComUdsLinkRouteRegReq) == 20 && sizeof(SAaSysComUdsLinkRoute) == 24);
+u32 AaSysComLinkGetSocketStats(TAaSysComNid nodeId, SAaPEXOSysComSocketStats* stats); // 1 found
+
+// The UNIX-socket link, likewise executed by the internal control EU.
 u32 AaSysComLinkAddUdsRouteImp(const SAaSysComUdsLinkRouteRegReq* request, EAaSysComUdsLinkStatus* status);
 EAaSysComUdsLinkStatus AaSysComLinkRemoveUdsRouteImp(u32 routeId);
-SAaSysComUdsLinkRoute* AaSysComLinkUdsRouteListCopyImp(u16* count); // the caller frees it
+SAaSysComUdsLinkRoute* AaSysComLinkUdsRouteListCopyImp(u16* count); // released with AaMemUnRef
+void aaSysComUdsLinkOpen();                                         // unless it is there
+bool aaSysComUdsRoutingEnabled(); // routes come through their own calls, not from hops
+void aaSysComUdsWatchRoutingTag();
 
 // The router. Sending consumes the message.
 i32 AaSysComLinkCanSendInEuContext();

@@ -1,0 +1,51 @@
+/* Datagram sockets between the nodes of a station: the kernel's SysCom family, here over UNIX sockets.
+
+   An address is a node id and a CPID. Descriptors are real ones: recv, poll, close and SOL_SOCKET options are
+   the system's own calls; for the rest there are these, with the arguments, results and errno of the calls
+   that they stand for. Nodes with the same folder $QOX_SYSCOM_NET (else /dev/shm/qox-syscom-UID) form one
+   network; a bound address is the socket file "%04x.%04x" (node id, CPID) in it. */
+#ifndef SYS_COM_NET_H
+#define SYS_COM_NET_H
+
+#include "AaBase.h"
+#include <sys/socket.h>
+
+#define SYSCOMNET_FAMILY 19
+#define SYSCOMNET_ANY 0xFFFF     /* every CPID of a node that has no socket of its own */
+#define SYSCOMNET_ORPHANS 0xFFFE /* what nobody else takes; as node id: the own node */
+
+/* Options at the level of the family. */
+#define SYSCOMNET_STATS 3        /* SSysComNetStats, read only */
+#define SYSCOMNET_RECV_FULLHDR 4 /* int: received data begins with the 16-byte message header */
+#define SYSCOMNET_SEND_FULLHDR 5 /* int: sent data begins with it, and it tells the receiver */
+
+typedef struct SSysComNetAddress { /* as sockaddr; at least the first 6 bytes */
+    u16 family;
+    u16 nodeId;
+    u16 cpid;
+    u8 zero[10];
+} SSysComNetAddress;
+
+typedef struct SSysComNetStats {
+    u32 queuedBytes;   /* the next datagram's */
+    u32 receiveBuffer; /* bytes */
+    u32 sendBuffer;
+    u32 reserved[3];
+} SSysComNetStats;
+
+AA_API i32 SysComNetSocket(i32 type); /* SOCK_DGRAM or SOCK_RAW, with SOCK_NONBLOCK and SOCK_CLOEXEC */
+AA_API i32 SysComNetBind(i32 socket, const struct sockaddr* address, socklen_t length);
+AA_API i32 SysComNetGetSockName(i32 socket, struct sockaddr* address, socklen_t* length);
+AA_API i32 SysComNetSetSockOpt(i32 socket, i32 level, i32 name, const void* value, socklen_t length);
+AA_API i32 SysComNetGetSockOpt(i32 socket, i32 level, i32 name, void* value, socklen_t* length);
+
+/* Sends to the node and CPID in the data's header: to the CPID's own socket, else to the node's others. Fails
+   with EHOSTUNREACH when there is none, with ENOBUFS while the receiver has no room. */
+AA_API ssize_t SysComNetSend(i32 socket, const void* data, size_t length, i32 flags);
+AA_API ssize_t SysComNetSendTo(i32 socket, const void* data, size_t length, i32 flags,
+                               const struct sockaddr* address, socklen_t addressLength);
+
+/* The own node's id, which each process tells once it knows it. */
+AA_API void SysComNetSetLocalNode(u16 nodeId);
+
+#endif

@@ -1,0 +1,146 @@
+// Listeners to the messages of this process.
+//
+// Every sending and receiving thread calls the listeners without a lock. A call first raises the slot's
+// counter, then looks whether the slot is open; who changes a slot closes it first and waits, for a limited
+// time, until the counter is 0. Listeners are added and removed by one thread at a time.
+#include "AaSysComInternal.h"
+#include "AaSysComStart.h"
+#include "AaSysTime.h"
+#include "SysComLog.h"
+#include <algorithm>
+
+namespace {
+
+constexpr u32 maxEvents = 6;
+constexpr u32 maxListeners = 8;
+constexpr u32 pollUs = 5000;
+constexpr u32 patienceUs = 200000;
+
+struct Slot {
+    std::atomic<TAaSysComMsgEventListener> listener{nullptr};
+    std::atomic<u32> open{0};
+    std::atomic<u32> calls{0};
+};
+struct Event {
+    Slot slots[maxListeners];
+    std::atomic<u32> count{0};
+};
+constinit Event events[maxEvents];
+
+// Lowered also when the listener ends the thread.
+class Call {
+public:
+    explicit Call(std::atomic<u32>& calls) : calls_(calls) { ++calls_; }
+    ~Call() { --calls_; }
+    Call(const Call&) = delete;
+    Call& operator=(const Call&) = delete;
+
+private:
+    std::atomic<u32>& calls_;
+};
+
+void AaSysComEventListenerMsgStub(u32, void*)
+{
+    AaSysLogPrintE(Wrn, sysComFeature, "%s: execution flow should not get here!", __func__);
+}
+
+void* printable(TAaSysComMsgEventListener listener)
+{
+    return reinterpret_cast<void*>(listener);
+}
+
+Slot* find(Event& event, TAaSysComMsgEventListener listener)
+{
+    Slot* end = event.slots + event.count;
+    Slot* slot = std::find_if(event.slots, end, [=](const Slot& s) { return s.listener == listener; });
+    return slot == end ? nullptr : slot;
+}
+
+void close(u32 event, u32 number, TAaSysComMsgEventListener listener, const char* format)
+{
+    Slot& slot = events[event].slots[number];
+    slot.open = 0;
+    for (u32 waited = 0; slot.calls; waited += pollUs) {
+        if (waited >= patienceUs) {
+            AaSysLogPrintE(Wrn, sysComFeature, format, "AaSysComEventListenerMsgRemove", int(event),
+                           int(number), printable(listener));
+            return;
+        }
+        AaSysTimeSleep(pollUs, EAaSysTimeScale_Microseconds);
+    }
+}
+
+} // namespace
+
+u32 AaSysComEventListenerMsgSet(u32 event, TAaSysComMsgEventListener listener)
+{
+    if (!aaSysComTracing)
+        for (Event& each : events)
+            each.count = 0;
+    if (!listener || event >= maxEvents || events[event].count >= maxListeners ||
+        find(events[event], listener))
+        return 0;
+    const u32 number = events[event].count;
+    Slot& slot = events[event].slots[number];
+    slot.listener = listener;
+    slot.open = 1;
+    ++events[event].count;
+    AaSysLogPrintE(Inf, sysComFeature, "%s: Added listener [%d, %d, %p]", __func__, int(event), int(number),
+                   printable(listener));
+    aaSysComTracing = 1;
+    return 0;
+}
+
+u32 AaSysComEventListenerMsgRemove(u32 event, TAaSysComMsgEventListener listener)
+{
+    if (!listener || event >= maxEvents)
+        return 0;
+    Event& e = events[event];
+    Slot* slot = find(e, listener);
+    if (!slot)
+        return 0;
+    const u32 number = u32(slot - e.slots);
+    const u32 last = e.count - 1;
+    close(event, number, listener, "%s: Failed to count down the sentinel for removed listener [%d, %d, %p]");
+    if (number != last) {
+        const TAaSysComMsgEventListener moved = e.slots[last].listener;
+        close(event, last, moved, "%s: Failed to count down the sentinel for shifted listener [%d, %d, %p]");
+        slot->listener = moved;
+        slot->open = 1;
+    }
+    e.slots[last].listener = AaSysComEventListenerMsgStub;
+    e.count = last;
+    AaSysLogPrintE(Inf, sysComFeature, "%s: Removed listener [%d, %d, %p]", __func__, int(event), int(number),
+                   printable(listener));
+    if (std::all_of(std::begin(events), std::end(events), [](const Event& each) { return !each.count; }))
+        aaSysComTracing = 0;
+    return 1;
+}
+
+void AaSysComHandleMsgEvent(u32 event, void* message)
+{
+    if (event >= maxEvents || !aaSysComTracing)
+        return;
+    Event& e = events[event];
+    for (u32 i = 0; i < e.count; ++i) {
+        Slot& slot = e.slots[i];
+        Call call(slot.calls);
+        const TAaSysComMsgEventListener listener = slot.listener;
+        if (!listener || listener == AaSysComEventListenerMsgStub)
+            continue;
+        if (slot.open)
+            listener(event, message);
+        else
+            AaSysLogPrintE(Wrn, sysComFeature, "Message event handler [%d,%d,%p] locked by sentinel",
+                           int(event), int(i), printable(listener));
+    }
+}
+
+void AaSysComEventListenersInit()
+{
+    for (Event& event : events)
+        for (Slot& slot : event.slots) {
+            slot.open = 0;
+            slot.calls = 0;
+        }
+}

@@ -1,0 +1,81 @@
+#include "AaConfigRad.h"
+#include "AaConfigTag.h"
+#include "AaSysComGw.h"
+#include "AaSysComInternal.h"
+#include "AaSysComLarge.h"
+#include "AaSysComLinkInternal.h"
+#include "AaSysComStart.h"
+#include "Identity.h"
+#include "SysComLog.h"
+
+namespace {
+
+u32 tagOr(const char* tag, u32 value)
+{
+    AaConfigTagGetU32(tag, &value);
+    return value;
+}
+
+u32 dropHistorySize()
+{
+    constexpr u32 key = 0x3F002B, usual = 1000, most = 0x7FFFFFFF;
+    const u32 size = AaConfigRadGetValue(key);
+    if (!size)
+        return usual;
+    LightLoggerLogDebug(sysComFeature, "AaSysComInit", nullptr,
+                        "Successfuly get config rad \"0x%X\" value = %d", key, int(size));
+    if (size <= most)
+        return size;
+    AaSysLogPrintE(Wrn, sysComFeature,
+                   "%s: Drop history size cannot be greater than %d - value is set to %d!", "AaSysComInit",
+                   int(most), int(most));
+    return most;
+}
+
+} // namespace
+
+void AaSysComInit()
+{
+    const u32 gwPriority = tagOr("qox.service.aasyscom.priority", 5);
+    const u32 gwStackSize = tagOr("qox.service.aasyscom.stacksize", 4096);
+    const u32 maxCpids = tagOr("qox.service.aasyscom.maxcpids", 1792);
+    LightLoggerLogDebug(sysComFeature, __func__, nullptr, "maxCpIds=%d", int(maxCpids));
+    LightLoggerLogDebug(sysComFeature, __func__, nullptr, "sizeOfCtrlSeg=%d", int(sizeof(SAaSysComInfo)));
+
+    if (!aaSysComRegistryInitCe(maxCpids, gwPriority, gwStackSize) || !aaSysComErrorListInitCe())
+        return;
+    aaSysComInfo()->dropHistorySize = dropHistorySize();
+    AaSysComMsgDropHistoryInitCe();
+    AaSysComMsgStatsInitCE();
+    AaSysComRouter_InitCe();
+
+    aaSysComWatchGwSettings();
+    AaSysComGwCreate(gwStackSize, gwPriority, AASYSCOM_GW_CPID);
+    AaSysComControlInit();
+    AaSysComInternalControlInit();
+    AaSysComLinkSetSocketRxBufferSize();
+    aaSysComWatchIdentity();
+    aaSysComFollowIdentity();
+    aaSysComStartKeeper();
+    AaSysComLinkSetDefaultUdsPath();
+    AaSysComTrblRegisterCpidInfoFile();
+    AaSysComTrblRegisterRouteInfoFile();
+    AaSysComTrblRegisterDropInfoFile();
+    AaSysComRouteCfgReadXml("/ram", 0);
+    AaSysComInitLargeMsgs();
+}
+
+void AaSysComBeforeExitCe()
+{
+    AaSysComShutdownLargeMsgGw();
+}
+
+void AaSysComExit()
+{
+    AaSysComRouter_ExitCe();
+    AaSysComMsgDropHistoryExitCe();
+    LightLoggerLogDebug(sysComFeature, __func__, nullptr, "Cleaning shared memory");
+    aaSysComMsgStatsExitCE();
+    aaSysComErrorListExitCe();
+    aaSysComRegistryExitCe();
+}

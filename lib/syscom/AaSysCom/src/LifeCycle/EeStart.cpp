@@ -1,0 +1,35 @@
+#include "AaConfigTag.h"
+#include "AaSysComInternal.h"
+#include "AaSysComLarge.h"
+#include "AaSysComLinkInternal.h"
+#include "AaSysComStart.h"
+#include "Identity.h"
+#include "SysComLog.h"
+
+void AaSysComInitEe()
+{
+    if (!aaSysComRegistryInitEe() || !aaSysComErrorListInitEe())
+        return;
+    AaSysComMsgStatsInitEE();
+    AaSysComMsgDropHistoryInitEe();
+    AaSysComRouter_InitEe();
+    AaSysComMsgRcvProcessingTimeInit();
+    AaSysComInitLargeMsgsEE();
+    AaSysComEventListenersInit();
+    AaSysComStatsEnable();
+    AaSysComSetAvailableTags();
+
+    u32 sendInEuContext = 1;
+    AaConfigTagGetU32("qox.service.aasyscom.socketlink.sending_in_eu_context", &sendInEuContext);
+    AaSysComLinkSendigInEuContext(sendInEuContext != 0);
+    LightLoggerLogDebug(sysComFeature, __func__, nullptr, "OK");
+}
+
+void AaSysComExitEe()
+{
+    AaSysComRouter_ExitEe();
+    AaSysComMsgDropHistoryExitEe();
+    LightLoggerLogDebug(sysComFeature, __func__, nullptr, "Detaching shared memory");
+    aaSysComErrorListExitEe();
+    aaSysComRegistryExitEe();
+}

@@ -1,0 +1,51 @@
+// R&D parameters that are looked at for every message.
+#include "AaConfigRad.h"
+#include "AaSysComInternal.h"
+#include "SysComLog.h"
+
+namespace {
+
+struct CachedFlag {
+    u32 id;
+    std::atomic<u32>* value;
+};
+constexpr CachedFlag flags[] = {{0x3F0013, &aaSysComFlags.largePoolNoLimit},
+                                {0x3F002C, &aaSysComFlags.largeReroute},
+                                {0x10057, &aaSysComFlags.reroute},
+                                {0x3F0031, &aaSysComFlags.messageStatistics},
+                                {0x10029, &aaSysComFlags.warnAboutEchoRoutes}};
+
+const char* nameOf(u32 id)
+{
+    const char* name = AaConfigRadGetTagString(id);
+    return name ? name : "";
+}
+
+void AaSysComRadObserver(u32 id, u32 value)
+{
+    for (const CachedFlag& flag : flags) {
+        if (flag.id != id)
+            continue;
+        const u32 before = flag.value->exchange(value);
+        if (before != value)
+            AaSysLogPrintE(Inf, sysComFeature, "%s(): RAD flag %s (id 0x%08X) changed from 0x%08X to 0x%08X",
+                           __func__, nameOf(id), id, before, value);
+    }
+}
+
+} // namespace
+
+void AaSysComInitEarly()
+{
+    LightLoggerRegister();
+    for (const CachedFlag& flag : flags) {
+        *flag.value = AaConfigRadGetValue(flag.id);
+        AaSysLogPrintE(Inf, sysComFeature, "%s(): Initial cached RAD flag %s (id 0x%08X) value=0x%08X.",
+                       __func__, nameOf(flag.id), flag.id, flag.value->load());
+        if (AaConfigRadFlagRegister(flag.id, AaSysComRadObserver))
+            AaSysLogPrintE(Wrn, sysComFeature,
+                           "%s(): Failed to register RAD flag observer for %s (id 0x%08X)", __func__,
+                           nameOf(flag.id), flag.id);
+        AaSysComRadObserver(flag.id, AaConfigRadGetValue(flag.id)); // it may have changed in between
+    }
+}

@@ -1,0 +1,161 @@
+#include "Identity.h"
+#include "AaConfigTag.h"
+#include "AaSysComGw.h"
+#include "AaSysComInternal.h"
+#include "AaSysComLinkInternal.h"
+#include "AaSysComStart.h"
+#include "SysComLog.h"
+#include "SysComNet.h"
+
+namespace {
+
+constexpr const char* dynamicReadyTag = "qox.service.aasyscom.register.dynamic.ready";
+constexpr const char* remoteReadyTag = "qox.service.aasyscom.remote.ready";
+constexpr const char* onlineTag = "qox.service.aasyscom.online";
+constexpr const char* ipv6Tag = "qox.service.aasyscom.gw.ipv6.enabled";
+
+struct IdTag {
+    const char* name;
+    u16 SAaSysComInfo::*field;
+    const char* type;
+    const char* stored;  // NULL: no print
+    const char* missing; // what to say without control segment; NULL: nothing
+};
+// The range first: the default hop needs a dynamic CPID.
+constexpr IdTag idTags[] = {
+    {"qox.service.aasyscom.dyncpidstart", &SAaSysComInfo::dynamicCpidFirst, "TAaSysComCpid", nullptr,
+     nullptr},
+    {"qox.service.aasyscom.dyncpidend", &SAaSysComInfo::dynamicCpidLast, "TAaSysComCpid", nullptr, nullptr},
+    {"qox.service.aasyscom.ownnid", &SAaSysComInfo::ownNid, "TAaSysComNid", "Own node address set to 0x%x",
+     "Cannot initialize own nodeId, AaSysComInitEE() is not executed!"},
+    {"qox.service.aasyscom.masternid", &SAaSysComInfo::masterNid, "TAaSysComNid",
+     "Master node address set to 0x%x",
+     "Cannot initialize master nodeId, AaSysComInitEE() is not executed!"}};
+
+// A ready tag is published anew whenever one of its values arrives.
+std::atomic<bool> dynamicRangeArrived{false};
+std::atomic<bool> ownNidArrived{false};
+
+void debug(const char* format, const char* name, u32 value)
+{
+    LightLoggerLogDebug(sysComFeature, "AaSysComConfigListener", nullptr, format, name, value);
+}
+
+void storeId(const IdTag& tag, const void* value, u32 length)
+{
+    if (length != sizeof(u16)) {
+        AaSysLogPrintE(Err, sysComFeature, "%s tag length %d is not the expected %zu (sizeof(%s))", tag.name,
+                       int(length), sizeof(u16), tag.type);
+        return;
+    }
+    const u16 id = aaLoad<u16>(value);
+    debug("%s = 0x%04x Configuration acquired", tag.name, id);
+    SAaSysComInfo* info = aaSysComInfo();
+    if (!info) {
+        if (tag.missing)
+            AaSysLogPrintE(Err, sysComFeature, "%s", tag.missing);
+        return;
+    }
+    __atomic_store_n(&(info->*tag.field), id, __ATOMIC_RELEASE);
+    if (tag.stored)
+        LightLoggerLogDebug(sysComFeature, "AaSysComConfigListener", nullptr, tag.stored, id);
+    if (tag.field == &SAaSysComInfo::ownNid) {
+        SysComNetSetLocalNode(id);
+        ownNidArrived = true;
+    } else if (tag.field != &SAaSysComInfo::masterNid) {
+        dynamicRangeArrived = true;
+    }
+    aaSysComWakeKeeper();
+}
+
+void AaSysComConfigListener(const char* name, const void* value, u32 length)
+{
+    if (!name || !value || !length) {
+        AaSysLogPrintE(Err, sysComFeature,
+                       "Invalid parameter detected (one of the following name=%p value=%p length=%d)",
+                       static_cast<const void*>(name), value, int(length));
+        return;
+    }
+    for (const IdTag& tag : idTags)
+        if (std::strcmp(name, tag.name) == 0)
+            return storeId(tag, value, length);
+    if (std::strcmp(name, ipv6Tag) == 0 && length == sizeof(u32))
+        AaSysComGwSetIPv6Enabled(aaLoad<u32>(value));
+    else
+        AaSysLogPrintE(Wrn, sysComFeature, "Unknown tag name received from AaConfig %s", name);
+}
+
+// False when the service that publishes tags can't be reached yet.
+bool publish(const char* tag)
+{
+    const EAaConfigRet result = AaConfigTagPublicSetU32(tag, 1);
+    if (result == EAaConfigRet_Ok)
+        LightLoggerLogDebug(sysComFeature, __func__, nullptr, "Public tag set done for %s", tag);
+    else if (result != EAaConfigRet_SendFailed)
+        AaSysLogPrintE(Wrn, sysComFeature, "Public tag set (%s) failed with error %d", tag, int(result));
+    return result != EAaConfigRet_SendFailed;
+}
+
+bool publishIfArrived(std::atomic<bool>& arrived, bool due, const char* tag)
+{
+    if (!due || !arrived.exchange(false) || publish(tag))
+        return true;
+    arrived = true;
+    return false;
+}
+
+// The first own node id opens the ways to other nodes.
+void openTheNode()
+{
+    LightLoggerLogDebug(sysComFeature, __func__, nullptr, "Starting the syscom GW");
+    AaSysComGwStart();
+    AaSysComCreateAndStartLargeMsgGw();
+    AaSysComLinkAddDefaultSocketHop();
+    AaSysComLinkAddDefaultUDSLinks();
+    AaConfigTagSetU32(onlineTag, 2);
+}
+
+void setAvailable(const char* tag, bool due)
+{
+    if (due && !AaConfigTagIsSet(tag))
+        AaConfigTagSetU32(tag, 1);
+}
+
+} // namespace
+
+void aaSysComWatchIdentity()
+{
+    for (const IdTag& tag : idTags)
+        AaConfigTagRegister(tag.name, AaSysComConfigListener);
+}
+
+void aaSysComWatchGwSettings()
+{
+    AaConfigTagRegister(ipv6Tag, AaSysComConfigListener);
+}
+
+bool aaSysComFollowIdentity()
+{
+    static bool isOpen = false;
+    static bool isLinked = false;
+    const bool rangeIsTold =
+        publishIfArrived(dynamicRangeArrived, AaSysComDynamicCpidRangeIsSet(), dynamicReadyTag);
+    const bool ownNidIsSet = AaSysComOwnNidIsSet();
+    if (ownNidIsSet && !isOpen) {
+        isOpen = true;
+        isLinked = AaSysComDynamicCpidRangeIsSet();
+        openTheNode();
+    }
+    // Without dynamic CPIDs the hop could not ask for its link.
+    if (isOpen && !isLinked && AaSysComDynamicCpidRangeIsSet()) {
+        isLinked = true;
+        AaSysComLinkHopAdded(AASYSCOM_SOCKET_LINK_CPID, AASYSCOM_ADDRESS_ANY, 0);
+    }
+    return publishIfArrived(ownNidArrived, ownNidIsSet, remoteReadyTag) && rangeIsTold;
+}
+
+void AaSysComSetAvailableTags()
+{
+    setAvailable(dynamicReadyTag, AaSysComDynamicCpidRangeIsSet());
+    setAvailable(remoteReadyTag, AaSysComOwnNidIsSet());
+}

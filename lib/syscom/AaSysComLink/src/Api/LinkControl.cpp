@@ -1,0 +1,120 @@
+// What the internal control EU does with the links of the node.
+#include "Kernel/ConnectionlessLink.h"
+#include "Kernel/KernelLinkLog.h"
+#include "AaSysCom.h"
+
+using namespace AaSysComLink;
+
+namespace {
+
+std::unique_ptr<ConnectionlessLink> sysComSocketLink; // while a hop uses it
+
+// Routes of the UNIX-socket link that came from hops, by node id.
+struct HopRoute {
+    u32 routeId;
+    u32 hops;
+};
+std::map<u16, HopRoute> routes;
+
+void addSocketHop(u16 nid)
+{
+    if (!sysComSocketLink)
+        sysComSocketLink = std::make_unique<ConnectionlessLink>(
+            new SocketFactory, new SocketReceiverFactory, new SocketSenderFactory, new SocketThreadFactory);
+    sysComSocketLink->linkAdded(nid);
+}
+
+void AaSysComLinkSysComSocketRemoved(u16 nid)
+{
+    if (!sysComSocketLink) {
+        AaSysLogPrintE(Wrn, kernelLinkFeature, "%s: SysComLink doesn't exist", __func__);
+        return;
+    }
+    if (!sysComSocketLink->linkRemoved(nid))
+        return;
+    sysComSocketLink.reset();
+    LightLoggerLogDebug(kernelLinkFeature, "AaSysComLinkSysComSocketDestroy", nullptr,
+                        "SysComSocketLink destroyed");
+}
+
+void addUdsHop(u32 linkId, TAaSysComSicad destination)
+{
+    constexpr const char* function = "AaSysComLinkHopAddedImpl";
+    aaSysComUdsLinkOpen();
+    if (aaSysComUdsRoutingEnabled())
+        return;
+    const u16 nid = AaSysComSicadGetNid(destination);
+    if ((nid & 0xFF) == 0xFF || nid >> 8 == 0xFF) {
+        LightLoggerLogWarning(kernelLinkFeature, function, nullptr,
+                              "UDS routing not enable, SICAD %#x is not valid", destination);
+        return;
+    }
+    if (const auto route = routes.find(nid); route != routes.end()) {
+        ++route->second.hops;
+        return;
+    }
+    constexpr u32 nodeBits = 16;
+    const u32 type = linkId == AASYSCOM_UDS_SERVER_LINK_CPID ? EAaSysComUdsLinkRouteType_Server
+                                                             : EAaSysComUdsLinkRouteType_Client;
+    const SAaSysComUdsLinkRouteRegReq request{0, destination, nodeBits, destination, type};
+    EAaSysComUdsLinkStatus status = EAaSysComUdsLinkStatus_Failed;
+    const u32 routeId = AaSysComLinkAddUdsRouteImp(&request, &status);
+    if (status == EAaSysComUdsLinkStatus_Ok) {
+        routes[nid] = {routeId, 1};
+        LightLoggerLogDebug(kernelLinkFeature, function, nullptr,
+                            "UDS route configured correctly, routeId=%u, status=%u", routeId, status);
+    } else {
+        LightLoggerLogWarning(kernelLinkFeature, function, nullptr,
+                              "Cannot configure UDS route, routeId=%u, status=%u", routeId, status);
+    }
+}
+
+void removeUdsHop(u16 nid)
+{
+    if (aaSysComUdsRoutingEnabled())
+        return;
+    const auto route = routes.find(nid);
+    if (route == routes.end() || --route->second.hops)
+        return;
+    AaSysComLinkRemoveUdsRouteImp(route->second.routeId);
+    routes.erase(route);
+}
+
+} // namespace
+
+void AaSysComLinkHopAddedImpl(u32 linkId, TAaSysComSicad destination, u32 isBind)
+{
+    switch (linkId) {
+    case AASYSCOM_SOCKET_LINK_CPID:
+        if (!isBind)
+            addSocketHop(AaSysComSicadGetNid(destination));
+        else if (sysComSocketLink)
+            sysComSocketLink->addBindToNid(AaSysComSicadGetNid(destination));
+        break;
+    case AASYSCOM_UDS_SERVER_LINK_CPID:
+    case AASYSCOM_UDS_CLIENT_LINK_CPID:
+        addUdsHop(linkId, destination);
+        break;
+    }
+}
+
+void AaSysComLinkHopRemovedImpl(u32 nodeId, u32 linkId)
+{
+    switch (linkId) {
+    case AASYSCOM_SOCKET_LINK_CPID:
+        return AaSysComLinkSysComSocketRemoved(u16(nodeId));
+    case AASYSCOM_UDS_SERVER_LINK_CPID:
+    case AASYSCOM_UDS_CLIENT_LINK_CPID:
+        return removeUdsHop(u16(nodeId));
+    default:
+        AaSysLogPrintE(Wrn, kernelLinkFeature, "%s: Invalid link parameter=%#x", __func__, linkId);
+    }
+}
+
+u32 AaSysComLinkGetSocketStats(TAaSysComNid nodeId, SAaPEXOSysComSocketStats* stats)
+{
+    if (sysComSocketLink)
+        return sysComSocketLink->getSocketStats(nodeId, stats);
+    AaSysLogPrintE(Wrn, kernelLinkFeature, "%s: SysComLink doesn't exist", __func__);
+    return 0;
+}

@@ -1,0 +1,70 @@
+#include "Kernel/ConnectionlessLink.h"
+#include "Kernel/EuContextSocket.h"
+#include "Kernel/KernelLinkLog.h"
+#include "AaConfigTag.h"
+#include "AaSysCom.h"
+#include "AaSysComMsg.h"
+
+using namespace AaSysComLink;
+
+namespace {
+
+constexpr u32 udsFeature = 0x3f0015;
+
+void addUdsLink(u16 cpid, const char* format)
+{
+    AaSysLogPrintE(Inf, udsFeature, format, "AaSysComLinkAddDefaultUDSLinks");
+    AaSysComLinkRegister(cpid, cpid, 0, 0, aaSysComMaxPayload);
+}
+
+} // namespace
+
+i32 AaSysComLinkCanSendInEuContext()
+{
+    return EuContextSocket::getSendingInEuContext();
+}
+
+void AaSysComLinkSendViaEuContextSocket(void** message)
+{
+    static thread_local EuContextSocket socket;
+    socket.send(message);
+}
+
+void AaSysComLinkSendigInEuContext(i32 value)
+{
+    EuContextSocket::setSendingInEuContext(value == 1);
+}
+
+void AaSysComLinkInitCE()
+{
+    SocketReceiver::messageSizeThresholdInit();
+    aaSysComUdsWatchRoutingTag();
+}
+
+void AaSysComLinkSetSocketRxBufferSize()
+{
+    constexpr const char* tag = "qox.service.aasyscom.socketlink.rx.buffersize";
+    u32 size = 0;
+    if (AaConfigTagGetU32(tag, &size) || !size)
+        return;
+    LightLoggerLogDebug(kernelLinkFeature, __func__, nullptr, "Successfuly get config tag \"%s\" value = %d",
+                        tag, int(size));
+    ConnectionlessLink::setRxBufferSize(size);
+}
+
+void AaSysComLinkSetDefaultUdsPath() {}
+
+void AaSysComLinkAddDefaultSocketHop()
+{
+    constexpr u32 lastResort = 255;
+    AaSysLogPrintE(Inf, kernelLinkFeature, "%s: Adding SysComSocket hop and link", __func__);
+    const u32 linkId =
+        AaSysComLinkRegister(AASYSCOM_SOCKET_LINK_CPID, AASYSCOM_SOCKET_LINK_CPID, 0, 0, aaSysComMaxPayload);
+    AaSysComHopRegister(AASYSCOM_ADDRESS_ANY, lastResort, linkId);
+}
+
+void AaSysComLinkAddDefaultUDSLinks()
+{
+    addUdsLink(AASYSCOM_UDS_SERVER_LINK_CPID, "%s: Adding UDS server link");
+    addUdsLink(AASYSCOM_UDS_CLIENT_LINK_CPID, "%s: Adding UDS client link");
+}

@@ -1,0 +1,58 @@
+#include "Kernel/ConnectionlessSocketSender.h"
+#include "Sockets/SocketExceptions.h"
+#include "AaSysComInternal.h"
+#include "AaSysTime.h"
+#include "Kernel/KernelLinkLog.h"
+
+namespace AaSysComLink {
+
+void dropUnsent(void** message, i32 error)
+{
+    constexpr u32 sendFailed = 16;
+    AaSysComMsgDropHistoryAddMsg(*message, AASYSCOM_SOCKET_LINK_CPID, EAaSysComMsgDropHistoryError_System,
+                                 sendFailed, error);
+    AaSysComReportCommError(aaSysComCpid(aaMsg::receiver(*message)), u32(error), message);
+}
+
+void ConnectionlessSocketSender::sendOnSocket(void** message) const
+{
+    const auto debug = [&](const char* format) {
+        LightLoggerLogDebug(kernelLinkFeature, "sendOnSocket", nullptr, format, aaMsg::id(*message),
+                            aaMsg::sender(*message), aaMsg::receiver(*message));
+    };
+    debug("Sending message to SysCom socket, msgId=%#x, sender=%#x, receiver=%#x");
+    socket_->send(AaSysComMsgGetBulkMsg(*message), AaSysComMsgGetBulkMsgLength(*message));
+    debug("Message sent, msgId=%#x, sender=%#x, receiver=%#x");
+    AaSysComMsgDestroy(message);
+}
+
+void ConnectionlessSocketSender::sendMessage() const
+{
+    void* message = AaSysComMsgReceive(100000);
+    if (!message)
+        return;
+    for (u32 left = sendRetries;; --left) {
+        try {
+            sendOnSocket(&message);
+            if (left < sendRetries)
+                AaSysLogPrintE(Wrn, kernelLinkFeature,
+                               "ConnectionlessSocketSender::%s: Finally sent a message, retries left: %u",
+                               __func__, left);
+            return;
+        } catch (const SocketSendException& e) {
+            if (e.error != ENOBUFS || !left) {
+                AaSysLogPrintE(
+                    Wrn, kernelLinkFeature,
+                    "ConnectionlessSocketSender::%s: %s, errno=%u (%s), dropping message, msgId=%#x, "
+                    "sender=%#x, receiver=%#x",
+                    __func__, e.what(), u32(e.error), strerrordesc_np(e.error), aaMsg::id(message),
+                    aaMsg::sender(message), aaMsg::receiver(message));
+                dropUnsent(&message, e.error);
+                throw;
+            }
+        }
+        AaSysTimeSleep(retrySleepMs, EAaSysTimeScale_Milliseconds);
+    }
+}
+
+} // namespace AaSysComLink

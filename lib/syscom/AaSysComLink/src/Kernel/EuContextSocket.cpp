@@ -1,0 +1,76 @@
+#include "Kernel/EuContextSocket.h"
+#include "AaPEXO.h"
+#include "AaSysComInternal.h"
+#include "AaSysTime.h"
+#include "Kernel/KernelLinkLog.h"
+#include "SysComNet.h"
+
+namespace AaSysComLink {
+
+std::atomic<bool> EuContextSocket::m_allowSendingInEuContext{true};
+
+EuContextSocket::EuContextSocket()
+{
+    SysComNetSetLocalNode(aaSysComOwnNid());
+    try {
+        socket_.create();
+        setFullHeader();
+    } catch (const SocketCreateException& e) {
+        AaSysLogPrintE(Err, kernelLinkFeature, "%s(): Failed to create socket, reason=%s errno=%u (%s)!",
+                       "create", e.what(), u32(e.error), strerrordesc_np(e.error));
+    }
+}
+
+void EuContextSocket::setFullHeader()
+{
+    try {
+        constexpr int on = 1;
+        socket_.setsockopt(AaPEXO_syscom_af(), AaPEXO_syscom_so_send_fullhdr(), &on, sizeof on);
+    } catch (const SocketSetSockOptException& e) {
+        AaSysLogPrintE(Err, kernelLinkFeature,
+                       "%s(): Failed to set SYSCOM_SO_SEND_FULLHDR on %u socket, reason=%s errno=%u (%s)!",
+                       __func__, u32(e.handle), e.what(), u32(e.error), strerrordesc_np(e.error));
+    }
+}
+
+void EuContextSocket::dropAllCaches()
+{
+    if (const i32 reason = AaPEXO_mem_dropAllCaches(1))
+        AaSysLogPrintE(Err, kernelLinkFeature, "%s(): Failed to drop all caches, reason=%d", __func__,
+                       reason);
+    else
+        AaSysLogPrintE(Inf, kernelLinkFeature, "%s(): Dropped all caches, will try again to send...",
+                       __func__);
+}
+
+void EuContextSocket::send(void** message)
+{
+    if (!message || !*message)
+        return AaSysLogPrintE(Err, kernelLinkFeature, "%s(): Passing GLO_NULL as message!", __func__);
+    for (u32 left = sendRetries;; --left) {
+        try {
+            socket_.send(AaSysComMsgGetBulkMsg(*message), AaSysComSicMsgGetLength(*message));
+            AaSysComMsgDestroy(message);
+            if (left < sendRetries)
+                AaSysLogPrintE(Wrn, kernelLinkFeature,
+                               "EuContextSocket::%s: Finally sent a message, retries left: %u", __func__,
+                               left);
+            return;
+        } catch (const SocketSendException& e) {
+            if (e.error != ENOBUFS || !left) {
+                AaSysLogPrintE(
+                    Wrn, kernelLinkFeature,
+                    "%s(): Failed to send on EU context socket %d, reason=%s errno=%u (%s)! msgId=%#x, "
+                    "sender=%#x, receiver=%#x",
+                    __func__, e.handle, e.what(), u32(e.error), strerrordesc_np(e.error), aaMsg::id(*message),
+                    aaMsg::sender(*message), aaMsg::receiver(*message));
+                return dropUnsent(message, e.error);
+            }
+        }
+        if (left == sendRetries)
+            dropAllCaches();
+        AaSysTimeSleep(retrySleepMs, EAaSysTimeScale_Milliseconds);
+    }
+}
+
+} // namespace AaSysComLink

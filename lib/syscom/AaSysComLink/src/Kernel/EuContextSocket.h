@@ -1,0 +1,24 @@
+#pragma once
+#include "Sockets/SysComSocket.h"
+#include <atomic>
+
+namespace AaSysComLink {
+
+// A thread's own socket towards other nodes: its messages leave without passing through another EU.
+class EuContextSocket {
+public:
+    EuContextSocket();
+    void send(void** message); // consumes it, sent or not
+
+    static void setSendingInEuContext(bool isAllowed) { m_allowSendingInEuContext = isAllowed; }
+    static bool getSendingInEuContext() { return m_allowSendingInEuContext; }
+
+private:
+    void setFullHeader();
+    static void dropAllCaches();
+
+    static std::atomic<bool> m_allowSendingInEuContext;
+    SysComSocket socket_{SocketMode::Blocking};
+};
+
+} // namespace AaSysComLink

@@ -1,0 +1,45 @@
+#pragma once
+#include "Sockets/SocketInterface.h"
+#include <atomic>
+#include <memory>
+
+namespace AaSysComLink {
+
+class SocketReceiverInterface {
+public:
+    virtual ~SocketReceiverInterface() = default;
+    virtual void receiveMessage() = 0;
+    virtual void flushCache() = 0;
+};
+
+// Reads datagrams from a socket straight into messages and gives them to the router.
+//
+// Each one lands in a message of the largest size. Small ones are copied into a message of their own size, so
+// that the large one serves again and the pool is not full of mostly empty buffers.
+class SocketReceiver : public SocketReceiverInterface {
+public:
+    SocketReceiver(const std::shared_ptr<SocketInterface>& socket, u32 featureId);
+    ~SocketReceiver() override;
+    SocketReceiver(const SocketReceiver&) = delete;
+    SocketReceiver& operator=(const SocketReceiver&) = delete;
+
+    // One datagram, or none within the socket's time-out. Other errors are thrown as SocketReceiveException.
+    void receiveMessage() override;
+    void flushCache() override;
+
+    static void messageSizeThresholdInit();
+
+private:
+    u64 receive();
+    void pass(u64 received);
+    void sendMsg(void* message) const;
+    static void messageSizeThresholdChangeCallback(const char* name, const void* value, u32 length);
+
+    static std::atomic<u32> msgSizeThreshold; // bytes; what is larger is not copied
+
+    const std::shared_ptr<SocketInterface> socket_;
+    const u32 featureId_;
+    void* cachedMessage_ = nullptr;
+};
+
+} // namespace AaSysComLink
