@@ -5,6 +5,7 @@ using Registry = SysComTest;
 
 TEST_F(Registry, GivesOutTheLowestFreeDynamicCpid)
 {
+    const u32 others = AaSysComNumberOfUsersQuery();
     std::vector<u16> cpids;
     while (const u16 cpid = AaSysComEuUserRegister(0))
         cpids.push_back(cpid);
@@ -12,9 +13,9 @@ TEST_F(Registry, GivesOutTheLowestFreeDynamicCpid)
     EXPECT_EQ(cpids.front(), firstDynamic);
     AaSysComUserDeregister(firstDynamic + 5);
     EXPECT_EQ(AaSysComEuUserRegister(0), firstDynamic + 5);
-    EXPECT_EQ(AaSysComNumberOfUsersQuery(), cpids.size());
+    EXPECT_EQ(AaSysComNumberOfUsersQuery(), others + cpids.size());
     AaSysComEuCpidsCleanup();
-    EXPECT_EQ(AaSysComNumberOfUsersQuery(), 0u);
+    EXPECT_EQ(AaSysComNumberOfUsersQuery(), others);
 }
 
 TEST_F(Registry, StaticCpidsAreTakenOver)

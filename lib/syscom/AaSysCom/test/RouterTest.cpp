@@ -20,6 +20,7 @@ TEST_F(Router, DeliversToTheOwnerOfTheCpid)
 
 TEST_F(Router, RecordsWhatItRefuses)
 {
+    closeTheNode();
     const u32 self = address();
     struct Case {
         const char* what;

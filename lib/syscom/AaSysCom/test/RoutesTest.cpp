@@ -7,6 +7,7 @@ class Routes : public SysComTest {
 protected:
     Routes()
     {
+        closeTheNode();
         AaSysComLinkRegister(linkA, linkA, 0, 0, 1000);
         AaSysComLinkRegister(linkB, linkB, 0, 0, 65392);
     }

@@ -4,6 +4,7 @@
 #include "AaMem.h"
 #include "AaStartup.h"
 #include "AaSysComInternal.h"
+#include "AaSysComRoutes.h"
 #include "IPC.h"
 #include "TestProcess.h"
 #include <gtest/gtest.h>
@@ -38,13 +39,14 @@ private:
         AaMemEeInit();
         AaConfigTagSetU32("sys.ce.msgpool.size", 16);
         AaConfigTagSetU32("sys.ce.largemsgpool.size", 1);
+        setId("qox.service.aasyscom.dyncpidstart", firstDynamic);
+        setId("qox.service.aasyscom.dyncpidend", lastDynamic);
+        setId("qox.service.aasyscom.ownnid", testNid);
         IPC_InitCe();
         IPC_InitEe("test");
         AaSysComInit();
         AaSysComInitEe();
-        setId("qox.service.aasyscom.dyncpidstart", firstDynamic);
-        setId("qox.service.aasyscom.dyncpidend", lastDynamic);
-        setId("qox.service.aasyscom.ownnid", testNid);
+        waitFor([] { return AaSysComUserQueryEuid(AASYSCOM_SOCKET_LINK_CPID) != 0; });
     }
     static void setId(const char* tag, u16 value) { AaConfigTagSetU16(tag, value); }
 
@@ -55,6 +57,18 @@ class SysComTest : public testing::Test {
 protected:
     SysComTest() { SysComNode::get(); }
     ~SysComTest() override { AaSysComMsgQueueDelete(); }
+
+    // Takes the default ways to other nodes out of the routing tables.
+    static void closeTheNode()
+    {
+        u32 hopId;
+        AaSysComHopGetId(AASYSCOM_ADDRESS_ANY, AASYSCOM_SOCKET_LINK_CPID, &hopId);
+        AaSysComRegistryLock lock;
+        AaSysComRoutingTableRemoveHop(hopId);
+        for (const u32 link :
+             {AASYSCOM_UDS_SERVER_LINK_CPID, AASYSCOM_UDS_CLIENT_LINK_CPID, AASYSCOM_SOCKET_LINK_CPID})
+            AaSysComRoutingTableRemoveLink(link);
+    }
 
     // Registers a CPID of this thread and gives its address.
     u32 address(u16 cpid = 0) { return aaSysComAddress(AaSysComEuUserRegister(cpid), testNid); }

@@ -1,5 +1,4 @@
 // The calls that any EU of the node makes: a request to the internal control EU, and its answer.
-#include "AaAssert.h"
 #include "AaSysComInternal.h"
 #include "AaSysComLightLogger.h"
 #include "AaSysComLinkInternal.h"
@@ -27,58 +26,53 @@ void* receiveOnly(u16 id)
     return nullptr;
 }
 
-// The answer, or NULL.
+// Asks and waits for the answer, whose payload goes to answer. False when none came, or a shorter one.
 template <class Payload>
-void* ask(const char* function, u16 id, const Payload& payload)
+bool ask(const char* function, u16 id, const Payload& payload, void* answer = nullptr, u32 answerSize = 0)
 {
     void* request = AaSysComMsgCreate(id, sizeof payload,
                                       AaSysComSicadGet(AASYSCOM_INTERNAL_CONTROL_CPID, AASYSCOM_NODE_LOCAL));
     if (!request)
-        return nullptr;
+        return false;
     std::memcpy(aaMsg::payload(request), &payload, sizeof payload);
-    AA_ASSERT(AaSysComMsgQueueCreate());
-    const u16 cpid = AaSysComEuUserRegister(0);
-    if (!cpid) {
+    u16 cpid = 0;
+    u32 queueCreated = 0;
+    if (!AaSysComComunicationInit(&cpid, &queueCreated)) {
         AaSysLogPrintE(EAaSysLogSeverityLevel_Err, requestFeature, "%s: Cpid registration failed", function);
         AaSysComMsgDestroy(&request);
-        return nullptr;
+        return false;
     }
     const u16 ownNid = AaSysComGetOwnNid();
     AaSysComMsgSendS(&request, AaSysComSicadGet(cpid, ownNid ? ownNid : u16(AASYSCOM_NODE_LOCAL)));
     void* response = receiveOnly(u16(id + 1));
-    if (!response)
+    const bool isWhole = response && aaMsg::payloadSize(response) >= answerSize;
+    if (isWhole && answerSize)
+        std::memcpy(answer, aaMsg::payload(response), answerSize);
+    if (response)
+        AaSysComMsgDestroy(&response);
+    else
         AaSysLogPrintE(EAaSysLogSeverityLevel_Wrn, requestFeature, "%s: Message receive timed out", function);
-    AaSysComUserDeregister(cpid);
-    return response;
+    AaSysComComunicationUnInit(&cpid, &queueCreated);
+    return isWhole;
 }
 
 } // namespace
 
 void AaSysComLinkHopAdded(u32 linkId, TAaSysComSicad destination, u32 isBind)
 {
-    void* response =
-        ask(__func__, AASYSCOM_LINK_HOP_ADDED_REQ_MSG, SAaSysComLinkHopAddedReq{linkId, destination, isBind});
-    if (response)
-        AaSysComMsgDestroy(&response);
+    ask(__func__, AASYSCOM_LINK_HOP_ADDED_REQ_MSG, SAaSysComLinkHopAddedReq{linkId, destination, isBind});
 }
 
 void AaSysComLinkHopRemoved(u32 nodeId, u32 linkId)
 {
-    void* response =
-        ask(__func__, AASYSCOM_LINK_HOP_REMOVED_REQ_MSG, SAaSysComLinkHopRemovedReq{nodeId, linkId});
-    if (response)
-        AaSysComMsgDestroy(&response);
+    ask(__func__, AASYSCOM_LINK_HOP_REMOVED_REQ_MSG, SAaSysComLinkHopRemovedReq{nodeId, linkId});
 }
 
 u32 AaSysComLinkSendSocketStatsRequest(TAaSysComNid nodeId, SAaPEXOSysComSocketStats* stats)
 {
-    void* response = ask(__func__, AASYSCOM_LINK_SOCKET_STATS_REQ_MSG, nodeId);
-    if (!response)
+    SAaSysComLinkSocketStatsResp answer;
+    if (!ask(__func__, AASYSCOM_LINK_SOCKET_STATS_REQ_MSG, nodeId, &answer, sizeof answer))
         return 0;
-    SAaSysComLinkSocketStatsResp answer{};
-    if (aaMsg::payloadSize(response) >= sizeof answer)
-        std::memcpy(&answer, aaMsg::payload(response), sizeof answer);
-    AaSysComMsgDestroy(&response);
     if (answer.found && stats)
         *stats = answer.stats;
     return answer.found;

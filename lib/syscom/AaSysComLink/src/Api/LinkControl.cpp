@@ -7,14 +7,15 @@ using namespace AaSysComLink;
 
 namespace {
 
-std::unique_ptr<ConnectionlessLink> sysComSocketLink; // while a hop uses it
+// While a hop uses it. Never destroyed at the end of the process: its EUs still run.
+auto& sysComSocketLink = *new std::unique_ptr<ConnectionlessLink>;
 
 // Routes of the UNIX-socket link that came from hops, by node id.
 struct HopRoute {
     u32 routeId;
     u32 hops;
 };
-std::map<u16, HopRoute> routes;
+auto& routes = *new std::map<u16, HopRoute>;
 
 void addSocketHop(u16 nid)
 {
