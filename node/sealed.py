@@ -162,7 +162,8 @@ class Node:
             file.write(text)
         self.environment = {"QOX_CE_NAME": self.name, "QOX_NODE": self.root, "QOX_SEALED": "1",
                             "PATH": f"{build}:{build}/apps:{os.environ['PATH']}", "LD_LIBRARY_PATH": build,
-                            "QOX_READY_FILE": f"{self.root}/ready", "PEXO_STATE": f"{self.root}/board"}
+                            "QOX_READY_FILE": f"{self.root}/ready", "PEXO_STATE": f"{self.root}/board",
+                            "QOX_SYSCOM_NET": "/dev/shm/syscom"}
 
     @staticmethod
     def nid(number):

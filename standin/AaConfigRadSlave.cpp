@@ -17,8 +17,7 @@ WEAK void AaConfigRadUnRegisterDomainFromMaster(u32 domain) {
 }
 WEAK void (*aaConfigRadRegisterDomainToMaster)(u32) = AaConfigRadRegisterDomainToMaster;
 WEAK void (*aaConfigRadUnRegisterDomainFromMaster)(u32) = AaConfigRadUnRegisterDomainFromMaster;
-// SysCom does not tell yet that CPIDs can be registered; the tag threads wait for it.
-WEAK void AaConfigRadSlaveEeStartup(void) { AaConfigTagSetU32("qox.service.aasyscom.register.dynamic.ready", 1); }
+WEAK void AaConfigRadSlaveEeStartup(void) {}
 WEAK void AaConfigRadSlaveEeShutdown(void) {}
 WEAK void AaConfigRadSlavePrepareShutdown(void) {}
 WEAK void (*aaConfigRadSlaveEeStartup)(void) = AaConfigRadSlaveEeStartup;

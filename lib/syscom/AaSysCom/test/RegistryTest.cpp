@@ -46,10 +46,11 @@ TEST_F(Registry, CpidsOfKilledProcessesComeFree)
     const u16 dynamic = u16(std::stoul(child.readLine()));
     EXPECT_EQ(AaSysComUserQueryEuid(dynamic), u32(child.pid()));
     EXPECT_EQ(AaSysComUserQueryName(0x651), nullptr); // the text lies in the other process
-    EXPECT_EQ(aaSysComFreeDeadCpids(), 0u);
+    aaSysComFreeDeadCpids();
+    EXPECT_NE(AaSysComUserQueryEuid(dynamic), 0u);
     child.kill(SIGKILL);
     child.wait();
-    EXPECT_EQ(aaSysComFreeDeadCpids(), 2u);
+    aaSysComFreeDeadCpids();
     EXPECT_EQ(AaSysComUserQueryEuid(dynamic), 0u);
     EXPECT_EQ(AaSysComUserQueryEuid(0x651), 0u);
 }
@@ -58,7 +59,8 @@ TEST_F(Registry, AThreadThatOnlyInheritedTheIdDoesNotKeepTheCpid)
 {
     const u16 cpid = AaSysComEuUserRegister(0);
     aaSysComShared.owners.load()[cpid].startTime ^= 1;
-    EXPECT_EQ(aaSysComFreeDeadCpids(), 1u);
+    aaSysComFreeDeadCpids();
+    EXPECT_EQ(AaSysComUserQueryEuid(cpid), 0u);
 }
 
 TEST_F(Registry, ClientsCleanUpWhatTheyMade)

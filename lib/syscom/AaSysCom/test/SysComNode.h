@@ -22,7 +22,13 @@ public:
         static SysComNode node;
         return node;
     }
-    // The same for a child process, which attaches to the node of its parent.
+    // A child process as the daemon of another node, which reaches the parent's.
+    static void startOther(u16 nid)
+    {
+        setenv("QOX_CE_NAME", (std::string(getenv("QOX_CE_NAME")) + "-" + std::to_string(nid)).c_str(), 1);
+        start(nid);
+    }
+    // A child process as an application of the parent's node.
     static void attach()
     {
         AaStartupSetStartupMode(1);
@@ -32,7 +38,9 @@ public:
     }
 
 private:
-    SysComNode()
+    SysComNode() { start(testNid); }
+
+    static void start(u16 nid)
     {
         AaStartupSetStartupMode(0);
         AaMemCeInit();
@@ -41,7 +49,7 @@ private:
         AaConfigTagSetU32("sys.ce.largemsgpool.size", 1);
         setId("qox.service.aasyscom.dyncpidstart", firstDynamic);
         setId("qox.service.aasyscom.dyncpidend", lastDynamic);
-        setId("qox.service.aasyscom.ownnid", testNid);
+        setId("qox.service.aasyscom.ownnid", nid);
         IPC_InitCe();
         IPC_InitEe("test");
         AaSysComInit();

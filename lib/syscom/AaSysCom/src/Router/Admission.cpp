@@ -27,6 +27,8 @@ bool aaSysComIsAdmissible(const void* bytes, size_t receivedBytes)
 {
     if (!bytes || receivedBytes < aaSysComHeaderSize || aaMsg::length(bytes) != receivedBytes)
         return false;
+    if (aaMsg::id(bytes) == AASYSCOM_EU_SHUTDOWN_MSG) // only its own process ends an EU
+        return false;
     switch (aaMsg::mef(bytes)) {
     case AaSysComMef_Normal:
         return true;

@@ -1,0 +1,190 @@
+#include "../../AaSysCom/test/SysComNode.h"
+#include "AaSysComLinkInternal.h"
+#include "ForeignPeer.h"
+#include <csignal>
+#include <filesystem>
+
+namespace {
+
+constexpr u16 otherNid = 0x1201;
+constexpr u16 foreignNid = 0x1301;
+
+// Sends payloads of all sizes to a node's echo; true when each came back as it was.
+bool ping(u16 nid, u32 count)
+{
+    const u32 self = aaSysComAddress(AaSysComEuUserRegister(0), AaSysComGetOwnNid());
+    std::vector<u8> noise(aaSysComMaxPayload + 1);
+    for (size_t i = 0; i < noise.size(); ++i)
+        noise[i] = u8(i * i >> 3);
+    for (u32 i = 0; i < count; ++i) {
+        const u32 size = i % 16 ? i % 500 : i == 0 ? aaSysComMaxPayload : i * 7919 % aaSysComMaxPayload;
+        void* m = AaSysComMsgCreate(0x0976, size, aaSysComAddress(AASYSCOM_CONTROL_ECHO_CPID, nid));
+        std::copy_n(noise.begin() + (i & 1), size, aaMsg::payload(m));
+        AaSysComMsgSendS(&m, self);
+        void* back = AaSysComMsgReceive(5000000);
+        const bool isSame =
+            back && aaMsg::sender(back) == aaSysComAddress(AASYSCOM_CONTROL_ECHO_CPID, nid) &&
+            aaMsg::payloadSize(back) == size &&
+            std::equal(noise.begin() + (i & 1), noise.begin() + (i & 1) + size, aaMsg::payload(back));
+        AaSysComMsgDestroy(&back);
+        if (!isSame)
+            return false;
+    }
+    return true;
+}
+
+class LinkTest : public SysComTest {
+protected:
+    static void SetUpTestSuite() { SysComNode::get(); }
+    u32 self_ = address();
+};
+
+} // namespace
+
+AA_CHILD(otherNode)
+{
+    SysComNode::startOther(otherNid);
+    puts("up");
+    puts(ping(testNid, 3000) ? "good" : "bad");
+    pause(); // the parent may still be at it
+    return 0;
+}
+
+TEST_F(LinkTest, TwoNodesPingEachOther)
+{
+    TestProcess other("otherNode");
+    ASSERT_EQ(other.readLine(), "up");
+    EXPECT_TRUE(ping(otherNid, 3000));
+    EXPECT_EQ(other.readLine(), "good");
+}
+
+TEST_F(LinkTest, SpeaksPlainMessages)
+{
+    const ForeignPeer peer("1301.fffe");
+    ASSERT_TRUE(peer.isBound());
+    AaSysComMsgSendC(0x2003, "ABCD", 4, aaSysComAddress(0x700, foreignNid), self_, 0);
+    const std::vector<u8> expected = {
+        0,         0,    0x20, 0x03, 0x13, 0x01, 0x07, 0x00, 0x10, 0x11, u8(self_ >> 8),
+        u8(self_), 0x00, 0x14, 0,    0,    'A',  'B',  'C',  'D'};
+    EXPECT_EQ(peer.receive(), expected);
+
+    for (const size_t size : {0, 5, 8176, 8177, 65392}) { // around the size up to which messages are copied
+        const std::vector<u8> sent =
+            ForeignPeer::message(0x2004, self_, 0x13010700, std::vector<u8>(size, 0x5A));
+        ASSERT_TRUE(peer.send("1011.fffe", sent));
+        void* m = AaSysComMsgReceive(5000000);
+        ASSERT_NE(m, nullptr) << size;
+        EXPECT_TRUE(std::equal(sent.begin(), sent.end(), static_cast<u8*>(AaSysComMsgGetBulkMsg(m)),
+                               static_cast<u8*>(AaSysComMsgGetBulkMsg(m)) + AaSysComMsgGetBulkMsgLength(m)));
+        AaSysComMsgDestroy(&m);
+    }
+}
+
+TEST_F(LinkTest, MessagesToAbsentNodesAreRecorded)
+{
+    EXPECT_EQ(AaSysComRegisterForErrors(self_), 1u);
+    for (const u16 nid : {0x1999, 0x1998}) {
+        AaSysComMsgSendC32(0x2003, nullptr, 0, aaSysComAddress(0x610, nid), self_);
+        const auto drop = lastDrop();
+        EXPECT_EQ(aaMsg::receiver(drop.header), aaSysComAddress(0x610, nid));
+        EXPECT_EQ(drop.kind, u32(EAaSysComMsgDropHistoryError_System));
+        EXPECT_EQ(drop.major, 16u);
+        EXPECT_EQ(drop.minor, EHOSTUNREACH);
+        void* told = AaSysComMsgReceive(0);
+        ASSERT_NE(told, nullptr);
+        EXPECT_EQ(aaMsg::id(told), AASYSCOM_COMM_ERROR_NOTIF_MSG);
+        AaSysComMsgDestroy(&told);
+    }
+}
+
+// Whatever arrives, the node goes on as before.
+TEST_F(LinkTest, HostileDatagramsChangeNothing)
+{
+    const ForeignPeer peer("1301.fffe");
+    const auto message = [](u16 id, u16 cpid, const std::vector<u8>& payload = {}) {
+        return ForeignPeer::message(id, aaSysComAddress(cpid, testNid), 0x13010700, payload);
+    };
+    const auto withHeader = [](std::vector<u8> bytes, size_t offset, u16 value) {
+        aaStoreBig(bytes.data() + offset, value);
+        return bytes;
+    };
+    constexpr size_t lengthField = 12, flagsField = 14, senderNode = 8;
+    const u16 cpid = aaSysComCpid(self_);
+
+    const std::string object = "/QOX-AASYSCOM_SHMEM_CTRL-0-" + std::string(getenv("QOX_CE_NAME"));
+    std::vector<u8> descriptor(280);
+    for (const auto& [offset, value] : {std::pair<size_t, u32>{0, 1}, {4, 100000}, {8, 1}})
+        aaStore(descriptor.data() + offset, value);
+    aaStore(descriptor.data() + 16, u64(0x400000));
+    std::copy(object.begin(), object.end(), descriptor.begin() + 24);
+
+    std::vector<u8> echoRoute(16);
+    echoRoute[14] = 255;
+    std::vector<u8> hopRemoved(8);
+    aaStore(hopRemoved.data(), u32(0xFFFF));
+    aaStore(hopRemoved.data() + 4, u32(AASYSCOM_SOCKET_LINK_CPID));
+    const auto forgedRemoval =
+        message(AASYSCOM_LINK_HOP_REMOVED_REQ_MSG, AASYSCOM_INTERNAL_CONTROL_CPID, hopRemoved);
+
+    const std::vector<u8> datagrams[] = {
+        std::vector<u8>(10),
+        withHeader(message(0x2003, cpid), lengthField, 0xFFFF),
+        withHeader(message(0x2003, cpid, descriptor), flagsField, AaSysComMef_Large),
+        withHeader(message(0x2003, cpid), flagsField, AaSysComMef_Trailer),
+        message(AASYSCOM_ECHO_ROUTE_REQ_MSG, cpid, echoRoute),
+        message(AASYSCOM_ECHO_ROUTE_REQ_MSG, AASYSCOM_CONTROL_ECHO_CPID, echoRoute),
+        message(AASYSCOM_EU_SHUTDOWN_MSG, AASYSCOM_CONTROL_ECHO_CPID),
+        message(AASYSCOM_LINK_HOP_ADDED_REQ_MSG, AASYSCOM_INTERNAL_CONTROL_CPID, {1, 2, 3}),
+        forgedRemoval,
+        withHeader(withHeader(forgedRemoval, senderNode, testNid), senderNode + 2, cpid),
+        message(AASYSCOM_USER_REGISTER_REQ_MSG, AASYSCOM_CONTROL_CPID, {1}),
+        ForeignPeer::message(0x2003, aaSysComAddress(AASYSCOM_CONTROL_ECHO_CPID, testNid),
+                             aaSysComAddress(AASYSCOM_CONTROL_ECHO_CPID, testNid)),
+    };
+    for (const auto& datagram : datagrams)
+        ASSERT_TRUE(peer.send("1011.fffe", datagram));
+    ASSERT_TRUE(peer.send("1011.fffe", message(0x2004, cpid)));
+
+    void* m = nullptr; // echo-route requests reach their receiver even when they can't travel on
+    while ((m = AaSysComMsgReceive(5000000)) && aaMsg::id(m) == AASYSCOM_ECHO_ROUTE_REQ_MSG)
+        AaSysComMsgDestroy(&m);
+    ASSERT_NE(m, nullptr);
+    EXPECT_EQ(aaMsg::id(m), 0x2004);
+    AaSysComMsgDestroy(&m);
+    EXPECT_TRUE(std::filesystem::exists("/dev/shm" + object));
+    EXPECT_TRUE(ping(testNid, 10));
+    SAaPEXOSysComSocketStats stats;
+    EXPECT_EQ(AaSysComLinkSendSocketStatsRequest(testNid, &stats), 1u) << "the link is still there";
+    EXPECT_EQ(AaSysComLinkSendSocketStatsRequest(foreignNid, &stats), 0u);
+}
+
+TEST_F(LinkTest, BindsReceiveForOtherNodesToo)
+{
+    EXPECT_NE(AaSysComBindRegister(aaSysComAddress(0xFFFF, 0x1401), AASYSCOM_SOCKET_LINK_CPID), 0u);
+    const ForeignPeer peer("1301.fffe");
+    // A message for another node that came in over the link does not leave over it again.
+    ASSERT_TRUE(peer.send("1401.ffff", ForeignPeer::message(0x2003, 0x14010700, 0x13010700)));
+    EXPECT_TRUE(waitFor([] { return aaMsg::receiver(lastDrop().header) == 0x14010700; }));
+    EXPECT_EQ(lastDrop().major, u32(AaSysComDrop::Looping));
+    ASSERT_TRUE(peer.send("1011.fffe", ForeignPeer::message(0x2003, self_, 0x13010700)));
+    void* m = AaSysComMsgReceive(5000000);
+    EXPECT_NE(m, nullptr);
+    AaSysComMsgDestroy(&m);
+}
+
+TEST_F(LinkTest, LivesAsLongAsAHopUsesIt)
+{
+    SAaPEXOSysComSocketStats stats;
+    const auto isThere = [&] { return AaSysComLinkSendSocketStatsRequest(testNid, &stats) != 0; };
+    u32 everywhere;
+    AaSysComHopGetId(AASYSCOM_ADDRESS_ANY, AASYSCOM_SOCKET_LINK_CPID, &everywhere);
+    const u32 first = AaSysComHopRegister(0x1301FFFF, 1, AASYSCOM_SOCKET_LINK_CPID);
+    const u32 second = AaSysComHopRegister(0x13010700, 1, AASYSCOM_SOCKET_LINK_CPID);
+    AaSysComHopDeregister(everywhere);
+    AaSysComHopDeregister(first);
+    EXPECT_TRUE(isThere());
+    AaSysComHopDeregister(second);
+    EXPECT_FALSE(isThere());
+    AaSysComHopRegister(AASYSCOM_ADDRESS_ANY, 255, AASYSCOM_SOCKET_LINK_CPID);
+    EXPECT_TRUE(isThere());
+}
