@@ -1,9 +1,11 @@
-"""The sample crash handler, called as the kernel calls it."""
-import lzma, os, socket, struct, subprocess, sys, threading, unittest
+"""The sample crash handler, called as the kernel calls it, and the daemon that listens to it."""
+import lzma, os, re, shutil, signal, socket, struct, subprocess, sys, threading, unittest
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
-from node import TOP, run, wait_for
+from node import TOP, run, text, wait_for
 
+NODE = os.environ.get("QOX_NODE", "")
+HANDLER = f"{TOP}/board/crashHandler.sh"
 ADDRESS = "\0core_notifier_aaerror".ljust(108, "\0")
 
 
@@ -22,8 +24,8 @@ class CrashHandler(unittest.TestCase):
                 self.records.append(connection.recv(600, socket.MSG_WAITALL))
 
     def handle(self, limit, core):
-        folder = os.environ["QOX_NODE"] + "/ram/cores"
-        words = [f"{TOP}/board/crashHandler.sh", "0x1011", "!usr!bin!my_program", "567", "11", "1700000000", limit,
+        folder = f"{NODE}/ram/cores"
+        words = [HANDLER, "0x1011", "!usr!bin!my_program", "567", "11", "1700000000", limit,
                  "2", folder, "0", "5"]
         self.assertEqual(0, subprocess.run(words, input=core, timeout=10).returncode)
         return folder
@@ -43,6 +45,38 @@ class CrashHandler(unittest.TestCase):
         self.records.clear()
         self.handle("13", core)
         self.assertEqual([], self.records)
+
+
+class Daemon(unittest.TestCase):
+    """A daemon on a machine with a crash handler."""
+
+    def setUp(self):
+        subprocess.run(["mount", "-t", "tmpfs", "opt", "/opt"], check=True)
+        self.addCleanup(subprocess.run, ["umount", "/opt"])
+        os.mkdir("/opt/QOX")
+        shutil.copy(HANDLER, "/opt/QOX/crashHandler.sh")
+        self.root = "/opt/node"  # the kernel takes a short pattern only
+        for volume in re.findall(f"{NODE}/(\\w+)/<", text(f"{NODE}/early.xml")):
+            os.makedirs(f"{self.root}/{volume}")
+        for name in ("swconfig.txt", "swconfig_local.txt"):
+            open(f"{self.root}/rom/{name}", "w").close()
+        with open(f"{self.root}/early.xml", "w") as file:
+            file.write(text(f"{NODE}/early.xml").replace(NODE, self.root))
+        environment = {**os.environ, "QOX_CE_NAME": "crash", "QOX_READY_FILE": f"{self.root}/ready"}
+        self.daemon = subprocess.Popen(["unshare", "--net", "qoxd", f"{self.root}/early.xml"], env=environment,
+                                       stdin=subprocess.DEVNULL, stdout=subprocess.DEVNULL, start_new_session=True)
+        self.addCleanup(self.daemon.wait, 15)
+        self.addCleanup(self.daemon.send_signal, signal.SIGTERM)
+        self.assertTrue(wait_for(lambda: os.path.exists(f"{self.root}/ready"), 20))
+
+    def test_the_node_hears_of_cores(self):
+        pattern = text("/proc/sys/kernel/core_pattern").split()
+        self.assertEqual(["|/opt/QOX/crashHandler.sh", "0x1011", "%E", "%p", "%s", "%t", "%c"], pattern[:7])
+        subprocess.run(["nsenter", "-t", str(self.daemon.pid), "-n", HANDLER, "0x1011", "!bin!thing", "99", "6",
+                        "1700000000", "-1", "1", f"{self.root}/cores", "1", "5"], stdin=subprocess.DEVNULL, check=True)
+        log = f"{self.root}/rpram/aasyslog/runtime_DEFAULT.bin"
+        for number in (1197, 1198):
+            self.assertTrue(wait_for(lambda: f"message({number}) successfully published" in text(log)), number)
 
 
 run()
