@@ -1,13 +1,14 @@
 // Listeners to the messages of this process.
 //
-// Every sending and receiving thread calls the listeners without a lock. A call first raises the slot's
-// counter, then looks whether the slot is open; who changes a slot closes it first and waits, for a limited
+// Every sending and receiving thread calls the listeners without a lock. A call raises the slot's counter and
+// then looks whether the slot is still open; who changes a slot closes it first and waits, for a limited
 // time, until the counter is 0. Listeners are added and removed by one thread at a time.
 #include "AaSysComInternal.h"
 #include "AaSysComStart.h"
 #include "AaSysTime.h"
 #include "SysComLog.h"
 #include <algorithm>
+#include <thread>
 
 namespace {
 
@@ -60,6 +61,8 @@ void close(u32 event, u32 number, TAaSysComMsgEventListener listener, const char
 {
     Slot& slot = events[event].slots[number];
     slot.open = 0;
+    for (u32 i = 0; i < 100 && slot.calls; ++i)
+        std::this_thread::yield(); // most calls are short
     for (u32 waited = 0; slot.calls; waited += pollUs) {
         if (waited >= patienceUs) {
             AaSysLogPrintE(Wrn, sysComFeature, format, "AaSysComEventListenerMsgRemove", int(event),
@@ -68,6 +71,18 @@ void close(u32 event, u32 number, TAaSysComMsgEventListener listener, const char
         }
         AaSysTimeSleep(pollUs, EAaSysTimeScale_Microseconds);
     }
+}
+
+// False while the slot is closed.
+bool callIfOpen(Slot& slot, u32 event, void* message)
+{
+    if (!slot.open) // or the counter would never rest
+        return false;
+    Call call(slot.calls);
+    if (!slot.open)
+        return false;
+    slot.listener.load()(event, message);
+    return true;
 }
 
 } // namespace
@@ -122,18 +137,10 @@ void AaSysComHandleMsgEvent(u32 event, void* message)
     if (event >= maxEvents || !aaSysComTracing)
         return;
     Event& e = events[event];
-    for (u32 i = 0; i < e.count; ++i) {
-        Slot& slot = e.slots[i];
-        Call call(slot.calls);
-        const TAaSysComMsgEventListener listener = slot.listener;
-        if (!listener || listener == AaSysComEventListenerMsgStub)
-            continue;
-        if (slot.open)
-            listener(event, message);
-        else
+    for (u32 i = 0; i < e.count; ++i)
+        if (!callIfOpen(e.slots[i], event, message))
             AaSysLogPrintE(Wrn, sysComFeature, "Message event handler [%d,%d,%p] locked by sentinel",
-                           int(event), int(i), printable(listener));
-    }
+                           int(event), int(i), printable(e.slots[i].listener));
 }
 
 void AaSysComEventListenersInit()

@@ -1,0 +1,96 @@
+// Processes that end, in order or killed, while others go on sending to them.
+#include "SysComNode.h"
+#include <csignal>
+
+namespace {
+
+constexpr u16 firstCpid = 0x680;
+constexpr u32 eusPerProcess = 3;
+
+u32 drain(void* cpid)
+{
+    AaSysComEuUserRegister(*static_cast<u16*>(cpid));
+    for (;;) {
+        void* m = AaSysComMsgReceive(AASYSCOM_WAIT_FOREVER);
+        AaSysComMsgDestroy(&m);
+    }
+}
+
+class EndedProcesses : public SysComTest {
+protected:
+    // Sends a message of 60,000 bytes to every CPID of the children.
+    void sendToAll(u32 processes)
+    {
+        for (u32 i = 0; i < processes * eusPerProcess; ++i) {
+            void* m = AaSysComMsgCreate(0x2001, 60000, aaSysComAddress(u16(firstCpid + i), testNid));
+            ASSERT_NE(m, nullptr);
+            AaSysComMsgSendS(&m, self_);
+        }
+    }
+    u32 self_ = address();
+};
+
+} // namespace
+
+AA_CHILD(stopInOrder)
+{
+    SysComNode::attach();
+    for (u32 i = 0; i < eusPerProcess; ++i) {
+        const u16 cpid = u16(std::stoul(args[0]) + i);
+        TAaProEuId euId;
+        AaSysComEuCreateAndStartExternalJoin(&euId, "drain", drain, 16384,
+                                             EAaProEuSchedulingPolicy_Background, 10, 0, &cpid, sizeof cpid);
+        waitFor([=] { return AaSysComUserQueryEuid(cpid) == euId; });
+    }
+    puts("ready");
+    AaSysComExitEe();
+    IPC_ExitEe();
+    return 0;
+}
+
+TEST_F(EndedProcesses, StopInOrderUnderLoad)
+{
+    constexpr u32 processes = 8;
+    const char* wanted = getenv("QOX_TEST_STOPS");
+    const i32 freeBefore = AaSysComGetIpcMessagePoolFreeSize();
+    for (u32 stops = wanted ? u32(std::stoul(wanted)) : 2 * processes; stops > 0;
+         stops -= std::min(stops, processes)) {
+        std::vector<std::unique_ptr<TestProcess>> children;
+        for (u32 i = 0; i < processes; ++i)
+            children.push_back(std::make_unique<TestProcess>(
+                "stopInOrder", std::vector<std::string>{std::to_string(firstCpid + i * eusPerProcess)}));
+        for (const auto& child : children) {
+            int result = -1000;
+            waitFor([&] { return sendToAll(processes), (result = child->wait(0)) != -1000; }, 10000);
+            EXPECT_EQ(result, 0);
+        }
+    }
+    for (u32 i = 0; i < processes * eusPerProcess; ++i)
+        EXPECT_EQ(AaSysComUserQueryEuid(u16(firstCpid + i)), 0u);
+    EXPECT_TRUE(waitFor([=] { return AaSysComGetIpcMessagePoolFreeSize() >= freeBefore; }));
+}
+
+AA_CHILD(hang)
+{
+    SysComNode::attach();
+    for (u32 i = 0; i < eusPerProcess; ++i)
+        AaSysComEuUserRegister(u16(firstCpid + i));
+    puts("ready");
+    pause();
+    return 0;
+}
+
+TEST_F(EndedProcesses, KilledOnesLeaveTheirAddressesAndNoMessages)
+{
+    TestProcess child("hang");
+    ASSERT_EQ(child.readLine(), "ready");
+    const i32 freeBefore = AaSysComGetIpcMessagePoolFreeSize();
+    sendToAll(1);
+    EXPECT_LT(AaSysComGetIpcMessagePoolFreeSize(), freeBefore);
+    child.kill(SIGKILL);
+    child.wait();
+    EXPECT_TRUE(waitFor([&] {
+        sendToAll(1);
+        return !AaSysComUserQueryEuid(firstCpid) && AaSysComGetIpcMessagePoolFreeSize() >= freeBefore;
+    }));
+}
