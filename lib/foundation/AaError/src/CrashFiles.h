@@ -11,15 +11,10 @@ static_assert(sizeof(SAaErrorCoreDumpInfo) == 532 && offsetof(SAaErrorCoreDumpIn
 
 u32 AaErrorBuildCoreDumpMsg(const SAaFileDirNode* entry,
                             SAaErrorCoreDumpInfo* info); // 0 when the name was parsed
-void AaErrorReportDumps(SAaErrorParameters* parameters);
-void AaErrorCoreDumpsReportDetection(SAaErrorParameters* parameters,
-                                     u32 which); // 1: the base path, else this node's
-void AaErrorUpCeCrashDumpsReportDetection(const char* directory);
 
 bool aaErrorIsCrashFile(const char* name);
 
 void AaErrorRegisterWithAaTrbl(SAaErrorParameters* parameters);
-void AaErrorUnregisterFromAaTrbl();
 
 u32 AaErrorStartAaErrorMsgRecThread(SAaErrorParameters* parameters);
 u32 AaErrorCoreNotifierListenerStart();
