@@ -1,11 +1,12 @@
-// Messages between two processes on two cores: the library beside Boost.Interprocess message_queue and an AF_UNIX
-// SEQPACKET pair, and the bare hand-over of an offset under a robust mutex and a condition variable.
+// Messages between two processes on two cores: the library beside Boost.Interprocess message_queue and an
+// AF_UNIX SEQPACKET pair, and the bare hand-over of an offset under a robust mutex and a condition variable.
 //
 //     messages [seconds per figure, 0.3] [only this one]
 //
-// Round trip: one message goes over and comes back; receiver and sender both see the whole payload in place or in
-// their own buffer. One way: a stream with at most 32 messages in flight. Microseconds per message: the median and, in
-// brackets, the best tenth of many short runs, because other work on the machine disturbs some of them.
+// Round trip: one message goes over and comes back; receiver and sender both see the whole payload in place
+// or in their own buffer. One way: a stream with at most 32 messages in flight. Microseconds per message: the
+// median and, in brackets, the best tenth of many short runs, because other work on the machine disturbs some
+// of them.
 #include "IPC.h"
 #include <boost/interprocess/ipc/message_queue.hpp>
 #include <algorithm>
@@ -41,8 +42,8 @@ static void pinTo(int core)
     sched_setaffinity(0, sizeof set, &set);
 }
 
-// One side of a connection; size bytes go over with each call. Every transport writes and reads the first and last
-// byte of what it hands over, as a user would at least.
+// One side of a connection; size bytes go over with each call. Every transport writes and reads the first and
+// last byte of what it hands over, as a user would at least.
 struct Side {
     virtual ~Side() = default;
     virtual void send(u32 size) = 0;
@@ -71,9 +72,15 @@ struct Meeting {
 };
 static Meeting* meeting;
 
-static void touch(u8* bytes, u32 size, u8 value) { bytes[16] = bytes[size - 1] = value; }
+static void touch(u8* bytes, u32 size, u8 value)
+{
+    bytes[16] = bytes[size - 1] = value;
+}
 static volatile u8 sink;
-static void look(const u8* bytes, u32 size) { sink = u8(bytes[16] + bytes[size - 1]); }
+static void look(const u8* bytes, u32 size)
+{
+    sink = u8(bytes[16] + bytes[size - 1]);
+}
 
 struct Library : Side {
     explicit Library(bool first) : me(first ? 0 : 1)
@@ -112,10 +119,13 @@ struct Library : Side {
 };
 
 struct Boost : Side {
-    explicit Boost(bool first) : first(first), there(ipc::open_only, name(0)), back(ipc::open_only, name(1)) {}
+    explicit Boost(bool first) : first(first), there(ipc::open_only, name(0)), back(ipc::open_only, name(1))
+    {
+    }
     static const char* name(int way)
     {
-        static std::string names[] = {"qox-bench-0-" + std::to_string(getppid()), "qox-bench-1-" + std::to_string(getppid())};
+        static std::string names[] = {"qox-bench-0-" + std::to_string(getppid()),
+                                      "qox-bench-1-" + std::to_string(getppid())};
         return names[way].c_str();
     }
     void send(u32 size) override
@@ -286,9 +296,9 @@ int main(int argc, char** argv)
     int pair[2];
     std::vector<Transport> transports = {
         {"this library", [](bool first) { return std::make_unique<Library>(first); }},
-        {"message_queue",
-         [](bool first) -> std::unique_ptr<Side> { return std::make_unique<Boost>(first); }},
-        {"SEQPACKET", [&](bool first) -> std::unique_ptr<Side> { return std::make_unique<Socket>(pair[first ? 0 : 1]); }},
+        {"message_queue", [](bool first) -> std::unique_ptr<Side> { return std::make_unique<Boost>(first); }},
+        {"SEQPACKET",
+         [&](bool first) -> std::unique_ptr<Side> { return std::make_unique<Socket>(pair[first ? 0 : 1]); }},
         {"bare hand-over", [](bool first) -> std::unique_ptr<Side> { return std::make_unique<Bare>(first); }},
     };
     for (bool roundTrip : {true, false}) {
@@ -297,13 +307,15 @@ int main(int argc, char** argv)
             std::printf("%15u B", size);
         std::printf("\n");
         for (auto& transport : transports) {
-            if ((!roundTrip && transport.name == std::string("bare hand-over")) || (argc > 2 && std::strcmp(argv[2], transport.name) != 0))
+            if ((!roundTrip && transport.name == std::string("bare hand-over")) ||
+                (argc > 2 && std::strcmp(argv[2], transport.name) != 0))
                 continue;
             std::printf("%-16s", transport.name);
             for (u32 size : {64u, 1024u, 16384u, 65484u}) {
                 if (socketpair(AF_UNIX, SOCK_SEQPACKET, 0, pair) != 0)
                     return 1;
-                std::string names[] = {"qox-bench-0-" + std::to_string(getpid()), "qox-bench-1-" + std::to_string(getpid())};
+                std::string names[] = {"qox-bench-0-" + std::to_string(getpid()),
+                                       "qox-bench-1-" + std::to_string(getpid())};
                 for (auto& name : names) {
                     ipc::message_queue::remove(name.c_str());
                     ipc::message_queue(ipc::create_only, name.c_str(), Window, size);

@@ -1,8 +1,9 @@
 /* Messages between the threads (EUs) of one node, of any process, without a copy.
 
-   A message is named by the address of its payload. It lies in the node's shared pool and changes owner; between
-   processes it is the same buffer at another address, named by its offset in the pool. An EU id is a Linux thread
-   id. A thread needs a queue (IPC_msgQueueCreate) to receive; without one it can still allocate, send and free.
+   A message is named by the address of its payload. It lies in the node's shared pool and changes owner;
+   between processes it is the same buffer at another address, named by its offset in the pool. An EU id is a
+   Linux thread id. A thread needs a queue (IPC_msgQueueCreate) to receive; without one it can still allocate,
+   send and free.
 
    IPC_InitCe or IPC_InitEe comes before every other call of a process. */
 #ifndef IPC_H
@@ -29,8 +30,8 @@ AA_API void IPC_ExitEe(void);
 AA_API void IPC_ExitCe(void);
 AA_API i32 IPC_AddShellCommands(void);
 
-/* The calling thread's queue. At most 5 cleanup functions run on each message that dies with the queue; they must
-   neither send, free nor allocate messages. 1 created, 0 failed. */
+/* The calling thread's queue. At most 5 cleanup functions run on each message that dies with the queue,
+   just before it is freed. 1 created, 0 failed. */
 AA_API u32 IPC_msgQueueCreate(const TIpcMsgCleanup* cleanups, u32 count);
 AA_API void IPC_msgQueueDestroy(void);
 AA_API void IPC_EUCleanupNotify(void); /* the calling thread is on its way out */
@@ -38,14 +39,15 @@ AA_API void IPC_euCleanupFlagSet(u32 flag);
 AA_API u32 IPC_euCleanupFlagGet(void);
 AA_API u32 IPC_euQueryEeId(u32 euId); /* process of a thread that has a queue, else 0 */
 
-/* Buffers. NULL when the payload is above 65484 bytes or the pool has no room. cleanMode 1 zeroes the payload;
-   otherwise its first 16 bytes are zero, but for the message id in bytes 2 and 3 (big-endian). */
+/* Buffers. NULL when the payload is above 65484 bytes or the pool has no room. cleanMode 1 zeroes the
+   payload; otherwise its first 16 bytes are zero, but for the message id in bytes 2 and 3 (big-endian). */
 AA_API void* IPC_msgBufAlloc(u32 size, u16 messageId, i32 cleanMode);
 AA_API void IPC_msgBufFree(void** message);
 AA_API u32 IPC_getRealMessageSize(const void* message);
 /* Cleanup functions for messages that threads without a queue still hold when the process ends. */
 AA_API void IPC_RegisterEECallbacks(const TIpcMsgCleanup* cleanups, u32 count);
-/* Keeps one freed buffer of at most limit bytes for the calling thread's next allocation; 0 switches it off. */
+/* Keeps one freed buffer of at most limit bytes for the calling thread's next allocation; 0 switches it off.
+ */
 AA_API void IPC_enableMsgCachingEu(u32 limit);
 AA_API void IPC_limitCachedMsgSize(u32 limit);
 
@@ -54,9 +56,9 @@ AA_API void IPC_send(void** message, u32 addressee);
 /* The granted message becomes the addressee's property without passing through its queue. */
 AA_API void IPC_sendAndGrant(void** message, void** granted, u32 addressee);
 
-/* Receiving. size takes the payload size, 0 when there is no message. A filter is an array of u16: a signed count n
-   and |n| message ids; n > 0 takes the listed ids, n < 0 all others, 0 every message. Time-outs in milliseconds, 0
-   looks once. */
+/* Receiving. size takes the payload size, 0 when there is no message. A filter is an array of u16: a signed
+   count n and |n| message ids; n > 0 takes the listed ids, n < 0 all others, 0 every message. Time-outs in
+   milliseconds, 0 looks once. */
 AA_API void* IPC_receive(u32* size);
 AA_API void* IPC_receiveSelective(const u16* filter, u32* size);
 AA_API void* IPC_receiveWithTimeout(u32 timeout, u32* size);

@@ -1,5 +1,5 @@
-// The operations of the in-node message transport. The rest of the system calls them through IPC.h, where they
-// are described; messages are named by their payload address, EU ids are Linux thread ids.
+// The operations of the in-node message transport. The rest of the system calls them through IPC.h, where
+// they are described; messages are named by their payload address, EU ids are Linux thread ids.
 #pragma once
 #include "AaBase.h"
 #include "IPC.h"
@@ -25,8 +25,8 @@ const char* RTOS_euSchedPolicyGet(u32 rtosId);
 const char* RTOS_euStateGet(u32 euId);
 i32 RTOS_msgPoolMessagesGet(SIpcMsgInfo* messages, u32 capacity);
 
-// Frees slots and messages whose thread or process is gone; all = 0: only those that this process's own stop has
-// marked. The number of slots that became free.
+// Frees slots and messages whose thread or process is gone; all = 0: only those that this process's own stop
+// has marked. The number of slots that became free.
 namespace AaRtos {
 u32 rtos_cleanup_zombie_eus(u32 all);
 }
@@ -68,4 +68,7 @@ void* RTOS_getMsgEeAddress(u32 offset);
 
 // Diagnostics.
 i32 RTOS_AddShellCommands();
+i32 RTOS_ShellMsgPoolInfoCommand(i32 argc, char** argv);
+i32 RTOS_ShellMsgHistoryCommand(i32 argc, char** argv);
+i32 RTOS_ShellEuInfoCommand(i32 argc, char** argv);
 u32 RTOS_generateAaSysInfoReport(const char* fileName, u32 entries);

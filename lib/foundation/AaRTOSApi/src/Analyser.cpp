@@ -71,12 +71,16 @@ PoolAnalysis::Thread look(u32 rtosId, std::vector<Seen>& seen)
     }
 }
 
-u32 euIdOf(u32 rtosId) { return rtosId < SlotCount ? u32(rtos_core->eus[rtosId].euId) : 0; }
+u32 euIdOf(u32 rtosId)
+{
+    return rtosId < SlotCount ? u32(rtos_core->eus[rtosId].euId) : 0;
+}
 
 template <class Entry, class Size>
 void keepBiggest(std::vector<Entry>& entries, u32 count, Size size)
 {
-    std::stable_sort(entries.begin(), entries.end(), [&](const Entry& a, const Entry& b) { return size(a) > size(b); });
+    std::stable_sort(entries.begin(), entries.end(),
+                     [&](const Entry& a, const Entry& b) { return size(a) > size(b); });
     if (entries.size() > count)
         entries.resize(count);
 }
@@ -95,7 +99,7 @@ bool rtos_get_eu_info(u32 euId, EuInfo& info)
         return false;
     bool complete = true;
     const Slot& slot = rtos_core->eus[rtos_get_rtos_id(euId)];
-    auto name = [&](char* (*get)(u32, char*, u32), char (&target)[20], const char* ofSlot) {
+    auto name = [&](char* (*get)(u32, char*, u32), char(&target)[20], const char* ofSlot) {
         char buffer[15] = "";
         if (get(euId, buffer, sizeof buffer) != nullptr) {
             snprintf(target, sizeof target, "%s", buffer);
@@ -154,31 +158,32 @@ private:
     EAaSysLogSeverityLevel severity_;
 };
 
-constexpr const char* Stars =
-    "*********************************************************************************************************************"
-    "************\n";
+constexpr const char* Stars = "******************************************************************************"
+                              "***************************************************\n";
 
 bool printThreads(const Output& out, const PoolAnalysis& analysis)
 {
     out.line("%s", Stars);
     out.line(" Legend:\n");
-    out.line(" Prio -- thread priority in AaPro values; B -- for the background thread, R -- for the realtime thread\n");
-    out.line(" Msg_cnt_in_q -- number of messages delivered to the message queue, but not received; [size in bytes]\n");
-    out.line(" Msg_cnt_owned -- number of messages, which were created but not sent/destroyed, or received, but not "
-             "destroyed; [size in bytes]\n");
+    out.line(" Prio -- thread priority in AaPro values; B -- for the background thread, R -- for the "
+             "realtime thread\n");
+    out.line(" Msg_cnt_in_q -- number of messages delivered to the message queue, but not received; [size in "
+             "bytes]\n");
+    out.line(" Msg_cnt_owned -- number of messages, which were created but not sent/destroyed, or received, "
+             "but not destroyed; [size in bytes]\n");
     out.line(" Receiving_mode -- one of the following receiving modes: all, all but..., selective, none\n");
     out.line("%s", Stars);
-    out.line("Nr App_name  Thread_name     Prio    EE_id    EU_id   Msg_cnt_in_q [size]     Msg_cnt_owned [size]   "
-             "Receiving_mode\r\n");
+    out.line("Nr App_name  Thread_name     Prio    EE_id    EU_id   Msg_cnt_in_q [size]     Msg_cnt_owned "
+             "[size]   Receiving_mode\r\n");
     bool complete = true;
     int number = 0;
     for (auto& thread : analysis.threads) {
         EuInfo info;
         complete &= rtos_get_eu_info(thread.euId, info);
-        out.line("%-2d %-9.9s %-15.15s %c%02d     %-5d    %-5d  %6d   %8dB       %6d     %8dB   %-15.15s\r\n", ++number,
-                 info.eeName, info.euName, info.scheduling, info.priority, i32(thread.eeId), i32(thread.euId),
-                 i32(thread.queued), i32(thread.queuedBytes), i32(thread.owned), i32(thread.ownedBytes),
-                 RTOS_euStateGet(thread.euId));
+        out.line("%-2d %-9.9s %-15.15s %c%02d     %-5d    %-5d  %6d   %8dB       %6d     %8dB   %-15.15s\r\n",
+                 ++number, info.eeName, info.euName, info.scheduling, info.priority, i32(thread.eeId),
+                 i32(thread.euId), i32(thread.queued), i32(thread.queuedBytes), i32(thread.owned),
+                 i32(thread.ownedBytes), RTOS_euStateGet(thread.euId));
     }
     if (rtos_core->notOwnedCount != 0)
         out.line("posix threads: owned msg count=%d, total msg size=%d\r\n", i32(rtos_core->notOwnedCount),
@@ -194,8 +199,9 @@ void printMessages(const Output& out, const PoolAnalysis& analysis)
              "[count]\r\n");
     int number = 0;
     for (auto& each : analysis.common)
-        out.line("%-2d 0x%-8x       %8d               %-8d       %-8d             %-8d         %-8d\r\n", ++number, each.id,
-                 i32(each.count), i32(each.sender), i32(each.senderCount), i32(each.receiver), i32(each.receiverCount));
+        out.line("%-2d 0x%-8x       %8d               %-8d       %-8d             %-8d         %-8d\r\n",
+                 ++number, each.id, i32(each.count), i32(each.sender), i32(each.senderCount),
+                 i32(each.receiver), i32(each.receiverCount));
     out.line("\r\n");
     out.line("The biggest memory users (messages) in pool:\r\n");
     out.line("Nr Message Id  Real size (bytes)  User size (bytes)\r\n");
@@ -262,7 +268,10 @@ void rtos_poolPrintInfo(u32 entries, u32 mode, u32 severity)
     }
 }
 
-void RTOS_poolAnalyser(u32 entries, u32 severity) { rtos_poolPrintInfo(entries, 0, severity); }
+void RTOS_poolAnalyser(u32 entries, u32 severity)
+{
+    rtos_poolPrintInfo(entries, 0, severity);
+}
 
 void RTOS_poolPrintEu(u32 euId)
 {
@@ -307,7 +316,8 @@ void RTOS_poolPrintEu(u32 euId)
     for (const Waiting& each : waiting) {
         u64 age = now > each.queuedAt ? now - each.queuedAt : 0;
         AaShellPrint("%u;0x%x;%u;%llu\n", number++, each.id, each.blockSize,
-                     static_cast<unsigned long long>(AaSysTime64ScaleToLogicalTime(age, EAaSysTimeScale_Microseconds)));
+                     static_cast<unsigned long long>(
+                         AaSysTime64ScaleToLogicalTime(age, EAaSysTimeScale_Microseconds)));
         total += each.blockSize;
     }
     AaShellPrint("TOTAL size of mesages in the queue %zu\n\n", total);
@@ -333,7 +343,8 @@ u32 RTOS_generateAaSysInfoReport(const char* fileName, u32 entries)
     };
     try {
         PoolAnalysis analysis = rtos_get_msgpool_info(std::min(entries, MaxEntries));
-        line("%s", "Nr;App_name;Thread_name;Prio;EE_id;EU_id;Msg_cnt_in_q [size];Msg_cnt_owned [size];Receiving_mode;\n");
+        line("%s", "Nr;App_name;Thread_name;Prio;EE_id;EU_id;Msg_cnt_in_q [size];Msg_cnt_owned "
+                   "[size];Receiving_mode;\n");
         int number = 0;
         for (auto& thread : analysis.threads) {
             char eeName[20] = "<unknown>", euName[20] = "<unknown>";
@@ -348,8 +359,8 @@ u32 RTOS_generateAaSysInfoReport(const char* fileName, u32 entries)
         line("%s", "Nr;Message ID;Size;Count;\n");
         // Two rankings side by side: the i-th most frequent id and the i-th biggest size.
         for (size_t i = 0; i < analysis.common.size(); ++i)
-            line("%d;0x%x;%d;%d;\n", int(i) + 1, u32(analysis.common[i].id), i32(analysis.biggest[i].realSize),
-                 i32(analysis.common[i].count));
+            line("%d;0x%x;%d;%d;\n", int(i) + 1, u32(analysis.common[i].id),
+                 i32(analysis.biggest[i].realSize), i32(analysis.common[i].count));
     } catch (const std::bad_alloc&) {
         written = false;
     }

@@ -1,4 +1,5 @@
-// Who holds the message pool: the threads with most bytes in it, the most frequent and the biggest message ids.
+// Who holds the message pool: the threads with most bytes in it, the most frequent and the biggest message
+// ids.
 #pragma once
 #include "AaBase.h"
 #include <vector>

@@ -53,11 +53,12 @@ void reportExhaustion()
     thisThread.reportingPool = false;
     if (AaConfigRadGetValue(FatalExceptionDisable) == 0)
         AaErrorExceptionRaise(EAaErrorFatality_Fatal, 0x10046, nullptr, 0,
-                              "Message pool exhausted. Check message pool usage report for culprit.", __FILE_NAME__,
-                              __LINE__);
+                              "Message pool exhausted. Check message pool usage report for culprit.",
+                              __FILE_NAME__, __LINE__);
 }
 
-// A new buffer, on its owner's list. What dead processes left is collected before the pool counts as exhausted.
+// A new buffer, on its owner's list. What dead processes left is collected before the pool counts as
+// exhausted.
 Message* newMessage(u32 size, u16 id, bool clean)
 {
     u32 rtosId = thisThread.rtosId;
@@ -163,20 +164,23 @@ bool keepInCache(Message* message)
 void warnDestroyed(const Message* message)
 {
     const Slot& slot = rtos_core->eus[thisThread.rtosId];
-    logWrn("%s: Thread (rtosId=0x%x, euId=0x%x, name=%-.14s) tries to destroy already destroyed message; msg=%p",
-           "rtos_destroy_message", thisThread.rtosId, thisThread.euId, slot.euName,
-           static_cast<const void*>(message + 1));
+    logWrn(
+        "%s: Thread (rtosId=0x%x, euId=0x%x, name=%-.14s) tries to destroy already destroyed message; msg=%p",
+        "rtos_destroy_message", thisThread.rtosId, thisThread.euId, slot.euName,
+        static_cast<const void*>(message + 1));
 }
 
 void warnOwnerRange(const Message* message, u32 owner)
 {
     const Slot& slot = rtos_core->eus[thisThread.rtosId];
-    logWrn("%s:%d message owner id out of range (rtosId=0x%x, current name=%s, msgId=0x%x).", "rtos_destroy_message",
-           __LINE__, owner, thisThread.rtosId != 0 ? slot.euName : "Unknown", messageIdOf(message));
+    logWrn("%s:%d message owner id out of range (rtosId=0x%x, current name=%s, msgId=0x%x).",
+           "rtos_destroy_message", __LINE__, owner, thisThread.rtosId != 0 ? slot.euName : "Unknown",
+           messageIdOf(message));
     if (u32 now = message->owner; now != owner)
         logWrn("%s: msg %p owner has changed during destroying. The old owner %u, the new owner %u",
                "rtos_destroy_message", static_cast<const void*>(message + 1), owner, now);
-    logWrn("%s: the msg %p currently owned by rtosId=%u is being operated in a race condition and will not be destroyed",
+    logWrn("%s: the msg %p currently owned by rtosId=%u is being operated in a race condition and will not "
+           "be destroyed",
            "rtos_destroy_message", static_cast<const void*>(message + 1), u32(message->owner));
 }
 
@@ -184,8 +188,8 @@ void warnOwnerRange(const Message* message, u32 owner)
 bool mayDestroyForeign(const Message* message, u32 owner)
 {
     const Slot &slot = rtos_core->eus[owner], &mine = rtos_core->eus[thisThread.rtosId];
-    logInf("%s: destroying the message from not owned queue: msgOwnerRtosId=%u, owner name=%s; currentEuRtosId=%u, "
-           "current name=%s, msgAddress=%p, msgId=0x%x",
+    logInf("%s: destroying the message from not owned queue: msgOwnerRtosId=%u, owner name=%s; "
+           "currentEuRtosId=%u, current name=%s, msgAddress=%p, msgId=0x%x",
            "rtos_destroy_message", owner, slot.euName, thisThread.rtosId, mine.euName,
            static_cast<const void*>(message + 1), messageIdOf(message));
     if (slot.eeId == thisProcess.id)
@@ -193,8 +197,8 @@ bool mayDestroyForeign(const Message* message, u32 owner)
     logInf("%s: EE: %u destroying the message owned by EE: %u, name: %s. Operation is not allowed.",
            "rtos_destroy_message", thisProcess.id, u32(slot.eeId), slot.eeName);
     AaErrorExceptionRaise(EAaErrorFatality_NonFatal, 0x1005A, nullptr, 0,
-                          "AaRTOSApi: Prohibited operation of destroying message owned by another EE.", __FILE_NAME__,
-                          __LINE__);
+                          "AaRTOSApi: Prohibited operation of destroying message owned by another EE.",
+                          __FILE_NAME__, __LINE__);
     return false;
 }
 
@@ -244,12 +248,14 @@ bool wasReleased(Message* message, const char* operation)
 
 void rtos_destroy_message(Message* message)
 {
-    // A released block holds the pool's links where the owner was: first see whether this is a message at all.
+    // A released block holds the pool's links where the owner was: first see whether this is a message at
+    // all.
     if (!intact(message)) {
         logWrn("%s: invalid message prefix or sufix value, msg %p", "rtos_destroy_message_validate",
                payloadOf(message));
         if (RTOS_ipcIsBuffFree(message) == 0)
-            logErr("%s: message pool corruption was detected! See report below", "rtos_destroy_message_validate");
+            logErr("%s: message pool corruption was detected! See report below",
+                   "rtos_destroy_message_validate");
         if (wasReleased(message, "destroy"))
             warnDestroyed(message);
         return;
@@ -272,8 +278,8 @@ void rtos_destroy_message(Message* message)
         break;
     case Take::OwnerClosed: {
         const Slot& slot = rtos_core->eus[owner];
-        logWrn("%s: Msg owner is being terminated (rtosId=0x%x, euId=0x%x, name=%-.14s)!", "rtos_destroy_message",
-               owner, u32(slot.euId), slot.euName);
+        logWrn("%s: Msg owner is being terminated (rtosId=0x%x, euId=0x%x, name=%-.14s)!",
+               "rtos_destroy_message", owner, u32(slot.euId), slot.euName);
         break;
     }
     }
@@ -312,8 +318,8 @@ void* RTOS_msgBufAlloc(u32 size, u16 messageId, i32 cleanMode)
     return payloadOf(message);
 }
 
-// A thread on its way out releases what it holds, from destructors too: unlike the other calls this one never ends
-// the thread.
+// A thread on its way out releases what it holds, from destructors too: unlike the other calls this one never
+// ends the thread.
 void RTOS_msgBufFree(void** handle)
 {
     if (!attached() || handle == nullptr || *handle == nullptr)
@@ -337,8 +343,8 @@ void* rtos_dup_message(const void* payload)
     u32 owner = source->owner;
     const Slot& mine = rtos_core->eus[thisThread.rtosId];
     if (owner == InQueue) {
-        logWrn("%s: Thread (rtosId=0x%x, euIdId=0x%x, name=%-.14s) tries to duplicate a message (id=0x%x) that is rcv "
-               "queue",
+        logWrn("%s: Thread (rtosId=0x%x, euIdId=0x%x, name=%-.14s) tries to duplicate a message (id=0x%x) "
+               "that is rcv queue",
                __func__, thisThread.rtosId, thisThread.euId, mine.euName, messageIdOf(source));
         return nullptr;
     }
@@ -376,7 +382,10 @@ void* rtos_dup_message(const void* payload)
     return payloadOf(copy);
 }
 
-u32 RTOS_getRealMessageSize(const void* message) { return u32(paddedSize(messageOf(message)->size) + Overhead); }
+u32 RTOS_getRealMessageSize(const void* message)
+{
+    return u32(paddedSize(messageOf(message)->size) + Overhead);
+}
 
 void RTOS_enableMsgCachingEu(u32 limit)
 {
@@ -404,15 +413,24 @@ void RTOS_limitCachedMsgSizeEu(u32 limit)
     logInf("%s: SIC message caching disabled", __func__);
 }
 
-const void* RTOS_ipcMsgPoolStartAddressGet() { return ipcMsgPool; }
-const void* RTOS_ipcMsgPoolEndAddressGet() { return attached() ? ipcMsgPool + msgPoolSize : nullptr; }
+const void* RTOS_ipcMsgPoolStartAddressGet()
+{
+    return ipcMsgPool;
+}
+const void* RTOS_ipcMsgPoolEndAddressGet()
+{
+    return attached() ? ipcMsgPool + msgPoolSize : nullptr;
+}
 
 u32 RTOS_isMsgInPool(const void* address)
 {
     return attached() && address > ipcMsgPool && address < RTOS_ipcMsgPoolEndAddressGet();
 }
 
-u32 RTOS_getInvalidOffsetInPool() { return NoOffset; }
+u32 RTOS_getInvalidOffsetInPool()
+{
+    return NoOffset;
+}
 
 u32 RTOS_getMsgOffsetInPool(const void* message)
 {
@@ -420,8 +438,8 @@ u32 RTOS_getMsgOffsetInPool(const void* message)
         return NoOffset;
     if (RTOS_isMsgInPool(message) == 0) {
         logErr("%s: the input msg pointer %p is outside of the message pool", __func__, message);
-        AaErrorExceptionRaise(EAaErrorFatality_NonFatal, 0x1005A, nullptr, 0, "AaRTOSApi: invalid input msg pointer.",
-                              __FILE_NAME__, __LINE__);
+        AaErrorExceptionRaise(EAaErrorFatality_NonFatal, 0x1005A, nullptr, 0,
+                              "AaRTOSApi: invalid input msg pointer.", __FILE_NAME__, __LINE__);
         return NoOffset;
     }
     return u32(static_cast<const u8*>(message) - ipcMsgPool);
@@ -432,11 +450,12 @@ void* RTOS_getMsgEeAddress(u32 offset)
     if (offset == NoOffset)
         return nullptr;
     if (!attached() || offset >= u32(msgPoolSize)) {
-        logErr("%s: msg offset in pool %u is invalid, result EE address %p is outside of the pool", __func__, offset,
-               static_cast<void*>(ipcMsgPool + offset));
-        AaErrorExceptionRaise(EAaErrorFatality_NonFatal, 0x1005A, nullptr, 0,
-                              "AaRTOSApi: msg offset in pool is invalid, result EE address is outside of the pool.",
-                              __FILE_NAME__, __LINE__);
+        logErr("%s: msg offset in pool %u is invalid, result EE address %p is outside of the pool", __func__,
+               offset, static_cast<void*>(ipcMsgPool + offset));
+        AaErrorExceptionRaise(
+            EAaErrorFatality_NonFatal, 0x1005A, nullptr, 0,
+            "AaRTOSApi: msg offset in pool is invalid, result EE address is outside of the pool.",
+            __FILE_NAME__, __LINE__);
         return nullptr;
     }
     return ipcMsgPool + offset;

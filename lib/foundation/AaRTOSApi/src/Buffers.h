@@ -5,9 +5,18 @@
 
 namespace AaRtos {
 
-inline u16 messageIdOf(const Message* message) { return aaLoadBig<u16>(reinterpret_cast<const u8*>(message + 1) + 2); }
-inline void setMessageId(Message* message, u16 id) { aaStoreBig(reinterpret_cast<u8*>(message + 1) + 2, id); }
-inline u64 paddedSize(u64 size) { return (size + 3) & ~u64(3); }
+inline u16 messageIdOf(const Message* message)
+{
+    return aaLoadBig<u16>(reinterpret_cast<const u8*>(message + 1) + 2);
+}
+inline void setMessageId(Message* message, u16 id)
+{
+    aaStoreBig(reinterpret_cast<u8*>(message + 1) + 2, id);
+}
+inline u64 paddedSize(u64 size)
+{
+    return (size + 3) & ~u64(3);
+}
 
 // A message that this thread carries: it is on no list, and this process answers for it.
 inline void carry(Message* message)
@@ -24,8 +33,8 @@ Take takeFromOwner(Message* message, u32 owner);
 void releaseCarried(Message* message);
 void rtos_destroy_message(Message* message);
 
-// A message with a wrong guard word was either released before, or the pool is damaged: then the report is written
-// and the process ends.
+// A message with a wrong guard word was either released before, or the pool is damaged: then the report is
+// written and the process ends.
 bool wasReleased(Message* message, const char* operation);
 void rtos_report_corrupted_message(const void* address, const char* operation);
 
@@ -59,6 +68,9 @@ inline void record(const Message* message, Operation operation, u32 addressee)
     if (__builtin_expect(state != 1, 0) && (state == 2 || decideHistory()))
         rtos_msg_history_add(message, operation, addressee);
 }
-inline void record(const Message* message, Operation operation) { record(message, operation, message->addressee); }
+inline void record(const Message* message, Operation operation)
+{
+    record(message, operation, message->addressee);
+}
 
 } // namespace AaRtos

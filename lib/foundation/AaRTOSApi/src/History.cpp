@@ -14,7 +14,8 @@ namespace {
 
 constexpr u32 HistoryEnable = 0x3F000E; // R&D parameter
 constexpr u32 Off = 1, On = 2;
-constexpr const char* even2stringTable[] = {"create", "send", "receive", "destroy", "restore", "cache", "getCached"};
+constexpr const char* even2stringTable[] = {"create",  "send",  "receive",  "destroy",
+                                            "restore", "cache", "getCached"};
 
 const char* nameOf(u32 operation)
 {
@@ -23,8 +24,8 @@ const char* nameOf(u32 operation)
 
 } // namespace
 
-// Decided once for the node, by the first operation after the R&D parameters are there. Until then only every 64th
-// operation of a thread asks.
+// Decided once for the node, by the first operation after the R&D parameters are there. Until then only every
+// 64th operation of a thread asks.
 bool decideHistory()
 {
     static thread_local constinit u32 asked = 0;
@@ -58,8 +59,8 @@ void rtos_msg_history_add(const Message* message, Operation operation, u32 addre
     record.size = u32(message->size);
     record.mask = message->mask;
     record.offset = offsetOf(message);
-    AA_RTOS_DEBUG("operation #%u, RTOS message %p, rtosId %u", record.number, static_cast<const void*>(message),
-                  thisThread.rtosId);
+    AA_RTOS_DEBUG("operation #%u, RTOS message %p, rtosId %u", record.number,
+                  static_cast<const void*>(message), thisThread.rtosId);
 }
 
 void rtos_msg_history_dump(u32 mode)
@@ -77,10 +78,11 @@ void rtos_msg_history_dump(u32 mode)
         const HistoryRecord& r = rtos_msg_history[(next + i) % HistoryLength];
         char line[256];
         snprintf(line, sizeof line,
-                 "#%u Nr:%u, op:%s, ts:%llu, rtosId:0x%x, msgid:0x%x, snd:0x%x, rcv:0x%x, owner:0x%x, msgsize:%u(%u), "
-                 "off:0x%x",
-                 i, r.number, nameOf(r.operation), static_cast<unsigned long long>(r.ticks), r.rtosId, r.messageId,
-                 r.sender, r.addressee, r.owner, r.size, r.mask == 0 ? 0 : r.mask + 1u, r.offset);
+                 "#%u Nr:%u, op:%s, ts:%llu, rtosId:0x%x, msgid:0x%x, snd:0x%x, rcv:0x%x, owner:0x%x, "
+                 "msgsize:%u(%u), off:0x%x",
+                 i, r.number, nameOf(r.operation), static_cast<unsigned long long>(r.ticks), r.rtosId,
+                 r.messageId, r.sender, r.addressee, r.owner, r.size, r.mask == 0 ? 0 : r.mask + 1u,
+                 r.offset);
         if (mode == 0)
             logInf("%s", line);
         else
@@ -99,12 +101,13 @@ void rtos_report_corrupted_message(const void* address, const char* operation)
                 culprit = reinterpret_cast<const Message*>(p);
     char thread[16] = "";
     pthread_getname_np(pthread_self(), thread, sizeof thread);
-    logErr("%s: Process %14.14s (thread %14.14s) detected message pool corruption during %s operation of message %p "
-           "(offset=0x%x)!",
+    logErr("%s: Process %14.14s (thread %14.14s) detected message pool corruption during %s operation of "
+           "message %p (offset=0x%x)!",
            __func__, rtos_eeName, thread, operation, address, u32(damaged - start));
     if (culprit != nullptr) {
-        logErr("%s: Culprit message info: addr=%p, id=0x%x, size=%u(%u)", __func__, static_cast<const void*>(culprit),
-               messageIdOf(culprit), u32(culprit->size), culprit->mask + 1u);
+        logErr("%s: Culprit message info: addr=%p, id=0x%x, size=%u(%u)", __func__,
+               static_cast<const void*>(culprit), messageIdOf(culprit), u32(culprit->size),
+               culprit->mask + 1u);
         const u8* from = reinterpret_cast<const u8*>(culprit);
         u64 length = (from == damaged ? std::min<u64>(culprit->size, MaxBlock) : u64(damaged - from)) + 80;
         AaSysLogPrintHD(EAaSysLogSeverityLevel_Err, from, u32(std::min<u64>(length, u64(end - from))),

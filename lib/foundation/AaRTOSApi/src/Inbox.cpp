@@ -4,8 +4,8 @@ namespace AaRtos {
 
 namespace {
 
-// Links the messages from `newest` down behind the queue. Repeatable at every point: the way down stays as it is until
-// the oldest message is linked to the queue's tail, and there it ends.
+// Links the messages from `newest` down behind the queue. Repeatable at every point: the way down stays as it
+// is until the oldest message is linked to the queue's tail, and there it ends.
 bool append(Slot& slot, u32 newest)
 {
     const u32 tail = slot.queueTail;
@@ -61,7 +61,8 @@ void repairInbox(Slot& slot)
         return;
     // The holder died before it had taken the messages, or after.
     bool stillThere = false;
-    for (u32 at = InboxWord(slot.wakeUp.inbox.load()).newest; at < ClosedInbox && !stillThere; at = messageAt(at)->previous)
+    for (u32 at = InboxWord(slot.wakeUp.inbox.load()).newest; at < ClosedInbox && !stillThere;
+         at = messageAt(at)->previous)
         stillThere = at == slot.moving;
     if (!stillThere)
         append(slot, slot.moving);

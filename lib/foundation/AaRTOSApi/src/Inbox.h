@@ -1,13 +1,13 @@
 // Messages that were sent to a slot and not yet moved to its queue.
 //
-// Senders put a message on top without a lock: one compare-and-swap delivers it. Whoever holds the slot's mutex moves
-// all of them to the queue at once. A stream of messages so costs sender and receiver one exchange of a cache line for
-// many messages, not several for each.
+// Senders put a message on top without a lock: one compare-and-swap delivers it. Whoever holds the slot's
+// mutex moves all of them to the queue at once. A stream of messages so costs sender and receiver one
+// exchange of a cache line for many messages, not several for each.
 //
-// The inbox is one word: the newest message, how many there are, and the life of the slot, which grows each time the
-// slot serves another thread; a sender that was too slow finds the word changed. Messages are linked through `previous`,
-// towards the older ones, and stay so in the queue. That makes moving them repeatable: after a holder's death the next one
-// does it again (see moving).
+// The inbox is one word: the newest message, how many there are, and the life of the slot, which grows each
+// time the slot serves another thread; a sender that was too slow finds the word changed. Messages are linked
+// through `previous`, towards the older ones, and stay so in the queue. That makes moving them repeatable:
+// after a holder's death the next one does it again (see moving).
 #pragma once
 #include "Lists.h"
 
@@ -34,7 +34,8 @@ inline bool pushToInbox(Slot& slot, Message* message, u32 addresseeEu)
         if (now.newest == ClosedInbox || slot.euId != addresseeEu)
             return false;
         message->previous = now.newest;
-        if (slot.wakeUp.inbox.compare_exchange_weak(seen, InboxWord(offsetOf(message), u16(now.count + 1), now.life).word()))
+        if (slot.wakeUp.inbox.compare_exchange_weak(
+                seen, InboxWord(offsetOf(message), u16(now.count + 1), now.life).word()))
             return true;
     }
 }

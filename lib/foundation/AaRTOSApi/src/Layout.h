@@ -1,11 +1,11 @@
-// What the processes of a node share: the management block with one slot per thread that has a queue, the message
-// buffers in the pool, and the ring of recent operations. Everything is linked by pool offsets.
+// What the processes of a node share: the management block with one slot per thread that has a queue, the
+// message buffers in the pool, and the ring of recent operations. Everything is linked by pool offsets.
 //
 // A process may be killed between any two stores. What keeps the others going:
 //   - Every mutex is robust and lives as long as the node; who finds its holder dead repairs what it guards:
 //     the pool's free lists from its allocation maps, a slot's two lists from their forward links.
-//   - A buffer names the process that answers for it: the one that allocated it, carries it between two queues, or
-//     whose thread holds or is to receive it. What a dead process answered for is freed by the next clean-up.
+//   - A buffer names the process that answers for it: the one that allocated it, carries it between two queues,
+//     or whose thread holds it. What a dead process answered for is freed by the next clean-up.
 //   - A list changes by one forward link; the owner word of a buffer changes before it leaves a list.
 #pragma once
 #include "AaBase.h"
@@ -51,8 +51,8 @@ struct Message {
     u32 prefix;
     u32 next; // on the list that holds it
     u32 previous;
-    u32 process;  // who answers for it
-    u64 queuedAt; // ticks
+    u32 process;     // who answers for it
+    u64 queuedAt;    // ticks
     Word<u32> owner; // slot, 0: a thread without a queue, or InQueue
     u32 sender;
     u32 addressee;
@@ -72,8 +72,8 @@ struct CleanupCallback {
 };
 static_assert(sizeof(CleanupCallback) == 16);
 
-// Reaches the one thread that waits for its queue. Unlike a condition variable it holds no state that a killed waiter or
-// sender could leave locked.
+// Reaches the one thread that waits for its queue. Unlike a condition variable it holds no state that a
+// killed waiter or sender could leave locked.
 struct WakeUp {
     sem_t tokens;
     std::atomic<u64> inbox; // see Inbox.h
@@ -90,11 +90,11 @@ struct Slot {
     char eeName[15];
     u16 processStart;
     u32 reserved1;
-    u64 thread; // pthread_t in its process
+    u64 thread;   // pthread_t in its process
     u32 threadId; // euId, or the thread that cleans up after it
     u32 priority;
     i32 nice;
-    u32 moving; // see Inbox.h
+    u32 moving;            // see Inbox.h
     pthread_mutex_t mutex; // guards the lists; never destroyed
     u32 mutexOwner;        // EU id of its last holder
     u32 threadStart;       // tells the thread from a later one of the same number
@@ -124,8 +124,8 @@ struct ManagementBlock {
     u32 shmIpcMutexOwner;
     u32 reusable; // see Pool.h
     Slot eus[SlotCount];
-    u32 freeIds[8236 / 4];            // AaGpuEuIdFifo of the free slots
-    Word<i32> usage[SlotCount];     // 0: open, -1: closed; changes under the slot's mutex
+    u32 freeIds[8236 / 4];      // AaGpuEuIdFifo of the free slots
+    Word<i32> usage[SlotCount]; // 0: open, -1: closed; changes under the slot's mutex
     u32 reserved2;
     u64 notOwnedCount; // messages of threads without a queue; guarded by shmIpcMutex
     u64 notOwnedBytes;
@@ -135,7 +135,7 @@ struct ManagementBlock {
     std::atomic<u32> historyNext;
     std::atomic<u32> historyCount;
     std::atomic<u32> historyState; // 0 undecided, 1 off, 2 on
-    u32 pidMax; // bound of EU ids
+    u32 pidMax;                    // bound of EU ids
     u64 poolPhysicalAddress;
 };
 static_assert(sizeof(ManagementBlock) == 622776 && offsetof(ManagementBlock, eus) == 0x30);

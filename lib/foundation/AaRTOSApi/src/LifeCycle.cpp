@@ -7,6 +7,7 @@
 #include "AaShm.h"
 #include "Buffers.h"
 #include "Inbox.h"
+#include "Pool.h"
 #include "Prints.h"
 #include "Threads.h"
 #include <cstdlib>
@@ -46,7 +47,7 @@ constexpr u32 MaxPidMax = 1u << 22;
 constexpr u32 ForceCleanPayload = 0x3F0042; // R&D parameter
 constexpr i32 MaxLooks = 300;               // about 5 microseconds
 constexpr i32 EndOfThreads = 2000;          // ms that a stopping process gives its threads
-constexpr u32 PoolFromDevice = 1; // state of the device library's memory
+constexpr u32 PoolFromDevice = 1;           // state of the device library's memory
 
 i32 readPoolSize()
 {
@@ -54,7 +55,8 @@ i32 readPoolSize()
     if (AaConfigTagGetU32(PoolSizeTag, &megabytes) != EAaConfigRet_Ok)
         megabytes = DefaultPoolMegabytes;
     if (megabytes == 0 || megabytes > MaxPoolMegabytes) {
-        logErr("%s: Tag %s is set to %u, Message Pool Size value must be greater than 0, taking default value %u",
+        logErr("%s: Tag %s is set to %u, Message Pool Size value must be greater than 0, taking default "
+               "value %u",
                "getMsgPoolSize", PoolSizeTag, megabytes, DefaultPoolMegabytes);
         megabytes = DefaultPoolMegabytes;
     }
@@ -167,10 +169,14 @@ void RTOS_RadObserver(u32 key, u32 value)
     if (key != ForceCleanPayload)
         return;
     forceCleanMsgPayload = value > 0;
-    logInf("%s: SysCom message payload cleaning by default is %s", __func__, value > 0 ? "enabled" : "disabled");
+    logInf("%s: SysCom message payload cleaning by default is %s", __func__,
+           value > 0 ? "enabled" : "disabled");
 }
 
-bool threadLives(const Slot& slot) { return u32(aaThreadStartTime(thisProcess.id, slot.threadId)) == slot.threadStart; }
+bool threadLives(const Slot& slot)
+{
+    return u32(aaThreadStartTime(thisProcess.id, slot.threadId)) == slot.threadStart;
+}
 
 // Cancels the process's other threads that have a queue and waits for their end.
 void endThreads()
@@ -178,11 +184,13 @@ void endThreads()
     auto ownSlots = [](auto visit) {
         for (u32 id = 1; id < SlotCount; ++id)
             if (Slot& slot = rtos_core->eus[id]; slot.euId != 0 && slot.eeId == thisProcess.id &&
-                                                 slot.processStart == thisProcess.start && id != thisThread.rtosId)
+                                                 slot.processStart == thisProcess.start &&
+                                                 id != thisThread.rtosId)
                 visit(id, slot);
     };
     ownSlots([](u32 id, Slot& slot) {
-        AA_RTOS_DEBUG("marking eu for cleanup (rtosId=0x%x, euId=0x%x, name=%-.14s)", id, u32(slot.euId), slot.euName);
+        AA_RTOS_DEBUG("marking eu for cleanup (rtosId=0x%x, euId=0x%x, name=%-.14s)", id, u32(slot.euId),
+                      slot.euName);
         if (!threadLives(slot))
             return;
         AA_RTOS_DEBUG("trying to cancel an EU: 0x%x", u32(slot.euId));
@@ -217,8 +225,8 @@ u32 rtos_check_shutdown()
         return 1;
     }
     u32 calls = ++thisThread.blockedCalls;
-    logInf("%s: EE: 0x%x, application is going down. Exit EU with euid=0x%x, call cnt=%u", __func__, thisProcess.id,
-           tid, calls);
+    logInf("%s: EE: 0x%x, application is going down. Exit EU with euid=0x%x, call cnt=%u", __func__,
+           thisProcess.id, tid, calls);
     if (calls == 1 && !thisThread.exitAnnounced)
         pthread_exit(nullptr);
     return 1;
@@ -241,7 +249,7 @@ void RTOS_InitCe()
     CleanUpShm("GPU_MUTEX_SHM_MGMT");
     u32 status = AaGpuEuIdFifo_Init(freeIds(), 0, SlotCount - 1);
     AA_ASSERT(status != 1);
-    rtos_core->reusable = NoOffset;
+    initPool();
     RTOS_ipcInitCe(ipcMsgPool, u64(msgPoolSize));
     initMutex(&rtos_core->shmIpcMutex, PTHREAD_MUTEX_RECURSIVE);
     initMutex(&rtos_core->analyserMutex, PTHREAD_MUTEX_RECURSIVE);
@@ -251,7 +259,7 @@ void RTOS_InitCe()
         slot.queueHead = slot.ownedHead = NoOffset;
         slot.queueTail = NoOffset;
         slot.moving = NoOffset;
-        slot.wakeUp.inbox = id == 0 ? NoOffset : ClosedInbox;
+        slot.wakeUp.inbox = ClosedInbox;
         rtos_core->usage[id] = -1;
     }
     rtos_msg_history =
@@ -272,7 +280,8 @@ void RTOS_InitEe(const char* eeName)
         rtos_core = static_cast<ManagementBlock*>(OpenAndMapShmObj(Management, sizeof(ManagementBlock)));
     AA_ASSERT(rtos_core != 0);
     logInf("%s: init rtos proc table: eeName=%s, STARTADR=%p, ENDADR=%p, nof proc=%u", __func__, rtos_eeName,
-           static_cast<void*>(rtos_core), static_cast<void*>(reinterpret_cast<u8*>(rtos_core + 1) - 1), SlotCount);
+           static_cast<void*>(rtos_core), static_cast<void*>(reinterpret_cast<u8*>(rtos_core + 1) - 1),
+           SlotCount);
     AaGpuEuIdFifo_CreateSemaphoreForEe();
     if (rtosPidMapPtr == nullptr)
         rtosPidMapPtr = static_cast<u32*>(OpenAndMapShmObj(PidMap, rtos_core->pidMax * sizeof(u32)));
@@ -281,10 +290,11 @@ void RTOS_InitEe(const char* eeName)
         mapPool();
     AA_ASSERT(ipcMsgPool != 0);
     RTOS_ipcInitEe(ipcMsgPool);
-    logInf("%s: init rtos ipc pool: eeName=%s, pool STARTADR=%p, ENDADR=%p, size=%ld, total pages=%ld, page offset=%ld, "
-           "page addr=%p",
-           __func__, rtos_eeName, static_cast<void*>(ipcMsgPool), static_cast<void*>(ipcMsgPool + msgPoolSize),
-           long(rtos_ipcZone->size), long(rtos_ipcZone->totalPages), long(rtos_ipcZone->pageOffset),
+    logInf("%s: init rtos ipc pool: eeName=%s, pool STARTADR=%p, ENDADR=%p, size=%ld, total pages=%ld, page "
+           "offset=%ld, page addr=%p",
+           __func__, rtos_eeName, static_cast<void*>(ipcMsgPool),
+           static_cast<void*>(ipcMsgPool + msgPoolSize), long(rtos_ipcZone->size),
+           long(rtos_ipcZone->totalPages), long(rtos_ipcZone->pageOffset),
            static_cast<void*>(ipcMsgPool + rtos_ipcZone->pageOffset));
     if (rtos_msg_history == nullptr)
         rtos_msg_history =
@@ -300,7 +310,8 @@ void RTOS_InitRad()
 {
     forceCleanMsgPayload = AaConfigRadGetValue(ForceCleanPayload) > 0;
     if (u32 result = u32(AaConfigRadFlagRegister(ForceCleanPayload, RTOS_RadObserver)); result != 0)
-        logWrn("%s: Failed to register RAD flag observer for 0x%08X result=%u", __func__, ForceCleanPayload, result);
+        logWrn("%s: Failed to register RAD flag observer for 0x%08X result=%u", __func__, ForceCleanPayload,
+               result);
     logInf("%s: SysCom message payload cleaning by default is %s", __func__,
            forceCleanMsgPayload != 0 ? "enabled" : "disabled");
     LightLoggerRegister();

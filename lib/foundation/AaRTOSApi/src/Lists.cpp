@@ -12,9 +12,10 @@ void report(const char* function, const char* what, u32 rtosId)
     if (!debugging())
         return;
     const Slot& slot = rtos_core->eus[rtosId];
-    LightLoggerLogDebug(FeatureId, function, nullptr,
-                        "Thread (rtosId=0x%x, euId=0x%x, name=%-.14s) number of %s; rcv msg cnt=%d, own msg cnt=%d",
-                        rtosId, u32(slot.euId), slot.euName, what, u16(slot.queueLength), u16(slot.ownedLength));
+    LightLoggerLogDebug(
+        FeatureId, function, nullptr,
+        "Thread (rtosId=0x%x, euId=0x%x, name=%-.14s) number of %s; rcv msg cnt=%d, own msg cnt=%d", rtosId,
+        u32(slot.euId), slot.euName, what, u16(slot.queueLength), u16(slot.ownedLength));
 }
 
 // Walks a list from its head, drops what does not belong there and mends the back links. Gives the tail.
@@ -45,8 +46,14 @@ u32 repairList(u32& head, Word<u16>& length, Belongs belongs)
 
 } // namespace
 
-void reportLongQueue(u32 rtosId) { report("rtos_add_msg_to_rcv_queue", "messages in queue is increasing", rtosId); }
-void reportLongOwned(u32 rtosId) { report("rtos_add_msg_to_own_list", "owned messages is increasing", rtosId); }
+void reportLongQueue(u32 rtosId)
+{
+    report("rtos_add_msg_to_rcv_queue", "messages in queue is increasing", rtosId);
+}
+void reportLongOwned(u32 rtosId)
+{
+    report("rtos_add_msg_to_own_list", "owned messages is increasing", rtosId);
+}
 void reportNormalQueue(u32 rtosId)
 {
     report("rtos_receive_message_impl", "messages in queue is back to normal", rtosId);
@@ -57,8 +64,8 @@ void reportNormalOwned(u32 rtosId)
         return;
     const Slot& slot = rtos_core->eus[rtosId];
     LightLoggerLogDebug(FeatureId, "rtos_remove_msg_from_own_list", nullptr,
-                        "Thread (euid=0x%x, name=%-.14s) number of owned messages is back to normal; rcv msg cnt=%d, "
-                        "own msg cnt=%d",
+                        "Thread (euid=0x%x, name=%-.14s) number of owned messages is back to normal; rcv msg "
+                        "cnt=%d, own msg cnt=%d",
                         u32(slot.euId), slot.euName, u16(slot.queueLength), u16(slot.ownedLength));
 }
 

@@ -1,6 +1,6 @@
-// The two lists of a slot: messages waiting for its thread, oldest first, and messages that it owns, newest first.
-// All calls need the slot's mutex. A single forward link decides whether a message is on a list; everything else
-// can be rebuilt after a process died in between.
+// The two lists of a slot: messages waiting for its thread, oldest first, and messages that it owns, newest
+// first. All calls need the slot's mutex. A single forward link decides whether a message is on a list;
+// everything else can be rebuilt after a process died in between.
 #pragma once
 #include "State.h"
 #include "Zone.h"
@@ -10,14 +10,19 @@ namespace AaRtos {
 
 inline bool intact(const Message* message)
 {
-    if (message->prefix != PrefixGuard || message->size > message->mask + 1u - Overhead)
+    if (message->prefix != PrefixGuard || message->mask < PageSize - 1 ||
+        message->size > message->mask + 1u - Overhead)
         return false;
     u32 suffix;
-    __builtin_memcpy(&suffix, reinterpret_cast<const u8*>(message + 1) + ((message->size + 3) & ~u64(3)), sizeof suffix);
+    __builtin_memcpy(&suffix, reinterpret_cast<const u8*>(message + 1) + ((message->size + 3) & ~u64(3)),
+                     sizeof suffix);
     return suffix == SuffixGuard;
 }
 
-inline void orderStores() { std::atomic_signal_fence(std::memory_order_seq_cst); }
+inline void orderStores()
+{
+    std::atomic_signal_fence(std::memory_order_seq_cst);
+}
 
 // Both are told when a list passes its warning limit, or is back to normal.
 inline bool grewTooLong(u16 length, u16& limit)
@@ -74,8 +79,9 @@ inline bool removeFromOwned(Slot& slot, Message* message)
     return backToNormal(--slot.ownedLength, slot.ownedWarningLimit);
 }
 
-// Wakes the slot's thread from its sleep of that number; without the slot's mutex, so that the thread does not run into
-// it. Only then is the sleep marked as over: if this process dies in between, the next sender wakes the thread.
+// Wakes the slot's thread from its sleep of that number; without the slot's mutex, so that the thread does
+// not run into it. Only then is the sleep marked as over: if this process dies in between, the next sender
+// wakes the thread.
 inline void wake(Slot& slot, u32 sleep)
 {
     sem_post(&slot.wakeUp.tokens);
@@ -91,8 +97,9 @@ void reportNormalOwned(u32 rtosId);
 // Rebuilds back links, tail and counts from the forward links.
 void repairLists(u32 rtosId);
 
-// Calls visit(message) for the allocated blocks of the index-th part of the pool; false when there is no such part. A
-// released block that is not yet back in the zone is visited too. Needs shmIpcMutex, which may be dropped between parts.
+// Calls visit(message) for the allocated blocks of the index-th part of the pool; false when there is no such
+// part. A released block that is not yet back in the zone is visited too. Needs shmIpcMutex, which may be
+// dropped between parts.
 template <class Visit>
 bool visitPart(u32 index, Visit visit)
 {

@@ -31,18 +31,19 @@ void reportLockError(const char* function, int error, u32 owner, i32 seconds = 0
 {
     Holder holder(owner);
     if (seconds == 0)
-        logErr("%s: unable to lock the mutex (errno %d, %s). Last owner EU 0x%x (%s) from EE 0x%x (%s)", function,
-               error, strerrordesc_np(error), owner, holder.eu, holder.eeId, holder.ee);
+        logErr("%s: unable to lock the mutex (errno %d, %s). Last owner EU 0x%x (%s) from EE 0x%x (%s)",
+               function, error, strerrordesc_np(error), owner, holder.eu, holder.eeId, holder.ee);
     else
-        logErr("%s: unable to lock the mutex in %d seconds (errno %d, %s). Last owner EU 0x%x (%s) from EE 0x%x (%s)",
+        logErr("%s: unable to lock the mutex in %d seconds (errno %d, %s). Last owner EU 0x%x (%s) from EE "
+               "0x%x (%s)",
                function, seconds, error, strerrordesc_np(error), owner, holder.eu, holder.eeId, holder.ee);
     if (error == EOWNERDEAD || error == ENOTRECOVERABLE)
-        logErr("%s: The EU 0x%x (%s) from EE 0x%x (%s) terminated before unlocking the mutex", function, owner,
-               holder.eu, holder.eeId, holder.ee);
+        logErr("%s: The EU 0x%x (%s) from EE 0x%x (%s) terminated before unlocking the mutex", function,
+               owner, holder.eu, holder.eeId, holder.ee);
 }
 
-// Locks and notes the holder. deadOwner gets the previous one when it died; what it guarded needs a repair, and the
-// report waits until the lock is gone.
+// Locks and notes the holder. deadOwner gets the previous one when it died; what it guarded needs a repair,
+// and the report waits until the lock is gone.
 int lock(pthread_mutex_t* mutex, u32& ownerWord, u32& deadOwner)
 {
     switch (aaSharedMutexLock(mutex)) {
@@ -71,8 +72,9 @@ SlotLock::SlotLock(u32 rtosId) : rtosId_(rtosId)
     Slot& slot = rtos_core->eus[rtosId];
     if (int error = lock(&slot.mutex, slot.mutexOwner, deadOwner_); error != 0) {
         reportLockError("rtos_check_and_lock_mutex", error, slot.mutexOwner);
-        AaErrorAssertion("rtos_check_and_lock_mutex(&(eus->message_queue_mutex), &(eus->message_queue_mutex_owner)) == 0",
-                         __FILE_NAME__, __LINE__);
+        AaErrorAssertion(
+            "rtos_check_and_lock_mutex(&(eus->message_queue_mutex), &(eus->message_queue_mutex_owner)) == 0",
+            __FILE_NAME__, __LINE__);
     }
     if (deadOwner_ != 0)
         repairLists(rtosId);
@@ -93,8 +95,9 @@ PoolLock::PoolLock()
 {
     if (int error = lock(&rtos_core->shmIpcMutex, rtos_core->shmIpcMutexOwner, deadOwner_); error != 0) {
         reportLockError("rtos_check_and_lock_mutex", error, rtos_core->shmIpcMutexOwner);
-        AaErrorAssertion("rtos_check_and_lock_mutex(&(rtos_core->shmIpcMutex), &(rtos_core->shmIpcMutexOwner)) == 0",
-                         __FILE_NAME__, __LINE__);
+        AaErrorAssertion(
+            "rtos_check_and_lock_mutex(&(rtos_core->shmIpcMutex), &(rtos_core->shmIpcMutexOwner)) == 0",
+            __FILE_NAME__, __LINE__);
     }
     if (deadOwner_ != 0 && !repairPool()) {
         pthread_mutex_unlock(&rtos_core->shmIpcMutex);
@@ -118,7 +121,8 @@ void PoolLock::unlock()
 AnalyserLock::AnalyserLock()
 {
     if (aaSharedMutexLock(&rtos_core->analyserMutex, AnalyserTimeout * 1000) == AaLockResult::Failed) {
-        reportLockError("rtos_check_and_timedlock_mutex", errno, rtos_core->analyserMutexOwner, AnalyserTimeout);
+        reportLockError("rtos_check_and_timedlock_mutex", errno, rtos_core->analyserMutexOwner,
+                        AnalyserTimeout);
         AaErrorAssertion("rtos_check_and_timedlock_mutex(&(rtos_core->analyserMutex), "
                          "&(rtos_core->analyserMutexOwner), 5) == 0",
                          __FILE_NAME__, __LINE__);

@@ -23,11 +23,13 @@ void warnRefused(Refusal why, const Message* message)
                                               "a message that is in other EU's receive queue,",
                                               "message owned by other process;"};
     logWrn("%s: Thread (rtosId=0x%x, euId=0x%x, name=%-.14s) tries to take ownership of %s msg=%p",
-           "RTOS_restoreMessageValidate", thisThread.rtosId, thisThread.euId, rtos_core->eus[thisThread.rtosId].euName,
-           reasons[u32(why)], static_cast<const void*>(message + 1));
+           "RTOS_restoreMessageValidate", thisThread.rtosId, thisThread.euId,
+           rtos_core->eus[thisThread.rtosId].euName, reasons[u32(why)],
+           static_cast<const void*>(message + 1));
 }
 
-u32 euIdBehind(const void* payload, u32 rtosId, const char* function, const char* field, const char* description)
+u32 euIdBehind(const void* payload, u32 rtosId, const char* function, const char* field,
+               const char* description)
 {
     if (rtosId < SlotCount)
         return rtos_core->eus[rtosId].euId;
@@ -54,8 +56,8 @@ void RTOS_restore(void* payload)
         return raise(0, "RTOS_restore on cached message");
     const u32 self = thisThread.rtosId;
     if (self == 0)
-        return raise(0x1004D, "Take message ownership operation not supported from posix threads, nor threads not "
-                              "registered with AaSysCom");
+        return raise(0x1004D, "Take message ownership operation not supported from posix threads, nor "
+                              "threads not registered with AaSysCom");
     if (!intact(message))
         return warnRefused(Refusal::Destroyed, message);
     const u32 owner = message->owner;
@@ -68,13 +70,13 @@ void RTOS_restore(void* payload)
         return;
     }
     if (owner != 0 && !isOpen(owner)) {
-        logWrn("%s: Msg owner thread doesn't exist or it is being terminated (rtosId=0x%x, euId=0x%x)!", __func__,
-               owner, u32(rtos_core->eus[owner].euId));
+        logWrn("%s: Msg owner thread doesn't exist or it is being terminated (rtosId=0x%x, euId=0x%x)!",
+               __func__, owner, u32(rtos_core->eus[owner].euId));
         return;
     }
     if (!isOpen(self)) {
-        logWrn("%s: Restoring thread doesn't exist or it is being terminated (rtosId=0x%x, euId=0x%x)!", __func__, self,
-               thisThread.euId);
+        logWrn("%s: Restoring thread doesn't exist or it is being terminated (rtosId=0x%x, euId=0x%x)!",
+               __func__, self, thisThread.euId);
         return;
     }
     if (owner != 0 && rtos_core->eus[owner].eeId != thisProcess.id)
@@ -94,12 +96,14 @@ void RTOS_restore(void* payload)
 
 u32 RTOS_sender(const void* message)
 {
-    return euIdBehind(message, messageOf(message)->sender, __func__, "sender", "Msg Sender RtosID is Out of Range");
+    return euIdBehind(message, messageOf(message)->sender, __func__, "sender",
+                      "Msg Sender RtosID is Out of Range");
 }
 
 u32 RTOS_owner(const void* message)
 {
-    return euIdBehind(message, messageOf(message)->owner, __func__, "owner", "Msg Owner RtosID is Out of Range");
+    return euIdBehind(message, messageOf(message)->owner, __func__, "owner",
+                      "Msg Owner RtosID is Out of Range");
 }
 
 u32 RTOS_addressee(const void* message)
@@ -110,12 +114,16 @@ u32 RTOS_addressee(const void* message)
 
 u32 RTOS_msgQueueLengthGet(u32 euId)
 {
-    return rtos_core == nullptr || euId >= rtos_core->pidMax ? NoOffset : messagesWaiting(rtos_core->eus[rtos_get_rtos_id(euId)]);
+    return rtos_core == nullptr || euId >= rtos_core->pidMax
+               ? NoOffset
+               : messagesWaiting(rtos_core->eus[rtos_get_rtos_id(euId)]);
 }
 
 u32 RTOS_msgQueueOwnedLengthGet(u32 euId)
 {
-    return rtos_core == nullptr || euId >= rtos_core->pidMax ? NoOffset : rtos_core->eus[rtos_get_rtos_id(euId)].ownedLength;
+    return rtos_core == nullptr || euId >= rtos_core->pidMax
+               ? NoOffset
+               : rtos_core->eus[rtos_get_rtos_id(euId)].ownedLength;
 }
 
 u64 RTOS_msgQueueingTimeGet(const void* message)

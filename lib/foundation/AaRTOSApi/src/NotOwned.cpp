@@ -13,11 +13,11 @@ void rtos_msg_cleanup(u32 rtosId, Message* message)
     for (u32 i = 0; i < slot.callbackCount; ++i) {
         const CleanupCallback& record = slot.callbacks[i];
         if (record.magic != CleanupMagic) {
-            logWrn("%s: invalid memory references at callback structure start address %p and offset %zu", __func__,
-                   static_cast<const void*>(slot.callbacks), size_t(i * sizeof record));
+            logWrn("%s: invalid memory references at callback structure start address %p and offset %zu",
+                   __func__, static_cast<const void*>(slot.callbacks), size_t(i * sizeof record));
         } else if (record.callback == nullptr) {
-            AA_RTOS_DEBUG("NULL message cleanup callback #%u pointers: %p, %p", i, static_cast<const void*>(&record),
-                          payloadOf(message));
+            AA_RTOS_DEBUG("NULL message cleanup callback #%u pointers: %p, %p", i,
+                          static_cast<const void*>(&record), payloadOf(message));
         } else {
             record.callback(payloadOf(message));
             AA_RTOS_DEBUG("rtosId=%u, message cleanup callback #%u was called at address: %p, %p", rtosId, i,
@@ -34,7 +34,8 @@ void CNotOwnedMsgCleaner::AddCleanupCallback(TIpcMsgCleanup callback)
         callbacks_[count_++] = {callback, CleanupMagic, 0};
     pthread_mutex_unlock(&msgListsLock);
     if (!added)
-        logWrn("%s: unable to set more than %zu callbacks", "RTOS_RegisterEECallbacks", std::size(callbacks_));
+        logWrn("%s: unable to set more than %zu callbacks", "RTOS_RegisterEECallbacks",
+               std::size(callbacks_));
 }
 
 void CNotOwnedMsgCleaner::CleanPayload(Message* message) const

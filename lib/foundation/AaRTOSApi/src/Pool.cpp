@@ -9,9 +9,16 @@ namespace {
 
 constexpr u32 TakesBetweenLooks = 16;
 
-// Newest block in the low half, number of pages in the high half. Slot 0 receives no messages; its inbox is the place.
-std::atomic<u64>& returned() { return rtos_core->eus[0].wakeUp.inbox; }
-u32 pagesOf(u32 order) { return 1u << order; }
+// Newest block in the low half, number of pages in the high half. It lies in slot 0, which belongs to no
+// thread.
+std::atomic_ref<u64> returned()
+{
+    return std::atomic_ref(rtos_core->eus[0].thread);
+}
+u32 pagesOf(u32 order)
+{
+    return 1u << order;
+}
 
 // Takes the stack over; the list of reusable blocks is empty.
 void takeReturned()
@@ -81,6 +88,12 @@ Message* reuse(const NewMessage& start)
 
 } // namespace
 
+void initPool()
+{
+    rtos_core->reusable = NoOffset;
+    returned() = NoOffset;
+}
+
 Message* takeFromPool(const NewMessage& start)
 {
     if (Message* block = reuse(start); block != nullptr)
@@ -105,7 +118,8 @@ void giveToPool(Message* message)
     u64 seen = returned().load(std::memory_order_relaxed);
     do
         message->next = u32(seen);
-    while (!returned().compare_exchange_weak(seen, ((seen >> 32) + pagesOf(u32(order))) << 32 | offsetOf(message)));
+    while (!returned().compare_exchange_weak(seen,
+                                             ((seen >> 32) + pagesOf(u32(order))) << 32 | offsetOf(message)));
 }
 
 void gatherPool()
@@ -122,8 +136,10 @@ bool repairPool()
 {
     if (!zoneRebuild())
         return false;
-    // The holder may have died before it had taken the returned blocks over, or with one of them half handed out.
-    for (u32 at = u32(returned().load()); at != NoOffset && rtos_core->reusable != NoOffset; at = messageAt(at)->next)
+    // The holder may have died before it had taken the returned blocks over, or with one of them half handed
+    // out.
+    for (u32 at = u32(returned().load()); at != NoOffset && rtos_core->reusable != NoOffset;
+         at = messageAt(at)->next)
         if (at == rtos_core->reusable)
             rtos_core->reusable = NoOffset;
     u32 order;
@@ -155,7 +171,8 @@ using namespace AaRtos;
 
 static u64 freePages()
 {
-    return rtos_ipcZone->freePages + (rtos_core == nullptr ? 0 : returned().load(std::memory_order_relaxed) >> 32);
+    return rtos_ipcZone->freePages +
+           (rtos_core == nullptr ? 0 : returned().load(std::memory_order_relaxed) >> 32);
 }
 
 u32 RTOS_msgPoolUsageGet()
@@ -163,6 +180,12 @@ u32 RTOS_msgPoolUsageGet()
     return rtos_ipcZone == nullptr ? 0 : RTOS_ipcPercentOf(rtos_ipcZone->totalPages - freePages());
 }
 
-i32 RTOS_msgPoolTotalSizeGet() { return rtos_ipcZone == nullptr ? -1 : i32(rtos_ipcZone->totalPages * PageSize); }
+i32 RTOS_msgPoolTotalSizeGet()
+{
+    return rtos_ipcZone == nullptr ? -1 : i32(rtos_ipcZone->totalPages * PageSize);
+}
 
-i32 RTOS_msgPoolFreeSizeGet() { return rtos_ipcZone == nullptr ? -1 : i32(freePages() * PageSize); }
+i32 RTOS_msgPoolFreeSizeGet()
+{
+    return rtos_ipcZone == nullptr ? -1 : i32(freePages() * PageSize);
+}

@@ -1,11 +1,13 @@
 // Blocks for messages, on top of the zone.
 //
-// A block is released without a lock: it goes onto a stack (returned) that counts as free memory. Who allocates, under
-// shmIpcMutex, now and then takes the whole stack over (reusable) and hands its blocks out again when the size fits;
-// others go back into the zone. So a stream of messages from one process to another costs the two no common lock.
+// A block is released without a lock: it goes onto a stack (returned) that counts as free memory. Who
+// allocates, under shmIpcMutex, now and then takes the whole stack over (reusable) and hands its blocks out
+// again when the size fits; others go back into the zone. So a stream of messages from one process to another
+// costs the two no common lock.
 //
-// A block on either list keeps its allocation bit and the number of the process that released it, and begins with the
-// guard of a free block. If its process dies before the block is on the stack, the clean-up finds it by these.
+// A block on either list keeps its allocation bit and the number of the process that released it, and begins
+// with the guard of a free block. If its process dies before the block is on the stack, the clean-up finds it
+// by these.
 #pragma once
 #include "Lists.h"
 
@@ -18,6 +20,7 @@ struct NewMessage {
 };
 static_assert(sizeof(NewMessage) == 64);
 
+void initPool(); // by the CE, before the zone is laid out
 // Needs shmIpcMutex. NULL when the pool has no room.
 Message* takeFromPool(const NewMessage& start);
 // Takes a message that this process answers for.

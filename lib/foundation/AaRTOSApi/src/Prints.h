@@ -15,7 +15,8 @@ void logErr(const char* format, ...) AA_PRINTF(1, 2);
 extern const SFlagCacheInfo* debugFlag;
 inline bool debugging()
 {
-    return debugFlag != nullptr && __builtin_expect(__atomic_load_n(&debugFlag->state, __ATOMIC_RELAXED) & 2, 0);
+    return debugFlag != nullptr &&
+           __builtin_expect(__atomic_load_n(&debugFlag->state, __ATOMIC_RELAXED) & 2, 0);
 }
 #define AA_RTOS_DEBUG(...)                                                                                   \
     (debugging() ? LightLoggerLogDebug(FeatureId, __func__, nullptr, __VA_ARGS__) : void())

@@ -24,7 +24,10 @@ bool takes(const u16* filter, const Message* message)
     return listed == (count > 0);
 }
 
-u32 stateOf(const u16* filter) { return filter[0] == 0 ? 1 : i16(filter[0]) > 0 ? 2 : 3; }
+u32 stateOf(const u16* filter)
+{
+    return filter[0] == 0 ? 1 : i16(filter[0]) > 0 ? 2 : 3;
+}
 
 timespec deadlineIn(u32 milliseconds)
 {
@@ -39,8 +42,8 @@ timespec deadlineIn(u32 milliseconds)
     return until;
 }
 
-// Shows what the thread waits for, until the wait ends in whatever way. A receive that finds its message at once leaves
-// the words alone that senders need.
+// Shows what the thread waits for, until the wait ends in whatever way. A receive that finds its message at
+// once leaves the words alone that senders need.
 class ReceiveState {
 public:
     explicit ReceiveState(Slot& slot) : slot_(slot) {}
@@ -63,14 +66,15 @@ private:
     bool shown_ = false;
 };
 
-// Where the receiver has looked in its queue. What it has seen need not be looked at again, unless somebody else took
-// a message in the meantime.
+// Where the receiver has looked in its queue. What it has seen need not be looked at again, unless somebody
+// else took a message in the meantime.
 struct Place {
     u32 last = NoOffset;
     u16 removals = 0;
 };
 
-// The first message that the filter takes. Guards are checked on the way; a damaged message is left in broken.
+// The first message that the filter takes. Guards are checked on the way; a damaged message is left in
+// broken.
 Message* find(const Slot& slot, const u16* filter, Place& place, Message*& broken)
 {
     bool known = place.last != NoOffset && place.removals == slot.removals;
@@ -112,9 +116,10 @@ void* handOver(Message* message, u32* size)
     return payloadOf(message);
 }
 
-// Waiting awake for a moment saves two trips through the kernel when the answer is already on its way. Whether that
-// pays is learnt from the last waits: it costs a few microseconds, and nothing when messages come seldom. Two threads
-// that both sleep between their answers find out by a longer try of one of them, now and then.
+// Waiting awake for a moment saves two trips through the kernel when the answer is already on its way.
+// Whether that pays is learnt from the last waits: it costs a few microseconds, and nothing when messages
+// come seldom. Two threads that both sleep between their answers find out by a longer try of one of them, now
+// and then.
 class Patience {
 public:
     // How often to look before the thread sleeps.
@@ -150,12 +155,13 @@ public:
     }
 
 private:
-    static constexpr u64 ShortSleep = 200000; // ns
+    static constexpr u64 ShortSleep = 200000;                       // ns
     static constexpr u32 MinSleepsToTry = 8, MaxSleepsToTry = 1024; // more after each try in vain
     static constexpr i32 Try = 20;
 };
 
-// Sleeps until a sender wakes the slot's thread. A cancellation point. False when there is no use in going on.
+// Sleeps until a sender wakes the slot's thread. A cancellation point. False when there is no use in going
+// on.
 bool sleep(Slot& slot, const timespec* until)
 {
     u64 start = AaTicks64Get();
@@ -244,8 +250,8 @@ bool mayReceive()
     }
     const ThreadState& me = thisThread;
     if (me.rtosId == 0) {
-        refuse(0x1004D, "Receive message operation not supported from posix threads, nor threads not registered with "
-                        "AaSysCom");
+        refuse(0x1004D, "Receive message operation not supported from posix threads, nor threads not "
+                        "registered with AaSysCom");
         return false;
     }
     if (rtos_core->eus[me.rtosId].euId == me.euId)
@@ -278,8 +284,8 @@ void* RTOS_receiveFrom(u32 euId, const u16* filter, u32* size)
         return nullptr;
     const u32 from = rtos_get_rtos_id(euId), self = thisThread.rtosId;
     if (from == 0)
-        return refuse(0x1004D, "Receive message operation not supported from posix threads, nor threads not registered "
-                               "with AaSysCom");
+        return refuse(0x1004D, "Receive message operation not supported from posix threads, nor threads not "
+                               "registered with AaSysCom");
     if (from == self)
         return receiveOwn(filter, size, nullptr, false);
     Message *message, *broken = nullptr;
@@ -289,8 +295,8 @@ void* RTOS_receiveFrom(u32 euId, const u16* filter, u32* size)
         SlotLock lock(from);
         if (!isOpen(from) || slot.euId != euId) {
             lock.unlock();
-            logWrn("%s: Thread (rtosId=0x%x, euId=0x%x, name=%-.14s) starts a message receive operation but is being "
-                   "terminated!",
+            logWrn("%s: Thread (rtosId=0x%x, euId=0x%x, name=%-.14s) starts a message receive operation but "
+                   "is being terminated!",
                    Name, from, euId, slot.euName);
             return nullptr;
         }

@@ -1,9 +1,9 @@
 // What threads and processes leave behind when they end without a word: slots, messages, ids.
 //
-// A slot changes hands under its mutex: the cleaning thread enters itself as the one that answers for the slot and
-// for every message on its lists. A cleaner that dies is so cleaned up after like anybody else, and several may work
-// side by side. Only when no list holds a message of a dead process any more are its other messages freed: those it
-// carried, or held without a queue.
+// A slot changes hands under its mutex: the cleaning thread enters itself as the one that answers for the
+// slot and for every message on its lists. A cleaner that dies is so cleaned up after like anybody else, and
+// several may work side by side. Only when no list holds a message of a dead process any more are its other
+// messages freed: those it carried, or held without a queue.
 #include "AaRTOSApi.h"
 #include "Buffers.h"
 #include "Inbox.h"
@@ -16,8 +16,8 @@ namespace AaRtos {
 
 namespace {
 
-// The processes that a clean-up met. Each is judged once, before anything is touched, and counts as alive or dead
-// for all of it.
+// The processes that a clean-up met. Each is judged once, before anything is touched, and counts as alive or
+// dead for all of it.
 class Processes {
 public:
     void note(u32 id, u16 start)
@@ -65,7 +65,10 @@ private:
 
 struct Holder {
     u32 eeId, threadId, threadStart;
-    explicit Holder(const Slot& slot) : eeId(slot.eeId), threadId(slot.threadId), threadStart(slot.threadStart) {}
+    explicit Holder(const Slot& slot)
+        : eeId(slot.eeId), threadId(slot.threadId), threadStart(slot.threadStart)
+    {
+    }
     bool operator==(const Holder&) const = default;
 };
 
@@ -119,8 +122,8 @@ void everyBlock(Visit visit)
 // Frees the messages that dead processes answered for and that are on no list.
 void freeOrphans(const Processes& processes)
 {
-    // Inboxes still name the senders. And whoever died while holding a slot's mutex may have left a message half way on
-    // its list, or in the queue of a thread that nobody woke.
+    // Inboxes still name the senders. And whoever died while holding a slot's mutex may have left a message
+    // half way on its list, or in the queue of a thread that nobody woke.
     for (u32 id = 1; id < SlotCount; ++id) {
         if (!isOpen(id))
             continue;
@@ -151,7 +154,8 @@ void freeOrphans(const Processes& processes)
 void findLostIds()
 {
     FreeIdsLock lock;
-    auto used = std::count_if(rtos_core->eus, rtos_core->eus + SlotCount, [](auto& slot) { return slot.euId != 0; });
+    auto used =
+        std::count_if(rtos_core->eus, rtos_core->eus + SlotCount, [](auto& slot) { return slot.euId != 0; });
     if (AaGpuEuIdFifo_NumFreeIds(freeIds()) + u32(used) == SlotCount - 1)
         return;
     for (u32 id = 1; id < SlotCount; ++id)
@@ -186,7 +190,8 @@ u32 rtos_cleanup_zombie_eus(u32 all)
         Holder holder(slot);
         bool ownProcess = holder.eeId == thisProcess.id && slot.processStart == thisProcess.start;
         bool zombie = all != 0 ? abandoned(slot, processes) : ownProcess && slot.zombie != 0;
-        // What its messages refer to can only be released by a process that knows how; others leave them to it.
+        // What its messages refer to can only be released by a process that knows how; others leave them to
+        // it.
         if (zombie && !ownProcess && slot.callbackCount != 0 && !NotOwnedMsgC.CanCleanPayloads()) {
             someLeft = true;
             continue;

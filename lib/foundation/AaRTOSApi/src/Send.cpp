@@ -36,16 +36,16 @@ bool discarded(u16 messageId, u32 to)
         if (waiting >= OverloadEnd)
             return true;
         rtos_core->logOverload = 0;
-        logInf("%s: AaSysLogService message queue load back to normal! Stop discarding 'AASYSLOG_PRINT_DUMP_IND_MSG' "
-               "and 'AASYSLOG_PRINT_LZ4_DUMP_IND_MSG' messages.",
+        logInf("%s: AaSysLogService message queue load back to normal! Stop discarding "
+               "'AASYSLOG_PRINT_DUMP_IND_MSG' and 'AASYSLOG_PRINT_LZ4_DUMP_IND_MSG' messages.",
                SendName);
         return false;
     }
     if (waiting < OverloadStart)
         return false;
     rtos_core->logOverload = 1;
-    logWrn("%s: AaSysLogService is overloaded with syslog messages! Start discarding 'AASYSLOG_PRINT_DUMP_IND_MSG' and "
-           "'AASYSLOG_PRINT_LZ4_DUMP_IND_MSG' messages!",
+    logWrn("%s: AaSysLogService is overloaded with syslog messages! Start discarding "
+           "'AASYSLOG_PRINT_DUMP_IND_MSG' and 'AASYSLOG_PRINT_LZ4_DUMP_IND_MSG' messages!",
            SendName);
     return true;
 }
@@ -53,7 +53,8 @@ bool discarded(u16 messageId, u32 to)
 void warnDestroyed(const char* function, Message* message)
 {
     Sender self;
-    logWrn("%s: Thread (rtosId=0x%x, euId=0x%x, name=%-.14s) tried to send a destroyed message. Discarding message.",
+    logWrn("%s: Thread (rtosId=0x%x, euId=0x%x, name=%-.14s) tried to send a destroyed message. Discarding "
+           "message.",
            function, self.rtosId, self.euId, self.name);
     AaSysLogPrintHD(EAaSysLogSeverityLevel_Err, message, 80,
                     "%s: Message buffer dump (only rtos and syscom header):", function);
@@ -62,21 +63,21 @@ void warnDestroyed(const char* function, Message* message)
 void warnNoQueue(const char* function, u32 to)
 {
     Sender self;
-    logWrn("%s: Thread (rtosId=0x%x, euid=0x%x, name=%-.14s) is sending a message to a thread with no valid message "
-           "queue (rtosId=0x%x). Discarding message.",
+    logWrn("%s: Thread (rtosId=0x%x, euid=0x%x, name=%-.14s) is sending a message to a thread with no valid "
+           "message queue (rtosId=0x%x). Discarding message.",
            function, self.rtosId, self.euId, self.name, to);
 }
 
 void warnOwnerClosed(const char* function, u32 owner)
 {
     Sender self;
-    logWrn("%s: Thread (rtosId=0x%x, euId=0x%x, name=%-.14s) tries to send a message owned by a thread (rtosId=0x%x, "
-           "euId=0x%x), and the owner thread is being terminated! Discarding message.",
+    logWrn("%s: Thread (rtosId=0x%x, euId=0x%x, name=%-.14s) tries to send a message owned by a thread "
+           "(rtosId=0x%x, euId=0x%x), and the owner thread is being terminated! Discarding message.",
            function, self.rtosId, self.euId, self.name, owner, u32(rtos_core->eus[owner].euId));
 }
 
-// Puts a carried message into the addressee's inbox and wakes the thread when it sleeps. False when its queue is closed or
-// the slot serves another thread by now.
+// Puts a carried message into the addressee's inbox and wakes the thread when it sleeps. False when its queue
+// is closed or the slot serves another thread by now.
 bool deliver(Message* message, u32 to, u32 addresseeEu)
 {
     Slot& slot = rtos_core->eus[to];
@@ -140,7 +141,8 @@ void RTOS_sendWithSender(void** handle, u32 senderEu, u32 addresseeEu)
     u32 to = rtos_get_rtos_id(addresseeEu);
     u32 sender = senderEu == thisThread.euId ? thisThread.rtosId : rtos_get_rtos_id(senderEu);
     if (to == 0) {
-        logWrn("%s: unable to send message: ID: 0x%x, sender EUID: 0x%x, the receiver EU: 0x%x has no message queue",
+        logWrn("%s: unable to send message: ID: 0x%x, sender EUID: 0x%x, the receiver EU: 0x%x has no "
+               "message queue",
                __func__, messageIdOf(message), senderEu, addresseeEu);
         discard(handle);
         return;
@@ -191,7 +193,10 @@ void RTOS_sendWithSender(void** handle, u32 senderEu, u32 addresseeEu)
     }
 }
 
-void RTOS_send(void** message, u32 addressee) { RTOS_sendWithSender(message, thisThread.euId, addressee); }
+void RTOS_send(void** message, u32 addressee)
+{
+    RTOS_sendWithSender(message, thisThread.euId, addressee);
+}
 
 void RTOS_sendAndGrant(void** handle, void** grantedHandle, u32 addresseeEu)
 {
@@ -199,10 +204,12 @@ void RTOS_sendAndGrant(void** handle, void** grantedHandle, u32 addresseeEu)
         return;
     Sender self;
     u32 to = rtos_get_rtos_id(addresseeEu);
-    bool complete = handle != nullptr && *handle != nullptr && grantedHandle != nullptr && *grantedHandle != nullptr;
+    bool complete =
+        handle != nullptr && *handle != nullptr && grantedHandle != nullptr && *grantedHandle != nullptr;
     if (to == 0) {
         bool given = grantedHandle != nullptr && *grantedHandle != nullptr;
-        logWrn("%s: unable to grant message: ID: 0x%x, sender EUID: 0x%x, the receiver EU: 0x%x has no message queue",
+        logWrn("%s: unable to grant message: ID: 0x%x, sender EUID: 0x%x, the receiver EU: 0x%x has no "
+               "message queue",
                __func__, given ? messageIdOf(messageOf(*grantedHandle)) : 0, self.euId, addresseeEu);
         discard(handle, grantedHandle);
         return;
@@ -213,9 +220,10 @@ void RTOS_sendAndGrant(void** handle, void** grantedHandle, u32 addresseeEu)
         return;
     }
     if (!complete || *handle == *grantedHandle) {
-        logWrn("%s: invalid parameters sig=%p, *sig=%p, grantedSig=%p, *grantedSig=%p, to=%d, sender=%d", GrantName,
-               static_cast<void*>(handle), handle != nullptr ? *handle : nullptr, static_cast<void*>(grantedHandle),
-               grantedHandle != nullptr ? *grantedHandle : nullptr, i32(to), i32(self.rtosId));
+        logWrn("%s: invalid parameters sig=%p, *sig=%p, grantedSig=%p, *grantedSig=%p, to=%d, sender=%d",
+               GrantName, static_cast<void*>(handle), handle != nullptr ? *handle : nullptr,
+               static_cast<void*>(grantedHandle), grantedHandle != nullptr ? *grantedHandle : nullptr,
+               i32(to), i32(self.rtosId));
         raise(0x10047, "AaRTOSApi: Invalid parameters");
         if (complete)
             *grantedHandle = nullptr;
@@ -232,13 +240,14 @@ void RTOS_sendAndGrant(void** handle, void** grantedHandle, u32 addresseeEu)
         return;
     u32 owner = message->owner;
     if (owner != granted->owner) {
-        logErr("%s: sigMsg (%p, owner %u) and grantedMsg (%p, owner %u) are owned by different EUs", GrantName, *handle,
-               owner, *grantedHandle, u32(granted->owner));
+        logErr("%s: sigMsg (%p, owner %u) and grantedMsg (%p, owner %u) are owned by different EUs",
+               GrantName, *handle, owner, *grantedHandle, u32(granted->owner));
         discard(handle, grantedHandle);
         return;
     }
     if (owner >= SlotCount) {
-        logWrn("%s: message owner (rtosId=0x%x) out of range. The message will not be sent", GrantName, owner);
+        logWrn("%s: message owner (rtosId=0x%x) out of range. The message will not be sent", GrantName,
+               owner);
         return;
     }
     record(message, Operation::Send, to);

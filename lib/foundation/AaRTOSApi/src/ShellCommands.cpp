@@ -47,6 +47,47 @@ bool parseEuId(const char* text, u32& euId)
     return end != text && *end == '\0' && errno == 0 && value <= 0xFFFFFFFF;
 }
 
+template <class Print>
+void printEus(Print print)
+{
+    i32 count = 0;
+    for (u32 id = 0; id < SlotCount; ++id)
+        if (rtos_core->eus[id].euId != 0)
+            print(++count, id, rtos_core->eus[id]);
+}
+
+void printEusToShell()
+{
+    AaShellPrint(
+        "No    euID      euName         eeName      PID   TID  CLS PRIO NICE MSG_Q  MSG_O    STATE\r\n");
+    AaShellPrint(
+        "---- ------ -------------- -------------- ----- ----- --- ---- ---- ------ ------ ----------\r\n");
+    i32 total = 0;
+    printEus([&](i32 count, u32 id, const Slot& slot) {
+        total = count;
+        AaShellPrint("%04u 0x%04x %14.14s %14.14s %5.5d %5.5d %3.3s %4d %4d %6d %6d %10.10s\n\r", u32(count),
+                     u32(slot.euId), slot.euName, slot.eeName, i32(slot.eeId), i32(slot.threadId),
+                     RTOS_euSchedPolicyGet(id), i32(slot.priority), slot.nice, messagesWaiting(slot),
+                     u16(slot.ownedLength), RTOS_euStateGet(slot.euId));
+    });
+    AaShellPrint("Total EUs: %d\n\r", total);
+}
+
+void printEusToLog()
+{
+    i32 total = 0;
+    printEus([&](i32 count, u32 id, const Slot& slot) {
+        total = count;
+        logInf("EU LIST #%04u: EuId 0x%04x, Eu %14.14s, Proc %14.14s, Pid %5.5d, Tid %5.5d, Sched type "
+               "%2.2s, Prio/nice %2d",
+               u32(count), u32(slot.euId), slot.euName, slot.eeName, i32(slot.eeId), i32(slot.threadId),
+               RTOS_euSchedPolicyGet(id), RTOS_euPrioGet(id));
+    });
+    logInf("Total EUs: %d", total);
+}
+
+} // namespace
+
 i32 RTOS_ShellMsgPoolInfoCommand(i32 argc, char** argv)
 {
     if (argc < 2) {
@@ -104,43 +145,6 @@ i32 RTOS_ShellMsgHistoryCommand(i32 argc, char** argv)
     return 0;
 }
 
-template <class Print>
-void printEus(Print print)
-{
-    i32 count = 0;
-    for (u32 id = 0; id < SlotCount; ++id)
-        if (rtos_core->eus[id].euId != 0)
-            print(++count, id, rtos_core->eus[id]);
-}
-
-void printEusToShell()
-{
-    AaShellPrint("No    euID      euName         eeName      PID   TID  CLS PRIO NICE MSG_Q  MSG_O    STATE\r\n");
-    AaShellPrint("---- ------ -------------- -------------- ----- ----- --- ---- ---- ------ ------ ----------\r\n");
-    i32 total = 0;
-    printEus([&](i32 count, u32 id, const Slot& slot) {
-        total = count;
-        AaShellPrint("%04u 0x%04x %14.14s %14.14s %5.5d %5.5d %3.3s %4d %4d %6d %6d %10.10s\n\r", u32(count),
-                     u32(slot.euId), slot.euName, slot.eeName, i32(slot.eeId), i32(slot.threadId),
-                     RTOS_euSchedPolicyGet(id), i32(slot.priority), slot.nice, messagesWaiting(slot),
-                     u16(slot.ownedLength), RTOS_euStateGet(slot.euId));
-    });
-    AaShellPrint("Total EUs: %d\n\r", total);
-}
-
-void printEusToLog()
-{
-    i32 total = 0;
-    printEus([&](i32 count, u32 id, const Slot& slot) {
-        total = count;
-        logInf("EU LIST #%04u: EuId 0x%04x, Eu %14.14s, Proc %14.14s, Pid %5.5d, Tid %5.5d, Sched type %2.2s, "
-               "Prio/nice %2d",
-               u32(count), u32(slot.euId), slot.euName, slot.eeName, i32(slot.eeId), i32(slot.threadId),
-               RTOS_euSchedPolicyGet(id), RTOS_euPrioGet(id));
-    });
-    logInf("Total EUs: %d", total);
-}
-
 i32 RTOS_ShellEuInfoCommand(i32 argc, char** argv)
 {
     if (argc < 2)
@@ -156,8 +160,6 @@ i32 RTOS_ShellEuInfoCommand(i32 argc, char** argv)
     }
     return 0;
 }
-
-} // namespace
 
 i32 RTOS_AddShellCommands()
 {

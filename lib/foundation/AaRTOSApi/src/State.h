@@ -38,23 +38,38 @@ struct ThreadState {
     u32 blockedCalls;
     bool exitAnnounced;
     bool reportingPool;
-    i32 looks; // how long to wait awake for a message
+    i32 looks;       // how long to wait awake for a message
     u32 shortSleeps; // in a row
     u32 sleepsToTry;
     u32 takes; // from the pool
 };
 extern thread_local constinit ThreadState thisThread;
 
-inline bool attached() { return online.load(std::memory_order_relaxed); }
-inline bool isOpen(u32 rtosId) { return rtos_core->usage[rtosId] != -1; }
+inline bool attached()
+{
+    return online.load(std::memory_order_relaxed);
+}
+inline bool isOpen(u32 rtosId)
+{
+    return rtos_core->usage[rtosId] != -1;
+}
 
 inline Message* messageOf(const void* payload)
 {
     return reinterpret_cast<Message*>(const_cast<u8*>(static_cast<const u8*>(payload)) - sizeof(Message));
 }
-inline void* payloadOf(Message* message) { return message + 1; }
-inline u32 offsetOf(const Message* message) { return u32(reinterpret_cast<const u8*>(message) - ipcMsgPool); }
-inline Message* messageAt(u32 offset) { return reinterpret_cast<Message*>(ipcMsgPool + offset); }
+inline void* payloadOf(Message* message)
+{
+    return message + 1;
+}
+inline u32 offsetOf(const Message* message)
+{
+    return u32(reinterpret_cast<const u8*>(message) - ipcMsgPool);
+}
+inline Message* messageAt(u32 offset)
+{
+    return reinterpret_cast<Message*>(ipcMsgPool + offset);
+}
 
 // Holds a slot's mutex. The slot may have been closed, or given to another thread, before the lock was had.
 class SlotLock {
@@ -94,12 +109,13 @@ public:
     AnalyserLock& operator=(const AnalyserLock&) = delete;
 };
 
-// 1 while the process stops. Any thread but the first then ends itself on its first call, unless it has announced
-// its end.
+// 1 while the process stops. Any thread but the first then ends itself on its first call, unless it has
+// announced its end.
 u32 rtos_check_shutdown();
 inline bool blocked()
 {
-    return __builtin_expect(eeShutdownFlag.load(std::memory_order_relaxed) == 2, 0) && rtos_check_shutdown() != 0;
+    return __builtin_expect(eeShutdownFlag.load(std::memory_order_relaxed) == 2, 0) &&
+           rtos_check_shutdown() != 0;
 }
 
 u32 rtos_get_rtos_id(u32 euId);

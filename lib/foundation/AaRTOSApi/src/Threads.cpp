@@ -62,7 +62,8 @@ void setCallbacks(Slot& slot, const TIpcMsgCleanup* cleanups, u32 count)
         return;
     }
     if (count > MaxCallbacks) {
-        logWrn("%s: unable to set %u callbacks. Max allowed are %u", "RTOS_msgQueueCreate", count, MaxCallbacks);
+        logWrn("%s: unable to set %u callbacks. Max allowed are %u", "RTOS_msgQueueCreate", count,
+               MaxCallbacks);
         count = MaxCallbacks;
     }
     for (u32 i = 0; i < count; ++i)
@@ -175,8 +176,8 @@ void rtos_print_all_processes(u32 mode)
             continue;
         char line[256];
         snprintf(line, sizeof line,
-                 "EU LIST #%04u: Eu %14.14s, Proc %14.14s, EuId 0x%04x, Pid %5.5d, Tid %5.5d, Sched type %2.2s, "
-                 "Prio/nice %2d",
+                 "EU LIST #%04u: Eu %14.14s, Proc %14.14s, EuId 0x%04x, Pid %5.5d, Tid %5.5d, Sched type "
+                 "%2.2s, Prio/nice %2d",
                  id, slot.euName, slot.eeName, u32(slot.euId), i32(slot.eeId), i32(slot.threadId),
                  RTOS_euSchedPolicyGet(id), RTOS_euPrioGet(id));
         if (mode == 0)
@@ -206,7 +207,8 @@ u32 RTOS_msgQueueCreate(const TIpcMsgCleanup* cleanups, u32 count)
     ThreadState& me = thisThread;
     if (me.rtosId != 0) {
         logWrn("%s: invalid usage - twice current=%u new=%u", __func__, me.rtosId, rtosId);
-        AaErrorExceptionRaise(EAaErrorFatality_Fatal, 0x1005A, nullptr, 0, "invalid usage", __FILE_NAME__, __LINE__);
+        AaErrorExceptionRaise(EAaErrorFatality_Fatal, 0x1005A, nullptr, 0, "invalid usage", __FILE_NAME__,
+                              __LINE__);
     }
     me.rtosId = rtosId;
     me.euId = euId;
@@ -237,7 +239,8 @@ u32 RTOS_msgQueueCreate(const TIpcMsgCleanup* cleanups, u32 count)
         openInbox(slot);
     }
     rtos_set_rtos_id(euId, rtosId);
-    AA_RTOS_DEBUG("EE: 0x%x - %s, EU: 0x%x - %s, rtosId %u", thisProcess.id, slot.eeName, euId, slot.euName, rtosId);
+    AA_RTOS_DEBUG("EE: 0x%x - %s, EU: 0x%x - %s, rtosId %u", thisProcess.id, slot.eeName, euId, slot.euName,
+                  rtosId);
     return 1;
 }
 
@@ -249,7 +252,8 @@ void RTOS_msgQueueDestroy()
     pthread_mutex_lock(&msgQueueCleanupLock);
     u32 idle = 0;
     if (!eeShutdownFlag.compare_exchange_strong(idle, 1)) {
-        logWrn("%s: the application is going down. Message queue will be cleaned up by the zombie cleaner", __func__);
+        logWrn("%s: the application is going down. Message queue will be cleaned up by the zombie cleaner",
+               __func__);
         pthread_mutex_unlock(&msgQueueCleanupLock);
         return;
     }
@@ -267,7 +271,10 @@ void RTOS_msgQueueDestroy()
     pthread_mutex_unlock(&msgQueueCleanupLock);
 }
 
-void RTOS_EUCleanupNotify() { thisThread.exitAnnounced = true; }
+void RTOS_EUCleanupNotify()
+{
+    thisThread.exitAnnounced = true;
+}
 
 void RTOS_euCleanupFlagSet(u32 flag)
 {
@@ -275,7 +282,10 @@ void RTOS_euCleanupFlagSet(u32 flag)
         rtos_core->eus[rtosId].cleanupFlag = flag;
 }
 
-u32 RTOS_euCleanupFlagGet() { return thisThread.rtosId == 0 ? 0 : rtos_core->eus[thisThread.rtosId].cleanupFlag; }
+u32 RTOS_euCleanupFlagGet()
+{
+    return thisThread.rtosId == 0 ? 0 : rtos_core->eus[thisThread.rtosId].cleanupFlag;
+}
 
 u32 RTOS_euQueryEeId(u32 euId)
 {
@@ -288,7 +298,10 @@ u32 RTOS_euQueryEeId(u32 euId)
     return 0;
 }
 
-u32 RTOS_IsEuIdValid(u32 euId) { return euId != 0; }
+u32 RTOS_IsEuIdValid(u32 euId)
+{
+    return euId != 0;
+}
 
 i32 RTOS_euPrioGet(u32 rtosId)
 {
@@ -314,8 +327,8 @@ const char* RTOS_euStateGet(u32 euId)
 i32 RTOS_msgPoolMessagesGet(SIpcMsgInfo* messages, u32 capacity)
 {
     if (messages == nullptr || capacity == 0) {
-        logWrn("%s(): Invalid parameters passed, msgInfo=%p msgInfoSize=%u.", __func__, static_cast<void*>(messages),
-               capacity);
+        logWrn("%s(): Invalid parameters passed, msgInfo=%p msgInfoSize=%u.", __func__,
+               static_cast<void*>(messages), capacity);
         return -1;
     }
     if (!attached()) {

@@ -6,10 +6,13 @@
 
 namespace AaRtos {
 
-inline AaGpuEuIdFifo* freeIds() { return reinterpret_cast<AaGpuEuIdFifo*>(rtos_core->freeIds); }
+inline AaGpuEuIdFifo* freeIds()
+{
+    return reinterpret_cast<AaGpuEuIdFifo*>(rtos_core->freeIds);
+}
 
-// A free id lies in the ring, a used one's slot has an EU id; both change together. An id in neither place was lost
-// by a process that died in between.
+// A free id lies in the ring, a used one's slot has an EU id; both change together. An id in neither place
+// was lost by a process that died in between.
 class FreeIdsLock {
 public:
     FreeIdsLock() { AaGpuEuIdFifo_LockMutex(); }

@@ -24,15 +24,36 @@ u64 usageFactor = 0; // 2^33 / pages
 u8* pairMaps[OrderCount];
 u8* allocationMaps[OrderCount];
 
-u8* base() { return reinterpret_cast<u8*>(rtos_ipcZone); }
-FreeBlock& blockAt(u64 offset) { return *reinterpret_cast<FreeBlock*>(base() + offset); }
-u64 offsetOf(const void* address) { return u64(static_cast<const u8*>(address) - base()); }
-u64 offsetOfPage(u64 page) { return rtos_ipcZone->pageOffset + page * PageSize; }
-u64 anchorOf(u32 order) { return offsetOf(&rtos_ipcZone->area[order]); }
-u64 pageOf(const void* address) { return ((offsetOf(address) - rtos_ipcZone->pageOffset) >> 8) & 0xFFFFFF; }
+u8* base()
+{
+    return reinterpret_cast<u8*>(rtos_ipcZone);
+}
+FreeBlock& blockAt(u64 offset)
+{
+    return *reinterpret_cast<FreeBlock*>(base() + offset);
+}
+u64 offsetOf(const void* address)
+{
+    return u64(static_cast<const u8*>(address) - base());
+}
+u64 offsetOfPage(u64 page)
+{
+    return rtos_ipcZone->pageOffset + page * PageSize;
+}
+u64 anchorOf(u32 order)
+{
+    return offsetOf(&rtos_ipcZone->area[order]);
+}
+u64 pageOf(const void* address)
+{
+    return ((offsetOf(address) - rtos_ipcZone->pageOffset) >> 8) & 0xFFFFFF;
+}
 
 // Whoever has a block may look at its own bits without the lock.
-bool testBit(const u8* map, u64 bit) { return (__atomic_load_n(map + (bit >> 3), __ATOMIC_RELAXED) >> (bit & 7) & 1) != 0; }
+bool testBit(const u8* map, u64 bit)
+{
+    return (__atomic_load_n(map + (bit >> 3), __ATOMIC_RELAXED) >> (bit & 7) & 1) != 0;
+}
 bool toggleBit(u8* map, u64 bit) // the value before
 {
     u8 *byte = map + (bit >> 3), before = __atomic_load_n(byte, __ATOMIC_RELAXED);
@@ -40,7 +61,10 @@ bool toggleBit(u8* map, u64 bit) // the value before
     __atomic_store_n(byte, before ^ mask, __ATOMIC_RELAXED);
     return (before & mask) != 0;
 }
-bool togglePair(u32 order, u64 page) { return toggleBit(pairMaps[order], page >> (order + 1)); }
+bool togglePair(u32 order, u64 page)
+{
+    return toggleBit(pairMaps[order], page >> (order + 1));
+}
 
 void findMaps()
 {
@@ -131,22 +155,18 @@ bool zoneRebuild()
                 return false;
             continue;
         }
-        // The biggest aligned block that is free as a whole.
-        u32 order = 0;
-        auto isFree = [](u64 first, u64 end) {
-            for (u64 p = first; p < end; ++p)
-                if (allocatedOrder(p) >= 0)
-                    return false;
-            return true;
-        };
-        while (order < OrderCount - 1 && page % (2u << order) == 0 && page + (2u << order) <= zone.totalPages &&
-               isFree(page + (1u << order), page + (2u << order)))
-            ++order;
-        insert(order, offsetOfPage(page));
-        if (order < OrderCount - 1)
-            togglePair(order, page);
-        zone.freePages += 1u << order;
-        page += 1u << order;
+        u64 end = page + 1;
+        while (end < zone.totalPages && allocatedOrder(end) < 0)
+            ++end;
+        while (page < end) { // the biggest aligned blocks that fit
+            u32 order = u32(std::min({page == 0 ? 63 : std::countr_zero(page),
+                                      int(std::bit_width(end - page)) - 1, int(OrderCount) - 1}));
+            insert(order, offsetOfPage(page));
+            if (order < OrderCount - 1)
+                togglePair(order, page);
+            zone.freePages += 1u << order;
+            page += 1u << order;
+        }
     }
     return true;
 }
@@ -163,7 +183,8 @@ bool zoneVisitWord(u32 index, ZoneVisitor visit, void* context)
     const u8* bytes = base() + zone.area[order].allocationMap + word * 8;
     for (u32 byte = 0; byte < 8; ++byte)
         for (u8 bits = bytes[byte]; bits != 0; bits &= u8(bits - 1))
-            visit(context, base() + offsetOfPage((word * 64 + byte * 8 + u32(std::countr_zero(bits))) << order));
+            visit(context,
+                  base() + offsetOfPage((word * 64 + byte * 8 + u32(std::countr_zero(bits))) << order));
     return true;
 }
 
@@ -216,7 +237,10 @@ u32 RTOS_ipcGetOrderForChunk(u64 size)
     return u32(std::bit_width((size - 1) >> 8));
 }
 
-u64 RTOS_ipcGetAllocatedSize(u64 size) { return u64(PageSize) << RTOS_ipcGetOrderForChunk(size); }
+u64 RTOS_ipcGetAllocatedSize(u64 size)
+{
+    return u64(PageSize) << RTOS_ipcGetOrderForChunk(size);
+}
 
 void* RTOS_ipcAlloc(u64 size, const void* head, u32 headSize)
 {
@@ -239,7 +263,8 @@ void* RTOS_ipcAlloc(u64 size, const void* head, u32 headSize)
 i32 RTOS_ipcOrderOf(const void* address)
 {
     const u64 page = pageOf(address);
-    const bool isStart = page < rtos_ipcZone->totalPages && (offsetOf(address) - rtos_ipcZone->pageOffset) % PageSize == 0;
+    const bool isStart =
+        page < rtos_ipcZone->totalPages && (offsetOf(address) - rtos_ipcZone->pageOffset) % PageSize == 0;
     return isStart ? allocatedOrder(page) : -1;
 }
 
@@ -274,11 +299,14 @@ void RTOS_ipcReportFree(void* address)
     logErr("ipc pool info: pool STARTADR=%p, size=%ld, total pages=%ld, page offset=%ld, page addr=%p",
            static_cast<const void*>(&zone), long(zone.size), long(zone.totalPages), long(zone.pageOffset),
            static_cast<const void*>(zone.area));
-    AaErrorExceptionRaise(EAaErrorFatality_Fatal, 0x1005A, nullptr, 0, "Invalid ipc page Fault", __FILE_NAME__,
-                          __LINE__);
+    AaErrorExceptionRaise(EAaErrorFatality_Fatal, 0x1005A, nullptr, 0, "Invalid ipc page Fault",
+                          __FILE_NAME__, __LINE__);
 }
 
-u32 RTOS_ipcPercentOf(u64 pages) { return u32((pages * (usageFactor * 100) + (u64(1) << 32)) >> 33); }
+u32 RTOS_ipcPercentOf(u64 pages)
+{
+    return u32((pages * (usageFactor * 100) + (u64(1) << 32)) >> 33);
+}
 
 u32 RTOS_ipcIsBuffFree(const void* address)
 {

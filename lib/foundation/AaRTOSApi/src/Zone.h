@@ -1,9 +1,10 @@
-// The buddy allocator of the message pool: pages of 256 bytes, blocks of 1 to 256 pages. Its book-keeping lies at
-// the start of the pool and is linked by offsets, so one process may allocate a block and another one free it.
-// Callers hold shmIpcMutex.
+// The buddy allocator of the message pool: pages of 256 bytes, blocks of 1 to 256 pages. Its book-keeping
+// lies at the start of the pool and is linked by offsets, so one process may allocate a block and another one
+// free it. Callers hold shmIpcMutex.
 //
 // The allocation maps are the truth: a block belongs to somebody from the moment its bit is set until it is
-// cleared. Free lists and pair maps follow from them, and are rebuilt from them when a process died in between.
+// cleared. Free lists and pair maps follow from them, and are rebuilt from them when a process died in
+// between.
 #pragma once
 #include "AaBase.h"
 
@@ -18,11 +19,12 @@ void* RTOS_ipcAlloc(u64 size, const void* head, u32 headSize);
 // Order of the allocated block that starts at the address, else negative.
 i32 RTOS_ipcOrderOf(const void* address);
 bool RTOS_ipcFree(void* address); // false when there is no such block
-// Tells about an address that is no allocated block's; ends the process when it lies outside the pages. Without a lock.
+// Tells about an address that is no allocated block's; ends the process when it lies outside the pages.
+// Without a lock.
 void RTOS_ipcReportFree(void* address);
 
 u32 RTOS_ipcPercentOf(u64 pages);
-constexpr u32 FreeGuard = 0x544F524F; // "TORO": a free block begins with it
+constexpr u32 FreeGuard = 0x544F524F;        // "TORO": a free block begins with it
 u32 RTOS_ipcIsBuffFree(const void* address); // a block that was released, not a damaged one
 
 namespace AaRtos {

@@ -15,7 +15,8 @@ struct Shared {
 
 using Operation = void (*)(u32 peer);
 
-// Runs the operation in a forked process for that many instructions and kills it. False when it was done before.
+// Runs the operation in a forked process for that many instructions and kills it. False when it was done
+// before.
 bool killAfter(u64 instructions, Operation prepare, Operation operation, u32 peer, Shared& shared)
 {
     shared.begun = shared.done = 0;
@@ -49,7 +50,8 @@ void holdOne(u32)
 {
     held = IPC_msgBufAlloc(300, 0x77, 0);
 }
-// The next allocation looks at the released blocks, and finds first one that does not fit and then one that does.
+// The next allocation looks at the released blocks, and finds first one that does not fit and then one that
+// does.
 void releaseTwo(u32)
 {
     void *small = IPC_msgBufAlloc(20, 0x78, 0), *big = IPC_msgBufAlloc(5000, 0x79, 0);
@@ -75,9 +77,21 @@ constexpr Case cases[] = {
     {"allocAgain", releaseTwo, [](u32) { held = IPC_msgBufAlloc(20, 1, 0); }},
     {"free", holdOne, [](u32) { IPC_msgBufFree(&held); }},
     {"send", holdOne, [](u32 peer) { IPC_send(&held, peer); }},
-    {"receive", queueThree, [](u32) { u32 size; held = IPC_receiveWithTimeout(0, &size); }},
-    {"receiveFrom", holdOne, [](u32 peer) { u32 size; held = IPC_receiveFrom(peer, &size); }},
-    {"grant", holdOne, [](u32 peer) { void* other = IPC_msgBufAlloc(9, 9, 0); IPC_sendAndGrant(&held, &other, peer); }},
+    {"receive", queueThree,
+     [](u32) {
+         u32 size;
+         held = IPC_receiveWithTimeout(0, &size);
+     }},
+    {"receiveFrom", holdOne,
+     [](u32 peer) {
+         u32 size;
+         held = IPC_receiveFrom(peer, &size);
+     }},
+    {"grant", holdOne,
+     [](u32 peer) {
+         void* other = IPC_msgBufAlloc(9, 9, 0);
+         IPC_sendAndGrant(&held, &other, peer);
+     }},
     {"destroyQueue", queueThree, [](u32) { IPC_msgQueueDestroy(); }},
 };
 
@@ -118,4 +132,5 @@ TEST_P(Killed, LeavesNothingBehind)
     munmap(&shared, sizeof shared);
 }
 
-INSTANTIATE_TEST_SUITE_P(AaRTOSApi, Killed, testing::ValuesIn(cases), [](auto& info) { return info.param.name; });
+INSTANTIATE_TEST_SUITE_P(AaRTOSApi, Killed, testing::ValuesIn(cases),
+                         [](auto& info) { return info.param.name; });

@@ -1,3 +1,4 @@
+#include "AaConfigRad.h"
 #include "AaConfigTag.h"
 #include "AaRTOSApi.h"
 #include "Node.h"
@@ -59,13 +60,19 @@ TEST(AaRTOSApi, MessageGoesToAnotherProcessAndBackWithoutACopy)
 
 namespace {
 
-void* letter(u16 id, u32 size = 100) { return IPC_msgBufAlloc(size, id, 0); }
+void* letter(u16 id, u32 size = 100)
+{
+    return IPC_msgBufAlloc(size, id, 0);
+}
 void post(u16 id, u32 to, u32 size = 100)
 {
     void* message = letter(id, size);
     IPC_send(&message, to);
 }
-u16 idOf(const void* message) { return u16(static_cast<const u8*>(message)[2] << 8 | static_cast<const u8*>(message)[3]); }
+u16 idOf(const void* message)
+{
+    return u16(static_cast<const u8*>(message)[2] << 8 | static_cast<const u8*>(message)[3]);
+}
 u16 drop(void* message)
 {
     u16 id = message == nullptr ? 0 : idOf(message);
@@ -173,7 +180,8 @@ TEST_F(AaRTOSApiMessages, WrongUseChangesNothing)
 
 TEST_F(AaRTOSApiMessages, BlockSizes)
 {
-    for (auto [payload, block] : {std::pair{0, 256}, {204, 256}, {205, 512}, {460, 512}, {461, 1024}, {65484, 65536}}) {
+    for (auto [payload, block] :
+         {std::pair{0, 256}, {204, 256}, {205, 512}, {460, 512}, {461, 1024}, {65484, 65536}}) {
         void* message = letter(1, u32(payload));
         ASSERT_NE(nullptr, message);
         EXPECT_EQ(block, free - IPC_msgPoolFreeSizeGet()) << payload;
@@ -271,6 +279,66 @@ TEST_F(AaRTOSApiMessages, AnalysisNamesTheBiggestUsers)
         drop(message);
 }
 
+namespace {
+
+std::string textOf(const std::string& file)
+{
+    std::stringstream text;
+    text << std::ifstream(file).rdbuf();
+    return text.str();
+}
+
+i32 run(i32 (*command)(i32, char**), std::vector<std::string> words)
+{
+    std::vector<char*> argv;
+    for (auto& word : words)
+        argv.push_back(word.data());
+    argv.push_back(nullptr);
+    return command(i32(words.size()), argv.data());
+}
+
+} // namespace
+
+AA_CHILD(ipcHistory)
+{
+    AaConfigRadSetMaxDomainCount(0x40);
+    AaConfigRadRegisterDomain(0x3F, "QOXHISTORY", [] {
+        AaConfigRadSetMaxTagCount(0x3F, 0x80);
+        AaConfigRadSetDefault(0x3F000E, "AaRTOSApiMessageOperationsHistoryEnable", 1);
+    });
+    IPC_InitCe();
+    IPC_InitEe("QOX");
+    IPC_msgQueueCreate(nullptr, 0);
+    IPC_enableMsgCachingEu(1024);
+    drop(letter(0x77));
+    void* message = letter(0x78);
+    IPC_send(&message, self());
+    u32 size;
+    message = IPC_receive(&size);
+    bool refused = run(RTOS_ShellMsgPoolInfoCommand, {"msgpool"}) == -1 &&
+                   run(RTOS_ShellMsgPoolInfoCommand, {"msgpool", "-e", "12ab"}) == -1;
+    run(RTOS_ShellMsgHistoryCommand, {"msghistory", "-s"});
+    run(RTOS_ShellMsgPoolInfoCommand, {"msgpool", "-s"});
+    run(RTOS_ShellEuInfoCommand, {"rtoseu", "-s"});
+    return refused ? 0 : 1;
+}
+
+TEST(AaRTOSApi, HistoryAndCommandsTellWhatHappened)
+{
+    TestNodeName name;
+    std::string log = name.folder() + "/log";
+    setenv("QOX_EARLY_LOGFILE", log.c_str(), 1);
+    EXPECT_EQ(0, TestProcess("ipcHistory").wait());
+    std::string text = textOf(log);
+    size_t at = 0;
+    for (const char* line :
+         {"Nr:0, op:create,", "Nr:1, op:cache,", "Nr:2, op:getCached,", "Nr:3, op:send,", "Nr:4, op:receive,",
+          "Biggest users of message pool (mode=POSIX)", "0x78 ", "Total EUs: 1"}) {
+        at = text.find(line, at);
+        ASSERT_NE(std::string::npos, at) << line;
+    }
+}
+
 // The counts of a stopping process.
 struct StopPage {
     std::atomic<u32> cleaned, ready;
@@ -281,7 +349,8 @@ AA_CHILD(ipcStopping)
 {
     IPC_InitEe("stopping");
     int fd = open(args[0].c_str(), O_RDWR);
-    stopPage = static_cast<StopPage*>(mmap(nullptr, sizeof(StopPage), PROT_READ | PROT_WRITE, MAP_SHARED, fd, 0));
+    stopPage =
+        static_cast<StopPage*>(mmap(nullptr, sizeof(StopPage), PROT_READ | PROT_WRITE, MAP_SHARED, fd, 0));
     static const TIpcMsgCleanup cleanups[] = {[](void*) { ++stopPage->cleaned; }, nullptr};
     std::atomic<u32> sleeper = 0;
     for (int i = 0; i < 10; ++i)
@@ -385,9 +454,8 @@ TEST(AaRTOSApi, ExhaustedPoolEndsTheProcessWithAReport)
     TestProcess far("ipcFar", {to}); // knows nothing of the tag
     EXPECT_EQ(0, far.wait(10000));
     EXPECT_EQ(-SIGABRT, ce.wait(10000));
-    std::stringstream text;
-    text << std::ifstream(log).rdbuf();
+    std::string text = textOf(log);
     for (const char* line : {"Biggest users of message pool (mode=POSIX)", "Different message IDs in pool: ",
                              "Message pool exhausted. Check message pool usage report for culprit."})
-        EXPECT_NE(std::string::npos, text.str().find(line)) << line;
+        EXPECT_NE(std::string::npos, text.find(line)) << line;
 }

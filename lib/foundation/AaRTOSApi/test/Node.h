@@ -6,7 +6,10 @@
 #include <thread>
 #include <unistd.h>
 
-inline u32 self() { return u32(gettid()); }
+inline u32 self()
+{
+    return u32(gettid());
+}
 
 struct Node {
     TestNodeName name;

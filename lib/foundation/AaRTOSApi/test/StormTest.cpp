@@ -1,5 +1,6 @@
-// Four processes with four EUs each send messages to one another at random, while processes are killed and started
-// again. Every receiver sees each sender's messages whole, in order and without a gap, whoever else dies.
+// Four processes with four EUs each send messages to one another at random, while processes are killed and
+// started again. Every receiver sees each sender's messages whole, in order and without a gap, whoever else
+// dies.
 #include "Node.h"
 #include <csignal>
 #include <cstring>
@@ -36,7 +37,8 @@ Board* openBoard(const std::string& folder)
     int fd = open((folder + "/board").c_str(), O_RDWR | O_CREAT, 0600);
     if (ftruncate(fd, sizeof(Board)) != 0)
         abort();
-    auto* board = static_cast<Board*>(mmap(nullptr, sizeof(Board), PROT_READ | PROT_WRITE, MAP_SHARED, fd, 0));
+    auto* board =
+        static_cast<Board*>(mmap(nullptr, sizeof(Board), PROT_READ | PROT_WRITE, MAP_SHARED, fd, 0));
     close(fd);
     return board;
 }
@@ -58,7 +60,10 @@ u32 sumOf(const Letter& letter, u32 size)
 
 class Player {
 public:
-    Player(Board& board, u32 index) : board_(board), me_(board.eus[index]), index_(index), random_(index + getpid()) {}
+    Player(Board& board, u32 index)
+        : board_(board), me_(board.eus[index]), index_(index), random_(index + getpid())
+    {
+    }
 
     void play(u64 letters)
     {

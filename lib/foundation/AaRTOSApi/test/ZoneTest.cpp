@@ -45,23 +45,25 @@ TEST(AaRTOSApiZone, SizesAndLayoutOfTheDefaultPool)
     EXPECT_EQ(6912u, rtos_ipcZone->pageOffset);
     EXPECT_EQ(16357u, rtos_ipcZone->totalPages);
     EXPECT_EQ(16357u, rtos_ipcZone->freePages);
-    for (auto [size, order] : std::map<u64, u32>{{1, 0}, {256, 0}, {257, 1}, {512, 1}, {513, 2}, {32769, 8}, {65536, 8}})
+    for (auto [size, order] :
+         std::map<u64, u32>{{1, 0}, {256, 0}, {257, 1}, {512, 1}, {513, 2}, {32769, 8}, {65536, 8}})
         EXPECT_EQ(order, RTOS_ipcGetOrderForChunk(size)) << size;
     EXPECT_EQ(nullptr, RTOS_ipcAlloc(65537, &Head, sizeof Head));
 
-    // The highest page of a block is handed out, and the lists are as before when it is back. The first single page
-    // is the odd one at the end of the pool.
+    // The highest page of a block is handed out, and the lists are as before when it is back. The first
+    // single page is the odd one at the end of the pool.
     RTOS_ipcAlloc(256, &Head, sizeof Head);
     auto before = freeBlocks();
     ASSERT_EQ(1u, before[2].size());
     void* page = RTOS_ipcAlloc(256, &Head, sizeof Head);
-    EXPECT_EQ(before[2][0] + 1024 - 256, u64(static_cast<u8*>(page) - reinterpret_cast<u8*>(pool.memory.data())));
+    EXPECT_EQ(before[2][0] + 1024 - 256,
+              u64(static_cast<u8*>(page) - reinterpret_cast<u8*>(pool.memory.data())));
     EXPECT_TRUE(RTOS_ipcFree(page));
     EXPECT_EQ(before, freeBlocks());
 }
 
-// Random use against a model, for pools whose maps end at awkward places. At every moment the lists can be rebuilt
-// from the allocation maps alone.
+// Random use against a model, for pools whose maps end at awkward places. At every moment the lists can be
+// rebuilt from the allocation maps alone.
 TEST(AaRTOSApiZone, RandomUseLeavesNoTrace)
 {
     for (size_t size : {size_t(1) << 20, size_t(4) << 20, size_t(85) << 20}) {
@@ -79,7 +81,8 @@ TEST(AaRTOSApiZone, RandomUseLeavesNoTrace)
                 u64 real = RTOS_ipcGetAllocatedSize(wanted);
                 auto next = live.lower_bound(block);
                 ASSERT_TRUE(next == live.end() || block + real <= next->first);
-                ASSERT_TRUE(next == live.begin() || std::prev(next)->first + std::prev(next)->second <= block);
+                ASSERT_TRUE(next == live.begin() ||
+                            std::prev(next)->first + std::prev(next)->second <= block);
                 std::memset(block + 8, 0xEE, real - 8);
                 live[block] = real;
             } else if (!live.empty()) {
