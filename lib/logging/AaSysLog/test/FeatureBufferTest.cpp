@@ -34,8 +34,8 @@ TEST(AaSysLogFeatureBuffer, ErrorBringsWhatLedToIt)
     EXPECT_EQ("EXTLOG/Feature, step 99", textOf(lines[lines.size() - 3]));
     EXPECT_EQ("EXTLOG/Feature, failed", textOf(lines.back()));
 
-    std::string file = node.name.folder() + "/feature.log";
-    AaConfigTagSetString("sys.fs.temp.path", (node.name.folder() + "/").c_str());
+    std::string file = node.folder + "/feature.log";
+    AaConfigTagSetString("sys.fs.temp.path", (node.folder + "/").c_str());
     AaSysLogPrintE(DBG, TEST_FEATURE, "again");
     EXPECT_EQ(0u, AaSysLogDumpRingBufferToFile(TEST_FEATURE, "/ram/feature.log"));
     std::ifstream stream(file);

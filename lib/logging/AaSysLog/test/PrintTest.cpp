@@ -206,7 +206,7 @@ TEST(AaSysLog, ShutdownGoesToItsFile)
     SyslogNode node;
     AaSysLogUninitEe();
     AaSysLogPrintE(ERR, TEST_FEATURE, "last words");
-    std::string text = contentOf(node.name.folder() + "/shutdown.log");
+    std::string text = contentOf(node.folder + "/shutdown.log");
     EXPECT_NE(std::string::npos, text.find("UNIT1-"));
     EXPECT_NE(std::string::npos, text.find("ERR/EXTLOG/Feature, last words\r\n"));
 }

@@ -4,7 +4,6 @@
 #include <fcntl.h>
 #include <csignal>
 #include <cstring>
-#include <filesystem>
 #include <gtest/gtest.h>
 #include <map>
 #include <sys/mman.h>
@@ -205,24 +204,25 @@ TEST(AaSysLogStorage, KilledPrintersLeaveTheLogWhole)
 
 AA_CHILD(syslogDyingNode)
 {
-    SyslogNode* node = new SyslogNode;
+    SyslogNode* node = new SyslogNode(args[0]);
     for (int i = 1; i <= 500; ++i) {
         AaSysLogPrintE(ERR, TEST_FEATURE, "last words %d", i);
         if (i == 250)
             node->drain();
     }
-    printf("%s\n", node->name.folder().c_str());
+    puts("done");
     for (;;)
         pause();
 }
 
 TEST(AaSysLogStorage, PrintsSurviveAKilledNode)
 {
-    TestProcess ce("syslogDyingNode");
-    std::string folder = ce.readLine();
+    TestNodeName name;
+    TestProcess ce("syslogDyingNode", {name.folder()});
+    ASSERT_EQ("done", ce.readLine());
     ce.kill(SIGKILL);
     ce.wait();
-    std::string path = folder + "/aasyslog/runtime_DEFAULT.bin";
+    std::string path = name.folder() + "/aasyslog/runtime_DEFAULT.bin";
     std::string bytes = fileOf(path);
     ASSERT_EQ(0x600000u, bytes.size());
     EXPECT_EQ(0x01BC5DAEu, at<u32>(bytes, 0));
@@ -247,7 +247,6 @@ TEST(AaSysLogStorage, PrintsSurviveAKilledNode)
     EXPECT_EQ(500, words);
     u32 length = buffer->storage.firstPrintMaxSize(buffer->print, 300, line, nullptr, 0);
     EXPECT_NE(std::string::npos, std::string(line, length).find("last words 498"));
-    std::filesystem::remove_all(folder);
 }
 
 TEST(AaSysLogStorage, OlderStoragesAreConverted)

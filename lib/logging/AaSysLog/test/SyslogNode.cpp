@@ -12,12 +12,14 @@ static void prepare(const std::string& folder)
     AaConfigRadSetDomain(0x23, "EXTLOG", radValues, 4, names);
 }
 
-SyslogNode::SyslogNode()
+SyslogNode::SyslogNode(const std::string& parentsFolder) : folder(parentsFolder)
 {
-    setenv("SYSLOG_TEST_FOLDER", name.folder().c_str(), 1);
-    setenv("QOX_EARLY_LOGFILE", (name.folder() + "/early.log").c_str(), 1);
-    setenv("QOX_SHUTDOWN_LOGFILE", (name.folder() + "/shutdown.log").c_str(), 1);
-    prepare(name.folder());
+    if (folder.empty())
+        folder = name_.emplace().folder();
+    setenv("SYSLOG_TEST_FOLDER", folder.c_str(), 1);
+    setenv("QOX_EARLY_LOGFILE", (folder + "/early.log").c_str(), 1);
+    setenv("QOX_SHUTDOWN_LOGFILE", (folder + "/shutdown.log").c_str(), 1);
+    prepare(folder);
     AaConfigTagSetU32("qox.service.aasyslog.buffersize", 0x2000000);
     AaSysLogInitCe();
     drain();

@@ -4,6 +4,7 @@
 #include "AaConfigTag.h"
 #include "AaSysLogShared.h"
 #include "TestProcess.h"
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -11,13 +12,16 @@ constexpr u32 TEST_FEATURE = 0x230001; // "EXTLOG/Feature"
 
 class SyslogNode {
 public:
-    SyslogNode();
+    SyslogNode(const std::string& folder = {}); // a node of its own, or one that the parent process names
     ~SyslogNode();
     // Takes everything out of a domain and gives the lines, without the line ends.
     static std::vector<std::string> drain(u32 domain = AASYSLOG_DOMAIN_DEFAULT);
     static CSyslogStorage& storage(u32 domain = AASYSLOG_DOMAIN_DEFAULT);
 
-    TestNodeName name;
+    std::string folder;
+
+private:
+    std::optional<TestNodeName> name_;
 };
 
 // For children: the tags and R&D parameters of the node, then the start of an application's logging.
