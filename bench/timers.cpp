@@ -92,20 +92,16 @@ void timers(TAaSysComSicad self)
                 kernel);
 }
 
-// The subscribers: 10 addresses of one thread that receives until it is told to stop.
-std::vector<TAaSysComSicad> addresses;
-std::atomic<u32> arrived;
-void subscriberThread()
+std::atomic<u32> ready, arrived;
+void subscriber(TAaSysComCpid cpid)
 {
-    for (u16 i = 0; i < subscribers; ++i)
-        addresses.push_back(AaSysComSicadGet(AaSysComEuUserRegister(u16(0x680 + i)), nodeId));
-    arrived = 1;
-    for (;;) {
+    AaSysComMsgQueueCreate();
+    AaSysComEuUserRegister(cpid);
+    ++ready;
+    for (bool stop = false; !stop;) {
         void* m = AaSysComMsgReceive(AASYSCOM_WAIT_FOREVER);
-        const bool stop = AaSysComMsgGetId(m) != id;
+        stop = AaSysComMsgGetId(m) != id;
         AaSysComMsgDestroy(&m);
-        if (stop)
-            break;
         arrived.fetch_add(1, std::memory_order_relaxed);
     }
     AaSysComMsgQueueDelete();
@@ -113,11 +109,13 @@ void subscriberThread()
 
 void publishing(TAaSysComSicad self)
 {
-    std::thread thread([] {
-        AaSysComMsgQueueCreate();
-        subscriberThread();
-    });
-    while (!arrived)
+    std::vector<TAaSysComSicad> addresses;
+    std::vector<std::thread> threads;
+    for (u32 i = 0; i < subscribers; ++i) {
+        addresses.push_back(AaSysComSicadGet(TAaSysComCpid(0x680 + i), nodeId));
+        threads.emplace_back(subscriber, TAaSysComCpid(0x680 + i));
+    }
+    while (ready < subscribers)
         usleep(100);
     for (const TAaSysComSicad address : addresses)
         AaSysMbSubscribe(id, address, EAaSysMbSubsMode_All, EAaSysMbZone_Local);
@@ -151,9 +149,11 @@ void publishing(TAaSysComSicad self)
     }
     std::printf("publication to %u subscribers: %.2f us, %u sends: %.2f us\n", subscribers, published,
                 subscribers, sent);
-    void* stop = AaSysComMsgCreate(id + 1, 0, addresses[0]);
-    AaSysComMsgSendS(&stop, self);
-    thread.join();
+    for (u32 i = 0; i < subscribers; ++i) {
+        void* stop = AaSysComMsgCreate(id + 1, 0, addresses[i]);
+        AaSysComMsgSendS(&stop, self);
+        threads[i].join();
+    }
 }
 
 } // namespace

@@ -260,6 +260,9 @@ TEST_F(TimerTest, RefusesWhatItCannotDo)
     EXPECT_EQ(0u, AaSysTimerGetTime(id, &left));
     EXPECT_EQ(0xFFFFFFFFu, left);
     EXPECT_EQ(nullptr, AaSysTimermDelete(id)); // not a message timer
+    EXPECT_EQ(0u, AaSysTimerReset(id, 0)); // off, but still there
+    EXPECT_EQ(0u, AaSysTimerGetTime(id, &left));
+    EXPECT_EQ(0u, left);
     EXPECT_EQ(0u, AaSysTimerReset(id, 1000000));
     EXPECT_EQ(0u, AaSysTimerGetTime(id, &left));
     EXPECT_LE(left, 1000000u);

@@ -5,19 +5,12 @@
 #include "AaSysMbInfo.h"
 #include "AaSysTimer.h"
 #include "AaWire.h"
+#include "Clients.h"
 #include <atomic>
 #include <cstring>
 
 namespace {
 
-constexpr auto dbg = EAaSysLogSeverityLevel_Dbg;
-constexpr auto inf = EAaSysLogSeverityLevel_Inf;
-constexpr auto wrn = EAaSysLogSeverityLevel_Wrn;
-constexpr auto err = EAaSysLogSeverityLevel_Err;
-
-constexpr auto* ownNodeTag = "qox.service.aasyscom.ownnid";
-constexpr auto* masterNodeTag = "qox.service.aasyscom.masternid";
-constexpr auto* localOnlineTag = "sys.mw.broker.local.online";
 constexpr auto* serverOnlineTag = "sys.mw.broker.server.online";
 constexpr auto* timeoutTag = "qox.service.aasysmb.connecttime";
 constexpr u32 defaultTimeoutUs = 80000000;
@@ -34,22 +27,15 @@ bool deleteTimer(std::atomic<TAaSysTimerId>& timer)
     return id != 0 && AaSysTimerDelete(id) == EAaSysTimeRetVal_NoError;
 }
 
-u32 timeIsUp(void*)
+// Runs with the repeat timer that it shall end: there may be a newer attempt by now.
+u32 timeIsUp(void* repeat)
 {
-    timeoutTimer = 0;
-    if (deleteTimer(repeatTimer))
+    auto id = *static_cast<TAaSysTimerId*>(repeat);
+    if (repeatTimer.compare_exchange_strong(id, 0) && AaSysTimerDelete(id) == EAaSysTimeRetVal_NoError)
         AaSysLogPrintE(err, aaMbFeature,
                        "%s: AaSysMbServer does not respond. SysMb operates only on local zone.",
                        "AaSysMbConnectionTimeoutTimerCB");
     return 0;
-}
-
-void endAttempt()
-{
-    deleteTimer(timeoutTimer);
-    if (deleteTimer(repeatTimer))
-        AaSysLogPrintE(dbg, aaMbFeature, "%s: Server connection repeat message timer deleted",
-                       "AaSysMbDeleteServerConnectionTimers");
 }
 
 void setServerOnline(u32 online)
@@ -101,90 +87,14 @@ TAaSysComSicad onNode(TAaSysComSicad address, TAaSysComNid node)
     return AaSysComSicadGet(AaSysComSicadGetCpid(address), node);
 }
 
-// What the observers have seen. The tag lock, under which they run, guards it.
-struct Nodes {
-    TAaSysComNid own = 0, master = 0;
-    bool localOnline = false, told = false;
-} nodes;
-
-bool tellLocalBroker(TAaSysComNid master, TAaSysComNid own)
-{
-    SAaSysMbHeader header = {};
-    header.sicad = AaSysComSicadGet(AASYSMB_SERVER_CPID, master);
-    void* message = aaMbCreate(AASYSMB_RESET_IND_CMD_MSG, header,
-                               AaSysComSicadGet(AASYSMB_LOCAL_CPID, AASYSCOM_NODE_LOCAL));
-    if (!message) {
-        AaSysLogPrintE(
-            err, aaMbFeature,
-            "%s: Failed to create AASYSMB_RESET_IND_CMD_MSG, init connection to SysMb server aborted",
-            "AaSysMbLocalSendResetIndCmdMsg");
-        return false;
-    }
-    AaSysComMsgSendS(&message, AaSysComSicadGet(AASYSMB_LOCAL_CPID, own));
-    return true;
-}
-
 } // namespace
 
-void aaMbNodeTagObserver(const char* name, const void* value, u32 length)
+void aaMbEndConnecting()
 {
-    constexpr auto* function = "AaSysMbLocalConfigListener";
-    if (!name || !value || length == 0) {
-        AaSysLogPrintE(err, aaMbFeature,
-                       "%s: Invalid parameter detected (one of the following name=%p value=%p length=%d)",
-                       function, static_cast<const void*>(name), value, length);
-        return;
-    }
-    const bool isOnline = strcmp(name, localOnlineTag) == 0, isOwn = strcmp(name, ownNodeTag) == 0;
-    if (!isOnline && !isOwn && strcmp(name, masterNodeTag) != 0) {
-        AaSysLogPrintE(wrn, aaMbFeature, "%s: Unexpected tag name received from AaConfig %s", function, name);
-        return;
-    }
-    const u32 expected = isOnline ? sizeof(u32) : sizeof(TAaSysComNid);
-    if (length != expected) {
-        AaSysLogPrintE(err, aaMbFeature, "%s: %s tag length %u is not the expected %u", function, name,
-                       length, expected);
-        return;
-    }
-
-    bool changed = false;
-    if (isOnline) {
-        const u32 online = aaLoad<u32>(value);
-        nodes.localOnline = online != 0;
-        AaSysLogPrintE(inf, aaMbFeature, "%s: %s = %u startup callback acquired", function, name, online);
-    } else if (isOwn) {
-        nodes.own = aaLoad<u16>(value);
-        if (SAaSysMbLocalInfo* info = localSysMbInfo)
-            std::atomic_ref(info->ownNid) = nodes.own;
-        AaSysLogPrintE(inf, aaMbFeature, "%s: %s = 0x%04x ownNid configuration acquired", function, name,
-                       nodes.own);
-    } else {
-        const u16 master = aaLoad<u16>(value);
-        if (master == nodes.master) {
-            AaSysLogPrintE(inf, aaMbFeature, "%s: %s = 0x%04x, masterNid already set to 0x%04x, set ignored",
-                           function, name, master, nodes.master);
-        } else if (master != 0 && nodes.master != 0) {
-            AaSysLogPrintE(
-                inf, aaMbFeature,
-                "%s: %s = 0x%04x, masterNid already set to 0x%04x, masterNid configuration change not "
-                "supported and ignored",
-                function, name, master, nodes.master);
-        } else {
-            nodes.master = master;
-            changed = true;
-        }
-    }
-    if (nodes.own == 0 || !nodes.localOnline)
-        return;
-    if (nodes.master != 0 ? !nodes.told : changed)
-        if (tellLocalBroker(nodes.master, nodes.own))
-            nodes.told = nodes.master != 0;
-}
-
-void aaMbForgetNodes()
-{
-    nodes = {};
-    endAttempt();
+    deleteTimer(timeoutTimer);
+    if (deleteTimer(repeatTimer))
+        AaSysLogPrintE(dbg, aaMbFeature, "%s: Server connection repeat message timer deleted",
+                       "AaSysMbDeleteServerConnectionTimers");
 }
 
 void AaMbServerConnection::masterChanged(TAaSysComSicad server)
@@ -194,7 +104,7 @@ void AaMbServerConnection::masterChanged(TAaSysComSicad server)
     if (SAaSysMbLocalInfo* info = localSysMbInfo)
         std::atomic_ref(info->masterNid) = master;
     AaSysLogPrintE(inf, aaMbFeature, "%s: 0x%04x masterNid configuration acquired", function, master);
-    endAttempt();
+    aaMbEndConnecting();
     if (master != 0) {
         localAddress_ = AaSysComSicadGet(AASYSMB_LOCAL_CPID, own);
         serverAddress_ = AaSysComSicadGet(AASYSMB_SERVER_CPID, AASYSCOM_NODE_MASTER);
@@ -250,8 +160,10 @@ void AaMbServerConnection::connect()
         AaSysComMsgDestroy(&indication);
         return;
     }
-    repeatTimer = timer;
-    if (const u32 result = AaSysTimercCreate(&timer, timeout, 0, 1, timeIsUp, nullptr, 0); result != 0)
+    TAaSysTimerId repeat = timer;
+    repeatTimer = repeat;
+    if (const u32 result = AaSysTimercCreate(&timer, timeout, 0, 1, timeIsUp, &repeat, sizeof repeat);
+        result != 0)
         AaSysLogPrintE(err, aaMbFeature, "%s: Failed to create timeout callback timer. Timer returned %d",
                        function, result);
     else
@@ -268,7 +180,7 @@ void AaMbServerConnection::acknowledged(void* message)
 {
     constexpr auto* function = "AaSysMbLocalHandleResetAck";
     const TAaSysComSicad sender = AaSysComMsgGetSender(message);
-    endAttempt();
+    aaMbEndConnecting();
     if (isServerOnline()) {
         AaSysLogPrintE(inf, aaMbFeature,
                        "%s: SysMb server already online. AASYSMB_RESET_ACK_MSG ignored, sender=0x%08X",

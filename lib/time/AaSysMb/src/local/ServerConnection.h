@@ -36,6 +36,9 @@ private:
     u64 startTicks_ = 0;
 };
 
+// Gives up asking for the connection.
+void aaMbEndConnecting();
+
 // Observer of the tags that tell the node ids and the local broker's readiness.
 void aaMbNodeTagObserver(const char* name, const void* value, u32 length);
 void aaMbForgetNodes(); // once it is unregistered

@@ -3,15 +3,19 @@
 
 constinit AaTimerTable aaTimerTable;
 
-int AaTimer::arm() {
+int AaTimer::arm()
+{
+    const timespec& latency = times.it_value;
     timespec now;
     clock_gettime(CLOCK_MONOTONIC, &now);
-    notBefore =
-        u64(now.tv_sec + times.it_value.tv_sec) * 1000000000 + u64(now.tv_nsec + times.it_value.tv_nsec);
+    notBefore = latency.tv_sec == 0 && latency.tv_nsec == 0
+                    ? ~u64(0) // switched off
+                    : u64(now.tv_sec + latency.tv_sec) * 1000000000 + u64(now.tv_nsec + latency.tv_nsec);
     return timer_settime(posixTimer, 0, &times, nullptr) == 0 ? 0 : errno;
 }
 
-TAaSysTimerId AaTimerTable::allocate() {
+TAaSysTimerId AaTimerTable::allocate()
+{
     std::lock_guard guard(lock);
     u32 i = 0;
     if (fresh_ <= capacity) {
@@ -26,7 +30,8 @@ TAaSysTimerId AaTimerTable::allocate() {
     return TAaSysTimerId(++slots_[i].generation) << 16 | i;
 }
 
-void AaTimerTable::release(TAaSysTimerId id) {
+void AaTimerTable::release(TAaSysTimerId id)
+{
     const u16 i = u16(index(id));
     slots_[i].timer = nullptr;
     slots_[i].nextFree = 0;
@@ -38,12 +43,14 @@ void AaTimerTable::release(TAaSysTimerId id) {
     --used_;
 }
 
-AaTimer* AaTimerTable::find(TAaSysTimerId id) const {
+AaTimer* AaTimerTable::find(TAaSysTimerId id) const
+{
     AaTimer* timer = index(id) <= capacity ? slots_[index(id)].timer : nullptr;
     return timer && timer->id == id ? timer : nullptr;
 }
 
-std::unique_ptr<AaTimer> AaTimerTable::remove(AaTimer* timer) {
+std::unique_ptr<AaTimer> AaTimerTable::remove(AaTimer* timer)
+{
     release(timer->id);
     return std::unique_ptr<AaTimer>(timer);
 }

@@ -57,7 +57,8 @@ public:
     std::unique_ptr<AaTimer> remove(AaTimer* timer); // and releases its id
     // Removes the timers that fit, and gives them as a list.
     template <class Fits>
-    std::unique_ptr<AaTimer> removeAll(Fits fits) {
+    std::unique_ptr<AaTimer> removeAll(Fits fits)
+    {
         std::unique_ptr<AaTimer> removed;
         for (u32 i = 1; used_ != 0 && i <= capacity; ++i) {
             if (!slots_[i].timer || !fits(*slots_[i].timer))

@@ -19,7 +19,8 @@ constexpr u32 stopPolls = 20000; // 2 s and more
 std::atomic<bool> stopping;
 
 std::atomic<u32> threads[2]; // by kind
-std::atomic<u32>& threadOf(AaTimerKind kind) {
+std::atomic<u32>& threadOf(AaTimerKind kind)
+{
     return threads[int(kind)];
 }
 
@@ -35,21 +36,24 @@ private:
     std::atomic<u32>& thread_;
 };
 
-void report(const char* format, const char* function, u32 timerId, int error) {
+void report(const char* format, const char* function, u32 timerId, int error)
+{
     char text[128];
     snprintf(text, sizeof text, format, function, timerId);
     AaErrorExceptionRaise(EAaErrorFatality_NonFatal, aaSysTimeErrorCode, &error, sizeof error, text, __FILE__,
                           __LINE__);
 }
 
-bool isEarly(const AaTimer& timer) {
+bool isEarly(const AaTimer& timer)
+{
     timespec now;
     clock_gettime(CLOCK_MONOTONIC, &now);
     return u64(now.tv_sec) * 1000000000 + u64(now.tv_nsec) < timer.notBefore;
 }
 
 // Deletes a list of timers that are out of the table.
-void destroy(std::unique_ptr<AaTimer> timers, const char* function) {
+void destroy(std::unique_ptr<AaTimer> timers, const char* function)
+{
     while (timers) {
         const auto timer = std::exchange(timers, std::move(timers->next));
         if (timer_delete(timer->posixTimer) != 0)
@@ -57,7 +61,8 @@ void destroy(std::unique_ptr<AaTimer> timers, const char* function) {
     }
 }
 
-void serveMessage(TAaSysTimerId id) {
+void serveMessage(TAaSysTimerId id)
+{
     constexpr auto* function = "AaTimerMessageSender";
     std::unique_ptr<AaTimer> done;
     void* message = nullptr;
@@ -94,7 +99,8 @@ void serveMessage(TAaSysTimerId id) {
     AaSysComMsgSend(&message);
 }
 
-void serveCallback(TAaSysTimerId id) {
+void serveCallback(TAaSysTimerId id)
+{
     constexpr auto* function = "AaTimerCallback";
     std::unique_ptr<AaTimer> done;
     AaTimerCallback work;
@@ -118,7 +124,8 @@ void serveCallback(TAaSysTimerId id) {
                        "%s: Failed to launch callback timer task!", function);
 }
 
-void removeTimers(AaTimerKind kind, const char* function) {
+void removeTimers(AaTimerKind kind, const char* function)
+{
     std::unique_ptr<AaTimer> removed;
     {
         std::lock_guard lock(aaTimerTable.lock);
@@ -136,7 +143,8 @@ void removeTimers(AaTimerKind kind, const char* function) {
 }
 
 template <AaTimerKind kind>
-u32 serve(void*) {
+u32 serve(void*)
+{
     constexpr auto* function = kind == AaTimerKind::Message ? "AaTimerMessageSender" : "AaTimerCallback";
     Running running(kind);
     sigset_t signals;
@@ -158,7 +166,8 @@ u32 serve(void*) {
     return 0;
 }
 
-void stop(AaTimerKind kind) {
+void stop(AaTimerKind kind)
+{
     const u32 thread = threadOf(kind);
     if (thread == 0)
         return;
@@ -174,16 +183,19 @@ void stop(AaTimerKind kind) {
 
 } // namespace
 
-u32 aaTimerThread(AaTimerKind kind) {
+u32 aaTimerThread(AaTimerKind kind)
+{
     return threadOf(kind);
 }
 
-void aaTimerTakeMessage(void* message) {
+void aaTimerTakeMessage(void* message)
+{
     if (AaSysComMsgQueueExists() && AaSysComMsgGetOwner(message) != AaProEuCurrent())
         AaSysComMsgTake(message);
 }
 
-void aaTimerThreadsStart() {
+void aaTimerThreadsStart()
+{
     stopping = false;
     TAaProEuId eu;
     u32 ret =
@@ -196,13 +208,15 @@ void aaTimerThreadsStart() {
             usleep(pollUs);
 }
 
-void aaTimerThreadsStop() {
+void aaTimerThreadsStop()
+{
     stopping = true;
     stop(AaTimerKind::Message);
     stop(AaTimerKind::Callback);
 }
 
-void AaSysTimeDeleteEUsMTimers(void) {
+void AaSysTimeDeleteEUsMTimers(void)
+{
     std::unique_ptr<AaTimer> removed;
     {
         const u32 caller = AaProEuCurrent();
@@ -219,7 +233,8 @@ void AaSysTimeDeleteEUsMTimers(void) {
     destroy(std::move(removed), __func__);
 }
 
-void AaSysTimeBlockSignals(void) {
+void AaSysTimeBlockSignals(void)
+{
     sigset_t signals;
     sigemptyset(&signals);
     sigaddset(&signals, aaTimerSignal(AaTimerKind::Message));

@@ -8,7 +8,8 @@
 
 enum class AaTimerKind { Message, Callback };
 
-inline int aaTimerSignal(AaTimerKind kind) {
+inline int aaTimerSignal(AaTimerKind kind)
+{
     return kind == AaTimerKind::Message ? SIGRTMAX - 10 : SIGRTMAX;
 }
 u32 aaTimerThread(AaTimerKind kind); // its thread id, 0 while it does not run

@@ -14,27 +14,32 @@ namespace {
 
 constexpr u32 euPriorities[] = {29, 15, 1, 0}; // by the priority that callers give
 
-void report(const char* text, i32 line, int error = 0) {
+void report(const char* text, i32 line, int error = 0)
+{
     const u32 extra = u32(error);
     AaErrorExceptionRaise(EAaErrorFatality_NonFatal, aaSysTimeErrorCode, error ? &extra : nullptr,
                           error ? sizeof extra : 0, text, __FILE__, line);
 }
 
 template <class... Arguments>
-void print(EAaSysLogSeverityLevel severity, const char* format, Arguments... arguments) {
+void print(EAaSysLogSeverityLevel severity, const char* format, Arguments... arguments)
+{
     AaSysLogPrintE(severity, aaSysTimeFeature, format, arguments...);
 }
 
-itimerspec inMicroseconds(u32 latency, u32 period) {
+itimerspec inMicroseconds(u32 latency, u32 period)
+{
     return {{time_t(period / 1000000), long(period % 1000000) * 1000},
             {time_t(latency / 1000000), long(latency % 1000000) * 1000}};
 }
-itimerspec inSeconds(u32 latency, u32 period) {
+itimerspec inSeconds(u32 latency, u32 period)
+{
     return {{time_t(period), 0}, {time_t(latency), 0}};
 }
 
 EAaSysTimeRetVal create(TAaSysTimerId* timerIdPtr, AaTimerKind kind, itimerspec times,
-                        std::variant<AaTimerMessage, AaTimerCallback> work) {
+                        std::variant<AaTimerMessage, AaTimerCallback> work)
+{
     const u32 thread = aaTimerThread(kind);
     if (thread == 0) {
         report("createTimer: Timer handler process is not created", __LINE__);
@@ -86,7 +91,8 @@ EAaSysTimeRetVal create(TAaSysTimerId* timerIdPtr, AaTimerKind kind, itimerspec 
 }
 
 EAaSysTimeRetVal createMessageTimer(const char* function, TAaSysTimerId* timerIdPtr, const itimerspec& times,
-                                    void* message) {
+                                    void* message)
+{
     if (!timerIdPtr || !message) {
         print(EAaSysLogSeverityLevel_Wrn, "%s: Invalid timerIdPtr or messagePtr", function);
         return EAaSysTimeRetVal_InvalidParameter;
@@ -100,7 +106,8 @@ EAaSysTimeRetVal createMessageTimer(const char* function, TAaSysTimerId* timerId
 }
 
 EAaSysTimeRetVal createCallbackTimer(const char* function, TAaSysTimerId* timerIdPtr, const itimerspec& times,
-                                     u32 priority, TAaSysTimerCallback callback, void* parameter, u32 size) {
+                                     u32 priority, TAaSysTimerCallback callback, void* parameter, u32 size)
+{
     const char* fault = nullptr;
     if (!timerIdPtr || !callback)
         fault = "%s: Invalid timerIdPtr or function pointer";
@@ -128,32 +135,37 @@ EAaSysTimeRetVal createCallbackTimer(const char* function, TAaSysTimerId* timerI
 } // namespace
 
 EAaSysTimeRetVal AaSysTimermCreate(TAaSysTimerId* timerIdPtr, TAaMicroSecond latency, TAaMicroSecond period,
-                                   void* messagePtr) {
+                                   void* messagePtr)
+{
     print(EAaSysLogSeverityLevel_Dbg, "%s: called with latency = %u usec and period = %u usec", __func__,
           latency, period);
     return createMessageTimer(__func__, timerIdPtr, inMicroseconds(latency, period), messagePtr);
 }
 
 EAaSysTimeRetVal AaSysTimermCreateLong(TAaSysTimerId* timerIdPtr, u32 latencySeconds, u32 periodSeconds,
-                                       void* messagePtr) {
+                                       void* messagePtr)
+{
     return createMessageTimer(__func__, timerIdPtr, inSeconds(latencySeconds, periodSeconds), messagePtr);
 }
 
 EAaSysTimeRetVal AaSysTimercCreate(TAaSysTimerId* timerIdPtr, TAaMicroSecond latency, TAaMicroSecond period,
                                    u32 priority, TAaSysTimerCallback funcPtr, void* funcParamPtr,
-                                   u32 sizeOfParam) {
+                                   u32 sizeOfParam)
+{
     return createCallbackTimer(__func__, timerIdPtr, inMicroseconds(latency, period), priority, funcPtr,
                                funcParamPtr, sizeOfParam);
 }
 
 EAaSysTimeRetVal AaSysTimercCreateLong(TAaSysTimerId* timerIdPtr, u32 latencySeconds, u32 periodSeconds,
                                        u32 priority, TAaSysTimerCallback funcPtr, void* funcParamPtr,
-                                       u32 sizeOfParam) {
+                                       u32 sizeOfParam)
+{
     return createCallbackTimer(__func__, timerIdPtr, inSeconds(latencySeconds, periodSeconds), priority,
                                funcPtr, funcParamPtr, sizeOfParam);
 }
 
-EAaSysTimeRetVal AaSysTimerDelete(TAaSysTimerId timerId) {
+EAaSysTimeRetVal AaSysTimerDelete(TAaSysTimerId timerId)
+{
     std::unique_ptr<AaTimer> timer;
     {
         std::lock_guard lock(aaTimerTable.lock);
@@ -176,7 +188,8 @@ EAaSysTimeRetVal AaSysTimerDelete(TAaSysTimerId timerId) {
     return EAaSysTimeRetVal_NoError;
 }
 
-void* AaSysTimermDelete(TAaSysTimerId timerId) {
+void* AaSysTimermDelete(TAaSysTimerId timerId)
+{
     std::unique_ptr<AaTimer> timer;
     void* message = nullptr;
     {
@@ -202,7 +215,8 @@ void* AaSysTimermDelete(TAaSysTimerId timerId) {
     return message;
 }
 
-EAaSysTimeRetVal AaSysTimerReset(TAaSysTimerId timerId, TAaMicroSecond latency) {
+EAaSysTimeRetVal AaSysTimerReset(TAaSysTimerId timerId, TAaMicroSecond latency)
+{
     print(EAaSysLogSeverityLevel_Dbg, "%s(timerId=%d, latency=%d)", __func__, timerId, latency);
     int error;
     {
@@ -223,7 +237,8 @@ EAaSysTimeRetVal AaSysTimerReset(TAaSysTimerId timerId, TAaMicroSecond latency) 
     return EAaSysTimeRetVal_NoError;
 }
 
-EAaSysTimeRetVal AaSysTimerGetTime(TAaSysTimerId timerId, u32* latencyPtr) {
+EAaSysTimeRetVal AaSysTimerGetTime(TAaSysTimerId timerId, u32* latencyPtr)
+{
     if (!latencyPtr) {
         print(EAaSysLogSeverityLevel_Wrn, "%s: latency ptr is GLO_NULL", __func__);
         return EAaSysTimeRetVal_Error;

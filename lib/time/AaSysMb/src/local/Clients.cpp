@@ -1,0 +1,52 @@
+#include "Clients.h"
+#include "AaGuards.h"
+#include "IPC.h"
+#include <cstring>
+
+bool aaMbDeliver(TAaSysComMsgId msgId, const void* data, u16 size, u32 rsv, TAaSysComSicad publisher,
+                 TAaSysComSicad subscriber)
+{
+    constexpr auto* function = "AaSysMbLocalPublicationCreateAndSendToSubscriber";
+    void* message = AaSysComMsgCreate(msgId, size, subscriber);
+    void* payload = message ? AaSysComMsgGetPayload(message) : nullptr;
+    if (!payload) {
+        AaSysLogPrintE(
+            err, aaMbFeature,
+            "%s: Unable to create publication message ID=0x%04X from 0x%08X to 0x%08X (msg=%p payload=%p)",
+            function, msgId, publisher, subscriber, message, payload);
+        return false;
+    }
+    if (size != 0)
+        memcpy(payload, data, size);
+    const u32 format = aaMbFormat(rsv);
+    if (format <= 3)
+        AaSysComMsgSetApf(message, format);
+    else
+        AaSysLogPrintE(wrn, aaMbFeature, "%s: Unexpected APF=%d, message APF will not be set.",
+                       "SetMessageApf", format);
+    AaSysLogPrintE(dbg, aaMbFeature,
+                   "%s: Sending publication id=0x%04X from 0x%08X to subscriber=0x%08X rsv=0x%08X APF=%u",
+                   function, msgId, publisher, subscriber, rsv, format);
+    AaSysComMsgSendS(&message, publisher);
+    return true;
+}
+
+u32 aaMbProcessOf(TAaSysComSicad client)
+{
+    const u32 eu = AaSysComUserQueryEuid(AaSysComSicadGetCpid(client));
+    return eu != 0 ? IPC_euQueryEeId(eu) : 0;
+}
+
+bool aaMbIsGone(const AaMbSubscription& subscription)
+{
+    const u32 process = aaMbProcessOf(subscription.subscriber);
+    return subscription.process != 0 && process != subscription.process &&
+           (process != 0 || !aaThreadAlive(subscription.process));
+}
+
+bool aaMbHasLeft(const AaMbCommand& command)
+{
+    const SAaSysMbHeader& header = command.header;
+    return !command.old && header.agent != aaMbAgentRaw && (header.rsv & aaMbRawMark) == 0 &&
+           AaSysComUserQueryEuid(AaSysComSicadGetCpid(header.sicad)) == 0;
+}

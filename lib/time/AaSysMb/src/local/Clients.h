@@ -1,0 +1,41 @@
+// The clients of this node, as the local broker sees them.
+#pragma once
+#include "AaSysCom.h"
+#include "AaSysLog.h"
+#include "AaSysMbCommand.h"
+#include "Storage.h"
+
+constexpr auto dbg = EAaSysLogSeverityLevel_Dbg;
+constexpr auto inf = EAaSysLogSeverityLevel_Inf;
+constexpr auto wrn = EAaSysLogSeverityLevel_Wrn;
+constexpr auto err = EAaSysLogSeverityLevel_Err;
+
+// On this node, whether it is named by its id or not.
+inline bool aaMbIsOwnNode(TAaSysComSicad address)
+{
+    const TAaSysComNid node = AaSysComSicadGetNid(address);
+    return node == AASYSCOM_NODE_LOCAL || node == AaSysComGetOwnNid();
+}
+
+// One publication to one subscriber, as an ordinary message from the publisher.
+bool aaMbDeliver(TAaSysComMsgId msgId, const void* data, u16 size, u32 rsv, TAaSysComSicad publisher,
+                 TAaSysComSicad subscriber);
+
+// The process that has an address, 0 when nobody does.
+u32 aaMbProcessOf(TAaSysComSicad client);
+// A process that ended takes its subscriptions along; another one may have its address by now.
+bool aaMbIsGone(const AaMbSubscription& subscription);
+// True when the client ended before its subscription was read. Peers that build their commands themselves may
+// subscribe an address that comes later.
+bool aaMbHasLeft(const AaMbCommand& subscription);
+
+// The item of a client. All items are of this node, so its address fits with either node id.
+template <class Store>
+auto aaMbFindOwn(Store& store, TAaSysComSicad client, TAaSysComMsgId msgId)
+{
+    auto item = store.find(client, msgId);
+    for (auto i = store.first(msgId); item == store.end() && store.has(i, msgId); ++i)
+        if (AaSysComSicadGetCpid(i->second.client()) == AaSysComSicadGetCpid(client))
+            item = i;
+    return item;
+}

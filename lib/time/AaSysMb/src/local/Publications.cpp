@@ -1,0 +1,188 @@
+// Taking in publications, delivering and keeping them.
+#include "AaError.h"
+#include "Clients.h"
+#include "LocalBroker.h"
+#include <new>
+
+AaMbStatus AaMbLocalBroker::publish(const AaMbCommand& command)
+{
+    constexpr auto* function = "AaSysMbLocalHandlePublMsg";
+    const SAaSysMbHeader& header = command.header;
+    AaSysLogPrintE(
+        dbg, aaMbFeature,
+        "%s: AASYSMB_PUBL_CMD_MSG received from 0x%08X (id=0x%04X publisher=0x%08X mode=0x%X zone=0x%X)",
+        function, AaSysComMsgGetSender(command.message), header.msgId, header.sicad, header.oper,
+        header.zone);
+    if (header.oper > EAaSysMbPublMode_KeptUntilTaken) {
+        AaSysLogPrintE(wrn, aaMbFeature,
+                       "%s: Unknown publication mode=0x%X msgId=0x%04X publisher=0x%08X sender=0x%08X. "
+                       "Message discarded",
+                       function, header.oper, header.msgId, header.sicad,
+                       AaSysComMsgGetSender(command.message));
+        return AaMbStatus::WrongMode;
+    }
+    if (!makeRoom(command))
+        return AaMbStatus::Refused;
+    serveAndKeep(command);
+    return AaMbStatus::Accepted;
+}
+
+AaMbStatus AaMbLocalBroker::forward(const AaMbCommand& command)
+{
+    const SAaSysMbHeader& header = command.header;
+    AaSysLogPrintE(
+        dbg, aaMbFeature,
+        "%s: Received AASYSMB_FWD_CMD_MSG from 0x%08X msg=0x%04X publisher=0x%08X mode=0x%X operator=0x%X",
+        "AaSysMbLocalHandleFwdCmdMsg", AaSysComMsgGetSender(command.message), header.msgId, header.sicad,
+        header.oper, header.agent);
+    const bool own = aaMbIsOwnNode(header.sicad);
+    if (own && !makeRoom(command)) {
+        AaSysLogPrintE(
+            wrn, aaMbFeature,
+            "%s: Invalid publication, sending AASYSMB_DEL_CMD_MSG to server (msgId=0x%04X publisher=0x%08X)",
+            "AaSysMbLocalSendDelCmdMsgToServer", header.msgId, header.sicad);
+        tellServerToDelete({0, aaMbOperRefused, 0, header.zone, header.sicad, 0, header.msgId, 0});
+        AaErrorExceptionRaise(EAaErrorFatality_NonFatal, 0x10009, nullptr, 0,
+                              "Possible synchronization failure in SysMb proxy and server!", __FILE__,
+                              __LINE__);
+        return AaMbStatus::Refused;
+    }
+    if (own)
+        serveAndKeep(command);
+    else
+        serve(command);
+    return AaMbStatus::Accepted;
+}
+
+void AaMbLocalBroker::serveAndKeep(const AaMbCommand& command)
+{
+    const u32 receivers = serve(command);
+    const u32 mode = command.header.oper;
+    if (mode == EAaSysMbPublMode_KeptPerId || mode == EAaSysMbPublMode_KeptPerPublisher ||
+        (mode == EAaSysMbPublMode_KeptUntilTaken && receivers == 0))
+        store(command);
+}
+
+bool AaMbLocalBroker::makeRoom(const AaMbCommand& command)
+{
+    constexpr auto* function = "AaSysMbLocalPublicationCheckAndDeleteOld";
+    const SAaSysMbHeader& header = command.header;
+    AaSysLogPrintE(dbg, aaMbFeature,
+                   "%s: Checking validity of the publication id 0x%04X, publisher 0x%08X, mode 0x%X",
+                   function, header.msgId, header.sicad, header.oper);
+    if (header.oper == EAaSysMbPublMode_NotKept || header.oper > EAaSysMbPublMode_KeptUntilTaken)
+        return true;
+    const bool perPublisher = header.oper == EAaSysMbPublMode_KeptPerPublisher;
+    for (auto i = publications_.first(header.msgId); publications_.has(i, header.msgId);) {
+        const AaMbPublication& old = i->second;
+        if (perPublisher && old.mode != header.oper) {
+            AaSysLogPrintE(err, aaMbFeature,
+                           "%s: Invalid publication msgId=0x%04X client=0x%08X, mode=0x%04X", function,
+                           header.msgId, old.publisher, old.mode);
+            AaErrorExceptionRaise(EAaErrorFatality_NonFatal, 0x1000A, nullptr, 0,
+                                  "Invalid publication detected by AaSysMb.", __FILE__, __LINE__);
+            return false;
+        }
+        if (perPublisher && old.publisher != header.sicad) {
+            ++i;
+            continue;
+        }
+        AaSysLogPrintE(
+            dbg, aaMbFeature,
+            "%s: Publication ok, old one (msgId=0x%04X publisher=0x%08X mode=0x%X) will be removed", function,
+            header.msgId, old.publisher, old.mode);
+        i = publications_.erase(i);
+    }
+    return true;
+}
+
+void AaMbLocalBroker::store(const AaMbCommand& command)
+{
+    constexpr auto* function = "AaSysMbLocalPublicationAdd";
+    const SAaSysMbHeader& header = command.header;
+    try {
+        const auto* data = static_cast<const u8*>(command.data);
+        publications_.add(
+            {header.sicad, header.msgId, header.zone, header.oper, header.rsv, {data, data + header.size}});
+    } catch (const std::bad_alloc&) {
+        AaSysLogPrintE(err, aaMbFeature, "%s: Unable to allocate memory for new publication (size=%u)",
+                       function, header.size);
+        return;
+    }
+    AaSysLogPrintE(
+        dbg, aaMbFeature,
+        "%s: New publication added to local storage, msgId 0x%x, publisher 0x%x, zone 0x%x, mode 0x%x, "
+        "reserved 0x%x",
+        function, header.msgId, header.sicad, header.zone, header.oper, header.rsv);
+}
+
+u32 AaMbLocalBroker::serve(const AaMbCommand& command)
+{
+    constexpr auto* function = "AaSysMbLocalServePublicationToSubscribers";
+    const SAaSysMbHeader& header = command.header;
+    AaSysLogPrintE(dbg, aaMbFeature,
+                   "%s: Publication ID=0x%04X publisher=0x%08X mode=0x%X zone=0x%X is served to subscribers",
+                   function, header.msgId, header.sicad, header.oper, header.zone);
+    const bool foreign = header.zone == EAaSysMbZone_Global && !aaMbIsOwnNode(header.sicad);
+    u32 served = 0;
+    for (auto i = subscriptions_.first(header.msgId); subscriptions_.has(i, header.msgId);) {
+        const AaMbSubscription& subscription = i->second;
+        if (aaMbIsGone(subscription)) {
+            if (subscription.zone == EAaSysMbZone_Global && server_.isOnline())
+                tellServerToDelete({0, subscription.mode, 0, subscription.zone, subscription.subscriber, 0,
+                                    subscription.msgId, 0});
+            i = subscriptions_.erase(i);
+            continue;
+        }
+        if (foreign && subscription.zone != header.zone) {
+            AaSysLogPrintE(dbg, aaMbFeature,
+                           "%s: Ignoring global publication 0x%04X for local subscription 0x%08X "
+                           "mode=0x%X(publisher=0x%08X)",
+                           function, header.msgId, subscription.subscriber, subscription.mode, header.sicad);
+            ++i;
+            continue;
+        }
+        if (!aaMbDeliver(header.msgId, command.data, header.size, header.rsv, header.sicad,
+                         subscription.subscriber))
+            break;
+        ++served;
+        if (subscription.mode == EAaSysMbSubsMode_OneShot)
+            i = subscriptions_.erase(i);
+        else
+            ++i;
+    }
+    return served;
+}
+
+u32 AaMbLocalBroker::sendStored(const SAaSysMbHeader& subscription, bool local)
+{
+    const TAaSysComMsgId msgId = subscription.msgId;
+    u32 sent = 0;
+    for (auto i = publications_.first(msgId); publications_.has(i, msgId);) {
+        const AaMbPublication& publication = i->second;
+        if ((publication.zone == EAaSysMbZone_Local) != local) {
+            ++i;
+            continue;
+        }
+        if (!aaMbDeliver(msgId, publication.data.data(), u16(publication.data.size()), publication.rsv,
+                         publication.publisher, subscription.sicad))
+            break;
+        ++sent;
+        if (publication.mode == EAaSysMbPublMode_KeptUntilTaken)
+            i = publications_.erase(i);
+        else
+            ++i;
+    }
+    return sent;
+}
+
+void AaMbLocalBroker::unpublish(const AaMbCommand& command)
+{
+    const SAaSysMbHeader& header = command.header;
+    AaSysLogPrintE(dbg, aaMbFeature, "%s: %s received from 0x%08X (id=0x%04X, publisher=0x%08X zone=0x%X)",
+                   "AaSysMbLocalHandleUnpublMsg",
+                   command.id == AASYSMB_DEL_CMD_MSG ? "AASYSMB_DEL_CMD_MSG" : "AASYSMB_UNPUBL_CMD_MSG",
+                   AaSysComMsgGetSender(command.message), header.msgId, header.sicad, header.zone);
+    if (auto item = aaMbFindOwn(publications_, header.sicad, header.msgId); item != publications_.end())
+        publications_.erase(item);
+}
