@@ -15,6 +15,8 @@ bool append(Slot& slot, u32 newest)
         Message* message = messageAt(at);
         message->next = next;
         answerFor(message, slot.eeId, slot.processStart);
+        __builtin_prefetch(reinterpret_cast<u8*>(message + 1) +
+                           message->size); // the guard, to be looked at next
         next = at;
         at = message->previous;
     }
@@ -36,13 +38,13 @@ bool append(Slot& slot, u32 newest)
 
 bool collect(Slot& slot, bool close)
 {
-    u64 seen = slot.wakeUp.inbox.load(std::memory_order_acquire);
+    u64 seen = inboxOf(slot).word.load(std::memory_order_acquire);
     if (InboxWord(seen).newest == ClosedInbox || (InboxWord(seen).newest == NoOffset && !close))
         return false;
     u64 after = InboxWord(close ? ClosedInbox : NoOffset, 0, InboxWord(seen).life).word();
     do
         slot.moving = InboxWord(seen).newest;
-    while (!slot.wakeUp.inbox.compare_exchange_weak(seen, after));
+    while (!inboxOf(slot).word.compare_exchange_weak(seen, after));
     bool tooLong = append(slot, slot.moving);
     orderStores();
     slot.moving = NoOffset;
@@ -52,7 +54,7 @@ bool collect(Slot& slot, bool close)
 void openInbox(Slot& slot)
 {
     slot.moving = NoOffset;
-    slot.wakeUp.inbox = InboxWord(NoOffset, 0, u16(InboxWord(slot.wakeUp.inbox).life + 1)).word();
+    inboxOf(slot).word = InboxWord(NoOffset, 0, u16(InboxWord(inboxOf(slot).word).life + 1)).word();
 }
 
 void repairInbox(Slot& slot)
@@ -61,7 +63,7 @@ void repairInbox(Slot& slot)
         return;
     // The holder died before it had taken the messages, or after.
     bool stillThere = false;
-    for (u32 at = InboxWord(slot.wakeUp.inbox.load()).newest; at < ClosedInbox && !stillThere;
+    for (u32 at = InboxWord(inboxOf(slot).word.load()).newest; at < ClosedInbox && !stillThere;
          at = messageAt(at)->previous)
         stillThere = at == slot.moving;
     if (!stillThere)

@@ -28,25 +28,33 @@ struct InboxWord {
 // False when the slot is closed or serves another thread.
 inline bool pushToInbox(Slot& slot, Message* message, u32 addresseeEu)
 {
-    u64 seen = slot.wakeUp.inbox.load(std::memory_order_acquire);
+    u64 seen = inboxOf(slot).word.load(std::memory_order_acquire);
     for (;;) {
         InboxWord now(seen);
         if (now.newest == ClosedInbox || slot.euId != addresseeEu)
             return false;
         message->previous = now.newest;
-        if (slot.wakeUp.inbox.compare_exchange_weak(
+        if (inboxOf(slot).word.compare_exchange_weak(
                 seen, InboxWord(offsetOf(message), u16(now.count + 1), now.life).word()))
             return true;
     }
 }
 
+// Wakes the slot's thread from its sleep of that number. Only then is the sleep marked as over: if this
+// process dies in between, the next sender wakes the thread.
+inline void wake(Slot& slot, u32 sleep)
+{
+    sem_post(&slot.wakeUp);
+    inboxOf(slot).sleep.compare_exchange_strong(sleep, 0);
+}
+
 inline bool inboxEmpty(const Slot& slot)
 {
-    return InboxWord(slot.wakeUp.inbox.load()).newest >= ClosedInbox;
+    return InboxWord(inboxOf(slot).word.load()).newest >= ClosedInbox;
 }
 inline u16 messagesWaiting(const Slot& slot)
 {
-    return u16(slot.queueLength + InboxWord(slot.wakeUp.inbox.load(std::memory_order_relaxed)).count);
+    return u16(slot.queueLength + InboxWord(inboxOf(slot).word.load(std::memory_order_relaxed)).count);
 }
 
 // The rest needs the slot's mutex.

@@ -4,7 +4,8 @@
 // A process may be killed between any two stores. What keeps the others going:
 //   - Every mutex is robust and lives as long as the node; who finds its holder dead repairs what it guards:
 //     the pool's free lists from its allocation maps, a slot's two lists from their forward links.
-//   - A buffer names the process that answers for it: the one that allocated it, carries it between two queues,
+//   - A buffer names the process that answers for it: the one that allocated it, carries it between two
+//   queues,
 //     or whose thread holds it. What a dead process answered for is freed by the next clean-up.
 //   - A list changes by one forward link; the owner word of a buffer changes before it leaves a list.
 #pragma once
@@ -72,15 +73,14 @@ struct CleanupCallback {
 };
 static_assert(sizeof(CleanupCallback) == 16);
 
-// Reaches the one thread that waits for its queue. Unlike a condition variable it holds no state that a
-// killed waiter or sender could leave locked.
-struct WakeUp {
-    sem_t tokens;
-    std::atomic<u64> inbox; // see Inbox.h
-    std::atomic<u32> sleep; // number of the present sleep; 0: awake, or woken already
+// What senders and the receiver have in common of a slot; see Inbox.h. In a cache line of its own: in the
+// slot, each message sent would take the receiver's lists or mutex away from it.
+struct alignas(64) Inbox {
+    std::atomic<u64> word;
+    std::atomic<u32> sleep; // number of the receiver's present sleep; 0: awake, or woken already
     u32 sleeps;
 };
-static_assert(sizeof(WakeUp) == 48);
+static_assert(sizeof(Inbox) == 64);
 
 struct Slot {
     Word<u32> euId; // 0: free
@@ -98,7 +98,9 @@ struct Slot {
     pthread_mutex_t mutex; // guards the lists; never destroyed
     u32 mutexOwner;        // EU id of its last holder
     u32 threadStart;       // tells the thread from a later one of the same number
-    WakeUp wakeUp;
+    // In place of a condition variable: it holds no state that a killed waiter or sender could leave locked.
+    sem_t wakeUp;
+    u32 reserved2[4];
     u64 poolAddress; // in the creating process
     u32 queueHead;
     Word<u32> queueTail;
@@ -113,7 +115,7 @@ struct Slot {
     CleanupCallback callbacks[MaxCallbacks];
     u16 callbackCount;
     u16 removals; // messages that others took from the queue
-    u16 reserved2[2];
+    u16 reserved3[2];
 };
 static_assert(sizeof(Slot) == 296 && offsetof(Slot, thread) == 0x30 && offsetof(Slot, mutex) == 0x48);
 static_assert(offsetof(Slot, wakeUp) == 0x78 && offsetof(Slot, queueHead) == 0xB0);

@@ -18,6 +18,7 @@
 namespace AaRtos {
 
 ManagementBlock* rtos_core = nullptr;
+Inbox* rtos_inboxes = nullptr;
 u8* ipcMsgPool = nullptr;
 u32* rtosPidMapPtr = nullptr;
 HistoryRecord* rtos_msg_history = nullptr;
@@ -37,6 +38,7 @@ using namespace AaRtos;
 namespace {
 
 constexpr const char* Management = "AARTOSAPI_SHM_MGMT";
+constexpr const char* Inboxes = "AARTOSAPI_SHM_INBOXES";
 constexpr const char* Pool = "AARTOSAPI_SHM_IPCS_MSGS";
 constexpr const char* PidMap = "AARTOSAPI_SHM_PID_MAP";
 constexpr const char* History = "AARTOSAPI_SHM_MSG_HISTORY";
@@ -241,6 +243,8 @@ void RTOS_InitCe()
     msgPoolSize = readPoolSize();
     rtos_core = static_cast<ManagementBlock*>(createObject(Management, sizeof(ManagementBlock)));
     AA_ASSERT(rtos_core != 0);
+    rtos_inboxes = static_cast<Inbox*>(createObject(Inboxes, SlotCount * sizeof(Inbox)));
+    AA_ASSERT(rtos_inboxes != 0);
     rtos_core->pidMax = readPidMax();
     createPool();
     AA_ASSERT(ipcMsgPool != 0);
@@ -259,7 +263,7 @@ void RTOS_InitCe()
         slot.queueHead = slot.ownedHead = NoOffset;
         slot.queueTail = NoOffset;
         slot.moving = NoOffset;
-        slot.wakeUp.inbox = ClosedInbox;
+        rtos_inboxes[id].word = ClosedInbox;
         rtos_core->usage[id] = -1;
     }
     rtos_msg_history =
@@ -282,6 +286,9 @@ void RTOS_InitEe(const char* eeName)
     logInf("%s: init rtos proc table: eeName=%s, STARTADR=%p, ENDADR=%p, nof proc=%u", __func__, rtos_eeName,
            static_cast<void*>(rtos_core), static_cast<void*>(reinterpret_cast<u8*>(rtos_core + 1) - 1),
            SlotCount);
+    if (rtos_inboxes == nullptr)
+        rtos_inboxes = static_cast<Inbox*>(OpenAndMapShmObj(Inboxes, SlotCount * sizeof(Inbox)));
+    AA_ASSERT(rtos_inboxes != 0);
     AaGpuEuIdFifo_CreateSemaphoreForEe();
     if (rtosPidMapPtr == nullptr)
         rtosPidMapPtr = static_cast<u32*>(OpenAndMapShmObj(PidMap, rtos_core->pidMax * sizeof(u32)));
@@ -352,6 +359,7 @@ void RTOS_ExitCe()
     AaGpuEuIdFifo_Uninit();
     if (AaPEXO_cma_getState() == 0)
         CleanUpShm(Pool);
+    CleanUpShm(Inboxes);
     CleanUpShm(Management);
     logInf("%s: finished", __func__);
 }

@@ -79,15 +79,6 @@ inline bool removeFromOwned(Slot& slot, Message* message)
     return backToNormal(--slot.ownedLength, slot.ownedWarningLimit);
 }
 
-// Wakes the slot's thread from its sleep of that number; without the slot's mutex, so that the thread does
-// not run into it. Only then is the sleep marked as over: if this process dies in between, the next sender
-// wakes the thread.
-inline void wake(Slot& slot, u32 sleep)
-{
-    sem_post(&slot.wakeUp.tokens);
-    slot.wakeUp.sleep.compare_exchange_strong(sleep, 0);
-}
-
 // Debug lines about a list's length, once the lock is gone.
 void reportLongQueue(u32 rtosId);
 void reportLongOwned(u32 rtosId);

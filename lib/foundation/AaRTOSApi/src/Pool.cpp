@@ -1,6 +1,7 @@
 #include "Pool.h"
 
 #include "AaRTOSApi.h"
+#include <bit>
 #include <cstring>
 
 namespace AaRtos {
@@ -14,6 +15,10 @@ constexpr u32 TakesBetweenLooks = 16;
 std::atomic_ref<u64> returned()
 {
     return std::atomic_ref(rtos_core->eus[0].thread);
+}
+u32 orderOf(const Message& message)
+{
+    return u32(std::bit_width(message.mask / PageSize));
 }
 u32 pagesOf(u32 order)
 {
@@ -38,7 +43,7 @@ Message* firstReusable(u32& order)
     if (rtos_core->reusable == NoOffset)
         return nullptr;
     Message* block = messageAt(rtos_core->reusable);
-    const i32 found = RTOS_ipcOrderOf(block);
+    const i32 found = RTOS_ipcOrderOf(block, orderOf(*block));
     if (found < 0)
         rtos_core->reusable = NoOffset;
     order = u32(found);
@@ -109,7 +114,7 @@ Message* takeFromPool(const NewMessage& start)
 
 void giveToPool(Message* message)
 {
-    const i32 order = RTOS_ipcOrderOf(message);
+    const i32 order = RTOS_ipcOrderOf(message, orderOf(*message));
     if (order < 0) {
         RTOS_ipcReportFree(message);
         return;

@@ -165,8 +165,8 @@ private:
 bool sleep(Slot& slot, const timespec* until)
 {
     u64 start = AaTicks64Get();
-    int result = until != nullptr ? sem_clockwait(&slot.wakeUp.tokens, CLOCK_MONOTONIC, until)
-                                  : sem_wait(&slot.wakeUp.tokens);
+    int result =
+        until != nullptr ? sem_clockwait(&slot.wakeUp, CLOCK_MONOTONIC, until) : sem_wait(&slot.wakeUp);
     int error = result == 0 ? 0 : errno;
     Patience().slept(AaTicks64Get() - start);
     if (error != 0 && error != EINTR && error != ETIMEDOUT)
@@ -177,10 +177,11 @@ bool sleep(Slot& slot, const timespec* until)
 // From now on senders wake the thread. False when one was faster. The numbers differ and are never 0.
 bool announceSleep(Slot& slot)
 {
-    slot.wakeUp.sleep = (slot.wakeUp.sleeps += 2) | 1;
+    Inbox& inbox = inboxOf(slot);
+    inbox.sleep = (inbox.sleeps += 2) | 1;
     if (inboxEmpty(slot))
         return true;
-    slot.wakeUp.sleep = 0;
+    inbox.sleep = 0;
     return false;
 }
 

@@ -130,7 +130,7 @@ void freeOrphans(const Processes& processes)
         Slot& slot = rtos_core->eus[id];
         SlotLock lock(id);
         collect(slot);
-        u32 sleep = slot.queueHead != NoOffset ? slot.wakeUp.sleep.load() : 0;
+        u32 sleep = slot.queueHead != NoOffset ? inboxOf(slot).sleep.load() : 0;
         lock.unlock();
         if (sleep != 0)
             wake(slot, sleep);

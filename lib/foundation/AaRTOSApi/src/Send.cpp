@@ -84,7 +84,7 @@ bool deliver(Message* message, u32 to, u32 addresseeEu)
     message->queuedAt = AaTicks64Get();
     if (!pushToInbox(slot, message, addresseeEu))
         return false;
-    if (u32 sleep = slot.wakeUp.sleep.load(); sleep != 0)
+    if (u32 sleep = inboxOf(slot).sleep.load(); sleep != 0)
         wake(slot, sleep);
     return true;
 }

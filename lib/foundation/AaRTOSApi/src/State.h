@@ -12,6 +12,7 @@
 namespace AaRtos {
 
 extern ManagementBlock* rtos_core;
+extern Inbox* rtos_inboxes; // of all slots
 extern u8* ipcMsgPool;
 extern u32* rtosPidMapPtr;
 extern HistoryRecord* rtos_msg_history;
@@ -52,6 +53,11 @@ inline bool attached()
 inline bool isOpen(u32 rtosId)
 {
     return rtos_core->usage[rtosId] != -1;
+}
+
+inline Inbox& inboxOf(const Slot& slot)
+{
+    return rtos_inboxes[&slot - rtos_core->eus];
 }
 
 inline Message* messageOf(const void* payload)

@@ -224,8 +224,8 @@ u32 RTOS_msgQueueCreate(const TIpcMsgCleanup* cleanups, u32 count)
     copyName(slot.eeName, rtos_eeName);
     {
         SlotLock lock(rtosId);
-        sem_init(&slot.wakeUp.tokens, 1, 0);
-        slot.wakeUp.sleep = 0;
+        sem_init(&slot.wakeUp, 1, 0);
+        inboxOf(slot).sleep = 0;
         slot.queueHead = slot.ownedHead = NoOffset;
         slot.queueTail = NoOffset;
         slot.queueLength = 0;

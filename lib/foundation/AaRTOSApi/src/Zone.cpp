@@ -20,7 +20,8 @@ static_assert(MapsOffset == 608 && sizeof(FreeArea) == 64);
 
 u64 usageFactor = 0; // 2^33 / pages
 
-// Where the maps lie in this process; so nobody has to ask for the lines that others write to.
+// What never changes, kept in this process: in the zone it shares cache lines with what others write.
+u64 totalPages = 0, pageOffset = 0;
 u8* pairMaps[OrderCount];
 u8* allocationMaps[OrderCount];
 
@@ -38,7 +39,7 @@ u64 offsetOf(const void* address)
 }
 u64 offsetOfPage(u64 page)
 {
-    return rtos_ipcZone->pageOffset + page * PageSize;
+    return pageOffset + page * PageSize;
 }
 u64 anchorOf(u32 order)
 {
@@ -46,7 +47,7 @@ u64 anchorOf(u32 order)
 }
 u64 pageOf(const void* address)
 {
-    return ((offsetOf(address) - rtos_ipcZone->pageOffset) >> 8) & 0xFFFFFF;
+    return ((offsetOf(address) - pageOffset) >> 8) & 0xFFFFFF;
 }
 
 // Whoever has a block may look at its own bits without the lock.
@@ -66,8 +67,10 @@ bool togglePair(u32 order, u64 page)
     return toggleBit(pairMaps[order], page >> (order + 1));
 }
 
-void findMaps()
+void learnLayout()
 {
+    totalPages = rtos_ipcZone->totalPages;
+    pageOffset = rtos_ipcZone->pageOffset;
     for (u32 order = 0; order < OrderCount; ++order) {
         pairMaps[order] = base() + rtos_ipcZone->area[order].pairMap;
         allocationMaps[order] = base() + rtos_ipcZone->area[order].allocationMap;
@@ -109,7 +112,7 @@ void* take(u32 order)
         if (++found == OrderCount)
             return nullptr;
     u64 offset = zone.area[found].list.next;
-    u64 page = (offset - zone.pageOffset) / PageSize;
+    u64 page = (offset - pageOffset) / PageSize;
     unlink(blockAt(offset));
     if (found < OrderCount - 1)
         togglePair(found, page);
@@ -213,7 +216,7 @@ void RTOS_ipcInitCe(void* pool, u64 size)
     std::memset(base() + MapsOffset, 0, offset - MapsOffset);
     zone.pageOffset = (offset + PageSize - 1) / PageSize * PageSize;
     zone.totalPages = (size - zone.pageOffset) / PageSize;
-    findMaps();
+    learnLayout();
     zoneRebuild();
 }
 
@@ -226,7 +229,7 @@ void RTOS_ipcInitEe(void* pool)
         logErr("%s: rtos_ipcZone->total_pages is 0", __func__);
     else {
         usageFactor = (u64(1) << 33) / rtos_ipcZone->totalPages;
-        findMaps();
+        learnLayout();
     }
 }
 
@@ -260,12 +263,14 @@ void* RTOS_ipcAlloc(u64 size, const void* head, u32 headSize)
     return block;
 }
 
-i32 RTOS_ipcOrderOf(const void* address)
+i32 RTOS_ipcOrderOf(const void* address, u32 likely)
 {
     const u64 page = pageOf(address);
-    const bool isStart =
-        page < rtos_ipcZone->totalPages && (offsetOf(address) - rtos_ipcZone->pageOffset) % PageSize == 0;
-    return isStart ? allocatedOrder(page) : -1;
+    if (page >= totalPages || (offsetOf(address) - pageOffset) % PageSize != 0)
+        return -1;
+    if (likely < OrderCount && page % (1u << likely) == 0 && testBit(allocationMaps[likely], page >> likely))
+        return i32(likely);
+    return allocatedOrder(page);
 }
 
 bool RTOS_ipcFree(void* address)

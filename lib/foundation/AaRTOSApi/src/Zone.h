@@ -17,7 +17,7 @@ u64 RTOS_ipcGetAllocatedSize(u64 size);
 void* RTOS_ipcAlloc(u64 size, const void* head, u32 headSize);
 
 // Order of the allocated block that starts at the address, else negative.
-i32 RTOS_ipcOrderOf(const void* address);
+i32 RTOS_ipcOrderOf(const void* address, u32 likely = 0);
 bool RTOS_ipcFree(void* address); // false when there is no such block
 // Tells about an address that is no allocated block's; ends the process when it lies outside the pages.
 // Without a lock.
