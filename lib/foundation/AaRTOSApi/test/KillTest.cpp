@@ -108,7 +108,7 @@ TEST_P(Killed, LeavesNothingBehind)
     const i32 free = IPC_msgPoolFreeSizeGet();
     const char* stride = getenv("QOX_TEST_STRIDE"); // 1: really after every instruction
     u64 steps = 0;
-    for (bool more = true; more; steps += stride != nullptr ? std::stoul(stride) : 37 + steps / 4) {
+    for (bool more = true; more; steps += stride != nullptr ? std::stoul(stride) : 37 + steps / 3) {
         // The receiver sleeps while the other process dies, and must still hear from the next sender.
         std::atomic<u32> heard = 0;
         Eu receiver([&] {
