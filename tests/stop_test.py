@@ -5,6 +5,7 @@ sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "sup
 from node import Application, run, text, wait_for
 
 SYSLOG = os.path.join(os.path.dirname(os.environ.get("QOX_NODE", "/")), "syslog")
+LOG = os.path.join(os.environ.get("QOX_NODE", "/"), "rpram/aasyslog/runtime_DEFAULT.bin")
 
 
 class Stop(unittest.TestCase):
@@ -16,7 +17,7 @@ class Stop(unittest.TestCase):
             os.kill(application.pid, number)
             self.assertEqual((["third", "second", "first"], 0), application.end())
             self.assertLess(time.monotonic() - started, 3)
-            self.assertTrue(wait_for(lambda: f"Removed EE ( pid = {application.pid}" in text(SYSLOG)))
+            self.assertTrue(wait_for(lambda: f"Removed EE ( pid = {application.pid}" in text(LOG)))
 
     def test_2_an_application_stops_by_itself(self):
         application = Application("stopping", "explicit")
@@ -32,7 +33,7 @@ class Stop(unittest.TestCase):
         self.assertEqual("ready", application.line())
         os.kill(application.pid, signal.SIGTERM)
         self.assertEqual(["third", "second", "first"], [application.line() for _ in range(3)])
-        self.assertTrue(wait_for(lambda: "Skip EE termination" in text(SYSLOG)))
+        self.assertTrue(wait_for(lambda: "Skip EE termination" in text(LOG)))
         self.assertIsNone(application.process.poll())
         application.process.kill()
         application.end()
