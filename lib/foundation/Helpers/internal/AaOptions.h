@@ -12,6 +12,8 @@ class AaOptions {
 public:
     AaOptions(i32 argc, char** argv, const char* list);
     int next(); // the option, '?' for an unknown one, ':' for a missing argument, -1 at the end
+    // The word behind the option just returned, NULL when there is none or it is an option itself.
+    const char* following() const;
 
     const char* argument = nullptr; // of the option just returned, else NULL
     int option = 0;                 // the letter behind '?' and ':'

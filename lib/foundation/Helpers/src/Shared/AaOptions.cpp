@@ -44,3 +44,8 @@ int AaOptions::next()
     }
     return option;
 }
+
+const char* AaOptions::following() const
+{
+    return scan_ < argc_ && argv_[scan_][0] != '-' ? argv_[scan_] : nullptr;
+}
