@@ -105,7 +105,10 @@ exec {network} env {environment} "$@"
 
 
 class Children:
-    """The first process of a process namespace has to collect everybody's end."""
+    """The first process of a process namespace has to collect everybody's end, and must be the only one to do so:
+    Popen objects stay in kept, because a forgotten one collects its process itself."""
+
+    kept = []
 
     def __init__(self):
         self.ended, self.changed = {}, threading.Condition()
@@ -177,7 +180,9 @@ class Node:
         os.chmod(f"{self.root}/enter", 0o755)
 
     def start(self, words, **options):
-        return subprocess.Popen([*self.network, *words], env={**os.environ, **self.environment}, **options)
+        process = subprocess.Popen([*self.network, *words], env={**os.environ, **self.environment}, **options)
+        Children.kept.append(process)
+        return process
 
     def start_daemon(self, applications):
         words = [f"{self.build}/qoxd", f"{self.root}/early.xml"]
@@ -220,7 +225,8 @@ def connect(nodes):
     run("ip", "addr", "add", "10.0.0.1/24", "dev", "lan")
     run("ip", "link", "set", "lan", "up")
     for node in nodes[1:]:
-        holder = subprocess.Popen(["unshare", "--net", "sleep", "infinity"]).pid
+        Children.kept.append(subprocess.Popen(["unshare", "--net", "sleep", "infinity"]))
+        holder = Children.kept[-1].pid
         own = os.readlink("/proc/self/ns/net")
         while os.readlink(f"/proc/{holder}/ns/net") == own:
             time.sleep(0.001)

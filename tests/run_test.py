@@ -25,11 +25,11 @@ class Run(unittest.TestCase):
             self.assertFalse(os.path.exists(f"{folder}/mine"))
 
     def test_the_services_start_in_their_order(self):
-        logs = "cat $QOX_NODE/../syslog $QOX_NODE/log; tr '\\0' '\\n' <$QOX_NODE/rpram/aasyslog/runtime_DEFAULT.bin"
-        done = subprocess.run([*START, "sh", "-c", logs], capture_output=True, text=True, errors="replace", timeout=30)
+        done = subprocess.run([*START, "sh", "-c", "cat $QOX_NODE/../syslog $QOX_NODE/log $QOX_NODE/rpram/aasyslog/*"],
+                              capture_output=True, text=True, errors="replace", timeout=30)
         last = -1
         for service in SERVICES:
-            place = done.stdout.find(f"AaStartupCeServiceStart: Starting {service}\n")
+            place = done.stdout.find(f"AaStartupCeServiceStart: Starting {service}")
             self.assertGreater(place, last, service)
             last = place
         self.assertGreater(done.stdout.find("AaStartupCeStartup: QOX CE startup successful"), last)

@@ -2,10 +2,7 @@
 import os, signal, sys, time, unittest
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
-from node import Application, run, text, wait_for
-
-SYSLOG = os.path.join(os.path.dirname(os.environ.get("QOX_NODE", "/")), "syslog")
-LOG = os.path.join(os.environ.get("QOX_NODE", "/"), "rpram/aasyslog/runtime_DEFAULT.bin")
+from node import Application, log, run, wait_for
 
 
 class Stop(unittest.TestCase):
@@ -17,12 +14,12 @@ class Stop(unittest.TestCase):
             os.kill(application.pid, number)
             self.assertEqual((["third", "second", "first"], 0), application.end())
             self.assertLess(time.monotonic() - started, 3)
-            self.assertTrue(wait_for(lambda: f"Removed EE ( pid = {application.pid}" in text(LOG)))
+            self.assertTrue(wait_for(lambda: f"Removed EE ( pid = {application.pid}" in log()))
 
     def test_2_an_application_stops_by_itself(self):
         application = Application("stopping", "explicit")
         self.assertEqual((["ready", "third", "second", "first", "stopped"], 3), application.end())
-        self.assertNotIn("exiting without QOX cleanup", text(SYSLOG))
+        self.assertNotIn("exiting without QOX cleanup", log())
 
     def test_3_a_registered_function_may_ask_for_the_stop(self):
         application = Application("stopping", "nested")
@@ -33,7 +30,7 @@ class Stop(unittest.TestCase):
         self.assertEqual("ready", application.line())
         os.kill(application.pid, signal.SIGTERM)
         self.assertEqual(["third", "second", "first"], [application.line() for _ in range(3)])
-        self.assertTrue(wait_for(lambda: "Skip EE termination" in text(LOG)))
+        self.assertTrue(wait_for(lambda: "Skip EE termination" in log()))
         self.assertIsNone(application.process.poll())
         application.process.kill()
         application.end()
@@ -50,7 +47,7 @@ class Stop(unittest.TestCase):
         self.assertEqual(([], -signal.SIGKILL), stubborn.end())
         self.assertTrue(wait_for(lambda: not os.path.exists(f"/proc/{daemon}")))
         self.assertLess(time.monotonic() - started, 4.5)
-        self.assertIn("CE shutdown finished", text(SYSLOG))
+        self.assertIn("CE shutdown finished", log())
 
 
 run()

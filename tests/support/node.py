@@ -1,5 +1,5 @@
 """For tests that run inside a sealed node: python3 tests/NAME.py BUILD"""
-import os, subprocess, sys, time, unittest
+import glob, os, subprocess, sys, time, unittest
 
 TOP = os.path.dirname(os.path.dirname(os.path.dirname(os.path.abspath(__file__))))
 SEALED = os.path.join(TOP, "node", "sealed.py")
@@ -25,6 +25,12 @@ def text(path):
             return file.read()
     except FileNotFoundError:
         return ""
+
+
+def log():
+    """All that the node has printed, wherever its log stands: system log, console, or still in the log's memory."""
+    node = os.environ["QOX_NODE"]
+    return "".join(text(path) for path in (f"{node}/../syslog", f"{node}/log", *glob.glob(f"{node}/rpram/aasyslog/*")))
 
 
 class Application:
