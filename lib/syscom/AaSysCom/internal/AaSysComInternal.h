@@ -13,11 +13,11 @@
 
 // The node's SysCom settings, shared object "AASYSCOM_SHMEM_CTRL", host order.
 struct SAaSysComInfo {
-    u16 ownNid; // 0 not yet known, as the next three
-    u16 masterNid;
+    std::atomic<u16> ownNid; // 0 not yet known, as the next three
+    std::atomic<u16> masterNid;
     u32 reserved;
-    u16 dynamicCpidFirst;
-    u16 dynamicCpidLast;
+    std::atomic<u16> dynamicCpidFirst;
+    std::atomic<u16> dynamicCpidLast;
     u32 maxCpids; // CPIDs are below it
     u32 gwPriority;
     u32 gwStackSize;
@@ -101,7 +101,7 @@ inline SAaSysComInfo* aaSysComInfo()
 inline u16 aaSysComOwnNid()
 {
     const SAaSysComInfo* info = aaSysComInfo();
-    return info ? __atomic_load_n(&info->ownNid, __ATOMIC_RELAXED) : 0;
+    return info ? info->ownNid.load(std::memory_order_relaxed) : 0;
 }
 // The EU that owns a CPID, 0 when nobody does.
 inline u32 aaSysComCpidOwner(u32 cpid)

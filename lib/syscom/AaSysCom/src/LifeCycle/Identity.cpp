@@ -16,7 +16,7 @@ constexpr const char* ipv6Tag = "qox.service.aasyscom.gw.ipv6.enabled";
 
 struct IdTag {
     const char* name;
-    u16 SAaSysComInfo::*field;
+    std::atomic<u16> SAaSysComInfo::*field;
     const char* type;
     const char* stored;  // NULL: no print
     const char* missing; // what to say without control segment; NULL: nothing
@@ -56,7 +56,7 @@ void storeId(const IdTag& tag, const void* value, u32 length)
             AaSysLogPrintE(Err, sysComFeature, "%s", tag.missing);
         return;
     }
-    __atomic_store_n(&(info->*tag.field), id, __ATOMIC_RELEASE);
+    info->*tag.field = id;
     if (tag.stored)
         LightLoggerLogDebug(sysComFeature, "AaSysComConfigListener", nullptr, tag.stored, id);
     if (tag.field == &SAaSysComInfo::ownNid) {

@@ -165,7 +165,7 @@ void AaSysComRouter_RouteMsg(void** message, u32, u32 socketFilter)
         AaSysLogPrintE(Err, sysComFeature, "ID array (aaSysComInfo->pidp) is null, syscom not initialized!");
         return aaSysComDrop(message, AaSysComDrop::NotInitialised);
     }
-    const u16 ownNid = __atomic_load_n(&info->ownNid, __ATOMIC_RELAXED);
+    const u16 ownNid = info->ownNid.load(std::memory_order_relaxed);
     const u16 senderNid = aaSysComNid(aaMsg::sender(*message));
     if (senderNid != ownNid && aaMsg::mef(*message) == AaSysComMef_Trailer && !AaSysComMsgCheckTtl(*message))
         [[unlikely]]
@@ -174,7 +174,7 @@ void AaSysComRouter_RouteMsg(void** message, u32, u32 socketFilter)
 
     u32 receiver = aaMsg::receiver(*message);
     if (aaSysComNid(receiver) == AASYSCOM_NODE_MASTER) {
-        const u16 masterNid = __atomic_load_n(&info->masterNid, __ATOMIC_RELAXED);
+        const u16 masterNid = info->masterNid.load(std::memory_order_relaxed);
         if (!masterNid)
             return discard(message, AaSysComDrop::ReceiverNode, Wrn,
                            "Cannot send message to master, master Nid is not set, discarding! ");

@@ -251,7 +251,7 @@ u32 AaSysComNumberOfUsersQuery()
     }
     u32 count = 0;
     forEachUser([&](u32) { return ++count, true; });
-    info->users = count;
+    __atomic_store_n(&info->users, count, __ATOMIC_RELAXED);
     return count;
 }
 
