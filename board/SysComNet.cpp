@@ -61,7 +61,7 @@ private:
     {
         const std::string& path = folder();
         address_.sun_family = AF_UNIX;
-        end_ = std::min(path.size(), sizeof address_.sun_path);
+        end_ = std::min(path.size(), sizeof address_.sun_path - 1);
         memcpy(address_.sun_path, path.data(), end_);
         add('/');
         for (int shift = 12; shift >= 0; shift -= 4)
@@ -218,7 +218,10 @@ ssize_t SysComNetSend(i32 socket, const void* data, size_t length, i32 flags)
     const u8* header = static_cast<const u8*>(data);
     const u16 node = bigEndian(header + 4);
     for (const u16 cpid : {bigEndian(header + 6), u16(SYSCOMNET_ANY), u16(SYSCOMNET_ORPHANS)}) {
-        const ssize_t sent = sendToFile(socket, data, length, flags, File(node, cpid));
+        const File file(node, cpid);
+        if (access(file.path(), F_OK)) // costs less than a send in vain, which copies the data first
+            continue;
+        const ssize_t sent = sendToFile(socket, data, length, flags, file);
         if (sent >= 0 || !isAbsent(errno))
             return sent;
     }

@@ -1,0 +1,148 @@
+// Messages between two nodes: round trips and one-way throughput, beside the same datagrams over plain
+// sockets.
+#include "AaConfigTag.h"
+#include "AaMem.h"
+#include "AaStartup.h"
+#include "AaSysCom.h"
+#include "IPC.h"
+#include <chrono>
+#include <csignal>
+#include <cstdio>
+#include <cstdlib>
+#include <filesystem>
+#include <string>
+#include <sys/socket.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+namespace {
+
+constexpr u16 here = 0x1011, there = 0x1201;
+constexpr int rounds = 20000;
+std::string run; // names this run's nodes and folder
+
+template <class Run>
+double seconds(Run&& run)
+{
+    const auto start = std::chrono::steady_clock::now();
+    run();
+    return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
+}
+
+void startNode(u16 nid)
+{
+    setenv("QOX_CE_NAME", (run + "-" + std::to_string(nid)).c_str(), 1);
+    AaStartupSetStartupMode(0);
+    AaMemCeInit();
+    AaMemEeInit();
+    AaConfigTagSetU32("sys.ce.msgpool.size", 64);
+    AaConfigTagSetU16("qox.service.aasyscom.dyncpidstart", 0x400);
+    AaConfigTagSetU16("qox.service.aasyscom.dyncpidend", 0x4FF);
+    AaConfigTagSetU16("qox.service.aasyscom.ownnid", nid);
+    IPC_InitCe();
+    IPC_InitEe("bench");
+    AaSysComInit();
+    AaSysComInitEe();
+}
+
+void send(u32 cpid, u32 size, u32 self)
+{
+    void* m = AaSysComMsgCreate(0x0976, size, AaSysComSicadGet(TAaSysComCpid(cpid), there));
+    AaSysComMsgSendS(&m, self);
+}
+
+bool echo(u32 size, u32 self)
+{
+    send(AASYSCOM_CONTROL_ECHO_CPID, size, self);
+    void* m = AaSysComMsgReceive(1000000);
+    const bool came = m;
+    if (m)
+        AaSysComMsgDestroy(&m);
+    return came;
+}
+
+void measureNodes(u32 size, u32 self)
+{
+    const double trip = seconds([=] {
+        for (int i = 0; i < rounds; ++i)
+            echo(size, self);
+    });
+    const double oneWay = seconds([=] {
+        for (int i = 0; i < rounds; ++i)
+            send(AASYSCOM_CONTROL_DRAIN_CPID, size, self);
+        echo(0, self); // comes after them
+    });
+    std::printf("%5u bytes: nodes   round trip %5.1f us, one way %7.0f msg/s %6.0f MB/s\n", size,
+                trip / rounds * 1e6, rounds / oneWay, rounds * double(size) / oneWay / 1e6);
+}
+
+void measureSockets(u32 size)
+{
+    int ends[2];
+    socketpair(AF_UNIX, SOCK_DGRAM, 0, ends);
+    std::string data(size + 16, 'x');
+    const pid_t other = fork();
+    if (other == 0) {
+        ssize_t n;
+        while ((n = recv(ends[1], data.data(), data.size(), 0)) > 0)
+            if (data[0] == 'e')
+                ::send(ends[1], data.data(), size_t(n), 0);
+        _exit(0);
+    }
+    const auto exchange = [&] {
+        data[0] = 'e';
+        ::send(ends[0], data.data(), data.size(), 0);
+        recv(ends[0], data.data(), data.size(), 0);
+    };
+    const double trip = seconds([&] {
+        for (int i = 0; i < rounds; ++i)
+            exchange();
+    });
+    const double oneWay = seconds([&] {
+        data[0] = 'd';
+        for (int i = 0; i < rounds; ++i)
+            ::send(ends[0], data.data(), data.size(), 0);
+        exchange();
+    });
+    std::printf("             sockets round trip %5.1f us, one way %7.0f msg/s %6.0f MB/s\n",
+                trip / rounds * 1e6, rounds / oneWay, rounds * double(size) / oneWay / 1e6);
+    kill(other, SIGKILL);
+    waitpid(other, nullptr, 0);
+    close(ends[0]);
+    close(ends[1]);
+}
+
+} // namespace
+
+int main()
+{
+    namespace fs = std::filesystem;
+    run = "bench" + std::to_string(getpid());
+    const fs::path folder = fs::temp_directory_path() / run;
+    fs::create_directory(folder);
+    setenv("QOX_SYSCOM_NET", folder.c_str(), 1);
+    setenv("PEXO_STATE", (folder / "board").c_str(), 1);
+    const pid_t other = fork();
+    if (other == 0) {
+        startNode(there);
+        for (;;)
+            pause();
+    }
+    startNode(here);
+    const u32 self = AaSysComSicadGet(AaSysComEuUserRegister(0), here);
+    while (!echo(0, self))
+        ;
+    for (const u32 size : {100u, 8000u, 60000u}) {
+        measureNodes(size, self);
+        std::fflush(stdout);
+        measureSockets(size);
+    }
+    kill(other, SIGKILL);
+    waitpid(other, nullptr, 0);
+    fs::remove_all(folder);
+    for (const auto& entry : fs::directory_iterator("/dev/shm"))
+        if (entry.path().string().find("-" + run + "-") != std::string::npos)
+            fs::remove(entry.path());
+    std::fflush(stdout);
+    _exit(0);
+}
