@@ -63,7 +63,8 @@ typedef struct SAaFileDirNode {
     struct SAaFileDirNode* next;
 } SAaFileDirNode;
 
-/* Streams. Modes are those of fopen ("r", "w+b", ...). Opening gives NULL on failure; the errno variant tells why. */
+/* Streams. Modes are those of fopen ("r", "w+b", ...). Opening gives NULL on failure; the errno variant tells
+ * why. */
 AA_API SAaFileStream* AaFileOpen(const char* path, const char* mode);
 AA_API SAaFileStream* AaFileOpenErrno(const char* path, const char* mode, int* error);
 /* 0, or -1 when anything written may be lost. The stream is gone either way. */

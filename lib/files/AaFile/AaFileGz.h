@@ -1,5 +1,5 @@
-/* gzip files on volumes, read or written as a stream. Mode "r" or "w" only, with or without "b". One thread at a
-   time uses a stream. */
+/* gzip files on volumes, read or written as a stream. Mode "r" or "w" only, with or without "b". One thread
+   at a time uses a stream. */
 #ifndef AA_FILE_GZ_H
 #define AA_FILE_GZ_H
 

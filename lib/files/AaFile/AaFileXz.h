@@ -1,5 +1,5 @@
-/* xz files on volumes, read or written as a stream. Mode "r" or "w" only, with or without "b". One thread at a
-   time uses a stream. */
+/* xz files on volumes, read or written as a stream. Mode "r" or "w" only, with or without "b". One thread at
+   a time uses a stream. */
 #ifndef AA_FILE_XZ_H
 #define AA_FILE_XZ_H
 

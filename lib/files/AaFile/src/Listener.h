@@ -1,0 +1,4 @@
+#pragma once
+#include <atomic>
+
+extern std::atomic<bool> aaFileMasterEe; // in the CE process

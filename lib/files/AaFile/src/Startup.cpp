@@ -1,0 +1,97 @@
+// Start and stop of all volumes. A volume that fails is told and left out; the others go on.
+#include "AaFileStreams.h"
+#include "AaPEXO.h"
+#include "AaSem.h"
+#include "Listener.h"
+#include "Print.h"
+
+std::atomic<bool> aaFileMasterEe{false};
+
+namespace {
+
+struct Level {
+    const char* name;
+    const char* function;
+    int (*SAaFileVolumeOperations::*start)();
+};
+constexpr Level ceLevel = {"CE", "AaFileCeStartup", &SAaFileVolumeOperations::ceInit};
+constexpr Level eeLevel = {"EE", "AaFileEeStartup", &SAaFileVolumeOperations::init};
+
+constexpr const char* volumeNames[EAaFileVolume_Invalid] = {
+    "ram",  "rom",   "secure storage", "ffs",  "ffs1", "ffs2", "ffs3",
+    "ffs4", "rpram", "logs",           "raml", "stb",  "pns"};
+
+// Without a crypto agent the board simply has no secure storage.
+void reportSecureStorage(const Level& level, int result)
+{
+    u32 available = 0;
+    if (const EAaPEXORet error = AaPEXO_security_isCryptoAgentAvailable(&available)) {
+        print.wrn("%s(): Failed to check if VYR CryptoAgent is available! (pexoRet = %u)", level.function,
+                  u32(error));
+        available = 0;
+    }
+    if (available)
+        print.err(
+            "%s(): %s initialization of secure storage failed when VYR CryptoAgent is available! (ret=%d)",
+            level.function, level.name, result);
+    else
+        print.inf("%s(): %s initialization of secure storage failed because VYR CryptoAgent is not "
+                  "available. (ret=%d)",
+                  level.function, level.name, result);
+}
+
+int start(const Level& level, u32 volume)
+{
+    const int result = (aaFileVolumes[volume].operations->*level.start)();
+    if (result == 0)
+        print.inf("%s(): successful %s initialization of %s.", level.function, level.name,
+                  volumeNames[volume]);
+    else if (volume == EAaFileVolume_Safe)
+        reportSecureStorage(level, result);
+    else
+        print.err("%s(): %s initialization of %s failed! (ret=%d)", level.function, level.name,
+                  volumeNames[volume], result);
+    return result;
+}
+
+} // namespace
+
+int AaFileCeStartup(void)
+{
+    aaFileMasterEe = true;
+    print.inf("%s(): Initializing AaFile (CE-level)...", __func__);
+    int result = 0;
+    for (u32 volume = 0; volume < EAaFileVolume_Invalid; ++volume)
+        result = start(ceLevel, volume);
+    return result;
+}
+
+int AaFileEeStartup(void)
+{
+    print.inf("%s(): Initializing AaFile (EE-level)...", __func__);
+    if (!aaFileLockOpenSem)
+        AaSemCreateC(&aaFileLockOpenSem, 1);
+    for (u32 volume = EAaFileVolume_Safe; volume < EAaFileVolume_Invalid; ++volume)
+        start(eeLevel, volume);
+    start(eeLevel, EAaFileVolume_Ram);
+    return start(eeLevel, EAaFileVolume_Rom);
+}
+
+int AaFileEeShutdown(void)
+{
+    print.inf("%s(): Uninitializing AaFile (EE-level)...", __func__);
+    int result = aaFileVolumes[EAaFileVolume_Ram].operations->uninit();
+    if (result == 0)
+        result = aaFileVolumes[EAaFileVolume_Rom].operations->uninit();
+    for (u32 volume = EAaFileVolume_Ffs; volume < EAaFileVolume_Invalid; ++volume)
+        if (aaFileVolumes[volume].operations->uninit())
+            print.inf("%s(): Uninitialization of %s failed!", __func__, volumeNames[volume]);
+    return result;
+}
+
+void AaFileCeShutdown(void)
+{
+    print.inf("Uninitializing AaFile (CE-level)...");
+    if (aaFileVolumes[EAaFileVolume_Ram].operations->ceUninit() == 0)
+        aaFileVolumes[EAaFileVolume_Rom].operations->ceUninit();
+}

@@ -1,0 +1,3 @@
+#include "AaFile.h"
+
+__attribute__((weak)) void AaFileAddShellCommands(void) {}
