@@ -1,4 +1,5 @@
 #include "SyslogNode.h"
+#include "AaFile.h"
 #include <cstdlib>
 
 static u32 radValues[4];
@@ -20,6 +21,8 @@ SyslogNode::SyslogNode(const std::string& parentsFolder) : folder(parentsFolder)
     setenv("QOX_EARLY_LOGFILE", (folder + "/early.log").c_str(), 1);
     setenv("QOX_SHUTDOWN_LOGFILE", (folder + "/shutdown.log").c_str(), 1);
     prepare(folder);
+    AaFileCeStartup();
+    AaFileEeStartup();
     AaConfigTagSetU32("qox.service.aasyslog.buffersize", 0x2000000);
     AaSysLogInitCe();
     drain();
@@ -51,6 +54,7 @@ std::vector<std::string> SyslogNode::drain(u32 domain)
 void joinSyslogNode()
 {
     prepare(getenv("SYSLOG_TEST_FOLDER"));
+    AaFileEeStartup();
     AaSysLogInitEe();
 }
 
