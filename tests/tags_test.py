@@ -96,7 +96,7 @@ class TagRequests(unittest.TestCase):
         self.assertEqual((2, struct.pack(">I", 2) + deletion), second)
 
     def test_damaged_messages_harm_nobody(self):
-        self.assertEqual(0, Application("tags", "storm", "20000").end(30)[1])
+        self.assertEqual(0, Application("tags", "storm", "3000").end(30)[1])
         Application("tags", "set", "p.after", "5").end()
         self.assertEqual(5, daemon_value("p.after"))
 

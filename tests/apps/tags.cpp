@@ -89,11 +89,9 @@ void storm(u32 count)
     AaSysComComunicationInit(&cpid, &created);
     const u32 daemon = AaSysComSicadGet(AACONFIG_TAG_CPID, AASYSCOM_NODE_LOCAL);
     while (count) {
-        void* message = AaSysComMsgCreate(ids[random() % std::size(ids)], random() % 400, daemon);
-        if (!message) {
+        while (AaSysComGetIpcMessagePoolUsage() > 20) // damage is the point, not a flood
             usleep(1000);
-            continue;
-        }
+        void* message = AaSysComMsgCreate(ids[random() % std::size(ids)], random() % 400, daemon);
         auto* payload = static_cast<u8*>(AaSysComMsgGetPayload(message));
         const u32 size = AaSysComMsgGetPayloadSize(message);
         for (u32 i = 0; i < size; ++i)
