@@ -1,0 +1,210 @@
+"""The debug shell as an operator sees it, and what it survives."""
+import glob, os, random, signal, socket, struct, sys, time, unittest
+from concurrent.futures import ThreadPoolExecutor
+
+sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
+from node import Application, run, wait_for
+
+PROMPT = b"AaShell> "
+SOCKETS = "/dev/shm/QOX-AASHELL-SOCKET-"
+
+
+def receive(connection, end=None):
+    """Everything up to the end text, or to the end of the connection."""
+    data = b""
+    while end is None or not data.endswith(end):
+        try:
+            piece = connection.recv(65536)
+        except ConnectionResetError:
+            break
+        if not piece:
+            break
+        data += piece
+    return data
+
+
+class Operator:
+    def __init__(self, port=15007):
+        self.connection = socket.create_connection(("127.0.0.1", port), timeout=10)
+        assert receive(self.connection, PROMPT) == PROMPT
+
+    def __enter__(self):
+        return self
+
+    def __exit__(self, *_):
+        self.connection.close()
+
+    def ask(self, line, *rest):
+        for piece in (line + ("" if rest else "\r\n"), *rest):
+            self.connection.sendall(piece.encode())
+            if rest:
+                time.sleep(0.02)
+        return receive(self.connection, PROMPT).decode().removesuffix(PROMPT.decode())
+
+
+def ask(line):
+    with Operator() as operator:
+        return operator.ask(line)
+
+
+class Shell(unittest.TestCase):
+    def application(self, *ports):
+        application = Application("shell", *map(str, ports))
+        self.addCleanup(lambda: (application.process.kill(), application.end()))
+        self.assertEqual("ready", application.line())
+        self.assertTrue(wait_for(lambda: ask(f"pid@{application.pid}") == f"{application.pid}\r\n"))
+        return application
+
+    def test_lines_of_an_operator(self):
+        with Operator() as operator:
+            commands = operator.ask("help -s").split("\r\n")
+            self.assertEqual(["Commands:", "---------", "?", "help", "quit", "cmd", "proc"], commands[:7])
+            self.assertEqual(["---------", ""], commands[-2:])
+            self.assertEqual(commands, operator.ask("he", "lp -s\r").split("\r\n"))
+            self.assertEqual("'nosuch' is not a valid command\r\n", operator.ask("nosuch a b"))
+            self.assertEqual("", operator.ask("  \t "))
+            self.assertIn("\r\nmsgpool\r\n", operator.ask("help -i -c MSG -s"))
+            self.assertTrue(operator.ask("help -x").startswith("Unknown '-x' option\r\n\r\nNAME:\r\n"))
+            self.assertIn("missing argument for '-c'", operator.ask("help -c"))
+            self.assertTrue(operator.ask("x" * 252).endswith("is not a valid command\r\n"))
+            operator.connection.sendall(b"x" * 253 + b"\r\n")
+            self.assertEqual(b"", receive(operator.connection))
+        with Operator() as operator:
+            operator.connection.sendall(b"quit\r\n")
+            self.assertEqual(b"Terminating session. Bye ...\r\n\0", receive(operator.connection))
+
+    def test_clients_in_a_row(self):
+        for number in range(20):
+            operator = Operator()
+            if number == 7:
+                operator.connection.sendall(b"help")  # and gone in the middle of a line
+            elif number == 11:  # reset while the answer is on its way
+                operator.connection.setsockopt(socket.SOL_SOCKET, socket.SO_LINGER, struct.pack("ii", 1, 0))
+                operator.connection.sendall(b"help\r\n")
+            else:
+                self.assertIn("Command ", operator.ask("help"))
+            operator.connection.close()
+
+    def test_commands_from_a_file(self):
+        with open(f"{os.environ['QOX_NODE']}/ram/commands.txt", "w") as file:
+            file.write("\n help -s -c quit\nhelp@QOX\ncmd /ram/commands.txt\nnosuch")
+        answer = ask("cmd /ram/commands.txt")
+        self.assertTrue(answer.startswith("\r\nExecute command: help -s -c quit\r\nCommands:\r\n"), answer)
+        self.assertIn("'help@QOX' is not a valid command\r\n", answer)
+        self.assertEqual(8, answer.count("Execute command: nosuch"))
+        self.assertEqual("Unable to open file '/ram/none'\r\n", ask("cmd /ram/none"))
+
+    def test_reach_an_application(self):
+        application = self.application()
+        number = application.pid
+        expected = "2: [args] [x]\r\n"
+        for target in ("shell", " shell ", number, hex(number), "0" + oct(number)[2:]):
+            self.assertEqual(expected, ask(f"args x@{target}"))
+        for target in ("QOX", os.environ["QOX_CE_PID"]):  # the daemon routes on what is for itself
+            self.assertEqual(expected, ask(f"args x@shell@{target}"))
+        self.assertEqual("Process 'none' not registered to AaShell\r\n", ask("args@none"))
+        words = ask("args" + " 'a" * 60 + "@shell")
+        self.assertTrue(words.startswith("Too many arguments given for a command: max=49\r\n49: [args] ['a]"), words)
+        rows = ask("proc -v").split("\r\n")
+        self.assertTrue(any(row.startswith(f"shell           | 0x{number:08X} | 0x") for row in rows), rows)
+        self.assertIn("shell\r\nCommands:\r\n---------\r\nargs\r\n---------\r\n", ask("proc -s -i -c ARG -p SHEL"))
+        os.kill(number, signal.SIGTERM)
+        self.assertEqual(0, application.end()[1])
+        self.assertEqual("Process 'shell' not registered to AaShell\r\n", ask("args@shell"))
+
+    def test_reach_an_application_that_was_killed_often(self):
+        for _ in range(12):
+            application = self.application()
+            self.assertEqual(f"{application.pid}\r\n", ask("pid@shell"))
+            application.process.kill()
+            application.end()
+        self.application()
+        self.assertTrue(ask("proc").endswith("-\n\rQOX\r\nshell\r\n"))
+        self.assertEqual(2, len(glob.glob(f"{SOCKETS}*")))
+
+    def test_processes_that_ask_each_other(self):
+        applications = [self.application() for _ in range(3)]
+        sockets = glob.glob(f"{SOCKETS}*")
+        self.assertEqual(4, len(sockets))
+
+        def ask_process(path):
+            longest = 0
+            until = time.monotonic() + 3
+            while time.monotonic() < until:
+                started = time.monotonic()
+                with socket.socket(socket.AF_UNIX) as connection:
+                    connection.settimeout(5)
+                    connection.connect(path)
+                    connection.sendall(b"proc -c\0")
+                    self.assertIn(b"Running processes", receive(connection))
+                longest = max(longest, time.monotonic() - started)
+            return longest
+
+        with ThreadPoolExecutor(5) as pool:
+            asked = [pool.submit(ask_process, path) for path in sockets]
+            for line in ("proc -c", "proc@shell", "proc -c@shell") * 2:
+                self.assertIn("Running processes", ask(line))
+            self.assertLess(max(one.result() for one in asked), 5)
+        for application in applications:
+            os.kill(application.pid, signal.SIGTERM)
+        self.assertEqual([0] * 3, [application.end(3)[1] for application in applications])
+
+    def test_an_operator_who_does_not_read(self):
+        self.application()
+        with Operator() as silent:
+            silent.connection.sendall(b"flood@shell\r\n")
+            time.sleep(0.1)
+        self.assertIn("[args]", ask("args@shell"))
+
+    def test_a_hanging_process_does_not_take_the_shell(self):
+        application = self.application()
+        with Operator() as operator:
+            operator.connection.sendall(b"args@shell\r\n")
+            receive(operator.connection, PROMPT)
+            os.kill(application.pid, signal.SIGSTOP)
+            operator.connection.sendall(b"args@shell\r\n")
+            operator.connection.setsockopt(socket.SOL_SOCKET, socket.SO_LINGER, struct.pack("ii", 1, 0))
+        self.assertIn("QOX", ask("proc"))
+
+    def test_random_bytes(self):
+        application = self.application(15101, 15102)
+        generator = random.Random(int(os.environ.get("SEED", 1)))
+        datagrams = socket.socket(socket.AF_INET, socket.SOCK_DGRAM)
+        self.addCleanup(datagrams.close)
+        for _ in range(200):
+            data = generator.randbytes(generator.randrange(1, 400)) + generator.choice([b"", b"\0", b"\r\n"])
+            datagrams.sendto(data, ("127.0.0.1", 15102))
+            for address in (("127.0.0.1", 15007), ("127.0.0.1", 15101), *glob.glob(f"{SOCKETS}*")):
+                family = socket.AF_UNIX if isinstance(address, str) else socket.AF_INET
+                with socket.socket(family) as connection:
+                    connection.settimeout(5)
+                    connection.connect(address)
+                    connection.sendall(data)
+        self.assertIn("[args]", ask("args@shell"))
+        self.assertEqual(str(application.pid), ask("pid@shell").strip())
+
+    def test_datagrams(self):
+        self.application(0, 15102)
+        with socket.socket(socket.AF_INET, socket.SOCK_DGRAM) as operator:
+            operator.settimeout(5)
+            operator.connect(("127.0.0.1", 15102))
+            for line, answer in ((b"quit", []), (b"nosuch", [b"'nosuch' is not a valid command\r\n"]),
+                                 (b"y" * 300, [b"'" + b"y" * 255 + b"' is not a valid command\r\n"])):
+                operator.send(line)
+                self.assertEqual([*answer, PROMPT], [operator.recv(1000) for _ in range(len(answer) + 1)])
+
+    def test_stop_with_clients(self):
+        application = self.application(15103)
+        path = max(glob.glob(f"{SOCKETS}*"), key=os.path.getmtime)
+        with Operator(15103) as operator, socket.socket(socket.AF_UNIX) as hanging:
+            hanging.connect(path)
+            hanging.sendall(b"hang\0")
+            self.assertEqual(b"hanging\r\n", receive(hanging, b"\n"))
+            started = time.monotonic()
+            os.kill(application.pid, signal.SIGTERM)
+            self.assertEqual(b"Terminating session. Bye ...\r\n\0", receive(operator.connection))
+            self.assertEqual(0, application.end()[1])
+            self.assertLess(time.monotonic() - started, 3)
+
+
+run()
