@@ -1,5 +1,5 @@
 """The runner: what it promises to those who start nodes with it."""
-import os, signal, subprocess, sys, time, unittest
+import os, re, signal, subprocess, sys, time, unittest
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
 from node import SEALED, run, wait_for
@@ -29,9 +29,9 @@ class Run(unittest.TestCase):
                               capture_output=True, text=True, errors="replace", timeout=30)
         last = -1
         for service in SERVICES:
-            place = done.stdout.find(f"AaStartupCeServiceStart: Starting {service}")
-            self.assertGreater(place, last, service)
-            last = place
+            found = re.search(rf"AaStartupCeServiceStart: Starting {service}\b", done.stdout)
+            self.assertGreater(found.start() if found else -1, last, service)
+            last = found.start()
         self.assertGreater(done.stdout.find("AaStartupCeStartup: QOX CE startup successful"), last)
 
     def test_two_nodes_have_networks_that_meet(self):
