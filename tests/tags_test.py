@@ -1,5 +1,5 @@
 """Public tags, tag requests and R&D notifications between the processes of a node."""
-import os, struct, sys, unittest
+import os, socket, struct, sys, unittest
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
 from node import Application, run
@@ -99,6 +99,33 @@ class TagRequests(unittest.TestCase):
         self.assertEqual(0, Application("tags", "storm", "3000").end(30)[1])
         Application("tags", "set", "p.after", "5").end()
         self.assertEqual(5, daemon_value("p.after"))
+
+
+class Shell(unittest.TestCase):
+    def test_the_command_reads_and_changes_tags(self):
+        with socket.create_connection(("127.0.0.1", 15007), 5) as shell:
+            def run_command(command):
+                shell.sendall(command.encode() + b"\r\n")
+                output = b""
+                while not output.endswith(b"AaShell> "):
+                    output += shell.recv(4096)
+                return output.decode().removesuffix("AaShell> ")
+
+            shell.recv(4096)
+            for command, expected in (
+                    ("tag -2s sh.a 0x10", "'sh.a' = '0x10' set succesfully\r\n"),
+                    ("tag -0r sh.a", "sh.a = 0x00000010 (16)\r\n"),
+                    ("tag -1r sh.a", "Configuration tag read failed!, result 8\r\n"),
+                    ("tag -1ps sh.a 70000", "'sh.a' = '70000' public set succesfully\r\n"),
+                    ("tag -1r sh.a", "sh.a = 0x1170 (4464)\r\n"),
+                    ("tag -d sh.a", "'sh.a' succesfully deleted\r\n"),
+                    ("tag -d sh.a", "'sh.a' could not be deleted, result = 2!\r\n"),
+                    ("tag -3w sh.t hello", "'sh.t' = 'hello' written succesfully\r\n"),
+                    ("tag -3r sh.t", "sh.t = hello\r\n"),
+                    ("tag -fd sh.t", "'sh.t' succesfully deleted\r\n"),
+                    ("tag -d sh.a b", "Too many parameters. '-d' command requires one parameter\r\n")):
+                self.assertEqual(expected, run_command(command), command)
+            self.assertIn("Usage:   tag -<t>s [parameter] [value]\r\n", run_command("tag -s sh.a"))
 
 
 class Parameters(unittest.TestCase):
