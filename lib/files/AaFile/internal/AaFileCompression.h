@@ -1,0 +1,7 @@
+// What a compressed stream tells after a read gave 0: true for a failure, false for the end of the data.
+#pragma once
+#include "AaFileGz.h"
+#include "AaFileXz.h"
+
+bool aaFileGzHasFailed(const SAaFileGzStream* stream);
+bool aaFileXzHasFailed(const TAaXzFile* stream);

@@ -1,0 +1,76 @@
+// What gzip and xz streams have in common: opening, the file below, and how misuse is reported.
+#pragma once
+#include "AaFileStreams.h"
+#include "../Print.h"
+#include <new>
+
+using AaFileBytes = std::unique_ptr<u8, AaMemRelease>;
+// NULL also for more than a pooled block can hold.
+AaFileBytes compressedBuffer(u64 size);
+
+// Reports a caller's mistake, with and without a print of its own.
+void raiseMisuse(const char* function, const char* what);
+void printMisuse(const char* function, const char* what);
+
+// What an open call asks for, once it has been found good.
+struct CompressedOpening {
+    const char* function;
+    const char* path;
+    const char* mode;
+    u32 bufferSize;
+    u32 attributes = 0; // AAFILE_ATTR_READ or AAFILE_ATTR_WRITE
+    AaFilePlace place;
+
+    bool isGood(); // reports what is wrong
+    bool reads() const { return attributes == AAFILE_ATTR_READ; }
+    SAaFileStream* open() const;
+};
+
+// The file below a compressed stream.
+struct CompressedFile {
+    SAaFileStream* stream = nullptr;
+
+    bool reads() const { return stream->attributes == AAFILE_ATTR_READ; }
+    const char* name() const { return stream->absPath; }
+    bool write(const u8* data, size_t size) { return AaFileWrite(data, 1, size, stream) == size; }
+    // Less than size bytes only with ended or failed set.
+    u32 read(u8* buffer, u32 size, bool& ended, bool& failed);
+    bool close();
+};
+
+// Stream has a file and start(opening, further...). The file is opened last, so that a failure leaves it
+// alone.
+template <class Stream, class... Further>
+Stream* openCompressed(CompressedOpening opening, Further... further)
+{
+    std::unique_ptr<Stream> stream;
+    if (opening.isGood()) {
+        stream.reset(new (std::nothrow) Stream);
+        if (!stream || !stream->start(opening, further...) || !(stream->file.stream = opening.open()))
+            stream.reset();
+        if (stream)
+            print.dbg("%s() [EXIT]: stream %p opened with mode \"%s\" for file \"%s\"", opening.function,
+                      static_cast<void*>(stream.get()), opening.mode, opening.path);
+        else
+            print.dbg("%s() [EXIT]: failed to open stream with mode \"%s\" for file \"%s\"", opening.function,
+                      opening.mode, opening.path);
+    }
+    traceCallstack(opening.function);
+    print.dbg("%s() [EXIT]: %s", opening.function, outcome(stream != nullptr));
+    return stream.release();
+}
+
+// Finishes what is being written, closes the file and releases the stream. 0 or -1.
+template <class Stream>
+i32 closeCompressed(const char* function, Stream* stream)
+{
+    print.dbg("%s() [ENTRY]: stream %p", function, static_cast<void*>(stream));
+    const bool finished = stream->finish();
+    const bool closed = stream->file.close();
+    if (!closed)
+        print.err("%s(): Could not close file stream!", function);
+    delete stream;
+    traceCallstack(function);
+    print.dbg("%s() [EXIT]: %s", function, outcome(finished && closed));
+    return finished && closed ? 0 : -1;
+}

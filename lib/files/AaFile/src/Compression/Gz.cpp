@@ -1,0 +1,344 @@
+// gzip streams. Writing leaves header and trailer to zlib; reading takes them apart here, so that a second
+// member can follow the first. It is read when it begins a buffer; otherwise what follows a member is
+// dropped.
+#include "AaFileCompression.h"
+#include "Compressed.h"
+#include <algorithm>
+#include <cstring>
+#include <utility>
+#include <zlib.h>
+
+struct SAaFileGzStream {
+    CompressedFile file;
+    bool failed = false;
+
+    ~SAaFileGzStream() { endCoder(); }
+    bool start(const CompressedOpening& opening);
+    u32 read(u8* target, u32 length);
+    u32 write(const u8* data, u32 length);
+    bool finish();
+
+private:
+    bool fail(const char* function, const char* what);
+    void endCoder();
+
+    // Reading.
+    int nextByte();
+    bool load();
+    bool readHeader();
+    void skip(u32 count);
+    void skipText();
+    bool inflateTo(u8* target, u32 room, u32& produced);
+    bool readTrailer();
+    bool trailerWord(u32& word);
+
+    // Writing.
+    bool compress(const u8* data, u32 length, int flush);
+
+    z_stream coder_ = {};
+    enum { None, Inflating, Deflating } coding_ = None;
+    u32 bufferSize_ = 0;
+    AaFileBytes input_;        // reading: compressed bytes; writing: gathered small writes
+    AaFileBytes output_;       // reading: plain bytes, up to twice the buffer size; writing: compressed ones
+    const u8* next_ = nullptr; // reading: plain bytes that have not been delivered
+    u32 available_ = 0;        // reading: their count; writing: bytes gathered
+    u32 check_ = 0;            // CRC of the member's data so far
+    bool headerExpected_ = true;
+    bool fileEnded_ = false;
+};
+
+// Marks the stream; what was read or written with it can't be trusted any more.
+bool SAaFileGzStream::fail(const char* function, const char* what)
+{
+    print.err("%s(): %s file \"%s\"", function, what, file.name());
+    failed = true;
+    return false;
+}
+
+bool SAaFileGzStream::start(const CompressedOpening& opening)
+{
+    static constexpr int rawData = -15, gzipWrapper = 15 + 16, memoryLevel = 8;
+    const bool reads = opening.reads();
+    bufferSize_ = opening.bufferSize;
+    input_ = compressedBuffer(bufferSize_);
+    output_ = compressedBuffer(reads ? 2 * u64(bufferSize_) : bufferSize_);
+    if (!input_ || !output_) {
+        print.err("%s(): Memory allocation (%u bytes) for gzip %s %s buffer failed! file \"%s\"",
+                  opening.function, bufferSize_, reads ? "read" : "write", input_ ? "output" : "input",
+                  opening.path);
+        return false;
+    }
+    const int result = reads ? inflateInit2(&coder_, rawData)
+                             : deflateInit2(&coder_, Z_DEFAULT_COMPRESSION, Z_DEFLATED, gzipWrapper,
+                                            memoryLevel, Z_DEFAULT_STRATEGY);
+    if (result != Z_OK) {
+        print.err("%s(): %s() failed! file \"%s\" (reason: %d)!", opening.function,
+                  reads ? "inflateInit2" : "deflateInit2", opening.path, result);
+        return false;
+    }
+    coding_ = reads ? Inflating : Deflating;
+    coder_.next_out = output_.get();
+    coder_.avail_out = bufferSize_;
+    return true;
+}
+
+void SAaFileGzStream::endCoder()
+{
+    if (coding_ == Inflating)
+        inflateEnd(&coder_);
+    else if (coding_ == Deflating)
+        deflateEnd(&coder_);
+    coding_ = None;
+}
+
+// Gets input when there is none; also true, with none, at the end of the file.
+bool SAaFileGzStream::load()
+{
+    if (coder_.avail_in || fileEnded_)
+        return true;
+    bool readFailed = false;
+    coder_.next_in = input_.get();
+    coder_.avail_in = file.read(input_.get(), bufferSize_, fileEnded_, readFailed);
+    return !readFailed || fail("aaFileGzReadLoad", "Read error for input file!");
+}
+
+// -1 at the end of the file.
+int SAaFileGzStream::nextByte()
+{
+    if (!load() || coder_.avail_in == 0)
+        return -1;
+    --coder_.avail_in;
+    return *coder_.next_in++;
+}
+
+void SAaFileGzStream::skip(u32 count)
+{
+    while (count-- && nextByte() >= 0)
+        ;
+}
+
+void SAaFileGzStream::skipText()
+{
+    while (nextByte() > 0)
+        ;
+}
+
+bool SAaFileGzStream::readHeader()
+{
+    static constexpr char function[] = "aaFileGzReadHead";
+    enum Flags { HeaderCheck = 2, Extra = 4, Name = 8, Comment = 16, Unknown = 0xE0 };
+    if (nextByte() != 31)
+        return fail(function, "First gzip magic header byte is wrong! (It has to be 31)!");
+    if (nextByte() != 139)
+        return fail(function, "Second gzip magic header byte is wrong! (It has to be 139)!");
+    if (nextByte() != Z_DEFLATED)
+        return fail(function, "Unknown compression method in gzip header!");
+    const int flags = nextByte();
+    if (flags < 0 || flags & Unknown)
+        return fail(function, "unknown header flags set!");
+    skip(6); // time, extra flags, operating system
+    if (flags & Extra) {
+        const int low = nextByte(), high = nextByte();
+        if (high >= 0)
+            skip(u32(low | high << 8));
+    }
+    if (flags & Name)
+        skipText();
+    if (flags & Comment)
+        skipText();
+    if (flags & HeaderCheck)
+        skip(2);
+    if (failed || inflateReset(&coder_) != Z_OK)
+        return fail(function, "inflateReset() failed!");
+    check_ = u32(crc32(0, nullptr, 0));
+    headerExpected_ = false;
+    return true;
+}
+
+bool SAaFileGzStream::trailerWord(u32& word)
+{
+    word = 0;
+    for (int shift = 0; shift < 32; shift += 8) {
+        const int byte = nextByte();
+        if (byte < 0)
+            return fail("aaFileGzReadNext4", "unexpected end of file!");
+        word |= u32(byte) << shift;
+    }
+    return true;
+}
+
+bool SAaFileGzStream::readTrailer()
+{
+    static constexpr char function[] = "aaFileGzReadDecomp";
+    u32 check, length;
+    if (!trailerWord(check) || !trailerWord(length))
+        return false;
+    if (check != check_)
+        return fail(function, "incorrect data check!");
+    if (length != u32(coder_.total_out))
+        return fail(function, "incorrect length check!");
+    headerExpected_ = true;
+    return true;
+}
+
+// Fills the room, or up to the end of the member, whose trailer is checked.
+bool SAaFileGzStream::inflateTo(u8* target, u32 room, u32& produced)
+{
+    static constexpr char function[] = "aaFileGzReadDecomp";
+    coder_.next_out = target;
+    coder_.avail_out = room;
+    int result = Z_OK;
+    while (coder_.avail_out && result != Z_STREAM_END) {
+        if (!load())
+            return false;
+        if (coder_.avail_in == 0)
+            return fail(function, "unexpected end of file!");
+        result = inflate(&coder_, Z_NO_FLUSH);
+        if (result == Z_MEM_ERROR)
+            return fail(function, "out of memory!");
+        if (result == Z_DATA_ERROR)
+            return fail(function, "compressed data error!");
+        if (result == Z_NEED_DICT || result == Z_STREAM_ERROR)
+            return fail(function, "inflate stream corrupt!");
+    }
+    produced = room - coder_.avail_out;
+    check_ = u32(crc32(check_, target, produced));
+    return result != Z_STREAM_END || readTrailer();
+}
+
+u32 SAaFileGzStream::read(u8* target, u32 length)
+{
+    u32 delivered = 0;
+    while (delivered < length && !failed) {
+        const u32 wanted = length - delivered;
+        if (available_) {
+            const u32 count = std::min(wanted, available_);
+            std::memcpy(target + delivered, next_, count);
+            next_ += count;
+            available_ -= count;
+            delivered += count;
+            continue;
+        }
+        if (headerExpected_) {
+            if (load() && coder_.avail_in == 0)
+                break; // the end after a whole member
+            if (!failed)
+                readHeader();
+            continue;
+        }
+        u32 produced = 0;
+        if (wanted >= 2 * u64(bufferSize_)) { // without a copy
+            if (inflateTo(target + delivered, wanted, produced))
+                delivered += produced;
+        } else if (inflateTo(output_.get(), 2 * bufferSize_, produced)) {
+            next_ = output_.get();
+            available_ = produced;
+        }
+        if (!failed && headerExpected_ && coder_.avail_in) {
+            print.wrn("%s(): ignore trailing garbage! file \"%s\"!", "AaFileGzRead", file.name());
+            coder_.avail_in = 0;
+            fileEnded_ = true;
+        }
+    }
+    return failed ? 0 : delivered;
+}
+
+// Compressed bytes go to the file in whole buffers. After a failure the file stays damaged.
+bool SAaFileGzStream::compress(const u8* data, u32 length, int flush)
+{
+    static constexpr char function[] = "aaFileGzWriteComp";
+    coder_.next_in = const_cast<u8*>(data);
+    coder_.avail_in = length;
+    int result = Z_OK;
+    while (!failed && result != Z_STREAM_END && (coder_.avail_in || flush == Z_FINISH)) {
+        result = deflate(&coder_, flush);
+        if (result == Z_STREAM_ERROR)
+            return fail(function, "deflate() failed!");
+        if (coder_.avail_out && result != Z_STREAM_END)
+            continue;
+        if (!file.write(output_.get(), bufferSize_ - coder_.avail_out))
+            return fail(function, "Could not write all compressed output to file!");
+        coder_.next_out = output_.get();
+        coder_.avail_out = bufferSize_;
+    }
+    return !failed;
+}
+
+u32 SAaFileGzStream::write(const u8* data, u32 length)
+{
+    if (length >= bufferSize_) {
+        if (!compress(input_.get(), std::exchange(available_, 0), Z_NO_FLUSH) ||
+            !compress(data, length, Z_NO_FLUSH))
+            return 0;
+        return length;
+    }
+    for (u32 left = length; left && !failed;) {
+        if (available_ == bufferSize_)
+            compress(input_.get(), std::exchange(available_, 0), Z_NO_FLUSH);
+        const u32 count = std::min(left, bufferSize_ - available_);
+        std::memcpy(input_.get() + available_, data, count);
+        available_ += count;
+        data += count;
+        left -= count;
+    }
+    return failed ? 0 : length;
+}
+
+bool SAaFileGzStream::finish()
+{
+    return coding_ == Inflating || compress(input_.get(), available_, Z_FINISH);
+}
+
+static constexpr u32 defaultBufferSize = 16384;
+
+SAaFileGzStream* AaFileGzOpen(const char* path, const char* mode)
+{
+    return openCompressed<SAaFileGzStream>({__func__, path, mode, defaultBufferSize});
+}
+
+SAaFileGzStream* AaFileGzOpenExt(const char* path, const char* mode, u32 bufferSize)
+{
+    return openCompressed<SAaFileGzStream>({__func__, path, mode, bufferSize});
+}
+
+u32 AaFileGzRead(void* buffer, u32 length, SAaFileGzStream* stream)
+{
+    if (!buffer || !stream) {
+        printMisuse(__func__, "pointer to output buffer or gzip stream is NULL!");
+        return 0;
+    }
+    if (!stream->file.reads()) {
+        print.err("%s(): stream was not opened for read mode! file \"%s\"", __func__, stream->file.name());
+        raiseMisuse(__func__, "Invalid stream. Check previous ERR logs!");
+        return 0;
+    }
+    return stream->read(static_cast<u8*>(buffer), length);
+}
+
+u32 AaFileGzWrite(const void* buffer, u32 length, SAaFileGzStream* stream)
+{
+    if (!buffer || !stream) {
+        printMisuse(__func__, "pointer to input buffer or gzip stream is NULL!");
+        return 0;
+    }
+    if (stream->file.reads()) {
+        print.err("%s(): gzip stream was not opened for write mode! file \"%s\"", __func__,
+                  stream->file.name());
+        raiseMisuse(__func__, "stream was not opened for write mode!");
+        return 0;
+    }
+    return stream->write(static_cast<const u8*>(buffer), length);
+}
+
+i32 AaFileGzClose(SAaFileGzStream* stream)
+{
+    if (stream)
+        return closeCompressed(__func__, stream);
+    printMisuse(__func__, "Given gzip stream pointer is NULL!");
+    return -1;
+}
+
+bool aaFileGzHasFailed(const SAaFileGzStream* stream)
+{
+    return stream->failed;
+}

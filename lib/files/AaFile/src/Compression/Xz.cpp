@@ -1,0 +1,189 @@
+// xz streams. A file holds one stream; what lies behind it is not read.
+#include "AaFileCompression.h"
+#include "Compressed.h"
+#include <algorithm>
+#include <cstring>
+#include <lzma.h>
+
+static constexpr u8 magic[] = {0xFD, '7', 'z', 'X', 'Z', 0};
+
+struct SAaFileXzStream {
+    CompressedFile file;
+    bool failed = false;
+
+    ~SAaFileXzStream() { lzma_end(&coder_); }
+    bool start(const CompressedOpening& opening, u32 preset);
+    u32 read(u8* target, u32 length);
+    u32 write(const u8* data, u32 length);
+    bool finish();
+
+private:
+    bool load();
+    bool encode(const char* function, lzma_action action);
+
+    lzma_stream coder_ = LZMA_STREAM_INIT;
+    AaFileBytes buffer_; // compressed bytes
+    u32 bufferSize_ = 0;
+    bool startIsChecked_ = false;
+    bool fileEnded_ = false;
+    bool dataEnded_ = false;
+};
+
+bool SAaFileXzStream::start(const CompressedOpening& opening, u32 preset)
+{
+    bufferSize_ = std::max<u32>(opening.bufferSize, sizeof magic); // the first read has to bring it whole
+    buffer_ = compressedBuffer(bufferSize_);
+    if (!buffer_) {
+        print.err("%s(): Memory allocation (%u bytes) for xz output buffer failed!fileName = \"%s\"",
+                  opening.function, bufferSize_, opening.path);
+        return false;
+    }
+    const lzma_ret result = opening.reads()
+                                ? lzma_auto_decoder(&coder_, UINT64_MAX, LZMA_TELL_UNSUPPORTED_CHECK)
+                                : lzma_easy_encoder(&coder_, preset, LZMA_CHECK_CRC32);
+    if (result != LZMA_OK) {
+        print.err("%s(): lzma %s failed! fileName = \"%s\" (reason: %d)!", opening.function,
+                  opening.reads() ? "decoder" : "encoder", opening.path, int(result));
+        return false;
+    }
+    if (!opening.reads()) {
+        coder_.next_out = buffer_.get();
+        coder_.avail_out = bufferSize_;
+    }
+    return true;
+}
+
+// Gets input when there is none. False when the file can't be read or is no xz file.
+bool SAaFileXzStream::load()
+{
+    if (coder_.avail_in || fileEnded_)
+        return true;
+    coder_.next_in = buffer_.get();
+    coder_.avail_in = file.read(buffer_.get(), bufferSize_, fileEnded_, failed);
+    if (!startIsChecked_) {
+        startIsChecked_ = true;
+        if (coder_.avail_in < sizeof magic || std::memcmp(buffer_.get(), magic, sizeof magic))
+            failed = true;
+    }
+    return !failed;
+}
+
+// A file that was cut short gives its data up to the cut.
+u32 SAaFileXzStream::read(u8* target, u32 length)
+{
+    coder_.next_out = target;
+    coder_.avail_out = length;
+    while (coder_.avail_out && !dataEnded_) {
+        if (failed || !load())
+            return 0;
+        const bool noMoreInput = coder_.avail_in == 0;
+        const size_t room = coder_.avail_out;
+        const lzma_ret result = lzma_code(&coder_, LZMA_RUN);
+        if (result == LZMA_STREAM_END || (noMoreInput && coder_.avail_out == room)) {
+            dataEnded_ = true;
+        } else if (result != LZMA_OK) {
+            print.err("%s(): Could not decompress! file \"%s\" (reason: %d)!", "AaFileXzRead", file.name(),
+                      int(result));
+            failed = true;
+        }
+    }
+    return failed ? 0 : length - u32(coder_.avail_out);
+}
+
+// Compressed bytes go to the file in whole buffers. After a failure the file stays damaged.
+bool SAaFileXzStream::encode(const char* function, lzma_action action)
+{
+    lzma_ret result = LZMA_OK;
+    while (!failed && result != LZMA_STREAM_END && (coder_.avail_in || action == LZMA_FINISH)) {
+        result = lzma_code(&coder_, action);
+        if (result != LZMA_OK && result != LZMA_STREAM_END) {
+            print.err("%s(): Could not %s! file \"%s\" (reason: %d)!", function,
+                      action == LZMA_FINISH ? "finish compression" : "compress", file.name(), int(result));
+            failed = true;
+        } else if (coder_.avail_out == 0 || result == LZMA_STREAM_END) {
+            failed = !file.write(buffer_.get(), bufferSize_ - coder_.avail_out);
+            if (failed)
+                print.err("%s(): Could not write all compressed output to file! file \"%s\"", function,
+                          file.name());
+            coder_.next_out = buffer_.get();
+            coder_.avail_out = bufferSize_;
+        }
+    }
+    return !failed;
+}
+
+u32 SAaFileXzStream::write(const u8* data, u32 length)
+{
+    coder_.next_in = data;
+    coder_.avail_in = length;
+    return encode("AaFileXzWrite", LZMA_RUN) ? length : 0;
+}
+
+bool SAaFileXzStream::finish()
+{
+    return file.reads() || encode("AaFileXzClose", LZMA_FINISH);
+}
+
+static TAaXzFile* open(const char* function, const char* path, const char* mode, u32 bufferSize, u32 preset)
+{
+    static constexpr u32 maxPreset = 9;
+    if (preset <= maxPreset)
+        return openCompressed<TAaXzFile>({function, path, mode, bufferSize}, preset);
+    print.err("%s(): Given preset value %d is invalid! (Allowed range is [0..9]) path = \"%s\"", function,
+              int(preset), path ? path : "(null)");
+    raiseMisuse(function, "Invalid preset value! Check previous ERR logs.");
+    return nullptr;
+}
+
+TAaXzFile* AaFileXzOpen(const char* path, const char* mode)
+{
+    static constexpr u32 bufferSize = 16384, preset = 6;
+    return open(__func__, path, mode, bufferSize, preset);
+}
+
+TAaXzFile* AaFileXzOpenExt(const char* path, const char* mode, u32 bufferSize, u32 preset)
+{
+    return open(__func__, path, mode, bufferSize, preset);
+}
+
+u32 AaFileXzRead(void* buffer, u32 length, TAaXzFile* stream)
+{
+    if (!buffer || !stream) {
+        printMisuse(__func__, "pointer to output buffer or xz stream is NULL!");
+        return 0;
+    }
+    if (!stream->file.reads()) {
+        print.err("%s(): stream was not opened for read mode! file \"%s\"", __func__, stream->file.name());
+        raiseMisuse(__func__, "Invalid stream. Check previous ERR logs!");
+        return 0;
+    }
+    return stream->read(static_cast<u8*>(buffer), length);
+}
+
+u32 AaFileXzWrite(const void* buffer, u32 length, TAaXzFile* stream)
+{
+    if (!buffer || !stream) {
+        printMisuse(__func__, "pointer to input buffer or xz stream is NULL!");
+        return 0;
+    }
+    if (stream->file.reads()) {
+        print.err("%s(): xz stream was not opened for write mode! file \"%s\"", __func__,
+                  stream->file.name());
+        raiseMisuse(__func__, "stream was not opened for write mode!");
+        return 0;
+    }
+    return stream->write(static_cast<const u8*>(buffer), length);
+}
+
+i32 AaFileXzClose(TAaXzFile* stream)
+{
+    if (stream)
+        return closeCompressed(__func__, stream);
+    printMisuse(__func__, "Given xz stream pointer is NULL!");
+    return -1;
+}
+
+bool aaFileXzHasFailed(const TAaXzFile* stream)
+{
+    return stream->failed;
+}
