@@ -54,6 +54,7 @@ void printHelp(const char* name)
     printEmptyLine();
     print("USAGE");
     print("    %s [operation] [type] [name]", name);
+    printEmptyLine();
     print("    operations:");
     print("      -t    Toggle between print to shell or SysLog");
     print("      -nl   Print AaSysMbServer global list of nodes");
