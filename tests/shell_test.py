@@ -73,6 +73,28 @@ class Shell(unittest.TestCase):
             operator.connection.sendall(b"quit\r\n")
             self.assertEqual(b"Terminating session. Bye ...\r\n\0", receive(operator.connection))
 
+    def test_commands_of_the_services(self):
+        self.application()
+        everywhere = {
+            "tag -2r sys.qox.online": "sys.qox.online = 0x00000001 (1)\r\n",
+            "tag -a": "sys.qox.online, (4)",
+            "msgpool -c": "Different message IDs in pool: ",
+            "msghistory -c": "RTOS MSG HISTORY DUMP:",
+            "rtoseu -c": "AaShellSrv",
+            "aastat -p count x": "0 counters found with x\r\n",
+            "mb -nl": "\r\n0x1011\r\n",
+            "mb -nlx": " OK\r\n",
+            "mb -sl": "\r\nNode 0x1011\r\n",
+            "mb -ll": "Server Node ID 0x1011 online=1\r\n",
+            "mb -si": "Max processing=",
+            "rel -c": "@(#)'QOX",
+        }
+        for line, answer in everywhere.items():
+            self.assertIn(answer, ask(line))
+            self.assertIn(answer, ask(f"{line}@shell"))
+        self.assertIn("Core pattern: ", ask("error -c"))
+        self.assertIn("not a valid command", ask("error -c@shell"))
+
     def test_clients_in_a_row(self):
         for number in range(20):
             operator = Operator()

@@ -1,7 +1,7 @@
 // The commands of this process. The lock prefers readers, because a command runs with it held and may run
 // further commands itself. The table outlives the shell's stop while a command still runs.
 #pragma once
-#include "Shell.h"
+#include "../Shell.h"
 
 void AaShellCommandInit();
 void AaShellCommandsDeinit();

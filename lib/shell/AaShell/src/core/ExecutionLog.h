@@ -1,6 +1,6 @@
 // What a logged command was given and printed, line by line, as debug prints of the command's feature.
 #pragma once
-#include "Shell.h"
+#include "../Shell.h"
 #include <string_view>
 
 // Records what this thread prints for the time of a scope; featureId -1 records nothing.

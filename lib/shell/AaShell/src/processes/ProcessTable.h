@@ -1,7 +1,7 @@
 // The processes of the node that have a shell, and the way to each.
 #pragma once
-#include "servers/Connection.h"
-#include "Shell.h"
+#include "../servers/Connection.h"
+#include "../Shell.h"
 #include <functional>
 #include <vector>
 

@@ -1,6 +1,6 @@
 // Reading and writing of the shell's servers. Whatever waits here ends when the shell stops.
 #pragma once
-#include "Shell.h"
+#include "../Shell.h"
 #include <chrono>
 
 using ShellDeadline = std::chrono::steady_clock::time_point;

@@ -1,7 +1,7 @@
 // The EUs through which command lines enter a process. Each gives 0 when the shell has stopped, and a
 // negative result when it can't serve.
 #pragma once
-#include "Shell.h"
+#include "../Shell.h"
 
 u32 AaShellSrv(void*);                  // lines of the node's other processes
 u32 AaShellRouterStreamSrv(void* port); // operators by TCP

@@ -1,0 +1,151 @@
+#include "../src/core/CommandTable.h"
+#include "../src/core/ExecutionLog.h"
+#include "AaConfigRad.h"
+#include "AaConfigTag.h"
+#include "TestProcess.h"
+#include <fstream>
+#include <gtest/gtest.h>
+
+namespace {
+// The command table of a process without servers, and this thread's output as a string.
+class ShellTest : public testing::Test, SAaShellOutput {
+protected:
+    explicit ShellTest(u32 limit = 0) : SAaShellOutput{AaShellOutputVPrint, write}
+    {
+        if (limit)
+            AaConfigTagSetU32("qox.service.aashell.commands.count.max", limit);
+        AaShellCommandInit();
+        aaShellEeInitialized = 1;
+        aaShellOutputSet(this);
+    }
+    ~ShellTest() override
+    {
+        aaShellOutputClear();
+        AaShellCommandsDeinit();
+    }
+    std::string run(std::string line)
+    {
+        output_.clear();
+        result = aaShellRouterRouteCmd(line.data());
+        return output_;
+    }
+    i32 result = 0;
+
+private:
+    static void write(SAaShellOutput* output, const char* data, u32 length)
+    {
+        static_cast<ShellTest*>(output)->output_.append(data, length);
+    }
+    TestNodeName name_;
+    std::string output_;
+};
+
+i32 seven(i32, char**)
+{
+    return 7;
+}
+
+} // namespace
+
+TEST_F(ShellTest, AddsAndDeletesCommands)
+{
+    const std::string longest(119, 'n'), tooLong(120, 'n');
+    const struct {
+        const char *name, *description;
+        i32 result;
+    } cases[] = {{"a", "d", 0},
+                 {"a", "d", -1},
+                 {"a b", "d", -1},
+                 {"", "d", -1},
+                 {nullptr, "d", -1},
+                 {longest.c_str(), longest.c_str(), 0},
+                 {"b", nullptr, -1},
+                 {"b", "", 0},
+                 {tooLong.c_str(), "d", -1},
+                 {"c", "d", 0},
+                 {"d", tooLong.c_str(), -1}};
+    for (const auto& c : cases)
+        EXPECT_EQ(c.result, AaShellAddCommand(c.name, c.description, seven)) << (c.name ? c.name : "NULL");
+    EXPECT_EQ(-2, AaShellDeleteCommand("none"));
+    EXPECT_EQ(0, AaShellDeleteCommand(longest.c_str()));
+    EXPECT_EQ("'nnn' is not a valid command\r\n", run("nnn"));
+    EXPECT_EQ(-1, result);
+    run("\tb x\r\n");
+    EXPECT_EQ(7, result);
+    std::string order;
+    aaShellCommandForEachUnsafe([](auto* row, void* all) { *static_cast<std::string*>(all) += row->name; },
+                                &order);
+    EXPECT_EQ("abc", order);
+}
+
+struct LimitTest : ShellTest, testing::WithParamInterface<std::pair<u32, u32>> {
+    LimitTest() : ShellTest(GetParam().first) {}
+};
+TEST_P(LimitTest, TakesAsManyCommandsAsConfigured)
+{
+    u32 count = 0;
+    i32 added;
+    while ((added = AaShellAddCommand(("c" + std::to_string(count)).c_str(), "", seven)) == 0)
+        ++count;
+    EXPECT_EQ(-2, added);
+    EXPECT_EQ(GetParam().second, count);
+}
+INSTANTIATE_TEST_SUITE_P(ShellTest, LimitTest,
+                         testing::Values(std::pair(0u, 64u), std::pair(10u, 64u), std::pair(100u, 100u),
+                                         std::pair(300u, 256u)));
+
+TEST_F(ShellTest, TheLastRoutingCharacterTakesTheLine)
+{
+    const auto router = [](char* command, char* target) {
+        AaShellPrint("<%s|%s>", command, target);
+        return 3;
+    };
+    EXPECT_EQ(-1, aaShellRouterSet('a', router));
+    EXPECT_EQ(0, aaShellRouterSet('@', router));
+    EXPECT_EQ(0, aaShellRouterSet('#', router));
+    EXPECT_EQ("<a b|c>", run(" a b@c "));
+    EXPECT_EQ(3, result);
+    EXPECT_EQ("<a@b#c|d>", run("a@b#c@d"));
+    EXPECT_EQ("<a@b| 1>", run("a@b# 1"));
+    EXPECT_EQ("'@a' is not a valid command\r\n", run("@a"));
+    EXPECT_EQ("", run(" \r\n"));
+    EXPECT_EQ(0, aaShellRouterClear('@'));
+    EXPECT_EQ(-3, aaShellRouterClear('@'));
+    EXPECT_EQ("'a@b' is not a valid command\r\n", run("a@b"));
+    EXPECT_EQ(0, aaShellRouterClear('#'));
+}
+
+TEST_F(ShellTest, ALoggedExecutionIsWrittenByLines)
+{
+    static u32 values[] = {0, 1};
+    static const char* parameters[] = {"Nothing", "Feature", nullptr};
+    constexpr u32 feature = 0x230001;
+    AaConfigRadSetMaxDomainCount(105);
+    AaConfigRadSetDomain(0x23, "EXTLOG", values, 2, parameters);
+    const std::string file = testing::TempDir() + "shell" + std::to_string(getpid());
+    setenv("QOX_EARLY_LOGFILE", file.c_str(), 1);
+
+    AaShellAddCommand("talk", "", [](i32, char**) {
+        AaShellPrint("abc");
+        AaShellPrint("%s\r\n\r\n", "def");
+        AaShellPrintData("one\ntwo, not this", 8);
+        return 0;
+    });
+    EXPECT_EQ(0, AaShellCommandFeatureIdSet("talk", feature));
+    EXPECT_EQ(4, AaShellCommandFeatureIdSet("talk", feature));
+    char line[] = " talk now\r\n";
+    AaShellCommandRoute(line);
+    AaShellPrint("not logged\r\n");
+    {
+        ExecutionLog log(feature);
+        log.write("without end");
+    }
+
+    std::ifstream stream(file);
+    std::vector<std::string> lines;
+    for (std::string text; std::getline(stream, text);)
+        if (const size_t at = text.find("Feature, "); at != text.npos)
+            lines.push_back(text.substr(at + 9, text.find('\r') - at - 9));
+    remove(file.c_str());
+    EXPECT_EQ((std::vector<std::string>{"talk now", "abcdef", "one", "two,", "without end"}), lines);
+}
