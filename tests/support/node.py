@@ -5,10 +5,10 @@ TOP = os.path.dirname(os.path.dirname(os.path.dirname(os.path.abspath(__file__))
 SEALED = os.path.join(TOP, "node", "sealed.py")
 
 
-def run(sealed=True):
+def run(sealed=True, nodes=1):
     """Runs the tests of the calling script, inside a fresh node unless told otherwise."""
     if sealed and "QOX_SEALED" not in os.environ:
-        os.execv(sys.executable, [sys.executable, SEALED, sys.argv[1], sys.executable, *sys.argv])
+        os.execv(sys.executable, [sys.executable, SEALED, sys.argv[1], "-n", str(nodes), sys.executable, *sys.argv])
     unittest.main(argv=sys.argv[:1] + sys.argv[2:], verbosity=2)
 
 

@@ -58,6 +58,19 @@ TEST_F(LinkTest, TwoNodesPingEachOther)
     EXPECT_EQ(other.readLine(), "good");
 }
 
+TEST_F(LinkTest, AKilledNodeIsReachedAgainAfterItsRestart)
+{
+    for (int life = 0; life < 2; ++life) {
+        TestProcess other("otherNode");
+        ASSERT_EQ(other.readLine(), "up");
+        EXPECT_TRUE(ping(otherNid, 10));
+        other.kill(SIGKILL);
+        other.wait();
+        AaSysComMsgSendC32(0x2003, nullptr, 0, aaSysComAddress(0x610, otherNid), self_);
+        EXPECT_EQ(lastDrop().minor, EHOSTUNREACH);
+    }
+}
+
 TEST_F(LinkTest, SpeaksPlainMessages)
 {
     const ForeignPeer peer("1301.fffe");

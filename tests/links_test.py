@@ -1,0 +1,33 @@
+"""Two whole nodes that talk to each other."""
+import os, signal, subprocess, sys, unittest
+
+sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
+from node import Application, run
+
+OTHER = f"{os.environ.get('QOX_NODE')}/../node2"
+NODE1, NODE2 = "0x1011", "0x1021"
+
+
+class OnOtherNode(Application):
+    def __init__(self, *words):
+        self.process = subprocess.Popen([f"{OTHER}/enter", *words], stdout=subprocess.PIPE, stdin=subprocess.DEVNULL,
+                                        text=True)
+
+
+class Links(unittest.TestCase):
+    def test_applications_ping_the_other_node_both_ways_at_once(self):
+        pings = [Application("ping", NODE2, "500", "65392"), OnOtherNode("ping", NODE1, "500", "65392")]
+        for ping in pings:
+            self.assertEqual("up", ping.line())
+        for ping in pings:
+            self.assertEqual((["500"], 0), ping.end())
+
+    def test_the_death_of_a_node_does_not_matter_to_the_other(self):
+        daemon = int(subprocess.check_output(["pgrep", "-f", "qoxd .*/node2/early.xml"]))
+        os.kill(daemon, signal.SIGKILL)
+        for node, count in ((NODE2, "0"), (NODE1, "1")):
+            ping = Application("ping", node, "1", "1000")
+            self.assertEqual((["up", count], 0), ping.end())
+
+
+run(nodes=2)
