@@ -95,6 +95,7 @@ WEAK std::string_view aaSyslogUnpack(const void*, u32)
 {
     return {};
 }
+WEAK void aaSyslogForwardCompressed(aaSysLog::devices::Device&, const void*, u32) {}
 
 namespace aaSysLog::devices {
 WEAK std::unique_ptr<Device> makeCompressedUdp(const IpAddr&, u32, const IpAddr&,

@@ -24,7 +24,7 @@ enum EWriteResult : u32 { EWriteResult_Ok = 0, EWriteResult_Full = 1, EWriteResu
 class Device {
 public:
     explicit Device(u32 logDomain) : logDomain_(logDomain) {}
-    virtual ~Device() = default;
+    virtual ~Device();
     Device(const Device&) = delete;
     Device& operator=(const Device&) = delete;
 
@@ -37,11 +37,15 @@ public:
     u32 getLogDomain() const { return logDomain_; }
 
 protected:
-    std::string name_;
+    // Called once by the constructor of the device.
+    void setName(const char* className, const char* format, ...) AA_PRINTF(3, 4);
 
 private:
+    std::string name_;
     u32 logDomain_;
 };
+
+constexpr u32 ALL_DOMAINS = AASYSLOG_DOMAIN_COUNT; // the log domain of a device that takes every packet
 
 struct SPacketsConfiguration { // for the compressing devices
     u32 maxPacketSize;

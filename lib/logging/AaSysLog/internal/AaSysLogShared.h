@@ -41,8 +41,10 @@ struct SAaSysLogShared {
     SharedU32 isMasterNode;
     SharedU32 euNamePrintingEnabled;
     SharedU32 snapshotStatus; // ESyslogSnapshotStatus
+    SharedU32 consumerSleeps; // 1: whoever stores a print wakes it, see aaSyslogWakeConsumer
 };
-static_assert(sizeof(SAaSysLogShared) == 2080 && offsetof(SAaSysLogShared, printLength) == 76 &&
+static_assert(offsetof(SAaSysLogShared, consumerSleeps) == 2080 &&
+              offsetof(SAaSysLogShared, printLength) == 76 &&
               offsetof(SAaSysLogShared, domainRegistrationMutex) == 616 &&
               offsetof(SAaSysLogShared, logFolder) == 1646 &&
               offsetof(SAaSysLogShared, interruptPrintMutex) == 1888 &&
@@ -56,6 +58,16 @@ SAaSysLogBuffer* AaSysLogGetLogDomainBuffer(u32 domainId);
 // Storage and formatter of the domain the process prints into; NULL before its start.
 CSyslogStorage* aaSyslogCurrentStorage();
 const CSyslogPrint* aaSyslogCurrentPrint();
+
+// The consumer looks for prints every 10 ms, but sleeps on while there are none. A print that comes first
+// into a storage wakes it; the word is a futex.
+void aaSyslogWakeSleepingConsumer(SAaSysLogShared& shared);
+inline void aaSyslogWakeConsumer()
+{
+    SAaSysLogShared* shared = aaSyslogShared();
+    if (shared && shared->consumerSleeps != 0) [[unlikely]]
+        aaSyslogWakeSleepingConsumer(*shared);
+}
 
 u32 AaSysLogGetStorageObjectSize();
 // Registers a domain with the sizes of two tags, both of which must be set; false when it is not there

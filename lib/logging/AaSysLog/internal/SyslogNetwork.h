@@ -18,6 +18,9 @@ void aaSyslogDumpReceiverStop();
 // A packet of AASYSLOG_PRINT_LZ4_DUMP_IND_MSG, unpacked; empty when it is damaged. Valid until the next call.
 std::string_view aaSyslogUnpack(const void* payload, u32 size);
 
+// Sends such a packet on as it is, through a device of makeCompressedUdp.
+void aaSyslogForwardCompressed(aaSysLog::devices::Device& device, const void* payload, u32 size);
+
 // Devices. NULL: not available.
 namespace aaSysLog::devices {
 std::unique_ptr<Device> makeCompressedUdp(const IpAddr& address, u32 port, const IpAddr& bindAddress,

@@ -1,5 +1,6 @@
 #include "AaConfigRad.h"
 #include "AaSysLogConfig.h"
+#include "IpAddr.h"
 #include "SelfPrint.h"
 #include "Tags.h"
 #include <algorithm>
@@ -77,17 +78,6 @@ void keepWithinBounds(Config& config)
     config.packetSize = std::max(config.packetSize, config.printLength); // a packet holds any line
 }
 
-u32 addressValue(const u8* bytes)
-{
-    return u32(bytes[0]) << 24 | u32(bytes[1]) << 16 | u32(bytes[2]) << 8 | bytes[3];
-}
-
-void setAddress(u8* bytes, u32 value)
-{
-    for (int i = 0; i < 4; ++i)
-        bytes[i] = u8(value >> (24 - 8 * i));
-}
-
 } // namespace
 
 void AaSysLogSetDefaultConfiguration(SAaSysLogConfigParameters* config)
@@ -106,7 +96,7 @@ void AaSysLogSetDefaultConfiguration(SAaSysLogConfigParameters* config)
     config->stackSize = 24576;
     config->inputLevel = config->outputLevel = EAaSysLogSeverityLevel_Dbg;
     config->outputMode = 4;
-    setAddress(config->udpAddress, 0);
+    CSysLogIpAddr_u32ToU8Tab(config->udpAddress, 0);
     config->udpPort = 0;
     config->sicAddress = 0;
     config->sicAddressLocal = 0x10110601;
@@ -127,7 +117,8 @@ void AaSysLogGetConfiguration(SAaSysLogConfigParameters* config)
 {
     for (auto& entry : tagFields)
         config->*entry.field = aaTagU32(entry.tag, config->*entry.field);
-    setAddress(config->udpAddress, aaTagU32(SYSLOG_TAG("udpaddress"), addressValue(config->udpAddress)));
+    CSysLogIpAddr_u32ToU8Tab(
+        config->udpAddress, aaTagU32(SYSLOG_TAG("udpaddress"), CSysLogIpAddr_u8TabToU32(config->udpAddress)));
     if (aaTagU32(SYSLOG_TAG("euname.printing.enabled")) == 1)
         config->euNamePrintingEnabled = 1;
     if (std::string unit = aaTagString(SYSLOG_TAG_CE_NAME); !unit.empty()) {
@@ -149,7 +140,7 @@ void AaSysLogGetRadConfiguration(SAaSysLogConfigParameters* config)
     config->inputLevel = AaConfigRadGetValue(SYSLOG_RAD_INPUT_LEVEL);
     config->outputLevel = AaConfigRadGetValue(SYSLOG_RAD_OUTPUT_LEVEL);
     config->outputMode = AaConfigRadGetValue(SYSLOG_RAD_OUTPUT_MODE);
-    setAddress(config->udpAddress, AaConfigRadGetValue(SYSLOG_RAD_UDP_ADDRESS));
+    CSysLogIpAddr_u32ToU8Tab(config->udpAddress, AaConfigRadGetValue(SYSLOG_RAD_UDP_ADDRESS));
     config->udpPort = AaConfigRadGetValue(SYSLOG_RAD_UDP_PORT);
     config->sicAddress = AaConfigRadGetValue(SYSLOG_RAD_SIC_ADDRESS);
     config->sicAddressLocal = AaConfigRadGetValue(SYSLOG_RAD_SIC_ADDRESS_LOCAL);
@@ -168,7 +159,7 @@ void AaSysLogSynchronizeConfigurationParameters()
         {SYSLOG_RAD_INPUT_LEVEL, config.inputLevel, 0xFFFFFFFF},
         {SYSLOG_RAD_OUTPUT_LEVEL, config.outputLevel, 0xFFFFFFFF},
         {SYSLOG_RAD_OUTPUT_MODE, config.outputMode, 0xFFFFFFFF},
-        {SYSLOG_RAD_UDP_ADDRESS, addressValue(config.udpAddress), 0},
+        {SYSLOG_RAD_UDP_ADDRESS, CSysLogIpAddr_u8TabToU32(config.udpAddress), 0},
         {SYSLOG_RAD_UDP_PORT, config.udpPort, 0xFFFFFFFF},
         {SYSLOG_RAD_SIC_ADDRESS, config.sicAddress, 0},
         {SYSLOG_RAD_SIC_ADDRESS_LOCAL, config.sicAddressLocal, 0},

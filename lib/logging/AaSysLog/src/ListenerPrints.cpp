@@ -132,6 +132,7 @@ void AaSysLogSetSnapshotStatus(u32 value)
 {
     if (SAaSysLogShared* shared = aaSyslogShared())
         shared->snapshotStatus = value;
+    aaSyslogWakeConsumer();
 }
 
 #define NOT_SUPPORTED "%s() API is not supported! Please, remove it from your source code."

@@ -104,8 +104,10 @@ void CSyslogStorage::put(u32 severity, u32 length, const char* text, u32 euId, u
         pthread_mutex_unlock(&target->domainMutex);
         if (reports) [[unlikely]]
             aaTellStorageReports(reports, name);
-        if (done)
+        if (done) {
+            aaSyslogWakeConsumer();
             return;
+        }
     }
 }
 

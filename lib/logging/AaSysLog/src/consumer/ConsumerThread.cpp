@@ -1,0 +1,115 @@
+// The EU that drains the log domains: a pass every 10 ms at the normal rate. Once there have been no prints
+// for a while it sleeps until one comes. What a killed process stored without waking it comes out within a
+// second.
+#include "AaConfigRad.h"
+#include "AaPro.h"
+#include "AaSysCom.h"
+#include "AaSysLogConfig.h"
+#include "LogConsumer.h"
+#include "SelfPrint.h"
+#include "SyslogOutput.h"
+#include <cstdlib>
+#include <linux/futex.h>
+#include <sys/syscall.h>
+#include <unistd.h>
+
+static_assert(sizeof(SharedU32) == sizeof(int));
+
+void aaSyslogWakeSleepingConsumer(SAaSysLogShared& shared)
+{
+    shared.consumerSleeps = 0;
+    syscall(SYS_futex, &shared.consumerSleeps, FUTEX_WAKE, 1, nullptr, nullptr, 0);
+}
+
+namespace {
+
+constexpr char THREAD[] = "AaSysLogConsumerThread";
+constexpr u32 PERIOD_US = 10000;
+constexpr u32 NOTIFIER_PASSES = 10;
+constexpr u32 PASSES_BEFORE_SLEEP = 10;
+
+// The rate parameter: passes in 10 ms, or, negative, how many times 10 ms from pass to pass.
+struct Rate {
+    i32 value = 1;
+    u32 delayUs = PERIOD_US;
+    u32 batch = 1;
+
+    void update()
+    {
+        constexpr i32 limit = 100;
+        i32 wanted = i32(AaConfigRadGetValue(SYSLOG_RAD_CONSUMER_RATE));
+        if (wanted == value)
+            return;
+        if (wanted < -limit || wanted > limit) {
+            selfPrint(INF,
+                      "%s Invalid RAD value detected: %d, should be in range <%d, %d>, restoring previous "
+                      "value.",
+                      THREAD, wanted, -limit, limit);
+            AaConfigRadSetValue(SYSLOG_RAD_CONSUMER_RATE, u32(value));
+            return;
+        }
+        delayUs = wanted > 0 ? PERIOD_US / u32(wanted) : PERIOD_US * u32(std::max(abs(wanted), 1));
+        batch = u32(std::max(wanted, 1));
+        selfPrint(INF, "%s Consumer rate changed: %d -> %d, delay: %uus", THREAD, value, wanted, delayUs);
+        value = wanted;
+    }
+};
+
+// The memory may be unmapped meanwhile: the node's stop takes the service lock for good. The kernel only
+// refuses then.
+void sleepUntilPrint(SharedU32* sleeps)
+{
+    timespec second{1, 0};
+    syscall(SYS_futex, sleeps, FUTEX_WAIT, 1, &second, nullptr, 0);
+}
+
+u32 consume(void* argument)
+{
+    selfPrint(INF, "%s IN start consumer thread", THREAD);
+    if (AaSysComMsgQueueCreate())
+        selfPrint(DBG, "%s: message queue created", THREAD);
+    else
+        selfPrint(ERR, "%s: failed to create message queue", THREAD);
+    CSyslogService& service = *static_cast<CSyslogService*>(argument);
+    LogConsumer consumer(service);
+    HlNotifier notifier(service);
+    Rate rate;
+    for (u32 passes = 1, idle = 0;; ++passes) {
+        rate.update();
+        usleep(rate.delayUs);
+        if (AaSysLogGetSnapshotStatus() == SYSLOG_SNAPSHOT_TAKEN)
+            consumer.runSnapshot(rate.value);
+
+        AaSysLogLockLogConsumer();
+        SharedU32& sleeps = aaSyslogShared()->consumerSleeps;
+        sleeps = idle >= PASSES_BEFORE_SLEEP; // before the pass: a print that it misses wakes us
+        consumer.handlePrintOut(rate.batch);
+        if (!consumer.foundPrints() && idle == PASSES_BEFORE_SLEEP)
+            aaSysLog::devices::Manager::flushDevicesBuffers();
+        idle = consumer.foundPrints() ? 0 : idle + 1;
+        const bool isIdle = idle > PASSES_BEFORE_SLEEP;
+        if (isIdle || passes % NOTIFIER_PASSES == 0)
+            notifier.handleHlNotif();
+        AaSysLogUnlockLogConsumer();
+        if (isIdle)
+            sleepUntilPrint(&sleeps);
+    }
+}
+
+} // namespace
+
+bool AaSysLog_StartConsumerThread(CSyslogService* service)
+{
+    constexpr char name[] = "AaSysLog_StartConsumerThread";
+    static bool isActive = false;
+    if (isActive) {
+        selfPrint(WRN, "%s OUT FAILED thread is already active", name);
+        return false;
+    }
+    TAaProEuId eu;
+    if (u32 result = AaProEuCreateAndStart(&eu, THREAD, consume, 1024, 9, service, 0)) {
+        selfPrint(ERR, "%s OUT FAILED in AaProEuCreateAndStart retVal=%d", name, result);
+        return false;
+    }
+    return isActive = true;
+}

@@ -1,0 +1,134 @@
+// The consumer's part of a snapshot. It works in steps of its own and holds the service lock for each of them
+// only, so that the service goes on.
+#include "AaSysLogConfig.h"
+#include "LogConsumer.h"
+#include "PlainDevices.h"
+#include "SelfPrint.h"
+#include "SyslogOutput.h"
+#include <algorithm>
+#include <chrono>
+#include <mutex>
+#include <unistd.h>
+
+using namespace aaSysLog::devices;
+using Clock = std::chrono::steady_clock;
+
+namespace {
+
+class ServiceLock {
+public:
+    ServiceLock() { AaSysLogLockLogConsumer(); }
+    ~ServiceLock() { AaSysLogUnlockLogConsumer(); }
+};
+
+// 10 ms, shared by the steps that are to happen in it.
+void pause(i32 rate, u32 steps = 1)
+{
+    usleep(10000 / (u32(std::max(rate, 1)) * steps));
+}
+
+} // namespace
+
+void LogConsumer::runSnapshot(i32 rate)
+{
+    constexpr char name[] = "handlePrintOutDuringSnapshot";
+    selfPrint(INF, "%s: Start", name);
+    snapshotBuffering_ = true;
+    emptyNormalDomains(rate);
+    snapshotBuffering_ = false;
+    AaSysLogSetSnapshotStatus(SYSLOG_SNAPSHOT_EMPTIED);
+    createSnapshotBackupDevice();
+    waitTillRuntimeGenerationIsFinished(rate);
+    handleSnapshotDomainPrints(rate);
+    {
+        ServiceLock lock;
+        if (Device* backup = Manager::getDeviceByVariant(EVariant_SnapshotFreezeFile))
+            Manager::removeByObject(backup);
+    }
+    AaSysLogSetSnapshotStatus(SYSLOG_SNAPSHOT_OVER);
+    selfPrint(INF, "%s: End", name);
+}
+
+void LogConsumer::emptyNormalDomains(i32 rate)
+{
+    constexpr char name[] = "emptyNormalDomains";
+    constexpr std::chrono::seconds limit{55};
+    selfPrint(INF, "%s: Start", name);
+    for (auto start = Clock::now(); Clock::now() - start < limit; pause(rate)) {
+        ServiceLock lock;
+        if (!handlePrintOut(u32(std::max(rate, 1)))) {
+            selfPrint(INF, "%s: End", name);
+            return;
+        }
+    }
+    selfPrint(ERR, "%s: End failed", name);
+}
+
+void LogConsumer::createSnapshotBackupDevice()
+{
+    SAaSysLogConfigParameters config{};
+    AaSysLogSetDefaultConfiguration(&config);
+    AaSysLogGetConfiguration(&config);
+    if (config.snapshotLogSize == 0)
+        return;
+    ServiceLock lock;
+    Manager::add(std::make_unique<DeviceSnapshotFreezeFile>("runtime_SnapshotCollection.log.xz",
+                                                            config.snapshotLogSize));
+}
+
+void LogConsumer::waitTillRuntimeGenerationIsFinished(i32 rate)
+{
+    constexpr char name[] = "waitTillRuntimeGenerationIsFinished";
+    using namespace std::chrono;
+    selfPrint(INF, "%s: Start", name);
+    const auto start = Clock::now();
+    auto waited = [&] { return Clock::now() - start; };
+    for (seconds told{0}; AaSysLogGetSnapshotStatus() != SYSLOG_SNAPSHOT_PRODUCED;
+         pause(rate, 5 * AaSysLogGetNumberOfRegisteredDomains())) {
+        if (waited() >= told + 10s) {
+            told += 10s;
+            selfPrint(INF, "%s: Waiting for runtime logs preparation to finish for %llu seconds", name,
+                      static_cast<unsigned long long>(told.count()));
+        }
+        ServiceLock lock;
+        if (!snapshotPackets_) {
+            printFromSnapshotDomain();
+        } else if (snapshotPackets_->isEmpty()) {
+            snapshotPackets_.reset();
+        } else {
+            PacketBuffer::Packet packet = snapshotPackets_->take();
+            Manager::outputDeviceWrite(packet.data.data(), u32(packet.data.size()), packet.domain);
+        }
+    }
+    selfPrint(INF, "%s: Successfully finished in %llu millisecs", name,
+              static_cast<unsigned long long>(duration_cast<milliseconds>(waited()).count()));
+}
+
+void LogConsumer::handleSnapshotDomainPrints(i32 rate)
+{
+    constexpr char name[] = "emptyRingBuffer";
+    const u32 domains = AaSysLogGetNumberOfRegisteredDomains();
+    if (!snapshotPackets_)
+        selfPrint(INF, "%s: there wasn't snapshot backup ring buffer", name);
+    else
+        selfPrint(INF, "%s: emptying ring buffer (size %d)", name, snapshotPackets_->size());
+    for (bool more = true; more; pause(rate, domains)) {
+        ServiceLock lock;
+        if (snapshotPackets_ && !snapshotPackets_->isEmpty()) {
+            PacketBuffer::Packet packet = snapshotPackets_->take();
+            Manager::outputDeviceWrite(packet.data.data(), u32(packet.data.size()), packet.domain);
+        } else {
+            snapshotPackets_.reset();
+            more = printFromSnapshotDomain();
+        }
+    }
+}
+
+bool LogConsumer::printFromSnapshotDomain()
+{
+    SAaSysLogBuffer* buffer = AaSysLogGetLogDomainBuffer(AASYSLOG_DOMAIN_SNAPSHOT);
+    if (!buffer || service_.output.packetSize() == 0)
+        return false;
+    return discarding_ ? fakeOut(AASYSLOG_DOMAIN_SNAPSHOT, *buffer)
+                       : printOut(AASYSLOG_DOMAIN_SNAPSHOT, *buffer);
+}

@@ -1,0 +1,231 @@
+// Prints of Linux programs that run without the library: each family sends its lines to a UDP port of its
+// own, the severity as a letter in brackets. One EU receives them all.
+#include "AaConfigRad.h"
+#include "AaPro.h"
+#include "AaStartup.h"
+#include "AaSysLogConfig.h"
+#include "AaSysLogShared.h"
+#include "SelfPrint.h"
+#include "SyslogNetwork.h"
+#include <array>
+#include <cerrno>
+#include <cstring>
+#include <memory>
+#include <netinet/in.h>
+#include <string_view>
+#include <sys/epoll.h>
+#include <sys/eventfd.h>
+#include <unistd.h>
+
+namespace {
+
+struct Family {
+    u32 logDomain;
+    const char* name;
+    u16 port;
+    u32 featureId;
+    const char* startupSizeTag;
+    const char* runtimeSizeTag;
+};
+#define SIZE_TAGS(family) SYSLOG_TAG(family ".startuplog.size"), SYSLOG_TAG(family ".runtimelog.size")
+constexpr Family families[] = {
+    {20, "VYR", 15010, 0x1007B, SIZE_TAGS("vyr")},
+    {4, "SYLK", 15009, 0x10092, SIZE_TAGS("sylk")},
+    {15, "JUB_fm", 15015, 0x100E7, SIZE_TAGS("jub_fm")},
+    {16, "JUB_pm", 15016, 0x100E7, SIZE_TAGS("jub_pm")},
+    {17, "JUB_dorvak", 15017, 0x100E7, SIZE_TAGS("jub_dorvak")},
+    {18, "JUB_qenu", 15018, 0x100E7, SIZE_TAGS("jub_qenu")},
+    {19, "JUB_provider", 15019, 0x100E7, SIZE_TAGS("jub_provider")},
+};
+constexpr u32 FAMILIES = std::size(families);
+constexpr u32 STOP = FAMILIES; // as the data of an event
+
+EAaSysLogSeverityLevel severityOf(char letter)
+{
+    switch (letter) {
+    case 'd':
+        return DBG;
+    case 'w':
+        return WRN;
+    case 'a':
+    case 'c':
+    case 'e':
+        return ERR;
+    case 'n':
+        return VIP;
+    default:
+        return INF;
+    }
+}
+
+int openSocket(u16 port)
+{
+    constexpr char name[] = "openSocket";
+    int fd = socket(AF_INET6, SOCK_DGRAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0);
+    if (fd < 0) {
+        selfPrint(ERR, "%s: Could not create a socket: %s", name, strerror(errno));
+        return -1;
+    }
+    int off = 0;
+    if (setsockopt(fd, IPPROTO_IPV6, IPV6_V6ONLY, &off, sizeof off) != 0)
+        selfPrint(ERR, "%s: FAILED in setsockopt udpPortNumber=%d errno:%s", name, port, strerror(errno));
+    sockaddr_in6 any{};
+    any.sin6_family = AF_INET6;
+    any.sin6_port = htons(port);
+    if (bind(fd, reinterpret_cast<sockaddr*>(&any), sizeof any) == 0)
+        return fd;
+    selfPrint(ERR, "%s: Could not bind to address: %s", name, strerror(errno));
+    close(fd);
+    return -1;
+}
+
+class LinuxLogListener {
+public:
+    ~LinuxLogListener()
+    {
+        for (int fd : sockets_)
+            if (fd >= 0)
+                close(fd);
+        for (int fd : {stop_, epoll_})
+            if (fd >= 0)
+                close(fd);
+    }
+
+    bool start()
+    {
+        constexpr char name[] = "start";
+        selfPrint(INF, "%s: Starting Linux Log Listener", name);
+        if (AaStartupRatModeEnabled() || AaConfigRadGetValue(SYSLOG_RAD_LINUX_LISTENER) == 0) {
+            selfPrint(INF, "%s: Linux Log Listener is off", name);
+            return false;
+        }
+        stop_ = eventfd(0, EFD_CLOEXEC);
+        if (stop_ < 0) {
+            selfPrint(ERR, "%s: Could not create eventfd: %s", name, strerror(errno));
+            return false;
+        }
+        epoll_ = epoll_create1(EPOLL_CLOEXEC);
+        if (epoll_ < 0) {
+            selfPrint(ERR, "%s: Could not create epool: %s", name, strerror(errno));
+            return false;
+        }
+        if (!watch(stop_, STOP)) {
+            selfPrint(ERR, "%s: Could not add eventfd to epool: %s", name, strerror(errno));
+            return false;
+        }
+        for (u32 i = 0; i < FAMILIES; ++i)
+            openFamily(i);
+        auto body = [](void* listener) -> u32 { return static_cast<LinuxLogListener*>(listener)->run(); };
+        if (AaProEuCreateAndStartExternalJoin(&eu_, "LogListener", body, 1024,
+                                              EAaProEuSchedulingPolicy_RealTime, 15, 0, this,
+                                              0) != EAaProEuRetVal_NoError) {
+            selfPrint(ERR, "%s: Could not start thread", name);
+            return false;
+        }
+        return true;
+    }
+
+    void stop()
+    {
+        selfPrint(INF, "%s: Stopping Linux Log Listener", "stop");
+        if (eventfd_write(stop_, 1) != 0)
+            selfPrint(ERR, "%s: Could not stop thread: %s", "stop", strerror(errno));
+        else
+            AaProEuWaitForEu(eu_, 0);
+    }
+
+private:
+    bool watch(int fd, u32 data)
+    {
+        epoll_event event{EPOLLIN, {.u32 = data}};
+        return epoll_ctl(epoll_, EPOLL_CTL_ADD, fd, &event) == 0;
+    }
+
+    void openFamily(u32 i)
+    {
+        constexpr char name[] = "initEntity";
+        const Family& family = families[i];
+        sockets_[i] = openSocket(family.port);
+        if (sockets_[i] < 0) {
+            selfPrint(ERR, "%s: Could not open port %u socket: %s", name, family.port, strerror(errno));
+            return;
+        }
+        if (!watch(sockets_[i], i)) {
+            selfPrint(ERR, "%s: Could not add port %u socket to epool: %s", name, family.port,
+                      strerror(errno));
+            close(sockets_[i]);
+            sockets_[i] = -1;
+            return;
+        }
+        domains_[i] = AaSysLogRegisterDomainForLinuxLister(family.logDomain, family.name,
+                                                           family.startupSizeTag, family.runtimeSizeTag)
+                          ? family.logDomain
+                          : AASYSLOG_DOMAIN_DEFAULT;
+    }
+
+    u32 run()
+    {
+        for (;;) {
+            usleep(5000); // bounds what a flood of lines can cost
+            epoll_event events[8];
+            int count = epoll_wait(epoll_, events, std::size(events), -1);
+            for (int i = 0; i < count; ++i) {
+                if (events[i].data.u32 == STOP)
+                    return 0;
+                processPrint(events[i].data.u32);
+            }
+        }
+    }
+
+    void processPrint(u32 i)
+    {
+        char buffer[511];
+        ssize_t size = recv(sockets_[i], buffer, sizeof buffer, 0);
+        if (size < 0) {
+            selfPrint(DBG, "%s: Could not receive message: %s", "processPrint", strerror(errno));
+            return;
+        }
+        std::string_view text(buffer, strnlen(buffer, size_t(size)));
+        const size_t open = text.find('['), close = text.find(']', open);
+        if (open == text.npos || close == text.npos)
+            return;
+        const auto severity = severityOf(text[open + 1]);
+        text.remove_prefix(close + 1);
+        AaSysLogPrintLinuxListener(severity, domains_[i], families[i].featureId, families[i].name,
+                                   text.data(), u32(text.size()));
+    }
+
+    int stop_ = -1, epoll_ = -1;
+    std::array<int, FAMILIES> sockets_ = [] {
+        std::array<int, FAMILIES> none;
+        none.fill(-1);
+        return none;
+    }();
+    std::array<u32, FAMILIES> domains_{};
+    TAaProEuId eu_ = 0;
+};
+
+std::unique_ptr<LinuxLogListener> listener;
+
+} // namespace
+
+bool startLinuxLogListener()
+{
+    if (listener) {
+        selfPrint(WRN, "%s: Linux Log Listener thread already started!", "start");
+        return true;
+    }
+    auto created = std::make_unique<LinuxLogListener>();
+    if (!created->start())
+        return false;
+    listener = std::move(created);
+    return true;
+}
+
+void stopLinuxLogListener()
+{
+    if (!listener)
+        return;
+    listener->stop();
+    listener.reset();
+}

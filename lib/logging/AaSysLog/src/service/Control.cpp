@@ -1,0 +1,272 @@
+// Levels, output mode and filters: from R&D parameters and from clients.
+#include "AaConfigRad.h"
+#include "AaSysTimer.h"
+#include "IpAddr.h"
+#include "PlainDevices.h"
+#include "Request.h"
+#include "SelfPrint.h"
+#include "StorageLock.h"
+#include "SyslogNetwork.h"
+#include "SyslogOutput.h"
+#include "Tags.h"
+#include <cstring>
+
+using namespace aaSysLog::devices;
+
+namespace {
+
+u32 addressOf(const SAaSysLogCtrlParams& settings)
+{
+    return CSysLogIpAddr_u8TabToU32(settings.udpAddress);
+}
+
+bool isControlParametersOk(const SAaSysLogCtrlParams& s)
+{
+    static constexpr char name[] = "isControlParametersOk";
+    auto refuse = [](const char* what, u32 value) {
+        selfPrint(WRN, "%s failed, invalid %s=%d", name, what, value);
+        return false;
+    };
+    auto hasUdpTarget = [&](const char* what) {
+        if (addressOf(s) != 0 && s.udpPort != 0)
+            return true;
+        selfPrint(WRN,
+                  "%s failed, invalid %s settings targetIpAddr=<QOXMCU_65>%d</QOXMCU_65> "
+                  "targetPortNumber=%d",
+                  name, what, addressOf(s), s.udpPort);
+        return false;
+    };
+    auto hasAddress = [](u32 key, const char* text) {
+        bool isSet = AaConfigRadGetValue(key) != 0;
+        if (!isSet)
+            selfPrint(WRN, text, name);
+        return isSet;
+    };
+    if (!CSyslogFilter::isValidLevel(s.inputLevel))
+        return refuse("inputLevel", s.inputLevel);
+    if (!CSyslogFilter::isValidLevel(s.outputLevel))
+        return refuse("outputLevel", s.outputLevel);
+    switch (s.outputMode) {
+    case 0:
+    case 1:
+    case 4:
+        return true;
+    case 2:
+        return hasUdpTarget("udp");
+    case 3:
+        if (s.sicAddress == 0)
+            selfPrint(WRN, "%s failed, invalid msg setting targetSicAddress=0", name);
+        return s.sicAddress != 0;
+    case 5:
+    case 7:
+        if (s.outputMode == 5 ? AaConfigTagIsSet("qox.service.aasystime.master") : IsMasterNode())
+            return hasUdpTarget("Local");
+        return hasAddress(SYSLOG_RAD_SIC_ADDRESS_LOCAL, "%s failed, targetSicAddressLocal=0 ");
+    case 6:
+    case 8:
+        return hasAddress(SYSLOG_RAD_SIC_ADDRESS_REMOTE, "%s failed, SicAddressRemote = 0");
+    default:
+        return refuse("outputMode", s.outputMode);
+    }
+}
+
+void setInputLevel(CSyslogService& service, u32 level)
+{
+    if (level == service.filter->inputLevel || !service.filter->setInputLevel(level))
+        return;
+    CSyslogStorage& storage = *service.storage;
+    if (storage.loadLevel != 2 || level != EAaSysLogSeverityLevel_Dbg)
+        return;
+    StorageLock lock(storage);
+    storage.notice(
+        INF,
+        "QOX/AaSysLog, AaSyslog buffer %d (%s) LoadLevel2, Info, Warning, Error and Vip logs will be "
+        "accepted.",
+        storage.domainId, storage.domainName);
+}
+
+void apply(CSyslogService& service, SAaSysLogCtrlParams& settings)
+{
+    setInputLevel(service, settings.inputLevel);
+    settings.outputLevel = CSyslogFilter::properOutputLevel(settings.inputLevel, settings.outputLevel);
+    service.filter->setOutputLevel(settings.outputLevel);
+    outputDeviceManager().updateOutputMode(&settings);
+    if (settings.outputMode == 0)
+        service.output.deactivateAllDevices();
+    service.outputMode = settings.outputMode;
+    if (service.devicesToWait != SYSLOG_DEVICES_OK)
+        selfPrint(INF, "Startup configuration changed, still waiting devices to be ready");
+}
+
+SAaSysLogCtrlParams currentSettings(const CSyslogService& service)
+{
+    constexpr char name[] = "CSyslogService_GetControlParameters";
+    SAaSysLogCtrlParams settings{};
+    settings.inputLevel = service.filter->inputLevel;
+    settings.outputLevel = service.filter->outputLevel;
+    settings.outputMode = service.outputMode;
+    Device* device = outputDeviceManager().outputDevice();
+    switch (u32 variant = outputDeviceManager().getDeviceVariant()) {
+    case EVariant_Sic:
+    case EVariant_CompressedSic:
+        if (auto* sic = dynamic_cast<DeviceSic*>(device))
+            settings.sicAddress = sic->getTargetSicAddress();
+        else
+            selfPrint(ERR, "%s(): Not found EVariant_Sic device", name);
+        break;
+    case EVariant_Udp:
+    case EVariant_CompressedUdp:
+        if (auto* udp = dynamic_cast<DeviceUdp*>(device)) {
+            CSysLogIpAddr_u32ToU8Tab(settings.udpAddress, udp->getAddress().ipv4());
+            settings.udpPort = udp->getPort();
+        } else {
+            selfPrint(ERR, "%s(): Not found EVariant_Udp device", name);
+        }
+        break;
+    case EVariant_NoOutput:
+        selfPrint(INF, "%s(): Output mode disabled. Prints won't be forwarded out.", name);
+        break;
+    default:
+        selfPrint(WRN, "%s Invalid deviceVariant=%u", name, variant);
+    }
+    return settings;
+}
+
+} // namespace
+
+void handleControlsSet(CSyslogService& service, Request& request)
+{
+    selfPrint(DBG, "%s():AASYSLOG_CONTROLS_SET_REQ_MSG", "CSyslogService_HandleControlsSetReqMsg");
+    auto settings = request.as<SAaSysLogCtrlParams>();
+    const bool isOk = isControlParametersOk(settings);
+    if (isOk)
+        apply(service, settings);
+    request.answer(AASYSLOG_CONTROLS_SET_RESP_MSG,
+                   SAaSysLogCtrlResp{isOk ? 0u : 2u, currentSettings(service)});
+}
+
+void handleControlsGet(CSyslogService& service, Request& request)
+{
+    request.answer(AASYSLOG_CONTROLS_GET_RESP_MSG, SAaSysLogCtrlResp{0, currentSettings(service)});
+}
+
+void handleLegacy(CSyslogService&, Request& request)
+{
+    struct {
+        u32 status;
+        u8 zero[68];
+    } answer{1, {}};
+    request.answer(AASYSLOG_LEGACY_RESP_MSG, answer);
+}
+
+// The answer to what the service has asked of itself after a change of R&D parameters.
+void handleControlsSetAnswer(CSyslogService& service, Request& request)
+{
+    const u32 status = request.as<u32>();
+    selfPrint(DBG, "AASYSLOG_CONTROLS_SET_RESP_MSG {status=%d}", status);
+    if (request.sender() != service.ownAddress)
+        return;
+    auto name = [](u32 key) {
+        const char* text = AaConfigRadGetTagString(key);
+        return text ? text : "";
+    };
+    if (status == 0) {
+        auto value = AaConfigRadGetValue;
+        selfPrint(INF,
+                  "R&D parameter settings SUCCESS: %s=%d %s=%d %s=%d %s=<QOXMCU_65>0x%X</QOXMCU_65> %s=%d "
+                  "%s=0x%X",
+                  name(SYSLOG_RAD_INPUT_LEVEL), value(SYSLOG_RAD_INPUT_LEVEL), name(SYSLOG_RAD_OUTPUT_LEVEL),
+                  value(SYSLOG_RAD_OUTPUT_LEVEL), name(SYSLOG_RAD_OUTPUT_MODE), value(SYSLOG_RAD_OUTPUT_MODE),
+                  name(SYSLOG_RAD_UDP_ADDRESS), value(SYSLOG_RAD_UDP_ADDRESS), name(SYSLOG_RAD_UDP_PORT),
+                  value(SYSLOG_RAD_UDP_PORT), name(SYSLOG_RAD_SIC_ADDRESS), value(SYSLOG_RAD_SIC_ADDRESS));
+        return;
+    }
+    selfPrint(INF, "R&D parameter settings FAILED, old configuration will be set to AaConfig");
+    const u32 levels[][2] = {{SYSLOG_RAD_INPUT_LEVEL, service.filter->inputLevel},
+                             {SYSLOG_RAD_OUTPUT_LEVEL, service.filter->outputLevel}};
+    for (auto [key, level] : levels)
+        if (AaConfigRadGetValue(key) != level)
+            AaConfigRadSetValue(key, level);
+}
+
+void handleFilterAdd(CSyslogService& service, Request& request)
+{
+    static constexpr const char* names[] = {"NotValid", "Debug", "Info",    "Warning",
+                                            "Error",    "Vip",   "NoPrints"};
+    auto wanted = request.as<SAaSysLogFilterAddReq>();
+    const bool isAdded =
+        service.filter->addSpecialWatch(wanted.euId, wanted.inputLevel, wanted.outputLevel) > 0;
+    if (isAdded)
+        selfPrint(INF, "Added process specifig filter: euid=0x%X input=%s output=%s", wanted.euId,
+                  names[wanted.inputLevel], names[wanted.outputLevel]);
+    request.answer(AASYSLOG_PROCESS_FILTER_ADD_RESP_MSG,
+                   SAaSysLogFilterAddResp{!isAdded, wanted.euId, wanted.inputLevel, wanted.outputLevel},
+                   service.ownAddress);
+}
+
+void handleFilterRemoveAll(CSyslogService& service, Request& request)
+{
+    service.filter->removeAllSpecialWatches();
+    selfPrint(INF, "Removed all process specifig filters");
+    request.answer(AASYSLOG_PROCESS_FILTER_REMOVE_ALL_RESP_MSG, u32(0), service.ownAddress);
+}
+
+// A burst of changes is applied once, a second after the last.
+void handleRadChange(CSyslogService& service, Request& request)
+{
+    constexpr char name[] = "CSyslogService_HandleRadChangeNotifMsg";
+    constexpr u32 settleTime = 1000000;
+    const u32 key = request.as<u32>(), value = aaLoad<u32>(request.payload + 4);
+    selfPrint(DBG, "AACONFIG_RAD_CHANGE_NOTIF_MSG {tag=0x%X value=%d}", key, value);
+    if (key == SYSLOG_RAD_REMOTE_SERVER_MODE) {
+        if (IsMasterNode())
+            selfPrint(DBG, "%s: on master ignore ERadQox_AaSysLogRemoteServerMode change", name);
+        else if (value != 0)
+            outputDeviceManager().activateRemoteSysLogServerSlave();
+        else
+            outputDeviceManager().deactivateRemoteSysLogServerSlave();
+    } else if (key == SYSLOG_RAD_SUBSTRING_SEARCH_ENABLED || key == SYSLOG_RAD_SUBSTRING_SEARCH_ACTIVE) {
+        aaSyslogSearchRadChanged(key, value);
+        selfPrint(INF, "%s: AaSysLog substring search parameters were changed", name);
+    } else if (service.radWaitTimer == 0) {
+        if (u32 result = aaSyslogStartTimer(service.radWaitTimer, RAD_PARAMETER_WAIT_IND_MSG, settleTime,
+                                            service.ownAddress))
+            selfPrint(WRN, "%s Failed in AaSysTimermCreate ret=%d", name, result);
+    } else if (u32 result = AaSysTimerReset(service.radWaitTimer, settleTime)) {
+        selfPrint(WRN, "%s Failed in AaSysTimerReset ret=%d", name, result);
+    }
+}
+
+void handleRadWait(CSyslogService& service, Request&)
+{
+    selfPrint(DBG, "RAD_PARAMETER_WAIT_IND_MSG");
+    service.radWaitTimer = 0;
+    SAaSysLogCtrlParams settings{};
+    settings.inputLevel = AaConfigRadGetValue(SYSLOG_RAD_INPUT_LEVEL);
+    settings.outputLevel = AaConfigRadGetValue(SYSLOG_RAD_OUTPUT_LEVEL);
+    settings.outputMode = AaConfigRadGetValue(SYSLOG_RAD_OUTPUT_MODE);
+    CSysLogIpAddr_u32ToU8Tab(settings.udpAddress, AaConfigRadGetValue(SYSLOG_RAD_UDP_ADDRESS));
+    settings.udpPort = AaConfigRadGetValue(SYSLOG_RAD_UDP_PORT);
+    settings.sicAddress = AaConfigRadGetValue(SYSLOG_RAD_SIC_ADDRESS);
+    void* message = AaSysComMsgCreate(AASYSLOG_CONTROLS_SET_REQ_MSG, sizeof settings, service.ownAddress);
+    if (!message)
+        return;
+    aaStore(AaSysComMsgGetPayload(message), settings);
+    selfPrint(INF, "%s: AASYSLOG_CONTROLS_SET_REQ_MSG created",
+              "CSyslogService_HandleRadParameterWaitIndMsg");
+    AaSysComMsgSendS(&message, service.ownAddress);
+}
+
+void handleFreeze(CSyslogService& service, Request&)
+{
+    service.filter->freezeInput();
+}
+
+void handleUnfreeze(CSyslogService& service, Request&)
+{
+    if (service.filter->inputLevel == EAaSysLogSeverityLevel_Off)
+        service.filter->restoreInput();
+    else
+        selfPrint(WRN, "%s: Runtime wasn't frozen, ignoring freeze request",
+                  "CSyslogService_HandleRuntimeUnfreezeReqMsg");
+}

@@ -1,0 +1,8 @@
+// Lines that other nodes have made. The service lock is held.
+#pragma once
+#include "CSyslogService.h"
+
+void aaSyslogWriteForeignLines(CSyslogService& service, const char* data, u32 length);
+// The same for a packet that must not be larger than this node's.
+void aaSyslogHandlePrintDump(CSyslogService& service, const char* data, u32 length, u32 sender,
+                             const char* caller);

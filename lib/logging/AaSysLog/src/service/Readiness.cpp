@@ -1,0 +1,203 @@
+// The start of the service: the configuration (awaited for 15 s), then what the output needs (for 180 s).
+#include "AaConfigRad.h"
+#include "AaProLoad.h"
+#include "AaSysMb.h"
+#include "AaSysTimer.h"
+#include "IpAddr.h"
+#include "Request.h"
+#include "SelfPrint.h"
+#include "SyslogNetwork.h"
+#include "SyslogOutput.h"
+#include "Tags.h"
+
+using namespace aaSysLog::devices;
+
+namespace {
+
+constexpr u32 CONFIG_TIMEOUT = 15000000, DEVICES_TIMEOUT = 180000000;
+
+const char* getDeviceName(u32 deviceId)
+{
+    switch (deviceId) {
+    case SYSLOG_DEVICE_ID_FILE:
+        return "SYSLOG_DEVICE_ID_FILE";
+    case SYSLOG_DEVICE_ID_UDP:
+        return "SYSLOG_DEVICE_ID_UDP";
+    case SYSLOG_DEVICE_ID_SIC:
+        return "SYSLOG_DEVICE_ID_SIC";
+    case SYSLOG_RAD_SYNCHED:
+        return "SYSLOG_RAD_SYNCHED";
+    case SYSLOG_MASTERNID_SET:
+        return "SYSLOG_MASTERNID_SET";
+    case SYSLOG_DEVICES_OK:
+        return "SYSLOG_DEVICES_OK";
+    default:
+        selfPrint(ERR, "%s(): invalid deviceId=%u", "getDeviceName", deviceId);
+        return "SYSLOG_DEVICE_INVALID";
+    }
+}
+
+void cancelDeviceReadyTimer(CSyslogService& service)
+{
+    if (service.deviceReadyTimer == 0)
+        return;
+    if (void* message = AaSysTimermDelete(service.deviceReadyTimer))
+        AaSysComMsgDestroy(&message);
+    else // it has fired
+        selfPrint(WRN, "%s(): AaSysTimermDelete returned NULL", "CSyslogService_CancelDeviceReadyTimer");
+    service.deviceReadyTimer = 0;
+}
+
+void startDevicesTimer(CSyslogService& service)
+{
+    constexpr char name[] = "CSyslogService_HandleStartupConfigReadyIndMsg";
+    if (u32 result = aaSyslogStartTimer(service.deviceReadyTimer, DEVICE_READY_TIMEOUT_MSG, DEVICES_TIMEOUT,
+                                        aaSyslogLocalAddress()))
+        selfPrint(WRN, "%s(): AaSysTimermCreate failed retVal = %d delay=%u", name, result, DEVICES_TIMEOUT);
+    else
+        selfPrint(INF, "%s(): AaSysTimermCreate delay=%u", name, DEVICES_TIMEOUT);
+}
+
+void subscribeRadChanges(const CSyslogService& service)
+{
+    for (u32 key :
+         {SYSLOG_RAD_INPUT_LEVEL, SYSLOG_RAD_OUTPUT_LEVEL, SYSLOG_RAD_OUTPUT_MODE, SYSLOG_RAD_UDP_ADDRESS,
+          SYSLOG_RAD_UDP_PORT, SYSLOG_RAD_SIC_ADDRESS, SYSLOG_RAD_SIC_ADDRESS_LOCAL,
+          SYSLOG_RAD_SIC_ADDRESS_REMOTE, SYSLOG_RAD_SUBSTRING_SEARCH_ACTIVE,
+          SYSLOG_RAD_SUBSTRING_SEARCH_ENABLED, SYSLOG_RAD_REMOTE_SERVER_MODE})
+        AaConfigRadSubscribeNotifs(key, service.ownAddress);
+}
+
+} // namespace
+
+u32 aaSyslogStartTimer(u32& timer, u16 id, u32 microseconds, u32 address)
+{
+    void* message = AaSysComMsgCreate(id, 0, address);
+    if (!message)
+        return EAaSysTimeRetVal_Error;
+    AaSysComMsgSetSender(message, address);
+    u32 result = AaSysTimermCreate(&timer, microseconds, 0, message);
+    if (result != EAaSysTimeRetVal_NoError) {
+        timer = 0;
+        AaSysComMsgDestroy(&message);
+    }
+    return result;
+}
+
+void aaSyslogStartConfigTimer(CSyslogService& service)
+{
+    selfPrint(INF, "Start configuration ready timeout");
+    if (u32 result = aaSyslogStartTimer(service.configReadyTimer, STARTUP_CONFIG_TIMEOUT_IND_MSG,
+                                        CONFIG_TIMEOUT, service.ownAddress)) {
+        selfPrint(WRN, "Config ready timer create failed %d, continue without", result);
+        aaSyslogTellSelf(service, STARTUP_CONFIG_READY_IND_MSG);
+    }
+}
+
+void handleConfigTimeout(CSyslogService& service, Request&)
+{
+    selfPrint(DBG, "STARTUP_CONFIG_TIMEOUT_IND_MSG");
+    service.configReadyTimer = 0;
+    selfPrint(INF, "Continue startup without R&D parameter configuration");
+    aaSyslogTellSelf(service, STARTUP_CONFIG_READY_IND_MSG);
+}
+
+void handleConfigReady(CSyslogService& service, Request& request)
+{
+    constexpr char name[] = "CSyslogService_HandleStartupConfigReadyIndMsg";
+    selfPrint(DBG, "%s(): STARTUP_CONFIG_READY_IND_MSG", name);
+    if (service.configReadyTimer != 0) {
+        if (u32 result = AaSysTimerDelete(service.configReadyTimer))
+            selfPrint(WRN, "%s(): Startup config timer delete failed %d", name, result);
+        service.configReadyTimer = 0;
+    }
+    if (service.configured)
+        return;
+    AaSysLogSynchronizeConfigurationParameters();
+    const SAaSysLogConfigParameters config = aaSyslogNodeConfiguration();
+    service.filter->setInputLevel(config.inputLevel);
+    service.filter->setOutputLevel(CSyslogFilter::properOutputLevel(config.inputLevel, config.outputLevel));
+    service.output.setFlowControl(config.packetSize, config.flowLow, config.flowMedium, config.flowHigh);
+    service.outputMode = config.outputMode;
+    startDevicesTimer(service);
+    if (config.startupLogSize != 0)
+        service.devicesToWait |= SYSLOG_DEVICE_ID_FILE;
+    service.highWatermark = config.highWatermark;
+    service.extraHighWatermark = config.extraHighWatermark;
+    AaSysLogRegisterConfigEventCallbacks();
+    handleSysComReady(service, request);
+    subscribeRadChanges(service);
+    service.configured = 1;
+}
+
+void handleSysComReady(CSyslogService& service, Request&)
+{
+    selfPrint(INF, "SYSCOM_FULLY_READY_IND_MSG syscomAddress 0x%X", service.ownAddress);
+    const u32 address = aaSyslogLocalAddress(), device = SYSLOG_DEVICE_ID_SIC;
+    if (void* message = AaSysComMsgCreate(AASYSLOG_DEVICE_READY_IND_MSG, sizeof device, address)) {
+        aaStore(AaSysComMsgGetPayload(message), device);
+        AaSysComMsgSendS(&message, address);
+    }
+}
+
+void handleDeviceReady(CSyslogService& service, Request& request)
+{
+    constexpr char name[] = "CSyslogService_HandleDeviceReadyIndMsg";
+    const u32 device = request.as<u32>();
+    selfPrint(INF, "%s: Device ready:%s ( 0x%X )", name, getDeviceName(device), device);
+    if (device == SYSLOG_RAD_SYNCHED) {
+        selfPrint(INF, "%s: Initializing configuration broker, master=%d", name, IsMasterNode());
+        if (AaSysComGetOwnNid() != 0)
+            aaSyslogDirectOutputInit(IsMasterNode());
+        aaSyslogPrintConfigurationAndDomains();
+    }
+    if (Manager::informOutputReady(device) == 0) {
+        outputDeviceManager().updateOutputMode();
+        cancelDeviceReadyTimer(service);
+    }
+    if (device == SYSLOG_MASTERNID_SET)
+        selfPrint(INF, "%s: masternid set", name);
+    if (device != SYSLOG_DEVICE_ID_UDP)
+        return;
+    if (u32 result =
+            AaSysMbUnsubscribe(AASYSLOG_DEVICE_READY_IND_MSG, aaSyslogLocalAddress(), EAaSysMbZone_Global))
+        selfPrint(WRN, "%s: FAILED in AaSysMbUnsubscribe() ret code: %d", name, result);
+}
+
+void handleDeviceReadyTimeout(CSyslogService& service, Request&)
+{
+    constexpr char name[] = "CSyslogService_HandleDeviceReadyTimeoutMsg";
+    selfPrint(WRN, "%s(): DEVICE_READY_TIMEOUT_MSG", name);
+    cancelDeviceReadyTimer(service);
+    Manager::forceOutputActivation();
+    outputDeviceManager().updateOutputMode();
+    if (AaConfigTagIsSet(SYSLOG_TAG_IP_ONLINE))
+        return;
+    selfPrint(WRN, "%s(): AACONFIG_TAG_NAME_IP_STACK_ONLINE is not set. Set IP statck online", name);
+    if (u32 result = AaConfigTagPublicSetU32(SYSLOG_TAG_IP_ONLINE, 1))
+        selfPrint(WRN, "%s(): AACONFIG_TAG_NAME_IP_STACK_ONLINE setting failed, ret=%d", name, result);
+}
+
+void handleOwnNid(CSyslogService& service, Request&)
+{
+    const u32 before = service.ownAddress;
+    service.ownAddress = AaSysComSicadGet(AaSysComSicadGetCpid(before), AaSysComGetOwnNid());
+    selfPrint(INF, "%s oldSyscom=0x%X syscomAddress=0x%X", "CSyslogService_HandleOwnNidReadyIndMsg", before,
+              service.ownAddress);
+}
+
+void handleCeName(CSyslogService&, Request&)
+{
+    constexpr char name[] = "CSyslogService_HandleCeNameChangedIndMsg";
+    std::string unit = aaTagString(SYSLOG_TAG_CE_NAME).substr(0, 15);
+    if (unit.empty())
+        selfPrint(ERR, "%s(): cannot get tag value !", name);
+    else if (AaConfigTagPublicSetString(SYSLOG_TAG_CE_NAME, unit.c_str(), u32(unit.size() + 1)))
+        selfPrint(ERR, "%s(): cannot set tag value !", name);
+}
+
+void handleCpuLoad(CSyslogService& service, Request& request)
+{
+    const u32 status = aaLoad<u32>(request.payload + offsetof(SAaProCeCpuloadSupervisionIndMsg, status));
+    service.cpuLoadLevel = status == EAaProOverloadStatus_Overload;
+}
