@@ -28,8 +28,10 @@ public:
         bytes.resize(size_t(std::max<ssize_t>(recv(socket_, bytes.data(), bytes.size(), 0), 0)));
         return bytes;
     }
-    bool send(const std::string& address, const std::vector<u8>& bytes) const
+    bool send(const std::string& address, const std::vector<u8>& bytes, u32 timeoutMs = 5000) const
     {
+        const timeval patience{timeoutMs / 1000, timeoutMs % 1000 * 1000};
+        setsockopt(socket_, SOL_SOCKET, SO_SNDTIMEO, &patience, sizeof patience);
         const sockaddr_un to = file(address);
         return sendto(socket_, bytes.data(), bytes.size(), 0, reinterpret_cast<const sockaddr*>(&to),
                       sizeof to) == ssize_t(bytes.size());

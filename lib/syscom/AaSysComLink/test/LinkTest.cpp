@@ -171,6 +171,20 @@ TEST_F(LinkTest, HostileDatagramsChangeNothing)
     EXPECT_EQ(AaSysComLinkSendSocketStatsRequest(foreignNid, &stats), 0u);
 }
 
+TEST_F(LinkTest, AFloodFromOutsideLeavesRoomInThePool)
+{
+    const ForeignPeer peer("1301.fffe");
+    const auto datagram = ForeignPeer::message(0x2003, self_, 0x13010700, std::vector<u8>(60000));
+    u32 sent = 0;
+    while (sent < 1000 && peer.send("1011.fffe", datagram, 100)) // nobody reads them
+        ++sent;
+    EXPECT_LT(sent, 1000u) << "the sender has to wait";
+    EXPECT_LT(AaSysComGetIpcMessagePoolUsage(), 90u);
+    for (void* m; (m = AaSysComMsgReceive(200000)); --sent)
+        AaSysComMsgDestroy(&m);
+    EXPECT_EQ(sent, 0u);
+}
+
 TEST_F(LinkTest, BindsReceiveForOtherNodesToo)
 {
     EXPECT_NE(AaSysComBindRegister(aaSysComAddress(0xFFFF, 0x1401), AASYSCOM_SOCKET_LINK_CPID), 0u);

@@ -2,6 +2,7 @@
 #include "AaConfigTag.h"
 #include "AaSysComInternal.h"
 #include "AaSysComLightLogger.h"
+#include "AaSysTime.h"
 #include "Sockets/SocketExceptions.h"
 #include <cstring>
 
@@ -13,6 +14,20 @@ constexpr u32 thresholdFeature = 0x3f0020;
 constexpr auto Inf = EAaSysLogSeverityLevel_Inf;
 constexpr auto Wrn = EAaSysLogSeverityLevel_Wrn;
 constexpr auto Err = EAaSysLogSeverityLevel_Err;
+
+// A node ends when its message pool is empty. Other nodes must not be able to do that, so while the pool is
+// short their datagrams wait in the socket, and then at the sender. False when there is still no room after a
+// while.
+bool poolHasRoom()
+{
+    constexpr u32 mostUsed = 75; // percent
+    for (u32 i = 0; i < 100; ++i) {
+        if (AaSysComGetIpcMessagePoolUsage() < mostUsed) [[likely]]
+            return true;
+        AaSysTimeSleep(1, EAaSysTimeScale_Milliseconds);
+    }
+    return false;
+}
 } // namespace
 
 std::atomic<u32> SocketReceiver::msgSizeThreshold{8192};
@@ -52,6 +67,8 @@ u64 SocketReceiver::receive()
 
 void SocketReceiver::receiveMessage()
 {
+    if (!poolHasRoom())
+        return;
     if (!cachedMessage_)
         cachedMessage_ = AaSysComMsgCreate(0, aaSysComMaxPayload, 0);
     if (!cachedMessage_) {
