@@ -14,8 +14,9 @@ int main()
         qoxApplicationStop();
         return 1;
     }
-    AaConfigTagPublicSetU32("demo.echo.address", AaSysComSicadGet(cpid, AaSysComGetOwnNid()));
-    printf("echo at CPID 0x%X\n", cpid);
+    const TAaSysComSicad address = AaSysComSicadGet(cpid, AaSysComGetOwnNid());
+    AaConfigTagPublicSetU32("demo.echo.address", address);
+    printf("echo at 0x%08X\n", address);
     fflush(stdout);
     for (;;) {
         void* message = AaSysComMsgReceive(AASYSCOM_WAIT_FOREVER);

@@ -1,19 +1,21 @@
-// An application that asks the echo once a second and tells how long the answer took.
+// An application that asks an echo once a second and tells how long the answer took: the echo of its own node, or the
+// one whose address (node id, CPID) is given, as in qoxtalk 0x10111702.
 #include "AaConfigTag.h"
 #include "AaSysCom.h"
 #include "AaSysTime.h"
 #include "QoxApplication.h"
 #include <cstdio>
+#include <cstdlib>
 
-int main()
+int main(int argc, char** argv)
 {
     constexpr TAaSysComMsgId question = 0x2000;
     qoxApplicationStart();
     AaSysComMsgQueueCreate();
     const TAaSysComSicad own = AaSysComSicadGet(AaSysComEuUserRegister(0), AaSysComGetOwnNid());
-    u32 echo = 0;
+    u32 echo = argc > 1 ? u32(strtoul(argv[1], nullptr, 0)) : 0;
     for (u32 number = 1;; ++number) {
-        while (AaConfigTagGetU32("demo.echo.address", &echo))
+        while (!echo && AaConfigTagGetU32("demo.echo.address", &echo))
             AaSysTimeSleep(10, EAaSysTimeScale_Milliseconds);
         const u64 asked = AaTicks64Get();
         void* message = AaSysComMsgCreate(question, sizeof number, echo);

@@ -98,7 +98,7 @@ ip link set lo up
 
 ENTER = """#!/bin/sh
 # Runs a command inside this node: {root}/enter COMMAND...
-[ -n "$QOX_SEALED" ] || exec nsenter -t "$(cat {top}/init)" {user} -m -n -i -p env QOX_SEALED=1 "$0" "$@"
+[ -n "$QOX_SEALED" ] || exec nsenter -t "$(cat {top}/init)" {user} -m -n -i -p env QOX_SEALED=1 {root}/enter "$@"
 cd {root}
 exec {network} env {environment} "$@"
 """

@@ -34,12 +34,12 @@ class Run(unittest.TestCase):
             last = found.start()
         self.assertGreater(done.stdout.find("AaStartupCeStartup: QOX CE startup successful"), last)
 
-    def test_two_nodes_have_networks_that_meet(self):
-        command = "$QOX_NODE/../node2/enter ping -c 1 -W 2 10.0.0.1 && ping -c 1 -W 2 10.0.0.2"
-        if not os.path.exists("/bin/ping"):
-            command = "$QOX_NODE/../node2/enter ip route get 10.0.0.1 && ip route get 10.0.0.2"
-        done = subprocess.run([*START, "-n", "2", "sh", "-c", command], capture_output=True, timeout=30)
-        self.assertEqual(0, done.returncode, done)
+    def test_two_nodes_reach_each_other(self):
+        command = """cd $QOX_NODE; qoxecho >echo & until address=$(grep -o '0x.*' echo); do sleep 0.01; done
+                     ../node2/enter ip route get 10.0.0.1 >&2 || exit 1
+                     read -r answer < <(../node2/enter qoxtalk $address); echo "$answer" """
+        done = subprocess.run([*START, "-n", "2", "bash", "-c", command], capture_output=True, text=True, timeout=30)
+        self.assertRegex(done.stdout, r"^answer 1 after \d+ us\n$", done.stderr)
 
     def test_nothing_is_left_however_it_ends(self):
         for number in (signal.SIGINT, signal.SIGTERM, signal.SIGKILL):
