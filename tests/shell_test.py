@@ -88,12 +88,22 @@ class Shell(unittest.TestCase):
             "mb -ll": "Server Node ID 0x1011 online=1\r\n",
             "mb -si": "Max processing=",
             "rel -c": "@(#)'QOX",
+            "cpid -c": "0x0610  ",
+            "link -c": "\r\n0x649    0x649   ",
+            "hop -c": "    0xffffffff    0xff     0x649\r\n",
+            "dropped -c": "Number of history elements: ",
+            "largemsggw -c": "DESTINATION SICAD   TARGET NID\r\n",
+            "msgstats -c": "MsgID    SentMsgCount\r\n",
+            "syscom -p 0 3 100": "Total time to send/receive 3 mesages ",
+            "syscom -f 0 3 100": "Total time to send/receive 3 mesages ",
+            "syscom -m 0 3 100 0": "Ping loop test invalid duration argument, ",
         }
         for line, answer in everywhere.items():
             self.assertIn(answer, ask(line))
             self.assertIn(answer, ask(f"{line}@shell"))
-        self.assertIn("Core pattern: ", ask("error -c"))
-        self.assertIn("not a valid command", ask("error -c@shell"))
+        for line, answer in {"error -c": "Core pattern: ", "bind -c": "Number of Binds: "}.items():
+            self.assertIn(answer, ask(line))
+            self.assertIn("not a valid command", ask(f"{line}@shell"))
 
     def test_clients_in_a_row(self):
         for number in range(20):

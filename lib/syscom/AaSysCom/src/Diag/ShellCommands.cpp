@@ -1,0 +1,289 @@
+// The shell commands that show SysCom's node-wide tables.
+#include "../SysComLog.h"
+#include "AaOptions.h"
+#include "AaShell.h"
+#include "AaShm.h"
+#include "AaSysComInternal.h"
+#include "AaSysComRoutes.h"
+#include "AaSysComStart.h"
+#include "AaSysTime.h"
+#include "ShellOutput.h"
+#include <algorithm>
+#include <string_view>
+#include <vector>
+
+namespace {
+constexpr u32 sysComLinkFeature = 0x10032;
+
+// A command with one option: print the table here or there.
+struct TableCommand {
+    u32 feature;
+    const char* title;
+    const char* action; // of the options that print
+    void (*print)(const ShellOutput& output);
+};
+
+i32 help(const TableCommand& table, const char* command, i32 result)
+{
+    const ShellOutput line = shellOnly();
+    line("%s", "");
+    line("NAME");
+    line("    QOX AaSysCom %s shell command", table.title);
+    line("%s", "");
+    line("USAGE");
+    line("    %s [operation]", command);
+    line("%s", "");
+    line("    operations:");
+    line("      -t    Toggle between print to shell or SysLog");
+    line("      -r    %s", table.action);
+    line("      -c    %s to the shell", table.action);
+    line("      -s    %s to the system log", table.action);
+    line("%s", "");
+    line("Examples:");
+    for (const char* option : {"-t", "-r", "-c", "-s"})
+        line("    %s %s", command, option);
+    line("%s", "");
+    return result;
+}
+
+void print(const TableCommand& table, bool toLog)
+{
+    const ShellOutput output(toLog, table.feature);
+    if (toLog)
+        shellOnly()("Printed to the system log.");
+    SAaTimeOptimized now{};
+    AaLocalTimeGetWithUseconds(&now);
+    output("Timestamp <%02u:%02u:%02u.%06u>", now.hour, now.minute, now.second, now.microsecond);
+    table.print(output);
+}
+
+template <const TableCommand& table>
+i32 run(i32 argc, char** argv)
+{
+    const std::string_view option = argc > 1 ? argv[1] : "-h";
+    if (option == "-h")
+        return help(table, argv[0], 0);
+    if (option == "-t")
+        shellPrintsToLogToggle();
+    else if (option == "-r" || option == "-c" || option == "-s")
+        print(table, option == "-r" ? shellPrintsToLog() : option == "-s");
+    else
+        return help(table, argv[0], -1);
+    return 0;
+}
+
+u32 countOf(u32 SAaSysComInfo::*count)
+{
+    const SAaSysComInfo* info = aaSysComInfo();
+    return info ? info->*count : 0;
+}
+
+void printLinks(const ShellOutput& output)
+{
+    std::vector<SAaSysComLinkRecord> links;
+    AaSysComApplyToAllLinks(
+        [](const SAaSysComLinkRecord* link, void* all) {
+            static_cast<decltype(links)*>(all)->push_back(*link);
+            return 0u;
+        },
+        &links);
+    std::sort(links.begin(), links.end(), [](auto& a, auto& b) { return a.linkId < b.linkId; });
+    if (output.toLog())
+        output("Printing SysCom Links:");
+    output("Number of Links: %d", i32(countOf(&SAaSysComInfo::links)));
+    if (!output.toLog()) {
+        output("LinkId   CpId    HeaderArea   TrailerArea   MaxPduSize");
+        output("------   ----    ----------   -----------   ----------");
+    }
+    for (const SAaSysComLinkRecord& link : links)
+        if (output.toLog())
+            output("LinkId:0x%x cpId:0x%x headerArea:0x%x trailerArea:0x%x maxPduSize:0x%x", link.linkId,
+                   link.cpid, link.headerArea, link.trailerArea, link.maxPduSize);
+        else
+            output("0x%x    0x%x   0x%x          0x%x           0x%x", link.linkId, link.cpid,
+                   link.headerArea, link.trailerArea, link.maxPduSize);
+}
+
+// A row whose text another part of SysCom knows.
+template <auto format, class Record>
+auto printRecord(const Record* record, void* context)
+{
+    const ShellOutput& output = *static_cast<const ShellOutput*>(context);
+    char text[256] = "";
+    format(text, sizeof text, record, output.toLog());
+    output("%s", text);
+    return decltype(AaSysComApplyToAllHops(nullptr, nullptr))(0);
+}
+
+void printHops(const ShellOutput& output)
+{
+    if (output.toLog())
+        output("Printing SysCom Hops:");
+    output("Number of Hops: %d", i32(countOf(&SAaSysComInfo::hops)));
+    if (!output.toLog()) {
+        output("HopId   Destination   Metric   LinkId");
+        output("-----   -----------   ------   ------");
+    }
+    AaSysComApplyToAllHops(printRecord<printHop, SAaSysComHop>, const_cast<ShellOutput*>(&output));
+}
+
+void printBinds(const ShellOutput& output)
+{
+    if (output.toLog())
+        output("Printing SysCom Binds:");
+    output("Number of Binds: %d", i32(countOf(&SAaSysComInfo::binds)));
+    if (!output.toLog()) {
+        output("BindId  Destination  LinkId");
+        output("------  -----------  ------");
+    }
+    AaSysComApplyToAllBinds(printRecord<printBind, SAaSysComBindRecord>, const_cast<ShellOutput*>(&output));
+}
+
+void printDrops(const ShellOutput& output)
+{
+    const i32 count = i32(AaSysComMsgDropHistoryGetSize());
+    if (output.toLog()) {
+        output("Printing SysCom Drop History:");
+        output("Number of Drops: %d", count);
+    } else {
+        output("Number of history elements: %d", count);
+        output("        Timestamp            MsgId     Sender      Target    Size    CpId   ErrorType "
+               "MajorErrorCode MinorErrorCode");
+        output("---------------------------  ------  ----------  ----------  -----  ------  --------- "
+               "-------------- --------------");
+    }
+    AaSysComMsgDropHistoryPrintAll(
+        [](const SAaSysComMsgDropHistoryElement* record, void* context) {
+            return i32(printRecord<AaSysComMsgDropHistoryHistoryElementAsString>(record, context));
+        },
+        const_cast<ShellOutput*>(&output));
+}
+
+void printReroutings(const ShellOutput& output)
+{
+    auto* reroutings = static_cast<SAaSysComLargeMsgReroutingInfo*>(
+        OpenAndMapShmObj(aaSysComReroutingObject, aaSysComReroutingObjectSize));
+    if (!reroutings) {
+        AaSysLogPrintE(Err, sysComFeature, "%s(): %s shared memory open failed.",
+                       "PrintLargeMessageRerouting", aaSysComReroutingObject);
+        return;
+    }
+    if (!output.toLog()) {
+        output("DESTINATION SICAD   TARGET NID");
+        output("-----------------   ----------");
+    }
+    if (reroutings->receiver)
+        ShellOutput(true, sysComFeature)("Printing Large Message rerouting:");
+    for (u32 i = 0; i < aaSysComMaxReroutings && reroutings[i].receiver; ++i)
+        output(output.toLog() ? "Destination:0x%X   TargetNid:0x%X" : "0x%-15X   0x%04X",
+               reroutings[i].receiver, reroutings[i].nid);
+    UnmapShmObj(reroutings, aaSysComReroutingObjectSize);
+}
+
+constexpr TableCommand linkTable{sysComLinkFeature, "Link", "Print SysCom Link list", printLinks};
+constexpr TableCommand hopTable{sysComHopFeature, "Hop", "PrintSysCom Hop list", printHops};
+constexpr TableCommand bindTable{sysComFeature, "Bind", "PrintSysCom Bind list", printBinds};
+constexpr TableCommand dropTable{sysComFeature, "Drop History", "PrintSysCom Drop History list", printDrops};
+constexpr TableCommand reroutingTable{sysComFeature, "LargeMsgGW", "Print LargeMsgGW re-routing",
+                                      printReroutings};
+
+void printCpids(bool toLog)
+{
+    const ShellOutput output(toLog, sysComFeature);
+    if (toLog) {
+        shellOnly()("Printed QOX used Cpids to the to system log.");
+    } else {
+        output("CPID    euID     eeName          euName");
+        output("------  -------  --------------  ------");
+    }
+    const u32 end = countOf(&SAaSysComInfo::maxCpids);
+    u32 used = 0;
+    for (u32 cpid = 0; cpid < end; ++cpid) {
+        const u32 euId = aaSysComCpidOwner(cpid);
+        if (!euId)
+            continue;
+        char euName[AAPRO_EU_NAME_LENGTH] = "", eeName[AAPRO_EE_NAME_LENGTH] = "";
+        AaProEuGetName(euId, euName, sizeof euName);
+        AaProEeGetName(euId, eeName, sizeof eeName);
+        output(toLog ? "CPID = 0x%04X, euID = 0x%X, eeName = %s, euName = %s"
+                     : "0x%04X  0x%-5X  %-14s  %-20s",
+               cpid, euId, eeName, euName);
+        ++used;
+    }
+    if (!toLog)
+        output("------  -------  --------------  ------");
+    output("Total CPIDs used = %u", used);
+}
+
+i32 cpidCommand(i32 argc, char** argv)
+{
+    if (argc < 2) {
+        const ShellOutput line = shellOnly();
+        line("%s", "");
+        line("NAME");
+        line("    QOX AaSysCom Shell Cpid Command");
+        line("%s", "");
+        line("USAGE");
+        line("    %s [option]... ", argv[0]);
+        line("%s", "");
+        line("    -c    Prints QOX used Cpids to the shell");
+        line("    -s    Prints QOX used Cpids to the system log");
+        line("%s", "");
+        return -1;
+    }
+    AaOptions options(argc, argv, "cs");
+    for (int option; (option = options.next()) != -1;)
+        if (option != '?')
+            printCpids(option == 's');
+    return 0;
+}
+
+i32 statisticsHelp(const char* command)
+{
+    AaShellPrint("\r\n");
+    AaShellPrint("NAME\r\n");
+    AaShellPrint("    QOX message send statistics Info Command\r\n");
+    AaShellPrint("\r\n");
+    AaShellPrint("USAGE\r\n");
+    AaShellPrint("    %s [option]...\r\n ", command);
+    AaShellPrint("\r\n");
+    AaShellPrint("    -c    Prints output to the shell.\r\n");
+    AaShellPrint("    -j    Prints JSON output to the shell.\r\n");
+    AaShellPrint("    -s    Prints output to the system log.\r\n");
+    AaShellPrint("    -r    Resets message statistics.\r\n");
+    AaShellPrint("\r\n");
+    return -1;
+}
+
+i32 statisticsCommand(i32 argc, char** argv)
+{
+    if (argc < 2)
+        return statisticsHelp(argv[0]);
+    static constexpr std::string_view letters = "cjsr"; // each letter's place is its bit
+    constexpr u32 prints = 7;
+    u32 flags = 0;
+    AaOptions options(argc, argv, letters.data());
+    for (int option; (option = options.next()) != -1;) {
+        if (option == '?')
+            return statisticsHelp(argv[0]);
+        flags |= 1u << letters.find(char(option));
+    }
+    if (__builtin_popcount(flags & prints) > 1)
+        return statisticsHelp(argv[0]);
+    aaSysComMsgStatsPrint(flags);
+    return 0;
+}
+} // namespace
+
+u32 AaSysComAddShellCommands(u32 isCe)
+{
+    AaShellAddCommand("cpid", "QOX Cpid info", cpidCommand);
+    AaShellAddCommand("largemsggw", "QOX AaSysCom LargeMsgGW info", run<reroutingTable>);
+    AaShellAddCommand("link", "QOX AaSysCom Link info", run<linkTable>);
+    AaShellAddCommand("hop", "QOX AaSysCom Hop info", run<hopTable>);
+    AaShellAddCommand("syscom", "QOX AaSysCom performance tests", AaSysComPerfShellCommand);
+    AaShellAddCommand("dropped", "QOX AaSysCom Drop History", run<dropTable>);
+    const i32 result =
+        AaShellAddCommand("msgstats", "QOX AaSysCom Message Send Statistics", statisticsCommand);
+    return u32(isCe ? AaShellAddCommand("bind", "QOX AaSysCom Bind info", run<bindTable>) : result);
+}

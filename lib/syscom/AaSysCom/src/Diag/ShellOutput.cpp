@@ -1,0 +1,38 @@
+#include "ShellOutput.h"
+#include "AaShell.h"
+#include "AaSysLog.h"
+#include <atomic>
+#include <cstdarg>
+#include <cstdio>
+
+static std::atomic<bool> printMode{false};
+
+void ShellOutput::operator()(const char* format, ...) const
+{
+    char text[256];
+    va_list arguments;
+    va_start(arguments, format);
+    vsnprintf(text, sizeof text, format, arguments);
+    va_end(arguments);
+    if (toLog_)
+        AaSysLogPrintE(EAaSysLogSeverityLevel_Inf, feature_, "%s", text);
+    else
+        AaShellPrint("%s\r\n", text);
+}
+
+bool shellPrintsToLog()
+{
+    return printMode;
+}
+
+void shellPrintsToLogToggle()
+{
+    constexpr u32 shellFeature = 0x10052;
+    printMode = !printMode;
+    if (!printMode) {
+        shellOnly()("Printouts will be redirected to console.");
+        return;
+    }
+    shellOnly()("Printouts will be redirected to SysLog.");
+    ShellOutput(true, shellFeature)("Printouts will be redirected to SysLog.");
+}

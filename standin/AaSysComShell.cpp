@@ -1,6 +1,0 @@
-#include "AaSysCom.h"
-
-__attribute__((weak)) u32 AaSysComAddShellCommands(u32)
-{
-    return 0;
-}
