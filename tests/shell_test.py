@@ -139,7 +139,7 @@ class Shell(unittest.TestCase):
         self.assertTrue(words.startswith("Too many arguments given for a command: max=49\r\n49: [args] ['a]"), words)
         rows = ask("proc -v").split("\r\n")
         self.assertTrue(any(row.startswith(f"shell           | 0x{number:08X} | 0x") for row in rows), rows)
-        self.assertIn("shell\r\nCommands:\r\n---------\r\nargs\r\n---------\r\n", ask("proc -s -i -c ARG -p SHEL"))
+        self.assertIn("shell\r\nCommands:\r\n---------\r\nargs\r\n---------\r\n", ask("proc -s -i -c ARGS -p SHEL"))
         os.kill(number, signal.SIGTERM)
         self.assertEqual(0, application.end()[1])
         self.assertEqual("Process 'shell' not registered to AaShell\r\n", ask("args@shell"))
