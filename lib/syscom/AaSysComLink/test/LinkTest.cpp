@@ -75,11 +75,14 @@ TEST_F(LinkTest, SpeaksPlainMessages)
 {
     const ForeignPeer peer("1301.fffe");
     ASSERT_TRUE(peer.isBound());
-    AaSysComMsgSendC(0x2003, "ABCD", 4, aaSysComAddress(0x700, foreignNid), self_, 0);
     const std::vector<u8> expected = {
         0,         0,    0x20, 0x03, 0x13, 0x01, 0x07, 0x00, 0x10, 0x11, u8(self_ >> 8),
         u8(self_), 0x00, 0x14, 0,    0,    'A',  'B',  'C',  'D'};
-    EXPECT_EQ(peer.receive(), expected);
+    for (const bool inEuContext : {true, false}) { // the sending thread sends itself, or the link's EU does
+        AaSysComLinkSendigInEuContext(inEuContext);
+        AaSysComMsgSendC(0x2003, "ABCD", 4, aaSysComAddress(0x700, foreignNid), self_, 0);
+        EXPECT_EQ(peer.receive(), expected);
+    }
 
     for (const size_t size : {0, 5, 8176, 8177, 65392}) { // around the size up to which messages are copied
         const std::vector<u8> sent =
@@ -96,17 +99,19 @@ TEST_F(LinkTest, SpeaksPlainMessages)
 TEST_F(LinkTest, MessagesToAbsentNodesAreRecorded)
 {
     EXPECT_EQ(AaSysComRegisterForErrors(self_), 1u);
-    for (const u16 nid : {0x1999, 0x1998}) {
+    for (const bool inEuContext : {true, false}) {
+        const u16 nid = inEuContext ? 0x1999 : 0x1998;
+        AaSysComLinkSendigInEuContext(inEuContext);
         AaSysComMsgSendC32(0x2003, nullptr, 0, aaSysComAddress(0x610, nid), self_);
+        void* told = AaSysComMsgReceive(5000000);
+        ASSERT_NE(told, nullptr);
+        EXPECT_EQ(aaMsg::id(told), AASYSCOM_COMM_ERROR_NOTIF_MSG);
+        AaSysComMsgDestroy(&told);
         const auto drop = lastDrop();
         EXPECT_EQ(aaMsg::receiver(drop.header), aaSysComAddress(0x610, nid));
         EXPECT_EQ(drop.kind, u32(EAaSysComMsgDropHistoryError_System));
         EXPECT_EQ(drop.major, 16u);
         EXPECT_EQ(drop.minor, EHOSTUNREACH);
-        void* told = AaSysComMsgReceive(0);
-        ASSERT_NE(told, nullptr);
-        EXPECT_EQ(aaMsg::id(told), AASYSCOM_COMM_ERROR_NOTIF_MSG);
-        AaSysComMsgDestroy(&told);
     }
 }
 
