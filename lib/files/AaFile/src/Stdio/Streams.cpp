@@ -16,7 +16,7 @@ void trace(const char* format, Arguments... arguments)
     AaSysLogPrintE(EAaSysLogSeverityLevel_Vip, print.featureId, format, arguments...);
 }
 
-void check(const SAaFileStream* aafile)
+[[gnu::always_inline]] inline void check(const SAaFileStream* aafile)
 {
     AA_ASSERT(0 != aafile);
     AA_ASSERT(0 != aafile->filePtr);
