@@ -76,17 +76,17 @@ def tell_init(root, unshare):
 
 MOUNTS = """
 mkdir -p $R/dev $R/etc
-mount -t tmpfs dev $R/dev
+mount -t tmpfs -o mode=755 dev $R/dev
 for n in null zero full random urandom tty; do touch $R/dev/$n; mount --bind /dev/$n $R/dev/$n; done
 mkdir $R/dev/shm $R/dev/pts
 mount -t tmpfs -o mode=1777 shm $R/dev/shm
 mount --bind /dev/pts $R/dev/pts
 ln -s pts/ptmx $R/dev/ptmx; ln -s /proc/self/fd $R/dev/fd
 ln -s fd/0 $R/dev/stdin; ln -s fd/1 $R/dev/stdout; ln -s fd/2 $R/dev/stderr
-mount --move $R/dev /dev
-mount -t tmpfs run /run
+mount --rbind $R/dev /dev
+mount -t tmpfs -o mode=755 run /run
 case "$R $PWD" in *" /tmp"*|/tmp*) ;; *) mount -t tmpfs -o mode=1777 tmp /tmp ;; esac
-mount -t tmpfs etc $R/etc
+mount -t tmpfs -o mode=755 etc $R/etc
 cp -a /etc/. $R/etc 2>/dev/null || true
 grep -q ^btssw: $R/etc/group || echo btssw:x:$GROUP: >>$R/etc/group
 mount --bind $R/etc /etc

@@ -1,5 +1,5 @@
 """The runner: what it promises to those who start nodes with it."""
-import os, re, signal, subprocess, sys, time, unittest
+import os, re, signal, subprocess, sys, tempfile, time, unittest
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
 from node import SEALED, run, wait_for
@@ -40,6 +40,17 @@ class Run(unittest.TestCase):
                      read -r answer < <(../node2/enter qoxtalk $address); echo "$answer" """
         done = subprocess.run([*START, "-n", "2", "bash", "-c", command], capture_output=True, text=True, timeout=30)
         self.assertRegex(done.stdout, r"^answer 1 after \d+ us\n$", done.stderr)
+
+    @unittest.skipUnless(os.getuid() == 0, "runs without root anyway")
+    def test_it_needs_no_root(self):
+        with tempfile.TemporaryDirectory() as folder:
+            for name in ("qoxd", "qoxecho", "libQOX.so", "libpexo.so"):
+                os.symlink(f"{BUILD}/{name}", f"{folder}/{name}")
+            os.chown(folder, 1000, 1000)
+            done = subprocess.run(["setpriv", "--reuid=1000", "--regid=1000", "--clear-groups", sys.executable, SEALED,
+                                   folder, "sh", "-c", "cat /proc/self/uid_map"], capture_output=True, text=True,
+                                  timeout=30)
+            self.assertEqual(["0", "1000", "1"], done.stdout.split(), done.stderr)
 
     def test_nothing_is_left_however_it_ends(self):
         for number in (signal.SIGINT, signal.SIGTERM, signal.SIGKILL):

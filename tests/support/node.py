@@ -27,10 +27,10 @@ def text(path):
         return ""
 
 
-def log():
-    """All that the node has printed, wherever its log stands: system log, console, or still in the log's memory."""
-    node = os.environ["QOX_NODE"]
-    return "".join(text(path) for path in (f"{node}/../syslog", f"{node}/log", *glob.glob(f"{node}/rpram/aasyslog/*")))
+def log(node=os.environ.get("QOX_NODE", "")):
+    """All that a node has printed, wherever its log stands: system log, console, or still in the log's memory."""
+    system = os.path.join(os.path.dirname(os.environ["QOX_NODE"]), "syslog")
+    return "".join(text(path) for path in (system, f"{node}/log", *glob.glob(f"{node}/rpram/aasyslog/*")))
 
 
 class Application:

@@ -1,0 +1,62 @@
+"""Applications under the daemon's care: started from their definition file, watched while they run."""
+import os, shutil, signal, subprocess, sys, time, unittest
+
+sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
+from node import Application, log, run, text, wait_for
+
+DEFINITION = """# a comment
+
+first;{build}/qoxecho;;0;1;demo.echo.address
+second;K=V /bin/sh;"-c 'echo $K $0 $1 >{root}/second && exit 3' 'x y' z";0;1;
+third;/no/such/program;;0;1
+"""
+
+
+class Care(unittest.TestCase):
+    def start_node(self, name, definition):
+        """A daemon of its own with its own volumes; gives its process and folder."""
+        own = os.environ["QOX_NODE"]
+        root = f"{own}/{name}"
+        for volume in ("ram", "rom", "rpram", "logs"):
+            os.makedirs(f"{root}/{volume}")
+        with open(f"{root}/early.xml", "w") as file:
+            file.write(text(f"{own}/early.xml").replace(own, root))
+        with open(f"{root}/rom/applications.txt", "w") as file:
+            file.write(definition.format(root=root, build=os.path.dirname(shutil.which("qoxd"))))
+        daemon = subprocess.Popen(["unshare", "--net", "qoxd", f"{root}/early.xml", "/rom/applications.txt"],
+                                  env={**os.environ, "QOX_CE_NAME": name, "QOX_NODE": root,
+                                       "QOX_READY_FILE": f"{root}/ready"},
+                                  stdout=subprocess.DEVNULL, stderr=subprocess.DEVNULL, start_new_session=True)
+        self.addCleanup(daemon.wait)
+        self.addCleanup(daemon.terminate)
+        self.assertTrue(wait_for(lambda: os.path.exists(f"{root}/ready"), 20))
+        return root
+
+    def test_applications_start_in_order_with_their_arguments(self):
+        root = self.start_node("launch", DEFINITION)
+        self.assertTrue(wait_for(lambda: text(f"{root}/second") == "V x y z\n"))
+        for line in ('Synchronisation tag "demo.echo.address" set for executable', "result = 1",
+                     "Application second (K=V /bin/sh) died unexpectedly!",
+                     "Execute command /no/such/program failed!"):
+            self.assertTrue(wait_for(lambda: line in log(root)), line)
+
+    def test_a_broken_definition_starts_nothing(self):
+        root = self.start_node("broken", "first;/usr/bin/touch;{root}/touched;0\nsecond;two fields\n")
+        self.assertIn("Line parsing failed: 'second;two fields", log(root))
+        self.assertFalse(os.path.exists(f"{root}/touched"))
+
+    def test_a_silent_application_is_ended(self):
+        silent, pinging, twice = [Application("supervised", mode) for mode in ("silent", "pinging", "twice")]
+        started = time.monotonic()
+        for application in (silent, pinging, twice):
+            self.assertEqual("registered 0", application.line())
+        self.assertEqual(([], -signal.SIGABRT), silent.end())
+        self.assertGreater(time.monotonic() - started, 3.5)
+        time.sleep(0.5)
+        for application in (pinging, twice):
+            self.assertIsNone(application.process.poll())
+            application.process.kill()
+            application.end()
+
+
+run()
