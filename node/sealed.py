@@ -1,10 +1,12 @@
 """Runs nodes sealed off from the machine: sealed.py BUILD [-n NODES] [COMMAND...]
 
+BUILD is the folder of the programs: a build folder, then also of what a run leaves while it lasts, or an installed one.
+
 Everything a node touches is its own: mounts, shared memory, network, processes. The outer process only waits; the
 inner one is the first process of the sealed world and starts the nodes. A pipe between them ends with the outer one,
 however that ends, and then the nodes stop. When the inner one ends, the kernel ends everything that is left.
 """
-import ctypes, os, shutil, signal, socket, subprocess, sys, tempfile, threading, time
+import os, re, shutil, signal, socket, subprocess, sys, tempfile, threading, time
 
 HERE = os.path.dirname(os.path.abspath(__file__))
 VOLUMES = ["ram", "rom", "rpram", "logs", "ffs", "ffs1", "ffs2", "ffs3", "ffs4", "stb", "pns"]
@@ -13,17 +15,19 @@ STOP_SECONDS = 10
 
 # --- outside -----------------------------------------------------------------------------------------------------
 
-def sweep(build):
-    """Folders of runs that were killed."""
-    for name in os.listdir(build):
-        path = os.path.join(build, name)
-        if name.startswith("run-") and not os.path.exists(f"/proc/{name.split('-')[1]}"):
+def sweep(runs):
+    """Removes the folders of runs that were killed."""
+    for name in os.listdir(runs):
+        path = os.path.join(runs, name)
+        owner = re.match(r"qox-run-(\d+)-", name)
+        if owner and not os.path.exists(f"/proc/{owner[1]}"):
             shutil.rmtree(path, ignore_errors=True)
 
 
 def outside(build, count, command):
-    sweep(build)
-    root = tempfile.mkdtemp(prefix=f"run-{os.getpid()}-", dir=build)
+    runs = build if os.path.exists(f"{build}/CMakeCache.txt") else tempfile.gettempdir()
+    sweep(runs)
+    root = tempfile.mkdtemp(prefix=f"qox-run-{os.getpid()}-", dir=runs)
     stop_read, stop_write = os.pipe()
     seal = ["unshare", "--mount", "--net", "--ipc", "--pid", "--fork", "--kill-child", "--mount-proc",
             "--propagation", "private"]
@@ -164,7 +168,7 @@ class Node:
         with open(f"{self.root}/early.xml", "w") as file:
             file.write(text)
         self.environment = {"QOX_CE_NAME": self.name, "QOX_NODE": self.root, "QOX_SEALED": "1",
-                            "PATH": f"{build}:{build}/apps:{os.environ['PATH']}", "LD_LIBRARY_PATH": build,
+                            "PATH": f"{build}:{build}/apps:{os.environ['PATH']}", "LD_LIBRARY_PATH": f"{build}:{build}/../lib",
                             "QOX_READY_FILE": f"{self.root}/ready", "PEXO_STATE": f"{self.root}/board",
                             "QOX_SYSCOM_NET": "/dev/shm/syscom"}
 

@@ -13,7 +13,7 @@ SERVICES = ["AaIPC", "AaStatistics", "AaConfig", "AaTrbl", "AaPostmortem", "AaSy
 
 
 def runs_of(process):
-    return [name for name in os.listdir(BUILD) if name.startswith(f"run-{process.pid}-")]
+    return [name for name in os.listdir(BUILD) if name.startswith(f"qox-run-{process.pid}-")]
 
 
 class Run(unittest.TestCase):
