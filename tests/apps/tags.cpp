@@ -105,6 +105,8 @@ void storm(u32 count)
         AaSysComMsgSetApf(message, random() % 4);
         AaSysComMsgSendS(&message, AaSysComSicadGet(cpid, AASYSCOM_NODE_LOCAL));
         --count;
+        while (AaSysComGetIpcMessagePoolUsage() > 50) // an exhausted pool ends the process
+            usleep(1000);
         while ((message = AaSysComMsgReceive(0)))
             AaSysComMsgDestroy(&message);
     }
