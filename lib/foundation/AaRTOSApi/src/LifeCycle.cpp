@@ -27,7 +27,7 @@ char rtos_eeName[15] = "";
 std::atomic<u32> eeShutdownFlag = 0;
 u32 forceCleanMsgPayload = 0;
 std::atomic<bool> online = false;
-i32 lookLimit = 0;
+bool severalProcessors = false;
 Process thisProcess{};
 thread_local constinit ThreadState thisThread{};
 
@@ -47,7 +47,6 @@ constexpr u32 DefaultPoolMegabytes = 4;
 constexpr u32 MaxPoolMegabytes = 2047; // sizes are signed 32-bit numbers
 constexpr u32 MaxPidMax = 1u << 22;
 constexpr u32 ForceCleanPayload = 0x3F0042; // R&D parameter
-constexpr i32 MaxLooks = 300;               // about 5 microseconds
 constexpr i32 EndOfThreads = 2000;          // ms that a stopping process gives its threads
 constexpr u32 PoolFromDevice = 1;           // state of the device library's memory
 
@@ -162,7 +161,7 @@ void identifyProcess()
     if (thisProcess.id == 0)
         pthread_atfork(nullptr, nullptr, afterFork);
     thisProcess = {u32(getpid()), u16(aaThreadStartTime(u32(getpid())))};
-    lookLimit = sysconf(_SC_NPROCESSORS_ONLN) > 1 ? MaxLooks : 0;
+    severalProcessors = sysconf(_SC_NPROCESSORS_ONLN) > 1;
     debugFlag = Helpers::Common::LightLogger::getFlagInfo(FeatureId);
 }
 

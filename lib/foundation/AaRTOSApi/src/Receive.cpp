@@ -119,45 +119,43 @@ void* handOver(Message* message, u32* size)
 // Waiting awake for a moment saves two trips through the kernel when the answer is already on its way.
 // Whether that pays is learnt from the last waits: it costs a few microseconds, and nothing when messages
 // come seldom. Two threads that both sleep between their answers find out by a longer try of one of them, now
-// and then.
+// and then. All times in ns.
 class Patience {
 public:
-    // How often to look before the thread sleeps.
-    i32 looks() const { return thisThread.looks; }
+    bool any() const { return thisThread.patience != 0; }
 
     // True when something came in time.
     bool watch(const Slot& slot) const
     {
         ThreadState& me = thisThread;
-        for (i32 i = 0; i < me.looks; ++i) {
-            if (!inboxEmpty(slot)) {
-                if (me.looks <= lookLimit)
-                    me.sleepsToTry = MinSleepsToTry;
-                me.looks = lookLimit;
-                return true;
-            }
-            aaPause();
-        }
-        if (me.looks > lookLimit)
+        const bool trying = me.patience > Usual;
+        for (u64 end = AaTicks64Get() + me.patience; me.patience != 0 && AaTicks64Get() < end;)
+            for (int look = 0; look < 32; ++look, aaPause())
+                if (!inboxEmpty(slot)) {
+                    if (!trying)
+                        me.sleepsToTry = MinSleepsToTry;
+                    me.patience = Usual;
+                    return true;
+                }
+        if (trying)
             me.sleepsToTry = std::min(me.sleepsToTry * 2, MaxSleepsToTry);
-        me.looks = me.looks > lookLimit ? 0 : me.looks / 4;
+        me.patience = trying ? 0 : me.patience / 2;
         return false;
     }
 
-    void slept(u64 ticks) const
+    void slept(u64 time) const
     {
         ThreadState& me = thisThread;
-        me.shortSleeps = ticks < ShortSleep ? me.shortSleeps + 1 : 0;
-        if (me.shortSleeps >= std::max(me.sleepsToTry, MinSleepsToTry)) {
+        me.shortSleeps = time < ShortSleep ? me.shortSleeps + 1 : 0;
+        if (severalProcessors && me.shortSleeps >= std::max(me.sleepsToTry, MinSleepsToTry)) {
             me.shortSleeps = 0;
-            me.looks = lookLimit * Try;
+            me.patience = std::max(u32(time), Usual + 1);
         }
     }
 
 private:
-    static constexpr u64 ShortSleep = 200000;                       // ns
-    static constexpr u32 MinSleepsToTry = 8, MaxSleepsToTry = 1024; // more after each try in vain
-    static constexpr i32 Try = 20;
+    static constexpr u32 Usual = 5000, ShortSleep = 200000;
+    static constexpr u32 MinSleepsToTry = 8, MaxSleepsToTry = 256; // more after each try in vain
 };
 
 // Sleeps until a sender wakes the slot's thread. A cancellation point. False when there is no use in going
@@ -192,7 +190,7 @@ void* receiveOwn(const u16* filter, u32* size, const timespec* until, bool mayWa
     ReceiveState state(slot);
     Patience patience;
     Place place;
-    for (bool awake = patience.looks() > 0, woken = false;;) {
+    for (bool awake = patience.any(), woken = false;;) {
         Message* broken = nullptr;
         bool longQueue = false;
         u16 removals = place.removals;
@@ -227,7 +225,7 @@ void* receiveOwn(const u16* filter, u32* size, const timespec* until, bool mayWa
         woken = asleep;
         if (asleep)
             mayWait = sleep(slot, until); // else one last look
-        awake = asleep ? patience.looks() > 0 : patience.watch(slot);
+        awake = asleep ? patience.any() : patience.watch(slot);
     }
     logInf("%s: application is being terminated..., euId = %u", Name, thisThread.euId);
     rtos_check_shutdown();

@@ -22,7 +22,7 @@ extern std::atomic<u32> eeShutdownFlag; // 0, 1: a queue is being destroyed, 2: 
 extern u32 forceCleanMsgPayload;
 extern std::atomic<bool> online; // from the start of the transport in this process to its stop
 
-extern i32 lookLimit; // of a thread that waits awake; 0 where there is only one processor
+extern bool severalProcessors;
 
 struct Process {
     u32 id;
@@ -39,7 +39,7 @@ struct ThreadState {
     u32 blockedCalls;
     bool exitAnnounced;
     bool reportingPool;
-    i32 looks;       // how long to wait awake for a message
+    u32 patience;    // how long to wait awake for a message, in ns
     u32 shortSleeps; // in a row
     u32 sleepsToTry;
     u32 takes; // from the pool

@@ -72,6 +72,10 @@ struct Case {
     const char* name;
     Operation prepare, operation;
 };
+void PrintTo(const Case& value, std::ostream* out)
+{
+    *out << value.name;
+}
 constexpr Case cases[] = {
     {"alloc", holdOne, [](u32) { held = IPC_msgBufAlloc(20, 1, 0); }},
     {"allocAgain", releaseTwo, [](u32) { held = IPC_msgBufAlloc(20, 1, 0); }},
