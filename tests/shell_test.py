@@ -165,8 +165,8 @@ class Shell(unittest.TestCase):
             while time.monotonic() < until:
                 started = time.monotonic()
                 with socket.socket(socket.AF_UNIX) as connection:
-                    connection.settimeout(5)
                     connection.connect(path)
+                    connection.settimeout(5)
                     connection.sendall(b"proc -c\0")
                     self.assertIn(b"Running processes", receive(connection))
                 longest = max(longest, time.monotonic() - started)
@@ -209,8 +209,8 @@ class Shell(unittest.TestCase):
             for address in (("127.0.0.1", 15007), ("127.0.0.1", 15101), *glob.glob(f"{SOCKETS}*")):
                 family = socket.AF_UNIX if isinstance(address, str) else socket.AF_INET
                 with socket.socket(family) as connection:
+                    connection.connect(address)  # without a time limit: it waits for its turn
                     connection.settimeout(5)
-                    connection.connect(address)
                     connection.sendall(data)
         self.assertIn("[args]", ask("args@shell"))
         self.assertEqual(str(application.pid), ask("pid@shell").strip())
