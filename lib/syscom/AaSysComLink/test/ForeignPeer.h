@@ -13,8 +13,6 @@ public:
     explicit ForeignPeer(const std::string& address) : socket_(::socket(AF_UNIX, SOCK_DGRAM, 0))
     {
         const sockaddr_un own = file(address);
-        constexpr timeval patience{5, 0};
-        setsockopt(socket_, SOL_SOCKET, SO_RCVTIMEO, &patience, sizeof patience);
         isBound_ = bind(socket_, reinterpret_cast<const sockaddr*>(&own), sizeof own) == 0;
     }
     ~ForeignPeer() { close(socket_); }
@@ -22,16 +20,16 @@ public:
     ForeignPeer& operator=(const ForeignPeer&) = delete;
 
     bool isBound() const { return isBound_; }
-    std::vector<u8> receive() const
+    std::vector<u8> receive(u32 timeoutMs = 5000) const
     {
+        setTimeout(SO_RCVTIMEO, timeoutMs);
         std::vector<u8> bytes(70000);
         bytes.resize(size_t(std::max<ssize_t>(recv(socket_, bytes.data(), bytes.size(), 0), 0)));
         return bytes;
     }
     bool send(const std::string& address, const std::vector<u8>& bytes, u32 timeoutMs = 5000) const
     {
-        const timeval patience{timeoutMs / 1000, timeoutMs % 1000 * 1000};
-        setsockopt(socket_, SOL_SOCKET, SO_SNDTIMEO, &patience, sizeof patience);
+        setTimeout(SO_SNDTIMEO, timeoutMs);
         const sockaddr_un to = file(address);
         return sendto(socket_, bytes.data(), bytes.size(), 0, reinterpret_cast<const sockaddr*>(&to),
                       sizeof to) == ssize_t(bytes.size());
@@ -45,6 +43,11 @@ public:
     }
 
 private:
+    void setTimeout(int option, u32 ms) const
+    {
+        const timeval time{ms / 1000, ms % 1000 * 1000};
+        setsockopt(socket_, SOL_SOCKET, option, &time, sizeof time);
+    }
     static sockaddr_un file(const std::string& address)
     {
         sockaddr_un result{};

@@ -190,6 +190,26 @@ TEST_F(LinkTest, AFloodFromOutsideLeavesRoomInThePool)
     EXPECT_EQ(sent, 0u);
 }
 
+TEST_F(LinkTest, ANodeThatHangsCostsItsSendersLittle)
+{
+    using Clock = std::chrono::steady_clock;
+    const ForeignPeer peer("1301.fffe"); // reads nothing at first
+    const auto dropped = [] { return lastDrop().minor == ENOBUFS; };
+    const auto send = [&](u32 count) {
+        for (u32 i = 0; i < count; ++i)
+            AaSysComMsgSendC32(0x2003, &i, 4, aaSysComAddress(0x700, foreignNid), self_);
+    };
+    while (!dropped())
+        send(1);
+    const auto start = Clock::now();
+    send(20);
+    EXPECT_LT(Clock::now() - start, std::chrono::seconds(1));
+    while (!peer.receive(10).empty())
+        ;
+    send(1);
+    EXPECT_EQ(peer.receive().size(), 20u);
+}
+
 TEST_F(LinkTest, BindsReceiveForOtherNodesToo)
 {
     EXPECT_NE(AaSysComBindRegister(aaSysComAddress(0xFFFF, 0x1401), AASYSCOM_SOCKET_LINK_CPID), 0u);

@@ -1,7 +1,6 @@
 #include "Kernel/ConnectionlessSocketSender.h"
 #include "Sockets/SocketExceptions.h"
 #include "AaSysComInternal.h"
-#include "AaSysTime.h"
 #include "Kernel/KernelLinkLog.h"
 
 namespace AaSysComLink {
@@ -31,10 +30,14 @@ void ConnectionlessSocketSender::sendMessage() const
     void* message = AaSysComMsgReceive(100000);
     if (!message)
         return;
-    for (u32 left = sendRetries;; --left) {
+    const u16 nid = aaSysComNid(aaMsg::receiver(message));
+    const u32 retries = retries_.of(nid);
+    for (u32 left = retries;; --left) {
+        const auto start = Retries::Clock::now();
         try {
             sendOnSocket(&message);
-            if (left < sendRetries)
+            retries_.sent(nid);
+            if (left < retries)
                 AaSysLogPrintE(Wrn, kernelLinkFeature,
                                "ConnectionlessSocketSender::%s: Finally sent a message, retries left: %u",
                                __func__, left);
@@ -47,11 +50,13 @@ void ConnectionlessSocketSender::sendMessage() const
                     "sender=%#x, receiver=%#x",
                     __func__, e.what(), u32(e.error), strerrordesc_np(e.error), aaMsg::id(message),
                     aaMsg::sender(message), aaMsg::receiver(message));
+                if (e.error == ENOBUFS)
+                    retries_.gaveUp(nid);
                 dropUnsent(&message, e.error);
                 throw;
             }
         }
-        AaSysTimeSleep(retrySleepMs, EAaSysTimeScale_Milliseconds);
+        Retries::pause(start);
     }
 }
 

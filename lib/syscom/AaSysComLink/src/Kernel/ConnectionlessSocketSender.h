@@ -1,4 +1,5 @@
 #pragma once
+#include "Retries.h"
 #include "Threads/SocketSenderThread.h"
 
 namespace AaSysComLink {
@@ -15,6 +16,7 @@ private:
     void sendOnSocket(void** message) const;
 
     const std::shared_ptr<SocketInterface> socket_;
+    mutable Retries retries_;
 };
 
 } // namespace AaSysComLink

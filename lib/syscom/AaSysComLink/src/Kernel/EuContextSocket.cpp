@@ -1,7 +1,6 @@
 #include "Kernel/EuContextSocket.h"
 #include "AaPEXO.h"
 #include "AaSysComInternal.h"
-#include "AaSysTime.h"
 #include "Kernel/KernelLinkLog.h"
 #include "SysComNet.h"
 
@@ -47,11 +46,15 @@ void EuContextSocket::send(void** message)
 {
     if (!message || !*message)
         return AaSysLogPrintE(Err, kernelLinkFeature, "%s(): Passing GLO_NULL as message!", __func__);
-    for (u32 left = sendRetries;; --left) {
+    const u16 nid = aaSysComNid(aaMsg::receiver(*message));
+    const u32 retries = retries_.of(nid);
+    for (u32 left = retries;; --left) {
+        const auto start = Retries::Clock::now();
         try {
             socket_.send(AaSysComMsgGetBulkMsg(*message), AaSysComSicMsgGetLength(*message));
             AaSysComMsgDestroy(message);
-            if (left < sendRetries)
+            retries_.sent(nid);
+            if (left < retries)
                 AaSysLogPrintE(Wrn, kernelLinkFeature,
                                "EuContextSocket::%s: Finally sent a message, retries left: %u", __func__,
                                left);
@@ -64,12 +67,14 @@ void EuContextSocket::send(void** message)
                     "sender=%#x, receiver=%#x",
                     __func__, e.handle, e.what(), u32(e.error), strerrordesc_np(e.error), aaMsg::id(*message),
                     aaMsg::sender(*message), aaMsg::receiver(*message));
+                if (e.error == ENOBUFS)
+                    retries_.gaveUp(nid);
                 return dropUnsent(message, e.error);
             }
         }
-        if (left == sendRetries)
+        if (left == retries)
             dropAllCaches();
-        AaSysTimeSleep(retrySleepMs, EAaSysTimeScale_Milliseconds);
+        Retries::pause(start);
     }
 }
 

@@ -1,4 +1,5 @@
 #pragma once
+#include "Retries.h"
 #include "Sockets/SysComSocket.h"
 #include <atomic>
 
@@ -19,6 +20,7 @@ private:
 
     static std::atomic<bool> m_allowSendingInEuContext;
     SysComSocket socket_{SocketMode::Blocking};
+    Retries retries_;
 };
 
 } // namespace AaSysComLink

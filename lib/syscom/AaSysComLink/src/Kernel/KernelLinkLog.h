@@ -10,10 +10,6 @@ constexpr auto Inf = EAaSysLogSeverityLevel_Inf;
 constexpr auto Wrn = EAaSysLogSeverityLevel_Wrn;
 constexpr auto Err = EAaSysLogSeverityLevel_Err;
 
-// While the receiver has no room: 100 more tries, 10 ms apart.
-constexpr u32 sendRetries = 100;
-constexpr u32 retrySleepMs = 10;
-
 // Notes a message that the kernel did not take, tells the error subscribers and destroys it.
 void dropUnsent(void** message, i32 error);
 
