@@ -194,8 +194,9 @@ class Node:
             with open(f"{self.root}/rom/applications.txt", "w") as file:
                 file.writelines(f"{name};{self.build}/{name};;0;0;\n" for name in applications)
             words.append("/rom/applications.txt")
-        # The daemon ends its whole process group; applications that others start can join it.
-        self.daemon = self.start(words, cwd=self.root, stdin=subprocess.DEVNULL, stdout=open(self.log, "ab"),
+        # Its log begins before the logging service runs. The daemon ends its whole process group; applications that
+        # others start can join it.
+        self.daemon = self.start(["env", f"QOX_EARLY_LOGFILE={self.log}", *words], cwd=self.root, stdin=subprocess.DEVNULL, stdout=open(self.log, "ab"),
                                  stderr=subprocess.STDOUT, preexec_fn=lambda: os.setpgid(0, 0)).pid
         self.environment["QOX_CE_PID"] = str(self.daemon)
 

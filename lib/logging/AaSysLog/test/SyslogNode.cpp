@@ -1,5 +1,6 @@
 #include "SyslogNode.h"
 #include "AaFile.h"
+#include <algorithm>
 #include <cstdlib>
 
 static u32 radValues[4];
@@ -25,7 +26,11 @@ SyslogNode::SyslogNode(const std::string& parentsFolder) : folder(parentsFolder)
     AaFileEeStartup();
     AaConfigTagSetU32("qox.service.aasyslog.buffersize", 0x2000000);
     AaSysLogInitCe();
-    drain();
+    waitFor([] { // until the service's thread has nothing more to say: SysCom never comes
+        auto lines = drain();
+        return std::any_of(lines.begin(), lines.end(),
+                           [](auto& line) { return line.find("waiting for AaSysCom") != line.npos; });
+    });
 }
 
 SyslogNode::~SyslogNode()

@@ -1,0 +1,119 @@
+// An application that works through its arguments and then through the lines of its standard input, words
+// parted by tabs; "." tells that a line is done. It prints into the node's log (feature
+// "EXTLOG/ClimateControl"):
+//   print SEVERITY TEXT                   severity 1 (debug) to 5
+//   many NAME THREADS COUNT PAUSE         each thread t prints "NAME t<t> n<n>", n from 1 to COUNT, and
+//   sleeps
+//                                         PAUSE microseconds after each print
+//   domain ID NAME SIZE                   registers a log domain and prints into it from now on
+//   rad KEY VALUE                         sets an R&D value of this process
+//   send ID PAYLOAD                       to the logging service, bytes as hexadecimal text; writes the
+//   answer's
+//                                         payload, or "-"
+//   post ID PAYLOAD                       the same without waiting for an answer
+#include "AaConfigRad.h"
+#include "AaSysCom.h"
+#include "AaSysLog.h"
+#include "AaSysLogMsg.h"
+#include "QoxApplication.h"
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <iostream>
+#include <sstream>
+#include <string>
+#include <thread>
+#include <unistd.h>
+#include <vector>
+
+namespace {
+
+constexpr u32 feature = 0x23000A;
+
+u32 number(const char* text)
+{
+    return u32(strtoul(text, nullptr, 0));
+}
+
+void printMany(const char* name, u32 threads, u32 count, u32 pause)
+{
+    std::vector<std::thread> all;
+    for (u32 t = 0; t < threads; ++t)
+        all.emplace_back([=] {
+            for (u32 n = 1; n <= count; ++n) {
+                AaSysLogPrintE(EAaSysLogSeverityLevel_Err, feature, "%s t%u n%u", name, t, n);
+                if (pause)
+                    usleep(pause);
+            }
+        });
+    for (auto& thread : all)
+        thread.join();
+}
+
+void send(u16 id, const char* hex, bool isAnswered)
+{
+    std::string payload;
+    for (; hex[0] && hex[1]; hex += 2)
+        payload += char(strtoul(std::string(hex, 2).c_str(), nullptr, 16));
+    u16 cpid = 0;
+    u32 created = 0;
+    AaSysComComunicationInit(&cpid, &created);
+    const u32 service = AaSysComSicadGet(AASYSLOG_CPID, AASYSCOM_NODE_LOCAL);
+    void* message = AaSysComMsgCreate(id, u32(payload.size()), service);
+    memcpy(AaSysComMsgGetPayload(message), payload.data(), payload.size());
+    AaSysComMsgSendS(&message, AaSysComSicadGet(cpid, AASYSCOM_NODE_LOCAL));
+    if (isAnswered) {
+        message = AaSysComMsgReceive(2'000'000);
+        const u8* answer = message ? static_cast<const u8*>(AaSysComMsgGetPayload(message)) : nullptr;
+        for (u32 i = 0; answer && i < AaSysComMsgGetPayloadSize(message); ++i)
+            printf("%02x", answer[i]);
+        puts(answer ? "" : "-");
+        AaSysComMsgDestroy(&message);
+    }
+    AaSysComComunicationUnInit(&cpid, &created);
+}
+
+void work(const std::vector<std::string>& words)
+{
+    for (size_t i = 0; i < words.size();) {
+        const std::string& word = words[i++];
+        auto next = [&] { return i < words.size() ? words[i++].c_str() : ""; };
+        if (word == "print") {
+            const auto severity = EAaSysLogSeverityLevel(number(next()));
+            AaSysLogPrintE(severity, feature, "%s", next());
+        } else if (word == "many") {
+            const char* name = next();
+            const u32 threads = number(next()), count = number(next());
+            printMany(name, threads, count, number(next()));
+        } else if (word == "domain") {
+            const u32 id = number(next());
+            const char* name = next();
+            AaConfigRadSetValue(0x10094, 1); // whatever the quota
+            const u32 result = AaSysLogRegisterDomainBuffer(id, name, 0, number(next()));
+            printf("%u %u\n", result, AaSysLogSetLogDomain(id));
+        } else if (word == "rad") {
+            const u32 key = number(next());
+            AaConfigRadSetValue(key, number(next()));
+        } else if (word == "send" || word == "post") {
+            const u16 id = u16(number(next()));
+            send(id, next(), word == "send");
+        }
+    }
+}
+
+} // namespace
+
+int main(int count, char** argv)
+{
+    setvbuf(stdout, nullptr, _IOLBF, 0);
+    qoxApplicationStart();
+    work({argv + 1, argv + count});
+    for (std::string line; std::getline(std::cin, line); puts(".")) {
+        std::vector<std::string> words;
+        std::istringstream fields(line);
+        for (std::string word; std::getline(fields, word, '\t');)
+            words.push_back(word);
+        work(words);
+    }
+    qoxApplicationStop();
+}

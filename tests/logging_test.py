@@ -1,0 +1,197 @@
+"""Prints of all processes on their way out of a real node: standard output, files, UDP."""
+import collections, os, random, re, socket, struct, subprocess, sys, threading, time, unittest
+
+sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
+from node import Application, run, text, wait_for
+
+CONTROLS_SET, CONTROLS_GET, FREEZE, UNFREEZE = "0x85B", "0x85D", "0x1147", "0x1148"
+CONSOLE, UDP = 4, 2
+LINE = re.compile(r"^([0-9a-f]{2}) node1-(.)-(\w*) <\d{4}-\d\d-\d\dT\d\d:\d\d:\d\d\.\d{6}Z> [0-9A-F]+ (.*)\r\n$", re.S)
+
+
+def log():
+    return text(f"{os.environ['QOX_NODE']}/log")
+
+
+class Client:
+    """An application that does what it is told."""
+
+    def __init__(self):
+        self.process = subprocess.Popen(["printing"], stdin=subprocess.PIPE, stdout=subprocess.PIPE, text=True)
+        self.do()
+
+    def do(self, *words):
+        """Lines that it wrote."""
+        print(*words, sep="\t", file=self.process.stdin, flush=True)
+        return list(iter(lambda: self.process.stdout.readline().strip(), "."))
+
+    def kill(self):
+        self.process.kill()
+        self.process.communicate()
+
+
+def controls(level, mode, port=0):
+    """Sets the levels and the output; gives the status of the answer."""
+    payload = struct.pack("III4sII", level, level, mode, bytes([127, 0, 0, 1]) if port else bytes(4), port, 0)
+    return struct.unpack("I", bytes.fromhex(client.do("send", CONTROLS_SET, payload.hex())[0])[:4])[0]
+
+
+def send(port, *datagrams):
+    with socket.socket(socket.AF_INET, socket.SOCK_DGRAM) as sender:
+        for datagram in datagrams:
+            sender.sendto(datagram, ("127.0.0.1", port))
+
+
+class Receiver:
+    """Takes the node's prints from UDP while it lives."""
+
+    def __enter__(self):
+        self.socket = socket.socket(socket.AF_INET, socket.SOCK_DGRAM)
+        self.socket.setsockopt(socket.SOL_SOCKET, socket.SO_RCVBUF, 8 << 20)
+        self.socket.bind(("127.0.0.1", 0))
+        self.port = self.socket.getsockname()[1]
+        self.lines, self.longest = [], 0
+        self.thread = threading.Thread(target=self.receive, daemon=True)
+        self.thread.start()
+        assert controls(1, UDP, self.port) == 0
+        return self
+
+    def __exit__(self, *_):
+        controls(1, CONSOLE)
+        send(self.port, b"")
+        self.thread.join()
+        self.socket.close()
+
+    def receive(self):
+        while data := self.socket.recv(65536):
+            self.longest = max(self.longest, len(data))
+            self.lines += data.decode(errors="replace").split("\0")[:-1]
+
+    def has(self, text):
+        return any(text in line for line in list(self.lines))
+
+
+def setUpModule():
+    global client
+    assert wait_for(lambda: "QOX CE startup successful" in log())
+    client = Client()
+
+
+def tearDownModule():
+    client.kill()
+
+
+class Output(unittest.TestCase):
+    def test_the_daemons_output_is_the_log(self):
+        starting = re.findall(r"AaStartupCeServiceStart: Starting (\w+)", log())
+        self.assertEqual(["AaIPC", "AaConfig", "AaSysLog", "AaSysCom", "AaPro"],
+                         [name for name in starting if name in ("AaIPC", "AaConfig", "AaSysLog", "AaSysCom", "AaPro")])
+        client.do("print", 4, "hello node")
+        for name in "log", "ram/startup_DEFAULT.log":
+            path = f"{os.environ['QOX_NODE']}/{name}"
+            self.assertTrue(wait_for(lambda: "ERR/EXTLOG/ClimateControl, hello node" in text(path)), path)
+
+    def test_every_print_arrives_once_and_in_order(self):
+        processes, threads, count = 4, 4, 120
+        with Receiver() as receiver:
+            applications = [Application("printing", "many", f"p{p}", str(threads), str(count), "2000")
+                            for p in range(processes)]
+            wanted = processes * threads * count
+            wait_for(lambda: sum("/ClimateControl, p" in line for line in list(receiver.lines)) >= wanted, 20)
+            for application in applications:
+                self.assertEqual(0, application.end()[1])
+            found = collections.defaultdict(list)
+            previous = None
+            for line in receiver.lines:
+                fields = LINE.match(line)
+                self.assertIsNotNone(fields, line)
+                number = int(fields[1], 16)
+                self.assertIn(previous, (None, number - 1 if number > 1 else 255), line)
+                previous = number
+                if match := re.match(r"ERR/EXTLOG/ClimateControl, (p\d t\d) n(\d+)$", fields[4]):
+                    self.assertEqual("printin", fields[3])
+                    found[match[1]].append(int(match[2]))
+            self.assertEqual(processes * threads, len(found))
+            for name, numbers in found.items():
+                self.assertEqual(list(range(1, count + 1)), numbers, name)
+            self.assertLessEqual(receiver.longest, 1472)
+
+
+class Filters(unittest.TestCase):
+    def test_levels_act_in_every_process(self):
+        with Receiver() as receiver:
+            client.do("print", 1, "dbg off", "rad", 0x23000A, 1, "print", 1, "dbg on", "print", 3, "wrn all")
+            self.assertTrue(wait_for(lambda: receiver.has("wrn all")))
+            self.assertTrue(receiver.has("dbg on"))
+            self.assertFalse(receiver.has("dbg off"))
+
+            self.assertEqual(0, controls(4, UDP, receiver.port))
+            self.assertEqual(2, controls(4, 9, receiver.port))
+            self.assertEqual(2, controls(7, UDP, receiver.port))
+            current = bytes.fromhex(client.do("send", CONTROLS_GET, "")[0])
+            self.assertEqual(struct.pack("IIII4sI", 0, 4, 4, UDP, bytes([127, 0, 0, 1]), receiver.port), current[:24])
+            client.do("print", 3, "wrn low", "print", 4, "err high")
+            self.assertTrue(wait_for(lambda: receiver.has("err high")))
+            self.assertFalse(receiver.has("wrn low"))
+
+            for change, words in ((FREEZE, "vip frozen"), (UNFREEZE, "vip again")): # the answer tells that it acts
+                client.do("post", change, "00000000", "send", CONTROLS_GET, "", "print", 5, words)
+            self.assertTrue(wait_for(lambda: receiver.has("vip again")))
+            self.assertFalse(receiver.has("vip frozen"))
+
+
+class Trouble(unittest.TestCase):
+    def test_overload_is_graded_reported_and_over(self):
+        with Receiver() as receiver:
+            flooding = Client()
+            self.assertEqual(["0 0"], flooding.do("domain", 5, "SMALL", 60000))
+            flooding.do("many", "flood", 2, 4000, 0)
+            self.assertTrue(wait_for(lambda: receiver.has("(SMALL) dropped to LoadLevel1")))
+            notices = re.findall(r"AaSyslog buffer 5 \(SMALL\) (?:is (full)|reached (\w+)|(dropped to \w+))",
+                                 "".join(receiver.lines))
+            steps = ["".join(notice) for notice in notices]
+            self.assertEqual(["LoadLevel2", "LoadLevel3", "full"], steps[:3])
+            self.assertEqual("dropped to LoadLevel1", steps[-1])
+            flooding.do("print", 2, "inf afterwards")
+            self.assertTrue(wait_for(lambda: receiver.has("inf afterwards")))
+            flooding.kill()
+
+    def test_killed_printers_harm_nobody(self):
+        with Receiver() as receiver:
+            steady = Application("printing", "many", "steady", "1", "1200", "1000")
+            moments = random.Random(1)
+            for _ in range(50):
+                killed = Client()
+                print("many\tkilled\t2\t1000000\t1", file=killed.process.stdin, flush=True)
+                time.sleep(0.002 * moments.random())
+                killed.kill()
+            self.assertTrue(wait_for(lambda: receiver.has("steady t0 n1200\r"), 20))
+            self.assertEqual(list(range(1, 1201)),
+                             [int(n) for n in re.findall(r"steady t0 n(\d+)", "".join(receiver.lines))])
+            self.assertEqual(0, steady.end()[1])
+
+    def test_hostile_input(self):
+        with Receiver() as receiver:
+            send(4000, b"A" * 60000, b"x", random.Random(2).randbytes(3000), b"\0" * 1000, b"\xff" * 1472)
+            far = struct.pack("I", 99)
+            name = b"../../evil".ljust(64, b"\0")
+            messages = [("0x102D", b"\xff" * 7 + b"\xf8"), ("0x102D", b"\xff"), ("0xC56", bytes(32) + far + b"\4" * 8),
+                        ("0xC5A", far + b"/ram/startup_DEFAULT.log".ljust(240, b"\0")), ("0xC5A", far + b"n" * 240),
+                        ("0x976", b"no end"), ("0x976", b""), ("0x1410", b"1234"), ("0x1410", b"n" * 9), ("0x85B", b"1"),
+                        ("0x1176", b""), ("0x7777", b"?")]
+            client.do(*(word for id, payload in messages for word in ("post", id, payload.hex())))
+            evil = bytes(12) + b"\1\0\0\0" + name + bytes(176)
+            self.assertEqual(["02000000"], client.do("send", "0x1400", evil.hex(), "print", 4, "still here"))
+            self.assertTrue(wait_for(lambda: receiver.has("still here")))
+
+
+class LinuxPrograms(unittest.TestCase):
+    def test_lines_of_other_programs(self):
+        send(15010, b"x[e] disk failed", b"[d] a detail", b"no letter", b"[w never closed", b"[n] the end")
+        self.assertTrue(wait_for(lambda: "VIP/VYR/LinuxSyslog,  the end" in log()))
+        self.assertIn("ERR/VYR/LinuxSyslog,  disk failed", log())
+        for missing in ("a detail", "no letter", "never closed"):
+            self.assertNotIn(missing, log())
+
+
+run()
