@@ -162,6 +162,7 @@ AA_CHILD(opensWhileVolumesMove)
     char* path = nullptr;
     AaConfigTagGetString("sys.fs.persistent.path", &path, &length);
     puts(path);
+    AaMemUnRef(&path);
     for (int i = 0; i < 20000; ++i) {
         SAaFileStream* stream = AaFileOpen("/ffs/file", "r");
         char text[3] = {};

@@ -42,7 +42,7 @@ public:
         std::memcpy(path_, mountPath, mountLength_ + 1);
         length_ = mountLength_;
         for (; *relative; ++relative) {
-            if (*relative == '/' && path_[length_ - 1] == '/')
+            if (*relative == '/' && length_ && path_[length_ - 1] == '/')
                 continue;
             if (length_ + 2 >= sizeof path_)
                 return tooLong(mountPath, relative);
