@@ -27,7 +27,8 @@ void ConnectionlessSocketSender::sendOnSocket(void** message) const
 
 void ConnectionlessSocketSender::sendMessage() const
 {
-    void* message = AaSysComMsgReceive(100000);
+    constexpr u32 second = 1000000; // after which the sending EU looks whether it has to end
+    void* message = AaSysComMsgReceive(second);
     if (!message)
         return;
     const u16 nid = aaSysComNid(aaMsg::receiver(message));
