@@ -50,7 +50,7 @@ class CrashHandler(unittest.TestCase):
 class Daemon(unittest.TestCase):
     """A daemon on a machine with a crash handler."""
 
-    def setUp(self):
+    def start(self, early=lambda text: text):
         subprocess.run(["mount", "-t", "tmpfs", "opt", "/opt"], check=True)
         self.addCleanup(subprocess.run, ["umount", "/opt"])
         os.mkdir("/opt/QOX")
@@ -61,7 +61,7 @@ class Daemon(unittest.TestCase):
         for name in ("swconfig.txt", "swconfig_local.txt"):
             open(f"{self.root}/rom/{name}", "w").close()
         with open(f"{self.root}/early.xml", "w") as file:
-            file.write(text(f"{NODE}/early.xml").replace(NODE, self.root))
+            file.write(early(text(f"{NODE}/early.xml").replace(NODE, self.root)))
         environment = {**os.environ, "QOX_CE_NAME": "crash", "QOX_READY_FILE": f"{self.root}/ready"}
         self.daemon = subprocess.Popen(["unshare", "--net", "qoxd", f"{self.root}/early.xml"], env=environment,
                                        stdin=subprocess.DEVNULL, stdout=subprocess.DEVNULL, start_new_session=True)
@@ -69,9 +69,20 @@ class Daemon(unittest.TestCase):
         self.addCleanup(self.daemon.send_signal, signal.SIGTERM)
         self.assertTrue(wait_for(lambda: os.path.exists(f"{self.root}/ready"), 20))
 
+    def pattern(self):
+        return text("/proc/sys/kernel/core_pattern").split()
+
+    def test_the_pattern_follows_the_node_id(self):
+        self.start(lambda text: re.sub(".*startup.ownnid.*\n", "", text))
+        self.assertEqual("0x0000", self.pattern()[1])
+        subprocess.run(["nsenter", "-t", str(self.daemon.pid), "-n", "sh", "-ec",
+                        "ip link set lo up; nc -q1 127.0.0.1 15007"], stdout=subprocess.DEVNULL, check=True,
+                       input=b"tag -1ps qox.service.aasyscom.ownnid 0x1021\r\n")
+        self.assertTrue(wait_for(lambda: self.pattern()[1] == "0x1021"), self.pattern())
+
     def test_the_node_hears_of_cores(self):
-        pattern = text("/proc/sys/kernel/core_pattern").split()
-        self.assertEqual(["|/opt/QOX/crashHandler.sh", "0x1011", "%E", "%p", "%s", "%t", "%c"], pattern[:7])
+        self.start()
+        self.assertEqual(["|/opt/QOX/crashHandler.sh", "0x1011", "%E", "%p", "%s", "%t", "%c"], self.pattern()[:7])
         subprocess.run(["nsenter", "-t", str(self.daemon.pid), "-n", HANDLER, "0x1011", "!bin!thing", "99", "6",
                         "1700000000", "-1", "1", f"{self.root}/cores", "1", "5"], stdin=subprocess.DEVNULL, check=True)
         log = f"{self.root}/rpram/aasyslog/runtime_DEFAULT.bin"

@@ -1,6 +1,5 @@
 // The kernel's core pattern pipes cores to the platform's crash handler script.
 #include "Configuration.h"
-#include "NodeId.h"
 #include "Print.h"
 
 #include <cerrno>
@@ -65,10 +64,8 @@ static u32 writePattern(const char* pattern) {
 u32 AaErrorConfigureCorePattern(SAaErrorParameters* parameters) {
     if (AaErrorIsCorePatternConfigurationDisabled(parameters))
         return EAaErrorInternalRet_RatMode;
-    if (parameters->ownNid == 0) {
+    if (parameters->ownNid == 0)
         print(Inf, "%s: Own ID is not set yet", __func__);
-        aaErrorAwaitNodeId();
-    }
     u32 result = buildPattern(*parameters);
     if (result != EAaErrorInternalRet_Ok) {
         print(Err, "%s(): failed to build core pattern, ret = %d", __func__, result);

@@ -1,5 +1,6 @@
 #include "NodeId.h"
 #include "AaConfigTag.h"
+#include "AaSysCom.h"
 #include "Print.h"
 
 #include <atomic>
@@ -39,5 +40,8 @@ bool aaErrorNodeIdAwaited() {
 
 bool aaErrorNodeIdCame() {
     NodeId came = NodeId::Came;
-    return state.compare_exchange_strong(came, NodeId::Known);
+    if (!state.compare_exchange_strong(came, NodeId::Known))
+        return false;
+    print(Dbg, "%s(): tag %s set to: 0x%04x", __func__, remoteReadyTag, AaSysComGetOwnNid());
+    return true;
 }

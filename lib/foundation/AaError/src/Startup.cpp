@@ -1,5 +1,6 @@
 #include "Configuration.h"
 #include "CrashFiles.h"
+#include "NodeId.h"
 #include "Print.h"
 #include "Signals.h"
 
@@ -17,6 +18,8 @@ u32 AaErrorEeStartup() {
 u32 AaErrorCeStartup() {
     SAaErrorParameters* parameters = &aaerrorParameters;
     AaError_Construct(parameters, 0);
+    if (parameters->ownNid == 0)
+        aaErrorAwaitNodeId(); // before the message EU decides how long it sleeps
     u32 failed = AaErrorStartAaErrorMsgRecThread(parameters);
     if (failed)
         print(Err, "%s(): AaErrorStartAaErrorMsgRecThread failed, ret = %d", __func__, failed);
