@@ -4,7 +4,9 @@
 #include "Complain.h"
 #include "Registry.h"
 #include <atomic>
+#include <cstdio>
 #include <new>
+#include <vector>
 
 namespace {
 
@@ -212,17 +214,20 @@ void AaGpuCountDump()
 {
     AaSysLogPrint(EAaSysLogSeverityLevel_Inf,
                   "Counter Dump: name [32bit-dec, 32bit-hex] (refs, aliases) {original}");
-    auto lock = counters().lock();
-    for (auto& [name, entry] : counters().entries()) {
-        const Counter& c = *entry.object;
-        i32 value = c.value;
-        if (entry.alias)
-            AaSysLogPrint(EAaSysLogSeverityLevel_Inf, "CD: %s [%d, 0x%x] (%i, %i) {%s}", name.c_str(), value,
-                          u32(value), i32(c.references), i32(c.aliases), c.name.c_str());
-        else
-            AaSysLogPrint(EAaSysLogSeverityLevel_Inf, "CD: %s [%d, 0x%x] (%i, %i)", name.c_str(), value,
-                          u32(value), i32(c.references), i32(c.aliases));
+    std::vector<std::string> lines; // printed without the lock
+    {
+        auto lock = counters().lock();
+        for (auto& [name, entry] : counters().entries()) {
+            const Counter& c = *entry.object;
+            const i32 value = c.value;
+            char numbers[64];
+            std::snprintf(numbers, sizeof numbers, " [%d, 0x%x] (%i, %i)", value, u32(value),
+                          i32(c.references), i32(c.aliases));
+            lines.push_back(name + numbers + (entry.alias ? " {" + c.name + "}" : ""));
+        }
     }
+    for (const std::string& line : lines)
+        AaSysLogPrint(EAaSysLogSeverityLevel_Inf, "CD: %s", line.c_str());
 }
 
 u32 AaGpuCountCeInit()
