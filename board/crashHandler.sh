@@ -29,6 +29,7 @@ if [ "$several" = 0 ]; then
     flock -w "$timeout" 9 || exit 1
 fi
 tell 4503 # started
+trap 'rm -f "$core.part"' EXIT # a full disk leaves no half core
 head -c "${kib}K" | xz -1 >"$core.part"
 mv "$core.part" "$core"
 tell 4504 # complete
