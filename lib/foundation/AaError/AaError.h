@@ -76,8 +76,8 @@ typedef struct SAaErrorCoreDumpInfo {
 } SAaErrorCoreDumpInfo;
 AA_API u32 AaErrorPublishDumpMsg(u32 messageId, const SAaErrorCoreDumpInfo* info); /* 0 when published */
 AA_API u32 AaErrorPublishEmptyDumpMsg(u32 nid, u32 messageId);                     /* 1 when published */
-/* Publishes the cores that lie in this node's core folder, in the base folder above it (which 1), or the archives of
-   other nodes' cores in a folder. The CE does the first at its start. */
+/* Publishes the cores that lie in this node's core folder, in the base folder above it (which 1), or the
+   archives of other nodes' cores in a folder. The CE does the first at its start. */
 AA_API void AaErrorReportDumps(SAaErrorParameters* parameters);
 AA_API void AaErrorCoreDumpsReportDetection(SAaErrorParameters* parameters, u32 which);
 AA_API void AaErrorUpCeCrashDumpsReportDetection(const char* directory);

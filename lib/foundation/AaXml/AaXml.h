@@ -53,7 +53,8 @@ public:
 
     bool AaGpuXmlHasChildren() const { return !m_children.empty(); }
     Children::iterator AaGpuXmlGetFirstChildren() { return m_children.begin(); }
-    Children::iterator AaGpuXmlGetLastChildren() {
+    Children::iterator AaGpuXmlGetLastChildren()
+    {
         return m_children.end();
     } /* the position behind the last */
 

@@ -47,7 +47,8 @@ public:
     ThreadExecutorClass(T object, F run) : object_(object), run_(run) {}
     void setInitFunction(F init) { init_ = init; }
 
-    static u32 execute(void* executor) {
+    static u32 execute(void* executor)
+    {
         auto* self = static_cast<ThreadExecutorClass*>(executor);
         bool started = false;
         try {
@@ -76,7 +77,8 @@ class AA_CLASS Thread {
 public:
     struct Body { /* what an EU is created with */
         template <class T, class F>
-        Body(T object, F run, F init = nullptr) : entry(ThreadExecutorClass<T, F>::execute) {
+        Body(T object, F run, F init = nullptr) : entry(ThreadExecutorClass<T, F>::execute)
+        {
             auto* typed = new ThreadExecutorClass<T, F>(object, run);
             typed->setInitFunction(init);
             executor = typed;
@@ -116,7 +118,9 @@ class AA_CLASS ThreadRT : public Thread {
 public:
     template <class T, class F>
     ThreadRT(T object, F run, const char* name, unsigned stackSize, unsigned priority)
-        : ThreadRT(Body(object, run), name, stackSize, priority) {}
+        : ThreadRT(Body(object, run), name, stackSize, priority)
+    {
+    }
     ~ThreadRT() override;
 
 private:
@@ -127,7 +131,9 @@ class AA_CLASS ThreadBackground : public Thread {
 public:
     template <class T, class F>
     ThreadBackground(T object, F run, const char* name, unsigned stackSize, int niceness)
-        : ThreadBackground(Body(object, run), name, stackSize, niceness) {}
+        : ThreadBackground(Body(object, run), name, stackSize, niceness)
+    {
+    }
     ~ThreadBackground() override;
 
 private:
@@ -139,7 +145,9 @@ class AA_CLASS ThreadWithInit : public Thread {
 public:
     template <class T, class F>
     ThreadWithInit(T object, F run, F init, const char* name, unsigned stackSize, unsigned priority)
-        : ThreadWithInit(Body(object, run, init), name, stackSize, priority) {}
+        : ThreadWithInit(Body(object, run, init), name, stackSize, priority)
+    {
+    }
     ~ThreadWithInit() override;
 
 private:
@@ -150,7 +158,8 @@ private:
 struct ThreadFactory {
     template <class T, class F>
     static std::unique_ptr<Thread> create(T object, F run, const char* name, unsigned stackSize,
-                                          unsigned priority) {
+                                          unsigned priority)
+    {
         return std::make_unique<ThreadRT>(object, run, name, stackSize, priority);
     }
 };

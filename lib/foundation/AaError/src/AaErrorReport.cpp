@@ -26,13 +26,16 @@ static SAaErrorExceptionTrace exceptionTrace;
 // aborts.
 static thread_local u32 fatalDepth = 0;
 
-SAaErrorParameters* AaErrorGetParametersStructure() {
+SAaErrorParameters* AaErrorGetParametersStructure()
+{
     return &aaerrorParameters;
 }
-SAaErrorExceptionTrace* AaErrorGetExceptionTrace() {
+SAaErrorExceptionTrace* AaErrorGetExceptionTrace()
+{
     return &exceptionTrace;
 }
-i32 AaErrorGetContext() {
+i32 AaErrorGetContext()
+{
     return aaerrorParameters.context;
 }
 
@@ -61,14 +64,18 @@ constexpr u32 bothLogs = AAGPUHELPERS_OUTPUT_LOG | AAGPUHELPERS_OUTPUT_SYSTEM_LO
 class Lines {
 public:
     explicit Lines(const Exception& e)
-        : outputs_(e.fatality == EAaErrorFatality_NonFatal ? logOnly : bothLogs), pid_(e.pid) {}
-    void operator()(const char* format, ...) const AA_PRINTF(2, 3) {
+        : outputs_(e.fatality == EAaErrorFatality_NonFatal ? logOnly : bothLogs), pid_(e.pid)
+    {
+    }
+    void operator()(const char* format, ...) const AA_PRINTF(2, 3)
+    {
         va_list arguments;
         va_start(arguments, format);
         write(outputs_, format, arguments);
         va_end(arguments);
     }
-    void closing(const char* format, ...) const AA_PRINTF(2, 3) {
+    void closing(const char* format, ...) const AA_PRINTF(2, 3)
+    {
         va_list arguments;
         va_start(arguments, format);
         write(bothLogs, format, arguments);
@@ -77,7 +84,8 @@ public:
     u32 outputs() const { return outputs_; }
 
 private:
-    void write(u32 outputs, const char* format, va_list arguments) const AA_PRINTF(3, 0) {
+    void write(u32 outputs, const char* format, va_list arguments) const AA_PRINTF(3, 0)
+    {
         char text[480];
         std::vsnprintf(text, sizeof text, format, arguments);
         AaGpuHelpersBacktraceLogPrint(outputs, aaerrorParameters.eeName, "(pid:%u) %s", pid_, text);
@@ -86,7 +94,8 @@ private:
     u32 pid_;
 };
 
-void readCommand(char (&command)[256]) {
+void readCommand(char (&command)[256])
+{
     ssize_t length = 0;
     int fd = open("/proc/self/cmdline", O_RDONLY | O_CLOEXEC);
     if (fd >= 0) {
@@ -102,7 +111,8 @@ void readCommand(char (&command)[256]) {
     command[length] = 0;
 }
 
-void GetExceptionInfo(Exception& e) {
+void GetExceptionInfo(Exception& e)
+{
     step();
     e.euId = AaProEuCurrent();
     e.osThread = u32(pthread_self());
@@ -121,7 +131,8 @@ void GetExceptionInfo(Exception& e) {
     print(Inf, "%s", text);
 }
 
-void printCoreGenerationStatus(const Exception& e, const Lines& line) {
+void printCoreGenerationStatus(const Exception& e, const Lines& line)
+{
     step();
     static const char* const reasons[] = {"", "Shutdown in progress", "Owner of EE request",
                                           "Core Dump R&D tag not set"};
@@ -133,7 +144,8 @@ void printCoreGenerationStatus(const Exception& e, const Lines& line) {
         print(Wrn, "%s: Undefined behavior (coreGeneration=%d)", __func__, e.coreGeneration);
 }
 
-void LogExceptionHeader(const Exception& e, const Lines& line) {
+void LogExceptionHeader(const Exception& e, const Lines& line)
+{
     step();
     line("NEW -=-= Error Handler exception report =-=-");
     if (e.fatality == EAaErrorFatality_Supervision)
@@ -163,7 +175,8 @@ void LogExceptionHeader(const Exception& e, const Lines& line) {
     }
 }
 
-void LogExceptionExtra(const Exception& e, const Lines& line) {
+void LogExceptionExtra(const Exception& e, const Lines& line)
+{
     step();
     if (!e.extra || e.extraLength == 0) {
         line("extra          : not defined");
@@ -184,7 +197,8 @@ void LogExceptionExtra(const Exception& e, const Lines& line) {
     }
 }
 
-void LogExceptionCalltrace(const Exception& e, const Lines& line) {
+void LogExceptionCalltrace(const Exception& e, const Lines& line)
+{
     step();
     SAaErrorParameters& p = aaerrorParameters;
     if (e.fatality == EAaErrorFatality_System)
@@ -200,21 +214,24 @@ void LogExceptionCalltrace(const Exception& e, const Lines& line) {
         AaGpuHelpersBacktrace_DumpIps(line.outputs(), e.fatality, nullptr, p.eeName);
 }
 
-void writeReport(const Exception& e, const Lines& line) {
+void writeReport(const Exception& e, const Lines& line)
+{
     LogExceptionHeader(e, line);
     LogExceptionExtra(e, line);
     LogExceptionCalltrace(e, line);
 }
 
 // Whoever holds standard output may be stuck in it.
-void flushStandardOutput() {
+void flushStandardOutput()
+{
     if (ftrylockfile(stdout) != 0)
         return;
     fflush_unlocked(stdout);
     funlockfile(stdout);
 }
 
-[[noreturn]] void handleFatalException(Exception& e) {
+[[noreturn]] void handleFatalException(Exception& e)
+{
     step();
     if (++fatalDepth > 2)
         AaErrorAbortProcess();
@@ -228,7 +245,8 @@ void flushStandardOutput() {
     AaErrorAbortProcess();
 }
 
-i32 handleException(Exception& e) {
+i32 handleException(Exception& e)
+{
     step();
     Lines line(e);
     writeReport(e, line);
@@ -243,7 +261,8 @@ i32 handleException(Exception& e) {
 }
 
 Exception makeException(EAaErrorFatality fatality, i32 code, const void* extra, u32 extraLength,
-                        const char* description, const char* file, i32 line) {
+                        const char* description, const char* file, i32 line)
+{
     Exception e;
     e.fatality = fatality;
     e.code = code;
@@ -262,13 +281,15 @@ Exception makeException(EAaErrorFatality fatality, i32 code, const void* extra, 
 // The right to write one of the at most 20 reports that run at a time.
 class ReportUnit {
 public:
-    ReportUnit() : counted_(aaerrorParameters.reportsLimited), granted_(true) {
+    ReportUnit() : counted_(aaerrorParameters.reportsLimited), granted_(true)
+    {
         if (counted_ && aaerrorParameters.reports.fetch_add(1) >= 20) {
             aaerrorParameters.reports.fetch_sub(1);
             counted_ = granted_ = false;
         }
     }
-    ~ReportUnit() {
+    ~ReportUnit()
+    {
         if (counted_)
             aaerrorParameters.reports.fetch_sub(1);
     }
@@ -283,7 +304,8 @@ private:
 } // namespace
 
 i32 AaErrorExceptionRaise(EAaErrorFatality fatality, i32 code, const void* extra, u32 extraLength,
-                          const char* description, const char* file, i32 line) {
+                          const char* description, const char* file, i32 line)
+{
     if (u32(fatality) >= EAaErrorFatality_NbrOf)
         return AaErrorExceptionRaise(EAaErrorFatality_NonFatal, 3, nullptr, 0,
                                      "Invalid parameters given to call AaErrorExceptionRaise", file, line);
@@ -300,18 +322,21 @@ i32 AaErrorExceptionRaise(EAaErrorFatality fatality, i32 code, const void* extra
 }
 
 void AaErrorFatalExceptionRaise(i32 code, const void* extra, u32 extraLength, const char* description,
-                                const char* file, i32 line) {
+                                const char* file, i32 line)
+{
     AaCancelGuard cancel;
     Exception e = makeException(EAaErrorFatality_Fatal, code, extra, extraLength, description, file, line);
     handleFatalException(e);
 }
 
-void AaErrorAssertion(const char* expression, const char* file, i32 line) {
+void AaErrorAssertion(const char* expression, const char* file, i32 line)
+{
     AaErrorFatalExceptionRaise(1, expression, expression ? u32(std::strlen(expression)) : 0,
                                "Assertion error occurred", file, line);
 }
 
-void AaErrorAbortProcess() {
+void AaErrorAbortProcess()
+{
     signal(SIGABRT, SIG_DFL);
     abort();
 }

@@ -12,7 +12,8 @@
 #include <cstring>
 #include <sys/stat.h>
 
-i32 AaErrorReadU32Tag(const char* name, u32* value) {
+i32 AaErrorReadU32Tag(const char* name, u32* value)
+{
     EAaConfigRet result = AaConfigTagGetU32(name, value);
     if (result == EAaConfigRet_Ok)
         print(Inf, "%s(), tag=%s: %u", __func__, name, *value);
@@ -21,7 +22,8 @@ i32 AaErrorReadU32Tag(const char* name, u32* value) {
     return result;
 }
 
-void AaErrorReadBaseCorePath(char* buffer, u32 size) {
+void AaErrorReadBaseCorePath(char* buffer, u32 size)
+{
     void* tag = nullptr;
     u32 length = 0;
     EAaConfigRet result = AaConfigTagGetString(aaErrorTagCorePath, &tag, &length);
@@ -36,12 +38,14 @@ void AaErrorReadBaseCorePath(char* buffer, u32 size) {
         AaMemUnRef(&tag);
 }
 
-u32 AaErrorFileExists(const char* nativePath) {
+u32 AaErrorFileExists(const char* nativePath)
+{
     struct stat info;
     return stat(nativePath, &info) == 0;
 }
 
-const char* AErrorGetCrashHandlerPath(EAaErrorCrashHandler type) {
+const char* AErrorGetCrashHandlerPath(EAaErrorCrashHandler type)
+{
     switch (type) {
     case EAaErrorCrashHandler::OptQoxCrashHandler:
         return "/opt/QOX/crashHandler.sh";
@@ -56,7 +60,8 @@ const char* AErrorGetCrashHandlerPath(EAaErrorCrashHandler type) {
     return nullptr;
 }
 
-EAaErrorCrashHandler AaErrorDefineCrashHandler() {
+EAaErrorCrashHandler AaErrorDefineCrashHandler()
+{
     using enum EAaErrorCrashHandler;
     if (AaErrorFileExists("/opt/QOX/crashHandler.sh"))
         return AaErrorFileExists("/opt/QOX/coreDispatcher.sh") ? OptQoxCoreDispatcher : OptQoxCrashHandler;
@@ -66,7 +71,8 @@ EAaErrorCrashHandler AaErrorDefineCrashHandler() {
     return None;
 }
 
-static u32 AaErrorConstructCorePath(SAaErrorParameters& p) {
+static u32 AaErrorConstructCorePath(SAaErrorParameters& p)
+{
     constexpr int maximum = sizeof p.corePath - 1;
     int length = std::snprintf(p.corePath, sizeof p.corePath, "%s/node_0x%x", p.baseCorePathTag, p.ownNid);
     if (length > maximum) {
@@ -88,7 +94,8 @@ static u32 AaErrorConstructCorePath(SAaErrorParameters& p) {
     return length > maximum ? EAaErrorInternalRet_TooLong : EAaErrorInternalRet_Ok;
 }
 
-static void updateParamtersStructure(SAaErrorParameters& p) {
+static void updateParamtersStructure(SAaErrorParameters& p)
+{
     p.ownNid = AaSysComGetOwnNid();
     AaErrorReadBaseCorePath(p.baseCorePathTag, sizeof p.baseCorePathTag);
     AaErrorReadU32Tag(aaErrorTagMultiCoreEnabled, &p.multiCoreEnabled);
@@ -112,11 +119,13 @@ static void updateParamtersStructure(SAaErrorParameters& p) {
     }
 }
 
-void AaError_Construct(SAaErrorParameters* parameters, i32 context) {
+void AaError_Construct(SAaErrorParameters* parameters, i32 context)
+{
     parameters->context = context;
     updateParamtersStructure(*parameters);
 }
 
-void AaErrorUpdateParamtersStructure(SAaErrorParameters* parameters) {
+void AaErrorUpdateParamtersStructure(SAaErrorParameters* parameters)
+{
     updateParamtersStructure(*parameters);
 }

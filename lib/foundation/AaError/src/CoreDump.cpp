@@ -17,18 +17,21 @@
 
 static constexpr rlim_t noCore = 13; // not 0, which the kernel takes for "no core pattern either"
 
-static int setSoftCoreLimit(rlim_t wanted, rlimit& limit) {
+static int setSoftCoreLimit(rlim_t wanted, rlimit& limit)
+{
     limit.rlim_cur = std::min(wanted, limit.rlim_max);
     return setrlimit(RLIMIT_CORE, &limit);
 }
 
-void AaErrorSetCoreRlimit() {
+void AaErrorSetCoreRlimit()
+{
     rlimit limit;
     if (getrlimit(RLIMIT_CORE, &limit) == 0)
         setSoftCoreLimit(RLIM_INFINITY, limit);
 }
 
-u32 AaErrorSetEeDumpLimit(u32 enable) {
+u32 AaErrorSetEeDumpLimit(u32 enable)
+{
     rlimit limit{};
     if (getrlimit(RLIMIT_CORE, &limit) != 0) {
         print(Err, "%s: failed to getrlimit: %s, rlim_cur: %lld, line=%d", __func__, strerrordesc_np(errno),
@@ -45,19 +48,22 @@ u32 AaErrorSetEeDumpLimit(u32 enable) {
     return 0;
 }
 
-u32 AaErrorEeEnableCoreDump() {
+u32 AaErrorEeEnableCoreDump()
+{
     aaerrorParameters.eeCoreDumpEnabled = 1;
     print(Inf, "%s(): called for given EE, this->eeCoreDumpEnabled = %d", __func__, 1);
     return 0;
 }
 
-u32 AaErrorEeDisableCoreDump() {
+u32 AaErrorEeDisableCoreDump()
+{
     aaerrorParameters.eeCoreDumpEnabled = 0;
     print(Inf, "%s(): called for given EE, this->eeCoreDumpEnabled = %d", __func__, 0);
     return 0;
 }
 
-u32 AaErrorBtsEnableCoreDump() {
+u32 AaErrorBtsEnableCoreDump()
+{
     EAaConfigRet result = AaConfigRadSetMasterValue(aaErrorRadCoreDumpOamEnabled, 1);
     if (result == EAaConfigRet_Ok)
         print(Inf, "%s(): enabled BTS core dumps - set ERadQox_AaErrorCoreDumpOamEnabled to 1", __func__);
@@ -69,7 +75,8 @@ u32 AaErrorBtsEnableCoreDump() {
     return result != EAaConfigRet_Ok;
 }
 
-u32 AaErrorBtsDisableCoreDump() {
+u32 AaErrorBtsDisableCoreDump()
+{
     EAaConfigRet result = AaConfigRadSetMasterValue(aaErrorRadCoreDumpOamEnabled, 0);
     if (result == EAaConfigRet_Ok)
         print(Inf, "%s(): disabled BTS core dumps - set ERadQox_AaErrorCoreDumpOamEnabled to 0", __func__);
@@ -83,7 +90,8 @@ u32 AaErrorBtsDisableCoreDump() {
 }
 
 // A report must not ask the tag store: the thread may hold its lock. It goes by what the observers last saw.
-static u32 coreSize(bool inReport) {
+static u32 coreSize(bool inReport)
+{
     static constexpr char name[] = "AaErrorGetCoreSize";
     if (u32 size = AaConfigRadGetValue(aaErrorRadCoreDump)) {
         print(Inf,
@@ -109,7 +117,8 @@ static u32 coreSize(bool inReport) {
     return size;
 }
 
-static u32 coreDumpEnabled(bool inReport) {
+static u32 coreDumpEnabled(bool inReport)
+{
     bool enabled = coreSize(inReport) != 0;
     print(Inf,
           enabled ? "%s(): configured core size found to be greater than 0 => core dumps are enabled"
@@ -118,17 +127,21 @@ static u32 coreDumpEnabled(bool inReport) {
     return enabled;
 }
 
-u32 AaErrorGetCoreSize() {
+u32 AaErrorGetCoreSize()
+{
     return coreSize(false);
 }
-u32 AaErrorIsCoreDumpEnabled() {
+u32 AaErrorIsCoreDumpEnabled()
+{
     return coreDumpEnabled(false);
 }
-u32 coreDumpEnabledInReport() {
+u32 coreDumpEnabledInReport()
+{
     return coreDumpEnabled(true);
 }
 
-static void coreTagObserver(const char* name, const void* value, u32 length) {
+static void coreTagObserver(const char* name, const void* value, u32 length)
+{
     if (length != sizeof(u32))
         return;
     bool size = std::strcmp(name, aaErrorTagCoreSize) == 0;
@@ -137,12 +150,14 @@ static void coreTagObserver(const char* name, const void* value, u32 length) {
         aaerrorParameters.coreEnabledTagSet = true;
 }
 
-void observeCoreTags() {
+void observeCoreTags()
+{
     AaConfigTagRegister(aaErrorTagCoreSize, coreTagObserver);
     AaConfigTagRegister(aaErrorTagCoreEnabled, coreTagObserver);
 }
 
-u32 configureCoreGenerationForEE() {
+u32 configureCoreGenerationForEE()
+{
     u32 reason = 0;
     if (!AaProCeShutdownInProgressGet())
         reason = !coreDumpEnabledInReport() ? 3 : aaerrorParameters.eeCoreDumpEnabled ? 0 : 2;
@@ -155,7 +170,8 @@ u32 configureCoreGenerationForEE() {
     return reason;
 }
 
-u32 AaErrorEeCoreExcludePages(void* address, u32 length) {
+u32 AaErrorEeCoreExcludePages(void* address, u32 length)
+{
     uintptr_t inPage = uintptr_t(address) & uintptr_t(sysconf(_SC_PAGESIZE) - 1);
     void* start = static_cast<char*>(address) - inPage;
     size_t grown = size_t(length) + inPage;
@@ -169,7 +185,8 @@ u32 AaErrorEeCoreExcludePages(void* address, u32 length) {
     return 0;
 }
 
-static bool writeProcFile(const char* path, const char* text) {
+static bool writeProcFile(const char* path, const char* text)
+{
     int fd = open(path, O_WRONLY | O_CLOEXEC);
     if (fd < 0)
         return false;
@@ -177,11 +194,13 @@ static bool writeProcFile(const char* path, const char* text) {
     return close(fd) == 0 && written;
 }
 
-u32 AaErrorCreateDumpFilterFile() {
+u32 AaErrorCreateDumpFilterFile()
+{
     return !writeProcFile("/proc/self/coredump_filter", "27");
 }
 
-u32 AaErrorWriteSUIDSafeDumpable() {
+u32 AaErrorWriteSUIDSafeDumpable()
+{
     static constexpr char path[] = "/proc/sys/fs/suid_dumpable";
     bool written = writeProcFile(path, "0");
     print(written ? Dbg : Wrn,

@@ -23,7 +23,8 @@ static_assert(sizeof(Record) == 536);
 class Descriptor {
 public:
     explicit Descriptor(int fd) : fd_(fd) {}
-    ~Descriptor() {
+    ~Descriptor()
+    {
         if (fd_ >= 0)
             close(fd_);
     }
@@ -35,7 +36,8 @@ private:
     int fd_;
 };
 
-bool trusted(int connection) {
+bool trusted(int connection)
+{
     ucred peer{};
     socklen_t length = sizeof peer;
     return getsockopt(connection, SOL_SOCKET, SO_PEERCRED, &peer, &length) == 0 &&
@@ -43,11 +45,13 @@ bool trusted(int connection) {
 }
 
 // A stream may deliver a record in pieces.
-bool readRecord(int connection, Record& record) {
+bool readRecord(int connection, Record& record)
+{
     return recv(connection, &record, sizeof record, MSG_WAITALL) == sizeof record;
 }
 
-bool forward(Record& record) {
+bool forward(Record& record)
+{
     static constexpr u16 known[] = {AAERROR_CORE_DUMP_STARTED_IND_MSG, AAERROR_CORE_DUMP_COMPLETED_IND_MSG,
                                     AAERROR_DIAGN_LOG_DETECTED_IND_MSG};
     if (std::ranges::find(known, record.id) == std::end(known))
@@ -65,7 +69,8 @@ bool forward(Record& record) {
     return true;
 }
 
-void serve(int connection) {
+void serve(int connection)
+{
     timeval patience{5, 0}; // a silent client must not keep the others out
     setsockopt(connection, SOL_SOCKET, SO_RCVTIMEO, &patience, sizeof patience);
     Record record;
@@ -73,7 +78,8 @@ void serve(int connection) {
     }
 }
 
-u32 AaErrorCoreNotifierListener(void*) {
+u32 AaErrorCoreNotifierListener(void*)
+{
     Descriptor listener(socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0));
     if (listener.get() < 0) {
         print(Err, "%s(): Socket error, errno: %d, %s", __func__, errno, strerrordesc_np(errno));
@@ -107,7 +113,8 @@ u32 AaErrorCoreNotifierListener(void*) {
 
 } // namespace
 
-u32 AaErrorCoreNotifierListenerStart() {
+u32 AaErrorCoreNotifierListenerStart()
+{
     TAaProEuId euId = 0;
     // An EU with a queue: it sends messages.
     u32 result = AaSysComEuCreateAndStart(&euId, "AaErrorCoreNotifierListener", AaErrorCoreNotifierListener,

@@ -10,19 +10,22 @@
 
 static constexpr char patternFile[] = "/proc/sys/kernel/core_pattern";
 
-static u32 AaErrorGetCoreSizeFromParameters(const SAaErrorParameters& p) {
+static u32 AaErrorGetCoreSizeFromParameters(const SAaErrorParameters& p)
+{
     u32 size = p.coreDumpRad                                        ? p.coreDumpRad
                : p.coreEnabledTag == 1 || p.coreDumpOamEnabled == 1 ? p.coreSizeTag
                                                                     : 0;
     return u32((u64(size) + 1023) / 1024);
 }
 
-u32 AaErrorIsCorePatternConfigurationDisabled(const SAaErrorParameters* parameters) {
+u32 AaErrorIsCorePatternConfigurationDisabled(const SAaErrorParameters* parameters)
+{
     print(Inf, "%s(), ratModeTag= %d", __func__, parameters->ratModeTag);
     return parameters->ratModeTag == 1;
 }
 
-static u32 buildPattern(SAaErrorParameters& p) {
+static u32 buildPattern(SAaErrorParameters& p)
+{
     if (!p.crashHandlerPath) {
         print(Inf, "%s(): path to crash handler script parameter is NULL", __func__);
         return EAaErrorInternalRet_CrashHandlerNotInstalled;
@@ -41,7 +44,8 @@ static u32 buildPattern(SAaErrorParameters& p) {
     return EAaErrorInternalRet_TooLong;
 }
 
-static u32 writePattern(const char* pattern) {
+static u32 writePattern(const char* pattern)
+{
     print(Inf, "%s(): writing to %s the pattern: %s", __func__, patternFile, pattern);
     int fd = open(patternFile, O_WRONLY | O_CLOEXEC);
     if (fd < 0) {
@@ -61,7 +65,8 @@ static u32 writePattern(const char* pattern) {
     return closed ? EAaErrorInternalRet_Ok : EAaErrorInternalRet_CloseFailed;
 }
 
-u32 AaErrorConfigureCorePattern(SAaErrorParameters* parameters) {
+u32 AaErrorConfigureCorePattern(SAaErrorParameters* parameters)
+{
     if (AaErrorIsCorePatternConfigurationDisabled(parameters))
         return EAaErrorInternalRet_RatMode;
     if (parameters->ownNid == 0)

@@ -20,11 +20,13 @@ static constexpr u32 maximumPath = 254;
 static std::mutex archivedLock;
 static std::vector<std::string> archived;
 
-bool aaErrorIsCrashFile(const char* name) {
+bool aaErrorIsCrashFile(const char* name)
+{
     return std::strstr(name, "core.xz") || std::strstr(name, "bt-coreinfo.txt");
 }
 
-static int AaErrorPrepareCrashFile(const char*, const void* userData) {
+static int AaErrorPrepareCrashFile(const char*, const void* userData)
+{
     auto* parameters = static_cast<const SAaErrorParameters*>(userData);
     print(Dbg, "%s():  searching for crash files, checking diagnostics directory: %s", __func__,
           parameters->corePath);
@@ -42,11 +44,14 @@ static int AaErrorPrepareCrashFile(const char*, const void* userData) {
     return any ? 0 : 2;
 }
 
-static std::string storePath(const char* name) {
+static std::string storePath(const char* name, bool toStore)
+{
     std::string path = name ? std::string("/ram/") + name : std::string();
     if (path.size() > maximumPath) {
-        print(Err, "%s(): storePath too long (length = %d) - the maximum allowed is %d", __func__,
-              int(path.size()), int(maximumPath));
+        print(Err,
+              toStore ? "%s: storePathe size = %d, but it is required %d"
+                      : "%s(): storePath too long (length = %d) - the maximum allowed is %d",
+              __func__, int(path.size()), int(maximumPath));
         path.clear();
     } else if (!name || !*name) {
         print(Err, "%s(): file or file name is NULL", __func__);
@@ -55,9 +60,10 @@ static std::string storePath(const char* name) {
     return path;
 }
 
-static int AaErrorStoreCrashFile(const char* name, const void* userData) {
+static int AaErrorStoreCrashFile(const char* name, const void* userData)
+{
     auto* parameters = static_cast<const SAaErrorParameters*>(userData);
-    std::string path = storePath(name);
+    std::string path = storePath(name, true);
     if (path.empty())
         return 1;
     DirectoryList list(parameters->corePath, true);
@@ -87,9 +93,10 @@ static int AaErrorStoreCrashFile(const char* name, const void* userData) {
     return 0;
 }
 
-static int AaErrorDeleteCrashFile(const char* name, const void* userData) {
+static int AaErrorDeleteCrashFile(const char* name, const void* userData)
+{
     auto* parameters = static_cast<const SAaErrorParameters*>(userData);
-    std::string path = storePath(name);
+    std::string path = storePath(name, false);
     if (path.empty())
         return 1;
     auto remove = [](const std::string& file) {
@@ -105,7 +112,8 @@ static int AaErrorDeleteCrashFile(const char* name, const void* userData) {
     return 0;
 }
 
-void AaErrorRegisterWithAaTrbl(SAaErrorParameters* parameters) {
+void AaErrorRegisterWithAaTrbl(SAaErrorParameters* parameters)
+{
     static constexpr char path[] = "/ram/dumps.tar";
     print(Inf, "%s(): path to core dump to register with AaTrbl: %s", __func__, path);
     EAaTrblRet result =
@@ -117,7 +125,8 @@ void AaErrorRegisterWithAaTrbl(SAaErrorParameters* parameters) {
         print(Err, "%s(): failed to register with AaTrbl %s - EAaTrblRet = %d", __func__, path, result);
 }
 
-void AaErrorUnregisterFromAaTrbl() {
+void AaErrorUnregisterFromAaTrbl()
+{
     EAaTrblRet result = AaTrblFileUnregister(logicalName);
     if (result == EAaTrblRet_Ok)
         print(Dbg, "%s(): crash file unregistered from AaTrbl: %s", __func__, logicalName);

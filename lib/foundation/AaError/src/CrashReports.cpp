@@ -10,7 +10,8 @@
 #include <cstring>
 #include <mutex>
 
-static bool publish(u32 messageId, const SAaErrorCoreDumpInfo* info) {
+static bool publish(u32 messageId, const SAaErrorCoreDumpInfo* info)
+{
     TAaSysComSicad publisher = AaSysComSicadGet(aaErrorPublisherCpid, AaSysComGetOwnNid());
     void* publication = AaSysMbPrepare(sizeof *info, TAaSysComMsgId(messageId), publisher,
                                        EAaSysMbPublMode_KeptPerPublisher, EAaSysMbZone_Global);
@@ -22,7 +23,8 @@ static bool publish(u32 messageId, const SAaErrorCoreDumpInfo* info) {
     return AaSysMbPublish(&publication) == EAaSysMbRetVal_NoError;
 }
 
-u32 AaErrorPublishDumpMsg(u32 messageId, const SAaErrorCoreDumpInfo* info) {
+u32 AaErrorPublishDumpMsg(u32 messageId, const SAaErrorCoreDumpInfo* info)
+{
     static std::mutex onePublisher; // the publisher's address is a fixed one
     if (!info) {
         print(Err, "%s(): message output parameter is NULL", __func__);
@@ -43,7 +45,8 @@ u32 AaErrorPublishDumpMsg(u32 messageId, const SAaErrorCoreDumpInfo* info) {
     return !published;
 }
 
-u32 AaErrorPublishEmptyDumpMsg(u32 nid, u32 messageId) {
+u32 AaErrorPublishEmptyDumpMsg(u32 nid, u32 messageId)
+{
     SAaErrorCoreDumpInfo info{};
     info.nid = nid;
     if (AaErrorPublishDumpMsg(messageId, &info) == 0)
@@ -52,7 +55,8 @@ u32 AaErrorPublishEmptyDumpMsg(u32 nid, u32 messageId) {
     return 0;
 }
 
-u32 AaErrorBuildCoreDumpMsg(const SAaFileDirNode* entry, SAaErrorCoreDumpInfo* info) {
+u32 AaErrorBuildCoreDumpMsg(const SAaFileDirNode* entry, SAaErrorCoreDumpInfo* info)
+{
     char* native = AaFileGetAbsPath(entry->path);
     const char* name = native ? std::strrchr(native, '/') : nullptr;
     if (!name) {
@@ -83,7 +87,8 @@ u32 AaErrorBuildCoreDumpMsg(const SAaFileDirNode* entry, SAaErrorCoreDumpInfo* i
     return fields != 5;
 }
 
-static u32 reportDump(const SAaFileDirNode* entry) {
+static u32 reportDump(const SAaFileDirNode* entry)
+{
     SAaErrorCoreDumpInfo info;
     if (AaErrorBuildCoreDumpMsg(entry, &info) != 0) {
         print(Err, "%s(): failed to parse crash info file", __func__);
@@ -96,7 +101,8 @@ static u32 reportDump(const SAaFileDirNode* entry) {
     return result;
 }
 
-void AaErrorCoreDumpsReportDetection(SAaErrorParameters* parameters, u32 which) {
+void AaErrorCoreDumpsReportDetection(SAaErrorParameters* parameters, u32 which)
+{
     const char* directory = which == 1 ? parameters->baseCorePathTag : parameters->corePath;
     if (!AaFileDirExists(directory)) {
         print(Inf, "%s(): Base core path \"%s\" don't exist", __func__, directory);
@@ -115,14 +121,16 @@ void AaErrorCoreDumpsReportDetection(SAaErrorParameters* parameters, u32 which) 
     }
 }
 
-void AaErrorReportDumps(SAaErrorParameters* parameters) {
+void AaErrorReportDumps(SAaErrorParameters* parameters)
+{
     // With the node id still unknown the message EU repeats this when it comes.
     if (parameters->ownNid == 0)
         print(Inf, "%s: Own ID is not set yet", __func__);
     AaErrorCoreDumpsReportDetection(parameters, 0);
 }
 
-void AaErrorUpCeCrashDumpsReportDetection(const char* directory) {
+void AaErrorUpCeCrashDumpsReportDetection(const char* directory)
+{
     DirectoryList list(directory, false);
     if (list.result() != EAaFileRet_Ok)
         print(Err, "%s(): failed to list directory = %s contents - EAaFileRet = %d", __func__, directory,

@@ -8,14 +8,16 @@
 
 static std::mutex registration;
 
-static SAaErrorEuHandler* findEu(u32 euId) {
+static SAaErrorEuHandler* findEu(u32 euId)
+{
     for (SAaErrorEuHandler& entry : aaerrorParameters.euHandlers)
         if (entry.handler.load(std::memory_order_acquire) && entry.euId == euId)
             return &entry;
     return nullptr;
 }
 
-TAaErrorHandler AaErrorEuHandlerRegisterFor(TAaErrorHandler handler, u32 euId) {
+TAaErrorHandler AaErrorEuHandlerRegisterFor(TAaErrorHandler handler, u32 euId)
+{
     static constexpr char name[] = "AaErrorEuHandlerRegisterFor";
     if (!aaerrorParameters.euHandlersEnabled && euId == 0) {
         print(Dbg, "%s(): Eu cannot be registered to the ErrorHandler!", name);
@@ -47,25 +49,30 @@ TAaErrorHandler AaErrorEuHandlerRegisterFor(TAaErrorHandler handler, u32 euId) {
     return nullptr;
 }
 
-TAaErrorHandler AaErrorEuHandlerRegister(TAaErrorHandler handler) {
+TAaErrorHandler AaErrorEuHandlerRegister(TAaErrorHandler handler)
+{
     return AaErrorEuHandlerRegisterFor(handler, AaProEuCurrent());
 }
 
-TAaErrorHandler AaErrorEeHandlerRegister(TAaErrorHandler handler) {
+TAaErrorHandler AaErrorEeHandlerRegister(TAaErrorHandler handler)
+{
     print(Inf, "%s(): registering handler for EE #%i", "AaErrorEeHandlerRegister", i32(AaProEeCurrent()));
     return aaerrorParameters.eeHandler.exchange(handler);
 }
 
-TAaErrorHandler AaErrorCeHandlerRegister(TAaErrorHandler handler) {
+TAaErrorHandler AaErrorCeHandlerRegister(TAaErrorHandler handler)
+{
     print(Inf, "%s(): registering handler for CE", "AaErrorCeHandlerRegister");
     return aaerrorParameters.ceHandler.exchange(handler);
 }
 
-void AaErrorRegisterWatchdogCallBack() {
+void AaErrorRegisterWatchdogCallBack()
+{
     print(Inf, "%s(): registered watchdog callback", "AaErrorRegisterWatchdogCallBack");
 }
 
-i32 CallRegisteredHandler(EAaErrorFatality fatality, i32 code, const void* extra, u32 extraLength) {
+i32 CallRegisteredHandler(EAaErrorFatality fatality, i32 code, const void* extra, u32 extraLength)
+{
     step();
     i32 result = 0;
     auto ask = [&](TAaErrorHandler handler) {

@@ -8,7 +8,8 @@
 
 #include <cstring>
 
-static void handleIncomingMessage(void* message, SAaErrorParameters* parameters) {
+static void handleIncomingMessage(void* message, SAaErrorParameters* parameters)
+{
     TAaSysComMsgId id = AaSysComMsgGetId(message);
     const void* payload = AaSysComMsgGetPayload(message);
     u32 size = AaSysComMsgGetPayloadSize(message);
@@ -42,7 +43,8 @@ static void handleIncomingMessage(void* message, SAaErrorParameters* parameters)
     }
 }
 
-static u32 AaErrorMsgRecThread(void* argument) {
+static u32 AaErrorMsgRecThread(void* argument)
+{
     SAaErrorParameters* parameters = *static_cast<SAaErrorParameters**>(argument);
     if (!AaSysComEuUserRegister(aaErrorCpid)) {
         print(Err,
@@ -68,7 +70,8 @@ static u32 AaErrorMsgRecThread(void* argument) {
     }
 }
 
-u32 AaErrorStartAaErrorMsgRecThread(SAaErrorParameters* parameters) {
+u32 AaErrorStartAaErrorMsgRecThread(SAaErrorParameters* parameters)
+{
     TAaProEuId euId = 0;
     u32 result = AaSysComEuCreateAndStart(&euId, "AaErrorMsgRecThread", AaErrorMsgRecThread, 2048, 8,
                                           &parameters, sizeof parameters);

@@ -10,7 +10,8 @@ static constexpr char remoteReadyTag[] = "qox.service.aasyscom.remote.ready";
 enum class NodeId { Known, Awaited, Came };
 static std::atomic<NodeId> state{NodeId::Known};
 
-static void AaErrorNodeIdObserver(const char* name, const void* value, u32 length) {
+static void AaErrorNodeIdObserver(const char* name, const void* value, u32 length)
+{
     u32 ready = 0;
     if (!name || !value || length == 0)
         print(Err, "%s(): invalid parameter (one of the following name=%p value=%p length=%d)", __func__,
@@ -25,7 +26,8 @@ static void AaErrorNodeIdObserver(const char* name, const void* value, u32 lengt
         state = NodeId::Came;
 }
 
-void aaErrorAwaitNodeId() {
+void aaErrorAwaitNodeId()
+{
     if (state.exchange(NodeId::Awaited) == NodeId::Awaited)
         return;
     EAaConfigRet result = AaConfigTagRegister(remoteReadyTag, AaErrorNodeIdObserver);
@@ -34,11 +36,13 @@ void aaErrorAwaitNodeId() {
               remoteReadyTag, result);
 }
 
-bool aaErrorNodeIdAwaited() {
+bool aaErrorNodeIdAwaited()
+{
     return state == NodeId::Awaited;
 }
 
-bool aaErrorNodeIdCame() {
+bool aaErrorNodeIdCame()
+{
     NodeId came = NodeId::Came;
     if (!state.compare_exchange_strong(came, NodeId::Known))
         return false;

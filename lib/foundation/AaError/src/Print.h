@@ -9,7 +9,8 @@ constexpr auto Wrn = EAaSysLogSeverityLevel_Wrn;
 constexpr auto Err = EAaSysLogSeverityLevel_Err;
 
 inline void print(EAaSysLogSeverityLevel severity, const char* format, ...) AA_PRINTF(2, 3);
-inline void print(EAaSysLogSeverityLevel severity, const char* format, ...) {
+inline void print(EAaSysLogSeverityLevel severity, const char* format, ...)
+{
     va_list arguments;
     va_start(arguments, format);
     AaSysLogVPrintE(severity, aaErrorFeature, format, arguments);

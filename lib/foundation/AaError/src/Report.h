@@ -3,7 +3,8 @@
 #include "AaErrorParameters.h"
 
 // Where the present report stands, for the guard thread and the core's reader.
-inline void step(const char* function = __builtin_FUNCTION(), u32 line = __builtin_LINE()) {
+inline void step(const char* function = __builtin_FUNCTION(), u32 line = __builtin_LINE())
+{
     SAaErrorExceptionTrace* trace = AaErrorGetExceptionTrace();
     __atomic_store_n(&trace->function, function, __ATOMIC_RELAXED); // all reports share it
     __atomic_store_n(&trace->step, line, __ATOMIC_RELAXED);

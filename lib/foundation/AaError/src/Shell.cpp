@@ -25,7 +25,8 @@ namespace {
 class Output {
 public:
     explicit Output(u32 output) : toShell_(output == 1) {}
-    void operator()(const char* format, ...) const AA_PRINTF(2, 3) {
+    void operator()(const char* format, ...) const AA_PRINTF(2, 3)
+    {
         char text[120];
         va_list arguments;
         va_start(arguments, format);
@@ -41,7 +42,8 @@ private:
     bool toShell_;
 };
 
-void printPattern(const SAaErrorParameters& p, const Output& line) {
+void printPattern(const SAaErrorParameters& p, const Output& line)
+{
     int fd = open(patternFile, O_RDONLY | O_CLOEXEC);
     if (fd < 0) {
         line("Problem with opening core_pattern file (%s)", strerrordesc_np(errno));
@@ -66,7 +68,8 @@ void printPattern(const SAaErrorParameters& p, const Output& line) {
               "AaErrorPrintConfiguration", difference, patternFile, pattern, p.corePattern);
 }
 
-const char* crashHandlerName(EAaErrorCrashHandler type) {
+const char* crashHandlerName(EAaErrorCrashHandler type)
+{
     switch (type) {
     case EAaErrorCrashHandler::None:
         return "NOT INSTALLED";
@@ -81,7 +84,8 @@ const char* crashHandlerName(EAaErrorCrashHandler type) {
     return "ERROR";
 }
 
-void printCores(const SAaErrorParameters& p, const Output& line) {
+void printCores(const SAaErrorParameters& p, const Output& line)
+{
     if (!*p.corePath) {
         line("Core path: NOT SET");
         return;
@@ -123,7 +127,8 @@ void printCores(const SAaErrorParameters& p, const Output& line) {
         line("Currently no cores in core path");
 }
 
-void printTags(const Output& line) {
+void printTags(const Output& line)
+{
     u32 size = 0;
     EAaConfigRet result = AaConfigTagGetU32(aaErrorTagCoreSize, &size);
     if (result == EAaConfigRet_Ok)
@@ -148,7 +153,8 @@ void printTags(const Output& line) {
 
 } // namespace
 
-void AaErrorPrintConfiguration(SAaErrorParameters* parameters, u32 output) {
+void AaErrorPrintConfiguration(SAaErrorParameters* parameters, u32 output)
+{
     Output line(output);
     line("QOX AaError Configuration");
     line("%s", ruler);
@@ -167,7 +173,8 @@ void AaErrorPrintConfiguration(SAaErrorParameters* parameters, u32 output) {
     line("%s", "");
 }
 
-static i32 AaErrorShellCommand(i32 argc, char** argv) {
+static i32 AaErrorShellCommand(i32 argc, char** argv)
+{
     const char* option = argc > 1 ? argv[1] : "";
     if (std::strcmp(option, "-s") == 0 || std::strcmp(option, "-c") == 0) {
         AaErrorPrintConfiguration(&aaerrorParameters, option[1] == 'c');
@@ -181,7 +188,8 @@ static i32 AaErrorShellCommand(i32 argc, char** argv) {
     return 0;
 }
 
-void AaErrorAddShellCommands(u32 enable) {
+void AaErrorAddShellCommands(u32 enable)
+{
     if (enable)
         AaShellAddCommand("error", "QOX AaError info", AaErrorShellCommand);
 }

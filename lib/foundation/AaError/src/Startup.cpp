@@ -4,7 +4,8 @@
 #include "Print.h"
 #include "Signals.h"
 
-u32 AaErrorEeStartup() {
+u32 AaErrorEeStartup()
+{
     AaErrorInitSignalData();
     AaErrorInitSignalHandlers();
     AaErrorSetCoreRlimit();
@@ -15,7 +16,8 @@ u32 AaErrorEeStartup() {
     return 0;
 }
 
-u32 AaErrorCeStartup() {
+u32 AaErrorCeStartup()
+{
     SAaErrorParameters* parameters = &aaerrorParameters;
     AaError_Construct(parameters, 0);
     if (parameters->ownNid == 0)
@@ -40,7 +42,8 @@ u32 AaErrorCeStartup() {
     return AaErrorCoreNotifierListenerStart() != 0 || failed != 0;
 }
 
-u32 AaErrorEeShutdown() {
+u32 AaErrorEeShutdown()
+{
     AaErrorSetEeDumpLimit(0);
     if (!aaerrorParameters.euHandlersEnabled.exchange(0))
         return 0;

@@ -19,7 +19,8 @@ namespace {
 class ErrorTest : public testing::Test {
 protected:
     ErrorTest() { setenv("QOX_EARLY_LOGFILE", file_.c_str(), 1); }
-    std::string log() {
+    std::string log()
+    {
         std::string text;
         aaSafeFileRead(file_, text);
         return text;
@@ -30,33 +31,40 @@ protected:
     std::string file_ = node_.folder() + "/log";
 };
 
-i32 answer(i32 result, u32 reserved) {
+i32 answer(i32 result, u32 reserved)
+{
     return reserved == 0 ? result : -1;
 }
-i32 answer0(u32 reserved, EAaErrorFatality, i32, const void*, u32) {
+i32 answer0(u32 reserved, EAaErrorFatality, i32, const void*, u32)
+{
     return answer(0, reserved);
 }
-i32 answer7(u32 reserved, EAaErrorFatality, i32, const void*, u32) {
+i32 answer7(u32 reserved, EAaErrorFatality, i32, const void*, u32)
+{
     return answer(7, reserved);
 }
-i32 answer9(u32 reserved, EAaErrorFatality, i32, const void*, u32) {
+i32 answer9(u32 reserved, EAaErrorFatality, i32, const void*, u32)
+{
     return answer(9, reserved);
 }
 
-i32 raise(EAaErrorFatality fatality, i32 code, const char* extra = nullptr, u32 length = 0) {
+i32 raise(EAaErrorFatality fatality, i32 code, const char* extra = nullptr, u32 length = 0)
+{
     return AaErrorExceptionRaise(fatality, code, extra, length, "what happened", "f.c", 3);
 }
 
 } // namespace
 
-AA_CHILD(errorRaises) {
+AA_CHILD(errorRaises)
+{
     auto code = i32(std::strtoul(args[1].c_str(), nullptr, 0));
     raise(EAaErrorFatality(std::atoi(args[0].c_str())), code, args[2].empty() ? nullptr : args[2].data(),
           u32(args[2].size()));
     return 0;
 }
 
-TEST_F(ErrorTest, ReportsTellCodeAndExtraData) {
+TEST_F(ErrorTest, ReportsTellCodeAndExtraData)
+{
     struct Case {
         const char *fatality, *code, *extra;
         std::vector<const char*> expected, absent;
@@ -93,7 +101,8 @@ TEST_F(ErrorTest, ReportsTellCodeAndExtraData) {
     }
 }
 
-TEST_F(ErrorTest, FirstHandlerThatTakesTheErrorAnswers) {
+TEST_F(ErrorTest, FirstHandlerThatTakesTheErrorAnswers)
+{
     AaErrorEeStartup();
     AaErrorEuHandlerRegister(answer0);
     AaErrorCeHandlerRegister(answer9);
@@ -114,14 +123,16 @@ TEST_F(ErrorTest, FirstHandlerThatTakesTheErrorAnswers) {
 }
 
 static std::atomic<int> stuckHandlers;
-static i32 sleepingHandler(u32, EAaErrorFatality fatality, i32, const void*, u32) {
+static i32 sleepingHandler(u32, EAaErrorFatality fatality, i32, const void*, u32)
+{
     ++stuckHandlers;
     if (fatality == EAaErrorFatality_NonFatal)
         std::this_thread::sleep_for(std::chrono::seconds(30));
     return 0;
 }
 
-AA_CHILD(errorFatalWhileBusy) {
+AA_CHILD(errorFatalWhileBusy)
+{
     AaErrorEeStartup();
     AaErrorEeHandlerRegister(sleepingHandler);
     for (int i = 0; i < 20; ++i)
@@ -136,7 +147,8 @@ AA_CHILD(errorFatalWhileBusy) {
     return 2;
 }
 
-TEST_F(ErrorTest, FatalReportsNeverReturn) {
+TEST_F(ErrorTest, FatalReportsNeverReturn)
+{
     for (const char* how : {"assert", "raise"}) {
         std::remove(file_.c_str());
         TestProcess child("errorFatalWhileBusy", {how});
@@ -145,18 +157,21 @@ TEST_F(ErrorTest, FatalReportsNeverReturn) {
     }
 }
 
-static i32 raisingHandler(u32, EAaErrorFatality, i32, const void*, u32) {
+static i32 raisingHandler(u32, EAaErrorFatality, i32, const void*, u32)
+{
     AA_ASSERT(!"in the handler");
 }
 
-AA_CHILD(errorHandlerFails) {
+AA_CHILD(errorHandlerFails)
+{
     AaErrorEeStartup();
     AaErrorEeHandlerRegister(raisingHandler);
     AA_ASSERT(!"outside");
     return 0;
 }
 
-TEST_F(ErrorTest, HandlerThatFailsDoesNotKeepTheProcessAlive) {
+TEST_F(ErrorTest, HandlerThatFailsDoesNotKeepTheProcessAlive)
+{
     TestProcess child("errorHandlerFails");
     EXPECT_EQ(-SIGABRT, child.wait());
     EXPECT_TRUE(logged("outside"));
@@ -164,19 +179,22 @@ TEST_F(ErrorTest, HandlerThatFailsDoesNotKeepTheProcessAlive) {
 }
 
 static volatile int endless = 1;
-static int overflow(volatile char* above) {
+static int overflow(volatile char* above)
+{
     volatile char here[4096];
     here[0] = *above;
     return endless ? overflow(here) + here[0] : 0;
 }
 
-static i32 stuckHandler(u32, EAaErrorFatality, i32, const void*, u32) {
+static i32 stuckHandler(u32, EAaErrorFatality, i32, const void*, u32)
+{
     std::this_thread::sleep_for(std::chrono::seconds(30));
     return 0;
 }
 
 // Exported, so that the call trace can name it.
-extern "C" __attribute__((visibility("default"))) u32 crashOnPurpose(void* argument) {
+extern "C" __attribute__((visibility("default"))) u32 crashOnPurpose(void* argument)
+{
     std::string how = static_cast<const char*>(argument);
     static volatile uintptr_t nowhere = 0x10;
     static volatile int zero = 0;
@@ -195,7 +213,8 @@ extern "C" __attribute__((visibility("default"))) u32 crashOnPurpose(void* argum
     return how == "divide" ? u32(100 / zero) : 0;
 }
 
-AA_CHILD(errorCrashes) {
+AA_CHILD(errorCrashes)
+{
     AaErrorEeStartup();
     AaErrorInitSignalHandling();
     if (args[1] == "stuck")
@@ -208,7 +227,8 @@ AA_CHILD(errorCrashes) {
     return 0;
 }
 
-TEST_F(ErrorTest, CrashesLeaveAReport) {
+TEST_F(ErrorTest, CrashesLeaveAReport)
+{
 #if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
     GTEST_SKIP() << "the sanitizer handles these signals";
 #endif
@@ -238,14 +258,16 @@ TEST_F(ErrorTest, CrashesLeaveAReport) {
     }
 }
 
-TEST_F(ErrorTest, StuckCrashReportIsCutShort) {
+TEST_F(ErrorTest, StuckCrashReportIsCutShort)
+{
     auto start = std::chrono::steady_clock::now();
     TestProcess child("errorCrashes", {"address", "stuck"});
     EXPECT_EQ(-SIGSEGV, child.wait());
     EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(4));
 }
 
-TEST_F(ErrorTest, CoreSizeComesFromTagsAndParameters) {
+TEST_F(ErrorTest, CoreSizeComesFromTagsAndParameters)
+{
     EXPECT_EQ(0u, AaErrorGetCoreSize());
     AaConfigTagSetU32("qox.service.aaerror.core_size", 1000);
     EXPECT_EQ(0u, AaErrorIsCoreDumpEnabled());

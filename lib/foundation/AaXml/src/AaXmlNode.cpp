@@ -3,7 +3,8 @@
 #include <vector>
 
 // Level by level, so that a deep tree needs no deep stack.
-AaGpuXmlNode::~AaGpuXmlNode() {
+AaGpuXmlNode::~AaGpuXmlNode()
+{
     std::vector<AaGpuXmlNode*> doomed(m_children.begin(), m_children.end());
     AaGpuXmlClearChildren();
     while (!doomed.empty()) {
@@ -16,7 +17,8 @@ AaGpuXmlNode::~AaGpuXmlNode() {
     AaGpuXmlCleanUpRelations();
 }
 
-void AaGpuXmlNode::AaGpuXmlAddChildren(AaGpuXmlNode* child) {
+void AaGpuXmlNode::AaGpuXmlAddChildren(AaGpuXmlNode* child)
+{
     if (!child || child == this)
         return;
     if (child->m_parent)
@@ -25,27 +27,31 @@ void AaGpuXmlNode::AaGpuXmlAddChildren(AaGpuXmlNode* child) {
     m_children.push_back(child);
 }
 
-void AaGpuXmlNode::AaGpuXmlRemoveChildren(AaGpuXmlNode* child) {
+void AaGpuXmlNode::AaGpuXmlRemoveChildren(AaGpuXmlNode* child)
+{
     if (!child || child->m_parent != this)
         return;
     child->m_parent = nullptr;
     m_children.remove(child);
 }
 
-void AaGpuXmlNode::AaGpuXmlSetParent(AaGpuXmlNode* parent) {
+void AaGpuXmlNode::AaGpuXmlSetParent(AaGpuXmlNode* parent)
+{
     if (parent)
         parent->AaGpuXmlAddChildren(this);
     else if (m_parent)
         m_parent->AaGpuXmlRemoveChildren(this);
 }
 
-void AaGpuXmlNode::AaGpuXmlClearChildren() {
+void AaGpuXmlNode::AaGpuXmlClearChildren()
+{
     for (AaGpuXmlNode* child : m_children)
         child->m_parent = nullptr;
     m_children.clear();
 }
 
-void AaGpuXmlNode::AaGpuXmlCleanUpRelations() {
+void AaGpuXmlNode::AaGpuXmlCleanUpRelations()
+{
     // The neighbours may outlive this node.
     if (m_prev && m_prev->m_next == this)
         m_prev->m_next = m_next;
@@ -57,14 +63,16 @@ void AaGpuXmlNode::AaGpuXmlCleanUpRelations() {
     AaGpuXmlClearChildren();
 }
 
-u32 AaGpuXmlNode::AaGpuXmlGetSize() const {
+u32 AaGpuXmlNode::AaGpuXmlGetSize() const
+{
     size_t size = m_name.size() + m_value.size() + 7;
     for (const AaGpuXmlNode* child : m_children)
         size += child->AaGpuXmlGetSize();
     return u32(size);
 }
 
-void AaGpuXmlNode::dump(std::string& text, u32 indent) const {
+void AaGpuXmlNode::dump(std::string& text, u32 indent) const
+{
     text.append(indent, ' ').append("<").append(m_name);
     auto child = m_children.begin();
     for (; child != m_children.end() && (*child)->m_type == AA_GPU_XML_ATTRIBUTE_NODE; ++child)
@@ -77,13 +85,15 @@ void AaGpuXmlNode::dump(std::string& text, u32 indent) const {
     text.append(indent, ' ').append("</").append(m_name).append(">\n");
 }
 
-std::string AaGpuXmlNode::AaGpuXmlDumpXml(u32 indent) const {
+std::string AaGpuXmlNode::AaGpuXmlDumpXml(u32 indent) const
+{
     std::string text;
     dump(text, indent);
     return text;
 }
 
-std::string AaGpuXmlNode::AaGpuXmlDumpXml() const {
+std::string AaGpuXmlNode::AaGpuXmlDumpXml() const
+{
     if (m_type != AA_GPU_XML_ROOT_NODE)
         return {};
     std::string text = "<?xml version=\"1.0\"?>\n";

@@ -21,7 +21,8 @@ constexpr Entity entities[] = {{"&amp;", '&'},         {"&lt;", '<'},          {
                                {"&auml;", char(0x84)}, {"&ouml;", char(0x94)}, {"&Aring;", char(0x8F)},
                                {"&Auml;", char(0x8E)}, {"&Ouml;", char(0x99)}};
 
-std::string trimmed(std::string_view text) {
+std::string trimmed(std::string_view text)
+{
     while (!text.empty() && std::isspace(u8(text.front())))
         text.remove_prefix(1);
     while (!text.empty() && std::isspace(u8(text.back())))
@@ -29,12 +30,14 @@ std::string trimmed(std::string_view text) {
     return std::string(text);
 }
 
-void removeDeclarations(std::string& text) {
+void removeDeclarations(std::string& text)
+{
     for (size_t at = 0; (at = text.find("<?xml", at)) != npos;)
         text.erase(at, text.find('<', at + 1) - at);
 }
 
-void removeComments(std::string& text) {
+void removeComments(std::string& text)
+{
     for (size_t from = 0;;) {
         size_t end = text.find("-->", from);
         size_t begin = end == npos ? npos : text.rfind("<!--", end);
@@ -45,7 +48,8 @@ void removeComments(std::string& text) {
     }
 }
 
-void replaceEntities(std::string& text) {
+void replaceEntities(std::string& text)
+{
     size_t to = text.find('&');
     if (to == npos)
         return;
@@ -66,7 +70,8 @@ void replaceEntities(std::string& text) {
 }
 
 // The first '>' outside double quotes.
-size_t findTagEnd(const std::string& text, size_t from) {
+size_t findTagEnd(const std::string& text, size_t from)
+{
     for (bool quoted = false; (from = text.find_first_of("\">", from)) != npos; ++from) {
         if (text[from] == '"')
             quoted = !quoted;
@@ -79,11 +84,13 @@ size_t findTagEnd(const std::string& text, size_t from) {
 } // namespace
 
 AaGpuXmlParser::AaGpuXmlParser(unsigned) {}
-AaGpuXmlParser::AaGpuXmlParser(const std::string& xmlData, const std::string&, unsigned)
-    : m_xmlData(xmlData) {}
+AaGpuXmlParser::AaGpuXmlParser(const std::string& xmlData, const std::string&, unsigned) : m_xmlData(xmlData)
+{
+}
 AaGpuXmlParser::~AaGpuXmlParser() = default;
 
-void AaGpuXmlParser::illegal(const char* format, ...) {
+void AaGpuXmlParser::illegal(const char* format, ...)
+{
     va_list arguments;
     va_start(arguments, format);
     AaSysLogVPrintE(EAaSysLogSeverityLevel_Wrn, feature, format, arguments);
@@ -91,16 +98,19 @@ void AaGpuXmlParser::illegal(const char* format, ...) {
     m_lastResult = AA_GPU_XML_ILLEGAL_STRUCTURE;
 }
 
-AaGpuXmlNode* AaGpuXmlParser::AaGpuXmlParse(const std::string& xmlData) {
+AaGpuXmlNode* AaGpuXmlParser::AaGpuXmlParse(const std::string& xmlData)
+{
     m_xmlData = xmlData;
     return AaGpuXmlParse();
 }
 
-AaGpuXmlNode* AaGpuXmlParser::AaGpuXmlParse(const std::string& xmlData, const std::string&) {
+AaGpuXmlNode* AaGpuXmlParser::AaGpuXmlParse(const std::string& xmlData, const std::string&)
+{
     return AaGpuXmlParse(xmlData);
 }
 
-AaGpuXmlNode* AaGpuXmlParser::AaGpuXmlParse() try {
+AaGpuXmlNode* AaGpuXmlParser::AaGpuXmlParse()
+try {
     removeDeclarations(m_xmlData);
     removeComments(m_xmlData);
     replaceEntities(m_xmlData);
@@ -128,14 +138,16 @@ AaGpuXmlNode* AaGpuXmlParser::AaGpuXmlParse() try {
     return nullptr;
 }
 
-bool AaGpuXmlParser::tagFollows() const {
+bool AaGpuXmlParser::tagFollows() const
+{
     if (m_location < 0)
         return false;
     size_t begin = m_xmlData.find('<', size_t(m_location));
     return begin != npos && m_xmlData.find('>', begin) != npos;
 }
 
-void AaGpuXmlParser::parseElements(AaGpuXmlNode* root) {
+void AaGpuXmlParser::parseElements(AaGpuXmlNode* root)
+{
     for (AaGpuXmlNode* last = root; tagFollows();) {
         skipEndNodes();
         if (!tagFollows())
@@ -167,7 +179,8 @@ void AaGpuXmlParser::parseElements(AaGpuXmlNode* root) {
             "structure!");
 }
 
-void AaGpuXmlParser::skipEndNodes() {
+void AaGpuXmlParser::skipEndNodes()
+{
     for (;;) {
         size_t begin = m_xmlData.find('<', size_t(m_location));
         size_t end = begin == npos ? npos : m_xmlData.find('>', begin);
@@ -192,7 +205,8 @@ void AaGpuXmlParser::skipEndNodes() {
     }
 }
 
-void AaGpuXmlParser::setNode(AaGpuXmlNode* node) {
+void AaGpuXmlParser::setNode(AaGpuXmlNode* node)
+{
     ++m_depth;
     size_t at = m_xmlData.find('<', size_t(m_location));
     node->m_level = m_depth;
@@ -220,7 +234,8 @@ void AaGpuXmlParser::setNode(AaGpuXmlNode* node) {
 }
 
 // True when the tag closes its element itself.
-bool AaGpuXmlParser::setAttributes(AaGpuXmlNode* node) {
+bool AaGpuXmlParser::setAttributes(AaGpuXmlNode* node)
+{
     size_t tagEnd = findTagEnd(m_xmlData, size_t(m_location));
     if (tagEnd == npos) {
         illegal("AaGpuXmlSetAttribute(AaGpuXmlNode* node) Illegal XML format, found unmatched \" in %s tag!",
@@ -255,7 +270,8 @@ bool AaGpuXmlParser::setAttributes(AaGpuXmlNode* node) {
     return true;
 }
 
-std::string AaGpuXmlParser::readAttributeValue(size_t tagEnd) {
+std::string AaGpuXmlParser::readAttributeValue(size_t tagEnd)
+{
     std::string_view text = m_xmlData;
     size_t start = text.find_first_of("\"'>", size_t(m_location));
     std::string extra = trimmed(text.substr(size_t(m_location), start - size_t(m_location)));
@@ -276,7 +292,8 @@ std::string AaGpuXmlParser::readAttributeValue(size_t tagEnd) {
     return trimmed(text.substr(start + 1, end - start - 1));
 }
 
-std::string AaGpuXmlParser::readValue() {
+std::string AaGpuXmlParser::readValue()
+{
     size_t next = m_location < 0 ? npos : m_xmlData.find('<', size_t(m_location));
     if (next == npos)
         return {};
@@ -290,18 +307,21 @@ std::string AaGpuXmlParser::readValue() {
     return value;
 }
 
-void AaGpuXmlParser::AaGpuXmlSetXmlValidationData(const std::string&) {
+void AaGpuXmlParser::AaGpuXmlSetXmlValidationData(const std::string&)
+{
     AaSysLogPrintE(EAaSysLogSeverityLevel_Wrn, feature,
                    "AaGpuXmlParser::setXmlValidationData(const string& xmlValidationData) NOT USED!");
 }
 
-void AaGpuXmlParser::AaGpuXmlSetExitOnFirstFatalError(unsigned) {
+void AaGpuXmlParser::AaGpuXmlSetExitOnFirstFatalError(unsigned)
+{
     AaSysLogPrintE(
         EAaSysLogSeverityLevel_Wrn, feature,
         "AaGpuXmlParser::setExitOnFirstFatalError(const TBoolean exitOnFirstFatalError) NOT USED!");
 }
 
-AaGpuXmlInit* AaGpuXmlInit::AaGpuXmlGetInstance() {
+AaGpuXmlInit* AaGpuXmlInit::AaGpuXmlGetInstance()
+{
     static AaGpuXmlInit instance;
     return &instance;
 }

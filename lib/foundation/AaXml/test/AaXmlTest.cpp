@@ -5,7 +5,8 @@
 #include <random>
 
 static std::unique_ptr<AaGpuXmlNode> parse(const std::string& text,
-                                           EAaGpuXmlParsingResult expected = AA_GPU_XML_SUCCESS) {
+                                           EAaGpuXmlParsingResult expected = AA_GPU_XML_SUCCESS)
+{
     AaGpuXmlParser parser(0);
     std::unique_ptr<AaGpuXmlNode> document(parser.AaGpuXmlParse(text));
     EXPECT_EQ(expected, parser.AaGpuXmlGetLastResult()) << text.substr(0, 200);
@@ -13,7 +14,8 @@ static std::unique_ptr<AaGpuXmlNode> parse(const std::string& text,
     return document;
 }
 
-TEST(AaXmlTest, AttributesAndChildrenFormOneChain) {
+TEST(AaXmlTest, AttributesAndChildrenFormOneChain)
+{
     auto document =
         parse("<?xml version=\"1.0\"?>\n<!-- a <!-- nested --> one -->\r\n"
               "<a x=\"1\" y='2'> text <!-- x --><b/>ignored<c z = \"a &amp; b\">\n<d></d></c></a> trailing");
@@ -31,7 +33,8 @@ TEST(AaXmlTest, AttributesAndChildrenFormOneChain) {
               document->AaGpuXmlDumpXml());
 }
 
-TEST(AaXmlTest, DamagedDocumentsGiveNothing) {
+TEST(AaXmlTest, DamagedDocumentsGiveNothing)
+{
     for (const char* text : {"a", "<a", "<a><b></a></b>", "<a></a><b></b>", "<a/><b/>", "<a x=1></a>",
                              "<a x=\"1></a>", "<a x=\"1\" y></a>", "<a>&lt;</a>", "<a><b></a>", "<a", "<>",
                              "<a></a", "<a><b </a>", "<a x='1></a>", "</a>", "<a x=y\"1\"/>"})
@@ -43,7 +46,8 @@ TEST(AaXmlTest, DamagedDocumentsGiveNothing) {
     parse(deep, AA_GPU_XML_ILLEGAL_STRUCTURE);
 }
 
-TEST(AaXmlTest, AnyInputEndsCleanly) {
+TEST(AaXmlTest, AnyInputEndsCleanly)
+{
     const std::string good = "<a x=\"1\" y='2'>t<b/><!-- c --><c>&amp;</c></a>";
     std::mt19937 random(1);
     for (int i = 0; i < 20000; ++i) {
@@ -65,7 +69,8 @@ TEST(AaXmlTest, AnyInputEndsCleanly) {
     }
 }
 
-TEST(AaXmlTest, DestroyedNodeLeavesItsFamily) {
+TEST(AaXmlTest, DestroyedNodeLeavesItsFamily)
+{
     auto document = parse("<a><b/><c><d/></c><e/></a>");
     AaGpuXmlNode* a = *document->AaGpuXmlGetFirstChildren();
     AaGpuXmlNode* b = *a->AaGpuXmlGetFirstChildren();

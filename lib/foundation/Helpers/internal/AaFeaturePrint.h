@@ -9,7 +9,8 @@ struct AaFeaturePrint {
     u32 featureId;
 
 #define AA_FEATURE_PRINT(name, severity)                                                                     \
-    AA_PRINTF(2, 3) void name(const char* format, ...) const {                                               \
+    AA_PRINTF(2, 3) void name(const char* format, ...) const                                                 \
+    {                                                                                                        \
         va_list arguments;                                                                                   \
         va_start(arguments, format);                                                                         \
         AaSysLogVPrintE(severity, featureId, format, arguments);                                             \

@@ -37,8 +37,9 @@ enum class AaLockResult {
     Failed     // not held (deadlock, time-out, not recoverable); errno tells
 };
 
-// Locks a shared mutex; every process-shared mutex of the library is locked here. A dead owner's mutex is made
-// consistent and kept. timeoutMs < 0 waits without limit. A busy mutex is awaited awake for a few microseconds.
+// Locks a shared mutex; every process-shared mutex of the library is locked here. A dead owner's mutex is
+// made consistent and kept. timeoutMs < 0 waits without limit. A busy mutex is awaited awake for a few
+// microseconds.
 AaLockResult aaSharedMutexLock(pthread_mutex_t* mutex, i32 timeoutMs = -1);
 
 // Holds a shared mutex for a scope, with cancellation off. repair runs first when the last owner died.

@@ -2,8 +2,8 @@
 #pragma once
 #include "AaBase.h"
 
-// Works through argv as getopt does, reordering included: "a:" needs an argument, "a::" may have one attached,
-// a leading ':' in the list tells missing arguments as ':' and keeps quiet, "--" ends the options.
+// Works through argv as getopt does, reordering included: "a:" needs an argument, "a::" may have one
+// attached, a leading ':' in the list tells missing arguments as ':' and keeps quiet, "--" ends the options.
 //
 //     AaOptions options(argc, argv, ":cl:x::");
 //     for (int o; (o = options.next()) != -1;) switch (o) { case 'l': use(options.argument); ... }

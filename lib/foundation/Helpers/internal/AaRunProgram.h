@@ -7,18 +7,18 @@
 
 struct AaRunOptions {
     std::vector<std::string> environment; // "K=V", added to or replacing the process's own
-    int input = -1;                       // descriptors for 0, 1 and 2; -1 is /dev/null for 0, inherited for 1, 2
+    int input = -1; // descriptors for 0, 1 and 2; -1 is /dev/null for 0, inherited for 1, 2
     int output = -1;
     int error = -1;
     bool searchPath = true; // a name without '/' is looked up in PATH
 };
 
-// Starts words[0] with words as its arguments. The child has default signal handlers, an empty signal mask and
-// only the descriptors 0 to 2. Returns its pid, or -errno when it could not be started.
+// Starts words[0] with words as its arguments. The child has default signal handlers, an empty signal mask
+// and only the descriptors 0 to 2. Returns its pid, or -errno when it could not be started.
 pid_t aaProgramStart(const std::vector<std::string>& words, const AaRunOptions& options = {});
 
-// Waits for it: the wait status, or -errno. A timeout below 0 waits without limit; when it passes, the child is
-// killed and -ETIMEDOUT returned.
+// Waits for it: the wait status, or -errno. A timeout below 0 waits without limit; when it passes, the child
+// is killed and -ETIMEDOUT returned.
 int aaProgramWait(pid_t pid, int timeoutMs = -1);
 
 // Both in one, with the output collected when asked for (at most limit bytes are kept).

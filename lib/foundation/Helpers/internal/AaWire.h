@@ -6,9 +6,18 @@
 
 constexpr bool aaHostIsBigEndian = std::endian::native == std::endian::big;
 
-constexpr u16 aaSwap(u16 v) { return __builtin_bswap16(v); }
-constexpr u32 aaSwap(u32 v) { return __builtin_bswap32(v); }
-constexpr u64 aaSwap(u64 v) { return __builtin_bswap64(v); }
+constexpr u16 aaSwap(u16 v)
+{
+    return __builtin_bswap16(v);
+}
+constexpr u32 aaSwap(u32 v)
+{
+    return __builtin_bswap32(v);
+}
+constexpr u64 aaSwap(u64 v)
+{
+    return __builtin_bswap64(v);
+}
 
 // Host order to big-endian and back.
 template <class T>
@@ -53,5 +62,11 @@ constexpr bool aaFits(u64 length, u64 head, u64 recordSize = 0, u64 count = 0)
 }
 
 // Length of a text in a field of size bytes that may lack its NUL.
-inline size_t aaTextLength(const void* field, size_t size) { return strnlen(static_cast<const char*>(field), size); }
-inline bool aaTextEnds(const void* field, size_t size) { return aaTextLength(field, size) < size; }
+inline size_t aaTextLength(const void* field, size_t size)
+{
+    return strnlen(static_cast<const char*>(field), size);
+}
+inline bool aaTextEnds(const void* field, size_t size)
+{
+    return aaTextLength(field, size) < size;
+}

@@ -10,7 +10,8 @@ namespace {
 struct Worker {
     Worker() { sem_init(&go, 0, 0); }
     void init() { initialised = true; }
-    void run() {
+    void run()
+    {
         sem_wait(&go);
         runs = runs + 1;
     }
@@ -21,7 +22,8 @@ struct Worker {
 
 } // namespace
 
-TEST(AaThreadTest, JoinWaitsOnceAndDetachNever) {
+TEST(AaThreadTest, JoinWaitsOnceAndDetachNever)
+{
     Worker worker;
     helpers::ThreadBackground first(&worker, &Worker::run, "first", 4096, 0);
     ASSERT_TRUE(first.isThreadStarted());
@@ -38,12 +40,15 @@ TEST(AaThreadTest, JoinWaitsOnceAndDetachNever) {
     sem_post(&worker.go);
     EXPECT_TRUE(waitFor([&] { return worker.runs == 2; }));
 
-    { helpers::ThreadBackground dropped(&worker, &Worker::run, "dropped", 4096, 0); }
+    {
+        helpers::ThreadBackground dropped(&worker, &Worker::run, "dropped", 4096, 0);
+    }
     sem_post(&worker.go);
     EXPECT_TRUE(waitFor([&] { return worker.runs == 3; }));
 }
 
-TEST(AaThreadTest, InitHasRunWhenTheConstructorReturns) {
+TEST(AaThreadTest, InitHasRunWhenTheConstructorReturns)
+{
     Worker worker;
     helpers::ThreadWithInit thread(&worker, &Worker::run, &Worker::init, "init", 4096, 15);
     EXPECT_TRUE(worker.initialised);
@@ -51,7 +56,8 @@ TEST(AaThreadTest, InitHasRunWhenTheConstructorReturns) {
     thread.join();
 }
 
-TEST(AaThreadTest, CancelledEuCanBeJoined) {
+TEST(AaThreadTest, CancelledEuCanBeJoined)
+{
 #ifdef __SANITIZE_THREAD__
     GTEST_SKIP() << "it loses sight of what a cancelled thread does";
 #endif
@@ -62,7 +68,8 @@ TEST(AaThreadTest, CancelledEuCanBeJoined) {
     EXPECT_EQ(0, worker.runs);
 }
 
-TEST(AaThreadTest, FailedStartTellsWhy) {
+TEST(AaThreadTest, FailedStartTellsWhy)
+{
     Worker worker;
     helpers::ThreadBackground thread(&worker, &Worker::run, nullptr, 4096, 0);
     EXPECT_FALSE(thread.isThreadStarted());

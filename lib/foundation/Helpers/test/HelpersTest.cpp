@@ -17,7 +17,8 @@
 AA_CHILD(lockAndDie)
 {
     int fd = open(args[0].c_str(), O_RDWR);
-    auto* mutex = static_cast<pthread_mutex_t*>(mmap(nullptr, 4096, PROT_READ | PROT_WRITE, MAP_SHARED, fd, 0));
+    auto* mutex =
+        static_cast<pthread_mutex_t*>(mmap(nullptr, 4096, PROT_READ | PROT_WRITE, MAP_SHARED, fd, 0));
     aaSharedMutexLock(mutex);
     return kill(getpid(), SIGKILL);
 }
@@ -28,7 +29,8 @@ TEST(Helpers, SharedMutexOutlivesItsOwner)
     std::string path = node.folder() + "/mutex";
     int fd = open(path.c_str(), O_RDWR | O_CREAT, 0600);
     ASSERT_EQ(0, ftruncate(fd, 4096));
-    auto* mutex = static_cast<pthread_mutex_t*>(mmap(nullptr, 4096, PROT_READ | PROT_WRITE, MAP_SHARED, fd, 0));
+    auto* mutex =
+        static_cast<pthread_mutex_t*>(mmap(nullptr, 4096, PROT_READ | PROT_WRITE, MAP_SHARED, fd, 0));
     ASSERT_EQ(0, aaSharedMutexInit(mutex, PTHREAD_MUTEX_ERRORCHECK));
     EXPECT_EQ(-SIGKILL, TestProcess("lockAndDie", {path}).wait());
     int repairs = 0;

@@ -72,8 +72,8 @@ u64 aaThreadStartTime(u32 pid, u32 tid)
     if (n <= 0)
         return 0;
     text[n] = '\0';
-    // The name in parentheses may hold anything. Behind it: the state, the number of threads as the 18th field and
-    // the start time as the 20th.
+    // The name in parentheses may hold anything. Behind it: the state, the number of threads as the 18th
+    // field and the start time as the 20th.
     const char* p = std::strrchr(text, ')');
     if (p == nullptr || p + 2 >= text + n)
         return 0;

@@ -1,5 +1,5 @@
-// Between fork and exec only async-signal-safe calls stand: another thread may hold the heap's lock at the fork.
-// The signals are blocked around the fork, so that none runs the parent's handlers in the child.
+// Between fork and exec only async-signal-safe calls stand: another thread may hold the heap's lock at the
+// fork. The signals are blocked around the fork, so that none runs the parent's handlers in the child.
 #include "AaRunProgram.h"
 
 #include <algorithm>

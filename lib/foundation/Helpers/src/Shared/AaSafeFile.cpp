@@ -78,7 +78,8 @@ int aaSafeFileWrite(const std::string& path, std::string_view content, const AaS
     if (error == 0) {
         uid_t uid = exists ? present.st_uid : uid_t(-1);
         gid_t gid = exists ? present.st_gid : owner.group;
-        // Without the right to give the file away it stays ours; the group matters more, so it is tried alone.
+        // Without the right to give the file away it stays ours; the group matters more, so it is tried
+        // alone.
         if (fchown(fd, uid, gid) != 0 && fchown(fd, uid_t(-1), gid) != 0 && !exists)
             error = errno;
         if (error == 0 && fchmod(fd, exists ? present.st_mode & 07777 : owner.mode) != 0)

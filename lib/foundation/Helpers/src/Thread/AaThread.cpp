@@ -4,26 +4,31 @@
 
 namespace helpers {
 
-static void take(sem_t& semaphore) {
+static void take(sem_t& semaphore)
+{
     while (sem_wait(&semaphore) != 0) {
     }
 }
 
-IThreadExecutor::IThreadExecutor() {
+IThreadExecutor::IThreadExecutor()
+{
     sem_init(&finished_, 0, 0);
     sem_init(&state_, 0, 0);
 }
 
-IThreadExecutor::~IThreadExecutor() {
+IThreadExecutor::~IThreadExecutor()
+{
     sem_destroy(&finished_);
     sem_destroy(&state_);
 }
 
-void IThreadExecutor::started() {
+void IThreadExecutor::started()
+{
     sem_post(&state_);
 }
 
-void IThreadExecutor::ended() {
+void IThreadExecutor::ended()
+{
     AaCancelGuard cancel;
     take(state_);
     sem_post(&finished_);
@@ -33,17 +38,20 @@ void IThreadExecutor::ended() {
         sem_post(&state_);
 }
 
-void IThreadExecutor::join() {
+void IThreadExecutor::join()
+{
     take(finished_);
     sem_post(&finished_);
 }
 
-void IThreadExecutor::wait() {
+void IThreadExecutor::wait()
+{
     take(state_);
     sem_post(&state_);
 }
 
-u32 IThreadExecutor::tryDetach() {
+u32 IThreadExecutor::tryDetach()
+{
     AaCancelGuard cancel;
     take(state_);
     int finished = 0;
@@ -55,12 +63,14 @@ u32 IThreadExecutor::tryDetach() {
     return result;
 }
 
-Thread::~Thread() {
+Thread::~Thread()
+{
     joinedOrDetached_ = true;
     Thread::cleanup();
 }
 
-u32 Thread::cleanup() {
+u32 Thread::cleanup()
+{
     if (cleanedUp_)
         return 1;
     cleanedUp_ = true;
@@ -71,7 +81,8 @@ u32 Thread::cleanup() {
     return result;
 }
 
-void Thread::setErrorStatus(EAaProEuRetVal status) {
+void Thread::setErrorStatus(EAaProEuRetVal status)
+{
     errorStatus_ = status;
     started_ = status == EAaProEuRetVal_NoError;
     if (started_) {
@@ -83,32 +94,37 @@ void Thread::setErrorStatus(EAaProEuRetVal status) {
     }
 }
 
-void Thread::join() {
+void Thread::join()
+{
     if (!joinedOrDetached_.exchange(true) && !cleanedUp_)
         executor_->join();
 }
 
-void Thread::detach() {
+void Thread::detach()
+{
     if (!joinedOrDetached_.exchange(true))
         cleanup();
 }
 
 ThreadRT::ThreadRT(const Body& body, const char* name, unsigned stackSize, unsigned priority)
-    : Thread(name, body.executor) {
+    : Thread(name, body.executor)
+{
     ThreadRT::setErrorStatus(EAaProEuRetVal(AaSysComEuCreateAndStartWithPolicy(
         &body.executor->euId, name, body.entry, stackSize, EAaProEuSchedulingPolicy_RealTime, priority, 0,
         body.executor, 0, 0)));
 }
 
 ThreadBackground::ThreadBackground(const Body& body, const char* name, unsigned stackSize, int niceness)
-    : Thread(name, body.executor) {
+    : Thread(name, body.executor)
+{
     ThreadBackground::setErrorStatus(AaProEuCreateAndStartWithPolicy(
         &body.executor->euId, name, body.entry, stackSize, EAaProEuSchedulingPolicy_Background, 0, niceness,
         body.executor, 0, 0));
 }
 
 ThreadWithInit::ThreadWithInit(const Body& body, const char* name, unsigned stackSize, unsigned priority)
-    : Thread(name, body.executor) {
+    : Thread(name, body.executor)
+{
     EAaProEuRetVal status =
         AaProEuCreateAndStart(&body.executor->euId, name, body.entry, stackSize, priority, body.executor, 0);
     ThreadWithInit::setErrorStatus(status);
