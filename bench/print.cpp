@@ -5,6 +5,7 @@
 #define FMT_HEADER_ONLY
 #include "AaConfigRad.h"
 #include "AaConfigTag.h"
+#include "AaFile.h"
 #include "AaMem.h"
 #include "AaSysLog.h"
 #include <atomic>
@@ -58,6 +59,8 @@ int main()
     AaMemCeInit();
     AaMemEeInit();
     AaConfigTagSetString("sys.fs.rpram.path", (folder + "/").c_str());
+    AaFileCeStartup();
+    AaFileEeStartup();
     AaConfigTagSetU32("qox.service.aasyslog.runtimelogsize", 0x8000000);
     AaConfigRadSetMaxDomainCount(105);
     AaConfigRadSetDomain(0x23, "EXTLOG", values, 4, names);

@@ -57,10 +57,10 @@ struct Rate {
 
 // The memory may be unmapped meanwhile: the node's stop takes the service lock for good. The kernel only
 // refuses then.
-void sleepUntilPrint(SharedU32* sleeps)
+bool isPrintWithinASecond(SharedU32* sleeps)
 {
     timespec second{1, 0};
-    syscall(SYS_futex, sleeps, FUTEX_WAIT, 1, &second, nullptr, 0);
+    return syscall(SYS_futex, sleeps, FUTEX_WAIT, 1, &second, nullptr, 0) == 0 || errno != ETIMEDOUT;
 }
 
 u32 consume(void* argument)
@@ -74,9 +74,11 @@ u32 consume(void* argument)
     LogConsumer consumer(service);
     HlNotifier notifier(service);
     Rate rate;
+    bool isBusy = true;
     for (u32 passes = 1, idle = 0;; ++passes) {
         rate.update();
-        usleep(rate.delayUs);
+        if (isBusy)
+            usleep(rate.delayUs);
         if (AaSysLogGetSnapshotStatus() == SYSLOG_SNAPSHOT_TAKEN)
             consumer.runSnapshot(rate.value);
 
@@ -91,8 +93,7 @@ u32 consume(void* argument)
         if (isIdle || passes % NOTIFIER_PASSES == 0)
             notifier.handleHlNotif();
         AaSysLogUnlockLogConsumer();
-        if (isIdle)
-            sleepUntilPrint(&sleeps);
+        isBusy = !isIdle || isPrintWithinASecond(&sleeps);
     }
 }
 

@@ -2,7 +2,7 @@
 // runSnapshot is called with the service lock held.
 #pragma once
 #include "CSyslogService.h"
-#include "output/PacketBuffer.h"
+#include "../output/PacketBuffer.h"
 #include <optional>
 
 class LogConsumer {

@@ -1,0 +1,135 @@
+#include "AaConfigTag.h"
+#include "AaWire.h"
+#include "SyslogLines.h"
+#include "SyslogNode.h"
+#include "SyslogOutput.h"
+#include "../src/consumer/LogConsumer.h"
+#include <gtest/gtest.h>
+
+using namespace aaSysLog::devices;
+
+namespace {
+
+class Packets : public Device {
+public:
+    explicit Packets(std::vector<std::string>& packets) : Device(ALL_DOMAINS), packets_(packets)
+    {
+        setName("Packets", "name=Packets");
+    }
+    EVariant getVariant() const override { return EVariant_StringSearch; }
+    EWriteResult write(const char* data, u32 length) override
+    {
+        packets_.emplace_back(data, length);
+        return EWriteResult_Ok;
+    }
+
+private:
+    std::vector<std::string>& packets_;
+};
+
+// The service of the node, its configuration known and its output ready.
+class AaSysLogConsumer : public testing::Test {
+protected:
+    AaSysLogConsumer()
+    {
+        service.output.setFlowControl(1472, 0, 0, 0);
+        service.outputMode = 4;
+        Manager::forceOutputActivation();
+        device = Manager::add(std::make_unique<Packets>(packets));
+        SyslogNode::drain();
+    }
+    ~AaSysLogConsumer() override { Manager::remove(device); }
+
+    std::vector<std::string> texts() const
+    {
+        std::vector<std::string> result;
+        for (auto& packet : packets) {
+            SyslogLines lines(packet.data(), packet.size());
+            for (std::string_view line; lines.next(line);)
+                result.push_back(textOf(std::string(line.substr(0, line.size() - 2))));
+        }
+        return result;
+    }
+
+    SyslogNode node;
+    CSyslogService& service = aaSyslogService();
+    LogConsumer consumer{service};
+    std::vector<std::string> packets;
+    u32 device;
+};
+
+} // namespace
+
+TEST_F(AaSysLogConsumer, FillsPacketsWithWholeLines)
+{
+    constexpr u32 count = 60;
+    std::vector<std::string> expected;
+    for (u32 i = 0; i < count; ++i) {
+        std::string text = "number " + std::to_string(i) + std::string(i * 37 % 300, '.');
+        AaSysLogPrintE(EAaSysLogSeverityLevel_Err, TEST_FEATURE, "%s", text.c_str());
+        expected.push_back("EXTLOG/Feature, " + text);
+    }
+    u32 passes = 1;
+    while (consumer.handlePrintOut(1))
+        ++passes;
+    EXPECT_EQ(expected, texts());
+    EXPECT_EQ(packets.size(), passes);
+    for (u32 i = 0; i < packets.size(); ++i) {
+        EXPECT_LE(packets[i].size(), 1472u);
+        const size_t next = i + 1 < packets.size() ? packets[i + 1].find('\0') + 1 : 1472;
+        EXPECT_GT(packets[i].size() + next, 1472u) << "room for one more";
+    }
+    EXPECT_FALSE(consumer.handlePrintOut(1));
+    EXPECT_FALSE(consumer.foundPrints());
+}
+
+TEST_F(AaSysLogConsumer, RefusedPrintsLeaveRoom)
+{
+    service.filter->setOutputLevel(EAaSysLogSeverityLevel_Err);
+    for (u32 i = 0; i < 300; ++i)
+        AaSysLogPrintE(i % 100 ? EAaSysLogSeverityLevel_Inf : EAaSysLogSeverityLevel_Err, TEST_FEATURE, "%u",
+                       i);
+    EXPECT_FALSE(consumer.handlePrintOut(1));
+    EXPECT_EQ((std::vector<std::string>{"EXTLOG/Feature, 0", "EXTLOG/Feature, 100", "EXTLOG/Feature, 200"}),
+              texts());
+    EXPECT_EQ(1u, packets.size());
+}
+
+// A filling log gets up to five turns in a pass; without any output prints only make room.
+TEST_F(AaSysLogConsumer, FullLogsGetMoreTurns)
+{
+    AaConfigTagSetU32("qox.service.aasyslog.buffersize", 0x2000000);
+    ASSERT_EQ(0u, AaSysLogRegisterDomainBuffer(7, "SMALL", 0, 100000));
+    CSyslogStorage& storage = SyslogNode::storage(7);
+    auto fill = [&](u32 percent) {
+        while (storage.fullnessPercent() < percent)
+            storage.put(EAaSysLogSeverityLevel_Err, 100, std::string(100, 'x').c_str(), 1, 0, 100000000);
+    };
+    fill(95);
+    SyslogNode::drain();
+    EXPECT_TRUE(consumer.handlePrintOut(1));
+    EXPECT_EQ(5u, packets.size());
+
+    Manager::remove(device);
+    service.outputMode = 0;
+    packets.clear();
+    while (consumer.handlePrintOut(1)) {
+    }
+    EXPECT_EQ(0u, storage.count());
+    EXPECT_TRUE(packets.empty());
+    device = Manager::add(std::make_unique<Packets>(packets));
+}
+
+TEST_F(AaSysLogConsumer, DamagedConfigurationOfADomainStaysInsideThePacket)
+{
+    SAaSysLogBuffer* buffer = AaSysLogGetLogDomainBuffer(AASYSLOG_DOMAIN_DEFAULT);
+    buffer->print.maxLength = 60000;
+    SyslogNode::storage().put(EAaSysLogSeverityLevel_Err, 20000, std::string(20000, 'y').c_str(), 1, 0,
+                              100000000);
+    AaSysLogPrint(EAaSysLogSeverityLevel_Err, "behind");
+    while (consumer.handlePrintOut(1)) {
+    }
+    ASSERT_EQ(2u, packets.size());
+    EXPECT_EQ(1472u, packets[0].size());
+    EXPECT_EQ("behind", texts()[1]);
+}
