@@ -1,10 +1,10 @@
 // The stream object and its operations, for back ends and for the file service's own parts.
 #pragma once
 #include "AaFileVolumes.h"
+#include "AaGuards.h"
+#include "AaSem.h"
 #include <atomic>
 #include <cstdio>
-
-struct SAaSem;
 
 // Access bits of a stream, from its mode; 0 leaves reads and writes unchecked.
 constexpr u32 AAFILE_ATTR_READ = 1;
@@ -43,6 +43,25 @@ SAaFileStream* aaFileOpen(const char* function, const char* path, const char* mo
 int aaFileClose(SAaFileStream* stream, bool removeLock);
 int aaFileSync(SAaFileStream* stream);
 
-// Makes the creation of a lock file and the open that follows one step for the process; NULL before the
-// start.
+// Held while a lock file is made or removed, so that this is one step for the threads of the process. Each
+// process makes the semaphore at its start; before, nothing is held.
 extern SAaSem* aaFileLockOpenSem;
+class AaFileLockFileGuard {
+public:
+    AaFileLockFileGuard()
+    {
+        if (sem_)
+            AaSemWait(sem_);
+    }
+    ~AaFileLockFileGuard()
+    {
+        if (sem_)
+            AaSemPost(sem_);
+    }
+    AaFileLockFileGuard(const AaFileLockFileGuard&) = delete;
+    AaFileLockFileGuard& operator=(const AaFileLockFileGuard&) = delete;
+
+private:
+    AaCancelGuard cancel_;
+    SAaSem* sem_ = aaFileLockOpenSem;
+};

@@ -1,7 +1,6 @@
 // Opening, closing and syncing of streams.
 #include "AaAssert.h"
 #include "AaFileStreams.h"
-#include "AaSem.h"
 #include "Print.h"
 #include <algorithm>
 #include <cstring>
@@ -48,6 +47,7 @@ SAaFileStream* aaFileOpen(const char* function, const char* path, const char* mo
     AA_ASSERT(0 != attributes);
     if (path && mode)
         print.dbg("%s() [ENTRY]: path = \"%s\", mode = \"%s\"", function, path, mode);
+    AaCancelGuard whole;
     const SAaFileVolumeOperations& volume = place.operations();
     const u32 size = std::max<u32>(volume.streamSize, sizeof(SAaFileStream));
     auto* stream = static_cast<SAaFileStream*>(AaMemAlloc(AAMEM_POOL_BDM, size));
@@ -122,12 +122,8 @@ int aaFileSync(SAaFileStream* stream)
 
 static int removeLockFile(const SAaFileStream* stream)
 {
-    if (aaFileLockOpenSem)
-        AaSemWait(aaFileLockOpenSem);
-    const EAaFileRet result = aaFileVolumes[stream->volume].operations->remove(stream->lockFileName);
-    if (aaFileLockOpenSem)
-        AaSemPost(aaFileLockOpenSem);
-    if (result == EAaFileRet_Ok)
+    AaFileLockFileGuard guard;
+    if (aaFileVolumes[stream->volume].operations->remove(stream->lockFileName) == EAaFileRet_Ok)
         return 0;
     print.err("%s(): Could not remove lock file %s!", "aaFileClose", stream->lockFileName);
     return -1;
@@ -136,6 +132,7 @@ static int removeLockFile(const SAaFileStream* stream)
 int aaFileClose(SAaFileStream* stream, bool removeLock)
 {
     AA_ASSERT(stream != 0);
+    AaCancelGuard whole;
     int result = aaFileSync(stream);
     if (stream->operations->close.load(std::memory_order_relaxed)(stream))
         result = -1;

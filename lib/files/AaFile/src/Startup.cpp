@@ -40,6 +40,16 @@ void reportSecureStorage(const Level& level, int result)
                   level.function, level.name, result);
 }
 
+// Whoever reads the logs knows these texts, with the two that differ.
+const char* failureText(const Level& level, u32 volume)
+{
+    if (&level == &ceLevel && volume == EAaFileVolume_Ffs)
+        return "initialization for";
+    if (&level == &ceLevel && volume == EAaFileVolume_Pns)
+        return "initalization of";
+    return "initialization of";
+}
+
 int start(const Level& level, u32 volume)
 {
     const int result = (aaFileVolumes[volume].operations->*level.start)();
@@ -49,7 +59,7 @@ int start(const Level& level, u32 volume)
     else if (volume == EAaFileVolume_Safe)
         reportSecureStorage(level, result);
     else
-        print.err("%s(): %s initialization of %s failed! (ret=%d)", level.function, level.name,
+        print.err("%s(): %s %s %s failed! (ret=%d)", level.function, level.name, failureText(level, volume),
                   volumeNames[volume], result);
     return result;
 }

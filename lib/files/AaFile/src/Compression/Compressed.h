@@ -62,9 +62,9 @@ Stream* openCompressed(CompressedOpening opening, Further... further)
 
 // Finishes what is being written, closes the file and releases the stream. 0 or -1.
 template <class Stream>
-i32 closeCompressed(const char* function, Stream* stream)
+i32 closeCompressed(const char* function, const char* kind, Stream* stream)
 {
-    print.dbg("%s() [ENTRY]: stream %p", function, static_cast<void*>(stream));
+    print.dbg("%s() [ENTRY]: %s %p", function, kind, static_cast<void*>(stream));
     const bool finished = stream->finish();
     const bool closed = stream->file.close();
     if (!closed)

@@ -19,7 +19,7 @@ struct SAaFileGzStream {
     bool finish();
 
 private:
-    bool fail(const char* function, const char* what);
+    bool fail(const char* function, const char* what, int reason = Z_OK);
     void endCoder();
 
     // Reading.
@@ -48,9 +48,12 @@ private:
 };
 
 // Marks the stream; what was read or written with it can't be trusted any more.
-bool SAaFileGzStream::fail(const char* function, const char* what)
+bool SAaFileGzStream::fail(const char* function, const char* what, int reason)
 {
-    print.err("%s(): %s file \"%s\"", function, what, file.name());
+    if (reason)
+        print.err("%s(): %s file \"%s\" (reason: %d)!", function, what, file.name(), reason);
+    else
+        print.err("%s(): %s file \"%s\"!", function, what, file.name());
     failed = true;
     return false;
 }
@@ -195,11 +198,11 @@ bool SAaFileGzStream::inflateTo(u8* target, u32 room, u32& produced)
             return fail(function, "unexpected end of file!");
         result = inflate(&coder_, Z_NO_FLUSH);
         if (result == Z_MEM_ERROR)
-            return fail(function, "out of memory!");
+            return fail(function, "out of memory!", result);
         if (result == Z_DATA_ERROR)
-            return fail(function, "compressed data error!");
+            return fail(function, "compressed data error!", result);
         if (result == Z_NEED_DICT || result == Z_STREAM_ERROR)
-            return fail(function, "inflate stream corrupt!");
+            return fail(function, "inflate stream corrupt!", result);
     }
     produced = room - coder_.avail_out;
     check_ = u32(crc32(check_, target, produced));
@@ -240,7 +243,10 @@ u32 SAaFileGzStream::read(u8* target, u32 length)
             fileEnded_ = true;
         }
     }
-    return failed ? 0 : delivered;
+    if (!failed)
+        return delivered;
+    print.err("%s(): decompress error! file \"%s\"!", "AaFileGzRead", file.name());
+    return 0;
 }
 
 // Compressed bytes go to the file in whole buffers. After a failure the file stays damaged.
@@ -253,7 +259,7 @@ bool SAaFileGzStream::compress(const u8* data, u32 length, int flush)
     while (!failed && result != Z_STREAM_END && (coder_.avail_in || flush == Z_FINISH)) {
         result = deflate(&coder_, flush);
         if (result == Z_STREAM_ERROR)
-            return fail(function, "deflate() failed!");
+            return fail(function, "deflate() failed!", result);
         if (coder_.avail_out && result != Z_STREAM_END)
             continue;
         if (!file.write(output_.get(), bufferSize_ - coder_.avail_out))
@@ -327,13 +333,16 @@ u32 AaFileGzWrite(const void* buffer, u32 length, SAaFileGzStream* stream)
         raiseMisuse(__func__, "stream was not opened for write mode!");
         return 0;
     }
-    return stream->write(static_cast<const u8*>(buffer), length);
+    const u32 written = stream->write(static_cast<const u8*>(buffer), length);
+    if (written != length)
+        print.err("%s(): Compress error! file \"%s\"", __func__, stream->file.name());
+    return written;
 }
 
 i32 AaFileGzClose(SAaFileGzStream* stream)
 {
     if (stream)
-        return closeCompressed(__func__, stream);
+        return closeCompressed(__func__, "gzstream", stream);
     printMisuse(__func__, "Given gzip stream pointer is NULL!");
     return -1;
 }

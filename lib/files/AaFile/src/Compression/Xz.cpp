@@ -178,7 +178,7 @@ u32 AaFileXzWrite(const void* buffer, u32 length, TAaXzFile* stream)
 i32 AaFileXzClose(TAaXzFile* stream)
 {
     if (stream)
-        return closeCompressed(__func__, stream);
+        return closeCompressed(__func__, "xzstream", stream);
     printMisuse(__func__, "Given xz stream pointer is NULL!");
     return -1;
 }

@@ -240,6 +240,7 @@ bool Walk::toArray(SAaFileDirNode**& array, u32& count)
 EAaFileRet AaFileStdio_ListDir(SAaFileDirNode*** array, u32* count, const char* prefix, const char* mountPath,
                                const char* relative, bool recursive, bool withAllItems)
 {
+    AaCancelGuard whole;
     *array = nullptr;
     *count = 0;
     // Threads with small stacks list folders too.

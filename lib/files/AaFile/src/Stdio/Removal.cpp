@@ -117,6 +117,7 @@ EAaFileRet AaFileStdio_RemoveDir(const char* mountPath, const char* prefix, cons
     if (isLinkToDirectory(slashFree.get()))
         return removeLink(slashFree.get());
 
+    AaCancelGuard whole;
     SAaFileDirNode** entries = nullptr;
     u32 count = 0;
     if (AaFileStdio_ListDir(&entries, &count, prefix, mountPath, relative, true, true)) {
