@@ -1,0 +1,92 @@
+#include "../src/EeMonitor.h"
+#include "TestProcess.h"
+#include <chrono>
+#include <cstring>
+#include <gtest/gtest.h>
+#include <sys/socket.h>
+#include <sys/un.h>
+#include <sys/wait.h>
+#include <thread>
+#include <unistd.h>
+
+namespace {
+class AaStartupMonitor : public testing::Test {
+protected:
+    void SetUp() override
+    {
+        ASSERT_TRUE(waitFor([this] { return access(path.c_str(), F_OK) == 0; }));
+    }
+    void TearDown() override
+    {
+        send({EE_InfoEvent::Stop, getpid(), {}});
+        serving.join();
+        EXPECT_NE(0, access(path.c_str(), F_OK));
+    }
+    int connect() const
+    {
+        const int fd = socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0);
+        sockaddr_un address{AF_UNIX, {}};
+        strcpy(address.sun_path, path.c_str());
+        while (::connect(fd, reinterpret_cast<sockaddr*>(&address), sizeof address)) // not listening yet
+            usleep(1000);
+        return fd;
+    }
+    void send(const EE_InfoEvent& event, size_t length = sizeof(EE_InfoEvent)) const
+    {
+        const int fd = connect();
+        EXPECT_EQ(ssize_t(length), write(fd, &event, length));
+        close(fd);
+    }
+    bool knowsUs() { return monitor.all().contains(getpid()); }
+
+    TestNodeName node;
+    const std::string path = node.folder() + "/socket";
+    EeMonitor monitor;
+    std::thread serving{[this] { EXPECT_TRUE(monitor.monitor(path.c_str())); }};
+};
+} // namespace
+
+TEST_F(AaStartupMonitor, NeitherSilentNorLyingClientsDelayAnybody)
+{
+    int silent[5];
+    for (int& fd : silent)
+        fd = connect();
+    EXPECT_EQ(3, write(silent[0], "abc", 3));
+    send({EE_InfoEvent::Add, 1, "not me"});
+    send({EE_InfoEvent::Add, getpid(), "short"}, sizeof(EE_InfoEvent) - 1);
+    send({7, getpid(), "unknown"});
+    const pid_t stranger = fork(); // only the daemon itself may end the monitor
+    if (stranger == 0) {
+        send({EE_InfoEvent::Stop, getpid(), {}});
+        _exit(0);
+    }
+    waitpid(stranger, nullptr, 0);
+
+    const auto start = std::chrono::steady_clock::now();
+    send({EE_InfoEvent::Add, getpid(), "me"});
+    EXPECT_TRUE(waitFor([this] { return knowsUs(); }));
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::milliseconds(900));
+    EXPECT_EQ(1u, monitor.all().size());
+    char byte;
+    for (const int fd : silent) {
+        EXPECT_EQ(0, read(fd, &byte, 1)); // given up
+        close(fd);
+    }
+}
+
+TEST_F(AaStartupMonitor, ABorrowedNumberIsNobodyWeKnow)
+{
+    send({EE_InfoEvent::Add, getpid(), "me"});
+    ASSERT_TRUE(waitFor([this] { return knowsUs(); }));
+    EeMonitor::Ee us = monitor.all().at(getpid());
+    EXPECT_EQ("me", us.name);
+    EXPECT_FALSE(monitor.isTerminated(getpid(), us));
+    EXPECT_FALSE(monitor.waitUntilAllTerminated(20));
+    us.startTime -= 1;
+    EXPECT_TRUE(monitor.isTerminated(getpid(), us));
+    EXPECT_TRUE(knowsUs());
+
+    std::thread leaving([this] { send({EE_InfoEvent::Remove, getpid(), "me"}); });
+    EXPECT_TRUE(monitor.waitUntilAllTerminated(5000));
+    leaving.join();
+}
