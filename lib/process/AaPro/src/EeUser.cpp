@@ -13,10 +13,10 @@
 namespace {
 constexpr char step[] = "AaProEeSetUid";
 
-bool check(const char* call, int status)
+bool check(int status, const char* format, const char* name = step)
 {
     if (status)
-        print.err("%s: %s: (*status)=%d, errno=(%d: %s)", step, call, status, errno, strerror(errno));
+        print.err(format, name, status, errno, strerror(errno));
     return status == 0;
 }
 
@@ -86,12 +86,14 @@ u32 AaProEeSetUid(const char* userName)
     print.dbg("%s: user %s, uid %u, gid %u, gecos %s, home %s, shell %s", step, user.pw_name, user.pw_uid,
               user.pw_gid, user.pw_gecos, user.pw_dir, user.pw_shell);
 
-    if (!raiseSysNice(CAP_PERMITTED, "CAP_PERMITTED") || !check("prctl()", prctl(PR_SET_KEEPCAPS, 1)))
+    if (!raiseSysNice(CAP_PERMITTED, "CAP_PERMITTED") ||
+        !check(prctl(PR_SET_KEEPCAPS, 1), "%s: prctl(): status=%d, errno=(%d: %s)"))
         return 1;
     addToGroup(user.pw_name, "sftpusers4ru");
     addToGroup(user.pw_name, "clk");
-    if (!check("setuid()", setuid(user.pw_uid)) ||
-        !check("prctl(PR_SET_DUMPABLE,1)", prctl(PR_SET_DUMPABLE, 1)) ||
+    if (!check(setuid(user.pw_uid), "%s: setuid(): (*status)=%d, errno=(%d: %s)",
+               "AaProEeSetUidAddToSecondaryGroups") ||
+        !check(prctl(PR_SET_DUMPABLE, 1), "%s: prctl(PR_SET_DUMPABLE,1): (*status)=%d, errno=(%d: %s)") ||
         !raiseSysNice(CAP_EFFECTIVE, "CAP_EFFECTIVE"))
         return 1;
     print.inf("%s: uid changed from %d to %d", step, oldUid, user.pw_uid);

@@ -14,12 +14,12 @@ constexpr i32 notFound = 127 << 8;
 
 i32 waitStatus(const char* command, pid_t pid)
 {
-    if (pid == -ENOENT || pid == -EACCES || pid == -ENOEXEC || pid == -ENOTDIR)
-        return notFound;
-    if (pid < 0) {
+    if (pid == -EAGAIN || pid == -ENOMEM || pid == -EMFILE || pid == -ENFILE) {
         print.err("%s: Command: %s - failed to fork\r\n", "AaProSystemRaw", command);
         return notRun;
     }
+    if (pid < 0)
+        return notFound;
     return std::max(aaProgramWait(pid), notRun);
 }
 

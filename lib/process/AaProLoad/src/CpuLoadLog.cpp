@@ -37,7 +37,7 @@ void readSample(Sample& sample, u32 coreCount)
 class CpuLoadMeasurement {
 public:
     explicit CpuLoadMeasurement(TAaProMeasurementIdType id)
-        : id_(id), coreCount_(std::clamp<u32>(u32(sysconf(_SC_NPROCESSORS_CONF)), 1, AAPRO_MAX_CORES))
+        : id_(id), coreCount_(std::clamp<u32>(u32(sysconf(_SC_NPROCESSORS_ONLN)), 1, AAPRO_MAX_CORES))
     {
         readSample(previous_, coreCount_);
     }

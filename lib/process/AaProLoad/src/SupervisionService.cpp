@@ -26,12 +26,11 @@ struct Request {
 template <class Message, class T>
 void registerNew(SupervisionMgr<T>& all, const Request& request, TAaSysComMsgId answerId)
 {
-    if (!request.holds(sizeof(Message)))
-        return;
-    T* supervision = nullptr;
-    const auto message = aaLoad<Message>(request.payload);
     TAaProMeasurementIdType id = 0;
-    if ((supervision = all.create(message))) {
+    if (!request.holds(sizeof(Message))) {
+        if (request.size == 0)
+            return;
+    } else if (T* supervision = all.create(aaLoad<Message>(request.payload))) {
         supervision->start();
         id = supervision->id();
     } else {

@@ -40,6 +40,8 @@ void registration(SupervisedEus& eus, void* message, u32 size)
     constexpr u32 head = offsetof(SAaProSupervisionRegReq, euName);
     if (size < head) {
         print.err("%s: regMsg == 0.", "AaProSupervisionServiceHandleRegReqMsg");
+        if (size)
+            answerRegistration(message, false, 0, "");
         return;
     }
     const std::string name(request->euName, aaTextLength(request->euName, size - head));

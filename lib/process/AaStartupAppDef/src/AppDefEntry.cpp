@@ -14,6 +14,11 @@ namespace {
 constexpr char source[] = "AaStartup/src/appdef/AppDefEntry";
 constexpr u32 alreadyStarted = 7;
 
+bool isSupervised(u32 supervision)
+{
+    return supervision == AAPRO_FLAG_CMDEXEC_REPORT_EXIT || supervision == AAPRO_FLAG_CMDEXEC_CRITICAL_EE;
+}
+
 u32 applsentinel(void* argument)
 {
     auto* entry = static_cast<AppDefEntry*>(argument);
@@ -25,7 +30,7 @@ u32 applsentinel(void* argument)
 void reportEnd(const std::string& name, const std::string& executable, u32 supervision, u32 status)
 {
     const u32 code = WIFEXITED(status) ? WEXITSTATUS(status) : 0;
-    if (supervision != 1 && supervision != 2)
+    if (!isSupervised(supervision))
         return;
     if (code == 126 || code == 127)
         reportStartup(source, __LINE__,
@@ -33,8 +38,8 @@ void reportEnd(const std::string& name, const std::string& executable, u32 super
                       executable.c_str());
     else
         reportStartup(source, __LINE__, "%s %s (%s) died unexpectedly!",
-                      supervision == 2 ? "Critical application" : "Application", name.c_str(),
-                      executable.c_str());
+                      supervision == AAPRO_FLAG_CMDEXEC_CRITICAL_EE ? "Critical application" : "Application",
+                      name.c_str(), executable.c_str());
 }
 } // namespace
 
@@ -74,7 +79,8 @@ u32 AppDefEntry::run(std::string name, std::string executable, std::string argum
     sem_post(&begun_);
 
     u32 status = 0;
-    const u32 result = AaProCmdExecRaw(executable.c_str(), arguments.c_str(), supervision, &status);
+    const u32 flags = isSupervised(supervision) ? supervision : 0;
+    const u32 result = AaProCmdExecRaw(executable.c_str(), arguments.c_str(), flags, &status);
     print.inf("%s: Application %s exited", __func__, executable.c_str());
     if (AaProCeShutdownInProgressGet())
         return 0;

@@ -95,8 +95,8 @@ EventServer::Progress EventServer::read(Client& client, bool isReadable)
     }
     if (client.event.pid == client.pid)
         return Progress::Complete;
-    print.wrn("CE_Monitoring: %s: Event for pid = %d sent by pid = %d, ignore data", "monitor", client.event.pid,
-              client.pid);
+    print.wrn("CE_Monitoring: %s: Event for pid = %d sent by pid = %d, ignore data", "monitor",
+              client.event.pid, client.pid);
     return Progress::Refused;
 }
 

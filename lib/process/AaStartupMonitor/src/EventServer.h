@@ -1,5 +1,5 @@
-// The daemon's end of the socket: one event from each connection. Clients are served side by side, so that a silent
-// one, which is given up after a second, delays nobody.
+// The daemon's end of the socket: one event from each connection. Clients are served side by side, so that a
+// silent one, which is given up after a second, delays nobody.
 #pragma once
 #include "EeEvent.h"
 #include <chrono>

@@ -50,12 +50,14 @@ public:
         open_ = false;
         count_ = 0;
     }
-    enum Result { Added = 0, Closed = 1, Full = 3 };
+    enum Result { Added = 0, Closed = 1, Nothing = 2, Full = 3 };
     Result add(TAaStartupAtEeShutdownFunction function)
     {
         std::lock_guard<std::mutex> held(lock_);
         if (!open_)
             return Closed;
+        if (!function)
+            return Nothing;
         if (count_ == maxFunctions)
             return Full;
         functions_[count_++] = function;
@@ -259,11 +261,11 @@ u32 AaStartupAtEeShutdown(TAaStartupAtEeShutdownFunction function)
 {
     void* const address = reinterpret_cast<void*>(function);
     print.dbg("%s: IN function = %p", __func__, address);
-    if (!function)
-        return refuse(2, "cannot register NULL function", __LINE__);
     switch (atShutdown.add(function)) {
     case AtShutdownList::Closed:
         return refuse(1, "EE startup not complete or misuse of function in CE context", __LINE__);
+    case AtShutdownList::Nothing:
+        return refuse(2, "cannot register NULL function", __LINE__);
     case AtShutdownList::Full:
         return refuse(3, "maximum number of registrations reached", __LINE__);
     case AtShutdownList::Added:
