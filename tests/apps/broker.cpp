@@ -38,7 +38,7 @@ int main(int, char** argv)
             AaSysMbUnpublish(TAaSysComMsgId(id), self, zone);
         } else if (word == "receive") {
             for (u32 left = number(); left != 0; --left) {
-                void* message = AaSysComMsgReceive(3000000);
+                void* message = AaSysComMsgReceive(10000000);
                 printf("%.*s\n", message ? int(AaSysComMsgGetPayloadSize(message)) : 1,
                        message ? static_cast<const char*>(AaSysComMsgGetPayload(message)) : "-");
                 AaSysComMsgDestroy(&message);

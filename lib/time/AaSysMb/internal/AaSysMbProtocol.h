@@ -108,3 +108,12 @@ constexpr u32 aaMbTraceId(TAaSysComMsgId msgId, TAaSysComSicad sicad)
 {
     return u32(msgId) << 16 | (sicad & 0xFFFF);
 }
+
+// Payload of AASYSMB_INFO_REQ_MSG and head of its answers. The statistics begin with the server's run time in
+// microseconds, low word first.
+struct SAaSysMbInfoHead {
+    u32 seqId;
+    u32 infoId;
+    u32 reserved[2];
+};
+constexpr u32 aaMbInfoStatistics = 0, aaMbInfoNodes = 1;

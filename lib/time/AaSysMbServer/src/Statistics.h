@@ -1,6 +1,6 @@
 // What the server counts. The block travels as it is in the answer to an information request.
 #pragma once
-#include "AaBase.h"
+#include "AaSysMbProtocol.h"
 #include <cstddef>
 
 // One received message.
@@ -43,14 +43,6 @@ struct SAaSysMbServerStats {
 static_assert(offsetof(SAaSysMbServerStats, maxProcessingUs) == 128);
 static_assert(offsetof(SAaSysMbServerStats, lastInvalidSubs) == 164);
 static_assert(sizeof(SAaSysMbServerStats) == 324);
-
-// Payload heads of AASYSMB_INFO_REQ_MSG and of its answers.
-struct SAaSysMbInfoHead {
-    u32 seqId;
-    u32 infoId;
-    u32 reserved[2];
-};
-constexpr u32 aaMbInfoStatistics = 0, aaMbInfoNodes = 1;
 
 struct SAaSysMbNodesHead {
     SAaSysMbInfoHead info;

@@ -8,9 +8,11 @@ void AaMbLocalBroker::run()
     AaConfigRadSubscribeNotifs(aaMbStoragePrinterKey, server_.localAddress());
     printsStorage_ = AaConfigRadGetValue(aaMbStoragePrinterKey) != 0;
     for (;;) {
-        void* message = AaSysComMsgReceive(AASYSCOM_WAIT_FOREVER);
-        if (!message) { // the transport is closing
-            AaSysTimeSleep(10, EAaSysTimeScale_Milliseconds);
+        const u32 timeout = server_.watch();
+        void* message = AaSysComMsgReceive(timeout);
+        if (!message) {
+            if (timeout == AASYSCOM_WAIT_FOREVER) // the transport is closing
+                AaSysTimeSleep(10, EAaSysTimeScale_Milliseconds);
             continue;
         }
         handle(message);
@@ -29,6 +31,8 @@ void AaMbLocalBroker::handle(void*& message)
                    sender);
     if (id == AASYSMB_RESET_ACK_MSG)
         return server_.acknowledged(message);
+    if (id == AASYSMB_INFO_RESP_MSG)
+        return server_.answered(message);
     if (id == AASYSMB_LOCAL_DATA_GET_REQ_MSG)
         return sendStorage(sender);
     if (id == AACONFIG_RAD_CHANGE_NOTIF_MSG) {

@@ -38,6 +38,15 @@ u32 timeIsUp(void* repeat)
     return 0;
 }
 
+u32 connectionTimeout()
+{
+    u32 us = defaultTimeoutUs;
+    if (const u32 result = AaConfigTagGetU32(timeoutTag, &us); result != EAaConfigRet_Ok)
+        AaSysLogPrintE(dbg, aaMbFeature, "%s: Unable to get tag '%s', ret=%u, default timeout used %u us",
+                       "AaSysMbLocalGetServerConnectionTimeout", timeoutTag, result, us);
+    return us;
+}
+
 void setServerOnline(u32 online)
 {
     if (SAaSysMbLocalInfo* info = localSysMbInfo)
@@ -111,8 +120,7 @@ void AaMbServerConnection::masterChanged(TAaSysComSicad server)
         AaSysLogPrintE(inf, aaMbFeature, "%s: addresses updated local=0x%08X server=0x%08X(0x%08X)", function,
                        localAddress_, serverAddress_, server);
         unpublishNodeList();
-        startTicks_ = AaTicks64Get();
-        connect();
+        connect(connectionTimeout());
         return;
     }
     serverAddress_ = 0;
@@ -124,9 +132,10 @@ void AaMbServerConnection::masterChanged(TAaSysComSicad server)
     }
 }
 
-void AaMbServerConnection::connect()
+void AaMbServerConnection::connect(u32 timeoutUs)
 {
     constexpr auto* function = "AaSysMbLocalCreateConnectionTimers";
+    startTicks_ = AaTicks64Get();
     SAaSysMbHeader header = {};
     header.agent = aaMbAgentLocal;
     header.sicad = localAddress_;
@@ -140,14 +149,12 @@ void AaMbServerConnection::connect()
     }
     AaSysComMsgSetSender(indication, localAddress_);
 
-    u32 timeout = defaultTimeoutUs;
-    if (const u32 result = AaConfigTagGetU32(timeoutTag, &timeout); result != EAaConfigRet_Ok)
-        AaSysLogPrintE(dbg, aaMbFeature, "%s: Unable to get tag '%s', ret=%u, default timeout used %u us",
-                       "AaSysMbLocalGetServerConnectionTimeout", timeoutTag, result, timeout);
     const TAaSysComNid master = localSysMbInfo ? localSysMbInfo->masterNid : 0;
     const bool serverStarts =
         AaSysComSicadGetNid(localAddress_) == master && !aaSysMbServerThreadRegisteredToSyscom;
     const u32 latency = serverStarts ? serverStartUs : 0;
+    AaSysLogPrintE(dbg, aaMbFeature, "%s: Startup timer latency delay set to %u us",
+                   "AaSysMbLocalGetStartupTimerDelay", latency);
     const TAaSysComSicad realServer = AaSysComSicadGet(AASYSMB_SERVER_CPID, master);
 
     TAaSysTimerId timer = 0;
@@ -162,17 +169,20 @@ void AaMbServerConnection::connect()
     }
     TAaSysTimerId repeat = timer;
     repeatTimer = repeat;
-    if (const u32 result = AaSysTimercCreate(&timer, timeout, 0, 1, timeIsUp, &repeat, sizeof repeat);
-        result != 0)
-        AaSysLogPrintE(err, aaMbFeature, "%s: Failed to create timeout callback timer. Timer returned %d",
-                       function, result);
-    else
-        timeoutTimer = timer;
+    if (timeoutUs != 0) {
+        if (const u32 result = AaSysTimercCreate(&timer, timeoutUs, 0, 1, timeIsUp, &repeat, sizeof repeat);
+            result != 0)
+            AaSysLogPrintE(err, aaMbFeature, "%s: Failed to create timeout callback timer. Timer returned %d",
+                           function, result);
+        else
+            timeoutTimer = timer;
+    }
     AaSysLogPrintE(
         inf, aaMbFeature,
         "%s: Connecting to AaSysMbServer 0x%08X(0x%08X). Connection timeout=%u.%3.3us. AASYSMB_RESET_IND_MSG "
         "(0x%04X) timer period=%ums lat=%ums",
-        function, serverAddress_, realServer, timeout / 1000000, timeout / 1000 % 1000, AASYSMB_RESET_IND_MSG,
+        function, serverAddress_, realServer, timeoutUs / 1000000, timeoutUs / 1000 % 1000,
+        AASYSMB_RESET_IND_MSG,
         repeatUs / 1000, latency / 1000);
 }
 
@@ -205,6 +215,40 @@ void AaMbServerConnection::acknowledged(void* message)
         function, AaSysComSicadGet(AASYSMB_SERVER_CPID, master), u32(ms / 1000), u32(ms % 1000));
     handOver(listWanted);
     setServerOnline(1);
+    unpublishNodeList(); // of a node that had lost its server
+    watch_.start();
+}
+
+u32 AaMbServerConnection::watch()
+{
+    // A server on this node lives and dies with this broker.
+    if (!isServerOnline() || AaSysComSicadGetNid(localAddress_) == localSysMbInfo->masterNid)
+        return AASYSCOM_WAIT_FOREVER;
+    if (const u32 us = watch_.timeToAsk(); us != 0)
+        return us;
+    if (!watch_.ask(serverAddress_, localAddress_)) {
+        AaSysLogPrintE(wrn, aaMbFeature, "%s: Message broker server 0x%08X answers no more", __func__,
+                       serverAddress_);
+        reconnect();
+        return AASYSCOM_WAIT_FOREVER;
+    }
+    return watch_.timeToAsk();
+}
+
+void AaMbServerConnection::answered(void* message)
+{
+    if (!isServerOnline() || watch_.isSameServer(message))
+        return;
+    AaSysLogPrintE(wrn, aaMbFeature, "%s: Message broker server 0x%08X has restarted", __func__,
+                   serverAddress_);
+    reconnect();
+}
+
+void AaMbServerConnection::reconnect()
+{
+    setServerOnline(0);
+    publishNodeList(AaSysComSicadGetNid(localAddress_));
+    connect(0);
 }
 
 void AaMbServerConnection::handOver(bool listWanted)

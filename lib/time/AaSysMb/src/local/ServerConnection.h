@@ -3,9 +3,11 @@
 // Tag observers learn the master node and tell the local broker by a command to itself. It then asks the
 // server every 2 s for the connection until that answers or the time is up; without a server the node works
 // on its local zone. On every connection the server gets all global items of this node, with a list of them
-// by which it can check itself.
+// by which it can check itself. When the server restarts or goes away, the connection is made anew, however
+// long that takes.
 #pragma once
 #include "AaSysMbCommand.h"
+#include "ServerWatch.h"
 #include "Storage.h"
 
 class AaMbServerConnection {
@@ -21,12 +23,15 @@ public:
 
     void masterChanged(TAaSysComSicad server); // its address on the master node, node 0 when there is none
     void acknowledged(void* message);
+    u32 watch(); // to be called again after so many microseconds
+    void answered(void* message);
     // Sends a client's command on that came here only because there was no connection when it was made.
     bool redirect(const AaMbCommand& command);
     void subscribe(SAaSysMbHeader subscription); // as if its subscriber did
 
 private:
-    void connect();
+    void connect(u32 timeoutUs); // 0: asks for as long as it takes
+    void reconnect();
     void handOver(bool listWanted);
 
     AaMbStore<AaMbPublication>& publications_;
@@ -34,6 +39,7 @@ private:
     TAaSysComSicad localAddress_ = 0x0F010000u | AASYSMB_LOCAL_CPID;
     TAaSysComSicad serverAddress_ = 0;
     u64 startTicks_ = 0;
+    AaMbServerWatch watch_;
 };
 
 // Gives up asking for the connection.

@@ -1,0 +1,24 @@
+// Notices that the broker server of another node restarted or is gone: nobody else would tell.
+//
+// While the connection stands, the server is asked for its counters every 2 s, among them the time since its
+// start. When that has not grown as it should, the server is a new one, which knows nothing of this node. One
+// that used to answer and is silent for 10 s is gone.
+#pragma once
+#include "AaSysComTypes.h"
+
+class AaMbServerWatch {
+public:
+    void start(); // the connection stands since now
+    // Microseconds to the next question, 0 when it is due.
+    u32 timeToAsk() const;
+    // False when the server is gone.
+    bool ask(TAaSysComSicad server, TAaSysComSicad self);
+    // False when the answer comes from a server that started after the last one, or after the connection.
+    bool isSameServer(void* answer);
+
+private:
+    u64 askedTicks_ = 0;
+    u64 knownTicks_ = 0, knownRunUs_ = 0; // the server's time at a time of ours; 0: it ran by then
+    u32 seqId_ = 0;
+    u32 unanswered_ = 0;
+};
