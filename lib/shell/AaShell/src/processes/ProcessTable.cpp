@@ -107,7 +107,7 @@ void AaShellProcessInitEe()
         table = static_cast<Table*>(OpenAndMapShmObj(objectName, sizeof(Table)));
     AA_ASSERT(table != nullptr);
     AaShellAddCommand("proc", "Print list of running processes", AaShellProc);
-    aaShellRouterSet(routingToken, AaShellProcessRouteCmd);
+    aaShellRouterSet(routingToken, aaShellProcessRouteCmd);
 }
 
 void AaShellProcessUninitEe()
