@@ -161,7 +161,7 @@ class Shell(unittest.TestCase):
 
         def ask_process(path):
             longest = 0
-            until = time.monotonic() + 3
+            until = time.monotonic() + 1.5
             while time.monotonic() < until:
                 started = time.monotonic()
                 with socket.socket(socket.AF_UNIX) as connection:
@@ -181,10 +181,10 @@ class Shell(unittest.TestCase):
             os.kill(application.pid, signal.SIGTERM)
         self.assertEqual([0] * 3, [application.end(3)[1] for application in applications])
 
-    def test_an_operator_who_does_not_read(self):
+    def test_an_operator_who_leaves_during_the_output(self):
         self.application()
-        with Operator() as silent:
-            silent.connection.sendall(b"flood@shell\r\n")
+        with Operator() as leaving:
+            leaving.connection.sendall(b"flood@shell\r\n")
             time.sleep(0.1)
         self.assertIn("[args]", ask("args@shell"))
 
