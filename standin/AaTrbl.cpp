@@ -1,4 +1,4 @@
-// The troubleshooting service until it is there: not started.
+// The troubleshooting service until it is there: files may be registered, nobody collects them yet.
 #include "AaTrbl.h"
 
 #define WEAK __attribute__((weak))
@@ -6,9 +6,9 @@
 WEAK EAaTrblRet AaTrblFileRegister(const char*, const char*, EAaTrblPriority, u32, TAaTrblFileCb, TAaTrblFileCb,
                                    TAaTrblFileCb, const void*)
 {
-    return EAaTrblRet_NotStarted;
+    return EAaTrblRet_Ok;
 }
-WEAK EAaTrblRet AaTrblFileUnregister(const char*) { return EAaTrblRet_NotStarted; }
+WEAK EAaTrblRet AaTrblFileUnregister(const char*) { return EAaTrblRet_Ok; }
 WEAK EAaTrblRet AaTrblCeStartup(void) { return EAaTrblRet_Ok; }
 WEAK EAaTrblRet AaTrblEeStartup(void) { return EAaTrblRet_Ok; }
 WEAK EAaTrblRet AaTrblEeShutdown(void) { return EAaTrblRet_Ok; }
