@@ -21,8 +21,7 @@ static __attribute__((noinline)) u64 learnIdentity()
 
 static bool alive(u64 holder)
 {
-    const u64 start = aaThreadStartTime(u32((holder & ~Awaited) >> 32));
-    return start != 0 && u32(start) == u32(holder);
+    return aaSameStart(aaThreadStartTime(u32((holder & ~Awaited) >> 32)), holder, 32);
 }
 
 static bool replace(AaNodeLockHolder* holder, u64& found, u64 wanted)

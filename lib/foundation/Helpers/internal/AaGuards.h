@@ -74,5 +74,13 @@ private:
 // True while the thread (or, with tid 0, the process) exists. startTime 0 asks for any; otherwise a thread
 // that only inherited the number does not count.
 bool aaThreadAlive(u32 pid, u32 tid = 0, u64 startTime = 0);
-// Start time of a thread or process in clock ticks since boot, 0 when there is none.
+// Start time of a thread or process in clock ticks since boot, 0 when there is none. A caller without a free
+// descriptor cannot find it out, and must not take the living for dead: then it is AaStartUnknown.
 u64 aaThreadStartTime(u32 pid, u32 tid = 0);
+constexpr u64 AaStartUnknown = ~u64(0);
+// Whether a thread that was noted with the low bits of its start time is the one that exists now.
+constexpr bool aaSameStart(u64 now, u64 noted, u32 bits)
+{
+    const u64 mask = (u64(1) << bits) - 1;
+    return now != 0 && (now == AaStartUnknown || (noted & mask) == mask || ((now ^ noted) & mask) == 0);
+}

@@ -1,5 +1,6 @@
 #include "AaGuards.h"
 
+#include <csignal>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
@@ -65,8 +66,11 @@ u64 aaThreadStartTime(u32 pid, u32 tid)
     else
         std::snprintf(path, sizeof path, "/proc/%u/stat", pid);
     int fd = open(path, O_RDONLY | O_CLOEXEC);
-    if (fd < 0)
-        return 0;
+    if (fd < 0) {
+        const bool gone = errno == ENOENT || errno == ESRCH ||
+                          (kill(pid_t(tid != 0 ? tid : pid), 0) != 0 && errno == ESRCH);
+        return gone ? 0 : AaStartUnknown;
+    }
     ssize_t n = read(fd, text, sizeof text - 1);
     close(fd);
     if (n <= 0)
@@ -92,5 +96,5 @@ u64 aaThreadStartTime(u32 pid, u32 tid)
 bool aaThreadAlive(u32 pid, u32 tid, u64 startTime)
 {
     u64 now = aaThreadStartTime(pid, tid);
-    return now != 0 && (startTime == 0 || now == startTime);
+    return now != 0 && (startTime == 0 || aaSameStart(now, startTime, 63));
 }

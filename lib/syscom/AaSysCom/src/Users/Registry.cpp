@@ -305,7 +305,7 @@ u32 aaSysComFreeDeadCpids()
         return 0;
     u32 freed = 0;
     u32 lastEu = 0; // most EUs own neighbouring CPIDs
-    u32 lastStart = 0;
+    u64 lastStart = 0;
     for (u32 cpid = 1; cpid < info->maxCpids; ++cpid) {
         u32 euId = __atomic_load_n(&cpids[cpid], __ATOMIC_ACQUIRE);
         if (euId == aaSysComCpidFree)
@@ -314,10 +314,10 @@ u32 aaSysComFreeDeadCpids()
         const auto mark = aaLoad<AaSysComOwnerMark>(&raw);
         if (euId != lastEu) {
             lastEu = euId;
-            lastStart = u32(aaThreadStartTime(euId));
+            lastStart = aaThreadStartTime(euId);
         }
         // A mark of another EU belongs to a registration under way, or to one that was killed in between.
-        const bool alive = lastStart != 0 && (mark.euId != euId || mark.startTime == lastStart);
+        const bool alive = mark.euId != euId ? lastStart != 0 : aaSameStart(lastStart, mark.startTime, 32);
         if (alive || !__atomic_compare_exchange_n(&cpids[cpid], &euId, aaSysComCpidFree, false,
                                                   __ATOMIC_ACQ_REL, __ATOMIC_RELAXED))
             continue;
