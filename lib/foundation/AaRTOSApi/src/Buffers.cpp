@@ -28,7 +28,7 @@ Message* takeBlock(u32 size, u16 id, u32 rtosId)
     NewMessage fresh;
     Message& header = fresh.header;
     header.prefix = PrefixGuard;
-    answerFor(&header, thisProcess.id, thisProcess.start);
+    header.process = thisProcess.word;
     header.owner = rtosId;
     header.sender = header.addressee = rtosId;
     header.mask = u16(RTOS_ipcGetAllocatedSize(real) - 1);

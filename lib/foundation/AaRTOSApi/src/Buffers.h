@@ -22,7 +22,7 @@ inline u64 paddedSize(u64 size)
 inline void carry(Message* message)
 {
     message->owner = InQueue;
-    answerFor(message, thisProcess.id, thisProcess.start);
+    message->process = thisProcess.word;
     orderStores();
 }
 

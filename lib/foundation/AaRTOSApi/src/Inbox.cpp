@@ -14,7 +14,7 @@ bool append(Slot& slot, u32 newest)
     for (u32 at = newest; at != NoOffset && at != tail; ++count) {
         Message* message = messageAt(at);
         message->next = next;
-        answerFor(message, slot.eeId, slot.processStart);
+        message->process = slot.process;
         __builtin_prefetch(reinterpret_cast<u8*>(message + 1) +
                            message->size); // the guard, to be looked at next
         next = at;

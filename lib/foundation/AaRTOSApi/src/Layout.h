@@ -5,8 +5,7 @@
 //   - Every mutex is robust and lives as long as the node; who finds its holder dead repairs what it guards:
 //     the pool's free lists from its allocation maps, a slot's two lists from their forward links.
 //   - A buffer names the process that answers for it: the one that allocated it, carries it between two
-//   queues,
-//     or whose thread holds it. What a dead process answered for is freed by the next clean-up.
+//     queues, or whose thread holds it. What a dead process answered for is freed by the next clean-up.
 //   - A list changes by one forward link; the owner word of a buffer changes before it leaves a list.
 #pragma once
 #include "AaBase.h"
@@ -47,19 +46,27 @@ private:
     T value_;
 };
 
+// Names a process in one word, so that it changes at once: the id, and as much of the start time as tells the
+// process from a later one of the same id.
+constexpr u32 ProcessIdBits = 22;
+constexpr u32 processWord(u32 id, u64 start)
+{
+    return u32(start) << ProcessIdBits | id;
+}
+
 // A buffer: this header, the payload, and the suffix guard behind it.
 struct Message {
     u32 prefix;
     u32 next; // on the list that holds it
     u32 previous;
-    u32 process;     // who answers for it
+    Word<u32> process; // the one that answers for it, as a processWord
     u64 queuedAt;    // ticks
     Word<u32> owner; // slot, 0: a thread without a queue, or InQueue
     u32 sender;
     u32 addressee;
-    u16 mask;         // size of the block - 1
-    u16 processStart; // tells a process from a later one of the same number
-    u64 size;         // of the payload
+    u16 mask; // size of the block - 1
+    u16 reserved;
+    u64 size; // of the payload
 };
 static_assert(sizeof(Message) == 48 && offsetof(Message, queuedAt) == 16 && offsetof(Message, mask) == 36);
 
@@ -88,8 +95,8 @@ struct Slot {
     u32 schedulingClass; // 0 real-time, 1 time-sharing, 7 other
     char euName[15];
     char eeName[15];
-    u16 processStart;
-    u32 reserved1;
+    u16 reserved1;
+    u32 process;  // eeId with its start time: a processWord
     u64 thread;   // pthread_t in its process
     u32 threadId; // euId, or the thread that cleans up after it
     u32 priority;

@@ -149,10 +149,16 @@ void initMutex(pthread_mutex_t* mutex, int type)
         fail(1, "mutex operation failed");
 }
 
+void learnProcess()
+{
+    const u32 id = u32(getpid());
+    thisProcess = {id, processWord(id, aaThreadStartTime(id))};
+}
+
 // A child that goes on without exec is a process without queues.
 void afterFork()
 {
-    thisProcess = {u32(getpid()), u16(aaThreadStartTime(u32(getpid())))};
+    learnProcess();
     thisThread = {};
 }
 
@@ -160,7 +166,7 @@ void identifyProcess()
 {
     if (thisProcess.id == 0)
         pthread_atfork(nullptr, nullptr, afterFork);
-    thisProcess = {u32(getpid()), u16(aaThreadStartTime(u32(getpid())))};
+    learnProcess();
     severalProcessors = sysconf(_SC_NPROCESSORS_ONLN) > 1;
     debugFlag = Helpers::Common::LightLogger::getFlagInfo(FeatureId);
 }
@@ -176,7 +182,7 @@ void RTOS_RadObserver(u32 key, u32 value)
 
 bool threadLives(const Slot& slot)
 {
-    return u32(aaThreadStartTime(thisProcess.id, slot.threadId)) == slot.threadStart;
+    return aaSameStart(aaThreadStartTime(thisProcess.id, slot.threadId), slot.threadStart, 32);
 }
 
 // Cancels the process's other threads that have a queue and waits for their end.
@@ -184,8 +190,7 @@ void endThreads()
 {
     auto ownSlots = [](auto visit) {
         for (u32 id = 1; id < SlotCount; ++id)
-            if (Slot& slot = rtos_core->eus[id]; slot.euId != 0 && slot.eeId == thisProcess.id &&
-                                                 slot.processStart == thisProcess.start &&
+            if (Slot& slot = rtos_core->eus[id]; slot.euId != 0 && slot.process == thisProcess.word &&
                                                  id != thisThread.rtosId)
                 visit(id, slot);
     };

@@ -78,14 +78,14 @@ void repairLists(u32 rtosId)
     u32 tail = repairList(slot.queueHead, slot.queueLength, [&](Message& message) {
         if (message.owner != InQueue || message.addressee != rtosId)
             return false;
-        answerFor(&message, slot.eeId, slot.processStart);
+        message.process = slot.process;
         return true;
     });
     slot.queueTail = tail;
     repairList(slot.ownedHead, slot.ownedLength, [&](Message& message) {
         if (message.owner != rtosId)
             return false;
-        answerFor(&message, slot.eeId, slot.processStart);
+        message.process = slot.process;
         return true;
     });
 }

@@ -40,12 +40,6 @@ inline bool backToNormal(u16 length, u16& limit)
     return true;
 }
 
-inline void answerFor(Message* message, u32 process, u16 start)
-{
-    message->process = process;
-    message->processStart = start;
-}
-
 inline bool removeFromQueue(Slot& slot, Message* message)
 {
     (message->previous == NoOffset ? slot.queueHead : messageAt(message->previous)->next) = message->next;
@@ -66,7 +60,7 @@ inline bool addToOwned(Slot& slot, Message* message)
     orderStores();
     slot.ownedHead = offsetOf(message);
     orderStores();
-    answerFor(message, slot.eeId, slot.processStart);
+    message->process = slot.process;
     return grewTooLong(++slot.ownedLength, slot.ownedWarningLimit);
 }
 

@@ -52,7 +52,7 @@ void CNotOwnedMsgCleaner::Clean()
     Message* found = nullptr;
     auto takeOne = [&](Message& message) {
         if (found != nullptr || message.prefix != PrefixGuard || message.owner != 0 ||
-            message.process != thisProcess.id || message.processStart != thisProcess.start)
+            message.process != thisProcess.word)
             return;
         found = &message;
         carry(found);

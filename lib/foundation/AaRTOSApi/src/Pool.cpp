@@ -37,22 +37,29 @@ void takeReturned()
     rtos_ipcZone->freePages += seen >> 32;
 }
 
-// NULL at the end of the list. A list that was written over by the user of a released message is given up.
+// NULL at the end of the list. A list that somebody wrote over is given up: its blocks come back when the
+// processes end that released them.
 Message* firstReusable(u32& order)
 {
-    if (rtos_core->reusable == NoOffset)
+    const u32 offset = rtos_core->reusable;
+    if (offset == NoOffset)
         return nullptr;
-    Message* block = messageAt(rtos_core->reusable);
-    const i32 found = RTOS_ipcOrderOf(block, orderOf(*block));
-    if (found < 0)
+    Message* block = messageAt(offset);
+    const i32 found = offset < u32(msgPoolSize) && block->prefix == FreeGuard
+                          ? RTOS_ipcOrderOf(block, orderOf(*block))
+                          : -1;
+    if (found < 0) {
         rtos_core->reusable = NoOffset;
+        zoneRebuild(); // counts what is free
+        return nullptr;
+    }
     order = u32(found);
-    return found < 0 ? nullptr : block;
+    return block;
 }
 
 void putIntoZone(Message* block, u32 order)
 {
-    answerFor(block, thisProcess.id, thisProcess.start);
+    block->process = thisProcess.word;
     orderStores();
     rtos_core->reusable = block->next;
     rtos_ipcZone->freePages -= pagesOf(order);
@@ -147,14 +154,12 @@ bool repairPool()
          at = messageAt(at)->next)
         if (at == rtos_core->reusable)
             rtos_core->reusable = NoOffset;
+    if (u32 first = rtos_core->reusable; first < u32(msgPoolSize) && messageAt(first)->prefix == PrefixGuard)
+        rtos_core->reusable = messageAt(first)->next;
     u32 order;
     while (Message* block = firstReusable(order)) {
-        if (block->prefix == FreeGuard) {
-            rtos_ipcZone->freePages += pagesOf(order);
-            putIntoZone(block, order);
-        } else {
-            rtos_core->reusable = block->next;
-        }
+        rtos_ipcZone->freePages += pagesOf(order);
+        putIntoZone(block, order);
     }
     u64 count = 0, bytes = 0;
     auto sum = [&](const Message& message) {

@@ -20,43 +20,42 @@ namespace {
 // dead for all of it.
 class Processes {
 public:
-    void note(u32 id, u16 start)
+    void note(u32 process)
     {
-        if (find(id, start) == nullptr && count_ < Limit)
-            known_[count_++] = {id, start, false};
+        if (find(process) == nullptr && count_ < Limit)
+            known_[count_++] = {process, false};
     }
     bool judge() // whether any is dead
     {
         bool any = false;
         for (u32 i = 0; i < count_; ++i)
-            any |= known_[i].dead = !lives(known_[i].id, known_[i].start);
+            any |= known_[i].dead = !lives(known_[i].process);
         return any;
     }
-    bool dead(u32 id, u16 start) const
+    bool dead(u32 process) const
     {
-        const Known* process = find(id, start);
-        return process != nullptr && process->dead;
+        const Known* known = find(process);
+        return known != nullptr && known->dead;
     }
 
 private:
     struct Known {
-        u32 id;
-        u16 start;
+        u32 process;
         bool dead;
     };
     static constexpr u32 Limit = 256; // the next clean-up takes the rest
 
-    const Known* find(u32 id, u16 start) const
+    const Known* find(u32 process) const
     {
         for (u32 i = 0; i < count_; ++i)
-            if (known_[i].id == id && known_[i].start == start)
+            if (known_[i].process == process)
                 return &known_[i];
         return nullptr;
     }
-    static bool lives(u32 id, u16 start)
+    static bool lives(u32 process)
     {
-        u64 now = aaThreadStartTime(id);
-        return now != 0 && u16(now) == start;
+        const u32 id = process & ((1u << ProcessIdBits) - 1);
+        return aaSameStart(aaThreadStartTime(id), process >> ProcessIdBits, 32 - ProcessIdBits);
     }
 
     Known known_[Limit];
@@ -74,8 +73,8 @@ struct Holder {
 
 bool abandoned(const Slot& slot, const Processes& processes)
 {
-    return processes.dead(slot.eeId, slot.processStart) ||
-           u32(aaThreadStartTime(slot.eeId, slot.threadId)) != slot.threadStart;
+    return processes.dead(slot.process) ||
+           !aaSameStart(aaThreadStartTime(slot.eeId, slot.threadId), slot.threadStart, 32);
 }
 
 // False when somebody else was faster.
@@ -90,7 +89,7 @@ bool takeOver(u32 rtosId, const Holder& from)
     collect(slot, true);
     slot.threadId = self;
     slot.threadStart = start;
-    slot.processStart = thisProcess.start;
+    slot.process = thisProcess.word;
     slot.eeId = thisProcess.id;
     repairLists(rtosId);
     return true;
@@ -125,10 +124,8 @@ void freeOrphans(const Processes& processes)
     // Inboxes still name the senders. And whoever died while holding a slot's mutex may have left a message
     // half way on its list, or in the queue of a thread that nobody woke.
     for (u32 id = 1; id < SlotCount; ++id) {
-        if (!isOpen(id))
-            continue;
         Slot& slot = rtos_core->eus[id];
-        SlotLock lock(id);
+        SlotLock lock(id); // also of a slot that is about to close
         collect(slot);
         u32 sleep = slot.queueHead != NoOffset ? inboxOf(slot).sleep.load() : 0;
         lock.unlock();
@@ -141,7 +138,7 @@ void freeOrphans(const Processes& processes)
         gatherPool(); // what is left of released blocks is on no list
     }
     everyBlock([&](Message& message) {
-        if (!processes.dead(message.process, message.processStart))
+        if (!processes.dead(message.process))
             return;
         if (message.prefix == PrefixGuard && message.owner == 0) {
             --rtos_core->notOwnedCount;
@@ -177,8 +174,8 @@ u32 rtos_cleanup_zombie_eus(u32 all)
     if (all != 0) {
         for (const Slot& slot : rtos_core->eus)
             if (slot.euId != 0)
-                processes.note(slot.eeId, slot.processStart);
-        everyBlock([&](const Message& message) { processes.note(message.process, message.processStart); });
+                processes.note(slot.process);
+        everyBlock([&](const Message& message) { processes.note(message.process); });
         anyDead = processes.judge();
     }
     u32 cleaned = 0;
@@ -187,8 +184,9 @@ u32 rtos_cleanup_zombie_eus(u32 all)
         const Slot& slot = rtos_core->eus[id];
         if (slot.euId == 0)
             continue;
+        std::atomic_thread_fence(std::memory_order_acquire); // the rest was written before
         Holder holder(slot);
-        bool ownProcess = holder.eeId == thisProcess.id && slot.processStart == thisProcess.start;
+        bool ownProcess = slot.process == thisProcess.word;
         bool zombie = all != 0 ? abandoned(slot, processes) : ownProcess && slot.zombie != 0;
         // What its messages refer to can only be released by a process that knows how; others leave them to
         // it.

@@ -26,7 +26,7 @@ extern bool severalProcessors;
 
 struct Process {
     u32 id;
-    u16 start; // low bits of its start time
+    u32 word; // see processWord
 };
 extern Process thisProcess;
 

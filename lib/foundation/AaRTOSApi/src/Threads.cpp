@@ -27,7 +27,7 @@ u32 takeSlot(u32 euId, u32 threadStart)
         return 0;
     Slot& slot = rtos_core->eus[id];
     slot.eeId = thisProcess.id;
-    slot.processStart = thisProcess.start;
+    slot.process = thisProcess.word;
     slot.threadStart = threadStart;
     slot.threadId = euId;
     slot.zombie = 0;

@@ -103,6 +103,18 @@ i32 allocatedOrder(u64 page)
     return -1;
 }
 
+// Who writes behind the end of a message may hit a free block. Its links are not followed: the lists are made
+// anew. True when that was necessary.
+bool mendIfDamaged(const FreeBlock& block)
+{
+    if (block.prefix == FreePrefix && block.suffix == FreeSuffix)
+        return false;
+    const u64 freePages = rtos_ipcZone->freePages; // counts blocks that are not in the lists, too
+    zoneRebuild();
+    rtos_ipcZone->freePages = freePages;
+    return true;
+}
+
 // Takes a free block out of the lists; the lower halves of a bigger one stay free.
 void* take(u32 order)
 {
@@ -112,6 +124,8 @@ void* take(u32 order)
         if (++found == OrderCount)
             return nullptr;
     u64 offset = zone.area[found].list.next;
+    if (mendIfDamaged(blockAt(offset)))
+        return take(order);
     u64 page = (offset - pageOffset) / PageSize;
     unlink(blockAt(offset));
     if (found < OrderCount - 1)
@@ -134,6 +148,8 @@ void giveBack(u64 page, u32 order)
     zone.freePages += 1u << order;
     for (; order < OrderCount - 1 && togglePair(order, page); ++order) {
         u64 buddy = page ^ (1u << order);
+        if (mendIfDamaged(blockAt(offsetOfPage(buddy))))
+            return;
         unlink(blockAt(offsetOfPage(buddy)));
         page &= ~u64(1u << order);
     }

@@ -11,6 +11,7 @@
 #include <fstream>
 #include <sstream>
 #include <sys/mman.h>
+#include <sys/resource.h>
 
 AA_CHILD(ipcEcho)
 {
@@ -410,6 +411,26 @@ TEST_F(AaRTOSApiMessages, CancelledReceiverLeavesItsQueueUsable)
     EXPECT_EQ(free, IPC_msgPoolFreeSizeGet());
     post(1, self());
     EXPECT_EQ(1, drop(IPC_receive(&size)));
+}
+
+// A clean-up that cannot look at /proc takes nobody for dead.
+TEST_F(AaRTOSApiMessages, CleanUpWithoutDescriptorsSparesTheLiving)
+{
+    u32 ownerId = self();
+    Eu other([=] {
+        void* kept = letter(1);
+        u32 size;
+        EXPECT_EQ(2, drop(IPC_receiveWithTimeout(5000, &size)));
+        IPC_send(&kept, ownerId);
+    });
+    rlimit before, none;
+    getrlimit(RLIMIT_NOFILE, &before);
+    none = {0, before.rlim_max};
+    setrlimit(RLIMIT_NOFILE, &none);
+    EXPECT_EQ(0u, AaRtos::rtos_cleanup_zombie_eus(1));
+    setrlimit(RLIMIT_NOFILE, &before);
+    post(2, other.id());
+    EXPECT_EQ(1, drop(IPC_receiveWithTimeout(5000, &size)));
 }
 
 constexpr u32 FarAway = 15 << 20;

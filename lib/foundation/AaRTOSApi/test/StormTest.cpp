@@ -175,6 +175,13 @@ AA_CHILD(ipcStorm)
     return 0;
 }
 
+// Longer runs by hand.
+static long fromEnvironment(const char* name, long usual)
+{
+    const char* wanted = getenv(name);
+    return wanted != nullptr ? atol(wanted) : usual;
+}
+
 class AaRTOSApiStorm : public testing::Test {
 protected:
     std::unique_ptr<TestProcess> start(u32 process, i64 letters, u32 eus = Eus)
@@ -191,10 +198,11 @@ protected:
 
 TEST_F(AaRTOSApiStorm, LosesNothing)
 {
+    const long letters = fromEnvironment("QOX_TEST_LETTERS", 1500); // of each EU
     for (u32 i = 0; i < Processes; ++i)
-        processes[i] = start(i, 1500);
+        processes[i] = start(i, letters);
     for (auto& process : processes)
-        EXPECT_EQ(0, process->wait(20000));
+        EXPECT_EQ(0, process->wait(20000 + int(letters) * 5));
     EXPECT_EQ(0u, board.faults) << board.fault;
     EXPECT_EQ(free, IPC_msgPoolFreeSizeGet());
 }
@@ -211,9 +219,8 @@ TEST_F(AaRTOSApiStorm, SurvivesKilledProcesses)
 {
     for (u32 i = 0; i < Processes; ++i)
         processes[i] = start(i, -1);
-    const char* wanted = getenv("QOX_TEST_KILLS");
     std::minstd_rand random{u32(getpid())};
-    for (int kills = wanted != nullptr ? atoi(wanted) : 12; kills > 0 && board.faults == 0; --kills) {
+    for (long kills = fromEnvironment("QOX_TEST_KILLS", 12); kills > 0 && board.faults == 0; --kills) {
         usleep(useconds_t(20000 + random() % 60000));
         u32 victim = u32(random() % Processes);
         processes[victim]->kill(SIGKILL);

@@ -62,6 +62,25 @@ TEST(AaRTOSApiZone, SizesAndLayoutOfTheDefaultPool)
     EXPECT_EQ(before, freeBlocks());
 }
 
+// Whoever writes behind the end of a block may hit a free one. Nobody else suffers from it.
+TEST(AaRTOSApiZone, DamagedFreeBlocksAreMended)
+{
+    for (bool allocateNext : {true, false}) {
+        Pool pool(1 << 20);
+        const auto fresh = freeBlocks();
+        void *buddy = RTOS_ipcAlloc(512, &Head, sizeof Head), *block = RTOS_ipcAlloc(512, &Head, sizeof Head);
+        ASSERT_TRUE(RTOS_ipcFree(buddy));
+        std::memset(buddy, 0xEE, 100);
+        if (allocateNext) {
+            buddy = RTOS_ipcAlloc(512, &Head, sizeof Head);
+            ASSERT_TRUE(RTOS_ipcFree(buddy));
+        }
+        ASSERT_TRUE(RTOS_ipcFree(block));
+        EXPECT_EQ(fresh, freeBlocks());
+        EXPECT_EQ(rtos_ipcZone->totalPages, rtos_ipcZone->freePages);
+    }
+}
+
 // Random use against a model, for pools whose maps end at awkward places. At every moment the lists can be
 // rebuilt from the allocation maps alone.
 TEST(AaRTOSApiZone, RandomUseLeavesNoTrace)
