@@ -23,16 +23,16 @@ class CrashHandler(unittest.TestCase):
             with connection:
                 self.records.append(connection.recv(600, socket.MSG_WAITALL))
 
-    def handle(self, limit, core):
-        folder = f"{NODE}/ram/cores"
+    def handle(self, limit, core, folder=f"{NODE}/ram/cores"):
         words = [HANDLER, "0x1011", "!usr!bin!my_program", "567", "11", "1700000000", limit,
                  "2", folder, "0", "5"]
-        self.assertEqual(0, subprocess.run(words, input=core, timeout=10).returncode)
+        self.code = subprocess.run(words, input=core, stderr=subprocess.DEVNULL, timeout=10).returncode
         return folder
 
     def test_core_and_notifications(self):
         core = os.urandom(3000)
         folder = self.handle("18446744073709551615", core)
+        self.assertEqual(0, self.code)
         self.assertEqual(["1011_my-program_567_11_1700000000core.xz"], os.listdir(folder))
         with lzma.open(f"{folder}/{os.listdir(folder)[0]}") as file:
             self.assertEqual(core[:2048], file.read())
@@ -44,7 +44,17 @@ class CrashHandler(unittest.TestCase):
                              tuple(part.rstrip(b"\0") if isinstance(part, bytes) else part for part in got))
         self.records.clear()
         self.handle("13", core)
-        self.assertEqual([], self.records)
+        self.assertEqual((0, []), (self.code, self.records))
+
+        small = f"{NODE}/ram/small"
+        os.mkdir(small)
+        subprocess.run(["mount", "-t", "tmpfs", "-o", "nr_blocks=1", "small", small], check=True)
+        self.addCleanup(subprocess.run, ["umount", small])
+        with open(f"{small}/other", "w") as file:
+            file.write("x" * 4096)
+        self.handle("-1", core, small)
+        self.assertNotEqual(0, self.code)
+        self.assertEqual(["other"], os.listdir(small), "a full disk leaves no half core")
 
 
 class Daemon(unittest.TestCase):
