@@ -1,9 +1,12 @@
 #include "AaMemOffsetHeap.h"
 
 #include <algorithm>
+#include <cerrno>
 #include <cstddef>
 #include <cstring>
 #include <iterator>
+#include <sys/mman.h>
+#include <unistd.h>
 
 using Heap = AaMemOffsetHeap;
 static_assert(offsetof(Heap, size) == 8 && offsetof(Heap, heads) == 28 && offsetof(Heap, tails) == 96 &&
@@ -26,7 +29,7 @@ struct BlockState {
 };
 
 struct Heap::Page {
-    u32 parent; // the hosting page of a sub-page
+    u32 parent; // the hosting page of a sub-page; Untouched for a free page that was never used
     PageState state;
     u32 chunks;  // free pairs of units
     u32 singles; // free single units
@@ -46,6 +49,7 @@ static_assert(offsetof(Heap::Page, state) == offsetof(Heap::Block, state));
 namespace {
 constexpr u8 Allocated = 0xDB, Free = 0xFB, RemainderPage = 0x80;
 constexpr u32 FirstPage = sizeof(Heap), Overhead = 24, SubPageOverhead = 32;
+constexpr u32 Untouched = 1;
 
 struct Class {
     u8 pageUnits; // in a page (or sub-page) of its family
@@ -79,6 +83,20 @@ u32 guardBits(const void* address)
 u32 unitsOf(PageState s)
 {
     return s.units & ~RemainderPage;
+}
+
+// Gets the memory behind a range that was never used. When shared memory is full, a first store would end the
+// process.
+bool provideMemory(const void* start, u32 size)
+{
+    const uintptr_t page = uintptr_t(sysconf(_SC_PAGESIZE)), at = reinterpret_cast<uintptr_t>(start);
+    const uintptr_t begin = (at + page - 1) / page * page, end = (at + size) / page * page;
+    void* const memory = reinterpret_cast<void*>(begin);
+    if (begin >= end || madvise(memory, end - begin, MADV_POPULATE_WRITE) == 0 ||
+        (errno != EFAULT && errno != ENOMEM)) // a kernel that can't tell
+        return true;
+    madvise(memory, end - begin, MADV_REMOVE); // others may do with less
+    return false;
 }
 } // namespace
 
@@ -132,7 +150,7 @@ Heap* Heap::construct(void* area, u32 size, u32 largestBlock)
 
     for (u32 i = 0; i < h->pageCount; ++i) {
         Page* p = h->page(FirstPage + i * stride);
-        *p = {};
+        *p = {Untouched, {}, 0, 0, 0, 0};
         h->resetFree(p);
         h->link(0, p, true);
         const u32 guard = 0xEB000000 + ((i + 1) << 20) + guardBits(p);
@@ -141,8 +159,8 @@ Heap* Heap::construct(void* area, u32 size, u32 largestBlock)
 
     const u32 rest = room % stride > 72 ? room % stride - 72 : 0;
     const u32 unit = h->blockSize(7);
-    if (h->pageCount == room / stride && rest >= 2 * h->blockSize(7)) {
-        Page* p = h->page(FirstPage + h->pageCount * stride);
+    Page* p = h->page(FirstPage + h->pageCount * stride);
+    if (h->pageCount == room / stride && rest >= 2 * unit && provideMemory(p, u32(sizeof *p) + rest)) {
         const u8 units = u8(rest / unit);
         *p = {};
         setState(p->state, PageState{5, units, units, u8(units | RemainderPage)});
@@ -161,7 +179,7 @@ Heap* Heap::construct(void* area, u32 size, u32 largestBlock)
 
 void Heap::resetFree(Page* p)
 {
-    p->parent = p->chunks = p->singles = 0;
+    p->chunks = p->singles = 0;
     setState(p->state, PageState{0, 0, 1, 1});
 }
 
@@ -202,12 +220,13 @@ Heap::Page* Heap::findPage(u32 cls, const char*& error)
 
 Heap::Page* Heap::takeFreePage(u32 cls)
 {
-    if (heads[0] == 0) {
+    Page* p = heads[0] != 0 ? page(heads[0]) : nullptr;
+    if (p == nullptr || (p->parent == Untouched && !provideMemory(p, stride()))) {
         peakPages = RanOut;
         return nullptr;
     }
-    Page* p = page(heads[0]);
     unlink(p);
+    p->parent = 0;
     const u8 units = classes[cls].pageUnits;
     p->chunks = p->singles = 0;
     setState(p->state, PageState{classes[cls].two, 0, units, units});

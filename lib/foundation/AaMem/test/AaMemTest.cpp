@@ -273,6 +273,27 @@ TEST(AaMem, OffsetHeapKeepsBlocksApartAndComesBackWhole)
     }
 }
 
+// The file ends in the middle of the fifth page, as shared memory does that is full.
+TEST(AaMem, HeapWithoutMemoryBehindItIsFull)
+{
+    constexpr u32 Size = 0x100000, Largest = 0xFFD8;
+    const int fd = memfd_create("heap", MFD_CLOEXEC);
+    ASSERT_EQ(0, ftruncate(fd, Size));
+    void* area = mmap(nullptr, Size, PROT_READ | PROT_WRITE, MAP_SHARED, fd, 0);
+    void* heap = area;
+    ASSERT_EQ(1u, OffsetBmmInitHeap(&heap, Size, Largest));
+    ASSERT_EQ(0, ftruncate(fd, 4 * Largest + 0x8000));
+    std::vector<void*> blocks;
+    while (void* block = OffsetBmmAllocNil(&heap, Largest, 0))
+        blocks.push_back(memset(block, 1, Largest));
+    EXPECT_EQ(4u, blocks.size());
+    for (void* block : blocks)
+        OffsetBmmFree(&heap, &block);
+    EXPECT_NE(nullptr, OffsetBmmAllocNil(&heap, 100, 0));
+    munmap(area, Size);
+    close(fd);
+}
+
 TEST(AaMem, FreedSlotsJoinTheEndOfTheSlab)
 {
     alignas(8) char area[40 + 4 * 24];
