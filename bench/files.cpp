@@ -5,22 +5,35 @@
 #include "AaFileXz.h"
 #include "AaMem.h"
 #include <algorithm>
-#include <chrono>
 #include <cstdio>
 #include <filesystem>
 #include <fstream>
 #include <iterator>
 #include <string>
 #include <thread>
+#include <sys/resource.h>
 #include <unistd.h>
 #include <vector>
+
+// Processor time of this process and its ended children: others on the machine don't count.
+static double processorTime()
+{
+    double sum = 0;
+    for (int who : {RUSAGE_SELF, RUSAGE_CHILDREN}) {
+        rusage usage;
+        getrusage(who, &usage);
+        for (const timeval& time : {usage.ru_utime, usage.ru_stime})
+            sum += double(time.tv_sec) + 1e-6 * double(time.tv_usec);
+    }
+    return sum;
+}
 
 template <class F>
 static double seconds(F&& f)
 {
-    const auto start = std::chrono::steady_clock::now();
+    const double start = processorTime();
     f();
-    return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
+    return processorTime() - start;
 }
 
 // The best of several rounds of both, in turn.
@@ -126,12 +139,12 @@ static void decompress(const std::string& folder, const std::string& program, Op
         [&] { (void)!system(command.c_str()); });
 }
 
-// Log lines of this machine's kind: the library's own sources of text.
+// A program, then log lines.
 static std::string sample()
 {
     std::ifstream self("/proc/self/exe", std::ios::binary);
     std::string data(std::istreambuf_iterator<char>(self), {});
-    for (u32 i = 0; data.size() < 12u << 20; ++i)
+    for (u32 i = 0; data.size() < 4u << 20; ++i)
         data += "<2026-12-26T08:30:42." + std::to_string(i * 7919u % 1000000) + "Z> INF/QOX/AaFile, line " +
                 std::to_string(i * 2654435761u % 100003) + " of many\r\n";
     return data;

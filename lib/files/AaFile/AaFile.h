@@ -71,6 +71,8 @@ AA_API SAaFileStream* AaFileOpenErrno(const char* path, const char* mode, int* e
 AA_API int AaFileClose(SAaFileStream* stream);
 AA_API size_t AaFileRead(void* buffer, size_t size, size_t count, SAaFileStream* stream);
 AA_API size_t AaFileWrite(const void* buffer, size_t size, size_t count, SAaFileStream* stream);
+/* One line with its line feed, or as much of it as fits; NULL at the end of the file, also when the last line
+   has no line feed: the buffer then holds it. */
 AA_API char* AaFileReadLine(char* buffer, size_t size, SAaFileStream* stream);
 #define AAFILE_SEEK_CUR 0
 #define AAFILE_SEEK_END 1
@@ -89,19 +91,22 @@ AA_API char* AaFileGetAbsPath(const char* path);
 AA_API bool AaFileIsValidPathNotation(const char* path);
 AA_API void AaFilePrintCallstack(u32 severity, u32 featureId, const char* functionName);
 
-/* Directories and names. A listing is an array of count entries, released with AaFileFreeListDirArray. */
+/* Directories and names. A listing is an array of count entries, released with AaFileFreeListDirArray; each
+   directory's contents stand before the directory. The plain form leaves out links and whatever has no
+   portable volume path. */
 AA_API EAaFileRet AaFileListDir(SAaFileDirNode*** array, u32* count, const char* path, u32 recursive);
 AA_API EAaFileRet AaFileListDirExt(SAaFileDirNode*** array, u32* count, const char* path, u32 recursive);
 AA_API void AaFileFreeListDirArray(SAaFileDirNode*** array);
 AA_API EAaFileRet AaFileCreateDir(const char* path);
-AA_API EAaFileRet AaFileRemoveDir(const char* path);
-AA_API bool AaFileDirExists(const char* path);
-AA_API bool AaFileExists(const char* path);
+AA_API EAaFileRet AaFileRemoveDir(const char* path); /* with all that is in it */
+AA_API bool AaFileDirExists(const char* path);       /* follows links */
+AA_API bool AaFileExists(const char* path);          /* anything but a directory, a dangling link too */
 AA_API EAaFileRet AaFileRemove(const char* path);
 AA_API EAaFileRet AaFileRename(const char* source, const char* destination);
 AA_API int AaFileCreateSymbLink(const char* target, const char* link);
 AA_API int AaFileCreateSymbLinkAbsPath(const char* nativeTarget, const char* link);
 AA_API bool AaFileIsSymbLink(const char* path);
+/* The native path that the link holds. */
 AA_API int AaFileGetAbsTargetPath(const char* link, char* buffer, u32 size);
 
 /* Disk space that a file occupies in bytes, or -1. */

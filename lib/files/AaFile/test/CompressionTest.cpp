@@ -140,6 +140,16 @@ TEST_P(AaFileCompression, DamagedFilesFailAndCutOnesEnd)
             EXPECT_TRUE(failed);
             EXPECT_GT(plain.size(), data.size() - 3000);
         }
+    std::minstd_rand random(2);
+    const std::string small = compressedByTheProgram(sample(500));
+    for (int i = 0; i < 300; ++i) { // whatever comes out, reading ends
+        damaged = small.substr(0, random() % (small.size() + 1));
+        for (char& c : damaged)
+            if (random() % 50 == 0)
+                c = char(random());
+        write("ram/file", damaged);
+        readAll("/ram/file", 1 + random() % 200, 1 + random() % 300);
+    }
     for (const char* other : {"", "x", "no compressed file"}) {
         write("ram/file", other);
         EXPECT_EQ(std::pair(std::string(), isXz || *other), readAll("/ram/file", 1000, 1000)) << other;

@@ -64,7 +64,7 @@ size_t AaFileStdio_fwrite(const void* buffer, size_t size, size_t count, SAaFile
         trace("%s(): Before writing to \"%s\", fd = %d size = %d nmemb = %d", __func__, stream->absPath,
               fileno(file), int(size), int(count));
     const size_t done = fwrite(buffer, size, count, file);
-    if (done < count)
+    if (done < count && size)
         failed(__func__, "fwrite", stream);
     if (traced)
         trace("%s(): After writing to \"%s\", fd = %d size = %d nmemb = %d : %d", __func__, stream->absPath,
