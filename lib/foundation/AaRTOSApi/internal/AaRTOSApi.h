@@ -29,6 +29,7 @@ i32 RTOS_msgPoolMessagesGet(SIpcMsgInfo* messages, u32 capacity);
 // has marked. The number of slots that became free.
 namespace AaRtos {
 u32 rtos_cleanup_zombie_eus(u32 all);
+bool rtos_ee_left_remains(); // a process with queues ended without a word
 }
 
 // Buffers.

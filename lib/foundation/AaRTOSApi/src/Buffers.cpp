@@ -236,6 +236,12 @@ void releaseCarried(Message* message)
     giveToPool(message);
 }
 
+void dropCarried(Message* message)
+{
+    NotOwnedMsgC.CleanPayload(message);
+    releaseCarried(message);
+}
+
 bool wasReleased(Message* message, const char* operation)
 {
     if (RTOS_ipcIsBuffFree(message) != 0)
@@ -246,7 +252,7 @@ bool wasReleased(Message* message, const char* operation)
     return false;
 }
 
-void rtos_destroy_message(Message* message)
+void rtos_destroy_message(Message* message, Unread unread)
 {
     // A released block holds the pool's links where the owner was: first see whether this is a message at
     // all.
@@ -270,7 +276,7 @@ void rtos_destroy_message(Message* message)
         return;
     switch (takeFromOwner(message, owner)) {
     case Take::Done:
-        releaseCarried(message);
+        unread == Unread::Yes ? dropCarried(message) : releaseCarried(message);
         break;
     case Take::Gone:
         logWrn("%s: the message owner changed", "rtos_destroy_message_validate");

@@ -31,7 +31,9 @@ enum class Take { Done, Gone, OwnerClosed };
 Take takeFromOwner(Message* message, u32 owner);
 
 void releaseCarried(Message* message);
-void rtos_destroy_message(Message* message);
+void dropCarried(Message* message); // nobody has read it: its payload may refer to something
+enum class Unread { No, Yes };
+void rtos_destroy_message(Message* message, Unread unread = Unread::No);
 
 // A message with a wrong guard word was either released before, or the pool is damaged: then the report is
 // written and the process ends.
@@ -41,19 +43,48 @@ void rtos_report_corrupted_message(const void* address, const char* operation);
 // Releases messages whose payload may refer to something: the callbacks run first, without a lock.
 void rtos_msg_cleanup(u32 rtosId, Message* message);
 
+// Frees the messages that fits() chooses, in every part of the pool: first it hands them to this process, then
+// their payloads are cleaned without a lock. fits(message) runs under shmIpcMutex.
+template <class Fits>
+void dropWhere(Fits fits)
+{
+    Message* found = nullptr;
+    auto takeOne = [&](Message& message) {
+        if (found != nullptr || !fits(message))
+            return;
+        found = &message;
+        if (message.owner == 0) {
+            --rtos_core->notOwnedCount;
+            rtos_core->notOwnedBytes -= message.size;
+        }
+        carry(found);
+    };
+    for (u32 part = 0;; part += found == nullptr ? 1 : 0) {
+        found = nullptr;
+        {
+            PoolLock lock;
+            if (!visitPart(part, takeOne))
+                return;
+        }
+        if (found != nullptr)
+            dropCarried(found);
+    }
+}
+
 // Messages that threads without a queue hold, and what to do with them when the process ends.
 class CNotOwnedMsgCleaner {
 public:
     void AddCleanupCallback(TIpcMsgCleanup callback);
     void Clean();
-    // For messages of a process that is gone, whose own callbacks went with it.
-    bool CanCleanPayloads() const { return count_ != 0; }
+    // For messages that nobody received, or of a process that is gone and its own callbacks with it. A process
+    // that cannot clean what others can leaves such messages to them.
+    bool CanCleanPayloads() const { return count_ != 0 || rtos_core->payloadsNeedCleaning == 0; }
     void CleanPayload(Message* message) const;
 
 private:
     pthread_mutex_t msgListsLock = PTHREAD_MUTEX_INITIALIZER;
     CleanupCallback callbacks_[16] = {};
-    u32 count_ = 0;
+    std::atomic<u32> count_ = 0;
 };
 extern constinit CNotOwnedMsgCleaner NotOwnedMsgC;
 

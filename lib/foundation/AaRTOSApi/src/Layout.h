@@ -135,7 +135,7 @@ struct ManagementBlock {
     Slot eus[SlotCount];
     u32 freeIds[8236 / 4];      // AaGpuEuIdFifo of the free slots
     Word<i32> usage[SlotCount]; // 0: open, -1: closed; changes under the slot's mutex
-    u32 reserved2;
+    std::atomic<u32> payloadsNeedCleaning; // some process registered functions for it
     u64 notOwnedCount; // messages of threads without a queue; guarded by shmIpcMutex
     u64 notOwnedBytes;
     pthread_mutex_t analyserMutex;

@@ -30,8 +30,11 @@ void CNotOwnedMsgCleaner::AddCleanupCallback(TIpcMsgCleanup callback)
 {
     pthread_mutex_lock(&msgListsLock);
     bool added = count_ < std::size(callbacks_);
-    if (added)
-        callbacks_[count_++] = {callback, CleanupMagic, 0};
+    if (added) {
+        callbacks_[count_] = {callback, CleanupMagic, 0};
+        ++count_;
+        rtos_core->payloadsNeedCleaning = 1;
+    }
     pthread_mutex_unlock(&msgListsLock);
     if (!added)
         logWrn("%s: unable to set more than %zu callbacks", "RTOS_RegisterEECallbacks",
@@ -49,29 +52,9 @@ void CNotOwnedMsgCleaner::CleanPayload(Message* message) const
 void CNotOwnedMsgCleaner::Clean()
 {
     AA_RTOS_DEBUG("IN: Clearing list");
-    Message* found = nullptr;
-    auto takeOne = [&](Message& message) {
-        if (found != nullptr || message.prefix != PrefixGuard || message.owner != 0 ||
-            message.process != thisProcess.word)
-            return;
-        found = &message;
-        carry(found);
-        --rtos_core->notOwnedCount;
-        rtos_core->notOwnedBytes -= message.size;
-    };
-    for (u32 part = 0;; part += found == nullptr ? 1 : 0) {
-        found = nullptr;
-        {
-            PoolLock lock;
-            if (!visitPart(part, takeOne))
-                break;
-        }
-        if (found == nullptr)
-            continue;
-        AA_RTOS_DEBUG("cleaning message payload...");
-        CleanPayload(found);
-        releaseCarried(found);
-    }
+    dropWhere([](const Message& message) {
+        return message.prefix == PrefixGuard && message.owner == 0 && message.process == thisProcess.word;
+    });
     AA_RTOS_DEBUG("OUT: Clearing list");
 }
 
@@ -81,7 +64,7 @@ void RTOS_RegisterEECallbacks(const TIpcMsgCleanup* cleanups, u32 count)
 {
     using namespace AaRtos;
     AA_RTOS_DEBUG("called. Callbacks start address: %p", reinterpret_cast<const void*>(cleanups));
-    if (cleanups == nullptr)
+    if (cleanups == nullptr || !attached())
         return;
     for (u32 i = 0; i < count; ++i)
         NotOwnedMsgC.AddCleanupCallback(cleanups[i]);

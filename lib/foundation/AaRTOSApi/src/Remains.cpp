@@ -138,13 +138,11 @@ void freeOrphans(const Processes& processes)
         gatherPool(); // what is left of released blocks is on no list
     }
     everyBlock([&](Message& message) {
-        if (!processes.dead(message.process))
-            return;
-        if (message.prefix == PrefixGuard && message.owner == 0) {
-            --rtos_core->notOwnedCount;
-            rtos_core->notOwnedBytes -= message.size;
-        }
-        RTOS_ipcFree(&message);
+        if (message.prefix == FreeGuard && processes.dead(message.process))
+            RTOS_ipcFree(&message);
+    });
+    dropWhere([&](const Message& message) {
+        return message.prefix == PrefixGuard && processes.dead(message.process);
     });
 }
 
@@ -162,6 +160,15 @@ void findLostIds()
 
 } // namespace
 
+bool rtos_ee_left_remains()
+{
+    Processes processes;
+    for (const Slot& slot : rtos_core->eus)
+        if (slot.euId != 0)
+            processes.note(slot.process);
+    return processes.judge();
+}
+
 u32 rtos_cleanup_zombie_eus(u32 all)
 {
     AaCancelGuard cancel;
@@ -178,8 +185,9 @@ u32 rtos_cleanup_zombie_eus(u32 all)
         everyBlock([&](const Message& message) { processes.note(message.process); });
         anyDead = processes.judge();
     }
+    // What messages refer to can only be released by a process that knows how; others leave them to it.
+    const bool mayDrop = NotOwnedMsgC.CanCleanPayloads();
     u32 cleaned = 0;
-    bool someLeft = false;
     for (u32 id = 1; id < SlotCount; ++id) {
         const Slot& slot = rtos_core->eus[id];
         if (slot.euId == 0)
@@ -188,18 +196,12 @@ u32 rtos_cleanup_zombie_eus(u32 all)
         Holder holder(slot);
         bool ownProcess = slot.process == thisProcess.word;
         bool zombie = all != 0 ? abandoned(slot, processes) : ownProcess && slot.zombie != 0;
-        // What its messages refer to can only be released by a process that knows how; others leave them to
-        // it.
-        if (zombie && !ownProcess && slot.callbackCount != 0 && !NotOwnedMsgC.CanCleanPayloads()) {
-            someLeft = true;
-            continue;
-        }
-        if (zombie && takeOver(id, holder)) {
+        if (zombie && (ownProcess || mayDrop) && takeOver(id, holder)) {
             cleanSlot(id, ownProcess);
             ++cleaned;
         }
     }
-    if (anyDead && !someLeft)
+    if (anyDead && mayDrop)
         freeOrphans(processes);
     if (all != 0)
         findLostIds();

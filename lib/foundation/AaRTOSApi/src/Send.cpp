@@ -4,6 +4,7 @@
 #include "Buffers.h"
 #include "Inbox.h"
 #include "Prints.h"
+#include <utility>
 
 using namespace AaRtos;
 
@@ -109,7 +110,7 @@ void discard(void** message, void** granted = nullptr)
 {
     for (void** handle : {message, granted})
         if (handle != nullptr && *handle != nullptr)
-            RTOS_msgBufFree(handle);
+            rtos_destroy_message(messageOf(std::exchange(*handle, nullptr)), Unread::Yes);
 }
 
 // A pair with a broken message is not sent; the other one of the pair is freed.
@@ -189,7 +190,7 @@ void RTOS_sendWithSender(void** handle, u32 senderEu, u32 addresseeEu)
     *handle = nullptr;
     if (!deliver(message, to, addresseeEu)) {
         warnNoQueue(SendName, to);
-        releaseCarried(message);
+        dropCarried(message);
     }
 }
 
@@ -253,7 +254,7 @@ void RTOS_sendAndGrant(void** handle, void** grantedHandle, u32 addresseeEu)
     record(message, Operation::Send, to);
     Take taken = takeFromOwner(message, owner);
     if (taken == Take::Done && takeFromOwner(granted, owner) != Take::Done) {
-        releaseCarried(message);
+        dropCarried(message);
         *handle = nullptr;
         taken = Take::Gone;
     }
@@ -276,7 +277,7 @@ void RTOS_sendAndGrant(void** handle, void** grantedHandle, u32 addresseeEu)
     if (isGranted && deliver(message, to, addresseeEu))
         return;
     warnNoQueue(GrantName, to);
-    releaseCarried(message);
+    dropCarried(message);
     if (!isGranted) // else it went with the addressee's queue
-        releaseCarried(granted);
+        dropCarried(granted);
 }

@@ -118,10 +118,11 @@ void closeSlot(u32 rtosId, bool runCallbacks)
         collect(slot, true);
     }
     while (Message* message = takeAny(rtosId)) {
-        if (runCallbacks)
-            rtos_msg_cleanup(rtosId, message);
-        else
-            NotOwnedMsgC.CleanPayload(message);
+        if (!runCallbacks) {
+            dropCarried(message);
+            continue;
+        }
+        rtos_msg_cleanup(rtosId, message);
         releaseCarried(message);
     }
     if (rtos_get_rtos_id(slot.euId) == rtosId)

@@ -5,6 +5,7 @@
 #include <fcntl.h>
 #include <filesystem>
 #include <sys/mman.h>
+#include <thread>
 
 namespace {
 
@@ -75,6 +76,11 @@ AA_CHILD(hoardLarge)
     void* owned = AaSysComLargeMsgCreate(1, 100000, self);
     void* queued = AaSysComLargeMsgCreate(1, 100000, self);
     AaSysComMsgSendS(&queued, self);
+    std::thread([&] { // without a queue
+        AaSysComEuEnableLargeMessageSupport();
+        if (!AaSysComLargeMsgCreate(1, 100000, self))
+            owned = nullptr;
+    }).join();
     puts(owned ? "ready" : "");
     fflush(stdout);
     pause();
@@ -90,7 +96,7 @@ TEST_F(LargeMessage, PayloadsOfKilledProcessesGo)
 {
     TestProcess child("hoardLarge");
     ASSERT_EQ(child.readLine(), "ready");
-    EXPECT_EQ(objects(), 2u);
+    EXPECT_EQ(objects(), 3u);
     child.kill(SIGKILL);
     child.wait();
     TestProcess starter("onlyAttach"); // a process that starts meanwhile must not throw the messages away
@@ -98,6 +104,26 @@ TEST_F(LargeMessage, PayloadsOfKilledProcessesGo)
     EXPECT_EQ(aaSysComFreeDeadCpids(), 1u);
     EXPECT_EQ(objects(), 0u);
     EXPECT_EQ(aaSysComInfo()->largePoolFree, 1u << 20);
+}
+
+TEST_F(LargeMessage, PayloadsThatNobodyCanReceiveGo)
+{
+    std::atomic<u32> euId = 0;
+    std::atomic<bool> done = false;
+    std::thread withoutQueue([&] {
+        euId = u32(gettid());
+        waitFor([&] { return done.load(); });
+    });
+    ASSERT_TRUE(waitFor([&] { return euId != 0; }));
+    EXPECT_EQ(AaSysComUserRegister(0x657, euId), 0x657u);
+    void* m = AaSysComLargeMsgCreate(1, 100000, aaSysComAddress(0x657, testNid));
+    EXPECT_EQ(objects(), 1u);
+    AaSysComMsgSendS(&m, address());
+    EXPECT_EQ(objects(), 0u);
+    EXPECT_EQ(aaSysComInfo()->largePoolFree, 1u << 20);
+    AaSysComUserDeregister(0x657);
+    done = true;
+    withoutQueue.join();
 }
 
 TEST_F(LargeMessage, SmallOnesStayInline)

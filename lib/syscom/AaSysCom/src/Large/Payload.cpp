@@ -272,7 +272,8 @@ void AaSysComLargePoolUnreserve(u32 bytes)
 // Frees the payload objects of messages that the transport destroys itself. It must not touch the transport.
 static void AaSysComCheckAndUnmapLargeMsgPayloadCallback(void* message)
 {
-    if (IPC_getRealMessageSize(message) >= aaSysComHeaderSize)
+    constexpr u32 smallest = aaSysComHeaderSize + sizeof(SAaSysComLargeMsgDescriptor);
+    if (IPC_getRealMessageSize(message) > smallest) // counts what the transport adds
         AaSysComCheckAndUnmapLargeMsgPayload(message);
 }
 const TIpcMsgCleanup msgCleanupCallbacksTable[2] = {AaSysComCheckAndUnmapLargeMsgPayloadCallback, nullptr};

@@ -327,7 +327,7 @@ u32 aaSysComFreeDeadCpids()
                        cpid);
         ++freed;
     }
-    if (freed)
+    if (freed || AaRtos::rtos_ee_left_remains())
         AaRtos::rtos_cleanup_zombie_eus(1);
     return freed;
 }
