@@ -12,6 +12,7 @@
 #include <sys/resource.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
+#include <thread>
 #include <unistd.h>
 
 AA_CHILD(lockAndDie)
@@ -38,6 +39,10 @@ TEST(Helpers, SharedMutexOutlivesItsOwner)
         AaSharedLock lock(mutex, [&] { ++repairs; });
         EXPECT_TRUE(lock.held());
         EXPECT_FALSE(AaSharedLock(mutex).held()); // the caller's own
+        std::thread([&] {
+            EXPECT_EQ(AaLockResult::Failed, aaSharedMutexLock(mutex, 20));
+            EXPECT_EQ(ETIMEDOUT, errno);
+        }).join();
     }
     EXPECT_TRUE(AaSharedLock(mutex, [&] { ++repairs; }).held());
     EXPECT_EQ(1, repairs);

@@ -15,6 +15,8 @@ int aaSharedMutexInit(pthread_mutex_t* mutex, int type)
     pthread_mutexattr_setpshared(&attributes, PTHREAD_PROCESS_SHARED);
     pthread_mutexattr_setrobust(&attributes, PTHREAD_MUTEX_ROBUST);
     pthread_mutexattr_settype(&attributes, type);
+    // A real-time thread waits for a holder of low priority, which others of middle priority keep from running.
+    pthread_mutexattr_setprotocol(&attributes, PTHREAD_PRIO_INHERIT);
     int result = pthread_mutex_init(mutex, &attributes);
     pthread_mutexattr_destroy(&attributes);
     return result;
@@ -32,17 +34,19 @@ static int lockSoon(pthread_mutex_t* mutex)
     return result;
 }
 
-static int lockWithin(pthread_mutex_t* mutex, i32 timeoutMs)
+static int lockWithin(pthread_mutex_t* mutex, i32 timeoutMs, clockid_t clock = CLOCK_MONOTONIC)
 {
     timespec until;
-    clock_gettime(CLOCK_MONOTONIC, &until);
+    clock_gettime(clock, &until);
     until.tv_sec += timeoutMs / 1000;
     until.tv_nsec += long(timeoutMs % 1000) * 1000000;
     if (until.tv_nsec >= 1000000000) {
         until.tv_nsec -= 1000000000;
         ++until.tv_sec;
     }
-    return pthread_mutex_clocklock(mutex, CLOCK_MONOTONIC, &until);
+    const int result = pthread_mutex_clocklock(mutex, clock, &until);
+    // Kernels before 5.14 know only one clock for such mutexes.
+    return result == EINVAL && clock == CLOCK_MONOTONIC ? lockWithin(mutex, timeoutMs, CLOCK_REALTIME) : result;
 }
 
 AaLockResult aaSharedMutexLock(pthread_mutex_t* mutex, i32 timeoutMs)
