@@ -13,8 +13,8 @@ third;/no/such/program;;0;1
 
 
 class Care(unittest.TestCase):
-    def start_node(self, name, definition):
-        """A daemon of its own with its own volumes; gives its process and folder."""
+    def start_node(self, name, definition, until="ready"):
+        """A daemon of its own with its own volumes, as soon as it has the file; gives its folder."""
         own = os.environ["QOX_NODE"]
         root = f"{own}/{name}"
         for volume in ("ram", "rom", "rpram", "logs"):
@@ -23,13 +23,13 @@ class Care(unittest.TestCase):
             file.write(text(f"{own}/early.xml").replace(own, root))
         with open(f"{root}/rom/applications.txt", "w") as file:
             file.write(definition.format(root=root, build=os.path.dirname(shutil.which("qoxd"))))
-        daemon = subprocess.Popen(["unshare", "--net", "qoxd", f"{root}/early.xml", "/rom/applications.txt"],
-                                  env={**os.environ, "QOX_CE_NAME": name, "QOX_NODE": root,
-                                       "QOX_READY_FILE": f"{root}/ready"},
-                                  stdout=subprocess.DEVNULL, stderr=subprocess.DEVNULL, start_new_session=True)
-        self.addCleanup(daemon.wait)
-        self.addCleanup(daemon.terminate)
-        self.assertTrue(wait_for(lambda: os.path.exists(f"{root}/ready"), 20))
+        self.daemon = subprocess.Popen(["unshare", "--net", "qoxd", f"{root}/early.xml", "/rom/applications.txt"],
+                                       env={**os.environ, "QOX_CE_NAME": name, "QOX_NODE": root,
+                                            "QOX_READY_FILE": f"{root}/ready"},
+                                       stdout=subprocess.DEVNULL, stderr=subprocess.DEVNULL, start_new_session=True)
+        self.addCleanup(self.daemon.wait)
+        self.addCleanup(self.daemon.terminate)
+        self.assertTrue(wait_for(lambda: os.path.exists(f"{root}/{until}"), 20))
         return root
 
     def test_applications_start_in_order_with_their_arguments(self):
@@ -44,6 +44,13 @@ class Care(unittest.TestCase):
         root = self.start_node("broken", "first;/usr/bin/touch;{root}/touched;0\nsecond;two fields\n")
         self.assertIn("Line parsing failed: 'second;two fields", log(root))
         self.assertFalse(os.path.exists(f"{root}/touched"))
+
+    def test_a_stop_during_the_launch_leaves_nobody(self):
+        self.start_node("launching", "first;/usr/bin/touch;{root}/first;0\n" + "more;/bin/sleep;60;0\n" * 200, "first")
+        self.daemon.terminate()
+        self.assertEqual(0, self.daemon.wait(10))
+        left = lambda: subprocess.run(["pgrep", "-g", str(self.daemon.pid)], capture_output=True).stdout
+        self.assertTrue(wait_for(lambda: not left(), 2), left())
 
     def test_a_silent_application_is_ended(self):
         silent, pinging, twice = [Application("supervised", mode) for mode in ("silent", "pinging", "twice")]

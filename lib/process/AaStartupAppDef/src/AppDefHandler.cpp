@@ -99,6 +99,10 @@ bool AppDefHandler::startApplications()
     if (entries_.empty())
         print.wrn("%s: AppDef file is empty", __func__);
     for (; !entries_.empty(); entries_.pop()) {
+        if (AaProCeShutdownInProgressGet()) { // nobody would end what starts now
+            entries_ = {};
+            return false;
+        }
         AppDefEntry& entry = *entries_.front();
         if (entry.getExecutable().empty())
             continue;

@@ -43,6 +43,13 @@ void stopServices()
             nid);
 }
 
+// Whoever was being started while the group got its signal gets it now.
+[[noreturn]] void end()
+{
+    killpg(0, SIGTERM);
+    _exit(0);
+}
+
 u32 stopNode(void*)
 {
     AaStartupTerminateEEsInProcessGroup();
@@ -50,7 +57,7 @@ u32 stopNode(void*)
         stopServices();
     print.inf("%s: CE shutdown finished, pid = %d", step, getpid());
     stopLog(LOG_INFO, "%s: CE shutdown finished", step);
-    _exit(0);
+    end();
 }
 
 [[noreturn]] void interrupted()
@@ -59,7 +66,7 @@ u32 stopNode(void*)
     stopLog(LOG_ERR, "%s: Got SIGINT", step);
     AaProCeShutdownInProgress();
     AaStartupTerminateEEsInProcessGroup();
-    _exit(0);
+    end();
 }
 
 void terminated()
