@@ -185,6 +185,22 @@ class Trouble(unittest.TestCase):
             self.assertTrue(wait_for(lambda: receiver.has("still here")))
 
 
+class OtherNodes(unittest.TestCase):
+    def test_their_prints_arrive(self):
+        other = f"{os.environ['QOX_NODE']}/../node2"
+
+        def set_output(mode, address, port, sicad):
+            payload = struct.pack("III4sII", 1, 1, mode, address, port, sicad)
+            return ["send", CONTROLS_SET, payload.hex()]
+
+        for name, target in (("message", (3, bytes(4), 0, 0x10110601)), ("datagram", (UDP, bytes([10, 0, 0, 1]), 4000, 0))):
+            subprocess.run([f"{other}/enter", "printing", *set_output(*target), "print", "4", f"by {name}"], check=True,
+                           stdin=subprocess.DEVNULL, stdout=subprocess.DEVNULL)
+            self.assertTrue(wait_for(lambda: re.search(f"node2-0-printin .*, by {name}", log())), name)
+        subprocess.run([f"{other}/enter", "printing", *set_output(CONSOLE, bytes(4), 0, 0)], check=True,
+                       stdin=subprocess.DEVNULL, stdout=subprocess.DEVNULL)
+
+
 class LinuxPrograms(unittest.TestCase):
     def test_lines_of_other_programs(self):
         send(15010, b"x[e] disk failed", b"[d] a detail", b"no letter", b"[w never closed", b"[n] the end")
@@ -194,4 +210,4 @@ class LinuxPrograms(unittest.TestCase):
             self.assertNotIn(missing, log())
 
 
-run()
+run(nodes=2)
