@@ -1,5 +1,5 @@
 """Prints of all processes on their way out of a real node: standard output, files, UDP."""
-import collections, os, random, re, socket, struct, subprocess, sys, threading, time, unittest
+import collections, os, random, re, signal, socket, struct, subprocess, sys, threading, time, unittest
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
 from node import Application, run, text, wait_for
@@ -199,6 +199,14 @@ class OtherNodes(unittest.TestCase):
             self.assertTrue(wait_for(lambda: re.search(f"node2-0-printin .*, by {name}", log())), name)
         subprocess.run([f"{other}/enter", "printing", *set_output(CONSOLE, bytes(4), 0, 0)], check=True,
                        stdin=subprocess.DEVNULL, stdout=subprocess.DEVNULL)
+
+    def test_what_was_printed_before_the_stop(self):
+        other = f"{os.environ['QOX_NODE']}/../node2"
+        daemon = int(subprocess.check_output([f"{other}/enter", "printenv", "QOX_CE_PID"]))
+        subprocess.run([f"{other}/enter", "printing", "many", "last", "1", "200", "0"], stdin=subprocess.DEVNULL)
+        os.kill(daemon, signal.SIGTERM)
+        self.assertTrue(wait_for(lambda: not os.path.exists(f"/proc/{daemon}")))
+        self.assertIn("last t0 n200", text(f"{other}/log"))
 
 
 class LinuxPrograms(unittest.TestCase):

@@ -50,6 +50,9 @@ const char* aaSyslogSeverityName(u32 severity);       // "DBG" to "VIP", "?V?"
 const char* aaSyslogSystemSeverityName(u32 severity); // "SYSTEM_INF", "SYSTEM_ERR", "SYSTEM_INV"
 char aaSyslogDomainCharacter(u32 domainId);           // '0' to '9', then 'A' onwards
 
+// The time that a line shows; all 0 when there is none. Fields that cannot be read stay 0.
+SAaSysLogTime aaSyslogTimeOfLine(const char* line);
+
 // "<time>  INF/text\n" and a NUL, as printed before the log can be reached.
 u32 aaSyslogFormatEarly(char* line, u32 size, const SAaSysLogTime& time, u32 severity, const char* text,
                         u32 textLength);

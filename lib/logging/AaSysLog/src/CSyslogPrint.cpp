@@ -209,6 +209,15 @@ u32 CSyslogPrint::lineLength(const SyslogObjectView& print) const
     return std::min(length, lineLimit());
 }
 
+SAaSysLogTime aaSyslogTimeOfLine(const char* line)
+{
+    SAaSysLogTime t{};
+    if (const char* time = line ? strchr(line, '<') : nullptr)
+        sscanf(time, "<%4hu-%2hhu-%2hhuT%2hhu:%2hhu:%2hu.%6uZ> ", &t.year, &t.month, &t.day, &t.hour,
+               &t.minute, &t.second, &t.microsecond);
+    return t;
+}
+
 u32 aaSyslogFormatEarly(char* line, u32 size, const SAaSysLogTime& t, u32 severity, const char* text,
                         u32 textLength)
 {

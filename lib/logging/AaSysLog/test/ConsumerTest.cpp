@@ -5,6 +5,7 @@
 #include "SyslogOutput.h"
 #include "../src/consumer/LogConsumer.h"
 #include <gtest/gtest.h>
+#include <thread>
 
 using namespace aaSysLog::devices;
 
@@ -132,4 +133,38 @@ TEST_F(AaSysLogConsumer, DamagedConfigurationOfADomainStaysInsideThePacket)
     ASSERT_EQ(2u, packets.size());
     EXPECT_EQ(1472u, packets[0].size());
     EXPECT_EQ("behind", texts()[1]);
+}
+
+// While a snapshot is taken prints are kept apart, and come out behind those before it.
+TEST_F(AaSysLogConsumer, SnapshotLosesNothing)
+{
+    AaConfigTagSetU32("qox.service.aasyslog.snapshot.collection.startup.log.size", 100000);
+    ASSERT_EQ(0u, AaSysLogRegisterDomainBuffer(AASYSLOG_DOMAIN_SNAPSHOT, "SnapshotCollection", 0, 100000));
+    SyslogNode::drain();
+    std::vector<std::string> expected;
+    auto print = [&](const char* when) {
+        for (int i = 0; i < 50; ++i) {
+            AaSysLogPrintE(EAaSysLogSeverityLevel_Err, TEST_FEATURE, "%s %d", when, i);
+            expected.push_back("EXTLOG/Feature, " + std::string(when) + " " + std::to_string(i));
+        }
+    };
+    auto waitForStatus = [](u32 status) {
+        return waitFor([=] { return AaSysLogGetSnapshotStatus() == status; });
+    };
+    print("before");
+    AaSysLogSetSnapshotStatus(SYSLOG_SNAPSHOT_TAKEN);
+    std::thread snapshot([&] { consumer.runSnapshot(1); });
+    print("at first");
+    EXPECT_TRUE(waitForStatus(SYSLOG_SNAPSHOT_EMPTIED));
+    print("meanwhile");
+    AaSysLogSetSnapshotStatus(SYSLOG_SNAPSHOT_PRODUCED);
+    print("afterwards");
+    EXPECT_TRUE(waitForStatus(SYSLOG_SNAPSHOT_OVER));
+    snapshot.join();
+    while (consumer.handlePrintOut(1)) {
+    }
+    std::vector<std::string> found = texts();
+    std::erase_if(found, [](auto& text) { return !text.starts_with("EXTLOG"); });
+    EXPECT_EQ(expected, found);
+    EXPECT_EQ(nullptr, Manager::getDeviceByVariant(EVariant_SnapshotFreezeFile));
 }

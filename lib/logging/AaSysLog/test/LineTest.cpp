@@ -41,6 +41,9 @@ TEST(AaSysLogLine, Formats)
     EXPECT_EQ("fe UNIT1-W-eeprogr <2026-02-03T04:05:06.000789Z> 1A2B-worker ?V?/x\r\n",
               lineOf(objectOf("x", "worker", 6, 32)));
     EXPECT_EQ("fe UNIT1-A-eeprogr", lineOf(objectOf("x", "", 2, 10)).substr(0, 18));
+    SAaSysLogTime time = aaSyslogTimeOfLine(lineOf(objectOf("<text>")).c_str());
+    EXPECT_EQ(0, memcmp(objectOf("").data(), &time, sizeof time));
+    EXPECT_EQ(0, aaSyslogTimeOfLine("no time").year);
     // Lines that just fit stay whole, longer ones are marked.
     std::string fits(512 - 3 - prefix.size(), 'x');
     EXPECT_EQ(prefix + fits + "\r\n", lineOf(objectOf(fits)));

@@ -185,6 +185,46 @@ TEST(AaSysLogOutput, UdpTrafficClass)
     close(receiver);
 }
 
+TEST(AaSysLogOutput, ModeChoosesTheDevice)
+{
+    SyslogNode node;
+    OutputDeviceManager& output = outputDeviceManager();
+    SAaSysLogCtrlParams settings{1, 1, 2, {127, 0, 0, 1}, 9, 0};
+    output.updateOutputMode(&settings);
+    Device* first = output.outputDevice();
+    ASSERT_NE(nullptr, first);
+    output.updateOutputMode(&settings);
+    EXPECT_EQ(first, output.outputDevice());
+    settings.udpPort = 10;
+    output.updateOutputMode(&settings);
+    EXPECT_EQ(10u, dynamic_cast<DeviceUdp&>(*output.outputDevice()).getPort());
+    for (auto [mode, variant] : {std::pair{4, EVariant_Sim}, {0, EVariant_NoOutput}}) {
+        settings.outputMode = u32(mode);
+        output.updateOutputMode(&settings);
+        EXPECT_EQ(variant, output.getDeviceVariant());
+    }
+    EXPECT_EQ(nullptr, Manager::getDevice(1));
+}
+
+TEST(AaSysLogOutput, RemoteServerIsCheckedFirst)
+{
+    SyslogNode node;
+    const AaSysLogRemoteSyslogStartReq good{2, "127.0.0.1", 514, 12, 46, "192.0.2.1"};
+    auto isRefused = [&](auto change) {
+        AaSysLogRemoteSyslogStartReq request = good;
+        change(request);
+        return outputDeviceManager().activateRemoteSyslogServer(request) == 1;
+    };
+    EXPECT_FALSE(isRefused([](auto&) {}));
+    EXPECT_TRUE(isRefused([](auto& r) { r.logFormat = 3; }));
+    EXPECT_TRUE(isRefused([](auto& r) { r.destinationPort = 65535; }));
+    EXPECT_TRUE(isRefused([](auto& r) { r.korvaId = 0; }));
+    EXPECT_TRUE(isRefused([](auto& r) { r.destinationAddress[0] = 0; }));
+    EXPECT_TRUE(isRefused([](auto& r) { memset(r.sourceAddress, 'x', sizeof r.sourceAddress); }));
+    EXPECT_TRUE(isRefused([](auto& r) { r.sourceAddress[0] = 0; })); // a class needs it
+    EXPECT_FALSE(isRefused([](auto& r) { r.sourceAddress[0] = 0, r.dscp = 0; }));
+}
+
 // A console that nobody reads costs its lines, not the node.
 TEST(AaSysLogOutput, BlockedConsole)
 {

@@ -4,6 +4,7 @@
 #include "AaPEXO.h"
 #include "AaPro.h"
 #include "AaSysCom.h"
+#include "AaSysComInternal.h"
 #include "AaSysComMsg.h"
 #include "AaWire.h"
 #include "PlainDevices.h"
@@ -149,18 +150,19 @@ private:
             selfPrint(WRN, "%s: received corrupted packet! packetSize=%i msgSize=%u", name, int(size), total);
             return Failed;
         }
-        handleMessage(total - HEADER_SIZE);
+        handleMessage();
         return GoOn;
     }
 
-    void handleMessage(u32 length)
+    void handleMessage()
     {
+        const void* message = buffer_.get();
         const char* payload = buffer_.get() + HEADER_SIZE;
-        switch (AaSysComMsgGetId(buffer_.get())) {
+        const u32 length = aaMsg::payloadSize(message);
+        switch (aaMsg::id(message)) {
         case AASYSLOG_PRINT_DUMP_IND_MSG: {
             ServiceLock lock;
-            aaSyslogHandlePrintDump(service_, payload, length, AaSysComMsgGetSender(buffer_.get()),
-                                    "handlePrintDumpInd");
+            aaSyslogHandlePrintDump(service_, payload, length, aaMsg::sender(message), "handlePrintDumpInd");
             break;
         }
         case AASYSLOG_PRINT_LZ4_DUMP_IND_MSG:
@@ -168,19 +170,15 @@ private:
             break;
         default:
             selfPrint(INF, "%s: Got message from socket, msgId=0x%X, sender=0x%X, receiver=0x%X",
-                      "routeMessage", AaSysComMsgGetId(buffer_.get()), AaSysComMsgGetSender(buffer_.get()),
-                      AaSysComMsgGetReceiver(buffer_.get()));
-            if (void* message = copyMessage(length))
-                AaSysComMsgSendWithSocketFiltering(&message);
+                      "routeMessage", aaMsg::id(message), aaMsg::sender(message), aaMsg::receiver(message));
+            if (void* copy = admitted())
+                AaSysComMsgSendWithSocketFiltering(&copy);
         }
     }
 
-    void* copyMessage(u32 length) const
+    void* admitted() const
     {
-        void* message = AaSysComMsgCreate(0, length, 0);
-        if (message)
-            memcpy(message, buffer_.get(), HEADER_SIZE + length);
-        return message;
+        return aaSysComAdmitCopy(buffer_.get(), aaMsg::length(buffer_.get()), AASYSLOG_CPID);
     }
 
     // Forwarded as they are.
@@ -198,7 +196,7 @@ private:
         auto* device = dynamic_cast<DeviceSic*>(Manager::getDeviceByVariant(EVariant_CompressedSic));
         if (!device) {
             selfPrint(ERR, "%s: on slave - sic lz4 device not found", name);
-        } else if (void* message = copyMessage(length)) {
+        } else if (void* message = admitted()) {
             AaSysComMsgSetReceiver(&message, device->getTargetSicAddress());
             AaSysComMsgSend(&message);
         }
