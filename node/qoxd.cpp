@@ -7,11 +7,14 @@
 #include "AaShm.h"
 #include "AaStartup.h"
 #include <climits>
+#include <csignal>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
 #include <dirent.h>
 #include <fcntl.h>
+#include <filesystem>
+#include <fstream>
 #include <string>
 #include <sys/file.h>
 #include <sys/stat.h>
@@ -19,19 +22,45 @@
 
 namespace {
 // "-<uid>-<node name>", which ends the name of every shared object of this node.
-std::string objectSuffix() {
+std::string objectSuffix()
+{
     return "-" + std::to_string(AaGpuHelpersSharedObjectGetUid()) + "-" + AaGpuHelpersSharedObjectGetCeName();
 }
 
-// A second daemon would take the message pool away from under the first one's node.
-bool isOnlyDaemon() {
+// Ends what still runs of a killed daemon's node: processes of its group that carry this node's name. The
+// group's number may have found other owners since.
+void endOldApplications(pid_t group)
+{
+    const std::string name = std::string("QOX_CE_NAME=") + AaGpuHelpersSharedObjectGetCeName();
+    for (const auto& process : std::filesystem::directory_iterator("/proc")) {
+        const pid_t pid = atoi(process.path().filename().c_str());
+        if (pid <= 0 || getpgid(pid) != group)
+            continue;
+        std::ifstream environment(process.path() / "environ");
+        for (std::string line; std::getline(environment, line, '\0');)
+            if (line == name)
+                kill(pid, SIGKILL);
+    }
+}
+
+// A second daemon would take the message pool away from under the first one's node. The lock, held for life,
+// names the process group of its owner.
+bool isOnlyDaemon()
+{
     const std::string path = "/dev/shm/qoxd" + objectSuffix() + ".lock";
     const int fd = open(path.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0660);
-    return fd >= 0 && flock(fd, LOCK_EX | LOCK_NB) == 0; // held for life
+    if (fd < 0 || flock(fd, LOCK_EX | LOCK_NB) != 0)
+        return false;
+    pid_t group = 0;
+    if (pread(fd, &group, sizeof group, 0) == sizeof group && group != getpgrp())
+        endOldApplications(group);
+    group = getpgrp();
+    return pwrite(fd, &group, sizeof group, 0) == sizeof group;
 }
 
 // What a killed daemon of the same name left.
-void removeStaleObjects() {
+void removeStaleObjects()
+{
     const std::string suffix = objectSuffix();
     DIR* folder = opendir("/dev/shm");
     if (!folder)
@@ -44,13 +73,15 @@ void removeStaleObjects() {
     closedir(folder);
 }
 
-void tellReady() {
+void tellReady()
+{
     if (const char* path = getenv("QOX_READY_FILE"))
         close(open(path, O_WRONLY | O_CREAT | O_CLOEXEC, 0644));
 }
 } // namespace
 
-int main(int argc, char** argv) {
+int main(int argc, char** argv)
+{
     char early[PATH_MAX];
     if (argc < 2 || argc > 3) {
         fprintf(stderr, "usage: %s EARLY.xml [APPDEF]\n", argv[0]);

@@ -12,13 +12,18 @@ third;/no/such/program;;0;1
 """
 
 
+def group(daemon):
+    """The processes that it started."""
+    return subprocess.run(["pgrep", "-g", str(daemon.pid)], capture_output=True, text=True).stdout.split()
+
+
 class Care(unittest.TestCase):
     def start_node(self, name, definition, until="ready"):
         """A daemon of its own with its own volumes, as soon as it has the file; gives its folder."""
         own = os.environ["QOX_NODE"]
         root = f"{own}/{name}"
         for volume in ("ram", "rom", "rpram", "logs"):
-            os.makedirs(f"{root}/{volume}")
+            os.makedirs(f"{root}/{volume}", exist_ok=True)
         with open(f"{root}/early.xml", "w") as file:
             file.write(text(f"{own}/early.xml").replace(own, root))
         with open(f"{root}/rom/applications.txt", "w") as file:
@@ -49,8 +54,18 @@ class Care(unittest.TestCase):
         self.start_node("launching", "first;/usr/bin/touch;{root}/first;0\n" + "more;/bin/sleep;60;0\n" * 200, "first")
         self.daemon.terminate()
         self.assertEqual(0, self.daemon.wait(10))
-        left = lambda: subprocess.run(["pgrep", "-g", str(self.daemon.pid)], capture_output=True).stdout
-        self.assertTrue(wait_for(lambda: not left(), 2), left())
+        self.assertTrue(wait_for(lambda: not group(self.daemon), 2))
+
+    def test_a_new_daemon_ends_what_a_killed_one_left(self):
+        root = self.start_node("killed", "one;/bin/sleep;60;0\n")
+        old = self.daemon
+        old.kill()
+        old.wait()
+        self.assertTrue(wait_for(lambda: len(group(old)) == 1))
+        os.unlink(f"{root}/ready")
+        self.start_node("killed", "one;/bin/sleep;60;0\n")
+        self.assertTrue(wait_for(lambda: not group(old)))
+        self.assertTrue(wait_for(lambda: len(group(self.daemon)) == 2))
 
     def test_a_silent_application_is_ended(self):
         silent, pinging, twice = [Application("supervised", mode) for mode in ("silent", "pinging", "twice")]
