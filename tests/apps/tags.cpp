@@ -88,10 +88,13 @@ void storm(u32 count)
     u32 created = 0;
     AaSysComComunicationInit(&cpid, &created);
     const u32 daemon = AaSysComSicadGet(AACONFIG_TAG_CPID, AASYSCOM_NODE_LOCAL);
-    while (count) {
-        while (AaSysComGetIpcMessagePoolUsage() > 20) // damage is the point, not a flood
-            usleep(1000);
-        void* message = AaSysComMsgCreate(ids[random() % std::size(ids)], random() % 400, daemon);
+    for (; count; --count) {
+        void* message;
+        do
+            while ((message = AaSysComMsgReceive(0)))
+                AaSysComMsgDestroy(&message);
+        while (AaSysComGetIpcMessagePoolUsage() > 20 && usleep(1000) == 0); // damage is the point, not a flood
+        message = AaSysComMsgCreate(ids[random() % std::size(ids)], random() % 400, daemon);
         auto* payload = static_cast<u8*>(AaSysComMsgGetPayload(message));
         const u32 size = AaSysComMsgGetPayloadSize(message);
         for (u32 i = 0; i < size; ++i)
@@ -104,11 +107,6 @@ void storm(u32 count)
             memcpy(payload + at, &words[random() % std::size(words)], sizeof(u32));
         AaSysComMsgSetApf(message, random() % 4);
         AaSysComMsgSendS(&message, AaSysComSicadGet(cpid, AASYSCOM_NODE_LOCAL));
-        --count;
-        while (AaSysComGetIpcMessagePoolUsage() > 50) // an exhausted pool ends the process
-            usleep(1000);
-        while ((message = AaSysComMsgReceive(0)))
-            AaSysComMsgDestroy(&message);
     }
     AaSysComComunicationUnInit(&cpid, &created);
 }

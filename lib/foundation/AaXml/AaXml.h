@@ -6,7 +6,8 @@
        for (auto* node = *document->AaGpuXmlGetFirstChildren(); node; node = node->AaGpuXmlGetNext()) ...
 
    Not a general parser: five standard entities and six letters are replaced before any markup is read, an
-   element has one text value (what stands before its first child), comments and declarations are dropped. */
+   element has one text value (what stands before its first child, without the blanks around it unless the
+   element says xml:space="preserve"), comments and declarations are dropped. */
 #ifndef AA_XML_H
 #define AA_XML_H
 
@@ -112,7 +113,7 @@ private:
     void setNode(AaGpuXmlNode* node);
     bool setAttributes(AaGpuXmlNode* node);
     std::string readAttributeValue(size_t tagEnd);
-    std::string readValue();
+    std::string readValue(bool withBlanks);
     bool tagFollows() const;
     void illegal(const char* format, ...) AA_PRINTF(2, 3);
 

@@ -11,6 +11,11 @@ constexpr u32 aaConfigFileMode = 0664;
 // Owner of a new configuration file: every application of the group may write it.
 AaSafeFileOwner aaConfigFileOwner();
 
+// The native path of a volume path, empty when there is no such volume.
+std::string aaConfigNativePath(const char* path);
+// Copies a damaged file to "<path>.bad" for whoever repairs it, before its remains are written again.
+bool aaConfigKeepDamaged(const std::string& native);
+
 // Lies in shared memory; NULL when it could not be mapped.
 AA_API pthread_rwlock_t* pcfFileRwLock;
 

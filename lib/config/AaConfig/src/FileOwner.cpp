@@ -1,8 +1,6 @@
 // Group and mode of configuration files: applications of the group may rewrite them.
 #include "AaConfigFiles.h"
 #include "AaConfigPrint.h"
-#include "AaFile.h"
-#include "AaMem.h"
 #include "AaStartup.h"
 #include <cerrno>
 #include <grp.h>
@@ -43,15 +41,7 @@ std::optional<uid_t> userId(const char* name)
     return entry ? std::optional(entry->pw_uid) : std::nullopt;
 }
 
-std::string absolute(const char* path)
-{
-    char* native = AaFileGetAbsPath(path);
-    std::string result = native ? native : "";
-    AaMemUnRef(&native);
-    return result;
-}
-
-// 1: the group differs.
+// True when the group differs and may be changed.
 bool isSetFileOwnerAndPermissionNeeded(const char* path)
 {
     if (!path) {
@@ -59,7 +49,7 @@ bool isSetFileOwnerAndPermissionNeeded(const char* path)
                        __func__, path, aaConfigFileGroup);
         return false;
     }
-    const std::string native = absolute(path);
+    const std::string native = aaConfigNativePath(path);
     struct stat status;
     if (native.empty())
         return false;
@@ -102,7 +92,7 @@ u32 AaConfigSetFileOwnerAndPermission(const char* path, const char* user, const 
         AaSysLogPrintE(ERR, aaFeatureConfig, "%s: getgrnam returned NULL, errno = %d", __func__, errno);
         return 0;
     }
-    const std::string native = absolute(path);
+    const std::string native = aaConfigNativePath(path);
     if (native.empty()) {
         AaSysLogPrintE(ERR, aaFeatureConfig, "%s: AaFileGetAbsPath failed", __func__);
         return 0;

@@ -103,7 +103,7 @@ TEST(AaConfigPersistent, TagsAreInTheFileAndInEveryProcessAfterARestart)
     EXPECT_EQ(990u, status.st_gid);
 
     // What the file would not give back is refused and changes nothing.
-    EXPECT_EQ("1 1 1 ", persist({"k.s=a<b", "k\"q=1", "k<q=1"}));
+    EXPECT_EQ("1 1 1 1 ", persist({"k.s=a<b", "k\"q=1", "k<q=1", "k.n =1"}));
     EXPECT_EQ(expected, node.read("rom/pcf.xml"));
 
     node.startCe();
@@ -113,6 +113,18 @@ TEST(AaConfigPersistent, TagsAreInTheFileAndInEveryProcessAfterARestart)
 
     EXPECT_EQ("0 0 0 0 ", persist({"-k.n", "-k.s", "-w.p", "-k.e"}));
     EXPECT_EQ("", node.read("rom/pcf.xml"));
+}
+
+TEST(AaConfigPersistent, TheLastOfATagGivenTwiceDoesNotReplaceASetOne)
+{
+    ConfigNode node;
+    node.write("rom/pcf.xml", "<config><tag name=\"a\" type=\"u32\">1</tag><tag name=\"b\" type=\"u32\">2</tag>"
+                              "<tag name=\"a\" type=\"u32\">3</tag></config>");
+    node.startCe();
+    EXPECT_EQ("0 ", persist({"a=4"}));
+    EXPECT_EQ("<config>\n    <tag name=\"a\" type=\"u32\">4</tag>\n    <tag name=\"b\" type=\"u32\">2</tag>\n"
+              "</config>\n",
+              node.read("rom/pcf.xml"));
 }
 
 TEST(AaConfigPersistent, TagsSurviveKilledWriters)

@@ -18,6 +18,11 @@ bool aaTagValueIsValid(const void* value, u32 length)
     return value && length >= 1 && length <= AACONFIG_TAG_VALUE_SIZE;
 }
 
+bool aaTagTypeIsValid(u32 type)
+{
+    return type > EAaConfigTagType_Invalid && type <= EAaConfigTagType_Any;
+}
+
 EAaConfigRet aaTagSetData(const char* name, const void* value, u32 length, u32 type, u32 isPublic)
 {
     return aaUseEarlyTagTable ? aaEarlyTagTable.set(name, value, length, type, isPublic)
@@ -129,7 +134,11 @@ EAaConfigRet AaConfigTagGetU32(const char* name, u32* value)
 
 EAaConfigRet AaConfigTagGetU16(const char* name, u16* value)
 {
-    return getSized(__func__, name, value, sizeof *value, EAaConfigTagType_U16);
+    const EAaConfigRet result = getSized(__func__, name, value, sizeof *value, EAaConfigTagType_U16);
+    if (result == EAaConfigRet_Ok)
+        AaSysLogPrintE(DBG, aaFeatureTag, "%s: '%s' *tagValue=0x%04x, *value=0x%04x", __func__, name, *value,
+                       *value);
+    return result;
 }
 
 // A new buffer with the bytes and a NUL behind them.

@@ -103,13 +103,14 @@ bool aaSendPublicDelete(const char* name, u32 receiver, u32 sender)
     return true;
 }
 
-void aaSendAllPublicSets(u32 receiver, u32 sender)
+bool aaSendAllPublicSets(u32 receiver, u32 sender)
 {
     bool goOn = true;
     TagStore::instance().forEach([&](const char* name, u32 type, u32 isPublic, const std::string& value) {
         if (goOn && isPublic && !value.empty())
             goOn = aaSendPublicSet(name, value.data(), u32(value.size()), type, receiver, sender);
     });
+    return goOn;
 }
 
 bool aaSendEmptyTagMessage(u16 id, u32 receiver, u32 sender)

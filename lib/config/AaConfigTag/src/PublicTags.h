@@ -56,8 +56,8 @@ bool aaTagThreadIsMaster();
 // False when the message could not be sent.
 bool aaSendPublicSet(const char* name, const void* value, u32 length, u32 type, u32 receiver, u32 sender);
 bool aaSendPublicDelete(const char* name, u32 receiver, u32 sender);
-// All tags of this process that are public and hold a value.
-void aaSendAllPublicSets(u32 receiver, u32 sender);
+// All tags of this process that are public and hold a value. False when not all could be sent.
+bool aaSendAllPublicSets(u32 receiver, u32 sender);
 bool aaSendEmptyTagMessage(u16 id, u32 receiver, u32 sender);
 u32 aaTagMasterSicad();
 

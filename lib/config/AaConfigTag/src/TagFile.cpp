@@ -2,27 +2,19 @@
 #include "AaConfigFiles.h"
 #include "AaConfigTagFiles.h"
 #include "AaFile.h"
-#include "AaMem.h"
 #include "AaStartup.h"
 #include "EarlyTagTable.h"
 #include "TagApi.h"
 #include "TagLog.h"
 #include "TagXml.h"
 #include <algorithm>
+#include <cctype>
 #include <cerrno>
 #include <cstdlib>
 #include <cstring>
 #include <string_view>
 
 namespace {
-
-std::string nativePath(const char* path)
-{
-    char* absolute = AaFileGetAbsPath(path);
-    std::string result = absolute ? absolute : "";
-    AaMemUnRef(&absolute);
-    return result;
-}
 
 // Reads the file on its volume, or by its native path as long as there are no volumes and where it is on
 // none.
@@ -31,7 +23,7 @@ int readFileData(const char* path, std::string& text)
     const std::string_view name(path);
     if (!aaUseEarlyTagTable && !name.starts_with("/tmp") && !name.starts_with("/opt")) {
         AaSysLogPrintE(DBG, aaFeatureTag, "%s: AaFileOpen(%s)", __func__, path);
-        const std::string native = nativePath(path);
+        const std::string native = aaConfigNativePath(path);
         if (!native.empty())
             if (const int error = aaSafeFileRead(native, text); error != ENOENT)
                 return error;
@@ -105,9 +97,17 @@ std::string escaped(std::string_view text)
     return result;
 }
 
+// The reader takes them off, of a text only where the element does not forbid it.
+bool hasOuterBlanks(std::string_view text)
+{
+    const auto isBlank = [](char c) { return std::isspace(static_cast<unsigned char>(c)); };
+    return !text.empty() && (isBlank(text.front()) || isBlank(text.back()));
+}
+
 std::string tagLine(const SAaConfigTagData& tag)
 {
     const char* type = "string";
+    const char* space = "";
     std::string value;
     if (tag.type == EAaConfigTagType_U16) {
         u16 number;
@@ -121,8 +121,11 @@ std::string tagLine(const SAaConfigTagData& tag)
         value = std::to_string(number);
     } else {
         value = escaped(reinterpret_cast<const char*>(tag.value));
+        if (hasOuterBlanks(value))
+            space = " xml:space=\"preserve\"";
     }
-    return "    <tag name=\"" + escaped(tag.name) + "\" type=\"" + type + "\">" + value + "</tag>\n";
+    return "    <tag name=\"" + escaped(tag.name) + "\" type=\"" + type + "\"" + space + ">" + value +
+           "</tag>\n";
 }
 
 EAaConfigRet readPersistentTags(TagList& tags)
@@ -135,14 +138,8 @@ EAaConfigRet readPersistentTags(TagList& tags)
     switch (aaTagFileParse(pcfFilePath, tags)) {
     case TagFileState::Unreadable:
         return EAaConfigRet_Failure;
-    case TagFileState::Unparsable: {
-        // What it held cannot be carried over, but it is kept for whoever repairs it.
-        const std::string native = nativePath(pcfFilePath);
-        std::string text;
-        if (aaSafeFileRead(native, text) || aaSafeFileWrite(native + ".bad", text, aaConfigFileOwner()))
-            return EAaConfigRet_Failure;
-        return EAaConfigRet_Ok;
-    }
+    case TagFileState::Unparsable:
+        return aaConfigKeepDamaged(aaConfigNativePath(pcfFilePath)) ? EAaConfigRet_Ok : EAaConfigRet_Failure;
     default:
         return EAaConfigRet_Ok;
     }
@@ -155,7 +152,7 @@ EAaConfigRet writePersistentTags(const TagList& tags)
     const bool exists = AaFileExists(pcfFilePath);
     if (!exists)
         AaSysLogPrintE(INF, aaFeatureTag, "%s: File '%s' will be created", function, pcfFilePath);
-    const std::string native = nativePath(pcfFilePath);
+    const std::string native = aaConfigNativePath(pcfFilePath);
     const int error =
         native.empty() ? ENOENT : aaSafeFileWrite(native, aaTagFileText(tags), aaConfigFileOwner());
     if (error) {
@@ -167,10 +164,14 @@ EAaConfigRet writePersistentTags(const TagList& tags)
                                                                            : EAaConfigRet_Failure;
 }
 
-auto findTag(TagList& tags, const char* name)
+// Takes the tag out, and every later one of the same name: the last of a name would win at the next start.
+// Returns the place it had, the end when there was none.
+TagList::iterator takeOut(TagList& tags, const char* name)
 {
-    return std::find_if(tags.begin(), tags.end(),
-                        [=](const SAaConfigTagData& tag) { return std::strcmp(tag.name, name) == 0; });
+    const auto isNamed = [=](const SAaConfigTagData& tag) { return std::strcmp(tag.name, name) == 0; };
+    const auto place = std::find_if(tags.begin(), tags.end(), isNamed) - tags.begin();
+    std::erase_if(tags, isNamed);
+    return tags.begin() + place;
 }
 
 void applyTags(const TagList& tags, EAaSysLogSeverityLevel severity)
@@ -223,7 +224,7 @@ TagFileState aaTagFileParse(const char* path, TagList& tags)
 
 bool aaTagNameCanBeWritten(const char* name)
 {
-    return !std::strpbrk(name, "\"<");
+    return !std::strpbrk(name, "\"<") && !hasOuterBlanks(name);
 }
 bool aaTagTextCanBeWritten(const char* text)
 {
@@ -255,10 +256,7 @@ EAaConfigRet aaPersistentTagSet(const char* name, const void* value, u32 type)
     TagList tags;
     if (const EAaConfigRet result = readPersistentTags(tags))
         return result;
-    if (auto known = findTag(tags, name); known != tags.end())
-        *known = tag;
-    else
-        tags.push_back(tag);
+    tags.insert(takeOut(tags, name), tag);
     return writePersistentTags(tags);
 }
 
@@ -268,8 +266,7 @@ EAaConfigRet aaPersistentTagDelete(const char* name)
     TagList tags;
     if (const EAaConfigRet result = readPersistentTags(tags))
         return result;
-    if (auto known = findTag(tags, name); known != tags.end())
-        tags.erase(known);
+    takeOut(tags, name);
     if (tags.empty() && (!AaFileExists(pcfFilePath) || AaFileRemove(pcfFilePath) == EAaFileRet_Ok))
         return EAaConfigRet_Ok;
     return writePersistentTags(tags); // without tags: whoever may write the file may not always remove it

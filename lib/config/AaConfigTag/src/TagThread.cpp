@@ -27,50 +27,72 @@ std::atomic<u32> mySicad{0};
 std::atomic<bool> configTagSync{false};
 bool isCe = false;
 
-// Of the master; touched by its thread alone.
-std::vector<TAaSysComSicad>& subscribers = *new std::vector<TAaSysComSicad>;
+struct Subscriber {
+    TAaSysComSicad address;
+    u32 owner;           // EU that subscribed; 0 on another node
+    bool isTold = false; // all tags there were
+};
 
-void addSubscriber(TAaSysComSicad address)
+// Of the master; touched by its thread alone.
+std::vector<Subscriber>& subscribers = *new std::vector<Subscriber>;
+
+bool isOnThisNode(TAaSysComSicad address)
 {
-    if (std::find(subscribers.begin(), subscribers.end(), address) != subscribers.end())
-        return;
-    AaSysLogPrintE(DBG, aaFeatureTag, "%s: add 0x%08x", "AaConfigTagPublicTagsSubscriberAdd", address);
-    subscribers.push_back(address);
+    const TAaSysComNid node = AaSysComSicadGetNid(address);
+    return node == AASYSCOM_NODE_LOCAL || node == AaSysComGetOwnNid();
 }
 
-void removeSubscriber(TAaSysComSicad address)
+u32 ownerOf(TAaSysComSicad address)
 {
-    if (std::erase(subscribers, address))
+    return isOnThisNode(address) ? AaSysComUserQueryEuid(AaSysComSicadGetCpid(address)) : 0;
+}
+
+Subscriber& addSubscriber(TAaSysComSicad address, u32 owner)
+{
+    auto known = std::find_if(subscribers.begin(), subscribers.end(),
+                              [=](const Subscriber& s) { return s.address == address; });
+    if (known == subscribers.end()) {
+        AaSysLogPrintE(DBG, aaFeatureTag, "%s: add 0x%08x", "AaConfigTagPublicTagsSubscriberAdd", address);
+        known = subscribers.insert(known, {address, owner});
+    } else if (owner == 0 || owner != known->owner) {
+        *known = {address, owner}; // a new process may have the address of an old one
+    }
+    return *known;
+}
+
+template <class Condition>
+void removeSubscribers(Condition&& isMeant)
+{
+    std::erase_if(subscribers, [&](const Subscriber& s) {
+        if (!isMeant(s))
+            return false;
         AaSysLogPrintE(DBG, aaFeatureTag, "%s: sicad 0x%08x removed from list",
-                       "AaCofnigTagPublicTagsSubscriberRemove", address);
+                       "AaCofnigTagPublicTagsSubscriberRemove", s.address);
+        return true;
+    });
 }
 
 // A process that was killed could not unsubscribe.
-void dropDeadSubscribers()
+void removeDeadSubscribers()
 {
-    std::vector<TAaSysComSicad> dead;
-    std::copy_if(
-        subscribers.begin(), subscribers.end(), std::back_inserter(dead),
-        [](TAaSysComSicad address) { return !AaSysComUserQueryEuid(AaSysComSicadGetCpid(address)); });
-    for (TAaSysComSicad address : dead)
-        removeSubscriber(address);
+    removeSubscribers([](const Subscriber& s) { return s.owner && ownerOf(s.address) != s.owner; });
 }
 
 // The copies keep the first sender. A set does not go back to it, a delete does.
 void forward(const char* function, void* message, const char* tagName, bool isDelete)
 {
     const TAaSysComSicad sender = AaSysComMsgGetSender(message);
-    dropDeadSubscribers();
-    for (TAaSysComSicad subscriber : subscribers) {
-        if (subscriber == sender && !isDelete)
+    removeDeadSubscribers();
+    for (const Subscriber& subscriber : subscribers) {
+        if (subscriber.address == sender && !isDelete)
             continue;
-        void* copy = AaSysComMsgCreateCopyTo(message, subscriber);
+        void* copy = AaSysComMsgCreateCopyTo(message, subscriber.address);
         if (!copy) {
             AaSysLogPrintE(ERR, aaFeatureTag, "%s: AACONFIG_TAG_PUBLIC_%s_NOTIF_MSG could not be created !",
                            function, isDelete ? "DELETE" : "SET");
             return;
         }
-        AaSysLogPrintE(DBG, aaFeatureTag, "%s: send %s to 0x%08x", function, tagName, subscriber);
+        AaSysLogPrintE(DBG, aaFeatureTag, "%s: send %s to 0x%08x", function, tagName, subscriber.address);
         AaSysComMsgSend(&copy);
     }
 }
@@ -92,7 +114,8 @@ void handlePublicSet(const Received& in)
     if (!startsWithTagName(in) || !aaFits(in.size, sizeof(PublicSetNotif)))
         return;
     const auto* notif = static_cast<const PublicSetNotif*>(in.payload);
-    if (!aaTagValueIsValid(notif->value, notif->length) || !aaFits(in.size, sizeof *notif, 1, notif->length))
+    if (!aaTagValueIsValid(notif->value, notif->length) || !aaTagTypeIsValid(notif->type) ||
+        !aaFits(in.size, sizeof *notif, 1, notif->length))
         return;
     {
         AaConfigTagLock lock;
@@ -125,8 +148,15 @@ void handlePublicDelete(const Received& in)
 void handleSubscription(const Received& in)
 {
     constexpr const char* function = "AaConfigTagSendSubscribePublicSetRespMsg";
-    addSubscriber(in.sender);
-    aaSendAllPublicSets(in.sender, mySicad);
+    const u32 owner = ownerOf(in.sender);
+    if (!owner && isOnThisNode(in.sender))
+        return; // it has ended meanwhile
+    Subscriber& subscriber = addSubscriber(in.sender, owner);
+    // Who is told twice would lose what it has set in between.
+    if (!subscriber.isTold)
+        subscriber.isTold = aaSendAllPublicSets(in.sender, mySicad);
+    if (!subscriber.isTold)
+        return; // it asks again
     if (aaSendEmptyTagMessage(AACONFIG_TAG_SUBSCRIBE_PUBLIC_SET_RESP_MSG, in.sender, mySicad))
         AaSysLogPrintE(DBG, aaFeatureTag, "%s: send AACONFIG_TAG_SUBSCRIBE_PUBLIC_SET_RESP_MSG to 0x%08x",
                        function, in.sender);
@@ -154,7 +184,9 @@ constexpr Handler handlers[] = {
     {AACONFIG_TAG_SUBSCRIBE_PUBLIC_SET_RESP_MSG, "AACONFIG_TAG_SUBSCRIBE_PUBLIC_SET_RESP_MSG",
      handleSynchronised},
     {AACONFIG_TAG_UNSUBSCRIBE_PUBLIC_SET_MSG, "AACONFIG_TAG_UNSUBSCRIBE_PUBLIC_SET_MSG",
-     [](const Received& in) { removeSubscriber(in.sender); }},
+     [](const Received& in) {
+         removeSubscribers([&](const Subscriber& s) { return s.address == in.sender; });
+     }},
     {AACONFIG_TAG_GET_REQ_MSG, "AACONFIG_TAG_GET_REQ_MSG",
      [](const Received& in) { aaConfigTagAsyncHandleGetReqMsg(in.message, in.payload, in.size); }},
     {AACONFIG_TAG_SET_REQ_MSG, "AACONFIG_TAG_SET_REQ_MSG",
@@ -301,8 +333,9 @@ void AaConfigTagServiceListener(const char* name, const void* value, u32 length)
     }
     static std::atomic<bool> isStarted{false};
     TAaProEuId euId = 0;
-    if (!isStarted.exchange(true))
-        AaSysComEuCreateAndStart(&euId, "AaConfigTagThread", AaConfigTagThread, 2048, 8, nullptr, 0);
+    if (!isStarted.exchange(true) &&
+        AaSysComEuCreateAndStart(&euId, "AaConfigTagThread", AaConfigTagThread, 2048, 8, nullptr, 0))
+        isStarted = false;
 }
 
 void aaPublicTagsStartWithBroker()

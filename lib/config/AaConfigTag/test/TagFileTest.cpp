@@ -60,9 +60,11 @@ TEST(AaConfigTagFile, GivesBackWhatItWrites)
     const std::string path = node.folder() + "/tags.xml";
     const std::string longest(255, 'v');
     for (const std::string& text :
-         {std::string("&amp;lt; & &x; &Auml;"), std::string("\"a\"=b>c -->"), longest}) {
+         {std::string("&amp;lt; & &x; &Auml;"), std::string("\"a\"=b>c -->"), std::string(" \t a \r\n"),
+          std::string(" "), longest}) {
         SAaConfigTagData tag{};
         std::memset(tag.name, '&', sizeof tag.name - 1);
+        std::memcpy(tag.name, "a=b>c' /", 8);
         tag.type = EAaConfigTagType_String;
         tag.length = u32(text.size() + 1);
         std::strcpy(reinterpret_cast<char*>(tag.value), text.c_str());

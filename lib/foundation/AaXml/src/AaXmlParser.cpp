@@ -1,6 +1,7 @@
 #include "AaSysLog.h"
 #include "AaXml.h"
 
+#include <algorithm>
 #include <cctype>
 #include <cstring>
 #include <memory>
@@ -205,6 +206,15 @@ void AaGpuXmlParser::skipEndNodes()
     }
 }
 
+static bool keepsBlanks(AaGpuXmlNode& element)
+{
+    return std::any_of(element.AaGpuXmlGetFirstChildren(), element.AaGpuXmlGetLastChildren(),
+                       [](const AaGpuXmlNode* attribute) {
+                           return attribute->AaGpuXmlGetName() == "xml:space" &&
+                                  attribute->AaGpuXmlGetValue() == "preserve";
+                       });
+}
+
 void AaGpuXmlParser::setNode(AaGpuXmlNode* node)
 {
     ++m_depth;
@@ -224,7 +234,7 @@ void AaGpuXmlParser::setNode(AaGpuXmlNode* node)
     }
     m_location = i32(end);
     if (!setAttributes(node)) {
-        node->m_value = readValue();
+        node->m_value = readValue(keepsBlanks(*node));
         return;
     }
     size_t next = m_location < 0 ? npos : m_xmlData.find('<', size_t(m_location));
@@ -292,7 +302,7 @@ std::string AaGpuXmlParser::readAttributeValue(size_t tagEnd)
     return trimmed(text.substr(start + 1, end - start - 1));
 }
 
-std::string AaGpuXmlParser::readValue()
+std::string AaGpuXmlParser::readValue(bool withBlanks)
 {
     size_t next = m_location < 0 ? npos : m_xmlData.find('<', size_t(m_location));
     if (next == npos)
@@ -301,10 +311,9 @@ std::string AaGpuXmlParser::readValue()
         illegal("AaGpuXmlReadValue(void) Forbidden chars. Entities not used. Illegal XML sructure!");
         return {};
     }
-    std::string value =
-        trimmed(std::string_view(m_xmlData).substr(size_t(m_location), next - size_t(m_location)));
+    const std::string value = m_xmlData.substr(size_t(m_location), next - size_t(m_location));
     m_location = i32(next);
-    return value;
+    return withBlanks ? value : trimmed(value);
 }
 
 void AaGpuXmlParser::AaGpuXmlSetXmlValidationData(const std::string&)

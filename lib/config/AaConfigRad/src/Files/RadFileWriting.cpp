@@ -27,14 +27,6 @@ namespace {
 
 enum Result : u32 { Ok = 0, InvalidParameter = 1, CannotOpen = 2, RemoveFailed = 3, Failure = 7 };
 
-std::string nativePath(const char* path)
-{
-    char* absolute = AaFileGetAbsPath(path);
-    std::string result = absolute ? absolute : "";
-    AaMemUnRef(&absolute);
-    return result;
-}
-
 SStoreValue* find(SStoreValueList* list, u32 tag)
 {
     for (auto* links = list->next; links != list; links = links->next)
@@ -85,7 +77,7 @@ u32 removeLines(const char* function, const char* path, Drop&& drop)
         return Ok;
     }
     AaCancelGuard cancel;
-    const std::string native = nativePath(path);
+    const std::string native = aaConfigNativePath(path);
     AaFileRewriteLock lock(native);
     std::string text;
     bool changed = false;
@@ -152,7 +144,7 @@ try {
     }
     AaSysLogPrintE(DBG, aaFeatureRad, "%s: write to: %s", __func__, path);
     AaCancelGuard cancel;
-    const std::string native = nativePath(path);
+    const std::string native = aaConfigNativePath(path);
     AaFileRewriteLock lock(native);
     std::string text;
     bool exists;
