@@ -74,7 +74,8 @@ float CpuLoadSupervision::normalSystemShare(float systemShare)
         const auto before = m_previous.tasks.find(tid);
         if (before == m_previous.tasks.end())
             continue;
-        const TaskLoad load{task, task.utime - before->second.utime, task.stime - before->second.stime};
+        const TaskLoad load{task, ticksSince(task.utime, before->second.utime),
+                            ticksSince(task.stime, before->second.stime)};
         (task.isBackground() ? background : normal) += load.system;
         m_taskCpuLoad.push_back(load);
     }

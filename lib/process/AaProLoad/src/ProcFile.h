@@ -21,6 +21,12 @@ bool forEachNumber(const char* folder, Use&& use)
     return true;
 }
 
+// From before to now. The kernel's counters may step back a little, and another thread may have got a number.
+inline u64 ticksSince(u64 now, u64 before)
+{
+    return now > before ? now - before : 0;
+}
+
 // The "cpu" counters of /proc/stat, clock ticks since boot.
 struct CpuTicks {
     u64 user, nice, system, idle, iowait, irq, softirq, steal, guest;
@@ -28,8 +34,9 @@ struct CpuTicks {
     u64 total() const { return user + nice + system + idle + iowait + irq + softirq + steal + guest; }
     CpuTicks operator-(const CpuTicks& o) const
     {
-        return {user - o.user, nice - o.nice,       system - o.system, idle - o.idle,  iowait - o.iowait,
-                irq - o.irq,   softirq - o.softirq, steal - o.steal,   guest - o.guest};
+        return {ticksSince(user, o.user),       ticksSince(nice, o.nice),     ticksSince(system, o.system),
+                ticksSince(idle, o.idle),       ticksSince(iowait, o.iowait), ticksSince(irq, o.irq),
+                ticksSince(softirq, o.softirq), ticksSince(steal, o.steal),   ticksSince(guest, o.guest)};
     }
 };
 

@@ -39,25 +39,30 @@ void registerNew(SupervisionMgr<T>& all, const Request& request, TAaSysComMsgId 
     sendFromService(answerId, &id, sizeof id, request.sender, "sendResponse");
 }
 
-// Calls use with the supervision that the message names.
+// Calls use with the supervision that the message names. A timer's message may come after its end.
 template <class T, class Use>
-void withSupervision(SupervisionMgr<T>& all, const Request& request, Use&& use)
+void withSupervision(SupervisionMgr<T>& all, const Request& request, Use&& use,
+                     EAaSysLogSeverityLevel unknown = EAaSysLogSeverityLevel_Wrn)
 {
     if (!request.holds(sizeof(u32)))
         return;
     if (T* supervision = all.find(aaLoad<u32>(request.payload)))
         use(*supervision);
     else
-        print.wrn("%s(%s): find() returned null pointer.", service, request.name);
+        AaSysLogPrintE(unknown, print.featureId, "%s(%s): find() returned null pointer.", service,
+                       request.name);
 }
 
 template <class T>
 void deregister(SupervisionMgr<T>& all, const Request& request)
 {
-    withSupervision(all, request, [&all](T& supervision) {
-        supervision.stop();
-        all.destroy(supervision.id());
-    });
+    withSupervision(
+        all, request,
+        [&all](T& supervision) {
+            supervision.stop();
+            all.destroy(supervision.id());
+        },
+        EAaSysLogSeverityLevel_Err);
 }
 
 u32 serve(void*)

@@ -54,6 +54,12 @@ TEST(AaProLoad, SamplesMakeOneLine)
     EXPECT_EQ("MCU_STATS: Mem[kB](used|free): (NO_DATA), CPU Loads[%](tot|norm|irq): (NO_DATA)", line.take());
 }
 
+TEST(AaProLoad, CountersMayStepBack)
+{
+    const CpuTicks before{10, 0, 0, 100, 7}, now{15, 0, 0, 105, 6};
+    EXPECT_EQ(50u, busyPercent(now, before));
+}
+
 TEST(AaProLoad, MeasuresTheLoadOfAnInterval)
 {
     const TAaProMeasurementIdType id = AaProCpuLoadLogInit();
