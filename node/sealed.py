@@ -189,6 +189,7 @@ class Node:
         return process
 
     def start_daemon(self, applications):
+        self.applications = applications
         words = [f"{self.build}/qoxd", f"{self.root}/early.xml"]
         if applications:
             with open(f"{self.root}/rom/applications.txt", "w") as file:
@@ -199,6 +200,7 @@ class Node:
         self.daemon = self.start(["env", f"QOX_EARLY_LOGFILE={self.log}", *words], cwd=self.root, stdin=subprocess.DEVNULL, stdout=open(self.log, "ab"),
                                  stderr=subprocess.STDOUT, preexec_fn=lambda: os.setpgid(0, 0)).pid
         self.environment["QOX_CE_PID"] = str(self.daemon)
+        self.write_enter()
 
     def is_up(self, seconds=60):
         deadline = time.monotonic() + seconds
@@ -210,6 +212,19 @@ class Node:
                 print(f"{self.name} {why}; the end of its log:", *tail, sep="\n", file=sys.stderr)
                 return False
         return True
+
+    def reboot_if_asked(self):
+        """The device library leaves a file where a real board would reset."""
+        request = f"{self.root}/board/reboot"
+        if not os.path.exists(request):
+            return
+        self.stop()
+        self.stopped()
+        os.unlink(f"{self.root}/ready")
+        os.unlink(request)
+        self.start_daemon(self.applications)
+        if self.is_up():
+            print(f"{self.name} is up again after a reboot", flush=True)
 
     def stop(self):
         try:
@@ -257,7 +272,6 @@ def inside(build, top, count, stop_pipe, command):
     for node in nodes:
         node.children = children
         node.start_daemon([] if command else ["qoxecho", "qoxtalk"])
-        node.write_enter()
     try:
         if not all(node.is_up() for node in nodes):
             return 1
@@ -276,6 +290,7 @@ def inside(build, top, count, stop_pipe, command):
         threading.Thread(target=lambda: (os.read(stop_pipe, 1), ended.set()), daemon=True).start()
         while not ended.wait(0.2):
             for node in nodes:
+                node.reboot_if_asked()
                 if (code := children.wait(node.daemon, 0)) is not None:
                     print(f"{node.name} ended with {code}", file=sys.stderr)
                     return 1

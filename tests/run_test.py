@@ -41,6 +41,17 @@ class Run(unittest.TestCase):
         done = subprocess.run([*START, "-n", "2", "bash", "-c", command], capture_output=True, text=True, timeout=30)
         self.assertRegex(done.stdout, r"^answer 1 after \d+ us\n$", done.stderr)
 
+    def test_a_reboot_starts_the_node_anew(self):
+        process = subprocess.Popen(START, stdout=subprocess.PIPE, text=True, start_new_session=True)
+        self.assertIn("node1 is up", process.stdout.readline())
+        board = f"{BUILD}/{runs_of(process)[0]}/node1/board"
+        os.makedirs(board, exist_ok=True)
+        open(f"{board}/reboot", "w").close()
+        self.assertTrue(any("node1 is up again" in line for line in process.stdout))
+        process.terminate()
+        self.assertEqual(0, process.wait(timeout=15))
+        process.stdout.close()
+
     @unittest.skipUnless(os.getuid() == 0, "runs without root anyway")
     def test_it_needs_no_root(self):
         with tempfile.TemporaryDirectory() as folder:
