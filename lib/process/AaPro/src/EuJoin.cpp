@@ -18,10 +18,10 @@ struct JoinClaim {
     }
 };
 
-timespec deadline(u32 timeoutMs)
+timespec deadline(clockid_t clock, u32 timeoutMs)
 {
     timespec time;
-    clock_gettime(CLOCK_MONOTONIC, &time);
+    clock_gettime(clock, &time);
     time.tv_sec += timeoutMs / 1000;
     time.tv_nsec += i64(timeoutMs % 1000) * 1000000;
     if (time.tv_nsec >= 1000000000) {
@@ -29,6 +29,18 @@ timespec deadline(u32 timeoutMs)
         ++time.tv_sec;
     }
     return time;
+}
+int join(pthread_t thread, u32 timeoutMs)
+{
+    if (!timeoutMs)
+        return pthread_join(thread, nullptr);
+#ifdef __SANITIZE_THREAD__ // which takes a thread joined by the call below for a living one
+    const timespec until = deadline(CLOCK_REALTIME, timeoutMs);
+    return pthread_timedjoin_np(thread, nullptr, &until);
+#else
+    const timespec until = deadline(CLOCK_MONOTONIC, timeoutMs);
+    return pthread_clockjoin_np(thread, nullptr, CLOCK_MONOTONIC, &until);
+#endif
 }
 } // namespace
 
@@ -52,9 +64,7 @@ i32 AaProEuWaitForEu(TAaProEuId euId, u32 timeoutMs)
     AaProEeGetNameCurrent(eeName, sizeof eeName);
     print.inf("%s: %s started for euId: %d, EU name: %s, EE name: %s", step, call, euId, euName, eeName);
 
-    const timespec until = deadline(timeoutMs);
-    const int status = timeoutMs ? pthread_clockjoin_np(thread, nullptr, CLOCK_MONOTONIC, &until)
-                                 : pthread_join(thread, nullptr);
+    const int status = join(thread, timeoutMs);
     if (status)
         print.err("%s: %s failed for euId: %d, threadId: %ld status = %d", step, call, euId, long(thread),
                   status);
