@@ -39,20 +39,23 @@ constexpr CommandKind kinds[] = {
     {AASYSMB_RESET_IND_MSG, "AASYSMB_RESET_IND_MSG", 0, nullptr, nullptr},
 };
 
-const CommandKind* kindOf(TAaSysComMsgId id) {
+const CommandKind* kindOf(TAaSysComMsgId id)
+{
     for (const CommandKind& kind : kinds)
         if (kind.id == id)
             return &kind;
     return nullptr;
 }
 
-bool carriesData(TAaSysComMsgId id) {
+bool carriesData(TAaSysComMsgId id)
+{
     return id == AASYSMB_PUBL_CMD_MSG || id == AASYSMB_FWD_CMD_MSG;
 }
 
 // No known agent needs more than 16 bits: with a larger one the header has the other byte order. A payload of
 // 32-bit words was turned word by word, which also made size and msgId change places.
-void toHostOrder(SAaSysMbHeader& header, u32 format) {
+void toHostOrder(SAaSysMbHeader& header, u32 format)
+{
     if (header.agent <= 0xFFFF)
         return;
     for (u32* field : {&header.agent, &header.oper, &header.ch, &header.zone, &header.sicad, &header.rsv})
@@ -63,7 +66,8 @@ void toHostOrder(SAaSysMbHeader& header, u32 format) {
         std::swap(header.size, header.msgId);
 }
 
-bool isReachable(TAaSysComSicad address) {
+bool isReachable(TAaSysComSicad address)
+{
     const TAaSysComNid node = AaSysComSicadGetNid(address);
     return AaSysComSicadGetCpid(address) != 0 && node != 0 && node != AASYSCOM_NODE_LOCAL &&
            node != AASYSCOM_NODE_MASTER && node < 0xFFFE;
@@ -71,11 +75,13 @@ bool isReachable(TAaSysComSicad address) {
 
 } // namespace
 
-bool aaMbIsCommand(TAaSysComMsgId id) {
+bool aaMbIsCommand(TAaSysComMsgId id)
+{
     return kindOf(id) != nullptr;
 }
 
-void aaMbModernId(void* message) {
+void aaMbModernId(void* message)
+{
     if (AaSysComMsgGetId(message) != AASYSMB_UNPUBL_OLD_CMD_MSG)
         return;
     AaSysLogPrintE(
@@ -85,7 +91,8 @@ void aaMbModernId(void* message) {
     AaSysComMsgSetId(message, AASYSMB_UNPUBL_CMD_MSG);
 }
 
-bool aaMbRead(void* message, AaMbCommand& command, u32 feature) {
+bool aaMbRead(void* message, AaMbCommand& command, u32 feature)
+{
     const TAaSysComMsgId id = AaSysComMsgGetId(message);
     const auto* payload = static_cast<const u8*>(AaSysComMsgGetPayload(message));
     const u32 length = AaSysComMsgGetPayloadSize(message);
@@ -129,7 +136,8 @@ bool aaMbRead(void* message, AaMbCommand& command, u32 feature) {
     return false;
 }
 
-AaMbStatus aaMbCheckRaw(AaMbCommand& command, u32 feature) {
+AaMbStatus aaMbCheckRaw(AaMbCommand& command, u32 feature)
+{
     constexpr auto* function = "AaSysMbMessageApiParamsCheck";
     constexpr auto error = EAaSysLogSeverityLevel_Err;
     SAaSysMbHeader& header = command.header;
@@ -169,7 +177,8 @@ AaMbStatus aaMbCheckRaw(AaMbCommand& command, u32 feature) {
     return AaMbStatus::Accepted;
 }
 
-void aaMbReply(const AaMbCommand& command, AaMbStatus status, TAaSysComCpid broker) {
+void aaMbReply(const AaMbCommand& command, AaMbStatus status, TAaSysComCpid broker)
+{
     constexpr auto* function = "AaSysMbSendReplyMsg";
     const SAaSysMbHeader& header = command.header;
     const CommandKind* kind = kindOf(command.id);
@@ -213,7 +222,8 @@ void aaMbReply(const AaMbCommand& command, AaMbStatus status, TAaSysComCpid brok
                    header.oper, header.zone, u32(status));
 }
 
-void* aaMbCreate(TAaSysComMsgId id, const SAaSysMbHeader& header, TAaSysComSicad receiver, const void* data) {
+void* aaMbCreate(TAaSysComMsgId id, const SAaSysMbHeader& header, TAaSysComSicad receiver, const void* data)
+{
     const u32 size = carriesData(id) ? header.size + aaMbPublicationTail : 0;
     void* message = AaSysComMsgCreate(id, u32(sizeof header) + size, receiver);
     auto* payload = message ? static_cast<u8*>(AaSysComMsgGetPayload(message)) : nullptr;
@@ -221,7 +231,8 @@ void* aaMbCreate(TAaSysComMsgId id, const SAaSysMbHeader& header, TAaSysComSicad
         return nullptr;
     memcpy(payload, &header, sizeof header);
     if (size != 0) {
-        memcpy(payload + sizeof header, data, header.size);
+        if (header.size != 0)
+            memcpy(payload + sizeof header, data, header.size);
         memset(payload + sizeof header + header.size, 0, aaMbPublicationTail);
     }
     return message;

@@ -52,6 +52,9 @@ void AaMbServer::connect(const AaMbCommand& indication)
         acknowledge(id);
     } else {
         node = &nodes_.emplace_back(AaMbServerNode{.id = id, .eventId = nextEventId_++, .connectTicks = now});
+        AaSysLogPrintE(dbg(), aaMbServerFeature,
+                       "%s: Node 0x%04X has been added to SysMb server storage, eventId=%u",
+                       "AaSysMbServerAddNode", id, node->eventId);
         if (sync)
             node->traces.emplace();
         toggle(id, AaMbNodeList::Up);
@@ -110,6 +113,11 @@ void AaMbServer::publishNodeList()
 {
     const std::vector<TAaSysComNid> list = nodeList_.current(nodes_);
     const size_t toggled = nodeList_.size();
+    AaSysLogPrintE(
+        dbg(), aaMbServerFeature,
+        "%s: Global node list timer=%d has expired. Publishing node list (stored=%u toggled=%u max=%u)",
+        "AaSysMbServerPublishNodeList", listTimer_, u32(nodes_.size()), u32(toggled),
+        u32(nodes_.size() + toggled));
     std::vector<u32> words = {u32(list.size())};
     words.insert(words.end(), list.begin(), list.end());
     if (list.empty())

@@ -12,26 +12,72 @@ void withoutMarks(SAaSysMbHeader& header)
     header.rsv &= ~marks;
 }
 
+const char* nameOf(TAaSysComMsgId command)
+{
+    switch (command) {
+    case AASYSMB_SND_CMD_MSG:
+        return "AASYSMB_SND_CMD_MSG";
+    case AASYSMB_DEL_CMD_MSG:
+        return "AASYSMB_DEL_CMD_MSG";
+    case AASYSMB_UNSUBS_CMD_MSG:
+        return "AASYSMB_UNSUBS_CMD_MSG";
+    default:
+        return "AASYSMB_FLUSH_CMD_MSG";
+    }
+}
+
 } // namespace
 
 bool AaMbServer::send(TAaSysComMsgId id, SAaSysMbHeader header, TAaSysComNid node, TAaSysComSicad sender)
 {
     header.agent = aaMbAgentServer;
-    void* message = aaMbCreate(id, header, AaSysComSicadGet(AASYSMB_LOCAL_CPID, node));
+    const TAaSysComSicad broker = AaSysComSicadGet(AASYSMB_LOCAL_CPID, node);
+    void* message = aaMbCreate(id, header, broker);
     if (!message) {
-        AaSysLogPrintE(err(), aaMbServerFeature, "%s: Unable to create message 0x%04X to 0x%04X node proxy",
-                       "AaSysMbServerSendToProxy", id, node);
+        AaSysLogPrintE(err(), aaMbServerFeature, "%s: Unable to create message %s to 0x%04X node proxy",
+                       "AaSysMbServerSendToProxy", nameOf(id), node);
         return false;
     }
     AaSysComMsgSendS(&message, sender ? sender : address_);
+    AaSysLogPrintE(
+        dbg(), aaMbServerFeature, "%s: Sent %s (0x%04X) msgId=0x%04X sicad=0x%08X zone=0x%X to 0x%08X",
+        "AaSysMbServerSendToProxy", nameOf(id), id, header.msgId, header.sicad, header.zone, broker);
     return true;
+}
+
+void AaMbServer::add(Records& records, const SAaSysMbHeader& item)
+{
+    AaSysLogPrintE(dbg(), aaMbServerFeature,
+                   "%s: Adding element with id 0x%x, customer 0x%x, mode 0x%x to the server storage.",
+                   "AaSysMbServerAdd", item.msgId, item.sicad, item.oper);
+    records.add({item.sicad, item.msgId, item.oper});
+}
+
+AaMbServer::Records::Iterator AaMbServer::remove(Records& records, Records::Iterator record)
+{
+    tellRemoved(record->second);
+    return records.erase(record);
+}
+
+void AaMbServer::removeOf(Records& records, const SAaSysMbHeader& item)
+{
+    if (const auto record = records.find(item.sicad, item.msgId); record != records.end())
+        remove(records, record);
+    else
+        AaSysLogPrintE(dbg(), aaMbServerFeature,
+                       "%s: Element with msgId 0x%x, sicad 0x%x not found. Nothing deleted.",
+                       "AaSysMbServerFindAndRemoveOne", item.msgId, item.sicad);
+}
+
+void AaMbServer::tellRemoved(const AaMbServerRecord& record)
+{
+    AaSysLogPrintE(dbg(), aaMbServerFeature,
+                   "%s: Removing element with msgId 0x%04X, sicad 0x%08X, mode 0x%X",
+                   "AaSysMbServerRemoveElement", record.msgId, record.sicad, record.mode);
 }
 
 void AaMbServer::sendDelete(TAaSysComNid node, TAaSysComSicad publisher, TAaSysComMsgId msgId)
 {
-    AaSysLogPrintE(dbg(), aaMbServerFeature,
-                   "%s: Send AASYSMB_DEL_CMD_MSG to 0x%04X proxy node, msgId=0x%04X customer=0x%08X",
-                   "AaSysMbServerSendDelCmdToProxy", node, msgId, publisher);
     send(AASYSMB_DEL_CMD_MSG, {0, 0, 0, 0, publisher, 0, msgId, 0}, node);
 }
 
@@ -85,7 +131,7 @@ void AaMbServer::publish(const AaMbCommand& command)
         return;
     }
     if (kept)
-        node->publications.add({header.sicad, header.msgId, header.oper});
+        add(node->publications, header);
 }
 
 void AaMbServer::removePublications(const AaMbCommand& newer)
@@ -103,7 +149,7 @@ void AaMbServer::removePublications(const AaMbCommand& newer)
                 last = record;
                 ++otherMode;
             }
-            i = node.publications.erase(i);
+            i = remove(node.publications, i);
         }
     if (otherMode == 0)
         return;
@@ -132,7 +178,7 @@ bool AaMbServer::removeOwnPublication(const AaMbCommand& newer)
             }
     for (AaMbServerNode& node : nodes_)
         if (auto i = node.publications.find(header.sicad, header.msgId); i != node.publications.end())
-            node.publications.erase(i);
+            remove(node.publications, i);
     return true;
 }
 
@@ -141,6 +187,8 @@ AaMbServer::Forwarded AaMbServer::forward(const AaMbCommand& publication)
     constexpr auto* function = "AaSysMbServerFwdPublicationToProxies";
     const SAaSysMbHeader& header = publication.header;
     const TAaSysComNid publisher = AaSysComSicadGetNid(header.sicad);
+    AaSysLogPrintE(dbg(), aaMbServerFeature, "%s: Forwarding publication 0x%04X to subscribe proxies",
+                   function, header.msgId);
     Forwarded result;
     u32 nodes = 0;
     for (AaMbServerNode& node : nodes_) {
@@ -165,7 +213,7 @@ AaMbServer::Forwarded AaMbServer::forward(const AaMbCommand& publication)
             ++result.subscriptions;
             result.elsewhere |= node.id != publisher;
             if (i->second.mode == EAaSysMbSubsMode_OneShot)
-                i = subscriptions.erase(i);
+                i = remove(subscriptions, i);
             else
                 ++i;
         }
@@ -189,6 +237,11 @@ bool AaMbServer::forwardTo(AaMbServerNode& node, SAaSysMbHeader header, const vo
     }
     if (aaMbFormat(header.rsv) >= 2)
         AaSysComMsgSetApf(message, 2);
+    AaSysLogPrintE(dbg(), aaMbServerFeature,
+                   "%s: Forwarding publication id 0x%04X to %s node 0x%04X proxy reserved=0x%08X APF=%u",
+                   "AaSysMbServerFwdPublicationToProxy", header.msgId,
+                   node.id == AaSysComSicadGetNid(header.sicad) ? "publishing" : "", node.id, header.rsv,
+                   aaMbFormat(header.rsv));
     AaSysComMsgSendS(&message, address_);
     return true;
 }
@@ -235,7 +288,7 @@ void AaMbServer::subscribe(const AaMbCommand& command)
     if (header.oper == EAaSysMbSubsMode_ExistOnly ||
         (header.oper == EAaSysMbSubsMode_OneShot && answering != 0))
         return;
-    node->subscriptions.add({header.sicad, header.msgId, header.oper});
+    add(node->subscriptions, header);
 }
 
 u32 AaMbServer::announce(const AaMbCommand& subscription)
@@ -285,7 +338,7 @@ bool AaMbServer::takeStored(AaMbServerNode& node, TAaSysComMsgId msgId)
         return false;
     if (first->second.mode == EAaSysMbPublMode_KeptUntilTaken) {
         sendDelete(node.id, first->second.sicad, msgId);
-        node.publications.erase(first);
+        remove(node.publications, first);
     }
     return true;
 }
@@ -304,8 +357,7 @@ void AaMbServer::unsubscribe(const AaMbCommand& command)
                        function, header.sicad, header.msgId, AaSysComSicadGetNid(header.sicad));
         return;
     }
-    if (auto i = node->subscriptions.find(header.sicad, header.msgId); i != node->subscriptions.end())
-        node->subscriptions.erase(i);
+    removeOf(node->subscriptions, header);
     send(AASYSMB_UNSUBS_CMD_MSG, header, node->id, AaSysComMsgGetSender(command.message));
 }
 
@@ -325,8 +377,7 @@ void AaMbServer::unpublish(const AaMbCommand& command)
         return;
     }
     send(AASYSMB_DEL_CMD_MSG, header, node->id, sender);
-    if (auto i = node->publications.find(header.sicad, header.msgId); i != node->publications.end())
-        node->publications.erase(i);
+    removeOf(node->publications, header);
 }
 
 void AaMbServer::flush(const AaMbCommand& command)
@@ -353,7 +404,10 @@ void AaMbServer::flush(const AaMbCommand& command)
     const TAaSysComNid id = node->id;
     const TAaSysComCpid cpid = AaSysComSicadGetCpid(header.sicad);
     const auto fits = [&](const AaMbServerRecord& record) {
-        return cpid == 0xFFFF || record.sicad == header.sicad;
+        const bool flushed = cpid == 0xFFFF || record.sicad == header.sicad;
+        if (flushed)
+            tellRemoved(record);
+        return flushed;
     };
     if (header.oper == EAaSysMbFlushMode_Both && (cpid == 0 || cpid == 0xFFFF)) {
         AaSysLogPrintE(inf(), aaMbServerFeature,
@@ -383,9 +437,7 @@ void AaMbServer::deleteRecord(const AaMbCommand& command)
         return;
     }
     const bool refused = header.oper == aaMbOperRefused;
-    auto& records = refused ? node->publications : node->subscriptions;
-    if (auto i = records.find(header.sicad, header.msgId); i != records.end())
-        records.erase(i);
+    removeOf(refused ? node->publications : node->subscriptions, header);
     if (!refused)
         return;
     AaSysLogPrintE(wrn(), aaMbServerFeature,

@@ -132,6 +132,8 @@ void AaMbServer::respond(TAaSysComMsgId id, const void* data, size_t size, TAaSy
         return;
     }
     memcpy(payload, data, size);
+    AaSysLogPrintE(dbg(), aaMbServerFeature, "%s: Sending message 0x%04X to 0x%08X size=%u",
+                   "AaSysMbServerRespond", id, requester, u32(size));
     AaSysComMsgSendS(&message, address_);
 }
 

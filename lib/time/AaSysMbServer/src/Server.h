@@ -41,6 +41,12 @@ private:
     void sendDelete(TAaSysComNid node, TAaSysComSicad publisher, TAaSysComMsgId msgId);
     bool send(TAaSysComMsgId id, SAaSysMbHeader header, TAaSysComNid node, TAaSysComSicad sender = 0);
 
+    using Records = AaMbStore<AaMbServerRecord>;
+    void add(Records& records, const SAaSysMbHeader& item);
+    Records::Iterator remove(Records& records, Records::Iterator record); // gives the next one
+    void removeOf(Records& records, const SAaSysMbHeader& item);          // the record of its client and id
+    void tellRemoved(const AaMbServerRecord& record);
+
     // Connections (Connection.cpp).
     void connect(const AaMbCommand& indication);
     void removeNode(AaMbServerNode& node);

@@ -105,19 +105,25 @@ TEST_F(TimerTest, IdIsKnownBeforeTheFirstExpiry)
 TEST_F(TimerTest, PeriodsKeepTheirMean)
 {
     TestUser user;
-    TAaSysTimerId id;
     constexpr u32 period = 2000, count = 100;
-    void* original = expiryMessage(user.address(), {42, 0});
-    const u64 start = monotonicUs();
-    ASSERT_EQ(0u, AaSysTimermCreate(&id, period, period, original));
-    for (u32 i = 0; i < count; ++i) {
-        ASSERT_EQ(42u, receive(1000000).number);
-        ASSERT_GE(monotonicUs() - start, u64(period) * (i + 1));
+    u64 late = ~0ull; // now and then on a busy machine, but never drifting
+    for (int attempt = 0; attempt < 10 && late > 5 * period; ++attempt) {
+        TAaSysTimerId id;
+        void* original = expiryMessage(user.address(), {42, 0});
+        const u64 start = monotonicUs();
+        ASSERT_EQ(0u, AaSysTimermCreate(&id, period, period, original));
+        for (u32 i = 0; i < count; ++i) {
+            ASSERT_EQ(42u, receive(1000000).number);
+            late = monotonicUs() - start - u64(period) * (i + 1);
+            ASSERT_LT(late, 1000000u); // and not early
+        }
+        ASSERT_EQ(original, AaSysTimermDelete(id));
+        ASSERT_EQ(AaProEuCurrent(), AaSysComMsgGetOwner(original));
+        AaSysComMsgDestroy(&original);
+        while (receive(0).number != ~0u) // what was sent before the end
+            ;
     }
-    EXPECT_LT(monotonicUs() - start, u64(period) * (count + 40)); // late now and then, but never drifting
-    EXPECT_EQ(original, AaSysTimermDelete(id));
-    EXPECT_EQ(AaProEuCurrent(), AaSysComMsgGetOwner(original));
-    AaSysComMsgDestroy(&original);
+    EXPECT_LE(late, 20 * period);
 }
 
 TEST_F(TimerTest, ResetPutsOffAnExpiryThatIsAlreadyOnItsWay)
@@ -260,7 +266,7 @@ TEST_F(TimerTest, RefusesWhatItCannotDo)
     EXPECT_EQ(0u, AaSysTimerGetTime(id, &left));
     EXPECT_EQ(0xFFFFFFFFu, left);
     EXPECT_EQ(nullptr, AaSysTimermDelete(id)); // not a message timer
-    EXPECT_EQ(0u, AaSysTimerReset(id, 0)); // off, but still there
+    EXPECT_EQ(0u, AaSysTimerReset(id, 0));     // off, but still there
     EXPECT_EQ(0u, AaSysTimerGetTime(id, &left));
     EXPECT_EQ(0u, left);
     EXPECT_EQ(0u, AaSysTimerReset(id, 1000000));

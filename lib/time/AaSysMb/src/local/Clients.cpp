@@ -31,6 +31,22 @@ bool aaMbDeliver(TAaSysComMsgId msgId, const void* data, u16 size, u32 rsv, TAaS
     return true;
 }
 
+void aaMbTellRemoved(const AaMbPublication& publication)
+{
+    AaSysLogPrintE(dbg, aaMbFeature,
+                   "%s: Removing publication: msgId=0x%04X publisher=0x%08X zone=0x%X mode=%u",
+                   "AaSysMbLocalPublicationDeleteDirect", publication.msgId, publication.publisher,
+                   publication.zone, publication.mode);
+}
+
+void aaMbTellRemoved(const AaMbSubscription& subscription)
+{
+    AaSysLogPrintE(dbg, aaMbFeature,
+                   "%s: Removing subscription: msgId=0x%04X subscriber=0x%08X zone=0x%X mode=%u",
+                   "AaSysMbLocalSubscriptionDeleteDirect", subscription.msgId, subscription.subscriber,
+                   subscription.zone, subscription.mode);
+}
+
 u32 aaMbProcessOf(TAaSysComSicad client)
 {
     const u32 eu = AaSysComUserQueryEuid(AaSysComSicadGetCpid(client));

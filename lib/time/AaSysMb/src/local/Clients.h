@@ -21,6 +21,16 @@ inline bool aaMbIsOwnNode(TAaSysComSicad address)
 bool aaMbDeliver(TAaSysComMsgId msgId, const void* data, u16 size, u32 rsv, TAaSysComSicad publisher,
                  TAaSysComSicad subscriber);
 
+void aaMbTellRemoved(const AaMbPublication& publication);
+void aaMbTellRemoved(const AaMbSubscription& subscription);
+// Removes an item that the broker has done with, and gives the next one.
+template <class Store>
+auto aaMbRemove(Store& store, typename Store::Iterator item)
+{
+    aaMbTellRemoved(item->second);
+    return store.erase(item);
+}
+
 // The process that has an address, 0 when nobody does.
 u32 aaMbProcessOf(TAaSysComSicad client);
 // A process that ended takes its subscriptions along; another one may have its address by now.

@@ -84,8 +84,9 @@ void AaMbLocalBroker::handle(void*& message)
         flush(command);
         break;
     case AASYSMB_RESET_IND_CMD_MSG:
-        server_.masterChanged(command.header.sicad);
-        return;
+        if (aaMbIsOwnNode(sender)) // nobody else tells this node who its master is
+            return server_.masterChanged(command.header.sicad);
+        [[fallthrough]];
     default:
         AaSysLogPrintE(wrn, aaMbFeature, "%s: Received unknown message 0x%04X from 0x%08X. Discarding.",
                        "AaSysMbLocal", id, sender);
@@ -106,19 +107,22 @@ void AaMbLocalBroker::flush(const AaMbCommand& command)
         return;
     }
     const TAaSysComCpid cpid = AaSysComSicadGetCpid(header.sicad);
-    const auto fits = [&](const auto& item) {
-        return (header.zone == EAaSysMbZone_Any || item.zone == header.zone) &&
-               (cpid == 0xFFFF || AaSysComSicadGetCpid(item.client()) == cpid);
+    const auto isFlushed = [&](const auto& item) {
+        const bool fits = (header.zone == EAaSysMbZone_Any || item.zone == header.zone) &&
+                          (cpid == 0xFFFF || AaSysComSicadGetCpid(item.client()) == cpid);
+        if (fits)
+            aaMbTellRemoved(item);
+        return fits;
     };
     if (header.oper != EAaSysMbFlushMode_Subscriptions) {
-        const size_t count = publications_.eraseIf(fits);
-        AaSysLogPrintE(dbg, aaMbFeature, "%s: Flushing publications for publisher 0x%08X zone=0x%X: %zu",
-                       "AaSysMbLocalFlushPublications", header.sicad, header.zone, count);
+        AaSysLogPrintE(dbg, aaMbFeature, "%s: Flushing publications for publisher 0x%08X zone=0x%X",
+                       "AaSysMbLocalFlushPublications", header.sicad, header.zone);
+        publications_.eraseIf(isFlushed);
     }
     if (header.oper != EAaSysMbFlushMode_Publications) {
-        const size_t count = subscriptions_.eraseIf(fits);
-        AaSysLogPrintE(dbg, aaMbFeature, "%s: Flushing subscriptions for subscriber 0x%08X (zone=0x%X): %zu",
-                       "AaSysMbLocalFlushSubscriptions", header.sicad, header.zone, count);
+        AaSysLogPrintE(dbg, aaMbFeature, "%s: Flushing subscriptions for subscriber 0x%08X (zone=0x%X)",
+                       "AaSysMbLocalFlushSubscriptions", header.sicad, header.zone);
+        subscriptions_.eraseIf(isFlushed);
     }
 }
 

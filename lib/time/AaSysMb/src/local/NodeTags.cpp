@@ -33,6 +33,9 @@ bool tellLocalBroker(TAaSysComNid master, TAaSysComNid own)
         return false;
     }
     AaSysComMsgSendS(&message, AaSysComSicadGet(AASYSMB_LOCAL_CPID, own));
+    AaSysLogPrintE(dbg, aaMbFeature, "%s: AASYSMB_RESET_IND_CMD_MSG (0x%04X) send to SysMb proxy 0x%08X",
+                   "AaSysMbLocalSendResetIndCmdMsg", AASYSMB_RESET_IND_CMD_MSG,
+                   AaSysComSicadGet(AASYSMB_LOCAL_CPID, AASYSCOM_NODE_LOCAL));
     return true;
 }
 

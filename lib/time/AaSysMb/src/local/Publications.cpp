@@ -91,7 +91,7 @@ bool AaMbLocalBroker::makeRoom(const AaMbCommand& command)
             dbg, aaMbFeature,
             "%s: Publication ok, old one (msgId=0x%04X publisher=0x%08X mode=0x%X) will be removed", function,
             header.msgId, old.publisher, old.mode);
-        i = publications_.erase(i);
+        i = aaMbRemove(publications_, i);
     }
     return true;
 }
@@ -131,7 +131,7 @@ u32 AaMbLocalBroker::serve(const AaMbCommand& command)
             if (subscription.zone == EAaSysMbZone_Global && server_.isOnline())
                 tellServerToDelete({0, subscription.mode, 0, subscription.zone, subscription.subscriber, 0,
                                     subscription.msgId, 0});
-            i = subscriptions_.erase(i);
+            i = aaMbRemove(subscriptions_, i);
             continue;
         }
         if (foreign && subscription.zone != header.zone) {
@@ -147,7 +147,7 @@ u32 AaMbLocalBroker::serve(const AaMbCommand& command)
             break;
         ++served;
         if (subscription.mode == EAaSysMbSubsMode_OneShot)
-            i = subscriptions_.erase(i);
+            i = aaMbRemove(subscriptions_, i);
         else
             ++i;
     }
@@ -169,7 +169,7 @@ u32 AaMbLocalBroker::sendStored(const SAaSysMbHeader& subscription, bool local)
             break;
         ++sent;
         if (publication.mode == EAaSysMbPublMode_KeptUntilTaken)
-            i = publications_.erase(i);
+            i = aaMbRemove(publications_, i);
         else
             ++i;
     }
@@ -179,10 +179,16 @@ u32 AaMbLocalBroker::sendStored(const SAaSysMbHeader& subscription, bool local)
 void AaMbLocalBroker::unpublish(const AaMbCommand& command)
 {
     const SAaSysMbHeader& header = command.header;
-    AaSysLogPrintE(dbg, aaMbFeature, "%s: %s received from 0x%08X (id=0x%04X, publisher=0x%08X zone=0x%X)",
-                   "AaSysMbLocalHandleUnpublMsg",
-                   command.id == AASYSMB_DEL_CMD_MSG ? "AASYSMB_DEL_CMD_MSG" : "AASYSMB_UNPUBL_CMD_MSG",
-                   AaSysComMsgGetSender(command.message), header.msgId, header.sicad, header.zone);
+    const TAaSysComSicad sender = AaSysComMsgGetSender(command.message);
+    if (command.id == AASYSMB_DEL_CMD_MSG)
+        AaSysLogPrintE(dbg, aaMbFeature,
+                       "%s: Received AASYSMB_DEL_CMD_MSG message from 0x%08X (msgId=0x%04X sicad=0x%04X)",
+                       "AaSysMbLocalHandleDelCmdMsg", sender, header.msgId, header.sicad);
+    else
+        AaSysLogPrintE(
+            dbg, aaMbFeature,
+            "%s: AASYSMB_UNPUBL_CMD_MSG received from 0x%08X (id=0x%04X, publisher=0x%08X zone=0x%X)",
+            "AaSysMbLocalHandleUnpublMsg", sender, header.msgId, header.sicad, header.zone);
     if (auto item = aaMbFindOwn(publications_, header.sicad, header.msgId); item != publications_.end())
-        publications_.erase(item);
+        aaMbRemove(publications_, item);
 }

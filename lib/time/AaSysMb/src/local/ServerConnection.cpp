@@ -182,8 +182,7 @@ void AaMbServerConnection::connect(u32 timeoutUs)
         "%s: Connecting to AaSysMbServer 0x%08X(0x%08X). Connection timeout=%u.%3.3us. AASYSMB_RESET_IND_MSG "
         "(0x%04X) timer period=%ums lat=%ums",
         function, serverAddress_, realServer, timeoutUs / 1000000, timeoutUs / 1000 % 1000,
-        AASYSMB_RESET_IND_MSG,
-        repeatUs / 1000, latency / 1000);
+        AASYSMB_RESET_IND_MSG, repeatUs / 1000, latency / 1000);
 }
 
 void AaMbServerConnection::acknowledged(void* message)
@@ -260,10 +259,16 @@ void AaMbServerConnection::handOver(bool listWanted)
     std::erase_if(subscriptions, [](const auto* item) { return item->zone != EAaSysMbZone_Global; });
     std::erase_if(publications, [](const auto* item) { return item->zone != EAaSysMbZone_Global; });
 
+    AaSysLogPrintE(dbg, aaMbFeature, "%s: Subs=%u pubs=%u tracked=%u trackLimit=%u serverSyncSupport=%u",
+                   function, u32(subscriptions.size()), u32(publications.size()),
+                   u32(std::min<size_t>(subscriptions.size() + publications.size(), aaMbMaxTraced)),
+                   aaMbMaxTraced, listWanted);
+
     SAaSysMbSyncList list = {own, 0, 0, 0, 0, 0};
     std::vector<u32> traces;
     const auto send = [&](TAaSysComMsgId id, TAaSysComSicad& client, SAaSysMbHeader header,
                           const void* data) {
+        const bool isPublication = id == AASYSMB_PUBL_CMD_MSG;
         // Made before the node knew its id; the server and other nodes need it.
         if (AaSysComSicadGetNid(client) == AASYSCOM_NODE_LOCAL)
             client = onNode(client, own);
@@ -277,11 +282,17 @@ void AaMbServerConnection::handOver(bool listWanted)
             if (aaMbFormat(header.rsv) <= 3)
                 AaSysComMsgSetApf(message, aaMbFormat(header.rsv));
             AaSysComMsgSendS(&message, localAddress_);
+            AaSysLogPrintE(
+                dbg, aaMbFeature,
+                isPublication
+                    ? "%s: Buffered publication id 0x%04X (publisher 0x%08X) is published globally."
+                    : "%s: Buffered subscription id 0x%04X (subscriber 0x%08X) is subscribed globally",
+                function, header.msgId, client);
         } else {
             ++list.notSent;
             AaSysLogPrintE(err, aaMbFeature, "%s: Failed to create %s (%s=0x%08X msgId=0x%04X)", function,
-                           data ? "AASYSMB_PUBL_CMD_MSG" : "AASYSMB_SUBS_NOTIF_MSG",
-                           data ? "publisher" : "subscriber", client, header.msgId);
+                           isPublication ? "AASYSMB_PUBL_CMD_MSG" : "AASYSMB_SUBS_NOTIF_MSG",
+                           isPublication ? "publisher" : "subscriber", client, header.msgId);
         }
         return u32(traced);
     };

@@ -55,8 +55,12 @@ void AaMbLocalBroker::subscribeGlobally(const AaMbCommand& command)
             sendStored(header, false);
         return;
     }
-    if (isSubscribed(command) || aaMbHasLeft(command))
+    if (isSubscribed(command))
         return;
+    if (aaMbHasLeft(command)) {
+        tellServerToDelete(header);
+        return;
+    }
     if (header.ch == aaMbChKnown) {
         // The server still had the subscription of an ended process with this address: it shall start anew.
         tellServerToDelete(header);
@@ -90,7 +94,7 @@ bool AaMbLocalBroker::isSubscribed(const AaMbCommand& command)
     if (present == subscriptions_.end())
         return false;
     if (aaMbIsGone(present->second)) {
-        subscriptions_.erase(present);
+        aaMbRemove(subscriptions_, present);
         return false;
     }
     AaSysLogPrintE(
@@ -125,5 +129,5 @@ void AaMbLocalBroker::unsubscribe(const AaMbCommand& command)
                    "AaSysMbLocalHandleUnsubsMsg", AaSysComMsgGetSender(command.message), header.msgId,
                    header.sicad, header.zone);
     if (auto item = aaMbFindOwn(subscriptions_, header.sicad, header.msgId); item != subscriptions_.end())
-        subscriptions_.erase(item);
+        aaMbRemove(subscriptions_, item);
 }

@@ -61,6 +61,13 @@ void destroy(std::unique_ptr<AaTimer> timers, const char* function)
     }
 }
 
+void tellRemoved(const AaTimer* timers, const char* function)
+{
+    for (; timers; timers = timers->next.get())
+        AaSysLogPrintE(EAaSysLogSeverityLevel_Inf, aaSysTimeFeature, "%s: Deleting timer: %d", function,
+                       timers->id);
+}
+
 void serveMessage(TAaSysTimerId id)
 {
     constexpr auto* function = "AaTimerMessageSender";
@@ -105,12 +112,18 @@ void serveCallback(TAaSysTimerId id)
     std::unique_ptr<AaTimer> done;
     AaTimerCallback work;
     {
-        std::lock_guard lock(aaTimerTable.lock);
+        std::unique_lock lock(aaTimerTable.lock);
         AaTimer* timer = aaTimerTable.find(id);
-        if (!timer || isEarly(*timer))
+        if (!timer) {
+            lock.unlock();
+            AaSysLogPrintE(EAaSysLogSeverityLevel_Wrn, aaSysTimeFeature, "%s: timer %d not found", function,
+                           id);
             return;
-        work =
-            std::get<AaTimerCallback>(timer->work); // shares the parameter block: the timer may go meanwhile
+        }
+        if (isEarly(*timer))
+            return;
+        // Shares the parameter block: the timer may go meanwhile.
+        work = std::get<AaTimerCallback>(timer->work);
         if (timer->oneShot())
             done = aaTimerTable.remove(timer);
     }
@@ -139,6 +152,7 @@ void removeTimers(AaTimerKind kind, const char* function)
             return true;
         });
     }
+    tellRemoved(removed.get(), function);
     destroy(std::move(removed), function);
 }
 
@@ -147,6 +161,8 @@ u32 serve(void*)
 {
     constexpr auto* function = kind == AaTimerKind::Message ? "AaTimerMessageSender" : "AaTimerCallback";
     Running running(kind);
+    AaSysLogPrintE(EAaSysLogSeverityLevel_Inf, aaSysTimeFeature, "%s: thread started with pid %d", function,
+                   gettid());
     sigset_t signals;
     sigemptyset(&signals);
     sigaddset(&signals, aaTimerSignal(kind));
@@ -171,6 +187,10 @@ void stop(AaTimerKind kind)
     const u32 thread = threadOf(kind);
     if (thread == 0)
         return;
+    AaSysLogPrintE(EAaSysLogSeverityLevel_Dbg, aaSysTimeFeature,
+                   kind == AaTimerKind::Message ? "%s: Signal for message timer sent to pid %d\n"
+                                                : "%s: Signal for callback timer sent to pid %d\n",
+                   "AaSysTimeEeShutdown", thread);
     // To this very thread: a signal to the process could meet a thread that does not block it.
     tgkill(getpid(), pid_t(thread), aaTimerSignal(kind));
     for (u32 i = 0; i < stopPolls && threadOf(kind) != 0; ++i)
@@ -230,6 +250,7 @@ void AaSysTimeDeleteEUsMTimers(void)
             return true;
         });
     }
+    tellRemoved(removed.get(), __func__);
     destroy(std::move(removed), __func__);
 }
 

@@ -27,6 +27,27 @@ void print(EAaSysLogSeverityLevel severity, const char* format, Arguments... arg
     AaSysLogPrintE(severity, aaSysTimeFeature, format, arguments...);
 }
 
+// A timer's message as it was under the lock, for a print after it.
+class MessageNote {
+public:
+    MessageNote() = default;
+    explicit MessageNote(void* message)
+        : message_(message), id_(AaSysComMsgGetId(message)), owner_(AaSysComMsgGetOwner(message))
+    {
+    }
+    void print(const char* format, const char* function, TAaSysTimerId timer) const
+    {
+        if (message_)
+            ::print(EAaSysLogSeverityLevel_Dbg, format, function, timer, id_, message_, owner_,
+                    AaProEuCurrent());
+    }
+
+private:
+    const void* message_ = nullptr;
+    TAaSysComMsgId id_ = 0;
+    u32 owner_ = 0;
+};
+
 itimerspec inMicroseconds(u32 latency, u32 period)
 {
     return {{time_t(period / 1000000), long(period % 1000000) * 1000},
@@ -48,7 +69,12 @@ EAaSysTimeRetVal create(TAaSysTimerId* timerIdPtr, AaTimerKind kind, itimerspec 
     if (times.it_value.tv_sec == 0 && times.it_value.tv_nsec == 0)
         times.it_value.tv_nsec = 1; // at once; 0 would leave it disarmed
 
-    auto timer = std::make_unique<AaTimer>();
+    std::unique_ptr<AaTimer> timer(new (std::nothrow) AaTimer);
+    if (!timer) {
+        AaErrorExceptionRaise(EAaErrorFatality_Fatal, aaSysTimeErrorCode, nullptr, 0,
+                              "createTimer: AaMemAlloc return GLO_NULL ", __FILE__, __LINE__);
+        return EAaSysTimeRetVal_Error;
+    }
     timer->times = times;
     timer->work = std::move(work);
     const TAaSysTimerId id = timer->id = aaTimerTable.allocate();
@@ -167,16 +193,20 @@ EAaSysTimeRetVal AaSysTimercCreateLong(TAaSysTimerId* timerIdPtr, u32 latencySec
 EAaSysTimeRetVal AaSysTimerDelete(TAaSysTimerId timerId)
 {
     std::unique_ptr<AaTimer> timer;
+    MessageNote note;
     {
         std::lock_guard lock(aaTimerTable.lock);
         if (AaTimer* found = aaTimerTable.find(timerId)) {
             timer = aaTimerTable.remove(found);
             if (auto* work = std::get_if<AaTimerMessage>(&timer->work)) {
+                note = MessageNote(work->message);
                 aaTimerTakeMessage(work->message);
                 AaSysComMsgDestroy(&work->message);
             }
         }
     }
+    note.print("%s():TimerID:%u, MsgID:0x%x, Msg ptr: %p, message owner euId = 0x%x, current euId = 0x%x",
+               __func__, timerId);
     if (!timer) {
         print(EAaSysLogSeverityLevel_Dbg, "%s: No timer %d found", __func__, timerId);
         return EAaSysTimeRetVal_Error;
@@ -192,6 +222,7 @@ void* AaSysTimermDelete(TAaSysTimerId timerId)
 {
     std::unique_ptr<AaTimer> timer;
     void* message = nullptr;
+    MessageNote note;
     {
         std::unique_lock lock(aaTimerTable.lock);
         AaTimer* found = aaTimerTable.find(timerId);
@@ -207,9 +238,13 @@ void* AaSysTimermDelete(TAaSysTimerId timerId)
             return nullptr;
         }
         message = work->message;
+        note = MessageNote(message);
         timer = aaTimerTable.remove(found);
         aaTimerTakeMessage(message);
     }
+    note.print("%s: Deleting TimerID:%u, MsgID:0x%x, Msgptr that will be saved: %p, message owner euId = "
+               "0x%x, current euId = 0x%x",
+               __func__, timerId);
     if (timer_delete(timer->posixTimer) != 0)
         report("AaSysTimermDelete: timer_delete fails: ", __LINE__, errno);
     return message;
