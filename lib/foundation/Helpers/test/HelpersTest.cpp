@@ -63,6 +63,7 @@ TEST(Helpers, SafeFileKeepsTheOldOneWhenTheDiskIsFull)
     setrlimit(RLIMIT_FSIZE, &before);
     EXPECT_EQ(0, aaSafeFileRead(path, content));
     EXPECT_EQ("old", content);
+    ASSERT_EQ(0, aaSafeFileWrite(path + ".new-999999999", "left by a killed writer"));
     ASSERT_EQ(0, aaSafeFileWrite(path, "new"));
     struct stat s;
     stat(path.c_str(), &s);

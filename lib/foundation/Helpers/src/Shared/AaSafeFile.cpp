@@ -1,8 +1,10 @@
 #include "AaSafeFile.h"
+#include "AaGuards.h"
 
 #include <cerrno>
 #include <cstdlib>
 #include <fcntl.h>
+#include <filesystem>
 #include <sys/file.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -12,6 +14,22 @@ static std::string folderOf(const std::string& path)
 {
     auto slash = path.rfind('/');
     return slash == std::string::npos ? "." : slash == 0 ? "/" : path.substr(0, slash);
+}
+
+// A new file is named after its thread, so that the next writer can clear away what a killed one left.
+static int openNew(const std::string& target, std::string& path)
+{
+    const std::string prefix = target + ".new-";
+    std::error_code error;
+    std::filesystem::directory_iterator entry(folderOf(target), error), end;
+    for (; !error && entry != end; entry.increment(error)) {
+        const std::string& other = entry->path().native();
+        if (other.starts_with(prefix) && !aaThreadAlive(pid_t(std::atoi(other.c_str() + prefix.size()))))
+            unlink(other.c_str());
+    }
+    path = prefix + std::to_string(gettid());
+    unlink(path.c_str());
+    return open(path.c_str(), O_CREAT | O_EXCL | O_WRONLY | O_CLOEXEC, 0600);
 }
 
 static int writeAll(int fd, std::string_view content)
@@ -64,8 +82,8 @@ int aaSafeFileWrite(const std::string& path, std::string_view content, const AaS
         target = real;
         free(real);
     }
-    std::string fresh = target + ".XXXXXX";
-    int fd = mkostemp(fresh.data(), O_CLOEXEC);
+    std::string fresh;
+    int fd = openNew(target, fresh);
     if (fd < 0) {
         int error = errno;
         return (error == EACCES || error == EROFS || error == EPERM) && access(target.c_str(), W_OK) == 0
