@@ -75,7 +75,7 @@ class TagRequests(unittest.TestCase):
         def payload(mode, type, length, value, tag="p.set"):
             return struct.pack(">I", mode) + name(tag) + struct.pack(">II", type, length) + value
 
-        cases = (((1, 2, 4, bytes.fromhex("00000005")), 0), ((1, 2, 2, bytes(4)), 1), ((1, 1, 2, bytes(2)), 0),
+        cases = (((1, 2, 4, bytes.fromhex("00000005")), 0), ((1, 2, 2, bytes.fromhex("0102")), 1), ((1, 1, 2, bytes(2)), 0),
                  ((3, 4, 4, bytes(4)), 1), ((0, 2, 4, bytes(4)), 1), ((4, 2, 4, bytes(4)), 1), ((1, 5, 4, bytes(4)), 1),
                  ((1, 0, 4, bytes(4)), 1), ((1, 4, 256, bytes(2)), 1), ((1, 3, 2, b"ab"), 0),
                  ((1, 2, 4, bytes(4), "n" * 80), 1))

@@ -118,8 +118,9 @@ TEST(AaConfigPersistent, TagsAreInTheFileAndInEveryProcessAfterARestart)
 TEST(AaConfigPersistent, TheLastOfATagGivenTwiceDoesNotReplaceASetOne)
 {
     ConfigNode node;
-    node.write("rom/pcf.xml", "<config><tag name=\"a\" type=\"u32\">1</tag><tag name=\"b\" type=\"u32\">2</tag>"
-                              "<tag name=\"a\" type=\"u32\">3</tag></config>");
+    node.write("rom/pcf.xml",
+               "<config><tag name=\"a\" type=\"u32\">1</tag><tag name=\"b\" type=\"u32\">2</tag>"
+               "<tag name=\"a\" type=\"u32\">3</tag></config>");
     node.startCe();
     EXPECT_EQ("0 ", persist({"a=4"}));
     EXPECT_EQ("<config>\n    <tag name=\"a\" type=\"u32\">4</tag>\n    <tag name=\"b\" type=\"u32\">2</tag>\n"

@@ -111,6 +111,20 @@ TEST(AaConfigRadFiles, ALineSetsAValueInEveryProcessAndKeepsItsPlace)
     EXPECT_EQ("# top\n0x10013 = 9 # dbg\n\n0x10015 = 3\n", node.read("rom/swconfig.txt"));
 }
 
+TEST(AaConfigRadFiles, ADamagedFileIsKeptBesideWhatCouldBeRead)
+{
+    ConfigNode node;
+    const std::string damaged =
+        "0x10015 = 3\n# top" + std::string(9, 0) + "\n0x10016 = 4\n" + std::string(9, 0);
+    node.write("rom/swconfig.txt", damaged);
+    node.startCe();
+    TestProcess edit("radEdit");
+    EXPECT_EQ("0 2", edit.readLine());
+    edit.wait();
+    EXPECT_EQ("0x10015 = 3\n# top\n0x10016 = 4\n0x10013 = 9\n", node.read("rom/swconfig.txt"));
+    EXPECT_EQ(damaged, node.read("rom/swconfig.txt.bad"));
+}
+
 TEST(AaConfigRadFiles, OneShotValuesHoldForOneStart)
 {
     ConfigNode node;

@@ -173,11 +173,8 @@ static EAaConfigRet getCopy(const char* function, const char* name, void** value
     TagValue stored;
     if (const EAaConfigRet result = TagStore::instance().get(name, stored))
         return result;
-    if (stored.length == 0) {
-        *value = nullptr;
-        *length = 0;
+    if (stored.length == 0)
         return noValue(function, name);
-    }
     aaConfigTagLogData(function, DBG, name, stored.bytes, stored.length, stored.type);
     if (stored.type != type && stored.type != EAaConfigTagType_Any && type != EAaConfigTagType_Any)
         return typeMismatch(function, name, type, stored.type);

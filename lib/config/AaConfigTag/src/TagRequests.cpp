@@ -250,8 +250,12 @@ void AaConfigTagAsyncHandleSetReqMsg(void* message, void* payload, size_t size)
         createReply<SAaConfigTagSetRespMsg>(__func__, name, AACONFIG_TAG_SET_RESP_MSG, message, reply);
     if (!response)
         return;
-    PrepareRead_SAaConfigTagSetReqMsg(message);
-    std::memcpy(&response->request, payload, size); // what the request does not carry stays 0
+    // The answer gives the request back as it came. So the copy is turned to host order: a value that was cut
+    // lies in a whole field there.
+    std::memcpy(&response->request, payload, size);
+    AaSysComMsgSetApf(reply, AaSysComMsgGetApf(message));
+    PrepareRead_SAaConfigTagSetRespMsg(reply);
+    AaSysComMsgSetApf(reply, 0);
     const SAaConfigTagSetReqMsg& request = response->request;
     response->status = EAaConfigRet_InvalidParameter;
     if (!aaTagNameIsValid(request.tag.name))

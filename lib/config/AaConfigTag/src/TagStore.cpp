@@ -129,15 +129,24 @@ EAaConfigRet TagStore::remove(const char* name)
     return EAaConfigRet_Ok;
 }
 
+TagStore::Tag* TagStore::findOrCreate(const char* name)
+try {
+    if (Tag* tag = find(name))
+        return tag;
+    AaSysLogPrintE(DBG, aaFeatureTag, "%s: create new tag '%s'", "AaConfigTagRegisterUnsafe", name);
+    return create(name, {}, EAaConfigTagType_Any, 0);
+} catch (const std::bad_alloc&) {
+    AaSysLogPrintE(ERR, aaFeatureTag, "%s: can't create new tag '%s' !!!", "AaConfigTagRegisterUnsafe", name);
+    return nullptr;
+}
+
 EAaConfigRet TagStore::observe(const char* name, TAaConfigTagObserver callback, Kind kind)
 try {
     AaConfigTagLock lock;
     AaSysLogPrintE(DBG, aaFeatureTag, "%s: '%s', type = %u", "AaConfigTagRegisterUnsafe", name, u32(kind));
-    Tag* tag = find(name);
-    if (!tag) {
-        AaSysLogPrintE(DBG, aaFeatureTag, "%s: create new tag '%s'", "AaConfigTagRegisterUnsafe", name);
-        tag = create(name, {}, EAaConfigTagType_Any, 0);
-    }
+    Tag* tag = findOrCreate(name);
+    if (!tag)
+        return EAaConfigRet_NoMemory;
     if (tag->value.empty()) {
         tag->observers.push_back({callback, kind, Observer::State::Live});
     } else {

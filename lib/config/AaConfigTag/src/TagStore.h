@@ -65,6 +65,7 @@ private:
 
     Tag* find(const char* name) const;
     Tag* create(const char* name, std::string&& value, u32 type, u32 isPublic);
+    Tag* findOrCreate(const char* name); // NULL after a print
     void unlink(const Tag* tag);
     void release(Tag* tag);
     std::vector<const Tag*> sorted() const;

@@ -63,6 +63,14 @@ std::string changeTagValueLine(const char* line, u32 tag, u32 value)
     return changed;
 }
 
+void writeLine(std::string& text, const char* line)
+{
+    AaSysLogPrintE(DBG, aaFeatureRad, "%s: Writing line: %s", __func__, line);
+    text += line;
+    if (!text.ends_with('\n')) // a damaged line may hold a NUL
+        text += '\n';
+}
+
 void fileIsReady()
 {
     AaConfigTagSetU32("qox.service.aaconfig.rad.file.ready", 1);
@@ -91,9 +99,9 @@ u32 removeLines(const char* function, const char* path, Drop&& drop)
             if (file.isParameter() && drop(file.key()))
                 changed = true;
             else if (file.kind() != RadLine_Error)
-                text += file.line();
+                writeLine(text, file.line());
         }
-        if (!file.wasReadWhole())
+        if (!file.wasReadWhole() && !aaConfigKeepDamaged(native))
             return Failure;
     }
     if (!changed)
@@ -161,11 +169,12 @@ try {
             if (file.kind() == RadLine_Error)
                 continue;
             SStoreValue* value = file.isParameter() ? find(list, file.key()) : nullptr;
-            text += value ? changeTagValueLine(file.line(), value->tag, value->value) : file.line();
+            writeLine(text, value ? changeTagValueLine(file.line(), value->tag, value->value).c_str()
+                                  : file.line());
             if (value)
                 take(value);
         }
-        if (exists && !file.wasReadWhole())
+        if (exists && !file.wasReadWhole() && !aaConfigKeepDamaged(native))
             return Failure;
         AaSysLogPrintE(DBG, aaFeatureRad, "%s: Old parameters read to buffer", __func__);
     }

@@ -23,6 +23,7 @@ public:
     {
         return std::find(callbacks_.begin(), callbacks_.end(), callback) != callbacks_.end();
     }
+    size_t size() const { return callbacks_.size(); }
     void add(TAaConfigRadCallback callback) { callbacks_.push_back(callback); }
     void remove(TAaConfigRadCallback callback)
     {
@@ -112,6 +113,14 @@ void CallbackList::call(u32 tag, u32 value)
                        static_cast<unsigned long long>(AaSysTime64ScaleToLogicalTime(
                            AaTicks64Get() - start, EAaSysTimeScale_Microseconds)));
     }
+}
+
+void dumpFlags(const Slot& slot)
+{
+    AaSysLogPrintE(DBG, aaFeatureRad, "%s: map size=%zu", __func__, slot.flags.size());
+    for (const auto& [flag, callbacks] : slot.flags)
+        AaSysLogPrintE(DBG, aaFeatureRad, "%s: flag=%x, element=%p, callbacks=%zu", __func__, flag,
+                       static_cast<const void*>(&callbacks), callbacks.size());
 }
 
 EAaConfigRet check(u32 domain, TAaConfigRadCallback callback)
@@ -204,6 +213,8 @@ void AaConfigRad_NotifySubscribers(const SAaConfigRadChange* change)
     Slot& slot = slots[domain];
     SlotLock lock(slot);
     AaSysLogPrintE(DBG, aaFeatureRad, "%s: start calling domain callbacks", __func__);
+    if (AaConfigRadGetValue(aaFeatureRad))
+        dumpFlags(slot);
     slot.domain.call(change->tag, change->value);
     AaSysLogPrintE(DBG, aaFeatureRad, "%s: start calling flag callbacks", __func__);
     if (auto flag = slot.flags.find(change->tag); flag != slot.flags.end())
