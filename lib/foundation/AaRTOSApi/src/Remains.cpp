@@ -43,7 +43,7 @@ private:
         u32 process;
         bool dead;
     };
-    static constexpr u32 Limit = 256; // the next clean-up takes the rest
+    static constexpr u32 Limit = 1024; // the next clean-up takes the rest
 
     const Known* find(u32 process) const
     {

@@ -68,6 +68,7 @@ void* createWithObject(TAaSysComMsgId id, u32 size, TAaSysComSicad receiver, con
     d->format = 1;
     d->size = size;
     d->location = AaSysComLargeLocation_Object;
+    aaMsg::setMef(message, AaSysComMef_Large); // from now on a killed process's object is found by its message
     if (const u32 status = AaSysComLargePayloadAlloc(d)) {
         AaSysLogPrintE(
             Wrn, sysComFeature,

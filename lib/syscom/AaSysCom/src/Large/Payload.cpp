@@ -153,6 +153,7 @@ u32 AaSysComLargePayloadAlloc(SAaSysComLargeMsgDescriptor* d)
     u32 result = AaSysComLargeResult_Ok;
     const int descriptor = createObject(d, &result);
     if (descriptor < 0) {
+        d->id[0] = '\0';
         AaSysComLargePoolUnreserve(d->size);
         return result;
     }
@@ -169,6 +170,7 @@ u32 AaSysComLargePayloadAlloc(SAaSysComLargeMsgDescriptor* d)
     close(descriptor);
     if (!mapped) {
         shm_unlink(d->id);
+        d->id[0] = '\0';
         AaSysComLargePoolUnreserve(d->size);
         return AaSysComLargeResult_SystemCall;
     }
