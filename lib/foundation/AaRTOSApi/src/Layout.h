@@ -10,6 +10,7 @@
 #pragma once
 #include "AaBase.h"
 #include "IPC.h"
+#include "Word.h"
 #include <atomic>
 #include <cstddef>
 #include <pthread.h>
@@ -26,25 +27,6 @@ constexpr u16 CachedMessageId = 0x1569;
 constexpr u32 CleanupMagic = 0x1234ABCD;
 constexpr u32 MaxCallbacks = 5;
 constexpr u16 FirstWarningLimit = 32;
-
-// A word that changes under a lock and is also read without it.
-template <class T>
-class Word {
-public:
-    operator T() const { return __atomic_load_n(&value_, __ATOMIC_RELAXED); }
-    void operator=(T value) { __atomic_store_n(&value_, value, __ATOMIC_RELAXED); }
-    T operator++() { return change(1); }
-    T operator--() { return change(-1); }
-
-private:
-    T change(int by)
-    {
-        T value = T(*this + by);
-        *this = value;
-        return value;
-    }
-    T value_;
-};
 
 // Names a process in one word, so that it changes at once: the id, and as much of the start time as tells the
 // process from a later one of the same id.
@@ -96,15 +78,15 @@ struct Slot {
     char euName[15];
     char eeName[15];
     u16 reserved1;
-    u32 process;  // eeId with its start time: a processWord
-    u64 thread;   // pthread_t in its process
-    u32 threadId; // euId, or the thread that cleans up after it
+    Word<u32> process; // eeId with its start time: a processWord
+    u64 thread;         // pthread_t in its process
+    Word<u32> threadId; // euId, or the thread that cleans up after it
     u32 priority;
     i32 nice;
     u32 moving;            // see Inbox.h
     pthread_mutex_t mutex; // guards the lists; never destroyed
     u32 mutexOwner;        // EU id of its last holder
-    u32 threadStart;       // tells the thread from a later one of the same number
+    Word<u32> threadStart; // tells the thread from a later one of the same number
     // In place of a condition variable: it holds no state that a killed waiter or sender could leave locked.
     sem_t wakeUp;
     u32 reserved2[4];

@@ -6,7 +6,7 @@
 // cleared. Free lists and pair maps follow from them, and are rebuilt from them when a process died in
 // between.
 #pragma once
-#include "AaBase.h"
+#include "Word.h"
 
 void RTOS_ipcInitCe(void* pool, u64 size);
 void RTOS_ipcInitEe(void* pool);
@@ -50,7 +50,7 @@ struct FreeArea {
 struct Zone {
     u64 size;
     u64 totalPages;
-    u64 freePages;
+    Word<u64> freePages;
     u64 pageOffset;
     FreeArea area[OrderCount];
 };
