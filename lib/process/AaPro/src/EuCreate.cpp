@@ -42,7 +42,8 @@ struct EuRequest {
 
 struct HandOver {
     TAaProEuId id = 0;
-    TAaProEuId* euId; // the caller's: written before the entry point runs
+    EuEntry* entry = nullptr; // lasts only when the EU is to be joined
+    TAaProEuId* euId;         // the caller's: written before the entry point runs
     sem_t registered;
 };
 
@@ -143,6 +144,7 @@ void registerEu(StartRecord& start)
                   errno);
 
     HandOver* handOver = start.handOver;
+    handOver->entry = entry;
     handOver->id = *handOver->euId = entry->id;
     sem_post(&handOver->registered);
 }
@@ -242,7 +244,7 @@ EAaProEuRetVal create(const EuRequest& r, TAaProEuId& id)
     if (r.joinable && !r.externalJoin) {
         if (int status = pthread_join(thread, nullptr))
             print.err("%s: pthread_join failed status = %d", "AaProEuCreateAndStartWithPolicy", status);
-        euMapRemove(id);
+        euMapRemove(handOver.entry);
     }
     return EAaProEuRetVal_NoError;
 }

@@ -7,14 +7,14 @@
 namespace {
 // A cancelled wait must leave the EU to be waited for by others.
 struct JoinClaim {
-    TAaProEuId id;
+    EuEntry* entry;
     bool joined = false;
     ~JoinClaim()
     {
         if (joined)
-            euMapRemove(id);
+            euMapRemove(entry);
         else
-            euMapReleaseJoin(id);
+            euMapReleaseJoin(entry);
     }
 };
 
@@ -52,22 +52,22 @@ i32 AaProEuWaitForEu(TAaProEuId euId, u32 timeoutMs)
     }
     const char* step = timeoutMs ? "AaProEuWaitForEuTimed" : "AaProEuWaitForEuUnlimited";
     const char* call = timeoutMs ? "pthread_timedjoin_np" : "pthread_join";
-    pthread_t thread;
-    if (!euMapClaimJoin(euId, thread)) {
+    EuEntry* const entry = euMapClaimJoin(euId);
+    if (!entry) {
         print.dbg("%s: failed to get pthread_id for euId: %d", step, euId);
         return EINVAL;
     }
-    JoinClaim claim{euId};
+    JoinClaim claim{entry};
     char euName[AAPRO_EU_NAME_LENGTH] = {};
     char eeName[AAPRO_EE_NAME_LENGTH] = {};
     AaProEuGetName(euId, euName, sizeof euName);
     AaProEeGetNameCurrent(eeName, sizeof eeName);
     print.inf("%s: %s started for euId: %d, EU name: %s, EE name: %s", step, call, euId, euName, eeName);
 
-    const int status = join(thread, timeoutMs);
+    const int status = join(entry->thread, timeoutMs);
     if (status)
-        print.err("%s: %s failed for euId: %d, threadId: %ld status = %d", step, call, euId, long(thread),
-                  status);
+        print.err("%s: %s failed for euId: %d, threadId: %ld status = %d", step, call, euId,
+                  long(entry->thread), status);
     claim.joined = status == 0;
     return status;
 }

@@ -47,18 +47,6 @@ void euMapRemove(EuEntry* entry)
     delete entry;
 }
 
-void euMapRemove(TAaProEuId id)
-{
-    EuEntry* entry;
-    {
-        MapLock held;
-        entry = find(id);
-        if (entry)
-            unlink(entry);
-    }
-    delete entry;
-}
-
 bool euMapFind(TAaProEuId id, EuEntry& copy)
 {
     MapLock held;
@@ -68,20 +56,19 @@ bool euMapFind(TAaProEuId id, EuEntry& copy)
     return entry;
 }
 
-bool euMapClaimJoin(TAaProEuId id, pthread_t& thread)
+EuEntry* euMapClaimJoin(TAaProEuId id)
 {
     MapLock held;
-    EuEntry* entry = find(id);
-    if (!entry || !entry->externallyJoinable || entry->beingJoined)
-        return false;
-    entry->beingJoined = true;
-    thread = entry->thread;
-    return true;
+    EuEntry* entry = head;
+    while (entry && !(entry->id == id && entry->externallyJoinable && !entry->beingJoined))
+        entry = entry->next;
+    if (entry)
+        entry->beingJoined = true;
+    return entry;
 }
 
-void euMapReleaseJoin(TAaProEuId id)
+void euMapReleaseJoin(EuEntry* entry)
 {
     MapLock held;
-    if (EuEntry* entry = find(id))
-        entry->beingJoined = false;
+    entry->beingJoined = false;
 }

@@ -1,5 +1,6 @@
 // The EUs of this process: every thread that the process service started, and the main thread.
-// An entry is written before it is added, and only its own thread or whoever joins that thread removes it.
+// An entry is written before it is added, and only its own thread or whoever joins that thread removes it:
+// the number of an ended thread that nobody has joined yet may belong to another one already.
 #pragma once
 #include "AaPro.h"
 #include <pthread.h>
@@ -18,10 +19,10 @@ extern constinit thread_local EuEntry* ownEuEntry; // NULL in threads that other
 
 void euMapAdd(EuEntry* entry);    // takes it over
 void euMapRemove(EuEntry* entry); // and frees it
-void euMapRemove(TAaProEuId id);
 
 // The newest entry of an id, copied; false when there is none.
 bool euMapFind(TAaProEuId id, EuEntry& copy);
-// Only one EU may wait for another: gives the handle to the first that asks, until released.
-bool euMapClaimJoin(TAaProEuId id, pthread_t& thread);
-void euMapReleaseJoin(TAaProEuId id);
+// Only one EU may wait for another: gives the entry to the first that asks, until released. NULL when there
+// is none.
+EuEntry* euMapClaimJoin(TAaProEuId id);
+void euMapReleaseJoin(EuEntry* entry);
