@@ -8,8 +8,7 @@ DEFINITION = """# a comment
 
 first;{build}/qoxecho;;0;1;demo.echo.address
 second;K=V /bin/sh;"-c 'echo $K $0 $1 >{root}/second && exit 3' 'x y' z";0;1;
-third;/no/such/program;;0;1
-"""
+third;/no/such/program;;0;1"""
 
 
 def group(daemon):

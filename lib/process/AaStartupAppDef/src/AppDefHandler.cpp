@@ -55,7 +55,8 @@ bool AppDefHandler::parseAppDefFile()
     }
     bool good = true;
     char line[lineSize];
-    while (good && AaFileReadLine(line, sizeof line, file)) {
+    for (bool more = true; good && more;) {
+        more = AaFileReadLine(line, sizeof line, file); // the last line may lack its end
         if (line[0] == '#') {
             print.dbg("%s: Comment line found: '%s'", __func__, line);
         } else if (line[0] && line[0] != '\n' && line[0] != '\r') {
