@@ -6,7 +6,7 @@
 
 namespace {
 
-constexpr u32 periodUs = 2000000;
+constexpr u32 periodUs = 1000000;
 constexpr u32 maxUnanswered = 5;
 constexpr u32 countingUs = 1100000; // servers may count their time once a second only
 

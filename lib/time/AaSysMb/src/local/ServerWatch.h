@@ -1,8 +1,8 @@
 // Notices that the broker server of another node restarted or is gone: nobody else would tell.
 //
-// While the connection stands, the server is asked for its counters every 2 s, among them the time since its
-// start. When that has not grown as it should, the server is a new one, which knows nothing of this node. One
-// that used to answer and is silent for 10 s is gone.
+// While the connection stands, the server is asked for its counters every second, among them the time since
+// its start. When that has not grown as it should, the server is a new one, which knows nothing of this node.
+// One that used to answer and is silent for 5 s is gone.
 #pragma once
 #include "AaSysComTypes.h"
 

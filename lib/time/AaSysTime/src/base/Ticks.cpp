@@ -47,9 +47,7 @@ timespec afterNow(u64 seconds, u64 nanoseconds) {
 } // namespace
 
 u64 AaTicks64Get(void) {
-    timespec t;
-    return clock_gettime(CLOCK_MONOTONIC_RAW, &t) == 0 ? u64(t.tv_sec) * nanosecondsPerSecond + u64(t.tv_nsec)
-                                                       : 0;
+    return AaCpuTimeBaseGet();
 }
 u32 AaTicksGet(void) {
     return u32(AaTicks64Get());
