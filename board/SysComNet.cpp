@@ -29,9 +29,10 @@ i32 fail(int error)
 
 const std::string& folder()
 {
-    static const std::string path = [] {
+    // Never destroyed: threads still send while the process runs its exit handlers.
+    static const std::string& path = *[] {
         const char* told = getenv("QOX_SYSCOM_NET");
-        return told && *told ? std::string(told) : "/dev/shm/qox-syscom-" + std::to_string(getuid());
+        return new std::string(told && *told ? told : "/dev/shm/qox-syscom-" + std::to_string(getuid()));
     }();
     return path;
 }
