@@ -26,7 +26,7 @@ typedef struct AaGpuSimpleHashMap {
     u32 reserved;
 } AaGpuSimpleHashMap;
 typedef struct AaGpuSimpleHashMapIterator {
-    AaGpuSimpleHashMap* map;
+    AaGpuSimpleHashMap* handler;
     AaGpuSimpleHashMapNode* current;
     u64 bucket;
     u32 position;

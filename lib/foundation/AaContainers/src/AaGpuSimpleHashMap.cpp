@@ -117,7 +117,7 @@ void AaGpuSimpleHashMapPrune(AaGpuSimpleHashMap* handler)
 
 static void* firstFrom(AaGpuSimpleHashMapIterator* iterator, u64 bucket)
 {
-    const AaGpuSimpleHashMap* handler = iterator->map;
+    const AaGpuSimpleHashMap* handler = iterator->handler;
     iterator->current = nullptr;
     iterator->position = 0;
     while (bucket < handler->bucketCount && AaGpuSimpleLinkedListIsEmpty(&handler->buckets[bucket]))
@@ -131,17 +131,17 @@ static void* firstFrom(AaGpuSimpleHashMapIterator* iterator, u64 bucket)
 void* AaGpuSimpleHashMapIteratorGet(AaGpuSimpleHashMap* handler, AaGpuSimpleHashMapIterator* iterator)
 {
     AA_ASSERT(handler != GLO_NULL && iterator != GLO_NULL);
-    iterator->map = handler;
+    iterator->handler = handler;
     return firstFrom(iterator, 0);
 }
 
 void* AaGpuSimpleHashMapIteratorNext(AaGpuSimpleHashMapIterator* iterator)
 {
-    AA_ASSERT(iterator != GLO_NULL && iterator->map != GLO_NULL);
+    AA_ASSERT(iterator != GLO_NULL && iterator->handler != GLO_NULL);
     if (iterator->current == nullptr)
         return nullptr;
     Link* next = iterator->current->links.next;
-    if (next == &iterator->map->buckets[iterator->bucket])
+    if (next == &iterator->handler->buckets[iterator->bucket])
         return firstFrom(iterator, iterator->bucket + 1);
     ++iterator->position;
     return iterator->current = reinterpret_cast<Node*>(next);

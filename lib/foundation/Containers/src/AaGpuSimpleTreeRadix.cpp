@@ -123,19 +123,20 @@ static void split(Tree* handler, Node* node, size_t length)
 void* AaGpuSimpleTreeRadixAdd(Tree* handler, void* element)
 {
     AA_ASSERT(handler != GLO_NULL && element != GLO_NULL);
+    const char* src = keyOf(element);
+    AA_ASSERT(src != GLO_NULL);
     ++handler->count;
-    const char* key = keyOf(element);
     Node* node = &handler->root;
-    while (*key != '\0') {
-        Node* child = findChild(node, *key);
+    while (*src != '\0') {
+        Node* child = findChild(node, *src);
         if (child == nullptr) {
-            createNode(handler, node, key, element);
+            createNode(handler, node, src, element);
             return nullptr;
         }
-        const size_t common = commonLength(child->label, key);
+        const size_t common = commonLength(child->label, src);
         if (child->label[common] != '\0')
             split(handler, child, common);
-        key += common;
+        src += common;
         node = child;
     }
     return std::exchange(node->element, element);
