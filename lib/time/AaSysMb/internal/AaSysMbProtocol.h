@@ -64,6 +64,7 @@ constexpr u32 aaMbAgentLocal = 0xF0F0;     // a local broker
 constexpr u32 aaMbAgentServer = 0x0F0F;    // the broker server
 constexpr u32 aaMbRawMark = 1u << 20;      // in rsv: came from such a peer
 constexpr u32 aaMbReplyMark = 1u << 16;    // in rsv: wants an answer
+constexpr u32 aaMbMarks = aaMbRawMark | aaMbReplyMark;
 constexpr u32 aaMbOperRefused = 0x6661;    // oper of a delete command: the forwarded publication was refused
 constexpr u32 aaMbOperSendStored = 0xF00F; // oper of a send command: only the stored publications are wanted
 

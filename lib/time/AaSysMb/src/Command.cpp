@@ -143,7 +143,7 @@ AaMbStatus aaMbCheckRaw(AaMbCommand& command, u32 feature)
     SAaSysMbHeader& header = command.header;
     if (command.old || header.agent != aaMbAgentRaw)
         return AaMbStatus::Accepted;
-    header.rsv |= aaMbRawMark | aaMbReplyMark;
+    header.rsv |= aaMbMarks;
     const CommandKind* kind = kindOf(command.id);
     if (!kind || !kind->rawName) {
         AaSysLogPrintE(error, feature, "%s: Unexpected message id 0x%x received via message API.", function,
@@ -182,7 +182,7 @@ void aaMbReply(const AaMbCommand& command, AaMbStatus status, TAaSysComCpid brok
     constexpr auto* function = "AaSysMbSendReplyMsg";
     const SAaSysMbHeader& header = command.header;
     const CommandKind* kind = kindOf(command.id);
-    if (!kind || !kind->reply || (header.rsv & (aaMbRawMark | aaMbReplyMark)) == 0)
+    if (!kind || !kind->reply || (header.rsv & aaMbMarks) == 0)
         return;
     if (status == AaMbStatus::WrongAddress) {
         AaSysLogPrintE(EAaSysLogSeverityLevel_Dbg, aaMbFeature,

@@ -19,7 +19,7 @@ private:
     void handle(void* message);
     bool accept(AaMbCommand& command); // a command of a peer that builds them itself; others are accepted
 
-    // Commands of clients and local brokers (Forwarding.cpp).
+    // Commands of clients and local brokers (Forwarding.cpp, Announcing.cpp, Records.cpp).
     void publish(const AaMbCommand& command);
     void subscribe(const AaMbCommand& command);
     void unsubscribe(const AaMbCommand& command);
@@ -36,7 +36,6 @@ private:
     void removePublications(const AaMbCommand& newer);
     bool removeOwnPublication(const AaMbCommand& newer); // false: another mode is stored
     u32 announce(const AaMbCommand& subscription);       // number of nodes that have publications for it
-    bool announceTo(AaMbServerNode& node, SAaSysMbHeader header);
     bool takeStored(AaMbServerNode& node, TAaSysComMsgId msgId);
     void sendDelete(TAaSysComNid node, TAaSysComSicad publisher, TAaSysComMsgId msgId);
     bool send(TAaSysComMsgId id, SAaSysMbHeader header, TAaSysComNid node, TAaSysComSicad sender = 0);

@@ -57,7 +57,7 @@ void AaMbLocalBroker::handle(void*& message)
         aaMbReply(command, status, AASYSMB_LOCAL_CPID);
         if (status != AaMbStatus::Accepted)
             return;
-        command.header.rsv &= ~(aaMbRawMark | aaMbReplyMark); // answered
+        command.header.rsv &= ~aaMbMarks; // answered
     }
     AaMbStatus status = AaMbStatus::Accepted;
     switch (id) {

@@ -91,11 +91,6 @@ void unpublishNodeList()
                        "AaSysMbLocalGlobalNodeListUnPublish", result);
 }
 
-TAaSysComSicad onNode(TAaSysComSicad address, TAaSysComNid node)
-{
-    return AaSysComSicadGet(AaSysComSicadGetCpid(address), node);
-}
-
 } // namespace
 
 void aaMbEndConnecting()
@@ -250,129 +245,7 @@ void AaMbServerConnection::reconnect()
     connect(0);
 }
 
-void AaMbServerConnection::handOver(bool listWanted)
-{
-    constexpr auto* function = "sendBufferedItemsToServer";
-    const TAaSysComNid own = AaSysComSicadGetNid(localAddress_);
-    std::vector<AaMbSubscription*> subscriptions = subscriptions_.all();
-    std::vector<AaMbPublication*> publications = publications_.all();
-    std::erase_if(subscriptions, [](const auto* item) { return item->zone != EAaSysMbZone_Global; });
-    std::erase_if(publications, [](const auto* item) { return item->zone != EAaSysMbZone_Global; });
-
-    AaSysLogPrintE(dbg, aaMbFeature, "%s: Subs=%u pubs=%u tracked=%u trackLimit=%u serverSyncSupport=%u",
-                   function, u32(subscriptions.size()), u32(publications.size()),
-                   u32(std::min<size_t>(subscriptions.size() + publications.size(), aaMbMaxTraced)),
-                   aaMbMaxTraced, listWanted);
-
-    SAaSysMbSyncList list = {own, 0, 0, 0, 0, 0};
-    std::vector<u32> traces;
-    const auto send = [&](TAaSysComMsgId id, TAaSysComSicad& client, SAaSysMbHeader header,
-                          const void* data) {
-        const bool isPublication = id == AASYSMB_PUBL_CMD_MSG;
-        // Made before the node knew its id; the server and other nodes need it.
-        if (AaSysComSicadGetNid(client) == AASYSCOM_NODE_LOCAL)
-            client = onNode(client, own);
-        header.agent = aaMbAgentLocal;
-        header.sicad = client;
-        const bool traced = traces.size() < aaMbMaxTraced;
-        if (traced)
-            traces.push_back(aaMbTraceId(header.msgId, client));
-        ++list.sent;
-        if (void* message = aaMbCreate(id, header, serverAddress_, data)) {
-            if (aaMbFormat(header.rsv) <= 3)
-                AaSysComMsgSetApf(message, aaMbFormat(header.rsv));
-            AaSysComMsgSendS(&message, localAddress_);
-            AaSysLogPrintE(
-                dbg, aaMbFeature,
-                isPublication
-                    ? "%s: Buffered publication id 0x%04X (publisher 0x%08X) is published globally."
-                    : "%s: Buffered subscription id 0x%04X (subscriber 0x%08X) is subscribed globally",
-                function, header.msgId, client);
-        } else {
-            ++list.notSent;
-            AaSysLogPrintE(err, aaMbFeature, "%s: Failed to create %s (%s=0x%08X msgId=0x%04X)", function,
-                           isPublication ? "AASYSMB_PUBL_CMD_MSG" : "AASYSMB_SUBS_NOTIF_MSG",
-                           isPublication ? "publisher" : "subscriber", client, header.msgId);
-        }
-        return u32(traced);
-    };
-    for (AaMbSubscription* item : subscriptions)
-        list.tracedSubs += send(AASYSMB_SUBS_NOTIF_MSG, item->subscriber,
-                                {0, item->mode, 0, item->zone, 0, 0, item->msgId, 0}, nullptr);
-    for (AaMbPublication* item : publications)
-        list.tracedPubs +=
-            send(AASYSMB_PUBL_CMD_MSG, item->publisher,
-                 {0, item->mode, 0, item->zone, 0, u16(item->data.size()), item->msgId, item->rsv},
-                 item->data.data());
-
-    AaSysLogPrintE(list.notSent == 0 ? inf : err, aaMbFeature,
-                   "%s: %s. Send=%u traced=%u tracedSubs=%u/%u tracedPubs=%u/%u notSend=%u", function,
-                   list.notSent == 0 ? "Completed" : "Synchronization failure", list.sent, u32(traces.size()),
-                   list.tracedSubs, u32(subscriptions.size()), list.tracedPubs, u32(publications.size()),
-                   list.notSent);
-    if (!listWanted) {
-        AaSysLogPrintE(dbg, aaMbFeature,
-                       "%s: Discarding AASYSMB_SYNC_NOTIF_MSG. Server does not support verification",
-                       function);
-        return;
-    }
-    const size_t traceBytes = traces.size() * sizeof(u32);
-    void* message = AaSysComMsgCreate(AASYSMB_SYNC_NOTIF_MSG, u32(sizeof list + traceBytes), serverAddress_);
-    auto* payload = message ? static_cast<u8*>(AaSysComMsgGetPayload(message)) : nullptr;
-    if (!payload) {
-        AaSysLogPrintE(err, aaMbFeature, "%s: Failed to create AASYSMB_SYNC_NOTIF_MSG", function);
-        return;
-    }
-    memcpy(payload, &list, sizeof list);
-    if (traceBytes != 0)
-        memcpy(payload + sizeof list, traces.data(), traceBytes);
-    AaSysComMsgSendS(&message, localAddress_);
-}
-
 bool AaMbServerConnection::isOnline() const
 {
     return isServerOnline();
-}
-
-void AaMbServerConnection::subscribe(SAaSysMbHeader subscription)
-{
-    subscription.agent = aaMbAgentClient;
-    subscription.ch = 0;
-    if (void* message = aaMbCreate(AASYSMB_SUBS_CMD_MSG, subscription, serverAddress_))
-        AaSysComMsgSendS(&message, subscription.sicad);
-}
-
-bool AaMbServerConnection::redirect(const AaMbCommand& command)
-{
-    constexpr auto* function = "AaSysMbLocalBufferedItemRedirect";
-    const SAaSysMbHeader& header = command.header;
-    switch (command.id) {
-    case AASYSMB_SUBS_CMD_MSG:
-    case AASYSMB_PUBL_CMD_MSG:
-    case AASYSMB_FLUSH_CMD_MSG:
-    case AASYSMB_UNPUBL_CMD_MSG:
-    case AASYSMB_UNSUBS_CMD_MSG:
-        break;
-    default:
-        return false;
-    }
-    if (command.old || header.agent != aaMbAgentClient ||
-        (header.zone != EAaSysMbZone_Global && header.zone != EAaSysMbZone_Any) || !isServerOnline())
-        return false;
-    const TAaSysComNid own = AaSysComSicadGetNid(localAddress_), node = AaSysComSicadGetNid(header.sicad);
-    if (node != AASYSCOM_NODE_LOCAL && node != own) {
-        AaSysLogPrintE(err, aaMbFeature,
-                       "%s: Node mismatch in message 0x%04X from 0x%08X, payloadNode=0x%04X, ownNode=0x%04X",
-                       function, command.id, AaSysComMsgGetSender(command.message), node, own);
-        return false;
-    }
-    void* message = command.message;
-    const TAaSysComSicad client = onNode(header.sicad, own);
-    static_cast<SAaSysMbHeader*>(AaSysComMsgGetPayload(message))->sicad = client;
-    AaSysLogPrintE(dbg, aaMbFeature,
-                   "%s: Redirecting buffered API msg 0x%04X to 0x%08X (msgId=0x%04X sicad=0x%08X zone=0x%X)",
-                   function, command.id, serverAddress_, header.msgId, client, header.zone);
-    AaSysComMsgSetReceiver(&message, serverAddress_);
-    AaSysComMsgSendS(&message, client);
-    return true;
 }

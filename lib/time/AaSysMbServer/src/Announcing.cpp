@@ -1,0 +1,118 @@
+// Subscriptions: the server records them and tells the local brokers that hold publications for them.
+#include "AaSysCom.h"
+#include "Server.h"
+
+void AaMbServer::subscribe(const AaMbCommand& command)
+{
+    constexpr auto* function = "AaSysMbServerHandleSubsCmdMsg";
+    const SAaSysMbHeader& header = command.header;
+    const TAaSysComSicad sender = AaSysComMsgGetSender(command.message);
+    AaSysLogPrintE(
+        dbg(), aaMbServerFeature,
+        "%s: Received subscribe message (0x%x): agent 0x%x zone 0x%x subscriber 0x%x mode 0x%x message 0x%x",
+        function, command.id, header.agent, header.zone, header.sicad, header.oper, header.msgId);
+    AaMbServerNode* node = nodeOf(header.sicad);
+    if (!node) {
+        AaSysLogPrintE(err(), aaMbServerFeature,
+                       "%s: Subscribe aborted. Could not find node 0x%x, client=0x%08X, sender=0x%08X",
+                       function, AaSysComSicadGetNid(header.sicad), header.sicad, sender);
+        return;
+    }
+    if (node->subscriptions.find(header.sicad, header.msgId) != node->subscriptions.end()) {
+        AaSysLogPrintE(
+            wrn(), aaMbServerFeature,
+            "%s: Subscriber 0x%x already subscribed message 0x%x, ignoring subscription. Sender 0x%08X",
+            function, header.sicad, header.msgId, sender);
+        note(stats_.lastInvalidSubs, stats_.invalidSubs);
+        aaMbReply(command, AaMbStatus::Refused, AASYSMB_SERVER_CPID);
+        if (header.agent !=
+            aaMbAgentLocal) { // only its local broker knows whether the one we have is still alive
+            SAaSysMbHeader known = header;
+            known.ch = aaMbChKnown;
+            known.rsv &= ~aaMbMarks;
+            send(AASYSMB_SND_CMD_MSG, known, node->id);
+        }
+        return;
+    }
+    if (header.oper > EAaSysMbSubsMode_OneShot) {
+        AaSysLogPrintE(wrn(), aaMbServerFeature,
+                       "%s: Received subscribe message with unknown mode 0x%x! client=0x%08X sender=0x%08X",
+                       function, header.oper, header.sicad, sender);
+        return;
+    }
+    const u32 answering = announce(command);
+    if (header.oper == EAaSysMbSubsMode_ExistOnly ||
+        (header.oper == EAaSysMbSubsMode_OneShot && answering != 0))
+        return;
+    add(node->subscriptions, header);
+}
+
+u32 AaMbServer::announce(const AaMbCommand& subscription)
+{
+    const SAaSysMbHeader& header = subscription.header;
+    const TAaSysComNid subscriber = AaSysComSicadGetNid(header.sicad);
+    const bool wantsStored = header.oper != EAaSysMbSubsMode_NewOnly;
+    u32 answering = 0;
+    bool answeredElsewhere = false;
+    for (AaMbServerNode& node : nodes_) {
+        if (node.id == subscriber) {
+            if (header.agent == aaMbAgentLocal) {
+                AaSysLogPrintE(dbg(), aaMbServerFeature,
+                               "%s: Subscription 0x%x received as buffered from proxy 0x%08X, client=0x%08X",
+                               "AaSysMbServerSendSndCmdToProxies", header.msgId,
+                               AaSysComMsgGetSender(subscription.message), header.sicad);
+                trace(node, header, false);
+                continue;
+            }
+            if (!send(AASYSMB_SND_CMD_MSG, header, node.id))
+                break;
+            if (wantsStored && takeStored(node, header.msgId))
+                ++answering;
+        } else if (wantsStored &&
+                   node.publications.has(node.publications.first(header.msgId), header.msgId)) {
+            SAaSysMbHeader request = header;
+            request.oper = aaMbOperSendStored;
+            request.rsv &= ~aaMbMarks;
+            if (!send(AASYSMB_SND_CMD_MSG, request, node.id))
+                break;
+            takeStored(node, header.msgId);
+            ++answering;
+            answeredElsewhere = true;
+        }
+    }
+    if (header.oper == EAaSysMbSubsMode_OneShot &&
+        answeredElsewhere) // which the subscriber's node can't know
+        send(AASYSMB_UNSUBS_CMD_MSG, {0, 0, 0, header.zone, header.sicad, 0, header.msgId, 0}, subscriber);
+    return answering;
+}
+
+// True when the node has a publication of the id. One that is kept until taken is taken now.
+bool AaMbServer::takeStored(AaMbServerNode& node, TAaSysComMsgId msgId)
+{
+    const auto first = node.publications.first(msgId);
+    if (!node.publications.has(first, msgId))
+        return false;
+    if (first->second.mode == EAaSysMbPublMode_KeptUntilTaken) {
+        sendDelete(node.id, first->second.sicad, msgId);
+        remove(node.publications, first);
+    }
+    return true;
+}
+
+void AaMbServer::unsubscribe(const AaMbCommand& command)
+{
+    constexpr auto* function = "AaSysMbServerHandleUnsubsCmdMsg";
+    const SAaSysMbHeader& header = command.header;
+    AaSysLogPrintE(dbg(), aaMbServerFeature,
+                   "%s: AASYSMB_UNSUBS_CMD_MSG (0x%04X) message received, msgId=0x%04X, sicad=0x%08X",
+                   function, command.id, header.msgId, header.sicad);
+    AaMbServerNode* node = nodeOf(header.sicad);
+    if (!node) {
+        AaSysLogPrintE(wrn(), aaMbServerFeature,
+                       "%s: Can't unsubscribe for sicad 0x%08X msgId 0x%04X - node 0x%04X not found.",
+                       function, header.sicad, header.msgId, AaSysComSicadGetNid(header.sicad));
+        return;
+    }
+    removeOf(node->subscriptions, header);
+    send(AASYSMB_UNSUBS_CMD_MSG, header, node->id, AaSysComMsgGetSender(command.message));
+}
