@@ -2,7 +2,6 @@
 // through the transport alone and once through SysCom, in turns. Prints nanoseconds for a message's whole
 // life.
 #include "AaMem.h"
-#include "AaShm.h"
 #include "AaStartup.h"
 #include "AaSysCom.h"
 #include "IPC.h"
@@ -10,6 +9,7 @@
 #include <chrono>
 #include <cstdio>
 #include <cstdlib>
+#include <filesystem>
 #include <string>
 #include <unistd.h>
 
@@ -68,7 +68,8 @@ int main()
     AaSysComExit();
     IPC_ExitEe();
     IPC_ExitCe();
-    for (const char* kept : {"AARTOSAPI_SHM_MSG_HISTORY", "AARTOSAPI_SHM_PID_MAP", "GPU_MUTEX_SHM_MGMT"})
-        CleanUpShm(kept); // for the node's next start, which never comes
+    for (const auto& entry : std::filesystem::directory_iterator("/dev/shm"))
+        if (entry.path().string().ends_with("-bench" + std::to_string(getpid())))
+            std::filesystem::remove(entry.path()); // kept for the node's next start, which never comes
     return 0;
 }

@@ -227,13 +227,19 @@ PoolAnalysis rtos_get_msgpool_info(u32 entries)
         PoolAnalysis::Thread thread = look(rtosId, seen);
         if (thread.total() != 0)
             analysis.threads.push_back(thread);
-        for (const Seen& message : seen) {
-            IdTotals& totals = ids[message.id];
-            ++totals.count;
-            totals.blockSize += message.blockSize;
-            totals.size += message.size;
-            ++totals.senders[euIdOf(message.sender)];
-            ++totals.receivers[euIdOf(message.receiver)];
+        try {
+            for (const Seen& message : seen) {
+                IdTotals& totals = ids[message.id];
+                ++totals.senders[euIdOf(message.sender)];
+                ++totals.receivers[euIdOf(message.receiver)];
+                ++totals.count;
+                totals.blockSize += message.blockSize;
+                totals.size += message.size;
+            }
+        } catch (const std::bad_alloc&) {
+            logErr("%s: (RTOS_PoolAnalyser) Analysis stopped - no memory for new element in message counter "
+                   "list",
+                   "rtos_treap_add_sig");
         }
     }
     analysis.differentIds = u32(ids.size());

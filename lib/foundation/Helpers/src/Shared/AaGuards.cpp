@@ -15,9 +15,13 @@ int aaSharedMutexInit(pthread_mutex_t* mutex, int type)
     pthread_mutexattr_setpshared(&attributes, PTHREAD_PROCESS_SHARED);
     pthread_mutexattr_setrobust(&attributes, PTHREAD_MUTEX_ROBUST);
     pthread_mutexattr_settype(&attributes, type);
-    // A real-time thread waits for a holder of low priority, which others of middle priority keep from running.
+    // While a real-time thread waits, the holder has its priority: threads in between would keep it from running.
     pthread_mutexattr_setprotocol(&attributes, PTHREAD_PRIO_INHERIT);
     int result = pthread_mutex_init(mutex, &attributes);
+    if (result == ENOTSUP) { // a kernel without it
+        pthread_mutexattr_setprotocol(&attributes, PTHREAD_PRIO_NONE);
+        result = pthread_mutex_init(mutex, &attributes);
+    }
     pthread_mutexattr_destroy(&attributes);
     return result;
 }

@@ -166,6 +166,9 @@ u32 AaSysComLargePayloadAlloc(SAaSysComLargeMsgDescriptor* d)
         AaSysLogPrintE(Err, sysComFeature,
                        "%s(): Failed to resize shared memory object '%s' to size %u. Errno %d.", __func__,
                        d->id, d->size, error);
+    else
+        LightLoggerLogDebug(sysComFeature, __func__, nullptr, "Created shm object '%s' of size %u.", d->id,
+                            d->size);
     const bool mapped = !error && map(d, descriptor, __func__);
     close(descriptor);
     if (!mapped) {

@@ -153,6 +153,10 @@ u32 AaSysComHopRegister(TAaSysComSicad destination, u32 metric, u32 linkId)
 
 u32 AaSysComHopDeregister(u32 hopId)
 {
+    if (!aaSysComRoutesAreMapped()) {
+        AaSysLogPrintE(Err, sysComHopFeature, "%s: destItemHead is NULL", "removeDestItemFromListUsingHopId");
+        return 0;
+    }
     if (hopId > aaSysComMaxHops) {
         AaSysLogPrintE(Err, sysComHopFeature, "%s: hopId (0x%04x) is invalid.",
                        "removeDestItemFromListUsingHopId", hopId);

@@ -98,6 +98,8 @@ u32 AaSysComMsgQueueExists()
 
 u32 AaSysComMsgQueueCreate()
 {
+    LightLoggerLogDebug(sysComQueueFeature, __func__, nullptr, "t_isMsgQueueExisting = %s",
+                        t_isMsgQueueExisting ? "true" : "false");
     if (t_isMsgQueueExisting)
         return 1;
     LightLoggerLogDebug(sysComQueueFeature, __func__, nullptr, "creating message queue");
