@@ -58,9 +58,10 @@ class Care(unittest.TestCase):
     def test_a_new_daemon_ends_what_a_killed_one_left(self):
         root = self.start_node("killed", "one;/bin/sleep;60;0\n")
         old = self.daemon
+        self.assertTrue(wait_for(lambda: len(group(old)) == 2))
         old.kill()
         old.wait()
-        self.assertTrue(wait_for(lambda: len(group(old)) == 1))
+        self.assertEqual(1, len(group(old)))
         os.unlink(f"{root}/ready")
         self.start_node("killed", "one;/bin/sleep;60;0\n")
         self.assertTrue(wait_for(lambda: not group(old)))
