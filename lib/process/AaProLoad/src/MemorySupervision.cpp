@@ -1,7 +1,6 @@
 #include "MemorySupervision.h"
 #include "AaConfigRad.h"
 #include "AaFile.h"
-#include "AaMem.h"
 #include "CpuMemoryLogLine.h"
 #include "Tasks.h"
 #include <algorithm>
@@ -14,15 +13,10 @@ constexpr u32 radCoefficient = 0x1007A;
 constexpr u32 periodSeconds = 60;
 constexpr int listedProcesses = 10;
 
-const std::string& ramPath()
+const char* ramPath()
 {
-    static const std::string path = [] {
-        char* native = AaFileGetAbsPath("/ram/");
-        const std::string result = native ? native : "/ram";
-        AaMemUnRef(&native);
-        return result;
-    }();
-    return path;
+    static const char* const path = AaFileGetAbsPath("/ram/"); // for life
+    return path ? path : "/ram";
 }
 
 // Kilobytes that the files of a file system take from memory; 0 for one that lies on a disk.
@@ -61,7 +55,7 @@ bool Mem::readNode(NodeMem& node)
     value("Buffers:", node.buffers);
     value("\nCached:", node.cached);
     value("SReclaimable:", node.sRecl);
-    return usedMemory(ramPath().c_str(), node.tmpfs) && usedMemory("/dev", node.udev);
+    return usedMemory(ramPath(), node.tmpfs) && usedMemory("/dev", node.udev);
 }
 
 void MemorySupervision::start()
