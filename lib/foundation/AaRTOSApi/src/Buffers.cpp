@@ -232,6 +232,8 @@ void releaseCarried(Message* message)
 {
     record(message, Operation::Destroy);
     const u64 size = std::min<u64>(message->size, message->mask + 1u - Overhead);
+    message->prefix = FreeGuard; // first: whoever releases it once more finds a released one, not a damaged one
+    orderStores();
     aaStore(reinterpret_cast<u8*>(message + 1) + paddedSize(size), u32(0));
     giveToPool(message);
 }

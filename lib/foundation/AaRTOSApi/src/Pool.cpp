@@ -9,6 +9,7 @@ namespace AaRtos {
 namespace {
 
 constexpr u32 TakesBetweenLooks = 16;
+constexpr u32 MostMoved = 8; // blocks of other sizes that one allocation puts back: others wait for the lock
 
 // Newest block in the low half, number of pages in the high half. It lies in slot 0, which belongs to no
 // thread.
@@ -83,7 +84,10 @@ Message* reuse(const NewMessage& start)
         takeReturned();
     const u32 wanted = RTOS_ipcGetOrderForChunk(start.header.mask + 1u);
     u32 order;
-    while (Message* block = firstReusable(order)) {
+    for (u32 moved = 0; moved < MostMoved; ++moved) {
+        Message* block = firstReusable(order);
+        if (block == nullptr)
+            break;
         if (order != wanted) {
             putIntoZone(block, order);
             continue;
@@ -126,7 +130,6 @@ void giveToPool(Message* message)
         RTOS_ipcReportFree(message);
         return;
     }
-    message->prefix = FreeGuard;
     u64 seen = returned().load(std::memory_order_relaxed);
     do
         message->next = u32(seen);

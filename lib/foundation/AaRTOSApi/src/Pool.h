@@ -23,7 +23,7 @@ static_assert(sizeof(NewMessage) == 64);
 void initPool(); // by the CE, before the zone is laid out
 // Needs shmIpcMutex. NULL when the pool has no room.
 Message* takeFromPool(const NewMessage& start);
-// Takes a message that this process answers for.
+// Takes a message that this process answers for and that begins with the guard of a free block.
 void giveToPool(Message* message);
 
 // All that is free goes back into the zone. Needs shmIpcMutex.
