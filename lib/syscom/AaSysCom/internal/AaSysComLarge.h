@@ -4,7 +4,7 @@
 //
 // A descriptor names a mapping of the process that looked at the payload last. Only that process may unmap
 // it: others see the address as "not mapped". A process that dies with a large message leaves the object to
-// the transport's clean-up, which frees it through aaSysComLargeMsgCleanup.
+// the transport's clean-up, which frees it through msgCleanupCallbacksTable.
 #pragma once
 #include "AaSysComMsg.h"
 #include "IPC.h"
