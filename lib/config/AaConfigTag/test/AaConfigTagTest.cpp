@@ -1,8 +1,12 @@
 #include "AaConfigTag.h"
 #include "AaMem.h"
+#include <atomic>
 #include <cstring>
 #include <gtest/gtest.h>
+#include <random>
 #include <string>
+#include <thread>
+#include <vector>
 
 namespace {
 
@@ -121,6 +125,53 @@ TEST(AaConfigTag, ObserversMayUnregisterDeleteAndRegister)
     EXPECT_EQ(0u, AaConfigTagIsSet("t.b"));
     EXPECT_EQ("leaving(t.b,3)deleting(t.b,3)", calls.log);
     AaConfigTagDelete("t.b");
+}
+
+// For the sanitizers: readers take another lock than observers.
+TEST(AaConfigTag, AnyThreadMayDoAnything)
+{
+    static std::atomic<u32> seen;
+    seen = 0;
+    auto work = [](u32 seed) {
+        std::minstd_rand random(seed);
+        const TAaConfigTagObserver observers[] = {
+            [](const char* name, const void*, u32 length) {
+                seen += length;
+                AaConfigTagIsSet(name);
+            },
+            [](const char* name, const void*, u32) { AaConfigTagDelete(name); }};
+        for (int i = 0; i < 3000; ++i) {
+            const std::string name = "t.any." + std::to_string(random() % 3);
+            const TAaConfigTagObserver observer = observers[random() % 8 == 0];
+            char* text = nullptr;
+            u32 length = 0;
+            switch (random() % 6) {
+            case 0:
+                AaConfigTagRegister(name.c_str(), observer);
+                break;
+            case 1:
+                AaConfigTagUnregister(name.c_str(), observer);
+                break;
+            case 2:
+            case 3:
+                AaConfigTagSet(name.c_str(), "value", 1 + random() % 5);
+                break;
+            default:
+                if (AaConfigTagGetString(name.c_str(), &text, &length) == EAaConfigRet_Ok) {
+                    EXPECT_EQ(std::string("value").substr(0, length), text);
+                }
+                AaMemUnRef(&text);
+            }
+        }
+    };
+    std::vector<std::thread> threads;
+    for (u32 seed = 1; seed <= 4; ++seed)
+        threads.emplace_back(work, seed);
+    for (std::thread& thread : threads)
+        thread.join();
+    EXPECT_LT(0u, seen);
+    for (const char* name : {"t.any.0", "t.any.1", "t.any.2"})
+        AaConfigTagDelete(name);
 }
 
 TEST(AaConfigTag, DefaultIsStoredWhereThereIsNoValue)
