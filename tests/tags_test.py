@@ -96,9 +96,11 @@ class TagRequests(unittest.TestCase):
         self.assertEqual((2, struct.pack(">I", 2) + deletion), second)
 
     def test_damaged_messages_harm_nobody(self):
-        self.assertEqual(0, Application("tags", "storm", "3000").end(30)[1])
-        Application("tags", "set", "p.after", "5").end()
-        self.assertEqual(5, daemon_value("p.after"))
+        Application("tags", "set", "t.untouched", "5").end()
+        self.assertEqual(0, Application("tags", "storm", "20000").end(30)[1])
+        self.assertEqual((["5"], 0), Application("tags", "get", "t.untouched").end())
+        Application("tags", "set", "t.untouched", "6").end()
+        self.assertEqual(6, daemon_value("t.untouched"))
 
 
 class Shell(unittest.TestCase):
