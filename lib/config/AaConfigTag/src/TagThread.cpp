@@ -8,6 +8,7 @@
 #include "AaSysTime.h"
 #include "AaWire.h"
 #include "PublicTags.h"
+#include "Subscribers.h"
 #include "TagApi.h"
 #include "TagLog.h"
 #include "TagStore.h"
@@ -16,7 +17,6 @@
 #include <cstring>
 #include <new>
 #include <string_view>
-#include <vector>
 
 namespace {
 
@@ -26,76 +26,6 @@ constexpr u32 subscriptionRepeatUs = 1'000'000;
 std::atomic<u32> mySicad{0};
 std::atomic<bool> configTagSync{false};
 bool isCe = false;
-
-struct Subscriber {
-    TAaSysComSicad address;
-    u32 owner;           // EU that subscribed; 0 on another node
-    bool isTold = false; // all tags there were
-};
-
-// Of the master; touched by its thread alone.
-std::vector<Subscriber>& subscribers = *new std::vector<Subscriber>;
-
-bool isOnThisNode(TAaSysComSicad address)
-{
-    const TAaSysComNid node = AaSysComSicadGetNid(address);
-    return node == AASYSCOM_NODE_LOCAL || node == AaSysComGetOwnNid();
-}
-
-u32 ownerOf(TAaSysComSicad address)
-{
-    return isOnThisNode(address) ? AaSysComUserQueryEuid(AaSysComSicadGetCpid(address)) : 0;
-}
-
-Subscriber& addSubscriber(TAaSysComSicad address, u32 owner)
-{
-    auto known = std::find_if(subscribers.begin(), subscribers.end(),
-                              [=](const Subscriber& s) { return s.address == address; });
-    if (known == subscribers.end()) {
-        AaSysLogPrintE(DBG, aaFeatureTag, "%s: add 0x%08x", "AaConfigTagPublicTagsSubscriberAdd", address);
-        known = subscribers.insert(known, {address, owner});
-    } else if (owner == 0 || owner != known->owner) {
-        *known = {address, owner}; // a new process may have the address of an old one
-    }
-    return *known;
-}
-
-template <class Condition>
-void removeSubscribers(Condition&& isMeant)
-{
-    std::erase_if(subscribers, [&](const Subscriber& s) {
-        if (!isMeant(s))
-            return false;
-        AaSysLogPrintE(DBG, aaFeatureTag, "%s: sicad 0x%08x removed from list",
-                       "AaCofnigTagPublicTagsSubscriberRemove", s.address);
-        return true;
-    });
-}
-
-// A process that was killed could not unsubscribe.
-void removeDeadSubscribers()
-{
-    removeSubscribers([](const Subscriber& s) { return s.owner && ownerOf(s.address) != s.owner; });
-}
-
-// The copies keep the first sender. A set does not go back to it, a delete does.
-void forward(const char* function, void* message, const char* tagName, bool isDelete)
-{
-    const TAaSysComSicad sender = AaSysComMsgGetSender(message);
-    removeDeadSubscribers();
-    for (const Subscriber& subscriber : subscribers) {
-        if (subscriber.address == sender && !isDelete)
-            continue;
-        void* copy = AaSysComMsgCreateCopyTo(message, subscriber.address);
-        if (!copy) {
-            AaSysLogPrintE(ERR, aaFeatureTag, "%s: AACONFIG_TAG_PUBLIC_%s_NOTIF_MSG could not be created !",
-                           function, isDelete ? "DELETE" : "SET");
-            return;
-        }
-        AaSysLogPrintE(DBG, aaFeatureTag, "%s: send %s to 0x%08x", function, tagName, subscriber.address);
-        AaSysComMsgSend(&copy);
-    }
-}
 
 struct Received {
     void* message;
@@ -128,7 +58,7 @@ void handlePublicSet(const Received& in)
         }
     }
     if (isCe)
-        forward("AaConfigTagForwardPublicSetNotifToSubscribers", in.message, notif->name, false);
+        aaTagForwardSet(in.message, notif->name);
 }
 
 void handlePublicDelete(const Received& in)
@@ -142,20 +72,13 @@ void handlePublicDelete(const Received& in)
             AaConfigTagDelete(name);
     }
     if (isCe)
-        forward("AaConfigTagForwardPublicDelNotifToSubscribers", in.message, name, true);
+        aaTagForwardDelete(in.message, name);
 }
 
 void handleSubscription(const Received& in)
 {
     constexpr const char* function = "AaConfigTagSendSubscribePublicSetRespMsg";
-    const u32 owner = ownerOf(in.sender);
-    if (!owner && isOnThisNode(in.sender))
-        return; // it has ended meanwhile
-    Subscriber& subscriber = addSubscriber(in.sender, owner);
-    // Who is told twice would lose what it has set in between.
-    if (!subscriber.isTold)
-        subscriber.isTold = aaSendAllPublicSets(in.sender, mySicad);
-    if (!subscriber.isTold)
+    if (!aaTagSubscribe(in.sender))
         return; // it asks again
     if (aaSendEmptyTagMessage(AACONFIG_TAG_SUBSCRIBE_PUBLIC_SET_RESP_MSG, in.sender, mySicad))
         AaSysLogPrintE(DBG, aaFeatureTag, "%s: send AACONFIG_TAG_SUBSCRIBE_PUBLIC_SET_RESP_MSG to 0x%08x",
@@ -184,9 +107,7 @@ constexpr Handler handlers[] = {
     {AACONFIG_TAG_SUBSCRIBE_PUBLIC_SET_RESP_MSG, "AACONFIG_TAG_SUBSCRIBE_PUBLIC_SET_RESP_MSG",
      handleSynchronised},
     {AACONFIG_TAG_UNSUBSCRIBE_PUBLIC_SET_MSG, "AACONFIG_TAG_UNSUBSCRIBE_PUBLIC_SET_MSG",
-     [](const Received& in) {
-         removeSubscribers([&](const Subscriber& s) { return s.address == in.sender; });
-     }},
+     [](const Received& in) { aaTagUnsubscribe(in.sender); }},
     {AACONFIG_TAG_GET_REQ_MSG, "AACONFIG_TAG_GET_REQ_MSG",
      [](const Received& in) { aaConfigTagAsyncHandleGetReqMsg(in.message, in.payload, in.size); }},
     {AACONFIG_TAG_SET_REQ_MSG, "AACONFIG_TAG_SET_REQ_MSG",

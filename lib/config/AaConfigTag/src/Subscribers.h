@@ -1,0 +1,11 @@
+// The processes that the node's master tells about public tags. Touched by its tag thread alone.
+#pragma once
+#include "AaBase.h"
+
+// Sends the subscriber all public tags, unless it knows them. False when it has not got all.
+bool aaTagSubscribe(u32 address);
+void aaTagUnsubscribe(u32 address);
+
+// Pass a notification on. A set does not go back to its sender, a delete does.
+void aaTagForwardSet(void* message, const char* tagName);
+void aaTagForwardDelete(void* message, const char* tagName);
