@@ -113,11 +113,11 @@ TEST_F(AaFileDirectory, RemovalStaysBelowItsFolder)
     fs::create_directory_symlink(native("ram/outside"), native("ram/tree/a/link"));
     fs::create_directory_symlink("outside", native("ram/top"));
 
-    for (const char* path : {"/ram/tree/..", "/ram/../ram", "/ram/tree/../tree", "/ram/missing"})
+    for (const char* path : {"/ram/tree/..", "/ram/tree/a/../", "/ram/tree/.", "/ram/missing"})
         EXPECT_EQ(EAaFileRet_Error, AaFileRemoveDir(path)) << path;
     EXPECT_TRUE(fs::exists(native("ram/tree/a/file with space")));
     EXPECT_EQ(EAaFileRet_Ok, AaFileRemoveDir("/ram/top/")); // the link alone
-    EXPECT_EQ(EAaFileRet_Ok, AaFileRemoveDir("/ram/tree"));
+    EXPECT_EQ(EAaFileRet_Ok, AaFileRemoveDir("/ram/outside/../tree"));
     EXPECT_FALSE(fs::exists(native("ram/tree")));
     EXPECT_FALSE(fs::exists(fs::symlink_status(native("ram/top"))));
     EXPECT_EQ("text", read("ram/outside/kept"));

@@ -43,6 +43,7 @@ struct CompressedFile {
 template <class Stream, class... Further>
 Stream* openCompressed(CompressedOpening opening, Further... further)
 {
+    AaCancelGuard whole;
     std::unique_ptr<Stream> stream;
     if (opening.isGood()) {
         stream.reset(new (std::nothrow) Stream);
@@ -64,6 +65,7 @@ Stream* openCompressed(CompressedOpening opening, Further... further)
 template <class Stream>
 i32 closeCompressed(const char* function, const char* kind, Stream* stream)
 {
+    AaCancelGuard whole;
     print.dbg("%s() [ENTRY]: %s %p", function, kind, static_cast<void*>(stream));
     const bool finished = stream->finish();
     const bool closed = stream->file.close();

@@ -77,9 +77,8 @@ u32 SAaFileXzStream::read(u8* target, u32 length)
         if (failed || !load())
             return 0;
         const bool noMoreInput = coder_.avail_in == 0;
-        const size_t room = coder_.avail_out;
         const lzma_ret result = lzma_code(&coder_, LZMA_RUN);
-        if (result == LZMA_STREAM_END || (noMoreInput && coder_.avail_out == room)) {
+        if (result == LZMA_STREAM_END || (result == LZMA_BUF_ERROR && noMoreInput)) {
             dataEnded_ = true;
         } else if (result != LZMA_OK) {
             print.err("%s(): Could not decompress! file \"%s\" (reason: %d)!", "AaFileXzRead", file.name(),

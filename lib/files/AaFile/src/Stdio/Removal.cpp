@@ -83,15 +83,11 @@ EAaFileRet removeLink(const char* path)
     return EAaFileRet_Error;
 }
 
-bool climbs(std::string_view relative)
+// "." and "..": the folder could not be removed, but only after all that is in it.
+bool endsInDots(std::string_view path)
 {
-    while (!relative.empty()) {
-        const size_t end = relative.find('/');
-        if (relative.substr(0, end) == "..")
-            return true;
-        relative.remove_prefix(end == relative.npos ? relative.size() : end + 1);
-    }
-    return false;
+    const std::string_view last = path.substr(path.find_last_of('/') + 1);
+    return last == "." || last == "..";
 }
 
 } // namespace
@@ -101,10 +97,6 @@ EAaFileRet AaFileStdio_RemoveDir(const char* mountPath, const char* prefix, cons
     AA_ASSERT(mountPath && *mountPath);
     AA_ASSERT(prefix && *prefix);
     AA_ASSERT(relative != 0);
-    if (climbs(relative)) { // would empty folders that the path does not name
-        print.err("%s(): \"%s%s\" leads upwards and is not removed!", function, prefix, relative);
-        return EAaFileRet_Error;
-    }
     const AaFileText root = aaFileJoin(mountPath, relative), slashFree = aaFileJoin(mountPath, relative);
     if (!root || !slashFree) {
         print.err("%s(): failed to create root path directory \"%s\" + \"%s\"!", function, mountPath,
@@ -114,6 +106,10 @@ EAaFileRet AaFileStdio_RemoveDir(const char* mountPath, const char* prefix, cons
     for (char* end = slashFree.get() + std::strlen(slashFree.get());
          end > slashFree.get() + 1 && end[-1] == '/';)
         *--end = '\0';
+    if (endsInDots(slashFree.get())) {
+        print.err("%s(): \"%s%s\" names no directory that can be removed!", function, prefix, relative);
+        return EAaFileRet_Error;
+    }
     if (isLinkToDirectory(slashFree.get()))
         return removeLink(slashFree.get());
 

@@ -81,8 +81,8 @@ i32 aaShellProcessAsk(const char* line, u32 euId, ShellDeadline deadline,
         return -1;
     }
     while (aaShellWait(target, POLLIN, deadline, asker) == EShellWait_Ready) {
-        char text[256];
-        const ssize_t received = recv(target, text, sizeof text - 1, 0);
+        char text[1400]; // an operator's datagram that is not split on its way
+        const ssize_t received = recv(target, text, sizeof text, 0);
         if (received < 0 && (errno == EAGAIN || errno == EINTR))
             continue;
         if (received <= 0)
