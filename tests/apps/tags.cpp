@@ -78,16 +78,6 @@ void notify(u32 key, u32 value)
     AaSysComComunicationUnInit(&cpid, &created);
 }
 
-// Takes the answers until hardly a message is left in the node: an exhausted pool would end the process, and
-// every request that waits for the daemon may bring several answers.
-void calm()
-{
-    constexpr u32 nearlyEmpty = 5;
-    while (AaSysComGetIpcMessagePoolUsage() > nearlyEmpty)
-        if (void* message = AaSysComMsgReceive(1000))
-            AaSysComMsgDestroy(&message);
-}
-
 // Every message the tag thread knows, with sizes, names, lengths and types that nobody should trust.
 void storm(u32 count)
 {
@@ -99,8 +89,12 @@ void storm(u32 count)
     AaSysComComunicationInit(&cpid, &created);
     const u32 daemon = AaSysComSicadGet(AACONFIG_TAG_CPID, AASYSCOM_NODE_LOCAL);
     for (; count; --count) {
-        calm();
-        void* message = AaSysComMsgCreate(ids[random() % std::size(ids)], random() % 400, daemon);
+        void* message;
+        do
+            while ((message = AaSysComMsgReceive(0)))
+                AaSysComMsgDestroy(&message);
+        while (AaSysComGetIpcMessagePoolUsage() > 20 && usleep(1000) == 0); // damage is the point, not a flood
+        message = AaSysComMsgCreate(ids[random() % std::size(ids)], random() % 400, daemon);
         auto* payload = static_cast<u8*>(AaSysComMsgGetPayload(message));
         const u32 size = AaSysComMsgGetPayloadSize(message);
         for (u32 i = 0; i < size; ++i)
