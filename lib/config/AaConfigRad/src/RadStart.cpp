@@ -6,11 +6,11 @@
 #include "AaConfigRadFiles.h"
 #include "AaConfigRadInternal.h"
 #include "AaConfigTag.h"
+#include "AaConfigTagLock.h"
 #include "AaStartup.h"
 #include "AaSysTime.h"
 #include <atomic>
 #include <cstring>
-#include <mutex>
 #include <string>
 #include <string_view>
 
@@ -106,8 +106,7 @@ void waitFor(const char* function, const ParameterFile& file)
 
 void AaConfigRadCheckParamsForSwConfig(void)
 {
-    static std::recursive_mutex& once = *new std::recursive_mutex; // the triggers come in several threads
-    std::lock_guard guard(once);
+    AaConfigTagLock order; // the triggers come in several threads, most of them under this lock
     readOnce(global);
     if (!globalOneShot.wasRead)
         readOneShot(__func__, globalOneShot, isCe() && ownsGlobalFiles(__func__));
