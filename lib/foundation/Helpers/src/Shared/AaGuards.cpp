@@ -6,6 +6,7 @@
 #include <cstring>
 #include <ctime>
 #include <fcntl.h>
+#include <sched.h>
 #include <unistd.h>
 
 int aaSharedMutexInit(pthread_mutex_t* mutex, int type)
@@ -38,6 +39,23 @@ static int lockSoon(pthread_mutex_t* mutex)
     return result;
 }
 
+// Whoever sleeps on such a mutex is handed it by the kernel, and until that thread runs it lies idle: one
+// sleeper at a busy lock makes everybody else sleep too, and each turn costs a trip through the kernel. So
+// threads give way for a while first. Real-time threads don't: only their sleep gives the holder their
+// priority.
+static int lockSoonOrGiveWay(pthread_mutex_t* mutex)
+{
+    constexpr int Turns = 200;
+    int result = lockSoon(mutex);
+    if (result != EBUSY || sched_getscheduler(0) != SCHED_OTHER)
+        return result;
+    for (int turn = 0; result == EBUSY && turn < Turns; ++turn) {
+        sched_yield();
+        result = pthread_mutex_trylock(mutex);
+    }
+    return result;
+}
+
 static int lockWithin(pthread_mutex_t* mutex, i32 timeoutMs, clockid_t clock = CLOCK_MONOTONIC)
 {
     timespec until;
@@ -50,12 +68,13 @@ static int lockWithin(pthread_mutex_t* mutex, i32 timeoutMs, clockid_t clock = C
     }
     const int result = pthread_mutex_clocklock(mutex, clock, &until);
     // Kernels before 5.14 know only one clock for such mutexes.
-    return result == EINVAL && clock == CLOCK_MONOTONIC ? lockWithin(mutex, timeoutMs, CLOCK_REALTIME) : result;
+    return result == EINVAL && clock == CLOCK_MONOTONIC ? lockWithin(mutex, timeoutMs, CLOCK_REALTIME)
+                                                        : result;
 }
 
 AaLockResult aaSharedMutexLock(pthread_mutex_t* mutex, i32 timeoutMs)
 {
-    int result = lockSoon(mutex);
+    int result = lockSoonOrGiveWay(mutex);
     if (result == EBUSY)
         result = timeoutMs < 0 ? pthread_mutex_lock(mutex) : lockWithin(mutex, timeoutMs);
     if (result == 0)
