@@ -1,5 +1,4 @@
 #include "RadTable.h"
-#include <cctype>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
@@ -96,7 +95,7 @@ const char* AaConfigRadGetTagString(u32 tag)
     const char* name =
         view->names ? __atomic_load_n(&view->names[radIndexOf(tag)], __ATOMIC_ACQUIRE) : nullptr;
     for (const char* c = name; c && *c; ++c)
-        if (!std::isprint(static_cast<unsigned char>(*c))) {
+        if (*c < ' ' || *c > '~') {
             AaSysLogPrintE(WRN, aaFeatureRad, "%s: Invalid parameter string: tag (%u), domain %u", __func__,
                            radIndexOf(tag), domain);
             return nullptr;
