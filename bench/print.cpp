@@ -1,14 +1,15 @@
 // What does a print cost its thread? Beside it, in the same run: a line of the same text through spdlog's
 // synchronous file logger.
 //
-// The prints go into a log domain as an application's do; a thread takes them out again as the consumer does.
+// The prints go into a log domain as an application's do. It is large enough to keep them all.
 #define FMT_HEADER_ONLY
 #include "AaConfigRad.h"
 #include "AaConfigTag.h"
 #include "AaFile.h"
 #include "AaMem.h"
 #include "AaSysLog.h"
-#include <atomic>
+#include <algorithm>
+#include <barrier>
 #include <chrono>
 #include <cstdio>
 #include <cstdlib>
@@ -22,28 +23,37 @@
 
 using Clock = std::chrono::steady_clock;
 
+// Per print, in rounds that all threads begin together: the best tenth of the rounds, because other work on
+// the machine disturbs some of them.
 static double nanoseconds(int threads, int count, const std::function<void(int)>& work)
 {
-    std::atomic<int> ready{0};
-    std::vector<std::thread> all;
-    std::vector<double> times(static_cast<size_t>(threads));
-    for (int t = 0; t < threads; ++t)
-        all.emplace_back([&, t] {
-            work(0);
-            ++ready;
-            while (ready < threads) {
-            }
-            auto start = Clock::now();
-            for (int i = 0; i < count; ++i)
+    constexpr int perRound = 500;
+    const auto all = size_t(threads);
+    std::barrier together(threads);
+    std::vector<Clock::time_point> begin(all), end(all);
+    std::vector<double> rounds;
+    auto print = [&](size_t thread) {
+        for (int round = 0; round < count / perRound; ++round) {
+            together.arrive_and_wait();
+            begin[thread] = Clock::now();
+            for (int i = 0; i < perRound; ++i)
                 work(i);
-            times[size_t(t)] = std::chrono::duration<double, std::nano>(Clock::now() - start).count() / count;
-        });
-    double sum = 0;
-    for (int t = 0; t < threads; ++t) {
-        all[size_t(t)].join();
-        sum += times[size_t(t)];
+            end[thread] = Clock::now();
+            together.arrive_and_wait();
+            if (thread == 0)
+                rounds.push_back(
+                    std::chrono::duration<double, std::nano>(std::ranges::max(end) - std::ranges::min(begin))
+                        .count() /
+                    perRound);
+        }
+    };
+    {
+        std::vector<std::jthread> running;
+        for (size_t thread = 0; thread < all; ++thread)
+            running.emplace_back(print, thread);
     }
-    return sum / threads;
+    std::ranges::sort(rounds);
+    return rounds[rounds.size() / 10];
 }
 
 int main()

@@ -3,6 +3,7 @@
 #pragma once
 #include "AaBase.h"
 #include <cstdarg>
+#include <cstddef>
 
 class PrintText {
 public:
@@ -18,6 +19,9 @@ public:
 private:
     bool full() const { return length_ >= size_; }
     void took(int wanted);
+    void add(const char* text, size_t length);
+    template <class Number>
+    void addNumber(Number value, int base);
 
     char* buffer_;
     u32 size_;

@@ -23,36 +23,6 @@ bool snapshotTakesPrints()
     return status == SYSLOG_SNAPSHOT_TAKEN || status == SYSLOG_SNAPSHOT_EMPTIED;
 }
 
-void pause()
-{
-#ifdef __x86_64__
-    __builtin_ia32_pause();
-#endif
-}
-
-// A storage is held for a fraction of a microsecond, so it is worth asking again before sleeping. After the
-// first try the pauses are long: handing the storage from core to core costs more than a print, and so the
-// holder makes several prints before the next thread has its turn.
-AaLockResult lockPatiently(pthread_mutex_t* mutex)
-{
-    for (int tries = 0; tries < 20; ++tries) {
-        switch (pthread_mutex_trylock(mutex)) {
-        case 0:
-            return AaLockResult::Locked;
-        case EBUSY:
-            break;
-        case EOWNERDEAD:
-            pthread_mutex_consistent(mutex);
-            return AaLockResult::OwnerDied;
-        default:
-            return aaSharedMutexLock(mutex);
-        }
-        for (int i = tries == 0 ? 40 : 800; i > 0; --i)
-            pause();
-    }
-    return aaSharedMutexLock(mutex);
-}
-
 // Waits in steps, because input may be switched off meanwhile.
 AaLockResult lockWithin(pthread_mutex_t* mutex, u32 timeoutMs)
 {
@@ -88,7 +58,7 @@ void CSyslogStorage::put(u32 severity, u32 length, const char* text, u32 euId, u
         }
         bool patient = timeoutMs >= AA_PRINT_NO_TIMEOUT;
         AaLockResult locked =
-            patient ? lockPatiently(&target->domainMutex) : lockWithin(&target->domainMutex, timeoutMs);
+            patient ? aaSharedMutexLock(&target->domainMutex) : lockWithin(&target->domainMutex, timeoutMs);
         if (locked == AaLockResult::Failed) {
             if (patient)
                 aaLinuxSysLog(LOG_ERR, "%s: pthread_mutex_lock failed ret=%d mutex=%p", name, errno,

@@ -44,6 +44,8 @@ TEST(AaSysLog, TextsOfTheCalls)
         {[] { AaSysLogPrintE(INF, 0x230003, "x"); }, {"EXTLOG/T0x0003, x"}},
         {[] { AaSysLogPrintE(INF, 0x770009, "x"); }, {"D0x0077/T0x0009, x"}},
         {[=] { AaSysLogPrintE(INF, TEST_FEATURE, "%s", none); }, {"EXTLOG/Feature, (null)"}},
+        {[] { AaSysLogPrint(INF, "%d %u %x%s|%-3s|%lld%%", -7, 4000000000u, 0xBEEFu, "", "z", 1ll << 40); },
+         {"-7 4000000000 beef|z  |1099511627776%"}},
         {[=] { AaSysLogPrint(INF, none, 1); }, {"(null)"}},
         {[] { AaSysLogPrint(DBG, "no feature, no rule\r\n"); }, {"no feature, no rule"}},
         {[] { AaSysLogPrintD(INF, 7, "f.c", "x"); }, {"File: f.c, line 7: x"}},
