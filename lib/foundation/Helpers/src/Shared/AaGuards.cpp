@@ -16,7 +16,8 @@ int aaSharedMutexInit(pthread_mutex_t* mutex, int type)
     pthread_mutexattr_setpshared(&attributes, PTHREAD_PROCESS_SHARED);
     pthread_mutexattr_setrobust(&attributes, PTHREAD_MUTEX_ROBUST);
     pthread_mutexattr_settype(&attributes, type);
-    // While a real-time thread waits, the holder has its priority: threads in between would keep it from running.
+    // While a real-time thread waits, the holder has its priority: threads in between would keep it from
+    // running.
     pthread_mutexattr_setprotocol(&attributes, PTHREAD_PRIO_INHERIT);
     int result = pthread_mutex_init(mutex, &attributes);
     if (result == ENOTSUP) { // a kernel without it
@@ -39,19 +40,21 @@ static int lockSoon(pthread_mutex_t* mutex)
     return result;
 }
 
-// Whoever sleeps on such a mutex is handed it by the kernel, and until that thread runs it lies idle: one
-// sleeper at a busy lock makes everybody else sleep too, and each turn costs a trip through the kernel. So
-// threads give way for a while first. Real-time threads don't: only their sleep gives the holder their
-// priority.
-static int lockSoonOrGiveWay(pthread_mutex_t* mutex)
+// Whoever waits for such a mutex in the kernel is handed it there, and until that thread runs it lies idle:
+// one waiter at a busy lock makes everybody else wait there too, and each turn costs a trip through the
+// kernel. So threads come back a few times first. Real-time threads don't: only the kernel gives the holder
+// their priority.
+static int lockAfterNaps(pthread_mutex_t* mutex)
 {
-    constexpr int Turns = 200;
+    constexpr int Naps = 20;
+    constexpr timespec Nap{0, 20000};
     int result = lockSoon(mutex);
     if (result != EBUSY || sched_getscheduler(0) != SCHED_OTHER)
         return result;
-    for (int turn = 0; result == EBUSY && turn < Turns; ++turn) {
-        sched_yield();
-        result = pthread_mutex_trylock(mutex);
+    AaCancelGuard cancel;
+    for (int nap = 0; result == EBUSY && nap < Naps; ++nap) {
+        nanosleep(&Nap, nullptr);
+        result = lockSoon(mutex);
     }
     return result;
 }
@@ -74,7 +77,7 @@ static int lockWithin(pthread_mutex_t* mutex, i32 timeoutMs, clockid_t clock = C
 
 AaLockResult aaSharedMutexLock(pthread_mutex_t* mutex, i32 timeoutMs)
 {
-    int result = lockSoonOrGiveWay(mutex);
+    int result = lockAfterNaps(mutex);
     if (result == EBUSY)
         result = timeoutMs < 0 ? pthread_mutex_lock(mutex) : lockWithin(mutex, timeoutMs);
     if (result == 0)
