@@ -41,10 +41,8 @@ struct SAaSysLogShared {
     SharedU32 isMasterNode;
     SharedU32 euNamePrintingEnabled;
     SharedU32 snapshotStatus; // ESyslogSnapshotStatus
-    SharedU32 consumerSleeps; // 1: whoever stores a print wakes it, see aaSyslogWakeConsumer
 };
-static_assert(offsetof(SAaSysLogShared, consumerSleeps) == 2080 &&
-              offsetof(SAaSysLogShared, printLength) == 76 &&
+static_assert(sizeof(SAaSysLogShared) == 2080 && offsetof(SAaSysLogShared, printLength) == 76 &&
               offsetof(SAaSysLogShared, domainRegistrationMutex) == 616 &&
               offsetof(SAaSysLogShared, logFolder) == 1646 &&
               offsetof(SAaSysLogShared, interruptPrintMutex) == 1888 &&
@@ -59,14 +57,16 @@ SAaSysLogBuffer* AaSysLogGetLogDomainBuffer(u32 domainId);
 CSyslogStorage* aaSyslogCurrentStorage();
 const CSyslogPrint* aaSyslogCurrentPrint();
 
-// The consumer looks for prints every 10 ms, but sleeps on while there are none. A print that comes first
-// into a storage wakes it; the word is a futex.
-void aaSyslogWakeSleepingConsumer(SAaSysLogShared& shared);
+// The consumer looks for prints every 10 ms, but sleeps on while there are none. Then this word is 1, and
+// whoever stores a print wakes it; the word is a futex. It is the last one of the default domain's runtime
+// file, behind the ring. NULL while that is not mapped.
+SharedU32* aaSyslogConsumerSleeps();
+void aaSyslogWakeSleepingConsumer(SharedU32& sleeps);
 inline void aaSyslogWakeConsumer()
 {
-    SAaSysLogShared* shared = aaSyslogShared();
-    if (shared && shared->consumerSleeps != 0) [[unlikely]]
-        aaSyslogWakeSleepingConsumer(*shared);
+    SharedU32* sleeps = aaSyslogConsumerSleeps();
+    if (sleeps && *sleeps != 0) [[unlikely]]
+        aaSyslogWakeSleepingConsumer(*sleeps);
 }
 
 u32 AaSysLogGetStorageObjectSize();

@@ -60,7 +60,7 @@ struct CSyslogStorage {
     bool putCopy(const void* object, u32 size);
 
     bool isFull(); // counts a skipped print when it is
-    u32 fullnessPercent() const;
+    u32 fullnessPercent();
     u32 capacity() const;         // of the ring, in bytes
     u32 count();                  // objects not yet taken out
     bool setLoadLevel(u32 level); // false and a print for an invalid one

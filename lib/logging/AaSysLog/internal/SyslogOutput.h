@@ -21,7 +21,8 @@ public:
     static Device* getDeviceByVariant(EVariant variant);
     static bool isActive(); // packets are worth keeping
 
-    // EAaSysLogDeviceId bits; gives those still awaited.
+    // EAaSysLogDeviceId bits; gives those still awaited. A new service awaits them all.
+    static void awaitOutput();
     static u32 informOutputReady(u32 ready);
     static void forceOutputActivation();
 

@@ -56,6 +56,9 @@ constexpr struct {
     {"flowhigh", &Config::flowHigh, 1, 0xFFFFFFFF},
     {"hlNotificationWatermark_01", &Config::highWatermark, 1, 100},
     {"hlNotificationWatermark_02", &Config::extraHighWatermark, 1, 100},
+    {"hlThreshold_01", &Config::hlThreshold_01, 0, 100},
+    {"hlThreshold_02", &Config::hlThreshold_02, 0, 100},
+    {"hlThreshold_03", &Config::hlThreshold_03, 0, 100},
     {"inputlevel", &Config::inputLevel, 1, 6},
     {"outputlevel", &Config::outputLevel, 1, 6},
 };

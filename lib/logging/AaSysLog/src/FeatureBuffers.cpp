@@ -108,6 +108,7 @@ void put(Element& element, NewPrint& print)
     while (!(payload = CBipoBuffer_PutReserve(ring, print.size())))
         if (!dropOldest(ring))
             return; // no room for it even alone
+    print.head.time = aaUtcNow();
     print.head.domainId = aaSyslogProcess.domain;
     print.head.printNumber = ++element.putCount % 255 + 1;
     print.write(payload);

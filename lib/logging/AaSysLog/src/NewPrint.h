@@ -6,7 +6,8 @@
 #include <cstdio>
 #include <cstring>
 
-// A print before it has its place: all that can be found out without the lock.
+// A print before it has its place: all that can be found out without the lock. Time, domain and number follow
+// under it, so that they rise from print to print.
 struct NewPrint {
     SSyslogStorageObject head;
     const char* text;
@@ -16,7 +17,6 @@ struct NewPrint {
 
     NewPrint(u32 severity, u32 length, const char* printText, u32 euId, u32 featureId) : text(printText)
     {
-        head.time = aaUtcNow();
         head.severity = u16(severity);
         head.length = u16(std::min(length, 0xFFFFu));
         lineEnds[0] = lastOf('\r');

@@ -51,8 +51,11 @@ void processNormal(u32 severity, u32 length, const char* text, u32 featureId, u3
 
 CSyslogPrint formatterNow()
 {
-    const CSyslogPrint* print = aaSyslogCurrentPrint();
-    return print ? *print : lastPrint;
+    if (const CSyslogPrint* print = aaSyslogCurrentPrint())
+        return *print;
+    CSyslogPrint none{};
+    none.construct("LINUX");
+    return none;
 }
 
 void processUnbuffered(u32 severity, u32 length, const char* text, u32, u32)
@@ -67,28 +70,37 @@ void processUnbuffered(u32 severity, u32 length, const char* text, u32, u32)
     console.write(n, line);
 }
 
-u32 formatLimited(char* line, u8 number, const SAaSysLogTime& time, u32 euId, u32 severity, const char* text,
-                  u32 length)
+u32 formatLimited(CSyslogPrint formatter, char* line, u8 number, const SAaSysLogTime& time, u32 euId,
+                  u32 severity, const char* text, u32 length)
 {
-    CSyslogPrint formatter = formatterNow();
     formatter.maxLength = SYSLOG_PRINT_LENGTH;
     u32 domain = aaSyslogProcess.domain;
     return formatter.formatLimited(line, number, domain < AASYSLOG_DOMAIN_COUNT ? domain : 0, time, euId,
                                    severity, text, length);
 }
 
-// To the Linux system log; or to the file that is named for the shutdown, where other modes print nothing.
-void processLinux(u32 severity, u32 length, const char* text, u32, u32)
+// To the Linux system log, or to the file that QOX_SHUTDOWN_LOGFILE names. That file takes the prints of the
+// shutdown alone, and while it is named no others go to the Linux system log.
+void writeOutside(const CSyslogPrint& formatter, const char* file, u32 severity, u32 length, const char* text)
 {
     char line[SYSLOG_PRINT_LENGTH];
-    u32 n = formatLimited(line, 0, aaUtcNow(), aaPrinterThreadId(), severity, text, length) - 1;
-    if (const char* path = getenv("QOX_SHUTDOWN_LOGFILE")) {
-        if (printMode == PrintMode::Shutdown)
-            aaAppendToFile(path, line, n);
-        return;
-    }
+    u32 n = formatLimited(formatter, line, 0, aaUtcNow(), aaPrinterThreadId(), severity, text, length) - 1;
+    if (file)
+        return aaAppendToFile(file, line, n);
     const char* ident = getenv("QOX_SHUTDOWN_LOG_TAG");
     aaLinuxSysLogWrite(LOG_INFO, ident ? ident : "QOX", true, line, n);
+}
+
+void processLinux(u32 severity, u32 length, const char* text, u32, u32)
+{
+    if (!getenv("QOX_SHUTDOWN_LOGFILE"))
+        writeOutside(formatterNow(), nullptr, severity, length, text);
+}
+
+// The logs may be unmapped at any moment now.
+void processShutdown(u32 severity, u32 length, const char* text, u32, u32)
+{
+    writeOutside(lastPrint, getenv("QOX_SHUTDOWN_LOGFILE"), severity, length, text);
 }
 
 // The one output device of limited mode.
@@ -110,7 +122,7 @@ void writeToLimitedDevice(u32 severity, u32 length, const char* text)
     if (!device.name[0])
         return;
     char line[SYSLOG_PRINT_LENGTH];
-    u32 n = formatLimited(line, ++number, {}, 0, severity, text, length);
+    u32 n = formatLimited(formatterNow(), line, ++number, {}, 0, severity, text, length);
     if (device.write(device.context, n, line) >= i32(n))
         return;
     {
@@ -134,7 +146,7 @@ constexpr Pipeline normal{roomWhenAllowed, processNormal, true};
 constexpr Pipeline limited{roomInStorage, processLimited, true};
 constexpr Pipeline unbuffered{roomWhenAllowed, processUnbuffered, true};
 constexpr Pipeline linuxOutput{roomWhenAllowed, processLinux, true};
-constexpr Pipeline shutdown{roomAlways, processLinux, false};
+constexpr Pipeline shutdown{roomAlways, processShutdown, false};
 
 } // namespace
 

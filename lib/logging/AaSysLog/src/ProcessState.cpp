@@ -44,6 +44,16 @@ CSyslogStorage* aaSyslogCurrentStorage()
     return buffer ? &buffer->storage : nullptr;
 }
 
+SharedU32* aaSyslogConsumerSleeps()
+{
+    SAaSysLogShared* shared = aaSyslogShared();
+    auto* file = reinterpret_cast<char*>(aaSyslogProcess.buffers[AASYSLOG_DOMAIN_DEFAULT].load());
+    if (!shared || !file)
+        return nullptr;
+    const u32 words = shared->runtimeBinSize[AASYSLOG_DOMAIN_DEFAULT] / sizeof(SharedU32);
+    return reinterpret_cast<SharedU32*>(file) + words - 1;
+}
+
 const CSyslogPrint* aaSyslogCurrentPrint()
 {
     SAaSysLogBuffer* buffer = aaSyslogProcess.current.load(std::memory_order_acquire);

@@ -37,8 +37,10 @@ u32 CSyslogStorage::capacity() const
     return reinterpret_cast<const CBipBuffer*>(ring + 13)->dataSize;
 }
 
-u32 CSyslogStorage::fullnessPercent() const
+u32 CSyslogStorage::fullnessPercent()
 {
+    constexpr i32 patienceMs = 100; // whoever holds it for longer does not print into it
+    StorageLock lock(*this, patienceMs);
     u32 size = capacity();
     return size ? u32(u64(held()) * 100 / size) : 0;
 }

@@ -91,6 +91,7 @@ u32 CSyslogStorage::putLocked(NewPrint& print)
             isFull_ = 1;
         return 5;
     }
+    print.head.time = aaUtcNow();
     print.head.domainId = domainId;
     print.head.printNumber = ++putCounter % 255 + 1;
     print.write(payload);

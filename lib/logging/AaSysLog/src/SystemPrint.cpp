@@ -8,6 +8,7 @@
 #include "Printer.h"
 #include "ProcessState.h"
 #include "SelfPrint.h"
+#include "StorageLock.h"
 #include "Tags.h"
 #include "UtcClock.h"
 #include <algorithm>
@@ -34,7 +35,8 @@ void sendToLocalService(u16 id)
 bool aaSyslogInterruptPrintBegin()
 {
     SAaSysLogShared* shared = aaSyslogShared();
-    if (!shared)
+    StorageBusy busy; // a signal handler must not wait for the thread that it interrupts
+    if (!shared || !busy.first())
         return false;
     AaSharedLock lock(&shared->interruptPrintMutex);
     if (!lock.held() || shared->currentNumberPrintI >= shared->maxNumberPrintI)
@@ -48,6 +50,7 @@ void aaSyslogInterruptPrintEnd()
     SAaSysLogShared* shared = aaSyslogShared();
     if (!shared)
         return;
+    StorageBusy busy;
     AaSharedLock lock(&shared->interruptPrintMutex);
     if (shared->currentNumberPrintI != 0)
         shared->currentNumberPrintI = shared->currentNumberPrintI - 1;

@@ -189,8 +189,11 @@ TEST(AaSysLogStorage, KilledPrintersLeaveTheLogWhole)
         std::string name = "child" + std::to_string(round);
         TestProcess child("syslogEndlessPrinter", {name});
         ASSERT_EQ("running", child.readLine());
-        for (int i = 0; i < 300 + round * 7; ++i)
+        for (int i = 0; i < 300 + round * 7; ++i) {
+            if (node.storage().fullnessPercent() > 50)
+                check();
             AaSysLogPrintE(ERR, TEST_FEATURE, "parent %d end", printed++);
+        }
         child.kill(SIGKILL);
         child.wait();
         check();

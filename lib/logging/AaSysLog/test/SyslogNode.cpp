@@ -2,6 +2,7 @@
 #include "AaFile.h"
 #include <algorithm>
 #include <cstdlib>
+#include <filesystem>
 
 static u32 radValues[4];
 
@@ -25,6 +26,7 @@ SyslogNode::SyslogNode(const std::string& parentsFolder) : folder(parentsFolder)
     AaFileCeStartup();
     AaFileEeStartup();
     AaConfigTagSetU32("qox.service.aasyslog.buffersize", 0x2000000);
+    std::filesystem::create_directories(folder + "/aasyslog"); // the service does it once in a process
     AaSysLogInitCe();
     waitFor([] { // until the service's thread has nothing more to say: SysCom never comes
         auto lines = drain();

@@ -15,10 +15,10 @@
 
 static_assert(sizeof(SharedU32) == sizeof(int));
 
-void aaSyslogWakeSleepingConsumer(SAaSysLogShared& shared)
+void aaSyslogWakeSleepingConsumer(SharedU32& sleeps)
 {
-    shared.consumerSleeps = 0;
-    syscall(SYS_futex, &shared.consumerSleeps, FUTEX_WAKE, 1, nullptr, nullptr, 0);
+    sleeps = 0;
+    syscall(SYS_futex, &sleeps, FUTEX_WAKE, 1, nullptr, nullptr, 0);
 }
 
 namespace {
@@ -83,7 +83,7 @@ u32 consume(void* argument)
             consumer.runSnapshot(rate.value);
 
         AaSysLogLockLogConsumer();
-        SharedU32& sleeps = aaSyslogShared()->consumerSleeps;
+        SharedU32& sleeps = *aaSyslogConsumerSleeps();
         sleeps = idle >= PASSES_BEFORE_SLEEP; // before the pass: a print that it misses wakes us
         consumer.handlePrintOut(rate.batch);
         if (!consumer.foundPrints() && idle == PASSES_BEFORE_SLEEP)

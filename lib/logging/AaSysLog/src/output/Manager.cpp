@@ -30,7 +30,7 @@ constexpr u32 HELD_BYTES = 0xF00000;
 
 struct State {
     std::map<u32, std::unique_ptr<Device>> devices;
-    u32 awaited = SYSLOG_DEVICE_ID_UDP | SYSLOG_DEVICE_ID_SIC | SYSLOG_RAD_SYNCHED | SYSLOG_MASTERNID_SET;
+    u32 awaited = 0;
     std::optional<PacketBuffer> held;
 };
 
@@ -103,6 +103,11 @@ Device* Manager::getDeviceByVariant(EVariant variant)
 bool Manager::isActive()
 {
     return !state().devices.empty() || state().awaited != 0;
+}
+
+void Manager::awaitOutput()
+{
+    state().awaited = SYSLOG_DEVICE_ID_UDP | SYSLOG_DEVICE_ID_SIC | SYSLOG_RAD_SYNCHED | SYSLOG_MASTERNID_SET;
 }
 
 u32 Manager::informOutputReady(u32 ready)

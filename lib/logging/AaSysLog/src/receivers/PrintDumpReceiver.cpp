@@ -143,12 +143,12 @@ private:
         if (size < ssize_t(HEADER_SIZE)) {
             selfPrint(WRN, "%s: received corrupted packet! packetSize=%i less than header size", name,
                       int(size));
-            return Failed;
+            return size < 0 ? Failed : GoOn; // a bad datagram must not end it for everybody else
         }
         const u32 total = aaMsg::length(buffer_.get());
         if (total != u32(size)) {
             selfPrint(WRN, "%s: received corrupted packet! packetSize=%i msgSize=%u", name, int(size), total);
-            return Failed;
+            return GoOn;
         }
         handleMessage();
         return GoOn;
@@ -232,7 +232,7 @@ u32 receive(void* argument)
         Result result;
         while ((result = receiver.receiveMessage()) == GoOn) {
         }
-        if (result == Failed) // somebody's bad datagram must not end it for everybody else
+        if (result == Failed)
             pauseBeforeRetry();
     }
     selfPrint(INF, "%s: OUT!", THREAD);

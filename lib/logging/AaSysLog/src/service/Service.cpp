@@ -198,6 +198,7 @@ void CSyslogService::construct(CSyslogStorage* defaultStorage, CSyslogFilter* no
     filter = nodeFilter;
     print = defaultPrint;
     aaSyslogInterruptPrintSetMaximum(MAXIMUM_INTERRUPT_PRINTS);
+    aaSysLog::devices::Manager::awaitOutput();
     handleSystemPostmortemsProcess();
     aaSyslogSystemActivate();
 }

@@ -177,9 +177,11 @@ void handleStartupLogFull(CSyslogService& service, Request& request)
         selfPrint(DBG, "Change priority from %d to %d", from, to);
         AaProEuSetPri(service.euId, to);
     };
+    AaSysLogUnlockLogConsumer(); // it takes seconds, and nobody else uses the file any more
     changePriority(own, low);
     if (CSyslogCompress_CompressFile(packed.c_str(), file.c_str(), full.logDomain) != 0)
         selfPrint(WRN, "CSyslogCompress_CompressFile failed source=%s dest=%s", file.c_str(), packed.c_str());
     changePriority(low, own);
+    AaSysLogLockLogConsumer();
     service.startupFileDevices[full.logDomain].construct("", 0);
 }
