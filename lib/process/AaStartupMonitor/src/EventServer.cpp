@@ -12,7 +12,7 @@
 namespace {
 constexpr mode_t permissions = 0770;
 constexpr int backlog = 128;
-constexpr size_t maxClients = 64; // the others wait in the backlog
+constexpr size_t maxClients = 64; // one more takes the place of the one that has been silent longest
 constexpr auto patience = std::chrono::seconds(1);
 
 void printUnexpected(const EE_InfoEvent& event, size_t length)
@@ -78,6 +78,10 @@ void EventServer::accept()
     ucred peer{};
     socklen_t size = sizeof peer;
     getsockopt(fd, SOL_SOCKET, SO_PEERCRED, &peer, &size);
+    if (clients_.size() == maxClients) {
+        close(clients_.front().fd);
+        clients_.erase(clients_.begin());
+    }
     clients_.push_back({fd, peer.pid, Clock::now() + patience});
 }
 
@@ -106,8 +110,7 @@ void EventServer::serve(const std::function<bool(const EE_InfoEvent&)>& handle)
         std::vector<pollfd> sockets;
         for (const Client& client : clients_)
             sockets.push_back({client.fd, POLLIN, 0});
-        if (clients_.size() < maxClients)
-            sockets.push_back({server_, POLLIN, 0});
+        sockets.push_back({server_, POLLIN, 0});
         int timeout = -1;
         if (!clients_.empty()) {
             using std::chrono::milliseconds;
@@ -116,7 +119,6 @@ void EventServer::serve(const std::function<bool(const EE_InfoEvent&)>& handle)
         }
         poll(sockets.data(), sockets.size(), timeout);
 
-        const bool newClient = sockets.size() > clients_.size() && sockets.back().revents;
         std::vector<Client> waiting;
         for (size_t i = 0; i < clients_.size(); ++i) {
             Client& client = clients_[i];
@@ -131,7 +133,7 @@ void EventServer::serve(const std::function<bool(const EE_InfoEvent&)>& handle)
                 return;
         }
         clients_ = std::move(waiting);
-        if (newClient)
+        if (sockets.back().revents)
             accept();
     }
 }

@@ -48,7 +48,7 @@ protected:
 
 TEST_F(AaStartupMonitor, NeitherSilentNorLyingClientsDelayAnybody)
 {
-    int silent[5];
+    int silent[70];
     for (int& fd : silent)
         fd = connect();
     EXPECT_EQ(3, write(silent[0], "abc", 3));
