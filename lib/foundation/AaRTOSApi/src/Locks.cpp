@@ -62,7 +62,9 @@ int lock(pthread_mutex_t* mutex, u32& ownerWord, u32& deadOwner)
 void reportDeadOwner(u32 owner)
 {
     AaCancelGuard cancel;
-    reportLockError("rtos_check_and_lock_mutex", EOWNERDEAD, owner == NoOffset ? 0 : owner);
+    // Who dies before it has noted itself leaves the name of an earlier holder.
+    const bool known = owner != NoOffset && !aaThreadAlive(owner);
+    reportLockError("rtos_check_and_lock_mutex", EOWNERDEAD, known ? owner : 0);
 }
 
 } // namespace
