@@ -14,8 +14,9 @@ class On(Application):
 
 
 def restart(test, node):
-    daemon = subprocess.check_output(["pgrep", "-f", f"qoxd {node}/early.xml"])
-    os.kill(int(daemon), signal.SIGKILL)
+    daemon = int(subprocess.check_output(["pgrep", "-f", f"qoxd {node}/early.xml"]))
+    os.kill(daemon, signal.SIGKILL)
+    test.assertTrue(wait_for(lambda: not os.path.exists(f"/proc/{daemon}")))  # it holds the node's lock until then
     os.remove(f"{node}/ready")
     process = subprocess.Popen([f"{node}/enter", "qoxd", f"{node}/early.xml"], stdin=subprocess.DEVNULL,
                                stdout=subprocess.DEVNULL, stderr=subprocess.DEVNULL, start_new_session=True)
