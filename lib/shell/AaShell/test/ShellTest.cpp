@@ -1,7 +1,10 @@
 #include "../src/core/CommandTable.h"
 #include "../src/core/ExecutionLog.h"
+#include "../src/processes/ProcessTable.h"
 #include "AaConfigRad.h"
 #include "AaConfigTag.h"
+#include "AaPro.h"
+#include "AaShm.h"
 #include "TestProcess.h"
 #include <fstream>
 #include <gtest/gtest.h>
@@ -148,4 +151,25 @@ TEST_F(ShellTest, ALoggedExecutionIsWrittenByLines)
             lines.push_back(text.substr(at + 9, text.find('\r') - at - 9));
     remove(file.c_str());
     EXPECT_EQ((std::vector<std::string>{"talk now", "abcdef", "one", "two,", "without end"}), lines);
+}
+
+// A killed process leaves its row, and a later one may get its thread number.
+TEST_F(ShellTest, ANewProcessKeepsTheSocketOfItsNumber)
+{
+    AaShellProcessInitCe();
+    AaShellProcessInitEe();
+    const u32 own = AaProEuCurrent();
+    auto* rows = static_cast<SAaShellProcess*>(OpenAndMapShmObj("AASHELL_PROC_TABLE", 2400));
+    rows[0] = {own, 0x7FFFFFF0, "killed"};
+    char path[108];
+    ASSERT_EQ(0, AaShellProcessGetUdsName(own, path, sizeof path));
+    std::ofstream(path) << "in use";
+
+    aaShellProcessEnter(own);
+    EXPECT_EQ(0, access(path, F_OK));
+    ASSERT_EQ(1u, aaShellProcesses().size());
+    EXPECT_EQ(AaProEeCurrent(), aaShellProcesses()[0].eeId);
+    UnmapShmObj(rows, 2400);
+    AaShellProcessUninitEe();
+    EXPECT_NE(0, access(path, F_OK));
 }

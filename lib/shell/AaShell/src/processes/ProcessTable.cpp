@@ -180,17 +180,23 @@ std::vector<SAaShellProcess> aaShellProcesses()
             if (row.euId)
                 living.push_back(row);
     });
-    std::vector<u32> dead;
+    std::vector<SAaShellProcess> dead;
     std::erase_if(living, [&](auto& row) {
         if (aaThreadAlive(row.eeId, row.euId))
             return false;
-        dead.push_back(row.euId);
+        dead.push_back(row);
         return true;
     });
     if (!dead.empty())
         withRows([&] {
-            removeRows([&](auto& row) { return std::count(dead.begin(), dead.end(), row.euId) != 0; });
+            removeRows([&](auto& row) {
+                return std::any_of(dead.begin(), dead.end(), [&](auto& gone) {
+                    return gone.eeId == row.eeId && gone.euId == row.euId;
+                });
+            });
         });
-    std::for_each(dead.begin(), dead.end(), removeSocket);
+    for (const SAaShellProcess& row : dead)
+        if (!aaThreadAlive(row.euId)) // else the number, and with it the socket, has a new owner
+            removeSocket(row.euId);
     return living;
 }
