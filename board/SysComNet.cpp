@@ -7,6 +7,9 @@
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <fcntl.h>
+#include <mutex>
+#include <set>
 #include <string>
 #include <sys/ioctl.h>
 #include <sys/stat.h>
@@ -20,6 +23,8 @@ constexpr size_t headerSize = 16;
 constexpr int sendBuffer = 4 << 20;
 
 std::atomic<u16> localNode{0};
+std::mutex ownLock;                           // on the next
+std::set<u16>& ownCpids = *new std::set<u16>; // that this process has bound at the own node
 
 i32 fail(int error)
 {
@@ -114,7 +119,7 @@ u16 bigEndian(const u8* bytes)
     return u16(bytes[0] << 8 | bytes[1]);
 }
 
-bool removeStale(i32 socket, const File& file)
+bool removeStale(const File& file)
 {
     const int probe = ::socket(AF_UNIX, SOCK_DGRAM | SOCK_CLOEXEC, 0);
     const bool isStale =
@@ -126,9 +131,18 @@ bool removeStale(i32 socket, const File& file)
 
 } // namespace
 
+// Sockets of the own node follow its id.
 void SysComNetSetLocalNode(u16 nodeId)
 {
-    localNode = nodeId;
+    const u16 before = localNode.exchange(nodeId);
+    if (before == nodeId || !before || !nodeId)
+        return;
+    std::lock_guard held(ownLock);
+    for (const u16 cpid : ownCpids) {
+        const File file(nodeId, cpid);
+        removeStale(file);
+        renameat2(AT_FDCWD, File(before, cpid).path(), AT_FDCWD, file.path(), RENAME_NOREPLACE);
+    }
 }
 
 i32 SysComNetSocket(i32 type)
@@ -154,11 +168,17 @@ i32 SysComNetBind(i32 socket, const sockaddr* address, socklen_t length)
         return fail(ENAMETOOLONG);
     if (mkdir(folder().c_str(), 0770) && errno != EEXIST)
         return -1;
-    if (bind(socket, file.address(), file.length()) == 0)
-        return 0;
-    if (errno != EADDRINUSE || !removeStale(socket, file))
-        return fail(errno == ECONNREFUSED ? EADDRINUSE : errno);
-    return bind(socket, file.address(), file.length());
+    if (bind(socket, file.address(), file.length())) {
+        if (errno != EADDRINUSE || !removeStale(file))
+            return fail(errno == ECONNREFUSED ? EADDRINUSE : errno);
+        if (bind(socket, file.address(), file.length()))
+            return -1;
+    }
+    if (node == localNode) {
+        std::lock_guard held(ownLock);
+        ownCpids.insert(cpid);
+    }
+    return 0;
 }
 
 i32 SysComNetGetSockName(i32 socket, sockaddr* address, socklen_t* length)
@@ -220,7 +240,8 @@ ssize_t SysComNetSend(i32 socket, const void* data, size_t length, i32 flags)
     const u16 node = bigEndian(header + 4);
     for (const u16 cpid : {bigEndian(header + 6), u16(SYSCOMNET_ANY), u16(SYSCOMNET_ORPHANS)}) {
         const File file(node, cpid);
-        if (access(file.path(), F_OK)) // costs less than a send in vain, which copies the data first
+        // Where there seldom is a file, a look costs less than a send in vain, which copies the data first.
+        if (cpid != SYSCOMNET_ORPHANS && access(file.path(), F_OK))
             continue;
         const ssize_t sent = sendToFile(socket, data, length, flags, file);
         if (sent >= 0 || !isAbsent(errno))

@@ -10,12 +10,16 @@
 
 class ForeignPeer {
 public:
-    explicit ForeignPeer(const std::string& address) : socket_(::socket(AF_UNIX, SOCK_DGRAM, 0))
+    explicit ForeignPeer(const std::string& address)
+        : socket_(::socket(AF_UNIX, SOCK_DGRAM, 0)), own_(file(address)),
+          isBound_(bind(socket_, reinterpret_cast<const sockaddr*>(&own_), sizeof own_) == 0)
     {
-        const sockaddr_un own = file(address);
-        isBound_ = bind(socket_, reinterpret_cast<const sockaddr*>(&own), sizeof own) == 0;
     }
-    ~ForeignPeer() { close(socket_); }
+    ~ForeignPeer()
+    {
+        close(socket_);
+        unlink(own_.sun_path);
+    }
     ForeignPeer(const ForeignPeer&) = delete;
     ForeignPeer& operator=(const ForeignPeer&) = delete;
 
@@ -58,5 +62,6 @@ private:
     }
 
     const int socket_;
-    bool isBound_ = false;
+    const sockaddr_un own_;
+    const bool isBound_;
 };

@@ -1,5 +1,6 @@
 #include "../../AaSysCom/test/SysComNode.h"
 #include "AaSysComLinkInternal.h"
+#include "AaSysTime.h"
 #include "ForeignPeer.h"
 #include <csignal>
 #include <filesystem>
@@ -78,7 +79,7 @@ TEST_F(LinkTest, SpeaksPlainMessages)
     const std::vector<u8> expected = {
         0,         0,    0x20, 0x03, 0x13, 0x01, 0x07, 0x00, 0x10, 0x11, u8(self_ >> 8),
         u8(self_), 0x00, 0x14, 0,    0,    'A',  'B',  'C',  'D'};
-    for (const bool inEuContext : {true, false}) { // the sending thread sends itself, or the link's EU does
+    for (const bool inEuContext : {false, true}) { // the sending thread sends itself, or the link's EU does
         AaSysComLinkSendigInEuContext(inEuContext);
         AaSysComMsgSendC(0x2003, "ABCD", 4, aaSysComAddress(0x700, foreignNid), self_, 0);
         EXPECT_EQ(peer.receive(), expected);
@@ -99,7 +100,7 @@ TEST_F(LinkTest, SpeaksPlainMessages)
 TEST_F(LinkTest, MessagesToAbsentNodesAreRecorded)
 {
     EXPECT_EQ(AaSysComRegisterForErrors(self_), 1u);
-    for (const bool inEuContext : {true, false}) {
+    for (const bool inEuContext : {false, true}) {
         const u16 nid = inEuContext ? 0x1999 : 0x1998;
         AaSysComLinkSendigInEuContext(inEuContext);
         AaSysComMsgSendC32(0x2003, nullptr, 0, aaSysComAddress(0x610, nid), self_);
@@ -113,6 +114,7 @@ TEST_F(LinkTest, MessagesToAbsentNodesAreRecorded)
         EXPECT_EQ(drop.major, 16u);
         EXPECT_EQ(drop.minor, EHOSTUNREACH);
     }
+    AaSysComDeregisterForErrors(self_);
 }
 
 // Whatever arrives, the node goes on as before.
@@ -202,7 +204,7 @@ TEST_F(LinkTest, ANodeThatHangsCostsItsSendersLittle)
     while (!dropped())
         send(1);
     const auto start = Clock::now();
-    send(20);
+    send(1000);
     EXPECT_LT(Clock::now() - start, std::chrono::seconds(1));
     while (!peer.receive(10).empty())
         ;
@@ -222,6 +224,33 @@ TEST_F(LinkTest, BindsReceiveForOtherNodesToo)
     void* m = AaSysComMsgReceive(5000000);
     EXPECT_NE(m, nullptr);
     AaSysComMsgDestroy(&m);
+}
+
+// The link's own EU sends here: messages for the hanging node gather at it.
+TEST_F(LinkTest, ANodeThatHangsDoesNotFillThePool)
+{
+    const ForeignPeer peer("1301.fffe");
+    AaSysComLinkSendigInEuContext(false);
+    for (u32 i = 0, poolSize = 16 << 20; i < 2 * poolSize / 65536; ++i) {
+        void* m = AaSysComMsgCreate(0x2003, 60000, aaSysComAddress(0x700, foreignNid));
+        AaSysComMsgSendS(&m, self_);
+        AaSysTimeSleep(1, EAaSysTimeScale_Milliseconds);
+    }
+    EXPECT_TRUE(waitFor([] { return AaSysComGetIpcMessagePoolUsage() < 5; }));
+    AaSysComLinkSendigInEuContext(true);
+}
+
+TEST_F(LinkTest, ANodeIsReachedByItsNewId)
+{
+    const ForeignPeer peer("1301.fffe");
+    const u16 newNid = 0x1012, cpid = aaSysComCpid(self_);
+    AaConfigTagSetU16("qox.service.aasyscom.ownnid", newNid);
+    EXPECT_TRUE(
+        peer.send("1012.fffe", ForeignPeer::message(0x2003, aaSysComAddress(cpid, newNid), 0x13010700)));
+    void* m = AaSysComMsgReceive(5000000);
+    EXPECT_NE(m, nullptr);
+    AaSysComMsgDestroy(&m);
+    AaConfigTagSetU16("qox.service.aasyscom.ownnid", testNid);
 }
 
 TEST_F(LinkTest, LivesAsLongAsAHopUsesIt)

@@ -2,6 +2,7 @@
 #include "Sockets/SocketExceptions.h"
 #include "AaSysComInternal.h"
 #include "Kernel/KernelLinkLog.h"
+#include "Threads/PoolRoom.h"
 
 namespace AaSysComLink {
 
@@ -13,16 +14,15 @@ void dropUnsent(void** message, i32 error)
     AaSysComReportCommError(aaSysComCpid(aaMsg::receiver(*message)), u32(error), message);
 }
 
-void ConnectionlessSocketSender::sendOnSocket(void** message) const
+void ConnectionlessSocketSender::sendOnSocket(const void* message, i32 flags) const
 {
     const auto debug = [&](const char* format) {
-        LightLoggerLogDebug(kernelLinkFeature, "sendOnSocket", nullptr, format, aaMsg::id(*message),
-                            aaMsg::sender(*message), aaMsg::receiver(*message));
+        LightLoggerLogDebug(kernelLinkFeature, "sendOnSocket", nullptr, format, aaMsg::id(message),
+                            aaMsg::sender(message), aaMsg::receiver(message));
     };
     debug("Sending message to SysCom socket, msgId=%#x, sender=%#x, receiver=%#x");
-    socket_->send(AaSysComMsgGetBulkMsg(*message), AaSysComMsgGetBulkMsgLength(*message));
+    socket_->send(message, AaSysComMsgGetBulkMsgLength(message), flags);
     debug("Message sent, msgId=%#x, sender=%#x, receiver=%#x");
-    AaSysComMsgDestroy(message);
 }
 
 void ConnectionlessSocketSender::sendMessage() const
@@ -31,34 +31,24 @@ void ConnectionlessSocketSender::sendMessage() const
     void* message = AaSysComMsgReceive(second);
     if (!message)
         return;
-    const u16 nid = aaSysComNid(aaMsg::receiver(message));
-    const u32 retries = retries_.of(nid);
-    for (u32 left = retries;; --left) {
-        const auto start = Retries::Clock::now();
-        try {
-            sendOnSocket(&message);
-            retries_.sent(nid);
-            if (left < retries)
-                AaSysLogPrintE(Wrn, kernelLinkFeature,
-                               "ConnectionlessSocketSender::%s: Finally sent a message, retries left: %u",
-                               __func__, left);
-            return;
-        } catch (const SocketSendException& e) {
-            if (e.error != ENOBUFS || !left) {
-                AaSysLogPrintE(
-                    Wrn, kernelLinkFeature,
-                    "ConnectionlessSocketSender::%s: %s, errno=%u (%s), dropping message, msgId=%#x, "
-                    "sender=%#x, receiver=%#x",
-                    __func__, e.what(), u32(e.error), strerrordesc_np(e.error), aaMsg::id(message),
-                    aaMsg::sender(message), aaMsg::receiver(message));
-                if (e.error == ENOBUFS)
-                    retries_.gaveUp(nid);
-                dropUnsent(&message, e.error);
-                throw;
-            }
-        }
-        Retries::pause(start);
+    // While this one waits, messages to all nodes gather behind it.
+    const auto sent = retries_.run(
+        aaSysComNid(aaMsg::receiver(message)), [&](i32 flags) { sendOnSocket(message, flags); },
+        [](bool) { return poolHasRoom(); });
+    if (const auto& e = sent.failure) {
+        AaSysLogPrintE(Wrn, kernelLinkFeature,
+                       "ConnectionlessSocketSender::%s: %s, errno=%u (%s), dropping message, msgId=%#x, "
+                       "sender=%#x, receiver=%#x",
+                       __func__, e->what(), u32(e->error), strerrordesc_np(e->error), aaMsg::id(message),
+                       aaMsg::sender(message), aaMsg::receiver(message));
+        dropUnsent(&message, e->error);
+        throw SocketSendException(*e);
     }
+    AaSysComMsgDestroy(&message);
+    if (sent.isLate())
+        AaSysLogPrintE(Wrn, kernelLinkFeature,
+                       "ConnectionlessSocketSender::%s: Finally sent a message, retries left: %u", __func__,
+                       sent.left);
 }
 
 } // namespace AaSysComLink

@@ -13,7 +13,7 @@ public:
     void sendMessage() const override;
 
 private:
-    void sendOnSocket(void** message) const;
+    void sendOnSocket(const void* message, i32 flags) const;
 
     const std::shared_ptr<SocketInterface> socket_;
     mutable Retries retries_;

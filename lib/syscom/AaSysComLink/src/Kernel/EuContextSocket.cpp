@@ -46,36 +46,28 @@ void EuContextSocket::send(void** message)
 {
     if (!message || !*message)
         return AaSysLogPrintE(Err, kernelLinkFeature, "%s(): Passing GLO_NULL as message!", __func__);
-    const u16 nid = aaSysComNid(aaMsg::receiver(*message));
-    const u32 retries = retries_.of(nid);
-    for (u32 left = retries;; --left) {
-        const auto start = Retries::Clock::now();
-        try {
-            socket_.send(AaSysComMsgGetBulkMsg(*message), AaSysComSicMsgGetLength(*message));
-            AaSysComMsgDestroy(message);
-            retries_.sent(nid);
-            if (left < retries)
-                AaSysLogPrintE(Wrn, kernelLinkFeature,
-                               "EuContextSocket::%s: Finally sent a message, retries left: %u", __func__,
-                               left);
-            return;
-        } catch (const SocketSendException& e) {
-            if (e.error != ENOBUFS || !left) {
-                AaSysLogPrintE(
-                    Wrn, kernelLinkFeature,
-                    "%s(): Failed to send on EU context socket %d, reason=%s errno=%u (%s)! msgId=%#x, "
-                    "sender=%#x, receiver=%#x",
-                    __func__, e.handle, e.what(), u32(e.error), strerrordesc_np(e.error), aaMsg::id(*message),
-                    aaMsg::sender(*message), aaMsg::receiver(*message));
-                if (e.error == ENOBUFS)
-                    retries_.gaveUp(nid);
-                return dropUnsent(message, e.error);
-            }
-        }
-        if (left == retries)
-            dropAllCaches();
-        Retries::pause(start);
+    const auto sent = retries_.run(
+        aaSysComNid(aaMsg::receiver(*message)),
+        [&](i32 flags) {
+            socket_.send(AaSysComMsgGetBulkMsg(*message), AaSysComSicMsgGetLength(*message), flags);
+        },
+        [](bool isFirst) {
+            if (isFirst)
+                dropAllCaches();
+            return true;
+        });
+    if (const auto& e = sent.failure) {
+        AaSysLogPrintE(Wrn, kernelLinkFeature,
+                       "%s(): Failed to send on EU context socket %d, reason=%s errno=%u (%s)! msgId=%#x, "
+                       "sender=%#x, receiver=%#x",
+                       __func__, e->handle, e->what(), u32(e->error), strerrordesc_np(e->error),
+                       aaMsg::id(*message), aaMsg::sender(*message), aaMsg::receiver(*message));
+        return dropUnsent(message, e->error);
     }
+    AaSysComMsgDestroy(message);
+    if (sent.isLate())
+        AaSysLogPrintE(Wrn, kernelLinkFeature,
+                       "EuContextSocket::%s: Finally sent a message, retries left: %u", __func__, sent.left);
 }
 
 } // namespace AaSysComLink

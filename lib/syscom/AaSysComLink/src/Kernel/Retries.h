@@ -1,30 +1,49 @@
 // How often a message is tried again while its receiver has no room: 100 times, 10 ms apart. A node that
 // stayed full for so long may hang, and who sends it more must not hang with it: until it takes a message
-// again, its messages get one try each.
+// again, its messages get one try each, without waiting.
 #pragma once
-#include "AaBase.h"
+#include "Sockets/SocketExceptions.h"
+#include <cerrno>
 #include <chrono>
+#include <optional>
 #include <set>
+#include <sys/socket.h>
 #include <thread>
 
 namespace AaSysComLink {
 
 class Retries {
 public:
-    using Clock = std::chrono::steady_clock;
     static constexpr u32 most = 100;
 
-    u32 of(u16 nid) const { return stuck_.contains(nid) ? 0 : most; }
-    void gaveUp(u16 nid) { stuck_.insert(nid); }
-    void sent(u16 nid)
+    struct Result {
+        std::optional<SocketSendException> failure;
+        u32 left = most; // of the retries
+        bool isLate() const { return !failure && left < most; }
+    };
+
+    // send(flags) is one try; mayRetry(isFirst) is asked before each further one.
+    template <class Send, class MayRetry>
+    Result run(u16 nid, Send&& send, MayRetry&& mayRetry)
     {
-        if (!stuck_.empty()) [[unlikely]]
-            stuck_.erase(nid);
-    }
-    // A try may itself have waited for room.
-    static void pause(Clock::time_point lastTry)
-    {
-        std::this_thread::sleep_until(lastTry + std::chrono::milliseconds(10));
+        const bool isStuck = stuck_.contains(nid);
+        for (u32 left = isStuck ? 0 : most;; --left) {
+            const auto start = std::chrono::steady_clock::now();
+            try {
+                send(isStuck ? MSG_DONTWAIT : 0);
+                if (isStuck)
+                    stuck_.erase(nid);
+                return {{}, isStuck ? most : left};
+            } catch (const SocketSendException& e) {
+                if (e.error != ENOBUFS)
+                    return {e, left};
+                if (!left || !mayRetry(left == most)) {
+                    stuck_.insert(nid);
+                    return {e, left};
+                }
+            }
+            std::this_thread::sleep_until(start + std::chrono::milliseconds(10)); // the try may have waited
+        }
     }
 
 private:

@@ -47,9 +47,9 @@ i32 BaseSocket::listen() const
     return checked<SocketListenException>(::listen(handle_, backlog_));
 }
 
-i64 BaseSocket::send(const void* buffer, u64 length) const
+i64 BaseSocket::send(const void* buffer, u64 length, i32 flags) const
 {
-    return checked<SocketSendException>(::send(handle_, buffer, length, MSG_NOSIGNAL));
+    return checked<SocketSendException>(::send(handle_, buffer, length, flags | MSG_NOSIGNAL));
 }
 
 i64 BaseSocket::receive(void* buffer, u64 length, i32 flags) const

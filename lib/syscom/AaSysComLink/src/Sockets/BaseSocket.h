@@ -18,7 +18,7 @@ public:
     i32 create(i32 domain, i32 type);
     void close() override;
     i32 listen() const override;
-    i64 send(const void* buffer, u64 length) const override;
+    i64 send(const void* buffer, u64 length, i32 flags = 0) const override;
     i64 receive(void* buffer, u64 length, i32 flags) const override;
     i32 connect(const char* path) const override;
     i32 getHandle() const override { return handle_; }

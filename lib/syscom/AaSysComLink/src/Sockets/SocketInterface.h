@@ -19,7 +19,7 @@ public:
     virtual i32 bind(u16 nid, u16 cpid) const = 0;
     virtual i32 listen() const = 0;
     virtual std::shared_ptr<SocketInterface> accept() const = 0;
-    virtual i64 send(const void* buffer, u64 length) const = 0;
+    virtual i64 send(const void* buffer, u64 length, i32 flags = 0) const = 0;
     virtual i64 sendto(const void* buffer, u64 length, u16 nid, u16 cpid) const = 0;
     virtual i64 receive(void* buffer, u64 length, i32 flags) const = 0;
     virtual i32 connect(const char* path) const = 0;

@@ -31,9 +31,9 @@ i32 SysComSocket::bind(u16 nid, u16 cpid) const
     return checked<SocketBindException>(SysComNetBind(getHandle(), generic(address), sizeof address));
 }
 
-i64 SysComSocket::send(const void* buffer, u64 length) const
+i64 SysComSocket::send(const void* buffer, u64 length, i32 flags) const
 {
-    return checked<SocketSendException>(SysComNetSend(getHandle(), buffer, length, 0));
+    return checked<SocketSendException>(SysComNetSend(getHandle(), buffer, length, flags));
 }
 
 i64 SysComSocket::sendto(const void* buffer, u64 length, u16 nid, u16 cpid) const

@@ -13,7 +13,7 @@ public:
     i32 bind(const char*) const override { notSupported(); }
     i32 bind(u16 nid, u16 cpid) const override;
     std::shared_ptr<SocketInterface> accept() const override { notSupported(); }
-    i64 send(const void* buffer, u64 length) const override;
+    i64 send(const void* buffer, u64 length, i32 flags = 0) const override;
     i64 sendto(const void* buffer, u64 length, u16 nid, u16 cpid) const override;
     i32 setsockopt(i32 level, i32 name, const void* value, u32 length) const override;
     i32 getsockopt(i32 level, i32 name, void* value, u32* length) const override;

@@ -3,6 +3,7 @@
 #include "AaSysComInternal.h"
 #include "AaSysComLightLogger.h"
 #include "AaSysTime.h"
+#include "PoolRoom.h"
 #include "Sockets/SocketExceptions.h"
 #include <cstring>
 
@@ -15,14 +16,12 @@ constexpr auto Inf = EAaSysLogSeverityLevel_Inf;
 constexpr auto Wrn = EAaSysLogSeverityLevel_Wrn;
 constexpr auto Err = EAaSysLogSeverityLevel_Err;
 
-// A node ends when its message pool is empty. Other nodes must not be able to do that, so while the pool is
-// short their datagrams wait in the socket, and then at the sender. False when there is still no room after a
-// while.
-bool poolHasRoom()
+// While the pool is short, datagrams wait in the socket, and then at the sender. False when there is still no
+// room after a while.
+bool waitForRoom()
 {
-    constexpr u32 mostUsed = 75; // percent
     for (u32 i = 0; i < 100; ++i) {
-        if (AaSysComGetIpcMessagePoolUsage() < mostUsed) [[likely]]
+        if (poolHasRoom()) [[likely]]
             return true;
         AaSysTimeSleep(1, EAaSysTimeScale_Milliseconds);
     }
@@ -67,7 +66,7 @@ u64 SocketReceiver::receive()
 
 void SocketReceiver::receiveMessage()
 {
-    if (!poolHasRoom())
+    if (!waitForRoom())
         return;
     if (!cachedMessage_)
         cachedMessage_ = AaSysComMsgCreate(0, aaSysComMaxPayload, 0);
