@@ -127,7 +127,7 @@ void registerHop(const Request& request)
 void deregisterHop(const Request& request)
 {
     const u32 hopId = request.words[0];
-    const bool isDone = AaSysComHopDeregister(hopId) == hopId;
+    const bool isDone = hopId && AaSysComHopDeregister(hopId) == hopId;
     if (isDone)
         AaSysLogPrintE(Inf, controlFeature, "Deregistered hop %d for sender 0x%x.", int(hopId),
                        request.sender);

@@ -60,6 +60,7 @@ TEST_F(ControlTest, AnswersManagementRequests)
     EXPECT_EQ(hop[5], 0u);
     EXPECT_EQ(ask(AASYSCOM_HOP_DEREGISTER_REQ_MSG, {hop[4]}), (Words{0x0BDF, hop[4], 0}));
     EXPECT_EQ(ask(AASYSCOM_HOP_DEREGISTER_REQ_MSG, {hop[4]}), (Words{0x0BDF, hop[4], 1}));
+    EXPECT_EQ(ask(AASYSCOM_HOP_DEREGISTER_REQ_MSG, {0}), (Words{0x0BDF, 0, 1}));
 }
 
 TEST_F(ControlTest, EchoRouteRequestsTravelInsideTheReceiveCalls)
