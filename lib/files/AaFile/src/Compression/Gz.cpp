@@ -102,7 +102,12 @@ bool SAaFileGzStream::load()
     bool readFailed = false;
     coder_.next_in = input_.get();
     coder_.avail_in = file.read(input_.get(), bufferSize_, fileEnded_, readFailed);
-    return !readFailed || fail("aaFileGzReadLoad", "Read error for input file!");
+    if (readFailed) {
+        print.err("%s(): Read error for input file \"%s\". Read %u bytes!", "aaFileGzReadLoad", file.name(),
+                  coder_.avail_in);
+        failed = true;
+    }
+    return !readFailed;
 }
 
 // -1 at the end of the file.
@@ -178,8 +183,12 @@ bool SAaFileGzStream::readTrailer()
         return false;
     if (check != check_)
         return fail(function, "incorrect data check!");
-    if (length != u32(coder_.total_out))
-        return fail(function, "incorrect length check!");
+    if (length != u32(coder_.total_out)) {
+        print.err("%s(): incorrect length check! file \"%s\", len %lu, total_out %lu!", function, file.name(),
+                  ulong(length), ulong(coder_.total_out));
+        failed = true;
+        return false;
+    }
     headerExpected_ = true;
     return true;
 }

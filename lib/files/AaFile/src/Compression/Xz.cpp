@@ -96,8 +96,10 @@ bool SAaFileXzStream::encode(const char* function, lzma_action action)
     while (!failed && result != LZMA_STREAM_END && (coder_.avail_in || action == LZMA_FINISH)) {
         result = lzma_code(&coder_, action);
         if (result != LZMA_OK && result != LZMA_STREAM_END) {
-            print.err("%s(): Could not %s! file \"%s\" (reason: %d)!", function,
-                      action == LZMA_FINISH ? "finish compression" : "compress", file.name(), int(result));
+            print.err(action == LZMA_FINISH
+                          ? "%s(): Could not finish compression! fileName = \"%s\" (reason %d)!"
+                          : "%s(): Could not compress! file \"%s\" (reason: %d)!",
+                      function, file.name(), int(result));
             failed = true;
         } else if (coder_.avail_out == 0 || result == LZMA_STREAM_END) {
             failed = !file.write(buffer_.get(), bufferSize_ - coder_.avail_out);

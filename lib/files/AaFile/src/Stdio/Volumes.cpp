@@ -113,13 +113,15 @@ void configListener(const char* name, const void* value, u32 length)
         print.inf("AaFileInit: AaFile initialized successfully.");
 }
 
+constexpr char ramDiskSizeTag[] = "sys.fs.raml.size";
+
 // The tags that the CE observes for a volume, and who gets their values.
 template <class Use>
 void forTags(u32 volume, Use&& use)
 {
     if (volume == EAaFileVolume_Raml) {
-        use("sys.fs.raml.path", aaFileRamDiskListener);
-        use("sys.fs.raml.size", aaFileRamDiskListener);
+        use(aaFileVolumes[volume].mountPathTag, aaFileRamDiskListener);
+        use(ramDiskSizeTag, aaFileRamDiskListener);
     } else {
         use(aaFileVolumes[volume].mountPathTag, configListener);
     }
@@ -149,11 +151,11 @@ void follow(u32 volume)
     if (isStorage(volume))
         print.inf("AaFileStdio_Init%s(): Default path for %s-volume is \"%s\".", suffix, names[volume].volume,
                   storages[volume].defaultPath);
-    forTags(volume, [=](const char* tag, TAaConfigTagObserver observer) {
-        if (!isStorage(volume))
-            print.inf("AaFileStdio_Init%s(): Registering config tag listener for %s", suffix, tag);
-        AaConfigTagRegister(tag, observer);
-    });
+    else
+        print.inf("AaFileStdio_Init%s(): Registering config tag listener for %s%s%s", suffix,
+                  aaFileVolumes[volume].mountPathTag, volume == EAaFileVolume_Raml ? " and " : "",
+                  volume == EAaFileVolume_Raml ? ramDiskSizeTag : "");
+    forTags(volume, AaConfigTagRegister);
 }
 
 // What the CE was told becomes known in this process.

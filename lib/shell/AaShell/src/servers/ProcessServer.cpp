@@ -68,6 +68,9 @@ u32 AaShellSrv(void*)
     if (listener < 0)
         return u32(result);
     aaShellProcessEnter(self);
+    char eeName[sizeof SAaShellProcess::eeName] = "";
+    AaProEeGetNameCurrent(eeName, sizeof eeName);
+    print.dbg("%s: started %s proc shell on euId %d", step, eeName, i32(self));
     print.dbg("%s: listening on socket %s", step, address.sun_path);
     while (aaShellWait(listener, POLLIN) == EShellWait_Ready)
         if (const i32 connection = aaShellAccept(listener, step); connection >= 0)
