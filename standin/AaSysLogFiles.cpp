@@ -84,13 +84,6 @@ WEAK i32 CSyslogCompress_CompressFile(const char*, const char*, u32)
 WEAK void AaSysLogTroubleRegisterRuntimeLog(CSyslogService*) {}
 WEAK void AaSysLogTroubleRegisterStartupLog(CSyslogService*) {}
 
-WEAK bool startLinuxLogListener()
-{
-    return false;
-}
-WEAK void stopLinuxLogListener() {}
-WEAK void aaSyslogDumpReceiverStart(CSyslogService*) {}
-WEAK void aaSyslogDumpReceiverStop() {}
 WEAK std::string_view aaSyslogUnpack(const void*, u32)
 {
     return {};

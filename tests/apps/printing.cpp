@@ -1,16 +1,14 @@
 // An application that works through its arguments and then through the lines of its standard input, words
 // parted by tabs; "." tells that a line is done. It prints into the node's log (feature
 // "EXTLOG/ClimateControl"):
-//   print SEVERITY TEXT                   severity 1 (debug) to 5
-//   many NAME THREADS COUNT PAUSE         each thread t prints "NAME t<t> n<n>", n from 1 to COUNT, and
-//   sleeps
-//                                         PAUSE microseconds after each print
-//   domain ID NAME SIZE                   registers a log domain and prints into it from now on
-//   rad KEY VALUE                         sets an R&D value of this process
-//   send ID PAYLOAD                       to the logging service, bytes as hexadecimal text; writes the
-//   answer's
-//                                         payload, or "-"
-//   post ID PAYLOAD                       the same without waiting for an answer
+//   print SEVERITY TEXT            severity 1 (debug) to 5
+//   many NAME THREADS COUNT PAUSE  each thread t prints "NAME t<t> n<n>", n from 1 to COUNT, and sleeps PAUSE
+//                                  microseconds after each print
+//   domain ID NAME SIZE            registers a log domain and prints into it from now on
+//   rad KEY VALUE                  sets an R&D value of this process
+//   send ID PAYLOAD                to the logging service, bytes as hexadecimal text; writes the answer's
+//                                  payload, or "-"
+//   post ID PAYLOAD                the same without waiting for an answer
 #include "AaConfigRad.h"
 #include "AaSysCom.h"
 #include "AaSysLog.h"

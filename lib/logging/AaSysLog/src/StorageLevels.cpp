@@ -39,8 +39,7 @@ u32 CSyslogStorage::capacity() const
 
 u32 CSyslogStorage::fullnessPercent()
 {
-    constexpr i32 patienceMs = 100; // whoever holds it for longer does not print into it
-    StorageLock lock(*this, patienceMs);
+    StorageLock lock(*this);
     u32 size = capacity();
     return size ? u32(u64(held()) * 100 / size) : 0;
 }

@@ -147,6 +147,7 @@ TEST(AaSysLog, SignalHandlersPrint)
     signal(SIGALRM, [](int) {
         ++signals;
         AaSysLogPrintInternal(ERR, TEST_FEATURE, "signal");
+        AaSysLogPrintI(ERR, "through a message");
     });
     itimerval every{{0, 200}, {0, 200}};
     setitimer(ITIMER_REAL, &every, nullptr);
@@ -159,6 +160,7 @@ TEST(AaSysLog, SignalHandlersPrint)
     };
     for (int i = 0; i < 40000; ++i) {
         AaSysLogPrintE(ERR, TEST_FEATURE, "number %d", i);
+        AaSysLogPrintI(ERR, "through a message");
         if (i % 1000 == 999)
             count();
     }

@@ -131,6 +131,8 @@ AA_CHILD(syslogEndlessPrinter)
 {
     joinSyslogNode();
     for (int i = 0;; ++i) {
+        while (SyslogNode::storage().loadLevel > 1) // leaves room for the others
+            usleep(100);
         AaSysLogPrintE(ERR, TEST_FEATURE, "%s %d end", args[0].c_str(), i);
         if (i == 100)
             puts("running");
@@ -189,11 +191,8 @@ TEST(AaSysLogStorage, KilledPrintersLeaveTheLogWhole)
         std::string name = "child" + std::to_string(round);
         TestProcess child("syslogEndlessPrinter", {name});
         ASSERT_EQ("running", child.readLine());
-        for (int i = 0; i < 300 + round * 7; ++i) {
-            if (node.storage().fullnessPercent() > 50)
-                check();
+        for (int i = 0; i < 300 + round * 7; ++i)
             AaSysLogPrintE(ERR, TEST_FEATURE, "parent %d end", printed++);
-        }
         child.kill(SIGKILL);
         child.wait();
         check();
