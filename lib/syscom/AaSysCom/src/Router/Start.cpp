@@ -56,12 +56,13 @@ void join(const std::vector<u32>& eus)
     const auto left = [&] {
         return u32(std::max<i64>(duration_cast<milliseconds>(end - steady_clock::now()).count(), 0));
     };
-    bool othersRun = false;
+    const auto runs = [](u32 euId) { return IPC_euQueryEeId(euId) == AaProEeCurrent(); };
+    std::vector<u32> others;
     for (const u32 euId : eus) {
-        if (IPC_euQueryEeId(euId) != AaProEeCurrent())
+        if (!runs(euId))
             continue;
         if (!AaProEuCheckJoinable(euId)) {
-            othersRun = true;
+            others.push_back(euId);
             continue;
         }
         const u32 budget = left();
@@ -73,11 +74,11 @@ void join(const std::vector<u32>& eus)
             LightLoggerLogWarning(sysComFeature, function, nullptr, "failed for euId=0x%x result=%d", euId,
                                   result);
     }
-    if (const u32 rest = othersRun ? left() : 0) {
+    if (const u32 rest = others.empty() ? 0 : left())
         LightLoggerLogInfo(sysComFeature, function, nullptr, "There are non-joinable threads, sleep=%u ms.",
                            rest);
-        std::this_thread::sleep_for(milliseconds(rest));
-    }
+    while (left() && std::any_of(others.begin(), others.end(), runs))
+        std::this_thread::sleep_for(milliseconds(1));
 }
 
 } // namespace
