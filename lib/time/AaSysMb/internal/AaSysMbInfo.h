@@ -18,6 +18,13 @@ inline u32 aaMbIsLocalOnline(SAaSysMbLocalInfo* info)
     return std::atomic_ref(info->localOnline).load();
 }
 
+// What the block tells now; all 0 while this process is not attached, which a thread may change meanwhile.
+inline SAaSysMbLocalInfo aaMbInfo()
+{
+    const SAaSysMbLocalInfo* info = std::atomic_ref(localSysMbInfo).load();
+    return info ? *info : SAaSysMbLocalInfo{};
+}
+
 // Posted once when SysCom is online in the CE; who waits for it posts it again. NULL before AaSysMbLocalInit.
 extern SAaSem* aaSysMbSysComReadySem;
 // 1 once the broker server of this process has its address.

@@ -58,7 +58,7 @@ void setServerOnline(u32 online)
 
 bool isServerOnline()
 {
-    return localSysMbInfo && aaMbIsServerOnline(localSysMbInfo) != 0;
+    return aaMbInfo().serverOnline != 0;
 }
 
 // While there is no server, the node list tells of this node alone.
@@ -144,7 +144,7 @@ void AaMbServerConnection::connect(u32 timeoutUs)
     }
     AaSysComMsgSetSender(indication, localAddress_);
 
-    const TAaSysComNid master = localSysMbInfo ? localSysMbInfo->masterNid : 0;
+    const TAaSysComNid master = aaMbInfo().masterNid;
     const bool serverStarts =
         AaSysComSicadGetNid(localAddress_) == master && !aaSysMbServerThreadRegisteredToSyscom;
     const u32 latency = serverStarts ? serverStartUs : 0;
@@ -191,7 +191,7 @@ void AaMbServerConnection::acknowledged(void* message)
                        function, sender);
         return;
     }
-    const TAaSysComNid master = localSysMbInfo ? localSysMbInfo->masterNid : 0;
+    const TAaSysComNid master = aaMbInfo().masterNid;
     if (master == 0) {
         AaSysLogPrintE(
             inf, aaMbFeature,
@@ -216,7 +216,8 @@ void AaMbServerConnection::acknowledged(void* message)
 u32 AaMbServerConnection::watch()
 {
     // A server on this node lives and dies with this broker.
-    if (!isServerOnline() || AaSysComSicadGetNid(localAddress_) == localSysMbInfo->masterNid)
+    const SAaSysMbLocalInfo info = aaMbInfo();
+    if (info.serverOnline == 0 || info.masterNid == info.ownNid)
         return AASYSCOM_WAIT_FOREVER;
     if (const u32 us = watch_.timeToAsk(); us != 0)
         return us;

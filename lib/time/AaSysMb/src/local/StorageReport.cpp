@@ -8,7 +8,7 @@
 void AaMbLocalBroker::sendStorage(TAaSysComSicad requester)
 {
     constexpr auto* function = "AaSysMbLocalSendStorageData";
-    const SAaSysMbLocalInfo info = localSysMbInfo ? *localSysMbInfo : SAaSysMbLocalInfo{};
+    const SAaSysMbLocalInfo info = aaMbInfo();
     std::vector<u32> words = {info.masterNid,
                               info.ownNid,
                               info.serverOnline,
