@@ -1,5 +1,6 @@
 // Messages between two nodes: round trips and one-way throughput, beside the same datagrams over plain
-// sockets.
+// sockets, and beside plain sockets whose readers are real-time threads that pass on what comes, as a node's
+// are: that is the time which the scheduler takes.
 #include "AaConfigTag.h"
 #include "AaMem.h"
 #include "AaStartup.h"
@@ -10,9 +11,12 @@
 #include <cstdio>
 #include <cstdlib>
 #include <filesystem>
+#include <sched.h>
+#include <semaphore.h>
 #include <string>
 #include <sys/socket.h>
 #include <sys/wait.h>
+#include <thread>
 #include <unistd.h>
 
 namespace {
@@ -112,6 +116,55 @@ void measureSockets(u32 size)
     close(ends[1]);
 }
 
+// Reads a socket in a real-time thread and posts each datagram's arrival.
+class Reader {
+public:
+    explicit Reader(int socket)
+    {
+        sem_init(&arrived_, 0, 0);
+        std::thread([this, socket] {
+            makeRealTime(5);
+            for (char data[200]; recv(socket, data, sizeof data, 0) > 0;)
+                sem_post(&arrived_);
+        }).detach();
+    }
+    void wait() { sem_wait(&arrived_); }
+    static void makeRealTime(int priority)
+    {
+        const sched_param parameter{priority};
+        pthread_setschedparam(pthread_self(), SCHED_FIFO, &parameter);
+    }
+
+private:
+    sem_t arrived_;
+};
+
+void measureReaders()
+{
+    int ends[2];
+    socketpair(AF_UNIX, SOCK_DGRAM, 0, ends);
+    const char data[116] = {};
+    const pid_t other = fork();
+    if (other == 0) {
+        Reader reader(ends[1]);
+        Reader::makeRealTime(7);
+        for (;;) {
+            reader.wait();
+            ::send(ends[1], data, sizeof data, 0);
+        }
+    }
+    static Reader reader(ends[0]);
+    const double trip = seconds([&] {
+        for (int i = 0; i < rounds; ++i) {
+            ::send(ends[0], data, sizeof data, 0);
+            reader.wait();
+        }
+    });
+    std::printf("             sockets with such readers, round trip %5.1f us\n", trip / rounds * 1e6);
+    kill(other, SIGKILL);
+    waitpid(other, nullptr, 0);
+}
+
 } // namespace
 
 int main()
@@ -137,6 +190,7 @@ int main()
         std::fflush(stdout);
         measureSockets(size);
     }
+    measureReaders();
     kill(other, SIGKILL);
     waitpid(other, nullptr, 0);
     fs::remove_all(folder);

@@ -26,7 +26,7 @@ u32 SysSicDispatcherEu(void* euPtr)
 
 u32 SysSicDispatcherWithParamEu(void* euPtr)
 {
-    AA_ASSERT(euPtr != NULL);
+    AA_ASSERT(euPtr != GLO_NULL);
     runDispatcher<ParameterDispatcher>(euPtr);
     return 0;
 }
