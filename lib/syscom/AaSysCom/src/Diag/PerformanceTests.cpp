@@ -98,7 +98,7 @@ u32 ping(const Load& load, const ShellOutput& output, bool printResult)
     return rate;
 }
 
-// All at once.
+// All at once, as far as the message pool allows: a node ends when it is empty.
 void flood(const Load& load, const ShellOutput& output)
 {
     static constexpr char step[] = "sysComFloodTest";
@@ -109,15 +109,20 @@ void flood(const Load& load, const ShellOutput& output)
         output("%s: OUT FAILED in AaSysComEuUserRegister", step);
         return;
     }
+    constexpr u32 mostUsed = 50; // percent
     const auto start = Clock::now();
+    u32 received = 0;
     for (u32 i = 0; i < load.count; ++i) {
+        while (received < i && AaSysComGetIpcMessagePoolUsage() >= mostUsed)
+            if (!receiveAnswer(received++, step, output))
+                return;
         void* message = createMessage(load, step, output);
         if (!message)
             return;
         AaSysComMsgSendS(&message, own);
     }
-    for (u32 i = 0; i < load.count; ++i)
-        if (!receiveAnswer(i, step, output))
+    while (received < load.count)
+        if (!receiveAnswer(received++, step, output))
             return;
     const double seconds = secondsSince(start);
     output("%s: Transactions %.0f msg/s", step, load.count / seconds);
