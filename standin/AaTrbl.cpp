@@ -3,7 +3,7 @@
 
 #define WEAK __attribute__((weak))
 
-WEAK EAaTrblRet AaTrblFileRegister(const char*, const char*, EAaTrblPriority, u32, TAaTrblFileCb, TAaTrblFileCb,
+WEAK EAaTrblRet AaTrblFileRegister(const char*, const char*, u32, u32, TAaTrblFileCb, TAaTrblFileCb,
                                    TAaTrblFileCb, const void*)
 {
     return EAaTrblRet_Ok;

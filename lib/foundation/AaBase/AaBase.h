@@ -19,7 +19,8 @@ typedef int64_t i64;
 #define GLO_TRUE 1
 
 /* AA_API marks an exported function or variable, AA_CLASS an exported class, AA_DEFAULT a default argument
-   that C callers have to write out. */
+   that C callers have to write out. An argument that takes one of an enumeration's values is a u32, so that
+   C++ callers may pass what they received as a number. */
 #ifdef __cplusplus
 #define AA_API extern "C" __attribute__((visibility("default")))
 #define AA_DEFAULT(value) = value

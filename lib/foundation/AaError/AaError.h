@@ -22,7 +22,7 @@ typedef i32 (*TAaErrorHandler)(u32 reserved, EAaErrorFatality fatality, i32 code
 
 /* The first handler's non-zero result, or 0. A fatal report does not return. The library's own codes are
    0x10000 + n, 0 to 3 are internal; with code 1 the extra data is printed as text. */
-AA_API i32 AaErrorExceptionRaise(EAaErrorFatality fatality, i32 code, const void* extra, u32 extraLength,
+AA_API i32 AaErrorExceptionRaise(u32 fatality, i32 code, const void* extra, u32 extraLength,
                                  const char* description, const char* file, i32 line);
 AA_API void AaErrorFatalExceptionRaise(i32 code, const void* extra, u32 extraLength, const char* description,
                                        const char* file, i32 line) __attribute__((noreturn));

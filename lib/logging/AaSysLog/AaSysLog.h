@@ -32,58 +32,49 @@ typedef enum EAaSysLogSystemSeverity {
 
 /* Prints under a feature id: the key of the feature's own R&D parameter, whose domain and name begin the
  * text. */
-AA_API void AaSysLogPrintE(EAaSysLogSeverityLevel severity, u32 featureId, const char* format, ...)
-    AA_PRINTF(3, 4);
-AA_API void AaSysLogVPrintE(EAaSysLogSeverityLevel severity, u32 featureId, const char* format,
-                            va_list arguments) AA_PRINTF(3, 0);
+AA_API void AaSysLogPrintE(u32 severity, u32 featureId, const char* format, ...) AA_PRINTF(3, 4);
+AA_API void AaSysLogVPrintE(u32 severity, u32 featureId, const char* format, va_list arguments)
+    AA_PRINTF(3, 0);
 /* The same, giving up after timeout ms when the log is locked. */
-AA_API void AaSysLogPrintETmo(EAaSysLogSeverityLevel severity, u32 featureId, u32 timeout, const char* format,
-                              ...) AA_PRINTF(4, 5);
-AA_API void AaSysLogVPrintETmo(EAaSysLogSeverityLevel severity, u32 featureId, u32 timeout,
-                               const char* format, va_list arguments) AA_PRINTF(4, 0);
+AA_API void AaSysLogPrintETmo(u32 severity, u32 featureId, u32 timeout, const char* format, ...)
+    AA_PRINTF(4, 5);
+AA_API void AaSysLogVPrintETmo(u32 severity, u32 featureId, u32 timeout, const char* format,
+                               va_list arguments) AA_PRINTF(4, 0);
 /* For code that runs inside a print: kept up to five levels deep, where other prints are dropped. */
-AA_API void AaSysLogPrintInternal(EAaSysLogSeverityLevel severity, u32 featureId, const char* format, ...)
-    AA_PRINTF(3, 4);
+AA_API void AaSysLogPrintInternal(u32 severity, u32 featureId, const char* format, ...) AA_PRINTF(3, 4);
 /* Kept when severity >= the low half of the feature's R&D value; priority replaces the severity's own (1 to
  * 3). */
-AA_API void AaSysLogPrintL(EAaSysLogSeverityLevel severity, u32 featureId, u32 priority, const char* format,
-                           ...) AA_PRINTF(4, 5);
-AA_API void AaSysLogVPrintL(EAaSysLogSeverityLevel severity, u32 featureId, u32 priority, const char* format,
-                            va_list arguments) AA_PRINTF(4, 0);
+AA_API void AaSysLogPrintL(u32 severity, u32 featureId, u32 priority, const char* format, ...)
+    AA_PRINTF(4, 5);
+AA_API void AaSysLogVPrintL(u32 severity, u32 featureId, u32 priority, const char* format, va_list arguments)
+    AA_PRINTF(4, 0);
 /* A debug print is kept when the feature's R&D value is not 0 and not above level. */
-AA_API void AaSysLogPrintF(EAaSysLogSeverityLevel severity, u32 featureId, u32 level, const char* format, ...)
-    AA_PRINTF(4, 5);
+AA_API void AaSysLogPrintF(u32 severity, u32 featureId, u32 level, const char* format, ...) AA_PRINTF(4, 5);
 /* A debug print is kept when the feature's R&D value has a bit of mask. */
-AA_API void AaSysLogPrintM(EAaSysLogSeverityLevel severity, u32 featureId, u32 mask, const char* format, ...)
-    AA_PRINTF(4, 5);
+AA_API void AaSysLogPrintM(u32 severity, u32 featureId, u32 mask, const char* format, ...) AA_PRINTF(4, 5);
 /* Also to the Linux system log, as ident. */
-AA_API void AaSysLogPrintS(EAaSysLogSeverityLevel severity, u32 featureId, const char* ident,
-                           const char* format, ...) AA_PRINTF(4, 5);
+AA_API void AaSysLogPrintS(u32 severity, u32 featureId, const char* ident, const char* format, ...)
+    AA_PRINTF(4, 5);
 
 /* Prints without a feature. */
-AA_API void AaSysLogPrint(EAaSysLogSeverityLevel severity, const char* format, ...) AA_PRINTF(2, 3);
-AA_API void AaSysLogVPrint(EAaSysLogSeverityLevel severity, const char* format, va_list arguments)
-    AA_PRINTF(2, 0);
-AA_API void AaSysLogPrintD(EAaSysLogSeverityLevel severity, i32 line, const char* file, const char* format,
-                           ...) AA_PRINTF(4, 5);
+AA_API void AaSysLogPrint(u32 severity, const char* format, ...) AA_PRINTF(2, 3);
+AA_API void AaSysLogVPrint(u32 severity, const char* format, va_list arguments) AA_PRINTF(2, 0);
+AA_API void AaSysLogPrintD(u32 severity, i32 line, const char* file, const char* format, ...) AA_PRINTF(4, 5);
 /* The text, then size bytes from address in hexadecimal, 16 to a print. */
-AA_API void AaSysLogPrintHD(EAaSysLogSeverityLevel severity, const void* address, u32 size,
-                            const char* format, ...) AA_PRINTF(4, 5);
+AA_API void AaSysLogPrintHD(u32 severity, const void* address, u32 size, const char* format, ...)
+    AA_PRINTF(4, 5);
 /* The text with up to two hexadecimal values; count -1 prints value2 alone. Nothing is formatted. */
-AA_API void AaSysLogPrintPmax2(EAaSysLogSeverityLevel severity, const char* text, i32 count, u32 value1,
-                               u32 value2);
+AA_API void AaSysLogPrintPmax2(u32 severity, const char* text, i32 count, u32 value1, u32 value2);
 /* A ready text of length bytes. */
-AA_API void AaSysLogPrintP0(EAaSysLogSeverityLevel severity, const char* text, u32 length);
-AA_API void AaSysLogPrintP0LinuxListener(EAaSysLogSeverityLevel severity, u32 featureId, const char* text,
-                                         u32 length);
-AA_API void AaSysLogPrintLinuxListener(EAaSysLogSeverityLevel severity, u32 logDomain, u32 featureId,
-                                       const char* domainName, const char* text, u32 length);
+AA_API void AaSysLogPrintP0(u32 severity, const char* text, u32 length);
+AA_API void AaSysLogPrintP0LinuxListener(u32 severity, u32 featureId, const char* text, u32 length);
+AA_API void AaSysLogPrintLinuxListener(u32 severity, u32 logDomain, u32 featureId, const char* domainName,
+                                       const char* text, u32 length);
 
 /* Through a message to the logging service, never through the log's memory. */
-AA_API void AaSysLogPrintI(EAaSysLogSeverityLevel severity, const char* format, ...) AA_PRINTF(2, 3);
+AA_API void AaSysLogPrintI(u32 severity, const char* format, ...) AA_PRINTF(2, 3);
 /* One line of the feature's SYSTEM log on the master node. */
-AA_API void AaSysLogSystemPrint(EAaSysLogSystemSeverity severity, u32 featureId, const char* format, ...)
-    AA_PRINTF(3, 4);
+AA_API void AaSysLogSystemPrint(u32 severity, u32 featureId, const char* format, ...) AA_PRINTF(3, 4);
 
 AA_API u32 AaSysLogGetInputLevel(void);
 AA_API u32 AaSysLogGetLogUtilization(void); /* percent of the current domain's log; 0 before there is one */

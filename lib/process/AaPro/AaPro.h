@@ -41,8 +41,7 @@ AA_API EAaProEuRetVal AaProEuCreateAndStartToPool(TAaProEuId* euId, const char* 
                                                   u32 argumentSize);
 /* With a non-zero joinable flag the call itself waits for the EU to end. */
 AA_API EAaProEuRetVal AaProEuCreateAndStartWithPolicy(TAaProEuId* euId, const char* name,
-                                                      TAaProEuEntryPoint entry, u32 stackSize,
-                                                      EAaProEuSchedulingPolicy policy,
+                                                      TAaProEuEntryPoint entry, u32 stackSize, u32 policy,
                                                       TAaProEuPriority priority, i32 niceness,
                                                       const void* argument, u32 argumentSize, u32 joinable);
 AA_API EAaProEuRetVal AaProEuCreateAndStartJoinable(TAaProEuId* euId, const char* name,
@@ -51,8 +50,7 @@ AA_API EAaProEuRetVal AaProEuCreateAndStartJoinable(TAaProEuId* euId, const char
                                                     u32 argumentSize, u32 joinable);
 /* Another EU must call AaProEuWaitForEu. */
 AA_API EAaProEuRetVal AaProEuCreateAndStartExternalJoin(TAaProEuId* euId, const char* name,
-                                                        TAaProEuEntryPoint entry, u32 stackSize,
-                                                        EAaProEuSchedulingPolicy policy,
+                                                        TAaProEuEntryPoint entry, u32 stackSize, u32 policy,
                                                         TAaProEuPriority priority, i32 niceness,
                                                         const void* argument, u32 argumentSize);
 
@@ -74,13 +72,13 @@ AA_API char* AaProEeGetNameCurrent(char* buffer, u32 length);
 AA_API u32 AaProGetMode(void);
 
 /* Scheduling. 0 done, 1 failed, 2 invalid argument, unless told otherwise. */
-AA_API u32 AaProEeSetDefaultSchedulingPolicy(EAaProEuSchedulingPolicy policy);
+AA_API u32 AaProEeSetDefaultSchedulingPolicy(u32 policy);
 AA_API u32 AaProEeGetDefaultSchedulingPolicy(EAaProEuSchedulingPolicy* policy);
 AA_API TAaProEuPriority AaProEuGetPri(TAaProEuId euId);
 AA_API u32 AaProEuSetPri(TAaProEuId euId, TAaProEuPriority priority);
 AA_API u32 AaProEuSetNiceness(TAaProEuId euId, i32 niceness);
 AA_API u32 AaProEuGetNiceness(TAaProEuId euId, i32* niceness);
-AA_API u32 AaProEuSetSchedulingPolicy(TAaProEuId euId, EAaProEuSchedulingPolicy policy);
+AA_API u32 AaProEuSetSchedulingPolicy(TAaProEuId euId, u32 policy);
 AA_API u32 AaProEuSetAffinity(TAaProEuId euId, i32 count, const u32* cpus);
 
 /* Exit handlers of the calling EU, run last installed first when it ends. 0 done, 1 failed, 2 NULL handler.

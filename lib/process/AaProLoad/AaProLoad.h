@@ -20,9 +20,8 @@ typedef enum EAaProOverloadStatus {
 
 /* The indications go to an address of any EU. They wait for the service's answer, at most 10 s. interval:
  * seconds. */
-AA_API TAaProMeasurementIdType AaProCeCpuLoadSupervisionRegister(u32 level, u32 interval,
-                                                                 EAaProMeasurementType type, u32 logging,
-                                                                 TAaSysComSicad address);
+AA_API TAaProMeasurementIdType AaProCeCpuLoadSupervisionRegister(u32 level, u32 interval, u32 type,
+                                                                 u32 logging, TAaSysComSicad address);
 AA_API void AaProCeCpuLoadSupervisionDeregister(TAaProMeasurementIdType id);
 AA_API TAaProMeasurementIdType AaProCeMemorySupervisionRegister(u32 level, TAaSysComSicad address);
 AA_API void AaProCeMemorySupervisionDeregister(TAaProMeasurementIdType id);

@@ -197,13 +197,11 @@ AA_API u32 AaSysComEuCreateAndStartToPool(TAaProEuId* euId, const char* name, TA
                                           u32 stackSize, u32 pool, TAaProEuPriority priority,
                                           const void* argument, u32 argumentSize);
 AA_API u32 AaSysComEuCreateAndStartWithPolicy(TAaProEuId* euId, const char* name, TAaProEuEntryPoint entry,
-                                              u32 stackSize, EAaProEuSchedulingPolicy policy,
-                                              TAaProEuPriority priority, i32 niceness, const void* argument,
-                                              u32 argumentSize, u32 join);
+                                              u32 stackSize, u32 policy, TAaProEuPriority priority,
+                                              i32 niceness, const void* argument, u32 argumentSize, u32 join);
 AA_API u32 AaSysComEuCreateAndStartExternalJoin(TAaProEuId* euId, const char* name, TAaProEuEntryPoint entry,
-                                                u32 stackSize, EAaProEuSchedulingPolicy policy,
-                                                TAaProEuPriority priority, i32 niceness, const void* argument,
-                                                u32 argumentSize);
+                                                u32 stackSize, u32 policy, TAaProEuPriority priority,
+                                                i32 niceness, const void* argument, u32 argumentSize);
 
 /* Routes to other nodes. A link is the EU that carries messages off the node, a hop tells which link serves a
    destination. 0 is a failure. */

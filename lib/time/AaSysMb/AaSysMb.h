@@ -46,8 +46,7 @@ enum {
 
 /* Creates a publication and gives its zeroed payload, or NULL. The publisher must be on this node. The caller
    fills the payload and gives the publication to AaSysMbPublish or AaSysMbRecall. */
-AA_API void* AaSysMbPrepare(u32 size, TAaSysComMsgId msgId, TAaSysComSicad publisher, EAaSysMbPublMode mode,
-                            EAaSysMbZone zone);
+AA_API void* AaSysMbPrepare(u32 size, TAaSysComMsgId msgId, TAaSysComSicad publisher, u32 mode, u32 zone);
 /* On success the publication no longer belongs to the caller; his pointer is left as it is. */
 AA_API EAaSysMbRetVal AaSysMbPublish(void** publication);
 /* Destroys a prepared publication and clears the pointer. 0 done, 1 nothing to recall. */
@@ -56,13 +55,12 @@ AA_API u32 AaSysMbRecall(void** publication);
 AA_API u32 AaSysMbSetApf(void** publication, u32 apf);
 
 /* An address has at most one subscription to an id; a second one is ignored. */
-AA_API EAaSysMbRetVal AaSysMbSubscribe(TAaSysComMsgId msgId, TAaSysComSicad subscriber, EAaSysMbPublMode mode,
-                                       EAaSysMbZone zone);
-AA_API EAaSysMbRetVal AaSysMbUnsubscribe(TAaSysComMsgId msgId, TAaSysComSicad subscriber, EAaSysMbZone zone);
+AA_API EAaSysMbRetVal AaSysMbSubscribe(TAaSysComMsgId msgId, TAaSysComSicad subscriber, u32 mode, u32 zone);
+AA_API EAaSysMbRetVal AaSysMbUnsubscribe(TAaSysComMsgId msgId, TAaSysComSicad subscriber, u32 zone);
 /* Withdraws the kept publication of that id and publisher. */
-AA_API EAaSysMbRetVal AaSysMbUnpublish(TAaSysComMsgId msgId, TAaSysComSicad publisher, EAaSysMbZone zone);
+AA_API EAaSysMbRetVal AaSysMbUnpublish(TAaSysComMsgId msgId, TAaSysComSicad publisher, u32 zone);
 /* Drops what the broker holds for an address; CPID 0xFFFF stands for all addresses of the node. */
-AA_API EAaSysMbRetVal AaSysMbFlush(TAaSysComSicad address, EAaSysMbFlushMode mode, EAaSysMbZone zone);
+AA_API EAaSysMbRetVal AaSysMbFlush(TAaSysComSicad address, u32 mode, u32 zone);
 
 /* What the node's processes know of the broker; NULL while the process is not attached. */
 typedef struct SAaSysMbLocalInfo {

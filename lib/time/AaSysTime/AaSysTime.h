@@ -54,13 +54,13 @@ AA_API u32 AaTicksGet(void);
 /* Ticks per second; 0 until the tag "qox.service.aasystime.resolution" is set. Until then scaled times are 0.
  */
 AA_API u32 AaTickResolutionGet(void);
-AA_API u32 AaSysTimeScaleToLogicalTime(u32 ticks, EAaSysTimeScale scale);
-AA_API u64 AaSysTime64ScaleToLogicalTime(u64 ticks, EAaSysTimeScale scale);
+AA_API u32 AaSysTimeScaleToLogicalTime(u32 ticks, u32 scale);
+AA_API u64 AaSysTime64ScaleToLogicalTime(u64 ticks, u32 scale);
 /* Time since *lastTicks, which moves on to now. */
-AA_API u32 AaSysTimeSinceGet(u32* lastTicks, EAaSysTimeScale scale);
-AA_API u64 AaSysTime64SinceGet(u64* lastTicks, EAaSysTimeScale scale);
+AA_API u32 AaSysTimeSinceGet(u32* lastTicks, u32 scale);
+AA_API u64 AaSysTime64SinceGet(u64* lastTicks, u32 scale);
 /* Sleeps the whole time, signals or not. */
-AA_API EAaSysTimeRetVal AaSysTimeSleep(u32 value, EAaSysTimeScale scale);
+AA_API EAaSysTimeRetVal AaSysTimeSleep(u32 value, u32 scale);
 
 /* The operating system's clock. */
 AA_API u64 AaSysTimeGetOsTimeInMicroseconds(void);

@@ -22,7 +22,7 @@ typedef enum EAaTrblPriority {
    physical name. The result of delete is not used. */
 typedef int (*TAaTrblFileCb)(const char* logicalName, const void* userData);
 
-AA_API EAaTrblRet AaTrblFileRegister(const char* logicalName, const char* physicalName, EAaTrblPriority priority,
+AA_API EAaTrblRet AaTrblFileRegister(const char* logicalName, const char* physicalName, u32 priority,
                                      u32 compression, TAaTrblFileCb prepareCb, TAaTrblFileCb storeCb,
                                      TAaTrblFileCb deleteCb, const void* userData);
 AA_API EAaTrblRet AaTrblFileUnregister(const char* logicalName);

@@ -303,10 +303,10 @@ private:
 
 } // namespace
 
-i32 AaErrorExceptionRaise(EAaErrorFatality fatality, i32 code, const void* extra, u32 extraLength,
-                          const char* description, const char* file, i32 line)
+i32 AaErrorExceptionRaise(u32 fatality, i32 code, const void* extra, u32 extraLength, const char* description,
+                          const char* file, i32 line)
 {
-    if (u32(fatality) >= EAaErrorFatality_NbrOf)
+    if (fatality >= EAaErrorFatality_NbrOf)
         return AaErrorExceptionRaise(EAaErrorFatality_NonFatal, 3, nullptr, 0,
                                      "Invalid parameters given to call AaErrorExceptionRaise", file, line);
     // Callers rely on a fatal report not to return, so it needs no unit.
@@ -317,7 +317,8 @@ i32 AaErrorExceptionRaise(EAaErrorFatality fatality, i32 code, const void* extra
         return 0;
     step();
     AaCancelGuard cancel;
-    Exception e = makeException(fatality, code, extra, extraLength, description, file, line);
+    Exception e =
+        makeException(EAaErrorFatality(fatality), code, extra, extraLength, description, file, line);
     return handleException(e);
 }
 

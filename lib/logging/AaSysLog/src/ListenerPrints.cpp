@@ -28,8 +28,7 @@ bool isSwitchedOff(u32 severity, u32 featureId)
 
 } // namespace
 
-void AaSysLogPrintP0LinuxListener(EAaSysLogSeverityLevel severity, u32 featureId, const char* text,
-                                  u32 length)
+void AaSysLogPrintP0LinuxListener(u32 severity, u32 featureId, const char* text, u32 length)
 {
     if (isSwitchedOff(severity, featureId))
         return;
@@ -45,8 +44,8 @@ void AaSysLogPrintP0LinuxListener(EAaSysLogSeverityLevel severity, u32 featureId
     aaPipeline.load()->process(severity, line.length(), buffer, featureId, AA_PRINT_NO_TIMEOUT);
 }
 
-void AaSysLogPrintLinuxListener(EAaSysLogSeverityLevel severity, u32 logDomain, u32 featureId,
-                                const char* domainName, const char* text, u32 length)
+void AaSysLogPrintLinuxListener(u32 severity, u32 logDomain, u32 featureId, const char* domainName,
+                                const char* text, u32 length)
 {
     if (isSwitchedOff(severity, featureId))
         return;
@@ -72,8 +71,7 @@ void AaSysLogPrintLinuxListener(EAaSysLogSeverityLevel severity, u32 logDomain, 
     target->storage.put(severity, line.length(), buffer, 0, featureId, AA_PRINT_NO_TIMEOUT);
 }
 
-void AaSysLogPrintS(EAaSysLogSeverityLevel severity, u32 featureId, const char* ident, const char* format,
-                    ...)
+void AaSysLogPrintS(u32 severity, u32 featureId, const char* ident, const char* format, ...)
 {
     static constexpr int priorities[] = {LOG_EMERG, LOG_DEBUG, LOG_INFO, LOG_WARNING, LOG_ERR, LOG_CRIT};
     va_list arguments, copy;

@@ -108,36 +108,34 @@ void printFeature(u32 limit, u32 severity, u32 featureId, u32 timeout, const cha
         va_end(arguments);                                                                                   \
     } while (0)
 
-void AaSysLogPrintE(EAaSysLogSeverityLevel severity, u32 featureId, const char* format, ...)
+void AaSysLogPrintE(u32 severity, u32 featureId, const char* format, ...)
 {
     if (switchedOff(severity, featureId) && !aaFeatureBuffersInUse())
         return;
     WITH_ARGUMENTS(printFeature(1, severity, featureId, AA_PRINT_NO_TIMEOUT, format, arguments));
 }
 
-void AaSysLogVPrintE(EAaSysLogSeverityLevel severity, u32 featureId, const char* format, va_list arguments)
+void AaSysLogVPrintE(u32 severity, u32 featureId, const char* format, va_list arguments)
 {
     printFeature(1, severity, featureId, AA_PRINT_NO_TIMEOUT, format, arguments);
 }
 
-void AaSysLogPrintETmo(EAaSysLogSeverityLevel severity, u32 featureId, u32 timeout, const char* format, ...)
+void AaSysLogPrintETmo(u32 severity, u32 featureId, u32 timeout, const char* format, ...)
 {
     WITH_ARGUMENTS(printFeature(1, severity, featureId, timeout, format, arguments));
 }
 
-void AaSysLogVPrintETmo(EAaSysLogSeverityLevel severity, u32 featureId, u32 timeout, const char* format,
-                        va_list arguments)
+void AaSysLogVPrintETmo(u32 severity, u32 featureId, u32 timeout, const char* format, va_list arguments)
 {
     printFeature(1, severity, featureId, timeout, format, arguments);
 }
 
-void AaSysLogPrintInternal(EAaSysLogSeverityLevel severity, u32 featureId, const char* format, ...)
+void AaSysLogPrintInternal(u32 severity, u32 featureId, const char* format, ...)
 {
     WITH_ARGUMENTS(printFeature(5, severity, featureId, AA_PRINT_NO_TIMEOUT, format, arguments));
 }
 
-void AaSysLogVPrintL(EAaSysLogSeverityLevel severity, u32 featureId, u32 priority, const char* format,
-                     va_list arguments)
+void AaSysLogVPrintL(u32 severity, u32 featureId, u32 priority, const char* format, va_list arguments)
 {
     PrintGuard guard;
     if (!guard.isPrintAllowed())
@@ -150,12 +148,12 @@ void AaSysLogVPrintL(EAaSysLogSeverityLevel severity, u32 featureId, u32 priorit
         logText(severity, priority, featureId, featureId, AA_PRINT_NO_TIMEOUT, format, arguments);
 }
 
-void AaSysLogPrintL(EAaSysLogSeverityLevel severity, u32 featureId, u32 priority, const char* format, ...)
+void AaSysLogPrintL(u32 severity, u32 featureId, u32 priority, const char* format, ...)
 {
     WITH_ARGUMENTS(AaSysLogVPrintL(severity, featureId, priority, format, arguments));
 }
 
-void AaSysLogPrintF(EAaSysLogSeverityLevel severity, u32 featureId, u32 level, const char* format, ...)
+void AaSysLogPrintF(u32 severity, u32 featureId, u32 level, const char* format, ...)
 {
     if (severity == EAaSysLogSeverityLevel_Dbg)
         if (u32 value = AaConfigRadGetValue(featureId); value == 0 || level < value)
@@ -166,7 +164,7 @@ void AaSysLogPrintF(EAaSysLogSeverityLevel severity, u32 featureId, u32 level, c
                                AA_PRINT_NO_TIMEOUT, format, arguments));
 }
 
-void AaSysLogPrintM(EAaSysLogSeverityLevel severity, u32 featureId, u32 mask, const char* format, ...)
+void AaSysLogPrintM(u32 severity, u32 featureId, u32 mask, const char* format, ...)
 {
     if (severity == EAaSysLogSeverityLevel_Dbg && (AaConfigRadGetValue(featureId) & mask) == 0)
         return;
@@ -176,19 +174,19 @@ void AaSysLogPrintM(EAaSysLogSeverityLevel severity, u32 featureId, u32 mask, co
                                AA_PRINT_NO_TIMEOUT, format, arguments));
 }
 
-void AaSysLogVPrint(EAaSysLogSeverityLevel severity, const char* format, va_list arguments)
+void AaSysLogVPrint(u32 severity, const char* format, va_list arguments)
 {
     PrintGuard guard;
     if (guard.isPrintAllowed())
         logText(severity, CSyslogFilter::priorityOf(severity), 0, 0, AA_PRINT_NO_TIMEOUT, format, arguments);
 }
 
-void AaSysLogPrint(EAaSysLogSeverityLevel severity, const char* format, ...)
+void AaSysLogPrint(u32 severity, const char* format, ...)
 {
     WITH_ARGUMENTS(AaSysLogVPrint(severity, format, arguments));
 }
 
-void AaSysLogPrintD(EAaSysLogSeverityLevel severity, i32 line, const char* file, const char* format, ...)
+void AaSysLogPrintD(u32 severity, i32 line, const char* file, const char* format, ...)
 {
     PrintGuard guard;
     if (!guard.isPrintAllowed())
@@ -204,7 +202,7 @@ void AaSysLogPrintD(EAaSysLogSeverityLevel severity, i32 line, const char* file,
     va_end(arguments);
 }
 
-void AaSysLogPrintHD(EAaSysLogSeverityLevel severity, const void* address, u32 size, const char* format, ...)
+void AaSysLogPrintHD(u32 severity, const void* address, u32 size, const char* format, ...)
 {
     PrintGuard guard;
     if (!guard.isPrintAllowed() || !address)
@@ -234,7 +232,7 @@ void AaSysLogPrintHD(EAaSysLogSeverityLevel severity, const void* address, u32 s
     }
 }
 
-void AaSysLogPrintPmax2(EAaSysLogSeverityLevel severity, const char* text, i32 count, u32 value1, u32 value2)
+void AaSysLogPrintPmax2(u32 severity, const char* text, i32 count, u32 value1, u32 value2)
 {
     PrintGuard guard;
     if (!guard.isPrintAllowed() || !text || count < -2 || count > 2)
@@ -258,7 +256,7 @@ void AaSysLogPrintPmax2(EAaSysLogSeverityLevel severity, const char* text, i32 c
     });
 }
 
-void AaSysLogPrintP0(EAaSysLogSeverityLevel severity, const char* text, u32 length)
+void AaSysLogPrintP0(u32 severity, const char* text, u32 length)
 {
     PrintGuard guard;
     if (!guard.isPrintAllowed() || !text)

@@ -62,7 +62,7 @@ void aaSyslogInterruptPrintSetMaximum(u32 maximum)
         shared->maxNumberPrintI = maximum;
 }
 
-void AaSysLogPrintI(EAaSysLogSeverityLevel severity, const char* format, ...)
+void AaSysLogPrintI(u32 severity, const char* format, ...)
 {
     if (!interruptPrintAllowed(severity))
         return;
@@ -87,7 +87,7 @@ void AaSysLogPrintI(EAaSysLogSeverityLevel severity, const char* format, ...)
     AaSysComMsgSendS(&message, service);
 }
 
-void AaSysLogSystemPrint(EAaSysLogSystemSeverity severity, u32 featureId, const char* format, ...)
+void AaSysLogSystemPrint(u32 severity, u32 featureId, const char* format, ...)
 {
     PrintGuard guard;
     if (!guard.isPrintAllowed())

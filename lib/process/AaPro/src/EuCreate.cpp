@@ -284,9 +284,9 @@ EAaProEuRetVal AaProEuCreateAndStartToPool(TAaProEuId* euId, const char* name, T
 }
 
 EAaProEuRetVal AaProEuCreateAndStartWithPolicy(TAaProEuId* euId, const char* name, TAaProEuEntryPoint entry,
-                                               u32 stackSize, EAaProEuSchedulingPolicy policy,
-                                               TAaProEuPriority priority, i32 niceness, const void* argument,
-                                               u32 argumentSize, u32 joinable)
+                                               u32 stackSize, u32 policy, TAaProEuPriority priority,
+                                               i32 niceness, const void* argument, u32 argumentSize,
+                                               u32 joinable)
 {
     return createWithEvent({euId, name, entry, stackSize, u32(policy), priority, niceness, argument,
                             argumentSize, joinable != 0});
@@ -303,9 +303,8 @@ EAaProEuRetVal AaProEuCreateAndStartJoinable(TAaProEuId* euId, const char* name,
 }
 
 EAaProEuRetVal AaProEuCreateAndStartExternalJoin(TAaProEuId* euId, const char* name, TAaProEuEntryPoint entry,
-                                                 u32 stackSize, EAaProEuSchedulingPolicy policy,
-                                                 TAaProEuPriority priority, i32 niceness,
-                                                 const void* argument, u32 argumentSize)
+                                                 u32 stackSize, u32 policy, TAaProEuPriority priority,
+                                                 i32 niceness, const void* argument, u32 argumentSize)
 {
     return createWithEvent(
         {euId, name, entry, stackSize, u32(policy), priority, niceness, argument, argumentSize, true, true});

@@ -27,7 +27,7 @@ bool isRealTime(int policy)
 }
 } // namespace
 
-u32 AaProEeSetDefaultSchedulingPolicy(EAaProEuSchedulingPolicy policy)
+u32 AaProEeSetDefaultSchedulingPolicy(u32 policy)
 {
     if (u32(policy) > EAaProEuSchedulingPolicy_Background) {
         print.err("%s: invalid parameter. Policy should be EAaProEuSchedulingPolicy_Background (1) or "
@@ -106,7 +106,7 @@ u32 AaProEuGetNiceness(TAaProEuId euId, i32* niceness)
     return 0;
 }
 
-u32 AaProEuSetSchedulingPolicy(TAaProEuId euId, EAaProEuSchedulingPolicy policy)
+u32 AaProEuSetSchedulingPolicy(TAaProEuId euId, u32 policy)
 {
     static constexpr char step[] = "AaProEuSetSchedulingPolicy";
     if (!AaProEuIsEuIdValid(euId)) {

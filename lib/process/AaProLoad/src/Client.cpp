@@ -92,8 +92,8 @@ void tell(TAaSysComMsgId id, TAaProMeasurementIdType measurement, const char* wh
 }
 } // namespace
 
-TAaProMeasurementIdType AaProCeCpuLoadSupervisionRegister(u32 level, u32 interval, EAaProMeasurementType type,
-                                                          u32 logging, TAaSysComSicad address)
+TAaProMeasurementIdType AaProCeCpuLoadSupervisionRegister(u32 level, u32 interval, u32 type, u32 logging,
+                                                          TAaSysComSicad address)
 {
     static constexpr char who[] = "AaProCeCpuLoadSupervisionRegisterImpl";
     print.inf("%s(level=%d, interval=%d, type=%d, logging=%d, sicAddr=%x).", who, level, interval, type,

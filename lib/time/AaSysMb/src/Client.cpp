@@ -112,8 +112,8 @@ void* messageOf(SAaSysMbHeader* header) {
 
 } // namespace
 
-void* AaSysMbPrepare(u32 size, TAaSysComMsgId msgId, TAaSysComSicad publisher, EAaSysMbPublMode mode,
-                     EAaSysMbZone zone) {
+void* AaSysMbPrepare(u32 size, TAaSysComMsgId msgId, TAaSysComSicad publisher, u32 mode, u32 zone)
+{
     const char* fault = nullptr;
     if (!isZone(zone))
         fault = "Invalid parameter (zone) given to function ";
@@ -206,8 +206,8 @@ u32 AaSysMbSetApf(void** publication, u32 apf) {
     return 0;
 }
 
-EAaSysMbRetVal AaSysMbSubscribe(TAaSysComMsgId msgId, TAaSysComSicad subscriber, EAaSysMbPublMode mode,
-                                EAaSysMbZone zone) {
+EAaSysMbRetVal AaSysMbSubscribe(TAaSysComMsgId msgId, TAaSysComSicad subscriber, u32 mode, u32 zone)
+{
     SAaSysMbLocalInfo* info = attached(__func__);
     if (!info)
         return EAaSysMbRetVal_NotInitialized;
@@ -243,7 +243,8 @@ EAaSysMbRetVal AaSysMbSubscribe(TAaSysComMsgId msgId, TAaSysComSicad subscriber,
                 "Subscription message can't be created. AaSysComMsgCreate() returned NULL");
 }
 
-EAaSysMbRetVal AaSysMbUnsubscribe(TAaSysComMsgId msgId, TAaSysComSicad subscriber, EAaSysMbZone zone) {
+EAaSysMbRetVal AaSysMbUnsubscribe(TAaSysComMsgId msgId, TAaSysComSicad subscriber, u32 zone)
+{
     constexpr Withdrawal unsubscription = {
         AASYSMB_UNSUBS_CMD_MSG,
         "%s: Global zone not available. Sending unsubscribe locally (client=0x%08X, msg=0x%04X)",
@@ -253,7 +254,8 @@ EAaSysMbRetVal AaSysMbUnsubscribe(TAaSysComMsgId msgId, TAaSysComSicad subscribe
     return withdraw(unsubscription, __func__, msgId, subscriber, zone);
 }
 
-EAaSysMbRetVal AaSysMbUnpublish(TAaSysComMsgId msgId, TAaSysComSicad publisher, EAaSysMbZone zone) {
+EAaSysMbRetVal AaSysMbUnpublish(TAaSysComMsgId msgId, TAaSysComSicad publisher, u32 zone)
+{
     constexpr Withdrawal unpublication = {
         AASYSMB_UNPUBL_CMD_MSG,
         "%s: Global zone not available. Sending unpublish locally (publisher=0x%08X msg=0x%04X)",
@@ -263,7 +265,8 @@ EAaSysMbRetVal AaSysMbUnpublish(TAaSysComMsgId msgId, TAaSysComSicad publisher, 
     return withdraw(unpublication, __func__, msgId, publisher, zone);
 }
 
-EAaSysMbRetVal AaSysMbFlush(TAaSysComSicad address, EAaSysMbFlushMode mode, EAaSysMbZone zone) {
+EAaSysMbRetVal AaSysMbFlush(TAaSysComSicad address, u32 mode, u32 zone)
+{
     SAaSysMbLocalInfo* info = attached(__func__);
     if (!info)
         return EAaSysMbRetVal_NotInitialized;

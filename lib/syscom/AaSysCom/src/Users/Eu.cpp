@@ -92,9 +92,8 @@ u32 AaSysComEuCreateAndStartToPool(TAaProEuId* euId, const char* name, TAaProEuE
 }
 
 u32 AaSysComEuCreateAndStartWithPolicy(TAaProEuId* euId, const char* name, TAaProEuEntryPoint entry,
-                                       u32 stackSize, EAaProEuSchedulingPolicy policy,
-                                       TAaProEuPriority priority, i32 niceness, const void* argument,
-                                       u32 argumentSize, u32 join)
+                                       u32 stackSize, u32 policy, TAaProEuPriority priority, i32 niceness,
+                                       const void* argument, u32 argumentSize, u32 join)
 {
     return createAndStart(__func__, "AaProEuCreateAndStartWithPolicy", entry, argument, argumentSize, euId,
                           [&](TAaProEuEntryPoint first, const void* start, u32 size) {
@@ -104,9 +103,8 @@ u32 AaSysComEuCreateAndStartWithPolicy(TAaProEuId* euId, const char* name, TAaPr
 }
 
 u32 AaSysComEuCreateAndStartExternalJoin(TAaProEuId* euId, const char* name, TAaProEuEntryPoint entry,
-                                         u32 stackSize, EAaProEuSchedulingPolicy policy,
-                                         TAaProEuPriority priority, i32 niceness, const void* argument,
-                                         u32 argumentSize)
+                                         u32 stackSize, u32 policy, TAaProEuPriority priority, i32 niceness,
+                                         const void* argument, u32 argumentSize)
 {
     return createAndStart(__func__, "AaProEuCreateAndStartExternalJoin", entry, argument, argumentSize, euId,
                           [&](TAaProEuEntryPoint first, const void* start, u32 size) {

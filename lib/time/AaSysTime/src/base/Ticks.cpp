@@ -66,22 +66,27 @@ u32 AaTickResolutionGet(void) {
     return rate;
 }
 
-u32 AaSysTimeScaleToLogicalTime(u32 ticks, EAaSysTimeScale scale) {
+u32 AaSysTimeScaleToLogicalTime(u32 ticks, u32 scale)
+{
     return scaled(ticks, scale);
 }
-u64 AaSysTime64ScaleToLogicalTime(u64 ticks, EAaSysTimeScale scale) {
+u64 AaSysTime64ScaleToLogicalTime(u64 ticks, u32 scale)
+{
     return scaled(ticks, scale);
 }
 
-u32 AaSysTimeSinceGet(u32* lastTicks, EAaSysTimeScale scale) {
+u32 AaSysTimeSinceGet(u32* lastTicks, u32 scale)
+{
     return lastTicks ? since(lastTicks, AaTicksGet(), scale) : 0;
 }
 
-u64 AaSysTime64SinceGet(u64* lastTicks, EAaSysTimeScale scale) {
+u64 AaSysTime64SinceGet(u64* lastTicks, u32 scale)
+{
     return lastTicks ? since(lastTicks, AaTicks64Get(), scale) : 0;
 }
 
-EAaSysTimeRetVal AaSysTimeSleep(u32 value, EAaSysTimeScale scale) {
+EAaSysTimeRetVal AaSysTimeSleep(u32 value, u32 scale)
+{
     u32 unitsPerSecond;
     switch (scale) {
     case EAaSysTimeScale_Ticks:
