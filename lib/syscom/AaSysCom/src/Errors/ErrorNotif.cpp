@@ -271,7 +271,7 @@ bool aaSysComErrorListInitEe()
 {
     if (!sysComMapObject(pool, poolObject, poolObjectSize)) {
         AaSysLogPrintE(Err, sysComFeature,
-                       "AaSysComInitEe() shared memory attach failed (localAaSysComErrNotifPool)");
+                       "AaSysComInitEe() shared memory attach failed (localAaSysComErrNotifPool).");
         return false;
     }
     openSemaphore();
