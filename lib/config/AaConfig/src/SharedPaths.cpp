@@ -114,24 +114,6 @@ void openPcfRwLock()
         AaSysLogPrintE(ERR, aaFeatureConfig, "%s: OpenAndMapShmObj failed", "openSharedRwLock");
 }
 
-void unmapSharedPaths()
-{
-    auto unmap = [](char*& path) {
-        if (path)
-            UnmapShmObj(path, pathObjectSize);
-        path = nullptr;
-    };
-    unmap(earlyFilePath);
-    for (const SharedPath& shared : sharedPaths)
-        unmap(*shared.path);
-    if (pcfFileRwLock)
-        UnmapShmObj(pcfFileRwLock, pcfLockObjectSize);
-    else
-        AaSysLogPrintE(WRN, aaFeatureConfig, "%s: Shared rwlock to close can not be null",
-                       "closeSharedRwLock");
-    pcfFileRwLock = nullptr;
-}
-
 void removeSharedPaths()
 {
     CleanUpShm(earlyFileObject);

@@ -28,5 +28,4 @@ void createPcfRwLock();
 void openPcfRwLock();
 void initPcfRwLock(pthread_rwlock_t* rwLock);
 
-void unmapSharedPaths();
 void removeSharedPaths();

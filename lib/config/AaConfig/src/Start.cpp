@@ -100,7 +100,6 @@ u32 AaConfigEeShutdown(void)
     AaConfigSvcEeShutdown();
     AaConfigRadEeShutdown();
     AaConfigTagEeShutdown();
-    unmapSharedPaths();
     return 0;
 }
 

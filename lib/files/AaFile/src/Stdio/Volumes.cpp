@@ -189,13 +189,8 @@ int init(u32 volume)
 
 int uninit(u32 volume)
 {
-    SAaFileMountPath*& path = aaFileStdioMountPaths[volume];
-    if (!path)
-        return 0;
-    if (isCe)
+    if (isCe && aaFileStdioMountPaths[volume])
         forTags(volume, AaConfigTagUnregister);
-    UnmapShmObj(path, sizeof *path);
-    path = nullptr;
     return 0;
 }
 

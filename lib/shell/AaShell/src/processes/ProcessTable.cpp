@@ -101,10 +101,8 @@ void AaShellProcessInitCe()
 
 void AaShellProcessInitEe()
 {
-    if (!semaphore)
-        AaSemCreateNamedC(&semaphore, lockName, 1);
-    if (!table)
-        table = static_cast<Table*>(OpenAndMapShmObj(objectName, sizeof(Table)));
+    AaSemCreateNamedC(&semaphore, lockName, 1);
+    table = static_cast<Table*>(OpenAndMapShmObj(objectName, sizeof(Table)));
     AA_ASSERT(table != nullptr);
     AaShellAddCommand("proc", "Print list of running processes", AaShellProc);
     aaShellRouterSet(routingToken, aaShellProcessRouteCmd);
@@ -115,10 +113,6 @@ void AaShellProcessUninitEe()
     aaShellRouterClear(routingToken);
     AaShellDeleteCommand("proc");
     aaShellProcessLeave();
-    if (table)
-        UnmapShmObj(std::exchange(table, nullptr), sizeof(Table));
-    if (semaphore)
-        AaSemDestroy(std::exchange(semaphore, nullptr));
 }
 
 i32 AaShellProcessGetUdsName(u32 euId, char* buffer, u64 size)
