@@ -61,7 +61,7 @@ WEAK void aaSyslogSystemPrintDevices() {}
 WEAK void aaSyslogSystemShutdown() {}
 
 // The files of the last run make room for those of this one.
-static std::string lastFolder;
+static std::string& lastFolder = *new std::string;
 WEAK i32 handlePostmortemsInit(const SAaSysLogConfigParameters*, const char* logFolder)
 {
     lastFolder = aaSyslogNativePath(logFolder);

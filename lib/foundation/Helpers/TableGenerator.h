@@ -20,8 +20,8 @@
 namespace Helpers::Common {
 
 /* What marks an address as personal data in log texts; tables show it without. */
-extern AA_CLASS const std::string PAE_IP_PATTERN_BEGINNING;
-extern AA_CLASS const std::string PAE_IP_PATTERN_END;
+extern AA_CLASS const std::string& PAE_IP_PATTERN_BEGINNING;
+extern AA_CLASS const std::string& PAE_IP_PATTERN_END;
 inline constexpr char TIMESTAMP_FORMAT[] = "%04u-%02u-%02uT%02u:%02u:%02u.%06uZ";
 
 class AA_CLASS TableGenerator {

@@ -18,7 +18,7 @@ static constexpr u32 maximumPath = 254;
 
 // What the last archive holds: only that is removed afterwards, not a core that came later.
 static std::mutex archivedLock;
-static std::vector<std::string> archived;
+static std::vector<std::string>& archived = *new std::vector<std::string>;
 
 bool aaErrorIsCrashFile(const char* name)
 {

@@ -9,7 +9,8 @@ u32 CSysLogRingBufferLinux_CreateSharedLogFile(const char* path, u32 size, void*
 // MAP_FAILED on failure.
 void* CSysLogRingBufferLinux_MapFile(const char* path, u32 size);
 void* CSysLogRingBufferLinux_GetMapFile(const char* domainName, const char* logFolder, u32 size);
-void CSysLogRingBufferLinux_UnmapSharedLogFile(void* address, size_t size);
+// What a mapped file holds is on the disk afterwards.
+void CSysLogRingBufferLinux_SyncSharedLogFile(void* address, size_t size);
 // The whole file in a buffer that the caller gives to free(); NULL on failure.
 char* CSysLogRingBufferLinux_ReadFile(const char* path, i32* size);
 bool CSysLogRingBufferLinux_FileExist(const char* path);

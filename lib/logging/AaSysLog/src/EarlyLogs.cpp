@@ -80,7 +80,7 @@ void AaSysLogInitEeEarly(void)
 void aaSyslogCollectEarlyLogs()
 {
     constexpr char logicalName[] = "qoxEeEarlyLogs.zip";
-    static std::string folder; // the snapshot callbacks use it
+    static std::string& folder = *new std::string; // the snapshot callbacks use it
     std::string path = aaTagString(SYSLOG_TAG("ee.early.log.path"));
     if (path.empty() || path.size() + 15 > 239)
         return;

@@ -147,13 +147,11 @@ void* CSysLogRingBufferLinux_GetMapFile(const char* domainName, const char* logF
     return address;
 }
 
-void CSysLogRingBufferLinux_UnmapSharedLogFile(void* address, size_t size)
+void CSysLogRingBufferLinux_SyncSharedLogFile(void* address, size_t size)
 {
-    constexpr char name[] = "CSysLogRingBufferLinux_UnmapSharedLogFile";
+    constexpr char name[] = "CSysLogRingBufferLinux_SyncSharedLogFile";
     if (msync(address, size, MS_SYNC) != 0)
         selfPrint(ERR, "%s msync failed errno=%d addr=%p fileSize=%zu", name, errno, address, size);
-    if (munmap(address, size) != 0)
-        selfPrint(ERR, "%s munmap failed errno=%d addr=%p fileSize=%zu", name, errno, address, size);
 }
 
 char* CSysLogRingBufferLinux_ReadFile(const char* path, i32* size)

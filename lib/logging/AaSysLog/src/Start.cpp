@@ -119,26 +119,14 @@ bool startDomains(const SAaSysLogConfigParameters& config)
     return true;
 }
 
-void unmapDomain(u32 domainId)
-{
-    SAaSysLogBuffer* buffer = aaSyslogProcess.buffers[domainId].exchange(nullptr);
-    if (buffer)
-        CSysLogRingBufferLinux_UnmapSharedLogFile(buffer, AaSysLogGetRuntimeBinSize(domainId));
-}
-
-// Ends the process's way into the logs. A thread that is still inside a print after a second keeps the
-// mappings alive: they end with the process.
+// Ends the process's way into the logs. The mappings stay: its EUs still run and may be inside a print.
 void leaveLogs()
 {
-    SAaSysLogShared* shared = aaSyslogShared();
     aaSyslogProcess.current = nullptr;
-    if (!shared || !PrintersInside::waitUntilNone())
-        return;
-    for (u32 id = 0; id < AASYSLOG_DOMAIN_COUNT; ++id)
-        unmapDomain(id);
+    for (auto& buffer : aaSyslogProcess.buffers)
+        buffer = nullptr;
     aaSyslogProcess.domain = AASYSLOG_DOMAIN_COUNT;
     aaSyslogProcess.shared = nullptr;
-    UnmapShmObj(shared, sizeof *shared);
 }
 
 } // namespace
@@ -227,8 +215,8 @@ void AaSysLogUninitCe(void)
     stopLinuxLogListener();
     AaSysLogChangeModeToShutdown();
     for (u32 id = 0; id < AASYSLOG_DOMAIN_COUNT; ++id)
-        if (AaSysLogIsDomainRegisteredInEe(id))
-            aaLinuxSysLog(LOG_INFO, "%s: Unmaping AaSysLog domainId=%d shared memory", name, id);
+        if (SAaSysLogBuffer* buffer = aaSyslogProcess.buffers[id])
+            CSysLogRingBufferLinux_SyncSharedLogFile(buffer, AaSysLogGetRuntimeBinSize(id));
     leaveLogs();
     aaLinuxSysLog(LOG_INFO, "%s: AaSysLog shutdown successful", name);
 }

@@ -6,8 +6,8 @@
 
 namespace Helpers::Common {
 
-const std::string PAE_IP_PATTERN_BEGINNING = "<QOXMCU_65>";
-const std::string PAE_IP_PATTERN_END = "</QOXMCU_65>";
+const std::string& PAE_IP_PATTERN_BEGINNING = *new std::string("<QOXMCU_65>");
+const std::string& PAE_IP_PATTERN_END = *new std::string("</QOXMCU_65>");
 
 static constexpr std::array<char, 11> borderSets[] = {
     {'-', '|', '+', '+', '+', '+', '+', '+', '+', '+', '+'},

@@ -205,7 +205,7 @@ private:
     TAaProEuId eu_ = 0;
 };
 
-std::unique_ptr<LinuxLogListener> listener;
+std::unique_ptr<LinuxLogListener>& listener = *new std::unique_ptr<LinuxLogListener>;
 
 } // namespace
 

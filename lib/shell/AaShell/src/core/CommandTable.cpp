@@ -20,7 +20,7 @@ constexpr time_t stopSeconds = 1;
 constexpr char separators[] = " \t\n\r";
 
 pthread_rwlock_t lock = PTHREAD_RWLOCK_INITIALIZER;
-std::vector<SAaShellCommand> rows;
+std::vector<SAaShellCommand>& rows = *new std::vector<SAaShellCommand>;
 std::atomic<u32> limit{0}; // 0: no table
 
 class Writer {

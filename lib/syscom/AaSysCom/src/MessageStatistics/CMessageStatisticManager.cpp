@@ -6,6 +6,7 @@
 #include "AaSysComStart.h"
 #include "SharedObject.h"
 #include "SysComLog.h"
+#include <cstdlib>
 #include <ctime>
 #include <functional>
 #include <map>
@@ -85,6 +86,7 @@ void CMessageStatisticManager::attach(SMessageStatistics* data)
     __atomic_fetch_add(&data->attached, 1, __ATOMIC_RELAXED);
     attachedPid = AaProEeCurrent();
     msgStatsData = data;
+    [[maybe_unused]] static const int atExit = std::atexit([] { msgStatMgr.detach(); });
 }
 
 void CMessageStatisticManager::InitCE()
@@ -116,7 +118,7 @@ void CMessageStatisticManager::ExitCE()
 }
 
 // The mapping stays: other threads may still count while the process ends.
-CMessageStatisticManager::~CMessageStatisticManager()
+void CMessageStatisticManager::detach()
 {
     SMessageStatistics* data = msgStatsData.exchange(nullptr);
     if (data && attachedPid == u32(getpid()) && __atomic_sub_fetch(&data->attached, 1, __ATOMIC_RELAXED) == 0)

@@ -30,7 +30,6 @@ public:
     void InitCE();
     void InitEE();
     void ExitCE();
-    ~CMessageStatisticManager();
 
     void CountMessageSend(u16 msgId);
     u32 GetMessageSendCounter(u16 msgId) const;
@@ -42,6 +41,7 @@ public:
 
 private:
     void attach(SMessageStatistics* data);
+    void detach();
     u32 period() const;
     void PrintStatisticAsText(StatisticPrintMode mode);
     void PrintAppropriateStatisticAsText(StatisticPrintMode mode, StatisticsToPrintAsTextMode which);
