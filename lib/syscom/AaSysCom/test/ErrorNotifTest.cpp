@@ -33,3 +33,13 @@ TEST_F(CommError, TellsEverySubscriber)
     EXPECT_EQ(AaSysComDeregisterForErrors(self), 1u);
     EXPECT_EQ(AaSysComDeregisterForErrors(self), 1u);
 }
+
+TEST_F(CommError, ASubscriberThatDoesNotReadLeavesRoomInThePool)
+{
+    ASSERT_EQ(AaSysComRegisterForErrors(address()), 1u);
+    for (int i = 0; i < 20000; ++i) { // the pool holds some 16,000 of them
+        void* lost = AaSysComMsgCreate(0x2001, 10, 0x12010700);
+        AaSysComReportCommError(0x649, 113, &lost);
+    }
+    EXPECT_LE(AaSysComGetIpcMessagePoolUsage(), 76u);
+}

@@ -3,6 +3,7 @@
 // is allocated or sent meanwhile: both may end the thread, and the semaphore would be lost for the node.
 #include "AaConfigRad.h"
 #include "AaGpuIdFifo.h"
+#include "AaSysComPoolRoom.h"
 #include "AaSysComStart.h"
 #include "SharedObject.h"
 #include "SysComLog.h"
@@ -144,7 +145,10 @@ bool isClient(u32 address, const char* function)
 
 void notify(u32 subscriber, const SAaSysComCommErrorNotif& notification, const char* function, bool* created)
 {
-    void* message = AaSysComMsgCreate(AASYSCOM_COMM_ERROR_NOTIF_MSG, sizeof notification, subscriber);
+    // A subscriber that does not read must not fill the pool with what it does not want to know.
+    void* message = aaSysComPoolHasRoom()
+                        ? AaSysComMsgCreate(AASYSCOM_COMM_ERROR_NOTIF_MSG, sizeof notification, subscriber)
+                        : nullptr;
     *created = message != nullptr;
     if (!message) {
         AaSysLogPrintE(Wrn, sysComFeature, "%s: Could not create communication error notification message.",

@@ -2,7 +2,7 @@
 #include "Sockets/SocketExceptions.h"
 #include "AaSysComInternal.h"
 #include "Kernel/KernelLinkLog.h"
-#include "Threads/PoolRoom.h"
+#include "AaSysComPoolRoom.h"
 
 namespace AaSysComLink {
 
@@ -34,7 +34,7 @@ void ConnectionlessSocketSender::sendMessage() const
     // While this one waits, messages to all nodes gather behind it.
     const auto sent = retries_.run(
         aaSysComNid(aaMsg::receiver(message)), [&](i32 flags) { sendOnSocket(message, flags); },
-        [](bool) { return poolHasRoom(); });
+        [](bool) { return aaSysComPoolHasRoom(); });
     if (const auto& e = sent.failure) {
         AaSysLogPrintE(Wrn, kernelLinkFeature,
                        "ConnectionlessSocketSender::%s: %s, errno=%u (%s), dropping message, msgId=%#x, "

@@ -3,7 +3,7 @@
 #include "AaSysComInternal.h"
 #include "AaSysComLightLogger.h"
 #include "AaSysTime.h"
-#include "PoolRoom.h"
+#include "AaSysComPoolRoom.h"
 #include "Sockets/SocketExceptions.h"
 #include <cstring>
 
@@ -21,7 +21,7 @@ constexpr auto Err = EAaSysLogSeverityLevel_Err;
 bool waitForRoom()
 {
     for (u32 i = 0; i < 100; ++i) {
-        if (poolHasRoom()) [[likely]]
+        if (aaSysComPoolHasRoom()) [[likely]]
             return true;
         AaSysTimeSleep(1, EAaSysTimeScale_Milliseconds);
     }
