@@ -1,10 +1,10 @@
 #include "AaAssert.h"
+#include "AaClock.h"
 #include "AaConfigFiles.h"
 #include "AaMem.h"
 #include "AaShm.h"
 #include "SharedPaths.h"
 #include <cerrno>
-#include <ctime>
 #include <fcntl.h>
 #include <new>
 #include <sys/file.h>
@@ -15,17 +15,7 @@ pthread_rwlock_t* pcfFileRwLock = nullptr;
 
 // Nobody holds the lock longer than it takes to read or write a small file, and who has the file lock waits
 // for the dead alone.
-static constexpr long staleAfterMs = 20;
-
-static timespec staleTime()
-{
-    timespec time;
-    clock_gettime(CLOCK_MONOTONIC, &time);
-    time.tv_nsec += staleAfterMs * 1'000'000;
-    time.tv_sec += time.tv_nsec / 1'000'000'000;
-    time.tv_nsec %= 1'000'000'000;
-    return time;
-}
+static constexpr u32 staleAfterMs = 20;
 
 static int lockObject(AaConfigPcfLock::Mode mode)
 {
@@ -58,7 +48,7 @@ AaConfigPcfLock::AaConfigPcfLock(Mode mode)
     if (!pcfFileRwLock)
         return;
     file_ = lockObject(mode);
-    const timespec stale = staleTime();
+    const timespec stale = aaDeadline(staleAfterMs);
     int error = mode == Mode::Write ? pthread_rwlock_clockwrlock(pcfFileRwLock, CLOCK_MONOTONIC, &stale)
                                     : pthread_rwlock_clockrdlock(pcfFileRwLock, CLOCK_MONOTONIC, &stale);
     if (error == ETIMEDOUT) {

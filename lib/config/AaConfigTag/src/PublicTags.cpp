@@ -1,23 +1,16 @@
 #include "PublicTags.h"
+#include "AaClock.h"
 #include "AaConfigTagLock.h"
 #include "EarlyTagTable.h"
 #include "TagApi.h"
 #include "TagLog.h"
 #include <cstring>
-#include <ctime>
 #include <new>
 
 namespace {
 
 // A returning delete that takes longer is lost.
-constexpr u64 returnSeconds = 10;
-
-u64 now()
-{
-    timespec time;
-    clock_gettime(CLOCK_MONOTONIC, &time);
-    return u64(time.tv_sec);
-}
+constexpr u64 returnTime = 10 * aaSecond;
 
 EAaConfigRet setPublic(const char* name, const void* value, u32 length, u32 type)
 try {
@@ -45,8 +38,8 @@ OwnChanges& aaOwnTagChanges()
 void OwnChanges::deleted(const std::string& name)
 {
     Deletes& deletes = deletes_[name];
-    const u64 time = now();
-    if (time - deletes.time > returnSeconds)
+    const u64 time = aaNow();
+    if (time - deletes.time > returnTime)
         deletes = {};
     ++deletes.inFlight;
     deletes.time = time;

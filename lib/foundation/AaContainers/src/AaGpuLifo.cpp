@@ -2,6 +2,7 @@
 #include "AaGuards.h"
 #include "AaMem.h"
 #include "AaSem.h"
+#include "AaSemLock.h"
 
 namespace {
 struct Node {
@@ -15,18 +16,6 @@ struct AaGpuLifo {
     Node* top;
     u32 count;
 };
-
-namespace {
-class Locked {
-public:
-    explicit Locked(AaGpuLifo* lifo) : sem_(lifo->lock) { AaSemWait(sem_); }
-    ~Locked() { AaSemPost(sem_); }
-
-private:
-    AaCancelGuard cancel_;
-    SAaSem* sem_;
-};
-} // namespace
 
 static u64 take(AaGpuLifo* lifo, Node** link)
 {
@@ -64,7 +53,7 @@ u32 AaGpuLifoPush(AaGpuLifo* lifo, u64 value)
     auto* node = lifo != nullptr && value != 0 ? static_cast<Node*>(AaMemMalloc(sizeof(Node))) : nullptr;
     if (node == nullptr)
         return 0;
-    Locked locked(lifo);
+    AaSemLock locked(lifo->lock);
     *node = {value, lifo->top};
     lifo->top = node;
     ++lifo->count;
@@ -75,7 +64,7 @@ u64 AaGpuLifoPop(AaGpuLifo* lifo)
 {
     if (lifo == nullptr)
         return 0;
-    Locked locked(lifo);
+    AaSemLock locked(lifo->lock);
     return lifo->top != nullptr ? take(lifo, &lifo->top) : 0;
 }
 
@@ -83,7 +72,7 @@ i32 AaGpuLifoSize(AaGpuLifo* lifo)
 {
     if (lifo == nullptr)
         return -1;
-    Locked locked(lifo);
+    AaSemLock locked(lifo->lock);
     return i32(lifo->count);
 }
 
@@ -91,7 +80,7 @@ u64 AaGpuLifoRemoveExt(AaGpuLifo* lifo, TAaGpuLifoPredicate predicate, u64 argum
 {
     if (lifo == nullptr || predicate == nullptr)
         return 0;
-    Locked locked(lifo);
+    AaSemLock locked(lifo->lock);
     for (Node** link = &lifo->top; *link != nullptr; link = &(*link)->next)
         if (predicate((*link)->value, argument) == 1)
             return take(lifo, link);

@@ -1,3 +1,4 @@
+#include "AaClock.h"
 #include "AaCpu.h"
 #include "AaPro.h"
 #include "AaSysLog.h"
@@ -6,15 +7,12 @@
 #include <cstring>
 #include <sched.h>
 #include <sys/sysinfo.h>
-#include <time.h>
 
 static constexpr u32 Feature = 0x3F0040;
 
 u64 AaCpuTimeBaseGet(void)
 {
-    timespec now;
-    return clock_gettime(CLOCK_MONOTONIC_RAW, &now) == 0 ? u64(now.tv_sec) * 1000000000 + u64(now.tv_nsec)
-                                                         : 0;
+    return aaNow(CLOCK_MONOTONIC_RAW);
 }
 
 i32 AaCpuYield(void)

@@ -23,16 +23,7 @@ struct Reservation {
 Reservation reservations[27];
 
 // Guards the tables of this process; nothing is printed under it.
-class Critical {
-public:
-    Critical() { pthread_mutex_lock(&mutex); }
-    ~Critical() { pthread_mutex_unlock(&mutex); }
-
-private:
-    AaCancelGuard cancel_;
-    static pthread_mutex_t mutex;
-};
-pthread_mutex_t Critical::mutex = PTHREAD_MUTEX_INITIALIZER;
+constinit std::mutex lock;
 
 void copyName(char (&target)[NameSize], const char* name)
 {
@@ -117,7 +108,7 @@ EAaMemRet attach(u32& poolId, const char* name, const SAaMemPoolHandler& handler
 
 void aaMemPoolsClear()
 {
-    Critical critical;
+    AaMutexLock critical(lock);
     memset(aaMemPools, 0, sizeof aaMemPools);
     memset(reservations, 0, sizeof reservations);
 }
@@ -138,7 +129,7 @@ EAaMemRet AaMemPoolAttach(u32* poolId, const char* name, const SAaMemPoolHandler
     }
     EAaMemRet result;
     {
-        Critical critical;
+        AaMutexLock critical(lock);
         result = attach(*poolId, name, *handler);
     }
     if (result != EAaMemRet_Ok)
@@ -154,7 +145,7 @@ EAaMemRet AaMemPoolDetach(u32 poolId)
     if (poolId <= AAMEM_POOL_MDM || pool == nullptr)
         return EAaMemRet_InvalidPool;
     AaMemPoolEventHandle(EAaMemEvent_PoolDetach, pool, nullptr, 0);
-    Critical critical;
+    AaMutexLock critical(lock);
     Reservation* reservation = findReservation(poolId);
     if (reservation == nullptr)
         return EAaMemRet_InvalidPool;

@@ -3,6 +3,7 @@
 #include "AaGuards.h"
 #include "AaMemHeaps.h"
 #include "AaMemSys.h"
+#include "AaSemLock.h"
 
 #include <cstddef>
 
@@ -75,18 +76,6 @@ void AaMemSlabPoolFree(AaMemSlab* slab, void* data)
     append(&slab->free, slot);
 }
 
-namespace {
-class Locked {
-public:
-    explicit Locked(AaMemSyncSlab* slab) : sem_(slab->semaphore) { AaSemWait(sem_); }
-    ~Locked() { AaSemPost(sem_); }
-
-private:
-    AaCancelGuard cancel_;
-    SAaSem* sem_;
-};
-} // namespace
-
 u32 AaMemSyncSlabPoolInit(AaMemSyncSlab* slab, u32 areaSize, u32 dataSize, SAaSem* semaphore)
 {
     constexpr u32 Head = offsetof(AaMemSyncSlab, control);
@@ -99,19 +88,19 @@ u32 AaMemSyncSlabPoolInit(AaMemSyncSlab* slab, u32 areaSize, u32 dataSize, SAaSe
 
 u32 AaMemSyncSlabPoolExtend(AaMemSyncSlab* slab, void* area, u32 size)
 {
-    Locked locked(slab);
+    AaSemLock locked(slab->semaphore);
     return AaMemSlabPoolExtend(slab->slab, area, size);
 }
 
 void* AaMemSyncSlabPoolAlloc(AaMemSyncSlab* slab)
 {
-    Locked locked(slab);
+    AaSemLock locked(slab->semaphore);
     return AaMemSlabPoolAlloc(slab->slab);
 }
 
 void AaMemSyncSlabPoolFree(AaMemSyncSlab* slab, void* data)
 {
-    Locked locked(slab);
+    AaSemLock locked(slab->semaphore);
     AaMemSlabPoolFree(slab->slab, data);
 }
 

@@ -82,7 +82,7 @@ public:
     void CleanPayload(Message* message) const;
 
 private:
-    pthread_mutex_t msgListsLock = PTHREAD_MUTEX_INITIALIZER;
+    std::mutex msgListsLock;
     CleanupCallback callbacks_[16] = {};
     std::atomic<u32> count_ = 0;
 };

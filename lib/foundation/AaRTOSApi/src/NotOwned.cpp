@@ -28,17 +28,15 @@ void rtos_msg_cleanup(u32 rtosId, Message* message)
 
 void CNotOwnedMsgCleaner::AddCleanupCallback(TIpcMsgCleanup callback)
 {
-    pthread_mutex_lock(&msgListsLock);
-    bool added = count_ < std::size(callbacks_);
-    if (added) {
+    std::unique_lock lock(msgListsLock);
+    if (count_ < std::size(callbacks_)) {
         callbacks_[count_] = {callback, CleanupMagic, 0};
         ++count_;
         rtos_core->payloadsNeedCleaning = 1;
+        return;
     }
-    pthread_mutex_unlock(&msgListsLock);
-    if (!added)
-        logWrn("%s: unable to set more than %zu callbacks", "RTOS_RegisterEECallbacks",
-               std::size(callbacks_));
+    lock.unlock();
+    logWrn("%s: unable to set more than %zu callbacks", "RTOS_RegisterEECallbacks", std::size(callbacks_));
 }
 
 void CNotOwnedMsgCleaner::CleanPayload(Message* message) const

@@ -1,10 +1,10 @@
+#include "AaClock.h"
 #include "AaError.h"
 #include "AaRTOSApi.h"
 #include "AaSysTime.h"
 #include "Buffers.h"
 #include "Inbox.h"
 #include "Prints.h"
-#include <ctime>
 
 using namespace AaRtos;
 
@@ -27,19 +27,6 @@ bool takes(const u16* filter, const Message* message)
 u32 stateOf(const u16* filter)
 {
     return filter[0] == 0 ? 1 : i16(filter[0]) > 0 ? 2 : 3;
-}
-
-timespec deadlineIn(u32 milliseconds)
-{
-    timespec until;
-    clock_gettime(CLOCK_MONOTONIC, &until);
-    until.tv_sec += milliseconds / 1000;
-    until.tv_nsec += long(milliseconds % 1000) * 1000000;
-    if (until.tv_nsec >= 1000000000) {
-        until.tv_nsec -= 1000000000;
-        ++until.tv_sec;
-    }
-    return until;
 }
 
 // Shows what the thread waits for, until the wait ends in whatever way. A receive that finds its message at
@@ -273,7 +260,7 @@ void* RTOS_receiveWithTimeout(u32 timeout, const u16* filter, u32* size)
         return nullptr;
     if (timeout == 0)
         return receiveOwn(filter, size, nullptr, false);
-    timespec until = deadlineIn(timeout);
+    timespec until = aaDeadline(timeout);
     return receiveOwn(filter, size, &until, true);
 }
 

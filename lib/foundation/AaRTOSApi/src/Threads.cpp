@@ -17,7 +17,7 @@ using namespace AaRtos;
 
 namespace {
 
-pthread_mutex_t msgQueueCleanupLock = PTHREAD_MUTEX_INITIALIZER; // one queue of the process ends at a time
+constinit std::mutex msgQueueCleanupLock; // one queue of the process ends at a time
 
 u32 takeSlot(u32 euId, u32 threadStart)
 {
@@ -249,13 +249,11 @@ void RTOS_msgQueueDestroy()
 {
     if (rtos_core == nullptr)
         return;
-    AaCancelGuard cancel;
-    pthread_mutex_lock(&msgQueueCleanupLock);
+    AaMutexLock cleanup(msgQueueCleanupLock);
     u32 idle = 0;
     if (!eeShutdownFlag.compare_exchange_strong(idle, 1)) {
         logWrn("%s: the application is going down. Message queue will be cleaned up by the zombie cleaner",
                __func__);
-        pthread_mutex_unlock(&msgQueueCleanupLock);
         return;
     }
     ThreadState& me = thisThread;
@@ -269,7 +267,6 @@ void RTOS_msgQueueDestroy()
     u32 busy = 1;
     if (!eeShutdownFlag.compare_exchange_strong(busy, 0))
         logWrn("%s: queue cleanup process in the race condition state", __func__);
-    pthread_mutex_unlock(&msgQueueCleanupLock);
 }
 
 void RTOS_EUCleanupNotify()

@@ -1,7 +1,7 @@
 #include "AaNodeLock.h"
+#include "AaClock.h"
 #include "AaSemReport.h"
 
-#include <ctime>
 #include <pthread.h>
 #include <unistd.h>
 
@@ -33,13 +33,7 @@ static bool replace(AaNodeLockHolder* holder, u64& found, u64 wanted)
 static bool waitAWhile(SAaSem* sem)
 {
     aaSemEvent(EAaSemEvent_Wait, sem, sem->name);
-    timespec until;
-    clock_gettime(CLOCK_MONOTONIC, &until);
-    until.tv_nsec += 100000000;
-    if (until.tv_nsec >= 1000000000) {
-        until.tv_nsec -= 1000000000;
-        ++until.tv_sec;
-    }
+    const timespec until = aaDeadline(100);
     return sem_clockwait(sem->sem, CLOCK_MONOTONIC, &until) == 0;
 }
 

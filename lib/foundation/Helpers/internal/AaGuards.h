@@ -2,6 +2,7 @@
 #pragma once
 #include "AaBase.h"
 #include <cerrno>
+#include <mutex>
 #include <pthread.h>
 #include <utility>
 
@@ -15,6 +16,16 @@ public:
 
 private:
     int before_;
+};
+
+// Holds a mutex of this process for a scope, with cancellation off.
+class AaMutexLock {
+public:
+    explicit AaMutexLock(std::mutex& mutex) : held_(mutex) {}
+
+private:
+    AaCancelGuard cancel_; // first: cancellation returns only after the unlock
+    std::lock_guard<std::mutex> held_;
 };
 
 // Between two looks at a word that another processor is about to change.

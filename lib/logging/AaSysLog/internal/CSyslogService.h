@@ -40,3 +40,11 @@ CSyslogService& aaSyslogService();
 pthread_mutex_t* AaSysLogService_GetMutex();
 void AaSysLogLockLogConsumer();
 void AaSysLogUnlockLogConsumer();
+
+class ServiceLock {
+public:
+    ServiceLock() { AaSysLogLockLogConsumer(); }
+    ~ServiceLock() { AaSysLogUnlockLogConsumer(); }
+    ServiceLock(const ServiceLock&) = delete;
+    ServiceLock& operator=(const ServiceLock&) = delete;
+};

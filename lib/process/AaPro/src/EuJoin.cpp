@@ -1,8 +1,8 @@
+#include "AaClock.h"
 #include "AaPro.h"
 #include "EuMap.h"
 #include "Print.h"
 #include <cerrno>
-#include <ctime>
 
 namespace {
 // A cancelled wait must leave the EU to be waited for by others.
@@ -18,27 +18,15 @@ struct JoinClaim {
     }
 };
 
-timespec deadline(clockid_t clock, u32 timeoutMs)
-{
-    timespec time;
-    clock_gettime(clock, &time);
-    time.tv_sec += timeoutMs / 1000;
-    time.tv_nsec += i64(timeoutMs % 1000) * 1000000;
-    if (time.tv_nsec >= 1000000000) {
-        time.tv_nsec -= 1000000000;
-        ++time.tv_sec;
-    }
-    return time;
-}
 int join(pthread_t thread, u32 timeoutMs)
 {
     if (!timeoutMs)
         return pthread_join(thread, nullptr);
 #ifdef __SANITIZE_THREAD__ // which takes a thread joined by the call below for a living one
-    const timespec until = deadline(CLOCK_REALTIME, timeoutMs);
+    const timespec until = aaDeadline(timeoutMs, CLOCK_REALTIME);
     return pthread_timedjoin_np(thread, nullptr, &until);
 #else
-    const timespec until = deadline(CLOCK_MONOTONIC, timeoutMs);
+    const timespec until = aaDeadline(timeoutMs);
     return pthread_clockjoin_np(thread, nullptr, CLOCK_MONOTONIC, &until);
 #endif
 }

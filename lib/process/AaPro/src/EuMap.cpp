@@ -8,11 +8,6 @@ namespace {
 constinit std::mutex lock; // nothing is called under it
 constinit EuEntry* head = nullptr;
 
-struct MapLock {
-    AaCancelGuard cancel;
-    std::lock_guard<std::mutex> held{lock};
-};
-
 EuEntry* find(TAaProEuId id)
 {
     EuEntry* entry = head;
@@ -31,7 +26,7 @@ void unlink(EuEntry* entry)
 
 void euMapAdd(EuEntry* entry)
 {
-    MapLock held;
+    AaMutexLock held(lock);
     entry->next = head;
     if (head)
         head->previous = entry;
@@ -41,7 +36,7 @@ void euMapAdd(EuEntry* entry)
 void euMapRemove(EuEntry* entry)
 {
     {
-        MapLock held;
+        AaMutexLock held(lock);
         unlink(entry);
     }
     delete entry;
@@ -49,7 +44,7 @@ void euMapRemove(EuEntry* entry)
 
 bool euMapFind(TAaProEuId id, EuEntry& copy)
 {
-    MapLock held;
+    AaMutexLock held(lock);
     const EuEntry* entry = find(id);
     if (entry)
         copy = *entry;
@@ -58,7 +53,7 @@ bool euMapFind(TAaProEuId id, EuEntry& copy)
 
 EuEntry* euMapClaimJoin(TAaProEuId id)
 {
-    MapLock held;
+    AaMutexLock held(lock);
     EuEntry* entry = head;
     while (entry && !(entry->id == id && entry->externallyJoinable && !entry->beingJoined))
         entry = entry->next;
@@ -69,6 +64,6 @@ EuEntry* euMapClaimJoin(TAaProEuId id)
 
 void euMapReleaseJoin(EuEntry* entry)
 {
-    MapLock held;
+    AaMutexLock held(lock);
     entry->beingJoined = false;
 }

@@ -1,20 +1,9 @@
 // Free ids of one process and element pools in a caller's area.
 #include "AaGpuIdFifo.h"
 #include "AaGuards.h"
+#include "AaSemLock.h"
 #include "AaSysLog.h"
 #include "AaWire.h"
-
-namespace {
-class Locked {
-public:
-    explicit Locked(AaGpuIdFifo* fifo) : sem_(fifo->lock) { AaSemWait(sem_); }
-    ~Locked() { AaSemPost(sem_); }
-
-private:
-    AaCancelGuard cancel_;
-    SAaSem* sem_;
-};
-} // namespace
 
 u32 AaGpuIdFifo_Init(AaGpuIdFifo* fifo, u32 base, u32 size)
 {
@@ -40,7 +29,7 @@ void AaGpuIdFifo_Uninit(AaGpuIdFifo* fifo)
 
 u32 AaGpuIdFifo_Alloc(AaGpuIdFifo* fifo)
 {
-    Locked locked(fifo);
+    AaSemLock locked(fifo->lock);
     if (fifo->numFree == 0)
         return 0;
     const u32 entry = fifo->entries[fifo->readIndex];
@@ -57,7 +46,7 @@ void AaGpuIdFifo_Free(AaGpuIdFifo* fifo, u32 id)
 {
     if (fifo == nullptr)
         return;
-    Locked locked(fifo);
+    AaSemLock locked(fifo->lock);
     const u32 entry = id - fifo->base;
     if (entry == 0 || entry > fifo->size || AaBitsetGet(fifo->allocated, entry - 1) == 0)
         return;

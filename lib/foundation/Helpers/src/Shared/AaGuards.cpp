@@ -1,4 +1,5 @@
 #include "AaGuards.h"
+#include "AaClock.h"
 
 #include <csignal>
 #include <cstdio>
@@ -61,14 +62,7 @@ static int lockAfterNaps(pthread_mutex_t* mutex)
 
 static int lockWithin(pthread_mutex_t* mutex, i32 timeoutMs, clockid_t clock = CLOCK_MONOTONIC)
 {
-    timespec until;
-    clock_gettime(clock, &until);
-    until.tv_sec += timeoutMs / 1000;
-    until.tv_nsec += long(timeoutMs % 1000) * 1000000;
-    if (until.tv_nsec >= 1000000000) {
-        until.tv_nsec -= 1000000000;
-        ++until.tv_sec;
-    }
+    const timespec until = aaDeadline(u32(timeoutMs), clock);
     const int result = pthread_mutex_clocklock(mutex, clock, &until);
     // Kernels before 5.14 know only one clock for such mutexes.
     return result == EINVAL && clock == CLOCK_MONOTONIC ? lockWithin(mutex, timeoutMs, CLOCK_REALTIME)

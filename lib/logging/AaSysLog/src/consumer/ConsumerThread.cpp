@@ -82,18 +82,21 @@ u32 consume(void* argument)
         if (AaSysLogGetSnapshotStatus() == SYSLOG_SNAPSHOT_TAKEN)
             consumer.runSnapshot(rate.value);
 
-        AaSysLogLockLogConsumer();
-        SharedU32& sleeps = *aaSyslogConsumerSleeps();
-        sleeps = idle >= PASSES_BEFORE_SLEEP; // before the pass: a print that it misses wakes us
-        consumer.handlePrintOut(rate.batch);
-        if (!consumer.foundPrints() && idle == PASSES_BEFORE_SLEEP)
-            aaSysLog::devices::Manager::flushDevicesBuffers();
-        idle = consumer.foundPrints() ? 0 : idle + 1;
-        const bool isIdle = idle > PASSES_BEFORE_SLEEP;
-        if (isIdle || passes % NOTIFIER_PASSES == 0)
-            notifier.handleHlNotif();
-        AaSysLogUnlockLogConsumer();
-        isBusy = !isIdle || isPrintWithinASecond(&sleeps);
+        bool isIdle;
+        SharedU32* sleeps;
+        {
+            ServiceLock lock;
+            sleeps = aaSyslogConsumerSleeps();
+            *sleeps = idle >= PASSES_BEFORE_SLEEP; // before the pass: a print that it misses wakes us
+            consumer.handlePrintOut(rate.batch);
+            if (!consumer.foundPrints() && idle == PASSES_BEFORE_SLEEP)
+                aaSysLog::devices::Manager::flushDevicesBuffers();
+            idle = consumer.foundPrints() ? 0 : idle + 1;
+            isIdle = idle > PASSES_BEFORE_SLEEP;
+            if (isIdle || passes % NOTIFIER_PASSES == 0)
+                notifier.handleHlNotif();
+        }
+        isBusy = !isIdle || isPrintWithinASecond(sleeps);
     }
 }
 

@@ -15,12 +15,6 @@ using Clock = std::chrono::steady_clock;
 
 namespace {
 
-class ServiceLock {
-public:
-    ServiceLock() { AaSysLogLockLogConsumer(); }
-    ~ServiceLock() { AaSysLogUnlockLogConsumer(); }
-};
-
 // 10 ms, shared by the steps that are to happen in it.
 void pause(i32 rate, u32 steps = 1)
 {

@@ -33,12 +33,6 @@ constexpr int PAUSE_MS = 1000; // before the next try after a failure
 int stopEvent = -1;
 std::atomic<bool> stopDumpReceiver{false};
 
-class ServiceLock {
-public:
-    ServiceLock() { AaSysLogLockLogConsumer(); }
-    ~ServiceLock() { AaSysLogUnlockLogConsumer(); }
-};
-
 enum Result { GoOn = 0, Stop = 1, Failed = 2 };
 
 class PrintDumpReceiver {

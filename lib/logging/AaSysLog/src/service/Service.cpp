@@ -149,9 +149,8 @@ u32 serve(void* argument)
         const bool wasConfigured = service.configured;
         {
             AaCancelGuard cancel;
-            AaSysLogLockLogConsumer();
+            ServiceLock lock;
             dispatch(service, message);
-            AaSysLogUnlockLogConsumer();
         }
         if (message)
             AaSysComMsgDestroy(&message);

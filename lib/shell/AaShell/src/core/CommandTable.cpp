@@ -1,12 +1,12 @@
 #include "core/CommandTable.h"
 #include "AaAssert.h"
+#include "AaClock.h"
 #include "AaConfigTag.h"
 #include <algorithm>
 #include <atomic>
 #include <cctype>
 #include <cstdlib>
 #include <cstring>
-#include <ctime>
 #include <pthread.h>
 #include <string_view>
 #include <vector>
@@ -16,7 +16,7 @@ constexpr char countTag[] = "qox.service.aashell.commands.count.max";
 constexpr u32 defaultLimit = 64;
 constexpr u32 highestLimit = 256;
 constexpr u32 textLimit = 120; // of names and descriptions, with the terminator
-constexpr time_t stopSeconds = 1;
+constexpr u32 stopMs = 1000;
 constexpr char separators[] = " \t\n\r";
 
 pthread_rwlock_t lock = PTHREAD_RWLOCK_INITIALIZER;
@@ -142,9 +142,7 @@ void AaShellCommandInit()
 
 void AaShellCommandsDeinit()
 {
-    timespec until;
-    clock_gettime(CLOCK_MONOTONIC, &until);
-    until.tv_sec += stopSeconds;
+    const timespec until = aaDeadline(stopMs);
     if (pthread_rwlock_clockwrlock(&lock, CLOCK_MONOTONIC, &until) != 0)
         return; // a command still runs
     std::for_each(rows.begin(), rows.end(), release);

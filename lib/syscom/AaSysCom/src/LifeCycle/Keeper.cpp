@@ -1,45 +1,37 @@
+#include "AaClock.h"
 #include "AaSysComInternal.h"
 #include "Identity.h"
 #include "SysComLog.h"
 #include <algorithm>
 #include <cerrno>
-#include <ctime>
 #include <semaphore.h>
 
 namespace {
 
 constexpr u32 stackSize = 4096;
 constexpr u32 priority = 12;
-constexpr u64 second = 1'000'000'000;
-constexpr u64 retryPause = second / 10;
+constexpr u64 retryPause = aaSecond / 10;
 
 sem_t wake;
 std::atomic<bool> isRunning{false};
 
-u64 now()
-{
-    timespec time;
-    clock_gettime(CLOCK_MONOTONIC, &time);
-    return u64(time.tv_sec) * second + u64(time.tv_nsec);
-}
-
 void waitUntil(u64 time)
 {
-    const timespec end{time_t(time / second), long(time % second)};
+    const timespec end = aaTimespec(time);
     while (sem_clockwait(&wake, CLOCK_MONOTONIC, &end) && errno == EINTR)
         ;
 }
 
 u32 AaSysComKeeper(void*)
 {
-    u64 nextCleaning = now() + second;
+    u64 nextCleaning = aaNow() + aaSecond;
     for (bool isDone = true;;) {
-        waitUntil(isDone ? nextCleaning : std::min(nextCleaning, now() + retryPause));
+        waitUntil(isDone ? nextCleaning : std::min(nextCleaning, aaNow() + retryPause));
         isDone = aaSysComFollowIdentity();
-        if (now() < nextCleaning)
+        if (aaNow() < nextCleaning)
             continue;
         aaSysComFreeDeadCpids();
-        nextCleaning = now() + second;
+        nextCleaning = aaNow() + aaSecond;
     }
 }
 

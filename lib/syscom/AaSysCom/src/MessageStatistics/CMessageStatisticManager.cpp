@@ -23,18 +23,6 @@ u32 now()
     return u32(std::time(nullptr));
 }
 
-// Holds a mutex for a scope. Printing may end the thread, so it has to be a guard.
-class MutexLock {
-public:
-    explicit MutexLock(pthread_mutex_t* m) : mutex(m) { AA_ASSERT(0 == pthread_mutex_lock(this->mutex)); }
-    ~MutexLock() { AA_ASSERT(0 == pthread_mutex_unlock(this->mutex)); }
-    MutexLock(const MutexLock&) = delete;
-    MutexLock& operator=(const MutexLock&) = delete;
-
-private:
-    pthread_mutex_t* mutex;
-};
-
 // The name shown for an entry of the table by EU, empty when there is none.
 std::string euName(u32 euId)
 {
@@ -73,7 +61,7 @@ CMessageStatisticManager msgStatMgr;
 
 } // namespace
 
-pthread_mutex_t CMessageStatisticManager::msgStatsLock = PTHREAD_MUTEX_INITIALIZER;
+constinit std::mutex CMessageStatisticManager::msgStatsLock;
 
 CMessageStatisticManager* CMessageStatisticManager::GetInstance()
 {
@@ -166,7 +154,7 @@ u32 CMessageStatisticManager::period() const
 void CMessageStatisticManager::PrintStatistic(u32 flags)
 {
     constexpr u32 shellText = 1, shellJson = 2, systemLog = 4, reset = 8;
-    const MutexLock lock(&msgStatsLock);
+    const std::lock_guard lock(msgStatsLock);
     LightLoggerLogDebug(sysComFeature, __func__, nullptr, "passed flag 0x%08x", flags);
     SMessageStatistics* data = msgStatsData.load();
     if (!data)

@@ -3,7 +3,7 @@
 #pragma once
 #include "AaSysComTypes.h"
 #include <atomic>
-#include <pthread.h>
+#include <mutex>
 #include <string>
 
 namespace AaSysCom {
@@ -50,7 +50,7 @@ private:
 
     std::atomic<SMessageStatistics*> msgStatsData{nullptr};
     u32 attachedPid = 0;
-    static pthread_mutex_t msgStatsLock;
+    static std::mutex msgStatsLock;
 };
 
 } // namespace AaSysCom

@@ -67,8 +67,7 @@ TAaSysComCpid AaSysComUserSetName(TAaSysComCpid cpid, const char* name)
         return cpid;
     }
     {
-        AaCancelGuard cancel;
-        std::lock_guard lock(table().mutex);
+        AaMutexLock lock(table().mutex);
         Name& own = table().names[cpid];
         own.index = ++table().lastIndex;
         own.text.assign(name, strnlen(name, 2047));
@@ -84,8 +83,7 @@ const char* AaSysComUserQueryName(TAaSysComCpid cpid)
     const AaSysComNameSlot value = slot ? load(slot) : AaSysComNameSlot{};
     if (!value.pid || value.pid != AaProEeCurrent())
         return nullptr;
-    AaCancelGuard cancel;
-    std::lock_guard lock(table().mutex);
+    AaMutexLock lock(table().mutex);
     const auto found = table().names.find(cpid);
     return found != table().names.end() && found->second.index == value.index ? found->second.text.c_str()
                                                                               : nullptr;

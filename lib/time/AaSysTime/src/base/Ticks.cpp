@@ -1,4 +1,5 @@
 // Ticks, their scaling, and sleeping.
+#include "AaClock.h"
 #include "AaCpu.h"
 #include "AaSysLog.h"
 #include "AaSysTime.h"
@@ -8,8 +9,6 @@
 AaSysTimeShared aaSysTimeShared;
 
 namespace {
-
-constexpr u32 nanosecondsPerSecond = 1000000000;
 
 // Units per tick, by scale. 0 until this process knows the tick rate.
 std::atomic<double> factors[5];
@@ -33,15 +32,6 @@ T since(T* last, T now, EAaSysTimeScale scale) {
     const T elapsed = now - *last;
     *last = now;
     return scaled(elapsed, scale);
-}
-
-timespec afterNow(u64 seconds, u64 nanoseconds) {
-    timespec t;
-    clock_gettime(CLOCK_MONOTONIC, &t);
-    nanoseconds += u64(t.tv_nsec);
-    t.tv_sec += time_t(seconds + nanoseconds / nanosecondsPerSecond);
-    t.tv_nsec = long(nanoseconds % nanosecondsPerSecond);
-    return t;
 }
 
 } // namespace
@@ -98,7 +88,7 @@ EAaSysTimeRetVal AaSysTimeSleep(u32 value, u32 scale)
         }
         break;
     case EAaSysTimeScale_Nanoseconds:
-        unitsPerSecond = nanosecondsPerSecond;
+        unitsPerSecond = aaSecond;
         break;
     case EAaSysTimeScale_Microseconds:
         unitsPerSecond = 1000000;
@@ -115,8 +105,7 @@ EAaSysTimeRetVal AaSysTimeSleep(u32 value, u32 scale)
         return EAaSysTimeRetVal_InvalidParameter;
     }
     // An absolute end: signals in between neither shorten nor stretch the sleep.
-    const timespec end =
-        afterNow(value / unitsPerSecond, u64(value % unitsPerSecond) * nanosecondsPerSecond / unitsPerSecond);
+    const timespec end = aaTimespec(aaNow() + u64(value) * aaSecond / unitsPerSecond);
     int result;
     while ((result = clock_nanosleep(CLOCK_MONOTONIC, TIMER_ABSTIME, &end, nullptr)) == EINTR)
         ;
@@ -144,7 +133,7 @@ void aaSysTimeSetResolution(const char* name, const void* value, u32 length) {
         aaSysTimeShared.sync->bcnScaleFactor = AaSysTimeCalculateBcnScaleFactor();
 
     double factor[5] = {};
-    for (u32 scale = 1, unit = nanosecondsPerSecond; scale < 5; ++scale, unit /= 1000) {
+    for (u32 scale = 1, unit = aaSecond; scale < 5; ++scale, unit /= 1000) {
         factor[scale] = double(unit) / double(rate);
         factors[scale].store(factor[scale], std::memory_order_relaxed);
     }

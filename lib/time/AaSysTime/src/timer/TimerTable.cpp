@@ -1,16 +1,13 @@
 #include "TimerTable.h"
+#include "AaClock.h"
 #include <cerrno>
 
 constinit AaTimerTable aaTimerTable;
 
 int AaTimer::arm()
 {
-    const timespec& latency = times.it_value;
-    timespec now;
-    clock_gettime(CLOCK_MONOTONIC, &now);
-    notBefore = latency.tv_sec == 0 && latency.tv_nsec == 0
-                    ? ~u64(0) // switched off
-                    : u64(now.tv_sec + latency.tv_sec) * 1000000000 + u64(now.tv_nsec + latency.tv_nsec);
+    const u64 latency = aaNanoseconds(times.it_value);
+    notBefore = latency == 0 ? ~u64(0) : aaNow() + latency; // 0: switched off
     return timer_settime(posixTimer, 0, &times, nullptr) == 0 ? 0 : errno;
 }
 

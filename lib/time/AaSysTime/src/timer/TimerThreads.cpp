@@ -1,5 +1,6 @@
 #include "TimerThreads.h"
 #include "AaAssert.h"
+#include "AaClock.h"
 #include "AaPro.h"
 #include "AaSysCom.h"
 #include "AaSysLog.h"
@@ -46,9 +47,7 @@ void report(const char* format, const char* function, u32 timerId, int error)
 
 bool isEarly(const AaTimer& timer)
 {
-    timespec now;
-    clock_gettime(CLOCK_MONOTONIC, &now);
-    return u64(now.tv_sec) * 1000000000 + u64(now.tv_nsec) < timer.notBefore;
+    return aaNow() < timer.notBefore;
 }
 
 // Deletes a list of timers that are out of the table.
