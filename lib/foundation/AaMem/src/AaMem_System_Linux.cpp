@@ -7,6 +7,7 @@
 #include "AaMemOffsetHeap.h"
 #include "AaMemPools.h"
 #include "AaShm.h"
+#include "AaSparseShm.h"
 #include "AaSysLog.h"
 
 #include <unistd.h>
@@ -94,7 +95,7 @@ struct Operations {
 
 static bool createPool(const SharedPool& pool)
 {
-    const i32 fd = CreateShmObj(pool.object, pool.size);
+    const i32 fd = aaCreateSparseShmObj(pool.object, pool.size);
     if (fd < 0) {
         PRINT_ERROR("Failed to create shared memory object '%s' for %s", pool.object, pool.shortName);
         return false;

@@ -84,20 +84,15 @@ u32 readPidMax()
     return value;
 }
 
-// A new, zeroed object with all its memory. Processes of an earlier run keep the one that they have mapped.
+// A new, zeroed object. Processes of an earlier run keep the one that they have mapped.
 void* createObject(const char* name, size_t size)
 {
     CleanUpShm(name);
     int fd = CreateShmObj(name, size);
     if (fd < 0)
         return nullptr;
-    int error = posix_fallocate(fd, 0, off_t(size));
     close(fd);
-    if (error == 0)
-        return OpenAndMapShmObj(name, size);
-    logErr("%s: no memory for %s (errno %d, %s)", "RTOS_InitCe", name, error, strerrordesc_np(error));
-    CleanUpShm(name);
-    return nullptr;
+    return OpenAndMapShmObj(name, size);
 }
 
 void createPool()

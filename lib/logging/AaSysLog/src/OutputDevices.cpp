@@ -87,7 +87,12 @@ i32 CSyslogDeviceFile::write(u32 length, const char* data)
             return 0; // the device set tries again
         written_ += u32(line.size());
     }
-    AaFileFlush(file_);
+    if (AaFileFlush(file_) != 0) { // to go on would print of every block that the volume is full
+        selfPrint(WRN, "%s(): file %s can't be written, it ends here", "CSyslogDeviceFile_Write",
+                  fileName_.c_str());
+        close();
+        return -1;
+    }
     return i32(length);
 }
 

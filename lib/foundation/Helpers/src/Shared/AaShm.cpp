@@ -1,5 +1,6 @@
 #include "AaShm.h"
 #include "AaMem.h"
+#include "AaSparseShm.h"
 #include "AaSysLog.h"
 
 #include <cerrno>
@@ -70,20 +71,35 @@ static int openObject(const char* caller, const ObjectName& full, int flags)
     return fd;
 }
 
-i32 CreateShmObj(const char* name, size_t size)
+static i32 create(const char* name, size_t size, bool withMemory)
 {
+    constexpr auto* caller = "CreateShmObj";
     const ObjectName full(name);
-    printNames(__func__, full, name);
-    const int fd = openObject(__func__, full, O_CREAT);
-    if (fd < 0 || ftruncate(fd, off_t(size)) == 0)
+    printNames(caller, full, name);
+    const int fd = openObject(caller, full, O_CREAT);
+    if (fd < 0)
         return fd;
-    const int error = errno;
+    int error = ftruncate(fd, off_t(size)) == 0 ? 0 : errno;
+    if (error == 0 && withMemory && size != 0)
+        error = posix_fallocate(fd, 0, off_t(size));
+    if (error == 0)
+        return fd;
     AaSysLogPrintE(EAaSysLogSeverityLevel_Err, Feature,
-                   "%s: Failed to resize shared memory object '%s' to size %zu. Errno %d.", __func__,
-                   full.text, size, error);
+                   "%s: Failed to resize shared memory object '%s' to size %zu. Errno %d.", caller, full.text,
+                   size, error);
     shm_unlink(full.text);
     close(fd);
     return -1;
+}
+
+i32 CreateShmObj(const char* name, size_t size)
+{
+    return create(name, size, true);
+}
+
+i32 aaCreateSparseShmObj(const char* name, size_t size)
+{
+    return create(name, size, false);
 }
 
 void* OpenAndMapShmObj(const char* name, size_t size)
