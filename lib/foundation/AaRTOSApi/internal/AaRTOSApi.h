@@ -34,6 +34,7 @@ bool rtos_ee_left_remains(); // a process with queues ended without a word
 
 // Buffers.
 void* RTOS_msgBufAlloc(u32 size, u16 messageId, i32 cleanMode);
+bool rtos_isInterrupted(); // in a signal handler: it must not use messages now
 void RTOS_msgBufFree(void** message);
 void* rtos_dup_message(const void* message);
 u32 RTOS_getRealMessageSize(const void* message);

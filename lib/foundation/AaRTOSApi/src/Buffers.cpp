@@ -96,6 +96,7 @@ void own(Message* message)
 // The thread's cached buffer for this request, or NULL.
 void* reuseCached(u32 size, u16 id, bool clean)
 {
+    Working working;
     ThreadState& me = thisThread;
     --me.cacheUse;
     Message* message = me.cached;
@@ -127,6 +128,7 @@ void dropCached()
 // Keeps a released buffer for the thread's next allocation. False when it is to be destroyed.
 bool keepInCache(Message* message)
 {
+    Working working;
     ThreadState& me = thisThread;
     if (++me.cacheUse > MaxUnusedCaching) {
         logWrn("%s: SIC message caching disabled internally - invalid usage", "RTOS_msgBufFree_impl");
@@ -324,6 +326,11 @@ void* RTOS_msgBufAlloc(u32 size, u16 messageId, i32 cleanMode)
     record(message, Operation::Create);
     own(message);
     return payloadOf(message);
+}
+
+bool rtos_isInterrupted()
+{
+    return thisThread.working != 0;
 }
 
 // A thread on its way out releases what it holds, from destructors too: unlike the other calls this one never

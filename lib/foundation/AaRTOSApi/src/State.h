@@ -43,8 +43,27 @@ struct ThreadState {
     u32 shortSleeps; // in a row
     u32 sleepsToTry;
     u32 takes; // from the pool
+    u32 working;
 };
 extern thread_local constinit ThreadState thisThread;
+
+// Lives while its thread works on the pool or on a queue. A signal handler that interrupts it there has to do
+// without messages.
+class Working {
+public:
+    Working()
+    {
+        ++thisThread.working;
+        std::atomic_signal_fence(std::memory_order_seq_cst);
+    }
+    ~Working()
+    {
+        std::atomic_signal_fence(std::memory_order_seq_cst);
+        --thisThread.working;
+    }
+    Working(const Working&) = delete;
+    Working& operator=(const Working&) = delete;
+};
 
 inline bool attached()
 {
@@ -87,6 +106,7 @@ public:
     void unlock();
 
 private:
+    Working working_;
     u32 rtosId_;
     u32 deadOwner_ = 0;
     bool held_ = true;
@@ -102,6 +122,7 @@ public:
     void unlock();
 
 private:
+    Working working_;
     u32 deadOwner_ = 0;
     bool held_ = true;
 };
