@@ -170,6 +170,14 @@ class Trouble(unittest.TestCase):
                              [int(n) for n in re.findall(r"steady t0 n(\d+)", "".join(receiver.lines))])
             self.assertEqual(0, steady.end()[1])
 
+    def test_signal_handlers_print_through_messages(self):
+        with Receiver() as receiver:
+            interrupted = Client()
+            interrupted.do("signals", 300, "print", 4, "went on")
+            self.assertTrue(wait_for(lambda: receiver.has("went on")))
+            self.assertTrue(receiver.has("/signal "))
+            interrupted.kill()
+
     def test_hostile_input(self):
         with Receiver() as receiver:
             send(4000, b"A" * 60000, b"x", random.Random(2).randbytes(3000), b"\0" * 1000, b"\xff" * 1472)

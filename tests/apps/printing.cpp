@@ -9,17 +9,21 @@
 //   send ID PAYLOAD                to the logging service, bytes as hexadecimal text; writes the answer's
 //                                  payload, or "-"
 //   post ID PAYLOAD                the same without waiting for an answer
+//   signals COUNT                  makes messages while a signal handler prints, COUNT times
 #include "AaConfigRad.h"
 #include "AaSysCom.h"
 #include "AaSysLog.h"
 #include "AaSysLogMsg.h"
 #include "QoxApplication.h"
+#include <atomic>
+#include <csignal>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
 #include <iostream>
 #include <sstream>
 #include <string>
+#include <sys/time.h>
 #include <thread>
 #include <unistd.h>
 #include <vector>
@@ -71,6 +75,21 @@ void send(u16 id, const char* hex, bool isAnswered)
     AaSysComComunicationUnInit(&cpid, &created);
 }
 
+void beInterrupted(u32 count)
+{
+    static std::atomic<u32> signals;
+    signals = 0;
+    signal(SIGALRM, [](int) { AaSysLogPrintI(EAaSysLogSeverityLevel_Err, "signal %u", u32(++signals)); });
+    itimerval every{{0, 100}, {0, 100}};
+    setitimer(ITIMER_REAL, &every, nullptr);
+    while (signals < count) {
+        void* message = AaSysComMsgCreate(1, 100, 0);
+        AaSysComMsgDestroy(&message);
+    }
+    every = {};
+    setitimer(ITIMER_REAL, &every, nullptr);
+}
+
 void work(const std::vector<std::string>& words)
 {
     for (size_t i = 0; i < words.size();) {
@@ -92,6 +111,8 @@ void work(const std::vector<std::string>& words)
         } else if (word == "rad") {
             const u32 key = number(next());
             AaConfigRadSetValue(key, number(next()));
+        } else if (word == "signals") {
+            beInterrupted(number(next()));
         } else if (word == "send" || word == "post") {
             const u16 id = u16(number(next()));
             send(id, next(), word == "send");

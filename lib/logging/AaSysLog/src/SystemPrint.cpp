@@ -1,4 +1,5 @@
 // Prints and requests that travel as messages to the logging service.
+#include "AaRTOSApi.h"
 #include "AaSysCom.h"
 #include "AaSysLogMsg.h"
 #include "AaSysTime.h"
@@ -18,7 +19,7 @@ namespace {
 
 bool interruptPrintAllowed(u32 severity)
 {
-    return !aaSyslogIsLimitedMode() &&
+    return !aaSyslogIsLimitedMode() && !rtos_isInterrupted() &&
            AaSysLogIsPrintAllowed(severity, CSyslogFilter::priorityOf(severity)) &&
            aaSyslogInterruptPrintBegin();
 }
