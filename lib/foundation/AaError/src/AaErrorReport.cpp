@@ -5,6 +5,7 @@
 #include "AaGuards.h"
 #include "AaLinuxSysLog.h"
 #include "AaPro.h"
+#include "AaProcFile.h"
 #include "Print.h"
 #include "Report.h"
 
@@ -96,19 +97,12 @@ private:
 
 void readCommand(char (&command)[256])
 {
-    ssize_t length = 0;
-    int fd = open("/proc/self/cmdline", O_RDONLY | O_CLOEXEC);
-    if (fd >= 0) {
-        length = read(fd, command, sizeof command - 1);
-        close(fd);
-    }
-    length = length < 0 ? 0 : length;
+    ssize_t length = aaReadProcFile("/proc/self/cmdline", command);
     while (length > 0 && command[length - 1] == 0)
         --length;
     for (ssize_t i = 0; i < length; ++i)
         if (command[i] == 0)
             command[i] = ' ';
-    command[length] = 0;
 }
 
 void GetExceptionInfo(Exception& e)

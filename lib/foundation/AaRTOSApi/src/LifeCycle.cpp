@@ -3,6 +3,7 @@
 #include "AaConfigTag.h"
 #include "AaGpuIdFifo.h"
 #include "AaPEXO.h"
+#include "AaProcFile.h"
 #include "AaRTOSApi.h"
 #include "AaShm.h"
 #include "Buffers.h"
@@ -71,13 +72,11 @@ i32 readPoolSize()
 
 u32 readPidMax()
 {
-    FILE* file = fopen("/proc/sys/kernel/pid_max", "re");
-    if (file == nullptr)
+    char text[24];
+    if (aaReadProcFile("/proc/sys/kernel/pid_max", text) < 0)
         fail(0x1005A, "failed to open /proc/sys/kernel/pid_max during CE init");
     u32 value = 0;
-    int read = fscanf(file, "%u", &value);
-    fclose(file);
-    if (read != 1)
+    if (std::sscanf(text, "%u", &value) != 1)
         fail(0x1005A, "failed to read /proc/sys/kernel/pid_max during CE init");
     if (value > MaxPidMax)
         fail(0x1005A, "read value from /proc/sys/kernel/pid_max exceeds 2^^22");

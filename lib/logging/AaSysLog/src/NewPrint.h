@@ -1,9 +1,9 @@
 #pragma once
+#include "AaProcFile.h"
 #include "Printer.h"
 #include "ProcessState.h"
 #include "UtcClock.h"
 #include <algorithm>
-#include <cstdio>
 #include <cstring>
 
 // A print before it has its place: all that can be found out without the lock. Time, domain and number follow
@@ -52,17 +52,10 @@ private:
     }
     void readThreadName(u32 euId)
     {
-        threadName[0] = '\0';
         if (euId == 0) {
             memcpy(threadName, aaPrinterThreadName(), sizeof threadName);
             return;
         }
-        char path[32];
-        snprintf(path, sizeof path, "/proc/%u/comm", euId);
-        if (FILE* file = fopen(path, "re")) {
-            if (fgets(threadName, sizeof threadName, file))
-                threadName[strcspn(threadName, "\n")] = '\0';
-            fclose(file);
-        }
+        aaReadThreadName(euId, threadName, sizeof threadName);
     }
 };

@@ -1,8 +1,7 @@
 #include "Printer.h"
+#include "AaProcFile.h"
 #include <atomic>
-#include <cstdio>
 #include <cstring>
-#include <fcntl.h>
 #include <pthread.h>
 #include <sys/prctl.h>
 #include <unistd.h>
@@ -17,16 +16,10 @@ std::atomic<bool> eeNameKnown{false};
 
 void readEeName()
 {
-    char path[32], comm[17] = "";
-    snprintf(path, sizeof path, "/proc/%d/comm", int(getpid()));
-    int fd = open(path, O_RDONLY | O_CLOEXEC);
-    if (fd < 0)
+    char comm[17], name[8] = "";
+    aaReadThreadName(u32(getpid()), comm, sizeof comm);
+    if (!comm[0])
         return;
-    ssize_t n = read(fd, comm, sizeof comm - 1);
-    close(fd);
-    comm[n > 0 ? n : 0] = '\0';
-    comm[strcspn(comm, "\n")] = '\0';
-    char name[8] = "";
     memcpy(name, comm, strnlen(comm, 7));
     memcpy(eeName, name, sizeof name); // two threads at once write the same
     eeNameKnown.store(true, std::memory_order_release);

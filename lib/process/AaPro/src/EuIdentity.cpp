@@ -1,15 +1,14 @@
 // Who runs: ids and names of threads and processes. A thread that this process started is looked up in the EU
 // map, everything else in /proc.
 #include "AaEuSelf.h"
+#include "AaProcFile.h"
 #include "EuMap.h"
 #include "Print.h"
-#include <algorithm>
 #include <atomic>
 #include <cerrno>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
-#include <fcntl.h>
 #include <mutex>
 #include <sys/prctl.h>
 #include <unistd.h>
@@ -22,20 +21,10 @@ constexpr u32 defaultPidMax = 32767;
 // A forked child is another thread under the old one's memory.
 [[maybe_unused]] const int forkHook = pthread_atfork(nullptr, nullptr, [] { aaOwnEuId = 0; });
 
-// What a /proc file holds, at most size - 1 bytes and a terminator; -1 when it cannot be opened.
-ssize_t readProc(const char* step, const char* path, char* buffer, size_t size)
+void readProc(const char* step, const char* path, char* text, size_t size)
 {
-    const int fd = open(path, O_RDONLY | O_CLOEXEC);
-    if (fd < 0) {
-        if (errno != ENOENT)
-            print.wrn("%s: open() failed for %s, errno=%d (%s)", step, path, errno, strerror(errno));
-        buffer[0] = 0;
-        return -1;
-    }
-    const ssize_t length = std::max<ssize_t>(read(fd, buffer, size - 1), 0);
-    buffer[length] = 0;
-    close(fd);
-    return length;
+    if (aaReadProcFile(path, text, size) < 0 && errno != ENOENT && errno != ESRCH)
+        print.wrn("%s: open() failed for %s, errno=%d (%s)", step, path, errno, strerror(errno));
 }
 
 char* copyName(char* buffer, u32 length, const char* name)

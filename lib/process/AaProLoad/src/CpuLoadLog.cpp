@@ -1,8 +1,10 @@
 // Load measurements of the calling process: no messages, no timers, one read of /proc/stat each.
-#include "ProcFile.h"
+#include "AaProcFile.h"
+#include "CpuTicks.h"
 #include "SupervisionMgr.h"
 #include <algorithm>
 #include <cstdio>
+#include <cstring>
 #include <mutex>
 #include <unistd.h>
 
@@ -15,7 +17,7 @@ struct Sample {
 void readSample(Sample& sample, u32 coreCount)
 {
     char text[16384];
-    if (!readProcFile("/proc/stat", text, sizeof text)) {
+    if (aaReadProcFile("/proc/stat", text) <= 0) {
         print.err("%s: Out of data.", "getProcData");
         return;
     }

@@ -1,4 +1,5 @@
 #include "CpuLoadSupervision.h"
+#include "AaProcFile.h"
 #include "AaSysTime.h"
 #include "CpuMemoryLogLine.h"
 #include <algorithm>
@@ -50,11 +51,11 @@ void CpuLoadSupervision::snapshot()
 void CpuLoadSupervision::read(Sample& sample)
 {
     char text[4160];
-    if (!readProcFile("/proc/stat", text, sizeof text))
+    if (aaReadProcFile("/proc/stat", text) <= 0)
         print.err("%s: Out of data.", __PRETTY_FUNCTION__);
     else if (parseCpuTicks(text, sample.ticks) < 8)
         print.err("%s: Not enough data.", __PRETTY_FUNCTION__);
-    if (!readProcFile("/proc/loadavg", text, sizeof text))
+    if (aaReadProcFile("/proc/loadavg", text) <= 0)
         print.err("%s: Out of data.", __PRETTY_FUNCTION__);
     else if (sscanf(text, "%f %f %f", &m_loadAverage[0], &m_loadAverage[1], &m_loadAverage[2]) < 3)
         print.err("%s: Not enough data.", __PRETTY_FUNCTION__);

@@ -1,9 +1,10 @@
 // Tells the node's load to whoever asks by message.
 #include "AaProLoad.h"
 #include "AaProServices.h"
+#include "AaProcFile.h"
 #include "AaSysCom.h"
 #include "Print.h"
-#include "ProcFile.h"
+#include "CpuTicks.h"
 #include <cerrno>
 
 namespace {
@@ -50,7 +51,7 @@ private:
         static constexpr char step[] = "AaProProCpuLoadReadClock";
         char text[512];
         ticks = {};
-        if (!readProcFile("/proc/stat", text, sizeof text)) {
+        if (aaReadProcFile("/proc/stat", text) <= 0) {
             print.err("%s: Could not open file. fopen(/proc/stat) returned error, errno = %d", step, errno);
             return false;
         }

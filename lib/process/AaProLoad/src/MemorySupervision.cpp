@@ -1,9 +1,11 @@
 #include "MemorySupervision.h"
 #include "AaConfigRad.h"
 #include "AaFile.h"
+#include "AaProcFile.h"
 #include "CpuMemoryLogLine.h"
 #include "Tasks.h"
 #include <algorithm>
+#include <cstring>
 #include <cerrno>
 #include <linux/magic.h>
 #include <sys/vfs.h>
@@ -42,7 +44,7 @@ u64 Mem::NodeMem::available() const
 bool Mem::readNode(NodeMem& node)
 {
     char text[4160];
-    if (!readProcFile("/proc/meminfo", text, sizeof text)) {
+    if (aaReadProcFile("/proc/meminfo", text) <= 0) {
         print.err("%s: Out of data.", "checkNodeMem");
         return false;
     }

@@ -1,8 +1,10 @@
 #include "Tasks.h"
+#include "AaProcFile.h"
 #include <array>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <dirent.h>
 #include <unistd.h>
 
 namespace {
@@ -21,6 +23,20 @@ std::string format(const char* pattern, auto... values)
     char text[512];
     snprintf(text, sizeof text, pattern, values...);
     return text;
+}
+
+// Calls use(name) for every entry of a folder whose name is a number. False when the folder can't be opened.
+template <class Use>
+bool forEachNumber(const char* folder, Use&& use)
+{
+    DIR* directory = opendir(folder);
+    if (!directory)
+        return false;
+    while (const dirent* entry = readdir(directory))
+        if (entry->d_name[strspn(entry->d_name, "0123456789")] == 0)
+            use(entry->d_name);
+    closedir(directory);
+    return true;
 }
 } // namespace
 
@@ -60,14 +76,14 @@ bool readTasks(TaskCpuMap& tasks)
         char path[96], text[textSize];
         TaskCpu process;
         snprintf(path, sizeof path, "/proc/%.20s/stat", pid);
-        if (!readProcFile(path, text, sizeof text) || !parseTaskStat(text, process))
+        if (aaReadProcFile(path, text) <= 0 || !parseTaskStat(text, process))
             return;
         char folder[64];
         snprintf(folder, sizeof folder, "/proc/%.20s/task", pid);
         forEachNumber(folder, [&](const char* tid) {
             TaskCpu task;
             snprintf(path, sizeof path, "%s/%.20s/stat", folder, tid);
-            if (!readProcFile(path, text, sizeof text) || !parseTaskStat(text, task))
+            if (aaReadProcFile(path, text) <= 0 || !parseTaskStat(text, task))
                 return;
             task.id.tgid = process.id.tid;
             memcpy(task.id.processName, process.id.threadName, sizeof task.id.processName);
@@ -132,7 +148,7 @@ bool readProcess(const char* folder, u64 pageKb, TaskMem& task)
     char path[96], text[textSize];
     task = {};
     snprintf(path, sizeof path, "%s/status", folder);
-    if (!readProcFile(path, text, sizeof text))
+    if (aaReadProcFile(path, text) <= 0)
         return false;
     if (const char* name = strstr(text, "Name:\t"))
         copyName(task.id.threadName, name + 6, strcspn(name + 6, " \n"));
@@ -146,7 +162,7 @@ bool readProcess(const char* folder, u64 pageKb, TaskMem& task)
     task.rss = value(text, "VmRSS:");
     task.stack = value(text, "VmStk:");
     snprintf(path, sizeof path, "%s/statm", folder);
-    if (!readProcFile(path, text, sizeof text) || sscanf(text, "%*u %*u %lu", &task.shared) != 1)
+    if (aaReadProcFile(path, text) <= 0 || sscanf(text, "%*u %*u %lu", &task.shared) != 1)
         return false;
     task.shared *= pageKb;
     readMappings(folder, task);

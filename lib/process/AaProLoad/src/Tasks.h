@@ -1,6 +1,6 @@
 // Threads and processes of the node as the reports list them.
 #pragma once
-#include "ProcFile.h"
+#include "CpuTicks.h"
 #include <string>
 #include <unordered_map>
 #include <vector>

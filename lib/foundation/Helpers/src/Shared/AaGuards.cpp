@@ -1,14 +1,13 @@
 #include "AaGuards.h"
 #include "AaClock.h"
+#include "AaProcFile.h"
 
 #include <csignal>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
 #include <ctime>
-#include <fcntl.h>
 #include <sched.h>
-#include <unistd.h>
 
 int aaSharedMutexInit(pthread_mutex_t* mutex, int type)
 {
@@ -89,17 +88,14 @@ u64 aaThreadStartTime(u32 pid, u32 tid)
         std::snprintf(path, sizeof path, "/proc/%u/task/%u/stat", pid, tid);
     else
         std::snprintf(path, sizeof path, "/proc/%u/stat", pid);
-    int fd = open(path, O_RDONLY | O_CLOEXEC);
-    if (fd < 0) {
+    const ssize_t n = aaReadProcFile(path, text);
+    if (n < 0) {
         const bool gone = errno == ENOENT || errno == ESRCH ||
                           (kill(pid_t(tid != 0 ? tid : pid), 0) != 0 && errno == ESRCH);
         return gone ? 0 : AaStartUnknown;
     }
-    ssize_t n = read(fd, text, sizeof text - 1);
-    close(fd);
-    if (n <= 0)
+    if (n == 0)
         return 0;
-    text[n] = '\0';
     // The name in parentheses may hold anything. Behind it: the state, the number of threads as the 18th
     // field and the start time as the 20th.
     const char* p = std::strrchr(text, ')');

@@ -2,11 +2,10 @@
 #include "EeName.h"
 #include "AaConfigTag.h"
 #include "AaMem.h"
+#include "AaProcFile.h"
 #include "Startup.h"
 #include <cerrno>
 #include <cstring>
-#include <fcntl.h>
-#include <unistd.h>
 
 namespace {
 constexpr char step[] = "AaStartupGetApplicationName";
@@ -29,15 +28,9 @@ bool customName(std::string& name)
 
 std::string commandName()
 {
-    const int fd = open("/proc/self/cmdline", O_RDONLY | O_CLOEXEC);
-    if (fd < 0)
-        return "";
     char buffer[128];
-    const ssize_t length = read(fd, buffer, sizeof buffer - 1);
-    if (length <= 0)
+    if (aaReadProcFile("/proc/self/cmdline", buffer) <= 0)
         print.inf("%s: getting application name failed with errno = %d", step, errno);
-    close(fd);
-    buffer[std::max<ssize_t>(length, 0)] = 0;
     return {buffer, strcspn(buffer, " \t\n")};
 }
 } // namespace

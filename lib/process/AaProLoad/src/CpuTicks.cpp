@@ -1,18 +1,6 @@
-#include "ProcFile.h"
+#include "CpuTicks.h"
 #include <algorithm>
 #include <cstdio>
-#include <fcntl.h>
-#include <unistd.h>
-
-bool readProcFile(const char* path, char* buffer, size_t size)
-{
-    const int fd = open(path, O_RDONLY | O_CLOEXEC);
-    const ssize_t length = fd < 0 ? 0 : read(fd, buffer, size - 1);
-    if (fd >= 0)
-        close(fd);
-    buffer[std::max<ssize_t>(length, 0)] = 0;
-    return length > 0;
-}
 
 int parseCpuTicks(const char* text, CpuTicks& t)
 {

@@ -1,25 +1,6 @@
-// Reading the kernel's small text files.
+// The kernel's count of what the processors did.
 #pragma once
 #include "AaBase.h"
-#include <cstring>
-#include <dirent.h>
-
-// The file's text, at most size - 1 bytes and a terminator. False when there is none.
-bool readProcFile(const char* path, char* buffer, size_t size);
-
-// Calls use(name) for every entry of a folder whose name is a number. False when the folder can't be opened.
-template <class Use>
-bool forEachNumber(const char* folder, Use&& use)
-{
-    DIR* directory = opendir(folder);
-    if (!directory)
-        return false;
-    while (const dirent* entry = readdir(directory))
-        if (entry->d_name[strspn(entry->d_name, "0123456789")] == 0)
-            use(entry->d_name);
-    closedir(directory);
-    return true;
-}
 
 // From before to now. The kernel's counters may step back a little, and another thread may have got a number.
 inline u64 ticksSince(u64 now, u64 before)
