@@ -4,10 +4,9 @@
 #include "AaConfigTag.h"
 #include "AaError.h"
 #include "AaMem.h"
-#include "AaShm.h"
+#include "AaSharedObject.h"
 #include <algorithm>
 #include <cstring>
-#include <unistd.h>
 
 char* earlyFilePath = nullptr;
 char* confFilePath = nullptr;
@@ -36,11 +35,8 @@ static void copyPath(char* object, const void* path, size_t length)
 
 static void* createSharedMemory(const char* object, size_t size)
 {
-    CleanUpShm(object);
-    const i32 descriptor = CreateShmObj(object, size);
-    if (descriptor < 0)
+    if (!aaCreateSharedObject(object, size))
         AaErrorFatalExceptionRaise(0x1005B, nullptr, 0, "Failed to CreateShmObj", __FILE_NAME__, __LINE__);
-    close(descriptor);
     return OpenAndMapShmObj(object, size);
 }
 

@@ -6,8 +6,7 @@
 #include "AaMemHeaps.h"
 #include "AaMemOffsetHeap.h"
 #include "AaMemPools.h"
-#include "AaShm.h"
-#include "AaSparseShm.h"
+#include "AaSharedObject.h"
 #include "AaSysLog.h"
 
 #include <unistd.h>

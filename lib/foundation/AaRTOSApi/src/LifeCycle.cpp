@@ -5,7 +5,7 @@
 #include "AaPEXO.h"
 #include "AaProcFile.h"
 #include "AaRTOSApi.h"
-#include "AaShm.h"
+#include "AaSharedObject.h"
 #include "Buffers.h"
 #include "Inbox.h"
 #include "Pool.h"
@@ -86,12 +86,7 @@ u32 readPidMax()
 // A new, zeroed object. Processes of an earlier run keep the one that they have mapped.
 void* createObject(const char* name, size_t size)
 {
-    CleanUpShm(name);
-    int fd = CreateShmObj(name, size);
-    if (fd < 0)
-        return nullptr;
-    close(fd);
-    return OpenAndMapShmObj(name, size);
+    return aaCreateSharedObject(name, size) ? OpenAndMapShmObj(name, size) : nullptr;
 }
 
 void createPool()

@@ -1,10 +1,8 @@
 #include "ShutdownFlag.h"
 #include "AaAssert.h"
 #include "AaPro.h"
-#include "AaShm.h"
+#include "AaSharedObject.h"
 #include "Print.h"
-#include <atomic>
-#include <unistd.h>
 
 namespace {
 constexpr char objectName[] = "AAPRO_SHUTDOWN_INFO_SHM";
@@ -13,18 +11,14 @@ std::atomic<u32*> aapro_shutdown_in_progress{nullptr};
 
 void shutdownFlagCreate()
 {
-    const i32 shm_desciptor = CreateShmObj(objectName, sizeof(u32));
-    AA_ASSERT(shm_desciptor >= 0);
-    close(shm_desciptor);
+    AA_ASSERT(aaCreateSharedObject(objectName, sizeof(u32)));
+    aapro_shutdown_in_progress = nullptr;
     shutdownFlagMap();
-    __atomic_store_n(aapro_shutdown_in_progress.load(), 0, __ATOMIC_RELEASE);
 }
 
 void shutdownFlagMap()
 {
-    if (!aapro_shutdown_in_progress)
-        aapro_shutdown_in_progress = static_cast<u32*>(OpenAndMapShmObj(objectName, sizeof(u32)));
-    AA_ASSERT(aapro_shutdown_in_progress != GLO_NULL);
+    AA_ASSERT(aaMapSharedObject(aapro_shutdown_in_progress, objectName));
 }
 
 void shutdownFlagRemove()

@@ -3,12 +3,11 @@
 #include "AaConfigRad.h"
 #include "AaNodeLock.h"
 #include "AaSem.h"
-#include "AaShm.h"
+#include "AaSharedObject.h"
 #include "AaStartup.h"
 #include "Print.h"
 #include <cstddef>
 #include <cstring>
-#include <unistd.h>
 
 namespace {
 constexpr char objectName[] = "AAPRO_SUPERVISION_INFO_SHM";
@@ -56,10 +55,7 @@ T read(T SAaProSupervisionInfoShared::*field)
 void aaNodeStatusCreate()
 {
     AaSemUnlink(lockName);
-    CleanUpShm(objectName);
-    const i32 shm_descriptor = CreateShmObj(objectName, sizeof(SAaProSupervisionInfoShared));
-    AA_ASSERT(shm_descriptor >= 0);
-    close(shm_descriptor);
+    AA_ASSERT(aaCreateSharedObject(objectName, sizeof(SAaProSupervisionInfoShared)));
     aaNodeStatusMap();
     AaProEuSupervisionStatusReset();
 }
@@ -68,10 +64,7 @@ void aaNodeStatusMap()
 {
     if (!supervisionNodeStatusSemPtr)
         AaSemCreateNamedC(&supervisionNodeStatusSemPtr, lockName, 1);
-    if (!supervisionInfoShared)
-        supervisionInfoShared = static_cast<SAaProSupervisionInfoShared*>(
-            OpenAndMapShmObj(objectName, sizeof *supervisionInfoShared));
-    AA_ASSERT(supervisionInfoShared != GLO_NULL);
+    AA_ASSERT(aaMapSharedObject(supervisionInfoShared, objectName));
 }
 
 void aaNodeStatusRemove()

@@ -3,7 +3,7 @@
 // local broker keeps the command for it.
 #include "AaConfigTag.h"
 #include "AaError.h"
-#include "AaShm.h"
+#include "AaSharedObject.h"
 #include "AaSysLog.h"
 #include "AaSysMb.h"
 #include "AaSysMbCommand.h"
@@ -298,14 +298,12 @@ EAaSysMbRetVal AaSysMbFlush(TAaSysComSicad address, u32 mode, u32 zone)
 void AaSysMbInitEe(void) {
     if (localSysMbInfo)
         return;
-    auto* info = static_cast<SAaSysMbLocalInfo*>(OpenAndMapShmObj(aaMbInfoName, sizeof(SAaSysMbLocalInfo)));
-    if (!info) {
+    if (!aaMapSharedObject(localSysMbInfo, aaMbInfoName)) {
         print(EAaSysLogSeverityLevel_Err, "%s: Shared memory mapping FAILED!", __func__);
         return;
     }
-    localSysMbInfo = info;
     print(EAaSysLogSeverityLevel_Dbg, "%s: localSysMbInfo mapped to shared memory.", __func__);
-    if (aaMbIsLocalOnline(info))
+    if (aaMbIsLocalOnline(localSysMbInfo))
         AaConfigTagSetU32("sys.mw.broker.local.online", 1);
 }
 

@@ -1,6 +1,6 @@
 // Start and stop of the time service in the CE and in each process.
 #include "AaConfigTag.h"
-#include "AaShm.h"
+#include "AaSharedObject.h"
 #include "AaStartup.h"
 #include "AaSysLog.h"
 #include "AaSysTimeCdma.h"
@@ -31,25 +31,14 @@ void print(EAaSysLogSeverityLevel severity, const char* format, Arguments... arg
     AaSysLogPrintE(severity, aaSysTimeFeature, format, arguments...);
 }
 
-// Maps a block that is not mapped yet.
-template <class Block>
-bool map(Block*& block, const char* name) {
-    if (!block)
-        block = static_cast<Block*>(OpenAndMapShmObj(name, sizeof(Block)));
-    return block != nullptr;
-}
-
 template <class Block>
 bool createBlock(Block*& block, const char* name) {
-    CleanUpShm(name);
-    const int fd = CreateShmObj(name, sizeof(Block));
-    if (fd < 0) {
+    if (!aaCreateSharedObject(name, sizeof(Block))) {
         print(EAaSysLogSeverityLevel_Err, "%s: failed, shared memory not created (%s)", "AaSysTimeCeStartup",
               name);
         return false;
     }
-    close(fd);
-    if (!map(block, name)) {
+    if (!aaMapSharedObject(block, name)) {
         print(EAaSysLogSeverityLevel_Err, "%s: Shared memory mapping FAILED for %s", "AaSysTimeCeStartup",
               name);
         return false;
@@ -120,11 +109,11 @@ u32 AaSysTimeEeStartup(void) {
     aaTimerThreadsStart();
 
     AaSysTimeShared& shared = aaSysTimeShared;
-    if (!map(shared.sync, syncName)) {
+    if (!aaMapSharedObject(shared.sync, syncName)) {
         print(EAaSysLogSeverityLevel_Err, "%s: Shared memory mapping FAILED for %s", __func__, syncName);
         return 1;
     }
-    if (!map(shared.zone, zoneName)) {
+    if (!aaMapSharedObject(shared.zone, zoneName)) {
         print(EAaSysLogSeverityLevel_Err, "%s: Shared memory mapping FAILED for %s", __func__, zoneName);
         return 1;
     }
@@ -138,11 +127,11 @@ u32 AaSysTimeEeStartup(void) {
     print(EAaSysLogSeverityLevel_Dbg, "%s: Initializing timezone new: UTC+%i:%02i\n", __func__, offset / 60,
           offset % 60);
 
-    if (!map(shared.resolution, resolutionName))
+    if (!aaMapSharedObject(shared.resolution, resolutionName))
         print(EAaSysLogSeverityLevel_Err, "%s: Timer resolution Shared memory mapping FAILED!", __func__);
     AaConfigTagRegister(resolutionTag, aaSysTimeSetResolution);
-    map(shared.gpsInUse, gpsInUseName);
-    if (!map(shared.refValuesSet, refValuesName)) {
+    aaMapSharedObject(shared.gpsInUse, gpsInUseName);
+    if (!aaMapSharedObject(shared.refValuesSet, refValuesName)) {
         print(EAaSysLogSeverityLevel_Err, "%s: Shared memory mapping FAILED for %s", __func__, refValuesName);
         return 1;
     }

@@ -1,6 +1,6 @@
 #include "AaShm.h"
 #include "AaMem.h"
-#include "AaSparseShm.h"
+#include "AaSharedObject.h"
 #include "AaSysLog.h"
 
 #include <cerrno>

@@ -5,7 +5,7 @@
 #include "AaAssert.h"
 #include "AaNodeLock.h"
 #include "AaPro.h"
-#include "AaShm.h"
+#include "AaSharedObject.h"
 #include <algorithm>
 #include <cstddef>
 #include <cstdio>
@@ -90,12 +90,9 @@ void removeOldSockets()
 void AaShellProcessInitCe()
 {
     AaSemUnlink(lockName);
-    CleanUpShm(objectName);
-    const i32 object = CreateShmObj(objectName, sizeof(Table));
-    if (object < 0)
+    if (!aaCreateSharedObject(objectName, sizeof(Table)))
         AaErrorFatalExceptionRaise(0, nullptr, 0, "Unable to create shared mem object", __FILE_NAME__,
                                    __LINE__);
-    close(object);
     removeOldSockets();
 }
 

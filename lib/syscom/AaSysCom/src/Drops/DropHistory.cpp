@@ -11,7 +11,8 @@
 #include "AaMem.h"
 #include "AaSysComStart.h"
 #include "AaSysTime.h"
-#include "SharedObject.h"
+#include "AaSharedObject.h"
+#include "AaSysComInternal.h"
 #include "SysComLog.h"
 #include <algorithm>
 #include <cstdio>
@@ -203,13 +204,13 @@ void AaSysComMsgDropHistoryInitCe()
         return;
     const u32 size = poolSize(info);
     ring = nullptr;
-    if (!sysComCreateObject(ringObject, size)) {
+    if (!aaCreateSharedObject(ringObject, size)) {
         AaSysLogPrintE(Err, sysComFeature, "%s: failed, shared memory not created (dropHistoryPoolSize=%u).",
                        __func__, size);
         return;
     }
     std::atomic<Ring*> created{nullptr};
-    if (!sysComMapObject(created, ringObject, size)) {
+    if (!aaMapSharedObject(created, ringObject, size)) {
         AaSysLogPrintE(Err, sysComFeature, "%s: failed, shared memory attach (dropHistoryPoolSize=%u).",
                        __func__, size);
         return;
@@ -229,7 +230,7 @@ void AaSysComMsgDropHistoryInitCe()
 void AaSysComMsgDropHistoryInitEe()
 {
     const SAaSysComInfo* info = aaSysComInfo();
-    if (info && !sysComMapObject(ring, ringObject, poolSize(info)))
+    if (info && !aaMapSharedObject(ring, ringObject, poolSize(info)))
         AaSysLogPrintE(Err, sysComFeature, "%s: failed, shared memory attach (dropHistoryPoolSize=%u).",
                        __func__, poolSize(info));
 }

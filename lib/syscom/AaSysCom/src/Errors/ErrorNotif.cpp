@@ -5,7 +5,8 @@
 #include "AaGpuIdFifo.h"
 #include "AaSysComPoolRoom.h"
 #include "AaSysComStart.h"
-#include "SharedObject.h"
+#include "AaSharedObject.h"
+#include "AaSysComInternal.h"
 #include "SysComLog.h"
 #include <array>
 
@@ -240,13 +241,13 @@ bool aaSysComErrorListInitCe()
     if (!info)
         return false;
     pool = nullptr;
-    if (!sysComCreateObject(poolObject, poolObjectSize)) {
+    if (!aaCreateSharedObject(poolObject, poolObjectSize)) {
         AaSysLogPrintE(Err, sysComFeature,
                        "AaSysComInit() failed, shared memory not created (notifyPoolSegmentId).");
         return false;
     }
     std::atomic<AaGpuSharedMemPool*> created{nullptr};
-    if (!sysComMapObject(created, poolObject, poolObjectSize)) {
+    if (!aaMapSharedObject(created, poolObject, poolObjectSize)) {
         AaSysLogPrintE(Err, sysComFeature,
                        "AaSysComInit() failed, shared memory attach (localAaSysComErrNotifPool).");
         return false;
@@ -273,7 +274,7 @@ bool aaSysComErrorListInitCe()
 
 bool aaSysComErrorListInitEe()
 {
-    if (!sysComMapObject(pool, poolObject, poolObjectSize)) {
+    if (!aaMapSharedObject(pool, poolObject, poolObjectSize)) {
         AaSysLogPrintE(Err, sysComFeature,
                        "AaSysComInitEe() shared memory attach failed (localAaSysComErrNotifPool).");
         return false;

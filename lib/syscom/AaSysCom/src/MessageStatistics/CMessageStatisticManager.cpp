@@ -4,7 +4,8 @@
 #include "AaShell.h"
 #include "AaSysCom.h"
 #include "AaSysComStart.h"
-#include "SharedObject.h"
+#include "AaSharedObject.h"
+#include "AaSysComInternal.h"
 #include "SysComLog.h"
 #include <cstdlib>
 #include <ctime>
@@ -81,8 +82,8 @@ void CMessageStatisticManager::InitCE()
 {
     LightLoggerLogDebug(sysComFeature, __func__, nullptr, "called");
     std::atomic<SMessageStatistics*> created{nullptr};
-    if (sysComCreateObject(objectName, sizeof(SMessageStatistics)))
-        sysComMapObject(created, objectName, sizeof(SMessageStatistics));
+    if (aaCreateSharedObject(objectName, sizeof(SMessageStatistics)))
+        aaMapSharedObject(created, objectName, sizeof(SMessageStatistics));
     if (created.load())
         created.load()->periodStart = now();
     attach(created);
@@ -95,7 +96,7 @@ void CMessageStatisticManager::InitEE()
     if (msgStatsData.load())
         return;
     std::atomic<SMessageStatistics*> found{nullptr};
-    sysComMapObject(found, objectName, sizeof(SMessageStatistics));
+    aaMapSharedObject(found, objectName, sizeof(SMessageStatistics));
     attach(found);
 }
 

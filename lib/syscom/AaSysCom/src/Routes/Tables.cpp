@@ -1,7 +1,8 @@
 #include "AaMem.h"
 #include "AaSysComInternal.h"
 #include "AaSysComRoutes.h"
-#include "SharedObject.h"
+#include "AaSharedObject.h"
+#include "AaSysComInternal.h"
 #include "SysComLog.h"
 #include <cstdio>
 
@@ -414,11 +415,11 @@ void AaSysComRoutingTableCeInit()
     for (const auto& [name, size] :
          {std::pair{hopObject, hopObjectSize}, std::pair{linkObject, linkObjectSize},
           std::pair{bindObject, bindObjectSize}})
-        if (!sysComCreateObject(name, size)) {
+        if (!aaCreateSharedObject(name, size)) {
             AaSysLogPrintE(Err, sysComFeature, "%s: CreateShmObj returned error for %s.", __func__, name);
             return;
         }
-    if (!sysComCreateObject(aaSysComReroutingObject, aaSysComReroutingObjectSize))
+    if (!aaCreateSharedObject(aaSysComReroutingObject, aaSysComReroutingObjectSize))
         AaSysLogPrintE(Err, sysComFeature, "%s: CreateShmObj returned error for %s.", __func__,
                        aaSysComReroutingObject);
     AaSysComRoutingTableEeExit();
@@ -427,10 +428,10 @@ void AaSysComRoutingTableCeInit()
 
 void AaSysComRoutingTableEeInit()
 {
-    sysComMapObject(hops, hopObject, hopObjectSize);
-    sysComMapObject(links, linkObject, linkObjectSize);
-    sysComMapObject(binds, bindObject, bindObjectSize);
-    sysComMapObject(reroutings, aaSysComReroutingObject, aaSysComReroutingObjectSize);
+    aaMapSharedObject(hops, hopObject, hopObjectSize);
+    aaMapSharedObject(links, linkObject, linkObjectSize);
+    aaMapSharedObject(binds, bindObject, bindObjectSize);
+    aaMapSharedObject(reroutings, aaSysComReroutingObject, aaSysComReroutingObjectSize);
 }
 
 void AaSysComRoutingTableCeExit()

@@ -1,5 +1,6 @@
 #include "AaSysComStart.h"
-#include "SharedObject.h"
+#include "AaSharedObject.h"
+#include "AaSysComInternal.h"
 #include "SysComLog.h"
 #include <algorithm>
 
@@ -33,29 +34,29 @@ bool aaSysComRegistryInitCe(u32 maxCpids, u32 gwPriority, u32 gwStackSize)
 
     std::atomic<SAaSysComInfo*> info{nullptr};
     std::atomic<u32*> cpids{nullptr};
-    if (!report(sysComCreateObject(infoObject, sizeof(SAaSysComInfo)),
+    if (!report(aaCreateSharedObject(infoObject, sizeof(SAaSysComInfo)),
                 "AaSysComInit() failed, shared memory not created (ctrlSegId).") ||
-        !report(sysComMapObject(info, infoObject, sizeof(SAaSysComInfo)),
+        !report(aaMapSharedObject(info, infoObject, sizeof(SAaSysComInfo)),
                 "AaSysComInit() failed, aaSysComInfo shared memory open failed."))
         return false;
     info.load()->maxCpids = maxCpids;
     info.load()->gwPriority = gwPriority;
     info.load()->gwStackSize = gwStackSize;
 
-    if (!report(sysComCreateObject(cpidObject, maxCpids * sizeof(u32)),
+    if (!report(aaCreateSharedObject(cpidObject, maxCpids * sizeof(u32)),
                 "AaSysComInit() failed, shared memory not created (pidpSeg).") ||
-        !report(sysComMapObject(cpids, cpidObject, maxCpids * sizeof(u32)),
+        !report(aaMapSharedObject(cpids, cpidObject, maxCpids * sizeof(u32)),
                 "AaSysComInit() failed, shared memory attach (pidp)."))
         return false;
     std::fill_n(cpids.load(), maxCpids, aaSysComCpidFree);
 
-    if (!report(sysComCreateObject(nameObject, maxCpids * sizeof(AaSysComNameSlot)) &&
-                    sysComCreateObject(ownerObject, maxCpids * sizeof(AaSysComOwnerMark)) &&
-                    sysComCreateObject(lockObject, sizeof(AaSysComLockHolders)),
+    if (!report(aaCreateSharedObject(nameObject, maxCpids * sizeof(AaSysComNameSlot)) &&
+                    aaCreateSharedObject(ownerObject, maxCpids * sizeof(AaSysComOwnerMark)) &&
+                    aaCreateSharedObject(lockObject, sizeof(AaSysComLockHolders)),
                 "AaSysComInit() failed, shared memory not created (pidpExtraSeg).") ||
-        !report(sysComMapObject(shared.names, nameObject, maxCpids * sizeof(AaSysComNameSlot)) &&
-                    sysComMapObject(shared.owners, ownerObject, maxCpids * sizeof(AaSysComOwnerMark)) &&
-                    sysComMapObject(shared.holders, lockObject, sizeof(AaSysComLockHolders)),
+        !report(aaMapSharedObject(shared.names, nameObject, maxCpids * sizeof(AaSysComNameSlot)) &&
+                    aaMapSharedObject(shared.owners, ownerObject, maxCpids * sizeof(AaSysComOwnerMark)) &&
+                    aaMapSharedObject(shared.holders, lockObject, sizeof(AaSysComLockHolders)),
                 "AaSysComInit() failed, shared memory attach (pidpExtra)."))
         return false;
     shared.cpids = cpids.load();
@@ -66,15 +67,15 @@ bool aaSysComRegistryInitCe(u32 maxCpids, u32 gwPriority, u32 gwStackSize)
 bool aaSysComRegistryInitEe()
 {
     auto& shared = aaSysComShared;
-    if (!report(sysComMapObject(shared.info, infoObject, sizeof(SAaSysComInfo)),
+    if (!report(aaMapSharedObject(shared.info, infoObject, sizeof(SAaSysComInfo)),
                 "AaSysComInitEe() shared memory attach failed (ctrlSegId)."))
         return false;
     const size_t maxCpids = aaSysComInfo()->maxCpids;
-    return report(sysComMapObject(shared.cpids, cpidObject, maxCpids * sizeof(u32)),
+    return report(aaMapSharedObject(shared.cpids, cpidObject, maxCpids * sizeof(u32)),
                   "AaSysComInitEe() shared memory attach failed (pidpSegId).") &&
-           report(sysComMapObject(shared.names, nameObject, maxCpids * sizeof(AaSysComNameSlot)) &&
-                      sysComMapObject(shared.owners, ownerObject, maxCpids * sizeof(AaSysComOwnerMark)) &&
-                      sysComMapObject(shared.holders, lockObject, sizeof(AaSysComLockHolders)),
+           report(aaMapSharedObject(shared.names, nameObject, maxCpids * sizeof(AaSysComNameSlot)) &&
+                      aaMapSharedObject(shared.owners, ownerObject, maxCpids * sizeof(AaSysComOwnerMark)) &&
+                      aaMapSharedObject(shared.holders, lockObject, sizeof(AaSysComLockHolders)),
                   "AaSysComInitEe() shared memory attach failed (pidpExtraSegId).");
 }
 

@@ -1,7 +1,7 @@
 // Start and stop of the local broker in the CE.
 #include "AaConfigTag.h"
 #include "AaPro.h"
-#include "AaShm.h"
+#include "AaSharedObject.h"
 #include "AaSysCom.h"
 #include "AaSysLog.h"
 #include "AaSysMbInfo.h"
@@ -70,22 +70,18 @@ u32 brokerEu(void*)
 bool createInfo()
 {
     constexpr auto* function = "AaSysMbLocalStart";
-    CleanUpShm(aaMbInfoName);
-    const int fd = CreateShmObj(aaMbInfoName, sizeof(SAaSysMbLocalInfo));
-    if (fd < 0) {
+    if (!aaCreateSharedObject(aaMbInfoName, sizeof(SAaSysMbLocalInfo))) {
         AaSysLogPrintE(EAaSysLogSeverityLevel_Wrn, aaMbFeature, "%s: CreateShmObj returned error for '%s'",
                        function, aaMbInfoName);
         return false;
     }
-    close(fd);
-    auto* info = static_cast<SAaSysMbLocalInfo*>(OpenAndMapShmObj(aaMbInfoName, sizeof(SAaSysMbLocalInfo)));
-    if (!info) {
+    localSysMbInfo = nullptr;
+    if (!aaMapSharedObject(localSysMbInfo, aaMbInfoName)) {
         AaSysLogPrintE(EAaSysLogSeverityLevel_Err, aaMbFeature,
                        "%s: Memory allocation failed! SysMb initialization failed!", function);
         CleanUpShm(aaMbInfoName);
         return false;
     }
-    localSysMbInfo = info;
     return true;
 }
 
