@@ -1,4 +1,4 @@
-#include "../../AaConfig/test/ConfigNode.h"
+#include "ConfigNode.h"
 #include "AaConfig.h"
 #include "AaConfigRadFiles.h"
 #include "AaConfigTag.h"

@@ -1,4 +1,4 @@
-#include "../src/TagFile.h"
+#include "TagFile.h"
 #include "AaSafeFile.h"
 #include "TestProcess.h"
 #include <cstring>

@@ -2,7 +2,7 @@
 // notGreater side, and no node has a priority above its parent's.
 #include "AaGpuSimpleTreapMap.h"
 #include "AaAssert.h"
-#include "AaGpuComparators.h"
+#include "Comparators.h"
 
 using Node = AaGpuSimpleTreapMapNode;
 

@@ -1,4 +1,4 @@
-#include "../src/AaCpuKernelTrace.h"
+#include "KernelTrace.h"
 #include "AaCpu.h"
 #include "TestProcess.h"
 

@@ -2,8 +2,8 @@
 // so that a second release is noticed. A listener may keep a block whose last reference is gone; it then has
 // count 0 and the mark Kept, and the next AaMemUnRef offers it to the listener again.
 #include "AaCpu.h"
-#include "AaMemHeapPool.h"
-#include "AaMemPools.h"
+#include "HeapPool.h"
+#include "Pools.h"
 #include "AaSysLog.h"
 
 #include <cstddef>

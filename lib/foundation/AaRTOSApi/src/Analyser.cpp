@@ -7,7 +7,7 @@
 #include "AaSysTime.h"
 #include "Buffers.h"
 #include "Inbox.h"
-#include "Prints.h"
+#include "Print.h"
 #include "Threads.h"
 #include <cstdarg>
 #include <map>

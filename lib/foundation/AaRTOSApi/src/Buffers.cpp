@@ -4,7 +4,7 @@
 #include "AaError.h"
 #include "AaRTOSApi.h"
 #include "Pool.h"
-#include "Prints.h"
+#include "Print.h"
 #include "Threads.h"
 #include <bit>
 #include <cstring>

@@ -5,7 +5,7 @@
 #include "AaShell.h"
 #include "AaSysTime.h"
 #include "Buffers.h"
-#include "Prints.h"
+#include "Print.h"
 #include "Threads.h"
 
 namespace AaRtos {

@@ -9,7 +9,7 @@
 #include "Buffers.h"
 #include "Inbox.h"
 #include "Pool.h"
-#include "Prints.h"
+#include "Print.h"
 #include "Threads.h"
 #include <cstdlib>
 #include <cstring>

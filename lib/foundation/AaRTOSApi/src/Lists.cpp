@@ -1,7 +1,7 @@
 #include "Lists.h"
 
 #include "Inbox.h"
-#include "Prints.h"
+#include "Print.h"
 
 namespace AaRtos {
 

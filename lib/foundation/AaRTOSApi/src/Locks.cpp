@@ -1,6 +1,6 @@
 #include "AaAssert.h"
 #include "Pool.h"
-#include "Prints.h"
+#include "Print.h"
 #include <cstring>
 
 namespace AaRtos {

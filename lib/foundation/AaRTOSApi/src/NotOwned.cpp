@@ -1,6 +1,6 @@
 #include "AaRTOSApi.h"
 #include "Buffers.h"
-#include "Prints.h"
+#include "Print.h"
 
 namespace AaRtos {
 

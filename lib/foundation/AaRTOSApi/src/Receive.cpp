@@ -4,7 +4,7 @@
 #include "AaSysTime.h"
 #include "Buffers.h"
 #include "Inbox.h"
-#include "Prints.h"
+#include "Print.h"
 
 using namespace AaRtos;
 

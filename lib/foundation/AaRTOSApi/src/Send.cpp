@@ -3,7 +3,7 @@
 #include "AaSysTime.h"
 #include "Buffers.h"
 #include "Inbox.h"
-#include "Prints.h"
+#include "Print.h"
 #include <utility>
 
 using namespace AaRtos;

@@ -4,7 +4,7 @@
 #include "Analyser.h"
 #include "Buffers.h"
 #include "Inbox.h"
-#include "Prints.h"
+#include "Print.h"
 #include "Threads.h"
 #include <cerrno>
 #include <cstdlib>

@@ -7,7 +7,7 @@
 #include "AaSysTime.h"
 #include "Buffers.h"
 #include "Inbox.h"
-#include "Prints.h"
+#include "Print.h"
 #include <cstring>
 #include <sched.h>
 #include <sys/resource.h>

@@ -1,7 +1,7 @@
 #include "Zone.h"
 
 #include "AaAssert.h"
-#include "Prints.h"
+#include "Print.h"
 #include <algorithm>
 #include <atomic>
 #include <bit>

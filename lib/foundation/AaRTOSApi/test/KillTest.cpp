@@ -1,7 +1,7 @@
 // A process is killed after every single instruction of an operation, or after every few, and
 // the others must not notice: they go on, and once its remains are collected nothing is missing.
 #include "Node.h"
-#include "../src/Threads.h"
+#include "Threads.h"
 #include <csignal>
 #include <sys/mman.h>
 #include <sys/ptrace.h>

@@ -2,8 +2,8 @@
 #include "AaConfigTag.h"
 #include "AaRTOSApi.h"
 #include "Node.h"
-#include "../src/Analyser.h"
-#include "../src/Layout.h"
+#include "Analyser.h"
+#include "Layout.h"
 #include <algorithm>
 #include <csignal>
 #include <cstring>

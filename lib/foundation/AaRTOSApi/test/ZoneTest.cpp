@@ -1,4 +1,4 @@
-#include "../src/Zone.h"
+#include "Zone.h"
 #include <algorithm>
 #include <cstring>
 #include <gtest/gtest.h>

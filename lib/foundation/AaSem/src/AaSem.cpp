@@ -1,5 +1,5 @@
 #include "AaCpu.h"
-#include "AaSemReport.h"
+#include "Report.h"
 #include "AaSysLog.h"
 #include "AaSysTime.h"
 

@@ -3,7 +3,7 @@
 #include "SyslogLines.h"
 #include "SyslogNode.h"
 #include "SyslogOutput.h"
-#include "../src/consumer/LogConsumer.h"
+#include "Consumer/LogConsumer.h"
 #include <gtest/gtest.h>
 #include <thread>
 

@@ -1,4 +1,4 @@
-#include "../src/CommandWords.h"
+#include "CommandWords.h"
 #include "AaPro.h"
 #include <csignal>
 #include <gtest/gtest.h>

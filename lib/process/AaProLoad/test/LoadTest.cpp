@@ -1,6 +1,6 @@
-#include "../src/CpuMemoryLogLine.h"
-#include "../src/MemorySupervision.h"
-#include "../src/Tasks.h"
+#include "CpuMemoryLogLine.h"
+#include "MemorySupervision.h"
+#include "Tasks.h"
 #include "AaPro.h"
 #include <chrono>
 #include <gtest/gtest.h>

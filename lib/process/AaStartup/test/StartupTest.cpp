@@ -1,5 +1,5 @@
-#include "../src/Startup.h"
-#include "../src/init/FileSystem.h"
+#include "Startup.h"
+#include "Init/FileSystem.h"
 #include "AaConfigRad.h"
 #include "AaConfigTag.h"
 #include "AaMem.h"

@@ -1,4 +1,4 @@
-#include "../src/Utilities.h"
+#include "Utilities.h"
 #include "AaStartupAppDef.h"
 #include "AaStartupStorage.h"
 #include "TestProcess.h"

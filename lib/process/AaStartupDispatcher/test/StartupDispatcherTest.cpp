@@ -1,4 +1,4 @@
-#include "../../../syscom/AaSysCom/test/SysComNode.h"
+#include "SysComNode.h"
 #include "AaStartupDispatcher.h"
 
 namespace {

@@ -1,4 +1,4 @@
-#include "../src/EeMonitor.h"
+#include "EeMonitor.h"
 #include "TestProcess.h"
 #include <chrono>
 #include <cstring>

@@ -1,4 +1,4 @@
-#include "../../AaSysCom/test/SysComNode.h"
+#include "SysComNode.h"
 
 namespace {
 

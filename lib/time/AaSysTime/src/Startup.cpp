@@ -6,7 +6,7 @@
 #include "AaSysTimeCdma.h"
 #include "AaSysTimeShared.h"
 #include "AaSysTimer.h"
-#include "timer/TimerThreads.h"
+#include "Timer/TimerThreads.h"
 #include <cstring>
 #include <sched.h>
 #include <sys/resource.h>

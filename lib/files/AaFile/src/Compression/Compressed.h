@@ -1,7 +1,7 @@
 // What gzip and xz streams have in common: opening, the file below, and how misuse is reported.
 #pragma once
 #include "AaFileStreams.h"
-#include "../Print.h"
+#include "Print.h"
 #include <new>
 
 using AaFileBytes = std::unique_ptr<u8, AaMemRelease>;

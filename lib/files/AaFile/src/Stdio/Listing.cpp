@@ -2,7 +2,7 @@
 #include "AaAssert.h"
 #include "AaFileHelpers.h"
 #include "Stdio.h"
-#include "../Print.h"
+#include "Print.h"
 #include <cerrno>
 #include <climits>
 #include <cstring>

@@ -3,7 +3,7 @@
 // otherwise.
 #include "AaAssert.h"
 #include "Stdio.h"
-#include "../Print.h"
+#include "Print.h"
 #include <cerrno>
 #include <cstring>
 #include <unistd.h>

@@ -4,7 +4,7 @@
 #include "AaError.h"
 #include "AaShm.h"
 #include "Stdio.h"
-#include "../Print.h"
+#include "Print.h"
 #include <algorithm>
 #include <atomic>
 #include <cstring>

@@ -1,5 +1,5 @@
 // The shell command "syscom": how long messages take to a node's echo address and back.
-#include "../SysComLog.h"
+#include "SysComLog.h"
 #include "AaOptions.h"
 #include "AaSysCom.h"
 #include "ShellOutput.h"

@@ -1,5 +1,5 @@
 // The shell commands that show SysCom's node-wide tables.
-#include "../SysComLog.h"
+#include "SysComLog.h"
 #include "AaOptions.h"
 #include "AaShell.h"
 #include "AaShm.h"

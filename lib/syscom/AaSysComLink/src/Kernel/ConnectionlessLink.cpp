@@ -1,10 +1,10 @@
-#include "Kernel/ConnectionlessLink.h"
+#include "ConnectionlessLink.h"
 #include "Sockets/SocketExceptions.h"
 #include "AaConfigRad.h"
 #include "AaPEXO.h"
 #include "AaStartup.h"
 #include "AaSysCom.h"
-#include "Kernel/KernelLinkLog.h"
+#include "KernelLinkLog.h"
 #include <cstring>
 #include <sys/socket.h>
 #include <sys/time.h>

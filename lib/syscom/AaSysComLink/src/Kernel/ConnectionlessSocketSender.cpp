@@ -1,7 +1,7 @@
-#include "Kernel/ConnectionlessSocketSender.h"
+#include "ConnectionlessSocketSender.h"
 #include "Sockets/SocketExceptions.h"
 #include "AaSysComInternal.h"
-#include "Kernel/KernelLinkLog.h"
+#include "KernelLinkLog.h"
 #include "AaSysComPoolRoom.h"
 
 namespace AaSysComLink {

@@ -1,7 +1,7 @@
-#include "Kernel/EuContextSocket.h"
+#include "EuContextSocket.h"
 #include "AaPEXO.h"
 #include "AaSysComInternal.h"
-#include "Kernel/KernelLinkLog.h"
+#include "KernelLinkLog.h"
 #include "SysComNet.h"
 
 namespace AaSysComLink {

@@ -1,4 +1,4 @@
-#include "Sockets/BaseSocket.h"
+#include "BaseSocket.h"
 #include "AaError.h"
 #include <cstring>
 #include <sys/socket.h>

@@ -1,6 +1,6 @@
 #pragma once
-#include "Sockets/SocketExceptions.h"
-#include "Sockets/SocketInterface.h"
+#include "SocketExceptions.h"
+#include "SocketInterface.h"
 #include <cerrno>
 
 namespace AaSysComLink {

@@ -1,4 +1,4 @@
-#include "Sockets/SysComSocket.h"
+#include "SysComSocket.h"
 #include "AaPEXO.h"
 #include "SysComNet.h"
 

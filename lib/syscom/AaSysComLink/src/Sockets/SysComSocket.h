@@ -1,5 +1,5 @@
 #pragma once
-#include "Sockets/BaseSocket.h"
+#include "BaseSocket.h"
 
 namespace AaSysComLink {
 

@@ -1,4 +1,4 @@
-#include "Threads/Factories.h"
+#include "Factories.h"
 #include "Kernel/ConnectionlessSocketSender.h"
 #include "Sockets/SysComSocket.h"
 

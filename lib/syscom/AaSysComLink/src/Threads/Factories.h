@@ -1,6 +1,6 @@
 // How the links get their sockets, receivers, senders and threads; tests put others in their place.
 #pragma once
-#include "Threads/SocketSenderThread.h"
+#include "SocketSenderThread.h"
 
 namespace AaSysComLink {
 

@@ -1,4 +1,4 @@
-#include "Threads/SocketReceiver.h"
+#include "SocketReceiver.h"
 #include "AaConfigTag.h"
 #include "AaSysComInternal.h"
 #include "AaSysComLightLogger.h"

@@ -1,4 +1,4 @@
-#include "Threads/SocketReceiverThread.h"
+#include "SocketReceiverThread.h"
 #include "AaSysTime.h"
 #include "Sockets/SocketExceptions.h"
 

@@ -1,5 +1,5 @@
 #pragma once
-#include "Threads/SocketReceiver.h"
+#include "SocketReceiver.h"
 #include <functional>
 #include <map>
 #include <mutex>

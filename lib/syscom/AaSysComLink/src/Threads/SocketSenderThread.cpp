@@ -1,4 +1,4 @@
-#include "Threads/SocketSenderThread.h"
+#include "SocketSenderThread.h"
 #include "AaAssert.h"
 #include "AaSysCom.h"
 #include "Sockets/SocketExceptions.h"

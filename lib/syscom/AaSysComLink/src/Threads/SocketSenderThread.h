@@ -1,5 +1,5 @@
 #pragma once
-#include "Threads/SocketReceiverThread.h"
+#include "SocketReceiverThread.h"
 #include <set>
 
 namespace AaSysComLink {

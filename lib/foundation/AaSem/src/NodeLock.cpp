@@ -1,0 +1,68 @@
+#include "AaNodeLock.h"
+#include "AaClock.h"
+#include "Report.h"
+
+#include <pthread.h>
+#include <unistd.h>
+
+static constexpr u64 Awaited = 1ull << 63;
+
+static thread_local u64 self;
+
+// The calling thread: its id and part of its start time, so that a later thread of the same id is another
+// one.
+static __attribute__((noinline)) u64 learnIdentity()
+{
+    static const int registered = pthread_atfork(nullptr, nullptr, [] { self = 0; });
+    (void)registered;
+    const u32 tid = u32(gettid());
+    return self = u64(tid) << 32 | u32(aaThreadStartTime(tid));
+}
+
+static bool alive(u64 holder)
+{
+    return aaSameStart(aaThreadStartTime(u32((holder & ~Awaited) >> 32)), holder, 32);
+}
+
+static bool replace(AaNodeLockHolder* holder, u64& found, u64 wanted)
+{
+    return __atomic_compare_exchange_n(&holder->thread, &found, wanted, false, __ATOMIC_ACQUIRE,
+                                       __ATOMIC_RELAXED);
+}
+
+static bool waitAWhile(SAaSem* sem)
+{
+    aaSemEvent(EAaSemEvent_Wait, sem, sem->name);
+    const timespec until = aaDeadline(100);
+    return sem_clockwait(sem->sem, CLOCK_MONOTONIC, &until) == 0;
+}
+
+// Whoever had to wait leaves the lock marked as awaited: others may wait, too.
+static __attribute__((noinline)) bool enterAwaited(SAaSem* sem, AaNodeLockHolder* holder, u64 own)
+{
+    for (bool posted = true;;) {
+        u64 found = __atomic_load_n(&holder->thread, __ATOMIC_RELAXED);
+        if (found == 0) {
+            if (replace(holder, found, own | Awaited))
+                return false;
+            continue;
+        }
+        if (!posted && !alive(found) && replace(holder, found, own | Awaited))
+            return true;
+        if ((found & Awaited) != 0 || replace(holder, found, found | Awaited))
+            posted = waitAWhile(sem);
+    }
+}
+
+bool aaNodeLockEnter(SAaSem* sem, AaNodeLockHolder* holder)
+{
+    const u64 own = self != 0 ? self : learnIdentity();
+    u64 found = 0;
+    return !replace(holder, found, own) && enterAwaited(sem, holder, own);
+}
+
+void aaNodeLockLeave(SAaSem* sem, AaNodeLockHolder* holder)
+{
+    if (__atomic_exchange_n(&holder->thread, 0, __ATOMIC_RELEASE) & Awaited)
+        AaSemPost(sem);
+}

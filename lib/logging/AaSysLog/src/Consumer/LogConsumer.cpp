@@ -1,0 +1,135 @@
+#include "LogConsumer.h"
+#include "AaWire.h"
+#include "SyslogHistory.h"
+#include "SyslogOutput.h"
+#include "Service/Notify.h"
+#include <algorithm>
+
+using aaSysLog::devices::Manager;
+
+namespace {
+
+constexpr u32 SNAPSHOT_PACKETS = 0xA00000;
+
+// How often a domain gets its turn in one pass.
+u32 turnsFor(u32 fullness, bool compression, u32 batch)
+{
+    static constexpr u32 plain[] = {1, 2, 3, 5}, compressed[] = {0, 3, 5, 10};
+    u32 zone = fullness <= SYSLOG_FULLNESS_HIGH ? fullness : u32(SYSLOG_FULLNESS_EMPTY);
+    return compression ? 1 + compressed[zone] * batch : plain[zone];
+}
+
+} // namespace
+
+bool LogConsumer::isDiscarding() const
+{
+    return service_.outputMode == 0 && !service_.output.isAnyDeviceActive() && !Manager::isActive();
+}
+
+bool LogConsumer::handlePrintOut(u32 batch)
+{
+    foundPrints_ = false;
+    bool isWaiting = false;
+    if (service_.output.packetSize() != 0) { // else the configuration is not known yet
+        compression_ = CSysLogCompression_IsCompressionEnabled();
+        discarding_ = isDiscarding();
+        const bool skipSnapshot = AaSysLogGetSnapshotStatus() == SYSLOG_SNAPSHOT_PRODUCED;
+        for (u32 domain = 0; domain < AASYSLOG_DOMAIN_COUNT; ++domain) {
+            const bool isSnapshot = domain == AASYSLOG_DOMAIN_SNAPSHOT;
+            SAaSysLogBuffer* buffer =
+                isSnapshot && skipSnapshot ? nullptr : AaSysLogGetLogDomainBuffer(domain);
+            if (!buffer)
+                continue;
+            if (compression_ && !CSysLogCompression_IsComperessionContainerRegister(domain))
+                CSysLogCompression_CreateBuffer(&buffer->storage);
+            bool more = true;
+            for (u32 turns = turnsFor(buffer->storage.fullness, compression_, batch); more && turns > 0;
+                 --turns)
+                more = discarding_ ? fakeOut(domain, *buffer) : printOut(domain, *buffer);
+            isWaiting |= more && !isSnapshot;
+        }
+    }
+    if (Manager::isHoldingPackets()) { // from the time before there was an output
+        Manager::outputDeviceWrite(nullptr, 0, AASYSLOG_DOMAIN_DEFAULT);
+        foundPrints_ = true;
+    }
+    return isWaiting;
+}
+
+// Copies the oldest prints whose lines fit into room: while a domain is locked its printers wait, so lines
+// are made afterwards.
+LogConsumer::Stop LogConsumer::fetch(u32 domain, SAaSysLogBuffer& buffer, const CSyslogPrint& formatter,
+                                     u32 room)
+{
+    objects_.clear();
+    SyslogTaker taker(&buffer.storage);
+    for (SyslogObjectView print; taker.peek(print); taker.remove()) {
+        u32 line = formatter.lineLength(print);
+        if (line > room)
+            return Stop::NoRoom;
+        room -= line;
+        u32 size;
+        auto object = static_cast<const char*>(taker.peek(&size));
+        if (compression_)
+            CSysLogCompression_AddLog(domain, object, size);
+        objects_.append(reinterpret_cast<const char*>(&size), sizeof size).append(object, size);
+    }
+    return Stop::Empty;
+}
+
+bool LogConsumer::printOut(u32 domain, SAaSysLogBuffer& buffer)
+{
+    constexpr u32 compressionReserve = 14;
+    const u32 packetSize = service_.output.packetSize() - (compression_ ? compressionReserve : 0);
+    char* packet = service_.output.packetBuffer();
+    CSyslogPrint formatter = buffer.print;
+    formatter.maxLength = std::min(formatter.lineLimit(), packetSize); // a packet holds any line
+    u32 length = 0;
+    for (bool isFiltered = true; isFiltered;) { // a refused print leaves room for the next
+        isFiltered = false;
+        const Stop stop = fetch(domain, buffer, formatter, packetSize - length);
+        foundPrints_ |= !objects_.empty();
+        for (size_t at = 0; at < objects_.size();) {
+            const u32 size = aaLoad<u32>(objects_.data() + at);
+            SyslogObjectView print;
+            print.parse(objects_.data() + at + sizeof size, size);
+            at += sizeof size + size;
+            const SSyslogStorageObject& head = print.head;
+            // The history keeps all prints, and then so does the output.
+            if (compression_ ||
+                service_.filter->isAllowedOutput(head.severity, head.threadId, head.featureId))
+                length += formatter.formatObject(packet + length, print);
+            else
+                isFiltered = true;
+        }
+        if (stop == Stop::Empty) {
+            writePacket(domain, length);
+            return false;
+        }
+    }
+    writePacket(domain, length);
+    return true;
+}
+
+bool LogConsumer::fakeOut(u32 domain, SAaSysLogBuffer& buffer)
+{
+    Stop stop =
+        fetch(domain, buffer, buffer.print, std::max(service_.output.packetSize(), buffer.print.lineLimit()));
+    foundPrints_ |= !objects_.empty();
+    return stop == Stop::NoRoom;
+}
+
+void LogConsumer::writePacket(u32 domain, u32 length)
+{
+    if (length == 0)
+        return;
+    const char* packet = service_.output.packetBuffer();
+    service_.output.write(length, packet, domain, &service_, aaSyslogDeviceNotify);
+    if (domain != AASYSLOG_DOMAIN_SNAPSHOT || !snapshotBuffering_) {
+        Manager::outputDeviceWrite(packet, length, domain);
+        return;
+    }
+    if (!snapshotPackets_)
+        snapshotPackets_.emplace(SNAPSHOT_PACKETS);
+    snapshotPackets_->add(packet, length, domain);
+}

@@ -1,0 +1,57 @@
+// Takes prints out of the log domains, makes packets of lines and hands them to the devices. Everything but
+// runSnapshot is called with the service lock held.
+#pragma once
+#include "CSyslogService.h"
+#include "Output/PacketBuffer.h"
+#include <optional>
+
+class LogConsumer {
+public:
+    explicit LogConsumer(CSyslogService& service) : service_(service) {}
+
+    // One turn through all domains; batch scales what a filling domain gets. True while more is waiting.
+    bool handlePrintOut(u32 batch);
+    bool foundPrints() const { return foundPrints_; } // in the last pass
+
+    // While a snapshot is taken: empties the normal domains, keeps the snapshot domain apart until the
+    // runtime log is made, then catches up.
+    void runSnapshot(i32 rate);
+
+private:
+    struct Batch;
+    enum class Stop { Empty, NoRoom };
+
+    bool isDiscarding() const;
+    bool printOut(u32 domain, SAaSysLogBuffer& buffer); // one packet; true when more is waiting
+    bool fakeOut(u32 domain, SAaSysLogBuffer& buffer);  // the same, thrown away
+    Stop fetch(u32 domain, SAaSysLogBuffer& buffer, const CSyslogPrint& formatter, u32 room);
+    void writePacket(u32 domain, u32 length);
+
+    void emptyNormalDomains(i32 rate);
+    void createSnapshotBackupDevice();
+    void waitTillRuntimeGenerationIsFinished(i32 rate);
+    void handleSnapshotDomainPrints(i32 rate);
+    bool printFromSnapshotDomain();
+
+    CSyslogService& service_;
+    bool compression_ = false; // of this pass
+    bool discarding_ = false;
+    bool foundPrints_ = false;
+    bool snapshotBuffering_ = false;
+    std::optional<PacketBuffer> snapshotPackets_;
+    std::string objects_; // copies of stored prints, each behind its size
+};
+
+// Tells the node how full the log and how busy the processor is.
+class HlNotifier {
+public:
+    explicit HlNotifier(CSyslogService& service) : service_(service) {}
+    void handleHlNotif();
+
+private:
+    CSyslogService& service_;
+    u32 logLoadLevel_ = 1, cpuLoadLevel_ = 0; // as published last
+    u32 fullness_ = 0;
+};
+
+bool AaSysLog_StartConsumerThread(CSyslogService* service);

@@ -1,0 +1,267 @@
+// Receives what other nodes' logging services send: SysCom messages on a socket of the kernel's SysCom,
+// packets of lines on a UDP port. Both are open to the network, so nothing that arrives ends the reception.
+#include "AaConfigRad.h"
+#include "AaPEXO.h"
+#include "AaPro.h"
+#include "AaSysCom.h"
+#include "AaSysComInternal.h"
+#include "AaSysComMsg.h"
+#include "AaWire.h"
+#include "PlainDevices.h"
+#include "SelfPrint.h"
+#include "SysComNet.h"
+#include "SyslogNetwork.h"
+#include "SyslogOutput.h"
+#include "Tags.h"
+#include "Service/ForeignPrints.h"
+#include <atomic>
+#include <cerrno>
+#include <netinet/in.h>
+#include <poll.h>
+#include <sys/eventfd.h>
+#include <unistd.h>
+
+using namespace aaSysLog::devices;
+
+namespace {
+
+constexpr char THREAD[] = "PrintDumpReceiver";
+constexpr u32 BUFFER_SIZE = 65408, HEADER_SIZE = 16;
+constexpr u16 UDP_PORT = 4000;
+constexpr int PAUSE_MS = 1000; // before the next try after a failure
+
+int stopEvent = -1;
+std::atomic<bool> stopDumpReceiver{false};
+
+enum Result { GoOn = 0, Stop = 1, Failed = 2 };
+
+class PrintDumpReceiver {
+public:
+    explicit PrintDumpReceiver(CSyslogService& service)
+        : service_(service), buffer_(std::make_unique_for_overwrite<char[]>(BUFFER_SIZE + 1))
+    {
+        polled_[SYSCOM].fd = openSysComSocket();
+        polled_[UDP].fd = openUdpSocket();
+        polled_[STOP].fd = stopEvent;
+    }
+    ~PrintDumpReceiver()
+    {
+        for (int i : {SYSCOM, UDP})
+            if (polled_[i].fd >= 0 && close(polled_[i].fd) != 0)
+                selfPrint(ERR, "%s: Failed to close socket %d, errno = %d", "~PrintDumpReceiver",
+                          polled_[i].fd, errno);
+    }
+    PrintDumpReceiver(const PrintDumpReceiver&) = delete;
+    PrintDumpReceiver& operator=(const PrintDumpReceiver&) = delete;
+
+    bool hasSocket() const { return polled_[SYSCOM].fd >= 0 || polled_[UDP].fd >= 0; }
+
+    // Waits for one datagram and handles it.
+    Result receiveMessage()
+    {
+        constexpr char name[] = "receiveMessage";
+        int ready = poll(polled_, std::size(polled_), -1);
+        if (ready < 0 && errno != EINTR) {
+            selfPrint(ERR, "%s: poll failed! errno = %d", name, errno);
+            return Failed;
+        }
+        if (stopDumpReceiver) {
+            selfPrint(INF, "%s: Closing PrintDumpReceiver", name);
+            return Stop;
+        }
+        if (ready <= 0)
+            return GoOn;
+        for (int i : {SYSCOM, UDP})
+            if (polled_[i].revents) {
+                ssize_t size = recv(polled_[i].fd, buffer_.get(), BUFFER_SIZE, MSG_DONTWAIT);
+                return i == SYSCOM ? handleSysComPacket(size) : handleUdpPacket(size);
+            }
+        return GoOn;
+    }
+
+private:
+    enum { SYSCOM, UDP, STOP };
+
+    static int openSysComSocket()
+    {
+        int fd = SysComNetSocket(SOCK_DGRAM | SOCK_CLOEXEC);
+        if (fd < 0) {
+            selfPrint(ERR, "%s: Failed to create syscom socket, errno = %d", "createSocket", errno);
+            return -1;
+        }
+        int size = int(AaConfigRadGetValue(SYSLOG_RAD_SOCKET_RX_BUFFER_SIZE)), on = 1;
+        setOption(fd, SOL_SOCKET, SO_RCVBUFFORCE, size);
+        setOption(fd, AaPEXO_syscom_af(), AaPEXO_syscom_so_recv_fullhdr(), on);
+        const SSysComNetAddress own{u16(AaPEXO_syscom_af()), AaSysComGetOwnNid(), AASYSLOG_CPID, {}};
+        if (SysComNetBind(fd, reinterpret_cast<const sockaddr*>(&own), sizeof own) == 0) {
+            selfPrint(INF, "%s: Successfully bound to nid = 0x%X, sic = 0x%X", "bindToSysComSocket",
+                      own.nodeId, own.cpid);
+            return fd;
+        }
+        selfPrint(ERR, "%s: Binding to nid = 0x%X, sic = 0x%X failed, errno = %d!", "bindToSysComSocket",
+                  own.nodeId, own.cpid, errno);
+        close(fd);
+        return -1;
+    }
+
+    static int openUdpSocket()
+    {
+        int fd = socket(AF_INET6, SOCK_DGRAM | SOCK_CLOEXEC, 0);
+        if (fd < 0) {
+            selfPrint(ERR, "%s: Failed to create udp socket, errno = %d", "createSocket", errno);
+            return -1;
+        }
+        sockaddr_in6 any{};
+        any.sin6_family = AF_INET6;
+        any.sin6_port = htons(UDP_PORT);
+        if (bind(fd, reinterpret_cast<sockaddr*>(&any), sizeof any) == 0) {
+            selfPrint(INF, "%s: Successfully bound to port = %d", "bindToUdpSocket", UDP_PORT);
+            return fd;
+        }
+        selfPrint(ERR, "%s: Binding to port = %d failed, errno = %d!", "bindToUdpSocket", UDP_PORT, errno);
+        close(fd);
+        return -1;
+    }
+
+    static void setOption(int fd, int level, int option, int value)
+    {
+        if (SysComNetSetSockOpt(fd, level, option, &value, sizeof value) == 0)
+            selfPrint(DBG, "%s: Successfully set option %d option", "setOption", option);
+        else
+            selfPrint(ERR, "%s: Failed to set option %d, errno = %d", "setOption", option, errno);
+    }
+
+    Result handleSysComPacket(ssize_t size)
+    {
+        constexpr char name[] = "handleSysComPacket";
+        if (size < ssize_t(HEADER_SIZE)) {
+            selfPrint(WRN, "%s: received corrupted packet! packetSize=%i less than header size", name,
+                      int(size));
+            return size < 0 ? Failed : GoOn; // a bad datagram must not end it for everybody else
+        }
+        const u32 total = aaMsg::length(buffer_.get());
+        if (total != u32(size)) {
+            selfPrint(WRN, "%s: received corrupted packet! packetSize=%i msgSize=%u", name, int(size), total);
+            return GoOn;
+        }
+        handleMessage();
+        return GoOn;
+    }
+
+    void handleMessage()
+    {
+        const void* message = buffer_.get();
+        const char* payload = buffer_.get() + HEADER_SIZE;
+        const u32 length = aaMsg::payloadSize(message);
+        switch (aaMsg::id(message)) {
+        case AASYSLOG_PRINT_DUMP_IND_MSG: {
+            ServiceLock lock;
+            aaSyslogHandlePrintDump(service_, payload, length, aaMsg::sender(message), "handlePrintDumpInd");
+            break;
+        }
+        case AASYSLOG_PRINT_LZ4_DUMP_IND_MSG:
+            handlePrintLz4DumpInd(payload, length);
+            break;
+        default:
+            selfPrint(INF, "%s: Got message from socket, msgId=0x%X, sender=0x%X, receiver=0x%X",
+                      "routeMessage", aaMsg::id(message), aaMsg::sender(message), aaMsg::receiver(message));
+            if (void* copy = admitted())
+                AaSysComMsgSendWithSocketFiltering(&copy);
+        }
+    }
+
+    void* admitted() const
+    {
+        return aaSysComAdmitCopy(buffer_.get(), aaMsg::length(buffer_.get()), AASYSLOG_CPID);
+    }
+
+    // Forwarded as they are.
+    void handlePrintLz4DumpInd(const char* payload, u32 length)
+    {
+        constexpr char name[] = "handlePrintLz4DumpInd";
+        ServiceLock lock;
+        if (IsMasterNode()) {
+            if (Device* device = Manager::getDeviceByVariant(EVariant_CompressedUdp))
+                aaSyslogForwardCompressed(*device, payload, length);
+            else
+                selfPrint(ERR, "%s: on master - udp lz4 device not found", name);
+            return;
+        }
+        auto* device = dynamic_cast<DeviceSic*>(Manager::getDeviceByVariant(EVariant_CompressedSic));
+        if (!device) {
+            selfPrint(ERR, "%s: on slave - sic lz4 device not found", name);
+        } else if (void* message = admitted()) {
+            AaSysComMsgSetReceiver(&message, device->getTargetSicAddress());
+            AaSysComMsgSend(&message);
+        }
+    }
+
+    Result handleUdpPacket(ssize_t size)
+    {
+        if (size > 0) {
+            ServiceLock lock;
+            aaSyslogWriteForeignLines(service_, buffer_.get(), u32(size));
+        }
+        return GoOn;
+    }
+
+    CSyslogService& service_;
+    std::unique_ptr<char[]> buffer_;
+    pollfd polled_[3]{{-1, POLLIN, 0}, {-1, POLLIN, 0}, {-1, POLLIN, 0}};
+};
+
+void pauseBeforeRetry()
+{
+    pollfd stop{stopEvent, POLLIN, 0};
+    poll(&stop, 1, PAUSE_MS);
+}
+
+u32 receive(void* argument)
+{
+    selfPrint(INF, "%s: IN receiver thread!", THREAD);
+    while (!stopDumpReceiver) {
+        PrintDumpReceiver receiver(*static_cast<CSyslogService*>(argument));
+        if (!receiver.hasSocket())
+            break;
+        Result result;
+        while ((result = receiver.receiveMessage()) == GoOn) {
+        }
+        if (result == Failed)
+            pauseBeforeRetry();
+    }
+    selfPrint(INF, "%s: OUT!", THREAD);
+    return 0;
+}
+
+i32 configuredNiceness()
+{
+    constexpr char name[] = "CSyslogServiceThread", tag[] = SYSLOG_TAG("thread.nice.level");
+    u32 value = 0;
+    if (AaConfigTagGetU32(tag, &value) == EAaConfigRet_Ok)
+        selfPrint(INF, "%s: Setting PrintDumpReceiver niceness to %d", name, value);
+    else
+        selfPrint(INF, "%s: Failed to read config tag %s - setting PrintDumpReceiver niceness to %d", name,
+                  tag, value);
+    return i32(value);
+}
+
+} // namespace
+
+void aaSyslogDumpReceiverStart(CSyslogService* service)
+{
+    constexpr char name[] = "CSyslogServiceThread";
+    stopEvent = eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK);
+    const i32 niceness = configuredNiceness();
+    selfPrint(INF, "%s: Starting PrintDumpReceiver on nid: 0x%X", name, AaSysComGetOwnNid());
+    TAaProEuId eu;
+    if (u32 result = AaProEuCreateAndStartWithPolicy(
+            &eu, THREAD, receive, 2048000, EAaProEuSchedulingPolicy_Background, 9, niceness, service, 0, 0))
+        selfPrint(ERR, "%s: AaProEuCreateAndStart returned=%d Syslog is not operational!", name, result);
+}
+
+void aaSyslogDumpReceiverStop()
+{
+    stopDumpReceiver = true;
+    if (stopEvent >= 0)
+        eventfd_write(stopEvent, 1);
+}

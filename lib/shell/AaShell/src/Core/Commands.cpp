@@ -1,0 +1,188 @@
+// The commands that every shell has: "?", "help", "quit" and "cmd".
+#include "AaFile.h"
+#include "AaOptions.h"
+#include "CommandTable.h"
+#include <memory>
+
+namespace {
+constexpr u32 maxNesting = 8; // of command files that run "cmd"
+
+void printHelpOfHelp()
+{
+    AaShellPrint("\r\n");
+    AaShellPrint("NAME:\r\n");
+    AaShellPrint("    QOX Shell help command\r\n");
+    AaShellPrint("    Prints installed commands name and description\r\n");
+    AaShellPrint("\r\n");
+    AaShellPrint("USAGE:\r\n");
+    AaShellPrint("    help [options]\r\n");
+    AaShellPrint("    -h        Prints command help\r\n");
+    AaShellPrint("    -s        Prints names only, without description\r\n");
+    AaShellPrint("    -c name   Prints commands description matching given name pattern\r\n");
+    AaShellPrint("    -i        Makes '-c name' case insensitive\r\n");
+    AaShellPrint("\r\n");
+    AaShellPrint("EXAMPLES:\r\n");
+    AaShellPrint("     help\r\n");
+    AaShellPrint("     help -h\r\n");
+    AaShellPrint("     help -s\r\n");
+    AaShellPrint("     help -c msg\r\n");
+    AaShellPrint("     help -i -c msg\r\n");
+    AaShellPrint("     help -s -i -c msg\r\n");
+    AaShellPrint("\r\n");
+}
+
+i32 help(i32 argc, char** argv)
+{
+    u32 shortForm = 0, caseInsensitive = 0;
+    const char* pattern = nullptr;
+    AaOptions options(argc, argv, ":hsic:");
+    for (int option; (option = options.next()) != -1;) {
+        switch (option) {
+        case 's':
+            shortForm = 1;
+            break;
+        case 'i':
+            caseInsensitive = 1;
+            break;
+        case 'c':
+            pattern = options.argument;
+            break;
+        case '?':
+            AaShellPrint("Unknown '-%c' option\r\n", options.option);
+            printHelpOfHelp();
+            return 0;
+        case ':':
+            AaShellPrint("Invalid or missing argument for '-%c' option\r\n", options.option);
+            [[fallthrough]];
+        default:
+            printHelpOfHelp();
+            return 0;
+        }
+    }
+    aaShellHelpExec(shortForm, pattern, caseInsensitive);
+    return 0;
+}
+
+i32 quit(i32, char**)
+{
+    return shellQuit;
+}
+
+void printHelpOfCmd()
+{
+    AaShellPrint("\r\n");
+    AaShellPrint("NAME\r\n");
+    AaShellPrint("     QOX Shell Commands from File\r\n");
+    AaShellPrint("\r\n");
+    AaShellPrint("USAGE\r\n");
+    AaShellPrint("     cmd source\r\n");
+    AaShellPrint("\r\n");
+    AaShellPrint("Example:\r\n");
+    AaShellPrint("     cmd /ram/cmdfile.txt\r\n");
+    AaShellPrint("\r\n");
+}
+
+void executeFromFile(char* line)
+{
+    print.dbg("%s: command line = %s", "AaShellReadCommandsFromFile", line);
+    char* argv[maxShellArguments + 1];
+    u32 argc;
+    AaShellGetCommandArgs(line, argv, &argc);
+    if (!argc)
+        return;
+    AaShellPrint("\r\nExecute command:");
+    for (u32 i = 0; i < argc; ++i)
+        AaShellPrint(" %s", argv[i]);
+    AaShellPrint("\r\n");
+    AaShellCommandDetectAndExecute(i32(argc), argv);
+}
+
+i32 readCommandsFromFile(i32 argc, char** argv)
+{
+    if (argc == 1) {
+        printHelpOfCmd();
+        return -1;
+    }
+    static constinit thread_local u32 depth = 0;
+    struct Nesting {
+        Nesting() { ++depth; }
+        ~Nesting() { --depth; }
+    } nesting;
+    if (depth > maxNesting) {
+        AaShellPrint("More than %u command files inside each other\r\n", maxNesting);
+        return -1;
+    }
+    const std::unique_ptr<SAaFileStream, void (*)(SAaFileStream*)> file(AaFileOpen(argv[1], "r"),
+                                                                        [](auto* f) { AaFileClose(f); });
+    if (!file) {
+        AaShellPrint("Unable to open file '%s'\r\n", argv[1]);
+        return -1;
+    }
+    for (bool more = true; more;) {
+        char line[120] = "";
+        more = AaFileReadLine(line, sizeof line,
+                              file.get()); // a last line without end stands in the buffer, too
+        executeFromFile(line);
+    }
+    return 0;
+}
+
+struct Listing {
+    bool shortForm;
+    const char* pattern;
+    bool caseInsensitive;
+};
+
+void printRow(const SAaShellCommand* row, void* argument)
+{
+    const auto& listing = *static_cast<const Listing*>(argument);
+    if (!aaShellContains(row->name, listing.pattern, listing.caseInsensitive))
+        return;
+    if (listing.shortForm)
+        AaShellPrint("%s\r\n", row->name);
+    else
+        AaShellPrint("%-24s %s\r\n", row->name, row->description);
+}
+} // namespace
+
+void AaShellHelpExec(u32 shortForm, const char* pattern, u32 caseInsensitive)
+{
+    const char* line = shortForm ? "---------\r\n" : "------------------------------------\r\n";
+    if (shortForm)
+        AaShellPrint("Commands:\r\n");
+    else
+        AaShellPrint("%-24s %s\r\n", "Command", "Description");
+    AaShellPrint("%s", line);
+    {
+        Listing listing{shortForm != 0, pattern, caseInsensitive != 0};
+        ShellTableReader held;
+        aaShellCommandForEachUnsafe(printRow, &listing);
+    }
+    AaShellPrint("%s", line);
+}
+
+char* AaShellHelpPrepare(char* buffer, u64 size, u32 shortForm, const char* pattern, u32 caseInsensitive)
+{
+    if (!buffer || !size)
+        return nullptr;
+    *buffer = 0;
+    auto add = [&](const char* text) { buffer = aaShellUtilsCopyStringAtPosition(buffer, &size, text); };
+    add("help");
+    if (shortForm == 1)
+        add(" -s");
+    if (pattern) {
+        if (caseInsensitive)
+            add(" -i");
+        add(" -c ");
+        add(pattern);
+    }
+    return buffer;
+}
+
+void AaShellAddAaShellCommands()
+{
+    AaShellAddCommand("?", "Print description of commands", help);
+    AaShellAddCommand("help", "Print description of commands", help);
+    AaShellAddCommand("quit", "Quit shell session", quit);
+    AaShellAddCommand("cmd", "Read commands from file", readCommandsFromFile);
+}

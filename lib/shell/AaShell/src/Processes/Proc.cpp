@@ -1,0 +1,120 @@
+// The command "proc".
+#include "AaOptions.h"
+#include "AaPro.h"
+#include "ProcessTable.h"
+#include <string>
+
+using namespace std::chrono_literals;
+
+namespace {
+// Two processes that ask each other must not wait for ever: one that doesn't answer is listed without its
+// commands.
+constexpr auto longestAnswer = 500ms;
+
+void printHelp()
+{
+    AaShellPrint("\r\n");
+    AaShellPrint("NAME:\r\n");
+    AaShellPrint("    QOX Shell proc command\r\n");
+    AaShellPrint("    Prints list of running processes\r\n");
+    AaShellPrint("\r\n");
+    AaShellPrint("USAGE:\r\n");
+    AaShellPrint("    proc [options]\r\n");
+    AaShellPrint("    -h        Prints command help\r\n");
+    AaShellPrint("    -v        Prints running processes information verbosely\r\n");
+    AaShellPrint("    -p name   Prints information only for processes matching given name pattern\r\n");
+    AaShellPrint("    -c        Prints running processes and commands installed in each process\r\n");
+    AaShellPrint(
+        "    -c name   Prints running processes and installed commands matching given name pattern\r\n");
+    AaShellPrint("    -s        Makes '-c' and '-c name' short\r\n");
+    AaShellPrint("    -i        Makes '-p name' and '-c name' case insensitive\r\n");
+    AaShellPrint("\r\n");
+    AaShellPrint("EXAMPLES:\r\n");
+    AaShellPrint("    proc\r\n");
+    AaShellPrint("    proc -h\r\n");
+    AaShellPrint("    proc -v\r\n");
+    AaShellPrint("    proc -p QOX\r\n");
+    AaShellPrint("    proc -i -p qox\r\n");
+    AaShellPrint("    proc -c\r\n");
+    AaShellPrint("    proc -c -p QOX\r\n");
+    AaShellPrint("    proc -c msg\r\n");
+    AaShellPrint("    proc -i -c msg\r\n");
+    AaShellPrint("    proc -s -i -c msg\r\n");
+    AaShellPrint("    proc -s -i -c msg -p qox\r\n");
+    AaShellPrint("\r\n");
+}
+
+void printCommandsOf(u32 euId, const char* helpLine)
+{
+    std::string answer;
+    const auto collect = [&answer](const char* data, u32 length) { answer.append(data, length); };
+    if (aaShellProcessAsk(helpLine, euId, aaShellWithin(longestAnswer), collect) == 0)
+        AaShellPrintData(answer.data(), u32(answer.size()));
+}
+} // namespace
+
+i32 AaShellProc(i32 argc, char** argv)
+{
+    u32 verbose = 0, caseInsensitive = 0, withCommands = 0, shortForm = 0;
+    const char *processPattern = nullptr, *commandPattern = nullptr;
+    AaOptions options(argc, argv, ":hvisc::p:");
+    for (int option; (option = options.next()) != -1;) {
+        switch (option) {
+        case 'v':
+            verbose = 1;
+            break;
+        case 'i':
+            caseInsensitive = 1;
+            break;
+        case 's':
+            shortForm = 1;
+            break;
+        case 'c':
+            withCommands = 1;
+            commandPattern = options.following();
+            break;
+        case 'p':
+            processPattern = options.argument;
+            break;
+        case '?':
+            AaShellPrint("Unknown '-%c' option\r\n", options.option);
+            printHelp();
+            return 0;
+        case ':':
+            AaShellPrint("Invalid or missing argument for '-%c' option\r\n", options.option);
+            [[fallthrough]];
+        default:
+            printHelp();
+            return 0;
+        }
+    }
+    aaShellProcExec(verbose, processPattern, caseInsensitive, withCommands, shortForm, commandPattern);
+    return 0;
+}
+
+void AaShellProcExec(u32 verbose, const char* processPattern, u32 caseInsensitive, u32 withCommands,
+                     u32 shortForm, const char* commandPattern)
+{
+    AaShellPrint("Running processes:\n\r");
+    AaShellPrint("------------------\n\r");
+    if (verbose) {
+        AaShellPrint("%-15s | %-10s | %-10s\r\n", "eeName", "eeId", "euId");
+        AaShellPrint("-----------------------------------------\n\r");
+    }
+    char helpLine[120];
+    aaShellHelpPrepare(helpLine, sizeof helpLine, shortForm, commandPattern, caseInsensitive);
+    for (const SAaShellProcess& process : aaShellProcesses()) {
+        if (!aaShellContains(process.eeName, processPattern, caseInsensitive))
+            continue;
+        if (verbose)
+            AaShellPrint("%-15s | 0x%08X | 0x%08X\r\n", process.eeName, process.eeId, process.euId);
+        else
+            AaShellPrint("%s\r\n", process.eeName);
+        if (!withCommands)
+            continue;
+        if (process.eeId == AaProEeCurrent())
+            aaShellHelpExec(shortForm, commandPattern, caseInsensitive);
+        else
+            printCommandsOf(process.euId, helpLine);
+    }
+}

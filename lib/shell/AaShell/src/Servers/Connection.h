@@ -1,0 +1,50 @@
+// Reading and writing of the shell's servers. Whatever waits here ends when the shell stops.
+#pragma once
+#include "Shell.h"
+#include <chrono>
+
+using ShellDeadline = std::chrono::steady_clock::time_point;
+constexpr ShellDeadline shellWaitsForever = ShellDeadline::max();
+inline ShellDeadline aaShellWithin(std::chrono::milliseconds time)
+{
+    return std::chrono::steady_clock::now() + time;
+}
+
+// The event that ends every wait; once set it stays set.
+void aaShellStopEventOpen();
+bool aaShellStopEventIsOpen();
+bool aaShellStopEventSet();
+void aaShellStopEventClose();
+
+enum EShellWait : i32 {
+    EShellWait_Ready = 0,
+    EShellWait_Stop = -6,
+    EShellWait_Failed = -7,
+    EShellWait_TimeOut = -8,
+    EShellWait_AskerGone = -9
+};
+// Until the socket has one of the poll events, or whoever waits for the answer has hung up.
+EShellWait aaShellWait(i32 socket, i16 events, ShellDeadline deadline = shellWaitsForever, i32 asker = -1);
+
+// Reads one command line with its terminator (NUL, LF or CR): its length, 0 when the peer has closed, -1 for
+// an error or a line that doesn't fit, else an EShellWait.
+i32 AaShellGetCmd(i32 socket, char* buffer, u64 size, ShellDeadline deadline = shellWaitsForever);
+constexpr u64 shellLineSize = 255;
+
+// False when the peer is gone or has not taken anything for too long.
+bool aaShellSend(i32 socket, const char* data, size_t length);
+
+// Owns a connection and is the calling thread's output for the time of a scope.
+class ConnectionOutput : SAaShellOutput {
+public:
+    explicit ConnectionOutput(i32 socket);
+    ~ConnectionOutput();
+    ConnectionOutput(const ConnectionOutput&) = delete;
+    ConnectionOutput& operator=(const ConnectionOutput&) = delete;
+
+    static i32 socketOfThread(); // of the calling thread's output, -1 when that is no connection
+
+private:
+    static void write(SAaShellOutput* output, const char* data, u32 length);
+    i32 socket_;
+};

@@ -1,0 +1,81 @@
+// Lines that other processes of the node send here: one for each connection, run without further routing. The
+// end of the connection tells the sender that the command has finished.
+#include "Connection.h"
+#include "Processes/ProcessTable.h"
+#include "Servers.h"
+#include "AaPro.h"
+#include <cerrno>
+#include <cstring>
+#include <poll.h>
+#include <sys/socket.h>
+#include <sys/un.h>
+#include <unistd.h>
+
+using namespace std::chrono_literals;
+
+namespace {
+constexpr char step[] = "AaShellSrv";
+constexpr auto longestLine = 5s; // from the connection to the end of its line
+
+void serve(i32 connection)
+{
+    print.dbg("%s: enter", "AaShellHandleCmd");
+    ConnectionOutput output(connection);
+    char line[shellLineSize + 1];
+    const i32 length = AaShellGetCmd(connection, line, shellLineSize, aaShellWithin(longestLine));
+    if (length <= 0)
+        return;
+    line[length] = 0;
+    print.dbg("%s: new command %s", "AaShellHandleCmd", line);
+    aaShellCommandExecute(line);
+    print.dbg("%s: exit", "AaShellHandleCmd");
+}
+
+i32 openListener(const sockaddr_un& address, i32& result)
+{
+    const i32 listener = socket(AF_UNIX, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0);
+    if (listener < 0) {
+        print.err("%s: socket: %s", step, strerror(errno));
+        result = -2;
+        return -1;
+    }
+    if (bind(listener, reinterpret_cast<const sockaddr*>(&address), sizeof address)) {
+        print.err("%s: bind: %s", step, strerror(errno));
+        result = -4;
+    } else if (listen(listener, 1)) {
+        print.err("%s: listen: %s", step, strerror(errno));
+        result = -5;
+    } else {
+        return listener;
+    }
+    close(listener);
+    return -1;
+}
+} // namespace
+
+u32 AaShellSrv(void*)
+{
+    const TAaProEuId self = AaProEuCurrent();
+    sockaddr_un address{};
+    address.sun_family = AF_UNIX;
+    i32 result = AaShellProcessGetUdsName(self, address.sun_path, sizeof address.sun_path);
+    if (result) {
+        print.err("%s: Failed to get UDS name, status = %d", step, result);
+        return u32(-4);
+    }
+    unlink(address.sun_path); // an earlier process may have left one
+    const i32 listener = openListener(address, result);
+    if (listener < 0)
+        return u32(result);
+    aaShellProcessEnter(self);
+    char eeName[sizeof SAaShellProcess::eeName] = "";
+    AaProEeGetNameCurrent(eeName, sizeof eeName);
+    print.dbg("%s: started %s proc shell on euId %d", step, eeName, i32(self));
+    print.dbg("%s: listening on socket %s", step, address.sun_path);
+    while (aaShellWait(listener, POLLIN) == EShellWait_Ready)
+        if (const i32 connection = aaShellAccept(listener, step); connection >= 0)
+            serve(connection);
+    aaShellProcessLeave();
+    close(listener);
+    return 0;
+}

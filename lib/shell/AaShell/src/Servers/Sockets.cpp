@@ -1,0 +1,85 @@
+#include "AaConfigTag.h"
+#include "AaMem.h"
+#include "Connection.h"
+#include "Servers.h"
+#include <cerrno>
+#include <cstring>
+#include <memory>
+#include <netdb.h>
+#include <string>
+#include <sys/socket.h>
+#include <unistd.h>
+
+using namespace std::chrono_literals;
+
+namespace {
+constexpr char addressTag[] = "qox.daemon.multice.aashelip";
+
+// Empty for every address.
+std::string configuredAddress()
+{
+    void* value = nullptr;
+    u32 length = 0;
+    if (AaConfigTagGetString(addressTag, &value, &length) || !value)
+        return {};
+    const std::string address(static_cast<char*>(value), strnlen(static_cast<char*>(value), length));
+    AaMemUnRef(&value);
+    return address;
+}
+
+i32 bindSocket(const addrinfo& address, i32 type, i32 protocol)
+{
+    static constexpr char step[] = "AaShellInitInetSocket";
+    const i32 fd = socket(address.ai_family, type | SOCK_NONBLOCK | SOCK_CLOEXEC, protocol);
+    if (fd < 0) {
+        print.err("%s: socket failed: %s", step, strerror(errno));
+        return -1;
+    }
+    const int on = 1;
+    if (type != SOCK_DGRAM && setsockopt(fd, SOL_SOCKET, SO_REUSEADDR, &on, sizeof on))
+        print.err("%s: setsockopt failed: %s", step, strerror(errno));
+    else if (bind(fd, address.ai_addr, address.ai_addrlen))
+        print.err("%s: bind failed: %s", step, strerror(errno));
+    else
+        return fd;
+    close(fd);
+    return -1;
+}
+} // namespace
+
+i32 AaShellInitInetSocket(i32 type, i32 protocol, u16 port, const char* caller)
+{
+    const std::string address = configuredAddress(), service = std::to_string(port);
+    print.inf("%s: IP = %s, Port = %s", caller, address.empty() ? "*" : address.c_str(), service.c_str());
+
+    addrinfo hints{};
+    hints.ai_flags = AI_PASSIVE;
+    hints.ai_socktype = type;
+    hints.ai_protocol = protocol;
+    addrinfo* found = nullptr;
+    const int error =
+        getaddrinfo(address.empty() ? nullptr : address.c_str(), service.c_str(), &hints, &found);
+    const std::unique_ptr<addrinfo, void (*)(addrinfo*)> results(found, [](auto* r) {
+        if (r)
+            freeaddrinfo(r);
+    });
+    if (error || !found) {
+        print.err("%s: getaddrinfo failed: %d, %p", __func__, error, static_cast<void*>(found));
+        return -1;
+    }
+    while (found->ai_family != AF_INET && found->ai_next)
+        found = found->ai_next;
+    return bindSocket(*found, type, protocol);
+}
+
+i32 aaShellAccept(i32 listener, const char* caller)
+{
+    const i32 connection = accept4(listener, nullptr, nullptr, SOCK_CLOEXEC);
+    if (connection >= 0 || errno == EAGAIN || errno == EINTR)
+        return connection;
+    const int error = errno;
+    print.err("%s: accept failed (%s)", caller, strerror(error));
+    if (error == EMFILE || error == ENFILE || error == ENOBUFS || error == ENOMEM)
+        aaShellWait(-1, 0, aaShellWithin(200ms));
+    return -1;
+}

@@ -1,0 +1,79 @@
+// An operator's terminal: a prompt, a line, its output, the next prompt. One at a time.
+#include "Connection.h"
+#include "Servers.h"
+#include <cerrno>
+#include <cstring>
+#include <netinet/in.h>
+#include <netinet/tcp.h>
+#include <poll.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+namespace {
+constexpr char step[] = "AaShellRouterStreamSrv";
+constexpr char farewell[] = "Terminating session. Bye ...\r\n"; // sent with its NUL
+
+// Accepted connections inherit them. A terminal that vanished frees the shell after a minute.
+void setOptions(i32 listener)
+{
+    constexpr int idleSeconds = 60, intervalSeconds = 2, probes = 1, on = 1;
+    const auto set = [listener](int level, int option, int value) {
+        setsockopt(listener, level, option, &value, sizeof value);
+    };
+    set(IPPROTO_TCP, TCP_KEEPCNT, probes);
+    set(IPPROTO_TCP, TCP_KEEPINTVL, intervalSeconds);
+    set(IPPROTO_TCP, TCP_KEEPIDLE, idleSeconds);
+    set(IPPROTO_TCP, TCP_USER_TIMEOUT, idleSeconds * 1000);
+    set(SOL_SOCKET, SO_KEEPALIVE, on);
+    set(IPPROTO_TCP, TCP_NODELAY, on); // every print is a small segment
+}
+
+bool prompt(i32 connection)
+{
+    print.dbg("%s: Print prompt: %s", step, shellPrompt);
+    if (aaShellSend(connection, shellPrompt, strlen(shellPrompt)))
+        return true;
+    print.err("%s: error while sending prompt: %s", step, strerror(errno));
+    return false;
+}
+
+void serve(i32 connection)
+{
+    print.dbg("%s: Connection created successfuly", step);
+    ConnectionOutput output(connection);
+    while (prompt(connection)) {
+        char line[shellLineSize + 1];
+        const i32 length = AaShellGetCmd(connection, line, shellLineSize);
+        if (length > 0)
+            line[length] = 0;
+        if (length == EShellWait_Stop || (length > 0 && AaShellCommandRoute(line) == shellQuit)) {
+            AaShellPrintData(farewell, sizeof farewell);
+            break;
+        }
+        if (length <= 0)
+            break;
+    }
+    print.dbg("%s: Connection quit", step);
+}
+} // namespace
+
+u32 AaShellRouterStreamSrv(void* port)
+{
+    const i32 listener =
+        AaShellInitInetSocket(SOCK_STREAM, IPPROTO_TCP, *static_cast<const u16*>(port), step);
+    if (listener < 0) {
+        print.err("%s: socket init failed (%d), exiting", step, listener);
+        return u32(-2);
+    }
+    setOptions(listener);
+    if (listen(listener, 1)) {
+        print.err("%s: listen failed (%s), exiting", step, strerror(errno));
+        close(listener);
+        return u32(-5);
+    }
+    while (aaShellWait(listener, POLLIN) == EShellWait_Ready)
+        if (const i32 connection = aaShellAccept(listener, step); connection >= 0)
+            serve(connection);
+    close(listener);
+    return 0;
+}

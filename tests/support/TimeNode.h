@@ -1,0 +1,69 @@
+// A node in the test process that has messages and timers.
+#pragma once
+#include "SysComNode.h"
+#include "AaSysCom.h"
+#include "AaSysTimer.h"
+#include <cstdio>
+#include <cstring>
+#include <thread>
+
+class TimeNode {
+public:
+    static TimeNode& get()
+    {
+        static TimeNode node;
+        return node;
+    }
+
+private:
+    TimeNode()
+    {
+        AaSysTimeBlockSignals(); // before there are other threads
+        SysComNode::get();
+        AaConfigTagSetU32("qox.service.aasystime.resolution", 1000000000);
+        EXPECT_EQ(0u, AaSysTimeCeStartup());
+        EXPECT_EQ(0u, AaSysTimeEeStartup());
+        AaConfigTagSetU32("qox.service.aasyscom.online", 1);
+    }
+};
+
+class TimerTest : public testing::Test {
+protected:
+    TimerTest() { TimeNode::get(); }
+    ~TimerTest() override { AaSysComMsgQueueDelete(); }
+};
+
+// An address of the calling thread.
+class TestUser {
+public:
+    TestUser() { EXPECT_EQ(1u, AaSysComComunicationInit(&cpid_, &created_)); }
+    ~TestUser() { AaSysComComunicationUnInit(&cpid_, &created_); }
+    TestUser(const TestUser&) = delete;
+    TestUser& operator=(const TestUser&) = delete;
+
+    TAaSysComSicad address() const { return AaSysComSicadGet(cpid_, testNid); }
+
+private:
+    TAaSysComCpid cpid_ = 0;
+    u32 created_ = 0;
+};
+
+inline u64 monotonicUs()
+{
+    timespec t;
+    clock_gettime(CLOCK_MONOTONIC, &t);
+    return u64(t.tv_sec) * 1000000 + u64(t.tv_nsec) / 1000;
+}
+
+// Of this process, as the kernel knows them.
+inline u32 runningTimers()
+{
+    FILE* file = fopen("/proc/self/timers", "r");
+    char line[256];
+    u32 count = 0;
+    while (file && fgets(line, sizeof line, file))
+        count += strncmp(line, "ID:", 3) == 0;
+    if (file)
+        fclose(file);
+    return count;
+}
