@@ -7,7 +7,6 @@
 #include <cstdlib>
 #include <cstring>
 #include <ctime>
-#include <sched.h>
 
 int aaSharedMutexInit(pthread_mutex_t* mutex, int type)
 {
@@ -42,14 +41,14 @@ static int lockSoon(pthread_mutex_t* mutex)
 
 // Whoever waits for such a mutex in the kernel is handed it there, and until that thread runs it lies idle:
 // one waiter at a busy lock makes everybody else wait there too, and each turn costs a trip through the
-// kernel. So threads come back a few times first. Real-time threads don't: only the kernel gives the holder
-// their priority.
+// kernel, with real-time threads up to 100 us. So threads come back a few times first. That is short: only in
+// the kernel does a waiter lend the holder its priority.
 static int lockAfterNaps(pthread_mutex_t* mutex)
 {
-    constexpr int Naps = 20;
+    constexpr int Naps = 5;
     constexpr timespec Nap{0, 20000};
     int result = lockSoon(mutex);
-    if (result != EBUSY || sched_getscheduler(0) != SCHED_OTHER)
+    if (result != EBUSY)
         return result;
     AaCancelGuard cancel;
     for (int nap = 0; result == EBUSY && nap < Naps; ++nap) {
