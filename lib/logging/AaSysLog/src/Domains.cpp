@@ -347,10 +347,10 @@ i32 AaSysLogGetLogDomainLoadLevel(u32 domainId)
     return buffer ? i32(buffer->storage.loadLevel) : -1;
 }
 
-i32 AaSysLogGetLogLoadLevel(void)
+u32 AaSysLogGetLogLoadLevel(void)
 {
     CSyslogStorage* storage = aaSyslogCurrentStorage();
-    return storage ? i32(storage->loadLevel) : -1;
+    return storage ? u32(storage->loadLevel) : 0;
 }
 
 u32 AaSysLogGetStorageObjectSize(void)
