@@ -58,4 +58,10 @@ class CSyslogOutput;
 constexpr u32 SYSLOG_PRINT_LENGTH = 512;    // of a line, unless configured
 constexpr u32 SYSLOG_PRINT_LENGTH_MIN = 64; // configured lengths outside count as damage
 constexpr u32 SYSLOG_PRINT_LENGTH_MAX = 65000;
+constexpr u32 aaSyslogUsableLength(u32 configured)
+{
+    return configured >= SYSLOG_PRINT_LENGTH_MIN && configured <= SYSLOG_PRINT_LENGTH_MAX
+               ? configured
+               : SYSLOG_PRINT_LENGTH;
+}
 constexpr u32 SYSLOG_OWN_FEATURE = 0x10001; // of the logging service's own prints

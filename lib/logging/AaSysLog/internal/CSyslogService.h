@@ -34,6 +34,7 @@ struct CSyslogService {
 
 // The one service object of the CE; it lives as long as the process.
 CSyslogService& aaSyslogService();
+u32 aaSyslogLocalAddress(); // its SysCom address, also before the node's id is known
 
 // syslogServiceMutex: taken by the service EU for each message, by the consumer for each pass and by the
 // receivers. First in the order of locks: before domainRegistrationMutex, the tag lock and the storages.

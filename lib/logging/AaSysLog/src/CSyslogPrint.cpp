@@ -143,8 +143,7 @@ void CSyslogPrint::setUnitId(const char* unit)
 
 u32 CSyslogPrint::lineLimit() const
 {
-    return maxLength >= SYSLOG_PRINT_LENGTH_MIN && maxLength <= SYSLOG_PRINT_LENGTH_MAX ? maxLength
-                                                                                        : SYSLOG_PRINT_LENGTH;
+    return aaSyslogUsableLength(maxLength);
 }
 
 u32 CSyslogPrint::formatObject(char* line, const SyslogObjectView& print) const

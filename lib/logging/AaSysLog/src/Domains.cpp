@@ -273,7 +273,7 @@ u32 AaSysLogSetLogDomain(u32 domainId)
     return 0;
 }
 
-bool AaSysLogIsPrintAllowed(u32 severity, u32 priority)
+bool aaSyslogTakes(u32 severity, u32 priority)
 {
     CSyslogStorage* storage = aaSyslogCurrentStorage();
     CSyslogFilter* filter = aaSyslogProcess.filter.load(std::memory_order_acquire);
@@ -281,11 +281,18 @@ bool AaSysLogIsPrintAllowed(u32 severity, u32 priority)
            filter->isAllowedInput(storage->loadLevel, severity, priority, aaPrinterThreadId());
 }
 
+bool AaSysLogIsPrintAllowed(u32 severity, u32 priority)
+{
+    PrintersInside inside;
+    return aaSyslogTakes(severity, priority);
+}
+
 namespace {
 
 template <class Read>
 u32 sharedValue(u32 domainId, Read&& read)
 {
+    PrintersInside inside;
     SAaSysLogShared* shared = aaSyslogShared();
     return shared && isKnown(domainId) ? u32(read(*shared)) : 0;
 }
@@ -343,18 +350,21 @@ u32 AaSysLogGetNumberOfRegisteredDomains(void)
 
 i32 AaSysLogGetLogDomainLoadLevel(u32 domainId)
 {
+    PrintersInside inside;
     SAaSysLogBuffer* buffer = AaSysLogGetLogDomainBuffer(domainId);
     return buffer ? i32(buffer->storage.loadLevel) : -1;
 }
 
 u32 AaSysLogGetLogLoadLevel(void)
 {
+    PrintersInside inside;
     CSyslogStorage* storage = aaSyslogCurrentStorage();
     return storage ? u32(storage->loadLevel) : 0;
 }
 
 u32 AaSysLogGetStorageObjectSize(void)
 {
+    PrintersInside inside;
     CSyslogStorage* storage = aaSyslogCurrentStorage();
     return storage ? storage->objectSize : 0;
 }
@@ -372,12 +382,14 @@ void AaSysLogSetIsDeviceWaitingForActivation(u32 domainId, u32 value)
 
 u32 AaSysLogGetLogUtilization(void)
 {
+    PrintersInside inside;
     CSyslogStorage* storage = aaSyslogCurrentStorage();
     return storage ? storage->fullnessPercent() : 0;
 }
 
 i32 AaSysLogGetLogDomainUtilization(u32 logDomain)
 {
+    PrintersInside inside;
     SAaSysLogBuffer* buffer = AaSysLogGetLogDomainBuffer(logDomain);
     return buffer ? i32(buffer->storage.fullnessPercent()) : -1;
 }

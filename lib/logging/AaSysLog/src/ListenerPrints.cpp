@@ -18,57 +18,51 @@ namespace {
 u32 maximumPrintLength()
 {
     SAaSysLogShared* shared = aaSyslogShared();
-    return shared ? std::clamp<u32>(shared->printLength, SYSLOG_PRINT_LENGTH_MIN, 4096) : SYSLOG_PRINT_LENGTH;
-}
-
-bool isSwitchedOff(u32 severity, u32 featureId)
-{
-    return severity == EAaSysLogSeverityLevel_Dbg && AaConfigRadGetValue(featureId) == 0;
+    return shared ? aaSyslogUsableLength(shared->printLength) : SYSLOG_PRINT_LENGTH;
 }
 
 } // namespace
 
 void AaSysLogPrintP0LinuxListener(u32 severity, u32 featureId, const char* text, u32 length)
 {
-    if (isSwitchedOff(severity, featureId))
+    if (aaDebugIsOff(severity, featureId))
         return;
     PrintGuard guard;
-    if (!guard.isPrintAllowed() || !text ||
-        !AaSysLogIsPrintAllowed(severity, CSyslogFilter::priorityOf(severity)) ||
+    PrintersInside inside;
+    if (!guard.isPrintAllowed() || !text || !aaSyslogTakes(severity, CSyslogFilter::priorityOf(severity)) ||
         length > maximumPrintLength())
         return;
-    char buffer[4096];
-    PrintText line(buffer, maximumPrintLength());
+    TextBuffer buffer(maximumPrintLength());
+    PrintText line(buffer.data(), buffer.size());
     line.feature(featureId).formatArgs("%.*s", int(length), text);
-    PrintersInside inside;
-    aaPipeline.load()->process(severity, line.length(), buffer, featureId, AA_PRINT_NO_TIMEOUT);
+    aaPipeline.load()->process(severity, line.length(), buffer.data(), featureId, AA_PRINT_NO_TIMEOUT);
 }
 
 void AaSysLogPrintLinuxListener(u32 severity, u32 logDomain, u32 featureId, const char* domainName,
                                 const char* text, u32 length)
 {
-    if (isSwitchedOff(severity, featureId))
+    if (aaDebugIsOff(severity, featureId))
         return;
     PrintGuard guard;
-    if (!guard.isPrintAllowed() || !text || !domainName ||
-        !AaSysLogIsPrintAllowed(severity, CSyslogFilter::priorityOf(severity)) ||
-        length > maximumPrintLength())
-        return;
     PrintersInside inside;
+    if (!guard.isPrintAllowed() || !text || !domainName ||
+        !aaSyslogTakes(severity, CSyslogFilter::priorityOf(severity)) || length > maximumPrintLength())
+        return;
     SAaSysLogBuffer* target = AaSysLogGetLogDomainBuffer(logDomain);
     if (!target)
         target = AaSysLogGetLogDomainBuffer(AASYSLOG_DOMAIN_DEFAULT);
     if (!target)
         return;
-    char buffer[4096], number[8];
+    char number[8];
     const char* name = AaConfigRadGetTagString(featureId);
     if (!name) {
         snprintf(number, sizeof number, "T0x%04X", featureId & 0xFFFF);
         name = number;
     }
-    PrintText line(buffer, maximumPrintLength());
+    TextBuffer buffer(maximumPrintLength());
+    PrintText line(buffer.data(), buffer.size());
     line.formatArgs("%s/%s, %.*s", domainName, name, int(length), text);
-    target->storage.put(severity, line.length(), buffer, 0, featureId, AA_PRINT_NO_TIMEOUT);
+    target->storage.put(severity, line.length(), buffer.data(), 0, featureId, AA_PRINT_NO_TIMEOUT);
 }
 
 void AaSysLogPrintS(u32 severity, u32 featureId, const char* ident, const char* format, ...)

@@ -5,6 +5,7 @@
 #include "LineFile.h"
 #include "Pipeline.h"
 #include "Printer.h"
+#include "PrintText.h"
 #include "ProcessState.h"
 #include "SelfPrint.h"
 #include "UtcClock.h"
@@ -22,16 +23,10 @@ std::atomic<PrintMode> printMode{PrintMode::Normal};
 CSyslogFilter lastFilter;
 CSyslogPrint lastPrint;
 
-u32 usableLength(u32 length)
-{
-    return length >= SYSLOG_PRINT_LENGTH_MIN && length <= SYSLOG_PRINT_LENGTH_MAX ? length
-                                                                                  : SYSLOG_PRINT_LENGTH;
-}
-
 u32 roomWhenAllowed(u32 severity, u32 priority)
 {
     SAaSysLogShared* shared = aaSyslogShared();
-    return shared && AaSysLogIsPrintAllowed(severity, priority) ? usableLength(shared->printLength) : 0;
+    return shared && aaSyslogTakes(severity, priority) ? aaSyslogUsableLength(shared->printLength) : 0;
 }
 
 u32 roomInStorage(u32, u32)
@@ -63,11 +58,11 @@ void processUnbuffered(u32 severity, u32 length, const char* text, u32, u32)
     static CSyslogDeviceSim console;
     const char* euName = AaSysLogIsEuNamePrintingEnabled() == 1 ? aaPrinterThreadName() : nullptr;
     CSyslogPrint formatter = formatterNow();
-    formatter.maxLength = std::min(formatter.lineLimit(), 4096u);
-    char line[4096];
-    u32 n = formatter.formatUnbuffered(line, aaSyslogProcess.domain, aaPrinterEeName(), aaUtcNow(),
+    TextBuffer line(formatter.lineLimit());
+    formatter.maxLength = line.size();
+    u32 n = formatter.formatUnbuffered(line.data(), aaSyslogProcess.domain, aaPrinterEeName(), aaUtcNow(),
                                        aaPrinterThreadId(), euName, severity, text, length);
-    console.write(n, line);
+    console.write(n, line.data());
 }
 
 u32 formatLimited(CSyslogPrint formatter, char* line, u8 number, const SAaSysLogTime& time, u32 euId,
@@ -136,7 +131,7 @@ void writeToLimitedDevice(u32 severity, u32 length, const char* text)
 void processLimited(u32 severity, u32 length, const char* text, u32, u32)
 {
     CSyslogStorage* storage = aaSyslogCurrentStorage();
-    if (!storage || !AaSysLogIsPrintAllowed(severity, CSyslogFilter::priorityOf(severity)))
+    if (!storage || !aaSyslogTakes(severity, CSyslogFilter::priorityOf(severity)))
         return;
     storage->putLimited(severity, length, text);
     writeToLimitedDevice(severity, length, text);

@@ -28,34 +28,6 @@ inline void withArguments(va_list arguments, Use&& use)
     va_end(copy);
 }
 
-bool switchedOff(u32 severity, u32 featureId)
-{
-    return severity == EAaSysLogSeverityLevel_Dbg && AaConfigRadGetValue(featureId) == 0;
-}
-
-// The room a print's text gets: on the stack as a rule, so that a print needs no heap.
-class TextBuffer {
-public:
-    explicit TextBuffer(u32 size) : size_(size)
-    {
-        if (size > sizeof local_) [[unlikely]] {
-            heap_ = static_cast<char*>(malloc(size));
-            if (!heap_)
-                size_ = sizeof local_;
-        }
-    }
-    ~TextBuffer() { free(heap_); }
-    TextBuffer(const TextBuffer&) = delete;
-    TextBuffer& operator=(const TextBuffer&) = delete;
-    char* data() { return heap_ ? heap_ : local_; }
-    u32 size() const { return size_; }
-
-private:
-    u32 size_;
-    char* heap_ = nullptr;
-    char local_[512];
-};
-
 // use(buffer, size) fills the text through a PrintText or by hand and returns its length.
 template <class Fill>
 void log(u32 severity, u32 priority, u32 featureId, u32 timeout, Fill&& fill)
@@ -85,7 +57,7 @@ void logText(u32 severity, u32 priority, u32 prefixFeature, u32 storedFeature, u
 
 void printFeature(u32 limit, u32 severity, u32 featureId, u32 timeout, const char* format, va_list arguments)
 {
-    if (switchedOff(severity, featureId) && !aaFeatureBuffersInUse())
+    if (aaDebugIsOff(severity, featureId) && !aaFeatureBuffersInUse())
         return;
     PrintGuard guard(limit);
     if (!guard.isPrintAllowed())
@@ -94,7 +66,7 @@ void printFeature(u32 limit, u32 severity, u32 featureId, u32 timeout, const cha
         withArguments(arguments, [&](va_list copy) {
             AaSysLogAddPrintToFeatureRingBuffer(severity, featureId, format, copy);
         });
-    if (!switchedOff(severity, featureId))
+    if (!aaDebugIsOff(severity, featureId))
         logText(severity, CSyslogFilter::priorityOf(severity), featureId, 0, timeout, format, arguments);
 }
 
@@ -110,7 +82,7 @@ void printFeature(u32 limit, u32 severity, u32 featureId, u32 timeout, const cha
 
 void AaSysLogPrintE(u32 severity, u32 featureId, const char* format, ...)
 {
-    if (switchedOff(severity, featureId) && !aaFeatureBuffersInUse())
+    if (aaDebugIsOff(severity, featureId) && !aaFeatureBuffersInUse())
         return;
     WITH_ARGUMENTS(printFeature(1, severity, featureId, AA_PRINT_NO_TIMEOUT, format, arguments));
 }

@@ -1,9 +1,11 @@
 // Builds the text of a print in a buffer of fixed size. A text that is cut counts its NUL, as stored prints
 // do.
 #pragma once
-#include "AaBase.h"
+#include "AaConfigRad.h"
+#include "AaSysLog.h"
 #include <cstdarg>
 #include <cstddef>
+#include <cstdlib>
 
 class PrintText {
 public:
@@ -27,3 +29,32 @@ private:
     u32 size_;
     u32 length_ = 0;
 };
+
+// The room a print's text gets: on the stack as a rule, so that a print needs no heap.
+class TextBuffer {
+public:
+    explicit TextBuffer(u32 size) : size_(size)
+    {
+        if (size > sizeof local_) [[unlikely]] {
+            heap_ = static_cast<char*>(malloc(size));
+            if (!heap_)
+                size_ = sizeof local_;
+        }
+    }
+    ~TextBuffer() { free(heap_); }
+    TextBuffer(const TextBuffer&) = delete;
+    TextBuffer& operator=(const TextBuffer&) = delete;
+    char* data() { return heap_ ? heap_ : local_; }
+    u32 size() const { return size_; }
+
+private:
+    u32 size_;
+    char* heap_ = nullptr;
+    char local_[512];
+};
+
+// Debug prints are kept while their feature's R&D value is not 0.
+inline bool aaDebugIsOff(u32 severity, u32 featureId)
+{
+    return severity == EAaSysLogSeverityLevel_Dbg && AaConfigRadGetValue(featureId) == 0;
+}

@@ -20,6 +20,9 @@ struct ProcessState {
 };
 extern ProcessState aaSyslogProcess;
 
+// The current log takes the print. For threads that are counted in PrintersInside.
+bool aaSyslogTakes(u32 severity, u32 priority);
+
 // Lives while its thread is inside a print. The threads inside are counted, so that a log is not unmapped or
 // frozen under them. Spread over several cache lines: printing threads would otherwise wait for one.
 class PrintersInside {

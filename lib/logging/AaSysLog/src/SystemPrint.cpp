@@ -3,6 +3,7 @@
 #include "AaSysCom.h"
 #include "AaSysLogMsg.h"
 #include "AaSysTime.h"
+#include "CSyslogService.h"
 #include "PrintGuard.h"
 #include "PrintText.h"
 #include "Pipeline.h"
@@ -20,15 +21,13 @@ namespace {
 bool interruptPrintAllowed(u32 severity)
 {
     return !aaSyslogIsLimitedMode() && !rtos_isInterrupted() &&
-           AaSysLogIsPrintAllowed(severity, CSyslogFilter::priorityOf(severity)) &&
-           aaSyslogInterruptPrintBegin();
+           aaSyslogTakes(severity, CSyslogFilter::priorityOf(severity)) && aaSyslogInterruptPrintBegin();
 }
 
 void sendToLocalService(u16 id)
 {
     u32 nothing = 0;
-    AaSysComMsgSendC(id, &nothing, sizeof nothing, AaSysComSicadGet(AASYSLOG_CPID, AASYSCOM_NODE_LOCAL),
-                     AASYSCOM_ADDRESS_ANY, 0);
+    AaSysComMsgSendC(id, &nothing, sizeof nothing, aaSyslogLocalAddress(), AASYSCOM_ADDRESS_ANY, 0);
 }
 
 } // namespace
@@ -65,6 +64,7 @@ void aaSyslogInterruptPrintSetMaximum(u32 maximum)
 
 void AaSysLogPrintI(u32 severity, const char* format, ...)
 {
+    PrintersInside inside;
     if (!interruptPrintAllowed(severity))
         return;
     u32 room = aaSyslogShared()->printLength;
@@ -120,7 +120,7 @@ void AaSysLogSystemPrint(u32 severity, u32 featureId, const char* format, ...)
     print->severity = severity;
     print->featureId = featureId;
     snprintf(print->line, length, "%s\r\n", line);
-    AaSysComMsgSendS(&message, AaSysComSicadGet(AASYSLOG_CPID, AASYSCOM_NODE_LOCAL));
+    AaSysComMsgSendS(&message, aaSyslogLocalAddress());
 }
 
 void AaSysLogFreezeRuntimeLog(void)

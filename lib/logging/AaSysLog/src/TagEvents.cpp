@@ -6,6 +6,7 @@
 #include "AaSysLogConfig.h"
 #include "AaSysLogMsg.h"
 #include "AaSysMb.h"
+#include "CSyslogService.h"
 #include "ProcessState.h"
 #include "SelfPrint.h"
 #include "Tags.h"
@@ -24,14 +25,9 @@ u16 rememberedMaster = 0;
 sem_t sysComOnline, brokerOnline;
 [[maybe_unused]] const int semaphores = sem_init(&sysComOnline, 0, 0) + sem_init(&brokerOnline, 0, 0);
 
-u32 serviceAddress()
-{
-    return AaSysComSicadGet(AASYSLOG_CPID, AASYSCOM_NODE_LOCAL);
-}
-
 void sendToService(u16 id, const u32* word = nullptr)
 {
-    u32 address = serviceAddress();
+    u32 address = aaSyslogLocalAddress();
     void* message = AaSysComMsgCreate(id, word ? 4 : 0, address);
     if (!message)
         return;
@@ -72,7 +68,7 @@ void unitNameChanged(const char* value, u32 length)
 void publishUdpReady()
 {
     constexpr char name[] = "AaSysLogEventListener";
-    void* publication = AaSysMbPrepare(4, AASYSLOG_DEVICE_READY_IND_MSG, serviceAddress(),
+    void* publication = AaSysMbPrepare(4, AASYSLOG_DEVICE_READY_IND_MSG, aaSyslogLocalAddress(),
                                        EAaSysMbPublMode_KeptPerPublisher, EAaSysMbZone_Global);
     if (!publication) {
         selfPrint(ERR, "%s: OUT FAILED in AaSysMbPrepare() payload == GLO_NULL", name);

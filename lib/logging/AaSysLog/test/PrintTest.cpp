@@ -223,8 +223,13 @@ TEST(AaSysLog, StoppingWhileOthersPrint)
     std::vector<std::thread> printers;
     for (int i = 0; i < 4; ++i)
         printers.emplace_back([&] {
-            while (!stop)
+            while (!stop) {
                 AaSysLogPrintE(ERR, TEST_FEATURE, "still here");
+                AaSysLogPrintI(ERR, "through a message");
+                AaSysLogPrintLinuxListener(ERR, 4, TEST_FEATURE, "OTHER", "text", 4);
+                EXPECT_LE(AaSysLogGetLogUtilization(), 100u);
+                AaSysLogIsPrintAllowed(ERR, 3);
+            }
         });
     AaSysLogUninitEe();
     stop = true;

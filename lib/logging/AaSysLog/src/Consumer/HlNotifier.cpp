@@ -21,8 +21,7 @@ void HlNotifier::handleHlNotif()
               "%s(): Broadcast AASYSLOG_HL_NOTIF_MSG: sysLogLoadLevel [old->new] = %d->%d, cpuLoadLevel "
               "[old->new]: %d->%d",
               "handleHlNotif", logLoadLevel_, now.logLoadLevel, cpuLoadLevel_, now.cpuLoadLevel);
-    void* publication = AaSysMbPrepare(sizeof now, AASYSLOG_HL_NOTIF_MSG,
-                                       AaSysComSicadGet(AASYSLOG_CPID, AASYSCOM_NODE_LOCAL),
+    void* publication = AaSysMbPrepare(sizeof now, AASYSLOG_HL_NOTIF_MSG, aaSyslogLocalAddress(),
                                        EAaSysMbPublMode_KeptPerId, EAaSysMbZone_Local);
     if (!publication)
         return;

@@ -1,5 +1,6 @@
 #include "AaSysCom.h"
 #include "AaSysLogShared.h"
+#include "CSyslogService.h"
 #include "AaSysLogConfig.h"
 #include "AaSysLogMsg.h"
 #include "PlainDevices.h"
@@ -19,7 +20,7 @@ bool isUsable(u32 target, u32 own)
         selfPrint(WRN, "%s(): Cannot open Sic device when sicAddress=0!", name);
         return false;
     }
-    bool isOwn = target == own || target == AaSysComSicadGet(AASYSLOG_CPID, AASYSCOM_NODE_LOCAL);
+    bool isOwn = target == own || target == aaSyslogLocalAddress();
     if (!isOwn && !(IsMasterNode() && target == AaSysComSicadGet(AASYSLOG_CPID, AASYSCOM_NODE_MASTER)))
         return true;
     selfPrint(WRN, "%s(): OUT FAILED sic address set to AaSysLog sic=0x%X", name, target);

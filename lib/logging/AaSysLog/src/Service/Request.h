@@ -71,4 +71,3 @@ void aaSyslogPrintConfigurationAndDomains();
 // error).
 void aaSyslogTellSelf(CSyslogService& service, u16 id);
 u32 aaSyslogStartTimer(u32& timer, u16 id, u32 microseconds, u32 address);
-u32 aaSyslogLocalAddress(); // of the service, also before the node's id is known
