@@ -23,7 +23,8 @@ struct NewPrint {
         lineEnds[1] = lastOf('\n');
         head.featureId = featureId;
         head.threadId = euId ? euId : aaPrinterThreadId();
-        memcpy(head.eeName, aaPrinterEeName(), sizeof head.eeName);
+        memcpy(head.eeName, aaPrinterEeName(), sizeof head.eeName - 1);
+        head.eeName[sizeof head.eeName - 1] = '\0';
         if (SAaSysLogShared* shared = aaSyslogShared(); shared && shared->euNamePrintingEnabled)
             [[unlikely]] {
             withThreadName = true;

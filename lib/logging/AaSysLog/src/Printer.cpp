@@ -11,16 +11,16 @@ namespace {
 constinit thread_local u32 threadId = 0;
 constinit thread_local char threadName[20] = "";
 
-char eeName[8];
+char eeName[16];
 std::atomic<bool> eeNameKnown{false};
 
 void readEeName()
 {
-    char comm[17], name[8] = "";
+    char comm[17], name[sizeof eeName] = "";
     aaReadThreadName(u32(getpid()), comm, sizeof comm);
     if (!comm[0])
         return;
-    memcpy(name, comm, strnlen(comm, 7));
+    memcpy(name, comm, strnlen(comm, sizeof name - 1));
     memcpy(eeName, name, sizeof name); // two threads at once write the same
     eeNameKnown.store(true, std::memory_order_release);
 }

@@ -4,4 +4,4 @@
 
 u32 aaPrinterThreadId();
 const char* aaPrinterThreadName(); // at most 19 characters
-const char* aaPrinterEeName();     // at most 7 characters, in a field of 8 zero-filled bytes
+const char* aaPrinterEeName();     // at most 15 characters, in a field of 16 zero-filled bytes

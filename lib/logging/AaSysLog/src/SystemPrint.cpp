@@ -94,6 +94,7 @@ void AaSysLogSystemPrint(u32 severity, u32 featureId, const char* format, ...)
     if (!guard.isPrintAllowed())
         return;
     char line[512];
+    PrintersInside inside;
     SAaSysLogBuffer* buffer = AaSysLogGetLogDomainBuffer(AASYSLOG_DOMAIN_DEFAULT);
     bool withName = AaSysLogIsEuNamePrintingEnabled() == 1;
     u32 prefix = aaSyslogFormatSystemPrefix(line, sizeof line, buffer ? buffer->print.unitId : "",
