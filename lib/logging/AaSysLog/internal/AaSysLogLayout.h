@@ -15,6 +15,12 @@ class SharedU32 {
 public:
     SharedU32() = default;
     constexpr SharedU32(u32 value) : value_(value) {}
+    SharedU32(const SharedU32& other) : value_(u32(other)) {}
+    SharedU32& operator=(const SharedU32& other)
+    {
+        *this = u32(other);
+        return *this;
+    }
     operator u32() const { return __atomic_load_n(&value_, __ATOMIC_ACQUIRE); }
     u32 operator=(u32 value)
     {
