@@ -9,8 +9,6 @@
 #include "ProcessState.h"
 #include "SelfPrint.h"
 #include "Tags.h"
-#include <algorithm>
-#include <cstdlib>
 #include <cstring>
 
 namespace {

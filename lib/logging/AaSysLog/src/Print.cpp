@@ -10,9 +10,7 @@
 #include "ProcessState.h"
 #include "SelfPrint.h"
 #include <algorithm>
-#include <cstdlib>
 #include <cstring>
-#include <memory>
 
 constinit thread_local u32 PrintGuard::depth = 0;
 
