@@ -1,10 +1,10 @@
 // History, log files and network extras of the logging service until they are there.
+#include "AaSysCom.h"
 #include "CSyslogService.h"
 #include "SyslogFiles.h"
 #include "SyslogHistory.h"
 #include "SyslogNetwork.h"
 #include "SyslogRuntimeFile.h"
-#include "AaSysCom.h"
 #include <filesystem>
 
 #define WEAK __attribute__((weak))

@@ -1,14 +1,16 @@
 // The time zone until its part is there: the offset that the start of the service found.
-#include "AaSysTimeShared.h"
 #include "AaSysTimeZone.h"
+#include "AaSysTimeShared.h"
 
 #define WEAK __attribute__((weak))
 
-WEAK i32 AaSysTimeTimezoneGetOffset(void) {
+WEAK i32 AaSysTimeTimezoneGetOffset(void)
+{
     return aaSysTimeShared.zone ? aaSysTimeShared.zone->offsetMinutes.load() : 0;
 }
 
-WEAK void AaSysTimeAddTimeZone(SAaTimeOptimized* time, i32 offsetMinutes) {
+WEAK void AaSysTimeAddTimeZone(SAaTimeOptimized* time, i32 offsetMinutes)
+{
     SAaTimeOptimized utc = *time;
     u64 microseconds = 0;
     AaUtcTimeMicrosecondsToUnixTime(utc, &microseconds);

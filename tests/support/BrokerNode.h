@@ -1,8 +1,8 @@
 // A node in the test process that has a local broker, and clients with addresses of their own.
 #pragma once
-#include "TimeNode.h"
 #include "AaSysMb.h"
 #include "AaSysMbProtocol.h"
+#include "TimeNode.h"
 #include <algorithm>
 #include <cstring>
 

@@ -1,8 +1,8 @@
 // A node in the test process that has messages and timers.
 #pragma once
-#include "SysComNode.h"
 #include "AaSysCom.h"
 #include "AaSysTimer.h"
+#include "SysComNode.h"
 #include <cstdio>
 #include <cstring>
 #include <thread>

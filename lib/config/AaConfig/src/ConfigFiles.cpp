@@ -1,7 +1,7 @@
 #include "AaConfigFiles.h"
-#include "AaConfigPrint.h"
 #include "AaFile.h"
 #include "AaMem.h"
+#include "Print.h"
 
 std::string aaConfigNativePath(const char* path)
 {
@@ -19,10 +19,8 @@ bool aaConfigKeepDamaged(const std::string& native)
     if (!error)
         error = aaSafeFileWrite(kept, text, aaConfigFileOwner());
     if (error)
-        AaSysLogPrintE(ERR, aaFeatureConfig, "%s: damaged file '%s' cannot be kept, errno = %d", __func__,
-                       native.c_str(), error);
+        print.err("%s: damaged file '%s' cannot be kept, errno = %d", __func__, native.c_str(), error);
     else
-        AaSysLogPrintE(WRN, aaFeatureConfig, "%s: '%s' is damaged, kept as '%s'", __func__, native.c_str(),
-                       kept.c_str());
+        print.wrn("%s: '%s' is damaged, kept as '%s'", __func__, native.c_str(), kept.c_str());
     return !error;
 }

@@ -2,7 +2,6 @@
 // by their native paths and nothing that needs another service may be called.
 #include "AaConfig.h"
 #include "AaConfigFiles.h"
-#include "AaConfigPrint.h"
 #include "AaConfigRadInternal.h"
 #include "AaConfigTag.h"
 #include "AaConfigTagFiles.h"
@@ -13,6 +12,7 @@
 #include "AaStartup.h"
 #include "AaSysTime.h"
 #include "AaSysTimer.h"
+#include "Print.h"
 #include "SharedPaths.h"
 #include <sys/prctl.h>
 #include <unistd.h>
@@ -29,25 +29,23 @@ static void setMode(u32 mode, const char* function)
 {
     if (AaStartupSetStartupMode(mode))
         return;
-    AaSysLogPrintE(ERR, aaFeatureConfig, "%s: QOX %s early configuration failed. Exiting application !!! ",
-                   function, mode == EAaStartupMode_Ce ? "CE" : "EE");
+    print.err("%s: QOX %s early configuration failed. Exiting application !!! ", function,
+              mode == EAaStartupMode_Ce ? "CE" : "EE");
     _exit(1);
 }
 
 static u64 startMeasuring(const char* function)
 {
     const u64 ticks = AaTicks64Get();
-    AaSysLogPrintE(DBG, aaFeatureConfig, "%s: QOX startup time - started time measurement for %s", function,
-                   function);
+    print.dbg("%s: QOX startup time - started time measurement for %s", function, function);
     return ticks;
 }
 
 static void stopMeasuring(const char* function, u64 started)
 {
     const u64 ticks = AaTicks64Get() - started;
-    AaSysLogPrintE(DBG, aaFeatureConfig,
-                   "%s: QOX startup time - stopped time measurement for %s with %lld ticks", function,
-                   function, static_cast<long long>(ticks));
+    print.dbg("%s: QOX startup time - stopped time measurement for %s with %lld ticks", function, function,
+              static_cast<long long>(ticks));
     AaStartupPrintStartupTime(ticks, 0);
 }
 
@@ -108,8 +106,7 @@ static void deleteShellPorts(const char* function)
     for (const char* tag :
          {"qox.service.aaconfig.shell.stream.port", "qox.service.aaconfig.shell.dgram.port"})
         if (AaConfigTagIsSet(tag)) {
-            AaSysLogPrintE(INF, aaFeatureConfig, "%s: %s was set in early config file, deleting", function,
-                           tag);
+            print.inf("%s: %s was set in early config file, deleting", function, tag);
             AaConfigTagDelete(tag);
         }
 }

@@ -1,7 +1,7 @@
 // Group and mode of configuration files: applications of the group may rewrite them.
 #include "AaConfigFiles.h"
-#include "AaConfigPrint.h"
 #include "AaStartup.h"
+#include "Print.h"
 #include <cerrno>
 #include <grp.h>
 #include <optional>
@@ -45,8 +45,8 @@ std::optional<uid_t> userId(const char* name)
 bool isSetFileOwnerAndPermissionNeeded(const char* path)
 {
     if (!path) {
-        AaSysLogPrintE(ERR, aaFeatureConfig, "%s: Invalid parameter file_path = %p, expGroupName = %p",
-                       __func__, path, aaConfigFileGroup);
+        print.err("%s: Invalid parameter file_path = %p, expGroupName = %p", __func__, path,
+                  aaConfigFileGroup);
         return false;
     }
     const std::string native = aaConfigNativePath(path);
@@ -54,18 +54,17 @@ bool isSetFileOwnerAndPermissionNeeded(const char* path)
     if (native.empty())
         return false;
     if (stat(native.c_str(), &status)) {
-        AaSysLogPrintE(WRN, aaFeatureConfig, "%s: fstat failed, errno = %d", __func__, errno);
+        print.wrn("%s: fstat failed, errno = %d", __func__, errno);
         return false;
     }
     const auto expected = groupId(aaConfigFileGroup);
     if (!expected) {
-        AaSysLogPrintE(WRN, aaFeatureConfig, "%s: getgrnam returned NULL, errno = %d", __func__, errno);
+        print.wrn("%s: getgrnam returned NULL, errno = %d", __func__, errno);
         return false;
     }
     if (*expected == status.st_gid)
         return false;
-    AaSysLogPrintE(INF, aaFeatureConfig, "%s: Group change needed current = %d, expected = %d", __func__,
-                   status.st_gid, *expected);
+    print.inf("%s: Group change needed current = %d, expected = %d", __func__, status.st_gid, *expected);
     return AaStartupGetStartupMode() == EAaStartupMode_Ce;
 }
 
@@ -79,32 +78,32 @@ AaSafeFileOwner aaConfigFileOwner()
 u32 AaConfigSetFileOwnerAndPermission(const char* path, const char* user, const char* group, u32 mode)
 {
     if (!path) {
-        AaSysLogPrintE(ERR, aaFeatureConfig, "%s: Invalid parameter ", __func__);
+        print.err("%s: Invalid parameter ", __func__);
         return 0;
     }
     const auto uid = user ? userId(user) : uid_t(-1);
     if (!uid) {
-        AaSysLogPrintE(ERR, aaFeatureConfig, "%s: getpwnam returned NULL, errno = %d", __func__, errno);
+        print.err("%s: getpwnam returned NULL, errno = %d", __func__, errno);
         return 0;
     }
     const auto gid = group ? groupId(group) : gid_t(-1);
     if (!gid) {
-        AaSysLogPrintE(ERR, aaFeatureConfig, "%s: getgrnam returned NULL, errno = %d", __func__, errno);
+        print.err("%s: getgrnam returned NULL, errno = %d", __func__, errno);
         return 0;
     }
     const std::string native = aaConfigNativePath(path);
     if (native.empty()) {
-        AaSysLogPrintE(ERR, aaFeatureConfig, "%s: AaFileGetAbsPath failed", __func__);
+        print.err("%s: AaFileGetAbsPath failed", __func__);
         return 0;
     }
-    AaSysLogPrintE(INF, aaFeatureConfig, "%s: Set ownership for %s file, userID = %d, groupID = %d", __func__,
-                   native.c_str(), *uid, *gid);
+    print.inf("%s: Set ownership for %s file, userID = %d, groupID = %d", __func__, native.c_str(), *uid,
+              *gid);
     if (chown(native.c_str(), *uid, *gid)) {
-        AaSysLogPrintE(ERR, aaFeatureConfig, "%s: chown failed, errno = %d", __func__, errno);
+        print.err("%s: chown failed, errno = %d", __func__, errno);
         return 0;
     }
     if (chmod(native.c_str(), mode)) {
-        AaSysLogPrintE(ERR, aaFeatureConfig, "%s: chmod failed, errno = %d", __func__, errno);
+        print.err("%s: chmod failed, errno = %d", __func__, errno);
         return 0;
     }
     return 1;
@@ -115,11 +114,9 @@ u32 AaConfigSetFileOwnerAndPermissionIfNeeded(u32 created, const char* path)
     if (created != 1 && !isSetFileOwnerAndPermissionNeeded(path))
         return 1;
     if (AaConfigSetFileOwnerAndPermission(path, nullptr, aaConfigFileGroup, aaConfigFileMode)) {
-        AaSysLogPrintE(INF, aaFeatureConfig, "%s: Set file '%s' group ownership to '%s'", __func__, path,
-                       aaConfigFileGroup);
+        print.inf("%s: Set file '%s' group ownership to '%s'", __func__, path, aaConfigFileGroup);
         return 1;
     }
-    AaSysLogPrintE(WRN, aaFeatureConfig, "%s: Setting file '%s' group ownership to '%s' failed", __func__,
-                   path, aaConfigFileGroup);
+    print.wrn("%s: Setting file '%s' group ownership to '%s' failed", __func__, path, aaConfigFileGroup);
     return 0;
 }

@@ -1,10 +1,10 @@
 // Measures the time from the known master node id to the synchronised R&D parameters of domain 1.
 #include "AaConfig.h"
-#include "AaConfigPrint.h"
 #include "AaConfigRad.h"
 #include "AaConfigTag.h"
 #include "AaStartup.h"
 #include "AaSysTime.h"
+#include "Print.h"
 #include <atomic>
 #include <cstring>
 #include <string_view>
@@ -24,15 +24,13 @@ void AaConfigRegisterPostStartupMeasure(void)
     char domainTag[AACONFIG_TAG_NAME_SIZE];
     i32 written;
     if (!synchedTag(domainTag, written)) {
-        AaSysLogPrintE(ERR, aaFeatureConfig, "%s: cannot get QOX R&D doman synched tag name, charsStore=%d",
-                       __func__, written);
+        print.err("%s: cannot get QOX R&D doman synched tag name, charsStore=%d", __func__, written);
         return;
     }
     for (const char* tag : {static_cast<const char*>(domainTag), masterNidTag})
         if (AaConfigTagRegisterOneShot(tag, AaConfigMeassurePostStartup))
-            AaSysLogPrintE(ERR, aaFeatureConfig,
-                           "%s: QOX startup time won't work correctly, %s could not be registered.", __func__,
-                           tag);
+            print.err("%s: QOX startup time won't work correctly, %s could not be registered.", __func__,
+                      tag);
 }
 
 void AaConfigMeassurePostStartup(const char* name, const void* value, u32 length)
@@ -40,20 +38,18 @@ void AaConfigMeassurePostStartup(const char* name, const void* value, u32 length
     if (!AaConfigTagDataIsValid(name, value, length))
         return;
     if (end) {
-        AaSysLogPrintE(DBG, aaFeatureConfig, "%s: was called even though time measure finished. name: %s",
-                       __func__, name);
+        print.dbg("%s: was called even though time measure finished. name: %s", __func__, name);
         return;
     }
     char domainTag[AACONFIG_TAG_NAME_SIZE];
     i32 written;
     if (!synchedTag(domainTag, written)) {
-        AaSysLogPrintE(ERR, aaFeatureConfig, "%s: cannot get QOX R&D domain synched tag name, charsStored=%d",
-                       __func__, written);
+        print.err("%s: cannot get QOX R&D domain synched tag name, charsStored=%d", __func__, written);
         return;
     }
     const bool isMasterNid = std::string_view(name) == masterNidTag;
     if (!isMasterNid && std::string_view(name) != domainTag) {
-        AaSysLogPrintE(ERR, aaFeatureConfig, "%s: Unknown tag name received; Name is: %s", __func__, name);
+        print.err("%s: Unknown tag name received; Name is: %s", __func__, name);
         return;
     }
     u32 word = 0;
@@ -61,16 +57,14 @@ void AaConfigMeassurePostStartup(const char* name, const void* value, u32 length
         std::memcpy(&word, value, length);
     if (word && isMasterNid && !begin) {
         begin = AaTicks64Get();
-        AaSysLogPrintE(DBG, aaFeatureConfig,
-                       "%s: QOX startup time - started time measurement for PostStartup", __func__);
+        print.dbg("%s: QOX startup time - started time measurement for PostStartup", __func__);
     } else if (word && !isMasterNid) {
         end = AaTicks64Get();
         const u64 ticks = begin ? end - begin : 0;
-        AaSysLogPrintE(DBG, aaFeatureConfig,
-                       "%s: QOX startup time - stopped time measurement for %s with %lld ticks", __func__,
-                       "PostStartup", static_cast<long long>(ticks));
+        print.dbg("%s: QOX startup time - stopped time measurement for %s with %lld ticks", __func__,
+                  "PostStartup", static_cast<long long>(ticks));
         AaStartupPrintStartupTime(ticks, 2);
     } else {
-        AaSysLogPrintE(WRN, aaFeatureConfig, "%s: Invalid arguments for tag: %s", __func__, name);
+        print.wrn("%s: Invalid arguments for tag: %s", __func__, name);
     }
 }

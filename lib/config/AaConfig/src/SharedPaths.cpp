@@ -1,10 +1,10 @@
 #include "SharedPaths.h"
 #include "AaConfigFiles.h"
-#include "AaConfigPrint.h"
 #include "AaConfigTag.h"
 #include "AaError.h"
 #include "AaMem.h"
 #include "AaSharedObject.h"
+#include "Print.h"
 #include <algorithm>
 #include <cstring>
 
@@ -54,9 +54,8 @@ char* initConfigFilePath(const char* object, const char* tag, const char* defaul
         u32 length = 0;
         const EAaConfigRet status = AaConfigTagGetString(tag, &value, &length);
         if (status) {
-            AaSysLogPrintE(ERR, aaFeatureConfig,
-                           "%s: Config tag %s get failed, status: %d, value: %p, length: %u", __func__, tag,
-                           status, value, length);
+            print.err("%s: Config tag %s get failed, status: %d, value: %p, length: %u", __func__, tag,
+                      status, value, length);
             return path;
         }
         copyPath(path, value, strnlen(static_cast<char*>(value), length));
@@ -79,19 +78,22 @@ char* readConfigFilePath(const char* object, const char* tag)
 
 void printConfigFilesPaths()
 {
-    auto print = [](u32 feature, const char* path, const char* set, const char* notSet) {
+    constexpr AaFeaturePrint rad{aaRadKey("AaConfigRad")}, tag{aaRadKey("AaConfigTag")};
+    auto tell = [](AaFeaturePrint print, const char* path, const char* set, const char* notSet) {
         if (path && path[0])
-            AaSysLogPrintE(INF, feature, "%s: %s: %s", "printConfigFilesPaths", set, path);
+            print.inf("%s: %s: %s", "printConfigFilesPaths", set, path);
         else
-            AaSysLogPrintE(INF, feature, "%s: %s not set", "printConfigFilesPaths", notSet);
+            print.inf("%s: %s not set", "printConfigFilesPaths", notSet);
     };
-    auto same = [&](u32 feature, const char* path, const char* text) { print(feature, path, text, text); };
-    same(aaFeatureRad, confFilePath, "R&D flags configuration file path");
-    same(aaFeatureRad, oneConfFilePath, "R&D flags one shot configuration file path");
-    same(aaFeatureRad, localConfFilePath, "R&D flags local configuration file path");
-    same(aaFeatureRad, localOneConfFilePath, "R&D flags local one shot configuration file path");
-    print(aaFeatureTag, pcfFilePath, "pcf configuration file path", "pcf file path");
-    same(aaFeatureTag, osPcfFilePath, "pcf configuration file os path");
+    auto same = [&](AaFeaturePrint print, const char* path, const char* text) {
+        tell(print, path, text, text);
+    };
+    same(rad, confFilePath, "R&D flags configuration file path");
+    same(rad, oneConfFilePath, "R&D flags one shot configuration file path");
+    same(rad, localConfFilePath, "R&D flags local configuration file path");
+    same(rad, localOneConfFilePath, "R&D flags local one shot configuration file path");
+    tell(tag, pcfFilePath, "pcf configuration file path", "pcf file path");
+    same(tag, osPcfFilePath, "pcf configuration file os path");
 }
 
 void createPcfRwLock()
@@ -100,14 +102,14 @@ void createPcfRwLock()
     if (pcfFileRwLock)
         initPcfRwLock(pcfFileRwLock);
     else
-        AaSysLogPrintE(ERR, aaFeatureConfig, "%s: OpenAndMapShmObj failed", "openSharedRwLock");
+        print.err("%s: OpenAndMapShmObj failed", "openSharedRwLock");
 }
 
 void openPcfRwLock()
 {
     pcfFileRwLock = static_cast<pthread_rwlock_t*>(OpenAndMapShmObj(pcfLockObject, pcfLockObjectSize));
     if (!pcfFileRwLock)
-        AaSysLogPrintE(ERR, aaFeatureConfig, "%s: OpenAndMapShmObj failed", "openSharedRwLock");
+        print.err("%s: OpenAndMapShmObj failed", "openSharedRwLock");
 }
 
 void removeSharedPaths()

@@ -1,13 +1,13 @@
 // The configuration service's place in the start and stop of a process, and the readiness semaphores.
 #include "AaConfig.h"
 #include "AaConfigFiles.h"
-#include "AaConfigPrint.h"
 #include "AaConfigRad.h"
 #include "AaConfigSvcRegistry.h"
 #include "AaConfigTag.h"
 #include "AaConfigTagFiles.h"
 #include "AaPro.h"
 #include "AaSem.h"
+#include "Print.h"
 #include "SharedPaths.h"
 #include <cstring>
 #include <string_view>
@@ -49,8 +49,7 @@ u32 AaConfigTagDataIsValid(const char* name, const void* value, u32 length)
 {
     if (name && value && length)
         return 1;
-    AaSysLogPrintE(ERR, aaFeatureConfig, "%s: Invalid config tag arguments: name=%p value=%p length=%d",
-                   __func__, name, value, length);
+    print.err("%s: Invalid config tag arguments: name=%p value=%p length=%d", __func__, name, value, length);
     return 0;
 }
 
@@ -67,12 +66,12 @@ void AaConfigTagListener(const char* name, const void* value, u32 length)
             AaSemPost(*ready.semaphore);
         return;
     }
-    AaSysLogPrintE(WRN, aaFeatureConfig, "%s: Unknown tag name received from AaConfig %s", __func__, name);
+    print.wrn("%s: Unknown tag name received from AaConfig %s", __func__, name);
 }
 
 u32 AaConfigCeStartup(void)
 {
-    AaSysLogPrintE(INF, aaFeatureConfig, "%s: ", __func__);
+    print.inf("%s: ", __func__);
     for (const SharedPath& shared : sharedPaths)
         *shared.path = initConfigFilePath(shared.object, shared.tag, shared.ceDefault);
     printConfigFilesPaths();
@@ -87,7 +86,7 @@ u32 AaConfigEeStartup(u32 maxRadDomainCount)
 {
     char eeName[AAPRO_EE_NAME_LENGTH] = "";
     AaProEeGetNameCurrent(eeName, sizeof eeName);
-    AaSysLogPrintE(INF, aaFeatureConfig, "%s: eeName = '%s'", __func__, eeName);
+    print.inf("%s: eeName = '%s'", __func__, eeName);
     createReadinessSemaphores();
     AaConfigRadSetMaxDomainCount(maxRadDomainCount);
     AaConfigRadEeStartup();

@@ -2,13 +2,13 @@
 // once, as soon as its path and its volume are there. A one-shot file is first moved aside by the CE, so that
 // its values hold for one start.
 #include "AaConfig.h"
-#include "AaConfigPrint.h"
 #include "AaConfigRadFiles.h"
 #include "AaConfigRadInternal.h"
 #include "AaConfigTag.h"
 #include "AaConfigTagLock.h"
 #include "AaStartup.h"
 #include "AaSysTime.h"
+#include "Print.h"
 #include <atomic>
 #include <cstring>
 #include <string>
@@ -58,10 +58,9 @@ void readOnce(ParameterFile& file)
 void moveAside(const char* function, const char* path, const std::string& temporary)
 {
     if (AaFileExists(temporary.c_str()) && AaFileRemove(temporary.c_str()) == EAaFileRet_Ok)
-        AaSysLogPrintE(INF, aaFeatureRad, "%s: Configuration file '%s' removed", function, temporary.c_str());
+        print.inf("%s: Configuration file '%s' removed", function, temporary.c_str());
     if (AaFileExists(path) && AaFileRename(path, temporary.c_str()) == EAaFileRet_Ok)
-        AaSysLogPrintE(INF, aaFeatureRad, "%s: Configuration file '%s' renamed to '%s'", function, path,
-                       temporary.c_str());
+        print.inf("%s: Configuration file '%s' renamed to '%s'", function, path, temporary.c_str());
 }
 
 void readOneShot(const char* function, ParameterFile& file, bool mayMove)
@@ -84,7 +83,7 @@ bool ownsGlobalFiles(const char* function)
     if (AaConfigTagGetU32("qox.service.aasystime.master", &isTimeMaster) == EAaConfigRet_Ok &&
         isTimeMaster == 1)
         return true;
-    AaSysLogPrintE(DBG, aaFeatureRad, "%s: no write access on UBX /rom volume", function);
+    print.dbg("%s: no write access on UBX /rom volume", function);
     return false;
 }
 
@@ -97,9 +96,8 @@ void waitFor(const char* function, const ParameterFile& file)
             return;
         AaSysTimeSleep(1, EAaSysTimeScale_Milliseconds);
     }
-    AaSysLogPrintE(WRN, aaFeatureRad,
-                   "%s: Maximum configuration file wait exceeded, continue without '%s' is read!", function,
-                   *file.path);
+    print.wrn("%s: Maximum configuration file wait exceeded, continue without '%s' is read!", function,
+              *file.path);
 }
 
 } // namespace
@@ -117,25 +115,23 @@ void AaConfigRadCheckParamsForSwConfig(void)
 void AaConfigRadConfigListener(const char* name, const void* value, u32 length)
 {
     if (!name || !value || length == 0) {
-        AaSysLogPrintE(ERR, aaFeatureRad,
-                       "%s: Invalid parameter detected (one of the following name=%p value=%p length=%u)",
-                       __func__, name, value, length);
+        print.err("%s: Invalid parameter detected (one of the following name=%p value=%p length=%u)",
+                  __func__, name, value, length);
         return;
     }
     const std::string_view tag(name);
     for (const ParameterFile* file : {&global, &globalOneShot, &local, &localOneShot})
         if (tag == file->tag) {
-            AaSysLogPrintE(INF, aaFeatureRad, "%s: %s = %s Configuration acquired", __func__, name,
-                           *file->path ? *file->path : "");
+            print.inf("%s: %s = %s Configuration acquired", __func__, name, *file->path ? *file->path : "");
             return AaConfigRadCheckParamsForSwConfig();
         }
     if (tag != persistentOnlineTag && tag != tempOnlineTag) {
-        AaSysLogPrintE(WRN, aaFeatureRad, "%s: Unknown tag %s received from AaConfig", __func__, name);
+        print.wrn("%s: Unknown tag %s received from AaConfig", __func__, name);
         return;
     }
     u32 online = 0;
     std::memcpy(&online, value, std::min<size_t>(length, sizeof online));
-    AaSysLogPrintE(INF, aaFeatureRad, "%s: %s = %u Configuration acquired", __func__, name, online);
+    print.inf("%s: %s = %u Configuration acquired", __func__, name, online);
     (tag == tempOnlineTag ? tempOnline : persistentOnline) = true;
     AaConfigRadCheckParamsForSwConfig();
 }

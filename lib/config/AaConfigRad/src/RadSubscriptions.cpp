@@ -1,9 +1,9 @@
 // SysCom addresses that are told about changed values and updated domains, in the order in which they first
 // subscribed.
-#include "AaConfigPrint.h"
 #include "AaConfigRadInternal.h"
 #include "AaPro.h"
 #include "AaSysCom.h"
+#include "Print.h"
 #include <algorithm>
 #include <new>
 #include <vector>
@@ -70,21 +70,19 @@ void sendNotif(u32 tag, u32 value, TAaSysComSicad address)
 {
     void* message = AaSysComMsgCreate(AACONFIG_RAD_CHANGE_NOTIF_MSG, 2 * sizeof(u32), address);
     if (!message) {
-        AaSysLogPrintE(ERR, aaFeatureRadSlave,
-                       "%s: Could not send AACONFIG_RAD_CHANGE_NOTIF_MSG for tag %u to SICAD 0x%08X",
+        slavePrint.err("%s: Could not send AACONFIG_RAD_CHANGE_NOTIF_MSG for tag %u to SICAD 0x%08X",
                        __func__, tag, address);
         return;
     }
     auto* payload = static_cast<u32*>(AaSysComMsgGetPayload(message));
     if (!payload) {
-        AaSysLogPrintE(ERR, aaFeatureRadSlave, "%s: payload is NULL", __func__);
+        slavePrint.err("%s: payload is NULL", __func__);
         AaSysComMsgDestroy(&message);
         return;
     }
     payload[0] = tag;
     payload[1] = value;
-    AaSysLogPrintE(INF, aaFeatureRadSlave,
-                   "%s: AACONFIG_RAD_CHANGE_NOTIF_MSG for tag 0x%x, value 0x%x to SICAD 0x%08X", __func__,
+    slavePrint.inf("%s: AACONFIG_RAD_CHANGE_NOTIF_MSG for tag 0x%x, value 0x%x to SICAD 0x%08X", __func__,
                    tag, value, address);
     AaSysComMsgSendS(&message, sender());
 }
@@ -94,8 +92,7 @@ void sendUpdateNotif(u32 domain, TAaSysComSicad address)
     void* message = AaSysComMsgCreate(AACONFIG_RAD_UPDATE_NOTIF_MSG, sizeof(u32), address);
     auto* payload = message ? static_cast<u32*>(AaSysComMsgGetPayload(message)) : nullptr;
     if (!payload) {
-        AaSysLogPrintE(ERR, aaFeatureRadSlave,
-                       "%s: notifHandle is NULL, could not send AACONFIG_RAD_UPDATE_NOTIF_MSG for domain %u "
+        slavePrint.err("%s: notifHandle is NULL, could not send AACONFIG_RAD_UPDATE_NOTIF_MSG for domain %u "
                        "to SICAD 0x%08X",
                        __func__, domain, address);
         if (message)
@@ -103,8 +100,8 @@ void sendUpdateNotif(u32 domain, TAaSysComSicad address)
         return;
     }
     payload[0] = domain;
-    AaSysLogPrintE(INF, aaFeatureRadSlave, "%s: AACONFIG_RAD_UPDATE_NOTIF_MSG for domain %u to SICAD 0x%08X",
-                   __func__, domain, address);
+    slavePrint.inf("%s: AACONFIG_RAD_UPDATE_NOTIF_MSG for domain %u to SICAD 0x%08X", __func__, domain,
+                   address);
     AaSysComMsgSendS(&message, sender());
 }
 
@@ -121,20 +118,17 @@ EAaConfigRet AaConfigRadSubscribeNotifs(u32 tag, u32 address)
 {
     char euName[AAPRO_EU_NAME_LENGTH] = "";
     AaProEuGetNameCurrent(euName, sizeof euName);
-    AaSysLogPrintE(DBG, aaFeatureRad, "%s: subscribe tag = 0x%08x, address = 0x%08x, euName = %s", __func__,
-                   tag, address, euName);
+    print.dbg("%s: subscribe tag = 0x%08x, address = 0x%08x, euName = %s", __func__, tag, address, euName);
     AaConfigRadLock lock(AaConfigRadSubscriberMutex);
     if (!subscribers) {
-        AaSysLogPrintE(ERR, aaFeatureRad,
-                       "%s: subscription failed (no subscriber list) for tag 0x%08x, sic 0x%08x", __func__,
-                       tag, address);
+        print.err("%s: subscription failed (no subscriber list) for tag 0x%08x, sic 0x%08x", __func__, tag,
+                  address);
         return EAaConfigRet_NoMemory;
     }
     try {
         add(&Subscriber::tags, tag, address);
     } catch (const std::bad_alloc&) {
-        AaSysLogPrintE(ERR, aaFeatureRad, "%s: subscription failed (No Memory) for tag 0x%08x, sic 0x%08x",
-                       __func__, tag, address);
+        print.err("%s: subscription failed (No Memory) for tag 0x%08x, sic 0x%08x", __func__, tag, address);
         return EAaConfigRet_NoMemory;
     }
     return EAaConfigRet_Ok;
@@ -142,25 +136,23 @@ EAaConfigRet AaConfigRadSubscribeNotifs(u32 tag, u32 address)
 
 void AaConfigRadUnSubscribeNotifs(u32 tag, u32 address)
 {
-    AaSysLogPrintE(DBG, aaFeatureRad, "%s: unsubscribe tag 0x%x, address 0x%x", __func__, tag, address);
+    print.dbg("%s: unsubscribe tag 0x%x, address 0x%x", __func__, tag, address);
     remove(&Subscriber::tags, tag, address);
 }
 
 EAaConfigRet AaConfigRadSubscribeDomainUpdate(u32 domain, u32 address)
 {
-    AaSysLogPrintE(INF, aaFeatureRad, "%s: subscribe domain %u, address 0x%x", __func__, domain, address);
+    print.inf("%s: subscribe domain %u, address 0x%x", __func__, domain, address);
     AaConfigRadLock lock(AaConfigRadSubscriberMutex);
     if (!subscribers) {
-        AaSysLogPrintE(ERR, aaFeatureRad,
-                       "%s: subscription failed (no subscriber list) for domain %u, sic 0x%08x", __func__,
-                       domain, address);
+        print.err("%s: subscription failed (no subscriber list) for domain %u, sic 0x%08x", __func__, domain,
+                  address);
         return EAaConfigRet_NoMemory;
     }
     try {
         add(&Subscriber::domains, domain, address);
     } catch (const std::bad_alloc&) {
-        AaSysLogPrintE(ERR, aaFeatureRad, "%s: subscription failed (No Memory) for domain %u, sic 0x%08x",
-                       __func__, domain, address);
+        print.err("%s: subscription failed (No Memory) for domain %u, sic 0x%08x", __func__, domain, address);
         return EAaConfigRet_NoMemory;
     }
     return EAaConfigRet_Ok;
@@ -168,7 +160,7 @@ EAaConfigRet AaConfigRadSubscribeDomainUpdate(u32 domain, u32 address)
 
 void AaConfigRadUnSubscribeDomainUpdate(u32 domain, u32 address)
 {
-    AaSysLogPrintE(INF, aaFeatureRad, "%s: unsubscribe domain %u, address 0x%x", __func__, domain, address);
+    print.inf("%s: unsubscribe domain %u, address 0x%x", __func__, domain, address);
     remove(&Subscriber::domains, domain, address);
 }
 
@@ -184,7 +176,7 @@ void AaConfigRadNotifSubscribersTagValue(u32 tag, u32 value)
 void AaConfigRadNotifUpdateSubscribers(u32 domain)
 {
     AaConfigRadLock lock(AaConfigRadSubscriberMutex);
-    AaSysLogPrintE(DBG, aaFeatureRadSlave, "%s: domain %u", __func__, domain);
+    slavePrint.dbg("%s: domain %u", __func__, domain);
     if (!subscribers)
         return;
     for (const Subscriber& subscriber : *subscribers)

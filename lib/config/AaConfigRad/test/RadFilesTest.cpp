@@ -1,8 +1,8 @@
-#include "ConfigNode.h"
 #include "AaConfig.h"
 #include "AaConfigRadFiles.h"
 #include "AaConfigTag.h"
 #include "AaMem.h"
+#include "ConfigNode.h"
 #include <gtest/gtest.h>
 #include <thread>
 

@@ -1,5 +1,5 @@
 #include "EarlyTagTable.h"
-#include "TagLog.h"
+#include "Print.h"
 #include <cstdio>
 #include <cstring>
 
@@ -57,11 +57,10 @@ EAaConfigRet EarlyTagTable::remove(const char* name)
 EAaConfigRet EarlyTagTable::observe(const char* name, TAaConfigTagObserver callback, TagStore::Kind kind)
 {
     constexpr const char* function = "AaConfigTagAddObserverToEarlyTagTable";
-    AaSysLogPrintE(INF, aaFeatureTag, "%s:  Add '%s' tag observer to early table", function, name);
+    print.inf("%s:  Add '%s' tag observer to early table", function, name);
     EarlyTag* tag = findOrAdd(name);
     if (!tag) {
-        AaSysLogPrintE(WRN, aaFeatureTag, "%s: Early Config Table is full, tag '%s' cannot be registered !!!",
-                       function, name);
+        print.wrn("%s: Early Config Table is full, tag '%s' cannot be registered !!!", function, name);
         return EAaConfigRet_NoMemory;
     }
     for (EarlyTag::Observer& observer : tag->observers)
@@ -69,8 +68,7 @@ EAaConfigRet EarlyTagTable::observe(const char* name, TAaConfigTagObserver callb
             observer = {callback, kind};
             return EAaConfigRet_Ok;
         }
-    AaSysLogPrintE(WRN, aaFeatureTag, "%s: No empty field for observer, tag '%s' cannot be registered !!!",
-                   function, name);
+    print.wrn("%s: No empty field for observer, tag '%s' cannot be registered !!!", function, name);
     return EAaConfigRet_NoMemory;
 }
 

@@ -1,15 +1,15 @@
 // Persistent tags: the public tag first, then the file. What the file could not give back is refused before
 // both.
+#include "Print.h"
 #include "TagApi.h"
 #include "TagFile.h"
-#include "TagLog.h"
 #include <cstring>
 
 EAaConfigRet AaConfigTagPersistentSetU16(const char* name, u16 value)
 {
     if (!aaTagNameIsValid(name) || !aaTagNameCanBeWritten(name))
         return EAaConfigRet_InvalidParameter;
-    AaSysLogPrintE(INF, aaFeatureTag, "%s: name = '%s', value = 0x%04x", __func__, name, value);
+    print.inf("%s: name = '%s', value = 0x%04x", __func__, name, value);
     const EAaConfigRet result = AaConfigTagPublicSetU16(name, value);
     return result ? result : aaPersistentTagSet(name, &value, EAaConfigTagType_U16);
 }
@@ -18,7 +18,7 @@ EAaConfigRet AaConfigTagPersistentSetU32(const char* name, u32 value)
 {
     if (!aaTagNameIsValid(name) || !aaTagNameCanBeWritten(name))
         return EAaConfigRet_InvalidParameter;
-    AaSysLogPrintE(INF, aaFeatureTag, "%s: name = '%s', value = 0x%08x", __func__, name, value);
+    print.inf("%s: name = '%s', value = 0x%08x", __func__, name, value);
     const EAaConfigRet result = AaConfigTagPublicSetU32(name, value);
     return result ? result : aaPersistentTagSet(name, &value, EAaConfigTagType_U32);
 }
@@ -29,8 +29,7 @@ EAaConfigRet AaConfigTagPersistentSetString(const char* name, const char* value)
     if (!aaTagNameIsValid(name) || !aaTagValueIsValid(value, u32(length)) || !aaTagNameCanBeWritten(name) ||
         !aaTagTextCanBeWritten(value))
         return EAaConfigRet_InvalidParameter;
-    AaSysLogPrintE(INF, aaFeatureTag, "%s: name = '%s', value = '%s', length=%u", __func__, name, value,
-                   u32(length));
+    print.inf("%s: name = '%s', value = '%s', length=%u", __func__, name, value, u32(length));
     const EAaConfigRet result = AaConfigTagPublicSetString(name, value, u32(length));
     return result ? result : aaPersistentTagSet(name, value, EAaConfigTagType_String);
 }

@@ -2,8 +2,8 @@
 // node.
 #include "AaConfigTagMessages.h"
 #include "AaSysCom.h"
+#include "Print.h"
 #include "PublicTags.h"
-#include "TagLog.h"
 #include "TagStore.h"
 #include <cstring>
 
@@ -23,9 +23,8 @@ static void* AaConfigTagPeparePublicSetNotif(const char* name, const void* value
                                              u32 receiver)
 {
     if (!name || !value || !length || !type || !receiver) {
-        AaSysLogPrintE(ERR, aaFeatureTag,
-                       "%s: Invalid argument, name: %p, value: %p, length: %d, type: %d, destSicad: 0x%08X",
-                       __func__, name, value, length, type, receiver);
+        print.err("%s: Invalid argument, name: %p, value: %p, length: %d, type: %d, destSicad: 0x%08X",
+                  __func__, name, value, length, type, receiver);
         return nullptr;
     }
     void* message =
@@ -37,7 +36,7 @@ static void* AaConfigTagPeparePublicSetNotif(const char* name, const void* value
         notif->type = type;
         std::memcpy(notif->value, value, length);
     } else if (message) {
-        AaSysLogPrintE(ERR, aaFeatureTag, "%s: AaSysComMsgGetPayload failed", __func__);
+        print.err("%s: AaSysComMsgGetPayload failed", __func__);
         AaSysComMsgDestroy(&message);
     }
     return message;
@@ -46,8 +45,7 @@ static void* AaConfigTagPeparePublicSetNotif(const char* name, const void* value
 static void* AaConfigTagPreparePublicDeleteNotif(const char* name, u32 receiver)
 {
     if (!name || !receiver) {
-        AaSysLogPrintE(ERR, aaFeatureTag, "%s: Invalid argument, name: %p, destSicad: 0x%08X", __func__, name,
-                       receiver);
+        print.err("%s: Invalid argument, name: %p, destSicad: 0x%08X", __func__, name, receiver);
         return nullptr;
     }
     void* message = AaSysComMsgCreate(AACONFIG_TAG_PUBLIC_DELETE_NOTIF_MSG, AACONFIG_TAG_NAME_SIZE, receiver);
@@ -55,7 +53,7 @@ static void* AaConfigTagPreparePublicDeleteNotif(const char* name, u32 receiver)
     if (payload) {
         putName(payload, name);
     } else if (message) {
-        AaSysLogPrintE(ERR, aaFeatureTag, "%s: AaSysComMsgGetPayload failed", __func__);
+        print.err("%s: AaSysComMsgGetPayload failed", __func__);
         AaSysComMsgDestroy(&message);
     }
     return message;
@@ -71,16 +69,15 @@ bool aaSendPublicSet(const char* name, const void* value, u32 length, u32 type, 
 {
     constexpr const char* function = "AaConfigTagSendPublicSetNotif";
     if (!sender) {
-        AaSysLogPrintE(ERR, aaFeatureTag, "%s: Invalid senderSicad 0x%08x", function, sender);
+        print.err("%s: Invalid senderSicad 0x%08x", function, sender);
         return false;
     }
     void* message = aaConfigTagPeparePublicSetNotif(name, value, length, type, receiver);
     if (!message) {
-        AaSysLogPrintE(ERR, aaFeatureTag, "%s: AACONFIG_TAG_PUBLIC_SET_NOTIF_MSG could not be created",
-                       function);
+        print.err("%s: AACONFIG_TAG_PUBLIC_SET_NOTIF_MSG could not be created", function);
         return false;
     }
-    AaSysLogPrintE(DBG, aaFeatureTag, "%s: send %s to 0x%08x", function, name, receiver);
+    print.dbg("%s: send %s to 0x%08x", function, name, receiver);
     AaSysComMsgSendS(&message, sender);
     return true;
 }
@@ -89,16 +86,15 @@ bool aaSendPublicDelete(const char* name, u32 receiver, u32 sender)
 {
     constexpr const char* function = "AaConfigTagSendPublicDeleteNotif";
     if (!sender) {
-        AaSysLogPrintE(ERR, aaFeatureTag, "%s: Invalid senderSicad 0x%08x", function, sender);
+        print.err("%s: Invalid senderSicad 0x%08x", function, sender);
         return false;
     }
     void* message = aaConfigTagPreparePublicDeleteNotif(name, receiver);
     if (!message) {
-        AaSysLogPrintE(ERR, aaFeatureTag, "%s: AACONFIG_TAG_PUBLIC_DELETE_NOTIF_MSG could not be created",
-                       function);
+        print.err("%s: AACONFIG_TAG_PUBLIC_DELETE_NOTIF_MSG could not be created", function);
         return false;
     }
-    AaSysLogPrintE(DBG, aaFeatureTag, "%s: send %s to 0x%08x", function, name, receiver);
+    print.dbg("%s: send %s to 0x%08x", function, name, receiver);
     AaSysComMsgSendS(&message, sender);
     return true;
 }

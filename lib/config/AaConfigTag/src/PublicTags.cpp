@@ -2,8 +2,8 @@
 #include "AaClock.h"
 #include "AaConfigTagLock.h"
 #include "EarlyTagTable.h"
+#include "Print.h"
 #include "TagApi.h"
-#include "TagLog.h"
 #include <cstring>
 #include <new>
 
@@ -76,8 +76,8 @@ EAaConfigRet AaConfigTagPublicSetU32(const char* name, u32 value)
 {
     if (!aaTagNameIsValid(name))
         return EAaConfigRet_InvalidParameter;
-    AaSysLogPrintE(INF, aaFeatureTag, "%s: name = '%s', value = 0x%08x, cpId = 0x%04x", __func__, name, value,
-                   aaTagThreadSicad() & 0xFFFF);
+    print.inf("%s: name = '%s', value = 0x%08x, cpId = 0x%04x", __func__, name, value,
+              aaTagThreadSicad() & 0xFFFF);
     return setPublic(name, &value, sizeof value, EAaConfigTagType_U32);
 }
 
@@ -85,8 +85,8 @@ EAaConfigRet AaConfigTagPublicSetU16(const char* name, u16 value)
 {
     if (!aaTagNameIsValid(name))
         return EAaConfigRet_InvalidParameter;
-    AaSysLogPrintE(INF, aaFeatureTag, "%s: name = '%s', value = 0x%04x, cpId = 0x%04x", __func__, name, value,
-                   aaTagThreadSicad() & 0xFFFF);
+    print.inf("%s: name = '%s', value = 0x%04x, cpId = 0x%04x", __func__, name, value,
+              aaTagThreadSicad() & 0xFFFF);
     return setPublic(name, &value, sizeof value, EAaConfigTagType_U16);
 }
 
@@ -94,8 +94,8 @@ EAaConfigRet AaConfigTagPublicSetString(const char* name, const char* value, u32
 {
     if (!aaTagNameIsValid(name) || !aaTagValueIsValid(value, length))
         return EAaConfigRet_InvalidParameter;
-    AaSysLogPrintE(INF, aaFeatureTag, "%s: name = '%s', value = '%.*s', length = %u, cpId = 0x%04x", __func__,
-                   name, int(length), value, length, aaTagThreadSicad() & 0xFFFF);
+    print.inf("%s: name = '%s', value = '%.*s', length = %u, cpId = 0x%04x", __func__, name, int(length),
+              value, length, aaTagThreadSicad() & 0xFFFF);
     return setPublic(name, value, length, EAaConfigTagType_String);
 }
 
@@ -103,7 +103,7 @@ EAaConfigRet AaConfigTagPublicSet(const char* name, const void* value, u32 lengt
 {
     if (!aaTagNameIsValid(name) || !aaTagValueIsValid(value, length))
         return EAaConfigRet_InvalidParameter;
-    aaConfigTagLogData(__func__, INF, name, value, length, EAaConfigTagType_Any);
+    aaConfigTagLogData(__func__, Inf, name, value, length, EAaConfigTagType_Any);
     return setPublic(name, value, length, EAaConfigTagType_Any);
 }
 
@@ -111,8 +111,7 @@ EAaConfigRet AaConfigTagPublicDelete(const char* name)
 try {
     if (!aaTagNameIsValid(name))
         return EAaConfigRet_InvalidParameter;
-    AaSysLogPrintE(INF, aaFeatureTag, "%s: name = %s, cpId = 0x%04x", __func__, name,
-                   aaTagThreadSicad() & 0xFFFF);
+    print.inf("%s: name = %s, cpId = 0x%04x", __func__, name, aaTagThreadSicad() & 0xFFFF);
     if (aaUseEarlyTagTable)
         return AaConfigTagDelete(name);
     AaConfigTagLock lock;

@@ -1,7 +1,7 @@
 #include "Subscribers.h"
 #include "AaSysCom.h"
+#include "Print.h"
 #include "PublicTags.h"
-#include "TagLog.h"
 #include <algorithm>
 #include <vector>
 
@@ -31,7 +31,7 @@ Subscriber& addSubscriber(TAaSysComSicad address, u32 owner)
     auto known = std::find_if(subscribers.begin(), subscribers.end(),
                               [=](const Subscriber& s) { return s.address == address; });
     if (known == subscribers.end()) {
-        AaSysLogPrintE(DBG, aaFeatureTag, "%s: add 0x%08x", "AaConfigTagPublicTagsSubscriberAdd", address);
+        print.dbg("%s: add 0x%08x", "AaConfigTagPublicTagsSubscriberAdd", address);
         known = subscribers.insert(known, {address, owner});
     } else if (owner == 0 || owner != known->owner) {
         *known = {address, owner}; // a new process may have the address of an old one
@@ -45,8 +45,7 @@ void removeSubscribers(Condition&& isMeant)
     std::erase_if(subscribers, [&](const Subscriber& s) {
         if (!isMeant(s))
             return false;
-        AaSysLogPrintE(DBG, aaFeatureTag, "%s: sicad 0x%08x removed from list",
-                       "AaCofnigTagPublicTagsSubscriberRemove", s.address);
+        print.dbg("%s: sicad 0x%08x removed from list", "AaCofnigTagPublicTagsSubscriberRemove", s.address);
         return true;
     });
 }
@@ -67,11 +66,11 @@ void forward(const char* function, void* message, const char* tagName, bool isDe
             continue;
         void* copy = AaSysComMsgCreateCopyTo(message, subscriber.address);
         if (!copy) {
-            AaSysLogPrintE(ERR, aaFeatureTag, "%s: AACONFIG_TAG_PUBLIC_%s_NOTIF_MSG could not be created !",
-                           function, isDelete ? "DELETE" : "SET");
+            print.err("%s: AACONFIG_TAG_PUBLIC_%s_NOTIF_MSG could not be created !", function,
+                      isDelete ? "DELETE" : "SET");
             return;
         }
-        AaSysLogPrintE(DBG, aaFeatureTag, "%s: send %s to 0x%08x", function, tagName, subscriber.address);
+        print.dbg("%s: send %s to 0x%08x", function, tagName, subscriber.address);
         AaSysComMsgSend(&copy);
     }
 }

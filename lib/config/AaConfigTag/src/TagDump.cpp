@@ -1,13 +1,13 @@
 #include "AaGpuHelpers.h"
 #include "AaShell.h"
-#include "TagLog.h"
+#include "Print.h"
 #include "TagStore.h"
 #include <string>
 #include <vector>
 
 void AaConfigTagDumpTree(u32 toShell)
 {
-    AaSysLogPrintE(INF, aaFeatureTag, "%s: Attribute tag dump: name, (data length)[data hexdump]", __func__);
+    print.inf("%s: Attribute tag dump: name, (data length)[data hexdump]", __func__);
     struct Line {
         std::string name, text;
         u32 length;
@@ -22,8 +22,8 @@ void AaConfigTagDumpTree(u32 toShell)
         lines.push_back({name, text, u32(value.size())});
     });
     for (const Line& line : lines) {
-        AaSysLogPrintE(INF, aaFeatureTag, "%s: %s, (%u)[%s]", "AaConfigTagDumpTreeElement", line.name.c_str(),
-                       line.length, line.text.c_str());
+        print.inf("%s: %s, (%u)[%s]", "AaConfigTagDumpTreeElement", line.name.c_str(), line.length,
+                  line.text.c_str());
         if (toShell)
             AaShellPrint("%s, (%u)[%s]\r\n", line.name.c_str(), line.length, line.text.c_str());
     }

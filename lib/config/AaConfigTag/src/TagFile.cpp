@@ -4,8 +4,8 @@
 #include "AaFile.h"
 #include "AaStartup.h"
 #include "EarlyTagTable.h"
+#include "Print.h"
 #include "TagApi.h"
-#include "TagLog.h"
 #include "TagXml.h"
 #include <algorithm>
 #include <cctype>
@@ -22,13 +22,13 @@ int readFileData(const char* path, std::string& text)
 {
     const std::string_view name(path);
     if (!aaUseEarlyTagTable && !name.starts_with("/tmp") && !name.starts_with("/opt")) {
-        AaSysLogPrintE(DBG, aaFeatureTag, "%s: AaFileOpen(%s)", __func__, path);
+        print.dbg("%s: AaFileOpen(%s)", __func__, path);
         const std::string native = aaConfigNativePath(path);
         if (!native.empty())
             if (const int error = aaSafeFileRead(native, text); error != ENOENT)
                 return error;
     }
-    AaSysLogPrintE(DBG, aaFeatureTag, "%s: fopen(%s)", __func__, path);
+    print.dbg("%s: fopen(%s)", __func__, path);
     return aaSafeFileRead(path, text);
 }
 
@@ -37,11 +37,11 @@ bool parseTagData(const TagElement& element, SAaConfigTagData& tag)
 {
     if (element.text.size() >= AACONFIG_TAG_VALUE_SIZE ||
         (element.text.empty() && element.type != "string")) {
-        AaSysLogPrintE(WRN, aaFeatureTag, "%s: tag '%s' has invalid value attribute", __func__, tag.name);
+        print.wrn("%s: tag '%s' has invalid value attribute", __func__, tag.name);
         return false;
     }
     if (!element.type) {
-        AaSysLogPrintE(WRN, aaFeatureTag, "%s: tag %s has't type attribute", __func__, tag.name);
+        print.wrn("%s: tag %s has't type attribute", __func__, tag.name);
         return false;
     }
     const unsigned long number = std::strtoul(element.text.c_str(), nullptr, 0);
@@ -60,8 +60,7 @@ bool parseTagData(const TagElement& element, SAaConfigTagData& tag)
         tag.length = u32(element.text.size() + 1);
         std::memcpy(tag.value, element.text.c_str(), tag.length);
     } else {
-        AaSysLogPrintE(WRN, aaFeatureTag, "%s: tag '%s' has invalid type attribute: %u", __func__, tag.name,
-                       tag.type);
+        print.wrn("%s: tag '%s' has invalid type attribute: %u", __func__, tag.name, tag.type);
         return false;
     }
     return true;
@@ -70,7 +69,7 @@ bool parseTagData(const TagElement& element, SAaConfigTagData& tag)
 bool parseTagElement(const TagElement& element, SAaConfigTagData& tag)
 {
     if (!element.name || !aaTagNameIsValid(element.name->c_str())) {
-        AaSysLogPrintE(WRN, aaFeatureTag, "%s: tag element with invalid name attribute detected", __func__);
+        print.wrn("%s: tag element with invalid name attribute detected", __func__);
         return false;
     }
     std::strcpy(tag.name, element.name->c_str());
@@ -131,8 +130,7 @@ std::string tagLine(const SAaConfigTagData& tag)
 EAaConfigRet readPersistentTags(TagList& tags)
 {
     if (!pcfFilePath || !pcfFilePath[0]) {
-        AaSysLogPrintE(ERR, aaFeatureTag, "%s: Configuration file location not set.",
-                       "AaConfigTagReadTagsFromFile");
+        print.err("%s: Configuration file location not set.", "AaConfigTagReadTagsFromFile");
         return EAaConfigRet_Failure;
     }
     switch (aaTagFileParse(pcfFilePath, tags)) {
@@ -148,16 +146,15 @@ EAaConfigRet readPersistentTags(TagList& tags)
 EAaConfigRet writePersistentTags(const TagList& tags)
 {
     constexpr const char* function = "AaConfigTagWriteTagsToFile";
-    AaSysLogPrintE(DBG, aaFeatureTag, "%s: Writing to %s", function, pcfFilePath);
+    print.dbg("%s: Writing to %s", function, pcfFilePath);
     const bool exists = AaFileExists(pcfFilePath);
     if (!exists)
-        AaSysLogPrintE(INF, aaFeatureTag, "%s: File '%s' will be created", function, pcfFilePath);
+        print.inf("%s: File '%s' will be created", function, pcfFilePath);
     const std::string native = aaConfigNativePath(pcfFilePath);
     const int error =
         native.empty() ? ENOENT : aaSafeFileWrite(native, aaTagFileText(tags), aaConfigFileOwner());
     if (error) {
-        AaSysLogPrintE(ERR, aaFeatureTag, "%s: File '%s' cannot be written, errno = %d", function,
-                       pcfFilePath, error);
+        print.err("%s: File '%s' cannot be written, errno = %d", function, pcfFilePath, error);
         return EAaConfigRet_Failure;
     }
     return AaConfigSetFileOwnerAndPermissionIfNeeded(!exists, pcfFilePath) ? EAaConfigRet_Ok
@@ -187,12 +184,12 @@ void readFile(const char* path, Parse&& parse)
 {
     if (!path)
         return;
-    const auto severity = AaStartupGetStartupMode() == EAaStartupMode_Ce ? INF : DBG;
-    AaSysLogPrintE(severity, aaFeatureTag, "%s: %s started", "AaConfigTagReadFile", path);
+    const auto severity = AaStartupGetStartupMode() == EAaStartupMode_Ce ? Inf : Dbg;
+    print(severity, "%s: %s started", "AaConfigTagReadFile", path);
     TagList tags;
     parse(tags);
     applyTags(tags, severity);
-    AaSysLogPrintE(severity, aaFeatureTag, "%s: %s finished", "AaConfigTagReadFile", path);
+    print(severity, "%s: %s finished", "AaConfigTagReadFile", path);
 }
 
 } // namespace
@@ -203,19 +200,18 @@ TagFileState aaTagFileParse(const char* path, TagList& tags)
     std::string text;
     const int error = path && path[0] ? readFileData(path, text) : ENOENT;
     if (error || text.empty()) {
-        AaSysLogPrintE(INF, aaFeatureTag, "%s: file '%s' cannot be read", function, path ? path : "");
+        print.inf("%s: file '%s' cannot be read", function, path ? path : "");
         return error && error != ENOENT ? TagFileState::Unreadable : TagFileState::Missing;
     }
     std::vector<TagElement> elements;
     if (!aaTagXmlRead(text, elements)) {
-        AaSysLogPrintE(INF, aaFeatureTag, "%s: file '%s' cannot be parsed", function, path);
+        print.inf("%s: file '%s' cannot be parsed", function, path);
         return TagFileState::Unparsable;
     }
     for (const TagElement& element : elements) {
         SAaConfigTagData tag{};
         if (element.element != "tag")
-            AaSysLogPrintE(WRN, aaFeatureTag, "%s: '%s' is not tag element", function,
-                           element.element.c_str());
+            print.wrn("%s: '%s' is not tag element", function, element.element.c_str());
         else if (parseTagElement(element, tag))
             tags.push_back(tag);
     }
@@ -236,7 +232,7 @@ std::string aaTagFileText(const TagList& tags)
     std::string text = "<config>\n";
     for (const SAaConfigTagData& tag : tags) {
         const std::string line = tagLine(tag);
-        AaSysLogPrintE(DBG, aaFeatureTag, "%s: Writing line %s", "writeTagLine", line.c_str());
+        print.dbg("%s: Writing line %s", "writeTagLine", line.c_str());
         text += line;
     }
     return text + "</config>\n";

@@ -2,8 +2,8 @@
 #include "AaConfigTagMessages.h"
 #include "AaMem.h"
 #include "AaSysCom.h"
+#include "Print.h"
 #include "TagApi.h"
-#include "TagLog.h"
 #include "TagThread.h"
 #include <cstring>
 
@@ -21,14 +21,12 @@ bool isAnswerable(const char* function, const char* messageName, const void* mes
 {
     const u32 format = AaSysComMsgGetApf(message);
     if (format != 2 && format != 3) {
-        AaSysLogPrintE(ERR, aaFeatureTag, "%s: Invalid APF (%u) in 0x%04X message", "isApfValid", format,
-                       AaSysComMsgGetId(message));
-        AaSysLogPrintE(ERR, aaFeatureTag, "%s: Received %s_REQ_MSG with invalid APF", function, messageName);
+        print.err("%s: Invalid APF (%u) in 0x%04X message", "isApfValid", format, AaSysComMsgGetId(message));
+        print.err("%s: Received %s_REQ_MSG with invalid APF", function, messageName);
         return false;
     }
     if (size < smallest || size > largest) {
-        AaSysLogPrintE(ERR, aaFeatureTag, "%s: Received %s_REQ_MSG with invalid payload size: %zu", function,
-                       messageName, size);
+        print.err("%s: Received %s_REQ_MSG with invalid payload size: %zu", function, messageName, size);
         return false;
     }
     return true;
@@ -41,12 +39,12 @@ Response* createReply(const char* function, const char* messageName, u16 id, con
 {
     reply = AaSysComMsgCreateInitializedReply(id, sizeof(Response), request);
     if (!reply) {
-        AaSysLogPrintE(ERR, aaFeatureTag, "%s: Could not create %s_RESP_MSG", function, messageName);
+        print.err("%s: Could not create %s_RESP_MSG", function, messageName);
         return nullptr;
     }
     auto* response = static_cast<Response*>(AaSysComMsgGetPayload(reply));
     if (!response) {
-        AaSysLogPrintE(ERR, aaFeatureTag, "%s: Could not get %s_RESP_MSG payload", function, messageName);
+        print.err("%s: Could not get %s_RESP_MSG payload", function, messageName);
         AaSysComMsgDestroy(&reply);
     }
     return response;
@@ -54,8 +52,7 @@ Response* createReply(const char* function, const char* messageName, u16 id, con
 
 EAaConfigRet invalidSize(const char* function, const SAaConfigTagData& tag)
 {
-    AaSysLogPrintE(ERR, aaFeatureTag, "%s: Invalid value size (%u) for %s tag", function, tag.length,
-                   tag.name);
+    print.err("%s: Invalid value size (%u) for %s tag", function, tag.length, tag.name);
     return EAaConfigRet_InvalidParameter;
 }
 
@@ -71,9 +68,8 @@ EAaConfigRet getCopied(const char* function, SAaConfigTagData& tag)
     if (isValid)
         std::memcpy(tag.value, value, tag.length);
     else
-        AaSysLogPrintE(ERR, aaFeatureTag, "%s: Received invalid value (%p) or size (%u) from %s for %s tag",
-                       function, value, tag.length, isText ? "AaConfigTagGetString" : "AaConfigTagGet",
-                       tag.name);
+        print.err("%s: Received invalid value (%p) or size (%u) from %s for %s tag", function, value,
+                  tag.length, isText ? "AaConfigTagGetString" : "AaConfigTagGet", tag.name);
     AaMemUnRef(&value);
     return isValid ? EAaConfigRet_Ok : EAaConfigRet_Failure;
 }
@@ -102,8 +98,7 @@ EAaConfigRet getTag(const char* function, SAaConfigTagData& tag)
     case EAaConfigTagType_Any:
         return getCopied(function, tag);
     default:
-        AaSysLogPrintE(ERR, aaFeatureTag, "%s: Received invalid type in AACONFIG_TAG_GET_REQ_MSG for %s tag",
-                       function, tag.name);
+        print.err("%s: Received invalid type in AACONFIG_TAG_GET_REQ_MSG for %s tag", function, tag.name);
         tag.length = 0;
         return EAaConfigRet_InvalidParameter;
     }
@@ -125,8 +120,7 @@ Setter<T> choose(const char* function, u32 mode, const char* name, Setter<T> set
     case EAaConfigTagMode_Persistent:
         return setPersistent;
     default:
-        AaSysLogPrintE(ERR, aaFeatureTag, "%s: Received invalid mode in AACONFIG_TAG_SET_REQ_MSG for %s tag",
-                       function, name);
+        print.err("%s: Received invalid mode in AACONFIG_TAG_SET_REQ_MSG for %s tag", function, name);
         return nullptr;
     }
 }
@@ -160,8 +154,7 @@ EAaConfigRet setAny(const char* function, u32 mode, const SAaConfigTagData& tag)
         return AaConfigTagSet(tag.name, tag.value, tag.length);
     if (mode == EAaConfigTagMode_Public)
         return AaConfigTagPublicSet(tag.name, tag.value, tag.length);
-    AaSysLogPrintE(
-        ERR, aaFeatureTag,
+    print.err(
         mode == EAaConfigTagMode_Persistent
             ? "%s: Received unsupported any type of persistent tag in AACONFIG_TAG_SET_REQ_MSG for %s tag"
             : "%s: Received invalid mode in AACONFIG_TAG_SET_REQ_MSG for %s tag",
@@ -173,8 +166,7 @@ EAaConfigRet setAny(const char* function, u32 mode, const SAaConfigTagData& tag)
 EAaConfigRet setTag(const char* function, u32 mode, const SAaConfigTagData& tag, size_t carried)
 {
     if (tag.type == EAaConfigTagType_Invalid) {
-        AaSysLogPrintE(ERR, aaFeatureTag, "%s: Received invalid type in AACONFIG_TAG_SET_REQ_MSG for %s tag",
-                       function, tag.name);
+        print.err("%s: Received invalid type in AACONFIG_TAG_SET_REQ_MSG for %s tag", function, tag.name);
         return EAaConfigRet_InvalidParameter;
     }
     if (tag.length == 0 || tag.length > carried)
@@ -203,8 +195,7 @@ EAaConfigRet deleteTag(const char* function, u32 mode, const char* name)
     case EAaConfigTagMode_Persistent:
         return AaConfigTagPersistentDelete(name);
     default:
-        AaSysLogPrintE(ERR, aaFeatureTag,
-                       "%s: Received invalid mode in AACONFIG_TAG_DELETE_REQ_MSG for %s tag", function, name);
+        print.err("%s: Received invalid mode in AACONFIG_TAG_DELETE_REQ_MSG for %s tag", function, name);
         return EAaConfigRet_InvalidParameter;
     }
 }
@@ -228,12 +219,10 @@ void AaConfigTagAsyncHandleGetReqMsg(void* message, void* payload, size_t size)
     response->tag.type = request->type;
     response->status = EAaConfigRet_InvalidParameter;
     if (!aaTagNameIsValid(request->name))
-        AaSysLogPrintE(ERR, aaFeatureTag, "%s: Received invalid tag name in AACONFIG_TAG_GET_REQ_MSG",
-                       __func__);
+        print.err("%s: Received invalid tag name in AACONFIG_TAG_GET_REQ_MSG", __func__);
     else if (request->type > EAaConfigTagType_Any)
-        AaSysLogPrintE(ERR, aaFeatureTag,
-                       "%s: Received unsupported type (%u) in AACONFIG_TAG_GET_REQ_MSG for tag %s", __func__,
-                       request->type, request->name);
+        print.err("%s: Received unsupported type (%u) in AACONFIG_TAG_GET_REQ_MSG for tag %s", __func__,
+                  request->type, request->name);
     else
         response->status = u32(getTag(__func__, response->tag));
     PrepareSend_SAaConfigTagGetRespMsg(reply);
@@ -259,13 +248,10 @@ void AaConfigTagAsyncHandleSetReqMsg(void* message, void* payload, size_t size)
     const SAaConfigTagSetReqMsg& request = response->request;
     response->status = EAaConfigRet_InvalidParameter;
     if (!aaTagNameIsValid(request.tag.name))
-        AaSysLogPrintE(ERR, aaFeatureTag, "%s: Received invalid tag name in AACONFIG_TAG_SET_REQ_MSG",
-                       __func__);
+        print.err("%s: Received invalid tag name in AACONFIG_TAG_SET_REQ_MSG", __func__);
     else if (request.mode > EAaConfigTagMode_Persistent || request.tag.type > EAaConfigTagType_Any)
-        AaSysLogPrintE(
-            ERR, aaFeatureTag,
-            "%s: Received unsupported mode (%u) or type (%u) in AACONFIG_TAG_SET_REQ_MSG for tag %s",
-            __func__, request.mode, request.tag.type, request.tag.name);
+        print.err("%s: Received unsupported mode (%u) or type (%u) in AACONFIG_TAG_SET_REQ_MSG for tag %s",
+                  __func__, request.mode, request.tag.type, request.tag.name);
     else
         response->status = u32(
             setTag(__func__, request.mode, request.tag, size - offsetof(SAaConfigTagSetReqMsg, tag.value)));
@@ -289,12 +275,10 @@ void AaConfigTagAsyncHandleDelReqMsg(void* message, void* payload, size_t size)
     const SAaConfigTagDeleteReqMsg& request = response->request;
     response->status = EAaConfigRet_InvalidParameter;
     if (!aaTagNameIsValid(request.name))
-        AaSysLogPrintE(ERR, aaFeatureTag, "%s: Received invalid tag name in AACONFIG_TAG_DELETE_REQ_MSG",
-                       __func__);
+        print.err("%s: Received invalid tag name in AACONFIG_TAG_DELETE_REQ_MSG", __func__);
     else if (request.mode > EAaConfigTagMode_Persistent)
-        AaSysLogPrintE(ERR, aaFeatureTag,
-                       "%s: Received unsupported mode (%u) in AACONFIG_TAG_DELETE_REQ_MSG for tag %s",
-                       __func__, request.mode, request.name);
+        print.err("%s: Received unsupported mode (%u) in AACONFIG_TAG_DELETE_REQ_MSG for tag %s", __func__,
+                  request.mode, request.name);
     else
         response->status = u32(deleteTag(__func__, request.mode, request.name));
     PrepareSend_SAaConfigTagDeleteRespMsg(reply);

@@ -2,8 +2,8 @@
 #include "AaMem.h"
 #include "AaOptions.h"
 #include "AaShell.h"
+#include "Print.h"
 #include "TagApi.h"
-#include "TagLog.h"
 #include <cstdlib>
 #include <cstring>
 

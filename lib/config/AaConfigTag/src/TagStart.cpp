@@ -1,8 +1,8 @@
 // Life of the tag service in a process, and the tag lock.
 #include "AaConfigTagLock.h"
 #include "EarlyTagTable.h"
+#include "Print.h"
 #include "PublicTags.h"
-#include "TagLog.h"
 #include "TagStore.h"
 #include <algorithm>
 
@@ -52,7 +52,7 @@ EAaConfigRet AaConfig_TagDatabaseEeStartup(void)
 EAaConfigRet AaConfigTagEeStartup(void)
 {
     aaUseEarlyTagTable = false;
-    AaSysLogPrintE(DBG, aaFeatureTag, "%s: started", "BuildRadixTree");
+    print.dbg("%s: started", "BuildRadixTree");
     u32 count = 0;
     u32 maxObservers = 0;
     TagStore& store = TagStore::instance();
@@ -70,9 +70,8 @@ EAaConfigRet AaConfigTagEeStartup(void)
             }
         maxObservers = std::max(maxObservers, observers);
     }
-    AaSysLogPrintE(DBG, aaFeatureTag,
-                   "%s: finished. %u tags was registered during early phase, max number of observers was %u",
-                   "BuildRadixTree", count, maxObservers);
+    print.dbg("%s: finished. %u tags was registered during early phase, max number of observers was %u",
+              "BuildRadixTree", count, maxObservers);
     aaPublicTagsStartWithBroker();
     return EAaConfigRet_Ok;
 }

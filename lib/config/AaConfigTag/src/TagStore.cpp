@@ -1,5 +1,5 @@
 #include "TagStore.h"
-#include "TagLog.h"
+#include "Print.h"
 #include <algorithm>
 #include <cstring>
 #include <memory>
@@ -108,7 +108,7 @@ try {
         if (tag->observers[i].kind == Kind::OneShot)
             tag->observers[i].state = Observer::State::Dead;
         const TAaConfigTagObserver callback = tag->observers[i].callback;
-        aaConfigTagLogData("UpdateOldTag", DBG, tag->name.c_str(), value, length, type);
+        aaConfigTagLogData("UpdateOldTag", Dbg, tag->name.c_str(), value, length, type);
         callback(tag->name.c_str(), value, length);
     }
     return EAaConfigRet_Ok;
@@ -133,17 +133,17 @@ TagStore::Tag* TagStore::findOrCreate(const char* name)
 try {
     if (Tag* tag = find(name))
         return tag;
-    AaSysLogPrintE(DBG, aaFeatureTag, "%s: create new tag '%s'", "AaConfigTagRegisterUnsafe", name);
+    print.dbg("%s: create new tag '%s'", "AaConfigTagRegisterUnsafe", name);
     return create(name, {}, EAaConfigTagType_Any, 0);
 } catch (const std::bad_alloc&) {
-    AaSysLogPrintE(ERR, aaFeatureTag, "%s: can't create new tag '%s' !!!", "AaConfigTagRegisterUnsafe", name);
+    print.err("%s: can't create new tag '%s' !!!", "AaConfigTagRegisterUnsafe", name);
     return nullptr;
 }
 
 EAaConfigRet TagStore::observe(const char* name, TAaConfigTagObserver callback, Kind kind)
 try {
     AaConfigTagLock lock;
-    AaSysLogPrintE(DBG, aaFeatureTag, "%s: '%s', type = %u", "AaConfigTagRegisterUnsafe", name, u32(kind));
+    print.dbg("%s: '%s', type = %u", "AaConfigTagRegisterUnsafe", name, u32(kind));
     Tag* tag = findOrCreate(name);
     if (!tag)
         return EAaConfigRet_NoMemory;
@@ -156,7 +156,7 @@ try {
         const size_t index = tag->observers.size();
         if (kind == Kind::Permanent)
             tag->observers.push_back({callback, kind, Observer::State::New});
-        aaConfigTagLogData("AaConfigTagRegisterUnsafe", DBG, tag->name.c_str(), value.data(),
+        aaConfigTagLogData("AaConfigTagRegisterUnsafe", Dbg, tag->name.c_str(), value.data(),
                            u32(value.size()), tag->type);
         callback(tag->name.c_str(), value.data(), u32(value.size()));
         if (kind == Kind::OneShot)
@@ -164,12 +164,10 @@ try {
         if (tag->observers[index].state == Observer::State::New)
             tag->observers[index].state = Observer::State::Live;
     }
-    AaSysLogPrintE(DBG, aaFeatureTag, "%s: '%s' add new observer addr to list", "AaConfigTagRegisterUnsafe",
-                   name);
+    print.dbg("%s: '%s' add new observer addr to list", "AaConfigTagRegisterUnsafe", name);
     return EAaConfigRet_Ok;
 } catch (const std::bad_alloc&) {
-    AaSysLogPrintE(ERR, aaFeatureTag, "%s: can't create new observer '%s' !!!", "AaConfigTagRegisterUnsafe",
-                   name);
+    print.err("%s: can't create new observer '%s' !!!", "AaConfigTagRegisterUnsafe", name);
     return EAaConfigRet_NoMemory;
 }
 

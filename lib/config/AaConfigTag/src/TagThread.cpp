@@ -7,10 +7,10 @@
 #include "AaSysCom.h"
 #include "AaSysTime.h"
 #include "AaWire.h"
+#include "Print.h"
 #include "PublicTags.h"
 #include "Subscribers.h"
 #include "TagApi.h"
-#include "TagLog.h"
 #include "TagStore.h"
 #include <algorithm>
 #include <atomic>
@@ -52,7 +52,7 @@ void handlePublicSet(const Received& in)
         const bool isOld =
             in.sender == aaTagMasterSicad() && aaOwnTagChanges().isNewerThanMasters(notif->name);
         if (in.sender != mySicad && !isOld) {
-            aaConfigTagLogData("handleGlConfigTagCh", DBG, notif->name, notif->value, notif->length,
+            aaConfigTagLogData("handleGlConfigTagCh", Dbg, notif->name, notif->value, notif->length,
                                notif->type);
             aaTagSetData(notif->name, notif->value, notif->length, notif->type, 1);
         }
@@ -81,11 +81,9 @@ void handleSubscription(const Received& in)
     if (!aaTagSubscribe(in.sender))
         return; // it asks again
     if (aaSendEmptyTagMessage(AACONFIG_TAG_SUBSCRIBE_PUBLIC_SET_RESP_MSG, in.sender, mySicad))
-        AaSysLogPrintE(DBG, aaFeatureTag, "%s: send AACONFIG_TAG_SUBSCRIBE_PUBLIC_SET_RESP_MSG to 0x%08x",
-                       function, in.sender);
+        print.dbg("%s: send AACONFIG_TAG_SUBSCRIBE_PUBLIC_SET_RESP_MSG to 0x%08x", function, in.sender);
     else
-        AaSysLogPrintE(ERR, aaFeatureTag,
-                       "%s: AACONFIG_TAG_SUBSCRIBE_PUBLIC_SET_RESP_MSG could not be created !", function);
+        print.err("%s: AACONFIG_TAG_SUBSCRIBE_PUBLIC_SET_RESP_MSG could not be created !", function);
 }
 
 void handleSynchronised(const Received&)
@@ -123,27 +121,23 @@ void dispatch(void* message)
     const Received in{message, AaSysComMsgGetPayload(message), AaSysComMsgGetPayloadSize(message),
                       AaSysComMsgGetSender(message)};
     if (!in.payload && in.size) {
-        AaSysLogPrintE(WRN, aaFeatureTag,
-                       "%s: Received an message (id 0x%04x) with invalid payload from 0x%08x", function, id,
-                       in.sender);
+        print.wrn("%s: Received an message (id 0x%04x) with invalid payload from 0x%08x", function, id,
+                  in.sender);
         return;
     }
-    AaSysLogPrintE(DBG, aaFeatureTag, "%s: Received message (EuId 0x%x, CpId 0x%04x)", function,
-                   AaProEuCurrent(), AaSysComSicadGetCpid(mySicad));
+    print.dbg("%s: Received message (EuId 0x%x, CpId 0x%04x)", function, AaProEuCurrent(),
+              AaSysComSicadGetCpid(mySicad));
     const Handler* handler =
         std::find_if(std::begin(handlers), std::end(handlers), [=](const Handler& h) { return h.id == id; });
     if (handler == std::end(handlers)) {
-        AaSysLogPrintE(WRN, aaFeatureTag, "%s: Received an unknown message (id 0x%04x) from 0x%08x", function,
-                       id, in.sender);
+        print.wrn("%s: Received an unknown message (id 0x%04x) from 0x%08x", function, id, in.sender);
         return;
     }
-    AaSysLogPrintE(DBG, aaFeatureTag, "%s: Received %s message from 0x%08x", function, handler->name,
-                   in.sender);
+    print.dbg("%s: Received %s message from 0x%08x", function, handler->name, in.sender);
     try {
         handler->handle(in);
     } catch (const std::bad_alloc&) {
-        AaSysLogPrintE(ERR, aaFeatureTag, "%s: No memory for %s from 0x%08x", function, handler->name,
-                       in.sender);
+        print.err("%s: No memory for %s from 0x%08x", function, handler->name, in.sender);
     }
 }
 
@@ -159,9 +153,8 @@ TAaSysComCpid registerCpid()
 {
     TAaSysComCpid cpid = 0;
     if (isCe && AaSysComUserQueryEuid(AACONFIG_TAG_CPID))
-        AaSysLogPrintE(ERR, aaFeatureTag,
-                       "%s: Static CPID 0x%04x already in use - doing dynamic registration",
-                       "AaConfigTagThread", AACONFIG_TAG_CPID);
+        print.err("%s: Static CPID 0x%04x already in use - doing dynamic registration", "AaConfigTagThread",
+                  AACONFIG_TAG_CPID);
     else if (isCe)
         cpid = AaSysComEuUserRegister(AACONFIG_TAG_CPID);
     waitForDynamicCpids();
@@ -171,7 +164,7 @@ TAaSysComCpid registerCpid()
 void subscribe(TAaSysComSicad sender)
 {
     if (!aaSendEmptyTagMessage(AACONFIG_TAG_SUBSCRIBE_PUBLIC_SET_MSG, aaTagMasterSicad(), sender))
-        AaSysLogPrintE(ERR, aaFeatureTag, "%s: AaSysComMsgCreate failed", "AaConfigTagPublicSubscribe");
+        print.err("%s: AaSysComMsgCreate failed", "AaConfigTagPublicSubscribe");
 }
 
 } // namespace
@@ -215,8 +208,7 @@ u32 AaConfigTagThread(void*)
             });
         }
     }
-    AaSysLogPrintE(INF, aaFeatureTag, "%s: running (EuId 0x%x, CpId 0x%04x)!", __func__, AaProEuCurrent(),
-                   cpid);
+    print.inf("%s: running (EuId 0x%x, CpId 0x%04x)!", __func__, AaProEuCurrent(), cpid);
     for (;;) {
         const bool isWaiting = !isMaster && !configTagSync;
         void* message = AaSysComMsgReceive(isWaiting ? subscriptionRepeatUs : AASYSCOM_WAIT_FOREVER);
@@ -232,24 +224,22 @@ u32 AaConfigTagThread(void*)
 void AaConfigTagServiceListener(const char* name, const void* value, u32 length)
 {
     if (!name || !value || !length) {
-        AaSysLogPrintE(ERR, aaFeatureTag,
-                       "%s: Invalid parameter detected (one of the following name=%p value=%p length=%d)",
-                       __func__, name, value, length);
+        print.err("%s: Invalid parameter detected (one of the following name=%p value=%p length=%d)",
+                  __func__, name, value, length);
         return;
     }
     if (std::string_view(name) != brokerOnlineTag) {
-        AaSysLogPrintE(WRN, aaFeatureTag, "%s: Unknown tag %s received", __func__, name);
+        print.wrn("%s: Unknown tag %s received", __func__, name);
         return;
     }
     u32 online = 0;
     if (length != sizeof online) {
-        AaSysLogPrintE(ERR, aaFeatureTag, "%s: %s tag length %u is not the expected %u", __func__, name,
-                       length, u32(sizeof online));
+        print.err("%s: %s tag length %u is not the expected %u", __func__, name, length, u32(sizeof online));
         return;
     }
     std::memcpy(&online, value, sizeof online);
     if (online != 1) {
-        AaSysLogPrintE(ERR, aaFeatureTag, "%s: %s tag value 0x%x is not correct (1)", __func__, name, online);
+        print.err("%s: %s tag value 0x%x is not correct (1)", __func__, name, online);
         return;
     }
     static std::atomic<bool> isStarted{false};
@@ -268,21 +258,20 @@ void AaConfigTagEePublicTagWaitSync(void)
 {
     if (isCe)
         return;
-    AaSysLogPrintE(DBG, aaFeatureTag, "%s: start EuId 0x%x", __func__, AaProEuCurrent());
+    print.dbg("%s: start EuId 0x%x", __func__, AaProEuCurrent());
     int checks = 80000;
     while (!configTagSync && --checks)
         AaSysTimeSleep(1, EAaSysTimeScale_Milliseconds);
     if (!configTagSync)
-        AaSysLogPrintE(WRN, aaFeatureTag, "%s: Maximum config tag wait exceeded, continue without!",
-                       __func__);
-    AaSysLogPrintE(DBG, aaFeatureTag, "%s: end EuId 0x%x", __func__, AaProEuCurrent());
+        print.wrn("%s: Maximum config tag wait exceeded, continue without!", __func__);
+    print.dbg("%s: end EuId 0x%x", __func__, AaProEuCurrent());
 }
 
 EAaConfigRet AaConfigTagEeShutdown(void)
 {
     if (mySicad && !aaTagThreadIsMaster())
         aaSendEmptyTagMessage(AACONFIG_TAG_UNSUBSCRIBE_PUBLIC_SET_MSG, aaTagMasterSicad(), mySicad);
-    AaSysLogPrintE(INF, aaFeatureTag, "%s: Letting SysCom to clean up AaConfigTagThread Cpid 0x%x", __func__,
-                   AaSysComSicadGetCpid(mySicad));
+    print.inf("%s: Letting SysCom to clean up AaConfigTagThread Cpid 0x%x", __func__,
+              AaSysComSicadGetCpid(mySicad));
     return EAaConfigRet_Ok;
 }

@@ -1,10 +1,10 @@
 // The private tags: argument checks and the choice between the early table and the store.
-#include "AaConfigTag.h"
 #include "AaConfigRad.h"
+#include "AaConfigTag.h"
 #include "AaMem.h"
 #include "EarlyTagTable.h"
+#include "Print.h"
 #include "TagApi.h"
-#include "TagLog.h"
 #include "TagStore.h"
 #include <cstring>
 
@@ -33,7 +33,7 @@ EAaConfigRet AaConfigTagSetU32(const char* name, u32 value)
 {
     if (!aaTagNameIsValid(name))
         return EAaConfigRet_InvalidParameter;
-    AaSysLogPrintE(INF, aaFeatureTag, "%s: name = '%s', value = 0x%08x", __func__, name, value);
+    print.inf("%s: name = '%s', value = 0x%08x", __func__, name, value);
     return aaTagSetData(name, &value, sizeof value, EAaConfigTagType_U32, 0);
 }
 
@@ -41,7 +41,7 @@ EAaConfigRet AaConfigTagSetU16(const char* name, u16 value)
 {
     if (!aaTagNameIsValid(name))
         return EAaConfigRet_InvalidParameter;
-    AaSysLogPrintE(INF, aaFeatureTag, "%s: name = '%s', value = 0x%04x", __func__, name, value);
+    print.inf("%s: name = '%s', value = 0x%04x", __func__, name, value);
     return aaTagSetData(name, &value, sizeof value, EAaConfigTagType_U16, 0);
 }
 
@@ -50,8 +50,7 @@ EAaConfigRet AaConfigTagSetString(const char* name, const char* value)
     const size_t length = value ? strnlen(value, AACONFIG_TAG_VALUE_SIZE) + 1 : 0;
     if (!aaTagNameIsValid(name) || !aaTagValueIsValid(value, u32(length)))
         return EAaConfigRet_InvalidParameter;
-    AaSysLogPrintE(INF, aaFeatureTag, "%s: name = '%s', value = '%s', length = %u", __func__, name, value,
-                   u32(length));
+    print.inf("%s: name = '%s', value = '%s', length = %u", __func__, name, value, u32(length));
     return aaTagSetData(name, value, u32(length), EAaConfigTagType_String, 0);
 }
 
@@ -59,7 +58,7 @@ EAaConfigRet AaConfigTagSet(const char* name, const void* value, u32 length)
 {
     if (!aaTagNameIsValid(name) || !aaTagValueIsValid(value, length))
         return EAaConfigRet_InvalidParameter;
-    aaConfigTagLogData(__func__, INF, name, value, length, EAaConfigTagType_Any);
+    aaConfigTagLogData(__func__, Inf, name, value, length, EAaConfigTagType_Any);
     return aaTagSetData(name, value, length, EAaConfigTagType_Any, 0);
 }
 
@@ -67,7 +66,7 @@ EAaConfigRet AaConfigTagSetPointer(const char* name, void* pointer)
 {
     if (!aaTagNameIsValid(name))
         return EAaConfigRet_InvalidParameter;
-    AaSysLogPrintE(INF, aaFeatureTag, "%s: name = '%s', value = %p", __func__, name, pointer);
+    print.inf("%s: name = '%s', value = %p", __func__, name, pointer);
     return aaTagSetData(name, &pointer, sizeof pointer, EAaConfigTagType_Any, 0);
 }
 
@@ -80,14 +79,14 @@ EAaConfigRet AaConfigTagDelete(const char* name)
 
 static EAaConfigRet typeMismatch(const char* function, const char* name, u32 requested, u32 stored)
 {
-    AaSysLogPrintE(ERR, aaFeatureTag, "%s: type mismatch: name = '%s', requested type = %d, stored type = %d",
-                   function, name, requested, stored);
+    print.err("%s: type mismatch: name = '%s', requested type = %d, stored type = %d", function, name,
+              requested, stored);
     return EAaConfigRet_TypeMismatch;
 }
 
 static EAaConfigRet noValue(const char* function, const char* name)
 {
-    AaSysLogPrintE(DBG, aaFeatureTag, "%s: name = '%s', tag not set", function, name);
+    print.dbg("%s: name = '%s', tag not set", function, name);
     return EAaConfigRet_NoValue;
 }
 
@@ -95,7 +94,7 @@ static EarlyTag* findEarly(const char* function, const char* name)
 {
     EarlyTag* tag = aaEarlyTagTable.find(name);
     if (!tag)
-        AaSysLogPrintE(INF, aaFeatureTag, "%s: tag '%s' not found in earlyTagTable", function, name);
+        print.inf("%s: tag '%s' not found in earlyTagTable", function, name);
     return tag;
 }
 
@@ -118,8 +117,8 @@ static EAaConfigRet getSized(const char* function, const char* name, void* value
     }
     u32 stored = 0;
     const EAaConfigRet result = TagStore::instance().getSized(name, value, size, type, stored);
-    if (result == EAaConfigRet_Ok && AaConfigRadGetValue(aaFeatureTag))
-        aaConfigTagLogData(function, DBG, name, value, size, stored);
+    if (result == EAaConfigRet_Ok && AaConfigRadGetValue(print.featureId))
+        aaConfigTagLogData(function, Dbg, name, value, size, stored);
     if (result == EAaConfigRet_NoValue)
         return noValue(function, name);
     if (result == EAaConfigRet_TypeMismatch)
@@ -136,8 +135,7 @@ EAaConfigRet AaConfigTagGetU16(const char* name, u16* value)
 {
     const EAaConfigRet result = getSized(__func__, name, value, sizeof *value, EAaConfigTagType_U16);
     if (result == EAaConfigRet_Ok)
-        AaSysLogPrintE(DBG, aaFeatureTag, "%s: '%s' *tagValue=0x%04x, *value=0x%04x", __func__, name, *value,
-                       *value);
+        print.dbg("%s: '%s' *tagValue=0x%04x, *value=0x%04x", __func__, name, *value, *value);
     return result;
 }
 
@@ -175,7 +173,7 @@ static EAaConfigRet getCopy(const char* function, const char* name, void** value
         return result;
     if (stored.length == 0)
         return noValue(function, name);
-    aaConfigTagLogData(function, DBG, name, stored.bytes, stored.length, stored.type);
+    aaConfigTagLogData(function, Dbg, name, stored.bytes, stored.length, stored.type);
     if (stored.type != type && stored.type != EAaConfigTagType_Any && type != EAaConfigTagType_Any)
         return typeMismatch(function, name, type, stored.type);
     return copyOut(stored.bytes, stored.length, value, length);
@@ -233,22 +231,20 @@ EAaConfigRet AaConfigTagRegister(const char* name, TAaConfigTagObserver observer
 EAaConfigRet AaConfigTagRegisterOneShot(const char* name, TAaConfigTagObserver observer)
 {
     if (!name || !observer) {
-        AaSysLogPrintE(ERR, aaFeatureTag, "%s: Invalid parameter detected: name = %p, callback = %p",
-                       __func__, name, reinterpret_cast<void*>(observer));
+        print.err("%s: Invalid parameter detected: name = %p, callback = %p", __func__, name,
+                  reinterpret_cast<void*>(observer));
         return EAaConfigRet_InvalidParameter;
     }
     if (!aaTagNameIsValid(name)) {
-        AaSysLogPrintE(ERR, aaFeatureTag, "%s: Invalid tag name length detected: %zu", __func__,
-                       std::strlen(name));
+        print.err("%s: Invalid tag name length detected: %zu", __func__, std::strlen(name));
         return EAaConfigRet_InvalidParameter;
     }
-    AaSysLogPrintE(DBG, aaFeatureTag, "%s: Called with following arguments - name: %s, callback: %p",
-                   __func__, name, reinterpret_cast<void*>(observer));
+    print.dbg("%s: Called with following arguments - name: %s, callback: %p", __func__, name,
+              reinterpret_cast<void*>(observer));
     const EAaConfigRet result = observe(name, observer, TagStore::Kind::OneShot);
     if (result)
-        AaSysLogPrintE(ERR, aaFeatureTag,
-                       "%s: Registration of observer %p for tag %s has failed with status %d", __func__,
-                       reinterpret_cast<void*>(observer), name, result);
+        print.err("%s: Registration of observer %p for tag %s has failed with status %d", __func__,
+                  reinterpret_cast<void*>(observer), name, result);
     return result;
 }
 

@@ -1,5 +1,5 @@
-#include "TagFile.h"
 #include "AaSafeFile.h"
+#include "TagFile.h"
 #include "TestProcess.h"
 #include <cstring>
 #include <gtest/gtest.h>
@@ -59,9 +59,8 @@ TEST(AaConfigTagFile, GivesBackWhatItWrites)
     TestNodeName node;
     const std::string path = node.folder() + "/tags.xml";
     const std::string longest(255, 'v');
-    for (const std::string& text :
-         {std::string("&amp;lt; & &x; &Auml;"), std::string("\"a\"=b>c -->"), std::string(" \t a \r\n"),
-          std::string(" "), longest}) {
+    for (const std::string& text : {std::string("&amp;lt; & &x; &Auml;"), std::string("\"a\"=b>c -->"),
+                                    std::string(" \t a \r\n"), std::string(" "), longest}) {
         SAaConfigTagData tag{};
         std::memset(tag.name, '&', sizeof tag.name - 1);
         std::memcpy(tag.name, "a=b>c' /", 8);

@@ -161,9 +161,8 @@ struct Entry {
         if (exists)
             return;
         const int error = errno;
-        AaSysLogPrintE(error == ENOENT ? EAaSysLogSeverityLevel_Dbg : EAaSysLogSeverityLevel_Err,
-                       print.featureId, "%s(): Failed call of stat(%s). Reason %s (errno %d)", function,
-                       path.get(), strerror(error), error);
+        print(error == ENOENT ? Dbg : Err, "%s(): Failed call of stat(%s). Reason %s (errno %d)", function,
+              path.get(), strerror(error), error);
     }
 };
 

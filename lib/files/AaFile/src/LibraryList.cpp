@@ -8,9 +8,8 @@ static u32 printLibraries(void* parameter)
     dl_iterate_phdr(
         [](dl_phdr_info* library, size_t, void* feature) {
             if (library->dlpi_name && *library->dlpi_name)
-                AaSysLogPrintE(EAaSysLogSeverityLevel_Dbg, *static_cast<const u32*>(feature),
-                               "[DYNLIB] %s(): %lX", library->dlpi_name,
-                               static_cast<unsigned long>(library->dlpi_addr));
+                AaSysLogPrintE(Dbg, *static_cast<const u32*>(feature), "[DYNLIB] %s(): %lX",
+                               library->dlpi_name, static_cast<unsigned long>(library->dlpi_addr));
             return 0;
         },
         parameter);
@@ -20,7 +19,8 @@ static u32 printLibraries(void* parameter)
 void AaFileFinalizeEeStartup(void)
 {
     static constexpr u32 delay = 20'000'000;
-    static constexpr u32 features[] = {0x10007, 0x10056, 0x10049, 0x10072};
+    static constexpr u32 features[] = {aaRadKey("AaFile"), aaRadKey("AaFileTftp"), aaRadKey("AaFileSicFtp"),
+                                       aaRadKey("AaFileFtpClient")};
     for (u32 feature : features)
         if (AaConfigRadGetValue(feature)) {
             static u32 printFeature;

@@ -10,7 +10,7 @@
 
 namespace {
 
-constexpr u32 traceParameter = 0x100AE;
+constexpr u32 traceParameter = aaRadKey("AaFileTraceConfig");
 constexpr u16 shutdownRequest = 0x1083;
 constexpr u16 shutdownResponse = 0x1084;
 constexpr char function[] = "AaFile_Listener_Eu";

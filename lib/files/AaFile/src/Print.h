@@ -3,7 +3,7 @@
 #include "AaFeaturePrint.h"
 #include "AaFile.h"
 
-constexpr AaFeaturePrint print{0x10007};
+constexpr AaFeaturePrint print{aaRadKey("AaFile")};
 
 constexpr const char* outcome(bool good)
 {
@@ -18,5 +18,5 @@ constexpr const char* truth(bool value)
 inline void traceCallstack(const char* function)
 {
     if (AaConfigRadGetValue(print.featureId))
-        AaFilePrintCallstack(EAaSysLogSeverityLevel_Dbg, print.featureId, function);
+        AaFilePrintCallstack(Dbg, print.featureId, function);
 }

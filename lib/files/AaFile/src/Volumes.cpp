@@ -22,7 +22,7 @@ const SAaFileVolume aaFileVolumes[EAaFileVolume_Invalid] = {
 // The volume of paths that don't begin with '/'. The parameter's values don't follow the volumes' order.
 static u32 defaultVolume()
 {
-    static constexpr u32 parameter = 0x10055;
+    static constexpr u32 parameter = aaRadKey("AaFileDefaultVolume");
     static constexpr u32 volumes[] = {EAaFileVolume_Invalid, EAaFileVolume_Ram,  EAaFileVolume_Rom,
                                       EAaFileVolume_Safe,    EAaFileVolume_Ffs,  EAaFileVolume_Ffs1,
                                       EAaFileVolume_Ffs2,    EAaFileVolume_Ffs3, EAaFileVolume_Ffs4,

@@ -1,13 +1,13 @@
 #include "AaGpuLinked.h"
 #include "AaError.h"
 #include "AaMem.h"
-#include "AaSysLog.h"
+#include "AaSeverity.h"
 
 #include <cstring>
 
 static void printError(const char* text)
 {
-    AaSysLogPrint(EAaSysLogSeverityLevel_Err, "%s", text);
+    AaSysLogPrint(Err, "%s", text);
 }
 
 template <class T>

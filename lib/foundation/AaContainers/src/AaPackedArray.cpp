@@ -1,7 +1,7 @@
 // Item i takes the bits from position p = bits * (i - 1) on, counted from the end of the byte array: its low
 // bits lie in byte size - 1 - p / 8, the rest in the byte before.
 #include "AaBitset.h"
-#include "AaSysLog.h"
+#include "AaSeverity.h"
 #include "AaSysTime.h"
 
 #include <bit>
@@ -11,7 +11,7 @@
 
 static void printError(const char* text)
 {
-    AaSysLogPrint(EAaSysLogSeverityLevel_Err, "%s", text);
+    AaSysLogPrint(Err, "%s", text);
 }
 
 AaPackedArray* AaPackedArrayInit(u32 states, u32 items)
@@ -104,9 +104,9 @@ static void pause(u32 seconds)
 
 static void printMap(const AaPackedArray* array)
 {
-    AaSysLogPrint(EAaSysLogSeverityLevel_Dbg, "%u items of %u bits, %u states, %llu bytes", array->items,
-                  array->bitsPerItem, array->states, static_cast<unsigned long long>(array->size));
-    AaSysLogPrintHD(EAaSysLogSeverityLevel_Dbg, array->bytes, u32(array->size), "bitmap");
+    AaSysLogPrint(Dbg, "%u items of %u bits, %u states, %llu bytes", array->items, array->bitsPerItem,
+                  array->states, static_cast<unsigned long long>(array->size));
+    AaSysLogPrintHD(Dbg, array->bytes, u32(array->size), "bitmap");
 }
 
 // For a person who watches the log: hence the pauses.
@@ -114,14 +114,13 @@ void MVaBitmapTest(void)
 {
     constexpr u32 Items = 22;
     for (u32 states : {2, 4, 8, 16, 32, 64}) {
-        AaSysLogPrint(EAaSysLogSeverityLevel_Dbg, "Creating %u state bitmap with %u items", states, Items);
+        AaSysLogPrint(Dbg, "Creating %u state bitmap with %u items", states, Items);
         AaPackedArray* array = AaPackedArrayInit(states, Items);
         pause(1);
         if (array == nullptr)
             continue;
         for (u32 item = 1; item <= Items; ++item)
-            AaSysLogPrint(EAaSysLogSeverityLevel_Dbg, "item %u: %u", item,
-                          AaPackedArrayGetState(array, item));
+            AaSysLogPrint(Dbg, "item %u: %u", item, AaPackedArrayGetState(array, item));
         pause(1);
         u32 last = 0;
         for (u32 value : {1, 2, 3, 5, 9, 17, 33}) {
@@ -135,9 +134,8 @@ void MVaBitmapTest(void)
         for (u32 item = 1; item <= Items; ++item) {
             const u32 found = AaPackedArrayGetState(array, item);
             if (found != last)
-                AaSysLogPrint(EAaSysLogSeverityLevel_Dbg,
-                              "OhNo! read and written states differ for item %u. Read 0x%x, exp 0x%x", item,
-                              found, last);
+                AaSysLogPrint(Dbg, "OhNo! read and written states differ for item %u. Read 0x%x, exp 0x%x",
+                              item, found, last);
         }
         pause(5);
         printMap(array);
@@ -145,5 +143,5 @@ void MVaBitmapTest(void)
         pause(10);
     }
     pause(30);
-    AaSysLogPrint(EAaSysLogSeverityLevel_Dbg, "Ending bitmaptest");
+    AaSysLogPrint(Dbg, "Ending bitmaptest");
 }

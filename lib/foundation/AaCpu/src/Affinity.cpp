@@ -1,14 +1,14 @@
 #include "AaClock.h"
 #include "AaCpu.h"
+#include "AaFeaturePrint.h"
 #include "AaPro.h"
-#include "AaSysLog.h"
 
 #include <cerrno>
 #include <cstring>
 #include <sched.h>
 #include <sys/sysinfo.h>
 
-static constexpr u32 Feature = 0x3F0040;
+static constexpr AaFeaturePrint print{aaRadKey("AaCpu")};
 
 u64 AaCpuTimeBaseGet(void)
 {
@@ -26,8 +26,7 @@ static bool readSet(const char* caller, u32 id, cpu_set_t& set)
     if (sched_getaffinity(pid_t(id), sizeof set, &set) == 0)
         return true;
     const int error = errno;
-    AaSysLogPrintE(EAaSysLogSeverityLevel_Err, Feature, "%s: sched_getaffinity failed errno: %d (Reason: %s)",
-                   caller, error, strerrordesc_np(error));
+    print.err("%s: sched_getaffinity failed errno: %d (Reason: %s)", caller, error, strerrordesc_np(error));
     return false;
 }
 
@@ -51,8 +50,7 @@ i32 AaCpuAffinitySetCoreMask(u32 id, u32 mask)
     if (sched_setaffinity(pid_t(id), sizeof set, &set) == 0)
         return 0;
     const int error = errno;
-    AaSysLogPrintE(EAaSysLogSeverityLevel_Err, Feature, "%s: sched_setaffinity failed errno: %d (Reason: %s)",
-                   __func__, error, strerrordesc_np(error));
+    print.err("%s: sched_setaffinity failed errno: %d (Reason: %s)", __func__, error, strerrordesc_np(error));
     return -1;
 }
 
@@ -72,7 +70,6 @@ u32 AaCpuAffinityGetAvailableCoreCount(void)
     const int count = get_nprocs();
     if (count > 0)
         return u32(count);
-    AaSysLogPrintE(EAaSysLogSeverityLevel_Err, Feature, "%s: get_nprocs failed and returned value: %d",
-                   __func__, count);
+    print.err("%s: get_nprocs failed and returned value: %d", __func__, count);
     return 0;
 }

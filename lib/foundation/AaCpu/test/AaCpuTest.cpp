@@ -1,5 +1,5 @@
-#include "KernelTrace.h"
 #include "AaCpu.h"
+#include "KernelTrace.h"
 #include "TestProcess.h"
 
 #include <climits>

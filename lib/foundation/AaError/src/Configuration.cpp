@@ -16,9 +16,9 @@ i32 AaErrorReadU32Tag(const char* name, u32* value)
 {
     EAaConfigRet result = AaConfigTagGetU32(name, value);
     if (result == EAaConfigRet_Ok)
-        print(Inf, "%s(), tag=%s: %u", __func__, name, *value);
+        print.inf("%s(), tag=%s: %u", __func__, name, *value);
     else
-        print(Inf, "%s(), Tag %s wasn't set up, configRet=%d", __func__, name, result);
+        print.inf("%s(), Tag %s wasn't set up, configRet=%d", __func__, name, result);
     return result;
 }
 
@@ -28,12 +28,12 @@ void AaErrorReadBaseCorePath(char* buffer, u32 size)
     u32 length = 0;
     EAaConfigRet result = AaConfigTagGetString(aaErrorTagCorePath, &tag, &length);
     if (result != EAaConfigRet_Ok)
-        print(Inf, "%s(): failed to get config tag %s - EAaConfigRet = %d, setting default path=%s", __func__,
-              aaErrorTagCorePath, result, "/rpram");
+        print.inf("%s(): failed to get config tag %s - EAaConfigRet = %d, setting default path=%s", __func__,
+                  aaErrorTagCorePath, result, "/rpram");
     const char* path = tag ? static_cast<char*>(tag) : "/rpram";
     if (u32(std::snprintf(buffer, size, "%s", path)) >= size)
-        print(Wrn, "%s(): too long path =%s", __func__, buffer);
-    print(Inf, "%s(): tag=%s, dst=%s", __func__, aaErrorTagCorePath, buffer);
+        print.wrn("%s(): too long path =%s", __func__, buffer);
+    print.inf("%s(): tag=%s, dst=%s", __func__, aaErrorTagCorePath, buffer);
     if (tag)
         AaMemUnRef(&tag);
 }
@@ -56,7 +56,7 @@ const char* AErrorGetCrashHandlerPath(EAaErrorCrashHandler type)
     case EAaErrorCrashHandler::None:
         break;
     }
-    print(Inf, "%s: crash handler type not supported: EAaErrorCrashHandler = %d", __func__, int(type));
+    print.inf("%s: crash handler type not supported: EAaErrorCrashHandler = %d", __func__, int(type));
     return nullptr;
 }
 
@@ -67,7 +67,7 @@ EAaErrorCrashHandler AaErrorDefineCrashHandler()
         return AaErrorFileExists("/opt/QOX/coreDispatcher.sh") ? OptQoxCoreDispatcher : OptQoxCrashHandler;
     if (AaErrorFileExists("/usr/bin/qoxCrashHndl.sh"))
         return UsrBinCrashHandler;
-    print(Inf, "%s: crash handler type not supported: EAaErrorCrashHandler = %d", __func__, int(None));
+    print.inf("%s: crash handler type not supported: EAaErrorCrashHandler = %d", __func__, int(None));
     return None;
 }
 
@@ -76,20 +76,20 @@ static u32 AaErrorConstructCorePath(SAaErrorParameters& p)
     constexpr int maximum = sizeof p.corePath - 1;
     int length = std::snprintf(p.corePath, sizeof p.corePath, "%s/node_0x%x", p.baseCorePathTag, p.ownNid);
     if (length > maximum) {
-        print(Inf, "%s(): corePath  too long (length = %d) - the maximum allowed is %d", __func__, length,
-              maximum);
+        print.inf("%s(): corePath  too long (length = %d) - the maximum allowed is %d", __func__, length,
+                  maximum);
         return EAaErrorInternalRet_TooLong;
     }
     char* native = AaFileGetAbsPath(p.corePath);
     if (!native) {
-        print(Err, "%s(): AaFileGetAbsPath for %s returned GLO_NULL", __func__, p.corePath);
+        print.err("%s(): AaFileGetAbsPath for %s returned GLO_NULL", __func__, p.corePath);
         return EAaErrorInternalRet_NoNativePath;
     }
     length = std::snprintf(p.nativeCorePath, sizeof p.nativeCorePath, "%s", native);
     if (length > maximum)
-        print(Wrn, "%s(): path=%s, pathLen=%d, exceeded = %d", __func__, native, length, maximum);
+        print.wrn("%s(): path=%s, pathLen=%d, exceeded = %d", __func__, native, length, maximum);
     else
-        print(Dbg, "%s(): successfully created %s", __func__, p.nativeCorePath);
+        print.dbg("%s(): successfully created %s", __func__, p.nativeCorePath);
     AaMemUnRef(&native);
     return length > maximum ? EAaErrorInternalRet_TooLong : EAaErrorInternalRet_Ok;
 }
@@ -109,13 +109,13 @@ static void updateParamtersStructure(SAaErrorParameters& p)
     p.crashHandlerPath = AErrorGetCrashHandlerPath(p.crashHandlerType);
     p.coreDumpTimer = AaConfigRadGetValue(aaErrorRadCoreDumpTimer);
     AaProEeGetName(AaProEuCurrent(), p.eeName, sizeof p.eeName - 1);
-    print(Inf, "%s(), context = %d, this_->ownNid=0x%X, this_->baseCorePathTag=%s", __func__,
-          p.context.load(), p.ownNid, p.baseCorePathTag);
+    print.inf("%s(), context = %d, this_->ownNid=0x%X, this_->baseCorePathTag=%s", __func__, p.context.load(),
+              p.ownNid, p.baseCorePathTag);
     u32 result = AaErrorConstructCorePath(p);
     if (result != EAaErrorInternalRet_Ok) {
-        print(Inf, "%s():AaErrorConstructCorePath failed, ret = %d", __func__, result);
+        print.inf("%s():AaErrorConstructCorePath failed, ret = %d", __func__, result);
         std::strcpy(p.baseCorePathTag, "/rpram");
-        print(Inf, "%s(): to %s", __func__, p.baseCorePathTag);
+        print.inf("%s(): to %s", __func__, p.baseCorePathTag);
     }
 }
 

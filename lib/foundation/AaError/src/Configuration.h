@@ -1,6 +1,7 @@
 // What the error service reads from the configuration.
 #pragma once
 #include "AaErrorParameters.h"
+#include "AaRadParameters.h"
 
 constexpr char aaErrorTagCoreEnabled[] = "qox.service.aaerror.core.enabled";
 constexpr char aaErrorTagCoreSize[] = "qox.service.aaerror.core_size";
@@ -8,11 +9,11 @@ constexpr char aaErrorTagCorePath[] = "qox.service.aaerror.core_path";
 constexpr char aaErrorTagMultiCoreEnabled[] = "qox.service.aaerror.multi.core.enabled";
 constexpr char aaErrorTagMultiCoreTimeout[] = "qox.service.aaerror.multi.core.timeout";
 
-constexpr u32 aaErrorRadCoreDump = 0x10079;
-constexpr u32 aaErrorRadCoreDumpOamEnabled = 0x100B7;
-constexpr u32 aaErrorRadCoreDumpTimer = 0x3F000B;
-constexpr u32 aaErrorRadSigTrap = 0x3F000C;
-constexpr u32 aaErrorRadCoreInShutdown = 0x3F001E;
+constexpr u32 aaErrorRadCoreDump = aaRadKey("AaErrorCoreDump");
+constexpr u32 aaErrorRadCoreDumpOamEnabled = aaRadKey("AaErrorCoreDumpOamEnabled");
+constexpr u32 aaErrorRadCoreDumpTimer = aaRadKey("AaErrorCoreDumpTimer");
+constexpr u32 aaErrorRadSigTrap = aaRadKey("AaErrorSigTrapRegister");
+constexpr u32 aaErrorRadCoreInShutdown = aaRadKey("AaErrorEnableCoreInShutdown");
 
 // What AaErrorConfigureCorePattern and the parameters' readers answer.
 enum EAaErrorInternalRet : u32 {

@@ -34,31 +34,31 @@ u32 AaErrorSetEeDumpLimit(u32 enable)
 {
     rlimit limit{};
     if (getrlimit(RLIMIT_CORE, &limit) != 0) {
-        print(Err, "%s: failed to getrlimit: %s, rlim_cur: %lld, line=%d", __func__, strerrordesc_np(errno),
-              (long long)limit.rlim_cur, __LINE__);
+        print.err("%s: failed to getrlimit: %s, rlim_cur: %lld, line=%d", __func__, strerrordesc_np(errno),
+                  (long long)limit.rlim_cur, __LINE__);
         return 1;
     }
     if (setSoftCoreLimit(enable == 1 ? RLIM_INFINITY : noCore, limit) != 0) {
-        print(Err, "%s: failed to set rlimit: %s, rlim_cur: %lld", __func__, strerrordesc_np(errno),
-              (long long)limit.rlim_cur);
+        print.err("%s: failed to set rlimit: %s, rlim_cur: %lld", __func__, strerrordesc_np(errno),
+                  (long long)limit.rlim_cur);
         return 1;
     }
-    print(Dbg, "%s: core dump generation for that EE has been %s!", __func__,
-          enable == 1 ? "enabled" : "disabled");
+    print.dbg("%s: core dump generation for that EE has been %s!", __func__,
+              enable == 1 ? "enabled" : "disabled");
     return 0;
 }
 
 u32 AaErrorEeEnableCoreDump()
 {
     aaerrorParameters.eeCoreDumpEnabled = 1;
-    print(Inf, "%s(): called for given EE, this->eeCoreDumpEnabled = %d", __func__, 1);
+    print.inf("%s(): called for given EE, this->eeCoreDumpEnabled = %d", __func__, 1);
     return 0;
 }
 
 u32 AaErrorEeDisableCoreDump()
 {
     aaerrorParameters.eeCoreDumpEnabled = 0;
-    print(Inf, "%s(): called for given EE, this->eeCoreDumpEnabled = %d", __func__, 0);
+    print.inf("%s(): called for given EE, this->eeCoreDumpEnabled = %d", __func__, 0);
     return 0;
 }
 
@@ -66,12 +66,12 @@ u32 AaErrorBtsEnableCoreDump()
 {
     EAaConfigRet result = AaConfigRadSetMasterValue(aaErrorRadCoreDumpOamEnabled, 1);
     if (result == EAaConfigRet_Ok)
-        print(Inf, "%s(): enabled BTS core dumps - set ERadQox_AaErrorCoreDumpOamEnabled to 1", __func__);
+        print.inf("%s(): enabled BTS core dumps - set ERadQox_AaErrorCoreDumpOamEnabled to 1", __func__);
     else
-        print(Wrn,
-              "%s(): failed to enable BTS core dumps: failed to set ERadQox_AaErrorCoreDumpOamEnabled to 1 - "
-              "EAaConfigRet = %d",
-              __func__, result);
+        print.wrn(
+            "%s(): failed to enable BTS core dumps: failed to set ERadQox_AaErrorCoreDumpOamEnabled to 1 - "
+            "EAaConfigRet = %d",
+            __func__, result);
     return result != EAaConfigRet_Ok;
 }
 
@@ -79,7 +79,7 @@ u32 AaErrorBtsDisableCoreDump()
 {
     EAaConfigRet result = AaConfigRadSetMasterValue(aaErrorRadCoreDumpOamEnabled, 0);
     if (result == EAaConfigRet_Ok)
-        print(Inf, "%s(): disabled BTS core dumps - set ERadQox_AaErrorCoreDumpOamEnabled to 0", __func__);
+        print.inf("%s(): disabled BTS core dumps - set ERadQox_AaErrorCoreDumpOamEnabled to 0", __func__);
     else
         print(
             Wrn,
@@ -94,9 +94,9 @@ static u32 coreSize(bool inReport)
 {
     static constexpr char name[] = "AaErrorGetCoreSize";
     if (u32 size = AaConfigRadGetValue(aaErrorRadCoreDump)) {
-        print(Inf,
-              "%s(): core dumping found to be enabled with size = %d, reason: ERadQox_AaErrorCoreDump set",
-              name, size);
+        print.inf(
+            "%s(): core dumping found to be enabled with size = %d, reason: ERadQox_AaErrorCoreDump set",
+            name, size);
         return size;
     }
     const SAaErrorParameters& p = aaerrorParameters;
@@ -105,25 +105,25 @@ static u32 coreSize(bool inReport)
     bool byTag = inReport ? p.coreEnabledTagSet
                           : AaConfigTagGetU32(aaErrorTagCoreEnabled, &ignored) == EAaConfigRet_Ok;
     if (!byOperator && !byTag) {
-        print(Inf, "%s(): core size not found in R&D configuration - core dumps disabled", name);
+        print.inf("%s(): core size not found in R&D configuration - core dumps disabled", name);
         return 0;
     }
     u32 size = inReport ? p.coreSizeTag : 0;
     EAaConfigRet result = inReport ? EAaConfigRet_Ok : AaConfigTagGetU32(aaErrorTagCoreSize, &size);
     if (result != EAaConfigRet_Ok)
-        print(Wrn, "%s(): failed to get config tag %s - EAaConfigRet = %d", name, aaErrorTagCoreSize, result);
-    print(Inf, "%s(): core dumping found to be enabled with size = %d, reason: %s", name, size,
-          byOperator ? "ERadQox_AaErrorCoreDumpOamEnabled" : aaErrorTagCoreEnabled);
+        print.wrn("%s(): failed to get config tag %s - EAaConfigRet = %d", name, aaErrorTagCoreSize, result);
+    print.inf("%s(): core dumping found to be enabled with size = %d, reason: %s", name, size,
+              byOperator ? "ERadQox_AaErrorCoreDumpOamEnabled" : aaErrorTagCoreEnabled);
     return size;
 }
 
 static u32 coreDumpEnabled(bool inReport)
 {
     bool enabled = coreSize(inReport) != 0;
-    print(Inf,
-          enabled ? "%s(): configured core size found to be greater than 0 => core dumps are enabled"
+    print.inf(enabled
+                  ? "%s(): configured core size found to be greater than 0 => core dumps are enabled"
                   : "%s(): configured core size found to be not greater than zero => core dumps are disabled",
-          "AaErrorIsCoreDumpEnabled");
+              "AaErrorIsCoreDumpEnabled");
     return enabled;
 }
 
@@ -162,10 +162,10 @@ u32 configureCoreGenerationForEE()
     if (!AaProCeShutdownInProgressGet())
         reason = !coreDumpEnabledInReport() ? 3 : aaerrorParameters.eeCoreDumpEnabled ? 0 : 2;
     else if (AaConfigRadGetValue(aaErrorRadCoreInShutdown))
-        print(Inf, "%s: ERadQoxMcu_AaErrorEnableCoreInShutdown enabled!", __func__);
+        print.inf("%s: ERadQoxMcu_AaErrorEnableCoreInShutdown enabled!", __func__);
     else
         reason = 1;
-    print(Inf, "%s: %d", __func__, reason);
+    print.inf("%s: %d", __func__, reason);
     AaErrorSetEeDumpLimit(reason == 0);
     return reason;
 }
@@ -176,12 +176,12 @@ u32 AaErrorEeCoreExcludePages(void* address, u32 length)
     void* start = static_cast<char*>(address) - inPage;
     size_t grown = size_t(length) + inPage;
     if (madvise(start, grown, MADV_DONTDUMP) != 0) {
-        print(Err, "%s(): madvise error: %s for %p/%zu (original %p/%u)", __func__, strerrordesc_np(errno),
-              start, grown, address, length);
+        print.err("%s(): madvise error: %s for %p/%zu (original %p/%u)", __func__, strerrordesc_np(errno),
+                  start, grown, address, length);
         return 1;
     }
-    print(Inf, "%s(): memory %p/%zu excluded from core file (original %p/%u)", __func__, start, grown,
-          address, length);
+    print.inf("%s(): memory %p/%zu excluded from core file (original %p/%u)", __func__, start, grown, address,
+              length);
     return 0;
 }
 

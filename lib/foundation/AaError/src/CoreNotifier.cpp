@@ -61,7 +61,7 @@ bool forward(Record& record)
     TAaSysComSicad address = AaSysComSicadGet(aaErrorCpid, AaSysComGetOwnNid());
     void* message = AaSysComMsgCreate(record.id, sizeof record.info, address);
     if (!message) {
-        print(Err, "%s(): Failed create message", "AaErrorCoreNotifierListener");
+        print.err("%s(): Failed create message", "AaErrorCoreNotifierListener");
         return false;
     }
     std::memcpy(AaSysComMsgGetPayload(message), &record.info, sizeof record.info);
@@ -82,7 +82,7 @@ u32 AaErrorCoreNotifierListener(void*)
 {
     Descriptor listener(socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0));
     if (listener.get() < 0) {
-        print(Err, "%s(): Socket error, errno: %d, %s", __func__, errno, strerrordesc_np(errno));
+        print.err("%s(): Socket error, errno: %d, %s", __func__, errno, strerrordesc_np(errno));
         return 1;
     }
     sockaddr_un address{};
@@ -90,11 +90,11 @@ u32 AaErrorCoreNotifierListener(void*)
     std::strcpy(address.sun_path + 1,
                 "core_notifier_aaerror"); // abstract, the rest of the field is part of the name
     if (bind(listener.get(), reinterpret_cast<sockaddr*>(&address), sizeof address) != 0) {
-        print(Err, "%s(): Bind error, errno: %d, %s", __func__, errno, strerrordesc_np(errno));
+        print.err("%s(): Bind error, errno: %d, %s", __func__, errno, strerrordesc_np(errno));
         return 1;
     }
     if (listen(listener.get(), 128) != 0) {
-        print(Err, "%s(): Listen error, errno: %d, %s", __func__, errno, strerrordesc_np(errno));
+        print.err("%s(): Listen error, errno: %d, %s", __func__, errno, strerrordesc_np(errno));
         return 1;
     }
     for (;;) {
@@ -105,8 +105,8 @@ u32 AaErrorCoreNotifierListener(void*)
         }
         if (errno == EINTR)
             continue;
-        print(Err, "%s(): Accept error - Core Notifier tried send a message, errno: %d, %s", __func__, errno,
-              strerrordesc_np(errno));
+        print.err("%s(): Accept error - Core Notifier tried send a message, errno: %d, %s", __func__, errno,
+                  strerrordesc_np(errno));
         usleep(100000); // out of descriptors, for example
     }
 }
@@ -121,6 +121,6 @@ u32 AaErrorCoreNotifierListenerStart()
                                           2048, 8, nullptr, 0);
     if (result == 0)
         return 0;
-    print(Err, "%s(), AaProEuCreateAndStart failed, aaProRetVal=%d", __func__, result);
+    print.err("%s(), AaProEuCreateAndStart failed, aaProRetVal=%d", __func__, result);
     return 1;
 }

@@ -20,14 +20,14 @@ static u32 AaErrorGetCoreSizeFromParameters(const SAaErrorParameters& p)
 
 u32 AaErrorIsCorePatternConfigurationDisabled(const SAaErrorParameters* parameters)
 {
-    print(Inf, "%s(), ratModeTag= %d", __func__, parameters->ratModeTag);
+    print.inf("%s(), ratModeTag= %d", __func__, parameters->ratModeTag);
     return parameters->ratModeTag == 1;
 }
 
 static u32 buildPattern(SAaErrorParameters& p)
 {
     if (!p.crashHandlerPath) {
-        print(Inf, "%s(): path to crash handler script parameter is NULL", __func__);
+        print.inf("%s(): path to crash handler script parameter is NULL", __func__);
         return EAaErrorInternalRet_CrashHandlerNotInstalled;
     }
     constexpr int maximum = sizeof p.corePattern - 1;
@@ -39,29 +39,29 @@ static u32 buildPattern(SAaErrorParameters& p)
                                p.multiCoreTimeout);
     if (length <= maximum)
         return EAaErrorInternalRet_Ok;
-    print(Inf, "%s(): core pattern %s too long (length = %d) - the maximum allowed is %d", __func__,
-          p.corePattern, length, maximum);
+    print.inf("%s(): core pattern %s too long (length = %d) - the maximum allowed is %d", __func__,
+              p.corePattern, length, maximum);
     return EAaErrorInternalRet_TooLong;
 }
 
 static u32 writePattern(const char* pattern)
 {
-    print(Inf, "%s(): writing to %s the pattern: %s", __func__, patternFile, pattern);
+    print.inf("%s(): writing to %s the pattern: %s", __func__, patternFile, pattern);
     int fd = open(patternFile, O_WRONLY | O_CLOEXEC);
     if (fd < 0) {
-        print(Err, "%s(): failed to open file: %s", __func__, patternFile);
+        print.err("%s(): failed to open file: %s", __func__, patternFile);
         return EAaErrorInternalRet_OpenFailed;
     }
     size_t length = std::strlen(pattern);
     ssize_t written = write(fd, pattern, length);
     bool closed = close(fd) == 0;
     if (written != ssize_t(length)) {
-        print(Wrn, "%s(): failed to [completely] write to %s. %d of %zu bytes got written", __func__,
-              patternFile, int(written), length);
+        print.wrn("%s(): failed to [completely] write to %s. %d of %zu bytes got written", __func__,
+                  patternFile, int(written), length);
         return EAaErrorInternalRet_WriteFailed;
     }
     if (!closed)
-        print(Wrn, "%s(): failed to close file: %s", __func__, patternFile);
+        print.wrn("%s(): failed to close file: %s", __func__, patternFile);
     return closed ? EAaErrorInternalRet_Ok : EAaErrorInternalRet_CloseFailed;
 }
 
@@ -70,10 +70,10 @@ u32 AaErrorConfigureCorePattern(SAaErrorParameters* parameters)
     if (AaErrorIsCorePatternConfigurationDisabled(parameters))
         return EAaErrorInternalRet_RatMode;
     if (parameters->ownNid == 0)
-        print(Inf, "%s: Own ID is not set yet", __func__);
+        print.inf("%s: Own ID is not set yet", __func__);
     u32 result = buildPattern(*parameters);
     if (result != EAaErrorInternalRet_Ok) {
-        print(Err, "%s(): failed to build core pattern, ret = %d", __func__, result);
+        print.err("%s(): failed to build core pattern, ret = %d", __func__, result);
         return result;
     }
     return writePattern(parameters->corePattern);

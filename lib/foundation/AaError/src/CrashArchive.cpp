@@ -28,15 +28,15 @@ bool aaErrorIsCrashFile(const char* name)
 static int AaErrorPrepareCrashFile(const char*, const void* userData)
 {
     auto* parameters = static_cast<const SAaErrorParameters*>(userData);
-    print(Dbg, "%s():  searching for crash files, checking diagnostics directory: %s", __func__,
-          parameters->corePath);
+    print.dbg("%s():  searching for crash files, checking diagnostics directory: %s", __func__,
+              parameters->corePath);
     if (!AaFileDirExists(parameters->corePath)) {
-        print(Inf, "%s(): diagnostics directory or file %s does not exist", __func__, parameters->corePath);
+        print.inf("%s(): diagnostics directory or file %s does not exist", __func__, parameters->corePath);
         return 2;
     }
     DirectoryList list(parameters->corePath, true);
     if (list.result() != EAaFileRet_Ok) {
-        print(Err, "%s(): failed to list directory contents - EAaFileRet = %d", __func__, list.result());
+        print.err("%s(): failed to list directory contents - EAaFileRet = %d", __func__, list.result());
         return 2;
     }
     bool any =
@@ -48,13 +48,12 @@ static std::string storePath(const char* name, bool toStore)
 {
     std::string path = name ? std::string("/ram/") + name : std::string();
     if (path.size() > maximumPath) {
-        print(Err,
-              toStore ? "%s: storePathe size = %d, but it is required %d"
-                      : "%s(): storePath too long (length = %d) - the maximum allowed is %d",
-              __func__, int(path.size()), int(maximumPath));
+        print.err(toStore ? "%s: storePathe size = %d, but it is required %d"
+                          : "%s(): storePath too long (length = %d) - the maximum allowed is %d",
+                  __func__, int(path.size()), int(maximumPath));
         path.clear();
     } else if (!name || !*name) {
-        print(Err, "%s(): file or file name is NULL", __func__);
+        print.err("%s(): file or file name is NULL", __func__);
         path.clear();
     }
     return path;
@@ -68,7 +67,7 @@ static int AaErrorStoreCrashFile(const char* name, const void* userData)
         return 1;
     DirectoryList list(parameters->corePath, true);
     if (list.result() != EAaFileRet_Ok) {
-        print(Err, "%s(): failed to list directory contents - EAaFileRet = %d", __func__, list.result());
+        print.err("%s(): failed to list directory contents - EAaFileRet = %d", __func__, list.result());
         return 1;
     }
     std::vector<std::string> files;
@@ -76,7 +75,7 @@ static int AaErrorStoreCrashFile(const char* name, const void* userData)
         if (aaErrorIsCrashFile(entry->name))
             files.emplace_back(entry->path);
     if (files.empty()) {
-        print(Err, "%s(): empty directory: %s", __func__, parameters->corePath);
+        print.err("%s(): empty directory: %s", __func__, parameters->corePath);
         return 1;
     }
     std::vector<const char*> items;
@@ -84,10 +83,10 @@ static int AaErrorStoreCrashFile(const char* name, const void* userData)
         items.push_back(file.c_str());
     i32 result = AaFileTarItemArray(path.c_str(), items.data(), u32(items.size()), parameters->corePath);
     if (result != 0) {
-        print(Err, "%s(): failed to create tar %s - EAaFileRet = %d", __func__, path.c_str(), result);
+        print.err("%s(): failed to create tar %s - EAaFileRet = %d", __func__, path.c_str(), result);
         return 1;
     }
-    print(Dbg, "%s(): successfully created tar at store path %s", __func__, path.c_str());
+    print.dbg("%s(): successfully created tar at store path %s", __func__, path.c_str());
     std::lock_guard lock(archivedLock);
     archived = std::move(files);
     return 0;
@@ -102,7 +101,7 @@ static int AaErrorDeleteCrashFile(const char* name, const void* userData)
     auto remove = [](const std::string& file) {
         EAaFileRet result = AaFileExists(file.c_str()) ? AaFileRemove(file.c_str()) : EAaFileRet_Ok;
         if (result != EAaFileRet_Ok)
-            print(Wrn, "%s(): AaFileRemove failed, EAaFileRet = %d", "AaErrorDeleteCrashFile", result);
+            print.wrn("%s(): AaFileRemove failed, EAaFileRet = %d", "AaErrorDeleteCrashFile", result);
     };
     remove(path);
     std::lock_guard lock(archivedLock);
@@ -115,22 +114,22 @@ static int AaErrorDeleteCrashFile(const char* name, const void* userData)
 void AaErrorRegisterWithAaTrbl(SAaErrorParameters* parameters)
 {
     static constexpr char path[] = "/ram/dumps.tar";
-    print(Inf, "%s(): path to core dump to register with AaTrbl: %s", __func__, path);
+    print.inf("%s(): path to core dump to register with AaTrbl: %s", __func__, path);
     EAaTrblRet result =
         AaTrblFileRegister(logicalName, path, EAaTrblPriority_High, 1, AaErrorPrepareCrashFile,
                            AaErrorStoreCrashFile, AaErrorDeleteCrashFile, parameters);
     if (result == EAaTrblRet_Ok)
-        print(Dbg, "%s(): core dump file successfully registered with AaTrbl: %s", __func__, path);
+        print.dbg("%s(): core dump file successfully registered with AaTrbl: %s", __func__, path);
     else
-        print(Err, "%s(): failed to register with AaTrbl %s - EAaTrblRet = %d", __func__, path, result);
+        print.err("%s(): failed to register with AaTrbl %s - EAaTrblRet = %d", __func__, path, result);
 }
 
 void AaErrorUnregisterFromAaTrbl()
 {
     EAaTrblRet result = AaTrblFileUnregister(logicalName);
     if (result == EAaTrblRet_Ok)
-        print(Dbg, "%s(): crash file unregistered from AaTrbl: %s", __func__, logicalName);
+        print.dbg("%s(): crash file unregistered from AaTrbl: %s", __func__, logicalName);
     else
-        print(Inf, "%s(): failed to unregister %s from AaTrbl - EAaTrblRet = %d", __func__, logicalName,
-              result);
+        print.inf("%s(): failed to unregister %s from AaTrbl - EAaTrblRet = %d", __func__, logicalName,
+                  result);
 }

@@ -16,7 +16,7 @@ static bool publish(u32 messageId, const SAaErrorCoreDumpInfo* info)
     void* publication = AaSysMbPrepare(sizeof *info, TAaSysComMsgId(messageId), publisher,
                                        EAaSysMbPublMode_KeptPerPublisher, EAaSysMbZone_Global);
     if (!publication) {
-        print(Wrn, "%s: failed to prepare message(%x) in SysMb", "AaErrorPublishDumpMsg", messageId);
+        print.wrn("%s: failed to prepare message(%x) in SysMb", "AaErrorPublishDumpMsg", messageId);
         return false;
     }
     std::memcpy(publication, info, sizeof *info);
@@ -27,7 +27,7 @@ u32 AaErrorPublishDumpMsg(u32 messageId, const SAaErrorCoreDumpInfo* info)
 {
     static std::mutex onePublisher; // the publisher's address is a fixed one
     if (!info) {
-        print(Err, "%s(): message output parameter is NULL", __func__);
+        print.err("%s(): message output parameter is NULL", __func__);
         return 1;
     }
     bool published;
@@ -36,12 +36,12 @@ u32 AaErrorPublishDumpMsg(u32 messageId, const SAaErrorCoreDumpInfo* info)
         AaSysComEuUserRegister(aaErrorPublisherCpid);
         published = publish(messageId, info);
         if (!AaSysComUserDeregister(aaErrorPublisherCpid))
-            print(Wrn, "%s():AaSysComUserDeregister failed for %d", __func__, aaErrorPublisherCpid);
+            print.wrn("%s():AaSysComUserDeregister failed for %d", __func__, aaErrorPublisherCpid);
     }
     if (published)
-        print(Inf, "%s(): message(%x) successfully published to SysMb", __func__, messageId);
+        print.inf("%s(): message(%x) successfully published to SysMb", __func__, messageId);
     else
-        print(Err, "%s(): failed to publish message(%x) with SysMb", __func__, messageId);
+        print.err("%s(): failed to publish message(%x) with SysMb", __func__, messageId);
     return !published;
 }
 
@@ -51,7 +51,7 @@ u32 AaErrorPublishEmptyDumpMsg(u32 nid, u32 messageId)
     info.nid = nid;
     if (AaErrorPublishDumpMsg(messageId, &info) == 0)
         return 1;
-    print(Wrn, "%s(): failed to publish message AAERROR_DIAGN_LOG_DETECTED_IND_MSG with SysMb", __func__);
+    print.wrn("%s(): failed to publish message AAERROR_DIAGN_LOG_DETECTED_IND_MSG with SysMb", __func__);
     return 0;
 }
 
@@ -60,7 +60,7 @@ u32 AaErrorBuildCoreDumpMsg(const SAaFileDirNode* entry, SAaErrorCoreDumpInfo* i
     char* native = AaFileGetAbsPath(entry->path);
     const char* name = native ? std::strrchr(native, '/') : nullptr;
     if (!name) {
-        print(Err, "%s(): AaFileGetAbsPath failed for %s", __func__, entry->path);
+        print.err("%s(): AaFileGetAbsPath failed for %s", __func__, entry->path);
         if (native)
             AaMemUnRef(&native);
         return 1;
@@ -71,18 +71,16 @@ u32 AaErrorBuildCoreDumpMsg(const SAaFileDirNode* entry, SAaErrorCoreDumpInfo* i
     std::snprintf(info->path, sizeof info->path, "%.*s", int(name - native), native);
     info->valid = 1;
     if (fields == 5)
-        print(Dbg,
-              "%s(): sscanf success, filePath=%s, ret = %d, msg->path=%s, msg->nid=0x%X, msg->name=%s, "
-              "msg->pid=%d, "
-              "msg->signal=%d, msg->time=%d",
-              __func__, native, fields, info->path, info->nid, info->name, info->pid, info->signal,
-              info->time);
+        print.dbg("%s(): sscanf success, filePath=%s, ret = %d, msg->path=%s, msg->nid=0x%X, msg->name=%s, "
+                  "msg->pid=%d, "
+                  "msg->signal=%d, msg->time=%d",
+                  __func__, native, fields, info->path, info->nid, info->name, info->pid, info->signal,
+                  info->time);
     else
-        print(Wrn,
-              "%s(): sscanf failed for filePath=%s, ret = %d, path=%s, nid=0x%X, name=%s, pid=%d, signal=%d, "
-              "time=%d",
-              __func__, native, fields, info->path, info->nid, info->name, info->pid, info->signal,
-              info->time);
+        print.wrn(
+            "%s(): sscanf failed for filePath=%s, ret = %d, path=%s, nid=0x%X, name=%s, pid=%d, signal=%d, "
+            "time=%d",
+            __func__, native, fields, info->path, info->nid, info->name, info->pid, info->signal, info->time);
     AaMemUnRef(&native);
     return fields != 5;
 }
@@ -91,13 +89,13 @@ static u32 reportDump(const SAaFileDirNode* entry)
 {
     SAaErrorCoreDumpInfo info;
     if (AaErrorBuildCoreDumpMsg(entry, &info) != 0) {
-        print(Err, "%s(): failed to parse crash info file", __func__);
+        print.err("%s(): failed to parse crash info file", __func__);
         return 1;
     }
     u32 result = AaErrorPublishDumpMsg(AAERROR_DIAGN_LOG_DETECTED_IND_MSG, &info);
     if (result != 0)
-        print(Err, "%s(): failed to publish AAERROR_DIAGN_LOG_DETECTED_IND_MSG message - EAaErrorRet = %d",
-              __func__, result);
+        print.err("%s(): failed to publish AAERROR_DIAGN_LOG_DETECTED_IND_MSG message - EAaErrorRet = %d",
+                  __func__, result);
     return result;
 }
 
@@ -105,19 +103,19 @@ void AaErrorCoreDumpsReportDetection(SAaErrorParameters* parameters, u32 which)
 {
     const char* directory = which == 1 ? parameters->baseCorePathTag : parameters->corePath;
     if (!AaFileDirExists(directory)) {
-        print(Inf, "%s(): Base core path \"%s\" don't exist", __func__, directory);
+        print.inf("%s(): Base core path \"%s\" don't exist", __func__, directory);
         return;
     }
     DirectoryList list(directory, true);
     if (list.result() != EAaFileRet_Ok)
-        print(Wrn, "%s(): failed to list directory=%s contents - EAaFileRet = %d", __func__, directory,
-              list.result());
+        print.wrn("%s(): failed to list directory=%s contents - EAaFileRet = %d", __func__, directory,
+                  list.result());
     for (const SAaFileDirNode* entry : list.entries()) {
         if (!std::strstr(entry->name, "core.xz"))
             continue;
         if (u32 result = reportDump(entry))
-            print(Wrn, "%s(): reportDump failed - reportDumpRet = %d", __func__, result);
-        print(Inf, "%s: Found core=%s", __func__, entry->name);
+            print.wrn("%s(): reportDump failed - reportDumpRet = %d", __func__, result);
+        print.inf("%s: Found core=%s", __func__, entry->name);
     }
 }
 
@@ -125,7 +123,7 @@ void AaErrorReportDumps(SAaErrorParameters* parameters)
 {
     // With the node id still unknown the message EU repeats this when it comes.
     if (parameters->ownNid == 0)
-        print(Inf, "%s: Own ID is not set yet", __func__);
+        print.inf("%s: Own ID is not set yet", __func__);
     AaErrorCoreDumpsReportDetection(parameters, 0);
 }
 
@@ -133,8 +131,8 @@ void AaErrorUpCeCrashDumpsReportDetection(const char* directory)
 {
     DirectoryList list(directory, false);
     if (list.result() != EAaFileRet_Ok)
-        print(Err, "%s(): failed to list directory = %s contents - EAaFileRet = %d", __func__, directory,
-              list.result());
+        print.err("%s(): failed to list directory = %s contents - EAaFileRet = %d", __func__, directory,
+                  list.result());
     for (const SAaFileDirNode* entry : list.entries()) {
         u32 nid = 0;
         if (std::sscanf(entry->name, "K2_crashdumps_%*c_%*c_%x.tar", &nid) == 1)

@@ -20,19 +20,19 @@ TAaErrorHandler AaErrorEuHandlerRegisterFor(TAaErrorHandler handler, u32 euId)
 {
     static constexpr char name[] = "AaErrorEuHandlerRegisterFor";
     if (!aaerrorParameters.euHandlersEnabled && euId == 0) {
-        print(Dbg, "%s(): Eu cannot be registered to the ErrorHandler!", name);
+        print.dbg("%s(): Eu cannot be registered to the ErrorHandler!", name);
         return nullptr;
     }
     std::unique_lock lock(registration);
     if (SAaErrorEuHandler* entry = findEu(euId)) {
         TAaErrorHandler old = entry->handler.exchange(handler, std::memory_order_acq_rel);
         lock.unlock();
-        print(Dbg,
-              handler ? "%s(): Eu is registering with new handlerImpl replacing old Implementation pointer, "
+        print.dbg(handler
+                      ? "%s(): Eu is registering with new handlerImpl replacing old Implementation pointer, "
                         "euId 0x%x, "
                         "and handlerImpl 0x%p."
                       : "%s(): Eu is removing registration for euId 0x%x, and handlerImpl 0x%p.",
-              name, euId, reinterpret_cast<void*>(handler ? handler : old));
+                  name, euId, reinterpret_cast<void*>(handler ? handler : old));
         return old;
     }
     if (!handler)
@@ -42,8 +42,8 @@ TAaErrorHandler AaErrorEuHandlerRegisterFor(TAaErrorHandler handler, u32 euId)
             entry.euId = euId;
             entry.handler.store(handler, std::memory_order_release);
             lock.unlock();
-            print(Dbg, "%s(): Eu is registering with new handlerImpl euId 0x%x, and handlerImpl 0x%p.", name,
-                  euId, reinterpret_cast<void*>(handler));
+            print.dbg("%s(): Eu is registering with new handlerImpl euId 0x%x, and handlerImpl 0x%p.", name,
+                      euId, reinterpret_cast<void*>(handler));
             break;
         }
     return nullptr;
@@ -56,19 +56,19 @@ TAaErrorHandler AaErrorEuHandlerRegister(TAaErrorHandler handler)
 
 TAaErrorHandler AaErrorEeHandlerRegister(TAaErrorHandler handler)
 {
-    print(Inf, "%s(): registering handler for EE #%i", "AaErrorEeHandlerRegister", i32(AaProEeCurrent()));
+    print.inf("%s(): registering handler for EE #%i", "AaErrorEeHandlerRegister", i32(AaProEeCurrent()));
     return aaerrorParameters.eeHandler.exchange(handler);
 }
 
 TAaErrorHandler AaErrorCeHandlerRegister(TAaErrorHandler handler)
 {
-    print(Inf, "%s(): registering handler for CE", "AaErrorCeHandlerRegister");
+    print.inf("%s(): registering handler for CE", "AaErrorCeHandlerRegister");
     return aaerrorParameters.ceHandler.exchange(handler);
 }
 
 void AaErrorRegisterWatchdogCallBack()
 {
-    print(Inf, "%s(): registered watchdog callback", "AaErrorRegisterWatchdogCallBack");
+    print.inf("%s(): registered watchdog callback", "AaErrorRegisterWatchdogCallBack");
 }
 
 i32 CallRegisteredHandler(EAaErrorFatality fatality, i32 code, const void* extra, u32 extraLength)

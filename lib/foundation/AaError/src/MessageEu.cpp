@@ -17,7 +17,7 @@ static void handleIncomingMessage(void* message, SAaErrorParameters* parameters)
     case AACONFIG_RAD_CHANGE_NOTIF_MSG: {
         u32 key = 0;
         if (!payload || size < sizeof key) {
-            print(Inf, "%s():Unable to get payload from AACONFIG_RAD_CHANGE_NOTIF_MSG", __func__);
+            print.inf("%s():Unable to get payload from AACONFIG_RAD_CHANGE_NOTIF_MSG", __func__);
             break;
         }
         std::memcpy(&key, payload, sizeof key);
@@ -31,15 +31,15 @@ static void handleIncomingMessage(void* message, SAaErrorParameters* parameters)
     case AAERROR_CORE_DUMP_STARTED_IND_MSG:
     case AAERROR_CORE_DUMP_COMPLETED_IND_MSG:
         if (!payload || size < sizeof(SAaErrorCoreDumpInfo)) {
-            print(Inf, "%s(): payload of received message with ID = %u is NULL", __func__, id);
+            print.inf("%s(): payload of received message with ID = %u is NULL", __func__, id);
             break;
         }
         if (AaErrorPublishDumpMsg(id, static_cast<const SAaErrorCoreDumpInfo*>(payload)) != 0)
-            print(Inf, "%s(): failed to publish message with ID = %u", __func__, id);
+            print.inf("%s(): failed to publish message with ID = %u", __func__, id);
         break;
     default:
-        print(Inf, "%s():Unknown message received 0x%x from 0x%x", __func__, id,
-              AaSysComMsgGetSender(message));
+        print.inf("%s():Unknown message received 0x%x from 0x%x", __func__, id,
+                  AaSysComMsgGetSender(message));
     }
 }
 
@@ -47,10 +47,10 @@ static u32 AaErrorMsgRecThread(void* argument)
 {
     SAaErrorParameters* parameters = *static_cast<SAaErrorParameters**>(argument);
     if (!AaSysComEuUserRegister(aaErrorCpid)) {
-        print(Err,
-              "%s(): failed to register CPID for AaError message receiver process - AaError IS NOT receiving "
-              "messages",
-              __func__);
+        print.err(
+            "%s(): failed to register CPID for AaError message receiver process - AaError IS NOT receiving "
+            "messages",
+            __func__);
         return 1;
     }
     TAaSysComSicad own = AaSysComSicadGet(aaErrorCpid, AaSysComGetOwnNid());
@@ -77,6 +77,6 @@ u32 AaErrorStartAaErrorMsgRecThread(SAaErrorParameters* parameters)
                                           &parameters, sizeof parameters);
     if (result == 0)
         return 0;
-    print(Err, "%s(), AaSysComEuCreateAndStart failed, ret=%d", __func__, result);
+    print.err("%s(), AaSysComEuCreateAndStart failed, ret=%d", __func__, result);
     return EAaErrorInternalRet_EuNotStarted;
 }

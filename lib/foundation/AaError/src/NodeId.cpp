@@ -14,12 +14,12 @@ static void AaErrorNodeIdObserver(const char* name, const void* value, u32 lengt
 {
     u32 ready = 0;
     if (!name || !value || length == 0)
-        print(Err, "%s(): invalid parameter (one of the following name=%p value=%p length=%d)", __func__,
-              name, value, length);
+        print.err("%s(): invalid parameter (one of the following name=%p value=%p length=%d)", __func__, name,
+                  value, length);
     else if (std::strcmp(name, remoteReadyTag) != 0)
-        print(Err, "%s(): unexpected tag found: %s; expected", __func__, name);
+        print.err("%s(): unexpected tag found: %s; expected", __func__, name);
     else if (length != sizeof ready)
-        print(Err, "%s(): %s tag's length %d is not the expected sizeof(u32)", __func__, name, length);
+        print.err("%s(): %s tag's length %d is not the expected sizeof(u32)", __func__, name, length);
     else
         std::memcpy(&ready, value, sizeof ready);
     if (ready == 1 && state == NodeId::Awaited)
@@ -32,8 +32,8 @@ void aaErrorAwaitNodeId()
         return;
     EAaConfigRet result = AaConfigTagRegister(remoteReadyTag, AaErrorNodeIdObserver);
     if (result != EAaConfigRet_Ok && result != EAaConfigRet_AlreadyRegistered)
-        print(Err, "%s(): failed to register tag: %s with AaConfig - EAaConfigRet = %d", __func__,
-              remoteReadyTag, result);
+        print.err("%s(): failed to register tag: %s with AaConfig - EAaConfigRet = %d", __func__,
+                  remoteReadyTag, result);
 }
 
 bool aaErrorNodeIdAwaited()
@@ -46,6 +46,6 @@ bool aaErrorNodeIdCame()
     NodeId came = NodeId::Came;
     if (!state.compare_exchange_strong(came, NodeId::Known))
         return false;
-    print(Dbg, "%s(): tag %s set to: 0x%04x", __func__, remoteReadyTag, AaSysComGetOwnNid());
+    print.dbg("%s(): tag %s set to: 0x%04x", __func__, remoteReadyTag, AaSysComGetOwnNid());
     return true;
 }

@@ -122,7 +122,7 @@ void GetExceptionInfo(Exception& e)
         std::snprintf(text, sizeof text, "%s(): Preparing Error Exception Report for \"%s\" execution unit",
                       __func__, e.euName);
     aaLinuxSysLogWrite(LOG_INFO, "ERR", true, text, size_t(length));
-    print(Inf, "%s", text);
+    print.inf("%s", text);
 }
 
 void printCoreGenerationStatus(const Exception& e, const Lines& line)
@@ -135,7 +135,7 @@ void printCoreGenerationStatus(const Exception& e, const Lines& line)
     else if (e.coreGeneration < std::size(reasons))
         line("Core dump generation is disabled (reason '%s')", reasons[e.coreGeneration]);
     else
-        print(Wrn, "%s: Undefined behavior (coreGeneration=%d)", __func__, e.coreGeneration);
+        print.wrn("%s: Undefined behavior (coreGeneration=%d)", __func__, e.coreGeneration);
 }
 
 void LogExceptionHeader(const Exception& e, const Lines& line)

@@ -35,7 +35,7 @@ public:
         if (toShell_)
             AaShellPrint("%s\r\n", text);
         else
-            print(Inf, "%s", text);
+            print.inf("%s", text);
     }
 
 private:
@@ -64,8 +64,8 @@ void printPattern(const SAaErrorParameters& p, const Output& line)
         line("Core pattern is empty!");
     int difference = std::strncmp(pattern, p.corePattern, sizeof p.corePattern - 1);
     if (difference != 0)
-        print(Inf, "%s():strncmpRet =%d, Core pattern from %s = %s, but from EAaErrorsParameters = %s",
-              "AaErrorPrintConfiguration", difference, patternFile, pattern, p.corePattern);
+        print.inf("%s():strncmpRet =%d, Core pattern from %s = %s, but from EAaErrorsParameters = %s",
+                  "AaErrorPrintConfiguration", difference, patternFile, pattern, p.corePattern);
 }
 
 const char* crashHandlerName(EAaErrorCrashHandler type)
@@ -80,7 +80,7 @@ const char* crashHandlerName(EAaErrorCrashHandler type)
     case EAaErrorCrashHandler::OptQoxCoreDispatcher:
         return "OptQoxCoreDispatcher";
     }
-    print(Err, "%s: Problem with getting crash handler type(%d)", "AaErrorPrintConfiguration", int(type));
+    print.err("%s: Problem with getting crash handler type(%d)", "AaErrorPrintConfiguration", int(type));
     return "ERROR";
 }
 

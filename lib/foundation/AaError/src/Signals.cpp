@@ -1,6 +1,7 @@
 // Fatal signals. The handler runs in the crashing thread, on its signal stack, uses fixed buffers and the
 // parameter object only, and ends in the signal's default action. Whatever it does may hang (the crash may
 // have left any lock taken), so the guard thread is woken first and ends the process after 2 s.
+#include "Signals.h"
 #include "AaConfigRad.h"
 #include "AaLinuxSysLog.h"
 #include "AaPEXO.h"
@@ -11,7 +12,6 @@
 #include "Configuration.h"
 #include "Print.h"
 #include "Report.h"
-#include "Signals.h"
 
 #include <algorithm>
 #include <cerrno>
@@ -111,15 +111,15 @@ void CeCrashPingWatchdog()
     u32 period = 0;
     EAaPEXORet result = AaPEXO_watchdog_getPeriod(&period);
     if (result != EAaPEXORet_Ok) {
-        print(Wrn, "%s(): failed to get AaPEXO watchdog's period - EAaPEXORet = %d", __func__, result);
+        print.wrn("%s(): failed to get AaPEXO watchdog's period - EAaPEXORet = %d", __func__, result);
         period = 0;
     }
     u32 wanted = aaerrorParameters.coreDumpTimer ? aaerrorParameters.coreDumpTimer : 20;
     if (period < wanted && (result = AaPEXO_watchdog_setPeriod(wanted)) != EAaPEXORet_Ok)
-        print(Wrn, "%s(): failed to change AaPEXO watchdog's period from %d to %d - EAaPEXORet = %d",
-              __func__, period, wanted, result);
+        print.wrn("%s(): failed to change AaPEXO watchdog's period from %d to %d - EAaPEXORet = %d", __func__,
+                  period, wanted, result);
     if ((result = AaPEXO_watchdog_ping()) != EAaPEXORet_Ok)
-        print(Wrn, "%s(): failed to ping AaPEXO watchdog - EAaPEXORet = %d", __func__, result);
+        print.wrn("%s(): failed to ping AaPEXO watchdog - EAaPEXORet = %d", __func__, result);
 }
 
 void LinuxSigHandler(int signal, siginfo_t* info, void* context)
@@ -151,7 +151,7 @@ void LinuxSigHandler(int signal, siginfo_t* info, void* context)
 void HandleSigTrap(int signal, siginfo_t*, void* context)
 {
     Place place = placeOf(context);
-    print(Err, "Return address: %p, stack pointer: %p", place.returnAddress, place.stack);
+    print.err("Return address: %p, stack pointer: %p", place.returnAddress, place.stack);
     raise(signal);
 }
 
@@ -257,7 +257,7 @@ u32 AaErrorInitSignalHandling()
     observeCoreTags();
     if (AaConfigRadGetValue(aaErrorRadSigTrap) == 1) {
         installHandler(SIGTRAP, HandleSigTrap);
-        print(Inf, "AaError is listening on SIGTRAP signal");
+        print.inf("AaError is listening on SIGTRAP signal");
     }
     TAaProEuId euId = 0;
     return AaProEuCreateAndStart(&euId, "AaErrorSignalHandlerGuard", AaErrorSignalHandlerGuard, 2048, 8,

@@ -24,17 +24,17 @@ u32 AaErrorCeStartup()
         aaErrorAwaitNodeId(); // before the message EU decides how long it sleeps
     u32 failed = AaErrorStartAaErrorMsgRecThread(parameters);
     if (failed)
-        print(Err, "%s(): AaErrorStartAaErrorMsgRecThread failed, ret = %d", __func__, failed);
+        print.err("%s(): AaErrorStartAaErrorMsgRecThread failed, ret = %d", __func__, failed);
     AaErrorReportDumps(parameters);
     if (AaErrorIsCorePatternConfigurationDisabled(parameters)) {
-        print(Dbg, "%s(): AaErrorIsCorePatternConfigurationDisabled returned GLO_TRUE", __func__);
+        print.dbg("%s(): AaErrorIsCorePatternConfigurationDisabled returned GLO_TRUE", __func__);
         AaErrorPrintConfiguration(parameters, 0);
         return failed != 0;
     }
     AaErrorRegisterWithAaTrbl(parameters);
     if (AaErrorConfigureCorePattern(parameters) == EAaErrorInternalRet_CrashHandlerNotInstalled) {
-        print(Err, "%s(): AaErrorConfigureCorePattern returned EAaErrorInternalRet_CrashHandlerNotInstalled ",
-              __func__);
+        print.err("%s(): AaErrorConfigureCorePattern returned EAaErrorInternalRet_CrashHandlerNotInstalled ",
+                  __func__);
         return 1;
     }
     AaErrorPrintConfiguration(parameters, 0);

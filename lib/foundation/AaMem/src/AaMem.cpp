@@ -2,9 +2,9 @@
 // so that a second release is noticed. A listener may keep a block whose last reference is gone; it then has
 // count 0 and the mark Kept, and the next AaMemUnRef offers it to the listener again.
 #include "AaCpu.h"
+#include "AaFeaturePrint.h"
 #include "HeapPool.h"
 #include "Pools.h"
-#include "AaSysLog.h"
 
 #include <cstddef>
 #include <unistd.h>
@@ -12,7 +12,7 @@
 static_assert(sizeof(SAaMemBlockHeader) == 40 && offsetof(SAaMemBlockHeader, objectClass) == 16 &&
               offsetof(SAaMemBlockHeader, endMark) == 32);
 
-static constexpr u32 Feature = 0x10003;
+static constexpr AaFeaturePrint print{aaRadKey("AaMem")};
 static constexpr u32 MaxSize = 0xFFFFFFD3;
 static constexpr i32 MaxReferences = 0x10000;
 static constexpr u32 ReleasedMark = 0xDEADB00F;
@@ -48,8 +48,7 @@ static __attribute__((noinline, cold)) void* refuse(bool safe, u32 poolId, u32 s
     static u32 zeroSizes[2];
     if (size == 0) {
         const u32 count = __atomic_add_fetch(&zeroSizes[safe], 1, __ATOMIC_RELAXED);
-        AaSysLogPrintE(EAaSysLogSeverityLevel_Dbg, Feature, "%s - Requested size is zero (%u)",
-                       safe ? "AaMemAllocSafeIdDbg" : "AaMemAllocId", count);
+        print.dbg("%s - Requested size is zero (%u)", safe ? "AaMemAllocSafeIdDbg" : "AaMemAllocId", count);
         return nullptr;
     }
     if (size > MaxSize) {
@@ -64,8 +63,8 @@ static __attribute__((noinline, cold)) void* refuse(bool safe, u32 poolId, u32 s
                                safe ? "AaMemAllocSafeId" : "AaMemAllocId", i32(poolId));
         return nullptr;
     }
-    AaSysLogPrintE(EAaSysLogSeverityLevel_Dbg, Feature, "%s - Defined pool %i not attached, at least not yet",
-                   safe ? "AaMemAllocSafeId" : "AaMemAllocId", i32(poolId));
+    print.dbg("%s - Defined pool %i not attached, at least not yet",
+              safe ? "AaMemAllocSafeId" : "AaMemAllocId", i32(poolId));
     return nullptr;
 }
 
@@ -159,9 +158,8 @@ static void destroyObject(SAaMemBlockHeader* header, SAaMemPrivPoolHndlr* pool)
     if (header->poolId == AAMEM_POOL_BDM || header->classPid == u32(getpid()))
         destructor(header + 1, header, pool);
     else
-        AaSysLogPrintE(EAaSysLogSeverityLevel_Wrn, Feature,
-                       "AaMemUnRef - destructor of process %u skipped for a block of pool %u",
-                       header->classPid, header->poolId);
+        print.wrn("AaMemUnRef - destructor of process %u skipped for a block of pool %u", header->classPid,
+                  header->poolId);
     header->objectClass.destructor = nullptr;
 }
 

@@ -1,6 +1,6 @@
 // Reports, and the process heap as pool 0.
-#include "AaError.h"
 #include "HeapPool.h"
+#include "AaError.h"
 #include "Pools.h"
 
 #include <cstdarg>

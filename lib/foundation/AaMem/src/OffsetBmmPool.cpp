@@ -1,8 +1,8 @@
 // The offset heap's functions, plain and as the operations of a pool.
 #include "AaError.h"
 #include "AaMemHeaps.h"
-#include "OffsetHeap.h"
 #include "AaMemSys.h"
+#include "OffsetHeap.h"
 
 #define FILE_NAME "AaMem_OffsetBmmPool"
 

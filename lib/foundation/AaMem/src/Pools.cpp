@@ -1,7 +1,7 @@
 // Attaching and detaching pools. A pool id stays reserved for its name while anybody in the process has the
 // pool attached, so that the same name gets the same id.
-#include "AaGuards.h"
 #include "Pools.h"
+#include "AaGuards.h"
 
 #include <algorithm>
 #include <cstdarg>

@@ -3,16 +3,15 @@
 // next one to lock it puts it in order.
 #include "AaAssert.h"
 #include "AaConfigTag.h"
+#include "AaFeaturePrint.h"
 #include "AaMemHeaps.h"
+#include "AaSharedObject.h"
 #include "OffsetHeap.h"
 #include "Pools.h"
-#include "AaSharedObject.h"
-#include "AaSysLog.h"
 
 #include <unistd.h>
 
-static constexpr u32 Feature = 0x10003;
-#define PRINT_ERROR(...) AaSysLogPrintE(EAaSysLogSeverityLevel_Err, Feature, __VA_ARGS__)
+static constexpr AaFeaturePrint print{aaRadKey("AaMem")};
 
 namespace {
 struct SharedPool {
@@ -96,14 +95,14 @@ static bool createPool(const SharedPool& pool)
 {
     const i32 fd = aaCreateSparseShmObj(pool.object, pool.size);
     if (fd < 0) {
-        PRINT_ERROR("Failed to create shared memory object '%s' for %s", pool.object, pool.shortName);
+        print.err("Failed to create shared memory object '%s' for %s", pool.object, pool.shortName);
         return false;
     }
     close(fd);
     void* area = OpenAndMapShmObj(pool.object, pool.size);
     if (area == nullptr) {
-        PRINT_ERROR("Failed to mmap shared memory object '%s' of %s to current EE address space", pool.object,
-                    pool.shortName);
+        print.err("Failed to mmap shared memory object '%s' of %s to current EE address space", pool.object,
+                  pool.shortName);
         return false;
     }
     void* heap = area;
@@ -142,7 +141,7 @@ static bool mapPool(SharedPool& pool)
 {
     pool.heap = static_cast<AaMemOffsetHeap*>(OpenAndMapShmObj(pool.object, pool.size));
     if (pool.heap == nullptr) {
-        PRINT_ERROR("Failed to open shared memory for %s pool", pool.shortName);
+        print.err("Failed to open shared memory for %s pool", pool.shortName);
         return false;
     }
     AaSemCreateNamedC(&pool.lock, pool.semaphore, 1);

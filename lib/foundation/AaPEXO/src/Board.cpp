@@ -1,5 +1,5 @@
 // Watchdog, reboot, identity, memory, process dumps, log lines.
-#include "AaSysLog.h"
+#include "AaSeverity.h"
 #include "Status.h"
 #include <cerrno>
 #include <cstdio>
@@ -164,9 +164,7 @@ EAaPEXORet AaPEXO_procdump_startDumping(const char* path, char* usedPath, size_t
 
 static void AaPexo_log_printCallback(const SPexoLogRecord* record)
 {
-    static constexpr EAaSysLogSeverityLevel severities[] = {
-        EAaSysLogSeverityLevel_Vip, EAaSysLogSeverityLevel_Err, EAaSysLogSeverityLevel_Wrn,
-        EAaSysLogSeverityLevel_Inf, EAaSysLogSeverityLevel_Dbg};
+    static constexpr EAaSysLogSeverityLevel severities[] = {Vip, Err, Wrn, Inf, Dbg};
     if (record)
         AaSysLogPrintE(record->level < 5 ? severities[record->level] : EAaSysLogSeverityLevel(0), 0x23000C,
                        "%s", record->text);

@@ -18,7 +18,7 @@ using namespace AaRtos;
 
 namespace {
 
-constexpr u32 AnalyserFeatureId = 0x1004F;
+constexpr u32 AnalyserFeatureId = aaRadKey("AaRTOS");
 
 // What is remembered of a message: enough to count it without the lock.
 struct Seen {
@@ -237,9 +237,10 @@ PoolAnalysis rtos_get_msgpool_info(u32 entries)
                 totals.size += message.size;
             }
         } catch (const std::bad_alloc&) {
-            logErr("%s: (RTOS_PoolAnalyser) Analysis stopped - no memory for new element in message counter "
-                   "list",
-                   "rtos_treap_add_sig");
+            print.err(
+                "%s: (RTOS_PoolAnalyser) Analysis stopped - no memory for new element in message counter "
+                "list",
+                "rtos_treap_add_sig");
         }
     }
     analysis.differentIds = u32(ids.size());
@@ -266,11 +267,11 @@ void rtos_poolPrintInfo(u32 entries, u32 mode, u32 severity)
         bool complete = printThreads(out, analysis);
         printMessages(out, analysis);
         if (!complete)
-            out.lineAt(EAaSysLogSeverityLevel_Wrn,
+            out.lineAt(Wrn,
                        "Errors occured during gathering EU informations (eeName, euName, priority, niceness, "
                        "scheduling type), this information might be inaccurate !\r\n");
     } catch (const std::bad_alloc&) {
-        out.lineAt(EAaSysLogSeverityLevel_Err, "rtos_poolPrintInfo(): no free memory for message queue info");
+        out.lineAt(Err, "rtos_poolPrintInfo(): no free memory for message queue info");
     }
 }
 
@@ -337,7 +338,7 @@ u32 RTOS_generateAaSysInfoReport(const char* fileName, u32 entries)
         return 0;
     auto* file = AaFileOpen(fileName, "w");
     if (file == nullptr) {
-        logWrn("%s: Failed in AaFileOpen( filename=%s, \"w\" )", __func__, fileName);
+        print.wrn("%s: Failed in AaFileOpen( filename=%s, \"w\" )", __func__, fileName);
         return 0;
     }
     AA_RTOS_DEBUG("AaFileOpen( filename=%s, \"w\" )", fileName);

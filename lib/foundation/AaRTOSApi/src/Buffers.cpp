@@ -13,7 +13,7 @@ using namespace AaRtos;
 
 namespace {
 
-constexpr u32 FatalExceptionDisable = 0x10078; // R&D parameter
+constexpr u32 FatalExceptionDisable = aaRadKey("AaRTOSApiFatalExceptionDisable");
 constexpr i32 MaxUnusedCaching = 10000;
 constexpr u32 ClearedPayload = sizeof NewMessage::payload;
 
@@ -48,7 +48,7 @@ void reportExhaustion()
     thisThread.reportingPool = true;
     {
         AnalyserLock lock;
-        RTOS_poolAnalyser(10, EAaSysLogSeverityLevel_Err);
+        RTOS_poolAnalyser(10, Err);
     }
     thisThread.reportingPool = false;
     if (AaConfigRadGetValue(FatalExceptionDisable) == 0)
@@ -104,7 +104,8 @@ void* reuseCached(u32 size, u16 id, bool clean)
         return nullptr;
     me.cached = nullptr;
     if (message->owner != me.rtosId) {
-        logWrn("%s: thread is not owner of cached message %p", "RTOS_msgBufAlloc_impl", payloadOf(message));
+        print.wrn("%s: thread is not owner of cached message %p", "RTOS_msgBufAlloc_impl",
+                  payloadOf(message));
         return nullptr;
     }
     std::memset(payloadOf(message), 0, clean ? size : std::min(size, ClearedPayload));
@@ -131,7 +132,7 @@ bool keepInCache(Message* message)
     Working working;
     ThreadState& me = thisThread;
     if (++me.cacheUse > MaxUnusedCaching) {
-        logWrn("%s: SIC message caching disabled internally - invalid usage", "RTOS_msgBufFree_impl");
+        print.wrn("%s: SIC message caching disabled internally - invalid usage", "RTOS_msgBufFree_impl");
         me.cacheLimit = 0;
         me.cacheUse = 0;
         if (me.cached != message)
@@ -142,7 +143,7 @@ bool keepInCache(Message* message)
     if (!intact(message) || message->mask > me.cacheLimit)
         return false;
     if (message->owner != me.rtosId) {
-        logWrn("%s: trying to cache not owned msg", "RTOS_msgBufFree_impl");
+        print.wrn("%s: trying to cache not owned msg", "RTOS_msgBufFree_impl");
         return false;
     }
     if (message == me.cached) {
@@ -157,7 +158,7 @@ bool keepInCache(Message* message)
     setMessageId(message, CachedMessageId);
     me.cached = message;
     if (before != nullptr && before->owner != me.rtosId)
-        logWrn("%s: thread is not owner of cached message %p", "RTOS_msgBufFree_impl", payloadOf(before));
+        print.wrn("%s: thread is not owner of cached message %p", "RTOS_msgBufFree_impl", payloadOf(before));
     else if (before != nullptr)
         rtos_destroy_message(before);
     return true;
@@ -166,7 +167,7 @@ bool keepInCache(Message* message)
 void warnDestroyed(const Message* message)
 {
     const Slot& slot = rtos_core->eus[thisThread.rtosId];
-    logWrn(
+    print.wrn(
         "%s: Thread (rtosId=0x%x, euId=0x%x, name=%-.14s) tries to destroy already destroyed message; msg=%p",
         "rtos_destroy_message", thisThread.rtosId, thisThread.euId, slot.euName,
         static_cast<const void*>(message + 1));
@@ -175,29 +176,30 @@ void warnDestroyed(const Message* message)
 void warnOwnerRange(const Message* message, u32 owner)
 {
     const Slot& slot = rtos_core->eus[thisThread.rtosId];
-    logWrn("%s:%d message owner id out of range (rtosId=0x%x, current name=%s, msgId=0x%x).",
-           "rtos_destroy_message", __LINE__, owner, thisThread.rtosId != 0 ? slot.euName : "Unknown",
-           messageIdOf(message));
+    print.wrn("%s:%d message owner id out of range (rtosId=0x%x, current name=%s, msgId=0x%x).",
+              "rtos_destroy_message", __LINE__, owner, thisThread.rtosId != 0 ? slot.euName : "Unknown",
+              messageIdOf(message));
     if (u32 now = message->owner; now != owner)
-        logWrn("%s: msg %p owner has changed during destroying. The old owner %u, the new owner %u",
-               "rtos_destroy_message", static_cast<const void*>(message + 1), owner, now);
-    logWrn("%s: the msg %p currently owned by rtosId=%u is being operated in a race condition and will not "
-           "be destroyed",
-           "rtos_destroy_message", static_cast<const void*>(message + 1), u32(message->owner));
+        print.wrn("%s: msg %p owner has changed during destroying. The old owner %u, the new owner %u",
+                  "rtos_destroy_message", static_cast<const void*>(message + 1), owner, now);
+    print.wrn(
+        "%s: the msg %p currently owned by rtosId=%u is being operated in a race condition and will not "
+        "be destroyed",
+        "rtos_destroy_message", static_cast<const void*>(message + 1), u32(message->owner));
 }
 
 // A thread may release what another thread of its own process owns.
 bool mayDestroyForeign(const Message* message, u32 owner)
 {
     const Slot &slot = rtos_core->eus[owner], &mine = rtos_core->eus[thisThread.rtosId];
-    logInf("%s: destroying the message from not owned queue: msgOwnerRtosId=%u, owner name=%s; "
-           "currentEuRtosId=%u, current name=%s, msgAddress=%p, msgId=0x%x",
-           "rtos_destroy_message", owner, slot.euName, thisThread.rtosId, mine.euName,
-           static_cast<const void*>(message + 1), messageIdOf(message));
+    print.inf("%s: destroying the message from not owned queue: msgOwnerRtosId=%u, owner name=%s; "
+              "currentEuRtosId=%u, current name=%s, msgAddress=%p, msgId=0x%x",
+              "rtos_destroy_message", owner, slot.euName, thisThread.rtosId, mine.euName,
+              static_cast<const void*>(message + 1), messageIdOf(message));
     if (slot.eeId == thisProcess.id)
         return true;
-    logInf("%s: EE: %u destroying the message owned by EE: %u, name: %s. Operation is not allowed.",
-           "rtos_destroy_message", thisProcess.id, u32(slot.eeId), slot.eeName);
+    print.inf("%s: EE: %u destroying the message owned by EE: %u, name: %s. Operation is not allowed.",
+              "rtos_destroy_message", thisProcess.id, u32(slot.eeId), slot.eeName);
     AaErrorExceptionRaise(EAaErrorFatality_NonFatal, 0x1005A, nullptr, 0,
                           "AaRTOSApi: Prohibited operation of destroying message owned by another EE.",
                           __FILE_NAME__, __LINE__);
@@ -234,7 +236,8 @@ void releaseCarried(Message* message)
 {
     record(message, Operation::Destroy);
     const u64 size = std::min<u64>(message->size, message->mask + 1u - Overhead);
-    message->prefix = FreeGuard; // first: whoever releases it once more finds a released one, not a damaged one
+    message->prefix =
+        FreeGuard; // first: whoever releases it once more finds a released one, not a damaged one
     orderStores();
     aaStore(reinterpret_cast<u8*>(message + 1) + paddedSize(size), u32(0));
     giveToPool(message);
@@ -261,11 +264,11 @@ void rtos_destroy_message(Message* message, Unread unread)
     // A released block holds the pool's links where the owner was: first see whether this is a message at
     // all.
     if (!intact(message)) {
-        logWrn("%s: invalid message prefix or sufix value, msg %p", "rtos_destroy_message_validate",
-               payloadOf(message));
+        print.wrn("%s: invalid message prefix or sufix value, msg %p", "rtos_destroy_message_validate",
+                  payloadOf(message));
         if (RTOS_ipcIsBuffFree(message) == 0)
-            logErr("%s: message pool corruption was detected! See report below",
-                   "rtos_destroy_message_validate");
+            print.err("%s: message pool corruption was detected! See report below",
+                      "rtos_destroy_message_validate");
         if (wasReleased(message, "destroy"))
             warnDestroyed(message);
         return;
@@ -283,13 +286,13 @@ void rtos_destroy_message(Message* message, Unread unread)
         unread == Unread::Yes ? dropCarried(message) : releaseCarried(message);
         break;
     case Take::Gone:
-        logWrn("%s: the message owner changed", "rtos_destroy_message_validate");
+        print.wrn("%s: the message owner changed", "rtos_destroy_message_validate");
         warnDestroyed(message);
         break;
     case Take::OwnerClosed: {
         const Slot& slot = rtos_core->eus[owner];
-        logWrn("%s: Msg owner is being terminated (rtosId=0x%x, euId=0x%x, name=%-.14s)!",
-               "rtos_destroy_message", owner, u32(slot.euId), slot.euName);
+        print.wrn("%s: Msg owner is being terminated (rtosId=0x%x, euId=0x%x, name=%-.14s)!",
+                  "rtos_destroy_message", owner, u32(slot.euId), slot.euName);
         break;
     }
     }
@@ -303,11 +306,11 @@ void* RTOS_msgBufAlloc(u32 size, u16 messageId, i32 cleanMode)
     if (!attached())
         return nullptr;
     if (blocked()) {
-        logWrn("%s: IPC is blocked due to EE shutdown", "RTOS_msgBufAlloc_impl");
+        print.wrn("%s: IPC is blocked due to EE shutdown", "RTOS_msgBufAlloc_impl");
         return nullptr;
     }
     if (size > MaxBlock - Overhead) {
-        logWrn("%s: too big message allocation detected %d\n", "RTOS_msgBufAlloc_impl", size);
+        print.wrn("%s: too big message allocation detected %d\n", "RTOS_msgBufAlloc_impl", size);
         return nullptr;
     }
     bool clean = cleanMode != 0 || forceCleanMsgPayload != 0;
@@ -316,8 +319,8 @@ void* RTOS_msgBufAlloc(u32 size, u16 messageId, i32 cleanMode)
         if (void* cached = reuseCached(size, messageId, clean); cached != nullptr)
             return cached;
     if (me.rtosId != 0 && !isOpen(me.rtosId)) {
-        logWrn("%s: Can not create message, thread is being terminated (rtosId=0x%x, euId=0x%x)!",
-               "RTOS_msgBufAlloc_impl", me.rtosId, me.euId);
+        print.wrn("%s: Can not create message, thread is being terminated (rtosId=0x%x, euId=0x%x)!",
+                  "RTOS_msgBufAlloc_impl", me.rtosId, me.euId);
         return nullptr;
     }
     Message* message = newMessage(size, messageId, clean);
@@ -358,13 +361,13 @@ void* rtos_dup_message(const void* payload)
     u32 owner = source->owner;
     const Slot& mine = rtos_core->eus[thisThread.rtosId];
     if (owner == InQueue) {
-        logWrn("%s: Thread (rtosId=0x%x, euIdId=0x%x, name=%-.14s) tries to duplicate a message (id=0x%x) "
-               "that is rcv queue",
-               __func__, thisThread.rtosId, thisThread.euId, mine.euName, messageIdOf(source));
+        print.wrn("%s: Thread (rtosId=0x%x, euIdId=0x%x, name=%-.14s) tries to duplicate a message (id=0x%x) "
+                  "that is rcv queue",
+                  __func__, thisThread.rtosId, thisThread.euId, mine.euName, messageIdOf(source));
         return nullptr;
     }
     if (owner >= SlotCount) {
-        logWrn("%s:%d message owner id out of range (rtosId=0x%x).", __func__, __LINE__, owner);
+        print.wrn("%s:%d message owner id out of range (rtosId=0x%x).", __func__, __LINE__, owner);
         return nullptr;
     }
     u32 size = u32(source->size);
@@ -390,7 +393,8 @@ void* rtos_dup_message(const void* payload)
     }
     own(copy);
     if (!copied) {
-        logWrn("%s: Msg owner is being terminated (euid=0x%x)!", __func__, u32(rtos_core->eus[owner].euId));
+        print.wrn("%s: Msg owner is being terminated (euid=0x%x)!", __func__,
+                  u32(rtos_core->eus[owner].euId));
         rtos_destroy_message(copy);
         return nullptr;
     }
@@ -406,26 +410,26 @@ void RTOS_enableMsgCachingEu(u32 limit)
 {
     thisThread.cacheLimit = limit;
     if (limit != 0) {
-        logInf("%s: SIC message caching enabled, limit size = %u", __func__, limit);
+        print.inf("%s: SIC message caching enabled, limit size = %u", __func__, limit);
         return;
     }
-    logInf("%s: SIC message caching disabled", __func__);
+    print.inf("%s: SIC message caching disabled", __func__);
     dropCached();
 }
 
 void RTOS_limitCachedMsgSizeEu(u32 limit)
 {
     if (thisThread.cacheLimit == 0) {
-        logWrn("SIC message caching not enabled, cannot change limit");
+        print.wrn("SIC message caching not enabled, cannot change limit");
         return;
     }
     thisThread.cacheLimit = limit;
     if (limit != 0) {
-        logInf("%s: new SIC message caching limit size = %u", __func__, limit);
+        print.inf("%s: new SIC message caching limit size = %u", __func__, limit);
         return;
     }
     dropCached();
-    logInf("%s: SIC message caching disabled", __func__);
+    print.inf("%s: SIC message caching disabled", __func__);
 }
 
 const void* RTOS_ipcMsgPoolStartAddressGet()
@@ -452,7 +456,7 @@ u32 RTOS_getMsgOffsetInPool(const void* message)
     if (message == nullptr)
         return NoOffset;
     if (RTOS_isMsgInPool(message) == 0) {
-        logErr("%s: the input msg pointer %p is outside of the message pool", __func__, message);
+        print.err("%s: the input msg pointer %p is outside of the message pool", __func__, message);
         AaErrorExceptionRaise(EAaErrorFatality_NonFatal, 0x1005A, nullptr, 0,
                               "AaRTOSApi: invalid input msg pointer.", __FILE_NAME__, __LINE__);
         return NoOffset;
@@ -465,8 +469,8 @@ void* RTOS_getMsgEeAddress(u32 offset)
     if (offset == NoOffset)
         return nullptr;
     if (!attached() || offset >= u32(msgPoolSize)) {
-        logErr("%s: msg offset in pool %u is invalid, result EE address %p is outside of the pool", __func__,
-               offset, static_cast<void*>(ipcMsgPool + offset));
+        print.err("%s: msg offset in pool %u is invalid, result EE address %p is outside of the pool",
+                  __func__, offset, static_cast<void*>(ipcMsgPool + offset));
         AaErrorExceptionRaise(
             EAaErrorFatality_NonFatal, 0x1005A, nullptr, 0,
             "AaRTOSApi: msg offset in pool is invalid, result EE address is outside of the pool.",

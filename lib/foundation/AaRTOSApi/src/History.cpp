@@ -12,7 +12,7 @@ namespace AaRtos {
 
 namespace {
 
-constexpr u32 HistoryEnable = 0x3F000E; // R&D parameter
+constexpr u32 HistoryEnable = aaRadKey("AaRTOSApiMessageOperationsHistoryEnable");
 constexpr u32 Off = 1, On = 2;
 constexpr const char* even2stringTable[] = {"create",  "send",  "receive",  "destroy",
                                             "restore", "cache", "getCached"};
@@ -41,7 +41,7 @@ bool decideHistory()
 void rtos_msg_history_add(const Message* message, Operation operation, u32 addressee)
 {
     if (!intact(message)) {
-        logWrn("%s: the message %p is already destroyed", __func__, static_cast<const void*>(message));
+        print.wrn("%s: the message %p is already destroyed", __func__, static_cast<const void*>(message));
         return;
     }
     u32 index = rtos_core->historyNext.load(std::memory_order_relaxed);
@@ -66,11 +66,11 @@ void rtos_msg_history_add(const Message* message, Operation operation, u32 addre
 void rtos_msg_history_dump(u32 mode)
 {
     if (mode > 1) {
-        logErr("%s: Unexpected output mode = %d", __func__, i32(mode));
+        print.err("%s: Unexpected output mode = %d", __func__, i32(mode));
         return;
     }
     if (mode == 0)
-        logInf("RTOS MSG HISTORY DUMP:");
+        print.inf("RTOS MSG HISTORY DUMP:");
     else
         AaShellPrint("RTOS MSG HISTORY DUMP:\n");
     u32 next = rtos_core->historyNext;
@@ -84,7 +84,7 @@ void rtos_msg_history_dump(u32 mode)
                  r.messageId, r.sender, r.addressee, r.owner, r.size, r.mask == 0 ? 0 : r.mask + 1u,
                  r.offset);
         if (mode == 0)
-            logInf("%s", line);
+            print.inf("%s", line);
         else
             AaShellPrint("%s\n", line);
     }
@@ -101,16 +101,16 @@ void rtos_report_corrupted_message(const void* address, const char* operation)
                 culprit = reinterpret_cast<const Message*>(p);
     char thread[16] = "";
     pthread_getname_np(pthread_self(), thread, sizeof thread);
-    logErr("%s: Process %14.14s (thread %14.14s) detected message pool corruption during %s operation of "
-           "message %p (offset=0x%x)!",
-           __func__, rtos_eeName, thread, operation, address, u32(damaged - start));
+    print.err("%s: Process %14.14s (thread %14.14s) detected message pool corruption during %s operation of "
+              "message %p (offset=0x%x)!",
+              __func__, rtos_eeName, thread, operation, address, u32(damaged - start));
     if (culprit != nullptr) {
-        logErr("%s: Culprit message info: addr=%p, id=0x%x, size=%u(%u)", __func__,
-               static_cast<const void*>(culprit), messageIdOf(culprit), u32(culprit->size),
-               culprit->mask + 1u);
+        print.err("%s: Culprit message info: addr=%p, id=0x%x, size=%u(%u)", __func__,
+                  static_cast<const void*>(culprit), messageIdOf(culprit), u32(culprit->size),
+                  culprit->mask + 1u);
         const u8* from = reinterpret_cast<const u8*>(culprit);
         u64 length = (from == damaged ? std::min<u64>(culprit->size, MaxBlock) : u64(damaged - from)) + 80;
-        AaSysLogPrintHD(EAaSysLogSeverityLevel_Err, from, u32(std::min<u64>(length, u64(end - from))),
+        AaSysLogPrintHD(Err, from, u32(std::min<u64>(length, u64(end - from))),
                         "%s: Message pool memory dump:", __func__);
     }
     rtos_print_all_processes(0);

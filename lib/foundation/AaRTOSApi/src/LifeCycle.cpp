@@ -18,6 +18,7 @@
 
 namespace AaRtos {
 
+const SFlagCacheInfo* debugFlag = nullptr;
 ManagementBlock* rtos_core = nullptr;
 Inbox* rtos_inboxes = nullptr;
 u8* ipcMsgPool = nullptr;
@@ -47,9 +48,9 @@ constexpr const char* PoolSizeTag = "sys.ce.msgpool.size";
 constexpr u32 DefaultPoolMegabytes = 4;
 constexpr u32 MaxPoolMegabytes = 2047; // sizes are signed 32-bit numbers
 constexpr u32 MaxPidMax = 1u << 22;
-constexpr u32 ForceCleanPayload = 0x3F0042; // R&D parameter
-constexpr i32 EndOfThreads = 2000;          // ms that a stopping process gives its threads
-constexpr u32 PoolFromDevice = 1;           // state of the device library's memory
+constexpr u32 ForceCleanPayload = aaRadKey("AaRTOSApiForceCleanPayload");
+constexpr i32 EndOfThreads = 2000; // ms that a stopping process gives its threads
+constexpr u32 PoolFromDevice = 1;  // state of the device library's memory
 
 i32 readPoolSize()
 {
@@ -57,9 +58,9 @@ i32 readPoolSize()
     if (AaConfigTagGetU32(PoolSizeTag, &megabytes) != EAaConfigRet_Ok)
         megabytes = DefaultPoolMegabytes;
     if (megabytes == 0 || megabytes > MaxPoolMegabytes) {
-        logErr("%s: Tag %s is set to %u, Message Pool Size value must be greater than 0, taking default "
-               "value %u",
-               "getMsgPoolSize", PoolSizeTag, megabytes, DefaultPoolMegabytes);
+        print.err("%s: Tag %s is set to %u, Message Pool Size value must be greater than 0, taking default "
+                  "value %u",
+                  "getMsgPoolSize", PoolSizeTag, megabytes, DefaultPoolMegabytes);
         megabytes = DefaultPoolMegabytes;
     }
     return i32(megabytes << 20);
@@ -98,10 +99,10 @@ void createPool()
     AaPEXO_cma_processInit();
     u64 virtualAddress = 0;
     if (AaPEXO_cma_alloc(u32(msgPoolSize), &virtualAddress, &rtos_core->poolPhysicalAddress) != EAaPEXORet_Ok)
-        logErr("%s: PEXO can not allocate memory and provide physical CMA address", "RTOS_InitCe");
+        print.err("%s: PEXO can not allocate memory and provide physical CMA address", "RTOS_InitCe");
     auto* address = reinterpret_cast<void*>(virtualAddress);
-    logInf("%s: CMA shared memory: physical pool addr=%p -> virtual pool addr=%p size=%u)", "RTOS_InitCe",
-           reinterpret_cast<void*>(rtos_core->poolPhysicalAddress), address, u32(msgPoolSize));
+    print.inf("%s: CMA shared memory: physical pool addr=%p -> virtual pool addr=%p size=%u)", "RTOS_InitCe",
+              reinterpret_cast<void*>(rtos_core->poolPhysicalAddress), address, u32(msgPoolSize));
     ipcMsgPool = static_cast<u8*>(address);
     if (address != nullptr)
         std::memset(address, 0, size_t(msgPoolSize));
@@ -114,13 +115,14 @@ void mapPool()
         AaPEXO_cma_processInit();
         u64 virtualAddress = 0;
         if (AaPEXO_cma_getVirtAddress(rtos_core->poolPhysicalAddress, &virtualAddress) != EAaPEXORet_Ok) {
-            logErr("%s: PEXO can not provide virtual CMA address", "RTOS_InitEe");
+            print.err("%s: PEXO can not provide virtual CMA address", "RTOS_InitEe");
             return;
         }
         auto* address = reinterpret_cast<void*>(virtualAddress);
         msgPoolSize = i32(static_cast<Zone*>(address)->size);
-        logInf("%s: CMA memory segment: physical pool addr=%p -> virtual pool addr=%p size=%u", "RTOS_InitEe",
-               reinterpret_cast<void*>(rtos_core->poolPhysicalAddress), address, u32(msgPoolSize));
+        print.inf("%s: CMA memory segment: physical pool addr=%p -> virtual pool addr=%p size=%u",
+                  "RTOS_InitEe", reinterpret_cast<void*>(rtos_core->poolPhysicalAddress), address,
+                  u32(msgPoolSize));
         ipcMsgPool = static_cast<u8*>(address);
         return;
     }
@@ -157,7 +159,7 @@ void identifyProcess()
         pthread_atfork(nullptr, nullptr, afterFork);
     learnProcess();
     severalProcessors = sysconf(_SC_NPROCESSORS_ONLN) > 1;
-    debugFlag = Helpers::Common::LightLogger::getFlagInfo(FeatureId);
+    debugFlag = Helpers::Common::LightLogger::getFlagInfo(print.featureId);
 }
 
 void RTOS_RadObserver(u32 key, u32 value)
@@ -165,8 +167,8 @@ void RTOS_RadObserver(u32 key, u32 value)
     if (key != ForceCleanPayload)
         return;
     forceCleanMsgPayload = value > 0;
-    logInf("%s: SysCom message payload cleaning by default is %s", __func__,
-           value > 0 ? "enabled" : "disabled");
+    print.inf("%s: SysCom message payload cleaning by default is %s", __func__,
+              value > 0 ? "enabled" : "disabled");
 }
 
 bool threadLives(const Slot& slot)
@@ -179,8 +181,8 @@ void endThreads()
 {
     auto ownSlots = [](auto visit) {
         for (u32 id = 1; id < SlotCount; ++id)
-            if (Slot& slot = rtos_core->eus[id]; slot.euId != 0 && slot.process == thisProcess.word &&
-                                                 id != thisThread.rtosId)
+            if (Slot& slot = rtos_core->eus[id];
+                slot.euId != 0 && slot.process == thisProcess.word && id != thisThread.rtosId)
                 visit(id, slot);
     };
     ownSlots([](u32 id, Slot& slot) {
@@ -190,8 +192,8 @@ void endThreads()
             return;
         AA_RTOS_DEBUG("trying to cancel an EU: 0x%x", u32(slot.euId));
         if (int error = pthread_cancel(pthread_t(slot.thread)); error != 0)
-            logWrn("%s: unable to cancel an EU: 0x%x, errno #%d (%s)", "RTOS_ExitEe", u32(slot.euId), error,
-                   strerrordesc_np(error));
+            print.wrn("%s: unable to cancel an EU: 0x%x, errno #%d (%s)", "RTOS_ExitEe", u32(slot.euId),
+                      error, strerrordesc_np(error));
     });
     for (i32 waited = 0; waited < EndOfThreads; ++waited) {
         bool any = false;
@@ -216,12 +218,12 @@ u32 rtos_check_shutdown()
         return 0;
     u32 tid = u32(gettid());
     if (tid == thisProcess.id) {
-        logInf("%s: EE: 0x%x, application is going down...", __func__, thisProcess.id);
+        print.inf("%s: EE: 0x%x, application is going down...", __func__, thisProcess.id);
         return 1;
     }
     u32 calls = ++thisThread.blockedCalls;
-    logInf("%s: EE: 0x%x, application is going down. Exit EU with euid=0x%x, call cnt=%u", __func__,
-           thisProcess.id, tid, calls);
+    print.inf("%s: EE: 0x%x, application is going down. Exit EU with euid=0x%x, call cnt=%u", __func__,
+              thisProcess.id, tid, calls);
     if (calls == 1 && !thisThread.exitAnnounced)
         pthread_exit(nullptr);
     return 1;
@@ -276,9 +278,9 @@ void RTOS_InitEe(const char* eeName)
     if (rtos_core == nullptr)
         rtos_core = static_cast<ManagementBlock*>(OpenAndMapShmObj(Management, sizeof(ManagementBlock)));
     AA_ASSERT(rtos_core != 0);
-    logInf("%s: init rtos proc table: eeName=%s, STARTADR=%p, ENDADR=%p, nof proc=%u", __func__, rtos_eeName,
-           static_cast<void*>(rtos_core), static_cast<void*>(reinterpret_cast<u8*>(rtos_core + 1) - 1),
-           SlotCount);
+    print.inf("%s: init rtos proc table: eeName=%s, STARTADR=%p, ENDADR=%p, nof proc=%u", __func__,
+              rtos_eeName, static_cast<void*>(rtos_core),
+              static_cast<void*>(reinterpret_cast<u8*>(rtos_core + 1) - 1), SlotCount);
     if (rtos_inboxes == nullptr)
         rtos_inboxes = static_cast<Inbox*>(OpenAndMapShmObj(Inboxes, SlotCount * sizeof(Inbox)));
     AA_ASSERT(rtos_inboxes != 0);
@@ -290,12 +292,12 @@ void RTOS_InitEe(const char* eeName)
         mapPool();
     AA_ASSERT(ipcMsgPool != 0);
     RTOS_ipcInitEe(ipcMsgPool);
-    logInf("%s: init rtos ipc pool: eeName=%s, pool STARTADR=%p, ENDADR=%p, size=%ld, total pages=%ld, page "
-           "offset=%ld, page addr=%p",
-           __func__, rtos_eeName, static_cast<void*>(ipcMsgPool),
-           static_cast<void*>(ipcMsgPool + msgPoolSize), long(rtos_ipcZone->size),
-           long(rtos_ipcZone->totalPages), long(rtos_ipcZone->pageOffset),
-           static_cast<void*>(ipcMsgPool + rtos_ipcZone->pageOffset));
+    print.inf(
+        "%s: init rtos ipc pool: eeName=%s, pool STARTADR=%p, ENDADR=%p, size=%ld, total pages=%ld, page "
+        "offset=%ld, page addr=%p",
+        __func__, rtos_eeName, static_cast<void*>(ipcMsgPool), static_cast<void*>(ipcMsgPool + msgPoolSize),
+        long(rtos_ipcZone->size), long(rtos_ipcZone->totalPages), long(rtos_ipcZone->pageOffset),
+        static_cast<void*>(ipcMsgPool + rtos_ipcZone->pageOffset));
     if (rtos_msg_history == nullptr)
         rtos_msg_history =
             static_cast<HistoryRecord*>(OpenAndMapShmObj(History, HistoryLength * sizeof(HistoryRecord)));
@@ -310,30 +312,30 @@ void RTOS_InitRad()
 {
     forceCleanMsgPayload = AaConfigRadGetValue(ForceCleanPayload) > 0;
     if (u32 result = u32(AaConfigRadFlagRegister(ForceCleanPayload, RTOS_RadObserver)); result != 0)
-        logWrn("%s: Failed to register RAD flag observer for 0x%08X result=%u", __func__, ForceCleanPayload,
-               result);
-    logInf("%s: SysCom message payload cleaning by default is %s", __func__,
-           forceCleanMsgPayload != 0 ? "enabled" : "disabled");
+        print.wrn("%s: Failed to register RAD flag observer for 0x%08X result=%u", __func__,
+                  ForceCleanPayload, result);
+    print.inf("%s: SysCom message payload cleaning by default is %s", __func__,
+              forceCleanMsgPayload != 0 ? "enabled" : "disabled");
     LightLoggerRegister();
 }
 
 void RTOS_LateInit()
 {
     RTOS_InitRad();
-    logInf("%s: finished, MsgPoolSize=%u bytes, AaRTOS MsgHeaderSize=%lu bytes", __func__, u32(msgPoolSize),
-           static_cast<unsigned long>(sizeof(Message)));
+    print.inf("%s: finished, MsgPoolSize=%u bytes, AaRTOS MsgHeaderSize=%lu bytes", __func__,
+              u32(msgPoolSize), static_cast<unsigned long>(sizeof(Message)));
 }
 
 // The shared objects stay mapped: a thread that could not be ended may still look at them.
 void RTOS_ExitEe()
 {
-    logInf("%s: entered", __func__);
+    print.inf("%s: entered", __func__);
     if (!attached())
         return;
     for (u32 idle = 0; !eeShutdownFlag.compare_exchange_strong(idle, 2); idle = 0) {
         if (idle == 2)
             return; // another thread is at it
-        logInf("%s: waiting for msg queue shutdown lock", __func__);
+        print.inf("%s: waiting for msg queue shutdown lock", __func__);
         usleep(100000);
     }
     AaCancelGuard cancel;
@@ -343,16 +345,16 @@ void RTOS_ExitEe()
     thisThread.rtosId = 0;
     thisThread.cached = nullptr;
     online = false;
-    logInf("%s: finished", __func__);
+    print.inf("%s: finished", __func__);
 }
 
 void RTOS_ExitCe()
 {
-    logInf("%s: entered", __func__);
+    print.inf("%s: entered", __func__);
     AaGpuEuIdFifo_Uninit();
     if (AaPEXO_cma_getState() == 0)
         CleanUpShm(Pool);
     CleanUpShm(Inboxes);
     CleanUpShm(Management);
-    logInf("%s: finished", __func__);
+    print.inf("%s: finished", __func__);
 }

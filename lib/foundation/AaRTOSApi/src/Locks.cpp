@@ -31,15 +31,16 @@ void reportLockError(const char* function, int error, u32 owner, i32 seconds = 0
 {
     Holder holder(owner);
     if (seconds == 0)
-        logErr("%s: unable to lock the mutex (errno %d, %s). Last owner EU 0x%x (%s) from EE 0x%x (%s)",
-               function, error, strerrordesc_np(error), owner, holder.eu, holder.eeId, holder.ee);
+        print.err("%s: unable to lock the mutex (errno %d, %s). Last owner EU 0x%x (%s) from EE 0x%x (%s)",
+                  function, error, strerrordesc_np(error), owner, holder.eu, holder.eeId, holder.ee);
     else
-        logErr("%s: unable to lock the mutex in %d seconds (errno %d, %s). Last owner EU 0x%x (%s) from EE "
-               "0x%x (%s)",
-               function, seconds, error, strerrordesc_np(error), owner, holder.eu, holder.eeId, holder.ee);
+        print.err(
+            "%s: unable to lock the mutex in %d seconds (errno %d, %s). Last owner EU 0x%x (%s) from EE "
+            "0x%x (%s)",
+            function, seconds, error, strerrordesc_np(error), owner, holder.eu, holder.eeId, holder.ee);
     if (error == EOWNERDEAD || error == ENOTRECOVERABLE)
-        logErr("%s: The EU 0x%x (%s) from EE 0x%x (%s) terminated before unlocking the mutex", function,
-               owner, holder.eu, holder.eeId, holder.ee);
+        print.err("%s: The EU 0x%x (%s) from EE 0x%x (%s) terminated before unlocking the mutex", function,
+                  owner, holder.eu, holder.eeId, holder.ee);
 }
 
 // Locks and notes the holder. deadOwner gets the previous one when it died; what it guarded needs a repair,

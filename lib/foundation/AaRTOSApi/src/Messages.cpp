@@ -22,10 +22,10 @@ void warnRefused(Refusal why, const Message* message)
     static constexpr const char* reasons[] = {"message already destroyed;",
                                               "a message that is in other EU's receive queue,",
                                               "message owned by other process;"};
-    logWrn("%s: Thread (rtosId=0x%x, euId=0x%x, name=%-.14s) tries to take ownership of %s msg=%p",
-           "RTOS_restoreMessageValidate", thisThread.rtosId, thisThread.euId,
-           rtos_core->eus[thisThread.rtosId].euName, reasons[u32(why)],
-           static_cast<const void*>(message + 1));
+    print.wrn("%s: Thread (rtosId=0x%x, euId=0x%x, name=%-.14s) tries to take ownership of %s msg=%p",
+              "RTOS_restoreMessageValidate", thisThread.rtosId, thisThread.euId,
+              rtos_core->eus[thisThread.rtosId].euName, reasons[u32(why)],
+              static_cast<const void*>(message + 1));
 }
 
 u32 euIdBehind(const void* payload, u32 rtosId, const char* function, const char* field,
@@ -33,7 +33,7 @@ u32 euIdBehind(const void* payload, u32 rtosId, const char* function, const char
 {
     if (rtosId < SlotCount)
         return rtos_core->eus[rtosId].euId;
-    logWrn("%s: the msg(address %p) %s RtosID: %u is out of range", function, payload, field, rtosId);
+    print.wrn("%s: the msg(address %p) %s RtosID: %u is out of range", function, payload, field, rtosId);
     raise(0, description);
     return 0;
 }
@@ -46,7 +46,7 @@ void RTOS_restore(void* payload)
         return;
     pthread_testcancel();
     if (blocked()) {
-        logWrn("%s: IPC is blocked due to EE shutdown", __func__);
+        print.wrn("%s: IPC is blocked due to EE shutdown", __func__);
         return;
     }
     if (payload == nullptr)
@@ -66,17 +66,17 @@ void RTOS_restore(void* payload)
         return;
     }
     if (owner >= SlotCount) {
-        logWrn("%s:%d message owner id out of range (rtosId=0x%x).", __func__, __LINE__, owner);
+        print.wrn("%s:%d message owner id out of range (rtosId=0x%x).", __func__, __LINE__, owner);
         return;
     }
     if (owner != 0 && !isOpen(owner)) {
-        logWrn("%s: Msg owner thread doesn't exist or it is being terminated (rtosId=0x%x, euId=0x%x)!",
-               __func__, owner, u32(rtos_core->eus[owner].euId));
+        print.wrn("%s: Msg owner thread doesn't exist or it is being terminated (rtosId=0x%x, euId=0x%x)!",
+                  __func__, owner, u32(rtos_core->eus[owner].euId));
         return;
     }
     if (!isOpen(self)) {
-        logWrn("%s: Restoring thread doesn't exist or it is being terminated (rtosId=0x%x, euId=0x%x)!",
-               __func__, self, thisThread.euId);
+        print.wrn("%s: Restoring thread doesn't exist or it is being terminated (rtosId=0x%x, euId=0x%x)!",
+                  __func__, self, thisThread.euId);
         return;
     }
     if (owner != 0 && rtos_core->eus[owner].eeId != thisProcess.id)

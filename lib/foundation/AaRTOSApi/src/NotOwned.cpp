@@ -13,8 +13,8 @@ void rtos_msg_cleanup(u32 rtosId, Message* message)
     for (u32 i = 0; i < slot.callbackCount; ++i) {
         const CleanupCallback& record = slot.callbacks[i];
         if (record.magic != CleanupMagic) {
-            logWrn("%s: invalid memory references at callback structure start address %p and offset %zu",
-                   __func__, static_cast<const void*>(slot.callbacks), size_t(i * sizeof record));
+            print.wrn("%s: invalid memory references at callback structure start address %p and offset %zu",
+                      __func__, static_cast<const void*>(slot.callbacks), size_t(i * sizeof record));
         } else if (record.callback == nullptr) {
             AA_RTOS_DEBUG("NULL message cleanup callback #%u pointers: %p, %p", i,
                           static_cast<const void*>(&record), payloadOf(message));
@@ -36,7 +36,7 @@ void CNotOwnedMsgCleaner::AddCleanupCallback(TIpcMsgCleanup callback)
         return;
     }
     lock.unlock();
-    logWrn("%s: unable to set more than %zu callbacks", "RTOS_RegisterEECallbacks", std::size(callbacks_));
+    print.wrn("%s: unable to set more than %zu callbacks", "RTOS_RegisterEECallbacks", std::size(callbacks_));
 }
 
 void CNotOwnedMsgCleaner::CleanPayload(Message* message) const

@@ -155,7 +155,7 @@ bool sleep(Slot& slot, const timespec* until)
     int error = result == 0 ? 0 : errno;
     Patience().slept(AaTicks64Get() - start);
     if (error != 0 && error != EINTR && error != ETIMEDOUT)
-        logWrn("%s: condition wait failure, errno #%d (%s)", Name, error, strerrordesc_np(error));
+        print.wrn("%s: condition wait failure, errno #%d (%s)", Name, error, strerrordesc_np(error));
     return error == 0 || error == EINTR;
 }
 
@@ -204,7 +204,7 @@ void* receiveOwn(const u16* filter, u32* size, const timespec* until, bool mayWa
         if (broken != nullptr)
             reportBroken(broken);
         if (woken && removals != place.removals)
-            logWrn("%s: message was stolen from the queue", Name);
+            print.wrn("%s: message was stolen from the queue", Name);
         if (!mayWait) {
             *size = 0;
             return nullptr;
@@ -214,7 +214,7 @@ void* receiveOwn(const u16* filter, u32* size, const timespec* until, bool mayWa
             mayWait = sleep(slot, until); // else one last look
         awake = asleep ? patience.any() : patience.watch(slot);
     }
-    logInf("%s: application is being terminated..., euId = %u", Name, thisThread.euId);
+    print.inf("%s: application is being terminated..., euId = %u", Name, thisThread.euId);
     rtos_check_shutdown();
     return nullptr;
 }
@@ -231,7 +231,7 @@ bool mayReceive()
         return false;
     pthread_testcancel();
     if (blocked()) {
-        logWrn("%s: IPC is blocked due to EE shutdown", Name);
+        print.wrn("%s: IPC is blocked due to EE shutdown", Name);
         return false;
     }
     const ThreadState& me = thisThread;
@@ -242,7 +242,7 @@ bool mayReceive()
     }
     if (rtos_core->eus[me.rtosId].euId == me.euId)
         return true;
-    logWrn("%s: IPC is blocked, rtosid=%d, euid=0x%x", Name, i32(me.rtosId), me.euId);
+    print.wrn("%s: IPC is blocked, rtosid=%d, euid=0x%x", Name, i32(me.rtosId), me.euId);
     AaSysTimeSleep(2, EAaSysTimeScale_Seconds);
     return false;
 }
@@ -281,9 +281,10 @@ void* RTOS_receiveFrom(u32 euId, const u16* filter, u32* size)
         SlotLock lock(from);
         if (!isOpen(from) || slot.euId != euId) {
             lock.unlock();
-            logWrn("%s: Thread (rtosId=0x%x, euId=0x%x, name=%-.14s) starts a message receive operation but "
-                   "is being terminated!",
-                   Name, from, euId, slot.euName);
+            print.wrn(
+                "%s: Thread (rtosId=0x%x, euId=0x%x, name=%-.14s) starts a message receive operation but "
+                "is being terminated!",
+                Name, from, euId, slot.euName);
             return nullptr;
         }
         Place place;

@@ -99,12 +99,12 @@ void cleanSlot(u32 rtosId, bool ownProcess)
 {
     const Slot& slot = rtos_core->eus[rtosId];
     u32 euId = slot.euId;
-    logInf("%s: EE: 0x%x, cleanup zombie eu (rtosId=%u, euId=%d, name=%-.14s, rcvq_len=%u, owned_len=%u)",
-           "rtos_cleanup_zombie_eus", thisProcess.id, rtosId, i32(euId), slot.euName, u16(slot.queueLength),
-           u16(slot.ownedLength));
+    print.inf("%s: EE: 0x%x, cleanup zombie eu (rtosId=%u, euId=%d, name=%-.14s, rcvq_len=%u, owned_len=%u)",
+              "rtos_cleanup_zombie_eus", thisProcess.id, rtosId, i32(euId), slot.euName,
+              u16(slot.queueLength), u16(slot.ownedLength));
     closeSlot(rtosId, ownProcess);
-    logInf("%s: EE: 0x%x, cleanup zombie eu (rtosId=%u, euId=%d, name=%-.14s done", "rtos_cleanup_zombie_eus",
-           thisProcess.id, rtosId, i32(euId), slot.euName);
+    print.inf("%s: EE: 0x%x, cleanup zombie eu (rtosId=%u, euId=%d, name=%-.14s done",
+              "rtos_cleanup_zombie_eus", thisProcess.id, rtosId, i32(euId), slot.euName);
 }
 
 // Holds the pool's mutex for a part of it at a time.
@@ -173,9 +173,9 @@ u32 rtos_cleanup_zombie_eus(u32 all)
 {
     AaCancelGuard cancel;
     if (all != 0)
-        logInf("%s: EE: 0x%x cleanup all zombies", __func__, thisProcess.id);
+        print.inf("%s: EE: 0x%x cleanup all zombies", __func__, thisProcess.id);
     else
-        logInf("%s: EE: 0x%x, cleanup own zombies only", __func__, thisProcess.id);
+        print.inf("%s: EE: 0x%x, cleanup own zombies only", __func__, thisProcess.id);
     Processes processes;
     bool anyDead = false;
     if (all != 0) {
@@ -205,7 +205,7 @@ u32 rtos_cleanup_zombie_eus(u32 all)
         freeOrphans(processes);
     if (all != 0)
         findLostIds();
-    logInf("%s: EE: 0x%x, %u zombie EUs were cleaned up", __func__, thisProcess.id, cleaned);
+    print.inf("%s: EE: 0x%x, %u zombie EUs were cleaned up", __func__, thisProcess.id, cleaned);
     return cleaned;
 }
 

@@ -37,44 +37,45 @@ bool discarded(u16 messageId, u32 to)
         if (waiting >= OverloadEnd)
             return true;
         rtos_core->logOverload = 0;
-        logInf("%s: AaSysLogService message queue load back to normal! Stop discarding "
-               "'AASYSLOG_PRINT_DUMP_IND_MSG' and 'AASYSLOG_PRINT_LZ4_DUMP_IND_MSG' messages.",
-               SendName);
+        print.inf("%s: AaSysLogService message queue load back to normal! Stop discarding "
+                  "'AASYSLOG_PRINT_DUMP_IND_MSG' and 'AASYSLOG_PRINT_LZ4_DUMP_IND_MSG' messages.",
+                  SendName);
         return false;
     }
     if (waiting < OverloadStart)
         return false;
     rtos_core->logOverload = 1;
-    logWrn("%s: AaSysLogService is overloaded with syslog messages! Start discarding "
-           "'AASYSLOG_PRINT_DUMP_IND_MSG' and 'AASYSLOG_PRINT_LZ4_DUMP_IND_MSG' messages!",
-           SendName);
+    print.wrn("%s: AaSysLogService is overloaded with syslog messages! Start discarding "
+              "'AASYSLOG_PRINT_DUMP_IND_MSG' and 'AASYSLOG_PRINT_LZ4_DUMP_IND_MSG' messages!",
+              SendName);
     return true;
 }
 
 void warnDestroyed(const char* function, Message* message)
 {
     Sender self;
-    logWrn("%s: Thread (rtosId=0x%x, euId=0x%x, name=%-.14s) tried to send a destroyed message. Discarding "
-           "message.",
-           function, self.rtosId, self.euId, self.name);
-    AaSysLogPrintHD(EAaSysLogSeverityLevel_Err, message, 80,
-                    "%s: Message buffer dump (only rtos and syscom header):", function);
+    print.wrn(
+        "%s: Thread (rtosId=0x%x, euId=0x%x, name=%-.14s) tried to send a destroyed message. Discarding "
+        "message.",
+        function, self.rtosId, self.euId, self.name);
+    AaSysLogPrintHD(Err, message, 80, "%s: Message buffer dump (only rtos and syscom header):", function);
 }
 
 void warnNoQueue(const char* function, u32 to)
 {
     Sender self;
-    logWrn("%s: Thread (rtosId=0x%x, euid=0x%x, name=%-.14s) is sending a message to a thread with no valid "
-           "message queue (rtosId=0x%x). Discarding message.",
-           function, self.rtosId, self.euId, self.name, to);
+    print.wrn(
+        "%s: Thread (rtosId=0x%x, euid=0x%x, name=%-.14s) is sending a message to a thread with no valid "
+        "message queue (rtosId=0x%x). Discarding message.",
+        function, self.rtosId, self.euId, self.name, to);
 }
 
 void warnOwnerClosed(const char* function, u32 owner)
 {
     Sender self;
-    logWrn("%s: Thread (rtosId=0x%x, euId=0x%x, name=%-.14s) tries to send a message owned by a thread "
-           "(rtosId=0x%x, euId=0x%x), and the owner thread is being terminated! Discarding message.",
-           function, self.rtosId, self.euId, self.name, owner, u32(rtos_core->eus[owner].euId));
+    print.wrn("%s: Thread (rtosId=0x%x, euId=0x%x, name=%-.14s) tries to send a message owned by a thread "
+              "(rtosId=0x%x, euId=0x%x), and the owner thread is being terminated! Discarding message.",
+              function, self.rtosId, self.euId, self.name, owner, u32(rtos_core->eus[owner].euId));
 }
 
 // Puts a carried message into the addressee's inbox and wakes the thread when it sleeps. False when its queue
@@ -135,22 +136,23 @@ void RTOS_sendWithSender(void** handle, u32 senderEu, u32 addresseeEu)
     if (!attached())
         return;
     if (handle == nullptr || *handle == nullptr) {
-        logWrn("%s: an EU: 0x%x sends NULL pointer message to the EU: 0x%x", __func__, senderEu, addresseeEu);
+        print.wrn("%s: an EU: 0x%x sends NULL pointer message to the EU: 0x%x", __func__, senderEu,
+                  addresseeEu);
         return;
     }
     Message* message = messageOf(*handle);
     u32 to = rtos_get_rtos_id(addresseeEu);
     u32 sender = senderEu == thisThread.euId ? thisThread.rtosId : rtos_get_rtos_id(senderEu);
     if (to == 0) {
-        logWrn("%s: unable to send message: ID: 0x%x, sender EUID: 0x%x, the receiver EU: 0x%x has no "
-               "message queue",
-               __func__, messageIdOf(message), senderEu, addresseeEu);
+        print.wrn("%s: unable to send message: ID: 0x%x, sender EUID: 0x%x, the receiver EU: 0x%x has no "
+                  "message queue",
+                  __func__, messageIdOf(message), senderEu, addresseeEu);
         discard(handle);
         return;
     }
     pthread_testcancel();
     if (blocked()) {
-        logWrn("%s: IPC is blocked due to EE shutdown", SendName);
+        print.wrn("%s: IPC is blocked due to EE shutdown", SendName);
         return;
     }
     if (discarded(messageIdOf(message), to)) {
@@ -170,7 +172,8 @@ void RTOS_sendWithSender(void** handle, u32 senderEu, u32 addresseeEu)
     }
     u32 owner = message->owner;
     if (owner >= SlotCount) {
-        logWrn("%s: message owner (rtosId=0x%x) out of range. The message will not be sent", SendName, owner);
+        print.wrn("%s: message owner (rtosId=0x%x) out of range. The message will not be sent", SendName,
+                  owner);
         return;
     }
     record(message, Operation::Send, to);
@@ -178,7 +181,7 @@ void RTOS_sendWithSender(void** handle, u32 senderEu, u32 addresseeEu)
     case Take::Done:
         break;
     case Take::Gone:
-        logInf("%s: message sent/deleted while waited for owner rtosId=0x%x", SendName, owner);
+        print.inf("%s: message sent/deleted while waited for owner rtosId=0x%x", SendName, owner);
         return;
     case Take::OwnerClosed:
         warnOwnerClosed(SendName, owner);
@@ -209,22 +212,22 @@ void RTOS_sendAndGrant(void** handle, void** grantedHandle, u32 addresseeEu)
         handle != nullptr && *handle != nullptr && grantedHandle != nullptr && *grantedHandle != nullptr;
     if (to == 0) {
         bool given = grantedHandle != nullptr && *grantedHandle != nullptr;
-        logWrn("%s: unable to grant message: ID: 0x%x, sender EUID: 0x%x, the receiver EU: 0x%x has no "
-               "message queue",
-               __func__, given ? messageIdOf(messageOf(*grantedHandle)) : 0, self.euId, addresseeEu);
+        print.wrn("%s: unable to grant message: ID: 0x%x, sender EUID: 0x%x, the receiver EU: 0x%x has no "
+                  "message queue",
+                  __func__, given ? messageIdOf(messageOf(*grantedHandle)) : 0, self.euId, addresseeEu);
         discard(handle, grantedHandle);
         return;
     }
     pthread_testcancel();
     if (blocked()) {
-        logWrn("%s: IPC is blocked due to EE shutdown", GrantName);
+        print.wrn("%s: IPC is blocked due to EE shutdown", GrantName);
         return;
     }
     if (!complete || *handle == *grantedHandle) {
-        logWrn("%s: invalid parameters sig=%p, *sig=%p, grantedSig=%p, *grantedSig=%p, to=%d, sender=%d",
-               GrantName, static_cast<void*>(handle), handle != nullptr ? *handle : nullptr,
-               static_cast<void*>(grantedHandle), grantedHandle != nullptr ? *grantedHandle : nullptr,
-               i32(to), i32(self.rtosId));
+        print.wrn("%s: invalid parameters sig=%p, *sig=%p, grantedSig=%p, *grantedSig=%p, to=%d, sender=%d",
+                  GrantName, static_cast<void*>(handle), handle != nullptr ? *handle : nullptr,
+                  static_cast<void*>(grantedHandle), grantedHandle != nullptr ? *grantedHandle : nullptr,
+                  i32(to), i32(self.rtosId));
         raise(0x10047, "AaRTOSApi: Invalid parameters");
         if (complete)
             *grantedHandle = nullptr;
@@ -241,14 +244,14 @@ void RTOS_sendAndGrant(void** handle, void** grantedHandle, u32 addresseeEu)
         return;
     u32 owner = message->owner;
     if (owner != granted->owner) {
-        logErr("%s: sigMsg (%p, owner %u) and grantedMsg (%p, owner %u) are owned by different EUs",
-               GrantName, *handle, owner, *grantedHandle, u32(granted->owner));
+        print.err("%s: sigMsg (%p, owner %u) and grantedMsg (%p, owner %u) are owned by different EUs",
+                  GrantName, *handle, owner, *grantedHandle, u32(granted->owner));
         discard(handle, grantedHandle);
         return;
     }
     if (owner >= SlotCount) {
-        logWrn("%s: message owner (rtosId=0x%x) out of range. The message will not be sent", GrantName,
-               owner);
+        print.wrn("%s: message owner (rtosId=0x%x) out of range. The message will not be sent", GrantName,
+                  owner);
         return;
     }
     record(message, Operation::Send, to);
@@ -264,7 +267,7 @@ void RTOS_sendAndGrant(void** handle, void** grantedHandle, u32 addresseeEu)
         return;
     }
     if (taken == Take::Gone) {
-        logInf("%s: message sent/deleted while waited for owner rtosId=0x%x", GrantName, owner);
+        print.inf("%s: message sent/deleted while waited for owner rtosId=0x%x", GrantName, owner);
         raise(0x1005A, "AaRTOSApi: Message sent/deleted while waited for owner.");
         return;
     }

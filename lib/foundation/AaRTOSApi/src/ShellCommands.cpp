@@ -78,12 +78,12 @@ void printEusToLog()
     i32 total = 0;
     printEus([&](i32 count, u32 id, const Slot& slot) {
         total = count;
-        logInf("EU LIST #%04u: EuId 0x%04x, Eu %14.14s, Proc %14.14s, Pid %5.5d, Tid %5.5d, Sched type "
-               "%2.2s, Prio/nice %2d",
-               u32(count), u32(slot.euId), slot.euName, slot.eeName, i32(slot.eeId), i32(slot.threadId),
-               RTOS_euSchedPolicyGet(id), RTOS_euPrioGet(id));
+        print.inf("EU LIST #%04u: EuId 0x%04x, Eu %14.14s, Proc %14.14s, Pid %5.5d, Tid %5.5d, Sched type "
+                  "%2.2s, Prio/nice %2d",
+                  u32(count), u32(slot.euId), slot.euName, slot.eeName, i32(slot.eeId), i32(slot.threadId),
+                  RTOS_euSchedPolicyGet(id), RTOS_euPrioGet(id));
     });
-    logInf("Total EUs: %d", total);
+    print.inf("Total EUs: %d", total);
 }
 
 } // namespace
@@ -105,11 +105,11 @@ i32 RTOS_ShellMsgPoolInfoCommand(i32 argc, char** argv)
         switch (option) {
         case 'c':
         case 'C':
-            rtos_poolPrintInfo(option == 'c' ? FewUsers : MaxEntries, 1, EAaSysLogSeverityLevel_Inf);
+            rtos_poolPrintInfo(option == 'c' ? FewUsers : MaxEntries, 1, Inf);
             break;
         case 's':
         case 'S':
-            rtos_poolPrintInfo(option == 's' ? FewUsers : MaxEntries, 0, EAaSysLogSeverityLevel_Inf);
+            rtos_poolPrintInfo(option == 's' ? FewUsers : MaxEntries, 0, Inf);
             AaShellPrint("%s", ToSystemLog);
             break;
         case 'e': {

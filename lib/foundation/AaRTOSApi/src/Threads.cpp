@@ -46,11 +46,11 @@ void copyName(char (&target)[15], const char* source)
 void makeCancellable(u32 euId)
 {
     if (int error = pthread_setcancelstate(PTHREAD_CANCEL_ENABLE, nullptr); error != 0)
-        logWrn("%s: unable to set EU: 0x%x cancelible, errno #%d (%s", "RTOS_msgQueueCreate", euId, error,
-               strerrordesc_np(error));
+        print.wrn("%s: unable to set EU: 0x%x cancelible, errno #%d (%s", "RTOS_msgQueueCreate", euId, error,
+                  strerrordesc_np(error));
     if (int error = pthread_setcanceltype(PTHREAD_CANCEL_DEFERRED, nullptr); error != 0)
-        logWrn("%s: unable to set EU: 0x%x cancel type, errno #%d (%s", "RTOS_msgQueueCreate", euId, error,
-               strerrordesc_np(error));
+        print.wrn("%s: unable to set EU: 0x%x cancel type, errno #%d (%s", "RTOS_msgQueueCreate", euId, error,
+                  strerrordesc_np(error));
 }
 
 void setCallbacks(Slot& slot, const TIpcMsgCleanup* cleanups, u32 count)
@@ -62,8 +62,8 @@ void setCallbacks(Slot& slot, const TIpcMsgCleanup* cleanups, u32 count)
         return;
     }
     if (count > MaxCallbacks) {
-        logWrn("%s: unable to set %u callbacks. Max allowed are %u", "RTOS_msgQueueCreate", count,
-               MaxCallbacks);
+        print.wrn("%s: unable to set %u callbacks. Max allowed are %u", "RTOS_msgQueueCreate", count,
+                  MaxCallbacks);
         count = MaxCallbacks;
     }
     for (u32 i = 0; i < count; ++i)
@@ -79,7 +79,7 @@ void setScheduling(Slot& slot)
     slot.schedulingClass = 1;
     slot.priority = 0;
     if (pthread_getschedparam(pthread_self(), &policy, &parameter) != 0) {
-        logWrn("%s: pthread_getschedparam failed - using default policy and prio!", "RTOS_msgQueueCreate");
+        print.wrn("%s: pthread_getschedparam failed - using default policy and prio!", "RTOS_msgQueueCreate");
     } else {
         slot.schedulingClass = policy == SCHED_FIFO ? 0 : policy == SCHED_OTHER ? 1 : 7;
         slot.priority = u32(parameter.sched_priority);
@@ -145,8 +145,8 @@ u32 rtos_get_rtos_id(u32 euId)
         u32 id = __atomic_load_n(&rtosPidMapPtr[euId], __ATOMIC_RELAXED);
         return id < SlotCount && rtos_core->eus[id].euId == euId ? id : 0;
     }
-    logWrn("%s: EE: 0x%x, euid: %u is out of range, max allowed value is %u", __func__, thisProcess.id, euId,
-           rtos_core->pidMax);
+    print.wrn("%s: EE: 0x%x, euid: %u is out of range, max allowed value is %u", __func__, thisProcess.id,
+              euId, rtos_core->pidMax);
     for (u32 id = 1; id < SlotCount; ++id)
         if (rtos_core->eus[id].euId == euId)
             return id;
@@ -158,17 +158,17 @@ void rtos_set_rtos_id(u32 euId, u32 rtosId)
     if (euId < rtos_core->pidMax)
         __atomic_store_n(&rtosPidMapPtr[euId], rtosId, __ATOMIC_RELAXED);
     else
-        logWrn("%s: euid: %u is out of range, max allowed value is %u", __func__, euId, rtos_core->pidMax);
+        print.wrn("%s: euid: %u is out of range, max allowed value is %u", __func__, euId, rtos_core->pidMax);
 }
 
 void rtos_print_all_processes(u32 mode)
 {
     if (mode > 1) {
-        logErr("%s: Unexpected output mode = %d", __func__, i32(mode));
+        print.err("%s: Unexpected output mode = %d", __func__, i32(mode));
         return;
     }
     if (mode == 0)
-        logInf("List of alive EUs:");
+        print.inf("List of alive EUs:");
     else
         AaShellPrint("List of alive EUs:\n");
     for (u32 id = 0; id < SlotCount; ++id) {
@@ -182,7 +182,7 @@ void rtos_print_all_processes(u32 mode)
                  id, slot.euName, slot.eeName, u32(slot.euId), i32(slot.eeId), i32(slot.threadId),
                  RTOS_euSchedPolicyGet(id), RTOS_euPrioGet(id));
         if (mode == 0)
-            logInf("%s", line);
+            print.inf("%s", line);
         else
             AaShellPrint("%s\n", line);
     }
@@ -200,14 +200,14 @@ u32 RTOS_msgQueueCreate(const TIpcMsgCleanup* cleanups, u32 count)
     if (rtosId == 0 && rtos_cleanup_zombie_eus(1) > 0)
         rtosId = takeSlot(euId, threadStart);
     if (rtosId == 0) {
-        logErr("%s: Failed to create new message queue, no free IDs", __func__);
+        print.err("%s: Failed to create new message queue, no free IDs", __func__);
         AnalyserLock lock;
         rtos_print_all_processes(0);
         return 0;
     }
     ThreadState& me = thisThread;
     if (me.rtosId != 0) {
-        logWrn("%s: invalid usage - twice current=%u new=%u", __func__, me.rtosId, rtosId);
+        print.wrn("%s: invalid usage - twice current=%u new=%u", __func__, me.rtosId, rtosId);
         AaErrorExceptionRaise(EAaErrorFatality_Fatal, 0x1005A, nullptr, 0, "invalid usage", __FILE_NAME__,
                               __LINE__);
     }
@@ -252,8 +252,8 @@ void RTOS_msgQueueDestroy()
     AaMutexLock cleanup(msgQueueCleanupLock);
     u32 idle = 0;
     if (!eeShutdownFlag.compare_exchange_strong(idle, 1)) {
-        logWrn("%s: the application is going down. Message queue will be cleaned up by the zombie cleaner",
-               __func__);
+        print.wrn("%s: the application is going down. Message queue will be cleaned up by the zombie cleaner",
+                  __func__);
         return;
     }
     ThreadState& me = thisThread;
@@ -266,7 +266,7 @@ void RTOS_msgQueueDestroy()
     }
     u32 busy = 1;
     if (!eeShutdownFlag.compare_exchange_strong(busy, 0))
-        logWrn("%s: queue cleanup process in the race condition state", __func__);
+        print.wrn("%s: queue cleanup process in the race condition state", __func__);
 }
 
 void RTOS_EUCleanupNotify()
@@ -292,7 +292,7 @@ u32 RTOS_euQueryEeId(u32 euId)
     u32 rtosId = rtos_get_rtos_id(euId);
     if (rtosId != 0)
         return rtos_core->eus[rtosId].eeId;
-    logWrn("%s: Thread (rtosId=0x%x, euId=0x%x) doesn't exist.", __func__, rtosId, euId);
+    print.wrn("%s: Thread (rtosId=0x%x, euId=0x%x) doesn't exist.", __func__, rtosId, euId);
     return 0;
 }
 
@@ -325,17 +325,17 @@ const char* RTOS_euStateGet(u32 euId)
 i32 RTOS_msgPoolMessagesGet(SIpcMsgInfo* messages, u32 capacity)
 {
     if (messages == nullptr || capacity == 0) {
-        logWrn("%s(): Invalid parameters passed, msgInfo=%p msgInfoSize=%u.", __func__,
-               static_cast<void*>(messages), capacity);
+        print.wrn("%s(): Invalid parameters passed, msgInfo=%p msgInfoSize=%u.", __func__,
+                  static_cast<void*>(messages), capacity);
         return -1;
     }
     if (!attached()) {
-        logWrn("%s(): Not initialized, rtos_core=%p ipcMsgPool=%p.", __func__, static_cast<void*>(rtos_core),
-               static_cast<void*>(ipcMsgPool));
+        print.wrn("%s(): Not initialized, rtos_core=%p ipcMsgPool=%p.", __func__,
+                  static_cast<void*>(rtos_core), static_cast<void*>(ipcMsgPool));
         return -1;
     }
     if (blocked()) {
-        logWrn("%s: IPC is blocked due to EE shutdown", __func__);
+        print.wrn("%s: IPC is blocked due to EE shutdown", __func__);
         return -1;
     }
     u32 filled = 0, waiting = 0;
@@ -359,8 +359,8 @@ i32 RTOS_msgPoolMessagesGet(SIpcMsgInfo* messages, u32 capacity)
             messages[i].queueingTime =
                 AaSysTime64ScaleToLogicalTime(messages[i].queueingTime, EAaSysTimeScale_Microseconds);
         if (left != NoOffset)
-            logWrn("%s: Not enough space to fill all messages.", "fillMessages");
+            print.wrn("%s: Not enough space to fill all messages.", "fillMessages");
     }
-    logInf("%s(): %u messages filled (msgsInRecQ=%u).", __func__, filled, waiting);
+    print.inf("%s(): %u messages filled (msgsInRecQ=%u).", __func__, filled, waiting);
     return i32(filled);
 }

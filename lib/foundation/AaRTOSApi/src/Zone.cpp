@@ -240,9 +240,9 @@ void RTOS_ipcInitEe(void* pool)
 {
     rtos_ipcZone = static_cast<Zone*>(pool);
     if (pool == nullptr)
-        logErr("%s: ipc address is NULL", __func__);
+        print.err("%s: ipc address is NULL", __func__);
     else if (rtos_ipcZone->totalPages == 0)
-        logErr("%s: rtos_ipcZone->total_pages is 0", __func__);
+        print.err("%s: rtos_ipcZone->total_pages is 0", __func__);
     else {
         usageFactor = (u64(1) << 33) / rtos_ipcZone->totalPages;
         learnLayout();
@@ -266,7 +266,8 @@ void* RTOS_ipcAlloc(u64 size, const void* head, u32 headSize)
     if (rtos_ipcZone == nullptr)
         AaErrorAssertion("((void *)0) != zone", __FILE_NAME__, __LINE__);
     if (size > PageSize << (OrderCount - 1)) {
-        logErr("%s: Request could not be satisfied for size:%lu", __func__, static_cast<unsigned long>(size));
+        print.err("%s: Request could not be satisfied for size:%lu", __func__,
+                  static_cast<unsigned long>(size));
         return nullptr;
     }
     u32 order = RTOS_ipcGetOrderForChunk(size);
@@ -310,16 +311,16 @@ void RTOS_ipcReportFree(void* address)
 {
     const Zone& zone = *rtos_ipcZone;
     if (pageOf(address) < zone.totalPages) {
-        logWrn("%s: Cannot free address:%#08lX because it has not been allocated", "RTOS_ipcFree",
-               reinterpret_cast<unsigned long>(address));
+        print.wrn("%s: Cannot free address:%#08lX because it has not been allocated", "RTOS_ipcFree",
+                  reinterpret_cast<unsigned long>(address));
         return;
     }
     u64 left = offsetOf(address) < zone.size ? zone.size - offsetOf(address) : 0;
-    AaSysLogPrintHD(EAaSysLogSeverityLevel_Err, address, u32(std::min<u64>(64, left)),
-                    "Destroying msg=%p at invalid page index=%ld", address, long(pageOf(address)));
-    logErr("ipc pool info: pool STARTADR=%p, size=%ld, total pages=%ld, page offset=%ld, page addr=%p",
-           static_cast<const void*>(&zone), long(zone.size), long(zone.totalPages), long(zone.pageOffset),
-           static_cast<const void*>(zone.area));
+    AaSysLogPrintHD(Err, address, u32(std::min<u64>(64, left)), "Destroying msg=%p at invalid page index=%ld",
+                    address, long(pageOf(address)));
+    print.err("ipc pool info: pool STARTADR=%p, size=%ld, total pages=%ld, page offset=%ld, page addr=%p",
+              static_cast<const void*>(&zone), long(zone.size), long(zone.totalPages), long(zone.pageOffset),
+              static_cast<const void*>(zone.area));
     AaErrorExceptionRaise(EAaErrorFatality_Fatal, 0x1005A, nullptr, 0, "Invalid ipc page Fault",
                           __FILE_NAME__, __LINE__);
 }

@@ -1,9 +1,9 @@
 #include "AaConfigRad.h"
 #include "AaConfigTag.h"
 #include "AaRTOSApi.h"
-#include "Node.h"
 #include "Analyser.h"
 #include "Layout.h"
+#include "Node.h"
 #include <algorithm>
 #include <csignal>
 #include <cstring>

@@ -1,7 +1,7 @@
 #include "AaCpu.h"
-#include "Report.h"
-#include "AaSysLog.h"
+#include "AaSeverity.h"
 #include "AaSysTime.h"
+#include "Report.h"
 
 #include <cerrno>
 #include <cstdio>
@@ -38,7 +38,7 @@ u32 AaSemCheckErrno(int error)
                    "The maximum allowable value for a semaphore would be exceeded (errno = EOVERFLOW)",
                    "AaSem_Errno", __LINE__);
     default:
-        AaSysLogPrint(EAaSysLogSeverityLevel_Err, "AaSem_Linux : Unexpected error - errno=%d", error);
+        AaSysLogPrint(Err, "AaSem_Linux : Unexpected error - errno=%d", error);
         aaSemFatal(aaSemInvalid, "Unexpected error", "AaSem_Errno", __LINE__);
     }
 }
@@ -96,13 +96,12 @@ static void explainOpenFailure(int error, const char* name)
                        : error == ENOMEM ? "Insufficient memory"
                                          : nullptr;
     if (text != nullptr)
-        AaSysLogPrint(EAaSysLogSeverityLevel_Err, "%s", text);
+        AaSysLogPrint(Err, "%s", text);
     else if (error == ENAMETOOLONG)
-        AaSysLogPrint(EAaSysLogSeverityLevel_Err, "name %s was too long", name);
+        AaSysLogPrint(Err, "name %s was too long", name);
     else if (error == ENOENT)
-        AaSysLogPrint(EAaSysLogSeverityLevel_Err, "name %s wasn't well formed", name);
-    AaSysLogPrint(EAaSysLogSeverityLevel_Err, "sem_open for semname=%s returned error - errno=%d", name,
-                  error);
+        AaSysLogPrint(Err, "name %s wasn't well formed", name);
+    AaSysLogPrint(Err, "sem_open for semname=%s returned error - errno=%d", name, error);
 }
 
 void AaSemCreateNamedC(SAaSem** out, const char* name, u32 value)

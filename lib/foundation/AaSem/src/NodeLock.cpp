@@ -1,5 +1,5 @@
-#include "AaNodeLock.h"
 #include "AaClock.h"
+#include "AaNodeLock.h"
 #include "Report.h"
 
 #include <pthread.h>

@@ -1,6 +1,6 @@
 #include "AaMem.h"
+#include "AaSeverity.h"
 #include "AaStatistics.h"
-#include "AaSysLog.h"
 #include "Complain.h"
 #include "Registry.h"
 #include <atomic>
@@ -212,8 +212,7 @@ void AaGpuCountFreeChildNameSet(AaGpuLinkedQueue* set)
 
 void AaGpuCountDump()
 {
-    AaSysLogPrint(EAaSysLogSeverityLevel_Inf,
-                  "Counter Dump: name [32bit-dec, 32bit-hex] (refs, aliases) {original}");
+    AaSysLogPrint(Inf, "Counter Dump: name [32bit-dec, 32bit-hex] (refs, aliases) {original}");
     std::vector<std::string> lines; // printed without the lock
     {
         auto lock = counters().lock();
@@ -227,7 +226,7 @@ void AaGpuCountDump()
         }
     }
     for (const std::string& line : lines)
-        AaSysLogPrint(EAaSysLogSeverityLevel_Inf, "CD: %s", line.c_str());
+        AaSysLogPrint(Inf, "CD: %s", line.c_str());
 }
 
 u32 AaGpuCountCeInit()

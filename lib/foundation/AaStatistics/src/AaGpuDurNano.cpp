@@ -1,17 +1,16 @@
+#include "AaFeaturePrint.h"
 #include "AaStatistics.h"
-#include "AaSysLog.h"
 #include <algorithm>
 #include <cerrno>
 #include <numeric>
 
-static constexpr u32 feature = 0x10076;
+static constexpr AaFeaturePrint print{aaRadKey("Statistics")};
 
 static bool readClock(timespec& time, const char* caller)
 {
     if (clock_gettime(CLOCK_MONOTONIC, &time) == 0)
         return true;
-    AaSysLogPrintE(EAaSysLogSeverityLevel_Err, feature, "%s: clock_gettime failed, errno = %d", caller,
-                   errno);
+    print.err("%s: clock_gettime failed, errno = %d", caller, errno);
     return false;
 }
 
@@ -25,7 +24,7 @@ static u64 scaled(u64 time, EAaSysTimeScale scale, const char* caller)
     static constexpr u64 divisors[] = {0, 1, 1000, 1000000, 1000000000};
     if (scale >= EAaSysTimeScale_Nanoseconds && scale <= EAaSysTimeScale_Seconds)
         return time / divisors[scale];
-    AaSysLogPrintE(EAaSysLogSeverityLevel_Err, feature, "%s: FAILED invalid scale=%d", caller, scale);
+    print.err("%s: FAILED invalid scale=%d", caller, scale);
     return 0;
 }
 
@@ -33,7 +32,7 @@ bool AaGpuDurNano::storedAny(const char* caller) const
 {
     if (!differences_.empty())
         return true;
-    AaSysLogPrintE(EAaSysLogSeverityLevel_Err, feature, "%s: called when no time diffs stored", caller);
+    print.err("%s: called when no time diffs stored", caller);
     return false;
 }
 

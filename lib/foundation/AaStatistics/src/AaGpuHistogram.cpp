@@ -1,6 +1,6 @@
 #include "AaFile.h"
+#include "AaSeverity.h"
 #include "AaStatistics.h"
-#include "AaSysLog.h"
 #include "Complain.h"
 #include "Registry.h"
 #include <algorithm>
@@ -230,12 +230,11 @@ void AaGpuHistogramDump(AaGpuHistogram* handle, const char* fileName)
     }
     if (!fileName) {
         if (const char* name = AaGpuHistogramGetName(handle))
-            AaSysLogPrint(EAaSysLogSeverityLevel_Inf, "Histogram Dump(HD): Histogram name = %s", name);
+            AaSysLogPrint(Inf, "Histogram Dump(HD): Histogram name = %s", name);
         else
-            AaSysLogPrint(EAaSysLogSeverityLevel_Inf, "Histogram dump(HD): unnamed histogram");
+            AaSysLogPrint(Inf, "Histogram dump(HD): unnamed histogram");
         for (size_t i = 0; i < bins.size(); ++i)
-            AaSysLogPrint(EAaSysLogSeverityLevel_Inf, "HD:\t%d\t%d\t%d", i32(edges[i]), i32(edges[i + 1]),
-                          i32(bins[i]));
+            AaSysLogPrint(Inf, "HD:\t%d\t%d\t%d", i32(edges[i]), i32(edges[i + 1]), i32(bins[i]));
         return;
     }
     SAaFileStream* file = AaFileOpen(fileName, "w");

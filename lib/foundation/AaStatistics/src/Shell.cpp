@@ -1,9 +1,10 @@
 // The shell command "aastat".
 #include "AaMem.h"
+#include "AaRadParameters.h"
+#include "AaSeverity.h"
 #include "AaShell.h"
 #include "AaStatistics.h"
 #include "AaSysCom.h"
-#include "AaSysLog.h"
 #include <atomic>
 #include <cstdio>
 #include <cstring>
@@ -21,7 +22,7 @@ void StatisticsShellPrint(const char* format, ...)
     std::vsnprintf(text, sizeof text, format, arguments);
     va_end(arguments);
     if (toLog)
-        AaSysLogPrintE(EAaSysLogSeverityLevel_Inf, 0x10076, "%s", text);
+        AaSysLogPrintE(Inf, aaRadKey("Statistics"), "%s", text);
     else
         AaShellPrint("%s\r\n", text);
 }

@@ -1,4 +1,4 @@
-#include "AaSysLog.h"
+#include "AaFeaturePrint.h"
 #include "AaXml.h"
 
 #include <algorithm>
@@ -9,7 +9,7 @@
 
 namespace {
 
-constexpr u32 feature = 0x10053;
+constexpr AaFeaturePrint print{aaRadKey("AaGpuXml")};
 constexpr u16 maximumDepth = 1000; // no configuration comes near; a tree is also walked by recursion
 constexpr size_t npos = std::string::npos;
 
@@ -94,7 +94,7 @@ void AaGpuXmlParser::illegal(const char* format, ...)
 {
     va_list arguments;
     va_start(arguments, format);
-    AaSysLogVPrintE(EAaSysLogSeverityLevel_Wrn, feature, format, arguments);
+    AaSysLogVPrintE(Wrn, print.featureId, format, arguments);
     va_end(arguments);
     m_lastResult = AA_GPU_XML_ILLEGAL_STRUCTURE;
 }
@@ -318,15 +318,12 @@ std::string AaGpuXmlParser::readValue(bool withBlanks)
 
 void AaGpuXmlParser::AaGpuXmlSetXmlValidationData(const std::string&)
 {
-    AaSysLogPrintE(EAaSysLogSeverityLevel_Wrn, feature,
-                   "AaGpuXmlParser::setXmlValidationData(const string& xmlValidationData) NOT USED!");
+    print.wrn("AaGpuXmlParser::setXmlValidationData(const string& xmlValidationData) NOT USED!");
 }
 
 void AaGpuXmlParser::AaGpuXmlSetExitOnFirstFatalError(unsigned)
 {
-    AaSysLogPrintE(
-        EAaSysLogSeverityLevel_Wrn, feature,
-        "AaGpuXmlParser::setExitOnFirstFatalError(const TBoolean exitOnFirstFatalError) NOT USED!");
+    print.wrn("AaGpuXmlParser::setExitOnFirstFatalError(const TBoolean exitOnFirstFatalError) NOT USED!");
 }
 
 AaGpuXmlInit* AaGpuXmlInit::AaGpuXmlGetInstance()

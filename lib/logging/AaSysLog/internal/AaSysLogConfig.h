@@ -2,6 +2,7 @@
 // where the node's R&D parameters count, their values. A value that would break the service gives way to the
 // default, with one warning.
 #pragma once
+#include "AaRadParameters.h"
 #include "AaSysLogLayout.h"
 
 struct SAaSysLogConfigParameters {
@@ -53,32 +54,32 @@ void AaSysLogSynchronizeConfigurationParameters();
 
 // R&D parameters of the logging service.
 enum ESyslogRad : u32 {
-    SYSLOG_RAD_INPUT_LEVEL = 0x1003F,
-    SYSLOG_RAD_OUTPUT_LEVEL = 0x10040,
-    SYSLOG_RAD_OUTPUT_MODE = 0x10041,
-    SYSLOG_RAD_UDP_ADDRESS = 0x10042,
-    SYSLOG_RAD_UDP_PORT = 0x10043,
-    SYSLOG_RAD_SIC_ADDRESS = 0x10044,
-    SYSLOG_RAD_STARTUP_LOG_SIZE = 0x10045,
-    SYSLOG_RAD_SNAPSHOT_FREEZE_DISABLE = 0x10046,
-    SYSLOG_RAD_LINUX_SYSLOG = 0x1007B,
-    SYSLOG_RAD_LINUX_LISTENER = 0x1007C,
-    SYSLOG_RAD_FEATURE_BUFFER = 0x1008C,
-    SYSLOG_RAD_FEATURE_BUFFER_OUTPUT_LEVEL = 0x1008D,
-    SYSLOG_RAD_RAM_DEVICE_FILE_SIZE = 0x1008F,
-    SYSLOG_RAD_QUOTA_CHECK_DISABLE = 0x10094,
-    SYSLOG_RAD_REMOTE_SERVER_MODE = 0x10099,
-    SYSLOG_RAD_SIC_ADDRESS_LOCAL = 0x100A0,
-    SYSLOG_RAD_SIC_ADDRESS_REMOTE = 0x100A1,
-    SYSLOG_RAD_COMPRESSION_DISABLE = 0x100A2,
-    SYSLOG_RAD_CONSUMER_RATE = 0x100A4,
-    SYSLOG_RAD_SUBSTRING_SEARCH_ENABLED = 0x100B8,
-    SYSLOG_RAD_SUBSTRING_SEARCH_DELAY = 0x100B9,
-    SYSLOG_RAD_SUBSTRING_SEARCH_MAXIMUM = 0x100BA,
-    SYSLOG_RAD_SUBSTRING_SEARCH_ACTIVE = 0x100BB,
-    SYSLOG_RAD_UDP_BIND_ADDRESS = 0x3F000A,
-    SYSLOG_RAD_SOCKET_RX_BUFFER_SIZE = 0x3F0023,
-    SYSLOG_RAD_POSTMORTEM_LOG_COUNT = 0x3F004D
+    SYSLOG_RAD_INPUT_LEVEL = aaRadKey("AaSysLogInputLevel"),
+    SYSLOG_RAD_OUTPUT_LEVEL = aaRadKey("AaSysLogOutputLevel"),
+    SYSLOG_RAD_OUTPUT_MODE = aaRadKey("AaSysLogOutputMode"),
+    SYSLOG_RAD_UDP_ADDRESS = aaRadKey("AaSysLogUdpAddress"),
+    SYSLOG_RAD_UDP_PORT = aaRadKey("AaSysLogUdpPort"),
+    SYSLOG_RAD_SIC_ADDRESS = aaRadKey("AaSysLogSicAddress"),
+    SYSLOG_RAD_STARTUP_LOG_SIZE = aaRadKey("AaSysLogStartupLogSize"),
+    SYSLOG_RAD_SNAPSHOT_FREEZE_DISABLE = aaRadKey("AaSysLogSnapshotFreezeDisable"),
+    SYSLOG_RAD_LINUX_SYSLOG = aaRadKey("LinuxSyslog"),
+    SYSLOG_RAD_LINUX_LISTENER = aaRadKey("AaSysLogLinuxListener"),
+    SYSLOG_RAD_FEATURE_BUFFER = aaRadKey("AaSysLogFeatureLogRingBuffer"),
+    SYSLOG_RAD_FEATURE_BUFFER_OUTPUT_LEVEL = aaRadKey("AaSysLogFeatureLogRingBufferOutputLevel"),
+    SYSLOG_RAD_RAM_DEVICE_FILE_SIZE = aaRadKey("AaSysLogRAMDeviceFileSize"),
+    SYSLOG_RAD_QUOTA_CHECK_DISABLE = aaRadKey("AaSysLogQuotaCheckDisable"),
+    SYSLOG_RAD_REMOTE_SERVER_MODE = aaRadKey("AaSysLogRemoteServerMode"),
+    SYSLOG_RAD_SIC_ADDRESS_LOCAL = aaRadKey("AaSysLogSicAddressLocal"),
+    SYSLOG_RAD_SIC_ADDRESS_REMOTE = aaRadKey("AaSysLogSicAddressRemote"),
+    SYSLOG_RAD_COMPRESSION_DISABLE = aaRadKey("ERadQox_AaSysLogCompressionDisable"),
+    SYSLOG_RAD_CONSUMER_RATE = aaRadKey("AaSysLogConsumerRate"),
+    SYSLOG_RAD_SUBSTRING_SEARCH_ENABLED = aaRadKey("AaSysLogSubstringSearchEnabled"),
+    SYSLOG_RAD_SUBSTRING_SEARCH_DELAY = aaRadKey("AaSysLogSubstringSearchDelay"),
+    SYSLOG_RAD_SUBSTRING_SEARCH_MAXIMUM = aaRadKey("AaSysLogSubstringSearchMaximumPatterns"),
+    SYSLOG_RAD_SUBSTRING_SEARCH_ACTIVE = aaRadKey("AaSysLogSubstringSearchActive"),
+    SYSLOG_RAD_UDP_BIND_ADDRESS = aaRadKey("SysLogUdpBindAddress"),
+    SYSLOG_RAD_SOCKET_RX_BUFFER_SIZE = aaRadKey("AaSysLogSysComSocketRxBufferSize"),
+    SYSLOG_RAD_POSTMORTEM_LOG_COUNT = aaRadKey("AaSysLogPostmortemLogCount")
 };
 
 // Tags. The logging service's own begin with "qox.service.aasyslog.".

@@ -7,6 +7,7 @@
 // file does. A record holds one SSyslogStorageObject. A killed process leaves at most one open reservation
 // behind; whoever locks the domain next repairs the ring.
 #pragma once
+#include "AaRadParameters.h"
 #include "AaSysLog.h"
 #include <pthread.h>
 
@@ -70,4 +71,4 @@ constexpr u32 aaSyslogUsableLength(u32 configured)
                ? configured
                : SYSLOG_PRINT_LENGTH;
 }
-constexpr u32 SYSLOG_OWN_FEATURE = 0x10001; // of the logging service's own prints
+constexpr u32 SYSLOG_OWN_FEATURE = aaRadKey("AaSysLog"); // of the logging service's own prints

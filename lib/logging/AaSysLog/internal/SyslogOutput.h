@@ -3,8 +3,8 @@
 #pragma once
 #include "AaSysLogConfig.h"
 #include "AaSysLogDevice.h"
-#include "AaSysLogShared.h"
 #include "AaSysLogMsg.h"
+#include "AaSysLogShared.h"
 #include <memory>
 
 namespace aaSysLog::devices {

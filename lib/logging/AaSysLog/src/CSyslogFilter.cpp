@@ -1,5 +1,6 @@
 #include "CSyslogFilter.h"
 #include "AaConfigRad.h"
+#include "AaSeverity.h"
 #include "SelfPrint.h"
 #include "SyslogHistory.h"
 #include <algorithm>
@@ -7,7 +8,7 @@
 bool CSyslogFilter::setInputLevel(u32 level)
 {
     if (!isValidLevel(level)) {
-        selfPrint(DBG, "%s(): Invalid input level, severity=%d", "CSyslogFilter_SetGeneralInputLevel", level);
+        selfPrint(Dbg, "%s(): Invalid input level, severity=%d", "CSyslogFilter_SetGeneralInputLevel", level);
         return false;
     }
     inputLevel = level;
@@ -17,7 +18,7 @@ bool CSyslogFilter::setInputLevel(u32 level)
 bool CSyslogFilter::setOutputLevel(u32 level)
 {
     if (!isValidLevel(level)) {
-        selfPrint(DBG, "%s(): Invalid output level, severity=%d", "CSyslogFilter_SetGeneralOutputLevel",
+        selfPrint(Dbg, "%s(): Invalid output level, severity=%d", "CSyslogFilter_SetGeneralOutputLevel",
                   level);
         return false;
     }
@@ -28,7 +29,7 @@ bool CSyslogFilter::setOutputLevel(u32 level)
 void CSyslogFilter::freezeInput()
 {
     if (frozenInputLevel != 0) {
-        selfPrint(INF, "%s(): Runtime is already frozen", "CSyslogFilter_SetGeneralFreezedInputLevel");
+        selfPrint(Inf, "%s(): Runtime is already frozen", "CSyslogFilter_SetGeneralFreezedInputLevel");
         return;
     }
     frozenInputLevel = u32(inputLevel);
@@ -38,7 +39,7 @@ void CSyslogFilter::freezeInput()
 void CSyslogFilter::restoreInput()
 {
     if (frozenInputLevel == 0) {
-        selfPrint(INF, "%s(): Runtime isn't frozen", "CSyslogFilter_RestoreGeneralInputLevel");
+        selfPrint(Inf, "%s(): Runtime isn't frozen", "CSyslogFilter_RestoreGeneralInputLevel");
         return;
     }
     inputLevel = u32(frozenInputLevel);
@@ -80,7 +81,7 @@ bool CSyslogFilter::isAllowedOutput(u32 severity, u32 euId, u32 featureId) const
 i32 CSyslogFilter::addSpecialWatch(u32 euId, u32 input, u32 output)
 {
     if (input < 1 || output > 5 || output < input) {
-        selfPrint(DBG, "%s(): Invalid input or output severity level, input=%d, output=%d",
+        selfPrint(Dbg, "%s(): Invalid input or output severity level, input=%d, output=%d",
                   "CSyslogFilter_AddSpecialWatch", input, output);
         return -1;
     }
@@ -92,7 +93,7 @@ i32 CSyslogFilter::addSpecialWatch(u32 euId, u32 input, u32 output)
             return 2;
         }
     if (count == SYSLOG_SPECIAL_WATCHES) {
-        selfPrint(DBG, "%s(): Maximum special watch count is already reached %d",
+        selfPrint(Dbg, "%s(): Maximum special watch count is already reached %d",
                   "CSyslogFilter_AddSpecialWatch", SYSLOG_SPECIAL_WATCHES);
         return -2;
     }
@@ -113,8 +114,8 @@ u32 CSyslogFilter::properOutputLevel(u32 input, u32 output)
     if (output == input || !CSysLogCompression_IsCompressionEnabled())
         return output;
     constexpr char name[] = "CSyslogFilter_GetProperOutputLevel";
-    selfPrint(WRN, "%s(): In case compression is enabled, output mode (%u) must equals input mode (%u)", name,
+    selfPrint(Wrn, "%s(): In case compression is enabled, output mode (%u) must equals input mode (%u)", name,
               output, input);
-    selfPrint(WRN, "%s(): ouput mode changed from %u to %u", name, output, input);
+    selfPrint(Wrn, "%s(): ouput mode changed from %u to %u", name, output, input);
     return input;
 }

@@ -1,4 +1,5 @@
 #include "CSyslogOutput.h"
+#include "AaSeverity.h"
 #include "SelfPrint.h"
 #include <algorithm>
 #include <cstring>
@@ -18,18 +19,18 @@ i32 CSyslogOutput::registerDevice(const SAaSysLogDevice* device)
 {
     constexpr char name[] = "CSyslogOutput_RegisterDevice";
     if (!device || !device->name[0] || !device->open || !device->close || !device->write) {
-        selfPrint(WRN, "%s(): Trying to add incompatible device!", name);
+        selfPrint(Wrn, "%s(): Trying to add incompatible device!", name);
         return -1;
     }
     std::lock_guard lock(mutex_);
     if (registeredDevice(device->name)) {
-        selfPrint(DBG, "%s(): Device %s is already registered!", name, device->name);
+        selfPrint(Dbg, "%s(): Device %s is already registered!", name, device->name);
         return -2;
     }
     auto free =
         std::find_if(registered_.begin(), registered_.end(), [](auto& slot) { return !slot.name[0]; });
     if (free == registered_.end()) {
-        selfPrint(WRN, "%s(): Maximum registered devices reached!", name);
+        selfPrint(Wrn, "%s(): Maximum registered devices reached!", name);
         return -3;
     }
     *free = *device;
@@ -69,12 +70,12 @@ i32 CSyslogOutput::activateDevice(const char* name, u32 allDomains, u32 countsAs
     std::lock_guard lock(mutex_);
     auto device = const_cast<SAaSysLogDevice*>(registeredDevice(name));
     if (!device) {
-        selfPrint(DBG, "%s Device %s not found", function, name ? name : "(null)");
+        selfPrint(Dbg, "%s Device %s not found", function, name ? name : "(null)");
         return -1;
     }
     bool isActive = isActiveDevice(name);
     if (!isActive && device->open(device->context) != 0) {
-        selfPrint(DBG, "%s Device %s open failed", function, name);
+        selfPrint(Dbg, "%s Device %s open failed", function, name);
         return -2;
     }
     device->allDomains = allDomains;
@@ -104,11 +105,11 @@ void CSyslogOutput::deactivateAllDevices()
     std::lock_guard lock(mutex_);
     std::erase_if(active_, [&](SAaSysLogDevice* device) {
         if (strstr(device->name, "startup_")) {
-            selfPrint(INF, "%s(): Startup device %s not removed", name, device->name);
+            selfPrint(Inf, "%s(): Startup device %s not removed", name, device->name);
             return false;
         }
         if (i32 result = device->close(device->context))
-            selfPrint(DBG, "%s(): Device '%s' close failed, result=%d", name, device->name, result);
+            selfPrint(Dbg, "%s(): Device '%s' close failed, result=%d", name, device->name, result);
         return true;
     });
 }
@@ -118,7 +119,7 @@ void CSyslogOutput::removeActive(size_t index)
     if (index < active_.size())
         active_.erase(active_.begin() + std::ptrdiff_t(index));
     else
-        selfPrint(ERR, "CSyslogOutput_RemoveActiveDevice failed activeCount=%d", int(active_.size()));
+        selfPrint(Err, "CSyslogOutput_RemoveActiveDevice failed activeCount=%d", int(active_.size()));
 }
 
 bool CSyslogOutput::isActiveDevice(const char* name) const
@@ -163,10 +164,10 @@ void CSyslogOutput::write(u32 length, const char* data, u32 domain, void* notify
         }
         i32 written = device.write(device.context, length, data);
         if (written >= 0 && u32(written) != length)
-            selfPrint(WRN, "%s(): Device '%s' write failed, expected=%d written=%d", name, device.name,
+            selfPrint(Wrn, "%s(): Device '%s' write failed, expected=%d written=%d", name, device.name,
                       length, written);
         for (int retry = 0; retry < retries && written >= 0 && u32(written) != length; ++retry) {
-            selfPrint(INF, "%s(): Device '%s' write retry%d", name, device.name, retry);
+            selfPrint(Inf, "%s(): Device '%s' write retry%d", name, device.name, retry);
             written = device.write(device.context, length, data);
         }
         if (written >= 0 && u32(written) == length) {
@@ -177,11 +178,11 @@ void CSyslogOutput::write(u32 length, const char* data, u32 domain, void* notify
         const SAaSysLogDevice gone = device;
         removeActive(i);
         if (written == -1)
-            selfPrint(INF, "%s(): Device '%s' closed itself", name, gone.name);
+            selfPrint(Inf, "%s(): Device '%s' closed itself", name, gone.name);
         else if (written == -2)
-            selfPrint(ERR, "%s(): RAM device failed, unregistered!", name);
+            selfPrint(Err, "%s(): RAM device failed, unregistered!", name);
         else
-            selfPrint(ERR, "%s(): Remove device '%s', even recovery failed", name, gone.name);
+            selfPrint(Err, "%s(): Remove device '%s', even recovery failed", name, gone.name);
         if (notify && written != -2)
             notify(notifyContext, gone.name, gone.domain, written == -1);
     }

@@ -1,4 +1,5 @@
 #include "CSyslogPrint.h"
+#include "AaFeaturePrint.h"
 #include <algorithm>
 #include <cstdio>
 #include <cstring>

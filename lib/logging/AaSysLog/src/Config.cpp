@@ -1,4 +1,5 @@
 #include "AaConfigRad.h"
+#include "AaSeverity.h"
 #include "AaSysLogConfig.h"
 #include "IpAddr.h"
 #include "SelfPrint.h"
@@ -75,7 +76,7 @@ void keepWithinBounds(Config& config)
             continue;
         config.*bound.field = defaults.*bound.field;
         if (!(told.fetch_or(1u << i) & 1u << i))
-            selfPrint(WRN, "%s: %s=%u is not usable, %u is used", "AaSysLogGetConfiguration", bound.name,
+            selfPrint(Wrn, "%s: %s=%u is not usable, %u is used", "AaSysLogGetConfiguration", bound.name,
                       value, defaults.*bound.field);
     }
     config.packetSize = std::max(config.packetSize, config.printLength); // a packet holds any line
@@ -97,7 +98,7 @@ void AaSysLogSetDefaultConfiguration(SAaSysLogConfigParameters* config)
     memcpy(config->unitName, "LINUX", 5);
     config->priority = 10;
     config->stackSize = 24576;
-    config->inputLevel = config->outputLevel = EAaSysLogSeverityLevel_Dbg;
+    config->inputLevel = config->outputLevel = Dbg;
     config->outputMode = 4;
     CSysLogIpAddr_u32ToU8Tab(config->udpAddress, 0);
     config->udpPort = 0;

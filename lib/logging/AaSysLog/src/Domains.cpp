@@ -2,6 +2,7 @@
 // domain is there for everybody once its runtimeLogSize is not 0.
 #include "AaAssert.h"
 #include "AaConfigRad.h"
+#include "AaFeaturePrint.h"
 #include "AaStartup.h"
 #include "AaSysCom.h"
 #include "AaSysLogMsg.h"
@@ -37,21 +38,21 @@ u32 checkQuota(SAaSysLogShared& shared, u32 domainId, u32 runtimeLogSize)
         constexpr char text[] =
             "AaSysLogQuotaCheck SC=%d log quota(%u) exceeded totalDomainBuffersSize=%u runtimeLogSize=%u%s";
         if (AaConfigRadGetValue(SYSLOG_RAD_QUOTA_CHECK_DISABLE) != 0) {
-            selfPrint(WRN, text, domainId, u32(shared.bufferSize), u32(total), runtimeLogSize,
+            selfPrint(Wrn, text, domainId, u32(shared.bufferSize), u32(total), runtimeLogSize,
                       ", skipped quota check!");
         } else {
-            selfPrint(ERR, text, domainId, u32(shared.bufferSize), u32(total), runtimeLogSize, "");
+            selfPrint(Err, text, domainId, u32(shared.bufferSize), u32(total), runtimeLogSize, "");
             if (domainId != AASYSLOG_DOMAIN_DEFAULT)
                 return 2;
-            selfPrint(WRN, exempt);
+            selfPrint(Wrn, exempt);
         }
     }
     if (runtimeLogSize < MINIMUM_RUNTIME_LOG_SIZE) {
-        selfPrint(ERR, "AaSysLogQuotaCheck runtimeLogSize=%u too small MINIMUM_RUNTIME_LOG_SIZE=%u",
+        selfPrint(Err, "AaSysLogQuotaCheck runtimeLogSize=%u too small MINIMUM_RUNTIME_LOG_SIZE=%u",
                   runtimeLogSize, MINIMUM_RUNTIME_LOG_SIZE);
         if (domainId != AASYSLOG_DOMAIN_DEFAULT)
             return 3;
-        selfPrint(WRN, exempt);
+        selfPrint(Wrn, exempt);
     }
     return 0;
 }
@@ -66,14 +67,14 @@ u32 runtimeFileSize(u32 domainId, const char* name, u32 runtimeLogSize)
         return COMPRESSED_FILE_SIZE;
     u32 size = u32(u64(runtimeLogSize) * std::min(percent, 100u) / 100);
     if (size < COMPRESSED_FILE_MINIMUM) {
-        selfPrint(WRN,
+        selfPrint(Wrn,
                   "%s IN swDomain=%d runtime_%s.bin size=%d too small for compression mode - setting to "
                   "minimum size=%d "
                   "(value of %s is %d %%)",
                   function, domainId, name, size, COMPRESSED_FILE_MINIMUM, tag, percent);
         size = COMPRESSED_FILE_MINIMUM;
     }
-    selfPrint(INF, "%s IN swDomain=%d domainName=%s runtimeLogSize (compression enabled)=%d", function,
+    selfPrint(Inf, "%s IN swDomain=%d domainName=%s runtimeLogSize (compression enabled)=%d", function,
               domainId, name, size);
     return size;
 }
@@ -84,7 +85,7 @@ u32 registerRuntimeBuffer(SAaSysLogShared& shared, u32 domainId, const char* nam
     constexpr char function[] = "AaSysLogRegisterRuntimeBuffer";
     std::string path = aaSyslogNativePath(shared.logFolder);
     if (path.empty()) {
-        selfPrint(ERR, "%s AaFileGetAbsPath logFolder=%s", function, shared.logFolder);
+        selfPrint(Err, "%s AaFileGetAbsPath logFolder=%s", function, shared.logFolder);
         return 4;
     }
     path.append("runtime_").append(name).append(".bin");
@@ -115,7 +116,7 @@ u32 registerRuntimeBuffer(SAaSysLogShared& shared, u32 domainId, const char* nam
     memcpy(shared.domainName[domainId], shortName, sizeof shortName);
     aaSyslogProcess.buffers[domainId] = buffer;
     shared.runtimeLogSize[domainId] = std::max(runtimeLogSize, 1u); // last: now the domain is there
-    selfPrint(INF, "%s EXIT swDomain=%d domainName=%s runtimeLogSize=%d", function, domainId, name,
+    selfPrint(Inf, "%s EXIT swDomain=%d domainName=%s runtimeLogSize=%d", function, domainId, name,
               runtimeLogSize);
     return 0;
 }
@@ -125,7 +126,7 @@ bool serviceCanBeTold(const char* caller)
     u32 sysCom = aaTagU32(SYSLOG_TAG_SYSCOM_ONLINE), files = aaTagU32(SYSLOG_TAG_FS_TEMP_ONLINE);
     u32 ready = aaTagU32(SYSLOG_TAG_READY);
     if (caller)
-        selfPrint(DBG, "%s isSysComOnline=%u isFileSystemReady=%u isSysLogOnline=%u", caller, sysCom, files,
+        selfPrint(Dbg, "%s isSysComOnline=%u isFileSystemReady=%u isSysLogOnline=%u", caller, sysCom, files,
                   ready);
     return sysCom == 1 && files == 1 && ready == 1;
 }
@@ -134,7 +135,7 @@ void tellService()
 {
     u32 service = AaSysComSicadGet(AASYSLOG_CPID, AaSysComGetOwnNid());
     if (void* message = AaSysComMsgCreate(AASYSLOG_DOMAIN_BUFFER_REGISTER_IND_MSG, 0, service)) {
-        selfPrint(DBG, "AaSysLogSendBufferRegisterMsg send AASYSLOG_DOMAIN_BUFFER_REGISTER_IND_MSG");
+        selfPrint(Dbg, "AaSysLogSendBufferRegisterMsg send AASYSLOG_DOMAIN_BUFFER_REGISTER_IND_MSG");
         AaSysComMsgSendS(&message, service);
     }
 }
@@ -150,10 +151,10 @@ void tellServiceWhenReady()
     if (serviceCanBeTold(nullptr)) {
         tellService();
     } else if (AaStartupGetStartupMode() == EAaStartupMode_Ce) {
-        selfPrint(DBG, "%s startup log will be added during CE startup", REGISTER);
+        selfPrint(Dbg, "%s startup log will be added during CE startup", REGISTER);
     } else {
         selfPrint(
-            DBG,
+            Dbg,
             "%s startup log will be added later, isFileSystemReady=%d isSysComRead=%d, isSysLogOnline=%d",
             REGISTER, aaTagU32(SYSLOG_TAG_FS_TEMP_ONLINE), aaTagU32(SYSLOG_TAG_SYSCOM_ONLINE),
             aaTagU32(SYSLOG_TAG_READY));
@@ -168,22 +169,22 @@ u32 registerDomain(SAaSysLogShared& shared, u32 domainId, const char* domainName
     char name[AASYSLOG_MAX_DOMAIN_NAME_LENGTH] = "";
     memcpy(name, domainName, strnlen(domainName, sizeof name - 1));
     if (strlen(domainName) >= sizeof name - 1)
-        selfPrint(WRN, "%s domainName=%s exceeds AASYSLOG_MAX_DOMAIN_NAME_LENGTH=%d limitedDomainName=%s",
+        selfPrint(Wrn, "%s domainName=%s exceeds AASYSLOG_MAX_DOMAIN_NAME_LENGTH=%d limitedDomainName=%s",
                   REGISTER, domainName, AASYSLOG_MAX_DOMAIN_NAME_LENGTH, name);
     if (shared.runtimeLogSize[domainId] != 0) {
-        selfPrint(INF, "%s EXIT swDomain=%d buffer already registered", REGISTER, domainId);
+        selfPrint(Inf, "%s EXIT swDomain=%d buffer already registered", REGISTER, domainId);
         return 1;
     }
     if (strchr(name, '/')) { // it becomes a file name in the log folder
-        selfPrint(ERR, "%s EXIT swDomain=%d invalid domainName=%s", REGISTER, domainId, name);
+        selfPrint(Err, "%s EXIT swDomain=%d invalid domainName=%s", REGISTER, domainId, name);
         return 4;
     }
     if (u32 result = checkQuota(shared, domainId, runtimeLogSize)) {
-        selfPrint(ERR, "%s EXIT swDomain=%d AaSysLogQuotaCheck failed ret=%d", REGISTER, domainId, result);
+        selfPrint(Err, "%s EXIT swDomain=%d AaSysLogQuotaCheck failed ret=%d", REGISTER, domainId, result);
         return result;
     }
     if (u32 result = registerRuntimeBuffer(shared, domainId, name, runtimeLogSize)) {
-        selfPrint(ERR, "%s EXIT swDomain=%d AaSysLogRegisterRuntimeBuffer failed ret=%d", REGISTER, domainId,
+        selfPrint(Err, "%s EXIT swDomain=%d AaSysLogRegisterRuntimeBuffer failed ret=%d", REGISTER, domainId,
                   result);
         return result;
     }
@@ -191,12 +192,12 @@ u32 registerDomain(SAaSysLogShared& shared, u32 domainId, const char* domainName
     if (size != 0xFFFFFFFF &&
         AaConfigRadGetTagString(SYSLOG_RAD_STARTUP_LOG_SIZE)) { // it may not be there yet
         startupLogSize = size;
-        selfPrint(INF, "%s ERadQox_AaSysLogStartupLogSize flag is enabled startupLogSize=%d", REGISTER,
+        selfPrint(Inf, "%s ERadQox_AaSysLogStartupLogSize flag is enabled startupLogSize=%d", REGISTER,
                   startupLogSize);
     }
     shared.startupLogSize[domainId] = startupLogSize;
     shared.isDeviceWaitingForActivation[domainId] = 1;
-    selfPrint(INF, "%s succeeded EXIT domainID=%d limitedDomainName=%s startupLogSize=%u runtimeLogSize=%u",
+    selfPrint(Inf, "%s succeeded EXIT domainID=%d limitedDomainName=%s startupLogSize=%u runtimeLogSize=%u",
               REGISTER, domainId, name, startupLogSize, runtimeLogSize);
     return 0;
 }
@@ -205,15 +206,15 @@ u32 registerDomain(SAaSysLogShared& shared, u32 domainId, const char* domainName
 
 u32 AaSysLogRegisterDomainBuffer(u32 domainId, const char* domainName, u32 startupLogSize, u32 runtimeLogSize)
 {
-    selfPrint(INF, "%s IN domainID=%d domainName=%s startupLogSize=%u runtimeLogSize=%u", REGISTER, domainId,
+    selfPrint(Inf, "%s IN domainID=%d domainName=%s startupLogSize=%u runtimeLogSize=%u", REGISTER, domainId,
               domainName ? domainName : "(null)", startupLogSize, runtimeLogSize);
     SAaSysLogShared* shared = aaSyslogShared();
     if (!isKnown(domainId) || !domainName || !domainName[0] || !shared) {
-        selfPrint(WRN, "%s EXIT swDomain=%d Invalid domain id", REGISTER, domainId);
+        selfPrint(Wrn, "%s EXIT swDomain=%d Invalid domain id", REGISTER, domainId);
         return 4;
     }
     if (domainId == AASYSLOG_DOMAIN_SYSTEM) {
-        selfPrint(ERR, "%s EXIT swDomain=%d System domain can't be registered!", REGISTER, domainId);
+        selfPrint(Err, "%s EXIT swDomain=%d System domain can't be registered!", REGISTER, domainId);
         return 4;
     }
     u32 result;
@@ -253,23 +254,23 @@ SAaSysLogBuffer* AaSysLogGetLogDomainBuffer(u32 domainId)
 u32 AaSysLogSetLogDomain(u32 domainId)
 {
     constexpr char name[] = "AaSysLogSetLogDomain";
-    selfPrint(DBG, "%s IN swDomain=%d", name, domainId);
+    selfPrint(Dbg, "%s IN swDomain=%d", name, domainId);
     SAaSysLogShared* shared = aaSyslogShared();
     if (!shared)
         return 1;
     AaSharedLock lock(&shared->domainRegistrationMutex);
     if (aaSyslogProcess.domain == domainId && isKnown(domainId)) {
-        selfPrint(WRN, "%s EXIT swDomain=%d already set", name, domainId);
+        selfPrint(Wrn, "%s EXIT swDomain=%d already set", name, domainId);
         return 2;
     }
     SAaSysLogBuffer* buffer = AaSysLogGetLogDomainBuffer(domainId);
     if (!buffer) {
-        selfPrint(WRN, "%s EXIT swDomain=%d not registered", name, domainId);
+        selfPrint(Wrn, "%s EXIT swDomain=%d not registered", name, domainId);
         return 1;
     }
     aaSyslogProcess.current.store(buffer, std::memory_order_release); // formatter and storage in one step
     aaSyslogProcess.domain = domainId;
-    selfPrint(DBG, "%s EXIT swDomain=%d", name, domainId);
+    selfPrint(Dbg, "%s EXIT swDomain=%d", name, domainId);
     return 0;
 }
 

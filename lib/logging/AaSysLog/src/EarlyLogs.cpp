@@ -5,6 +5,7 @@
 #include "AaMem.h"
 #include "AaPEXO.h"
 #include "AaPro.h"
+#include "AaSeverity.h"
 #include "AaTrbl.h"
 #include "AaZipContainer.h"
 #include "SelfPrint.h"
@@ -90,6 +91,6 @@ void aaSyslogCollectEarlyLogs()
     EAaTrblRet result = AaTrblFileRegister(logicalName, COLLECTED, EAaTrblPriority_Normal, 1,
                                            prepareCollected, storeCollected, deleteCollected, folder.c_str());
     if (result != EAaTrblRet_Ok)
-        selfPrint(WRN, "%s AaTrblFileRegister failed, fileName=%s, result=%d",
+        selfPrint(Wrn, "%s AaTrblFileRegister failed, fileName=%s, result=%d",
                   "AaSysLogConfigureEeEarlyLogging", logicalName, result);
 }

@@ -2,6 +2,7 @@
 // log.
 #include "AaGuards.h"
 #include "AaLinuxSysLog.h"
+#include "AaSeverity.h"
 #include "CSyslogPrint.h"
 #include "LineFile.h"
 #include "Pipeline.h"
@@ -15,15 +16,15 @@ namespace {
 int systemPriority(u32 severity)
 {
     switch (severity) {
-    case EAaSysLogSeverityLevel_Dbg:
+    case Dbg:
         return LOG_DEBUG;
-    case EAaSysLogSeverityLevel_Inf:
+    case Inf:
         return LOG_INFO;
-    case EAaSysLogSeverityLevel_Wrn:
+    case Wrn:
         return LOG_WARNING;
-    case EAaSysLogSeverityLevel_Err:
+    case Err:
         return LOG_ERR;
-    case EAaSysLogSeverityLevel_Vip:
+    case Vip:
         return LOG_NOTICE;
     default:
         return -1;

@@ -7,6 +7,7 @@
 // or written to a file under an element's lock.
 #include "FeatureBuffers.h"
 #include "AaConfigRad.h"
+#include "AaFeaturePrint.h"
 #include "AaFile.h"
 #include "AaSysLogConfig.h"
 #include "AaTrbl.h"
@@ -134,19 +135,19 @@ void dumpToLog(Element& element, const char* name, u32 featureThreshold)
     void* ring = element.ring.data();
     u32 held = CBipBuffer_HowMuchData(element.ring.data() + 52);
     if (held == 0) {
-        target->notice(DBG, "QOX/AaSysLog %s: Feature buffer for feature %s(0x%x) is empty", function,
+        target->notice(Dbg, "QOX/AaSysLog %s: Feature buffer for feature %s(0x%x) is empty", function,
                        name ? name : "(null)", u32(element.featureId));
         return;
     }
     constexpr char unknown[] = "QOX/AaSysLog, %s dumping feature buffer for unknown feature";
     constexpr char known[] = "QOX/AaSysLog, %s dumping feature buffer for feature: %s!";
     auto tell = [&](const char* what) {
-        name ? target->notice(INF, known, what, name) : target->notice(INF, unknown, what);
+        name ? target->notice(Inf, known, what, name) : target->notice(Inf, unknown, what);
     };
     tell("Starting");
     if (u64(target->capacity()) * (100 - target->fullnessPercent()) / 100 < held)
         target->notice(
-            WRN, "%s: some logs will NOT be added to the runtime buffer (too many logs from featured buffer)",
+            Wrn, "%s: some logs will NOT be added to the runtime buffer (too many logs from featured buffer)",
             function);
     u32 size;
     while (u8* object = CBipoBuffer_GetReserve(ring, &size)) {
@@ -176,8 +177,8 @@ int storeForSnapshot(const char* logicalName, const void* userData)
     u32 result = AaSysLogDumpRingBufferToFile(featureOf(userData), physicalName(logicalName).c_str());
     if (result == 0)
         return 0;
-    AaSysLogPrintE(ERR, 0x1009F, "%s: OUT FAILED in AaSysLogDumpRingBufferToFile dumpRet=%u", __func__,
-                   result);
+    AaSysLogPrintE(Err, aaRadKey("AaConfig"), "%s: OUT FAILED in AaSysLogDumpRingBufferToFile dumpRet=%u",
+                   __func__, result);
     return 1;
 }
 
@@ -186,8 +187,8 @@ int deleteAfterSnapshot(const char* logicalName, const void*)
     std::string file = physicalName(logicalName);
     EAaFileRet result = AaFileRemove(file.c_str());
     if (result != EAaFileRet_Ok)
-        AaSysLogPrintE(ERR, 0x1009F, "%s: FAILED in AaFileRemove file=%s ret=%u", __func__, file.c_str(),
-                       result);
+        AaSysLogPrintE(Err, aaRadKey("AaConfig"), "%s: FAILED in AaFileRemove file=%s ret=%u", __func__,
+                       file.c_str(), result);
     return result;
 }
 
@@ -197,7 +198,7 @@ i32 writeLines(std::vector<u8>& ring, const char* fileName)
     constexpr char function[] = "CSyslogStorage_FeatureBuffer_DumpToFile";
     SAaFileStream* file = AaFileOpen(fileName, "w");
     if (!file) {
-        selfPrint(WRN, "%s(): Failed in AaFileOpen filename=%s", function, fileName);
+        selfPrint(Wrn, "%s(): Failed in AaFileOpen filename=%s", function, fileName);
         return -2;
     }
     const CSyslogPrint* current = aaSyslogCurrentPrint();
@@ -215,7 +216,7 @@ i32 writeLines(std::vector<u8>& ring, const char* fileName)
             continue;
         u32 length = formatter.formatObject(line.data(), print) - 1;
         if (AaFileWrite(line.data(), length, 1, file) == 0) {
-            selfPrint(WRN, "%s(): Failed in AaFileWrite printSize=%u", function, length);
+            selfPrint(Wrn, "%s(): Failed in AaFileWrite printSize=%u", function, length);
             break;
         }
         if ((sinceRest += length) >= 65536) { // others want the disk, too
@@ -225,7 +226,7 @@ i32 writeLines(std::vector<u8>& ring, const char* fileName)
     }
     if (AaFileClose(file) == 0)
         return 0;
-    selfPrint(WRN, "%s(): Failed to close the file", function);
+    selfPrint(Wrn, "%s(): Failed to close the file", function);
     return -3;
 }
 
@@ -245,7 +246,7 @@ void AaSysLogAddPrintToFeatureRingBuffer(u32 severity, u32 featureId, const char
     Locked element(featureId);
     if (!element)
         return;
-    if (severity == ERR) {
+    if (severity == Err) {
         if (element->onError)
             element->onError();
         else
@@ -259,12 +260,12 @@ u32 AaSysLogRegisterRingBuffer(u32 featureId, u32 bufferSize, u32 severityLevel,
                                TAaSysLogErrorCallback onError)
 {
     constexpr char name[] = "AaSysLogRegisterRingBuffer";
-    selfPrint(DBG, "%s(): IN: featureId=%u bufferSize=%u severityLevel=%u", name, featureId, bufferSize,
+    selfPrint(Dbg, "%s(): IN: featureId=%u bufferSize=%u severityLevel=%u", name, featureId, bufferSize,
               severityLevel);
     // The parameter counts once its domain is there: buffers for the start are registered before.
     if (AaConfigRadGetValue(SYSLOG_RAD_FEATURE_BUFFER) == 0 && featureName(SYSLOG_RAD_FEATURE_BUFFER)) {
         selfPrint(
-            WRN,
+            Wrn,
             "%s(): failed EXIT: ERadQox_AaSysLogFeatureLogRingBuffer tag is disabled. Feature buffer is not "
             "registered!",
             name);
@@ -272,7 +273,7 @@ u32 AaSysLogRegisterRingBuffer(u32 featureId, u32 bufferSize, u32 severityLevel,
     }
     if (bufferSize < MINIMUM_SIZE || featureId == 0) {
         const char* feature = featureName(featureId);
-        selfPrint(ERR, "%s(): failed EXIT: Buffer size %d for %s (0x%x) is less than %d.", name, bufferSize,
+        selfPrint(Err, "%s(): failed EXIT: Buffer size %d for %s (0x%x) is less than %d.", name, bufferSize,
                   feature ? feature : "(null)", featureId, MINIMUM_SIZE);
         return 2;
     }
@@ -280,17 +281,17 @@ u32 AaSysLogRegisterRingBuffer(u32 featureId, u32 bufferSize, u32 severityLevel,
     try {
         ring.resize(bufferSize);
     } catch (const std::bad_alloc&) {
-        selfPrint(ERR, "%s() Failed in AaMemAlloc size=%zu", name, size_t(bufferSize));
+        selfPrint(Err, "%s() Failed in AaMemAlloc size=%zu", name, size_t(bufferSize));
         return 2;
     }
     if (CBipoBuffer_Construct(ring.data(), u32(ring.size()), 0, 0, 10, 80, 95) != 0) {
-        selfPrint(WRN, "%s() failed EXIT CBipoBuffer_Construct failed", name);
+        selfPrint(Wrn, "%s() failed EXIT CBipoBuffer_Construct failed", name);
         return 2;
     }
     std::unique_lock lock(registration);
     if (isRegistered(featureId)) {
         lock.unlock();
-        selfPrint(WRN, "%s(): failed EXIT: featureId=%u bufferSize=%u severityLevel=%u", name, featureId,
+        selfPrint(Wrn, "%s(): failed EXIT: featureId=%u bufferSize=%u severityLevel=%u", name, featureId,
                   bufferSize, severityLevel);
         return 1;
     }
@@ -314,7 +315,7 @@ u32 AaSysLogRegisterRingBuffer(u32 featureId, u32 bufferSize, u32 severityLevel,
     }
     ++aaFeatureBufferCount;
     lock.unlock();
-    selfPrint(DBG, "%s() succeeded EXIT featureId=%u bufferSize=%u severityLevel=%u", name, featureId,
+    selfPrint(Dbg, "%s() succeeded EXIT featureId=%u bufferSize=%u severityLevel=%u", name, featureId,
               bufferSize, severityLevel);
     return 0;
 }
@@ -324,12 +325,12 @@ u32 AaSysLogRegisterRingBufferAndAddToSnapshot(u32 featureId, u32 bufferSize, u3
                                                const char* fileName)
 {
     constexpr char name[] = "AaSysLogRegisterRingBufferAndAddToSnapshot";
-    selfPrint(DBG,
+    selfPrint(Dbg,
               "%s(): IN featureId=%u, bufferSize=%u, severityLevel=%u, registerIfFeatureFlagSet=%u, "
               "dumpFeatureBufferOnErr=%u",
               name, featureId, bufferSize, severityLevel, registerIfFeatureFlagSet, dumpFeatureBufferOnErr);
     if (u32 value = AaConfigRadGetValue(featureId); registerIfFeatureFlagSet == 0 && value != 0) {
-        selfPrint(INF,
+        selfPrint(Inf,
                   "%s(): Feature buffer registration not needed: featureId=%u, registerIfFeatureFlagSet=%u "
                   "featureIdRadValue=%u",
                   name, featureId, registerIfFeatureFlagSet, value);
@@ -337,7 +338,7 @@ u32 AaSysLogRegisterRingBufferAndAddToSnapshot(u32 featureId, u32 bufferSize, u3
     }
     if (u32 result = AaSysLogRegisterRingBuffer(featureId, bufferSize, severityLevel,
                                                 dumpFeatureBufferOnErr ? nullptr : doNothing)) {
-        selfPrint(ERR,
+        selfPrint(Err,
                   "%s(): OUT FAILED retStatus=%d, featureId=%u, bufferSize=%u, severityLevel=%u, "
                   "registerIfFeatureFlagSet=%u, dumpFeatureBufferOnErr=%u",
                   name, result, featureId, bufferSize, severityLevel, registerIfFeatureFlagSet,
@@ -357,7 +358,7 @@ u32 AaSysLogRegisterRingBufferAndAddToSnapshot(u32 featureId, u32 bufferSize, u3
         reinterpret_cast<const void*>(uintptr_t(featureId)));
     if (result != EAaTrblRet_Ok) {
         AaSysLogUnRegisterRingBuffer(featureId);
-        selfPrint(ERR,
+        selfPrint(Err,
                   "%s(): OUT FAILED in AaTrblFileRegister logicalFileName=%s, trblResult=%d, featureId=%u "
                   "fileNameInSnapshot=%s",
                   name, logicalName.c_str(), result, featureId, file.c_str());
@@ -366,7 +367,7 @@ u32 AaSysLogRegisterRingBufferAndAddToSnapshot(u32 featureId, u32 bufferSize, u3
     if (Locked element(featureId); element)
         element->snapshotFile = logicalName;
     selfPrint(
-        INF,
+        Inf,
         "%s(): feature buffer registered featureId=%u bufferSize=%u severityLevel=%s fileNameInSnapshot=%s",
         name, featureId, bufferSize, aaSyslogSeverityName(severityLevel), logicalName.c_str());
     return 0;
@@ -379,7 +380,7 @@ void AaSysLogUnRegisterRingBuffer(u32 featureId)
         std::lock_guard lock(registration);
         Locked element(featureId);
         if (!element) {
-            selfPrint(WRN, "%s() OUT FAILED buffer is not registered featureId=%u",
+            selfPrint(Wrn, "%s() OUT FAILED buffer is not registered featureId=%u",
                       "AaSysLogUnRegisterRingBuffer", featureId);
             return;
         }
@@ -391,31 +392,31 @@ void AaSysLogUnRegisterRingBuffer(u32 featureId)
     if (snapshotFile.empty())
         return;
     if (EAaTrblRet result = AaTrblFileUnregister(snapshotFile.c_str()); result != EAaTrblRet_Ok)
-        selfPrint(DBG, "%s() FAILED in AaTrblFileUnregister ret=%u featureId=%u fileName=%s",
+        selfPrint(Dbg, "%s() FAILED in AaTrblFileUnregister ret=%u featureId=%u fileName=%s",
                   "removeRegisteredAaTrblFile", result, featureId, snapshotFile.c_str());
 }
 
 u32 AaSysLogDumpRingBufferToFile(u32 featureId, const char* fileName)
 {
     constexpr char name[] = "AaSysLogDumpRingBufferToFile";
-    selfPrint(DBG, "%s() IN featureId=%u fileName=%s", name, featureId, fileName);
+    selfPrint(Dbg, "%s() IN featureId=%u fileName=%s", name, featureId, fileName);
     std::vector<u8> ring; // a copy: the feature goes on printing while the file is written
     if (Locked element(featureId); element) {
         StorageBusy busy;
         ring = element->ring;
     }
     if (ring.empty()) {
-        selfPrint(WRN, "%s() OUT FAILED buffer is not registered featureId=%u fileName=%s", name, featureId,
+        selfPrint(Wrn, "%s() OUT FAILED buffer is not registered featureId=%u fileName=%s", name, featureId,
                   fileName);
         return 1;
     }
     if (i32 result = writeLines(ring, fileName)) {
         selfPrint(
-            WRN, "%s() OUT FAILED in CSyslogStorage_FeatureBuffer_DumpToFile ret=%d featureId=%u fileName=%s",
+            Wrn, "%s() OUT FAILED in CSyslogStorage_FeatureBuffer_DumpToFile ret=%d featureId=%u fileName=%s",
             name, result, featureId, fileName);
         return 2;
     }
-    selfPrint(DBG, "%s() succeeded EXIT featureId=%u fileName=%s", name, featureId, fileName);
+    selfPrint(Dbg, "%s() succeeded EXIT featureId=%u fileName=%s", name, featureId, fileName);
     return 0;
 }
 
@@ -427,7 +428,7 @@ u32 AaSysLogDumpRingBufferToLog(u32 featureId)
         dumpToLog(*element, name, threshold);
         return 0;
     }
-    AaSysLogPrintInternal(WRN, SYSLOG_OWN_FEATURE, "%s() Failed buffer is not registered featureId=%u",
+    AaSysLogPrintInternal(Wrn, SYSLOG_OWN_FEATURE, "%s() Failed buffer is not registered featureId=%u",
                           "AaSysLogDumpRingBufferToLog", featureId);
     return 1;
 }

@@ -1,5 +1,5 @@
-#include "AaLinuxSysLog.h"
 #include "AaGuards.h"
+#include "AaLinuxSysLog.h"
 #include "UtcClock.h"
 #include <cerrno>
 #include <cstdio>

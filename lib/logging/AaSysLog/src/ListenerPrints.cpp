@@ -2,6 +2,7 @@
 #include "AaConfigRad.h"
 #include "AaFile.h"
 #include "AaLinuxSysLog.h"
+#include "AaSeverity.h"
 #include "CSyslogFilter.h"
 #include "Pipeline.h"
 #include "PrintGuard.h"
@@ -82,14 +83,14 @@ void AaSysLogPrintS(u32 severity, u32 featureId, const char* ident, const char* 
 u32 AaSysLogGetInputLevel(void)
 {
     CSyslogFilter* filter = aaSyslogProcess.filter.load(std::memory_order_acquire);
-    return filter ? u32(filter->inputLevel) : u32(EAaSysLogSeverityLevel_Dbg);
+    return filter ? u32(filter->inputLevel) : u32(Dbg);
 }
 
 char* AaSysLogGetLogFolder(void)
 {
     if (AaConfigTagIsSet("sys.fs.rpram.path"))
         return strdup("/rpram/aasyslog/");
-    selfPrint(WRN, "AaSysLogGetLogPath AACONFIG_TAG_NAME_RPRAM_PATH not set using default log path=%s",
+    selfPrint(Wrn, "AaSysLogGetLogPath AACONFIG_TAG_NAME_RPRAM_PATH not set using default log path=%s",
               "/ram/aasyslog/");
     return strdup("/ram/aasyslog/");
 }
@@ -129,24 +130,24 @@ void AaSysLogSetSnapshotStatus(u32 value)
 
 u32 AaSysLogConfigure(void)
 {
-    selfPrint(ERR, NOT_SUPPORTED, "AaSysLogConfigure");
+    selfPrint(Err, NOT_SUPPORTED, "AaSysLogConfigure");
     return 1;
 }
 
 u32 AaSysLogRegisterDevice(const void*, i32 mode)
 {
-    selfPrint(ERR, NOT_SUPPORTED "(%d)", "AaSysLogRegisterDevice", mode);
+    selfPrint(Err, NOT_SUPPORTED "(%d)", "AaSysLogRegisterDevice", mode);
     return 1;
 }
 
 u32 AaSysLogUnregisterDevice(const void* device)
 {
-    selfPrint(ERR, NOT_SUPPORTED " (%p)", "AaSysLogUnregisterDevice", device);
+    selfPrint(Err, NOT_SUPPORTED " (%p)", "AaSysLogUnregisterDevice", device);
     return 1;
 }
 
 u32 AaSysLogSetOperationMode(i32 mode)
 {
-    selfPrint(ERR, NOT_SUPPORTED "(%d)", "AaSysLogSetOperationMode", mode);
+    selfPrint(Err, NOT_SUPPORTED "(%d)", "AaSysLogSetOperationMode", mode);
     return 1;
 }

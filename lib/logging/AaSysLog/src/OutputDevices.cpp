@@ -2,6 +2,7 @@
 #include "AaFile.h"
 #include "AaGuards.h"
 #include "AaLogCollector.h"
+#include "AaSeverity.h"
 #include "CSyslogOutput.h"
 #include "SelfPrint.h"
 #include "SyslogLines.h"
@@ -62,7 +63,7 @@ i32 CSyslogDeviceFile::open()
     file_ = AaFileOpen(fileName_.c_str(), "w");
     if (file_)
         return 0;
-    selfPrint(DBG, "%s(): file %s open failed", "CSyslogDeviceFile_Open", fileName_.c_str());
+    selfPrint(Dbg, "%s(): file %s open failed", "CSyslogDeviceFile_Open", fileName_.c_str());
     return -1;
 }
 
@@ -79,7 +80,7 @@ i32 CSyslogDeviceFile::write(u32 length, const char* data)
     SyslogLines lines(data, length);
     for (std::string_view line; lines.next(line);) {
         if (u64(written_) + line.size() > maximumSize_) {
-            selfPrint(DBG, "%s(): Maximum file size reached", "CSyslogDeviceFile_Write");
+            selfPrint(Dbg, "%s(): Maximum file size reached", "CSyslogDeviceFile_Write");
             close();
             return -1;
         }
@@ -88,7 +89,7 @@ i32 CSyslogDeviceFile::write(u32 length, const char* data)
         written_ += u32(line.size());
     }
     if (AaFileFlush(file_) != 0) { // to go on would print of every block that the volume is full
-        selfPrint(WRN, "%s(): file %s can't be written, it ends here", "CSyslogDeviceFile_Write",
+        selfPrint(Wrn, "%s(): file %s can't be written, it ends here", "CSyslogDeviceFile_Write",
                   fileName_.c_str());
         close();
         return -1;

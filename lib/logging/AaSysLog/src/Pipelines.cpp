@@ -1,11 +1,12 @@
 // The print modes once the log can be reached, and the way back to files at the end.
 #include "AaLinuxSysLog.h"
 #include "AaPEXO.h"
+#include "AaSeverity.h"
 #include "CSyslogOutput.h"
 #include "LineFile.h"
 #include "Pipeline.h"
-#include "Printer.h"
 #include "PrintText.h"
+#include "Printer.h"
 #include "ProcessState.h"
 #include "SelfPrint.h"
 #include "UtcClock.h"
@@ -124,8 +125,7 @@ void writeToLimitedDevice(u32 severity, u32 length, const char* text)
         std::lock_guard lock(limitedDeviceMutex);
         limitedDevice = {};
     }
-    AaSysLogPrintInternal(EAaSysLogSeverityLevel_Wrn, SYSLOG_OWN_FEATURE,
-                          "%s(): Remove device because it failed to write", name);
+    AaSysLogPrintInternal(Wrn, SYSLOG_OWN_FEATURE, "%s(): Remove device because it failed to write", name);
 }
 
 void processLimited(u32 severity, u32 length, const char* text, u32, u32)
@@ -193,7 +193,7 @@ void AaSysLogChangeModeToShutdown(void)
     aaSyslogProcess.filter = &lastFilter;
     printMode = PrintMode::Shutdown;
     aaPipeline = &shutdown;
-    selfPrint(INF, "%s: Shutdown filter settings %u input %u output", name, u32(lastFilter.inputLevel),
+    selfPrint(Inf, "%s: Shutdown filter settings %u input %u output", name, u32(lastFilter.inputLevel),
               u32(lastFilter.outputLevel));
     if (u32 result = AaPEXO_log_clear_handler(); result != 0 && result != 6)
         aaLinuxSysLog(LOG_ERR, "Failed to clear PEXO log handler, reason %d", result);
@@ -212,7 +212,7 @@ i32 AaSysLogSystemRegisterDevice(const SAaSysLogDevice* device)
     std::lock_guard lock(limitedDeviceMutex);
     if (limitedDevice.name[0]) {
         selfPrint(
-            WRN,
+            Wrn,
             "%s(): Maximum device count is reached!For now only one user limited output device is allowed.",
             "AaSysLogSystemRegisterDevice");
         return -1;
@@ -235,11 +235,11 @@ i32 AaSysLogSystemUnregisterDevice(const char* deviceName)
             device.name[0] = '\0';
     }
     if (!device.name[0]) {
-        selfPrint(WRN, "%s Device %s not found", name, deviceName ? deviceName : "(null)");
+        selfPrint(Wrn, "%s Device %s not found", name, deviceName ? deviceName : "(null)");
         return -1;
     }
     if (device.close(device.context) != 0)
-        selfPrint(WRN, "%s(): Device %s close failed", name, device.name);
+        selfPrint(Wrn, "%s(): Device %s close failed", name, device.name);
     return 0;
 }
 

@@ -1,7 +1,7 @@
 // The print calls. Each of them: guard, the feature's ring buffer, the rule for debug prints, the pipeline of
 // the process's print mode. Debug prints that are switched off leave before anything else is done.
 #include "AaConfigRad.h"
-#include "AaSysLog.h"
+#include "AaSeverity.h"
 #include "CSyslogFilter.h"
 #include "FeatureBuffers.h"
 #include "Pipeline.h"
@@ -125,7 +125,7 @@ void AaSysLogPrintL(u32 severity, u32 featureId, u32 priority, const char* forma
 
 void AaSysLogPrintF(u32 severity, u32 featureId, u32 level, const char* format, ...)
 {
-    if (severity == EAaSysLogSeverityLevel_Dbg)
+    if (severity == Dbg)
         if (u32 value = AaConfigRadGetValue(featureId); value == 0 || level < value)
             return;
     PrintGuard guard;
@@ -136,7 +136,7 @@ void AaSysLogPrintF(u32 severity, u32 featureId, u32 level, const char* format, 
 
 void AaSysLogPrintM(u32 severity, u32 featureId, u32 mask, const char* format, ...)
 {
-    if (severity == EAaSysLogSeverityLevel_Dbg && (AaConfigRadGetValue(featureId) & mask) == 0)
+    if (severity == Dbg && (AaConfigRadGetValue(featureId) & mask) == 0)
         return;
     PrintGuard guard;
     if (guard.isPrintAllowed())

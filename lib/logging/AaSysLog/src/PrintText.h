@@ -2,7 +2,7 @@
 // do.
 #pragma once
 #include "AaConfigRad.h"
-#include "AaSysLog.h"
+#include "AaSeverity.h"
 #include <cstdarg>
 #include <cstddef>
 #include <cstdlib>
@@ -56,5 +56,5 @@ private:
 // Debug prints are kept while their feature's R&D value is not 0.
 inline bool aaDebugIsOff(u32 severity, u32 featureId)
 {
-    return severity == EAaSysLogSeverityLevel_Dbg && AaConfigRadGetValue(featureId) == 0;
+    return severity == Dbg && AaConfigRadGetValue(featureId) == 0;
 }

@@ -1,10 +1,11 @@
-#include "SyslogRuntimeFile.h"
 #include "AaAssert.h"
+#include "AaFeaturePrint.h"
 #include "AaFile.h"
 #include "AaMem.h"
 #include "CSyslogStorage.h"
 #include "SelfPrint.h"
 #include "SyslogFiles.h"
+#include "SyslogRuntimeFile.h"
 #include <algorithm>
 #include <atomic>
 #include <cerrno>
@@ -24,7 +25,7 @@ bool closeChecked(int fd, const char* name, const char* path, u32 size)
 {
     if (close(fd) == 0)
         return true;
-    selfPrint(ERR, "%s OUT FAILED in close errno=%d physicalFileName=%s fileSize=%d", name, errno, path,
+    selfPrint(Err, "%s OUT FAILED in close errno=%d physicalFileName=%s fileSize=%d", name, errno, path,
               size);
     return false;
 }
@@ -34,16 +35,16 @@ bool createFile(const char* path, u32 size)
     constexpr char name[] = "CSysLogRingBufferLinux_CreateFile";
     int fd = open(path, O_RDWR | O_CREAT | O_CLOEXEC, FILE_MODE);
     if (fd < 0) {
-        selfPrint(ERR, "%s OUT FAILED in open errno=%d physicalFileName=%s fileSize=%d", name, errno, path,
+        selfPrint(Err, "%s OUT FAILED in open errno=%d physicalFileName=%s fileSize=%d", name, errno, path,
                   size);
         return false;
     }
     if (int status = posix_fallocate(fd, 0, size); status != 0) {
-        selfPrint(ERR, "%s OUT FAILED in posix_fallocate status=%d physicalFileName=%s fileSize=%d", name,
+        selfPrint(Err, "%s OUT FAILED in posix_fallocate status=%d physicalFileName=%s fileSize=%d", name,
                   status, path, size);
         close(fd);
         if (unlink(path) != 0)
-            selfPrint(ERR, "%s: removing file=%s failed, errno=%d", name, path, errno);
+            selfPrint(Err, "%s: removing file=%s failed, errno=%d", name, path, errno);
         return false;
     }
     return closeChecked(fd, name, path, size);
@@ -75,23 +76,23 @@ bool CSysLogRingBufferLinux_FileExist(const char* path)
 u32 CSysLogRingBufferLinux_CreateSharedLogFile(const char* path, u32 size, void** address)
 {
     constexpr char name[] = "CSysLogRingBufferLinux_CreateSharedLogFile";
-    selfPrint(INF, "%s IN physicalFileName=%s fileSize=%d", name, path, size);
+    selfPrint(Inf, "%s IN physicalFileName=%s fileSize=%d", name, path, size);
     if (CSysLogRingBufferLinux_FileExist(path)) {
-        selfPrint(WRN, "%s file exist physicalFileName=%s fileSize=%d", name, path, size);
+        selfPrint(Wrn, "%s file exist physicalFileName=%s fileSize=%d", name, path, size);
         return 1;
     }
     if (!createFile(path, size)) {
-        selfPrint(ERR, "%s OUT FAILED in %s physicalFileName=%s fileSize=%d", name, name, path, size);
+        selfPrint(Err, "%s OUT FAILED in %s physicalFileName=%s fileSize=%d", name, name, path, size);
         return 2;
     }
     void* mapping = CSysLogRingBufferLinux_MapFile(path, size);
     if (mapping == MAP_FAILED) {
-        selfPrint(ERR, "%s OUT FAILED in CSysLogRingBufferLinux_MapFile physicalFileName=%s fileSize=%d",
+        selfPrint(Err, "%s OUT FAILED in CSysLogRingBufferLinux_MapFile physicalFileName=%s fileSize=%d",
                   name, path, size);
         return 2;
     }
     *address = mapping;
-    selfPrint(INF, "%s EXIT succeeded physicalFileName=%s fileSize=%d", name, path, size);
+    selfPrint(Inf, "%s EXIT succeeded physicalFileName=%s fileSize=%d", name, path, size);
     return 0;
 }
 
@@ -100,14 +101,14 @@ void* CSysLogRingBufferLinux_MapFile(const char* path, u32 size)
     constexpr char name[] = "CSysLogRingBufferLinux_MapFile";
     int fd = open(path, O_RDWR | O_CREAT | O_CLOEXEC, FILE_MODE);
     if (fd < 0) {
-        selfPrint(ERR, "%s OUT FAILED in open errno=%d physicalFileName=%s fileSize=%d", name, errno, path,
+        selfPrint(Err, "%s OUT FAILED in open errno=%d physicalFileName=%s fileSize=%d", name, errno, path,
                   size);
         return MAP_FAILED;
     }
     void* address =
         reachesSize(fd, size) ? mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_SHARED, fd, 0) : MAP_FAILED;
     if (address == MAP_FAILED) {
-        selfPrint(ERR, "%s OUT FAILED in mmap errno=%d fileSize=%d fd=%d", name, errno, size, fd);
+        selfPrint(Err, "%s OUT FAILED in mmap errno=%d fileSize=%d fd=%d", name, errno, size, fd);
         closeChecked(fd, name, path, size);
         return MAP_FAILED;
     }
@@ -115,7 +116,7 @@ void* CSysLogRingBufferLinux_MapFile(const char* path, u32 size)
         (void)*(static_cast<volatile const char*>(address) + at);
     if (!closeChecked(fd, name, path, size)) {
         if (munmap(address, size) != 0)
-            selfPrint(ERR, "%s OUT FAILED in munmap errno=%d physicalFileName=%s fileSize=%d", name, errno,
+            selfPrint(Err, "%s OUT FAILED in munmap errno=%d physicalFileName=%s fileSize=%d", name, errno,
                       path, size);
         return MAP_FAILED;
     }
@@ -127,22 +128,22 @@ void* CSysLogRingBufferLinux_GetMapFile(const char* domainName, const char* logF
     constexpr char name[] = "CSysLogRingBufferLinux_GetMapFile";
     std::string path = aaSyslogNativePath(logFolder);
     if (path.empty()) {
-        selfPrint(ERR, "%s OUT FAILED in AaFileGetAbsPath logFolder=%s", name, logFolder);
+        selfPrint(Err, "%s OUT FAILED in AaFileGetAbsPath logFolder=%s", name, logFolder);
         return MAP_FAILED;
     }
     if (size == 0) {
-        selfPrint(ERR, "%s OUT FAILED invalid fileSize=%d fileName=%s", name, size, domainName);
+        selfPrint(Err, "%s OUT FAILED invalid fileSize=%d fileName=%s", name, size, domainName);
         return MAP_FAILED;
     }
     if (path.size() + strlen(domainName) + 12 >= MAX_FILE_NAME_LENGTH) {
-        selfPrint(ERR, "%s OUT FAILED to map physicalFileName physicalFileName=%s fileSize=%d, too long path",
+        selfPrint(Err, "%s OUT FAILED to map physicalFileName physicalFileName=%s fileSize=%d, too long path",
                   name, domainName, size);
         return MAP_FAILED;
     }
     path.append("runtime_").append(domainName).append(".bin");
     void* address = CSysLogRingBufferLinux_MapFile(path.c_str(), size);
     if (address == MAP_FAILED)
-        selfPrint(ERR, "%s Failed in CSysLogRingBufferLinux_MapFile physicalFileName=%s fileSize=%d", name,
+        selfPrint(Err, "%s Failed in CSysLogRingBufferLinux_MapFile physicalFileName=%s fileSize=%d", name,
                   path.c_str(), size);
     return address;
 }
@@ -151,7 +152,7 @@ void CSysLogRingBufferLinux_SyncSharedLogFile(void* address, size_t size)
 {
     constexpr char name[] = "CSysLogRingBufferLinux_SyncSharedLogFile";
     if (msync(address, size, MS_SYNC) != 0)
-        selfPrint(ERR, "%s msync failed errno=%d addr=%p fileSize=%zu", name, errno, address, size);
+        selfPrint(Err, "%s msync failed errno=%d addr=%p fileSize=%zu", name, errno, address, size);
 }
 
 char* CSysLogRingBufferLinux_ReadFile(const char* path, i32* size)
@@ -159,12 +160,12 @@ char* CSysLogRingBufferLinux_ReadFile(const char* path, i32* size)
     constexpr char name[] = "CSysLogRingBufferLinux_ReadFile";
     int fd = open(path, O_RDONLY | O_CLOEXEC);
     if (fd < 0) {
-        selfPrint(ERR, "%s OUT FAILED in open errno=%d physicalFileName=%s", name, errno, path);
+        selfPrint(Err, "%s OUT FAILED in open errno=%d physicalFileName=%s", name, errno, path);
         return nullptr;
     }
     off_t end = lseek(fd, 0, SEEK_END);
     if (end < 0 || end > INT32_MAX) {
-        selfPrint(ERR, "%s OUT FAILED in lseek errno=%d physicalFileName=%s", name, end < 0 ? errno : EFBIG,
+        selfPrint(Err, "%s OUT FAILED in lseek errno=%d physicalFileName=%s", name, end < 0 ? errno : EFBIG,
                   path);
         close(fd);
         return nullptr;
@@ -197,11 +198,11 @@ void CSysLogRingBufferLinux_InitSysLog(const char* logFolder, const SAaSysLogCon
 {
     static std::atomic<bool> done{false};
     if (done.exchange(true)) {
-        selfPrint(WRN, "%s already initialized", "initSysLogOnce");
+        selfPrint(Wrn, "%s already initialized", "initSysLogOnce");
         return;
     }
     constexpr char name[] = "CSysLogRingBufferLinux_InitSysLogImpl";
-    selfPrint(DBG, "%s IN logFolder=%s", name, logFolder);
+    selfPrint(Dbg, "%s IN logFolder=%s", name, logFolder);
     size_t pathSize = strlen(logFolder);
     AA_ASSERT(0 < pathSize);
     std::string folder(logFolder, std::min<size_t>(pathSize, 239));
@@ -211,10 +212,10 @@ void CSysLogRingBufferLinux_InitSysLog(const char* logFolder, const SAaSysLogCon
     std::string native = aaSyslogNativePath(folder.c_str());
     struct stat status;
     if (!native.empty() && stat(native.c_str(), &status) == 0 && S_ISREG(status.st_mode)) {
-        selfPrint(WRN, "%s log folder is %s but there exists %s file, removing file", name, logFolder,
+        selfPrint(Wrn, "%s log folder is %s but there exists %s file, removing file", name, logFolder,
                   folder.c_str());
         if (EAaFileRet result = AaFileRemove(folder.c_str()); result != EAaFileRet_Ok) {
-            selfPrint(ERR, "%s Can't remove %s file, reason %d", name, folder.c_str(), result);
+            selfPrint(Err, "%s Can't remove %s file, reason %d", name, folder.c_str(), result);
             AaErrorExceptionRaise(EAaErrorFatality_Fatal, 0x10031, nullptr, 0,
                                   "CSysLogRingBufferLinux_InitSysLog AaSysLog can't remove conflicting file",
                                   __FILE_NAME__, __LINE__);
@@ -224,5 +225,5 @@ void CSysLogRingBufferLinux_InitSysLog(const char* logFolder, const SAaSysLogCon
     if (!AaFileDirExists(folder.c_str()))
         AaFileCreateDir(folder.c_str());
     handlePostmortemsProcess();
-    selfPrint(DBG, "%s EXIT logFolder=%s", name, logFolder);
+    selfPrint(Dbg, "%s EXIT logFolder=%s", name, logFolder);
 }

@@ -2,6 +2,7 @@
 #include "AaAssert.h"
 #include "AaConfigTag.h"
 #include "AaLinuxSysLog.h"
+#include "AaSeverity.h"
 #include "AaShm.h"
 #include "CSyslogService.h"
 #include "ProcessState.h"
@@ -79,12 +80,12 @@ void checkCompressionTags()
                    chunkTag[] = SYSLOG_TAG("compression.chunksize");
     constexpr u32 minimumChunk = 4096;
     if (u32 percent = aaTagU32(bufferTag); percent > 100) {
-        selfPrint(ERR, "%s IN wrong value of %s config tag %d, expected value between 0 and 100", name,
+        selfPrint(Err, "%s IN wrong value of %s config tag %d, expected value between 0 and 100", name,
                   bufferTag, percent);
         fatal("AaSysLogInitCe wrong value of buffer percentage configuration tag for compression mode");
     }
     if (u32 size = aaTagU32(chunkTag, minimumChunk); size < minimumChunk) {
-        selfPrint(ERR, "%s IN too small value of %s config tag %d, minimum chunk size is %d", name, chunkTag,
+        selfPrint(Err, "%s IN too small value of %s config tag %d, minimum chunk size is %d", name, chunkTag,
                   size, minimumChunk);
         fatal("AaSysLogInitCe too small value of chunk size configuration tag for compression mode");
     }
@@ -96,7 +97,7 @@ bool startDomains(const SAaSysLogConfigParameters& config)
     constexpr char name[] = "AaSysLogInitCe";
     if (u32 status = AaSysLogRegisterDomainBuffer(AASYSLOG_DOMAIN_DEFAULT, "DEFAULT", config.startupLogSize,
                                                   config.runtimeLogSize)) {
-        selfPrint(ERR, "%s AaSysLogRegisterDomainBuffer failed to register DEFAULT domain status=%d", name,
+        selfPrint(Err, "%s AaSysLogRegisterDomainBuffer failed to register DEFAULT domain status=%d", name,
                   status);
         report(EAaErrorFatality_NonFatal, "AaSysLogRegisterDomainBuffer failed to register DEFAULT domain");
         return false;
@@ -106,13 +107,13 @@ bool startDomains(const SAaSysLogConfigParameters& config)
                                      config.snapshotRuntimeSize);
     SAaSysLogBuffer* buffer = AaSysLogGetLogDomainBuffer(AASYSLOG_DOMAIN_DEFAULT);
     if (!buffer) {
-        selfPrint(ERR, "%s AaSysLogGetLogDomainBuffer failed to get DEFAULT domain buffer", name);
+        selfPrint(Err, "%s AaSysLogGetLogDomainBuffer failed to get DEFAULT domain buffer", name);
         report(EAaErrorFatality_NonFatal, "AaSysLogGetLogDomainBuffer failed to get DEFAULT domain buffer");
         return false;
     }
     aaSyslogService().construct(&buffer->storage, &aaSyslogShared()->filter, &buffer->print);
     if (u32 status = AaSysLogSetLogDomain(AASYSLOG_DOMAIN_DEFAULT)) {
-        selfPrint(ERR, "%s AaSysLogSetLogDomain failed to set DEFAULT domain buffer status=%d", name, status);
+        selfPrint(Err, "%s AaSysLogSetLogDomain failed to set DEFAULT domain buffer status=%d", name, status);
         report(EAaErrorFatality_NonFatal, "AaSysLogSetLogDomain failed to set DEFAULT domain buffer");
         return false;
     }
@@ -140,9 +141,9 @@ void AaSysLogInitCe(void)
     if (!shared)
         fatal("AaSysLogInitCe failed to OpenAndMapShmObj");
     // The service's prints until there is a log to put them into.
-    if (AaSysLogRegisterRingBuffer(SYSLOG_OWN_FEATURE, 0x80000, VIP, [] {}) == 2)
-        selfPrint(WRN, "%s AaSysLogRegisterRingBuffer FAILED", name);
-    selfPrint(INF, "%s IN", name);
+    if (AaSysLogRegisterRingBuffer(SYSLOG_OWN_FEATURE, 0x80000, Vip, [] {}) == 2)
+        selfPrint(Wrn, "%s AaSysLogRegisterRingBuffer FAILED", name);
+    selfPrint(Inf, "%s IN", name);
 
     SAaSysLogConfigParameters config{};
     config.udpAddressType = 1;
@@ -163,7 +164,7 @@ void AaSysLogInitCe(void)
     handlePostmortemBackupFiles(shared->logFolder);
     bool started = startDomains(config);
     if (started && AaSysLogDumpRingBufferToLog(SYSLOG_OWN_FEATURE) == 1)
-        selfPrint(WRN, "%s AaSysLogDumpRingBufferToLog FAILED", name);
+        selfPrint(Wrn, "%s AaSysLogDumpRingBufferToLog FAILED", name);
     AaSysLogUnRegisterRingBuffer(SYSLOG_OWN_FEATURE);
     if (!started)
         return;
@@ -171,13 +172,13 @@ void AaSysLogInitCe(void)
     aaSyslogService().start("AaSyslogService", config.stackSize, config.priority);
     aaSyslogCollectEarlyLogs();
     startLinuxLogListener();
-    selfPrint(INF, "%s EXIT", name);
+    selfPrint(Inf, "%s EXIT", name);
 }
 
 void AaSysLogInitEe(void)
 {
     constexpr char name[] = "AaSysLogInitEe";
-    selfPrint(DBG, "%s IN", name);
+    selfPrint(Dbg, "%s IN", name);
     if (!aaSyslogShared()) {
         SAaSysLogShared* shared = mapShared();
         if (!shared)
@@ -186,7 +187,7 @@ void AaSysLogInitEe(void)
     }
     // In the CE the default domain is current already.
     if (u32 status = AaSysLogSetLogDomain(AASYSLOG_DOMAIN_DEFAULT); status == 1) {
-        selfPrint(ERR, "%s AaSysLogSetLogDomain failed to set DEFAULT domain buffer status=%d", name, status);
+        selfPrint(Err, "%s AaSysLogSetLogDomain failed to set DEFAULT domain buffer status=%d", name, status);
         report(EAaErrorFatality_NonFatal, "AaSysLogSetLogDomain failed to set DEFAULT domain buffer");
         return;
     }
@@ -194,11 +195,11 @@ void AaSysLogInitEe(void)
     AaConfigTagSetU32(SYSLOG_TAG_READY, 1);
     if (AaSysLogIsDomainRegisteredInCe(AASYSLOG_DOMAIN_SNAPSHOT)) {
         if (AaSysLogGetLogDomainBuffer(AASYSLOG_DOMAIN_SNAPSHOT))
-            selfPrint(DBG, "%s Successfully obtained snapshot domain on start", name);
+            selfPrint(Dbg, "%s Successfully obtained snapshot domain on start", name);
         else
-            selfPrint(ERR, "%s Failed to get snapshot domain on start", name);
+            selfPrint(Err, "%s Failed to get snapshot domain on start", name);
     }
-    selfPrint(DBG, "%s EXIT", name);
+    selfPrint(Dbg, "%s EXIT", name);
 }
 
 void AaSysLogUninitCe(void)

@@ -1,5 +1,6 @@
 // How full a storage is, and what it takes then. The level rises with puts at the middle and high watermarks
 // and at the last kilobyte; it falls with removals, each step some percent below the point where it rose.
+#include "AaSeverity.h"
 #include "CBipBuffer.h"
 #include "ProcessState.h"
 #include "SelfPrint.h"
@@ -13,7 +14,7 @@ u32 lowered[AASYSLOG_DOMAIN_COUNT];
 u32 generalInputLevel()
 {
     CSyslogFilter* filter = aaSyslogProcess.filter.load(std::memory_order_acquire);
-    return filter ? u32(filter->inputLevel) : u32(DBG);
+    return filter ? u32(filter->inputLevel) : u32(Dbg);
 }
 
 } // namespace
@@ -21,11 +22,11 @@ u32 generalInputLevel()
 void aaTellStorageReports(u32 reports, const char* caller)
 {
     if (reports & STORAGE_REPORT_PUT_CORRUPTED)
-        AaSysLogPrintInternal(WRN, SYSLOG_OWN_FEATURE, "%s(): EBipoPutCommitRetVal_Corrupted", caller);
+        AaSysLogPrintInternal(Wrn, SYSLOG_OWN_FEATURE, "%s(): EBipoPutCommitRetVal_Corrupted", caller);
     if (reports & STORAGE_REPORT_GET_CORRUPTED)
-        AaSysLogPrintInternal(WRN, SYSLOG_OWN_FEATURE, "%s(): EBipoGetCommitRetVal_Corrupted", caller);
+        AaSysLogPrintInternal(Wrn, SYSLOG_OWN_FEATURE, "%s(): EBipoGetCommitRetVal_Corrupted", caller);
     if (reports & STORAGE_REPORT_INPUT_NOT_CHANGED)
-        AaSysLogPrintInternal(DBG, SYSLOG_OWN_FEATURE, "%s(): Input level hasn't been changed", caller);
+        AaSysLogPrintInternal(Dbg, SYSLOG_OWN_FEATURE, "%s(): Input level hasn't been changed", caller);
 }
 
 u32 CSyslogStorage::held() const
@@ -55,7 +56,7 @@ bool CSyslogStorage::isFull()
 bool CSyslogStorage::setLoadLevel(u32 level)
 {
     if (level >= 5) {
-        selfPrint(WRN, "%s invalid bufferLoadLevel=%d", "CSyslogStorage_SetBufferLoadLevel", level);
+        selfPrint(Wrn, "%s invalid bufferLoadLevel=%d", "CSyslogStorage_SetBufferLoadLevel", level);
         return false;
     }
     loadLevel = level;
@@ -68,7 +69,7 @@ u32 CSyslogStorage::levelAfterPut(u32 commitResult)
     case 0:
         if (loadLevel == 3 && capacity() - held() < 1024) {
             loadLevel = 4;
-            notice(VIP, "QOX/AaSysLog, AaSyslog buffer %d (%s) is full, all prints will be dropped.",
+            notice(Vip, "QOX/AaSysLog, AaSyslog buffer %d (%s) is full, all prints will be dropped.",
                    domainId, domainName);
         }
         break;
@@ -77,7 +78,7 @@ u32 CSyslogStorage::levelAfterPut(u32 commitResult)
         if (loadLevel == 1) {
             loadLevel = 2;
             if (generalInputLevel() == 1)
-                notice(WRN,
+                notice(Wrn,
                        "QOX/AaSysLog, AaSyslog buffer %d (%s) reached LoadLevel2, Info, Warning, Error and "
                        "Vip logs "
                        "will be accepted.",
@@ -93,7 +94,7 @@ u32 CSyslogStorage::levelAfterPut(u32 commitResult)
         if (loadLevel == 2) {
             loadLevel = 3;
             if (generalInputLevel() < 4)
-                notice(WRN,
+                notice(Wrn,
                        "QOX/AaSysLog, AaSyslog buffer %d (%s) reached LoadLevel3, Error and Vip logs will be "
                        "accepted.",
                        domainId, domainName);
@@ -137,7 +138,7 @@ bool CSyslogStorage::lowerLevel()
             return false;
         loadLevel = 1;
         if (generalInputLevel() == 1)
-            notice(INF,
+            notice(Inf,
                    "QOX/AaSysLog, AaSyslog buffer %d (%s) dropped to LoadLevel1, Debug, Info, Warning, Error "
                    "and Vip "
                    "logs will be accepted.",
@@ -149,7 +150,7 @@ bool CSyslogStorage::lowerLevel()
             return false;
         loadLevel = 3;
         if (generalInputLevel() < 6)
-            notice(WRN,
+            notice(Wrn,
                    "QOX/AaSysLog, AaSyslog buffer %d (%s) dropped to LoadLevel3, Error and Vip logs will be "
                    "accepted.",
                    domainId, domainName);
@@ -160,7 +161,7 @@ bool CSyslogStorage::lowerLevel()
         return false;
     loadLevel = 2;
     if (generalInputLevel() < 4)
-        notice(INF,
+        notice(Inf,
                "QOX/AaSysLog, AaSyslog buffer %d (%s) dropped to LoadLevel2, Info, Warning, Error and Vip "
                "logs will "
                "be accepted.",
@@ -175,7 +176,7 @@ void CSyslogStorage::reportSkipped()
     isFull_ = 0;
     u32 skipped = skippedPrints;
     skippedPrints = 0;
-    notice(VIP, "QOX/AaSysLog, CSyslogStorage_RemoveNext() Buffer(%d) is full, Skipped prints count=%d !!!",
+    notice(Vip, "QOX/AaSysLog, CSyslogStorage_RemoveNext() Buffer(%d) is full, Skipped prints count=%d !!!",
            domainId, skipped);
 }
 
@@ -186,7 +187,7 @@ bool CSyslogStorage::reduceInput()
     savedInputLevel = level;
     if (!filter || level < 1 || level > 3)
         return false;
-    filter->inputLevel = EAaSysLogSeverityLevel_Err;
+    filter->inputLevel = Err;
     return true;
 }
 

@@ -1,4 +1,5 @@
 // Putting prints into a storage.
+#include "AaFeaturePrint.h"
 #include "AaLinuxSysLog.h"
 #include "AaWire.h"
 #include "CBipBuffer.h"

@@ -1,5 +1,6 @@
 // Reading prints without taking them out, and storages of earlier versions. The caller holds the lock or owns
 // the memory.
+#include "AaSeverity.h"
 #include "AaWire.h"
 #include "CBipBuffer.h"
 #include "CSyslogStorage.h"
@@ -190,7 +191,7 @@ const void* CSyslogStorage::convertObject(const void* object, u32* size, void* b
         return nullptr;
     u32 needed = old.length + 44u;
     if (needed > bufferSize) {
-        selfPrint(ERR, "%s(): Can not convert: neededSize=%u > bufferSize=%u", "CSyslogStorage_ConvertObject",
+        selfPrint(Err, "%s(): Can not convert: neededSize=%u > bufferSize=%u", "CSyslogStorage_ConvertObject",
                   needed, bufferSize);
         return nullptr;
     }

@@ -1,12 +1,13 @@
 // Prints and requests that travel as messages to the logging service.
+#include "AaSeverity.h"
 #include "AaRTOSApi.h"
 #include "AaSysCom.h"
 #include "AaSysLogMsg.h"
 #include "AaSysTime.h"
 #include "CSyslogService.h"
+#include "Pipeline.h"
 #include "PrintGuard.h"
 #include "PrintText.h"
-#include "Pipeline.h"
 #include "Printer.h"
 #include "ProcessState.h"
 #include "SelfPrint.h"
@@ -146,13 +147,13 @@ enum FeatureResult : u32 {
 bool isRequestValid(const char* name, u32 featureId, const char* fileName, u32 logSize, u32 logCount)
 {
     if (featureId == 0 || !fileName || logSize == 0 || logCount == 0) {
-        selfPrint(ERR, "%s: Invalid parameters, featureId = %u, fileName = %p, logSize = %u, logCount = %u",
+        selfPrint(Err, "%s: Invalid parameters, featureId = %u, fileName = %p, logSize = %u, logCount = %u",
                   name, featureId, static_cast<const void*>(fileName), logSize, logCount);
         return false;
     }
     size_t length = strnlen(fileName, 64);
     if (length == 0 || length == 64) {
-        selfPrint(ERR, "%s: Invalid fileName lenght = %u, allowed maximum = %u", name, u32(length), 64);
+        selfPrint(Err, "%s: Invalid fileName lenght = %u, allowed maximum = %u", name, u32(length), 64);
         return false;
     }
     return true;
@@ -183,7 +184,7 @@ u32 requestFeatureBuffer(const char* name, u32 featureId, const char* fileName, 
 {
     TemporaryAddress own;
     if (!own.valid()) {
-        selfPrint(ERR, "%s: AaSysComMsgQueueCreate failed", name);
+        selfPrint(Err, "%s: AaSysComMsgQueueCreate failed", name);
         return FEATURE_NO_ANSWER;
     }
     void* message = AaSysComMsgCreateInitialized(AASYSLOG_REGISTER_SYSTEM_FEATURE_BUFFER_REQ_MSG,
@@ -205,7 +206,7 @@ u32 requestFeatureBuffer(const char* name, u32 featureId, const char* fileName, 
     void* answer = AaSysComMsgReceiveSelective(5000000, expected);
     if (!answer || AaSysComMsgGetId(answer) != expected[1] || AaSysComMsgGetPayloadSize(answer) < 4) {
         selfPrint(
-            ERR, "%s: Timeout(5 seconds) while waiting for AASYSLOG_REGISTER_SYSTEM_FEATURE_BUFFER_RESP_MSG!",
+            Err, "%s: Timeout(5 seconds) while waiting for AASYSLOG_REGISTER_SYSTEM_FEATURE_BUFFER_RESP_MSG!",
             name);
         if (answer)
             AaSysComMsgDestroy(&answer);
@@ -227,13 +228,13 @@ u32 AaSysLogRegisterSystemFeatureBuffer(u32 featureId, const char* fileName, u32
     u16 master = 0;
     if (u32 result = AaConfigTagGetU16("qox.service.aasyscom.masternid", &master);
         result != EAaConfigRet_Ok) {
-        selfPrint(ERR,
+        selfPrint(Err,
                   "%s: Masternid not set yet! System feature buffer can't be registered, return code = %u",
                   name, result);
         return FEATURE_NO_MASTER;
     }
     u32 status = requestFeatureBuffer(name, featureId, fileName, logSize, logCount, waitForResponse);
-    selfPrint(INF, "%s: Completed with status = %d", name, status);
+    selfPrint(Inf, "%s: Completed with status = %d", name, status);
     return status;
 }
 

@@ -2,6 +2,7 @@
 // the tag lock: it only sends messages, mostly to the service's EU. eventMutex guards the remembered values
 // and nothing else; no observer is ever registered or removed while it is held, for that takes the tag lock.
 #include "AaConfigRad.h"
+#include "AaFeaturePrint.h"
 #include "AaSysCom.h"
 #include "AaSysLogConfig.h"
 #include "AaSysLogMsg.h"
@@ -71,15 +72,15 @@ void publishUdpReady()
     void* publication = AaSysMbPrepare(4, AASYSLOG_DEVICE_READY_IND_MSG, aaSyslogLocalAddress(),
                                        EAaSysMbPublMode_KeptPerPublisher, EAaSysMbZone_Global);
     if (!publication) {
-        selfPrint(ERR, "%s: OUT FAILED in AaSysMbPrepare() payload == GLO_NULL", name);
+        selfPrint(Err, "%s: OUT FAILED in AaSysMbPrepare() payload == GLO_NULL", name);
         return;
     }
     u32 device = SYSLOG_DEVICE_ID_UDP;
     memcpy(publication, &device, sizeof device);
     if (u32 result = AaSysMbPublish(&publication); result != EAaSysMbRetVal_NoError)
-        selfPrint(ERR, "%s: OUT FAILED in AaSysMbPrepare() ret code: %d", name, result);
+        selfPrint(Err, "%s: OUT FAILED in AaSysMbPrepare() ret code: %d", name, result);
     else
-        selfPrint(INF, "%s: Publish SYSLOG_DEVICE_ID_UDP ready", name);
+        selfPrint(Inf, "%s: Publish SYSLOG_DEVICE_ID_UDP ready", name);
 }
 
 void masterChanged(u16 master)
@@ -92,12 +93,12 @@ void masterChanged(u16 master)
         rememberedMaster = master;
     }
     if (master == previous) {
-        selfPrint(INF, "Masternid hasn't changed(0x%X), not taking any additional actions", master);
+        selfPrint(Inf, "Masternid hasn't changed(0x%X), not taking any additional actions", master);
     } else if (master == 0) {
-        selfPrint(INF, "Masternid changed to invalid value, disabling output mode");
+        selfPrint(Inf, "Masternid changed to invalid value, disabling output mode");
         AaConfigRadSetValue(SYSLOG_RAD_OUTPUT_MODE, 0);
     } else {
-        selfPrint(INF, "Masternid changed to 0x%X, previous masternid was 0x%X, updating masternode", master,
+        selfPrint(Inf, "Masternid changed to 0x%X, previous masternid was 0x%X, updating masternode", master,
                   previous);
         SetMasterNode();
     }
@@ -106,7 +107,7 @@ void masterChanged(u16 master)
 void AaSysLogEventListener(const char* name, const void* value, u32 length)
 {
     if (!name || !value || length == 0) {
-        selfPrint(ERR, "Invalid config parameter detected (name=%p value=%p length=%d)",
+        selfPrint(Err, "Invalid config parameter detected (name=%p value=%p length=%d)",
                   static_cast<const void*>(name), value, length);
         return;
     }
@@ -133,7 +134,7 @@ void AaSysLogEventListener(const char* name, const void* value, u32 length)
     } else if (is(SYSLOG_TAG_RAD_SYNCHED)) {
         tellReady(SYSLOG_RAD_SYNCHED);
     } else {
-        selfPrint(WRN, "Not recognized event parameter (name=%s)", name);
+        selfPrint(Wrn, "Not recognized event parameter (name=%s)", name);
     }
 }
 
@@ -148,14 +149,14 @@ void waitFor(sem_t& semaphore)
 void AaSysLogWaitForOtherServices()
 {
     constexpr char name[] = "AaSysLogWaitForOtherServices";
-    selfPrint(INF, "%s: waiting for AaSysCom and AaSysMb online tags", name);
+    selfPrint(Inf, "%s: waiting for AaSysCom and AaSysMb online tags", name);
     for (const char* tag : {SYSLOG_TAG_SYSCOM_ONLINE, SYSLOG_TAG_BROKER_ONLINE})
         AaConfigTagRegister(tag, AaSysLogEventListener);
     waitFor(sysComOnline);
     waitFor(brokerOnline);
     for (const char* tag : {SYSLOG_TAG_SYSCOM_ONLINE, SYSLOG_TAG_BROKER_ONLINE})
         AaConfigTagUnregister(tag, AaSysLogEventListener);
-    selfPrint(INF, "%s: finished successfully", name);
+    selfPrint(Inf, "%s: finished successfully", name);
 }
 
 void AaSysLogRegisterEventStartupConfigReady()
@@ -185,15 +186,15 @@ void SetMasterNode()
     constexpr char name[] = "SetMasterNode";
     u16 master = aaTagU16(SYSLOG_TAG("masternode.id"), aaTagU16(SYSLOG_TAG_MASTER_NID));
     if (master == 0) {
-        selfPrint(INF, "%s masterNid not available yet", name);
+        selfPrint(Inf, "%s masterNid not available yet", name);
         return;
     }
     u16 own = 0;
     if (u32 result = AaConfigTagGetU16(SYSLOG_TAG_OWN_NID, &own); result != EAaConfigRet_Ok)
-        selfPrint(ERR, "%s Failed to read tag %s, reason %u", name, SYSLOG_TAG_OWN_NID, result);
+        selfPrint(Err, "%s Failed to read tag %s, reason %u", name, SYSLOG_TAG_OWN_NID, result);
     u32 isMaster = own == master;
     if (SAaSysLogShared* shared = aaSyslogShared())
         shared->isMasterNode = isMaster;
-    selfPrint(INF, "%s isMasterNode set to %d, ownNid = 0x%X, masterNid = 0x%X", name, isMaster, own, master);
+    selfPrint(Inf, "%s isMasterNode set to %d, ownNid = 0x%X, masterNid = 0x%X", name, isMaster, own, master);
     tellReady(SYSLOG_MASTERNID_SET);
 }

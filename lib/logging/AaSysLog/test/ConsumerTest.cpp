@@ -1,9 +1,10 @@
 #include "AaConfigTag.h"
+#include "AaSeverity.h"
 #include "AaWire.h"
+#include "Consumer/LogConsumer.h"
 #include "SyslogLines.h"
 #include "SyslogNode.h"
 #include "SyslogOutput.h"
-#include "Consumer/LogConsumer.h"
 #include <gtest/gtest.h>
 #include <thread>
 
@@ -67,7 +68,7 @@ TEST_F(AaSysLogConsumer, FillsPacketsWithWholeLines)
     std::vector<std::string> expected;
     for (u32 i = 0; i < count; ++i) {
         std::string text = "number " + std::to_string(i) + std::string(i * 37 % 300, '.');
-        AaSysLogPrintE(EAaSysLogSeverityLevel_Err, TEST_FEATURE, "%s", text.c_str());
+        AaSysLogPrintE(Err, TEST_FEATURE, "%s", text.c_str());
         expected.push_back("EXTLOG/Feature, " + text);
     }
     u32 passes = 1;
@@ -86,10 +87,9 @@ TEST_F(AaSysLogConsumer, FillsPacketsWithWholeLines)
 
 TEST_F(AaSysLogConsumer, RefusedPrintsLeaveRoom)
 {
-    service.filter->setOutputLevel(EAaSysLogSeverityLevel_Err);
+    service.filter->setOutputLevel(Err);
     for (u32 i = 0; i < 300; ++i)
-        AaSysLogPrintE(i % 100 ? EAaSysLogSeverityLevel_Inf : EAaSysLogSeverityLevel_Err, TEST_FEATURE, "%u",
-                       i);
+        AaSysLogPrintE(i % 100 ? Inf : Err, TEST_FEATURE, "%u", i);
     EXPECT_FALSE(consumer.handlePrintOut(1));
     EXPECT_EQ((std::vector<std::string>{"EXTLOG/Feature, 0", "EXTLOG/Feature, 100", "EXTLOG/Feature, 200"}),
               texts());
@@ -104,7 +104,7 @@ TEST_F(AaSysLogConsumer, FullLogsGetMoreTurns)
     CSyslogStorage& storage = SyslogNode::storage(7);
     auto fill = [&](u32 percent) {
         while (storage.fullnessPercent() < percent)
-            storage.put(EAaSysLogSeverityLevel_Err, 100, std::string(100, 'x').c_str(), 1, 0, 100000000);
+            storage.put(Err, 100, std::string(100, 'x').c_str(), 1, 0, 100000000);
     };
     fill(95);
     SyslogNode::drain();
@@ -125,9 +125,8 @@ TEST_F(AaSysLogConsumer, DamagedConfigurationOfADomainStaysInsideThePacket)
 {
     SAaSysLogBuffer* buffer = AaSysLogGetLogDomainBuffer(AASYSLOG_DOMAIN_DEFAULT);
     buffer->print.maxLength = 60000;
-    SyslogNode::storage().put(EAaSysLogSeverityLevel_Err, 20000, std::string(20000, 'y').c_str(), 1, 0,
-                              100000000);
-    AaSysLogPrint(EAaSysLogSeverityLevel_Err, "behind");
+    SyslogNode::storage().put(Err, 20000, std::string(20000, 'y').c_str(), 1, 0, 100000000);
+    AaSysLogPrint(Err, "behind");
     while (consumer.handlePrintOut(1)) {
     }
     ASSERT_EQ(2u, packets.size());
@@ -144,7 +143,7 @@ TEST_F(AaSysLogConsumer, SnapshotLosesNothing)
     std::vector<std::string> expected;
     auto print = [&](const char* when) {
         for (int i = 0; i < 50; ++i) {
-            AaSysLogPrintE(EAaSysLogSeverityLevel_Err, TEST_FEATURE, "%s %d", when, i);
+            AaSysLogPrintE(Err, TEST_FEATURE, "%s %d", when, i);
             expected.push_back("EXTLOG/Feature, " + std::string(when) + " " + std::to_string(i));
         }
     };

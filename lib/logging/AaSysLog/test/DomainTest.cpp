@@ -1,9 +1,9 @@
 // Log domains, and processes that join the node's logging.
+#include "AaSeverity.h"
 #include "SyslogNode.h"
 #include <gtest/gtest.h>
 
 namespace {
-constexpr auto ERR = EAaSysLogSeverityLevel_Err;
 }
 
 TEST(AaSysLogDomain, Registration)
@@ -26,7 +26,7 @@ TEST(AaSysLogDomain, Registration)
     EXPECT_EQ(1u, AaSysLogSetLogDomain(20));
     EXPECT_EQ(1u, AaSysLogSetLogDomain(99));
     EXPECT_EQ(0u, AaSysLogSetLogDomain(5));
-    AaSysLogPrint(ERR, "here");
+    AaSysLogPrint(Err, "here");
     auto lines = node.drain(5);
     ASSERT_FALSE(lines.empty());
     EXPECT_NE(std::string::npos, lines.back().find("UNIT1-5-"));
@@ -37,7 +37,7 @@ AA_CHILD(syslogJoining)
     joinSyslogNode();
     u32 result = AaSysLogRegisterDomainBuffer(9, "joined", 0, 60000);
     AaSysLogSetLogDomain(9);
-    AaSysLogPrint(ERR, "from the child");
+    AaSysLogPrint(Err, "from the child");
     AaSysLogUninitEe();
     return int(result);
 }
@@ -60,7 +60,7 @@ TEST(AaSysLogDomain, SnapshotTakesThePrints)
     node.drain();
     for (u32 status : {0, 1, 2, 3}) {
         AaSysLogSetSnapshotStatus(status);
-        AaSysLogPrint(ERR, "print");
+        AaSysLogPrint(Err, "print");
         EXPECT_EQ(status == 1 || status == 2 ? 0u : 1u, node.drain().size());
         EXPECT_EQ(status == 1 || status == 2 ? 1u : 0u, node.drain(AASYSLOG_DOMAIN_SNAPSHOT).size());
     }

@@ -1,3 +1,4 @@
+#include "AaSeverity.h"
 #include "SyslogNode.h"
 #include <algorithm>
 #include <fstream>
@@ -5,28 +6,24 @@
 #include <thread>
 
 namespace {
-constexpr auto DBG = EAaSysLogSeverityLevel_Dbg;
-constexpr auto INF = EAaSysLogSeverityLevel_Inf;
-constexpr auto WRN = EAaSysLogSeverityLevel_Wrn;
-constexpr auto ERR = EAaSysLogSeverityLevel_Err;
 } // namespace
 
 TEST(AaSysLogFeatureBuffer, ErrorBringsWhatLedToIt)
 {
     SyslogNode node;
-    EXPECT_EQ(2u, AaSysLogRegisterRingBuffer(TEST_FEATURE, 511, INF, nullptr));
-    EXPECT_EQ(0u, AaSysLogRegisterRingBuffer(TEST_FEATURE, 2000, INF, nullptr));
-    EXPECT_EQ(1u, AaSysLogRegisterRingBuffer(TEST_FEATURE, 2000, INF, nullptr));
+    EXPECT_EQ(2u, AaSysLogRegisterRingBuffer(TEST_FEATURE, 511, Inf, nullptr));
+    EXPECT_EQ(0u, AaSysLogRegisterRingBuffer(TEST_FEATURE, 2000, Inf, nullptr));
+    EXPECT_EQ(1u, AaSysLogRegisterRingBuffer(TEST_FEATURE, 2000, Inf, nullptr));
     EXPECT_EQ(3u,
-              AaSysLogRegisterRingBufferAndAddToSnapshot((setRad(1), TEST_FEATURE), 2000, INF, 0, 1, "x"));
+              AaSysLogRegisterRingBufferAndAddToSnapshot((setRad(1), TEST_FEATURE), 2000, Inf, 0, 1, "x"));
     setRad(0);
     node.drain();
     for (int i = 0; i < 100; ++i)
-        AaSysLogPrintE(DBG, TEST_FEATURE, "step %d", i);
-    AaSysLogPrintE(DBG, 0x230002, "of another feature");
-    AaSysLogPrintE(WRN, TEST_FEATURE, "above the level");
+        AaSysLogPrintE(Dbg, TEST_FEATURE, "step %d", i);
+    AaSysLogPrintE(Dbg, 0x230002, "of another feature");
+    AaSysLogPrintE(Wrn, TEST_FEATURE, "above the level");
     EXPECT_EQ(1u, node.drain().size());
-    AaSysLogPrintE(ERR, TEST_FEATURE, "failed");
+    AaSysLogPrintE(Err, TEST_FEATURE, "failed");
 
     auto lines = node.drain();
     ASSERT_GT(lines.size(), 10u);
@@ -36,7 +33,7 @@ TEST(AaSysLogFeatureBuffer, ErrorBringsWhatLedToIt)
 
     std::string file = node.folder + "/feature.log";
     AaConfigTagSetString("sys.fs.temp.path", (node.folder + "/").c_str());
-    AaSysLogPrintE(DBG, TEST_FEATURE, "again");
+    AaSysLogPrintE(Dbg, TEST_FEATURE, "again");
     EXPECT_EQ(0u, AaSysLogDumpRingBufferToFile(TEST_FEATURE, "/ram/feature.log"));
     std::ifstream stream(file);
     std::string text{std::istreambuf_iterator<char>(stream), {}};
@@ -53,11 +50,11 @@ TEST(AaSysLogFeatureBuffer, RegisteringWhileOthersPrint)
     for (u32 feature : {1, 2, 1, 40})
         printers.emplace_back([&, feature] {
             while (!stop)
-                AaSysLogPrintE(DBG, 0x230000 + feature, "feature %u", feature);
+                AaSysLogPrintE(Dbg, 0x230000 + feature, "feature %u", feature);
         });
     for (int round = 0; round < 200; ++round) {
         for (u32 id = 1; id <= 40; ++id)
-            ASSERT_EQ(0u, AaSysLogRegisterRingBuffer(0x230000 + id, 1000, DBG, nullptr));
+            ASSERT_EQ(0u, AaSysLogRegisterRingBuffer(0x230000 + id, 1000, Dbg, nullptr));
         if (round % 50 == 0)
             std::this_thread::sleep_for(std::chrono::milliseconds(2));
         node.drain();

@@ -1,4 +1,5 @@
 // The print calls: what is kept, and as which text.
+#include "AaSeverity.h"
 #include "SyslogNode.h"
 #include <algorithm>
 #include <csignal>
@@ -10,10 +11,6 @@
 #include <thread>
 
 namespace {
-
-constexpr auto DBG = EAaSysLogSeverityLevel_Dbg;
-constexpr auto INF = EAaSysLogSeverityLevel_Inf;
-constexpr auto ERR = EAaSysLogSeverityLevel_Err;
 
 std::vector<std::string> texts()
 {
@@ -40,22 +37,22 @@ TEST(AaSysLog, TextsOfTheCalls)
         std::function<void()> print;
         std::vector<std::string> kept;
     } cases[] = {
-        {[] { AaSysLogPrintE(INF, TEST_FEATURE, "a %d %s", 1, "b"); }, {"EXTLOG/Feature, a 1 b"}},
-        {[] { AaSysLogPrintE(INF, 0x230003, "x"); }, {"EXTLOG/T0x0003, x"}},
-        {[] { AaSysLogPrintE(INF, 0x770009, "x"); }, {"D0x0077/T0x0009, x"}},
-        {[=] { AaSysLogPrintE(INF, TEST_FEATURE, "%s", none); }, {"EXTLOG/Feature, (null)"}},
-        {[] { AaSysLogPrint(INF, "%d %u %x%s|%-3s|%lld%%", -7, 4000000000u, 0xBEEFu, "", "z", 1ll << 40); },
+        {[] { AaSysLogPrintE(Inf, TEST_FEATURE, "a %d %s", 1, "b"); }, {"EXTLOG/Feature, a 1 b"}},
+        {[] { AaSysLogPrintE(Inf, 0x230003, "x"); }, {"EXTLOG/T0x0003, x"}},
+        {[] { AaSysLogPrintE(Inf, 0x770009, "x"); }, {"D0x0077/T0x0009, x"}},
+        {[=] { AaSysLogPrintE(Inf, TEST_FEATURE, "%s", none); }, {"EXTLOG/Feature, (null)"}},
+        {[] { AaSysLogPrint(Inf, "%d %u %x%s|%-3s|%lld%%", -7, 4000000000u, 0xBEEFu, "", "z", 1ll << 40); },
          {"-7 4000000000 beef|z  |1099511627776%"}},
-        {[=] { AaSysLogPrint(INF, none, 1); }, {"(null)"}},
-        {[] { AaSysLogPrint(DBG, "no feature, no rule\r\n"); }, {"no feature, no rule"}},
-        {[] { AaSysLogPrintD(INF, 7, "f.c", "x"); }, {"File: f.c, line 7: x"}},
-        {[] { AaSysLogPrintP0(ERR, "ready text", 5); }, {"ready"}},
-        {[=] { AaSysLogPrintP0(ERR, longWord.c_str(), 600); }, {}},
-        {[] { AaSysLogPrintPmax2(ERR, "v ", 2, 0x1F, 0xABCDEF01); }, {"v 0000001F,ABCDEF01"}},
-        {[] { AaSysLogPrintPmax2(ERR, "v ", -1, 1, 2); }, {"v 00000002"}},
-        {[] { AaSysLogPrintPmax2(ERR, "v ", 3, 1, 2); }, {}},
-        {[] { AaSysLogPrintHD(ERR, nullptr, 4, "x"); }, {}},
-        {[] { AaSysLogPrintI(ERR, "through a message"); }, {}},
+        {[=] { AaSysLogPrint(Inf, none, 1); }, {"(null)"}},
+        {[] { AaSysLogPrint(Dbg, "no feature, no rule\r\n"); }, {"no feature, no rule"}},
+        {[] { AaSysLogPrintD(Inf, 7, "f.c", "x"); }, {"File: f.c, line 7: x"}},
+        {[] { AaSysLogPrintP0(Err, "ready text", 5); }, {"ready"}},
+        {[=] { AaSysLogPrintP0(Err, longWord.c_str(), 600); }, {}},
+        {[] { AaSysLogPrintPmax2(Err, "v ", 2, 0x1F, 0xABCDEF01); }, {"v 0000001F,ABCDEF01"}},
+        {[] { AaSysLogPrintPmax2(Err, "v ", -1, 1, 2); }, {"v 00000002"}},
+        {[] { AaSysLogPrintPmax2(Err, "v ", 3, 1, 2); }, {}},
+        {[] { AaSysLogPrintHD(Err, nullptr, 4, "x"); }, {}},
+        {[] { AaSysLogPrintI(Err, "through a message"); }, {}},
     };
     for (auto& c : cases) {
         c.print();
@@ -63,7 +60,7 @@ TEST(AaSysLog, TextsOfTheCalls)
     }
 
     static const char bytes[41] = "0123456789abcdef0123456789abcdef01234567";
-    AaSysLogPrintHD(ERR, bytes, 40, "dump");
+    AaSysLogPrintHD(Err, bytes, 40, "dump");
     auto dump = texts();
     ASSERT_EQ(4u, dump.size());
     EXPECT_NE(std::string::npos, dump[0].find(" SIZE:40 dump"));
@@ -71,7 +68,7 @@ TEST(AaSysLog, TextsOfTheCalls)
     EXPECT_NE(std::string::npos, dump[3].find("  30313233 34353637"));
 
     for (size_t length : {400, 480, 500, 511, 512, 100000}) {
-        AaSysLogPrintE(ERR, TEST_FEATURE, "%s", std::string(length, 'y').c_str());
+        AaSysLogPrintE(Err, TEST_FEATURE, "%s", std::string(length, 'y').c_str());
         auto lines = SyslogNode::drain();
         ASSERT_EQ(1u, lines.size()) << length;
         EXPECT_LE(lines[0].size(), 509u);
@@ -95,12 +92,12 @@ TEST(AaSysLog, RadValueDecidesWhatIsKept)
         u32 argument;
         bool kept;
     } cases[] = {
-        {0, printE, DBG, 0, false}, {1, printE, DBG, 0, true}, {0, printE, INF, 0, true},
-        {3, printF, DBG, 2, false}, {3, printF, DBG, 3, true}, {3, printF, DBG, 5, true},
-        {0, printF, DBG, 5, false}, {3, printF, INF, 0, true}, {6, printM, DBG, 1, false},
-        {6, printM, DBG, 2, true},  {0, printM, INF, 1, true}, {0, printL, DBG, 1, true},
-        {4, printL, INF, 2, false}, {4, printL, ERR, 3, true}, {0x50004, printL, ERR, 3, true},
-        {0, printL, ERR, 0, false}, // priority 0 never passes the input
+        {0, printE, Dbg, 0, false}, {1, printE, Dbg, 0, true}, {0, printE, Inf, 0, true},
+        {3, printF, Dbg, 2, false}, {3, printF, Dbg, 3, true}, {3, printF, Dbg, 5, true},
+        {0, printF, Dbg, 5, false}, {3, printF, Inf, 0, true}, {6, printM, Dbg, 1, false},
+        {6, printM, Dbg, 2, true},  {0, printM, Inf, 1, true}, {0, printL, Dbg, 1, true},
+        {4, printL, Inf, 2, false}, {4, printL, Err, 3, true}, {0x50004, printL, Err, 3, true},
+        {0, printL, Err, 0, false}, // priority 0 never passes the input
     };
     for (auto& c : cases) {
         setRad(c.value);
@@ -121,16 +118,16 @@ TEST(AaSysLog, NestedPrintsAreDropped)
                            .write =
                                [](void*, u32 length, const char* data) {
                                    written += data;
-                                   AaSysLogPrint(ERR, "nested");
+                                   AaSysLogPrint(Err, "nested");
                                    if (written.size() < 1000)
-                                       AaSysLogPrintInternal(ERR, TEST_FEATURE, "inner");
+                                       AaSysLogPrintInternal(Err, TEST_FEATURE, "inner");
                                    return i32(length);
                                }};
     EXPECT_EQ(0, AaSysLogSystemRegisterDevice(&device));
     EXPECT_EQ(-1, AaSysLogSystemRegisterDevice(&device));
     SyslogNode::drain();
     AaSysLogChangeModeToLimited();
-    AaSysLogPrint(ERR, "outer");
+    AaSysLogPrint(Err, "outer");
     AaSysLogChangeModeToNormal();
     EXPECT_EQ(0, AaSysLogSystemUnregisterDevice("mine"));
     auto kept = texts();
@@ -146,8 +143,8 @@ TEST(AaSysLog, SignalHandlersPrint)
     signals = 0;
     signal(SIGALRM, [](int) {
         ++signals;
-        AaSysLogPrintInternal(ERR, TEST_FEATURE, "signal");
-        AaSysLogPrintI(ERR, "through a message");
+        AaSysLogPrintInternal(Err, TEST_FEATURE, "signal");
+        AaSysLogPrintI(Err, "through a message");
     });
     itimerval every{{0, 200}, {0, 200}};
     setitimer(ITIMER_REAL, &every, nullptr);
@@ -159,8 +156,8 @@ TEST(AaSysLog, SignalHandlersPrint)
                                                           : ++strange;
     };
     for (int i = 0; i < 40000; ++i) {
-        AaSysLogPrintE(ERR, TEST_FEATURE, "number %d", i);
-        AaSysLogPrintI(ERR, "through a message");
+        AaSysLogPrintE(Err, TEST_FEATURE, "number %d", i);
+        AaSysLogPrintI(Err, "through a message");
         if (i % 1000 == 999)
             count();
     }
@@ -179,14 +176,14 @@ struct PrintsAtTheEdges {
     static void print(const char* text)
     {
         if (getenv("PRINT_AT_THE_EDGES"))
-            AaSysLogPrintE(EAaSysLogSeverityLevel_Wrn, 0x10001, "%s", text);
+            AaSysLogPrintE(Wrn, 0x10001, "%s", text);
     }
 };
 static PrintsAtTheEdges printsAtTheEdges;
 
 AA_CHILD(syslogEarlyPrinter)
 {
-    AaSysLogPrintE(INF, TEST_FEATURE, "%s", std::string(2000, 'z').c_str());
+    AaSysLogPrintE(Inf, TEST_FEATURE, "%s", std::string(2000, 'z').c_str());
     return 0;
 }
 
@@ -209,7 +206,7 @@ TEST(AaSysLog, ShutdownGoesToItsFile)
 {
     SyslogNode node;
     AaSysLogUninitEe();
-    AaSysLogPrintE(ERR, TEST_FEATURE, "last words");
+    AaSysLogPrintE(Err, TEST_FEATURE, "last words");
     std::string text = contentOf(node.folder + "/shutdown.log");
     EXPECT_NE(std::string::npos, text.find("UNIT1-"));
     EXPECT_NE(std::string::npos, text.find("ERR/EXTLOG/Feature, last words\r\n"));
@@ -224,11 +221,11 @@ TEST(AaSysLog, StoppingWhileOthersPrint)
     for (int i = 0; i < 4; ++i)
         printers.emplace_back([&] {
             while (!stop) {
-                AaSysLogPrintE(ERR, TEST_FEATURE, "still here");
-                AaSysLogPrintI(ERR, "through a message");
-                AaSysLogPrintLinuxListener(ERR, 4, TEST_FEATURE, "OTHER", "text", 4);
+                AaSysLogPrintE(Err, TEST_FEATURE, "still here");
+                AaSysLogPrintI(Err, "through a message");
+                AaSysLogPrintLinuxListener(Err, 4, TEST_FEATURE, "OTHER", "text", 4);
                 EXPECT_LE(AaSysLogGetLogUtilization(), 100u);
-                AaSysLogIsPrintAllowed(ERR, 3);
+                AaSysLogIsPrintAllowed(Err, 3);
             }
         });
     AaSysLogUninitEe();

@@ -1,4 +1,5 @@
 // The storage of a log domain: its levels, its file, and what killed processes leave of it.
+#include "AaSeverity.h"
 #include "CBipBuffer.h"
 #include "SyslogNode.h"
 #include <fcntl.h>
@@ -12,9 +13,6 @@
 #include <unistd.h>
 
 namespace {
-
-constexpr auto INF = EAaSysLogSeverityLevel_Inf;
-constexpr auto ERR = EAaSysLogSeverityLevel_Err;
 
 template <class T>
 T at(const std::string& bytes, size_t offset)
@@ -51,9 +49,9 @@ TEST(AaSysLogStorage, OverloadIsGradedAndReported)
             levels.push_back(storage.loadLevel);
     };
     for (int i = 0; i < 1000; ++i) {
-        AaSysLogPrint(INF, "%0100d", i);
+        AaSysLogPrint(Inf, "%0100d", i);
         note();
-        AaSysLogPrint(ERR, "%0100d", i);
+        AaSysLogPrint(Err, "%0100d", i);
         note();
     }
     std::vector<std::string> notices;
@@ -64,7 +62,7 @@ TEST(AaSysLogStorage, OverloadIsGradedAndReported)
             std::string text(view.text, view.textLength);
             if (text.starts_with("QOX/AaSysLog, "))
                 notices.push_back(text);
-            else if (view.head.severity == INF && notices.size() >= 2)
+            else if (view.head.severity == Inf && notices.size() >= 2)
                 ++infAfterLevel3;
             taker.remove();
         } else {
@@ -82,7 +80,7 @@ TEST(AaSysLogStorage, OverloadIsGradedAndReported)
         if (found < std::size(expected) && notice.find(expected[found]) != std::string::npos)
             ++found;
     EXPECT_EQ(std::size(expected), found);
-    AaSysLogPrint(INF, "again");
+    AaSysLogPrint(Inf, "again");
     EXPECT_EQ(1u, node.drain(3).size());
 }
 
@@ -92,13 +90,13 @@ TEST(AaSysLogStorage, PrintThatFitsNoRingShutsNothing)
     CSyslogStorage& storage = node.storage();
     std::string huge(60000, 'x');
     AaSysLogRegisterDomainBuffer(3, "small", 0, 51200);
-    node.storage(3).put(ERR, u32(huge.size()), huge.c_str(), 0, 0, 100000000);
+    node.storage(3).put(Err, u32(huge.size()), huge.c_str(), 0, 0, 100000000);
     EXPECT_FALSE(node.storage(3).isFull());
     // The last carriage return and line feed are not kept, print numbers run from 1 to 255.
     node.drain();
     u32 last = 0;
     for (int i = 0; i < 600; ++i) {
-        storage.put(ERR, 5, "abc\r\n", 0, 0, 100000000);
+        storage.put(Err, 5, "abc\r\n", 0, 0, 100000000);
         SyslogTaker taker(&storage);
         SyslogObjectView view;
         ASSERT_TRUE(taker.peek(view));
@@ -117,9 +115,9 @@ TEST(AaSysLogStorage, FrozenLogDoesNotHoldPatientPrinters)
     node.storage().lock();
     auto start = std::chrono::steady_clock::now();
     std::thread([&] {
-        AaSysLogPrintETmo(ERR, TEST_FEATURE, 30, "given up");
+        AaSysLogPrintETmo(Err, TEST_FEATURE, 30, "given up");
         aaSyslogShared()->filter.freezeInput();
-        node.storage().put(ERR, 1, "x", 0, 0, 60000);
+        node.storage().put(Err, 1, "x", 0, 0, 60000);
     }).join();
     EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(2));
     aaSyslogShared()->filter.restoreInput();
@@ -133,7 +131,7 @@ AA_CHILD(syslogEndlessPrinter)
     for (int i = 0;; ++i) {
         while (SyslogNode::storage().loadLevel > 1) // leaves room for the others
             usleep(100);
-        AaSysLogPrintE(ERR, TEST_FEATURE, "%s %d end", args[0].c_str(), i);
+        AaSysLogPrintE(Err, TEST_FEATURE, "%s %d end", args[0].c_str(), i);
         if (i == 100)
             puts("running");
     }
@@ -153,10 +151,10 @@ TEST(AaSysLogStorage, DeadHolderIsRepaired)
 {
     SyslogNode node;
     for (int i = 0; i < 3; ++i) {
-        AaSysLogPrint(ERR, "before");
+        AaSysLogPrint(Err, "before");
         EXPECT_EQ(-SIGKILL, TestProcess("syslogDyingInside").wait());
         if (i != 1) // once, it is the consumer who finds out
-            AaSysLogPrint(ERR, "after");
+            AaSysLogPrint(Err, "after");
         std::vector<std::string> texts;
         for (const std::string& line : node.drain())
             if (std::string text = textOf(line); !text.starts_with("D0x0001/")) // the child's start
@@ -192,7 +190,7 @@ TEST(AaSysLogStorage, KilledPrintersLeaveTheLogWhole)
         TestProcess child("syslogEndlessPrinter", {name});
         ASSERT_EQ("running", child.readLine());
         for (int i = 0; i < 300 + round * 7; ++i)
-            AaSysLogPrintE(ERR, TEST_FEATURE, "parent %d end", printed++);
+            AaSysLogPrintE(Err, TEST_FEATURE, "parent %d end", printed++);
         child.kill(SIGKILL);
         child.wait();
         check();
@@ -208,7 +206,7 @@ AA_CHILD(syslogDyingNode)
 {
     SyslogNode* node = new SyslogNode(args[0]);
     for (int i = 1; i <= 500; ++i) {
-        AaSysLogPrintE(ERR, TEST_FEATURE, "last words %d", i);
+        AaSysLogPrintE(Err, TEST_FEATURE, "last words %d", i);
         if (i == 250)
             node->drain();
     }

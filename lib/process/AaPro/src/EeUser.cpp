@@ -1,6 +1,6 @@
 // Running an application as another user that keeps the right to real-time scheduling.
 #include "AaPro.h"
-#include "Print.h"
+#include "AaProPrint.h"
 #include <cerrno>
 #include <cstring>
 #include <grp.h>

@@ -5,11 +5,11 @@
 #include "AaError.h"
 #include "AaEuSelf.h"
 #include "AaGuards.h"
+#include "AaProPrint.h"
 #include "AaSignalStack.h"
 #include "AaSysCom.h"
 #include "EuExitHandlers.h"
 #include "EuMap.h"
-#include "Print.h"
 #include <cstring>
 #include <cxxabi.h>
 #include <memory>
@@ -22,8 +22,8 @@
 
 namespace {
 constexpr u32 safeStackSize = 2048000;
-constexpr u32 radSafetyMarginOff = 0x10050;
-constexpr u32 radStackOffset = 0x10051;
+constexpr u32 radSafetyMarginOff = aaRadKey("AaProDisableSafetyMarginFeature");
+constexpr u32 radStackOffset = aaRadKey("AaProVirtStacksizeOffset");
 constexpr u32 priorityCount = 32;
 
 struct EuRequest {

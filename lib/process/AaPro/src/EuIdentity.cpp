@@ -1,9 +1,9 @@
 // Who runs: ids and names of threads and processes. A thread that this process started is looked up in the EU
 // map, everything else in /proc.
 #include "AaEuSelf.h"
+#include "AaProPrint.h"
 #include "AaProcFile.h"
 #include "EuMap.h"
-#include "Print.h"
 #include <atomic>
 #include <cerrno>
 #include <cstdio>

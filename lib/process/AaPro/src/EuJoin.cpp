@@ -1,7 +1,7 @@
 #include "AaClock.h"
 #include "AaPro.h"
+#include "AaProPrint.h"
 #include "EuMap.h"
-#include "Print.h"
 #include <cerrno>
 
 namespace {

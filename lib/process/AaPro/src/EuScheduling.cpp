@@ -1,14 +1,14 @@
 #include "AaConfigRad.h"
 #include "AaError.h"
 #include "AaPro.h"
-#include "Print.h"
+#include "AaProPrint.h"
 #include <atomic>
 #include <cerrno>
 #include <sched.h>
 #include <sys/resource.h>
 
 namespace {
-constexpr u32 radRealTime = 0x1004A;
+constexpr u32 radRealTime = aaRadKey("AaProLinuxRealtimeScheduling");
 constexpr u32 codeBadUse = 0x1000D;
 constexpr u32 priorityCount = 32;
 constexpr int realTimePriority = 20; // of an EU that is made a real-time one later

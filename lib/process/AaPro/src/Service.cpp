@@ -2,8 +2,8 @@
 #include "AaConfigTag.h"
 #include "AaPEXO.h"
 #include "AaPro.h"
+#include "AaProPrint.h"
 #include "AaProServices.h"
-#include "Print.h"
 #include "ShutdownFlag.h"
 
 namespace {

@@ -1,8 +1,8 @@
 #include "ShutdownFlag.h"
 #include "AaAssert.h"
 #include "AaPro.h"
+#include "AaProPrint.h"
 #include "AaSharedObject.h"
-#include "Print.h"
 
 namespace {
 constexpr char objectName[] = "AAPRO_SHUTDOWN_INFO_SHM";

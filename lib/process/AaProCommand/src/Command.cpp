@@ -1,10 +1,10 @@
 // Running a command and waiting for its end.
 #include "AaAssert.h"
 #include "AaProCommand.h"
+#include "AaProPrint.h"
 #include "AaRunProgram.h"
 #include "CommandWords.h"
 #include "Logger.h"
-#include "Print.h"
 #include <algorithm>
 #include <cerrno>
 

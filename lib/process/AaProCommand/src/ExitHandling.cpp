@@ -6,18 +6,18 @@
 #include "AaNodeStatus.h"
 #include "AaPEXO.h"
 #include "AaProCommand.h"
+#include "AaProPrint.h"
 #include "AaStartup.h"
 #include "AaSysCom.h"
 #include "AaSysMb.h"
 #include "AaSysTime.h"
 #include "ExitStatus.h"
-#include "Print.h"
 #include <cstdio>
 #include <ctime>
 
 namespace {
-constexpr u32 radRebootDisable = 0x10077;
-constexpr u32 radCoreDumpTimer = 0x3F000B;
+constexpr u32 radRebootDisable = aaRadKey("ERadQox_AaProWDRebootDisable");
+constexpr u32 radCoreDumpTimer = aaRadKey("AaErrorCoreDumpTimer");
 constexpr u32 codeReportedExit = 0x10011;
 constexpr u32 codeCriticalExit = 0x10012;
 

@@ -1,6 +1,6 @@
 #include "ExitStatus.h"
 #include "AaPro.h"
-#include "Print.h"
+#include "AaProPrint.h"
 #include <csignal>
 #include <sys/wait.h>
 
@@ -46,12 +46,10 @@ void printSignal(int number, EAaSysLogSeverityLevel severity, const char* name)
 {
     for (const auto& known : signalNames)
         if (known.number == number) {
-            AaSysLogPrintE(severity, print.featureId, "Supervision: %s signalNumber=%s (%s)", name,
-                           known.name, known.description);
+            print(severity, "Supervision: %s signalNumber=%s (%s)", name, known.name, known.description);
             return;
         }
-    AaSysLogPrintE(severity, print.featureId, "Supervision: %s signalNumber=%d (Non standard signal)", name,
-                   number);
+    print(severity, "Supervision: %s signalNumber=%d (Non standard signal)", name, number);
 }
 
 ExitValue decodeCode(u32 flags, const char* command, const char* name, i32 status)
@@ -64,11 +62,11 @@ ExitValue decodeCode(u32 flags, const char* command, const char* name, i32 statu
         result.text = "Command not executable";
     else if (code == 127)
         result.text = "Command not found";
-    const auto severity = code <= 125 && flags == 0 ? EAaSysLogSeverityLevel_Inf : EAaSysLogSeverityLevel_Err;
-    AaSysLogPrintE(severity, print.featureId, "%s: %s (cmd=%s, exitStatusFromCommand=%d, WEXITSTATUS=%d).",
-                   "AaProCmdExitStatusHandleWIFEXITED", result.text, command, status, code);
+    const auto severity = code <= 125 && flags == 0 ? Inf : Err;
+    print(severity, "%s: %s (cmd=%s, exitStatusFromCommand=%d, WEXITSTATUS=%d).",
+          "AaProCmdExitStatusHandleWIFEXITED", result.text, command, status, code);
     if (code >= 128)
-        printSignal(code - 128, EAaSysLogSeverityLevel_Err, name);
+        printSignal(code - 128, Err, name);
     return result;
 }
 
@@ -87,10 +85,10 @@ ExitValue decodeSignal(u32 flags, const char* command, const char* name, i32 sta
     else if (number == SIGTERM)
         result.text = "Command killed (SIGTERM)";
     const bool expected = (flags == 0 || shutdown) && (number == SIGTERM || number == SIGKILL);
-    const auto severity = expected ? EAaSysLogSeverityLevel_Inf : EAaSysLogSeverityLevel_Err;
+    const auto severity = expected ? Inf : Err;
     printSignal(number, severity, name);
-    AaSysLogPrintE(severity, print.featureId, "%s: %s (cmd=%s, exitStatusFromCommand=%d).",
-                   "AaProCmdExitStatusHandleWIFSIGNALED", result.text, command, status);
+    print(severity, "%s: %s (cmd=%s, exitStatusFromCommand=%d).", "AaProCmdExitStatusHandleWIFSIGNALED",
+          result.text, command, status);
     return result;
 }
 } // namespace

@@ -3,9 +3,9 @@
 #include "AaLinuxSysLog.h"
 #include "AaMem.h"
 #include "AaPro.h"
+#include "AaProPrint.h"
 #include "AaProServices.h"
 #include "AaShm.h"
-#include "Print.h"
 #include <cerrno>
 #include <cstdio>
 #include <cstring>

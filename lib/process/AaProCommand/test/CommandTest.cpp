@@ -1,5 +1,5 @@
-#include "CommandWords.h"
 #include "AaPro.h"
+#include "CommandWords.h"
 #include <csignal>
 #include <gtest/gtest.h>
 

@@ -1,9 +1,9 @@
 // The supervision calls: a short talk with the load supervision service of the own node.
 #include "AaConfigTag.h"
 #include "AaError.h"
+#include "AaProPrint.h"
 #include "AaSysCom.h"
 #include "AaWire.h"
-#include "Print.h"
 #include "Protocol.h"
 #include <cstdio>
 #include <cstring>

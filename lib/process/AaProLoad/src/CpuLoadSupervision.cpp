@@ -143,7 +143,7 @@ void CpuLoadSupervision::log(Supervision::State state) const
     if (!m_request.logging || m_state != Supervision::BUSY_OVERLOAD)
         return;
     const Shares& s = m_shares;
-    AaSysLogPrint(EAaSysLogSeverityLevel_Inf,
+    AaSysLogPrint(Inf,
                   "CPU load status (measurementId=%d, status=%s, measurementType=%s, overloadLevel=%d, "
                   "currentNormalCpuLoad=%d, currentBackgroundLoad=%d, currentIrqCpuLoad=%d, loadavg_1=%f, "
                   "loadavg_5=%f, "
@@ -153,8 +153,7 @@ void CpuLoadSupervision::log(Supervision::State state) const
                   m_currentBackgroundLoad, m_currentIrqCpuLoad, double(m_loadAverage[0]),
                   double(m_loadAverage[1]), double(m_loadAverage[2]));
     AaSysLogPrint(
-        EAaSysLogSeverityLevel_Inf,
-        "CPU load status : Raw /proc/stat (user=%d, nice=%d, system=%d, irq=%d, softirq=%d, iowait=%d)",
+        Inf, "CPU load status : Raw /proc/stat (user=%d, nice=%d, system=%d, irq=%d, softirq=%d, iowait=%d)",
         rounded(s.user), rounded(s.nice), rounded(s.system), rounded(s.irq), rounded(s.softirq),
         rounded(s.iowait));
     if (m_request.type != EAaProMeasurementType_Irq)
@@ -167,12 +166,10 @@ void CpuLoadSupervision::logTasks() const
     std::partial_sort_copy(
         m_taskCpuLoad.begin(), m_taskCpuLoad.end(), busiest.begin(), busiest.end(),
         [](const TaskLoad& a, const TaskLoad& b) { return a.user + a.system > b.user + b.system; });
-    AaSysLogPrint(EAaSysLogSeverityLevel_Inf, "CPU consuming tasks - begin:");
-    AaSysLogPrint(EAaSysLogSeverityLevel_Inf, "System info (total_num_threads=%d)",
-                  int(m_taskCpuLoad.size()));
+    AaSysLogPrint(Inf, "CPU consuming tasks - begin:");
+    AaSysLogPrint(Inf, "System info (total_num_threads=%d)", int(m_taskCpuLoad.size()));
     for (const TaskLoad& load : busiest)
         if (load.user || load.system)
-            AaSysLogPrint(EAaSysLogSeverityLevel_Inf, "%s",
-                          CpuLoad::toText(load.task, load.user, load.system).c_str());
-    AaSysLogPrint(EAaSysLogSeverityLevel_Inf, "CPU consuming tasks - end.");
+            AaSysLogPrint(Inf, "%s", CpuLoad::toText(load.task, load.user, load.system).c_str());
+    AaSysLogPrint(Inf, "CPU consuming tasks - end.");
 }

@@ -1,12 +1,12 @@
 #include "CpuMemoryLogLine.h"
 #include "AaConfigRad.h"
-#include "Print.h"
+#include "AaProPrint.h"
 #include <algorithm>
 #include <atomic>
 #include <cstdio>
 
 namespace {
-constexpr u32 radEntriesPerLine = 0x1008A;
+constexpr u32 radEntriesPerLine = aaRadKey("AaProNumberOfCPUMeasurementsPerLogLine");
 constexpr u32 maxEntriesPerLine = 24;
 constexpr size_t memoryEntriesPerLine = 3;
 

@@ -1,5 +1,6 @@
 // Gathers the samples of the supervisions and prints them together, one MCU_STATS line for many measurements.
 #pragma once
+#include "AaFeaturePrint.h"
 #include "AaSysTime.h"
 #include <mutex>
 #include <string>

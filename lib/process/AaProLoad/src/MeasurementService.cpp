@@ -1,9 +1,9 @@
 // Tells the node's load to whoever asks by message.
 #include "AaProLoad.h"
+#include "AaProPrint.h"
 #include "AaProServices.h"
 #include "AaProcFile.h"
 #include "AaSysCom.h"
-#include "Print.h"
 #include "CpuTicks.h"
 #include <cerrno>
 

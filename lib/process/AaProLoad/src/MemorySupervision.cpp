@@ -11,7 +11,7 @@
 #include <sys/vfs.h>
 
 namespace {
-constexpr u32 radCoefficient = 0x1007A;
+constexpr u32 radCoefficient = aaRadKey("AaProMemoryOverloadCoefficient");
 constexpr u32 periodSeconds = 60;
 constexpr int listedProcesses = 10;
 
@@ -129,17 +129,17 @@ void MemorySupervision::log() const
     print.dbg("%s: (m_id=%d, m_state=%d)", __PRETTY_FUNCTION__, m_id, m_state);
     std::vector<Mem::TaskMem> tasks = Mem::readProcesses();
     const Mem::NodeMem& n = m_nodeMem;
-    AaSysLogPrint(EAaSysLogSeverityLevel_Inf,
+    AaSysLogPrint(Inf,
                   "Memory load status (measurementId=%d, status=%s, overloadLevel=%d, memoryUsage=%d, "
                   "nodeMem={memTotal=%lu,memFree=%lu,buffers=%lu,cached=%lu,sRecl=%lu,tmpfs=%lu,udev=%lu})",
                   m_id, m_state == Supervision::BUSY_OVERLOAD ? "OVERLOAD" : "NO_OVERLOAD", m_request.level,
                   m_memoryUsage, n.memTotal, n.memFree, n.buffers, n.cached, n.sRecl, n.tmpfs, n.udev);
     std::stable_sort(tasks.begin(), tasks.end(), [](const auto& a, const auto& b) { return a.rss > b.rss; });
-    AaSysLogPrint(EAaSysLogSeverityLevel_Inf, "Memory consuming tasks - begin:");
-    AaSysLogPrint(EAaSysLogSeverityLevel_Inf, "System info (total_num_threads=%d)", int(tasks.size()));
+    AaSysLogPrint(Inf, "Memory consuming tasks - begin:");
+    AaSysLogPrint(Inf, "System info (total_num_threads=%d)", int(tasks.size()));
     tasks.resize(std::min<size_t>(tasks.size(), listedProcesses));
     for (const Mem::TaskMem& task : tasks)
         if (task.rss)
-            AaSysLogPrint(EAaSysLogSeverityLevel_Inf, "%s", Mem::toText(task).c_str());
-    AaSysLogPrint(EAaSysLogSeverityLevel_Inf, "Memory consuming tasks - end.");
+            AaSysLogPrint(Inf, "%s", Mem::toText(task).c_str());
+    AaSysLogPrint(Inf, "Memory consuming tasks - end.");
 }

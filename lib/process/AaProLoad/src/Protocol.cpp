@@ -1,7 +1,7 @@
 #include "Protocol.h"
 #include "AaError.h"
+#include "AaProPrint.h"
 #include "AaSysCom.h"
-#include "Print.h"
 #include <algorithm>
 #include <cstdio>
 #include <cstring>

@@ -1,7 +1,7 @@
 // Measurements and supervisions by their ids. The ids of one process come from one counter.
 #pragma once
 #include "AaProLoad.h"
-#include "Print.h"
+#include "AaProPrint.h"
 #include <atomic>
 #include <memory>
 #include <unordered_map>
@@ -30,7 +30,7 @@ public:
                 continue;
             return objects_.emplace(id, std::make_unique<T>(id, arguments...)).first->second.get();
         }
-        AaSysLogPrint(EAaSysLogSeverityLevel_Err, "No free id.");
+        AaSysLogPrint(Err, "No free id.");
         return nullptr;
     }
     T* find(TAaProMeasurementIdType id)

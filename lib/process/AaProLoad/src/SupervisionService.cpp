@@ -42,15 +42,14 @@ void registerNew(SupervisionMgr<T>& all, const Request& request, TAaSysComMsgId 
 // Calls use with the supervision that the message names. A timer's message may come after its end.
 template <class T, class Use>
 void withSupervision(SupervisionMgr<T>& all, const Request& request, Use&& use,
-                     EAaSysLogSeverityLevel unknown = EAaSysLogSeverityLevel_Wrn)
+                     EAaSysLogSeverityLevel unknown = Wrn)
 {
     if (!request.holds(sizeof(u32)))
         return;
     if (T* supervision = all.find(aaLoad<u32>(request.payload)))
         use(*supervision);
     else
-        AaSysLogPrintE(unknown, print.featureId, "%s(%s): find() returned null pointer.", service,
-                       request.name);
+        print(unknown, "%s(%s): find() returned null pointer.", service, request.name);
 }
 
 template <class T>
@@ -62,7 +61,7 @@ void deregister(SupervisionMgr<T>& all, const Request& request)
             supervision.stop();
             all.destroy(supervision.id());
         },
-        EAaSysLogSeverityLevel_Err);
+        Err);
 }
 
 u32 serve(void*)

@@ -1,7 +1,7 @@
+#include "AaPro.h"
 #include "CpuMemoryLogLine.h"
 #include "MemorySupervision.h"
 #include "Tasks.h"
-#include "AaPro.h"
 #include <chrono>
 #include <gtest/gtest.h>
 #include <unistd.h>

@@ -1,8 +1,8 @@
 // The calling EU puts itself under supervision and tells that it lives.
 #include "AaError.h"
+#include "AaProPrint.h"
 #include "AaSysCom.h"
 #include "Messages.h"
-#include "Print.h"
 #include <cstring>
 
 namespace {

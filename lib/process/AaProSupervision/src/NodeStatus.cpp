@@ -1,18 +1,18 @@
-#include "AaNodeStatus.h"
 #include "AaAssert.h"
 #include "AaConfigRad.h"
 #include "AaNodeLock.h"
+#include "AaNodeStatus.h"
+#include "AaProPrint.h"
 #include "AaSem.h"
 #include "AaSharedObject.h"
 #include "AaStartup.h"
-#include "Print.h"
 #include <cstddef>
 #include <cstring>
 
 namespace {
 constexpr char objectName[] = "AAPRO_SUPERVISION_INFO_SHM";
 constexpr char lockName[] = "qox.service.aapro.supervision.nodestatus.access";
-constexpr u32 radRebootDisable = 0x10077;
+constexpr u32 radRebootDisable = aaRadKey("ERadQox_AaProWDRebootDisable");
 
 struct SAaProSupervisionInfoShared {
     u64 nodeStatus; // events that made the node not well

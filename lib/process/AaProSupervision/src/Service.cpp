@@ -2,10 +2,10 @@
 #include "AaError.h"
 #include "AaNodeStatus.h"
 #include "AaProCommand.h"
+#include "AaProPrint.h"
 #include "AaProServices.h"
 #include "AaSysCom.h"
 #include "AaWire.h"
-#include "Print.h"
 #include "Supervised.h"
 #include "Watchdog.h"
 

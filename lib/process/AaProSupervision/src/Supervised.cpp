@@ -2,8 +2,8 @@
 #include "AaGuards.h"
 #include "AaNodeStatus.h"
 #include "AaProCommand.h"
+#include "AaProPrint.h"
 #include "AaSysCom.h"
-#include "Print.h"
 #include <cerrno>
 #include <csignal>
 #include <cstring>

@@ -3,13 +3,13 @@
 #include "AaConfigTag.h"
 #include "AaNodeStatus.h"
 #include "AaPEXO.h"
+#include "AaProPrint.h"
 #include "AaSysTime.h"
-#include "Print.h"
 
 namespace {
 constexpr u32 pingPeriodMs = 2000;
-constexpr u32 radCoreDump = 0x10079;
-constexpr u32 radCoreDumpTimer = 0x3F000B;
+constexpr u32 radCoreDump = aaRadKey("AaErrorCoreDump");
+constexpr u32 radCoreDumpTimer = aaRadKey("AaErrorCoreDumpTimer");
 
 u64 nowMs()
 {
@@ -91,14 +91,12 @@ u32 feed(void*)
     while (aaNodeStatusWatchdogOn()) {
         const u64 since = nowMs() - last;
         last += since;
-        const EAaSysLogSeverityLevel severity =
-            since < pingPeriodMs + 101 ? EAaSysLogSeverityLevel_Dbg : EAaSysLogSeverityLevel_Inf;
-        AaSysLogPrintE(
-            severity, print.featureId,
-            "%s: Last watchdog ping sent: pingTimeRel = %llu miliseconds ago, AaTickResolutionGet() = %u, "
-            "LAST pexo_watchdog_ping duration = %llu.  Calling pexo_watchdog_ping after: waitTime = %llu",
-            "AaProSupervisionWatchdogFeeder", static_cast<unsigned long long>(since), AaTickResolutionGet(),
-            static_cast<unsigned long long>(duration), static_cast<unsigned long long>(pause));
+        const EAaSysLogSeverityLevel severity = since < pingPeriodMs + 101 ? Dbg : Inf;
+        print(severity,
+              "%s: Last watchdog ping sent: pingTimeRel = %llu miliseconds ago, AaTickResolutionGet() = %u, "
+              "LAST pexo_watchdog_ping duration = %llu.  Calling pexo_watchdog_ping after: waitTime = %llu",
+              "AaProSupervisionWatchdogFeeder", static_cast<unsigned long long>(since), AaTickResolutionGet(),
+              static_cast<unsigned long long>(duration), static_cast<unsigned long long>(pause));
         duration = ping();
         pause = duration < pingPeriodMs ? pingPeriodMs - duration : 0;
         if (pause && aaNodeStatusWatchdogOn())

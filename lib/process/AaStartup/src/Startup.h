@@ -3,7 +3,7 @@
 #include "AaFeaturePrint.h"
 #include "AaStartup.h"
 
-constexpr AaFeaturePrint print{0x10006};
+constexpr AaFeaturePrint print{aaRadKey("AaStartup")};
 constexpr i32 codeStartup = 0x10059; // of this service's error reports
 
 // A report that does not end the process.

@@ -1,8 +1,8 @@
-#include "Startup.h"
-#include "Init/FileSystem.h"
 #include "AaConfigRad.h"
 #include "AaConfigTag.h"
 #include "AaMem.h"
+#include "Init/FileSystem.h"
+#include "Startup.h"
 #include "TestProcess.h"
 #include <cerrno>
 #include <gtest/gtest.h>
@@ -20,7 +20,7 @@ std::string stringTag(const char* name)
     AaMemUnRef(&value);
     return text;
 }
-}
+} // namespace
 
 AA_CHILD(startsWithoutItsEarlyStep)
 {
@@ -95,7 +95,8 @@ TEST(AaStartup, ParametersHaveTheirDefaults)
     aaStartupInitRadDomains();
     const struct {
         u32 key, value;
-    } cases[] = {{0x10006, 0}, {0x1000E, 0xFFFFFFFF}, {0x10095, 0}, {0x3F0007, 180000}, {0x3F0063, 0}, {0x23000C, 0}};
+    } cases[] = {{0x10006, 0},       {0x1000E, 0xFFFFFFFF}, {0x10095, 0},
+                 {0x3F0007, 180000}, {0x3F0063, 0},         {0x23000C, 0}};
     for (const auto& c : cases)
         EXPECT_EQ(c.value, AaConfigRadGetValue(c.key)) << std::hex << c.key;
     EXPECT_STREQ("AaSysComMsgHistory", AaConfigRadGetTagString(0x100EA));

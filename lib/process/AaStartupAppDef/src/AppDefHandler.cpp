@@ -11,7 +11,7 @@ namespace AaStartup::AppDef {
 namespace {
 constexpr char source[] = "AaStartup/src/appdef/AppDefHandler";
 constexpr size_t lineSize = 1628;
-constexpr u32 radWaitTime = 0x3F0007;
+constexpr u32 radWaitTime = aaRadKey("AppDefWaitTime");
 constexpr u32 pollMs = 50;
 
 std::string withoutQuotes(const std::string& text)
@@ -123,7 +123,7 @@ bool AppDefHandler::startApplications()
 
 u32 AaStartupFromFile(const char* fileName)
 {
-    constexpr AaFeaturePrint print{0x10006};
+    constexpr AaFeaturePrint print{aaRadKey("AaStartup")};
     if (!fileName) {
         print.err("%s: file name is NULL", __func__);
         return 0;

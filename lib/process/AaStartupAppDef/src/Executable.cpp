@@ -8,8 +8,8 @@
 namespace AaStartup::AppDef {
 
 namespace {
-constexpr AaFeaturePrint print{0x10071};
-constexpr u32 radWaitTime = 0x10070;
+constexpr AaFeaturePrint print{aaRadKey("QOXDaemon")};
+constexpr u32 radWaitTime = aaRadKey("ERadQox_QOXDaemonWaitTime");
 constexpr u32 pollMs = 50;
 constexpr char onlineTag[] = "sys.teska.online";
 

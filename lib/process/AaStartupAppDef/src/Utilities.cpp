@@ -24,7 +24,7 @@ void tokenize(std::vector<std::string>& pieces, const std::string& text, const s
 
 void resetMcuOrSetNodeStatus(u32 featureId)
 {
-    constexpr u32 radRebootDisable = 0x10077;
+    constexpr u32 radRebootDisable = aaRadKey("ERadQox_AaProWDRebootDisable");
     constexpr u32 delaySeconds = 30;
     const AaFeaturePrint print{featureId};
     if (const u32 disabled = AaConfigRadGetValue(radRebootDisable)) {

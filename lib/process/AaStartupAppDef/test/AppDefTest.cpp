@@ -1,7 +1,7 @@
-#include "Utilities.h"
 #include "AaStartupAppDef.h"
 #include "AaStartupStorage.h"
 #include "TestProcess.h"
+#include "Utilities.h"
 #include <fstream>
 #include <gtest/gtest.h>
 

@@ -4,7 +4,7 @@
 #include "AaSysTime.h"
 
 namespace {
-constexpr AaFeaturePrint print{0x10006};
+constexpr AaFeaturePrint print{aaRadKey("AaStartup")};
 constexpr char euName[] = "CommmonMsgDispatcherThread";
 constexpr u32 priority = 12;
 

@@ -1,5 +1,5 @@
-#include "SysComNode.h"
 #include "AaStartupDispatcher.h"
+#include "SysComNode.h"
 
 namespace {
 constexpr u16 ownCpid = 0x6A0, early = 0x6A1, late = 0x6A2, question = 0x2005;

@@ -3,7 +3,7 @@
 #include "AaFeaturePrint.h"
 #include <cstddef>
 
-constexpr AaFeaturePrint print{0x10006};
+constexpr AaFeaturePrint print{aaRadKey("AaStartup")};
 
 struct EE_InfoEvent {
     enum Type : u32 { Remove = 0, Add = 1, Stop = 2 };

@@ -10,7 +10,7 @@
     Result AaShell##Name(__VA_ARGS__);                                                                       \
     AA_CLASS inline Result (*aaShell##Name)(__VA_ARGS__) = AaShell##Name;
 
-constexpr AaFeaturePrint print{0x10052};
+constexpr AaFeaturePrint print{aaRadKey("AaShell")};
 
 constexpr u32 maxShellArguments = 49;
 constexpr i32 shellQuit = -2; // a command's result that ends its connection

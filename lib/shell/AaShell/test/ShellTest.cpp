@@ -1,10 +1,10 @@
-#include "Core/CommandTable.h"
-#include "Core/ExecutionLog.h"
-#include "Processes/ProcessTable.h"
 #include "AaConfigRad.h"
 #include "AaConfigTag.h"
 #include "AaPro.h"
 #include "AaShm.h"
+#include "Core/CommandTable.h"
+#include "Core/ExecutionLog.h"
+#include "Processes/ProcessTable.h"
 #include "TestProcess.h"
 #include <fstream>
 #include <gtest/gtest.h>

@@ -1,14 +1,11 @@
 // The node's well-known CPIDs: one echoes, one drains, one answers management requests.
 #include "AaSem.h"
 #include "AaSysComStart.h"
-#include "ControlLog.h"
 #include "EchoRoute.h"
 #include "Management.h"
+#include "Print.h"
 
 namespace {
-
-constexpr auto Inf = EAaSysLogSeverityLevel_Inf;
-constexpr auto Wrn = EAaSysLogSeverityLevel_Wrn;
 
 // Posted also when the EU is ended while it starts.
 class Started {
@@ -51,14 +48,11 @@ void serve(void** message)
         break;
     case AASYSCOM_CONTROL_CPID:
         if (!controlAnswer(*message))
-            AaSysLogPrintE(
-                Wrn, controlFeature,
-                "AaSysComControl: no support for received msgId(0x%04X) for cpid (0x%04X) - destroyed.",
-                aaMsg::id(*message), cpid);
+            print.wrn("AaSysComControl: no support for received msgId(0x%04X) for cpid (0x%04X) - destroyed.",
+                      aaMsg::id(*message), cpid);
         break;
     default:
-        AaSysLogPrintE(Wrn, controlFeature, "AaSysComControl: msg received with unknown cpid (0x%04X).",
-                       cpid);
+        print.wrn("AaSysComControl: msg received with unknown cpid (0x%04X).", cpid);
     }
 }
 
@@ -67,18 +61,18 @@ u32 AaSysComControl(void* started)
     const bool isRegistered = registerCpids(*static_cast<SAaSem**>(started));
     AaSysComEuEnableLargeMessageSupport();
     if (!isRegistered) {
-        AaSysLogPrintE(Wrn, controlFeature, "AaSysComControl: registration failed.");
+        print.wrn("AaSysComControl: registration failed.");
         return 0;
     }
-    LightLoggerLogDebug(controlFeature, __func__, nullptr,
+    LightLoggerLogDebug(print.featureId, __func__, nullptr,
                         "AaSysComControl up and running in CpIds(0x%4X, 0x%4X, 0x%4X)",
                         AASYSCOM_CONTROL_ECHO_CPID, AASYSCOM_CONTROL_DRAIN_CPID, AASYSCOM_CONTROL_CPID);
     for (;;) {
         void* message = AaSysComMsgReceive(AASYSCOM_WAIT_FOREVER);
         if (!message)
             continue;
-        if (LightLoggerIsFlagActive(controlFeature))
-            controlPrintHeader(EAaSysLogSeverityLevel_Dbg, "AaSysComControl: message received", message);
+        if (LightLoggerIsFlagActive(print.featureId))
+            controlPrintHeader(Dbg, "AaSysComControl: message received", message);
         serve(&message);
         if (message)
             AaSysComMsgDestroy(&message);
@@ -96,15 +90,14 @@ void controlPrintHeader(EAaSysLogSeverityLevel severity, const char* text, const
     char trailer[64] = "";
     if (aaMsg::mef(message) == AaSysComMef_Trailer) {
         if (length < aaSysComHeaderSize + aaSysComTrailerSize)
-            return AaSysLogPrintE(Wrn, controlFeature, "%s: trailer is NULL", "AaSysComMsgHeaderPrint");
+            return print.wrn("%s: trailer is NULL", "AaSysComMsgHeaderPrint");
         const u8* t = bytes + length - aaSysComTrailerSize;
         std::snprintf(trailer, sizeof trailer, ", Trailer: spare 0x%08x, crc 0x%04x, flags 0x%04x",
                       aaLoadBig<u32>(t), aaLoadBig<u16>(t + 4), t[7]);
     }
-    AaSysLogPrintE(severity, controlFeature,
-                   "%s Msg header: id 0x%04x, snd 0x%08x, rcv 0x%08x, size %d, flags 0x%04x%s", text,
-                   aaMsg::id(message), aaMsg::sender(message), aaMsg::receiver(message), int(length),
-                   aaMsg::flags(message), trailer);
+    print(severity, "%s Msg header: id 0x%04x, snd 0x%08x, rcv 0x%08x, size %d, flags 0x%04x%s", text,
+          aaMsg::id(message), aaMsg::sender(message), aaMsg::receiver(message), int(length),
+          aaMsg::flags(message), trailer);
 }
 
 void AaSysComControlInit()
@@ -115,7 +108,7 @@ void AaSysComControlInit()
     if (AaSysComEuCreateAndStartWithPolicy(&euId, "AaSysComControl", AaSysComControl, 2048,
                                            EAaProEuSchedulingPolicy_RealTime, 7, 0, &started, sizeof started,
                                            0))
-        AaSysLogPrintE(Inf, controlFeature, "AaSysComControlInit: AaSysComControl creation failed!");
+        print.inf("AaSysComControlInit: AaSysComControl creation failed!");
     else
         AaSemWait(started);
     AaSemDestroy(started);

@@ -1,7 +1,7 @@
 // What every EU does with an echo-route request inside its receive call: stamp it and pass it on.
 #include "EchoRoute.h"
 #include "AaSysTime.h"
-#include "ControlLog.h"
+#include "Print.h"
 
 namespace {
 
@@ -28,18 +28,16 @@ void AaSysComControlUpdateRouteReq(const void* message, EchoRoute& route)
     const u32 receiver = aaMsg::receiver(message);
     const u32 index = route.index();
     if (index < route.count()) {
-        LightLoggerLogDebug(controlFeature, __func__, nullptr,
+        LightLoggerLogDebug(print.featureId, __func__, nullptr,
                             "receiver(%d) CPID(0x%04X) updating request '%02x'.", int(index), receiver,
                             route.sequence());
         route.setReceiveTime(index, AaSysTimeBcnGet());
         route.setIndex(index + 1);
         return;
     }
-    controlPrintHeader(EAaSysLogSeverityLevel_Wrn, "AaSysComControlUpdateRouteReq(): Corrupt Echo route;",
-                       message);
+    controlPrintHeader(Wrn, "AaSysComControlUpdateRouteReq(): Corrupt Echo route;", message);
     AaSysComControlPrintRouteReq(message);
-    AaSysLogPrintE(EAaSysLogSeverityLevel_Wrn, controlFeature,
-                   "%s(): receiver(%d) CPID(0x%04X) - no space to update", __func__, int(index), receiver);
+    print.wrn("%s(): receiver(%d) CPID(0x%04X) - no space to update", __func__, int(index), receiver);
 }
 
 } // namespace
@@ -50,19 +48,18 @@ u32 AaSysComControlHandleEchoRouteReq(void** message)
     const u16 ownNid = aaSysComOwnNid();
     if (aaMsg::isLarge(*message) ||
         !EchoRoute::isWhole(aaMsg::payload(*message), aaMsg::payloadSize(*message))) {
-        controlPrintHeader(EAaSysLogSeverityLevel_Wrn, "AaSysComControlUpdateRouteReq(): Corrupt Echo route;",
-                           *message);
+        controlPrintHeader(Wrn, "AaSysComControlUpdateRouteReq(): Corrupt Echo route;", *message);
         return 0;
     }
     EchoRoute route(aaMsg::payload(*message));
     if (aaSysComNid(receiver) != AASYSCOM_NODE_LOCAL && (!ownNid || aaSysComNid(receiver) != ownNid)) {
-        LightLoggerLogDebug(controlFeature, __func__, nullptr,
+        LightLoggerLogDebug(print.featureId, __func__, nullptr,
                             "Gateway node %04X received Echo for target(%d) Cpid 0x%08x.", ownNid,
                             int(route.index()), receiver);
         return 0;
     }
     if (aaSysComCpidOwner(aaSysComCpid(receiver)) != AaProEuCurrent()) {
-        LightLoggerLogDebug(controlFeature, __func__, nullptr, "Echo received on Local Router relay node.");
+        LightLoggerLogDebug(print.featureId, __func__, nullptr, "Echo received on Local Router relay node.");
         return 0;
     }
     AaSysComControlUpdateRouteReq(*message, route);
@@ -87,23 +84,19 @@ void AaSysComControlPrintRouteReq(const void* message)
     if (!EchoRoute::isWhole(aaMsg::payload(message), aaMsg::payloadSize(message)))
         return;
     const EchoRoute route(const_cast<u8*>(aaMsg::payload(message)));
-    constexpr auto inf = EAaSysLogSeverityLevel_Inf;
     const auto high = [](u64 time) { return u32(time >> 32); };
-    AaSysLogPrintE(inf, controlFeature,
-                   "Received RouteReq(): senderTimeStamp MSW(0x%04X) LSW(0x%04X), echoDataSize(0x%04X), "
-                   "receiverIndex(0x%02X), receiverCount(0x%02X), sequenceNumber(0x%02X)",
-                   high(route.sendTime()), u32(route.sendTime()), route.dataSize(), route.index(),
-                   route.count(), route.sequence());
+    print.inf("Received RouteReq(): senderTimeStamp MSW(0x%04X) LSW(0x%04X), echoDataSize(0x%04X), "
+              "receiverIndex(0x%02X), receiverCount(0x%02X), sequenceNumber(0x%02X)",
+              high(route.sendTime()), u32(route.sendTime()), route.dataSize(), route.index(), route.count(),
+              route.sequence());
     for (u32 i = 0; i < route.count(); ++i)
-        AaSysLogPrintE(inf, controlFeature, "receiverAddr[%d].sicad(0x%08X), linkId(0x%08X)", int(i),
-                       route.receiver(i), route.link(i));
+        print.inf("receiverAddr[%d].sicad(0x%08X), linkId(0x%08X)", int(i), route.receiver(i), route.link(i));
     for (u32 i = 0; i < route.count(); ++i) {
         const u64 time = route.receiveTime(i);
         const u32 us =
             u32(AaSysTime64ScaleToLogicalTime(time - route.sendTime(), EAaSysTimeScale_Microseconds));
-        AaSysLogPrintE(inf, controlFeature,
-                       "Received RouteReq(): receiverTimeStamp[%d] MSW(0x%04X) LSW(0x%04X) %5.3f ms", int(i),
-                       high(time), u32(time), us / 1000.0);
+        print.inf("Received RouteReq(): receiverTimeStamp[%d] MSW(0x%04X) LSW(0x%04X) %5.3f ms", int(i),
+                  high(time), u32(time), us / 1000.0);
     }
 }
 
@@ -116,8 +109,7 @@ void AaSysComControlPrintEPDebugInfo()
 {
     const u8* buffer = ring;
     for (u32 i = 0; buffer && i < ringSize; ++i, buffer += ringRecordSize)
-        AaSysLogPrintE(
-            EAaSysLogSeverityLevel_Dbg, controlFeature,
+        print.dbg(
             "AaSysComControlPrintEPDebugInfo:senderTimestamp:0x%llx, receiverTimestamp at                 "
             " reply:0x%llx for sequenceNumber:%d",
             static_cast<unsigned long long>(aaLoad<u64>(buffer)),

@@ -1,15 +1,12 @@
 // Management requests of this and other nodes: lists of u32 words, answered with their id plus one.
 #include "Management.h"
 #include "AaAssert.h"
-#include "ControlLog.h"
+#include "Print.h"
 #include <algorithm>
 #include <array>
 #include <initializer_list>
 
 namespace {
-
-constexpr auto Inf = EAaSysLogSeverityLevel_Inf;
-constexpr auto Wrn = EAaSysLogSeverityLevel_Wrn;
 
 struct Request {
     const void* message;
@@ -22,7 +19,7 @@ void respond(const Request& request, std::initializer_list<u32> words, const cha
     void* message = AaSysComMsgCreateReply(u16(aaMsg::id(request.message) + 1),
                                            u32(words.size() * sizeof(u32)), request.message);
     if (!message)
-        return AaSysLogPrintE(Wrn, controlFeature, "%s", failure);
+        return print.wrn("%s", failure);
     std::memcpy(aaMsg::payload(message), words.begin(), words.size() * sizeof(u32));
     AaSysComMsgSend(&message);
 }
@@ -53,9 +50,8 @@ void listUsers(const Request& request)
 void changeScheduling(const Request& request)
 {
     AaSysLogPrint(Inf, "AASYSCOM_CONTROL_SCHED_CHANGE_REQ_MSG received.");
-    AaSysLogPrintE(Wrn, controlFeature,
-                   "AaSysComControlHandleSchedChangeReq(): environment does not support change of scheduling "
-                   "policy!");
+    print.wrn("AaSysComControlHandleSchedChangeReq(): environment does not support change of scheduling "
+              "policy!");
     respond(request, {request.words[0], request.words[1], 1}, "Failed to create sched change reply message.");
 }
 
@@ -73,23 +69,21 @@ void registerUser(const Request& request)
         registered = AaSysComUserRegister(cpid, euId);
         status = registered ? Registered : Failed;
         if (!registered) {
-            AaSysLogPrintE(Wrn, controlFeature, "Failed to register CPID 0x%X for sender 0x%X.", cpid,
-                           request.sender);
+            print.wrn("Failed to register CPID 0x%X for sender 0x%X.", cpid, request.sender);
         } else {
-            AaSysLogPrintE(Inf, controlFeature, "Registered CPID 0x%X for sender 0x%X.", cpid,
-                           request.sender);
+            print.inf("Registered CPID 0x%X for sender 0x%X.", cpid, request.sender);
             if (previous)
                 LightLoggerLogDebug(
-                    controlFeature, __func__, nullptr,
+                    print.featureId, __func__, nullptr,
                     "Stolen CPID 0x%X for sender 0x%X. Originally CPID was registered to EUID 0x%x.",
                     registered, request.sender, previous);
             else
-                LightLoggerLogDebug(controlFeature, __func__, nullptr,
+                LightLoggerLogDebug(print.featureId, __func__, nullptr,
                                     "Registered CPID 0x%X for sender 0x%X.", registered, request.sender);
         }
     } else {
-        AaSysLogPrintE(Wrn, controlFeature, "Failed to get euId for cpid 0x%x targetCpid 0x%x sender 0x%X.",
-                       cpid, target, request.sender);
+        print.wrn("Failed to get euId for cpid 0x%x targetCpid 0x%x sender 0x%X.", cpid, target,
+                  request.sender);
     }
     respond(request, {request.words[0], request.words[1], registered, status},
             "Failed to create user register response message.");
@@ -100,10 +94,9 @@ void deregisterUser(const Request& request)
     const u16 cpid = u16(request.words[0]);
     const u32 result = AaSysComUserDeregister(cpid);
     if (result)
-        AaSysLogPrintE(Inf, controlFeature, "Deregistered CPID 0x%X for sender 0x%X.", cpid, request.sender);
+        print.inf("Deregistered CPID 0x%X for sender 0x%X.", cpid, request.sender);
     else
-        AaSysLogPrintE(Wrn, controlFeature, "Failed to deregister CPID 0x%X for sender 0x%X.", cpid,
-                       request.sender);
+        print.wrn("Failed to deregister CPID 0x%X for sender 0x%X.", cpid, request.sender);
     respond(request, {request.words[0], result, !result},
             "Failed to create user deregister response message.");
 }
@@ -113,13 +106,11 @@ void registerHop(const Request& request)
     const auto [destination, metric, linkId] = request.words;
     const u32 hopId = AaSysComHopRegister(destination, metric, linkId);
     if (hopId)
-        AaSysLogPrintE(Inf, controlFeature,
-                       "Hop registered (sender 0x%x destination 0x%x metric %d link 0x%x).", request.sender,
-                       destination, int(metric), linkId);
+        print.inf("Hop registered (sender 0x%x destination 0x%x metric %d link 0x%x).", request.sender,
+                  destination, int(metric), linkId);
     else
-        AaSysLogPrintE(Wrn, controlFeature,
-                       "Hop register failed (sender 0x%x destination 0x%x metric %d link 0x%x).",
-                       request.sender, destination, int(metric), linkId);
+        print.wrn("Hop register failed (sender 0x%x destination 0x%x metric %d link 0x%x).", request.sender,
+                  destination, int(metric), linkId);
     respond(request, {destination, metric, linkId, hopId, !hopId},
             "Failed to create hop register response message.");
 }
@@ -129,11 +120,9 @@ void deregisterHop(const Request& request)
     const u32 hopId = request.words[0];
     const bool isDone = hopId && AaSysComHopDeregister(hopId) == hopId;
     if (isDone)
-        AaSysLogPrintE(Inf, controlFeature, "Deregistered hop %d for sender 0x%x.", int(hopId),
-                       request.sender);
+        print.inf("Deregistered hop %d for sender 0x%x.", int(hopId), request.sender);
     else
-        AaSysLogPrintE(Wrn, controlFeature, "Failed to deregister hop %d for sender 0x%x.", int(hopId),
-                       request.sender);
+        print.wrn("Failed to deregister hop %d for sender 0x%x.", int(hopId), request.sender);
     respond(request, {hopId, !isDone}, "Failed to create hop deregister response message.");
 }
 

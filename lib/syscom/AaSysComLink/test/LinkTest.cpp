@@ -1,7 +1,7 @@
-#include "SysComNode.h"
 #include "AaSysComLinkInternal.h"
 #include "AaSysTime.h"
 #include "ForeignPeer.h"
+#include "SysComNode.h"
 #include <csignal>
 #include <filesystem>
 

@@ -1,14 +1,14 @@
 // The dispatcher's EU: registers the CPIDs, calls the handlers, carries out control indications.
 #pragma once
 #include "AaAssert.h"
+#include "AaFeaturePrint.h"
 #include "AaMem.h"
 #include "AaSysCom.h"
-#include "AaSysLog.h"
 #include "AaWire.h"
 #include "Instance.h"
 #include <algorithm>
 
-constexpr u32 dispatcherFeature = 0x10095;
+constexpr AaFeaturePrint print{0x10095}; // without a parameter
 
 template <class V>
 class DispatcherEu {
@@ -131,8 +131,7 @@ private:
         auto* table =
             static_cast<Entry*>(AaMemAllocSafeId(AAMEM_POOL_BDM, u32(count * sizeof(Entry)), V::tableMemory));
         if (!table)
-            AaSysLogPrintE(EAaSysLogSeverityLevel_Err, dispatcherFeature,
-                           "%s: AaMemAllocSafeId returned NULL.", function);
+            print.err("%s: AaMemAllocSafeId returned NULL.", function);
         return table;
     }
 

@@ -21,8 +21,7 @@ public:
         auto* instance =
             static_cast<Instance*>(AaMemAllocSafeId(AAMEM_POOL_BDM, sizeof(Instance), V::instanceMemory));
         if (!instance) {
-            AaSysLogPrintE(EAaSysLogSeverityLevel_Err, dispatcherFeature,
-                           "%s: AaMemAllocSafeId returned NULL.", V::create);
+            print.err("%s: AaMemAllocSafeId returned NULL.", V::create);
             return nullptr;
         }
         *instance = {};

@@ -1,5 +1,5 @@
-#include "SysComNode.h"
 #include "AaSysDispatcher.h"
+#include "SysComNode.h"
 #include <atomic>
 
 namespace {

@@ -1,11 +1,11 @@
 // What clients, local brokers and the broker server say to each other. A command's payload begins with the
 // broker header; a publication and a forward go on with the published payload and 4 bytes of 0.
 #pragma once
+#include "AaRadParameters.h"
 #include "AaSysComTypes.h"
 #include <cstddef>
 
-constexpr u32 aaMbFeature = 0x10016;           // of clients and local brokers
-constexpr u32 aaMbStoragePrinterKey = 0x10025; // R&D parameter AaSysMbStoragePrinterEnable
+constexpr u32 aaMbStoragePrinterKey = aaRadKey("AaSysMbStoragePrinterEnable");
 
 constexpr TAaSysComCpid AASYSMB_LOCAL_CPID = 0x603;  // on AASYSCOM_NODE_LOCAL
 constexpr TAaSysComCpid AASYSMB_SERVER_CPID = 0x602; // on AASYSCOM_NODE_MASTER
@@ -57,13 +57,13 @@ struct SAaSysMbHeader {
 static_assert(offsetof(SAaSysMbHeader, size) == 20 && offsetof(SAaSysMbHeader, rsv) == 24);
 static_assert(sizeof(SAaSysMbHeader) == 28);
 
-constexpr u32 aaMbAgentPreparing = 16;     // distance from the message to the header, until it is published
-constexpr u32 aaMbAgentClient = 0xFFFF;    // through the client functions
-constexpr u32 aaMbAgentRaw = 0xF00F;       // by a peer that builds its commands itself
-constexpr u32 aaMbAgentLocal = 0xF0F0;     // a local broker
-constexpr u32 aaMbAgentServer = 0x0F0F;    // the broker server
-constexpr u32 aaMbRawMark = 1u << 20;      // in rsv: came from such a peer
-constexpr u32 aaMbReplyMark = 1u << 16;    // in rsv: wants an answer
+constexpr u32 aaMbAgentPreparing = 16;  // distance from the message to the header, until it is published
+constexpr u32 aaMbAgentClient = 0xFFFF; // through the client functions
+constexpr u32 aaMbAgentRaw = 0xF00F;    // by a peer that builds its commands itself
+constexpr u32 aaMbAgentLocal = 0xF0F0;  // a local broker
+constexpr u32 aaMbAgentServer = 0x0F0F; // the broker server
+constexpr u32 aaMbRawMark = 1u << 20;   // in rsv: came from such a peer
+constexpr u32 aaMbReplyMark = 1u << 16; // in rsv: wants an answer
 constexpr u32 aaMbMarks = aaMbRawMark | aaMbReplyMark;
 constexpr u32 aaMbOperRefused = 0x6661;    // oper of a delete command: the forwarded publication was refused
 constexpr u32 aaMbOperSendStored = 0xF00F; // oper of a send command: only the stored publications are wanted

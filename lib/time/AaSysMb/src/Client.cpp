@@ -4,10 +4,10 @@
 #include "AaConfigTag.h"
 #include "AaError.h"
 #include "AaSharedObject.h"
-#include "AaSysLog.h"
 #include "AaSysMb.h"
 #include "AaSysMbCommand.h"
 #include "AaSysMbInfo.h"
+#include "Print.h"
 #include <string>
 
 SAaSysMbLocalInfo* localSysMbInfo = nullptr;
@@ -17,56 +17,60 @@ namespace {
 constexpr i32 invalidParameterCode = 0x1000B;
 constexpr i32 noMessageCode = 0x10008;
 
-template <class... Arguments>
-void print(EAaSysLogSeverityLevel severity, const char* format, Arguments... arguments) {
-    AaSysLogPrintE(severity, aaMbFeature, format, arguments...);
-}
-
-void report(i32 code, const char* what, const char* function = "") {
+void report(i32 code, const char* what, const char* function = "")
+{
     AaErrorExceptionRaise(EAaErrorFatality_NonFatal, code, nullptr, 0, (std::string(what) + function).c_str(),
                           __FILE__, __LINE__);
 }
 
-EAaSysMbRetVal invalid(const char* what, const char* function) {
+EAaSysMbRetVal invalid(const char* what, const char* function)
+{
     report(invalidParameterCode, what, function);
     return EAaSysMbRetVal_InvalidParameter;
 }
 
-SAaSysMbLocalInfo* attached(const char* function) {
+SAaSysMbLocalInfo* attached(const char* function)
+{
     SAaSysMbLocalInfo* info = localSysMbInfo;
     if (!info)
-        print(EAaSysLogSeverityLevel_Wrn, "%s: SysMb has not been initialized", function);
+        print.wrn("%s: SysMb has not been initialized", function);
     return info;
 }
 
-bool isZone(EAaSysMbZone zone) {
+bool isZone(EAaSysMbZone zone)
+{
     return zone == EAaSysMbZone_Local || zone == EAaSysMbZone_Global;
 }
 
 // On this node, as far as that can be told.
-bool isOwn(TAaSysComSicad address) {
+bool isOwn(TAaSysComSicad address)
+{
     const TAaSysComNid node = AaSysComSicadGetNid(address), own = AaSysComGetOwnNid();
     return node != 0 && (own == 0 || node == AASYSCOM_NODE_LOCAL || node == own);
 }
 
 // The address as other nodes know it, once the own node id is there.
-TAaSysComSicad toGlobal(TAaSysComSicad address) {
+TAaSysComSicad toGlobal(TAaSysComSicad address)
+{
     const TAaSysComNid own = AaSysComGetOwnNid();
     return own != 0 && AaSysComSicadGetNid(address) == AASYSCOM_NODE_LOCAL
                ? AaSysComSicadGet(AaSysComSicadGetCpid(address), own)
                : address;
 }
 
-TAaSysComSicad localBroker() {
+TAaSysComSicad localBroker()
+{
     return AaSysComSicadGet(AASYSMB_LOCAL_CPID, AASYSCOM_NODE_LOCAL);
 }
-TAaSysComSicad server() {
+TAaSysComSicad server()
+{
     return AaSysComSicadGet(AASYSMB_SERVER_CPID, AASYSCOM_NODE_MASTER);
 }
 
 // Sends a command without payload from the client's own address.
 EAaSysMbRetVal send(TAaSysComMsgId id, const SAaSysMbHeader& header, TAaSysComSicad broker,
-                    const char* failure) {
+                    const char* failure)
+{
     void* message = aaMbCreate(id, header, broker);
     if (!message) {
         report(noMessageCode, failure);
@@ -83,7 +87,8 @@ struct Withdrawal {
 
 // Ends a subscription or withdraws a publication.
 EAaSysMbRetVal withdraw(const Withdrawal& what, const char* function, TAaSysComMsgId msgId,
-                        TAaSysComSicad client, EAaSysMbZone zone) {
+                        TAaSysComSicad client, EAaSysMbZone zone)
+{
     SAaSysMbLocalInfo* info = attached(function);
     if (!info)
         return EAaSysMbRetVal_NotInitialized;
@@ -97,16 +102,18 @@ EAaSysMbRetVal withdraw(const Withdrawal& what, const char* function, TAaSysComM
         if (aaMbIsServerOnline(info))
             broker = server();
         else
-            print(EAaSysLogSeverityLevel_Inf, what.offlineText, function, client, msgId);
+            print.inf(what.offlineText, function, client, msgId);
     }
-    print(EAaSysLogSeverityLevel_Dbg, what.text, function, msgId, client, zone);
+    print.dbg(what.text, function, msgId, client, zone);
     return send(what.command, {aaMbAgentClient, 0, 0, zone, client, 0, msgId, 0}, broker, what.failure);
 }
 
-SAaSysMbHeader* headerOf(void** publication) {
+SAaSysMbHeader* headerOf(void** publication)
+{
     return publication && *publication ? static_cast<SAaSysMbHeader*>(*publication) - 1 : nullptr;
 }
-void* messageOf(SAaSysMbHeader* header) {
+void* messageOf(SAaSysMbHeader* header)
+{
     return reinterpret_cast<u8*>(header) - aaMbAgentPreparing;
 }
 
@@ -142,13 +149,14 @@ void* AaSysMbPrepare(u32 size, TAaSysComMsgId msgId, TAaSysComSicad publisher, u
     *header = {aaMbAgentPreparing, mode, 0, zone, publisher, u16(size), msgId, 0};
     AaSysComMsgSetSender(message, publisher);
     print(
-        EAaSysLogSeverityLevel_Dbg,
+        Dbg,
         "%s: Preparing message to be published (size %d, id 0x%04X, publisher 0x%08X, mode 0x%X, zone 0x%X).",
         __func__, size, msgId, publisher, mode, zone);
     return header + 1;
 }
 
-EAaSysMbRetVal AaSysMbPublish(void** publication) {
+EAaSysMbRetVal AaSysMbPublish(void** publication)
+{
     SAaSysMbLocalInfo* info = attached(__func__);
     if (!info)
         return EAaSysMbRetVal_NotInitialized;
@@ -160,33 +168,33 @@ EAaSysMbRetVal AaSysMbPublish(void** publication) {
     header->agent = aaMbAgentClient;
     if (header->zone == EAaSysMbZone_Global && !aaMbIsServerOnline(info)) {
         AaSysComMsgSetReceiver(&message, localBroker());
-        print(EAaSysLogSeverityLevel_Inf,
-              "%s: Global zone not available. Published locally and buffered (client=0x%08X msg=0x%04X "
-              "mode=0x%X)",
-              __func__, header->sicad, header->msgId, header->oper);
+        print.inf("%s: Global zone not available. Published locally and buffered (client=0x%08X msg=0x%04X "
+                  "mode=0x%X)",
+                  __func__, header->sicad, header->msgId, header->oper);
     } else {
         if (header->zone == EAaSysMbZone_Global)
             header->sicad = toGlobal(header->sicad);
-        print(EAaSysLogSeverityLevel_Dbg,
-              "%s: Sending published message id 0x%04X for client=0x%08X mode=0x%X", __func__, header->msgId,
-              header->sicad, header->oper);
+        print.dbg("%s: Sending published message id 0x%04X for client=0x%08X mode=0x%X", __func__,
+                  header->msgId, header->sicad, header->oper);
     }
     AaSysComMsgSend(&message);
     return EAaSysMbRetVal_NoError;
 }
 
-u32 AaSysMbRecall(void** publication) {
+u32 AaSysMbRecall(void** publication)
+{
     SAaSysMbHeader* header = headerOf(publication);
     if (!header || header->agent != aaMbAgentPreparing)
         return invalid("Invalid parameter given to function ", __func__);
-    print(EAaSysLogSeverityLevel_Dbg, "%s: Recalling message id 0x%04X", __func__, header->msgId);
+    print.dbg("%s: Recalling message id 0x%04X", __func__, header->msgId);
     void* message = messageOf(header);
     AaSysComMsgDestroy(&message);
     *publication = nullptr;
     return 0;
 }
 
-u32 AaSysMbSetApf(void** publication, u32 apf) {
+u32 AaSysMbSetApf(void** publication, u32 apf)
+{
     SAaSysMbHeader* header = headerOf(publication);
     const char* fault = nullptr;
     if (!header || header->agent != aaMbAgentPreparing)
@@ -194,11 +202,11 @@ u32 AaSysMbSetApf(void** publication, u32 apf) {
     else if (apf == 1 || apf == 3)
         fault = "%s: Not allowed to set message APF to endianness opposite of publisher environment.";
     if (fault) {
-        print(EAaSysLogSeverityLevel_Wrn, fault, __func__);
+        print.wrn(fault, __func__);
         return 1;
     }
     if (apf > 3) {
-        print(EAaSysLogSeverityLevel_Wrn, "%s: Invalid APF value (0x%X).", __func__, apf);
+        print.wrn("%s: Invalid APF value (0x%X).", __func__, apf);
         return 1;
     }
     AaSysComMsgSetApf(messageOf(header), apf);
@@ -219,7 +227,7 @@ EAaSysMbRetVal AaSysMbSubscribe(TAaSysComMsgId msgId, TAaSysComSicad subscriber,
         return invalid("Invalid parameter given to function ", __func__);
     if (AaSysComUserQueryEuid(AaSysComSicadGetCpid(subscriber)) == 0) {
         print(
-            EAaSysLogSeverityLevel_Err,
+            Err,
             "%s: Invalid parameter (cpid not registered) subscriber=0x%08X msgId=0x%04X mode=0x%X zone=0x%X",
             __func__, subscriber, msgId, mode, zone);
         return invalid("Invalid parameter (cpid not registered) given to function ", __func__);
@@ -230,15 +238,14 @@ EAaSysMbRetVal AaSysMbSubscribe(TAaSysComMsgId msgId, TAaSysComSicad subscriber,
         if (aaMbIsServerOnline(info))
             broker = server();
         else
-            print(EAaSysLogSeverityLevel_Inf,
-                  "%s: Global zone not available. Subscribed locally and buffered (client=0x%08X msg=0x%04X "
-                  "mode=0x%X)",
-                  __func__, subscriber, msgId, mode);
+            print.inf(
+                "%s: Global zone not available. Subscribed locally and buffered (client=0x%08X msg=0x%04X "
+                "mode=0x%X)",
+                __func__, subscriber, msgId, mode);
     }
-    print(EAaSysLogSeverityLevel_Dbg,
-          "%s: Sending subscription message (id 0x%04X, subscriber 0x%08X, mode 0x%X, zone 0x%X, target "
-          "0x%08X).",
-          __func__, msgId, subscriber, mode, zone, broker);
+    print.dbg("%s: Sending subscription message (id 0x%04X, subscriber 0x%08X, mode 0x%X, zone 0x%X, target "
+              "0x%08X).",
+              __func__, msgId, subscriber, mode, zone, broker);
     return send(AASYSMB_SUBS_CMD_MSG, {aaMbAgentClient, mode, 0, zone, subscriber, 0, msgId, 0}, broker,
                 "Subscription message can't be created. AaSysComMsgCreate() returned NULL");
 }
@@ -283,30 +290,30 @@ EAaSysMbRetVal AaSysMbFlush(TAaSysComSicad address, u32 mode, u32 zone)
         if (aaMbIsServerOnline(info))
             broker = server();
         else
-            print(EAaSysLogSeverityLevel_Inf,
-                  "%s: Global zone not available. Sending flush locally (address=0x%08X mode=0x%X)", __func__,
-                  address, mode);
+            print.inf("%s: Global zone not available. Sending flush locally (address=0x%08X mode=0x%X)",
+                      __func__, address, mode);
     }
     address = toGlobal(address);
-    print(EAaSysLogSeverityLevel_Dbg,
-          "%s: Sending flush message (flushed address 0x%08X, mode 0x%X, zone 0x%X).", __func__, address,
-          mode, zone);
+    print.dbg("%s: Sending flush message (flushed address 0x%08X, mode 0x%X, zone 0x%X).", __func__, address,
+              mode, zone);
     return send(AASYSMB_FLUSH_CMD_MSG, {aaMbAgentClient, mode, 0, zone, address, 0, 0, 0}, broker,
                 "Flush message can't be created. AaSysComMsgCreate() returned NULL");
 }
 
-void AaSysMbInitEe(void) {
+void AaSysMbInitEe(void)
+{
     if (localSysMbInfo)
         return;
     if (!aaMapSharedObject(localSysMbInfo, aaMbInfoName)) {
-        print(EAaSysLogSeverityLevel_Err, "%s: Shared memory mapping FAILED!", __func__);
+        print.err("%s: Shared memory mapping FAILED!", __func__);
         return;
     }
-    print(EAaSysLogSeverityLevel_Dbg, "%s: localSysMbInfo mapped to shared memory.", __func__);
+    print.dbg("%s: localSysMbInfo mapped to shared memory.", __func__);
     if (aaMbIsLocalOnline(localSysMbInfo))
         AaConfigTagSetU32("sys.mw.broker.local.online", 1);
 }
 
-void AaSysMbExitEe(void) {
+void AaSysMbExitEe(void)
+{
     localSysMbInfo = nullptr;
 }

@@ -1,9 +1,9 @@
 #include "AaError.h"
 #include "AaSysCom.h"
-#include "AaSysLog.h"
 #include "AaSysMb.h"
 #include "AaSysMbCommand.h"
 #include "AaWire.h"
+#include "Print.h"
 #include <iterator>
 
 namespace {
@@ -84,10 +84,8 @@ void aaMbModernId(void* message)
 {
     if (AaSysComMsgGetId(message) != AASYSMB_UNPUBL_OLD_CMD_MSG)
         return;
-    AaSysLogPrintE(
-        EAaSysLogSeverityLevel_Dbg, aaMbFeature,
-        "%s: Changing message ID BBBUS_LOOPBACK_REQ_MSG (0x09CE) to AASYSMB_UNPUBL_CMD_MSG (0x08CE).",
-        "BackwardCompatibilityCheck");
+    print.dbg("%s: Changing message ID BBBUS_LOOPBACK_REQ_MSG (0x09CE) to AASYSMB_UNPUBL_CMD_MSG (0x08CE).",
+              "BackwardCompatibilityCheck");
     AaSysComMsgSetId(message, AASYSMB_UNPUBL_CMD_MSG);
 }
 
@@ -107,10 +105,9 @@ bool aaMbRead(void* message, AaMbCommand& command, u32 feature)
         const u32 extra = carriesData(id) ? host.size + aaMbPublicationTail : 0;
         if (length == sizeof header + extra) {
             if (format == 1) {
-                AaSysLogPrintE(EAaSysLogSeverityLevel_Err, feature,
-                               "%s: Invalid APF=%u in message 0x%04X sender=0x%08X receiver=0x%08X",
-                               "AaSysMbHandleMsgEndianness", format, id, AaSysComMsgGetSender(message),
-                               AaSysComMsgGetReceiver(message));
+                print.err("%s: Invalid APF=%u in message 0x%04X sender=0x%08X receiver=0x%08X",
+                          "AaSysMbHandleMsgEndianness", format, id, AaSysComMsgGetSender(message),
+                          AaSysComMsgGetReceiver(message));
                 AaErrorExceptionRaise(EAaErrorFatality_NonFatal, 0x10008, nullptr, 0,
                                       "Invalid APF in received message", __FILE__, __LINE__);
                 return false;
@@ -130,38 +127,35 @@ bool aaMbRead(void* message, AaMbCommand& command, u32 feature)
     }
     if (command.whole || header.agent == aaMbAgentRaw)
         return true;
-    AaSysLogPrintE(EAaSysLogSeverityLevel_Err, feature, "%s: Invalid payload=%p in %s received from 0x%08X",
-                   __func__, static_cast<const void*>(payload), kindOf(id) ? kindOf(id)->name : "message",
-                   AaSysComMsgGetSender(message));
+    print.err("%s: Invalid payload=%p in %s received from 0x%08X", __func__,
+              static_cast<const void*>(payload), kindOf(id) ? kindOf(id)->name : "message",
+              AaSysComMsgGetSender(message));
     return false;
 }
 
 AaMbStatus aaMbCheckRaw(AaMbCommand& command, u32 feature)
 {
     constexpr auto* function = "AaSysMbMessageApiParamsCheck";
-    constexpr auto error = EAaSysLogSeverityLevel_Err;
     SAaSysMbHeader& header = command.header;
     if (command.old || header.agent != aaMbAgentRaw)
         return AaMbStatus::Accepted;
     header.rsv |= aaMbMarks;
     const CommandKind* kind = kindOf(command.id);
     if (!kind || !kind->rawName) {
-        AaSysLogPrintE(error, feature, "%s: Unexpected message id 0x%x received via message API.", function,
-                       command.id);
+        print.err("%s: Unexpected message id 0x%x received via message API.", function, command.id);
         return AaMbStatus::Refused;
     }
     if (!isReachable(header.sicad)) {
-        AaSysLogPrintE(error, feature, "%s: %s message with invalid sicad 0x%08X sender=0x%08X", function,
-                       kind->rawName, header.sicad, AaSysComMsgGetSender(command.message));
+        print.err("%s: %s message with invalid sicad 0x%08X sender=0x%08X", function, kind->rawName,
+                  header.sicad, AaSysComMsgGetSender(command.message));
         return AaMbStatus::WrongAddress;
     }
     if (!command.whole) {
-        AaSysLogPrintE(error, feature, "%s: Could not get message payload.", function);
+        print.err("%s: Could not get message payload.", function);
         return AaMbStatus::NoPayload;
     }
     if (header.zone != EAaSysMbZone_Global) {
-        AaSysLogPrintE(error, feature, "%s: %s message on unsupported zone 0x%x.", function, kind->rawName,
-                       header.zone);
+        print.err("%s: %s message on unsupported zone 0x%x.", function, kind->rawName, header.zone);
         return AaMbStatus::WrongZone;
     }
     u32 modes = ~0u;
@@ -170,8 +164,7 @@ AaMbStatus aaMbCheckRaw(AaMbCommand& command, u32 feature)
     else if (command.id == AASYSMB_FLUSH_CMD_MSG)
         modes = 3;
     if (header.oper >= modes) {
-        AaSysLogPrintE(error, feature, "%s: %s message with unsupported mode 0x%x.", function, kind->rawName,
-                       header.oper);
+        print.err("%s: %s message with unsupported mode 0x%x.", function, kind->rawName, header.oper);
         return AaMbStatus::WrongMode;
     }
     return AaMbStatus::Accepted;
@@ -185,9 +178,8 @@ void aaMbReply(const AaMbCommand& command, AaMbStatus status, TAaSysComCpid brok
     if (!kind || !kind->reply || (header.rsv & aaMbMarks) == 0)
         return;
     if (status == AaMbStatus::WrongAddress) {
-        AaSysLogPrintE(EAaSysLogSeverityLevel_Dbg, aaMbFeature,
-                       "%s: Can not send reply to invalid sicad (0x%x) sender=0x%08X", function, header.sicad,
-                       AaSysComMsgGetSender(command.message));
+        print.dbg("%s: Can not send reply to invalid sicad (0x%x) sender=0x%08X", function, header.sicad,
+                  AaSysComMsgGetSender(command.message));
         return;
     }
     // The server tells failures only. What it accepted is confirmed by the local broker of the node
@@ -197,8 +189,7 @@ void aaMbReply(const AaMbCommand& command, AaMbStatus status, TAaSysComCpid brok
         return;
     if (command.id == AASYSMB_FWD_CMD_MSG || command.id == AASYSMB_SND_CMD_MSG) {
         if (header.sicad == 0)
-            AaSysLogPrintE(EAaSysLogSeverityLevel_Err, aaMbFeature, "%s: Invalid message publisher sicad.",
-                           function);
+            print.err("%s: Invalid message publisher sicad.", function);
         if (!local || AaSysComSicadGetNid(header.sicad) != AaSysComGetOwnNid())
             return;
     }
@@ -210,16 +201,14 @@ void aaMbReply(const AaMbCommand& command, AaMbStatus status, TAaSysComCpid brok
     void* message = AaSysComMsgCreate(kind->reply, sizeof reply, header.sicad);
     void* payload = message ? AaSysComMsgGetPayload(message) : nullptr;
     if (!payload) {
-        AaSysLogPrintE(EAaSysLogSeverityLevel_Err, aaMbFeature,
-                       "%s: Reply message %s 0x%04X could not be created.", function, kind->replyName,
-                       kind->reply);
+        print.err("%s: Reply message %s 0x%04X could not be created.", function, kind->replyName,
+                  kind->reply);
         return;
     }
     memcpy(payload, &reply, sizeof reply);
     AaSysComMsgSendS(&message, AaSysComSicadGet(broker, AaSysComGetOwnNid()));
-    AaSysLogPrintE(EAaSysLogSeverityLevel_Dbg, aaMbFeature,
-                   "%s: Reply message sent (0x%x 0x%x 0x%x 0x%x 0x%x).", function, header.msgId, header.sicad,
-                   header.oper, header.zone, u32(status));
+    print.dbg("%s: Reply message sent (0x%x 0x%x 0x%x 0x%x 0x%x).", function, header.msgId, header.sicad,
+              header.oper, header.zone, u32(status));
 }
 
 void* aaMbCreate(TAaSysComMsgId id, const SAaSysMbHeader& header, TAaSysComSicad receiver, const void* data)

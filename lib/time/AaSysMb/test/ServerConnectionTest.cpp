@@ -1,6 +1,6 @@
-#include "BrokerNode.h"
 #include "AaSysMbInfo.h"
 #include "AaWire.h"
+#include "BrokerNode.h"
 
 namespace {
 

@@ -7,22 +7,20 @@ void AaMbServer::subscribe(const AaMbCommand& command)
     constexpr auto* function = "AaSysMbServerHandleSubsCmdMsg";
     const SAaSysMbHeader& header = command.header;
     const TAaSysComSicad sender = AaSysComMsgGetSender(command.message);
-    AaSysLogPrintE(
-        dbg(), aaMbServerFeature,
+    print(
+        dbg(),
         "%s: Received subscribe message (0x%x): agent 0x%x zone 0x%x subscriber 0x%x mode 0x%x message 0x%x",
         function, command.id, header.agent, header.zone, header.sicad, header.oper, header.msgId);
     AaMbServerNode* node = nodeOf(header.sicad);
     if (!node) {
-        AaSysLogPrintE(err(), aaMbServerFeature,
-                       "%s: Subscribe aborted. Could not find node 0x%x, client=0x%08X, sender=0x%08X",
-                       function, AaSysComSicadGetNid(header.sicad), header.sicad, sender);
+        print(err(), "%s: Subscribe aborted. Could not find node 0x%x, client=0x%08X, sender=0x%08X",
+              function, AaSysComSicadGetNid(header.sicad), header.sicad, sender);
         return;
     }
     if (node->subscriptions.find(header.sicad, header.msgId) != node->subscriptions.end()) {
-        AaSysLogPrintE(
-            wrn(), aaMbServerFeature,
-            "%s: Subscriber 0x%x already subscribed message 0x%x, ignoring subscription. Sender 0x%08X",
-            function, header.sicad, header.msgId, sender);
+        print(wrn(),
+              "%s: Subscriber 0x%x already subscribed message 0x%x, ignoring subscription. Sender 0x%08X",
+              function, header.sicad, header.msgId, sender);
         note(stats_.lastInvalidSubs, stats_.invalidSubs);
         aaMbReply(command, AaMbStatus::Refused, AASYSMB_SERVER_CPID);
         if (header.agent !=
@@ -35,9 +33,8 @@ void AaMbServer::subscribe(const AaMbCommand& command)
         return;
     }
     if (header.oper > EAaSysMbSubsMode_OneShot) {
-        AaSysLogPrintE(wrn(), aaMbServerFeature,
-                       "%s: Received subscribe message with unknown mode 0x%x! client=0x%08X sender=0x%08X",
-                       function, header.oper, header.sicad, sender);
+        print(wrn(), "%s: Received subscribe message with unknown mode 0x%x! client=0x%08X sender=0x%08X",
+              function, header.oper, header.sicad, sender);
         return;
     }
     const u32 answering = announce(command);
@@ -57,10 +54,9 @@ u32 AaMbServer::announce(const AaMbCommand& subscription)
     for (AaMbServerNode& node : nodes_) {
         if (node.id == subscriber) {
             if (header.agent == aaMbAgentLocal) {
-                AaSysLogPrintE(dbg(), aaMbServerFeature,
-                               "%s: Subscription 0x%x received as buffered from proxy 0x%08X, client=0x%08X",
-                               "AaSysMbServerSendSndCmdToProxies", header.msgId,
-                               AaSysComMsgGetSender(subscription.message), header.sicad);
+                print(dbg(), "%s: Subscription 0x%x received as buffered from proxy 0x%08X, client=0x%08X",
+                      "AaSysMbServerSendSndCmdToProxies", header.msgId,
+                      AaSysComMsgGetSender(subscription.message), header.sicad);
                 trace(node, header, false);
                 continue;
             }
@@ -103,14 +99,12 @@ void AaMbServer::unsubscribe(const AaMbCommand& command)
 {
     constexpr auto* function = "AaSysMbServerHandleUnsubsCmdMsg";
     const SAaSysMbHeader& header = command.header;
-    AaSysLogPrintE(dbg(), aaMbServerFeature,
-                   "%s: AASYSMB_UNSUBS_CMD_MSG (0x%04X) message received, msgId=0x%04X, sicad=0x%08X",
-                   function, command.id, header.msgId, header.sicad);
+    print(dbg(), "%s: AASYSMB_UNSUBS_CMD_MSG (0x%04X) message received, msgId=0x%04X, sicad=0x%08X", function,
+          command.id, header.msgId, header.sicad);
     AaMbServerNode* node = nodeOf(header.sicad);
     if (!node) {
-        AaSysLogPrintE(wrn(), aaMbServerFeature,
-                       "%s: Can't unsubscribe for sicad 0x%08X msgId 0x%04X - node 0x%04X not found.",
-                       function, header.sicad, header.msgId, AaSysComSicadGetNid(header.sicad));
+        print(wrn(), "%s: Can't unsubscribe for sicad 0x%08X msgId 0x%04X - node 0x%04X not found.", function,
+              header.sicad, header.msgId, AaSysComSicadGetNid(header.sicad));
         return;
     }
     removeOf(node->subscriptions, header);

@@ -9,7 +9,7 @@
 #include <cstring>
 
 namespace {
-constexpr u32 listDelayKey = 0x1008B;
+constexpr u32 listDelayKey = aaRadKey("AaSysMbNodeListDelayTimeout");
 constexpr u32 defaultListDelayUs = 100000;
 } // namespace
 
@@ -20,9 +20,8 @@ void AaMbServer::connect(const AaMbCommand& indication)
     const TAaSysComNid id = AaSysComSicadGetNid(header.sicad);
     const TAaSysComSicad sender = AaSysComMsgGetSender(indication.message);
     if (id == 0 || id == AASYSCOM_NODE_LOCAL || id == AASYSCOM_NODE_MASTER || id > 0xFFFD) {
-        AaSysLogPrintE(err(), aaMbServerFeature,
-                       "%s: Invalid value node=0x%04X in AASYSMB_RESET_IND_MSG received from 0x%08X",
-                       function, id, sender);
+        print(err(), "%s: Invalid value node=0x%04X in AASYSMB_RESET_IND_MSG received from 0x%08X", function,
+              id, sender);
         return;
     }
     const bool sync = header.msgId == AASYSMB_SYNC_NOTIF_MSG;
@@ -33,8 +32,8 @@ void AaMbServer::connect(const AaMbCommand& indication)
         const u64 ms =
             AaSysTime64ScaleToLogicalTime(now - node->lastIndicationTicks, EAaSysTimeScale_Milliseconds);
         const bool restarted = ms > nodeTimeoutMs_;
-        AaSysLogPrintE(
-            dbg(), aaMbServerFeature,
+        print(
+            dbg(),
             "%s: Indication after time=%u.%3.3us accepted as %s (timeout=%u.%3.3us), existing node=0x%04X %s",
             "AaSysMbServerRemoveNodeIfTimeouted", u32(ms / 1000), u32(ms % 1000),
             restarted ? "node reset" : "repeated", nodeTimeoutMs_ / 1000, nodeTimeoutMs_ % 1000, id,
@@ -44,17 +43,14 @@ void AaMbServer::connect(const AaMbCommand& indication)
             node = nullptr;
         }
     }
-    AaSysLogPrintE(
-        inf(), aaMbServerFeature,
-        "%s: Received AASYSMB_RESET_IND_MSG from 0x%08X (node=0x%04X existed=%c removed=%c sync=%c)",
-        function, sender, id, existed ? 'Y' : 'N', existed && !node ? 'Y' : 'N', sync ? 'Y' : 'N');
+    print(inf(), "%s: Received AASYSMB_RESET_IND_MSG from 0x%08X (node=0x%04X existed=%c removed=%c sync=%c)",
+          function, sender, id, existed ? 'Y' : 'N', existed && !node ? 'Y' : 'N', sync ? 'Y' : 'N');
     if (node) {
         acknowledge(id);
     } else {
         node = &nodes_.emplace_back(AaMbServerNode{.id = id, .eventId = nextEventId_++, .connectTicks = now});
-        AaSysLogPrintE(dbg(), aaMbServerFeature,
-                       "%s: Node 0x%04X has been added to SysMb server storage, eventId=%u",
-                       "AaSysMbServerAddNode", id, node->eventId);
+        print(dbg(), "%s: Node 0x%04X has been added to SysMb server storage, eventId=%u",
+              "AaSysMbServerAddNode", id, node->eventId);
         if (sync)
             node->traces.emplace();
         toggle(id, AaMbNodeList::Up);
@@ -68,8 +64,7 @@ void AaMbServer::connect(const AaMbCommand& indication)
 void AaMbServer::removeNode(AaMbServerNode& node)
 {
     const TAaSysComNid id = node.id;
-    AaSysLogPrintE(dbg(), aaMbServerFeature, "%s: Removing all information for node 0x%x.",
-                   "AaSysMbServerRemoveNodeDirectly", id);
+    print(dbg(), "%s: Removing all information for node 0x%x.", "AaSysMbServerRemoveNodeDirectly", id);
     nodes_.remove_if([id](const AaMbServerNode& other) { return other.id == id; });
     toggle(id, AaMbNodeList::Down);
 }
@@ -89,23 +84,20 @@ u32 AaMbServer::startListTimer()
         delay = defaultListDelayUs;
     void* message = AaSysComMsgCreate(AASYSMB_NODE_LIST_TIMER_MSG, 0, address_);
     if (!message) {
-        AaSysLogPrintE(wrn(), aaMbServerFeature,
-                       "%s: Failed to create message AASYSMB_NODE_LIST_TIMER_MSG for list of nodes timer",
-                       function);
+        print(wrn(), "%s: Failed to create message AASYSMB_NODE_LIST_TIMER_MSG for list of nodes timer",
+              function);
         return 0;
     }
     AaSysComMsgSetSender(message, address_);
     if (const u32 result = AaSysTimermCreate(&listTimer_, delay, 0, message);
         result != EAaSysTimeRetVal_NoError) {
-        AaSysLogPrintE(wrn(), aaMbServerFeature,
-                       "%s: Failed to create message timer for AASYSMB_NODE_LIST_TIMER_MSG with error=%d",
-                       function, result);
+        print(wrn(), "%s: Failed to create message timer for AASYSMB_NODE_LIST_TIMER_MSG with error=%d",
+              function, result);
         AaSysComMsgDestroy(&message);
         return 0;
     }
-    AaSysLogPrintE(dbg(), aaMbServerFeature,
-                   "%s: AASYSMB_NODE_LIST_TIMER_MSG timer id=%u created with latency %uus", function,
-                   listTimer_, delay);
+    print(dbg(), "%s: AASYSMB_NODE_LIST_TIMER_MSG timer id=%u created with latency %uus", function,
+          listTimer_, delay);
     return delay;
 }
 
@@ -113,11 +105,10 @@ void AaMbServer::publishNodeList()
 {
     const std::vector<TAaSysComNid> list = nodeList_.current(nodes_);
     const size_t toggled = nodeList_.size();
-    AaSysLogPrintE(
-        dbg(), aaMbServerFeature,
-        "%s: Global node list timer=%d has expired. Publishing node list (stored=%u toggled=%u max=%u)",
-        "AaSysMbServerPublishNodeList", listTimer_, u32(nodes_.size()), u32(toggled),
-        u32(nodes_.size() + toggled));
+    print(dbg(),
+          "%s: Global node list timer=%d has expired. Publishing node list (stored=%u toggled=%u max=%u)",
+          "AaSysMbServerPublishNodeList", listTimer_, u32(nodes_.size()), u32(toggled),
+          u32(nodes_.size() + toggled));
     std::vector<u32> words = {u32(list.size())};
     words.insert(words.end(), list.begin(), list.end());
     if (list.empty())
@@ -128,17 +119,15 @@ void AaMbServer::publishNodeList()
                                        EAaSysMbPublMode_KeptPerId, EAaSysMbZone_Global);
     bool published = false;
     if (!publication) {
-        AaSysLogPrintE(err(), aaMbServerFeature,
-                       "%s: Failed to prepare AASYSMB_GLOBAL_NODE_LIST_MSG for publish global list of nodes",
-                       "PrepareFillAndPublishTempNodeList");
+        print(err(), "%s: Failed to prepare AASYSMB_GLOBAL_NODE_LIST_MSG for publish global list of nodes",
+              "PrepareFillAndPublishTempNodeList");
     } else {
         memcpy(publication, words.data(), size);
         const u32 result = AaSysMbPublish(&publication);
         published = result == EAaSysMbRetVal_NoError;
         if (!published) {
-            AaSysLogPrintE(err(), aaMbServerFeature,
-                           "%s: Failed to publish node list AASYSMB_GLOBAL_NODE_LIST_MSG. Error=%d",
-                           "PrepareFillAndPublishTempNodeList", result);
+            print(err(), "%s: Failed to publish node list AASYSMB_GLOBAL_NODE_LIST_MSG. Error=%d",
+                  "PrepareFillAndPublishTempNodeList", result);
             AaSysMbRecall(&publication);
         }
     }
@@ -148,13 +137,12 @@ void AaMbServer::publishNodeList()
         acknowledge(node);
     listTimer_ = 0;
     const u32 latency = nodeList_.isWaiting() ? startListTimer() : 0;
-    AaSysLogPrintE(
-        inf(), aaMbServerFeature,
-        "%s: Published=%c nodes=%u (%+d) toggled=%u stored=%u tgRemain=%u acksSent=%u newTimer=%c lat=%ums "
-        "pool=%u%% event=%u",
-        "AaSysMbServerPublishNodeList", published ? 'Y' : 'N', words[0], i32(words[0] - publishedNodes_),
-        u32(toggled), u32(nodes_.size()), u32(nodeList_.size()), u32(came.size()), latency ? 'Y' : 'N',
-        latency / 1000, AaSysComGetIpcMessagePoolUsage(), ++publishedLists_);
+    print(inf(),
+          "%s: Published=%c nodes=%u (%+d) toggled=%u stored=%u tgRemain=%u acksSent=%u newTimer=%c lat=%ums "
+          "pool=%u%% event=%u",
+          "AaSysMbServerPublishNodeList", published ? 'Y' : 'N', words[0], i32(words[0] - publishedNodes_),
+          u32(toggled), u32(nodes_.size()), u32(nodeList_.size()), u32(came.size()), latency ? 'Y' : 'N',
+          latency / 1000, AaSysComGetIpcMessagePoolUsage(), ++publishedLists_);
     publishedNodes_ = words[0];
 }
 
@@ -164,12 +152,11 @@ void AaMbServer::acknowledge(TAaSysComNid id)
     SAaSysMbHeader header = {};
     header.msgId = node && node->traces ? AASYSMB_SYNC_NOTIF_MSG : 0; // the list will be checked
     const TAaSysComSicad broker = AaSysComSicadGet(AASYSMB_LOCAL_CPID, id);
-    AaSysLogPrintE(dbg(), aaMbServerFeature, "%s: Sending AASYSMB_RESET_ACK_MSG to 0x%08X",
-                   "AaSysMbServerSendResetAck", broker);
+    print(dbg(), "%s: Sending AASYSMB_RESET_ACK_MSG to 0x%08X", "AaSysMbServerSendResetAck", broker);
     void* message = aaMbCreate(AASYSMB_RESET_ACK_MSG, header, broker);
     if (message)
         AaSysComMsgSendS(&message, address_);
     else
-        AaSysLogPrintE(err(), aaMbServerFeature, "%s: Failed to create AASYSMB_RESET_ACK_MSG to 0x%08X",
-                       "AaSysMbServerSendResetAck", broker);
+        print(err(), "%s: Failed to create AASYSMB_RESET_ACK_MSG to 0x%08X", "AaSysMbServerSendResetAck",
+              broker);
 }

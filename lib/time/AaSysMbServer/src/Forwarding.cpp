@@ -7,16 +7,14 @@ void AaMbServer::publish(const AaMbCommand& command)
     constexpr auto* function = "AaSysMbServerHandlePublCmdMsg";
     const SAaSysMbHeader& header = command.header;
     const TAaSysComSicad sender = AaSysComMsgGetSender(command.message);
-    AaSysLogPrintE(
-        dbg(), aaMbServerFeature,
-        "%s: Received AASYSMB_PUBL_CMD_MSG message (id 0x%04X, publisher 0x%08X, mode 0x%X, agent 0x%X)",
-        function, header.msgId, header.sicad, header.oper, header.agent);
+    print(dbg(),
+          "%s: Received AASYSMB_PUBL_CMD_MSG message (id 0x%04X, publisher 0x%08X, mode 0x%X, agent 0x%X)",
+          function, header.msgId, header.sicad, header.oper, header.agent);
     AaMbServerNode* node = nodeOf(header.sicad);
     if (!node) {
-        AaSysLogPrintE(
-            err(), aaMbServerFeature,
-            "%s: Node 0x%x not found in storage (published ID 0x%04X, publisher 0x%08X, sender 0x%08X)",
-            function, AaSysComSicadGetNid(header.sicad), header.msgId, header.sicad, sender);
+        print(err(),
+              "%s: Node 0x%x not found in storage (published ID 0x%04X, publisher 0x%08X, sender 0x%08X)",
+              function, AaSysComSicadGetNid(header.sicad), header.msgId, header.sicad, sender);
         return;
     }
     bool kept = true;
@@ -45,10 +43,9 @@ void AaMbServer::publish(const AaMbCommand& command)
         break;
     }
     default:
-        AaSysLogPrintE(
-            wrn(), aaMbServerFeature,
-            "%s: Received publish message with unknown publication mode 0x%x! client=0x%08X sender=0x%08X",
-            "AaSysMbServerCheckPublishModeAndForwardToProxies", header.oper, header.sicad, sender);
+        print(wrn(),
+              "%s: Received publish message with unknown publication mode 0x%x! client=0x%08X sender=0x%08X",
+              "AaSysMbServerCheckPublishModeAndForwardToProxies", header.oper, header.sicad, sender);
         return;
     }
     if (kept)
@@ -74,11 +71,10 @@ void AaMbServer::removePublications(const AaMbCommand& newer)
         }
     if (otherMode == 0)
         return;
-    AaSysLogPrintE(
-        wrn(), aaMbServerFeature,
-        "%s: ID=0x%04X mode=0x%X publisher=0x%08X was published before in mode=0x%X by 0x%08X (%u deleted)",
-        "AaSysMbServerDeleteAllExistingPublications", header.msgId, header.oper, header.sicad, last.mode,
-        last.sicad, otherMode);
+    print(wrn(),
+          "%s: ID=0x%04X mode=0x%X publisher=0x%08X was published before in mode=0x%X by 0x%08X (%u deleted)",
+          "AaSysMbServerDeleteAllExistingPublications", header.msgId, header.oper, header.sicad, last.mode,
+          last.sicad, otherMode);
     note(stats_.lastInvalidPubs, stats_.invalidPubs);
 }
 
@@ -88,8 +84,8 @@ bool AaMbServer::removeOwnPublication(const AaMbCommand& newer)
     for (AaMbServerNode& node : nodes_)
         for (auto i = node.publications.first(header.msgId); node.publications.has(i, header.msgId); ++i)
             if (i->second.mode != header.oper) {
-                AaSysLogPrintE(
-                    err(), aaMbServerFeature,
+                print(
+                    err(),
                     "%s: Publication (id 0x%04X) received in mode 0x%X, but published already in mode 0x%X. "
                     "Discarding publication. Sicad=0x%08X sender=0x%08X",
                     "AaSysMbServerGetKeepManyPublication", header.msgId, header.oper, i->second.mode,
@@ -108,8 +104,7 @@ AaMbServer::Forwarded AaMbServer::forward(const AaMbCommand& publication)
     constexpr auto* function = "AaSysMbServerFwdPublicationToProxies";
     const SAaSysMbHeader& header = publication.header;
     const TAaSysComNid publisher = AaSysComSicadGetNid(header.sicad);
-    AaSysLogPrintE(dbg(), aaMbServerFeature, "%s: Forwarding publication 0x%04X to subscribe proxies",
-                   function, header.msgId);
+    print(dbg(), "%s: Forwarding publication 0x%04X to subscribe proxies", function, header.msgId);
     Forwarded result;
     u32 nodes = 0;
     for (AaMbServerNode& node : nodes_) {
@@ -120,10 +115,10 @@ AaMbServer::Forwarded AaMbServer::forward(const AaMbCommand& publication)
                 continue;
             copy.rsv &= ~aaMbMarks; // the publisher's own local broker answers him
         } else if (header.agent == aaMbAgentLocal) {
-            AaSysLogPrintE(
-                dbg(), aaMbServerFeature,
-                "%s: Publication 0x%04X mode 0x%X received as buffered from proxy 0x%08X, client=0x%08X",
-                function, header.msgId, header.oper, AaSysComMsgGetSender(publication.message), header.sicad);
+            print(dbg(),
+                  "%s: Publication 0x%04X mode 0x%X received as buffered from proxy 0x%08X, client=0x%08X",
+                  function, header.msgId, header.oper, AaSysComMsgGetSender(publication.message),
+                  header.sicad);
             trace(node, header, true);
             continue;
         }
@@ -139,9 +134,8 @@ AaMbServer::Forwarded AaMbServer::forward(const AaMbCommand& publication)
                 ++i;
         }
     }
-    AaSysLogPrintE(dbg(), aaMbServerFeature,
-                   "%s: Publication 0x%04X forwarded to %u nodes, %u matching subscriptions found", function,
-                   header.msgId, nodes, result.subscriptions);
+    print(dbg(), "%s: Publication 0x%04X forwarded to %u nodes, %u matching subscriptions found", function,
+          header.msgId, nodes, result.subscriptions);
     return result;
 }
 
@@ -151,18 +145,16 @@ bool AaMbServer::forwardTo(AaMbServerNode& node, SAaSysMbHeader header, const vo
     void* message =
         aaMbCreate(AASYSMB_FWD_CMD_MSG, header, AaSysComSicadGet(AASYSMB_LOCAL_CPID, node.id), data);
     if (!message) {
-        AaSysLogPrintE(err(), aaMbServerFeature,
-                       "%s: Unable to create message AASYSMB_FWD_CMD_MSG to 0x%04X node proxy",
-                       "AaSysMbServerFwdPublicationToProxy", node.id);
+        print(err(), "%s: Unable to create message AASYSMB_FWD_CMD_MSG to 0x%04X node proxy",
+              "AaSysMbServerFwdPublicationToProxy", node.id);
         return false;
     }
     if (aaMbFormat(header.rsv) >= 2)
         AaSysComMsgSetApf(message, 2);
-    AaSysLogPrintE(dbg(), aaMbServerFeature,
-                   "%s: Forwarding publication id 0x%04X to %s node 0x%04X proxy reserved=0x%08X APF=%u",
-                   "AaSysMbServerFwdPublicationToProxy", header.msgId,
-                   node.id == AaSysComSicadGetNid(header.sicad) ? "publishing" : "", node.id, header.rsv,
-                   aaMbFormat(header.rsv));
+    print(dbg(), "%s: Forwarding publication id 0x%04X to %s node 0x%04X proxy reserved=0x%08X APF=%u",
+          "AaSysMbServerFwdPublicationToProxy", header.msgId,
+          node.id == AaSysComSicadGetNid(header.sicad) ? "publishing" : "", node.id, header.rsv,
+          aaMbFormat(header.rsv));
     AaSysComMsgSendS(&message, address_);
     return true;
 }
@@ -172,14 +164,12 @@ void AaMbServer::unpublish(const AaMbCommand& command)
     constexpr auto* function = "AaSysMbServerHandleUnpublCmdMsg";
     const SAaSysMbHeader& header = command.header;
     const TAaSysComSicad sender = AaSysComMsgGetSender(command.message);
-    AaSysLogPrintE(dbg(), aaMbServerFeature,
-                   "%s: AASYSMB_UNPUBL_CMD_MSG (0x%04X) message received, msgId=0x%04X sicad=0x%08X.",
-                   function, command.id, header.msgId, header.sicad);
+    print(dbg(), "%s: AASYSMB_UNPUBL_CMD_MSG (0x%04X) message received, msgId=0x%04X sicad=0x%08X.", function,
+          command.id, header.msgId, header.sicad);
     AaMbServerNode* node = nodeOf(header.sicad);
     if (!node) {
-        AaSysLogPrintE(wrn(), aaMbServerFeature,
-                       "%s: Can't unpublish, node 0x%04X not found, client=0x%08X msgId=0x%04X sender=0x%08X",
-                       function, AaSysComSicadGetNid(header.sicad), header.sicad, header.msgId, sender);
+        print(wrn(), "%s: Can't unpublish, node 0x%04X not found, client=0x%08X msgId=0x%04X sender=0x%08X",
+              function, AaSysComSicadGetNid(header.sicad), header.sicad, header.msgId, sender);
         return;
     }
     send(AASYSMB_DEL_CMD_MSG, header, node->id, sender);

@@ -46,9 +46,8 @@ void AaMbServer::checkHandover(void* message)
     if (size >= sizeof list) {
         memcpy(words.data(), payload, words.size() * sizeof(u32));
         if (words[0] > 0xFFFF) { // no node id: the other byte order
-            AaSysLogPrintE(dbg(), aaMbServerFeature,
-                           "%s: Endianness difference in AASYSMB_SYNC_NOTIF_MSG from 0x%08X, swapping fields",
-                           function, sender);
+            print(dbg(), "%s: Endianness difference in AASYSMB_SYNC_NOTIF_MSG from 0x%08X, swapping fields",
+                  function, sender);
             for (u32& word : words)
                 word = aaSwap(word);
         }
@@ -56,19 +55,16 @@ void AaMbServer::checkHandover(void* message)
     }
     if (size < sizeof list ||
         !aaFits(size, sizeof list, sizeof(u32), u64(list.tracedSubs) + list.tracedPubs)) {
-        AaSysLogPrintE(err(), aaMbServerFeature,
-                       "%s: Invalid payload size in AASYSMB_SYNC_NOTIF_MSG from 0x%08X", function, sender);
+        print(err(), "%s: Invalid payload size in AASYSMB_SYNC_NOTIF_MSG from 0x%08X", function, sender);
         return;
     }
     const TAaSysComNid id = TAaSysComNid(list.nodeId);
-    AaSysLogPrintE(dbg(), aaMbServerFeature,
-                   "%s: Received AASYSMB_SYNC_NOTIF_MSG message from 0x%08X, node=0x%04X", function, sender,
-                   id);
+    print(dbg(), "%s: Received AASYSMB_SYNC_NOTIF_MSG message from 0x%08X, node=0x%04X", function, sender,
+          id);
     AaMbServerNode* node = find(id);
     if (!node || !node->traces) {
-        AaSysLogPrintE(wrn(), aaMbServerFeature,
-                       "%s: Synchronization check impossible, traces node 0x%04X not exists, sender=0x%08X",
-                       function, id, sender);
+        print(wrn(), "%s: Synchronization check impossible, traces node 0x%04X not exists, sender=0x%08X",
+              function, id, sender);
         return;
     }
 
@@ -86,9 +82,8 @@ void AaMbServer::checkHandover(void* message)
             }
             ++errors;
             if (++printed <= 5)
-                AaSysLogPrintE(err(), aaMbServerFeature, "%s: %s Id=0x%04X %s=0x%08X not delivered by SysCom",
-                               "AaSysMbServerCheckSync", kind, ids[i] >> 16, client,
-                               AaSysComSicadGet(TAaSysComCpid(ids[i]), id));
+                print(err(), "%s: %s Id=0x%04X %s=0x%08X not delivered by SysCom", "AaSysMbServerCheckSync",
+                      kind, ids[i] >> 16, client, AaSysComSicadGet(TAaSysComCpid(ids[i]), id));
         }
         return errors;
     };
@@ -101,19 +96,14 @@ void AaMbServer::checkHandover(void* message)
     constexpr auto* reporter = "AaSysMbServerLogCheckSync";
     const u32 errors = errorSubs + errorPubs;
     if (errors != 0 || list.notSent != 0)
-        AaSysLogPrintE(wrn(), aaMbServerFeature,
-                       "%s: Node 0x%04X sync errors=%u/%u, err subs=%u/%u err pubs=%u/%u notSend=%u",
-                       reporter, id, errors, list.sent, errorSubs, list.tracedSubs, errorPubs,
-                       list.tracedPubs, list.notSent);
+        print(wrn(), "%s: Node 0x%04X sync errors=%u/%u, err subs=%u/%u err pubs=%u/%u notSend=%u", reporter,
+              id, errors, list.sent, errorSubs, list.tracedSubs, errorPubs, list.tracedPubs, list.notSent);
     else if (received != list.sent)
-        AaSysLogPrintE(wrn(), aaMbServerFeature,
-                       "%s: Node 0x%04X sync check fail, buffered items received=%u, expected=%u", reporter,
-                       id, u32(received), list.sent);
+        print(wrn(), "%s: Node 0x%04X sync check fail, buffered items received=%u, expected=%u", reporter, id,
+              u32(received), list.sent);
     else
-        AaSysLogPrintE(inf(), aaMbServerFeature,
-                       "%s: Node 0x%04X synchronized %u/%u (checked subs=%u/%u pubs=%u/%u)", reporter, id,
-                       u32(received), list.sent, list.tracedSubs, list.tracedSubs, list.tracedPubs,
-                       list.tracedPubs);
+        print(inf(), "%s: Node 0x%04X synchronized %u/%u (checked subs=%u/%u pubs=%u/%u)", reporter, id,
+              u32(received), list.sent, list.tracedSubs, list.tracedSubs, list.tracedPubs, list.tracedPubs);
     node->syncChecked = true;
     node->syncResult = errors == 0 && list.notSent == 0 && received == list.sent;
     node->reportedSent = list.sent;
@@ -127,13 +117,12 @@ void AaMbServer::respond(TAaSysComMsgId id, const void* data, size_t size, TAaSy
         size <= AaSysComMsgGetMaxPayload() ? AaSysComMsgCreate(id, u32(size), requester) : nullptr;
     void* payload = message ? AaSysComMsgGetPayload(message) : nullptr;
     if (!payload) {
-        AaSysLogPrintE(err(), aaMbServerFeature, "%s: Failed to create message 0x%04X to 0x%08X",
-                       "AaSysMbServerRespond", id, requester);
+        print(err(), "%s: Failed to create message 0x%04X to 0x%08X", "AaSysMbServerRespond", id, requester);
         return;
     }
     memcpy(payload, data, size);
-    AaSysLogPrintE(dbg(), aaMbServerFeature, "%s: Sending message 0x%04X to 0x%08X size=%u",
-                   "AaSysMbServerRespond", id, requester, u32(size));
+    print(dbg(), "%s: Sending message 0x%04X to 0x%08X size=%u", "AaSysMbServerRespond", id, requester,
+          u32(size));
     AaSysComMsgSendS(&message, address_);
 }
 
@@ -142,26 +131,24 @@ void AaMbServer::sendInformation(void* request)
     constexpr auto* function = "AaSysMbServerHandleInfoReqMsg";
     const TAaSysComSicad sender = AaSysComMsgGetSender(request);
     if (const u32 format = AaSysComMsgGetApf(request); format != 0) {
-        AaSysLogPrintE(wrn(), aaMbServerFeature,
-                       "%s: Invalid APF=%u (expected=%u) of AASYSMB_INFO_REQ_MSG received from 0x%08X. "
-                       "Message discarded.",
-                       function, format, 0u, sender);
+        print(wrn(),
+              "%s: Invalid APF=%u (expected=%u) of AASYSMB_INFO_REQ_MSG received from 0x%08X. "
+              "Message discarded.",
+              function, format, 0u, sender);
         return;
     }
     const void* payload = AaSysComMsgGetPayload(request);
     const u32 size = AaSysComMsgGetPayloadSize(request);
     SAaSysMbInfoHead head;
     if (!payload || size < sizeof head) {
-        AaSysLogPrintE(err(), aaMbServerFeature,
-                       "%s: Invalid payload=%p(size=%u) in received AASYSMB_INFO_REQ_MSG from 0x%08X",
-                       function, payload, size, sender);
+        print(err(), "%s: Invalid payload=%p(size=%u) in received AASYSMB_INFO_REQ_MSG from 0x%08X", function,
+              payload, size, sender);
         return;
     }
     memcpy(&head, payload, sizeof head);
     head.reserved[0] = head.reserved[1] = 0;
-    AaSysLogPrintE(dbg(), aaMbServerFeature,
-                   "%s: Received AASYSMB_INFO_REQ_MSG from 0x%08X infoId=0x%X size=%u", function, sender,
-                   head.infoId, size);
+    print(dbg(), "%s: Received AASYSMB_INFO_REQ_MSG from 0x%08X infoId=0x%X size=%u", function, sender,
+          head.infoId, size);
 
     if (head.infoId == aaMbInfoStatistics) {
         const u64 upTime =
@@ -210,8 +197,8 @@ void AaMbServer::sendInformation(void* request)
         }
         respond(AASYSMB_INFO_RESP_MSG, answer.data(), answer.size(), sender);
     } else {
-        AaSysLogPrintE(wrn(), aaMbServerFeature, "%s: Unknown infoId=%u in AASYSMB_INFO_REQ_MSG from 0x%08X",
-                       function, head.infoId, sender);
+        print(wrn(), "%s: Unknown infoId=%u in AASYSMB_INFO_REQ_MSG from 0x%08X", function, head.infoId,
+              sender);
     }
 }
 
@@ -222,20 +209,19 @@ void AaMbServer::sendNodeData(void* request)
     const void* payload = AaSysComMsgGetPayload(request);
     const u32 size = AaSysComMsgGetPayloadSize(request);
     if (!payload || size < sizeof(u32)) {
-        AaSysLogPrintE(err(), aaMbServerFeature,
-                       "%s: Invalid payload=%p in AASYSMB_NODE_DATA_GET_REQ_MSG 0x%04X sender=0x%08X size=%u",
-                       function, payload, AASYSMB_NODE_DATA_GET_REQ_MSG, sender, size);
+        print(err(), "%s: Invalid payload=%p in AASYSMB_NODE_DATA_GET_REQ_MSG 0x%04X sender=0x%08X size=%u",
+              function, payload, AASYSMB_NODE_DATA_GET_REQ_MSG, sender, size);
         return;
     }
     if (const u32 format = AaSysComMsgGetApf(request); format != 0) {
-        AaSysLogPrintE(wrn(), aaMbServerFeature,
-                       "%s: Discarding AASYSMB_NODE_DATA_GET_REQ_MSG 0x%04X (sender=0x%08X) invalid APF=%u "
-                       "(expected=%u)",
-                       function, AASYSMB_NODE_DATA_GET_REQ_MSG, sender, format, 0u);
+        print(wrn(),
+              "%s: Discarding AASYSMB_NODE_DATA_GET_REQ_MSG 0x%04X (sender=0x%08X) invalid APF=%u "
+              "(expected=%u)",
+              function, AASYSMB_NODE_DATA_GET_REQ_MSG, sender, format, 0u);
         return;
     }
     const auto id = aaLoad<TAaSysComNid>(payload);
-    AaSysLogPrintE(dbg(), aaMbServerFeature, "%s: IN: requested node 0x%04x", function, id);
+    print(dbg(), "%s: IN: requested node 0x%04x", function, id);
     if (id != 0 || nodes_.empty()) {
         sendNode(sender, find(id), false);
         return;
@@ -266,9 +252,8 @@ void AaMbServer::printNodes()
             ++pubs[record->mode & 3];
         for (const AaMbServerRecord* record : node.subscriptions.all())
             ++subs[record->mode & 3];
-        AaSysLogPrintE(inf(), aaMbServerFeature,
-                       "%s: Node 0x%x PUBS=%u (N=%u KO=%u KM=%u OS=%u) SUBS=%u (A=%u NO=%u EO=%u OS=%u)",
-                       "AaSysMbServerStoragePrint", node.id, u32(node.publications.size()), pubs[0], pubs[1],
-                       pubs[2], pubs[3], u32(node.subscriptions.size()), subs[0], subs[1], subs[2], subs[3]);
+        print(inf(), "%s: Node 0x%x PUBS=%u (N=%u KO=%u KM=%u OS=%u) SUBS=%u (A=%u NO=%u EO=%u OS=%u)",
+              "AaSysMbServerStoragePrint", node.id, u32(node.publications.size()), pubs[0], pubs[1], pubs[2],
+              pubs[3], u32(node.subscriptions.size()), subs[0], subs[1], subs[2], subs[3]);
     }
 }

@@ -27,22 +27,20 @@ bool AaMbServer::send(TAaSysComMsgId id, SAaSysMbHeader header, TAaSysComNid nod
     const TAaSysComSicad broker = AaSysComSicadGet(AASYSMB_LOCAL_CPID, node);
     void* message = aaMbCreate(id, header, broker);
     if (!message) {
-        AaSysLogPrintE(err(), aaMbServerFeature, "%s: Unable to create message %s to 0x%04X node proxy",
-                       "AaSysMbServerSendToProxy", nameOf(id), node);
+        print(err(), "%s: Unable to create message %s to 0x%04X node proxy", "AaSysMbServerSendToProxy",
+              nameOf(id), node);
         return false;
     }
     AaSysComMsgSendS(&message, sender ? sender : address_);
-    AaSysLogPrintE(
-        dbg(), aaMbServerFeature, "%s: Sent %s (0x%04X) msgId=0x%04X sicad=0x%08X zone=0x%X to 0x%08X",
-        "AaSysMbServerSendToProxy", nameOf(id), id, header.msgId, header.sicad, header.zone, broker);
+    print(dbg(), "%s: Sent %s (0x%04X) msgId=0x%04X sicad=0x%08X zone=0x%X to 0x%08X",
+          "AaSysMbServerSendToProxy", nameOf(id), id, header.msgId, header.sicad, header.zone, broker);
     return true;
 }
 
 void AaMbServer::add(Records& records, const SAaSysMbHeader& item)
 {
-    AaSysLogPrintE(dbg(), aaMbServerFeature,
-                   "%s: Adding element with id 0x%x, customer 0x%x, mode 0x%x to the server storage.",
-                   "AaSysMbServerAdd", item.msgId, item.sicad, item.oper);
+    print(dbg(), "%s: Adding element with id 0x%x, customer 0x%x, mode 0x%x to the server storage.",
+          "AaSysMbServerAdd", item.msgId, item.sicad, item.oper);
     records.add({item.sicad, item.msgId, item.oper});
 }
 
@@ -57,16 +55,14 @@ void AaMbServer::removeOf(Records& records, const SAaSysMbHeader& item)
     if (const auto record = records.find(item.sicad, item.msgId); record != records.end())
         remove(records, record);
     else
-        AaSysLogPrintE(dbg(), aaMbServerFeature,
-                       "%s: Element with msgId 0x%x, sicad 0x%x not found. Nothing deleted.",
-                       "AaSysMbServerFindAndRemoveOne", item.msgId, item.sicad);
+        print(dbg(), "%s: Element with msgId 0x%x, sicad 0x%x not found. Nothing deleted.",
+              "AaSysMbServerFindAndRemoveOne", item.msgId, item.sicad);
 }
 
 void AaMbServer::tellRemoved(const AaMbServerRecord& record)
 {
-    AaSysLogPrintE(dbg(), aaMbServerFeature,
-                   "%s: Removing element with msgId 0x%04X, sicad 0x%08X, mode 0x%X",
-                   "AaSysMbServerRemoveElement", record.msgId, record.sicad, record.mode);
+    print(dbg(), "%s: Removing element with msgId 0x%04X, sicad 0x%08X, mode 0x%X",
+          "AaSysMbServerRemoveElement", record.msgId, record.sicad, record.mode);
 }
 
 void AaMbServer::sendDelete(TAaSysComNid node, TAaSysComSicad publisher, TAaSysComMsgId msgId)
@@ -79,20 +75,18 @@ void AaMbServer::flush(const AaMbCommand& command)
     constexpr auto* function = "AaSysMbServerHandleFlushMsg";
     const SAaSysMbHeader& header = command.header;
     const TAaSysComSicad sender = AaSysComMsgGetSender(command.message);
-    AaSysLogPrintE(dbg(), aaMbServerFeature, "%s: Flush message received with flush mode 0x%x, sicad 0x%x.",
-                   function, header.oper, header.sicad);
+    print(dbg(), "%s: Flush message received with flush mode 0x%x, sicad 0x%x.", function, header.oper,
+          header.sicad);
     AaMbServerNode* node = nodeOf(header.sicad);
     if (!node) {
-        AaSysLogPrintE(
-            wrn(), aaMbServerFeature,
-            "%s: Flush aborted. Could not find node 0x%04X in server storage, sicad=0x%08X, sender=0x%08X",
-            function, AaSysComSicadGetNid(header.sicad), header.sicad, sender);
+        print(wrn(),
+              "%s: Flush aborted. Could not find node 0x%04X in server storage, sicad=0x%08X, sender=0x%08X",
+              function, AaSysComSicadGetNid(header.sicad), header.sicad, sender);
         return;
     }
     if (header.oper > EAaSysMbFlushMode_Both) {
-        AaSysLogPrintE(wrn(), aaMbServerFeature,
-                       "%s: Received flush message with unknown flush mode 0x%x! sicad=0x%08X sender=0x%08X",
-                       function, header.oper, header.sicad, sender);
+        print(wrn(), "%s: Received flush message with unknown flush mode 0x%x! sicad=0x%08X sender=0x%08X",
+              function, header.oper, header.sicad, sender);
         return note(stats_.lastInvalidMode, stats_.invalidModes);
     }
     const TAaSysComNid id = node->id;
@@ -104,9 +98,8 @@ void AaMbServer::flush(const AaMbCommand& command)
         return flushed;
     };
     if (header.oper == EAaSysMbFlushMode_Both && (cpid == 0 || cpid == 0xFFFF)) {
-        AaSysLogPrintE(inf(), aaMbServerFeature,
-                       "%s: Node 0x%04X has been removed (sicad=0x%08X sender=0x%08X)", function, id,
-                       header.sicad, sender);
+        print(inf(), "%s: Node 0x%04X has been removed (sicad=0x%08X sender=0x%08X)", function, id,
+              header.sicad, sender);
         note(stats_.lastNodeRemoved, stats_.nodesRemoved);
         removeNode(*node);
     } else {
@@ -125,21 +118,20 @@ void AaMbServer::deleteRecord(const AaMbCommand& command)
     const TAaSysComSicad sender = AaSysComMsgGetSender(command.message);
     AaMbServerNode* node = nodeOf(header.sicad);
     if (!node) {
-        AaSysLogPrintE(err(), aaMbServerFeature,
-                       "%s: Could not find node 0x%04X in server storage, msgId=0x%04X, sender=0x%08X",
-                       function, AaSysComSicadGetNid(header.sicad), header.msgId, sender);
+        print(err(), "%s: Could not find node 0x%04X in server storage, msgId=0x%04X, sender=0x%08X",
+              function, AaSysComSicadGetNid(header.sicad), header.msgId, sender);
         return;
     }
     const bool refused = header.oper == aaMbOperRefused;
     removeOf(refused ? node->publications : node->subscriptions, header);
     if (!refused)
         return;
-    AaSysLogPrintE(wrn(), aaMbServerFeature,
-                   "%s: Sync failure: msgId=0x%x, sicad=0x%x, zone=0x%x, size=0x%x, oper=0x%x, agent=0x%x, "
-                   "channel=0x%x, "
-                   "reserved=0x%x, sender=0x%x",
-                   function, header.msgId, header.sicad, header.zone, header.size, header.oper, header.agent,
-                   header.ch, header.rsv, sender);
+    print(wrn(),
+          "%s: Sync failure: msgId=0x%x, sicad=0x%x, zone=0x%x, size=0x%x, oper=0x%x, agent=0x%x, "
+          "channel=0x%x, "
+          "reserved=0x%x, sender=0x%x",
+          function, header.msgId, header.sicad, header.zone, header.size, header.oper, header.agent,
+          header.ch, header.rsv, sender);
     AaErrorExceptionRaise(EAaErrorFatality_NonFatal, 0x10009, nullptr, 0, "Sync failure in AaSysMb!",
                           __FILE__, __LINE__);
 }

@@ -10,9 +10,8 @@ u32 nodeTimeout()
     constexpr auto* tag = "qox.service.aasysmb.node.timeout";
     u32 ms = 3000;
     if (const u32 result = AaConfigTagGetU32(tag, &ms); result != EAaConfigRet_Ok)
-        AaSysLogPrintE(EAaSysLogSeverityLevel_Dbg, aaMbServerFeature,
-                       "%s: Unable to get tag '%s', ret=%u, default time set %u ms",
-                       "AaSysMbServerGetNodeTimeout", tag, result, ms);
+        print.dbg("%s: Unable to get tag '%s', ret=%u, default time set %u ms", "AaSysMbServerGetNodeTimeout",
+                  tag, result, ms);
     return ms;
 }
 
@@ -22,8 +21,8 @@ AaMbServer::AaMbServer()
     : address_(AaSysComSicadGet(AASYSMB_SERVER_CPID, AaSysComGetOwnNid())), nodeTimeoutMs_(nodeTimeout()),
       startTicks_(AaTicks64Get()), printsStorage_(AaConfigRadGetValue(aaMbStoragePrinterKey) != 0)
 {
-    AaSysLogPrintE(inf(), aaMbServerFeature, "%s: AaSysMbServer started with sicad=0x%08X, nodeTimeout=%ums",
-                   "AaSysMbServer", address_, nodeTimeoutMs_);
+    print(inf(), "%s: AaSysMbServer started with sicad=0x%08X, nodeTimeout=%ums", "AaSysMbServer", address_,
+          nodeTimeoutMs_);
     AaConfigRadSubscribeNotifs(aaMbStoragePrinterKey, address_);
 }
 
@@ -56,8 +55,8 @@ void AaMbServer::handle(void* message)
     constexpr auto* function = "AaSysMbServer";
     aaMbModernId(message);
     const TAaSysComMsgId id = AaSysComMsgGetId(message);
-    AaSysLogPrintE(dbg(), aaMbServerFeature, "%s: Received a message (id 0x%04X) from 0x%08X (cnt=%u)",
-                   function, id, AaSysComMsgGetSender(message), stats_.received);
+    print(dbg(), "%s: Received a message (id 0x%04X) from 0x%08X (cnt=%u)", function, id,
+          AaSysComMsgGetSender(message), stats_.received);
     switch (id) {
     case AASYSMB_NODE_LIST_TIMER_MSG:
         return publishNodeList();
@@ -69,8 +68,7 @@ void AaMbServer::handle(void* message)
         return sendNodeData(message);
     case AACONFIG_RAD_CHANGE_NOTIF_MSG:
         printsStorage_ = AaConfigRadGetValue(aaMbStoragePrinterKey) != 0;
-        AaSysLogPrintE(dbg(), aaMbServerFeature, "%s: Storage printer value set to %u", function,
-                       printsStorage_);
+        print(dbg(), "%s: Storage printer value set to %u", function, printsStorage_);
         return;
     default:
         break;
@@ -101,13 +99,12 @@ void AaMbServer::handle(void* message)
         handler = &AaMbServer::connect;
         break;
     default:
-        AaSysLogPrintE(wrn(), aaMbServerFeature,
-                       "%s: Received a message with unknown messageId 0x%04x from 0x%08X", function, id,
-                       AaSysComMsgGetSender(message));
+        print(wrn(), "%s: Received a message with unknown messageId 0x%04x from 0x%08X", function, id,
+              AaSysComMsgGetSender(message));
         return note(stats_.lastUnknown, stats_.unknown);
     }
     AaMbCommand command;
-    if (!aaMbRead(message, command, aaMbServerFeature))
+    if (!aaMbRead(message, command, print.featureId))
         ++stats_.logErr;
     else if (accept(command))
         (this->*handler)(command);
@@ -119,12 +116,12 @@ bool AaMbServer::accept(AaMbCommand& command)
     if (command.old || header.agent != aaMbAgentRaw)
         return true;
     note(stats_.lastApiMessage, stats_.apiMessages);
-    AaMbStatus status = aaMbCheckRaw(command, aaMbServerFeature);
+    AaMbStatus status = aaMbCheckRaw(command, print.featureId);
     if (status != AaMbStatus::Accepted) {
         ++stats_.logErr;
     } else if (const TAaSysComNid node = AaSysComSicadGetNid(header.sicad); !find(node)) {
-        AaSysLogPrintE(
-            wrn(), aaMbServerFeature,
+        print(
+            wrn(),
             "%s: Node 0x%x not found for API msg 0x%04X sender=0x%08X (msgId=0x%04X sicad=0x%08X rsv=0x%08X "
             "size=%u agent=0x%X oper=0x%X zone=0x%X ch=0x%X)",
             "AaSysMbServerMessageApiParamsCheck", node, command.id, AaSysComMsgGetSender(command.message),

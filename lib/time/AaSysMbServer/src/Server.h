@@ -1,14 +1,14 @@
 // The broker server's EU: everything it knows, and what it does with each command. It handles one message at
 // a time; nobody else touches its data.
 #pragma once
-#include "AaSysLog.h"
+#include "AaFeaturePrint.h"
 #include "AaSysMb.h"
 #include "AaSysMbCommand.h"
 #include "NodeList.h"
 #include "Nodes.h"
 #include "Statistics.h"
 
-constexpr u32 aaMbServerFeature = 0x3F0000;
+constexpr AaFeaturePrint print{aaRadKey("AaSysMbServer")};
 
 class AaMbServer {
 public:
@@ -68,10 +68,10 @@ private:
     void note(SAaSysMbMessageRecord& record, u32& count) const; // of the message in hand
 
     // A severity, with the print to come counted.
-    EAaSysLogSeverityLevel dbg() { return ++stats_.logDbg, EAaSysLogSeverityLevel_Dbg; }
-    EAaSysLogSeverityLevel inf() { return ++stats_.logInf, EAaSysLogSeverityLevel_Inf; }
-    EAaSysLogSeverityLevel wrn() { return ++stats_.logWrn, EAaSysLogSeverityLevel_Wrn; }
-    EAaSysLogSeverityLevel err() { return ++stats_.logErr, EAaSysLogSeverityLevel_Err; }
+    EAaSysLogSeverityLevel dbg() { return ++stats_.logDbg, Dbg; }
+    EAaSysLogSeverityLevel inf() { return ++stats_.logInf, Inf; }
+    EAaSysLogSeverityLevel wrn() { return ++stats_.logWrn, Wrn; }
+    EAaSysLogSeverityLevel err() { return ++stats_.logErr, Err; }
 
     AaMbServerNodes nodes_;
     AaMbNodeList nodeList_;

@@ -19,7 +19,7 @@ constexpr auto* unreadable = "Unable to read data from Message Broker server, pl
 
 std::atomic<bool> toLog; // instead of to the shell
 
-AA_PRINTF(1, 2) void print(const char* format, ...)
+AA_PRINTF(1, 2) void say(const char* format, ...)
 {
     char text[256];
     va_list arguments;
@@ -29,42 +29,42 @@ AA_PRINTF(1, 2) void print(const char* format, ...)
     if (length < 0)
         return;
     if (toLog)
-        AaSysLogPrintE(EAaSysLogSeverityLevel_Inf, aaMbServerFeature, "%s", text);
+        print.inf("%s", text);
     else
         AaShellPrint("%s\r\n", text);
 }
 
 void printEmptyLine()
 {
-    print("%s", "");
+    say("%s", "");
 }
 
 void printTimestamp()
 {
     SAaTimeOptimized now = {};
     AaLocalTimeGetWithUseconds(&now);
-    print("Timestamp <%02u:%02u:%02u.%06u>", now.hour, now.minute, now.second, now.microsecond);
+    say("Timestamp <%02u:%02u:%02u.%06u>", now.hour, now.minute, now.second, now.microsecond);
 }
 
 void printHelp(const char* name)
 {
     printEmptyLine();
-    print("NAME");
-    print("    QOX Message Broker Service Command");
+    say("NAME");
+    say("    QOX Message Broker Service Command");
     printEmptyLine();
-    print("USAGE");
-    print("    %s [operation] [type] [name]", name);
+    say("USAGE");
+    say("    %s [operation] [type] [name]", name);
     printEmptyLine();
-    print("    operations:");
-    print("      -t    Toggle between print to shell or SysLog");
-    print("      -nl   Print AaSysMbServer global list of nodes");
-    print("      -nlx  Print AaSysMbServer global list of nodes extended");
-    print("      -sl   Print AaSysMbServer list of publications and subscriptions");
-    print("      -ll   Print AaSysMbLocal list of publications and subscriptions");
-    print("      -si   Print AaSysMbServer info & diagnostics data");
+    say("    operations:");
+    say("      -t    Toggle between print to shell or SysLog");
+    say("      -nl   Print AaSysMbServer global list of nodes");
+    say("      -nlx  Print AaSysMbServer global list of nodes extended");
+    say("      -sl   Print AaSysMbServer list of publications and subscriptions");
+    say("      -ll   Print AaSysMbLocal list of publications and subscriptions");
+    say("      -si   Print AaSysMbServer info & diagnostics data");
     printEmptyLine();
-    print("Examples:");
-    print("    %s -nl", name);
+    say("Examples:");
+    say("    %s -nl", name);
     printEmptyLine();
 }
 
@@ -114,15 +114,13 @@ std::optional<Payload> ask(TAaSysComMsgId id, const void* data, u32 size, TAaSys
 {
     const Client client;
     if (!client.isRegistered()) {
-        AaSysLogPrintE(EAaSysLogSeverityLevel_Err, aaMbServerFeature,
-                       "%s: Abort. Failed to register new user to AaSysCom", __func__);
+        print.err("%s: Abort. Failed to register new user to AaSysCom", __func__);
         return {};
     }
     void* message = AaSysComMsgCreate(id, size, broker);
     void* payload = message ? AaSysComMsgGetPayload(message) : nullptr;
     if (!payload) {
-        AaSysLogPrintE(EAaSysLogSeverityLevel_Err, aaMbServerFeature, "%s: Failed to create message 0x%04X",
-                       __func__, id);
+        print.err("%s: Failed to create message 0x%04X", __func__, id);
         return {};
     }
     if (size != 0)
@@ -130,8 +128,7 @@ std::optional<Payload> ask(TAaSysComMsgId id, const void* data, u32 size, TAaSys
     AaSysComMsgSendS(&message, client.address());
     auto answer = receive(TAaSysComMsgId(id + 1), timeoutUs);
     if (!answer)
-        AaSysLogPrintE(EAaSysLogSeverityLevel_Err, aaMbServerFeature,
-                       "%s: Message 0x%04X not received in time", __func__, id + 1);
+        print.err("%s: Message 0x%04X not received in time", __func__, id + 1);
     return answer;
 }
 
@@ -149,15 +146,13 @@ std::optional<Payload> askInformation(u32 infoId, size_t headSize)
     if (!answer)
         return {};
     if (answer->size() < headSize) {
-        AaSysLogPrintE(EAaSysLogSeverityLevel_Err, aaMbServerFeature,
-                       "%s: Invalid payloadSize=%u in received AASYSMB_INFO_RESP_MSG", __func__,
-                       u32(answer->size()));
+        print.err("%s: Invalid payloadSize=%u in received AASYSMB_INFO_RESP_MSG", __func__,
+                  u32(answer->size()));
         return {};
     }
     const auto head = aaLoad<SAaSysMbInfoHead>(answer->data());
     if (head.seqId != request.seqId || head.infoId != infoId) {
-        AaSysLogPrintE(
-            EAaSysLogSeverityLevel_Err, aaMbServerFeature,
+        print.err(
             "%s: Invalid AASYSMB_INFO_RESP_MSG received seqId=%u infoId=0x%X, expected seqId=%u, infoId=0x%X",
             __func__, head.seqId, head.infoId, request.seqId, infoId);
         return {};
@@ -170,23 +165,23 @@ std::optional<std::vector<u32>> nodeList()
 {
     const Client client;
     if (!client.isRegistered()) {
-        print("Failed to register new user");
+        say("Failed to register new user");
         return {};
     }
     if (const u32 result = AaSysMbSubscribe(AASYSMB_GLOBAL_NODE_LIST_MSG, client.address(),
                                             EAaSysMbSubsMode_OneShot, EAaSysMbZone_Global)) {
-        print("Subscribe failed with error %u.", result);
+        say("Subscribe failed with error %u.", result);
         return {};
     }
     const auto payload = receive(AASYSMB_GLOBAL_NODE_LIST_MSG, answerUs);
     if (!payload) {
         AaSysMbUnsubscribe(AASYSMB_GLOBAL_NODE_LIST_MSG, client.address(), EAaSysMbZone_Global);
-        print("Message not received in time.");
+        say("Message not received in time.");
         return {};
     }
     const u32 count = payload->size() >= 8 ? aaLoad<u32>(payload->data()) : ~0u;
     if (!aaFits(payload->size(), sizeof(u32), sizeof(u32), count)) {
-        print("Invalid payload in AASYSMB_GLOBAL_NODE_LIST_MSG size=%zu", payload->size());
+        say("Invalid payload in AASYSMB_GLOBAL_NODE_LIST_MSG size=%zu", payload->size());
         return {};
     }
     std::vector<u32> nodes(count);
@@ -200,10 +195,10 @@ void printNodeList()
     if (const auto nodes = nodeList()) {
         printTimestamp();
         printEmptyLine();
-        print("Node list");
-        print("---------");
+        say("Node list");
+        say("---------");
         for (const u32 node : *nodes)
-            print("0x%04x", node);
+            say("0x%04x", node);
     }
     printEmptyLine();
 }
@@ -222,17 +217,17 @@ void printServerRecords()
             head = aaLoad<SAaSysMbNodeDataHead>(answer->data());
         const u64 records = u64(head.publications) + head.subscriptions;
         if (!answer || !aaFits(answer->size(), sizeof head, sizeof(SAaSysMbNodeRecord), records)) {
-            print("Failed to get SysMb server data for node 0x%04X", node);
+            say("Failed to get SysMb server data for node 0x%04X", node);
             continue;
         }
         printEmptyLine();
-        print("Node 0x%04x", head.nodeId);
-        print("-----------");
+        say("Node 0x%04x", head.nodeId);
+        say("-----------");
         for (u64 i = 0; i < records; ++i) {
             const auto record =
                 aaLoad<SAaSysMbNodeRecord>(answer->data() + sizeof head + i * sizeof(SAaSysMbNodeRecord));
-            print("  %s: customer=0x%08x, msgId=0x%04x, mode=0x%04x", i < head.publications ? "pub" : "sub",
-                  record.sicad, record.msgId, record.mode);
+            say("  %s: customer=0x%08x, msgId=0x%04x, mode=0x%04x", i < head.publications ? "pub" : "sub",
+                record.sicad, record.msgId, record.mode);
         }
     }
 }
@@ -248,27 +243,27 @@ void printLocalRecords()
         memcpy(words.data(), answer->data(), words.size() * sizeof(u32));
     if (words.size() < headWords ||
         headWords + u64(words[4]) * pubWords + u64(words[5]) * subWords > words.size()) {
-        print("Failed to get SysMb local data");
+        say("Failed to get SysMb local data");
         return;
     }
     printEmptyLine();
-    print("Server Node ID 0x%04x online=%u", words[0], words[2]);
-    print("Local  Node ID 0x%04x online=%u", words[1], words[3]);
-    print("-----------");
+    say("Server Node ID 0x%04x online=%u", words[0], words[2]);
+    say("Local  Node ID 0x%04x online=%u", words[1], words[3]);
+    say("-----------");
     const u32* record = words.data() + headWords;
     for (u32 i = 0; i < words[4]; ++i, record += pubWords)
-        print("  pub: customer=0x%08x, msgId=0x%04x, mode=0x%04x, zone=0x%04x, size=%u", record[0], record[1],
-              record[2], record[3], record[4]);
+        say("  pub: customer=0x%08x, msgId=0x%04x, mode=0x%04x, zone=0x%04x, size=%u", record[0], record[1],
+            record[2], record[3], record[4]);
     for (u32 i = 0; i < words[5]; ++i, record += subWords)
-        print("  sub: customer=0x%08x, msgId=0x%04x, mode=0x%04x, zone=0x%04x", record[0], record[1],
-              record[2], record[3]);
+        say("  sub: customer=0x%08x, msgId=0x%04x, mode=0x%04x, zone=0x%04x", record[0], record[1], record[2],
+            record[3]);
 }
 
 void printRecord(const char* what, const SAaSysMbMessageRecord& r)
 {
-    print("%s id=0x%04X snd=0x%08X rcv=0x%08X size=%5.5u apf=0x%X time=%04u-%02u-%02u %02u:%02u:%02u.%03u",
-          what, r.msgId, r.sender, r.receiver, r.size, r.format, r.year, r.month, r.day, r.hour, r.minute,
-          r.second, r.millisecond);
+    say("%s id=0x%04X snd=0x%08X rcv=0x%08X size=%5.5u apf=0x%X time=%04u-%02u-%02u %02u:%02u:%02u.%03u",
+        what, r.msgId, r.sender, r.receiver, r.size, r.format, r.year, r.month, r.day, r.hour, r.minute,
+        r.second, r.millisecond);
 }
 
 void printCounted(const char* name, u32 count, const SAaSysMbMessageRecord& last)
@@ -283,7 +278,7 @@ void printStatistics()
     printTimestamp();
     const auto answer = askInformation(aaMbInfoStatistics, sizeof(SAaSysMbInfoHead) + 1);
     if (!answer) {
-        print("%s", unreadable);
+        say("%s", unreadable);
         return;
     }
     SAaSysMbServerStats stats = {};
@@ -291,16 +286,16 @@ void printStatistics()
            std::min(sizeof stats, answer->size() - sizeof(SAaSysMbInfoHead)));
     const u64 seconds = (u64(stats.upTimeHigh) << 32 | stats.upTimeLow) / 1000000;
     constexpr auto* line = "---------------------------------";
-    print("%s", line);
-    print("Message Broker server diagnostics");
-    print("Time since start: %" PRIu64 "d %2.2u:%2.2u:%2.2u", seconds / 86400, u32(seconds / 3600 % 24),
-          u32(seconds / 60 % 60), u32(seconds % 60));
-    print("Messages received/destroyed: %u/%u", stats.received, stats.destroyed);
-    print("Logs DBG: %u", stats.logDbg);
-    print("     INF: %u", stats.logInf);
-    print("     WRN: %u", stats.logWrn);
-    print("     ERR: %u", stats.logErr);
-    print("     VIP: %u", stats.logVip);
+    say("%s", line);
+    say("Message Broker server diagnostics");
+    say("Time since start: %" PRIu64 "d %2.2u:%2.2u:%2.2u", seconds / 86400, u32(seconds / 3600 % 24),
+        u32(seconds / 60 % 60), u32(seconds % 60));
+    say("Messages received/destroyed: %u/%u", stats.received, stats.destroyed);
+    say("Logs DBG: %u", stats.logDbg);
+    say("     INF: %u", stats.logInf);
+    say("     WRN: %u", stats.logWrn);
+    say("     ERR: %u", stats.logErr);
+    say("     VIP: %u", stats.logVip);
     printCounted("Unknown msgs: ", stats.unknown, stats.lastUnknown);
     printCounted("API messages: ", stats.apiMessages, stats.lastApiMessage);
     printCounted("API ERR msgs: ", stats.apiErrors, stats.lastApiError);
@@ -312,7 +307,7 @@ void printStatistics()
     char text[64];
     snprintf(text, sizeof text, "Max processing=%7.7uus", stats.maxProcessingUs);
     printRecord(text, stats.maxProcessingMessage);
-    print("%s", line);
+    say("%s", line);
     printEmptyLine();
 }
 
@@ -342,32 +337,32 @@ void printNodesExtended()
         head = aaLoad<SAaSysMbNodesHead>(answer->data());
     if (!answer || head.nodeSize < sizeof(SAaSysMbNodeInfo) ||
         !aaFits(answer->size(), sizeof head, head.nodeSize, head.nodes)) {
-        print("%s", unreadable);
+        say("%s", unreadable);
         printEmptyLine();
         return;
     }
     const std::string line(103, '-');
-    print("Message Broker server global list of nodes - extended information. Nodes=%u Size=%u "
-          "Response=%" PRIu64 "us",
-          head.nodes, head.nodeSize, took);
-    print("%s", line.c_str());
-    print("  No.   NODE CONNECTING       CONNECTED_AT_TIME SV VR VS  RST   SS/PS   SB/PB SBA/PBA RCV:EXP  NS "
-          "EV_ID");
+    say("Message Broker server global list of nodes - extended information. Nodes=%u Size=%u "
+        "Response=%" PRIu64 "us",
+        head.nodes, head.nodeSize, took);
+    say("%s", line.c_str());
+    say("  No.   NODE CONNECTING       CONNECTED_AT_TIME SV VR VS  RST   SS/PS   SB/PB SBA/PBA RCV:EXP  NS "
+        "EV_ID");
     for (u32 i = 0; i < head.nodes; ++i) {
         const auto n = aaLoad<SAaSysMbNodeInfo>(answer->data() + sizeof head + size_t(i) * head.nodeSize);
         const bool announced = n.flags & 1, checked = n.flags & 2, passed = n.flags & 4;
         char time[48];
         snprintf(time, sizeof time, "%04u-%02u-%02u %02u:%02u:%02u.%03u", n.year, n.month, n.day, n.hour,
                  n.minute, n.second, n.millisecond);
-        print("%4u. 0x%04X  %4u.%03us %s  %c  %c  %c  %03u %03u/%03u %03u/%03u %03u/%03u %03u:%03u %03u %05u "
-              "%s",
-              i + 1, n.nodeId, n.connectingMs / 1000, n.connectingMs % 1000, time, announced ? 'Y' : 'N',
-              checked ? 'Y' : 'N', passed ? 'Y' : 'N', n.indicationCount, n.subscriptions, n.publications,
-              n.bufferedSubsBeforeCheck, n.bufferedPubsBeforeCheck, n.bufferedSubsAfterCheck,
-              n.bufferedPubsAfterCheck, n.bufferedSubsBeforeCheck + n.bufferedPubsBeforeCheck, n.reportedSent,
-              n.reportedNotSent, n.eventId, statusOf(n, announced, checked, passed));
+        say("%4u. 0x%04X  %4u.%03us %s  %c  %c  %c  %03u %03u/%03u %03u/%03u %03u/%03u %03u:%03u %03u %05u "
+            "%s",
+            i + 1, n.nodeId, n.connectingMs / 1000, n.connectingMs % 1000, time, announced ? 'Y' : 'N',
+            checked ? 'Y' : 'N', passed ? 'Y' : 'N', n.indicationCount, n.subscriptions, n.publications,
+            n.bufferedSubsBeforeCheck, n.bufferedPubsBeforeCheck, n.bufferedSubsAfterCheck,
+            n.bufferedPubsAfterCheck, n.bufferedSubsBeforeCheck + n.bufferedPubsBeforeCheck, n.reportedSent,
+            n.reportedNotSent, n.eventId, statusOf(n, announced, checked, passed));
     }
-    print("%s", line.c_str());
+    say("%s", line.c_str());
     printEmptyLine();
 }
 
@@ -375,7 +370,7 @@ void toggleOutput()
 {
     const bool log = !toLog;
     toLog = log;
-    print("Printouts will be redirected to %s.", log ? "SysLog" : "console");
+    say("Printouts will be redirected to %s.", log ? "SysLog" : "console");
 }
 
 i32 command(i32 argc, char** argv)

@@ -27,8 +27,7 @@ u32 serverEu(void*)
     AaSemWait(aaSysMbSysComReadySem);
     AaSemPost(aaSysMbSysComReadySem);
     if (const TAaSysComCpid cpid = AaSysComEuUserRegister(AASYSMB_SERVER_CPID); cpid != AASYSMB_SERVER_CPID) {
-        AaSysLogPrintE(EAaSysLogSeverityLevel_Err, aaMbServerFeature,
-                       "%s: Registered cpid=0x%04X is invalid. AaSysMbServer not started.", function, cpid);
+        print.err("%s: Registered cpid=0x%04X is invalid. AaSysMbServer not started.", function, cpid);
         if (cpid != 0)
             AaSysComUserDeregister(cpid);
         return 1;
@@ -43,12 +42,10 @@ u32 startServer(void*)
     TAaProEuId eu;
     const u32 result = AaSysComEuCreateAndStart(&eu, "AaSysMbServer", serverEu, 2048, 5, nullptr, 0);
     if (result == EAaProEuRetVal_NoError)
-        AaSysLogPrintE(EAaSysLogSeverityLevel_Inf, aaMbServerFeature,
-                       "%s: AaSysMbServer thread started successfully.", "AaSysMbServerStart");
+        print.inf("%s: AaSysMbServer thread started successfully.", "AaSysMbServerStart");
     else
-        AaSysLogPrintE(EAaSysLogSeverityLevel_Err, aaMbServerFeature,
-                       "%s: Unable to start AaSysMbServer thread, return value = %d", "AaSysMbServerStart",
-                       result);
+        print.err("%s: Unable to start AaSysMbServer thread, return value = %d", "AaSysMbServerStart",
+                  result);
     return result;
 }
 
@@ -67,16 +64,14 @@ void nodeTagObserver(const char* name, const void* value, u32 length)
     constexpr auto* function = "AaSysMbServerConfigListener";
     static bool seen[std::size(nodeTags)];
     if (!name || !value || length == 0) {
-        AaSysLogPrintE(EAaSysLogSeverityLevel_Err, aaMbServerFeature,
-                       "%s: Invalid parameter detected (one of the following name=%p value=%p length=%u)",
-                       function, static_cast<const void*>(name), value, length);
+        print.err("%s: Invalid parameter detected (one of the following name=%p value=%p length=%u)",
+                  function, static_cast<const void*>(name), value, length);
         return;
     }
     const auto* tag = std::find_if(std::begin(nodeTags), std::end(nodeTags),
                                    [name](const char* known) { return strcmp(name, known) == 0; });
     if (tag == std::end(nodeTags) || length != sizeof(TAaSysComNid)) {
-        AaSysLogPrintE(EAaSysLogSeverityLevel_Wrn, aaMbServerFeature,
-                       "%s: Invalid tag received, name=%s size=%u, ignored", function, name, length);
+        print.wrn("%s: Invalid tag received, name=%s size=%u, ignored", function, name, length);
         return;
     }
     seen[tag - nodeTags] = true;

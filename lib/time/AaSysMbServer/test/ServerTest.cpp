@@ -1,9 +1,9 @@
-#include "BrokerNode.h"
-#include "NodeList.h"
-#include "Statistics.h"
 #include "AaSysMbInfo.h"
 #include "AaSysMbServer.h"
 #include "AaWire.h"
+#include "BrokerNode.h"
+#include "NodeList.h"
+#include "Statistics.h"
 
 namespace {
 

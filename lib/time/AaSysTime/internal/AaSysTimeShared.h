@@ -6,9 +6,6 @@
 #include <atomic>
 #include <cstddef>
 
-// Feature ids of the service's prints.
-constexpr u32 aaSysTimeFeature = 0x10002;
-constexpr u32 aaSysTimeBcnFeature = 0x1003B;
 constexpr i32 aaSysTimeErrorCode = 0x10023;
 
 // What the frame tasks keep current. Fields are read without a lock.

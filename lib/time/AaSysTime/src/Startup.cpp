@@ -2,10 +2,10 @@
 #include "AaConfigTag.h"
 #include "AaSharedObject.h"
 #include "AaStartup.h"
-#include "AaSysLog.h"
 #include "AaSysTimeCdma.h"
 #include "AaSysTimeShared.h"
 #include "AaSysTimer.h"
+#include "Print.h"
 #include "Timer/TimerThreads.h"
 #include <cstring>
 #include <sched.h>
@@ -26,44 +26,40 @@ constexpr auto* gpsInUseName = "AASYSTIME_GPS_IN_USE";
 constexpr auto* zoneName = "AASYSTIME_TIMEZONE_INFO";
 constexpr auto* refValuesName = "AASYSTIME_BTS_REF_VAL_SET";
 
-template <class... Arguments>
-void print(EAaSysLogSeverityLevel severity, const char* format, Arguments... arguments) {
-    AaSysLogPrintE(severity, aaSysTimeFeature, format, arguments...);
-}
-
 template <class Block>
-bool createBlock(Block*& block, const char* name) {
+bool createBlock(Block*& block, const char* name)
+{
     if (!aaCreateSharedObject(name, sizeof(Block))) {
-        print(EAaSysLogSeverityLevel_Err, "%s: failed, shared memory not created (%s)", "AaSysTimeCeStartup",
-              name);
+        print.err("%s: failed, shared memory not created (%s)", "AaSysTimeCeStartup", name);
         return false;
     }
     if (!aaMapSharedObject(block, name)) {
-        print(EAaSysLogSeverityLevel_Err, "%s: Shared memory mapping FAILED for %s", "AaSysTimeCeStartup",
-              name);
+        print.err("%s: Shared memory mapping FAILED for %s", "AaSysTimeCeStartup", name);
         return false;
     }
     return true;
 }
 
-void sysComOnline(const char* name, const void* value, u32 length) {
+void sysComOnline(const char* name, const void* value, u32 length)
+{
     constexpr auto* function = "AaSysTimeConfigListener";
     if (!name || strcmp(name, sysComOnlineTag) != 0)
         return;
     u32 online = 0;
     if (length != sizeof online) {
-        print(EAaSysLogSeverityLevel_Wrn, "%s tag length %d is not the expected %d (sizeof(u32))", function,
-              length, u32(sizeof online));
+        print.wrn("%s tag length %d is not the expected %d (sizeof(u32))", function, length,
+                  u32(sizeof online));
         return;
     }
     memcpy(&online, value, sizeof online);
     if (online != 0)
         AaSemPost(aaSysTimeSysComReadySem);
     else
-        print(EAaSysLogSeverityLevel_Wrn, "%s tag value should not be %d", function, online);
+        print.wrn("%s tag value should not be %d", function, online);
 }
 
-void awaitSysCom() {
+void awaitSysCom()
+{
     if (aaSysTimeSysComReadySem)
         return;
     AaSemCreateC(&aaSysTimeSysComReadySem, 0);
@@ -71,7 +67,8 @@ void awaitSysCom() {
 }
 
 // Each running timer holds one of the signals that may be pending.
-void raisePendingSignalLimit() {
+void raisePendingSignalLimit()
+{
     constexpr rlim_t soft = 5000, hard = 5500;
     rlimit limit;
     if (getrlimit(RLIMIT_SIGPENDING, &limit) != 0 || limit.rlim_cur >= soft)
@@ -83,7 +80,8 @@ void raisePendingSignalLimit() {
 
 } // namespace
 
-u32 AaSysTimeCeStartup(void) {
+u32 AaSysTimeCeStartup(void)
+{
     raisePendingSignalLimit();
     aaSysTimeCpuCore = sched_getcpu();
     awaitSysCom();
@@ -103,46 +101,46 @@ u32 AaSysTimeCeStartup(void) {
     return 0;
 }
 
-u32 AaSysTimeEeStartup(void) {
+u32 AaSysTimeEeStartup(void)
+{
     awaitSysCom();
     tzset();
     aaTimerThreadsStart();
 
     AaSysTimeShared& shared = aaSysTimeShared;
     if (!aaMapSharedObject(shared.sync, syncName)) {
-        print(EAaSysLogSeverityLevel_Err, "%s: Shared memory mapping FAILED for %s", __func__, syncName);
+        print.err("%s: Shared memory mapping FAILED for %s", __func__, syncName);
         return 1;
     }
     if (!aaMapSharedObject(shared.zone, zoneName)) {
-        print(EAaSysLogSeverityLevel_Err, "%s: Shared memory mapping FAILED for %s", __func__, zoneName);
+        print.err("%s: Shared memory mapping FAILED for %s", __func__, zoneName);
         return 1;
     }
     const time_t now = time(nullptr);
     tm local = {};
     localtime_r(&now, &local);
     const i32 before = shared.zone->offsetMinutes, offset = i32(local.tm_gmtoff / 60);
-    print(EAaSysLogSeverityLevel_Dbg, "%s Initializing timezone old: UTC+%i:%02i\n", __func__, before / 60,
-          before % 60);
+    print.dbg("%s Initializing timezone old: UTC+%i:%02i\n", __func__, before / 60, before % 60);
     shared.zone->offsetMinutes = i16(offset);
-    print(EAaSysLogSeverityLevel_Dbg, "%s: Initializing timezone new: UTC+%i:%02i\n", __func__, offset / 60,
-          offset % 60);
+    print.dbg("%s: Initializing timezone new: UTC+%i:%02i\n", __func__, offset / 60, offset % 60);
 
     if (!aaMapSharedObject(shared.resolution, resolutionName))
-        print(EAaSysLogSeverityLevel_Err, "%s: Timer resolution Shared memory mapping FAILED!", __func__);
+        print.err("%s: Timer resolution Shared memory mapping FAILED!", __func__);
     AaConfigTagRegister(resolutionTag, aaSysTimeSetResolution);
     aaMapSharedObject(shared.gpsInUse, gpsInUseName);
     if (!aaMapSharedObject(shared.refValuesSet, refValuesName)) {
-        print(EAaSysLogSeverityLevel_Err, "%s: Shared memory mapping FAILED for %s", __func__, refValuesName);
+        print.err("%s: Shared memory mapping FAILED for %s", __func__, refValuesName);
         return 1;
     }
     return 0;
 }
 
-u32 AaSysTimeEeShutdown(void) {
-    print(EAaSysLogSeverityLevel_Inf, "%s: notify AaSysTime threads of shutdown", __func__);
+u32 AaSysTimeEeShutdown(void)
+{
+    print.inf("%s: notify AaSysTime threads of shutdown", __func__);
     aaTimerThreadsStop();
     if (AaCdmaTimeFileUnmap() != 0)
         return 1;
-    print(EAaSysLogSeverityLevel_Wrn, "%s: AaSysTime shutdown done", __func__);
+    print.wrn("%s: AaSysTime shutdown done", __func__);
     return 0;
 }

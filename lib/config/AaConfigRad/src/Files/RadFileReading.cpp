@@ -1,10 +1,10 @@
 // Which file holds what, and reading values from it.
 #include "AaConfig.h"
-#include "AaConfigPrint.h"
 #include "AaConfigRadFiles.h"
 #include "AaConfigRadInternal.h"
 #include "AaConfigTag.h"
 #include "AaStartup.h"
+#include "Print.h"
 #include "RadFileText.h"
 
 u32 (*aaConfigRadHasWriteAccesToFileSystem)(void) = AaConfigRadHasWriteAccesToFileSystem;
@@ -15,11 +15,11 @@ char* AaConfigRadSelectConfigFile(u32 settingType, u32 storageType)
 {
     const bool isOneShot = settingType == EAaConfigRadSettingType_PersistentOneReset;
     if (!isOneShot && settingType != EAaConfigRadSettingType_Persistent) {
-        AaSysLogPrintE(ERR, aaFeatureRad, "%s: Wrong setting type %d", __func__, settingType);
+        print.err("%s: Wrong setting type %d", __func__, settingType);
         return nullptr;
     }
     if (storageType > EAaConfigRadStorage_Local) {
-        AaSysLogPrintE(ERR, aaFeatureRad, "%s: Wrong storage type %d", __func__, storageType);
+        print.err("%s: Wrong storage type %d", __func__, storageType);
         return nullptr;
     }
     const bool isLocal = storageType == EAaConfigRadStorage_Local;
@@ -27,8 +27,8 @@ char* AaConfigRadSelectConfigFile(u32 settingType, u32 storageType)
                          : (isOneShot ? oneConfFilePath : confFilePath);
     if (path && path[0])
         return path;
-    AaSysLogPrintE(INF, aaFeatureRad, "%s: Configuration file path for swconfig%s%s.txt not set", __func__,
-                   isLocal ? "_local" : "", isOneShot ? "_oneshot" : "");
+    print.inf("%s: Configuration file path for swconfig%s%s.txt not set", __func__, isLocal ? "_local" : "",
+              isOneShot ? "_oneshot" : "");
     return nullptr;
 }
 
@@ -65,14 +65,13 @@ void AaConfigRadReadConfigurationFile(const char* path, u32 toMaster)
     RadFile file(path);
     if (!file.isOpen())
         return;
-    AaSysLogPrintE(INF, aaFeatureRad, "%s: Parsing R&D parameter file %s, ce = %d", __func__, path,
-                   AaStartupGetStartupMode() == EAaStartupMode_Ce);
+    print.inf("%s: Parsing R&D parameter file %s, ce = %d", __func__, path,
+              AaStartupGetStartupMode() == EAaStartupMode_Ce);
     while (file.next()) {
         if (!file.isParameter())
             continue;
         const u32 key = file.key();
-        AaSysLogPrintE(INF, aaFeatureRad, "%s: [0x%X] (%u) = [0x%X] (%u)", __func__, key, key, file.value(),
-                       file.value());
+        print.inf("%s: [0x%X] (%u) = [0x%X] (%u)", __func__, key, key, file.value(), file.value());
         if (toMaster)
             AaConfigRadSetMasterValue(key, file.value());
         else

@@ -1,11 +1,11 @@
 // Merging values into an R&D parameter file and taking them out. Every process of the node may do so: the
 // file is locked from reading to writing, and replaced as a whole.
 #include "AaConfigFiles.h"
-#include "AaConfigPrint.h"
 #include "AaConfigRadFiles.h"
 #include "AaConfigRadInternal.h"
 #include "AaConfigTag.h"
 #include "AaMem.h"
+#include "Print.h"
 #include "RadFileText.h"
 #include <cerrno>
 #include <cstdio>
@@ -56,16 +56,16 @@ std::string parameterLine(u32 tag, u32 value, const char* comment = nullptr)
 
 std::string changeTagValueLine(const char* line, u32 tag, u32 value)
 {
-    AaSysLogPrintE(DBG, aaFeatureRad, "%s: Original line: %s", __func__, line);
+    print.dbg("%s: Original line: %s", __func__, line);
     const char* comment = std::strchr(line, '#');
     const std::string changed = parameterLine(tag, value, comment ? comment + 1 : nullptr);
-    AaSysLogPrintE(DBG, aaFeatureRad, "%s: Changed line: %s", __func__, changed.c_str());
+    print.dbg("%s: Changed line: %s", __func__, changed.c_str());
     return changed;
 }
 
 void writeLine(std::string& text, const char* line)
 {
-    AaSysLogPrintE(DBG, aaFeatureRad, "%s: Writing line: %s", __func__, line);
+    print.dbg("%s: Writing line: %s", __func__, line);
     text += line;
     if (!text.ends_with('\n')) // a damaged line may hold a NUL
         text += '\n';
@@ -81,7 +81,7 @@ template <class Drop>
 u32 removeLines(const char* function, const char* path, Drop&& drop)
 {
     if (!AaFileExists(path)) {
-        AaSysLogPrintE(INF, aaFeatureRad, "%s: File %s does not exist, nothing to remove", function, path);
+        print.inf("%s: File %s does not exist, nothing to remove", function, path);
         return Ok;
     }
     AaCancelGuard cancel;
@@ -92,7 +92,7 @@ u32 removeLines(const char* function, const char* path, Drop&& drop)
     {
         RadFile file(path);
         if (!file.isOpen()) {
-            AaSysLogPrintE(ERR, aaFeatureRad, "%s: Failed to open %s file for reading", function, path);
+            print.err("%s: Failed to open %s file for reading", function, path);
             return CannotOpen;
         }
         while (file.next()) {
@@ -110,7 +110,7 @@ u32 removeLines(const char* function, const char* path, Drop&& drop)
     if (text.empty())
         result = aaConfigRadRemoveFilePath(path);
     else if (aaSafeFileWrite(native, text, aaConfigFileOwner())) {
-        AaSysLogPrintE(ERR, aaFeatureRad, "%s: Failed to open %s file for writing", "writeLinesToFile", path);
+        print.err("%s: Failed to open %s file for writing", "writeLinesToFile", path);
         return CannotOpen;
     }
     fileIsReady();
@@ -122,9 +122,8 @@ const char* deducePath(const char* function, u32 settingType, u32 storageType)
 {
     const char* path = AaConfigRadSelectConfigFile(settingType, storageType);
     if (!path)
-        AaSysLogPrintE(WRN, aaFeatureRad,
-                       "%s: Cannot deduce configuration file path: settingType = %u storageType = %u",
-                       function, settingType, storageType);
+        print.wrn("%s: Cannot deduce configuration file path: settingType = %u storageType = %u", function,
+                  settingType, storageType);
     return path;
 }
 
@@ -142,15 +141,15 @@ void AaConfigRadFreeStoreValueList(SStoreValueList* list)
 u32 AaConfigRadWriteParamsToFilePath(SStoreValueList* list, const char* path)
 try {
     if (!list || !path) {
-        AaSysLogPrintE(WRN, aaFeatureRad, "%s: Invalid parameter: storeValList = %p filePath = %p", __func__,
-                       static_cast<void*>(list), path);
+        print.wrn("%s: Invalid parameter: storeValList = %p filePath = %p", __func__,
+                  static_cast<void*>(list), path);
         return InvalidParameter;
     }
     if (AaGpuSimpleLinkedListIsEmpty(list)) {
-        AaSysLogPrintE(INF, aaFeatureRad, "%s: Values list is empty, nothing to write", __func__);
+        print.inf("%s: Values list is empty, nothing to write", __func__);
         return Ok;
     }
-    AaSysLogPrintE(DBG, aaFeatureRad, "%s: write to: %s", __func__, path);
+    print.dbg("%s: write to: %s", __func__, path);
     AaCancelGuard cancel;
     const std::string native = aaConfigNativePath(path);
     AaFileRewriteLock lock(native);
@@ -160,8 +159,7 @@ try {
         RadFile file(path);
         exists = file.isOpen();
         if (!exists) {
-            AaSysLogPrintE(DBG, aaFeatureRad, "%s: File %s open for reading failed, errno = %d", __func__,
-                           path, file.error());
+            print.dbg("%s: File %s open for reading failed, errno = %d", __func__, path, file.error());
             if (file.error() != ENOENT)
                 return Failure;
         }
@@ -176,36 +174,34 @@ try {
         }
         if (exists && !file.wasReadWhole() && !aaConfigKeepDamaged(native))
             return Failure;
-        AaSysLogPrintE(DBG, aaFeatureRad, "%s: Old parameters read to buffer", __func__);
+        print.dbg("%s: Old parameters read to buffer", __func__);
     }
     if (!exists)
-        AaSysLogPrintE(INF, aaFeatureRad, "%s: File '%s' will be created", __func__, path);
+        print.inf("%s: File '%s' will be created", __func__, path);
     for (auto* links = list->next; links != list; links = links->next) {
         const auto* value = reinterpret_cast<SStoreValue*>(links);
         text += parameterLine(value->tag, value->value);
     }
     if (const int error = native.empty() ? ENOENT : aaSafeFileWrite(native, text, aaConfigFileOwner())) {
-        AaSysLogPrintE(ERR, aaFeatureRad, "%s: File %s open for writing failed, errno = %d", __func__, path,
-                       error);
+        print.err("%s: File %s open for writing failed, errno = %d", __func__, path, error);
         return Failure;
     }
-    AaSysLogPrintE(DBG, aaFeatureRad, "%s: Parameters written to: %s", __func__, path);
+    print.dbg("%s: Parameters written to: %s", __func__, path);
     fileIsReady();
     return AaConfigSetFileOwnerAndPermissionIfNeeded(!exists, path) ? Ok : Failure;
 } catch (const std::bad_alloc&) {
-    AaSysLogPrintE(ERR, aaFeatureRad, "%s: Memory allocation for newLine failed", __func__);
+    print.err("%s: Memory allocation for newLine failed", __func__);
     return Failure;
 }
 
 u32 AaConfigRadRemoveParamsFromFilePath(SStoreValueList* keys, const char* path)
 try {
     if (!keys) {
-        AaSysLogPrintE(WRN, aaFeatureRad, "%s: List of parameters to remove is empty, nothing to remove",
-                       __func__);
+        print.wrn("%s: List of parameters to remove is empty, nothing to remove", __func__);
         return InvalidParameter;
     }
     if (!path) {
-        AaSysLogPrintE(ERR, aaFeatureRad, "%s: File path is null, nothing to remove", __func__);
+        print.err("%s: File path is null, nothing to remove", __func__);
         return InvalidParameter;
     }
     return removeLines(__func__, path, [=](u32 tag) { return find(keys, tag) != nullptr; });
@@ -216,7 +212,7 @@ try {
 u32 AaConfigRadRemoveDomainFromFilePath(u32 domain, const char* path)
 try {
     if (!path) {
-        AaSysLogPrintE(ERR, aaFeatureRad, "%s: File path is null, nothing to remove", __func__);
+        print.err("%s: File path is null, nothing to remove", __func__);
         return InvalidParameter;
     }
     return removeLines(__func__, path, [=](u32 tag) { return tag >> 16 == domain; });
@@ -227,18 +223,18 @@ try {
 u32 AaConfigRadRemoveFilePath(const char* path)
 {
     if (!path) {
-        AaSysLogPrintE(ERR, aaFeatureRad, "%s: Invaild configuration file path detected", __func__);
+        print.err("%s: Invaild configuration file path detected", __func__);
         return InvalidParameter;
     }
     if (!AaFileExists(path)) {
-        AaSysLogPrintE(INF, aaFeatureRad, "%s: Configuration file '%s' does not exist", __func__, path);
+        print.inf("%s: Configuration file '%s' does not exist", __func__, path);
         return Ok;
     }
     if (const int status = AaFileRemove(path)) {
-        AaSysLogPrintE(INF, aaFeatureRad, "%s: Failed to remove '%s', status = %d", __func__, path, status);
+        print.inf("%s: Failed to remove '%s', status = %d", __func__, path, status);
         return RemoveFailed;
     }
-    AaSysLogPrintE(INF, aaFeatureRad, "%s: Configuration file '%s' removed", __func__, path);
+    print.inf("%s: Configuration file '%s' removed", __func__, path);
     return Ok;
 }
 

@@ -1,6 +1,6 @@
 // Reading and parsing single lines of the R&D parameter files.
-#include "AaConfigPrint.h"
 #include "AaConfigRadFiles.h"
+#include "Print.h"
 #include <cstdlib>
 #include <cstring>
 
@@ -10,14 +10,14 @@ u32 (*aaConfigRadParseLine)(const char*, u32*, u32*, u32*) = AaConfigRadParseLin
 char* AaConfigRadReadLine(char* buffer, u32 size, SAaFileStream* stream)
 {
     if (!buffer || !size || !stream) {
-        AaSysLogPrintE(ERR, aaFeatureRad, "%s: Invalid parameter: buffer : %p, size : %u, stream : %p",
-                       __func__, static_cast<void*>(buffer), size, static_cast<void*>(stream));
+        print.err("%s: Invalid parameter: buffer : %p, size : %u, stream : %p", __func__,
+                  static_cast<void*>(buffer), size, static_cast<void*>(stream));
         return nullptr;
     }
     std::memset(buffer, 0, size);
     char c;
     if (AaFileRead(&c, 1, 1, stream) != 1 || c == 0) {
-        AaSysLogPrintE(DBG, aaFeatureRad, "%s: File end reached", __func__);
+        print.dbg("%s: File end reached", __func__);
         return nullptr;
     }
     u32 length = 0;
@@ -44,7 +44,7 @@ u32 AaConfigRadParseLine(const char* line, u32* index, u32* value, u32* domain)
     *index = *value = *domain = 0;
     auto error = [=] {
         *index = *value = *domain = 0;
-        AaSysLogPrintE(ERR, aaFeatureRad, "%s: Error when parsing line: %s", "AaConfigRadParseLine", line);
+        print.err("%s: Error when parsing line: %s", "AaConfigRadParseLine", line);
         return RadLine_Error;
     };
     const char* at = skipBlanks(line);
@@ -70,7 +70,6 @@ u32 AaConfigRadParseLine(const char* line, u32* index, u32* value, u32* domain)
     *domain = key >> 16;
     *index = key & 0xFFFF;
     *value = number;
-    AaSysLogPrintE(DBG, aaFeatureRad, *at ? "%s: Parsed line: %s" : "%s: Parsed line: %s (last line)",
-                   __func__, line);
+    print.dbg(*at ? "%s: Parsed line: %s" : "%s: Parsed line: %s (last line)", __func__, line);
     return *at ? RadLine_Parameter : RadLine_LastParameter;
 }

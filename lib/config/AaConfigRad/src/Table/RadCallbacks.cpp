@@ -99,28 +99,27 @@ void CallbackList::call(u32 tag, u32 value)
         CallbackList& list_;
     } walk(*this);
     if (callbacks_.empty())
-        AaSysLogPrintE(DBG, aaFeatureRad, "%s: list is empty", __func__);
+        print.dbg("%s: list is empty", __func__);
     for (size_t i = 0, count = callbacks_.size(); i < count; ++i) {
         const TAaConfigRadCallback callback = callbacks_[i];
         if (!callback)
             continue;
-        AaSysLogPrintE(DBG, aaFeatureRad, "%s: ready to run callback=%p(flag=%x, value=%x)", __func__,
-                       address(callback), tag, value);
+        print.dbg("%s: ready to run callback=%p(flag=%x, value=%x)", __func__, address(callback), tag, value);
         const u64 start = AaTicks64Get();
         callback(tag, value);
-        AaSysLogPrintE(DBG, aaFeatureRad, "%s: callback=%p(flag=%x, value=%x) finished - it lasts %llu us",
-                       __func__, address(callback), tag, value,
-                       static_cast<unsigned long long>(AaSysTime64ScaleToLogicalTime(
-                           AaTicks64Get() - start, EAaSysTimeScale_Microseconds)));
+        print.dbg("%s: callback=%p(flag=%x, value=%x) finished - it lasts %llu us", __func__,
+                  address(callback), tag, value,
+                  static_cast<unsigned long long>(
+                      AaSysTime64ScaleToLogicalTime(AaTicks64Get() - start, EAaSysTimeScale_Microseconds)));
     }
 }
 
 void dumpFlags(const Slot& slot)
 {
-    AaSysLogPrintE(DBG, aaFeatureRad, "%s: map size=%zu", __func__, slot.flags.size());
+    print.dbg("%s: map size=%zu", __func__, slot.flags.size());
     for (const auto& [flag, callbacks] : slot.flags)
-        AaSysLogPrintE(DBG, aaFeatureRad, "%s: flag=%x, element=%p, callbacks=%zu", __func__, flag,
-                       static_cast<const void*>(&callbacks), callbacks.size());
+        print.dbg("%s: flag=%x, element=%p, callbacks=%zu", __func__, flag,
+                  static_cast<const void*>(&callbacks), callbacks.size());
 }
 
 EAaConfigRet check(u32 domain, TAaConfigRadCallback callback)
@@ -134,8 +133,8 @@ EAaConfigRet checkFlag(const char* function, u32 tag, TAaConfigRadCallback callb
 {
     const EAaConfigRet result = check(radDomainOf(tag), callback);
     if (result)
-        AaSysLogPrintE(ERR, aaFeatureRad, "%s: invalid input conditions, error %u, flag=%x, callback=%p",
-                       function, result, tag, address(callback));
+        print.err("%s: invalid input conditions, error %u, flag=%x, callback=%p", function, result, tag,
+                  address(callback));
     return result;
 }
 
@@ -143,22 +142,20 @@ EAaConfigRet checkDomain(const char* function, u32 domain, TAaConfigRadCallback 
 {
     const EAaConfigRet result = check(domain, callback);
     if (result)
-        AaSysLogPrintE(ERR, aaFeatureRad, "%s: invalid input conditions, error %u, domain=%u, callback=%p",
-                       function, result, domain, address(callback));
+        print.err("%s: invalid input conditions, error %u, domain=%u, callback=%p", function, result, domain,
+                  address(callback));
     return result;
 }
 
 EAaConfigRet flagError(const char* function, EAaConfigRet result, u32 tag, TAaConfigRadCallback callback)
 {
-    AaSysLogPrintE(ERR, aaFeatureRad, "%s: exit error %u  flag=%x, callback=%p", function, result, tag,
-                   address(callback));
+    print.err("%s: exit error %u  flag=%x, callback=%p", function, result, tag, address(callback));
     return result;
 }
 
 EAaConfigRet domainError(const char* function, EAaConfigRet result, u32 domain, TAaConfigRadCallback callback)
 {
-    AaSysLogPrintE(ERR, aaFeatureRad, "%s: exit error %u  domain=%u, callback=%p", function, result, domain,
-                   address(callback));
+    print.err("%s: exit error %u  domain=%u, callback=%p", function, result, domain, address(callback));
     return result;
 }
 
@@ -179,18 +176,17 @@ void AaConfigRad_DestroyCallbacks(void)
         if (idle == 0)
             return;
         usleep(10000);
-        AaSysLogPrintE(WRN, aaFeatureRad,
-                       "%s: waiting for all AaConfigRad_NotifySubscribers have finished - still running %u",
-                       __func__, idle);
+        print.wrn("%s: waiting for all AaConfigRad_NotifySubscribers have finished - still running %u",
+                  __func__, idle);
     }
     // The mutexes stay: a registration that passed its check before may still lock one.
     for (u32 i = 0; i < radMaxDomainSlots; ++i) {
         SlotLock lock(slots[i]);
-        AaSysLogPrintE(DBG, aaFeatureRad, "%s: clearing domain callbacks (domain=%x)", __func__, i);
+        print.dbg("%s: clearing domain callbacks (domain=%x)", __func__, i);
         slots[i].domain = {};
-        AaSysLogPrintE(DBG, aaFeatureRad, "%s: clearing flag callbacks (domain=%x)", __func__, i);
+        print.dbg("%s: clearing flag callbacks (domain=%x)", __func__, i);
         slots[i].flags.clear();
-        AaSysLogPrintE(DBG, aaFeatureRad, "%s: callbacks for domain=%x removed", __func__, i);
+        print.dbg("%s: callbacks for domain=%x removed", __func__, i);
     }
 }
 
@@ -198,35 +194,35 @@ void AaConfigRad_NotifySubscribers(const SAaConfigRadChange* change)
 {
     Usage use;
     if (!use) {
-        AaSysLogPrintE(WRN, aaFeatureRad, "%s: domainsCallbacksTabUsage not initialized", __func__);
+        print.wrn("%s: domainsCallbacksTabUsage not initialized", __func__);
         return;
     }
     if (!change) {
-        AaSysLogPrintE(ERR, aaFeatureRad, "%s: invalid input parameter newRadTag=%p", __func__, change);
+        print.err("%s: invalid input parameter newRadTag=%p", __func__, change);
         return;
     }
     const u32 domain = radDomainOf(change->tag);
     if (domain >= radMaxDomainSlots) {
-        AaSysLogPrintE(ERR, aaFeatureRad, "%s: invalid domain=%x", __func__, domain);
+        print.err("%s: invalid domain=%x", __func__, domain);
         return;
     }
     Slot& slot = slots[domain];
     SlotLock lock(slot);
-    AaSysLogPrintE(DBG, aaFeatureRad, "%s: start calling domain callbacks", __func__);
-    if (AaConfigRadGetValue(aaFeatureRad))
+    print.dbg("%s: start calling domain callbacks", __func__);
+    if (AaConfigRadGetValue(print.featureId))
         dumpFlags(slot);
     slot.domain.call(change->tag, change->value);
-    AaSysLogPrintE(DBG, aaFeatureRad, "%s: start calling flag callbacks", __func__);
+    print.dbg("%s: start calling flag callbacks", __func__);
     if (auto flag = slot.flags.find(change->tag); flag != slot.flags.end())
         flag->second.call(change->tag, change->value);
     else
-        AaSysLogPrintE(DBG, aaFeatureRad, "%s: no callback for flag=%x", __func__, change->tag);
-    AaSysLogPrintE(DBG, aaFeatureRad, "%s: done", __func__);
+        print.dbg("%s: no callback for flag=%x", __func__, change->tag);
+    print.dbg("%s: done", __func__);
 }
 
 EAaConfigRet AaConfigRadFlagRegister(u32 tag, TAaConfigRadCallback callback)
 {
-    AaSysLogPrintE(DBG, aaFeatureRad, "%s: flag=%x, callback=%p", __func__, tag, address(callback));
+    print.dbg("%s: flag=%x, callback=%p", __func__, tag, address(callback));
     if (const EAaConfigRet result = checkFlag(__func__, tag, callback))
         return result;
     Slot& slot = slots[radDomainOf(tag)];
@@ -234,22 +230,20 @@ EAaConfigRet AaConfigRadFlagRegister(u32 tag, TAaConfigRadCallback callback)
     try {
         CallbackList& list = slot.flags[tag];
         if (list.holds(callback)) {
-            AaSysLogPrintE(DBG, aaFeatureRad, "%s: callback=%p already registered for flag=%x", __func__,
-                           address(callback), tag);
+            print.dbg("%s: callback=%p already registered for flag=%x", __func__, address(callback), tag);
             return flagError(__func__, EAaConfigRet_InvalidParameter, tag, callback);
         }
         list.add(callback);
     } catch (const std::bad_alloc&) {
         return flagError(__func__, EAaConfigRet_NoMemory, tag, callback);
     }
-    AaSysLogPrintE(DBG, aaFeatureRad, "%s: callback %p for flag %x registered ", __func__, address(callback),
-                   tag);
+    print.dbg("%s: callback %p for flag %x registered ", __func__, address(callback), tag);
     return EAaConfigRet_Ok;
 }
 
 EAaConfigRet AaConfigRadFlagUnregister(u32 tag, TAaConfigRadCallback callback)
 {
-    AaSysLogPrintE(DBG, aaFeatureRad, "%s: flag=%x, callback=%p", __func__, tag, address(callback));
+    print.dbg("%s: flag=%x, callback=%p", __func__, tag, address(callback));
     if (const EAaConfigRet result = checkFlag(__func__, tag, callback))
         return result;
     Slot& slot = slots[radDomainOf(tag)];
@@ -257,28 +251,25 @@ EAaConfigRet AaConfigRadFlagUnregister(u32 tag, TAaConfigRadCallback callback)
     auto flag = slot.flags.find(tag);
     if (flag == slot.flags.end() || !flag->second.holds(callback)) {
         if (flag == slot.flags.end())
-            AaSysLogPrintE(DBG, aaFeatureRad, "%s: no elements in map for flag %x", __func__, tag);
+            print.dbg("%s: no elements in map for flag %x", __func__, tag);
         else
-            AaSysLogPrintE(DBG, aaFeatureRad, "%s: callback %p not registered for flag %x", __func__,
-                           address(callback), tag);
+            print.dbg("%s: callback %p not registered for flag %x", __func__, address(callback), tag);
         return flagError(__func__, EAaConfigRet_NotRegistered, tag, callback);
     }
     flag->second.remove(callback);
-    AaSysLogPrintE(DBG, aaFeatureRad, "%s: callback %p for flag %x unregistered", __func__, address(callback),
-                   tag);
+    print.dbg("%s: callback %p for flag %x unregistered", __func__, address(callback), tag);
     return EAaConfigRet_Ok;
 }
 
 EAaConfigRet AaConfigRadDomainRegister(u32 domain, TAaConfigRadCallback callback)
 {
-    AaSysLogPrintE(DBG, aaFeatureRad, "%s: domain=%u, callback=%p", __func__, domain, address(callback));
+    print.dbg("%s: domain=%u, callback=%p", __func__, domain, address(callback));
     if (const EAaConfigRet result = checkDomain(__func__, domain, callback))
         return result;
     Slot& slot = slots[domain];
     SlotLock lock(slot);
     if (slot.domain.holds(callback)) {
-        AaSysLogPrintE(DBG, aaFeatureRad, "%s: callback=%p already registered for domain=%x", __func__,
-                       address(callback), domain);
+        print.dbg("%s: callback=%p already registered for domain=%x", __func__, address(callback), domain);
         return domainError(__func__, EAaConfigRet_InvalidParameter, domain, callback);
     }
     try {
@@ -286,23 +277,22 @@ EAaConfigRet AaConfigRadDomainRegister(u32 domain, TAaConfigRadCallback callback
     } catch (const std::bad_alloc&) {
         return domainError(__func__, EAaConfigRet_NoMemory, domain, callback);
     }
-    AaSysLogPrintE(DBG, aaFeatureRad, "%s: callback %p for domain %u registered ", __func__,
-                   address(callback), domain);
+    print.dbg("%s: callback %p for domain %u registered ", __func__, address(callback), domain);
     return EAaConfigRet_Ok;
 }
 
 EAaConfigRet AaConfigRadDomainUnregister(u32 domain, TAaConfigRadCallback callback)
 {
-    AaSysLogPrintE(DBG, aaFeatureRad, "%s: domain=%u, callback=%p", __func__, domain, address(callback));
+    print.dbg("%s: domain=%u, callback=%p", __func__, domain, address(callback));
     if (const EAaConfigRet result = checkDomain(__func__, domain, callback))
         return result;
     Slot& slot = slots[domain];
     SlotLock lock(slot);
     if (!slot.domain.holds(callback)) {
-        AaSysLogPrintE(WRN, aaFeatureRad, "%s: callback %p not registered", __func__, address(callback));
+        print.wrn("%s: callback %p not registered", __func__, address(callback));
         return domainError(__func__, EAaConfigRet_NotRegistered, domain, callback);
     }
     slot.domain.remove(callback);
-    AaSysLogPrintE(DBG, aaFeatureRad, "%s: elements unregistered successfully", __func__);
+    print.dbg("%s: elements unregistered successfully", __func__);
     return EAaConfigRet_Ok;
 }

@@ -70,8 +70,7 @@ void printNonZeroValues(const char* function, u32 domain)
     for (u32 i = 0, count = AaConfigRadGetTagCount(domain); i < count; ++i) {
         const u32 tag = radTag(domain, i);
         if (const u32 value = AaConfigRadGetValue(tag))
-            AaSysLogPrintE(DBG, aaFeatureRad, "%s: [0x%X] (%u) = 0x%X (%u)", function, tag, tag, value,
-                           value);
+            print.dbg("%s: [0x%X] (%u) = 0x%X (%u)", function, tag, tag, value, value);
     }
 }
 
@@ -82,15 +81,14 @@ void applyPendingValues(const char* function, u32 domain, const char* name)
     const auto& pending = radPendingValues().all();
     if (pending.empty())
         return;
-    AaSysLogPrintE(DBG, aaFeatureRad, "%s: Update domain '%s' values from configuration file:", function,
-                   name);
+    print.dbg("%s: Update domain '%s' values from configuration file:", function, name);
     for (size_t i = 0; i < pending.size(); ++i) { // callbacks may add to the list
         const SAaConfigRadChange change = pending[i];
         if (radDomainOf(change.tag) != domain)
             continue;
         AaConfigRadSetValue(change.tag, change.value);
-        AaSysLogPrintE(DBG, aaFeatureRad, "%s: [0x%X] (%u) = 0x%X (%u)", function, change.tag, change.tag,
-                       change.value, change.value);
+        print.dbg("%s: [0x%X] (%u) = 0x%X (%u)", function, change.tag, change.tag, change.value,
+                  change.value);
     }
 }
 
@@ -102,7 +100,7 @@ EAaConfigRet registerDomain(const char* function, u32 domain, const char* name, 
     if (!all || !name || !initFunction)
         return EAaConfigRet_InvalidParameter;
     if (domain >= all->count) {
-        radPrintOutOfRange(ERR, function, domain, all->count);
+        radPrintOutOfRange(Err, function, domain, all->count);
         return EAaConfigRet_InvalidParameter;
     }
     RadDomain& record = all->domains[domain];
@@ -110,8 +108,8 @@ EAaConfigRet registerDomain(const char* function, u32 domain, const char* name, 
         AaConfigRadLock lock(AaConfigRadDomainMutex, function);
         if (const char* known = record.name) {
             lock.unlock();
-            AaSysLogPrintE(ERR, aaFeatureRad, "%s: Domain %u '%s' has already been registered with name '%s'",
-                           function, domain, name, known);
+            print.err("%s: Domain %u '%s' has already been registered with name '%s'", function, domain, name,
+                      known);
             return EAaConfigRet_AlreadyRegistered;
         }
         record.name = name;
@@ -124,19 +122,16 @@ EAaConfigRet registerDomain(const char* function, u32 domain, const char* name, 
             record.name = nullptr;
             record.initFunction = nullptr;
             lock.unlock();
-            AaSysLogPrintE(ERR, aaFeatureRad, "%s: Domain '%s' registration failed, invalid tag count %u",
-                           function, name, 0);
+            print.err("%s: Domain '%s' registration failed, invalid tag count %u", function, name, 0);
             return EAaConfigRet_InvalidParameter;
         }
     }
-    AaSysLogPrintE(DBG, aaFeatureRad, "%s: Domain '%s', euName '%s' default non-zero values:", function, name,
-                   euName);
+    print.dbg("%s: Domain '%s', euName '%s' default non-zero values:", function, name, euName);
     printNonZeroValues(function, domain);
     applyPendingValues(function, domain, name);
     if (fileRead) {
-        AaSysLogPrintE(DBG, aaFeatureRad,
-                       "%s: Domain '%s', euName '%s' non-zero values after configuration file update:",
-                       function, name, euName);
+        print.dbg("%s: Domain '%s', euName '%s' non-zero values after configuration file update:", function,
+                  name, euName);
         printNonZeroValues(function, domain);
     }
     aaConfigRadRegisterDomainToMaster(domain);
@@ -161,7 +156,7 @@ EAaConfigRet AaConfigRadSetDomain(u32 domain, const char* name, u32* values, u32
     if (!all || !name || !values || count == 0)
         return EAaConfigRet_InvalidParameter;
     if (domain >= all->count) {
-        radPrintOutOfRange(ERR, __func__, domain, all->count);
+        radPrintOutOfRange(Err, __func__, domain, all->count);
         return EAaConfigRet_InvalidParameter;
     }
     {
@@ -174,12 +169,11 @@ EAaConfigRet AaConfigRadSetDomain(u32 domain, const char* name, u32* values, u32
         record.name = name;
         record.initFunction = nullptr;
     }
-    AaSysLogPrintE(DBG, aaFeatureRad, "%s: Domain '%s' default non-zero values:", __func__, name);
+    print.dbg("%s: Domain '%s' default non-zero values:", __func__, name);
     printNonZeroValues(__func__, domain);
     applyPendingValues(__func__, domain, name);
     if (fileRead) {
-        AaSysLogPrintE(DBG, aaFeatureRad,
-                       "%s: Domain '%s' non-zero values after configuration file update:", __func__, name);
+        print.dbg("%s: Domain '%s' non-zero values after configuration file update:", __func__, name);
         printNonZeroValues(__func__, domain);
     }
     aaConfigRadRegisterDomainToMaster(domain);
@@ -192,7 +186,7 @@ EAaConfigRet AaConfigRadSetMaxTagCount(u32 domain, u32 count)
     if (count == 0 || !all)
         return EAaConfigRet_InvalidParameter;
     if (domain >= all->count) {
-        radPrintOutOfRange(ERR, __func__, domain, all->count);
+        radPrintOutOfRange(Err, __func__, domain, all->count);
         return EAaConfigRet_InvalidParameter;
     }
     count &= 0xFFFF; // callers pass the key one past the last parameter
@@ -208,11 +202,11 @@ EAaConfigRet AaConfigRadSetMaxTagCount(u32 domain, u32 count)
                 return result;
     }
     if (count > radMaxTagCount) {
-        AaSysLogPrintE(ERR, aaFeatureRad, "%s: number of R&D tags to high (max. %u): domain = %u, count = %u",
-                       __func__, radMaxTagCount, domain, count);
+        print.err("%s: number of R&D tags to high (max. %u): domain = %u, count = %u", __func__,
+                  radMaxTagCount, domain, count);
         return EAaConfigRet_InvalidParameter;
     }
-    AaSysLogPrintE(INF, aaFeatureRad, "%s: domain = %u, count = %u", __func__, domain, count);
+    print.inf("%s: domain = %u, count = %u", __func__, domain, count);
     return EAaConfigRet_Ok;
 }
 
@@ -224,7 +218,7 @@ EAaConfigRet AaConfigRadSetDefault(u32 tag, const char* name, u32 defaultValue)
     const u32 domain = radDomainOf(tag);
     const u32 index = radIndexOf(tag);
     if (domain >= all->count) {
-        radPrintOutOfRange(WRN, __func__, domain, all->count);
+        radPrintOutOfRange(Wrn, __func__, domain, all->count);
         return EAaConfigRet_InvalidParameter;
     }
     u32 count = 0;
@@ -240,8 +234,7 @@ EAaConfigRet AaConfigRadSetDefault(u32 tag, const char* name, u32 defaultValue)
             return EAaConfigRet_Ok;
         }
     }
-    AaSysLogPrintE(WRN, aaFeatureRad, "%s: InvalidParameter: tag (%u) >= tagCount (%u)", __func__, index,
-                   count);
+    print.wrn("%s: InvalidParameter: tag (%u) >= tagCount (%u)", __func__, index, count);
     return EAaConfigRet_InvalidParameter;
 }
 
@@ -262,7 +255,7 @@ void AaConfigRadFreeDomain(u32 domain)
         record->defaults = {};
         record->setFlags = {};
     }
-    AaSysLogPrintE(INF, aaFeatureRad, "%s: domain = %u", __func__, domain);
+    print.inf("%s: domain = %u", __func__, domain);
 }
 
 void AaConfigRadUnRegisterDomain(u32 domain)
@@ -270,6 +263,6 @@ void AaConfigRadUnRegisterDomain(u32 domain)
     if (!radDomain(domain) || AaConfigRadGetTagCount(domain) == 0)
         return;
     aaConfigRadUnRegisterDomainFromMaster(domain);
-    AaSysLogPrintE(INF, aaFeatureRad, "%s: Domain '%u' unregistered", __func__, domain);
+    print.inf("%s: Domain '%u' unregistered", __func__, domain);
     AaConfigRadFreeDomain(domain);
 }

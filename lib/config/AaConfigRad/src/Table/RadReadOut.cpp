@@ -10,8 +10,7 @@ void withDomain(const char* function, u32 domain, F&& f)
 {
     RadTable* all = radTable();
     if (!all || domain >= all->count) {
-        AaSysLogPrintE(WRN, aaFeatureRad, "%s: domain %u out of range (>= %u)", function, domain,
-                       all ? all->count : 0);
+        print.wrn("%s: domain %u out of range (>= %u)", function, domain, all ? all->count : 0);
         return;
     }
     AaConfigRadLock lock(AaConfigRadDomainMutex, function);
@@ -28,7 +27,7 @@ void fillCurrent(const RadDomain& record, u32 index, SAaConfigRadParamData& out)
 
 bool printsAreOn()
 {
-    return AaConfigRadGetValue(aaFeatureRad);
+    return AaConfigRadGetValue(print.featureId);
 }
 
 } // namespace
@@ -52,7 +51,7 @@ void AaConfigRadGetAllTags(SAaConfigRadParams* params, u32 domain)
             params[count] = {count, 4, radLoad(record.view->values[count])};
     });
     for (u32 i = 0; i < count && printsAreOn(); ++i)
-        AaSysLogPrintE(DBG, aaFeatureRad, "%s: index = 0x%x, value = 0x%x", __func__, i, params[i].value);
+        print.dbg("%s: index = 0x%x, value = 0x%x", __func__, i, params[i].value);
 }
 
 void AaConfigRadGetAllDefTags(SAaConfigRadParams* params, u32 domain)
@@ -63,7 +62,7 @@ void AaConfigRadGetAllDefTags(SAaConfigRadParams* params, u32 domain)
             params[count] = {count, 4, record.defaults[count]};
     });
     for (u32 i = 0; i < count && printsAreOn(); ++i)
-        AaSysLogPrintE(DBG, aaFeatureRad, "%s: index = 0x%x, value = %u", __func__, i, params[i].value);
+        print.dbg("%s: index = 0x%x, value = %u", __func__, i, params[i].value);
 }
 
 void AaConfigRadGetAllSyncTags(SAaConfigRadSyncParams* params, u32 domain)
@@ -79,28 +78,27 @@ void AaConfigRadGetAllSyncTags(SAaConfigRadSyncParams* params, u32 domain)
         }
     });
     for (u32 i = 0; i < count && printsAreOn(); ++i)
-        AaSysLogPrintE(DBG, aaFeatureRad, "%s: domain = %u, index = 0x%x, defValue = 0x%x, currValue = 0x%x",
-                       __func__, domain, i, params[i].defaultValue, params[i].currentValue);
+        print.dbg("%s: domain = %u, index = 0x%x, defValue = 0x%x, currValue = 0x%x", __func__, domain, i,
+                  params[i].defaultValue, params[i].currentValue);
 }
 
 void AaConfigRadGetAllFlashTags(SAaConfigRadSyncParams* params, u32 domain, u32 count)
 {
     const char* name = aaConfigRadGetDomainString(radTag(domain, 0));
-    AaSysLogPrintE(DBG, aaFeatureRad, "%s: '%s'", __func__, name ? name : "");
+    print.dbg("%s: '%s'", __func__, name ? name : "");
     AaConfigRadLock change(AaConfigRadGlobalChangeMutex);
     for (const SAaConfigRadChange& stored : radFileValues().all()) {
         const u32 index = radIndexOf(stored.tag);
         if (radDomainOf(stored.tag) != domain)
             continue;
         if (index >= count) {
-            AaSysLogPrintE(INF, aaFeatureRad,
-                           "%s: invalid parameter index 0x%04x for domain %u ignored, tagCount = 0x%04x !!!",
-                           __func__, index, domain, count);
+            print.inf("%s: invalid parameter index 0x%04x for domain %u ignored, tagCount = 0x%04x !!!",
+                      __func__, index, domain, count);
             continue;
         }
         params[index].flashSet = 1;
         params[index].flashValue = stored.value;
-        AaSysLogPrintE(DBG, aaFeatureRad, "%s: tag = 0x%x, value = 0x%x", __func__, stored.tag, stored.value);
+        print.dbg("%s: tag = 0x%x, value = 0x%x", __func__, stored.tag, stored.value);
     }
 }
 

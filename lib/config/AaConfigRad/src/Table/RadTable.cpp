@@ -53,8 +53,7 @@ i32 AaConfigRadGetMaxDomainCount(void)
 
 void radPrintOutOfRange(EAaSysLogSeverityLevel severity, const char* function, u32 domain, u32 count)
 {
-    AaSysLogPrintE(severity, aaFeatureRad, "%s: InvalidParameter: domain (%u) >= radDomainCount (%u)",
-                   function, domain, count);
+    print(severity, "%s: InvalidParameter: domain (%u) >= radDomainCount (%u)", function, domain, count);
 }
 
 u32 AaConfigRadGetTagCount(u32 domain)
@@ -70,7 +69,7 @@ const char* AaConfigRadGetDomainString(u32 tag)
         return nullptr;
     if (radDomainOf(tag) < all->count)
         return all->domains[radDomainOf(tag)].name.load(std::memory_order_acquire);
-    radPrintOutOfRange(ERR, __func__, radDomainOf(tag), all->count);
+    radPrintOutOfRange(Err, __func__, radDomainOf(tag), all->count);
     return nullptr;
 }
 
@@ -81,23 +80,22 @@ const char* AaConfigRadGetTagString(u32 tag)
         return nullptr;
     const u32 domain = radDomainOf(tag);
     if (domain >= all->count) {
-        radPrintOutOfRange(WRN, __func__, domain, all->count);
+        radPrintOutOfRange(Wrn, __func__, domain, all->count);
         return nullptr;
     }
     const RadView* view = views[domain].load(std::memory_order_acquire);
     if (!view)
         return nullptr;
     if (radIndexOf(tag) >= view->count) {
-        AaSysLogPrintE(WRN, aaFeatureRad, "%s: InvalidParameter: tag (%u) >= tagCount (%u), domain %u",
-                       __func__, radIndexOf(tag), view->count, domain);
+        print.wrn("%s: InvalidParameter: tag (%u) >= tagCount (%u), domain %u", __func__, radIndexOf(tag),
+                  view->count, domain);
         return nullptr;
     }
     const char* name =
         view->names ? __atomic_load_n(&view->names[radIndexOf(tag)], __ATOMIC_ACQUIRE) : nullptr;
     for (const char* c = name; c && *c; ++c)
         if (*c < ' ' || *c > '~') {
-            AaSysLogPrintE(WRN, aaFeatureRad, "%s: Invalid parameter string: tag (%u), domain %u", __func__,
-                           radIndexOf(tag), domain);
+            print.wrn("%s: Invalid parameter string: tag (%u), domain %u", __func__, radIndexOf(tag), domain);
             return nullptr;
         }
     return name;

@@ -6,8 +6,8 @@
 // registration of the same size, so that registering again and again does not grow the process. Everything
 // else, and every change, happens under the domain lock; nothing is printed under it.
 #pragma once
-#include "AaConfigPrint.h"
 #include "AaConfigRadInternal.h"
+#include "Print.h"
 #include <atomic>
 #include <memory>
 #include <vector>

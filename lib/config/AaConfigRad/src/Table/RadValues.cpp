@@ -20,7 +20,7 @@ void notify(std::span<const SAaConfigRadChange> changes, const char* function)
 
 EAaConfigRet storeValueForLaterDomainRegistering(u32 tag, u32 value)
 {
-    AaSysLogPrintE(DBG, aaFeatureRad, "%s: tag 0x%x, value 0x%x", __func__, tag, value);
+    print.dbg("%s: tag 0x%x, value 0x%x", __func__, tag, value);
     return radPendingValues().set(tag, value) ? EAaConfigRet_Ok : EAaConfigRet_NoMemory;
 }
 
@@ -28,14 +28,14 @@ EAaConfigRet storeValueForLaterDomainRegistering(u32 tag, u32 value)
 template <class ForEachIndex>
 EAaConfigRet restoreDefaults(const char* function, u32 domain, ForEachIndex&& forEachIndex)
 {
-    AaSysLogPrintE(INF, aaFeatureRad, "%s: set default values for domain %u", function, domain);
+    print.inf("%s: set default values for domain %u", function, domain);
     AaConfigTagLock order;
     AaConfigRadLock change(AaConfigRadGlobalChangeMutex, function);
     RadTable* all = radTable();
     if (!all)
         return EAaConfigRet_InvalidParameter;
     if (domain >= all->count) {
-        radPrintOutOfRange(ERR, function, domain, all->count);
+        radPrintOutOfRange(Err, function, domain, all->count);
         return EAaConfigRet_InvalidParameter;
     }
     std::vector<SAaConfigRadChange> changes;
@@ -52,7 +52,7 @@ EAaConfigRet restoreDefaults(const char* function, u32 domain, ForEachIndex&& fo
         for (const SAaConfigRadChange& c : changes)
             radStore(record.view->values[radIndexOf(c.tag)], c.value);
     } catch (const std::bad_alloc&) {
-        AaSysLogPrintE(ERR, aaFeatureRad, "%s: No memory for allocate new radChangeList element", function);
+        print.err("%s: No memory for allocate new radChangeList element", function);
         return EAaConfigRet_NoMemory;
     }
     AaConfigRadLock subscribers(AaConfigRadSubscriberMutex, function);
@@ -67,8 +67,7 @@ EAaConfigRet AaConfigRadSetValue(u32 tag, u32 value)
 {
     char euName[AAPRO_EU_NAME_LENGTH] = "";
     AaProEuGetNameCurrent(euName, sizeof euName);
-    AaSysLogPrintE(DBG, aaFeatureRad, "%s: tag = 0x%08x, value = 0x%08x, euName = %s", __func__, tag, value,
-                   euName);
+    print.dbg("%s: tag = 0x%08x, value = 0x%08x, euName = %s", __func__, tag, value, euName);
 
     const u32 domain = radDomainOf(tag);
     const u32 index = radIndexOf(tag);
@@ -78,7 +77,7 @@ EAaConfigRet AaConfigRadSetValue(u32 tag, u32 value)
     if (!all)
         return EAaConfigRet_InvalidParameter;
     if (domain >= all->count) {
-        radPrintOutOfRange(ERR, __func__, domain, all->count);
+        radPrintOutOfRange(Err, __func__, domain, all->count);
         return EAaConfigRet_InvalidParameter;
     }
     {
@@ -103,7 +102,7 @@ EAaConfigRet AaConfigRadSetValue(u32 tag, u32 value)
 void aaConfigRadSetFileValue(u32 tag, u32 value)
 {
     AaConfigRadSetValue(tag, value);
-    AaSysLogPrintE(DBG, aaFeatureRad, "%s: tag 0x%x, value 0x%x", "radSlaveStoreValue", tag, value);
+    print.dbg("%s: tag 0x%x, value 0x%x", "radSlaveStoreValue", tag, value);
     AaConfigRadLock change(AaConfigRadGlobalChangeMutex);
     radFileValues().set(tag, value);
 }
@@ -112,13 +111,12 @@ EAaConfigRet AaConfigRadUpdateDefaultValue(u32 tag, u32 value)
 {
     char euName[AAPRO_EU_NAME_LENGTH] = "";
     AaProEuGetNameCurrent(euName, sizeof euName);
-    AaSysLogPrintE(INF, aaFeatureRad, "%s: tag = 0x%08x, value = 0x%08x, euName = %s", __func__, tag, value,
-                   euName);
+    print.inf("%s: tag = 0x%08x, value = 0x%08x, euName = %s", __func__, tag, value, euName);
     RadTable* all = radTable();
     if (!all)
         return EAaConfigRet_InvalidParameter;
     if (radDomainOf(tag) >= all->count) {
-        radPrintOutOfRange(ERR, __func__, radDomainOf(tag), all->count);
+        radPrintOutOfRange(Err, __func__, radDomainOf(tag), all->count);
         return EAaConfigRet_InvalidParameter;
     }
     bool sized;
@@ -132,13 +130,11 @@ EAaConfigRet AaConfigRadUpdateDefaultValue(u32 tag, u32 value)
         }
     }
     if (sized)
-        AaSysLogPrintE(ERR, aaFeatureRad,
-                       "%s: tag index out of range: tag = 0x%08x, value = 0x%08x, euName = %s", __func__, tag,
-                       value, euName);
+        print.err("%s: tag index out of range: tag = 0x%08x, value = 0x%08x, euName = %s", __func__, tag,
+                  value, euName);
     else
-        AaSysLogPrintE(ERR, aaFeatureRad,
-                       "%s: domain not registered: tag = 0x%08x, value = 0x%08x, euName = %s", __func__, tag,
-                       value, euName);
+        print.err("%s: domain not registered: tag = 0x%08x, value = 0x%08x, euName = %s", __func__, tag,
+                  value, euName);
     return sized ? EAaConfigRet_InvalidParameter : EAaConfigRet_NotRegistered;
 }
 
@@ -153,7 +149,7 @@ EAaConfigRet AaConfigRadSetDefaultValues(u32 domain)
 EAaConfigRet AaConfigRadRestoreDefaultValues(u32 domain, const u16* indices, u32 count)
 {
     if (!indices || count == 0) {
-        AaSysLogPrintE(INF, aaFeatureRad, "%s: set default values for domain %u", __func__, domain);
+        print.inf("%s: set default values for domain %u", __func__, domain);
         return EAaConfigRet_InvalidParameter;
     }
     return restoreDefaults(__func__, domain, [=](const RadDomain& record, auto&& restore) {

@@ -1,5 +1,5 @@
-#include "Stdio.h"
 #include "Print.h"
+#include "Stdio.h"
 #include <cerrno>
 #include <climits>
 #include <cstdio>

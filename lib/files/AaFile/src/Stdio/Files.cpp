@@ -1,6 +1,6 @@
 // Opening, removing and renaming of files, and new folders.
-#include "Stdio.h"
 #include "Print.h"
+#include "Stdio.h"
 #include <cerrno>
 #include <cstring>
 #include <fcntl.h>

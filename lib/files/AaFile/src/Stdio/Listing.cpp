@@ -1,8 +1,8 @@
 // Listing of folders. One path buffer serves the whole walk: names are appended to it and cut off again.
 #include "AaAssert.h"
 #include "AaFileHelpers.h"
-#include "Stdio.h"
 #include "Print.h"
+#include "Stdio.h"
 #include <cerrno>
 #include <climits>
 #include <cstring>

@@ -1,7 +1,7 @@
 // Removal of a folder with everything below it. Links are removed, never followed.
 #include "AaAssert.h"
-#include "Stdio.h"
 #include "Print.h"
+#include "Stdio.h"
 #include <cerrno>
 #include <climits>
 #include <cstring>

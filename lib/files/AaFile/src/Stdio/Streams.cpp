@@ -2,8 +2,8 @@
 // prints before and after the native call. The plain forms stand in the table until the R&D parameter says
 // otherwise.
 #include "AaAssert.h"
-#include "Stdio.h"
 #include "Print.h"
+#include "Stdio.h"
 #include <cerrno>
 #include <cstring>
 #include <unistd.h>
@@ -13,7 +13,7 @@ namespace {
 template <class... Arguments>
 void trace(const char* format, Arguments... arguments)
 {
-    AaSysLogPrintE(EAaSysLogSeverityLevel_Vip, print.featureId, format, arguments...);
+    print.vip(format, arguments...);
 }
 
 [[gnu::always_inline]] inline void check(const SAaFileStream* aafile)
@@ -30,11 +30,11 @@ struct Failure {
 
 // "name() failed", with the severity that the call has.
 [[gnu::cold, gnu::noinline]] int failed(const char* function, const char* call, const SAaFileStream* stream,
-                                        EAaSysLogSeverityLevel severity = EAaSysLogSeverityLevel_Err)
+                                        EAaSysLogSeverityLevel severity = Err)
 {
     const Failure failure;
-    AaSysLogPrintE(severity, print.featureId, "%s(): %s() failed! file %s, fd %d, Reason %s (errno = %d)",
-                   function, call, stream->absPath, fileno(stream->filePtr), failure.reason, failure.error);
+    print(severity, "%s(): %s() failed! file %s, fd %d, Reason %s (errno = %d)", function, call,
+          stream->absPath, fileno(stream->filePtr), failure.reason, failure.error);
     return -1;
 }
 
@@ -116,7 +116,7 @@ int checked(const char* function, const char* call, SAaFileStream* stream, int (
         trace("%s(): Before %s(): file %s, fd %d stream %p", function, call, stream->absPath, fileno(file),
               static_cast<void*>(file));
     if (run(file))
-        return failed(function, call, stream, EAaSysLogSeverityLevel_Wrn);
+        return failed(function, call, stream, Wrn);
     if (traced)
         trace("%s(): After %s(): file %s, fd %d stream %p", function, call, stream->absPath, fileno(file),
               static_cast<void*>(file));
@@ -177,20 +177,18 @@ int AaFileStdio_fclose(SAaFileStream* stream)
         const int fd = fileno(file);
         auto tell = [&](EAaSysLogSeverityLevel severity, const char* format) {
             const Failure now;
-            AaSysLogPrintE(severity, print.featureId, format, "AaFileStdio_fclose", stream->absPath, fd,
-                           now.reason, now.error);
+            print(severity, format, "AaFileStdio_fclose", stream->absPath, fd, now.reason, now.error);
         };
         if (traced)
-            tell(EAaSysLogSeverityLevel_Vip, "%s(): Before fclose() file %s, fd %d, Reason %s (errno = %d)");
+            tell(Vip, "%s(): Before fclose() file %s, fd %d, Reason %s (errno = %d)");
         const bool lost = lostData(stream);
         if (lost)
             print.err("%s(): written data were lost! file %s, fd %d", __func__, stream->absPath, fd);
         if (fclose(file)) {
-            tell(EAaSysLogSeverityLevel_Err, "%s(): fclose() failed! file %s, fd %d, Reason %s (errno = %d)");
+            tell(Err, "%s(): fclose() failed! file %s, fd %d, Reason %s (errno = %d)");
             result = -1;
         } else if (traced) {
-            tell(EAaSysLogSeverityLevel_Vip,
-                 "%s(): After fclose() succeeded file %s, fd %d, Reason %s (errno = %d)");
+            tell(Vip, "%s(): After fclose() succeeded file %s, fd %d, Reason %s (errno = %d)");
         }
         stream->filePtr = nullptr;
         if (lost)

@@ -3,8 +3,8 @@
 #include "AaConfigTag.h"
 #include "AaError.h"
 #include "AaShm.h"
-#include "Stdio.h"
 #include "Print.h"
+#include "Stdio.h"
 #include <algorithm>
 #include <atomic>
 #include <cstring>

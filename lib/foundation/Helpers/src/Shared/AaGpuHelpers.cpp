@@ -1,6 +1,6 @@
 #include "AaGpuHelpers.h"
 #include "AaLinuxSysLog.h"
-#include "AaSysLog.h"
+#include "AaSeverity.h"
 
 #include <algorithm>
 #include <cctype>
@@ -80,13 +80,13 @@ void AaGpuHelpersBacktraceLogPrint(u32 outputs, const char* prefix, const char* 
     const int length = vsnprintf(text, sizeof text, format, arguments);
     va_end(arguments);
     if (length < 0) {
-        AaSysLogPrint(EAaSysLogSeverityLevel_Err, "%s,failed, len <0", __func__);
+        AaSysLogPrint(Err, "%s,failed, len <0", __func__);
         return;
     }
     if (outputs & AAGPUHELPERS_OUTPUT_SYSTEM_LOG)
         systemLog(prefix, text);
     if (outputs & AAGPUHELPERS_OUTPUT_LOG)
-        AaSysLogPrint(EAaSysLogSeverityLevel_Err, "%s:%s", prefix, text);
+        AaSysLogPrint(Err, "%s:%s", prefix, text);
 }
 
 void AaGpuHelpersBacktrace_DumpIps(u32 outputs, u32 fatality, const void* context, const char* prefix)

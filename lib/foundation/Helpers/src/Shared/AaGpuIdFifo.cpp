@@ -2,7 +2,7 @@
 #include "AaGpuIdFifo.h"
 #include "AaGuards.h"
 #include "AaSemLock.h"
-#include "AaSysLog.h"
+#include "AaSeverity.h"
 #include "AaWire.h"
 
 u32 AaGpuIdFifo_Init(AaGpuIdFifo* fifo, u32 base, u32 size)
@@ -11,7 +11,7 @@ u32 AaGpuIdFifo_Init(AaGpuIdFifo* fifo, u32 base, u32 size)
         return 1;
     AaBitset* allocated = AaBitsetInit(size);
     if (allocated == nullptr) {
-        AaSysLogPrint(EAaSysLogSeverityLevel_Err, "AaGpuIdFifo_Init(): Failed to init bitset!");
+        AaSysLogPrint(Err, "AaGpuIdFifo_Init(): Failed to init bitset!");
         return 1;
     }
     *fifo = AaGpuIdFifo{allocated, size, base, size, 0, 0, nullptr};

@@ -1,7 +1,7 @@
 #include "AaShm.h"
+#include "AaFeaturePrint.h"
 #include "AaMem.h"
 #include "AaSharedObject.h"
-#include "AaSysLog.h"
 
 #include <cerrno>
 #include <cstdio>
@@ -14,7 +14,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
-static constexpr u32 Feature = 0x10004;
+static constexpr AaFeaturePrint print{aaRadKey("AaPro")};
 static constexpr int XsiMode = 0606;
 
 namespace {
@@ -55,8 +55,8 @@ const char* AaGpuHelpersSharedObjectGetCeName(void)
 
 static void printNames(const char* caller, const ObjectName& full, const char* name)
 {
-    AaSysLogPrintE(EAaSysLogSeverityLevel_Dbg, Feature, "%s: shmName = %s, ceName = %s, name = %s", caller,
-                   full.text, AaGpuHelpersSharedObjectGetCeName(), name);
+    print.dbg("%s: shmName = %s, ceName = %s, name = %s", caller, full.text,
+              AaGpuHelpersSharedObjectGetCeName(), name);
 }
 
 static int openObject(const char* caller, const ObjectName& full, int flags)
@@ -64,9 +64,8 @@ static int openObject(const char* caller, const ObjectName& full, int flags)
     const int fd = shm_open(full.text, O_RDWR | flags, 0770);
     if (fd < 0) {
         const int error = errno;
-        AaSysLogPrintE(EAaSysLogSeverityLevel_Err, Feature,
-                       "%s: Failed to open shared memory object for name '%s'. Errno %d.", caller, full.text,
-                       error);
+        print.err("%s: Failed to open shared memory object for name '%s'. Errno %d.", caller, full.text,
+                  error);
     }
     return fd;
 }
@@ -84,9 +83,8 @@ static i32 create(const char* name, size_t size, bool withMemory)
         error = posix_fallocate(fd, 0, off_t(size));
     if (error == 0)
         return fd;
-    AaSysLogPrintE(EAaSysLogSeverityLevel_Err, Feature,
-                   "%s: Failed to resize shared memory object '%s' to size %zu. Errno %d.", caller, full.text,
-                   size, error);
+    print.err("%s: Failed to resize shared memory object '%s' to size %zu. Errno %d.", caller, full.text,
+              size, error);
     shm_unlink(full.text);
     close(fd);
     return -1;
@@ -114,15 +112,13 @@ void* OpenAndMapShmObj(const char* name, size_t size)
     const int closed = close(fd);
     const int closeError = errno;
     if (address == MAP_FAILED) {
-        AaSysLogPrintE(EAaSysLogSeverityLevel_Err, Feature,
-                       "%s: Failed to map shared memory object '%s' to current EE address space. Errno %d.",
-                       __func__, full.text, mapError);
+        print.err("%s: Failed to map shared memory object '%s' to current EE address space. Errno %d.",
+                  __func__, full.text, mapError);
         return nullptr;
     }
     if (closed != 0)
-        AaSysLogPrintE(EAaSysLogSeverityLevel_Wrn, Feature,
-                       "%s: Failed to close shared memory object '%s'. Errno %d.", __func__, full.text,
-                       closeError);
+        print.wrn("%s: Failed to close shared memory object '%s'. Errno %d.", __func__, full.text,
+                  closeError);
     return address;
 }
 
@@ -130,20 +126,16 @@ u32 CheckIfShmObjExist(const char* name)
 {
     const ObjectName full(name);
     const char* ceName = AaGpuHelpersSharedObjectGetCeName();
-    AaSysLogPrintE(EAaSysLogSeverityLevel_Dbg, Feature, "%s: IN shmName = %s, ceName = %s, name = %s",
-                   __func__, full.text, ceName, name);
+    print.dbg("%s: IN shmName = %s, ceName = %s, name = %s", __func__, full.text, ceName, name);
     const int fd = shm_open(full.text, O_RDWR, 0770);
     if (fd < 0) {
         const int error = errno;
-        AaSysLogPrintE(EAaSysLogSeverityLevel_Dbg, Feature,
-                       "%s: OUT shm doesn't shmName = %s, ceName = %s, name = %s errno = %d", __func__,
-                       full.text, ceName, name, error);
+        print.dbg("%s: OUT shm doesn't shmName = %s, ceName = %s, name = %s errno = %d", __func__, full.text,
+                  ceName, name, error);
         return 0;
     }
     close(fd);
-    AaSysLogPrintE(EAaSysLogSeverityLevel_Dbg, Feature,
-                   "%s: OUT shm exist shmName = %s, ceName = %s, name = %s", __func__, full.text, ceName,
-                   name);
+    print.dbg("%s: OUT shm exist shmName = %s, ceName = %s, name = %s", __func__, full.text, ceName, name);
     return 1;
 }
 
@@ -159,9 +151,8 @@ u32 UnmapShmObj(void* address, size_t size)
 {
     if (munmap(address, size) == 0)
         return 1;
-    AaSysLogPrintE(EAaSysLogSeverityLevel_Err, Feature,
-                   "%s: Failed to munmap shared memory object from current EE address space %p", __func__,
-                   address);
+    print.err("%s: Failed to munmap shared memory object from current EE address space %p", __func__,
+              address);
     return 0;
 }
 
@@ -180,9 +171,8 @@ static int getSegment(const char* caller, u32 key, size_t size, int flags, i32 e
     const int id = shmget(xsiKey(key), size, flags | XsiMode | extraFlags);
     if (id < 0) {
         const int error = errno;
-        AaSysLogPrintE(EAaSysLogSeverityLevel_Err, Feature,
-                       "%s: Failed in shmget key=%u size=%zu hugePages=%d errno=%d", caller, key, size,
-                       extraFlags, error);
+        print.err("%s: Failed in shmget key=%u size=%zu hugePages=%d errno=%d", caller, key, size, extraFlags,
+                  error);
     }
     return id;
 }
@@ -201,9 +191,8 @@ void* OpenAndMapXsiShmObj(u32 key, size_t size, i32 extraFlags)
     if (address != reinterpret_cast<void*>(-1))
         return address;
     const int error = errno;
-    AaSysLogPrintE(EAaSysLogSeverityLevel_Err, Feature,
-                   "%s: Failed in shmat key=%u size=%zu hugePages=%d errno=%d", __func__, key, size,
-                   extraFlags, error);
+    print.err("%s: Failed in shmat key=%u size=%zu hugePages=%d errno=%d", __func__, key, size, extraFlags,
+              error);
     return nullptr;
 }
 
@@ -219,8 +208,7 @@ u32 CleanUpXsiShm(u32 key)
         return 0;
     }
     const int error = errno;
-    AaSysLogPrintE(EAaSysLogSeverityLevel_Err, Feature, "%s: Failed in %s key=%u errno=%d", __func__, call,
-                   key, error);
+    print.err("%s: Failed in %s key=%u errno=%d", __func__, call, key, error);
     return 0;
 }
 
@@ -228,8 +216,6 @@ u32 UnmapXsiShmObj(void* address)
 {
     if (shmdt(address) == 0)
         return 1;
-    AaSysLogPrintE(EAaSysLogSeverityLevel_Err, Feature,
-                   "%s: Failed to unmap shared memory object from current EE address space %p", __func__,
-                   address);
+    print.err("%s: Failed to unmap shared memory object from current EE address space %p", __func__, address);
     return 0;
 }

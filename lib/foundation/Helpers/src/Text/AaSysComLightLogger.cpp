@@ -1,6 +1,7 @@
 #include "AaSysComLightLogger.h"
 #include "AaAssert.h"
 #include "AaConfigRad.h"
+#include "AaFeaturePrint.h"
 
 #include <algorithm>
 #include <array>
@@ -182,28 +183,28 @@ void LightLogger::printDebug(u32 flag, const char* function, const char* format,
 {
     if (!active(flag) || !function || !format)
         return;
-    FORWARD(EAaSysLogSeverityLevel_Dbg, format);
+    FORWARD(Dbg, format);
 }
 
 void LightLogger::printInfo(u32 flag, const char* function, const char* format, ...)
 {
     if (!function || !format)
         return;
-    FORWARD(EAaSysLogSeverityLevel_Inf, format);
+    FORWARD(Inf, format);
 }
 
 void LightLogger::printWarning(u32 flag, const char* function, const char* format, ...)
 {
     if (!function || !format)
         return;
-    FORWARD(EAaSysLogSeverityLevel_Wrn, format);
+    FORWARD(Wrn, format);
 }
 
 void LightLogger::printError(u32 flag, const char* function, const char* format, ...)
 {
     if (!function || !format)
         return;
-    FORWARD(EAaSysLogSeverityLevel_Err, format);
+    FORWARD(Err, format);
 }
 
 void LightLogger::printDebug(u32 flag, const char* function, const sockaddr_storage* address,
@@ -211,7 +212,7 @@ void LightLogger::printDebug(u32 flag, const char* function, const sockaddr_stor
 {
     if (!active(flag) || !function || !address || !format)
         return;
-    FORWARD(EAaSysLogSeverityLevel_Dbg, address, format);
+    FORWARD(Dbg, address, format);
 }
 
 void LightLogger::printInfo(u32 flag, const char* function, const sockaddr_storage* address,
@@ -219,7 +220,7 @@ void LightLogger::printInfo(u32 flag, const char* function, const sockaddr_stora
 {
     if (!function || !address || !format)
         return;
-    FORWARD(EAaSysLogSeverityLevel_Inf, address, format);
+    FORWARD(Inf, address, format);
 }
 
 void LightLogger::printWarning(u32 flag, const char* function, const sockaddr_storage* address,
@@ -227,7 +228,7 @@ void LightLogger::printWarning(u32 flag, const char* function, const sockaddr_st
 {
     if (!function || !address || !format)
         return;
-    FORWARD(EAaSysLogSeverityLevel_Wrn, address, format);
+    FORWARD(Wrn, address, format);
 }
 
 void LightLogger::printError(u32 flag, const char* function, const sockaddr_storage* address,
@@ -235,7 +236,7 @@ void LightLogger::printError(u32 flag, const char* function, const sockaddr_stor
 {
     if (!function || !address || !format)
         return;
-    FORWARD(EAaSysLogSeverityLevel_Err, address, format);
+    FORWARD(Err, address, format);
 }
 
 bool LightLogger::getFormattedIpAddr(u32 flag, char* buffer, long size, const sockaddr_storage* address)
@@ -282,7 +283,7 @@ void LightLogger::clearCache(bool early)
         if (!early && state(info) & CallbackSet) {
             i32 status = AaConfigRadFlagUnregister(info.flag, radFlagUpdateCallback);
             if (status != 0)
-                AaSysLogPrint(EAaSysLogSeverityLevel_Wrn,
+                AaSysLogPrint(Wrn,
                               "QOX/Helpers, %s(): failed to unregister callback for 0x%x flag, status = %d",
                               __func__, info.flag, status);
         }
@@ -305,8 +306,7 @@ bool LightLogger::registerFlag(u32 flag)
 {
     SFlagCacheInfo* info = getFlagInfo(flag);
     if (!info) {
-        AaSysLogPrint(EAaSysLogSeverityLevel_Wrn, "QOX/Helpers, %s: could not get cache info for flag 0x%x!",
-                      __func__, flag);
+        AaSysLogPrint(Wrn, "QOX/Helpers, %s: could not get cache info for flag 0x%x!", __func__, flag);
         return false;
     }
     if (!isFlagNameSet(info)) {
@@ -314,8 +314,7 @@ bool LightLogger::registerFlag(u32 flag)
             std::snprintf(info->name, sizeof info->name, "%s", name);
             setState(*info, NameSet);
         } else {
-            AaSysLogPrint(EAaSysLogSeverityLevel_Inf, "QOX/Helpers, %s: could not get the name of 0x%x flag.",
-                          __func__, flag);
+            AaSysLogPrint(Inf, "QOX/Helpers, %s: could not get the name of 0x%x flag.", __func__, flag);
         }
     }
     if (isFlagTrackingSet(info) && !isFlagCallbackSet(info)) {
@@ -323,8 +322,7 @@ bool LightLogger::registerFlag(u32 flag)
         if (status == 0)
             setState(*info, CallbackSet);
         else
-            AaSysLogPrint(EAaSysLogSeverityLevel_Wrn,
-                          "QOX/Helpers, %s(): failed to register callback for 0x%x flag, status = %d",
+            AaSysLogPrint(Wrn, "QOX/Helpers, %s(): failed to register callback for 0x%x flag, status = %d",
                           __func__, flag, status);
         // A change may come in between: the state is right once the value did not move around it.
         for (bool on = AaConfigRadGetValue(flag) != 0, again = true; again;) {
@@ -334,7 +332,7 @@ bool LightLogger::registerFlag(u32 flag)
             on = now;
         }
     }
-    AaSysLogPrint(EAaSysLogSeverityLevel_Dbg,
+    AaSysLogPrint(Dbg,
                   "QOX/Helpers, %s(): flag=0x%x name='%s' registered for caching with state='%s', callback "
                   "is set='%s'.",
                   __func__, flag, info->name, onOff(isFlagActive(info)), onOff(isFlagCallbackSet(info)));
@@ -346,9 +344,8 @@ void LightLogger::radFlagUpdateCallback(u32 flag, u32 value)
     SFlagCacheInfo* info = getFlagInfo(flag);
     if (!info)
         return;
-    AaSysLogPrint(EAaSysLogSeverityLevel_Inf,
-                  "QOX/Helpers, %s(): state of flag=0x%x in cache is changed from '%s' to '%s'.", __func__,
-                  flag, onOff(isFlagActive(info)), onOff(value != 0));
+    AaSysLogPrint(Inf, "QOX/Helpers, %s(): state of flag=0x%x in cache is changed from '%s' to '%s'.",
+                  __func__, flag, onOff(isFlagActive(info)), onOff(value != 0));
     setActive(*info, value != 0);
 }
 
@@ -383,25 +380,25 @@ void LightLoggerLogDebug(u32 flag, const char* function, const sockaddr_storage*
     if (Helpers::Common::flagCacheInitialized.load(std::memory_order_relaxed) &&
         !Helpers::Common::active(flag))
         return;
-    FORWARD_FLAT(EAaSysLogSeverityLevel_Dbg);
+    FORWARD_FLAT(Dbg);
 }
 
 void LightLoggerLogInfo(u32 flag, const char* function, const sockaddr_storage* address, const char* format,
                         ...)
 {
-    FORWARD_FLAT(EAaSysLogSeverityLevel_Inf);
+    FORWARD_FLAT(Inf);
 }
 
 void LightLoggerLogWarning(u32 flag, const char* function, const sockaddr_storage* address,
                            const char* format, ...)
 {
-    FORWARD_FLAT(EAaSysLogSeverityLevel_Wrn);
+    FORWARD_FLAT(Wrn);
 }
 
 void LightLoggerLogError(u32 flag, const char* function, const sockaddr_storage* address, const char* format,
                          ...)
 {
-    FORWARD_FLAT(EAaSysLogSeverityLevel_Err);
+    FORWARD_FLAT(Err);
 }
 
 bool LightLoggerIsFlagActive(u32 flag)

@@ -3,6 +3,7 @@
 // second.
 #include "AaConfigRad.h"
 #include "AaPro.h"
+#include "AaSeverity.h"
 #include "AaSysCom.h"
 #include "AaSysLogConfig.h"
 #include "LogConsumer.h"
@@ -41,7 +42,7 @@ struct Rate {
         if (wanted == value)
             return;
         if (wanted < -limit || wanted > limit) {
-            selfPrint(INF,
+            selfPrint(Inf,
                       "%s Invalid RAD value detected: %d, should be in range <%d, %d>, restoring previous "
                       "value.",
                       THREAD, wanted, -limit, limit);
@@ -50,7 +51,7 @@ struct Rate {
         }
         delayUs = wanted > 0 ? PERIOD_US / u32(wanted) : PERIOD_US * u32(std::max(abs(wanted), 1));
         batch = u32(std::max(wanted, 1));
-        selfPrint(INF, "%s Consumer rate changed: %d -> %d, delay: %uus", THREAD, value, wanted, delayUs);
+        selfPrint(Inf, "%s Consumer rate changed: %d -> %d, delay: %uus", THREAD, value, wanted, delayUs);
         value = wanted;
     }
 };
@@ -65,11 +66,11 @@ bool isPrintWithinASecond(SharedU32* sleeps)
 
 u32 consume(void* argument)
 {
-    selfPrint(INF, "%s IN start consumer thread", THREAD);
+    selfPrint(Inf, "%s IN start consumer thread", THREAD);
     if (AaSysComMsgQueueCreate())
-        selfPrint(DBG, "%s: message queue created", THREAD);
+        selfPrint(Dbg, "%s: message queue created", THREAD);
     else
-        selfPrint(ERR, "%s: failed to create message queue", THREAD);
+        selfPrint(Err, "%s: failed to create message queue", THREAD);
     CSyslogService& service = *static_cast<CSyslogService*>(argument);
     LogConsumer consumer(service);
     HlNotifier notifier(service);
@@ -107,12 +108,12 @@ bool AaSysLog_StartConsumerThread(CSyslogService* service)
     constexpr char name[] = "AaSysLog_StartConsumerThread";
     static bool isActive = false;
     if (isActive) {
-        selfPrint(WRN, "%s OUT FAILED thread is already active", name);
+        selfPrint(Wrn, "%s OUT FAILED thread is already active", name);
         return false;
     }
     TAaProEuId eu;
     if (u32 result = AaProEuCreateAndStart(&eu, THREAD, consume, 1024, 9, service, 0)) {
-        selfPrint(ERR, "%s OUT FAILED in AaProEuCreateAndStart retVal=%d", name, result);
+        selfPrint(Err, "%s OUT FAILED in AaProEuCreateAndStart retVal=%d", name, result);
         return false;
     }
     return isActive = true;

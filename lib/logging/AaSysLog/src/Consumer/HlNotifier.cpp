@@ -1,3 +1,4 @@
+#include "AaSeverity.h"
 #include "AaSysCom.h"
 #include "AaSysLogMsg.h"
 #include "AaSysMb.h"
@@ -17,7 +18,7 @@ void HlNotifier::handleHlNotif()
     const SAaSysLogHlNotif now{service_.sysLogLoadLevel, service_.cpuLoadLevel};
     if (now.logLoadLevel == logLoadLevel_ && now.cpuLoadLevel == cpuLoadLevel_)
         return;
-    selfPrint(DBG,
+    selfPrint(Dbg,
               "%s(): Broadcast AASYSLOG_HL_NOTIF_MSG: sysLogLoadLevel [old->new] = %d->%d, cpuLoadLevel "
               "[old->new]: %d->%d",
               "handleHlNotif", logLoadLevel_, now.logLoadLevel, cpuLoadLevel_, now.cpuLoadLevel);

@@ -1,8 +1,9 @@
 #include "LogConsumer.h"
+#include "AaFeaturePrint.h"
 #include "AaWire.h"
+#include "Service/Notify.h"
 #include "SyslogHistory.h"
 #include "SyslogOutput.h"
-#include "Service/Notify.h"
 #include <algorithm>
 
 using aaSysLog::devices::Manager;

@@ -1,5 +1,6 @@
 // The consumer's part of a snapshot. It works in steps of its own and holds the service lock for each of them
 // only, so that the service goes on.
+#include "AaSeverity.h"
 #include "AaSysLogConfig.h"
 #include "LogConsumer.h"
 #include "PlainDevices.h"
@@ -26,7 +27,7 @@ void pause(i32 rate, u32 steps = 1)
 void LogConsumer::runSnapshot(i32 rate)
 {
     constexpr char name[] = "handlePrintOutDuringSnapshot";
-    selfPrint(INF, "%s: Start", name);
+    selfPrint(Inf, "%s: Start", name);
     snapshotBuffering_ = true;
     emptyNormalDomains(rate);
     snapshotBuffering_ = false;
@@ -40,22 +41,22 @@ void LogConsumer::runSnapshot(i32 rate)
             Manager::removeByObject(backup);
     }
     AaSysLogSetSnapshotStatus(SYSLOG_SNAPSHOT_OVER);
-    selfPrint(INF, "%s: End", name);
+    selfPrint(Inf, "%s: End", name);
 }
 
 void LogConsumer::emptyNormalDomains(i32 rate)
 {
     constexpr char name[] = "emptyNormalDomains";
     constexpr std::chrono::seconds limit{55};
-    selfPrint(INF, "%s: Start", name);
+    selfPrint(Inf, "%s: Start", name);
     for (auto start = Clock::now(); Clock::now() - start < limit; pause(rate)) {
         ServiceLock lock;
         if (!handlePrintOut(u32(std::max(rate, 1)))) {
-            selfPrint(INF, "%s: End", name);
+            selfPrint(Inf, "%s: End", name);
             return;
         }
     }
-    selfPrint(ERR, "%s: End failed", name);
+    selfPrint(Err, "%s: End failed", name);
 }
 
 void LogConsumer::createSnapshotBackupDevice()
@@ -74,14 +75,14 @@ void LogConsumer::waitTillRuntimeGenerationIsFinished(i32 rate)
 {
     constexpr char name[] = "waitTillRuntimeGenerationIsFinished";
     using namespace std::chrono;
-    selfPrint(INF, "%s: Start", name);
+    selfPrint(Inf, "%s: Start", name);
     const auto start = Clock::now();
     auto waited = [&] { return Clock::now() - start; };
     for (seconds told{0}; AaSysLogGetSnapshotStatus() != SYSLOG_SNAPSHOT_PRODUCED;
          pause(rate, 5 * AaSysLogGetNumberOfRegisteredDomains())) {
         if (waited() >= told + 10s) {
             told += 10s;
-            selfPrint(INF, "%s: Waiting for runtime logs preparation to finish for %llu seconds", name,
+            selfPrint(Inf, "%s: Waiting for runtime logs preparation to finish for %llu seconds", name,
                       static_cast<unsigned long long>(told.count()));
         }
         ServiceLock lock;
@@ -94,7 +95,7 @@ void LogConsumer::waitTillRuntimeGenerationIsFinished(i32 rate)
             Manager::outputDeviceWrite(packet.data.data(), u32(packet.data.size()), packet.domain);
         }
     }
-    selfPrint(INF, "%s: Successfully finished in %llu millisecs", name,
+    selfPrint(Inf, "%s: Successfully finished in %llu millisecs", name,
               static_cast<unsigned long long>(duration_cast<milliseconds>(waited()).count()));
 }
 
@@ -103,9 +104,9 @@ void LogConsumer::handleSnapshotDomainPrints(i32 rate)
     constexpr char name[] = "emptyRingBuffer";
     const u32 domains = AaSysLogGetNumberOfRegisteredDomains();
     if (!snapshotPackets_)
-        selfPrint(INF, "%s: there wasn't snapshot backup ring buffer", name);
+        selfPrint(Inf, "%s: there wasn't snapshot backup ring buffer", name);
     else
-        selfPrint(INF, "%s: emptying ring buffer (size %d)", name, snapshotPackets_->size());
+        selfPrint(Inf, "%s: emptying ring buffer (size %d)", name, snapshotPackets_->size());
     for (bool more = true; more; pause(rate, domains)) {
         ServiceLock lock;
         if (snapshotPackets_ && !snapshotPackets_->isEmpty()) {

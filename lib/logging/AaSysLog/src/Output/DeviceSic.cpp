@@ -1,8 +1,9 @@
+#include "AaSeverity.h"
 #include "AaSysCom.h"
-#include "AaSysLogShared.h"
-#include "CSyslogService.h"
 #include "AaSysLogConfig.h"
 #include "AaSysLogMsg.h"
+#include "AaSysLogShared.h"
+#include "CSyslogService.h"
 #include "PlainDevices.h"
 #include "SelfPrint.h"
 #include <algorithm>
@@ -17,13 +18,13 @@ bool isUsable(u32 target, u32 own)
 {
     constexpr char name[] = "DeviceSic";
     if (target == 0) {
-        selfPrint(WRN, "%s(): Cannot open Sic device when sicAddress=0!", name);
+        selfPrint(Wrn, "%s(): Cannot open Sic device when sicAddress=0!", name);
         return false;
     }
     bool isOwn = target == own || target == aaSyslogLocalAddress();
     if (!isOwn && !(IsMasterNode() && target == AaSysComSicadGet(AASYSLOG_CPID, AASYSCOM_NODE_MASTER)))
         return true;
-    selfPrint(WRN, "%s(): OUT FAILED sic address set to AaSysLog sic=0x%X", name, target);
+    selfPrint(Wrn, "%s(): OUT FAILED sic address set to AaSysLog sic=0x%X", name, target);
     return false;
 }
 

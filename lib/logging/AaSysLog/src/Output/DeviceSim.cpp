@@ -1,4 +1,5 @@
 #include "AaGuards.h"
+#include "AaSeverity.h"
 #include "PlainDevices.h"
 #include "SelfPrint.h"
 #include "SyslogLines.h"
@@ -53,7 +54,7 @@ EWriteResult DeviceSim::write(const char* data, u32 length)
     if (!writeWithin(text, missing_ == 0 ? PATIENCE_MS : 0)) {
         missing_ += count;
     } else if (missing_ != 0) {
-        selfPrint(WRN, "%s: standard output was blocked, about %u lines are missing", "DeviceSim", missing_);
+        selfPrint(Wrn, "%s: standard output was blocked, about %u lines are missing", "DeviceSim", missing_);
         missing_ = 0;
     }
     return EWriteResult_Ok;

@@ -1,3 +1,4 @@
+#include "AaSeverity.h"
 #include "PlainDevices.h"
 #include "SelfPrint.h"
 #include <arpa/inet.h>
@@ -41,12 +42,12 @@ bool DeviceUdp::open(const IpAddr& bindAddress, u32 dscp)
     // One kind of socket for both kinds of addresses.
     socket_ = socket(AF_INET6, SOCK_DGRAM | SOCK_NONBLOCK | SOCK_CLOEXEC, IPPROTO_UDP);
     if (socket_ < 0) {
-        selfPrint(WRN, "%s(): FAILED to create socket errno: %s", name, strerror(errno));
+        selfPrint(Wrn, "%s(): FAILED to create socket errno: %s", name, strerror(errno));
         return false;
     }
     int on = 1;
     if (setsockopt(socket_, SOL_SOCKET, SO_BROADCAST, &on, sizeof on) != 0) {
-        selfPrint(WRN, "%s: setsockopt SO_BROADCAST on SOL_SOCKET FAILED errno: %s", name, strerror(errno));
+        selfPrint(Wrn, "%s: setsockopt SO_BROADCAST on SOL_SOCKET FAILED errno: %s", name, strerror(errno));
         return false;
     }
     if (dscp != 0)
@@ -56,7 +57,7 @@ bool DeviceUdp::open(const IpAddr& bindAddress, u32 dscp)
     sockaddr_in6 own = socketAddress(bindAddress, 0);
     if (bind(socket_, reinterpret_cast<sockaddr*>(&own), sizeof own) == 0)
         return true;
-    selfPrint(WRN, "%s(): bind FAILED address=<QOXMCU_65>%s</QOXMCU_65>, port=%u, errno: %s", name,
+    selfPrint(Wrn, "%s(): bind FAILED address=<QOXMCU_65>%s</QOXMCU_65>, port=%u, errno: %s", name,
               bindAddress.getString().c_str(), port_, strerror(errno));
     return false;
 }
@@ -68,7 +69,7 @@ void DeviceUdp::setTrafficClass(u32 dscp)
     if (setsockopt(socket_, isIpv4 ? IPPROTO_IP : IPPROTO_IPV6, isIpv4 ? IP_TOS : IPV6_TCLASS, &value,
                    sizeof value) == 0)
         return;
-    selfPrint(WRN,
+    selfPrint(Wrn,
               "%s: setsockopt %s FAILED address=<QOXMCU_65>%s</QOXMCU_65>, port=%u, errno: %s, _dscp:%d, "
               "%s:0x%X",
               "DeviceUdp", isIpv4 ? "IPPROTO_IP IP_TOS" : "IPPROTO_IPV6 IPV6_TCLASS",

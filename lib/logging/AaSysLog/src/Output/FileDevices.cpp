@@ -1,5 +1,6 @@
 #include "AaFile.h"
 #include "AaFileXz.h"
+#include "AaSeverity.h"
 #include "PlainDevices.h"
 #include "SelfPrint.h"
 #include "SyslogLines.h"
@@ -18,7 +19,7 @@ EWriteResult writeLines(const char* className, const char* data, u32 length, u32
     SyslogLines lines(data, length);
     for (std::string_view line; lines.next(line);) {
         if (u64(size) + line.size() > maximumSize) {
-            selfPrint(DBG, "%s(): Maximum file size reached", className);
+            selfPrint(Dbg, "%s(): Maximum file size reached", className);
             return EWriteResult_Full;
         }
         if (!line.empty() && !write(line))
@@ -34,7 +35,7 @@ DeviceFile::DeviceFile(u32 domain, const std::string& fileName, u32 maximumSize)
     : Device(domain), file_(AaFileOpen(fileName.c_str(), "w")), maximumSize_(maximumSize)
 {
     if (!file_)
-        selfPrint(DBG, "%s(): file %s open failed", "DeviceFile", fileName.c_str());
+        selfPrint(Dbg, "%s(): file %s open failed", "DeviceFile", fileName.c_str());
     setName("DeviceFile", "name=File variant=%u type=%u domain=%u fileName=%s maximumSize=%u currentSize=%u",
             EVariant_File, 0, domain, fileName.c_str(), maximumSize, 0);
 }
@@ -61,7 +62,7 @@ DeviceCompressedFile::DeviceCompressedFile(u32 domain, const std::string& fileNa
     : Device(domain), file_(AaFileXzOpenExt(fileName.c_str(), "w", XZ_BUFFER, 0)), maximumSize_(maximumSize)
 {
     if (!file_)
-        selfPrint(DBG, "%s(): file %s open failed", "DeviceCompressedFile", fileName.c_str());
+        selfPrint(Dbg, "%s(): file %s open failed", "DeviceCompressedFile", fileName.c_str());
     setName("DeviceCompressedFile",
             "name=CompressedFile variant=%u type=%u domain=%u fileName=%s maximumSize=%u currentSize=%u",
             EVariant_File, 0, domain, fileName.c_str(), maximumSize, 0);

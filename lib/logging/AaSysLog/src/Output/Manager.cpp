@@ -1,3 +1,4 @@
+#include "AaSeverity.h"
 #include "PacketBuffer.h"
 #include "SelfPrint.h"
 #include "SyslogOutput.h"
@@ -16,12 +17,12 @@ void Device::setName(const char* className, const char* format, ...)
     vsnprintf(name, sizeof name, format, arguments);
     va_end(arguments);
     name_ = name;
-    selfPrint(INF, "%s: Created %s", className, name);
+    selfPrint(Inf, "%s: Created %s", className, name);
 }
 
 Device::~Device()
 {
-    selfPrint(INF, "%s: Removed %s", "~Device", name_.c_str());
+    selfPrint(Inf, "%s: Removed %s", "~Device", name_.c_str());
 }
 
 namespace {
@@ -48,7 +49,7 @@ u32 Manager::add(std::unique_ptr<Device> device)
     if (!device)
         return 0;
     if (!device->isConstructed()) {
-        selfPrint(WRN, "%s: Failed to add new device %s. Device is not active", name,
+        selfPrint(Wrn, "%s: Failed to add new device %s. Device is not active", name,
                   device->getName().c_str());
         return 0;
     }
@@ -57,11 +58,11 @@ u32 Manager::add(std::unique_ptr<Device> device)
     while (devices.contains(id))
         ++id;
     if (id > DEVICES) {
-        selfPrint(WRN, "%s: Failed to add new device %s. Maximum device count reached=%u", name,
+        selfPrint(Wrn, "%s: Failed to add new device %s. Maximum device count reached=%u", name,
                   device->getName().c_str(), id);
         return 0;
     }
-    selfPrint(INF, "%s: Add new device id=%u device %s", name, id, device->getName().c_str());
+    selfPrint(Inf, "%s: Add new device id=%u device %s", name, id, device->getName().c_str());
     devices.emplace(id, std::move(device));
     return id;
 }
@@ -70,11 +71,11 @@ void Manager::remove(u32 id)
 {
     auto found = state().devices.find(id);
     if (found == state().devices.end()) {
-        selfPrint(WRN, "%s: Failed to remove device deviceId=%u", "remove", id);
+        selfPrint(Wrn, "%s: Failed to remove device deviceId=%u", "remove", id);
         return;
     }
     found->second->flushBuffer();
-    selfPrint(INF, "%s: removed device %s", "remove", found->second->getName().c_str());
+    selfPrint(Inf, "%s: removed device %s", "remove", found->second->getName().c_str());
     state().devices.erase(found);
 }
 
@@ -83,7 +84,7 @@ void Manager::removeByObject(const Device* device)
     for (auto& [id, known] : state().devices)
         if (known.get() == device)
             return remove(id);
-    selfPrint(WRN, "%s: Failed to remove device", "removeByObject");
+    selfPrint(Wrn, "%s: Failed to remove device", "removeByObject");
 }
 
 Device* Manager::getDevice(u32 id)
@@ -114,7 +115,7 @@ u32 Manager::informOutputReady(u32 ready)
 {
     u32& awaited = state().awaited;
     if (awaited != 0 && (awaited &= ~ready) == 0)
-        selfPrint(INF, "%s: All needed devices are ready, prints can be forwarded out", "informOutputReady");
+        selfPrint(Inf, "%s: All needed devices are ready, prints can be forwarded out", "informOutputReady");
     return awaited;
 }
 
@@ -131,10 +132,10 @@ void Manager::forceOutputActivation()
     u32& awaited = state().awaited;
     if (awaited == 0)
         return;
-    selfPrint(WRN, "%s: outputReady=%u", name, awaited);
+    selfPrint(Wrn, "%s: outputReady=%u", name, awaited);
     for (auto& condition : conditions)
         if (awaited & condition.id)
-            selfPrint(WRN, "%s: %s is not active", name, condition.text);
+            selfPrint(Wrn, "%s: %s is not active", name, condition.text);
     awaited = 0;
 }
 
@@ -181,10 +182,10 @@ void Manager::deviceWrite(const char* data, u32 length, u32 domain)
             continue;
         }
         if (result == EWriteResult_Full)
-            selfPrint(INF, "%s: device %s is full. Removing device from active list", name,
+            selfPrint(Inf, "%s: device %s is full. Removing device from active list", name,
                       device.getName().c_str());
         else
-            selfPrint(INF, "%s: write failed size=%u. Removing device from active list %s", name, length,
+            selfPrint(Inf, "%s: write failed size=%u. Removing device from active list %s", name, length,
                       device.getName().c_str());
         at = devices.erase(at);
     }
@@ -208,9 +209,9 @@ void Manager::printActiveDevices()
 {
     constexpr char name[] = "printActiveDevices";
     for (auto& [id, device] : state().devices)
-        selfPrint(INF, "%s: Active device list, id=%u device %s", name, id, device->getName().c_str());
+        selfPrint(Inf, "%s: Active device list, id=%u device %s", name, id, device->getName().c_str());
     if (state().devices.empty())
-        selfPrint(INF, "%s: Active device list is empty", name);
+        selfPrint(Inf, "%s: Active device list is empty", name);
 }
 
 } // namespace aaSysLog::devices

@@ -1,4 +1,5 @@
 #include "AaConfigRad.h"
+#include "AaSeverity.h"
 #include "IpAddr.h"
 #include "PlainDevices.h"
 #include "SelfPrint.h"
@@ -65,7 +66,7 @@ Config OutputDeviceManager::candidate() const
 void OutputDeviceManager::updateOutputMode(const SAaSysLogCtrlParams* settings)
 {
     constexpr char name[] = "updateOutputMode";
-    selfPrint(INF, "%s START deviceId=%u deviceVariant=%u", name, deviceId_, deviceVariant_);
+    selfPrint(Inf, "%s START deviceId=%u deviceVariant=%u", name, deviceId_, deviceVariant_);
     Config to = candidate();
     if (settings) {
         to.outputMode = settings->outputMode;
@@ -74,24 +75,24 @@ void OutputDeviceManager::updateOutputMode(const SAaSysLogCtrlParams* settings)
         to.sicAddress = settings->sicAddress;
     }
     if (change(to))
-        selfPrint(INF, "%s END eviceId=%u deviceVariant=%u", name, deviceId_, deviceVariant_);
+        selfPrint(Inf, "%s END eviceId=%u deviceVariant=%u", name, deviceId_, deviceVariant_);
     else
-        selfPrint(INF, "%s END output mode change not required", name);
+        selfPrint(Inf, "%s END output mode change not required", name);
 }
 
 void OutputDeviceManager::updateOutputMode(const SAaSysLogDirectUdpOutputConfiguration& direct)
 {
     constexpr char name[] = "updateOutputMode";
-    selfPrint(INF, "%s START(SAaSysLogDirectUdpOutputConfiguration) deviceId=%u deviceVariant=%u", name,
+    selfPrint(Inf, "%s START(SAaSysLogDirectUdpOutputConfiguration) deviceId=%u deviceVariant=%u", name,
               deviceId_, deviceVariant_);
     Config to = candidate();
     to.udpAddressType = IPV6_DESTINATION;
-    selfPrint(DBG, "%s(): setting ipv6", name);
+    selfPrint(Dbg, "%s(): setting ipv6", name);
     memcpy(to.udpAddresV6, direct.address, sizeof to.udpAddresV6);
     to.udpPortV6 = direct.port;
     to.udpDscp = direct.dscp;
     change(to);
-    selfPrint(INF, "%s END deviceId=%u deviceVariant=%u udpAddressType=%u", name, deviceId_, deviceVariant_,
+    selfPrint(Inf, "%s END deviceId=%u deviceVariant=%u udpAddressType=%u", name, deviceId_, deviceVariant_,
               config_.udpAddressType);
 }
 
@@ -119,14 +120,14 @@ bool OutputDeviceManager::isOutputModeChangeRequired(const Config& to) const
             return true;
         if (auto* device = dynamic_cast<DeviceSic*>(outputDevice()))
             return device->getTargetSicAddress() != to.sicAddress;
-        selfPrint(ERR, "%s(): Not found EVariant_Sic device", name);
+        selfPrint(Err, "%s(): Not found EVariant_Sic device", name);
         return true;
     }
     case EVariant_Udp:
     case EVariant_CompressedUdp: {
         auto* device = dynamic_cast<DeviceUdp*>(outputDevice());
         if (!device) {
-            selfPrint(ERR, "%s(): Not found EVariant_Udp device", name);
+            selfPrint(Err, "%s(): Not found EVariant_Udp device", name);
             return true;
         }
         if (toIpv6)
@@ -135,10 +136,10 @@ bool OutputDeviceManager::isOutputModeChangeRequired(const Config& to) const
                (device->getAddress() != ipv4Destination(to) || device->getPort() != to.udpPort);
     }
     case EVariant_RemoteServer:
-        selfPrint(INF, "%s(): Remote SysLog server is active", name);
+        selfPrint(Inf, "%s(): Remote SysLog server is active", name);
         return false;
     default:
-        selfPrint(WRN, "%s Invalid deviceVariant=%u", name, deviceVariant_);
+        selfPrint(Wrn, "%s Invalid deviceVariant=%u", name, deviceVariant_);
         return true;
     }
 }
@@ -146,12 +147,12 @@ bool OutputDeviceManager::isOutputModeChangeRequired(const Config& to) const
 void OutputDeviceManager::removeOldOutput(const Config& to)
 {
     constexpr char name[] = "removeOldOutput";
-    selfPrint(INF, "%s Changing output mode from %d to %d deviceId=%u deviceVariant=%u", name,
+    selfPrint(Inf, "%s Changing output mode from %d to %d deviceId=%u deviceVariant=%u", name,
               config_.outputMode, to.outputMode, deviceId_, deviceVariant_);
     if (deviceId_ == 0)
         return;
     if (deviceId_ == remoteDeviceId_)
-        selfPrint(INF, "%s Remote syslog server active - device not removed", name);
+        selfPrint(Inf, "%s Remote syslog server active - device not removed", name);
     else if (outputDevice())
         Manager::remove(deviceId_);
     deviceId_ = 0;
@@ -209,9 +210,9 @@ void OutputDeviceManager::activateOutput()
             if (auto device = directUdp())
                 use(std::move(device), EVariant_Udp);
             else
-                selfPrint(WRN, "%s: ip not valid", name);
+                selfPrint(Wrn, "%s: ip not valid", name);
         } else {
-            selfPrint(DBG, "%s: ipv6 is not set", name);
+            selfPrint(Dbg, "%s: ipv6 is not set", name);
             if (!reuseRemoteDevice(EVariant_Sic))
                 sic(c.sicAddressLocal);
         }
@@ -247,7 +248,7 @@ void OutputDeviceManager::activateOutput()
             EVariant_CompressedSic);
         break;
     default:
-        selfPrint(WRN, "%s Invalid outputMode=%u", name, c.outputMode);
+        selfPrint(Wrn, "%s Invalid outputMode=%u", name, c.outputMode);
     }
 }
 
@@ -265,17 +266,17 @@ bool validateIpAddress(char (&address)[48], u32 dscp, EAddressType type)
     if (address[0]) {
         if (IpAddr(address).isValid())
             return true;
-        selfPrint(ERR, "%s: Invalid parameter: %s = <QOXMCU_65>%s</QOXMCU_65>", name, typeName, address);
+        selfPrint(Err, "%s: Invalid parameter: %s = <QOXMCU_65>%s</QOXMCU_65>", name, typeName, address);
         return false;
     }
-    selfPrint(WRN, "%s: Null parameter: %s", name, typeName);
+    selfPrint(Wrn, "%s: Null parameter: %s", name, typeName);
     if (type == DestinationAddress) {
-        selfPrint(ERR, "%s: destination address can't be empty!", name);
+        selfPrint(Err, "%s: destination address can't be empty!", name);
         return false;
     }
     strcpy(address, "0");
     if (dscp != 0)
-        selfPrint(ERR, "%s: dscp value can't be used without sourceAddress!", name);
+        selfPrint(Err, "%s: dscp value can't be used without sourceAddress!", name);
     return dscp == 0;
 }
 
@@ -287,7 +288,7 @@ bool areRemoteSysLogServerParamsCorrect(AaSysLogRemoteSyslogStartReq& request)
                           : request.korvaId == 0 || request.korvaId == 0xFFFFFFFF ? "korvaId"
                                                                                   : nullptr;
     if (invalid) {
-        selfPrint(ERR, "%s: Invalid parameter: %s", "areRemoteSysLogServerParamsCorrect", invalid);
+        selfPrint(Err, "%s: Invalid parameter: %s", "areRemoteSysLogServerParamsCorrect", invalid);
         return false;
     }
     bool sourceOk = validateIpAddress(request.sourceAddress, request.dscp, SourceAddress);
@@ -300,25 +301,25 @@ u32 OutputDeviceManager::activateRemoteSyslogServer(AaSysLogRemoteSyslogStartReq
 {
     constexpr char name[] = "activateRemoteSyslogServer";
     if (isRemoteServerOn()) {
-        selfPrint(WRN, "%s Remote syslog server is already enabled.", name);
+        selfPrint(Wrn, "%s Remote syslog server is already enabled.", name);
         return 2;
     }
     if (!areRemoteSysLogServerParamsCorrect(request)) {
-        selfPrint(ERR, "%s Requested paramaters are invalid.", name);
+        selfPrint(Err, "%s Requested paramaters are invalid.", name);
         return 1;
     }
     if (config_.outputMode == 7 || config_.outputMode == 8) {
-        selfPrint(WRN, "%s Can't enable remote syslog server, because compressed output is enabled.", name);
+        selfPrint(Wrn, "%s Can't enable remote syslog server, because compressed output is enabled.", name);
         return 5;
     }
-    selfPrint(INF, "%s On master - activating udp remote device", name);
+    selfPrint(Inf, "%s On master - activating udp remote device", name);
     remoteDeviceId_ = Manager::add(makeRemoteUdp(request));
     if (remoteDeviceId_ == 0)
         return 5;
     const char* failed = setRemoteServerMode(request.logFormat);
     if (!failed)
         return 0;
-    selfPrint(ERR, "%s: Setting logFormat %s to %d failed", name, failed, request.logFormat);
+    selfPrint(Err, "%s: Setting logFormat %s to %d failed", name, failed, request.logFormat);
     // Refused: nothing must run on that the client believes to be off.
     Manager::remove(remoteDeviceId_);
     remoteDeviceId_ = 0;
@@ -330,21 +331,21 @@ u32 OutputDeviceManager::deactivateRemoteSysLogServer()
 {
     constexpr char name[] = "deactivateRemoteSysLogServer";
     if (!IsMasterNode()) {
-        selfPrint(ERR,
+        selfPrint(Err,
                   "%s Failed to disable remote syslog server - stop request send to node which isn't master",
                   name);
         return 4;
     }
     if (!isRemoteServerOn()) {
-        selfPrint(WRN, "%s Remote syslog server is already disabled.", name);
+        selfPrint(Wrn, "%s Remote syslog server is already disabled.", name);
         return 1;
     }
-    selfPrint(INF, "%s On master - deactivating udp remote device", name);
+    selfPrint(Inf, "%s On master - deactivating udp remote device", name);
     Manager::remove(remoteDeviceId_);
     remoteDeviceId_ = 0;
     const char* failed = setRemoteServerMode(0);
     if (failed)
-        selfPrint(ERR, "%s Failed to disable remote syslog server rad %s", name, failed);
+        selfPrint(Err, "%s Failed to disable remote syslog server rad %s", name, failed);
     return failed ? 4 : 0;
 }
 
@@ -352,10 +353,10 @@ void OutputDeviceManager::activateRemoteSysLogServerSlave()
 {
     constexpr char name[] = "activateRemoteSysLogServerSlave";
     if (config_.outputMode == 5 || config_.outputMode == 6) {
-        selfPrint(INF, "%s Using already active output for remote syslog purposes", name);
+        selfPrint(Inf, "%s Using already active output for remote syslog purposes", name);
         remoteDeviceId_ = deviceId_;
     } else if (config_.outputMode != 0) {
-        selfPrint(WRN,
+        selfPrint(Wrn,
                   "%s Not recommended output mode used(flag 0x10041) please check your configuration against "
                   "AaSysLog API document! Output mode not changed, relaying on custom user settings.",
                   name);
@@ -363,7 +364,7 @@ void OutputDeviceManager::activateRemoteSysLogServerSlave()
         std::unique_ptr<Device> device;
         if (config_.udpAddressType == IPV6_DESTINATION)
             device = directUdp();
-        selfPrint(INF, "%s activating %s device", name, device ? "direct udp" : "sic");
+        selfPrint(Inf, "%s activating %s device", name, device ? "direct udp" : "sic");
         if (!device)
             device = std::make_unique<DeviceSic>(config_.sicAddressLocal);
         remoteDeviceId_ = Manager::add(std::move(device));
@@ -374,9 +375,9 @@ void OutputDeviceManager::deactivateRemoteSysLogServerSlave()
 {
     constexpr char name[] = "deactivateRemoteSysLogServerSlave";
     if (remoteDeviceId_ != 0 && remoteDeviceId_ == deviceId_) {
-        selfPrint(INF, "%s output on slave is active, no need to remove device", name);
+        selfPrint(Inf, "%s output on slave is active, no need to remove device", name);
     } else if (config_.outputMode == 0 && remoteDeviceId_ != 0) {
-        selfPrint(INF, "%s output on slave is inactive, disabling outputmode", name);
+        selfPrint(Inf, "%s output on slave is inactive, disabling outputmode", name);
         Manager::remove(remoteDeviceId_);
     } else {
         return;

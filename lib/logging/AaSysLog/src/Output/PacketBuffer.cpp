@@ -1,11 +1,12 @@
 #include "PacketBuffer.h"
+#include "AaSeverity.h"
 #include "SelfPrint.h"
 
 static constexpr u32 headSize = 12;
 
 PacketBuffer::~PacketBuffer()
 {
-    selfPrint(INF, "%s: removing ring buffer overall bufferedMessages=%u(%lluB), droppedMessages=%u(%lluB)",
+    selfPrint(Inf, "%s: removing ring buffer overall bufferedMessages=%u(%lluB), droppedMessages=%u(%lluB)",
               "~RingBuffer", buffered_, static_cast<unsigned long long>(bufferedBytes_), dropped_,
               static_cast<unsigned long long>(droppedBytes_));
 }
@@ -14,7 +15,7 @@ void PacketBuffer::add(const char* data, u32 size, u32 domain)
 {
     const u64 needed = u64(size) + headSize;
     if (needed > capacity_) {
-        selfPrint(ERR,
+        selfPrint(Err,
                   "%s: Can't get element from CBipBuffer nor reserve space, buffer too small or corrupted!",
                   "prepareSpaceInBuffer");
         return;
@@ -30,7 +31,7 @@ void PacketBuffer::add(const char* data, u32 size, u32 domain)
 void PacketBuffer::dropOldest()
 {
     if (dropped_ == 0)
-        selfPrint(WRN, "%s: Maximum buffer size exceded BUFFER_SIZE=%u, starting to drop oldest packets",
+        selfPrint(Wrn, "%s: Maximum buffer size exceded BUFFER_SIZE=%u, starting to drop oldest packets",
                   "checkIfFirstOverflow", capacity_);
     ++dropped_;
     droppedBytes_ += take().data.size();

@@ -2,6 +2,7 @@
 // own, the severity as a letter in brackets. One EU receives them all.
 #include "AaConfigRad.h"
 #include "AaPro.h"
+#include "AaSeverity.h"
 #include "AaStartup.h"
 #include "AaSysLogConfig.h"
 #include "AaSysLogShared.h"
@@ -29,13 +30,13 @@ struct Family {
 };
 #define SIZE_TAGS(family) SYSLOG_TAG(family ".startuplog.size"), SYSLOG_TAG(family ".runtimelog.size")
 constexpr Family families[] = {
-    {20, "VYR", 15010, 0x1007B, SIZE_TAGS("vyr")},
-    {4, "SYLK", 15009, 0x10092, SIZE_TAGS("sylk")},
-    {15, "JUB_fm", 15015, 0x100E7, SIZE_TAGS("jub_fm")},
-    {16, "JUB_pm", 15016, 0x100E7, SIZE_TAGS("jub_pm")},
-    {17, "JUB_dorvak", 15017, 0x100E7, SIZE_TAGS("jub_dorvak")},
-    {18, "JUB_qenu", 15018, 0x100E7, SIZE_TAGS("jub_qenu")},
-    {19, "JUB_provider", 15019, 0x100E7, SIZE_TAGS("jub_provider")},
+    {20, "VYR", 15010, aaRadKey("LinuxSyslog"), SIZE_TAGS("vyr")},
+    {4, "SYLK", 15009, aaRadKey("SYLKSyslog"), SIZE_TAGS("sylk")},
+    {15, "JUB_fm", 15015, aaRadKey("JUBSyslog"), SIZE_TAGS("jub_fm")},
+    {16, "JUB_pm", 15016, aaRadKey("JUBSyslog"), SIZE_TAGS("jub_pm")},
+    {17, "JUB_dorvak", 15017, aaRadKey("JUBSyslog"), SIZE_TAGS("jub_dorvak")},
+    {18, "JUB_qenu", 15018, aaRadKey("JUBSyslog"), SIZE_TAGS("jub_qenu")},
+    {19, "JUB_provider", 15019, aaRadKey("JUBSyslog"), SIZE_TAGS("jub_provider")},
 };
 constexpr u32 FAMILIES = std::size(families);
 constexpr u32 STOP = FAMILIES; // as the data of an event
@@ -44,17 +45,17 @@ EAaSysLogSeverityLevel severityOf(char letter)
 {
     switch (letter) {
     case 'd':
-        return DBG;
+        return Dbg;
     case 'w':
-        return WRN;
+        return Wrn;
     case 'a':
     case 'c':
     case 'e':
-        return ERR;
+        return Err;
     case 'n':
-        return VIP;
+        return Vip;
     default:
-        return INF;
+        return Inf;
     }
 }
 
@@ -63,18 +64,18 @@ int openSocket(u16 port)
     constexpr char name[] = "openSocket";
     int fd = socket(AF_INET6, SOCK_DGRAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0);
     if (fd < 0) {
-        selfPrint(ERR, "%s: Could not create a socket: %s", name, strerror(errno));
+        selfPrint(Err, "%s: Could not create a socket: %s", name, strerror(errno));
         return -1;
     }
     int off = 0;
     if (setsockopt(fd, IPPROTO_IPV6, IPV6_V6ONLY, &off, sizeof off) != 0)
-        selfPrint(ERR, "%s: FAILED in setsockopt udpPortNumber=%d errno:%s", name, port, strerror(errno));
+        selfPrint(Err, "%s: FAILED in setsockopt udpPortNumber=%d errno:%s", name, port, strerror(errno));
     sockaddr_in6 any{};
     any.sin6_family = AF_INET6;
     any.sin6_port = htons(port);
     if (bind(fd, reinterpret_cast<sockaddr*>(&any), sizeof any) == 0)
         return fd;
-    selfPrint(ERR, "%s: Could not bind to address: %s", name, strerror(errno));
+    selfPrint(Err, "%s: Could not bind to address: %s", name, strerror(errno));
     close(fd);
     return -1;
 }
@@ -94,23 +95,23 @@ public:
     bool start()
     {
         constexpr char name[] = "start";
-        selfPrint(INF, "%s: Starting Linux Log Listener", name);
+        selfPrint(Inf, "%s: Starting Linux Log Listener", name);
         if (AaStartupRatModeEnabled() || AaConfigRadGetValue(SYSLOG_RAD_LINUX_LISTENER) == 0) {
-            selfPrint(INF, "%s: Linux Log Listener is off", name);
+            selfPrint(Inf, "%s: Linux Log Listener is off", name);
             return false;
         }
         stop_ = eventfd(0, EFD_CLOEXEC);
         if (stop_ < 0) {
-            selfPrint(ERR, "%s: Could not create eventfd: %s", name, strerror(errno));
+            selfPrint(Err, "%s: Could not create eventfd: %s", name, strerror(errno));
             return false;
         }
         epoll_ = epoll_create1(EPOLL_CLOEXEC);
         if (epoll_ < 0) {
-            selfPrint(ERR, "%s: Could not create epool: %s", name, strerror(errno));
+            selfPrint(Err, "%s: Could not create epool: %s", name, strerror(errno));
             return false;
         }
         if (!watch(stop_, STOP)) {
-            selfPrint(ERR, "%s: Could not add eventfd to epool: %s", name, strerror(errno));
+            selfPrint(Err, "%s: Could not add eventfd to epool: %s", name, strerror(errno));
             return false;
         }
         for (u32 i = 0; i < FAMILIES; ++i)
@@ -119,7 +120,7 @@ public:
         if (AaProEuCreateAndStartExternalJoin(&eu_, "LogListener", body, 1024,
                                               EAaProEuSchedulingPolicy_RealTime, 15, 0, this,
                                               0) != EAaProEuRetVal_NoError) {
-            selfPrint(ERR, "%s: Could not start thread", name);
+            selfPrint(Err, "%s: Could not start thread", name);
             return false;
         }
         return true;
@@ -127,9 +128,9 @@ public:
 
     void stop()
     {
-        selfPrint(INF, "%s: Stopping Linux Log Listener", "stop");
+        selfPrint(Inf, "%s: Stopping Linux Log Listener", "stop");
         if (eventfd_write(stop_, 1) != 0)
-            selfPrint(ERR, "%s: Could not stop thread: %s", "stop", strerror(errno));
+            selfPrint(Err, "%s: Could not stop thread: %s", "stop", strerror(errno));
         else
             AaProEuWaitForEu(eu_, 0);
     }
@@ -147,11 +148,11 @@ private:
         const Family& family = families[i];
         sockets_[i] = openSocket(family.port);
         if (sockets_[i] < 0) {
-            selfPrint(ERR, "%s: Could not open port %u socket: %s", name, family.port, strerror(errno));
+            selfPrint(Err, "%s: Could not open port %u socket: %s", name, family.port, strerror(errno));
             return;
         }
         if (!watch(sockets_[i], i)) {
-            selfPrint(ERR, "%s: Could not add port %u socket to epool: %s", name, family.port,
+            selfPrint(Err, "%s: Could not add port %u socket to epool: %s", name, family.port,
                       strerror(errno));
             close(sockets_[i]);
             sockets_[i] = -1;
@@ -182,7 +183,7 @@ private:
         char buffer[511];
         ssize_t size = recv(sockets_[i], buffer, sizeof buffer, 0);
         if (size < 0) {
-            selfPrint(DBG, "%s: Could not receive message: %s", "processPrint", strerror(errno));
+            selfPrint(Dbg, "%s: Could not receive message: %s", "processPrint", strerror(errno));
             return;
         }
         std::string_view text(buffer, strnlen(buffer, size_t(size)));
@@ -212,7 +213,7 @@ std::unique_ptr<LinuxLogListener>& listener = *new std::unique_ptr<LinuxLogListe
 bool startLinuxLogListener()
 {
     if (listener) {
-        selfPrint(WRN, "%s: Linux Log Listener thread already started!", "start");
+        selfPrint(Wrn, "%s: Linux Log Listener thread already started!", "start");
         return true;
     }
     auto created = std::make_unique<LinuxLogListener>();

@@ -3,17 +3,18 @@
 #include "AaConfigRad.h"
 #include "AaPEXO.h"
 #include "AaPro.h"
+#include "AaSeverity.h"
 #include "AaSysCom.h"
 #include "AaSysComInternal.h"
 #include "AaSysComMsg.h"
 #include "AaWire.h"
 #include "PlainDevices.h"
 #include "SelfPrint.h"
+#include "Service/ForeignPrints.h"
 #include "SysComNet.h"
 #include "SyslogNetwork.h"
 #include "SyslogOutput.h"
 #include "Tags.h"
-#include "Service/ForeignPrints.h"
 #include <atomic>
 #include <cerrno>
 #include <netinet/in.h>
@@ -48,7 +49,7 @@ public:
     {
         for (int i : {SYSCOM, UDP})
             if (polled_[i].fd >= 0 && close(polled_[i].fd) != 0)
-                selfPrint(ERR, "%s: Failed to close socket %d, errno = %d", "~PrintDumpReceiver",
+                selfPrint(Err, "%s: Failed to close socket %d, errno = %d", "~PrintDumpReceiver",
                           polled_[i].fd, errno);
     }
     PrintDumpReceiver(const PrintDumpReceiver&) = delete;
@@ -62,11 +63,11 @@ public:
         constexpr char name[] = "receiveMessage";
         int ready = poll(polled_, std::size(polled_), -1);
         if (ready < 0 && errno != EINTR) {
-            selfPrint(ERR, "%s: poll failed! errno = %d", name, errno);
+            selfPrint(Err, "%s: poll failed! errno = %d", name, errno);
             return Failed;
         }
         if (stopDumpReceiver) {
-            selfPrint(INF, "%s: Closing PrintDumpReceiver", name);
+            selfPrint(Inf, "%s: Closing PrintDumpReceiver", name);
             return Stop;
         }
         if (ready <= 0)
@@ -86,7 +87,7 @@ private:
     {
         int fd = SysComNetSocket(SOCK_DGRAM | SOCK_CLOEXEC);
         if (fd < 0) {
-            selfPrint(ERR, "%s: Failed to create syscom socket, errno = %d", "createSocket", errno);
+            selfPrint(Err, "%s: Failed to create syscom socket, errno = %d", "createSocket", errno);
             return -1;
         }
         int size = int(AaConfigRadGetValue(SYSLOG_RAD_SOCKET_RX_BUFFER_SIZE)), on = 1;
@@ -94,11 +95,11 @@ private:
         setOption(fd, AaPEXO_syscom_af(), AaPEXO_syscom_so_recv_fullhdr(), on);
         const SSysComNetAddress own{u16(AaPEXO_syscom_af()), AaSysComGetOwnNid(), AASYSLOG_CPID, {}};
         if (SysComNetBind(fd, reinterpret_cast<const sockaddr*>(&own), sizeof own) == 0) {
-            selfPrint(INF, "%s: Successfully bound to nid = 0x%X, sic = 0x%X", "bindToSysComSocket",
+            selfPrint(Inf, "%s: Successfully bound to nid = 0x%X, sic = 0x%X", "bindToSysComSocket",
                       own.nodeId, own.cpid);
             return fd;
         }
-        selfPrint(ERR, "%s: Binding to nid = 0x%X, sic = 0x%X failed, errno = %d!", "bindToSysComSocket",
+        selfPrint(Err, "%s: Binding to nid = 0x%X, sic = 0x%X failed, errno = %d!", "bindToSysComSocket",
                   own.nodeId, own.cpid, errno);
         close(fd);
         return -1;
@@ -108,17 +109,17 @@ private:
     {
         int fd = socket(AF_INET6, SOCK_DGRAM | SOCK_CLOEXEC, 0);
         if (fd < 0) {
-            selfPrint(ERR, "%s: Failed to create udp socket, errno = %d", "createSocket", errno);
+            selfPrint(Err, "%s: Failed to create udp socket, errno = %d", "createSocket", errno);
             return -1;
         }
         sockaddr_in6 any{};
         any.sin6_family = AF_INET6;
         any.sin6_port = htons(UDP_PORT);
         if (bind(fd, reinterpret_cast<sockaddr*>(&any), sizeof any) == 0) {
-            selfPrint(INF, "%s: Successfully bound to port = %d", "bindToUdpSocket", UDP_PORT);
+            selfPrint(Inf, "%s: Successfully bound to port = %d", "bindToUdpSocket", UDP_PORT);
             return fd;
         }
-        selfPrint(ERR, "%s: Binding to port = %d failed, errno = %d!", "bindToUdpSocket", UDP_PORT, errno);
+        selfPrint(Err, "%s: Binding to port = %d failed, errno = %d!", "bindToUdpSocket", UDP_PORT, errno);
         close(fd);
         return -1;
     }
@@ -126,22 +127,22 @@ private:
     static void setOption(int fd, int level, int option, int value)
     {
         if (SysComNetSetSockOpt(fd, level, option, &value, sizeof value) == 0)
-            selfPrint(DBG, "%s: Successfully set option %d option", "setOption", option);
+            selfPrint(Dbg, "%s: Successfully set option %d option", "setOption", option);
         else
-            selfPrint(ERR, "%s: Failed to set option %d, errno = %d", "setOption", option, errno);
+            selfPrint(Err, "%s: Failed to set option %d, errno = %d", "setOption", option, errno);
     }
 
     Result handleSysComPacket(ssize_t size)
     {
         constexpr char name[] = "handleSysComPacket";
         if (size < ssize_t(HEADER_SIZE)) {
-            selfPrint(WRN, "%s: received corrupted packet! packetSize=%i less than header size", name,
+            selfPrint(Wrn, "%s: received corrupted packet! packetSize=%i less than header size", name,
                       int(size));
             return size < 0 ? Failed : GoOn; // a bad datagram must not end it for everybody else
         }
         const u32 total = aaMsg::length(buffer_.get());
         if (total != u32(size)) {
-            selfPrint(WRN, "%s: received corrupted packet! packetSize=%i msgSize=%u", name, int(size), total);
+            selfPrint(Wrn, "%s: received corrupted packet! packetSize=%i msgSize=%u", name, int(size), total);
             return GoOn;
         }
         handleMessage();
@@ -163,7 +164,7 @@ private:
             handlePrintLz4DumpInd(payload, length);
             break;
         default:
-            selfPrint(INF, "%s: Got message from socket, msgId=0x%X, sender=0x%X, receiver=0x%X",
+            selfPrint(Inf, "%s: Got message from socket, msgId=0x%X, sender=0x%X, receiver=0x%X",
                       "routeMessage", aaMsg::id(message), aaMsg::sender(message), aaMsg::receiver(message));
             if (void* copy = admitted())
                 AaSysComMsgSendWithSocketFiltering(&copy);
@@ -184,12 +185,12 @@ private:
             if (Device* device = Manager::getDeviceByVariant(EVariant_CompressedUdp))
                 aaSyslogForwardCompressed(*device, payload, length);
             else
-                selfPrint(ERR, "%s: on master - udp lz4 device not found", name);
+                selfPrint(Err, "%s: on master - udp lz4 device not found", name);
             return;
         }
         auto* device = dynamic_cast<DeviceSic*>(Manager::getDeviceByVariant(EVariant_CompressedSic));
         if (!device) {
-            selfPrint(ERR, "%s: on slave - sic lz4 device not found", name);
+            selfPrint(Err, "%s: on slave - sic lz4 device not found", name);
         } else if (void* message = admitted()) {
             AaSysComMsgSetReceiver(&message, device->getTargetSicAddress());
             AaSysComMsgSend(&message);
@@ -218,7 +219,7 @@ void pauseBeforeRetry()
 
 u32 receive(void* argument)
 {
-    selfPrint(INF, "%s: IN receiver thread!", THREAD);
+    selfPrint(Inf, "%s: IN receiver thread!", THREAD);
     while (!stopDumpReceiver) {
         PrintDumpReceiver receiver(*static_cast<CSyslogService*>(argument));
         if (!receiver.hasSocket())
@@ -229,7 +230,7 @@ u32 receive(void* argument)
         if (result == Failed)
             pauseBeforeRetry();
     }
-    selfPrint(INF, "%s: OUT!", THREAD);
+    selfPrint(Inf, "%s: OUT!", THREAD);
     return 0;
 }
 
@@ -238,9 +239,9 @@ i32 configuredNiceness()
     constexpr char name[] = "CSyslogServiceThread", tag[] = SYSLOG_TAG("thread.nice.level");
     u32 value = 0;
     if (AaConfigTagGetU32(tag, &value) == EAaConfigRet_Ok)
-        selfPrint(INF, "%s: Setting PrintDumpReceiver niceness to %d", name, value);
+        selfPrint(Inf, "%s: Setting PrintDumpReceiver niceness to %d", name, value);
     else
-        selfPrint(INF, "%s: Failed to read config tag %s - setting PrintDumpReceiver niceness to %d", name,
+        selfPrint(Inf, "%s: Failed to read config tag %s - setting PrintDumpReceiver niceness to %d", name,
                   tag, value);
     return i32(value);
 }
@@ -252,11 +253,11 @@ void aaSyslogDumpReceiverStart(CSyslogService* service)
     constexpr char name[] = "CSyslogServiceThread";
     stopEvent = eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK);
     const i32 niceness = configuredNiceness();
-    selfPrint(INF, "%s: Starting PrintDumpReceiver on nid: 0x%X", name, AaSysComGetOwnNid());
+    selfPrint(Inf, "%s: Starting PrintDumpReceiver on nid: 0x%X", name, AaSysComGetOwnNid());
     TAaProEuId eu;
     if (u32 result = AaProEuCreateAndStartWithPolicy(
             &eu, THREAD, receive, 2048000, EAaProEuSchedulingPolicy_Background, 9, niceness, service, 0, 0))
-        selfPrint(ERR, "%s: AaProEuCreateAndStart returned=%d Syslog is not operational!", name, result);
+        selfPrint(Err, "%s: AaProEuCreateAndStart returned=%d Syslog is not operational!", name, result);
 }
 
 void aaSyslogDumpReceiverStop()

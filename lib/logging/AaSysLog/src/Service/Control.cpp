@@ -1,5 +1,6 @@
 // Levels, output mode and filters: from R&D parameters and from clients.
 #include "AaConfigRad.h"
+#include "AaSeverity.h"
 #include "AaSysTimer.h"
 #include "IpAddr.h"
 #include "PlainDevices.h"
@@ -24,13 +25,13 @@ bool isControlParametersOk(const SAaSysLogCtrlParams& s)
 {
     static constexpr char name[] = "isControlParametersOk";
     auto refuse = [](const char* what, u32 value) {
-        selfPrint(WRN, "%s failed, invalid %s=%d", name, what, value);
+        selfPrint(Wrn, "%s failed, invalid %s=%d", name, what, value);
         return false;
     };
     auto hasUdpTarget = [&](const char* what) {
         if (addressOf(s) != 0 && s.udpPort != 0)
             return true;
-        selfPrint(WRN,
+        selfPrint(Wrn,
                   "%s failed, invalid %s settings targetIpAddr=<QOXMCU_65>%d</QOXMCU_65> "
                   "targetPortNumber=%d",
                   name, what, addressOf(s), s.udpPort);
@@ -39,7 +40,7 @@ bool isControlParametersOk(const SAaSysLogCtrlParams& s)
     auto hasAddress = [](u32 key, const char* text) {
         bool isSet = AaConfigRadGetValue(key) != 0;
         if (!isSet)
-            selfPrint(WRN, text, name);
+            selfPrint(Wrn, text, name);
         return isSet;
     };
     if (!CSyslogFilter::isValidLevel(s.inputLevel))
@@ -55,7 +56,7 @@ bool isControlParametersOk(const SAaSysLogCtrlParams& s)
         return hasUdpTarget("udp");
     case 3:
         if (s.sicAddress == 0)
-            selfPrint(WRN, "%s failed, invalid msg setting targetSicAddress=0", name);
+            selfPrint(Wrn, "%s failed, invalid msg setting targetSicAddress=0", name);
         return s.sicAddress != 0;
     case 5:
     case 7:
@@ -75,11 +76,11 @@ void setInputLevel(CSyslogService& service, u32 level)
     if (level == service.filter->inputLevel || !service.filter->setInputLevel(level))
         return;
     CSyslogStorage& storage = *service.storage;
-    if (storage.loadLevel != 2 || level != EAaSysLogSeverityLevel_Dbg)
+    if (storage.loadLevel != 2 || level != Dbg)
         return;
     StorageLock lock(storage);
     storage.notice(
-        INF,
+        Inf,
         "QOX/AaSysLog, AaSyslog buffer %d (%s) LoadLevel2, Info, Warning, Error and Vip logs will be "
         "accepted.",
         storage.domainId, storage.domainName);
@@ -95,7 +96,7 @@ void apply(CSyslogService& service, SAaSysLogCtrlParams& settings)
         service.output.deactivateAllDevices();
     service.outputMode = settings.outputMode;
     if (service.devicesToWait != SYSLOG_DEVICES_OK)
-        selfPrint(INF, "Startup configuration changed, still waiting devices to be ready");
+        selfPrint(Inf, "Startup configuration changed, still waiting devices to be ready");
 }
 
 SAaSysLogCtrlParams currentSettings(const CSyslogService& service)
@@ -112,7 +113,7 @@ SAaSysLogCtrlParams currentSettings(const CSyslogService& service)
         if (auto* sic = dynamic_cast<DeviceSic*>(device))
             settings.sicAddress = sic->getTargetSicAddress();
         else
-            selfPrint(ERR, "%s(): Not found EVariant_Sic device", name);
+            selfPrint(Err, "%s(): Not found EVariant_Sic device", name);
         break;
     case EVariant_Udp:
     case EVariant_CompressedUdp:
@@ -120,14 +121,14 @@ SAaSysLogCtrlParams currentSettings(const CSyslogService& service)
             CSysLogIpAddr_u32ToU8Tab(settings.udpAddress, udp->getAddress().ipv4());
             settings.udpPort = udp->getPort();
         } else {
-            selfPrint(ERR, "%s(): Not found EVariant_Udp device", name);
+            selfPrint(Err, "%s(): Not found EVariant_Udp device", name);
         }
         break;
     case EVariant_NoOutput:
-        selfPrint(INF, "%s(): Output mode disabled. Prints won't be forwarded out.", name);
+        selfPrint(Inf, "%s(): Output mode disabled. Prints won't be forwarded out.", name);
         break;
     default:
-        selfPrint(WRN, "%s Invalid deviceVariant=%u", name, variant);
+        selfPrint(Wrn, "%s Invalid deviceVariant=%u", name, variant);
     }
     return settings;
 }
@@ -136,7 +137,7 @@ SAaSysLogCtrlParams currentSettings(const CSyslogService& service)
 
 void handleControlsSet(CSyslogService& service, Request& request)
 {
-    selfPrint(DBG, "%s():AASYSLOG_CONTROLS_SET_REQ_MSG", "CSyslogService_HandleControlsSetReqMsg");
+    selfPrint(Dbg, "%s():AASYSLOG_CONTROLS_SET_REQ_MSG", "CSyslogService_HandleControlsSetReqMsg");
     auto settings = request.as<SAaSysLogCtrlParams>();
     const bool isOk = isControlParametersOk(settings);
     if (isOk)
@@ -163,7 +164,7 @@ void handleLegacy(CSyslogService&, Request& request)
 void handleControlsSetAnswer(CSyslogService& service, Request& request)
 {
     const u32 status = request.as<u32>();
-    selfPrint(DBG, "AASYSLOG_CONTROLS_SET_RESP_MSG {status=%d}", status);
+    selfPrint(Dbg, "AASYSLOG_CONTROLS_SET_RESP_MSG {status=%d}", status);
     if (request.sender() != service.ownAddress)
         return;
     auto name = [](u32 key) {
@@ -172,7 +173,7 @@ void handleControlsSetAnswer(CSyslogService& service, Request& request)
     };
     if (status == 0) {
         auto value = AaConfigRadGetValue;
-        selfPrint(INF,
+        selfPrint(Inf,
                   "R&D parameter settings SUCCESS: %s=%d %s=%d %s=%d %s=<QOXMCU_65>0x%X</QOXMCU_65> %s=%d "
                   "%s=0x%X",
                   name(SYSLOG_RAD_INPUT_LEVEL), value(SYSLOG_RAD_INPUT_LEVEL), name(SYSLOG_RAD_OUTPUT_LEVEL),
@@ -181,7 +182,7 @@ void handleControlsSetAnswer(CSyslogService& service, Request& request)
                   value(SYSLOG_RAD_UDP_PORT), name(SYSLOG_RAD_SIC_ADDRESS), value(SYSLOG_RAD_SIC_ADDRESS));
         return;
     }
-    selfPrint(INF, "R&D parameter settings FAILED, old configuration will be set to AaConfig");
+    selfPrint(Inf, "R&D parameter settings FAILED, old configuration will be set to AaConfig");
     const u32 levels[][2] = {{SYSLOG_RAD_INPUT_LEVEL, service.filter->inputLevel},
                              {SYSLOG_RAD_OUTPUT_LEVEL, service.filter->outputLevel}};
     for (auto [key, level] : levels)
@@ -197,7 +198,7 @@ void handleFilterAdd(CSyslogService& service, Request& request)
     const bool isAdded =
         service.filter->addSpecialWatch(wanted.euId, wanted.inputLevel, wanted.outputLevel) > 0;
     if (isAdded)
-        selfPrint(INF, "Added process specifig filter: euid=0x%X input=%s output=%s", wanted.euId,
+        selfPrint(Inf, "Added process specifig filter: euid=0x%X input=%s output=%s", wanted.euId,
                   names[wanted.inputLevel], names[wanted.outputLevel]);
     request.answer(AASYSLOG_PROCESS_FILTER_ADD_RESP_MSG,
                    SAaSysLogFilterAddResp{!isAdded, wanted.euId, wanted.inputLevel, wanted.outputLevel},
@@ -207,7 +208,7 @@ void handleFilterAdd(CSyslogService& service, Request& request)
 void handleFilterRemoveAll(CSyslogService& service, Request& request)
 {
     service.filter->removeAllSpecialWatches();
-    selfPrint(INF, "Removed all process specifig filters");
+    selfPrint(Inf, "Removed all process specifig filters");
     request.answer(AASYSLOG_PROCESS_FILTER_REMOVE_ALL_RESP_MSG, u32(0), service.ownAddress);
 }
 
@@ -217,29 +218,29 @@ void handleRadChange(CSyslogService& service, Request& request)
     constexpr char name[] = "CSyslogService_HandleRadChangeNotifMsg";
     constexpr u32 settleTime = 1000000;
     const u32 key = request.as<u32>(), value = aaLoad<u32>(request.payload + 4);
-    selfPrint(DBG, "AACONFIG_RAD_CHANGE_NOTIF_MSG {tag=0x%X value=%d}", key, value);
+    selfPrint(Dbg, "AACONFIG_RAD_CHANGE_NOTIF_MSG {tag=0x%X value=%d}", key, value);
     if (key == SYSLOG_RAD_REMOTE_SERVER_MODE) {
         if (IsMasterNode())
-            selfPrint(DBG, "%s: on master ignore ERadQox_AaSysLogRemoteServerMode change", name);
+            selfPrint(Dbg, "%s: on master ignore ERadQox_AaSysLogRemoteServerMode change", name);
         else if (value != 0)
             outputDeviceManager().activateRemoteSysLogServerSlave();
         else
             outputDeviceManager().deactivateRemoteSysLogServerSlave();
     } else if (key == SYSLOG_RAD_SUBSTRING_SEARCH_ENABLED || key == SYSLOG_RAD_SUBSTRING_SEARCH_ACTIVE) {
         aaSyslogSearchRadChanged(key, value);
-        selfPrint(INF, "%s: AaSysLog substring search parameters were changed", name);
+        selfPrint(Inf, "%s: AaSysLog substring search parameters were changed", name);
     } else if (service.radWaitTimer == 0) {
         if (u32 result = aaSyslogStartTimer(service.radWaitTimer, RAD_PARAMETER_WAIT_IND_MSG, settleTime,
                                             service.ownAddress))
-            selfPrint(WRN, "%s Failed in AaSysTimermCreate ret=%d", name, result);
+            selfPrint(Wrn, "%s Failed in AaSysTimermCreate ret=%d", name, result);
     } else if (u32 result = AaSysTimerReset(service.radWaitTimer, settleTime)) {
-        selfPrint(WRN, "%s Failed in AaSysTimerReset ret=%d", name, result);
+        selfPrint(Wrn, "%s Failed in AaSysTimerReset ret=%d", name, result);
     }
 }
 
 void handleRadWait(CSyslogService& service, Request&)
 {
-    selfPrint(DBG, "RAD_PARAMETER_WAIT_IND_MSG");
+    selfPrint(Dbg, "RAD_PARAMETER_WAIT_IND_MSG");
     service.radWaitTimer = 0;
     SAaSysLogCtrlParams settings{};
     settings.inputLevel = AaConfigRadGetValue(SYSLOG_RAD_INPUT_LEVEL);
@@ -252,7 +253,7 @@ void handleRadWait(CSyslogService& service, Request&)
     if (!message)
         return;
     aaStore(AaSysComMsgGetPayload(message), settings);
-    selfPrint(INF, "%s: AASYSLOG_CONTROLS_SET_REQ_MSG created",
+    selfPrint(Inf, "%s: AASYSLOG_CONTROLS_SET_REQ_MSG created",
               "CSyslogService_HandleRadParameterWaitIndMsg");
     AaSysComMsgSendS(&message, service.ownAddress);
 }
@@ -267,6 +268,6 @@ void handleUnfreeze(CSyslogService& service, Request&)
     if (service.filter->inputLevel == EAaSysLogSeverityLevel_Off)
         service.filter->restoreInput();
     else
-        selfPrint(WRN, "%s: Runtime wasn't frozen, ignoring freeze request",
+        selfPrint(Wrn, "%s: Runtime wasn't frozen, ignoring freeze request",
                   "CSyslogService_HandleRuntimeUnfreezeReqMsg");
 }

@@ -1,6 +1,7 @@
 // Prints that come as messages: from other nodes, and from places that cannot reach the log's memory.
 #include "ForeignPrints.h"
 #include "AaConfigTag.h"
+#include "AaFeaturePrint.h"
 #include "Notify.h"
 #include "Pipeline.h"
 #include "Request.h"
@@ -34,9 +35,9 @@ void aaSyslogHandlePrintDump(CSyslogService& service, const char* data, u32 leng
         aaSyslogWriteForeignLines(service, data, length);
         return;
     }
-    selfPrint(ERR, "%s() Invalid PrintDumpIndMsg size=%u recommended size=%u sender=0x%X", caller, length,
+    selfPrint(Err, "%s() Invalid PrintDumpIndMsg size=%u recommended size=%u sender=0x%X", caller, length,
               recommended, sender);
-    selfPrint(ERR, "%s() data=%.*s", caller, int(length), data);
+    selfPrint(Err, "%s() data=%.*s", caller, int(length), data);
 }
 
 void handlePrintDump(CSyslogService& service, Request& request)
@@ -54,7 +55,7 @@ void handleLz4Dump(CSyslogService& service, Request& request)
         u64(aaLoadBig<u32>(request.payload + offsetof(SAaSysLogPrintLz4DumpInd, compressedSize))) + head +
                 tail >
             request.size) {
-        selfPrint(ERR, "%s(): Received broken package. Dropped!", name);
+        selfPrint(Err, "%s(): Received broken package. Dropped!", name);
         return;
     }
     const u32 mode = service.outputMode;
@@ -67,14 +68,14 @@ void handleLz4Dump(CSyslogService& service, Request& request)
         return;
     }
     if (mode == 8 || !IsMasterNode())
-        selfPrint(ERR,
+        selfPrint(Err,
                   "%s(): sic message with msgId AASYSLOG_PRINT_LZ4_DUMP_IND_MSG should not get here: "
                   "outputMode==%d, isQoxMaster=%d. Check R&D parameters configuration.",
                   name, mode, IsMasterNode());
     if (Device* device = Manager::getDeviceByVariant(EVariant_CompressedUdp))
         aaSyslogForwardCompressed(*device, request.payload, request.size);
     else
-        selfPrint(ERR, "%s(): Not found UDP_LZ4 device", name);
+        selfPrint(Err, "%s(): Not found UDP_LZ4 device", name);
 }
 
 void handleInterruptPrint(CSyslogService& service, Request& request)
@@ -126,7 +127,7 @@ void handleSystemRegistration(CSyslogService&, Request& request)
     const bool isName = aaTextEnds(wanted.fileName, sizeof wanted.fileName) && !strchr(wanted.fileName, '/');
     u32 status = 2;
     if (!AaConfigTagIsSet("qox.service.aasyslog.system.log.path"))
-        selfPrint(WRN, "%s: Unable to get syslog log path, reason = %u",
+        selfPrint(Wrn, "%s: Unable to get syslog log path, reason = %u",
                   "CSyslogService_HandleRegisterSystemFeatureBufferReqMsg", EAaConfigRet_NotFound);
     else if (isName) // it becomes a file name in the log folder
         status =

@@ -1,5 +1,6 @@
 // The service's configuration and log domains, in the log.
 #include "AaConfigRad.h"
+#include "AaSeverity.h"
 #include "IpAddr.h"
 #include "Request.h"
 #include "SelfPrint.h"
@@ -57,23 +58,23 @@ template <class Table>
 void printFields(const Config& config, const Table& table)
 {
     for (auto& row : table)
-        selfPrint(INF, row.format, config.*row.field);
+        selfPrint(Inf, row.format, config.*row.field);
 }
 
 void printConfiguration(const Config& config)
 {
-    selfPrint(INF, "AaSysLog configuration:");
-    selfPrint(INF, "- bufferAddress = %p", reinterpret_cast<void*>(config.bufferAddress));
-    selfPrint(INF, "- bufferSize = %d", config.bufferSize);
+    selfPrint(Inf, "AaSysLog configuration:");
+    selfPrint(Inf, "- bufferAddress = %p", reinterpret_cast<void*>(config.bufferAddress));
+    selfPrint(Inf, "- bufferSize = %d", config.bufferSize);
     printFields(config, beforeAddress);
-    selfPrint(INF, "- unitName = %s", config.unitName);
+    selfPrint(Inf, "- unitName = %s", config.unitName);
     printFields(config, betweenUnitAndUdp);
-    selfPrint(INF, "- udpAddress = <QOXMCU_65>0x%X</QOXMCU_65>", CSysLogIpAddr_u8TabToU32(config.udpAddress));
+    selfPrint(Inf, "- udpAddress = <QOXMCU_65>0x%X</QOXMCU_65>", CSysLogIpAddr_u8TabToU32(config.udpAddress));
     IpAddr::Bytes ipv6;
     memcpy(ipv6.data(), config.udpAddresV6, ipv6.size());
-    selfPrint(INF, "- udpAddresV6 = <QOXMCU_65>%s</QOXMCU_65>", IpAddr(ipv6).getString().c_str());
+    selfPrint(Inf, "- udpAddresV6 = <QOXMCU_65>%s</QOXMCU_65>", IpAddr(ipv6).getString().c_str());
     printFields(config, behindUdp);
-    selfPrint(INF, "- isMasterNode = %d", IsMasterNode());
+    selfPrint(Inf, "- isMasterNode = %d", IsMasterNode());
     printFields(config, atTheEnd);
 }
 
@@ -89,25 +90,25 @@ void printRadValues()
         {"ERadQox_AaSysLogFeatureLogRingBuffer", SYSLOG_RAD_FEATURE_BUFFER},
         {"ERadQox_AaSysLogFeatureLogRingBufferOutputLevel", SYSLOG_RAD_FEATURE_BUFFER_OUTPUT_LEVEL},
         {"ERadQox_AaSysLogRAMDeviceFileSize", SYSLOG_RAD_RAM_DEVICE_FILE_SIZE},
-        {"ERadQox_AaSysLogPrintSylkDbgLogs", 0x10092},
+        {"ERadQox_AaSysLogPrintSylkDbgLogs", aaRadKey("SYLKSyslog")},
         {"ERadQox_AaSysLogQuotaCheckDisable", SYSLOG_RAD_QUOTA_CHECK_DISABLE},
         {"ERadQox_AaSysLogRemoteServerMode", SYSLOG_RAD_REMOTE_SERVER_MODE},
         {"ERadQox_AaSysLogCompressionDisable", SYSLOG_RAD_COMPRESSION_DISABLE},
         {"ERadQox_AaSysLogConsumerRate", SYSLOG_RAD_CONSUMER_RATE}};
-    selfPrint(INF, "AaSysLog rad values:");
+    selfPrint(Inf, "AaSysLog rad values:");
     for (auto& parameter : parameters)
-        selfPrint(INF, parameter.key == SYSLOG_RAD_CONSUMER_RATE ? "%s(0x%05X) = %u" : "%s(0x%05X) = %d",
+        selfPrint(Inf, parameter.key == SYSLOG_RAD_CONSUMER_RATE ? "%s(0x%05X) = %u" : "%s(0x%05X) = %d",
                   parameter.name, parameter.key, AaConfigRadGetValue(parameter.key));
 }
 
 void printDomains()
 {
-    selfPrint(INF, "AaSysLog domain buffers:");
-    selfPrint(INF, " Id |         Name         |  Startup  |  Runtime  | Utilization");
-    selfPrint(INF, "----+----------------------+-----------+-----------+-------------");
+    selfPrint(Inf, "AaSysLog domain buffers:");
+    selfPrint(Inf, " Id |         Name         |  Startup  |  Runtime  | Utilization");
+    selfPrint(Inf, "----+----------------------+-----------+-----------+-------------");
     for (u32 id = 0; id < AASYSLOG_DOMAIN_COUNT; ++id)
         if (AaSysLogIsDomainRegisteredInCe(id))
-            selfPrint(INF, " %2u | %20s | %8ub | %8ub | %10u%%", id, AaSysLogGetLogDomainName(id),
+            selfPrint(Inf, " %2u | %20s | %8ub | %8ub | %10u%%", id, AaSysLogGetLogDomainName(id),
                       AaSysLogGetStartupLogSize(id), AaSysLogGetRuntimeLogSize(id),
                       u32(AaSysLogGetLogDomainUtilization(id)));
 }

@@ -1,6 +1,7 @@
 // The start of the service: the configuration (awaited for 15 s), then what the output needs (for 180 s).
 #include "AaConfigRad.h"
 #include "AaProLoad.h"
+#include "AaSeverity.h"
 #include "AaSysMb.h"
 #include "AaSysTimer.h"
 #include "IpAddr.h"
@@ -32,7 +33,7 @@ const char* getDeviceName(u32 deviceId)
     case SYSLOG_DEVICES_OK:
         return "SYSLOG_DEVICES_OK";
     default:
-        selfPrint(ERR, "%s(): invalid deviceId=%u", "getDeviceName", deviceId);
+        selfPrint(Err, "%s(): invalid deviceId=%u", "getDeviceName", deviceId);
         return "SYSLOG_DEVICE_INVALID";
     }
 }
@@ -44,7 +45,7 @@ void cancelDeviceReadyTimer(CSyslogService& service)
     if (void* message = AaSysTimermDelete(service.deviceReadyTimer))
         AaSysComMsgDestroy(&message);
     else // it has fired
-        selfPrint(WRN, "%s(): AaSysTimermDelete returned NULL", "CSyslogService_CancelDeviceReadyTimer");
+        selfPrint(Wrn, "%s(): AaSysTimermDelete returned NULL", "CSyslogService_CancelDeviceReadyTimer");
     service.deviceReadyTimer = 0;
 }
 
@@ -53,9 +54,9 @@ void startDevicesTimer(CSyslogService& service)
     constexpr char name[] = "CSyslogService_HandleStartupConfigReadyIndMsg";
     if (u32 result = aaSyslogStartTimer(service.deviceReadyTimer, DEVICE_READY_TIMEOUT_MSG, DEVICES_TIMEOUT,
                                         aaSyslogLocalAddress()))
-        selfPrint(WRN, "%s(): AaSysTimermCreate failed retVal = %d delay=%u", name, result, DEVICES_TIMEOUT);
+        selfPrint(Wrn, "%s(): AaSysTimermCreate failed retVal = %d delay=%u", name, result, DEVICES_TIMEOUT);
     else
-        selfPrint(INF, "%s(): AaSysTimermCreate delay=%u", name, DEVICES_TIMEOUT);
+        selfPrint(Inf, "%s(): AaSysTimermCreate delay=%u", name, DEVICES_TIMEOUT);
 }
 
 void subscribeRadChanges(const CSyslogService& service)
@@ -86,29 +87,29 @@ u32 aaSyslogStartTimer(u32& timer, u16 id, u32 microseconds, u32 address)
 
 void aaSyslogStartConfigTimer(CSyslogService& service)
 {
-    selfPrint(INF, "Start configuration ready timeout");
+    selfPrint(Inf, "Start configuration ready timeout");
     if (u32 result = aaSyslogStartTimer(service.configReadyTimer, STARTUP_CONFIG_TIMEOUT_IND_MSG,
                                         CONFIG_TIMEOUT, service.ownAddress)) {
-        selfPrint(WRN, "Config ready timer create failed %d, continue without", result);
+        selfPrint(Wrn, "Config ready timer create failed %d, continue without", result);
         aaSyslogTellSelf(service, STARTUP_CONFIG_READY_IND_MSG);
     }
 }
 
 void handleConfigTimeout(CSyslogService& service, Request&)
 {
-    selfPrint(DBG, "STARTUP_CONFIG_TIMEOUT_IND_MSG");
+    selfPrint(Dbg, "STARTUP_CONFIG_TIMEOUT_IND_MSG");
     service.configReadyTimer = 0;
-    selfPrint(INF, "Continue startup without R&D parameter configuration");
+    selfPrint(Inf, "Continue startup without R&D parameter configuration");
     aaSyslogTellSelf(service, STARTUP_CONFIG_READY_IND_MSG);
 }
 
 void handleConfigReady(CSyslogService& service, Request& request)
 {
     constexpr char name[] = "CSyslogService_HandleStartupConfigReadyIndMsg";
-    selfPrint(DBG, "%s(): STARTUP_CONFIG_READY_IND_MSG", name);
+    selfPrint(Dbg, "%s(): STARTUP_CONFIG_READY_IND_MSG", name);
     if (service.configReadyTimer != 0) {
         if (u32 result = AaSysTimerDelete(service.configReadyTimer))
-            selfPrint(WRN, "%s(): Startup config timer delete failed %d", name, result);
+            selfPrint(Wrn, "%s(): Startup config timer delete failed %d", name, result);
         service.configReadyTimer = 0;
     }
     if (service.configured)
@@ -132,7 +133,7 @@ void handleConfigReady(CSyslogService& service, Request& request)
 
 void handleSysComReady(CSyslogService& service, Request&)
 {
-    selfPrint(INF, "SYSCOM_FULLY_READY_IND_MSG syscomAddress 0x%X", service.ownAddress);
+    selfPrint(Inf, "SYSCOM_FULLY_READY_IND_MSG syscomAddress 0x%X", service.ownAddress);
     const u32 address = aaSyslogLocalAddress(), device = SYSLOG_DEVICE_ID_SIC;
     if (void* message = AaSysComMsgCreate(AASYSLOG_DEVICE_READY_IND_MSG, sizeof device, address)) {
         aaStore(AaSysComMsgGetPayload(message), device);
@@ -144,9 +145,9 @@ void handleDeviceReady(CSyslogService& service, Request& request)
 {
     constexpr char name[] = "CSyslogService_HandleDeviceReadyIndMsg";
     const u32 device = request.as<u32>();
-    selfPrint(INF, "%s: Device ready:%s ( 0x%X )", name, getDeviceName(device), device);
+    selfPrint(Inf, "%s: Device ready:%s ( 0x%X )", name, getDeviceName(device), device);
     if (device == SYSLOG_RAD_SYNCHED) {
-        selfPrint(INF, "%s: Initializing configuration broker, master=%d", name, IsMasterNode());
+        selfPrint(Inf, "%s: Initializing configuration broker, master=%d", name, IsMasterNode());
         if (AaSysComGetOwnNid() != 0)
             aaSyslogDirectOutputInit(IsMasterNode());
         aaSyslogPrintConfigurationAndDomains();
@@ -156,33 +157,33 @@ void handleDeviceReady(CSyslogService& service, Request& request)
         cancelDeviceReadyTimer(service);
     }
     if (device == SYSLOG_MASTERNID_SET)
-        selfPrint(INF, "%s: masternid set", name);
+        selfPrint(Inf, "%s: masternid set", name);
     if (device != SYSLOG_DEVICE_ID_UDP)
         return;
     if (u32 result =
             AaSysMbUnsubscribe(AASYSLOG_DEVICE_READY_IND_MSG, aaSyslogLocalAddress(), EAaSysMbZone_Global))
-        selfPrint(WRN, "%s: FAILED in AaSysMbUnsubscribe() ret code: %d", name, result);
+        selfPrint(Wrn, "%s: FAILED in AaSysMbUnsubscribe() ret code: %d", name, result);
 }
 
 void handleDeviceReadyTimeout(CSyslogService& service, Request&)
 {
     constexpr char name[] = "CSyslogService_HandleDeviceReadyTimeoutMsg";
-    selfPrint(WRN, "%s(): DEVICE_READY_TIMEOUT_MSG", name);
+    selfPrint(Wrn, "%s(): DEVICE_READY_TIMEOUT_MSG", name);
     cancelDeviceReadyTimer(service);
     Manager::forceOutputActivation();
     outputDeviceManager().updateOutputMode();
     if (AaConfigTagIsSet(SYSLOG_TAG_IP_ONLINE))
         return;
-    selfPrint(WRN, "%s(): AACONFIG_TAG_NAME_IP_STACK_ONLINE is not set. Set IP statck online", name);
+    selfPrint(Wrn, "%s(): AACONFIG_TAG_NAME_IP_STACK_ONLINE is not set. Set IP statck online", name);
     if (u32 result = AaConfigTagPublicSetU32(SYSLOG_TAG_IP_ONLINE, 1))
-        selfPrint(WRN, "%s(): AACONFIG_TAG_NAME_IP_STACK_ONLINE setting failed, ret=%d", name, result);
+        selfPrint(Wrn, "%s(): AACONFIG_TAG_NAME_IP_STACK_ONLINE setting failed, ret=%d", name, result);
 }
 
 void handleOwnNid(CSyslogService& service, Request&)
 {
     const u32 before = service.ownAddress;
     service.ownAddress = AaSysComSicadGet(AaSysComSicadGetCpid(before), AaSysComGetOwnNid());
-    selfPrint(INF, "%s oldSyscom=0x%X syscomAddress=0x%X", "CSyslogService_HandleOwnNidReadyIndMsg", before,
+    selfPrint(Inf, "%s oldSyscom=0x%X syscomAddress=0x%X", "CSyslogService_HandleOwnNidReadyIndMsg", before,
               service.ownAddress);
 }
 
@@ -191,9 +192,9 @@ void handleCeName(CSyslogService&, Request&)
     constexpr char name[] = "CSyslogService_HandleCeNameChangedIndMsg";
     std::string unit = aaTagString(SYSLOG_TAG_CE_NAME).substr(0, 15);
     if (unit.empty())
-        selfPrint(ERR, "%s(): cannot get tag value !", name);
+        selfPrint(Err, "%s(): cannot get tag value !", name);
     else if (AaConfigTagPublicSetString(SYSLOG_TAG_CE_NAME, unit.c_str(), u32(unit.size() + 1)))
-        selfPrint(ERR, "%s(): cannot set tag value !", name);
+        selfPrint(Err, "%s(): cannot set tag value !", name);
 }
 
 void handleCpuLoad(CSyslogService& service, Request& request)

@@ -4,15 +4,16 @@
 #include "AaConfigRad.h"
 #include "AaPro.h"
 #include "AaProLoad.h"
+#include "AaSeverity.h"
 #include "AaStartup.h"
 #include "AaSysMb.h"
+#include "Consumer/LogConsumer.h"
 #include "Request.h"
 #include "SelfPrint.h"
 #include "SyslogFiles.h"
 #include "SyslogNetwork.h"
 #include "SyslogOutput.h"
 #include "Tags.h"
-#include "Consumer/LogConsumer.h"
 #include <unistd.h>
 
 namespace {
@@ -60,7 +61,7 @@ constexpr Row rows[] = {
      [](auto&, auto& r) { aaSyslogSearchUnregister(r.message); }},
     {AASYSLOG_SUBSTRING_SEARCH_FOUND_IND_MSG, 4,
      [](auto&, auto& r) {
-         selfPrint(WRN, "%s: Own registered string ( id = %d ) was found", "CSyslogService_HandleFoundInd",
+         selfPrint(Wrn, "%s: Own registered string ( id = %d ) was found", "CSyslogService_HandleFoundInd",
                    r.template as<u32>());
      }},
     {AASYSLOG_RUNTIME_FREEZE_REQ_MSG, 0, handleFreeze},
@@ -76,7 +77,7 @@ constexpr Row rows[] = {
     {AASYSLOG_CONFIGURATION_TIMER_IND_MSG, 0, [](auto&, auto&) { aaSyslogDirectOutputTimer(); }},
     {SHUTDOWN_REQ_MSG, 0,
      [](auto&, auto&) {
-         selfPrint(INF, "%s: shutting down system devices", "CSyslogService_HandleShutdownReqMsg");
+         selfPrint(Inf, "%s: shutting down system devices", "CSyslogService_HandleShutdownReqMsg");
          aaSyslogSystemShutdown();
          aaSyslogDumpReceiverStop();
      }},
@@ -91,11 +92,11 @@ void dispatch(CSyslogService& service, void*& message)
             if (request.size >= row.least)
                 row.handle(service, request);
             else
-                selfPrint(WRN, "%s: message too short msgId=0x%X size=%u sender=0x%X", name, request.id,
+                selfPrint(Wrn, "%s: message too short msgId=0x%X size=%u sender=0x%X", name, request.id,
                           request.size, request.sender());
             return;
         }
-    selfPrint(WRN, "%s: received an unknown message msgId=0x%X sender=0x%X", name, request.id,
+    selfPrint(Wrn, "%s: received an unknown message msgId=0x%X sender=0x%X", name, request.id,
               request.sender());
 }
 
@@ -105,22 +106,22 @@ void registerAddresses(CSyslogService& service)
     if (AaSysComEuUserRegister(AASYSLOG_CPID) == AASYSLOG_CPID)
         service.ownAddress = aaSyslogLocalAddress();
     else
-        selfPrint(ERR, "%s(): AaSysLogUserRegister failed (%d), can not continue", name, 0);
+        selfPrint(Err, "%s(): AaSysLogUserRegister failed (%d), can not continue", name, 0);
     if (AaSysComEuUserRegister(AASYSLOG_ROUTER_CPID) != AASYSLOG_ROUTER_CPID)
-        selfPrint(WRN, "%s(): AASYSLOG_ROUTER_CPID register failed", name);
+        selfPrint(Wrn, "%s(): AASYSLOG_ROUTER_CPID register failed", name);
     if (u32 result = AaSysMbSubscribe(AASYSLOG_DEVICE_READY_IND_MSG, aaSyslogLocalAddress(),
                                       EAaSysMbSubsMode_All, EAaSysMbZone_Global))
-        selfPrint(ERR, "%s: OUT FAILED in AaSysMbSubscribe on message 0x%X ret code: %d", name,
+        selfPrint(Err, "%s: OUT FAILED in AaSysMbSubscribe on message 0x%X ret code: %d", name,
                   AASYSLOG_DEVICE_READY_IND_MSG, result);
     if (AaSysComGetOwnNid() == 0)
-        selfPrint(INF, "%s: AaSysComGetOwnNid is 0, direct udp disabled", name);
+        selfPrint(Inf, "%s: AaSysComGetOwnNid is 0, direct udp disabled", name);
 }
 
 void startDumpReceiver(CSyslogService& service)
 {
     const bool isOn =
         !AaStartupRatModeEnabled() && AaConfigRadGetValue(SYSLOG_RAD_SOCKET_RX_BUFFER_SIZE) != 0;
-    selfPrint(INF, "%s: Receiver %s!", "CSyslogServiceThread", isOn ? "enabled" : "disabled");
+    selfPrint(Inf, "%s: Receiver %s!", "CSyslogServiceThread", isOn ? "enabled" : "disabled");
     if (isOn)
         aaSyslogDumpReceiverStart(&service);
 }
@@ -159,7 +160,7 @@ u32 serve(void* argument)
             AaProCeCpuLoadSupervisionRegister(95, 5, EAaProMeasurementType_Total, 0, service.ownAddress);
     }
     aaSyslogDirectOutputStop();
-    selfPrint(INF, "%s: OUT SUCCEEDED", name);
+    selfPrint(Inf, "%s: OUT SUCCEEDED", name);
     service.running = 0;
     return 0;
 }
@@ -207,7 +208,7 @@ u32 CSyslogService::start(const char* euName, u32 stackSize, u32 priority)
     TAaProEuId eu;
     u32 result = AaProEuCreateAndStart(&eu, euName, serve, stackSize, priority, this, 0);
     if (result != EAaProEuRetVal_NoError)
-        selfPrint(ERR, "%s(): AaProEuCreateAndStart returned=%d Syslog is not operational!",
+        selfPrint(Err, "%s(): AaProEuCreateAndStart returned=%d Syslog is not operational!",
                   "CSyslogService_Start", result);
     return result;
 }
@@ -220,9 +221,9 @@ void CSyslogService::stop()
     for (int i = 0; i < 300 && running != 0; ++i)
         usleep(10000);
     if (running == 0)
-        selfPrint(INF, "%s: OUT SUCCEEDED CSyslogServiceThread disabled", name);
+        selfPrint(Inf, "%s: OUT SUCCEEDED CSyslogServiceThread disabled", name);
     else
-        selfPrint(WRN, "%s: OUT FAILED to stop CSyslogServiceThread", name);
+        selfPrint(Wrn, "%s: OUT FAILED to stop CSyslogServiceThread", name);
     waitForLastPrints(*this);
 }
 

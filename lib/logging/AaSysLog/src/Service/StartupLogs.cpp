@@ -4,6 +4,7 @@
 #include "AaFileGz.h"
 #include "AaFileTar.h"
 #include "AaPro.h"
+#include "AaSeverity.h"
 #include "AaTrbl.h"
 #include "Notify.h"
 #include "Request.h"
@@ -24,9 +25,9 @@ i32 registerFileDevice(CSyslogService& service, u32 domain)
     device.registerIn(service.output, file.c_str());
     const i32 status = service.output.activateDevice(file.c_str(), 0, 0, domain);
     if (status == 0)
-        selfPrint(DBG, "%s file device=%s created", name, file.c_str());
+        selfPrint(Dbg, "%s file device=%s created", name, file.c_str());
     else
-        selfPrint(ERR, "%s file device=%s activation failed status=%d", name, file.c_str(), status);
+        selfPrint(Err, "%s file device=%s activation failed status=%d", name, file.c_str(), status);
     return status;
 }
 
@@ -35,15 +36,15 @@ void informDeviceReady(CSyslogService& service, u32 devices)
     if (service.devicesToWait == SYSLOG_DEVICES_OK)
         return;
     service.devicesToWait &= ~devices;
-    selfPrint(DBG, "%s: Revice ready deviceId=%u devicesReady=%u", "CSyslogService_InformDeviceReady",
+    selfPrint(Dbg, "%s: Revice ready deviceId=%u devicesReady=%u", "CSyslogService_InformDeviceReady",
               devices, service.devicesToWait);
     if (service.devicesToWait != 0)
         return;
-    selfPrint(INF, "%s: All needed devices are ready, prints can be forwarded out.",
+    selfPrint(Inf, "%s: All needed devices are ready, prints can be forwarded out.",
               "CSyslogService_InformDeviceReady");
     service.devicesToWait = SYSLOG_DEVICES_OK;
     if (aaTagU32(SYSLOG_TAG("unbuffered")) == 1) {
-        selfPrint(INF, "Unbuffered output selected");
+        selfPrint(Inf, "Unbuffered output selected");
         AaSysLogChangeModeToUnbuffered();
     }
 }
@@ -97,7 +98,7 @@ i32 deleteOldLogs(const char*, const void*)
 {
     EAaFileRet result = AaFileExists(oldLogsPath) ? AaFileRemove(oldLogsPath) : EAaFileRet_Ok;
     if (result != EAaFileRet_Ok)
-        selfPrint(WRN, "%s %s remove failed, reason %d", "AaSysLogBackupDeleteLogFile", oldLogsPath, result);
+        selfPrint(Wrn, "%s %s remove failed, reason %d", "AaSysLogBackupDeleteLogFile", oldLogsPath, result);
     return result;
 }
 
@@ -107,16 +108,16 @@ void backUpOldFolder()
     if (!AaFileDirExists(oldFolder))
         return;
     if (!packOldFolder()) {
-        selfPrint(WRN, "%s tar %s to %s failed, reason %d", name, oldFolder, oldLogsPath, -1);
+        selfPrint(Wrn, "%s tar %s to %s failed, reason %d", name, oldFolder, oldLogsPath, -1);
         return; // the folder is the only copy
     }
     auto prepare = [](const char*, const void*) { return 0; };
     if (u32 result = AaTrblFileRegister(oldLogs, oldLogsPath, EAaTrblPriority_High, 0, prepare, storeOldLogs,
                                         deleteOldLogs, nullptr))
-        selfPrint(WRN, "%s failed to register %s (%s) in AaTrbl, reason %d", name, oldLogs, oldLogsPath,
+        selfPrint(Wrn, "%s failed to register %s (%s) in AaTrbl, reason %d", name, oldLogs, oldLogsPath,
                   result);
     if (i32 result = AaFileRemoveDir(oldFolder))
-        selfPrint(WRN, "%s %s remove dir failed, reason %d", name, oldFolder, result);
+        selfPrint(Wrn, "%s %s remove dir failed, reason %d", name, oldFolder, result);
 }
 
 } // namespace
@@ -124,7 +125,7 @@ void backUpOldFolder()
 void handleDomainRegistered(CSyslogService& service, Request&)
 {
     selfPrint(
-        DBG,
+        Dbg,
         "CSyslogService_HandleDomainBufferRegisterIndMsg received AASYSLOG_DOMAIN_BUFFER_REGISTER_IND_MSG");
     activateStartupLogs(service);
 }
@@ -132,7 +133,7 @@ void handleDomainRegistered(CSyslogService& service, Request&)
 void handleFileSystemReady(CSyslogService& service, Request&)
 {
     static bool isFirst = true;
-    selfPrint(DBG, "CSyslogService_HandleFileSystemReadyIndMsg received FILE_SYSTEM_READY_IND_MSG");
+    selfPrint(Dbg, "CSyslogService_HandleFileSystemReadyIndMsg received FILE_SYSTEM_READY_IND_MSG");
     activateStartupLogs(service);
     if (std::exchange(isFirst, false)) {
         AaSysLogTroubleRegisterRuntimeLog(&service);
@@ -144,7 +145,7 @@ void aaSyslogDeviceNotify(void* context, const char* deviceName, u32 domain, u32
 {
     if (!strstr(deviceName, "startup") || !closedItself)
         return;
-    selfPrint(DBG, "CSyslogService_DeviceNotify Startup size reached log=%s logDomain=%d", deviceName,
+    selfPrint(Dbg, "CSyslogService_DeviceNotify Startup size reached log=%s logDomain=%d", deviceName,
               domain);
     const u32 address = static_cast<CSyslogService*>(context)->ownAddress;
     SAaSysLogStartupTimeoutInd full{domain, {}};
@@ -164,23 +165,23 @@ void handleStartupLogFull(CSyslogService& service, Request& request)
     const std::string file =
         full.logDomain < AASYSLOG_DOMAIN_COUNT ? service.startupFileDevices[full.logDomain].fileName() : "";
     if (file.empty() || file != full.deviceName || service.output.unregisterDevice(file.c_str()) != 0) {
-        selfPrint(WRN, "%s failed to UnregisterDevice deviceName=%s", name, full.deviceName);
+        selfPrint(Wrn, "%s failed to UnregisterDevice deviceName=%s", name, full.deviceName);
         return;
     }
     const std::string packed = file + ".xz";
-    selfPrint(DBG, "%s Compress startup log domainID=%d deviceName=%s compressedName=%s", name,
+    selfPrint(Dbg, "%s Compress startup log domainID=%d deviceName=%s compressedName=%s", name,
               full.logDomain, file.c_str(), packed.c_str());
     const u32 low = aaTagU32(SYSLOG_TAG("prioritylow")), own = AaProEuGetPri(service.euId);
     auto changePriority = [&](u32 from, u32 to) {
         if (low == 0)
             return;
-        selfPrint(DBG, "Change priority from %d to %d", from, to);
+        selfPrint(Dbg, "Change priority from %d to %d", from, to);
         AaProEuSetPri(service.euId, to);
     };
     AaSysLogUnlockLogConsumer(); // it takes seconds, and nobody else uses the file any more
     changePriority(own, low);
     if (CSyslogCompress_CompressFile(packed.c_str(), file.c_str(), full.logDomain) != 0)
-        selfPrint(WRN, "CSyslogCompress_CompressFile failed source=%s dest=%s", file.c_str(), packed.c_str());
+        selfPrint(Wrn, "CSyslogCompress_CompressFile failed source=%s dest=%s", file.c_str(), packed.c_str());
     changePriority(low, own);
     AaSysLogLockLogConsumer();
     service.startupFileDevices[full.logDomain].construct("", 0);

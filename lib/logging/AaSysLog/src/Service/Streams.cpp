@@ -1,4 +1,5 @@
 // Log lines for the log collector and for a remote syslog server, switched on and off by messages.
+#include "AaSeverity.h"
 #include "Request.h"
 #include "SelfPrint.h"
 #include "SyslogOutput.h"
@@ -19,40 +20,40 @@ u32 startRamDisk(CSyslogService& service, const Request& request)
 {
     constexpr char name[] = "CSyslogService_HandleStartRamDiskReqMsg";
     if (service.outputMode == 7 || service.outputMode == 8) {
-        selfPrint(WRN,
+        selfPrint(Wrn,
                   "%s: AaSysLog RAMDISK functionality not supported when output mode CompressedLocal=%d or "
                   "CompressedRemote=%d active",
                   name, 7, 8);
         return 1;
     }
     if (!isFromLogCollector(request)) {
-        selfPrint(ERR, "%s: AASYSLOG_START_RAMDISK_REQ_MSG (ID=0x%x) allowed only for LogCollector", name,
+        selfPrint(Err, "%s: AASYSLOG_START_RAMDISK_REQ_MSG (ID=0x%x) allowed only for LogCollector", name,
                   request.id);
         return 1;
     }
     service.logColDevice.registerIn(service.output, device);
     if (i32 result = service.output.activateDevice(device)) {
-        selfPrint(WRN, "%s: failed to activate syslog local log collector device, reason %d", name, result);
+        selfPrint(Wrn, "%s: failed to activate syslog local log collector device, reason %d", name, result);
         return 1;
     }
-    selfPrint(INF, "%s: activated syslog local log collector device", name);
+    selfPrint(Inf, "%s: activated syslog local log collector device", name);
     return 0;
 }
 
 u32 stopRamDisk(CSyslogService& service, const Request& request)
 {
     if (!isFromLogCollector(request)) {
-        selfPrint(ERR, "%s: AASYSLOG_STOP_RAMDISK_REQ_MSG (ID=0x%x) allowed only for LogCollector",
+        selfPrint(Err, "%s: AASYSLOG_STOP_RAMDISK_REQ_MSG (ID=0x%x) allowed only for LogCollector",
                   "CSyslogService_HandleStopRamDiskReqMsg", request.id);
         return 1;
     }
     if (!service.output.isActiveDevice(device)) {
-        selfPrint(WRN, "CSyslogService_HandleStopRamDiskReqMsg(): logcol device wasn't active before");
+        selfPrint(Wrn, "CSyslogService_HandleStopRamDiskReqMsg(): logcol device wasn't active before");
         return 0;
     }
     i32 result = service.output.deactivateDevice(device);
     if (result != 0)
-        selfPrint(ERR, "CSyslogService_HandleStopRamDiskReqMsg(): device deactivation failed, reason %d",
+        selfPrint(Err, "CSyslogService_HandleStopRamDiskReqMsg(): device deactivation failed, reason %d",
                   result);
     return result != 0;
 }
@@ -62,35 +63,35 @@ u32 stopRamDisk(CSyslogService& service, const Request& request)
 void handleStartRamDisk(CSyslogService& service, Request& request)
 {
     constexpr char name[] = "CSyslogService_HandleStartRamDiskReqMsg";
-    selfPrint(INF, "%s: IN Handling AASYSLOG_START_RAMDISK_REQ_MSG", name);
+    selfPrint(Inf, "%s: IN Handling AASYSLOG_START_RAMDISK_REQ_MSG", name);
     request.answer(AASYSLOG_START_RAMDISK_RESP_MSG, startRamDisk(service, request), service.ownAddress);
-    selfPrint(INF, "%s: OUT Handling AASYSLOG_START_RAMDISK_REQ_MSG", name);
+    selfPrint(Inf, "%s: OUT Handling AASYSLOG_START_RAMDISK_REQ_MSG", name);
 }
 
 void handleStopRamDisk(CSyslogService& service, Request& request)
 {
-    selfPrint(INF, "CSyslogService_HandleStopRamDiskReqMsg(): Handling AASYSLOG_STOP_RAMDISK_REQ_MSG");
+    selfPrint(Inf, "CSyslogService_HandleStopRamDiskReqMsg(): Handling AASYSLOG_STOP_RAMDISK_REQ_MSG");
     request.answer(AASYSLOG_STOP_RAMDISK_RESP_MSG, stopRamDisk(service, request));
 }
 
 void handleRemoteStart(CSyslogService& service, Request& request)
 {
     constexpr char name[] = "CSyslogService_HandleRemoteSyslogStreamingStartReqMsg";
-    selfPrint(INF, "%s: IN Handling AASYSLOG_REMOTE_SYSLOG_STREAMING_START_REQ", name);
+    selfPrint(Inf, "%s: IN Handling AASYSLOG_REMOTE_SYSLOG_STREAMING_START_REQ", name);
     u32 status = 5;
     if (IsMasterNode()) {
         auto wanted = request.as<AaSysLogRemoteSyslogStartReq>();
         status = outputDeviceManager().activateRemoteSyslogServer(wanted);
     } else {
-        selfPrint(ERR, "%s: On slave - ignoring message", name);
+        selfPrint(Err, "%s: On slave - ignoring message", name);
     }
     request.answer(AASYSLOG_REMOTE_SYSLOG_STREAMING_START_RESP_MSG, status, service.ownAddress);
-    selfPrint(INF, "%s: OUT Handling AASYSLOG_REMOTE_SYSLOG_STREAMING_START_REQ", name);
+    selfPrint(Inf, "%s: OUT Handling AASYSLOG_REMOTE_SYSLOG_STREAMING_START_REQ", name);
 }
 
 void handleRemoteStop(CSyslogService& service, Request& request)
 {
-    selfPrint(INF, "%s Handling AASYSLOG_REMOTE_SYSLOG_STREAMING_STOP_REQ_MSG",
+    selfPrint(Inf, "%s Handling AASYSLOG_REMOTE_SYSLOG_STREAMING_STOP_REQ_MSG",
               "CSyslogService_HandleRemoteSyslogStreamingStopReqMsg");
     request.answer(AASYSLOG_REMOTE_SYSLOG_STREAMING_STOP_RESP_MSG,
                    outputDeviceManager().deactivateRemoteSysLogServer(), service.ownAddress);

@@ -2,8 +2,8 @@
 // that cannot run reports itself, and the start goes on.
 #include "AaConfig.h"
 #include "AaConfigRad.h"
-#include "AaEuSelf.h"
 #include "AaError.h"
+#include "AaEuSelf.h"
 #include "AaFile.h"
 #include "AaFileFtpClient.h"
 #include "AaFileSicFtp.h"
@@ -34,8 +34,8 @@
 #include "AaTrbl.h"
 #include "AaWcdma.h"
 #include "IPC.h"
-#include "Shutdown/ResetIndication.h"
 #include "Sequence.h"
+#include "Shutdown/ResetIndication.h"
 #include <sys/utsname.h>
 
 namespace {

@@ -1,5 +1,4 @@
 // The debug shell of a process with the commands of every service, and this service's own command.
-#include "AaShell.h"
 #include "AaAllocationTrace.h"
 #include "AaConfigRad.h"
 #include "AaConfigSvcRegistry.h"
@@ -10,6 +9,7 @@
 #include "AaMemAdapter.h"
 #include "AaOptions.h"
 #include "AaPacketCapture.h"
+#include "AaShell.h"
 #include "AaStartupTime.h"
 #include "AaStatistics.h"
 #include "AaSysCom.h"
@@ -27,7 +27,7 @@
 #include "Startup.h"
 
 namespace {
-constexpr u32 featureShell = 0x10052;
+constexpr u32 featureShell = aaRadKey("AaShell");
 
 i32 release(i32 argc, char** argv)
 {
@@ -49,7 +49,7 @@ i32 release(i32 argc, char** argv)
         if (option == 'c')
             AaShellPrint("%s\r\n", QOX_LIB_VERSION_STRING);
         else if (option == 's')
-            AaSysLogPrintE(EAaSysLogSeverityLevel_Inf, featureShell, "%s\n", QOX_LIB_VERSION_STRING);
+            AaSysLogPrintE(Inf, featureShell, "%s\n", QOX_LIB_VERSION_STRING);
     }
     return 0;
 }

@@ -1,6 +1,7 @@
 // How an application ends: by a signal, which one EU waits for, or by calling AaStartupEeShutdown. Either way
 // the registered functions run first, the last registered first, while everything still works; then the
 // services stop.
+#include "EeShutdown.h"
 #include "AaConfig.h"
 #include "AaError.h"
 #include "AaFile.h"
@@ -19,9 +20,8 @@
 #include "AaTbts.h"
 #include "AaTrace.h"
 #include "AaTrbl.h"
-#include "Init/Sequence.h"
-#include "EeShutdown.h"
 #include "IPC.h"
+#include "Init/Sequence.h"
 #include "SignalQueue.h"
 #include "Startup.h"
 #include "SystemLog.h"

@@ -25,8 +25,7 @@ ExecutionLog* ExecutionLog::current()
 
 void ExecutionLog::logLine(std::string_view text)
 {
-    AaSysLogPrintE(EAaSysLogSeverityLevel_Dbg, featureId_, "%.*s%.*s", int(pendingLength_), pending_,
-                   int(text.size()), text.data());
+    AaSysLogPrintE(Dbg, featureId_, "%.*s%.*s", int(pendingLength_), pending_, int(text.size()), text.data());
     pendingLength_ = 0;
 }
 
@@ -71,8 +70,8 @@ i32 AaShellEnableCommandLogging(const char* name, u32 featureId, u32 logBufferSi
         return result;
     char fileName[128];
     snprintf(fileName, sizeof fileName, "AaShell%.79sCommandHistory.log", name);
-    const u32 status = AaSysLogRegisterRingBufferAndAddToSnapshot(featureId, logBufferSize,
-                                                                  EAaSysLogSeverityLevel_Dbg, 1, 0, fileName);
+    const u32 status =
+        AaSysLogRegisterRingBufferAndAddToSnapshot(featureId, logBufferSize, Dbg, 1, 0, fileName);
     if (status == 0)
         return 0;
     print.err("%s: AaSysLogRegisterRingBufferAndAddToSnapshot failed, status %d", __func__, i32(status));

@@ -2,8 +2,8 @@
 #include "AaConfigTag.h"
 #include "AaPro.h"
 #include "AaSysCom.h"
-#include "Core/CommandTable.h"
 #include "Connection.h"
+#include "Core/CommandTable.h"
 #include "Processes/ProcessTable.h"
 #include "Servers.h"
 #include <cerrno>

@@ -1,9 +1,9 @@
 // Lines that other processes of the node send here: one for each connection, run without further routing. The
 // end of the connection tells the sender that the command has finished.
+#include "AaPro.h"
 #include "Connection.h"
 #include "Processes/ProcessTable.h"
 #include "Servers.h"
-#include "AaPro.h"
 #include <cerrno>
 #include <cstring>
 #include <poll.h>

@@ -5,12 +5,12 @@
 #include "AaSysComLinkInternal.h"
 #include "AaSysComStart.h"
 #include "IPC.h"
-#include "SysComLog.h"
+#include "Print.h"
 #include <algorithm>
 
 namespace {
 
-constexpr u32 controlFeature = 0x10039;
+constexpr AaFeaturePrint controlPrint{aaRadKey("AaSysComControl")};
 constexpr const char* euName = "AaSysComInternalControl";
 
 // Sends a reply with this payload. False when it can't be created.
@@ -45,14 +45,13 @@ void copyRoutes(const void* request, const u8*)
     SAaSysComUdsLinkRoute* routes = AaSysComLinkUdsRouteListCopyImp(&count);
     constexpr u32 most = aaSysComMaxPayload / sizeof(SAaSysComUdsLinkRoute);
     if (count > most)
-        LightLoggerLogWarning(controlFeature, euName, nullptr,
+        LightLoggerLogWarning(controlPrint.featureId, euName, nullptr,
                               "Max payload size exceeded. List entry count limited from %u to %u", count,
                               most);
     const u32 copied = routes ? std::min<u32>(count, most) : 0;
     if (!reply(request, routes, u32(copied * sizeof(SAaSysComUdsLinkRoute))))
-        AaSysLogPrintE(Wrn, controlFeature,
-                       "%s: AaSysComMsgCreateReply for AASYSCOM_UDSLINK_ROUTESLIST_COPY_RESP_MSG failed.",
-                       euName);
+        controlPrint.wrn("%s: AaSysComMsgCreateReply for AASYSCOM_UDSLINK_ROUTESLIST_COPY_RESP_MSG failed.",
+                         euName);
     if (routes)
         AaMemUnRef(&routes);
 }
@@ -79,9 +78,8 @@ void removeRoute(const void* request, const u8* payload)
     const u32 routeId = aaLoad<u32>(payload);
     const SAaSysComUdsLinkRouteDeregResp response{routeId, AaSysComLinkRemoveUdsRouteImp(routeId)};
     if (!reply(request, &response, sizeof response))
-        AaSysLogPrintE(Wrn, controlFeature,
-                       "%s: AaSysComMsgCreateReply for AASYSCOM_UDS_LINK_ROUTE_DEREG_RESP_MSG failed.",
-                       euName);
+        controlPrint.wrn("%s: AaSysComMsgCreateReply for AASYSCOM_UDS_LINK_ROUTE_DEREG_RESP_MSG failed.",
+                         euName);
 }
 
 struct Request {
@@ -112,14 +110,13 @@ void serve(const void* message)
     const Request* request =
         std::find_if(std::begin(requests), std::end(requests), [=](const Request& r) { return r.id == id; });
     if (request == std::end(requests))
-        AaSysLogPrintE(Wrn, controlFeature, "%s: no support for received msgId(0x%04X) - destroyed.", euName,
-                       id);
+        controlPrint.wrn("%s: no support for received msgId(0x%04X) - destroyed.", euName, id);
     else if (aaMsg::isLarge(message) || aaMsg::payloadSize(message) < request->payloadSize)
-        AaSysLogPrintE(Wrn, controlFeature, "%s: request 0x%04X of %u bytes is too short - destroyed.",
-                       euName, id, aaMsg::payloadSize(message));
+        controlPrint.wrn("%s: request 0x%04X of %u bytes is too short - destroyed.", euName, id,
+                         aaMsg::payloadSize(message));
     else if (!isFromThisNode(message))
-        AaSysLogPrintE(Wrn, controlFeature, "%s: request 0x%04X from 0x%08X is not of this node - destroyed.",
-                       euName, id, aaMsg::sender(message));
+        controlPrint.wrn("%s: request 0x%04X from 0x%08X is not of this node - destroyed.", euName, id,
+                         aaMsg::sender(message));
     else
         request->serve(message, aaMsg::payload(message));
 }
@@ -127,16 +124,16 @@ void serve(const void* message)
 u32 AaSysComInternalControl(void*)
 {
     if (!AaSysComEuUserRegister(AASYSCOM_INTERNAL_CONTROL_CPID)) {
-        AaSysLogPrintE(Wrn, controlFeature, "%s: registration failed.", __func__);
+        controlPrint.wrn("%s: registration failed.", __func__);
         return 0;
     }
     for (;;) {
         void* message = AaSysComMsgReceive(AASYSCOM_WAIT_FOREVER);
         if (!message)
             continue;
-        if (LightLoggerIsFlagActive(controlFeature))
-            AaSysComMsgHeaderPrint(EAaSysLogSeverityLevel_Dbg, controlFeature,
-                                   "AaSysComInternalControl(): message received", message);
+        if (LightLoggerIsFlagActive(controlPrint.featureId))
+            AaSysComMsgHeaderPrint(Dbg, controlPrint.featureId, "AaSysComInternalControl(): message received",
+                                   message);
         serve(message);
         AaSysComMsgDestroy(&message);
     }
@@ -149,5 +146,5 @@ void AaSysComInternalControlInit()
     TAaProEuId euId;
     if (AaSysComEuCreateAndStartWithPolicy(&euId, euName, AaSysComInternalControl, 2048,
                                            EAaProEuSchedulingPolicy_RealTime, 7, 0, nullptr, 0, 0))
-        AaSysLogPrintE(Wrn, controlFeature, "%s: AaSysComInternalControl creation failed!", __func__);
+        controlPrint.wrn("%s: AaSysComInternalControl creation failed!", __func__);
 }

@@ -1,7 +1,7 @@
 // The shell command "syscom": how long messages take to a node's echo address and back.
-#include "SysComLog.h"
 #include "AaOptions.h"
 #include "AaSysCom.h"
+#include "Print.h"
 #include "ShellOutput.h"
 #include <chrono>
 #include <climits>
@@ -232,7 +232,7 @@ i32 AaSysComPerfShellCommand(i32 argc, char** argv)
         help(argv[0]);
         return -1;
     }
-    const ShellOutput output(shellPrintsToLog(), sysComFeature);
+    const ShellOutput output(shellPrintsToLog(), print.featureId);
     AaOptions options(argc, argv, ":p:f:m:");
     const int option = options.next();
     if (option == -1) {

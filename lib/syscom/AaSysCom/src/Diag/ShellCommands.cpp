@@ -1,5 +1,4 @@
 // The shell commands that show SysCom's node-wide tables.
-#include "SysComLog.h"
 #include "AaOptions.h"
 #include "AaShell.h"
 #include "AaShm.h"
@@ -7,13 +6,14 @@
 #include "AaSysComRoutes.h"
 #include "AaSysComStart.h"
 #include "AaSysTime.h"
+#include "Print.h"
 #include "ShellOutput.h"
 #include <algorithm>
 #include <string_view>
 #include <vector>
 
 namespace {
-constexpr u32 sysComLinkFeature = 0x10032;
+constexpr u32 linkFeature = aaRadKey("AaSysComLink");
 
 // A command with one option: print the table here or there.
 struct TableCommand {
@@ -46,7 +46,7 @@ i32 help(const TableCommand& table, const char* command, i32 result)
     return result;
 }
 
-void print(const TableCommand& table, bool toLog)
+void printTable(const TableCommand& table, bool toLog)
 {
     const ShellOutput output(toLog, table.feature);
     if (toLog)
@@ -66,7 +66,7 @@ i32 run(i32 argc, char** argv)
     if (option == "-t")
         shellPrintsToLogToggle();
     else if (option == "-r" || option == "-c" || option == "-s")
-        print(table, option == "-r" ? shellPrintsToLog() : option == "-s");
+        printTable(table, option == "-r" ? shellPrintsToLog() : option == "-s");
     else
         return help(table, argv[0], -1);
     return 0;
@@ -164,8 +164,8 @@ void printReroutings(const ShellOutput& output)
     auto* reroutings = static_cast<SAaSysComLargeMsgReroutingInfo*>(
         OpenAndMapShmObj(aaSysComReroutingObject, aaSysComReroutingObjectSize));
     if (!reroutings) {
-        AaSysLogPrintE(Err, sysComFeature, "%s(): %s shared memory open failed.",
-                       "PrintLargeMessageRerouting", aaSysComReroutingObject);
+        print.err("%s(): %s shared memory open failed.", "PrintLargeMessageRerouting",
+                  aaSysComReroutingObject);
         return;
     }
     if (!output.toLog()) {
@@ -173,23 +173,24 @@ void printReroutings(const ShellOutput& output)
         output("-----------------   ----------");
     }
     if (reroutings->receiver)
-        ShellOutput(true, sysComFeature)("Printing Large Message rerouting:");
+        ShellOutput(true, print.featureId)("Printing Large Message rerouting:");
     for (u32 i = 0; i < aaSysComMaxReroutings && reroutings[i].receiver; ++i)
         output(output.toLog() ? "Destination:0x%X   TargetNid:0x%X" : "0x%-15X   0x%04X",
                reroutings[i].receiver, reroutings[i].nid);
     UnmapShmObj(reroutings, aaSysComReroutingObjectSize);
 }
 
-constexpr TableCommand linkTable{sysComLinkFeature, "Link", "Print SysCom Link list", printLinks};
-constexpr TableCommand hopTable{sysComHopFeature, "Hop", "PrintSysCom Hop list", printHops};
-constexpr TableCommand bindTable{sysComFeature, "Bind", "PrintSysCom Bind list", printBinds};
-constexpr TableCommand dropTable{sysComFeature, "Drop History", "PrintSysCom Drop History list", printDrops};
-constexpr TableCommand reroutingTable{sysComFeature, "LargeMsgGW", "Print LargeMsgGW re-routing",
+constexpr TableCommand linkTable{linkFeature, "Link", "Print SysCom Link list", printLinks};
+constexpr TableCommand hopTable{hopPrint.featureId, "Hop", "PrintSysCom Hop list", printHops};
+constexpr TableCommand bindTable{print.featureId, "Bind", "PrintSysCom Bind list", printBinds};
+constexpr TableCommand dropTable{print.featureId, "Drop History", "PrintSysCom Drop History list",
+                                 printDrops};
+constexpr TableCommand reroutingTable{print.featureId, "LargeMsgGW", "Print LargeMsgGW re-routing",
                                       printReroutings};
 
 void printCpids(bool toLog)
 {
-    const ShellOutput output(toLog, sysComFeature);
+    const ShellOutput output(toLog, print.featureId);
     if (toLog) {
         shellOnly()("Printed QOX used Cpids to the to system log.");
     } else {

@@ -1,6 +1,7 @@
 #include "ShellOutput.h"
+#include "AaRadParameters.h"
+#include "AaSeverity.h"
 #include "AaShell.h"
-#include "AaSysLog.h"
 #include <atomic>
 #include <cstdarg>
 #include <cstdio>
@@ -15,7 +16,7 @@ void ShellOutput::operator()(const char* format, ...) const
     vsnprintf(text, sizeof text, format, arguments);
     va_end(arguments);
     if (toLog_)
-        AaSysLogPrintE(EAaSysLogSeverityLevel_Inf, feature_, "%s", text);
+        AaSysLogPrintE(Inf, feature_, "%s", text);
     else
         AaShellPrint("%s\r\n", text);
 }
@@ -27,7 +28,7 @@ bool shellPrintsToLog()
 
 void shellPrintsToLogToggle()
 {
-    constexpr u32 shellFeature = 0x10052;
+    constexpr u32 shellFeature = aaRadKey("AaShell");
     printMode = !printMode;
     if (!printMode) {
         shellOnly()("Printouts will be redirected to console.");

@@ -9,11 +9,11 @@
 #include "AaAssert.h"
 #include "AaConfigRad.h"
 #include "AaMem.h"
-#include "AaSysComStart.h"
-#include "AaSysTime.h"
 #include "AaSharedObject.h"
 #include "AaSysComInternal.h"
-#include "SysComLog.h"
+#include "AaSysComStart.h"
+#include "AaSysTime.h"
+#include "Print.h"
 #include <algorithm>
 #include <cstdio>
 
@@ -60,8 +60,8 @@ bool initMutex(pthread_mutex_t* mutex)
 {
     const int error = aaSharedMutexInit(mutex, PTHREAD_MUTEX_ERRORCHECK);
     if (error)
-        AaSysLogPrintE(Err, sysComFeature, "%s: pthread_mutex_init failed (errno=%d, %s)",
-                       "AaSysComMsgDropHistoryInitMutex", error, strerror(error));
+        print.err("%s: pthread_mutex_init failed (errno=%d, %s)", "AaSysComMsgDropHistoryInitMutex", error,
+                  strerror(error));
     return error == 0;
 }
 
@@ -126,12 +126,11 @@ u32 AaSysComMsgDropHistoryGetPoolSize()
 u32 AaSysComMsgDropHistoryGetListCopy(SAaSysComMsgDropHistoryElement** copy)
 {
     if (!copy) {
-        AaSysLogPrintE(Wrn, sysComFeature, "%s: dropHistoryCopy is null!", __func__);
+        print.wrn("%s: dropHistoryCopy is null!", __func__);
         return 0;
     }
     if (*copy) {
-        AaSysLogPrintE(Wrn, sysComFeature,
-                       "%s: *dropHistoryCopy is not null, was initialized pointer passed?", __func__);
+        print.wrn("%s: *dropHistoryCopy is not null, was initialized pointer passed?", __func__);
         return 0;
     }
     const u32 count = AaSysComMsgDropHistoryGetSize();
@@ -140,7 +139,7 @@ u32 AaSysComMsgDropHistoryGetListCopy(SAaSysComMsgDropHistoryElement** copy)
     const u32 size = count * u32(sizeof(SAaSysComMsgDropHistoryElement));
     auto* records = static_cast<SAaSysComMsgDropHistoryElement*>(AaMemMalloc(size));
     if (!records) {
-        AaSysLogPrintE(Wrn, sysComFeature, "%s: AaMemMalloc (size=%d) returned NULL", __func__, int(size));
+        print.wrn("%s: AaMemMalloc (size=%d) returned NULL", __func__, int(size));
         return 0;
     }
     u32 copied = 0;
@@ -205,19 +204,17 @@ void AaSysComMsgDropHistoryInitCe()
     const u32 size = poolSize(info);
     ring = nullptr;
     if (!aaCreateSharedObject(ringObject, size)) {
-        AaSysLogPrintE(Err, sysComFeature, "%s: failed, shared memory not created (dropHistoryPoolSize=%u).",
-                       __func__, size);
+        print.err("%s: failed, shared memory not created (dropHistoryPoolSize=%u).", __func__, size);
         return;
     }
     std::atomic<Ring*> created{nullptr};
     if (!aaMapSharedObject(created, ringObject, size)) {
-        AaSysLogPrintE(Err, sysComFeature, "%s: failed, shared memory attach (dropHistoryPoolSize=%u).",
-                       __func__, size);
+        print.err("%s: failed, shared memory attach (dropHistoryPoolSize=%u).", __func__, size);
         return;
     }
     Ring* r = created;
     if (!initMutex(&r->mutex)) {
-        AaSysLogPrintE(Err, sysComFeature, "%s: AaSysComMsgDropHistoryInitMutex failed.", __func__);
+        print.err("%s: AaSysComMsgDropHistoryInitMutex failed.", __func__);
         UnmapShmObj(r, size);
         CleanUpShm(ringObject);
         return;
@@ -231,8 +228,7 @@ void AaSysComMsgDropHistoryInitEe()
 {
     const SAaSysComInfo* info = aaSysComInfo();
     if (info && !aaMapSharedObject(ring, ringObject, poolSize(info)))
-        AaSysLogPrintE(Err, sysComFeature, "%s: failed, shared memory attach (dropHistoryPoolSize=%u).",
-                       __func__, poolSize(info));
+        print.err("%s: failed, shared memory attach (dropHistoryPoolSize=%u).", __func__, poolSize(info));
 }
 
 void AaSysComMsgDropHistoryExitCe()

@@ -3,11 +3,11 @@
 // is allocated or sent meanwhile: both may end the thread, and the semaphore would be lost for the node.
 #include "AaConfigRad.h"
 #include "AaGpuIdFifo.h"
-#include "AaSysComPoolRoom.h"
-#include "AaSysComStart.h"
 #include "AaSharedObject.h"
 #include "AaSysComInternal.h"
-#include "SysComLog.h"
+#include "AaSysComPoolRoom.h"
+#include "AaSysComStart.h"
+#include "Print.h"
 #include <array>
 
 namespace {
@@ -24,7 +24,7 @@ constexpr const char* poolObject = "AASYSCOM_SHMEM_ERRNOTIF_POOL";
 constexpr u32 poolObjectSize = 1024;
 constexpr const char* listSemaphore = "qox.service.aasyscom.notiflistsem";
 constexpr u32 maxSubscribers = 35;
-constexpr u32 notifyDisabled = 0x10062;
+constexpr u32 notifyDisabled = aaRadKey("AaSysComCommErrNotifyDisabled");
 
 constinit std::atomic<AaGpuSharedMemPool*> pool{nullptr};
 
@@ -114,13 +114,13 @@ bool withList(const char* function, Access&& access)
     const SAaSysComInfo* info = aaSysComInfo();
     AaGpuSharedMemPool* shared = pool.load(std::memory_order_acquire);
     if (!info || !shared || !info->errorListHead || info->errorListHead > poolObjectSize - sizeof(Element)) {
-        AaSysLogPrintE(Wrn, sysComFeature, "%s: Notify list not initialized yet.", function);
+        print.wrn("%s: Notify list not initialized yet.", function);
         return false;
     }
     SAaSem* sem = aaSysComShared.errorListSem.load(std::memory_order_acquire);
     AaSysComLockHolders* holders = aaSysComShared.holders.load(std::memory_order_acquire);
     if (!sem || !holders) {
-        AaSysLogPrintE(Wrn, sysComFeature, "%s: Notify list semaphore not initialized yet.", function);
+        print.wrn("%s: Notify list semaphore not initialized yet.", function);
         return false;
     }
     List list(sem, holders, shared, info->errorListHead);
@@ -134,11 +134,11 @@ bool isClient(u32 address, const char* function)
     const u16 cpid = aaSysComCpid(address);
     const auto isReserved = [](u16 id) { return id == 0 || id >= 0xFFFE; };
     if (address == 0 || address == AASYSCOM_ADDRESS_ANY || address == AASYSCOM_ADDRESS_NONE)
-        AaSysLogPrintE(Wrn, sysComFeature, "%s: Invalid client address 0x%x.", function, address);
+        print.wrn("%s: Invalid client address 0x%x.", function, address);
     else if (isReserved(nid))
-        AaSysLogPrintE(Wrn, sysComFeature, "%s: Invalid client node 0x%x.", function, nid);
+        print.wrn("%s: Invalid client node 0x%x.", function, nid);
     else if (isReserved(cpid))
-        AaSysLogPrintE(Wrn, sysComFeature, "%s: Invalid client cpid 0x%x.", function, cpid);
+        print.wrn("%s: Invalid client cpid 0x%x.", function, cpid);
     else
         return true;
     return false;
@@ -152,8 +152,7 @@ void notify(u32 subscriber, const SAaSysComCommErrorNotif& notification, const c
                         : nullptr;
     *created = message != nullptr;
     if (!message) {
-        AaSysLogPrintE(Wrn, sysComFeature, "%s: Could not create communication error notification message.",
-                       function);
+        print.wrn("%s: Could not create communication error notification message.", function);
         return;
     }
     aaStore(aaMsg::payload(message), notification);
@@ -163,11 +162,11 @@ void notify(u32 subscriber, const SAaSysComCommErrorNotif& notification, const c
 void notifyAll(TAaSysComCpid reporter, u32 errorCode, const void* message, const char* function)
 {
     if (reporter == 0 || reporter > 0xFFFD) {
-        AaSysLogPrintE(Wrn, sysComFeature, "AaSysComReportCommError: Invalid reporter cpid 0x%x.", reporter);
+        print.wrn("AaSysComReportCommError: Invalid reporter cpid 0x%x.", reporter);
         return;
     }
     if (aaMsg::id(message) == AASYSCOM_COMM_ERROR_NOTIF_MSG) {
-        LightLoggerLogDebug(sysComFeature, function, nullptr,
+        LightLoggerLogDebug(print.featureId, function, nullptr,
                             "Not sending notification about failed notification.");
         return;
     }
@@ -199,11 +198,12 @@ u32 AaSysComRegisterForErrors(TAaSysComSicad subscriber)
         }))
         return 0;
     if (known)
-        LightLoggerLogDebug(sysComFeature, __func__, nullptr, "Client 0x%x already registered.", subscriber);
+        LightLoggerLogDebug(print.featureId, __func__, nullptr, "Client 0x%x already registered.",
+                            subscriber);
     else if (added)
-        LightLoggerLogDebug(sysComFeature, __func__, nullptr, "New client 0x%x registered.", subscriber);
+        LightLoggerLogDebug(print.featureId, __func__, nullptr, "New client 0x%x registered.", subscriber);
     else
-        AaSysLogPrintE(Err, sysComFeature, "Memory allocation for new client element failed.");
+        print.err("Memory allocation for new client element failed.");
     return added;
 }
 
@@ -211,14 +211,14 @@ u32 AaSysComDeregisterForErrors(TAaSysComSicad subscriber)
 {
     if (!isClient(subscriber, __func__) || !withList(__func__, [&](List& list) { list.remove(subscriber); }))
         return 0;
-    LightLoggerLogDebug(sysComFeature, __func__, nullptr, "Client 0x%x deregistered.", subscriber);
+    LightLoggerLogDebug(print.featureId, __func__, nullptr, "Client 0x%x deregistered.", subscriber);
     return 1;
 }
 
 void AaSysComReportCommError(TAaSysComCpid reporter, u32 errorCode, void** message)
 {
     if (!message || !*message) {
-        AaSysLogPrintE(Wrn, sysComFeature, "AaSysComReportCommError: Message is NULL.");
+        print.wrn("AaSysComReportCommError: Message is NULL.");
         return;
     }
     if (!AaConfigRadGetValue(notifyDisabled))
@@ -242,24 +242,21 @@ bool aaSysComErrorListInitCe()
         return false;
     pool = nullptr;
     if (!aaCreateSharedObject(poolObject, poolObjectSize)) {
-        AaSysLogPrintE(Err, sysComFeature,
-                       "AaSysComInit() failed, shared memory not created (notifyPoolSegmentId).");
+        print.err("AaSysComInit() failed, shared memory not created (notifyPoolSegmentId).");
         return false;
     }
     std::atomic<AaGpuSharedMemPool*> created{nullptr};
     if (!aaMapSharedObject(created, poolObject, poolObjectSize)) {
-        AaSysLogPrintE(Err, sysComFeature,
-                       "AaSysComInit() failed, shared memory attach (localAaSysComErrNotifPool).");
+        print.err("AaSysComInit() failed, shared memory attach (localAaSysComErrNotifPool).");
         return false;
     }
     if (AaGpuSharedMemPool_Init(created, poolObjectSize, sizeof(Element))) {
-        AaSysLogPrintE(Err, sysComFeature, "Shared memory init failed for error notification list.");
+        print.err("Shared memory init failed for error notification list.");
         return false;
     }
     void* head = AaGpuSharedMemPool_Alloc(created);
     if (!head) {
-        AaSysLogPrintE(
-            Err, sysComFeature,
+        print.err(
             "AaSysComInit() failed, AaGpuSharedMemPool_Alloc failed for localAaSysComErrNotifListHead.");
         return false;
     }
@@ -275,8 +272,7 @@ bool aaSysComErrorListInitCe()
 bool aaSysComErrorListInitEe()
 {
     if (!aaMapSharedObject(pool, poolObject, poolObjectSize)) {
-        AaSysLogPrintE(Err, sysComFeature,
-                       "AaSysComInitEe() shared memory attach failed (localAaSysComErrNotifPool).");
+        print.err("AaSysComInitEe() shared memory attach failed (localAaSysComErrNotifPool).");
         return false;
     }
     openSemaphore();

@@ -6,7 +6,7 @@
 #include "AaSysComInternal.h"
 #include "AaSysComStart.h"
 #include "AaSysTime.h"
-#include "SysComLog.h"
+#include "Print.h"
 #include <algorithm>
 #include <thread>
 
@@ -42,7 +42,7 @@ private:
 
 void AaSysComEventListenerMsgStub(u32, void*)
 {
-    AaSysLogPrintE(Wrn, sysComFeature, "%s: execution flow should not get here!", __func__);
+    print.wrn("%s: execution flow should not get here!", __func__);
 }
 
 void* printable(TAaSysComMsgEventListener listener)
@@ -65,8 +65,7 @@ void close(u32 event, u32 number, TAaSysComMsgEventListener listener, const char
         std::this_thread::yield(); // most calls are short
     for (u32 waited = 0; slot.calls; waited += pollUs) {
         if (waited >= patienceUs) {
-            AaSysLogPrintE(Wrn, sysComFeature, format, "AaSysComEventListenerMsgRemove", int(event),
-                           int(number), printable(listener));
+            print.wrn(format, "AaSysComEventListenerMsgRemove", int(event), int(number), printable(listener));
             return;
         }
         AaSysTimeSleep(pollUs, EAaSysTimeScale_Microseconds);
@@ -100,8 +99,7 @@ u32 AaSysComEventListenerMsgSet(u32 event, TAaSysComMsgEventListener listener)
     slot.listener = listener;
     slot.open = 1;
     ++events[event].count;
-    AaSysLogPrintE(Inf, sysComFeature, "%s: Added listener [%d, %d, %p]", __func__, int(event), int(number),
-                   printable(listener));
+    print.inf("%s: Added listener [%d, %d, %p]", __func__, int(event), int(number), printable(listener));
     aaSysComTracing = 1;
     return 0;
 }
@@ -125,8 +123,7 @@ u32 AaSysComEventListenerMsgRemove(u32 event, TAaSysComMsgEventListener listener
     }
     e.slots[last].listener = AaSysComEventListenerMsgStub;
     e.count = last;
-    AaSysLogPrintE(Inf, sysComFeature, "%s: Removed listener [%d, %d, %p]", __func__, int(event), int(number),
-                   printable(listener));
+    print.inf("%s: Removed listener [%d, %d, %p]", __func__, int(event), int(number), printable(listener));
     if (std::all_of(std::begin(events), std::end(events), [](const Event& each) { return !each.count; }))
         aaSysComTracing = 0;
     return 1;
@@ -139,8 +136,8 @@ void AaSysComHandleMsgEvent(u32 event, void* message)
     Event& e = events[event];
     for (u32 i = 0; i < e.count; ++i)
         if (!callIfOpen(e.slots[i], event, message))
-            AaSysLogPrintE(Wrn, sysComFeature, "Message event handler [%d,%d,%p] locked by sentinel",
-                           int(event), int(i), printable(e.slots[i].listener));
+            print.wrn("Message event handler [%d,%d,%p] locked by sentinel", int(event), int(i),
+                      printable(e.slots[i].listener));
 }
 
 void AaSysComEventListenersInit()

@@ -4,14 +4,15 @@
 #include "AaSysComStart.h"
 #include "AaSysTime.h"
 #include "IPC.h"
-#include "SysComLog.h"
+#include "Print.h"
 
 namespace {
 
-constexpr u32 timingSwitch = 0x3F0009;
-constexpr u32 filterUsed = 0x1002A;
-constexpr u32 firstId = 0x1002B;    // and the next three
-constexpr u32 firstRange = 0x1002F; // 1: ids 1 and 2 are a range; the next one says it of ids 3 and 4
+constexpr u32 timingSwitch = aaRadKey("PrintAaSysComMsgReceiveProcessingTime");
+constexpr u32 filterUsed = aaRadKey("AaTraceSwConfUsed");
+constexpr u32 firstId = aaRadKey("AaTraceSwConfId1"); // and the next three
+constexpr u32 firstRange =
+    aaRadKey("AaTraceSwConfRange1"); // 1: ids 1 and 2 are a range; the next one says it of ids 3 and 4
 
 struct Range {
     std::atomic<u32> lowest{0};
@@ -48,7 +49,7 @@ struct Filter {
             ranges[pair].highest = isRange ? second : 0;
         }
         if (!ids[0] && !ranges[0].isSet() && AaConfigRadGetValue(filterUsed))
-            AaSysLogPrintE(Wrn, sysComFeature, "%s: Invalid filter values", "GetFilterValuesFromRadParams");
+            print.wrn("%s: Invalid filter values", "GetFilterValuesFromRadParams");
     }
 };
 constinit Filter filter;
@@ -61,17 +62,15 @@ unsigned long long microseconds(u64 ticks)
 void PrintIPCMessageReceivedProcessingTime(u64 start, const void* message, const char* function)
 {
     if (message && filter.passes(aaMsg::id(message)))
-        AaSysLogPrintE(Inf, sysComFeature,
-                       "%s: Got message from IPC, it took %llu us, msgId: %#x, queuing time: %llu us",
-                       function, microseconds(AaTicks64Get() - start), aaMsg::id(message),
-                       microseconds(IPC_msgQueueingTimeGet(message)));
+        print.inf("%s: Got message from IPC, it took %llu us, msgId: %#x, queuing time: %llu us", function,
+                  microseconds(AaTicks64Get() - start), aaMsg::id(message),
+                  microseconds(IPC_msgQueueingTimeGet(message)));
 }
 
 void PrintSysComMsgReceiveProcessingTime(u64 start, const void* message, const char* function)
 {
     if (message && filter.passes(aaMsg::id(message)))
-        AaSysLogPrintE(Inf, sysComFeature, "%s: Function exit, it took %llu us", function,
-                       microseconds(AaTicks64Get() - start));
+        print.inf("%s: Function exit, it took %llu us", function, microseconds(AaTicks64Get() - start));
 }
 
 constexpr AaSysComReceiveTiming timing{AaTicks64Get, PrintIPCMessageReceivedProcessingTime,
@@ -83,13 +82,13 @@ void apply(u32 value)
     filter.isIgnored = value == 2;
     aaSysComReceiveTiming = value == 1 || value == 2 ? &timing : nullptr;
     if (value == 1)
-        LightLoggerLogInfo(sysComFeature, function, nullptr,
+        LightLoggerLogInfo(print.featureId, function, nullptr,
                            "PrintAaSysComMsgReceiveProcessingTime flag enabled, filters in use");
     else if (value == 2)
-        LightLoggerLogInfo(sysComFeature, function, nullptr,
+        LightLoggerLogInfo(print.featureId, function, nullptr,
                            "PrintAaSysComMsgReceiveProcessingTime flag enabled, filters not in use");
     else
-        LightLoggerLogDebug(sysComFeature, function, nullptr,
+        LightLoggerLogDebug(print.featureId, function, nullptr,
                             "PrintAaSysComMsgReceiveProcessingTime flag disabled");
 }
 

@@ -4,15 +4,15 @@
 #include "AaStatistics.h"
 #include "AaSysComInternal.h"
 #include "AaSysTime.h"
-#include "SysComLog.h"
+#include "Print.h"
 #include <algorithm>
 #include <thread>
 
 namespace {
 
-constexpr u32 statisticsFeature = 0x10075;
-constexpr u32 statisticsSwitch = 0x10073;
-constexpr u32 gwStatisticsSwitch = 0x10074;
+constexpr AaFeaturePrint statisticsPrint{aaRadKey("AaSysComStats")};
+constexpr u32 statisticsSwitch = aaRadKey("AaSysComStatistics");
+constexpr u32 gwStatisticsSwitch = aaRadKey("AaSysComGwStatistics");
 constexpr const char* configReadyTag = "qox.service.aaconfig.startup.config.ready";
 constexpr u16 gwStatisticsMsg = 0x1B9E;
 
@@ -49,7 +49,8 @@ u32 AaSysComStatsEnableThread(void*)
         }
         AaSysTimeSleep(250, EAaSysTimeScale_Milliseconds);
     }
-    LightLoggerLogDebug(statisticsFeature, __func__, nullptr, "AaSysCom statistics were not enabled.");
+    LightLoggerLogDebug(statisticsPrint.featureId, __func__, nullptr,
+                        "AaSysCom statistics were not enabled.");
     return 0;
 }
 
@@ -58,7 +59,7 @@ void switchGwStatistics(u32 on)
     const u32 gateway = aaSysComAddress(AASYSCOM_GW_CPID, AASYSCOM_NODE_LOCAL);
     void* message = AaSysComMsgCreate(gwStatisticsMsg, sizeof on, gateway);
     if (!message) {
-        AaSysLogPrintE(Wrn, statisticsFeature, "Could not create message for GW statistics request message.");
+        statisticsPrint.wrn("Could not create message for GW statistics request message.");
         return;
     }
     aaStore(aaMsg::payload(message), on);
@@ -101,31 +102,31 @@ void AaSysComHandleStatisticsEvent(u32 event, u32 value)
 void AaSysComCountStatisticsEnable()
 {
     if (isCounting) {
-        LightLoggerLogDebug(statisticsFeature, __func__, nullptr, "AaSysCom statistics already enabled.");
+        LightLoggerLogDebug(statisticsPrint.featureId, __func__, nullptr,
+                            "AaSysCom statistics already enabled.");
         return;
     }
     std::transform(std::begin(counterNames), std::end(counterNames), counters, AaGpuCountAlloc);
     isCounting = true;
     AaSysComEventListenerStatisticSet(AaSysComStatisticListener);
-    AaSysLogPrintE(Inf, statisticsFeature, "Enabled AaSysCom statistics, %d counters available.",
-                   int(AaSysComStatistic_NbrOf));
+    statisticsPrint.inf("Enabled AaSysCom statistics, %d counters available.", int(AaSysComStatistic_NbrOf));
 }
 
 void AaSysComStatsDisable()
 {
     constexpr const char* function = "AaSysComCountStatisticsDisable";
     if (!isCounting) {
-        LightLoggerLogDebug(statisticsFeature, function, nullptr,
+        LightLoggerLogDebug(statisticsPrint.featureId, function, nullptr,
                             "AaSysCom statistics had already disabled.");
         return;
     }
     isCounting = false;
     if (!AaSysComEventListenerStatisticRemove(AaSysComStatisticListener))
-        AaSysLogPrintE(Err, statisticsFeature, "%s: Failed to remove statistic listener.", function);
+        statisticsPrint.err("%s: Failed to remove statistic listener.", function);
     while (countingThreads)
         std::this_thread::yield();
     std::for_each(std::begin(counters), std::end(counters), AaGpuCountFree);
-    AaSysLogPrintE(Inf, statisticsFeature, "%s: Disabled AaSysCom statistics.", function);
+    statisticsPrint.inf("%s: Disabled AaSysCom statistics.", function);
 }
 
 void AaSysComStatsEnable()
@@ -137,8 +138,7 @@ void AaSysComStatsEnable()
     TAaProEuId euId;
     if (!configurationIsReady && AaSysComEuCreateAndStart(&euId, "AaSysComStatsEnableThread",
                                                           AaSysComStatsEnableThread, 1024, 29, nullptr, 0))
-        AaSysLogPrintE(Wrn, statisticsFeature,
-                       "Failed to start AaSysComStatsEnable thread. Stats will not be enabled.");
+        statisticsPrint.wrn("Failed to start AaSysComStatsEnable thread. Stats will not be enabled.");
 }
 
 void AaSysComGwStatsEnable()
@@ -146,8 +146,7 @@ void AaSysComGwStatsEnable()
     if (AaConfigRadGetValue(gwStatisticsSwitch))
         switchGwStatistics(1);
     else
-        AaSysLogPrintE(Wrn, statisticsFeature,
-                       "ERadQox_AaSysComGwStatistics not set. Stats will not be enabled.");
+        statisticsPrint.wrn("ERadQox_AaSysComGwStatistics not set. Stats will not be enabled.");
 }
 
 void AaSysComGwStatsDisable()

@@ -1,7 +1,7 @@
 // Creating, copying and reading large messages.
 #include "AaSysComInternal.h"
 #include "AaSysComLarge.h"
-#include "SysComLog.h"
+#include "Print.h"
 
 namespace {
 
@@ -32,8 +32,7 @@ void* createInline(TAaSysComMsgId id, u32 size, TAaSysComSicad receiver, const c
     const u32 payloadSize = aaSysComLargeInlineHead + size;
     void* message = AaSysComMsgCreate(id, payloadSize, receiver);
     if (!message) {
-        AaSysLogPrintE(
-            Wrn, sysComFeature,
+        print.wrn(
             "%s(): message creation failed, could not create compact message, msgId=0x%04X, target=0x%08X, "
             "payload size=%u, sic payload size=%u",
             function, id, receiver, size, payloadSize);
@@ -44,7 +43,7 @@ void* createInline(TAaSysComMsgId id, u32 size, TAaSysComSicad receiver, const c
     d->format = 1;
     d->size = size;
     d->location = AaSysComLargeLocation_Inline;
-    LightLoggerLogDebug(sysComFeature, function, nullptr,
+    LightLoggerLogDebug(print.featureId, function, nullptr,
                         "compact payload header size %u, sicPayloadSize=%u, message=%p, hdr=%p, payload=%p",
                         aaSysComLargeInlineHead, payloadSize, message, static_cast<void*>(d),
                         static_cast<void*>(aaMsg::payload(message) + aaSysComLargeInlineHead));
@@ -56,8 +55,7 @@ void* createWithObject(TAaSysComMsgId id, u32 size, TAaSysComSicad receiver, con
     constexpr u32 payloadSize = sizeof(SAaSysComLargeMsgDescriptor);
     void* message = AaSysComMsgCreate(id, payloadSize, receiver);
     if (!message) {
-        AaSysLogPrintE(
-            Wrn, sysComFeature,
+        print.wrn(
             "%s(): message creation failed, could not create envelope, msgId=0x%04X, target=0x%08X, payload "
             "size=%u, sic payload size=%u",
             function, id, receiver, size, payloadSize);
@@ -68,17 +66,17 @@ void* createWithObject(TAaSysComMsgId id, u32 size, TAaSysComSicad receiver, con
     d->format = 1;
     d->size = size;
     d->location = AaSysComLargeLocation_Object;
-    aaMsg::setMef(message, AaSysComMef_Large); // from now on a killed process's object is found by its message
+    aaMsg::setMef(message,
+                  AaSysComMef_Large); // from now on a killed process's object is found by its message
     if (const u32 status = AaSysComLargePayloadAlloc(d)) {
-        AaSysLogPrintE(
-            Wrn, sysComFeature,
+        print.wrn(
             "%s(): Failed to allocate large message payload, status=%u, msgId=0x%04X, target=0x%08X, payload "
             "size=%u, sic payload size=%u",
             function, status, id, receiver, size, payloadSize);
         AaSysComMsgDestroy(&message);
         return nullptr;
     }
-    LightLoggerLogDebug(sysComFeature, function, nullptr,
+    LightLoggerLogDebug(print.featureId, function, nullptr,
                         "Allocated large message payload size=%u message=%p payload=%p", size, message,
                         reinterpret_cast<void*>(uintptr_t(d->address)));
     return message;
@@ -95,8 +93,7 @@ void* copyTo(void* message, TAaSysComSicad receiver, const char* function)
         const void* from = AaSysComMsgGetPayload(message);
         void* to = AaSysComMsgGetPayload(copy);
         if (!from || !to) {
-            AaSysLogPrintE(Err, sysComFeature, "%s(): AaSysComMsgGetPayload failed created=%p original=%p.",
-                           function, to, from);
+            print.err("%s(): AaSysComMsgGetPayload failed created=%p original=%p.", function, to, from);
             AaSysComMsgDestroy(&copy);
             return nullptr;
         }
@@ -115,12 +112,12 @@ void* copyTo(void* message, TAaSysComSicad receiver, const char* function)
 void AaSysComEeEnableLargeMessageSupport()
 {
     eeSupport = true;
-    AaSysLogPrintE(Inf, sysComUserFeature, "Support for large messages %s on application level", "enabled");
+    userPrint.inf("Support for large messages %s on application level", "enabled");
 }
 void AaSysComEuEnableLargeMessageSupport()
 {
     t_isLargeMsgEuSupportEnabled = true;
-    AaSysLogPrintE(Inf, sysComUserFeature, "Support for large messages %s on thread level", "enabled");
+    userPrint.inf("Support for large messages %s on thread level", "enabled");
 }
 u32 aaSysComLargeSupport()
 {
@@ -139,7 +136,7 @@ u32 AaSysComGetIpcLargeMessagePoolUsage()
 
 void* AaSysComLargeMsgCreate(TAaSysComMsgId id, u32 size, TAaSysComSicad receiver)
 {
-    LightLoggerLogDebug(sysComFeature, __func__, nullptr,
+    LightLoggerLogDebug(print.featureId, __func__, nullptr,
                         "messageId=0x%X messagePayloadSize=%d messageTarget=0x%X", id, int(size), receiver);
     if (!aaSysComLargeSupport()) {
         AaSysComRaiseNonFatal(
@@ -151,8 +148,7 @@ void* AaSysComLargeMsgCreate(TAaSysComMsgId id, u32 size, TAaSysComSicad receive
     }
     const bool fits = size <= aaSysComLargeMaxInline;
     if (!fits && size > AaSysComMsgGetMaxLargePayload()) {
-        AaSysLogPrintE(
-            Err, sysComFeature,
+        print.err(
             "%s(): large message payload size bigger than allowed %u: msgId=0x%04X, target=0x%08X, payload "
             "size=%u.",
             __func__, AaSysComMsgGetMaxLargePayload(), id, receiver, size);
@@ -168,11 +164,11 @@ void* AaSysComLargeMsgCreate(TAaSysComMsgId id, u32 size, TAaSysComSicad receive
 void* AaSysComLargeMsgCreateReply(TAaSysComMsgId id, u32 size, const void* repliedMessage)
 {
     if (size > aaSysComLargeMaxInline && size > AaSysComMsgGetMaxLargePayload()) {
-        AaSysLogPrintE(Wrn, sysComFeature, "%s(): Message payload size too high", __func__);
+        print.wrn("%s(): Message payload size too high", __func__);
         return nullptr;
     }
     if (!repliedMessage) {
-        AaSysLogPrintE(Wrn, sysComFeature, "%s(): Parameter repliedMessage is NULL", __func__);
+        print.wrn("%s(): Parameter repliedMessage is NULL", __func__);
         return nullptr;
     }
     void* message = AaSysComLargeMsgCreate(id, size, aaMsg::sender(repliedMessage));
@@ -184,7 +180,7 @@ void* AaSysComLargeMsgCreateReply(TAaSysComMsgId id, u32 size, const void* repli
 void* AaSysComLargeMsgCreateCopy(void* message)
 {
     if (!message) {
-        AaSysLogPrintE(Wrn, sysComFeature, "%s(): Trying to copy NULL message", __func__);
+        print.wrn("%s(): Trying to copy NULL message", __func__);
         return nullptr;
     }
     return copyTo(message, aaMsg::receiver(message), __func__);
@@ -192,7 +188,7 @@ void* AaSysComLargeMsgCreateCopy(void* message)
 void* AaSysComLargeMsgCreateCopyTo(void* message, TAaSysComSicad receiver)
 {
     if (!message) {
-        AaSysLogPrintE(Wrn, sysComFeature, "%s(): trying to copy NULL message", __func__);
+        print.wrn("%s(): trying to copy NULL message", __func__);
         return nullptr;
     }
     return copyTo(message, receiver, __func__);
@@ -222,12 +218,10 @@ void* aaSysComLargePayload(void* message, const char* function)
     }
     if (!payload && size) {
         const SAaSysComLargeMsgDescriptor* d = objectOf(message);
-        AaSysLogPrintE(
-            Err, sysComFeature,
-            "%s(): Failed to lookup large message payload, msgId=0x%04X, target=0x%08X, sender=0x%08X, "
-            "payload id=[%.*s], payload size=%u",
-            function, aaMsg::id(message), aaMsg::receiver(message), aaMsg::sender(message),
-            int(sizeof(d->id)), d ? d->id : "", size);
+        print.err("%s(): Failed to lookup large message payload, msgId=0x%04X, target=0x%08X, sender=0x%08X, "
+                  "payload id=[%.*s], payload size=%u",
+                  function, aaMsg::id(message), aaMsg::receiver(message), aaMsg::sender(message),
+                  int(sizeof(d->id)), d ? d->id : "", size);
     }
     return payload;
 }
@@ -243,8 +237,7 @@ u32 AaSysComCheckAndUnmapLargeMsgPayload(void* message)
     SAaSysComLargeMsgDescriptor* d = message ? objectOf(message) : nullptr;
     const u32 result = d ? AaSysComLargePayloadFree(d) : u32(AaSysComLargeResult_Ok);
     if (result)
-        AaSysLogPrintE(
-            Wrn, sysComFeature,
+        print.wrn(
             "%s(): Failed to destroy message payload, msg id=0x%04X, target=0x%08x, sender=0x%08x, payload "
             "size=%u",
             __func__, aaMsg::id(message), aaMsg::receiver(message), aaMsg::sender(message), d->size);

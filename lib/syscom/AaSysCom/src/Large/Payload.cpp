@@ -5,7 +5,7 @@
 #include "AaShm.h"
 #include "AaSysComInternal.h"
 #include "AaSysComLarge.h"
-#include "SysComLog.h"
+#include "Print.h"
 #include <algorithm>
 #include <cerrno>
 #include <cstdio>
@@ -30,20 +30,19 @@ bool reserve(u32 bytes)
 {
     constexpr const char* function = "AaSysComLargePoolReserve";
     if (!isAccountingOn()) {
-        LightLoggerLogDebug(sysComFeature, function, nullptr, "Pool usage monitor disabled");
+        LightLoggerLogDebug(print.featureId, function, nullptr, "Pool usage monitor disabled");
         return true;
     }
     SAaSysComInfo* info = aaSysComInfo();
     u32 left = info ? __atomic_load_n(&info->largePoolFree, __ATOMIC_RELAXED) : 0;
     do {
         if (left < bytes) {
-            AaSysLogPrintE(Wrn, sysComFeature, "%s(): Failed to reserve %u bytes for large message payload",
-                           function, bytes);
+            print.wrn("%s(): Failed to reserve %u bytes for large message payload", function, bytes);
             return false;
         }
     } while (!__atomic_compare_exchange_n(&info->largePoolFree, &left, left - bytes, true, __ATOMIC_RELAXED,
                                           __ATOMIC_RELAXED));
-    LightLoggerLogDebug(sysComFeature, function, nullptr,
+    LightLoggerLogDebug(print.featureId, function, nullptr,
                         "Reserved %d bytes for large message payload, pool size before: %u", int(bytes),
                         left);
     return true;
@@ -74,9 +73,8 @@ bool map(SAaSysComLargeMsgDescriptor* d, int descriptor, const char* function)
 {
     void* address = mmap(nullptr, d->size, PROT_READ | PROT_WRITE, MAP_SHARED, descriptor, 0);
     if (address == MAP_FAILED) {
-        AaSysLogPrintE(Err, sysComFeature,
-                       "%s: Failed to map shared memory object '%s' to current EE address space. Errno %d.",
-                       function, d->id, errno);
+        print.err("%s: Failed to map shared memory object '%s' to current EE address space. Errno %d.",
+                  function, d->id, errno);
         return false;
     }
     setAddress(d, address);
@@ -93,24 +91,21 @@ int createObject(SAaSysComLargeMsgDescriptor* d, u32* result)
         std::memset(d->id, 0, idSize);
         std::snprintf(d->id, idSize, "%s%s-%s-%s", idPrefix, AaGpuHelpersSharedObjectGetCeName(), t_eeName,
                       random);
-        LightLoggerLogDebug(sysComFeature, function, nullptr, "Generated payload id (retries=%d): %s",
+        LightLoggerLogDebug(print.featureId, function, nullptr, "Generated payload id (retries=%d): %s",
                             int(retries), d->id);
         const int descriptor = shm_open(d->id, O_RDWR | O_CREAT | O_EXCL, 0666);
         if (descriptor >= 0)
             return descriptor;
         if (errno != EEXIST) {
-            AaSysLogPrintE(Err, sysComFeature,
-                           "%s(): Failed to create shared memory object for name '%s'. Errno %d.", function,
-                           d->id, errno);
+            print.err("%s(): Failed to create shared memory object for name '%s'. Errno %d.", function, d->id,
+                      errno);
             *result = AaSysComLargeResult_SystemCall;
             return -1;
         }
-        AaSysLogPrintE(Wrn, sysComFeature,
-                       "%s(): Message payload ID [%s]: shm already exists, trying again (retries=%d)",
-                       function, d->id, int(retries));
+        print.wrn("%s(): Message payload ID [%s]: shm already exists, trying again (retries=%d)", function,
+                  d->id, int(retries));
     }
-    AaSysLogPrintE(Err, sysComFeature, "%s(): Message Payload ID [%s]: failed to generate unique ID",
-                   function, d->id);
+    print.err("%s(): Message Payload ID [%s]: failed to generate unique ID", function, d->id);
     *result = AaSysComLargeResult_NoName;
     return -1;
 }
@@ -124,16 +119,14 @@ void openToAll(const SAaSysComLargeMsgDescriptor* d, int descriptor)
     const int statError = fstat(descriptor, &status) ? errno : 0;
     const unsigned long mode = status.st_mode & 07777;
     if (!error)
-        LightLoggerLogDebug(sysComFeature, function, nullptr,
+        LightLoggerLogDebug(print.featureId, function, nullptr,
                             "payload id: %s, shm created with permissions 0%lo", d->id, mode);
     else if (!statError)
-        AaSysLogPrintE(Wrn, sysComFeature,
-                       "%s(): payload id: %s, shm created, failed to set permissions (errno=%d), actual "
-                       "permissions 0%lo",
-                       function, d->id, error, mode);
+        print.wrn("%s(): payload id: %s, shm created, failed to set permissions (errno=%d), actual "
+                  "permissions 0%lo",
+                  function, d->id, error, mode);
     else
-        AaSysLogPrintE(
-            Wrn, sysComFeature,
+        print.wrn(
             "%s(): payload id: %s, shm created, failed to set permissions (errno=%d), actual permissions "
             "uknown (errno=%d)",
             function, d->id, error, statError);
@@ -163,11 +156,10 @@ u32 AaSysComLargePayloadAlloc(SAaSysComLargeMsgDescriptor* d)
     if (!error)
         error = posix_fallocate(descriptor, 0, d->size);
     if (error)
-        AaSysLogPrintE(Err, sysComFeature,
-                       "%s(): Failed to resize shared memory object '%s' to size %u. Errno %d.", __func__,
-                       d->id, d->size, error);
+        print.err("%s(): Failed to resize shared memory object '%s' to size %u. Errno %d.", __func__, d->id,
+                  d->size, error);
     else
-        LightLoggerLogDebug(sysComFeature, __func__, nullptr, "Created shm object '%s' of size %u.", d->id,
+        LightLoggerLogDebug(print.featureId, __func__, nullptr, "Created shm object '%s' of size %u.", d->id,
                             d->size);
     const bool mapped = !error && map(d, descriptor, __func__);
     close(descriptor);
@@ -178,7 +170,7 @@ u32 AaSysComLargePayloadAlloc(SAaSysComLargeMsgDescriptor* d)
         return AaSysComLargeResult_SystemCall;
     }
     d->location = AaSysComLargeLocation_Object;
-    LightLoggerLogDebug(sysComFeature, __func__, nullptr,
+    LightLoggerLogDebug(print.featureId, __func__, nullptr,
                         "created and mapped shm for payload, id=%s, size=%u, ptr=%p", d->id, d->size,
                         addressOf(*d));
     return AaSysComLargeResult_Ok;
@@ -196,14 +188,14 @@ u32 AaSysComLargePayloadLookup(SAaSysComLargeMsgDescriptor* d)
     struct stat status {};
     const bool whole = descriptor >= 0 && fstat(descriptor, &status) == 0 && u64(status.st_size) >= d->size;
     if (!whole)
-        AaSysLogPrintE(Err, sysComFeature, "%s(): Failed to open shm for payload, id=[%.*s]. Errno %d.",
-                       __func__, int(idSize), d->id, errno);
+        print.err("%s(): Failed to open shm for payload, id=[%.*s]. Errno %d.", __func__, int(idSize), d->id,
+                  errno);
     const bool mapped = whole && map(d, descriptor, __func__);
     if (descriptor >= 0)
         close(descriptor);
     if (!mapped)
         return AaSysComLargeResult_SystemCall;
-    LightLoggerLogDebug(sysComFeature, __func__, nullptr, "payload id: %s, shm mapped to ptr=%p", d->id,
+    LightLoggerLogDebug(print.featureId, __func__, nullptr, "payload id: %s, shm mapped to ptr=%p", d->id,
                         addressOf(*d));
     return AaSysComLargeResult_Ok;
 }
@@ -213,10 +205,8 @@ u32 AaSysComLargePayloadUnlookup(SAaSysComLargeMsgDescriptor* d)
     if (!d || d->location != AaSysComLargeLocation_Object || !d->address)
         return AaSysComLargeResult_Ok;
     if (isMappedHere(*d) && munmap(addressOf(*d), d->size))
-        AaSysLogPrintE(
-            Wrn, sysComFeature,
-            "%s: Failed to munmap shm with payload, id=%s, size=%u, p=%p from current address space",
-            __func__, d->id, d->size, addressOf(*d));
+        print.wrn("%s: Failed to munmap shm with payload, id=%s, size=%u, p=%p from current address space",
+                  __func__, d->id, d->size, addressOf(*d));
     setAddress(d, nullptr);
     return AaSysComLargeResult_Ok;
 }
@@ -229,30 +219,26 @@ u32 AaSysComLargePayloadFree(SAaSysComLargeMsgDescriptor* d)
         return AaSysComLargeResult_Ok;
     void* const address = isMappedHere(*d) ? addressOf(*d) : nullptr;
     if (address && munmap(address, d->size))
-        AaSysLogPrintE(
-            Wrn, sysComFeature,
-            "%s(): Failed to munmap shm with payload, id=%s, size=%u, p=%p from current address space",
-            __func__, d->id, d->size, address);
+        print.wrn("%s(): Failed to munmap shm with payload, id=%s, size=%u, p=%p from current address space",
+                  __func__, d->id, d->size, address);
     setAddress(d, nullptr);
     if (!d->id[0])
         return AaSysComLargeResult_Ok;
     if (!isPayloadId(*d)) {
-        AaSysLogPrintE(Wrn, sysComFeature, "%s(): refused to remove [%.*s]", __func__, int(idSize), d->id);
+        print.wrn("%s(): refused to remove [%.*s]", __func__, int(idSize), d->id);
         return AaSysComLargeResult_Ok;
     }
     if (shm_unlink(d->id)) {
         const int error = errno;
         if (error != ENOENT) {
-            AaSysLogPrintE(Wrn, sysComFeature,
-                           "%s(): Failed to unlink shm with payload, errno=%d, id=[%s], size=%u", __func__,
-                           error, d->id, d->size);
+            print.wrn("%s(): Failed to unlink shm with payload, errno=%d, id=[%s], size=%u", __func__, error,
+                      d->id, d->size);
             return AaSysComLargeResult_RemoveFailed;
         }
-        AaSysLogPrintE(Wrn, sysComFeature,
-                       "%s(): Tried to unlink non-existing shm with payload, errno=%d, id=[%s], size=%u",
-                       __func__, error, d->id, d->size);
+        print.wrn("%s(): Tried to unlink non-existing shm with payload, errno=%d, id=[%s], size=%u", __func__,
+                  error, d->id, d->size);
     } else {
-        LightLoggerLogDebug(sysComFeature, __func__, nullptr,
+        LightLoggerLogDebug(print.featureId, __func__, nullptr,
                             "destroyed shm for payload, id=%s, size=%u, ptr=%p", d->id, d->size, address);
     }
     const u32 size = d->size;
@@ -267,11 +253,11 @@ void AaSysComLargePoolUnreserve(u32 bytes)
     if (!isAccountingOn() || !info)
         return;
     const u32 free = __atomic_add_fetch(&info->largePoolFree, bytes, __ATOMIC_RELAXED);
-    LightLoggerLogDebug(sysComFeature, __func__, nullptr,
+    LightLoggerLogDebug(print.featureId, __func__, nullptr,
                         "Unreserved %d bytes in large message pool, pool size: %u", int(bytes), free);
     if (free > info->largePoolSize)
-        AaSysLogPrintE(Wrn, sysComFeature, "%s(): invalid usage, size=%u is bigger than limitation=%u",
-                       __func__, free, info->largePoolSize);
+        print.wrn("%s(): invalid usage, size=%u is bigger than limitation=%u", __func__, free,
+                  info->largePoolSize);
 }
 
 // Frees the payload objects of messages that the transport destroys itself. It must not touch the transport.
@@ -295,11 +281,11 @@ void AaSysComInitLargeMsgs()
         u32 value = 0;
         const EAaConfigRet result = AaConfigTagGetU32(tag, &value);
         if (result == EAaConfigRet_Ok)
-            AaSysLogPrintE(Inf, sysComFeature, found, function, value);
+            print.inf(found, function, value);
         else if (result == EAaConfigRet_NotFound)
-            AaSysLogPrintE(Inf, sysComFeature, missing, function);
+            print.inf(missing, function);
         else
-            AaSysLogPrintE(Wrn, sysComFeature, failed, function, int(result));
+            print.wrn(failed, function, int(result));
         return result == EAaConfigRet_Ok ? value : 0;
     };
     const u32 megabytes =
@@ -307,11 +293,9 @@ void AaSysComInitLargeMsgs()
              "%s(): Large message pool size limit not configured, using default value",
              "%s(): Error %d reading large message pool size config tag, using default value");
     if (megabytes)
-        AaSysLogPrintE(Inf, sysComFeature, "%s(): Large message pool size limit: %u megabytes", function,
-                       megabytes);
+        print.inf("%s(): Large message pool size limit: %u megabytes", function, megabytes);
     else
-        AaSysLogPrintE(Inf, sysComFeature,
-                       "%s(): Large message pool size limit 0, large message processing disabled", function);
+        print.inf("%s(): Large message pool size limit 0, large message processing disabled", function);
     info->largePoolSize = std::min(megabytes, 0xFFFFFFFFu / megabyte) * megabyte;
     info->largePoolFree = info->largePoolSize;
 
@@ -319,9 +303,9 @@ void AaSysComInitLargeMsgs()
                        "%s(): Large message size limit not configured, using default value",
                        "%s(): Error %d reading max large message size config tag, using default value");
     if (largest) {
-        AaSysLogPrintE(Inf, sysComFeature, "%s(): Large message size limit: %u bytes", function, largest);
+        print.inf("%s(): Large message size limit: %u bytes", function, largest);
     } else {
-        AaSysLogPrintE(Inf, sysComFeature, "%s(): No limitation to large message size", function);
+        print.inf("%s(): No limitation to large message size", function);
         largest = noLimit;
     }
     info->largeMaxPayload = largest;
@@ -330,12 +314,10 @@ void AaSysComInitLargeMsgs()
 void AaSysComInitLargeMsgsEE()
 {
     if (AaProEeGetNameCurrent(t_eeName, sizeof t_eeName) && t_eeName[0] && !std::strchr(t_eeName, '/')) {
-        AaSysLogPrintE(Inf, sysComFeature, "%s(): EE name for large payload shm naming: %s", __func__,
-                       t_eeName);
+        print.inf("%s(): EE name for large payload shm naming: %s", __func__, t_eeName);
     } else {
         AaGpuHelpersRandomStringBuild(t_eeName, sizeof t_eeName);
-        AaSysLogPrintE(Inf, sysComFeature, "%s(): Randomized EE name for large payload shm naming: %s",
-                       __func__, t_eeName);
+        print.inf("%s(): Randomized EE name for large payload shm naming: %s", __func__, t_eeName);
     }
     IPC_RegisterEECallbacks(msgCleanupCallbacksTable, std::size(msgCleanupCallbacksTable));
 }

@@ -6,7 +6,7 @@
 #include "AaSysComLinkInternal.h"
 #include "AaSysComStart.h"
 #include "Identity.h"
-#include "SysComLog.h"
+#include "Print.h"
 
 namespace {
 
@@ -18,17 +18,16 @@ u32 tagOr(const char* tag, u32 value)
 
 u32 dropHistorySize()
 {
-    constexpr u32 key = 0x3F002B, usual = 1000, most = 0x7FFFFFFF;
+    constexpr u32 key = aaRadKey("AaSysComMsgDropHistorySize"), usual = 1000, most = 0x7FFFFFFF;
     const u32 size = AaConfigRadGetValue(key);
     if (!size)
         return usual;
-    LightLoggerLogDebug(sysComFeature, "AaSysComInit", nullptr,
+    LightLoggerLogDebug(print.featureId, "AaSysComInit", nullptr,
                         "Successfuly get config rad \"0x%X\" value = %d", key, int(size));
     if (size <= most)
         return size;
-    AaSysLogPrintE(Wrn, sysComFeature,
-                   "%s: Drop history size cannot be greater than %d - value is set to %d!", "AaSysComInit",
-                   int(most), int(most));
+    print.wrn("%s: Drop history size cannot be greater than %d - value is set to %d!", "AaSysComInit",
+              int(most), int(most));
     return most;
 }
 
@@ -39,8 +38,8 @@ void AaSysComInit()
     const u32 gwPriority = tagOr("qox.service.aasyscom.priority", 5);
     const u32 gwStackSize = tagOr("qox.service.aasyscom.stacksize", 4096);
     const u32 maxCpids = tagOr("qox.service.aasyscom.maxcpids", 1792);
-    LightLoggerLogDebug(sysComFeature, __func__, nullptr, "maxCpIds=%d", int(maxCpids));
-    LightLoggerLogDebug(sysComFeature, __func__, nullptr, "sizeOfCtrlSeg=%d", int(sizeof(SAaSysComInfo)));
+    LightLoggerLogDebug(print.featureId, __func__, nullptr, "maxCpIds=%d", int(maxCpids));
+    LightLoggerLogDebug(print.featureId, __func__, nullptr, "sizeOfCtrlSeg=%d", int(sizeof(SAaSysComInfo)));
 
     if (!aaSysComRegistryInitCe(maxCpids, gwPriority, gwStackSize) || !aaSysComErrorListInitCe())
         return;
@@ -74,7 +73,7 @@ void AaSysComExit()
 {
     AaSysComRouter_ExitCe();
     AaSysComMsgDropHistoryExitCe();
-    LightLoggerLogDebug(sysComFeature, __func__, nullptr, "Cleaning shared memory");
+    LightLoggerLogDebug(print.featureId, __func__, nullptr, "Cleaning shared memory");
     aaSysComMsgStatsExitCE();
     aaSysComErrorListExitCe();
     aaSysComRegistryExitCe();

@@ -4,7 +4,7 @@
 #include "AaSysComLinkInternal.h"
 #include "AaSysComStart.h"
 #include "Identity.h"
-#include "SysComLog.h"
+#include "Print.h"
 
 void AaSysComInitEe()
 {
@@ -22,14 +22,14 @@ void AaSysComInitEe()
     u32 sendInEuContext = 1;
     AaConfigTagGetU32("qox.service.aasyscom.socketlink.sending_in_eu_context", &sendInEuContext);
     AaSysComLinkSendigInEuContext(sendInEuContext != 0);
-    LightLoggerLogDebug(sysComFeature, __func__, nullptr, "OK");
+    LightLoggerLogDebug(print.featureId, __func__, nullptr, "OK");
 }
 
 void AaSysComExitEe()
 {
     AaSysComRouter_ExitEe();
     AaSysComMsgDropHistoryExitEe();
-    LightLoggerLogDebug(sysComFeature, __func__, nullptr, "Detaching shared memory");
+    LightLoggerLogDebug(print.featureId, __func__, nullptr, "Detaching shared memory");
     aaSysComErrorListExitEe();
     aaSysComRegistryExitEe();
 }

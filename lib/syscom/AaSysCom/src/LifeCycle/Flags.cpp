@@ -1,7 +1,7 @@
 // R&D parameters that are looked at for every message.
 #include "AaConfigRad.h"
 #include "AaSysComInternal.h"
-#include "SysComLog.h"
+#include "Print.h"
 
 namespace {
 
@@ -9,11 +9,12 @@ struct CachedFlag {
     u32 id;
     std::atomic<u32>* value;
 };
-constexpr CachedFlag flags[] = {{0x3F0013, &aaSysComFlags.largePoolNoLimit},
-                                {0x3F002C, &aaSysComFlags.largeReroute},
-                                {0x10057, &aaSysComFlags.reroute},
-                                {0x3F0031, &aaSysComFlags.messageStatistics},
-                                {0x10029, &aaSysComFlags.warnAboutEchoRoutes}};
+constexpr CachedFlag flags[] = {
+    {aaRadKey("AaSysComLMsgGwPoolNoLimit"), &aaSysComFlags.largePoolNoLimit},
+    {aaRadKey("AaSysComLargeMsgRerouteEnable"), &aaSysComFlags.largeReroute},
+    {aaRadKey("AaSysComMsgRerouteEnable"), &aaSysComFlags.reroute},
+    {aaRadKey("AaSysComMessageStatisticsEnable"), &aaSysComFlags.messageStatistics},
+    {aaRadKey("AaHTTP"), &aaSysComFlags.warnAboutEchoRoutes}};
 
 const char* nameOf(u32 id)
 {
@@ -28,8 +29,8 @@ void AaSysComRadObserver(u32 id, u32 value)
             continue;
         const u32 before = flag.value->exchange(value);
         if (before != value)
-            AaSysLogPrintE(Inf, sysComFeature, "%s(): RAD flag %s (id 0x%08X) changed from 0x%08X to 0x%08X",
-                           __func__, nameOf(id), id, before, value);
+            print.inf("%s(): RAD flag %s (id 0x%08X) changed from 0x%08X to 0x%08X", __func__, nameOf(id), id,
+                      before, value);
     }
 }
 
@@ -40,12 +41,11 @@ void AaSysComInitEarly()
     LightLoggerRegister();
     for (const CachedFlag& flag : flags) {
         *flag.value = AaConfigRadGetValue(flag.id);
-        AaSysLogPrintE(Inf, sysComFeature, "%s(): Initial cached RAD flag %s (id 0x%08X) value=0x%08X.",
-                       __func__, nameOf(flag.id), flag.id, flag.value->load());
+        print.inf("%s(): Initial cached RAD flag %s (id 0x%08X) value=0x%08X.", __func__, nameOf(flag.id),
+                  flag.id, flag.value->load());
         if (AaConfigRadFlagRegister(flag.id, AaSysComRadObserver))
-            AaSysLogPrintE(Wrn, sysComFeature,
-                           "%s(): Failed to register RAD flag observer for %s (id 0x%08X)", __func__,
-                           nameOf(flag.id), flag.id);
+            print.wrn("%s(): Failed to register RAD flag observer for %s (id 0x%08X)", __func__,
+                      nameOf(flag.id), flag.id);
         AaSysComRadObserver(flag.id, AaConfigRadGetValue(flag.id)); // it may have changed in between
     }
 }

@@ -4,7 +4,7 @@
 #include "AaSysComInternal.h"
 #include "AaSysComLinkInternal.h"
 #include "AaSysComStart.h"
-#include "SysComLog.h"
+#include "Print.h"
 #include "SysComNet.h"
 
 namespace {
@@ -38,14 +38,14 @@ std::atomic<bool> ownNidArrived{false};
 
 void debug(const char* format, const char* name, u32 value)
 {
-    LightLoggerLogDebug(sysComFeature, "AaSysComConfigListener", nullptr, format, name, value);
+    LightLoggerLogDebug(print.featureId, "AaSysComConfigListener", nullptr, format, name, value);
 }
 
 void storeId(const IdTag& tag, const void* value, u32 length)
 {
     if (length != sizeof(u16)) {
-        AaSysLogPrintE(Err, sysComFeature, "%s tag length %d is not the expected %zu (sizeof(%s))", tag.name,
-                       int(length), sizeof(u16), tag.type);
+        print.err("%s tag length %d is not the expected %zu (sizeof(%s))", tag.name, int(length), sizeof(u16),
+                  tag.type);
         return;
     }
     const u16 id = aaLoad<u16>(value);
@@ -53,12 +53,12 @@ void storeId(const IdTag& tag, const void* value, u32 length)
     SAaSysComInfo* info = aaSysComInfo();
     if (!info) {
         if (tag.missing)
-            AaSysLogPrintE(Err, sysComFeature, "%s", tag.missing);
+            print.err("%s", tag.missing);
         return;
     }
     info->*tag.field = id;
     if (tag.stored)
-        LightLoggerLogDebug(sysComFeature, "AaSysComConfigListener", nullptr, tag.stored, id);
+        LightLoggerLogDebug(print.featureId, "AaSysComConfigListener", nullptr, tag.stored, id);
     if (tag.field == &SAaSysComInfo::ownNid) {
         SysComNetSetLocalNode(id);
         ownNidArrived = true;
@@ -71,9 +71,8 @@ void storeId(const IdTag& tag, const void* value, u32 length)
 void AaSysComConfigListener(const char* name, const void* value, u32 length)
 {
     if (!name || !value || !length) {
-        AaSysLogPrintE(Err, sysComFeature,
-                       "Invalid parameter detected (one of the following name=%p value=%p length=%d)",
-                       static_cast<const void*>(name), value, int(length));
+        print.err("Invalid parameter detected (one of the following name=%p value=%p length=%d)",
+                  static_cast<const void*>(name), value, int(length));
         return;
     }
     for (const IdTag& tag : idTags)
@@ -82,7 +81,7 @@ void AaSysComConfigListener(const char* name, const void* value, u32 length)
     if (std::strcmp(name, ipv6Tag) == 0 && length == sizeof(u32))
         AaSysComGwSetIPv6Enabled(aaLoad<u32>(value));
     else
-        AaSysLogPrintE(Wrn, sysComFeature, "Unknown tag name received from AaConfig %s", name);
+        print.wrn("Unknown tag name received from AaConfig %s", name);
 }
 
 // False when the service that publishes tags can't be reached yet.
@@ -90,9 +89,9 @@ bool publish(const char* tag)
 {
     const EAaConfigRet result = AaConfigTagPublicSetU32(tag, 1);
     if (result == EAaConfigRet_Ok)
-        LightLoggerLogDebug(sysComFeature, __func__, nullptr, "Public tag set done for %s", tag);
+        LightLoggerLogDebug(print.featureId, __func__, nullptr, "Public tag set done for %s", tag);
     else if (result != EAaConfigRet_SendFailed)
-        AaSysLogPrintE(Wrn, sysComFeature, "Public tag set (%s) failed with error %d", tag, int(result));
+        print.wrn("Public tag set (%s) failed with error %d", tag, int(result));
     return result != EAaConfigRet_SendFailed;
 }
 
@@ -107,7 +106,7 @@ bool publishIfArrived(std::atomic<bool>& arrived, bool due, const char* tag)
 // The first own node id opens the ways to other nodes.
 void openTheNode()
 {
-    LightLoggerLogDebug(sysComFeature, __func__, nullptr, "Starting the syscom GW");
+    LightLoggerLogDebug(print.featureId, __func__, nullptr, "Starting the syscom GW");
     AaSysComGwStart();
     AaSysComCreateAndStartLargeMsgGw();
     AaSysComLinkAddDefaultSocketHop();

@@ -1,7 +1,7 @@
 #include "AaClock.h"
 #include "AaSysComInternal.h"
 #include "Identity.h"
-#include "SysComLog.h"
+#include "Print.h"
 #include <algorithm>
 #include <cerrno>
 #include <semaphore.h>
@@ -45,7 +45,7 @@ void aaSysComStartKeeper()
     isRunning = true;
     TAaProEuId euId;
     if (AaSysComEuCreateAndStart(&euId, "AaSysComKeeper", AaSysComKeeper, stackSize, priority, nullptr, 0))
-        AaSysLogPrintE(Err, sysComFeature, "%s: AaSysComKeeper creation failed!", __func__);
+        print.err("%s: AaSysComKeeper creation failed!", __func__);
 }
 
 void aaSysComWakeKeeper()

@@ -1,12 +1,12 @@
 #include "CMessageStatisticManager.h"
 #include "AaAssert.h"
 #include "AaPro.h"
+#include "AaSharedObject.h"
 #include "AaShell.h"
 #include "AaSysCom.h"
-#include "AaSysComStart.h"
-#include "AaSharedObject.h"
 #include "AaSysComInternal.h"
-#include "SysComLog.h"
+#include "AaSysComStart.h"
+#include "Print.h"
 #include <cstdlib>
 #include <ctime>
 #include <functional>
@@ -80,7 +80,7 @@ void CMessageStatisticManager::attach(SMessageStatistics* data)
 
 void CMessageStatisticManager::InitCE()
 {
-    LightLoggerLogDebug(sysComFeature, __func__, nullptr, "called");
+    LightLoggerLogDebug(print.featureId, __func__, nullptr, "called");
     std::atomic<SMessageStatistics*> created{nullptr};
     if (aaCreateSharedObject(objectName, sizeof(SMessageStatistics)))
         aaMapSharedObject(created, objectName, sizeof(SMessageStatistics));
@@ -91,7 +91,7 @@ void CMessageStatisticManager::InitCE()
 
 void CMessageStatisticManager::InitEE()
 {
-    LightLoggerLogDebug(sysComFeature, __func__, nullptr, "called, shared memory address: %p",
+    LightLoggerLogDebug(print.featureId, __func__, nullptr, "called, shared memory address: %p",
                         static_cast<void*>(msgStatsData.load()));
     if (msgStatsData.load())
         return;
@@ -130,8 +130,7 @@ void CMessageStatisticManager::CountMessageSendByEuid(u32 euId)
     if (euId == 0xFFFFFFFF)
         return;
     if (euId > GetMaxEuid()) {
-        AaSysLogPrintE(Wrn, sysComFeature, "%s: euid: 0x%04x is too big. Can't increment counter", __func__,
-                       euId);
+        print.wrn("%s: euid: 0x%04x is too big. Can't increment counter", __func__, euId);
         return;
     }
     if (SMessageStatistics* data = msgStatsData.load(std::memory_order_relaxed))
@@ -140,7 +139,7 @@ void CMessageStatisticManager::CountMessageSendByEuid(u32 euId)
 u32 CMessageStatisticManager::GetMessageSendCounterByEuid(u32 euId) const
 {
     if (euId > GetMaxEuid()) {
-        AaSysLogPrintE(Wrn, sysComFeature, "%s: euid: 0x%04x is too big. Can't get counter", __func__, euId);
+        print.wrn("%s: euid: 0x%04x is too big. Can't get counter", __func__, euId);
         return 0;
     }
     const SMessageStatistics* data = msgStatsData.load(std::memory_order_relaxed);
@@ -156,13 +155,13 @@ void CMessageStatisticManager::PrintStatistic(u32 flags)
 {
     constexpr u32 shellText = 1, shellJson = 2, systemLog = 4, reset = 8;
     const std::lock_guard lock(msgStatsLock);
-    LightLoggerLogDebug(sysComFeature, __func__, nullptr, "passed flag 0x%08x", flags);
+    LightLoggerLogDebug(print.featureId, __func__, nullptr, "passed flag 0x%08x", flags);
     SMessageStatistics* data = msgStatsData.load();
     if (!data)
         return;
     if (AaProGetPidMax() > GetMaxEuid())
-        AaSysLogPrintE(Wrn, sysComFeature, "%s: Note: statistics for PID above %d will not be collected ",
-                       __func__, int(GetMaxEuid()));
+        print.wrn("%s: Note: statistics for PID above %d will not be collected ", __func__,
+                  int(GetMaxEuid()));
     if (flags & shellText)
         PrintStatisticAsText(StatisticPrintMode::Shell);
     if (flags & shellJson)
@@ -191,10 +190,10 @@ void CMessageStatisticManager::PrintStatisticAsText(StatisticPrintMode mode)
         PrintAppropriateStatisticAsText(mode, Which::EuIds);
         return;
     }
-    AaSysLogPrintE(Inf, sysComFeature, "%s: Statistics collection period: %u sec", __func__, period());
-    AaSysLogPrintE(Inf, sysComFeature, "%s: MsgID    SentMsgCount", __func__);
+    print.inf("%s: Statistics collection period: %u sec", __func__, period());
+    print.inf("%s: MsgID    SentMsgCount", __func__);
     PrintAppropriateStatisticAsText(mode, Which::MessageIds);
-    AaSysLogPrintE(Inf, sysComFeature, "%s: EuidName-MsgEuid    SentEuIDMsgCount", __func__);
+    print.inf("%s: EuidName-MsgEuid    SentEuIDMsgCount", __func__);
     PrintAppropriateStatisticAsText(mode, Which::EuIds);
 }
 
@@ -212,8 +211,7 @@ void CMessageStatisticManager::PrintAppropriateStatisticAsText(StatisticPrintMod
             if (mode == StatisticPrintMode::Shell)
                 AaShellPrint("%s%s0x%04x    %u\r\n", name.c_str(), dash, u16(id), sent);
             else
-                AaSysLogPrintE(Inf, sysComFeature, "%s: %s%s0x%04x %u", __func__, name.c_str(), dash, u16(id),
-                               sent);
+                print.inf("%s: %s%s0x%04x %u", __func__, name.c_str(), dash, u16(id), sent);
         }
 }
 

@@ -1,6 +1,6 @@
 #include "AaConfigTag.h"
 #include "AaSysComInternal.h"
-#include "SysComLog.h"
+#include "Print.h"
 
 TAaSysComSicad AaSysComSicadGet(TAaSysComCpid cpid, TAaSysComNid nid)
 {
@@ -51,8 +51,7 @@ u32 AaSysComGetIsMasterNode()
     u16 master = 0;
     const EAaConfigRet result = AaConfigTagGetU16(tag, &master);
     if (result != EAaConfigRet_Ok) {
-        AaSysLogPrintE(Wrn, sysComFeature, "%s(): failed to get %s tag value, reason = %d", __func__, tag,
-                       int(result));
+        print.wrn("%s(): failed to get %s tag value, reason = %d", __func__, tag, int(result));
         return 0;
     }
     return master == aaSysComOwnNid();

@@ -1,6 +1,6 @@
 // Swapping fields, and the conversion of a payload of foreign 32-bit words at its final target.
 #include "AaSysComInternal.h"
-#include "SysComLog.h"
+#include "Print.h"
 #include <algorithm>
 #include <iterator>
 
@@ -26,7 +26,7 @@ void swapChecked(void* first, u32 count, const char* function, const char* text)
     if (first)
         swapFields<T>(first, count);
     else
-        AaSysLogPrintE(Wrn, sysComFeature, text, function);
+        print.wrn(text, function);
 }
 
 constexpr u32 words(u32 bytes)
@@ -37,7 +37,7 @@ constexpr u32 words(u32 bytes)
 bool check(bool good, const char* function, const char* text)
 {
     if (!good)
-        AaSysLogPrintE(Wrn, sysComFeature, text, function);
+        print.wrn(text, function);
     return good;
 }
 
@@ -129,7 +129,7 @@ void AaSysComWordOrientedMsgToHost(void** message)
     const u32 size = AaSysComMsgGetPayloadSizeExt(*message);
     if (apf == AaSysComApf_Host) {
         if (size % 4 && LightLoggerIsFlagActive(sysComEndianFeature))
-            AaSysComMsgHeaderPrint(EAaSysLogSeverityLevel_Dbg, sysComEndianFeature,
+            AaSysComMsgHeaderPrint(Dbg, sysComEndianFeature,
                                    "AaSysComWordOrientedMsgToHost(): payloadSize not divisible by 4 !",
                                    *message);
         return;
@@ -161,8 +161,7 @@ void AaSysComIfFinalTargetSwapToHost(void** message)
         return;
     const u16 id = aaMsg::id(*message);
     if (std::binary_search(std::begin(ENDIAN_NORM_MSGID_LIST), std::end(ENDIAN_NORM_MSGID_LIST), id)) {
-        AaSysLogPrintE(
-            Err, sysComFeature,
+        print.err(
             "Operation not supported! Message is in wrong endianness (msg id=%#x, sender=%#x, receiver=%#x). "
             "Dropping the message...",
             id, aaMsg::sender(*message), receiver);

@@ -1,7 +1,7 @@
 #include "AaSysComInternal.h"
 #include "AaSysComLarge.h"
 #include "IPC.h"
-#include "SysComLog.h"
+#include "Print.h"
 
 namespace {
 
@@ -11,15 +11,15 @@ constexpr u32 refusedOutright = largestTotal - aaSysComHeaderSize + 1; // payloa
 void* create(TAaSysComMsgId id, u32 size, TAaSysComSicad receiver, bool clean)
 {
     if (size > aaSysComMaxPayload) {
-        AaSysLogPrintE(Wrn, sysComFeature, "%s(): messagePayloadSize too high", "AaSysComMsgCreateImpl");
+        print.wrn("%s(): messagePayloadSize too high", "AaSysComMsgCreateImpl");
         return nullptr;
     }
     void* message = IPC_msgBufAlloc(aaSysComHeaderSize + size, id, clean);
     if (!message)
         return nullptr;
     aaMsg::fill(message, id, size, receiver, 0);
-    if (LightLoggerIsFlagActive(sysComFeature)) [[unlikely]]
-        LightLoggerLogDebug(sysComFeature, "AaSysComMsgCreateImpl", nullptr,
+    if (LightLoggerIsFlagActive(print.featureId)) [[unlikely]]
+        LightLoggerLogDebug(print.featureId, "AaSysComMsgCreateImpl", nullptr,
                             "Created message id 0x%x, target 0x%x, payload size %d", id, receiver, int(size));
     aaSysComTrace(AaSysComMsgEvent_Created, message);
     return message;
@@ -28,7 +28,7 @@ void* create(TAaSysComMsgId id, u32 size, TAaSysComSicad receiver, bool clean)
 void* createX(TAaSysComMsgId id, u32 size, TAaSysComSicad receiver, u32 mtm, bool clean)
 {
     if (size >= refusedOutright) {
-        AaSysLogPrintE(Wrn, sysComFeature, "%s: messagePayloadSize too high", "AaSysComMsgCreateXImpl");
+        print.wrn("%s: messagePayloadSize too high", "AaSysComMsgCreateXImpl");
         return nullptr;
     }
     void* message = create(id, size, receiver, clean);
@@ -41,19 +41,19 @@ void* createReply(TAaSysComMsgId id, u32 size, const void* repliedMessage, bool 
 {
     constexpr const char* function = "AaSysComMsgCreateReplyImpl";
     if (size >= refusedOutright) {
-        AaSysLogPrintE(Wrn, sysComFeature, "%s(): messagePayloadSize too high", function);
+        print.wrn("%s(): messagePayloadSize too high", function);
         return nullptr;
     }
     if (!repliedMessage) {
-        AaSysLogPrintE(Wrn, sysComFeature, "%s(): parameter repliedMessage is NULL", function);
+        print.wrn("%s(): parameter repliedMessage is NULL", function);
         return nullptr;
     }
     void* message = IPC_msgBufAlloc(aaSysComHeaderSize + size, id, clean);
     if (!message)
         return nullptr;
     aaMsg::fill(message, id, size, aaMsg::sender(repliedMessage), aaMsg::receiver(repliedMessage));
-    if (LightLoggerIsFlagActive(sysComFeature)) [[unlikely]]
-        LightLoggerLogDebug(sysComFeature, function, nullptr,
+    if (LightLoggerIsFlagActive(print.featureId)) [[unlikely]]
+        LightLoggerLogDebug(print.featureId, function, nullptr,
                             "Id 0x%x, target 0x%x, sender 0x%x, payload size %d", id,
                             aaMsg::receiver(message), aaMsg::sender(message), int(size));
     return message;
@@ -104,7 +104,7 @@ void* AaSysComMsgCreateCopyRe(void* message, const void* otherMessage)
 void* AaSysComMsgCreateCopyTo(void* message, TAaSysComSicad receiver)
 {
     if (!message) {
-        AaSysLogPrintE(Wrn, sysComFeature, "AaSysComMsgCreateCopyTo(): Trying to copy NULL message");
+        print.wrn("AaSysComMsgCreateCopyTo(): Trying to copy NULL message");
         return nullptr;
     }
     const void* payload = aaMsg::payload(message);
@@ -112,15 +112,14 @@ void* AaSysComMsgCreateCopyTo(void* message, TAaSysComSicad receiver)
     if (aaMsg::isLarge(message)) {
         size = aaSysComLargePayloadSize(message);
         if (size > aaSysComMaxPayload) {
-            AaSysLogPrintE(
-                Wrn, sysComFeature,
+            print.wrn(
                 "%s(): messagePayloadSize too high. It's been attempted to create copy from large message.",
                 __func__);
             return nullptr;
         }
         payload = AaSysComMsgGetPayload(message);
         if (!payload && size) {
-            AaSysLogPrintE(Wrn, sysComFeature, "%s(): Failed to lookup original message payload.", __func__);
+            print.wrn("%s(): Failed to lookup original message payload.", __func__);
             return nullptr;
         }
     }
@@ -140,7 +139,7 @@ void* AaSysComMsgCreateCopyTo(void* message, TAaSysComSicad receiver)
 void* AaSysComMsgCreateCopyFromBulk(const void* bulkMessage)
 {
     if (!bulkMessage) {
-        AaSysLogPrintE(Wrn, sysComFeature, "AaSysComMsgCreateCopyFromBulk(): Parameter bulkMessage NULL");
+        print.wrn("AaSysComMsgCreateCopyFromBulk(): Parameter bulkMessage NULL");
         return nullptr;
     }
     // An image without a whole header, or of a large message, whose payload would get a second owner, is
@@ -148,7 +147,7 @@ void* AaSysComMsgCreateCopyFromBulk(const void* bulkMessage)
     const u32 length = aaMsg::length(bulkMessage);
     void* message = aaSysComIsAdmissible(bulkMessage, length) ? IPC_msgBufAlloc(length, 0, 0) : nullptr;
     if (!message) {
-        AaSysLogPrintE(Wrn, sysComFeature, "AaSysComMsgCreateCopyFromBulk(): Allocation failed");
+        print.wrn("AaSysComMsgCreateCopyFromBulk(): Allocation failed");
         return nullptr;
     }
     std::memcpy(message, bulkMessage, length);
@@ -160,18 +159,17 @@ u32 AaSysComMsgSendC(TAaSysComMsgId id, const void* data, u32 size, TAaSysComSic
                      TAaSysComSicad sender, u32 bigEndian)
 {
     if (size && !data) {
-        AaSysLogPrintE(Err, sysComFeature, "%s: Input data of message: %hu is null, couldn't send message",
-                       __func__, id);
+        print.err("%s: Input data of message: %hu is null, couldn't send message", __func__, id);
         return 0;
     }
     if (size > aaSysComMaxPayload) {
-        AaSysLogPrintE(Err, sysComFeature, "%s: Message is too long. Actual msg size : %d, max msg size : %d",
-                       __func__, int(size), int(aaSysComMaxPayload));
+        print.err("%s: Message is too long. Actual msg size : %d, max msg size : %d", __func__, int(size),
+                  int(aaSysComMaxPayload));
         return 0;
     }
     void* message = AaSysComMsgCreate(id, size, receiver);
     if (!message) {
-        AaSysLogPrintE(Err, sysComFeature, "%s: Creating SysCom message %hu failed", __func__, id);
+        print.err("%s: Creating SysCom message %hu failed", __func__, id);
         return 0;
     }
     if (size)

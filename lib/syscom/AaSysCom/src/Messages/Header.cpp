@@ -1,7 +1,7 @@
 // The public accessors of a message's header, trailer and payload.
 #include "AaSysComInternal.h"
 #include "AaSysComLarge.h"
-#include "SysComLog.h"
+#include "Print.h"
 
 namespace {
 
@@ -24,7 +24,7 @@ u8* ttlByte(const void* message, const char* function)
         return nullptr;
     u8* trailer = trailerOf(message);
     if (!trailer) {
-        AaSysLogPrintE(Wrn, sysComFeature, "%s: trailer is NULL", function);
+        print.wrn("%s: trailer is NULL", function);
         return nullptr;
     }
     return trailer[7] & ttlPresentBit ? trailer + 7 : nullptr;
@@ -153,7 +153,7 @@ void AaSysComMsgSetMef(void* message, u32 mef)
         const char* text = mef == 1   ? "%s: MEF Reserved not allowed"
                            : mef == 2 ? "%s: MEF Reserved2 not allowed"
                                       : "%s: MEF with trailer not allowed";
-        AaSysLogPrintE(Wrn, sysComFeature, text, __func__);
+        print.wrn(text, __func__);
         return;
     }
     if (trailerOf(message))
@@ -222,7 +222,7 @@ u32 AaSysComMsgIsCrcOk(const void* message)
 {
     if (sysComHasMessage(message, __func__) && aaMsg::mef(message) == AaSysComMef_Trailer &&
         !trailerOf(message))
-        AaSysLogPrintE(Wrn, sysComFeature, "%s: trailer is NULL", __func__);
+        print.wrn("%s: trailer is NULL", __func__);
     return 1;
 }
 
@@ -232,7 +232,7 @@ static bool isValid(const void* message, const char* function)
 {
     if (message) [[likely]]
         return true;
-    LightLoggerLogWarning(sysComFeature, function, nullptr, "Invalid argument - message is null");
+    LightLoggerLogWarning(print.featureId, function, nullptr, "Invalid argument - message is null");
     return false;
 }
 
@@ -242,13 +242,13 @@ void AaSysComMsgSetDscp(void* message, u32 dscp)
     if (!isValid(message, __func__))
         return;
     if (dscp > largest) {
-        LightLoggerLogWarning(sysComFeature, __func__, nullptr,
+        LightLoggerLogWarning(print.featureId, __func__, nullptr,
                               "Improper dscp value %u (allowed value %d or less)", dscp, int(largest));
         return;
     }
     const u16 before = aaMsg::auxiliary(message);
     aaMsg::setAuxiliary(message, u16((before & ~aaMsg::dscpMask) | dscp << 6 | aaMsg::dscpPresentBit));
-    LightLoggerLogDebug(sysComFeature, __func__, nullptr, "New DSCP value set up 0x%04x (was 0x%04x)",
+    LightLoggerLogDebug(print.featureId, __func__, nullptr, "New DSCP value set up 0x%04x (was 0x%04x)",
                         aaMsg::auxiliary(message), before);
 }
 u32 AaSysComMsgGetDscp(const void* message, u8* dscp)
@@ -256,7 +256,7 @@ u32 AaSysComMsgGetDscp(const void* message, u8* dscp)
     if (!isValid(message, __func__))
         return 1;
     if (!dscp) {
-        LightLoggerLogWarning(sysComFeature, __func__, nullptr, "Invalid argument - dscp is null");
+        LightLoggerLogWarning(print.featureId, __func__, nullptr, "Invalid argument - dscp is null");
         return 1;
     }
     const u16 auxiliary = aaMsg::auxiliary(message);
@@ -271,7 +271,7 @@ void AaSysComMsgClearDscp(void* message)
         return;
     const u16 before = aaMsg::auxiliary(message);
     aaMsg::setAuxiliary(message, before & u16(~aaMsg::dscpMask));
-    LightLoggerLogDebug(sysComFeature, __func__, nullptr, "DSCP value cleaned up 0x%04x (was 0x%04x)",
+    LightLoggerLogDebug(print.featureId, __func__, nullptr, "DSCP value cleaned up 0x%04x (was 0x%04x)",
                         aaMsg::auxiliary(message), before);
 }
 
@@ -280,14 +280,14 @@ void AaSysComMsgSetDeliveryOrderBit(void* message)
     if (!isValid(message, __func__))
         return;
     aaMsg::setAuxiliary(message, aaMsg::auxiliary(message) | aaMsg::deliveryOrderBit);
-    LightLoggerLogDebug(sysComFeature, __func__, nullptr, "Message delivery order bit turned on");
+    LightLoggerLogDebug(print.featureId, __func__, nullptr, "Message delivery order bit turned on");
 }
 void AaSysComMsgClearDeliveryOrderBit(void* message)
 {
     if (!isValid(message, __func__))
         return;
     aaMsg::setAuxiliary(message, aaMsg::auxiliary(message) & u16(~aaMsg::deliveryOrderBit));
-    LightLoggerLogDebug(sysComFeature, __func__, nullptr, "Message delivery order bit cleaned");
+    LightLoggerLogDebug(print.featureId, __func__, nullptr, "Message delivery order bit cleaned");
 }
 u32 AaSysComMsgIsDeliveryOrderBitActive(const void* message)
 {
@@ -296,10 +296,10 @@ u32 AaSysComMsgIsDeliveryOrderBitActive(const void* message)
 
 void AaSysComMsgSetIdGroup(void*, u32)
 {
-    AaSysLogPrintE(Wrn, sysComFeature, "AaSysComMsgSetIdGroup called, not implemented");
+    print.wrn("AaSysComMsgSetIdGroup called, not implemented");
 }
 u32 AaSysComMsgGetIdGroup(const void*)
 {
-    AaSysLogPrintE(Wrn, sysComFeature, "AaSysComMsgGetIdGroup called, not implemented");
+    print.wrn("AaSysComMsgGetIdGroup called, not implemented");
     return 0;
 }

@@ -3,7 +3,7 @@
 #include "AaSysComInternal.h"
 #include "AaSysComLarge.h"
 #include "IPC.h"
-#include "SysComLog.h"
+#include "Print.h"
 #include <algorithm>
 
 namespace {
@@ -20,7 +20,7 @@ bool forwardToDrain(void** message)
         !aaSysComCpidOwner(AASYSCOM_CONTROL_DRAIN_CPID))
         return false;
     AaSysComMsgHeaderPrint(
-        Inf, sysComFeature,
+        Inf, print.featureId,
         "AaSysComMsgDestroy: Failed to destroy large message payload in shm, forwarding to the drain service",
         *message);
     aaMsg::setReceiver(*message, drainAddress);
@@ -31,7 +31,7 @@ bool forwardToDrain(void** message)
 bool canResize(void** message, u32 size, const char* function, const char* tooHigh)
 {
     if (!message || !*message) {
-        AaSysLogPrintE(Wrn, sysComFeature, "%s: no message", function);
+        print.wrn("%s: no message", function);
         return false;
     }
     if (aaMsg::isLarge(*message)) {
@@ -42,7 +42,7 @@ bool canResize(void** message, u32 size, const char* function, const char* tooHi
         return false;
     }
     if (size >= 65520) {
-        AaSysLogPrintE(Wrn, sysComFeature, tooHigh, function, size);
+        print.wrn(tooHigh, function, size);
         return false;
     }
     return true;
@@ -72,8 +72,7 @@ void AaSysComMsgDestroy(void** message)
         if (result == AaSysComLargeResult_RemoveFailed && forwardToDrain(message))
             return;
         if (result)
-            AaSysLogPrintE(Inf, sysComFeature,
-                           "AaSysComMsgDestroy: Failed to destroy large message payload in shm");
+            print.inf("AaSysComMsgDestroy: Failed to destroy large message payload in shm");
     }
     aaSysComTrace(AaSysComMsgEvent_Destroyed, *message);
     IPC_msgBufFree(message);
@@ -83,7 +82,7 @@ void AaSysComMsgDestroy(void** message)
 void AaSysComMsgTake(void* message)
 {
     if (!message) {
-        AaSysLogPrintE(Wrn, sysComFeature, "AaSysComMsgTake(): Tried to restore NULL msg");
+        print.wrn("AaSysComMsgTake(): Tried to restore NULL msg");
         return;
     }
     IPC_restore(message);
@@ -105,7 +104,7 @@ void AaSysComMsgSetPayloadSize(void** message, u32 size)
     void* resized =
         AaSysComMsgCreate(aaMsg::id(*message), total - aaSysComHeaderSize, aaMsg::receiver(*message));
     if (!resized) {
-        AaSysLogPrintE(Wrn, sysComFeature, "%s: newMsg is NULL", __func__);
+        print.wrn("%s: newMsg is NULL", __func__);
         return;
     }
     std::memcpy(resized, *message, std::min(total, oldTotal));
@@ -130,7 +129,7 @@ void AaSysComMsgShrinkPayloadSize(void** message, u32 size)
 void AaSysComMsgEcho(void** message)
 {
     if (!message || !*message) {
-        AaSysLogPrintE(Wrn, sysComFeature, "%s: Trying to send NULL message", __func__);
+        print.wrn("%s: Trying to send NULL message", __func__);
         return;
     }
     const u32 sender = aaMsg::sender(*message);
@@ -162,7 +161,7 @@ void AaSysComMsgRedirect(void** message, TAaSysComSicad address)
         return;
     const u32 owner = aaSysComCpidOwner(aaSysComCpid(address));
     if (!owner) {
-        AaSysComMsgHeaderPrint(Wrn, sysComFeature,
+        AaSysComMsgHeaderPrint(Wrn, print.featureId,
                                "Message redirect failed (recipient has not been registered).", *message);
         aaSysComDrop(message, AaSysComDrop::NotRegistered);
         return;

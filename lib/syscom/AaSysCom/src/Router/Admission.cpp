@@ -1,6 +1,6 @@
 #include "AaSysComInternal.h"
 #include "IPC.h"
-#include "SysComLog.h"
+#include "Print.h"
 #include <algorithm>
 
 namespace {
@@ -14,7 +14,7 @@ void recordRefusal(const void* bytes, size_t receivedBytes, TAaSysComCpid droppe
         std::memcpy(header, bytes, std::min(receivedBytes, sizeof header));
     aaMsg::setMef(header, AaSysComMef_Normal);
     LightLoggerLogWarning(
-        sysComFeature, "aaSysComAdmit", nullptr,
+        print.featureId, "aaSysComAdmit", nullptr,
         "malformed message of %zu bytes refused, id 0x%04x, snd 0x%08x, rcv 0x%08x, size %u", receivedBytes,
         aaMsg::id(header), aaMsg::sender(header), aaMsg::receiver(header), aaMsg::length(header));
     AaSysComMsgDropHistoryAddMsg(header, dropper, EAaSysComMsgDropHistoryError_System,

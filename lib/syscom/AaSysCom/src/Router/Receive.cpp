@@ -4,7 +4,7 @@
 #include "AaSysComInternal.h"
 #include "AaSysTime.h"
 #include "IPC.h"
-#include "SysComLog.h"
+#include "Print.h"
 #include <algorithm>
 #include <chrono>
 #include <memory>
@@ -17,12 +17,10 @@ void ensureQueue(const char* function)
 {
     if (AaSysComMsgQueueExists()) [[likely]]
         return;
-    AaSysLogPrintE(Wrn, sysComUserFeature,
-                   "Implicit creation of message queue performed; please avoid this by calling "
-                   "AaSysComMsgQueueCreate()");
+    userPrint.wrn("Implicit creation of message queue performed; please avoid this by calling "
+                  "AaSysComMsgQueueCreate()");
     if (!AaSysComMsgQueueCreate())
-        AaSysLogPrintE(Wrn, sysComUserFeature,
-                       "Implicit creation of message queue FAILED; further message transfer will fail!");
+        userPrint.wrn("Implicit creation of message queue FAILED; further message transfer will fail!");
 }
 
 // The caller's filter, with the two messages added that must always arrive.
@@ -103,8 +101,7 @@ bool passEchoRoute(void** message, const char* function)
         aaSysComCpid(aaMsg::receiver(*message)) == AASYSCOM_CONTROL_ECHO_CPID) [[likely]]
         return false;
     if (aaSysComFlags.warnAboutEchoRoutes.load(std::memory_order_relaxed))
-        AaSysLogPrintE(Wrn, sysComFeature, "%s(): AASYSCOM_ECHO_ROUTE_REQ_MSG will not be supported anymore!",
-                       function);
+        print.wrn("%s(): AASYSCOM_ECHO_ROUTE_REQ_MSG will not be supported anymore!", function);
     return AaSysComControlHandleEchoRouteReq(message);
 }
 
@@ -112,9 +109,8 @@ void endOnShutdown(void** message)
 {
     if (aaMsg::id(*message) != AASYSCOM_EU_SHUTDOWN_MSG || IPC_euCleanupFlagGet()) [[likely]]
         return;
-    AaSysLogPrintE(Inf, sysComFeature,
-                   "Received shutdown msg from sicad:0x%x - deregister all cpids and exit thread",
-                   aaMsg::sender(*message));
+    print.inf("Received shutdown msg from sicad:0x%x - deregister all cpids and exit thread",
+              aaMsg::sender(*message));
     AaSysComEuCpidsCleanup();
     aaSysComDrop(message, AaSysComDrop::Shutdown);
     pthread_exit(nullptr);
@@ -124,8 +120,8 @@ void noteReceived(void* message, const char* text)
 {
     aaSysComTrace(AaSysComMsgEvent_Received, message);
     aaSysComCount(AaSysComStatistic_RxTotal);
-    if (LightLoggerIsFlagActive(sysComFeature)) [[unlikely]]
-        AaSysComMsgHeaderPrint(EAaSysLogSeverityLevel_Dbg, sysComFeature, text, message);
+    if (LightLoggerIsFlagActive(print.featureId)) [[unlikely]]
+        AaSysComMsgHeaderPrint(Dbg, print.featureId, text, message);
 }
 
 void* receive(u32 microseconds, const u16* filter, const char* function)
@@ -163,7 +159,7 @@ void fillQueueInfo(void* message, u32* queueingTime, u32* queueLength, u32* pool
         *queueLength = IPC_msgQueueLengthGet(euId);
         if (*queueLength == 0xFFFFFFFF) {
             *queueLength = 0;
-            AaSysLogPrintE(Wrn, sysComFeature, "%s: Queue for euId = %d not found!", function, int(euId));
+            print.wrn("%s: Queue for euId = %d not found!", function, int(euId));
         }
     }
     if (poolUsage)
@@ -183,7 +179,7 @@ void* AaSysComMsgReceiveSelective(u32 timeout, const u16* filter)
 {
     ensureQueue(__func__);
     if (!filter) {
-        AaSysLogPrintE(Wrn, sysComFeature, "AaSysComMsgReceiveSelective(): messageIdFilter is NULL");
+        print.wrn("AaSysComMsgReceiveSelective(): messageIdFilter is NULL");
         return nullptr;
     }
     const Filter extended(filter);
@@ -238,12 +234,12 @@ void* AaSysComMsgReceiveSelectiveWithQueueInfo(u32 timeout, const u16* filter, u
 void* AaSysComMsgReceiveFromEu(u32 euId)
 {
     if (!AaSysComMsgQueueExists()) {
-        LightLoggerLogWarning(sysComUserFeature, __func__, nullptr,
+        LightLoggerLogWarning(userPrint.featureId, __func__, nullptr,
                               "Implicit creation of message queue performed; please avoid this by calling "
                               "AaSysComMsgQueueCreate()");
         if (!AaSysComMsgQueueCreate())
             LightLoggerLogError(
-                sysComUserFeature, __func__, nullptr,
+                userPrint.featureId, __func__, nullptr,
                 "Implicit creation of message queue FAILED; further message transfer will fail!");
     }
     u32 size;

@@ -7,7 +7,7 @@
 #include "AaSysComRoutes.h"
 #include "AaSysComStart.h"
 #include "IPC.h"
-#include "SysComLog.h"
+#include "Print.h"
 
 namespace {
 
@@ -15,7 +15,7 @@ constexpr const char* routeFunction = "AaSysComRouter_RouteMsg";
 
 void discard(void** message, AaSysComDrop reason, EAaSysLogSeverityLevel severity, const char* text)
 {
-    AaSysComMsgHeaderPrint(severity, sysComFeature, text, *message);
+    AaSysComMsgHeaderPrint(severity, print.featureId, text, *message);
     aaSysComDrop(message, reason);
     aaSysComCount(AaSysComStatistic_TxDiscarded);
 }
@@ -25,7 +25,7 @@ void warnAboutAlias(const void* message, u16 senderNid, u16 receiverNid, u16 own
     if (senderNid == AASYSCOM_NODE_LOCAL && receiverNid != AASYSCOM_NODE_LOCAL && receiverNid != ownNid)
         [[unlikely]]
         AaSysComMsgHeaderPrint(
-            Wrn, sysComFeature,
+            Wrn, print.featureId,
             "Sending to external node with AASYSCOM_NODE_LOCAL alias as sender is prohibited.", message);
 }
 
@@ -82,8 +82,8 @@ void deliver(void** message, const SAaSysComInfo* info, u32 receiver, u16 sender
             message, AaSysComDrop::NotRegistered, Wrn,
             "Message send failed (recipient has not been registered). Contact the owner of destination CPID "
             "or message id.");
-    if (LightLoggerIsFlagActive(sysComFeature)) [[unlikely]]
-        AaSysComMsgHeaderPrint(EAaSysLogSeverityLevel_Dbg, sysComFeature, "SendMsg: ", *message);
+    if (LightLoggerIsFlagActive(print.featureId)) [[unlikely]]
+        AaSysComMsgHeaderPrint(Dbg, print.featureId, "SendMsg: ", *message);
     AaSysComSetPmTimestamp(*message, 1);
     AaSysComIfFinalTargetSwapToHost(message);
     if (!*message) [[unlikely]]
@@ -114,7 +114,7 @@ void sendAway(void** message, u32 socketFilter)
                        "Routing error, no matching link found, discarding message");
     if (link == AASYSCOM_SOCKET_LINK_CPID && socketFilter) {
         AaSysComMsgHeaderPrint(
-            Wrn, sysComFeature,
+            Wrn, print.featureId,
             "Detected looped message from SysComSocket, probably container is not up yet. Message dropped",
             *message);
         return aaSysComDrop(message, AaSysComDrop::Looping);
@@ -148,7 +148,7 @@ struct SendTexts {
 void send(void** message, u32 priority, u32 socketFilter, const SendTexts& texts)
 {
     if (!message || !*message) [[unlikely]]
-        return AaSysLogPrintE(Wrn, sysComFeature, "%s", texts.nullMessage);
+        return print.wrn("%s", texts.nullMessage);
     if (!aaMsg::sender(*message)) [[unlikely]]
         return discard(message, AaSysComDrop::NoSender, Wrn, texts.noSender);
     aaSysComTrace(AaSysComMsgEvent_Sent, *message);
@@ -162,7 +162,7 @@ void AaSysComRouter_RouteMsg(void** message, u32, u32 socketFilter)
 {
     const SAaSysComInfo* info = aaSysComInfo();
     if (!info || !aaSysComShared.cpids.load(std::memory_order_relaxed)) [[unlikely]] {
-        AaSysLogPrintE(Err, sysComFeature, "ID array (aaSysComInfo->pidp) is null, syscom not initialized!");
+        print.err("ID array (aaSysComInfo->pidp) is null, syscom not initialized!");
         return aaSysComDrop(message, AaSysComDrop::NotInitialised);
     }
     const u16 ownNid = info->ownNid.load(std::memory_order_relaxed);
@@ -232,16 +232,14 @@ void AaSysComMsgSendWithSocketFiltering(void** message)
 void AaSysComMsgSendViaLink(void** message, u32, u32 linkId)
 {
     if (!message || !*message) {
-        AaSysLogPrintE(Err, sysComFeature, "%s: Tried to send NULL msg via link id: 0x%04x", __func__,
-                       linkId);
+        print.err("%s: Tried to send NULL msg via link id: 0x%04x", __func__, linkId);
         return;
     }
     const SAaSysComInfo* info = aaSysComInfo();
     const u32 maxCpids = info ? info->maxCpids : 0;
     if (linkId >= maxCpids) {
-        AaSysLogPrintE(Err, sysComFeature, "%s: destination link id: 0x%04x is bigger than max 0x%04x!",
-                       __func__, linkId, maxCpids);
-        AaSysComMsgHeaderPrint(Wrn, sysComFeature, "Message sent failed: ", *message);
+        print.err("%s: destination link id: 0x%04x is bigger than max 0x%04x!", __func__, linkId, maxCpids);
+        AaSysComMsgHeaderPrint(Wrn, print.featureId, "Message sent failed: ", *message);
         return aaSysComDrop(message, AaSysComDrop::NoLink);
     }
     const u32 sender = aaMsg::sender(*message);
@@ -251,7 +249,7 @@ void AaSysComMsgSendViaLink(void** message, u32, u32 linkId)
     warnAboutAlias(*message, aaSysComNid(sender), aaSysComNid(aaMsg::receiver(*message)), info->ownNid);
     const u32 owner = aaSysComCpidOwner(linkId);
     if (!owner) {
-        AaSysLogPrintE(Err, sysComFeature, "%s: link id: 0x%04x is not registered", __func__, linkId);
+        print.err("%s: link id: 0x%04x is not registered", __func__, linkId);
         aaSysComCount(AaSysComStatistic_TxDiscarded);
         return aaSysComDrop(message, AaSysComDrop::NoLink);
     }

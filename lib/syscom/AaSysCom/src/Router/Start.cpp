@@ -2,7 +2,7 @@
 #include "AaSysComRoutes.h"
 #include "AaSysComStart.h"
 #include "IPC.h"
-#include "SysComLog.h"
+#include "Print.h"
 #include <algorithm>
 #include <chrono>
 #include <thread>
@@ -37,12 +37,11 @@ std::vector<u32> tellEusToEnd()
             eus.push_back(euId);
         void* message = AaSysComMsgCreate(AASYSCOM_EU_SHUTDOWN_MSG, 0, aaSysComAddress(u16(cpid), nid));
         if (!message) {
-            AaSysLogPrintE(Err, sysComFeature, "Failed to send shutdown message to cpid=0x%x (euid=0x%x)",
-                           cpid, euId);
+            print.err("Failed to send shutdown message to cpid=0x%x (euid=0x%x)", cpid, euId);
             continue;
         }
         AaSysComMsgSendS(&message, aaSysComAddress(AASYSCOM_EU_SHUTDOWN_CPID, nid));
-        LightLoggerLogDebug(sysComFeature, __func__, nullptr,
+        LightLoggerLogDebug(print.featureId, __func__, nullptr,
                             "Shutdown message sent to cpid=0x%x (euid=0x%x)", cpid, euId);
     }
     return eus;
@@ -67,15 +66,15 @@ void join(const std::vector<u32>& eus)
         }
         const u32 budget = left();
         if (!budget) {
-            LightLoggerLogInfo(sysComFeature, function, nullptr, "waits no longer");
+            LightLoggerLogInfo(print.featureId, function, nullptr, "waits no longer");
             return;
         }
         if (const i32 result = AaProEuWaitForEu(euId, budget))
-            LightLoggerLogWarning(sysComFeature, function, nullptr, "failed for euId=0x%x result=%d", euId,
+            LightLoggerLogWarning(print.featureId, function, nullptr, "failed for euId=0x%x result=%d", euId,
                                   result);
     }
     if (const u32 rest = others.empty() ? 0 : left())
-        LightLoggerLogInfo(sysComFeature, function, nullptr, "There are non-joinable threads, sleep=%u ms.",
+        LightLoggerLogInfo(print.featureId, function, nullptr, "There are non-joinable threads, sleep=%u ms.",
                            rest);
     while (left() && std::any_of(others.begin(), others.end(), runs))
         std::this_thread::sleep_for(milliseconds(1));

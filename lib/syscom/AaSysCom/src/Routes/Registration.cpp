@@ -4,12 +4,12 @@
 #include "AaSysComInternal.h"
 #include "AaSysComLinkInternal.h"
 #include "AaSysComRoutes.h"
-#include "SysComLog.h"
+#include "Print.h"
 #include <optional>
 
 namespace {
 
-constexpr u32 rerouteEnable = 0x10057;
+constexpr u32 rerouteEnable = aaRadKey("AaSysComMsgRerouteEnable");
 
 bool isReserved(u16 id)
 {
@@ -25,14 +25,13 @@ bool checkCpid(TAaSysComSicad destination, const char* function)
     const u16 cpid = aaSysComCpid(destination);
     if (!isReserved(cpid))
         return true;
-    AaSysLogPrintE(Err, sysComHopFeature, "%s: Destination CpId 0x%04x is invalid!", function, cpid);
+    hopPrint.err("%s: Destination CpId 0x%04x is invalid!", function, cpid);
     return false;
 }
 
 void printInvalidNode(u16 nid, const char* function)
 {
-    AaSysLogPrintE(Err, sysComHopFeature, "%s: Destination NodeId 0x%04x is invalid! (rerouting not enabled)",
-                   function, nid);
+    hopPrint.err("%s: Destination NodeId 0x%04x is invalid! (rerouting not enabled)", function, nid);
 }
 
 // Runs a change of the tables under the lock; nothing when SysCom is not started.
@@ -52,8 +51,7 @@ u32 checkForGetId(TAaSysComSicad destination, const char* function)
     if (!checkCpid(destination, function))
         return InvalidCpid;
     if (isReserved(aaSysComNid(destination))) {
-        AaSysLogPrintE(Err, sysComHopFeature, "%s: Destination NodeId 0x%04x is invalid!", function,
-                       aaSysComNid(destination));
+        hopPrint.err("%s: Destination NodeId 0x%04x is invalid!", function, aaSysComNid(destination));
         return InvalidNid;
     }
     return Found;
@@ -65,8 +63,7 @@ u32 AaSysComLinkRegister(u32 linkId, TAaSysComCpid linkCpid, u32 headerArea, u32
 {
     const SAaSysComInfo* info = aaSysComInfo();
     if (info && linkCpid >= info->maxCpids) {
-        AaSysLogPrintE(Err, sysComFeature, "link CpId 0x%x is bigger than max 0x%x", linkCpid,
-                       info->maxCpids);
+        print.err("link CpId 0x%x is bigger than max 0x%x", linkCpid, info->maxCpids);
         return 0;
     }
     bool known = false;
@@ -77,13 +74,13 @@ u32 AaSysComLinkRegister(u32 linkId, TAaSysComCpid linkCpid, u32 headerArea, u32
         return known ? 0 : AaSysComRoutingTableAddLink(linkId, linkCpid, headerArea, trailerArea, maxPduSize);
     });
     if (!result) {
-        AaSysLogPrintE(Inf, sysComFeature, "%s: SysCom init not ready yet - link not added", __func__);
+        print.inf("%s: SysCom init not ready yet - link not added", __func__);
         return 0;
     }
     if (known)
-        AaSysLogPrintE(Err, sysComFeature, "link has already been registered with id 0x%04x", linkId);
+        print.err("link has already been registered with id 0x%04x", linkId);
     else if (*result)
-        LightLoggerLogDebug(sysComFeature, __func__, nullptr,
+        LightLoggerLogDebug(print.featureId, __func__, nullptr,
                             "Added new link id: 0x%04x CpId: 0x%x hArea: %d tArea: %d maxPduSize: %d", linkId,
                             linkCpid, int(headerArea), int(trailerArea), int(maxPduSize));
     return *result;
@@ -93,16 +90,14 @@ u32 AaSysComLinkDeregister(u32 linkId)
 {
     const auto result = changeTables([&] { return AaSysComRoutingTableRemoveLink(linkId); });
     if (!result) {
-        AaSysLogPrintE(Inf, sysComFeature, "%s: SysCom init not ready yet - link id: 0x%04x not removed",
-                       __func__, linkId);
+        print.inf("%s: SysCom init not ready yet - link id: 0x%04x not removed", __func__, linkId);
         return 0;
     }
     if (*result != linkId || !linkId) {
-        AaSysLogPrintE(Err, sysComFeature, "link with id: 0x%04x is not registered, cannot remove", linkId);
-        AaSysLogPrintE(Err, sysComFeature, "%s: link id: 0x%04x removal failed (return %d) ", __func__,
-                       linkId, int(*result));
+        print.err("link with id: 0x%04x is not registered, cannot remove", linkId);
+        print.err("%s: link id: 0x%04x removal failed (return %d) ", __func__, linkId, int(*result));
     } else {
-        LightLoggerLogDebug(sysComFeature, __func__, nullptr, "link id: 0x%04x removed", linkId);
+        LightLoggerLogDebug(print.featureId, __func__, nullptr, "link id: 0x%04x removed", linkId);
     }
     return *result;
 }
@@ -118,8 +113,8 @@ u32 AaSysComHopRegister(TAaSysComSicad destination, u32 metric, u32 linkId)
         return 0;
     }
     if (!aaSysComRoutesAreMapped()) {
-        AaSysLogPrintE(Err, sysComHopFeature, "Init has not executed, cannot find matching hop.");
-        AaSysLogPrintE(Err, sysComHopFeature, "Init has not been executed, destLookup is NULL");
+        hopPrint.err("Init has not executed, cannot find matching hop.");
+        hopPrint.err("Init has not been executed, destLookup is NULL");
         return 0;
     }
     u32 why = NotFound;
@@ -129,37 +124,32 @@ u32 AaSysComHopRegister(TAaSysComSicad destination, u32 metric, u32 linkId)
         return why == NotFound ? AaSysComRoutingTableAddHop(destination, metric, linkId) : 0;
     });
     if (!result) {
-        AaSysLogPrintE(Inf, sysComHopFeature,
-                       "%s: SysCom init not ready yet - Hop for destination 0x%08x not added", __func__,
-                       destination);
+        hopPrint.inf("%s: SysCom init not ready yet - Hop for destination 0x%08x not added", __func__,
+                     destination);
         return 0;
     }
     if (why == UnknownLink)
-        AaSysLogPrintE(Err, sysComHopFeature, "Link is not registered with id 0x%04x, cannot create a hop",
-                       linkId);
+        hopPrint.err("Link is not registered with id 0x%04x, cannot create a hop", linkId);
     else if (why == Found)
-        AaSysLogPrintE(Wrn, sysComHopFeature,
-                       "Hop already exists for destination: 0x%x metric: 0x%x link id: 0x%04x.", destination,
-                       metric, linkId);
+        hopPrint.wrn("Hop already exists for destination: 0x%x metric: 0x%x link id: 0x%04x.", destination,
+                     metric, linkId);
     if (!*result)
         return 0;
     if (!forThisNode)
         AaSysComLinkHopAdded(linkId, destination, 0);
-    AaSysLogPrintE(Inf, sysComHopFeature,
-                   "Added new hop id: 0x%04x destination: 0x%08x metric: %d link id: 0x%04x%s", *result,
-                   destination, int(metric), linkId, forThisNode ? " for rerouting to TestPC" : "");
+    hopPrint.inf("Added new hop id: 0x%04x destination: 0x%08x metric: %d link id: 0x%04x%s", *result,
+                 destination, int(metric), linkId, forThisNode ? " for rerouting to TestPC" : "");
     return *result;
 }
 
 u32 AaSysComHopDeregister(u32 hopId)
 {
     if (!aaSysComRoutesAreMapped()) {
-        AaSysLogPrintE(Err, sysComHopFeature, "%s: destItemHead is NULL", "removeDestItemFromListUsingHopId");
+        hopPrint.err("%s: destItemHead is NULL", "removeDestItemFromListUsingHopId");
         return 0;
     }
     if (hopId > aaSysComMaxHops) {
-        AaSysLogPrintE(Err, sysComHopFeature, "%s: hopId (0x%04x) is invalid.",
-                       "removeDestItemFromListUsingHopId", hopId);
+        hopPrint.err("%s: hopId (0x%04x) is invalid.", "removeDestItemFromListUsingHopId", hopId);
         return 0;
     }
     struct Removed {
@@ -181,16 +171,14 @@ u32 AaSysComHopDeregister(u32 hopId)
         return AaSysComRoutingTableRemoveHop(hopId);
     });
     if (!result) {
-        AaSysLogPrintE(Inf, sysComHopFeature, "%s: SysCom init not ready yet - hop id: 0x%04x not removed",
-                       __func__, hopId);
+        hopPrint.inf("%s: SysCom init not ready yet - hop id: 0x%04x not removed", __func__, hopId);
         return 0;
     }
     if (!*result) {
-        AaSysLogPrintE(Err, sysComHopFeature, "%s: hop id: 0x%04x removal failed (return %d)", __func__,
-                       hopId, 0);
+        hopPrint.err("%s: hop id: 0x%04x removal failed (return %d)", __func__, hopId, 0);
         return 0;
     }
-    AaSysLogPrintE(Inf, sysComHopFeature, "%s: hop id: 0x%04x removed", __func__, hopId);
+    hopPrint.inf("%s: hop id: 0x%04x removed", __func__, hopId);
     if (removed.nid && removed.linkId >= AASYSCOM_UDS_SERVER_LINK_CPID &&
         removed.linkId <= AASYSCOM_SOCKET_LINK_CPID)
         AaSysComLinkHopRemoved(removed.nid, removed.linkId);
@@ -206,9 +194,9 @@ u32 AaSysComHopGetId(TAaSysComSicad destination, u32 linkId, u32* hopId)
         return refused;
     const u32 result = AaSysComRoutingTableGetHopId(destination, linkId, &id);
     if (result == UnknownLink)
-        AaSysLogPrintE(Wrn, sysComHopFeature, "Link id: 0x%04x is not registered. Can not find hop.", linkId);
+        hopPrint.wrn("Link id: 0x%04x is not registered. Can not find hop.", linkId);
     else if (result == Found)
-        LightLoggerLogDebug(sysComHopFeature, __func__, nullptr,
+        LightLoggerLogDebug(hopPrint.featureId, __func__, nullptr,
                             "Found hop id: 0x%04x for destination 0x%08x link id: 0x%04x", id, destination,
                             linkId);
     return result;
@@ -224,7 +212,7 @@ u32 AaSysComHopGetAddedHopsCopy(SAaSysComHop** hops)
     // The copy is made without the lock: allocating may raise a report, and a record that changes meanwhile
     // only makes the count differ, which the copy itself checks.
     if (!aaSysComShared.registrySem.load()) {
-        AaSysLogPrintE(Inf, sysComHopFeature, "%s: SysCom init not ready yet", __func__);
+        hopPrint.inf("%s: SysCom init not ready yet", __func__);
         return 0;
     }
     return AaSysComRoutingGetAddedHopsCopy(hops);
@@ -244,9 +232,8 @@ u32 AaSysComBindRegister(TAaSysComSicad destination, u32 linkId)
         return 0;
     }
     if (!aaSysComRoutesAreMapped()) {
-        AaSysLogPrintE(Err, sysComHopFeature, "%s: Init has not executed, cannot find matching bind.",
-                       __func__);
-        AaSysLogPrintE(Err, sysComHopFeature, "%s: Init has not been executed, bindLookup is NULL", __func__);
+        hopPrint.err("%s: Init has not executed, cannot find matching bind.", __func__);
+        hopPrint.err("%s: Init has not been executed, bindLookup is NULL", __func__);
         return 0;
     }
     u32 why = NotFound;
@@ -256,23 +243,20 @@ u32 AaSysComBindRegister(TAaSysComSicad destination, u32 linkId)
         return why == NotFound ? AaSysComRoutingTableAddBind(destination, linkId) : 0;
     });
     if (!result) {
-        AaSysLogPrintE(Inf, sysComHopFeature,
-                       "%s: SysCom init not ready yet - Bind for destination 0x%08x not added", __func__,
-                       destination);
+        hopPrint.inf("%s: SysCom init not ready yet - Bind for destination 0x%08x not added", __func__,
+                     destination);
         return 0;
     }
     if (why == UnknownLink)
-        AaSysLogPrintE(Err, sysComHopFeature,
-                       "%s: Link is not registered with LinkId 0x%04x, cannot create a bind", __func__,
-                       linkId);
+        hopPrint.err("%s: Link is not registered with LinkId 0x%04x, cannot create a bind", __func__, linkId);
     else if (why == Found)
-        AaSysLogPrintE(Err, sysComHopFeature, "%s: Bind already exists for destination 0x%08x link 0x%04x.",
-                       __func__, destination, linkId);
+        hopPrint.err("%s: Bind already exists for destination 0x%08x link 0x%04x.", __func__, destination,
+                     linkId);
     if (!*result)
         return 0;
     AaSysComLinkHopAdded(linkId, destination, 1);
-    AaSysLogPrintE(Inf, sysComHopFeature, "%s: Added new bind id: 0x%04x destination 0x%08x linkId 0x%04x",
-                   __func__, *result, destination, linkId);
+    hopPrint.inf("%s: Added new bind id: 0x%04x destination 0x%08x linkId 0x%04x", __func__, *result,
+                 destination, linkId);
     return *result;
 }
 
@@ -285,10 +269,9 @@ u32 AaSysComBindGetId(TAaSysComSicad destination, u32 linkId, u32* bindId)
         return refused;
     const u32 result = AaSysComRoutingTableGetBindId(destination, linkId, &id);
     if (result == UnknownLink)
-        AaSysLogPrintE(Wrn, sysComHopFeature, "Link id %d is not registered. Can not find bind.",
-                       int(linkId));
+        hopPrint.wrn("Link id %d is not registered. Can not find bind.", int(linkId));
     else if (result == Found)
-        LightLoggerLogDebug(sysComHopFeature, __func__, nullptr,
+        LightLoggerLogDebug(hopPrint.featureId, __func__, nullptr,
                             "Found bind id: 0x%04x for destination 0x%08x linkId 0x%04x", id, destination,
                             linkId);
     return result;

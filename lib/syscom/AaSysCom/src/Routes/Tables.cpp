@@ -1,9 +1,8 @@
 #include "AaMem.h"
-#include "AaSysComInternal.h"
-#include "AaSysComRoutes.h"
 #include "AaSharedObject.h"
 #include "AaSysComInternal.h"
-#include "SysComLog.h"
+#include "AaSysComRoutes.h"
+#include "Print.h"
 #include <cstdio>
 
 namespace {
@@ -123,7 +122,7 @@ u32 copyRecords(const Table<Record>& table, Record** copy, const char* function,
                 const char* mismatch)
 {
     if (!table.records) {
-        AaSysLogPrintE(Err, sysComHopFeature, noTable, function, __LINE__);
+        hopPrint.err(noTable, function, __LINE__);
         return 0;
     }
     u32 count = 0;
@@ -132,7 +131,7 @@ u32 copyRecords(const Table<Record>& table, Record** copy, const char* function,
         return 0;
     auto* records = static_cast<Record*>(AaMemMalloc(u32(count * sizeof(Record))));
     if (!records) {
-        AaSysLogPrintE(Err, sysComHopFeature, "[%s](%d) Could not allocate the memory!", function, __LINE__);
+        hopPrint.err("[%s](%d) Could not allocate the memory!", function, __LINE__);
         return 0;
     }
     u32 copied = 0;
@@ -142,7 +141,7 @@ u32 copyRecords(const Table<Record>& table, Record** copy, const char* function,
         ++copied;
     });
     if (copied != count) {
-        AaSysLogPrintE(Err, sysComHopFeature, mismatch, function, __LINE__, copied, count);
+        hopPrint.err(mismatch, function, __LINE__, copied, count);
         AaMemUnRef(&records);
         return 0;
     }
@@ -156,7 +155,7 @@ const SAaSysComHop* AaSysComRoutingTableFindHop(const void* message)
 {
     const auto table = hopTable();
     if (!table.records) {
-        AaSysLogPrintE(Err, sysComFeature, "init has not executed, cannot hop link");
+        print.err("init has not executed, cannot hop link");
         return nullptr;
     }
     const u32 receiver = aaMsg::receiver(message);
@@ -175,12 +174,12 @@ const SAaSysComHop* AaSysComRoutingTableFindHop(const void* message)
 TAaSysComCpid AaSysComRoutingTableGetLinkForHop(const SAaSysComHop* hop)
 {
     if (!hop) {
-        AaSysLogPrintE(Err, sysComHopFeature, "%s: hopHandle is NULL", __func__);
+        hopPrint.err("%s: hopHandle is NULL", __func__);
         return 0;
     }
     const SAaSysComLinkRecord* link = findLink(hop->linkId);
     if (!link)
-        AaSysLogPrintE(Err, sysComHopFeature, "%s: hop->linkId not found", __func__);
+        hopPrint.err("%s: hop->linkId not found", __func__);
     return link ? link->cpid : 0;
 }
 
@@ -266,11 +265,11 @@ u32 AaSysComRoutingTableRemoveBind(u32 bindId)
     constexpr const char* function = "removeBindItemFromListUsingBindId";
     const auto table = bindTable();
     if (!table.records) {
-        AaSysLogPrintE(Err, sysComHopFeature, "%s: bindItemHead is NULL", function);
+        hopPrint.err("%s: bindItemHead is NULL", function);
         return 0;
     }
     if (bindId > aaSysComMaxBinds) {
-        AaSysLogPrintE(Err, sysComHopFeature, "%s: bindId (0x%04x) is invalid.", function, bindId);
+        hopPrint.err("%s: bindId (0x%04x) is invalid.", function, bindId);
         return 0;
     }
     if (!bindId || stateOf(table.records[bindId]) != AaSysComRecordState_InUse)
@@ -313,8 +312,7 @@ void AaSysComRoutingTableSetHopQos(u32 hopId, u32 qos)
     if (SAaSysComHop* hop = hopById(hopId))
         hop->qos = qos;
     else
-        AaSysLogPrintE(Err, sysComHopFeature, "Could not set QoS for hop id: 0x%04x, no such hop found",
-                       hopId);
+        hopPrint.err("Could not set QoS for hop id: 0x%04x, no such hop found", hopId);
 }
 u32 AaSysComRoutingTableGetHopQos(u32 hopId)
 {
@@ -325,7 +323,7 @@ u32 AaSysComRoutingTableGetHopQos(u32 hopId)
 u32 AaSysComRoutingGetAddedHopsCopy(SAaSysComHop** copy)
 {
     if (!copy) {
-        AaSysLogPrintE(Err, sysComHopFeature, "[%s](%d) Passing NULL pointer!", __func__, __LINE__);
+        hopPrint.err("[%s](%d) Passing NULL pointer!", __func__, __LINE__);
         return 0;
     }
     return copyRecords(
@@ -343,12 +341,11 @@ void AaSysComRoutingFreeAddedHopsCopy(SAaSysComHop** copy)
 u32 AaSysComRoutingGetAddedBindsCopy(SAaSysComBindRecord** copy)
 {
     if (!copy) {
-        AaSysLogPrintE(Err, sysComHopFeature, "[%s](%d) Passing NULL pointer!", __func__, __LINE__);
+        hopPrint.err("[%s](%d) Passing NULL pointer!", __func__, __LINE__);
         return 0;
     }
     if (*copy) {
-        AaSysLogPrintE(
-            Err, sysComHopFeature,
+        hopPrint.err(
             "[%s](%d) Passing NULL pointer! *addedBindsCopy is not null, was initialized pointer passed?",
             __func__, __LINE__);
         return 0;
@@ -416,12 +413,11 @@ void AaSysComRoutingTableCeInit()
          {std::pair{hopObject, hopObjectSize}, std::pair{linkObject, linkObjectSize},
           std::pair{bindObject, bindObjectSize}})
         if (!aaCreateSharedObject(name, size)) {
-            AaSysLogPrintE(Err, sysComFeature, "%s: CreateShmObj returned error for %s.", __func__, name);
+            print.err("%s: CreateShmObj returned error for %s.", __func__, name);
             return;
         }
     if (!aaCreateSharedObject(aaSysComReroutingObject, aaSysComReroutingObjectSize))
-        AaSysLogPrintE(Err, sysComFeature, "%s: CreateShmObj returned error for %s.", __func__,
-                       aaSysComReroutingObject);
+        print.err("%s: CreateShmObj returned error for %s.", __func__, aaSysComReroutingObject);
     AaSysComRoutingTableEeExit();
     AaSysComRoutingTableEeInit();
 }

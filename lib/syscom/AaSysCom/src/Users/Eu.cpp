@@ -1,7 +1,7 @@
 // EUs that have their queue before their creator goes on.
 #include "AaSem.h"
 #include "AaSysComInternal.h"
-#include "SysComLog.h"
+#include "Print.h"
 #include <cstdlib>
 #include <memory>
 
@@ -39,7 +39,7 @@ u32 AaSysComEuInit(void* startBlock)
         PostAtEnd ready(start.ready);
         AaSysComMsgQueueCreate();
     }
-    LightLoggerLogDebug(sysComQueueFeature, __func__, nullptr, "calling EU main function.");
+    LightLoggerLogDebug(queuePrint.featureId, __func__, nullptr, "calling EU main function.");
     return start.entry(start.argument);
 }
 
@@ -58,15 +58,15 @@ u32 createAndStart(const char* function, const char* creator, TAaProEuEntryPoint
     AaSemCreateC(&start.ready, 0);
     const u32 result = create(AaSysComEuInit, &start, u32(sizeof start));
     if (result) {
-        AaSysLogPrintE(Err, sysComQueueFeature, "%s: Thread creation failed!!, result = %d", function,
-                       int(result));
+        queuePrint.err("%s: Thread creation failed!!, result = %d", function, int(result));
         AaSemDestroy(start.ready);
         return result;
     }
     copy.release(); // the new EU frees it
-    if (LightLoggerIsFlagActive(sysComQueueFeature))
-        LightLoggerLogDebug(sysComQueueFeature, function, nullptr, "Thread %X created via %s(), result = %d.",
-                            euId ? *euId : 0, creator, int(result));
+    if (LightLoggerIsFlagActive(queuePrint.featureId))
+        LightLoggerLogDebug(queuePrint.featureId, function, nullptr,
+                            "Thread %X created via %s(), result = %d.", euId ? *euId : 0, creator,
+                            int(result));
     AaSemWait(start.ready);
     AaSemDestroy(start.ready);
     return 0;

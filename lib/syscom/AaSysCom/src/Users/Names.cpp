@@ -1,6 +1,6 @@
 #include "Names.h"
 #include "AaSysComInternal.h"
-#include "SysComLog.h"
+#include "Print.h"
 #include <mutex>
 #include <string>
 #include <unordered_map>
@@ -54,16 +54,15 @@ TAaSysComCpid AaSysComUserSetName(TAaSysComCpid cpid, const char* name)
     AaSysComNameSlot* slot = slotOf(cpid);
     if (!slot) {
         const SAaSysComInfo* info = aaSysComInfo();
-        AaSysLogPrintE(Err, sysComUserFeature,
-                       "%s: aaSysComInfoPidpExtra (%p) is NULL or CpId is too big (0x%x) (max=0x%x) or name "
-                       "is NULL (%s)",
-                       __func__, static_cast<void*>(aaSysComShared.names.load()), cpid,
-                       info ? info->maxCpids : 0, name ? name : "NULL");
+        userPrint.err("%s: aaSysComInfoPidpExtra (%p) is NULL or CpId is too big (0x%x) (max=0x%x) or name "
+                      "is NULL (%s)",
+                      __func__, static_cast<void*>(aaSysComShared.names.load()), cpid,
+                      info ? info->maxCpids : 0, name ? name : "NULL");
         return AASYSCOM_CP_INVALID;
     }
     if (!name || !*name) {
         sysComNameClear(cpid);
-        LightLoggerLogDebug(sysComUserFeature, __func__, nullptr, "Cp name cleared for 0x%04x", cpid);
+        LightLoggerLogDebug(userPrint.featureId, __func__, nullptr, "Cp name cleared for 0x%04x", cpid);
         return cpid;
     }
     {
@@ -73,7 +72,7 @@ TAaSysComCpid AaSysComUserSetName(TAaSysComCpid cpid, const char* name)
         own.text.assign(name, strnlen(name, 2047));
         store(slot, {AaProEeCurrent(), own.index});
     }
-    LightLoggerLogDebug(sysComUserFeature, __func__, nullptr, "Cp name (%s) set for 0x%04x", name, cpid);
+    LightLoggerLogDebug(userPrint.featureId, __func__, nullptr, "Cp name (%s) set for 0x%04x", name, cpid);
     return cpid;
 }
 

@@ -5,7 +5,7 @@
 #include "AaSysComLarge.h"
 #include "AaSysTimer.h"
 #include "IPC.h"
-#include "SysComLog.h"
+#include "Print.h"
 #include <algorithm>
 #include <iterator>
 
@@ -18,25 +18,25 @@ bool isSysComMessage(const void* message, u32 size)
 {
     constexpr const char* function = "AaSysComMsgQueueCleanup";
     if (size < 2) {
-        LightLoggerLogDebug(sysComQueueFeature, function, nullptr,
+        LightLoggerLogDebug(queuePrint.featureId, function, nullptr,
                             "message left in the queue, size %u less than %u", size, 2u);
         return false;
     }
     // The id field lies behind the first two bytes, which a message of 2 or 3 bytes doesn't have.
     const u16 id = size >= 4 ? aaMsg::id(message) : 0;
     if (id == 0 || aaSysComIsForeign(id)) {
-        LightLoggerLogDebug(sysComQueueFeature, function, nullptr,
+        LightLoggerLogDebug(queuePrint.featureId, function, nullptr,
                             "message left in the queue, well known RTOS id %u", id);
         return false;
     }
     if (size < aaSysComHeaderSize) {
-        LightLoggerLogDebug(sysComQueueFeature, function, nullptr,
+        LightLoggerLogDebug(queuePrint.featureId, function, nullptr,
                             "message left in the queue, size %u less than sic header size %u", size,
                             aaSysComHeaderSize);
         return false;
     }
     if (size != aaMsg::length(message)) {
-        LightLoggerLogDebug(sysComQueueFeature, function, nullptr,
+        LightLoggerLogDebug(queuePrint.featureId, function, nullptr,
                             "message left in the queue, RTOS size %u different from sic size %u", size,
                             aaMsg::length(message));
         return false;
@@ -46,7 +46,7 @@ bool isSysComMessage(const void* message, u32 size)
 
 void AaSysComMsgQueueCleanup()
 {
-    LightLoggerLogDebug(sysComQueueFeature, __func__, nullptr, "destroying messages for eu %u",
+    LightLoggerLogDebug(queuePrint.featureId, __func__, nullptr, "destroying messages for eu %u",
                         AaProEuCurrent());
     u32 normal = 0, large = 0, left = 0, size = 0;
     while (void* message = IPC_receiveWithTimeout(0, &size)) {
@@ -56,14 +56,14 @@ void AaSysComMsgQueueCleanup()
         }
         const bool isLarge = aaMsg::isLarge(message);
         ++(isLarge ? large : normal);
-        if (LightLoggerIsFlagActive(sysComQueueFeature))
-            LightLoggerLogDebug(sysComQueueFeature, __func__, nullptr,
+        if (LightLoggerIsFlagActive(queuePrint.featureId))
+            LightLoggerLogDebug(queuePrint.featureId, __func__, nullptr,
                                 "destroying %s message id=0x%04x rcv=0x%08X snd=0x%08X payloadSize=%u",
                                 isLarge ? "large" : "SIC", aaMsg::id(message), aaMsg::receiver(message),
                                 aaMsg::sender(message), AaSysComMsgGetPayloadSizeExt(message));
         aaSysComDrop(&message, AaSysComDrop::QueueDeleted);
     }
-    LightLoggerLogDebug(sysComQueueFeature, __func__, nullptr,
+    LightLoggerLogDebug(queuePrint.featureId, __func__, nullptr,
                         "destroyed %u SIC messages, %u large message, left %u messages", normal, large, left);
 }
 
@@ -74,10 +74,10 @@ void destroyQueue()
     if (!t_isMsgQueueExisting)
         return;
     if (aaSysComLargeSupport()) {
-        LightLoggerLogDebug(sysComQueueFeature, __func__, nullptr, "destroying messages");
+        LightLoggerLogDebug(queuePrint.featureId, __func__, nullptr, "destroying messages");
         AaSysComMsgQueueCleanup();
     }
-    LightLoggerLogDebug(sysComQueueFeature, __func__, nullptr, "destroying message queue");
+    LightLoggerLogDebug(queuePrint.featureId, __func__, nullptr, "destroying message queue");
     IPC_msgQueueDestroy();
     t_isMsgQueueExisting = false;
 }
@@ -85,7 +85,7 @@ void destroyQueue()
 void AaSysComThreadExitHandler(void*)
 {
     IPC_EUCleanupNotify();
-    LightLoggerLogDebug(sysComQueueFeature, __func__, nullptr, "destroy message queue, if existing");
+    LightLoggerLogDebug(queuePrint.featureId, __func__, nullptr, "destroy message queue, if existing");
     destroyQueue();
 }
 
@@ -98,19 +98,19 @@ u32 AaSysComMsgQueueExists()
 
 u32 AaSysComMsgQueueCreate()
 {
-    LightLoggerLogDebug(sysComQueueFeature, __func__, nullptr, "t_isMsgQueueExisting = %s",
+    LightLoggerLogDebug(queuePrint.featureId, __func__, nullptr, "t_isMsgQueueExisting = %s",
                         t_isMsgQueueExisting ? "true" : "false");
     if (t_isMsgQueueExisting)
         return 1;
-    LightLoggerLogDebug(sysComQueueFeature, __func__, nullptr, "creating message queue");
+    LightLoggerLogDebug(queuePrint.featureId, __func__, nullptr, "creating message queue");
     if (!IPC_msgQueueCreate(msgCleanupCallbacksTable, std::size(msgCleanupCallbacksTable))) {
-        AaSysLogPrintE(Err, sysComQueueFeature, "AaSysComMsgQueueCreate(): failed to create message queue");
+        queuePrint.err("AaSysComMsgQueueCreate(): failed to create message queue");
         return 0;
     }
     t_isMsgQueueExisting = true;
-    LightLoggerLogDebug(sysComQueueFeature, __func__, nullptr, "installing exit handler");
+    LightLoggerLogDebug(queuePrint.featureId, __func__, nullptr, "installing exit handler");
     if (AaProEuInstallExitHandler(AaSysComThreadExitHandler, nullptr))
-        AaSysLogPrintE(Err, sysComQueueFeature, "AaSysComMsgQueueCreate(): failed to install exit handler");
+        queuePrint.err("AaSysComMsgQueueCreate(): failed to install exit handler");
     return 1;
 }
 
@@ -119,8 +119,7 @@ void AaSysComMsgQueueDelete()
     const bool existed = t_isMsgQueueExisting;
     destroyQueue();
     if (existed && AaProEuRemoveExitHandler(AaSysComThreadExitHandler))
-        AaSysLogPrintE(Err, sysComQueueFeature, "%s: failed to remove exit handler, euID=%X", __func__,
-                       AaProEuCurrent());
+        queuePrint.err("%s: failed to remove exit handler, euID=%X", __func__, AaProEuCurrent());
 }
 
 u32 AaSysComComunicationInit(TAaSysComCpid* cpid, u32* queueCreated)
@@ -129,7 +128,7 @@ u32 AaSysComComunicationInit(TAaSysComCpid* cpid, u32* queueCreated)
         return 0;
     if (!AaSysComMsgQueueExists()) {
         if (!AaSysComMsgQueueCreate()) {
-            AaSysLogPrintE(Err, sysComUserFeature, "%s: Can not create SysCom queue", __func__);
+            userPrint.err("%s: Can not create SysCom queue", __func__);
             return 0;
         }
         *queueCreated = 1;
@@ -139,8 +138,7 @@ u32 AaSysComComunicationInit(TAaSysComCpid* cpid, u32* queueCreated)
         *cpid = registered;
         return 1;
     }
-    AaSysLogPrintE(Err, sysComUserFeature, "%s: User (Cpid: %d) not registered to current EU", __func__,
-                   *cpid);
+    userPrint.err("%s: User (Cpid: %d) not registered to current EU", __func__, *cpid);
     if (*queueCreated == 1) {
         AaSysComMsgQueueDelete();
         *queueCreated = 0;
@@ -154,8 +152,7 @@ u32 AaSysComComunicationUnInit(TAaSysComCpid* cpid, u32* queueCreated)
         return 0;
     u32 result = 1;
     if (AaSysComUserDeregister(*cpid) != *cpid || !*cpid) {
-        AaSysLogPrintE(Err, sysComUserFeature, "%s: User (Cpid: %d) can not be deregistered", __func__,
-                       *cpid);
+        userPrint.err("%s: User (Cpid: %d) can not be deregistered", __func__, *cpid);
         result = 0;
     }
     *cpid = 0;
@@ -168,13 +165,13 @@ u32 AaSysComComunicationUnInit(TAaSysComCpid* cpid, u32* queueCreated)
 
 void AaSysComEuEnableCleanup()
 {
-    AaSysLogPrintE(Inf, sysComUserFeature, "Registered for cleanup message from syscom");
+    userPrint.inf("Registered for cleanup message from syscom");
     IPC_euCleanupFlagSet(1);
 }
 
 u32 AaSysComMsgEnableCachingEu()
 {
-    constexpr u32 cachingDisabled = 0x3F0048;
+    constexpr u32 cachingDisabled = aaRadKey("AaSysComCachingDisabled");
     if (const u32 disabled = AaConfigRadGetValue(cachingDisabled))
         return disabled;
     u32 limit = 8192;

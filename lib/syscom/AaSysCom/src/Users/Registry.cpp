@@ -8,7 +8,7 @@
 #include "AaSysComInternal.h"
 #include "IPC.h"
 #include "Names.h"
-#include "SysComLog.h"
+#include "Print.h"
 #include <cstdio>
 
 namespace {
@@ -49,13 +49,12 @@ TAaSysComCpid registerStatic(SAaSysComInfo* info, u32* cpids, TAaSysComCpid cpid
 {
     constexpr const char* function = "UserRegister";
     if (cpid >= info->maxCpids) {
-        AaSysLogPrintE(Err, sysComUserFeature,
-                       "%s: requested Cpid 0x%x is bigger than defined max value 0x%x", function, cpid,
-                       info->maxCpids);
+        userPrint.err("%s: requested Cpid 0x%x is bigger than defined max value 0x%x", function, cpid,
+                      info->maxCpids);
         return AASYSCOM_CP_INVALID;
     }
     if (cpid >= info->dynamicCpidFirst && cpid <= info->dynamicCpidLast)
-        LightLoggerLogDebug(sysComUserFeature, function, nullptr,
+        LightLoggerLogDebug(userPrint.featureId, function, nullptr,
                             "static CpId 0x%x for euId 0x%x is in dynamic CpId range", cpid, euId);
     markOwner(cpid, euId, startTimeOf(euId));
     const u32 previous = __atomic_exchange_n(&cpids[cpid], euId, __ATOMIC_ACQ_REL);
@@ -64,9 +63,8 @@ TAaSysComCpid registerStatic(SAaSysComInfo* info, u32* cpids, TAaSysComCpid cpid
             addUsers(info, 1);
     } else {
         const EuNames names(euId);
-        AaSysLogPrintE(Inf, sysComUserFeature,
-                       "%s: CpId 0x%x was stolen from euId 0x%x, process %s, thread %s", function, cpid,
-                       previous, names.process, names.thread);
+        userPrint.inf("%s: CpId 0x%x was stolen from euId 0x%x, process %s, thread %s", function, cpid,
+                      previous, names.process, names.thread);
     }
     return cpid;
 }
@@ -77,16 +75,15 @@ TAaSysComCpid registerDynamic(SAaSysComInfo* info, u32* cpids, u32 euId)
     const u32 first = info->dynamicCpidFirst;
     const u32 last = info->dynamicCpidLast;
     if (!first || !last) {
-        AaSysLogPrintE(Wrn, sysComUserFeature,
-                       "%s: Dynamic CpId area is not set, cannot allocate dynamic cpIds for euId 0x%x",
-                       function, euId);
+        userPrint.wrn("%s: Dynamic CpId area is not set, cannot allocate dynamic cpIds for euId 0x%x",
+                      function, euId);
         return AASYSCOM_CP_INVALID;
     }
     const u32 startTime = startTimeOf(euId);
     {
         AaSysComRegistryLock lock;
         if (!lock) {
-            AaSysLogPrintE(Wrn, sysComUserFeature, "%s: semaphore not initialized yet.", function);
+            userPrint.wrn("%s: semaphore not initialized yet.", function);
             return AASYSCOM_CP_INVALID;
         }
         for (u32 cpid = first; cpid <= last && cpid < info->maxCpids; ++cpid) {
@@ -101,10 +98,8 @@ TAaSysComCpid registerDynamic(SAaSysComInfo* info, u32* cpids, u32 euId)
             return TAaSysComCpid(cpid);
         }
     }
-    AaSysLogPrintE(
-        Err, sysComUserFeature,
-        "%s: Dynamic CpId found no free Id remaining, not registered! (Total %u registered users.)", function,
-        info->users);
+    userPrint.err("%s: Dynamic CpId found no free Id remaining, not registered! (Total %u registered users.)",
+                  function, info->users);
     return AASYSCOM_CP_INVALID;
 }
 
@@ -114,32 +109,31 @@ TAaSysComCpid userRegister(TAaSysComCpid cpid, u32 euId)
     SAaSysComInfo* info = aaSysComInfo();
     u32* cpids = aaSysComShared.cpids.load(std::memory_order_acquire);
     if (!info || !cpids) {
-        AaSysLogPrintE(Wrn, sysComUserFeature,
-                       "%s: SysCom is not initialized, cannot accept registration for euId 0x%x yet",
-                       function, euId);
+        userPrint.wrn("%s: SysCom is not initialized, cannot accept registration for euId 0x%x yet", function,
+                      euId);
         return AASYSCOM_CP_INVALID;
     }
     const u32 self = AaProEuCurrent();
     if (euId == self && !AaSysComMsgQueueExists()) {
-        LightLoggerLogWarning(sysComUserFeature, function, nullptr,
+        LightLoggerLogWarning(userPrint.featureId, function, nullptr,
                               "Implicit creation of message queue performed; please avoid this by calling "
                               "AaSysComMsgQueueCreate()");
         if (!AaSysComMsgQueueCreate()) {
-            LightLoggerLogError(sysComUserFeature, function, nullptr,
+            LightLoggerLogError(userPrint.featureId, function, nullptr,
                                 "Implicit creation of message queue FAILED; User can't be registered");
             return AASYSCOM_CP_INVALID;
         }
     }
-    if (euId != self && LightLoggerIsFlagActive(sysComUserFeature)) {
+    if (euId != self && LightLoggerIsFlagActive(userPrint.featureId)) {
         const EuNames caller(self), target(euId);
-        LightLoggerLogDebug(sysComUserFeature, function, nullptr,
+        LightLoggerLogDebug(userPrint.featureId, function, nullptr,
                             "EU 0x%x %s is registering CPID for another EU 0x%x %s", self, caller.thread,
                             euId, target.thread);
     }
     const TAaSysComCpid registered =
         cpid ? registerStatic(info, cpids, cpid, euId) : registerDynamic(info, cpids, euId);
     if (registered)
-        LightLoggerLogDebug(sysComUserFeature, function, nullptr, "Registered user Cpid 0x%x, euId 0x%x",
+        LightLoggerLogDebug(userPrint.featureId, function, nullptr, "Registered user Cpid 0x%x, euId 0x%x",
                             registered, euId);
     return registered;
 }
@@ -199,25 +193,23 @@ TAaSysComCpid AaSysComUserDeregister(TAaSysComCpid cpid)
     if (!info || !cpids)
         return AASYSCOM_CP_INVALID;
     if (cpid >= info->maxCpids) {
-        AaSysLogPrintE(Err, sysComUserFeature, "%s: Given Cpid 0x%x is bigger than max 0x%x", __func__, cpid,
-                       info->maxCpids);
+        userPrint.err("%s: Given Cpid 0x%x is bigger than max 0x%x", __func__, cpid, info->maxCpids);
         return AASYSCOM_CP_INVALID;
     }
     const u32 owner = aaSysComCpidOwner(cpid);
     const u32 self = AaProEuCurrent();
-    if (owner != self && LightLoggerIsFlagActive(sysComUserFeature)) {
+    if (owner != self && LightLoggerIsFlagActive(userPrint.featureId)) {
         const EuNames caller(self), target(owner);
-        LightLoggerLogDebug(sysComUserFeature, __func__, nullptr,
+        LightLoggerLogDebug(userPrint.featureId, __func__, nullptr,
                             "EU 0x%x %s is deregistering CPID 0x%x for another EU 0x%x %s", self,
                             caller.thread, cpid, owner, target.thread);
     }
     if (!cpid) {
-        AaSysLogPrintE(Inf, sysComUserFeature, "%s: Given Cpid(0x%x) could not be deregistered", __func__,
-                       cpid);
+        userPrint.inf("%s: Given Cpid(0x%x) could not be deregistered", __func__, cpid);
         return AASYSCOM_CP_INVALID;
     }
-    LightLoggerLogDebug(sysComUserFeature, __func__, nullptr, "Deregistered user Cpid 0x%x, euId 0x%x", cpid,
-                        owner);
+    LightLoggerLogDebug(userPrint.featureId, __func__, nullptr, "Deregistered user Cpid 0x%x, euId 0x%x",
+                        cpid, owner);
     if (cpid < info->dynamicCpidFirst || cpid > info->dynamicCpidLast) {
         release(info, cpids, cpid);
         return cpid;
@@ -231,9 +223,8 @@ TAaSysComCpid AaSysComUserDeregister(TAaSysComCpid cpid)
         }
     }
     if (!released)
-        AaSysLogPrintE(Inf, sysComUserFeature,
-                       "%s: Given dyn. Cpid(0x%x) not deregistered - SysCom init not ready yet", __func__,
-                       cpid);
+        userPrint.inf("%s: Given dyn. Cpid(0x%x) not deregistered - SysCom init not ready yet", __func__,
+                      cpid);
     return cpid;
 }
 
@@ -246,7 +237,7 @@ u32 AaSysComNumberOfUsersQuery()
 {
     SAaSysComInfo* info = aaSysComInfo();
     if (!info) {
-        AaSysLogPrintE(Err, sysComUserFeature, "%s: SysCom is not initialized.", __func__);
+        userPrint.err("%s: SysCom is not initialized.", __func__);
         return 0;
     }
     u32 count = 0;
@@ -258,7 +249,7 @@ u32 AaSysComNumberOfUsersQuery()
 void AaSysComUsersQuery(u32* users)
 {
     if (!users) {
-        AaSysLogPrintE(Err, sysComUserFeature, "%s: User not registered or no CPID", __func__);
+        userPrint.err("%s: User not registered or no CPID", __func__);
         return;
     }
     const SAaSysComInfo* info = aaSysComInfo();
@@ -268,7 +259,7 @@ void AaSysComUsersQuery(u32* users)
 u32 AaSysComUserListQuery(u32* users, u32 capacity)
 {
     if (!users || !aaSysComInfo()) {
-        AaSysLogPrintE(Err, sysComUserFeature, "%s: Not registerd CPID or no SysComInfo.", __func__);
+        userPrint.err("%s: Not registerd CPID or no SysComInfo.", __func__);
         return 0;
     }
     u32 count = 0;
@@ -283,17 +274,17 @@ u32 AaSysComUserListQuery(u32* users, u32 capacity)
 
 void AaSysComCleanupCpids()
 {
-    LightLoggerLogDebug(sysComUserFeature, __func__, nullptr, "Starting Cpid garbage collector");
+    LightLoggerLogDebug(userPrint.featureId, __func__, nullptr, "Starting Cpid garbage collector");
     const u32 self = AaProEeCurrent();
     deregisterWhere([=](u32 euId) { return AaProEuIsEuIdValid(euId) && IPC_euQueryEeId(euId) == self; });
-    LightLoggerLogDebug(sysComUserFeature, __func__, nullptr, "Cpid garbage collector - done");
+    LightLoggerLogDebug(userPrint.featureId, __func__, nullptr, "Cpid garbage collector - done");
 }
 
 void AaSysComEuCpidsCleanup()
 {
     const u32 self = AaProEuCurrent();
     if (const u32 released = deregisterWhere([=](u32 euId) { return euId == self; }))
-        AaSysLogPrintE(Inf, sysComUserFeature, "%s(): Unregistered %u CPIDs.", __func__, released);
+        userPrint.inf("%s(): Unregistered %u CPIDs.", __func__, released);
 }
 
 u32 aaSysComFreeDeadCpids()
@@ -323,8 +314,7 @@ u32 aaSysComFreeDeadCpids()
             continue;
         addUsers(info, -1);
         sysComNameClear(TAaSysComCpid(cpid));
-        AaSysLogPrintE(Wrn, sysComUserFeature, "%s: EU 0x%x is gone, CPID 0x%x is free again", __func__, euId,
-                       cpid);
+        userPrint.wrn("%s: EU 0x%x is gone, CPID 0x%x is free again", __func__, euId, cpid);
         ++freed;
     }
     if (freed || AaRtos::rtos_ee_left_remains())

@@ -1,7 +1,7 @@
-#include "AaSysComStart.h"
 #include "AaSharedObject.h"
 #include "AaSysComInternal.h"
-#include "SysComLog.h"
+#include "AaSysComStart.h"
+#include "Print.h"
 #include <algorithm>
 
 namespace {
@@ -15,7 +15,7 @@ constexpr const char* lockObject = "AASYSCOM_SHMEM_LOCKS";
 bool report(bool good, const char* text)
 {
     if (!good)
-        AaSysLogPrintE(Err, sysComFeature, "%s", text);
+        print.err("%s", text);
     return good;
 }
 

@@ -2,11 +2,12 @@
 #include "AaSysComInternal.h"
 #include "AaSysComLightLogger.h"
 #include "AaSysComLinkInternal.h"
+#include "Print.h"
 #include <chrono>
 
 namespace {
 
-constexpr u32 requestFeature = 0x3f0021;
+constexpr AaFeaturePrint requestPrint{0x3F0021}; // "AaSysComLink" of the second domain
 constexpr std::chrono::microseconds patience(5'000'000);
 
 // Other messages pass a filter too, so the answer is known by its id.
@@ -38,7 +39,7 @@ bool ask(const char* function, u16 id, const Payload& payload, void* answer = nu
     u16 cpid = 0;
     u32 queueCreated = 0;
     if (!AaSysComComunicationInit(&cpid, &queueCreated)) {
-        AaSysLogPrintE(EAaSysLogSeverityLevel_Err, requestFeature, "%s: Cpid registration failed", function);
+        requestPrint.err("%s: Cpid registration failed", function);
         AaSysComMsgDestroy(&request);
         return false;
     }
@@ -51,7 +52,7 @@ bool ask(const char* function, u16 id, const Payload& payload, void* answer = nu
     if (response)
         AaSysComMsgDestroy(&response);
     else
-        AaSysLogPrintE(EAaSysLogSeverityLevel_Wrn, requestFeature, "%s: Message receive timed out", function);
+        requestPrint.wrn("%s: Message receive timed out", function);
     AaSysComComunicationUnInit(&cpid, &queueCreated);
     return isWhole;
 }

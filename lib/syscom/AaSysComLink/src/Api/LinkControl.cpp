@@ -1,7 +1,7 @@
 // What the internal control EU does with the links of the node.
-#include "Kernel/ConnectionlessLink.h"
-#include "Kernel/KernelLinkLog.h"
 #include "AaSysCom.h"
+#include "Kernel/ConnectionlessLink.h"
+#include "Print.h"
 
 using namespace AaSysComLink;
 
@@ -28,13 +28,13 @@ void addSocketHop(u16 nid)
 void AaSysComLinkSysComSocketRemoved(u16 nid)
 {
     if (!sysComSocketLink) {
-        AaSysLogPrintE(Wrn, kernelLinkFeature, "%s: SysComLink doesn't exist", __func__);
+        print.wrn("%s: SysComLink doesn't exist", __func__);
         return;
     }
     if (!sysComSocketLink->linkRemoved(nid))
         return;
     sysComSocketLink.reset();
-    LightLoggerLogDebug(kernelLinkFeature, "AaSysComLinkSysComSocketDestroy", nullptr,
+    LightLoggerLogDebug(print.featureId, "AaSysComLinkSysComSocketDestroy", nullptr,
                         "SysComSocketLink destroyed");
 }
 
@@ -46,7 +46,7 @@ void addUdsHop(u32 linkId, TAaSysComSicad destination)
         return;
     const u16 nid = AaSysComSicadGetNid(destination);
     if ((nid & 0xFF) == 0xFF || nid >> 8 == 0xFF) {
-        LightLoggerLogWarning(kernelLinkFeature, function, nullptr,
+        LightLoggerLogWarning(print.featureId, function, nullptr,
                               "UDS routing not enable, SICAD %#x is not valid", destination);
         return;
     }
@@ -62,10 +62,10 @@ void addUdsHop(u32 linkId, TAaSysComSicad destination)
     const u32 routeId = AaSysComLinkAddUdsRouteImp(&request, &status);
     if (status == EAaSysComUdsLinkStatus_Ok) {
         routes[nid] = {routeId, 1};
-        LightLoggerLogDebug(kernelLinkFeature, function, nullptr,
+        LightLoggerLogDebug(print.featureId, function, nullptr,
                             "UDS route configured correctly, routeId=%u, status=%u", routeId, status);
     } else {
-        LightLoggerLogWarning(kernelLinkFeature, function, nullptr,
+        LightLoggerLogWarning(print.featureId, function, nullptr,
                               "Cannot configure UDS route, routeId=%u, status=%u", routeId, status);
     }
 }
@@ -108,7 +108,7 @@ void AaSysComLinkHopRemovedImpl(u32 nodeId, u32 linkId)
     case AASYSCOM_UDS_CLIENT_LINK_CPID:
         return removeUdsHop(u16(nodeId));
     default:
-        AaSysLogPrintE(Wrn, kernelLinkFeature, "%s: Invalid link parameter=%#x", __func__, linkId);
+        print.wrn("%s: Invalid link parameter=%#x", __func__, linkId);
     }
 }
 
@@ -116,6 +116,6 @@ u32 AaSysComLinkGetSocketStats(TAaSysComNid nodeId, SAaPEXOSysComSocketStats* st
 {
     if (sysComSocketLink)
         return sysComSocketLink->getSocketStats(nodeId, stats);
-    AaSysLogPrintE(Wrn, kernelLinkFeature, "%s: SysComLink doesn't exist", __func__);
+    print.wrn("%s: SysComLink doesn't exist", __func__);
     return 0;
 }

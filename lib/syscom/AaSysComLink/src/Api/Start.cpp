@@ -1,19 +1,19 @@
-#include "Kernel/ConnectionlessLink.h"
-#include "Kernel/EuContextSocket.h"
-#include "Kernel/KernelLinkLog.h"
 #include "AaConfigTag.h"
 #include "AaSysCom.h"
 #include "AaSysComMsg.h"
+#include "Kernel/ConnectionlessLink.h"
+#include "Kernel/EuContextSocket.h"
+#include "Print.h"
 
 using namespace AaSysComLink;
 
 namespace {
 
-constexpr u32 udsFeature = 0x3f0015;
+constexpr AaFeaturePrint udsPrint{aaRadKey("AaSysComUDSLinkHandler")};
 
 void addUdsLink(u16 cpid, const char* format)
 {
-    AaSysLogPrintE(Inf, udsFeature, format, "AaSysComLinkAddDefaultUDSLinks");
+    udsPrint.inf(format, "AaSysComLinkAddDefaultUDSLinks");
     AaSysComLinkRegister(cpid, cpid, 0, 0, aaSysComMaxPayload);
 }
 
@@ -47,7 +47,7 @@ void AaSysComLinkSetSocketRxBufferSize()
     u32 size = 0;
     if (AaConfigTagGetU32(tag, &size) || !size)
         return;
-    LightLoggerLogDebug(kernelLinkFeature, __func__, nullptr, "Successfuly get config tag \"%s\" value = %d",
+    LightLoggerLogDebug(print.featureId, __func__, nullptr, "Successfuly get config tag \"%s\" value = %d",
                         tag, int(size));
     ConnectionlessLink::setRxBufferSize(size);
 }
@@ -57,7 +57,7 @@ void AaSysComLinkSetDefaultUdsPath() {}
 void AaSysComLinkAddDefaultSocketHop()
 {
     constexpr u32 lastResort = 255;
-    AaSysLogPrintE(Inf, kernelLinkFeature, "%s: Adding SysComSocket hop and link", __func__);
+    print.inf("%s: Adding SysComSocket hop and link", __func__);
     const u32 linkId =
         AaSysComLinkRegister(AASYSCOM_SOCKET_LINK_CPID, AASYSCOM_SOCKET_LINK_CPID, 0, 0, aaSysComMaxPayload);
     AaSysComHopRegister(AASYSCOM_ADDRESS_ANY, lastResort, linkId);

@@ -1,10 +1,10 @@
 #include "ConnectionlessLink.h"
-#include "Sockets/SocketExceptions.h"
 #include "AaConfigRad.h"
 #include "AaPEXO.h"
 #include "AaStartup.h"
 #include "AaSysCom.h"
-#include "KernelLinkLog.h"
+#include "Print.h"
+#include "Sockets/SocketExceptions.h"
 #include <cstring>
 #include <sys/socket.h>
 #include <sys/time.h>
@@ -63,9 +63,8 @@ void ConnectionlessLink::setReceiveBuffer(const Socket& socket) const
     constexpr const char* function = "setRxBufferSize";
     try {
         if (const u32 value = AaConfigRadGetValue(rxBufferSizeParameter)) {
-            AaSysLogPrintE(Inf, kernelLinkFeature,
-                           "ConnectionlessLink::%s: Successfuly get config rad \"0x%X\" value = %d", function,
-                           rxBufferSizeParameter, int(value));
+            print.inf("ConnectionlessLink::%s: Successfuly get config rad \"0x%X\" value = %d", function,
+                      rxBufferSizeParameter, int(value));
             rxBufferSize = value;
         }
         const u32 wanted = rxBufferSize ? rxBufferSize : usualRxBufferSize;
@@ -75,16 +74,14 @@ void ConnectionlessLink::setReceiveBuffer(const Socket& socket) const
         socket->getsockopt(SOL_SOCKET, SO_RCVBUF, &actual, &length);
         actual /= 2; // the kernel tells twice the size
         if (rxBufferSize && actual != rxBufferSize)
-            AaSysLogPrintE(Err, kernelLinkFeature,
-                           "ConnectionlessLink::%s: Failed to set receive buffer size to %d, actual size %d",
-                           function, int(wanted), int(actual));
+            print.err("ConnectionlessLink::%s: Failed to set receive buffer size to %d, actual size %d",
+                      function, int(wanted), int(actual));
         else
-            AaSysLogPrintE(Inf, kernelLinkFeature,
-                           "ConnectionlessLink::%s: Successfuly set receive buffer size to %d", function,
-                           int(actual));
+            print.inf("ConnectionlessLink::%s: Successfuly set receive buffer size to %d", function,
+                      int(actual));
     } catch (const BaseSocketException& e) {
-        AaSysLogPrintE(Err, kernelLinkFeature, "ConnectionlessLink::%s: exception  %s(%d) for socket %d",
-                       function, e.what(), e.error, e.handle);
+        print.err("ConnectionlessLink::%s: exception  %s(%d) for socket %d", function, e.what(), e.error,
+                  e.handle);
     }
 }
 
@@ -99,12 +96,10 @@ void ConnectionlessLink::bindReceiver(const Socket& socket) const
     const u16 orphans = u16(AaPEXO_syscom_addr_orphans());
     if (AaStartupRatModeEnabled() || AaConfigRadGetValue(bindToOwnNode) == 1) {
         const u16 nid = AaSysComGetOwnNid();
-        AaSysLogPrintE(Inf, kernelLinkFeature, "ConnectionlessLink::%s: bind to own nid (0x%x)", __func__,
-                       nid);
+        print.inf("ConnectionlessLink::%s: bind to own nid (0x%x)", __func__, nid);
         socket->bind(nid, orphans);
     } else {
-        AaSysLogPrintE(Inf, kernelLinkFeature,
-                       "ConnectionlessLink::%s: bind to AAPEXO_SOCKADDR_SYSCOM_ORPHANS", __func__);
+        print.inf("ConnectionlessLink::%s: bind to AAPEXO_SOCKADDR_SYSCOM_ORPHANS", __func__);
         socket->bind(orphans, orphans);
     }
 }
@@ -112,7 +107,7 @@ void ConnectionlessLink::bindReceiver(const Socket& socket) const
 void ConnectionlessLink::start()
 {
     const auto failed = [this](const char* format, const BaseSocketException& e) {
-        AaSysLogPrintE(Err, kernelLinkFeature, format, "start", u32(e.error), strerrordesc_np(e.error));
+        print.err(format, "start", u32(e.error), strerrordesc_np(e.error));
         txSocket_.reset();
         rxSockets_.clear();
     };
@@ -138,7 +133,7 @@ void ConnectionlessLink::startThreads()
 {
     SocketReceivers receivers;
     for (const Socket& socket : rxSockets_)
-        receivers[socket->getHandle()] = receiverFactory_->getSocketReceiver(socket, kernelLinkFeature);
+        receivers[socket->getHandle()] = receiverFactory_->getSocketReceiver(socket, print.featureId);
     receiverThread_.reset(threadFactory_->getSocketReceiverThread(receivers, reconnectSocket));
     receiverEu_ =
         helpers::ThreadFactory::create(receiverThread_.get(), &SocketReceiverThreadInterface::runThread,
@@ -166,10 +161,8 @@ void ConnectionlessLink::stopThreads()
 void ConnectionlessLink::addBindToNid(u16 nid)
 {
     if (!receiverThread_) {
-        AaSysLogPrintE(
-            Wrn, kernelLinkFeature,
-            "ConnectionlessLink::%s: cannot add new socket to bind - 0x%x - receiver does not exists",
-            __func__, nid);
+        print.wrn("ConnectionlessLink::%s: cannot add new socket to bind - 0x%x - receiver does not exists",
+                  __func__, nid);
         return;
     }
     try {
@@ -178,11 +171,11 @@ void ConnectionlessLink::addBindToNid(u16 nid)
         socket->bind(nid, u16(AaPEXO_syscom_addr_any()));
         rxSockets_.push_back(socket);
         receiverThread_->addReceiver(socket->getHandle(),
-                                     receiverFactory_->getSocketReceiver(socket, kernelLinkFeature));
-        AaSysLogPrintE(Inf, kernelLinkFeature, "ConnectionlessLink::%s: bind to nid 0x%x", __func__, nid);
+                                     receiverFactory_->getSocketReceiver(socket, print.featureId));
+        print.inf("ConnectionlessLink::%s: bind to nid 0x%x", __func__, nid);
     } catch (const BaseSocketException& e) {
-        AaSysLogPrintE(Err, kernelLinkFeature, "ConnectionlessLink::%s: %s, errno=%u (%s), nid 0x%x",
-                       __func__, e.what(), u32(e.error), strerrordesc_np(e.error), nid);
+        print.err("ConnectionlessLink::%s: %s, errno=%u (%s), nid 0x%x", __func__, e.what(), u32(e.error),
+                  strerrordesc_np(e.error), nid);
     }
 }
 
@@ -198,8 +191,8 @@ bool ConnectionlessLink::getSocketStats(u16 nid, SAaPEXOSysComSocketStats* stats
             socket->getsockopt(AaPEXO_syscom_af(), AaPEXO_syscom_so_stats(), stats, &length);
             return true;
         } catch (const BaseSocketException& e) {
-            AaSysLogPrintE(Wrn, kernelLinkFeature, "ConnectionlessLink::%s: %s, errno=%u (%s)", __func__,
-                           e.what(), u32(e.error), strerrordesc_np(e.error));
+            print.wrn("ConnectionlessLink::%s: %s, errno=%u (%s)", __func__, e.what(), u32(e.error),
+                      strerrordesc_np(e.error));
         }
     }
     return false;

@@ -1,7 +1,7 @@
 #pragma once
-#include "Threads/Factories.h"
 #include "AaSysComLinkInternal.h"
 #include "AaThread.h"
+#include "Threads/Factories.h"
 #include <vector>
 
 namespace AaSysComLink {

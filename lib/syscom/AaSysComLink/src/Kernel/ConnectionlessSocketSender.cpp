@@ -1,8 +1,8 @@
 #include "ConnectionlessSocketSender.h"
-#include "Sockets/SocketExceptions.h"
 #include "AaSysComInternal.h"
-#include "KernelLinkLog.h"
 #include "AaSysComPoolRoom.h"
+#include "Print.h"
+#include "Sockets/SocketExceptions.h"
 
 namespace AaSysComLink {
 
@@ -17,7 +17,7 @@ void dropUnsent(void** message, i32 error)
 void ConnectionlessSocketSender::sendOnSocket(const void* message, i32 flags) const
 {
     const auto debug = [&](const char* format) {
-        LightLoggerLogDebug(kernelLinkFeature, "sendOnSocket", nullptr, format, aaMsg::id(message),
+        LightLoggerLogDebug(print.featureId, "sendOnSocket", nullptr, format, aaMsg::id(message),
                             aaMsg::sender(message), aaMsg::receiver(message));
     };
     debug("Sending message to SysCom socket, msgId=%#x, sender=%#x, receiver=%#x");
@@ -36,19 +36,17 @@ void ConnectionlessSocketSender::sendMessage() const
         aaSysComNid(aaMsg::receiver(message)), [&](i32 flags) { sendOnSocket(message, flags); },
         [](bool) { return aaSysComPoolHasRoom(); });
     if (const auto& e = sent.failure) {
-        AaSysLogPrintE(Wrn, kernelLinkFeature,
-                       "ConnectionlessSocketSender::%s: %s, errno=%u (%s), dropping message, msgId=%#x, "
-                       "sender=%#x, receiver=%#x",
-                       __func__, e->what(), u32(e->error), strerrordesc_np(e->error), aaMsg::id(message),
-                       aaMsg::sender(message), aaMsg::receiver(message));
+        print.wrn("ConnectionlessSocketSender::%s: %s, errno=%u (%s), dropping message, msgId=%#x, "
+                  "sender=%#x, receiver=%#x",
+                  __func__, e->what(), u32(e->error), strerrordesc_np(e->error), aaMsg::id(message),
+                  aaMsg::sender(message), aaMsg::receiver(message));
         dropUnsent(&message, e->error);
         throw SocketSendException(*e);
     }
     AaSysComMsgDestroy(&message);
     if (sent.isLate())
-        AaSysLogPrintE(Wrn, kernelLinkFeature,
-                       "ConnectionlessSocketSender::%s: Finally sent a message, retries left: %u", __func__,
-                       sent.left);
+        print.wrn("ConnectionlessSocketSender::%s: Finally sent a message, retries left: %u", __func__,
+                  sent.left);
 }
 
 } // namespace AaSysComLink

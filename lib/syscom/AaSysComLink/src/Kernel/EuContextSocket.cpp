@@ -1,7 +1,7 @@
 #include "EuContextSocket.h"
 #include "AaPEXO.h"
 #include "AaSysComInternal.h"
-#include "KernelLinkLog.h"
+#include "Print.h"
 #include "SysComNet.h"
 
 namespace AaSysComLink {
@@ -15,8 +15,8 @@ EuContextSocket::EuContextSocket()
         socket_.create();
         setFullHeader();
     } catch (const SocketCreateException& e) {
-        AaSysLogPrintE(Err, kernelLinkFeature, "%s(): Failed to create socket, reason=%s errno=%u (%s)!",
-                       "create", e.what(), u32(e.error), strerrordesc_np(e.error));
+        print.err("%s(): Failed to create socket, reason=%s errno=%u (%s)!", "create", e.what(), u32(e.error),
+                  strerrordesc_np(e.error));
     }
 }
 
@@ -26,26 +26,23 @@ void EuContextSocket::setFullHeader()
         constexpr int on = 1;
         socket_.setsockopt(AaPEXO_syscom_af(), AaPEXO_syscom_so_send_fullhdr(), &on, sizeof on);
     } catch (const SocketSetSockOptException& e) {
-        AaSysLogPrintE(Err, kernelLinkFeature,
-                       "%s(): Failed to set SYSCOM_SO_SEND_FULLHDR on %u socket, reason=%s errno=%u (%s)!",
-                       __func__, u32(e.handle), e.what(), u32(e.error), strerrordesc_np(e.error));
+        print.err("%s(): Failed to set SYSCOM_SO_SEND_FULLHDR on %u socket, reason=%s errno=%u (%s)!",
+                  __func__, u32(e.handle), e.what(), u32(e.error), strerrordesc_np(e.error));
     }
 }
 
 void EuContextSocket::dropAllCaches()
 {
     if (const i32 reason = AaPEXO_mem_dropAllCaches(1))
-        AaSysLogPrintE(Err, kernelLinkFeature, "%s(): Failed to drop all caches, reason=%d", __func__,
-                       reason);
+        print.err("%s(): Failed to drop all caches, reason=%d", __func__, reason);
     else
-        AaSysLogPrintE(Inf, kernelLinkFeature, "%s(): Dropped all caches, will try again to send...",
-                       __func__);
+        print.inf("%s(): Dropped all caches, will try again to send...", __func__);
 }
 
 void EuContextSocket::send(void** message)
 {
     if (!message || !*message)
-        return AaSysLogPrintE(Err, kernelLinkFeature, "%s(): Passing GLO_NULL as message!", __func__);
+        return print.err("%s(): Passing GLO_NULL as message!", __func__);
     const auto sent = retries_.run(
         aaSysComNid(aaMsg::receiver(*message)),
         [&](i32 flags) {
@@ -57,17 +54,15 @@ void EuContextSocket::send(void** message)
             return true;
         });
     if (const auto& e = sent.failure) {
-        AaSysLogPrintE(Wrn, kernelLinkFeature,
-                       "%s(): Failed to send on EU context socket %d, reason=%s errno=%u (%s)! msgId=%#x, "
-                       "sender=%#x, receiver=%#x",
-                       __func__, e->handle, e->what(), u32(e->error), strerrordesc_np(e->error),
-                       aaMsg::id(*message), aaMsg::sender(*message), aaMsg::receiver(*message));
+        print.wrn("%s(): Failed to send on EU context socket %d, reason=%s errno=%u (%s)! msgId=%#x, "
+                  "sender=%#x, receiver=%#x",
+                  __func__, e->handle, e->what(), u32(e->error), strerrordesc_np(e->error),
+                  aaMsg::id(*message), aaMsg::sender(*message), aaMsg::receiver(*message));
         return dropUnsent(message, e->error);
     }
     AaSysComMsgDestroy(message);
     if (sent.isLate())
-        AaSysLogPrintE(Wrn, kernelLinkFeature,
-                       "EuContextSocket::%s: Finally sent a message, retries left: %u", __func__, sent.left);
+        print.wrn("EuContextSocket::%s: Finally sent a message, retries left: %u", __func__, sent.left);
 }
 
 } // namespace AaSysComLink

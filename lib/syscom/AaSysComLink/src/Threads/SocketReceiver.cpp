@@ -2,8 +2,9 @@
 #include "AaConfigTag.h"
 #include "AaSysComInternal.h"
 #include "AaSysComLightLogger.h"
-#include "AaSysTime.h"
 #include "AaSysComPoolRoom.h"
+#include "AaSysTime.h"
+#include "Print.h"
 #include "Sockets/SocketExceptions.h"
 #include <cstring>
 
@@ -11,10 +12,6 @@ namespace AaSysComLink {
 
 namespace {
 constexpr const char* thresholdTag = "qox.service.aasyscom.socketlink.msg_size_threshold";
-constexpr u32 thresholdFeature = 0x3f0020;
-constexpr auto Inf = EAaSysLogSeverityLevel_Inf;
-constexpr auto Wrn = EAaSysLogSeverityLevel_Wrn;
-constexpr auto Err = EAaSysLogSeverityLevel_Err;
 
 // While the pool is short, datagrams wait in the socket, and then at the sender. False when there is still no
 // room after a while.
@@ -54,8 +51,8 @@ u64 SocketReceiver::receive()
                                     aaSysComHeaderSize + aaSysComMaxPayload, 0));
     } catch (const SocketReceiveException& e) {
         if (e.error != EAGAIN) {
-            AaSysLogPrintE(Wrn, featureId_, "SocketReceiver::%s: %s, errno=%u (%s)", "receiveMessage",
-                           e.what(), u32(e.error), strerrordesc_np(e.error));
+            AaFeaturePrint{featureId_}.wrn("SocketReceiver::%s: %s, errno=%u (%s)", "receiveMessage",
+                                           e.what(), u32(e.error), strerrordesc_np(e.error));
             throw;
         }
         LightLoggerLogDebug(featureId_, "receiveMessage", nullptr, "%s, errno=%u (%s)", e.what(),
@@ -71,17 +68,17 @@ void SocketReceiver::receiveMessage()
     if (!cachedMessage_)
         cachedMessage_ = AaSysComMsgCreate(0, aaSysComMaxPayload, 0);
     if (!cachedMessage_) {
-        AaSysLogPrintE(Wrn, featureId_, "SocketReceiver::%s:%d couldn't create message, payload size %d",
-                       __func__, __LINE__, int(aaSysComMaxPayload));
+        AaFeaturePrint{featureId_}.wrn("SocketReceiver::%s:%d couldn't create message, payload size %d",
+                                       __func__, __LINE__, int(aaSysComMaxPayload));
         return;
     }
     const u64 received = receive();
     if (received >= aaSysComHeaderSize)
         pass(received);
     else if (received)
-        AaSysLogPrintE(Err, featureId_,
-                       "SocketReceiver::%s: Received not enough bytes (%zu), header truncated", __func__,
-                       size_t(received));
+        AaFeaturePrint{featureId_}.err(
+            "SocketReceiver::%s: Received not enough bytes (%zu), header truncated", __func__,
+            size_t(received));
 }
 
 void SocketReceiver::pass(u64 received)
@@ -93,8 +90,8 @@ void SocketReceiver::pass(u64 received)
             return sendMsg(message);
         if (!aaSysComIsAdmissible(bytes, received))
             return;
-        AaSysLogPrintE(Wrn, featureId_, "SocketReceiver::%s:%d couldn't create message, payload size %u",
-                       "receiveMessage", __LINE__, u32(received - aaSysComHeaderSize));
+        AaFeaturePrint{featureId_}.wrn("SocketReceiver::%s:%d couldn't create message, payload size %u",
+                                       "receiveMessage", __LINE__, u32(received - aaSysComHeaderSize));
     }
     sendMsg(std::exchange(cachedMessage_, nullptr));
 }
@@ -111,26 +108,23 @@ void SocketReceiver::sendMsg(void* message) const
 void SocketReceiver::messageSizeThresholdInit()
 {
     if (AaConfigTagRegister(thresholdTag, messageSizeThresholdChangeCallback))
-        AaSysLogPrintE(Wrn, thresholdFeature,
-                       "SocketReceiver::%s: Failed to register callback for %s configuration tag!", __func__,
-                       thresholdTag);
+        print.wrn("SocketReceiver::%s: Failed to register callback for %s configuration tag!", __func__,
+                  thresholdTag);
 }
 
 void SocketReceiver::messageSizeThresholdChangeCallback(const char* name, const void* value, u32 length)
 {
     if (!name || std::strcmp(name, thresholdTag) != 0 || !value || length < sizeof(u32)) {
-        AaSysLogPrintE(Wrn, thresholdFeature, "SocketReceiver::%s: Invalid config tag name %s", __func__,
-                       name ? name : "");
+        print.wrn("SocketReceiver::%s: Invalid config tag name %s", __func__, name ? name : "");
         return;
     }
     const u32 wanted = aaLoad<u32>(value);
     if (wanted < aaSysComMaxPayload)
-        AaSysLogPrintE(Inf, thresholdFeature, "SocketReceiver::%s: Config tag %s value changed from %u to %u",
-                       __func__, name, msgSizeThreshold.exchange(wanted), wanted);
+        print.inf("SocketReceiver::%s: Config tag %s value changed from %u to %u", __func__, name,
+                  msgSizeThreshold.exchange(wanted), wanted);
     else
-        AaSysLogPrintE(Wrn, thresholdFeature,
-                       "SocketReceiver::%s: Config tag %s value not changed to %u, current value %u",
-                       __func__, name, wanted, msgSizeThreshold.load());
+        print.wrn("SocketReceiver::%s: Config tag %s value not changed to %u, current value %u", __func__,
+                  name, wanted, msgSizeThreshold.load());
 }
 
 } // namespace AaSysComLink

@@ -1,6 +1,7 @@
 #include "Clients.h"
 #include "AaGuards.h"
 #include "IPC.h"
+#include "Print.h"
 #include <cstring>
 
 bool aaMbDeliver(TAaSysComMsgId msgId, const void* data, u16 size, u32 rsv, TAaSysComSicad publisher,
@@ -10,8 +11,7 @@ bool aaMbDeliver(TAaSysComMsgId msgId, const void* data, u16 size, u32 rsv, TAaS
     void* message = AaSysComMsgCreate(msgId, size, subscriber);
     void* payload = message ? AaSysComMsgGetPayload(message) : nullptr;
     if (!payload) {
-        AaSysLogPrintE(
-            err, aaMbFeature,
+        print.err(
             "%s: Unable to create publication message ID=0x%04X from 0x%08X to 0x%08X (msg=%p payload=%p)",
             function, msgId, publisher, subscriber, message, payload);
         return false;
@@ -22,29 +22,25 @@ bool aaMbDeliver(TAaSysComMsgId msgId, const void* data, u16 size, u32 rsv, TAaS
     if (format <= 3)
         AaSysComMsgSetApf(message, format);
     else
-        AaSysLogPrintE(wrn, aaMbFeature, "%s: Unexpected APF=%d, message APF will not be set.",
-                       "SetMessageApf", format);
-    AaSysLogPrintE(dbg, aaMbFeature,
-                   "%s: Sending publication id=0x%04X from 0x%08X to subscriber=0x%08X rsv=0x%08X APF=%u",
-                   function, msgId, publisher, subscriber, rsv, format);
+        print.wrn("%s: Unexpected APF=%d, message APF will not be set.", "SetMessageApf", format);
+    print.dbg("%s: Sending publication id=0x%04X from 0x%08X to subscriber=0x%08X rsv=0x%08X APF=%u",
+              function, msgId, publisher, subscriber, rsv, format);
     AaSysComMsgSendS(&message, publisher);
     return true;
 }
 
 void aaMbTellRemoved(const AaMbPublication& publication)
 {
-    AaSysLogPrintE(dbg, aaMbFeature,
-                   "%s: Removing publication: msgId=0x%04X publisher=0x%08X zone=0x%X mode=%u",
-                   "AaSysMbLocalPublicationDeleteDirect", publication.msgId, publication.publisher,
-                   publication.zone, publication.mode);
+    print.dbg("%s: Removing publication: msgId=0x%04X publisher=0x%08X zone=0x%X mode=%u",
+              "AaSysMbLocalPublicationDeleteDirect", publication.msgId, publication.publisher,
+              publication.zone, publication.mode);
 }
 
 void aaMbTellRemoved(const AaMbSubscription& subscription)
 {
-    AaSysLogPrintE(dbg, aaMbFeature,
-                   "%s: Removing subscription: msgId=0x%04X subscriber=0x%08X zone=0x%X mode=%u",
-                   "AaSysMbLocalSubscriptionDeleteDirect", subscription.msgId, subscription.subscriber,
-                   subscription.zone, subscription.mode);
+    print.dbg("%s: Removing subscription: msgId=0x%04X subscriber=0x%08X zone=0x%X mode=%u",
+              "AaSysMbLocalSubscriptionDeleteDirect", subscription.msgId, subscription.subscriber,
+              subscription.zone, subscription.mode);
 }
 
 u32 aaMbProcessOf(TAaSysComSicad client)

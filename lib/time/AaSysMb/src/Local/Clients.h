@@ -5,11 +5,6 @@
 #include "AaSysMbCommand.h"
 #include "Storage.h"
 
-constexpr auto dbg = EAaSysLogSeverityLevel_Dbg;
-constexpr auto inf = EAaSysLogSeverityLevel_Inf;
-constexpr auto wrn = EAaSysLogSeverityLevel_Wrn;
-constexpr auto err = EAaSysLogSeverityLevel_Err;
-
 // On this node, whether it is named by its id or not.
 inline bool aaMbIsOwnNode(TAaSysComSicad address)
 {

@@ -2,6 +2,7 @@
 // because there was none.
 #include "AaSysCom.h"
 #include "Clients.h"
+#include "Print.h"
 #include "ServerConnection.h"
 #include <cstring>
 
@@ -23,10 +24,10 @@ void AaMbServerConnection::handOver(bool listWanted)
     std::erase_if(subscriptions, [](const auto* item) { return item->zone != EAaSysMbZone_Global; });
     std::erase_if(publications, [](const auto* item) { return item->zone != EAaSysMbZone_Global; });
 
-    AaSysLogPrintE(dbg, aaMbFeature, "%s: Subs=%u pubs=%u tracked=%u trackLimit=%u serverSyncSupport=%u",
-                   function, u32(subscriptions.size()), u32(publications.size()),
-                   u32(std::min<size_t>(subscriptions.size() + publications.size(), aaMbMaxTraced)),
-                   aaMbMaxTraced, listWanted);
+    print.dbg("%s: Subs=%u pubs=%u tracked=%u trackLimit=%u serverSyncSupport=%u", function,
+              u32(subscriptions.size()), u32(publications.size()),
+              u32(std::min<size_t>(subscriptions.size() + publications.size(), aaMbMaxTraced)), aaMbMaxTraced,
+              listWanted);
 
     SAaSysMbSyncList list = {own, 0, 0, 0, 0, 0};
     std::vector<u32> traces;
@@ -46,17 +47,15 @@ void AaMbServerConnection::handOver(bool listWanted)
             if (aaMbFormat(header.rsv) <= 3)
                 AaSysComMsgSetApf(message, aaMbFormat(header.rsv));
             AaSysComMsgSendS(&message, localAddress_);
-            AaSysLogPrintE(
-                dbg, aaMbFeature,
-                isPublication
-                    ? "%s: Buffered publication id 0x%04X (publisher 0x%08X) is published globally."
-                    : "%s: Buffered subscription id 0x%04X (subscriber 0x%08X) is subscribed globally",
-                function, header.msgId, client);
+            print.dbg(isPublication
+                          ? "%s: Buffered publication id 0x%04X (publisher 0x%08X) is published globally."
+                          : "%s: Buffered subscription id 0x%04X (subscriber 0x%08X) is subscribed globally",
+                      function, header.msgId, client);
         } else {
             ++list.notSent;
-            AaSysLogPrintE(err, aaMbFeature, "%s: Failed to create %s (%s=0x%08X msgId=0x%04X)", function,
-                           isPublication ? "AASYSMB_PUBL_CMD_MSG" : "AASYSMB_SUBS_NOTIF_MSG",
-                           isPublication ? "publisher" : "subscriber", client, header.msgId);
+            print.err("%s: Failed to create %s (%s=0x%08X msgId=0x%04X)", function,
+                      isPublication ? "AASYSMB_PUBL_CMD_MSG" : "AASYSMB_SUBS_NOTIF_MSG",
+                      isPublication ? "publisher" : "subscriber", client, header.msgId);
         }
         return u32(traced);
     };
@@ -69,22 +68,20 @@ void AaMbServerConnection::handOver(bool listWanted)
                  {0, item->mode, 0, item->zone, 0, u16(item->data.size()), item->msgId, item->rsv},
                  item->data.data());
 
-    AaSysLogPrintE(list.notSent == 0 ? inf : err, aaMbFeature,
-                   "%s: %s. Send=%u traced=%u tracedSubs=%u/%u tracedPubs=%u/%u notSend=%u", function,
-                   list.notSent == 0 ? "Completed" : "Synchronization failure", list.sent, u32(traces.size()),
-                   list.tracedSubs, u32(subscriptions.size()), list.tracedPubs, u32(publications.size()),
-                   list.notSent);
+    print(list.notSent == 0 ? Inf : Err,
+          "%s: %s. Send=%u traced=%u tracedSubs=%u/%u tracedPubs=%u/%u notSend=%u", function,
+          list.notSent == 0 ? "Completed" : "Synchronization failure", list.sent, u32(traces.size()),
+          list.tracedSubs, u32(subscriptions.size()), list.tracedPubs, u32(publications.size()),
+          list.notSent);
     if (!listWanted) {
-        AaSysLogPrintE(dbg, aaMbFeature,
-                       "%s: Discarding AASYSMB_SYNC_NOTIF_MSG. Server does not support verification",
-                       function);
+        print.dbg("%s: Discarding AASYSMB_SYNC_NOTIF_MSG. Server does not support verification", function);
         return;
     }
     const size_t traceBytes = traces.size() * sizeof(u32);
     void* message = AaSysComMsgCreate(AASYSMB_SYNC_NOTIF_MSG, u32(sizeof list + traceBytes), serverAddress_);
     auto* payload = message ? static_cast<u8*>(AaSysComMsgGetPayload(message)) : nullptr;
     if (!payload) {
-        AaSysLogPrintE(err, aaMbFeature, "%s: Failed to create AASYSMB_SYNC_NOTIF_MSG", function);
+        print.err("%s: Failed to create AASYSMB_SYNC_NOTIF_MSG", function);
         return;
     }
     memcpy(payload, &list, sizeof list);
@@ -120,17 +117,15 @@ bool AaMbServerConnection::redirect(const AaMbCommand& command)
         return false;
     const TAaSysComNid own = AaSysComSicadGetNid(localAddress_), node = AaSysComSicadGetNid(header.sicad);
     if (node != AASYSCOM_NODE_LOCAL && node != own) {
-        AaSysLogPrintE(err, aaMbFeature,
-                       "%s: Node mismatch in message 0x%04X from 0x%08X, payloadNode=0x%04X, ownNode=0x%04X",
-                       function, command.id, AaSysComMsgGetSender(command.message), node, own);
+        print.err("%s: Node mismatch in message 0x%04X from 0x%08X, payloadNode=0x%04X, ownNode=0x%04X",
+                  function, command.id, AaSysComMsgGetSender(command.message), node, own);
         return false;
     }
     void* message = command.message;
     const TAaSysComSicad client = onNode(header.sicad, own);
     static_cast<SAaSysMbHeader*>(AaSysComMsgGetPayload(message))->sicad = client;
-    AaSysLogPrintE(dbg, aaMbFeature,
-                   "%s: Redirecting buffered API msg 0x%04X to 0x%08X (msgId=0x%04X sicad=0x%08X zone=0x%X)",
-                   function, command.id, serverAddress_, header.msgId, client, header.zone);
+    print.dbg("%s: Redirecting buffered API msg 0x%04X to 0x%08X (msgId=0x%04X sicad=0x%08X zone=0x%X)",
+              function, command.id, serverAddress_, header.msgId, client, header.zone);
     AaSysComMsgSetReceiver(&message, serverAddress_);
     AaSysComMsgSendS(&message, client);
     return true;

@@ -2,6 +2,7 @@
 #include "AaConfigRad.h"
 #include "AaSysTime.h"
 #include "Clients.h"
+#include "Print.h"
 
 void AaMbLocalBroker::run()
 {
@@ -27,8 +28,7 @@ void AaMbLocalBroker::handle(void*& message)
     const TAaSysComSicad sender = AaSysComMsgGetSender(message);
     aaMbModernId(message);
     const TAaSysComMsgId id = AaSysComMsgGetId(message);
-    AaSysLogPrintE(dbg, aaMbFeature, "%s: Received a message with ID 0x%04X from 0x%08X", "AaSysMbLocal", id,
-                   sender);
+    print.dbg("%s: Received a message with ID 0x%04X from 0x%08X", "AaSysMbLocal", id, sender);
     if (id == AASYSMB_RESET_ACK_MSG)
         return server_.acknowledged(message);
     if (id == AASYSMB_INFO_RESP_MSG)
@@ -40,20 +40,19 @@ void AaMbLocalBroker::handle(void*& message)
         return;
     }
     if (!aaMbIsCommand(id)) {
-        AaSysLogPrintE(wrn, aaMbFeature, "%s: Received unknown message 0x%04X from 0x%08X. Discarding.",
-                       "AaSysMbLocal", id, sender);
+        print.wrn("%s: Received unknown message 0x%04X from 0x%08X. Discarding.", "AaSysMbLocal", id, sender);
         return;
     }
 
     AaMbCommand command;
-    if (!aaMbRead(message, command, aaMbFeature))
+    if (!aaMbRead(message, command, print.featureId))
         return;
     if (server_.redirect(command)) {
         message = nullptr;
         return;
     }
     if (!command.old && command.header.agent == aaMbAgentRaw) {
-        const AaMbStatus status = aaMbCheckRaw(command, aaMbFeature);
+        const AaMbStatus status = aaMbCheckRaw(command, print.featureId);
         aaMbReply(command, status, AASYSMB_LOCAL_CPID);
         if (status != AaMbStatus::Accepted)
             return;
@@ -88,8 +87,7 @@ void AaMbLocalBroker::handle(void*& message)
             return server_.masterChanged(command.header.sicad);
         [[fallthrough]];
     default:
-        AaSysLogPrintE(wrn, aaMbFeature, "%s: Received unknown message 0x%04X from 0x%08X. Discarding.",
-                       "AaSysMbLocal", id, sender);
+        print.wrn("%s: Received unknown message 0x%04X from 0x%08X. Discarding.", "AaSysMbLocal", id, sender);
         return;
     }
     aaMbReply(command, status, AASYSMB_LOCAL_CPID);
@@ -98,12 +96,12 @@ void AaMbLocalBroker::handle(void*& message)
 void AaMbLocalBroker::flush(const AaMbCommand& command)
 {
     const SAaSysMbHeader& header = command.header;
-    AaSysLogPrintE(dbg, aaMbFeature, "%s: Flush message received, mode 0x%X, sicad 0x%08X.",
-                   "AaSysMbLocalHandleFlushMsg", header.oper, header.sicad);
+    print.dbg("%s: Flush message received, mode 0x%X, sicad 0x%08X.", "AaSysMbLocalHandleFlushMsg",
+              header.oper, header.sicad);
     if (header.oper > EAaSysMbFlushMode_Both) {
-        AaSysLogPrintE(
-            err, aaMbFeature, "%s: Unknown flush mode 0x%X, sicad=0x%08X, sender=0x%08X, discarding message!",
-            "AaSysMbLocalHandleFlushMsg", header.oper, header.sicad, AaSysComMsgGetSender(command.message));
+        print.err("%s: Unknown flush mode 0x%X, sicad=0x%08X, sender=0x%08X, discarding message!",
+                  "AaSysMbLocalHandleFlushMsg", header.oper, header.sicad,
+                  AaSysComMsgGetSender(command.message));
         return;
     }
     const TAaSysComCpid cpid = AaSysComSicadGetCpid(header.sicad);
@@ -115,13 +113,13 @@ void AaMbLocalBroker::flush(const AaMbCommand& command)
         return fits;
     };
     if (header.oper != EAaSysMbFlushMode_Subscriptions) {
-        AaSysLogPrintE(dbg, aaMbFeature, "%s: Flushing publications for publisher 0x%08X zone=0x%X",
-                       "AaSysMbLocalFlushPublications", header.sicad, header.zone);
+        print.dbg("%s: Flushing publications for publisher 0x%08X zone=0x%X", "AaSysMbLocalFlushPublications",
+                  header.sicad, header.zone);
         publications_.eraseIf(isFlushed);
     }
     if (header.oper != EAaSysMbFlushMode_Publications) {
-        AaSysLogPrintE(dbg, aaMbFeature, "%s: Flushing subscriptions for subscriber 0x%08X (zone=0x%X)",
-                       "AaSysMbLocalFlushSubscriptions", header.sicad, header.zone);
+        print.dbg("%s: Flushing subscriptions for subscriber 0x%08X (zone=0x%X)",
+                  "AaSysMbLocalFlushSubscriptions", header.sicad, header.zone);
         subscriptions_.eraseIf(isFlushed);
     }
 }
@@ -133,7 +131,6 @@ void AaMbLocalBroker::tellServerToDelete(SAaSysMbHeader header)
     if (message)
         AaSysComMsgSendS(&message, server_.localAddress());
     else
-        AaSysLogPrintE(err, aaMbFeature,
-                       "%s: Unable to create AASYSMB_DEL_CMD_MSG to server, message=%p payload=%p",
-                       "AaSysMbLocalRemoveSubscriptionInServer", message, message);
+        print.err("%s: Unable to create AASYSMB_DEL_CMD_MSG to server, message=%p payload=%p",
+                  "AaSysMbLocalRemoveSubscriptionInServer", message, message);
 }

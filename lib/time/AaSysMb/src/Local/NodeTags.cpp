@@ -4,6 +4,7 @@
 #include "AaSysMbInfo.h"
 #include "AaWire.h"
 #include "Clients.h"
+#include "Print.h"
 #include "ServerConnection.h"
 #include <cstring>
 
@@ -26,16 +27,14 @@ bool tellLocalBroker(TAaSysComNid master, TAaSysComNid own)
     void* message = aaMbCreate(AASYSMB_RESET_IND_CMD_MSG, header,
                                AaSysComSicadGet(AASYSMB_LOCAL_CPID, AASYSCOM_NODE_LOCAL));
     if (!message) {
-        AaSysLogPrintE(
-            err, aaMbFeature,
-            "%s: Failed to create AASYSMB_RESET_IND_CMD_MSG, init connection to SysMb server aborted",
-            "AaSysMbLocalSendResetIndCmdMsg");
+        print.err("%s: Failed to create AASYSMB_RESET_IND_CMD_MSG, init connection to SysMb server aborted",
+                  "AaSysMbLocalSendResetIndCmdMsg");
         return false;
     }
     AaSysComMsgSendS(&message, AaSysComSicadGet(AASYSMB_LOCAL_CPID, own));
-    AaSysLogPrintE(dbg, aaMbFeature, "%s: AASYSMB_RESET_IND_CMD_MSG (0x%04X) send to SysMb proxy 0x%08X",
-                   "AaSysMbLocalSendResetIndCmdMsg", AASYSMB_RESET_IND_CMD_MSG,
-                   AaSysComSicadGet(AASYSMB_LOCAL_CPID, AASYSCOM_NODE_LOCAL));
+    print.dbg("%s: AASYSMB_RESET_IND_CMD_MSG (0x%04X) send to SysMb proxy 0x%08X",
+              "AaSysMbLocalSendResetIndCmdMsg", AASYSMB_RESET_IND_CMD_MSG,
+              AaSysComSicadGet(AASYSMB_LOCAL_CPID, AASYSCOM_NODE_LOCAL));
     return true;
 }
 
@@ -45,20 +44,18 @@ void aaMbNodeTagObserver(const char* name, const void* value, u32 length)
 {
     constexpr auto* function = "AaSysMbLocalConfigListener";
     if (!name || !value || length == 0) {
-        AaSysLogPrintE(err, aaMbFeature,
-                       "%s: Invalid parameter detected (one of the following name=%p value=%p length=%d)",
-                       function, static_cast<const void*>(name), value, length);
+        print.err("%s: Invalid parameter detected (one of the following name=%p value=%p length=%d)",
+                  function, static_cast<const void*>(name), value, length);
         return;
     }
     const bool isOnline = strcmp(name, localOnlineTag) == 0, isOwn = strcmp(name, ownNodeTag) == 0;
     if (!isOnline && !isOwn && strcmp(name, masterNodeTag) != 0) {
-        AaSysLogPrintE(wrn, aaMbFeature, "%s: Unexpected tag name received from AaConfig %s", function, name);
+        print.wrn("%s: Unexpected tag name received from AaConfig %s", function, name);
         return;
     }
     const u32 expected = isOnline ? sizeof(u32) : sizeof(TAaSysComNid);
     if (length != expected) {
-        AaSysLogPrintE(err, aaMbFeature, "%s: %s tag length %u is not the expected %u", function, name,
-                       length, expected);
+        print.err("%s: %s tag length %u is not the expected %u", function, name, length, expected);
         return;
     }
 
@@ -66,24 +63,21 @@ void aaMbNodeTagObserver(const char* name, const void* value, u32 length)
     if (isOnline) {
         const u32 online = aaLoad<u32>(value);
         nodes.localOnline = online != 0;
-        AaSysLogPrintE(inf, aaMbFeature, "%s: %s = %u startup callback acquired", function, name, online);
+        print.inf("%s: %s = %u startup callback acquired", function, name, online);
     } else if (isOwn) {
         nodes.own = aaLoad<u16>(value);
         if (SAaSysMbLocalInfo* info = localSysMbInfo)
             std::atomic_ref(info->ownNid) = nodes.own;
-        AaSysLogPrintE(inf, aaMbFeature, "%s: %s = 0x%04x ownNid configuration acquired", function, name,
-                       nodes.own);
+        print.inf("%s: %s = 0x%04x ownNid configuration acquired", function, name, nodes.own);
     } else {
         const u16 master = aaLoad<u16>(value);
         if (master == nodes.master) {
-            AaSysLogPrintE(inf, aaMbFeature, "%s: %s = 0x%04x, masterNid already set to 0x%04x, set ignored",
-                           function, name, master, nodes.master);
+            print.inf("%s: %s = 0x%04x, masterNid already set to 0x%04x, set ignored", function, name, master,
+                      nodes.master);
         } else if (master != 0 && nodes.master != 0) {
-            AaSysLogPrintE(
-                inf, aaMbFeature,
-                "%s: %s = 0x%04x, masterNid already set to 0x%04x, masterNid configuration change not "
-                "supported and ignored",
-                function, name, master, nodes.master);
+            print.inf("%s: %s = 0x%04x, masterNid already set to 0x%04x, masterNid configuration change not "
+                      "supported and ignored",
+                      function, name, master, nodes.master);
         } else {
             nodes.master = master;
             changed = true;

@@ -2,23 +2,21 @@
 #include "AaError.h"
 #include "Clients.h"
 #include "LocalBroker.h"
+#include "Print.h"
 #include <new>
 
 AaMbStatus AaMbLocalBroker::publish(const AaMbCommand& command)
 {
     constexpr auto* function = "AaSysMbLocalHandlePublMsg";
     const SAaSysMbHeader& header = command.header;
-    AaSysLogPrintE(
-        dbg, aaMbFeature,
+    print.dbg(
         "%s: AASYSMB_PUBL_CMD_MSG received from 0x%08X (id=0x%04X publisher=0x%08X mode=0x%X zone=0x%X)",
         function, AaSysComMsgGetSender(command.message), header.msgId, header.sicad, header.oper,
         header.zone);
     if (header.oper > EAaSysMbPublMode_KeptUntilTaken) {
-        AaSysLogPrintE(wrn, aaMbFeature,
-                       "%s: Unknown publication mode=0x%X msgId=0x%04X publisher=0x%08X sender=0x%08X. "
-                       "Message discarded",
-                       function, header.oper, header.msgId, header.sicad,
-                       AaSysComMsgGetSender(command.message));
+        print.wrn("%s: Unknown publication mode=0x%X msgId=0x%04X publisher=0x%08X sender=0x%08X. "
+                  "Message discarded",
+                  function, header.oper, header.msgId, header.sicad, AaSysComMsgGetSender(command.message));
         return AaMbStatus::WrongMode;
     }
     if (!makeRoom(command))
@@ -30,15 +28,13 @@ AaMbStatus AaMbLocalBroker::publish(const AaMbCommand& command)
 AaMbStatus AaMbLocalBroker::forward(const AaMbCommand& command)
 {
     const SAaSysMbHeader& header = command.header;
-    AaSysLogPrintE(
-        dbg, aaMbFeature,
+    print.dbg(
         "%s: Received AASYSMB_FWD_CMD_MSG from 0x%08X msg=0x%04X publisher=0x%08X mode=0x%X operator=0x%X",
         "AaSysMbLocalHandleFwdCmdMsg", AaSysComMsgGetSender(command.message), header.msgId, header.sicad,
         header.oper, header.agent);
     const bool own = aaMbIsOwnNode(header.sicad);
     if (own && !makeRoom(command)) {
-        AaSysLogPrintE(
-            wrn, aaMbFeature,
+        print.wrn(
             "%s: Invalid publication, sending AASYSMB_DEL_CMD_MSG to server (msgId=0x%04X publisher=0x%08X)",
             "AaSysMbLocalSendDelCmdMsgToServer", header.msgId, header.sicad);
         tellServerToDelete({0, aaMbOperRefused, 0, header.zone, header.sicad, 0, header.msgId, 0});
@@ -67,18 +63,16 @@ bool AaMbLocalBroker::makeRoom(const AaMbCommand& command)
 {
     constexpr auto* function = "AaSysMbLocalPublicationCheckAndDeleteOld";
     const SAaSysMbHeader& header = command.header;
-    AaSysLogPrintE(dbg, aaMbFeature,
-                   "%s: Checking validity of the publication id 0x%04X, publisher 0x%08X, mode 0x%X",
-                   function, header.msgId, header.sicad, header.oper);
+    print.dbg("%s: Checking validity of the publication id 0x%04X, publisher 0x%08X, mode 0x%X", function,
+              header.msgId, header.sicad, header.oper);
     if (header.oper == EAaSysMbPublMode_NotKept || header.oper > EAaSysMbPublMode_KeptUntilTaken)
         return true;
     const bool perPublisher = header.oper == EAaSysMbPublMode_KeptPerPublisher;
     for (auto i = publications_.first(header.msgId); publications_.has(i, header.msgId);) {
         const AaMbPublication& old = i->second;
         if (perPublisher && old.mode != header.oper) {
-            AaSysLogPrintE(err, aaMbFeature,
-                           "%s: Invalid publication msgId=0x%04X client=0x%08X, mode=0x%04X", function,
-                           header.msgId, old.publisher, old.mode);
+            print.err("%s: Invalid publication msgId=0x%04X client=0x%08X, mode=0x%04X", function,
+                      header.msgId, old.publisher, old.mode);
             AaErrorExceptionRaise(EAaErrorFatality_NonFatal, 0x1000A, nullptr, 0,
                                   "Invalid publication detected by AaSysMb.", __FILE__, __LINE__);
             return false;
@@ -87,10 +81,8 @@ bool AaMbLocalBroker::makeRoom(const AaMbCommand& command)
             ++i;
             continue;
         }
-        AaSysLogPrintE(
-            dbg, aaMbFeature,
-            "%s: Publication ok, old one (msgId=0x%04X publisher=0x%08X mode=0x%X) will be removed", function,
-            header.msgId, old.publisher, old.mode);
+        print.dbg("%s: Publication ok, old one (msgId=0x%04X publisher=0x%08X mode=0x%X) will be removed",
+                  function, header.msgId, old.publisher, old.mode);
         i = aaMbRemove(publications_, i);
     }
     return true;
@@ -105,24 +97,20 @@ void AaMbLocalBroker::store(const AaMbCommand& command)
         publications_.add(
             {header.sicad, header.msgId, header.zone, header.oper, header.rsv, {data, data + header.size}});
     } catch (const std::bad_alloc&) {
-        AaSysLogPrintE(err, aaMbFeature, "%s: Unable to allocate memory for new publication (size=%u)",
-                       function, header.size);
+        print.err("%s: Unable to allocate memory for new publication (size=%u)", function, header.size);
         return;
     }
-    AaSysLogPrintE(
-        dbg, aaMbFeature,
-        "%s: New publication added to local storage, msgId 0x%x, publisher 0x%x, zone 0x%x, mode 0x%x, "
-        "reserved 0x%x",
-        function, header.msgId, header.sicad, header.zone, header.oper, header.rsv);
+    print.dbg("%s: New publication added to local storage, msgId 0x%x, publisher 0x%x, zone 0x%x, mode 0x%x, "
+              "reserved 0x%x",
+              function, header.msgId, header.sicad, header.zone, header.oper, header.rsv);
 }
 
 u32 AaMbLocalBroker::serve(const AaMbCommand& command)
 {
     constexpr auto* function = "AaSysMbLocalServePublicationToSubscribers";
     const SAaSysMbHeader& header = command.header;
-    AaSysLogPrintE(dbg, aaMbFeature,
-                   "%s: Publication ID=0x%04X publisher=0x%08X mode=0x%X zone=0x%X is served to subscribers",
-                   function, header.msgId, header.sicad, header.oper, header.zone);
+    print.dbg("%s: Publication ID=0x%04X publisher=0x%08X mode=0x%X zone=0x%X is served to subscribers",
+              function, header.msgId, header.sicad, header.oper, header.zone);
     const bool foreign = header.zone == EAaSysMbZone_Global && !aaMbIsOwnNode(header.sicad);
     u32 served = 0;
     for (auto i = subscriptions_.first(header.msgId); subscriptions_.has(i, header.msgId);) {
@@ -135,10 +123,9 @@ u32 AaMbLocalBroker::serve(const AaMbCommand& command)
             continue;
         }
         if (foreign && subscription.zone != header.zone) {
-            AaSysLogPrintE(dbg, aaMbFeature,
-                           "%s: Ignoring global publication 0x%04X for local subscription 0x%08X "
-                           "mode=0x%X(publisher=0x%08X)",
-                           function, header.msgId, subscription.subscriber, subscription.mode, header.sicad);
+            print.dbg("%s: Ignoring global publication 0x%04X for local subscription 0x%08X "
+                      "mode=0x%X(publisher=0x%08X)",
+                      function, header.msgId, subscription.subscriber, subscription.mode, header.sicad);
             ++i;
             continue;
         }
@@ -181,14 +168,11 @@ void AaMbLocalBroker::unpublish(const AaMbCommand& command)
     const SAaSysMbHeader& header = command.header;
     const TAaSysComSicad sender = AaSysComMsgGetSender(command.message);
     if (command.id == AASYSMB_DEL_CMD_MSG)
-        AaSysLogPrintE(dbg, aaMbFeature,
-                       "%s: Received AASYSMB_DEL_CMD_MSG message from 0x%08X (msgId=0x%04X sicad=0x%04X)",
-                       "AaSysMbLocalHandleDelCmdMsg", sender, header.msgId, header.sicad);
+        print.dbg("%s: Received AASYSMB_DEL_CMD_MSG message from 0x%08X (msgId=0x%04X sicad=0x%04X)",
+                  "AaSysMbLocalHandleDelCmdMsg", sender, header.msgId, header.sicad);
     else
-        AaSysLogPrintE(
-            dbg, aaMbFeature,
-            "%s: AASYSMB_UNPUBL_CMD_MSG received from 0x%08X (id=0x%04X, publisher=0x%08X zone=0x%X)",
-            "AaSysMbLocalHandleUnpublMsg", sender, header.msgId, header.sicad, header.zone);
+        print.dbg("%s: AASYSMB_UNPUBL_CMD_MSG received from 0x%08X (id=0x%04X, publisher=0x%08X zone=0x%X)",
+                  "AaSysMbLocalHandleUnpublMsg", sender, header.msgId, header.sicad, header.zone);
     if (auto item = aaMbFindOwn(publications_, header.sicad, header.msgId); item != publications_.end())
         aaMbRemove(publications_, item);
 }

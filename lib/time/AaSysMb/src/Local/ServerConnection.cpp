@@ -1,11 +1,11 @@
 #include "ServerConnection.h"
 #include "AaConfigTag.h"
 #include "AaSysCom.h"
-#include "AaSysLog.h"
 #include "AaSysMbInfo.h"
 #include "AaSysTimer.h"
 #include "AaWire.h"
 #include "Clients.h"
+#include "Print.h"
 #include <atomic>
 #include <cstring>
 
@@ -32,9 +32,8 @@ u32 timeIsUp(void* repeat)
 {
     auto id = *static_cast<TAaSysTimerId*>(repeat);
     if (repeatTimer.compare_exchange_strong(id, 0) && AaSysTimerDelete(id) == EAaSysTimeRetVal_NoError)
-        AaSysLogPrintE(err, aaMbFeature,
-                       "%s: AaSysMbServer does not respond. SysMb operates only on local zone.",
-                       "AaSysMbConnectionTimeoutTimerCB");
+        print.err("%s: AaSysMbServer does not respond. SysMb operates only on local zone.",
+                  "AaSysMbConnectionTimeoutTimerCB");
     return 0;
 }
 
@@ -42,8 +41,8 @@ u32 connectionTimeout()
 {
     u32 us = defaultTimeoutUs;
     if (const u32 result = AaConfigTagGetU32(timeoutTag, &us); result != EAaConfigRet_Ok)
-        AaSysLogPrintE(dbg, aaMbFeature, "%s: Unable to get tag '%s', ret=%u, default timeout used %u us",
-                       "AaSysMbLocalGetServerConnectionTimeout", timeoutTag, result, us);
+        print.dbg("%s: Unable to get tag '%s', ret=%u, default timeout used %u us",
+                  "AaSysMbLocalGetServerConnectionTimeout", timeoutTag, result, us);
     return us;
 }
 
@@ -52,8 +51,8 @@ void setServerOnline(u32 online)
     if (SAaSysMbLocalInfo* info = localSysMbInfo)
         std::atomic_ref(info->serverOnline) = online;
     if (AaConfigTagPublicSetU32(serverOnlineTag, online) != EAaConfigRet_Ok)
-        AaSysLogPrintE(wrn, aaMbFeature, "%s: Failed to set config-tag AASYSMB_CONFIG_TAG_SERVER_ONLINE!",
-                       "AaSysMbSetServerOnlineTag");
+        print.wrn("%s: Failed to set config-tag AASYSMB_CONFIG_TAG_SERVER_ONLINE!",
+                  "AaSysMbSetServerOnlineTag");
 }
 
 bool isServerOnline()
@@ -69,15 +68,14 @@ void publishNodeList(TAaSysComNid ownNid)
     void* publication = AaSysMbPrepare(sizeof list, AASYSMB_GLOBAL_NODE_LIST_MSG, broker,
                                        EAaSysMbPublMode_KeptPerId, EAaSysMbZone_Local);
     if (!publication) {
-        AaSysLogPrintE(err, aaMbFeature,
-                       "%s: Failed to prepare AASYSMB_GLOBAL_NODE_LIST_MSG for publish global list of nodes",
-                       "AaSysMbLocalGlobalNodeListPublish");
+        print.err("%s: Failed to prepare AASYSMB_GLOBAL_NODE_LIST_MSG for publish global list of nodes",
+                  "AaSysMbLocalGlobalNodeListPublish");
         return;
     }
     memcpy(publication, list, sizeof list);
     if (const u32 result = AaSysMbPublish(&publication); result != EAaSysMbRetVal_NoError) {
-        AaSysLogPrintE(err, aaMbFeature, "%s: Failed to publish AASYSMB_GLOBAL_NODE_LIST_MSG, result = %u",
-                       "AaSysMbLocalGlobalNodeListPublish", result);
+        print.err("%s: Failed to publish AASYSMB_GLOBAL_NODE_LIST_MSG, result = %u",
+                  "AaSysMbLocalGlobalNodeListPublish", result);
         AaSysMbRecall(&publication);
     }
 }
@@ -87,8 +85,8 @@ void unpublishNodeList()
     const TAaSysComSicad broker = AaSysComSicadGet(AASYSMB_LOCAL_CPID, AASYSCOM_NODE_LOCAL);
     if (const u32 result = AaSysMbUnpublish(AASYSMB_GLOBAL_NODE_LIST_MSG, broker, EAaSysMbZone_Local);
         result != 0)
-        AaSysLogPrintE(err, aaMbFeature, "%s: Failed to unpublish AASYSMB_GLOBAL_NODE_LIST_MSG, result = %u",
-                       "AaSysMbLocalGlobalNodeListUnPublish", result);
+        print.err("%s: Failed to unpublish AASYSMB_GLOBAL_NODE_LIST_MSG, result = %u",
+                  "AaSysMbLocalGlobalNodeListUnPublish", result);
 }
 
 } // namespace
@@ -97,8 +95,8 @@ void aaMbEndConnecting()
 {
     deleteTimer(timeoutTimer);
     if (deleteTimer(repeatTimer))
-        AaSysLogPrintE(dbg, aaMbFeature, "%s: Server connection repeat message timer deleted",
-                       "AaSysMbDeleteServerConnectionTimers");
+        print.dbg("%s: Server connection repeat message timer deleted",
+                  "AaSysMbDeleteServerConnectionTimers");
 }
 
 void AaMbServerConnection::masterChanged(TAaSysComSicad server)
@@ -107,20 +105,19 @@ void AaMbServerConnection::masterChanged(TAaSysComSicad server)
     const TAaSysComNid master = AaSysComSicadGetNid(server), own = AaSysComGetOwnNid();
     if (SAaSysMbLocalInfo* info = localSysMbInfo)
         std::atomic_ref(info->masterNid) = master;
-    AaSysLogPrintE(inf, aaMbFeature, "%s: 0x%04x masterNid configuration acquired", function, master);
+    print.inf("%s: 0x%04x masterNid configuration acquired", function, master);
     aaMbEndConnecting();
     if (master != 0) {
         localAddress_ = AaSysComSicadGet(AASYSMB_LOCAL_CPID, own);
         serverAddress_ = AaSysComSicadGet(AASYSMB_SERVER_CPID, AASYSCOM_NODE_MASTER);
-        AaSysLogPrintE(inf, aaMbFeature, "%s: addresses updated local=0x%08X server=0x%08X(0x%08X)", function,
-                       localAddress_, serverAddress_, server);
+        print.inf("%s: addresses updated local=0x%08X server=0x%08X(0x%08X)", function, localAddress_,
+                  serverAddress_, server);
         unpublishNodeList();
         connect(connectionTimeout());
         return;
     }
     serverAddress_ = 0;
-    AaSysLogPrintE(inf, aaMbFeature, "%s: addresses updated local=0x%08X server=0x%08X", function,
-                   localAddress_, serverAddress_);
+    print.inf("%s: addresses updated local=0x%08X server=0x%08X", function, localAddress_, serverAddress_);
     if (isServerOnline()) {
         setServerOnline(0);
         publishNodeList(own);
@@ -137,9 +134,8 @@ void AaMbServerConnection::connect(u32 timeoutUs)
     header.msgId = AASYSMB_SYNC_NOTIF_MSG; // can hand over a list to check against
     void* indication = aaMbCreate(AASYSMB_RESET_IND_MSG, header, serverAddress_);
     if (!indication) {
-        AaSysLogPrintE(err, aaMbFeature,
-                       "%s: Connection aborted. Failed to create AASYSMB_RESET_IND_MSG msg=%p payload=%p",
-                       "AaSysMbLocalPrepareResetIndMsg", indication, indication);
+        print.err("%s: Connection aborted. Failed to create AASYSMB_RESET_IND_MSG msg=%p payload=%p",
+                  "AaSysMbLocalPrepareResetIndMsg", indication, indication);
         return;
     }
     AaSysComMsgSetSender(indication, localAddress_);
@@ -148,14 +144,12 @@ void AaMbServerConnection::connect(u32 timeoutUs)
     const bool serverStarts =
         AaSysComSicadGetNid(localAddress_) == master && !aaSysMbServerThreadRegisteredToSyscom;
     const u32 latency = serverStarts ? serverStartUs : 0;
-    AaSysLogPrintE(dbg, aaMbFeature, "%s: Startup timer latency delay set to %u us",
-                   "AaSysMbLocalGetStartupTimerDelay", latency);
+    print.dbg("%s: Startup timer latency delay set to %u us", "AaSysMbLocalGetStartupTimerDelay", latency);
     const TAaSysComSicad realServer = AaSysComSicadGet(AASYSMB_SERVER_CPID, master);
 
     TAaSysTimerId timer = 0;
     if (const u32 result = AaSysTimermCreate(&timer, latency, repeatUs, indication); result != 0) {
-        AaSysLogPrintE(
-            err, aaMbFeature,
+        print.err(
             "%s: Connection to AaSysMbServer 0x%08X(0x%08X) aborted. Failed to create repeat message timer. "
             "Timer returned %d",
             function, serverAddress_, realServer, result);
@@ -167,13 +161,11 @@ void AaMbServerConnection::connect(u32 timeoutUs)
     if (timeoutUs != 0) {
         if (const u32 result = AaSysTimercCreate(&timer, timeoutUs, 0, 1, timeIsUp, &repeat, sizeof repeat);
             result != 0)
-            AaSysLogPrintE(err, aaMbFeature, "%s: Failed to create timeout callback timer. Timer returned %d",
-                           function, result);
+            print.err("%s: Failed to create timeout callback timer. Timer returned %d", function, result);
         else
             timeoutTimer = timer;
     }
-    AaSysLogPrintE(
-        inf, aaMbFeature,
+    print.inf(
         "%s: Connecting to AaSysMbServer 0x%08X(0x%08X). Connection timeout=%u.%3.3us. AASYSMB_RESET_IND_MSG "
         "(0x%04X) timer period=%ums lat=%ums",
         function, serverAddress_, realServer, timeoutUs / 1000000, timeoutUs / 1000 % 1000,
@@ -186,27 +178,22 @@ void AaMbServerConnection::acknowledged(void* message)
     const TAaSysComSicad sender = AaSysComMsgGetSender(message);
     aaMbEndConnecting();
     if (isServerOnline()) {
-        AaSysLogPrintE(inf, aaMbFeature,
-                       "%s: SysMb server already online. AASYSMB_RESET_ACK_MSG ignored, sender=0x%08X",
-                       function, sender);
+        print.inf("%s: SysMb server already online. AASYSMB_RESET_ACK_MSG ignored, sender=0x%08X", function,
+                  sender);
         return;
     }
     const TAaSysComNid master = aaMbInfo().masterNid;
     if (master == 0) {
-        AaSysLogPrintE(
-            inf, aaMbFeature,
-            "%s: Master node identifier not set. Buffered AASYSMB_RESET_ACK_MSG ignored, sender=0x%08X",
-            function, sender);
+        print.inf("%s: Master node identifier not set. Buffered AASYSMB_RESET_ACK_MSG ignored, sender=0x%08X",
+                  function, sender);
         return;
     }
     AaMbCommand command;
-    const bool listWanted = aaMbRead(message, command, aaMbFeature) && !command.old &&
+    const bool listWanted = aaMbRead(message, command, print.featureId) && !command.old &&
                             command.header.msgId == AASYSMB_SYNC_NOTIF_MSG;
     const u64 ms = AaSysTime64ScaleToLogicalTime(AaTicks64Get() - startTicks_, EAaSysTimeScale_Milliseconds);
-    AaSysLogPrintE(
-        inf, aaMbFeature,
-        "%s: Message broker server is now online. Connected to AaSysMbServer 0x%08X after %u.%3.3us",
-        function, AaSysComSicadGet(AASYSMB_SERVER_CPID, master), u32(ms / 1000), u32(ms % 1000));
+    print.inf("%s: Message broker server is now online. Connected to AaSysMbServer 0x%08X after %u.%3.3us",
+              function, AaSysComSicadGet(AASYSMB_SERVER_CPID, master), u32(ms / 1000), u32(ms % 1000));
     handOver(listWanted);
     setServerOnline(1);
     unpublishNodeList(); // of a node that had lost its server
@@ -222,8 +209,7 @@ u32 AaMbServerConnection::watch()
     if (const u32 us = watch_.timeToAsk(); us != 0)
         return us;
     if (!watch_.ask(serverAddress_, localAddress_)) {
-        AaSysLogPrintE(wrn, aaMbFeature, "%s: Message broker server 0x%08X answers no more", __func__,
-                       serverAddress_);
+        print.wrn("%s: Message broker server 0x%08X answers no more", __func__, serverAddress_);
         reconnect();
         return AASYSCOM_WAIT_FOREVER;
     }
@@ -234,8 +220,7 @@ void AaMbServerConnection::answered(void* message)
 {
     if (!isServerOnline() || watch_.isSameServer(message))
         return;
-    AaSysLogPrintE(wrn, aaMbFeature, "%s: Message broker server 0x%08X has restarted", __func__,
-                   serverAddress_);
+    print.wrn("%s: Message broker server 0x%08X has restarted", __func__, serverAddress_);
     reconnect();
 }
 

@@ -3,10 +3,10 @@
 #include "AaPro.h"
 #include "AaSharedObject.h"
 #include "AaSysCom.h"
-#include "AaSysLog.h"
 #include "AaSysMbInfo.h"
 #include "AaSysTime.h"
 #include "LocalBroker.h"
+#include "Print.h"
 #include <cstring>
 #include <unistd.h>
 
@@ -27,21 +27,17 @@ void sysComReady(const char* name, const void* value, u32 length)
     constexpr auto* function = "AaSysMbSysComReadyListener";
     u32 online = 0;
     if (!name || !value || length == 0) {
-        AaSysLogPrintE(EAaSysLogSeverityLevel_Err, aaMbFeature,
-                       "%s: Invalid parameter detected (one of the following name=%p value=%p length=%d)",
-                       function, static_cast<const void*>(name), value, length);
+        print.err("%s: Invalid parameter detected (one of the following name=%p value=%p length=%d)",
+                  function, static_cast<const void*>(name), value, length);
     } else if (strcmp(name, sysComOnlineTag) != 0) {
-        AaSysLogPrintE(EAaSysLogSeverityLevel_Wrn, aaMbFeature,
-                       "%s: Unknown tag name received from AaConfig %s", function, name);
+        print.wrn("%s: Unknown tag name received from AaConfig %s", function, name);
     } else if (length != sizeof online) {
-        AaSysLogPrintE(EAaSysLogSeverityLevel_Wrn, aaMbFeature,
-                       "%s: %s tag length %u is not the expected %zu (sizeof(u32))", function, name, length,
-                       sizeof online);
+        print.wrn("%s: %s tag length %u is not the expected %zu (sizeof(u32))", function, name, length,
+                  sizeof online);
     } else if (memcpy(&online, value, sizeof online); online != 0) {
         AaSemPost(aaSysMbSysComReadySem);
     } else {
-        AaSysLogPrintE(EAaSysLogSeverityLevel_Wrn, aaMbFeature, "%s: %s tag value should not be %u", function,
-                       name, online);
+        print.wrn("%s: %s tag value should not be %u", function, name, online);
     }
 }
 
@@ -50,16 +46,15 @@ u32 brokerEu(void*)
     AaSemWait(aaSysMbSysComReadySem);
     AaSemPost(aaSysMbSysComReadySem);
     if (AaSysComUserRegister(AASYSMB_LOCAL_CPID, AaProEuCurrent()) != AASYSMB_LOCAL_CPID) {
-        AaSysLogPrintE(EAaSysLogSeverityLevel_Err, aaMbFeature,
-                       "%s: Registering Local Message Broker to SysCom not successful, Local Message broker "
-                       "not started!",
-                       "AaSysMbLocal");
+        print.err("%s: Registering Local Message Broker to SysCom not successful, Local Message broker "
+                  "not started!",
+                  "AaSysMbLocal");
         hasFailed = true;
         return 1;
     }
     AaMbLocalBroker broker;
-    AaSysLogPrintE(EAaSysLogSeverityLevel_Inf, aaMbFeature, "%s: AaSysMbLocal started (sicad=0x%08X)",
-                   "AaSysMbLocal", AaSysComSicadGet(AASYSMB_LOCAL_CPID, AASYSCOM_NODE_LOCAL));
+    print.inf("%s: AaSysMbLocal started (sicad=0x%08X)", "AaSysMbLocal",
+              AaSysComSicadGet(AASYSMB_LOCAL_CPID, AASYSCOM_NODE_LOCAL));
     if (SAaSysMbLocalInfo* info = localSysMbInfo)
         std::atomic_ref(info->localOnline) = 1;
     AaConfigTagSetU32(localOnlineTag, 1);
@@ -71,14 +66,12 @@ bool createInfo()
 {
     constexpr auto* function = "AaSysMbLocalStart";
     if (!aaCreateSharedObject(aaMbInfoName, sizeof(SAaSysMbLocalInfo))) {
-        AaSysLogPrintE(EAaSysLogSeverityLevel_Wrn, aaMbFeature, "%s: CreateShmObj returned error for '%s'",
-                       function, aaMbInfoName);
+        print.wrn("%s: CreateShmObj returned error for '%s'", function, aaMbInfoName);
         return false;
     }
     localSysMbInfo = nullptr;
     if (!aaMapSharedObject(localSysMbInfo, aaMbInfoName)) {
-        AaSysLogPrintE(EAaSysLogSeverityLevel_Err, aaMbFeature,
-                       "%s: Memory allocation failed! SysMb initialization failed!", function);
+        print.err("%s: Memory allocation failed! SysMb initialization failed!", function);
         CleanUpShm(aaMbInfoName);
         return false;
     }

@@ -1,8 +1,8 @@
 // Telling what the local broker keeps: to the debug shell, and as a line in the log.
 #include "AaSysCom.h"
-#include "AaSysLog.h"
 #include "AaSysMbInfo.h"
 #include "LocalBroker.h"
+#include "Print.h"
 #include <cstring>
 
 void AaMbLocalBroker::sendStorage(TAaSysComSicad requester)
@@ -26,15 +26,13 @@ void AaMbLocalBroker::sendStorage(TAaSysComSicad requester)
                         : nullptr;
     void* payload = message ? AaSysComMsgGetPayload(message) : nullptr;
     if (!payload) {
-        AaSysLogPrintE(EAaSysLogSeverityLevel_Err, aaMbFeature,
-                       "%s: Could not create AASYSMB_LOCAL_DATA_GET_RESP_MSG message for sicad 0x%08X",
-                       function, requester);
+        print.err("%s: Could not create AASYSMB_LOCAL_DATA_GET_RESP_MSG message for sicad 0x%08X", function,
+                  requester);
         return;
     }
     memcpy(payload, words.data(), size);
-    AaSysLogPrintE(EAaSysLogSeverityLevel_Dbg, aaMbFeature,
-                   "%s: Sending message to sicAd=0x%08X id=0x%04x nPubs=%u nSubs=%u", function, requester,
-                   AASYSMB_LOCAL_DATA_GET_RESP_MSG, words[4], words[5]);
+    print.dbg("%s: Sending message to sicAd=0x%08X id=0x%04x nPubs=%u nSubs=%u", function, requester,
+              AASYSMB_LOCAL_DATA_GET_RESP_MSG, words[4], words[5]);
     AaSysComMsgSendS(&message, server_.localAddress());
 }
 
@@ -55,8 +53,7 @@ void AaMbLocalBroker::printStorage()
     }
     for (const AaMbSubscription* s : subscriptions_.all())
         subs.add(s->mode, s->zone);
-    AaSysLogPrintE(
-        EAaSysLogSeverityLevel_Inf, aaMbFeature,
+    print.inf(
         "%s: PUBS=%u (N=%u KO=%u KM=%u OS=%u ZL=%u ZG=%u ZO=%u P=%ub) SUBS=%u (A=%u NO=%u EO=%u OS=%u ZL=%u "
         "ZG=%u ZO=%u )",
         "AaSysMbLocalStoragePrint", u32(publications_.size()), pubs.mode[0], pubs.mode[1], pubs.mode[2],

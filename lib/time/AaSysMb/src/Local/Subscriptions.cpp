@@ -1,26 +1,24 @@
 // Taking in subscriptions of the local zone, and those of the global zone as the server announces them.
 #include "Clients.h"
 #include "LocalBroker.h"
+#include "Print.h"
 #include <new>
 
 void AaMbLocalBroker::subscribe(const AaMbCommand& command)
 {
     constexpr auto* function = "AaSysMbLocalHandleSubsMsg";
     const SAaSysMbHeader& header = command.header;
-    AaSysLogPrintE(
-        dbg, aaMbFeature,
+    print.dbg(
         "%s: AASYSMB_SUBS_CMD_MSG received (Id=0x%04X subscriber=0x%08X mode=0x%X zone=0x%X sender=0x%08X)",
         function, header.msgId, header.sicad, header.oper, header.zone,
         AaSysComMsgGetSender(command.message));
     if (isSubscribed(command) || aaMbHasLeft(command))
         return;
     if (header.oper > EAaSysMbSubsMode_OneShot) {
-        AaSysLogPrintE(
-            wrn, aaMbFeature,
-            "%s: Unknown subscription mode 0x%X (msgId=0x%04X subscriber=0x%08X zone=0x%X rsv=0x%08X "
-            "sender=0x%08X) message discarded",
-            function, header.oper, header.msgId, header.sicad, header.zone, header.rsv,
-            AaSysComMsgGetSender(command.message));
+        print.wrn("%s: Unknown subscription mode 0x%X (msgId=0x%04X subscriber=0x%08X zone=0x%X rsv=0x%08X "
+                  "sender=0x%08X) message discarded",
+                  function, header.oper, header.msgId, header.sicad, header.zone, header.rsv,
+                  AaSysComMsgGetSender(command.message));
         return;
     }
     const u32 process = aaMbProcessOf(header.sicad); // it may end as soon as it has what it wanted
@@ -39,15 +37,12 @@ void AaMbLocalBroker::subscribeGlobally(const AaMbCommand& command)
     constexpr auto* function = "AaSysMbLocalHandleSndCmdMsg";
     const SAaSysMbHeader& header = command.header;
     const TAaSysComSicad sender = AaSysComMsgGetSender(command.message);
-    AaSysLogPrintE(dbg, aaMbFeature,
-                   "%s: Received AASYSMB_SND_CMD_MSG message from server 0x%08X (0x%X 0x%08X 0x%X 0x%04X)",
-                   function, sender, header.oper, header.sicad, header.zone, header.msgId);
+    print.dbg("%s: Received AASYSMB_SND_CMD_MSG message from server 0x%08X (0x%X 0x%08X 0x%X 0x%04X)",
+              function, sender, header.oper, header.sicad, header.zone, header.msgId);
     if (header.zone != EAaSysMbZone_Global) {
-        AaSysLogPrintE(
-            wrn, aaMbFeature,
-            "%s: Unexpected subscription in zone 0x%X. Ignoring subscription 0x%04X subscriber=0x%08X "
-            "mode=0x%X sender=0x%08X",
-            function, header.zone, header.msgId, header.sicad, header.oper, sender);
+        print.wrn("%s: Unexpected subscription in zone 0x%X. Ignoring subscription 0x%04X subscriber=0x%08X "
+                  "mode=0x%X sender=0x%08X",
+                  function, header.zone, header.msgId, header.sicad, header.oper, sender);
         return;
     }
     if (!aaMbIsOwnNode(header.sicad)) {
@@ -76,11 +71,10 @@ void AaMbLocalBroker::subscribeGlobally(const AaMbCommand& command)
     if (header.oper == EAaSysMbSubsMode_OneShot && local != 0 && global == 0) {
         // Used up by a publication that the server doesn't know.
         tellServerToDelete(header);
-        AaSysLogPrintE(dbg, aaMbFeature,
-                       "%s: AASYSMB_DEL_CMD_MSG sent to server 0x%08X msgId=0x%04X subscriber=0x%08X "
-                       "mode=0x%X zone=0x%X",
-                       "AaSysMbLocalRemoveSubscriptionInServer", server_.serverAddress(), header.msgId,
-                       header.sicad, header.oper, header.zone);
+        print.dbg("%s: AASYSMB_DEL_CMD_MSG sent to server 0x%08X msgId=0x%04X subscriber=0x%08X "
+                  "mode=0x%X zone=0x%X",
+                  "AaSysMbLocalRemoveSubscriptionInServer", server_.serverAddress(), header.msgId,
+                  header.sicad, header.oper, header.zone);
     }
     if (header.oper == EAaSysMbSubsMode_All || header.oper == EAaSysMbSubsMode_NewOnly ||
         (header.oper == EAaSysMbSubsMode_OneShot && global + local == 0))
@@ -97,8 +91,7 @@ bool AaMbLocalBroker::isSubscribed(const AaMbCommand& command)
         aaMbRemove(subscriptions_, present);
         return false;
     }
-    AaSysLogPrintE(
-        inf, aaMbFeature,
+    print.inf(
         "%s: Subscriber 0x%08X already subscribed msg 0x%04X, ignoring subscription (mode=0x%X zone=0x%X "
         "rsv=0x%X sender=0x%08X)",
         "AaSysMbLocalSubscriptionFind", header.sicad, header.msgId, header.oper, header.zone, header.rsv,
@@ -113,21 +106,19 @@ void AaMbLocalBroker::book(const SAaSysMbHeader& subscription, u32 process)
     try {
         subscriptions_.add({subscriber, msgId, mode, zone, process});
     } catch (const std::bad_alloc&) {
-        AaSysLogPrintE(err, aaMbFeature, "%s: Unable to allocate memory for new subscription", function);
+        print.err("%s: Unable to allocate memory for new subscription", function);
         return;
     }
-    AaSysLogPrintE(dbg, aaMbFeature,
-                   "%s: Added new subscription (client=0x%08x, msg=0x%04X, mode=0x%X, zone=0x%X)", function,
-                   subscriber, msgId, mode, zone);
+    print.dbg("%s: Added new subscription (client=0x%08x, msg=0x%04X, mode=0x%X, zone=0x%X)", function,
+              subscriber, msgId, mode, zone);
 }
 
 void AaMbLocalBroker::unsubscribe(const AaMbCommand& command)
 {
     const SAaSysMbHeader& header = command.header;
-    AaSysLogPrintE(dbg, aaMbFeature,
-                   "%s: AASYSMB_UNSUBS_CMD_MSG received from 0x%08X (id=0x%04X subscriber=0x%08X zone=0x%X)",
-                   "AaSysMbLocalHandleUnsubsMsg", AaSysComMsgGetSender(command.message), header.msgId,
-                   header.sicad, header.zone);
+    print.dbg("%s: AASYSMB_UNSUBS_CMD_MSG received from 0x%08X (id=0x%04X subscriber=0x%08X zone=0x%X)",
+              "AaSysMbLocalHandleUnsubsMsg", AaSysComMsgGetSender(command.message), header.msgId,
+              header.sicad, header.zone);
     if (auto item = aaMbFindOwn(subscriptions_, header.sicad, header.msgId); item != subscriptions_.end())
         aaMbRemove(subscriptions_, item);
 }

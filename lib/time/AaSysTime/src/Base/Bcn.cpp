@@ -1,25 +1,25 @@
 // The base-station clock number, from the frame clock or extrapolated from the last known frame.
 #include "AaError.h"
 #include "AaPEXO.h"
-#include "AaSysLog.h"
 #include "AaSysTime.h"
 #include "AaSysTimeShared.h"
+#include "Print.h"
 
 namespace {
 
 constexpr u64 frameMask = 0xFFFFFF;
 constexpr u32 unscaled = 0x100000; // 1.0 with 20 fraction bits
 
-u32 notSupported(const char* text, i32 line) {
+u32 notSupported(const char* text, i32 line)
+{
     AaErrorExceptionRaise(EAaErrorFatality_NonFatal, aaSysTimeErrorCode, nullptr, 0, text, __FILE__, line);
     return 0;
 }
 
 template <class GetTime>
-u32 withBcn(SAaTime* time, u64* bcn, GetTime getTime, const char* failure, const char* function) {
-    const auto warn = [function](const char* text) {
-        AaSysLogPrintE(EAaSysLogSeverityLevel_Wrn, aaSysTimeFeature, text, function);
-    };
+u32 withBcn(SAaTime* time, u64* bcn, GetTime getTime, const char* failure, const char* function)
+{
+    const auto warn = [function](const char* text) { print.wrn(text, function); };
     if (!time || !bcn) {
         warn("%s: NULL pointer(s) passed as argument(s)");
         return EAaSysTimeRetVal_InvalidParameter;
@@ -38,19 +38,19 @@ u32 withBcn(SAaTime* time, u64* bcn, GetTime getTime, const char* failure, const
 
 } // namespace
 
-u64 AaSysTimeBcnGet(void) {
+u64 AaSysTimeBcnGet(void)
+{
     u64 bcn = 0;
     const u32 result = u32(AaPEXO_bcn_get(&bcn));
     if (result == 8)
-        AaSysLogPrintE(EAaSysLogSeverityLevel_Dbg, aaSysTimeBcnFeature,
-                       "%s: BCN not available, AaPEXO_bcn_get() returned: %u", __func__, result);
+        bcnPrint.dbg("%s: BCN not available, AaPEXO_bcn_get() returned: %u", __func__, result);
     else if (result != 0)
-        AaSysLogPrintE(EAaSysLogSeverityLevel_Wrn, aaSysTimeBcnFeature,
-                       "%s: AaPEXO_bcn_get() returned an error: %u", __func__, result);
+        bcnPrint.wrn("%s: AaPEXO_bcn_get() returned an error: %u", __func__, result);
     return bcn;
 }
 
-u64 AaSysTimeBcnGetFromSw(void) {
+u64 AaSysTimeBcnGetFromSw(void)
+{
     const SAaSysTimeSyncBlock* sync = aaSysTimeShared.sync;
     const u64 reference = sync ? sync->refBcn.load() : 0;
     if (reference == 0)
@@ -60,46 +60,50 @@ u64 AaSysTimeBcnGetFromSw(void) {
     return (reference & ~frameMask) | (sync->bcnScaleFactor * elapsed >> 20 & frameMask);
 }
 
-u32 AaSysTimeCalculateBcnScaleFactor(void) {
+u32 AaSysTimeCalculateBcnScaleFactor(void)
+{
     const u32 rate = AaTickResolutionGet();
     if (rate == 0) {
-        AaSysLogPrintE(EAaSysLogSeverityLevel_Wrn, aaSysTimeBcnFeature,
-                       "%s(): BCN lower bits will not be scaled!", __func__);
+        bcnPrint.wrn("%s(): BCN lower bits will not be scaled!", __func__);
         return unscaled;
     }
     const u32 ticksPerFrame = rate / 100;
     // 0xBB8000 units a frame, with 20 fraction bits
     const u32 factor = ticksPerFrame ? u32((u64(3000) << 32) / ticksPerFrame) : unscaled;
-    AaSysLogPrintE(EAaSysLogSeverityLevel_Dbg, aaSysTimeBcnFeature, "%s(): tpf = %d, sf=0x%x", __func__,
-                   ticksPerFrame, factor);
+    bcnPrint.dbg("%s(): tpf = %d, sf=0x%x", __func__, ticksPerFrame, factor);
     return factor;
 }
 
-u32 AaSysTimeUtcBcnGet(SAaTime* utc, u64* bcn) {
+u32 AaSysTimeUtcBcnGet(SAaTime* utc, u64* bcn)
+{
     return withBcn(utc, bcn, AaUtcTimeGet, "%s: error geting UTC time", __func__);
 }
 
-u32 AaSysTimeLocaltimeBcnGet(SAaTime* local, u64* bcn) {
+u32 AaSysTimeLocaltimeBcnGet(SAaTime* local, u64* bcn)
+{
     return withBcn(local, bcn, AaLocalTimeGet, "%s: error getting local time", __func__);
 }
 
-u32 AaSysTimeBTSRtcRefValuesAreSet(void) {
-    AaSysLogPrintE(EAaSysLogSeverityLevel_Inf, aaSysTimeFeature, "%s: notification received", __func__);
+u32 AaSysTimeBTSRtcRefValuesAreSet(void)
+{
+    print.inf("%s: notification received", __func__);
     if (!aaSysTimeShared.refValuesSet) {
-        AaSysLogPrintE(EAaSysLogSeverityLevel_Err, aaSysTimeFeature,
-                       "%s: failed, AaSysTime_BtsRefValuesSet is NULL", __func__);
+        print.err("%s: failed, AaSysTime_BtsRefValuesSet is NULL", __func__);
         return EAaSysTimeRetVal_Error;
     }
     *aaSysTimeShared.refValuesSet = 1;
     return EAaSysTimeRetVal_NoError;
 }
 
-u32 AaGpsFromBcnTimeGet(void) {
+u32 AaGpsFromBcnTimeGet(void)
+{
     return notSupported("AaGpsFromBcnTimeGet: Function is not supported on this release.", __LINE__);
 }
-u32 AaUtcTimeAtPpsGet(void) {
+u32 AaUtcTimeAtPpsGet(void)
+{
     return notSupported("AaUtcTimeAtPpsGet: Function is not supported on this release.", __LINE__);
 }
-u32 AaSysTimeBcnAtPpsGet(void) {
+u32 AaSysTimeBcnAtPpsGet(void)
+{
     return notSupported("AaSysTimeBcnAtPpsGet: Function is not supported on this release.", __LINE__);
 }

@@ -1,8 +1,8 @@
 // Calendar times of the operating system's clock and their conversions.
-#include "AaSysLog.h"
 #include "AaSysTime.h"
 #include "AaSysTimeShared.h"
 #include "AaSysTimeZone.h"
+#include "Print.h"
 #include <cerrno>
 #include <chrono>
 #include <syslog.h>
@@ -14,14 +14,16 @@ using namespace std::chrono;
 constexpr i64 gpsEpoch = 315964800; // 1980-01-06 in Unix seconds
 constexpr i64 secondsPerDay = 86400;
 
-constexpr i64 dayNumber(year_month_day date) {
+constexpr i64 dayNumber(year_month_day date)
+{
     return sys_days(date).time_since_epoch().count();
 }
 constexpr i64 firstDay = dayNumber(year::min() / 1 / 1);
 constexpr i64 lastDay = dayNumber(year::max() / 12 / 31);
 
 // Seconds and nanoseconds now; false after a note in the system log.
-bool now(timespec& time, const char* function) {
+bool now(timespec& time, const char* function)
+{
     if (clock_gettime(CLOCK_REALTIME, &time) == 0)
         return true;
     syslog(LOG_WARNING, "%s: clock_gettime() failed.", function);
@@ -36,7 +38,8 @@ struct CachedDay {
 thread_local CachedDay cachedDay;
 
 template <class Time>
-u32 convert(time_t seconds, Time* out, const char* function) {
+u32 convert(time_t seconds, Time* out, const char* function)
+{
     if (!out) {
         syslog(LOG_WARNING, "%s(): pointer to calendarTimePtr is NULL!", function);
         return EAaSysTimeRetVal_InvalidParameter;
@@ -53,13 +56,15 @@ u32 convert(time_t seconds, Time* out, const char* function) {
     return EAaSysTimeRetVal_NoError;
 }
 
-void warnInvalidTime(const char* text) {
-    AaSysLogPrintE(EAaSysLogSeverityLevel_Wrn, aaSysTimeFeature, text, "AaTimeSetTimeImp");
+void warnInvalidTime(const char* text)
+{
+    print.wrn(text, "AaTimeSetTimeImp");
 }
 
 } // namespace
 
-u32 AaSysTime_gmtime_r_optimized(time_t seconds, tm* out) {
+u32 AaSysTime_gmtime_r_optimized(time_t seconds, tm* out)
+{
     if (!out)
         return 0;
     CachedDay& cached = cachedDay;
@@ -83,14 +88,17 @@ u32 AaSysTime_gmtime_r_optimized(time_t seconds, tm* out) {
     return 1;
 }
 
-u32 AaSysTimeConvertSecondsToTime(time_t seconds, SAaTime* out) {
+u32 AaSysTimeConvertSecondsToTime(time_t seconds, SAaTime* out)
+{
     return convert(seconds, out, __func__);
 }
-u32 AaSysTimeConvertSecondsToTimeOptimized(time_t seconds, SAaTimeOptimized* out) {
+u32 AaSysTimeConvertSecondsToTimeOptimized(time_t seconds, SAaTimeOptimized* out)
+{
     return convert(seconds, out, __func__);
 }
 
-u32 AaUtcTimeMicrosecondsToUnixTime(SAaTimeOptimized utc, u64* out) {
+u32 AaUtcTimeMicrosecondsToUnixTime(SAaTimeOptimized utc, u64* out)
+{
     if (!out || utc.month < 1 || utc.month > 12)
         return EAaSysTimeRetVal_InvalidParameter;
     // A day beyond the month's end runs on into the next month.
@@ -100,12 +108,14 @@ u32 AaUtcTimeMicrosecondsToUnixTime(SAaTimeOptimized utc, u64* out) {
     return EAaSysTimeRetVal_NoError;
 }
 
-u64 AaSysTimeGetOsTimeInMicroseconds(void) {
+u64 AaSysTimeGetOsTimeInMicroseconds(void)
+{
     timespec t;
     return now(t, __func__) ? u64(t.tv_sec) * 1000000 + u64(t.tv_nsec) / 1000 : 0;
 }
 
-u32 AaSysTimeGetOsTime(SAaTime* out) {
+u32 AaSysTimeGetOsTime(SAaTime* out)
+{
     timespec t;
     if (!now(t, __func__))
         return EAaSysTimeRetVal_Error;
@@ -113,7 +123,8 @@ u32 AaSysTimeGetOsTime(SAaTime* out) {
     return AaSysTimeConvertSecondsToTime(t.tv_sec, out);
 }
 
-u32 AaSysTimeGetOsTimeOptimized(SAaTimeOptimized* out) {
+u32 AaSysTimeGetOsTimeOptimized(SAaTimeOptimized* out)
+{
     timespec t;
     if (!now(t, __func__))
         return EAaSysTimeRetVal_Error;
@@ -121,25 +132,29 @@ u32 AaSysTimeGetOsTimeOptimized(SAaTimeOptimized* out) {
     return AaSysTimeConvertSecondsToTimeOptimized(t.tv_sec, out);
 }
 
-EAaSysTimeRetVal AaUtcTimeGet(SAaTime* out) {
+EAaSysTimeRetVal AaUtcTimeGet(SAaTime* out)
+{
     return AaUtcTimeGetFromSw(out);
 }
 
-EAaSysTimeRetVal AaUtcTimeGetFromSw(SAaTime* out) {
+EAaSysTimeRetVal AaUtcTimeGetFromSw(SAaTime* out)
+{
     if (!out)
         return EAaSysTimeRetVal_InvalidParameter;
     AaSysTimeGetOsTime(out);
     return EAaSysTimeRetVal_NoError;
 }
 
-EAaSysTimeRetVal AaUtcTimeGetWithMicroseconds(SAaTimeOptimized* out) {
+EAaSysTimeRetVal AaUtcTimeGetWithMicroseconds(SAaTimeOptimized* out)
+{
     if (!out)
         return EAaSysTimeRetVal_InvalidParameter;
     AaSysTimeGetOsTimeOptimized(out);
     return EAaSysTimeRetVal_NoError;
 }
 
-EAaSysTimeRetVal AaUnixTimeGet(SAaUnixTime* out) {
+EAaSysTimeRetVal AaUnixTimeGet(SAaUnixTime* out)
+{
     if (!out)
         return EAaSysTimeRetVal_InvalidParameter;
     timespec t;
@@ -149,7 +164,8 @@ EAaSysTimeRetVal AaUnixTimeGet(SAaUnixTime* out) {
     return EAaSysTimeRetVal_NoError;
 }
 
-EAaSysTimeRetVal AaLocalTimeGet(SAaTime* out) {
+EAaSysTimeRetVal AaLocalTimeGet(SAaTime* out)
+{
     if (!out)
         return EAaSysTimeRetVal_InvalidParameter;
     SAaTimeOptimized t;
@@ -159,7 +175,8 @@ EAaSysTimeRetVal AaLocalTimeGet(SAaTime* out) {
     return result;
 }
 
-EAaSysTimeRetVal AaLocalTimeGetWithUseconds(SAaTimeOptimized* out) {
+EAaSysTimeRetVal AaLocalTimeGetWithUseconds(SAaTimeOptimized* out)
+{
     if (!out)
         return EAaSysTimeRetVal_InvalidParameter;
     if (AaUtcTimeGetWithMicroseconds(out) != EAaSysTimeRetVal_NoError)
@@ -168,21 +185,20 @@ EAaSysTimeRetVal AaLocalTimeGetWithUseconds(SAaTimeOptimized* out) {
     return EAaSysTimeRetVal_NoError;
 }
 
-u32 AaTimeSinceEpochGet(void) {
+u32 AaTimeSinceEpochGet(void)
+{
     const i64 seconds = time(nullptr) - gpsEpoch;
     if (seconds >= 0)
         return u32(seconds);
-    AaSysLogPrintE(
-        EAaSysLogSeverityLevel_Wrn, aaSysTimeFeature,
-        "%s: time() returned time before GPS epoch - check if the time is set correctly on the BTS!",
-        __func__);
+    print.wrn("%s: time() returned time before GPS epoch - check if the time is set correctly on the BTS!",
+              __func__);
     return 0;
 }
 
-EAaSysTimeRetVal AaLocalFromTimeSinceEpochGet(u32 gpsSeconds, SAaTime* out) {
+EAaSysTimeRetVal AaLocalFromTimeSinceEpochGet(u32 gpsSeconds, SAaTime* out)
+{
     if (!out) {
-        AaSysLogPrintE(EAaSysLogSeverityLevel_Wrn, aaSysTimeFeature, "%s: pointer to loc_time is NULL!",
-                       __func__);
+        print.wrn("%s: pointer to loc_time is NULL!", __func__);
         return EAaSysTimeRetVal_InvalidParameter;
     }
     *out = {};
@@ -191,14 +207,14 @@ EAaSysTimeRetVal AaLocalFromTimeSinceEpochGet(u32 gpsSeconds, SAaTime* out) {
                                                             : EAaSysTimeRetVal_Error;
 }
 
-u32 AaUtcTimeSet(const SAaTime* utc) {
+u32 AaUtcTimeSet(const SAaTime* utc)
+{
     if (!utc) {
-        AaSysLogPrintE(EAaSysLogSeverityLevel_Wrn, aaSysTimeFeature, "%s(): Null pointer passed as argument",
-                       __func__);
+        print.wrn("%s(): Null pointer passed as argument", __func__);
         return EAaSysTimeRetVal_InvalidParameter;
     }
-    AaSysLogPrintE(EAaSysLogSeverityLevel_Inf, aaSysTimeFeature, "%s(%d.%d.%d %02d:%02d:%02d.%03d)", __func__,
-                   utc->day, utc->month, utc->year, utc->hour, utc->minute, utc->second, utc->millisecond);
+    print.inf("%s(%d.%d.%d %02d:%02d:%02d.%03d)", __func__, utc->day, utc->month, utc->year, utc->hour,
+              utc->minute, utc->second, utc->millisecond);
     if (utc->year >= 2038) {
         warnInvalidTime(
             "%s(): Invalid parameter value, year 2038 problem: Linux can't handle year values greater than "

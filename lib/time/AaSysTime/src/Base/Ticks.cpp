@@ -1,9 +1,9 @@
 // Ticks, their scaling, and sleeping.
 #include "AaClock.h"
 #include "AaCpu.h"
-#include "AaSysLog.h"
 #include "AaSysTime.h"
 #include "AaSysTimeShared.h"
+#include "Print.h"
 #include <cerrno>
 
 AaSysTimeShared aaSysTimeShared;
@@ -15,20 +15,23 @@ std::atomic<double> factors[5];
 
 // Truncates; what does not fit becomes the largest value.
 template <class T>
-T truncated(double value) {
+T truncated(double value)
+{
     constexpr double limit = double(u64(1) << 32) * (sizeof(T) == 8 ? double(u64(1) << 32) : 1.0);
     return value < limit ? T(value) : T(~T(0));
 }
 
 template <class T>
-T scaled(T ticks, EAaSysTimeScale scale) {
+T scaled(T ticks, EAaSysTimeScale scale)
+{
     if (scale < EAaSysTimeScale_Nanoseconds || scale > EAaSysTimeScale_Seconds || ticks == 0)
         return ticks;
     return truncated<T>(double(ticks) * factors[scale].load(std::memory_order_relaxed));
 }
 
 template <class T>
-T since(T* last, T now, EAaSysTimeScale scale) {
+T since(T* last, T now, EAaSysTimeScale scale)
+{
     const T elapsed = now - *last;
     *last = now;
     return scaled(elapsed, scale);
@@ -36,23 +39,24 @@ T since(T* last, T now, EAaSysTimeScale scale) {
 
 } // namespace
 
-u64 AaTicks64Get(void) {
+u64 AaTicks64Get(void)
+{
     return AaCpuTimeBaseGet();
 }
-u32 AaTicksGet(void) {
+u32 AaTicksGet(void)
+{
     return u32(AaTicks64Get());
 }
 
-u32 AaTickResolutionGet(void) {
+u32 AaTickResolutionGet(void)
+{
     if (!aaSysTimeShared.resolution) {
-        AaSysLogPrintE(EAaSysLogSeverityLevel_Dbg, aaSysTimeFeature,
-                       "%s(): g_timerResolution pointer not initialized!", __func__);
+        print.dbg("%s(): g_timerResolution pointer not initialized!", __func__);
         return 0;
     }
     const u32 rate = aaSysTimeShared.resolution->load(std::memory_order_relaxed);
     if (rate == 0)
-        AaSysLogPrintE(EAaSysLogSeverityLevel_Dbg, aaSysTimeFeature, "%s(): No timer resolution set yet",
-                       __func__);
+        print.dbg("%s(): No timer resolution set yet", __func__);
     return rate;
 }
 
@@ -82,8 +86,7 @@ EAaSysTimeRetVal AaSysTimeSleep(u32 value, u32 scale)
     case EAaSysTimeScale_Ticks:
         unitsPerSecond = AaTickResolutionGet();
         if (unitsPerSecond == 0) {
-            AaSysLogPrintE(EAaSysLogSeverityLevel_Wrn, aaSysTimeFeature, "%s: AaTickResolutionGet failed",
-                           __func__);
+            print.wrn("%s: AaTickResolutionGet failed", __func__);
             return EAaSysTimeRetVal_Error;
         }
         break;
@@ -100,8 +103,7 @@ EAaSysTimeRetVal AaSysTimeSleep(u32 value, u32 scale)
         unitsPerSecond = 1;
         break;
     default:
-        AaSysLogPrintE(EAaSysLogSeverityLevel_Wrn, aaSysTimeFeature, "%s: Unsupported scale %i", __func__,
-                       i32(scale));
+        print.wrn("%s: Unsupported scale %i", __func__, i32(scale));
         return EAaSysTimeRetVal_InvalidParameter;
     }
     // An absolute end: signals in between neither shorten nor stretch the sleep.
@@ -112,23 +114,22 @@ EAaSysTimeRetVal AaSysTimeSleep(u32 value, u32 scale)
     return result == 0 ? EAaSysTimeRetVal_NoError : EAaSysTimeRetVal_Error;
 }
 
-void aaSysTimeSetResolution(const char* name, const void* value, u32 length) {
+void aaSysTimeSetResolution(const char* name, const void* value, u32 length)
+{
     constexpr auto* function = "setResolution";
     if (!name || !value || length < sizeof(u32)) {
-        AaSysLogPrintE(EAaSysLogSeverityLevel_Wrn, aaSysTimeFeature,
-                       "%s: Invalid parameter detected (one of the following name=%p value=%p length=%d)",
-                       function, static_cast<const void*>(name), value, length);
+        print.wrn("%s: Invalid parameter detected (one of the following name=%p value=%p length=%d)",
+                  function, static_cast<const void*>(name), value, length);
         return;
     }
     if (!aaSysTimeShared.resolution) {
-        AaSysLogPrintE(EAaSysLogSeverityLevel_Inf, aaSysTimeFeature,
-                       "%s: g_timerResolution pointer not initialized", function);
+        print.inf("%s: g_timerResolution pointer not initialized", function);
         return;
     }
     u32 rate;
     __builtin_memcpy(&rate, value, sizeof rate);
     aaSysTimeShared.resolution->store(rate, std::memory_order_relaxed);
-    AaSysLogPrintE(EAaSysLogSeverityLevel_Inf, aaSysTimeFeature, "%s: new resolution is %u", function, rate);
+    print.inf("%s: new resolution is %u", function, rate);
     if (aaSysTimeShared.sync)
         aaSysTimeShared.sync->bcnScaleFactor = AaSysTimeCalculateBcnScaleFactor();
 
@@ -137,7 +138,6 @@ void aaSysTimeSetResolution(const char* name, const void* value, u32 length) {
         factor[scale] = double(unit) / double(rate);
         factors[scale].store(factor[scale], std::memory_order_relaxed);
     }
-    AaSysLogPrintE(EAaSysLogSeverityLevel_Inf, aaSysTimeFeature,
-                   "%s: New scale factors: Nano: %f, Micro: %f, Milli: %f, Sec: %f", function, factor[1],
-                   factor[2], factor[3], factor[4]);
+    print.inf("%s: New scale factors: Nano: %f, Micro: %f, Milli: %f, Sec: %f", function, factor[1],
+              factor[2], factor[3], factor[4]);
 }

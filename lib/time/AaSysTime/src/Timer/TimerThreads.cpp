@@ -3,9 +3,9 @@
 #include "AaClock.h"
 #include "AaPro.h"
 #include "AaSysCom.h"
-#include "AaSysLog.h"
 #include "AaSysTimeShared.h"
 #include "AaSysTimer.h"
+#include "Print.h"
 #include "TimerTable.h"
 #include <atomic>
 #include <cerrno>
@@ -63,8 +63,7 @@ void destroy(std::unique_ptr<AaTimer> timers, const char* function)
 void tellRemoved(const AaTimer* timers, const char* function)
 {
     for (; timers; timers = timers->next.get())
-        AaSysLogPrintE(EAaSysLogSeverityLevel_Inf, aaSysTimeFeature, "%s: Deleting timer: %d", function,
-                       timers->id);
+        print.inf("%s: Deleting timer: %d", function, timers->id);
 }
 
 void serveMessage(TAaSysTimerId id)
@@ -92,16 +91,13 @@ void serveMessage(TAaSysTimerId id)
         }
     }
     if (owner != creator)
-        AaSysLogPrintE(EAaSysLogSeverityLevel_Inf, aaSysTimeFeature,
-                       "%s Invalid timer message: owner changed from 0x%x to 0x%x. Deleting timer!", function,
-                       creator, owner);
+        print.inf("%s Invalid timer message: owner changed from 0x%x to 0x%x. Deleting timer!", function,
+                  creator, owner);
     destroy(std::move(done), function);
     if (!message)
         return;
-    AaSysLogPrintE(
-        EAaSysLogSeverityLevel_Dbg, aaSysTimeFeature,
-        "%s: TimerID:%u, MsgID:0x%x, Msg ptr: %p, message owner euId = 0x%x, timer owner euId = 0x%x",
-        function, id, AaSysComMsgGetId(message), message, owner, creator);
+    print.dbg("%s: TimerID:%u, MsgID:0x%x, Msg ptr: %p, message owner euId = 0x%x, timer owner euId = 0x%x",
+              function, id, AaSysComMsgGetId(message), message, owner, creator);
     AaSysComMsgSend(&message);
 }
 
@@ -115,8 +111,7 @@ void serveCallback(TAaSysTimerId id)
         AaTimer* timer = aaTimerTable.find(id);
         if (!timer) {
             lock.unlock();
-            AaSysLogPrintE(EAaSysLogSeverityLevel_Wrn, aaSysTimeFeature, "%s: timer %d not found", function,
-                           id);
+            print.wrn("%s: timer %d not found", function, id);
             return;
         }
         if (isEarly(*timer))
@@ -132,8 +127,7 @@ void serveCallback(TAaSysTimerId id)
     TAaProEuId eu;
     if (AaProEuCreateAndStart(&eu, name, work.function, 8000, work.priority, work.parameter,
                               work.parameterSize) != EAaProEuRetVal_NoError)
-        AaSysLogPrintE(EAaSysLogSeverityLevel_Wrn, aaSysTimeFeature,
-                       "%s: Failed to launch callback timer task!", function);
+        print.wrn("%s: Failed to launch callback timer task!", function);
 }
 
 void removeTimers(AaTimerKind kind, const char* function)
@@ -160,8 +154,7 @@ u32 serve(void*)
 {
     constexpr auto* function = kind == AaTimerKind::Message ? "AaTimerMessageSender" : "AaTimerCallback";
     Running running(kind);
-    AaSysLogPrintE(EAaSysLogSeverityLevel_Inf, aaSysTimeFeature, "%s: thread started with pid %d", function,
-                   gettid());
+    print.inf("%s: thread started with pid %d", function, gettid());
     sigset_t signals;
     sigemptyset(&signals);
     sigaddset(&signals, aaTimerSignal(kind));
@@ -176,8 +169,7 @@ u32 serve(void*)
             serveCallback(id);
     }
     removeTimers(kind, function);
-    AaSysLogPrintE(EAaSysLogSeverityLevel_Inf, aaSysTimeFeature, "%s: thread closed without errors",
-                   function);
+    print.inf("%s: thread closed without errors", function);
     return 0;
 }
 
@@ -186,18 +178,16 @@ void stop(AaTimerKind kind)
     const u32 thread = threadOf(kind);
     if (thread == 0)
         return;
-    AaSysLogPrintE(EAaSysLogSeverityLevel_Dbg, aaSysTimeFeature,
-                   kind == AaTimerKind::Message ? "%s: Signal for message timer sent to pid %d\n"
-                                                : "%s: Signal for callback timer sent to pid %d\n",
-                   "AaSysTimeEeShutdown", thread);
+    print.dbg(kind == AaTimerKind::Message ? "%s: Signal for message timer sent to pid %d\n"
+                                           : "%s: Signal for callback timer sent to pid %d\n",
+              "AaSysTimeEeShutdown", thread);
     // To this very thread: a signal to the process could meet a thread that does not block it.
     tgkill(getpid(), pid_t(thread), aaTimerSignal(kind));
     for (u32 i = 0; i < stopPolls && threadOf(kind) != 0; ++i)
         usleep(pollUs);
     if (threadOf(kind) != 0)
-        AaSysLogPrintE(EAaSysLogSeverityLevel_Wrn, aaSysTimeFeature,
-                       "%s: threads not yet terminated; abort waiting and continue with shutdown!",
-                       "AaSysTimeEeShutdown");
+        print.wrn("%s: threads not yet terminated; abort waiting and continue with shutdown!",
+                  "AaSysTimeEeShutdown");
 }
 
 } // namespace

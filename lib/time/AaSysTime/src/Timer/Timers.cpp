@@ -2,9 +2,9 @@
 #include "AaError.h"
 #include "AaPro.h"
 #include "AaSysCom.h"
-#include "AaSysLog.h"
 #include "AaSysTimeShared.h"
 #include "AaSysTimer.h"
+#include "Print.h"
 #include "TimerTable.h"
 #include "TimerThreads.h"
 #include <cerrno>
@@ -21,12 +21,6 @@ void report(const char* text, i32 line, int error = 0)
                           error ? sizeof extra : 0, text, __FILE__, line);
 }
 
-template <class... Arguments>
-void print(EAaSysLogSeverityLevel severity, const char* format, Arguments... arguments)
-{
-    AaSysLogPrintE(severity, aaSysTimeFeature, format, arguments...);
-}
-
 // A timer's message as it was under the lock, for a print after it.
 class MessageNote {
 public:
@@ -38,8 +32,7 @@ public:
     void print(const char* format, const char* function, TAaSysTimerId timer) const
     {
         if (message_)
-            ::print(EAaSysLogSeverityLevel_Dbg, format, function, timer, id_, message_, owner_,
-                    AaProEuCurrent());
+            ::print.dbg(format, function, timer, id_, message_, owner_, AaProEuCurrent());
     }
 
 private:
@@ -120,11 +113,11 @@ EAaSysTimeRetVal createMessageTimer(const char* function, TAaSysTimerId* timerId
                                     void* message)
 {
     if (!timerIdPtr || !message) {
-        print(EAaSysLogSeverityLevel_Wrn, "%s: Invalid timerIdPtr or messagePtr", function);
+        print.wrn("%s: Invalid timerIdPtr or messagePtr", function);
         return EAaSysTimeRetVal_InvalidParameter;
     }
     if (AaSysComMsgGetSender(message) == 0) {
-        print(EAaSysLogSeverityLevel_Wrn, "%s: Sender of message missing", function);
+        print.wrn("%s: Sender of message missing", function);
         return EAaSysTimeRetVal_InvalidParameter;
     }
     return create(timerIdPtr, AaTimerKind::Message, times,
@@ -142,7 +135,7 @@ EAaSysTimeRetVal createCallbackTimer(const char* function, TAaSysTimerId* timerI
     else if (priority >= std::size(euPriorities))
         fault = "%s: Invalid priority";
     if (fault) {
-        print(EAaSysLogSeverityLevel_Wrn, fault, function);
+        print.wrn(fault, function);
         return EAaSysTimeRetVal_InvalidParameter;
     }
     AaTimerCallback work{callback, parameter, size, nullptr, euPriorities[priority], {}};
@@ -163,8 +156,7 @@ EAaSysTimeRetVal createCallbackTimer(const char* function, TAaSysTimerId* timerI
 EAaSysTimeRetVal AaSysTimermCreate(TAaSysTimerId* timerIdPtr, TAaMicroSecond latency, TAaMicroSecond period,
                                    void* messagePtr)
 {
-    print(EAaSysLogSeverityLevel_Dbg, "%s: called with latency = %u usec and period = %u usec", __func__,
-          latency, period);
+    print.dbg("%s: called with latency = %u usec and period = %u usec", __func__, latency, period);
     return createMessageTimer(__func__, timerIdPtr, inMicroseconds(latency, period), messagePtr);
 }
 
@@ -208,7 +200,7 @@ EAaSysTimeRetVal AaSysTimerDelete(TAaSysTimerId timerId)
     note.print("%s():TimerID:%u, MsgID:0x%x, Msg ptr: %p, message owner euId = 0x%x, current euId = 0x%x",
                __func__, timerId);
     if (!timer) {
-        print(EAaSysLogSeverityLevel_Dbg, "%s: No timer %d found", __func__, timerId);
+        print.dbg("%s: No timer %d found", __func__, timerId);
         return EAaSysTimeRetVal_Error;
     }
     if (timer_delete(timer->posixTimer) != 0) {
@@ -228,7 +220,7 @@ void* AaSysTimermDelete(TAaSysTimerId timerId)
         AaTimer* found = aaTimerTable.find(timerId);
         if (!found) {
             lock.unlock();
-            print(EAaSysLogSeverityLevel_Dbg, "%s: timer %d not found.", __func__, timerId);
+            print.dbg("%s: timer %d not found.", __func__, timerId);
             return nullptr;
         }
         const auto* work = std::get_if<AaTimerMessage>(&found->work);
@@ -252,14 +244,14 @@ void* AaSysTimermDelete(TAaSysTimerId timerId)
 
 EAaSysTimeRetVal AaSysTimerReset(TAaSysTimerId timerId, TAaMicroSecond latency)
 {
-    print(EAaSysLogSeverityLevel_Dbg, "%s(timerId=%d, latency=%d)", __func__, timerId, latency);
+    print.dbg("%s(timerId=%d, latency=%d)", __func__, timerId, latency);
     int error;
     {
         std::unique_lock lock(aaTimerTable.lock);
         AaTimer* timer = aaTimerTable.find(timerId);
         if (!timer) {
             lock.unlock();
-            print(EAaSysLogSeverityLevel_Wrn, "%s: timer not found", __func__);
+            print.wrn("%s: timer not found", __func__);
             return EAaSysTimeRetVal_InvalidParameter;
         }
         timer->times.it_value = inMicroseconds(latency, 0).it_value;
@@ -275,7 +267,7 @@ EAaSysTimeRetVal AaSysTimerReset(TAaSysTimerId timerId, TAaMicroSecond latency)
 EAaSysTimeRetVal AaSysTimerGetTime(TAaSysTimerId timerId, u32* latencyPtr)
 {
     if (!latencyPtr) {
-        print(EAaSysLogSeverityLevel_Wrn, "%s: latency ptr is GLO_NULL", __func__);
+        print.wrn("%s: latency ptr is GLO_NULL", __func__);
         return EAaSysTimeRetVal_Error;
     }
     itimerspec left;
@@ -285,13 +277,13 @@ EAaSysTimeRetVal AaSysTimerGetTime(TAaSysTimerId timerId, u32* latencyPtr)
         const AaTimer* timer = aaTimerTable.find(timerId);
         if (!timer) {
             lock.unlock();
-            print(EAaSysLogSeverityLevel_Inf, "%s: No timer %d found", __func__, timerId);
+            print.inf("%s: No timer %d found", __func__, timerId);
             return EAaSysTimeRetVal_Error;
         }
         result = timer_gettime(timer->posixTimer, &left);
     }
     if (result != 0) {
-        print(EAaSysLogSeverityLevel_Wrn, "%s: timer_gettime() returned %d", __func__, result);
+        print.wrn("%s: timer_gettime() returned %d", __func__, result);
         return EAaSysTimeRetVal_Error;
     }
     const u64 microseconds = u64(left.it_value.tv_sec) * 1000000 + u64(left.it_value.tv_nsec) / 1000;
