@@ -38,12 +38,12 @@ def outside(build, count, command):
             print("a sealed node needs root or user namespaces (sysctl user.max_user_namespaces)", file=sys.stderr)
             return 1
         # Ctrl-C belongs to COMMAND, or to us when there is none; the nodes hear of it through the pipe.
-        stop = threading.Event()
+        # A second signal may come while the first is being handled.
+        open_end = [stop_write]
 
         def end(*_):
-            if not stop.is_set():
-                stop.set()
-                os.close(stop_write)
+            while open_end:
+                os.close(open_end.pop())
 
         signal.signal(signal.SIGINT, signal.SIG_IGN)
         inner = subprocess.Popen([*seal, sys.executable, __file__, "--inside", build, root, str(count),

@@ -68,7 +68,8 @@ class Run(unittest.TestCase):
             process = subprocess.Popen(START, stdout=subprocess.PIPE, text=True, start_new_session=True)
             self.assertIn("node1 is up", process.stdout.readline())
             folder = runs_of(process)[0]
-            process.send_signal(number)
+            for _ in range(20):  # an impatient user
+                process.send_signal(number)
             process.wait(timeout=15)
             rest = lambda: subprocess.run(["pgrep", "-f", folder], capture_output=True).stdout
             self.assertTrue(wait_for(lambda: not rest(), 12), rest())
