@@ -63,8 +63,10 @@ TEST(AaStartup, HooksFillOnlyWhatIsUnset)
     AaConfigTagSetU16("qox.service.aasyscom.ownnid", 7);
     QoxEarlyConfiguration();
     QoxCePreConfiguration();
-    u32 priority = 0, packet = 0;
+    u32 priority = 0, packet = 0, resolution = 0;
     u16 nid = 0;
+    AaConfigTagGetU32("qox.service.aasystime.resolution", &resolution);
+    EXPECT_EQ(1000000000u, resolution);
     AaConfigTagGetU32("qox.service.aasyslog.priority", &priority);
     AaConfigTagGetU32("qox.service.aasyslog.packetsize", &packet);
     AaConfigTagGetU16("qox.service.aasyscom.ownnid", &nid);

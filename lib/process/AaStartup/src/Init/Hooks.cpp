@@ -37,6 +37,12 @@ u16 tagU16(const char* name)
     return value;
 }
 
+// Without it every scaled time is 0: no node time-out, no load supervision.
+void tickResolution()
+{
+    defaultU32("qox.service.aasystime.resolution", 1000000000);
+}
+
 void configurationFiles()
 {
     defaultString("qox.service.aaconfig.rad.file.location", "/rom/swconfig.txt");
@@ -85,6 +91,7 @@ void QoxEarlyConfiguration(void)
     defaultU32("qox.service.aasyslog.flowmedium", 140000);
     defaultU32("qox.service.aasyslog.flowhigh", 140000);
     defaultU32("qox.service.aamemadapter.enabled", 1);
+    tickResolution();
 }
 
 void QoxCePreConfiguration(void)
@@ -127,6 +134,7 @@ void QoxCePostConfiguration(void)
 
 void QoxEePreConfiguration(void)
 {
+    tickResolution(); // some applications leave QoxEarlyConfiguration out
     AaStartupConfigureFileSystem();
     configurationFiles();
     print.dbg("%s(): IP_STACK_ONLINE setting disabled in QOX. Waiting for TESKA to set the tag", __func__);
