@@ -1,6 +1,5 @@
 #include "CSyslogFilter.h"
 #include "AaConfigRad.h"
-#include "AaSeverity.h"
 #include "SelfPrint.h"
 #include "SyslogHistory.h"
 #include <algorithm>

@@ -1,5 +1,4 @@
 #include "CSyslogOutput.h"
-#include "AaSeverity.h"
 #include "SelfPrint.h"
 #include <algorithm>
 #include <cstring>

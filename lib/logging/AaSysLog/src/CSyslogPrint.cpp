@@ -1,5 +1,5 @@
 #include "CSyslogPrint.h"
-#include "AaFeaturePrint.h"
+#include "AaSysLog.h"
 #include <algorithm>
 #include <cstdio>
 #include <cstring>

@@ -1,5 +1,4 @@
 #include "AaConfigRad.h"
-#include "AaSeverity.h"
 #include "AaSysLogConfig.h"
 #include "IpAddr.h"
 #include "SelfPrint.h"

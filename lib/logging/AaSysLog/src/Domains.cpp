@@ -2,7 +2,6 @@
 // domain is there for everybody once its runtimeLogSize is not 0.
 #include "AaAssert.h"
 #include "AaConfigRad.h"
-#include "AaFeaturePrint.h"
 #include "AaStartup.h"
 #include "AaSysCom.h"
 #include "AaSysLogMsg.h"

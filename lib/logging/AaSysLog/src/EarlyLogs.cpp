@@ -5,7 +5,6 @@
 #include "AaMem.h"
 #include "AaPEXO.h"
 #include "AaPro.h"
-#include "AaSeverity.h"
 #include "AaTrbl.h"
 #include "AaZipContainer.h"
 #include "SelfPrint.h"

@@ -7,7 +7,6 @@
 // or written to a file under an element's lock.
 #include "FeatureBuffers.h"
 #include "AaConfigRad.h"
-#include "AaFeaturePrint.h"
 #include "AaFile.h"
 #include "AaSysLogConfig.h"
 #include "AaTrbl.h"

@@ -2,7 +2,6 @@
 #include "AaConfigRad.h"
 #include "AaFile.h"
 #include "AaLinuxSysLog.h"
-#include "AaSeverity.h"
 #include "CSyslogFilter.h"
 #include "Pipeline.h"
 #include "PrintGuard.h"

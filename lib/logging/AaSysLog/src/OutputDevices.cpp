@@ -2,7 +2,6 @@
 #include "AaFile.h"
 #include "AaGuards.h"
 #include "AaLogCollector.h"
-#include "AaSeverity.h"
 #include "CSyslogOutput.h"
 #include "SelfPrint.h"
 #include "SyslogLines.h"

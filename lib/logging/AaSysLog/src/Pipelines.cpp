@@ -1,7 +1,6 @@
 // The print modes once the log can be reached, and the way back to files at the end.
 #include "AaLinuxSysLog.h"
 #include "AaPEXO.h"
-#include "AaSeverity.h"
 #include "CSyslogOutput.h"
 #include "LineFile.h"
 #include "Pipeline.h"

@@ -1,7 +1,6 @@
 // The print calls. Each of them: guard, the feature's ring buffer, the rule for debug prints, the pipeline of
 // the process's print mode. Debug prints that are switched off leave before anything else is done.
 #include "AaConfigRad.h"
-#include "AaSeverity.h"
 #include "CSyslogFilter.h"
 #include "FeatureBuffers.h"
 #include "Pipeline.h"

@@ -1,5 +1,4 @@
 #include "AaAssert.h"
-#include "AaFeaturePrint.h"
 #include "AaFile.h"
 #include "AaMem.h"
 #include "CSyslogStorage.h"

@@ -1,5 +1,5 @@
 // Putting prints into a storage.
-#include "AaFeaturePrint.h"
+#include "AaSysLog.h"
 #include "AaLinuxSysLog.h"
 #include "AaWire.h"
 #include "CBipBuffer.h"

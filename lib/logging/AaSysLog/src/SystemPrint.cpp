@@ -1,5 +1,4 @@
 // Prints and requests that travel as messages to the logging service.
-#include "AaSeverity.h"
 #include "AaRTOSApi.h"
 #include "AaSysCom.h"
 #include "AaSysLogMsg.h"

@@ -2,7 +2,7 @@
 // the tag lock: it only sends messages, mostly to the service's EU. eventMutex guards the remembered values
 // and nothing else; no observer is ever registered or removed while it is held, for that takes the tag lock.
 #include "AaConfigRad.h"
-#include "AaFeaturePrint.h"
+#include "AaSeverity.h"
 #include "AaSysCom.h"
 #include "AaSysLogConfig.h"
 #include "AaSysLogMsg.h"

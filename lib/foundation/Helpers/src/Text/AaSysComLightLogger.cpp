@@ -2,6 +2,7 @@
 #include "AaAssert.h"
 #include "AaConfigRad.h"
 #include "AaFeaturePrint.h"
+#include "AaRadParameters.h"
 
 #include <algorithm>
 #include <array>
@@ -17,26 +18,26 @@ namespace Helpers::Common {
 namespace {
 
 enum State : u32 { Tracking = 1, Active = 2, NameSet = 4, CallbackSet = 8 };
-constexpr size_t tabSize = 15;
 
 // In increasing order of the flags, which is also the order of registration.
-constinit SFlagCacheInfo radCacheInfoTable[tabSize] = {
-    {Tracking, 0x10000, "AaSysCom"},
-    {Tracking, 0x1000C, "AaSysComGw"},
-    {Tracking, 0x10031, "AaSysComUser"},
-    {Tracking, 0x10032, "AaSysComLink"},
-    {Tracking, 0x10033, "AaSysComHop"},
-    {Tracking, 0x10034, "AaSysComGwRoute"},
-    {Tracking, 0x10061, "AaSysComNotifList"},
-    {Tracking, 0x10075, "AaSysComStats"},
-    {Tracking, 0x1007D, "AaRTOSApi"},
-    {Tracking, 0x10081, "AaSysComGwTcp"},
-    {Tracking, 0x3F000F, "LargeMsgGW"},
-    {Tracking, 0x3F0015, "AaSysComUDSLinkHandler"},
-    {Tracking, 0x3F0020, "AaSysComSocketLinkHandler"},
-    {Tracking, 0x3F0041, "AaSysComKernelGw"},
-    {Tracking, 0x3F004E, "AaSysComCommon"},
+constexpr SFlagCacheInfo radFlags[] = {
+    {Tracking, aaRadKey("AaSysCom"), "AaSysCom"},
+    {Tracking, aaRadKey("AaSysComGw"), "AaSysComGw"},
+    {Tracking, aaRadKey("AaSysComUser"), "AaSysComUser"},
+    {Tracking, aaRadKey("AaSysComLink"), "AaSysComLink"},
+    {Tracking, aaRadKey("AaSysComHop"), "AaSysComHop"},
+    {Tracking, aaRadKey("AaSysComGwRoute"), "AaSysComGwRoute"},
+    {Tracking, aaRadKey("AaSysComNotifList"), "AaSysComNotifList"},
+    {Tracking, aaRadKey("AaSysComStats"), "AaSysComStats"},
+    {Tracking, aaRadKey("AaRTOSApi"), "AaRTOSApi"},
+    {Tracking, aaRadKey("AaSysComGwTcp"), "AaSysComGwTcp"},
+    {Tracking, aaRadKey("AaSysComLMsgGW"), "LargeMsgGW"},
+    {Tracking, aaRadKey("AaSysComUDSLinkHandler"), "AaSysComUDSLinkHandler"},
+    {Tracking, aaRadKey("AaSysComSocketLinkHandler"), "AaSysComSocketLinkHandler"},
+    {Tracking, aaRadKey("AaSysComKernelGw"), "AaSysComKernelGw"},
+    {Tracking, aaRadKey("PrintAaSysComCommon"), "AaSysComCommon"},
 };
+constinit auto radCacheInfoTable = std::to_array(radFlags);
 
 // Where a flag's record is, without a search: a debug line that is off must cost next to nothing. The factor
 // gives each of the flags a place of its own; for other flags, look for another one.
@@ -45,15 +46,15 @@ constexpr u32 place(u32 flag)
     return flag * 0xCD613E31u >> 26;
 }
 
-constexpr u32 flags[tabSize] = {0x10000, 0x1000C, 0x10031,  0x10032,  0x10033,  0x10034,  0x10061, 0x10075,
-                                0x1007D, 0x10081, 0x3F000F, 0x3F0015, 0x3F0020, 0x3F0041, 0x3F004E};
 constexpr auto radCacheMap = [] {
     std::array<u8, 64> map{};
-    for (u32 i = 0; i < tabSize; ++i)
-        map[place(flags[i])] = u8(i);
+    for (u32 i = 0; i < std::size(radFlags); ++i)
+        map[place(radFlags[i].flag)] = u8(i);
     return map;
 }();
-static_assert(std::ranges::all_of(flags, [](u32 flag) { return flags[radCacheMap[place(flag)]] == flag; }));
+static_assert(std::ranges::all_of(radFlags, [](const SFlagCacheInfo& info) {
+    return radFlags[radCacheMap[place(info.flag)]].flag == info.flag;
+}));
 
 std::atomic<bool> flagCacheInitialized{false};
 

@@ -3,7 +3,6 @@
 // second.
 #include "AaConfigRad.h"
 #include "AaPro.h"
-#include "AaSeverity.h"
 #include "AaSysCom.h"
 #include "AaSysLogConfig.h"
 #include "LogConsumer.h"

@@ -1,4 +1,3 @@
-#include "AaSeverity.h"
 #include "AaSysCom.h"
 #include "AaSysLogMsg.h"
 #include "AaSysMb.h"

@@ -1,5 +1,5 @@
 #include "LogConsumer.h"
-#include "AaFeaturePrint.h"
+#include "AaSysLog.h"
 #include "AaWire.h"
 #include "Service/Notify.h"
 #include "SyslogHistory.h"

@@ -1,6 +1,5 @@
 // The consumer's part of a snapshot. It works in steps of its own and holds the service lock for each of them
 // only, so that the service goes on.
-#include "AaSeverity.h"
 #include "AaSysLogConfig.h"
 #include "LogConsumer.h"
 #include "PlainDevices.h"

@@ -1,4 +1,3 @@
-#include "AaSeverity.h"
 #include "AaSysCom.h"
 #include "AaSysLogConfig.h"
 #include "AaSysLogMsg.h"

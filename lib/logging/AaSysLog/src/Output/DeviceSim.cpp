@@ -1,5 +1,4 @@
 #include "AaGuards.h"
-#include "AaSeverity.h"
 #include "PlainDevices.h"
 #include "SelfPrint.h"
 #include "SyslogLines.h"

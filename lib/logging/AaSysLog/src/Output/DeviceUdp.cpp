@@ -1,4 +1,3 @@
-#include "AaSeverity.h"
 #include "PlainDevices.h"
 #include "SelfPrint.h"
 #include <arpa/inet.h>

@@ -1,6 +1,5 @@
 #include "AaFile.h"
 #include "AaFileXz.h"
-#include "AaSeverity.h"
 #include "PlainDevices.h"
 #include "SelfPrint.h"
 #include "SyslogLines.h"

@@ -1,4 +1,3 @@
-#include "AaSeverity.h"
 #include "PacketBuffer.h"
 #include "SelfPrint.h"
 #include "SyslogOutput.h"

@@ -1,5 +1,4 @@
 #include "AaConfigRad.h"
-#include "AaSeverity.h"
 #include "IpAddr.h"
 #include "PlainDevices.h"
 #include "SelfPrint.h"

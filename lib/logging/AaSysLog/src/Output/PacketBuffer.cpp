@@ -1,5 +1,4 @@
 #include "PacketBuffer.h"
-#include "AaSeverity.h"
 #include "SelfPrint.h"
 
 static constexpr u32 headSize = 12;

@@ -2,7 +2,6 @@
 // own, the severity as a letter in brackets. One EU receives them all.
 #include "AaConfigRad.h"
 #include "AaPro.h"
-#include "AaSeverity.h"
 #include "AaStartup.h"
 #include "AaSysLogConfig.h"
 #include "AaSysLogShared.h"

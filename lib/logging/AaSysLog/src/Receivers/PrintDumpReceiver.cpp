@@ -3,7 +3,6 @@
 #include "AaConfigRad.h"
 #include "AaPEXO.h"
 #include "AaPro.h"
-#include "AaSeverity.h"
 #include "AaSysCom.h"
 #include "AaSysComInternal.h"
 #include "AaSysComMsg.h"

@@ -1,7 +1,7 @@
 // Prints that come as messages: from other nodes, and from places that cannot reach the log's memory.
 #include "ForeignPrints.h"
 #include "AaConfigTag.h"
-#include "AaFeaturePrint.h"
+#include "AaSeverity.h"
 #include "Notify.h"
 #include "Pipeline.h"
 #include "Request.h"
