@@ -1,6 +1,5 @@
 // The paths of the configuration files, each in a small object that the CE creates and every process maps.
 #pragma once
-#include "AaConfig.h"
 #include <cstddef>
 #include <pthread.h>
 

@@ -1,5 +1,4 @@
 // Persistent tags over restarts, kills and full disks.
-#include "AaConfig.h"
 #include "AaConfigFiles.h"
 #include "AaConfigTag.h"
 #include "AaMem.h"

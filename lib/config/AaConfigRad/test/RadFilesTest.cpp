@@ -1,4 +1,3 @@
-#include "AaConfig.h"
 #include "AaConfigRadFiles.h"
 #include "AaConfigTag.h"
 #include "AaMem.h"

@@ -1,5 +1,4 @@
 // The shell command "error" and the configuration it shows.
-#include "AaAssert.h"
 #include "AaConfigRad.h"
 #include "AaConfigTag.h"
 #include "AaMem.h"

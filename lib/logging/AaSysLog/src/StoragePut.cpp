@@ -5,7 +5,6 @@
 #include "CBipBuffer.h"
 #include "NewPrint.h"
 #include "Pipeline.h"
-#include "Printer.h"
 #include "ProcessState.h"
 #include "StorageLock.h"
 #include "UtcClock.h"

@@ -1,6 +1,5 @@
 // Management requests of this and other nodes: lists of u32 words, answered with their id plus one.
 #include "Management.h"
-#include "AaAssert.h"
 #include "Print.h"
 #include <algorithm>
 #include <array>

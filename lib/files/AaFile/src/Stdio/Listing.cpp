@@ -1,5 +1,4 @@
 // Listing of folders. One path buffer serves the whole walk: names are appended to it and cut off again.
-#include "AaAssert.h"
 #include "AaFileHelpers.h"
 #include "Print.h"
 #include "Stdio.h"

@@ -1,5 +1,4 @@
 #include "AaSysCom.h"
-#include "AaSysLogConfig.h"
 #include "AaSysLogMsg.h"
 #include "AaSysLogShared.h"
 #include "CSyslogService.h"

@@ -3,7 +3,6 @@
 // itself.
 #include "AaSysMbInfo.h"
 #include "AaWire.h"
-#include "Clients.h"
 #include "Print.h"
 #include "ServerConnection.h"
 #include <cstring>
