@@ -153,7 +153,8 @@ i32 pexo_event_enable_set(void* channel, u32 type)
     if (type != ppsEvent)
         return -EOPNOTSUPP;
     itimerspec everySecond{{1, 0}, {time(nullptr) + 1, 0}};
-    return timerfd_settime(static_cast<Channel*>(channel)->timer, TFD_TIMER_ABSTIME, &everySecond, nullptr)
+    return timerfd_settime(static_cast<Channel*>(channel)->timer, TFD_TIMER_ABSTIME | TFD_TIMER_CANCEL_ON_SET,
+                           &everySecond, nullptr)
                ? -errno
                : 0;
 }
@@ -169,8 +170,13 @@ i32 pexo_event_fd_event_wait(void* channel, const SPexoTimeout* timeout)
     if (ready <= 0)
         return ready ? -errno : -ETIMEDOUT;
     u64 expirations = 0;
-    if (read(c->timer, &expirations, sizeof expirations) < 0)
-        return -errno;
+    if (read(c->timer, &expirations, sizeof expirations) < 0) {
+        if (errno != ECANCELED)
+            return -errno;
+        // The clock was set: the seconds begin elsewhere now.
+        const i32 result = pexo_event_enable_set(channel, ppsEvent);
+        return result ? result : pexo_event_fd_event_wait(channel, timeout);
+    }
     c->last = {ppsEvent, c->last.count + u32(expirations), monotonicNs()};
     return 0;
 }

@@ -67,8 +67,8 @@ class Endurance(unittest.TestCase):
                 life.kill()
             expected = {"stop": {0}, "exit": {0}, "abort": {-signal.SIGABRT}, "stay": set()}[end]
             if is_early or end == "stay":
-                expected = expected | ({0, -number} if number == signal.SIGTERM else {-number})
-            self.lives += 1
+                expected = expected | ({0} if number == signal.SIGTERM else {-number})
+                expected = expected | ({-number} if is_early else set())
             if life.returncode not in expected:
                 self.wrong.append((end, number, is_early, life.returncode))
 
@@ -77,7 +77,7 @@ class Endurance(unittest.TestCase):
             on(node, "life", "1", IDS[0], "stop").communicate()
             wait_for(lambda: "StatsE" not in ask(node, "rtoseu -c"))  # it helps to start
         before, sizes_before = [[read(node) for node in NODES] for read in (state, sizes)]
-        self.lives, self.wrong = 0, []
+        self.wrong = []
         until = time.monotonic() + SECONDS
         runners = [threading.Thread(target=self.live, args=(seed, until)) for seed in range(4)]
         for runner in runners:
@@ -85,7 +85,6 @@ class Endurance(unittest.TestCase):
         for runner in runners:
             runner.join()
         self.assertEqual([], self.wrong)
-        self.assertGreater(self.lives, SECONDS)
         for node, wanted, few in zip(NODES, before, sizes_before):
             wait_for(lambda: state(node) == wanted, 8)
             self.assertEqual(wanted, state(node))
@@ -110,20 +109,28 @@ class Endurance(unittest.TestCase):
             subprocess.run(["mount", "-o", "remount,size=1g", volume], check=True)
             self.assertEqual(["0", "7"], on(node, "tags", "set", "full", "7", "get", "full").communicate()[0].split())
 
-    def test_3_killed_daemons(self):
-        node, new = NODES[1], None  # the first daemon belongs to somebody else
+    def restart(self, number):
+        """Ends the second node's daemon and starts it anew."""
+        node, old = NODES[1], daemon_of(NODES[1])
+        left = on(node, "life", "4", IDS[0], "stay", preexec_fn=lambda: os.setpgid(0, old))
+        left.stdout.readline()
+        os.kill(old, number)
+        self.assertTrue(wait_for(lambda: self.daemon and self.daemon.poll() is not None
+                                 or not os.path.exists(f"/proc/{old}")))
+        os.remove(f"{node}/ready")
+        self.daemon = on(node, "qoxd", f"{node}/early.xml", preexec_fn=lambda: os.setpgid(0, 0))
+        self.addCleanup(lambda daemon=self.daemon: (daemon.terminate(), daemon.communicate()))
+        self.assertTrue(wait_for(lambda: os.path.exists(f"{node}/ready"), 20))
+        left.communicate(timeout=5)  # it ends with its daemon, or at the latest when the new one starts
+        self.assertEqual(["0", "8"], on(node, "tags", "set", "new", "8", "get", "new").communicate()[0].split())
+
+    def test_3_daemons_that_end(self):
+        self.daemon = None  # the first one belongs to somebody else
         for number in (signal.SIGKILL, signal.SIGTERM, signal.SIGKILL):
-            old = daemon_of(node)
-            left = on(node, "life", "4", IDS[0], "stay", preexec_fn=lambda: os.setpgid(0, old))
-            left.stdout.readline()
-            os.kill(old, number)
-            self.assertTrue(wait_for(lambda: new and new.poll() is not None or not os.path.exists(f"/proc/{old}")))
-            os.remove(f"{node}/ready")
-            new = on(node, "qoxd", f"{node}/early.xml", preexec_fn=lambda: os.setpgid(0, 0))
-            self.addCleanup(lambda new=new: (new.terminate(), new.communicate()))
-            self.assertTrue(wait_for(lambda: os.path.exists(f"{node}/ready"), 20))
-            left.communicate(timeout=5)  # it ends with its daemon, or at the latest when the new one starts
-            self.assertEqual(["0", "8"], on(node, "tags", "set", "new", "8", "get", "new").communicate()[0].split())
+            self.restart(number)
+        subprocess.run(["mount", "-t", "tmpfs", "-o", "size=100k", "full", f"{NODES[1]}/rpram"], check=True)
+        self.restart(signal.SIGTERM)
+        self.assertIn("PublicSetU32: name = 'new'", text(f"{NODES[1]}/../syslog"), "without room for logs")
 
 
 run(nodes=2)

@@ -29,6 +29,17 @@ u32 roomWhenAllowed(u32 severity, u32 priority)
     return shared && aaSyslogTakes(severity, priority) ? aaSyslogUsableLength(shared->printLength) : 0;
 }
 
+// Also when there was no room for logs of our own.
+u32 roomInLinuxLog(u32 severity, u32 priority)
+{
+    CSyslogFilter* filter = aaSyslogProcess.filter.load(std::memory_order_acquire);
+    if (aaSyslogCurrentStorage() || !filter)
+        return roomWhenAllowed(severity, priority);
+    constexpr u32 loadLevel = 1; // takes all
+    return filter->isAllowedInput(loadLevel, severity, priority, aaPrinterThreadId()) ? SYSLOG_PRINT_LENGTH
+                                                                                      : 0;
+}
+
 u32 roomInStorage(u32, u32)
 {
     return aaSyslogCurrentStorage() ? SYSLOG_PRINT_LENGTH : 0;
@@ -139,7 +150,7 @@ void processLimited(u32 severity, u32 length, const char* text, u32, u32)
 constexpr Pipeline normal{roomWhenAllowed, processNormal, true};
 constexpr Pipeline limited{roomInStorage, processLimited, true};
 constexpr Pipeline unbuffered{roomWhenAllowed, processUnbuffered, true};
-constexpr Pipeline linuxOutput{roomWhenAllowed, processLinux, true};
+constexpr Pipeline linuxOutput{roomInLinuxLog, processLinux, true};
 constexpr Pipeline shutdown{roomAlways, processShutdown, false};
 
 } // namespace

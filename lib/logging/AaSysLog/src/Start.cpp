@@ -166,8 +166,11 @@ void AaSysLogInitCe(void)
     if (started && AaSysLogDumpRingBufferToLog(SYSLOG_OWN_FEATURE) == 1)
         selfPrint(Wrn, "%s AaSysLogDumpRingBufferToLog FAILED", name);
     AaSysLogUnRegisterRingBuffer(SYSLOG_OWN_FEATURE);
-    if (!started)
+    if (!started) { // no room for the logs: the Linux system log gets what the node prints
+        shared->outputMode = SYSLOG_START_LINUX;
+        choosePrintMode();
         return;
+    }
     choosePrintMode();
     aaSyslogService().start("AaSyslogService", config.stackSize, config.priority);
     aaSyslogCollectEarlyLogs();
@@ -189,6 +192,7 @@ void AaSysLogInitEe(void)
     if (u32 status = AaSysLogSetLogDomain(AASYSLOG_DOMAIN_DEFAULT); status == 1) {
         selfPrint(Err, "%s AaSysLogSetLogDomain failed to set DEFAULT domain buffer status=%d", name, status);
         report(EAaErrorFatality_NonFatal, "AaSysLogSetLogDomain failed to set DEFAULT domain buffer");
+        choosePrintMode();
         return;
     }
     choosePrintMode();
