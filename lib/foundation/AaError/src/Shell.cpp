@@ -3,6 +3,7 @@
 #include "AaConfigTag.h"
 #include "AaMem.h"
 #include "AaShell.h"
+#include "AaShellLines.h"
 #include "Configuration.h"
 #include "CrashFiles.h"
 #include "DirectoryList.h"
@@ -21,27 +22,7 @@ static constexpr char ruler[] = "----------------------------------";
 
 namespace {
 
-class Output {
-public:
-    explicit Output(u32 output) : toShell_(output == 1) {}
-    void operator()(const char* format, ...) const AA_PRINTF(2, 3)
-    {
-        char text[120];
-        va_list arguments;
-        va_start(arguments, format);
-        std::vsnprintf(text, sizeof text, format, arguments);
-        va_end(arguments);
-        if (toShell_)
-            AaShellPrint("%s\r\n", text);
-        else
-            print.inf("%s", text);
-    }
-
-private:
-    bool toShell_;
-};
-
-void printPattern(const SAaErrorParameters& p, const Output& line)
+void printPattern(const SAaErrorParameters& p, const AaShellLines& line)
 {
     int fd = open(patternFile, O_RDONLY | O_CLOEXEC);
     if (fd < 0) {
@@ -83,7 +64,7 @@ const char* crashHandlerName(EAaErrorCrashHandler type)
     return "ERROR";
 }
 
-void printCores(const SAaErrorParameters& p, const Output& line)
+void printCores(const SAaErrorParameters& p, const AaShellLines& line)
 {
     if (!*p.corePath) {
         line("Core path: NOT SET");
@@ -126,7 +107,7 @@ void printCores(const SAaErrorParameters& p, const Output& line)
         line("Currently no cores in core path");
 }
 
-void printTags(const Output& line)
+void printTags(const AaShellLines& line)
 {
     u32 size = 0;
     EAaConfigRet result = AaConfigTagGetU32(aaErrorTagCoreSize, &size);
@@ -154,7 +135,7 @@ void printTags(const Output& line)
 
 void AaErrorPrintConfiguration(SAaErrorParameters* parameters, u32 output)
 {
-    Output line(output);
+    const AaShellLines line(print, output != 1, 120);
     line("QOX AaError Configuration");
     line("%s", ruler);
     printPattern(*parameters, line);

@@ -1,8 +1,7 @@
 // The shell command "aastat".
 #include "AaMem.h"
-#include "AaRadParameters.h"
-#include "AaSeverity.h"
 #include "AaShell.h"
+#include "AaShellLines.h"
 #include "AaStatistics.h"
 #include "AaSysCom.h"
 #include <atomic>
@@ -11,29 +10,7 @@
 
 namespace {
 
-std::atomic<bool> toLog{false};
-
-void StatisticsShellPrint(const char* format, ...) AA_PRINTF(1, 2);
-void StatisticsShellPrint(const char* format, ...)
-{
-    char text[256];
-    va_list arguments;
-    va_start(arguments, format);
-    std::vsnprintf(text, sizeof text, format, arguments);
-    va_end(arguments);
-    if (toLog)
-        AaSysLogPrintE(Inf, aaRadKey("Statistics"), "%s", text);
-    else
-        AaShellPrint("%s\r\n", text);
-}
-
-void printTime()
-{
-    SAaTimeOptimized now{};
-    AaLocalTimeGetWithUseconds(&now);
-    StatisticsShellPrint("Timestamp <%02u:%02u:%02u.%06u>", now.hour, now.minute, now.second,
-                         now.microsecond);
-}
+AaShellLines say{AaFeaturePrint{aaRadKey("Statistics")}}; // "-t" changes where to
 
 i32 usage(const char* command, i32 result)
 {
@@ -56,13 +33,13 @@ i32 usage(const char* command, i32 result)
     static const char* const examples[] = {"-p count qox.aasyscom", "-p dur qox.aasyscom",
                                            "-c count qox.aasyscom.counter1", "-c dur qox.aasyscom"};
     for (const char* line : before)
-        StatisticsShellPrint("%s", line);
-    StatisticsShellPrint("    %s [operation] [type] [name]", command);
+        say("%s", line);
+    say("    %s [operation] [type] [name]", command);
     for (const char* line : after)
-        StatisticsShellPrint("%s", line);
+        say("%s", line);
     for (const char* example : examples)
-        StatisticsShellPrint("    %s %s", command, example);
-    StatisticsShellPrint("%s", "");
+        say("    %s %s", command, example);
+    say("%s", "");
     return result;
 }
 
@@ -77,10 +54,10 @@ u32 counters(const char* prefix, bool clear)
         i32 value = AaGpuCountGetValue(copy);
         AaGpuCountCopyFree(copy);
         if (clear) {
-            StatisticsShellPrint("clearing %s: value before clear %u", name, u32(value));
+            say("clearing %s: value before clear %u", name, u32(value));
             AaGpuCountResetByName(name);
         } else {
-            StatisticsShellPrint("%s: %d", name, value);
+            say("%s: %d", name, value);
         }
     }
     AaGpuCountFreeChildNameSet(names);
@@ -99,13 +76,13 @@ u32 durations(const char* prefix, bool clear)
         int min = int(AaGpuDurGetMinMicros(copy)), max = int(AaGpuDurGetMaxMicros(copy));
         AaGpuDurCopyFree(copy);
         if (clear) {
-            StatisticsShellPrint("clearing %s: value before clear last=%d min=%d max=%d avg=%d", name, last,
+            say("clearing %s: value before clear last=%d min=%d max=%d avg=%d", name, last,
                                  min, max, average);
             AaGpuDurResetByName(name);
         } else if (average == 0) {
-            StatisticsShellPrint("%s: N/A", name);
+            say("%s: N/A", name);
         } else {
-            StatisticsShellPrint("%s: last=%d min=%d max=%d avg=%d", name, last, min, max, average);
+            say("%s: last=%d min=%d max=%d avg=%d", name, last, min, max, average);
         }
     }
     AaGpuDurFreeChildNameSet(names);
@@ -118,12 +95,12 @@ i32 printOrClear(i32 argc, char** argv, bool clear)
         return usage(argv[0], -1);
     bool count = std::strcmp(argv[2], "count") == 0;
     if (!count && std::strcmp(argv[2], "dur") != 0) {
-        StatisticsShellPrint("Invalid type %s", argv[2]);
+        say("Invalid type %s", argv[2]);
         return usage(argv[0], -1);
     }
-    printTime();
+    say.timestamp();
     u32 found = count ? counters(argv[3], clear) : durations(argv[3], clear);
-    StatisticsShellPrint("%u %scounters found %swith %s", found, count ? "" : "dur ",
+    say("%u %scounters found %swith %s", found, count ? "" : "dur ",
                          clear ? "and cleared " : "", argv[3]);
     return 0;
 }
@@ -136,22 +113,22 @@ i32 AaStatisticsShellCommand(i32 argc, char** argv)
     if (std::strcmp(operation, "-c") == 0)
         return printOrClear(argc, argv, true);
     if (std::strcmp(operation, "-e") == 0) {
-        printTime();
+        say.timestamp();
         AaSysComStatsEnable();
         AaSysComGwStatsEnable();
-        StatisticsShellPrint("Statistics enable request has been sent.");
+        say("Statistics enable request has been sent.");
         return 0;
     }
     if (std::strcmp(operation, "-d") == 0) {
-        printTime();
+        say.timestamp();
         AaSysComStatsDisable();
         AaSysComGwStatsDisable();
-        StatisticsShellPrint("Statistics disable request has been sent.");
+        say("Statistics disable request has been sent.");
         return 0;
     }
     if (std::strcmp(operation, "-t") == 0) {
-        toLog = !toLog;
-        StatisticsShellPrint("Printouts will be redirected to %s.", toLog ? "SysLog" : "console");
+        say.toggle();
+        say("Printouts will be redirected to %s.", say.toLog() ? "SysLog" : "console");
         return 0;
     }
     return usage(argv[0], std::strcmp(operation, "-h") == 0 ? 0 : -1);

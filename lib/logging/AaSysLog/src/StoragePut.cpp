@@ -1,6 +1,6 @@
 // Putting prints into a storage.
-#include "AaSysLog.h"
 #include "AaLinuxSysLog.h"
+#include "AaSysLog.h"
 #include "AaWire.h"
 #include "CBipBuffer.h"
 #include "NewPrint.h"

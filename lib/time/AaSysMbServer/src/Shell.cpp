@@ -1,5 +1,6 @@
 // The debug shell's command "mb": what the brokers keep, asked for by message.
 #include "AaShell.h"
+#include "AaShellLines.h"
 #include "AaSysCom.h"
 #include "AaSysMbServer.h"
 #include "AaWire.h"
@@ -17,33 +18,11 @@ constexpr u32 answerUs = 1000000;
 constexpr u32 informationUs = 1250000;
 constexpr auto* unreadable = "Unable to read data from Message Broker server, please try again";
 
-std::atomic<bool> toLog; // instead of to the shell
-
-AA_PRINTF(1, 2) void say(const char* format, ...)
-{
-    char text[256];
-    va_list arguments;
-    va_start(arguments, format);
-    const int length = vsnprintf(text, sizeof text, format, arguments);
-    va_end(arguments);
-    if (length < 0)
-        return;
-    if (toLog)
-        print.inf("%s", text);
-    else
-        AaShellPrint("%s\r\n", text);
-}
+AaShellLines say{print}; // "-t" changes where to
 
 void printEmptyLine()
 {
     say("%s", "");
-}
-
-void printTimestamp()
-{
-    SAaTimeOptimized now = {};
-    AaLocalTimeGetWithUseconds(&now);
-    say("Timestamp <%02u:%02u:%02u.%06u>", now.hour, now.minute, now.second, now.microsecond);
 }
 
 void printHelp(const char* name)
@@ -193,7 +172,7 @@ std::optional<std::vector<u32>> nodeList()
 void printNodeList()
 {
     if (const auto nodes = nodeList()) {
-        printTimestamp();
+        say.timestamp();
         printEmptyLine();
         say("Node list");
         say("---------");
@@ -208,7 +187,7 @@ void printServerRecords()
     const auto nodes = nodeList();
     if (!nodes)
         return;
-    printTimestamp();
+    say.timestamp();
     for (const u32 node : *nodes) {
         const u16 request[] = {u16(node), 0};
         const auto answer = ask(AASYSMB_NODE_DATA_GET_REQ_MSG, request, sizeof request, server(), answerUs);
@@ -234,7 +213,7 @@ void printServerRecords()
 
 void printLocalRecords()
 {
-    printTimestamp();
+    say.timestamp();
     const auto answer = ask(AASYSMB_LOCAL_DATA_GET_REQ_MSG, nullptr, 0,
                             AaSysComSicadGet(AASYSMB_LOCAL_CPID, AASYSCOM_NODE_LOCAL), answerUs);
     constexpr u32 headWords = 6, pubWords = 6, subWords = 4;
@@ -275,7 +254,7 @@ void printCounted(const char* name, u32 count, const SAaSysMbMessageRecord& last
 
 void printStatistics()
 {
-    printTimestamp();
+    say.timestamp();
     const auto answer = askInformation(aaMbInfoStatistics, sizeof(SAaSysMbInfoHead) + 1);
     if (!answer) {
         say("%s", unreadable);
@@ -328,7 +307,7 @@ const char* statusOf(const SAaSysMbNodeInfo& node, bool announced, bool checked,
 
 void printNodesExtended()
 {
-    printTimestamp();
+    say.timestamp();
     u64 ticks = AaTicks64Get();
     const auto answer = askInformation(aaMbInfoNodes, sizeof(SAaSysMbNodesHead));
     const u64 took = AaSysTime64SinceGet(&ticks, EAaSysTimeScale_Microseconds);
@@ -368,9 +347,8 @@ void printNodesExtended()
 
 void toggleOutput()
 {
-    const bool log = !toLog;
-    toLog = log;
-    say("Printouts will be redirected to %s.", log ? "SysLog" : "console");
+    say.toggle();
+    say("Printouts will be redirected to %s.", say.toLog() ? "SysLog" : "console");
 }
 
 i32 command(i32 argc, char** argv)

@@ -20,8 +20,13 @@ void raiseMisuse(const char* function, const char* what)
                           "AaFileUtilities/src/AaFileCompression", __LINE__);
 }
 
-void printMisuse(const char* function, const char* what)
+void printMisuse(const char* function, const char* format, ...)
 {
+    char what[96];
+    va_list arguments;
+    va_start(arguments, format);
+    vsnprintf(what, sizeof what, format, arguments);
+    va_end(arguments);
     print.err("%s(): %s", function, what);
     raiseMisuse(function, what);
 }

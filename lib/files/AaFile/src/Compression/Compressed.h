@@ -10,7 +10,7 @@ AaFileBytes compressedBuffer(u64 size);
 
 // Reports a caller's mistake, with and without a print of its own.
 void raiseMisuse(const char* function, const char* what);
-void printMisuse(const char* function, const char* what);
+void printMisuse(const char* function, const char* format, ...) AA_PRINTF(2, 3);
 
 // What an open call asks for, once it has been found good.
 struct CompressedOpening {
@@ -59,6 +59,38 @@ Stream* openCompressed(CompressedOpening opening, Further... further)
     traceCallstack(opening.function);
     print.dbg("%s() [EXIT]: %s", opening.function, outcome(stream != nullptr));
     return stream.release();
+}
+
+// kind is "gzip" or "xz".
+template <class Stream>
+u32 readCompressed(const char* function, const char* kind, void* buffer, u32 length, Stream* stream)
+{
+    if (!buffer || !stream) {
+        printMisuse(function, "pointer to output buffer or %s stream is NULL!", kind);
+        return 0;
+    }
+    if (!stream->file.reads()) {
+        print.err("%s(): stream was not opened for read mode! file \"%s\"", function, stream->file.name());
+        raiseMisuse(function, "Invalid stream. Check previous ERR logs!");
+        return 0;
+    }
+    return stream->read(static_cast<u8*>(buffer), length);
+}
+
+template <class Stream>
+u32 writeCompressed(const char* function, const char* kind, const void* buffer, u32 length, Stream* stream)
+{
+    if (!buffer || !stream) {
+        printMisuse(function, "pointer to input buffer or %s stream is NULL!", kind);
+        return 0;
+    }
+    if (stream->file.reads()) {
+        print.err("%s(): %s stream was not opened for write mode! file \"%s\"", function, kind,
+                  stream->file.name());
+        raiseMisuse(function, "stream was not opened for write mode!");
+        return 0;
+    }
+    return stream->write(static_cast<const u8*>(buffer), length);
 }
 
 // Finishes what is being written, closes the file and releases the stream. 0 or -1.

@@ -318,32 +318,13 @@ SAaFileGzStream* AaFileGzOpenExt(const char* path, const char* mode, u32 bufferS
 
 u32 AaFileGzRead(void* buffer, u32 length, SAaFileGzStream* stream)
 {
-    if (!buffer || !stream) {
-        printMisuse(__func__, "pointer to output buffer or gzip stream is NULL!");
-        return 0;
-    }
-    if (!stream->file.reads()) {
-        print.err("%s(): stream was not opened for read mode! file \"%s\"", __func__, stream->file.name());
-        raiseMisuse(__func__, "Invalid stream. Check previous ERR logs!");
-        return 0;
-    }
-    return stream->read(static_cast<u8*>(buffer), length);
+    return readCompressed(__func__, "gzip", buffer, length, stream);
 }
 
 u32 AaFileGzWrite(const void* buffer, u32 length, SAaFileGzStream* stream)
 {
-    if (!buffer || !stream) {
-        printMisuse(__func__, "pointer to input buffer or gzip stream is NULL!");
-        return 0;
-    }
-    if (stream->file.reads()) {
-        print.err("%s(): gzip stream was not opened for write mode! file \"%s\"", __func__,
-                  stream->file.name());
-        raiseMisuse(__func__, "stream was not opened for write mode!");
-        return 0;
-    }
-    const u32 written = stream->write(static_cast<const u8*>(buffer), length);
-    if (written != length)
+    const u32 written = writeCompressed(__func__, "gzip", buffer, length, stream);
+    if (buffer && stream && !stream->file.reads() && written != length)
         print.err("%s(): Compress error! file \"%s\"", __func__, stream->file.name());
     return written;
 }

@@ -149,31 +149,12 @@ TAaXzFile* AaFileXzOpenExt(const char* path, const char* mode, u32 bufferSize, u
 
 u32 AaFileXzRead(void* buffer, u32 length, TAaXzFile* stream)
 {
-    if (!buffer || !stream) {
-        printMisuse(__func__, "pointer to output buffer or xz stream is NULL!");
-        return 0;
-    }
-    if (!stream->file.reads()) {
-        print.err("%s(): stream was not opened for read mode! file \"%s\"", __func__, stream->file.name());
-        raiseMisuse(__func__, "Invalid stream. Check previous ERR logs!");
-        return 0;
-    }
-    return stream->read(static_cast<u8*>(buffer), length);
+    return readCompressed(__func__, "xz", buffer, length, stream);
 }
 
 u32 AaFileXzWrite(const void* buffer, u32 length, TAaXzFile* stream)
 {
-    if (!buffer || !stream) {
-        printMisuse(__func__, "pointer to input buffer or xz stream is NULL!");
-        return 0;
-    }
-    if (stream->file.reads()) {
-        print.err("%s(): xz stream was not opened for write mode! file \"%s\"", __func__,
-                  stream->file.name());
-        raiseMisuse(__func__, "stream was not opened for write mode!");
-        return 0;
-    }
-    return stream->write(static_cast<const u8*>(buffer), length);
+    return writeCompressed(__func__, "xz", buffer, length, stream);
 }
 
 i32 AaFileXzClose(TAaXzFile* stream)

@@ -46,7 +46,7 @@ double secondsSince(Clock::time_point start)
     return std::chrono::duration<double>(Clock::now() - start).count();
 }
 
-void* createMessage(const Load& load, const char* step, const ShellOutput& output)
+void* createMessage(const Load& load, const char* step, const AaShellLines& output)
 {
     void* message =
         AaSysComMsgCreate(messageId, load.size, AaSysComSicadGet(AASYSCOM_CONTROL_ECHO_CPID, load.target()));
@@ -55,7 +55,7 @@ void* createMessage(const Load& load, const char* step, const ShellOutput& outpu
     return message;
 }
 
-bool receiveAnswer(u32 number, const char* step, const ShellOutput& output)
+bool receiveAnswer(u32 number, const char* step, const AaShellLines& output)
 {
     void* answer = AaSysComMsgReceive(answerUs);
     if (!answer) {
@@ -67,7 +67,7 @@ bool receiveAnswer(u32 number, const char* step, const ShellOutput& output)
 }
 
 // One message after the other; messages per second, 0 after a failure.
-u32 ping(const Load& load, const ShellOutput& output, bool printResult)
+u32 ping(const Load& load, const AaShellLines& output, bool printResult)
 {
     static constexpr char step[] = "AaSysComPingTest";
     if (printResult)
@@ -99,7 +99,7 @@ u32 ping(const Load& load, const ShellOutput& output, bool printResult)
 }
 
 // All at once, as far as the message pool allows: a node ends when it is empty.
-void flood(const Load& load, const ShellOutput& output)
+void flood(const Load& load, const AaShellLines& output)
 {
     static constexpr char step[] = "sysComFloodTest";
     output("%s: START flood destination=0x%04X count=%u msgSize=%u", step, load.target(), load.count,
@@ -129,7 +129,7 @@ void flood(const Load& load, const ShellOutput& output)
     output("%s: Total time to send/receive %d mesages %.5f sec", step, i32(load.count), seconds);
 }
 
-void pingRepeatedly(const Load& load, u32 maxSeconds, const ShellOutput& output)
+void pingRepeatedly(const Load& load, u32 maxSeconds, const AaShellLines& output)
 {
     static constexpr char step[] = "AaSysComShellPingMaxTest";
     constexpr u64 reportSeconds = 10;
@@ -162,7 +162,7 @@ void pingRepeatedly(const Load& load, u32 maxSeconds, const ShellOutput& output)
 
 void help(const char* command)
 {
-    const ShellOutput line = shellOnly();
+    const AaShellLines line = shellOnly();
     line("%s", "");
     line("NAME");
     line("    QOX AaSysCom perf Command");
@@ -193,7 +193,7 @@ bool parse(const char* text, int base, i64 lowest, i64 highest, auto& value)
 }
 
 // The values stand behind the option in a fixed order.
-void runTest(int option, i32 argc, char** argv, const ShellOutput& output)
+void runTest(int option, i32 argc, char** argv, const AaShellLines& output)
 {
     const bool repeated = option == 'm';
     const char* name = option == 'f' ? "flood" : "loop";
@@ -232,7 +232,7 @@ i32 AaSysComPerfShellCommand(i32 argc, char** argv)
         help(argv[0]);
         return -1;
     }
-    const ShellOutput output(shellPrintsToLog(), print.featureId);
+    const AaShellLines output(print, shellPrintsToLog());
     AaOptions options(argc, argv, ":p:f:m:");
     const int option = options.next();
     if (option == -1) {

@@ -13,19 +13,19 @@
 #include <vector>
 
 namespace {
-constexpr u32 linkFeature = aaRadKey("AaSysComLink");
+constexpr AaFeaturePrint linkPrint{aaRadKey("AaSysComLink")};
 
 // A command with one option: print the table here or there.
 struct TableCommand {
-    u32 feature;
+    AaFeaturePrint log;
     const char* title;
     const char* action; // of the options that print
-    void (*print)(const ShellOutput& output);
+    void (*print)(const AaShellLines& output);
 };
 
 i32 help(const TableCommand& table, const char* command, i32 result)
 {
-    const ShellOutput line = shellOnly();
+    const AaShellLines line = shellOnly();
     line("%s", "");
     line("NAME");
     line("    QOX AaSysCom %s shell command", table.title);
@@ -48,12 +48,10 @@ i32 help(const TableCommand& table, const char* command, i32 result)
 
 void printTable(const TableCommand& table, bool toLog)
 {
-    const ShellOutput output(toLog, table.feature);
+    const AaShellLines output(table.log, toLog);
     if (toLog)
         shellOnly()("Printed to the system log.");
-    SAaTimeOptimized now{};
-    AaLocalTimeGetWithUseconds(&now);
-    output("Timestamp <%02u:%02u:%02u.%06u>", now.hour, now.minute, now.second, now.microsecond);
+    output.timestamp();
     table.print(output);
 }
 
@@ -78,7 +76,7 @@ u32 countOf(u32 SAaSysComInfo::*count)
     return info ? info->*count : 0;
 }
 
-void printLinks(const ShellOutput& output)
+void printLinks(const AaShellLines& output)
 {
     std::vector<SAaSysComLinkRecord> links;
     AaSysComApplyToAllLinks(
@@ -108,14 +106,14 @@ void printLinks(const ShellOutput& output)
 template <auto format, class Record>
 auto printRecord(const Record* record, void* context)
 {
-    const ShellOutput& output = *static_cast<const ShellOutput*>(context);
+    const AaShellLines& output = *static_cast<const AaShellLines*>(context);
     char text[256] = "";
     format(text, sizeof text, record, output.toLog());
     output("%s", text);
     return decltype(AaSysComApplyToAllHops(nullptr, nullptr))(0);
 }
 
-void printHops(const ShellOutput& output)
+void printHops(const AaShellLines& output)
 {
     if (output.toLog())
         output("Printing SysCom Hops:");
@@ -124,10 +122,10 @@ void printHops(const ShellOutput& output)
         output("HopId   Destination   Metric   LinkId");
         output("-----   -----------   ------   ------");
     }
-    AaSysComApplyToAllHops(printRecord<printHop, SAaSysComHop>, const_cast<ShellOutput*>(&output));
+    AaSysComApplyToAllHops(printRecord<printHop, SAaSysComHop>, const_cast<AaShellLines*>(&output));
 }
 
-void printBinds(const ShellOutput& output)
+void printBinds(const AaShellLines& output)
 {
     if (output.toLog())
         output("Printing SysCom Binds:");
@@ -136,10 +134,10 @@ void printBinds(const ShellOutput& output)
         output("BindId  Destination  LinkId");
         output("------  -----------  ------");
     }
-    AaSysComApplyToAllBinds(printRecord<printBind, SAaSysComBindRecord>, const_cast<ShellOutput*>(&output));
+    AaSysComApplyToAllBinds(printRecord<printBind, SAaSysComBindRecord>, const_cast<AaShellLines*>(&output));
 }
 
-void printDrops(const ShellOutput& output)
+void printDrops(const AaShellLines& output)
 {
     const i32 count = i32(AaSysComMsgDropHistoryGetSize());
     if (output.toLog()) {
@@ -156,10 +154,10 @@ void printDrops(const ShellOutput& output)
         [](const SAaSysComMsgDropHistoryElement* record, void* context) {
             return i32(printRecord<AaSysComMsgDropHistoryHistoryElementAsString>(record, context));
         },
-        const_cast<ShellOutput*>(&output));
+        const_cast<AaShellLines*>(&output));
 }
 
-void printReroutings(const ShellOutput& output)
+void printReroutings(const AaShellLines& output)
 {
     auto* reroutings = static_cast<SAaSysComLargeMsgReroutingInfo*>(
         OpenAndMapShmObj(aaSysComReroutingObject, aaSysComReroutingObjectSize));
@@ -173,24 +171,24 @@ void printReroutings(const ShellOutput& output)
         output("-----------------   ----------");
     }
     if (reroutings->receiver)
-        ShellOutput(true, print.featureId)("Printing Large Message rerouting:");
+        print.inf("Printing Large Message rerouting:");
     for (u32 i = 0; i < aaSysComMaxReroutings && reroutings[i].receiver; ++i)
         output(output.toLog() ? "Destination:0x%X   TargetNid:0x%X" : "0x%-15X   0x%04X",
                reroutings[i].receiver, reroutings[i].nid);
     UnmapShmObj(reroutings, aaSysComReroutingObjectSize);
 }
 
-constexpr TableCommand linkTable{linkFeature, "Link", "Print SysCom Link list", printLinks};
-constexpr TableCommand hopTable{hopPrint.featureId, "Hop", "PrintSysCom Hop list", printHops};
-constexpr TableCommand bindTable{print.featureId, "Bind", "PrintSysCom Bind list", printBinds};
-constexpr TableCommand dropTable{print.featureId, "Drop History", "PrintSysCom Drop History list",
+constexpr TableCommand linkTable{linkPrint, "Link", "Print SysCom Link list", printLinks};
+constexpr TableCommand hopTable{hopPrint, "Hop", "PrintSysCom Hop list", printHops};
+constexpr TableCommand bindTable{print, "Bind", "PrintSysCom Bind list", printBinds};
+constexpr TableCommand dropTable{print, "Drop History", "PrintSysCom Drop History list",
                                  printDrops};
-constexpr TableCommand reroutingTable{print.featureId, "LargeMsgGW", "Print LargeMsgGW re-routing",
+constexpr TableCommand reroutingTable{print, "LargeMsgGW", "Print LargeMsgGW re-routing",
                                       printReroutings};
 
 void printCpids(bool toLog)
 {
-    const ShellOutput output(toLog, print.featureId);
+    const AaShellLines output(print, toLog);
     if (toLog) {
         shellOnly()("Printed QOX used Cpids to the to system log.");
     } else {
@@ -219,7 +217,7 @@ void printCpids(bool toLog)
 i32 cpidCommand(i32 argc, char** argv)
 {
     if (argc < 2) {
-        const ShellOutput line = shellOnly();
+        const AaShellLines line = shellOnly();
         line("%s", "");
         line("NAME");
         line("    QOX AaSysCom Shell Cpid Command");

@@ -1,22 +1,11 @@
-// Where SysCom's shell commands print: the shell, or the system log under a feature id.
+// Where SysCom's shell commands print.
 #pragma once
-#include "AaBase.h"
+#include "AaShellLines.h"
+#include "Print.h"
 
-class ShellOutput {
-public:
-    ShellOutput(bool toLog, u32 feature) : toLog_(toLog), feature_(feature) {}
-    // One line, cut to 255 characters.
-    void operator()(const char* format, ...) const AA_PRINTF(2, 3);
-    bool toLog() const { return toLog_; }
-
-private:
-    bool toLog_;
-    u32 feature_;
-};
-
-inline ShellOutput shellOnly()
+inline AaShellLines shellOnly()
 {
-    return {false, 0};
+    return AaShellLines(print);
 }
 
 // What "-t" chose for later commands of this process.
