@@ -66,6 +66,9 @@ struct AaSysComShared {
     std::atomic<AaSysComLockHolders*> holders{nullptr};
     std::atomic<SAaSem*> registrySem{nullptr};
     std::atomic<SAaSem*> errorListSem{nullptr};
+    // After the exit threads may still hold the two: they are set aside, not freed.
+    std::atomic<SAaSem*> formerRegistrySem{nullptr};
+    std::atomic<SAaSem*> formerErrorListSem{nullptr};
 };
 extern AaSysComShared aaSysComShared;
 

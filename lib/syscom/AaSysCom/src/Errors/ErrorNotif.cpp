@@ -287,5 +287,5 @@ void aaSysComErrorListExitCe()
 void aaSysComErrorListExitEe()
 {
     pool = nullptr;
-    aaSysComShared.errorListSem = nullptr;
+    aaSysComShared.formerErrorListSem = aaSysComShared.errorListSem.exchange(nullptr);
 }

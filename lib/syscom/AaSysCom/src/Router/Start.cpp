@@ -108,5 +108,5 @@ void AaSysComRouter_ExitEe()
     join(tellEusToEnd());
     AaSysComCleanupCpids();
     // The semaphore stays open: an EU that could not be joined may still hold the lock.
-    aaSysComShared.registrySem = nullptr;
+    aaSysComShared.formerRegistrySem = aaSysComShared.registrySem.exchange(nullptr);
 }
