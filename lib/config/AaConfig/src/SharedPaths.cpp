@@ -1,8 +1,8 @@
 #include "SharedPaths.h"
 #include "AaConfigFiles.h"
 #include "AaConfigTag.h"
-#include "AaError.h"
 #include "AaMem.h"
+#include "AaReport.h"
 #include "AaSharedObject.h"
 #include "Print.h"
 #include <algorithm>
@@ -36,7 +36,7 @@ static void copyPath(char* object, const void* path, size_t length)
 static void* createSharedMemory(const char* object, size_t size)
 {
     if (!aaCreateSharedObject(object, size))
-        AaErrorFatalExceptionRaise(0x1005B, nullptr, 0, "Failed to CreateShmObj", __FILE_NAME__, __LINE__);
+        aaFail(0x1005B, "Failed to CreateShmObj");
     return OpenAndMapShmObj(object, size);
 }
 
@@ -46,8 +46,7 @@ char* initConfigFilePath(const char* object, const char* tag, const char* defaul
         return nullptr;
     auto* path = static_cast<char*>(createSharedMemory(object, pathObjectSize));
     if (!path)
-        AaErrorFatalExceptionRaise(0x1005C, nullptr, 0, "Failed to OpenAndMapShmObj", __FILE_NAME__,
-                                   __LINE__);
+        aaFail(0x1005C, "Failed to OpenAndMapShmObj");
     std::memset(path, 0, pathObjectSize);
     if (tag && AaConfigTagIsSet(tag)) {
         void* value = nullptr;

@@ -2,6 +2,7 @@
 // pool attached, so that the same name gets the same id.
 #include "Pools.h"
 #include "AaGuards.h"
+#include "AaWire.h"
 
 #include <algorithm>
 #include <cstdarg>
@@ -24,13 +25,6 @@ Reservation reservations[27];
 
 // Guards the tables of this process; nothing is printed under it.
 constinit std::mutex lock;
-
-void copyName(char (&target)[NameSize], const char* name)
-{
-    const size_t length = strnlen(name, NameSize - 1);
-    memcpy(target, name, length);
-    target[length] = '\0';
-}
 
 bool sameName(const char* stored, const char* name)
 {
@@ -69,7 +63,7 @@ EAaMemRet reserve(u32 poolId, const char* name)
             continue;
         r = {poolId, 1, {}};
         if (name != nullptr)
-            copyName(r.name, name);
+            aaCopyText(r.name, name);
         return EAaMemRet_Ok;
     }
     return EAaMemRet_NoPoolId;
@@ -97,7 +91,7 @@ EAaMemRet attach(u32& poolId, const char* name, const SAaMemPoolHandler& handler
     if (result != EAaMemRet_Ok)
         return result;
     if (pool->name[0] == '\0' && name != nullptr)
-        copyName(pool->name, name);
+        aaCopyText(pool->name, name);
     pool->poolId = poolId;
     if (pool->attachCount == 0)
         pool->handler = handler;

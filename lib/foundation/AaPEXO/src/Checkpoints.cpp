@@ -1,5 +1,5 @@
 // The platform's own start-up checkpoints.
-#include "AaError.h"
+#include "AaReport.h"
 #include "Status.h"
 #include <cerrno>
 #include <cstdio>
@@ -34,8 +34,7 @@ static i32 insert_VYR_CheckpointsToContainer(const void* records, size_t count,
             char text[75];
             std::snprintf(text, sizeof text, "ID = %u, invalid attributes count = %u, max = %u", record.id,
                           attributes, maximumAttributes);
-            AaErrorExceptionRaise(EAaErrorFatality_NonFatal, 0x10059, nullptr, 0, text, __FILE_NAME__,
-                                  __LINE__);
+            aaReport(0x10059, text);
             checkpoints.clear();
             info.lines.clear();
             return -ERANGE;

@@ -3,6 +3,7 @@
 #include "AaConfigRad.h"
 #include "AaError.h"
 #include "AaRTOSApi.h"
+#include "AaReport.h"
 #include "Pool.h"
 #include "Print.h"
 #include "Threads.h"
@@ -147,8 +148,7 @@ bool keepInCache(Message* message)
         return false;
     }
     if (message == me.cached) {
-        AaErrorExceptionRaise(EAaErrorFatality_NonFatal, 0x1005A, nullptr, 0,
-                              "RTOS_msgBufCheckAndSaveToCache: msgCached == tmpMsg", __FILE_NAME__, __LINE__);
+        aaReport(0x1005A, "RTOS_msgBufCheckAndSaveToCache: msgCached == tmpMsg");
         return true;
     }
     Message* before = me.cached;
@@ -200,9 +200,7 @@ bool mayDestroyForeign(const Message* message, u32 owner)
         return true;
     print.inf("%s: EE: %u destroying the message owned by EE: %u, name: %s. Operation is not allowed.",
               "rtos_destroy_message", thisProcess.id, u32(slot.eeId), slot.eeName);
-    AaErrorExceptionRaise(EAaErrorFatality_NonFatal, 0x1005A, nullptr, 0,
-                          "AaRTOSApi: Prohibited operation of destroying message owned by another EE.",
-                          __FILE_NAME__, __LINE__);
+    aaReport(0x1005A, "AaRTOSApi: Prohibited operation of destroying message owned by another EE.");
     return false;
 }
 
@@ -457,8 +455,7 @@ u32 RTOS_getMsgOffsetInPool(const void* message)
         return NoOffset;
     if (RTOS_isMsgInPool(message) == 0) {
         print.err("%s: the input msg pointer %p is outside of the message pool", __func__, message);
-        AaErrorExceptionRaise(EAaErrorFatality_NonFatal, 0x1005A, nullptr, 0,
-                              "AaRTOSApi: invalid input msg pointer.", __FILE_NAME__, __LINE__);
+        aaReport(0x1005A, "AaRTOSApi: invalid input msg pointer.");
         return NoOffset;
     }
     return u32(static_cast<const u8*>(message) - ipcMsgPool);
@@ -471,10 +468,8 @@ void* RTOS_getMsgEeAddress(u32 offset)
     if (!attached() || offset >= u32(msgPoolSize)) {
         print.err("%s: msg offset in pool %u is invalid, result EE address %p is outside of the pool",
                   __func__, offset, static_cast<void*>(ipcMsgPool + offset));
-        AaErrorExceptionRaise(
-            EAaErrorFatality_NonFatal, 0x1005A, nullptr, 0,
-            "AaRTOSApi: msg offset in pool is invalid, result EE address is outside of the pool.",
-            __FILE_NAME__, __LINE__);
+        aaReport(0x1005A,
+                 "AaRTOSApi: msg offset in pool is invalid, result EE address is outside of the pool.");
         return nullptr;
     }
     return ipcMsgPool + offset;

@@ -5,6 +5,7 @@
 #include "AaPEXO.h"
 #include "AaProcFile.h"
 #include "AaRTOSApi.h"
+#include "AaReport.h"
 #include "AaSharedObject.h"
 #include "Buffers.h"
 #include "Inbox.h"
@@ -66,21 +67,16 @@ i32 readPoolSize()
     return i32(megabytes << 20);
 }
 
-[[noreturn]] void fail(i32 code, const char* description)
-{
-    AaErrorFatalExceptionRaise(code, nullptr, 0, description, __FILE_NAME__, __LINE__);
-}
-
 u32 readPidMax()
 {
     char text[24];
     if (aaReadProcFile("/proc/sys/kernel/pid_max", text) < 0)
-        fail(0x1005A, "failed to open /proc/sys/kernel/pid_max during CE init");
+        aaFail(0x1005A, "failed to open /proc/sys/kernel/pid_max during CE init");
     u32 value = 0;
     if (std::sscanf(text, "%u", &value) != 1)
-        fail(0x1005A, "failed to read /proc/sys/kernel/pid_max during CE init");
+        aaFail(0x1005A, "failed to read /proc/sys/kernel/pid_max during CE init");
     if (value > MaxPidMax)
-        fail(0x1005A, "read value from /proc/sys/kernel/pid_max exceeds 2^^22");
+        aaFail(0x1005A, "read value from /proc/sys/kernel/pid_max exceeds 2^^22");
     return value;
 }
 
@@ -137,7 +133,7 @@ void mapPool()
 void initMutex(pthread_mutex_t* mutex, int type)
 {
     if (aaSharedMutexInit(mutex, type) != 0)
-        fail(1, "mutex operation failed");
+        aaFail(1, "mutex operation failed");
 }
 
 void learnProcess()

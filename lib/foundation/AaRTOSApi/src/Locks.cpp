@@ -1,4 +1,5 @@
 #include "AaAssert.h"
+#include "AaReport.h"
 #include "Pool.h"
 #include "Print.h"
 #include <cstring>
@@ -105,8 +106,7 @@ PoolLock::PoolLock()
     if (deadOwner_ != 0 && !repairPool()) {
         pthread_mutex_unlock(&rtos_core->shmIpcMutex);
         reportDeadOwner(deadOwner_);
-        AaErrorFatalExceptionRaise(0x1004C, nullptr, 0, "SIC message pool corruption detected", __FILE_NAME__,
-                                   __LINE__);
+        aaFail(0x1004C, "SIC message pool corruption detected");
     }
 }
 

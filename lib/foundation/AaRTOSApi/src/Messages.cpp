@@ -1,6 +1,7 @@
 // Who a message belongs to: taking it over, and the questions about it.
 #include "AaError.h"
 #include "AaRTOSApi.h"
+#include "AaReport.h"
 #include "AaSysTime.h"
 #include "Buffers.h"
 #include "Inbox.h"
@@ -9,11 +10,6 @@
 using namespace AaRtos;
 
 namespace {
-
-void raise(i32 code, const char* description)
-{
-    AaErrorExceptionRaise(EAaErrorFatality_NonFatal, code, nullptr, 0, description, __FILE_NAME__, __LINE__);
-}
 
 enum class Refusal { Destroyed, InQueue, OtherProcess };
 
@@ -34,7 +30,7 @@ u32 euIdBehind(const void* payload, u32 rtosId, const char* function, const char
     if (rtosId < SlotCount)
         return rtos_core->eus[rtosId].euId;
     print.wrn("%s: the msg(address %p) %s RtosID: %u is out of range", function, payload, field, rtosId);
-    raise(0, description);
+    aaReport(0, description);
     return 0;
 }
 
@@ -50,14 +46,14 @@ void RTOS_restore(void* payload)
         return;
     }
     if (payload == nullptr)
-        return raise(0, "RTOS_restore on NULL pointer message");
+        return aaReport(0, "RTOS_restore on NULL pointer message");
     Message* message = messageOf(payload);
     if (messageIdOf(message) == CachedMessageId)
-        return raise(0, "RTOS_restore on cached message");
+        return aaReport(0, "RTOS_restore on cached message");
     const u32 self = thisThread.rtosId;
     if (self == 0)
-        return raise(0x1004D, "Take message ownership operation not supported from posix threads, nor "
-                              "threads not registered with AaSysCom");
+        return aaReport(0x1004D, "Take message ownership operation not supported from posix threads, nor "
+                                 "threads not registered with AaSysCom");
     if (!intact(message))
         return warnRefused(Refusal::Destroyed, message);
     const u32 owner = message->owner;

@@ -1,6 +1,7 @@
 #include "AaClock.h"
 #include "AaError.h"
 #include "AaRTOSApi.h"
+#include "AaReport.h"
 #include "AaSysTime.h"
 #include "Buffers.h"
 #include "Inbox.h"
@@ -221,7 +222,7 @@ void* receiveOwn(const u16* filter, u32* size, const timespec* until, bool mayWa
 
 void* refuse(i32 code, const char* description)
 {
-    AaErrorExceptionRaise(EAaErrorFatality_NonFatal, code, nullptr, 0, description, __FILE_NAME__, __LINE__);
+    aaReport(code, description);
     return nullptr;
 }
 

@@ -1,5 +1,5 @@
-#include "AaError.h"
 #include "AaRTOSApi.h"
+#include "AaReport.h"
 #include "AaSysTime.h"
 #include "Buffers.h"
 #include "Inbox.h"
@@ -22,11 +22,6 @@ struct Sender {
     u32 euId = thisThread.euId;
     const char* name = rtos_core->eus[thisThread.rtosId].euName;
 };
-
-void raise(i32 code, const char* description)
-{
-    AaErrorExceptionRaise(EAaErrorFatality_NonFatal, code, nullptr, 0, description, __FILE_NAME__, __LINE__);
-}
 
 bool discarded(u16 messageId, u32 to)
 {
@@ -228,7 +223,7 @@ void RTOS_sendAndGrant(void** handle, void** grantedHandle, u32 addresseeEu)
                   GrantName, static_cast<void*>(handle), handle != nullptr ? *handle : nullptr,
                   static_cast<void*>(grantedHandle), grantedHandle != nullptr ? *grantedHandle : nullptr,
                   i32(to), i32(self.rtosId));
-        raise(0x10047, "AaRTOSApi: Invalid parameters");
+        aaReport(0x10047, "AaRTOSApi: Invalid parameters");
         if (complete)
             *grantedHandle = nullptr;
         discard(handle, grantedHandle);
@@ -268,7 +263,7 @@ void RTOS_sendAndGrant(void** handle, void** grantedHandle, u32 addresseeEu)
     }
     if (taken == Take::Gone) {
         print.inf("%s: message sent/deleted while waited for owner rtosId=0x%x", GrantName, owner);
-        raise(0x1005A, "AaRTOSApi: Message sent/deleted while waited for owner.");
+        aaReport(0x1005A, "AaRTOSApi: Message sent/deleted while waited for owner.");
         return;
     }
     for (Message* each : {message, granted}) {

@@ -5,6 +5,7 @@
 #include "AaRTOSApi.h"
 #include "AaShell.h"
 #include "AaSysTime.h"
+#include "AaWire.h"
 #include "Buffers.h"
 #include "Inbox.h"
 #include "Print.h"
@@ -34,13 +35,6 @@ u32 takeSlot(u32 euId, u32 threadStart)
     std::atomic_thread_fence(std::memory_order_release);
     slot.euId = euId;
     return id;
-}
-
-void copyName(char (&target)[15], const char* source)
-{
-    size_t length = strnlen(source, sizeof target - 1);
-    std::memcpy(target, source, length);
-    target[length] = '\0';
 }
 
 void makeCancellable(u32 euId)
@@ -221,8 +215,8 @@ u32 RTOS_msgQueueCreate(const TIpcMsgCleanup* cleanups, u32 count)
     setScheduling(slot);
     char name[16] = "";
     pthread_getname_np(pthread_self(), name, sizeof name);
-    copyName(slot.euName, name);
-    copyName(slot.eeName, rtos_eeName);
+    aaCopyText(slot.euName, name);
+    aaCopyText(slot.eeName, rtos_eeName);
     {
         SlotLock lock(rtosId);
         sem_init(&slot.wakeUp, 1, 0);

@@ -1,7 +1,7 @@
 #include "AaMem.h"
+#include "AaReport.h"
 #include "AaSeverity.h"
 #include "AaStatistics.h"
-#include "Complain.h"
 #include "Registry.h"
 #include <atomic>
 #include <cstdio>
@@ -65,13 +65,13 @@ AaGpuCount* AaGpuCountAlloc(const char* name)
             counter = create(name);
     }
     if (!counter) {
-        complain(noMemory, "Counter instance memory allocation failed");
+        aaReport(noMemory, "Counter instance memory allocation failed");
         return nullptr;
     }
     auto* handle = new (std::nothrow) AaGpuCount{counter};
     if (!handle) {
         release(counter);
-        complain(noMemory, "Counter reference memory allocation failed");
+        aaReport(noMemory, "Counter reference memory allocation failed");
     }
     return handle;
 }
@@ -79,9 +79,9 @@ AaGpuCount* AaGpuCountAlloc(const char* name)
 void AaGpuCountFree(AaGpuCount* handle)
 {
     if (!handle)
-        return complain(badArgument, "Handler or counter is null.");
+        return aaReport(badArgument, "Handler or counter is null.");
     if (handle->counter->readOnly)
-        return complain(badArgument, "Counter copy should be freed with AaGpuCountCopyFree.");
+        return aaReport(badArgument, "Counter copy should be freed with AaGpuCountCopyFree.");
     release(handle->counter);
     delete handle;
 }
@@ -90,7 +90,7 @@ static bool writable(const AaGpuCount* handle)
 {
     if (handle && !handle->counter->readOnly) [[likely]]
         return true;
-    complain(badArgument, "Handler is null or read-only.");
+    aaReport(badArgument, "Handler is null or read-only.");
     return false;
 }
 
@@ -113,7 +113,7 @@ u32 AaGpuCountReset(AaGpuCount* handle)
 u32 AaGpuCountResetByName(const char* name)
 {
     if (!name) {
-        complain(badArgument, "name is null");
+        aaReport(badArgument, "name is null");
         return 1;
     }
     auto lock = counters().lock();
@@ -126,7 +126,7 @@ i32 AaGpuCountGetValue(const AaGpuCount* handle)
 {
     if (handle)
         return handle->counter->value;
-    complain(badArgument, "Handle is null.");
+    aaReport(badArgument, "Handle is null.");
     return 0;
 }
 
@@ -138,7 +138,7 @@ const char* AaGpuCountGetName(const AaGpuCount* handle)
 AaGpuCount* AaGpuCountGetCopy(const char* name)
 {
     if (!name) {
-        complain(badArgument, "Name is null");
+        aaReport(badArgument, "Name is null");
         return nullptr;
     }
     auto lock = counters().lock();
@@ -150,7 +150,7 @@ AaGpuCount* AaGpuCountGetCopy(const char* name)
     if (!handle) {
         lock.unlock();
         delete copy;
-        complain(noMemory, "Memory allocation failed during copy");
+        aaReport(noMemory, "Memory allocation failed during copy");
         return nullptr;
     }
     copy->value = counter->value.load();
@@ -164,9 +164,9 @@ AaGpuCount* AaGpuCountGetCopy(const char* name)
 void AaGpuCountCopyFree(AaGpuCount* handle)
 {
     if (!handle)
-        return complain(badArgument, "Handle is null.");
+        return aaReport(badArgument, "Handle is null.");
     if (!handle->counter->readOnly)
-        return complain(badArgument, "Provided handle not handle to counter copy.");
+        return aaReport(badArgument, "Provided handle not handle to counter copy.");
     delete handle->counter;
     delete handle;
 }
@@ -174,11 +174,11 @@ void AaGpuCountCopyFree(AaGpuCount* handle)
 u32 AaGpuCountAddAlias(AaGpuCount* handle, const char* alias)
 {
     if (!handle || !alias) {
-        complain(badArgument, "Handler or alias name is null");
+        aaReport(badArgument, "Handler or alias name is null");
         return 1;
     }
     if (handle->counter->readOnly) {
-        complain(badArgument, "Handler is in read-only mode");
+        aaReport(badArgument, "Handler is in read-only mode");
         return 2;
     }
     auto lock = counters().lock();
@@ -191,7 +191,7 @@ u32 AaGpuCountGetChildNameSet(const char* prefix, AaGpuLinkedQueue** set)
 {
     if (prefix && set)
         return counters().names(prefix, set);
-    complain(badArgument,
+    aaReport(badArgument,
              prefix ? "Parameter child is invalid (null)." : "Parameter parent is invalid (null).");
     return 0;
 }
@@ -200,7 +200,7 @@ char* AaGpuCountGetNextChildName(AaGpuLinkedQueue* set)
 {
     if (set)
         return static_cast<char*>(AaGpuLinkedQueuePopFront(set));
-    complain(badArgument, "Parameter childSet is invalid (null).");
+    aaReport(badArgument, "Parameter childSet is invalid (null).");
     return nullptr;
 }
 

@@ -1,8 +1,8 @@
 #include "AaAssert.h"
 #include "AaCpu.h"
 #include "AaMem.h"
+#include "AaReport.h"
 #include "AaStatistics.h"
-#include "Complain.h"
 #include "Registry.h"
 #include <algorithm>
 #include <atomic>
@@ -208,9 +208,9 @@ AaGpuDur* AaGpuDurGetCopy(const char* name)
 void AaGpuDurCopyFree(AaGpuDur* handle)
 {
     if (!handle)
-        return complain(0x1003A, "Handle is null.");
+        return aaReport(0x1003A, "Handle is null.");
     if (handle->writable())
-        return complain(0x1003A, "Provided handle not handle to counter copy.");
+        return aaReport(0x1003A, "Provided handle not handle to counter copy.");
     delete handle->duration;
     delete handle;
 }

@@ -1,7 +1,7 @@
 #include "AaFile.h"
+#include "AaReport.h"
 #include "AaSeverity.h"
 #include "AaStatistics.h"
-#include "Complain.h"
 #include "Registry.h"
 #include <algorithm>
 #include <cstdio>
@@ -59,7 +59,7 @@ AaGpuHistogram* AaGpuHistogramAlloc(const char* name, u32 bins)
         return nullptr;
     std::unique_ptr<AaGpuHistogram> handle(new (std::nothrow) AaGpuHistogram{nullptr});
     if (!handle) {
-        complain(noMemory, "Histogram reference memory allocation failed");
+        aaReport(noMemory, "Histogram reference memory allocation failed");
         return nullptr;
     }
     auto lock = histograms().lock();
@@ -70,7 +70,7 @@ AaGpuHistogram* AaGpuHistogramAlloc(const char* name, u32 bins)
     auto histogram = create(bins);
     if (!histogram) {
         lock.unlock();
-        complain(noMemory, "Histogram instance memory allocation failed");
+        aaReport(noMemory, "Histogram instance memory allocation failed");
         return nullptr;
     }
     if (name) {

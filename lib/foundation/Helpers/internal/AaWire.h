@@ -66,6 +66,18 @@ inline size_t aaTextLength(const void* field, size_t size)
 {
     return strnlen(static_cast<const char*>(field), size);
 }
+// Copies what fits, and always ends it.
+inline void aaCopyText(char* field, size_t size, const char* text)
+{
+    const size_t length = strnlen(text, size - 1);
+    std::memcpy(field, text, length);
+    field[length] = '\0';
+}
+template <size_t N>
+void aaCopyText(char (&field)[N], const char* text)
+{
+    aaCopyText(field, N, text);
+}
 inline bool aaTextEnds(const void* field, size_t size)
 {
     return aaTextLength(field, size) < size;

@@ -2,10 +2,10 @@
 // or by cancellation. The hand-over lies on the stack of the creating call, which waits until the new EU is
 // registered.
 #include "AaConfigRad.h"
-#include "AaError.h"
 #include "AaEuSelf.h"
 #include "AaGuards.h"
 #include "AaProPrint.h"
+#include "AaReport.h"
 #include "AaSignalStack.h"
 #include "AaSysCom.h"
 #include "EuExitHandlers.h"
@@ -131,7 +131,7 @@ void registerEu(StartRecord& start)
     prctl(PR_SET_NAME, start.name);
     auto* entry = new (std::nothrow) EuEntry;
     if (!entry)
-        AaErrorFatalExceptionRaise(0x1000E, nullptr, 0, "Malloc failed", __FILE_NAME__, __LINE__);
+        aaFail(0x1000E, "Malloc failed");
     entry->id = AaProEuCurrent();
     entry->thread = pthread_self();
     memcpy(entry->name, start.name, sizeof entry->name);

@@ -1,6 +1,6 @@
 #include "EuExitHandlers.h"
-#include "AaError.h"
 #include "AaPro.h"
+#include "AaReport.h"
 #include <new>
 
 namespace {
@@ -13,21 +13,17 @@ struct ExitHandler {
 };
 constinit thread_local ExitHandler* top = nullptr;
 
-void report(const char* text, i32 line)
-{
-    AaErrorExceptionRaise(EAaErrorFatality_NonFatal, codeBadUse, nullptr, 0, text, __FILE_NAME__, line);
-}
 } // namespace
 
 u32 AaProEuInstallExitHandler(TAaProExitHandler handler, void* argument)
 {
     if (!handler) {
-        report("AaProEuInstallExitHandler: received null pointer for exit handler.", __LINE__);
+        aaReport(codeBadUse, "AaProEuInstallExitHandler: received null pointer for exit handler.");
         return 2;
     }
     auto* record = new (std::nothrow) ExitHandler{handler, argument, top};
     if (!record) {
-        report("AaProEuInstallExitHandler: Failed to allocate memory for EU exit handler data", __LINE__);
+        aaReport(codeBadUse, "AaProEuInstallExitHandler: Failed to allocate memory for EU exit handler data");
         return 1;
     }
     top = record;
@@ -37,7 +33,7 @@ u32 AaProEuInstallExitHandler(TAaProExitHandler handler, void* argument)
 u32 AaProEuRemoveExitHandler(TAaProExitHandler handler)
 {
     if (!handler) {
-        report("AaProEuRemoveExitHandler: received null pointer for exit handler.", __LINE__);
+        aaReport(codeBadUse, "AaProEuRemoveExitHandler: received null pointer for exit handler.");
         return 2;
     }
     for (ExitHandler** link = &top; *link; link = &(*link)->below)

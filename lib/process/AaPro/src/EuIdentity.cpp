@@ -3,6 +3,7 @@
 #include "AaEuSelf.h"
 #include "AaProPrint.h"
 #include "AaProcFile.h"
+#include "AaWire.h"
 #include "EuMap.h"
 #include <atomic>
 #include <cerrno>
@@ -29,9 +30,7 @@ void readProc(const char* step, const char* path, char* text, size_t size)
 
 char* copyName(char* buffer, u32 length, const char* name)
 {
-    const size_t count = strnlen(name, length - 1);
-    memcpy(buffer, name, count);
-    buffer[count] = 0;
+    aaCopyText(buffer, length, name);
     return buffer;
 }
 

@@ -1,7 +1,7 @@
 #include "AaConfigRad.h"
-#include "AaError.h"
 #include "AaPro.h"
 #include "AaProPrint.h"
+#include "AaReport.h"
 #include <atomic>
 #include <cerrno>
 #include <sched.h>
@@ -15,9 +15,9 @@ constexpr int realTimePriority = 20; // of an EU that is made a real-time one la
 
 std::atomic<u32> defaultPolicy{EAaProEuSchedulingPolicy_Background};
 
-u32 refuse(const char* text, i32 line)
+u32 refuse(const char* text, i32 line = __builtin_LINE())
 {
-    AaErrorExceptionRaise(EAaErrorFatality_NonFatal, codeBadUse, nullptr, 0, text, __FILE_NAME__, line);
+    aaReport(codeBadUse, text, aaFileName(__FILE__), line);
     return 2;
 }
 
@@ -66,9 +66,9 @@ TAaProEuPriority AaProEuGetPri(TAaProEuId euId)
 u32 AaProEuSetPri(TAaProEuId euId, TAaProEuPriority priority)
 {
     if (euId == 0)
-        return refuse("Invalid parameter for EU id", __LINE__);
+        return refuse("Invalid parameter for EU id");
     if (priority >= priorityCount)
-        return refuse("Invalid parameter for priority", __LINE__);
+        return refuse("Invalid parameter for priority");
     const int policy = sched_getscheduler(pid_t(euId));
     if (policy < 0) {
         print.err("%s : error in sched_getscheduler() (%d)", "AaProEuSetPri", errno);
@@ -81,10 +81,10 @@ u32 AaProEuSetPri(TAaProEuId euId, TAaProEuPriority priority)
 u32 AaProEuSetNiceness(TAaProEuId euId, i32 niceness)
 {
     if (euId == 0)
-        return refuse("AaProEuSetNicenessImpl: Invalid parameter for EU id", __LINE__);
+        return refuse("AaProEuSetNicenessImpl: Invalid parameter for EU id");
     if (niceness < -20 || niceness > 19) {
         print.err("%s: Invalid parameter for niceness (%d)", "AaProEuSetNiceness", niceness);
-        return refuse("Invalid parameter for niceness", __LINE__);
+        return refuse("Invalid parameter for niceness");
     }
     if (setpriority(PRIO_PROCESS, euId, niceness) == 0)
         return 0;

@@ -1,7 +1,7 @@
 // The supervision calls: a short talk with the load supervision service of the own node.
 #include "AaConfigTag.h"
-#include "AaError.h"
 #include "AaProPrint.h"
+#include "AaReport.h"
 #include "AaSysCom.h"
 #include "AaWire.h"
 #include "Protocol.h"
@@ -20,11 +20,11 @@ bool isDisabled(const char* what)
     return true;
 }
 
-void report(u32 code, const char* who, const char* text, i32 line)
+void report(u32 code, const char* who, const char* text, i32 line = __builtin_LINE())
 {
     char description[160];
     snprintf(description, sizeof description, "%s(): %s", who, text);
-    AaErrorExceptionRaise(EAaErrorFatality_NonFatal, i32(code), nullptr, 0, description, __FILE_NAME__, line);
+    aaReport(i32(code), description, aaFileName(__FILE__), line);
 }
 
 // An address for one talk.
@@ -54,7 +54,7 @@ bool send(TAaSysComMsgId id, const void* payload, u32 size, TAaSysComSicad sende
     if (!message) {
         char text[80];
         snprintf(text, sizeof text, "%s request message can't be created.", kind);
-        report(0x1000E, who, text, __LINE__);
+        report(0x1000E, who, text);
         return false;
     }
     memcpy(AaSysComMsgGetPayload(message), payload, size);
@@ -75,7 +75,7 @@ TAaProMeasurementIdType ask(TAaSysComMsgId id, const void* payload, u32 size, co
             result = aaLoad<u32>(AaSysComMsgGetPayload(answer));
             print.inf("%s(): Successful (id=%d).", who, result);
         } else {
-            report(0x10010, who, "Received null pointer.", __LINE__);
+            report(0x10010, who, "Received null pointer.");
         }
         AaSysComMsgDestroy(&answer);
     }

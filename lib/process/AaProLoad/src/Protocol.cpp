@@ -1,6 +1,6 @@
 #include "Protocol.h"
-#include "AaError.h"
 #include "AaProPrint.h"
+#include "AaReport.h"
 #include "AaSysCom.h"
 #include <algorithm>
 #include <cstdio>
@@ -16,7 +16,7 @@ void* create(TAaSysComMsgId id, const void* payload, u32 size, TAaSysComSicad re
     }
     char text[128];
     snprintf(text, sizeof text, "%s(): Message can't be created.", who);
-    AaErrorExceptionRaise(EAaErrorFatality_NonFatal, 0x1000E, nullptr, 0, text, __FILE_NAME__, __LINE__);
+    aaReport(0x1000E, text);
     return nullptr;
 }
 } // namespace

@@ -1,6 +1,6 @@
 // The calling EU puts itself under supervision and tells that it lives.
-#include "AaError.h"
 #include "AaProPrint.h"
+#include "AaReport.h"
 #include "AaSysCom.h"
 #include "Messages.h"
 #include <cstring>
@@ -12,11 +12,6 @@ constexpr u32 answerTimeout = 5000000;
 TAaSysComSicad service()
 {
     return AaSysComSicadGet(AAPRO_SUPERVISION_CPID, AaSysComGetOwnNid());
-}
-
-void report(i32 code, const char* text, i32 line)
-{
-    AaErrorExceptionRaise(EAaErrorFatality_NonFatal, code, nullptr, 0, text, __FILE_NAME__, line);
 }
 
 struct Caller {
@@ -31,8 +26,7 @@ void* registrationRequest(const Caller& caller, u32 intervalUs, u32 criticality)
     const u32 size = ((u32(length) + 20) & ~3u) + 4;
     void* request = AaSysComMsgCreateInitialized(AAPRO_SUPERVISION_REG_REQ_MSG, size, service());
     if (!request) {
-        report(0x1000E, "Registration request message can't be created.AaSysComMsgCreate() returned NULL.",
-               __LINE__);
+        aaReport(0x1000E, "Registration request message can't be created.AaSysComMsgCreate() returned NULL.");
         return nullptr;
     }
     auto* payload = static_cast<SAaProSupervisionRegReq*>(AaSysComMsgGetPayload(request));
@@ -55,7 +49,7 @@ u32 ask(const Caller& caller, u32 intervalUs, u32 criticality, TAaSysComSicad ow
     void* answer = AaSysComMsgReceiveSelective(answerTimeout, filter);
     if (!answer || AaSysComMsgGetPayloadSize(answer) < sizeof(SAaProSupervisionRegResp)) {
         AaSysComMsgDestroy(&answer);
-        report(0x10010, "AaProEuSupervisionRegisterInternal(): Received null pointer.", __LINE__);
+        aaReport(0x10010, "AaProEuSupervisionRegisterInternal(): Received null pointer.");
         print.err("%s: Failed (euId=%d, euName=%s, interval=%d, criticality=%d).", step, caller.id,
                   caller.name, intervalUs, criticality);
         return 1;
@@ -99,7 +93,7 @@ bool sendOwnId(TAaSysComMsgId id, TAaProEuId euId, TAaSysComCpid sender, const c
 {
     void* message = AaSysComMsgCreate(id, sizeof(u32), service());
     if (!message) {
-        report(0x1000E, failure, __LINE__);
+        aaReport(0x1000E, failure);
         return false;
     }
     *static_cast<u32*>(AaSysComMsgGetPayload(message)) = euId;

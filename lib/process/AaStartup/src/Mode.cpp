@@ -1,6 +1,6 @@
 // What kind of process this is, and whether the node has the board for itself.
 #include "AaConfigTag.h"
-#include "AaError.h"
+#include "AaReport.h"
 #include "Startup.h"
 #include <atomic>
 
@@ -31,8 +31,7 @@ u32 AaStartupIsCeStartupMode(void)
 {
     const u32 value = mode.load(std::memory_order_relaxed);
     if (value == EAaStartupMode_NotSet)
-        AaErrorFatalExceptionRaise(codeStartup, nullptr, 0, "Startup mode not set !", __FILE_NAME__,
-                                   __LINE__);
+        aaFail(codeStartup, "Startup mode not set !");
     return value == EAaStartupMode_Ce;
 }
 

@@ -1,6 +1,6 @@
 // The daemon's side: the EU that keeps the monitor, and the end of all applications of the process group.
-#include "AaError.h"
 #include "AaPro.h"
+#include "AaReport.h"
 #include "AaStartup.h"
 #include "AaStartupMonitor.h"
 #include "AaSysCom.h"
@@ -27,8 +27,7 @@ u32 monitorEes(void*)
 {
     print.inf("CE_Monitoring: %s: Started", euName);
     if (!theMonitor().monitor(AaStartupGetUDSMonitoringPath()))
-        AaErrorExceptionRaise(EAaErrorFatality_NonFatal, 0x10059, nullptr, 0,
-                              "Failed to start EE monitoring, CE shutdown impacted", __FILE_NAME__, __LINE__);
+        aaReport(0x10059, "Failed to start EE monitoring, CE shutdown impacted");
     print.inf("CE_Monitoring: %s: Exiting", euName);
     return 0;
 }

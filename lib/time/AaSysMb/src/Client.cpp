@@ -2,7 +2,7 @@
 // the local broker for the own node, the broker server for all nodes. While that one cannot be reached, the
 // local broker keeps the command for it.
 #include "AaConfigTag.h"
-#include "AaError.h"
+#include "AaReport.h"
 #include "AaSharedObject.h"
 #include "AaSysMb.h"
 #include "AaSysMbCommand.h"
@@ -19,8 +19,7 @@ constexpr i32 noMessageCode = 0x10008;
 
 void report(i32 code, const char* what, const char* function = "")
 {
-    AaErrorExceptionRaise(EAaErrorFatality_NonFatal, code, nullptr, 0, (std::string(what) + function).c_str(),
-                          __FILE__, __LINE__);
+    aaReport(code, (std::string(what) + function).c_str());
 }
 
 EAaSysMbRetVal invalid(const char* what, const char* function)

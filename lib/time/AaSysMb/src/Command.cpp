@@ -1,4 +1,4 @@
-#include "AaError.h"
+#include "AaReport.h"
 #include "AaSysCom.h"
 #include "AaSysMb.h"
 #include "AaSysMbCommand.h"
@@ -108,8 +108,7 @@ bool aaMbRead(void* message, AaMbCommand& command, u32 feature)
                 print.err("%s: Invalid APF=%u in message 0x%04X sender=0x%08X receiver=0x%08X",
                           "AaSysMbHandleMsgEndianness", format, id, AaSysComMsgGetSender(message),
                           AaSysComMsgGetReceiver(message));
-                AaErrorExceptionRaise(EAaErrorFatality_NonFatal, 0x10008, nullptr, 0,
-                                      "Invalid APF in received message", __FILE__, __LINE__);
+                aaReport(0x10008, "Invalid APF in received message");
                 return false;
             }
             header = host;

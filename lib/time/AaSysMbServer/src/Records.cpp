@@ -1,5 +1,5 @@
 // The server's records, and its commands to the local brokers.
-#include "AaError.h"
+#include "AaReport.h"
 #include "AaSysCom.h"
 #include "Server.h"
 
@@ -132,6 +132,5 @@ void AaMbServer::deleteRecord(const AaMbCommand& command)
           "reserved=0x%x, sender=0x%x",
           function, header.msgId, header.sicad, header.zone, header.size, header.oper, header.agent,
           header.ch, header.rsv, sender);
-    AaErrorExceptionRaise(EAaErrorFatality_NonFatal, 0x10009, nullptr, 0, "Sync failure in AaSysMb!",
-                          __FILE__, __LINE__);
+    aaReport(0x10009, "Sync failure in AaSysMb!");
 }

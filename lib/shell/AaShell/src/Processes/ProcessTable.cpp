@@ -5,6 +5,7 @@
 #include "AaAssert.h"
 #include "AaNodeLock.h"
 #include "AaPro.h"
+#include "AaReport.h"
 #include "AaSharedObject.h"
 #include <algorithm>
 #include <cstddef>
@@ -91,8 +92,7 @@ void AaShellProcessInitCe()
 {
     AaSemUnlink(lockName);
     if (!aaCreateSharedObject(objectName, sizeof(Table)))
-        AaErrorFatalExceptionRaise(0, nullptr, 0, "Unable to create shared mem object", __FILE_NAME__,
-                                   __LINE__);
+        aaFail(0, "Unable to create shared mem object");
     removeOldSockets();
 }
 

@@ -1,5 +1,5 @@
 #include "BaseSocket.h"
-#include "AaError.h"
+#include "AaReport.h"
 #include <cstring>
 #include <sys/socket.h>
 #include <sys/un.h>
@@ -9,8 +9,7 @@ namespace AaSysComLink {
 
 void BaseSocket::notSupported()
 {
-    AaErrorFatalExceptionRaise(1, nullptr, 0, "Operation not allowed for this kind of socket", __FILE_NAME__,
-                               __LINE__);
+    aaFail(1, "Operation not allowed for this kind of socket");
 }
 
 i32 BaseSocket::create()

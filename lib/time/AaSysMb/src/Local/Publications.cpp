@@ -1,5 +1,5 @@
 // Taking in publications, delivering and keeping them.
-#include "AaError.h"
+#include "AaReport.h"
 #include "Clients.h"
 #include "LocalBroker.h"
 #include "Print.h"
@@ -38,9 +38,7 @@ AaMbStatus AaMbLocalBroker::forward(const AaMbCommand& command)
             "%s: Invalid publication, sending AASYSMB_DEL_CMD_MSG to server (msgId=0x%04X publisher=0x%08X)",
             "AaSysMbLocalSendDelCmdMsgToServer", header.msgId, header.sicad);
         tellServerToDelete({0, aaMbOperRefused, 0, header.zone, header.sicad, 0, header.msgId, 0});
-        AaErrorExceptionRaise(EAaErrorFatality_NonFatal, 0x10009, nullptr, 0,
-                              "Possible synchronization failure in SysMb proxy and server!", __FILE__,
-                              __LINE__);
+        aaReport(0x10009, "Possible synchronization failure in SysMb proxy and server!");
         return AaMbStatus::Refused;
     }
     if (own)
@@ -73,8 +71,7 @@ bool AaMbLocalBroker::makeRoom(const AaMbCommand& command)
         if (perPublisher && old.mode != header.oper) {
             print.err("%s: Invalid publication msgId=0x%04X client=0x%08X, mode=0x%04X", function,
                       header.msgId, old.publisher, old.mode);
-            AaErrorExceptionRaise(EAaErrorFatality_NonFatal, 0x1000A, nullptr, 0,
-                                  "Invalid publication detected by AaSysMb.", __FILE__, __LINE__);
+            aaReport(0x1000A, "Invalid publication detected by AaSysMb.");
             return false;
         }
         if (perPublisher && old.publisher != header.sicad) {

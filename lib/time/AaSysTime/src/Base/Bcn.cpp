@@ -1,6 +1,6 @@
 // The base-station clock number, from the frame clock or extrapolated from the last known frame.
-#include "AaError.h"
 #include "AaPEXO.h"
+#include "AaReport.h"
 #include "AaSysTime.h"
 #include "AaSysTimeShared.h"
 #include "Print.h"
@@ -10,9 +10,9 @@ namespace {
 constexpr u64 frameMask = 0xFFFFFF;
 constexpr u32 unscaled = 0x100000; // 1.0 with 20 fraction bits
 
-u32 notSupported(const char* text, i32 line)
+u32 notSupported(const char* text, i32 line = __builtin_LINE())
 {
-    AaErrorExceptionRaise(EAaErrorFatality_NonFatal, aaSysTimeErrorCode, nullptr, 0, text, __FILE__, line);
+    aaReport(aaSysTimeErrorCode, text, aaFileName(__FILE__), line);
     return 0;
 }
 
@@ -97,13 +97,13 @@ u32 AaSysTimeBTSRtcRefValuesAreSet(void)
 
 u32 AaGpsFromBcnTimeGet(void)
 {
-    return notSupported("AaGpsFromBcnTimeGet: Function is not supported on this release.", __LINE__);
+    return notSupported("AaGpsFromBcnTimeGet: Function is not supported on this release.");
 }
 u32 AaUtcTimeAtPpsGet(void)
 {
-    return notSupported("AaUtcTimeAtPpsGet: Function is not supported on this release.", __LINE__);
+    return notSupported("AaUtcTimeAtPpsGet: Function is not supported on this release.");
 }
 u32 AaSysTimeBcnAtPpsGet(void)
 {
-    return notSupported("AaSysTimeBcnAtPpsGet: Function is not supported on this release.", __LINE__);
+    return notSupported("AaSysTimeBcnAtPpsGet: Function is not supported on this release.");
 }

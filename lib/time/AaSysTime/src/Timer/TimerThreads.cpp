@@ -2,6 +2,7 @@
 #include "AaAssert.h"
 #include "AaClock.h"
 #include "AaPro.h"
+#include "AaReport.h"
 #include "AaSysCom.h"
 #include "AaSysTimeShared.h"
 #include "AaSysTimer.h"
@@ -252,7 +253,6 @@ void AaSysTimeBlockSignals(void)
     if (const int result = pthread_sigmask(SIG_BLOCK, &signals, nullptr); result != 0) {
         char text[80];
         snprintf(text, sizeof text, "%s: pthread_sigmask failed with result=%d", __func__, result);
-        AaErrorExceptionRaise(EAaErrorFatality_NonFatal, aaSysTimeErrorCode, nullptr, 0, text, __FILE__,
-                              __LINE__);
+        aaReport(aaSysTimeErrorCode, text);
     }
 }
