@@ -1,7 +1,7 @@
 /* Reads the simple element-and-attribute documents of configuration files into a tree and writes it back as
    text.
 
-       AaGpuXmlParser parser(0);
+       AaGpuXmlParser parser(0); // for one document
        std::unique_ptr<AaGpuXmlNode> document(parser.AaGpuXmlParse(text)); // NULL when the text is damaged
        for (auto* node = *document->AaGpuXmlGetFirstChildren(); node; node = node->AaGpuXmlGetNext()) ...
 
