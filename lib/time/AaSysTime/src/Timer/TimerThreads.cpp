@@ -17,6 +17,8 @@ namespace {
 
 constexpr u32 pollUs = 100;
 constexpr u32 stopPolls = 20000; // 2 s and more
+constexpr u32 launchRetries = 50;
+constexpr u32 launchRetryUs = 200000;
 
 std::atomic<bool> stopping;
 
@@ -125,9 +127,18 @@ void serveCallback(TAaSysTimerId id)
     destroy(std::move(done), function);
     char name[40];
     snprintf(name, sizeof name, "%s_CbTimer_%i", work.creator, i32(id));
-    TAaProEuId eu;
-    if (AaProEuCreateAndStart(&eu, name, work.function, 8000, work.priority, work.parameter,
-                              work.parameterSize) != EAaProEuRetVal_NoError)
+    // While the process gets no more threads the expiry waits: a timer that runs once must not be lost.
+    const auto launch = [&] {
+        TAaProEuId eu;
+        return AaProEuCreateAndStart(&eu, name, work.function, 8000, work.priority, work.parameter,
+                                     work.parameterSize);
+    };
+    EAaProEuRetVal result = launch();
+    for (u32 retry = 0; retry < launchRetries && result == EAaProEuRetVal_Error && !stopping; ++retry) {
+        usleep(launchRetryUs);
+        result = launch();
+    }
+    if (result != EAaProEuRetVal_NoError)
         print.wrn("%s: Failed to launch callback timer task!", function);
 }
 
