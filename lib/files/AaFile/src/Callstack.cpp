@@ -14,5 +14,5 @@ void AaFilePrintCallstack(u32 severity, u32 featureId, const char* functionName)
     for (int i = 1; i < count && length < sizeof line; ++i)
         length += size_t(snprintf(line + length, sizeof line - length, "[%lX]<-",
                                   reinterpret_cast<unsigned long>(frames[i])));
-    AaSysLogPrintE(EAaSysLogSeverityLevel(severity), featureId, "%s", line);
+    AaSysLogPrintE(severity, featureId, "%s", line);
 }

@@ -5,11 +5,6 @@
 
 #include <cstring>
 
-static void printError(const char* text)
-{
-    AaSysLogPrint(Err, "%s", text);
-}
-
 template <class T>
 static T* allocate()
 {
@@ -96,14 +91,14 @@ void AaGpuLinkedListCreate(AaGpuLinkedList** list)
 {
     *list = allocate<AaGpuLinkedList>();
     if (*list == nullptr)
-        printError("AaGpuLinkedListCreate: Linked list creation not successful!");
+        AaSysLogPrint(Err, "AaGpuLinkedListCreate: Linked list creation not successful!");
 }
 
 void AaGpuLinkedListAdd(AaGpuLinkedList* list, void* value)
 {
     AaGpuLinked* node = allocateNode(value);
     if (node == nullptr)
-        printError("AaGpuLinkedListAdd: Linked list add not successful!");
+        AaSysLogPrint(Err, "AaGpuLinkedListAdd: Linked list add not successful!");
     else
         link(list, node, nullptr);
 }
@@ -112,7 +107,7 @@ void AaGpuLinkedListPut(AaGpuLinkedList* list, u32 index, void* value)
 {
     AaGpuLinked* node = allocateNode(value);
     if (node == nullptr)
-        printError("AaGpuLinkedListPut: Linked list put not successful!");
+        AaSysLogPrint(Err, "AaGpuLinkedListPut: Linked list put not successful!");
     else if (!put(list, node, index))
         AaMemUnRef(&node);
 }
@@ -157,7 +152,7 @@ static void** collect(const AaGpuLinkedList* list, u32* count, const char* failu
     auto** values =
         matching < 0x20000000 ? static_cast<void**>(AaMemMalloc(matching * u32(sizeof(void*)))) : nullptr;
     if (values == nullptr) {
-        printError(failure);
+        AaSysLogPrint(Err, "%s", failure);
         return nullptr;
     }
     for (const AaGpuLinked* node = list->head; node != nullptr && *count < matching; node = node->next)
@@ -175,19 +170,19 @@ void** AaGpuLinkedListGetAll(AaGpuLinkedList* list, u32* count)
 void AaGpuLinkedMapCreate(AaGpuLinkedList** map)
 {
     if (map == nullptr) {
-        printError("AaGpuLinkedMapCreate: lmHandler == NULL!");
+        AaSysLogPrint(Err, "AaGpuLinkedMapCreate: lmHandler == NULL!");
         return;
     }
     *map = allocate<AaGpuLinkedList>();
     if (*map == nullptr)
-        printError("AaGpuLinkedMapCreate: Linked map creation not successful!");
+        AaSysLogPrint(Err, "AaGpuLinkedMapCreate: Linked map creation not successful!");
 }
 
 void AaGpuLinkedMapAdd(AaGpuLinkedList* map, void* key, void* value)
 {
     auto* element = allocate<AaGpuLinkedMapElement>();
     if (element == nullptr) {
-        printError("AaGpuLinkedMapAdd: malloc failed, lmElem == NULL!");
+        AaSysLogPrint(Err, "AaGpuLinkedMapAdd: malloc failed, lmElem == NULL!");
         return;
     }
     *element = {key, value};
@@ -195,7 +190,7 @@ void AaGpuLinkedMapAdd(AaGpuLinkedList* map, void* key, void* value)
         link(map, node, nullptr);
         return;
     }
-    printError("AaGpuLinkedMapAdd: malloc failed, elem == NULL!");
+    AaSysLogPrint(Err, "AaGpuLinkedMapAdd: malloc failed, elem == NULL!");
     AaMemUnRef(&element);
 }
 

@@ -9,31 +9,26 @@
 #include <cstdlib>
 #include <initializer_list>
 
-static void printError(const char* text)
-{
-    AaSysLogPrint(Err, "%s", text);
-}
-
 AaPackedArray* AaPackedArrayInit(u32 states, u32 items)
 {
     if (states == 0 || states > 127) {
-        printError("Invalid state given to AaPackedArrayInit()");
+        AaSysLogPrint(Err, "Invalid state given to AaPackedArrayInit()");
         return nullptr;
     }
     if (items == 0) {
-        printError("invalid amount of items in AaPackedArrayInit()");
+        AaSysLogPrint(Err, "invalid amount of items in AaPackedArrayInit()");
         return nullptr;
     }
     auto* array = static_cast<AaPackedArray*>(malloc(sizeof(AaPackedArray)));
     if (array == nullptr) {
-        printError("Malloc FAILED at AaPackedArrayInit(), out of mem?");
+        AaSysLogPrint(Err, "Malloc FAILED at AaPackedArrayInit(), out of mem?");
         return nullptr;
     }
     const u32 bits = states > 2 ? u32(std::bit_width(states - 1)) : 1;
     const u64 size = (u64(bits) * items + 7) / 8;
     *array = AaPackedArray{bits, items, size, static_cast<u8*>(calloc(size, 1)), u8(states), 0};
     if (array->bytes == nullptr) {
-        printError("Calloc FAILED at AaPackedArrayInit(), out of mem?");
+        AaSysLogPrint(Err, "Calloc FAILED at AaPackedArrayInit(), out of mem?");
         free(array);
         return nullptr;
     }
@@ -67,7 +62,7 @@ struct Place {
 i32 AaPackedArraySetState(AaPackedArray* array, u32 item, u8 state)
 {
     if (array == nullptr || item == 0 || item > array->items || state >= array->states) {
-        printError("invalid param given to AaPackedArraySetState()");
+        AaSysLogPrint(Err, "invalid param given to AaPackedArraySetState()");
         return -1;
     }
     const Place place(array, item);
@@ -79,7 +74,7 @@ i32 AaPackedArraySetState(AaPackedArray* array, u32 item, u8 state)
 u8 AaPackedArrayGetState(const AaPackedArray* array, u32 item)
 {
     if (array == nullptr || item == 0 || item > array->items) {
-        printError("invalid param given to AaPackedArrayGetState()");
+        AaSysLogPrint(Err, "invalid param given to AaPackedArrayGetState()");
         return 255;
     }
     const Place place(array, item);
@@ -89,7 +84,7 @@ u8 AaPackedArrayGetState(const AaPackedArray* array, u32 item)
 void AaPackedArrayDestroy(AaPackedArray** array)
 {
     if (array == nullptr || *array == nullptr) {
-        printError("NULL ptr in AaPackedArrayDestroy()");
+        AaSysLogPrint(Err, "NULL ptr in AaPackedArrayDestroy()");
         return;
     }
     free((*array)->bytes);

@@ -1,5 +1,5 @@
 // Watchdog, reboot, identity, memory, process dumps, log lines.
-#include "AaSeverity.h"
+#include "AaFeaturePrint.h"
 #include "Status.h"
 #include <cerrno>
 #include <cstdio>
@@ -166,8 +166,8 @@ static void AaPexo_log_printCallback(const SPexoLogRecord* record)
 {
     static constexpr EAaSysLogSeverityLevel severities[] = {Vip, Err, Wrn, Inf, Dbg};
     if (record)
-        AaSysLogPrintE(record->level < 5 ? severities[record->level] : EAaSysLogSeverityLevel(0), 0x23000C,
-                       "%s", record->text);
+        AaFeaturePrint{aaRadKey("PEXO")}(record->level < 5 ? severities[record->level] : 0, "%s",
+                                         record->text);
 }
 
 EAaPEXORet AaPEXO_log_set_handler()

@@ -28,7 +28,7 @@ struct AaFeaturePrint {
     {
         va_list arguments;
         va_start(arguments, format);
-        AaSysLogVPrintE(EAaSysLogSeverityLevel(severity), featureId, format, arguments);
+        AaSysLogVPrintE(severity, featureId, format, arguments);
         va_end(arguments);
     }
 };

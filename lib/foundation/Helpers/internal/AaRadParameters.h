@@ -329,5 +329,8 @@ consteval u32 aaRadKey(std::string_view name)
     for (const AaRadParameter& parameter : aaMicroControllerParameters)
         if (parameter.name == name)
             return parameter.key;
+    for (const AaRadParameter& parameter : aaExternalLogParameters)
+        if (parameter.name == name)
+            return parameter.key;
     throw "no such R&D parameter";
 }

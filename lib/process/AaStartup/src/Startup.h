@@ -10,13 +10,13 @@ constexpr i32 codeStartup = 0x10059; // of this service's error reports
 void aaStartupReport(const char* description, const char* source, i32 line);
 
 // Start-up steps, each in its own file.
-void aaStartupSetProcessGid();     // init/ProcessGroup.cpp
-void aaStartupShellEeInit();       // init/Shell.cpp
-void aaStartupInitRadDomains();    // init/RadDomains.cpp
+void aaStartupSetProcessGid();     // Init/ProcessGroup.cpp
+void aaStartupShellEeInit();       // Init/Shell.cpp
+void aaStartupInitRadDomains();    // Init/RadDomains.cpp
 void aaStartupSetVersionTag();     // Version.cpp
-void aaStartupHandleSignalsInCe(); // shutdown/CeShutdown.cpp
-void aaStartupHandleSignalsInEe(); // shutdown/EeShutdown.cpp
+void aaStartupHandleSignalsInCe(); // Shutdown/CeShutdown.cpp
+void aaStartupHandleSignalsInEe(); // Shutdown/EeShutdown.cpp
 void aaStartupCeIsUp();
 void aaStartupEnableEeCleanup();
-void aaStartupWatchExit();   // shutdown/ExitHook.cpp
+void aaStartupWatchExit();   // Shutdown/ExitHook.cpp
 void aaStartupClosePlugin(); // Utilities.cpp

@@ -23,8 +23,8 @@ void AaSysComMsgHeaderPrint(u32 severity, u32 feature, const char* text, const v
                             aaMsg::sender(message), aaMsg::receiver(message), int(length),
                             aaMsg::flags(message), aaMsg::auxiliary(message), trailer);
     else
-        AaSysLogPrintE(EAaSysLogSeverityLevel(severity), feature, format, text, aaMsg::id(message),
-                       aaMsg::sender(message), aaMsg::receiver(message), int(length), aaMsg::flags(message),
+        AaSysLogPrintE(severity, feature, format, text, aaMsg::id(message), aaMsg::sender(message),
+                       aaMsg::receiver(message), int(length), aaMsg::flags(message),
                        aaMsg::auxiliary(message), trailer);
 }
 
@@ -35,9 +35,9 @@ void AaSysComMessageLogV(const void* message, u32 severity, u32 feature, const c
         return;
     char text[256];
     std::vsnprintf(text, sizeof text, format, arguments);
-    AaSysLogPrintE(EAaSysLogSeverityLevel(severity), feature,
-                   "%s: msgId=0x%04X rcv=0x%08X snd=0x%08X payloadSize=%u", text, aaMsg::id(message),
-                   aaMsg::receiver(message), aaMsg::sender(message), AaSysComMsgGetPayloadSizeExt(message));
+    AaSysLogPrintE(severity, feature, "%s: msgId=0x%04X rcv=0x%08X snd=0x%08X payloadSize=%u", text,
+                   aaMsg::id(message), aaMsg::receiver(message), aaMsg::sender(message),
+                   AaSysComMsgGetPayloadSizeExt(message));
 }
 void AaSysComMessageLog(const void* message, u32 severity, u32 feature, const char* format, ...)
 {

@@ -29,7 +29,7 @@ bool waitForRoom()
 std::atomic<u32> SocketReceiver::msgSizeThreshold{8192};
 
 SocketReceiver::SocketReceiver(const std::shared_ptr<SocketInterface>& socket, u32 featureId)
-    : socket_(socket), featureId_(featureId)
+    : socket_(socket), print_{featureId}
 {
 }
 
@@ -51,11 +51,11 @@ u64 SocketReceiver::receive()
                                     aaSysComHeaderSize + aaSysComMaxPayload, 0));
     } catch (const SocketReceiveException& e) {
         if (e.error != EAGAIN) {
-            AaFeaturePrint{featureId_}.wrn("SocketReceiver::%s: %s, errno=%u (%s)", "receiveMessage",
-                                           e.what(), u32(e.error), strerrordesc_np(e.error));
+            print_.wrn("SocketReceiver::%s: %s, errno=%u (%s)", "receiveMessage", e.what(), u32(e.error),
+                       strerrordesc_np(e.error));
             throw;
         }
-        LightLoggerLogDebug(featureId_, "receiveMessage", nullptr, "%s, errno=%u (%s)", e.what(),
+        LightLoggerLogDebug(print_.featureId, "receiveMessage", nullptr, "%s, errno=%u (%s)", e.what(),
                             u32(e.error), strerrordesc_np(e.error));
         return 0;
     }
@@ -68,17 +68,16 @@ void SocketReceiver::receiveMessage()
     if (!cachedMessage_)
         cachedMessage_ = AaSysComMsgCreate(0, aaSysComMaxPayload, 0);
     if (!cachedMessage_) {
-        AaFeaturePrint{featureId_}.wrn("SocketReceiver::%s:%d couldn't create message, payload size %d",
-                                       __func__, __LINE__, int(aaSysComMaxPayload));
+        print_.wrn("SocketReceiver::%s:%d couldn't create message, payload size %d", __func__, __LINE__,
+                   int(aaSysComMaxPayload));
         return;
     }
     const u64 received = receive();
     if (received >= aaSysComHeaderSize)
         pass(received);
     else if (received)
-        AaFeaturePrint{featureId_}.err(
-            "SocketReceiver::%s: Received not enough bytes (%zu), header truncated", __func__,
-            size_t(received));
+        print_.err("SocketReceiver::%s: Received not enough bytes (%zu), header truncated", __func__,
+                   size_t(received));
 }
 
 void SocketReceiver::pass(u64 received)
@@ -90,8 +89,8 @@ void SocketReceiver::pass(u64 received)
             return sendMsg(message);
         if (!aaSysComIsAdmissible(bytes, received))
             return;
-        AaFeaturePrint{featureId_}.wrn("SocketReceiver::%s:%d couldn't create message, payload size %u",
-                                       "receiveMessage", __LINE__, u32(received - aaSysComHeaderSize));
+        print_.wrn("SocketReceiver::%s:%d couldn't create message, payload size %u", "receiveMessage",
+                   __LINE__, u32(received - aaSysComHeaderSize));
     }
     sendMsg(std::exchange(cachedMessage_, nullptr));
 }

@@ -1,4 +1,5 @@
 #pragma once
+#include "AaFeaturePrint.h"
 #include "Sockets/SocketInterface.h"
 #include <atomic>
 #include <memory>
@@ -38,7 +39,7 @@ private:
     static std::atomic<u32> msgSizeThreshold; // bytes; what is larger is not copied
 
     const std::shared_ptr<SocketInterface> socket_;
-    const u32 featureId_;
+    const AaFeaturePrint print_;
     void* cachedMessage_ = nullptr;
 };
 

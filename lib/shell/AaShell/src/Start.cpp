@@ -2,10 +2,10 @@
 #include "AaConfigTag.h"
 #include "AaPro.h"
 #include "AaSysCom.h"
-#include "Connection.h"
 #include "Core/CommandTable.h"
 #include "Processes/ProcessTable.h"
-#include "Servers.h"
+#include "Servers/Connection.h"
+#include "Servers/Servers.h"
 #include <cerrno>
 #include <cstring>
 

@@ -181,10 +181,8 @@ void printReroutings(const AaShellLines& output)
 constexpr TableCommand linkTable{linkPrint, "Link", "Print SysCom Link list", printLinks};
 constexpr TableCommand hopTable{hopPrint, "Hop", "PrintSysCom Hop list", printHops};
 constexpr TableCommand bindTable{print, "Bind", "PrintSysCom Bind list", printBinds};
-constexpr TableCommand dropTable{print, "Drop History", "PrintSysCom Drop History list",
-                                 printDrops};
-constexpr TableCommand reroutingTable{print, "LargeMsgGW", "Print LargeMsgGW re-routing",
-                                      printReroutings};
+constexpr TableCommand dropTable{print, "Drop History", "PrintSysCom Drop History list", printDrops};
+constexpr TableCommand reroutingTable{print, "LargeMsgGW", "Print LargeMsgGW re-routing", printReroutings};
 
 void printCpids(bool toLog)
 {
