@@ -30,11 +30,15 @@ def state(node):
     return {
         "threads": sorted(re.findall(r"^\d{4} +\w+ +(\S+)", ask(node, "rtoseu -c"), re.M)),
         "addresses": re.findall(r"^0x\w+", ask(node, "cpid -c"), re.M),
-        "pool": re.findall(r"free=\d+", ask(node, "msgpool -c")),
         "processes": ask(node, "proc").split(),
         "shared memory": sorted(name for name in os.listdir("/dev/shm") if os.path.basename(node) in name),
         "volumes": [sorted(os.listdir(f"{node}/{volume}")) for volume in ("ram", "rpram", "rpram/aasyslog")],
     }
+
+
+def pool(node):
+    """Free bytes for messages."""
+    return int(re.search(r"free=(\d+)", ask(node, "msgpool -c"))[1])
 
 
 def sizes(node):
@@ -76,7 +80,7 @@ class Endurance(unittest.TestCase):
         for node in NODES:  # what the first one brings for good
             on(node, "life", "1", IDS[0], "stop").communicate()
             wait_for(lambda: "StatsE" not in ask(node, "rtoseu -c"))  # it helps to start
-        before, sizes_before = [[read(node) for node in NODES] for read in (state, sizes)]
+        before = [(state(node), pool(node), sizes(node)) for node in NODES]
         self.wrong = []
         until = time.monotonic() + SECONDS
         runners = [threading.Thread(target=self.live, args=(seed, until)) for seed in range(4)]
@@ -85,9 +89,10 @@ class Endurance(unittest.TestCase):
         for runner in runners:
             runner.join()
         self.assertEqual([], self.wrong)
-        for node, wanted, few in zip(NODES, before, sizes_before):
+        for node, (wanted, free, few) in zip(NODES, before):
             wait_for(lambda: state(node) == wanted, 8)
             self.assertEqual(wanted, state(node))
+            self.assertTrue(wait_for(lambda: pool(node) >= free), "messages are left in the pool")
             for kind, old, new in zip(("descriptors", "threads", "timers", "megabytes"), few, sizes(node)):
                 self.assertLess(new, old + 5, kind)
 

@@ -13,6 +13,7 @@
 #include "AaSysTime.h"
 #include "ExitStatus.h"
 #include <cstdio>
+#include <cstdlib>
 #include <ctime>
 
 namespace {
@@ -56,8 +57,9 @@ u32 handleReported(const char* command, const char* name, u32 pid, i32 status)
 // A dump that was complete long ago belongs to another crash.
 bool coreDumpIsComplete(u32 maxAge)
 {
+    const i64 age = i64(time(nullptr)) - i64(AaProEuSupervisionCoreDumpTimeStampGet());
     return AaProEuSupervisionCoreDumpStatusGet() == EAaProCoreDumpStatus_Completed &&
-           AaProEuSupervisionCoreDumpTimeStampGet() + maxAge >= u64(time(nullptr));
+           std::abs(age) <= i64(maxAge); // the clock may have been set back since
 }
 
 void waitForCoreDump()
