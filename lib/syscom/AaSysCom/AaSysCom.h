@@ -173,7 +173,8 @@ AA_API u32 AaSysComOwnNidIsSet(void);
 AA_API u32 AaSysComMsgQueueCreate(void);
 AA_API void AaSysComMsgQueueDelete(void);
 AA_API u32 AaSysComMsgQueueExists(void);
-AA_API u32 AaSysComComunicationInit(TAaSysComCpid* cpid, u32* queueCreated); /* 1 done */
+/* Queue and address in one step, 1 when done. *cpid comes in as the CPID to register, 0 for a free one. */
+AA_API u32 AaSysComComunicationInit(TAaSysComCpid* cpid, u32* queueCreated);
 AA_API u32 AaSysComComunicationUnInit(TAaSysComCpid* cpid, u32* queueCreated);
 AA_API void AaSysComEuEnableCleanup(void); /* the EU gets the shutdown message and ends itself */
 AA_API u32 AaSysComMsgEnableCachingEu(void);
