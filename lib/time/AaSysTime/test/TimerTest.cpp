@@ -102,28 +102,31 @@ TEST_F(TimerTest, IdIsKnownBeforeTheFirstExpiry)
     }
 }
 
+// However late the messages come on a busy machine, the timer itself stays on the grid of its period.
 TEST_F(TimerTest, PeriodsKeepTheirMean)
 {
     TestUser user;
-    constexpr u32 period = 2000, count = 100;
-    u64 late = ~0ull; // now and then on a busy machine, but never drifting
-    for (int attempt = 0; attempt < 10 && late > 5 * period; ++attempt) {
-        TAaSysTimerId id;
-        void* original = expiryMessage(user.address(), {42, 0});
-        const u64 start = monotonicUs();
-        ASSERT_EQ(0u, AaSysTimermCreate(&id, period, period, original));
-        for (u32 i = 0; i < count; ++i) {
-            ASSERT_EQ(42u, receive(1000000).number);
-            late = monotonicUs() - start - u64(period) * (i + 1);
-            ASSERT_LT(late, 1000000u); // and not early
-        }
-        ASSERT_EQ(original, AaSysTimermDelete(id));
-        ASSERT_EQ(AaProEuCurrent(), AaSysComMsgGetOwner(original));
-        AaSysComMsgDestroy(&original);
-        while (receive(0).number != ~0u) // what was sent before the end
-            ;
+    constexpr u32 period = 2000, count = 100, near = 500;
+    void* original = expiryMessage(user.address(), {42, 0});
+    TAaSysTimerId id;
+    const u64 start = monotonicUs();
+    ASSERT_EQ(0u, AaSysTimermCreate(&id, period, period, original));
+    const u64 created = monotonicUs();
+    for (u32 i = 0; i < count; ++i) {
+        ASSERT_EQ(42u, receive(1000000).number);
+        ASSERT_GE(monotonicUs(), start + u64(period) * (i + 1)); // not early
     }
-    EXPECT_LE(late, 20 * period);
+    EXPECT_TRUE(waitFor([&] {
+        u32 left;
+        const u64 before = monotonicUs();
+        EXPECT_EQ(0u, AaSysTimerGetTime(id, &left));
+        const u64 after = monotonicUs();
+        const u64 offset = (after + left - start) % period; // 0 but for what passed while we looked
+        return offset <= (created - start) + (after - before) && offset < near;
+    }));
+    ASSERT_EQ(original, AaSysTimermDelete(id));
+    ASSERT_EQ(AaProEuCurrent(), AaSysComMsgGetOwner(original));
+    AaSysComMsgDestroy(&original);
 }
 
 TEST_F(TimerTest, ResetPutsOffAnExpiryThatIsAlreadyOnItsWay)
