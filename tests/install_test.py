@@ -1,0 +1,44 @@
+"""What an application's owner gets: the installed headers, and the first application as README.md tells it."""
+import concurrent.futures, os, re, subprocess, sys, tempfile, unittest
+from pathlib import Path
+
+BUILD = os.path.abspath(sys.argv[1])
+README = Path(__file__).resolve().parent.parent / "README.md"
+SANITIZER = re.search(r"^AA_SANITIZE:\w+=(\w+)", Path(BUILD, "CMakeCache.txt").read_text(), re.M)
+
+
+class Install(unittest.TestCase):
+    @classmethod
+    def setUpClass(cls):
+        folder = tempfile.TemporaryDirectory()
+        cls.addClassCleanup(folder.cleanup)
+        cls.folder, cls.prefix = folder.name, f"{folder.name}/P"
+        subprocess.run(["cmake", "--install", BUILD, "--prefix", cls.prefix], check=True, stdout=subprocess.DEVNULL)
+
+    def test_every_header_stands_alone_in_c_and_cpp(self):
+        def complaints(job):
+            header, language = job
+            done = subprocess.run(["g++", "-x", language[0], f"-std={language[1]}", "-Wall", "-Wextra", "-Werror",
+                                   "-fsyntax-only", f"-I{self.prefix}/include", "-"],
+                                  input=f'#include "{header}"\n', capture_output=True, text=True)
+            return done.stderr
+
+        headers = sorted(os.listdir(f"{self.prefix}/include"))
+        self.assertIn("AaSysCom.h", headers)
+        jobs = [(header, language) for header in headers for language in (("c", "c11"), ("c++", "c++17"))]
+        with concurrent.futures.ThreadPoolExecutor(os.cpu_count()) as pool:
+            self.assertEqual("", "".join(pool.map(complaints, jobs)))
+
+    def test_the_first_application_builds_and_runs_as_told(self):
+        readme = README.read_text()
+        Path(self.folder, "hello.cpp").write_text(re.search(r"```cpp\n(.*?)```", readme, re.S)[1])
+        build = re.search(r"^    (g\+\+ .*hello\.cpp.*)$", readme, re.M)[1]
+        run = re.search(r"^    (P/bin/qoxrun \./hello)\b", readme, re.M)[1]
+        if SANITIZER:
+            build += f" -fsanitize={SANITIZER[1]}"
+        done = subprocess.run(f"{build} && {run}", shell=True, cwd=self.folder, capture_output=True, text=True)
+        self.assertEqual(("hello\n", 0), (done.stdout, done.returncode), done.stderr)
+
+
+if __name__ == "__main__":
+    unittest.main(argv=sys.argv[:1])
