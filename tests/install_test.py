@@ -36,7 +36,8 @@ class Install(unittest.TestCase):
         run = re.search(r"^    (P/bin/qoxrun \./hello)\b", readme, re.M)[1]
         if SANITIZER:
             build += f" -fsanitize={SANITIZER[1]}"
-        done = subprocess.run(f"{build} && {run}", shell=True, cwd=self.folder, capture_output=True, text=True)
+        done = subprocess.run(f"{build} && {run}", shell=True, cwd=self.folder, capture_output=True, text=True,
+                              env={**os.environ, "ASAN_OPTIONS": "detect_stack_use_after_return=1"})
         self.assertEqual(("hello\n", 0), (done.stdout, done.returncode), done.stderr)
 
 
