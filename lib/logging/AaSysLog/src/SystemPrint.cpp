@@ -1,6 +1,7 @@
 // Prints and requests that travel as messages to the logging service.
 #include "AaRTOSApi.h"
 #include "AaSysCom.h"
+#include "AaSysComOwnAddress.h"
 #include "AaSysLogMsg.h"
 #include "AaSysTime.h"
 #include "CSyslogService.h"
@@ -158,31 +159,11 @@ bool isRequestValid(const char* name, u32 featureId, const char* fileName, u32 l
     return true;
 }
 
-// A queue and a CPID for the time of a request.
-class TemporaryAddress {
-public:
-    TemporaryAddress() { valid_ = AaSysComComunicationInit(&cpid_, &queueCreated_) == 1; }
-    ~TemporaryAddress()
-    {
-        if (valid_)
-            AaSysComComunicationUnInit(&cpid_, &queueCreated_);
-    }
-    TemporaryAddress(const TemporaryAddress&) = delete;
-    TemporaryAddress& operator=(const TemporaryAddress&) = delete;
-    bool valid() const { return valid_; }
-    u32 sicad() const { return AaSysComSicadGet(cpid_, AaSysComGetOwnNid()); }
-
-private:
-    u16 cpid_ = 0;
-    u32 queueCreated_ = 0;
-    bool valid_;
-};
-
 u32 requestFeatureBuffer(const char* name, u32 featureId, const char* fileName, u32 logSize, u32 logCount,
                          u32 responseRequired)
 {
-    TemporaryAddress own;
-    if (!own.valid()) {
+    const AaSysComOwnAddress own;
+    if (!own) {
         selfPrint(Err, "%s: AaSysComMsgQueueCreate failed", name);
         return FEATURE_NO_ANSWER;
     }

@@ -2,6 +2,7 @@
 #include "AaShell.h"
 #include "AaShellLines.h"
 #include "AaSysCom.h"
+#include "AaSysComOwnAddress.h"
 #include "AaSysMbServer.h"
 #include "AaWire.h"
 #include "Server.h"
@@ -47,30 +48,6 @@ void printHelp(const char* name)
     printEmptyLine();
 }
 
-// An address of the calling thread while a command runs.
-class Client {
-public:
-    Client()
-    {
-        if (!AaSysComComunicationInit(&cpid_, &queueCreated_))
-            cpid_ = 0;
-    }
-    ~Client()
-    {
-        if (cpid_ != 0)
-            AaSysComComunicationUnInit(&cpid_, &queueCreated_);
-    }
-    Client(const Client&) = delete;
-    Client& operator=(const Client&) = delete;
-
-    bool isRegistered() const { return cpid_ != 0; }
-    TAaSysComSicad address() const { return AaSysComSicadGet(cpid_, AaSysComGetOwnNid()); }
-
-private:
-    TAaSysComCpid cpid_ = 0;
-    u32 queueCreated_ = 0;
-};
-
 using Payload = std::vector<u8>;
 
 std::optional<Payload> receive(TAaSysComMsgId id, u32 timeoutUs)
@@ -91,8 +68,8 @@ std::optional<Payload> receive(TAaSysComMsgId id, u32 timeoutUs)
 std::optional<Payload> ask(TAaSysComMsgId id, const void* data, u32 size, TAaSysComSicad broker,
                            u32 timeoutUs)
 {
-    const Client client;
-    if (!client.isRegistered()) {
+    const AaSysComOwnAddress own;
+    if (!own) {
         print.err("%s: Abort. Failed to register new user to AaSysCom", __func__);
         return {};
     }
@@ -104,7 +81,7 @@ std::optional<Payload> ask(TAaSysComMsgId id, const void* data, u32 size, TAaSys
     }
     if (size != 0)
         memcpy(payload, data, size);
-    AaSysComMsgSendS(&message, client.address());
+    AaSysComMsgSendS(&message, own.sicad());
     auto answer = receive(TAaSysComMsgId(id + 1), timeoutUs);
     if (!answer)
         print.err("%s: Message 0x%04X not received in time", __func__, id + 1);
@@ -142,19 +119,19 @@ std::optional<Payload> askInformation(u32 infoId, size_t headSize)
 // The connected nodes, from the broker's own publication. Prints what went wrong.
 std::optional<std::vector<u32>> nodeList()
 {
-    const Client client;
-    if (!client.isRegistered()) {
+    const AaSysComOwnAddress own;
+    if (!own) {
         say("Failed to register new user");
         return {};
     }
-    if (const u32 result = AaSysMbSubscribe(AASYSMB_GLOBAL_NODE_LIST_MSG, client.address(),
+    if (const u32 result = AaSysMbSubscribe(AASYSMB_GLOBAL_NODE_LIST_MSG, own.sicad(),
                                             EAaSysMbSubsMode_OneShot, EAaSysMbZone_Global)) {
         say("Subscribe failed with error %u.", result);
         return {};
     }
     const auto payload = receive(AASYSMB_GLOBAL_NODE_LIST_MSG, answerUs);
     if (!payload) {
-        AaSysMbUnsubscribe(AASYSMB_GLOBAL_NODE_LIST_MSG, client.address(), EAaSysMbZone_Global);
+        AaSysMbUnsubscribe(AASYSMB_GLOBAL_NODE_LIST_MSG, own.sicad(), EAaSysMbZone_Global);
         say("Message not received in time.");
         return {};
     }

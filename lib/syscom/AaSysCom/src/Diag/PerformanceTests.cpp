@@ -1,6 +1,7 @@
 // The shell command "syscom": how long messages take to a node's echo address and back.
 #include "AaOptions.h"
 #include "AaSysCom.h"
+#include "AaSysComOwnAddress.h"
 #include "Print.h"
 #include "ShellOutput.h"
 #include <chrono>
@@ -12,26 +13,6 @@ namespace {
 using Clock = std::chrono::steady_clock;
 constexpr TAaSysComMsgId messageId = 0x0976;
 constexpr u32 answerUs = 1000000;
-
-// An address of the calling thread for the time of a scope.
-class Address {
-public:
-    Address() : valid_(AaSysComComunicationInit(&cpid_, &queueCreated_) != 0) {}
-    ~Address()
-    {
-        if (valid_)
-            AaSysComComunicationUnInit(&cpid_, &queueCreated_);
-    }
-    Address(const Address&) = delete;
-    Address& operator=(const Address&) = delete;
-    explicit operator bool() const { return valid_; }
-    operator TAaSysComSicad() const { return AaSysComSicadGet(cpid_, AaSysComGetOwnNid()); }
-
-private:
-    TAaSysComCpid cpid_ = 0;
-    u32 queueCreated_ = 0;
-    bool valid_;
-};
 
 struct Load {
     u16 node; // 0: the own one
@@ -73,7 +54,7 @@ u32 ping(const Load& load, const AaShellLines& output, bool printResult)
     if (printResult)
         output("%s: START ping destination=0x%04X count=%u msgSize=%u", step, load.target(), load.count,
                load.size);
-    const Address own;
+    const AaSysComOwnAddress own;
     if (!own) {
         output("%s: OUT FAILED in AaSysComComunicationInit", step);
         return 0;
@@ -85,7 +66,7 @@ u32 ping(const Load& load, const AaShellLines& output, bool printResult)
             return 0;
         if (load.size >= sizeof i)
             memcpy(AaSysComMsgGetPayload(message), &i, sizeof i);
-        AaSysComMsgSendS(&message, own);
+        AaSysComMsgSendS(&message, own.sicad());
         if (!receiveAnswer(i, step, output))
             return 0;
     }
@@ -104,7 +85,7 @@ void flood(const Load& load, const AaShellLines& output)
     static constexpr char step[] = "sysComFloodTest";
     output("%s: START flood destination=0x%04X count=%u msgSize=%u", step, load.target(), load.count,
            load.size);
-    const Address own;
+    const AaSysComOwnAddress own;
     if (!own) {
         output("%s: OUT FAILED in AaSysComEuUserRegister", step);
         return;
@@ -119,7 +100,7 @@ void flood(const Load& load, const AaShellLines& output)
         void* message = createMessage(load, step, output);
         if (!message)
             return;
-        AaSysComMsgSendS(&message, own);
+        AaSysComMsgSendS(&message, own.sicad());
     }
     while (received < load.count)
         if (!receiveAnswer(received++, step, output))

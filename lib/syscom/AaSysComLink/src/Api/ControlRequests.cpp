@@ -2,6 +2,7 @@
 #include "AaSysComInternal.h"
 #include "AaSysComLightLogger.h"
 #include "AaSysComLinkInternal.h"
+#include "AaSysComOwnAddress.h"
 #include "Print.h"
 #include <chrono>
 
@@ -36,15 +37,13 @@ bool ask(const char* function, u16 id, const Payload& payload, void* answer = nu
     if (!request)
         return false;
     std::memcpy(aaMsg::payload(request), &payload, sizeof payload);
-    u16 cpid = 0;
-    u32 queueCreated = 0;
-    if (!AaSysComComunicationInit(&cpid, &queueCreated)) {
+    const AaSysComOwnAddress own;
+    if (!own) {
         requestPrint.err("%s: Cpid registration failed", function);
         AaSysComMsgDestroy(&request);
         return false;
     }
-    const u16 ownNid = AaSysComGetOwnNid();
-    AaSysComMsgSendS(&request, AaSysComSicadGet(cpid, ownNid ? ownNid : u16(AASYSCOM_NODE_LOCAL)));
+    AaSysComMsgSendS(&request, own.sicad());
     void* response = receiveOnly(u16(id + 1));
     const bool isWhole = response && aaMsg::payloadSize(response) >= answerSize;
     if (isWhole && answerSize)
@@ -53,7 +52,6 @@ bool ask(const char* function, u16 id, const Payload& payload, void* answer = nu
         AaSysComMsgDestroy(&response);
     else
         requestPrint.wrn("%s: Message receive timed out", function);
-    AaSysComComunicationUnInit(&cpid, &queueCreated);
     return isWhole;
 }
 
