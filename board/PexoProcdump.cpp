@@ -11,8 +11,9 @@ using namespace pexo;
 namespace fs = std::filesystem;
 
 static constexpr char settings[] = "procdump";
-static const Values& defaults = *new Values{{"mem_budget", "1024"}, {"first_dump_delay", "600"}, {"dump_period", "3600"},
-                                {"shutdown_dump", "0"}, {"snapshot_dump", "1"},      {"smaps", "0"}};
+static const Values& defaults =
+    *new Values{{"mem_budget", "1024"}, {"first_dump_delay", "600"}, {"dump_period", "3600"},
+                {"shutdown_dump", "0"}, {"snapshot_dump", "1"},      {"smaps", "0"}};
 
 static Values load()
 {

@@ -5,7 +5,8 @@
 #include "AaConfig.h"
 #include "AaStartup.h"
 
-static inline void qoxApplicationStart(void) {
+static inline void qoxApplicationStart(void)
+{
     AaConfigEarlyStartup();
     QoxEarlyConfiguration();
     QoxEePreConfiguration();
@@ -15,7 +16,8 @@ static inline void qoxApplicationStart(void) {
 
 /* Runs the functions registered with AaStartupAtEeShutdown and stops the services; then main may return. A
    SIGTERM does the same and ends the process. */
-static inline void qoxApplicationStop(void) {
+static inline void qoxApplicationStop(void)
+{
     AaStartupEeShutdown();
     QoxEeShutdown();
 }

@@ -1,5 +1,5 @@
-// An application that asks an echo once a second and tells how long the answer took: the echo of its own node, or the
-// one whose address (node id, CPID) is given, as in qoxtalk 0x10111702.
+// An application that asks an echo once a second and tells how long the answer took: the echo of its own
+// node, or the one whose address (node id, CPID) is given, as in qoxtalk 0x10111702.
 #include "AaConfigTag.h"
 #include "AaSysCom.h"
 #include "AaSysTime.h"

@@ -5,12 +5,14 @@
 
 #define WEAK __attribute__((weak))
 
-WEAK void AaConfigRadRegisterDomainToMaster(u32 domain) {
+WEAK void AaConfigRadRegisterDomainToMaster(u32 domain)
+{
     char tag[80];
     AaConfigRadGetDomainSynchedTagString(tag, sizeof tag, domain);
     AaConfigTagSetU32(tag, 1);
 }
-WEAK void AaConfigRadUnRegisterDomainFromMaster(u32 domain) {
+WEAK void AaConfigRadUnRegisterDomainFromMaster(u32 domain)
+{
     char tag[80];
     AaConfigRadGetDomainSynchedTagString(tag, sizeof tag, domain);
     AaConfigTagDelete(tag);
@@ -23,7 +25,8 @@ WEAK void AaConfigRadSlavePrepareShutdown(void) {}
 WEAK void (*aaConfigRadSlaveEeStartup)(void) = AaConfigRadSlaveEeStartup;
 WEAK void (*aaConfigRadSlaveEeShutdown)(void) = AaConfigRadSlaveEeShutdown;
 WEAK void (*aaConfigRadSlavePrepareShutdown)(void) = AaConfigRadSlavePrepareShutdown;
-WEAK void aaConfigRadMasterStart() {
+WEAK void aaConfigRadMasterStart()
+{
     AaConfigTagPublicSetU32("qox.service.aaconfig.rad.master.online", 1);
 }
 WEAK void AaConfigRadPersistentMemory(u32) {}

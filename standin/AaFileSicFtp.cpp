@@ -1,3 +1,6 @@
 #include "AaFileSicFtp.h"
 
-__attribute__((weak)) i32 AaFileSicFtpInit(void) { return 0; }
+__attribute__((weak)) i32 AaFileSicFtpInit(void)
+{
+    return 0;
+}

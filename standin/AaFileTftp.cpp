@@ -1,3 +1,6 @@
 #include "AaFileTftp.h"
 
-__attribute__((weak)) i32 AaFileTftpInit(void) { return 0; }
+__attribute__((weak)) i32 AaFileTftpInit(void)
+{
+    return 0;
+}

@@ -1,3 +1,6 @@
 #include "AaFileVerification.h"
 
-__attribute__((weak)) i32 AaFileVerificationInit(void) { return 0; }
+__attribute__((weak)) i32 AaFileVerificationInit(void)
+{
+    return 0;
+}

@@ -8,8 +8,20 @@ WEAK EAaTrblRet AaTrblFileRegister(const char*, const char*, u32, u32, TAaTrblFi
 {
     return EAaTrblRet_Ok;
 }
-WEAK EAaTrblRet AaTrblFileUnregister(const char*) { return EAaTrblRet_Ok; }
-WEAK EAaTrblRet AaTrblCeStartup(void) { return EAaTrblRet_Ok; }
-WEAK EAaTrblRet AaTrblEeStartup(void) { return EAaTrblRet_Ok; }
-WEAK EAaTrblRet AaTrblEeShutdown(void) { return EAaTrblRet_Ok; }
+WEAK EAaTrblRet AaTrblFileUnregister(const char*)
+{
+    return EAaTrblRet_Ok;
+}
+WEAK EAaTrblRet AaTrblCeStartup(void)
+{
+    return EAaTrblRet_Ok;
+}
+WEAK EAaTrblRet AaTrblEeStartup(void)
+{
+    return EAaTrblRet_Ok;
+}
+WEAK EAaTrblRet AaTrblEeShutdown(void)
+{
+    return EAaTrblRet_Ok;
+}
 WEAK void AaTrblAddShellCommands(void) {}

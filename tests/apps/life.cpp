@@ -1,6 +1,6 @@
 // An application that uses everything at random until it ends: life SEED NODE END
-// END is how it ends after a few dozen milliseconds: stop (in order), exit (while its EUs work), abort, or stay (by
-// whoever kills it). NODE is a node whose echo it asks. It prints "ready" when it is started.
+// END is how it ends after a few dozen milliseconds: stop (in order), exit (while its EUs work), abort, or
+// stay (by whoever kills it). NODE is a node whose echo it asks. It prints "ready" when it is started.
 #include "AaConfigTag.h"
 #include "AaFile.h"
 #include "AaMem.h"
@@ -101,7 +101,8 @@ struct Worker {
 
     void exchange()
     {
-        void* question = message(below(60000), AaSysComSicadGet(AASYSCOM_CONTROL_ECHO_CPID, TAaSysComNid(node)));
+        void* question =
+            message(below(60000), AaSysComSicadGet(AASYSCOM_CONTROL_ECHO_CPID, TAaSysComNid(node)));
         AaSysComMsgSend(&question);
         if (below(8) == 0 && (question = AaSysComLargeMsgCreate(0x7001, 100000 + below(100000), self)))
             AaSysComMsgSendS(&question, self);
@@ -110,15 +111,24 @@ struct Worker {
     void work()
     {
         switch (below(12)) {
-        case 0: return AaSysLogPrintE(EAaSysLogSeverityLevel_Err, feature, "life %u", seed);
-        case 1: return tags();
-        case 2: return broker();
-        case 3: return timers();
-        case 4: return memory();
-        case 5: return write("/ram/life" + std::to_string(below(4)));
-        case 6: return write("/rom/life" + std::to_string(below(4)));
-        case 7: return below(4) ? void() : askShell();
-        default: return exchange();
+        case 0:
+            return AaSysLogPrintE(EAaSysLogSeverityLevel_Err, feature, "life %u", seed);
+        case 1:
+            return tags();
+        case 2:
+            return broker();
+        case 3:
+            return timers();
+        case 4:
+            return memory();
+        case 5:
+            return write("/ram/life" + std::to_string(below(4)));
+        case 6:
+            return write("/rom/life" + std::to_string(below(4)));
+        case 7:
+            return below(4) ? void() : askShell();
+        default:
+            return exchange();
         }
     }
 };

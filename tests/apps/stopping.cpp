@@ -12,7 +12,7 @@ void say(const char* text)
     puts(text);
     fflush(stdout);
 }
-}
+} // namespace
 
 int main(int, char** argv)
 {

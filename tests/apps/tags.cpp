@@ -93,7 +93,8 @@ void storm(u32 count)
         do
             while ((message = AaSysComMsgReceive(0)))
                 AaSysComMsgDestroy(&message);
-        while (AaSysComGetIpcMessagePoolUsage() > 20 && usleep(1000) == 0); // damage is the point, not a flood
+        while (AaSysComGetIpcMessagePoolUsage() > 20 &&
+               usleep(1000) == 0); // damage is the point, not a flood
         message = AaSysComMsgCreate(ids[random() % std::size(ids)], random() % 400, daemon);
         auto* payload = static_cast<u8*>(AaSysComMsgGetPayload(message));
         const u32 size = AaSysComMsgGetPayloadSize(message);

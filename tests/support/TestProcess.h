@@ -31,7 +31,8 @@ public:
     void kill(int signal);
     // Exit code, or -signal when a signal ended it, or -1000 when it still runs after the time.
     int wait(int timeoutMs = 30000);
-    // The next line the child wrote to standard output, without its line feed; empty at the end or after the time.
+    // The next line the child wrote to standard output, without its line feed; empty at the end or after the
+    // time.
     std::string readLine(int timeoutMs = 10000);
 
 private:

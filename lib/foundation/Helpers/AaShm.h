@@ -10,7 +10,8 @@ AA_API const char* AaGpuHelpersSharedObjectGetCeName(void); /* never NULL */
 
 /* Life of an object: the owning service removes a stale one, creates it and maps it at CE start; every
    process maps it at its start. */
-AA_API i32 CreateShmObj(const char* name, size_t size); /* with all its memory; the caller's descriptor, or -1 */
+/* With all its memory. The caller's descriptor, or -1; not mapped. */
+AA_API i32 CreateShmObj(const char* name, size_t size);
 AA_API void* OpenAndMapShmObj(const char* name, size_t size);
 AA_API u32 CheckIfShmObjExist(const char* name);
 AA_API char* GetShmObjName(const char* name); /* the full name, to be released with AaMemUnRef */

@@ -99,7 +99,7 @@ AA_API u32 AaSysLogIsDomainRegisteredInCe(u32 domainId);
 AA_API u32 AaSysLogIsDomainRegisteredInEe(u32 domainId);
 AA_API u32 AaSysLogGetNumberOfRegisteredDomains(void);
 AA_API i32 AaSysLogGetLogDomainLoadLevel(u32 domainId); /* 1 to 4, -1: no such log */
-AA_API u32 AaSysLogGetLogLoadLevel(void); /* 0 before there is a log */
+AA_API u32 AaSysLogGetLogLoadLevel(void);               /* 0 before there is a log */
 AA_API bool AaSysLogIsPrintAllowed(u32 severity, u32 priority);
 AA_API void AaSysLogEnableEuNamePrinting(void);
 AA_API void AaSysLogDisableEuNamePrinting(void);

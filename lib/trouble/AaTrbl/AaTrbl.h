@@ -18,8 +18,8 @@ typedef enum EAaTrblPriority {
     EAaTrblPriority_Low = 2
 } EAaTrblPriority;
 
-/* prepare: 0 the file is ready, 2 nothing to offer now, else a failure. store: 0 when the file is complete at its
-   physical name. The result of delete is not used. */
+/* prepare: 0 the file is ready, 2 nothing to offer now, else a failure. store: 0 when the file is complete at
+   its physical name. The result of delete is not used. */
 typedef int (*TAaTrblFileCb)(const char* logicalName, const void* userData);
 
 AA_API EAaTrblRet AaTrblFileRegister(const char* logicalName, const char* physicalName, u32 priority,

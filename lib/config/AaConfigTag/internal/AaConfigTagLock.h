@@ -2,8 +2,8 @@
 // it.
 //
 // Order of the configuration service's locks, outermost first: tag lock, R&D change lock, R&D domain lock
-// (released before the next), R&D subscriber lock, R&D callback lock. Whoever changes R&D values takes the tag
-// lock first, because callbacks set tags and observers set R&D values.
+// (released before the next), R&D subscriber lock, R&D callback lock. Whoever changes R&D values takes the
+// tag lock first, because callbacks set tags and observers set R&D values.
 #pragma once
 #include "AaSem.h"
 

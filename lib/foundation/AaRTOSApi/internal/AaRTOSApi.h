@@ -30,7 +30,7 @@ i32 RTOS_msgPoolMessagesGet(SIpcMsgInfo* messages, u32 capacity);
 namespace AaRtos {
 u32 rtos_cleanup_zombie_eus(u32 all);
 bool rtos_ee_left_remains(); // a process with queues ended without a word
-}
+} // namespace AaRtos
 
 // Buffers.
 void* RTOS_msgBufAlloc(u32 size, u16 messageId, i32 cleanMode);

@@ -43,8 +43,8 @@ void rtos_report_corrupted_message(const void* address, const char* operation);
 // Releases messages whose payload may refer to something: the callbacks run first, without a lock.
 void rtos_msg_cleanup(u32 rtosId, Message* message);
 
-// Frees the messages that fits() chooses, in every part of the pool: first it hands them to this process, then
-// their payloads are cleaned without a lock. fits(message) runs under shmIpcMutex.
+// Frees the messages that fits() chooses, in every part of the pool: first it hands them to this process,
+// then their payloads are cleaned without a lock. fits(message) runs under shmIpcMutex.
 template <class Fits>
 void dropWhere(Fits fits)
 {
@@ -76,8 +76,8 @@ class CNotOwnedMsgCleaner {
 public:
     void AddCleanupCallback(TIpcMsgCleanup callback);
     void Clean();
-    // For messages that nobody received, or of a process that is gone and its own callbacks with it. A process
-    // that cannot clean what others can leaves such messages to them.
+    // For messages that nobody received, or of a process that is gone and its own callbacks with it. A
+    // process that cannot clean what others can leaves such messages to them.
     bool CanCleanPayloads() const { return count_ != 0 || rtos_core->payloadsNeedCleaning == 0; }
     void CleanPayload(Message* message) const;
 

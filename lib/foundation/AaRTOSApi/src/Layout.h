@@ -42,8 +42,8 @@ struct Message {
     u32 next; // on the list that holds it
     u32 previous;
     Word<u32> process; // the one that answers for it, as a processWord
-    u64 queuedAt;    // ticks
-    Word<u32> owner; // slot, 0: a thread without a queue, or InQueue
+    u64 queuedAt;      // ticks
+    Word<u32> owner;   // slot, 0: a thread without a queue, or InQueue
     u32 sender;
     u32 addressee;
     u16 mask; // size of the block - 1
@@ -78,7 +78,7 @@ struct Slot {
     char euName[15];
     char eeName[15];
     u16 reserved1;
-    Word<u32> process; // eeId with its start time: a processWord
+    Word<u32> process;  // eeId with its start time: a processWord
     u64 thread;         // pthread_t in its process
     Word<u32> threadId; // euId, or the thread that cleans up after it
     u32 priority;
@@ -115,10 +115,10 @@ struct ManagementBlock {
     u32 shmIpcMutexOwner;
     u32 reusable; // see Pool.h
     Slot eus[SlotCount];
-    u32 freeIds[8236 / 4];      // AaGpuEuIdFifo of the free slots
-    Word<i32> usage[SlotCount]; // 0: open, -1: closed; changes under the slot's mutex
+    u32 freeIds[8236 / 4];                 // AaGpuEuIdFifo of the free slots
+    Word<i32> usage[SlotCount];            // 0: open, -1: closed; changes under the slot's mutex
     std::atomic<u32> payloadsNeedCleaning; // some process registered functions for it
-    u64 notOwnedCount; // messages of threads without a queue; guarded by shmIpcMutex
+    u64 notOwnedCount;                     // messages of threads without a queue; guarded by shmIpcMutex
     u64 notOwnedBytes;
     pthread_mutex_t analyserMutex;
     u32 analyserMutexOwner;

@@ -76,8 +76,8 @@ u32 durations(const char* prefix, bool clear)
         int min = int(AaGpuDurGetMinMicros(copy)), max = int(AaGpuDurGetMaxMicros(copy));
         AaGpuDurCopyFree(copy);
         if (clear) {
-            say("clearing %s: value before clear last=%d min=%d max=%d avg=%d", name, last,
-                                 min, max, average);
+            say("clearing %s: value before clear last=%d min=%d max=%d avg=%d", name, last, min, max,
+                average);
             AaGpuDurResetByName(name);
         } else if (average == 0) {
             say("%s: N/A", name);
@@ -100,8 +100,7 @@ i32 printOrClear(i32 argc, char** argv, bool clear)
     }
     say.timestamp();
     u32 found = count ? counters(argv[3], clear) : durations(argv[3], clear);
-    say("%u %scounters found %swith %s", found, count ? "" : "dur ",
-                         clear ? "and cleared " : "", argv[3]);
+    say("%u %scounters found %swith %s", found, count ? "" : "dur ", clear ? "and cleared " : "", argv[3]);
     return 0;
 }
 

@@ -38,7 +38,8 @@ inline void aaPause()
 #endif
 }
 
-// Initialises a mutex that lies in shared memory: robust, process-shared, with priority inheritance. type is PTHREAD_MUTEX_...
+// Initialises a mutex that lies in shared memory: robust, process-shared, with priority inheritance. type is
+// PTHREAD_MUTEX_...
 int aaSharedMutexInit(pthread_mutex_t* mutex, int type);
 
 // What became of a lock call on a shared mutex.

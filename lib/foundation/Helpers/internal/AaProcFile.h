@@ -3,8 +3,8 @@
 #include "AaBase.h"
 #include <sys/types.h>
 
-// At most size - 1 bytes and a terminator. Returns the text's length; -1 when the file cannot be opened or read
-// (errno tells), and then the text is empty.
+// At most size - 1 bytes and a terminator. Returns the text's length; -1 when the file cannot be opened or
+// read (errno tells), and then the text is empty.
 ssize_t aaReadProcFile(const char* path, char* text, size_t size);
 
 template <size_t N>

@@ -12,8 +12,8 @@ inline bool aaCreateSharedObject(const char* name, size_t size)
     return descriptor >= 0 && close(descriptor) == 0;
 }
 
-// An object whose memory comes with its first use: the caller's descriptor, or -1. When shared memory is full a
-// store into it ends the process, so its owner gets the memory behind a range before he writes there.
+// An object whose memory comes with its first use: the caller's descriptor, or -1. When shared memory is full
+// a store into it ends the process, so its owner gets the memory behind a range before he writes there.
 i32 aaCreateSparseShmObj(const char* name, size_t size);
 
 // Maps an object into pointer unless this process has it already. False when it cannot be mapped.

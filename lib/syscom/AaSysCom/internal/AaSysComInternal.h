@@ -212,6 +212,7 @@ u32 AaSysComCheckMsgStandardOrAllowed(void** message, const char* function);
 // Stamps and forwards an echo-route request: 1 when it is gone, 0 when the caller keeps it.
 u32 AaSysComControlHandleEchoRouteReq(void** message);
 
-// Frees the CPIDs of threads that no longer exist, and then what they left in the message pool; the number of CPIDs.
-// The CE calls it about once a second: a killed process cannot do it, and a thread id may come back as somebody else.
+// Frees the CPIDs of threads that no longer exist, and then what they left in the message pool; the number of
+// CPIDs. The CE calls it about once a second: a killed process cannot do it, and a thread id may come back as
+// somebody else.
 u32 aaSysComFreeDeadCpids();

@@ -80,7 +80,8 @@ AA_CHILD(hoardLarge)
         AaSysComEuEnableLargeMessageSupport();
         if (!AaSysComLargeMsgCreate(1, 100000, self))
             owned = nullptr;
-    }).join();
+    })
+        .join();
     puts(owned ? "ready" : "");
     fflush(stdout);
     pause();
