@@ -1,6 +1,7 @@
 #include "TestProcess.h"
 #include "AaMemSys.h"
 
+#include <algorithm>
 #include <chrono>
 #include <csignal>
 #include <cstdio>
@@ -24,6 +25,14 @@ static std::map<std::string, ChildMain>& children()
 {
     static auto* map = new std::map<std::string, ChildMain>;
     return *map;
+}
+
+// The end of a wait. Slow machines get more time: the environment tells how many times as much.
+static Clock::time_point endOf(int timeoutMs)
+{
+    const char* factor = std::getenv("AA_TEST_PATIENCE");
+    return Clock::now() +
+           std::chrono::milliseconds(timeoutMs) * (factor ? std::max(std::atoi(factor), 1) : 1);
 }
 
 ChildRegistration::ChildRegistration(const char* name, ChildMain main)
@@ -73,7 +82,7 @@ void TestProcess::kill(int signal)
 
 int TestProcess::wait(int timeoutMs)
 {
-    auto end = Clock::now() + std::chrono::milliseconds(timeoutMs);
+    auto end = endOf(timeoutMs);
     while (!ended_ && pid_ > 0) {
         if (waitpid(pid_, &status_, WNOHANG) == pid_) {
             ended_ = true;
@@ -88,7 +97,7 @@ int TestProcess::wait(int timeoutMs)
 
 std::string TestProcess::readLine(int timeoutMs)
 {
-    auto end = Clock::now() + std::chrono::milliseconds(timeoutMs);
+    auto end = endOf(timeoutMs);
     for (;;) {
         if (auto at = buffered_.find('\n'); at != std::string::npos) {
             std::string line = buffered_.substr(0, at);
@@ -129,7 +138,7 @@ TestNodeName::~TestNodeName()
 
 bool waitFor(const std::function<bool()>& condition, int timeoutMs)
 {
-    auto end = Clock::now() + std::chrono::milliseconds(timeoutMs);
+    auto end = endOf(timeoutMs);
     while (!condition()) {
         if (Clock::now() >= end)
             return condition();

@@ -3,6 +3,7 @@ import glob, os, subprocess, sys, time, unittest
 
 TOP = os.path.dirname(os.path.dirname(os.path.dirname(os.path.abspath(__file__))))
 SEALED = os.path.join(TOP, "node", "sealed.py")
+PATIENCE = int(os.environ.get("AA_TEST_PATIENCE", 1))  # how many times as long slow machines may take
 
 
 def run(sealed=True, nodes=1):
@@ -13,7 +14,7 @@ def run(sealed=True, nodes=1):
 
 
 def wait_for(condition, seconds=5):
-    deadline = time.monotonic() + seconds
+    deadline = time.monotonic() + seconds * PATIENCE
     while not (result := condition()) and time.monotonic() < deadline:
         time.sleep(0.005)
     return result
@@ -47,5 +48,5 @@ class Application:
 
     def end(self, seconds=10):
         """The rest of its output and its exit code."""
-        output, _ = self.process.communicate(timeout=seconds)
+        output, _ = self.process.communicate(timeout=seconds * PATIENCE)
         return output.split(), self.process.returncode

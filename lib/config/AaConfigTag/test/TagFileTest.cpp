@@ -1,5 +1,6 @@
 #include "AaSafeFile.h"
 #include "TagFile.h"
+#include "AaWire.h"
 #include "TestProcess.h"
 #include <cstring>
 #include <gtest/gtest.h>
@@ -10,11 +11,10 @@ std::string shown(const TagList& tags)
 {
     std::string text;
     for (const SAaConfigTagData& tag : tags) {
-        u32 number = 0;
-        std::memcpy(&number, tag.value, tag.type == EAaConfigTagType_String ? 0 : tag.length);
         text += std::string(tag.name) + "=" +
                 (tag.type == EAaConfigTagType_String ? reinterpret_cast<const char*>(tag.value)
-                                                     : std::to_string(number)) +
+                 : tag.type == EAaConfigTagType_U16  ? std::to_string(aaLoad<u16>(tag.value))
+                                                     : std::to_string(aaLoad<u32>(tag.value))) +
                 ";";
     }
     return text;

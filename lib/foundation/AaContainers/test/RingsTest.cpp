@@ -1,3 +1,4 @@
+#include "AaWire.h"
 #include "CBipBuffer.h"
 
 #include <algorithm>
@@ -103,9 +104,9 @@ TEST(CBipoBuffer, RecordsLieWhereReadersOfTheFileExpectThem)
 {
     Ring ring(4016);
     ring.put("0123456789");
-    const u8 frame[] = {0x1A, 0, 0, 0, '0'}, trailer[] = {0x0F, 0xDE, 0xC0, 0xDE};
-    EXPECT_EQ(0, memcmp(ring.bytes() + 88, frame, sizeof frame));
-    EXPECT_EQ(0, memcmp(ring.bytes() + 102, trailer, sizeof trailer));
+    EXPECT_EQ(26u, aaLoad<u32>(ring.bytes() + 88));
+    EXPECT_EQ(0, memcmp(ring.bytes() + 92, "0123456789", 10));
+    EXPECT_EQ(0xDEC0DE0Fu, aaLoad<u32>(ring.bytes() + 102));
 }
 
 TEST(CBipoBuffer, ReportsThresholdsAndRefusesDamagedRecords)

@@ -196,7 +196,7 @@ static i32 stuckHandler(u32, EAaErrorFatality, i32, const void*, u32)
 extern "C" __attribute__((visibility("default"))) u32 crashOnPurpose(void* argument)
 {
     std::string how = static_cast<const char*>(argument);
-    static volatile uintptr_t nowhere = 0x10;
+    static volatile uintptr_t nowhere = 0x1000; // not every machine tells more than the page
     static volatile int zero = 0;
     if (how == "address")
         *reinterpret_cast<volatile int*>(nowhere) = 1;
@@ -242,7 +242,7 @@ TEST_F(ErrorTest, CrashesLeaveAReport)
          "main",
          SIGSEGV,
          {"Invalid memory reference (reason: 1 'address not mapped to object') detected by kernel at address "
-          "0x10",
+          "0x1000",
           "internal (2)", "in crashOnPurpose", "letting OS handle the error"}},
         {"divide", "eu", SIGFPE, {"(reason: 1 'integer divide by zero')", "EU name        : Crasher"}},
         {"stack", "main", SIGSEGV, {"Invalid memory reference", "letting OS handle the error"}},

@@ -1,6 +1,7 @@
 // The adapter against the real device library. Two of its calls are defined here, so that a test sees what is
 // passed and chooses the answer.
 #include "AaPEXO.h"
+#include "AaWire.h"
 #include "TestProcess.h"
 #include "pexo.h"
 
@@ -54,6 +55,17 @@ sockaddr_in gatewayAddress()
     return address;
 }
 
+// A record in the host's byte order, written field by field.
+struct Bytes : std::string {
+    using std::string::string;
+    template <class T>
+    Bytes& put(size_t offset, T value)
+    {
+        aaStore(data() + offset, value);
+        return *this;
+    }
+};
+
 } // namespace
 
 TEST_F(PexoTest, GatewayRequestsArePacked)
@@ -68,24 +80,26 @@ TEST_F(PexoTest, GatewayRequestsArePacked)
     sockaddr_in address = gatewayAddress();
     EXPECT_EQ(20,
               AaPEXO_syscom_gw_add(1, 6, 0, "gw1", reinterpret_cast<sockaddr*>(&address), sizeof address));
-    std::string expected(72, '\0');
-    expected[0] = 17;
-    expected[2] = 72;
+    Bytes expected(72, '\0');
+    expected.put<u16>(0, 17)
+        .put<u16>(2, 72)
+        .put<u32>(30, AF_INET)
+        .put<u32>(34, 1)
+        .put<u32>(38, 6)
+        .put<u16>(54, 1);
     expected.replace(16, 3, "gw1").replace(26, 4, "\xff\xff\xff\xff");
-    expected[30] = AF_INET;
-    expected[34] = 1;
-    expected[38] = 6;
-    expected[54] = 1;
     expected.replace(56, 16, reinterpret_cast<char*>(&address), 16);
     EXPECT_EQ(expected, sent);
     EXPECT_EQ(-ENOENT, AaPEXOGetLastError());
     std::thread([] { EXPECT_EQ(0, AaPEXOGetLastError()); }).join();
 
     AaPEXO_syscom_gw_del("gateway", 1, 0);
-    EXPECT_EQ(2, sent[36]);
+    EXPECT_EQ(2u, aaLoad<u32>(sent.data() + 36));
     AaPEXO_syscom_route_add_gw(0x1234, 8, 0x5678, 0xFF80, "gateway", 3);
-    EXPECT_EQ(std::string("\x04\0\x37\0", 4), sent.substr(0, 4));
-    EXPECT_EQ(std::string("\x78\x56\x34\x12\x80\xff\x08\x03\0\0\0gateway", 18), sent.substr(16, 18));
+    expected = Bytes(55, '\0');
+    expected.put<u16>(0, 4).put<u16>(2, 55).put<u16>(16, 0x5678).put<u16>(18, 0x1234).put<u16>(20, 0xFF80);
+    expected.put<u8>(22, 8).put<u32>(23, 3).replace(27, 7, "gateway");
+    EXPECT_EQ(expected, sent);
 
     sent.clear();
     const std::string ten(10, 'x'), twenty(20, 'x');
@@ -142,7 +156,9 @@ TEST_F(PexoTest, CheckpointsWithTooManyAttributesAreRefused)
     EXPECT_EQ(0, AaPEXO_system_checkpoints_time_get(checkpoints, info));
     EXPECT_EQ(2u, checkpoints.size());
 
-    checkpointRecords = {0x123456, 0, 0x1ABCDEF, 0, 77, 0, 5, 2, 8, 9, 1, 0, 0, 0, 0, 0, 6, 0};
+    checkpointRecords = {0, 0, 0x1ABCDEF, 0, 0, 0, 5, 2, 8, 9, 0, 0, 0, 0, 0, 0, 6, 0};
+    aaStore<u64>(&checkpointRecords[0], 0x123456);
+    aaStore<u64>(&checkpointRecords[4], 77);
     checkpoints.clear();
     info = {};
     EXPECT_EQ(0, AaPEXO_system_checkpoints_time_get(checkpoints, info));

@@ -117,7 +117,7 @@ TEST_P(Killed, LeavesNothingBehind)
         std::atomic<u32> heard = 0;
         Eu receiver([&] {
             u32 size;
-            for (void* message; heard < 2 && (message = IPC_receiveWithTimeout(3000, &size)) != nullptr;) {
+            for (void* message; heard < 2 && (message = IPC_receiveWithTimeout(60000, &size)) != nullptr;) {
                 heard = std::max<u32>(heard, size == 100 ? 2 : 1);
                 IPC_msgBufFree(&message);
             }

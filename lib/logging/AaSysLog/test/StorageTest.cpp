@@ -1,5 +1,6 @@
 // The storage of a log domain: its levels, its file, and what killed processes leave of it.
 #include "AaSeverity.h"
+#include "AaWire.h"
 #include "CBipBuffer.h"
 #include "SyslogNode.h"
 #include <fcntl.h>
@@ -260,8 +261,6 @@ TEST(AaSysLogStorage, OlderStoragesAreConverted)
         alignas(4) u8 ring[4096]{};
     } old;
     static_assert(offsetof(decltype(old), marker) == 100);
-    CSyslogStorage source;
-    memcpy(old.ring, &source, 0);
     std::vector<u64> memory(1024);
     auto storage = reinterpret_cast<CSyslogStorage*>(memory.data());
     EXPECT_FALSE(storage->convertFrom(&old, sizeof old, 8192)); // an empty header is no ring
@@ -272,8 +271,10 @@ TEST(AaSysLogStorage, OlderStoragesAreConverted)
     EXPECT_EQ(5u, storage->domainId);
     EXPECT_FALSE(storage->convertFrom(&old, sizeof old - 500, 8192));
 
-    u8 object[36 + 6] = {0x11, 0, 12, 31, 23, 59, 58, 0};
-    object[30] = 5;
+    u8 object[36 + 6] = {0, 0, 12, 31, 23, 59};
+    aaStore<u16>(object, 0x11);
+    aaStore<u16>(object + 6, 58);
+    aaStore<u16>(object + 30, 5);
     memcpy(object + 36, "hello", 6);
     char buffer[64];
     u32 size = sizeof object;

@@ -217,7 +217,9 @@ TEST_F(TimerTest, CallbacksGetTheBlockAsItWas)
     memset(block, 0xA5, sizeof block);
     for (int i = 0; i < 500; ++i) {
         ASSERT_EQ(0u, AaSysTimercCreate(&id, 1, 100, u32(i % 4), checkBlock, block, sizeof block));
-        if (i % 4 == 0)
+        if (i == 0)
+            EXPECT_TRUE(waitFor([] { return calls > 1; }));
+        else if (i % 4 == 0)
             AaSysTimeSleep(100, EAaSysTimeScale_Microseconds);
         ASSERT_EQ(0u, AaSysTimerDelete(id));
     }
@@ -226,7 +228,6 @@ TEST_F(TimerTest, CallbacksGetTheBlockAsItWas)
         last = calls;
         AaSysTimeSleep(20, EAaSysTimeScale_Milliseconds);
     } while (calls != last);
-    EXPECT_GT(calls, 1u);
     EXPECT_EQ(0u, wrongBlocks);
 }
 
