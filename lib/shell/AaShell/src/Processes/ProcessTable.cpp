@@ -1,6 +1,7 @@
 // "AASHELL_PROC_TABLE": rows in use stand in front, in the order of their coming. The lock is held only to
 // copy or change rows; nothing waits for another process meanwhile. A killed process leaves its row and its
-// socket file: who reads the table drops both. Socket files without a row are removed when the node starts.
+// socket file: who reads the table drops both. The row comes before the socket file and goes after it, so
+// that none is forgotten. Those of a process that found no free row are removed when the node starts.
 #include "ProcessTable.h"
 #include "AaAssert.h"
 #include "AaNodeLock.h"
@@ -149,16 +150,14 @@ void aaShellProcessLeave()
     const u32 eeId = AaProEeCurrent();
     u32 euId = 0;
     withRows([&] {
-        removeRows([&](auto& row) {
-            if (row.eeId != eeId)
-                return false;
-            euId = row.euId;
-            return true;
-        });
+        for (const SAaShellProcess& row : table->rows)
+            if (row.eeId == eeId)
+                euId = row.euId;
     });
     if (!euId)
         return;
     removeSocket(euId);
+    withRows([&] { removeRows([&](auto& row) { return row.eeId == eeId; }); });
     print.dbg("%s: Deregistered process for eeId 0x%X, euId 0x%X", "AaShellProcessDataClear", eeId, euId);
 }
 
@@ -178,6 +177,9 @@ std::vector<SAaShellProcess> aaShellProcesses()
         dead.push_back(row);
         return true;
     });
+    for (const SAaShellProcess& row : dead)
+        if (!aaThreadAlive(row.euId)) // else the number, and with it the socket, has a new owner
+            removeSocket(row.euId);
     if (!dead.empty())
         withRows([&] {
             removeRows([&](auto& row) {
@@ -186,8 +188,5 @@ std::vector<SAaShellProcess> aaShellProcesses()
                 });
             });
         });
-    for (const SAaShellProcess& row : dead)
-        if (!aaThreadAlive(row.euId)) // else the number, and with it the socket, has a new owner
-            removeSocket(row.euId);
     return living;
 }

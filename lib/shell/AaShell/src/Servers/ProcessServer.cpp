@@ -63,11 +63,13 @@ u32 AaShellSrv(void*)
         print.err("%s: Failed to get UDS name, status = %d", step, result);
         return u32(-4);
     }
-    unlink(address.sun_path); // an earlier process may have left one
+    unlink(address.sun_path);  // an earlier process may have left one
+    aaShellProcessEnter(self); // first: the row tells of the socket, whenever this process is killed
     const i32 listener = openListener(address, result);
-    if (listener < 0)
+    if (listener < 0) {
+        aaShellProcessLeave();
         return u32(result);
-    aaShellProcessEnter(self);
+    }
     char eeName[sizeof SAaShellProcess::eeName] = "";
     AaProEeGetNameCurrent(eeName, sizeof eeName);
     print.dbg("%s: started %s proc shell on euId %d", step, eeName, i32(self));
