@@ -98,7 +98,7 @@ struct CSyslogStorage {
 private:
     friend class SyslogTaker;
     friend class StorageLock;
-    u32 putLocked(NewPrint& print); // the ring's commit result, 5 when there was no room
+    u32 putLocked(const NewPrint& print); // the ring's commit result, 5 when there was no room
     u32 levelAfterPut(u32 commitResult);
     u32 levelAfterRemove(u32 releaseResult);
     bool lowerLevel();

@@ -1,5 +1,6 @@
 #include "PrintText.h"
 #include "AaConfigRad.h"
+#include <array>
 #include <charconv>
 #include <cstdio>
 #include <cstring>
@@ -10,19 +11,41 @@ void PrintText::took(int wanted)
         length_ = u32(wanted) < size_ - length_ ? length_ + u32(wanted) : size_;
 }
 
-void PrintText::add(const char* text, size_t length)
+// Most pieces of a print are too short for a call of memcpy: both ends are copied, and they may overlap.
+static inline void copyPiece(char* to, const char* from, size_t length)
 {
-    if (full())
-        return;
-    const size_t taken = length < size_ - length_ ? length : size_ - length_ - 1;
-    memcpy(buffer_ + length_, text, taken);
-    buffer_[length_ + taken] = '\0';
-    length_ = taken == length ? length_ + u32(length) : size_;
+    auto copyEnds = [&]<class Word>(Word first) {
+        Word last;
+        memcpy(&first, from, sizeof first);
+        memcpy(&last, from + length - sizeof last, sizeof last);
+        memcpy(to, &first, sizeof first);
+        memcpy(to + length - sizeof last, &last, sizeof last);
+    };
+    if (length > 32)
+        memcpy(to, from, length);
+    else if (length >= 16)
+        copyEnds(std::array<u64, 2>());
+    else if (length >= 8)
+        copyEnds(u64());
+    else if (length >= 4)
+        copyEnds(u32());
+    else
+        for (size_t i = 0; i < length; ++i)
+            to[i] = from[i];
 }
 
-PrintText& PrintText::add(const char* text)
+PrintText& PrintText::add(std::string_view text)
 {
-    add(text, strlen(text));
+    const size_t room = size_ - length_;
+    if (text.size() < room) [[likely]] {
+        copyPiece(buffer_ + length_, text.data(), text.size());
+        length_ += u32(text.size());
+        buffer_[length_] = '\0';
+    } else if (room > 0) {
+        memcpy(buffer_ + length_, text.data(), room - 1);
+        buffer_[size_ - 1] = '\0';
+        length_ = size_;
+    }
     return *this;
 }
 
@@ -30,7 +53,7 @@ template <class Number>
 void PrintText::addNumber(Number value, int base)
 {
     char digits[16];
-    add(digits, size_t(std::to_chars(digits, digits + sizeof digits, value, base).ptr - digits));
+    add({digits, std::to_chars(digits, digits + sizeof digits, value, base).ptr});
 }
 
 // Most prints are words with a few plain numbers and names in them, which need no general formatter. It takes
@@ -41,7 +64,7 @@ PrintText& PrintText::format(const char* format, va_list arguments)
         return add("(null)");
     while (!full()) {
         const char* conversion = strchrnul(format, '%');
-        add(format, size_t(conversion - format));
+        add({format, conversion});
         switch (conversion[0] ? conversion[1] : '\0') {
         case 's': {
             const char* text = va_arg(arguments, const char*);

@@ -6,12 +6,13 @@
 #include <cstdarg>
 #include <cstddef>
 #include <cstdlib>
+#include <string_view>
 
 class PrintText {
 public:
     PrintText(char* buffer, u32 size) : buffer_(buffer), size_(size) { buffer_[0] = '\0'; }
 
-    PrintText& add(const char* text);
+    PrintText& add(std::string_view text);
     PrintText& format(const char* format, va_list arguments);
     PrintText& formatArgs(const char* format, ...) AA_PRINTF(2, 3);
     // "DOMAIN/NAME, " of the feature's R&D parameter, in hexadecimal where it has no name.
@@ -21,7 +22,6 @@ public:
 private:
     bool full() const { return length_ >= size_; }
     void took(int wanted);
-    void add(const char* text, size_t length);
     template <class Number>
     void addNumber(Number value, int base);
 

@@ -36,6 +36,22 @@ AaLockResult lockWithin(pthread_mutex_t* mutex, u32 timeoutMs)
     }
 }
 
+// Most prints of a thread fall into the second of its last one, whose date is known. For use inside
+// StorageBusy, where no print of a signal handler meets a half changed date.
+SAaSysLogTime timeNow()
+{
+    static constinit thread_local i64 second = -1;
+    static constinit thread_local SAaSysLogTime time{};
+    timespec now;
+    clock_gettime(CLOCK_REALTIME, &now);
+    if (now.tv_sec != second) {
+        time = aaUtcFromSeconds(now.tv_sec);
+        second = now.tv_sec;
+    }
+    time.microsecond = u32(now.tv_nsec / 1000);
+    return time;
+}
+
 } // namespace
 
 void CSyslogStorage::put(u32 severity, u32 length, const char* text, u32 euId, u32 featureId, u32 timeoutMs)
@@ -81,7 +97,7 @@ void CSyslogStorage::put(u32 severity, u32 length, const char* text, u32 euId, u
     }
 }
 
-u32 CSyslogStorage::putLocked(NewPrint& print)
+u32 CSyslogStorage::putLocked(const NewPrint& print)
 {
     u8* payload = CBipoBuffer_PutReserve(ring, print.size());
     if (!payload) {
@@ -91,10 +107,11 @@ u32 CSyslogStorage::putLocked(NewPrint& print)
             isFull_ = 1;
         return 5;
     }
-    print.head.time = aaUtcNow();
-    print.head.domainId = domainId;
-    print.head.printNumber = ++putCounter % 255 + 1;
     print.write(payload);
+    // Straight into the ring: fields that were just changed in the head would hold up its copy.
+    aaStore(payload + offsetof(SSyslogStorageObject, time), timeNow());
+    aaStore(payload + offsetof(SSyslogStorageObject, domainId), domainId);
+    aaStore(payload + offsetof(SSyslogStorageObject, printNumber), ++putCounter % 255 + 1);
     return CBipoBuffer_PutCommit(ring, payload);
 }
 

@@ -78,6 +78,7 @@ void setInputLevel(CSyslogService& service, u32 level)
     CSyslogStorage& storage = *service.storage;
     if (storage.loadLevel != 2 || level != Dbg)
         return;
+    StorageBusy busy;
     StorageLock lock(storage);
     storage.notice(
         Inf,
