@@ -99,7 +99,7 @@ TAaSysComCpid registerDynamic(SAaSysComInfo* info, u32* cpids, u32 euId)
         }
     }
     userPrint.err("%s: Dynamic CpId found no free Id remaining, not registered! (Total %u registered users.)",
-                  function, info->users);
+                  function, __atomic_load_n(&info->users, __ATOMIC_RELAXED));
     return AASYSCOM_CP_INVALID;
 }
 
