@@ -102,9 +102,8 @@ TEST_F(LargeMessage, PayloadsOfKilledProcessesGo)
     child.wait();
     TestProcess starter("onlyAttach"); // a process that starts meanwhile must not throw the messages away
     EXPECT_EQ(starter.wait(), 0);
-    EXPECT_EQ(aaSysComFreeDeadCpids(), 1u);
-    EXPECT_EQ(objects(), 0u);
-    EXPECT_EQ(aaSysComInfo()->largePoolFree, 1u << 20);
+    aaSysComFreeDeadCpids(); // or the node's own look after them, whichever is first
+    EXPECT_TRUE(waitFor([] { return objects() == 0 && aaSysComInfo()->largePoolFree == 1u << 20; }));
 }
 
 TEST_F(LargeMessage, PayloadsThatNobodyCanReceiveGo)

@@ -191,7 +191,7 @@ TEST_F(TimerTest, AMessageThatWasGivenAwayIsNotSent)
     TestUser user;
     void* message = expiryMessage(user.address());
     TAaSysTimerId id;
-    ASSERT_EQ(0u, AaSysTimermCreate(&id, 20000, 0, message));
+    ASSERT_EQ(0u, AaSysTimermCreate(&id, 200000, 0, message));
     std::thread([&] {
         TestUser other;
         AaSysComMsgTake(message);
