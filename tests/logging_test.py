@@ -188,8 +188,8 @@ class Trouble(unittest.TestCase):
                         ("0x976", b"no end"), ("0x976", b""), ("0x1410", b"1234"), ("0x1410", b"n" * 9), ("0x85B", b"1"),
                         ("0x1176", b""), ("0x7777", b"?")]
             client.do(*(word for id, payload in messages for word in ("post", id, payload.hex())))
-            evil = bytes(12) + b"\1\0\0\0" + name + bytes(176)
-            self.assertEqual(["02000000"], client.do("send", "0x1400", evil.hex(), "print", 4, "still here"))
+            evil = bytes(12) + struct.pack("I", 1) + name + bytes(176)
+            self.assertEqual([struct.pack("I", 2).hex()], client.do("send", "0x1400", evil.hex(), "print", 4, "still here"))
             self.assertTrue(wait_for(lambda: receiver.has("still here")))
 
 

@@ -3,7 +3,7 @@ import glob, os, random, signal, socket, struct, sys, time, unittest
 from concurrent.futures import ThreadPoolExecutor
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
-from node import Application, run, wait_for
+from node import PATIENCE, Application, run, wait_for
 
 PROMPT = b"AaShell> "
 SOCKETS = "/dev/shm/QOX-AASHELL-SOCKET-"
@@ -25,7 +25,7 @@ def receive(connection, end=None):
 
 class Operator:
     def __init__(self, port=15007):
-        self.connection = socket.create_connection(("127.0.0.1", port), timeout=10)
+        self.connection = socket.create_connection(("127.0.0.1", port), timeout=10 * PATIENCE)
         assert receive(self.connection, PROMPT) == PROMPT
 
     def __enter__(self):

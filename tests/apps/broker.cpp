@@ -38,13 +38,13 @@ int main(int, char** argv)
             AaSysMbUnpublish(TAaSysComMsgId(id), self, zone);
         } else if (word == "receive") {
             for (u32 left = number(); left != 0; --left) {
-                void* message = AaSysComMsgReceive(10000000);
+                void* message = AaSysComMsgReceive(100000000);
                 printf("%.*s\n", message ? int(AaSysComMsgGetPayloadSize(message)) : 1,
                        message ? static_cast<const char*>(AaSysComMsgGetPayload(message)) : "-");
                 AaSysComMsgDestroy(&message);
             }
         } else if (word == "online") {
-            for (u32 i = 0; i < 10000 && (!localSysMbInfo || !localSysMbInfo->serverOnline); ++i)
+            for (u32 i = 0; i < 100000 && (!localSysMbInfo || !localSysMbInfo->serverOnline); ++i)
                 usleep(1000);
             printf("%u %u\n", localSysMbInfo->localOnline, localSysMbInfo->serverOnline);
         } else if (word == "stay") {
