@@ -28,8 +28,9 @@ def layer(header):
 
 class Layers(unittest.TestCase):
     def test_includes(self):
-        files = [f for f in (TOP / "lib").rglob("*") if f.suffix in (".h", ".cpp") and "test" not in f.parts]
-        offered = {f.name: f for f in files if f.suffix == ".h" and "src" not in f.parts}
+        parts = lambda f: f.relative_to(TOP).parts
+        files = [f for f in (TOP / "lib").rglob("*") if f.suffix in (".h", ".cpp") and "test" not in parts(f)]
+        offered = {f.name: f for f in files if f.suffix == ".h" and "src" not in parts(f)}
         wrong = []
         for file in files:
             service = file.relative_to(TOP / "lib").parts[1]
