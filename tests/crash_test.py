@@ -2,7 +2,7 @@
 import lzma, os, re, shutil, signal, socket, struct, subprocess, sys, threading, unittest
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
-from node import TOP, run, text, wait_for
+from node import PATIENCE, TOP, run, text, wait_for
 
 NODE = os.environ.get("QOX_NODE", "")
 HANDLER = f"{TOP}/board/crashHandler.sh"
@@ -26,7 +26,8 @@ class CrashHandler(unittest.TestCase):
     def handle(self, limit, core, folder=f"{NODE}/ram/cores"):
         words = [HANDLER, "0x1011", "!usr!bin!my_program", "567", "11", "1700000000", limit,
                  "2", folder, "0", "5"]
-        self.code = subprocess.run(words, input=core, stderr=subprocess.DEVNULL, timeout=10).returncode
+        self.code = subprocess.run(words, input=core, stderr=subprocess.DEVNULL,
+                                   timeout=10 * PATIENCE).returncode
         return folder
 
     def test_core_and_notifications(self):

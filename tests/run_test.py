@@ -2,7 +2,7 @@
 import os, re, signal, subprocess, sys, tempfile, time, unittest
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
-from node import SEALED, run, wait_for
+from node import PATIENCE, SEALED, run, wait_for
 
 BUILD = os.path.abspath(sys.argv[1])
 START = [sys.executable, SEALED, BUILD]
@@ -19,14 +19,14 @@ def runs_of(process):
 class Run(unittest.TestCase):
     def test_a_command_runs_in_the_node_and_gives_its_code(self):
         command = 'echo "$QOX_CE_NAME"; hostname >/dev/shm/mine; echo x >/run/mine; echo x >/etc/mine; exit 7'
-        done = subprocess.run([*START, "sh", "-c", command], capture_output=True, text=True, timeout=30)
+        done = subprocess.run([*START, "sh", "-c", command], capture_output=True, text=True, timeout=30 * PATIENCE)
         self.assertEqual(("node1\n", "", 7), (done.stdout, done.stderr, done.returncode))
         for folder in ("/dev/shm", "/run", "/etc"):
             self.assertFalse(os.path.exists(f"{folder}/mine"))
 
     def test_the_services_start_in_their_order(self):
         done = subprocess.run([*START, "sh", "-c", "cat $QOX_NODE/../syslog $QOX_NODE/log $QOX_NODE/rpram/aasyslog/*"],
-                              capture_output=True, text=True, errors="replace", timeout=30)
+                              capture_output=True, text=True, errors="replace", timeout=30 * PATIENCE)
         last = -1
         for service in SERVICES:
             found = re.search(rf"AaStartupCeServiceStart: Starting {service}\b", done.stdout)
@@ -38,7 +38,8 @@ class Run(unittest.TestCase):
         command = """cd $QOX_NODE; qoxecho >echo & until address=$(grep -o '0x.*' echo); do sleep 0.01; done
                      ../node2/enter ip route get 10.0.0.1 >&2 || exit 1
                      read -r answer < <(../node2/enter qoxtalk $address); echo "$answer" """
-        done = subprocess.run([*START, "-n", "2", "bash", "-c", command], capture_output=True, text=True, timeout=30)
+        done = subprocess.run([*START, "-n", "2", "bash", "-c", command], capture_output=True, text=True,
+                              timeout=30 * PATIENCE)
         self.assertRegex(done.stdout, r"^answer 1 after \d+ us\n$", done.stderr)
 
     def test_a_reboot_starts_the_node_anew(self):
@@ -49,7 +50,7 @@ class Run(unittest.TestCase):
         open(f"{board}/reboot", "w").close()
         self.assertTrue(any("node1 is up again" in line for line in process.stdout))
         process.terminate()
-        self.assertEqual(0, process.wait(timeout=15))
+        self.assertEqual(0, process.wait(timeout=15 * PATIENCE))
         process.stdout.close()
 
     @unittest.skipUnless(os.getuid() == 0, "runs without root anyway")
@@ -60,7 +61,7 @@ class Run(unittest.TestCase):
             os.chown(folder, 1000, 1000)
             done = subprocess.run(["setpriv", "--reuid=1000", "--regid=1000", "--clear-groups", sys.executable, SEALED,
                                    folder, "sh", "-c", "cat /proc/self/uid_map"], capture_output=True, text=True,
-                                  timeout=30)
+                                  timeout=30 * PATIENCE)
             self.assertEqual(["0", "1000", "1"], done.stdout.split(), done.stderr)
 
     def test_nothing_is_left_however_it_ends(self):
@@ -70,13 +71,13 @@ class Run(unittest.TestCase):
             folder = runs_of(process)[0]
             for _ in range(20):  # an impatient user
                 process.send_signal(number)
-            process.wait(timeout=15)
+            process.wait(timeout=15 * PATIENCE)
             rest = lambda: subprocess.run(["pgrep", "-f", folder], capture_output=True).stdout
             self.assertTrue(wait_for(lambda: not rest(), 12), rest())
             if number != signal.SIGKILL:
                 self.assertEqual([], runs_of(process))
             process.stdout.close()
-        subprocess.run([*START, "true"], timeout=30)  # removes the folder of the killed one
+        subprocess.run([*START, "true"], timeout=30 * PATIENCE)  # removes the folder of the killed one
         self.assertEqual([], runs_of(process))
 
 
