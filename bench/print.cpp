@@ -2,6 +2,10 @@
 // synchronous file logger.
 //
 // The prints go into a log domain as an application's do. It is large enough to keep them all.
+//
+// First what a print costs while its threads do nothing else: the median and, in brackets, the best tenth of
+// many rounds, because other work on the machine disturbs some of them. Then how long single prints take in
+// threads that work in between, where a lock that is tuned for floods alone would show.
 #define FMT_HEADER_ONLY
 #include "AaConfigRad.h"
 #include "AaConfigTag.h"
@@ -9,12 +13,15 @@
 #include "AaMem.h"
 #include "AaSysLog.h"
 #include <algorithm>
+#include <atomic>
 #include <barrier>
 #include <chrono>
 #include <cstdio>
 #include <cstdlib>
 #include <filesystem>
 #include <functional>
+#include <pthread.h>
+#include <random>
 #include <spdlog/sinks/basic_file_sink.h>
 #include <spdlog/spdlog.h>
 #include <thread>
@@ -22,10 +29,15 @@
 #include <vector>
 
 using Clock = std::chrono::steady_clock;
+using Print = std::function<void(int)>;
 
-// Per print, in rounds that all threads begin together: the best tenth of the rounds, because other work on
-// the machine disturbs some of them.
-static double nanoseconds(int threads, int count, const std::function<void(int)>& work)
+static double nanoseconds(Clock::duration time)
+{
+    return std::chrono::duration<double, std::nano>(time).count();
+}
+
+// Per print, in rounds that all threads begin together.
+static void showCost(int threads, int count, const Print& work)
 {
     constexpr int perRound = 500;
     const auto all = size_t(threads);
@@ -41,10 +53,7 @@ static double nanoseconds(int threads, int count, const std::function<void(int)>
             end[thread] = Clock::now();
             together.arrive_and_wait();
             if (thread == 0)
-                rounds.push_back(
-                    std::chrono::duration<double, std::nano>(std::ranges::max(end) - std::ranges::min(begin))
-                        .count() /
-                    perRound);
+                rounds.push_back(nanoseconds(std::ranges::max(end) - std::ranges::min(begin)) / perRound);
         }
     };
     {
@@ -53,7 +62,56 @@ static double nanoseconds(int threads, int count, const std::function<void(int)>
             running.emplace_back(print, thread);
     }
     std::ranges::sort(rounds);
-    return rounds[rounds.size() / 10];
+    std::printf("   %8.1f (%6.1f)     ", rounds[rounds.size() / 2], rounds[rounds.size() / 10]);
+}
+
+struct Company {
+    const char* name;
+    int working;  // threads that work 10 us on average for each print; their prints are timed
+    int flooding; // threads that only print
+    bool realTime;
+    int lines = 1; // prints in a row, timed together
+};
+
+static void showDelays(const Company& company, const Print& work)
+{
+    const size_t count = (company.flooding ? 10000 : 20000) / size_t(company.lines);
+    std::vector<double> delays(count * size_t(company.working));
+    std::atomic<int> working = company.working;
+    std::atomic<bool> refused = false;
+    std::barrier together(company.working + company.flooding);
+    auto print = [&](int thread) {
+        together.arrive_and_wait();
+        const sched_param priority{10};
+        if (company.realTime && pthread_setschedparam(pthread_self(), SCHED_FIFO, &priority) != 0)
+            refused = true;
+        if (thread >= company.working) {
+            for (int i = 0; i < 300000 && working > 0; ++i)
+                work(i % 500);
+            return;
+        }
+        std::mt19937 random(thread);
+        for (size_t i = 0; i < count; ++i) {
+            auto begin = Clock::now();
+            for (auto due = begin + std::chrono::nanoseconds(random() % 20000) * company.lines; begin < due;)
+                begin = Clock::now();
+            for (int line = 0; line < company.lines; ++line)
+                work(int(i % 500));
+            delays[size_t(thread) * count + i] = nanoseconds(Clock::now() - begin);
+        }
+        --working;
+    };
+    {
+        std::vector<std::jthread> running;
+        for (int thread = 0; thread < company.working + company.flooding; ++thread)
+            running.emplace_back(print, thread);
+    }
+    std::ranges::sort(delays);
+    if (refused)
+        std::printf("   %22s", "not permitted");
+    else
+        std::printf("   %6.1f %7.1f %7.1f", delays[delays.size() / 2] / 1000,
+                    delays[delays.size() * 99 / 100] / 1000, delays[delays.size() * 999 / 1000] / 1000);
 }
 
 int main()
@@ -71,7 +129,7 @@ int main()
     AaConfigTagSetString("sys.fs.rpram.path", (folder + "/").c_str());
     AaFileCeStartup();
     AaFileEeStartup();
-    AaConfigTagSetU32("qox.service.aasyslog.runtimelogsize", 0x8000000);
+    AaConfigTagSetU32("qox.service.aasyslog.runtimelogsize", 0x20000000);
     AaConfigRadSetMaxDomainCount(105);
     AaConfigRadSetDomain(0x23, "EXTLOG", values, 4, names);
     AaSysLogInitCe();
@@ -89,18 +147,37 @@ int main()
     auto line = [&](int i) {
         logger->error("EXTLOG/Feature, alarm {} raised again by {}, 3 lines", i, name);
     };
+    auto lineOff = [&](int i) { logger->debug("alarm {} raised by {}", i, name); };
 
-    std::printf("%-34s %8s %8s\n", "ns per print", "libQOX", "spdlog");
-    for (int threads : {1, 4})
-        std::printf("stored, %d thread%s                 %8.0f %8.0f\n", threads, threads > 1 ? "s" : " ",
-                    nanoseconds(threads, 150000, print), nanoseconds(threads, 150000, line));
+    auto row = [](const char* title, const Print& ours, const Print& theirs, auto show) {
+        std::printf("%-38s", title);
+        show(ours);
+        show(theirs);
+        std::puts("");
+    };
     logger->set_level(spdlog::level::info);
-    std::printf("debug, switched off               %9.1f %8.1f\n", nanoseconds(1, 10000000, off),
-                nanoseconds(1, 10000000, [&](int i) { logger->debug("alarm {} raised by {}", i, name); }));
+    std::printf("%-38s   %-22s   %s\n", "ns per print", "  libQOX", "  spdlog");
+    row("stored, 1 thread", print, line, [](const Print& work) { showCost(1, 150000, work); });
+    row("stored, 4 threads", print, line, [](const Print& work) { showCost(4, 150000, work); });
+    row("debug, switched off", off, lineOff, [](const Print& work) { showCost(1, 10000000, work); });
+
+    std::puts("\nus for one print: median, 99 %, 99.9 %");
+    for (const Company& company :
+         {Company{"4 threads that work", 4, 0, false}, Company{"  real-time", 4, 0, true},
+          Company{"  real-time, 10 prints in a row", 4, 0, true, 10},
+          Company{"1 that works beside 3 that flood", 1, 3, false}, Company{"  real-time", 1, 3, true},
+          Company{"  real-time, 10 prints in a row", 1, 3, true, 10}})
+        row(company.name, print, line, [&](const Print& work) { showDelays(company, work); });
+
+    const u32 used = AaSysLogGetLogUtilization();
+    const bool allKept = used > 0 && used < 99;
+    if (!allKept)
+        std::puts("the log is missing or ran full: these figures are not those of stored prints");
     AaSysLogUninitEe();
     std::filesystem::remove_all(folder);
     for (auto& entry : std::filesystem::directory_iterator("/dev/shm"))
         if (entry.path().filename().string().ends_with(ceName))
             std::filesystem::remove(entry.path());
     std::filesystem::remove("/dev/shm/none");
+    return allKept ? 0 : 1;
 }
