@@ -10,6 +10,7 @@
 #include "SelfPrint.h"
 #include <algorithm>
 #include <cstring>
+#include <optional>
 
 constinit thread_local u32 PrintGuard::depth = 0;
 
@@ -41,13 +42,13 @@ void log(u32 severity, u32 priority, u32 featureId, u32 timeout, Fill&& fill)
     pipeline->process(severity, length, buffer.data(), featureId, timeout);
 }
 
-void logText(u32 severity, u32 priority, u32 prefixFeature, u32 storedFeature, u32 timeout,
+void logText(u32 severity, u32 priority, std::optional<u32> prefixFeature, u32 storedFeature, u32 timeout,
              const char* format, va_list arguments)
 {
     log(severity, priority, storedFeature, timeout, [&](char* buffer, u32 size) {
         PrintText text(buffer, size);
         if (prefixFeature)
-            text.feature(prefixFeature);
+            text.feature(*prefixFeature);
         return text.format(format, arguments).length();
     });
 }
@@ -147,7 +148,8 @@ void AaSysLogVPrint(u32 severity, const char* format, va_list arguments)
 {
     PrintGuard guard;
     if (guard.isPrintAllowed())
-        logText(severity, CSyslogFilter::priorityOf(severity), 0, 0, AA_PRINT_NO_TIMEOUT, format, arguments);
+        logText(severity, CSyslogFilter::priorityOf(severity), std::nullopt, 0, AA_PRINT_NO_TIMEOUT, format,
+                arguments);
 }
 
 void AaSysLogPrint(u32 severity, const char* format, ...)
@@ -232,7 +234,7 @@ void AaSysLogPrintP0(u32 severity, const char* text, u32 length)
         return;
     PrintersInside inside;
     const Pipeline* pipeline = aaPipeline.load();
-    if (length <= pipeline->room(severity, CSyslogFilter::priorityOf(severity)))
+    if (u32 room = pipeline->room(severity, CSyslogFilter::priorityOf(severity)); room != 0 && length <= room)
         pipeline->process(severity, length, text, 0, AA_PRINT_NO_TIMEOUT);
 }
 

@@ -40,6 +40,7 @@ TEST(AaSysLog, TextsOfTheCalls)
         {[] { AaSysLogPrintE(Inf, TEST_FEATURE, "a %d %s", 1, "b"); }, {"EXTLOG/Feature, a 1 b"}},
         {[] { AaSysLogPrintE(Inf, 0x230003, "x"); }, {"EXTLOG/T0x0003, x"}},
         {[] { AaSysLogPrintE(Inf, 0x770009, "x"); }, {"D0x0077/T0x0009, x"}},
+        {[] { AaSysLogPrintE(Inf, 0, "x"); }, {"D0x0000/T0x0000, x"}},
         {[=] { AaSysLogPrintE(Inf, TEST_FEATURE, "%s", none); }, {"EXTLOG/Feature, (null)"}},
         {[] { AaSysLogPrint(Inf, "%d %u %x%s|%-3s|%lld%%", -7, 4000000000u, 0xBEEFu, "", "z", 1ll << 40); },
          {"-7 4000000000 beef|z  |1099511627776%"}},
@@ -48,6 +49,7 @@ TEST(AaSysLog, TextsOfTheCalls)
         {[] { AaSysLogPrintD(Inf, 7, "f.c", "x"); }, {"File: f.c, line 7: x"}},
         {[] { AaSysLogPrintP0(Err, "ready text", 5); }, {"ready"}},
         {[=] { AaSysLogPrintP0(Err, longWord.c_str(), 600); }, {}},
+        {[] { AaSysLogPrintP0(EAaSysLogSeverityLevel_Off, "", 0); }, {}}, // filtered, though empty
         {[] { AaSysLogPrintPmax2(Err, "v ", 2, 0x1F, 0xABCDEF01); }, {"v 0000001F,ABCDEF01"}},
         {[] { AaSysLogPrintPmax2(Err, "v ", -1, 1, 2); }, {"v 00000002"}},
         {[] { AaSysLogPrintPmax2(Err, "v ", 3, 1, 2); }, {}},
