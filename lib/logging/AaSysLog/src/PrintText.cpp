@@ -1,5 +1,6 @@
 #include "PrintText.h"
 #include "AaConfigRad.h"
+#include <algorithm>
 #include <array>
 #include <charconv>
 #include <cstdio>
@@ -53,12 +54,13 @@ template <class Number>
 void PrintText::addNumber(Number value, int base)
 {
     char digits[16];
-    add({digits, std::to_chars(digits, digits + sizeof digits, value, base).ptr});
+    const size_t length = size_t(std::to_chars(digits, digits + sizeof digits, value, base).ptr - digits);
+    add({digits, std::min(length, sizeof digits)}); // tells the compiler that the piece is short
 }
 
 // Most prints are words with a few plain numbers and names in them, which need no general formatter. It takes
 // over at the first conversion of another kind.
-PrintText& PrintText::format(const char* format, va_list arguments)
+[[gnu::flatten]] PrintText& PrintText::format(const char* format, va_list arguments)
 {
     if (!format)
         return add("(null)");
@@ -99,7 +101,7 @@ PrintText& PrintText::formatArgs(const char* format, ...)
     return *this;
 }
 
-PrintText& PrintText::feature(u32 featureId)
+[[gnu::flatten]] PrintText& PrintText::feature(u32 featureId)
 {
     char number[8];
     auto hexadecimal = [&](char letter, u32 value) {
