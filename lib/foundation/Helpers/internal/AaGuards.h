@@ -53,6 +53,8 @@ enum class AaLockResult {
 // made consistent and kept. timeoutMs < 0 waits without limit. A busy mutex is awaited awake for a few
 // microseconds.
 AaLockResult aaSharedMutexLock(pthread_mutex_t* mutex, i32 timeoutMs = -1);
+// The same without any waiting: a busy mutex gives Failed and leaves errno as it is.
+AaLockResult aaSharedMutexTry(pthread_mutex_t* mutex);
 
 // Holds a shared mutex for a scope, with cancellation off. repair runs first when the last owner died.
 class AaSharedLock {

@@ -34,8 +34,8 @@ struct CSyslogStorage {
     u32 savedInputLevel;
     SharedU32 skippedPrints;
     u32 hundred;
-    SharedU32 fullness; // ESyslogFullness
-    u32 putCounter;
+    SharedU32 fullness;   // ESyslogFullness
+    SharedU32 putCounter; // raised under the lock; waiting threads watch it
     u32 domainId;
     char domainName[AASYSLOG_MAX_DOMAIN_NAME_LENGTH];
     u8 padding[2];
@@ -99,6 +99,7 @@ private:
     friend class SyslogTaker;
     friend class StorageLock;
     u32 putLocked(const NewPrint& print); // the ring's commit result, 5 when there was no room
+    u32 nextPrintNumber();
     u32 levelAfterPut(u32 commitResult);
     u32 levelAfterRemove(u32 releaseResult);
     bool lowerLevel();

@@ -7,6 +7,7 @@
 #include "Pipeline.h"
 #include "ProcessState.h"
 #include "StorageLock.h"
+#include "Turns.h"
 #include "UtcClock.h"
 #include <algorithm>
 #include <cstdio>
@@ -24,13 +25,13 @@ bool snapshotTakesPrints()
 }
 
 // Waits in steps, because input may be switched off meanwhile.
-AaLockResult lockWithin(pthread_mutex_t* mutex, u32 timeoutMs)
+AaLockResult lockWithin(CSyslogStorage& storage, u32 timeoutMs)
 {
     for (u32 waited = 0;; waited += 10) {
         CSyslogFilter* filter = aaSyslogProcess.filter.load(std::memory_order_acquire);
         if (filter && filter->inputLevel == EAaSysLogSeverityLevel_Off)
             return AaLockResult::Failed;
-        AaLockResult result = aaSharedMutexLock(mutex, 10);
+        AaLockResult result = aaSyslogLockInTurn(storage, 10);
         if (result != AaLockResult::Failed || waited >= timeoutMs)
             return result;
     }
@@ -38,7 +39,7 @@ AaLockResult lockWithin(pthread_mutex_t* mutex, u32 timeoutMs)
 
 // Most prints of a thread fall into the second of its last one, whose date is known. For use inside
 // StorageBusy, where no print of a signal handler meets a half changed date.
-SAaSysLogTime timeNow()
+void storeTimeNow(u8* to)
 {
     static constinit thread_local i64 second = -1;
     static constinit thread_local SAaSysLogTime time{};
@@ -48,8 +49,8 @@ SAaSysLogTime timeNow()
         time = aaUtcFromSeconds(now.tv_sec);
         second = now.tv_sec;
     }
-    time.microsecond = u32(now.tv_nsec / 1000);
-    return time;
+    aaStore(to, time);
+    aaStore(to + offsetof(SAaSysLogTime, microsecond), u32(now.tv_nsec / 1000));
 }
 
 } // namespace
@@ -73,8 +74,7 @@ void CSyslogStorage::put(u32 severity, u32 length, const char* text, u32 euId, u
             target = &snapshot->storage;
         }
         bool patient = timeoutMs >= AA_PRINT_NO_TIMEOUT;
-        AaLockResult locked =
-            patient ? aaSharedMutexLock(&target->domainMutex) : lockWithin(&target->domainMutex, timeoutMs);
+        AaLockResult locked = patient ? aaSyslogLockInTurn(*target) : lockWithin(*target, timeoutMs);
         if (locked == AaLockResult::Failed) {
             if (patient)
                 aaLinuxSysLog(LOG_ERR, "%s: pthread_mutex_lock failed ret=%d mutex=%p", name, errno,
@@ -97,6 +97,11 @@ void CSyslogStorage::put(u32 severity, u32 length, const char* text, u32 euId, u
     }
 }
 
+u32 CSyslogStorage::nextPrintNumber()
+{
+    return (putCounter = putCounter + 1) % 255 + 1;
+}
+
 u32 CSyslogStorage::putLocked(const NewPrint& print)
 {
     u8* payload = CBipoBuffer_PutReserve(ring, print.size());
@@ -109,9 +114,9 @@ u32 CSyslogStorage::putLocked(const NewPrint& print)
     }
     print.write(payload);
     // Straight into the ring: fields that were just changed in the head would hold up its copy.
-    aaStore(payload + offsetof(SSyslogStorageObject, time), timeNow());
+    storeTimeNow(payload + offsetof(SSyslogStorageObject, time));
     aaStore(payload + offsetof(SSyslogStorageObject, domainId), domainId);
-    aaStore(payload + offsetof(SSyslogStorageObject, printNumber), ++putCounter % 255 + 1);
+    aaStore(payload + offsetof(SSyslogStorageObject, printNumber), nextPrintNumber());
     return CBipoBuffer_PutCommit(ring, payload);
 }
 
@@ -121,7 +126,7 @@ bool CSyslogStorage::putCopy(const void* object, u32 size)
     if (!payload)
         return false;
     memcpy(payload, object, size);
-    aaStore(payload + offsetof(SSyslogStorageObject, printNumber), ++putCounter % 255 + 1);
+    aaStore(payload + offsetof(SSyslogStorageObject, printNumber), nextPrintNumber());
     levelAfterPut(CBipoBuffer_PutCommit(ring, payload));
     return true;
 }
@@ -147,7 +152,7 @@ void CSyslogStorage::putLimited(u32 severity, u32 length, const char* text)
             isFull_ = 1;
             return;
         }
-        head.printNumber = ++putCounter % 255 + 1;
+        head.printNumber = nextPrintNumber();
         memcpy(payload, &head, sizeof head);
         memcpy(payload + sizeof head, text, head.length);
         payload[sizeof head + head.length] = '\0';

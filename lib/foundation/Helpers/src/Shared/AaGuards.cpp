@@ -67,17 +67,28 @@ static int lockWithin(pthread_mutex_t* mutex, i32 timeoutMs, clockid_t clock = C
                                                         : result;
 }
 
-AaLockResult aaSharedMutexLock(pthread_mutex_t* mutex, i32 timeoutMs)
+static AaLockResult outcome(pthread_mutex_t* mutex, int result)
 {
-    int result = lockAfterNaps(mutex);
-    if (result == EBUSY)
-        result = timeoutMs < 0 ? pthread_mutex_lock(mutex) : lockWithin(mutex, timeoutMs);
     if (result == 0)
         return AaLockResult::Locked;
     if (result == EOWNERDEAD && pthread_mutex_consistent(mutex) == 0)
         return AaLockResult::OwnerDied;
     errno = result;
     return AaLockResult::Failed;
+}
+
+AaLockResult aaSharedMutexLock(pthread_mutex_t* mutex, i32 timeoutMs)
+{
+    int result = lockAfterNaps(mutex);
+    if (result == EBUSY)
+        result = timeoutMs < 0 ? pthread_mutex_lock(mutex) : lockWithin(mutex, timeoutMs);
+    return outcome(mutex, result);
+}
+
+AaLockResult aaSharedMutexTry(pthread_mutex_t* mutex)
+{
+    const int result = pthread_mutex_trylock(mutex);
+    return result == EBUSY ? AaLockResult::Failed : outcome(mutex, result);
 }
 
 u64 aaThreadStartTime(u32 pid, u32 tid)

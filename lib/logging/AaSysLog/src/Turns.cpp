@@ -1,0 +1,52 @@
+#include "Turns.h"
+#include "AaClock.h"
+
+namespace {
+
+// Nanoseconds. Each look at the storage takes a cache line from the thread that prints.
+constexpr u64 FIRST_LOOK = 4000, LATER_LOOKS = 8000;
+constexpr u64 FULL_PACE = 1000; // from put to put
+// A flooding thread holds the lock more than half of the time: it takes many tries to get in between.
+constexpr u64 TRIES = 24, BETWEEN_TRIES = 150;
+
+// Awake: the shortest sleep takes longer than most of these waits. Gives the time.
+u64 waitUntil(u64 due)
+{
+    for (;; aaPause())
+        if (u64 now = aaNow(); now >= due)
+            return now;
+}
+
+void standBack(const SharedU32& putCounter, u64 now, u64 end)
+{
+    u32 seen = putCounter;
+    for (u64 look = FIRST_LOOK; now + look <= end; look = LATER_LOOKS) {
+        now = waitUntil(now + look);
+        const u32 before = std::exchange(seen, putCounter);
+        if (u32(seen - before) < look / FULL_PACE)
+            return;
+    }
+}
+
+} // namespace
+
+AaLockResult aaSyslogLockInTurn(CSyslogStorage& storage, i32 timeoutMs)
+{
+    static constinit thread_local PrintFlood flood;
+    pthread_mutex_t* mutex = &storage.domainMutex;
+    AaLockResult result = aaSharedMutexTry(mutex);
+    if (result == AaLockResult::Failed) [[unlikely]] {
+        const u64 now = aaNow();
+        if (const u64 limit = flood.collided(now))
+            standBack(storage.putCounter, now, now + limit);
+        for (u64 tries = 0; result == AaLockResult::Failed && tries < TRIES; ++tries) {
+            waitUntil(aaNow() + BETWEEN_TRIES);
+            result = aaSharedMutexTry(mutex);
+        }
+        if (result == AaLockResult::Failed)
+            result = aaSharedMutexLock(mutex, timeoutMs);
+        flood.resumed(aaNow());
+    }
+    flood.printed();
+    return result;
+}
