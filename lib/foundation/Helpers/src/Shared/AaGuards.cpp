@@ -60,11 +60,16 @@ static int lockAfterNaps(pthread_mutex_t* mutex)
 
 static int lockWithin(pthread_mutex_t* mutex, i32 timeoutMs, clockid_t clock = CLOCK_MONOTONIC)
 {
+#ifdef __SANITIZE_THREAD__ // which does not see the call below take the mutex
+    const timespec until = aaDeadline(u32(timeoutMs), CLOCK_REALTIME);
+    return pthread_mutex_timedlock(mutex, &until);
+#else
     const timespec until = aaDeadline(u32(timeoutMs), clock);
     const int result = pthread_mutex_clocklock(mutex, clock, &until);
     // Kernels before 5.14 know only one clock for such mutexes.
     return result == EINVAL && clock == CLOCK_MONOTONIC ? lockWithin(mutex, timeoutMs, CLOCK_REALTIME)
                                                         : result;
+#endif
 }
 
 static AaLockResult outcome(pthread_mutex_t* mutex, int result)
