@@ -3,8 +3,9 @@
 
 namespace {
 
-// Nanoseconds. Each look at the storage takes a cache line from the thread that prints.
-constexpr u64 FIRST_LOOK = 4000, LATER_LOOKS = 8000;
+// Nanoseconds. A look at the storage takes a cache line from the thread that prints. So all who stand back
+// look at the same ticks of the clock, which costs that thread the line once.
+constexpr u64 TICK = 4096;
 constexpr u64 FULL_PACE = 1000; // from put to put
 // A flooding thread holds the lock more than half of the time: it takes many tries to get in between.
 constexpr u64 TRIES = 24, BETWEEN_TRIES = 150;
@@ -20,10 +21,10 @@ u64 waitUntil(u64 due)
 void standBack(const SharedU32& putCounter, u64 now, u64 end)
 {
     u32 seen = putCounter;
-    for (u64 look = FIRST_LOOK; now + look <= end; look = LATER_LOOKS) {
-        now = waitUntil(now + look);
+    for (u64 tick = (now + TICK + TICK / 2) / TICK * TICK; tick <= end; tick = (now / TICK + 1) * TICK) {
+        const u64 then = std::exchange(now, waitUntil(tick));
         const u32 before = std::exchange(seen, putCounter);
-        if (u32(seen - before) < look / FULL_PACE)
+        if (u32(seen - before) <= (now - then) / FULL_PACE)
             return;
     }
 }
