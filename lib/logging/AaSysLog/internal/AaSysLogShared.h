@@ -48,7 +48,8 @@ static_assert(sizeof(SAaSysLogShared) == 2080 && offsetof(SAaSysLogShared, print
               offsetof(SAaSysLogShared, interruptPrintMutex) == 1888 &&
               offsetof(SAaSysLogShared, snapshotStatus) == 2076);
 
-// This process's mapping, NULL before the start of the logging service and after its stop.
+// This process's mapping, NULL before the start of the logging service and after its stop. The stop may come
+// between any two calls, but leaves the memory mapped: ask once and keep the answer.
 SAaSysLogShared* aaSyslogShared();
 
 // The mapping of a domain's runtime file, made on first use; NULL when the domain is not registered.
@@ -82,6 +83,5 @@ u32 IsMasterNode();
 
 // Interrupt prints on their way to the logging service: counted up when the quota allows one more, down when
 // the service has handled it.
-bool aaSyslogInterruptPrintBegin();
 void aaSyslogInterruptPrintEnd();
 void aaSyslogInterruptPrintSetMaximum(u32 maximum);

@@ -19,10 +19,31 @@
 
 namespace {
 
+// Counts one more interrupt print on its way, if the quota has room for it.
+bool interruptPrintBegin(SAaSysLogShared& shared)
+{
+    StorageBusy busy; // a signal handler must not wait for the thread that it interrupts
+    if (!busy.first())
+        return false;
+    AaSharedLock lock(&shared.interruptPrintMutex);
+    if (!lock.held() || shared.currentNumberPrintI >= shared.maxNumberPrintI)
+        return false;
+    shared.currentNumberPrintI += 1;
+    return true;
+}
+
+void interruptPrintEnd(SAaSysLogShared& shared)
+{
+    StorageBusy busy;
+    AaSharedLock lock(&shared.interruptPrintMutex);
+    if (shared.currentNumberPrintI != 0)
+        shared.currentNumberPrintI = shared.currentNumberPrintI - 1;
+}
+
 bool interruptPrintAllowed(u32 severity)
 {
     return !aaSyslogIsLimitedMode() && !rtos_isInterrupted() &&
-           aaSyslogTakes(severity, CSyslogFilter::priorityOf(severity)) && aaSyslogInterruptPrintBegin();
+           aaSyslogTakes(severity, CSyslogFilter::priorityOf(severity));
 }
 
 void sendToLocalService(u16 id)
@@ -33,28 +54,10 @@ void sendToLocalService(u16 id)
 
 } // namespace
 
-bool aaSyslogInterruptPrintBegin()
-{
-    SAaSysLogShared* shared = aaSyslogShared();
-    StorageBusy busy; // a signal handler must not wait for the thread that it interrupts
-    if (!shared || !busy.first())
-        return false;
-    AaSharedLock lock(&shared->interruptPrintMutex);
-    if (!lock.held() || shared->currentNumberPrintI >= shared->maxNumberPrintI)
-        return false;
-    shared->currentNumberPrintI += 1;
-    return true;
-}
-
 void aaSyslogInterruptPrintEnd()
 {
-    SAaSysLogShared* shared = aaSyslogShared();
-    if (!shared)
-        return;
-    StorageBusy busy;
-    AaSharedLock lock(&shared->interruptPrintMutex);
-    if (shared->currentNumberPrintI != 0)
-        shared->currentNumberPrintI = shared->currentNumberPrintI - 1;
+    if (SAaSysLogShared* shared = aaSyslogShared())
+        interruptPrintEnd(*shared);
 }
 
 void aaSyslogInterruptPrintSetMaximum(u32 maximum)
@@ -66,14 +69,15 @@ void aaSyslogInterruptPrintSetMaximum(u32 maximum)
 void AaSysLogPrintI(u32 severity, const char* format, ...)
 {
     PrintersInside inside;
-    if (!interruptPrintAllowed(severity))
+    SAaSysLogShared* shared = aaSyslogShared();
+    if (!shared || !interruptPrintAllowed(severity) || !interruptPrintBegin(*shared))
         return;
-    u32 room = aaSyslogShared()->printLength;
+    u32 room = shared->printLength;
     u32 service = AaSysComSicadGet(AASYSLOG_CPID, AaSysComGetOwnNid());
     void* message =
         AaSysComMsgCreateInitialized(AASYSLOG_PRINT_IND_MSG, room + u32(sizeof(SAaSysLogPrintInd)), service);
     if (!message) { // no room for messages is no reason to end the process: the print is lost
-        aaSyslogInterruptPrintEnd();
+        interruptPrintEnd(*shared);
         return;
     }
     auto print = static_cast<SAaSysLogPrintInd*>(AaSysComMsgGetPayload(message));

@@ -9,6 +9,7 @@
 #include <gtest/gtest.h>
 #include <sys/time.h>
 #include <thread>
+#include <unistd.h>
 
 namespace {
 
@@ -234,4 +235,27 @@ TEST(AaSysLog, StoppingWhileOthersPrint)
     stop = true;
     for (auto& printer : printers)
         printer.join();
+}
+
+// The print has passed the filter and waits for its place in the node's quota when the process leaves the
+// logs. It gets no message here, so the place must be free again.
+TEST(AaSysLog, StopOvertakesAnInterruptPrint)
+{
+    SyslogNode node;
+    SAaSysLogShared& shared = *aaSyslogShared();
+    AaSharedLock quota(&shared.interruptPrintMutex);
+    std::atomic<pid_t> id{0};
+    std::thread printer([&] {
+        id = gettid();
+        AaSysLogPrintI(Err, "through a message");
+    });
+    EXPECT_TRUE(waitFor([&] {
+        std::string status;
+        std::getline(std::ifstream("/proc/self/task/" + std::to_string(id) + "/stat"), status);
+        return status.find(") S ") != status.npos;
+    }));
+    AaSysLogUninitEe();
+    quota.unlock();
+    printer.join();
+    EXPECT_EQ(0u, shared.currentNumberPrintI);
 }
