@@ -38,6 +38,11 @@ constexpr u32 maxCapacity =
 
 constinit std::atomic<Ring*> ring{nullptr};
 
+u32 recordCount(const Ring* r)
+{
+    return r ? std::min(__atomic_load_n(&r->written, __ATOMIC_ACQUIRE), r->capacity) : 0;
+}
+
 u32 poolSize(const SAaSysComInfo* info)
 {
     const u32 capacity = std::min(info->dropHistorySize, maxCapacity);
@@ -69,7 +74,7 @@ bool initMutex(pthread_mutex_t* mutex)
 template <class Visit>
 void walk(const Ring* r, Visit&& visit)
 {
-    const u32 count = std::min(__atomic_load_n(&r->written, __ATOMIC_ACQUIRE), r->capacity);
+    const u32 count = recordCount(r);
     u32 index = count == r->capacity ? u32(__atomic_load_n(&r->newest, __ATOMIC_RELAXED) + 1) : 0;
     for (u32 i = 0; i < count; ++i, ++index) {
         if (index >= r->capacity)
@@ -113,8 +118,7 @@ void AaSysComMsgDropHistoryAddMsg(const void* message, TAaSysComCpid cpid, u32 k
 
 u32 AaSysComMsgDropHistoryGetSize()
 {
-    const Ring* r = ring.load(std::memory_order_acquire);
-    return r ? std::min(__atomic_load_n(&r->written, __ATOMIC_RELAXED), r->capacity) : 0;
+    return recordCount(ring.load(std::memory_order_acquire));
 }
 
 u32 AaSysComMsgDropHistoryGetPoolSize()
@@ -133,7 +137,8 @@ u32 AaSysComMsgDropHistoryGetListCopy(SAaSysComMsgDropHistoryElement** copy)
         print.wrn("%s: *dropHistoryCopy is not null, was initialized pointer passed?", __func__);
         return 0;
     }
-    const u32 count = AaSysComMsgDropHistoryGetSize();
+    const Ring* r = ring.load(std::memory_order_acquire);
+    const u32 count = recordCount(r);
     if (!count)
         return 0;
     const u32 size = count * u32(sizeof(SAaSysComMsgDropHistoryElement));
@@ -143,7 +148,7 @@ u32 AaSysComMsgDropHistoryGetListCopy(SAaSysComMsgDropHistoryElement** copy)
         return 0;
     }
     u32 copied = 0;
-    walk(ring.load(), [&](const SAaSysComMsgDropHistoryElement& record) {
+    walk(r, [&](const SAaSysComMsgDropHistoryElement& record) {
         if (copied < count)
             records[copied++] = record;
         return copied < count;

@@ -146,11 +146,6 @@ u32 CMessageStatisticManager::GetMessageSendCounterByEuid(u32 euId) const
     return data ? __atomic_load_n(&data->byEuId[euId], __ATOMIC_RELAXED) : 0;
 }
 
-u32 CMessageStatisticManager::period() const
-{
-    return now() - msgStatsData.load()->periodStart;
-}
-
 void CMessageStatisticManager::PrintStatistic(u32 flags)
 {
     constexpr u32 shellText = 1, shellJson = 2, systemLog = 4, reset = 8;
@@ -163,11 +158,11 @@ void CMessageStatisticManager::PrintStatistic(u32 flags)
         print.wrn("%s: Note: statistics for PID above %d will not be collected ", __func__,
                   int(GetMaxEuid()));
     if (flags & shellText)
-        PrintStatisticAsText(StatisticPrintMode::Shell);
+        PrintStatisticAsText(*data, StatisticPrintMode::Shell);
     if (flags & shellJson)
-        PrintStatisticAsJSON();
+        PrintStatisticAsJSON(*data);
     if (flags & systemLog)
-        PrintStatisticAsText(StatisticPrintMode::SystemLog);
+        PrintStatisticAsText(*data, StatisticPrintMode::SystemLog);
     if (flags & reset) {
         for (u32& counter : data->byMessageId)
             __atomic_store_n(&counter, 0, __ATOMIC_RELAXED);
@@ -179,29 +174,31 @@ void CMessageStatisticManager::PrintStatistic(u32 flags)
     }
 }
 
-void CMessageStatisticManager::PrintStatisticAsText(StatisticPrintMode mode)
+void CMessageStatisticManager::PrintStatisticAsText(const SMessageStatistics& data, StatisticPrintMode mode)
 {
     using Which = StatisticsToPrintAsTextMode;
+    const u32 period = now() - data.periodStart;
     if (mode == StatisticPrintMode::Shell) {
-        AaShellPrint("\r\n Statistics collection period: %u sec\r\n", period());
+        AaShellPrint("\r\n Statistics collection period: %u sec\r\n", period);
         AaShellPrint("MsgID    SentMsgCount\r\n");
-        PrintAppropriateStatisticAsText(mode, Which::MessageIds);
+        PrintAppropriateStatisticAsText(data, mode, Which::MessageIds);
         AaShellPrint("ThreadName-MsgEuID    SentEuIDMsgCount\r\n");
-        PrintAppropriateStatisticAsText(mode, Which::EuIds);
+        PrintAppropriateStatisticAsText(data, mode, Which::EuIds);
         return;
     }
-    print.inf("%s: Statistics collection period: %u sec", __func__, period());
+    print.inf("%s: Statistics collection period: %u sec", __func__, period);
     print.inf("%s: MsgID    SentMsgCount", __func__);
-    PrintAppropriateStatisticAsText(mode, Which::MessageIds);
+    PrintAppropriateStatisticAsText(data, mode, Which::MessageIds);
     print.inf("%s: EuidName-MsgEuid    SentEuIDMsgCount", __func__);
-    PrintAppropriateStatisticAsText(mode, Which::EuIds);
+    PrintAppropriateStatisticAsText(data, mode, Which::EuIds);
 }
 
 // The busiest first; ids with the same count in ascending order.
-void CMessageStatisticManager::PrintAppropriateStatisticAsText(StatisticPrintMode mode,
+void CMessageStatisticManager::PrintAppropriateStatisticAsText(const SMessageStatistics& data,
+                                                               StatisticPrintMode mode,
                                                                StatisticsToPrintAsTextMode which)
 {
-    const Entries entries = entriesOf(*msgStatsData.load(), which);
+    const Entries entries = entriesOf(data, which);
     std::map<u32, std::vector<u32>, std::greater<>> idsByCount;
     entries.forEachUsed([&](u32 id, u32 sent) { idsByCount[sent].push_back(id); });
     for (const auto& [sent, ids] : idsByCount)
@@ -215,7 +212,7 @@ void CMessageStatisticManager::PrintAppropriateStatisticAsText(StatisticPrintMod
         }
 }
 
-void CMessageStatisticManager::PrintStatisticAsJSON()
+void CMessageStatisticManager::PrintStatisticAsJSON(const SMessageStatistics& data)
 {
     using Which = StatisticsToPrintAsTextMode;
     AaShellPrint("[{\"Version\": \"2\",  ");
@@ -227,16 +224,17 @@ void CMessageStatisticManager::PrintStatisticAsJSON()
     AaShellPrint("{\"name\" : \"EuIdCounters rx\", \"value\" : [  ");
     AaShellPrint("]},  ");
     AaShellPrint("{\"name\" : \"MsgIdCounters tx\", \"value\" : [  ");
-    PrintAppropriateStatisticAsJSON(Which::MessageIds);
+    PrintAppropriateStatisticAsJSON(data, Which::MessageIds);
     AaShellPrint("]},  ");
     AaShellPrint("{\"name\" : \"EuIdCounters tx\", \"value\" : [  ");
-    PrintAppropriateStatisticAsJSON(Which::EuIds);
+    PrintAppropriateStatisticAsJSON(data, Which::EuIds);
     AaShellPrint("]} ]}]}]\n");
 }
 
-void CMessageStatisticManager::PrintAppropriateStatisticAsJSON(StatisticsToPrintAsTextMode which)
+void CMessageStatisticManager::PrintAppropriateStatisticAsJSON(const SMessageStatistics& data,
+                                                               StatisticsToPrintAsTextMode which)
 {
-    const Entries entries = entriesOf(*msgStatsData.load(), which);
+    const Entries entries = entriesOf(data, which);
     const char* separator = "";
     entries.forEachUsed([&](u32 id, u32 sent) {
         const std::string name = entries.nameOf(id);

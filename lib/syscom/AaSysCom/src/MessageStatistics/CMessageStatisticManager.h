@@ -42,11 +42,12 @@ public:
 private:
     void attach(SMessageStatistics* data);
     void detach();
-    u32 period() const;
-    void PrintStatisticAsText(StatisticPrintMode mode);
-    void PrintAppropriateStatisticAsText(StatisticPrintMode mode, StatisticsToPrintAsTextMode which);
-    void PrintStatisticAsJSON();
-    void PrintAppropriateStatisticAsJSON(StatisticsToPrintAsTextMode which);
+    // These are handed the counters: the process may detach from them while they print.
+    void PrintStatisticAsText(const SMessageStatistics& data, StatisticPrintMode mode);
+    void PrintAppropriateStatisticAsText(const SMessageStatistics& data, StatisticPrintMode mode,
+                                         StatisticsToPrintAsTextMode which);
+    void PrintStatisticAsJSON(const SMessageStatistics& data);
+    void PrintAppropriateStatisticAsJSON(const SMessageStatistics& data, StatisticsToPrintAsTextMode which);
 
     std::atomic<SMessageStatistics*> msgStatsData{nullptr};
     u32 attachedPid = 0;
