@@ -1,5 +1,5 @@
 """Prints of all processes on their way out of a real node: standard output, files, UDP."""
-import collections, os, random, re, signal, socket, struct, subprocess, sys, threading, time, unittest
+import collections, os, random, re, select, signal, socket, struct, subprocess, sys, threading, time, unittest
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
 from node import Application, run, text, wait_for
@@ -177,6 +177,21 @@ class Trouble(unittest.TestCase):
             self.assertTrue(wait_for(lambda: receiver.has("went on")))
             self.assertTrue(receiver.has("/signal "))
             interrupted.kill()
+
+    def test_system_prints_leave_room_in_the_message_pool(self):
+        """More of them than the pool holds, while the service takes none."""
+        daemon, words = int(os.environ["QOX_CE_PID"]), "alarm " * 70
+        with Receiver() as receiver:
+            flooding = Client()
+            os.kill(daemon, signal.SIGSTOP)
+            print("system", 4500, words, sep="\t", file=flooding.process.stdin, flush=True)
+            select.select([flooding.process.stdout], [], [], 3)  # no longer: the daemon may stand in a lock
+            os.kill(daemon, signal.SIGCONT)
+            self.assertEqual(".\n", flooding.process.stdout.readline())
+            self.assertTrue(wait_for(lambda: receiver.has(f"SYSTEM_ERR/EXTLOG/ClimateControl, {words}")))
+            self.assertTrue(wait_for(lambda: receiver.has(f" ERR/EXTLOG/ClimateControl, {words}")))
+            self.assertTrue(wait_for(lambda: flooding.do("print", 2, "calm") == [] and receiver.has("calm"), 20))
+            flooding.kill()
 
     def test_hostile_input(self):
         with Receiver() as receiver:

@@ -35,6 +35,10 @@ class Stop(unittest.TestCase):
         application.process.kill()
         application.end()
 
+    def test_5_threads_may_print_through_the_stop(self):
+        for _ in range(10):
+            self.assertEqual((["stopped"], 3), Application("stopping", "busy").end())
+
     def test_9_the_daemon_ends_everybody(self):
         good, stubborn = Application("stopping", "functions"), Application("stopping", "ignore")
         self.assertEqual("ready", good.line())

@@ -4,6 +4,7 @@
 //   print SEVERITY TEXT            severity 1 (debug) to 5
 //   many NAME THREADS COUNT PAUSE  each thread t prints "NAME t<t> n<n>", n from 1 to COUNT, and sleeps PAUSE
 //                                  microseconds after each print
+//   system COUNT TEXT              prints an error for the SYSTEM log, COUNT times without a pause
 //   domain ID NAME SIZE            registers a log domain and prints into it from now on
 //   rad KEY VALUE                  sets an R&D value of this process
 //   send ID PAYLOAD                to the logging service, bytes as hexadecimal text; writes the answer's
@@ -102,6 +103,11 @@ void work(const std::vector<std::string>& words)
             const char* name = next();
             const u32 threads = number(next()), count = number(next());
             printMany(name, threads, count, number(next()));
+        } else if (word == "system") {
+            const u32 count = number(next());
+            const char* text = next();
+            for (u32 n = 0; n < count; ++n)
+                AaSysLogSystemPrint(EAaSysLogSystemSeverity_Err, feature, "%s", text);
         } else if (word == "domain") {
             const u32 id = number(next());
             const char* name = next();

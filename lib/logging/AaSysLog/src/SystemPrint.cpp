@@ -46,6 +46,13 @@ bool interruptPrintAllowed(u32 severity)
            aaSyslogTakes(severity, CSyslogFilter::priorityOf(severity));
 }
 
+// Nothing slows a thread down that prints faster than the service reads, and whoever finds the message pool
+// empty ends, in whichever process. So the last quarter of the pool is not for SYSTEM prints.
+bool poolIsShort()
+{
+    return AaSysComGetIpcMessagePoolFreeSize() < AaSysComGetIpcMessagePoolTotalSize() / 4;
+}
+
 void sendToLocalService(u16 id)
 {
     u32 nothing = 0;
@@ -95,6 +102,13 @@ void AaSysLogPrintI(u32 severity, const char* format, ...)
 
 void AaSysLogSystemPrint(u32 severity, u32 featureId, const char* format, ...)
 {
+    va_list arguments;
+    if (poolIsShort()) {
+        va_start(arguments, format);
+        AaSysLogVPrintE(severity == EAaSysLogSystemSeverity_Inf ? Inf : Err, featureId, format, arguments);
+        va_end(arguments);
+        return;
+    }
     PrintGuard guard;
     if (!guard.isPrintAllowed())
         return;
@@ -105,7 +119,6 @@ void AaSysLogSystemPrint(u32 severity, u32 featureId, const char* format, ...)
     u32 prefix = aaSyslogFormatSystemPrefix(line, sizeof line, buffer ? buffer->print.unitId : "",
                                             aaPrinterEeName(), aaUtcNow(), aaPrinterThreadId(),
                                             withName ? aaPrinterThreadName() : nullptr, severity);
-    va_list arguments;
     va_start(arguments, format);
     u32 total = prefix + PrintText(line + prefix, u32(sizeof line) - prefix)
                              .feature(featureId)
