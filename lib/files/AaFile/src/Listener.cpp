@@ -17,6 +17,7 @@ constexpr char function[] = "AaFile_Listener_Eu";
 
 std::atomic<TAaProEuId> listenerEu{0};
 std::atomic<TAaSysComSicad> listenerAddress{0};
+std::atomic<u32> valueAtStart{0}; // of the parameter; only changes from then on count
 
 TAaSysComCpid registerCpid()
 {
@@ -78,6 +79,9 @@ void listen(TAaSysComCpid cpid)
     print.inf("%s(): Listener started (CPID: 0x%X; %s)", function, cpid,
               aaFileMasterEe ? "Master EE" : "Slave EE");
     AaConfigRadSubscribeNotifs(traceParameter, listenerAddress);
+    // On a busy machine the application is running long before this EU has subscribed.
+    if (const u32 value = AaConfigRadGetValue(traceParameter); value != valueAtStart)
+        AaFileStdio_ChangeNotif(value);
     for (bool goOn = true; goOn;) {
         void* message = AaSysComMsgReceive(AASYSCOM_WAIT_FOREVER);
         if (!message)
@@ -123,6 +127,7 @@ int AaFileListenerEeInit(void)
     print.inf("%s(): start listener task (priority %d)", __func__, int(priority));
     EAaProEuSchedulingPolicy policy = EAaProEuSchedulingPolicy_RealTime;
     AaProEeGetDefaultSchedulingPolicy(&policy);
+    valueAtStart = AaConfigRadGetValue(traceParameter);
     TAaProEuId eu = 0;
     if (AaSysComEuCreateAndStartWithPolicy(&eu, "AaFile_Listener", run, stackSize, policy, priority, niceness,
                                            nullptr, 0, 0) == 0)
