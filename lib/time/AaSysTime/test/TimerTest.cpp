@@ -106,24 +106,29 @@ TEST_F(TimerTest, IdIsKnownBeforeTheFirstExpiry)
 TEST_F(TimerTest, PeriodsKeepTheirMean)
 {
     TestUser user;
-    constexpr u32 period = 2000, count = 100, near = 500;
+    constexpr u32 period = 2000, count = 100, blur = 250;
     void* original = expiryMessage(user.address(), {42, 0});
     TAaSysTimerId id;
     const u64 start = monotonicUs();
     ASSERT_EQ(0u, AaSysTimermCreate(&id, period, period, original));
-    const u64 created = monotonicUs();
+    // From a look that nothing has interrupted, at a timer that is not due at that moment.
+    auto nextExpiry = [&] {
+        u64 before = 0;
+        u32 left = 0;
+        EXPECT_TRUE(waitFor([&] {
+            before = monotonicUs();
+            EXPECT_EQ(0u, AaSysTimerGetTime(id, &left));
+            return left > 0 && monotonicUs() - before < blur - 2; // both times are rounded down
+        }));
+        return before + left;
+    };
+    const u64 first = nextExpiry();
     for (u32 i = 0; i < count; ++i) {
         ASSERT_EQ(42u, receive(1000000).number);
         ASSERT_GE(monotonicUs(), start + u64(period) * (i + 1)); // not early
     }
-    EXPECT_TRUE(waitFor([&] {
-        u32 left;
-        const u64 before = monotonicUs();
-        EXPECT_EQ(0u, AaSysTimerGetTime(id, &left));
-        const u64 after = monotonicUs();
-        const u64 offset = (after + left - start) % period; // 0 but for what passed while we looked
-        return offset <= (created - start) + (after - before) && offset < near;
-    }));
+    const u64 drift = (nextExpiry() + period - first) % period;
+    EXPECT_LE(std::min(drift, period - drift), blur);
     ASSERT_EQ(original, AaSysTimermDelete(id));
     ASSERT_EQ(AaProEuCurrent(), AaSysComMsgGetOwner(original));
     AaSysComMsgDestroy(&original);
