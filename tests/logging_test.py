@@ -193,6 +193,12 @@ class Trouble(unittest.TestCase):
             self.assertTrue(wait_for(lambda: flooding.do("print", 2, "calm") == [] and receiver.has("calm"), 20))
             flooding.kill()
 
+    def test_threads_print_through_the_stop(self):
+        with Receiver() as receiver:
+            for _ in range(10):
+                self.assertEqual((["stopped"], 3), Application("stopping", "busy").end())
+            self.assertTrue(wait_for(lambda: client.do("print", 2, "calm") == [] and receiver.has("calm"), 20))
+
     def test_hostile_input(self):
         with Receiver() as receiver:
             send(4000, b"A" * 60000, b"x", random.Random(2).randbytes(3000), b"\0" * 1000, b"\xff" * 1472)

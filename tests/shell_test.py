@@ -3,7 +3,7 @@ import glob, os, random, signal, socket, struct, sys, time, unittest
 from concurrent.futures import ThreadPoolExecutor
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
-from node import PATIENCE, Application, run, wait_for
+from node import PATIENCE, Application, run, text, wait_for
 
 PROMPT = b"AaShell> "
 SOCKETS = "/dev/shm/QOX-AASHELL-SOCKET-"
@@ -53,6 +53,9 @@ class Shell(unittest.TestCase):
         self.addCleanup(lambda: (application.process.kill(), application.end()))
         self.assertEqual("ready", application.line())
         self.assertTrue(wait_for(lambda: ask(f"pid@{application.pid}") == f"{application.pid}\r\n"))
+        for port, protocol in zip(ports, ("tcp", "udp")):  # threads of their own open them
+            if port:
+                self.assertTrue(wait_for(lambda: f":{port:04X} 00000000:0000 " in text(f"/proc/net/{protocol}")))
         return application
 
     def test_lines_of_an_operator(self):

@@ -35,14 +35,12 @@ class Stop(unittest.TestCase):
         application.process.kill()
         application.end()
 
-    def test_5_threads_may_print_through_the_stop(self):
-        for _ in range(10):
-            self.assertEqual((["stopped"], 3), Application("stopping", "busy").end())
-
     def test_9_the_daemon_ends_everybody(self):
         good, stubborn = Application("stopping", "functions"), Application("stopping", "ignore")
         self.assertEqual("ready", good.line())
         self.assertEqual("ready", stubborn.line())
+        for application in (good, stubborn):  # the daemon waits only for those it has heard of
+            self.assertTrue(wait_for(lambda: f"Added EE ( pid = {application.pid}," in log()))
         daemon = int(os.environ["QOX_CE_PID"])
         started = time.monotonic()
         os.kill(daemon, signal.SIGTERM)
