@@ -16,7 +16,6 @@
 #include <filesystem>
 #include <fstream>
 #include <string>
-#include <sys/file.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -44,12 +43,13 @@ void endOldApplications(pid_t group)
 }
 
 // A second daemon would take the message pool away from under the first one's node. The lock, held for life,
-// names the process group of its owner.
+// names the process group of its owner. It is a record lock, which no child inherits: an application that
+// a killed daemon was just starting must not keep the next daemon out.
 bool isOnlyDaemon()
 {
     const std::string path = "/dev/shm/qoxd" + objectSuffix() + ".lock";
     const int fd = open(path.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0660);
-    if (fd < 0 || flock(fd, LOCK_EX | LOCK_NB) != 0)
+    if (fd < 0 || lockf(fd, F_TLOCK, 0) != 0)
         return false;
     pid_t group = 0;
     if (pread(fd, &group, sizeof group, 0) == sizeof group && group != getpgrp())

@@ -67,6 +67,11 @@ class Care(unittest.TestCase):
         self.assertTrue(wait_for(lambda: not group(old)))
         self.assertTrue(wait_for(lambda: len(group(self.daemon)) == 2))
 
+    def test_a_second_daemon_is_refused(self):
+        second = subprocess.run(["qoxd", f"{os.environ['QOX_NODE']}/early.xml"], capture_output=True, text=True,
+                                timeout=20, start_new_session=True)
+        self.assertEqual((1, "a daemon of this node is running already\n"), (second.returncode, second.stderr))
+
     def test_a_silent_application_is_ended(self):
         silent, pinging, twice = [Application("supervised", mode) for mode in ("silent", "pinging", "twice")]
         started = time.monotonic()
