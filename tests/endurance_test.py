@@ -32,7 +32,9 @@ def state(node):
         "addresses": re.findall(r"^0x\w+", ask(node, "cpid -c"), re.M),
         "processes": ask(node, "proc").split(),
         "shared memory": sorted(name for name in os.listdir("/dev/shm") if os.path.basename(node) in name),
-        "volumes": [sorted(os.listdir(f"{node}/{volume}")) for volume in ("ram", "rpram", "rpram/aasyslog")],
+        # but for the applications' own files: one may be killed before it has removed its file
+        "volumes": [sorted(name for name in os.listdir(f"{node}/{volume}") if not re.fullmatch(r"life\d", name))
+                    for volume in ("ram", "rpram", "rpram/aasyslog")],
     }
 
 

@@ -58,8 +58,9 @@ class Receiver:
 
     def __exit__(self, *_):
         controls(1, CONSOLE)
-        send(self.port, b"")
-        self.thread.join()
+        while self.thread.is_alive():  # after a flood the socket may have no room for the last word
+            send(self.port, b"")
+            self.thread.join(0.05)
         self.socket.close()
 
     def receive(self):
