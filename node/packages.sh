@@ -2,7 +2,7 @@
 compilers=(g++ cmake ninja-build ccache lld)
 # What the library links, and what a node and its tests run.
 needed=(libgtest-dev zlib1g-dev liblz4-dev liblzma-dev libcrypt-dev libcap-dev
-        iproute2 util-linux psmisc xz-utils netcat-openbsd python3)
+        iproute2 util-linux procps psmisc xz-utils netcat-openbsd python3)
 
 install_packages() {
     local package missing=() root=()

@@ -33,7 +33,8 @@ def state(node):
         "processes": ask(node, "proc").split(),
         "shared memory": sorted(name for name in os.listdir("/dev/shm") if os.path.basename(node) in name),
         # but for the applications' own files: one may be killed before it has removed its file
-        "volumes": [sorted(name for name in os.listdir(f"{node}/{volume}") if not re.fullmatch(r"life\d", name))
+        "volumes": [sorted(name for name in os.listdir(f"{node}/{volume}")
+                           if not re.fullmatch("ram/life[0-3]", f"{volume}/{name}"))
                     for volume in ("ram", "rpram", "rpram/aasyslog")],
     }
 

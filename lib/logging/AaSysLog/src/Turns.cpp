@@ -1,5 +1,6 @@
 #include "Turns.h"
 #include "AaClock.h"
+#include <utility>
 
 namespace {
 

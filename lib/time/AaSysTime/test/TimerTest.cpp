@@ -111,18 +111,23 @@ TEST_F(TimerTest, PeriodsKeepTheirMean)
     TAaSysTimerId id;
     const u64 start = monotonicUs();
     ASSERT_EQ(0u, AaSysTimermCreate(&id, period, period, original));
-    // From a look that nothing has interrupted, at a timer that is not due at that moment.
+    const u64 created = monotonicUs();
+    // When the next expiry is due, at the latest: from a look that nothing has interrupted, at a timer that
+    // is not due at that moment. It lies on a grid that begins inside the creation.
     auto nextExpiry = [&] {
-        u64 before = 0;
-        u32 left = 0;
+        u64 due = 0;
         EXPECT_TRUE(waitFor([&] {
-            before = monotonicUs();
+            u32 left = 0;
+            const u64 before = monotonicUs();
             EXPECT_EQ(0u, AaSysTimerGetTime(id, &left));
-            return left > 0 && monotonicUs() - before < blur - 2; // both times are rounded down
+            const u64 after = monotonicUs();
+            due = after + left;
+            return left > 0 && after - before < blur - 2 && // both times are rounded down
+                   (due - start) % period <= (created - start) + (after - before);
         }));
-        return before + left;
+        return due;
     };
-    const u64 first = nextExpiry();
+    const u64 first = nextExpiry(); // a slow creation tells little of where the grid lies
     for (u32 i = 0; i < count; ++i) {
         ASSERT_EQ(42u, receive(1000000).number);
         ASSERT_GE(monotonicUs(), start + u64(period) * (i + 1)); // not early
