@@ -1,8 +1,13 @@
 # Sourced by the scripts that need Debian's packages.
 compilers=(g++ cmake ninja-build ccache lld)
-# What the library links, and what a node and its tests run.
-needed=(libgtest-dev zlib1g-dev liblz4-dev liblzma-dev libcrypt-dev libcap-dev
-        iproute2 util-linux procps psmisc xz-utils netcat-openbsd python3)
+# What the library links, and what a node runs.
+needed=(zlib1g-dev liblz4-dev liblzma-dev libminizip-dev libcrypt-dev libssl-dev libcap-dev libcurl4-openssl-dev
+        libpcap-dev libsctp-dev
+        iproute2 util-linux procps psmisc xz-utils tzdata netcat-openbsd python3)
+# What only the tests run.
+for_tests=(libgtest-dev pkg-config unzip zip openssl curl tcpdump)
+# Real servers that the tests talk to. Installing would start them on the machine, so they are only unpacked.
+peers=(vsftpd tftp-hpa tftpd-hpa openssh-server openssh-sftp-server openssh-client ntpsec rsyslog user-mode-linux)
 
 install_packages() {
     local package missing=() root=()
@@ -18,4 +23,22 @@ install_packages() {
     echo "installing ${missing[*]}" >&2
     "${root[@]}" apt-get update -q >/dev/null
     DEBIAN_FRONTEND=noninteractive "${root[@]}" apt-get install -y -q --no-install-recommends "${missing[@]}" >/dev/null
+}
+
+# unpack_packages FOLDER PACKAGE...: the packages and those of their libraries that the machine lacks.
+unpack_packages() {
+    local folder=$1 libraries package
+    shift
+    [ "$(cat "$folder/.packages" 2>/dev/null)" != "$*" ] || return 0
+    echo "unpacking $* into $folder" >&2
+    apt-cache show "$@" >/dev/null 2>&1 || apt-get update -q >/dev/null
+    libraries=$(apt-get install -s --no-install-recommends "$@" | awk '$1 == "Inst" && $2 ~ /^lib/ { print $2 }')
+    rm -rf "$folder"
+    mkdir -p "$folder/archives"
+    (cd "$folder/archives" && apt-get download -q -o APT::Sandbox::User=root "$@" $libraries >/dev/null)
+    for package in "$folder"/archives/*.deb; do
+        dpkg-deb -x "$package" "$folder"
+    done
+    rm -r "$folder/archives"
+    echo "$*" >"$folder/.packages"
 }

@@ -5,47 +5,69 @@ import sys
 import unittest
 
 TOP = pathlib.Path(__file__).resolve().parent.parent
+LIB = TOP / "lib"
 LAYERS = re.search(r"set\(SUBSYSTEMS ([^)]*)\)", (TOP / "CMakeLists.txt").read_text())[1].split()
 
-# What every service may use, whatever its layer.
-EVERYBODY = re.compile(r"AaSysLog|AaLinuxSysLog|AaConfigTag|AaConfigRad|AaPro|AaSysTime|AaSysTimer|AaFile\w*|AaShell|"
-                       r"AaSysCom|AaSysMb|AaStartup|AaTrbl")
-# Further calls upwards, each with its reason.
+# From anywhere one may print, report, read tags and R&D values, add shell commands and register troubleshooting files.
+EVERYBODY = {"AaSysLog", "AaLinuxSysLog", "AaError", "AaConfigTag", "AaConfigRad", "AaShell", "AaTrbl"}
+# Further calls upwards: (service, header): why.
 EXCEPTIONS = {
-    ("AaError", "AaStartupMonitor"),  # an application tells its crash
-    ("AaSysCom", "AaEuSelf"),  # the thread's id, on the way of every message
-    ("AaSysCom", "AaSysComGw"),  # the gateways belong to the router
-    ("AaConfig", "AaPostmortem"),  # the last prints of a feature are part of crash reports
-    ("AaSysLog", "AaProLoad"),  # writes less while the processor is busy
-    ("AaSysLog", "AaLogCollector"),
-    ("AaSysLog", "AaZipContainer"),
+    ("AaConfig", "AaConfigSvcRegistry"): "the configuration service starts its registry",
+    ("AaConfig", "AaPostmortem"): "the last prints of a feature are part of crash reports",
+    ("AaConfig", "AaStartup"): "the early start sets the processor mask and notes its duration",
+    ("AaConfig", "AaSysTimer"): "the timers' signals are blocked before the first thread is made",
+    ("AaConfigRad", "AaSysCom"): "changes are told to subscribed addresses",
+    ("AaConfigTag", "AaSysCom"): "public tags travel as messages",
+    ("AaErrorCrash", "AaStartupMonitor"): "an application tells its crash",
+    ("AaFile", "AaSysCom"): "the listener EU",
+    ("AaFile", "AaSysTimer"): "the list of libraries is written some time after the start",
+    ("AaPEXO", "AaFile"): "the board's logs are named by volume paths",
+    ("AaPEXO", "AaSysCom"): "the board's sockets take SysCom addresses",
+    ("AaPro", "AaSysCom"): "a new EU may get its queue before it runs",
+    ("AaStatistics", "AaFile"): "a histogram is written to a volume",
+    ("AaStatistics", "AaSysCom"): "the shell command switches SysCom's counters",
+    ("AaSysCom", "AaSysComGw"): "SysCom's start creates the gateway EU",
+    ("AaSysCom", "AaSysTimer"): "a queue's timers end with it",
+    ("AaSysLog", "AaLogCollector"): "one output device is a stream of the collector",
+    ("AaSysLog", "AaProLoad"): "writes less while the processor is busy",
+    ("AaSysTimeBase", "AaSysTimeZone"): "local time follows the zone",
+    ("Helpers", "AaSysCom"): "a wrapped thread has its queue when it starts",
 }
 
 
-def layer(header):
-    return LAYERS.index(header.relative_to(TOP / "lib").parts[0])
+def includes():
+    """(file, its service, what it includes, that header if a service offers it)"""
+    files = [f for f in LIB.rglob("*") if f.suffix in (".h", ".cpp") and "test" not in f.relative_to(LIB).parts]
+    offered = {f.name: f for f in files if f.suffix == ".h" and "src" not in f.relative_to(LIB).parts}
+    for file in files:
+        for path in re.findall(r'^#include "([^"]+)"', file.read_text(), re.M):
+            yield file, file.relative_to(LIB).parts[1], path, offered.get(path)
+
+
+def layer(file):
+    return LAYERS.index(file.relative_to(LIB).parts[0])
 
 
 class Layers(unittest.TestCase):
-    def test_includes(self):
-        parts = lambda f: f.relative_to(TOP).parts
-        files = [f for f in (TOP / "lib").rglob("*") if f.suffix in (".h", ".cpp") and "test" not in parts(f)]
-        offered = {f.name: f for f in files if f.suffix == ".h" and "src" not in parts(f)}
-        wrong = []
-        for file in files:
-            service = file.relative_to(TOP / "lib").parts[1]
-            for path in re.findall(r'^#include "([^"]+)"', file.read_text(), re.M):
-                name = pathlib.Path(path).stem
-                header = offered.get(path)
-                if not header:
-                    own = TOP / "lib" / file.relative_to(TOP / "lib").parts[0] / service / "src" / path
-                    known = own.exists() or (file.parent / path).exists() or (TOP / "board" / path).exists()
-                    if not known:
-                        wrong.append(f"{file.relative_to(TOP)} reaches into another service: {path}")
-                elif (layer(header) > layer(file) and service != "AaStartup" and not EVERYBODY.fullmatch(name)
-                      and (service, name) not in EXCEPTIONS):
-                    wrong.append(f"{file.relative_to(TOP)} looks up to {path}")
-        self.assertEqual([], wrong)
+    maxDiff = None
+    between = [(file, service, header) for file, service, _, header in includes()
+               if header and layer(header) != layer(file)]
+    upwards = [(service, header.stem) for file, service, header in between
+               if layer(header) > layer(file) and header.stem not in EVERYBODY]
+
+    def test_nobody_reaches_into_another_service(self):
+        def is_known(file, path):
+            own = LIB.joinpath(*file.relative_to(LIB).parts[:2], "src")
+            return any((folder / path).exists() for folder in (own, file.parent, TOP / "board"))
+
+        self.assertEqual([], [f"{file.relative_to(TOP)}: {path}" for file, _, path, header in includes()
+                              if not header and (".." in path or not is_known(file, path))])
+
+    def test_every_call_upwards_has_its_reason(self):
+        self.assertEqual(sorted(EXCEPTIONS), sorted(set(self.upwards)))
+
+    def test_calls_upwards_are_rare(self):
+        self.assertLess(20 * len(self.upwards), len(self.between))
 
 
 if __name__ == "__main__":

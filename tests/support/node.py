@@ -13,6 +13,13 @@ def run(sealed=True, nodes=1):
     unittest.main(argv=sys.argv[:1] + sys.argv[2:], verbosity=2)
 
 
+def peer(path):
+    """The words that run a real server or client which the set-up has unpacked, such as "usr/sbin/vsftpd"."""
+    root = os.path.join(os.path.abspath(sys.argv[1]), "peers")
+    libraries = glob.glob(f"{root}/lib/*-linux-gnu") + glob.glob(f"{root}/usr/lib/*-linux-gnu")
+    return ["env", "LD_LIBRARY_PATH=" + ":".join(libraries), f"{root}/{path}"]
+
+
 def wait_for(condition, seconds=5):
     deadline = time.monotonic() + seconds * PATIENCE
     while not (result := condition()) and time.monotonic() < deadline:

@@ -12,6 +12,7 @@
 #include "AaStartup.h"
 #include "AaSysTime.h"
 #include "AaSysTimer.h"
+#include "AaTagNames.h"
 #include "Print.h"
 #include "SharedPaths.h"
 #include <sys/prctl.h>
@@ -61,8 +62,8 @@ static void applyCeCpuMask()
     if (cpuAffinityChangeDisabled)
         return;
     const u32 previous = AaStartupSetCpuAffinityMaskFromTag("sys.ce.cpu.affinity.mask");
-    if (previous && !AaConfigTagIsSet("sys.ee.cpu.affinity.mask"))
-        AaConfigTagSetU32("sys.ee.cpu.affinity.mask", previous);
+    if (previous && !AaConfigTagIsSet(aaTagEeCpuAffinityMask))
+        AaConfigTagSetU32(aaTagEeCpuAffinityMask, previous);
 }
 
 u32 AaConfigCeEarlyStartup(const char* earlyFile)
@@ -80,8 +81,8 @@ u32 AaConfigCeEarlyStartup(const char* earlyFile)
     createPcfRwLock();
     void* pcf = nullptr;
     u32 length = 0;
-    if (AaConfigTagIsSet("qox.service.aaconfig.pcf.file.location") &&
-        AaConfigTagGetString("qox.service.aaconfig.pcf.file.location", &pcf, &length) == EAaConfigRet_Ok)
+    if (AaConfigTagIsSet(aaTagPcfFileLocation) &&
+        AaConfigTagGetString(aaTagPcfFileLocation, &pcf, &length) == EAaConfigRet_Ok)
         aaConfigTagReadPcfFile(static_cast<const char*>(pcf)); // lies in the early table: not released
     applyCeCpuMask();
     AaSysTimeBlockSignals();
@@ -103,8 +104,7 @@ u32 AaConfigCeEarlyStartup(const char* earlyFile)
 // The daemon's shell ports are not for the applications that read the same file.
 static void deleteShellPorts(const char* function)
 {
-    for (const char* tag :
-         {"qox.service.aaconfig.shell.stream.port", "qox.service.aaconfig.shell.dgram.port"})
+    for (const char* tag : {aaTagShellStreamPort, aaTagShellDgramPort})
         if (AaConfigTagIsSet(tag)) {
             print.inf("%s: %s was set in early config file, deleting", function, tag);
             AaConfigTagDelete(tag);
@@ -124,7 +124,7 @@ u32 AaConfigEarlyStartup(void)
     }
     AaConfigTagReadFile(ratFile);
     if (!cpuAffinityChangeDisabled)
-        AaStartupSetCpuAffinityMaskFromTag("sys.ee.cpu.affinity.mask");
+        AaStartupSetCpuAffinityMaskFromTag(aaTagEeCpuAffinityMask);
     AaSysTimeBlockSignals();
     AaPostmortemInitEeEarly();
 

@@ -1,6 +1,6 @@
 // Group and mode of configuration files: applications of the group may rewrite them.
 #include "AaConfigFiles.h"
-#include "AaStartup.h"
+#include "AaStartupMode.h"
 #include "Print.h"
 #include <cerrno>
 #include <grp.h>

@@ -4,12 +4,12 @@
 #include "AaConfigTag.h"
 #include "AaStartup.h"
 #include "AaSysTime.h"
+#include "AaTagNames.h"
 #include "Print.h"
 #include <atomic>
 #include <cstring>
 #include <string_view>
 
-static constexpr const char* masterNidTag = "qox.service.aasyscom.masternid";
 static std::atomic<u64> begin{0};
 static std::atomic<u64> end{0};
 
@@ -27,7 +27,7 @@ void AaConfigRegisterPostStartupMeasure(void)
         print.err("%s: cannot get QOX R&D doman synched tag name, charsStore=%d", __func__, written);
         return;
     }
-    for (const char* tag : {static_cast<const char*>(domainTag), masterNidTag})
+    for (const char* tag : {static_cast<const char*>(domainTag), aaTagMasterNid})
         if (AaConfigTagRegisterOneShot(tag, AaConfigMeassurePostStartup))
             print.err("%s: QOX startup time won't work correctly, %s could not be registered.", __func__,
                       tag);
@@ -47,7 +47,7 @@ void AaConfigMeassurePostStartup(const char* name, const void* value, u32 length
         print.err("%s: cannot get QOX R&D domain synched tag name, charsStored=%d", __func__, written);
         return;
     }
-    const bool isMasterNid = std::string_view(name) == masterNidTag;
+    const bool isMasterNid = std::string_view(name) == aaTagMasterNid;
     if (!isMasterNid && std::string_view(name) != domainTag) {
         print.err("%s: Unknown tag name received; Name is: %s", __func__, name);
         return;

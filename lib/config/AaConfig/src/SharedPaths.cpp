@@ -4,6 +4,7 @@
 #include "AaMem.h"
 #include "AaReport.h"
 #include "AaSharedObject.h"
+#include "AaTagNames.h"
 #include "Print.h"
 #include <algorithm>
 #include <cstring>
@@ -17,15 +18,13 @@ char* pcfFilePath = nullptr;
 char* osPcfFilePath = nullptr;
 
 const SharedPath sharedPaths[6] = {
-    {"AACONFIG_RAD_TAG_FILE", "qox.service.aaconfig.rad.file.location", "/rom/swconfig.txt", &confFilePath},
-    {"AACONFIG_ONE_RAD_TAG_FILE", "qox.service.aaconfig.rad.one.file.location", "/rom/swconfig_oneshot.txt",
-     &oneConfFilePath},
-    {"AACONFIG_LOCAL_RAD_TAG_FILE", "qox.service.aaconfig.rad.local.file.location", "/rom/swconfig_local.txt",
-     &localConfFilePath},
-    {"AACONFIG_LOCAL_ONE_RAD_TAG_FILE", "qox.service.aaconfig.rad.local.one.file.location",
-     "/rpram/swconfig_local_oneshot.txt", &localOneConfFilePath},
-    {"AACONFIG_PCF_FILE", "qox.service.aaconfig.pcf.file.location", "/rom/pcf.xml", &pcfFilePath},
-    {"AACONFIG_OS_PCF_FILE", "qox.service.aaconfig.os.pcf.file.location", "rom/pcf.xml", &osPcfFilePath},
+    {"AACONFIG_RAD_TAG_FILE", aaTagRadFileLocation, "/rom/swconfig.txt", &confFilePath},
+    {"AACONFIG_ONE_RAD_TAG_FILE", aaTagRadOneFileLocation, "/rom/swconfig_oneshot.txt", &oneConfFilePath},
+    {"AACONFIG_LOCAL_RAD_TAG_FILE", aaTagRadLocalFileLocation, "/rom/swconfig_local.txt", &localConfFilePath},
+    {"AACONFIG_LOCAL_ONE_RAD_TAG_FILE", aaTagRadLocalOneFileLocation, "/rpram/swconfig_local_oneshot.txt",
+     &localOneConfFilePath},
+    {"AACONFIG_PCF_FILE", aaTagPcfFileLocation, "/rom/pcf.xml", &pcfFilePath},
+    {"AACONFIG_OS_PCF_FILE", aaTagOsPcfFileLocation, "rom/pcf.xml", &osPcfFilePath},
 };
 
 static void copyPath(char* object, const void* path, size_t length)
@@ -36,7 +35,7 @@ static void copyPath(char* object, const void* path, size_t length)
 static void* createSharedMemory(const char* object, size_t size)
 {
     if (!aaCreateSharedObject(object, size))
-        aaFail(0x1005B, "Failed to CreateShmObj");
+        aaFail(aaCodeShmCreate, "Failed to CreateShmObj");
     return OpenAndMapShmObj(object, size);
 }
 
@@ -46,7 +45,7 @@ char* initConfigFilePath(const char* object, const char* tag, const char* defaul
         return nullptr;
     auto* path = static_cast<char*>(createSharedMemory(object, pathObjectSize));
     if (!path)
-        aaFail(0x1005C, "Failed to OpenAndMapShmObj");
+        aaFail(aaCodeShmMap, "Failed to OpenAndMapShmObj");
     std::memset(path, 0, pathObjectSize);
     if (tag && AaConfigTagIsSet(tag)) {
         void* value = nullptr;

@@ -7,6 +7,7 @@
 #include "AaConfigTagFiles.h"
 #include "AaPro.h"
 #include "AaSem.h"
+#include "AaTagNames.h"
 #include "Print.h"
 #include "SharedPaths.h"
 #include <cstring>
@@ -26,11 +27,11 @@ struct Readiness {
     u32 length; // of a value that counts when it is not 0; 0: any value counts
 };
 const Readiness readiness[] = {
-    {"qox.service.aasyscom.masternid", &AaConfigMasterNidSem, sizeof(u16)},
-    {"qox.service.aasyscom.remote.ready", &AaConfigOwnNidSem, 0},
-    {"qox.service.aasyscom.register.dynamic.ready", &AaConfigDynCpidSem, 0},
-    {"sys.mw.broker.server.online", &AaConfigMbServerSem, sizeof(u32)},
-    {"sys.mw.broker.local.online", &AaConfigMblocalSem, 0},
+    {aaTagMasterNid, &AaConfigMasterNidSem, sizeof(u16)},
+    {aaTagSysComRemoteReady, &AaConfigOwnNidSem, 0},
+    {aaTagSysComRegisterDynamicReady, &AaConfigDynCpidSem, 0},
+    {aaTagBrokerServerOnline, &AaConfigMbServerSem, sizeof(u32)},
+    {aaTagBrokerLocalOnline, &AaConfigMblocalSem, 0},
 };
 
 // Both starts run in the CE: the observer goes with the semaphore, or every set would post twice.

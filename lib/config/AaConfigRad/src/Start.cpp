@@ -6,8 +6,9 @@
 #include "AaConfigRadInternal.h"
 #include "AaConfigTag.h"
 #include "AaConfigTagLock.h"
-#include "AaStartup.h"
+#include "AaStartupMode.h"
 #include "AaSysTime.h"
+#include "AaTagNames.h"
 #include "Print.h"
 #include <atomic>
 #include <cstring>
@@ -16,23 +17,20 @@
 
 namespace {
 
-constexpr const char* persistentOnlineTag = "sys.fs.persistent.online";
-constexpr const char* tempOnlineTag = "sys.fs.temp.online";
-
 struct ParameterFile {
     const char* tag;
     char** path;
     std::atomic<bool> wasRead{false};
     bool isSet() const { return *path && (*path)[0]; }
 };
-ParameterFile global{"qox.service.aaconfig.rad.file.location", &confFilePath};
-ParameterFile globalOneShot{"qox.service.aaconfig.rad.one.file.location", &oneConfFilePath};
-ParameterFile local{"qox.service.aaconfig.rad.local.file.location", &localConfFilePath};
-ParameterFile localOneShot{"qox.service.aaconfig.rad.local.one.file.location", &localOneConfFilePath};
+ParameterFile global{aaTagRadFileLocation, &confFilePath};
+ParameterFile globalOneShot{aaTagRadOneFileLocation, &oneConfFilePath};
+ParameterFile local{aaTagRadLocalFileLocation, &localConfFilePath};
+ParameterFile localOneShot{aaTagRadLocalOneFileLocation, &localOneConfFilePath};
 
 // In the order of registration.
-const char* const listenedTags[] = {global.tag,       globalOneShot.tag,   local.tag,
-                                    localOneShot.tag, persistentOnlineTag, tempOnlineTag};
+const char* const listenedTags[] = {global.tag,       globalOneShot.tag,       local.tag,
+                                    localOneShot.tag, aaTagFsPersistentOnline, aaTagFsTempOnline};
 
 std::atomic<bool> tempOnline{false};
 std::atomic<bool> persistentOnline{false};
@@ -80,8 +78,7 @@ void readOneShot(const char* function, ParameterFile& file, bool mayMove)
 bool ownsGlobalFiles(const char* function)
 {
     u32 isTimeMaster = 0;
-    if (AaConfigTagGetU32("qox.service.aasystime.master", &isTimeMaster) == EAaConfigRet_Ok &&
-        isTimeMaster == 1)
+    if (AaConfigTagGetU32(aaTagTimeMaster, &isTimeMaster) == EAaConfigRet_Ok && isTimeMaster == 1)
         return true;
     print.dbg("%s: no write access on UBX /rom volume", function);
     return false;
@@ -125,14 +122,14 @@ void AaConfigRadConfigListener(const char* name, const void* value, u32 length)
             print.inf("%s: %s = %s Configuration acquired", __func__, name, *file->path ? *file->path : "");
             return AaConfigRadCheckParamsForSwConfig();
         }
-    if (tag != persistentOnlineTag && tag != tempOnlineTag) {
+    if (tag != aaTagFsPersistentOnline && tag != aaTagFsTempOnline) {
         print.wrn("%s: Unknown tag %s received from AaConfig", __func__, name);
         return;
     }
     u32 online = 0;
     std::memcpy(&online, value, std::min<size_t>(length, sizeof online));
     print.inf("%s: %s = %u Configuration acquired", __func__, name, online);
-    (tag == tempOnlineTag ? tempOnline : persistentOnline) = true;
+    (tag == aaTagFsTempOnline ? tempOnline : persistentOnline) = true;
     AaConfigRadCheckParamsForSwConfig();
 }
 

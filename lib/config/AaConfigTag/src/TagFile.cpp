@@ -2,7 +2,7 @@
 #include "AaConfigFiles.h"
 #include "AaConfigTagFiles.h"
 #include "AaFile.h"
-#include "AaStartup.h"
+#include "AaStartupMode.h"
 #include "EarlyTagTable.h"
 #include "Print.h"
 #include "TagApi.h"

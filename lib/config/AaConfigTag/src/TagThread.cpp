@@ -6,6 +6,7 @@
 #include "AaConfigTagMessages.h"
 #include "AaSysCom.h"
 #include "AaSysTime.h"
+#include "AaTagNames.h"
 #include "AaWire.h"
 #include "Print.h"
 #include "PublicTags.h"
@@ -20,7 +21,6 @@
 
 namespace {
 
-constexpr const char* brokerOnlineTag = "sys.mw.broker.local.online";
 constexpr u32 subscriptionRepeatUs = 1'000'000;
 
 std::atomic<u32> mySicad{0};
@@ -228,7 +228,7 @@ void AaConfigTagServiceListener(const char* name, const void* value, u32 length)
                   __func__, name, value, length);
         return;
     }
-    if (std::string_view(name) != brokerOnlineTag) {
+    if (std::string_view(name) != aaTagBrokerLocalOnline) {
         print.wrn("%s: Unknown tag %s received", __func__, name);
         return;
     }
@@ -251,7 +251,7 @@ void AaConfigTagServiceListener(const char* name, const void* value, u32 length)
 
 void aaPublicTagsStartWithBroker()
 {
-    AaConfigTagRegister(brokerOnlineTag, AaConfigTagServiceListener);
+    AaConfigTagRegister(aaTagBrokerLocalOnline, AaConfigTagServiceListener);
 }
 
 void AaConfigTagEePublicTagWaitSync(void)

@@ -1,20 +1,21 @@
 #include "AaFileVolumes.h"
+#include "AaTagNames.h"
 #include "Print.h"
 #include <algorithm>
 #include <cstring>
 
 const SAaFileVolume aaFileVolumes[EAaFileVolume_Invalid] = {
-    {"/ram/", "sys.fs.temp.path", &aaFileStdioVolumes[EAaFileVolume_Ram]},
-    {"/rom/", "sys.fs.persistent.path", &aaFileStdioVolumes[EAaFileVolume_Rom]},
+    {"/ram/", aaTagFsTempPath, &aaFileStdioVolumes[EAaFileVolume_Ram]},
+    {"/rom/", aaTagFsPersistentPath, &aaFileStdioVolumes[EAaFileVolume_Rom]},
     {"/safe/", "sys.fs.secure.mountpoint", &aaFileSecureVolume},
     {"/ffs/", "sys.fs.ffs.path", &aaFileStdioVolumes[EAaFileVolume_Ffs]},
     {"/ffs1/", "sys.fs.ffs1.path", &aaFileStdioVolumes[EAaFileVolume_Ffs1]},
     {"/ffs2/", "sys.fs.ffs2.path", &aaFileStdioVolumes[EAaFileVolume_Ffs2]},
     {"/ffs3/", "sys.fs.ffs3.path", &aaFileStdioVolumes[EAaFileVolume_Ffs3]},
     {"/ffs4/", "sys.fs.ffs4.path", &aaFileStdioVolumes[EAaFileVolume_Ffs4]},
-    {"/rpram/", "sys.fs.rpram.path", &aaFileStdioVolumes[EAaFileVolume_Rpram]},
+    {"/rpram/", aaTagFsRpramPath, &aaFileStdioVolumes[EAaFileVolume_Rpram]},
     {"/logs/", "sys.fs.logs.path", &aaFileStdioVolumes[EAaFileVolume_Logs]},
-    {"/raml/", "sys.fs.raml.path", &aaFileStdioVolumes[EAaFileVolume_Raml]},
+    {"/raml/", aaTagFsRamlPath, &aaFileStdioVolumes[EAaFileVolume_Raml]},
     {"/stb/", "sys.fs.stb.path", &aaFileStdioVolumes[EAaFileVolume_Stb]},
     {"/pns/", "sys.fs.pns.path", &aaFileStdioVolumes[EAaFileVolume_Pns]},
 };

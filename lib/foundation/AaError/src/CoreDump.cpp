@@ -2,9 +2,9 @@
 #include "AaConfigRad.h"
 #include "AaConfigTag.h"
 #include "AaPro.h"
-#include "Configuration.h"
-#include "Print.h"
-#include "Report.h"
+#include "AaErrorConfiguration.h"
+#include "AaErrorPrint.h"
+#include "AaErrorReporting.h"
 
 #include <algorithm>
 #include <cerrno>

@@ -1,8 +1,8 @@
 // Registered handlers. Registrations take a lock, reports read the slots without one: a report may run in a
 // signal handler that interrupted a registration.
 #include "AaPro.h"
-#include "Print.h"
-#include "Report.h"
+#include "AaErrorPrint.h"
+#include "AaErrorReporting.h"
 
 #include <mutex>
 

@@ -6,8 +6,8 @@
 #include "AaLinuxSysLog.h"
 #include "AaPro.h"
 #include "AaProcFile.h"
-#include "Print.h"
-#include "Report.h"
+#include "AaErrorPrint.h"
+#include "AaErrorReporting.h"
 
 #include <cstdio>
 #include <cstdlib>

@@ -1,6 +1,7 @@
 // Reports, and the process heap as pool 0.
 #include "HeapPool.h"
 #include "AaError.h"
+#include "AaReport.h"
 #include "Pools.h"
 
 #include <cstdarg>
@@ -17,10 +18,9 @@ void AaMemSysExceptionRaise(u32 fatal, const char* file, i32 line, const char* f
     va_start(arguments, format);
     vsnprintf(text, sizeof text, format, arguments);
     va_end(arguments);
-    constexpr i32 Code = 0x10005;
     if (fatal)
-        AaErrorFatalExceptionRaise(Code, nullptr, 0, text, file, line);
-    AaErrorExceptionRaise(EAaErrorFatality_NonFatal, Code, nullptr, 0, text, file, line);
+        AaErrorFatalExceptionRaise(aaCodeMemInvalid, nullptr, 0, text, file, line);
+    AaErrorExceptionRaise(EAaErrorFatality_NonFatal, aaCodeMemInvalid, nullptr, 0, text, file, line);
 }
 
 void* __real_malloc(size_t size)

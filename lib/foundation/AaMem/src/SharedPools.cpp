@@ -6,6 +6,7 @@
 #include "AaFeaturePrint.h"
 #include "AaMemHeaps.h"
 #include "AaSharedObject.h"
+#include "AaTagNames.h"
 #include "OffsetHeap.h"
 #include "Pools.h"
 
@@ -164,13 +165,13 @@ u32 AaMemEeInit(void)
         attachPool(pools[0], Operations<0>::handler());
         attachPool(pools[1], Operations<1>::handler());
     }
-    AaConfigTagSetU32("sys.mem.online", mapped);
+    AaConfigTagSetU32(aaTagMemOnline, mapped);
     return mapped ? EAaMemRet_Ok : EAaMemRet_InitFailed;
 }
 
 u32 AaMemEeUninit(void)
 {
-    AaConfigTagSetU32("sys.mem.online", 0);
+    AaConfigTagSetU32(aaTagMemOnline, 0);
     for (SharedPool& pool : pools) {
         if (pool.heap == nullptr)
             continue;

@@ -34,7 +34,7 @@ static i32 insert_VYR_CheckpointsToContainer(const void* records, size_t count,
             char text[75];
             std::snprintf(text, sizeof text, "ID = %u, invalid attributes count = %u, max = %u", record.id,
                           attributes, maximumAttributes);
-            aaReport(0x10059, text);
+            aaReport(aaCodeStartup, text);
             checkpoints.clear();
             info.lines.clear();
             return -ERANGE;

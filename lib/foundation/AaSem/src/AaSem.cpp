@@ -31,15 +31,15 @@ u32 AaSemCheckErrno(int error)
     case EINTR:
         return 2;
     case EINVAL:
-        aaSemFatal(aaSemInvalid, "Parameter is not a valid semaphore (errno = EINVAL)", "AaSem_Errno",
+        aaSemFatal(aaCodeSemInvalid, "Parameter is not a valid semaphore (errno = EINVAL)", "AaSem_Errno",
                    __LINE__);
     case EOVERFLOW:
-        aaSemFatal(aaSemInvalid,
+        aaSemFatal(aaCodeSemInvalid,
                    "The maximum allowable value for a semaphore would be exceeded (errno = EOVERFLOW)",
                    "AaSem_Errno", __LINE__);
     default:
         AaSysLogPrint(Err, "AaSem_Linux : Unexpected error - errno=%d", error);
-        aaSemFatal(aaSemInvalid, "Unexpected error", "AaSem_Errno", __LINE__);
+        aaSemFatal(aaCodeSemInvalid, "Unexpected error", "AaSem_Errno", __LINE__);
     }
 }
 
@@ -58,21 +58,21 @@ static bool nameFits(const char* name)
 void AaSemCreateC(SAaSem** out, u32 value)
 {
     if (out == nullptr)
-        aaSemFatal(aaSemInvalid, "NULL pointer", FILE_NAME, __LINE__);
+        aaSemFatal(aaCodeSemInvalid, "NULL pointer", FILE_NAME, __LINE__);
     auto* sem = static_cast<SAaSem*>(calloc(1, sizeof(SAaSem)));
     auto* system = static_cast<sem_t*>(malloc(sizeof(sem_t)));
     *out = nullptr;
     if (sem == nullptr || system == nullptr) {
         free(sem);
         free(system);
-        aaSemFatal(aaSemNotCreated, "Memory allocation failed", FILE_NAME, __LINE__);
+        aaSemFatal(aaCodeSemNotCreated, "Memory allocation failed", FILE_NAME, __LINE__);
     }
     if (sem_init(system, 0, value) != 0) {
         const int error = errno;
         free(sem);
         free(system);
         aaSemFatal(
-            aaSemNotCreated,
+            aaCodeSemNotCreated,
             error == EINVAL   ? "The value argument exceeds {SEM_VALUE_MAX} (errno = EINVAL)"
             : error == ENOSPC ? "A resource required to initialize the semaphore has been exhausted, or the "
                                 "limit on semaphores ( {SEM_NSEMS_MAX}) has been reached. (errno = ENOSPC)"
@@ -107,12 +107,12 @@ static void explainOpenFailure(int error, const char* name)
 void AaSemCreateNamedC(SAaSem** out, const char* name, u32 value)
 {
     if (out == nullptr || !nameFits(name))
-        aaSemFatal(aaSemInvalid, "NULL pointer, invalid parameter or too long name", FILE_NAME, __LINE__);
+        aaSemFatal(aaCodeSemInvalid, "NULL pointer, invalid parameter or too long name", FILE_NAME, __LINE__);
     *out = nullptr;
     auto* sem = static_cast<SAaSem*>(calloc(1, sizeof(SAaSem)));
     if (sem == nullptr || (sem->name = strdup(name)) == nullptr) {
         free(sem);
-        aaSemFatal(aaSemNotCreated, "Memory allocation failed", FILE_NAME, __LINE__);
+        aaSemFatal(aaCodeSemNotCreated, "Memory allocation failed", FILE_NAME, __LINE__);
     }
     char full[251];
     systemName(full, name);
@@ -121,7 +121,7 @@ void AaSemCreateNamedC(SAaSem** out, const char* name, u32 value)
         explainOpenFailure(errno, full);
         free(sem->name);
         free(sem);
-        aaSemFatal(aaSemNotCreated, "System call failure: sem_open()", FILE_NAME, __LINE__);
+        aaSemFatal(aaCodeSemNotCreated, "System call failure: sem_open()", FILE_NAME, __LINE__);
     }
     *out = sem;
     aaSemEvent(EAaSemEvent_Create, sem, sem->name);
@@ -130,7 +130,7 @@ void AaSemCreateNamedC(SAaSem** out, const char* name, u32 value)
 void AaSemDestroy(SAaSem* sem)
 {
     if (sem == nullptr || sem->sem == nullptr)
-        aaSemFatal(aaSemInvalid, "NULL pointer", FILE_NAME, __LINE__);
+        aaSemFatal(aaCodeSemInvalid, "NULL pointer", FILE_NAME, __LINE__);
     aaSemEvent(EAaSemEvent_Destroy, sem, sem->name);
     // A woken waiter may destroy the semaphore while its waker is still inside the post.
     while (AaCpuAtomicRead32(&sem->postsInProgress) >= 1) {
@@ -154,7 +154,7 @@ void AaSemDestroy(SAaSem* sem)
 void AaSemUnlink(const char* name)
 {
     if (!nameFits(name))
-        aaSemFatal(aaSemInvalid, "NULL pointer or name too long", FILE_NAME, __LINE__);
+        aaSemFatal(aaCodeSemInvalid, "NULL pointer or name too long", FILE_NAME, __LINE__);
     aaSemEvent(EAaSemEvent_Unlink, nullptr, name);
     char full[251];
     systemName(full, name);
@@ -165,19 +165,19 @@ void AaSemUnlink(const char* name)
 void AaSemWait(SAaSem* sem)
 {
     if (sem == nullptr || sem->sem == nullptr)
-        aaSemFatal(aaSemInvalid, "Pointer to Sem is NULL pointer", FILE_NAME, __LINE__);
+        aaSemFatal(aaCodeSemInvalid, "Pointer to Sem is NULL pointer", FILE_NAME, __LINE__);
     aaSemEvent(EAaSemEvent_Wait, sem, sem->name);
     while (sem_wait(sem->sem) != 0)
         if (AaSemCheckErrno(errno) != 2)
-            aaSemFatal(aaSemInvalid, "System call failed unexpectedly", FILE_NAME, __LINE__);
+            aaSemFatal(aaCodeSemInvalid, "System call failed unexpectedly", FILE_NAME, __LINE__);
 }
 
 void AaSemPost(SAaSem* sem)
 {
     if (sem == nullptr)
-        aaSemFatal(aaSemInvalid, "NULL pointer", FILE_NAME, __LINE__);
+        aaSemFatal(aaCodeSemInvalid, "NULL pointer", FILE_NAME, __LINE__);
     if (sem->sem == nullptr) {
-        AaErrorExceptionRaise(EAaErrorFatality_NonFatal, aaSemInvalid, nullptr, 0,
+        AaErrorExceptionRaise(EAaErrorFatality_NonFatal, aaCodeSemInvalid, nullptr, 0,
                               "Semaphore ptr sem is NULL", FILE_NAME, __LINE__);
         return;
     }
@@ -201,7 +201,7 @@ void AaSemPostPri(SAaSem* sem)
 u32 AaSemGetValue(SAaSem* sem, i32* value)
 {
     if (sem == nullptr || sem->sem == nullptr || value == nullptr)
-        aaSemFatal(aaSemInvalid, "NULL pointer", FILE_NAME, __LINE__);
+        aaSemFatal(aaCodeSemInvalid, "NULL pointer", FILE_NAME, __LINE__);
     return sem_getvalue(sem->sem, value) == 0 ? 0 : AaSemCheckErrno(errno);
 }
 

@@ -21,21 +21,21 @@ static void setOwner(SAaSemReMutex* mutex, i32 eu)
 void AaSemReMutexCreate(SAaSemReMutex** out)
 {
     if (out == nullptr)
-        aaSemFatal(aaSemInvalid, "Mutex placeholder points to NULL", FILE_NAME, __LINE__);
+        aaSemFatal(aaCodeSemInvalid, "Mutex placeholder points to NULL", FILE_NAME, __LINE__);
     auto* mutex = static_cast<SAaSemReMutex*>(calloc(1, sizeof(SAaSemReMutex)));
     if (mutex == nullptr)
-        aaSemFatal(aaSemNotCreated, "malloc failed", FILE_NAME, __LINE__);
+        aaSemFatal(aaCodeSemNotCreated, "malloc failed", FILE_NAME, __LINE__);
     mutex->ownerEu = -1;
     AaSemCreateC(&mutex->sem, 1);
     if (mutex->sem == nullptr)
-        aaSemFatal(aaSemNotCreated, "Internal semaphore creation failed", FILE_NAME, __LINE__);
+        aaSemFatal(aaCodeSemNotCreated, "Internal semaphore creation failed", FILE_NAME, __LINE__);
     *out = mutex;
 }
 
 void AaSemReMutexDestroy(SAaSemReMutex** mutex)
 {
     if (mutex == nullptr || *mutex == nullptr)
-        aaSemFatal(aaSemInvalid, "Mutex placeholder points to NULL", FILE_NAME, __LINE__);
+        aaSemFatal(aaCodeSemInvalid, "Mutex placeholder points to NULL", FILE_NAME, __LINE__);
     AaSemDestroy((*mutex)->sem);
     free(*mutex);
     *mutex = nullptr;
@@ -44,7 +44,7 @@ void AaSemReMutexDestroy(SAaSemReMutex** mutex)
 u32 AaSemReMutexLock(SAaSemReMutex* mutex)
 {
     if (mutex == nullptr)
-        aaSemFatal(aaSemInvalid, "Mutex points to NULL", FILE_NAME, __LINE__);
+        aaSemFatal(aaCodeSemInvalid, "Mutex points to NULL", FILE_NAME, __LINE__);
     const i32 eu = i32(AaProEuCurrent());
     if (owner(mutex) != eu) {
         AaSemWait(mutex->sem);
@@ -54,7 +54,7 @@ u32 AaSemReMutexLock(SAaSemReMutex* mutex)
     }
     if (++mutex->count <= MaxDepth)
         return 1;
-    AaErrorExceptionRaise(EAaErrorFatality_NonFatal, aaSemRecursionLimit, mutex, sizeof *mutex,
+    AaErrorExceptionRaise(EAaErrorFatality_NonFatal, aaCodeSemRecursionLimit, mutex, sizeof *mutex,
                           "Mutex reached maximum recursion count", FILE_NAME, __LINE__);
     return 0;
 }
@@ -62,15 +62,15 @@ u32 AaSemReMutexLock(SAaSemReMutex* mutex)
 u32 AaSemReMutexUnlock(SAaSemReMutex* mutex)
 {
     if (mutex == nullptr)
-        aaSemFatal(aaSemInvalid, "Mutex points to NULL", FILE_NAME, __LINE__);
+        aaSemFatal(aaCodeSemInvalid, "Mutex points to NULL", FILE_NAME, __LINE__);
     const i32 present = owner(mutex);
     if (present == -1) {
-        AaErrorExceptionRaise(EAaErrorFatality_NonFatal, aaSemNotOwner, mutex, sizeof *mutex,
+        AaErrorExceptionRaise(EAaErrorFatality_NonFatal, aaCodeSemNotOwner, mutex, sizeof *mutex,
                               "EU tried to unlock a non locked Mutex ", FILE_NAME, __LINE__);
         return 0;
     }
     if (present != i32(AaProEuCurrent()))
-        AaErrorFatalExceptionRaise(aaSemNotOwner, mutex, sizeof *mutex, "Mutex not owned by current EU",
+        AaErrorFatalExceptionRaise(aaCodeSemNotOwner, mutex, sizeof *mutex, "Mutex not owned by current EU",
                                    FILE_NAME, __LINE__);
     if (--mutex->count > 0)
         return u32(mutex->count);
@@ -82,6 +82,6 @@ u32 AaSemReMutexUnlock(SAaSemReMutex* mutex)
 void AaSemReMutexGetValue(SAaSemReMutex* mutex, i32* value)
 {
     if (mutex == nullptr || mutex->sem == nullptr)
-        aaSemFatal(aaSemInvalid, "Mutex points to NULL", FILE_NAME, __LINE__);
+        aaSemFatal(aaCodeSemInvalid, "Mutex points to NULL", FILE_NAME, __LINE__);
     AaSemGetValue(mutex->sem, value);
 }

@@ -1,12 +1,8 @@
 // What the service's files share: its error codes, reports and events.
 #pragma once
 #include "AaError.h"
+#include "AaReport.h"
 #include "AaSem.h"
-
-constexpr i32 aaSemInvalid = 0x10015; // parameter, or a system call that must not fail
-constexpr i32 aaSemNotCreated = 0x10016;
-constexpr i32 aaSemRecursionLimit = 0x10017;
-constexpr i32 aaSemNotOwner = 0x10018;
 
 [[noreturn]] inline void aaSemFatal(i32 code, const char* text, const char* file, i32 line)
 {

@@ -30,28 +30,28 @@ static void postTimes(SAaSem* sem, i32 times)
 static void check(const SAaSemRwLock* lock, i32 line)
 {
     if (lock == nullptr)
-        aaSemFatal(aaSemInvalid, "Lock points to NULL", FILE_NAME, line);
+        aaSemFatal(aaCodeSemInvalid, "Lock points to NULL", FILE_NAME, line);
 }
 
 void AaSemRwLockCreate(SAaSemRwLock** out)
 {
     if (out == nullptr)
-        aaSemFatal(aaSemInvalid, "Lock placeholder points to NULL", FILE_NAME, __LINE__);
+        aaSemFatal(aaCodeSemInvalid, "Lock placeholder points to NULL", FILE_NAME, __LINE__);
     auto* lock = static_cast<SAaSemRwLock*>(calloc(1, sizeof(SAaSemRwLock)));
     if (lock == nullptr)
-        aaSemFatal(aaSemNotCreated, "Memory allocation failed failed", FILE_NAME, __LINE__);
+        aaSemFatal(aaCodeSemNotCreated, "Memory allocation failed failed", FILE_NAME, __LINE__);
     AaSemCreateC(&lock->guard, 1);
     AaSemCreateC(&lock->writerWait, 0);
     AaSemCreateC(&lock->readerWait, 0);
     if (lock->guard == nullptr || lock->writerWait == nullptr || lock->readerWait == nullptr)
-        aaSemFatal(aaSemNotCreated, "Internal semaphore creation failed", FILE_NAME, __LINE__);
+        aaSemFatal(aaCodeSemNotCreated, "Internal semaphore creation failed", FILE_NAME, __LINE__);
     *out = lock;
 }
 
 void AaSemRwLockDestroy(SAaSemRwLock** lock)
 {
     if (lock == nullptr || *lock == nullptr)
-        aaSemFatal(aaSemInvalid, "Lock placeholder points to NULL", FILE_NAME, __LINE__);
+        aaSemFatal(aaCodeSemInvalid, "Lock placeholder points to NULL", FILE_NAME, __LINE__);
     AaSemDestroy((*lock)->guard);
     AaSemDestroy((*lock)->writerWait);
     AaSemDestroy((*lock)->readerWait);
@@ -63,7 +63,7 @@ void AaSemRwLockReadLock(SAaSemRwLock* lock)
 {
     check(lock, __LINE__);
     if (writer(lock) == ownEu())
-        aaSemFatal(aaSemInvalid, "Thread with write lock tried to get read lock", FILE_NAME, __LINE__);
+        aaSemFatal(aaCodeSemInvalid, "Thread with write lock tried to get read lock", FILE_NAME, __LINE__);
     AaCancelGuard cancel; // a thread that ended here would be counted for ever
     AaSemWait(lock->guard);
     ++lock->waitingReaders;
@@ -91,7 +91,7 @@ void AaSemRwLockWriteLock(SAaSemRwLock* lock)
 {
     check(lock, __LINE__);
     if (writer(lock) == ownEu())
-        aaSemFatal(aaSemInvalid, "Recursive write locks not allowed", FILE_NAME, __LINE__);
+        aaSemFatal(aaCodeSemInvalid, "Recursive write locks not allowed", FILE_NAME, __LINE__);
     AaCancelGuard cancel;
     AaSemWait(lock->guard);
     ++lock->waitingWriters;

@@ -10,8 +10,6 @@
 
 namespace {
 
-constexpr i32 badArgument = 0x10036, noMemory = 0x10037;
-
 struct Counter {
     std::atomic<i32> value{0};
     std::atomic<u32> references{1};
@@ -65,13 +63,13 @@ AaGpuCount* AaGpuCountAlloc(const char* name)
             counter = create(name);
     }
     if (!counter) {
-        aaReport(noMemory, "Counter instance memory allocation failed");
+        aaReport(aaCodeCountNoMemory, "Counter instance memory allocation failed");
         return nullptr;
     }
     auto* handle = new (std::nothrow) AaGpuCount{counter};
     if (!handle) {
         release(counter);
-        aaReport(noMemory, "Counter reference memory allocation failed");
+        aaReport(aaCodeCountNoMemory, "Counter reference memory allocation failed");
     }
     return handle;
 }
@@ -79,9 +77,9 @@ AaGpuCount* AaGpuCountAlloc(const char* name)
 void AaGpuCountFree(AaGpuCount* handle)
 {
     if (!handle)
-        return aaReport(badArgument, "Handler or counter is null.");
+        return aaReport(aaCodeCountInvalid, "Handler or counter is null.");
     if (handle->counter->readOnly)
-        return aaReport(badArgument, "Counter copy should be freed with AaGpuCountCopyFree.");
+        return aaReport(aaCodeCountInvalid, "Counter copy should be freed with AaGpuCountCopyFree.");
     release(handle->counter);
     delete handle;
 }
@@ -90,7 +88,7 @@ static bool writable(const AaGpuCount* handle)
 {
     if (handle && !handle->counter->readOnly) [[likely]]
         return true;
-    aaReport(badArgument, "Handler is null or read-only.");
+    aaReport(aaCodeCountInvalid, "Handler is null or read-only.");
     return false;
 }
 
@@ -113,7 +111,7 @@ u32 AaGpuCountReset(AaGpuCount* handle)
 u32 AaGpuCountResetByName(const char* name)
 {
     if (!name) {
-        aaReport(badArgument, "name is null");
+        aaReport(aaCodeCountInvalid, "name is null");
         return 1;
     }
     auto lock = counters().lock();
@@ -126,7 +124,7 @@ i32 AaGpuCountGetValue(const AaGpuCount* handle)
 {
     if (handle)
         return handle->counter->value;
-    aaReport(badArgument, "Handle is null.");
+    aaReport(aaCodeCountInvalid, "Handle is null.");
     return 0;
 }
 
@@ -138,7 +136,7 @@ const char* AaGpuCountGetName(const AaGpuCount* handle)
 AaGpuCount* AaGpuCountGetCopy(const char* name)
 {
     if (!name) {
-        aaReport(badArgument, "Name is null");
+        aaReport(aaCodeCountInvalid, "Name is null");
         return nullptr;
     }
     auto lock = counters().lock();
@@ -150,7 +148,7 @@ AaGpuCount* AaGpuCountGetCopy(const char* name)
     if (!handle) {
         lock.unlock();
         delete copy;
-        aaReport(noMemory, "Memory allocation failed during copy");
+        aaReport(aaCodeCountNoMemory, "Memory allocation failed during copy");
         return nullptr;
     }
     copy->value = counter->value.load();
@@ -164,9 +162,9 @@ AaGpuCount* AaGpuCountGetCopy(const char* name)
 void AaGpuCountCopyFree(AaGpuCount* handle)
 {
     if (!handle)
-        return aaReport(badArgument, "Handle is null.");
+        return aaReport(aaCodeCountInvalid, "Handle is null.");
     if (!handle->counter->readOnly)
-        return aaReport(badArgument, "Provided handle not handle to counter copy.");
+        return aaReport(aaCodeCountInvalid, "Provided handle not handle to counter copy.");
     delete handle->counter;
     delete handle;
 }
@@ -174,11 +172,11 @@ void AaGpuCountCopyFree(AaGpuCount* handle)
 u32 AaGpuCountAddAlias(AaGpuCount* handle, const char* alias)
 {
     if (!handle || !alias) {
-        aaReport(badArgument, "Handler or alias name is null");
+        aaReport(aaCodeCountInvalid, "Handler or alias name is null");
         return 1;
     }
     if (handle->counter->readOnly) {
-        aaReport(badArgument, "Handler is in read-only mode");
+        aaReport(aaCodeCountInvalid, "Handler is in read-only mode");
         return 2;
     }
     auto lock = counters().lock();
@@ -191,7 +189,7 @@ u32 AaGpuCountGetChildNameSet(const char* prefix, AaGpuLinkedQueue** set)
 {
     if (prefix && set)
         return counters().names(prefix, set);
-    aaReport(badArgument,
+    aaReport(aaCodeCountInvalid,
              prefix ? "Parameter child is invalid (null)." : "Parameter parent is invalid (null).");
     return 0;
 }
@@ -200,7 +198,7 @@ char* AaGpuCountGetNextChildName(AaGpuLinkedQueue* set)
 {
     if (set)
         return static_cast<char*>(AaGpuLinkedQueuePopFront(set));
-    aaReport(badArgument, "Parameter childSet is invalid (null).");
+    aaReport(aaCodeCountInvalid, "Parameter childSet is invalid (null).");
     return nullptr;
 }
 

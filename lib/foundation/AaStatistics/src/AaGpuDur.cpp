@@ -208,9 +208,9 @@ AaGpuDur* AaGpuDurGetCopy(const char* name)
 void AaGpuDurCopyFree(AaGpuDur* handle)
 {
     if (!handle)
-        return aaReport(0x1003A, "Handle is null.");
+        return aaReport(aaCodeDurationInvalid, "Handle is null.");
     if (handle->writable())
-        return aaReport(0x1003A, "Provided handle not handle to counter copy.");
+        return aaReport(aaCodeDurationInvalid, "Provided handle not handle to counter copy.");
     delete handle->duration;
     delete handle;
 }

@@ -12,8 +12,6 @@
 
 namespace {
 
-constexpr i32 noMemory = 0x10043;
-
 struct Histogram {
     std::mutex mutex; // over edges, bins and linear; taken after the registry's
     std::vector<u32> edges, bins;
@@ -59,7 +57,7 @@ AaGpuHistogram* AaGpuHistogramAlloc(const char* name, u32 bins)
         return nullptr;
     std::unique_ptr<AaGpuHistogram> handle(new (std::nothrow) AaGpuHistogram{nullptr});
     if (!handle) {
-        aaReport(noMemory, "Histogram reference memory allocation failed");
+        aaReport(aaCodeHistogramNoMemory, "Histogram reference memory allocation failed");
         return nullptr;
     }
     auto lock = histograms().lock();
@@ -70,7 +68,7 @@ AaGpuHistogram* AaGpuHistogramAlloc(const char* name, u32 bins)
     auto histogram = create(bins);
     if (!histogram) {
         lock.unlock();
-        aaReport(noMemory, "Histogram instance memory allocation failed");
+        aaReport(aaCodeHistogramNoMemory, "Histogram instance memory allocation failed");
         return nullptr;
     }
     if (name) {

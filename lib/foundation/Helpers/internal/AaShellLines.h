@@ -2,6 +2,17 @@
 #pragma once
 #include "AaFeaturePrint.h"
 #include <atomic>
+#include <initializer_list>
+
+// One line to the shell; the line's end is added.
+void aaShellLine(const char* format, ...) AA_PRINTF(1, 2);
+void aaShellLine();
+// Lines as they stand, except that "%s" in one stands for the command's name.
+void aaShellPage(const char* command, std::initializer_list<const char*> lines);
+// The usual page: an empty line, "NAME", the indented title, an empty line, "USAGE", then the lines.
+//
+//     aaShellUsage(argv[0], "QOX Example Command", {"    %s [option]...", "", "    -c    Counts.", ""});
+void aaShellUsage(const char* command, const char* title, std::initializer_list<const char*> lines);
 
 class AaShellLines {
 public:

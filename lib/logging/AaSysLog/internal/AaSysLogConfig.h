@@ -4,6 +4,7 @@
 #pragma once
 #include "AaRadParameters.h"
 #include "AaSysLogLayout.h"
+#include "AaTagNames.h"
 
 struct SAaSysLogConfigParameters {
     u32 startupLogSize;
@@ -85,14 +86,6 @@ enum ESyslogRad : u32 {
 // Tags. The logging service's own begin with "qox.service.aasyslog.".
 #define SYSLOG_TAG(name) "qox.service.aasyslog." name
 constexpr char SYSLOG_TAG_READY[] = SYSLOG_TAG("ready");
-constexpr char SYSLOG_TAG_CE_NAME[] = "sys.ce.name";
-constexpr char SYSLOG_TAG_IP_ONLINE[] = "sys.net.stack.ip.online";
-constexpr char SYSLOG_TAG_FS_TEMP_ONLINE[] = "sys.fs.temp.online";
-constexpr char SYSLOG_TAG_MASTER_NID[] = "qox.service.aasyscom.masternid";
-constexpr char SYSLOG_TAG_OWN_NID[] = "qox.service.aasyscom.ownnid";
-constexpr char SYSLOG_TAG_SYSCOM_ONLINE[] = "qox.service.aasyscom.online";
-constexpr char SYSLOG_TAG_BROKER_ONLINE[] = "sys.mw.broker.local.online";
-constexpr char SYSLOG_TAG_CONFIG_READY[] = "qox.service.aaconfig.startup.config.ready";
 constexpr char SYSLOG_TAG_RAD_SYNCHED[] = "qox.service.aaconfig.rad.domain.1.synched";
 
 // The steps of the logging service's start that watch these tags.

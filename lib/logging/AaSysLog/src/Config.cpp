@@ -124,7 +124,7 @@ void AaSysLogGetConfiguration(SAaSysLogConfigParameters* config)
         config->udpAddress, aaTagU32(SYSLOG_TAG("udpaddress"), CSysLogIpAddr_u8TabToU32(config->udpAddress)));
     if (aaTagU32(SYSLOG_TAG("euname.printing.enabled")) == 1)
         config->euNamePrintingEnabled = 1;
-    if (std::string unit = aaTagString(SYSLOG_TAG_CE_NAME); !unit.empty()) {
+    if (std::string unit = aaTagString(aaTagCeName); !unit.empty()) {
         memset(config->unitName, 0, sizeof config->unitName);
         unit.copy(config->unitName, sizeof config->unitName - 1);
     }

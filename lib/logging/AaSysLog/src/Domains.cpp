@@ -2,7 +2,7 @@
 // domain is there for everybody once its runtimeLogSize is not 0.
 #include "AaAssert.h"
 #include "AaConfigRad.h"
-#include "AaStartup.h"
+#include "AaStartupMode.h"
 #include "AaSysCom.h"
 #include "AaSysLogMsg.h"
 #include "Printer.h"
@@ -122,7 +122,7 @@ u32 registerRuntimeBuffer(SAaSysLogShared& shared, u32 domainId, const char* nam
 
 bool serviceCanBeTold(const char* caller)
 {
-    u32 sysCom = aaTagU32(SYSLOG_TAG_SYSCOM_ONLINE), files = aaTagU32(SYSLOG_TAG_FS_TEMP_ONLINE);
+    u32 sysCom = aaTagU32(aaTagSysComOnline), files = aaTagU32(aaTagFsTempOnline);
     u32 ready = aaTagU32(SYSLOG_TAG_READY);
     if (caller)
         selfPrint(Dbg, "%s isSysComOnline=%u isFileSystemReady=%u isSysLogOnline=%u", caller, sysCom, files,
@@ -155,10 +155,9 @@ void tellServiceWhenReady()
         selfPrint(
             Dbg,
             "%s startup log will be added later, isFileSystemReady=%d isSysComRead=%d, isSysLogOnline=%d",
-            REGISTER, aaTagU32(SYSLOG_TAG_FS_TEMP_ONLINE), aaTagU32(SYSLOG_TAG_SYSCOM_ONLINE),
-            aaTagU32(SYSLOG_TAG_READY));
-        AaConfigTagRegister(SYSLOG_TAG_SYSCOM_ONLINE, onServiceReady);
-        AaConfigTagRegister(SYSLOG_TAG_FS_TEMP_ONLINE, onServiceReady);
+            REGISTER, aaTagU32(aaTagFsTempOnline), aaTagU32(aaTagSysComOnline), aaTagU32(SYSLOG_TAG_READY));
+        AaConfigTagRegister(aaTagSysComOnline, onServiceReady);
+        AaConfigTagRegister(aaTagFsTempOnline, onServiceReady);
     }
 }
 

@@ -2,6 +2,7 @@
 #include "AaConfigRad.h"
 #include "AaFile.h"
 #include "AaLinuxSysLog.h"
+#include "AaTagNames.h"
 #include "CSyslogFilter.h"
 #include "Pipeline.h"
 #include "PrintGuard.h"
@@ -87,7 +88,7 @@ u32 AaSysLogGetInputLevel(void)
 
 char* AaSysLogGetLogFolder(void)
 {
-    if (AaConfigTagIsSet("sys.fs.rpram.path"))
+    if (AaConfigTagIsSet(aaTagFsRpramPath))
         return strdup("/rpram/aasyslog/");
     selfPrint(Wrn, "AaSysLogGetLogPath AACONFIG_TAG_NAME_RPRAM_PATH not set using default log path=%s",
               "/ram/aasyslog/");

@@ -1,6 +1,7 @@
 #include "AaAssert.h"
 #include "AaFile.h"
 #include "AaMem.h"
+#include "AaReport.h"
 #include "CSyslogStorage.h"
 #include "SelfPrint.h"
 #include "SyslogFiles.h"
@@ -215,7 +216,7 @@ void CSysLogRingBufferLinux_InitSysLog(const char* logFolder, const SAaSysLogCon
                   folder.c_str());
         if (EAaFileRet result = AaFileRemove(folder.c_str()); result != EAaFileRet_Ok) {
             selfPrint(Err, "%s Can't remove %s file, reason %d", name, folder.c_str(), result);
-            AaErrorExceptionRaise(EAaErrorFatality_Fatal, 0x10031, nullptr, 0,
+            AaErrorExceptionRaise(EAaErrorFatality_Fatal, aaCodeServiceStart, nullptr, 0,
                                   "CSysLogRingBufferLinux_InitSysLog AaSysLog can't remove conflicting file",
                                   __FILE_NAME__, __LINE__);
         }

@@ -2,6 +2,7 @@
 #include "AaAssert.h"
 #include "AaConfigTag.h"
 #include "AaLinuxSysLog.h"
+#include "AaReport.h"
 #include "AaSeverity.h"
 #include "AaShm.h"
 #include "CSyslogService.h"
@@ -18,11 +19,9 @@
 
 namespace {
 
-constexpr i32 REPORT_CODE = 0x10031;
-
 void report(EAaErrorFatality fatality, const char* text)
 {
-    AaErrorExceptionRaise(fatality, REPORT_CODE, nullptr, 0, text, __FILE_NAME__, __LINE__);
+    AaErrorExceptionRaise(fatality, aaCodeServiceStart, nullptr, 0, text, __FILE_NAME__, __LINE__);
 }
 void fatal(const char* text)
 {

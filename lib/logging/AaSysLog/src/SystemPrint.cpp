@@ -4,6 +4,7 @@
 #include "AaSysComOwnAddress.h"
 #include "AaSysLogMsg.h"
 #include "AaSysTime.h"
+#include "AaTagNames.h"
 #include "CSyslogService.h"
 #include "Pipeline.h"
 #include "PrintGuard.h"
@@ -223,8 +224,7 @@ u32 AaSysLogRegisterSystemFeatureBuffer(u32 featureId, const char* fileName, u32
     if (!isRequestValid(name, featureId, fileName, logSize, logCount))
         return FEATURE_INVALID;
     u16 master = 0;
-    if (u32 result = AaConfigTagGetU16("qox.service.aasyscom.masternid", &master);
-        result != EAaConfigRet_Ok) {
+    if (u32 result = AaConfigTagGetU16(aaTagMasterNid, &master); result != EAaConfigRet_Ok) {
         selfPrint(Err,
                   "%s: Masternid not set yet! System feature buffer can't be registered, return code = %u",
                   name, result);

@@ -112,24 +112,24 @@ void AaSysLogEventListener(const char* name, const void* value, u32 length)
         return;
     }
     auto is = [=](const char* tag) { return strcmp(name, tag) == 0; };
-    if (is(SYSLOG_TAG_CE_NAME)) {
+    if (is(aaTagCeName)) {
         unitNameChanged(static_cast<const char*>(value), length);
-    } else if (is(SYSLOG_TAG_IP_ONLINE)) {
+    } else if (is(aaTagNetStackIpOnline)) {
         publishUdpReady();
-    } else if (is(SYSLOG_TAG_FS_TEMP_ONLINE)) {
+    } else if (is(aaTagFsTempOnline)) {
         sendToService(FILE_SYSTEM_READY_IND_MSG);
         tellReady(SYSLOG_DEVICE_ID_FILE);
-    } else if (is(SYSLOG_TAG_MASTER_NID)) {
+    } else if (is(aaTagMasterNid)) {
         masterChanged(valueOf<u16>(value, length));
-    } else if (is(SYSLOG_TAG_SYSCOM_ONLINE)) {
+    } else if (is(aaTagSysComOnline)) {
         if (valueOf<u32>(value, length) != 0)
             sem_post(&sysComOnline);
-    } else if (is(SYSLOG_TAG_BROKER_ONLINE)) {
+    } else if (is(aaTagBrokerLocalOnline)) {
         if (valueOf<u32>(value, length) != 0)
             sem_post(&brokerOnline);
-    } else if (is(SYSLOG_TAG_CONFIG_READY)) {
+    } else if (is(aaTagStartupConfigReady)) {
         sendToService(STARTUP_CONFIG_READY_IND_MSG);
-    } else if (is(SYSLOG_TAG_OWN_NID)) {
+    } else if (is(aaTagOwnNid)) {
         sendToService(OWN_NID_READY_IND_MSG);
     } else if (is(SYSLOG_TAG_RAD_SYNCHED)) {
         tellReady(SYSLOG_RAD_SYNCHED);
@@ -150,28 +150,28 @@ void AaSysLogWaitForOtherServices()
 {
     constexpr char name[] = "AaSysLogWaitForOtherServices";
     selfPrint(Inf, "%s: waiting for AaSysCom and AaSysMb online tags", name);
-    for (const char* tag : {SYSLOG_TAG_SYSCOM_ONLINE, SYSLOG_TAG_BROKER_ONLINE})
+    for (const char* tag : {aaTagSysComOnline, aaTagBrokerLocalOnline})
         AaConfigTagRegister(tag, AaSysLogEventListener);
     waitFor(sysComOnline);
     waitFor(brokerOnline);
-    for (const char* tag : {SYSLOG_TAG_SYSCOM_ONLINE, SYSLOG_TAG_BROKER_ONLINE})
+    for (const char* tag : {aaTagSysComOnline, aaTagBrokerLocalOnline})
         AaConfigTagUnregister(tag, AaSysLogEventListener);
     selfPrint(Inf, "%s: finished successfully", name);
 }
 
 void AaSysLogRegisterEventStartupConfigReady()
 {
-    AaConfigTagRegister(SYSLOG_TAG_CONFIG_READY, AaSysLogEventListener);
+    AaConfigTagRegister(aaTagStartupConfigReady, AaSysLogEventListener);
 }
 void AaSysLogUnregisterEventStartupConfigReady()
 {
-    AaConfigTagUnregister(SYSLOG_TAG_CONFIG_READY, AaSysLogEventListener);
+    AaConfigTagUnregister(aaTagStartupConfigReady, AaSysLogEventListener);
 }
 
 void AaSysLogRegisterConfigEventCallbacks()
 {
-    for (const char* tag : {SYSLOG_TAG_FS_TEMP_ONLINE, SYSLOG_TAG_CE_NAME, SYSLOG_TAG_IP_ONLINE,
-                            SYSLOG_TAG_OWN_NID, SYSLOG_TAG_RAD_SYNCHED, SYSLOG_TAG_MASTER_NID})
+    for (const char* tag : {aaTagFsTempOnline, aaTagCeName, aaTagNetStackIpOnline, aaTagOwnNid,
+                            SYSLOG_TAG_RAD_SYNCHED, aaTagMasterNid})
         AaConfigTagRegister(tag, AaSysLogEventListener);
 }
 
@@ -184,14 +184,14 @@ u32 IsMasterNode()
 void SetMasterNode()
 {
     constexpr char name[] = "SetMasterNode";
-    u16 master = aaTagU16(SYSLOG_TAG("masternode.id"), aaTagU16(SYSLOG_TAG_MASTER_NID));
+    u16 master = aaTagU16(SYSLOG_TAG("masternode.id"), aaTagU16(aaTagMasterNid));
     if (master == 0) {
         selfPrint(Inf, "%s masterNid not available yet", name);
         return;
     }
     u16 own = 0;
-    if (u32 result = AaConfigTagGetU16(SYSLOG_TAG_OWN_NID, &own); result != EAaConfigRet_Ok)
-        selfPrint(Err, "%s Failed to read tag %s, reason %u", name, SYSLOG_TAG_OWN_NID, result);
+    if (u32 result = AaConfigTagGetU16(aaTagOwnNid, &own); result != EAaConfigRet_Ok)
+        selfPrint(Err, "%s Failed to read tag %s, reason %u", name, aaTagOwnNid, result);
     u32 isMaster = own == master;
     if (SAaSysLogShared* shared = aaSyslogShared())
         shared->isMasterNode = isMaster;

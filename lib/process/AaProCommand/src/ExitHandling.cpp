@@ -7,7 +7,8 @@
 #include "AaPEXO.h"
 #include "AaProCommand.h"
 #include "AaProPrint.h"
-#include "AaStartup.h"
+#include "AaReport.h"
+#include "AaStartupMode.h"
 #include "AaSysCom.h"
 #include "AaSysMb.h"
 #include "AaSysTime.h"
@@ -19,8 +20,6 @@
 namespace {
 constexpr u32 radRebootDisable = aaRadKey("ERadQox_AaProWDRebootDisable");
 constexpr u32 radCoreDumpTimer = aaRadKey("AaErrorCoreDumpTimer");
-constexpr u32 codeReportedExit = 0x10011;
-constexpr u32 codeCriticalExit = 0x10012;
 
 void exceptionReport(u32 code, const char* text, const char* name, const char* command, u32 pid)
 {
@@ -50,7 +49,7 @@ u32 handleReported(const char* command, const char* name, u32 pid, i32 status)
         text, sizeof text,
         "Non critical command exited. Setting node status to NOK. Command: %s Exit status of command: (%s)",
         name, exit.text);
-    exceptionReport(codeReportedExit, text, name, command, pid);
+    exceptionReport(aaCodeProReportedExit, text, name, command, pid);
     return exit.value;
 }
 
@@ -135,7 +134,7 @@ u32 handleCritical(const char* command, const char* name, u32 pid, i32 status)
                  "Critical command exited: %s. Exit status of command:(%s).  Node status is already set to "
                  "NOK by: %s.",
                  name, exit.text, first.c_str());
-    exceptionReport(codeCriticalExit, text, name, command, pid);
+    exceptionReport(aaCodeProCriticalExit, text, name, command, pid);
     reboot();
     return exit.value;
 }

@@ -54,7 +54,7 @@ bool send(TAaSysComMsgId id, const void* payload, u32 size, TAaSysComSicad sende
     if (!message) {
         char text[80];
         snprintf(text, sizeof text, "%s request message can't be created.", kind);
-        report(0x1000E, who, text);
+        report(aaCodeProNoMemory, who, text);
         return false;
     }
     memcpy(AaSysComMsgGetPayload(message), payload, size);
@@ -75,7 +75,7 @@ TAaProMeasurementIdType ask(TAaSysComMsgId id, const void* payload, u32 size, co
             result = aaLoad<u32>(AaSysComMsgGetPayload(answer));
             print.inf("%s(): Successful (id=%d).", who, result);
         } else {
-            report(0x10010, who, "Received null pointer.");
+            report(aaCodeProNoAnswer, who, "Received null pointer.");
         }
         AaSysComMsgDestroy(&answer);
     }

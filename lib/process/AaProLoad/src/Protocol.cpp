@@ -16,7 +16,7 @@ void* create(TAaSysComMsgId id, const void* payload, u32 size, TAaSysComSicad re
     }
     char text[128];
     snprintf(text, sizeof text, "%s(): Message can't be created.", who);
-    aaReport(0x1000E, text);
+    aaReport(aaCodeProNoMemory, text);
     return nullptr;
 }
 } // namespace

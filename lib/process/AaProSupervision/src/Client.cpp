@@ -26,7 +26,8 @@ void* registrationRequest(const Caller& caller, u32 intervalUs, u32 criticality)
     const u32 size = ((u32(length) + 20) & ~3u) + 4;
     void* request = AaSysComMsgCreateInitialized(AAPRO_SUPERVISION_REG_REQ_MSG, size, service());
     if (!request) {
-        aaReport(0x1000E, "Registration request message can't be created.AaSysComMsgCreate() returned NULL.");
+        aaReport(aaCodeProNoMemory,
+                 "Registration request message can't be created.AaSysComMsgCreate() returned NULL.");
         return nullptr;
     }
     auto* payload = static_cast<SAaProSupervisionRegReq*>(AaSysComMsgGetPayload(request));
@@ -49,7 +50,7 @@ u32 ask(const Caller& caller, u32 intervalUs, u32 criticality, TAaSysComSicad ow
     void* answer = AaSysComMsgReceiveSelective(answerTimeout, filter);
     if (!answer || AaSysComMsgGetPayloadSize(answer) < sizeof(SAaProSupervisionRegResp)) {
         AaSysComMsgDestroy(&answer);
-        aaReport(0x10010, "AaProEuSupervisionRegisterInternal(): Received null pointer.");
+        aaReport(aaCodeProNoAnswer, "AaProEuSupervisionRegisterInternal(): Received null pointer.");
         print.err("%s: Failed (euId=%d, euName=%s, interval=%d, criticality=%d).", step, caller.id,
                   caller.name, intervalUs, criticality);
         return 1;
@@ -93,7 +94,7 @@ bool sendOwnId(TAaSysComMsgId id, TAaProEuId euId, TAaSysComCpid sender, const c
 {
     void* message = AaSysComMsgCreate(id, sizeof(u32), service());
     if (!message) {
-        aaReport(0x1000E, failure);
+        aaReport(aaCodeProNoMemory, failure);
         return false;
     }
     *static_cast<u32*>(AaSysComMsgGetPayload(message)) = euId;

@@ -5,7 +5,7 @@
 #include "AaProPrint.h"
 #include "AaSem.h"
 #include "AaSharedObject.h"
-#include "AaStartup.h"
+#include "AaStartupMode.h"
 #include <cstddef>
 #include <cstring>
 

@@ -5,6 +5,7 @@
 #include "AaPEXO.h"
 #include "AaProPrint.h"
 #include "AaSysTime.h"
+#include "AaTagNames.h"
 
 namespace {
 constexpr u32 pingPeriodMs = 2000;
@@ -41,7 +42,7 @@ void setParameters()
                   period);
     }
     u32 enabled = 0;
-    AaConfigTagGetU32("qox.service.aapro.watchdog_enabled", &enabled);
+    AaConfigTagGetU32(aaTagWatchdogEnabled, &enabled);
     aaNodeStatusWatchdogSet(enabled == 1);
     if (enabled != 1) {
         print.inf("%s: skipping watchdog set period. AAPRO_TAG_WD_ENABLED = false", step);

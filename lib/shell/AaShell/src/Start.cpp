@@ -2,6 +2,7 @@
 #include "AaConfigTag.h"
 #include "AaPro.h"
 #include "AaSysCom.h"
+#include "AaTagNames.h"
 #include "Core/CommandTable.h"
 #include "Processes/ProcessTable.h"
 #include "Servers/Connection.h"
@@ -15,7 +16,6 @@ u32 aaShellRouterStreamSrvEuId = AAPRO_EU_NONE;
 u32 aaShellRouterDgramSrvEuId = AAPRO_EU_NONE;
 
 namespace {
-constexpr char onlineTag[] = "qox.service.aashell.online";
 constexpr u32 stackSize = 4096;
 constexpr TAaProEuPriority priority = 10;
 constexpr u32 stopMs = 200; // for each server
@@ -70,8 +70,8 @@ void AaShellEeStartup(void)
         print.dbg("%s: AaShellSrv startup ready", __func__);
     else
         print.err("%s: AaShellSrv startup failed", __func__);
-    if (AaConfigTagSetU32(onlineTag, 1))
-        print.wrn("%s: Cannot set up %s tag", __func__, onlineTag);
+    if (AaConfigTagSetU32(aaTagShellOnline, 1))
+        print.wrn("%s: Cannot set up %s tag", __func__, aaTagShellOnline);
 }
 
 u32 AaShellApplicationStartup(u16 streamPort, u16 datagramPort)
@@ -97,8 +97,8 @@ u32 AaShellApplicationStartup(u16 streamPort, u16 datagramPort)
             ++failures;
         }
     }
-    if (AaConfigTagSetU32(onlineTag, 1)) {
-        print.wrn("%s: cannot set up %s tag ", __func__, onlineTag);
+    if (AaConfigTagSetU32(aaTagShellOnline, 1)) {
+        print.wrn("%s: cannot set up %s tag ", __func__, aaTagShellOnline);
         ++failures;
     }
     return failures;
@@ -119,8 +119,8 @@ void AaShellEeShutdown(void)
             idle &= serverHasEnded(euId);
         print.inf("%s: EUs shutdown completed", __func__);
     }
-    if (AaConfigTagSetU32(onlineTag, 0))
-        print.wrn("%s: Cannot set up %s tag", __func__, onlineTag);
+    if (AaConfigTagSetU32(aaTagShellOnline, 0))
+        print.wrn("%s: Cannot set up %s tag", __func__, aaTagShellOnline);
     if (idle) {
         aaShellProcessUninitEe();
         AaShellCommandsDeinit();

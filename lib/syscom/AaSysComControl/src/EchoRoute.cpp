@@ -1,5 +1,6 @@
 // What every EU does with an echo-route request inside its receive call: stamp it and pass it on.
 #include "EchoRoute.h"
+#include "AaReport.h"
 #include "AaSysTime.h"
 #include "Print.h"
 
@@ -80,7 +81,7 @@ u32 AaSysComControlHandleEchoRouteReq(void** message)
 void AaSysComControlPrintRouteReq(const void* message)
 {
     if (!message)
-        return AaSysComRaiseNonFatal(0x10047, "NULL payload pointer");
+        return AaSysComRaiseNonFatal(aaCodeSysComInvalid, "NULL payload pointer");
     if (!EchoRoute::isWhole(aaMsg::payload(message), aaMsg::payloadSize(message)))
         return;
     const EchoRoute route(const_cast<u8*>(aaMsg::payload(message)));

@@ -1,4 +1,5 @@
 // How applications build an echo-route request and read its echo data.
+#include "AaReport.h"
 #include "AaSysComInternal.h"
 #include "AaSysTime.h"
 #include "EchoRoute.h"
@@ -7,12 +8,10 @@
 
 namespace {
 
-constexpr u32 nullPointer = 0x10047;
-
 bool isGiven(const void* routeReq)
 {
     if (!routeReq)
-        AaSysComRaiseNonFatal(nullPointer, "NULL pointer");
+        AaSysComRaiseNonFatal(aaCodeSysComInvalid, "NULL pointer");
     return routeReq;
 }
 
@@ -79,8 +78,8 @@ void AaSysComControlSetEchoDataSizeToEchoRouteReqMsg(void* routeReq, u32 size)
 void AaSysComControlSetEchoDataToEchoRouteReqMsg(void* routeReq, const void* data, u32 size)
 {
     if (!routeReq || !data)
-        return AaSysComRaiseNonFatal(nullPointer, "at least one NULL pointer: routeReq(%p), echoDataPtr(%p)",
-                                     routeReq, data);
+        return AaSysComRaiseNonFatal(
+            aaCodeSysComInvalid, "at least one NULL pointer: routeReq(%p), echoDataPtr(%p)", routeReq, data);
     EchoRoute route(routeReq);
     route.setDataSize(size);
     if (size)
@@ -90,8 +89,9 @@ void AaSysComControlSetEchoDataToEchoRouteReqMsg(void* routeReq, const void* dat
 u32 AaSysComControlGetEchoDataSizeFromEchoRouteReqMsg(const void* routeReq, u32* size)
 {
     if (!routeReq || !size) {
-        AaSysComRaiseNonFatal(nullPointer, "at least one NULL pointer: routeReq(%p), echoDataSizePtr(%p)",
-                              routeReq, static_cast<void*>(size));
+        AaSysComRaiseNonFatal(aaCodeSysComInvalid,
+                              "at least one NULL pointer: routeReq(%p), echoDataSizePtr(%p)", routeReq,
+                              static_cast<void*>(size));
         return 0;
     }
     return *size = routeOf(routeReq).dataSize();
@@ -101,8 +101,9 @@ void AaSysComControlGetEchoDataFromEchoRouteReqMsg(const void* routeReq, void* d
 {
     if (!routeReq || !data || !size)
         return AaSysComRaiseNonFatal(
-            nullPointer, "at least one NULL pointer: routeReq(%p), echoDataPtr(%p), echoDataSizePtr(%p)",
-            routeReq, data, static_cast<void*>(size));
+            aaCodeSysComInvalid,
+            "at least one NULL pointer: routeReq(%p), echoDataPtr(%p), echoDataSizePtr(%p)", routeReq, data,
+            static_cast<void*>(size));
     *size = std::min(*size, heldData(routeReq));
     if (*size)
         AaSysComGetRawData(routeOf(routeReq).data(), data, *size);

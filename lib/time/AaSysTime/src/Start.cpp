@@ -1,11 +1,12 @@
 // Start and stop of the time service in the CE and in each process.
 #include "AaConfigTag.h"
 #include "AaSharedObject.h"
-#include "AaStartup.h"
+#include "AaStartupMode.h"
 #include "AaSysTimeCdma.h"
 #include "AaSysTimeShared.h"
 #include "AaSysTimer.h"
-#include "Print.h"
+#include "AaSysTimePrint.h"
+#include "AaTagNames.h"
 #include "Timer/TimerThreads.h"
 #include <cstring>
 #include <sched.h>
@@ -16,9 +17,6 @@ SAaSem* aaSysTimeSysComReadySem = nullptr;
 i32 aaSysTimeCpuCore = -1;
 
 namespace {
-
-constexpr auto* sysComOnlineTag = "qox.service.aasyscom.online";
-constexpr auto* resolutionTag = "qox.service.aasystime.resolution";
 
 constexpr auto* syncName = "AASYSTIME_BTS_TIME_SYNC_BCN";
 constexpr auto* resolutionName = "AASYSTIME_RESOLUTION";
@@ -43,7 +41,7 @@ bool createBlock(Block*& block, const char* name)
 void sysComOnline(const char* name, const void* value, u32 length)
 {
     constexpr auto* function = "AaSysTimeConfigListener";
-    if (!name || strcmp(name, sysComOnlineTag) != 0)
+    if (!name || strcmp(name, aaTagSysComOnline) != 0)
         return;
     u32 online = 0;
     if (length != sizeof online) {
@@ -63,7 +61,7 @@ void awaitSysCom()
     if (aaSysTimeSysComReadySem)
         return;
     AaSemCreateC(&aaSysTimeSysComReadySem, 0);
-    AaConfigTagRegister(sysComOnlineTag, sysComOnline);
+    AaConfigTagRegister(aaTagSysComOnline, sysComOnline);
 }
 
 // Each running timer holds one of the signals that may be pending.
@@ -126,7 +124,7 @@ u32 AaSysTimeEeStartup(void)
 
     if (!aaMapSharedObject(shared.resolution, resolutionName))
         print.err("%s: Timer resolution Shared memory mapping FAILED!", __func__);
-    AaConfigTagRegister(resolutionTag, aaSysTimeSetResolution);
+    AaConfigTagRegister(aaTagTimeResolution, aaSysTimeSetResolution);
     aaMapSharedObject(shared.gpsInUse, gpsInUseName);
     if (!aaMapSharedObject(shared.refValuesSet, refValuesName)) {
         print.err("%s: Shared memory mapping FAILED for %s", __func__, refValuesName);

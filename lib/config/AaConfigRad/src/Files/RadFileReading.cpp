@@ -3,7 +3,8 @@
 #include "AaConfigRadFiles.h"
 #include "AaConfigRadInternal.h"
 #include "AaConfigTag.h"
-#include "AaStartup.h"
+#include "AaStartupMode.h"
+#include "AaTagNames.h"
 #include "Print.h"
 #include "RadFileText.h"
 
@@ -35,7 +36,7 @@ char* AaConfigRadSelectConfigFile(u32 settingType, u32 storageType)
 u32 AaConfigRadHasWriteAccesToFileSystem(void)
 {
     u32 readOnly = 0;
-    AaConfigTagGetU32("sys.fs.persistent.read.only", &readOnly);
+    AaConfigTagGetU32(aaTagFsPersistentReadOnly, &readOnly);
     return readOnly == 0;
 }
 

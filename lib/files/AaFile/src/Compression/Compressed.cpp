@@ -1,5 +1,6 @@
 #include "Compressed.h"
 #include "AaError.h"
+#include "AaReport.h"
 #include <cerrno>
 #include <cstdio>
 #include <cstring>
@@ -13,10 +14,9 @@ AaFileBytes compressedBuffer(u64 size)
 
 void raiseMisuse(const char* function, const char* what)
 {
-    static constexpr i32 code = 0x1001F;
     char description[128];
     snprintf(description, sizeof description, "%s(): %s", function, what);
-    AaErrorExceptionRaise(EAaErrorFatality_NonFatal, code, nullptr, 0, description,
+    AaErrorExceptionRaise(EAaErrorFatality_NonFatal, aaCodeFileCompression, nullptr, 0, description,
                           "AaFileUtilities/src/AaFileCompression", __LINE__);
 }
 

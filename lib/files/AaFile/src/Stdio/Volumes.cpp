@@ -2,7 +2,9 @@
 // takes it from the volume's tag and is the only one to write it.
 #include "AaConfigTag.h"
 #include "AaError.h"
+#include "AaReport.h"
 #include "AaShm.h"
+#include "AaTagNames.h"
 #include "Print.h"
 #include "Stdio.h"
 #include <algorithm>
@@ -43,8 +45,8 @@ struct Storage {
     const char* onlineTag;
     const char* name;
 };
-constexpr Storage storages[] = {{"./", "sys.fs.temp.online", "Temporary"},
-                                {"./rom/", "sys.fs.persistent.online", "Persistent"}};
+constexpr Storage storages[] = {{"./", aaTagFsTempOnline, "Temporary"},
+                                {"./rom/", aaTagFsPersistentOnline, "Persistent"}};
 constexpr bool isStorage(u32 volume)
 {
     return volume < std::size(storages);
@@ -113,15 +115,13 @@ void configListener(const char* name, const void* value, u32 length)
         print.inf("AaFileInit: AaFile initialized successfully.");
 }
 
-constexpr char ramDiskSizeTag[] = "sys.fs.raml.size";
-
 // The tags that the CE observes for a volume, and who gets their values.
 template <class Use>
 void forTags(u32 volume, Use&& use)
 {
     if (volume == EAaFileVolume_Raml) {
         use(aaFileVolumes[volume].mountPathTag, aaFileRamDiskListener);
-        use(ramDiskSizeTag, aaFileRamDiskListener);
+        use(aaTagFsRamlSize, aaFileRamDiskListener);
     } else {
         use(aaFileVolumes[volume].mountPathTag, configListener);
     }
@@ -154,7 +154,7 @@ void follow(u32 volume)
     else
         print.inf("AaFileStdio_Init%s(): Registering config tag listener for %s%s%s", suffix,
                   aaFileVolumes[volume].mountPathTag, volume == EAaFileVolume_Raml ? " and " : "",
-                  volume == EAaFileVolume_Raml ? ramDiskSizeTag : "");
+                  volume == EAaFileVolume_Raml ? aaTagFsRamlSize : "");
     forTags(volume, AaConfigTagRegister);
 }
 
@@ -175,8 +175,8 @@ int init(u32 volume)
     if (!object) {
         print.err("AaFileStdio_Init%s(): Memory allocation for %s path failed.", names[volume].suffix,
                   names[volume].volume);
-        AaErrorExceptionRaise(EAaErrorFatality_Fatal, 0x1001D, nullptr, 0, "Error in AaFile initialization.",
-                              "AaFile/src/AaFileStdio", __LINE__);
+        AaErrorExceptionRaise(EAaErrorFatality_Fatal, aaCodeFileStart, nullptr, 0,
+                              "Error in AaFile initialization.", "AaFile/src/AaFileStdio", __LINE__);
         return -1;
     }
     aaFileStdioMountPaths[volume] = static_cast<SAaFileMountPath*>(object);

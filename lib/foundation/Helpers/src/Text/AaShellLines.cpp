@@ -1,8 +1,49 @@
 #include "AaShellLines.h"
+#include "AaFormat.h"
 #include "AaShell.h"
 #include "AaSysTime.h"
 
 #include <cstdio>
+
+namespace {
+void put(std::string line)
+{
+    line += "\r\n";
+    AaShellPrintData(line.data(), u32(line.size()));
+}
+} // namespace
+
+void aaShellLine(const char* format, ...)
+{
+    va_list arguments;
+    va_start(arguments, format);
+    std::string line = aaFormatV(format, arguments);
+    va_end(arguments);
+    put(std::move(line));
+}
+
+void aaShellLine()
+{
+    put({});
+}
+
+void aaShellPage(const char* command, std::initializer_list<const char*> lines)
+{
+    const std::string_view name = command ? command : "";
+    for (std::string line : lines) {
+        for (size_t at = 0; (at = line.find("%s", at)) != line.npos; at += name.size())
+            line.replace(at, 2, name);
+        put(std::move(line));
+    }
+}
+
+void aaShellUsage(const char* command, const char* title, std::initializer_list<const char*> lines)
+{
+    aaShellPage(command, {"", "NAME"});
+    aaShellLine("    %s", title);
+    aaShellPage(command, {"", "USAGE"});
+    aaShellPage(command, lines);
+}
 
 void AaShellLines::operator()(const char* format, ...) const
 {

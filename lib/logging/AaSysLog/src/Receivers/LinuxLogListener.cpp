@@ -2,7 +2,7 @@
 // own, the severity as a letter in brackets. One EU receives them all.
 #include "AaConfigRad.h"
 #include "AaPro.h"
-#include "AaStartup.h"
+#include "AaStartupMode.h"
 #include "AaSysLogConfig.h"
 #include "AaSysLogShared.h"
 #include "SelfPrint.h"

@@ -2,6 +2,7 @@
 #include "AaConfigRad.h"
 #include "AaSeverity.h"
 #include "AaSysTimer.h"
+#include "AaTagNames.h"
 #include "IpAddr.h"
 #include "PlainDevices.h"
 #include "Request.h"
@@ -60,7 +61,7 @@ bool isControlParametersOk(const SAaSysLogCtrlParams& s)
         return s.sicAddress != 0;
     case 5:
     case 7:
-        if (s.outputMode == 5 ? AaConfigTagIsSet("qox.service.aasystime.master") : IsMasterNode())
+        if (s.outputMode == 5 ? AaConfigTagIsSet(aaTagTimeMaster) : IsMasterNode())
             return hasUdpTarget("Local");
         return hasAddress(SYSLOG_RAD_SIC_ADDRESS_LOCAL, "%s failed, targetSicAddressLocal=0 ");
     case 6:

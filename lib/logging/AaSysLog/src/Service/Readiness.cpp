@@ -172,10 +172,10 @@ void handleDeviceReadyTimeout(CSyslogService& service, Request&)
     cancelDeviceReadyTimer(service);
     Manager::forceOutputActivation();
     outputDeviceManager().updateOutputMode();
-    if (AaConfigTagIsSet(SYSLOG_TAG_IP_ONLINE))
+    if (AaConfigTagIsSet(aaTagNetStackIpOnline))
         return;
     selfPrint(Wrn, "%s(): AACONFIG_TAG_NAME_IP_STACK_ONLINE is not set. Set IP statck online", name);
-    if (u32 result = AaConfigTagPublicSetU32(SYSLOG_TAG_IP_ONLINE, 1))
+    if (u32 result = AaConfigTagPublicSetU32(aaTagNetStackIpOnline, 1))
         selfPrint(Wrn, "%s(): AACONFIG_TAG_NAME_IP_STACK_ONLINE setting failed, ret=%d", name, result);
 }
 
@@ -190,10 +190,10 @@ void handleOwnNid(CSyslogService& service, Request&)
 void handleCeName(CSyslogService&, Request&)
 {
     constexpr char name[] = "CSyslogService_HandleCeNameChangedIndMsg";
-    std::string unit = aaTagString(SYSLOG_TAG_CE_NAME).substr(0, 15);
+    std::string unit = aaTagString(aaTagCeName).substr(0, 15);
     if (unit.empty())
         selfPrint(Err, "%s(): cannot get tag value !", name);
-    else if (AaConfigTagPublicSetString(SYSLOG_TAG_CE_NAME, unit.c_str(), u32(unit.size() + 1)))
+    else if (AaConfigTagPublicSetString(aaTagCeName, unit.c_str(), u32(unit.size() + 1)))
         selfPrint(Err, "%s(): cannot set tag value !", name);
 }
 

@@ -5,7 +5,7 @@
 #include "AaPro.h"
 #include "AaProLoad.h"
 #include "AaSeverity.h"
-#include "AaStartup.h"
+#include "AaStartupMode.h"
 #include "AaSysMb.h"
 #include "Consumer/LogConsumer.h"
 #include "Request.h"

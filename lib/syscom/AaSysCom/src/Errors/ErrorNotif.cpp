@@ -7,6 +7,7 @@
 #include "AaSysComInternal.h"
 #include "AaSysComPoolRoom.h"
 #include "AaSysComStart.h"
+#include "AaTagNames.h"
 #include "Print.h"
 #include <array>
 
@@ -22,7 +23,6 @@ static_assert(sizeof(Element) == 24, "every process of the node walks the list")
 
 constexpr const char* poolObject = "AASYSCOM_SHMEM_ERRNOTIF_POOL";
 constexpr u32 poolObjectSize = 1024;
-constexpr const char* listSemaphore = "qox.service.aasyscom.notiflistsem";
 constexpr u32 maxSubscribers = 35;
 constexpr u32 notifyDisabled = aaRadKey("AaSysComCommErrNotifyDisabled");
 
@@ -231,7 +231,7 @@ static void openSemaphore()
     if (aaSysComShared.errorListSem.load())
         return;
     SAaSem* sem = nullptr;
-    AaSemCreateNamedC(&sem, listSemaphore, 1);
+    AaSemCreateNamedC(&sem, aaTagNotifListSem, 1);
     aaSysComShared.errorListSem = sem;
 }
 
@@ -262,7 +262,7 @@ bool aaSysComErrorListInitCe()
     }
     aaStore(head, Element{});
     info->errorListHead = u32(static_cast<u8*>(head) - reinterpret_cast<u8*>(created.load()));
-    AaSemUnlink(listSemaphore);
+    AaSemUnlink(aaTagNotifListSem);
     aaSysComShared.errorListSem = nullptr;
     openSemaphore();
     pool = created.load();
@@ -282,7 +282,7 @@ bool aaSysComErrorListInitEe()
 void aaSysComErrorListExitCe()
 {
     CleanUpShm(poolObject);
-    AaSemUnlink(listSemaphore);
+    AaSemUnlink(aaTagNotifListSem);
 }
 void aaSysComErrorListExitEe()
 {

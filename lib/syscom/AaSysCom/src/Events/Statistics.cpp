@@ -4,6 +4,7 @@
 #include "AaStatistics.h"
 #include "AaSysComInternal.h"
 #include "AaSysTime.h"
+#include "AaTagNames.h"
 #include "Print.h"
 #include <algorithm>
 #include <thread>
@@ -13,7 +14,6 @@ namespace {
 constexpr AaFeaturePrint statisticsPrint{aaRadKey("AaSysComStats")};
 constexpr u32 statisticsSwitch = aaRadKey("AaSysComStatistics");
 constexpr u32 gwStatisticsSwitch = aaRadKey("AaSysComGwStatistics");
-constexpr const char* configReadyTag = "qox.service.aaconfig.startup.config.ready";
 constexpr u16 gwStatisticsMsg = 0x1B9E;
 
 constexpr u32 maxListeners = 4;
@@ -134,7 +134,7 @@ void AaSysComStatsEnable()
     if (AaConfigRadGetValue(statisticsSwitch))
         return AaSysComCountStatisticsEnable();
     u32 configurationIsReady = 0;
-    AaConfigTagGetU32(configReadyTag, &configurationIsReady);
+    AaConfigTagGetU32(aaTagStartupConfigReady, &configurationIsReady);
     TAaProEuId euId;
     if (!configurationIsReady && AaSysComEuCreateAndStart(&euId, "AaSysComStatsEnableThread",
                                                           AaSysComStatsEnableThread, 1024, 29, nullptr, 0))

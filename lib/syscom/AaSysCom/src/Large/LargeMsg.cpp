@@ -1,4 +1,5 @@
 // Creating, copying and reading large messages.
+#include "AaReport.h"
 #include "AaSysComInternal.h"
 #include "AaSysComLarge.h"
 #include "Print.h"
@@ -140,7 +141,7 @@ void* AaSysComLargeMsgCreate(TAaSysComMsgId id, u32 size, TAaSysComSicad receive
                         "messageId=0x%X messagePayloadSize=%d messageTarget=0x%X", id, int(size), receiver);
     if (!aaSysComLargeSupport()) {
         AaSysComRaiseNonFatal(
-            0x1004D,
+            aaCodeSysComUnsupported,
             "%s(): Large message support enabled neither for application nor for thread, message "
             "creation failure, msgId=0x%04X, payloadSize=%u, receiver=0x%08X",
             __func__, id, size, receiver);

@@ -5,6 +5,7 @@
 #include "AaSysComLarge.h"
 #include "AaSysComLinkInternal.h"
 #include "AaSysComStart.h"
+#include "AaTagNames.h"
 #include "Identity.h"
 #include "Print.h"
 
@@ -37,7 +38,7 @@ void AaSysComInit()
 {
     const u32 gwPriority = tagOr("qox.service.aasyscom.priority", 5);
     const u32 gwStackSize = tagOr("qox.service.aasyscom.stacksize", 4096);
-    const u32 maxCpids = tagOr("qox.service.aasyscom.maxcpids", 1792);
+    const u32 maxCpids = tagOr(aaTagMaxCpids, 1792);
     LightLoggerLogDebug(print.featureId, __func__, nullptr, "maxCpIds=%d", int(maxCpids));
     LightLoggerLogDebug(print.featureId, __func__, nullptr, "sizeOfCtrlSeg=%d", int(sizeof(SAaSysComInfo)));
 

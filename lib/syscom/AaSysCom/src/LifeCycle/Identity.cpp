@@ -4,14 +4,12 @@
 #include "AaSysComInternal.h"
 #include "AaSysComLinkInternal.h"
 #include "AaSysComStart.h"
+#include "AaTagNames.h"
 #include "Print.h"
 #include "SysComNet.h"
 
 namespace {
 
-constexpr const char* dynamicReadyTag = "qox.service.aasyscom.register.dynamic.ready";
-constexpr const char* remoteReadyTag = "qox.service.aasyscom.remote.ready";
-constexpr const char* onlineTag = "qox.service.aasyscom.online";
 constexpr const char* ipv6Tag = "qox.service.aasyscom.gw.ipv6.enabled";
 
 struct IdTag {
@@ -23,13 +21,11 @@ struct IdTag {
 };
 // The range first: the default hop needs a dynamic CPID.
 constexpr IdTag idTags[] = {
-    {"qox.service.aasyscom.dyncpidstart", &SAaSysComInfo::dynamicCpidFirst, "TAaSysComCpid", nullptr,
-     nullptr},
-    {"qox.service.aasyscom.dyncpidend", &SAaSysComInfo::dynamicCpidLast, "TAaSysComCpid", nullptr, nullptr},
-    {"qox.service.aasyscom.ownnid", &SAaSysComInfo::ownNid, "TAaSysComNid", "Own node address set to 0x%x",
+    {aaTagDynamicCpidStart, &SAaSysComInfo::dynamicCpidFirst, "TAaSysComCpid", nullptr, nullptr},
+    {aaTagDynamicCpidEnd, &SAaSysComInfo::dynamicCpidLast, "TAaSysComCpid", nullptr, nullptr},
+    {aaTagOwnNid, &SAaSysComInfo::ownNid, "TAaSysComNid", "Own node address set to 0x%x",
      "Cannot initialize own nodeId, AaSysComInitEE() is not executed!"},
-    {"qox.service.aasyscom.masternid", &SAaSysComInfo::masterNid, "TAaSysComNid",
-     "Master node address set to 0x%x",
+    {aaTagMasterNid, &SAaSysComInfo::masterNid, "TAaSysComNid", "Master node address set to 0x%x",
      "Cannot initialize master nodeId, AaSysComInitEE() is not executed!"}};
 
 // A ready tag is published anew whenever one of its values arrives.
@@ -111,7 +107,7 @@ void openTheNode()
     AaSysComCreateAndStartLargeMsgGw();
     AaSysComLinkAddDefaultSocketHop();
     AaSysComLinkAddDefaultUDSLinks();
-    AaConfigTagSetU32(onlineTag, 2);
+    AaConfigTagSetU32(aaTagSysComOnline, 2);
 }
 
 void setAvailable(const char* tag, bool due)
@@ -137,8 +133,8 @@ bool aaSysComFollowIdentity()
 {
     static bool isOpen = false;
     static bool isLinked = false;
-    const bool rangeIsTold =
-        publishIfArrived(dynamicRangeArrived, AaSysComDynamicCpidRangeIsSet(), dynamicReadyTag);
+    const bool rangeIsTold = publishIfArrived(dynamicRangeArrived, AaSysComDynamicCpidRangeIsSet(),
+                                              aaTagSysComRegisterDynamicReady);
     const bool ownNidIsSet = AaSysComOwnNidIsSet();
     if (ownNidIsSet && !isOpen) {
         isOpen = true;
@@ -150,11 +146,11 @@ bool aaSysComFollowIdentity()
         isLinked = true;
         AaSysComLinkHopAdded(AASYSCOM_SOCKET_LINK_CPID, AASYSCOM_ADDRESS_ANY, 0);
     }
-    return publishIfArrived(ownNidArrived, ownNidIsSet, remoteReadyTag) && rangeIsTold;
+    return publishIfArrived(ownNidArrived, ownNidIsSet, aaTagSysComRemoteReady) && rangeIsTold;
 }
 
 void AaSysComSetAvailableTags()
 {
-    setAvailable(dynamicReadyTag, AaSysComDynamicCpidRangeIsSet());
-    setAvailable(remoteReadyTag, AaSysComOwnNidIsSet());
+    setAvailable(aaTagSysComRegisterDynamicReady, AaSysComDynamicCpidRangeIsSet());
+    setAvailable(aaTagSysComRemoteReady, AaSysComOwnNidIsSet());
 }

@@ -1,5 +1,6 @@
 #include "AaConfigTag.h"
 #include "AaSysComInternal.h"
+#include "AaTagNames.h"
 #include "Print.h"
 
 TAaSysComSicad AaSysComSicadGet(TAaSysComCpid cpid, TAaSysComNid nid)
@@ -47,7 +48,7 @@ TAaSysComNid AaSysComGetLogicalNid()
 
 u32 AaSysComGetIsMasterNode()
 {
-    constexpr const char* tag = "qox.service.aasyscom.masternid";
+    constexpr const char* tag = aaTagMasterNid;
     u16 master = 0;
     const EAaConfigRet result = AaConfigTagGetU16(tag, &master);
     if (result != EAaConfigRet_Ok) {

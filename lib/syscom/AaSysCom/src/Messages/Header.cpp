@@ -1,4 +1,5 @@
 // The public accessors of a message's header, trailer and payload.
+#include "AaReport.h"
 #include "AaSysComInternal.h"
 #include "AaSysComLarge.h"
 #include "Print.h"
@@ -77,7 +78,7 @@ u32 AaSysComMsgGetPayloadSize(const void* message)
     if (!aaMsg::isLarge(message)) [[likely]]
         return aaMsg::payloadSize(message);
     AaSysComRaiseNonFatal(
-        0x1004D,
+        aaCodeSysComUnsupported,
         "%s(): large message, returning payload size zero, id=0x%04X, rcv=0x%08X, snd=0x%08X, "
         "actual payload size=%u",
         __func__, aaMsg::id(message), aaMsg::receiver(message), aaMsg::sender(message),
@@ -112,7 +113,7 @@ static bool hasSicLayout(const void* message, const char* function)
         return false;
     if (!aaMsg::isLarge(message)) [[likely]]
         return true;
-    AaSysComRaiseNonFatal(0x1004D,
+    AaSysComRaiseNonFatal(aaCodeSysComUnsupported,
                           "%s(): no SIC layout specified for large messages,  id=0x%04X, rcv=0x%08X, "
                           "snd=0x%08X, payload size=%u",
                           function, aaMsg::id(message), aaMsg::receiver(message), aaMsg::sender(message),

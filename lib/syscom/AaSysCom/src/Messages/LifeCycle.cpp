@@ -1,5 +1,6 @@
 // Destroying, resizing, readdressing and handing over messages.
-#include "AaStartup.h"
+#include "AaReport.h"
+#include "AaStartupMode.h"
 #include "AaSysComInternal.h"
 #include "AaSysComLarge.h"
 #include "IPC.h"
@@ -36,7 +37,8 @@ bool canResize(void** message, u32 size, const char* function, const char* tooHi
     }
     if (aaMsg::isLarge(*message)) {
         AaSysComRaiseNonFatal(
-            0x1004D, "%s(): large messages not supported, id=0x%04X, rcv=0x%08X, snd=0x%08X, payload size=%u",
+            aaCodeSysComUnsupported,
+            "%s(): large messages not supported, id=0x%04X, rcv=0x%08X, snd=0x%08X, payload size=%u",
             function, aaMsg::id(*message), aaMsg::receiver(*message), aaMsg::sender(*message),
             aaSysComLargePayloadSize(*message));
         return false;
@@ -184,7 +186,7 @@ u32 AaSysComCheckMsgStandardOrAllowed(void** message, const char* function)
     if (!message || !*message || !aaMsg::isLarge(*message) || aaSysComLargeSupport()) [[likely]]
         return 1;
     AaSysComRaiseNonFatal(
-        0x1004D,
+        aaCodeSysComUnsupported,
         "%s: Large message support enabled neither for application nor for thread, message dropped, "
         "msgId=0x%04X, receiver=0x%08X, sender=0x%08X payloadSize=%u",
         function, aaMsg::id(*message), aaMsg::receiver(*message), aaMsg::sender(*message),

@@ -1,6 +1,8 @@
 // Receiving. Two messages are treated inside every receive call: echo-route requests, which travel on, and
 // the shutdown message, which ends the calling thread. That unwinds the caller's stack, so nothing here is
 // noexcept.
+#include "AaReport.h"
+#include "AaSysComAsk.h"
 #include "AaSysComInternal.h"
 #include "AaSysTime.h"
 #include "IPC.h"
@@ -189,6 +191,18 @@ void* AaSysComMsgReceiveSelective(u32 timeout, const u16* filter)
     return receive(timeout, extended.words(), __func__);
 }
 
+void* aaSysComReceiveOnly(u32 timeout, std::span<const TAaSysComMsgId> ids)
+{
+    u16 filter[1 + aaSysComMostAnswerIds + 1];
+    u16 count = u16(std::min(ids.size(), aaSysComMostAnswerIds));
+    std::copy_n(ids.begin(), count, filter + 1);
+    if (!IPC_euCleanupFlagGet()) // such an EU ends wherever it receives
+        filter[++count] = AASYSCOM_EU_SHUTDOWN_MSG;
+    filter[0] = count;
+    aaSysComCount(AaSysComStatistic_ReceiveSelective);
+    return receive(timeout, filter, "AaSysComMsgReceiveSelective");
+}
+
 void* AaSysComMsgReceiveX(void** payload, u16* payloadSize, u16* id, u32* sender, u32* receiver, u32 timeout)
 {
     void* message = AaSysComMsgReceive(timeout);
@@ -201,7 +215,7 @@ void* AaSysComMsgReceiveX(void** payload, u16* payloadSize, u16* id, u32* sender
         *payloadSize = large ? 0 : u16(aaMsg::payloadSize(message));
         if (large)
             AaSysComRaiseNonFatal(
-                0x1004D,
+                aaCodeSysComUnsupported,
                 "%s(): received large message, returning payload size zero, id=0x%04X, rcv=0x%08X, "
                 "snd=0x%08X, actual payload size=%u",
                 __func__, aaMsg::id(message), aaMsg::receiver(message), aaMsg::sender(message),

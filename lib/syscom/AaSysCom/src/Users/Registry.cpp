@@ -5,6 +5,7 @@
 // simply taken. A process that is killed leaves its entries behind: aaSysComFreeDeadCpids finds them by the
 // owner marks, written before the entry.
 #include "AaRTOSApi.h"
+#include "AaReport.h"
 #include "AaSysComInternal.h"
 #include "IPC.h"
 #include "Names.h"
@@ -179,8 +180,8 @@ TAaSysComCpid AaSysComEuUserRegister(TAaSysComCpid cpid)
 TAaSysComCpid AaSysComUserRegister(TAaSysComCpid cpid, u32 euId)
 {
     if (!AaProEuIsEuIdValid(euId)) {
-        AaSysComRaiseNonFatal(0x1004E, "Not possible to register CPID 0x%x with invalid EU ID 0x%x.", cpid,
-                              euId);
+        AaSysComRaiseNonFatal(aaCodeSysComInvalidEu,
+                              "Not possible to register CPID 0x%x with invalid EU ID 0x%x.", cpid, euId);
         return AASYSCOM_CP_INVALID;
     }
     return userRegister(cpid, euId);

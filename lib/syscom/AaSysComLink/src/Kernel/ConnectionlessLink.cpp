@@ -1,7 +1,7 @@
 #include "ConnectionlessLink.h"
 #include "AaConfigRad.h"
 #include "AaPEXO.h"
-#include "AaStartup.h"
+#include "AaStartupMode.h"
 #include "AaSysCom.h"
 #include "Print.h"
 #include "Sockets/SocketExceptions.h"

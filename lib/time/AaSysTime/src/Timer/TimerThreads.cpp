@@ -6,7 +6,7 @@
 #include "AaSysCom.h"
 #include "AaSysTimeShared.h"
 #include "AaSysTimer.h"
-#include "Print.h"
+#include "AaSysTimePrint.h"
 #include "TimerTable.h"
 #include <atomic>
 #include <cerrno>
@@ -44,7 +44,7 @@ void report(const char* format, const char* function, u32 timerId, int error)
 {
     char text[128];
     snprintf(text, sizeof text, format, function, timerId);
-    AaErrorExceptionRaise(EAaErrorFatality_NonFatal, aaSysTimeErrorCode, &error, sizeof error, text, __FILE__,
+    AaErrorExceptionRaise(EAaErrorFatality_NonFatal, aaCodeTime, &error, sizeof error, text, __FILE__,
                           __LINE__);
 }
 
@@ -264,6 +264,6 @@ void AaSysTimeBlockSignals(void)
     if (const int result = pthread_sigmask(SIG_BLOCK, &signals, nullptr); result != 0) {
         char text[80];
         snprintf(text, sizeof text, "%s: pthread_sigmask failed with result=%d", __func__, result);
-        aaReport(aaSysTimeErrorCode, text);
+        aaReport(aaCodeTime, text);
     }
 }

@@ -4,7 +4,7 @@
 #include "AaSysCom.h"
 #include "AaSysTimeShared.h"
 #include "AaSysTimer.h"
-#include "Print.h"
+#include "AaSysTimePrint.h"
 #include "TimerTable.h"
 #include "TimerThreads.h"
 #include <cerrno>
@@ -17,7 +17,7 @@ constexpr u32 euPriorities[] = {29, 15, 1, 0}; // by the priority that callers g
 void report(const char* text, i32 line, int error = 0)
 {
     const u32 extra = u32(error);
-    AaErrorExceptionRaise(EAaErrorFatality_NonFatal, aaSysTimeErrorCode, error ? &extra : nullptr,
+    AaErrorExceptionRaise(EAaErrorFatality_NonFatal, aaCodeTime, error ? &extra : nullptr,
                           error ? sizeof extra : 0, text, __FILE__, line);
 }
 
@@ -64,7 +64,7 @@ EAaSysTimeRetVal create(TAaSysTimerId* timerIdPtr, AaTimerKind kind, itimerspec 
 
     std::unique_ptr<AaTimer> timer(new (std::nothrow) AaTimer);
     if (!timer) {
-        AaErrorExceptionRaise(EAaErrorFatality_Fatal, aaSysTimeErrorCode, nullptr, 0,
+        AaErrorExceptionRaise(EAaErrorFatality_Fatal, aaCodeTime, nullptr, 0,
                               "createTimer: AaMemAlloc return GLO_NULL ", __FILE__, __LINE__);
         return EAaSysTimeRetVal_Error;
     }

@@ -1,0 +1,317 @@
+// What publishers and subscribers call. Each call builds one command and sends it to the broker in charge:
+// the local broker for the own node, the broker server for all nodes. While that one cannot be reached, the
+// local broker keeps the command for it.
+#include "AaConfigTag.h"
+#include "AaReport.h"
+#include "AaSharedObject.h"
+#include "AaSysMb.h"
+#include "AaSysMbCommand.h"
+#include "AaSysMbInfo.h"
+#include "AaTagNames.h"
+#include "Print.h"
+#include <string>
+
+SAaSysMbLocalInfo* localSysMbInfo = nullptr;
+
+namespace {
+
+void report(i32 code, const char* what, const char* function = "")
+{
+    aaReport(code, (std::string(what) + function).c_str());
+}
+
+EAaSysMbRetVal invalid(const char* what, const char* function)
+{
+    report(aaCodeBrokerInvalid, what, function);
+    return EAaSysMbRetVal_InvalidParameter;
+}
+
+SAaSysMbLocalInfo* attached(const char* function)
+{
+    SAaSysMbLocalInfo* info = localSysMbInfo;
+    if (!info)
+        print.wrn("%s: SysMb has not been initialized", function);
+    return info;
+}
+
+bool isZone(EAaSysMbZone zone)
+{
+    return zone == EAaSysMbZone_Local || zone == EAaSysMbZone_Global;
+}
+
+// On this node, as far as that can be told.
+bool isOwn(TAaSysComSicad address)
+{
+    const TAaSysComNid node = AaSysComSicadGetNid(address), own = AaSysComGetOwnNid();
+    return node != 0 && (own == 0 || node == AASYSCOM_NODE_LOCAL || node == own);
+}
+
+// The address as other nodes know it, once the own node id is there.
+TAaSysComSicad toGlobal(TAaSysComSicad address)
+{
+    const TAaSysComNid own = AaSysComGetOwnNid();
+    return own != 0 && AaSysComSicadGetNid(address) == AASYSCOM_NODE_LOCAL
+               ? AaSysComSicadGet(AaSysComSicadGetCpid(address), own)
+               : address;
+}
+
+TAaSysComSicad localBroker()
+{
+    return AaSysComSicadGet(AASYSMB_LOCAL_CPID, AASYSCOM_NODE_LOCAL);
+}
+TAaSysComSicad server()
+{
+    return AaSysComSicadGet(AASYSMB_SERVER_CPID, AASYSCOM_NODE_MASTER);
+}
+
+// Sends a command without payload from the client's own address.
+EAaSysMbRetVal send(TAaSysComMsgId id, const SAaSysMbHeader& header, TAaSysComSicad broker,
+                    const char* failure)
+{
+    void* message = aaMbCreate(id, header, broker);
+    if (!message) {
+        report(aaCodeBrokerMessage, failure);
+        return EAaSysMbRetVal_NoMessage;
+    }
+    AaSysComMsgSendS(&message, header.sicad);
+    return EAaSysMbRetVal_NoError;
+}
+
+struct Withdrawal {
+    TAaSysComMsgId command;
+    const char *offlineText, *text, *failure;
+};
+
+// Ends a subscription or withdraws a publication.
+EAaSysMbRetVal withdraw(const Withdrawal& what, const char* function, TAaSysComMsgId msgId,
+                        TAaSysComSicad client, EAaSysMbZone zone)
+{
+    SAaSysMbLocalInfo* info = attached(function);
+    if (!info)
+        return EAaSysMbRetVal_NotInitialized;
+    if (!isZone(zone))
+        return invalid("Invalid parameter (zone) given to function ", function);
+    if (!isOwn(client))
+        return invalid("Invalid parameter given to function ", function);
+    TAaSysComSicad broker = localBroker();
+    if (zone == EAaSysMbZone_Global) {
+        client = toGlobal(client); // as it was subscribed or published
+        if (aaMbIsServerOnline(info))
+            broker = server();
+        else
+            print.inf(what.offlineText, function, client, msgId);
+    }
+    print.dbg(what.text, function, msgId, client, zone);
+    return send(what.command, {aaMbAgentClient, 0, 0, zone, client, 0, msgId, 0}, broker, what.failure);
+}
+
+SAaSysMbHeader* headerOf(void** publication)
+{
+    return publication && *publication ? static_cast<SAaSysMbHeader*>(*publication) - 1 : nullptr;
+}
+void* messageOf(SAaSysMbHeader* header)
+{
+    return reinterpret_cast<u8*>(header) - aaMbAgentPreparing;
+}
+
+} // namespace
+
+void* AaSysMbPrepare(u32 size, TAaSysComMsgId msgId, TAaSysComSicad publisher, u32 mode, u32 zone)
+{
+    const char* fault = nullptr;
+    if (!isZone(zone))
+        fault = "Invalid parameter (zone) given to function ";
+    else if (mode > EAaSysMbPublMode_KeptUntilTaken)
+        fault = "Invalid parameter (mode) given to function ";
+    else if (!isOwn(publisher))
+        fault = "Invalid parameter (node) given to function ";
+    if (fault) {
+        invalid(fault, __func__);
+        return nullptr;
+    }
+    if (zone == EAaSysMbZone_Global)
+        publisher = toGlobal(publisher);
+
+    constexpr u32 extra = sizeof(SAaSysMbHeader) + aaMbPublicationTail;
+    void* message =
+        size > aaMbMaxPublication
+            ? nullptr
+            : AaSysComMsgCreateInitialized(AASYSMB_PUBL_CMD_MSG, size + extra,
+                                           zone == EAaSysMbZone_Global ? server() : localBroker());
+    auto* header = message ? static_cast<SAaSysMbHeader*>(AaSysComMsgGetPayload(message)) : nullptr;
+    if (!header) {
+        report(aaCodeBrokerMessage,
+               "Publication message can't be created. AaSysComMsgCreate() returned NULL");
+        return nullptr;
+    }
+    *header = {aaMbAgentPreparing, mode, 0, zone, publisher, u16(size), msgId, 0};
+    AaSysComMsgSetSender(message, publisher);
+    print(
+        Dbg,
+        "%s: Preparing message to be published (size %d, id 0x%04X, publisher 0x%08X, mode 0x%X, zone 0x%X).",
+        __func__, size, msgId, publisher, mode, zone);
+    return header + 1;
+}
+
+EAaSysMbRetVal AaSysMbPublish(void** publication)
+{
+    SAaSysMbLocalInfo* info = attached(__func__);
+    if (!info)
+        return EAaSysMbRetVal_NotInitialized;
+    SAaSysMbHeader* header = headerOf(publication);
+    if (!header || header->agent != aaMbAgentPreparing)
+        return invalid("Invalid parameter given to function ", __func__);
+
+    void* message = messageOf(header);
+    header->agent = aaMbAgentClient;
+    if (header->zone == EAaSysMbZone_Global && !aaMbIsServerOnline(info)) {
+        AaSysComMsgSetReceiver(&message, localBroker());
+        print.inf("%s: Global zone not available. Published locally and buffered (client=0x%08X msg=0x%04X "
+                  "mode=0x%X)",
+                  __func__, header->sicad, header->msgId, header->oper);
+    } else {
+        if (header->zone == EAaSysMbZone_Global)
+            header->sicad = toGlobal(header->sicad);
+        print.dbg("%s: Sending published message id 0x%04X for client=0x%08X mode=0x%X", __func__,
+                  header->msgId, header->sicad, header->oper);
+    }
+    AaSysComMsgSend(&message);
+    return EAaSysMbRetVal_NoError;
+}
+
+u32 AaSysMbRecall(void** publication)
+{
+    SAaSysMbHeader* header = headerOf(publication);
+    if (!header || header->agent != aaMbAgentPreparing)
+        return invalid("Invalid parameter given to function ", __func__);
+    print.dbg("%s: Recalling message id 0x%04X", __func__, header->msgId);
+    void* message = messageOf(header);
+    AaSysComMsgDestroy(&message);
+    *publication = nullptr;
+    return 0;
+}
+
+u32 AaSysMbSetApf(void** publication, u32 apf)
+{
+    SAaSysMbHeader* header = headerOf(publication);
+    const char* fault = nullptr;
+    if (!header || header->agent != aaMbAgentPreparing)
+        fault = "%s: Invalid parameter given to function AaSysMbSetApf.";
+    else if (apf == 1 || apf == 3)
+        fault = "%s: Not allowed to set message APF to endianness opposite of publisher environment.";
+    if (fault) {
+        print.wrn(fault, __func__);
+        return 1;
+    }
+    if (apf > 3) {
+        print.wrn("%s: Invalid APF value (0x%X).", __func__, apf);
+        return 1;
+    }
+    AaSysComMsgSetApf(messageOf(header), apf);
+    header->rsv = apf << 24 | (header->rsv & 0x00FFFFFF);
+    return 0;
+}
+
+EAaSysMbRetVal AaSysMbSubscribe(TAaSysComMsgId msgId, TAaSysComSicad subscriber, u32 mode, u32 zone)
+{
+    SAaSysMbLocalInfo* info = attached(__func__);
+    if (!info)
+        return EAaSysMbRetVal_NotInitialized;
+    if (!isZone(zone))
+        return invalid("Invalid parameter (zone) given to function ", __func__);
+    if (mode > EAaSysMbSubsMode_OneShot)
+        return invalid("Invalid parameter (mode) given to function ", __func__);
+    if (!isOwn(subscriber))
+        return invalid("Invalid parameter given to function ", __func__);
+    if (AaSysComUserQueryEuid(AaSysComSicadGetCpid(subscriber)) == 0) {
+        print(
+            Err,
+            "%s: Invalid parameter (cpid not registered) subscriber=0x%08X msgId=0x%04X mode=0x%X zone=0x%X",
+            __func__, subscriber, msgId, mode, zone);
+        return invalid("Invalid parameter (cpid not registered) given to function ", __func__);
+    }
+    TAaSysComSicad broker = localBroker();
+    if (zone == EAaSysMbZone_Global) {
+        subscriber = toGlobal(subscriber);
+        if (aaMbIsServerOnline(info))
+            broker = server();
+        else
+            print.inf(
+                "%s: Global zone not available. Subscribed locally and buffered (client=0x%08X msg=0x%04X "
+                "mode=0x%X)",
+                __func__, subscriber, msgId, mode);
+    }
+    print.dbg("%s: Sending subscription message (id 0x%04X, subscriber 0x%08X, mode 0x%X, zone 0x%X, target "
+              "0x%08X).",
+              __func__, msgId, subscriber, mode, zone, broker);
+    return send(AASYSMB_SUBS_CMD_MSG, {aaMbAgentClient, mode, 0, zone, subscriber, 0, msgId, 0}, broker,
+                "Subscription message can't be created. AaSysComMsgCreate() returned NULL");
+}
+
+EAaSysMbRetVal AaSysMbUnsubscribe(TAaSysComMsgId msgId, TAaSysComSicad subscriber, u32 zone)
+{
+    constexpr Withdrawal unsubscription = {
+        AASYSMB_UNSUBS_CMD_MSG,
+        "%s: Global zone not available. Sending unsubscribe locally (client=0x%08X, msg=0x%04X)",
+        "%s: Sending unsubscribe message (id 0x%04X, subscriber 0x%08X, zone 0x%X).",
+        "Unsubscription message can't be created. AaSysComMsgCreate() returned NULL",
+    };
+    return withdraw(unsubscription, __func__, msgId, subscriber, zone);
+}
+
+EAaSysMbRetVal AaSysMbUnpublish(TAaSysComMsgId msgId, TAaSysComSicad publisher, u32 zone)
+{
+    constexpr Withdrawal unpublication = {
+        AASYSMB_UNPUBL_CMD_MSG,
+        "%s: Global zone not available. Sending unpublish locally (publisher=0x%08X msg=0x%04X)",
+        "%s: Sending unpublish message (id 0x%04X, publisher 0x%08X, zone 0x%X).",
+        "Unpublish message can't be created. AaSysComMsgCreate() returned NULL",
+    };
+    return withdraw(unpublication, __func__, msgId, publisher, zone);
+}
+
+EAaSysMbRetVal AaSysMbFlush(TAaSysComSicad address, u32 mode, u32 zone)
+{
+    SAaSysMbLocalInfo* info = attached(__func__);
+    if (!info)
+        return EAaSysMbRetVal_NotInitialized;
+    if (zone == 0)
+        return invalid("Invalid parameter (zone) given to function ", __func__);
+    if (mode > EAaSysMbFlushMode_Both)
+        return invalid("Invalid parameter (mode) given to function ", __func__);
+    if (address == 0)
+        return invalid("Invalid parameter (address) given to function ", __func__);
+    if (AaSysComSicadGetNid(address) == 0)
+        return invalid("Invalid node in parameter (address) given to function ", __func__);
+    TAaSysComSicad broker = localBroker();
+    if (zone == EAaSysMbZone_Global || zone == EAaSysMbZone_Any) {
+        if (aaMbIsServerOnline(info))
+            broker = server();
+        else
+            print.inf("%s: Global zone not available. Sending flush locally (address=0x%08X mode=0x%X)",
+                      __func__, address, mode);
+    }
+    address = toGlobal(address);
+    print.dbg("%s: Sending flush message (flushed address 0x%08X, mode 0x%X, zone 0x%X).", __func__, address,
+              mode, zone);
+    return send(AASYSMB_FLUSH_CMD_MSG, {aaMbAgentClient, mode, 0, zone, address, 0, 0, 0}, broker,
+                "Flush message can't be created. AaSysComMsgCreate() returned NULL");
+}
+
+void AaSysMbInitEe(void)
+{
+    if (localSysMbInfo)
+        return;
+    if (!aaMapSharedObject(localSysMbInfo, aaMbInfoName)) {
+        print.err("%s: Shared memory mapping FAILED!", __func__);
+        return;
+    }
+    print.dbg("%s: localSysMbInfo mapped to shared memory.", __func__);
+    if (aaMbIsLocalOnline(localSysMbInfo))
+        AaConfigTagSetU32(aaTagBrokerLocalOnline, 1);
+}
+
+void AaSysMbExitEe(void)
+{
+    localSysMbInfo = nullptr;
+}

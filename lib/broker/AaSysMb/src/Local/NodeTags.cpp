@@ -1,0 +1,93 @@
+// Learning the node ids and the local broker's readiness, in whatever order their tags are set. The first
+// time that all are known, and whenever the master node goes, the local broker is told by a command to
+// itself.
+#include "AaSysMbInfo.h"
+#include "AaTagNames.h"
+#include "AaWire.h"
+#include "Print.h"
+#include "ServerConnection.h"
+#include <cstring>
+
+namespace {
+
+// What the observers have seen. The tag lock, under which they run, guards it.
+struct Nodes {
+    TAaSysComNid own = 0, master = 0;
+    bool localOnline = false, told = false;
+} nodes;
+
+bool tellLocalBroker(TAaSysComNid master, TAaSysComNid own)
+{
+    SAaSysMbHeader header = {};
+    header.sicad = AaSysComSicadGet(AASYSMB_SERVER_CPID, master);
+    void* message = aaMbCreate(AASYSMB_RESET_IND_CMD_MSG, header,
+                               AaSysComSicadGet(AASYSMB_LOCAL_CPID, AASYSCOM_NODE_LOCAL));
+    if (!message) {
+        print.err("%s: Failed to create AASYSMB_RESET_IND_CMD_MSG, init connection to SysMb server aborted",
+                  "AaSysMbLocalSendResetIndCmdMsg");
+        return false;
+    }
+    AaSysComMsgSendS(&message, AaSysComSicadGet(AASYSMB_LOCAL_CPID, own));
+    print.dbg("%s: AASYSMB_RESET_IND_CMD_MSG (0x%04X) send to SysMb proxy 0x%08X",
+              "AaSysMbLocalSendResetIndCmdMsg", AASYSMB_RESET_IND_CMD_MSG,
+              AaSysComSicadGet(AASYSMB_LOCAL_CPID, AASYSCOM_NODE_LOCAL));
+    return true;
+}
+
+} // namespace
+
+void aaMbNodeTagObserver(const char* name, const void* value, u32 length)
+{
+    constexpr auto* function = "AaSysMbLocalConfigListener";
+    if (!name || !value || length == 0) {
+        print.err("%s: Invalid parameter detected (one of the following name=%p value=%p length=%d)",
+                  function, static_cast<const void*>(name), value, length);
+        return;
+    }
+    const bool isOnline = strcmp(name, aaTagBrokerLocalOnline) == 0, isOwn = strcmp(name, aaTagOwnNid) == 0;
+    if (!isOnline && !isOwn && strcmp(name, aaTagMasterNid) != 0) {
+        print.wrn("%s: Unexpected tag name received from AaConfig %s", function, name);
+        return;
+    }
+    const u32 expected = isOnline ? sizeof(u32) : sizeof(TAaSysComNid);
+    if (length != expected) {
+        print.err("%s: %s tag length %u is not the expected %u", function, name, length, expected);
+        return;
+    }
+
+    bool changed = false;
+    if (isOnline) {
+        const u32 online = aaLoad<u32>(value);
+        nodes.localOnline = online != 0;
+        print.inf("%s: %s = %u startup callback acquired", function, name, online);
+    } else if (isOwn) {
+        nodes.own = aaLoad<u16>(value);
+        if (SAaSysMbLocalInfo* info = localSysMbInfo)
+            std::atomic_ref(info->ownNid) = nodes.own;
+        print.inf("%s: %s = 0x%04x ownNid configuration acquired", function, name, nodes.own);
+    } else {
+        const u16 master = aaLoad<u16>(value);
+        if (master == nodes.master) {
+            print.inf("%s: %s = 0x%04x, masterNid already set to 0x%04x, set ignored", function, name, master,
+                      nodes.master);
+        } else if (master != 0 && nodes.master != 0) {
+            print.inf("%s: %s = 0x%04x, masterNid already set to 0x%04x, masterNid configuration change not "
+                      "supported and ignored",
+                      function, name, master, nodes.master);
+        } else {
+            nodes.master = master;
+            changed = true;
+        }
+    }
+    if (nodes.own == 0 || !nodes.localOnline)
+        return;
+    if (nodes.master != 0 ? !nodes.told : changed)
+        if (tellLocalBroker(nodes.master, nodes.own))
+            nodes.told = nodes.master != 0;
+}
+
+void aaMbForgetNodes()
+{
+    nodes = {};
+    aaMbEndConnecting();
+}

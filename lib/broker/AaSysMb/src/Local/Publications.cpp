@@ -1,0 +1,175 @@
+// Taking in publications, delivering and keeping them.
+#include "AaReport.h"
+#include "Clients.h"
+#include "LocalBroker.h"
+#include "Print.h"
+#include <new>
+
+AaMbStatus AaMbLocalBroker::publish(const AaMbCommand& command)
+{
+    constexpr auto* function = "AaSysMbLocalHandlePublMsg";
+    const SAaSysMbHeader& header = command.header;
+    print.dbg(
+        "%s: AASYSMB_PUBL_CMD_MSG received from 0x%08X (id=0x%04X publisher=0x%08X mode=0x%X zone=0x%X)",
+        function, AaSysComMsgGetSender(command.message), header.msgId, header.sicad, header.oper,
+        header.zone);
+    if (header.oper > EAaSysMbPublMode_KeptUntilTaken) {
+        print.wrn("%s: Unknown publication mode=0x%X msgId=0x%04X publisher=0x%08X sender=0x%08X. "
+                  "Message discarded",
+                  function, header.oper, header.msgId, header.sicad, AaSysComMsgGetSender(command.message));
+        return AaMbStatus::WrongMode;
+    }
+    if (!makeRoom(command))
+        return AaMbStatus::Refused;
+    serveAndKeep(command);
+    return AaMbStatus::Accepted;
+}
+
+AaMbStatus AaMbLocalBroker::forward(const AaMbCommand& command)
+{
+    const SAaSysMbHeader& header = command.header;
+    print.dbg(
+        "%s: Received AASYSMB_FWD_CMD_MSG from 0x%08X msg=0x%04X publisher=0x%08X mode=0x%X operator=0x%X",
+        "AaSysMbLocalHandleFwdCmdMsg", AaSysComMsgGetSender(command.message), header.msgId, header.sicad,
+        header.oper, header.agent);
+    const bool own = aaMbIsOwnNode(header.sicad);
+    if (own && !makeRoom(command)) {
+        print.wrn(
+            "%s: Invalid publication, sending AASYSMB_DEL_CMD_MSG to server (msgId=0x%04X publisher=0x%08X)",
+            "AaSysMbLocalSendDelCmdMsgToServer", header.msgId, header.sicad);
+        tellServerToDelete({0, aaMbOperRefused, 0, header.zone, header.sicad, 0, header.msgId, 0});
+        aaReport(aaCodeBrokerSync, "Possible synchronization failure in SysMb proxy and server!");
+        return AaMbStatus::Refused;
+    }
+    if (own)
+        serveAndKeep(command);
+    else
+        serve(command);
+    return AaMbStatus::Accepted;
+}
+
+void AaMbLocalBroker::serveAndKeep(const AaMbCommand& command)
+{
+    const u32 receivers = serve(command);
+    const u32 mode = command.header.oper;
+    if (mode == EAaSysMbPublMode_KeptPerId || mode == EAaSysMbPublMode_KeptPerPublisher ||
+        (mode == EAaSysMbPublMode_KeptUntilTaken && receivers == 0))
+        store(command);
+}
+
+bool AaMbLocalBroker::makeRoom(const AaMbCommand& command)
+{
+    constexpr auto* function = "AaSysMbLocalPublicationCheckAndDeleteOld";
+    const SAaSysMbHeader& header = command.header;
+    print.dbg("%s: Checking validity of the publication id 0x%04X, publisher 0x%08X, mode 0x%X", function,
+              header.msgId, header.sicad, header.oper);
+    if (header.oper == EAaSysMbPublMode_NotKept || header.oper > EAaSysMbPublMode_KeptUntilTaken)
+        return true;
+    const bool perPublisher = header.oper == EAaSysMbPublMode_KeptPerPublisher;
+    for (auto i = publications_.first(header.msgId); publications_.has(i, header.msgId);) {
+        const AaMbPublication& old = i->second;
+        if (perPublisher && old.mode != header.oper) {
+            print.err("%s: Invalid publication msgId=0x%04X client=0x%08X, mode=0x%04X", function,
+                      header.msgId, old.publisher, old.mode);
+            aaReport(aaCodeBrokerPublication, "Invalid publication detected by AaSysMb.");
+            return false;
+        }
+        if (perPublisher && old.publisher != header.sicad) {
+            ++i;
+            continue;
+        }
+        print.dbg("%s: Publication ok, old one (msgId=0x%04X publisher=0x%08X mode=0x%X) will be removed",
+                  function, header.msgId, old.publisher, old.mode);
+        i = aaMbRemove(publications_, i);
+    }
+    return true;
+}
+
+void AaMbLocalBroker::store(const AaMbCommand& command)
+{
+    constexpr auto* function = "AaSysMbLocalPublicationAdd";
+    const SAaSysMbHeader& header = command.header;
+    try {
+        const auto* data = static_cast<const u8*>(command.data);
+        publications_.add(
+            {header.sicad, header.msgId, header.zone, header.oper, header.rsv, {data, data + header.size}});
+    } catch (const std::bad_alloc&) {
+        print.err("%s: Unable to allocate memory for new publication (size=%u)", function, header.size);
+        return;
+    }
+    print.dbg("%s: New publication added to local storage, msgId 0x%x, publisher 0x%x, zone 0x%x, mode 0x%x, "
+              "reserved 0x%x",
+              function, header.msgId, header.sicad, header.zone, header.oper, header.rsv);
+}
+
+u32 AaMbLocalBroker::serve(const AaMbCommand& command)
+{
+    constexpr auto* function = "AaSysMbLocalServePublicationToSubscribers";
+    const SAaSysMbHeader& header = command.header;
+    print.dbg("%s: Publication ID=0x%04X publisher=0x%08X mode=0x%X zone=0x%X is served to subscribers",
+              function, header.msgId, header.sicad, header.oper, header.zone);
+    const bool foreign = header.zone == EAaSysMbZone_Global && !aaMbIsOwnNode(header.sicad);
+    u32 served = 0;
+    for (auto i = subscriptions_.first(header.msgId); subscriptions_.has(i, header.msgId);) {
+        const AaMbSubscription& subscription = i->second;
+        if (aaMbIsGone(subscription)) {
+            if (subscription.zone == EAaSysMbZone_Global && server_.isOnline())
+                tellServerToDelete({0, subscription.mode, 0, subscription.zone, subscription.subscriber, 0,
+                                    subscription.msgId, 0});
+            i = aaMbRemove(subscriptions_, i);
+            continue;
+        }
+        if (foreign && subscription.zone != header.zone) {
+            print.dbg("%s: Ignoring global publication 0x%04X for local subscription 0x%08X "
+                      "mode=0x%X(publisher=0x%08X)",
+                      function, header.msgId, subscription.subscriber, subscription.mode, header.sicad);
+            ++i;
+            continue;
+        }
+        if (!aaMbDeliver(header.msgId, command.data, header.size, header.rsv, header.sicad,
+                         subscription.subscriber))
+            break;
+        ++served;
+        if (subscription.mode == EAaSysMbSubsMode_OneShot)
+            i = aaMbRemove(subscriptions_, i);
+        else
+            ++i;
+    }
+    return served;
+}
+
+u32 AaMbLocalBroker::sendStored(const SAaSysMbHeader& subscription, bool local)
+{
+    const TAaSysComMsgId msgId = subscription.msgId;
+    u32 sent = 0;
+    for (auto i = publications_.first(msgId); publications_.has(i, msgId);) {
+        const AaMbPublication& publication = i->second;
+        if ((publication.zone == EAaSysMbZone_Local) != local) {
+            ++i;
+            continue;
+        }
+        if (!aaMbDeliver(msgId, publication.data.data(), u16(publication.data.size()), publication.rsv,
+                         publication.publisher, subscription.sicad))
+            break;
+        ++sent;
+        if (publication.mode == EAaSysMbPublMode_KeptUntilTaken)
+            i = aaMbRemove(publications_, i);
+        else
+            ++i;
+    }
+    return sent;
+}
+
+void AaMbLocalBroker::unpublish(const AaMbCommand& command)
+{
+    const SAaSysMbHeader& header = command.header;
+    const TAaSysComSicad sender = AaSysComMsgGetSender(command.message);
+    if (command.id == AASYSMB_DEL_CMD_MSG)
+        print.dbg("%s: Received AASYSMB_DEL_CMD_MSG message from 0x%08X (msgId=0x%04X sicad=0x%04X)",
+                  "AaSysMbLocalHandleDelCmdMsg", sender, header.msgId, header.sicad);
+    else
+        print.dbg("%s: AASYSMB_UNPUBL_CMD_MSG received from 0x%08X (id=0x%04X, publisher=0x%08X zone=0x%X)",
+                  "AaSysMbLocalHandleUnpublMsg", sender, header.msgId, header.sicad, header.zone);
+    if (auto item = aaMbFindOwn(publications_, header.sicad, header.msgId); item != publications_.end())
+        aaMbRemove(publications_, item);
+}

@@ -1,0 +1,237 @@
+#include "ServerConnection.h"
+#include "AaConfigTag.h"
+#include "AaSysCom.h"
+#include "AaSysMbInfo.h"
+#include "AaSysTimer.h"
+#include "AaTagNames.h"
+#include "AaWire.h"
+#include "Clients.h"
+#include "Print.h"
+#include <atomic>
+#include <cstring>
+
+namespace {
+
+constexpr auto* timeoutTag = "qox.service.aasysmb.connecttime";
+constexpr u32 defaultTimeoutUs = 80000000;
+constexpr u32 repeatUs = 2000000;
+constexpr u32 serverStartUs = 50000;
+
+// The timers of the present attempt, 0 when there is none. The broker and the time-out callback both end it:
+// who takes an id out deletes the timer.
+std::atomic<TAaSysTimerId> repeatTimer, timeoutTimer;
+
+bool deleteTimer(std::atomic<TAaSysTimerId>& timer)
+{
+    const TAaSysTimerId id = timer.exchange(0);
+    return id != 0 && AaSysTimerDelete(id) == EAaSysTimeRetVal_NoError;
+}
+
+// Runs with the repeat timer that it shall end: there may be a newer attempt by now.
+u32 timeIsUp(void* repeat)
+{
+    auto id = *static_cast<TAaSysTimerId*>(repeat);
+    if (repeatTimer.compare_exchange_strong(id, 0) && AaSysTimerDelete(id) == EAaSysTimeRetVal_NoError)
+        print.err("%s: AaSysMbServer does not respond. SysMb operates only on local zone.",
+                  "AaSysMbConnectionTimeoutTimerCB");
+    return 0;
+}
+
+u32 connectionTimeout()
+{
+    u32 us = defaultTimeoutUs;
+    if (const u32 result = AaConfigTagGetU32(timeoutTag, &us); result != EAaConfigRet_Ok)
+        print.dbg("%s: Unable to get tag '%s', ret=%u, default timeout used %u us",
+                  "AaSysMbLocalGetServerConnectionTimeout", timeoutTag, result, us);
+    return us;
+}
+
+void setServerOnline(u32 online)
+{
+    if (SAaSysMbLocalInfo* info = localSysMbInfo)
+        std::atomic_ref(info->serverOnline) = online;
+    if (AaConfigTagPublicSetU32(aaTagBrokerServerOnline, online) != EAaConfigRet_Ok)
+        print.wrn("%s: Failed to set config-tag AASYSMB_CONFIG_TAG_SERVER_ONLINE!",
+                  "AaSysMbSetServerOnlineTag");
+}
+
+bool isServerOnline()
+{
+    return aaMbInfo().serverOnline != 0;
+}
+
+// While there is no server, the node list tells of this node alone.
+void publishNodeList(TAaSysComNid ownNid)
+{
+    const TAaSysComSicad broker = AaSysComSicadGet(AASYSMB_LOCAL_CPID, AASYSCOM_NODE_LOCAL);
+    const u32 list[] = {1, ownNid};
+    void* publication = AaSysMbPrepare(sizeof list, AASYSMB_GLOBAL_NODE_LIST_MSG, broker,
+                                       EAaSysMbPublMode_KeptPerId, EAaSysMbZone_Local);
+    if (!publication) {
+        print.err("%s: Failed to prepare AASYSMB_GLOBAL_NODE_LIST_MSG for publish global list of nodes",
+                  "AaSysMbLocalGlobalNodeListPublish");
+        return;
+    }
+    memcpy(publication, list, sizeof list);
+    if (const u32 result = AaSysMbPublish(&publication); result != EAaSysMbRetVal_NoError) {
+        print.err("%s: Failed to publish AASYSMB_GLOBAL_NODE_LIST_MSG, result = %u",
+                  "AaSysMbLocalGlobalNodeListPublish", result);
+        AaSysMbRecall(&publication);
+    }
+}
+
+void unpublishNodeList()
+{
+    const TAaSysComSicad broker = AaSysComSicadGet(AASYSMB_LOCAL_CPID, AASYSCOM_NODE_LOCAL);
+    if (const u32 result = AaSysMbUnpublish(AASYSMB_GLOBAL_NODE_LIST_MSG, broker, EAaSysMbZone_Local);
+        result != 0)
+        print.err("%s: Failed to unpublish AASYSMB_GLOBAL_NODE_LIST_MSG, result = %u",
+                  "AaSysMbLocalGlobalNodeListUnPublish", result);
+}
+
+} // namespace
+
+void aaMbEndConnecting()
+{
+    deleteTimer(timeoutTimer);
+    if (deleteTimer(repeatTimer))
+        print.dbg("%s: Server connection repeat message timer deleted",
+                  "AaSysMbDeleteServerConnectionTimers");
+}
+
+void AaMbServerConnection::masterChanged(TAaSysComSicad server)
+{
+    constexpr auto* function = "AaSysMbLocalHandleResetIndCmd";
+    const TAaSysComNid master = AaSysComSicadGetNid(server), own = AaSysComGetOwnNid();
+    if (SAaSysMbLocalInfo* info = localSysMbInfo)
+        std::atomic_ref(info->masterNid) = master;
+    print.inf("%s: 0x%04x masterNid configuration acquired", function, master);
+    aaMbEndConnecting();
+    if (master != 0) {
+        localAddress_ = AaSysComSicadGet(AASYSMB_LOCAL_CPID, own);
+        serverAddress_ = AaSysComSicadGet(AASYSMB_SERVER_CPID, AASYSCOM_NODE_MASTER);
+        print.inf("%s: addresses updated local=0x%08X server=0x%08X(0x%08X)", function, localAddress_,
+                  serverAddress_, server);
+        unpublishNodeList();
+        connect(connectionTimeout());
+        return;
+    }
+    serverAddress_ = 0;
+    print.inf("%s: addresses updated local=0x%08X server=0x%08X", function, localAddress_, serverAddress_);
+    if (isServerOnline()) {
+        setServerOnline(0);
+        publishNodeList(own);
+    }
+}
+
+void AaMbServerConnection::connect(u32 timeoutUs)
+{
+    constexpr auto* function = "AaSysMbLocalCreateConnectionTimers";
+    startTicks_ = AaTicks64Get();
+    SAaSysMbHeader header = {};
+    header.agent = aaMbAgentLocal;
+    header.sicad = localAddress_;
+    header.msgId = AASYSMB_SYNC_NOTIF_MSG; // can hand over a list to check against
+    void* indication = aaMbCreate(AASYSMB_RESET_IND_MSG, header, serverAddress_);
+    if (!indication) {
+        print.err("%s: Connection aborted. Failed to create AASYSMB_RESET_IND_MSG msg=%p payload=%p",
+                  "AaSysMbLocalPrepareResetIndMsg", indication, indication);
+        return;
+    }
+    AaSysComMsgSetSender(indication, localAddress_);
+
+    const TAaSysComNid master = aaMbInfo().masterNid;
+    const bool serverStarts =
+        AaSysComSicadGetNid(localAddress_) == master && !aaSysMbServerThreadRegisteredToSyscom;
+    const u32 latency = serverStarts ? serverStartUs : 0;
+    print.dbg("%s: Startup timer latency delay set to %u us", "AaSysMbLocalGetStartupTimerDelay", latency);
+    const TAaSysComSicad realServer = AaSysComSicadGet(AASYSMB_SERVER_CPID, master);
+
+    TAaSysTimerId timer = 0;
+    if (const u32 result = AaSysTimermCreate(&timer, latency, repeatUs, indication); result != 0) {
+        print.err(
+            "%s: Connection to AaSysMbServer 0x%08X(0x%08X) aborted. Failed to create repeat message timer. "
+            "Timer returned %d",
+            function, serverAddress_, realServer, result);
+        AaSysComMsgDestroy(&indication);
+        return;
+    }
+    TAaSysTimerId repeat = timer;
+    repeatTimer = repeat;
+    if (timeoutUs != 0) {
+        if (const u32 result = AaSysTimercCreate(&timer, timeoutUs, 0, 1, timeIsUp, &repeat, sizeof repeat);
+            result != 0)
+            print.err("%s: Failed to create timeout callback timer. Timer returned %d", function, result);
+        else
+            timeoutTimer = timer;
+    }
+    print.inf(
+        "%s: Connecting to AaSysMbServer 0x%08X(0x%08X). Connection timeout=%u.%3.3us. AASYSMB_RESET_IND_MSG "
+        "(0x%04X) timer period=%ums lat=%ums",
+        function, serverAddress_, realServer, timeoutUs / 1000000, timeoutUs / 1000 % 1000,
+        AASYSMB_RESET_IND_MSG, repeatUs / 1000, latency / 1000);
+}
+
+void AaMbServerConnection::acknowledged(void* message)
+{
+    constexpr auto* function = "AaSysMbLocalHandleResetAck";
+    const TAaSysComSicad sender = AaSysComMsgGetSender(message);
+    aaMbEndConnecting();
+    if (isServerOnline()) {
+        print.inf("%s: SysMb server already online. AASYSMB_RESET_ACK_MSG ignored, sender=0x%08X", function,
+                  sender);
+        return;
+    }
+    const TAaSysComNid master = aaMbInfo().masterNid;
+    if (master == 0) {
+        print.inf("%s: Master node identifier not set. Buffered AASYSMB_RESET_ACK_MSG ignored, sender=0x%08X",
+                  function, sender);
+        return;
+    }
+    AaMbCommand command;
+    const bool listWanted = aaMbRead(message, command, print.featureId) && !command.old &&
+                            command.header.msgId == AASYSMB_SYNC_NOTIF_MSG;
+    const u64 ms = AaSysTime64ScaleToLogicalTime(AaTicks64Get() - startTicks_, EAaSysTimeScale_Milliseconds);
+    print.inf("%s: Message broker server is now online. Connected to AaSysMbServer 0x%08X after %u.%3.3us",
+              function, AaSysComSicadGet(AASYSMB_SERVER_CPID, master), u32(ms / 1000), u32(ms % 1000));
+    handOver(listWanted);
+    setServerOnline(1);
+    unpublishNodeList(); // of a node that had lost its server
+    watch_.start();
+}
+
+u32 AaMbServerConnection::watch()
+{
+    // A server on this node lives and dies with this broker.
+    const SAaSysMbLocalInfo info = aaMbInfo();
+    if (info.serverOnline == 0 || info.masterNid == info.ownNid)
+        return AASYSCOM_WAIT_FOREVER;
+    if (const u32 us = watch_.timeToAsk(); us != 0)
+        return us;
+    if (!watch_.ask(serverAddress_, localAddress_)) {
+        print.wrn("%s: Message broker server 0x%08X answers no more", __func__, serverAddress_);
+        reconnect();
+        return AASYSCOM_WAIT_FOREVER;
+    }
+    return watch_.timeToAsk();
+}
+
+void AaMbServerConnection::answered(void* message)
+{
+    if (!isServerOnline() || watch_.isSameServer(message))
+        return;
+    print.wrn("%s: Message broker server 0x%08X has restarted", __func__, serverAddress_);
+    reconnect();
+}
+
+void AaMbServerConnection::reconnect()
+{
+    setServerOnline(0);
+    publishNodeList(AaSysComSicadGetNid(localAddress_));
+    connect(0);
+}
+
+bool AaMbServerConnection::isOnline() const
+{
+    return isServerOnline();
+}

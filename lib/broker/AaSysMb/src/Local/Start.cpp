@@ -1,0 +1,120 @@
+// Start and stop of the local broker in the CE.
+#include "AaConfigTag.h"
+#include "AaPro.h"
+#include "AaSharedObject.h"
+#include "AaSysCom.h"
+#include "AaSysMbInfo.h"
+#include "AaSysTime.h"
+#include "AaTagNames.h"
+#include "LocalBroker.h"
+#include "Print.h"
+#include <cstring>
+#include <unistd.h>
+
+SAaSem* aaSysMbSysComReadySem = nullptr;
+std::atomic<u32> aaSysMbServerThreadRegisteredToSyscom;
+
+namespace {
+
+constexpr const char* nodeTags[] = {aaTagBrokerLocalOnline, aaTagOwnNid, aaTagMasterNid};
+
+std::atomic<bool> hasFailed; // the broker could not get its address
+
+void sysComReady(const char* name, const void* value, u32 length)
+{
+    constexpr auto* function = "AaSysMbSysComReadyListener";
+    u32 online = 0;
+    if (!name || !value || length == 0) {
+        print.err("%s: Invalid parameter detected (one of the following name=%p value=%p length=%d)",
+                  function, static_cast<const void*>(name), value, length);
+    } else if (strcmp(name, aaTagSysComOnline) != 0) {
+        print.wrn("%s: Unknown tag name received from AaConfig %s", function, name);
+    } else if (length != sizeof online) {
+        print.wrn("%s: %s tag length %u is not the expected %zu (sizeof(u32))", function, name, length,
+                  sizeof online);
+    } else if (memcpy(&online, value, sizeof online); online != 0) {
+        AaSemPost(aaSysMbSysComReadySem);
+    } else {
+        print.wrn("%s: %s tag value should not be %u", function, name, online);
+    }
+}
+
+u32 brokerEu(void*)
+{
+    AaSemWait(aaSysMbSysComReadySem);
+    AaSemPost(aaSysMbSysComReadySem);
+    if (AaSysComUserRegister(AASYSMB_LOCAL_CPID, AaProEuCurrent()) != AASYSMB_LOCAL_CPID) {
+        print.err("%s: Registering Local Message Broker to SysCom not successful, Local Message broker "
+                  "not started!",
+                  "AaSysMbLocal");
+        hasFailed = true;
+        return 1;
+    }
+    AaMbLocalBroker broker;
+    print.inf("%s: AaSysMbLocal started (sicad=0x%08X)", "AaSysMbLocal",
+              AaSysComSicadGet(AASYSMB_LOCAL_CPID, AASYSCOM_NODE_LOCAL));
+    if (SAaSysMbLocalInfo* info = localSysMbInfo)
+        std::atomic_ref(info->localOnline) = 1;
+    AaConfigTagSetU32(aaTagBrokerLocalOnline, 1);
+    broker.run();
+    return 0;
+}
+
+bool createInfo()
+{
+    constexpr auto* function = "AaSysMbLocalStart";
+    if (!aaCreateSharedObject(aaMbInfoName, sizeof(SAaSysMbLocalInfo))) {
+        print.wrn("%s: CreateShmObj returned error for '%s'", function, aaMbInfoName);
+        return false;
+    }
+    localSysMbInfo = nullptr;
+    if (!aaMapSharedObject(localSysMbInfo, aaMbInfoName)) {
+        print.err("%s: Memory allocation failed! SysMb initialization failed!", function);
+        CleanUpShm(aaMbInfoName);
+        return false;
+    }
+    return true;
+}
+
+// Commands that arrive before the broker has its address are lost, so the start goes on only then.
+void awaitBroker()
+{
+    constexpr u32 pollUs = 100, polls = 50000;
+    for (u32 i = 0; i < polls && !aaMbIsLocalOnline(localSysMbInfo) && !hasFailed; ++i)
+        AaSysTimeSleep(pollUs, EAaSysTimeScale_Microseconds);
+}
+
+} // namespace
+
+void AaSysMbLocalInit(void)
+{
+    if (!aaSysMbSysComReadySem)
+        AaSemCreateC(&aaSysMbSysComReadySem, 0);
+    AaConfigTagRegister(aaTagSysComOnline, sysComReady);
+    const bool ready = createInfo();
+    for (const char* tag : nodeTags)
+        AaConfigTagRegister(tag, aaMbNodeTagObserver);
+    if (!ready)
+        return;
+    hasFailed = false;
+    TAaProEuId eu;
+    if (AaSysComEuCreateAndStart(&eu, "AaSysMbLocal", brokerEu, 2048, 5, nullptr, 0) ==
+        EAaProEuRetVal_NoError)
+        awaitBroker();
+}
+
+void AaSysMbLocalExit(void)
+{
+    for (const char* tag : nodeTags)
+        AaConfigTagUnregister(tag, aaMbNodeTagObserver);
+    AaConfigTagUnregister(aaTagSysComOnline, sysComReady);
+    aaMbForgetNodes();
+    // The broker's EU goes on until SysCom ends it, and takes its storages along.
+    if (SAaSysMbLocalInfo* info = localSysMbInfo) {
+        localSysMbInfo = nullptr;
+        std::atomic_ref(info->localOnline) = 0;
+        std::atomic_ref(info->serverOnline) = 0;
+        std::atomic_ref(info->masterNid) = 0;
+        std::atomic_ref(info->ownNid) = 0;
+    }
+}

@@ -1,0 +1,136 @@
+// The server's records, and its commands to the local brokers.
+#include "AaReport.h"
+#include "AaSysCom.h"
+#include "Server.h"
+
+namespace {
+
+const char* nameOf(TAaSysComMsgId command)
+{
+    switch (command) {
+    case AASYSMB_SND_CMD_MSG:
+        return "AASYSMB_SND_CMD_MSG";
+    case AASYSMB_DEL_CMD_MSG:
+        return "AASYSMB_DEL_CMD_MSG";
+    case AASYSMB_UNSUBS_CMD_MSG:
+        return "AASYSMB_UNSUBS_CMD_MSG";
+    default:
+        return "AASYSMB_FLUSH_CMD_MSG";
+    }
+}
+
+} // namespace
+
+bool AaMbServer::send(TAaSysComMsgId id, SAaSysMbHeader header, TAaSysComNid node, TAaSysComSicad sender)
+{
+    header.agent = aaMbAgentServer;
+    const TAaSysComSicad broker = AaSysComSicadGet(AASYSMB_LOCAL_CPID, node);
+    void* message = aaMbCreate(id, header, broker);
+    if (!message) {
+        print(err(), "%s: Unable to create message %s to 0x%04X node proxy", "AaSysMbServerSendToProxy",
+              nameOf(id), node);
+        return false;
+    }
+    AaSysComMsgSendS(&message, sender ? sender : address_);
+    print(dbg(), "%s: Sent %s (0x%04X) msgId=0x%04X sicad=0x%08X zone=0x%X to 0x%08X",
+          "AaSysMbServerSendToProxy", nameOf(id), id, header.msgId, header.sicad, header.zone, broker);
+    return true;
+}
+
+void AaMbServer::add(Records& records, const SAaSysMbHeader& item)
+{
+    print(dbg(), "%s: Adding element with id 0x%x, customer 0x%x, mode 0x%x to the server storage.",
+          "AaSysMbServerAdd", item.msgId, item.sicad, item.oper);
+    records.add({item.sicad, item.msgId, item.oper});
+}
+
+AaMbServer::Records::Iterator AaMbServer::remove(Records& records, Records::Iterator record)
+{
+    tellRemoved(record->second);
+    return records.erase(record);
+}
+
+void AaMbServer::removeOf(Records& records, const SAaSysMbHeader& item)
+{
+    if (const auto record = records.find(item.sicad, item.msgId); record != records.end())
+        remove(records, record);
+    else
+        print(dbg(), "%s: Element with msgId 0x%x, sicad 0x%x not found. Nothing deleted.",
+              "AaSysMbServerFindAndRemoveOne", item.msgId, item.sicad);
+}
+
+void AaMbServer::tellRemoved(const AaMbServerRecord& record)
+{
+    print(dbg(), "%s: Removing element with msgId 0x%04X, sicad 0x%08X, mode 0x%X",
+          "AaSysMbServerRemoveElement", record.msgId, record.sicad, record.mode);
+}
+
+void AaMbServer::sendDelete(TAaSysComNid node, TAaSysComSicad publisher, TAaSysComMsgId msgId)
+{
+    send(AASYSMB_DEL_CMD_MSG, {0, 0, 0, 0, publisher, 0, msgId, 0}, node);
+}
+
+void AaMbServer::flush(const AaMbCommand& command)
+{
+    constexpr auto* function = "AaSysMbServerHandleFlushMsg";
+    const SAaSysMbHeader& header = command.header;
+    const TAaSysComSicad sender = AaSysComMsgGetSender(command.message);
+    print(dbg(), "%s: Flush message received with flush mode 0x%x, sicad 0x%x.", function, header.oper,
+          header.sicad);
+    AaMbServerNode* node = nodeOf(header.sicad);
+    if (!node) {
+        print(wrn(),
+              "%s: Flush aborted. Could not find node 0x%04X in server storage, sicad=0x%08X, sender=0x%08X",
+              function, AaSysComSicadGetNid(header.sicad), header.sicad, sender);
+        return;
+    }
+    if (header.oper > EAaSysMbFlushMode_Both) {
+        print(wrn(), "%s: Received flush message with unknown flush mode 0x%x! sicad=0x%08X sender=0x%08X",
+              function, header.oper, header.sicad, sender);
+        return note(stats_.lastInvalidMode, stats_.invalidModes);
+    }
+    const TAaSysComNid id = node->id;
+    const TAaSysComCpid cpid = AaSysComSicadGetCpid(header.sicad);
+    const auto fits = [&](const AaMbServerRecord& record) {
+        const bool flushed = cpid == 0xFFFF || record.sicad == header.sicad;
+        if (flushed)
+            tellRemoved(record);
+        return flushed;
+    };
+    if (header.oper == EAaSysMbFlushMode_Both && (cpid == 0 || cpid == 0xFFFF)) {
+        print(inf(), "%s: Node 0x%04X has been removed (sicad=0x%08X sender=0x%08X)", function, id,
+              header.sicad, sender);
+        note(stats_.lastNodeRemoved, stats_.nodesRemoved);
+        removeNode(*node);
+    } else {
+        if (header.oper != EAaSysMbFlushMode_Subscriptions)
+            node->publications.eraseIf(fits);
+        if (header.oper != EAaSysMbFlushMode_Publications)
+            node->subscriptions.eraseIf(fits);
+    }
+    send(AASYSMB_FLUSH_CMD_MSG, header, id, sender);
+}
+
+void AaMbServer::deleteRecord(const AaMbCommand& command)
+{
+    constexpr auto* function = "AaSysMbServerHandleDelCmdMsg";
+    const SAaSysMbHeader& header = command.header;
+    const TAaSysComSicad sender = AaSysComMsgGetSender(command.message);
+    AaMbServerNode* node = nodeOf(header.sicad);
+    if (!node) {
+        print(err(), "%s: Could not find node 0x%04X in server storage, msgId=0x%04X, sender=0x%08X",
+              function, AaSysComSicadGetNid(header.sicad), header.msgId, sender);
+        return;
+    }
+    const bool refused = header.oper == aaMbOperRefused;
+    removeOf(refused ? node->publications : node->subscriptions, header);
+    if (!refused)
+        return;
+    print(wrn(),
+          "%s: Sync failure: msgId=0x%x, sicad=0x%x, zone=0x%x, size=0x%x, oper=0x%x, agent=0x%x, "
+          "channel=0x%x, "
+          "reserved=0x%x, sender=0x%x",
+          function, header.msgId, header.sicad, header.zone, header.size, header.oper, header.agent,
+          header.ch, header.rsv, sender);
+    aaReport(aaCodeBrokerSync, "Sync failure in AaSysMb!");
+}

@@ -1,0 +1,77 @@
+// The blocks of the time service that all processes of the node share. The CE creates them, every process
+// maps them at its start; until then the pointers are NULL. Everything is in host order.
+#pragma once
+#include "AaReport.h"
+#include "AaSem.h"
+#include "AaSysTime.h"
+#include <atomic>
+#include <cstddef>
+
+// What the frame tasks keep current. Fields are read without a lock.
+struct SAaSysTimeSyncBlock {
+    std::atomic<u64> refBcn;   // BCN of the last frame start; 0: no reference
+    std::atomic<u32> refTicks; // AaTicksGet at that moment
+    u32 unused12;
+    std::atomic<u64> refTicks64;
+    u64 reserved24;
+    std::atomic<u32> masterFrameIrqReceived;
+    std::atomic<u32> nodeSynchronised;
+    std::atomic<u32> utcFromOsClock; // 0 once a master's UTC lies in utcAtRef
+    std::atomic<u32> secondsCounterEnabled;
+    u64 reserved48;
+    std::atomic<u64> secondsCounter;
+    std::atomic<u64> microsecondsCounter;
+    u8 unused72[28];
+    SAaTime utcAtRef; // at the start of the frame in refBcn
+    std::atomic<u32> bcnScaleFactor;
+    u32 unused132;
+    std::atomic<u64> cdmaTimeOffset;
+    std::atomic<u32> cdmaTimeInvalid;
+    u8 unused148[32];
+    std::atomic<u32> cdmaSyncMode;
+    std::atomic<u32> ppsTimingOffset;
+    u8 unused188[44];
+};
+static_assert(offsetof(SAaSysTimeSyncBlock, refTicks64) == 16);
+static_assert(offsetof(SAaSysTimeSyncBlock, utcFromOsClock) == 40);
+static_assert(offsetof(SAaSysTimeSyncBlock, secondsCounter) == 56);
+static_assert(offsetof(SAaSysTimeSyncBlock, utcAtRef) == 100);
+static_assert(offsetof(SAaSysTimeSyncBlock, bcnScaleFactor) == 128);
+static_assert(offsetof(SAaSysTimeSyncBlock, cdmaTimeOffset) == 136);
+static_assert(offsetof(SAaSysTimeSyncBlock, cdmaSyncMode) == 180);
+static_assert(sizeof(SAaSysTimeSyncBlock) == 232);
+
+struct SAaSysTimeZoneBlock {
+    SAaTime nextDstChange; // UTC, the last second before it
+    u32 isDstActive;
+    u32 dstState;   // 0 waits for the next change, 1 a change is near, 2 no supervision
+    u32 dstTimerId; // means something only in the process that set it
+    std::atomic<i16> offsetMinutes;
+    char zoneName[100];
+    u16 unused142;
+    std::atomic<u32> setCounter; // of sets by name
+};
+static_assert(offsetof(SAaSysTimeZoneBlock, dstTimerId) == 36);
+static_assert(offsetof(SAaSysTimeZoneBlock, offsetMinutes) == 40);
+static_assert(offsetof(SAaSysTimeZoneBlock, zoneName) == 42);
+static_assert(offsetof(SAaSysTimeZoneBlock, setCounter) == 144);
+static_assert(sizeof(SAaSysTimeZoneBlock) == 148);
+
+using AaSysTimeSharedWord = std::atomic<u32>;
+
+struct AaSysTimeShared {
+    SAaSysTimeSyncBlock* sync = nullptr;
+    SAaSysTimeZoneBlock* zone = nullptr;
+    AaSysTimeSharedWord* resolution = nullptr;   // ticks per second
+    AaSysTimeSharedWord* gpsInUse = nullptr;     // set by applications, read by the network time service
+    AaSysTimeSharedWord* refValuesSet = nullptr; // see AaSysTimeBTSRtcRefValuesAreSet
+};
+extern AaSysTimeShared aaSysTimeShared;
+
+// Posted once when SysCom is online; whoever waits for it posts it again.
+extern SAaSem* aaSysTimeSysComReadySem;
+// The CPU core on which the CE started, -1 in other processes.
+extern i32 aaSysTimeCpuCore;
+
+// Observer of the tag that holds the tick rate.
+void aaSysTimeSetResolution(const char* name, const void* value, u32 length);

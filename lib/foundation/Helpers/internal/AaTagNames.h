@@ -1,0 +1,46 @@
+// Tags that more than one service reads or sets. A tag of one service is named once, in that service.
+#pragma once
+
+inline constexpr char aaTagDaemonOwnNid[] = "qox.daemon.startup.ownnid";
+inline constexpr char aaTagDaemonTestPort[] = "qox.daemon.startup.testport.port";
+inline constexpr char aaTagOsPcfFileLocation[] = "qox.service.aaconfig.os.pcf.file.location";
+inline constexpr char aaTagPcfFileLocation[] = "qox.service.aaconfig.pcf.file.location";
+inline constexpr char aaTagRadFileLocation[] = "qox.service.aaconfig.rad.file.location";
+inline constexpr char aaTagRadLocalFileLocation[] = "qox.service.aaconfig.rad.local.file.location";
+inline constexpr char aaTagRadLocalOneFileLocation[] = "qox.service.aaconfig.rad.local.one.file.location";
+inline constexpr char aaTagRadOneFileLocation[] = "qox.service.aaconfig.rad.one.file.location";
+inline constexpr char aaTagShellDgramPort[] = "qox.service.aaconfig.shell.dgram.port";
+inline constexpr char aaTagShellStreamPort[] = "qox.service.aaconfig.shell.stream.port";
+inline constexpr char aaTagStartupConfigReady[] = "qox.service.aaconfig.startup.config.ready";
+inline constexpr char aaTagWatchdogEnabled[] = "qox.service.aapro.watchdog_enabled";
+inline constexpr char aaTagShellOnline[] = "qox.service.aashell.online";
+inline constexpr char aaTagDynamicCpidEnd[] = "qox.service.aasyscom.dyncpidend";
+inline constexpr char aaTagDynamicCpidStart[] = "qox.service.aasyscom.dyncpidstart";
+inline constexpr char aaTagMasterNid[] = "qox.service.aasyscom.masternid";
+inline constexpr char aaTagMaxCpids[] = "qox.service.aasyscom.maxcpids";
+inline constexpr char aaTagNotifListSem[] = "qox.service.aasyscom.notiflistsem";
+inline constexpr char aaTagSysComOnline[] = "qox.service.aasyscom.online";
+inline constexpr char aaTagOwnNid[] = "qox.service.aasyscom.ownnid";
+inline constexpr char aaTagSysComRegisterDynamicReady[] = "qox.service.aasyscom.register.dynamic.ready";
+inline constexpr char aaTagSysComRemoteReady[] = "qox.service.aasyscom.remote.ready";
+inline constexpr char aaTagLogOutputMode[] = "qox.service.aasyslog.outputmode";
+inline constexpr char aaTagLogReady[] = "qox.service.aasyslog.ready";
+inline constexpr char aaTagTimeMaster[] = "qox.service.aasystime.master";
+inline constexpr char aaTagTimeResolution[] = "qox.service.aasystime.resolution";
+inline constexpr char aaTagCeName[] = "sys.ce.name";
+inline constexpr char aaTagEeCpuAffinityMask[] = "sys.ee.cpu.affinity.mask";
+inline constexpr char aaTagFsPersistentOnline[] = "sys.fs.persistent.online";
+inline constexpr char aaTagFsPersistentPath[] = "sys.fs.persistent.path";
+inline constexpr char aaTagFsPersistentReadOnly[] = "sys.fs.persistent.read.only";
+inline constexpr char aaTagFsRamlPath[] = "sys.fs.raml.path";
+inline constexpr char aaTagFsRamlSize[] = "sys.fs.raml.size";
+inline constexpr char aaTagFsRpramPath[] = "sys.fs.rpram.path";
+inline constexpr char aaTagFsTempOnline[] = "sys.fs.temp.online";
+inline constexpr char aaTagFsTempPath[] = "sys.fs.temp.path";
+inline constexpr char aaTagMemOnline[] = "sys.mem.online";
+inline constexpr char aaTagBrokerLocalOnline[] = "sys.mw.broker.local.online";
+inline constexpr char aaTagBrokerServerOnline[] = "sys.mw.broker.server.online";
+inline constexpr char aaTagNetStackIpOnline[] = "sys.net.stack.ip.online";
+inline constexpr char aaTagQoxOnline[] = "sys.qox.online";
+inline constexpr char aaTagQoxRatModeEnabled[] = "sys.qox.rat.mode.enabled";
+inline constexpr char aaTagTimeBaseEnabled[] = "sys.time.base.enabled";

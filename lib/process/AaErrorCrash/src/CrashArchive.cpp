@@ -1,0 +1,135 @@
+// The collected cores as the troubleshooting file "dumps.tar".
+#include "AaFileTar.h"
+#include "AaTrbl.h"
+#include "CrashFiles.h"
+#include "DirectoryList.h"
+#include "AaErrorPrint.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <cstring>
+#include <mutex>
+#include <string>
+#include <unistd.h>
+#include <vector>
+
+static constexpr char logicalName[] = "dumps.tar";
+static constexpr u32 maximumPath = 254;
+
+// What the last archive holds: only that is removed afterwards, not a core that came later.
+static std::mutex archivedLock;
+static std::vector<std::string>& archived = *new std::vector<std::string>;
+
+bool aaErrorIsCrashFile(const char* name)
+{
+    return std::strstr(name, "core.xz") || std::strstr(name, "bt-coreinfo.txt");
+}
+
+static int AaErrorPrepareCrashFile(const char*, const void* userData)
+{
+    auto* parameters = static_cast<const SAaErrorParameters*>(userData);
+    print.dbg("%s():  searching for crash files, checking diagnostics directory: %s", __func__,
+              parameters->corePath);
+    if (!AaFileDirExists(parameters->corePath)) {
+        print.inf("%s(): diagnostics directory or file %s does not exist", __func__, parameters->corePath);
+        return 2;
+    }
+    DirectoryList list(parameters->corePath, true);
+    if (list.result() != EAaFileRet_Ok) {
+        print.err("%s(): failed to list directory contents - EAaFileRet = %d", __func__, list.result());
+        return 2;
+    }
+    bool any =
+        std::ranges::any_of(list.entries(), [](auto* entry) { return aaErrorIsCrashFile(entry->name); });
+    return any ? 0 : 2;
+}
+
+static std::string storePath(const char* name, bool toStore)
+{
+    std::string path = name ? std::string("/ram/") + name : std::string();
+    if (path.size() > maximumPath) {
+        print.err(toStore ? "%s: storePathe size = %d, but it is required %d"
+                          : "%s(): storePath too long (length = %d) - the maximum allowed is %d",
+                  __func__, int(path.size()), int(maximumPath));
+        path.clear();
+    } else if (!name || !*name) {
+        print.err("%s(): file or file name is NULL", __func__);
+        path.clear();
+    }
+    return path;
+}
+
+static int AaErrorStoreCrashFile(const char* name, const void* userData)
+{
+    auto* parameters = static_cast<const SAaErrorParameters*>(userData);
+    std::string path = storePath(name, true);
+    if (path.empty())
+        return 1;
+    DirectoryList list(parameters->corePath, true);
+    if (list.result() != EAaFileRet_Ok) {
+        print.err("%s(): failed to list directory contents - EAaFileRet = %d", __func__, list.result());
+        return 1;
+    }
+    std::vector<std::string> files;
+    for (const SAaFileDirNode* entry : list.entries())
+        if (aaErrorIsCrashFile(entry->name))
+            files.emplace_back(entry->path);
+    if (files.empty()) {
+        print.err("%s(): empty directory: %s", __func__, parameters->corePath);
+        return 1;
+    }
+    std::vector<const char*> items;
+    for (const std::string& file : files)
+        items.push_back(file.c_str());
+    i32 result = AaFileTarItemArray(path.c_str(), items.data(), u32(items.size()), parameters->corePath);
+    if (result != 0) {
+        print.err("%s(): failed to create tar %s - EAaFileRet = %d", __func__, path.c_str(), result);
+        return 1;
+    }
+    print.dbg("%s(): successfully created tar at store path %s", __func__, path.c_str());
+    std::lock_guard lock(archivedLock);
+    archived = std::move(files);
+    return 0;
+}
+
+static int AaErrorDeleteCrashFile(const char* name, const void* userData)
+{
+    auto* parameters = static_cast<const SAaErrorParameters*>(userData);
+    std::string path = storePath(name, false);
+    if (path.empty())
+        return 1;
+    auto remove = [](const std::string& file) {
+        EAaFileRet result = AaFileExists(file.c_str()) ? AaFileRemove(file.c_str()) : EAaFileRet_Ok;
+        if (result != EAaFileRet_Ok)
+            print.wrn("%s(): AaFileRemove failed, EAaFileRet = %d", "AaErrorDeleteCrashFile", result);
+    };
+    remove(path);
+    std::lock_guard lock(archivedLock);
+    std::ranges::for_each(archived, remove);
+    archived.clear();
+    rmdir(parameters->nativeCorePath); // stays when something came in the meantime
+    return 0;
+}
+
+void AaErrorRegisterWithAaTrbl(SAaErrorParameters* parameters)
+{
+    static constexpr char path[] = "/ram/dumps.tar";
+    print.inf("%s(): path to core dump to register with AaTrbl: %s", __func__, path);
+    EAaTrblRet result =
+        AaTrblFileRegister(logicalName, path, EAaTrblPriority_High, 1, AaErrorPrepareCrashFile,
+                           AaErrorStoreCrashFile, AaErrorDeleteCrashFile, parameters);
+    if (result == EAaTrblRet_Ok)
+        print.dbg("%s(): core dump file successfully registered with AaTrbl: %s", __func__, path);
+    else
+        print.err("%s(): failed to register with AaTrbl %s - EAaTrblRet = %d", __func__, path, result);
+}
+
+void AaErrorUnregisterFromAaTrbl()
+{
+    EAaTrblRet result = AaTrblFileUnregister(logicalName);
+    if (result == EAaTrblRet_Ok)
+        print.dbg("%s(): crash file unregistered from AaTrbl: %s", __func__, logicalName);
+    else
+        print.inf("%s(): failed to unregister %s from AaTrbl - EAaTrblRet = %d", __func__, logicalName,
+                  result);
+}

@@ -1,0 +1,175 @@
+// The shell command "error" and the configuration it shows.
+#include "AaConfigRad.h"
+#include "AaConfigTag.h"
+#include "AaMem.h"
+#include "AaShell.h"
+#include "AaShellLines.h"
+#include "AaErrorConfiguration.h"
+#include "CrashFiles.h"
+#include "DirectoryList.h"
+#include "AaErrorPrint.h"
+
+#include <cerrno>
+#include <cstdio>
+#include <cstring>
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <sys/statvfs.h>
+#include <unistd.h>
+
+static constexpr char patternFile[] = "/proc/sys/kernel/core_pattern";
+static constexpr char ruler[] = "----------------------------------";
+
+namespace {
+
+void printPattern(const SAaErrorParameters& p, const AaShellLines& line)
+{
+    int fd = open(patternFile, O_RDONLY | O_CLOEXEC);
+    if (fd < 0) {
+        line("Problem with opening core_pattern file (%s)", strerrordesc_np(errno));
+        return;
+    }
+    char pattern[129] = "";
+    ssize_t length = read(fd, pattern, sizeof pattern - 1);
+    int error = errno;
+    close(fd);
+    if (length < 0) {
+        line("Problem with reading core_pattern file (%s)", strerrordesc_np(error));
+        return;
+    }
+    pattern[std::strcspn(pattern, "\n")] = 0;
+    if (*pattern)
+        line("Core pattern: %s", pattern);
+    else
+        line("Core pattern is empty!");
+    int difference = std::strncmp(pattern, p.corePattern, sizeof p.corePattern - 1);
+    if (difference != 0)
+        print.inf("%s():strncmpRet =%d, Core pattern from %s = %s, but from EAaErrorsParameters = %s",
+                  "AaErrorPrintConfiguration", difference, patternFile, pattern, p.corePattern);
+}
+
+const char* crashHandlerName(EAaErrorCrashHandler type)
+{
+    switch (type) {
+    case EAaErrorCrashHandler::None:
+        return "NOT INSTALLED";
+    case EAaErrorCrashHandler::OptQoxCrashHandler:
+        return "OptQoxCrashHandler";
+    case EAaErrorCrashHandler::UsrBinCrashHandler:
+        return "UsrBinCrashHandler";
+    case EAaErrorCrashHandler::OptQoxCoreDispatcher:
+        return "OptQoxCoreDispatcher";
+    }
+    print.err("%s: Problem with getting crash handler type(%d)", "AaErrorPrintConfiguration", int(type));
+    return "ERROR";
+}
+
+void printCores(const SAaErrorParameters& p, const AaShellLines& line)
+{
+    if (!*p.corePath) {
+        line("Core path: NOT SET");
+        return;
+    }
+    line("Core path: %s", p.corePath);
+    struct statvfs space;
+    if (statvfs(p.nativeCorePath, &space) == 0)
+        line("Free disk space in core path: %lu Kb", (unsigned long)(space.f_bavail * space.f_frsize / 1024));
+    else if (errno != ENOENT)
+        line("Could not check free disk space in \"%s\"! (errno = %d: %s)", p.nativeCorePath, errno,
+             strerrordesc_np(errno));
+    struct stat info;
+    if (stat(p.nativeCorePath, &info) != 0) {
+        if (errno != ENOENT)
+            line("Could not access path \"%s\"! (errno = %d: %s)", p.nativeCorePath, errno,
+                 strerrordesc_np(errno));
+        return;
+    }
+    DirectoryList list(p.corePath, true);
+    if (list.result() != EAaFileRet_Ok) {
+        line("Could not list core path \"%s\"! (listDirRet = %d)", p.corePath, list.result());
+        return;
+    }
+    line("%s", ruler);
+    bool any = false;
+    for (const SAaFileDirNode* entry : list.entries()) {
+        if (!S_ISREG(entry->stat.mode) || !aaErrorIsCrashFile(entry->name))
+            continue;
+        if (!any) {
+            line("%s", "");
+            line("Available cores and crash info files:");
+        }
+        any = true;
+        size_t base = std::strlen(p.corePath);
+        bool below = std::strncmp(entry->path, p.corePath, base) == 0 && entry->path[base] == '/';
+        line("-> %s", below ? entry->path + base + 1 : entry->path);
+    }
+    if (!any)
+        line("Currently no cores in core path");
+}
+
+void printTags(const AaShellLines& line)
+{
+    u32 size = 0;
+    EAaConfigRet result = AaConfigTagGetU32(aaErrorTagCoreSize, &size);
+    if (result == EAaConfigRet_Ok)
+        line("%s: %u", aaErrorTagCoreSize, size);
+    else if (result == EAaConfigRet_NoValue || result == EAaConfigRet_NotFound)
+        line("%s: NOT SET", aaErrorTagCoreSize);
+    else
+        line("Problem with getting \"%s\" tag", aaErrorTagCoreSize);
+
+    void* path = nullptr;
+    u32 length = 0;
+    result = AaConfigTagGetString(aaErrorTagCorePath, &path, &length);
+    if (result == EAaConfigRet_Ok && path)
+        line("%s: %s", aaErrorTagCorePath, static_cast<char*>(path));
+    else if (result == EAaConfigRet_NoValue || result == EAaConfigRet_NotFound)
+        line("%s: NOT SET", aaErrorTagCorePath);
+    else
+        line("Problem with getting \"%s\" tag", aaErrorTagCorePath);
+    if (path)
+        AaMemUnRef(&path);
+}
+
+} // namespace
+
+void AaErrorPrintConfiguration(SAaErrorParameters* parameters, u32 output)
+{
+    const AaShellLines line(print, output != 1, 120);
+    line("QOX AaError Configuration");
+    line("%s", ruler);
+    printPattern(*parameters, line);
+    u32 size = AaErrorGetCoreSize();
+    line("Core generation (for CE): %s", size ? "ON" : "OFF");
+    line("CrashHandler type: %s", crashHandlerName(parameters->crashHandlerType));
+    line("Core size (for CE): %u Kb", size);
+    printCores(*parameters, line);
+    line("%s", "");
+    line("Config values:");
+    line("%s", ruler);
+    line("ERadQox_AaErrorCoreDump: %u", AaConfigRadGetValue(aaErrorRadCoreDump));
+    line("ERadQox_AaErrorCoreDumpOamEnabled: %u", AaConfigRadGetValue(aaErrorRadCoreDumpOamEnabled));
+    printTags(line);
+    line("%s", "");
+}
+
+static i32 AaErrorShellCommand(i32 argc, char** argv)
+{
+    const char* option = argc > 1 ? argv[1] : "";
+    if (std::strcmp(option, "-s") == 0 || std::strcmp(option, "-c") == 0) {
+        AaErrorPrintConfiguration(&aaerrorParameters, option[1] == 'c');
+        return 0;
+    }
+    AaShellPrint("\r\nNAME\r\n    QOX AaErrorShellPrint Service Command\r\n\r\nUSAGE\r\n");
+    AaShellPrint("    %s [option]\r\n\r\n", argv[0]);
+    AaShellPrint("    -h     This help message\r\n");
+    AaShellPrint("    -s     Print configuration information to syslog.\r\n");
+    AaShellPrint("    -c     Print configuration information to shell.\r\n\r\n");
+    return 0;
+}
+
+void AaErrorAddShellCommands(u32 enable)
+{
+    if (enable)
+        AaShellAddCommand("error", "QOX AaError info", AaErrorShellCommand);
+}

@@ -1,0 +1,265 @@
+// Fatal signals. The handler runs in the crashing thread, on its signal stack, uses fixed buffers and the
+// parameter object only, and ends in the signal's default action. Whatever it does may hang (the crash may
+// have left any lock taken), so the guard thread is woken first and ends the process after 2 s.
+#include "Signals.h"
+#include "AaConfigRad.h"
+#include "AaLinuxSysLog.h"
+#include "AaPEXO.h"
+#include "AaPro.h"
+#include "AaShm.h"
+#include "AaSignalStack.h"
+#include "AaStartupMonitor.h"
+#include "AaErrorConfiguration.h"
+#include "AaErrorPrint.h"
+#include "AaErrorReporting.h"
+
+#include <algorithm>
+#include <cerrno>
+#include <cstdio>
+#include <execinfo.h>
+#include <sys/mman.h>
+#include <sys/uio.h>
+#include <ucontext.h>
+#include <unistd.h>
+
+namespace {
+
+struct Place {
+    const void* counter = nullptr;
+    const void* returnAddress = nullptr;
+    const void* stack = nullptr;
+};
+
+// A word of this process that may not be readable.
+[[maybe_unused]] const void* readWord(uintptr_t address)
+{
+    const void* word = nullptr;
+    iovec to{&word, sizeof word}, from{reinterpret_cast<void*>(address), sizeof word};
+    return process_vm_readv(getpid(), &to, 1, &from, 1, 0) == sizeof word ? word : nullptr;
+}
+
+Place placeOf(const void* context)
+{
+    Place place;
+    if (!context)
+        return place;
+    const mcontext_t& machine = static_cast<const ucontext_t*>(context)->uc_mcontext;
+    auto pointer = [](auto value) { return reinterpret_cast<const void*>(uintptr_t(value)); };
+#if defined(__x86_64__)
+    place = {pointer(machine.gregs[REG_RIP]), readWord(uintptr_t(machine.gregs[REG_RBP]) + sizeof(void*)),
+             pointer(machine.gregs[REG_RSP])};
+#elif defined(__aarch64__)
+    place = {pointer(machine.pc), pointer(machine.regs[30]), pointer(machine.sp)};
+#elif defined(__mips__)
+    place = {pointer(machine.pc), pointer(machine.gregs[31]), pointer(machine.gregs[29])};
+#else
+    (void)machine;
+    (void)pointer;
+#endif
+    return place;
+}
+
+struct SignalText {
+    int signal;
+    const char* text;
+    const char* reasons[8]; // by si_code, from 1 on
+};
+constexpr SignalText signalTexts[] = {
+    {SIGILL,
+     "Invalid instruction",
+     {"illegal operation code", "illegal operand", "illegal addressing mode", "illegal trap",
+      "privileged operation code", "privileged register", "coprocessor error", "internal stack error"}},
+    {SIGABRT, "Abort signal received", {}},
+    {SIGFPE, "Floating point error", {"integer divide by zero"}},
+    {SIGBUS,
+     "Bus error",
+     {"invalid address alignment", "non-existant physical address", "object specific hardware error",
+      "hardware memory error", "hardware memory error"}},
+    {SIGSEGV,
+     "Invalid memory reference",
+     {"address not mapped to object", "invalid permissions for mapped object"}}};
+
+// 2, the code of a known fatal signal, or 0.
+i32 describe(char (&description)[200], int signal, const siginfo_t* info, const void* context)
+{
+    auto text = std::ranges::find(signalTexts, signal, &SignalText::signal);
+    if (text == std::end(signalTexts)) {
+        std::snprintf(description, sizeof description, "Unknown POSIX signal");
+        return 0;
+    }
+    if (!info) {
+        std::snprintf(description, sizeof description, "%s", text->text);
+        return 2;
+    }
+    Place place = placeOf(context);
+    char reason[80] = " -";
+    if (text->reasons[0]) {
+        bool known = info->si_code >= 1 && info->si_code <= 8 && text->reasons[info->si_code - 1];
+        std::snprintf(reason, sizeof reason, " (reason: %i '%s')", info->si_code,
+                      known ? text->reasons[info->si_code - 1] : "unknown");
+    }
+    std::snprintf(description, sizeof description,
+                  "%s%s detected by %s at address %p from %p, return address: %p, stack pointer: %p",
+                  text->text, reason, info->si_code > 0 ? "kernel" : "user", info->si_addr, place.counter,
+                  place.returnAddress, place.stack);
+    return 2;
+}
+
+// The board's watchdog stays fed while the CE's core is written.
+void CeCrashPingWatchdog()
+{
+    u32 period = 0;
+    EAaPEXORet result = AaPEXO_watchdog_getPeriod(&period);
+    if (result != EAaPEXORet_Ok) {
+        print.wrn("%s(): failed to get AaPEXO watchdog's period - EAaPEXORet = %d", __func__, result);
+        period = 0;
+    }
+    u32 wanted = aaerrorParameters.coreDumpTimer ? aaerrorParameters.coreDumpTimer : 20;
+    if (period < wanted && (result = AaPEXO_watchdog_setPeriod(wanted)) != EAaPEXORet_Ok)
+        print.wrn("%s(): failed to change AaPEXO watchdog's period from %d to %d - EAaPEXORet = %d", __func__,
+                  period, wanted, result);
+    if ((result = AaPEXO_watchdog_ping()) != EAaPEXORet_Ok)
+        print.wrn("%s(): failed to ping AaPEXO watchdog - EAaPEXORet = %d", __func__, result);
+}
+
+void LinuxSigHandler(int signal, siginfo_t* info, void* context)
+{
+    SAaErrorParameters& p = aaerrorParameters;
+    i32 none = 0;
+    if (!p.signalNumber.compare_exchange_strong(none, signal)) {
+        raise(signal);
+        return;
+    }
+    p.signalInfo = info;
+    p.signalContext = context;
+    if (p.guardReady)
+        sem_post(&p.signalTimeOut);
+    if (clock_gettime(CLOCK_REALTIME, &p.signalTimeReal) != 0)
+        p.signalTimeReal = {};
+    if (clock_gettime(CLOCK_MONOTONIC, &p.signalTimeMono) != 0)
+        p.signalTimeMono = {};
+    if (p.context == 0)
+        CeCrashPingWatchdog();
+    AaErrorSetEeDumpLimit(coreDumpEnabledInReport());
+    char description[200];
+    i32 code = describe(description, signal, info, context);
+    AaErrorExceptionRaise(EAaErrorFatality_System, code, nullptr, 0, description, nullptr, 0);
+    AaStartupNotifyEeExit();
+    raise(signal); // blocked until this handler returns, then its default action
+}
+
+void HandleSigTrap(int signal, siginfo_t*, void* context)
+{
+    Place place = placeOf(context);
+    print.err("Return address: %p, stack pointer: %p", place.returnAddress, place.stack);
+    raise(signal);
+}
+
+void installHandler(int signal, void (*handler)(int, siginfo_t*, void*))
+{
+    struct sigaction action {};
+    action.sa_sigaction = handler;
+    action.sa_flags = SA_SIGINFO | SA_RESTART | SA_RESETHAND | SA_ONSTACK;
+    sigemptyset(&action.sa_mask);
+    sigaction(signal, &action, nullptr);
+}
+
+u32 AaErrorSignalHandlerGuard(void*)
+{
+    SAaErrorParameters& p = aaerrorParameters;
+    while (sem_wait(&p.signalTimeOut) != 0) {
+    }
+    sleep(2);
+    SAaErrorExceptionTrace* shared = AaErrorGetExceptionTrace();
+    const u32 step = __atomic_load_n(&shared->step, __ATOMIC_RELAXED);
+    const char* function = __atomic_load_n(&shared->function, __ATOMIC_RELAXED);
+    aaLinuxSysLog(LOG_ERR, "%s, exception handler got stuck, last trace in line=%d, function=%s", __func__,
+                  step, function ? function : "");
+    usleep(1000);
+    ::signal(p.signalNumber, SIG_DFL);
+    raise(p.signalNumber);
+    return 0;
+}
+
+class SignalStack {
+public:
+    SignalStack() = default;
+    ~SignalStack()
+    {
+        if (!memory_)
+            return;
+        stack_t off{};
+        off.ss_flags = SS_DISABLE;
+        sigaltstack(&off, nullptr);
+        munmap(memory_, size);
+    }
+    void set()
+    {
+        if (memory_)
+            return;
+        stack_t present{};
+        if (sigaltstack(nullptr, &present) == 0 && !(present.ss_flags & SS_DISABLE))
+            return; // somebody else's, for example a sanitizer's
+        void* memory =
+            mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
+        if (memory == MAP_FAILED)
+            return;
+        stack_t stack{};
+        stack.ss_sp = memory;
+        stack.ss_size = size;
+        if (sigaltstack(&stack, nullptr) == 0)
+            memory_ = memory;
+        else
+            munmap(memory, size);
+    }
+
+private:
+    static constexpr size_t size = 128 * 1024; // touched by a crash only
+    void* memory_ = nullptr;
+};
+
+} // namespace
+
+void aaSignalStackSet()
+{
+    static thread_local SignalStack stack;
+    stack.set();
+}
+
+void AaErrorInitSignalData()
+{
+    SAaErrorParameters& p = aaerrorParameters;
+    p.signalNumber = 0;
+    p.savedTraceCount = 0;
+    p.signalContext = nullptr;
+    p.signalInfo = nullptr;
+    if (!p.guardReady) {
+        sem_init(&p.signalTimeOut, 0, 0);
+        p.guardReady = true;
+    }
+    p.reportsLimited = true;
+}
+
+void AaErrorInitSignalHandlers()
+{
+    void* trace[1];
+    // Both use the heap at their first call, which a signal handler must not.
+    backtrace(trace, 1);
+    AaGpuHelpersSharedObjectGetCeName();
+    aaSignalStackSet();
+    for (const SignalText& text : signalTexts)
+        installHandler(text.signal, LinuxSigHandler);
+    signal(SIGPIPE, SIG_IGN);
+}
+
+u32 AaErrorInitSignalHandling()
+{
+    observeCoreTags();
+    if (AaConfigRadGetValue(aaErrorRadSigTrap) == 1) {
+        installHandler(SIGTRAP, HandleSigTrap);
+        print.inf("AaError is listening on SIGTRAP signal");
+    }
+    TAaProEuId euId = 0;
+    return AaProEuCreateAndStart(&euId, "AaErrorSignalHandlerGuard", AaErrorSignalHandlerGuard, 2048, 8,
+                                 nullptr, 0) != EAaProEuRetVal_NoError;
+}

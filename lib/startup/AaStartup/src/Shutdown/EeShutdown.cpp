@@ -1,0 +1,293 @@
+// How an application ends: by a signal, which one EU waits for, or by calling AaStartupEeShutdown. Either way
+// the registered functions run first, the last registered first, while everything still works; then the
+// services stop.
+#include "EeShutdown.h"
+#include "AaConfig.h"
+#include "AaError.h"
+#include "AaFile.h"
+#include "AaLogCollector.h"
+#include "AaMemAdapter.h"
+#include "AaPostmortem.h"
+#include "AaPro.h"
+#include "AaShell.h"
+#include "AaStartupMonitor.h"
+#include "AaStartupTime.h"
+#include "AaSysCom.h"
+#include "AaSysInfo.h"
+#include "AaSysLog.h"
+#include "AaSysMb.h"
+#include "AaSysTimer.h"
+#include "AaTbts.h"
+#include "AaTrace.h"
+#include "AaTrbl.h"
+#include "IPC.h"
+#include "Init/Sequence.h"
+#include "SignalQueue.h"
+#include "Startup.h"
+#include "SystemLog.h"
+#include <mutex>
+
+namespace {
+constexpr char source[] = "AaStartup/src/shutdown/AaStartup_EE_Shutdown";
+constexpr size_t maxFunctions = 32;
+
+SignalQueue signals;
+std::atomic<int> signalTriggered{0};
+std::atomic<bool> keepRunning{false};
+
+// The functions that the application registered. Taken one by one, so each runs once, whoever stops the
+// process.
+class AtShutdownList {
+public:
+    void open()
+    {
+        std::lock_guard<std::mutex> held(lock_);
+        open_ = true;
+    }
+    void close()
+    {
+        std::lock_guard<std::mutex> held(lock_);
+        open_ = false;
+        count_ = 0;
+    }
+    enum Result { Added = 0, Closed = 1, Nothing = 2, Full = 3 };
+    Result add(TAaStartupAtEeShutdownFunction function)
+    {
+        std::lock_guard<std::mutex> held(lock_);
+        if (!open_)
+            return Closed;
+        if (!function)
+            return Nothing;
+        if (count_ == maxFunctions)
+            return Full;
+        functions_[count_++] = function;
+        return Added;
+    }
+    TAaStartupAtEeShutdownFunction take()
+    {
+        std::lock_guard<std::mutex> held(lock_);
+        return count_ ? functions_[--count_] : nullptr;
+    }
+    size_t count()
+    {
+        std::lock_guard<std::mutex> held(lock_);
+        return count_;
+    }
+
+private:
+    std::mutex lock_;
+    TAaStartupAtEeShutdownFunction functions_[maxFunctions] = {};
+    size_t count_ = 0;
+    bool open_ = false;
+};
+AtShutdownList atShutdown;
+
+enum class Progress { Running, FunctionsCalled, ServicesStopped };
+std::atomic<Progress> progress{Progress::Running};
+std::mutex stopLock;                   // one stop at a time
+std::atomic<TAaProEuId> stoppingEu{0}; // a registered function may ask for the stop that is under way
+
+void callFunctions(const char* eeName, int pid)
+{
+    static constexpr char step[] = "AaStartupDeinitEe";
+    print.inf("%s: calling registered AtEeShutdown functions, number = %d, pid = %d, EE name = %s", step,
+              int(atShutdown.count()), pid, eeName);
+    while (const TAaStartupAtEeShutdownFunction function = atShutdown.take()) {
+        void* const address = reinterpret_cast<void*>(function);
+        stopLog(LOG_INFO, "%s: calling at EE shutdown function = %p", step, address);
+        print.dbg("%s: calling at EE shutdown function = %p, pid = %d", step, address, pid);
+        function();
+    }
+    stopLog(LOG_INFO, "%s: all EE shutdown function called", step);
+    print.dbg("%s: all EE shutdown function called, pid = %d", step, pid);
+}
+
+void stopServices(const char* eeName, int pid)
+{
+    static constexpr char step[] = "AaStartupStopEeServices";
+    auto stopping = [pid](const char* service) {
+        print.inf("%s: Stopping %s, pid = %d", step, service, pid);
+    };
+    print.inf("%s: Stopping services at EE level..., pid = %d, EE name = %s", step, pid, eeName);
+    print.inf("%s: Divert logs to linux syslog, pid = %d", step, pid);
+    AaSysLogChangeModeToShutdown();
+    stopping("AaShell");
+    AaShellEeShutdown();
+    stopping("AaStartupTime");
+    AaStartupTimeEeUninit();
+    stopping("AaSysInfo");
+    AaSysInfoUnInitMemoryEe();
+    stopping("AaProSupervision");
+    AaProExitEe();
+    stopping("AaMemAdapter");
+    AaMemAdapterEeUninit();
+    stopping("AaFileListener");
+    AaFileListenerEeUninit();
+    stopping("AaSysTime");
+    AaSysTimeEeShutdown();
+    stopping("AaTrbl");
+    AaTrblEeShutdown();
+    stopping("AaLogCollector");
+    AaLogCollectorExitEe();
+    stopping("AaTrace");
+    AaTraceExitEe();
+    stopping("AaConfig");
+    AaConfigEeShutdown();
+    stopping("AaTbts");
+    AaTbtsExitEe();
+    stopping("AaSysMb");
+    AaSysMbExitEe();
+    stopping("AaSysLog");
+    AaSysLogUninitEe();
+    stopping("AaPostmortem");
+    AaPostmortemUninitEe();
+    stopping("AaSysCom");
+    AaSysComExitEe();
+    stopping("AaIPC");
+    IPC_ExitEe();
+    print.inf("%s: ...Stopping services succeeded at EE level, pid = %d, EE name = %s", step, pid, eeName);
+}
+
+void stopEe(bool functionsOnly, const char* eeName, int pid)
+{
+    if (stoppingEu == AaProEuCurrent())
+        return;
+    std::lock_guard<std::mutex> held(stopLock);
+    if (progress == Progress::ServicesStopped) {
+        stopLog(LOG_INFO, "%s: Services shutdown already finished  - returning !", "AaStartupDeinitEe");
+        return;
+    }
+    stoppingEu = AaProEuCurrent();
+    progress = Progress::FunctionsCalled;
+    callFunctions(eeName, pid);
+    if (functionsOnly) {
+        print.inf("%s: cleanup services skipped, pid = %d", "AaStartupDeinitEe", pid);
+    } else {
+        atShutdown.close();
+        stopServices(eeName, pid);
+        progress = Progress::ServicesStopped;
+    }
+    stoppingEu = 0;
+}
+
+// A stop of the whole node marks itself first; the application then need not wait to know why it ends.
+void waitForCeStop(const char* eeName)
+{
+    static constexpr char step[] = "AaStartupQoxEeSigHandler";
+    constexpr int maxSleeps = 50;
+    stopLog(LOG_INFO, "%s: Got SIGTERM eeName = %s", step, eeName);
+    stopLog(LOG_INFO, "%s: CE shutdown status: %d eeName: %s", step, AaProCeShutdownInProgressGet(), eeName);
+    int sleeps = 0;
+    for (; sleeps < maxSleeps && AaProCeShutdownInProgressGet() == 0; ++sleeps)
+        usleep(10000);
+    stopLog(LOG_INFO, "%s: CE shutdown status: %d loop: %d eeName: %s", step, AaProCeShutdownInProgressGet(),
+            sleeps, eeName);
+}
+
+u32 waitForSignal(void*)
+{
+    static constexpr char step[] = "AaStartupEeShutdownWaitThread";
+    print.inf("%s started, waiting for signals", step);
+    const int signal = signals.take();
+    const int pid = getpid();
+    char eeName[AAPRO_EE_NAME_LENGTH] = {};
+    AaProEeGetNameCurrent(eeName, sizeof eeName);
+    if (signal == SIGINT) {
+        print.inf("%s: Got SIGINT, pid = %d, eeName = %s", step, pid, eeName);
+        stopLog(LOG_INFO, "%s: Got SIGINT, pid = %d, eeName = %s", step, pid, eeName);
+    } else {
+        print.inf("%s: Got SIGTERM, pid = %d", step, pid);
+        waitForCeStop(eeName);
+    }
+    usleep(500000);
+    stopEe(keepRunning, eeName, pid);
+    if (keepRunning) {
+        print.inf("%s: Skip EE termination ( pid = %d, eeName = %s ) and close EE shutdown thread", step, pid,
+                  eeName);
+        return 0;
+    }
+    AaStartupNotifyEeExit();
+    stopLog(LOG_INFO, "%s: EE shutdown done - exiting EE, pid = %d, eeName = %s", step, pid, eeName);
+    _exit(0);
+}
+
+u32 refuse(u32 result, const char* reason, i32 line)
+{
+    char description[150];
+    snprintf(description, sizeof description, "%s: %s", "AaStartupAtEeShutdown", reason);
+    aaStartupReport(description, source, line);
+    return result;
+}
+} // namespace
+
+void aaStartupHandleSignalsInEe()
+{
+    atShutdown.open();
+    SignalQueue::handle([](int signal) {
+        signalTriggered = 1;
+        signals.put(signal);
+    });
+}
+
+void aaStartupEnableEeCleanup()
+{
+    TAaProEuId eu;
+    if (AaSysComEuCreateAndStart(&eu, "AaStartupEeShutdownWaitThread", waitForSignal, 1024, 31, nullptr, 0))
+        print.err("%s: cannot create thread, errno=%d", "AaStartupEnableEeCleanup", errno);
+}
+
+bool aaStartupEeIsStopped()
+{
+    return progress == Progress::ServicesStopped;
+}
+
+u32 AaStartupEeShutdown(void)
+{
+    const int pid = getpid();
+    char eeName[AAPRO_EE_NAME_LENGTH] = {};
+    AaProEeGetNameCurrent(eeName, sizeof eeName);
+    print.inf("%s: EE level shutdown..., pid = %d, EE name = %s", __func__, pid, eeName);
+    u32 testPort = 0;
+    AaConfigTagGetU32(aaTagDaemonTestPort, &testPort);
+    if (testPort)
+        aaStartupClosePlugin();
+    stopEe(false, eeName, pid);
+    if (aaStartupEeIsStopped())
+        AaStartupNotifyEeExit();
+    return 0;
+}
+
+u32 AaStartupAtEeShutdown(TAaStartupAtEeShutdownFunction function)
+{
+    void* const address = reinterpret_cast<void*>(function);
+    print.dbg("%s: IN function = %p", __func__, address);
+    switch (atShutdown.add(function)) {
+    case AtShutdownList::Closed:
+        return refuse(1, "EE startup not complete or misuse of function in CE context", __LINE__);
+    case AtShutdownList::Nothing:
+        return refuse(2, "cannot register NULL function", __LINE__);
+    case AtShutdownList::Full:
+        return refuse(3, "maximum number of registrations reached", __LINE__);
+    case AtShutdownList::Added:
+        break;
+    }
+    print.dbg("%s: OUT function = %p", __func__, address);
+    return 0;
+}
+
+u32 AaStartupDisableQOXShutdownInSignalHandler(void)
+{
+    if (AaStartupIsCeStartupMode() || signalTriggered) {
+        print.wrn("%s: Allowed only on EE level before shutdown signal is received, level = %u ", __func__,
+                  u32(AaStartupGetStartupMode()));
+        return 1;
+    }
+    print.inf("%s: Disable QOX cleanup inside shutdown signal handler", __func__);
+    keepRunning = true;
+    return 0;
+}
+
+i32 AaStartupGetEeShutdownSignalTriggered(void)
+{
+    return signalTriggered;
+}

@@ -1,0 +1,22 @@
+// What the files of the start-up service share.
+#pragma once
+#include "AaFeaturePrint.h"
+#include "AaReport.h"
+#include "AaStartup.h"
+
+constexpr AaFeaturePrint print{aaRadKey("AaStartup")};
+
+// A report that does not end the process.
+void aaStartupReport(const char* description, const char* source, i32 line);
+
+// Start-up steps, each in its own file.
+void aaStartupSetProcessGid();     // Init/ProcessGroup.cpp
+void aaStartupShellEeInit();       // Init/Shell.cpp
+void aaStartupInitRadDomains();    // Init/RadDomains.cpp
+void aaStartupSetVersionTag();     // Version.cpp
+void aaStartupHandleSignalsInCe(); // Shutdown/CeShutdown.cpp
+void aaStartupHandleSignalsInEe(); // Shutdown/EeShutdown.cpp
+void aaStartupCeIsUp();
+void aaStartupEnableEeCleanup();
+void aaStartupWatchExit();   // Shutdown/ExitHook.cpp
+void aaStartupClosePlugin(); // Utilities.cpp

@@ -1,0 +1,476 @@
+#include "Buffers.h"
+
+#include "AaConfigRad.h"
+#include "AaError.h"
+#include "AaRTOSApi.h"
+#include "AaReport.h"
+#include "Pool.h"
+#include "Print.h"
+#include "Threads.h"
+#include <bit>
+#include <cstring>
+
+using namespace AaRtos;
+
+namespace {
+
+constexpr u32 FatalExceptionDisable = aaRadKey("AaRTOSApiFatalExceptionDisable");
+constexpr i32 MaxUnusedCaching = 10000;
+constexpr u32 ClearedPayload = sizeof NewMessage::payload;
+
+void writeSuffix(Message* message)
+{
+    aaStore(reinterpret_cast<u8*>(message + 1) + paddedSize(message->size), SuffixGuard);
+}
+
+Message* takeBlock(u32 size, u16 id, u32 rtosId)
+{
+    u64 real = paddedSize(size) + Overhead;
+    NewMessage fresh;
+    Message& header = fresh.header;
+    header.prefix = PrefixGuard;
+    header.process = thisProcess.word;
+    header.owner = rtosId;
+    header.sender = header.addressee = rtosId;
+    header.mask = u16(RTOS_ipcGetAllocatedSize(real) - 1);
+    header.size = size;
+    setMessageId(&header, id);
+    PoolLock lock;
+    Message* message = takeFromPool(fresh);
+    if (message != nullptr && rtosId == 0) {
+        ++rtos_core->notOwnedCount;
+        rtos_core->notOwnedBytes += size;
+    }
+    return message;
+}
+
+void reportExhaustion()
+{
+    thisThread.reportingPool = true;
+    {
+        AnalyserLock lock;
+        RTOS_poolAnalyser(10, Err);
+    }
+    thisThread.reportingPool = false;
+    if (AaConfigRadGetValue(FatalExceptionDisable) == 0)
+        AaErrorExceptionRaise(EAaErrorFatality_Fatal, aaCodeMessagePoolEmpty, nullptr, 0,
+                              "Message pool exhausted. Check message pool usage report for culprit.",
+                              __FILE_NAME__, __LINE__);
+}
+
+// A new buffer, on its owner's list. What dead processes left is collected before the pool counts as
+// exhausted.
+Message* newMessage(u32 size, u16 id, bool clean)
+{
+    u32 rtosId = thisThread.rtosId;
+    Message* message = takeBlock(size, id, rtosId);
+    if (message == nullptr) {
+        if (thisThread.reportingPool)
+            return nullptr;
+        rtos_cleanup_zombie_eus(1);
+        message = takeBlock(size, id, rtosId);
+    }
+    if (message == nullptr) {
+        reportExhaustion();
+        return nullptr;
+    }
+    writeSuffix(message);
+    if (clean && size > ClearedPayload)
+        std::memset(reinterpret_cast<u8*>(message + 1) + ClearedPayload, 0, size - ClearedPayload);
+    return message;
+}
+
+void own(Message* message)
+{
+    if (u32 rtosId = thisThread.rtosId; rtosId != 0) {
+        SlotLock lock(rtosId);
+        bool tooLong = addToOwned(rtos_core->eus[rtosId], message);
+        lock.unlock();
+        if (tooLong)
+            reportLongOwned(rtosId);
+    } else {
+        AA_RTOS_DEBUG("thread count %zu, thread size %zu", size_t(rtos_core->notOwnedCount),
+                      size_t(rtos_core->notOwnedBytes));
+    }
+}
+
+// The thread's cached buffer for this request, or NULL.
+void* reuseCached(u32 size, u16 id, bool clean)
+{
+    Working working;
+    ThreadState& me = thisThread;
+    --me.cacheUse;
+    Message* message = me.cached;
+    if (message == nullptr || message->mask < paddedSize(size) + Overhead)
+        return nullptr;
+    me.cached = nullptr;
+    if (message->owner != me.rtosId) {
+        print.wrn("%s: thread is not owner of cached message %p", "RTOS_msgBufAlloc_impl",
+                  payloadOf(message));
+        return nullptr;
+    }
+    std::memset(payloadOf(message), 0, clean ? size : std::min(size, ClearedPayload));
+    message->prefix = PrefixGuard;
+    message->size = size;
+    setMessageId(message, id);
+    message->sender = message->addressee = me.rtosId;
+    writeSuffix(message);
+    record(message, Operation::GetCached);
+    return payloadOf(message);
+}
+
+void dropCached()
+{
+    if (Message* message = thisThread.cached; message != nullptr) {
+        thisThread.cached = nullptr;
+        rtos_destroy_message(message);
+    }
+}
+
+// Keeps a released buffer for the thread's next allocation. False when it is to be destroyed.
+bool keepInCache(Message* message)
+{
+    Working working;
+    ThreadState& me = thisThread;
+    if (++me.cacheUse > MaxUnusedCaching) {
+        print.wrn("%s: SIC message caching disabled internally - invalid usage", "RTOS_msgBufFree_impl");
+        me.cacheLimit = 0;
+        me.cacheUse = 0;
+        if (me.cached != message)
+            dropCached();
+        me.cached = nullptr;
+        return false;
+    }
+    if (!intact(message) || message->mask > me.cacheLimit)
+        return false;
+    if (message->owner != me.rtosId) {
+        print.wrn("%s: trying to cache not owned msg", "RTOS_msgBufFree_impl");
+        return false;
+    }
+    if (message == me.cached) {
+        aaReport(aaCodeTransport, "RTOS_msgBufCheckAndSaveToCache: msgCached == tmpMsg");
+        return true;
+    }
+    Message* before = me.cached;
+    if (before != nullptr && u64(before->mask) - Overhead >= message->size)
+        return false;
+    record(message, Operation::Cache);
+    setMessageId(message, CachedMessageId);
+    me.cached = message;
+    if (before != nullptr && before->owner != me.rtosId)
+        print.wrn("%s: thread is not owner of cached message %p", "RTOS_msgBufFree_impl", payloadOf(before));
+    else if (before != nullptr)
+        rtos_destroy_message(before);
+    return true;
+}
+
+void warnDestroyed(const Message* message)
+{
+    const Slot& slot = rtos_core->eus[thisThread.rtosId];
+    print.wrn(
+        "%s: Thread (rtosId=0x%x, euId=0x%x, name=%-.14s) tries to destroy already destroyed message; msg=%p",
+        "rtos_destroy_message", thisThread.rtosId, thisThread.euId, slot.euName,
+        static_cast<const void*>(message + 1));
+}
+
+void warnOwnerRange(const Message* message, u32 owner)
+{
+    const Slot& slot = rtos_core->eus[thisThread.rtosId];
+    print.wrn("%s:%d message owner id out of range (rtosId=0x%x, current name=%s, msgId=0x%x).",
+              "rtos_destroy_message", __LINE__, owner, thisThread.rtosId != 0 ? slot.euName : "Unknown",
+              messageIdOf(message));
+    if (u32 now = message->owner; now != owner)
+        print.wrn("%s: msg %p owner has changed during destroying. The old owner %u, the new owner %u",
+                  "rtos_destroy_message", static_cast<const void*>(message + 1), owner, now);
+    print.wrn(
+        "%s: the msg %p currently owned by rtosId=%u is being operated in a race condition and will not "
+        "be destroyed",
+        "rtos_destroy_message", static_cast<const void*>(message + 1), u32(message->owner));
+}
+
+// A thread may release what another thread of its own process owns.
+bool mayDestroyForeign(const Message* message, u32 owner)
+{
+    const Slot &slot = rtos_core->eus[owner], &mine = rtos_core->eus[thisThread.rtosId];
+    print.inf("%s: destroying the message from not owned queue: msgOwnerRtosId=%u, owner name=%s; "
+              "currentEuRtosId=%u, current name=%s, msgAddress=%p, msgId=0x%x",
+              "rtos_destroy_message", owner, slot.euName, thisThread.rtosId, mine.euName,
+              static_cast<const void*>(message + 1), messageIdOf(message));
+    if (slot.eeId == thisProcess.id)
+        return true;
+    print.inf("%s: EE: %u destroying the message owned by EE: %u, name: %s. Operation is not allowed.",
+              "rtos_destroy_message", thisProcess.id, u32(slot.eeId), slot.eeName);
+    aaReport(aaCodeTransport, "AaRTOSApi: Prohibited operation of destroying message owned by another EE.");
+    return false;
+}
+
+} // namespace
+
+namespace AaRtos {
+
+Take takeFromOwner(Message* message, u32 owner)
+{
+    if (owner == 0) {
+        PoolLock lock;
+        if (message->owner != 0 || !intact(message))
+            return Take::Gone;
+        carry(message);
+        --rtos_core->notOwnedCount;
+        rtos_core->notOwnedBytes -= message->size;
+        return Take::Done;
+    }
+    SlotLock lock(owner);
+    if (message->owner != owner || !intact(message))
+        return isOpen(owner) ? Take::Gone : Take::OwnerClosed;
+    carry(message);
+    bool normal = removeFromOwned(rtos_core->eus[owner], message);
+    lock.unlock();
+    if (normal)
+        reportNormalOwned(owner);
+    return Take::Done;
+}
+
+void releaseCarried(Message* message)
+{
+    record(message, Operation::Destroy);
+    const u64 size = std::min<u64>(message->size, message->mask + 1u - Overhead);
+    message->prefix =
+        FreeGuard; // first: whoever releases it once more finds a released one, not a damaged one
+    orderStores();
+    aaStore(reinterpret_cast<u8*>(message + 1) + paddedSize(size), u32(0));
+    giveToPool(message);
+}
+
+void dropCarried(Message* message)
+{
+    NotOwnedMsgC.CleanPayload(message);
+    releaseCarried(message);
+}
+
+bool wasReleased(Message* message, const char* operation)
+{
+    if (RTOS_ipcIsBuffFree(message) != 0)
+        return true;
+    rtos_report_corrupted_message(message, operation);
+    AaErrorExceptionRaise(EAaErrorFatality_Fatal, aaCodeMessagePoolCorrupted, nullptr, 0,
+                          "SIC message pool corruption detected", __FILE_NAME__, __LINE__);
+    return false;
+}
+
+void rtos_destroy_message(Message* message, Unread unread)
+{
+    // A released block holds the pool's links where the owner was: first see whether this is a message at
+    // all.
+    if (!intact(message)) {
+        print.wrn("%s: invalid message prefix or sufix value, msg %p", "rtos_destroy_message_validate",
+                  payloadOf(message));
+        if (RTOS_ipcIsBuffFree(message) == 0)
+            print.err("%s: message pool corruption was detected! See report below",
+                      "rtos_destroy_message_validate");
+        if (wasReleased(message, "destroy"))
+            warnDestroyed(message);
+        return;
+    }
+    u32 owner = message->owner;
+    AA_RTOS_DEBUG("msg owner:%d", owner);
+    if (owner >= SlotCount) {
+        warnOwnerRange(message, owner);
+        return;
+    }
+    if (owner != 0 && owner != thisThread.rtosId && !mayDestroyForeign(message, owner))
+        return;
+    switch (takeFromOwner(message, owner)) {
+    case Take::Done:
+        unread == Unread::Yes ? dropCarried(message) : releaseCarried(message);
+        break;
+    case Take::Gone:
+        print.wrn("%s: the message owner changed", "rtos_destroy_message_validate");
+        warnDestroyed(message);
+        break;
+    case Take::OwnerClosed: {
+        const Slot& slot = rtos_core->eus[owner];
+        print.wrn("%s: Msg owner is being terminated (rtosId=0x%x, euId=0x%x, name=%-.14s)!",
+                  "rtos_destroy_message", owner, u32(slot.euId), slot.euName);
+        break;
+    }
+    }
+}
+
+} // namespace AaRtos
+
+void* RTOS_msgBufAlloc(u32 size, u16 messageId, i32 cleanMode)
+{
+    pthread_testcancel();
+    if (!attached())
+        return nullptr;
+    if (blocked()) {
+        print.wrn("%s: IPC is blocked due to EE shutdown", "RTOS_msgBufAlloc_impl");
+        return nullptr;
+    }
+    if (size > MaxBlock - Overhead) {
+        print.wrn("%s: too big message allocation detected %d\n", "RTOS_msgBufAlloc_impl", size);
+        return nullptr;
+    }
+    bool clean = cleanMode != 0 || forceCleanMsgPayload != 0;
+    ThreadState& me = thisThread;
+    if (me.cacheLimit != 0 || me.cached != nullptr)
+        if (void* cached = reuseCached(size, messageId, clean); cached != nullptr)
+            return cached;
+    if (me.rtosId != 0 && !isOpen(me.rtosId)) {
+        print.wrn("%s: Can not create message, thread is being terminated (rtosId=0x%x, euId=0x%x)!",
+                  "RTOS_msgBufAlloc_impl", me.rtosId, me.euId);
+        return nullptr;
+    }
+    Message* message = newMessage(size, messageId, clean);
+    if (message == nullptr)
+        return nullptr;
+    record(message, Operation::Create);
+    own(message);
+    return payloadOf(message);
+}
+
+bool rtos_isInterrupted()
+{
+    return thisThread.working != 0;
+}
+
+// A thread on its way out releases what it holds, from destructors too: unlike the other calls this one never
+// ends the thread.
+void RTOS_msgBufFree(void** handle)
+{
+    if (!attached() || handle == nullptr || *handle == nullptr)
+        return;
+    Message* message = messageOf(*handle);
+    *handle = nullptr;
+    if (thisThread.cacheLimit != 0 && thisThread.rtosId != 0 && keepInCache(message))
+        return;
+    rtos_destroy_message(message);
+}
+
+void* rtos_dup_message(const void* payload)
+{
+    if (payload == nullptr || !attached())
+        return nullptr;
+    Message* source = messageOf(payload);
+    if (!intact(source)) {
+        wasReleased(source, "duplicate");
+        return nullptr;
+    }
+    u32 owner = source->owner;
+    const Slot& mine = rtos_core->eus[thisThread.rtosId];
+    if (owner == InQueue) {
+        print.wrn("%s: Thread (rtosId=0x%x, euIdId=0x%x, name=%-.14s) tries to duplicate a message (id=0x%x) "
+                  "that is rcv queue",
+                  __func__, thisThread.rtosId, thisThread.euId, mine.euName, messageIdOf(source));
+        return nullptr;
+    }
+    if (owner >= SlotCount) {
+        print.wrn("%s:%d message owner id out of range (rtosId=0x%x).", __func__, __LINE__, owner);
+        return nullptr;
+    }
+    u32 size = u32(source->size);
+    Message* copy = newMessage(size, messageIdOf(source), false);
+    if (copy == nullptr)
+        return nullptr;
+    bool copied = false;
+    auto copyWhileOwned = [&] {
+        copied = source->owner == owner && intact(source) && source->size == size;
+        if (!copied)
+            return;
+        copy->queuedAt = source->queuedAt;
+        copy->sender = source->sender;
+        copy->addressee = source->addressee;
+        std::memcpy(payloadOf(copy), payload, size);
+    };
+    if (owner != 0) {
+        SlotLock lock(owner);
+        copyWhileOwned();
+    } else {
+        PoolLock lock;
+        copyWhileOwned();
+    }
+    own(copy);
+    if (!copied) {
+        print.wrn("%s: Msg owner is being terminated (euid=0x%x)!", __func__,
+                  u32(rtos_core->eus[owner].euId));
+        rtos_destroy_message(copy);
+        return nullptr;
+    }
+    return payloadOf(copy);
+}
+
+u32 RTOS_getRealMessageSize(const void* message)
+{
+    return u32(paddedSize(messageOf(message)->size) + Overhead);
+}
+
+void RTOS_enableMsgCachingEu(u32 limit)
+{
+    thisThread.cacheLimit = limit;
+    if (limit != 0) {
+        print.inf("%s: SIC message caching enabled, limit size = %u", __func__, limit);
+        return;
+    }
+    print.inf("%s: SIC message caching disabled", __func__);
+    dropCached();
+}
+
+void RTOS_limitCachedMsgSizeEu(u32 limit)
+{
+    if (thisThread.cacheLimit == 0) {
+        print.wrn("SIC message caching not enabled, cannot change limit");
+        return;
+    }
+    thisThread.cacheLimit = limit;
+    if (limit != 0) {
+        print.inf("%s: new SIC message caching limit size = %u", __func__, limit);
+        return;
+    }
+    dropCached();
+    print.inf("%s: SIC message caching disabled", __func__);
+}
+
+const void* RTOS_ipcMsgPoolStartAddressGet()
+{
+    return ipcMsgPool;
+}
+const void* RTOS_ipcMsgPoolEndAddressGet()
+{
+    return attached() ? ipcMsgPool + msgPoolSize : nullptr;
+}
+
+u32 RTOS_isMsgInPool(const void* address)
+{
+    return attached() && address > ipcMsgPool && address < RTOS_ipcMsgPoolEndAddressGet();
+}
+
+u32 RTOS_getInvalidOffsetInPool()
+{
+    return NoOffset;
+}
+
+u32 RTOS_getMsgOffsetInPool(const void* message)
+{
+    if (message == nullptr)
+        return NoOffset;
+    if (RTOS_isMsgInPool(message) == 0) {
+        print.err("%s: the input msg pointer %p is outside of the message pool", __func__, message);
+        aaReport(aaCodeTransport, "AaRTOSApi: invalid input msg pointer.");
+        return NoOffset;
+    }
+    return u32(static_cast<const u8*>(message) - ipcMsgPool);
+}
+
+void* RTOS_getMsgEeAddress(u32 offset)
+{
+    if (offset == NoOffset)
+        return nullptr;
+    if (!attached() || offset >= u32(msgPoolSize)) {
+        print.err("%s: msg offset in pool %u is invalid, result EE address %p is outside of the pool",
+                  __func__, offset, static_cast<void*>(ipcMsgPool + offset));
+        aaReport(aaCodeTransport,
+                 "AaRTOSApi: msg offset in pool is invalid, result EE address is outside of the pool.");
+        return nullptr;
+    }
+    return ipcMsgPool + offset;
+}

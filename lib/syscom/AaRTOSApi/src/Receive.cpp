@@ -1,0 +1,319 @@
+#include "AaClock.h"
+#include "AaError.h"
+#include "AaRTOSApi.h"
+#include "AaReport.h"
+#include "AaSysTime.h"
+#include "Buffers.h"
+#include "Inbox.h"
+#include "Print.h"
+
+using namespace AaRtos;
+
+namespace {
+
+constexpr const char* Name = "rtos_receive_message_impl";
+
+bool takes(const u16* filter, const Message* message)
+{
+    i32 count = i16(filter[0]);
+    if (count == 0)
+        return true;
+    u16 id = messageIdOf(message);
+    bool listed = false;
+    for (i32 i = 1; i <= std::abs(count) && !listed; ++i)
+        listed = filter[i] == id;
+    return listed == (count > 0);
+}
+
+u32 stateOf(const u16* filter)
+{
+    return filter[0] == 0 ? 1 : i16(filter[0]) > 0 ? 2 : 3;
+}
+
+// Shows what the thread waits for, until the wait ends in whatever way. A receive that finds its message at
+// once leaves the words alone that senders need.
+class ReceiveState {
+public:
+    explicit ReceiveState(Slot& slot) : slot_(slot) {}
+    ~ReceiveState()
+    {
+        if (shown_)
+            slot_.receiveState = 0;
+    }
+    ReceiveState(const ReceiveState&) = delete;
+    ReceiveState& operator=(const ReceiveState&) = delete;
+    void show(const u16* filter)
+    {
+        if (!shown_)
+            slot_.receiveState = stateOf(filter);
+        shown_ = true;
+    }
+
+private:
+    Slot& slot_;
+    bool shown_ = false;
+};
+
+// Where the receiver has looked in its queue. What it has seen need not be looked at again, unless somebody
+// else took a message in the meantime.
+struct Place {
+    u32 last = NoOffset;
+    u16 removals = 0;
+};
+
+// The first message that the filter takes. Guards are checked on the way; a damaged message is left in
+// broken.
+Message* find(const Slot& slot, const u16* filter, Place& place, Message*& broken)
+{
+    bool known = place.last != NoOffset && place.removals == slot.removals;
+    u32 offset = known ? messageAt(place.last)->next : slot.queueHead;
+    for (; offset != NoOffset; offset = messageAt(offset)->next) {
+        Message* message = messageAt(offset);
+        if (!intact(message)) {
+            broken = message;
+            return nullptr;
+        }
+        if (takes(filter, message))
+            return message;
+    }
+    place = {slot.queueTail, slot.removals};
+    return nullptr;
+}
+
+// The same in the inbox, when the queue has nothing for the filter.
+Message* findOrCollect(Slot& slot, const u16* filter, Place& place, Message*& broken, bool& tooLong)
+{
+    Message* message = find(slot, filter, place, broken);
+    if (message != nullptr || broken != nullptr || inboxEmpty(slot))
+        return message;
+    tooLong = collect(slot);
+    return find(slot, filter, place, broken);
+}
+
+void reportBroken(Message* message)
+{
+    rtos_report_corrupted_message(message, "receive");
+    AaErrorExceptionRaise(EAaErrorFatality_Fatal, aaCodeMessagePoolCorrupted, nullptr, 0,
+                          "SIC message pool corruption detected", __FILE_NAME__, __LINE__);
+}
+
+void* handOver(Message* message, u32* size)
+{
+    *size = u32(message->size);
+    record(message, Operation::Receive);
+    return payloadOf(message);
+}
+
+// Waiting awake for a moment saves two trips through the kernel when the answer is already on its way.
+// Whether that pays is learnt from the last waits: it costs a few microseconds, and nothing when messages
+// come seldom. Two threads that both sleep between their answers find out by a longer try of one of them, now
+// and then. All times in ns.
+class Patience {
+public:
+    bool any() const { return thisThread.patience != 0; }
+
+    // True when something came in time.
+    bool watch(const Slot& slot) const
+    {
+        ThreadState& me = thisThread;
+        const bool trying = me.patience > Usual;
+        for (u64 end = AaTicks64Get() + me.patience; me.patience != 0 && AaTicks64Get() < end;)
+            for (int look = 0; look < 32; ++look, aaPause())
+                if (!inboxEmpty(slot)) {
+                    if (!trying)
+                        me.sleepsToTry = MinSleepsToTry;
+                    me.patience = Usual;
+                    return true;
+                }
+        if (trying)
+            me.sleepsToTry = std::min(me.sleepsToTry * 2, MaxSleepsToTry);
+        me.patience = trying ? 0 : me.patience / 2;
+        return false;
+    }
+
+    void slept(u64 time) const
+    {
+        ThreadState& me = thisThread;
+        me.shortSleeps = time < ShortSleep ? me.shortSleeps + 1 : 0;
+        if (severalProcessors && me.shortSleeps >= std::max(me.sleepsToTry, MinSleepsToTry)) {
+            me.shortSleeps = 0;
+            me.patience = std::max(u32(time), Usual + 1);
+        }
+    }
+
+private:
+    static constexpr u32 Usual = 5000, ShortSleep = 200000;
+    static constexpr u32 MinSleepsToTry = 8, MaxSleepsToTry = 256; // more after each try in vain
+};
+
+// Sleeps until a sender wakes the slot's thread. A cancellation point. False when there is no use in going
+// on.
+bool sleep(Slot& slot, const timespec* until)
+{
+    u64 start = AaTicks64Get();
+    int result =
+        until != nullptr ? sem_clockwait(&slot.wakeUp, CLOCK_MONOTONIC, until) : sem_wait(&slot.wakeUp);
+    int error = result == 0 ? 0 : errno;
+    Patience().slept(AaTicks64Get() - start);
+    if (error != 0 && error != EINTR && error != ETIMEDOUT)
+        print.wrn("%s: condition wait failure, errno #%d (%s)", Name, error, strerrordesc_np(error));
+    return error == 0 || error == EINTR;
+}
+
+// From now on senders wake the thread. False when one was faster. The numbers differ and are never 0.
+bool announceSleep(Slot& slot)
+{
+    Inbox& inbox = inboxOf(slot);
+    inbox.sleep = (inbox.sleeps += 2) | 1;
+    if (inboxEmpty(slot))
+        return true;
+    inbox.sleep = 0;
+    return false;
+}
+
+void* receiveOwn(const u16* filter, u32* size, const timespec* until, bool mayWait)
+{
+    const u32 rtosId = thisThread.rtosId;
+    Slot& slot = rtos_core->eus[rtosId];
+    ReceiveState state(slot);
+    Patience patience;
+    Place place;
+    for (bool awake = patience.any(), woken = false;;) {
+        Message* broken = nullptr;
+        bool longQueue = false;
+        u16 removals = place.removals;
+        SlotLock lock(rtosId);
+        if (!isOpen(rtosId))
+            break;
+        if (Message* message = findOrCollect(slot, filter, place, broken, longQueue); message != nullptr) {
+            bool normal = removeFromQueue(slot, message);
+            message->owner = rtosId;
+            bool longOwned = addToOwned(slot, message);
+            lock.unlock();
+            if (longQueue)
+                reportLongQueue(rtosId);
+            if (normal)
+                reportNormalQueue(rtosId);
+            if (longOwned)
+                reportLongOwned(rtosId);
+            return handOver(message, size);
+        }
+        if (mayWait)
+            state.show(filter);
+        bool asleep = mayWait && !awake && announceSleep(slot);
+        lock.unlock();
+        if (broken != nullptr)
+            reportBroken(broken);
+        if (woken && removals != place.removals)
+            print.wrn("%s: message was stolen from the queue", Name);
+        if (!mayWait) {
+            *size = 0;
+            return nullptr;
+        }
+        woken = asleep;
+        if (asleep)
+            mayWait = sleep(slot, until); // else one last look
+        awake = asleep ? patience.any() : patience.watch(slot);
+    }
+    print.inf("%s: application is being terminated..., euId = %u", Name, thisThread.euId);
+    rtos_check_shutdown();
+    return nullptr;
+}
+
+void* refuse(i32 code, const char* description)
+{
+    aaReport(code, description);
+    return nullptr;
+}
+
+bool mayReceive()
+{
+    if (!attached())
+        return false;
+    pthread_testcancel();
+    if (blocked()) {
+        print.wrn("%s: IPC is blocked due to EE shutdown", Name);
+        return false;
+    }
+    const ThreadState& me = thisThread;
+    if (me.rtosId == 0) {
+        refuse(aaCodeSysComUnsupported,
+               "Receive message operation not supported from posix threads, nor threads not "
+               "registered with AaSysCom");
+        return false;
+    }
+    if (rtos_core->eus[me.rtosId].euId == me.euId)
+        return true;
+    print.wrn("%s: IPC is blocked, rtosid=%d, euid=0x%x", Name, i32(me.rtosId), me.euId);
+    AaSysTimeSleep(2, EAaSysTimeScale_Seconds);
+    return false;
+}
+
+} // namespace
+
+void* RTOS_receive(const u16* filter, u32* size)
+{
+    return mayReceive() ? receiveOwn(filter, size, nullptr, true) : nullptr;
+}
+
+void* RTOS_receiveWithTimeout(u32 timeout, const u16* filter, u32* size)
+{
+    if (!mayReceive())
+        return nullptr;
+    if (timeout == 0)
+        return receiveOwn(filter, size, nullptr, false);
+    timespec until = aaDeadline(timeout);
+    return receiveOwn(filter, size, &until, true);
+}
+
+void* RTOS_receiveFrom(u32 euId, const u16* filter, u32* size)
+{
+    if (!mayReceive())
+        return nullptr;
+    const u32 from = rtos_get_rtos_id(euId), self = thisThread.rtosId;
+    if (from == 0)
+        return refuse(aaCodeSysComUnsupported,
+                      "Receive message operation not supported from posix threads, nor threads not "
+                      "registered with AaSysCom");
+    if (from == self)
+        return receiveOwn(filter, size, nullptr, false);
+    Message *message, *broken = nullptr;
+    bool normal = false, longQueue = false, longOwned;
+    {
+        Slot& slot = rtos_core->eus[from];
+        SlotLock lock(from);
+        if (!isOpen(from) || slot.euId != euId) {
+            lock.unlock();
+            print.wrn(
+                "%s: Thread (rtosId=0x%x, euId=0x%x, name=%-.14s) starts a message receive operation but "
+                "is being terminated!",
+                Name, from, euId, slot.euName);
+            return nullptr;
+        }
+        Place place;
+        message = findOrCollect(slot, filter, place, broken, longQueue);
+        if (message != nullptr) {
+            carry(message);
+            ++slot.removals;
+            normal = removeFromQueue(slot, message);
+        }
+    }
+    if (broken != nullptr)
+        reportBroken(broken);
+    if (longQueue)
+        reportLongQueue(from);
+    if (normal)
+        reportNormalQueue(from);
+    if (message == nullptr) {
+        *size = 0;
+        return nullptr;
+    }
+    {
+        SlotLock lock(self);
+        message->owner = self;
+        longOwned = addToOwned(rtos_core->eus[self], message);
+    }
+    if (longOwned)
+        reportLongOwned(self);
+    return handOver(message, size);
+}

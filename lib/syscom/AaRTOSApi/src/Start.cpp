@@ -1,0 +1,356 @@
+#include "AaAssert.h"
+#include "AaConfigRad.h"
+#include "AaConfigTag.h"
+#include "AaGpuIdFifo.h"
+#include "AaPEXO.h"
+#include "AaProcFile.h"
+#include "AaRTOSApi.h"
+#include "AaReport.h"
+#include "AaSharedObject.h"
+#include "Buffers.h"
+#include "Inbox.h"
+#include "Pool.h"
+#include "Print.h"
+#include "Threads.h"
+#include <cstdlib>
+#include <cstring>
+#include <fcntl.h>
+#include <unistd.h>
+
+namespace AaRtos {
+
+const SFlagCacheInfo* debugFlag = nullptr;
+ManagementBlock* rtos_core = nullptr;
+Inbox* rtos_inboxes = nullptr;
+u8* ipcMsgPool = nullptr;
+u32* rtosPidMapPtr = nullptr;
+HistoryRecord* rtos_msg_history = nullptr;
+i32 msgPoolSize = 0;
+char rtos_eeName[15] = "";
+std::atomic<u32> eeShutdownFlag = 0;
+u32 forceCleanMsgPayload = 0;
+std::atomic<bool> online = false;
+bool severalProcessors = false;
+Process thisProcess{};
+thread_local constinit ThreadState thisThread{};
+
+} // namespace AaRtos
+
+using namespace AaRtos;
+
+namespace {
+
+constexpr const char* Management = "AARTOSAPI_SHM_MGMT";
+constexpr const char* Inboxes = "AARTOSAPI_SHM_INBOXES";
+constexpr const char* Pool = "AARTOSAPI_SHM_IPCS_MSGS";
+constexpr const char* PidMap = "AARTOSAPI_SHM_PID_MAP";
+constexpr const char* History = "AARTOSAPI_SHM_MSG_HISTORY";
+constexpr const char* PoolSizeTag = "sys.ce.msgpool.size";
+constexpr u32 DefaultPoolMegabytes = 4;
+constexpr u32 MaxPoolMegabytes = 2047; // sizes are signed 32-bit numbers
+constexpr u32 MaxPidMax = 1u << 22;
+constexpr u32 ForceCleanPayload = aaRadKey("AaRTOSApiForceCleanPayload");
+constexpr i32 EndOfThreads = 2000; // ms that a stopping process gives its threads
+constexpr u32 PoolFromDevice = 1;  // state of the device library's memory
+
+i32 readPoolSize()
+{
+    u32 megabytes = 0;
+    if (AaConfigTagGetU32(PoolSizeTag, &megabytes) != EAaConfigRet_Ok)
+        megabytes = DefaultPoolMegabytes;
+    if (megabytes == 0 || megabytes > MaxPoolMegabytes) {
+        print.err("%s: Tag %s is set to %u, Message Pool Size value must be greater than 0, taking default "
+                  "value %u",
+                  "getMsgPoolSize", PoolSizeTag, megabytes, DefaultPoolMegabytes);
+        megabytes = DefaultPoolMegabytes;
+    }
+    return i32(megabytes << 20);
+}
+
+u32 readPidMax()
+{
+    char text[24];
+    if (aaReadProcFile("/proc/sys/kernel/pid_max", text) < 0)
+        aaFail(aaCodeTransport, "failed to open /proc/sys/kernel/pid_max during CE init");
+    u32 value = 0;
+    if (std::sscanf(text, "%u", &value) != 1)
+        aaFail(aaCodeTransport, "failed to read /proc/sys/kernel/pid_max during CE init");
+    if (value > MaxPidMax)
+        aaFail(aaCodeTransport, "read value from /proc/sys/kernel/pid_max exceeds 2^^22");
+    return value;
+}
+
+// A new, zeroed object. Processes of an earlier run keep the one that they have mapped.
+void* createObject(const char* name, size_t size)
+{
+    return aaCreateSharedObject(name, size) ? OpenAndMapShmObj(name, size) : nullptr;
+}
+
+void createPool()
+{
+    if (AaPEXO_cma_getState() != PoolFromDevice) {
+        ipcMsgPool = static_cast<u8*>(createObject(Pool, size_t(msgPoolSize)));
+        return;
+    }
+    AaPEXO_cma_processInit();
+    u64 virtualAddress = 0;
+    if (AaPEXO_cma_alloc(u32(msgPoolSize), &virtualAddress, &rtos_core->poolPhysicalAddress) != EAaPEXORet_Ok)
+        print.err("%s: PEXO can not allocate memory and provide physical CMA address", "RTOS_InitCe");
+    auto* address = reinterpret_cast<void*>(virtualAddress);
+    print.inf("%s: CMA shared memory: physical pool addr=%p -> virtual pool addr=%p size=%u)", "RTOS_InitCe",
+              reinterpret_cast<void*>(rtos_core->poolPhysicalAddress), address, u32(msgPoolSize));
+    ipcMsgPool = static_cast<u8*>(address);
+    if (address != nullptr)
+        std::memset(address, 0, size_t(msgPoolSize));
+}
+
+// The size is the one that the CE chose; it stands at the start of the pool.
+void mapPool()
+{
+    if (AaPEXO_cma_getState() == PoolFromDevice) {
+        AaPEXO_cma_processInit();
+        u64 virtualAddress = 0;
+        if (AaPEXO_cma_getVirtAddress(rtos_core->poolPhysicalAddress, &virtualAddress) != EAaPEXORet_Ok) {
+            print.err("%s: PEXO can not provide virtual CMA address", "RTOS_InitEe");
+            return;
+        }
+        auto* address = reinterpret_cast<void*>(virtualAddress);
+        msgPoolSize = i32(static_cast<Zone*>(address)->size);
+        print.inf("%s: CMA memory segment: physical pool addr=%p -> virtual pool addr=%p size=%u",
+                  "RTOS_InitEe", reinterpret_cast<void*>(rtos_core->poolPhysicalAddress), address,
+                  u32(msgPoolSize));
+        ipcMsgPool = static_cast<u8*>(address);
+        return;
+    }
+    auto* zone = static_cast<Zone*>(OpenAndMapShmObj(Pool, sizeof(Zone)));
+    if (zone == nullptr)
+        return;
+    msgPoolSize = i32(zone->size);
+    UnmapShmObj(zone, sizeof(Zone));
+    ipcMsgPool = static_cast<u8*>(OpenAndMapShmObj(Pool, size_t(msgPoolSize)));
+}
+
+void initMutex(pthread_mutex_t* mutex, int type)
+{
+    if (aaSharedMutexInit(mutex, type) != 0)
+        aaFail(1, "mutex operation failed");
+}
+
+void learnProcess()
+{
+    const u32 id = u32(getpid());
+    thisProcess = {id, processWord(id, aaThreadStartTime(id))};
+}
+
+// A child that goes on without exec is a process without queues.
+void afterFork()
+{
+    learnProcess();
+    thisThread = {};
+}
+
+void identifyProcess()
+{
+    if (thisProcess.id == 0)
+        pthread_atfork(nullptr, nullptr, afterFork);
+    learnProcess();
+    severalProcessors = sysconf(_SC_NPROCESSORS_ONLN) > 1;
+    debugFlag = Helpers::Common::LightLogger::getFlagInfo(print.featureId);
+}
+
+void RTOS_RadObserver(u32 key, u32 value)
+{
+    if (key != ForceCleanPayload)
+        return;
+    forceCleanMsgPayload = value > 0;
+    print.inf("%s: SysCom message payload cleaning by default is %s", __func__,
+              value > 0 ? "enabled" : "disabled");
+}
+
+bool threadLives(const Slot& slot)
+{
+    return aaSameStart(aaThreadStartTime(thisProcess.id, slot.threadId), slot.threadStart, 32);
+}
+
+// Cancels the process's other threads that have a queue and waits for their end.
+void endThreads()
+{
+    auto ownSlots = [](auto visit) {
+        for (u32 id = 1; id < SlotCount; ++id)
+            if (Slot& slot = rtos_core->eus[id];
+                slot.euId != 0 && slot.process == thisProcess.word && id != thisThread.rtosId)
+                visit(id, slot);
+    };
+    ownSlots([](u32 id, Slot& slot) {
+        AA_RTOS_DEBUG("marking eu for cleanup (rtosId=0x%x, euId=0x%x, name=%-.14s)", id, u32(slot.euId),
+                      slot.euName);
+        if (!threadLives(slot))
+            return;
+        AA_RTOS_DEBUG("trying to cancel an EU: 0x%x", u32(slot.euId));
+        if (int error = pthread_cancel(pthread_t(slot.thread)); error != 0)
+            print.wrn("%s: unable to cancel an EU: 0x%x, errno #%d (%s)", "RTOS_ExitEe", u32(slot.euId),
+                      error, strerrordesc_np(error));
+    });
+    for (i32 waited = 0; waited < EndOfThreads; ++waited) {
+        bool any = false;
+        ownSlots([&](u32, Slot& slot) { any |= threadLives(slot); });
+        if (!any)
+            break;
+        usleep(1000);
+    }
+    // What a thread still uses is left to the clean-up that follows the end of the process.
+    ownSlots([](u32, Slot& slot) { slot.zombie = !threadLives(slot); });
+    if (thisThread.rtosId != 0)
+        rtos_core->eus[thisThread.rtosId].zombie = 1;
+}
+
+} // namespace
+
+namespace AaRtos {
+
+u32 rtos_check_shutdown()
+{
+    if (eeShutdownFlag.load() != 2)
+        return 0;
+    u32 tid = u32(gettid());
+    if (tid == thisProcess.id) {
+        print.inf("%s: EE: 0x%x, application is going down...", __func__, thisProcess.id);
+        return 1;
+    }
+    u32 calls = ++thisThread.blockedCalls;
+    print.inf("%s: EE: 0x%x, application is going down. Exit EU with euid=0x%x, call cnt=%u", __func__,
+              thisProcess.id, tid, calls);
+    if (calls == 1 && !thisThread.exitAnnounced)
+        pthread_exit(nullptr);
+    return 1;
+}
+
+} // namespace AaRtos
+
+void RTOS_InitCe()
+{
+    LightLoggerEarlyRegister();
+    identifyProcess();
+    msgPoolSize = readPoolSize();
+    rtos_core = static_cast<ManagementBlock*>(createObject(Management, sizeof(ManagementBlock)));
+    AA_ASSERT(rtos_core != 0);
+    rtos_inboxes = static_cast<Inbox*>(createObject(Inboxes, SlotCount * sizeof(Inbox)));
+    AA_ASSERT(rtos_inboxes != 0);
+    rtos_core->pidMax = readPidMax();
+    createPool();
+    AA_ASSERT(ipcMsgPool != 0);
+    rtosPidMapPtr = static_cast<u32*>(createObject(PidMap, rtos_core->pidMax * sizeof(u32)));
+    AA_ASSERT(rtosPidMapPtr != 0);
+    CleanUpShm("GPU_MUTEX_SHM_MGMT");
+    u32 status = AaGpuEuIdFifo_Init(freeIds(), 0, SlotCount - 1);
+    AA_ASSERT(status != 1);
+    initPool();
+    RTOS_ipcInitCe(ipcMsgPool, u64(msgPoolSize));
+    initMutex(&rtos_core->shmIpcMutex, PTHREAD_MUTEX_RECURSIVE);
+    initMutex(&rtos_core->analyserMutex, PTHREAD_MUTEX_RECURSIVE);
+    for (u32 id = 0; id < SlotCount; ++id) {
+        Slot& slot = rtos_core->eus[id];
+        initMutex(&slot.mutex, PTHREAD_MUTEX_ERRORCHECK);
+        slot.queueHead = slot.ownedHead = NoOffset;
+        slot.queueTail = NoOffset;
+        slot.moving = NoOffset;
+        rtos_inboxes[id].word = ClosedInbox;
+        rtos_core->usage[id] = -1;
+    }
+    rtos_msg_history =
+        static_cast<HistoryRecord*>(createObject(History, HistoryLength * sizeof(HistoryRecord)));
+    AA_ASSERT(rtos_msg_history != 0);
+}
+
+void RTOS_InitEe(const char* eeName)
+{
+    identifyProcess();
+    eeShutdownFlag = 0;
+    if (eeName != nullptr) {
+        size_t length = strnlen(eeName, sizeof rtos_eeName - 1);
+        std::memcpy(rtos_eeName, eeName, length);
+        rtos_eeName[length] = '\0';
+    }
+    if (rtos_core == nullptr)
+        rtos_core = static_cast<ManagementBlock*>(OpenAndMapShmObj(Management, sizeof(ManagementBlock)));
+    AA_ASSERT(rtos_core != 0);
+    print.inf("%s: init rtos proc table: eeName=%s, STARTADR=%p, ENDADR=%p, nof proc=%u", __func__,
+              rtos_eeName, static_cast<void*>(rtos_core),
+              static_cast<void*>(reinterpret_cast<u8*>(rtos_core + 1) - 1), SlotCount);
+    if (rtos_inboxes == nullptr)
+        rtos_inboxes = static_cast<Inbox*>(OpenAndMapShmObj(Inboxes, SlotCount * sizeof(Inbox)));
+    AA_ASSERT(rtos_inboxes != 0);
+    AaGpuEuIdFifo_CreateSemaphoreForEe();
+    if (rtosPidMapPtr == nullptr)
+        rtosPidMapPtr = static_cast<u32*>(OpenAndMapShmObj(PidMap, rtos_core->pidMax * sizeof(u32)));
+    AA_ASSERT(rtosPidMapPtr != 0);
+    if (ipcMsgPool == nullptr)
+        mapPool();
+    AA_ASSERT(ipcMsgPool != 0);
+    RTOS_ipcInitEe(ipcMsgPool);
+    print.inf(
+        "%s: init rtos ipc pool: eeName=%s, pool STARTADR=%p, ENDADR=%p, size=%ld, total pages=%ld, page "
+        "offset=%ld, page addr=%p",
+        __func__, rtos_eeName, static_cast<void*>(ipcMsgPool), static_cast<void*>(ipcMsgPool + msgPoolSize),
+        long(rtos_ipcZone->size), long(rtos_ipcZone->totalPages), long(rtos_ipcZone->pageOffset),
+        static_cast<void*>(ipcMsgPool + rtos_ipcZone->pageOffset));
+    if (rtos_msg_history == nullptr)
+        rtos_msg_history =
+            static_cast<HistoryRecord*>(OpenAndMapShmObj(History, HistoryLength * sizeof(HistoryRecord)));
+    AA_ASSERT(rtos_msg_history != 0);
+    if (eeName != nullptr)
+        pthread_setname_np(pthread_self(), rtos_eeName);
+    online = true;
+    rtos_cleanup_zombie_eus(1);
+}
+
+void RTOS_InitRad()
+{
+    forceCleanMsgPayload = AaConfigRadGetValue(ForceCleanPayload) > 0;
+    if (u32 result = u32(AaConfigRadFlagRegister(ForceCleanPayload, RTOS_RadObserver)); result != 0)
+        print.wrn("%s: Failed to register RAD flag observer for 0x%08X result=%u", __func__,
+                  ForceCleanPayload, result);
+    print.inf("%s: SysCom message payload cleaning by default is %s", __func__,
+              forceCleanMsgPayload != 0 ? "enabled" : "disabled");
+    LightLoggerRegister();
+}
+
+void RTOS_LateInit()
+{
+    RTOS_InitRad();
+    print.inf("%s: finished, MsgPoolSize=%u bytes, AaRTOS MsgHeaderSize=%lu bytes", __func__,
+              u32(msgPoolSize), static_cast<unsigned long>(sizeof(Message)));
+}
+
+// The shared objects stay mapped: a thread that could not be ended may still look at them.
+void RTOS_ExitEe()
+{
+    print.inf("%s: entered", __func__);
+    if (!attached())
+        return;
+    for (u32 idle = 0; !eeShutdownFlag.compare_exchange_strong(idle, 2); idle = 0) {
+        if (idle == 2)
+            return; // another thread is at it
+        print.inf("%s: waiting for msg queue shutdown lock", __func__);
+        usleep(100000);
+    }
+    AaCancelGuard cancel;
+    endThreads();
+    NotOwnedMsgC.Clean();
+    rtos_cleanup_zombie_eus(0);
+    thisThread.rtosId = 0;
+    thisThread.cached = nullptr;
+    online = false;
+    print.inf("%s: finished", __func__);
+}
+
+void RTOS_ExitCe()
+{
+    print.inf("%s: entered", __func__);
+    AaGpuEuIdFifo_Uninit();
+    if (AaPEXO_cma_getState() == 0)
+        CleanUpShm(Pool);
+    CleanUpShm(Inboxes);
+    CleanUpShm(Management);
+    print.inf("%s: finished", __func__);
+}

@@ -1,0 +1,37 @@
+#include "AaClock.h"
+#include "AaSysComAsk.h"
+#include <vector>
+
+AaMessage AaAsker::await(std::initializer_list<TAaSysComMsgId> ids, u32 microseconds) const
+{
+    if (!own_)
+        return {};
+    const u64 end = aaNow() + u64(microseconds) * 1000;
+    // The queue can be searched by id only. What has such an id but is for another address of this thread
+    // goes back into it; a late answer to an address that the thread has given up is dropped.
+    std::vector<AaMessage> others;
+    AaMessage answer;
+    for (u32 left = microseconds; (answer = AaMessage(aaSysComReceiveOnly(left, ids)));) {
+        const TAaSysComCpid cpid = AaSysComSicadGetCpid(answer.receiver());
+        if (cpid == AaSysComSicadGetCpid(address()) || answer.id() == AASYSCOM_EU_SHUTDOWN_MSG)
+            break;
+        if (AaSysComUserQueryEuid(cpid) == AaProEuCurrent())
+            others.push_back(std::move(answer));
+        answer.reset();
+        if (microseconds != AASYSCOM_WAIT_FOREVER) {
+            const u64 now = aaNow();
+            if (now >= end)
+                break;
+            left = u32((end - now) / 1000);
+        }
+    }
+    for (AaMessage& other : others)
+        other.send();
+    return answer;
+}
+
+AaMessage AaAsker::ask(AaMessage request, u32 microseconds, TAaSysComMsgId answerId) const
+{
+    const TAaSysComMsgId id = answerId ? answerId : TAaSysComMsgId(request.id() + 1);
+    return send(std::move(request)) ? await({id}, microseconds) : AaMessage();
+}

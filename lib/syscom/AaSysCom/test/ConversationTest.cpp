@@ -1,0 +1,63 @@
+#include "AaSysComAsk.h"
+#include "AaSysComServer.h"
+#include "SysComNode.h"
+#include <thread>
+
+namespace {
+
+constexpr u16 doubleReq = 0x2000, doubleResp = 0x2001, stopReq = 0x2002;
+constexpr u32 patience = 10'000'000;
+
+class Conversation : public SysComTest {
+protected:
+    void SetUp() override
+    {
+        thread_ = std::thread([this] {
+            AaSysComMsgQueueCreate();
+            const auto twice = [](AaMessage& m) { m.replyWith(doubleResp, 2 * m.as<u32>()).send(); };
+            AaServer server(
+                AaFeaturePrint{0}, "test",
+                {{doubleReq, sizeof(u32), twice}, {stopReq, 0, [&](AaMessage&) { server.stop(); }}});
+            service = address();
+            server.run();
+            AaSysComMsgQueueDelete();
+        });
+        ASSERT_TRUE(waitFor([this] { return service != 0; }));
+        AaSysComMsgQueueCreate();
+    }
+    void TearDown() override
+    {
+        AaAsker().send(AaMessage::create(stopReq, 0, service));
+        thread_.join();
+    }
+
+    std::atomic<u32> service = 0;
+    std::thread thread_;
+};
+
+TEST_F(Conversation, AskingLeavesTheThreadsOtherMessagesAlone)
+{
+    AaSysComEuEnableCleanup();
+    const u32 own = address();
+    AaMessage::with(doubleResp, u32(7), own).send(own); // looks like the answer
+    AaMessage::create(0x2005, 0, own).send(own);
+    AaMessage::create(AASYSCOM_EU_SHUTDOWN_MSG, 0, own).send(own);
+
+    EXPECT_EQ(42u, aaAsk(AaMessage::with(doubleReq, u32(21), service), patience).as<u32>());
+
+    std::multiset<u16> left;
+    while (const AaMessage message = AaMessage::receive(0))
+        left.insert(message.id());
+    EXPECT_EQ((std::multiset<u16>{doubleResp, 0x2005, AASYSCOM_EU_SHUTDOWN_MSG}), left);
+}
+
+TEST_F(Conversation, ShortAndUnknownRequestsReachNoHandler)
+{
+    const AaAsker asker;
+    asker.send(AaMessage::with(doubleReq, u16(1), service));
+    asker.send(AaMessage::with(0x2009, u32(2), service));
+    EXPECT_EQ(6u, asker.ask(AaMessage::with(doubleReq, u32(3), service), patience).as<u32>());
+    EXPECT_FALSE(asker.await({doubleResp}, 1000));
+}
+
+} // namespace
