@@ -2,6 +2,7 @@
 // they are described; messages are named by their payload address, EU ids are Linux thread ids.
 #pragma once
 #include "AaBase.h"
+#include "AaGuards.h"
 #include "IPC.h"
 
 // Life cycle.
@@ -30,6 +31,20 @@ i32 RTOS_msgPoolMessagesGet(SIpcMsgInfo* messages, u32 capacity);
 namespace AaRtos {
 u32 rtos_cleanup_zombie_eus(u32 all);
 bool rtos_ee_left_remains(); // a process with queues ended without a word
+
+// False when no receive call of this thread will ever bring a message: it has no queue, or the process stops.
+bool canReceive();
+
+// For destructors: in its scope no call ends the thread, neither by cancellation nor because the process
+// stops. Such a call fails instead.
+class ThreadStays {
+public:
+    ThreadStays();
+    ~ThreadStays();
+
+private:
+    AaCancelGuard cancel_;
+};
 } // namespace AaRtos
 
 // Buffers.

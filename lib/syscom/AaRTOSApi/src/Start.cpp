@@ -208,10 +208,29 @@ void endThreads()
 
 namespace AaRtos {
 
+ThreadStays::ThreadStays()
+{
+    ++thisThread.stays;
+}
+
+ThreadStays::~ThreadStays()
+{
+    --thisThread.stays;
+}
+
+bool canReceive()
+{
+    const ThreadState& me = thisThread;
+    return attached() && eeShutdownFlag != 2 && me.rtosId != 0 && isOpen(me.rtosId) &&
+           rtos_core->eus[me.rtosId].euId == me.euId;
+}
+
 u32 rtos_check_shutdown()
 {
     if (eeShutdownFlag.load() != 2)
         return 0;
+    if (thisThread.stays != 0)
+        return 1;
     u32 tid = u32(gettid());
     if (tid == thisProcess.id) {
         print.inf("%s: EE: 0x%x, application is going down...", __func__, thisProcess.id);

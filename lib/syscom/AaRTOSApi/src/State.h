@@ -37,6 +37,7 @@ struct ThreadState {
     u32 cacheLimit;  // 0: no caching
     i32 cacheUse;
     u32 blockedCalls;
+    u32 stays; // see ThreadStays
     bool exitAnnounced;
     bool reportingPool;
     u32 patience;    // how long to wait awake for a message, in ns

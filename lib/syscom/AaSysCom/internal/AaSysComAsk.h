@@ -1,5 +1,6 @@
 // Asking a service and waiting for its answer, from any thread. The thread's other messages stay in its
-// queue.
+// queue. Addresses are used again, so the answer to an earlier question that was given up can come in place
+// of this one's: where that matters, compare what the answer repeats of the request.
 //
 //     const AaMessage answer = aaAsk(AaMessage::with(EXAMPLE_REQ_MSG, request, service), patienceUs);
 //     if (answer.size() < sizeof(SExampleResp)) ... none, or a short one

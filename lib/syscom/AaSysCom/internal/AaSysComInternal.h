@@ -190,7 +190,9 @@ enum class AaSysComDrop : u32 {
     NoHop = 8,
     NoLink = 9,
     NotRegistered = 10,
-    LargeNotAllowed = 11
+    LargeNotAllowed = 11,
+    SendFailed = 16,
+    PoolShort = 17
 };
 // Records the drop, destroys the message and clears the handle.
 void aaSysComDrop(void** message, AaSysComDrop reason);

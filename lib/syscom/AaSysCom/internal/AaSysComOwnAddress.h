@@ -5,11 +5,7 @@
 class AaSysComOwnAddress {
 public:
     AaSysComOwnAddress() : valid_(AaSysComComunicationInit(&cpid_, &queueCreated_) != 0) {}
-    ~AaSysComOwnAddress()
-    {
-        if (valid_)
-            AaSysComComunicationUnInit(&cpid_, &queueCreated_);
-    }
+    ~AaSysComOwnAddress();
     AaSysComOwnAddress(const AaSysComOwnAddress&) = delete;
     AaSysComOwnAddress& operator=(const AaSysComOwnAddress&) = delete;
     explicit operator bool() const { return valid_; }

@@ -1,10 +1,22 @@
-// A node ends when its message pool is empty. What comes from other nodes, waits for them or only tells of
-// their silence must not be able to do that: it leaves the last quarter to the node itself.
+// A node ends when its message pool is empty. What comes from outside, waits to go there or only tells of a
+// peer's silence must not be able to do that: it leaves a reserve to the node itself, a quarter of the pool
+// and at most 4 MiB.
+//
+// A door (link, gateway, test port, log receiver) asks before it allocates:
+//
+//     if (aaSysComPoolHasRoomFor(bytes, size, EXAMPLE_CPID))
+//         message = aaSysComAdmitCopy(bytes, size, EXAMPLE_CPID);
+//
+// One that can make its peer wait (a stream) stops reading while aaSysComPoolHasRoom() is false, and calls
+// the other form for what it gives up in the end.
 #pragma once
 #include "AaSysCom.h"
 
-inline bool aaSysComPoolHasRoom()
-{
-    constexpr u32 mostUsed = 75; // percent
-    return AaSysComGetIpcMessagePoolUsage() < mostUsed;
-}
+// Only looks.
+bool aaSysComPoolHasRoom();
+
+// False: the caller throws the message away. That is recorded as a drop of dropper (the door's CPID), with a
+// warning at most every ten seconds in a process. message is where the SysCom header begins, and size how
+// many bytes lie there; NULL and 0 for input that has none. It prints: not under a lock that a print may
+// need.
+bool aaSysComPoolHasRoomFor(const void* message, size_t size, TAaSysComCpid dropper);

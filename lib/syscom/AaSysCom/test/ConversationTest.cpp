@@ -60,4 +60,36 @@ TEST_F(Conversation, ShortAndUnknownRequestsReachNoHandler)
     EXPECT_FALSE(asker.await({doubleResp}, 1000));
 }
 
+AA_CHILD(serverWithoutTransport)
+{
+    SysComNode::attach();
+    AaSysComMsgQueueCreate();
+    IPC_ExitEe();
+    AaServer(AaFeaturePrint{0}, "test", {}).run();
+    return 0;
+}
+
+// With large messages the end of a queue receives what is left in it, and a receive call may end the thread.
+AA_CHILD(stopWhileAsking)
+{
+    SysComNode::attach();
+    std::atomic<u32> asking = 0;
+    std::thread thread([&] {
+        AaSysComEuEnableLargeMessageSupport();
+        const AaAsker asker;
+        asking = 1;
+        asker.await({doubleResp}, AASYSCOM_WAIT_FOREVER);
+    });
+    waitFor([&] { return asking != 0; });
+    IPC_ExitEe();
+    thread.join();
+    return 0;
+}
+
+TEST_F(Conversation, TheEndOfTheTransportEndsServersAndAskers)
+{
+    EXPECT_EQ(0, TestProcess("serverWithoutTransport").wait());
+    EXPECT_EQ(0, TestProcess("stopWhileAsking").wait());
+}
+
 } // namespace

@@ -1,6 +1,19 @@
 #include "AaClock.h"
+#include "AaRTOSApi.h"
 #include "AaSysComAsk.h"
 #include <vector>
+
+AaSysComOwnAddress::~AaSysComOwnAddress()
+{
+    if (!valid_)
+        return;
+    const AaRtos::ThreadStays stays;
+    // A thread that a shutdown message ends has lost its addresses already, perhaps to another thread.
+    if (AaSysComUserQueryEuid(cpid_) == AaProEuCurrent())
+        AaSysComUserDeregister(cpid_);
+    if (queueCreated_)
+        AaSysComMsgQueueDelete();
+}
 
 AaMessage AaAsker::await(std::initializer_list<TAaSysComMsgId> ids, u32 microseconds) const
 {

@@ -1,5 +1,5 @@
 #include "AaSysComServer.h"
-#include "IPC.h"
+#include "AaRTOSApi.h"
 
 AaServer::AaServer(AaFeaturePrint print, const char* name, std::vector<Row> rows)
     : print_(print), name_(name), rows_(std::move(rows))
@@ -18,7 +18,7 @@ bool AaServer::serve(u32 microseconds)
         return false;
     if (AaMessage message = AaMessage::receive(microseconds))
         dispatch(message);
-    else if (IPC_msgQueueLengthGet(AaProEuCurrent()) == 0xFFFFFFFF) // no queue any more: nothing will come
+    else if (!AaRtos::canReceive())
         stop();
     return !isOver_;
 }

@@ -1,5 +1,6 @@
 // Destroying, resizing, readdressing and handing over messages.
 #include "AaReport.h"
+#include "AaRTOSApi.h"
 #include "AaStartupMode.h"
 #include "AaSysComInternal.h"
 #include "AaSysComLarge.h"
@@ -70,6 +71,7 @@ void AaSysComMsgDestroy(void** message)
     if (!message || !*message)
         return;
     if (aaMsg::isLarge(*message)) [[unlikely]] {
+        const AaRtos::ThreadStays stays; // owners call this from their destructors
         const u32 result = AaSysComCheckAndUnmapLargeMsgPayload(*message);
         if (result == AaSysComLargeResult_RemoveFailed && forwardToDrain(message))
             return;

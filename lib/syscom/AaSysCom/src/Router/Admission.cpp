@@ -1,4 +1,6 @@
 #include "AaSysComInternal.h"
+#include "AaClock.h"
+#include "AaSysComPoolRoom.h"
 #include "IPC.h"
 #include "Print.h"
 #include <algorithm>
@@ -7,21 +9,63 @@ namespace {
 
 // Of what was refused only the header is kept, as far as there is one, and without a claim to own a payload
 // object.
+struct RefusedHeader {
+    alignas(8) u8 bytes[aaSysComHeaderSize] = {};
+
+    RefusedHeader(const void* received, size_t size)
+    {
+        if (received)
+            std::memcpy(bytes, received, std::min(size, sizeof bytes));
+        aaMsg::setMef(bytes, AaSysComMef_Normal);
+    }
+    void record(TAaSysComCpid dropper, AaSysComDrop reason) const
+    {
+        AaSysComMsgDropHistoryAddMsg(bytes, dropper, EAaSysComMsgDropHistoryError_System, u32(reason),
+                                     0xFFFF);
+    }
+};
+
 void recordRefusal(const void* bytes, size_t receivedBytes, TAaSysComCpid dropper)
 {
-    alignas(8) u8 header[aaSysComHeaderSize] = {};
-    if (bytes)
-        std::memcpy(header, bytes, std::min(receivedBytes, sizeof header));
-    aaMsg::setMef(header, AaSysComMef_Normal);
+    const RefusedHeader header(bytes, receivedBytes);
     LightLoggerLogWarning(
         print.featureId, "aaSysComAdmit", nullptr,
         "malformed message of %zu bytes refused, id 0x%04x, snd 0x%08x, rcv 0x%08x, size %u", receivedBytes,
-        aaMsg::id(header), aaMsg::sender(header), aaMsg::receiver(header), aaMsg::length(header));
-    AaSysComMsgDropHistoryAddMsg(header, dropper, EAaSysComMsgDropHistoryError_System,
-                                 u32(AaSysComDrop::Malformed), 0xFFFF);
+        aaMsg::id(header.bytes), aaMsg::sender(header.bytes), aaMsg::receiver(header.bytes),
+        aaMsg::length(header.bytes));
+    header.record(dropper, AaSysComDrop::Malformed);
+}
+
+void warnOfShortPool(TAaSysComCpid dropper)
+{
+    constexpr u64 pause = 10 * aaSecond;
+    static constinit std::atomic<u64> next{0};
+    static constinit std::atomic<u32> untold{0};
+    ++untold;
+    const u64 now = aaNow();
+    if (u64 due = next; now >= due && next.compare_exchange_strong(due, now + pause))
+        print.wrn(
+            "Message pool is short (%d of %d bytes free): %u message(s) refused, the last by CPID 0x%04x",
+            IPC_msgPoolFreeSizeGet(), IPC_msgPoolTotalSizeGet(), untold.exchange(0), dropper);
 }
 
 } // namespace
+
+bool aaSysComPoolHasRoom()
+{
+    constexpr i32 largestReserve = 4 << 20;
+    const i32 total = IPC_msgPoolTotalSizeGet();
+    return total < 0 || IPC_msgPoolFreeSizeGet() > std::min(total / 4, largestReserve);
+}
+
+bool aaSysComPoolHasRoomFor(const void* message, size_t size, TAaSysComCpid dropper)
+{
+    if (aaSysComPoolHasRoom()) [[likely]]
+        return true;
+    RefusedHeader(message, size).record(dropper, AaSysComDrop::PoolShort);
+    warnOfShortPool(dropper);
+    return false;
+}
 
 bool aaSysComIsAdmissible(const void* bytes, size_t receivedBytes)
 {

@@ -8,9 +8,8 @@ namespace AaSysComLink {
 
 void dropUnsent(void** message, i32 error)
 {
-    constexpr u32 sendFailed = 16;
     AaSysComMsgDropHistoryAddMsg(*message, AASYSCOM_SOCKET_LINK_CPID, EAaSysComMsgDropHistoryError_System,
-                                 sendFailed, error);
+                                 u32(AaSysComDrop::SendFailed), error);
     AaSysComReportCommError(aaSysComCpid(aaMsg::receiver(*message)), u32(error), message);
 }
 
