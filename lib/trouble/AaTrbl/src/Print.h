@@ -1,0 +1,6 @@
+#pragma once
+#include "AaFeaturePrint.h"
+
+namespace aaTrbl {
+inline constexpr AaFeaturePrint print{aaRadKey("AaTrbl")};
+}

@@ -1,0 +1,192 @@
+#include "Requests.h"
+#include "AaClock.h"
+#include "AaPayloadWords.h"
+#include "AaSysMb.h"
+#include "PreSnapshot.h"
+#include "Print.h"
+
+namespace aaTrbl {
+
+namespace {
+// A collector that says nothing for so long is gone, and its files must not stay frozen.
+constexpr u32 collectorPatienceUs = 15 * 60 * 1'000'000;
+
+constinit thread_local const Transfer* ownTransfer = nullptr;
+} // namespace
+
+void unpublish(TAaSysComSicad server)
+{
+    AaSysMbUnpublish(AATRBL_CLIENT_REGISTER_REQ_MSG, server, EAaSysMbZone_Global);
+}
+
+Requests::Requests(TAaSysComSicad address, const std::atomic<bool>& isStopping)
+    : address_(address), isStopping_(isStopping), transfer_(isStopping)
+{
+    ownTransfer = &transfer_;
+}
+
+Requests::~Requests()
+{
+    ownTransfer = nullptr;
+}
+
+bool Requests::isTransferOfThisThread()
+{
+    return ownTransfer && ownTransfer->exists();
+}
+
+void Requests::run()
+{
+    static constexpr char name[] = "AaTrblHandleMessage";
+    AaServer server(
+        print, name,
+        {
+            {AATRBL_CLIENT_REGISTER_RESP_MSG, 0,
+             [](AaMessage& m) {
+                 print.dbg("%s(): Received response for registration message from 0x%x", "handleRegisterResp",
+                           m.sender());
+             }},
+            {AATRBL_FILE_PREPARE_REQ_MSG, sizeof(u32), [&](AaMessage& m) { prepare(m); }},
+            {AATRBL_FILE_STORE_REQ_MSG, sizeof(u32),
+             [&](AaMessage& m) {
+                 answer(m, AATRBL_FILE_STORE_RESP_MSG, transfer_.store(aaPayloadWord(m)), "handleStoreReq");
+             }},
+            {AATRBL_TRANSF_STOP_NOTIF_MSG, 0, [&](AaMessage&) { stopTransfer(); }},
+            {AATRBL_TEST_TECHLOGSRV_RESTART_REQ_MSG, 0, [&](AaMessage& m) { restart(m); }},
+            {AATRBL_SELECTIVE_SNAPSHOT_START_REQ_MSG, sizeof(u32), [&](AaMessage& m) { list(m); }},
+            {AATRBL_SELECTIVE_FILE_PREP_REQ_MSG, sizeof(SAaTrblSelection),
+             [&](AaMessage& m) { prepareSelected(m); }},
+            {AAQOX_SERVICE_EE_SHUTDOWN_REQ_MSG, 0, [](AaMessage&) {}}, // only wakes: anybody can send it
+        });
+    server.onShort = [&](AaMessage& m) { refuseShort(m); };
+    server.onUnknown = [](AaMessage& m) {
+        print.err("%s(): received an unknown message (id 0x%x, sender 0x%x).", name, m.id(), m.sender());
+    };
+    publish();
+    while (!isStopping_ && !server.isOver()) {
+        if (AaMessage message =
+                AaMessage::receive(transfer_.exists() ? collectorPatienceUs : AASYSCOM_WAIT_FOREVER)) {
+            print.dbg("%s(): received a message (id 0x%x, sender 0x%x).", name, message.id(),
+                      message.sender());
+            server.dispatch(message);
+        } else if (transfer_.exists()) {
+            print.wrn("%s(): The collector is silent, releasing its files.", name);
+            transfer_.end();
+        } else {
+            server.serve(0); // notices the end of the transport
+        }
+    }
+}
+
+void Requests::publish()
+{
+    void* publication = AaSysMbPrepare(sizeof address_, AATRBL_CLIENT_REGISTER_REQ_MSG, address_,
+                                       EAaSysMbPublMode_KeptPerPublisher, EAaSysMbZone_Global);
+    if (!publication)
+        return print.wrn("handleStartup: prepare message is NULL");
+    aaStore(publication, address_);
+    if (AaSysMbPublish(&publication) != EAaSysMbRetVal_NoError)
+        AaSysMbRecall(&publication);
+    print.dbg("handleStartup: Publishing AATRBL_CLIENT_REGISTER_REQ_MSG");
+}
+
+template <class T>
+void Requests::answer(const AaMessage& request, TAaSysComMsgId id, const T& payload, const char* handler)
+{
+    if (!request.replyWith(id, payload).send(address_))
+        print.err("%s(): resp NULL!", handler);
+}
+
+void Requests::prepare(const AaMessage& request)
+{
+    const u32 coverage = aaPayloadWord(request);
+    print.dbg("handlePrepareReq(): Received AATRBL_FILE_PREPARE_REQ_MSG.");
+    print.inf("startTransfer(): coverage = %s.", AaTrblCoverageToStr(coverage));
+    callPreSnapshotCallbacks(coverage);
+    answer(request, AATRBL_FILE_PREPARE_RESP_MSG, transfer_.freeze(coverage), "handlePrepareReq");
+}
+
+void Requests::list(const AaMessage& request)
+{
+    const u32 coverage = aaPayloadWord(request);
+    callPreSnapshotCallbacks(coverage);
+    Files files;
+    const u32 status = transfer_.list(coverage, files);
+    sendListing(request, status, files);
+}
+
+void Requests::sendListing(const AaMessage& request, u32 status, const Files& files)
+{
+    static constexpr char step[] = "handleSelectiveSnapshotStartReq";
+    const u32 total = u32(files.size());
+    for (u32 offset = 0; offset == 0 || offset < total; offset += AATRBL_MAX_FILES_PER_MSG) {
+        print.dbg("%s(): %d registered files, offset=%d", step, total, offset);
+        const u32 count = std::min<u32>(total - offset, AATRBL_MAX_FILES_PER_MSG);
+        const SAaTrblListing head{status, offset + count == total, count};
+        AaMessage part = request.createReply(AATRBL_SELECTIVE_SNAPSHOT_START_RESP_MSG,
+                                             sizeof head + std::max(count, 1u) * sizeof(SAaTrblListingEntry));
+        if (!part)
+            return print.err("%s(): resp NULL!", step);
+        aaStore(part.payload(), head);
+        for (u32 i = 0; i < count; ++i) {
+            const FileRecord& file = *files[offset + i];
+            SAaTrblListingEntry entry{file.compression, file.priority};
+            aaCopyText(entry.logicalName, file.logicalName.c_str());
+            aaStore(part.payload() + sizeof head + i * sizeof entry, entry);
+        }
+        print.dbg("%s(): sending message (id 0x%x, Receiver 0x%x), last=%d.", step, part.id(),
+                  part.receiver(), head.last);
+        part.send(address_);
+    }
+}
+
+void Requests::prepareSelected(const AaMessage& request)
+{
+    static constexpr char step[] = "handleSelectiveFilePrepReq";
+    print.dbg("%s(): Received AATRBL_SELECTIVE_FILE_PREP_REQ_MSG.", step);
+    const u32 count = aaPayloadWord(request, offsetof(SAaTrblSelection, fileCount));
+    if (count > AATRBL_MAX_FILES_PER_MSG ||
+        !aaFits(request.size(), sizeof(SAaTrblSelection), AATRBL_NAME_SIZE, count))
+        return refuseShort(request);
+    std::vector<std::string> names;
+    const char* field = reinterpret_cast<const char*>(request.payload()) + sizeof(SAaTrblSelection);
+    for (u32 i = 0; i < count; ++i, field += AATRBL_NAME_SIZE)
+        names.emplace_back(field, aaTextLength(field, AATRBL_NAME_SIZE));
+    const SAaTrblFilePrepareResp result = transfer_.freezeSelected(aaPayloadWord(request), names);
+    print.dbg("%s(): sending message (id 0x%x, Receiver 0x%x).", step, AATRBL_FILE_PREPARE_RESP_MSG,
+              request.sender());
+    answer(request, AATRBL_FILE_PREPARE_RESP_MSG, result, step);
+}
+
+void Requests::stopTransfer()
+{
+    static constexpr char step[] = "handleTransfStopNotif";
+    print.dbg("%s(): Received AATRBL_TRANSF_STOP_NOTIF_MSG.", step);
+    transfer_.end();
+    print.inf("%s(): Transfer stopped.", step);
+}
+
+void Requests::restart(const AaMessage& request)
+{
+    print.dbg("handleTestRestartReq(): Received AATRBL_TEST_TECHLOGSRV_RESTART_REQ_MSG.");
+    transfer_.end();
+    unpublish(address_);
+    publish();
+    if (!request.replyWith(AATRBL_TEST_TECHLOGSRV_RESTART_RESP_MSG, u32(1)).send(address_))
+        print.err("%s(): respMsg NULL!", "handleTestRestartReq");
+    publish();
+}
+
+void Requests::refuseShort(const AaMessage& request)
+{
+    print.err("%s(): message 0x%x from 0x%x does not fit its %u bytes.", __func__, request.id(),
+              request.sender(), request.size());
+    if (request.id() == AATRBL_FILE_STORE_REQ_MSG)
+        answer(request, AATRBL_FILE_STORE_RESP_MSG, SAaTrblFileStoreResp{EAaTrblStatus_Error}, __func__);
+    else if (request.id() == AATRBL_SELECTIVE_SNAPSHOT_START_REQ_MSG)
+        sendListing(request, EAaTrblListingStatus_Error, {});
+    else
+        answer(request, AATRBL_FILE_PREPARE_RESP_MSG, SAaTrblFilePrepareResp{EAaTrblStatus_Error}, __func__);
+}
+
+} // namespace aaTrbl

@@ -1,0 +1,38 @@
+// What a tech-log server does once it has its address: it makes itself known and answers collectors.
+#pragma once
+#include "AaSysComServer.h"
+#include "Transfer.h"
+
+namespace aaTrbl {
+
+constexpr TAaSysComMsgId AAQOX_SERVICE_EE_SHUTDOWN_REQ_MSG = 0x108F;
+
+class Requests {
+public:
+    Requests(TAaSysComSicad address, const std::atomic<bool>& isStopping);
+    ~Requests();
+    void run();
+
+    // True in a callback of a file.
+    static bool isTransferOfThisThread();
+
+private:
+    void publish();
+    void prepare(const AaMessage& request);
+    void list(const AaMessage& request);
+    void prepareSelected(const AaMessage& request);
+    void stopTransfer();
+    void restart(const AaMessage& request);
+    void refuseShort(const AaMessage& request);
+    void sendListing(const AaMessage& request, u32 status, const Files& files);
+    template <class T>
+    void answer(const AaMessage& request, TAaSysComMsgId id, const T& payload, const char* handler);
+
+    const TAaSysComSicad address_;
+    const std::atomic<bool>& isStopping_;
+    Transfer transfer_;
+};
+
+void unpublish(TAaSysComSicad server);
+
+} // namespace aaTrbl

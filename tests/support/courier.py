@@ -1,0 +1,69 @@
+"""Applications that a test talks to line by line, and one of them that exchanges messages for it."""
+import collections, os, struct, subprocess
+
+from node import PATIENCE
+
+LOCAL = 0x0F01 << 16  # plus a CPID: an address on the own node
+Message = collections.namedtuple("Message", "id apf sender payload")
+
+
+def words(*values):
+    return struct.pack(f"={len(values)}I", *values)
+
+
+def unpack(payload):
+    return struct.unpack(f"={len(payload) // 4}I", payload)
+
+
+class Dialogue:
+    """A program of build/apps that says one line when it is up, answers each line with one, and stops at the end
+    of its input."""
+
+    def __init__(self, *command):
+        group = int(os.environ["QOX_CE_PID"])
+        self.process = subprocess.Popen(command, stdin=subprocess.PIPE, stdout=subprocess.PIPE, text=True, bufsize=1,
+                                        preexec_fn=lambda: os.setpgid(0, group))
+        self.greeting = self.process.stdout.readline().strip()
+
+    def __enter__(self):
+        return self
+
+    def __exit__(self, *_):
+        self.end()
+
+    def order(self, *line):
+        print(*line, file=self.process.stdin)
+        return self.process.stdout.readline().rstrip("\n")
+
+    def end(self):
+        """Its exit code."""
+        if not self.process.stdout.closed:
+            self.process.communicate(timeout=10 * PATIENCE)
+        return self.process.returncode
+
+
+class Courier(Dialogue):
+    def __init__(self):
+        super().__init__("courier")
+        self.address = int(self.greeting)
+
+    def send(self, receiver, id, payload=b"", apf=0):
+        self.order("send", id, apf, receiver, payload.hex())
+
+    def receive(self, id=0, seconds=20 * PATIENCE):
+        """The next message, or the next of this id; None when none comes."""
+        fields = self.order("receive", int(seconds * 1e6), id).split(" ")
+        return Message(*map(int, fields[:3]), bytes.fromhex(fields[3])) if fields[0] else None
+
+    def ask(self, receiver, id, payload=b"", answer=None, apf=0):
+        """The payload of the answer, whose id is the request's plus one unless it is named."""
+        self.send(receiver, id, payload, apf)
+        message = self.receive(answer or id + 1)
+        assert message, f"no answer to {id:#x} from {receiver:#x}"
+        return message.payload
+
+    def subscribe(self, id, mode=0, zone=1):
+        self.order("subscribe", id, mode, zone)
+
+    def path(self, volume_path):
+        return self.order("path", volume_path)

@@ -1,0 +1,99 @@
+"""Takes troubleshooting snapshots of the node in which the test runs.
+
+    files = snapshot("dumps.tar", "runtime_*.log")    # {logical name: bytes}
+    files = snapshot()                                # all that the processes offer now
+"""
+import contextlib, fnmatch, glob, os, struct, time
+
+from courier import Courier, unpack, words
+from node import PATIENCE, text
+
+ANNOUNCE, STOP, STORED, STORE, PREPARE, PREPARED, RESTART = 0x0979, 0x097A, 0x097C, 0x097D, 0x097E, 0x097F, 0x09FF
+LIST, LISTED, SELECT = 0x13B5, 0x13B6, 0x13B7
+FULL = 2
+THREAD = "AaTrblTechLogSr\n"
+
+
+def name_at(payload, offset):
+    return payload[offset:offset + 80].split(b"\0")[0].decode()
+
+
+class Collector(Courier):
+    """The steps of the protocol, each with one process's server."""
+
+    def __init__(self):
+        super().__init__()
+        self.subscribe(ANNOUNCE)
+        self.announced = set()
+
+    def servers(self):
+        """Waits until every process that has a server has announced it."""
+        deadline = time.monotonic() + 10 * PATIENCE
+        while True:
+            while message := self.receive(ANNOUNCE, 0.01):
+                self.announced.add(*unpack(message.payload))
+            alive = sorted(server for server in self.announced if self.is_server(server))
+            if len(alive) >= self.server_threads() or time.monotonic() > deadline:
+                return alive
+
+    def server_threads(self):
+        """Of this node: another one has other mounts."""
+        count = 0
+        for path in glob.glob("/proc/*/task/*/comm"):
+            with contextlib.suppress(OSError):
+                count += text(path) == THREAD and os.path.samefile(f"{path[:-4]}ns/mnt", "/proc/self/ns/mnt")
+        return count
+
+    def is_server(self, address):
+        """The broker keeps the announcement of a process that was killed."""
+        return text(f"/proc/{self.order('eu', address & 0xFFFF)}/comm") == THREAD
+
+    def names(self, server):
+        """Opens a transfer."""
+        self.send(server, LIST, words(FULL))
+        names, last = [], False
+        while not last:
+            part = self.receive(LISTED).payload
+            status, last, count = unpack(part[:12])
+            assert status == 0, f"{server:#x} refuses to list its files: {status}"
+            names += [name_at(part, 20 + 88 * i) for i in range(count)]
+        return names
+
+    def select(self, server, names, coverage=FULL):
+        """Status and number of frozen files."""
+        fields = b"".join(struct.pack("80s", name.encode()) for name in names)
+        return unpack(self.ask(server, SELECT, words(coverage, 0, len(names)) + fields, PREPARED))
+
+    def fetch(self, server):
+        """The frozen files; None for one that is offered and is not there."""
+        files, last = {}, False
+        while not last:
+            offer = self.ask(server, STORE, words(not files), STORED)
+            status, last = unpack(offer[:8])
+            if status != 1:
+                break
+            try:
+                with open(self.path(name_at(offer, 220)), "rb") as file:
+                    files[name_at(offer, 140)] = file.read()
+            except FileNotFoundError:
+                files[name_at(offer, 140)] = None
+        return files
+
+    def stop(self, server):
+        """Returns when the delete callbacks have run."""
+        self.ask(server, RESTART)
+
+    def take(self, *patterns):
+        files = {}
+        for server in self.servers():
+            names = [name for name in self.names(server)
+                     if not patterns or any(fnmatch.fnmatchcase(name, pattern) for pattern in patterns)]
+            if names and self.select(server, names[:100])[0] == 0:
+                files |= self.fetch(server)
+            self.stop(server)
+        return files
+
+
+def snapshot(*patterns):
+    with Collector() as collector:
+        return collector.take(*patterns)
