@@ -1,7 +1,6 @@
-// Prints of the logging service itself.
+// Prints of the logging service itself. Here a "print" is what the service handles, hence the name.
 #pragma once
-#include "AaSeverity.h"
-#include "AaSysLog.h"
-#include "AaSysLogLayout.h"
+#include "AaFeaturePrint.h"
+#include "Storage/Layout.h"
 
-void selfPrint(EAaSysLogSeverityLevel severity, const char* format, ...) AA_PRINTF(2, 3);
+inline constexpr AaFeaturePrint selfPrint{ownFeature};

@@ -2,9 +2,9 @@
 #include "AaSeverity.h"
 #include "AaWire.h"
 #include "Consumer/LogConsumer.h"
-#include "SyslogLines.h"
+#include "Lines/SyslogLines.h"
 #include "SyslogNode.h"
-#include "SyslogOutput.h"
+#include "Output/ActiveDevices.h"
 #include <gtest/gtest.h>
 #include <thread>
 
@@ -14,7 +14,7 @@ namespace {
 
 class Packets : public Device {
 public:
-    explicit Packets(std::vector<std::string>& packets) : Device(ALL_DOMAINS), packets_(packets)
+    explicit Packets(std::vector<std::string>& packets) : Device(everyDomain), packets_(packets)
     {
         setName("Packets", "name=Packets");
     }
@@ -151,14 +151,14 @@ TEST_F(AaSysLogConsumer, SnapshotLosesNothing)
         return waitFor([=] { return AaSysLogGetSnapshotStatus() == status; });
     };
     print("before");
-    AaSysLogSetSnapshotStatus(SYSLOG_SNAPSHOT_TAKEN);
+    AaSysLogSetSnapshotStatus(snapshotTaken);
     std::thread snapshot([&] { consumer.runSnapshot(1); });
     print("at first");
-    EXPECT_TRUE(waitForStatus(SYSLOG_SNAPSHOT_EMPTIED));
+    EXPECT_TRUE(waitForStatus(snapshotEmptied));
     print("meanwhile");
-    AaSysLogSetSnapshotStatus(SYSLOG_SNAPSHOT_PRODUCED);
+    AaSysLogSetSnapshotStatus(snapshotProduced);
     print("afterwards");
-    EXPECT_TRUE(waitForStatus(SYSLOG_SNAPSHOT_OVER));
+    EXPECT_TRUE(waitForStatus(snapshotOver));
     snapshot.join();
     while (consumer.handlePrintOut(1)) {
     }

@@ -1,7 +1,7 @@
 // Lines, the severity filter and the device set.
-#include "AaSysLogShared.h"
-#include "CSyslogOutput.h"
-#include "SyslogLines.h"
+#include "Node/SharedState.h"
+#include "Output/LocalDeviceSet.h"
+#include "Lines/SyslogLines.h"
 #include <cstring>
 #include <gtest/gtest.h>
 
@@ -136,9 +136,9 @@ TEST(AaSysLogOutput, DevicesAreRetriedAndRemoved)
                                    return answer;
                                }};
     EXPECT_EQ(-1, output.registerDevice(&device));
-    for (u32 i = 0; i <= CSyslogOutput::DEVICES; ++i) {
+    for (u32 i = 0; i <= CSyslogOutput::mostDevices; ++i) {
         snprintf(device.name, sizeof device.name, i ? "device%u" : "startup_%u", i);
-        EXPECT_EQ(i < CSyslogOutput::DEVICES ? 0 : -3, output.registerDevice(&device));
+        EXPECT_EQ(i < CSyslogOutput::mostDevices ? 0 : -3, output.registerDevice(&device));
     }
     const struct {
         std::vector<i32> answers;

@@ -1,9 +1,9 @@
 #include "AaFile.h"
-#include "IpAddr.h"
-#include "ObjectsStack.h"
-#include "PlainDevices.h"
+#include "Devices/IpAddr.h"
+#include "Collection/ObjectsStack.h"
+#include "Devices/PlainDevices.h"
 #include "SyslogNode.h"
-#include "SyslogOutput.h"
+#include "Output/OutputMode.h"
 #include <arpa/inet.h>
 #include <chrono>
 #include <fcntl.h>
@@ -20,9 +20,9 @@ namespace {
 // Keeps what it gets, until it is told to fail.
 class Collector : public Device {
 public:
-    explicit Collector(u32 domain = ALL_DOMAINS) : Device(domain) { setName("Collector", "name=Collector"); }
+    explicit Collector(u32 domain = everyDomain) : Device(domain) { setName("Collector", "name=Collector"); }
     EVariant getVariant() const override { return EVariant_StringSearch; }
-    u32 getType() const override { return getLogDomain() == ALL_DOMAINS; }
+    u32 getType() const override { return getLogDomain() == everyDomain; }
     EWriteResult write(const char* data, u32 length) override
     {
         got.emplace_back(data, length);
@@ -32,7 +32,7 @@ public:
     EWriteResult answer = EWriteResult_Ok;
 };
 
-Collector* addCollector(u32 domain = ALL_DOMAINS)
+Collector* addCollector(u32 domain = everyDomain)
 {
     auto device = std::make_unique<Collector>(domain);
     Collector* known = device.get();
@@ -121,9 +121,9 @@ TEST(AaSysLogOutput, DevicesComeAndGo)
     SyslogNode node;
     Manager::forceOutputActivation();
     std::vector<Collector*> devices;
-    for (u32 domain = 0; Collector* device = addCollector(domain < 3 ? domain : ALL_DOMAINS); ++domain)
+    for (u32 domain = 0; Collector* device = addCollector(domain < 3 ? domain : everyDomain); ++domain)
         devices.push_back(device);
-    EXPECT_EQ(Manager::DEVICES, devices.size());
+    EXPECT_EQ(Manager::mostDevices, devices.size());
     Manager::remove(3);
     EXPECT_EQ(3u, Manager::add(std::make_unique<Collector>()));
 
@@ -135,7 +135,7 @@ TEST(AaSysLogOutput, DevicesComeAndGo)
     EXPECT_EQ(Packets{"for 1"}, devices[18]->got);
     EXPECT_EQ(nullptr, Manager::getDevice(5));
     EXPECT_EQ(devices[0], Manager::getDevice(1));
-    for (u32 id = 1; id <= Manager::DEVICES; ++id)
+    for (u32 id = 1; id <= Manager::mostDevices; ++id)
         if (id != 5)
             Manager::remove(id);
     EXPECT_FALSE(Manager::isActive());

@@ -49,7 +49,7 @@ std::vector<std::string> SyslogNode::drain(u32 domain)
 {
     SAaSysLogBuffer* buffer = AaSysLogGetLogDomainBuffer(domain);
     std::vector<std::string> lines;
-    char line[SYSLOG_PRINT_LENGTH_MAX];
+    char line[printLengthMax];
     SyslogTaker taker(&buffer->storage);
     for (SyslogObjectView print; taker.peek(print); taker.remove()) {
         u32 length = buffer->print.formatObject(line, print);

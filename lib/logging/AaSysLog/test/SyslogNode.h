@@ -2,7 +2,7 @@
 #pragma once
 #include "AaConfigRad.h"
 #include "AaConfigTag.h"
-#include "AaSysLogShared.h"
+#include "Node/SharedState.h"
 #include "TestProcess.h"
 #include <optional>
 #include <string>

@@ -1,7 +1,7 @@
 // Threads that meet at a storage.
 #include "AaSeverity.h"
 #include "SyslogNode.h"
-#include "Turns.h"
+#include "Storage/Turns.h"
 #include <array>
 #include <barrier>
 #include <gtest/gtest.h>

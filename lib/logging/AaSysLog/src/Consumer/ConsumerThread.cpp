@@ -4,10 +4,10 @@
 #include "AaConfigRad.h"
 #include "AaPro.h"
 #include "AaSysCom.h"
-#include "AaSysLogConfig.h"
+#include "Node/Config.h"
 #include "LogConsumer.h"
 #include "SelfPrint.h"
-#include "SyslogOutput.h"
+#include "Output/ActiveDevices.h"
 #include <cstdlib>
 #include <linux/futex.h>
 #include <sys/syscall.h>
@@ -23,34 +23,34 @@ void aaSyslogWakeSleepingConsumer(SharedU32& sleeps)
 
 namespace {
 
-constexpr char THREAD[] = "AaSysLogConsumerThread";
-constexpr u32 PERIOD_US = 10000;
-constexpr u32 NOTIFIER_PASSES = 10;
-constexpr u32 PASSES_BEFORE_SLEEP = 10;
+constexpr char threadName[] = "AaSysLogConsumerThread";
+constexpr u32 periodUs = 10000;
+constexpr u32 notifierPasses = 10;
+constexpr u32 passesBeforeSleep = 10;
 
 // The rate parameter: passes in 10 ms, or, negative, how many times 10 ms from pass to pass.
 struct Rate {
     i32 value = 1;
-    u32 delayUs = PERIOD_US;
+    u32 delayUs = periodUs;
     u32 batch = 1;
 
     void update()
     {
         constexpr i32 limit = 100;
-        i32 wanted = i32(AaConfigRadGetValue(SYSLOG_RAD_CONSUMER_RATE));
+        i32 wanted = i32(AaConfigRadGetValue(radConsumerRate));
         if (wanted == value)
             return;
         if (wanted < -limit || wanted > limit) {
             selfPrint(Inf,
                       "%s Invalid RAD value detected: %d, should be in range <%d, %d>, restoring previous "
                       "value.",
-                      THREAD, wanted, -limit, limit);
-            AaConfigRadSetValue(SYSLOG_RAD_CONSUMER_RATE, u32(value));
+                      threadName, wanted, -limit, limit);
+            AaConfigRadSetValue(radConsumerRate, u32(value));
             return;
         }
-        delayUs = wanted > 0 ? PERIOD_US / u32(wanted) : PERIOD_US * u32(std::max(abs(wanted), 1));
+        delayUs = wanted > 0 ? periodUs / u32(wanted) : periodUs * u32(std::max(abs(wanted), 1));
         batch = u32(std::max(wanted, 1));
-        selfPrint(Inf, "%s Consumer rate changed: %d -> %d, delay: %uus", THREAD, value, wanted, delayUs);
+        selfPrint(Inf, "%s Consumer rate changed: %d -> %d, delay: %uus", threadName, value, wanted, delayUs);
         value = wanted;
     }
 };
@@ -65,11 +65,11 @@ bool isPrintWithinASecond(SharedU32* sleeps)
 
 u32 consume(void* argument)
 {
-    selfPrint(Inf, "%s IN start consumer thread", THREAD);
+    selfPrint(Inf, "%s IN start consumer thread", threadName);
     if (AaSysComMsgQueueCreate())
-        selfPrint(Dbg, "%s: message queue created", THREAD);
+        selfPrint(Dbg, "%s: message queue created", threadName);
     else
-        selfPrint(Err, "%s: failed to create message queue", THREAD);
+        selfPrint(Err, "%s: failed to create message queue", threadName);
     CSyslogService& service = *static_cast<CSyslogService*>(argument);
     LogConsumer consumer(service);
     HlNotifier notifier(service);
@@ -79,7 +79,7 @@ u32 consume(void* argument)
         rate.update();
         if (isBusy)
             usleep(rate.delayUs);
-        if (AaSysLogGetSnapshotStatus() == SYSLOG_SNAPSHOT_TAKEN)
+        if (AaSysLogGetSnapshotStatus() == snapshotTaken)
             consumer.runSnapshot(rate.value);
 
         bool isIdle;
@@ -87,13 +87,13 @@ u32 consume(void* argument)
         {
             ServiceLock lock;
             sleeps = aaSyslogConsumerSleeps();
-            *sleeps = idle >= PASSES_BEFORE_SLEEP; // before the pass: a print that it misses wakes us
+            *sleeps = idle >= passesBeforeSleep; // before the pass: a print that it misses wakes us
             consumer.handlePrintOut(rate.batch);
-            if (!consumer.foundPrints() && idle == PASSES_BEFORE_SLEEP)
+            if (!consumer.foundPrints() && idle == passesBeforeSleep)
                 aaSysLog::devices::Manager::flushDevicesBuffers();
             idle = consumer.foundPrints() ? 0 : idle + 1;
-            isIdle = idle > PASSES_BEFORE_SLEEP;
-            if (isIdle || passes % NOTIFIER_PASSES == 0)
+            isIdle = idle > passesBeforeSleep;
+            if (isIdle || passes % notifierPasses == 0)
                 notifier.handleHlNotif();
         }
         isBusy = !isIdle || isPrintWithinASecond(sleeps);
@@ -111,7 +111,7 @@ bool AaSysLog_StartConsumerThread(CSyslogService* service)
         return false;
     }
     TAaProEuId eu;
-    if (u32 result = AaProEuCreateAndStart(&eu, THREAD, consume, 1024, 9, service, 0)) {
+    if (u32 result = AaProEuCreateAndStart(&eu, threadName, consume, 1024, 9, service, 0)) {
         selfPrint(Err, "%s OUT FAILED in AaProEuCreateAndStart retVal=%d", name, result);
         return false;
     }

@@ -2,21 +2,21 @@
 #include "AaSysLog.h"
 #include "AaWire.h"
 #include "Service/Notify.h"
-#include "SyslogHistory.h"
-#include "SyslogOutput.h"
+#include "History/History.h"
+#include "Output/ActiveDevices.h"
 #include <algorithm>
 
 using aaSysLog::devices::Manager;
 
 namespace {
 
-constexpr u32 SNAPSHOT_PACKETS = 0xA00000;
+constexpr u32 snapshotPacketBytes = 0xA00000;
 
 // How often a domain gets its turn in one pass.
 u32 turnsFor(u32 fullness, bool compression, u32 batch)
 {
     static constexpr u32 plain[] = {1, 2, 3, 5}, compressed[] = {0, 3, 5, 10};
-    u32 zone = fullness <= SYSLOG_FULLNESS_HIGH ? fullness : u32(SYSLOG_FULLNESS_EMPTY);
+    u32 zone = fullness <= fullnessHigh ? fullness : u32(fullnessEmpty);
     return compression ? 1 + compressed[zone] * batch : plain[zone];
 }
 
@@ -24,7 +24,7 @@ u32 turnsFor(u32 fullness, bool compression, u32 batch)
 
 bool LogConsumer::isDiscarding() const
 {
-    return service_.outputMode == 0 && !service_.output.isAnyDeviceActive() && !Manager::isActive();
+    return service_.outputMode == outputOff && !service_.output.isAnyDeviceActive() && !Manager::isActive();
 }
 
 bool LogConsumer::handlePrintOut(u32 batch)
@@ -34,7 +34,7 @@ bool LogConsumer::handlePrintOut(u32 batch)
     if (service_.output.packetSize() != 0) { // else the configuration is not known yet
         compression_ = CSysLogCompression_IsCompressionEnabled();
         discarding_ = isDiscarding();
-        const bool skipSnapshot = AaSysLogGetSnapshotStatus() == SYSLOG_SNAPSHOT_PRODUCED;
+        const bool skipSnapshot = AaSysLogGetSnapshotStatus() == snapshotProduced;
         for (u32 domain = 0; domain < AASYSLOG_DOMAIN_COUNT; ++domain) {
             const bool isSnapshot = domain == AASYSLOG_DOMAIN_SNAPSHOT;
             SAaSysLogBuffer* buffer =
@@ -131,6 +131,6 @@ void LogConsumer::writePacket(u32 domain, u32 length)
         return;
     }
     if (!snapshotPackets_)
-        snapshotPackets_.emplace(SNAPSHOT_PACKETS);
+        snapshotPackets_.emplace(snapshotPacketBytes);
     snapshotPackets_->add(packet, length, domain);
 }

@@ -1,7 +1,7 @@
 // Takes prints out of the log domains, makes packets of lines and hands them to the devices. Everything but
 // runSnapshot is called with the service lock held.
 #pragma once
-#include "CSyslogService.h"
+#include "Service/Service.h"
 #include "Output/PacketBuffer.h"
 #include <optional>
 

@@ -1,10 +1,10 @@
 // The consumer's part of a snapshot. It works in steps of its own and holds the service lock for each of them
 // only, so that the service goes on.
-#include "AaSysLogConfig.h"
+#include "Node/Config.h"
 #include "LogConsumer.h"
-#include "PlainDevices.h"
+#include "Devices/PlainDevices.h"
 #include "SelfPrint.h"
-#include "SyslogOutput.h"
+#include "Output/ActiveDevices.h"
 #include <algorithm>
 #include <chrono>
 #include <mutex>
@@ -30,7 +30,7 @@ void LogConsumer::runSnapshot(i32 rate)
     snapshotBuffering_ = true;
     emptyNormalDomains(rate);
     snapshotBuffering_ = false;
-    AaSysLogSetSnapshotStatus(SYSLOG_SNAPSHOT_EMPTIED);
+    AaSysLogSetSnapshotStatus(snapshotEmptied);
     createSnapshotBackupDevice();
     waitTillRuntimeGenerationIsFinished(rate);
     handleSnapshotDomainPrints(rate);
@@ -39,7 +39,7 @@ void LogConsumer::runSnapshot(i32 rate)
         if (Device* backup = Manager::getDeviceByVariant(EVariant_SnapshotFreezeFile))
             Manager::removeByObject(backup);
     }
-    AaSysLogSetSnapshotStatus(SYSLOG_SNAPSHOT_OVER);
+    AaSysLogSetSnapshotStatus(snapshotOver);
     selfPrint(Inf, "%s: End", name);
 }
 
@@ -77,7 +77,7 @@ void LogConsumer::waitTillRuntimeGenerationIsFinished(i32 rate)
     selfPrint(Inf, "%s: Start", name);
     const auto start = Clock::now();
     auto waited = [&] { return Clock::now() - start; };
-    for (seconds told{0}; AaSysLogGetSnapshotStatus() != SYSLOG_SNAPSHOT_PRODUCED;
+    for (seconds told{0}; AaSysLogGetSnapshotStatus() != snapshotProduced;
          pause(rate, 5 * AaSysLogGetNumberOfRegisteredDomains())) {
         if (waited() >= told + 10s) {
             told += 10s;

@@ -1,12 +1,13 @@
 // Prints of Linux programs that run without the library: each family sends its lines to a UDP port of its
 // own, the severity as a letter in brackets. One EU receives them all.
+#include "AaDescriptor.h"
 #include "AaConfigRad.h"
 #include "AaPro.h"
 #include "AaStartupMode.h"
-#include "AaSysLogConfig.h"
-#include "AaSysLogShared.h"
+#include "Node/Config.h"
+#include "Node/SharedState.h"
 #include "SelfPrint.h"
-#include "SyslogNetwork.h"
+#include "Devices/SyslogNetwork.h"
 #include <array>
 #include <cerrno>
 #include <cstring>
@@ -37,8 +38,8 @@ constexpr Family families[] = {
     {18, "JUB_qenu", 15018, aaRadKey("JUBSyslog"), SIZE_TAGS("jub_qenu")},
     {19, "JUB_provider", 15019, aaRadKey("JUBSyslog"), SIZE_TAGS("jub_provider")},
 };
-constexpr u32 FAMILIES = std::size(families);
-constexpr u32 STOP = FAMILIES; // as the data of an event
+constexpr u32 familyCount = std::size(families);
+constexpr u32 stopIndex = familyCount; // as the data of an event
 
 EAaSysLogSeverityLevel severityOf(char letter)
 {
@@ -58,62 +59,51 @@ EAaSysLogSeverityLevel severityOf(char letter)
     }
 }
 
-int openSocket(u16 port)
+AaDescriptor openSocket(u16 port)
 {
     constexpr char name[] = "openSocket";
-    int fd = socket(AF_INET6, SOCK_DGRAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0);
-    if (fd < 0) {
+    AaDescriptor fd(socket(AF_INET6, SOCK_DGRAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0));
+    if (!fd) {
         selfPrint(Err, "%s: Could not create a socket: %s", name, strerror(errno));
-        return -1;
+        return {};
     }
     int off = 0;
-    if (setsockopt(fd, IPPROTO_IPV6, IPV6_V6ONLY, &off, sizeof off) != 0)
+    if (setsockopt(fd.get(), IPPROTO_IPV6, IPV6_V6ONLY, &off, sizeof off) != 0)
         selfPrint(Err, "%s: FAILED in setsockopt udpPortNumber=%d errno:%s", name, port, strerror(errno));
     sockaddr_in6 any{};
     any.sin6_family = AF_INET6;
     any.sin6_port = htons(port);
-    if (bind(fd, reinterpret_cast<sockaddr*>(&any), sizeof any) == 0)
+    if (bind(fd.get(), reinterpret_cast<sockaddr*>(&any), sizeof any) == 0)
         return fd;
     selfPrint(Err, "%s: Could not bind to address: %s", name, strerror(errno));
-    close(fd);
-    return -1;
+    return {};
 }
 
 class LinuxLogListener {
 public:
-    ~LinuxLogListener()
-    {
-        for (int fd : sockets_)
-            if (fd >= 0)
-                close(fd);
-        for (int fd : {stop_, epoll_})
-            if (fd >= 0)
-                close(fd);
-    }
-
     bool start()
     {
         constexpr char name[] = "start";
         selfPrint(Inf, "%s: Starting Linux Log Listener", name);
-        if (AaStartupRatModeEnabled() || AaConfigRadGetValue(SYSLOG_RAD_LINUX_LISTENER) == 0) {
+        if (AaStartupRatModeEnabled() || AaConfigRadGetValue(radLinuxListener) == 0) {
             selfPrint(Inf, "%s: Linux Log Listener is off", name);
             return false;
         }
-        stop_ = eventfd(0, EFD_CLOEXEC);
-        if (stop_ < 0) {
+        stop_.reset(eventfd(0, EFD_CLOEXEC));
+        if (!stop_) {
             selfPrint(Err, "%s: Could not create eventfd: %s", name, strerror(errno));
             return false;
         }
-        epoll_ = epoll_create1(EPOLL_CLOEXEC);
-        if (epoll_ < 0) {
+        epoll_.reset(epoll_create1(EPOLL_CLOEXEC));
+        if (!epoll_) {
             selfPrint(Err, "%s: Could not create epool: %s", name, strerror(errno));
             return false;
         }
-        if (!watch(stop_, STOP)) {
+        if (!watch(stop_.get(), stopIndex)) {
             selfPrint(Err, "%s: Could not add eventfd to epool: %s", name, strerror(errno));
             return false;
         }
-        for (u32 i = 0; i < FAMILIES; ++i)
+        for (u32 i = 0; i < familyCount; ++i)
             openFamily(i);
         auto body = [](void* listener) -> u32 { return static_cast<LinuxLogListener*>(listener)->run(); };
         if (AaProEuCreateAndStartExternalJoin(&eu_, "LogListener", body, 1024,
@@ -128,7 +118,7 @@ public:
     void stop()
     {
         selfPrint(Inf, "%s: Stopping Linux Log Listener", "stop");
-        if (eventfd_write(stop_, 1) != 0)
+        if (eventfd_write(stop_.get(), 1) != 0)
             selfPrint(Err, "%s: Could not stop thread: %s", "stop", strerror(errno));
         else
             AaProEuWaitForEu(eu_, 0);
@@ -138,7 +128,7 @@ private:
     bool watch(int fd, u32 data)
     {
         epoll_event event{EPOLLIN, {.u32 = data}};
-        return epoll_ctl(epoll_, EPOLL_CTL_ADD, fd, &event) == 0;
+        return epoll_ctl(epoll_.get(), EPOLL_CTL_ADD, fd, &event) == 0;
     }
 
     void openFamily(u32 i)
@@ -146,15 +136,14 @@ private:
         constexpr char name[] = "initEntity";
         const Family& family = families[i];
         sockets_[i] = openSocket(family.port);
-        if (sockets_[i] < 0) {
+        if (!sockets_[i]) {
             selfPrint(Err, "%s: Could not open port %u socket: %s", name, family.port, strerror(errno));
             return;
         }
-        if (!watch(sockets_[i], i)) {
+        if (!watch(sockets_[i].get(), i)) {
             selfPrint(Err, "%s: Could not add port %u socket to epool: %s", name, family.port,
                       strerror(errno));
-            close(sockets_[i]);
-            sockets_[i] = -1;
+            sockets_[i].reset();
             return;
         }
         domains_[i] = AaSysLogRegisterDomainForLinuxLister(family.logDomain, family.name,
@@ -168,9 +157,9 @@ private:
         for (;;) {
             usleep(5000); // bounds what a flood of lines can cost
             epoll_event events[8];
-            int count = epoll_wait(epoll_, events, std::size(events), -1);
+            int count = epoll_wait(epoll_.get(), events, std::size(events), -1);
             for (int i = 0; i < count; ++i) {
-                if (events[i].data.u32 == STOP)
+                if (events[i].data.u32 == stopIndex)
                     return 0;
                 processPrint(events[i].data.u32);
             }
@@ -180,7 +169,7 @@ private:
     void processPrint(u32 i)
     {
         char buffer[511];
-        ssize_t size = recv(sockets_[i], buffer, sizeof buffer, 0);
+        ssize_t size = recv(sockets_[i].get(), buffer, sizeof buffer, 0);
         if (size < 0) {
             selfPrint(Dbg, "%s: Could not receive message: %s", "processPrint", strerror(errno));
             return;
@@ -195,13 +184,9 @@ private:
                                    text.data(), u32(text.size()));
     }
 
-    int stop_ = -1, epoll_ = -1;
-    std::array<int, FAMILIES> sockets_ = [] {
-        std::array<int, FAMILIES> none;
-        none.fill(-1);
-        return none;
-    }();
-    std::array<u32, FAMILIES> domains_{};
+    AaDescriptor stop_, epoll_;
+    std::array<AaDescriptor, familyCount> sockets_;
+    std::array<u32, familyCount> domains_{};
     TAaProEuId eu_ = 0;
 };
 

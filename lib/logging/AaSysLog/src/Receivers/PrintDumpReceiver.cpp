@@ -1,5 +1,6 @@
 // Receives what other nodes' logging services send: SysCom messages on a socket of the kernel's SysCom,
 // packets of lines on a UDP port. Both are open to the network, so nothing that arrives ends the reception.
+#include "AaDescriptor.h"
 #include "AaConfigRad.h"
 #include "AaPEXO.h"
 #include "AaPro.h"
@@ -7,13 +8,13 @@
 #include "AaSysComInternal.h"
 #include "AaSysComMsg.h"
 #include "AaWire.h"
-#include "PlainDevices.h"
+#include "Devices/PlainDevices.h"
 #include "SelfPrint.h"
 #include "Service/ForeignPrints.h"
 #include "SysComNet.h"
-#include "SyslogNetwork.h"
-#include "SyslogOutput.h"
-#include "Tags.h"
+#include "Devices/SyslogNetwork.h"
+#include "Output/ActiveDevices.h"
+#include "Node/Tags.h"
 #include <atomic>
 #include <cerrno>
 #include <netinet/in.h>
@@ -25,10 +26,10 @@ using namespace aaSysLog::devices;
 
 namespace {
 
-constexpr char THREAD[] = "PrintDumpReceiver";
-constexpr u32 BUFFER_SIZE = 65408, HEADER_SIZE = 16;
-constexpr u16 UDP_PORT = 4000;
-constexpr int PAUSE_MS = 1000; // before the next try after a failure
+constexpr char threadName[] = "PrintDumpReceiver";
+constexpr u32 largestDatagram = 65408, headerSize = 16;
+constexpr u16 dumpPort = 4000;
+constexpr int pauseMs = 1000; // before the next try after a failure
 
 int stopEvent = -1;
 std::atomic<bool> stopDumpReceiver{false};
@@ -38,23 +39,14 @@ enum Result { GoOn = 0, Stop = 1, Failed = 2 };
 class PrintDumpReceiver {
 public:
     explicit PrintDumpReceiver(CSyslogService& service)
-        : service_(service), buffer_(std::make_unique_for_overwrite<char[]>(BUFFER_SIZE + 1))
+        : service_(service), buffer_(std::make_unique_for_overwrite<char[]>(largestDatagram + 1))
     {
-        polled_[SYSCOM].fd = openSysComSocket();
-        polled_[UDP].fd = openUdpSocket();
-        polled_[STOP].fd = stopEvent;
+        polled_[sysComIndex].fd = sysCom_.get();
+        polled_[udpIndex].fd = udp_.get();
+        polled_[stopIndex].fd = stopEvent;
     }
-    ~PrintDumpReceiver()
-    {
-        for (int i : {SYSCOM, UDP})
-            if (polled_[i].fd >= 0 && close(polled_[i].fd) != 0)
-                selfPrint(Err, "%s: Failed to close socket %d, errno = %d", "~PrintDumpReceiver",
-                          polled_[i].fd, errno);
-    }
-    PrintDumpReceiver(const PrintDumpReceiver&) = delete;
-    PrintDumpReceiver& operator=(const PrintDumpReceiver&) = delete;
 
-    bool hasSocket() const { return polled_[SYSCOM].fd >= 0 || polled_[UDP].fd >= 0; }
+    bool hasSocket() const { return polled_[sysComIndex].fd >= 0 || polled_[udpIndex].fd >= 0; }
 
     // Waits for one datagram and handles it.
     Result receiveMessage()
@@ -71,56 +63,54 @@ public:
         }
         if (ready <= 0)
             return GoOn;
-        for (int i : {SYSCOM, UDP})
+        for (int i : {sysComIndex, udpIndex})
             if (polled_[i].revents) {
-                ssize_t size = recv(polled_[i].fd, buffer_.get(), BUFFER_SIZE, MSG_DONTWAIT);
-                return i == SYSCOM ? handleSysComPacket(size) : handleUdpPacket(size);
+                ssize_t size = recv(polled_[i].fd, buffer_.get(), largestDatagram, MSG_DONTWAIT);
+                return i == sysComIndex ? handleSysComPacket(size) : handleUdpPacket(size);
             }
         return GoOn;
     }
 
 private:
-    enum { SYSCOM, UDP, STOP };
+    enum { sysComIndex, udpIndex, stopIndex };
 
-    static int openSysComSocket()
+    static AaDescriptor openSysComSocket()
     {
-        int fd = SysComNetSocket(SOCK_DGRAM | SOCK_CLOEXEC);
-        if (fd < 0) {
+        AaDescriptor fd(SysComNetSocket(SOCK_DGRAM | SOCK_CLOEXEC));
+        if (!fd) {
             selfPrint(Err, "%s: Failed to create syscom socket, errno = %d", "createSocket", errno);
-            return -1;
+            return {};
         }
-        int size = int(AaConfigRadGetValue(SYSLOG_RAD_SOCKET_RX_BUFFER_SIZE)), on = 1;
-        setOption(fd, SOL_SOCKET, SO_RCVBUFFORCE, size);
-        setOption(fd, AaPEXO_syscom_af(), AaPEXO_syscom_so_recv_fullhdr(), on);
+        int size = int(AaConfigRadGetValue(radSocketRxBufferSize)), on = 1;
+        setOption(fd.get(), SOL_SOCKET, SO_RCVBUFFORCE, size);
+        setOption(fd.get(), AaPEXO_syscom_af(), AaPEXO_syscom_so_recv_fullhdr(), on);
         const SSysComNetAddress own{u16(AaPEXO_syscom_af()), AaSysComGetOwnNid(), AASYSLOG_CPID, {}};
-        if (SysComNetBind(fd, reinterpret_cast<const sockaddr*>(&own), sizeof own) == 0) {
+        if (SysComNetBind(fd.get(), reinterpret_cast<const sockaddr*>(&own), sizeof own) == 0) {
             selfPrint(Inf, "%s: Successfully bound to nid = 0x%X, sic = 0x%X", "bindToSysComSocket",
                       own.nodeId, own.cpid);
             return fd;
         }
         selfPrint(Err, "%s: Binding to nid = 0x%X, sic = 0x%X failed, errno = %d!", "bindToSysComSocket",
                   own.nodeId, own.cpid, errno);
-        close(fd);
-        return -1;
+        return {};
     }
 
-    static int openUdpSocket()
+    static AaDescriptor openUdpSocket()
     {
-        int fd = socket(AF_INET6, SOCK_DGRAM | SOCK_CLOEXEC, 0);
-        if (fd < 0) {
+        AaDescriptor fd(socket(AF_INET6, SOCK_DGRAM | SOCK_CLOEXEC, 0));
+        if (!fd) {
             selfPrint(Err, "%s: Failed to create udp socket, errno = %d", "createSocket", errno);
-            return -1;
+            return {};
         }
         sockaddr_in6 any{};
         any.sin6_family = AF_INET6;
-        any.sin6_port = htons(UDP_PORT);
-        if (bind(fd, reinterpret_cast<sockaddr*>(&any), sizeof any) == 0) {
-            selfPrint(Inf, "%s: Successfully bound to port = %d", "bindToUdpSocket", UDP_PORT);
+        any.sin6_port = htons(dumpPort);
+        if (bind(fd.get(), reinterpret_cast<sockaddr*>(&any), sizeof any) == 0) {
+            selfPrint(Inf, "%s: Successfully bound to port = %d", "bindToUdpSocket", dumpPort);
             return fd;
         }
-        selfPrint(Err, "%s: Binding to port = %d failed, errno = %d!", "bindToUdpSocket", UDP_PORT, errno);
-        close(fd);
-        return -1;
+        selfPrint(Err, "%s: Binding to port = %d failed, errno = %d!", "bindToUdpSocket", dumpPort, errno);
+        return {};
     }
 
     static void setOption(int fd, int level, int option, int value)
@@ -134,7 +124,7 @@ private:
     Result handleSysComPacket(ssize_t size)
     {
         constexpr char name[] = "handleSysComPacket";
-        if (size < ssize_t(HEADER_SIZE)) {
+        if (size < ssize_t(headerSize)) {
             selfPrint(Wrn, "%s: received corrupted packet! packetSize=%i less than header size", name,
                       int(size));
             return size < 0 ? Failed : GoOn; // a bad datagram must not end it for everybody else
@@ -151,7 +141,7 @@ private:
     void handleMessage()
     {
         const void* message = buffer_.get();
-        const char* payload = buffer_.get() + HEADER_SIZE;
+        const char* payload = buffer_.get() + headerSize;
         const u32 length = aaMsg::payloadSize(message);
         switch (aaMsg::id(message)) {
         case AASYSLOG_PRINT_DUMP_IND_MSG: {
@@ -207,18 +197,19 @@ private:
 
     CSyslogService& service_;
     std::unique_ptr<char[]> buffer_;
+    AaDescriptor sysCom_ = openSysComSocket(), udp_ = openUdpSocket();
     pollfd polled_[3]{{-1, POLLIN, 0}, {-1, POLLIN, 0}, {-1, POLLIN, 0}};
 };
 
 void pauseBeforeRetry()
 {
     pollfd stop{stopEvent, POLLIN, 0};
-    poll(&stop, 1, PAUSE_MS);
+    poll(&stop, 1, pauseMs);
 }
 
 u32 receive(void* argument)
 {
-    selfPrint(Inf, "%s: IN receiver thread!", THREAD);
+    selfPrint(Inf, "%s: IN receiver thread!", threadName);
     while (!stopDumpReceiver) {
         PrintDumpReceiver receiver(*static_cast<CSyslogService*>(argument));
         if (!receiver.hasSocket())
@@ -229,7 +220,7 @@ u32 receive(void* argument)
         if (result == Failed)
             pauseBeforeRetry();
     }
-    selfPrint(Inf, "%s: OUT!", THREAD);
+    selfPrint(Inf, "%s: OUT!", threadName);
     return 0;
 }
 
@@ -254,8 +245,9 @@ void aaSyslogDumpReceiverStart(CSyslogService* service)
     const i32 niceness = configuredNiceness();
     selfPrint(Inf, "%s: Starting PrintDumpReceiver on nid: 0x%X", name, AaSysComGetOwnNid());
     TAaProEuId eu;
-    if (u32 result = AaProEuCreateAndStartWithPolicy(
-            &eu, THREAD, receive, 2048000, EAaProEuSchedulingPolicy_Background, 9, niceness, service, 0, 0))
+    if (u32 result =
+            AaProEuCreateAndStartWithPolicy(&eu, threadName, receive, 2048000,
+                                            EAaProEuSchedulingPolicy_Background, 9, niceness, service, 0, 0))
         selfPrint(Err, "%s: AaProEuCreateAndStart returned=%d Syslog is not operational!", name, result);
 }
 

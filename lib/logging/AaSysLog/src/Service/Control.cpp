@@ -3,14 +3,14 @@
 #include "AaSeverity.h"
 #include "AaSysTimer.h"
 #include "AaTagNames.h"
-#include "IpAddr.h"
-#include "PlainDevices.h"
-#include "Request.h"
+#include "Devices/IpAddr.h"
+#include "Devices/PlainDevices.h"
+#include "Handlers.h"
 #include "SelfPrint.h"
-#include "StorageLock.h"
-#include "SyslogNetwork.h"
-#include "SyslogOutput.h"
-#include "Tags.h"
+#include "Storage/StorageLock.h"
+#include "Devices/SyslogNetwork.h"
+#include "Output/OutputMode.h"
+#include "Node/Tags.h"
 #include <cstring>
 
 using namespace aaSysLog::devices;
@@ -49,24 +49,24 @@ bool isControlParametersOk(const SAaSysLogCtrlParams& s)
     if (!CSyslogFilter::isValidLevel(s.outputLevel))
         return refuse("outputLevel", s.outputLevel);
     switch (s.outputMode) {
-    case 0:
-    case 1:
-    case 4:
+    case outputOff:
+    case outputDefault:
+    case outputConsole:
         return true;
-    case 2:
+    case outputUdp:
         return hasUdpTarget("udp");
-    case 3:
+    case outputSic:
         if (s.sicAddress == 0)
             selfPrint(Wrn, "%s failed, invalid msg setting targetSicAddress=0", name);
         return s.sicAddress != 0;
-    case 5:
-    case 7:
-        if (s.outputMode == 5 ? AaConfigTagIsSet(aaTagTimeMaster) : IsMasterNode())
+    case outputLocal:
+    case outputCompressedLocal:
+        if (s.outputMode == outputLocal ? AaConfigTagIsSet(aaTagTimeMaster) : IsMasterNode())
             return hasUdpTarget("Local");
-        return hasAddress(SYSLOG_RAD_SIC_ADDRESS_LOCAL, "%s failed, targetSicAddressLocal=0 ");
-    case 6:
-    case 8:
-        return hasAddress(SYSLOG_RAD_SIC_ADDRESS_REMOTE, "%s failed, SicAddressRemote = 0");
+        return hasAddress(radSicAddressLocal, "%s failed, targetSicAddressLocal=0 ");
+    case outputRemote:
+    case outputCompressedRemote:
+        return hasAddress(radSicAddressRemote, "%s failed, SicAddressRemote = 0");
     default:
         return refuse("outputMode", s.outputMode);
     }
@@ -77,7 +77,7 @@ void setInputLevel(CSyslogService& service, u32 level)
     if (level == service.filter->inputLevel || !service.filter->setInputLevel(level))
         return;
     CSyslogStorage& storage = *service.storage;
-    if (storage.loadLevel != 2 || level != Dbg)
+    if (storage.loadLevel != loadTakesInfo || level != Dbg)
         return;
     StorageBusy busy;
     StorageLock lock(storage);
@@ -94,7 +94,7 @@ void apply(CSyslogService& service, SAaSysLogCtrlParams& settings)
     settings.outputLevel = CSyslogFilter::properOutputLevel(settings.inputLevel, settings.outputLevel);
     service.filter->setOutputLevel(settings.outputLevel);
     outputDeviceManager().updateOutputMode(&settings);
-    if (settings.outputMode == 0)
+    if (settings.outputMode == outputOff)
         service.output.deactivateAllDevices();
     service.outputMode = settings.outputMode;
     if (service.devicesToWait != SYSLOG_DEVICES_OK)
@@ -137,33 +137,35 @@ SAaSysLogCtrlParams currentSettings(const CSyslogService& service)
 
 } // namespace
 
-void handleControlsSet(CSyslogService& service, Request& request)
+void handleControlsSet(CSyslogService& service, AaMessage& request)
 {
     selfPrint(Dbg, "%s():AASYSLOG_CONTROLS_SET_REQ_MSG", "CSyslogService_HandleControlsSetReqMsg");
     auto settings = request.as<SAaSysLogCtrlParams>();
     const bool isOk = isControlParametersOk(settings);
     if (isOk)
         apply(service, settings);
-    request.answer(AASYSLOG_CONTROLS_SET_RESP_MSG,
-                   SAaSysLogCtrlResp{isOk ? 0u : 2u, currentSettings(service)});
+    request
+        .replyWith(AASYSLOG_CONTROLS_SET_RESP_MSG,
+                   SAaSysLogCtrlResp{isOk ? 0u : 2u, currentSettings(service)})
+        .send();
 }
 
-void handleControlsGet(CSyslogService& service, Request& request)
+void handleControlsGet(CSyslogService& service, AaMessage& request)
 {
-    request.answer(AASYSLOG_CONTROLS_GET_RESP_MSG, SAaSysLogCtrlResp{0, currentSettings(service)});
+    request.replyWith(AASYSLOG_CONTROLS_GET_RESP_MSG, SAaSysLogCtrlResp{0, currentSettings(service)}).send();
 }
 
-void handleLegacy(CSyslogService&, Request& request)
+void handleLegacy(CSyslogService&, AaMessage& request)
 {
     struct {
         u32 status;
         u8 zero[68];
     } answer{1, {}};
-    request.answer(AASYSLOG_LEGACY_RESP_MSG, answer);
+    request.replyWith(AASYSLOG_LEGACY_RESP_MSG, answer).send();
 }
 
 // The answer to what the service has asked of itself after a change of R&D parameters.
-void handleControlsSetAnswer(CSyslogService& service, Request& request)
+void handleControlsSetAnswer(CSyslogService& service, AaMessage& request)
 {
     const u32 status = request.as<u32>();
     selfPrint(Dbg, "AASYSLOG_CONTROLS_SET_RESP_MSG {status=%d}", status);
@@ -178,21 +180,20 @@ void handleControlsSetAnswer(CSyslogService& service, Request& request)
         selfPrint(Inf,
                   "R&D parameter settings SUCCESS: %s=%d %s=%d %s=%d %s=<QOXMCU_65>0x%X</QOXMCU_65> %s=%d "
                   "%s=0x%X",
-                  name(SYSLOG_RAD_INPUT_LEVEL), value(SYSLOG_RAD_INPUT_LEVEL), name(SYSLOG_RAD_OUTPUT_LEVEL),
-                  value(SYSLOG_RAD_OUTPUT_LEVEL), name(SYSLOG_RAD_OUTPUT_MODE), value(SYSLOG_RAD_OUTPUT_MODE),
-                  name(SYSLOG_RAD_UDP_ADDRESS), value(SYSLOG_RAD_UDP_ADDRESS), name(SYSLOG_RAD_UDP_PORT),
-                  value(SYSLOG_RAD_UDP_PORT), name(SYSLOG_RAD_SIC_ADDRESS), value(SYSLOG_RAD_SIC_ADDRESS));
+                  name(radInputLevel), value(radInputLevel), name(radOutputLevel), value(radOutputLevel),
+                  name(radOutputMode), value(radOutputMode), name(radUdpAddress), value(radUdpAddress),
+                  name(radUdpPort), value(radUdpPort), name(radSicAddress), value(radSicAddress));
         return;
     }
     selfPrint(Inf, "R&D parameter settings FAILED, old configuration will be set to AaConfig");
-    const u32 levels[][2] = {{SYSLOG_RAD_INPUT_LEVEL, service.filter->inputLevel},
-                             {SYSLOG_RAD_OUTPUT_LEVEL, service.filter->outputLevel}};
+    const u32 levels[][2] = {{radInputLevel, service.filter->inputLevel},
+                             {radOutputLevel, service.filter->outputLevel}};
     for (auto [key, level] : levels)
         if (AaConfigRadGetValue(key) != level)
             AaConfigRadSetValue(key, level);
 }
 
-void handleFilterAdd(CSyslogService& service, Request& request)
+void handleFilterAdd(CSyslogService& service, AaMessage& request)
 {
     static constexpr const char* names[] = {"NotValid", "Debug", "Info",    "Warning",
                                             "Error",    "Vip",   "NoPrints"};
@@ -202,33 +203,34 @@ void handleFilterAdd(CSyslogService& service, Request& request)
     if (isAdded)
         selfPrint(Inf, "Added process specifig filter: euid=0x%X input=%s output=%s", wanted.euId,
                   names[wanted.inputLevel], names[wanted.outputLevel]);
-    request.answer(AASYSLOG_PROCESS_FILTER_ADD_RESP_MSG,
-                   SAaSysLogFilterAddResp{!isAdded, wanted.euId, wanted.inputLevel, wanted.outputLevel},
-                   service.ownAddress);
+    request
+        .replyWith(AASYSLOG_PROCESS_FILTER_ADD_RESP_MSG,
+                   SAaSysLogFilterAddResp{!isAdded, wanted.euId, wanted.inputLevel, wanted.outputLevel})
+        .send(service.ownAddress);
 }
 
-void handleFilterRemoveAll(CSyslogService& service, Request& request)
+void handleFilterRemoveAll(CSyslogService& service, AaMessage& request)
 {
     service.filter->removeAllSpecialWatches();
     selfPrint(Inf, "Removed all process specifig filters");
-    request.answer(AASYSLOG_PROCESS_FILTER_REMOVE_ALL_RESP_MSG, u32(0), service.ownAddress);
+    request.replyWith(AASYSLOG_PROCESS_FILTER_REMOVE_ALL_RESP_MSG, u32(0)).send(service.ownAddress);
 }
 
 // A burst of changes is applied once, a second after the last.
-void handleRadChange(CSyslogService& service, Request& request)
+void handleRadChange(CSyslogService& service, AaMessage& request)
 {
     constexpr char name[] = "CSyslogService_HandleRadChangeNotifMsg";
     constexpr u32 settleTime = 1000000;
-    const u32 key = request.as<u32>(), value = aaLoad<u32>(request.payload + 4);
+    const u32 key = request.as<u32>(), value = request.as<u32>(4);
     selfPrint(Dbg, "AACONFIG_RAD_CHANGE_NOTIF_MSG {tag=0x%X value=%d}", key, value);
-    if (key == SYSLOG_RAD_REMOTE_SERVER_MODE) {
+    if (key == radRemoteServerMode) {
         if (IsMasterNode())
             selfPrint(Dbg, "%s: on master ignore ERadQox_AaSysLogRemoteServerMode change", name);
         else if (value != 0)
             outputDeviceManager().activateRemoteSysLogServerSlave();
         else
             outputDeviceManager().deactivateRemoteSysLogServerSlave();
-    } else if (key == SYSLOG_RAD_SUBSTRING_SEARCH_ENABLED || key == SYSLOG_RAD_SUBSTRING_SEARCH_ACTIVE) {
+    } else if (key == radSubstringSearchEnabled || key == radSubstringSearchActive) {
         aaSyslogSearchRadChanged(key, value);
         selfPrint(Inf, "%s: AaSysLog substring search parameters were changed", name);
     } else if (service.radWaitTimer == 0) {
@@ -240,32 +242,28 @@ void handleRadChange(CSyslogService& service, Request& request)
     }
 }
 
-void handleRadWait(CSyslogService& service, Request&)
+void handleRadWait(CSyslogService& service, AaMessage&)
 {
     selfPrint(Dbg, "RAD_PARAMETER_WAIT_IND_MSG");
     service.radWaitTimer = 0;
     SAaSysLogCtrlParams settings{};
-    settings.inputLevel = AaConfigRadGetValue(SYSLOG_RAD_INPUT_LEVEL);
-    settings.outputLevel = AaConfigRadGetValue(SYSLOG_RAD_OUTPUT_LEVEL);
-    settings.outputMode = AaConfigRadGetValue(SYSLOG_RAD_OUTPUT_MODE);
-    CSysLogIpAddr_u32ToU8Tab(settings.udpAddress, AaConfigRadGetValue(SYSLOG_RAD_UDP_ADDRESS));
-    settings.udpPort = AaConfigRadGetValue(SYSLOG_RAD_UDP_PORT);
-    settings.sicAddress = AaConfigRadGetValue(SYSLOG_RAD_SIC_ADDRESS);
-    void* message = AaSysComMsgCreate(AASYSLOG_CONTROLS_SET_REQ_MSG, sizeof settings, service.ownAddress);
-    if (!message)
-        return;
-    aaStore(AaSysComMsgGetPayload(message), settings);
+    settings.inputLevel = AaConfigRadGetValue(radInputLevel);
+    settings.outputLevel = AaConfigRadGetValue(radOutputLevel);
+    settings.outputMode = AaConfigRadGetValue(radOutputMode);
+    CSysLogIpAddr_u32ToU8Tab(settings.udpAddress, AaConfigRadGetValue(radUdpAddress));
+    settings.udpPort = AaConfigRadGetValue(radUdpPort);
+    settings.sicAddress = AaConfigRadGetValue(radSicAddress);
     selfPrint(Inf, "%s: AASYSLOG_CONTROLS_SET_REQ_MSG created",
               "CSyslogService_HandleRadParameterWaitIndMsg");
-    AaSysComMsgSendS(&message, service.ownAddress);
+    AaMessage::with(AASYSLOG_CONTROLS_SET_REQ_MSG, settings, service.ownAddress).send(service.ownAddress);
 }
 
-void handleFreeze(CSyslogService& service, Request&)
+void handleFreeze(CSyslogService& service, AaMessage&)
 {
     service.filter->freezeInput();
 }
 
-void handleUnfreeze(CSyslogService& service, Request&)
+void handleUnfreeze(CSyslogService& service, AaMessage&)
 {
     if (service.filter->inputLevel == EAaSysLogSeverityLevel_Off)
         service.filter->restoreInput();

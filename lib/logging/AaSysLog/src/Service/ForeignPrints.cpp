@@ -3,17 +3,32 @@
 #include "AaConfigTag.h"
 #include "AaSeverity.h"
 #include "Notify.h"
-#include "Pipeline.h"
-#include "Request.h"
+#include "Print/Pipeline.h"
+#include "Handlers.h"
 #include "SelfPrint.h"
-#include "SyslogFiles.h"
-#include "SyslogNetwork.h"
-#include "SyslogOutput.h"
+#include "Collection/SyslogFiles.h"
+#include "Devices/SyslogNetwork.h"
+#include "Output/ActiveDevices.h"
 #include <algorithm>
 #include <cstdio>
 #include <cstring>
 
 using namespace aaSysLog::devices;
+
+namespace {
+
+const char* textOf(const AaMessage& message)
+{
+    return reinterpret_cast<const char*>(message.payload());
+}
+
+// Prints that were sent to the second address are not wanted.
+bool isForRouter(const AaMessage& message)
+{
+    return AaSysComSicadGetCpid(message.receiver()) == AASYSLOG_ROUTER_CPID;
+}
+
+} // namespace
 
 void aaSyslogWriteForeignLines(CSyslogService& service, const char* data, u32 length)
 {
@@ -40,58 +55,57 @@ void aaSyslogHandlePrintDump(CSyslogService& service, const char* data, u32 leng
     selfPrint(Err, "%s() data=%.*s", caller, int(length), data);
 }
 
-void handlePrintDump(CSyslogService& service, Request& request)
+void handlePrintDump(CSyslogService& service, AaMessage& request)
 {
-    if (request.payload[0] != '\0' && !request.isForRouter())
-        aaSyslogHandlePrintDump(service, request.payload, request.size, request.sender(),
+    if (textOf(request)[0] != '\0' && !isForRouter(request))
+        aaSyslogHandlePrintDump(service, textOf(request), request.size(), request.sender(),
                                 "CSyslogService_HandlePrintDumpIndMsg");
 }
 
-void handleLz4Dump(CSyslogService& service, Request& request)
+void handleLz4Dump(CSyslogService& service, AaMessage& request)
 {
     constexpr char name[] = "CSyslogService_HandlePrintLz4DumpIndMsg";
     constexpr u32 head = offsetof(SAaSysLogPrintLz4DumpInd, data), tail = 3;
-    if (request.size < head ||
-        u64(aaLoadBig<u32>(request.payload + offsetof(SAaSysLogPrintLz4DumpInd, compressedSize))) + head +
+    if (request.size() < head ||
+        u64(aaLoadBig<u32>(textOf(request) + offsetof(SAaSysLogPrintLz4DumpInd, compressedSize))) + head +
                 tail >
-            request.size) {
+            request.size()) {
         selfPrint(Err, "%s(): Received broken package. Dropped!", name);
         return;
     }
     const u32 mode = service.outputMode;
-    if (mode == 0)
+    if (mode == outputOff)
         return;
-    if (mode != 7 && mode != 8) {
-        std::string_view lines = aaSyslogUnpack(request.payload, request.size);
+    if (mode != outputCompressedLocal && mode != outputCompressedRemote) {
+        std::string_view lines = aaSyslogUnpack(textOf(request), request.size());
         if (!lines.empty())
             aaSyslogWriteForeignLines(service, lines.data(), u32(lines.size()));
         return;
     }
-    if (mode == 8 || !IsMasterNode())
+    if (mode == outputCompressedRemote || !IsMasterNode())
         selfPrint(Err,
                   "%s(): sic message with msgId AASYSLOG_PRINT_LZ4_DUMP_IND_MSG should not get here: "
                   "outputMode==%d, isQoxMaster=%d. Check R&D parameters configuration.",
                   name, mode, IsMasterNode());
     if (Device* device = Manager::getDeviceByVariant(EVariant_CompressedUdp))
-        aaSyslogForwardCompressed(*device, request.payload, request.size);
+        aaSyslogForwardCompressed(*device, textOf(request), request.size());
     else
         selfPrint(Err, "%s(): Not found UDP_LZ4 device", name);
 }
 
-void handleInterruptPrint(CSyslogService& service, Request& request)
+void handleInterruptPrint(CSyslogService& service, AaMessage& request)
 {
-    SAaSysLogPrintInd print;
-    memcpy(&print, request.payload, offsetof(SAaSysLogPrintInd, text));
-    const char* text = request.payload + offsetof(SAaSysLogPrintInd, text);
-    const int length = int(strnlen(text, request.size - offsetof(SAaSysLogPrintInd, text)));
-    char line[SYSLOG_PRINT_LENGTH_MAX];
+    const auto print = request.as<SAaSysLogPrintInd>();
+    const char* text = textOf(request) + offsetof(SAaSysLogPrintInd, text);
+    const int length = int(strnlen(text, request.size() - offsetof(SAaSysLogPrintInd, text)));
+    char line[printLengthMax];
     const u32 limit = service.print->lineLimit();
     int n = snprintf(line, limit, "%02u:%02u:%02u.%03u/%.*s", print.hour, print.minute, print.second,
                      print.millisecond, length, text);
     SAaSysLogBuffer* buffer = AaSysLogGetLogDomainBuffer(print.logDomain); // NULL for an impossible one
     CSyslogStorage* storage = buffer ? &buffer->storage : service.storage;
     storage->put(print.severity, std::min(u32(std::max(n, 0)), limit - 1), line, print.euId, 0,
-                 AA_PRINT_NO_TIMEOUT);
+                 printNoTimeout);
     aaSyslogInterruptPrintEnd();
 }
 
@@ -107,21 +121,21 @@ void writeSystemText(u32 featureId, const char* text, u32 size)
 
 } // namespace
 
-void handleSystemPrint(CSyslogService&, Request& request)
+void handleSystemPrint(CSyslogService&, AaMessage& request)
 {
     constexpr u32 head = offsetof(SAaSysLogSystemPrintInd, line);
-    if (request.payload[head] != '\0' && !request.isForRouter())
-        writeSystemText(aaLoad<u32>(request.payload + offsetof(SAaSysLogSystemPrintInd, featureId)),
-                        request.payload + head, request.size - head);
+    if (textOf(request)[head] != '\0' && !isForRouter(request))
+        writeSystemText(request.as<u32>(offsetof(SAaSysLogSystemPrintInd, featureId)), textOf(request) + head,
+                        request.size() - head);
 }
 
-void handleSystemText(CSyslogService&, Request& request)
+void handleSystemText(CSyslogService&, AaMessage& request)
 {
-    if (request.payload[0] != '\0' && !request.isForRouter())
-        writeSystemText(0, request.payload, request.size);
+    if (textOf(request)[0] != '\0' && !isForRouter(request))
+        writeSystemText(0, textOf(request), request.size());
 }
 
-void handleSystemRegistration(CSyslogService&, Request& request)
+void handleSystemRegistration(CSyslogService&, AaMessage& request)
 {
     auto wanted = request.as<SAaSysLogSystemFeatureReq>();
     const bool isName = aaTextEnds(wanted.fileName, sizeof wanted.fileName) && !strchr(wanted.fileName, '/');
@@ -133,6 +147,6 @@ void handleSystemRegistration(CSyslogService&, Request& request)
         status =
             aaSyslogSystemActivateFeature(wanted.featureId, wanted.logSize, wanted.logCount, wanted.fileName);
     if (wanted.responseRequired == 1)
-        request.answer(AASYSLOG_REGISTER_SYSTEM_FEATURE_BUFFER_RESP_MSG, status,
-                       AaSysComSicadGet(AASYSLOG_CPID, AaSysComGetOwnNid()));
+        request.replyWith(AASYSLOG_REGISTER_SYSTEM_FEATURE_BUFFER_RESP_MSG, status)
+            .send(AaSysComSicadGet(AASYSLOG_CPID, AaSysComGetOwnNid()));
 }

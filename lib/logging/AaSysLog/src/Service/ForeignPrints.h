@@ -1,6 +1,6 @@
 // Lines that other nodes have made. The service lock is held.
 #pragma once
-#include "CSyslogService.h"
+#include "Service.h"
 
 void aaSyslogWriteForeignLines(CSyslogService& service, const char* data, u32 length);
 // The same for a packet that must not be larger than this node's.

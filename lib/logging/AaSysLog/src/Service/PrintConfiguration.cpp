@@ -1,11 +1,11 @@
 // The service's configuration and log domains, in the log.
 #include "AaConfigRad.h"
 #include "AaSeverity.h"
-#include "IpAddr.h"
-#include "Request.h"
+#include "Devices/IpAddr.h"
+#include "Handlers.h"
 #include "SelfPrint.h"
-#include "SyslogFiles.h"
-#include "SyslogOutput.h"
+#include "Collection/SyslogFiles.h"
+#include "Output/ActiveDevices.h"
 #include <cstring>
 
 namespace {
@@ -83,21 +83,20 @@ void printRadValues()
     constexpr struct {
         const char* name;
         u32 key;
-    } parameters[] = {
-        {"ERadQox_PrintAaSysLog", SYSLOG_OWN_FEATURE},
-        {"ERadQox_AaSysLogPrintLinuxDbgLogs", SYSLOG_RAD_LINUX_SYSLOG},
-        {"ERadQox_AaSysLogLinuxListener", SYSLOG_RAD_LINUX_LISTENER},
-        {"ERadQox_AaSysLogFeatureLogRingBuffer", SYSLOG_RAD_FEATURE_BUFFER},
-        {"ERadQox_AaSysLogFeatureLogRingBufferOutputLevel", SYSLOG_RAD_FEATURE_BUFFER_OUTPUT_LEVEL},
-        {"ERadQox_AaSysLogRAMDeviceFileSize", SYSLOG_RAD_RAM_DEVICE_FILE_SIZE},
-        {"ERadQox_AaSysLogPrintSylkDbgLogs", aaRadKey("SYLKSyslog")},
-        {"ERadQox_AaSysLogQuotaCheckDisable", SYSLOG_RAD_QUOTA_CHECK_DISABLE},
-        {"ERadQox_AaSysLogRemoteServerMode", SYSLOG_RAD_REMOTE_SERVER_MODE},
-        {"ERadQox_AaSysLogCompressionDisable", SYSLOG_RAD_COMPRESSION_DISABLE},
-        {"ERadQox_AaSysLogConsumerRate", SYSLOG_RAD_CONSUMER_RATE}};
+    } parameters[] = {{"ERadQox_PrintAaSysLog", ownFeature},
+                      {"ERadQox_AaSysLogPrintLinuxDbgLogs", radLinuxSyslog},
+                      {"ERadQox_AaSysLogLinuxListener", radLinuxListener},
+                      {"ERadQox_AaSysLogFeatureLogRingBuffer", radFeatureBuffer},
+                      {"ERadQox_AaSysLogFeatureLogRingBufferOutputLevel", radFeatureBufferOutputLevel},
+                      {"ERadQox_AaSysLogRAMDeviceFileSize", radRamDeviceFileSize},
+                      {"ERadQox_AaSysLogPrintSylkDbgLogs", aaRadKey("SYLKSyslog")},
+                      {"ERadQox_AaSysLogQuotaCheckDisable", radQuotaCheckDisable},
+                      {"ERadQox_AaSysLogRemoteServerMode", radRemoteServerMode},
+                      {"ERadQox_AaSysLogCompressionDisable", radCompressionDisable},
+                      {"ERadQox_AaSysLogConsumerRate", radConsumerRate}};
     selfPrint(Inf, "AaSysLog rad values:");
     for (auto& parameter : parameters)
-        selfPrint(Inf, parameter.key == SYSLOG_RAD_CONSUMER_RATE ? "%s(0x%05X) = %u" : "%s(0x%05X) = %d",
+        selfPrint(Inf, parameter.key == radConsumerRate ? "%s(0x%05X) = %u" : "%s(0x%05X) = %d",
                   parameter.name, parameter.key, AaConfigRadGetValue(parameter.key));
 }
 

@@ -4,18 +4,18 @@
 #include "AaSeverity.h"
 #include "AaSysMb.h"
 #include "AaSysTimer.h"
-#include "IpAddr.h"
-#include "Request.h"
+#include "Devices/IpAddr.h"
+#include "Handlers.h"
 #include "SelfPrint.h"
-#include "SyslogNetwork.h"
-#include "SyslogOutput.h"
-#include "Tags.h"
+#include "Devices/SyslogNetwork.h"
+#include "Output/OutputMode.h"
+#include "Node/Tags.h"
 
 using namespace aaSysLog::devices;
 
 namespace {
 
-constexpr u32 CONFIG_TIMEOUT = 15000000, DEVICES_TIMEOUT = 180000000;
+constexpr u32 configTimeout = 15000000, devicesTimeout = 180000000;
 
 const char* getDeviceName(u32 deviceId)
 {
@@ -42,9 +42,7 @@ void cancelDeviceReadyTimer(CSyslogService& service)
 {
     if (service.deviceReadyTimer == 0)
         return;
-    if (void* message = AaSysTimermDelete(service.deviceReadyTimer))
-        AaSysComMsgDestroy(&message);
-    else // it has fired
+    if (!AaMessage(AaSysTimermDelete(service.deviceReadyTimer))) // it has fired
         selfPrint(Wrn, "%s(): AaSysTimermDelete returned NULL", "CSyslogService_CancelDeviceReadyTimer");
     service.deviceReadyTimer = 0;
 }
@@ -52,50 +50,53 @@ void cancelDeviceReadyTimer(CSyslogService& service)
 void startDevicesTimer(CSyslogService& service)
 {
     constexpr char name[] = "CSyslogService_HandleStartupConfigReadyIndMsg";
-    if (u32 result = aaSyslogStartTimer(service.deviceReadyTimer, DEVICE_READY_TIMEOUT_MSG, DEVICES_TIMEOUT,
+    if (u32 result = aaSyslogStartTimer(service.deviceReadyTimer, DEVICE_READY_TIMEOUT_MSG, devicesTimeout,
                                         aaSyslogLocalAddress()))
-        selfPrint(Wrn, "%s(): AaSysTimermCreate failed retVal = %d delay=%u", name, result, DEVICES_TIMEOUT);
+        selfPrint(Wrn, "%s(): AaSysTimermCreate failed retVal = %d delay=%u", name, result, devicesTimeout);
     else
-        selfPrint(Inf, "%s(): AaSysTimermCreate delay=%u", name, DEVICES_TIMEOUT);
+        selfPrint(Inf, "%s(): AaSysTimermCreate delay=%u", name, devicesTimeout);
 }
 
 void subscribeRadChanges(const CSyslogService& service)
 {
-    for (u32 key :
-         {SYSLOG_RAD_INPUT_LEVEL, SYSLOG_RAD_OUTPUT_LEVEL, SYSLOG_RAD_OUTPUT_MODE, SYSLOG_RAD_UDP_ADDRESS,
-          SYSLOG_RAD_UDP_PORT, SYSLOG_RAD_SIC_ADDRESS, SYSLOG_RAD_SIC_ADDRESS_LOCAL,
-          SYSLOG_RAD_SIC_ADDRESS_REMOTE, SYSLOG_RAD_SUBSTRING_SEARCH_ACTIVE,
-          SYSLOG_RAD_SUBSTRING_SEARCH_ENABLED, SYSLOG_RAD_REMOTE_SERVER_MODE})
+    for (u32 key : {radInputLevel, radOutputLevel, radOutputMode, radUdpAddress, radUdpPort, radSicAddress,
+                    radSicAddressLocal, radSicAddressRemote, radSubstringSearchActive,
+                    radSubstringSearchEnabled, radRemoteServerMode})
         AaConfigRadSubscribeNotifs(key, service.ownAddress);
 }
 
 } // namespace
 
-u32 aaSyslogStartTimer(u32& timer, u16 id, u32 microseconds, u32 address)
+u32 aaSyslogStartTimer(u32& timer, AaMessage message, u32 microseconds)
 {
-    void* message = AaSysComMsgCreate(id, 0, address);
+    timer = 0;
     if (!message)
         return EAaSysTimeRetVal_Error;
-    AaSysComMsgSetSender(message, address);
-    u32 result = AaSysTimermCreate(&timer, microseconds, 0, message);
-    if (result != EAaSysTimeRetVal_NoError) {
+    AaSysComMsgSetSender(message.get(), message.receiver());
+    const u32 result = AaSysTimermCreate(&timer, microseconds, 0, message.get());
+    if (result == EAaSysTimeRetVal_NoError)
+        message.release();
+    else
         timer = 0;
-        AaSysComMsgDestroy(&message);
-    }
     return result;
+}
+
+u32 aaSyslogStartTimer(u32& timer, u16 id, u32 microseconds, u32 address)
+{
+    return aaSyslogStartTimer(timer, AaMessage::create(id, 0, address), microseconds);
 }
 
 void aaSyslogStartConfigTimer(CSyslogService& service)
 {
     selfPrint(Inf, "Start configuration ready timeout");
     if (u32 result = aaSyslogStartTimer(service.configReadyTimer, STARTUP_CONFIG_TIMEOUT_IND_MSG,
-                                        CONFIG_TIMEOUT, service.ownAddress)) {
+                                        configTimeout, service.ownAddress)) {
         selfPrint(Wrn, "Config ready timer create failed %d, continue without", result);
         aaSyslogTellSelf(service, STARTUP_CONFIG_READY_IND_MSG);
     }
 }
 
-void handleConfigTimeout(CSyslogService& service, Request&)
+void handleConfigTimeout(CSyslogService& service, AaMessage&)
 {
     selfPrint(Dbg, "STARTUP_CONFIG_TIMEOUT_IND_MSG");
     service.configReadyTimer = 0;
@@ -103,7 +104,7 @@ void handleConfigTimeout(CSyslogService& service, Request&)
     aaSyslogTellSelf(service, STARTUP_CONFIG_READY_IND_MSG);
 }
 
-void handleConfigReady(CSyslogService& service, Request& request)
+void handleConfigReady(CSyslogService& service, AaMessage& request)
 {
     constexpr char name[] = "CSyslogService_HandleStartupConfigReadyIndMsg";
     selfPrint(Dbg, "%s(): STARTUP_CONFIG_READY_IND_MSG", name);
@@ -131,17 +132,14 @@ void handleConfigReady(CSyslogService& service, Request& request)
     service.configured = 1;
 }
 
-void handleSysComReady(CSyslogService& service, Request&)
+void handleSysComReady(CSyslogService& service, AaMessage&)
 {
     selfPrint(Inf, "SYSCOM_FULLY_READY_IND_MSG syscomAddress 0x%X", service.ownAddress);
     const u32 address = aaSyslogLocalAddress(), device = SYSLOG_DEVICE_ID_SIC;
-    if (void* message = AaSysComMsgCreate(AASYSLOG_DEVICE_READY_IND_MSG, sizeof device, address)) {
-        aaStore(AaSysComMsgGetPayload(message), device);
-        AaSysComMsgSendS(&message, address);
-    }
+    AaMessage::with(AASYSLOG_DEVICE_READY_IND_MSG, device, address).send(address);
 }
 
-void handleDeviceReady(CSyslogService& service, Request& request)
+void handleDeviceReady(CSyslogService& service, AaMessage& request)
 {
     constexpr char name[] = "CSyslogService_HandleDeviceReadyIndMsg";
     const u32 device = request.as<u32>();
@@ -165,7 +163,7 @@ void handleDeviceReady(CSyslogService& service, Request& request)
         selfPrint(Wrn, "%s: FAILED in AaSysMbUnsubscribe() ret code: %d", name, result);
 }
 
-void handleDeviceReadyTimeout(CSyslogService& service, Request&)
+void handleDeviceReadyTimeout(CSyslogService& service, AaMessage&)
 {
     constexpr char name[] = "CSyslogService_HandleDeviceReadyTimeoutMsg";
     selfPrint(Wrn, "%s(): DEVICE_READY_TIMEOUT_MSG", name);
@@ -179,7 +177,7 @@ void handleDeviceReadyTimeout(CSyslogService& service, Request&)
         selfPrint(Wrn, "%s(): AACONFIG_TAG_NAME_IP_STACK_ONLINE setting failed, ret=%d", name, result);
 }
 
-void handleOwnNid(CSyslogService& service, Request&)
+void handleOwnNid(CSyslogService& service, AaMessage&)
 {
     const u32 before = service.ownAddress;
     service.ownAddress = AaSysComSicadGet(AaSysComSicadGetCpid(before), AaSysComGetOwnNid());
@@ -187,7 +185,7 @@ void handleOwnNid(CSyslogService& service, Request&)
               service.ownAddress);
 }
 
-void handleCeName(CSyslogService&, Request&)
+void handleCeName(CSyslogService&, AaMessage&)
 {
     constexpr char name[] = "CSyslogService_HandleCeNameChangedIndMsg";
     std::string unit = aaTagString(aaTagCeName).substr(0, 15);
@@ -197,8 +195,8 @@ void handleCeName(CSyslogService&, Request&)
         selfPrint(Err, "%s(): cannot set tag value !", name);
 }
 
-void handleCpuLoad(CSyslogService& service, Request& request)
+void handleCpuLoad(CSyslogService& service, AaMessage& request)
 {
-    const u32 status = aaLoad<u32>(request.payload + offsetof(SAaProCeCpuloadSupervisionIndMsg, status));
+    const u32 status = request.as<u32>(offsetof(SAaProCeCpuloadSupervisionIndMsg, status));
     service.cpuLoadLevel = status == EAaProOverloadStatus_Overload;
 }

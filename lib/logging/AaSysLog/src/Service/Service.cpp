@@ -1,5 +1,6 @@
 // The EU of the logging service. It handles one message at a time under the service lock, which the consumer
 // and the receivers share.
+#include "AaSysComServer.h"
 #include "AaAssert.h"
 #include "AaConfigRad.h"
 #include "AaPro.h"
@@ -8,18 +9,18 @@
 #include "AaStartupMode.h"
 #include "AaSysMb.h"
 #include "Consumer/LogConsumer.h"
-#include "Request.h"
+#include "Handlers.h"
 #include "SelfPrint.h"
-#include "SyslogFiles.h"
-#include "SyslogNetwork.h"
-#include "SyslogOutput.h"
-#include "Tags.h"
+#include "Collection/SyslogFiles.h"
+#include "Devices/SyslogNetwork.h"
+#include "Output/ActiveDevices.h"
+#include "Node/Tags.h"
 #include <unistd.h>
 
 namespace {
 
-constexpr u16 SHUTDOWN_REQ_MSG = 0x10AF;
-constexpr u32 MAXIMUM_INTERRUPT_PRINTS = 100;
+constexpr u16 shutdownReqMsg = 0x10AF;
+constexpr u32 maximumInterruptPrints = 100;
 pthread_mutex_t syslogServiceMutex = PTHREAD_MUTEX_INITIALIZER;
 
 struct Row {
@@ -36,7 +37,7 @@ constexpr Row rows[] = {
     {AASYSLOG_LEGACY_REQ_MSG, 0, handleLegacy},
     {AACONFIG_RAD_CHANGE_NOTIF_MSG, 8, handleRadChange},
     {AASYSLOG_RUNTIME_LOG_REQ_MSG, 0,
-     [](auto& service, auto& r) { aaSyslogRuntimeLogRequest(&service, r.message); }},
+     [](auto& service, auto& r) { aaSyslogRuntimeLogRequest(&service, r.get()); }},
     {AASYSLOG_PRINT_DUMP_IND_MSG, 1, handlePrintDump},
     {AAPRO_CPU_LOAD_SUPERVISION_IND_MSG, 8, handleCpuLoad},
     {AASYSLOG_START_RAMDISK_REQ_MSG, 0, handleStartRamDisk},
@@ -55,10 +56,9 @@ constexpr Row rows[] = {
     {AASYSLOG_DOMAIN_BUFFER_REGISTER_IND_MSG, 0, handleDomainRegistered},
     {AASYSLOG_PRINT_LZ4_DUMP_IND_MSG, 0, handleLz4Dump},
     {CE_NAME_CHANGED_IND_MSG, 0, handleCeName},
-    {AASYSLOG_SUBSTRING_SEARCH_REGISTER_REQ_MSG, 0,
-     [](auto&, auto& r) { aaSyslogSearchRegister(r.message); }},
+    {AASYSLOG_SUBSTRING_SEARCH_REGISTER_REQ_MSG, 0, [](auto&, auto& r) { aaSyslogSearchRegister(r.get()); }},
     {AASYSLOG_SUBSTRING_SEARCH_UNREGISTER_REQ_MSG, 0,
-     [](auto&, auto& r) { aaSyslogSearchUnregister(r.message); }},
+     [](auto&, auto& r) { aaSyslogSearchUnregister(r.get()); }},
     {AASYSLOG_SUBSTRING_SEARCH_FOUND_IND_MSG, 4,
      [](auto&, auto& r) {
          selfPrint(Wrn, "%s: Own registered string ( id = %d ) was found", "CSyslogService_HandleFoundInd",
@@ -73,31 +73,40 @@ constexpr Row rows[] = {
     {AASYSLOG_REGISTER_SYSTEM_FEATURE_BUFFER_REQ_MSG, sizeof(SAaSysLogSystemFeatureReq),
      handleSystemRegistration},
     {AASYSLOG_SYSTEM_PRINT_IND_MSG, offsetof(SAaSysLogSystemPrintInd, line) + 1, handleSystemPrint},
-    {AASYSLOG_CONFIGURATION_IND_MSG, 0, [](auto&, auto& r) { aaSyslogDirectOutputIndication(r.message); }},
+    {AASYSLOG_CONFIGURATION_IND_MSG, 0, [](auto&, auto& r) { aaSyslogDirectOutputIndication(r.get()); }},
     {AASYSLOG_CONFIGURATION_TIMER_IND_MSG, 0, [](auto&, auto&) { aaSyslogDirectOutputTimer(); }},
-    {SHUTDOWN_REQ_MSG, 0,
-     [](auto&, auto&) {
-         selfPrint(Inf, "%s: shutting down system devices", "CSyslogService_HandleShutdownReqMsg");
-         aaSyslogSystemShutdown();
-         aaSyslogDumpReceiverStop();
-     }},
 };
 
-void dispatch(CSyslogService& service, void*& message)
+AaServer::Handler locked(CSyslogService& service, Handler* handle)
 {
-    constexpr char name[] = "CSyslogService_MessageDispatcher";
-    Request request(message);
-    for (const Row& row : rows)
-        if (row.id == request.id) {
-            if (request.size >= row.least)
-                row.handle(service, request);
-            else
-                selfPrint(Wrn, "%s: message too short msgId=0x%X size=%u sender=0x%X", name, request.id,
-                          request.size, request.sender());
-            return;
+    return [&service, handle](AaMessage& message) {
+        const bool wasConfigured = service.configured;
+        {
+            AaCancelGuard cancel;
+            ServiceLock lock;
+            handle(service, message);
         }
-    selfPrint(Wrn, "%s: received an unknown message msgId=0x%X sender=0x%X", name, request.id,
-              request.sender());
+        aaSyslogWakeConsumer();                   // there may be something to do without a print
+        if (!wasConfigured && service.configured) // waits for its answer: not under the lock
+            AaProCeCpuLoadSupervisionRegister(95, 5, EAaProMeasurementType_Total, 0, service.ownAddress);
+    };
+}
+
+void handleMessages(CSyslogService& service)
+{
+    static constexpr char name[] = "CSyslogService_MessageDispatcher";
+    std::vector<AaServer::Row> table;
+    for (const Row& row : rows)
+        table.push_back({row.id, row.least, locked(service, row.handle)});
+    bool isStopping = false;
+    table.push_back({shutdownReqMsg, 0, [&](AaMessage&) { isStopping = true; }});
+    AaServer server(selfPrint, name, std::move(table));
+    server.onUnknown = [](AaMessage& message) {
+        selfPrint(Wrn, "%s: received an unknown message msgId=0x%X sender=0x%X", name, message.id(),
+                  message.sender());
+    };
+    while (!isStopping && server.serve(AASYSCOM_WAIT_FOREVER)) {
+    }
 }
 
 void registerAddresses(CSyslogService& service)
@@ -119,8 +128,7 @@ void registerAddresses(CSyslogService& service)
 
 void startDumpReceiver(CSyslogService& service)
 {
-    const bool isOn =
-        !AaStartupRatModeEnabled() && AaConfigRadGetValue(SYSLOG_RAD_SOCKET_RX_BUFFER_SIZE) != 0;
+    const bool isOn = !AaStartupRatModeEnabled() && AaConfigRadGetValue(radSocketRxBufferSize) != 0;
     selfPrint(Inf, "%s: Receiver %s!", "CSyslogServiceThread", isOn ? "enabled" : "disabled");
     if (isOn)
         aaSyslogDumpReceiverStart(&service);
@@ -140,25 +148,12 @@ u32 serve(void* argument)
     aaSyslogStartConfigTimer(service);
     AaSysLog_StartConsumerThread(&service);
     startDumpReceiver(service);
-    AaConfigTagSetU32(SYSLOG_TAG_READY, 1);
+    AaConfigTagSetU32(aaTagLogReady, 1);
 
-    for (bool isStopping = false; !isStopping;) {
-        void* message = AaSysComMsgReceive(AASYSCOM_WAIT_FOREVER);
-        if (!message)
-            continue;
-        isStopping = AaSysComMsgGetId(message) == SHUTDOWN_REQ_MSG;
-        const bool wasConfigured = service.configured;
-        {
-            AaCancelGuard cancel;
-            ServiceLock lock;
-            dispatch(service, message);
-        }
-        if (message)
-            AaSysComMsgDestroy(&message);
-        aaSyslogWakeConsumer();                   // there may be something to do without a print
-        if (!wasConfigured && service.configured) // waits for its answer: not under the lock
-            AaProCeCpuLoadSupervisionRegister(95, 5, EAaProMeasurementType_Total, 0, service.ownAddress);
-    }
+    handleMessages(service);
+    selfPrint(Inf, "%s: shutting down system devices", "CSyslogService_HandleShutdownReqMsg");
+    aaSyslogSystemShutdown();
+    aaSyslogDumpReceiverStop();
     aaSyslogDirectOutputStop();
     selfPrint(Inf, "%s: OUT SUCCEEDED", name);
     service.running = 0;
@@ -181,8 +176,7 @@ u32 aaSyslogLocalAddress()
 
 void aaSyslogTellSelf(CSyslogService& service, u16 id)
 {
-    if (void* message = AaSysComMsgCreate(id, 0, service.ownAddress))
-        AaSysComMsgSendS(&message, service.ownAddress);
+    AaMessage::create(id, 0, service.ownAddress).send(service.ownAddress);
 }
 
 CSyslogService& aaSyslogService()
@@ -197,7 +191,7 @@ void CSyslogService::construct(CSyslogStorage* defaultStorage, CSyslogFilter* no
     storage = defaultStorage;
     filter = nodeFilter;
     print = defaultPrint;
-    aaSyslogInterruptPrintSetMaximum(MAXIMUM_INTERRUPT_PRINTS);
+    aaSyslogInterruptPrintSetMaximum(maximumInterruptPrints);
     aaSysLog::devices::Manager::awaitOutput();
     handleSystemPostmortemsProcess();
     aaSyslogSystemActivate();
@@ -216,8 +210,7 @@ u32 CSyslogService::start(const char* euName, u32 stackSize, u32 priority)
 void CSyslogService::stop()
 {
     constexpr char name[] = "CSyslogService_Stop";
-    if (void* message = AaSysComMsgCreate(SHUTDOWN_REQ_MSG, 0, aaSyslogLocalAddress()))
-        AaSysComMsgSendS(&message, aaSyslogLocalAddress());
+    AaMessage::create(shutdownReqMsg, 0, aaSyslogLocalAddress()).send(aaSyslogLocalAddress());
     for (int i = 0; i < 300 && running != 0; ++i)
         usleep(10000);
     if (running == 0)

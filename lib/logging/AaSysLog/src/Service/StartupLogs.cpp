@@ -7,10 +7,10 @@
 #include "AaSeverity.h"
 #include "AaTrbl.h"
 #include "Notify.h"
-#include "Request.h"
+#include "Handlers.h"
 #include "SelfPrint.h"
-#include "SyslogFiles.h"
-#include "Tags.h"
+#include "Collection/SyslogFiles.h"
+#include "Node/Tags.h"
 #include <cstring>
 
 namespace {
@@ -122,7 +122,7 @@ void backUpOldFolder()
 
 } // namespace
 
-void handleDomainRegistered(CSyslogService& service, Request&)
+void handleDomainRegistered(CSyslogService& service, AaMessage&)
 {
     selfPrint(
         Dbg,
@@ -130,7 +130,7 @@ void handleDomainRegistered(CSyslogService& service, Request&)
     activateStartupLogs(service);
 }
 
-void handleFileSystemReady(CSyslogService& service, Request&)
+void handleFileSystemReady(CSyslogService& service, AaMessage&)
 {
     static bool isFirst = true;
     selfPrint(Dbg, "CSyslogService_HandleFileSystemReadyIndMsg received FILE_SYSTEM_READY_IND_MSG");
@@ -150,13 +150,10 @@ void aaSyslogDeviceNotify(void* context, const char* deviceName, u32 domain, u32
     const u32 address = static_cast<CSyslogService*>(context)->ownAddress;
     SAaSysLogStartupTimeoutInd full{domain, {}};
     strncpy(full.deviceName, deviceName, sizeof full.deviceName - 1);
-    if (void* message = AaSysComMsgCreate(STARTUP_LOG_TIMEOUT_IND_MSG, sizeof full, address)) {
-        aaStore(AaSysComMsgGetPayload(message), full);
-        AaSysComMsgSendS(&message, address);
-    }
+    AaMessage::with(STARTUP_LOG_TIMEOUT_IND_MSG, full, address).send(address);
 }
 
-void handleStartupLogFull(CSyslogService& service, Request& request)
+void handleStartupLogFull(CSyslogService& service, AaMessage& request)
 {
     constexpr char name[] = "CSyslogService_HandleStartupLogTimeoutIndMsg";
     auto full = request.as<SAaSysLogStartupTimeoutInd>();

@@ -1,34 +1,34 @@
 // Log lines for the log collector and for a remote syslog server, switched on and off by messages.
 #include "AaSeverity.h"
-#include "Request.h"
+#include "Handlers.h"
 #include "SelfPrint.h"
-#include "SyslogOutput.h"
+#include "Output/OutputMode.h"
 
 using aaSysLog::devices::outputDeviceManager;
 
 namespace {
 
-constexpr u16 LOG_COLLECTOR_CPID = 0x638;
+constexpr u16 logCollectorCpid = 0x638;
 constexpr char device[] = "logcol";
 
-bool isFromLogCollector(const Request& request)
+bool isFromLogCollector(const AaMessage& request)
 {
-    return request.sender() == AaSysComSicadGet(LOG_COLLECTOR_CPID, AaSysComGetOwnNid());
+    return request.sender() == AaSysComSicadGet(logCollectorCpid, AaSysComGetOwnNid());
 }
 
-u32 startRamDisk(CSyslogService& service, const Request& request)
+u32 startRamDisk(CSyslogService& service, const AaMessage& request)
 {
     constexpr char name[] = "CSyslogService_HandleStartRamDiskReqMsg";
-    if (service.outputMode == 7 || service.outputMode == 8) {
+    if (service.outputMode == outputCompressedLocal || service.outputMode == outputCompressedRemote) {
         selfPrint(Wrn,
                   "%s: AaSysLog RAMDISK functionality not supported when output mode CompressedLocal=%d or "
                   "CompressedRemote=%d active",
-                  name, 7, 8);
+                  name, outputCompressedLocal, outputCompressedRemote);
         return 1;
     }
     if (!isFromLogCollector(request)) {
         selfPrint(Err, "%s: AASYSLOG_START_RAMDISK_REQ_MSG (ID=0x%x) allowed only for LogCollector", name,
-                  request.id);
+                  request.id());
         return 1;
     }
     service.logColDevice.registerIn(service.output, device);
@@ -40,11 +40,11 @@ u32 startRamDisk(CSyslogService& service, const Request& request)
     return 0;
 }
 
-u32 stopRamDisk(CSyslogService& service, const Request& request)
+u32 stopRamDisk(CSyslogService& service, const AaMessage& request)
 {
     if (!isFromLogCollector(request)) {
         selfPrint(Err, "%s: AASYSLOG_STOP_RAMDISK_REQ_MSG (ID=0x%x) allowed only for LogCollector",
-                  "CSyslogService_HandleStopRamDiskReqMsg", request.id);
+                  "CSyslogService_HandleStopRamDiskReqMsg", request.id());
         return 1;
     }
     if (!service.output.isActiveDevice(device)) {
@@ -60,21 +60,22 @@ u32 stopRamDisk(CSyslogService& service, const Request& request)
 
 } // namespace
 
-void handleStartRamDisk(CSyslogService& service, Request& request)
+void handleStartRamDisk(CSyslogService& service, AaMessage& request)
 {
     constexpr char name[] = "CSyslogService_HandleStartRamDiskReqMsg";
     selfPrint(Inf, "%s: IN Handling AASYSLOG_START_RAMDISK_REQ_MSG", name);
-    request.answer(AASYSLOG_START_RAMDISK_RESP_MSG, startRamDisk(service, request), service.ownAddress);
+    request.replyWith(AASYSLOG_START_RAMDISK_RESP_MSG, startRamDisk(service, request))
+        .send(service.ownAddress);
     selfPrint(Inf, "%s: OUT Handling AASYSLOG_START_RAMDISK_REQ_MSG", name);
 }
 
-void handleStopRamDisk(CSyslogService& service, Request& request)
+void handleStopRamDisk(CSyslogService& service, AaMessage& request)
 {
     selfPrint(Inf, "CSyslogService_HandleStopRamDiskReqMsg(): Handling AASYSLOG_STOP_RAMDISK_REQ_MSG");
-    request.answer(AASYSLOG_STOP_RAMDISK_RESP_MSG, stopRamDisk(service, request));
+    request.replyWith(AASYSLOG_STOP_RAMDISK_RESP_MSG, stopRamDisk(service, request)).send();
 }
 
-void handleRemoteStart(CSyslogService& service, Request& request)
+void handleRemoteStart(CSyslogService& service, AaMessage& request)
 {
     constexpr char name[] = "CSyslogService_HandleRemoteSyslogStreamingStartReqMsg";
     selfPrint(Inf, "%s: IN Handling AASYSLOG_REMOTE_SYSLOG_STREAMING_START_REQ", name);
@@ -85,14 +86,16 @@ void handleRemoteStart(CSyslogService& service, Request& request)
     } else {
         selfPrint(Err, "%s: On slave - ignoring message", name);
     }
-    request.answer(AASYSLOG_REMOTE_SYSLOG_STREAMING_START_RESP_MSG, status, service.ownAddress);
+    request.replyWith(AASYSLOG_REMOTE_SYSLOG_STREAMING_START_RESP_MSG, status).send(service.ownAddress);
     selfPrint(Inf, "%s: OUT Handling AASYSLOG_REMOTE_SYSLOG_STREAMING_START_REQ", name);
 }
 
-void handleRemoteStop(CSyslogService& service, Request& request)
+void handleRemoteStop(CSyslogService& service, AaMessage& request)
 {
     selfPrint(Inf, "%s Handling AASYSLOG_REMOTE_SYSLOG_STREAMING_STOP_REQ_MSG",
               "CSyslogService_HandleRemoteSyslogStreamingStopReqMsg");
-    request.answer(AASYSLOG_REMOTE_SYSLOG_STREAMING_STOP_RESP_MSG,
-                   outputDeviceManager().deactivateRemoteSysLogServer(), service.ownAddress);
+    request
+        .replyWith(AASYSLOG_REMOTE_SYSLOG_STREAMING_STOP_RESP_MSG,
+                   outputDeviceManager().deactivateRemoteSysLogServer())
+        .send(service.ownAddress);
 }

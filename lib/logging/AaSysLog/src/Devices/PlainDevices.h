@@ -1,0 +1,105 @@
+// Devices that deliver packets as they are. The UDP and SysCom devices are also the base of those that
+// compress.
+#pragma once
+#include "AaDescriptor.h"
+#include "Device.h"
+#include "IpAddr.h"
+#include <netinet/in.h>
+
+struct SAaFileStream;
+struct SAaFileXzStream;
+
+namespace aaSysLog::devices {
+
+class DeviceUdp : public Device {
+public:
+    // Sends from bindAddress when it is of the destination's kind. dscp 0 leaves the traffic class alone.
+    DeviceUdp(const IpAddr& address, u32 port, const IpAddr& bindAddress, u32 dscp);
+
+    EVariant getVariant() const override { return EVariant_Udp; }
+    bool isConstructed() const override { return bool(socket_); }
+    EWriteResult write(const char* data, u32 length) override;
+    const IpAddr& getAddress() const { return address_; }
+    u32 getPort() const { return port_; }
+
+private:
+    bool open(const IpAddr& bindAddress, u32 dscp);
+    void setTrafficClass(u32 dscp);
+
+    IpAddr address_;
+    u32 port_;
+    sockaddr_in6 destination_{};
+    AaDescriptor socket_;
+};
+
+class DeviceSic : public Device { // to another node's logging service
+public:
+    explicit DeviceSic(u32 targetAddress);
+
+    EVariant getVariant() const override { return EVariant_Sic; }
+    bool isConstructed() const override { return constructed_; }
+    EWriteResult write(const char* data, u32 length) override;
+    u32 getTargetSicAddress() const { return target_; }
+
+protected:
+    void send(u16 messageId, const void* data, u32 length);
+
+private:
+    u32 target_;
+    u32 own_;
+    bool constructed_;
+};
+
+// Lines of one log domain, until the file has its size.
+class DeviceFile : public Device {
+public:
+    DeviceFile(u32 domain, const std::string& fileName, u32 maximumSize);
+    ~DeviceFile() override;
+
+    EVariant getVariant() const override { return EVariant_File; }
+    u32 getType() const override { return 0; }
+    bool isConstructed() const override { return file_ != nullptr; }
+    EWriteResult write(const char* data, u32 length) override;
+    void flushBuffer() override;
+
+private:
+    SAaFileStream* file_;
+    u32 maximumSize_, size_ = 0;
+};
+
+class DeviceCompressedFile : public Device {
+public:
+    DeviceCompressedFile(u32 domain, const std::string& fileName, u32 maximumSize);
+    ~DeviceCompressedFile() override;
+
+    EVariant getVariant() const override { return EVariant_File; }
+    u32 getType() const override { return 0; }
+    bool isConstructed() const override { return file_ != nullptr; }
+    EWriteResult write(const char* data, u32 length) override;
+
+private:
+    SAaFileXzStream* file_;
+    u32 maximumSize_, size_ = 0;
+};
+
+class DeviceSnapshotFreezeFile : public DeviceCompressedFile {
+public:
+    DeviceSnapshotFreezeFile(const std::string& fileName, u32 maximumSize)
+        : DeviceCompressedFile(AASYSLOG_DOMAIN_SNAPSHOT, fileName, maximumSize)
+    {
+    }
+    EVariant getVariant() const override { return EVariant_SnapshotFreezeFile; }
+};
+
+// Standard output. When nobody takes it, lines are left out: the node must go on.
+class DeviceSim : public Device {
+public:
+    DeviceSim();
+    EVariant getVariant() const override { return EVariant_Sim; }
+    EWriteResult write(const char* data, u32 length) override;
+
+private:
+    u32 missing_ = 0; // lines since standard output was blocked
+};
+
+} // namespace aaSysLog::devices

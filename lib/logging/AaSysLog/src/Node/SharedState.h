@@ -1,0 +1,87 @@
+// AASYSLOG_SHM, the logging state of the node. The CE creates it, every process maps it.
+#pragma once
+#include "Storage/CSyslogFilter.h"
+#include "Storage/CSyslogStorage.h"
+
+#define AASYSLOG_SHM_NAME "AASYSLOG_SHM"
+#define AASYSLOG_LOG_FOLDER_SIZE 240
+
+enum ESyslogOutputAtStart : u32 { // print mode of new processes; any other value: normal
+    startLinux = 1,
+    startUnbuffered = 2
+};
+
+enum ESyslogSnapshotStatus : u32 {
+    snapshotNone = 0,
+    snapshotTaken = 1,    // prints go to domain 12, the consumer empties the others
+    snapshotEmptied = 2,  // the others are empty
+    snapshotProduced = 3, // back to normal, the consumer empties domain 12
+    snapshotOver = 4
+};
+
+enum ESyslogRuntimeType : u32 { runtimePlain = 1, runtimeCompressed = 2 };
+
+struct SAaSysLogShared {
+    CSyslogFilter filter;
+    SharedU32 printLength;
+    SharedU32 outputMode;                            // ESyslogOutputAtStart
+    SharedU32 bufferSize;                            // all runtime log sizes together
+    SharedU32 runtimeLogSize[AASYSLOG_DOMAIN_COUNT]; // not 0: the domain is registered; written last
+    SharedU32 runtimeBinSize[AASYSLOG_DOMAIN_COUNT]; // of the runtime file
+    SharedU32 startupLogSize[AASYSLOG_DOMAIN_COUNT];
+    SharedU32 isDeviceWaitingForActivation[AASYSLOG_DOMAIN_COUNT];
+    pthread_mutex_t domainRegistrationMutex; // robust, recursive
+    char domainName[AASYSLOG_DOMAIN_COUNT][AASYSLOG_MAX_DOMAIN_NAME_LENGTH];
+    char logFolder[AASYSLOG_LOG_FOLDER_SIZE];
+    u8 padding[2];
+    pthread_mutex_t interruptPrintMutex; // robust
+    SharedU32 runtimeType[AASYSLOG_DOMAIN_COUNT];
+    SharedU32 currentNumberPrintI; // interrupt prints on their way
+    SharedU32 maxNumberPrintI;
+    SharedU32 isMasterNode;
+    SharedU32 euNamePrintingEnabled;
+    SharedU32 snapshotStatus; // ESyslogSnapshotStatus
+};
+static_assert(sizeof(SAaSysLogShared) == 2080 && offsetof(SAaSysLogShared, printLength) == 76 &&
+              offsetof(SAaSysLogShared, domainRegistrationMutex) == 616 &&
+              offsetof(SAaSysLogShared, logFolder) == 1646 &&
+              offsetof(SAaSysLogShared, interruptPrintMutex) == 1888 &&
+              offsetof(SAaSysLogShared, snapshotStatus) == 2076);
+
+// This process's mapping, NULL before the start of the logging service and after its stop. The stop may come
+// between any two calls, but leaves the memory mapped: ask once and keep the answer.
+SAaSysLogShared* aaSyslogShared();
+
+// The mapping of a domain's runtime file, made on first use; NULL when the domain is not registered.
+SAaSysLogBuffer* AaSysLogGetLogDomainBuffer(u32 domainId);
+// Storage and formatter of the domain the process prints into; NULL before its start.
+CSyslogStorage* aaSyslogCurrentStorage();
+const CSyslogPrint* aaSyslogCurrentPrint();
+
+// The consumer looks for prints every 10 ms, but sleeps on while there are none. Then this word is 1, and
+// whoever stores a print wakes it; the word is a futex. It is the last one of the default domain's runtime
+// file, behind the ring. NULL while that is not mapped.
+SharedU32* aaSyslogConsumerSleeps();
+void aaSyslogWakeSleepingConsumer(SharedU32& sleeps);
+inline void aaSyslogWakeConsumer()
+{
+    SharedU32* sleeps = aaSyslogConsumerSleeps();
+    if (sleeps && *sleeps != 0) [[unlikely]]
+        aaSyslogWakeSleepingConsumer(*sleeps);
+}
+
+u32 AaSysLogGetStorageObjectSize();
+// Registers a domain with the sizes of two tags, both of which must be set; false when it is not there
+// afterwards.
+bool AaSysLogRegisterDomainForLinuxLister(u32 domainId, const char* domainName, const char* startupSizeTag,
+                                          const char* runtimeSizeTag);
+u32 AaSysLogGetIsDeviceWaitingForActivation(u32 domainId);
+void AaSysLogSetIsDeviceWaitingForActivation(u32 domainId, u32 value);
+u32 AaSysLogGetSnapshotStatus();
+void AaSysLogSetSnapshotStatus(u32 value);
+u32 IsMasterNode();
+
+// Interrupt prints on their way to the logging service: counted up when the quota allows one more, down when
+// the service has handled it.
+void aaSyslogInterruptPrintEnd();
+void aaSyslogInterruptPrintSetMaximum(u32 maximum);

@@ -1,0 +1,232 @@
+// The logging service's start and stop, in the CE and in every other process.
+#include "AaAssert.h"
+#include "AaConfigTag.h"
+#include "AaLinuxSysLog.h"
+#include "AaReport.h"
+#include "AaSeverity.h"
+#include "AaShm.h"
+#include "Service/Service.h"
+#include "ProcessState.h"
+#include "SelfPrint.h"
+#include "StartSteps.h"
+#include "Collection/SyslogFiles.h"
+#include "Devices/SyslogNetwork.h"
+#include "Storage/RuntimeFile.h"
+#include "Tags.h"
+#include <cstdlib>
+#include <cstring>
+#include <new>
+
+namespace {
+
+void report(EAaErrorFatality fatality, const char* text)
+{
+    AaErrorExceptionRaise(fatality, aaCodeServiceStart, nullptr, 0, text, __FILE_NAME__, __LINE__);
+}
+void fatal(const char* text)
+{
+    report(EAaErrorFatality_Fatal, text);
+}
+
+SAaSysLogShared* mapShared()
+{
+    return static_cast<SAaSysLogShared*>(OpenAndMapShmObj(AASYSLOG_SHM_NAME, sizeof(SAaSysLogShared)));
+}
+
+void useShared(SAaSysLogShared* shared)
+{
+    aaSyslogProcess.filter = &shared->filter;
+    aaSyslogProcess.shared = shared;
+}
+
+SAaSysLogShared* createShared(const SAaSysLogConfigParameters& config)
+{
+    SAaSysLogShared* shared = aaSyslogShared();
+    memset(static_cast<void*>(shared), 0, sizeof *shared);
+    shared->printLength = config.printLength;
+    shared->bufferSize = config.bufferSize;
+    shared->euNamePrintingEnabled = config.euNamePrintingEnabled;
+    char* folder = AaSysLogGetLogFolder();
+    AA_ASSERT(GLO_NULL != folder);
+    memcpy(shared->logFolder, folder, strnlen(folder, sizeof shared->logFolder - 1));
+    free(folder);
+    AA_ASSERT(aaSharedMutexInit(&shared->domainRegistrationMutex, PTHREAD_MUTEX_RECURSIVE) == 0);
+    AA_ASSERT(aaSharedMutexInit(&shared->interruptPrintMutex, PTHREAD_MUTEX_NORMAL) == 0);
+    shared->filter.setInputLevel(config.inputLevel);
+    shared->filter.setOutputLevel(CSyslogFilter::properOutputLevel(config.inputLevel, config.outputLevel));
+    return shared;
+}
+
+void choosePrintMode()
+{
+    SAaSysLogShared* shared = aaSyslogShared();
+    switch (shared->outputMode) {
+    case startLinux:
+        AaSysLogChangeModeToLinuxOutputMode();
+        break;
+    case startUnbuffered:
+        AaSysLogChangeModeToUnbuffered();
+        break;
+    default:
+        AaSysLogChangeModeToNormal();
+    }
+}
+
+void checkCompressionTags()
+{
+    constexpr char name[] = "AaSysLogInitCe";
+    constexpr char bufferTag[] = SYSLOG_TAG("compression.buffersize"),
+                   chunkTag[] = SYSLOG_TAG("compression.chunksize");
+    constexpr u32 minimumChunk = 4096;
+    if (u32 percent = aaTagU32(bufferTag); percent > 100) {
+        selfPrint(Err, "%s IN wrong value of %s config tag %d, expected value between 0 and 100", name,
+                  bufferTag, percent);
+        fatal("AaSysLogInitCe wrong value of buffer percentage configuration tag for compression mode");
+    }
+    if (u32 size = aaTagU32(chunkTag, minimumChunk); size < minimumChunk) {
+        selfPrint(Err, "%s IN too small value of %s config tag %d, minimum chunk size is %d", name, chunkTag,
+                  size, minimumChunk);
+        fatal("AaSysLogInitCe too small value of chunk size configuration tag for compression mode");
+    }
+}
+
+// The default domain, and the one for snapshots when it is configured. False: the service cannot start.
+bool startDomains(const SAaSysLogConfigParameters& config)
+{
+    constexpr char name[] = "AaSysLogInitCe";
+    if (u32 status = AaSysLogRegisterDomainBuffer(AASYSLOG_DOMAIN_DEFAULT, "DEFAULT", config.startupLogSize,
+                                                  config.runtimeLogSize)) {
+        selfPrint(Err, "%s AaSysLogRegisterDomainBuffer failed to register DEFAULT domain status=%d", name,
+                  status);
+        report(EAaErrorFatality_NonFatal, "AaSysLogRegisterDomainBuffer failed to register DEFAULT domain");
+        return false;
+    }
+    if (config.snapshotRuntimeSize != 0)
+        AaSysLogRegisterDomainBuffer(AASYSLOG_DOMAIN_SNAPSHOT, "SnapshotCollection", 0,
+                                     config.snapshotRuntimeSize);
+    SAaSysLogBuffer* buffer = AaSysLogGetLogDomainBuffer(AASYSLOG_DOMAIN_DEFAULT);
+    if (!buffer) {
+        selfPrint(Err, "%s AaSysLogGetLogDomainBuffer failed to get DEFAULT domain buffer", name);
+        report(EAaErrorFatality_NonFatal, "AaSysLogGetLogDomainBuffer failed to get DEFAULT domain buffer");
+        return false;
+    }
+    aaSyslogService().construct(&buffer->storage, &aaSyslogShared()->filter, &buffer->print);
+    if (u32 status = AaSysLogSetLogDomain(AASYSLOG_DOMAIN_DEFAULT)) {
+        selfPrint(Err, "%s AaSysLogSetLogDomain failed to set DEFAULT domain buffer status=%d", name, status);
+        report(EAaErrorFatality_NonFatal, "AaSysLogSetLogDomain failed to set DEFAULT domain buffer");
+        return false;
+    }
+    return true;
+}
+
+// Ends the process's way into the logs. The mappings stay: its EUs still run and may be inside a print.
+void leaveLogs()
+{
+    aaSyslogProcess.current = nullptr;
+    for (auto& buffer : aaSyslogProcess.buffers)
+        buffer = nullptr;
+    aaSyslogProcess.domain = AASYSLOG_DOMAIN_COUNT;
+    aaSyslogProcess.shared = nullptr;
+}
+
+} // namespace
+
+void AaSysLogInitCe(void)
+{
+    constexpr char name[] = "AaSysLogInitCe";
+    if (CreateShmObj(AASYSLOG_SHM_NAME, sizeof(SAaSysLogShared)) < 0)
+        fatal("AaSysLogInitCe failed to CreateShmObj");
+    SAaSysLogShared* shared = mapShared();
+    if (!shared)
+        fatal("AaSysLogInitCe failed to OpenAndMapShmObj");
+    // The service's prints until there is a log to put them into.
+    if (AaSysLogRegisterRingBuffer(ownFeature, 0x80000, Vip, [] {}) == 2)
+        selfPrint(Wrn, "%s AaSysLogRegisterRingBuffer FAILED", name);
+    selfPrint(Inf, "%s IN", name);
+
+    SAaSysLogConfigParameters config{};
+    config.udpAddressType = 1;
+    AaSysLogSetDefaultConfiguration(&config);
+    AaSysLogGetConfiguration(&config);
+    useShared(shared);
+    createShared(config);
+    aaSyslogProcess.highWatermark = config.highWatermark;
+    aaSyslogProcess.extraHighWatermark = config.extraHighWatermark;
+    aaSyslogProcess.thresholds = {config.hlThreshold_01, config.hlThreshold_02, config.hlThreshold_03};
+    if (aaTagU32(SYSLOG_TAG("linuxsyslog")) != 0)
+        shared->outputMode = startLinux;
+    if (aaTagU32(SYSLOG_TAG("unbuffered")) != 0)
+        shared->outputMode = startUnbuffered;
+    checkCompressionTags();
+
+    CSysLogRingBufferLinux_InitSysLog(shared->logFolder, &config);
+    handlePostmortemBackupFiles(shared->logFolder);
+    bool started = startDomains(config);
+    if (started && AaSysLogDumpRingBufferToLog(ownFeature) == 1)
+        selfPrint(Wrn, "%s AaSysLogDumpRingBufferToLog FAILED", name);
+    AaSysLogUnRegisterRingBuffer(ownFeature);
+    if (!started) { // no room for the logs: the Linux system log gets what the node prints
+        shared->outputMode = startLinux;
+        choosePrintMode();
+        return;
+    }
+    choosePrintMode();
+    aaSyslogService().start("AaSyslogService", config.stackSize, config.priority);
+    aaSyslogCollectEarlyLogs();
+    startLinuxLogListener();
+    selfPrint(Inf, "%s EXIT", name);
+}
+
+void AaSysLogInitEe(void)
+{
+    constexpr char name[] = "AaSysLogInitEe";
+    selfPrint(Dbg, "%s IN", name);
+    if (!aaSyslogShared()) {
+        SAaSysLogShared* shared = mapShared();
+        if (!shared)
+            fatal("AaSysLogInitEe failed to OpenAndMapShmObj");
+        useShared(shared);
+    }
+    // In the CE the default domain is current already.
+    if (u32 status = AaSysLogSetLogDomain(AASYSLOG_DOMAIN_DEFAULT); status == 1) {
+        selfPrint(Err, "%s AaSysLogSetLogDomain failed to set DEFAULT domain buffer status=%d", name, status);
+        report(EAaErrorFatality_NonFatal, "AaSysLogSetLogDomain failed to set DEFAULT domain buffer");
+        choosePrintMode();
+        return;
+    }
+    choosePrintMode();
+    AaConfigTagSetU32(aaTagLogReady, 1);
+    if (AaSysLogIsDomainRegisteredInCe(AASYSLOG_DOMAIN_SNAPSHOT)) {
+        if (AaSysLogGetLogDomainBuffer(AASYSLOG_DOMAIN_SNAPSHOT))
+            selfPrint(Dbg, "%s Successfully obtained snapshot domain on start", name);
+        else
+            selfPrint(Err, "%s Failed to get snapshot domain on start", name);
+    }
+    selfPrint(Dbg, "%s EXIT", name);
+}
+
+void AaSysLogUninitCe(void)
+{
+    constexpr char name[] = "AaSysLogUninitCe";
+    if (!aaSyslogShared())
+        return;
+    aaLinuxSysLog(LOG_INFO, "%s: sending stop to CSyslogService", name);
+    aaSyslogService().stop(); // first: it uses what is cleaned up next
+    handlePostmortemsCleanup();
+    aaLinuxSysLog(LOG_INFO, "%s: Locking log consumer", name);
+    AaSysLogLockLogConsumer();
+    aaLinuxSysLog(LOG_INFO, "%s: Stoping linux listener", name);
+    stopLinuxLogListener();
+    AaSysLogChangeModeToShutdown();
+    for (u32 id = 0; id < AASYSLOG_DOMAIN_COUNT; ++id)
+        if (SAaSysLogBuffer* buffer = aaSyslogProcess.buffers[id])
+            CSysLogRingBufferLinux_SyncSharedLogFile(buffer, AaSysLogGetRuntimeBinSize(id));
+    leaveLogs();
+    aaLinuxSysLog(LOG_INFO, "%s: AaSysLog shutdown successful", name);
+}
+
+void AaSysLogUninitEe(void)
+{
+    AaSysLogChangeModeToShutdown();
+    leaveLogs();
+}

@@ -1,0 +1,195 @@
+// What the logging service does when a tag changes. The observer runs in the thread that sets the tag, under
+// the tag lock: it only sends messages, mostly to the service's EU. eventMutex guards the remembered values
+// and nothing else; no observer is ever registered or removed while it is held, for that takes the tag lock.
+#include "AaConfigRad.h"
+#include "AaSeverity.h"
+#include "AaMessage.h"
+#include "Config.h"
+#include "AaSysLogMsg.h"
+#include "AaSysMb.h"
+#include "Service/Service.h"
+#include "ProcessState.h"
+#include "SelfPrint.h"
+#include "Tags.h"
+#include <cerrno>
+#include <cstring>
+#include <mutex>
+#include <semaphore.h>
+
+namespace {
+
+std::mutex eventMutex;
+char unitId[16];
+u16 rememberedMaster = 0;
+
+// Live as long as the process: an observer may still be on its way when the wait is over.
+sem_t sysComOnline, brokerOnline;
+[[maybe_unused]] const int semaphores = sem_init(&sysComOnline, 0, 0) + sem_init(&brokerOnline, 0, 0);
+
+void sendToService(u16 id)
+{
+    AaMessage::create(id, 0, aaSyslogLocalAddress()).send(aaSyslogLocalAddress());
+}
+
+void tellReady(u32 deviceId)
+{
+    AaMessage::with(AASYSLOG_DEVICE_READY_IND_MSG, deviceId, aaSyslogLocalAddress())
+        .send(aaSyslogLocalAddress());
+}
+
+template <class T>
+T valueOf(const void* value, u32 length)
+{
+    T result = 0;
+    if (length == sizeof result)
+        memcpy(&result, value, sizeof result);
+    return result;
+}
+
+void unitNameChanged(const char* value, u32 length)
+{
+    char name[sizeof unitId] = "";
+    memcpy(name, value, strnlen(value, std::min<size_t>(length, sizeof name - 1)));
+    {
+        std::lock_guard lock(eventMutex);
+        if (memcmp(unitId, name, sizeof name) != 0) {
+            memcpy(unitId, name, sizeof name);
+            sendToService(CE_NAME_CHANGED_IND_MSG);
+        }
+    }
+    if (SAaSysLogBuffer* buffer = aaSyslogProcess.current)
+        buffer->print.setUnitId(name);
+}
+
+void publishUdpReady()
+{
+    constexpr char name[] = "AaSysLogEventListener";
+    void* publication = AaSysMbPrepare(4, AASYSLOG_DEVICE_READY_IND_MSG, aaSyslogLocalAddress(),
+                                       EAaSysMbPublMode_KeptPerPublisher, EAaSysMbZone_Global);
+    if (!publication) {
+        selfPrint(Err, "%s: OUT FAILED in AaSysMbPrepare() payload == GLO_NULL", name);
+        return;
+    }
+    u32 device = SYSLOG_DEVICE_ID_UDP;
+    memcpy(publication, &device, sizeof device);
+    if (u32 result = AaSysMbPublish(&publication); result != EAaSysMbRetVal_NoError)
+        selfPrint(Err, "%s: OUT FAILED in AaSysMbPrepare() ret code: %d", name, result);
+    else
+        selfPrint(Inf, "%s: Publish SYSLOG_DEVICE_ID_UDP ready", name);
+}
+
+void masterChanged(u16 master)
+{
+    sendToService(RAD_PARAMETER_WAIT_IND_MSG);
+    u16 previous;
+    {
+        std::lock_guard lock(eventMutex);
+        previous = rememberedMaster;
+        rememberedMaster = master;
+    }
+    if (master == previous) {
+        selfPrint(Inf, "Masternid hasn't changed(0x%X), not taking any additional actions", master);
+    } else if (master == 0) {
+        selfPrint(Inf, "Masternid changed to invalid value, disabling output mode");
+        AaConfigRadSetValue(radOutputMode, 0);
+    } else {
+        selfPrint(Inf, "Masternid changed to 0x%X, previous masternid was 0x%X, updating masternode", master,
+                  previous);
+        SetMasterNode();
+    }
+}
+
+void AaSysLogEventListener(const char* name, const void* value, u32 length)
+{
+    if (!name || !value || length == 0) {
+        selfPrint(Err, "Invalid config parameter detected (name=%p value=%p length=%d)",
+                  static_cast<const void*>(name), value, length);
+        return;
+    }
+    auto is = [=](const char* tag) { return strcmp(name, tag) == 0; };
+    if (is(aaTagCeName)) {
+        unitNameChanged(static_cast<const char*>(value), length);
+    } else if (is(aaTagNetStackIpOnline)) {
+        publishUdpReady();
+    } else if (is(aaTagFsTempOnline)) {
+        sendToService(FILE_SYSTEM_READY_IND_MSG);
+        tellReady(SYSLOG_DEVICE_ID_FILE);
+    } else if (is(aaTagMasterNid)) {
+        masterChanged(valueOf<u16>(value, length));
+    } else if (is(aaTagSysComOnline)) {
+        if (valueOf<u32>(value, length) != 0)
+            sem_post(&sysComOnline);
+    } else if (is(aaTagBrokerLocalOnline)) {
+        if (valueOf<u32>(value, length) != 0)
+            sem_post(&brokerOnline);
+    } else if (is(aaTagStartupConfigReady)) {
+        sendToService(STARTUP_CONFIG_READY_IND_MSG);
+    } else if (is(aaTagOwnNid)) {
+        sendToService(OWN_NID_READY_IND_MSG);
+    } else if (is(tagRadSynched)) {
+        tellReady(SYSLOG_RAD_SYNCHED);
+    } else {
+        selfPrint(Wrn, "Not recognized event parameter (name=%s)", name);
+    }
+}
+
+void waitFor(sem_t& semaphore)
+{
+    while (sem_wait(&semaphore) != 0 && errno == EINTR) {
+    }
+}
+
+} // namespace
+
+void AaSysLogWaitForOtherServices()
+{
+    constexpr char name[] = "AaSysLogWaitForOtherServices";
+    selfPrint(Inf, "%s: waiting for AaSysCom and AaSysMb online tags", name);
+    for (const char* tag : {aaTagSysComOnline, aaTagBrokerLocalOnline})
+        AaConfigTagRegister(tag, AaSysLogEventListener);
+    waitFor(sysComOnline);
+    waitFor(brokerOnline);
+    for (const char* tag : {aaTagSysComOnline, aaTagBrokerLocalOnline})
+        AaConfigTagUnregister(tag, AaSysLogEventListener);
+    selfPrint(Inf, "%s: finished successfully", name);
+}
+
+void AaSysLogRegisterEventStartupConfigReady()
+{
+    AaConfigTagRegister(aaTagStartupConfigReady, AaSysLogEventListener);
+}
+void AaSysLogUnregisterEventStartupConfigReady()
+{
+    AaConfigTagUnregister(aaTagStartupConfigReady, AaSysLogEventListener);
+}
+
+void AaSysLogRegisterConfigEventCallbacks()
+{
+    for (const char* tag :
+         {aaTagFsTempOnline, aaTagCeName, aaTagNetStackIpOnline, aaTagOwnNid, tagRadSynched, aaTagMasterNid})
+        AaConfigTagRegister(tag, AaSysLogEventListener);
+}
+
+u32 IsMasterNode()
+{
+    SAaSysLogShared* shared = aaSyslogShared();
+    return shared ? u32(shared->isMasterNode) : 0;
+}
+
+void SetMasterNode()
+{
+    constexpr char name[] = "SetMasterNode";
+    u16 master = aaTagU16(SYSLOG_TAG("masternode.id"), aaTagU16(aaTagMasterNid));
+    if (master == 0) {
+        selfPrint(Inf, "%s masterNid not available yet", name);
+        return;
+    }
+    u16 own = 0;
+    if (u32 result = AaConfigTagGetU16(aaTagOwnNid, &own); result != EAaConfigRet_Ok)
+        selfPrint(Err, "%s Failed to read tag %s, reason %u", name, aaTagOwnNid, result);
+    u32 isMaster = own == master;
+    if (SAaSysLogShared* shared = aaSyslogShared())
+        shared->isMasterNode = isMaster;
+    selfPrint(Inf, "%s isMasterNode set to %d, ownNid = 0x%X, masterNid = 0x%X", name, isMaster, own, master);
+    tellReady(SYSLOG_MASTERNID_SET);
+}

@@ -1,0 +1,204 @@
+#include "LocalDeviceSet.h"
+#include "SelfPrint.h"
+#include <algorithm>
+#include <cstring>
+
+namespace {
+
+constexpr size_t nameLength = sizeof SAaSysLogDevice::name - 1;
+
+bool hasName(const SAaSysLogDevice& device, const char* name)
+{
+    return name && device.name[0] && strncmp(device.name, name, nameLength) == 0;
+}
+
+} // namespace
+
+i32 CSyslogOutput::registerDevice(const SAaSysLogDevice* device)
+{
+    constexpr char name[] = "CSyslogOutput_RegisterDevice";
+    if (!device || !device->name[0] || !device->open || !device->close || !device->write) {
+        selfPrint(Wrn, "%s(): Trying to add incompatible device!", name);
+        return -1;
+    }
+    std::lock_guard lock(mutex_);
+    if (registeredDevice(device->name)) {
+        selfPrint(Dbg, "%s(): Device %s is already registered!", name, device->name);
+        return -2;
+    }
+    auto free =
+        std::find_if(registered_.begin(), registered_.end(), [](auto& slot) { return !slot.name[0]; });
+    if (free == registered_.end()) {
+        selfPrint(Wrn, "%s(): Maximum registered devices reached!", name);
+        return -3;
+    }
+    *free = *device;
+    free->name[nameLength] = '\0';
+    return 0;
+}
+
+i32 CSyslogOutput::unregisterDevice(const char* name)
+{
+    std::lock_guard lock(mutex_);
+    auto device = const_cast<SAaSysLogDevice*>(registeredDevice(name));
+    if (!device)
+        return -1;
+    deactivateDevice(name);
+    std::erase(active_, device); // also one that did not close
+    *device = {};
+    return 0;
+}
+
+const SAaSysLogDevice* CSyslogOutput::registeredDevice(const char* name) const
+{
+    std::lock_guard lock(mutex_);
+    auto device =
+        std::find_if(registered_.begin(), registered_.end(), [=](auto& d) { return hasName(d, name); });
+    return device == registered_.end() ? nullptr : &*device;
+}
+
+i32 CSyslogOutput::activateDevice(const char* name)
+{
+    return activateDevice(name, 1, 1, domainAll);
+}
+
+i32 CSyslogOutput::activateDevice(const char* name, u32 allDomains, u32 countsAsRemote, u32 domain)
+{
+    const char* function = allDomains && countsAsRemote ? "CSyslogOutput_ActivateDevice"
+                                                        : "CSyslogOutput_ActivateDeviceSelective";
+    std::lock_guard lock(mutex_);
+    auto device = const_cast<SAaSysLogDevice*>(registeredDevice(name));
+    if (!device) {
+        selfPrint(Dbg, "%s Device %s not found", function, name ? name : "(null)");
+        return -1;
+    }
+    bool isActive = isActiveDevice(name);
+    if (!isActive && device->open(device->context) != 0) {
+        selfPrint(Dbg, "%s Device %s open failed", function, name);
+        return -2;
+    }
+    device->allDomains = allDomains;
+    device->countsAsRemote = countsAsRemote;
+    device->domain = domain;
+    if (!isActive)
+        active_.push_back(device);
+    return 0;
+}
+
+i32 CSyslogOutput::deactivateDevice(const char* name)
+{
+    std::lock_guard lock(mutex_);
+    for (size_t i = 0; i < active_.size(); ++i)
+        if (hasName(*active_[i], name)) {
+            if (active_[i]->close(active_[i]->context) != 0)
+                return 2;
+            removeActive(i);
+            return 0;
+        }
+    return 1;
+}
+
+void CSyslogOutput::deactivateAllDevices()
+{
+    constexpr char name[] = "CSyslogOutput_DeactivateAllDevices";
+    std::lock_guard lock(mutex_);
+    std::erase_if(active_, [&](SAaSysLogDevice* device) {
+        if (strstr(device->name, "startup_")) {
+            selfPrint(Inf, "%s(): Startup device %s not removed", name, device->name);
+            return false;
+        }
+        if (i32 result = device->close(device->context))
+            selfPrint(Dbg, "%s(): Device '%s' close failed, result=%d", name, device->name, result);
+        return true;
+    });
+}
+
+void CSyslogOutput::removeActive(size_t index)
+{
+    if (index < active_.size())
+        active_.erase(active_.begin() + std::ptrdiff_t(index));
+    else
+        selfPrint(Err, "CSyslogOutput_RemoveActiveDevice failed activeCount=%d", int(active_.size()));
+}
+
+bool CSyslogOutput::isActiveDevice(const char* name) const
+{
+    std::lock_guard lock(mutex_);
+    return std::any_of(active_.begin(), active_.end(), [=](auto* device) { return hasName(*device, name); });
+}
+
+bool CSyslogOutput::isLocalDeviceActive() const
+{
+    std::lock_guard lock(mutex_);
+    return std::any_of(active_.begin(), active_.end(),
+                       [](auto* device) { return device->countsAsRemote == 0; });
+}
+
+bool CSyslogOutput::isAnyDeviceActive() const
+{
+    std::lock_guard lock(mutex_);
+    return !active_.empty();
+}
+
+const SAaSysLogDevice* CSyslogOutput::domainDevice(u32 domain) const
+{
+    std::lock_guard lock(mutex_);
+    auto device = std::find_if(active_.begin(), active_.end(),
+                               [=](auto* d) { return d->allDomains == 0 && d->domain == domain; });
+    return device == active_.end() ? nullptr : *device;
+}
+
+void CSyslogOutput::write(u32 length, const char* data, u32 domain, void* notifyContext, Notify notify)
+{
+    constexpr char name[] = "CSyslogOutput_Write";
+    constexpr int retries = 3;
+    if (length == 0)
+        return;
+    std::lock_guard lock(mutex_);
+    for (size_t i = 0; i < active_.size();) {
+        SAaSysLogDevice& device = *active_[i];
+        if (device.allDomains == 0 && device.domain != domain) {
+            ++i;
+            continue;
+        }
+        i32 written = device.write(device.context, length, data);
+        if (written >= 0 && u32(written) != length)
+            selfPrint(Wrn, "%s(): Device '%s' write failed, expected=%d written=%d", name, device.name,
+                      length, written);
+        for (int retry = 0; retry < retries && written >= 0 && u32(written) != length; ++retry) {
+            selfPrint(Inf, "%s(): Device '%s' write retry%d", name, device.name, retry);
+            written = device.write(device.context, length, data);
+        }
+        if (written >= 0 && u32(written) == length) {
+            ++i;
+            continue;
+        }
+        // A device that closed itself may be activated again by the notified: take it out of the list first.
+        const SAaSysLogDevice gone = device;
+        removeActive(i);
+        if (written == -1)
+            selfPrint(Inf, "%s(): Device '%s' closed itself", name, gone.name);
+        else if (written == -2)
+            selfPrint(Err, "%s(): RAM device failed, unregistered!", name);
+        else
+            selfPrint(Err, "%s(): Remove device '%s', even recovery failed", name, gone.name);
+        if (notify && written != -2)
+            notify(notifyContext, gone.name, gone.domain, written == -1);
+    }
+}
+
+void CSyslogOutput::setFlowControl(u32 packetSize, u32 flowLow, u32 flowMedium, u32 flowHigh)
+{
+    std::lock_guard lock(mutex_);
+    const u32 flows[] = {flowLow ? flowLow : 100000, flowMedium ? flowMedium : 140000,
+                         flowHigh ? flowHigh : 140000};
+    u32 size = std::max(packetSize, 1500u);
+    if (size != packetBufferSize_) {
+        packetBuffer_ = std::make_unique<char[]>(size);
+        packetBufferSize_ = size;
+    }
+    flowBase_ = 1000;
+    for (size_t i = 0; i < flowSteps_.size(); ++i)
+        flowSteps_[i] = std::max(u32(u64(packetSize) * flowBase_ / flows[i]), 1u);
+    packetSize_ = packetSize;
+}

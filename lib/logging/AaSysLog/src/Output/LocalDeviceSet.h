@@ -1,0 +1,102 @@
+// The device set of the logging service: startup log files, standard output, the log collector. Blocks of
+// lines are handed to every active device; a device that fails is tried again and then removed. The devices
+// that serve other machines are those of AaSysLogDevice.h.
+#pragma once
+#include "Storage/Layout.h"
+#include <array>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <vector>
+
+struct SAaFileStream;
+
+constexpr u32 domainAll = AASYSLOG_DOMAIN_COUNT;
+
+class CSyslogOutput {
+public:
+    static constexpr u32 mostDevices = 12;
+    // device closed itself (closedItself 1) or was given up (0)
+    using Notify = void (*)(void* context, const char* deviceName, u32 domain, u32 closedItself);
+
+    // 0 registered, -1 incomplete, -2 registered before, -3 no room
+    i32 registerDevice(const SAaSysLogDevice* device);
+    i32 unregisterDevice(const char* name); // -1 not registered
+    const SAaSysLogDevice* registeredDevice(const char* name) const;
+
+    // Opens the device: 0 active, -1 not registered, -2 not opened. Without the rest it takes all domains.
+    i32 activateDevice(const char* name);
+    i32 activateDevice(const char* name, u32 allDomains, u32 countsAsRemote, u32 domain);
+    i32 deactivateDevice(const char* name); // 1 not active, 2 not closed
+    void deactivateAllDevices();            // but those of startup logs
+    bool isActiveDevice(const char* name) const;
+    bool isLocalDeviceActive() const; // a startup log
+    bool isAnyDeviceActive() const;
+    // The active device that takes only this domain, as startup logs do.
+    const SAaSysLogDevice* domainDevice(u32 domain) const;
+
+    // length bytes of lines, each ended by a NUL.
+    void write(u32 length, const char* data, u32 domain, void* notifyContext = nullptr,
+               Notify notify = nullptr);
+
+    // Flow values 0 and packet sizes that hold no line give way to the defaults.
+    void setFlowControl(u32 packetSize, u32 flowLow, u32 flowMedium, u32 flowHigh);
+    u32 packetSize() const { return packetSize_; } // 0 until the configuration is known
+    char* packetBuffer() const { return packetBuffer_.get(); }
+    u32 packetBufferSize() const { return packetBufferSize_; }
+
+private:
+    void removeActive(size_t index);
+
+    // The active devices, in the order of their activation.
+    std::vector<SAaSysLogDevice*> active_;
+    std::array<SAaSysLogDevice, mostDevices> registered_{}; // a free slot has an empty name
+    mutable std::recursive_mutex mutex_;
+    std::unique_ptr<char[]> packetBuffer_;
+    u32 packetBufferSize_ = 0;
+    u32 packetSize_ = 0;
+    u32 flowBase_ = 0;
+    std::array<u32, 3> flowSteps_{}; // low, medium, high
+};
+
+// Writes lines into a file of the file service until it has its size, then closes itself.
+class CSyslogDeviceFile {
+public:
+    CSyslogDeviceFile() = default;
+    ~CSyslogDeviceFile();
+    CSyslogDeviceFile(const CSyslogDeviceFile&) = delete;
+    CSyslogDeviceFile& operator=(const CSyslogDeviceFile&) = delete;
+
+    void construct(const char* fileName, u32 maximumSize);
+    void updateSize(u32 maximumSize) { maximumSize_ = maximumSize; }
+    const std::string& fileName() const { return fileName_; }
+    i32 registerIn(CSyslogOutput& output, const char* name);
+
+    i32 open();
+    i32 close();
+    i32 write(u32 length, const char* data);
+
+private:
+    std::string fileName_;
+    SAaFileStream* file_ = nullptr;
+    u32 maximumSize_ = 0;
+    u32 written_ = 0;
+};
+
+// Standard output.
+class CSyslogDeviceSim {
+public:
+    i32 registerIn(CSyslogOutput& output, const char* name);
+    i32 open();
+    i32 close() { return 0; }
+    i32 write(u32 length, const char* data);
+};
+
+// The log collector.
+class CSyslogDeviceLogCol {
+public:
+    i32 registerIn(CSyslogOutput& output, const char* name);
+    i32 open();
+    i32 close() { return 0; }
+    i32 write(u32 length, const char* data);
+};

@@ -1,0 +1,49 @@
+// The choice of the device that the output mode asks for. Everything here is called with the service lock
+// held.
+#pragma once
+#include "ActiveDevices.h"
+
+namespace aaSysLog::devices {
+
+struct SAaSysLogDirectUdpOutputConfiguration {
+    u8 address[16];
+    u32 port;
+    u32 dscp;
+    u8 mac[6];
+};
+
+// Turns the configured output mode into one device, and serves a remote syslog server on request.
+class OutputDeviceManager {
+public:
+    // From the configuration; control settings replace its output mode and targets.
+    void updateOutputMode(const SAaSysLogCtrlParams* settings = nullptr);
+    void updateOutputMode(const SAaSysLogDirectUdpOutputConfiguration& direct);
+
+    // On the master node; they give the status of the answer.
+    u32 activateRemoteSyslogServer(AaSysLogRemoteSyslogStartReq& request);
+    u32 deactivateRemoteSysLogServer();
+    // On other nodes, when the master's R&D value changes.
+    void activateRemoteSysLogServerSlave();
+    void deactivateRemoteSysLogServerSlave();
+
+    u32 getDeviceVariant() const { return deviceVariant_; } // EVariant, 0 at first
+    Device* outputDevice() const;                           // NULL: none
+
+private:
+    SAaSysLogConfigParameters candidate() const;
+    bool change(const SAaSysLogConfigParameters& to);
+    bool isOutputModeChangeRequired(const SAaSysLogConfigParameters& to) const;
+    void removeOldOutput(const SAaSysLogConfigParameters& to);
+    void activateOutput();
+    void use(std::unique_ptr<Device> device, EVariant variant);
+    bool reuseRemoteDevice(EVariant variant);
+    std::unique_ptr<Device> directUdp() const; // NULL without a valid IPv6 destination
+
+    SAaSysLogConfigParameters config_{.udpAddressType = 1};
+    u32 deviceId_ = 0;       // 0: none
+    u32 remoteDeviceId_ = 0; // serves the remote syslog server
+    u32 deviceVariant_ = 0;
+};
+OutputDeviceManager& outputDeviceManager();
+
+} // namespace aaSysLog::devices

@@ -1,0 +1,153 @@
+// Prints with a text of their own road, and the calls that are left of earlier interfaces.
+#include "AaConfigRad.h"
+#include "AaFile.h"
+#include "AaLinuxSysLog.h"
+#include "AaTagNames.h"
+#include "Storage/CSyslogFilter.h"
+#include "Pipeline.h"
+#include "PrintGuard.h"
+#include "PrintText.h"
+#include "Node/ProcessState.h"
+#include "SelfPrint.h"
+#include "Node/Tags.h"
+#include <cstring>
+
+namespace {
+
+u32 maximumPrintLength()
+{
+    SAaSysLogShared* shared = aaSyslogShared();
+    return shared ? aaSyslogUsableLength(shared->printLength) : defaultPrintLength;
+}
+
+} // namespace
+
+void AaSysLogPrintP0LinuxListener(u32 severity, u32 featureId, const char* text, u32 length)
+{
+    if (aaDebugIsOff(severity, featureId))
+        return;
+    PrintGuard guard;
+    PrintersInside inside;
+    if (!guard.isPrintAllowed() || !text || !aaSyslogTakes(severity, CSyslogFilter::priorityOf(severity)) ||
+        length > maximumPrintLength())
+        return;
+    TextBuffer buffer(maximumPrintLength());
+    PrintText line(buffer.data(), buffer.size());
+    line.feature(featureId).formatArgs("%.*s", int(length), text);
+    aaPipeline.load()->process(severity, line.length(), buffer.data(), featureId, printNoTimeout);
+}
+
+void AaSysLogPrintLinuxListener(u32 severity, u32 logDomain, u32 featureId, const char* domainName,
+                                const char* text, u32 length)
+{
+    if (aaDebugIsOff(severity, featureId))
+        return;
+    PrintGuard guard;
+    PrintersInside inside;
+    if (!guard.isPrintAllowed() || !text || !domainName ||
+        !aaSyslogTakes(severity, CSyslogFilter::priorityOf(severity)) || length > maximumPrintLength())
+        return;
+    SAaSysLogBuffer* target = AaSysLogGetLogDomainBuffer(logDomain);
+    if (!target)
+        target = AaSysLogGetLogDomainBuffer(AASYSLOG_DOMAIN_DEFAULT);
+    if (!target)
+        return;
+    char number[8];
+    const char* name = AaConfigRadGetTagString(featureId);
+    if (!name) {
+        snprintf(number, sizeof number, "T0x%04X", featureId & 0xFFFF);
+        name = number;
+    }
+    TextBuffer buffer(maximumPrintLength());
+    PrintText line(buffer.data(), buffer.size());
+    line.formatArgs("%s/%s, %.*s", domainName, name, int(length), text);
+    target->storage.put(severity, line.length(), buffer.data(), 0, featureId, printNoTimeout);
+}
+
+void AaSysLogPrintS(u32 severity, u32 featureId, const char* ident, const char* format, ...)
+{
+    static constexpr int priorities[] = {LOG_EMERG, LOG_DEBUG, LOG_INFO, LOG_WARNING, LOG_ERR, LOG_CRIT};
+    va_list arguments, copy;
+    va_start(arguments, format);
+    va_copy(copy, arguments);
+    AaSysLogVPrintE(severity, featureId, format, copy);
+    va_end(copy);
+    char buffer[1024];
+    PrintText text(buffer, sizeof buffer);
+    text.format(format, arguments);
+    va_end(arguments);
+    int priority = u32(severity) < std::size(priorities) ? priorities[severity] : LOG_NOTICE;
+    aaLinuxSysLogWrite(priority, ident, false, buffer, strlen(buffer));
+}
+
+u32 AaSysLogGetInputLevel(void)
+{
+    CSyslogFilter* filter = aaSyslogProcess.filter.load(std::memory_order_acquire);
+    return filter ? u32(filter->inputLevel) : u32(Dbg);
+}
+
+char* AaSysLogGetLogFolder(void)
+{
+    if (AaConfigTagIsSet(aaTagFsRpramPath))
+        return strdup("/rpram/aasyslog/");
+    selfPrint(Wrn, "AaSysLogGetLogPath AACONFIG_TAG_NAME_RPRAM_PATH not set using default log path=%s",
+              "/ram/aasyslog/");
+    return strdup("/ram/aasyslog/");
+}
+
+void AaSysLogEnableEuNamePrinting(void)
+{
+    if (SAaSysLogShared* shared = aaSyslogShared())
+        shared->euNamePrintingEnabled = 1;
+}
+
+void AaSysLogDisableEuNamePrinting(void)
+{
+    if (SAaSysLogShared* shared = aaSyslogShared())
+        shared->euNamePrintingEnabled = 0;
+}
+
+u32 AaSysLogIsEuNamePrintingEnabled(void)
+{
+    SAaSysLogShared* shared = aaSyslogShared();
+    return shared ? u32(shared->euNamePrintingEnabled) : 0;
+}
+
+u32 AaSysLogGetSnapshotStatus()
+{
+    SAaSysLogShared* shared = aaSyslogShared();
+    return shared ? u32(shared->snapshotStatus) : u32(snapshotNone);
+}
+
+void AaSysLogSetSnapshotStatus(u32 value)
+{
+    if (SAaSysLogShared* shared = aaSyslogShared())
+        shared->snapshotStatus = value;
+    aaSyslogWakeConsumer();
+}
+
+#define NOT_SUPPORTED "%s() API is not supported! Please, remove it from your source code."
+
+u32 AaSysLogConfigure(void)
+{
+    selfPrint(Err, NOT_SUPPORTED, "AaSysLogConfigure");
+    return 1;
+}
+
+u32 AaSysLogRegisterDevice(const void*, i32 mode)
+{
+    selfPrint(Err, NOT_SUPPORTED "(%d)", "AaSysLogRegisterDevice", mode);
+    return 1;
+}
+
+u32 AaSysLogUnregisterDevice(const void* device)
+{
+    selfPrint(Err, NOT_SUPPORTED " (%p)", "AaSysLogUnregisterDevice", device);
+    return 1;
+}
+
+u32 AaSysLogSetOperationMode(i32 mode)
+{
+    selfPrint(Err, NOT_SUPPORTED "(%d)", "AaSysLogSetOperationMode", mode);
+    return 1;
+}

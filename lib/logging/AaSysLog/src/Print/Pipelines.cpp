@@ -1,0 +1,260 @@
+// The print modes once the log can be reached, and the way back to files at the end.
+#include "AaLinuxSysLog.h"
+#include "AaPEXO.h"
+#include "Output/LocalDeviceSet.h"
+#include "LineFile.h"
+#include "Pipeline.h"
+#include "PrintText.h"
+#include "Printer.h"
+#include "Node/ProcessState.h"
+#include "SelfPrint.h"
+#include "UtcClock.h"
+#include <algorithm>
+#include <cstdlib>
+#include <cstring>
+#include <mutex>
+
+namespace {
+
+enum class PrintMode : u32 { Normal = 0, Limited = 1, Shutdown = 2 };
+std::atomic<PrintMode> printMode{PrintMode::Normal};
+
+// What is left of the node's logging state when the process shuts down.
+CSyslogFilter lastFilter;
+CSyslogPrint lastPrint;
+
+u32 roomWhenAllowed(u32 severity, u32 priority)
+{
+    SAaSysLogShared* shared = aaSyslogShared();
+    return shared && aaSyslogTakes(severity, priority) ? aaSyslogUsableLength(shared->printLength) : 0;
+}
+
+// Also when there was no room for logs of our own.
+u32 roomInLinuxLog(u32 severity, u32 priority)
+{
+    CSyslogFilter* filter = aaSyslogProcess.filter.load(std::memory_order_acquire);
+    if (aaSyslogCurrentStorage() || !filter)
+        return roomWhenAllowed(severity, priority);
+
+    return filter->isAllowedInput(loadTakesAll, severity, priority, aaPrinterThreadId()) ? defaultPrintLength
+                                                                                         : 0;
+}
+
+u32 roomInStorage(u32, u32)
+{
+    return aaSyslogCurrentStorage() ? defaultPrintLength : 0;
+}
+u32 roomAlways(u32, u32)
+{
+    return defaultPrintLength;
+}
+
+void processNormal(u32 severity, u32 length, const char* text, u32 featureId, u32 timeout)
+{
+    if (CSyslogStorage* storage = aaSyslogCurrentStorage())
+        storage->put(severity, length, text, 0, featureId, timeout);
+}
+
+CSyslogPrint formatterNow()
+{
+    if (const CSyslogPrint* print = aaSyslogCurrentPrint())
+        return *print;
+    CSyslogPrint none{};
+    none.construct("LINUX");
+    return none;
+}
+
+void processUnbuffered(u32 severity, u32 length, const char* text, u32, u32)
+{
+    static CSyslogDeviceSim console;
+    const char* euName = AaSysLogIsEuNamePrintingEnabled() == 1 ? aaPrinterThreadName() : nullptr;
+    CSyslogPrint formatter = formatterNow();
+    TextBuffer line(formatter.lineLimit());
+    formatter.maxLength = line.size();
+    u32 n = formatter.formatUnbuffered(line.data(), aaSyslogProcess.domain, aaPrinterEeName(), aaUtcNow(),
+                                       aaPrinterThreadId(), euName, severity, text, length);
+    console.write(n, line.data());
+}
+
+u32 formatLimited(CSyslogPrint formatter, char* line, u8 number, const SAaSysLogTime& time, u32 euId,
+                  u32 severity, const char* text, u32 length)
+{
+    formatter.maxLength = defaultPrintLength;
+    u32 domain = aaSyslogProcess.domain;
+    return formatter.formatLimited(line, number, domain < AASYSLOG_DOMAIN_COUNT ? domain : 0, time, euId,
+                                   severity, text, length);
+}
+
+// To the Linux system log, or to the file that QOX_SHUTDOWN_LOGFILE names. That file takes the prints of the
+// shutdown alone, and while it is named no others go to the Linux system log.
+void writeOutside(const CSyslogPrint& formatter, const char* file, u32 severity, u32 length, const char* text)
+{
+    char line[defaultPrintLength];
+    u32 n = formatLimited(formatter, line, 0, aaUtcNow(), aaPrinterThreadId(), severity, text, length) - 1;
+    if (file)
+        return aaAppendToFile(file, line, n);
+    const char* ident = getenv("QOX_SHUTDOWN_LOG_TAG");
+    aaLinuxSysLogWrite(LOG_INFO, ident ? ident : "QOX", true, line, n);
+}
+
+void processLinux(u32 severity, u32 length, const char* text, u32, u32)
+{
+    if (!getenv("QOX_SHUTDOWN_LOGFILE"))
+        writeOutside(formatterNow(), nullptr, severity, length, text);
+}
+
+// The logs may be unmapped at any moment now.
+void processShutdown(u32 severity, u32 length, const char* text, u32, u32)
+{
+    writeOutside(lastPrint, getenv("QOX_SHUTDOWN_LOGFILE"), severity, length, text);
+}
+
+// The one output device of limited mode.
+std::mutex limitedDeviceMutex;
+SAaSysLogDevice limitedDevice; // an empty name: none
+
+void writeToLimitedDevice(u32 severity, u32 length, const char* text)
+{
+    static std::atomic<u8> number{0};
+    constexpr char name[] = "processPrintLimited";
+    SAaSysLogDevice device;
+    {
+        std::unique_lock lock(limitedDeviceMutex,
+                              std::try_to_lock); // a signal handler may have stopped its holder
+        if (!lock)
+            return;
+        device = limitedDevice;
+    }
+    if (!device.name[0])
+        return;
+    char line[defaultPrintLength];
+    u32 n = formatLimited(formatterNow(), line, ++number, {}, 0, severity, text, length);
+    if (device.write(device.context, n, line) >= i32(n))
+        return;
+    {
+        std::lock_guard lock(limitedDeviceMutex);
+        limitedDevice = {};
+    }
+    AaSysLogPrintInternal(Wrn, ownFeature, "%s(): Remove device because it failed to write", name);
+}
+
+void processLimited(u32 severity, u32 length, const char* text, u32, u32)
+{
+    CSyslogStorage* storage = aaSyslogCurrentStorage();
+    if (!storage || !aaSyslogTakes(severity, CSyslogFilter::priorityOf(severity)))
+        return;
+    storage->putLimited(severity, length, text);
+    writeToLimitedDevice(severity, length, text);
+}
+
+constexpr Pipeline normal{roomWhenAllowed, processNormal, true};
+constexpr Pipeline limited{roomInStorage, processLimited, true};
+constexpr Pipeline unbuffered{roomWhenAllowed, processUnbuffered, true};
+constexpr Pipeline linuxOutput{roomInLinuxLog, processLinux, true};
+constexpr Pipeline shutdown{roomAlways, processShutdown, false};
+
+} // namespace
+
+bool aaSyslogIsLimitedMode()
+{
+    return printMode == PrintMode::Limited;
+}
+bool aaSyslogIsShutdownMode()
+{
+    return printMode == PrintMode::Shutdown;
+}
+
+void AaSysLogChangeModeToNormal(void)
+{
+    printMode = PrintMode::Normal;
+    aaPipeline = &normal;
+}
+
+void AaSysLogChangeModeToLimited(void)
+{
+    if (SAaSysLogShared* shared = aaSyslogShared())
+        shared->printLength = defaultPrintLength;
+    printMode = PrintMode::Limited;
+    aaPipeline = &limited;
+}
+
+void AaSysLogChangeModeToUnbuffered(void)
+{
+    aaPipeline = &unbuffered;
+}
+void AaSysLogChangeModeToLinuxOutputMode(void)
+{
+    aaPipeline = &linuxOutput;
+}
+
+void AaSysLogChangeModeToShutdown(void)
+{
+    constexpr char name[] = "AaSysLogChangeModeToShutdown";
+    if (printMode == PrintMode::Shutdown)
+        return;
+    CSyslogFilter* filter = aaSyslogProcess.filter;
+    if (filter)
+        lastFilter = *filter;
+    if (const CSyslogPrint* print = aaSyslogCurrentPrint())
+        lastPrint = *print;
+    else
+        lastPrint.construct("LINUX");
+    lastPrint.maxLength = defaultPrintLength;
+    aaSyslogProcess.filter = &lastFilter;
+    printMode = PrintMode::Shutdown;
+    aaPipeline = &shutdown;
+    selfPrint(Inf, "%s: Shutdown filter settings %u input %u output", name, u32(lastFilter.inputLevel),
+              u32(lastFilter.outputLevel));
+    if (u32 result = AaPEXO_log_clear_handler(); result != 0 && result != 6)
+        aaLinuxSysLog(LOG_ERR, "Failed to clear PEXO log handler, reason %d", result);
+}
+
+extern "C" __attribute__((visibility("default"))) void
+processPrintTimeout(u32 severity, u32 length, const char* text, u32 featureId, u32 timeout)
+{
+    processNormal(severity, length, text, featureId, timeout);
+}
+
+i32 AaSysLogSystemRegisterDevice(const SAaSysLogDevice* device)
+{
+    if (!device || !device->open || !device->close || !device->write)
+        return -2;
+    std::lock_guard lock(limitedDeviceMutex);
+    if (limitedDevice.name[0]) {
+        selfPrint(
+            Wrn,
+            "%s(): Maximum device count is reached!For now only one user limited output device is allowed.",
+            "AaSysLogSystemRegisterDevice");
+        return -1;
+    }
+    limitedDevice = *device;
+    limitedDevice.name[sizeof limitedDevice.name - 1] = '\0';
+    return 0;
+}
+
+i32 AaSysLogSystemUnregisterDevice(const char* deviceName)
+{
+    constexpr char name[] = "AaSysLogSystemUnregisterDevice";
+    SAaSysLogDevice device;
+    {
+        std::lock_guard lock(limitedDeviceMutex);
+        device = limitedDevice;
+        if (deviceName && device.name[0] && strncmp(device.name, deviceName, 127) == 0)
+            limitedDevice = {};
+        else
+            device.name[0] = '\0';
+    }
+    if (!device.name[0]) {
+        selfPrint(Wrn, "%s Device %s not found", name, deviceName ? deviceName : "(null)");
+        return -1;
+    }
+    if (device.close(device.context) != 0)
+        selfPrint(Wrn, "%s(): Device %s close failed", name, device.name);
+    return 0;
+}
+
+bool AaSysLogSystemIsRegisteredDevice(const char* deviceName)
+{
+    std::lock_guard lock(limitedDeviceMutex);
+    return deviceName && limitedDevice.name[0] && strncmp(limitedDevice.name, deviceName, 127) == 0;
+}

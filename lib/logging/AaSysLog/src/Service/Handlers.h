@@ -1,0 +1,34 @@
+// The handlers of the service's messages. The table in Service.cpp has checked the least size of the payload,
+// and holds the service lock.
+#pragma once
+#include "AaMessage.h"
+#include "Node/Config.h"
+#include "AaSysLogMsg.h"
+#include "AaWire.h"
+#include "Service.h"
+
+using Handler = void(CSyslogService&, AaMessage&);
+
+// Levels, output mode and filters.
+Handler handleControlsSet, handleControlsSetAnswer, handleControlsGet, handleLegacy, handleFilterAdd,
+    handleFilterRemoveAll, handleRadChange, handleRadWait, handleFreeze, handleUnfreeze;
+// What the service waits for at its start, and what changes later.
+Handler handleConfigReady, handleConfigTimeout, handleDeviceReady, handleDeviceReadyTimeout,
+    handleSysComReady, handleOwnNid, handleCeName, handleCpuLoad;
+// Startup log files.
+Handler handleDomainRegistered, handleFileSystemReady, handleStartupLogFull;
+// Prints that arrive as messages.
+Handler handlePrintDump, handleLz4Dump, handleInterruptPrint, handleSystemPrint, handleSystemText,
+    handleSystemRegistration;
+// Streams to the log collector and to remote syslog servers.
+Handler handleStartRamDisk, handleStopRamDisk, handleRemoteStart, handleRemoteStop;
+
+void aaSyslogStartConfigTimer(CSyslogService& service);
+
+void aaSyslogPrintConfigurationAndDomains();
+
+// A message without payload from the service to itself, at once or after a time (0 or the time service's
+// error).
+void aaSyslogTellSelf(CSyslogService& service, u16 id);
+u32 aaSyslogStartTimer(u32& timer, u16 id, u32 microseconds, u32 address);
+u32 aaSyslogStartTimer(u32& timer, AaMessage message, u32 microseconds);

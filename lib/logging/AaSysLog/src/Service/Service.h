@@ -1,0 +1,51 @@
+// The logging service of the node, in the CE: what its EU, the consumer, the load notifier and the receivers
+// share.
+#pragma once
+#include "Node/SharedState.h"
+#include "Output/LocalDeviceSet.h"
+#include <atomic>
+
+struct CSyslogService {
+    CSyslogStorage* storage = nullptr; // of the default domain
+    CSyslogFilter* filter = nullptr;
+    CSyslogPrint* print = nullptr;
+    CSyslogOutput output;
+    std::array<CSyslogDeviceFile, AASYSLOG_DOMAIN_COUNT> startupFileDevices;
+    CSyslogDeviceLogCol logColDevice;
+    u32 ownAddress = 0; // CPID 0x601 of the local node, of the own node once its id is known
+    u32 euId = 0;
+    u32 deviceReadyTimer = 0; // timers: 0 none
+    u32 configReadyTimer = 0;
+    u32 radWaitTimer = 0;
+    std::atomic<u32> outputMode{0}; // 0 off ... 8 compressed remote
+    u32 devicesToWait = 0; // SYSLOG_DEVICE_ID_FILE while it is awaited, SYSLOG_DEVICES_OK when none is left
+    u32 configured = 0;
+    std::atomic<u32> sysLogLoadLevel{1}; // 1 to 3, from the load notifier
+    std::atomic<u32> cpuLoadLevel{0};    // 1 while the CPU is overloaded
+    u32 highWatermark = 0;
+    u32 extraHighWatermark = 0;
+    std::atomic<u32> running{0}; // while the EU handles messages
+
+    // The start-up calls these in this order; start gives 0 or the process service's error.
+    void construct(CSyslogStorage* defaultStorage, CSyslogFilter* nodeFilter, CSyslogPrint* defaultPrint);
+    u32 start(const char* euName, u32 stackSize, u32 priority);
+    void stop();
+};
+
+// The one service object of the CE; it lives as long as the process.
+CSyslogService& aaSyslogService();
+u32 aaSyslogLocalAddress(); // its SysCom address, also before the node's id is known
+
+// syslogServiceMutex: taken by the service EU for each message, by the consumer for each pass and by the
+// receivers. First in the order of locks: before domainRegistrationMutex, the tag lock and the storages.
+pthread_mutex_t* AaSysLogService_GetMutex();
+void AaSysLogLockLogConsumer();
+void AaSysLogUnlockLogConsumer();
+
+class ServiceLock {
+public:
+    ServiceLock() { AaSysLogLockLogConsumer(); }
+    ~ServiceLock() { AaSysLogUnlockLogConsumer(); }
+    ServiceLock(const ServiceLock&) = delete;
+    ServiceLock& operator=(const ServiceLock&) = delete;
+};

@@ -1,6 +1,0 @@
-#pragma once
-#include "AaSysLogConfig.h"
-
-void aaSyslogInitEarlyLogging();
-// At CE start: the folder in which every process started later keeps its early log.
-void aaSyslogCollectEarlyLogs();

@@ -1,0 +1,166 @@
+// The prints of one log domain, in the memory that all processes of the node map. Printing threads put
+// objects in, the consumer takes them out in order, readers walk over them. Objects that were taken out stay
+// readable for the walks until new ones need their room: the runtime log and the log after a crash are made
+// of them.
+//
+// Locking: one process-shared mutex per domain. Under it nothing prints, reads a tag or an R&D value, or
+// waits for another thread; what has to be told is told after the unlock. Notices of the storage itself are
+// put in directly. Two domains at once: the one printed into so far first.
+#pragma once
+#include "CBipBuffer.h"
+#include <array>
+#include "AaGuards.h"
+#include "CSyslogFilter.h"
+#include "Lines/CSyslogPrint.h"
+
+enum ESyslogFullness : u32 { // zone between the ring's watermarks
+    fullnessEmpty = 0,
+    fullnessLow = 1,
+    fullnessMiddle = 2,
+    fullnessHigh = 3
+};
+
+// What is of use here of a CBipoBuffer's header.
+struct [[gnu::may_alias]] RingHead {
+    u32 records;
+    u32 kind[2];
+    std::array<u32, 3> watermarks;
+    u32 state[7];
+    CBipBuffer bytes;
+
+    static const RingHead& of(const void* ring) { return *static_cast<const RingHead*>(ring); }
+};
+static_assert(offsetof(RingHead, bytes) == 52 && sizeof(RingHead) == 80);
+
+struct NewPrint;
+
+struct CSyslogStorage {
+    static constexpr u32 currentMagic = 0x0DDC0DE5; // 0x0DDC0DE3 and ..4: older versions, still readable
+    static constexpr u32 markerValue = 0x01CB2AD0;
+    static constexpr u32 headerSize =
+        208; // cleared at construction; the last 8 bytes belong to the ring's data
+    static constexpr u32 ringOffset = 120;
+    static constexpr u32 currentObjectSize = 44;
+
+    u32 magic;
+    u32 objectSize;
+    SharedU32 isFull_; // a put found no room; later prints are counted as skipped
+    u32 inputLevelReduced;
+    u32 savedInputLevel;
+    SharedU32 skippedPrints;
+    u32 hundred;
+    SharedU32 fullness;   // ESyslogFullness
+    SharedU32 putCounter; // raised under the lock; waiting threads watch it
+    u32 domainId;
+    char domainName[AASYSLOG_MAX_DOMAIN_NAME_LENGTH];
+    u8 padding[2];
+    pthread_mutex_t domainMutex; // robust, recursive, process-shared
+    SharedU32 loadLevel;         // LoadLevel
+    u32 ringMarker;
+    u32 ring[20]; // CBipoBuffer, its data behind it
+
+    // size counts from this header. Percentages of the ring size.
+    void construct(u32 size, u32 lowPercent, u32 middlePercent, u32 highPercent);
+    void initialize(u32 id, const char* name); // after construct: mutex, domain id and name
+
+    // Stores one print. euId 0 is the calling thread. From a timeout of 100000000 ms on it waits without
+    // limit.
+    void put(u32 severity, u32 length, const char* text, u32 euId, u32 featureId, u32 timeoutMs);
+    // Limited mode: no lock beyond a short try, no time, no thread.
+    void putLimited(u32 severity, u32 length, const char* text);
+    // A notice of the storage itself, for callers that hold the lock.
+    void notice(u32 severity, const char* format, ...) AA_PRINTF(3, 4);
+
+    // Stores a copy of another ring's object under the next print number; for callers that hold the lock.
+    bool putCopy(const void* object, u32 size);
+
+    bool isFull(); // counts a skipped print when it is
+    u32 fullnessPercent();
+    u32 capacity() const;         // of the ring, in bytes
+    u32 count();                  // objects not yet taken out
+    bool setLoadLevel(u32 level); // false and a print for an invalid one
+
+    // Takes the lock when no thread of this process is inside a put any more (waits at most 1 s for them).
+    void lock();
+    void unlock();
+
+    // Walks for readers that hold the lock, or own the memory. They also give objects that were taken out.
+    const void* lastLog(u32* size); // the newest
+    const void* previousLog(u32* size);
+    const void* nextLog(u32* size);
+    // Each formats the next line of a forward walk into line (formatter.lineLimit() bytes) and returns its
+    // length, 0 at the end. Objects of older storages are rewritten in the conversion buffer first.
+    u32 nextPrint(const CSyslogPrint& formatter, char* line);
+    u32 nextPrintPm(const CSyslogPrint& formatter, char* line, void* conversion, u32 conversionSize);
+    // The oldest object newer than the given one; the oldest of all when that is not found.
+    u32 firstPrint(const CSyslogPrint& formatter, char* line, const void* object, u32 objectSize);
+    // The first of the newest objects whose lines together stay within limit.
+    u32 firstPrintMaxSize(const CSyslogPrint& formatter, u32 limit, char* line, void* conversion,
+                          u32 conversionSize);
+    // Line lengths of the objects newer than the given one, as far as they stay within limit.
+    u32 sizeOfPrintsMaxSize(const CSyslogPrint& formatter, const void* object, u32 objectSize, u32 limit,
+                            void* conversion, u32 conversionSize);
+    static bool objectsEqual(const void* a, u32 aSize, const void* b, u32 bSize);
+
+    // Files of an earlier run. size counts from the storage header.
+    bool isSoftwareCompatible(u32 size);
+    // Takes over the storage of an older version, converting its header; false when that is not possible.
+    bool convertFrom(const void* old, u32 oldSize, u32 size);
+    // An object of this storage in the present form, rewritten in buffer when the storage is an older one.
+    // NULL when that is not possible.
+    const void* convertObject(const void* object, u32* size, void* buffer, u32 bufferSize) const;
+
+private:
+    friend class SyslogTaker;
+    friend class StorageLock;
+    u32 putLocked(const NewPrint& print); // RingResult
+    u32 nextPrintNumber();
+    u32 levelAfterPut(u32 commitResult);
+    u32 levelAfterRemove(u32 releaseResult);
+    bool lowerLevel();
+    bool reduceInput();
+    u32 restoreInput();
+    void reportSkipped();
+    void repair();
+    u32 held() const; // bytes in the ring
+    bool viewConverted(const void* object, u32 size, void* conversion, u32 conversionSize,
+                       SyslogObjectView& view) const;
+    u32 formatConverted(const CSyslogPrint& formatter, const void* object, u32 size, char* line,
+                        void* conversion, u32 conversionSize) const;
+};
+static_assert(sizeof(CSyslogStorage) == 200 && offsetof(CSyslogStorage, domainMutex) == 72 &&
+              offsetof(CSyslogStorage, loadLevel) == 112 && offsetof(CSyslogStorage, ring) == 120);
+
+struct SAaSysLogBuffer { // the head of a runtime file
+    static constexpr u32 currentMagic = 0x01BC5DAE;
+    static constexpr u32 storageShorter = 240; // the storage's size is the file's less this
+
+    u32 magic;
+    CSyslogPrint print;
+    CSyslogStorage storage;
+};
+static_assert(offsetof(SAaSysLogBuffer, print) == 4 && offsetof(SAaSysLogBuffer, storage) == 32);
+
+// Takes prints out, oldest first. The domain is locked while it lives, so copy what is needed, feed the
+// history, and format after its end:
+//
+//     SyslogTaker taker(storage);
+//     for (SyslogObjectView print; taker.peek(print); taker.remove()) { ... break when enough ... }
+class SyslogTaker {
+public:
+    explicit SyslogTaker(CSyslogStorage* storage);
+    ~SyslogTaker();
+    SyslogTaker(const SyslogTaker&) = delete;
+    SyslogTaker& operator=(const SyslogTaker&) = delete;
+
+    const void* peek(u32* size); // the oldest object, NULL when there is none
+    bool
+    peek(SyslogObjectView& view); // the same taken apart; false when there is none. Damaged ones are removed.
+    void remove();                // the one peek gave
+
+private:
+    CSyslogStorage* storage_;
+    const void* object_ = nullptr;
+    u32 reports_ = 0;
+    AaSharedLock lock_;
+};
