@@ -92,6 +92,18 @@ class Output(unittest.TestCase):
             path = f"{os.environ['QOX_NODE']}/{name}"
             self.assertTrue(wait_for(lambda: "ERR/EXTLOG/ClimateControl, hello node" in text(path)), path)
 
+    def test_output_to_nowhere_does_not_feed_itself(self):
+        def lines():
+            return text(f"{os.environ['QOX_NODE']}/ram/startup_DEFAULT.log").splitlines()
+
+        for target in 0x10110777, 0x10120777, 0x77770601:
+            payload = struct.pack("III4sII", 1, 1, 3, bytes(4), 0, target)
+            client.do("send", CONTROLS_SET, payload.hex(), "many", f"to{target:x}", 1, 30, 20000)
+            self.assertTrue(wait_for(lambda: any(f"to{target:x} t0 n30" in line for line in lines()[-50:])))
+            since = [i for i, line in enumerate(lines()) if line.endswith(f"to{target:x} t0 n1")][0]
+            controls(1, CONSOLE)
+            self.assertLess(sum(" WRN/" in line or " ERR/QOX" in line for line in lines()[since:]), 5, lines()[since:])
+
     def test_every_print_arrives_once_and_in_order(self):
         processes, threads, count = 4, 4, 120
         with Receiver() as receiver:
@@ -135,6 +147,8 @@ class Filters(unittest.TestCase):
             self.assertTrue(wait_for(lambda: receiver.has("err high")))
             self.assertFalse(receiver.has("wrn low"))
 
+            client.do("post", FREEZE, "00000000")
+            self.assertEqual(0, controls(3, UDP, receiver.port))  # ends that freeze, and must not hinder the next
             for change, words in ((FREEZE, "vip frozen"), (UNFREEZE, "vip again")): # the answer tells that it acts
                 client.do("post", change, "00000000", "send", CONTROLS_GET, "", "print", 5, words)
             self.assertTrue(wait_for(lambda: receiver.has("vip again")))
@@ -178,6 +192,13 @@ class Trouble(unittest.TestCase):
             self.assertTrue(wait_for(lambda: receiver.has("went on")))
             self.assertTrue(receiver.has("/signal "))
             interrupted.kill()
+
+    def test_killed_interrupt_printers_give_their_places_back(self):
+        daemon = os.environ["QOX_CE_PID"]
+        path = next(line.split()[5] for line in text(f"/proc/{daemon}/maps").splitlines() if "AASYSLOG_SHM" in line)
+        with open(path, "r+b", buffering=0) as shared:
+            os.pwrite(shared.fileno(), struct.pack("I", 100), 2060)  # what 100 deaths inside the call leave behind
+        self.assertTrue(wait_for(lambda: client.do("interrupt", "from a handler") == [] and "/from a handler" in log()))
 
     def test_system_prints_leave_room_in_the_message_pool(self):
         """More of them than the pool holds, while the service takes none."""

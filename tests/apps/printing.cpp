@@ -10,6 +10,7 @@
 //   send ID PAYLOAD                to the logging service, bytes as hexadecimal text; writes the answer's
 //                                  payload, or "-"
 //   post ID PAYLOAD                the same without waiting for an answer
+//   interrupt TEXT                 prints as a signal handler would
 //   signals COUNT                  makes messages while a signal handler prints, COUNT times
 #include "AaConfigRad.h"
 #include "AaSysCom.h"
@@ -117,6 +118,8 @@ void work(const std::vector<std::string>& words)
         } else if (word == "rad") {
             const u32 key = number(next());
             AaConfigRadSetValue(key, number(next()));
+        } else if (word == "interrupt") {
+            AaSysLogPrintI(EAaSysLogSeverityLevel_Err, "%s", next());
         } else if (word == "signals") {
             beInterrupted(number(next()));
         } else if (word == "send" || word == "post") {

@@ -1,3 +1,5 @@
+#include "AaSafeFile.h"
+#include "Storage/RuntimeFile.h"
 #include "AaConfigTag.h"
 #include "AaSeverity.h"
 #include "AaWire.h"
@@ -166,4 +168,16 @@ TEST_F(AaSysLogConsumer, SnapshotLosesNothing)
     std::erase_if(found, [](auto& text) { return !text.starts_with("EXTLOG"); });
     EXPECT_EQ(expected, found);
     EXPECT_EQ(nullptr, Manager::getDeviceByVariant(EVariant_SnapshotFreezeFile));
+}
+
+TEST_F(AaSysLogConsumer, StartupLogIsOpenBeforeItsFirstLine)
+{
+    ASSERT_EQ(0u, AaSysLogRegisterDomainBuffer(5, "FIVE", 100000, 100000));
+    AaConfigTagSetU32("sys.fs.temp.online", 1);
+    AaSysLogSetLogDomain(5);
+    AaSysLogPrint(Err, "the very first");
+    consumer.handlePrintOut(1);
+    std::string text;
+    EXPECT_EQ(0, aaSafeFileRead(aaSyslogNativePath("/ram/startup_FIVE.log"), text));
+    EXPECT_NE(text.npos, text.find("the very first"));
 }

@@ -5,9 +5,6 @@
 #include <gtest/gtest.h>
 #include <thread>
 
-namespace {
-} // namespace
-
 TEST(AaSysLogFeatureBuffer, ErrorBringsWhatLedToIt)
 {
     SyslogNode node;
@@ -31,8 +28,7 @@ TEST(AaSysLogFeatureBuffer, ErrorBringsWhatLedToIt)
     EXPECT_EQ("EXTLOG/Feature, step 99", textOf(lines[lines.size() - 3]));
     EXPECT_EQ("EXTLOG/Feature, failed", textOf(lines.back()));
 
-    std::string file = node.folder + "/feature.log";
-    AaConfigTagSetString("sys.fs.temp.path", (node.folder + "/").c_str());
+    std::string file = node.folder + "/ram/feature.log";
     AaSysLogPrintE(Dbg, TEST_FEATURE, "again");
     EXPECT_EQ(0u, AaSysLogDumpRingBufferToFile(TEST_FEATURE, "/ram/feature.log"));
     std::ifstream stream(file);
@@ -70,4 +66,18 @@ TEST(AaSysLogFeatureBuffer, RegisteringWhileOthersPrint)
     stop = true;
     for (auto& printer : printers)
         printer.join();
+}
+
+TEST(AaSysLogFeatureBuffer, ErrorCallbackRegistersWhileItsBufferIsRemoved)
+{
+    SyslogNode node;
+    auto onError = [] {
+        std::thread(AaSysLogUnRegisterRingBuffer, TEST_FEATURE).join();
+        EXPECT_EQ(0u, AaSysLogRegisterRingBuffer(TEST_FEATURE + 1, 1000, Dbg, nullptr));
+    };
+    ASSERT_EQ(0u, AaSysLogRegisterRingBuffer(TEST_FEATURE, 1000, Vip, onError));
+    AaSysLogPrintE(Err, TEST_FEATURE, "error");
+    EXPECT_EQ(1u, AaSysLogDumpRingBufferToLog(TEST_FEATURE));
+    EXPECT_EQ(0u, AaSysLogDumpRingBufferToLog(TEST_FEATURE + 1));
+    AaSysLogUnRegisterRingBuffer(TEST_FEATURE + 1);
 }

@@ -191,10 +191,10 @@ TEST(AaSysLogOutput, ModeChoosesTheDevice)
     OutputDeviceManager& output = outputDeviceManager();
     SAaSysLogCtrlParams settings{1, 1, 2, {127, 0, 0, 1}, 9, 0};
     output.updateOutputMode(&settings);
-    Device* first = output.outputDevice();
-    ASSERT_NE(nullptr, first);
+    ASSERT_NE(nullptr, output.outputDevice());
+    SyslogNode::drain();
     output.updateOutputMode(&settings);
-    EXPECT_EQ(first, output.outputDevice());
+    EXPECT_TRUE(SyslogNode::drain().back().ends_with("output mode change not required"));
     settings.udpPort = 10;
     output.updateOutputMode(&settings);
     EXPECT_EQ(10u, dynamic_cast<DeviceUdp&>(*output.outputDevice()).getPort());

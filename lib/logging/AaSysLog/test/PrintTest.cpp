@@ -139,6 +139,30 @@ TEST(AaSysLog, NestedPrintsAreDropped)
     EXPECT_NE(std::string::npos, written.find("UNIT1-0-<0000-00-00T00:00:00.000000Z> 0 ERR/outer\r\n"));
 }
 
+TEST(AaSysLog, LimitedDeviceGetsTheLinesOfAllThreads)
+{
+    SyslogNode node;
+    static std::atomic<u32> lines;
+    const SAaSysLogDevice device{
+        .name = "counting",
+        .open = [](void*) { return 0; },
+        .close = [](void*) { return 0; },
+        .write = [](void*, u32 length, const char*) { return ++lines, i32(length); }};
+    ASSERT_EQ(0, AaSysLogSystemRegisterDevice(&device));
+    AaSysLogChangeModeToLimited();
+    {
+        std::jthread printers[4];
+        for (auto& printer : printers)
+            printer = std::jthread([] {
+                for (int i = 0; i < 10000; ++i)
+                    AaSysLogPrint(Err, "x");
+            });
+    }
+    AaSysLogChangeModeToNormal();
+    EXPECT_EQ(0, AaSysLogSystemUnregisterDevice("counting"));
+    EXPECT_EQ(40000u, lines);
+}
+
 TEST(AaSysLog, SignalHandlersPrint)
 {
     SyslogNode node;

@@ -10,6 +10,9 @@ static void prepare(const std::string& folder)
 {
     static const char* names[] = {"Nothing", "Feature", "Other", nullptr};
     AaConfigTagSetString("sys.fs.rpram.path", (folder + "/").c_str());
+    AaConfigTagSetString("sys.fs.temp.path", (folder + "/ram/").c_str());
+    AaConfigTagSetString("sys.fs.persistent.path", (folder + "/rom/").c_str());
+    AaConfigTagSetString("sys.fs.stb.path", (folder + "/stb/").c_str());
     AaConfigTagSetString("sys.ce.name", "UNIT1");
     AaConfigRadSetMaxDomainCount(105);
     AaConfigRadSetDomain(0x23, "EXTLOG", radValues, 4, names);
@@ -22,6 +25,8 @@ SyslogNode::SyslogNode(const std::string& parentsFolder) : folder(parentsFolder)
     setenv("SYSLOG_TEST_FOLDER", folder.c_str(), 1);
     setenv("QOX_EARLY_LOGFILE", (folder + "/early.log").c_str(), 1);
     setenv("QOX_SHUTDOWN_LOGFILE", (folder + "/shutdown.log").c_str(), 1);
+    for (const char* volume : {"/ram", "/rom", "/stb"})
+        std::filesystem::create_directories(folder + volume);
     prepare(folder);
     AaFileCeStartup();
     AaFileEeStartup();

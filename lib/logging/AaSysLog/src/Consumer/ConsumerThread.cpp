@@ -95,6 +95,8 @@ u32 consume(void* argument)
             isIdle = idle > passesBeforeSleep;
             if (isIdle || passes % notifierPasses == 0)
                 notifier.handleHlNotif();
+            if (aaSyslogShared()->currentNumberPrintI != 0 && AaSysComGetQueueLength(service.euId) == 0)
+                aaSyslogInterruptPrintsForget();
         }
         isBusy = !isIdle || isPrintWithinASecond(sleeps);
     }

@@ -33,7 +33,7 @@ bool LogConsumer::handlePrintOut(u32 batch)
     bool isWaiting = false;
     if (service_.output.packetSize() != 0) { // else the configuration is not known yet
         compression_ = CSysLogCompression_IsCompressionEnabled();
-        discarding_ = isDiscarding();
+
         const bool skipSnapshot = AaSysLogGetSnapshotStatus() == snapshotProduced;
         for (u32 domain = 0; domain < AASYSLOG_DOMAIN_COUNT; ++domain) {
             const bool isSnapshot = domain == AASYSLOG_DOMAIN_SNAPSHOT;
@@ -41,6 +41,8 @@ bool LogConsumer::handlePrintOut(u32 batch)
                 isSnapshot && skipSnapshot ? nullptr : AaSysLogGetLogDomainBuffer(domain);
             if (!buffer)
                 continue;
+            aaSyslogOpenStartupLog(service_, domain);
+            discarding_ = isDiscarding();
             if (compression_ && !CSysLogCompression_IsComperessionContainerRegister(domain))
                 CSysLogCompression_CreateBuffer(&buffer->storage);
             bool more = true;

@@ -1,3 +1,6 @@
+#include "AaClock.h"
+#include "AaSysComPoolRoom.h"
+#include "Print/PrintGuard.h"
 #include "AaMessage.h"
 #include "AaSysLogMsg.h"
 #include "Node/SharedState.h"
@@ -6,6 +9,7 @@
 #include "SelfPrint.h"
 #include <algorithm>
 #include <cstring>
+#include <optional>
 
 namespace aaSysLog::devices {
 
@@ -38,6 +42,15 @@ DeviceSic::DeviceSic(u32 targetAddress)
 
 void DeviceSic::send(u16 messageId, const void* data, u32 length)
 {
+    if (!aaSysComPoolHasRoomFor(nullptr, 0, AASYSLOG_CPID)) // the target does not read
+        return;
+    // What the router prints about a packet that it cannot deliver would become the next packet, and so on
+    // for ever. So it has its say about one packet in a minute.
+    std::optional<PrintGuard> silence;
+    if (const u64 now = aaNow(); now < silentUntil_)
+        silence.emplace();
+    else
+        silentUntil_ = now + 60 * aaSecond;
     length = std::min(length, AaSysComMsgGetMaxPayload());
     AaMessage message(AaSysComMsgCreate(messageId, length, target_));
     if (!message)

@@ -48,6 +48,7 @@ private:
     u32 target_;
     u32 own_;
     bool constructed_;
+    u64 silentUntil_ = 0;
 };
 
 // Lines of one log domain, until the file has its size.

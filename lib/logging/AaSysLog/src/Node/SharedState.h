@@ -1,5 +1,6 @@
 // AASYSLOG_SHM, the logging state of the node. The CE creates it, every process maps it.
 #pragma once
+#include "AaSysLogDomainBuffer.h"
 #include "Storage/CSyslogFilter.h"
 #include "Storage/CSyslogStorage.h"
 
@@ -52,8 +53,6 @@ static_assert(sizeof(SAaSysLogShared) == 2080 && offsetof(SAaSysLogShared, print
 // between any two calls, but leaves the memory mapped: ask once and keep the answer.
 SAaSysLogShared* aaSyslogShared();
 
-// The mapping of a domain's runtime file, made on first use; NULL when the domain is not registered.
-SAaSysLogBuffer* AaSysLogGetLogDomainBuffer(u32 domainId);
 // Storage and formatter of the domain the process prints into; NULL before its start.
 CSyslogStorage* aaSyslogCurrentStorage();
 const CSyslogPrint* aaSyslogCurrentPrint();
@@ -70,13 +69,6 @@ inline void aaSyslogWakeConsumer()
         aaSyslogWakeSleepingConsumer(*sleeps);
 }
 
-u32 AaSysLogGetStorageObjectSize();
-// Registers a domain with the sizes of two tags, both of which must be set; false when it is not there
-// afterwards.
-bool AaSysLogRegisterDomainForLinuxLister(u32 domainId, const char* domainName, const char* startupSizeTag,
-                                          const char* runtimeSizeTag);
-u32 AaSysLogGetIsDeviceWaitingForActivation(u32 domainId);
-void AaSysLogSetIsDeviceWaitingForActivation(u32 domainId, u32 value);
 u32 AaSysLogGetSnapshotStatus();
 void AaSysLogSetSnapshotStatus(u32 value);
 u32 IsMasterNode();
@@ -84,4 +76,6 @@ u32 IsMasterNode();
 // Interrupt prints on their way to the logging service: counted up when the quota allows one more, down when
 // the service has handled it.
 void aaSyslogInterruptPrintEnd();
+// None waits for the service: whatever is still counted was begun by a process that died before it sent.
+void aaSyslogInterruptPrintsForget();
 void aaSyslogInterruptPrintSetMaximum(u32 maximum);

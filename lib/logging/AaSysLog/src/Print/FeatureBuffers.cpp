@@ -3,8 +3,8 @@
 //
 // The elements form a list that only grows and is never destroyed; a removed element waits for the next
 // feature. So printing threads walk it without a lock and take only the lock of their feature's element,
-// where they check again whose it is. Lock order: element, then log domain. Nothing is formatted, looked up
-// or written to a file under an element's lock.
+// where they check again whose it is. Lock order: element, then log domain. Nothing is called back,
+// formatted, looked up or written to a file under an element's lock.
 #include "FeatureBuffers.h"
 #include "AaConfigRad.h"
 #include "AaFile.h"
@@ -31,7 +31,7 @@ constexpr u32 minimumSize = 512;
 
 struct Element {
     std::atomic<u32> featureId{0}; // 0: free
-    std::recursive_mutex mutex;    // the error callback may ask for its buffer
+    std::recursive_mutex mutex;    // a print may interrupt its holder
     u32 severityLevel = 0;
     TAaSysLogErrorCallback onError = nullptr;
     u32 putCount = 0;
@@ -243,16 +243,14 @@ void AaSysLogAddPrintToFeatureRingBuffer(u32 severity, u32 featureId, const char
     text.feature(featureId).format(format, arguments);
     NewPrint print(severity, text.length(), buffer, 0, featureId);
 
-    Locked element(featureId);
-    if (!element)
-        return;
     if (severity == Err) {
-        if (element->onError)
-            element->onError();
-        else
+        TAaSysLogErrorCallback onError = nullptr;
+        if (Locked element(featureId); element && !(onError = element->onError))
             dumpToLog(*element, name, threshold);
+        if (onError) // under no lock: it may register, dump or remove any buffer
+            onError();
     }
-    if (severity <= element->severityLevel && element->featureId == featureId)
+    if (Locked element(featureId); element && severity <= element->severityLevel)
         put(*element, print);
 }
 

@@ -12,6 +12,7 @@
 #include <algorithm>
 #include <cstdlib>
 #include <cstring>
+#include <list>
 #include <mutex>
 
 namespace {
@@ -109,32 +110,40 @@ void processShutdown(u32 severity, u32 length, const char* text, u32, u32)
     writeOutside(lastPrint, getenv("QOX_SHUTDOWN_LOGFILE"), severity, length, text);
 }
 
-// The one output device of limited mode.
-std::mutex limitedDeviceMutex;
-SAaSysLogDevice limitedDevice; // an empty name: none
+// The one output device of limited mode. Printing threads and signal handlers read it without a lock, so a
+// record never changes or goes once it is known; a device that comes again gets its old one.
+std::atomic<const SAaSysLogDevice*> limitedDevice{nullptr};
+
+const SAaSysLogDevice* lastingCopy(SAaSysLogDevice device)
+{
+    static std::mutex mutex;
+    static auto& known = *new std::list<SAaSysLogDevice>;
+    device.name[sizeof device.name - 1] = '\0';
+    const AaMutexLock lock(mutex);
+    for (const SAaSysLogDevice& old : known)
+        if (strcmp(old.name, device.name) == 0 && old.write == device.write && old.close == device.close &&
+            old.context == device.context)
+            return &old;
+    return &known.emplace_back(device);
+}
+
+bool hasName(const SAaSysLogDevice* device, const char* name)
+{
+    return device && name && strncmp(device->name, name, sizeof device->name - 1) == 0;
+}
 
 void writeToLimitedDevice(u32 severity, u32 length, const char* text)
 {
     static std::atomic<u8> number{0};
     constexpr char name[] = "processPrintLimited";
-    SAaSysLogDevice device;
-    {
-        std::unique_lock lock(limitedDeviceMutex,
-                              std::try_to_lock); // a signal handler may have stopped its holder
-        if (!lock)
-            return;
-        device = limitedDevice;
-    }
-    if (!device.name[0])
+    const SAaSysLogDevice* device = limitedDevice;
+    if (!device)
         return;
     char line[defaultPrintLength];
     u32 n = formatLimited(formatterNow(), line, ++number, {}, 0, severity, text, length);
-    if (device.write(device.context, n, line) >= i32(n))
+    if (device->write(device->context, n, line) >= i32(n))
         return;
-    {
-        std::lock_guard lock(limitedDeviceMutex);
-        limitedDevice = {};
-    }
+    limitedDevice.compare_exchange_strong(device, nullptr);
     AaSysLogPrintInternal(Wrn, ownFeature, "%s(): Remove device because it failed to write", name);
 }
 
@@ -219,42 +228,31 @@ i32 AaSysLogSystemRegisterDevice(const SAaSysLogDevice* device)
 {
     if (!device || !device->open || !device->close || !device->write)
         return -2;
-    std::lock_guard lock(limitedDeviceMutex);
-    if (limitedDevice.name[0]) {
+    if (const SAaSysLogDevice* none = nullptr;
+        !limitedDevice.compare_exchange_strong(none, lastingCopy(*device))) {
         selfPrint(
             Wrn,
             "%s(): Maximum device count is reached!For now only one user limited output device is allowed.",
             "AaSysLogSystemRegisterDevice");
         return -1;
     }
-    limitedDevice = *device;
-    limitedDevice.name[sizeof limitedDevice.name - 1] = '\0';
     return 0;
 }
 
 i32 AaSysLogSystemUnregisterDevice(const char* deviceName)
 {
     constexpr char name[] = "AaSysLogSystemUnregisterDevice";
-    SAaSysLogDevice device;
-    {
-        std::lock_guard lock(limitedDeviceMutex);
-        device = limitedDevice;
-        if (deviceName && device.name[0] && strncmp(device.name, deviceName, 127) == 0)
-            limitedDevice = {};
-        else
-            device.name[0] = '\0';
-    }
-    if (!device.name[0]) {
+    const SAaSysLogDevice* device = limitedDevice;
+    if (!hasName(device, deviceName) || !limitedDevice.compare_exchange_strong(device, nullptr)) {
         selfPrint(Wrn, "%s Device %s not found", name, deviceName ? deviceName : "(null)");
         return -1;
     }
-    if (device.close(device.context) != 0)
-        selfPrint(Wrn, "%s(): Device %s close failed", name, device.name);
+    if (device->close(device->context) != 0)
+        selfPrint(Wrn, "%s(): Device %s close failed", name, device->name);
     return 0;
 }
 
 bool AaSysLogSystemIsRegisteredDevice(const char* deviceName)
 {
-    std::lock_guard lock(limitedDeviceMutex);
-    return deviceName && limitedDevice.name[0] && strncmp(limitedDevice.name, deviceName, 127) == 0;
+    return hasName(limitedDevice, deviceName);
 }

@@ -61,6 +61,12 @@ void aaSyslogInterruptPrintEnd()
         interruptPrintEnd(*shared);
 }
 
+void aaSyslogInterruptPrintsForget()
+{
+    if (SAaSysLogShared* shared = aaSyslogShared())
+        shared->currentNumberPrintI = 0;
+}
+
 void aaSyslogInterruptPrintSetMaximum(u32 maximum)
 {
     if (SAaSysLogShared* shared = aaSyslogShared())

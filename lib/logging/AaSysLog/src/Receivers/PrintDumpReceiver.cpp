@@ -1,5 +1,6 @@
 // Receives what other nodes' logging services send: SysCom messages on a socket of the kernel's SysCom,
 // packets of lines on a UDP port. Both are open to the network, so nothing that arrives ends the reception.
+#include "AaSysComPoolRoom.h"
 #include "AaDescriptor.h"
 #include "AaConfigRad.h"
 #include "AaPEXO.h"
@@ -162,7 +163,10 @@ private:
 
     void* admitted() const
     {
-        return aaSysComAdmitCopy(buffer_.get(), aaMsg::length(buffer_.get()), AASYSLOG_CPID);
+        const u32 size = aaMsg::length(buffer_.get());
+        return aaSysComPoolHasRoomFor(buffer_.get(), size, AASYSLOG_CPID)
+                   ? aaSysComAdmitCopy(buffer_.get(), size, AASYSLOG_CPID)
+                   : nullptr;
     }
 
     // Forwarded as they are.

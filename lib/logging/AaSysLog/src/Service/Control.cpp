@@ -74,7 +74,8 @@ bool isControlParametersOk(const SAaSysLogCtrlParams& s)
 
 void setInputLevel(CSyslogService& service, u32 level)
 {
-    if (level == service.filter->inputLevel || !service.filter->setInputLevel(level))
+    const u32 before = service.filter->inputLevel;
+    if (!service.filter->setInputLevel(level) || level == before)
         return;
     CSyslogStorage& storage = *service.storage;
     if (storage.loadLevel != loadTakesInfo || level != Dbg)
@@ -186,7 +187,8 @@ void handleControlsSetAnswer(CSyslogService& service, AaMessage& request)
         return;
     }
     selfPrint(Inf, "R&D parameter settings FAILED, old configuration will be set to AaConfig");
-    const u32 levels[][2] = {{radInputLevel, service.filter->inputLevel},
+    const u32 frozen = service.filter->frozenInputLevel;
+    const u32 levels[][2] = {{radInputLevel, frozen ? frozen : u32(service.filter->inputLevel)},
                              {radOutputLevel, service.filter->outputLevel}};
     for (auto [key, level] : levels)
         if (AaConfigRadGetValue(key) != level)

@@ -11,6 +11,7 @@ struct CSyslogService {
     CSyslogPrint* print = nullptr;
     CSyslogOutput output;
     std::array<CSyslogDeviceFile, AASYSLOG_DOMAIN_COUNT> startupFileDevices;
+    std::array<bool, AASYSLOG_DOMAIN_COUNT> isStartupLogTried{}; // by the consumer
     CSyslogDeviceLogCol logColDevice;
     u32 ownAddress = 0; // CPID 0x601 of the local node, of the own node once its id is known
     u32 euId = 0;

@@ -122,6 +122,15 @@ void backUpOldFolder()
 
 } // namespace
 
+void aaSyslogOpenStartupLog(CSyslogService& service, u32 domain)
+{
+    if (AaSysLogGetIsDeviceWaitingForActivation(domain) && !service.isStartupLogTried[domain] &&
+        AaConfigTagIsSet(aaTagFsTempOnline)) {
+        service.isStartupLogTried[domain] = true; // its complaint is a print too
+        activateStartupLogs(service);
+    }
+}
+
 void handleDomainRegistered(CSyslogService& service, AaMessage&)
 {
     selfPrint(

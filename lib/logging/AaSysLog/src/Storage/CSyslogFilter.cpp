@@ -11,6 +11,7 @@ bool CSyslogFilter::setInputLevel(u32 level)
         return false;
     }
     inputLevel = level;
+    frozenInputLevel = 0; // a level that is set ends a freeze
     return true;
 }
 
@@ -27,7 +28,7 @@ bool CSyslogFilter::setOutputLevel(u32 level)
 
 void CSyslogFilter::freezeInput()
 {
-    if (frozenInputLevel != 0) {
+    if (frozenInputLevel != 0 && inputLevel == EAaSysLogSeverityLevel_Off) {
         selfPrint(Inf, "%s(): Runtime is already frozen", "CSyslogFilter_SetGeneralFreezedInputLevel");
         return;
     }
