@@ -17,4 +17,15 @@ AA_API u32 AaFileXzWrite(const void* buffer, u32 length, TAaXzFile* stream);
 /* 0, or -1 when anything written may be lost. The stream is gone either way. */
 AA_API i32 AaFileXzClose(TAaXzFile* stream);
 
+/* Whole files. 0, or -1; a destination that was begun is then removed. */
+AA_API i32 AaFileXzCompress(const char* source, const char* destination);
+AA_API i32 AaFileXzCompressExt(const char* source, const char* destination, u32 bufferSize, u32 preset);
+AA_API i32 AaFileXzDecompress(const char* source, const char* destination);
+AA_API i32 AaFileXzDecompressExt(const char* source, const char* destination, u32 bufferSize);
+/* 1 when the file begins as an xz file does; else 0. */
+AA_API u32 AaFileIsXz(const char* path);
+/* Compresses each file F below the directory into "F.xz", unless F is compressed or "F.xz" exists. With
+   removeSources 1, F is removed afterwards. 0, or -1 when any file failed. */
+AA_API i32 AaFileCompressListedFiles(const char* directory, u32 removeSources);
+
 #endif

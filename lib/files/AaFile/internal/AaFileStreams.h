@@ -33,6 +33,7 @@ struct SAaFileStream {
     char* absPath;
     char* lockFileName; // native path of the lock file that goes with the stream, or NULL
     u32 volume;         // of the lock file
+    bool failed;        // for a back end that has failures which the native stream knows nothing of
 };
 
 // Access bits of a mode text; 0, with a print, for an invalid one.

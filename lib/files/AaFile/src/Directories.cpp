@@ -1,6 +1,6 @@
 // Folders and names: listing, creating, removing, renaming, and whether something exists.
 #include "AaFileVolumes.h"
-#include "Print.h"
+#include "AaFilePrint.h"
 #include <cerrno>
 #include <cstring>
 #include <sys/stat.h>

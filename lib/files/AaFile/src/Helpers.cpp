@@ -1,6 +1,6 @@
 #include "AaFileHelpers.h"
-#include "AaFileVolumes.h"
-#include "Print.h"
+#include "AaFileStreams.h"
+#include "AaFilePrint.h"
 #include <cerrno>
 #include <cstring>
 
@@ -27,16 +27,14 @@ bool aaFileIsFiletype(const char* path, AaFileType type)
 
 i64 aaFileGetDirSize(const char* path)
 {
-    SAaFileDirNode** entries = nullptr;
-    u32 count = 0;
-    if (const EAaFileRet result = AaFileListDirExt(&entries, &count, path, true)) {
+    AaFileEntries entries;
+    if (const EAaFileRet result = AaFileListDirExt(&entries.array, &entries.count, path, true)) {
         print.inf("%s: AaFileListDirExt failed, reason=%d !", __func__, result);
         return -1;
     }
     i64 size = 0;
-    for (u32 i = 0; i < count; ++i)
-        size += i64(entries[i]->stat.size);
-    AaFileFreeListDirArray(&entries);
+    for (const SAaFileDirNode* entry : entries.all())
+        size += i64(entry->stat.size);
     return size;
 }
 
@@ -67,4 +65,31 @@ bool aaFileIsSeekInVolumePossible(const char* path)
     print.wrn("%s: volume \"%.*s\" is either unknown or does not allow SEEK operation!", __func__,
               int(std::min<size_t>(size_t(place.relative - path), 239)), path);
     return false;
+}
+
+static bool statusOf(const char* path, struct stat& status)
+{
+    AaFilePlace place;
+    if (!path || !aaFileParsePrefix(path, place))
+        return false;
+    const AaFileText native = aaFileJoin(place.mountPath, aaFileSkipSlashes(place.relative));
+    return native && stat(native.get(), &status) == 0;
+}
+
+bool aaFileIsSpecial(const char* path)
+{
+    struct stat status;
+    return statusOf(path, status) && !S_ISREG(status.st_mode) && !S_ISDIR(status.st_mode);
+}
+
+bool aaFileIsSameFile(const char* first, const char* second)
+{
+    struct stat one, other;
+    return statusOf(first, one) && statusOf(second, other) && one.st_dev == other.st_dev &&
+           one.st_ino == other.st_ino;
+}
+
+bool aaFileHasFailed(const SAaFileStream* stream)
+{
+    return stream->failed || ferror(stream->filePtr);
 }

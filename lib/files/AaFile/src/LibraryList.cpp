@@ -1,6 +1,6 @@
 // The libraries of the process, printed some time after its start while a file feature is being debugged.
 #include "AaSysTimer.h"
-#include "Print.h"
+#include "AaFilePrint.h"
 #include <link.h>
 
 static u32 printLibraries(void* parameter)

@@ -1,14 +1,9 @@
 #include "AaFileVolumes.h"
-#include "Print.h"
+#include "AaFilePrint.h"
 #include <cerrno>
 #include <cstring>
 #include <sys/stat.h>
 #include <unistd.h>
-
-static bool isEmpty(const char* text)
-{
-    return !text || !*text;
-}
 
 static AaFileText absolute(const char* path)
 {

@@ -5,7 +5,7 @@
 #include "AaSysCom.h"
 #include "AaSysTime.h"
 #include "AaWire.h"
-#include "Print.h"
+#include "AaFilePrint.h"
 #include "Stdio/Stdio.h"
 
 namespace {

@@ -1,7 +1,7 @@
 // Opening, closing and syncing of streams.
 #include "AaAssert.h"
 #include "AaFileStreams.h"
-#include "Print.h"
+#include "AaFilePrint.h"
 #include <algorithm>
 #include <cstring>
 

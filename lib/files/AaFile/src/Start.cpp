@@ -3,7 +3,7 @@
 #include "AaPEXO.h"
 #include "AaSem.h"
 #include "Listener.h"
-#include "Print.h"
+#include "AaFilePrint.h"
 
 std::atomic<bool> aaFileMasterEe{false};
 

@@ -1,7 +1,7 @@
 // The calls on open streams: checks, then the back end's operation, without a copy or a lock in between.
 #include "AaAssert.h"
 #include "AaFileStreams.h"
-#include "Print.h"
+#include "AaFilePrint.h"
 #include <cerrno>
 #include <cstring>
 #include <unistd.h>

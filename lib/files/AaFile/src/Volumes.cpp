@@ -1,6 +1,6 @@
 #include "AaFileVolumes.h"
 #include "AaTagNames.h"
-#include "Print.h"
+#include "AaFilePrint.h"
 #include <algorithm>
 #include <cstring>
 

@@ -1,5 +1,6 @@
 #include "Compressed.h"
 #include "AaError.h"
+#include "AaFileHelpers.h"
 #include "AaReport.h"
 #include <cerrno>
 #include <cstdio>
@@ -69,7 +70,7 @@ u32 CompressedFile::read(u8* buffer, u32 size, bool& ended, bool& failed)
 {
     const u32 count = u32(AaFileRead(buffer, 1, size, stream));
     if (count < size)
-        (feof(stream->filePtr) ? ended : failed) = true;
+        (aaFileHasFailed(stream) ? failed : ended) = true;
     return count;
 }
 

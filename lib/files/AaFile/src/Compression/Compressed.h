@@ -1,12 +1,20 @@
 // What gzip and xz streams have in common: opening, the file below, and how misuse is reported.
 #pragma once
 #include "AaFileStreams.h"
-#include "Print.h"
+#include "AaFilePrint.h"
 #include <new>
+#include <string_view>
 
 using AaFileBytes = std::unique_ptr<u8, AaMemRelease>;
 // NULL also for more than a pooled block can hold.
 AaFileBytes compressedBuffer(u64 size);
+
+constexpr u32 defaultBufferSize = 16384;
+constexpr u32 defaultXzPreset = 6, maxXzPreset = 9;
+constexpr std::string_view aaXzMagicHeader{"\xFD"
+                                           "7zXZ\0",
+                                           6};
+constexpr std::string_view gzMagicHeader = "\x1F\x8B";
 
 // Reports a caller's mistake, with and without a print of its own.
 void raiseMisuse(const char* function, const char* what);

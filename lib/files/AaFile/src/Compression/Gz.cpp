@@ -1,7 +1,7 @@
 // gzip streams. Writing leaves header and trailer to zlib; reading takes them apart here, so that a second
 // member can follow the first. It is read when it begins a buffer; otherwise what follows a member is
 // dropped.
-#include "AaFileCompression.h"
+#include "Failures.h"
 #include "Compressed.h"
 #include <algorithm>
 #include <cstring>
@@ -303,8 +303,6 @@ bool SAaFileGzStream::finish()
 {
     return coding_ == Inflating || compress(input_.get(), available_, Z_FINISH);
 }
-
-static constexpr u32 defaultBufferSize = 16384;
 
 SAaFileGzStream* AaFileGzOpen(const char* path, const char* mode)
 {

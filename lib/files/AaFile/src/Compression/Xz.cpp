@@ -1,11 +1,9 @@
 // xz streams. A file holds one stream; what lies behind it is not read.
-#include "AaFileCompression.h"
+#include "Failures.h"
 #include "Compressed.h"
 #include <algorithm>
 #include <cstring>
 #include <lzma.h>
-
-static constexpr u8 magic[] = {0xFD, '7', 'z', 'X', 'Z', 0};
 
 struct SAaFileXzStream {
     CompressedFile file;
@@ -31,7 +29,7 @@ private:
 
 bool SAaFileXzStream::start(const CompressedOpening& opening, u32 preset)
 {
-    bufferSize_ = std::max<u32>(opening.bufferSize, sizeof magic); // the first read has to bring it whole
+    bufferSize_ = std::max<u32>(opening.bufferSize, aaXzMagicHeader.size()); // the first read brings it whole
     buffer_ = compressedBuffer(bufferSize_);
     if (!buffer_) {
         print.err("%s(): Memory allocation (%u bytes) for xz output buffer failed!fileName = \"%s\"",
@@ -62,7 +60,8 @@ bool SAaFileXzStream::load()
     coder_.avail_in = file.read(buffer_.get(), bufferSize_, fileEnded_, failed);
     if (!startIsChecked_) {
         startIsChecked_ = true;
-        if (coder_.avail_in < sizeof magic || std::memcmp(buffer_.get(), magic, sizeof magic))
+        if (!std::string_view(reinterpret_cast<char*>(buffer_.get()), coder_.avail_in)
+                 .starts_with(aaXzMagicHeader))
             failed = true;
     }
     return !failed;
@@ -127,8 +126,7 @@ bool SAaFileXzStream::finish()
 
 static TAaXzFile* open(const char* function, const char* path, const char* mode, u32 bufferSize, u32 preset)
 {
-    static constexpr u32 maxPreset = 9;
-    if (preset <= maxPreset)
+    if (preset <= maxXzPreset)
         return openCompressed<TAaXzFile>({function, path, mode, bufferSize}, preset);
     print.err("%s(): Given preset value %d is invalid! (Allowed range is [0..9]) path = \"%s\"", function,
               int(preset), path ? path : "(null)");
@@ -138,8 +136,7 @@ static TAaXzFile* open(const char* function, const char* path, const char* mode,
 
 TAaXzFile* AaFileXzOpen(const char* path, const char* mode)
 {
-    static constexpr u32 bufferSize = 16384, preset = 6;
-    return open(__func__, path, mode, bufferSize, preset);
+    return open(__func__, path, mode, defaultBufferSize, defaultXzPreset);
 }
 
 TAaXzFile* AaFileXzOpenExt(const char* path, const char* mode, u32 bufferSize, u32 preset)

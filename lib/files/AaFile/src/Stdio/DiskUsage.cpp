@@ -1,4 +1,4 @@
-#include "Print.h"
+#include "AaFilePrint.h"
 #include "Stdio.h"
 #include <cerrno>
 #include <climits>

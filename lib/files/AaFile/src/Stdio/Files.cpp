@@ -1,5 +1,5 @@
 // Opening, removing and renaming of files, and new folders.
-#include "Print.h"
+#include "AaFilePrint.h"
 #include "Stdio.h"
 #include <cerrno>
 #include <cstring>

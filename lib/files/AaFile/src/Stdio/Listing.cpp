@@ -1,6 +1,6 @@
 // Listing of folders. One path buffer serves the whole walk: names are appended to it and cut off again.
 #include "AaFileHelpers.h"
-#include "Print.h"
+#include "AaFilePrint.h"
 #include "Stdio.h"
 #include <cerrno>
 #include <climits>

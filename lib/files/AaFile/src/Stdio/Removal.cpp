@@ -1,6 +1,6 @@
 // Removal of a folder with everything below it. Links are removed, never followed.
 #include "AaAssert.h"
-#include "Print.h"
+#include "AaFilePrint.h"
 #include "Stdio.h"
 #include <cerrno>
 #include <climits>

@@ -2,7 +2,7 @@
 // prints before and after the native call. The plain forms stand in the table until the R&D parameter says
 // otherwise.
 #include "AaAssert.h"
-#include "Print.h"
+#include "AaFilePrint.h"
 #include "Stdio.h"
 #include <cerrno>
 #include <cstring>
@@ -22,11 +22,6 @@ void trace(const char* format, Arguments... arguments)
     AA_ASSERT(0 != aafile->filePtr);
     AA_ASSERT(0 != aafile->absPath);
 }
-
-struct Failure {
-    int error = errno;
-    const char* reason = strerror(error);
-};
 
 // "name() failed", with the severity that the call has.
 [[gnu::cold, gnu::noinline]] int failed(const char* function, const char* call, const SAaFileStream* stream,

@@ -5,7 +5,7 @@
 #include "AaReport.h"
 #include "AaShm.h"
 #include "AaTagNames.h"
-#include "Print.h"
+#include "AaFilePrint.h"
 #include "Stdio.h"
 #include <algorithm>
 #include <atomic>

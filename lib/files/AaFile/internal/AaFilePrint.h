@@ -1,7 +1,10 @@
+// Prints of the file service, in all of its folders.
 #pragma once
 #include "AaConfigRad.h"
 #include "AaFeaturePrint.h"
 #include "AaFile.h"
+#include <cerrno>
+#include <cstring>
 
 constexpr AaFeaturePrint print{aaRadKey("AaFile")};
 
@@ -13,6 +16,24 @@ constexpr const char* truth(bool value)
 {
     return value ? "GLO_TRUE" : "GLO_FALSE";
 }
+constexpr const char* verdict(bool value)
+{
+    return value ? "TRUE" : "FALSE";
+}
+constexpr const char* shown(const char* text)
+{
+    return text ? text : "(null)";
+}
+constexpr bool isEmpty(const char* text)
+{
+    return !text || !*text;
+}
+
+// errno as it is now, for a print.
+struct Failure {
+    int error = errno;
+    const char* reason = strerror(error);
+};
 
 // The caller's call stack, while the file service's debug prints are on.
 inline void traceCallstack(const char* function)

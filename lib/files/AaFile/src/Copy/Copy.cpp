@@ -1,0 +1,200 @@
+// Copies of files and trees between volume paths.
+#include "AaFileCopy.h"
+#include "AaFileHelpers.h"
+#include "AaFileVolumes.h"
+#include "Entry.h"
+#include "AaFilePrint.h"
+#include <climits>
+#include <ranges>
+#include <string>
+
+namespace {
+
+// Source or destination.
+struct End {
+    const char* path;
+    AaFilePlace place;
+    std::string native;
+
+    // Runs of slashes become one, as in the paths of a listing. False when the path is too long.
+    bool resolve()
+    {
+        native = place.mountPath;
+        for (const char c : std::string_view(place.relative))
+            if (c != '/' || !native.ends_with('/'))
+                native += c;
+        return native.size() < PATH_MAX;
+    }
+    std::string folder() const { return native.ends_with('/') ? native : native + '/'; }
+};
+
+EAaFileRet check(const char* function, End& source, End& destination)
+{
+    if (const EAaFileRet result = aaFileCheckPathPortable(function, source.path, source.place)) {
+        print.err("%s(): srcPath \"%s\" is invalid!", function, shown(source.path));
+        return result;
+    }
+    const EAaFileRet result = aaFileCheckPathPortable(function, destination.path, destination.place);
+    if (result)
+        print.err("%s(): destPath \"%s\" is invalid!", function, shown(destination.path));
+    return result;
+}
+
+EAaFileRet refuse(const char* format, auto... arguments)
+{
+    print.err(format, arguments...);
+    return EAaFileRet_Error;
+}
+
+EAaFileRet aaFileCopy(End source, End destination, bool preserve)
+{
+    if (const EAaFileRet result = check(__func__, source, destination))
+        return result;
+    if (!destination.resolve())
+        return refuse("%s(): Could not alloc rootDst(%s, %s)", __func__, destination.place.mountPath,
+                      destination.place.relative);
+    if (!source.resolve())
+        return refuse("%s(): Could not alloc rootSrc (%s, %s)", __func__, source.place.mountPath,
+                      source.place.relative);
+    const char *from = source.native.c_str(), *to = destination.native.c_str();
+    struct stat native, existing;
+    if (lstat(from, &native)) {
+        const Failure failure;
+        return refuse("%s(): Failed call of stat() for source path (%s) . Reason %s (errno %d)", __func__,
+                      from, failure.reason, failure.error);
+    }
+    if (S_ISDIR(native.st_mode))
+        return refuse("%s(): Source path \"%s\" refers to a directory, not a file.", __func__, from);
+    if (lstat(to, &existing) == 0) {
+        if (S_ISDIR(existing.st_mode))
+            return refuse("%s(): Destination path \"%s\" refers to a directory, not a file.", __func__, to);
+    } else if (const Failure failure; failure.error != ENOENT) {
+        return refuse("%s(): Failed call of stat() for dest path (%s). Reason %s (errno %d)", __func__, to,
+                      failure.reason, failure.error);
+    }
+    SAaFileStat status;
+    aaFileConvertStat(&native, &status);
+    const EAaFileRet result = copyFile(from, to, status, preserve);
+    if (result && result != EAaFileRet_AttributeError)
+        print.err("%s(): Could not copy %s to %s", __func__, from, to);
+    return result;
+}
+
+// Backwards, so that a directory comes before its contents. A lost owner never hides a lost file.
+EAaFileRet copyEntries(const char* function, const AaFileEntries& entries, const End& source,
+                       const End& destination, bool preserve, EAaFileRet result)
+{
+    const std::string fromFolder = source.folder(), toFolder = destination.folder();
+    const size_t belowAt =
+        std::strlen(source.place.prefix()) + fromFolder.size() - std::strlen(source.place.mountPath);
+    for (const SAaFileDirNode* entry : entries.all() | std::views::reverse) {
+        std::string below = entry->path + belowAt;
+        const mode_t mode = entry->stat.mode;
+        if (S_ISDIR(mode))
+            below.pop_back(); // with its slash, a link in its place would be followed
+        const std::string from = fromFolder + below, to = toFolder + below;
+        if (!S_ISDIR(mode) && !S_ISREG(mode) && !S_ISLNK(mode)) {
+            print.wrn("%s(): %s is not a regular file and is not copied", function, from.c_str());
+            continue;
+        }
+        const EAaFileRet step = S_ISDIR(mode) ? createDirectoryNode(to.c_str(), entry->stat, preserve)
+                                              : copyFile(from.c_str(), to.c_str(), entry->stat, preserve);
+        if (step == EAaFileRet_Ok || step == EAaFileRet_AttributeError)
+            result = result ? result : step;
+        else if (S_ISDIR(mode))
+            return refuse("%s(): Unable to copy directory node \"%s\"", function, to.c_str());
+        else if (step == EAaFileRet_NotFound)
+            print.wrn("%s(): Could not copy %s to %s (source file was removed during copy-dir operation)",
+                      function, from.c_str(), to.c_str());
+        else
+            result = refuse("%s(): Could not copy %s to %s. Check previous traces.", function, from.c_str(),
+                            to.c_str());
+    }
+    return result;
+}
+
+EAaFileRet aaFileCopyDir(End source, End destination, bool withAllItems, bool preserve)
+{
+    if (const EAaFileRet result = check(__func__, source, destination))
+        return result;
+    const AaFilePlace& place = source.place;
+    AaFileEntries entries;
+    const EAaFileRet listed = place.operations().listDir(&entries.array, &entries.count, place.prefix(),
+                                                         place.mountPath, place.relative, true, withAllItems);
+    if (listed && listed != EAaFileRet_NotPortable) {
+        print.err("%s(): aaFileListDir() failed to list \"%s\"! (rc=%d)", __func__, source.path, listed);
+        return listed;
+    }
+    for (End* end : {&destination, &source})
+        if (!end->resolve())
+            return refuse(
+                "%s(): createPathNode() failed! (%s=GLO_NULL, prefix=\"%s\", mnt=\"%s\", barePath=\"%s\")",
+                __func__, end == &source ? "rootSrc" : "rootDst", end->place.prefix(), end->place.mountPath,
+                end->place.relative);
+    const char *from = source.native.c_str(), *to = destination.native.c_str();
+    if (destination.folder().starts_with(source.folder()))
+        return refuse("%s(): destination path (%s) is either equal to or located into source path (%s)",
+                      __func__, to, from);
+    struct stat native;
+    if (stat(from, &native)) {
+        const Failure failure;
+        return refuse("%s(): Failed call of stat(%s) for source dir. Reason %s (errno %d)", __func__, from,
+                      failure.reason, failure.error);
+    }
+    SAaFileStat status;
+    aaFileConvertStat(&native, &status);
+    const EAaFileRet result = createDirectoryNode(to, status, preserve);
+    if (result && result != EAaFileRet_AttributeError)
+        return refuse("%s(): Unable to copy root directory node \"%s\"", __func__, to);
+    return copyEntries(__func__, entries, source, destination, preserve, result);
+}
+
+const char* orInvalid(const char* path)
+{
+    return path ? path : "INVALID";
+}
+
+EAaFileRet traced(const char* function, const char* source, const char* destination, auto copy, auto... flags)
+{
+    print.dbg("%s() [ENTRY]: srcPath = \"%s\", destPath = \"%s\"", function, orInvalid(source),
+              orInvalid(destination));
+    const EAaFileRet result = copy({source}, {destination}, flags...);
+    traceCallstack(function);
+    print.dbg("%s() [EXIT]: %s src \"%s\", dst \"%s\", rc = %d ", function, outcome(result == EAaFileRet_Ok),
+              orInvalid(source), orInvalid(destination), result);
+    return result;
+}
+
+} // namespace
+
+EAaFileRet AaFileCopy(const char* source, const char* destination)
+{
+    return traced(__func__, source, destination, aaFileCopy, false);
+}
+
+EAaFileRet AaFileCopyPreserve(const char* source, const char* destination)
+{
+    return traced(__func__, source, destination, aaFileCopy, true);
+}
+
+EAaFileRet AaFileCopyDir(const char* source, const char* destination)
+{
+    return traced(__func__, source, destination, aaFileCopyDir, false, false);
+}
+
+EAaFileRet AaFileCopyDirExt(const char* source, const char* destination)
+{
+    return traced(__func__, source, destination, aaFileCopyDir, true, false);
+}
+
+EAaFileRet AaFileCopyDirPreserve(const char* source, const char* destination, u32 copyAllItems)
+{
+    print.dbg("%s() [ENTRY]: srcPath = \"%s\", destPath = \"%s\", copyAllItems = %u", __func__,
+              orInvalid(source), orInvalid(destination), copyAllItems);
+    const EAaFileRet result = aaFileCopyDir({source}, {destination}, copyAllItems, true);
+    traceCallstack(__func__);
+    print.dbg("%s() [EXIT]: %s src \"%s\", dst \"%s\", rc = %d, copyAllItems = %u", __func__,
+              outcome(result == EAaFileRet_Ok), orInvalid(source), orInvalid(destination), result,
+              copyAllItems);
+    return result;
+}

@@ -1,0 +1,17 @@
+// What packing and extracting have in common.
+#pragma once
+#include "AaFileHelpers.h"
+#include "AaFilePrint.h"
+#include "AaZipContainer.h"
+#include <new>
+
+constexpr size_t maxPathLength = 239;
+constexpr u32 blockSize = 65536;
+
+inline std::unique_ptr<char[]> newBlock(const char* function)
+{
+    std::unique_ptr<char[]> block(new (std::nothrow) char[blockSize]);
+    if (!block)
+        print.wrn("%s: FAILED in malloc size=%d", function, int(blockSize));
+    return block;
+}
