@@ -13,6 +13,8 @@
 #include <stdbool.h>
 #endif
 
+struct timespec; /* strict C99 has none in <time.h> */
+
 #define PEXO_EREFUSED (-1026) /* a password was refused */
 #define PEXO_ENOUSER (-1027)
 

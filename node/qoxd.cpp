@@ -6,6 +6,7 @@
 #include "AaConfig.h"
 #include "AaShm.h"
 #include "AaStartup.h"
+#include "AaXml.h"
 #include <climits>
 #include <csignal>
 #include <cstdio>
@@ -15,6 +16,8 @@
 #include <fcntl.h>
 #include <filesystem>
 #include <fstream>
+#include <memory>
+#include <sstream>
 #include <string>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -73,6 +76,21 @@ void removeStaleObjects()
     closedir(folder);
 }
 
+// The start would go on without the file's tags, as a node that is not the one that was meant.
+const char* faultOfEarlyFile(const char* path)
+{
+    std::ifstream file(path);
+    if (!file)
+        return strerror(errno);
+    std::ostringstream text;
+    if (!(text << file.rdbuf()))
+        return "empty or unreadable";
+    AaGpuXmlParser parser;
+    const std::unique_ptr<AaGpuXmlNode> document(parser.AaGpuXmlParse(text.str()));
+    return document && parser.AaGpuXmlSucceeded() && document->AaGpuXmlHasChildren() ? nullptr
+                                                                                     : "not well-formed XML";
+}
+
 void tellReady()
 {
     if (const char* path = getenv("QOX_READY_FILE"))
@@ -83,12 +101,12 @@ void tellReady()
 int main(int argc, char** argv)
 {
     char early[PATH_MAX];
-    if (argc < 2 || argc > 3) {
+    if (argc < 2 || argc > 3 || argv[1][0] == '-') {
         fprintf(stderr, "usage: %s EARLY.xml [APPDEF]\n", argv[0]);
         return 2;
     }
-    if (!realpath(argv[1], early)) {
-        perror(argv[1]);
+    if (const char* fault = realpath(argv[1], early) ? faultOfEarlyFile(early) : strerror(errno)) {
+        fprintf(stderr, "qoxd: early configuration file %s: %s\n", argv[1], fault);
         return 2;
     }
     if (getpgrp() != getpid()) // the stop signals the whole process group

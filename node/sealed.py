@@ -10,7 +10,19 @@ import os, re, shutil, signal, socket, subprocess, sys, tempfile, threading, tim
 
 HERE = os.path.dirname(os.path.abspath(__file__))
 VOLUMES = ["ram", "rom", "rpram", "logs", "ffs", "ffs1", "ffs2", "ffs3", "ffs4", "stb", "pns"]
+CRASH_HANDLER = next(filter(os.path.exists, (f"{HERE}/crashHandler.sh", f"{HERE}/../board/crashHandler.sh")))
 STOP_SECONDS = 10
+MOST_NODES = 15  # their ids are 0x1011 to 0x10F1
+USAGE = f"""usage: qoxrun [-n NODES] [COMMAND...]    (in a checkout: ./run)
+
+Starts a fresh node, sealed off from the machine, runs COMMAND in it and exits with its code.
+Without a command the node runs until Ctrl-C.
+
+  -n NODES    that many nodes, 1 to {MOST_NODES}, which reach each other; COMMAND runs in the first"""
+
+
+def search_path(build):
+    return f"{build}:{build}/apps:{os.environ['PATH']}"
 
 
 # --- outside -----------------------------------------------------------------------------------------------------
@@ -97,6 +109,18 @@ mount --bind $R/etc /etc
 for f in kernel/core_pattern fs/suid_dumpable; do
     cat /proc/sys/$f >$R/${f#*/}; mount --bind $R/${f#*/} /proc/sys/$f
 done
+# A station has its crash handler in /opt/QOX. What the machine has in /opt stays in sight.
+mirror() {
+    mkdir -p $2
+    for e in $1/*; do
+        if [ "$e" = /opt/QOX ]; then mirror $e $2/QOX
+        elif [ -d "$e" ]; then mkdir "$2/${e##*/}"; mount --rbind "$e" "$2/${e##*/}"
+        else cp -a "$e" $2 2>/dev/null || true; fi
+    done
+}
+if [ -d /opt ] && [ ! -e /opt/QOX/crashHandler.sh ]; then
+    mirror /opt /run/opt; mkdir -p /run/opt/QOX; cp "$HANDLER" /run/opt/QOX; mount --rbind /run/opt /opt
+fi
 ip link set lo up
 """
 
@@ -158,6 +182,7 @@ class Node:
         self.network = []  # how a command comes into this node's network
         for volume in VOLUMES:
             os.makedirs(f"{self.root}/{volume}")
+        os.symlink(self.root, f"/run/{self.name}")  # a short name, for the kernel's core pattern
         subprocess.run(["mount", "-t", "tmpfs", "ram", f"{self.root}/ram"], check=True)
         for name in ("swconfig.txt", "swconfig_local.txt"):
             open(f"{self.root}/rom/{name}", "w").close()
@@ -168,7 +193,7 @@ class Node:
         with open(f"{self.root}/early.xml", "w") as file:
             file.write(text)
         self.environment = {"QOX_CE_NAME": self.name, "QOX_NODE": self.root, "QOX_SEALED": "1",
-                            "PATH": f"{build}:{build}/apps:{os.environ['PATH']}", "LD_LIBRARY_PATH": f"{build}:{build}/../lib",
+                            "PATH": search_path(build), "LD_LIBRARY_PATH": f"{build}:{build}/../lib",
                             "QOX_READY_FILE": f"{self.root}/ready", "PEXO_STATE": f"{self.root}/board",
                             "QOX_SYSCOM_NET": "/dev/shm/syscom"}
 
@@ -263,7 +288,8 @@ def connect(nodes):
 def inside(build, top, count, stop_pipe, command):
     started = time.monotonic()
     group = "990" if os.environ.get("QOX_ROOT") else "0"
-    subprocess.run(["sh", "-ec", MOUNTS], env={**os.environ, "R": top, "GROUP": group}, check=True)
+    subprocess.run(["sh", "-ec", MOUNTS], env={**os.environ, "R": top, "GROUP": group, "HANDLER": CRASH_HANDLER},
+                   check=True)
     system_log(f"{top}/syslog")
     nodes = [Node(build, top, number, None) for number in range(1, count + 1)]
     if count > 1:
@@ -276,8 +302,11 @@ def inside(build, top, count, stop_pipe, command):
         if not all(node.is_up() for node in nodes):
             return 1
         if command:
-            pid = nodes[0].start(command, restore_signals=True,
-                                 preexec_fn=lambda: signal.signal(signal.SIGINT, signal.SIG_DFL)).pid
+            try:
+                pid = nodes[0].start(command, restore_signals=True,
+                                     preexec_fn=lambda: signal.signal(signal.SIGINT, signal.SIG_DFL)).pid
+            except OSError as error:  # no program, or in a folder that the node has for itself, as /tmp
+                return refuse(f"cannot run {command[0]} in the node: {error.strerror}", 126)
             threading.Thread(target=lambda: (os.read(stop_pipe, 1), os.kill(pid, signal.SIGTERM)), daemon=True).start()
             code = children.wait(pid)
             return code if code >= 0 else 128 - code
@@ -302,17 +331,31 @@ def inside(build, top, count, stop_pipe, command):
             node.stopped()
 
 
+def refuse(reason, code):
+    print(reason, USAGE, sep="\n", file=sys.stderr)
+    return code
+
+
 def main(words):
     if words[:1] == ["--inside"]:
         build, top, count, stop_pipe, *command = words[1:]
         return inside(build, top, int(count), int(stop_pipe), command)
     build, *words = words
-    count = 1
+    build, count = os.path.abspath(build), 1
     if words[:1] == ["-n"]:
-        count, words = int(words[1]), words[2:]
+        count, words = "".join(words[1:2]), words[2:]
+        if count not in map(str, range(1, MOST_NODES + 1)):
+            return refuse(f"-n takes a number from 1 to {MOST_NODES}", 2)
+    if words[:1] in (["-h"], ["--help"]):
+        print(USAGE)
+        return 0
+    if words and words[0].startswith("-"):
+        return refuse(f"unknown option {words[0]}", 2)
+    if words and not shutil.which(words[0], path=search_path(build)):
+        return refuse(f"no such command: {words[0]}", 127)
     if os.getuid() == 0:
         os.environ["QOX_ROOT"] = "1"
-    return outside(os.path.abspath(build), count, words)
+    return outside(build, int(count), words)
 
 
 if __name__ == "__main__":

@@ -1,10 +1,11 @@
 """The sample crash handler, called as the kernel calls it, and the daemon that listens to it."""
-import lzma, os, re, shutil, signal, socket, struct, subprocess, sys, threading, unittest
+import ctypes, lzma, os, re, shutil, signal, socket, struct, subprocess, sys, threading, unittest
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
 from node import PATIENCE, TOP, run, text, wait_for
 
 NODE = os.environ.get("QOX_NODE", "")
+CLONE_NEWNET = 0x40000000
 HANDLER = f"{TOP}/board/crashHandler.sh"
 ADDRESS = "\0core_notifier_aaerror".ljust(108, "\0")
 
@@ -12,6 +13,7 @@ ADDRESS = "\0core_notifier_aaerror".ljust(108, "\0")
 class CrashHandler(unittest.TestCase):
     def setUp(self):
         self.records = []
+        self.assertEqual(0, ctypes.CDLL(None).unshare(CLONE_NEWNET))  # the node's daemon has the address here
         self.listener = socket.socket(socket.AF_UNIX, socket.SOCK_STREAM)
         self.listener.bind(ADDRESS)
         self.listener.listen()
@@ -72,7 +74,7 @@ class Daemon(unittest.TestCase):
         for name in ("swconfig.txt", "swconfig_local.txt"):
             open(f"{self.root}/rom/{name}", "w").close()
         with open(f"{self.root}/early.xml", "w") as file:
-            file.write(early(text(f"{NODE}/early.xml").replace(NODE, self.root)))
+            file.write(early(re.sub(".*core_path.*", "", text(f"{NODE}/early.xml")).replace(NODE, self.root)))
         environment = {**os.environ, "QOX_CE_NAME": "crash", "QOX_READY_FILE": f"{self.root}/ready"}
         self.daemon = subprocess.Popen(["unshare", "--net", "qoxd", f"{self.root}/early.xml"], env=environment,
                                        stdin=subprocess.DEVNULL, stdout=subprocess.DEVNULL, start_new_session=True)

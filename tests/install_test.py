@@ -19,15 +19,39 @@ class Install(unittest.TestCase):
         def complaints(job):
             header, language = job
             done = subprocess.run(["g++", "-x", language[0], f"-std={language[1]}", "-Wall", "-Wextra", "-Werror",
-                                   "-fsyntax-only", f"-I{self.prefix}/include", "-"],
+                                   "-fsyntax-only", f"-I{self.prefix}/include/qox", "-"],
                                   input=f'#include "{header}"\n', capture_output=True, text=True)
             return done.stderr
 
-        headers = sorted(os.listdir(f"{self.prefix}/include"))
+        headers = sorted(os.listdir(f"{self.prefix}/include/qox"))
         self.assertIn("AaSysCom.h", headers)
         jobs = [(header, language) for header in headers for language in (("c", "c11"), ("c++", "c++17"))]
         with concurrent.futures.ThreadPoolExecutor(os.cpu_count()) as pool:
             self.assertEqual("", "".join(pool.map(complaints, jobs)))
+
+    def test_the_board_s_header_is_c99(self):
+        subprocess.run(["gcc", "-std=c99", "-pedantic", "-Wall", "-Wextra", "-Werror", "-fsyntax-only",
+                        f"{self.prefix}/include/qox/pexo.h"], check=True)
+
+    def test_nothing_of_the_standard_library_is_exported(self):
+        for library in ("libQOX.so.1", "libpexo.so"):
+            names = subprocess.check_output(["nm", "-DCj", "--defined-only", f"{self.prefix}/lib/{library}"], text=True)
+            # A name of ours may have such arguments.
+            self.assertEqual([], re.findall(r"^(?:[\w *&]* )?(?:std|__gnu_cxx)::.*", names, re.M))
+
+    def test_cmake_finds_it(self):
+        project = Path(self.folder, "project")
+        project.mkdir()
+        (project / "main.c").write_text('#include "AaShm.h"\nint main(void) { return !AaGpuHelpersSharedObjectGetCeName(); }')
+        (project / "CMakeLists.txt").write_text("""cmake_minimum_required(VERSION 3.16)
+            project(Mine C)
+            find_package(QOX 1.0 REQUIRED)
+            add_executable(mine main.c)
+            target_link_libraries(mine QOX::QOX)""")
+        flags = f"-fsanitize={SANITIZER[1]}" if SANITIZER else ""
+        done = subprocess.run(f"cmake -G Ninja -DCMAKE_PREFIX_PATH={self.prefix} -DCMAKE_C_FLAGS={flags} . && ninja"
+                              " && ./mine && readelf -d mine", shell=True, cwd=project, capture_output=True, text=True)
+        self.assertIn("[libQOX.so.1]", done.stdout, done.stderr)
 
     def test_the_first_application_builds_and_runs_as_told(self):
         readme = README.read_text()

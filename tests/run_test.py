@@ -55,14 +55,39 @@ class Run(unittest.TestCase):
 
     @unittest.skipUnless(os.getuid() == 0, "runs without root anyway")
     def test_it_needs_no_root(self):
-        with tempfile.TemporaryDirectory() as folder:
-            for name in ("qoxd", "qoxecho", "libQOX.so", "libpexo.so"):
-                os.symlink(f"{BUILD}/{name}", f"{folder}/{name}")
-            os.chown(folder, 1000, 1000)
-            done = subprocess.run(["setpriv", "--reuid=1000", "--regid=1000", "--clear-groups", sys.executable, SEALED,
-                                   folder, "sh", "-c", "cat /proc/self/uid_map"], capture_output=True, text=True,
-                                  timeout=30 * PATIENCE)
+        with tempfile.TemporaryDirectory(dir="/tmp") as folder:
+            # Installed, because the checkout may lie where that user cannot enter.
+            subprocess.run(["cmake", "--install", BUILD, "--prefix", folder], check=True, stdout=subprocess.DEVNULL)
+            subprocess.run(["chown", "-R", "1000:1000", folder], check=True)
+            done = subprocess.run(["setpriv", "--reuid=1000", "--regid=1000", "--clear-groups", "bin/qoxrun",
+                                   "cat", "/proc/self/uid_map"], capture_output=True, text=True, cwd=folder,
+                                  env={**os.environ, "TMPDIR": folder}, timeout=30 * PATIENCE)
             self.assertEqual(["0", "1000", "1"], done.stdout.split(), done.stderr)
+
+    def test_wrong_words_get_the_usage(self):
+        for words, code in ((["--help"], 0), (["-n", "x"], 2), (["-n"], 2), (["-n", "0"], 2), (["-x"], 2),
+                            (["no-such-command"], 127)):
+            done = subprocess.run([*START, *words], capture_output=True, text=True, timeout=30 * PATIENCE)
+            self.assertEqual(code, done.returncode, words)
+            self.assertIn("usage: qoxrun", done.stderr if code else done.stdout)
+
+    def test_a_healthy_start_prints_no_error(self):
+        command = "stopping explicit; cat $QOX_NODE/../syslog $QOX_NODE/log $QOX_NODE/rpram/aasyslog/*"
+        done = subprocess.run([*START, "sh", "-c", command], capture_output=True, text=True, errors="replace",
+                              timeout=30 * PATIENCE)
+        self.assertIn("EE level startup  finished.", done.stdout)
+        self.assertEqual([], re.findall(r" ERR/.*", done.stdout))
+
+    def test_what_cannot_start_says_why_in_one_line(self):
+        for command, complaint in (("qoxd missing.xml", "missing.xml: No such file or directory"),
+                                   ("qoxd .", "empty or unreadable"),
+                                   ("echo words >bad.xml; qoxd bad.xml", "bad.xml: not well-formed XML"),
+                                   ("head -n 5 early.xml >cut.xml; qoxd cut.xml", "cut.xml: not well-formed XML"),
+                                   ("exec qoxecho", "qoxecho: no node named other is running")):
+            done = subprocess.run([*START, "sh", "-c", f"cd $QOX_NODE; export QOX_CE_NAME=other; {command}"],
+                                  capture_output=True, text=True, timeout=30 * PATIENCE)
+            self.assertNotEqual(0, done.returncode, command)
+            self.assertRegex(done.stderr, rf"\A.*{complaint}.*\n\Z")
 
     def test_nothing_is_left_however_it_ends(self):
         for number in (signal.SIGINT, signal.SIGTERM, signal.SIGKILL):

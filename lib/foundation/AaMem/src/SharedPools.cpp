@@ -3,13 +3,16 @@
 // next one to lock it puts it in order.
 #include "AaAssert.h"
 #include "AaConfigTag.h"
+#include "AaDescriptor.h"
 #include "AaFeaturePrint.h"
 #include "AaMemHeaps.h"
 #include "AaSharedObject.h"
+#include "AaStartupMode.h"
 #include "AaTagNames.h"
 #include "OffsetHeap.h"
 #include "Pools.h"
 
+#include <cstdio>
 #include <unistd.h>
 
 static constexpr AaFeaturePrint print{aaRadKey("AaMem")};
@@ -94,12 +97,10 @@ struct Operations {
 
 static bool createPool(const SharedPool& pool)
 {
-    const i32 fd = aaCreateSparseShmObj(pool.object, pool.size);
-    if (fd < 0) {
+    if (!AaDescriptor(aaCreateSparseShmObj(pool.object, pool.size))) {
         print.err("Failed to create shared memory object '%s' for %s", pool.object, pool.shortName);
         return false;
     }
-    close(fd);
     void* area = OpenAndMapShmObj(pool.object, pool.size);
     if (area == nullptr) {
         print.err("Failed to mmap shared memory object '%s' of %s to current EE address space", pool.object,
@@ -143,6 +144,11 @@ static bool mapPool(SharedPool& pool)
     pool.heap = static_cast<AaMemOffsetHeap*>(OpenAndMapShmObj(pool.object, pool.size));
     if (pool.heap == nullptr) {
         print.err("Failed to open shared memory for %s pool", pool.shortName);
+        // The first thing of the node that a process looks for; without a node nobody reads its prints.
+        if (AaStartupGetStartupMode() == EAaStartupMode_Ee && !CheckIfShmObjExist(pool.object))
+            fprintf(stderr,
+                    "%s: no node named %s is running (QOX_CE_NAME); start qoxd first, or use qoxrun\n",
+                    program_invocation_short_name, AaGpuHelpersSharedObjectGetCeName());
         return false;
     }
     AaSemCreateNamedC(&pool.lock, pool.semaphore, 1);

@@ -144,7 +144,8 @@ TEST(AaSysLogOutput, DevicesComeAndGo)
 TEST(AaSysLogOutput, FileTakesWholeLinesUpToItsSize)
 {
     SyslogNode node;
-    const std::string packet = std::string(60, 'a') + '\0' + std::string(50, 'b') + '\0';
+    std::string packet(60, 'a');
+    packet.append(1, '\0').append(50, 'b').append(1, '\0');
     {
         DeviceFile file(0, "/rpram/device.log", 100);
         ASSERT_TRUE(file.isConstructed());
@@ -233,7 +234,8 @@ TEST(AaSysLogOutput, BlockedConsole)
     ASSERT_EQ(0, pipe(pipeEnds));
     DeviceSim device;
     dup2(pipeEnds[1], STDOUT_FILENO);
-    const std::string packet = std::string(1000, 'x') + "\r\n" + '\0' + "\r\n" + '\0';
+    std::string packet(1000, 'x');
+    packet.append("\r\n\0\r\n\0", 6);
     const auto start = std::chrono::steady_clock::now();
     for (int i = 0; i < 200; ++i)
         EXPECT_EQ(EWriteResult_Ok, device.write(packet.data(), u32(packet.size())));

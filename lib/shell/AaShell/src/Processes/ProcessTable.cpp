@@ -75,13 +75,12 @@ void removeOldSockets()
     DIR* folder = opendir(socketFolder);
     if (!folder)
         return;
-    const std::string start = std::string(socketName) + "-";
     while (const dirent* entry = readdir(folder)) {
-        const std::string name = entry->d_name;
-        if (!name.starts_with(start))
+        const std::string_view name = entry->d_name, start = socketName;
+        if (!name.starts_with(start) || name.size() == start.size() || name[start.size()] != '-')
             continue;
         char* rest;
-        const u32 euId = u32(strtoul(name.c_str() + start.size(), &rest, 10));
+        const u32 euId = u32(strtoul(name.data() + start.size() + 1, &rest, 10));
         if (*rest == '-' && !strcmp(rest + 1, AaGpuHelpersSharedObjectGetCeName()) && !aaThreadAlive(euId))
             removeSocket(euId);
     }
