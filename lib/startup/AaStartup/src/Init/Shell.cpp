@@ -6,6 +6,7 @@
 #include "AaCpuProfiler.h"
 #include "AaError.h"
 #include "AaFile.h"
+#include "AaFileSicFtp.h"
 #include "AaMemAdapter.h"
 #include "AaOptions.h"
 #include "AaPacketCapture.h"
@@ -78,6 +79,7 @@ void aaStartupShellEeInit()
     AaTestPortClientAddShellCommands();
     AaTestPortServerAddShellCommands();
     AaTbtsAddShellCommands();
+    AaFileSicFtpAddShellCommands();
     AaFileAddShellCommands();
     AaMemAdapterAddShellCommands();
     addShellCommands();

@@ -1,0 +1,93 @@
+// The client's side of one operation: an address of the calling thread, and request after request.
+#pragma once
+#include "AaClock.h"
+#include "AaSysComAsk.h"
+#include "Common.h"
+
+namespace sicftp {
+
+// A request's id, and what stands for "%s" in "AAFILE_SICFTP_%s_REQ_MSG".
+struct Kind {
+    TAaSysComMsgId id;
+    const char* name;
+};
+
+void describe(const char* function, Kind kind, const NameResponse& response);
+void describe(const char* function, Kind kind, const ValueResponse& response);
+void describe(const char* function, Kind kind, const GetResponse& response);
+void describe(const char* function, Kind kind, const PutResponse& response);
+void describe(const char* function, Kind kind, const ListResponse& response);
+void describe(const char* function, Kind kind, const CopyResponse& response);
+
+class Exchange {
+public:
+    Exchange(const char* function, TAaSysComNid remoteNode, Kind kind,
+             u32& timeout = aaFileSicFtpClientTimeout);
+
+    // One turn; the server's result, or why there is none. The data and zeros travel behind the request.
+    template <class Request, class Response>
+    Result ask(const Request& request, Response& response, std::span<const u8> data = {}, size_t zeros = 0)
+    {
+        if (!server_)
+            return EAaFileSicFtpRet_AddressFailure;
+        if (const Result result = send(encode(kind_.id, server_, request, data, zeros)))
+            return result;
+        do {
+            if (const Result result = waitForRespMsg(sizeof response))
+                return result;
+            response = decode<Response>(response_);
+        } while (!answers(response, request));
+        describe(function_, kind_, response);
+        return judge(response.retcode);
+    }
+    // What stands behind the last response's record.
+    template <class Response>
+    std::span<const u8> dataOf(const Response&) const
+    {
+        return response_.bytes().subspan(sizeof(Response));
+    }
+
+private:
+    // The address may have been somebody else's a moment ago, and the answer meant for an operation that has
+    // run out of time.
+    template <class Request, class Response>
+    static bool answers(const Response& response, const Request& request)
+    {
+        if (response.name != request.name)
+            return false;
+        if constexpr (HasTwoNames<Request>)
+            return response.destination == request.destination;
+        else if constexpr (requires { response.last; })
+            return response.retcode || response.offset == request.offset;
+        else
+            return true;
+    }
+    Result send(AaMessage request);
+    Result waitForRespMsg(size_t leastSize);
+    bool isFromServer(const AaMessage& message) const;
+    Result judge(i32 retcode) const;
+
+    const char* function_;
+    Kind kind_;
+    u32 timeout_;
+    AaAsker asker_;
+    TAaSysComSicad server_ = 0; // 0 when an address is missing
+    u64 sentAt_ = 0;
+    AaMessage response_;
+};
+
+inline bool isEmpty(const char* path)
+{
+    return !path || !*path;
+}
+inline const char* shown(const char* path)
+{
+    return path ? path : "(null)";
+}
+// The last prints of an operation. finish() tells a failure with the given words first.
+Result leave(const char* function, Result result);
+Result finish(const char* function, Result result, const char* format, ...) AA_PRINTF(3, 4);
+// FileNotFound, with a print, when one is missing. what is "file" or "directory".
+Result checkPaths(const char* function, const char* what, const char* source, const char* destination);
+
+} // namespace sicftp

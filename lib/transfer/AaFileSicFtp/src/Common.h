@@ -1,0 +1,35 @@
+// What client and server share beside the messages: prints, settings and temporary names.
+#pragma once
+#include "AaFileTransfer.h"
+#include "Protocol.h"
+#include <atomic>
+#include <string>
+
+namespace sicftp {
+
+constexpr AaFeaturePrint print{aaRadKey("AaFileSicFtp")};
+constexpr u32 microsecondsPerSecond = 1'000'000;
+constexpr u32 defaultClientTimeout = 30 * microsecondsPerSecond;
+
+// Prints why a step has failed and gives its result: return fail(EAaFileSicFtpRet_..., "%s(): why", __func__)
+Result fail(Result result, const char* format, ...) AA_PRINTF(2, 3);
+const char* resultName(i32 code);
+const char* resultText(i32 code);
+
+// From the tags, but never 0 and never more than a message can carry.
+struct Sizes {
+    u32 chunk, block;
+};
+Sizes readSizes();
+
+// The exported settings are plain words that any thread may read.
+inline std::atomic_ref<u32> shared(u32& setting)
+{
+    return std::atomic_ref(setting);
+}
+
+constexpr char partSuffix[] = ".part";
+// Empty when it would not fit into a name field.
+std::string createTmpFileName(const std::string& name, const char* suffix);
+
+} // namespace sicftp

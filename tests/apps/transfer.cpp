@@ -1,0 +1,117 @@
+// Makes the calls of the file transfer services: one per line of its input, one line of results for each.
+// Words are separated by tabs; "NULL" is a null pointer.
+#include "AaConfigRad.h"
+#include "AaConfigTag.h"
+#include "AaFileSicFtp.h"
+#include "AaMem.h"
+#include "AaSysCom.h"
+#include "QoxApplication.h"
+#include <algorithm>
+#include <cstring>
+#include <functional>
+#include <iostream>
+#include <map>
+#include <sstream>
+#include <vector>
+
+namespace {
+
+std::vector<std::string> words;
+
+const char* text(size_t index)
+{
+    return words.at(index) == "NULL" ? nullptr : words[index].c_str();
+}
+u32 number(size_t index)
+{
+    return u32(std::stoul(words.at(index), nullptr, 0));
+}
+template <class... Values>
+void say(const Values&... values)
+{
+    ((std::cout << values << '\t'), ...);
+}
+// For the calls that give one more value.
+template <class Value = u32, class Call>
+void sayWithValue(Call call)
+{
+    Value value = 0;
+    const int result = call(&value);
+    say(result, value);
+}
+
+void list(decltype(AaFileSicFtpList) call)
+{
+    SAaFileSicFtpListResult listing{};
+    const int result = call(number(1), text(2), &listing);
+    say(result, listing.count);
+    if (!result) {
+        std::replace(listing.list, listing.list + std::strlen(listing.list), '\n', '\t');
+        say(listing.list);
+        AaMemUnRef(&listing.list);
+    }
+}
+
+// send CPID RECEIVER ID FORMAT HEX, from a CPID that stays registered
+void send()
+{
+    AaSysComMsgQueueCreate();
+    if (!AaSysComUserQueryEuid(number(1)))
+        AaSysComEuUserRegister(number(1));
+    const std::string& hex = words.at(5);
+    void* message = AaSysComMsgCreate(number(3), hex.size() / 2, number(2));
+    for (size_t i = 0; i < hex.size() / 2; ++i)
+        static_cast<u8*>(AaSysComMsgGetPayload(message))[i] =
+            u8(std::stoul(hex.substr(2 * i, 2), nullptr, 16));
+    AaSysComMsgSetApf(message, number(4));
+    AaSysComMsgSendS(&message, AaSysComSicadGet(number(1), AaSysComGetOwnNid()));
+}
+
+void receive()
+{
+    void* message = AaSysComMsgReceive(60'000'000);
+    say(AaSysComMsgGetId(message), AaSysComMsgGetSender(message));
+    for (u32 i = 0; i < AaSysComMsgGetPayloadSize(message); ++i) {
+        const u8 byte = static_cast<u8*>(AaSysComMsgGetPayload(message))[i];
+        std::cout << "0123456789abcdef"[byte >> 4] << "0123456789abcdef"[byte & 15];
+    }
+    AaSysComMsgDestroy(&message);
+}
+
+const std::map<std::string, std::function<void()>> calls = {
+    {"tag", [] { say(AaConfigTagPublicSetU32(text(1), number(2))); }},
+    {"tag16", [] { say(AaConfigTagSetU16(text(1), number(2))); }},
+    {"tagText", [] { say(AaConfigTagPublicSetString(text(1), text(2), words[2].size() + 1)); }},
+    {"rad", [] { AaConfigRadSetValue(number(1), number(2)); }},
+    {"send", send},
+    {"receive", receive},
+
+    {"timeout", [] { aaFileSicFtpClientTimeout = number(1); }},
+    {"put", [] { say(AaFileSicFtpPut(number(1), text(2), text(3))); }},
+    {"get", [] { say(AaFileSicFtpGet(number(1), text(2), text(3))); }},
+    {"getXz", [] { say(AaFileSicFtpGetXz(number(1), text(2), text(3))); }},
+    {"copy", [] { say(AaFileSicFtpCopy(number(1), text(2), text(3))); }},
+    {"copyDir", [] { say(AaFileSicFtpCopyDir(number(1), text(2), text(3))); }},
+    {"remove", [] { say(AaFileSicFtpRemove(number(1), text(2))); }},
+    {"createDir", [] { say(AaFileSicFtpCreateDir(number(1), text(2))); }},
+    {"removeDir", [] { say(AaFileSicFtpRemoveDir(number(1), text(2))); }},
+    {"exists", [] { sayWithValue([](u32* type) { return AaFileSicFtpExists(number(1), text(2), type); }); }},
+    {"size", [] { sayWithValue([](u32* size) { return AaFileSicFtpGetSize(number(1), text(2), size); }); }},
+    {"list", [] { list(AaFileSicFtpList); }},
+    {"listRecursive", [] { list(AaFileSicFtpListRecursive); }},
+};
+
+} // namespace
+
+int main()
+{
+    qoxApplicationStart();
+    for (std::string line; std::getline(std::cin, line); std::cout << std::endl) {
+        words.clear();
+        std::istringstream fields(line + '\t');
+        for (std::string word; std::getline(fields, word, '\t');)
+            words.push_back(word);
+        calls.at(words[0])();
+    }
+    qoxApplicationStop();
+}

@@ -1,0 +1,173 @@
+"""SicFtp between two whole nodes: the calls, the messages, and peers that lie or die."""
+import lzma, os, signal, struct, subprocess, sys
+
+sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
+from node import run, wait_for
+from transfer import NODES, Caller, TransferCase, here, make, shell, there
+
+OWN, OTHER = 0x1011, 0x1021
+GET, PUT, REMOVE, LIST, COPY, EXISTS = 0x0A82, 0x0A84, 0x0A86, 0x0A88, 0x0B06, 0x1F14
+BIG, LITTLE = 2, 3
+ALICE, BOB = 0x0700, 0x0701
+
+
+def record(name, *words, order=">"):
+    return struct.pack(f"{order}240s{len(words)}I", name.encode(), *words)
+
+
+class SicFtp(TransferCase):
+    def setUp(self):
+        super().setUp()
+        self.call("timeout", 200_000)
+        self.assertTrue(wait_for(lambda: self.call("exists", OTHER, "/ram") == [0, 2], 30))  # the route is there
+        self.call("timeout", 60_000_000)
+
+    def ask(self, id, payload, cpid=ALICE, format=BIG, words=1):
+        """The words of the other node's answer, and what follows them."""
+        self.call.send(cpid, OTHER << 16 | 0x614, id, payload, format)
+        answer_id, _, answer = self.call.receive()
+        self.assertEqual((id + 1, payload[:239]), (answer_id, answer[:239]))
+        return *struct.unpack_from(f">{words}i", answer, 240), answer[240 + 4 * words:]
+
+    def test_files_travel_both_ways(self):
+        for size in (0, 1, 10240, 20480, 20481, 1_000_000):
+            data = make(here(f"/ram/a{size}"), size)
+            self.assertEqual(0, self.call("put", OTHER, f"/ram/a{size}", f"/ram/b{size}"))
+            self.assertEqual([0, size], self.call("size", OTHER, f"/ram/b{size}"))
+            self.assertEqual(0, self.call("get", OTHER, f"/ram/b{size}", f"/ram/c{size}"))
+            self.assertEqual(0, self.call("getXz", OTHER, f"/ram/b{size}", f"/ram/d{size}"))
+            self.assertEqual([data] * 3, [there(f"/ram/b{size}").read_bytes(), here(f"/ram/c{size}").read_bytes(),
+                                          lzma.decompress(here(f"/ram/d{size}").read_bytes())])
+
+    def test_any_block_and_chunk_size_works(self):
+        data = make(here("/ram/sized"), 200_000)
+        for number, (chunk, block) in enumerate(((1000, 5000), (7001, 999), (2**32 - 1, 2**32 - 1), (0, 0))):
+            self.call("tag", "qox.service.aafile.sicftp.chunksize", chunk)
+            self.call("tag", "qox.service.aafile.sicftp.blocksize", block)
+            self.assertEqual(0, self.call("put", OTHER, "/ram/sized", f"/ram/sized{number}"))
+            self.assertEqual(0, self.call("get", OWN, "/ram/sized", f"/ram/sized{number}"))
+            self.assertEqual([data] * 2, [side(f"/ram/sized{number}").read_bytes() for side in (here, there)])
+
+    def test_directories(self):
+        self.assertEqual([0, -9], [self.call("createDir", OTHER, "/ram/dir") for _ in range(2)])
+        self.assertEqual([0, 0], self.call("list", OTHER, "/ram/dir"))
+        names = [f"f{number:02}" for number in range(12)]
+        for name in names:
+            make(there(f"/ram/dir/{name}"), 10)
+        self.assertEqual(0, self.call("copyDir", OTHER, "/ram/dir", "/ffs/dir"))
+        self.assertEqual(0, self.call("copy", OTHER, "/ram/dir/f00", "/ffs/dir/copy"))
+        self.assertEqual(0, self.call("remove", OTHER, "/ffs/dir/f00"))
+        for call, expected in (("list", ["copy"] + names[1:]),
+                               ("listRecursive", [f"/ffs/dir/{name}" for name in ["copy"] + names[1:]])):
+            result, count, *entries = self.call(call, OTHER, "/ffs/dir")
+            self.assertEqual((0, 12, expected), (result, count, sorted(entries)))
+        self.assertEqual([0, 120], self.call("size", OTHER, "/ffs/dir"))
+        self.assertEqual([0, 1], self.call("exists", OTHER, "/ffs/dir/copy"))
+        self.assertEqual(0, self.call("removeDir", OTHER, "/ffs/dir"))
+        self.assertEqual([-4, 0], self.call("exists", OTHER, "/ffs/dir"))
+
+    def test_refusals_leave_everything_as_it_was(self):
+        for side in (here, there):
+            side("/ram/kept").write_bytes(b"kept" * 20000)
+            os.mkfifo(side("/ram/fifo"))
+            self.small_volume(side("/ram/small"))
+            with side("/ram/huge").open("w") as huge:
+                huge.truncate(2**32 + 10)
+        for expected, *call in (
+                (-3, "put", OTHER, "/ram/kept", "/ram/kept"), (-3, "put", OWN, "/ram/kept", "/ram/kept"),
+                (-3, "get", OTHER, "/ram/kept", "/ram/kept"), (-3, "copy", OTHER, "/ram/kept", "/ram//kept"),
+                (-4, "put", OTHER, "/ram/none", "/ram/new"), (-4, "get", OTHER, "/ram/none", "/ram/new"),
+                (-4, "put", OTHER, "/ram/fifo", "/ram/new"), (-4, "get", OTHER, "/ram/fifo", "/ram/new"),
+                (-3, "put", OTHER, "/ram/kept", "/ram/fifo"), (-7, "copy", OTHER, "/ram/fifo", "/ram/new"),
+                ([-4, 0], "size", OTHER, "/ram/fifo"), ([-4, 0], "exists", OTHER, "/ram/fifo"),
+                (-5, "get", OTHER, "/ram/../early.xml", "/ram/new"), (-6, "put", OTHER, "/ram/kept", "/ram/../new"),
+                (-8, "removeDir", OTHER, "/ram/.."), ([-8, 0], "list", OTHER, "/nowhere"),
+                ([-4, 0], "size", OTHER, "/nowhere/x"), (-24, "copy", OTHER, "/ram/kept", "/nowhere/x"),
+                (-23, "copy", OTHER, "/ram/kept", "/ram/a*b"), (-12, "put", OTHER, "/ram/kept", "/ram/" + "x" * 230),
+                (-14, "put", OTHER, "/ram/kept", "/ram/small/new"), (-14, "get", OWN, "/ram/kept", "/ram/small/new"),
+                (-21, "put", OTHER, "/ram/huge", "/ram/new"), (-21, "get", OTHER, "/ram/huge", "/ram/new"),
+                (-4, "get", OTHER, "NULL", "/ram/new"), (-18, "remove", 0, "/ram/kept"),
+                ([-24, 0], "size", 0xFFFE, "/ram/kept")):
+            with self.subTest(call):
+                self.assertEqual(expected, self.call(*call))
+        for side in (here, there):
+            self.assertEqual(b"kept" * 20000, side("/ram/kept").read_bytes())
+            self.assertEqual([], [*side("/ram").glob("new*"), *side("/ram/small").glob("new")])
+        self.assertEqual([], list(here("/ram/small").iterdir()))
+
+    def test_messages_of_a_download(self):
+        data = make(there("/ram/wire"), 25000)
+        self.assertEqual((0, 25000, 0, 0, 10240, data[:10240] + bytes(4)), self.ask(GET, record("/ram/wire", 0), words=5))
+        self.assertEqual((0, 25000, 20480, 1, 4520, data[20480:] + bytes(4)),
+                         self.ask(GET, record("/ram/wire", 20480, order="<"), BOB, LITTLE, words=5))
+        self.assertEqual(-6, self.call("remove", OTHER, "/ram/./wire"))
+        self.assertEqual(-6, self.ask(PUT, record("/ram/wire", 0, 0, 1, 0))[0])  # not the download's entry
+        os.truncate(there("/ram/wire"), 20000)
+        self.assertEqual((0, 25000, 19000, 1, 1000), self.ask(GET, record("/ram/wire", 19000), words=5)[:5])
+        self.assertEqual(0, self.call("remove", OTHER, "/ram/wire"))
+
+    def test_messages_of_an_upload(self):
+        self.assertEqual((-20, bytes(12)), self.ask(PUT, record("/ram/up", 4, 2, 1, 2) + b"cd"))
+        self.assertEqual(-21, self.ask(PUT, record("/ram/up", 4, 0, 1, 60000) + b"ab")[0])
+        for start in (b"xxxxxxxx", b"ab"):
+            self.assertEqual(0, self.ask(PUT, record("/ram/up", 4, 0, 0, len(start)) + start)[0])
+        self.assertEqual(-6, self.ask(PUT, record("/ram/up", 0, 0, 1, 0), BOB)[0])
+        self.assertFalse(there("/ram/up").exists())
+        self.assertEqual((0, 2, 1, 2, b""), self.ask(PUT, record("/ram/up", 4, 2, 1, 2) + b"cd", words=4))
+        self.assertEqual(b"abcd", there("/ram/up").read_bytes())
+
+    def test_short_messages_and_greedy_listings(self):
+        for id in (GET, PUT, LIST, COPY, REMOVE, 0x4520, 0x0A8A, 0x7777):
+            self.call.send(ALICE, OTHER << 16 | 0x614, id, b"/ram/x", BIG)
+        self.assertEqual(-4, self.ask(EXISTS, b"/ram/" + b"x" * 235)[0])
+        there("/ram/many").mkdir()
+        for number in range(800):
+            there(f"/ram/many/{number:0100}").touch()
+        result, total, _, first, text = self.ask(LIST, record("/ram/many/", 0, 100000), words=4)
+        self.assertEqual((0, 800, first), (result, total, text.count(b"\n")))
+        self.assertEqual(-21, self.ask(LIST, record("/ram/many/", 801, 5))[0])
+        self.assertEqual(-10, self.call("removeDir", OTHER, "/ram/many/"))
+        self.assertEqual((0, 800, first, 800 - first), self.ask(LIST, record("/ram/many/", first, 800), words=4)[:4])
+        self.assertEqual(0, self.call("removeDir", OTHER, "/ram/many/"))
+
+    def test_shell_command(self):
+        make(here("/ram/told"), 100)
+        there("/ram/shown").mkdir()
+        for line, answer in (("-p 0x1021 /ram/told /ram/shown/a", "Ok"), ("-l 4129 /ram/shown", "1. 'a' "),
+                             ("-g 0x1021 /ram/shown/a /ram/told", "Destination file already exists"),
+                             ("-r 0x11021 /ram/shown/a", "Ok"), ("-r 0x1021 /ram/shown/a", "Source file not found"),
+                             ("-g 0x1021", "QOX SICFTP Service Command")):
+            self.assertIn(answer + "\r\n", shell("sicftp " + line))
+
+    def test_a_node_and_then_a_client_die_in_mid_transfer(self):
+        data = make(here("/ram/long"), 3_000_000)
+        there("/ram/long").write_bytes(data)
+        slow = Caller(self)
+        slow("timeout", 1_000_000)
+        slow("tag16", "qox.service.aafile.sicftp.client.get.delay", 50)
+        slow.begin("get", OTHER, "/ram/long", "/ram/cut")
+        self.assertTrue(wait_for(lambda: here("/ram/cut.part").exists() and here("/ram/cut.part").stat().st_size, 20))
+        daemon = int(subprocess.check_output(["pgrep", "-f", f"qoxd {NODES[1]}/early.xml"]))
+        os.kill(daemon, signal.SIGKILL)
+        self.assertEqual(-1, slow.result())
+        self.assertEqual([], list(here("/ram").glob("cut*")))
+
+        self.assertTrue(wait_for(lambda: not os.path.exists(f"/proc/{daemon}")))
+        there("/ready").unlink()
+        there("/early.xml").write_text(there("/early.xml").read_text().replace(
+            "</config>", '<tag name="qox.service.aafile.sicftp.server.timeout" type="u32">2</tag></config>'))
+        type(self).restarted = node = subprocess.Popen([f"{NODES[1]}/enter", "qoxd", f"{NODES[1]}/early.xml"], stdin=subprocess.DEVNULL,
+                                stdout=subprocess.DEVNULL, stderr=subprocess.DEVNULL, start_new_session=True)
+        self.assertTrue(wait_for(there("/ready").exists, 20))
+        self.setUp()
+        slow("timeout", 60_000_000)
+        slow("tag16", "qox.service.aafile.sicftp.client.put.delay", 50)
+        slow.begin("put", OTHER, "/ram/long", "/ram/cut")
+        self.assertTrue(wait_for(there("/ram/cut.part").exists, 20))
+        slow.process.kill()
+        self.assertTrue(wait_for(there("/ram/cut.part.outdated").exists, 20))
+        self.assertEqual(0, self.call("put", OTHER, "/ram/long", "/ram/cut"))
+        self.assertEqual((data, None), (there("/ram/cut").read_bytes(), node.poll()))
+
+
+run(nodes=2)
