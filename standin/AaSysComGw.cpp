@@ -3,13 +3,16 @@
 
 #define WEAK __attribute__((weak))
 
-WEAK u32 AaSysComGwCreate(u32, u32, u16)
+WEAK i32 AaSysComGwCreate(u32, u32, u16)
 {
     return 1;
 }
-WEAK u32 AaSysComGwStart(void)
+WEAK i32 AaSysComGwStart(void)
 {
     return 1;
 }
 WEAK void AaSysComGwSetIPv6Enabled(u32) {}
-WEAK void AaSysComGwAddShellCommands(void) {}
+WEAK i32 AaSysComGwAddShellCommands(void)
+{
+    return 0;
+}

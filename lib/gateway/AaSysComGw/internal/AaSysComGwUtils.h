@@ -1,0 +1,85 @@
+// IP endpoints and the fields of route requests: converting, comparing, checking. An endpoint is always a
+// sockaddr_storage.
+#pragma once
+#include "AaSysComGwMessages.h"
+#include <array>
+#include <compare>
+#include <netinet/in.h>
+#include <string>
+
+namespace AaSysComGw::Common {
+
+class Utils {
+public:
+    static constexpr int INVALID_FD = -1;
+
+    static void convIpToString(int family, const void* address, char* text, unsigned length);
+    // The numeric text; when there is none or it does not fit, defaultText, if that is given.
+    static void getNameInfo(const sockaddr_storage* address, char* host, unsigned length,
+                            const char* defaultText);
+    static bool getIp6AddrScopeId(sockaddr_in6* address); // false: no local interface has it
+    // Into a zeroed address.
+    static EAaSysComGwStatus convertIpAddressToBinary(EAaSysComGwIpVer version, const char* text,
+                                                      unsigned port, sockaddr_storage* address);
+    static EAaSysComGwStatus convertLocalIpAddressToBinary(EAaSysComGwIpVer version, const char* text,
+                                                           unsigned port, sockaddr_storage* address);
+
+    // Only IPv4 and IPv6 addresses can be equal.
+    static bool compareIpAndPort(const sockaddr_storage* a, const sockaddr_storage* b);
+    static bool compareIp(const sockaddr_storage* a, const sockaddr_storage* b);
+    static bool compareSocketType(EAaSysComGwProtocol a, EAaSysComGwProtocol b);
+
+    static int getOutgoingMsgDataLength(ERetainMsgHeader retain, const void* message);
+
+    // These warn of what they refuse.
+    static bool isValidSubscriber(TAaSysComSicad sicad);
+    static bool isValidProtocol(EAaSysComGwProtocol protocol); // refuses only Unknown and Last
+    static bool isValidIPversion(EAaSysComGwIpVer version);
+    static bool isValidIPversion(const SAaSysComGwIpAddressExt& address);
+
+    static int createEventFd();
+    static void closeEventFd(int fd);
+
+    static std::string getHelpInfo(EAaSysComGwStatus status);
+};
+
+// An endpoint as a key of maps, in the order of lists: port, family, address.
+struct Endpoint {
+    Endpoint() = default;
+    Endpoint(const sockaddr_storage& address);
+
+    bool isIp() const { return family == AF_INET || family == AF_INET6; }
+    bool isAny() const { return address == decltype(address){}; }
+    Endpoint withoutPort() const;
+    auto operator<=>(const Endpoint&) const = default;
+
+    u16 port = 0; // host order
+    u16 family = AF_UNSPEC;
+    std::array<u8, 16> address{}; // of IPv4 the first four
+};
+
+// An endpoint for a print: print.wrn("%s:%hu", text.host, text.port).
+struct EndpointText {
+    explicit EndpointText(const sockaddr_storage& address);
+    char host[64] = ""; // empty when it is no address
+    u16 port;
+};
+
+// As a route list shows it.
+SAaSysComGwIpAddressExt toIpAddressExt(const sockaddr_storage& address);
+
+// The socket calls' view.
+inline const sockaddr* asSockaddr(const sockaddr_storage& address)
+{
+    return reinterpret_cast<const sockaddr*>(&address);
+}
+inline sockaddr* asSockaddr(sockaddr_storage& address)
+{
+    return reinterpret_cast<sockaddr*>(&address);
+}
+inline socklen_t lengthOf(const sockaddr_storage& address)
+{
+    return address.ss_family == AF_INET ? sizeof(sockaddr_in) : sizeof(sockaddr_in6);
+}
+
+} // namespace AaSysComGw::Common

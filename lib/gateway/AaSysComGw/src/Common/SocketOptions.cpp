@@ -1,0 +1,280 @@
+#include "SocketOptions.h"
+#include "Print.h"
+#include <cerrno>
+#include <fcntl.h>
+#include <netinet/in.h>
+#include <netinet/tcp.h>
+
+namespace AaSysComGw::Common {
+
+namespace {
+
+struct Option {
+    int level, name;
+    const char* text;
+    const char* valueText;
+};
+constexpr Option keepAlive{SOL_SOCKET, SO_KEEPALIVE, "keep alive", "value"};
+constexpr Option addrReuse{SOL_SOCKET, SO_REUSEADDR, "address reuse value", "value"};
+constexpr Option keepCnt{IPPROTO_TCP, TCP_KEEPCNT, "TCP_KEEPCNT", "count"};
+constexpr Option keepIdle{IPPROTO_TCP, TCP_KEEPIDLE, "TCP_KEEPIDLE", "timeSec"};
+constexpr Option keepIntvl{IPPROTO_TCP, TCP_KEEPINTVL, "TCP_KEEPINTVL", "timeSec"};
+constexpr Option noDelay{IPPROTO_TCP, TCP_NODELAY, "TCP_NODELAY", "isSet"};
+
+ESocketOptionStatus set(const char* function, const Option& option, int sd, unsigned value)
+{
+    if (!SocketOptions::isSocketValid(sd))
+        return ESocketOptionStatus_InvalidSocket;
+    if (setsockopt(sd, option.level, option.name, &value, sizeof value) != 0) {
+        print.wrn("%s(): Failed to set %s, sd=%d, %s=%u, errno=%d (%s).", function, option.text, sd,
+                  option.valueText, value, errno, strerror(errno));
+        return ESocketOptionStatus_SetFailed;
+    }
+    LightLoggerLogDebug(print.featureId, function, nullptr, "Successfully set %s, sd=%d, %s=%u.", option.text,
+                        sd, option.valueText, value);
+    return ESocketOptionStatus_Success;
+}
+
+template <class T>
+ESocketOptionStatus get(const char* function, const Option& option, int sd, T& result)
+{
+    if (!SocketOptions::isSocketValid(sd))
+        return ESocketOptionStatus_InvalidSocket;
+    const bool isTcp = option.level == IPPROTO_TCP;
+    unsigned value = 0;
+    socklen_t length = sizeof value;
+    if (getsockopt(sd, option.level, option.name, &value, &length) != 0) {
+        if (isTcp)
+            print.wrn("%s(): Failed to get %s, sd=%d, %s=%u, errno=%d (%s).", function, option.text, sd,
+                      option.valueText, value, errno, strerror(errno));
+        else
+            print.wrn("%s(): Failed to get %s, sd=%d, errno=%d (%s).", function, option.text, sd, errno,
+                      strerror(errno));
+        return ESocketOptionStatus_GetFailed;
+    }
+    result = T(value);
+    LightLoggerLogDebug(print.featureId, function, nullptr, "Successfully %s %s, sd=%d, %s=%u.",
+                        isTcp ? "get" : "got", option.text, sd, option.valueText, value);
+    return ESocketOptionStatus_Success;
+}
+
+ESocketOptionStatus checkBuffer(const char* function, int sd, int optionName, int size)
+{
+    if (!SocketOptions::isSocketValid(sd))
+        return ESocketOptionStatus_InvalidSocket;
+    if (!SocketOptions::isSizeValid(size))
+        return ESocketOptionStatus_InvalidSize;
+    if (*SocketOptions::optionName2string(optionName))
+        return ESocketOptionStatus_Success;
+    print.wrn("%s(): Invalid socket option, sd=%d, optionName=%d, size=%d.", function, sd, optionName, size);
+    return ESocketOptionStatus_OptionError;
+}
+
+} // namespace
+
+bool SocketOptions::isSocketValid(int sd)
+{
+    if (sd < firstSocket)
+        print.wrn("%s(): Invalid socket descriptor %d passed.", __func__, sd);
+    return sd >= firstSocket;
+}
+
+bool SocketOptions::isSizeValid(int size)
+{
+    if (size < leastBuffSize)
+        print.wrn("%s(): Invalid size %d passed. No less than %u.", __func__, size, unsigned(leastBuffSize));
+    return size >= leastBuffSize;
+}
+
+const char* SocketOptions::optionName2string(int optionName)
+{
+    switch (optionName) {
+    case SO_SNDBUF:
+        return "sender";
+    case SO_RCVBUF:
+        return "receiver";
+    case SO_SNDBUFFORCE:
+        return "sender (force)";
+    case SO_RCVBUFFORCE:
+        return "receiver (force)";
+    default:
+        return "";
+    }
+}
+
+ESocketOptionStatus SocketOptions::setNonBlocking(int sd)
+{
+    if (!isSocketValid(sd))
+        return ESocketOptionStatus_InvalidSocket;
+    const int flags = fcntl(sd, F_GETFL);
+    if (flags < 0) {
+        print.wrn("%s(): Getting %d socket flags failed, errno=%d (%s).", __func__, sd, errno,
+                  strerror(errno));
+        return ESocketOptionStatus_OptionError;
+    }
+    if (fcntl(sd, F_SETFL, flags | O_NONBLOCK) != 0) {
+        print.wrn("%s(): Failed to set %d socket as non-blocking, errno=%d (%s), flags=%d.", __func__, sd,
+                  errno, strerror(errno), flags);
+        return ESocketOptionStatus_OptionError;
+    }
+    GW_DEBUG("Successfully set socket %d as non-blocking.", sd);
+    return ESocketOptionStatus_Success;
+}
+
+ESocketOptionStatus SocketOptions::setBuffSize(int sd, int optionName, int size)
+{
+    if (const ESocketOptionStatus status = checkBuffer(__func__, sd, optionName, size))
+        return status;
+    const char* name = optionName2string(optionName);
+    if (setsockopt(sd, SOL_SOCKET, optionName, &size, sizeof size) != 0) {
+        print.wrn("%s(): Failed to set %s buffer size, sd=%d, size=%d, errno=%d (%s).", __func__, name, sd,
+                  size, errno, strerror(errno));
+        return ESocketOptionStatus_SetFailed;
+    }
+    GW_DEBUG("Successfully set %s buffer size, sd=%d, size=%d.", name, sd, size);
+    return ESocketOptionStatus_Success;
+}
+
+ESocketOptionStatus SocketOptions::getBuffSize(int sd, int& size, int optionName, bool kernel)
+{
+    if (!isSocketValid(sd))
+        return ESocketOptionStatus_InvalidSocket;
+    const char* name = optionName2string(optionName);
+    if (!*name) {
+        print.wrn("%s(): Invalid socket option, sd=%d, optionName=%d.", __func__, sd, optionName);
+        return ESocketOptionStatus_OptionError;
+    }
+    const char* suffix = kernel ? " (kernel)" : "";
+    socklen_t length = sizeof size;
+    if (getsockopt(sd, SOL_SOCKET, optionName, &size, &length) != 0) {
+        print.wrn("%s(): Failed to get %s buffer size%s, sd=%d, errno=%d (%s).", __func__, name, suffix, sd,
+                  errno, strerror(errno));
+        return ESocketOptionStatus_GetFailed;
+    }
+    if (!kernel)
+        size /= 2;
+    GW_DEBUG("Successfully got %s buffer size%s, sd=%d, size=%d.", name, suffix, sd, size);
+    return ESocketOptionStatus_Success;
+}
+
+ESocketOptionStatus SocketOptions::setBuffSizeMaxAllowed(int sd, int optionName, int size)
+{
+    constexpr int step = 1024;
+    if (const ESocketOptionStatus status = checkBuffer(__func__, sd, optionName, size))
+        return status;
+    const char* name = optionName2string(optionName);
+    const bool sends = optionName == SO_SNDBUF || optionName == SO_SNDBUFFORCE;
+    int current = 0;
+    if (const ESocketOptionStatus status = getBuffSize(sd, current, sends ? SO_SNDBUF : SO_RCVBUF, false))
+        return status;
+    if (current >= size) {
+        print.wrn("%s(): Attempt to set lower %s buffer was stopped, sd=%d, from=%d, to=%d.", __func__, name,
+                  sd, current, size);
+        return ESocketOptionStatus_InvalidSize;
+    }
+    for (int next = size, tries = 1;; ++tries) {
+        const ESocketOptionStatus status = setBuffSize(sd, optionName, next);
+        if (!status) {
+            GW_DEBUG("Successfully set %s buffer size, sd=%d, from=%d, to=%d, requested=%d, tries=%d.", name,
+                     sd, current, next, size, tries);
+            return status;
+        }
+        if ((next -= step) <= current) {
+            GW_WARNING("Failed to set %s buffer size, sd=%d, from=%d, to=%d, requested=%d, tries=%d.", name,
+                       sd, current, next, size, tries);
+            return status;
+        }
+    }
+}
+
+ESocketOptionStatus SocketOptions::setSendBuffSize(int sd, int size, bool force)
+{
+    return setBuffSize(sd, force ? SO_SNDBUFFORCE : SO_SNDBUF, size);
+}
+
+ESocketOptionStatus SocketOptions::setSendBuffSizeMaxAllowed(int sd, int size, bool force)
+{
+    return setBuffSizeMaxAllowed(sd, force ? SO_SNDBUFFORCE : SO_SNDBUF, size);
+}
+
+ESocketOptionStatus SocketOptions::getSendBuffSize(int sd, int& size, bool kernel)
+{
+    return getBuffSize(sd, size, SO_SNDBUF, kernel);
+}
+
+ESocketOptionStatus SocketOptions::setRecvBuffSize(int sd, int size, bool force)
+{
+    return setBuffSize(sd, force ? SO_RCVBUFFORCE : SO_RCVBUF, size);
+}
+
+ESocketOptionStatus SocketOptions::setRecvBuffSizeMaxAllowed(int sd, int size, bool force)
+{
+    return setBuffSizeMaxAllowed(sd, force ? SO_RCVBUFFORCE : SO_RCVBUF, size);
+}
+
+ESocketOptionStatus SocketOptions::getRecvBuffSize(int sd, int& size, bool kernel)
+{
+    return getBuffSize(sd, size, SO_RCVBUF, kernel);
+}
+
+ESocketOptionStatus SocketOptions::setKeepAlive(int sd, bool on)
+{
+    return set(__func__, keepAlive, sd, on);
+}
+
+ESocketOptionStatus SocketOptions::getKeepAlive(int sd, int& value)
+{
+    return get(__func__, keepAlive, sd, value);
+}
+
+ESocketOptionStatus SocketOptions::setAddrReuse(int sd, bool on)
+{
+    return set(__func__, addrReuse, sd, on);
+}
+
+ESocketOptionStatus SocketOptions::getAddrReuse(int sd, int& value)
+{
+    return get(__func__, addrReuse, sd, value);
+}
+
+ESocketOptionStatus TcpSocketOptions::setKeepCnt(int sd, unsigned count)
+{
+    return set(__func__, keepCnt, sd, count);
+}
+
+ESocketOptionStatus TcpSocketOptions::getKeepCnt(int sd, unsigned& count)
+{
+    return get(__func__, keepCnt, sd, count);
+}
+
+ESocketOptionStatus TcpSocketOptions::setKeepIdle(int sd, unsigned seconds)
+{
+    return set(__func__, keepIdle, sd, seconds);
+}
+
+ESocketOptionStatus TcpSocketOptions::getKeepIdle(int sd, unsigned& seconds)
+{
+    return get(__func__, keepIdle, sd, seconds);
+}
+
+ESocketOptionStatus TcpSocketOptions::setKeepIntvl(int sd, unsigned seconds)
+{
+    return set(__func__, keepIntvl, sd, seconds);
+}
+
+ESocketOptionStatus TcpSocketOptions::getKeepIntvl(int sd, unsigned& seconds)
+{
+    return get(__func__, keepIntvl, sd, seconds);
+}
+
+ESocketOptionStatus TcpSocketOptions::setNoDelay(int sd, bool on)
+{
+    return set(__func__, noDelay, sd, on);
+}
+
+ESocketOptionStatus TcpSocketOptions::getNoDelay(int sd, bool& on)
+{
+    return get(__func__, noDelay, sd, on);
+}
+
+} // namespace AaSysComGw::Common

@@ -1,0 +1,54 @@
+#pragma once
+#include "AaSysComGwValidator.h"
+#include <set>
+
+namespace AaSysComGw {
+
+// A route. Once it is in the table only its subscribers change, and only the gateway EU looks at those.
+struct CAaSysComGwRouteEntry : AaSysComCommon::RouteFields {
+    u32 routeId = 0;
+    int connectionId = 0;         // what its transport knows the local socket by
+    int socket = -1;              // as it was opened; the same number, except for TCP
+    bool sixteenBitPorts = false; // its request had the ports in the upper half of their words
+    std::set<TAaSysComSicad> subscribers;
+
+    // Zeros for another protocol.
+    AaSysComCommon::TcpParameters tcpParameters() const
+    {
+        return AaSysComCommon::readTcpParameters(protocolData).value_or(AaSysComCommon::TcpParameters{});
+    }
+    bool isIpOnly() const { return tcpParameters().route.clientValidation == EClientValidation_IpOnly; }
+};
+
+// Who gets what unknown senders send to a local socket.
+struct CAaSysComGwDefRouteEntry {
+    sockaddr_storage localIp{};
+    EAaSysComGwProtocol protocol = EAaSysComGwProtocol_Unknown;
+    TAaSysComSicad receiver = 0;
+    TAaSysComMsgId msgId = 0;
+    bool sixteenBitPorts = false;
+    bool extended = false; // AaSysComGwUnknownSenderIndExt
+    int connectionId = -1;
+    int socket = -1;
+};
+
+// A local socket. UDP and UDPCP cannot share one, so they have one key.
+struct SInSocketKey {
+    SInSocketKey(const sockaddr_storage& local, EAaSysComGwProtocol protocol)
+        : endpoint(local), type(protocol == EAaSysComGwProtocol_UDPCP ? EAaSysComGwProtocol_UDP : protocol)
+    {
+    }
+    bool operator<(const SInSocketKey& other) const { return order() < other.order(); }
+
+    Common::Endpoint endpoint;
+    EAaSysComGwProtocol type;
+
+private:
+    // That of the list of default routes.
+    std::tuple<bool, u16, u16, u32, std::array<u8, 16>> order() const
+    {
+        return {endpoint.isAny(), endpoint.port, endpoint.family, type, endpoint.address};
+    }
+};
+
+} // namespace AaSysComGw

@@ -1,0 +1,54 @@
+// The transports of the gateway and their settings.
+#include "AaConfigTag.h"
+#include "Print.h"
+#include "Transport.h"
+
+namespace AaSysComGw {
+
+namespace {
+
+[[maybe_unused]] void readSetting(const char* tag, void (*set)(u32))
+{
+    u32 value = 0;
+    if (const EAaConfigRet result = AaConfigTagGetU32(tag, &value); result != EAaConfigRet_Ok) {
+        GW_DEBUG("Failed to get tag %s, error code is %d.", tag, int(result));
+        return;
+    }
+    set(value);
+    print.inf("Tag %s is set to %u.", tag, value);
+}
+
+} // namespace
+
+// Once, when the gateway is created.
+void readTransportSettings()
+{
+    // UDP
+
+    // UDPCP
+
+    // SCTP
+}
+
+// In the gateway EU, at its start. A protocol without transport refuses its routes with TransportError.
+std::unique_ptr<CNMapGwAbstractTransport> createTransport(EAaSysComGwProtocol protocol, Receiver& receiver)
+{
+    switch (protocol) {
+    case EAaSysComGwProtocol_UDP:
+        return nullptr;
+
+    case EAaSysComGwProtocol_UDPCP:
+        return nullptr;
+
+    case EAaSysComGwProtocol_TCP:
+        return nullptr;
+
+    case EAaSysComGwProtocol_SCTP:
+        return nullptr;
+
+    default:
+        return nullptr;
+    }
+}
+
+} // namespace AaSysComGw
