@@ -54,7 +54,7 @@ private:
         IPC_InitEe("test");
         AaSysComInit();
         AaSysComInitEe();
-        waitFor([] { return AaSysComUserQueryEuid(AASYSCOM_SOCKET_LINK_CPID) != 0; });
+        EXPECT_NE(0u, AaSysComUserQueryEuid(AASYSCOM_SOCKET_LINK_CPID)) << "the start left no link";
     }
     static void setId(const char* tag, u16 value) { AaConfigTagSetU16(tag, value); }
 

@@ -218,6 +218,8 @@ AA_API u32 AaSysComHopGetAddedHopsCopy(SAaSysComHop** hops); /* their number */
 AA_API void AaSysComHopFreeAddedHopsCopy(SAaSysComHop** hops);
 AA_API u32 AaSysComBindRegister(TAaSysComSicad destination, u32 linkId);
 AA_API u32 AaSysComBindGetId(TAaSysComSicad destination, u32 linkId, u32* bindId);
+/* Takes a bind out of the table: its id, 0 when there is none. The link keeps its socket. */
+AA_API u32 AaSysComRoutingTableRemoveBind(u32 bindId);
 
 /* Messages that were lost on their way. */
 AA_API void AaSysComMsgDropHistoryAddMsg(const void* message, TAaSysComCpid cpid, u32 kind, u32 major,

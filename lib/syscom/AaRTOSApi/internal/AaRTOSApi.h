@@ -32,6 +32,12 @@ namespace AaRtos {
 u32 rtos_cleanup_zombie_eus(u32 all);
 bool rtos_ee_left_remains(); // a process with queues ended without a word
 
+// RTOS_euQueryEeId for who expects that the thread may have ended: 0 then, without a warning.
+u32 processOfEu(u32 euId);
+
+// Before a queue ends that its thread outlives: the messages in the thread's hands stay there.
+void keepMessagesWithoutQueue();
+
 // False when no receive call of this thread will ever bring a message: it has no queue, or the process stops.
 bool canReceive();
 

@@ -230,6 +230,27 @@ Take takeFromOwner(Message* message, u32 owner)
     return Take::Done;
 }
 
+void keepMessagesWithoutQueue()
+{
+    const u32 rtosId = thisThread.rtosId;
+    if (!attached() || rtosId == 0)
+        return;
+    dropCached();
+    for (Slot& slot = rtos_core->eus[rtosId];;) {
+        SlotLock slotLock(rtosId);
+        if (slot.ownedHead == NoOffset)
+            return;
+        Message* message = messageAt(slot.ownedHead);
+        carry(message);
+        removeFromOwned(slot, message);
+        slotLock.unlock();
+        PoolLock poolLock;
+        message->owner = 0;
+        ++rtos_core->notOwnedCount;
+        rtos_core->notOwnedBytes += message->size;
+    }
+}
+
 void releaseCarried(Message* message)
 {
     record(message, Operation::Destroy);

@@ -214,6 +214,9 @@ void* receiveOwn(const u16* filter, u32* size, const timespec* until, bool mayWa
         if (asleep)
             mayWait = sleep(slot, until); // else one last look
         awake = asleep ? patience.any() : patience.watch(slot);
+        // Messages that the filter leaves can keep the thread from ever sleeping until its time is up.
+        if (until != nullptr && filter[0] != 0 && aaNow() >= aaNanoseconds(*until))
+            mayWait = false;
     }
     print.inf("%s: application is being terminated..., euId = %u", Name, thisThread.euId);
     rtos_check_shutdown();

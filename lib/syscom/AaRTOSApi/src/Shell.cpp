@@ -1,4 +1,5 @@
 #include "AaOptions.h"
+#include "AaShellLines.h"
 #include "AaRTOSApi.h"
 #include "AaShell.h"
 #include "Analyser.h"
@@ -17,23 +18,11 @@ namespace {
 constexpr u32 FewUsers = 10;
 constexpr const char* ToSystemLog = "\r\nPrinted output to the system log.\r\n";
 
-void printUsageHead(const char* title, const char* command)
-{
-    AaShellPrint("\r\n");
-    AaShellPrint("NAME\r\n");
-    AaShellPrint("    %s\r\n", title);
-    AaShellPrint("\r\n");
-    AaShellPrint("USAGE\r\n");
-    AaShellPrint("    %s [option]...\r\n ", command);
-    AaShellPrint("\r\n");
-}
-
 i32 printShortUsage(const char* title, const char* command)
 {
-    printUsageHead(title, command);
-    AaShellPrint("    -c    Prints output to the shell.\r\n");
-    AaShellPrint("    -s    Prints output to the system log.\r\n");
-    AaShellPrint("\r\n");
+    aaShellUsage(command, title,
+                 {"    %s [option]...", " ", "    -c    Prints output to the shell.",
+                  "    -s    Prints output to the system log.", ""});
     return -1;
 }
 
@@ -91,13 +80,13 @@ void printEusToLog()
 i32 RTOS_ShellMsgPoolInfoCommand(i32 argc, char** argv)
 {
     if (argc < 2) {
-        printUsageHead("QOX IPC Message Pool Info Command", argv[0]);
-        AaShellPrint("    -c         Prints output for %u users to the shell.\r\n", FewUsers);
-        AaShellPrint("    -s         Prints output for %u users to the system log.\r\n", FewUsers);
-        AaShellPrint("    -C         Prints output for %u users to the shell.\r\n", MaxEntries);
-        AaShellPrint("    -S         Prints output for %u users to the system log.\r\n", MaxEntries);
-        AaShellPrint("    -e <EU_id> Prints Message Pools usage for defined EU to the shell.\r\n");
-        AaShellPrint("\r\n");
+        aaShellUsage(argv[0], "QOX IPC Message Pool Info Command", {"    %s [option]...", " "});
+        aaShellLine("    -c         Prints output for %u users to the shell.", FewUsers);
+        aaShellLine("    -s         Prints output for %u users to the system log.", FewUsers);
+        aaShellLine("    -C         Prints output for %u users to the shell.", MaxEntries);
+        aaShellLine("    -S         Prints output for %u users to the system log.", MaxEntries);
+        aaShellLine("    -e <EU_id> Prints Message Pools usage for defined EU to the shell.");
+        aaShellLine();
         return -1;
     }
     AaOptions options(argc, argv, "CScse:");

@@ -148,6 +148,12 @@ u32 rtos_get_rtos_id(u32 euId)
     return 0;
 }
 
+u32 processOfEu(u32 euId)
+{
+    const u32 rtosId = rtos_core == nullptr ? 0 : rtos_get_rtos_id(euId);
+    return rtosId == 0 ? 0 : u32(rtos_core->eus[rtosId].eeId);
+}
+
 void rtos_set_rtos_id(u32 euId, u32 rtosId)
 {
     if (euId < rtos_core->pidMax)

@@ -58,7 +58,6 @@ u32 AaSysComRoutingTableRemoveLink(u32 linkId);
 u32 AaSysComRoutingTableAddHop(TAaSysComSicad destination, u32 metric, u32 linkId);
 u32 AaSysComRoutingTableRemoveHop(u32 hopId);
 u32 AaSysComRoutingTableAddBind(TAaSysComSicad destination, u32 linkId);
-u32 AaSysComRoutingTableRemoveBind(u32 bindId);
 
 u32 AaSysComRoutingTableGetHopId(TAaSysComSicad destination, u32 linkId, u32* hopId);
 u32 AaSysComRoutingTableGetBindId(TAaSysComSicad destination, u32 linkId, u32* bindId);

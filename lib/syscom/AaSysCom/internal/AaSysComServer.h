@@ -24,6 +24,8 @@ public:
     };
 
     AaServer(AaFeaturePrint print, const char* name, std::vector<Row> rows);
+    // For an EU that does not tell its messages apart by id alone: all but the shutdown message go there.
+    explicit AaServer(Handler everything);
 
     // In place of a warning: for an id without a row, and for a payload that is shorter than its row asks.
     Handler onUnknown, onShort;

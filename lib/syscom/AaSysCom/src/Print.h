@@ -1,6 +1,7 @@
 // SysCom's prints, and the checks that print.
 #pragma once
 #include "AaFeaturePrint.h"
+#include "AaSysComMsg.h"
 #include "AaSysComLightLogger.h"
 
 constexpr AaFeaturePrint print{aaRadKey("AaSysCom")};
@@ -14,5 +15,14 @@ inline bool sysComHasMessage(const void* message, const char* function)
     if (message) [[likely]]
         return true;
     print.wrn("%s: message is NULL", function);
+    return false;
+}
+
+// A message with the id of a gateway's own records is never taken for a large one.
+inline bool sysComMayBeLarge(u16 id, const char* function)
+{
+    if (!aaSysComIsForeign(id))
+        return true;
+    print.err("%s(): message id 0x%04X is reserved, no large message can have it", function, id);
     return false;
 }

@@ -51,6 +51,17 @@ TEST_F(Conversation, AskingLeavesTheThreadsOtherMessagesAlone)
     EXPECT_EQ((std::multiset<u16>{doubleResp, 0x2005, AASYSCOM_EU_SHUTDOWN_MSG}), left);
 }
 
+TEST_F(Conversation, TheAnswerOutlivesTheQueueThatWasMadeForIt)
+{
+    std::thread([this] {
+        const AaMessage answer = aaAsk(AaMessage::with(doubleReq, u32(21), service), patience);
+        const AaMessage next = aaAsk(AaMessage::with(doubleReq, u32(4), service), patience);
+        EXPECT_FALSE(AaSysComMsgQueueExists());
+        EXPECT_EQ(42u, answer.as<u32>());
+        EXPECT_EQ(8u, next.as<u32>());
+    }).join();
+}
+
 TEST_F(Conversation, ShortAndUnknownRequestsReachNoHandler)
 {
     const AaAsker asker;

@@ -1,5 +1,27 @@
 #include "AaSysComStart.h"
+#include "../../../shell/AaShell/src/Shell.h"
 #include "SysComNode.h"
+
+namespace {
+// What this thread prints to the shell meanwhile.
+struct ShellText : SAaShellOutput {
+    ShellText() : SAaShellOutput{AaShellOutputVPrint, write}
+    {
+        aaShellEeInitialized = 1;
+        AaShellOutputSet(this);
+    }
+    ~ShellText() { AaShellOutputClear(); }
+    static void write(SAaShellOutput* output, const char* data, u32 length)
+    {
+        static_cast<ShellText*>(output)->text.append(data, length);
+    }
+    bool has(const char* part) const { return text.find(part) != text.npos; }
+
+    std::string text;
+};
+} // namespace
+
+i32 AaSysComPerfShellCommand(i32 argc, char** argv);
 
 using MessageStatistics = SysComTest;
 
@@ -16,14 +38,21 @@ TEST_F(MessageStatistics, CountsByIdAndSender)
     EXPECT_EQ(AaSysComMsgStatsGetMessageSendByEuidCounter(AaProEuCurrent()), 3u);
     EXPECT_EQ(AaSysComMsgStatsGetMessageSendByEuidCounter(AaSysComMsgStatsGetMaxEuid()), 1u);
 
-    testing::internal::CaptureStdout(); // the shell prints there while no command runs
+    ShellText shell;
     aaSysComMsgStatsPrint(1 | 2 | 8);
-    const std::string text = testing::internal::GetCapturedStdout();
-    if (!text.empty()) {
-        EXPECT_LT(text.find("0x2101    3\r\n"), text.find("0x2102    1\r\n"));
-        EXPECT_NE(text.find("UnRegThread-0x0000    1\r\n"), std::string::npos);
-        EXPECT_NE(text.find("{\"name\" : \"0x2101\" , \" value \": \"3\"},  {\"name\" : \"0x2102\""),
-                  std::string::npos);
-    }
+    EXPECT_TRUE(shell.has("0x2101    3\r\n0x2102    1\r\n")) << shell.text;
+    EXPECT_TRUE(shell.has("UnRegThread-0x0000    1\r\n"));
+    EXPECT_TRUE(shell.has(R"({"name" : "0x2101" , " value ": "3"},  {"name" : "0x2102")"));
     EXPECT_EQ(AaSysComMsgStatsGetMessageSendCounter(0x2101), 0u);
+}
+
+TEST_F(MessageStatistics, PingTakesNoOtherMessageForItsAnswer)
+{
+    const u32 self = address();
+    AaSysComMsgSendC32(0x2103, nullptr, 0, self, self);
+    const char* words[] = {"syscom", "-p", "1999", "1", "8"};
+    ShellText shell;
+    AaSysComPerfShellCommand(5, const_cast<char**>(words));
+    EXPECT_TRUE(shell.has("ERROR message receive timeout i=0")) << shell.text;
+    EXPECT_EQ(AaSysComGetQueueLength(AaProEuCurrent()), 1u);
 }

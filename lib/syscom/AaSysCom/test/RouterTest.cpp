@@ -1,4 +1,7 @@
 #include "AaSysComLarge.h"
+#include "AaClock.h"
+#include "AaMessage.h"
+#include <thread>
 #include "SysComNode.h"
 #include <fcntl.h>
 #include <sys/mman.h>
@@ -16,6 +19,41 @@ TEST_F(Router, DeliversToTheOwnerOfTheCpid)
         AaSysComMsgDestroy(&m);
     }
     EXPECT_EQ(AaSysComMsgReceive(400), nullptr);
+}
+
+TEST_F(Router, NoLargeMessageGetsTheIdOfAGatewayRecord)
+{
+    AaSysComEuEnableLargeMessageSupport();
+    EXPECT_EQ(AaSysComLargeMsgCreate(0x0511, 100000, address()), nullptr);
+    const AaMessage large(AaSysComLargeMsgCreate(0x2001, 100000, address()));
+    AaSysComMsgSetId(large.get(), 0x0511);
+    EXPECT_EQ(large.size(), 100000u);
+}
+
+TEST_F(Router, ASelectiveReceiveEndsInTimeUnderAStreamOfOtherMessages)
+{
+    const u32 self = address();
+    const u32 stream = 20000; // 40 ms at least
+    u32 leastSent = stream;
+    for (int round = 0; round < 20 && leastSent > stream / 2; ++round) { // a busy machine may delay the end
+        std::atomic<u32> sent = 0;
+        std::jthread sender([&](std::stop_token stop) {
+            for (; sent < stream && !stop.stop_requested(); ++sent) {
+                AaSysComMsgSendC32(0x2002, nullptr, 0, self, self);
+                for (const u64 next = aaNow() + 2000; aaNow() < next;) {
+                }
+            }
+        });
+        const u16 filter[] = {1, 0x2001};
+        while (!sent)
+            std::this_thread::yield();
+        EXPECT_EQ(AaSysComMsgReceiveSelective(2000, filter), nullptr);
+        leastSent = std::min(leastSent, sent.load());
+        sender = {};
+        while (AaMessage::receive(0)) {
+        }
+    }
+    EXPECT_LE(leastSent, stream / 2);
 }
 
 TEST_F(Router, RecordsWhatItRefuses)

@@ -1,5 +1,6 @@
 // The node's well-known CPIDs: one echoes, one drains, one answers management requests.
 #include "AaSem.h"
+#include "AaSysComServer.h"
 #include "AaSysComStart.h"
 #include "EchoRoute.h"
 #include "Management.h"
@@ -67,16 +68,12 @@ u32 AaSysComControl(void* started)
     LightLoggerLogDebug(print.featureId, __func__, nullptr,
                         "AaSysComControl up and running in CpIds(0x%4X, 0x%4X, 0x%4X)",
                         AASYSCOM_CONTROL_ECHO_CPID, AASYSCOM_CONTROL_DRAIN_CPID, AASYSCOM_CONTROL_CPID);
-    for (;;) {
-        void* message = AaSysComMsgReceive(AASYSCOM_WAIT_FOREVER);
-        if (!message)
-            continue;
+    AaServer([](AaMessage& message) {
         if (LightLoggerIsFlagActive(print.featureId))
-            controlPrintHeader(Dbg, "AaSysComControl: message received", message);
-        serve(&message);
-        if (message)
-            AaSysComMsgDestroy(&message);
-    }
+            controlPrintHeader(Dbg, "AaSysComControl: message received", message.get());
+        serve(message.handle());
+    }).run();
+    return 0;
 }
 
 } // namespace

@@ -39,7 +39,7 @@ void listUsers(const Request& request)
     std::memset(response + head + listed * sizeof(u32), 0, (std::max(users, 1u) - listed) * sizeof(u32));
     if (const u32 now = AaSysComNumberOfUsersQuery(); now != listed)
         LightLoggerLogDebug(
-            0x10031, __func__, nullptr,
+            aaRadKey("AaSysComUser"), __func__, nullptr,
             "AaSysComControl: The returned number of registered users (%d) differs from the active "
             "users found (%d).",
             int(listed), int(now));

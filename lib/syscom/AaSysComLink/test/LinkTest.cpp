@@ -1,4 +1,8 @@
 #include "AaSysComLinkInternal.h"
+#include "AaMessage.h"
+#include "AaSysComPoolRoom.h"
+#include "Sockets/SysComSocket.h"
+#include "Threads/SocketReceiver.h"
 #include "AaSysTime.h"
 #include "ForeignPeer.h"
 #include "SysComNode.h"
@@ -178,6 +182,66 @@ TEST_F(LinkTest, HostileDatagramsChangeNothing)
     EXPECT_EQ(AaSysComLinkSendSocketStatsRequest(foreignNid, &stats), 0u);
 }
 
+TEST_F(LinkTest, AMessageToTheLinkItselfDoesNotCircle)
+{
+    AaMessage::create(0x2003, 0, aaSysComAddress(AASYSCOM_SOCKET_LINK_CPID, testNid)).send(self_);
+    EXPECT_TRUE(waitFor([] { return lastDrop().major == u32(AaSysComDrop::Looping); }));
+}
+
+TEST_F(LinkTest, NothingStaysOfARefusedDatagram)
+{
+    const auto socket = std::make_shared<AaSysComLink::SysComSocket>(AaSysComLink::SocketMode::Blocking);
+    socket->create();
+    socket->bind(0x1501, 0x700);
+    AaSysComLink::SocketReceiver receiver(socket, 0);
+    const ForeignPeer peer("1301.fffe");
+    ASSERT_TRUE(peer.send("1501.0700", {}));
+    errno = 0;
+    EXPECT_NO_THROW(receiver.receiveMessage()) << "an empty datagram is no failure of the socket";
+
+    AaSysComEuEnableLargeMessageSupport();
+    const AaMessage large(AaSysComLargeMsgCreate(0x2003, 100000, self_));
+    std::memset(large.payload(), 1, large.size());
+    const auto* bytes = static_cast<const u8*>(large.get());
+    ASSERT_TRUE(peer.send("1501.0700", {bytes, bytes + aaMsg::length(bytes)}));
+    receiver.receiveMessage();
+    receiver.flushCache();
+    EXPECT_EQ(large.bytes().back(), 1) << "the payload that the datagram named is still there";
+    std::filesystem::remove(std::string(getenv("QOX_SYSCOM_NET")) + "/1501.0700");
+}
+
+AA_CHILD(lastWords)
+{
+    SysComNode::attach();
+    static const auto send = [] { AaSysComMsgSendC32(0x2003, nullptr, 0, 0x13010700, 0x10110700); };
+    send();
+    atexit(send);
+    exit(0);
+}
+
+TEST_F(LinkTest, AnExitHandlerCanSendToAnotherNode)
+{
+    const ForeignPeer peer("1301.fffe");
+    EXPECT_EQ(TestProcess("lastWords").wait(), 0);
+    EXPECT_FALSE(peer.receive().empty());
+    EXPECT_FALSE(peer.receive().empty());
+}
+
+TEST_F(LinkTest, ALastingShortageOfThePoolLeavesDropRecords)
+{
+    std::vector<AaMessage> held;
+    while (aaSysComPoolHasRoom())
+        held.push_back(AaMessage::create(0x2003, 60000, self_));
+    held.push_back(AaMessage::create(0x2003, 60000, self_)); // the receiver's buffer makes no difference
+    const ForeignPeer peer("1301.fffe");
+    ASSERT_TRUE(peer.send("1011.fffe", ForeignPeer::message(0x2005, self_, 0x13010700)));
+    EXPECT_TRUE(waitFor([] { return lastDrop().major == u32(AaSysComDrop::PoolShort); }));
+    EXPECT_EQ(aaMsg::id(lastDrop().header), 0x2005);
+    held.clear();
+    ASSERT_TRUE(peer.send("1011.fffe", ForeignPeer::message(0x2006, self_, 0x13010700)));
+    EXPECT_EQ(AaMessage::receive(5000000).id(), 0x2006);
+}
+
 TEST_F(LinkTest, AFloodFromOutsideLeavesRoomInThePool)
 {
     const ForeignPeer peer("1301.fffe");
@@ -214,7 +278,8 @@ TEST_F(LinkTest, ANodeThatHangsCostsItsSendersLittle)
 
 TEST_F(LinkTest, BindsReceiveForOtherNodesToo)
 {
-    EXPECT_NE(AaSysComBindRegister(aaSysComAddress(0xFFFF, 0x1401), AASYSCOM_SOCKET_LINK_CPID), 0u);
+    const u32 bindId = AaSysComBindRegister(aaSysComAddress(0xFFFF, 0x1401), AASYSCOM_SOCKET_LINK_CPID);
+    EXPECT_NE(bindId, 0u);
     const ForeignPeer peer("1301.fffe");
     // A message for another node that came in over the link does not leave over it again.
     ASSERT_TRUE(peer.send("1401.ffff", ForeignPeer::message(0x2003, 0x14010700, 0x13010700)));
@@ -224,6 +289,8 @@ TEST_F(LinkTest, BindsReceiveForOtherNodesToo)
     void* m = AaSysComMsgReceive(5000000);
     EXPECT_NE(m, nullptr);
     AaSysComMsgDestroy(&m);
+    EXPECT_EQ(AaSysComRoutingTableRemoveBind(bindId), bindId);
+    EXPECT_EQ(AaSysComRoutingTableRemoveBind(bindId), 0u);
 }
 
 // The link's own EU sends here: messages for the hanging node gather at it.

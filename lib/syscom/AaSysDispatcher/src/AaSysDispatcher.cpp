@@ -10,9 +10,8 @@ void runDispatcher(void* argument)
 {
     auto* instance = *static_cast<typename V::Instance**>(argument);
     DispatcherEu<V> eu(*instance);
-    if (!eu.start())
+    if (!eu.start() || !eu.run())
         return;
-    eu.run();
     std::memset(static_cast<void*>(instance), 0, sizeof *instance);
     AaMemUnRef(&instance);
 }

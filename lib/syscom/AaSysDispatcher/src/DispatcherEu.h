@@ -1,6 +1,8 @@
 // The dispatcher's EU: registers the CPIDs, calls the handlers, carries out control indications.
 #pragma once
 #include "AaAssert.h"
+#include "AaMessage.h"
+#include "AaRTOSApi.h"
 #include "AaFeaturePrint.h"
 #include "AaMem.h"
 #include "AaSysCom.h"
@@ -34,22 +36,19 @@ public:
         return true;
     }
 
-    void run()
+    // False when the transport ended first: the instance's creator may still use it.
+    bool run()
     {
         while (instance_.state == DispatcherState::Running) {
-            void* message = AaSysComMsgReceive(AASYSCOM_WAIT_FOREVER);
-            if (!message)
-                continue;
-            void* reply = nullptr;
-            if (AaSysComMsgGetId(message) == V::controlId)
-                control(message);
-            else
-                reply = dispatch(&message);
-            if (reply)
-                AaSysComMsgSend(&reply);
-            if (message)
-                AaSysComMsgDestroy(&message);
+            AaMessage message = AaMessage::receive(AASYSCOM_WAIT_FOREVER);
+            if (!message && !AaRtos::canReceive())
+                return false;
+            if (message.id() == V::controlId)
+                control(message.get());
+            else if (message)
+                AaMessage(dispatch(message.handle())).send();
         }
+        return true;
     }
 
 private:
@@ -112,7 +111,8 @@ private:
         case DispatcherCommand::CpidBind:
             return bindCpid(ind->cpid);
         case DispatcherCommand::CpidUnbind:
-            return slot ? unbindCpid(*slot) : void();
+            // Callers cannot see what is still in the queue, and a dispatcher without a CPID takes no orders.
+            return slot && instance_.cpidCount > 1 ? unbindCpid(*slot) : void();
         }
     }
 

@@ -1,6 +1,7 @@
 // What callers do with a dispatcher: create it, and send its EU orders.
 #pragma once
 #include "DispatcherEu.h"
+#include "IPC.h"
 #include <cstring>
 #include <random>
 
@@ -146,7 +147,9 @@ private:
         auto* sent = static_cast<ControlInd*>(AaSysComMsgGetPayload(message));
         *sent = ind;
         fill(sent->entries);
-        AaSysComMsgSendS(&message, address);
+        // To the EU itself: an earlier order may be taking this address from it just now.
+        AaSysComMsgSetSender(message, address);
+        IPC_send(&message, instance->euId);
         return 0;
     }
     template <class Check>

@@ -123,3 +123,13 @@ TEST_F(DispatcherTest, ForgedOrdersAreIgnored)
     EXPECT_EQ(exits, 0);
     AaSysDispatcherSicEuDestroy(&dispatcher, nullptr, nullptr);
 }
+
+// As when the order before it has just unbound that CPID.
+TEST_F(DispatcherTest, AnOrderArrivesWithoutTheFirstCpid)
+{
+    auto* dispatcher = create();
+    ASSERT_NE(dispatcher, nullptr);
+    AaSysComUserDeregister(cpids[0]);
+    EXPECT_EQ(AaSysDispatcherSicEuDestroy(&dispatcher, nullptr, nullptr), 0u);
+    EXPECT_TRUE(waitFor([] { return !AaSysComUserQueryEuid(cpids[2]); }));
+}

@@ -1,6 +1,6 @@
 #include "Clients.h"
+#include "AaRTOSApi.h"
 #include "AaGuards.h"
-#include "IPC.h"
 #include "Print.h"
 #include <cstring>
 
@@ -46,7 +46,7 @@ void aaMbTellRemoved(const AaMbSubscription& subscription)
 u32 aaMbProcessOf(TAaSysComSicad client)
 {
     const u32 eu = AaSysComUserQueryEuid(AaSysComSicadGetCpid(client));
-    return eu != 0 ? IPC_euQueryEeId(eu) : 0;
+    return eu != 0 ? AaRtos::processOfEu(eu) : 0;
 }
 
 bool aaMbIsGone(const AaMbSubscription& subscription)

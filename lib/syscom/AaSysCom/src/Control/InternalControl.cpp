@@ -1,6 +1,7 @@
 // The EU that changes the links of the node, on behalf of every process. It serves EUs of its own node only:
 // a request from outside could close the ways to all other nodes.
 #include "AaMem.h"
+#include "AaSysComServer.h"
 #include "AaSysComInternal.h"
 #include "AaSysComLinkInternal.h"
 #include "AaSysComStart.h"
@@ -13,33 +14,30 @@ namespace {
 constexpr AaFeaturePrint controlPrint{aaRadKey("AaSysComControl")};
 constexpr const char* euName = "AaSysComInternalControl";
 
-// Sends a reply with this payload. False when it can't be created.
-bool reply(const void* request, const void* payload, u32 size)
+// False when the reply can't be created.
+bool reply(const AaMessage& request, const void* payload, u32 size)
 {
-    void* message = AaSysComMsgCreateReply(u16(aaMsg::id(request) + 1), size, request);
-    if (!message)
-        return false;
-    if (size)
-        std::memcpy(aaMsg::payload(message), payload, size);
-    AaSysComMsgSend(&message);
-    return true;
+    AaMessage message = request.createReply(u16(request.id() + 1), size);
+    if (message && size)
+        std::memcpy(message.payload(), payload, size);
+    return message.send();
 }
 
-void hopAdded(const void* request, const u8* payload)
+void hopAdded(const AaMessage& request)
 {
-    const auto hop = aaLoad<SAaSysComLinkHopAddedReq>(payload);
+    const auto hop = request.as<SAaSysComLinkHopAddedReq>();
     AaSysComLinkHopAddedImpl(hop.linkId, hop.destination, hop.isBind);
     reply(request, nullptr, 0);
 }
 
-void hopRemoved(const void* request, const u8* payload)
+void hopRemoved(const AaMessage& request)
 {
-    const auto hop = aaLoad<SAaSysComLinkHopRemovedReq>(payload);
+    const auto hop = request.as<SAaSysComLinkHopRemovedReq>();
     AaSysComLinkHopRemovedImpl(hop.nodeId, hop.linkId);
     reply(request, nullptr, 0);
 }
 
-void copyRoutes(const void* request, const u8*)
+void copyRoutes(const AaMessage& request)
 {
     u16 count = 0;
     SAaSysComUdsLinkRoute* routes = AaSysComLinkUdsRouteListCopyImp(&count);
@@ -56,44 +54,31 @@ void copyRoutes(const void* request, const u8*)
         AaMemUnRef(&routes);
 }
 
-void socketStatistics(const void* request, const u8* payload)
+void socketStatistics(const AaMessage& request)
 {
     SAaSysComLinkSocketStatsResp response{};
-    response.nodeId = aaLoad<u16>(payload);
+    response.nodeId = request.as<u16>();
     response.found = AaSysComLinkGetSocketStats(response.nodeId, &response.stats);
     reply(request, &response, sizeof response);
 }
 
-void addRoute(const void* request, const u8* payload)
+void addRoute(const AaMessage& request)
 {
-    SAaSysComUdsLinkRouteRegResp response{aaLoad<SAaSysComUdsLinkRouteRegReq>(payload), 0, 0};
+    SAaSysComUdsLinkRouteRegResp response{request.as<SAaSysComUdsLinkRouteRegReq>(), 0, 0};
     EAaSysComUdsLinkStatus status = EAaSysComUdsLinkStatus_Failed;
     response.routeId = AaSysComLinkAddUdsRouteImp(&response.request, &status);
     response.status = status;
     reply(request, &response, sizeof response);
 }
 
-void removeRoute(const void* request, const u8* payload)
+void removeRoute(const AaMessage& request)
 {
-    const u32 routeId = aaLoad<u32>(payload);
+    const u32 routeId = request.as<u32>();
     const SAaSysComUdsLinkRouteDeregResp response{routeId, AaSysComLinkRemoveUdsRouteImp(routeId)};
     if (!reply(request, &response, sizeof response))
         controlPrint.wrn("%s: AaSysComMsgCreateReply for AASYSCOM_UDS_LINK_ROUTE_DEREG_RESP_MSG failed.",
                          euName);
 }
-
-struct Request {
-    u16 id;
-    u32 payloadSize; // at least
-    void (*serve)(const void* request, const u8* payload);
-};
-constexpr Request requests[] = {
-    {AASYSCOM_LINK_HOP_ADDED_REQ_MSG, sizeof(SAaSysComLinkHopAddedReq), hopAdded},
-    {AASYSCOM_LINK_HOP_REMOVED_REQ_MSG, sizeof(SAaSysComLinkHopRemovedReq), hopRemoved},
-    {AASYSCOM_UDSLINK_ROUTESLIST_COPY_REQ_MSG, 0, copyRoutes},
-    {AASYSCOM_LINK_SOCKET_STATS_REQ_MSG, sizeof(u16), socketStatistics},
-    {AASYSCOM_UDS_LINK_ROUTE_REG_REQ_MSG, sizeof(SAaSysComUdsLinkRouteRegReq), addRoute},
-    {AASYSCOM_UDS_LINK_ROUTE_DEREG_REQ_MSG, sizeof(u32), removeRoute}};
 
 // What another node sent was put into the queue by a link's EU, whatever its header says.
 bool isFromThisNode(const void* message)
@@ -104,47 +89,48 @@ bool isFromThisNode(const void* message)
            aaSysComCpidOwner(aaSysComCpid(sender)) == IPC_sender(message);
 }
 
-void serve(const void* message)
+template <void (*serve)(const AaMessage&)>
+void forThisNode(AaMessage& request)
 {
-    const u16 id = aaMsg::id(message);
-    const Request* request =
-        std::find_if(std::begin(requests), std::end(requests), [=](const Request& r) { return r.id == id; });
-    if (request == std::end(requests))
-        controlPrint.wrn("%s: no support for received msgId(0x%04X) - destroyed.", euName, id);
-    else if (aaMsg::isLarge(message) || aaMsg::payloadSize(message) < request->payloadSize)
-        controlPrint.wrn("%s: request 0x%04X of %u bytes is too short - destroyed.", euName, id,
-                         aaMsg::payloadSize(message));
-    else if (!isFromThisNode(message))
-        controlPrint.wrn("%s: request 0x%04X from 0x%08X is not of this node - destroyed.", euName, id,
-                         aaMsg::sender(message));
+    if (LightLoggerIsFlagActive(controlPrint.featureId))
+        AaSysComMsgHeaderPrint(Dbg, controlPrint.featureId, "AaSysComInternalControl(): message received",
+                               request.get());
+    if (isFromThisNode(request.get()))
+        serve(request);
     else
-        request->serve(message, aaMsg::payload(message));
+        controlPrint.wrn("%s: request 0x%04X from 0x%08X is not of this node - destroyed.", euName,
+                         request.id(), request.sender());
 }
 
 u32 AaSysComInternalControl(void*)
 {
-    if (!AaSysComEuUserRegister(AASYSCOM_INTERNAL_CONTROL_CPID)) {
-        controlPrint.wrn("%s: registration failed.", __func__);
-        return 0;
-    }
-    for (;;) {
-        void* message = AaSysComMsgReceive(AASYSCOM_WAIT_FOREVER);
-        if (!message)
-            continue;
-        if (LightLoggerIsFlagActive(controlPrint.featureId))
-            AaSysComMsgHeaderPrint(Dbg, controlPrint.featureId, "AaSysComInternalControl(): message received",
-                                   message);
-        serve(message);
-        AaSysComMsgDestroy(&message);
-    }
+    AaServer server(
+        controlPrint, euName,
+        {
+            {AASYSCOM_LINK_HOP_ADDED_REQ_MSG, sizeof(SAaSysComLinkHopAddedReq), forThisNode<hopAdded>},
+            {AASYSCOM_LINK_HOP_REMOVED_REQ_MSG, sizeof(SAaSysComLinkHopRemovedReq), forThisNode<hopRemoved>},
+            {AASYSCOM_UDSLINK_ROUTESLIST_COPY_REQ_MSG, 0, forThisNode<copyRoutes>},
+            {AASYSCOM_LINK_SOCKET_STATS_REQ_MSG, sizeof(u16), forThisNode<socketStatistics>},
+            {AASYSCOM_UDS_LINK_ROUTE_REG_REQ_MSG, sizeof(SAaSysComUdsLinkRouteRegReq), forThisNode<addRoute>},
+            {AASYSCOM_UDS_LINK_ROUTE_DEREG_REQ_MSG, sizeof(u32), forThisNode<removeRoute>},
+        });
+    server.onUnknown = [](AaMessage& message) {
+        controlPrint.wrn("%s: no support for received msgId(0x%04X) - destroyed.", euName, message.id());
+    };
+    server.run();
+    return 0;
 }
 
 } // namespace
 
+// The EU has its queue when its creation returns, and gets its address from here: the very next step of the
+// start sends it a request, however late it runs.
 void AaSysComInternalControlInit()
 {
     TAaProEuId euId;
     if (AaSysComEuCreateAndStartWithPolicy(&euId, euName, AaSysComInternalControl, 2048,
                                            EAaProEuSchedulingPolicy_RealTime, 7, 0, nullptr, 0, 0))
         controlPrint.wrn("%s: AaSysComInternalControl creation failed!", __func__);
+    else if (!AaSysComUserRegister(AASYSCOM_INTERNAL_CONTROL_CPID, euId))
+        controlPrint.wrn("%s: registration failed.", euName);
 }

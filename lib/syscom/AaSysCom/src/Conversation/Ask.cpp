@@ -11,8 +11,10 @@ AaSysComOwnAddress::~AaSysComOwnAddress()
     // A thread that a shutdown message ends has lost its addresses already, perhaps to another thread.
     if (AaSysComUserQueryEuid(cpid_) == AaProEuCurrent())
         AaSysComUserDeregister(cpid_);
-    if (queueCreated_)
-        AaSysComMsgQueueDelete();
+    if (!queueCreated_)
+        return;
+    AaRtos::keepMessagesWithoutQueue(); // the answer, above all
+    AaSysComMsgQueueDelete();
 }
 
 AaMessage AaAsker::await(std::initializer_list<TAaSysComMsgId> ids, u32 microseconds) const

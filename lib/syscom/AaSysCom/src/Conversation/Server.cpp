@@ -6,6 +6,8 @@ AaServer::AaServer(AaFeaturePrint print, const char* name, std::vector<Row> rows
 {
 }
 
+AaServer::AaServer(Handler everything) : onUnknown(std::move(everything)), print_{0}, name_("") {}
+
 void AaServer::run()
 {
     while (serve(AASYSCOM_WAIT_FOREVER)) {

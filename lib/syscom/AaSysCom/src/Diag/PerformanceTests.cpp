@@ -1,7 +1,7 @@
 // The shell command "syscom": how long messages take to a node's echo address and back.
 #include "AaOptions.h"
 #include "AaSysCom.h"
-#include "AaSysComOwnAddress.h"
+#include "AaSysComAsk.h"
 #include "Print.h"
 #include "ShellOutput.h"
 #include <chrono>
@@ -27,24 +27,21 @@ double secondsSince(Clock::time_point start)
     return std::chrono::duration<double>(Clock::now() - start).count();
 }
 
-void* createMessage(const Load& load, const char* step, const AaShellLines& output)
+AaMessage createMessage(const Load& load, const char* step, const AaShellLines& output)
 {
-    void* message =
-        AaSysComMsgCreate(messageId, load.size, AaSysComSicadGet(AASYSCOM_CONTROL_ECHO_CPID, load.target()));
+    AaMessage message(
+        AaSysComMsgCreate(messageId, load.size, AaSysComSicadGet(AASYSCOM_CONTROL_ECHO_CPID, load.target())));
     if (!message)
         output("%s: ERROR AaSysComMsgCreate failed msgSize=%u", step, load.size);
     return message;
 }
 
-bool receiveAnswer(u32 number, const char* step, const AaShellLines& output)
+bool receiveAnswer(const AaAsker& asker, u32 number, const char* step, const AaShellLines& output)
 {
-    void* answer = AaSysComMsgReceive(answerUs);
-    if (!answer) {
-        output("%s: ERROR message receive timeout i=%u", step, number);
-        return false;
-    }
-    AaSysComMsgDestroy(&answer);
-    return true;
+    if (asker.await({messageId}, answerUs))
+        return true;
+    output("%s: ERROR message receive timeout i=%u", step, number);
+    return false;
 }
 
 // One message after the other; messages per second, 0 after a failure.
@@ -54,20 +51,20 @@ u32 ping(const Load& load, const AaShellLines& output, bool printResult)
     if (printResult)
         output("%s: START ping destination=0x%04X count=%u msgSize=%u", step, load.target(), load.count,
                load.size);
-    const AaSysComOwnAddress own;
-    if (!own) {
+    const AaAsker asker;
+    if (!asker) {
         output("%s: OUT FAILED in AaSysComComunicationInit", step);
         return 0;
     }
     const auto start = Clock::now();
     for (u32 i = 0; i < load.count; ++i) {
-        void* message = createMessage(load, step, output);
+        AaMessage message = createMessage(load, step, output);
         if (!message)
             return 0;
         if (load.size >= sizeof i)
-            memcpy(AaSysComMsgGetPayload(message), &i, sizeof i);
-        AaSysComMsgSendS(&message, own.sicad());
-        if (!receiveAnswer(i, step, output))
+            memcpy(message.payload(), &i, sizeof i);
+        asker.send(std::move(message));
+        if (!receiveAnswer(asker, i, step, output))
             return 0;
     }
     const double seconds = secondsSince(start);
@@ -85,8 +82,8 @@ void flood(const Load& load, const AaShellLines& output)
     static constexpr char step[] = "sysComFloodTest";
     output("%s: START flood destination=0x%04X count=%u msgSize=%u", step, load.target(), load.count,
            load.size);
-    const AaSysComOwnAddress own;
-    if (!own) {
+    const AaAsker asker;
+    if (!asker) {
         output("%s: OUT FAILED in AaSysComEuUserRegister", step);
         return;
     }
@@ -95,15 +92,15 @@ void flood(const Load& load, const AaShellLines& output)
     u32 received = 0;
     for (u32 i = 0; i < load.count; ++i) {
         while (received < i && AaSysComGetIpcMessagePoolUsage() >= mostUsed)
-            if (!receiveAnswer(received++, step, output))
+            if (!receiveAnswer(asker, received++, step, output))
                 return;
-        void* message = createMessage(load, step, output);
+        AaMessage message = createMessage(load, step, output);
         if (!message)
             return;
-        AaSysComMsgSendS(&message, own.sicad());
+        asker.send(std::move(message));
     }
     while (received < load.count)
-        if (!receiveAnswer(received++, step, output))
+        if (!receiveAnswer(asker, received++, step, output))
             return;
     const double seconds = secondsSince(start);
     output("%s: Transactions %.0f msg/s", step, load.count / seconds);
@@ -143,27 +140,17 @@ void pingRepeatedly(const Load& load, u32 maxSeconds, const AaShellLines& output
 
 void help(const char* command)
 {
-    const AaShellLines line = shellOnly();
-    line("%s", "");
-    line("NAME");
-    line("    QOX AaSysCom perf Command");
-    line("%s", "");
-    line("USAGE");
-    line("    %s [options]", command);
-    line("%s", "");
-    line("options:");
-    line("    -p  <nodeId> <msg count> <msgSize> \tSend <msg count> <msgSize> in a loop (ping: send one, "
-         "receive "
-         "one) to ECHO service on <nodeId> and wait for response. If nodeId is set to 0 message is sent to "
-         "local "
-         "node");
-    line("    -m  <nodeId> <msg count> <msgSize> <durationSec> Execute ping test multiple times and get best "
-         "result");
-    line("    -f  <nodeId> <msg count> <msgSize> \tSend <msg count> <msgSize> in one step (flood: send all, "
-         "receive all) to ECHO service on <nodeId> and wait for response. If nodeId set to 0 message is sent "
-         "to "
-         "local node");
-    line("%s", "");
+    aaShellUsage(command, "QOX AaSysCom perf Command",
+                 {"    %s [options]", "", "options:",
+                  "    -p  <nodeId> <msg count> <msgSize> \tSend <msg count> <msgSize> in a loop (ping: send "
+                  "one, receive one) to ECHO service on <nodeId> and wait for response. If nodeId is set to "
+                  "0 message is sent to local node",
+                  "    -m  <nodeId> <msg count> <msgSize> <durationSec> Execute ping test multiple times and "
+                  "get best result",
+                  "    -f  <nodeId> <msg count> <msgSize> \tSend <msg count> <msgSize> in one step (flood: "
+                  "send all, receive all) to ECHO service on <nodeId> and wait for response. If nodeId set "
+                  "to 0 message is sent to local node",
+                  ""});
 }
 
 bool parse(const char* text, int base, i64 lowest, i64 highest, auto& value)

@@ -1,5 +1,6 @@
 // The shell commands that show SysCom's node-wide tables.
 #include "AaOptions.h"
+#include "AaFormat.h"
 #include "AaShell.h"
 #include "AaShm.h"
 #include "AaSysComInternal.h"
@@ -25,24 +26,13 @@ struct TableCommand {
 
 i32 help(const TableCommand& table, const char* command, i32 result)
 {
-    const AaShellLines line = shellOnly();
-    line("%s", "");
-    line("NAME");
-    line("    QOX AaSysCom %s shell command", table.title);
-    line("%s", "");
-    line("USAGE");
-    line("    %s [operation]", command);
-    line("%s", "");
-    line("    operations:");
-    line("      -t    Toggle between print to shell or SysLog");
-    line("      -r    %s", table.action);
-    line("      -c    %s to the shell", table.action);
-    line("      -s    %s to the system log", table.action);
-    line("%s", "");
-    line("Examples:");
-    for (const char* option : {"-t", "-r", "-c", "-s"})
-        line("    %s %s", command, option);
-    line("%s", "");
+    aaShellUsage(
+        command, aaFormat("QOX AaSysCom %s shell command", table.title).c_str(),
+        {"    %s [operation]", "", "    operations:", "      -t    Toggle between print to shell or SysLog"});
+    aaShellLine("      -r    %s", table.action);
+    aaShellLine("      -c    %s to the shell", table.action);
+    aaShellLine("      -s    %s to the system log", table.action);
+    aaShellPage(command, {"", "Examples:", "    %s -t", "    %s -r", "    %s -c", "    %s -s", ""});
     return result;
 }
 
@@ -215,17 +205,9 @@ void printCpids(bool toLog)
 i32 cpidCommand(i32 argc, char** argv)
 {
     if (argc < 2) {
-        const AaShellLines line = shellOnly();
-        line("%s", "");
-        line("NAME");
-        line("    QOX AaSysCom Shell Cpid Command");
-        line("%s", "");
-        line("USAGE");
-        line("    %s [option]... ", argv[0]);
-        line("%s", "");
-        line("    -c    Prints QOX used Cpids to the shell");
-        line("    -s    Prints QOX used Cpids to the system log");
-        line("%s", "");
+        aaShellUsage(argv[0], "QOX AaSysCom Shell Cpid Command",
+                     {"    %s [option]... ", "", "    -c    Prints QOX used Cpids to the shell",
+                      "    -s    Prints QOX used Cpids to the system log", ""});
         return -1;
     }
     AaOptions options(argc, argv, "cs");
@@ -237,18 +219,10 @@ i32 cpidCommand(i32 argc, char** argv)
 
 i32 statisticsHelp(const char* command)
 {
-    AaShellPrint("\r\n");
-    AaShellPrint("NAME\r\n");
-    AaShellPrint("    QOX message send statistics Info Command\r\n");
-    AaShellPrint("\r\n");
-    AaShellPrint("USAGE\r\n");
-    AaShellPrint("    %s [option]...\r\n ", command);
-    AaShellPrint("\r\n");
-    AaShellPrint("    -c    Prints output to the shell.\r\n");
-    AaShellPrint("    -j    Prints JSON output to the shell.\r\n");
-    AaShellPrint("    -s    Prints output to the system log.\r\n");
-    AaShellPrint("    -r    Resets message statistics.\r\n");
-    AaShellPrint("\r\n");
+    aaShellUsage(command, "QOX message send statistics Info Command",
+                 {"    %s [option]...", " ", "    -c    Prints output to the shell.",
+                  "    -j    Prints JSON output to the shell.", "    -s    Prints output to the system log.",
+                  "    -r    Resets message statistics.", ""});
     return -1;
 }
 

@@ -147,6 +147,8 @@ void* AaSysComLargeMsgCreate(TAaSysComMsgId id, u32 size, TAaSysComSicad receive
             __func__, id, size, receiver);
         return nullptr;
     }
+    if (!sysComMayBeLarge(id, __func__))
+        return nullptr;
     const bool fits = size <= aaSysComLargeMaxInline;
     if (!fits && size > AaSysComMsgGetMaxLargePayload()) {
         print.err(

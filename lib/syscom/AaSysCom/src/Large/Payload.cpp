@@ -1,5 +1,6 @@
 // The payload objects of large messages, and the account of how much memory they may take together.
 #include "AaConfigTag.h"
+#include "AaDescriptor.h"
 #include "AaCpu.h"
 #include "AaGpuHelpers.h"
 #include "AaShm.h"
@@ -144,8 +145,9 @@ u32 AaSysComLargePayloadAlloc(SAaSysComLargeMsgDescriptor* d)
     if (!reserve(d->size))
         return AaSysComLargeResult_PoolExhausted;
     u32 result = AaSysComLargeResult_Ok;
-    const int descriptor = createObject(d, &result);
-    if (descriptor < 0) {
+    const AaDescriptor object(createObject(d, &result));
+    const int descriptor = object.get();
+    if (!object) {
         d->id[0] = '\0';
         AaSysComLargePoolUnreserve(d->size);
         return result;
@@ -162,7 +164,6 @@ u32 AaSysComLargePayloadAlloc(SAaSysComLargeMsgDescriptor* d)
         LightLoggerLogDebug(print.featureId, __func__, nullptr, "Created shm object '%s' of size %u.", d->id,
                             d->size);
     const bool mapped = !error && map(d, descriptor, __func__);
-    close(descriptor);
     if (!mapped) {
         shm_unlink(d->id);
         d->id[0] = '\0';
@@ -183,17 +184,14 @@ u32 AaSysComLargePayloadLookup(SAaSysComLargeMsgDescriptor* d)
     if (d->location != AaSysComLargeLocation_Object || !d->size || isMappedHere(*d))
         return AaSysComLargeResult_Ok;
     setAddress(d, nullptr);
-    const int descriptor = isPayloadId(*d) ? shm_open(d->id, O_RDWR, 0770) : (errno = EINVAL, -1);
+    const AaDescriptor object(isPayloadId(*d) ? shm_open(d->id, O_RDWR, 0770) : (errno = EINVAL, -1));
     // Reading behind the object's end would be a fatal signal.
     struct stat status {};
-    const bool whole = descriptor >= 0 && fstat(descriptor, &status) == 0 && u64(status.st_size) >= d->size;
+    const bool whole = object && fstat(object.get(), &status) == 0 && u64(status.st_size) >= d->size;
     if (!whole)
         print.err("%s(): Failed to open shm for payload, id=[%.*s]. Errno %d.", __func__, int(idSize), d->id,
                   errno);
-    const bool mapped = whole && map(d, descriptor, __func__);
-    if (descriptor >= 0)
-        close(descriptor);
-    if (!mapped)
+    if (!whole || !map(d, object.get(), __func__))
         return AaSysComLargeResult_SystemCall;
     LightLoggerLogDebug(print.featureId, __func__, nullptr, "payload id: %s, shm mapped to ptr=%p", d->id,
                         addressOf(*d));

@@ -41,6 +41,8 @@ void AaSysComMsgSetId(void* message, TAaSysComMsgId id)
 {
     if (!sysComHasMessage(message, __func__) || aaMsg::id(message) == id)
         return;
+    if (aaMsg::isLarge(message) && !sysComMayBeLarge(id, __func__))
+        return;
     aaMsg::setId(message, id);
     AaSysComMsgResetTraceFlag(message);
 }

@@ -1,7 +1,7 @@
 #include "AaSysComInternal.h"
+#include "AaRTOSApi.h"
 #include "AaSysComRoutes.h"
 #include "AaSysComStart.h"
-#include "IPC.h"
 #include "Print.h"
 #include <algorithm>
 #include <chrono>
@@ -31,7 +31,7 @@ std::vector<u32> tellEusToEnd()
     std::vector<u32> eus;
     for (u32 cpid = 1; cpid < maxCpids; ++cpid) {
         const u32 euId = aaSysComCpidOwner(cpid);
-        if (!euId || euId == AaProEuCurrent() || IPC_euQueryEeId(euId) != AaProEeCurrent())
+        if (!euId || euId == AaProEuCurrent() || AaRtos::processOfEu(euId) != AaProEeCurrent())
             continue;
         if (std::find(eus.begin(), eus.end(), euId) == eus.end())
             eus.push_back(euId);
@@ -55,7 +55,7 @@ void join(const std::vector<u32>& eus)
     const auto left = [&] {
         return u32(std::max<i64>(duration_cast<milliseconds>(end - steady_clock::now()).count(), 0));
     };
-    const auto runs = [](u32 euId) { return IPC_euQueryEeId(euId) == AaProEeCurrent(); };
+    const auto runs = [](u32 euId) { return AaRtos::processOfEu(euId) == AaProEeCurrent(); };
     std::vector<u32> others;
     for (const u32 euId : eus) {
         if (!runs(euId))

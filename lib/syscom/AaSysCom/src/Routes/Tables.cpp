@@ -272,7 +272,8 @@ u32 AaSysComRoutingTableRemoveBind(u32 bindId)
         hopPrint.err("%s: bindId (0x%04x) is invalid.", function, bindId);
         return 0;
     }
-    if (!bindId || stateOf(table.records[bindId]) != AaSysComRecordState_InUse)
+    const AaSysComRegistryLock lock; // applications call this one themselves
+    if (!lock || !bindId || stateOf(table.records[bindId]) != AaSysComRecordState_InUse)
         return 0;
     setState(table.records[bindId], AaSysComRecordState_Removed);
     count(&SAaSysComInfo::binds, -1);

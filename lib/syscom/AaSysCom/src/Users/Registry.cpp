@@ -7,7 +7,6 @@
 #include "AaRTOSApi.h"
 #include "AaReport.h"
 #include "AaSysComInternal.h"
-#include "IPC.h"
 #include "Names.h"
 #include "Print.h"
 #include <cstdio>
@@ -277,7 +276,7 @@ void AaSysComCleanupCpids()
 {
     LightLoggerLogDebug(userPrint.featureId, __func__, nullptr, "Starting Cpid garbage collector");
     const u32 self = AaProEeCurrent();
-    deregisterWhere([=](u32 euId) { return AaProEuIsEuIdValid(euId) && IPC_euQueryEeId(euId) == self; });
+    deregisterWhere([=](u32 euId) { return AaProEuIsEuIdValid(euId) && AaRtos::processOfEu(euId) == self; });
     LightLoggerLogDebug(userPrint.featureId, __func__, nullptr, "Cpid garbage collector - done");
 }
 

@@ -26,8 +26,7 @@ i32 AaSysComLinkCanSendInEuContext()
 
 void AaSysComLinkSendViaEuContextSocket(void** message)
 {
-    static thread_local EuContextSocket socket;
-    socket.send(message);
+    EuContextSocket::ofThisThread().send(message);
 }
 
 void AaSysComLinkSendigInEuContext(i32 value)

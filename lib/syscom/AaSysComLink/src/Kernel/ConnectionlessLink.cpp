@@ -1,4 +1,5 @@
 #include "ConnectionlessLink.h"
+#include "AaSysTime.h"
 #include "AaConfigRad.h"
 #include "AaPEXO.h"
 #include "AaStartupMode.h"
@@ -18,6 +19,14 @@ constexpr u32 priority = 5;
 
 // A socket that fails stays: it is read again, and every message is sent anew.
 void reconnectSocket(i32) {}
+
+// What the router hands to the link before its sending EU has the address is lost.
+void awaitSender()
+{
+    constexpr u32 pollUs = 50, polls = 40000;
+    for (u32 i = 0; i < polls && !AaSysComUserQueryEuid(AASYSCOM_SOCKET_LINK_CPID); ++i)
+        AaSysTimeSleep(pollUs, EAaSysTimeScale_Microseconds);
+}
 } // namespace
 
 u32 ConnectionlessLink::rxBufferSize = 0;
@@ -143,6 +152,7 @@ void ConnectionlessLink::startThreads()
                                               reconnectSocket, AASYSCOM_SOCKET_LINK_CPID));
     senderEu_ = helpers::ThreadFactory::create(senderThread_.get(), &SocketThreadInterface::runThread,
                                                "SysComSocketSenderThread", stackSize, priority);
+    awaitSender();
 }
 
 void ConnectionlessLink::stopThreads()

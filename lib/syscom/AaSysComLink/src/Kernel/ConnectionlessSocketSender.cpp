@@ -1,10 +1,22 @@
 #include "ConnectionlessSocketSender.h"
+#include "AaMessage.h"
 #include "AaSysComInternal.h"
 #include "AaSysComPoolRoom.h"
 #include "Print.h"
 #include "Sockets/SocketExceptions.h"
 
 namespace AaSysComLink {
+
+namespace {
+// What is sent to the own node comes back, and for an address of this EU it would do so for ever. Rerouting
+// alone has a use for it: the kernel may know another receiver on this node.
+bool wouldComeBack(u32 receiver)
+{
+    const u16 nid = aaSysComNid(receiver);
+    return (nid == aaSysComOwnNid() || nid == AASYSCOM_NODE_LOCAL) &&
+           (!aaSysComFlags.reroute || aaSysComCpidOwner(aaSysComCpid(receiver)) == AaProEuCurrent());
+}
+} // namespace
 
 void dropUnsent(void** message, i32 error)
 {
@@ -27,9 +39,15 @@ void ConnectionlessSocketSender::sendOnSocket(const void* message, i32 flags) co
 void ConnectionlessSocketSender::sendMessage() const
 {
     constexpr u32 second = 1000000; // after which the sending EU looks whether it has to end
-    void* message = AaSysComMsgReceive(second);
+    AaMessage owner = AaMessage::receive(second);
+    const void* message = owner.get();
     if (!message)
         return;
+    if (wouldComeBack(aaMsg::receiver(message))) {
+        AaSysComMsgHeaderPrint(Wrn, print.featureId,
+                               "Message for the own node reached the socket link. Message dropped", message);
+        return aaSysComDrop(owner.handle(), AaSysComDrop::Looping);
+    }
     // While this one waits, messages to all nodes gather behind it.
     const auto sent = retries_.run(
         aaSysComNid(aaMsg::receiver(message)), [&](i32 flags) { sendOnSocket(message, flags); },
@@ -39,10 +57,9 @@ void ConnectionlessSocketSender::sendMessage() const
                   "sender=%#x, receiver=%#x",
                   __func__, e->what(), u32(e->error), strerrordesc_np(e->error), aaMsg::id(message),
                   aaMsg::sender(message), aaMsg::receiver(message));
-        dropUnsent(&message, e->error);
+        dropUnsent(owner.handle(), e->error);
         throw SocketSendException(*e);
     }
-    AaSysComMsgDestroy(&message);
     if (sent.isLate())
         print.wrn("ConnectionlessSocketSender::%s: Finally sent a message, retries left: %u", __func__,
                   sent.left);

@@ -1,4 +1,5 @@
 #include "EuContextSocket.h"
+#include "AaAssert.h"
 #include "AaPEXO.h"
 #include "AaSysComInternal.h"
 #include "Print.h"
@@ -7,6 +8,23 @@
 namespace AaSysComLink {
 
 std::atomic<bool> EuContextSocket::m_allowSendingInEuContext{true};
+
+// Not a thread_local object: exit() destroys those before the exit handlers run, which may still send.
+EuContextSocket& EuContextSocket::ofThisThread()
+{
+    static constinit thread_local EuContextSocket* own = nullptr;
+    if (!own) [[unlikely]] {
+        static const pthread_key_t atThreadEnd = [] {
+            pthread_key_t key;
+            const int error = pthread_key_create(&key, [](void*) { delete std::exchange(own, nullptr); });
+            AA_ASSERT(error == 0);
+            return key;
+        }();
+        own = new EuContextSocket;
+        pthread_setspecific(atThreadEnd, own);
+    }
+    return *own;
+}
 
 EuContextSocket::EuContextSocket()
 {

@@ -8,6 +8,8 @@ namespace AaSysComLink {
 // A thread's own socket towards other nodes: its messages leave without passing through another EU.
 class EuContextSocket {
 public:
+    static EuContextSocket& ofThisThread();
+
     EuContextSocket();
     void send(void** message); // consumes it, sent or not
 

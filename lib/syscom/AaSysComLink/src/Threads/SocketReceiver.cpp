@@ -1,4 +1,5 @@
 #include "SocketReceiver.h"
+#include "AaClock.h"
 #include "AaConfigTag.h"
 #include "AaSysComInternal.h"
 #include "AaSysComLightLogger.h"
@@ -13,17 +14,19 @@ namespace AaSysComLink {
 namespace {
 constexpr const char* thresholdTag = "qox.service.aasyscom.socketlink.msg_size_threshold";
 
-// While the pool is short, datagrams wait in the socket, and then at the sender. False when there is still no
-// room after a while.
-bool waitForRoom()
-{
-    for (u32 i = 0; i < 100; ++i) {
-        if (aaSysComPoolHasRoom()) [[likely]]
-            return true;
-        AaSysTimeSleep(1, EAaSysTimeScale_Milliseconds);
+// Whoever destroys a message believes its header. That of a datagram must not outlast the look at it.
+class HeaderWiper {
+public:
+    explicit HeaderWiper(const AaMessage& cached) : cached_(cached) {}
+    ~HeaderWiper()
+    {
+        if (cached_)
+            aaMsg::fill(cached_.get(), 0, aaSysComMaxPayload, 0, 0);
     }
-    return false;
-}
+
+private:
+    const AaMessage& cached_;
+};
 } // namespace
 
 std::atomic<u32> SocketReceiver::msgSizeThreshold{8192};
@@ -33,21 +36,15 @@ SocketReceiver::SocketReceiver(const std::shared_ptr<SocketInterface>& socket, u
 {
 }
 
-SocketReceiver::~SocketReceiver()
-{
-    SocketReceiver::flushCache();
-}
-
 void SocketReceiver::flushCache()
 {
-    if (cachedMessage_)
-        AaSysComMsgDestroy(&cachedMessage_);
+    cachedMessage_.reset();
 }
 
-u64 SocketReceiver::receive()
+std::optional<u64> SocketReceiver::receive()
 {
     try {
-        return u64(socket_->receive(AaSysComMsgGetBulkMsg(cachedMessage_),
+        return u64(socket_->receive(AaSysComMsgGetBulkMsg(cachedMessage_.get()),
                                     aaSysComHeaderSize + aaSysComMaxPayload, 0));
     } catch (const SocketReceiveException& e) {
         if (e.error != EAGAIN) {
@@ -57,32 +54,51 @@ u64 SocketReceiver::receive()
         }
         LightLoggerLogDebug(print_.featureId, "receiveMessage", nullptr, "%s, errno=%u (%s)", e.what(),
                             u32(e.error), strerrordesc_np(e.error));
-        return 0;
+        return {};
     }
 }
 
 void SocketReceiver::receiveMessage()
 {
-    if (!waitForRoom())
-        return;
     if (!cachedMessage_)
-        cachedMessage_ = AaSysComMsgCreate(0, aaSysComMaxPayload, 0);
+        cachedMessage_.reset(AaSysComMsgCreate(0, aaSysComMaxPayload, 0));
     if (!cachedMessage_) {
         print_.wrn("SocketReceiver::%s:%d couldn't create message, payload size %d", __func__, __LINE__,
                    int(aaSysComMaxPayload));
         return;
     }
-    const u64 received = receive();
-    if (received >= aaSysComHeaderSize)
-        pass(received);
-    else if (received)
+    const HeaderWiper wiper(cachedMessage_);
+    const std::optional<u64> received = receive();
+    if (!received)
+        return;
+    if (*received < aaSysComHeaderSize)
         print_.err("SocketReceiver::%s: Received not enough bytes (%zu), header truncated", __func__,
-                   size_t(received));
+                   size_t(*received));
+    else if (waitForRoom(*received))
+        pass(*received);
+}
+
+// While the pool is short, datagrams wait in the socket, and then at their senders. After a second of that
+// they are refused one by one, until there is room again.
+bool SocketReceiver::waitForRoom(u64 received)
+{
+    while (!aaSysComPoolHasRoom())
+        [[unlikely]]
+        {
+            const u64 now = aaNow();
+            if (!shortSince_)
+                shortSince_ = now;
+            if (now - shortSince_ >= aaSecond)
+                return aaSysComPoolHasRoomFor(cachedMessage_.get(), received, AASYSCOM_SOCKET_LINK_CPID);
+            AaSysTimeSleep(1, EAaSysTimeScale_Milliseconds);
+        }
+    shortSince_ = 0;
+    return true;
 }
 
 void SocketReceiver::pass(u64 received)
 {
-    const void* bytes = AaSysComMsgGetBulkMsg(cachedMessage_);
+    const void* bytes = AaSysComMsgGetBulkMsg(cachedMessage_.get());
     if (received <= msgSizeThreshold || !aaSysComIsAdmissible(bytes, received)) {
         void* message = aaSysComAdmitCopy(bytes, received, AASYSCOM_SOCKET_LINK_CPID);
         if (message)
@@ -92,7 +108,7 @@ void SocketReceiver::pass(u64 received)
         print_.wrn("SocketReceiver::%s:%d couldn't create message, payload size %u", "receiveMessage",
                    __LINE__, u32(received - aaSysComHeaderSize));
     }
-    sendMsg(std::exchange(cachedMessage_, nullptr));
+    sendMsg(cachedMessage_.release());
 }
 
 void SocketReceiver::sendMsg(void* message) const

@@ -1,5 +1,7 @@
 #pragma once
 #include "AaFeaturePrint.h"
+#include "AaMessage.h"
+#include <optional>
 #include "Sockets/SocketInterface.h"
 #include <atomic>
 #include <memory>
@@ -20,7 +22,6 @@ public:
 class SocketReceiver : public SocketReceiverInterface {
 public:
     SocketReceiver(const std::shared_ptr<SocketInterface>& socket, u32 featureId);
-    ~SocketReceiver() override;
     SocketReceiver(const SocketReceiver&) = delete;
     SocketReceiver& operator=(const SocketReceiver&) = delete;
 
@@ -31,7 +32,8 @@ public:
     static void messageSizeThresholdInit();
 
 private:
-    u64 receive();
+    std::optional<u64> receive();
+    bool waitForRoom(u64 received);
     void pass(u64 received);
     void sendMsg(void* message) const;
     static void messageSizeThresholdChangeCallback(const char* name, const void* value, u32 length);
@@ -40,7 +42,8 @@ private:
 
     const std::shared_ptr<SocketInterface> socket_;
     const AaFeaturePrint print_;
-    void* cachedMessage_ = nullptr;
+    AaMessage cachedMessage_;
+    u64 shortSince_ = 0; // when the pool was first found short; 0: it had room last time
 };
 
 } // namespace AaSysComLink

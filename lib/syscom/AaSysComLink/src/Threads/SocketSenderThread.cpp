@@ -1,4 +1,5 @@
 #include "SocketSenderThread.h"
+#include "AaRTOSApi.h"
 #include "AaAssert.h"
 #include "AaSysCom.h"
 #include "Sockets/SocketExceptions.h"
@@ -16,7 +17,7 @@ void SocketSenderThread::runThread()
 {
     for (const u16 senderCpid : cpids_)
         AA_ASSERT(AASYSCOM_CP_INVALID != AaSysComEuUserRegister(senderCpid));
-    while (running_) {
+    while (running_ && AaRtos::canReceive()) {
         i32 failed = -1;
         try {
             sender_->sendMessage();
