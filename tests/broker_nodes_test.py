@@ -1,8 +1,8 @@
 """The message broker's global zone between two whole nodes, one of which dies and comes back."""
-import os, signal, subprocess, sys, unittest
+import os, signal, subprocess, sys, threading, time, unittest
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
-from node import Application, run, wait_for
+from node import Application, log, run, wait_for
 
 NODES = [os.path.normpath(f"{os.environ.get('QOX_NODE')}/../node{number}") for number in (1, 2)]
 
@@ -13,15 +13,21 @@ class On(Application):
                                         stdin=subprocess.DEVNULL, text=True)
 
 
-def restart(test, node):
-    daemon = int(subprocess.check_output(["pgrep", "-f", f"qoxd {node}/early.xml"]))
+def daemon_of(node):
+    return int(subprocess.check_output(["pgrep", "-f", f"qoxd {node}/early.xml"]))
+
+
+def restart(test, node, meanwhile=lambda: None):
+    daemon = daemon_of(node)
     os.kill(daemon, signal.SIGKILL)
     test.assertTrue(wait_for(lambda: not os.path.exists(f"/proc/{daemon}")))  # it holds the node's lock until then
+    meanwhile()
     os.remove(f"{node}/ready")
     process = subprocess.Popen([f"{node}/enter", "qoxd", f"{node}/early.xml"], stdin=subprocess.DEVNULL,
                                stdout=subprocess.DEVNULL, stderr=subprocess.DEVNULL, start_new_session=True)
-    test.addCleanup(process.wait, 15)
-    test.addCleanup(process.terminate)
+    threading.Thread(target=process.wait, daemon=True).start()  # a later test may kill it too
+    unittest.addModuleCleanup(wait_for, lambda: process.returncode is not None, 15)
+    unittest.addModuleCleanup(process.terminate)
     test.assertTrue(wait_for(lambda: os.path.exists(f"{node}/ready"), 20))
 
 
@@ -37,6 +43,28 @@ class GlobalZone(unittest.TestCase):
                        "0", "15", "new")
             self.assertEqual((["1", "1", "kept"], 0), other.end())
             self.assertEqual((["new"], 0), holder.end())
+
+    def test_a_master_that_stalls_is_the_same_afterwards_and_one_that_died_is_missed(self):
+        listener = On(NODES[0], "online", "subscribe", "0x7300", "0", "15", "receive", "3")
+        On(NODES[1], "online", "publish", "0x7300", "1", "15", "kept").end()
+        self.assertEqual(("1 1", "kept"), (listener.line(), listener.line()))
+        os.kill(daemon_of(NODES[0]), signal.SIGSTOP)
+        time.sleep(7.5)  # the stall itself
+        On(NODES[1], "publish", "0x7300", "0", "15", "during").end()
+        os.kill(daemon_of(NODES[0]), signal.SIGCONT)
+        On(NODES[1], "online", "publish", "0x7300", "0", "15", "after").end()
+        self.assertEqual((["during", "after"], 0), listener.end())
+        missed = lambda: log(NODES[1]).count("answers no more")
+        before = missed()
+        restart(self, NODES[0], lambda: self.assertTrue(wait_for(lambda: missed() > before, 20)))
+
+    def test_what_is_kept_until_taken_is_not_taken_by_the_dead(self):
+        for id, dead, taker in (("0x7400", NODES[1], NODES[0]), ("0x7401", NODES[0], NODES[1])):
+            victim = On(dead, "online", "subscribe", id, "0", "15", "publish", id, "0", "15", "booked", "receive", "1")
+            self.assertEqual(("1 1", "booked"), (victim.line(), victim.line()))
+            victim.end()  # without unsubscribing
+            On(NODES[0], "online", "publish", id, "3", "15", "prize").end()
+            self.assertEqual((["1", "1", "prize"], 0), On(taker, "online", "subscribe", id, "0", "15", "receive", "1").end())
 
 
 run(nodes=2)

@@ -2,13 +2,15 @@
 import os, signal, sys, unittest
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
-from node import Application, run
+from node import Application, log, run, wait_for
 
 
 class Broker(unittest.TestCase):
     def test_the_global_zone_works_on_a_single_node(self):
         application = Application("broker", "online")
         self.assertEqual((["1", "1"], 0), application.end())
+        self.assertTrue(wait_for(lambda: f"Removed EE ( pid = {application.pid}" in log()))
+        self.assertNotIn("doesn't exist", log())  # its threads were expected to end
 
     def test_publications_reach_other_applications_in_both_zones(self):
         for zone in ("1", "15"):

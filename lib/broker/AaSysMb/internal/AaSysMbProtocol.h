@@ -19,7 +19,7 @@ enum : TAaSysComMsgId {
     AASYSMB_UNPUBL_OLD_CMD_MSG = 0x09CE, // what older peers call it
     AASYSMB_FLUSH_CMD_MSG = 0x084E,
     // Server to local brokers.
-    AASYSMB_FWD_CMD_MSG = 0x08A1, // a global publication
+    AASYSMB_FWD_CMD_MSG = 0x08A1, // a global publication; back to the server: nobody took it
     AASYSMB_SND_CMD_MSG = 0x08A2, // a global subscription
     AASYSMB_DEL_CMD_MSG = 0x08A0, // in both directions
     AASYSMB_RESET_ACK_MSG = 0x08D4,
@@ -68,7 +68,7 @@ constexpr u32 aaMbMarks = aaMbRawMark | aaMbReplyMark;
 constexpr u32 aaMbOperRefused = 0x6661;    // oper of a delete command: the forwarded publication was refused
 constexpr u32 aaMbOperSendStored = 0xF00F; // oper of a send command: only the stored publications are wanted
 
-constexpr u32 aaMbChKnown = 1; // ch of a send command: the server had the subscription already
+constexpr u32 aaMbChAgain = 1; // ch of a forward: offered again, since nobody took it
 
 constexpr u32 aaMbPublicationTail = 4; // bytes behind the published payload
 constexpr u32 aaMbMaxPublication = 65360;

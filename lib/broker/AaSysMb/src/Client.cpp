@@ -2,6 +2,8 @@
 // the local broker for the own node, the broker server for all nodes. While that one cannot be reached, the
 // local broker keeps the command for it.
 #include "AaConfigTag.h"
+#include "Subscribers.h"
+#include "AaGuards.h"
 #include "AaReport.h"
 #include "AaSharedObject.h"
 #include "AaSysMb.h"
@@ -14,6 +16,8 @@
 SAaSysMbLocalInfo* localSysMbInfo = nullptr;
 
 namespace {
+
+constexpr auto* flushFailure = "Flush message can't be created. AaSysComMsgCreate() returned NULL";
 
 void report(i32 code, const char* what, const char* function = "")
 {
@@ -75,6 +79,21 @@ EAaSysMbRetVal send(TAaSysComMsgId id, const SAaSysMbHeader& header, TAaSysComSi
     }
     AaSysComMsgSendS(&message, header.sicad);
     return EAaSysMbRetVal_NoError;
+}
+
+// See Subscribers.h.
+void flushInherited(TAaSysComSicad subscriber, TAaSysComSicad broker)
+{
+    const u32 process = aaMbProcessOf(subscriber);
+    if (process == 0)
+        return;
+    static constinit std::mutex lock; // no other thread's subscription overtakes the flush
+    const AaMutexLock held(lock);
+    const u32 former = aaMbExchangeSubscriber(AaSysComSicadGetCpid(subscriber), process);
+    if (former != 0 && former != process)
+        send(AASYSMB_FLUSH_CMD_MSG,
+             {aaMbAgentClient, EAaSysMbFlushMode_Subscriptions, 0, EAaSysMbZone_Global, subscriber, 0, 0, 0},
+             broker, flushFailure);
 }
 
 struct Withdrawal {
@@ -240,6 +259,7 @@ EAaSysMbRetVal AaSysMbSubscribe(TAaSysComMsgId msgId, TAaSysComSicad subscriber,
                 "%s: Global zone not available. Subscribed locally and buffered (client=0x%08X msg=0x%04X "
                 "mode=0x%X)",
                 __func__, subscriber, msgId, mode);
+        flushInherited(subscriber, broker);
     }
     print.dbg("%s: Sending subscription message (id 0x%04X, subscriber 0x%08X, mode 0x%X, zone 0x%X, target "
               "0x%08X).",
@@ -295,7 +315,7 @@ EAaSysMbRetVal AaSysMbFlush(TAaSysComSicad address, u32 mode, u32 zone)
     print.dbg("%s: Sending flush message (flushed address 0x%08X, mode 0x%X, zone 0x%X).", __func__, address,
               mode, zone);
     return send(AASYSMB_FLUSH_CMD_MSG, {aaMbAgentClient, mode, 0, zone, address, 0, 0, 0}, broker,
-                "Flush message can't be created. AaSysComMsgCreate() returned NULL");
+                flushFailure);
 }
 
 void AaSysMbInitEe(void)
@@ -306,6 +326,7 @@ void AaSysMbInitEe(void)
         print.err("%s: Shared memory mapping FAILED!", __func__);
         return;
     }
+    aaMbSubscribersMap();
     print.dbg("%s: localSysMbInfo mapped to shared memory.", __func__);
     if (aaMbIsLocalOnline(localSysMbInfo))
         AaConfigTagSetU32(aaTagBrokerLocalOnline, 1);

@@ -23,10 +23,9 @@ void AaMbServer::subscribe(const AaMbCommand& command)
               function, header.sicad, header.msgId, sender);
         note(stats_.lastInvalidSubs, stats_.invalidSubs);
         aaMbReply(command, AaMbStatus::Refused, AASYSMB_SERVER_CPID);
-        if (header.agent !=
-            aaMbAgentLocal) { // only its local broker knows whether the one we have is still alive
+        // Its local broker ignores it too, unless the one we have is of a process that has ended.
+        if (header.agent != aaMbAgentLocal) {
             SAaSysMbHeader known = header;
-            known.ch = aaMbChKnown;
             known.rsv &= ~aaMbMarks;
             send(AASYSMB_SND_CMD_MSG, known, node->id);
         }

@@ -4,6 +4,7 @@
 // silence means that the node restarted: what was known of it is void. A new node gets its answer when the
 // list that names it is published.
 #include "AaConfigRad.h"
+#include "AaMessage.h"
 #include "AaSysCom.h"
 #include "Server.h"
 #include <cstring>
@@ -82,20 +83,20 @@ u32 AaMbServer::startListTimer()
     u32 delay = AaConfigRadGetValue(listDelayKey);
     if (delay == 0)
         delay = defaultListDelayUs;
-    void* message = AaSysComMsgCreate(AASYSMB_NODE_LIST_TIMER_MSG, 0, address_);
+    AaMessage message = AaMessage::create(AASYSMB_NODE_LIST_TIMER_MSG, 0, address_);
     if (!message) {
         print(wrn(), "%s: Failed to create message AASYSMB_NODE_LIST_TIMER_MSG for list of nodes timer",
               function);
         return 0;
     }
-    AaSysComMsgSetSender(message, address_);
-    if (const u32 result = AaSysTimermCreate(&listTimer_, delay, 0, message);
+    AaSysComMsgSetSender(message.get(), address_);
+    if (const u32 result = AaSysTimermCreate(&listTimer_, delay, 0, message.get());
         result != EAaSysTimeRetVal_NoError) {
         print(wrn(), "%s: Failed to create message timer for AASYSMB_NODE_LIST_TIMER_MSG with error=%d",
               function, result);
-        AaSysComMsgDestroy(&message);
         return 0;
     }
+    message.release(); // the timer's now
     print(dbg(), "%s: AASYSMB_NODE_LIST_TIMER_MSG timer id=%u created with latency %uus", function,
           listTimer_, delay);
     return delay;

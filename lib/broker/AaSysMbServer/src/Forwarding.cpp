@@ -1,6 +1,19 @@
 // Publications: the server records where they are stored and forwards them to the nodes that want them.
 #include "AaSysCom.h"
+#include <string_view>
 #include "Server.h"
+
+namespace {
+
+constexpr u32 mostOffers = 4; // a node that gives everything back must not keep it travelling
+
+size_t digestOf(const AaMbCommand& publication)
+{
+    return std::hash<std::string_view>()(
+        {static_cast<const char*>(publication.data), publication.header.size});
+}
+
+} // namespace
 
 void AaMbServer::publish(const AaMbCommand& command)
 {
@@ -34,22 +47,54 @@ void AaMbServer::publish(const AaMbCommand& command)
         }
         forward(command);
         break;
-    case EAaSysMbPublMode_KeptUntilTaken: {
+    case EAaSysMbPublMode_KeptUntilTaken:
         removePublications(command);
-        const Forwarded forwarded = forward(command);
-        kept = forwarded.subscriptions == 0;
-        if (forwarded.elsewhere) // the publisher's own node may have had no taker, and kept it
-            sendDelete(node->id, header.sicad, header.msgId);
-        break;
-    }
+        return offer(command, *node, 1);
     default:
         print(wrn(),
               "%s: Received publish message with unknown publication mode 0x%x! client=0x%08X sender=0x%08X",
               "AaSysMbServerCheckPublishModeAndForwardToProxies", header.oper, header.sicad, sender);
         return;
     }
-    if (kept)
+    if (kept) {
+        offers_.erase(header.msgId);
         add(node->publications, header);
+    }
+}
+
+void AaMbServer::offer(const AaMbCommand& publication, AaMbServerNode& publisher, u32 round)
+{
+    const SAaSysMbHeader& header = publication.header;
+    offers_.erase(header.msgId);
+    Forwarded nodes;
+    if (round <= mostOffers)
+        nodes = forward(publication);
+    else
+        forwardTo(publisher, header, publication.data);
+    if (nodes.empty())
+        return add(publisher.publications, header);
+    if (nodes != Forwarded{publisher.id}) // the publisher's own node may have had no taker, and kept it
+        sendDelete(publisher.id, header.sicad, header.msgId);
+    offers_[header.msgId] = {header.sicad, digestOf(publication), std::move(nodes), round};
+}
+
+void AaMbServer::takeBack(const AaMbCommand& command)
+{
+    const SAaSysMbHeader& header = command.header;
+    const auto found = offers_.find(header.msgId);
+    if (found == offers_.end() || found->second.publisher != header.sicad ||
+        found->second.digest != digestOf(command))
+        return; // replaced or withdrawn since
+    auto& nodes = found->second.nodes;
+    nodes.erase(AaSysComSicadGetNid(AaSysComMsgGetSender(command.message)));
+    AaMbServerNode* publisher = find(AaSysComSicadGetNid(header.sicad));
+    if (!nodes.empty() || !publisher)
+        return;
+    AaMbCommand again = command;
+    again.header.agent = aaMbAgentClient;
+    again.header.oper = EAaSysMbPublMode_KeptUntilTaken;
+    again.header.ch = aaMbChAgain;
+    offer(again, *publisher, found->second.round + 1);
 }
 
 void AaMbServer::removePublications(const AaMbCommand& newer)
@@ -106,7 +151,7 @@ AaMbServer::Forwarded AaMbServer::forward(const AaMbCommand& publication)
     const TAaSysComNid publisher = AaSysComSicadGetNid(header.sicad);
     print(dbg(), "%s: Forwarding publication 0x%04X to subscribe proxies", function, header.msgId);
     Forwarded result;
-    u32 nodes = 0;
+    u32 nodes = 0, met = 0;
     for (AaMbServerNode& node : nodes_) {
         SAaSysMbHeader copy = header;
         auto& subscriptions = node.subscriptions;
@@ -126,8 +171,8 @@ AaMbServer::Forwarded AaMbServer::forward(const AaMbCommand& publication)
             continue;
         ++nodes;
         for (auto i = subscriptions.first(header.msgId); subscriptions.has(i, header.msgId);) {
-            ++result.subscriptions;
-            result.elsewhere |= node.id != publisher;
+            ++met;
+            result.insert(node.id);
             if (i->second.mode == EAaSysMbSubsMode_OneShot)
                 i = remove(subscriptions, i);
             else
@@ -135,7 +180,7 @@ AaMbServer::Forwarded AaMbServer::forward(const AaMbCommand& publication)
         }
     }
     print(dbg(), "%s: Publication 0x%04X forwarded to %u nodes, %u matching subscriptions found", function,
-          header.msgId, nodes, result.subscriptions);
+          header.msgId, nodes, met);
     return result;
 }
 
@@ -174,4 +219,7 @@ void AaMbServer::unpublish(const AaMbCommand& command)
     }
     send(AASYSMB_DEL_CMD_MSG, header, node->id, sender);
     removeOf(node->publications, header);
+    if (const auto found = offers_.find(header.msgId);
+        found != offers_.end() && found->second.publisher == header.sicad)
+        offers_.erase(found);
 }

@@ -103,8 +103,13 @@ void AaMbServer::flush(const AaMbCommand& command)
         note(stats_.lastNodeRemoved, stats_.nodesRemoved);
         removeNode(*node);
     } else {
-        if (header.oper != EAaSysMbFlushMode_Subscriptions)
+        if (header.oper != EAaSysMbFlushMode_Subscriptions) {
             node->publications.eraseIf(fits);
+            std::erase_if(offers_, [&](const auto& entry) {
+                const TAaSysComSicad publisher = entry.second.publisher;
+                return cpid == 0xFFFF ? AaSysComSicadGetNid(publisher) == id : publisher == header.sicad;
+            });
+        }
         if (header.oper != EAaSysMbFlushMode_Publications)
             node->subscriptions.eraseIf(fits);
     }

@@ -1,4 +1,5 @@
 #include "Server.h"
+#include "AaSysComServer.h"
 #include "AaConfigRad.h"
 #include "AaConfigTag.h"
 #include "AaSysCom.h"
@@ -28,12 +29,8 @@ AaMbServer::AaMbServer()
 
 void AaMbServer::run()
 {
-    for (;;) {
-        message_ = AaSysComMsgReceive(AASYSCOM_WAIT_FOREVER);
-        if (!message_) { // the transport is closing
-            AaSysTimeSleep(10, EAaSysTimeScale_Milliseconds);
-            continue;
-        }
+    AaServer([this](AaMessage& message) {
+        message_ = message.get();
         u64 ticks = AaTicks64Get();
         ++stats_.received;
         handle(message_);
@@ -45,9 +42,8 @@ void AaMbServer::run()
             stats_.maxProcessingUs = u32(took);
             note(stats_.maxProcessingMessage, unused);
         }
-        AaSysComMsgDestroy(&message_);
         ++stats_.destroyed;
-    }
+    }).run();
 }
 
 void AaMbServer::handle(void* message)
@@ -94,6 +90,9 @@ void AaMbServer::handle(void* message)
         break;
     case AASYSMB_DEL_CMD_MSG:
         handler = &AaMbServer::deleteRecord;
+        break;
+    case AASYSMB_FWD_CMD_MSG:
+        handler = &AaMbServer::takeBack;
         break;
     case AASYSMB_RESET_IND_MSG:
         handler = &AaMbServer::connect;

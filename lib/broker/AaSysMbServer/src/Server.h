@@ -2,6 +2,8 @@
 // a time; nobody else touches its data.
 #pragma once
 #include "AaFeaturePrint.h"
+#include <map>
+#include <set>
 #include "AaSysMb.h"
 #include "AaSysMbCommand.h"
 #include "NodeList.h"
@@ -27,10 +29,19 @@ private:
     void flush(const AaMbCommand& command);
     void deleteRecord(const AaMbCommand& command);
 
-    struct Forwarded {
-        u32 subscriptions = 0;  // that were met
-        bool elsewhere = false; // one of them on another node than the publisher's
+    void takeBack(const AaMbCommand& command);
+
+    // A publication "kept until taken" that went to subscribers. They may have ended unnoticed: when all
+    // their nodes give it back, it is offered again.
+    struct Offer {
+        TAaSysComSicad publisher;
+        size_t digest;                // of the payload
+        std::set<TAaSysComNid> nodes; // that have not given it back
+        u32 round;
     };
+    void offer(const AaMbCommand& publication, AaMbServerNode& publisher, u32 round);
+
+    using Forwarded = std::set<TAaSysComNid>; // the nodes where it met a subscription
     Forwarded forward(const AaMbCommand& publication);
     bool forwardTo(AaMbServerNode& node, SAaSysMbHeader header, const void* data);
     void removePublications(const AaMbCommand& newer);
@@ -74,6 +85,7 @@ private:
     EAaSysLogSeverityLevel err() { return ++stats_.logErr, Err; }
 
     AaMbServerNodes nodes_;
+    std::map<TAaSysComMsgId, Offer> offers_; // the last one of each id
     AaMbNodeList nodeList_;
     SAaSysMbServerStats stats_ = {};
     const TAaSysComSicad address_;

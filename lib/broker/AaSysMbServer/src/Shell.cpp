@@ -2,7 +2,7 @@
 #include "AaShell.h"
 #include "AaShellLines.h"
 #include "AaSysCom.h"
-#include "AaSysComOwnAddress.h"
+#include "AaSysComAsk.h"
 #include "AaSysMbServer.h"
 #include "AaWire.h"
 #include "Server.h"
@@ -50,39 +50,31 @@ void printHelp(const char* name)
 
 using Payload = std::vector<u8>;
 
-std::optional<Payload> receive(TAaSysComMsgId id, u32 timeoutUs)
+std::optional<Payload> payloadOf(const AaMessage& message)
 {
-    const u16 filter[] = {1, id};
-    void* message = AaSysComMsgReceiveSelective(timeoutUs, filter);
-    if (!message || AaSysComMsgGetId(message) != id) {
-        AaSysComMsgDestroy(&message);
+    if (!message)
         return {};
-    }
-    const auto* data = static_cast<const u8*>(AaSysComMsgGetPayload(message));
-    Payload payload(data, data + AaSysComMsgGetPayloadSize(message));
-    AaSysComMsgDestroy(&message);
-    return payload;
+    const auto bytes = message.bytes();
+    return Payload(bytes.begin(), bytes.end());
 }
 
 // Sends a request to a broker and gives the answer, which has the next message id.
 std::optional<Payload> ask(TAaSysComMsgId id, const void* data, u32 size, TAaSysComSicad broker,
                            u32 timeoutUs)
 {
-    const AaSysComOwnAddress own;
-    if (!own) {
+    const AaAsker asker;
+    if (!asker) {
         print.err("%s: Abort. Failed to register new user to AaSysCom", __func__);
         return {};
     }
-    void* message = AaSysComMsgCreate(id, size, broker);
-    void* payload = message ? AaSysComMsgGetPayload(message) : nullptr;
-    if (!payload) {
+    AaMessage message = AaMessage::create(id, size, broker);
+    if (!message) {
         print.err("%s: Failed to create message 0x%04X", __func__, id);
         return {};
     }
     if (size != 0)
-        memcpy(payload, data, size);
-    AaSysComMsgSendS(&message, own.sicad());
-    auto answer = receive(TAaSysComMsgId(id + 1), timeoutUs);
+        memcpy(message.payload(), data, size);
+    auto answer = payloadOf(asker.ask(std::move(message), timeoutUs));
     if (!answer)
         print.err("%s: Message 0x%04X not received in time", __func__, id + 1);
     return answer;
@@ -119,19 +111,19 @@ std::optional<Payload> askInformation(u32 infoId, size_t headSize)
 // The connected nodes, from the broker's own publication. Prints what went wrong.
 std::optional<std::vector<u32>> nodeList()
 {
-    const AaSysComOwnAddress own;
-    if (!own) {
+    const AaAsker asker;
+    if (!asker) {
         say("Failed to register new user");
         return {};
     }
-    if (const u32 result = AaSysMbSubscribe(AASYSMB_GLOBAL_NODE_LIST_MSG, own.sicad(),
+    if (const u32 result = AaSysMbSubscribe(AASYSMB_GLOBAL_NODE_LIST_MSG, asker.address(),
                                             EAaSysMbSubsMode_OneShot, EAaSysMbZone_Global)) {
         say("Subscribe failed with error %u.", result);
         return {};
     }
-    const auto payload = receive(AASYSMB_GLOBAL_NODE_LIST_MSG, answerUs);
+    const auto payload = payloadOf(asker.await({AASYSMB_GLOBAL_NODE_LIST_MSG}, answerUs));
     if (!payload) {
-        AaSysMbUnsubscribe(AASYSMB_GLOBAL_NODE_LIST_MSG, own.sicad(), EAaSysMbZone_Global);
+        AaSysMbUnsubscribe(AASYSMB_GLOBAL_NODE_LIST_MSG, asker.address(), EAaSysMbZone_Global);
         say("Message not received in time.");
         return {};
     }

@@ -1,4 +1,5 @@
 #include "AaSysMbInfo.h"
+#include "AaMessage.h"
 #include "AaSysMbServer.h"
 #include "AaWire.h"
 #include "BrokerNode.h"
@@ -235,8 +236,24 @@ AA_CHILD(globalSubscriber)
     AaConfigTagSetU16("qox.service.aasyscom.ownnid", testNid);
     AaSysComEuUserRegister(0x690);
     AaSysMbSubscribe(0x7241, AaSysComSicadGet(0x690, testNid), 0, EAaSysMbZone_Global);
-    void* message = AaSysComMsgReceive(3000000);
-    _exit(message ? 0 : 1); // without a word to anybody
+    const auto publish = [](char letter) {
+        void* publication =
+            AaSysMbPrepare(1, 0x7241, AaSysComSicadGet(0x690, testNid), 0, EAaSysMbZone_Global);
+        memcpy(publication, &letter, 1);
+        AaSysMbPublish(&publication);
+    };
+    const auto unsubscribe = [] {
+        AaSysMbUnsubscribe(0x7241, AaSysComSicadGet(0x690, testNid), EAaSysMbZone_Global);
+    };
+    publish('a');
+    unsubscribe();
+    publish('b');
+    AaSysMbSubscribe(0x7241, AaSysComSicadGet(0x690, testNid), EAaSysMbSubsMode_NewOnly, EAaSysMbZone_Global);
+    publish('c');
+    std::string letters;
+    while (const AaMessage message = letters.size() < 3 ? AaMessage::receive(3000000) : AaMessage())
+        letters += message.as<char>();
+    _exit(letters == "kac" ? 0 : 1); // without a word to anybody
 }
 
 TEST_F(ServerTest, ARestartedSubscriberStartsAnew)
@@ -245,7 +262,7 @@ TEST_F(ServerTest, ARestartedSubscriberStartsAnew)
     ASSERT_EQ(0u, publish(0x7241, me.address(), "kept", 1, EAaSysMbZone_Global));
     for (int i = 0; i < 3; ++i) {
         TestProcess subscriber("globalSubscriber");
-        EXPECT_EQ(0, subscriber.wait(5000));
+        EXPECT_EQ(0, subscriber.wait());
     }
 }
 

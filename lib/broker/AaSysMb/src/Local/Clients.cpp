@@ -1,5 +1,4 @@
 #include "Clients.h"
-#include "AaRTOSApi.h"
 #include "AaGuards.h"
 #include "Print.h"
 #include <cstring>
@@ -41,12 +40,6 @@ void aaMbTellRemoved(const AaMbSubscription& subscription)
     print.dbg("%s: Removing subscription: msgId=0x%04X subscriber=0x%08X zone=0x%X mode=%u",
               "AaSysMbLocalSubscriptionDeleteDirect", subscription.msgId, subscription.subscriber,
               subscription.zone, subscription.mode);
-}
-
-u32 aaMbProcessOf(TAaSysComSicad client)
-{
-    const u32 eu = AaSysComUserQueryEuid(AaSysComSicadGetCpid(client));
-    return eu != 0 ? AaRtos::processOfEu(eu) : 0;
 }
 
 bool aaMbIsGone(const AaMbSubscription& subscription)

@@ -1,6 +1,7 @@
 // The clients of this node, as the local broker sees them.
 #pragma once
 #include "AaSysCom.h"
+#include "Subscribers.h"
 #include "AaSysLog.h"
 #include "AaSysMbCommand.h"
 #include "Storage.h"
@@ -26,8 +27,6 @@ auto aaMbRemove(Store& store, typename Store::Iterator item)
     return store.erase(item);
 }
 
-// The process that has an address, 0 when nobody does.
-u32 aaMbProcessOf(TAaSysComSicad client);
 // A process that ended takes its subscriptions along; another one may have its address by now.
 bool aaMbIsGone(const AaMbSubscription& subscription);
 // True when the client ended before its subscription was read. Peers that build their commands themselves may

@@ -1,6 +1,7 @@
 // What the server gets of this node's global items: all of them at a connection, and commands that came here
 // because there was none.
 #include "AaSysCom.h"
+#include "AaMessage.h"
 #include "Clients.h"
 #include "Print.h"
 #include "ServerConnection.h"
@@ -90,12 +91,15 @@ void AaMbServerConnection::handOver(bool listWanted)
     AaSysComMsgSendS(&message, localAddress_);
 }
 
-void AaMbServerConnection::subscribe(SAaSysMbHeader subscription)
+void AaMbServerConnection::giveBack(const AaMbCommand& forward)
 {
-    subscription.agent = aaMbAgentClient;
-    subscription.ch = 0;
-    if (void* message = aaMbCreate(AASYSMB_SUBS_CMD_MSG, subscription, serverAddress_))
-        AaSysComMsgSendS(&message, subscription.sicad);
+    SAaSysMbHeader header = forward.header;
+    header.agent = aaMbAgentLocal;
+    header.rsv &= ~aaMbMarks;
+    AaMessage message(aaMbCreate(AASYSMB_FWD_CMD_MSG, header, serverAddress_, forward.data));
+    if (message && aaMbFormat(header.rsv) >= 2)
+        AaSysComMsgSetApf(message.get(), 2);
+    message.send(localAddress_);
 }
 
 bool AaMbServerConnection::redirect(const AaMbCommand& command)

@@ -1,6 +1,6 @@
 #include "LocalBroker.h"
 #include "AaConfigRad.h"
-#include "AaSysTime.h"
+#include "AaSysComServer.h"
 #include "Clients.h"
 #include "Print.h"
 
@@ -8,18 +8,12 @@ void AaMbLocalBroker::run()
 {
     AaConfigRadSubscribeNotifs(aaMbStoragePrinterKey, server_.localAddress());
     printsStorage_ = AaConfigRadGetValue(aaMbStoragePrinterKey) != 0;
-    for (;;) {
-        const u32 timeout = server_.watch();
-        void* message = AaSysComMsgReceive(timeout);
-        if (!message) {
-            if (timeout == AASYSCOM_WAIT_FOREVER) // the transport is closing
-                AaSysTimeSleep(10, EAaSysTimeScale_Milliseconds);
-            continue;
-        }
-        handle(message);
-        AaSysComMsgDestroy(&message);
+    AaServer loop([this](AaMessage& message) {
+        handle(*message.handle());
         if (printsStorage_)
             printStorage();
+    });
+    while (loop.serve(server_.watch())) {
     }
 }
 
@@ -33,6 +27,9 @@ void AaMbLocalBroker::handle(void*& message)
         return server_.acknowledged(message);
     if (id == AASYSMB_INFO_RESP_MSG)
         return server_.answered(message);
+    if (id == AASYSCOM_COMM_ERROR_NOTIF_MSG && aaMbIsOwnNode(sender) &&
+        AaSysComMsgGetPayloadSize(message) >= sizeof(SAaSysComCommErrorNotif))
+        return server_.undelivered(aaLoad<SAaSysComCommErrorNotif>(AaSysComMsgGetPayload(message)));
     if (id == AASYSMB_LOCAL_DATA_GET_REQ_MSG)
         return sendStorage(sender);
     if (id == AACONFIG_RAD_CHANGE_NOTIF_MSG) {

@@ -6,6 +6,7 @@
 // served here at once.
 #pragma once
 #include "AaSysMbCommand.h"
+#include <set>
 #include "ServerConnection.h"
 #include "Storage.h"
 
@@ -27,11 +28,13 @@ private:
 
     bool makeRoom(const AaMbCommand& command); // false: the publication is refused
     void store(const AaMbCommand& command);
-    void serveAndKeep(const AaMbCommand& command);
+    u32 serveAndKeep(const AaMbCommand& command);
     u32 serve(const AaMbCommand& command); // to the present subscribers; their number
     u32 sendStored(const SAaSysMbHeader& subscription, bool local);
     bool isSubscribed(const AaMbCommand& command);
     void book(const SAaSysMbHeader& subscription, u32 process);
+    void abandon(TAaSysComSicad subscriber, TAaSysComMsgId msgId,
+                 u32 mode); // a global one whose process ended
     void tellServerToDelete(SAaSysMbHeader header);
 
     void sendStorage(TAaSysComSicad requester);
@@ -39,6 +42,8 @@ private:
 
     AaMbStore<AaMbPublication> publications_;
     AaMbStore<AaMbSubscription> subscriptions_;
+    std::set<TAaSysComMsgId> abandonedIds_; // the server has counted on a subscriber here that had ended
+    std::set<TAaSysComMsgId> untakenIds_;   // this node's last publication until taken has had no taker here
     AaMbServerConnection server_{publications_, subscriptions_};
     bool printsStorage_ = false;
 };

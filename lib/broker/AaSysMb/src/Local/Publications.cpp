@@ -33,6 +33,9 @@ AaMbStatus AaMbLocalBroker::forward(const AaMbCommand& command)
         "AaSysMbLocalHandleFwdCmdMsg", AaSysComMsgGetSender(command.message), header.msgId, header.sicad,
         header.oper, header.agent);
     const bool own = aaMbIsOwnNode(header.sicad);
+    const bool untilTaken = header.oper == EAaSysMbPublMode_KeptUntilTaken;
+    if (own && untilTaken && header.ch == aaMbChAgain && !untakenIds_.contains(header.msgId))
+        return AaMbStatus::Accepted; // by a subscriber that the server does not know
     if (own && !makeRoom(command)) {
         print.wrn(
             "%s: Invalid publication, sending AASYSMB_DEL_CMD_MSG to server (msgId=0x%04X publisher=0x%08X)",
@@ -41,20 +44,25 @@ AaMbStatus AaMbLocalBroker::forward(const AaMbCommand& command)
         aaReport(aaCodeBrokerSync, "Possible synchronization failure in SysMb proxy and server!");
         return AaMbStatus::Refused;
     }
-    if (own)
-        serveAndKeep(command);
-    else
-        serve(command);
+    const u32 receivers = own ? serveAndKeep(command) : serve(command);
+    // The publisher's node gets every forward, also when the server knows of no subscriber there.
+    if (untilTaken && receivers == 0 && (!own || abandonedIds_.contains(header.msgId)))
+        server_.giveBack(command);
     return AaMbStatus::Accepted;
 }
 
-void AaMbLocalBroker::serveAndKeep(const AaMbCommand& command)
+u32 AaMbLocalBroker::serveAndKeep(const AaMbCommand& command)
 {
     const u32 receivers = serve(command);
     const u32 mode = command.header.oper;
-    if (mode == EAaSysMbPublMode_KeptPerId || mode == EAaSysMbPublMode_KeptPerPublisher ||
-        (mode == EAaSysMbPublMode_KeptUntilTaken && receivers == 0))
+    const bool untaken = mode == EAaSysMbPublMode_KeptUntilTaken && receivers == 0;
+    if (untaken)
+        untakenIds_.insert(command.header.msgId);
+    else if (mode == EAaSysMbPublMode_KeptUntilTaken)
+        untakenIds_.erase(command.header.msgId);
+    if (untaken || mode == EAaSysMbPublMode_KeptPerId || mode == EAaSysMbPublMode_KeptPerPublisher)
         store(command);
+    return receivers;
 }
 
 bool AaMbLocalBroker::makeRoom(const AaMbCommand& command)
@@ -113,9 +121,8 @@ u32 AaMbLocalBroker::serve(const AaMbCommand& command)
     for (auto i = subscriptions_.first(header.msgId); subscriptions_.has(i, header.msgId);) {
         const AaMbSubscription& subscription = i->second;
         if (aaMbIsGone(subscription)) {
-            if (subscription.zone == EAaSysMbZone_Global && server_.isOnline())
-                tellServerToDelete({0, subscription.mode, 0, subscription.zone, subscription.subscriber, 0,
-                                    subscription.msgId, 0});
+            if (subscription.zone == EAaSysMbZone_Global)
+                abandon(subscription.subscriber, subscription.msgId, subscription.mode);
             i = aaMbRemove(subscriptions_, i);
             continue;
         }
@@ -152,10 +159,12 @@ u32 AaMbLocalBroker::sendStored(const SAaSysMbHeader& subscription, bool local)
                          publication.publisher, subscription.sicad))
             break;
         ++sent;
-        if (publication.mode == EAaSysMbPublMode_KeptUntilTaken)
+        if (publication.mode == EAaSysMbPublMode_KeptUntilTaken) {
+            untakenIds_.erase(msgId);
             i = aaMbRemove(publications_, i);
-        else
+        } else {
             ++i;
+        }
     }
     return sent;
 }

@@ -1,4 +1,5 @@
 #include "ServerConnection.h"
+#include "AaMessage.h"
 #include "AaConfigTag.h"
 #include "AaSysCom.h"
 #include "AaSysMbInfo.h"
@@ -107,6 +108,7 @@ void AaMbServerConnection::masterChanged(TAaSysComSicad server)
         std::atomic_ref(info->masterNid) = master;
     print.inf("%s: 0x%04x masterNid configuration acquired", function, master);
     aaMbEndConnecting();
+    watch_.stopListening();
     if (master != 0) {
         localAddress_ = AaSysComSicadGet(AASYSMB_LOCAL_CPID, own);
         serverAddress_ = AaSysComSicadGet(AASYSMB_SERVER_CPID, AASYSCOM_NODE_MASTER);
@@ -132,13 +134,13 @@ void AaMbServerConnection::connect(u32 timeoutUs)
     header.agent = aaMbAgentLocal;
     header.sicad = localAddress_;
     header.msgId = AASYSMB_SYNC_NOTIF_MSG; // can hand over a list to check against
-    void* indication = aaMbCreate(AASYSMB_RESET_IND_MSG, header, serverAddress_);
+    AaMessage indication(aaMbCreate(AASYSMB_RESET_IND_MSG, header, serverAddress_));
     if (!indication) {
         print.err("%s: Connection aborted. Failed to create AASYSMB_RESET_IND_MSG msg=%p payload=%p",
-                  "AaSysMbLocalPrepareResetIndMsg", indication, indication);
+                  "AaSysMbLocalPrepareResetIndMsg", indication.get(), indication.get());
         return;
     }
-    AaSysComMsgSetSender(indication, localAddress_);
+    AaSysComMsgSetSender(indication.get(), localAddress_);
 
     const TAaSysComNid master = aaMbInfo().masterNid;
     const bool serverStarts =
@@ -148,14 +150,14 @@ void AaMbServerConnection::connect(u32 timeoutUs)
     const TAaSysComSicad realServer = AaSysComSicadGet(AASYSMB_SERVER_CPID, master);
 
     TAaSysTimerId timer = 0;
-    if (const u32 result = AaSysTimermCreate(&timer, latency, repeatUs, indication); result != 0) {
+    if (const u32 result = AaSysTimermCreate(&timer, latency, repeatUs, indication.get()); result != 0) {
         print.err(
             "%s: Connection to AaSysMbServer 0x%08X(0x%08X) aborted. Failed to create repeat message timer. "
             "Timer returned %d",
             function, serverAddress_, realServer, result);
-        AaSysComMsgDestroy(&indication);
         return;
     }
+    indication.release(); // the timer's now
     TAaSysTimerId repeat = timer;
     repeatTimer = repeat;
     if (timeoutUs != 0) {
@@ -208,11 +210,7 @@ u32 AaMbServerConnection::watch()
         return AASYSCOM_WAIT_FOREVER;
     if (const u32 us = watch_.timeToAsk(); us != 0)
         return us;
-    if (!watch_.ask(serverAddress_, localAddress_)) {
-        print.wrn("%s: Message broker server 0x%08X answers no more", __func__, serverAddress_);
-        reconnect();
-        return AASYSCOM_WAIT_FOREVER;
-    }
+    watch_.ask(serverAddress_, localAddress_);
     return watch_.timeToAsk();
 }
 
@@ -224,8 +222,17 @@ void AaMbServerConnection::answered(void* message)
     reconnect();
 }
 
+void AaMbServerConnection::undelivered(const SAaSysComCommErrorNotif& notification)
+{
+    if (!isServerOnline() || !watch_.isGone(notification))
+        return;
+    print.wrn("%s: Message broker server 0x%08X answers no more", __func__, serverAddress_);
+    reconnect();
+}
+
 void AaMbServerConnection::reconnect()
 {
+    watch_.stopListening();
     setServerOnline(0);
     publishNodeList(AaSysComSicadGetNid(localAddress_));
     connect(0);

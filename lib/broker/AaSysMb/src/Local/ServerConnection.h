@@ -3,8 +3,8 @@
 // Tag observers learn the master node and tell the local broker by a command to itself. It then asks the
 // server every 2 s for the connection until that answers or the time is up; without a server the node works
 // on its local zone. On every connection the server gets all global items of this node, with a list of them
-// by which it can check itself. When the server restarts or goes away, the connection is made anew, however
-// long that takes.
+// by which it can check itself. When the server restarts or its node has ended, the connection is made anew,
+// however long that takes.
 #pragma once
 #include "AaSysMbCommand.h"
 #include "ServerWatch.h"
@@ -25,9 +25,10 @@ public:
     void acknowledged(void* message);
     u32 watch(); // to be called again after so many microseconds
     void answered(void* message);
+    void undelivered(const SAaSysComCommErrorNotif& notification);
     // Sends a client's command on that came here only because there was no connection when it was made.
     bool redirect(const AaMbCommand& command);
-    void subscribe(SAaSysMbHeader subscription); // as if its subscriber did
+    void giveBack(const AaMbCommand& forward); // a publication that nobody here has taken
 
 private:
     void connect(u32 timeoutUs); // 0: asks for as long as it takes

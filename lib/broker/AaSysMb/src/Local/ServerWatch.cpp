@@ -1,4 +1,7 @@
 #include "ServerWatch.h"
+#include <utility>
+#include <algorithm>
+#include <cerrno>
 #include "AaSysCom.h"
 #include "AaSysMbProtocol.h"
 #include "AaSysTime.h"
@@ -7,7 +10,9 @@
 namespace {
 
 constexpr u32 periodUs = 1000000;
-constexpr u32 maxUnanswered = 5;
+// Questions to a server that stalls take the room of commands in its socket.
+constexpr u32 silentPeriodUs = 4000000;
+constexpr u32 silentFrom = 3;       // questions without an answer
 constexpr u32 countingUs = 1100000; // servers may count their time once a second only
 
 u64 toMicroseconds(u64 ticks)
@@ -27,18 +32,30 @@ void AaMbServerWatch::start()
 u32 AaMbServerWatch::timeToAsk() const
 {
     const u64 passed = toMicroseconds(AaTicks64Get() - askedTicks_);
-    return passed < periodUs ? u32(periodUs - passed) : 0;
+    const u32 period = unanswered_ < silentFrom ? periodUs : silentPeriodUs;
+    return passed < period ? u32(period - passed) : 0;
 }
 
-bool AaMbServerWatch::ask(TAaSysComSicad server, TAaSysComSicad self)
+bool AaMbServerWatch::isGone(const SAaSysComCommErrorNotif& notification) const
 {
-    if (knownRunUs_ != 0 && unanswered_ == maxUnanswered)
-        return false;
+    return listener_ != 0 && notification.sender == listener_ &&
+           notification.messageId == AASYSMB_INFO_REQ_MSG && notification.errorCode == EHOSTUNREACH;
+}
+
+void AaMbServerWatch::stopListening()
+{
+    if (listener_ != 0)
+        AaSysComDeregisterForErrors(std::exchange(listener_, 0));
+}
+
+void AaMbServerWatch::ask(TAaSysComSicad server, TAaSysComSicad self)
+{
+    if (listener_ == 0 && unanswered_ + 1 >= silentFrom && AaSysComRegisterForErrors(self))
+        listener_ = self;
     ++unanswered_;
     askedTicks_ = AaTicks64Get();
     const SAaSysMbInfoHead request = {++seqId_, aaMbInfoStatistics, {}};
     AaSysComMsgSendC(AASYSMB_INFO_REQ_MSG, &request, sizeof request, server, self, 0);
-    return true;
 }
 
 bool AaMbServerWatch::isSameServer(void* answer)
@@ -52,13 +69,15 @@ bool AaMbServerWatch::isSameServer(void* answer)
         return true;
     start = aaLoad<decltype(start)>(payload);
     const u64 runUs = u64(start.runHigh) << 32 | start.runLow;
-    if (start.head.seqId != seqId_ || start.head.infoId != aaMbInfoStatistics || runUs == 0)
+    if (unanswered_ == 0 || start.head.seqId != seqId_ || start.head.infoId != aaMbInfoStatistics ||
+        runUs == 0)
         return true; // not what was asked for
     const u64 expectedUs = knownRunUs_ + toMicroseconds(askedTicks_ - knownTicks_);
     if (runUs + (knownRunUs_ != 0 ? countingUs : 0) < expectedUs)
         return false;
-    knownTicks_ = askedTicks_;
+    knownTicks_ = AaTicks64Get(); // however late the answer is, the server had run that long by now
     knownRunUs_ = runUs;
     unanswered_ = 0;
+    stopListening();
     return true;
 }

@@ -2,7 +2,8 @@
 //
 // While the connection stands, the server is asked for its counters every second, among them the time since
 // its start. When that has not grown as it should, the server is a new one, which knows nothing of this node.
-// One that used to answer and is silent for 5 s is gone.
+// Silence alone means nothing: a server that stalls still knows all, and a new connection would repeat
+// publications and lose others. It is gone when the link finds nobody at its node any more.
 #pragma once
 #include "AaSysComTypes.h"
 
@@ -11,8 +12,9 @@ public:
     void start(); // the connection stands since now
     // Microseconds to the next question, 0 when it is due.
     u32 timeToAsk() const;
-    // False when the server is gone.
-    bool ask(TAaSysComSicad server, TAaSysComSicad self);
+    void ask(TAaSysComSicad server, TAaSysComSicad self);
+    bool isGone(const SAaSysComCommErrorNotif& notification) const;
+    void stopListening();
     // False when the answer comes from a server that started after the last one, or after the connection.
     bool isSameServer(void* answer);
 
@@ -21,4 +23,5 @@ private:
     u64 knownTicks_ = 0, knownRunUs_ = 0; // the server's time at a time of ours; 0: it ran by then
     u32 seqId_ = 0;
     u32 unanswered_ = 0;
+    TAaSysComSicad listener_ = 0; // hears of undelivered messages, while the server is silent
 };

@@ -1,5 +1,6 @@
 // Start and stop of the local broker in the CE.
 #include "AaConfigTag.h"
+#include "Subscribers.h"
 #include "AaPro.h"
 #include "AaSharedObject.h"
 #include "AaSysCom.h"
@@ -63,7 +64,7 @@ u32 brokerEu(void*)
 bool createInfo()
 {
     constexpr auto* function = "AaSysMbLocalStart";
-    if (!aaCreateSharedObject(aaMbInfoName, sizeof(SAaSysMbLocalInfo))) {
+    if (!aaMbSubscribersCreate() || !aaCreateSharedObject(aaMbInfoName, sizeof(SAaSysMbLocalInfo))) {
         print.wrn("%s: CreateShmObj returned error for '%s'", function, aaMbInfoName);
         return false;
     }
@@ -109,6 +110,7 @@ void AaSysMbLocalExit(void)
         AaConfigTagUnregister(tag, aaMbNodeTagObserver);
     AaConfigTagUnregister(aaTagSysComOnline, sysComReady);
     aaMbForgetNodes();
+    aaMbSubscribersRemove();
     // The broker's EU goes on until SysCom ends it, and takes its storages along.
     if (SAaSysMbLocalInfo* info = localSysMbInfo) {
         localSysMbInfo = nullptr;

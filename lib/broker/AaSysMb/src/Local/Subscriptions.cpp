@@ -52,16 +52,8 @@ void AaMbLocalBroker::subscribeGlobally(const AaMbCommand& command)
     }
     if (isSubscribed(command))
         return;
-    if (aaMbHasLeft(command)) {
-        tellServerToDelete(header);
-        return;
-    }
-    if (header.ch == aaMbChKnown) {
-        // The server still had the subscription of an ended process with this address: it shall start anew.
-        tellServerToDelete(header);
-        server_.subscribe(header);
-        return;
-    }
+    if (aaMbHasLeft(command))
+        return abandon(header.sicad, header.msgId, header.oper);
     const u32 process = aaMbProcessOf(header.sicad);
     u32 global = 0, local = 0;
     if (header.oper != EAaSysMbSubsMode_NewOnly) {
@@ -79,6 +71,16 @@ void AaMbLocalBroker::subscribeGlobally(const AaMbCommand& command)
     if (header.oper == EAaSysMbSubsMode_All || header.oper == EAaSysMbSubsMode_NewOnly ||
         (header.oper == EAaSysMbSubsMode_OneShot && global + local == 0))
         book(header, process);
+}
+
+void AaMbLocalBroker::abandon(TAaSysComSicad subscriber, TAaSysComMsgId msgId, u32 mode)
+{
+    abandonedIds_.insert(msgId);
+    // A successor that has subscribed has flushed the record, and the one that the server has may be its own.
+    const u32 successor = aaMbProcessOf(subscriber);
+    if (server_.isOnline() &&
+        (successor == 0 || successor != aaMbLastSubscriber(AaSysComSicadGetCpid(subscriber))))
+        tellServerToDelete({0, mode, 0, EAaSysMbZone_Global, subscriber, 0, msgId, 0});
 }
 
 bool AaMbLocalBroker::isSubscribed(const AaMbCommand& command)

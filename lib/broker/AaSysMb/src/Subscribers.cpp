@@ -1,0 +1,48 @@
+#include "Subscribers.h"
+#include "AaRTOSApi.h"
+#include "AaSharedObject.h"
+#include "AaSysCom.h"
+#include <array>
+
+namespace {
+
+using Table = std::array<std::atomic<u32>, 0x10000>; // process by CPID
+static_assert(sizeof(Table) == 4 * 0x10000);
+
+constexpr auto* objectName = "AASYSMB_SHMEM_SUBSCRIBERS";
+constinit std::atomic<Table*> table{nullptr};
+
+} // namespace
+
+bool aaMbSubscribersCreate()
+{
+    table = nullptr;
+    return aaCreateSharedObject(objectName, sizeof(Table)) && aaMapSharedObject(table, objectName);
+}
+
+void aaMbSubscribersMap()
+{
+    aaMapSharedObject(table, objectName);
+}
+
+void aaMbSubscribersRemove()
+{
+    CleanUpShm(objectName);
+}
+
+u32 aaMbLastSubscriber(TAaSysComCpid cpid)
+{
+    const Table* processes = table;
+    return processes ? (*processes)[cpid].load() : 0;
+}
+
+u32 aaMbExchangeSubscriber(TAaSysComCpid cpid, u32 process)
+{
+    Table* processes = table;
+    return processes ? (*processes)[cpid].exchange(process) : 0;
+}
+
+u32 aaMbProcessOf(TAaSysComSicad client)
+{
+    return AaRtos::processOfEu(AaSysComUserQueryEuid(AaSysComSicadGetCpid(client)));
+}
