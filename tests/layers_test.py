@@ -9,7 +9,7 @@ LIB = TOP / "lib"
 LAYERS = re.search(r"set\(SUBSYSTEMS ([^)]*)\)", (TOP / "CMakeLists.txt").read_text())[1].split()
 
 # From anywhere one may print, report, read tags and R&D values, add shell commands and register troubleshooting files.
-EVERYBODY = {"AaSysLog", "AaLinuxSysLog", "AaError", "AaConfigTag", "AaConfigRad", "AaShell", "AaTrbl"}
+EVERYBODY = {"AaSysLog", "AaLinuxSysLog", "AaError", "AaConfigTag", "AaTagValues", "AaConfigRad", "AaShell", "AaTrbl"}
 # Further calls upwards: (service, header): why.
 EXCEPTIONS = {
     ("AaConfig", "AaConfigSvcRegistry"): "the configuration service starts its registry",

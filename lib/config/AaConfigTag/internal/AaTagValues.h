@@ -1,0 +1,31 @@
+// The value of a tag in one expression: aaTagText(name).value_or("/ram/"). None when it is unset or of
+// another type.
+#pragma once
+#include "AaConfigTag.h"
+#include "AaMem.h"
+#include <cstring>
+#include <optional>
+#include <string>
+
+inline std::optional<std::string> aaTagText(const char* name)
+{
+    char* value = nullptr;
+    u32 length = 0;
+    if (AaConfigTagGetString(name, &value, &length) != EAaConfigRet_Ok || !value)
+        return {};
+    std::string text(value, strnlen(value, length));
+    AaMemUnRef(&value);
+    return text;
+}
+
+inline std::optional<u32> aaTagU32(const char* name)
+{
+    u32 value = 0;
+    return AaConfigTagGetU32(name, &value) == EAaConfigRet_Ok ? std::optional(value) : std::nullopt;
+}
+
+inline std::optional<u16> aaTagU16(const char* name)
+{
+    u16 value = 0;
+    return AaConfigTagGetU16(name, &value) == EAaConfigRet_Ok ? std::optional(value) : std::nullopt;
+}

@@ -1,0 +1,64 @@
+// One capture of one interface: open, filter, open the sink, loop. The controller's EU prepares it and may
+// stop it; a worker runs the loop. Every failure is an exception.
+#pragma once
+#include "Protocol.h"
+#include <pcap/pcap.h>
+
+namespace AaPacketCapture {
+
+struct PacketCaptureException : std::exception {
+    PacketCaptureException(EAaPacketCaptureStatus status, std::string message, std::string device,
+                           std::optional<std::string> detail = {})
+        : status(status), message(std::move(message)), device(std::move(device)), detail(std::move(detail))
+    {
+    }
+    const char* what() const noexcept override { return message.c_str(); }
+
+    EAaPacketCaptureStatus status; // what the requester is told
+    std::string message, device;
+    std::optional<std::string> detail;
+};
+
+// A connected, blocking TCP stream whose writes give up when the receiver takes nothing for some seconds.
+FILE* connectToReceiver(const std::string& address, u16 port, const std::string& device);
+std::string receiverText(const std::string& address, u16 port);
+
+class PacketCapture {
+public:
+    // The requester's name becomes part of the file's.
+    PacketCapture(std::string device, std::string euName);
+
+    void pcapOpen();
+    void numOfPacketsToCapture(int count) { packetCount_ = count; }
+    void numOfBytesToCapture(long bytes) { byteLimit_ = bytes; }
+    void applyFilter(EAaPacketCaptureProtocol protocol, u16 port);
+    void applyFilter(const std::string& expression);
+    void openDumpFile();
+    void connectToRemotePcapSink(const std::string& address, u16 port);
+
+    // Returns after the number of packets; a stop is an exception with the status CaptureSuccess.
+    SAaPacketCaptureStatistics capturePackets();
+    void stopProcessing(); // from any thread, also before the loop has begun
+
+    // Volume paths. A stream has no file name.
+    const std::string& getDumpFilePath() const { return dumpFilePath_; }
+    const std::string& getDumpFileName() const { return dumpFileName_; }
+
+private:
+    [[noreturn]] void fail(EAaPacketCaptureStatus status, const std::string& message,
+                           const std::string& detail) const;
+    void handleActivateWarnings(int status) const;
+    [[noreturn]] void handleActivateErrors(int status) const;
+    void handlePacket(const pcap_pkthdr* header, const u_char* bytes);
+    void closeSink();
+
+    const std::string device_, euName_;
+    std::string dumpFilePath_, absoluteDumpPath_, dumpFileName_, fileNameFilterPart_;
+    std::unique_ptr<pcap_t, decltype(&pcap_close)> handle_{nullptr, pcap_close};
+    std::unique_ptr<pcap_dumper_t, decltype(&pcap_dump_close)> dumper_{nullptr, pcap_dump_close};
+    int packetCount_ = -1;
+    long byteLimit_ = 0;
+    int writeError_ = 0; // the errno that ended the sink
+};
+
+} // namespace AaPacketCapture

@@ -1,0 +1,322 @@
+// The daemon's side. The controller's EU prepares each capture, a worker EU runs it, and the snapshot's EU
+// packs the files. One lock guards the two lists; the controller holds it from a worker's start until the
+// requester has been told of it, so that the capture's end cannot be told first.
+#include "AaConfigTag.h"
+#include "AaFile.h"
+#include "AaFormat.h"
+#include "AaSharedObject.h"
+#include "AaSysComServer.h"
+#include "AaSysTimer.h"
+#include "AaTrbl.h"
+#include "AaZipContainer.h"
+#include "PacketCapture.h"
+#include <csignal>
+#include <map>
+
+namespace AaPacketCapture {
+namespace {
+
+constexpr char enabledTag[] = "qox.service.aapacketcapture.service_enabled";
+constexpr char archiveName[] = "aapacketcapture.zip";
+constexpr char archivePath[] = "/ram/aapacketcapture.zip";
+
+template <size_t N>
+std::string textOf(const char (&field)[N])
+{
+    return {field, aaTextLength(field, N)};
+}
+
+// A receiver that is gone is an error of the write, not the end of the daemon.
+void blockBrokenPipe()
+{
+    sigset_t set;
+    sigemptyset(&set);
+    sigaddset(&set, SIGPIPE);
+    pthread_sigmask(SIG_BLOCK, &set, nullptr);
+}
+
+EAaPacketCaptureStatus tell(const char* operation, const PacketCaptureException& failure)
+{
+    const u32 severity = failure.status == EAaPacketCaptureStatus_CaptureSuccess ? Inf : Wrn;
+    if (failure.detail)
+        print(severity, "PcapController::%s: %s (%s), device: %s", operation, failure.what(),
+              failure.detail->c_str(), failure.device.c_str());
+    else
+        print(severity, "PcapController::%s: %s, device: %s", operation, failure.what(),
+              failure.device.c_str());
+    return failure.status;
+}
+
+struct Requester {
+    TAaSysComSicad address;
+    u32 captureId;
+
+    void send(EAaPacketCaptureStatus status, SAaPacketCaptureStatistics statistics = {}) const
+    {
+        const SAaPacketCaptureCallbackTrigger trigger{captureId, status, statistics};
+        AaMessage::with(AAPACKETCAPTURE_CALLBACK_TRIGGER_IND_MSG, trigger, address).send(controllerAddress());
+    }
+};
+
+void prepare(PacketCapture& capture, const SAaPacketCaptureStartSimpleCapture& request, Requester)
+{
+    capture.applyFilter(request.protocol, request.port);
+    capture.openDumpFile();
+}
+
+void prepare(PacketCapture& capture, const SAaPacketCaptureStartComplexCapture& request, Requester)
+{
+    capture.applyFilter(textOf(request.filter));
+    capture.openDumpFile();
+}
+
+void prepare(PacketCapture& capture, const SAaPacketCaptureStartLiveCapture& request, Requester requester)
+{
+    requester.send(EAaPacketCaptureStatus_ConnectionInProgress);
+    capture.connectToRemotePcapSink(textOf(request.sinkAddress), request.sinkPort);
+}
+
+void applyStopConditions(PacketCapture& capture, const SAaPacketCaptureLimits& limits)
+{
+    if (const i32 count = i32(limits.numOfPacketsToCapture); count > 0)
+        capture.numOfPacketsToCapture(count);
+    if (const i32 bytes = i32(limits.captureFileSizeBytes); bytes > 0)
+        capture.numOfBytesToCapture(bytes);
+}
+
+// Its expiry arrives like a caller's stop. 0: no limit, no timer.
+TAaSysTimerId startTimer(u32 seconds, u32 captureId, const std::string& device)
+{
+    if (seconds == 0)
+        return 0;
+    AaMessage stop = AaMessage::with(AAPACKETCAPTURE_STOP_CAPTURE_IND_MSG, captureId, controllerAddress());
+    if (stop)
+        AaSysComMsgSetSender(stop.get(), AASYSCOM_ADDRESS_NONE);
+    TAaSysTimerId timer = 0;
+    if (const u32 error = AaSysTimermCreateLong(&timer, seconds, 0, stop.get()))
+        throw PacketCaptureException(
+            EAaPacketCaptureStatus_InitializationFailure,
+            aaFormat("Timer error: cannot create timer for AAPACKETCAPTURE_STOP_CAPTURE_IND_MSG (error: %u).",
+                     error),
+            device);
+    stop.release();
+    return timer;
+}
+
+class PcapController {
+public:
+    static u32 pcapControllerThread(void*);
+
+private:
+    struct PacketCaptureData {
+        std::shared_ptr<PacketCapture> capture;
+        Requester requester;
+        TAaSysTimerId timer;
+    };
+
+    static PcapController& controller()
+    {
+        static PcapController& one = *new PcapController;
+        return one;
+    }
+
+    template <class Request>
+    AaServer::Row startRow()
+    {
+        return {Request::id, sizeof(Request),
+                [this](AaMessage& message) { onStartCapture(message.as<Request>(), message.sender()); }};
+    }
+    template <class Request>
+    void onStartCapture(const Request& request, TAaSysComSicad sender);
+    bool startWorker(const PacketCaptureData& data);
+    void onStop(u32 captureId);
+    static u32 pcapWorkerThread(void* captureId);
+    void run(u32 captureId);
+
+    static int trblPrepareCb(const char*, const void*);
+    static int trblStoreCb(const char*, const void*);
+    static int trblDeleteCb(const char*, const void*);
+
+    std::mutex mutex_;
+    std::map<u32, PacketCaptureData> captures_; // those that run
+    std::vector<std::string> finishedFiles_;    // oldest first
+    size_t archived_ = 0;                       // so many of them are whole in the archive
+    std::string directory_;                     // of the latest file
+};
+
+template <class Request>
+void PcapController::onStartCapture(const Request& request, TAaSysComSicad sender)
+{
+    const Requester requester{sender, request.captureId};
+    const std::string device = textOf(request.interface);
+    try {
+        const auto capture = std::make_shared<PacketCapture>(device, textOf(request.euName));
+        capture->pcapOpen();
+        applyStopConditions(*capture, request.limits);
+        prepare(*capture, request, requester);
+        const TAaSysTimerId timer = startTimer(request.limits.captureTimeSec, request.captureId, device);
+        if (startWorker({capture, requester, timer}))
+            return;
+        if (timer)
+            AaSysTimerDelete(timer);
+        throw PacketCaptureException(EAaPacketCaptureStatus_InitializationFailure,
+                                     "Capture thread not started", device);
+    } catch (const PacketCaptureException& failure) {
+        requester.send(tell(__func__, failure));
+    }
+}
+
+bool PcapController::startWorker(const PacketCaptureData& data)
+{
+    const u32 id = data.requester.captureId;
+    const AaMutexLock lock(mutex_);
+    if (!captures_.emplace(id, data).second)
+        return false;
+    TAaProEuId eu = 0;
+    if (AaProEuCreateAndStart(&eu, "PcapThread", pcapWorkerThread, euStackSize, euPriority, &id, sizeof id) !=
+        EAaProEuRetVal_NoError) {
+        captures_.erase(id);
+        return false;
+    }
+    if (!data.capture->getDumpFileName().empty())
+        directory_ = data.capture->getDumpFilePath();
+    data.requester.send(EAaPacketCaptureStatus_StartSuccess);
+    return true;
+}
+
+void PcapController::onStop(u32 captureId)
+{
+    const AaMutexLock lock(mutex_);
+    if (const auto found = captures_.find(captureId); found != captures_.end())
+        found->second.capture->stopProcessing();
+    else
+        print.inf("PcapController::%s: Received AAPACKETCAPTURE_STOP_CAPTURE_IND_MSG with unknown captureId",
+                  "receiveMessage");
+}
+
+u32 PcapController::pcapWorkerThread(void* captureId)
+{
+    blockBrokenPipe();
+    controller().run(aaLoad<u32>(captureId));
+    return 0;
+}
+
+void PcapController::run(u32 captureId)
+{
+    const PacketCaptureData data = [&] {
+        const AaMutexLock lock(mutex_);
+        return captures_.at(captureId);
+    }();
+    EAaPacketCaptureStatus status = EAaPacketCaptureStatus_CaptureSuccess;
+    SAaPacketCaptureStatistics statistics{};
+    try {
+        statistics = data.capture->capturePackets();
+    } catch (const PacketCaptureException& end) {
+        status = tell("pcapWorkerThread", end);
+    }
+    if (data.timer)
+        AaSysTimerDelete(data.timer);
+    {
+        const AaMutexLock lock(mutex_);
+        if (const std::string& name = data.capture->getDumpFileName(); !name.empty())
+            finishedFiles_.push_back(data.capture->getDumpFilePath() + name);
+        captures_.erase(captureId);
+    }
+    data.requester.send(status, statistics);
+}
+
+int PcapController::trblPrepareCb(const char*, const void*)
+{
+    constexpr int ready = 0, nothingToOffer = 2;
+    PcapController& self = controller();
+    const AaMutexLock lock(self.mutex_);
+    const auto writesFile = [](const auto& entry) {
+        return !entry.second.capture->getDumpFileName().empty();
+    };
+    return !self.finishedFiles_.empty() || std::ranges::any_of(self.captures_, writesFile) ? ready
+                                                                                           : nothingToOffer;
+}
+
+int PcapController::trblStoreCb(const char*, const void*)
+{
+    PcapController& self = controller();
+    std::string directory;
+    size_t finished;
+    {
+        const AaMutexLock lock(self.mutex_);
+        directory = self.directory_;
+        finished = self.finishedFiles_.size();
+    }
+    if (directory.empty() ||
+        AaZipContainerCreateArchive(directory.substr(0, directory.rfind('/')).c_str(), archivePath) != 0)
+        return 1;
+    const AaMutexLock lock(self.mutex_);
+    self.archived_ = finished;
+    return 0;
+}
+
+// A capture that ended after the archive was begun is in it in part at best, and stays for the next one.
+int PcapController::trblDeleteCb(const char*, const void*)
+{
+    PcapController& self = controller();
+    const AaMutexLock lock(self.mutex_);
+    const auto first = self.finishedFiles_.begin(), end = first + std::exchange(self.archived_, 0);
+    std::for_each(first, end, [](const std::string& file) { AaFileRemove(file.c_str()); });
+    self.finishedFiles_.erase(first, end);
+    AaFileRemove(archivePath);
+    return 0;
+}
+
+u32 PcapController::pcapControllerThread(void*)
+{
+    blockBrokenPipe();
+    PcapController& self = controller();
+    if (const u32 result = AaTrblFileRegister(archiveName, archivePath, EAaTrblPriority_Normal, 1,
+                                              trblPrepareCb, trblStoreCb, trblDeleteCb, nullptr))
+        print.wrn("PcapController::%s: AaTrblFileRegister failed res=%u", __func__, result);
+    AaSysComEuUserRegister(AAPACKETCAPTURE_CPID);
+
+    // Callers take the counter as the sign that requests are heard, so it comes after the address.
+    constexpr char function[] = "AaPacketCaptureStartController";
+    if (!aaCreateSharedObject(counterName, sizeof(Counter)))
+        print.err("%s(): Failed to create shared memory!", function);
+
+    AaServer(print, "PcapController",
+             {self.startRow<SAaPacketCaptureStartSimpleCapture>(),
+              self.startRow<SAaPacketCaptureStartComplexCapture>(),
+              self.startRow<SAaPacketCaptureStartLiveCapture>(),
+              {AAPACKETCAPTURE_STOP_CAPTURE_IND_MSG, sizeof(u32),
+               [&](AaMessage& message) { self.onStop(message.as<u32>()); }}})
+        .run();
+    return 0;
+}
+
+void AaPacketCaptureStartController()
+{
+    static std::atomic<bool> isStarted = false;
+    if (isStarted.exchange(true))
+        return;
+    TAaProEuId eu = 0;
+    if (AaSysComEuCreateAndStart(&eu, "PcapCtrl", PcapController::pcapControllerThread, euStackSize,
+                                 euPriority, nullptr, 0) == 0)
+        return print.inf("%s(): Successfully started control thread, euid=0x%x.", __func__, eu);
+    print.err("%s(): Failed to start control thread!", __func__);
+    isStarted = false;
+}
+
+void AaPacketCaptureConfigTagCallback(const char*, const void* value, u32 length)
+{
+    if (length == sizeof(u32) && aaLoad<u32>(value) == 1)
+        AaPacketCaptureStartController();
+}
+
+} // namespace
+} // namespace AaPacketCapture
+
+void AaPacketCaptureInit(void)
+{
+    using namespace AaPacketCapture;
+    CleanUpShm(counterName); // a former daemon's
+    if (AaConfigTagRegister(enabledTag, AaPacketCaptureConfigTagCallback) != EAaConfigRet_Ok)
+        print.err("%s(): Failed to register callback for %s configuration tag!", __func__, enabledTag);
+}

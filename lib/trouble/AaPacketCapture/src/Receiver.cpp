@@ -1,0 +1,79 @@
+// The connection of a live capture.
+#include "AaDescriptor.h"
+#include "AaFormat.h"
+#include "PacketCapture.h"
+#include <arpa/inet.h>
+#include <cstring>
+#include <fcntl.h>
+#include <poll.h>
+
+namespace AaPacketCapture {
+
+namespace {
+
+constexpr int connectTimeoutMs = 30000;
+constexpr timeval sendTimeout{10, 0};
+
+std::string errorText(const char* what, int error = errno)
+{
+    return aaFormat("%s%s(%d)", what, strerror(error), error);
+}
+
+// Waits for a connection that is on its way: what went wrong, or nothing.
+std::string handleBlockingConnect(int socket)
+{
+    pollfd watch{socket, POLLOUT, 0};
+    const int ready = int(TEMP_FAILURE_RETRY(poll(&watch, 1, connectTimeoutMs)));
+    if (ready <= 0)
+        return ready == 0 ? "poll(): timeout occurred" : errorText("poll() errno: ");
+    if (watch.revents & POLLHUP)
+        return "poll(): returned POLLHUP";
+    if (!(watch.revents & POLLERR))
+        return {};
+    int error = 0;
+    socklen_t size = sizeof error;
+    if (getsockopt(socket, SOL_SOCKET, SO_ERROR, &error, &size) != 0)
+        return errorText("poll(): getsockopt failed, errno: ");
+    return errorText("poll(): returned POLLERR, error: ", error);
+}
+
+} // namespace
+
+std::string receiverText(const std::string& address, u16 port)
+{
+    return FormatAddress(address) + ":" + std::to_string(port);
+}
+
+FILE* connectToReceiver(const std::string& address, u16 port, const std::string& device)
+{
+    const auto failure = [&](EAaPacketCaptureStatus status, const std::string& text) {
+        return PacketCaptureException(status, "Error during connection to remote node: " + text, device,
+                                      receiverText(address, port));
+    };
+    sockaddr_in four{.sin_family = AF_INET, .sin_port = htons(port)};
+    sockaddr_in6 six{.sin6_family = AF_INET6, .sin6_port = htons(port)};
+    const bool isFour = inet_pton(AF_INET, address.c_str(), &four.sin_addr) == 1;
+    if (!isFour && inet_pton(AF_INET6, address.c_str(), &six.sin6_addr) != 1)
+        throw failure(EAaPacketCaptureStatus_BadAddress, "inet_pton() failed");
+
+    AaDescriptor socket(::socket(isFour ? AF_INET : AF_INET6, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0));
+    if (!socket)
+        throw failure(EAaPacketCaptureStatus_SocketCreationFailed, errorText("socket() errno: "));
+    const auto* receiver = isFour ? reinterpret_cast<sockaddr*>(&four) : reinterpret_cast<sockaddr*>(&six);
+    if (connect(socket.get(), receiver, isFour ? sizeof four : sizeof six) != 0) {
+        const std::string error =
+            errno == EINPROGRESS ? handleBlockingConnect(socket.get()) : errorText("connect() errno: ");
+        if (!error.empty())
+            throw failure(EAaPacketCaptureStatus_ConnectionFailed, error);
+    }
+
+    fcntl(socket.get(), F_SETFL, 0);
+    setsockopt(socket.get(), SOL_SOCKET, SO_SNDTIMEO, &sendTimeout, sizeof sendTimeout);
+    FILE* stream = fdopen(socket.get(), "wb");
+    if (!stream)
+        throw failure(EAaPacketCaptureStatus_StreamOpenFailed, errorText("fdopen() errno: "));
+    socket.release();
+    return stream;
+}
+
+} // namespace AaPacketCapture

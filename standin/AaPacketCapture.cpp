@@ -1,4 +1,0 @@
-#include "AaPacketCapture.h"
-
-__attribute__((weak)) void AaPacketCaptureInit(void) {}
-__attribute__((weak)) void AaPacketCaptureAddShellCommands(void) {}
