@@ -4,47 +4,9 @@ from concurrent.futures import ThreadPoolExecutor
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
 from node import PATIENCE, Application, run, text, wait_for
+from shell import PROMPT, Operator, ask, receive
 
-PROMPT = b"AaShell> "
 SOCKETS = "/dev/shm/QOX-AASHELL-SOCKET-"
-
-
-def receive(connection, end=None):
-    """Everything up to the end text, or to the end of the connection."""
-    data = b""
-    while end is None or not data.endswith(end):
-        try:
-            piece = connection.recv(65536)
-        except ConnectionResetError:
-            break
-        if not piece:
-            break
-        data += piece
-    return data
-
-
-class Operator:
-    def __init__(self, port=15007):
-        self.connection = socket.create_connection(("127.0.0.1", port), timeout=10 * PATIENCE)
-        assert receive(self.connection, PROMPT) == PROMPT
-
-    def __enter__(self):
-        return self
-
-    def __exit__(self, *_):
-        self.connection.close()
-
-    def ask(self, line, *rest):
-        for piece in (line + ("" if rest else "\r\n"), *rest):
-            self.connection.sendall(piece.encode())
-            if rest:
-                time.sleep(0.02)
-        return receive(self.connection, PROMPT).decode().removesuffix(PROMPT.decode())
-
-
-def ask(line):
-    with Operator() as operator:
-        return operator.ask(line)
 
 
 class Shell(unittest.TestCase):

@@ -166,7 +166,7 @@ void PacketCapture::closeSink()
     dumper_.reset();
 }
 
-SAaPacketCaptureStatistics PacketCapture::capturePackets()
+void PacketCapture::capturePackets()
 {
     const auto handlePacketWrapper = [](u_char* self, const pcap_pkthdr* header, const u_char* bytes) {
         reinterpret_cast<PacketCapture*>(self)->handlePacket(header, bytes);
@@ -184,7 +184,7 @@ SAaPacketCaptureStatistics PacketCapture::capturePackets()
     if (pcap_stats(handle_.get(), &stats) != 0)
         fail(EAaPacketCaptureStatus_StatsCollectionFailed, "Error during pcap_stats call",
              pcap_geterr(handle_.get()));
-    return {stats.ps_recv, stats.ps_drop, stats.ps_ifdrop};
+    stats_ = {stats.ps_recv, stats.ps_drop, stats.ps_ifdrop};
 }
 
 void PacketCapture::stopProcessing()

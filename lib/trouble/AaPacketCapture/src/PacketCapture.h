@@ -37,7 +37,8 @@ public:
     void connectToRemotePcapSink(const std::string& address, u16 port);
 
     // Returns after the number of packets; a stop is an exception with the status CaptureSuccess.
-    SAaPacketCaptureStatistics capturePackets();
+    void capturePackets();
+    SAaPacketCaptureStatistics getCaptureStats() const { return stats_; } // zero unless it has returned
     void stopProcessing(); // from any thread, also before the loop has begun
 
     // Volume paths. A stream has no file name.
@@ -56,6 +57,7 @@ private:
     std::string dumpFilePath_, absoluteDumpPath_, dumpFileName_, fileNameFilterPart_;
     std::unique_ptr<pcap_t, decltype(&pcap_close)> handle_{nullptr, pcap_close};
     std::unique_ptr<pcap_dumper_t, decltype(&pcap_dump_close)> dumper_{nullptr, pcap_dump_close};
+    SAaPacketCaptureStatistics stats_{};
     int packetCount_ = -1;
     long byteLimit_ = 0;
     int writeError_ = 0; // the errno that ended the sink

@@ -208,9 +208,8 @@ void PcapController::run(u32 captureId)
         return captures_.at(captureId);
     }();
     EAaPacketCaptureStatus status = EAaPacketCaptureStatus_CaptureSuccess;
-    SAaPacketCaptureStatistics statistics{};
     try {
-        statistics = data.capture->capturePackets();
+        data.capture->capturePackets();
     } catch (const PacketCaptureException& end) {
         status = tell("pcapWorkerThread", end);
     }
@@ -222,7 +221,7 @@ void PcapController::run(u32 captureId)
             finishedFiles_.push_back(data.capture->getDumpFilePath() + name);
         captures_.erase(captureId);
     }
-    data.requester.send(status, statistics);
+    data.requester.send(status, data.capture->getCaptureStats());
 }
 
 int PcapController::trblPrepareCb(const char*, const void*)

@@ -1,0 +1,133 @@
+"""Packet capture in a running node; tcpdump reads what it writes."""
+import glob, io, lzma, os, re, socket, struct, subprocess, sys, threading, unittest, zipfile
+
+sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
+from courier import Courier, Dialogue, LOCAL, unpack
+from node import PATIENCE, run, wait_for
+from shell import ask
+from snapshot import Collector, snapshot
+
+STARTED, ENDED, FAILED, NOT_INITIALISED, NO_DEVICE = 1, 2, 3, 4, 5
+FOLDER = os.environ.get("QOX_NODE", "") + "/ram/aapacketcapture"
+CONTROLLER = LOCAL + 0x655
+
+
+def send(count, port, host="127.0.0.1", size=10):
+    with socket.socket(type=socket.SOCK_DGRAM) as sender:
+        for _ in range(count):
+            sender.sendto(bytes(size), (host, port))
+
+
+def packets(data):
+    done = subprocess.run(["tcpdump", "-Z", "root", "-nr", "-"], input=data, capture_output=True, check=True)
+    return done.stdout.decode().splitlines()
+
+
+def file_of(port):
+    path, = glob.glob(f"{FOLDER}/sniffer_lo_udp_{port}_*.pcap")
+    with open(path, "rb") as file:
+        return file.read()
+
+
+def status_in_shell(id):
+    return re.search(rf"^ +{id} .*Status_(\w+)", ask("pcapCaptureStatus -l"), re.M)[1]
+
+
+class Capture(unittest.TestCase):
+    @classmethod
+    def setUpClass(cls):
+        cls.app = Dialogue("capture")
+        cls.addClassCleanup(cls.app.end)
+        assert cls.app.order("simple lo 1 1 0 0") == f"{NOT_INITIALISED} 0", "it is off until the tag is set"
+        ask("tag -2s qox.service.aapacketcapture.service_enabled 1")
+        assert wait_for(lambda: glob.glob("/dev/shm/*AaPacketCapture*"))
+
+    def start(self, line):
+        status, id = map(int, self.app.order(line).split())
+        self.assertEqual(0, status)
+        return id
+
+    def expect(self, id, status):
+        got = list(map(int, self.app.order("next").split()))
+        self.assertEqual([id, status], got[:2])
+        return got[2]
+
+    def test_limits_end_a_capture(self):
+        for port, limits, sent, kept in ((23423, "5 0 0", 9, 5), (23424, "0 200 0", 9, 3), (23425, "0 0 1", 0, 0)):
+            with self.subTest(limits):
+                id = self.start(f"simple lo {port} {limits}")
+                self.expect(id, STARTED)
+                send(5, 9)
+                send(sent, port)
+                received = self.expect(id, ENDED)
+                self.assertEqual(kept, len(packets(file_of(port))))
+                self.assertEqual(limits == "5 0 0", received >= 5)
+
+    def test_a_stop_right_after_the_start_is_not_lost(self):
+        for _ in range(10):
+            id = self.start("brief lo 7 0 0 100000")
+            self.expect(id, STARTED)
+            self.expect(id, ENDED)
+
+    def test_bad_requests(self):
+        self.expect(self.start("simple nope 7 0 0 0"), NO_DEVICE)
+        self.assertEqual(f"{NOT_INITIALISED} 0", self.app.order("simple", "x" * 20, "7 0 0 0"))
+        id = re.search(r"captureId: (\d+)", ask('pcapFileCaptureStart -c lo "no such filter" 0 0 0'))[1]
+        self.assertEqual("ApplyFilterFailed", status_in_shell(id))
+        with Courier() as courier:
+            for message in (0x141B, 0x141C, 0x141D, 0x154E):
+                courier.send(CONTROLLER, message, b"ab")
+            self.assertEqual(NO_DEVICE, unpack(courier.ask(CONTROLLER, 0x141C, b"x" * 208, 0x141E))[1])
+            request = struct.pack("=20s20sIHxxIIII", b"lo", b"/../../escaped", 9000, 23430, 2, 1, 0, 1)
+            self.assertEqual(STARTED, unpack(courier.ask(CONTROLLER, 0x141B, request, 0x141E))[1])
+            self.assertEqual(ENDED, unpack(courier.receive(0x141E).payload)[1])
+            self.assertEqual([], packets(file_of(23430)))
+
+    def test_a_snapshot_removes_only_the_files_that_it_took_whole(self):
+        first, second = (re.search(r"Ok, captureId: (\d+)", ask(f"pcapFileCaptureStart {words} 0 0"))[1]
+                         for words in ('-c lo "udp and port 23426" 2', "-s lo udp 23427 0"))
+        send(2, 23426)
+        self.assertTrue(wait_for(lambda: status_in_shell(first) == "CaptureSuccess", 20))
+        with Collector() as collector:
+            server = next(s for s in collector.servers() if "aapacketcapture.zip" in collector.names(s))
+            collector.select(server, ["aapacketcapture.zip"])
+            archive = zipfile.ZipFile(io.BytesIO(collector.fetch(server)["aapacketcapture.zip"]))
+            ask(f"pcapCaptureStop {second}")
+            self.assertEqual("CaptureSuccess", status_in_shell(second))
+            collector.stop(server)
+        name, = (name for name in archive.namelist() if "_udp_" not in name)
+        self.assertEqual(2, len(packets(lzma.decompress(archive.read(name)))))
+        self.assertEqual(["23427"], [name.split("_")[3] for name in os.listdir(FOLDER)])
+        self.assertTrue(snapshot("aapacketcapture.zip"))
+        self.assertEqual([], os.listdir(FOLDER))
+
+    def test_a_live_stream_has_no_holes_and_ends_with_its_receiver(self):
+        subprocess.run("ip link add near type veth peer name far; ip addr add 10.9.0.1/24 dev near; ip link set near up;"
+                       "ip link set far up; ip neigh add 10.9.0.2 lladdr 02:00:00:00:00:02 dev near",
+                       shell=True, check=True)
+        ask("pcapLiveCaptureReceiver 127.0.0.1 3444")
+        self.assertIn("(-1) EAaPacketCaptureStatus_ConnectionFailed", ask("pcapLiveCaptureStart near"))
+        with socket.create_server(("127.0.0.1", 3444)) as listener:
+            listener.settimeout(20 * PATIENCE)
+
+            def start():
+                told = re.fullmatch(r".*ConnectionInProgress, .*\n.*StartSuccess, captureId: (\d+)\r\nOK\r\n",
+                                    ask("pcapLiveCaptureStart near"))
+                return told[1], listener.accept()[0]
+
+            id, connection = start()
+            send(20000, 9, "10.9.0.2", 1400)  # more than the connection holds while nobody reads
+            with connection, connection.makefile("rb") as stream:
+                data = stream.read(100000)
+                stopping = threading.Thread(target=ask, args=[f"pcapCaptureStop {id}"])
+                stopping.start()
+                self.assertGreater(len(packets(data + stream.read())), 60)
+                stopping.join()
+
+            id, connection = start()
+            connection.close()
+            self.assertTrue(wait_for(lambda: send(50, 9, "10.9.0.2", 1400) or status_in_shell(id) == "CaptureFailure", 20))
+
+
+if __name__ == "__main__":
+    run()

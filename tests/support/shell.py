@@ -1,0 +1,44 @@
+"""The node's debug shell: ask("proc -c") gives what the command prints."""
+import socket, time
+
+from node import PATIENCE
+
+PROMPT = b"AaShell> "
+
+
+def receive(connection, end=None):
+    """Everything up to the end text, or to the end of the connection."""
+    data = b""
+    while end is None or not data.endswith(end):
+        try:
+            piece = connection.recv(65536)
+        except ConnectionResetError:
+            break
+        if not piece:
+            break
+        data += piece
+    return data
+
+
+class Operator:
+    def __init__(self, port=15007):
+        self.connection = socket.create_connection(("127.0.0.1", port), timeout=40 * PATIENCE)
+        assert receive(self.connection, PROMPT) == PROMPT
+
+    def __enter__(self):
+        return self
+
+    def __exit__(self, *_):
+        self.connection.close()
+
+    def ask(self, line, *rest):
+        for piece in (line + ("" if rest else "\r\n"), *rest):
+            self.connection.sendall(piece.encode())
+            if rest:
+                time.sleep(0.02)
+        return receive(self.connection, PROMPT).decode().removesuffix(PROMPT.decode())
+
+
+def ask(line):
+    with Operator() as operator:
+        return operator.ask(line)
