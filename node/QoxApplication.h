@@ -3,10 +3,44 @@
 #define QOX_APPLICATION_H
 
 #include "AaConfig.h"
+#include "AaShm.h"
 #include "AaStartup.h"
+#include <fcntl.h>
+#include <stdio.h>
+#include <stdlib.h>
+#include <string.h>
+#include <unistd.h>
+
+/* qoxd holds a record lock on this file for life. */
+static inline void qoxDaemonLockPath(char* path, size_t size)
+{
+    snprintf(path, size, "/dev/shm/qoxd-%u-%s.lock", AaGpuHelpersSharedObjectGetUid(),
+             AaGpuHelpersSharedObjectGetCeName());
+}
+
+/* The shared memory of a node outlasts its daemon, and an application would start on it. */
+static inline bool qoxDaemonHasEnded(void)
+{
+    char path[256];
+    qoxDaemonLockPath(path, sizeof path);
+    const int file = open(path, O_RDONLY);
+    if (file < 0)
+        return false;
+    struct flock lock;
+    memset(&lock, 0, sizeof lock);
+    lock.l_type = F_RDLCK;
+    const bool ended = fcntl(file, F_GETLK, &lock) == 0 && lock.l_type == F_UNLCK;
+    close(file);
+    return ended;
+}
 
 static inline void qoxApplicationStart(void)
 {
+    if (qoxDaemonHasEnded()) {
+        fprintf(stderr, "the daemon of node %s has ended; start qoxd first, or use qoxrun\n",
+                AaGpuHelpersSharedObjectGetCeName());
+        exit(1);
+    }
     AaConfigEarlyStartup();
     QoxEarlyConfiguration();
     QoxEePreConfiguration();

@@ -7,6 +7,7 @@
 #include "AaShm.h"
 #include "AaStartup.h"
 #include "AaXml.h"
+#include "QoxApplication.h"
 #include <climits>
 #include <csignal>
 #include <cstdio>
@@ -50,8 +51,9 @@ void endOldApplications(pid_t group)
 // a killed daemon was just starting must not keep the next daemon out.
 bool isOnlyDaemon()
 {
-    const std::string path = "/dev/shm/qoxd" + objectSuffix() + ".lock";
-    const int fd = open(path.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0660);
+    char path[PATH_MAX];
+    qoxDaemonLockPath(path, sizeof path);
+    const int fd = open(path, O_RDWR | O_CREAT | O_CLOEXEC, 0660);
     if (fd < 0 || lockf(fd, F_TLOCK, 0) != 0)
         return false;
     pid_t group = 0;

@@ -1,8 +1,8 @@
-"""Applications under the daemon's care: started from their definition file, watched while they run."""
-import os, shutil, signal, subprocess, sys, time, unittest
+"""Applications under the daemon's care: started from their definition file, ended with the node."""
+import os, shutil, subprocess, sys, unittest
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
-from node import Application, log, run, text, wait_for
+from node import PATIENCE, log, run, text, wait_for
 
 DEFINITION = """# a comment
 
@@ -17,7 +17,7 @@ def group(daemon):
 
 
 class Care(unittest.TestCase):
-    def start_node(self, name, definition, until="ready"):
+    def start_node(self, name, definition, until="ready", parameters=""):
         """A daemon of its own with its own volumes, as soon as it has the file; gives its folder."""
         own = os.environ["QOX_NODE"]
         root = f"{own}/{name}"
@@ -27,9 +27,11 @@ class Care(unittest.TestCase):
             file.write(text(f"{own}/early.xml").replace(own, root))
         with open(f"{root}/rom/applications.txt", "w") as file:
             file.write(definition.format(root=root, build=os.path.dirname(shutil.which("qoxd"))))
+        with open(f"{root}/rom/swconfig.txt", "w") as file:
+            file.write(parameters)
         self.daemon = subprocess.Popen(["unshare", "--net", "qoxd", f"{root}/early.xml", "/rom/applications.txt"],
                                        env={**os.environ, "QOX_CE_NAME": name, "QOX_NODE": root,
-                                            "QOX_READY_FILE": f"{root}/ready"},
+                                            "QOX_READY_FILE": f"{root}/ready", "PEXO_STATE": f"{root}/board"},
                                        stdout=subprocess.DEVNULL, stderr=subprocess.DEVNULL, start_new_session=True)
         self.addCleanup(self.daemon.wait)
         self.addCleanup(self.daemon.terminate)
@@ -55,6 +57,21 @@ class Care(unittest.TestCase):
         self.assertEqual(0, self.daemon.wait(10))
         self.assertTrue(wait_for(lambda: not group(self.daemon), 2))
 
+    def test_what_was_launched_and_ignores_the_stop_is_killed(self):
+        deaf = """deaf;/bin/sh;"-c 'env --ignore-signal=TERM sh -c \">{root}/deaf && sleep 60\" & wait'";0"""
+        self.start_node("deaf", deaf, "deaf")
+        self.daemon.terminate()
+        self.assertEqual(0, self.daemon.wait(10 * PATIENCE))
+        self.assertTrue(wait_for(lambda: not group(self.daemon), 2))
+
+    def test_the_end_of_a_critical_application_reboots_the_board(self):
+        for name, disabled, last in (("critical", 0, "Executing restart after"), ("spared", 1, "reboot is disabled")):
+            root = self.start_node(name, f"{name};/bin/false;;0;2\n", parameters=f"0x3F000B=1\n0x10077={disabled}\n")
+            self.assertTrue(wait_for(lambda: last in log(root), 15), name)
+            self.assertIn("First Critical command exited: false", log(root))
+            rebooted = lambda: os.path.exists(f"{root}/board/reboot")
+            self.assertTrue(not rebooted() if disabled else wait_for(rebooted), name)
+
     def test_a_new_daemon_ends_what_a_killed_one_left(self):
         root = self.start_node("killed", "one;/bin/sleep;60;0\n")
         old = self.daemon
@@ -71,19 +88,6 @@ class Care(unittest.TestCase):
         second = subprocess.run(["qoxd", f"{os.environ['QOX_NODE']}/early.xml"], capture_output=True, text=True,
                                 timeout=20, start_new_session=True)
         self.assertEqual((1, "a daemon of this node is running already\n"), (second.returncode, second.stderr))
-
-    def test_a_silent_application_is_ended(self):
-        silent, pinging, twice = [Application("supervised", mode) for mode in ("silent", "pinging", "twice")]
-        started = time.monotonic()
-        for application in (silent, pinging, twice):
-            self.assertEqual("registered 0", application.line())
-        self.assertEqual(([], -signal.SIGABRT), silent.end())
-        self.assertGreater(time.monotonic() - started, 3.5)
-        time.sleep(0.5)
-        for application in (pinging, twice):
-            self.assertIsNone(application.process.poll())
-            application.process.kill()
-            application.end()
 
 
 run()

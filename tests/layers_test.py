@@ -21,17 +21,13 @@ EXCEPTIONS = {
     ("AaErrorCrash", "AaStartupMonitor"): "an application tells its crash",
     ("AaFile", "AaSysCom"): "the listener EU",
     ("AaFile", "AaSysTimer"): "the list of libraries is written some time after the start",
-    ("AaPEXO", "AaFile"): "the board's logs are named by volume paths",
     ("AaPEXO", "AaSysCom"): "the board's sockets take SysCom addresses",
-    ("AaPro", "AaSysCom"): "a new EU may get its queue before it runs",
     ("AaStatistics", "AaFile"): "a histogram is written to a volume",
-    ("AaStatistics", "AaSysCom"): "the shell command switches SysCom's counters",
     ("AaSysCom", "AaSysComGw"): "SysCom's start creates the gateway EU",
     ("AaSysCom", "AaSysTimer"): "a queue's timers end with it",
     ("AaSysLog", "AaLogCollector"): "one output device is a stream of the collector",
     ("AaSysLog", "AaProLoad"): "writes less while the processor is busy",
     ("AaSysTimeBase", "AaSysTimeZone"): "local time follows the zone",
-    ("Helpers", "AaSysCom"): "a wrapped thread has its queue when it starts",
 }
 
 

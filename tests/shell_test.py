@@ -146,6 +146,20 @@ class Shell(unittest.TestCase):
             os.kill(application.pid, signal.SIGTERM)
         self.assertEqual([0] * 3, [application.end(3)[1] for application in applications])
 
+    def test_askers_wait_in_line(self):
+        before = set(glob.glob(f"{SOCKETS}*"))
+        application = self.application()
+        (path,) = set(glob.glob(f"{SOCKETS}*")) - before
+        os.kill(application.pid, signal.SIGSTOP)
+        askers = [socket.socket(socket.AF_UNIX) for _ in range(8)]
+        for asker in askers:
+            self.addCleanup(asker.close)
+            asker.settimeout(10 * PATIENCE)  # one that finds no place in the line is refused at once
+            asker.connect(path)
+            asker.sendall(b"pid\0")
+        os.kill(application.pid, signal.SIGCONT)
+        self.assertEqual([b"%d\r\n" % application.pid] * 8, [receive(asker) for asker in askers])
+
     def test_an_operator_who_leaves_during_the_output(self):
         self.application()
         with Operator() as leaving:

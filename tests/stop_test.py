@@ -1,31 +1,31 @@
 """How applications and the daemon end."""
-import os, signal, sys, time, unittest
+import os, signal, subprocess, sys, time, unittest
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
-from node import Application, log, run, wait_for
+from node import PATIENCE, Application, log, run_each, wait_for
 
 
 class Stop(unittest.TestCase):
-    def test_1_a_signal_runs_the_registered_functions_backwards(self):
+    def test_a_signal_runs_the_registered_functions_backwards(self):
         for number in (signal.SIGTERM, signal.SIGINT):
             application = Application("stopping", "functions")
             self.assertEqual("ready", application.line())
             started = time.monotonic()
             os.kill(application.pid, number)
             self.assertEqual((["third", "second", "first"], 0), application.end())
-            self.assertLess(time.monotonic() - started, 3)
+            self.assertLess(time.monotonic() - started, 3 * PATIENCE)
             self.assertTrue(wait_for(lambda: f"Removed EE ( pid = {application.pid}" in log()))
 
-    def test_2_an_application_stops_by_itself(self):
+    def test_an_application_stops_by_itself(self):
         application = Application("stopping", "explicit")
         self.assertEqual((["ready", "third", "second", "first", "stopped"], 3), application.end())
         self.assertNotIn("exiting without QOX cleanup", log())
 
-    def test_3_a_registered_function_may_ask_for_the_stop(self):
+    def test_a_registered_function_may_ask_for_the_stop(self):
         application = Application("stopping", "nested")
         self.assertEqual((["ready", "nested", "0", "before", "stopped"], 3), application.end())
 
-    def test_4_an_application_may_outlive_the_signal(self):
+    def test_an_application_may_outlive_the_signal(self):
         application = Application("stopping", "keep")
         self.assertEqual("ready", application.line())
         os.kill(application.pid, signal.SIGTERM)
@@ -35,7 +35,7 @@ class Stop(unittest.TestCase):
         application.process.kill()
         application.end()
 
-    def test_9_the_daemon_ends_everybody(self):
+    def test_the_daemon_ends_everybody(self):
         good, stubborn = Application("stopping", "functions"), Application("stopping", "ignore")
         self.assertEqual("ready", good.line())
         self.assertEqual("ready", stubborn.line())
@@ -48,8 +48,11 @@ class Stop(unittest.TestCase):
         self.assertEqual((["third", "second", "first"], 0), good.end())
         self.assertEqual(([], -signal.SIGKILL), stubborn.end())
         self.assertTrue(wait_for(lambda: not os.path.exists(f"/proc/{daemon}")))
-        self.assertLess(time.monotonic() - started, 4.5)
+        self.assertLess(time.monotonic() - started, 6 * PATIENCE)
         self.assertIn("CE shutdown finished", log())
+        late = subprocess.run(["stopping", "explicit"], capture_output=True, text=True)
+        self.assertEqual(1, late.returncode)
+        self.assertIn("the daemon of node node1 has ended", late.stderr)
 
 
-run()
+run_each()

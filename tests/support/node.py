@@ -13,6 +13,18 @@ def run(sealed=True, nodes=1):
     unittest.main(argv=sys.argv[:1] + sys.argv[2:], verbosity=2)
 
 
+def run_each():
+    """Gives every test of the calling script a fresh node of its own."""
+    if "QOX_SEALED" in os.environ or sys.argv[2:]:
+        return run()
+    suites = unittest.defaultTestLoader.loadTestsFromModule(sys.modules["__main__"])
+    names = [test.id().removeprefix("__main__.") for suite in suites for test in suite]
+    tests = [subprocess.Popen([sys.executable, *sys.argv, name], stderr=subprocess.PIPE, text=True) for name in names]
+    for test in tests:
+        sys.stderr.write(test.communicate()[1])
+    sys.exit(not tests or any(test.returncode for test in tests))
+
+
 def peer(path):
     """The words that run a real server or client which the set-up has unpacked, such as "usr/sbin/vsftpd"."""
     root = os.path.join(os.path.abspath(sys.argv[1]), "peers")

@@ -10,8 +10,8 @@
 /* In the daemon. */
 AA_API bool AaStartupCeStartEeMonitoring(void);
 AA_API void AaStartupCeStopEeMonitoring(void);
-/* SIGTERM to the daemon's process group, SIGKILL to what is left after 3 s. True when all left by themselves.
- */
+/* SIGTERM to the daemon's process group, after 3 s SIGKILL to the applications that are left and to what the
+   daemon has launched. True when all left by themselves. */
 AA_API bool AaStartupTerminateEEsInProcessGroup(void);
 
 /* In an application: tells the daemon that it has started or leaves. */

@@ -7,7 +7,7 @@ struct Node {
     Node* next;
     void* value;
 };
-constexpr u32 Magic = 0x13572468;
+constexpr u32 queueMagic = 0x13572468;
 } // namespace
 
 struct AaGpuLinkedQueue {
@@ -29,7 +29,7 @@ AaGpuLinkedQueue* AaGpuLinkedQueueCreate(TAaGpuLinkedQueueAllocator allocator,
         release = AaMemUnRef;
     auto* queue = static_cast<AaGpuLinkedQueue*>(allocator(sizeof(AaGpuLinkedQueue)));
     if (queue != nullptr)
-        *queue = {Magic, allocator, release, nullptr, nullptr, 0};
+        *queue = {queueMagic, allocator, release, nullptr, nullptr, 0};
     return queue;
 }
 

@@ -10,7 +10,7 @@ using Map = AaGpuSimpleTreeMap;
 using Node = AaGpuSimpleTreeMapNode;
 using Side = Node* Node::*;
 
-static constexpr u32 Black = 1, Red = 2;
+static constexpr u32 colourBlack = 1, colourRed = 2;
 
 static Side otherSide(Side side)
 {
@@ -63,21 +63,21 @@ void AaGpuSimpleTreeMapPrune(Map* handler)
 {
     AA_ASSERT(handler != GLO_NULL);
     Node* sentinel = &handler->sentinel;
-    *sentinel = {sentinel, sentinel, sentinel, Black, nullptr};
+    *sentinel = {sentinel, sentinel, sentinel, colourBlack, nullptr};
     handler->root = sentinel;
     handler->count = 0;
 }
 
 static void balanceAdded(Map* map, Node* node)
 {
-    while (node->parent->colour == Red) {
+    while (node->parent->colour == colourRed) {
         Node* parent = node->parent;
         Node* grandparent = parent->parent;
         const Side side = sideOf(parent);
         Node* uncle = grandparent->*otherSide(side);
-        if (uncle->colour == Red) {
-            parent->colour = uncle->colour = Black;
-            grandparent->colour = Red;
+        if (uncle->colour == colourRed) {
+            parent->colour = uncle->colour = colourBlack;
+            grandparent->colour = colourRed;
             node = grandparent;
             continue;
         }
@@ -85,11 +85,11 @@ static void balanceAdded(Map* map, Node* node)
             rotateDown(map, parent, side);
             std::swap(node, parent);
         }
-        parent->colour = Black;
-        grandparent->colour = Red;
+        parent->colour = colourBlack;
+        grandparent->colour = colourRed;
         rotateDown(map, grandparent, otherSide(side));
     }
-    map->root->colour = Black;
+    map->root->colour = colourBlack;
 }
 
 u32 AaGpuSimpleTreeMapAdd(Map* handler, void* element)
@@ -105,7 +105,7 @@ u32 AaGpuSimpleTreeMapAdd(Map* handler, void* element)
     }
     node->greater = node->notGreater = sentinel;
     node->parent = parent;
-    node->colour = Red;
+    node->colour = colourRed;
     *link = node;
     balanceAdded(handler, node);
     ++handler->count;
@@ -180,33 +180,33 @@ u32 AaGpuSimpleTreeMapIteratorHasNext(const AaGpuSimpleTreeMapIterator* iterator
 // node's side of the tree has one black node less than the other.
 static void balanceRemoved(Map* map, Node* node)
 {
-    while (node != map->root && node->colour == Black) {
+    while (node != map->root && node->colour == colourBlack) {
         const Side side = sideOf(node), other = otherSide(side);
         Node* parent = node->parent;
         Node* sibling = parent->*other;
-        if (sibling->colour == Red) {
-            sibling->colour = Black;
-            parent->colour = Red;
+        if (sibling->colour == colourRed) {
+            sibling->colour = colourBlack;
+            parent->colour = colourRed;
             rotateDown(map, parent, side);
             sibling = parent->*other;
         }
-        if ((sibling->*side)->colour == Black && (sibling->*other)->colour == Black) {
-            sibling->colour = Red;
+        if ((sibling->*side)->colour == colourBlack && (sibling->*other)->colour == colourBlack) {
+            sibling->colour = colourRed;
             node = parent;
             continue;
         }
-        if ((sibling->*other)->colour == Black) {
-            (sibling->*side)->colour = Black;
-            sibling->colour = Red;
+        if ((sibling->*other)->colour == colourBlack) {
+            (sibling->*side)->colour = colourBlack;
+            sibling->colour = colourRed;
             rotateDown(map, sibling, other);
             sibling = parent->*other;
         }
         sibling->colour = parent->colour;
-        parent->colour = (sibling->*other)->colour = Black;
+        parent->colour = (sibling->*other)->colour = colourBlack;
         rotateDown(map, parent, side);
         node = map->root;
     }
-    node->colour = Black;
+    node->colour = colourBlack;
 }
 
 void* AaGpuSimpleTreeMapRemoveE(Map* handler, void* element)
@@ -236,7 +236,7 @@ void* AaGpuSimpleTreeMapRemoveE(Map* handler, void* element)
         heir->greater->parent = heir;
         heir->colour = node->colour;
     }
-    if (removedColour == Black)
+    if (removedColour == colourBlack)
         balanceRemoved(handler, moved);
     sentinel->parent = sentinel;
     --handler->count;

@@ -107,14 +107,14 @@ static void printMap(const AaPackedArray* array)
 // For a person who watches the log: hence the pauses.
 void MVaBitmapTest(void)
 {
-    constexpr u32 Items = 22;
+    constexpr u32 itemCount = 22;
     for (u32 states : {2, 4, 8, 16, 32, 64}) {
-        AaSysLogPrint(Dbg, "Creating %u state bitmap with %u items", states, Items);
-        AaPackedArray* array = AaPackedArrayInit(states, Items);
+        AaSysLogPrint(Dbg, "Creating %u state bitmap with %u items", states, itemCount);
+        AaPackedArray* array = AaPackedArrayInit(states, itemCount);
         pause(1);
         if (array == nullptr)
             continue;
-        for (u32 item = 1; item <= Items; ++item)
+        for (u32 item = 1; item <= itemCount; ++item)
             AaSysLogPrint(Dbg, "item %u: %u", item, AaPackedArrayGetState(array, item));
         pause(1);
         u32 last = 0;
@@ -122,11 +122,11 @@ void MVaBitmapTest(void)
             if (value >= states)
                 break;
             last = value;
-            for (u32 item = 1; item <= Items; ++item)
+            for (u32 item = 1; item <= itemCount; ++item)
                 AaPackedArraySetState(array, item, u8(value));
         }
         pause(1);
-        for (u32 item = 1; item <= Items; ++item) {
+        for (u32 item = 1; item <= itemCount; ++item) {
             const u32 found = AaPackedArrayGetState(array, item);
             if (found != last)
                 AaSysLogPrint(Dbg, "OhNo! read and written states differ for item %u. Read 0x%x, exp 0x%x",

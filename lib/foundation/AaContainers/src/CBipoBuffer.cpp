@@ -31,10 +31,10 @@ struct Ring {
 };
 static_assert(offsetof(Ring, newest) == 36 && offsetof(Ring, bytes) == 52 && sizeof(Ring) == 80);
 
-constexpr u32 None = 0xFFFFFFFF;
-constexpr u32 Reserved = 0xD1BADABA;
-constexpr u32 Trailer = 0xDEC0DE0F;
-constexpr u32 Next = 0, Previous = 4, Total = 8, Payload = 12, Frame = 16;
+constexpr u32 noOffset = 0xFFFFFFFF;
+constexpr u32 reservedMark = 0xD1BADABA;
+constexpr u32 trailerMark = 0xDEC0DE0F;
+constexpr u32 nextAt = 0, previousAt = 4, totalAt = 8, payloadAt = 12, frameSize = 16;
 
 Ring* ringOf(void* memory)
 {
@@ -50,7 +50,7 @@ void setField(Ring* r, u32 record, u32 offset, u32 value)
 }
 u32 total(const Ring* r, u32 record)
 {
-    return field(r, record, Total);
+    return field(r, record, totalAt);
 }
 
 u32 validate(const Ring* r, u32 record)
@@ -58,16 +58,16 @@ u32 validate(const Ring* r, u32 record)
     const u32 size = r->size();
     if (record >= size)
         return 1;
-    if (size - record < Frame || total(r, record) < 13 || total(r, record) > size - record)
+    if (size - record < frameSize || total(r, record) < 13 || total(r, record) > size - record)
         return 2;
-    return field(r, record, total(r, record) - 4) == Trailer ? 0 : 3;
+    return field(r, record, total(r, record) - 4) == trailerMark ? 0 : 3;
 }
 
 u8* show(Ring* r, u32 record, u32* size)
 {
     r->cursor = record;
-    *size = total(r, record) - Frame;
-    return r->data() + record + Payload;
+    *size = total(r, record) - frameSize;
+    return r->data() + record + payloadAt;
 }
 
 u8* nothing(u32* size)
@@ -102,8 +102,8 @@ u32 commit(Ring* r, u32 record)
     const u32 size = total(r, record);
     const u32 before = CBipBuffer_HowMuchData(&r->bytes);
     if (newestStands(r, record, size))
-        setField(r, r->newest, Next, record);
-    setField(r, record, Previous, r->newest);
+        setField(r, r->newest, nextAt, record);
+    setField(r, record, previousAt, r->newest);
     r->newest = record;
     CBipBuffer_Commit(&r->bytes, size);
     ++r->records;
@@ -128,7 +128,7 @@ i32 CBipoBuffer_Construct(void* ring, u32 size, u32 flag, u32 mode, u32 percent1
     const u32 percents[3] = {percent1, percent2, percent3};
     for (u32 i = 0; i < 3; ++i)
         r->threshold[i] = percent2 == 0 ? size + 1 : u32(float(percents[i]) * float(size) / 100.0f);
-    r->finished = None;
+    r->finished = noOffset;
     return 0;
 }
 
@@ -141,7 +141,7 @@ u8* CBipoBuffer_PutReserve(void* ring, u32 size)
 {
     Ring* r = ringOf(ring);
     if (r->bytes.reserved != 0) {
-        if (r->finished != None)
+        if (r->finished != noOffset)
             return nullptr;
         if (reservationStands(r)) {
             const u32 record = r->bytes.startReserved;
@@ -151,16 +151,16 @@ u8* CBipoBuffer_PutReserve(void* ring, u32 size)
             CBipBuffer_Commit(&r->bytes, 0);
         }
     }
-    u8* record = size <= None - Frame ? CBipBuffer_Reserve(&r->bytes, size + Frame) : nullptr;
+    u8* record = size <= noOffset - frameSize ? CBipBuffer_Reserve(&r->bytes, size + frameSize) : nullptr;
     if (record == nullptr) {
         ++r->refused;
         return nullptr;
     }
-    aaStore(record + Total, size + Frame);
-    aaStore(record + Next, Reserved);
-    aaStore(record + Previous, Reserved);
-    aaStore(record + size + Payload, Trailer);
-    return record + Payload;
+    aaStore(record + totalAt, size + frameSize);
+    aaStore(record + nextAt, reservedMark);
+    aaStore(record + previousAt, reservedMark);
+    aaStore(record + size + payloadAt, trailerMark);
+    return record + payloadAt;
 }
 
 u32 CBipoBuffer_PutCommit(void* ring, void* payload)
@@ -170,11 +170,11 @@ u32 CBipoBuffer_PutCommit(void* ring, void* payload)
         CBipBuffer_Commit(&r->bytes, 0);
         return 0;
     }
-    const u32 record = u32(static_cast<u8*>(payload) - r->data() - Payload);
+    const u32 record = u32(static_cast<u8*>(payload) - r->data() - payloadAt);
     if (validate(r, record) != 0)
         return 3;
     if (record == r->finished) {
-        r->finished = None;
+        r->finished = noOffset;
         return r->finishedResult;
     }
     return r->bytes.reserved != 0 && record == r->bytes.startReserved && reservationStands(r)
@@ -185,10 +185,10 @@ u32 CBipoBuffer_PutCommit(void* ring, void* payload)
 u8* CBipoBuffer_GetReserve(void* ring, u32* size)
 {
     Ring* r = ringOf(ring);
-    if (r->records == 0 || r->finished != None)
+    if (r->records == 0 || r->finished != noOffset)
         return nothing(size);
-    *size = total(r, r->bytes.startA) - Frame;
-    return r->data() + r->bytes.startA + Payload;
+    *size = total(r, r->bytes.startA) - frameSize;
+    return r->data() + r->bytes.startA + payloadAt;
 }
 
 u32 CBipoBuffer_GetCommit(void* ring, void* payload)
@@ -218,7 +218,7 @@ void CBipoBuffer_Recover(void* ring)
     Ring* r = ringOf(ring);
     CBipBuffer& b = r->bytes;
     CBipBuffer_Commit(&b, 0);
-    r->finished = None;
+    r->finished = noOffset;
     r->records = 0;
     if (u64(b.startB) + b.sizeB > b.startA)
         b.startB = b.sizeB = 0; // it was just becoming region A
@@ -229,11 +229,11 @@ void CBipoBuffer_Recover(void* ring)
     if (r->records == 0)
         return;
     // A writer may have died between the links and the commit: join the records that are there.
-    u32 previous = None;
+    u32 previous = noOffset;
     for (u32 i = 0, record = b.startA; i < r->records; ++i) {
-        if (previous != None) {
-            setField(r, previous, Next, record);
-            setField(r, record, Previous, previous);
+        if (previous != noOffset) {
+            setField(r, previous, nextAt, record);
+            setField(r, record, previousAt, previous);
         }
         previous = record;
         record += total(r, record);
@@ -280,14 +280,14 @@ u8* CBipoBuffer_GetLast(void* ring, u32* size)
 u8* CBipoBuffer_GetNext(void* ring, u32* size)
 {
     Ring* r = ringOf(ring);
-    return r->records != 0 && r->cursor != r->newest ? show(r, field(r, r->cursor, Next), size)
+    return r->records != 0 && r->cursor != r->newest ? show(r, field(r, r->cursor, nextAt), size)
                                                      : nothing(size);
 }
 
 u8* CBipoBuffer_GetPrevious(void* ring, u32* size)
 {
     Ring* r = ringOf(ring);
-    return r->records != 0 && r->cursor != r->bytes.startA ? show(r, field(r, r->cursor, Previous), size)
+    return r->records != 0 && r->cursor != r->bytes.startA ? show(r, field(r, r->cursor, previousAt), size)
                                                            : nothing(size);
 }
 
@@ -303,9 +303,9 @@ u8* CBipoBuffer_GetNextProtected(void* ring, u32* size)
     const u32 from = r->cursor;
     if (validate(r, from) != 0 || from == r->newest)
         return nothing(size);
-    const u32 next = field(r, from, Next);
-    return next != from && validate(r, next) == 0 && field(r, next, Previous) == from ? show(r, next, size)
-                                                                                      : nothing(size);
+    const u32 next = field(r, from, nextAt);
+    return next != from && validate(r, next) == 0 && field(r, next, previousAt) == from ? show(r, next, size)
+                                                                                        : nothing(size);
 }
 
 // True when a record lies between the end of the newest record and the cursor, in the order of writing.
@@ -318,7 +318,7 @@ static bool isOlder(const Ring* r, u32 record)
 
 static bool isCandidate(const Ring* r, u32 record)
 {
-    return validate(r, record) == 0 && isOlder(r, record) && validate(r, field(r, record, Previous)) == 0;
+    return validate(r, record) == 0 && isOlder(r, record) && validate(r, field(r, record, previousAt)) == 0;
 }
 
 // Looks backwards from offset from down to offset to for a sound older record: one begins behind every
@@ -326,11 +326,11 @@ static bool isCandidate(const Ring* r, u32 record)
 static u32 findOlder(const Ring* r, u32 from, u32 to)
 {
     for (u32 at = from;; --at) {
-        const bool begins = at >= 4 ? aaLoad<u32>(r->data() + at - 4) == Trailer : at == 0;
+        const bool begins = at >= 4 ? aaLoad<u32>(r->data() + at - 4) == trailerMark : at == 0;
         if (begins && isCandidate(r, at))
             return at;
         if (at <= to)
-            return None;
+            return noOffset;
     }
 }
 
@@ -340,20 +340,20 @@ u8* CBipoBuffer_GetPreviousProtected(void* ring, u32* size)
     const u32 cursor = r->cursor;
     if (validate(r, cursor) != 0 || validate(r, r->newest) != 0)
         return nothing(size);
-    const u32 linked = field(r, cursor, Previous);
+    const u32 linked = field(r, cursor, previousAt);
     if (linked != cursor && validate(r, linked) == 0 && isOlder(r, linked) &&
-        field(r, linked, Next) == cursor)
+        field(r, linked, nextAt) == cursor)
         return show(r, linked, size);
 
     const u32 newestEnd = r->newest + total(r, r->newest);
     u32 found = findOlder(r, cursor, cursor > r->newest ? newestEnd : 0);
-    if (found == None && cursor <= r->newest)
+    if (found == noOffset && cursor <= r->newest)
         found = findOlder(r, r->size(), newestEnd);
-    if (found == None)
+    if (found == noOffset)
         return nothing(size);
     const u32 end = found + total(r, found);
     r->skipped += cursor >= end ? cursor - end : r->size() - end + cursor;
-    setField(r, cursor, Previous, found);
-    setField(r, found, Next, cursor);
+    setField(r, cursor, previousAt, found);
+    setField(r, found, nextAt, cursor);
     return show(r, found, size);
 }

@@ -25,7 +25,7 @@ struct HashItem {
     AaGpuSimpleHashMapNode node;
     u32 key;
 };
-constexpr u32 Keys = 200;
+constexpr u32 keyCount = 200;
 
 void* allocate(void* context, u64 size)
 {
@@ -57,10 +57,10 @@ TEST(AaGpuMaps, TreapKeepsKeysAndPrioritiesInOrder)
     AaGpuSimpleTreapMap map;
     AaGpuSimpleTreapMapInit(&map, AaGpuSimpleTreapMapComparatorU32, AaGpuSimpleTreapMapComparatorU32);
     std::mt19937 random(1);
-    std::vector<TreapItem> items(Keys);
+    std::vector<TreapItem> items(keyCount);
     std::map<u32, TreapItem*, std::greater<>> model;
     for (int step = 0; step < 20000; ++step) {
-        TreapItem& item = items[random() % Keys];
+        TreapItem& item = items[random() % keyCount];
         item.key = u32(&item - items.data());
         if (model.count(item.key) == 0) {
             item.priority = random() % 50;
@@ -107,10 +107,10 @@ TEST(AaGpuMaps, TreeMapStaysBalancedAndHandsOutTheGreatestFirst)
     AaGpuSimpleTreeMapInit(&map, AaGpuSimpleTreeMapComparatorU32);
     AaGpuSimpleTreeMapInit(&other, AaGpuSimpleTreeMapComparatorU32);
     std::mt19937 random(2);
-    std::vector<TreeItem> items(Keys);
+    std::vector<TreeItem> items(keyCount);
     std::map<u32, TreeItem*, std::greater<>> model;
     for (int step = 0; step < 20000; ++step) {
-        TreeItem& item = items[random() % Keys];
+        TreeItem& item = items[random() % keyCount];
         item.key = u32(&item - items.data());
         item.node.key = &item.key;
         if (model.count(item.key) != 0) {

@@ -1,8 +1,9 @@
 // Whether this process leaves a core behind, and how big.
 #include "AaConfigRad.h"
 #include "AaConfigTag.h"
+#include "AaDescriptor.h"
+#include "AaErrorCoreSettings.h"
 #include "AaPro.h"
-#include "AaErrorConfiguration.h"
 #include "AaErrorPrint.h"
 #include "AaErrorReporting.h"
 
@@ -187,11 +188,8 @@ u32 AaErrorEeCoreExcludePages(void* address, u32 length)
 
 static bool writeProcFile(const char* path, const char* text)
 {
-    int fd = open(path, O_WRONLY | O_CLOEXEC);
-    if (fd < 0)
-        return false;
-    bool written = write(fd, text, std::strlen(text)) == ssize_t(std::strlen(text));
-    return close(fd) == 0 && written;
+    AaDescriptor file(open(path, O_WRONLY | O_CLOEXEC));
+    return file && aaWriteAll(file.get(), text) && file.close();
 }
 
 u32 AaErrorCreateDumpFilterFile()

@@ -1,6 +1,7 @@
 // Writing a report. The path uses stack buffers only: it has to work when memory is exhausted or damaged, and
 // in a signal handler.
 #include "AaAssert.h"
+#include "AaErrorCodeRange.h"
 #include "AaGpuHelpers.h"
 #include "AaGuards.h"
 #include "AaLinuxSysLog.h"
@@ -151,8 +152,8 @@ void LogExceptionHeader(const Exception& e, const Lines& line)
     line("fatality       : %i (%s)", e.fatality, AAERROR_FATALITY_STR[e.fatality]);
     if (e.code < 4)
         line("code           : internal (%u)", u32(e.code));
-    else if (e.code < 0x1005F)
-        line("code           : QOX (%u)", u32(e.code) - 0x10000);
+    else if (e.code < aaErrorEndCode)
+        line("code           : QOX (%u)", u32(e.code) - aaErrorFirstCode);
     else
         line("code           : %u (0x%X)", u32(e.code), u32(e.code));
     line("description    : %s", e.description ? e.description : "");

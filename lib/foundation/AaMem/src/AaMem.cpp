@@ -13,10 +13,10 @@ static_assert(sizeof(SAaMemBlockHeader) == 40 && offsetof(SAaMemBlockHeader, obj
               offsetof(SAaMemBlockHeader, endMark) == 32);
 
 static constexpr AaFeaturePrint print{aaRadKey("AaMem")};
-static constexpr u32 MaxSize = 0xFFFFFFD3;
-static constexpr i32 MaxReferences = 0x10000;
-static constexpr u32 ReleasedMark = 0xDEADB00F;
-static constexpr u32 Kept = 0xFFFFFFFF; // in classPid, which no live object needs any more
+static constexpr u32 maxSize = 0xFFFFFFD3;
+static constexpr i32 maxReferences = 0x10000;
+static constexpr u32 releasedMark = 0xDEADB00F;
+static constexpr u32 keptMark = 0xFFFFFFFF; // in classPid, which no live object needs any more
 
 #define AAMEM_FATAL(...) AaMemSysExceptionRaise(1, __VA_ARGS__)
 #define AAMEM_REPORT(...) AaMemSysExceptionRaise(0, __VA_ARGS__)
@@ -40,7 +40,7 @@ static bool sound(const SAaMemBlockHeader* header)
 // An atomic store: the compiler would drop a plain one just before the memory is freed.
 static void markReleased(SAaMemBlockHeader* header)
 {
-    __atomic_store_n(&header->endMark, ReleasedMark, __ATOMIC_RELAXED);
+    __atomic_store_n(&header->endMark, releasedMark, __ATOMIC_RELAXED);
 }
 
 static __attribute__((noinline, cold)) void* refuse(bool safe, u32 poolId, u32 size)
@@ -51,7 +51,7 @@ static __attribute__((noinline, cold)) void* refuse(bool safe, u32 poolId, u32 s
         print.dbg("%s - Requested size is zero (%u)", safe ? "AaMemAllocSafeIdDbg" : "AaMemAllocId", count);
         return nullptr;
     }
-    if (size > MaxSize) {
+    if (size > maxSize) {
         if (safe)
             AAMEM_FATAL(nullptr, 0, "AaMemAllocSafeId - Requested size %u is too large", size);
         else
@@ -77,7 +77,7 @@ static inline void* fill(SAaMemBlockHeader* header, u32 poolId, u32 size, u32 ca
 static __attribute__((noinline)) void* allocateFrom(bool safe, u32 poolId, u32 size, u32 callerId)
 {
     SAaMemPrivPoolHndlr* pool = aaMemPool(poolId);
-    if (size == 0 || size > MaxSize || pool == nullptr || !aaMemPoolAttached(pool))
+    if (size == 0 || size > maxSize || pool == nullptr || !aaMemPoolAttached(pool))
         return refuse(safe, poolId, size);
     const SAaMemPoolHandler& handler = pool->handler;
     if (safe && handler.mode != 0)
@@ -99,7 +99,7 @@ static __attribute__((noinline)) void* allocateFrom(bool safe, u32 poolId, u32 s
 // The process heap without a listener goes straight to malloc, everything else through the pool's operations.
 static inline void* allocate(bool safe, u32 poolId, u32 size, u32 callerId)
 {
-    if (__builtin_expect(poolId == AAMEM_POOL_BDM && size - 1 < MaxSize &&
+    if (__builtin_expect(poolId == AAMEM_POOL_BDM && size - 1 < maxSize &&
                              aaMemPoolAttached(&aaMemPools[0][0]) && !aaMemListens(EAaMemEvent_Alloc),
                          1)) {
         void* block = aaMemHeapAlloc(nullptr, size + u32(sizeof(SAaMemBlockHeader)), callerId);
@@ -146,7 +146,7 @@ void* AaMemRef(void* payload)
     const i32 before = AaCpuAtomicIncNotZero32(references(header));
     if (before == 0)
         AAMEM_FATAL(nullptr, 0, "AaMemRef - References already zero");
-    if (before >= MaxReferences)
+    if (before >= maxReferences)
         AAMEM_FATAL(nullptr, 0, "AaMemRef - Max reference count exceeded");
     aaMemBlockEvent(EAaMemEvent_Ref, header, pool);
     return payload;
@@ -166,7 +166,7 @@ static void destroyObject(SAaMemBlockHeader* header, SAaMemPrivPoolHndlr* pool)
 // Of several callers that release the same kept block one gets it.
 static bool claimKept(SAaMemBlockHeader* header)
 {
-    u32 expected = Kept;
+    u32 expected = keptMark;
     return __atomic_compare_exchange_n(&header->classPid, &expected, 0, false, __ATOMIC_ACQ_REL,
                                        __ATOMIC_RELAXED);
 }
@@ -174,7 +174,7 @@ static bool claimKept(SAaMemBlockHeader* header)
 static void giveBack(SAaMemBlockHeader* header, SAaMemPrivPoolHndlr* pool)
 {
     if (__builtin_expect(aaMemListens(EAaMemEvent_Free), 0)) {
-        __atomic_store_n(&header->classPid, Kept, __ATOMIC_RELEASE);
+        __atomic_store_n(&header->classPid, keptMark, __ATOMIC_RELEASE);
         if (aaMemBlockEvent(EAaMemEvent_Free, header, pool) != 0 || !claimKept(header))
             return;
     }

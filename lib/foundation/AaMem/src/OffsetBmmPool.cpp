@@ -82,7 +82,7 @@ u32 GetOffsetBmmInfo(void* heap, SAaMemOffsetBmmInfo* info)
         return 1;
     }
     const AaMemOffsetHeap* h = heapOf(heap);
-    const bool ranOut = h->peakPages == AaMemOffsetHeap::RanOut;
+    const bool ranOut = h->peakPages == AaMemOffsetHeap::ranOutMark;
     const u32 peak = ranOut ? h->pageCount : h->peakPages;
     *info = {};
     info->heap = heap;

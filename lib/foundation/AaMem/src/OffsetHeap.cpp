@@ -47,9 +47,9 @@ static_assert(sizeof(Heap::Page) == 24 && sizeof(Heap::Block) == 16);
 static_assert(offsetof(Heap::Page, state) == offsetof(Heap::Block, state));
 
 namespace {
-constexpr u8 Allocated = 0xDB, Free = 0xFB, RemainderPage = 0x80;
-constexpr u32 FirstPage = sizeof(Heap), Overhead = 24, SubPageOverhead = 32;
-constexpr u32 Untouched = 1;
+constexpr u8 allocatedMark = 0xDB, freeMark = 0xFB, remainderPage = 0x80;
+constexpr u32 firstPageAt = sizeof(Heap), blockOverhead = 24, subPageOverhead = 32;
+constexpr u32 untouchedMark = 1;
 
 struct Class {
     u8 pageUnits; // in a page (or sub-page) of its family
@@ -82,7 +82,7 @@ u32 guardBits(const void* address)
 }
 u32 unitsOf(PageState s)
 {
-    return s.units & ~RemainderPage;
+    return s.units & ~remainderPage;
 }
 
 // Gets the memory behind a range that was never used. When shared memory is full, a first store would end the
@@ -128,7 +128,7 @@ Heap* Heap::construct(void* area, u32 size, u32 largestBlock)
     h->size = h->total = size;
     h->listCount = aaMemHeapClasses;
     h->largestBlock = largest;
-    h->pageData = largest + Overhead;
+    h->pageData = largest + blockOverhead;
     h->endGuard = size - 8;
     h->pageCount = u16(std::min<u32>(room / stride, 0xFFFE));
     const u32 endMark = 0xBEBE;
@@ -139,18 +139,18 @@ Heap* Heap::construct(void* area, u32 size, u32 largestBlock)
         const Class& c = classes[cls];
         const u32 hostSize = c.host != 0 ? h->pageData / classes[c.host].pageUnits / 8 * 8 * 2 : 0;
         const u32 data = c.host == 0                  ? h->pageData
-                         : hostSize > SubPageOverhead ? hostSize - SubPageOverhead
+                         : hostSize > subPageOverhead ? hostSize - subPageOverhead
                                                       : 0;
         const u32 bytes = data / c.pageUnits / 8 * 8 * c.units;
         h->blockSizes[cls - 1] = bytes;
-        h->capacities[cls - 1] = bytes >= Overhead + 40 ? bytes - Overhead : 0;
+        h->capacities[cls - 1] = bytes >= blockOverhead + 40 ? bytes - blockOverhead : 0;
         if (h->capacities[cls - 1] == 0)
             h->classCount = u16(cls);
     }
 
     for (u32 i = 0; i < h->pageCount; ++i) {
-        Page* p = h->page(FirstPage + i * stride);
-        *p = {Untouched, {}, 0, 0, 0, 0};
+        Page* p = h->page(firstPageAt + i * stride);
+        *p = {untouchedMark, {}, 0, 0, 0, 0};
         h->resetFree(p);
         h->link(0, p, true);
         const u32 guard = 0xEB000000 + ((i + 1) << 20) + guardBits(p);
@@ -159,16 +159,16 @@ Heap* Heap::construct(void* area, u32 size, u32 largestBlock)
 
     const u32 rest = room % stride > 72 ? room % stride - 72 : 0;
     const u32 unit = h->blockSize(7);
-    Page* p = h->page(FirstPage + h->pageCount * stride);
+    Page* p = h->page(firstPageAt + h->pageCount * stride);
     if (h->pageCount == room / stride && rest >= 2 * unit && provideMemory(p, u32(sizeof *p) + rest)) {
         const u8 units = u8(rest / unit);
         *p = {};
-        setState(p->state, PageState{5, units, units, u8(units | RemainderPage)});
+        setState(p->state, PageState{5, units, units, u8(units | remainderPage)});
         for (u32 i = 0; i < units; i += 2) {
             Block* b = h->block(h->offsetOf(p + 1) + i * unit);
             const u8 pair = units - i >= 2 ? 2 : 1;
             u32& list = pair == 2 ? p->chunks : p->singles;
-            *b = {list, {Free, pair, 0, 0}, 0, 0};
+            *b = {list, {freeMark, pair, 0, 0}, 0, 0};
             list = h->offsetOf(b);
         }
         h->link(5, p);
@@ -221,8 +221,8 @@ Heap::Page* Heap::findPage(u32 cls, const char*& error)
 Heap::Page* Heap::takeFreePage(u32 cls)
 {
     Page* p = heads[0] != 0 ? page(heads[0]) : nullptr;
-    if (p == nullptr || (p->parent == Untouched && !provideMemory(p, stride()))) {
-        peakPages = RanOut;
+    if (p == nullptr || (p->parent == untouchedMark && !provideMemory(p, stride()))) {
+        peakPages = ranOutMark;
         return nullptr;
     }
     unlink(p);
@@ -262,7 +262,7 @@ Heap::Block* Heap::takeUnits(Page* p, u32 units)
     if (!single && p->chunks == 0 && p->state.next < all) {
         const u32 count = std::min<u32>(2, all - p->state.next);
         p->chunks = first + p->state.next * unit;
-        *block(p->chunks) = {0, {Free, u8(count), 0, 0}, 0, 0};
+        *block(p->chunks) = {0, {freeMark, u8(count), 0, 0}, 0, 0};
         PageState state = p->state;
         state.next = u8(state.next + count);
         setState(p->state, state);
@@ -276,7 +276,7 @@ Heap::Block* Heap::takeUnits(Page* p, u32 units)
     list = b->link;
     if (units == 1 && b->state.kind == 2) {
         Block* second = block(offsetOf(b) + unit);
-        *second = {p->singles, {Free, 1, 0, 0}, 0, 0};
+        *second = {p->singles, {freeMark, 1, 0, 0}, 0, 0};
         p->singles = offsetOf(second);
     }
     p->state.free = u8(p->state.free - units);
@@ -301,7 +301,7 @@ void Heap::moveToList(Page* p)
 
 bool Heap::fits(u32 request) const
 {
-    return request >= 4 && u64(request) + Overhead <= pageData;
+    return request >= 4 && u64(request) + blockOverhead <= pageData;
 }
 
 void* Heap::allocate(u32 request, u32 callerId, const char*& error)
@@ -310,7 +310,7 @@ void* Heap::allocate(u32 request, u32 callerId, const char*& error)
     countRequest(rounded);
     largestRequest = std::max(largestRequest, request);
     u32 cls = classCount;
-    while (cls > 0 && blockSize(cls) < rounded + Overhead)
+    while (cls > 0 && blockSize(cls) < rounded + blockOverhead)
         --cls;
     Page* p = findPage(cls, error);
     if (p == nullptr)
@@ -324,7 +324,7 @@ void* Heap::allocate(u32 request, u32 callerId, const char*& error)
     b->link = offsetOf(p);
     b->size = request;
     b->trailer = offsetOf(address + rounded);
-    setState(b->state, BlockState{Allocated, u8(cls), 0, 0});
+    setState(b->state, BlockState{allocatedMark, u8(cls), 0, 0});
     moveToList(p);
     const u32 trailer = 0xE0D00000 + guardBits(b);
     memcpy(address + rounded, &trailer, sizeof trailer);
@@ -335,10 +335,10 @@ void* Heap::allocate(u32 request, u32 callerId, const char*& error)
 bool Heap::release(void* address)
 {
     const u32 offset = offsetOf(address);
-    if (offset < FirstPage + sizeof(Page) + sizeof(Block) || offset >= size || offset % 8 != 0)
+    if (offset < firstPageAt + sizeof(Page) + sizeof(Block) || offset >= size || offset % 8 != 0)
         return false;
     Block* b = static_cast<Block*>(address) - 1;
-    if (b->state.mark != Allocated || b->state.kind >= aaMemHeapClasses || b->link < FirstPage ||
+    if (b->state.mark != allocatedMark || b->state.kind >= aaMemHeapClasses || b->link < firstPageAt ||
         b->link >= offset)
         return false;
     Page* p = page(b->link);
@@ -356,7 +356,7 @@ void Heap::giveUnits(Page* p, Block* b, u32 units)
     const bool wasFull = p->state.free == 0;
     u32& list = units == 2 || c.pageUnits == 1 ? p->chunks : p->singles;
     b->link = list;
-    setState(b->state, BlockState{Free, u8(units), 0, 0xFF});
+    setState(b->state, BlockState{freeMark, u8(units), 0, 0xFF});
     list = offsetOf(b);
     p->state.free = u8(p->state.free + units);
 
@@ -411,19 +411,19 @@ u32 Heap::survey(Page* p, bool subPages)
         Block* b = block(offsetOf(p + 1) + i * unit);
         BlockState state = b->state;
         u32 units = 2;
-        if (state.mark == Allocated && state.kind < aaMemHeapClasses) {
+        if (state.mark == allocatedMark && state.kind < aaMemHeapClasses) {
             units = classes[state.kind].units;
         } else if (subPages && state.mark < aaMemHeapClasses && classes[state.mark].host != 0) {
             auto* sub = reinterpret_cast<Page*>(b);
             sub->parent = offsetOf(p);
             if (survey(sub, false) == sub->state.units)
-                state = {Free, 2, 0, 0xFF};
+                state = {freeMark, 2, 0, 0xFF};
             else
                 settle(sub);
-        } else if (state.mark != Free || state.kind == 0 || state.kind > 2) {
+        } else if (state.mark != freeMark || state.kind == 0 || state.kind > 2) {
             break;
         }
-        if (state.mark == Free) {
+        if (state.mark == freeMark) {
             units = state.kind;
             u32& list = units == 2 || all == 1 ? p->chunks : p->singles;
             b->link = list;
@@ -451,7 +451,7 @@ void Heap::repair()
     memset(tails, 0, sizeof tails);
     pagesInUse = 0;
     for (u32 i = 0; i < u32(pageCount) + remainderPages; ++i) {
-        Page* p = page(FirstPage + i * stride());
+        Page* p = page(firstPageAt + i * stride());
         if (p->state.cls >= aaMemHeapClasses)
             continue;
         if (survey(p, true) == p->state.units) {
@@ -459,7 +459,7 @@ void Heap::repair()
             link(0, p, true);
         } else {
             settle(p);
-            pagesInUse += (p->state.units & RemainderPage) == 0;
+            pagesInUse += (p->state.units & remainderPage) == 0;
         }
     }
 }

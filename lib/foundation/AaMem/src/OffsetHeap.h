@@ -49,7 +49,7 @@ struct AaMemOffsetHeap {
     u32 sizeCount;
     SizeStat sizes[10]; // by falling size
 
-    static constexpr u16 RanOut = 0xFFFF;
+    static constexpr u16 ranOutMark = 0xFFFF;
 
     // The area has to be aligned to 8. nullptr when not a single page fits.
     static AaMemOffsetHeap* construct(void* area, u32 size, u32 largestBlock);

@@ -14,12 +14,12 @@ SAaMemPrivPoolHndlr aaMemPools[aaMemGroups][aaMemPoolsPerGroup];
 TAaMemEventListener aaMemListeners[EAaMemEvent_NbrOf];
 
 namespace {
-constexpr u32 NameSize = sizeof(SAaMemPrivPoolHndlr::name);
+constexpr u32 nameSize = sizeof(SAaMemPrivPoolHndlr::name);
 
 struct Reservation {
     u32 poolId;
     i32 count; // 0: free entry
-    char name[NameSize];
+    char name[nameSize];
 };
 Reservation reservations[27];
 
@@ -28,7 +28,7 @@ constinit std::mutex lock;
 
 bool sameName(const char* stored, const char* name)
 {
-    return strncmp(stored, name, NameSize - 1) == 0;
+    return strncmp(stored, name, nameSize - 1) == 0;
 }
 
 Reservation* findReservation(u32 poolId)
@@ -164,7 +164,7 @@ EAaMemRet AaMemPoolInfoGet(u32 poolId, SAaMemPoolInfo* info)
     }
     const SAaMemPoolHandler& handler = pool->handler;
     const u32 result = handler.info != nullptr ? handler.info(handler.opaque, info) : u32(EAaMemRet_Ok);
-    memcpy(info->name, pool->name, NameSize);
+    memcpy(info->name, pool->name, nameSize);
     info->poolId = poolId;
     info->mode = handler.mode;
     info->kind = handler.kind;

@@ -78,12 +78,12 @@ void AaMemSlabPoolFree(AaMemSlab* slab, void* data)
 
 u32 AaMemSyncSlabPoolInit(AaMemSyncSlab* slab, u32 areaSize, u32 dataSize, SAaSem* semaphore)
 {
-    constexpr u32 Head = offsetof(AaMemSyncSlab, control);
-    if (areaSize < Head)
+    constexpr u32 headSize = offsetof(AaMemSyncSlab, control);
+    if (areaSize < headSize)
         return 1;
     slab->slab = &slab->control;
     slab->semaphore = semaphore;
-    return AaMemSlabPoolInit(&slab->control, areaSize - Head, dataSize);
+    return AaMemSlabPoolInit(&slab->control, areaSize - headSize, dataSize);
 }
 
 u32 AaMemSyncSlabPoolExtend(AaMemSyncSlab* slab, void* area, u32 size)
@@ -124,8 +124,8 @@ struct SlabPool {
 };
 static_assert(sizeof(SlabPool) == 24);
 
-constexpr u32 BlockOverhead = sizeof(SAaMemBlockHeader), GuardRoom = 4;
-constexpr u8 Guard = 'P';
+constexpr u32 blockOverhead = sizeof(SAaMemBlockHeader), guardRoom = 4;
+constexpr u8 guardByte = 'P';
 
 SlabPool* poolOf(void* pool)
 {
@@ -133,7 +133,7 @@ SlabPool* poolOf(void* pool)
 }
 u8* guardOf(const SlabPool* pool, void* header)
 {
-    return static_cast<u8*>(header) + BlockOverhead + pool->elementSize;
+    return static_cast<u8*>(header) + blockOverhead + pool->elementSize;
 }
 } // namespace
 
@@ -143,7 +143,7 @@ u32 AaMemPoolInit_Slab(void* area, u32 areaSize, u32 elementSize)
         report("user passed null to pool pointer", __LINE__);
         return 0;
     }
-    const u64 dataSize = u64(BlockOverhead) + elementSize + GuardRoom;
+    const u64 dataSize = u64(blockOverhead) + elementSize + guardRoom;
     SlabPool* pool = poolOf(area);
     auto* slab = reinterpret_cast<AaMemSlab*>(pool + 1);
     if (areaSize < sizeof *pool || elementSize == 0 || dataSize > 0xFFFFFFFF ||
@@ -164,10 +164,10 @@ void* AaMemAllocator_Slab(void* area, u32 size, u32)
     }
     SlabPool* pool = poolOf(area);
     void* header =
-        size <= BlockOverhead + GuardRoom + pool->elementSize ? AaMemSlabPoolAlloc(pool->slab) : nullptr;
+        size <= blockOverhead + guardRoom + pool->elementSize ? AaMemSlabPoolAlloc(pool->slab) : nullptr;
     if (header != nullptr) {
         ++pool->inUse;
-        *guardOf(pool, header) = Guard;
+        *guardOf(pool, header) = guardByte;
     }
     return header;
 }
@@ -200,7 +200,7 @@ u32 AaMemValidityChecker_Slab(void* area, SAaMemBlockHeader* header)
         report("user passed null to pool or block pointer", __LINE__);
         return 1;
     }
-    return *guardOf(poolOf(area), header) == Guard ? EAaMemRet_Ok : EAaMemRet_InvalidBlock;
+    return *guardOf(poolOf(area), header) == guardByte ? EAaMemRet_Ok : EAaMemRet_InvalidBlock;
 }
 
 u32 AaMemPoolInfoReader_Slab(void* area, SAaMemPoolInfo* info)
@@ -212,7 +212,7 @@ u32 AaMemPoolInfoReader_Slab(void* area, SAaMemPoolInfo* info)
     const SlabPool* pool = poolOf(area);
     info->currentSize = info->maximumSize = pool->slots;
     info->allocations = pool->inUse;
-    info->used = u64(BlockOverhead + GuardRoom + pool->elementSize) * pool->inUse;
+    info->used = u64(blockOverhead + guardRoom + pool->elementSize) * pool->inUse;
     info->biggestBlock = info->biggestFree = pool->elementSize;
     info->requested = info->peakUsed = 0;
     return 0;
@@ -234,8 +234,8 @@ u32 AaMemBlockObj2Addr_Slab(void* area, SAaMemBlockObj* object, SAaMemBlockHeade
         report("user passed null to pool, object pointer or block pointer address", __LINE__);
         return 1;
     }
-    constexpr u32 First = sizeof(SlabPool) + sizeof(AaMemSlab) + sizeof(Link);
-    if (object->offset < First || object->offset > poolOf(area)->areaSize - BlockOverhead)
+    constexpr u32 firstOffset = sizeof(SlabPool) + sizeof(AaMemSlab) + sizeof(Link);
+    if (object->offset < firstOffset || object->offset > poolOf(area)->areaSize - blockOverhead)
         return 1;
     *header = reinterpret_cast<SAaMemBlockHeader*>(static_cast<u8*>(area) + object->offset);
     return 0;

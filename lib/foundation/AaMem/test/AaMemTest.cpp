@@ -276,21 +276,21 @@ TEST(AaMem, OffsetHeapKeepsBlocksApartAndComesBackWhole)
 // The file ends in the middle of the fifth page, as shared memory does that is full.
 TEST(AaMem, HeapWithoutMemoryBehindItIsFull)
 {
-    constexpr u32 Size = 0x100000, Largest = 0xFFD8;
+    constexpr u32 heapSize = 0x100000, largestBlock = 0xFFD8;
     const int fd = memfd_create("heap", MFD_CLOEXEC);
-    ASSERT_EQ(0, ftruncate(fd, Size));
-    void* area = mmap(nullptr, Size, PROT_READ | PROT_WRITE, MAP_SHARED, fd, 0);
+    ASSERT_EQ(0, ftruncate(fd, heapSize));
+    void* area = mmap(nullptr, heapSize, PROT_READ | PROT_WRITE, MAP_SHARED, fd, 0);
     void* heap = area;
-    ASSERT_EQ(1u, OffsetBmmInitHeap(&heap, Size, Largest));
-    ASSERT_EQ(0, ftruncate(fd, 4 * Largest + 0x8000));
+    ASSERT_EQ(1u, OffsetBmmInitHeap(&heap, heapSize, largestBlock));
+    ASSERT_EQ(0, ftruncate(fd, 4 * largestBlock + 0x8000));
     std::vector<void*> blocks;
-    while (void* block = OffsetBmmAllocNil(&heap, Largest, 0))
-        blocks.push_back(memset(block, 1, Largest));
+    while (void* block = OffsetBmmAllocNil(&heap, largestBlock, 0))
+        blocks.push_back(memset(block, 1, largestBlock));
     EXPECT_EQ(4u, blocks.size());
     for (void* block : blocks)
         OffsetBmmFree(&heap, &block);
     EXPECT_NE(nullptr, OffsetBmmAllocNil(&heap, 100, 0));
-    munmap(area, Size);
+    munmap(area, heapSize);
     close(fd);
 }
 

@@ -7,7 +7,6 @@
 #include "AaProPrint.h"
 #include "AaReport.h"
 #include "AaSignalStack.h"
-#include "AaSysCom.h"
 #include "EuExitHandlers.h"
 #include "EuMap.h"
 #include <cstring>
@@ -308,12 +307,4 @@ EAaProEuRetVal AaProEuCreateAndStartExternalJoin(TAaProEuId* euId, const char* n
 {
     return createWithEvent(
         {euId, name, entry, stackSize, u32(policy), priority, niceness, argument, argumentSize, true, true});
-}
-
-u32 AaProMsgQueueCheck(void)
-{
-    if (AaSysComMsgQueueExists() || AaSysComMsgQueueCreate())
-        return 0;
-    print.err("%s: AaSysComMsgQueueCreate failed. Returned value = GLO_FALSE.", "AaProMsgQueueCheck");
-    return 1;
 }

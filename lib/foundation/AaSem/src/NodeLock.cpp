@@ -5,7 +5,7 @@
 #include <pthread.h>
 #include <unistd.h>
 
-static constexpr u64 Awaited = 1ull << 63;
+static constexpr u64 awaitedBit = 1ull << 63;
 
 static thread_local u64 self;
 
@@ -21,7 +21,7 @@ static __attribute__((noinline)) u64 learnIdentity()
 
 static bool alive(u64 holder)
 {
-    return aaSameStart(aaThreadStartTime(u32((holder & ~Awaited) >> 32)), holder, 32);
+    return aaSameStart(aaThreadStartTime(u32((holder & ~awaitedBit) >> 32)), holder, 32);
 }
 
 static bool replace(AaNodeLockHolder* holder, u64& found, u64 wanted)
@@ -43,13 +43,13 @@ static __attribute__((noinline)) bool enterAwaited(SAaSem* sem, AaNodeLockHolder
     for (bool posted = true;;) {
         u64 found = __atomic_load_n(&holder->thread, __ATOMIC_RELAXED);
         if (found == 0) {
-            if (replace(holder, found, own | Awaited))
+            if (replace(holder, found, own | awaitedBit))
                 return false;
             continue;
         }
-        if (!posted && !alive(found) && replace(holder, found, own | Awaited))
+        if (!posted && !alive(found) && replace(holder, found, own | awaitedBit))
             return true;
-        if ((found & Awaited) != 0 || replace(holder, found, found | Awaited))
+        if ((found & awaitedBit) != 0 || replace(holder, found, found | awaitedBit))
             posted = waitAWhile(sem);
     }
 }
@@ -63,6 +63,6 @@ bool aaNodeLockEnter(SAaSem* sem, AaNodeLockHolder* holder)
 
 void aaNodeLockLeave(SAaSem* sem, AaNodeLockHolder* holder)
 {
-    if (__atomic_exchange_n(&holder->thread, 0, __ATOMIC_RELEASE) & Awaited)
+    if (__atomic_exchange_n(&holder->thread, 0, __ATOMIC_RELEASE) & awaitedBit)
         AaSemPost(sem);
 }

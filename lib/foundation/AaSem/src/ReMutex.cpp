@@ -6,7 +6,7 @@
 
 #define FILE_NAME "AaSemReMutex"
 
-static constexpr i32 MaxDepth = 0xFFFF;
+static constexpr i32 maxDepth = 0xFFFF;
 
 // Owner and depth are written by the owner alone; others read the owner only to see that it is not them.
 static i32 owner(const SAaSemReMutex* mutex)
@@ -52,7 +52,7 @@ u32 AaSemReMutexLock(SAaSemReMutex* mutex)
         mutex->count = 1;
         return 1;
     }
-    if (++mutex->count <= MaxDepth)
+    if (++mutex->count <= maxDepth)
         return 1;
     AaErrorExceptionRaise(EAaErrorFatality_NonFatal, aaCodeSemRecursionLimit, mutex, sizeof *mutex,
                           "Mutex reached maximum recursion count", FILE_NAME, __LINE__);

@@ -2,7 +2,7 @@
 #include "AaReport.h"
 #include "AaSeverity.h"
 #include "AaStatistics.h"
-#include "Registry.h"
+#include "NamedObjects.h"
 #include <atomic>
 #include <cstdio>
 #include <new>
@@ -19,7 +19,7 @@ struct Counter {
     std::string name;
 };
 
-Registry<Counter>& counters()
+NamedObjects<Counter>& counters()
 {
     return registry<Counter>();
 }

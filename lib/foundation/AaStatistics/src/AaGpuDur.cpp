@@ -3,7 +3,7 @@
 #include "AaMem.h"
 #include "AaReport.h"
 #include "AaStatistics.h"
-#include "Registry.h"
+#include "NamedObjects.h"
 #include <algorithm>
 #include <atomic>
 #include <new>
@@ -36,7 +36,7 @@ struct Duration {
     }
 };
 
-Registry<Duration>& durations()
+NamedObjects<Duration>& durations()
 {
     return registry<Duration>();
 }

@@ -2,7 +2,7 @@
 #include "AaReport.h"
 #include "AaSeverity.h"
 #include "AaStatistics.h"
-#include "Registry.h"
+#include "NamedObjects.h"
 #include <algorithm>
 #include <cstdio>
 #include <memory>
@@ -30,7 +30,7 @@ struct Histogram {
     }
 };
 
-Registry<Histogram>& histograms()
+NamedObjects<Histogram>& histograms()
 {
     return registry<Histogram>();
 }

@@ -1,5 +1,5 @@
 #include "AaMem.h"
-#include "Registry.h"
+#include "NamedObjects.h"
 #include <cstring>
 
 static void clearSet(void* set, SAaMemBlockHeader*, SAaMemPrivPoolHndlr*)

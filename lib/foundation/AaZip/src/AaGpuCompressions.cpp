@@ -8,9 +8,9 @@
 
 using State = AaGpuCompressionsState;
 
-static constexpr u32 Failed = 1, BadRecord = 2, WrongState = 3, NoMemory = 4, OtherVersion = 5;
-static constexpr u32 Compressing = 1, Decompressing = 2;
-static constexpr u32 Initialised = 1, Used = 2, Released = 3;
+static constexpr u32 zipFailed = 1, badRecord = 2, wrongState = 3, noMemory = 4, otherVersion = 5;
+static constexpr u32 forCompression = 1, forDecompression = 2;
+static constexpr u32 stateInitialised = 1, stateUsed = 2, stateReleased = 3;
 
 void* AaGpuCompressionsAllocator(void*, u32 size)
 {
@@ -31,26 +31,26 @@ u32 AaGpuCompressionsCompress(AaGpuCompressions* record, const void* input, u32 
                               u32* outputLength)
 {
     return record != nullptr ? record->compress(&record->state, input, length, output, outputLength)
-                             : BadRecord;
+                             : badRecord;
 }
 
 u32 AaGpuCompressionsDecompress(AaGpuCompressions* record, const void* input, u32 length, void** output,
                                 u32* outputLength)
 {
     return record != nullptr ? record->decompress(&record->state, input, length, output, outputLength)
-                             : BadRecord;
+                             : badRecord;
 }
 
 u32 AaGpuCompressionsUninit(AaGpuCompressions* record)
 {
-    return record != nullptr ? record->uninit(&record->state) : BadRecord;
+    return record != nullptr ? record->uninit(&record->state) : badRecord;
 }
 
 u32 AaGpuZlibInit(AaGpuCompressions* record, TAaGpuCompressionsAllocator allocator,
                   TAaGpuCompressionsUnallocator unallocator, TAaGpuCompressionsSizeGet sizeGet, void* context)
 {
     if (record == nullptr)
-        return BadRecord;
+        return badRecord;
     if (allocator == nullptr)
         allocator = AaGpuCompressionsAllocator;
     if (unallocator == nullptr)
@@ -59,12 +59,12 @@ u32 AaGpuZlibInit(AaGpuCompressions* record, TAaGpuCompressionsAllocator allocat
         sizeGet = AaGpuCompressionsSizeGet;
     void* stream = allocator(context, sizeof(z_stream));
     if (stream == nullptr)
-        return NoMemory;
+        return noMemory;
     memset(stream, 0, sizeof(z_stream));
     *record = {AaGpuZlibUninit,
                AaGpuZlibCompress,
                AaGpuZlibDecompress,
-               {0, EAaGpuCompressionsLevel_Default, 4095, 0, Initialised, stream, allocator, unallocator,
+               {0, EAaGpuCompressionsLevel_Default, 4095, 0, stateInitialised, stream, allocator, unallocator,
                 sizeGet, context}};
     return 0;
 }
@@ -72,12 +72,12 @@ u32 AaGpuZlibInit(AaGpuCompressions* record, TAaGpuCompressionsAllocator allocat
 u32 AaGpuZlibUninit(State* state)
 {
     if (state == nullptr)
-        return BadRecord;
-    if (state->phase != Initialised && state->phase != Used)
-        return WrongState;
+        return badRecord;
+    if (state->phase != stateInitialised && state->phase != stateUsed)
+        return wrongState;
     state->unallocator(state->context, state->stream);
     state->stream = nullptr;
-    state->phase = Released;
+    state->phase = stateReleased;
     return 0;
 }
 
@@ -96,7 +96,10 @@ static void zlib_free(void* opaque, void* memory)
 
 static u32 resultOf(int zlib)
 {
-    return zlib >= 0 ? 0 : zlib == Z_MEM_ERROR ? NoMemory : zlib == Z_VERSION_ERROR ? OtherVersion : Failed;
+    return zlib >= 0                 ? 0
+           : zlib == Z_MEM_ERROR     ? noMemory
+           : zlib == Z_VERSION_ERROR ? otherVersion
+                                     : zipFailed;
 }
 
 namespace {
@@ -140,16 +143,16 @@ private:
 static u32 begin(State* state, u32 direction, const void* input, u32 length, void** output, u32* outputLength)
 {
     if (state == nullptr || output == nullptr || outputLength == nullptr || (input == nullptr && length != 0))
-        return BadRecord;
+        return badRecord;
     *output = nullptr;
     *outputLength = 0;
-    if ((state->phase != Initialised && state->phase != Used) ||
+    if ((state->phase != stateInitialised && state->phase != stateUsed) ||
         (state->direction != 0 && state->direction != direction))
-        return WrongState;
-    if (direction == Compressing && state->level > EAaGpuCompressionsLevel_Fastest)
-        return BadRecord;
+        return wrongState;
+    if (direction == forCompression && state->level > EAaGpuCompressionsLevel_Fastest)
+        return badRecord;
     state->direction = direction;
-    state->phase = Used;
+    state->phase = stateUsed;
     auto* stream = static_cast<z_stream*>(state->stream);
     *stream = {};
     stream->zalloc = zlib_alloc;
@@ -163,7 +166,7 @@ static u32 begin(State* state, u32 direction, const void* input, u32 length, voi
 static u32 finish(State* state, Buffer& buffer, u32 produced, void** output, u32* outputLength)
 {
     if (state->trim == 1 && !buffer.resize(produced, produced))
-        return NoMemory;
+        return noMemory;
     *output = buffer.handOut();
     *outputLength = produced;
     return 0;
@@ -171,11 +174,11 @@ static u32 finish(State* state, Buffer& buffer, u32 produced, void** output, u32
 
 u32 AaGpuZlibCompress(State* state, const void* input, u32 length, void** output, u32* outputLength)
 {
-    if (const u32 result = begin(state, Compressing, input, length, output, outputLength))
+    if (const u32 result = begin(state, forCompression, input, length, output, outputLength))
         return result;
-    constexpr int Levels[] = {Z_NO_COMPRESSION, Z_DEFAULT_COMPRESSION, Z_BEST_COMPRESSION, Z_BEST_SPEED};
+    constexpr int zlibLevels[] = {Z_NO_COMPRESSION, Z_DEFAULT_COMPRESSION, Z_BEST_COMPRESSION, Z_BEST_SPEED};
     auto* stream = static_cast<z_stream*>(state->stream);
-    if (const int zlib = deflateInit(stream, Levels[state->level]); zlib != Z_OK)
+    if (const int zlib = deflateInit(stream, zlibLevels[state->level]); zlib != Z_OK)
         return resultOf(zlib);
     const u64 bound = deflateBound(stream, length);
     Buffer buffer(state);
@@ -188,13 +191,13 @@ u32 AaGpuZlibCompress(State* state, const void* input, u32 length, void** output
     const u32 produced = u32(stream->total_out);
     deflateEnd(stream);
     if (zlib != Z_STREAM_END)
-        return zlib == Z_MEM_ERROR ? NoMemory : Failed;
+        return zlib == Z_MEM_ERROR ? noMemory : zipFailed;
     return finish(state, buffer, produced, output, outputLength);
 }
 
 u32 AaGpuZlibDecompress(State* state, const void* input, u32 length, void** output, u32* outputLength)
 {
-    if (const u32 result = begin(state, Decompressing, input, length, output, outputLength))
+    if (const u32 result = begin(state, forDecompression, input, length, output, outputLength))
         return result;
     auto* stream = static_cast<z_stream*>(state->stream);
     if (const int zlib = inflateInit(stream); zlib != Z_OK)
@@ -220,9 +223,9 @@ u32 AaGpuZlibDecompress(State* state, const void* input, u32 length, void** outp
     const u32 produced = u32(stream->total_out);
     inflateEnd(stream);
     if (zlib != Z_STREAM_END)
-        return zlib == Z_MEM_ERROR ? NoMemory : Failed;
+        return zlib == Z_MEM_ERROR ? noMemory : zipFailed;
     const u64 whole = (u64(produced) + chunk - 1) / chunk * chunk;
     if (state->trim != 1 && whole < room && !buffer.resize(whole, produced))
-        return NoMemory;
+        return noMemory;
     return finish(state, buffer, produced, output, outputLength);
 }

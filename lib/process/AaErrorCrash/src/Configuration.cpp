@@ -1,4 +1,3 @@
-#include "AaErrorConfiguration.h"
 #include "AaConfigRad.h"
 #include "AaConfigTag.h"
 #include "AaFile.h"
@@ -7,6 +6,7 @@
 #include "AaStartupMode.h"
 #include "AaSysCom.h"
 #include "AaErrorPrint.h"
+#include "Configuration.h"
 
 #include <cstdio>
 #include <cstring>

@@ -1,8 +1,9 @@
 // The local socket on which the crash handler script tells of cores: records of a u16 message id, two unused
 // bytes and the core dump information, all in host order.
-#include "AaSysCom.h"
 #include "CrashFiles.h"
+#include "AaDescriptor.h"
 #include "AaErrorPrint.h"
+#include "AaMessage.h"
 
 #include <algorithm>
 #include <cerrno>
@@ -19,22 +20,6 @@ struct Record {
     SAaErrorCoreDumpInfo info;
 };
 static_assert(sizeof(Record) == 536);
-
-class Descriptor {
-public:
-    explicit Descriptor(int fd) : fd_(fd) {}
-    ~Descriptor()
-    {
-        if (fd_ >= 0)
-            close(fd_);
-    }
-    Descriptor(const Descriptor&) = delete;
-    Descriptor& operator=(const Descriptor&) = delete;
-    int get() const { return fd_; }
-
-private:
-    int fd_;
-};
 
 bool trusted(int connection)
 {
@@ -59,14 +44,10 @@ bool forward(Record& record)
     record.info.name[sizeof record.info.name - 1] = 0;
     record.info.path[sizeof record.info.path - 1] = 0;
     TAaSysComSicad address = AaSysComSicadGet(aaErrorCpid, AaSysComGetOwnNid());
-    void* message = AaSysComMsgCreate(record.id, sizeof record.info, address);
-    if (!message) {
+    const bool sent = AaMessage::with(record.id, record.info, address).send(address);
+    if (!sent)
         print.err("%s(): Failed create message", "AaErrorCoreNotifierListener");
-        return false;
-    }
-    std::memcpy(AaSysComMsgGetPayload(message), &record.info, sizeof record.info);
-    AaSysComMsgSendS(&message, address);
-    return true;
+    return sent;
 }
 
 void serve(int connection)
@@ -80,8 +61,8 @@ void serve(int connection)
 
 u32 AaErrorCoreNotifierListener(void*)
 {
-    Descriptor listener(socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0));
-    if (listener.get() < 0) {
+    const AaDescriptor listener(socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0));
+    if (!listener) {
         print.err("%s(): Socket error, errno: %d, %s", __func__, errno, strerrordesc_np(errno));
         return 1;
     }
@@ -98,8 +79,8 @@ u32 AaErrorCoreNotifierListener(void*)
         return 1;
     }
     for (;;) {
-        Descriptor connection(accept4(listener.get(), nullptr, nullptr, SOCK_CLOEXEC));
-        if (connection.get() >= 0) {
+        const AaDescriptor connection(accept4(listener.get(), nullptr, nullptr, SOCK_CLOEXEC));
+        if (connection) {
             serve(connection.get());
             continue;
         }

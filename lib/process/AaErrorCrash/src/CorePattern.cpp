@@ -1,6 +1,7 @@
 // The kernel's core pattern pipes cores to the platform's crash handler script.
-#include "AaErrorConfiguration.h"
+#include "AaDescriptor.h"
 #include "AaErrorPrint.h"
+#include "Configuration.h"
 
 #include <cerrno>
 #include <cstdio>
@@ -47,14 +48,14 @@ static u32 buildPattern(SAaErrorParameters& p)
 static u32 writePattern(const char* pattern)
 {
     print.inf("%s(): writing to %s the pattern: %s", __func__, patternFile, pattern);
-    int fd = open(patternFile, O_WRONLY | O_CLOEXEC);
-    if (fd < 0) {
+    AaDescriptor file(open(patternFile, O_WRONLY | O_CLOEXEC));
+    if (!file) {
         print.err("%s(): failed to open file: %s", __func__, patternFile);
         return EAaErrorInternalRet_OpenFailed;
     }
     size_t length = std::strlen(pattern);
-    ssize_t written = write(fd, pattern, length);
-    bool closed = close(fd) == 0;
+    ssize_t written = write(file.get(), pattern, length);
+    bool closed = file.close();
     if (written != ssize_t(length)) {
         print.wrn("%s(): failed to [completely] write to %s. %d of %zu bytes got written", __func__,
                   patternFile, int(written), length);

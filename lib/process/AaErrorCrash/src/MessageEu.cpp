@@ -1,46 +1,36 @@
 // The CE's message EU: follows the core dump settings and passes on what the crash handler script tells.
 #include "AaConfigRad.h"
-#include "AaSysCom.h"
-#include "AaErrorConfiguration.h"
+#include "AaSysComServer.h"
+#include "Configuration.h"
 #include "CrashFiles.h"
 #include "NodeId.h"
 #include "AaErrorPrint.h"
 
-#include <cstring>
+static constexpr char handling[] = "handleIncomingMessage";
 
-static void handleIncomingMessage(void* message, SAaErrorParameters* parameters)
+static void settingChanged(const AaMessage& message, SAaErrorParameters* parameters)
 {
-    TAaSysComMsgId id = AaSysComMsgGetId(message);
-    const void* payload = AaSysComMsgGetPayload(message);
-    u32 size = AaSysComMsgGetPayloadSize(message);
-    switch (id) {
-    case AACONFIG_RAD_CHANGE_NOTIF_MSG: {
-        u32 key = 0;
-        if (!payload || size < sizeof key) {
-            print.inf("%s():Unable to get payload from AACONFIG_RAD_CHANGE_NOTIF_MSG", __func__);
-            break;
-        }
-        std::memcpy(&key, payload, sizeof key);
-        bool own = AaSysComSicadGetNid(AaSysComMsgGetSender(message)) == AaSysComGetOwnNid();
-        if (own && (key == aaErrorRadCoreDump || key == aaErrorRadCoreDumpOamEnabled)) {
-            AaErrorUpdateParamtersStructure(parameters);
-            AaErrorConfigureCorePattern(parameters);
-        }
-        break;
+    const u32 key = message.as<u32>();
+    const bool own = AaSysComSicadGetNid(message.sender()) == AaSysComGetOwnNid();
+    if (own && (key == aaErrorRadCoreDump || key == aaErrorRadCoreDumpOamEnabled)) {
+        AaErrorUpdateParamtersStructure(parameters);
+        AaErrorConfigureCorePattern(parameters);
     }
-    case AAERROR_CORE_DUMP_STARTED_IND_MSG:
-    case AAERROR_CORE_DUMP_COMPLETED_IND_MSG:
-        if (!payload || size < sizeof(SAaErrorCoreDumpInfo)) {
-            print.inf("%s(): payload of received message with ID = %u is NULL", __func__, id);
-            break;
-        }
-        if (AaErrorPublishDumpMsg(id, static_cast<const SAaErrorCoreDumpInfo*>(payload)) != 0)
-            print.inf("%s(): failed to publish message with ID = %u", __func__, id);
-        break;
-    default:
-        print.inf("%s():Unknown message received 0x%x from 0x%x", __func__, id,
-                  AaSysComMsgGetSender(message));
-    }
+}
+
+static void publish(const AaMessage& message)
+{
+    const auto info = message.as<SAaErrorCoreDumpInfo>();
+    if (AaErrorPublishDumpMsg(message.id(), &info) != 0)
+        print.inf("%s(): failed to publish message with ID = %u", handling, message.id());
+}
+
+static void refuseShort(const AaMessage& message)
+{
+    if (message.id() == AACONFIG_RAD_CHANGE_NOTIF_MSG)
+        print.inf("%s():Unable to get payload from AACONFIG_RAD_CHANGE_NOTIF_MSG", handling);
+    else
+        print.inf("%s(): payload of received message with ID = %u is NULL", handling, message.id());
 }
 
 static u32 AaErrorMsgRecThread(void* argument)
@@ -56,18 +46,25 @@ static u32 AaErrorMsgRecThread(void* argument)
     TAaSysComSicad own = AaSysComSicadGet(aaErrorCpid, AaSysComGetOwnNid());
     AaConfigRadSubscribeNotifs(aaErrorRadCoreDumpOamEnabled, own);
     AaConfigRadSubscribeNotifs(aaErrorRadCoreDump, own);
-    for (;;) {
-        void* message = AaSysComMsgReceive(aaErrorNodeIdAwaited() ? 1000000 : AASYSCOM_WAIT_FOREVER);
-        if (message) {
-            handleIncomingMessage(message, parameters);
-            AaSysComMsgDestroy(&message);
-        }
+    AaServer server(print, __func__,
+                    {
+                        {AACONFIG_RAD_CHANGE_NOTIF_MSG, sizeof(u32),
+                         [&](AaMessage& m) { settingChanged(m, parameters); }},
+                        {AAERROR_CORE_DUMP_STARTED_IND_MSG, sizeof(SAaErrorCoreDumpInfo), publish},
+                        {AAERROR_CORE_DUMP_COMPLETED_IND_MSG, sizeof(SAaErrorCoreDumpInfo), publish},
+                    });
+    server.onShort = refuseShort;
+    server.onUnknown = [](AaMessage& message) {
+        print.inf("%s():Unknown message received 0x%x from 0x%x", handling, message.id(), message.sender());
+    };
+    while (server.serve(aaErrorNodeIdAwaited() ? 1000000 : AASYSCOM_WAIT_FOREVER)) {
         if (aaErrorNodeIdCame()) {
             AaErrorUpdateParamtersStructure(parameters);
             AaErrorConfigureCorePattern(parameters);
             AaErrorReportDumps(parameters);
         }
     }
+    return 0;
 }
 
 u32 AaErrorStartAaErrorMsgRecThread(SAaErrorParameters* parameters)

@@ -1,10 +1,11 @@
 // The shell command "error" and the configuration it shows.
 #include "AaConfigRad.h"
 #include "AaConfigTag.h"
+#include "AaDescriptor.h"
 #include "AaMem.h"
 #include "AaShell.h"
 #include "AaShellLines.h"
-#include "AaErrorConfiguration.h"
+#include "Configuration.h"
 #include "CrashFiles.h"
 #include "DirectoryList.h"
 #include "AaErrorPrint.h"
@@ -24,17 +25,14 @@ namespace {
 
 void printPattern(const SAaErrorParameters& p, const AaShellLines& line)
 {
-    int fd = open(patternFile, O_RDONLY | O_CLOEXEC);
-    if (fd < 0) {
+    const AaDescriptor file(open(patternFile, O_RDONLY | O_CLOEXEC));
+    if (!file) {
         line("Problem with opening core_pattern file (%s)", strerrordesc_np(errno));
         return;
     }
     char pattern[129] = "";
-    ssize_t length = read(fd, pattern, sizeof pattern - 1);
-    int error = errno;
-    close(fd);
-    if (length < 0) {
-        line("Problem with reading core_pattern file (%s)", strerrordesc_np(error));
+    if (read(file.get(), pattern, sizeof pattern - 1) < 0) {
+        line("Problem with reading core_pattern file (%s)", strerrordesc_np(errno));
         return;
     }
     pattern[std::strcspn(pattern, "\n")] = 0;

@@ -9,9 +9,9 @@
 #include "AaShm.h"
 #include "AaSignalStack.h"
 #include "AaStartupMonitor.h"
-#include "AaErrorConfiguration.h"
 #include "AaErrorPrint.h"
 #include "AaErrorReporting.h"
+#include "Configuration.h"
 
 #include <algorithm>
 #include <cerrno>

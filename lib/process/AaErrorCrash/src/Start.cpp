@@ -1,4 +1,4 @@
-#include "AaErrorConfiguration.h"
+#include "Configuration.h"
 #include "CrashFiles.h"
 #include "NodeId.h"
 #include "AaErrorPrint.h"

@@ -7,6 +7,7 @@
 #include "Logger.h"
 #include <algorithm>
 #include <cerrno>
+#include <unistd.h>
 
 namespace {
 constexpr i32 notRun = -1;
@@ -71,4 +72,12 @@ u32 AaProCmdExec(const char* command, const char* arguments, u32 flags, u32* sta
 u32 AaProCmdExecRaw(const char* command, const char* arguments, u32 flags, u32* status)
 {
     return execute(command, arguments, flags, status, true);
+}
+
+i32 AaProCloseAllFileDescriptors(i32 keep)
+{
+    constexpr i32 first = STDERR_FILENO + 1;
+    if (keep > first && close_range(first, u32(keep) - 1, 0))
+        return -1;
+    return close_range(keep < first ? first : u32(keep) + 1, ~0u, 0);
 }

@@ -1,31 +1,29 @@
 #include "CommandWords.h"
 
-std::vector<std::string> splitWords(const char* text)
+static std::vector<std::string> split(const std::string& all, const char* blanks)
 {
     std::vector<std::string> words;
-    const std::string all = text ? text : "";
-    for (size_t at = all.find_first_not_of(' '); at != std::string::npos;
-         at = all.find_first_not_of(' ', at)) {
+    for (size_t at = all.find_first_not_of(blanks); at != std::string::npos;
+         at = all.find_first_not_of(blanks, at)) {
         const char first = all[at];
         const bool quoted = first == '"' || first == '\'';
         const size_t begin = at + quoted;
-        const size_t end = std::min(all.find(quoted ? first : ' ', begin), all.size());
+        const size_t end =
+            std::min(quoted ? all.find(first, begin) : all.find_first_of(blanks, begin), all.size());
         words.push_back(all.substr(begin, end - begin));
         at = std::min(end + 1, all.size());
     }
     return words;
 }
 
+std::vector<std::string> splitWords(const char* text)
+{
+    return split(text ? text : "", " ");
+}
+
 RawCommand parseRawCommand(const char* command)
 {
-    static constexpr char space[] = " \t\n\v\f\r";
-    RawCommand result;
-    const std::string all = command;
-    for (size_t at = all.find_first_not_of(space); at != std::string::npos;) {
-        const size_t end = std::min(all.find_first_of(space, at), all.size());
-        result.environment.push_back(all.substr(at, end - at));
-        at = all.find_first_not_of(space, end);
-    }
+    RawCommand result{split(command, " \t\n\v\f\r"), ""};
     if (!result.environment.empty()) {
         result.program = result.environment.back();
         result.environment.pop_back();

@@ -6,7 +6,7 @@
 // Splits at blanks. A word that begins with a quote runs to the next one of its kind, without the quotes.
 std::vector<std::string> splitWords(const char* text);
 
-// "A=1 B=2 /opt/bin/tool": what goes into the environment, and the program.
+// A=1 "B=x y" /opt/bin/tool: what goes into the environment, and the program.
 struct RawCommand {
     std::vector<std::string> environment;
     std::string program;

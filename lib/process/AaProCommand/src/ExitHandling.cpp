@@ -3,6 +3,7 @@
 #include "AaConfigRad.h"
 #include "AaConfigTag.h"
 #include "AaError.h"
+#include "AaErrorCodeRange.h"
 #include "AaNodeStatus.h"
 #include "AaPEXO.h"
 #include "AaProCommand.h"
@@ -21,19 +22,6 @@ namespace {
 constexpr u32 radRebootDisable = aaRadKey("ERadQox_AaProWDRebootDisable");
 constexpr u32 radCoreDumpTimer = aaRadKey("AaErrorCoreDumpTimer");
 
-void exceptionReport(u32 code, const char* text, const char* name, const char* command, u32 pid)
-{
-    print.err("NEW -=-= QOX AaPro exception report =-=-");
-    print.err("Supervision detected an issue with '%s'", name);
-    print.err("Please contact the owner of '%s'", name);
-    print.err("fatality : %d (EAaErrorFatality_Supervision)", EAaErrorFatality_Supervision);
-    print.err("code : QOX (%d)", i32(code - 0x10000));
-    print.err("%s", text);
-    print.err("PID: %d", pid);
-    print.err("Command: %s", command);
-    print.err("=== further steps will be taken by supervisor");
-}
-
 u32 handleReported(const char* command, const char* name, u32 pid, i32 status)
 {
     print.err(
@@ -49,7 +37,7 @@ u32 handleReported(const char* command, const char* name, u32 pid, i32 status)
         text, sizeof text,
         "Non critical command exited. Setting node status to NOK. Command: %s Exit status of command: (%s)",
         name, exit.text);
-    exceptionReport(aaCodeProReportedExit, text, name, command, pid);
+    AaProExceptionReport(aaCodeProReportedExit, text, name, command, pid);
     return exit.value;
 }
 
@@ -134,17 +122,33 @@ u32 handleCritical(const char* command, const char* name, u32 pid, i32 status)
                  "Critical command exited: %s. Exit status of command:(%s).  Node status is already set to "
                  "NOK by: %s.",
                  name, exit.text, first.c_str());
-    exceptionReport(aaCodeProCriticalExit, text, name, command, pid);
+    AaProExceptionReport(aaCodeProCriticalExit, text, name, command, pid);
     reboot();
     return exit.value;
 }
 } // namespace
+
+void AaProExceptionReport(u32 code, const char* text, const char* name, const char* command, u32 pid)
+{
+    const auto shown = [](const char* given) { return given ? given : "(null)"; };
+    print.err("NEW -=-= QOX AaPro exception report =-=-");
+    print.err("Supervision detected an issue with '%s'", shown(name));
+    print.err("Please contact the owner of '%s'", shown(name));
+    print.err("fatality : %d (EAaErrorFatality_Supervision)", EAaErrorFatality_Supervision);
+    print.err("code : QOX (%d)", i32(code - aaErrorFirstCode));
+    print.err("%s", shown(text));
+    print.err("PID: %d", pid);
+    print.err("Command: %s", shown(command));
+    print.err("=== further steps will be taken by supervisor");
+}
 
 u32 AaProCmdExecHandleAppExit(u32 flags, u32* status, const char* command, const char* name, u32 pid,
                               i32 waitStatus)
 {
     if (status)
         *status = u32(waitStatus);
+    if (!command)
+        command = "(null)";
     if (AaProCeShutdownInProgressGet()) {
         print.inf("%s: Command exited during shutdown (cmd=%s).", __func__, command);
         return 0;

@@ -1,5 +1,5 @@
 #include "ExitStatus.h"
-#include "AaPro.h"
+#include "AaProCommand.h"
 #include "AaProPrint.h"
 #include <csignal>
 #include <sys/wait.h>
@@ -42,16 +42,6 @@ constexpr struct {
     {SIGXFSZ, "SIGXFSZ", "File size limit exceeded"},
 };
 
-void printSignal(int number, EAaSysLogSeverityLevel severity, const char* name)
-{
-    for (const auto& known : signalNames)
-        if (known.number == number) {
-            print(severity, "Supervision: %s signalNumber=%s (%s)", name, known.name, known.description);
-            return;
-        }
-    print(severity, "Supervision: %s signalNumber=%d (Non standard signal)", name, number);
-}
-
 ExitValue decodeCode(u32 flags, const char* command, const char* name, i32 status)
 {
     const int code = WEXITSTATUS(status);
@@ -66,7 +56,7 @@ ExitValue decodeCode(u32 flags, const char* command, const char* name, i32 statu
     print(severity, "%s: %s (cmd=%s, exitStatusFromCommand=%d, WEXITSTATUS=%d).",
           "AaProCmdExitStatusHandleWIFEXITED", result.text, command, status, code);
     if (code >= 128)
-        printSignal(code - 128, Err, name);
+        AaProPrintSignalNameWithSeverity(code - 128, Err, name);
     return result;
 }
 
@@ -86,12 +76,25 @@ ExitValue decodeSignal(u32 flags, const char* command, const char* name, i32 sta
         result.text = "Command killed (SIGTERM)";
     const bool expected = (flags == 0 || shutdown) && (number == SIGTERM || number == SIGKILL);
     const auto severity = expected ? Inf : Err;
-    printSignal(number, severity, name);
+    AaProPrintSignalNameWithSeverity(number, severity, name);
     print(severity, "%s: %s (cmd=%s, exitStatusFromCommand=%d).", "AaProCmdExitStatusHandleWIFSIGNALED",
           result.text, command, status);
     return result;
 }
 } // namespace
+
+void AaProPrintSignalNameWithSeverity(i32 number, u32 level, const char* name)
+{
+    const auto severity = EAaSysLogSeverityLevel(level);
+    if (!name)
+        name = "(null)";
+    for (const auto& known : signalNames)
+        if (known.number == number) {
+            print(severity, "Supervision: %s signalNumber=%s (%s)", name, known.name, known.description);
+            return;
+        }
+    print(severity, "Supervision: %s signalNumber=%d (Non standard signal)", name, number);
+}
 
 ExitValue decodeExit(u32 flags, const char* command, const char* name, i32 status)
 {

@@ -1,10 +1,11 @@
 #include "Logger.h"
+#include "AaDescriptor.h"
 #include "AaFile.h"
 #include "AaLinuxSysLog.h"
 #include "AaMem.h"
 #include "AaPro.h"
+#include "AaProLogger.h"
 #include "AaProPrint.h"
-#include "AaProServices.h"
 #include "AaShm.h"
 #include <cerrno>
 #include <cstdio>
@@ -38,12 +39,12 @@ void logLine(const char* line, size_t length)
 // The daemon also holds a writing end, so that the pipe never ends when the last program does.
 u32 readPipe(void* argument)
 {
-    const int fd = *static_cast<int*>(argument);
+    const AaDescriptor pipe(*static_cast<int*>(argument));
     print.inf("%s: Reader thread start", "AaProSystemRawReaderThread");
     char buffer[maxLine + 1];
     size_t filled = 0;
     for (;;) {
-        const ssize_t count = read(fd, buffer + filled, maxLine - filled);
+        const ssize_t count = read(pipe.get(), buffer + filled, maxLine - filled);
         if (count < 0 && errno == EINTR)
             continue;
         if (count <= 0)
@@ -63,7 +64,6 @@ u32 readPipe(void* argument)
         memmove(buffer, buffer + begin, filled);
     }
     print.err("%s: Reader thread end", "AaProSystemRawReaderThread");
-    close(fd);
     return 0;
 }
 } // namespace
@@ -79,20 +79,22 @@ void AaProLoggerInit()
     if (mkfifo(path.c_str(), 0666))
         print.err("%s: Failed mkfifo for: LOGGER_PIPE_PATH (%s) errno: %d (%s)", __func__, path.c_str(),
                   errno, strerror(errno));
-    const int fd = open(path.c_str(), O_RDWR | O_CLOEXEC);
-    if (fd < 0) {
+    AaDescriptor pipe(open(path.c_str(), O_RDWR | O_CLOEXEC));
+    if (!pipe) {
         print.err("%s: Failed to open absolute LOGGER_PIPE_PATH! errno: %d (%s)", __func__, errno,
                   strerror(errno));
         return;
     }
     print.dbg("%s: created and opened LOGGER_PIPE_PATH = %s", __func__, path.c_str());
     TAaProEuId eu;
+    const int fd = pipe.get();
     if (const u32 result =
             AaProEuCreateAndStartWithPolicy(&eu, "AaProLogger", readPipe, 1024,
                                             EAaProEuSchedulingPolicy_Background, 12, 0, &fd, sizeof fd, 0)) {
         print.err("%s: AaProLogger Can't start = %d", __func__, result);
-        close(fd);
+        return;
     }
+    pipe.release(); // the EU's now
 }
 
 int loggerPipe()

@@ -1,6 +1,7 @@
-#include "AaPro.h"
+#include "AaProCommand.h"
 #include "CommandWords.h"
 #include <csignal>
+#include <fcntl.h>
 #include <gtest/gtest.h>
 
 TEST(AaProCommand, TellsHowACommandEnded)
@@ -19,7 +20,7 @@ TEST(AaProCommand, TellsHowACommandEnded)
         {true, "/etc/passwd", nullptr, 2, 127 << 8},
         {true, "/bin/sh", "-c 'kill -9 $$'", 1, SIGKILL},
         {true, "/bin/sh", "-c 'kill -SEGV $$'", 6, SIGSEGV},
-        {true, "A=1 B=2 /bin/sh", "-c \"test $A$B = 12 || exit 1\"", 0, 0},
+        {true, "A=1 \"B=x y\" 'C=z ' /bin/sh", "-c 'test \"$A$B$C\" = \"1x yz \"'", 0, 0},
     };
     for (const auto& c : cases) {
         u32 status = 99;
@@ -28,6 +29,23 @@ TEST(AaProCommand, TellsHowACommandEnded)
         EXPECT_EQ(c.status, status & ~0x80u)
             << c.command << " " << (c.arguments ? c.arguments : ""); // no core mark
     }
+}
+
+TEST(AaProCommand, ClosesAllDescriptorsButOne)
+{
+    const auto isOpen = [](int descriptor) { return fcntl(descriptor, F_GETFD) >= 0; };
+    for (const int keep : {-1, 3, 5})
+        EXPECT_EXIT(
+            {
+                for (int descriptor = 3; descriptor < 8; ++descriptor)
+                    if (!isOpen(descriptor))
+                        dup2(STDERR_FILENO, descriptor);
+                bool good = AaProCloseAllFileDescriptors(keep) == 0;
+                for (int descriptor = 2; descriptor < 8; ++descriptor)
+                    good &= isOpen(descriptor) == (descriptor == 2 || descriptor == keep);
+                _exit(!good);
+            },
+            testing::ExitedWithCode(0), "");
 }
 
 TEST(AaProCommand, SplitsWords)

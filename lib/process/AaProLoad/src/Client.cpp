@@ -2,11 +2,9 @@
 #include "AaConfigTag.h"
 #include "AaProPrint.h"
 #include "AaReport.h"
-#include "AaSysCom.h"
-#include "AaWire.h"
+#include "AaSysComAsk.h"
 #include "Protocol.h"
 #include <cstdio>
-#include <cstring>
 
 namespace {
 constexpr u32 answerTimeout = 10000000;
@@ -27,68 +25,39 @@ void report(u32 code, const char* who, const char* text, i32 line = __builtin_LI
     aaReport(i32(code), description, aaFileName(__FILE__), line);
 }
 
-// An address for one talk.
-class Caller {
-public:
-    explicit Caller(const char* who) : cpid_(AaSysComUserRegister(0, AaProEuCurrent()))
-    {
-        if (!cpid_)
-            print.err("%s(): Invalid CP Id.", who);
-    }
-    void leave()
-    {
-        if (cpid_)
-            AaSysComUserDeregister(cpid_);
-    }
-    explicit operator bool() const { return cpid_; }
-    TAaSysComSicad address() const { return ownAddress(cpid_); }
-
-private:
-    TAaSysComCpid cpid_;
-};
-
-bool send(TAaSysComMsgId id, const void* payload, u32 size, TAaSysComSicad sender, const char* who,
-          const char* kind)
+template <class Record>
+bool send(const AaAsker& asker, TAaSysComMsgId id, const Record& record, const char* who, const char* failure)
 {
-    void* message = AaSysComMsgCreate(id, size, ownAddress(loadSupervisionCpid));
-    if (!message) {
-        char text[80];
-        snprintf(text, sizeof text, "%s request message can't be created.", kind);
-        report(aaCodeProNoMemory, who, text);
+    if (!asker) {
+        print.err("%s(): Invalid CP Id.", who);
         return false;
     }
-    memcpy(AaSysComMsgGetPayload(message), payload, size);
-    AaSysComMsgSendS(&message, sender);
-    return true;
+    const bool sent = asker.send(AaMessage::with(id, record, ownAddress(loadSupervisionCpid)));
+    if (!sent)
+        report(aaCodeProNoMemory, who, failure);
+    return sent;
 }
 
-TAaProMeasurementIdType ask(TAaSysComMsgId id, const void* payload, u32 size, const char* who)
+template <class Record>
+TAaProMeasurementIdType ask(TAaSysComMsgId id, const Record& request, const char* who)
 {
-    Caller caller(who);
-    if (!caller)
+    const AaAsker asker;
+    if (!send(asker, id, request, who, "Registration request message can't be created."))
         return 0;
-    TAaProMeasurementIdType result = 0;
-    if (send(id, payload, size, caller.address(), who, "Registration")) {
-        const u16 filter[] = {1, u16(id + 1)};
-        void* answer = AaSysComMsgReceiveSelective(answerTimeout, filter);
-        if (answer && AaSysComMsgGetPayloadSize(answer) >= sizeof result) {
-            result = aaLoad<u32>(AaSysComMsgGetPayload(answer));
-            print.inf("%s(): Successful (id=%d).", who, result);
-        } else {
-            report(aaCodeProNoAnswer, who, "Received null pointer.");
-        }
-        AaSysComMsgDestroy(&answer);
+    const AaMessage answer = asker.await({TAaSysComMsgId(id + 1)}, answerTimeout);
+    if (answer.size() < sizeof(TAaProMeasurementIdType)) {
+        report(aaCodeProNoAnswer, who, "Received null pointer.");
+        return 0;
     }
-    caller.leave();
-    return result;
+    const auto measurement = answer.as<TAaProMeasurementIdType>();
+    print.inf("%s(): Successful (id=%d).", who, measurement);
+    return measurement;
 }
 
 void tell(TAaSysComMsgId id, TAaProMeasurementIdType measurement, const char* who)
 {
-    Caller caller(who);
-    if (caller && send(id, &measurement, sizeof measurement, caller.address(), who, "Unregistration"))
+    if (send(AaAsker(), id, measurement, who, "Unregistration request message can't be created."))
         print.inf("%s(): Successful (id=%d).", who, measurement);
-    caller.leave();
 }
 } // namespace
 
@@ -109,7 +78,7 @@ TAaProMeasurementIdType AaProCeCpuLoadSupervisionRegister(u32 level, u32 interva
         return 0;
     }
     const SAaProCeCpuloadSupervisionRegisterReqMsg request{level, interval, u32(type), logging, address};
-    return ask(AAPRO_CE_CPULOAD_SUPERVISION_REGISTER_REQ_MSG, &request, sizeof request, who);
+    return ask(AAPRO_CE_CPULOAD_SUPERVISION_REGISTER_REQ_MSG, request, who);
 }
 
 void AaProCeCpuLoadSupervisionDeregister(TAaProMeasurementIdType id)
@@ -128,7 +97,7 @@ TAaProMeasurementIdType AaProCeMemorySupervisionRegister(u32 level, TAaSysComSic
         return 0;
     }
     const SAaProCeMemorySupervisionRegisterReqMsg request{level, address};
-    return ask(AAPRO_CE_MEMORY_SUPERVISION_REGISTER_REQ_MSG, &request, sizeof request, who);
+    return ask(AAPRO_CE_MEMORY_SUPERVISION_REGISTER_REQ_MSG, request, who);
 }
 
 void AaProCeMemorySupervisionDeregister(TAaProMeasurementIdType id)

@@ -35,12 +35,14 @@ void CpuLoadSupervision::stop()
 void CpuLoadSupervision::snapshot()
 {
     print.dbg("%s: enter (m_id=%d, m_state=%d)", __PRETTY_FUNCTION__, m_id, m_state);
-    const u64 elapsed = AaSysTime64SinceGet(&m_lastSnapshotTime, EAaSysTimeScale_Milliseconds);
+    u64 now = m_lastSnapshotTime; // a message that is skipped must not put off the next snapshot
+    const u64 elapsed = AaSysTime64SinceGet(&now, EAaSysTimeScale_Milliseconds);
     if (elapsed < u64(m_request.interval) * 500) {
         print.inf("%s: skipping snapshot, time since last snapshot %llu ms", __PRETTY_FUNCTION__,
                   static_cast<unsigned long long>(elapsed));
         return;
     }
+    m_lastSnapshotTime = now;
     read(m_current);
     calculateAndCheckLoad();
     std::swap(m_previous,

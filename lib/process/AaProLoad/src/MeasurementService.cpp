@@ -1,10 +1,11 @@
 // Tells the node's load to whoever asks by message.
 #include "AaProLoad.h"
+#include "AaProLoadServices.h"
 #include "AaProPrint.h"
-#include "AaProServices.h"
 #include "AaProcFile.h"
-#include "AaSysCom.h"
+#include "AaSysComServer.h"
 #include "CpuTicks.h"
+#include <array>
 #include <cerrno>
 
 namespace {
@@ -35,14 +36,10 @@ public:
             return;
         }
         print.dbg("%s: Measurement request received.", step);
-        void* message =
-            AaSysComMsgCreateInitialized(AAPRO_CPULOAD_MEASUREMENT_RESP_MSG, 5 * sizeof(u32), client);
-        if (!message) {
+        const std::array<u32, 5> words{load()};
+        if (!AaMessage::with(AAPRO_CPULOAD_MEASUREMENT_RESP_MSG, words, client)
+                 .send(AaSysComSicadGet(AAPRO_CPULOAD_MEASUREMENT_CPID, AaSysComGetOwnNid())))
             print.err("%s: respMsg == 0.", step);
-            return;
-        }
-        *static_cast<u32*>(AaSysComMsgGetPayload(message)) = load();
-        AaSysComMsgSendS(&message, AaSysComSicadGet(AAPRO_CPULOAD_MEASUREMENT_CPID, AaSysComGetOwnNid()));
     }
 
 private:
@@ -84,26 +81,18 @@ u32 serve(void*)
     }
     print.inf("%s started.", service);
     Measurement measurement;
-    for (;;) {
-        void* message = AaSysComMsgReceive(AASYSCOM_WAIT_FOREVER);
-        if (!message)
-            continue;
-        switch (AaSysComMsgGetId(message)) {
-        case AAPRO_CPULOAD_MEASUREMENT_START_MSG:
-            measurement.start();
-            break;
-        case AAPRO_CPULOAD_MEASUREMENT_STOP_MSG:
-            measurement.stop();
-            break;
-        case AAPRO_CPULOAD_MEASUREMENT_REQ_MSG:
-            measurement.answer(AaSysComMsgGetSender(message));
-            break;
-        default:
-            print.inf("%s: Received unknown message with id 0x%x. Discarding.", service,
-                      AaSysComMsgGetId(message));
-        }
-        AaSysComMsgDestroy(&message);
-    }
+    AaServer server(
+        print, service,
+        {
+            {AAPRO_CPULOAD_MEASUREMENT_START_MSG, 0, [&](AaMessage&) { measurement.start(); }},
+            {AAPRO_CPULOAD_MEASUREMENT_STOP_MSG, 0, [&](AaMessage&) { measurement.stop(); }},
+            {AAPRO_CPULOAD_MEASUREMENT_REQ_MSG, 0, [&](AaMessage& m) { measurement.answer(m.sender()); }},
+        });
+    server.onUnknown = [](AaMessage& message) {
+        print.inf("%s: Received unknown message with id 0x%x. Discarding.", service, message.id());
+    };
+    server.run();
+    return 0;
 }
 } // namespace
 

@@ -1,67 +1,74 @@
 // The load supervision service of the daemon. All supervisions of the node are measured in this one EU.
 #include "AaConfigTag.h"
-#include "AaProServices.h"
-#include "AaSysCom.h"
-#include "AaWire.h"
+#include "AaProLoadServices.h"
+#include "AaSysComServer.h"
 #include "CpuLoadSupervision.h"
 #include "MemorySupervision.h"
 
 namespace {
 constexpr char service[] = "AaProCpuMemSupervisionService";
 
-struct Request {
-    const char* name; // of the message, for the prints
-    const void* payload;
-    u32 size;
-    TAaSysComSicad sender;
-
-    bool holds(u32 wanted) const
-    {
-        if (size < wanted)
-            print.err("%s(%s): Received null pointer.", service, name);
-        return size >= wanted;
-    }
+struct Kind {
+    TAaSysComMsgId id;
+    const char* name; // for the prints
 };
-
-template <class Message, class T>
-void registerNew(SupervisionMgr<T>& all, const Request& request, TAaSysComMsgId answerId)
-{
-    TAaProMeasurementIdType id = 0;
-    if (!request.holds(sizeof(Message))) {
-        if (request.size == 0)
-            return;
-    } else if (T* supervision = all.create(aaLoad<Message>(request.payload))) {
-        supervision->start();
-        id = supervision->id();
-    } else {
-        print.err("%s(%s): create() returned null pointer.", service, request.name);
+#define KIND(id)                                                                                             \
+    Kind                                                                                                     \
+    {                                                                                                        \
+        id, #id                                                                                              \
     }
-    sendFromService(answerId, &id, sizeof id, request.sender, "sendResponse");
+
+// A short message is told by its name, and a short registration is answered: the rows check for themselves.
+bool holds(const AaMessage& message, u32 size, Kind kind)
+{
+    if (message.size() < size)
+        print.err("%s(%s): Received null pointer.", service, kind.name);
+    return message.size() >= size;
+}
+
+template <class Record, class T>
+AaServer::Row registration(Kind kind, SupervisionMgr<T>& all)
+{
+    const auto handle = [kind, &all](AaMessage& message) {
+        TAaProMeasurementIdType id = 0;
+        if (!holds(message, sizeof(Record), kind)) {
+            if (message.size() == 0)
+                return;
+        } else if (T* supervision = all.create(message.as<Record>())) {
+            supervision->start();
+            id = supervision->id();
+        } else {
+            print.err("%s(%s): create() returned null pointer.", service, kind.name);
+        }
+        sendFromService(kind.id + 1, &id, sizeof id, message.sender(), "sendResponse");
+    };
+    return {kind.id, 0, handle};
 }
 
 // Calls use with the supervision that the message names. A timer's message may come after its end.
 template <class T, class Use>
-void withSupervision(SupervisionMgr<T>& all, const Request& request, Use&& use,
-                     EAaSysLogSeverityLevel unknown = Wrn)
+AaServer::Row withSupervision(Kind kind, SupervisionMgr<T>& all, Use use,
+                              EAaSysLogSeverityLevel unknown = Wrn)
 {
-    if (!request.holds(sizeof(u32)))
-        return;
-    if (T* supervision = all.find(aaLoad<u32>(request.payload)))
-        use(*supervision);
-    else
-        print(unknown, "%s(%s): find() returned null pointer.", service, request.name);
+    const auto handle = [kind, &all, use, unknown](AaMessage& message) {
+        if (!holds(message, sizeof(u32), kind))
+            return;
+        if (T* supervision = all.find(message.as<u32>()))
+            use(*supervision);
+        else
+            print(unknown, "%s(%s): find() returned null pointer.", service, kind.name);
+    };
+    return {kind.id, 0, handle};
 }
 
 template <class T>
-void deregister(SupervisionMgr<T>& all, const Request& request)
+AaServer::Row deregistration(Kind kind, SupervisionMgr<T>& all)
 {
-    withSupervision(
-        all, request,
-        [&all](T& supervision) {
-            supervision.stop();
-            all.destroy(supervision.id());
-        },
-        Err);
+    const auto end = [&all](T& supervision) {
+        supervision.stop();
+        all.destroy(supervision.id());
+    };
+    return withSupervision(kind, all, end, Err);
 }
 
 u32 serve(void*)
@@ -73,48 +80,25 @@ u32 serve(void*)
         return 0;
     }
     print.inf("%s started.", service);
-    for (;;) {
-        void* message = AaSysComMsgReceive(AASYSCOM_WAIT_FOREVER);
-        if (!message)
-            continue;
-        Request request{"", AaSysComMsgGetPayload(message), AaSysComMsgGetPayloadSize(message),
-                        AaSysComMsgGetSender(message)};
-        switch (AaSysComMsgGetId(message)) {
-        case AAPRO_CE_CPULOAD_SUPERVISION_REGISTER_REQ_MSG:
-            request.name = "AAPRO_CE_CPULOAD_SUPERVISION_REGISTER_REQ_MSG";
-            registerNew<SAaProCeCpuloadSupervisionRegisterReqMsg>(
-                cpu, request, AAPRO_CE_CPULOAD_SUPERVISION_REGISTER_RESP_MSG);
-            break;
-        case AAPRO_CE_CPULOAD_SUPERVISION_DEREGISTER_MSG:
-            request.name = "AAPRO_CE_CPULOAD_SUPERVISION_DEREGISTER_MSG";
-            deregister(cpu, request);
-            break;
-        case AAPRO_CE_CPULOAD_SUPERVISION_TIMER_MSG:
-            request.name = "AAPRO_CE_CPULOAD_SUPERVISION_TIMER_MSG";
-            withSupervision(cpu, request, [](CpuLoadSupervision& s) { s.snapshot(); });
-            break;
-        case AAPRO_CE_CPULOAD_SUPERVISION_LOGTIMER_MSG:
-            request.name = "AAPRO_CE_CPULOAD_SUPERVISION_LOGTIMER_MSG";
-            withSupervision(cpu, request, [](CpuLoadSupervision& s) { s.log(); });
-            break;
-        case AAPRO_CE_MEMORY_SUPERVISION_REGISTER_REQ_MSG:
-            request.name = "AAPRO_CE_MEMORY_SUPERVISION_REGISTER_REQ_MSG";
-            registerNew<SAaProCeMemorySupervisionRegisterReqMsg>(
-                memory, request, AAPRO_CE_MEMORY_SUPERVISION_REGISTER_RESP_MSG);
-            break;
-        case AAPRO_CE_MEMORY_SUPERVISION_DEREGISTER_MSG:
-            request.name = "AAPRO_CE_MEMORY_SUPERVISION_DEREGISTER_MSG";
-            deregister(memory, request);
-            break;
-        case AAPRO_CE_MEMORY_SUPERVISION_TIMER_MSG:
-            request.name = "AAPRO_CE_MEMORY_SUPERVISION_TIMER_MSG";
-            withSupervision(memory, request, [](MemorySupervision& s) { s.snapshot(); });
-            break;
-        default:
-            print.err("%s: Discarding unknown message (id=0x%x).", service, AaSysComMsgGetId(message));
-        }
-        AaSysComMsgDestroy(&message);
-    }
+    const auto snapshot = [](auto& supervision) { supervision.snapshot(); };
+    const auto log = [](CpuLoadSupervision& supervision) { supervision.log(); };
+    AaServer server(print, service,
+                    {
+                        registration<SAaProCeCpuloadSupervisionRegisterReqMsg>(
+                            KIND(AAPRO_CE_CPULOAD_SUPERVISION_REGISTER_REQ_MSG), cpu),
+                        deregistration(KIND(AAPRO_CE_CPULOAD_SUPERVISION_DEREGISTER_MSG), cpu),
+                        withSupervision(KIND(AAPRO_CE_CPULOAD_SUPERVISION_TIMER_MSG), cpu, snapshot),
+                        withSupervision(KIND(AAPRO_CE_CPULOAD_SUPERVISION_LOGTIMER_MSG), cpu, log),
+                        registration<SAaProCeMemorySupervisionRegisterReqMsg>(
+                            KIND(AAPRO_CE_MEMORY_SUPERVISION_REGISTER_REQ_MSG), memory),
+                        deregistration(KIND(AAPRO_CE_MEMORY_SUPERVISION_DEREGISTER_MSG), memory),
+                        withSupervision(KIND(AAPRO_CE_MEMORY_SUPERVISION_TIMER_MSG), memory, snapshot),
+                    });
+    server.onUnknown = [](AaMessage& message) {
+        print.err("%s: Discarding unknown message (id=0x%x).", service, message.id());
+    };
+    server.run();
+    return 0;
 }
 } // namespace
 

@@ -2,7 +2,6 @@
 #include "CpuMemoryLogLine.h"
 #include "MemorySupervision.h"
 #include "Tasks.h"
-#include <chrono>
 #include <gtest/gtest.h>
 #include <unistd.h>
 
@@ -27,6 +26,7 @@ TEST(AaProLoad, ATaskNameDoesNotShiftTheFields)
     EXPECT_EQ(getpid(), tasks.at(gettid()).id.tgid);
 }
 
+// What a running supervision makes of it: tests/health_test.py.
 TEST(AaProLoad, MemoryUseIsSmoothed)
 {
     MemorySupervision supervision(1, {100, 1});
@@ -58,19 +58,4 @@ TEST(AaProLoad, CountersMayStepBack)
 {
     const CpuTicks before{10, 0, 0, 100, 7}, now{15, 0, 0, 105, 6};
     EXPECT_EQ(50u, busyPercent(now, before));
-}
-
-TEST(AaProLoad, MeasuresTheLoadOfAnInterval)
-{
-    const TAaProMeasurementIdType id = AaProCpuLoadLogInit();
-    ASSERT_NE(0u, id);
-    const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(60);
-    while (std::chrono::steady_clock::now() < end) {
-    }
-    const SAaProCpuLoadLogData data = AaProCpuLoadLogGetData(id);
-    EXPECT_EQ(id, data.measurementId);
-    EXPECT_GT(data.nodeLoad, 0u);
-    EXPECT_LE(data.nodeLoad, 100u);
-    AaProCpuLoadLogTerminate(id);
-    EXPECT_EQ(0u, AaProCpuLoadLogGetData(id).measurementId);
 }

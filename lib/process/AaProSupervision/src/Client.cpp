@@ -1,13 +1,14 @@
 // The calling EU puts itself under supervision and tells that it lives.
 #include "AaProPrint.h"
 #include "AaReport.h"
-#include "AaSysCom.h"
+#include "AaSysComAsk.h"
 #include "Messages.h"
 #include <cstring>
 
 namespace {
 constexpr u32 shortestInterval = 2000000;
 constexpr u32 answerTimeout = 5000000;
+constexpr TAaSysComCpid pingSender = 0xFFFF; // nobody's: a ping has no answer
 
 TAaSysComSicad service()
 {
@@ -20,17 +21,17 @@ struct Caller {
     Caller() { AaProEuGetNameCurrent(name, sizeof name); }
 };
 
-void* registrationRequest(const Caller& caller, u32 intervalUs, u32 criticality)
+AaMessage registrationRequest(const Caller& caller, u32 intervalUs, u32 criticality)
 {
     const size_t length = strlen(caller.name);
     const u32 size = ((u32(length) + 20) & ~3u) + 4;
-    void* request = AaSysComMsgCreateInitialized(AAPRO_SUPERVISION_REG_REQ_MSG, size, service());
+    AaMessage request = AaMessage::create(AAPRO_SUPERVISION_REG_REQ_MSG, size, service());
     if (!request) {
         aaReport(aaCodeProNoMemory,
                  "Registration request message can't be created.AaSysComMsgCreate() returned NULL.");
-        return nullptr;
+        return request;
     }
-    auto* payload = static_cast<SAaProSupervisionRegReq*>(AaSysComMsgGetPayload(request));
+    auto* payload = reinterpret_cast<SAaProSupervisionRegReq*>(request.payload());
     payload->intervalUs = intervalUs;
     payload->euId = caller.id;
     payload->criticality = criticality;
@@ -39,24 +40,21 @@ void* registrationRequest(const Caller& caller, u32 intervalUs, u32 criticality)
     return request;
 }
 
-u32 ask(const Caller& caller, u32 intervalUs, u32 criticality, TAaSysComSicad own)
+u32 ask(const Caller& caller, u32 intervalUs, u32 criticality)
 {
     static constexpr char step[] = "AaProEuSupervisionRegisterInternalMsgSend";
-    static constexpr u16 filter[] = {1, AAPRO_SUPERVISION_REG_RESP_MSG};
-    void* request = registrationRequest(caller, intervalUs, criticality);
-    if (!request)
+    const AaAsker asker;
+    AaMessage request = registrationRequest(caller, intervalUs, criticality);
+    if (!asker || !request)
         return 1;
-    AaSysComMsgSendS(&request, own);
-    void* answer = AaSysComMsgReceiveSelective(answerTimeout, filter);
-    if (!answer || AaSysComMsgGetPayloadSize(answer) < sizeof(SAaProSupervisionRegResp)) {
-        AaSysComMsgDestroy(&answer);
+    const AaMessage answer = asker.ask(std::move(request), answerTimeout);
+    if (answer.size() < sizeof(SAaProSupervisionRegResp)) {
         aaReport(aaCodeProNoAnswer, "AaProEuSupervisionRegisterInternal(): Received null pointer.");
         print.err("%s: Failed (euId=%d, euName=%s, interval=%d, criticality=%d).", step, caller.id,
                   caller.name, intervalUs, criticality);
         return 1;
     }
-    const u32 result = static_cast<SAaProSupervisionRegResp*>(AaSysComMsgGetPayload(answer))->result;
-    AaSysComMsgDestroy(&answer);
+    const u32 result = answer.as<SAaProSupervisionRegResp>().result;
     print.inf("%s: Successful (euId=%d, euName=%s, interval=%d, criticality=%d).", step, caller.id,
               caller.name, intervalUs, criticality);
     return result;
@@ -78,11 +76,7 @@ u32 registerCaller(u32 intervalUs, u32 criticality)
         return 1;
     }
     const Caller caller;
-    const TAaSysComCpid cpid = AaSysComUserRegister(0, caller.id);
-    if (!cpid)
-        return 1;
-    const u32 result = ask(caller, intervalUs, criticality, AaSysComSicadGet(cpid, AaSysComGetOwnNid()));
-    AaSysComUserDeregister(cpid);
+    const u32 result = ask(caller, intervalUs, criticality);
     if (result)
         print.inf("%s: FAILED (euId=%d, euName=%s).", step, caller.id, caller.name);
     else
@@ -90,16 +84,12 @@ u32 registerCaller(u32 intervalUs, u32 criticality)
     return result;
 }
 
-bool sendOwnId(TAaSysComMsgId id, TAaProEuId euId, TAaSysComCpid sender, const char* failure)
+bool sendOwnId(TAaSysComMsgId id, TAaProEuId euId, TAaSysComSicad sender, const char* failure)
 {
-    void* message = AaSysComMsgCreate(id, sizeof(u32), service());
-    if (!message) {
+    const bool sent = AaMessage::with(id, euId, service()).send(sender);
+    if (!sent)
         aaReport(aaCodeProNoMemory, failure);
-        return false;
-    }
-    *static_cast<u32*>(AaSysComMsgGetPayload(message)) = euId;
-    AaSysComMsgSendS(&message, AaSysComSicadGet(sender, AaSysComGetOwnNid()));
-    return true;
+    return sent;
 }
 } // namespace
 
@@ -115,7 +105,7 @@ u32 AaProEuSupervisionRegisterCritical(u32 intervalUs)
 u32 AaProEuSupervisionPing(void)
 {
     const Caller caller;
-    if (sendOwnId(AAPRO_SUPERVISION_PING_MSG, caller.id, 0xFFFF,
+    if (sendOwnId(AAPRO_SUPERVISION_PING_MSG, caller.id, AaSysComSicadGet(pingSender, AaSysComGetOwnNid()),
                   "Ping message can't be created. AaSysComMsgCreate() returned NULL")) {
         print.dbg("%s: Successful ping (euId=%d, euName=%s).", __func__, caller.id, caller.name);
         return 0;
@@ -127,13 +117,15 @@ u32 AaProEuSupervisionPing(void)
 u32 AaProEuSupervisionUnregister(void)
 {
     const Caller caller;
-    const TAaSysComCpid cpid = AaSysComUserRegister(0, caller.id);
+    const AaAsker asker;
     const bool sent =
-        cpid && sendOwnId(AAPRO_SUPERVISION_UNREG_REQ_MSG, caller.id, cpid,
-                          "Unregistration request message can't be created. AaSysComMsgCreate() "
-                          "returned NULL");
-    if (cpid)
-        AaSysComUserDeregister(cpid);
+        asker && sendOwnId(AAPRO_SUPERVISION_UNREG_REQ_MSG, caller.id, asker.address(),
+                           "Unregistration request message can't be created. AaSysComMsgCreate() "
+                           "returned NULL");
+    // The service looks whose address it came from. Its answer to a later question tells that it has, and
+    // that the address may go to another EU.
+    if (sent)
+        asker.ask(AaMessage::with(AAPRO_SUPERVISION_NODE_POLL_REQ_MSG, caller.id, service()), answerTimeout);
     if (sent)
         print.inf("%s: Successful unregistration (euId=%d, euName=%s).", __func__, caller.id, caller.name);
     else

@@ -2,13 +2,12 @@
 #include "AaConfigTag.h"
 #include "AaPEXO.h"
 #include "AaPro.h"
+#include "AaProLoadServices.h"
+#include "AaProLogger.h"
 #include "AaProPrint.h"
-#include "AaProServices.h"
 #include "AaProShutdownFlag.h"
 #include "AaTagNames.h"
-
-namespace {
-}
+#include "Service.h"
 
 void AaProInitCe(void)
 {

@@ -3,114 +3,106 @@
 #include "AaNodeStatus.h"
 #include "AaProCommand.h"
 #include "AaProPrint.h"
-#include "AaProServices.h"
-#include "AaSysCom.h"
+#include "AaSysComServer.h"
 #include "AaWire.h"
+#include "Service.h"
 #include "Supervised.h"
 #include "Watchdog.h"
+#include <array>
 
 namespace {
 constexpr char euName[] = "AaProSupervisionService";
+constexpr char registrationStep[] = "AaProSupervisionServiceHandleRegReqMsg";
+constexpr char pollStep[] = "AaProSupervisionServiceHandleNodePollReqMsg";
+constexpr u32 registrationHead = offsetof(SAaProSupervisionRegReq, euName);
 
-void answerRegistration(const void* request, bool good, u32 euId, const char* name)
+void answerRegistration(const AaMessage& request, bool good, u32 euId, const char* name)
 {
-    static constexpr char step[] = "AaProSupervisionServiceHandleRegReqMsg";
-    void* answer = AaSysComMsgCreate(AAPRO_SUPERVISION_REG_RESP_MSG, sizeof(SAaProSupervisionRegResp),
-                                     AaSysComMsgGetSender(request));
-    if (!answer) {
-        print.err("%s: AAPRO_SUPERVISION_REG_RESP_MSG - not created.", step);
-        return;
-    }
-    *static_cast<SAaProSupervisionRegResp*>(AaSysComMsgGetPayload(answer)) = {!good, good ? euId : 0};
-    print.inf("%s: euName = %s - Sending AAPRO_SUPERVISION_REG_RESP_MSG.", step, name);
-    AaSysComMsgSendS(&answer, AaSysComMsgGetReceiver(request));
+    AaMessage answer =
+        request.replyWith(AAPRO_SUPERVISION_REG_RESP_MSG, SAaProSupervisionRegResp{!good, good ? euId : 0});
+    if (!answer)
+        return print.err("%s: AAPRO_SUPERVISION_REG_RESP_MSG - not created.", registrationStep);
+    print.inf("%s: euName = %s - Sending AAPRO_SUPERVISION_REG_RESP_MSG.", registrationStep, name);
+    answer.send();
+}
+
+bool isFromOwnNode(const AaMessage& message)
+{
+    const TAaSysComNid nid = AaSysComSicadGetNid(message.sender());
+    return nid == AaSysComGetOwnNid() || nid == AASYSCOM_NODE_LOCAL;
+}
+
+TAaProEuId senderEu(const AaMessage& message)
+{
+    return AaSysComUserQueryEuid(AaSysComSicadGetCpid(message.sender()));
 }
 
 // Silence ends in a signal to the EU's process: an EU speaks for itself only.
-bool isFrom(const void* message, u32 euId)
+void registration(SupervisedEus& eus, const AaMessage& message)
 {
-    const TAaSysComSicad sender = AaSysComMsgGetSender(message);
-    return AaSysComSicadGetNid(sender) == AaSysComGetOwnNid() &&
-           AaSysComUserQueryEuid(AaSysComSicadGetCpid(sender)) == euId;
+    const auto request = message.as<SAaProSupervisionRegReq>();
+    const auto* text = reinterpret_cast<const char*>(message.payload()) + registrationHead;
+    const std::string name(text, aaTextLength(text, message.size() - registrationHead));
+    print.dbg("%s: Registration request msg received from %s with interval %u.", registrationStep,
+              name.c_str(), request.intervalUs);
+    const bool good =
+        isFromOwnNode(message) && senderEu(message) == request.euId && eus.add(request.euId, request, name);
+    answerRegistration(message, good, request.euId, name.c_str());
 }
 
-void registration(SupervisedEus& eus, void* message, u32 size)
+// Its sender may have given up the address meanwhile, but the address is no other EU's.
+void unregistration(SupervisedEus& eus, const AaMessage& message)
 {
-    const auto* request = static_cast<const SAaProSupervisionRegReq*>(AaSysComMsgGetPayload(message));
-    constexpr u32 head = offsetof(SAaProSupervisionRegReq, euName);
-    if (size < head) {
-        print.err("%s: regMsg == 0.", "AaProSupervisionServiceHandleRegReqMsg");
-        if (size)
-            answerRegistration(message, false, 0, "");
-        return;
-    }
-    const std::string name(request->euName, aaTextLength(request->euName, size - head));
-    print.dbg("%s: Registration request msg received from %s with interval %u.",
-              "AaProSupervisionServiceHandleRegReqMsg", name.c_str(), request->intervalUs);
-    const bool good = isFrom(message, request->euId) && eus.add(request->euId, *request, name);
-    answerRegistration(message, good, request->euId, name.c_str());
+    const u32 euId = message.as<u32>();
+    const TAaProEuId sender = senderEu(message);
+    if (isFromOwnNode(message) && (sender == euId || sender == 0))
+        eus.remove(euId);
+    else
+        print.wrn("%s: 0x%08X may not unregister EU %u.", euName, message.sender(), euId);
 }
 
-void nodePoll(void* message, u32 size)
+void nodePoll(const AaMessage& message)
 {
-    static constexpr char step[] = "AaProSupervisionServiceHandleNodePollReqMsg";
-    if (size < sizeof(u32)) {
-        print.err("%s(): Message is empty.", step);
-        return;
-    }
-    void* answer = AaSysComMsgCreate(AAPRO_SUPERVISION_NODE_POLL_RESP_MSG, 2 * sizeof(u32),
-                                     AaSysComMsgGetSender(message));
-    if (!answer) {
-        print.err("%s: nodePollResp == 0.", step);
-        return;
-    }
-    auto* words = static_cast<u32*>(AaSysComMsgGetPayload(answer));
-    words[0] = AaProEuSupervisionNodePollStatus();
-    words[1] = aaLoad<u32>(AaSysComMsgGetPayload(message));
-    AaSysComMsgSendS(&answer, AaSysComMsgGetReceiver(message));
+    const std::array<u32, 2> words{AaProEuSupervisionNodePollStatus(), message.as<u32>()};
+    if (!message.replyWith(AAPRO_SUPERVISION_NODE_POLL_RESP_MSG, words).send())
+        print.err("%s: nodePollResp == 0.", pollStep);
 }
 
-void coreDumpStarted(const void* payload, u32 size)
+void coreDumpStarted(const AaMessage& message)
 {
     constexpr u32 timeOffset = offsetof(SAaErrorCoreDumpInfo, time);
     static_assert(timeOffset == 268);
     print.inf("%s: AAERROR_CORE_DUMP_STARTED_IND_MSG received.",
               "AaProSupervisionServiceCoreDumpStartHandle");
     AaProEuSupervisionCoreDumpStartSet();
-    if (size >= timeOffset + sizeof(u32))
-        AaProEuSupervisionCoreDumpTimeStampSet(aaLoad<u32>(static_cast<const char*>(payload) + timeOffset));
+    if (message.size() >= timeOffset + sizeof(u32))
+        AaProEuSupervisionCoreDumpTimeStampSet(message.as<u32>(timeOffset));
 }
 
-void handle(SupervisedEus& eus, void* message)
+void coreDumpCompleted(const AaMessage&)
 {
-    const u32 size = AaSysComMsgGetPayloadSize(message);
-    void* payload = AaSysComMsgGetPayload(message);
-    auto withEuId = [&](const char* complaint, void (SupervisedEus::*function)(u32)) {
-        if (size < sizeof(u32))
-            print.err(complaint, euName);
-        else
-            (eus.*function)(aaLoad<u32>(payload));
-    };
-    switch (AaSysComMsgGetId(message)) {
+    print.inf("%s: AAERROR_CORE_DUMP_COMPLETED_IND_MSG received.",
+              "AaProSupervisionServiceCoreDumpStopHandle");
+    AaProEuSupervisionCoreDumpStopSet();
+}
+
+void refuseShort(const AaMessage& message)
+{
+    switch (message.id()) {
     case AAPRO_SUPERVISION_REG_REQ_MSG:
-        return registration(eus, message, size);
+        print.err("%s: regMsg == 0.", registrationStep);
+        if (message.size())
+            answerRegistration(message, false, 0, "");
+        return;
     case AAPRO_SUPERVISION_UNREG_REQ_MSG:
-        return withEuId("%s: unregMsg == 0.", &SupervisedEus::remove);
+        return print.err("%s: unregMsg == 0.", euName);
     case AAPRO_SUPERVISION_PING_MSG:
-        return withEuId("%s: pingMsg == 0.", &SupervisedEus::pinged);
+        return print.err("%s: pingMsg == 0.", euName);
     case AAPRO_SUPERVISION_TIMER_MSG:
-        return withEuId("%s: timerMsgPayload == 0.", &SupervisedEus::periodElapsed);
+        return print.err("%s: timerMsgPayload == 0.", euName);
     case AAPRO_SUPERVISION_NODE_POLL_REQ_MSG:
-        return nodePoll(message, size);
-    case AAERROR_CORE_DUMP_STARTED_IND_MSG:
-        return coreDumpStarted(payload, size);
-    case AAERROR_CORE_DUMP_COMPLETED_IND_MSG:
-        print.inf("%s: AAERROR_CORE_DUMP_COMPLETED_IND_MSG received.",
-                  "AaProSupervisionServiceCoreDumpStopHandle");
-        return AaProEuSupervisionCoreDumpStopSet();
+        return print.err("%s(): Message is empty.", pollStep);
     }
-    print.inf("AaProSupervisionService: Received unknown message with id 0x%x. Discarding.",
-              AaSysComMsgGetId(message));
 }
 
 u32 serve(void*)
@@ -124,12 +116,28 @@ u32 serve(void*)
     print.inf("AaProSupervisionService started.");
     AaProCmdExecCoreDumpMsgSubscribe();
     SupervisedEus eus;
-    for (;;) {
-        void* message = AaSysComMsgReceive(AASYSCOM_WAIT_FOREVER);
-        if (message)
-            handle(eus, message);
-        AaSysComMsgDestroy(&message);
-    }
+    const auto ping = [&](AaMessage& message) {
+        if (isFromOwnNode(message))
+            eus.pinged(message.as<u32>());
+    };
+    AaServer server(
+        print, euName,
+        {
+            {AAPRO_SUPERVISION_REG_REQ_MSG, registrationHead, [&](AaMessage& m) { registration(eus, m); }},
+            {AAPRO_SUPERVISION_UNREG_REQ_MSG, sizeof(u32), [&](AaMessage& m) { unregistration(eus, m); }},
+            {AAPRO_SUPERVISION_PING_MSG, sizeof(u32), ping},
+            {AAPRO_SUPERVISION_TIMER_MSG, sizeof(u32), [&](AaMessage& m) { eus.periodElapsed(m.as<u32>()); }},
+            {AAPRO_SUPERVISION_NODE_POLL_REQ_MSG, sizeof(u32), nodePoll},
+            {AAERROR_CORE_DUMP_STARTED_IND_MSG, 0, coreDumpStarted},
+            {AAERROR_CORE_DUMP_COMPLETED_IND_MSG, 0, coreDumpCompleted},
+        });
+    server.onShort = refuseShort;
+    server.onUnknown = [](AaMessage& message) {
+        print.inf("AaProSupervisionService: Received unknown message with id 0x%x. Discarding.",
+                  message.id());
+    };
+    server.run();
+    return 0;
 }
 } // namespace
 

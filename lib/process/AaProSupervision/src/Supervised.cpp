@@ -1,9 +1,10 @@
 #include "Supervised.h"
+#include "AaClock.h"
 #include "AaGuards.h"
+#include "AaMessage.h"
 #include "AaNodeStatus.h"
 #include "AaProCommand.h"
 #include "AaProPrint.h"
-#include "AaSysCom.h"
 #include <cerrno>
 #include <csignal>
 #include <cstring>
@@ -16,6 +17,22 @@ struct Crash {
     u32 criticality;
     char name[AAPRO_EU_NAME_LENGTH];
 };
+
+u64 period(const SupervisedEu& eu)
+{
+    return u64(eu.intervalUs) * 1000;
+}
+
+// Anybody can send the timer's id, under any address: the clock says whether a period is over, and however
+// many messages come, each period counts once.
+bool endPeriod(SupervisedEu& eu)
+{
+    const u64 now = aaNow() + period(eu) / 16; // a timer may round its time down
+    if (now < eu.periodEnd)
+        return false;
+    eu.periodEnd += ((now - eu.periodEnd) / period(eu) + 1) * period(eu);
+    return true;
+}
 
 u32 handleAppAbort(void* argument)
 {
@@ -58,18 +75,18 @@ bool SupervisedEus::startTimer(u32 euId, SupervisedEu& eu)
 {
     static constexpr char step[] = "AaProSupervisionServiceAdd";
     const TAaSysComSicad own = AaSysComSicadGet(AAPRO_SUPERVISION_CPID, AaSysComGetOwnNid());
-    void* message = AaSysComMsgCreate(AAPRO_SUPERVISION_TIMER_MSG, sizeof euId, own);
+    AaMessage message = AaMessage::with(AAPRO_SUPERVISION_TIMER_MSG, euId, own);
     if (!message) {
         print.err("%s: Can't allocate timer message for new supervision info!", step);
         return false;
     }
-    *static_cast<u32*>(AaSysComMsgGetPayload(message)) = euId;
-    AaSysComMsgSetSender(message, own);
-    if (AaSysTimermCreate(&eu.timer, eu.intervalUs, eu.intervalUs, message)) {
+    AaSysComMsgSetSender(message.get(), own);
+    eu.periodEnd = aaNow() + period(eu);
+    if (AaSysTimermCreate(&eu.timer, eu.intervalUs, eu.intervalUs, message.get())) {
         print.err("%s: Can't allocate timer for new supervision info!", step);
-        AaSysComMsgDestroy(&message);
         return false;
     }
+    message.release(); // the timer's now
     return true;
 }
 
@@ -110,6 +127,8 @@ void SupervisedEus::periodElapsed(u32 euId)
     if (entry == eus_.end())
         return;
     SupervisedEu& eu = entry->second;
+    if (!endPeriod(eu))
+        return print.dbg("%s: The period of %s is not over.", step, eu.name.c_str());
     if (eu.silent)
         ++eu.missed;
     eu.silent = true;

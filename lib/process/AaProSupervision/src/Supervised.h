@@ -12,6 +12,7 @@ struct SupervisedEu {
     u32 criticality;
     bool abort;
     TAaSysTimerId timer = 0;
+    u64 periodEnd = 0; // monotonic nanoseconds
     u32 missed = 0;
     bool silent = true; // no ping since the period began
 };

@@ -1,10 +1,13 @@
 // The daemon's side: the EU that keeps the monitor, and the end of all applications of the process group.
+#include "AaClock.h"
+#include "AaGuards.h"
 #include "AaPro.h"
 #include "AaReport.h"
 #include "AaStartup.h"
 #include "AaStartupMonitor.h"
 #include "AaSysCom.h"
 #include "EeMonitor.h"
+#include "Launched.h"
 #include <csignal>
 #include <cstring>
 #include <unistd.h>
@@ -47,10 +50,26 @@ bool signalProcessGroup(u32 nid)
     return true;
 }
 
-void killRemaining(u32 nid)
+// Those that were launched while the group got its signal get it here.
+bool waitForLaunched(EeMonitor::Ees& launched, u64 deadline)
+{
+    for (;;) {
+        for (const auto& [pid, ee] : aaStartupLaunchedProcesses())
+            if (launched.emplace(pid, ee).second)
+                kill(pid, SIGTERM);
+        std::erase_if(launched, [](const auto& entry) {
+            return !aaThreadAlive(u32(entry.first), 0, entry.second.startTime);
+        });
+        if (launched.empty() || aaNow() >= deadline)
+            return launched.empty();
+        usleep(5000);
+    }
+}
+
+void killRemaining(const EeMonitor::Ees& remaining, u32 nid)
 {
     static constexpr char step[] = "killRemainingEEs";
-    for (const auto& [pid, ee] : theMonitor().all()) {
+    for (const auto& [pid, ee] : remaining) {
         if (theMonitor().isTerminated(pid, ee))
             continue;
         if (kill(pid, SIGKILL))
@@ -64,7 +83,7 @@ void killRemaining(u32 nid)
     }
 }
 
-void waitUntilKilled()
+void waitUntilKilled(const EeMonitor::Ees& remaining)
 {
     static constexpr char step[] = "waitTillAllEEsAreKilledInCe";
     bool alive = true;
@@ -73,7 +92,7 @@ void waitUntilKilled()
         --counter;
         usleep(10000);
         alive = false;
-        for (const auto& [pid, ee] : theMonitor().all())
+        for (const auto& [pid, ee] : remaining)
             if (!theMonitor().isTerminated(pid, ee)) {
                 alive = true;
                 print.inf("CE_Shutdown: %s: %s ( pid = %d ) is still alive after killing", step,
@@ -118,14 +137,21 @@ bool AaStartupTerminateEEsInProcessGroup(void)
         return false;
     }
     const u32 nid = AaSysComGetOwnNid();
-    if (signalProcessGroup(nid) && theMonitor().waitUntilAllTerminated(orderlyMs)) {
+    EeMonitor::Ees remaining = aaStartupLaunchedProcesses(); // first: the signal makes orphans
+    const u64 deadline = aaNow() + orderlyMs * aaMillisecond;
+    if (signalProcessGroup(nid) && theMonitor().waitUntilAllTerminated(orderlyMs) &&
+        waitForLaunched(remaining, deadline)) {
         print.inf("CE_Shutdown: %s: All EEs using QOX are killed for pgid = %d", step, getpgrp());
         return true;
     }
-    for (const auto& [pid, ee] : theMonitor().all())
+    remaining.merge(aaStartupLaunchedProcesses());
+    std::erase_if(remaining,
+                  [](const auto& entry) { return theMonitor().isTerminated(entry.first, entry.second); });
+    remaining.merge(theMonitor().all());
+    for (const auto& [pid, ee] : remaining)
         print.inf("CE_Shutdown: %s: %s ( pid = %d ) is still alive after process group termination", step,
                   ee.name.c_str(), pid);
-    killRemaining(nid);
-    waitUntilKilled();
+    killRemaining(remaining, nid);
+    waitUntilKilled(remaining);
     return false;
 }

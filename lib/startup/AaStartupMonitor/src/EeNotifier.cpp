@@ -1,4 +1,5 @@
 // The application's side: connect, write one event, close. A daemon that does not answer costs a print.
+#include "AaDescriptor.h"
 #include "AaPro.h"
 #include "AaShm.h"
 #include "AaStartupMonitor.h"
@@ -16,40 +17,38 @@ constexpr char basePath[] = "/dev/shm/QOX-AASTARTUP-EE_MONITOR";
 constexpr int retries = 5; // while the daemon's queue of connections is full
 std::atomic<bool> enabled{true};
 
-int connectToDaemon(const char* path)
+AaDescriptor connectToDaemon(const char* path)
 {
-    const int fd = socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0);
-    if (fd < 0) {
+    AaDescriptor fd(socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0));
+    if (!fd) {
         print.wrn("%s: Socket failed, errno = %d ( %s )", "openConnection", errno, strerror(errno));
-        return -1;
+        return {};
     }
     sockaddr_un address{AF_UNIX, {}};
     strncpy(address.sun_path, path, sizeof address.sun_path - 1);
     for (int attempt = 0;; ++attempt) {
-        if (connect(fd, reinterpret_cast<sockaddr*>(&address), sizeof address) == 0)
+        if (connect(fd.get(), reinterpret_cast<sockaddr*>(&address), sizeof address) == 0)
             return fd;
         if (attempt == retries || (errno != EAGAIN && errno != ECONNREFUSED))
             break;
         usleep(2000);
     }
-    print.inf("%s: Connect failed, socket fd = %d ( path = '%s' ), errno = %d ( %s )", "openConnection", fd,
-              path, errno, strerror(errno));
-    close(fd);
-    return -1;
+    print.inf("%s: Connect failed, socket fd = %d ( path = '%s' ), errno = %d ( %s )", "openConnection",
+              fd.get(), path, errno, strerror(errno));
+    return {};
 }
 
 bool notify(EE_InfoEvent::Type type)
 {
     EE_InfoEvent event{type, getpid(), {}};
     AaProEeGetNameCurrent(event.eeName, AAPRO_EE_NAME_LENGTH);
-    const int fd = connectToDaemon(AaStartupGetUDSMonitoringPath());
-    if (fd < 0) {
+    const AaDescriptor fd = connectToDaemon(AaStartupGetUDSMonitoringPath());
+    if (!fd) {
         print.wrn("CE_Monitoring: %s: Failed to notify CE about EE ( pid = %d, name = %s )", "notify",
                   event.pid, event.eeName);
         return false;
     }
-    const bool sent = send(fd, &event, sizeof event, MSG_NOSIGNAL) == sizeof event;
-    close(fd);
+    const bool sent = send(fd.get(), &event, sizeof event, MSG_NOSIGNAL) == sizeof event;
     if (sent)
         print.dbg("CE_Monitoring: %s: Event type = %u, pid = %d, name = %s", "notify", type, event.pid,
                   event.eeName);

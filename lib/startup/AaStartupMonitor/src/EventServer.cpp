@@ -32,64 +32,57 @@ void printUnexpected(const EE_InfoEvent& event, size_t length)
 
 EventServer::~EventServer()
 {
-    for (const Client& client : clients_)
-        close(client.fd);
-    if (server_ < 0)
-        return;
-    close(server_);
-    unlink(path_);
+    if (server_)
+        unlink(path_);
 }
 
 bool EventServer::open(const char* path)
 {
     static constexpr char step[] = "openConnection";
-    const int fd = socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0);
-    if (fd < 0) {
+    AaDescriptor fd(socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
+    if (!fd) {
         print.wrn("%s: Socket failed, errno = %d ( %s )", step, errno, strerror(errno));
         return false;
     }
     sockaddr_un address{AF_UNIX, {}};
     strncpy(address.sun_path, path, sizeof address.sun_path - 1);
     unlink(path);
-    if (bind(fd, reinterpret_cast<sockaddr*>(&address), sizeof address))
+    if (bind(fd.get(), reinterpret_cast<sockaddr*>(&address), sizeof address))
         print.wrn("%s: Bind failed, errno = %d ( %s )", step, errno, strerror(errno));
     else if (chmod(path, permissions))
         print.wrn("%s: Permissions's change failed, errno = %d ( %s )", step, errno, strerror(errno));
-    else if (listen(fd, backlog))
+    else if (listen(fd.get(), backlog))
         print.wrn("%s: Listen failed, errno = %d ( %s )", step, errno, strerror(errno));
     else {
-        print.inf("%s: Server started , socketfd_ = %d, path = '%s'", step, fd, path);
-        server_ = fd;
+        print.inf("%s: Server started , socketfd_ = %d, path = '%s'", step, fd.get(), path);
+        server_ = std::move(fd);
         path_ = path;
         return true;
     }
-    close(fd);
     return false;
 }
 
 void EventServer::accept()
 {
-    const int fd = accept4(server_, nullptr, nullptr, SOCK_CLOEXEC | SOCK_NONBLOCK);
-    if (fd < 0) {
+    AaDescriptor fd(accept4(server_.get(), nullptr, nullptr, SOCK_CLOEXEC | SOCK_NONBLOCK));
+    if (!fd) {
         print.wrn("%s: accept failed, errno = %d ( %s )", "receiveData", errno, strerror(errno));
         usleep(10000); // out of descriptors: let others finish
         return;
     }
     ucred peer{};
     socklen_t size = sizeof peer;
-    getsockopt(fd, SOL_SOCKET, SO_PEERCRED, &peer, &size);
-    if (clients_.size() == maxClients) {
-        close(clients_.front().fd);
+    getsockopt(fd.get(), SOL_SOCKET, SO_PEERCRED, &peer, &size);
+    if (clients_.size() == maxClients)
         clients_.erase(clients_.begin());
-    }
-    clients_.push_back({fd, peer.pid, Clock::now() + patience});
+    clients_.push_back({std::move(fd), peer.pid, Clock::now() + patience});
 }
 
 EventServer::Progress EventServer::read(Client& client, bool isReadable)
 {
     auto* const bytes = reinterpret_cast<char*>(&client.event);
     const ssize_t length =
-        isReadable ? recv(client.fd, bytes + client.filled, sizeof client.event - client.filled, 0) : 0;
+        isReadable ? recv(client.fd.get(), bytes + client.filled, sizeof client.event - client.filled, 0) : 0;
     client.filled += size_t(std::max<ssize_t>(length, 0));
     if (client.filled < sizeof client.event) {
         if (length > 0 || (!isReadable && Clock::now() < client.deadline))
@@ -109,8 +102,8 @@ void EventServer::serve(const std::function<bool(const EE_InfoEvent&)>& handle)
     for (;;) {
         std::vector<pollfd> sockets;
         for (const Client& client : clients_)
-            sockets.push_back({client.fd, POLLIN, 0});
-        sockets.push_back({server_, POLLIN, 0});
+            sockets.push_back({client.fd.get(), POLLIN, 0});
+        sockets.push_back({server_.get(), POLLIN, 0});
         int timeout = -1;
         if (!clients_.empty()) {
             using std::chrono::milliseconds;
@@ -124,11 +117,10 @@ void EventServer::serve(const std::function<bool(const EE_InfoEvent&)>& handle)
             Client& client = clients_[i];
             const Progress progress = read(client, sockets[i].revents != 0);
             if (progress == Progress::Waiting) {
-                waiting.push_back(client);
+                waiting.push_back(std::move(client));
                 continue;
             }
-            close(client.fd);
-            client.fd = -1;
+            client.fd.reset();
             if (progress == Progress::Complete && !handle(client.event))
                 return;
         }

@@ -1,6 +1,7 @@
 // The daemon's end of the socket: one event from each connection. Clients are served side by side, so that a
 // silent one, which is given up after a second, delays nobody.
 #pragma once
+#include "AaDescriptor.h"
 #include "EeEvent.h"
 #include <chrono>
 #include <functional>
@@ -17,7 +18,7 @@ public:
 private:
     using Clock = std::chrono::steady_clock;
     struct Client {
-        int fd;
+        AaDescriptor fd;
         pid_t pid;
         Clock::time_point deadline;
         EE_InfoEvent event{};
@@ -28,7 +29,7 @@ private:
     void accept();
     static Progress read(Client& client, bool isReadable);
 
-    int server_ = -1;
+    AaDescriptor server_;
     const char* path_ = nullptr;
     std::vector<Client> clients_; // in the order they came
 };

@@ -10,9 +10,9 @@
 
 static_assert(offsetof(AaGpuEuIdFifo, entries) == 20);
 
-static constexpr char GuardObject[] = "GPU_MUTEX_SHM_MGMT";
-static constexpr size_t GuardSize = 40;
-static_assert(sizeof(pthread_mutex_t) <= GuardSize);
+static constexpr char guardObject[] = "GPU_MUTEX_SHM_MGMT";
+static constexpr size_t guardSize = 40;
+static_assert(sizeof(pthread_mutex_t) <= guardSize);
 
 static pthread_mutex_t* guard;
 static bool attached; // also in a process that created it
@@ -20,7 +20,7 @@ i32 mutexSegment = -1;
 
 static void mapGuard()
 {
-    guard = static_cast<pthread_mutex_t*>(OpenAndMapShmObj(GuardObject, GuardSize));
+    guard = static_cast<pthread_mutex_t*>(OpenAndMapShmObj(guardObject, guardSize));
     if (guard == nullptr)
         AaErrorAssertion("s_aaGpuEuIdFifoMutex", __FILE_NAME__, __LINE__);
 }
@@ -29,8 +29,8 @@ void AaGpuEuIdFifo_CreateSemaphoreForCe(void)
 {
     attached = true;
     // Processes of an earlier run keep the mutex they know.
-    CleanUpShm(GuardObject);
-    mutexSegment = CreateShmObj(GuardObject, GuardSize);
+    CleanUpShm(guardObject);
+    mutexSegment = CreateShmObj(guardObject, guardSize);
     mapGuard();
     if (aaSharedMutexInit(guard, PTHREAD_MUTEX_RECURSIVE) != 0)
         AaErrorAssertion("pthread_mutex_init(mutex, &mutexAttr) == 0", __FILE_NAME__, __LINE__);
@@ -39,7 +39,7 @@ void AaGpuEuIdFifo_CreateSemaphoreForCe(void)
 static void unmapGuard()
 {
     if (guard != nullptr)
-        UnmapShmObj(guard, GuardSize);
+        UnmapShmObj(guard, guardSize);
     guard = nullptr;
 }
 

@@ -12,8 +12,8 @@
 #include <ucontext.h>
 #include <unistd.h>
 
-static constexpr char Alphabet[] = "abcdefghijklmnopqrestuvwxyz1234567890ABCDEFGHIJKLMNOPQRSTUVWXYZ";
-static_assert(sizeof Alphabet - 1 == 63);
+static constexpr char alphabet[] = "abcdefghijklmnopqrestuvwxyz1234567890ABCDEFGHIJKLMNOPQRSTUVWXYZ";
+static_assert(sizeof alphabet - 1 == 63);
 
 void AaGpuHelpersRandomStringBuild(char* buffer, u32 length)
 {
@@ -25,7 +25,7 @@ void AaGpuHelpersRandomStringBuild(char* buffer, u32 length)
         if (getrandom(random, count * sizeof *random, 0) != ssize_t(count * sizeof *random))
             continue;
         for (u32 i = 0; i < count; ++i)
-            buffer[done++] = Alphabet[random[i] % (sizeof Alphabet - 1)];
+            buffer[done++] = alphabet[random[i] % (sizeof alphabet - 1)];
     }
     buffer[length - 1] = '\0';
 }

@@ -106,17 +106,17 @@ u32 AaGpuIdPool_NumAllocatedIds(const AaGpuIdPool* pool)
 }
 
 // An element: a word that tells whether it is in use, then the payload. Elements may be unaligned.
-static constexpr u32 ElementHead = sizeof(u32);
+static constexpr u32 elementHead = sizeof(u32);
 
 u32 AaGpuSharedMemPool_Init(AaGpuSharedMemPool* area, u32 areaSize, u32 elementSize)
 {
     if (area == nullptr)
         return 1;
     const u32 room = areaSize > sizeof *area ? areaSize - u32(sizeof *area) : 0;
-    area->capacity = area->numFree = u32(room / (u64(elementSize) + ElementHead));
+    area->capacity = area->numFree = u32(room / (u64(elementSize) + elementHead));
     area->elementSize = elementSize;
     auto* element = reinterpret_cast<u8*>(area + 1);
-    for (u32 i = 0; i < area->capacity; ++i, element += elementSize + ElementHead)
+    for (u32 i = 0; i < area->capacity; ++i, element += elementSize + elementHead)
         aaStore<u32>(element, 0);
     return 0;
 }
@@ -126,11 +126,11 @@ void* AaGpuSharedMemPool_Alloc(AaGpuSharedMemPool* area)
     if (area->numFree == 0)
         return nullptr;
     auto* element = reinterpret_cast<u8*>(area + 1);
-    for (u32 i = 0; i < area->capacity; ++i, element += area->elementSize + ElementHead) {
+    for (u32 i = 0; i < area->capacity; ++i, element += area->elementSize + elementHead) {
         if (aaLoad<u32>(element) == 0) {
             aaStore<u32>(element, 1);
             --area->numFree;
-            return element + ElementHead;
+            return element + elementHead;
         }
     }
     return nullptr;
@@ -138,7 +138,7 @@ void* AaGpuSharedMemPool_Alloc(AaGpuSharedMemPool* area)
 
 void AaGpuSharedMemPool_Free(AaGpuSharedMemPool* area, void* payload)
 {
-    u8* element = static_cast<u8*>(payload) - ElementHead;
+    u8* element = static_cast<u8*>(payload) - elementHead;
     if (aaLoad<u32>(element) == 0)
         return;
     aaStore<u32>(element, 0);

@@ -45,14 +45,14 @@ static int lockSoon(pthread_mutex_t* mutex)
 // the kernel does a waiter lend the holder its priority.
 static int lockAfterNaps(pthread_mutex_t* mutex)
 {
-    constexpr int Naps = 5;
-    constexpr timespec Nap{0, 20000};
+    constexpr int mostNaps = 5;
+    constexpr timespec napTime{0, 20000};
     int result = lockSoon(mutex);
     if (result != EBUSY)
         return result;
     AaCancelGuard cancel;
-    for (int nap = 0; result == EBUSY && nap < Naps; ++nap) {
-        nanosleep(&Nap, nullptr);
+    for (int nap = 0; result == EBUSY && nap < mostNaps; ++nap) {
+        nanosleep(&napTime, nullptr);
         result = lockSoon(mutex);
     }
     return result;

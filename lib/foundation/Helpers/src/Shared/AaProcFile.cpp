@@ -1,3 +1,4 @@
+#include "AaDescriptor.h"
 #include "AaProcFile.h"
 
 #include <cerrno>
@@ -9,13 +10,10 @@
 ssize_t aaReadProcFile(const char* path, char* text, size_t size)
 {
     text[0] = '\0';
-    const int fd = open(path, O_RDONLY | O_CLOEXEC);
-    if (fd < 0)
+    const AaDescriptor file(open(path, O_RDONLY | O_CLOEXEC));
+    if (!file)
         return -1;
-    const ssize_t length = read(fd, text, size - 1);
-    const int error = errno;
-    close(fd);
-    errno = error;
+    const ssize_t length = read(file.get(), text, size - 1);
     text[length > 0 ? length : 0] = '\0';
     return length;
 }

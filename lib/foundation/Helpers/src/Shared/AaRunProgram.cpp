@@ -1,5 +1,6 @@
 // Between fork and exec only async-signal-safe calls stand: another thread may hold the heap's lock at the
 // fork. The signals are blocked around the fork, so that none runs the parent's handlers in the child.
+#include "AaDescriptor.h"
 #include "AaRunProgram.h"
 
 #include <algorithm>
@@ -53,7 +54,8 @@ pid_t aaProgramStart(const std::vector<std::string>& words, const AaRunOptions& 
     int result[2]; // closed by the exec, or brings the errno of its failure
     if (pipe2(result, O_CLOEXEC) != 0)
         return -errno;
-    int null = options.input < 0 ? open("/dev/null", O_RDONLY | O_CLOEXEC) : -1;
+    AaDescriptor fromChild(result[0]), toParent(result[1]);
+    const AaDescriptor null(options.input < 0 ? open("/dev/null", O_RDONLY | O_CLOEXEC) : -1);
     sigset_t all, before;
     sigfillset(&all);
     pthread_sigmask(SIG_SETMASK, &all, &before);
@@ -64,9 +66,9 @@ pid_t aaProgramStart(const std::vector<std::string>& words, const AaRunOptions& 
         for (int s = 1; s < NSIG; ++s)
             sigaction(s, &standard, nullptr);
         // Copies above 2 first, so that no target overwrites a source.
-        int sources[3] = {options.input < 0 ? null : options.input, options.output < 0 ? 1 : options.output,
-                          options.error < 0 ? 2 : options.error};
-        int report = fcntl(result[1], F_DUPFD_CLOEXEC, 3);
+        int sources[3] = {options.input < 0 ? null.get() : options.input,
+                          options.output < 0 ? 1 : options.output, options.error < 0 ? 2 : options.error};
+        int report = fcntl(toParent.get(), F_DUPFD_CLOEXEC, 3);
         for (int& source : sources)
             source = source < 0 ? -1 : fcntl(source, F_DUPFD_CLOEXEC, 3);
         for (int target = 0; target < 3; ++target)
@@ -85,19 +87,16 @@ pid_t aaProgramStart(const std::vector<std::string>& words, const AaRunOptions& 
     }
     int error = pid < 0 ? errno : 0;
     pthread_sigmask(SIG_SETMASK, &before, nullptr);
-    close(result[1]);
-    if (null >= 0)
-        close(null);
+    toParent.reset();
     if (pid > 0) {
         ssize_t n;
-        while ((n = read(result[0], &error, sizeof error)) < 0 && errno == EINTR) {
+        while ((n = read(fromChild.get(), &error, sizeof error)) < 0 && errno == EINTR) {
         }
         if (n != ssize_t(sizeof error))
             error = 0;
         else
             aaProgramWait(pid);
     }
-    close(result[0]);
     return error != 0 ? -error : pid;
 }
 
@@ -130,12 +129,15 @@ int aaProgramRun(const std::vector<std::string>& words, std::string* output, int
     using Clock = std::chrono::steady_clock;
     auto end = Clock::now() + std::chrono::milliseconds(std::max(timeoutMs, 0));
     AaRunOptions options;
-    int fds[2] = {-1, -1};
+    AaDescriptor fromChild, toParent;
     if (output != nullptr) {
         output->clear();
+        int fds[2];
         if (pipe2(fds, O_CLOEXEC) != 0)
             return -errno;
-        options.output = fds[1];
+        fromChild.reset(fds[0]);
+        toParent.reset(fds[1]);
+        options.output = toParent.get();
     }
     pid_t pid = aaProgramStart(words, options);
     auto left = [&] {
@@ -143,20 +145,20 @@ int aaProgramRun(const std::vector<std::string>& words, std::string* output, int
         return timeoutMs < 0 ? -1 : int(std::max<long>(ms, 0));
     };
     if (output != nullptr) {
-        close(fds[1]);
+        toParent.reset();
         char block[4096];
-        for (pollfd p{fds[0], POLLIN, 0}; pid > 0;) {
+        for (pollfd p{fromChild.get(), POLLIN, 0}; pid > 0;) {
             int ready = poll(&p, 1, left());
             if (ready < 0 && errno == EINTR)
                 continue;
-            ssize_t n = ready > 0 ? read(fds[0], block, sizeof block) : 0;
+            ssize_t n = ready > 0 ? read(fromChild.get(), block, sizeof block) : 0;
             if (n < 0 && errno == EINTR)
                 continue;
             if (n <= 0)
                 break;
             output->append(block, std::min(size_t(n), limit - std::min(limit, output->size())));
         }
-        close(fds[0]);
+        fromChild.reset();
     }
     return pid < 0 ? pid : aaProgramWait(pid, left());
 }

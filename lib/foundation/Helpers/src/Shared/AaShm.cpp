@@ -1,4 +1,5 @@
 #include "AaShm.h"
+#include "AaDescriptor.h"
 #include "AaFeaturePrint.h"
 #include "AaMem.h"
 #include "AaSharedObject.h"
@@ -15,7 +16,7 @@
 #include <unistd.h>
 
 static constexpr AaFeaturePrint print{aaRadKey("AaPro")};
-static constexpr int XsiMode = 0606;
+static constexpr int xsiMode = 0606;
 
 namespace {
 struct Identity {
@@ -104,19 +105,19 @@ void* OpenAndMapShmObj(const char* name, size_t size)
 {
     const ObjectName full(name);
     printNames(__func__, full, name);
-    const int fd = openObject(__func__, full, 0);
-    if (fd < 0)
+    AaDescriptor object(openObject(__func__, full, 0));
+    if (!object)
         return nullptr;
-    void* address = mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_SHARED, fd, 0);
+    void* address = mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_SHARED, object.get(), 0);
     const int mapError = errno;
-    const int closed = close(fd);
+    const bool closed = object.close();
     const int closeError = errno;
     if (address == MAP_FAILED) {
         print.err("%s: Failed to map shared memory object '%s' to current EE address space. Errno %d.",
                   __func__, full.text, mapError);
         return nullptr;
     }
-    if (closed != 0)
+    if (!closed)
         print.wrn("%s: Failed to close shared memory object '%s'. Errno %d.", __func__, full.text,
                   closeError);
     return address;
@@ -127,14 +128,12 @@ u32 CheckIfShmObjExist(const char* name)
     const ObjectName full(name);
     const char* ceName = AaGpuHelpersSharedObjectGetCeName();
     print.dbg("%s: IN shmName = %s, ceName = %s, name = %s", __func__, full.text, ceName, name);
-    const int fd = shm_open(full.text, O_RDWR, 0770);
-    if (fd < 0) {
+    if (!AaDescriptor(shm_open(full.text, O_RDWR, 0770))) {
         const int error = errno;
         print.dbg("%s: OUT shm doesn't shmName = %s, ceName = %s, name = %s errno = %d", __func__, full.text,
                   ceName, name, error);
         return 0;
     }
-    close(fd);
     print.dbg("%s: OUT shm exist shmName = %s, ceName = %s, name = %s", __func__, full.text, ceName, name);
     return 1;
 }
@@ -168,7 +167,7 @@ static key_t xsiKey(u32 key)
 
 static int getSegment(const char* caller, u32 key, size_t size, int flags, i32 extraFlags)
 {
-    const int id = shmget(xsiKey(key), size, flags | XsiMode | extraFlags);
+    const int id = shmget(xsiKey(key), size, flags | xsiMode | extraFlags);
     if (id < 0) {
         const int error = errno;
         print.err("%s: Failed in shmget key=%u size=%zu hugePages=%d errno=%d", caller, key, size, extraFlags,

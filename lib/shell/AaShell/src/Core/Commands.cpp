@@ -1,6 +1,7 @@
 // The commands that every shell has: "?", "help", "quit" and "cmd".
 #include "AaFile.h"
 #include "AaOptions.h"
+#include "AaShellLines.h"
 #include "CommandTable.h"
 #include <memory>
 
@@ -9,26 +10,28 @@ constexpr u32 maxNesting = 8; // of command files that run "cmd"
 
 void printHelpOfHelp()
 {
-    AaShellPrint("\r\n");
-    AaShellPrint("NAME:\r\n");
-    AaShellPrint("    QOX Shell help command\r\n");
-    AaShellPrint("    Prints installed commands name and description\r\n");
-    AaShellPrint("\r\n");
-    AaShellPrint("USAGE:\r\n");
-    AaShellPrint("    help [options]\r\n");
-    AaShellPrint("    -h        Prints command help\r\n");
-    AaShellPrint("    -s        Prints names only, without description\r\n");
-    AaShellPrint("    -c name   Prints commands description matching given name pattern\r\n");
-    AaShellPrint("    -i        Makes '-c name' case insensitive\r\n");
-    AaShellPrint("\r\n");
-    AaShellPrint("EXAMPLES:\r\n");
-    AaShellPrint("     help\r\n");
-    AaShellPrint("     help -h\r\n");
-    AaShellPrint("     help -s\r\n");
-    AaShellPrint("     help -c msg\r\n");
-    AaShellPrint("     help -i -c msg\r\n");
-    AaShellPrint("     help -s -i -c msg\r\n");
-    AaShellPrint("\r\n");
+    aaShellPage(nullptr, {
+                             "",
+                             "NAME:",
+                             "    QOX Shell help command",
+                             "    Prints installed commands name and description",
+                             "",
+                             "USAGE:",
+                             "    help [options]",
+                             "    -h        Prints command help",
+                             "    -s        Prints names only, without description",
+                             "    -c name   Prints commands description matching given name pattern",
+                             "    -i        Makes '-c name' case insensitive",
+                             "",
+                             "EXAMPLES:",
+                             "     help",
+                             "     help -h",
+                             "     help -s",
+                             "     help -c msg",
+                             "     help -i -c msg",
+                             "     help -s -i -c msg",
+                             "",
+                         });
 }
 
 i32 help(i32 argc, char** argv)
@@ -70,16 +73,18 @@ i32 quit(i32, char**)
 
 void printHelpOfCmd()
 {
-    AaShellPrint("\r\n");
-    AaShellPrint("NAME\r\n");
-    AaShellPrint("     QOX Shell Commands from File\r\n");
-    AaShellPrint("\r\n");
-    AaShellPrint("USAGE\r\n");
-    AaShellPrint("     cmd source\r\n");
-    AaShellPrint("\r\n");
-    AaShellPrint("Example:\r\n");
-    AaShellPrint("     cmd /ram/cmdfile.txt\r\n");
-    AaShellPrint("\r\n");
+    aaShellPage(nullptr, {
+                             "",
+                             "NAME",
+                             "     QOX Shell Commands from File",
+                             "",
+                             "USAGE",
+                             "     cmd source",
+                             "",
+                             "Example:",
+                             "     cmd /ram/cmdfile.txt",
+                             "",
+                         });
 }
 
 void executeFromFile(char* line)

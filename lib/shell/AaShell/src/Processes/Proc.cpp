@@ -1,6 +1,7 @@
 // The command "proc".
 #include "AaOptions.h"
 #include "AaPro.h"
+#include "AaShellLines.h"
 #include "ProcessTable.h"
 #include <string>
 
@@ -13,35 +14,38 @@ constexpr auto longestAnswer = 500ms;
 
 void printHelp()
 {
-    AaShellPrint("\r\n");
-    AaShellPrint("NAME:\r\n");
-    AaShellPrint("    QOX Shell proc command\r\n");
-    AaShellPrint("    Prints list of running processes\r\n");
-    AaShellPrint("\r\n");
-    AaShellPrint("USAGE:\r\n");
-    AaShellPrint("    proc [options]\r\n");
-    AaShellPrint("    -h        Prints command help\r\n");
-    AaShellPrint("    -v        Prints running processes information verbosely\r\n");
-    AaShellPrint("    -p name   Prints information only for processes matching given name pattern\r\n");
-    AaShellPrint("    -c        Prints running processes and commands installed in each process\r\n");
-    AaShellPrint(
-        "    -c name   Prints running processes and installed commands matching given name pattern\r\n");
-    AaShellPrint("    -s        Makes '-c' and '-c name' short\r\n");
-    AaShellPrint("    -i        Makes '-p name' and '-c name' case insensitive\r\n");
-    AaShellPrint("\r\n");
-    AaShellPrint("EXAMPLES:\r\n");
-    AaShellPrint("    proc\r\n");
-    AaShellPrint("    proc -h\r\n");
-    AaShellPrint("    proc -v\r\n");
-    AaShellPrint("    proc -p QOX\r\n");
-    AaShellPrint("    proc -i -p qox\r\n");
-    AaShellPrint("    proc -c\r\n");
-    AaShellPrint("    proc -c -p QOX\r\n");
-    AaShellPrint("    proc -c msg\r\n");
-    AaShellPrint("    proc -i -c msg\r\n");
-    AaShellPrint("    proc -s -i -c msg\r\n");
-    AaShellPrint("    proc -s -i -c msg -p qox\r\n");
-    AaShellPrint("\r\n");
+    aaShellPage(
+        nullptr,
+        {
+            "",
+            "NAME:",
+            "    QOX Shell proc command",
+            "    Prints list of running processes",
+            "",
+            "USAGE:",
+            "    proc [options]",
+            "    -h        Prints command help",
+            "    -v        Prints running processes information verbosely",
+            "    -p name   Prints information only for processes matching given name pattern",
+            "    -c        Prints running processes and commands installed in each process",
+            "    -c name   Prints running processes and installed commands matching given name pattern",
+            "    -s        Makes '-c' and '-c name' short",
+            "    -i        Makes '-p name' and '-c name' case insensitive",
+            "",
+            "EXAMPLES:",
+            "    proc",
+            "    proc -h",
+            "    proc -v",
+            "    proc -p QOX",
+            "    proc -i -p qox",
+            "    proc -c",
+            "    proc -c -p QOX",
+            "    proc -c msg",
+            "    proc -i -c msg",
+            "    proc -s -i -c msg",
+            "    proc -s -i -c msg -p qox",
+            "",
+        });
 }
 
 void printCommandsOf(u32 euId, const char* helpLine)

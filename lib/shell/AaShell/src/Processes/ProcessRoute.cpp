@@ -1,4 +1,5 @@
 // From "command@process" to that process's socket.
+#include "AaDescriptor.h"
 #include "AaPro.h"
 #include "ProcessTable.h"
 #include <algorithm>
@@ -15,23 +16,7 @@ using namespace std::chrono_literals;
 namespace {
 constexpr char step[] = "AaShellProcessRouteToEuIdUnsafe";
 
-class Socket {
-public:
-    explicit Socket(i32 fd) : fd_(fd) {}
-    ~Socket()
-    {
-        if (fd_ >= 0)
-            close(fd_);
-    }
-    Socket(const Socket&) = delete;
-    Socket& operator=(const Socket&) = delete;
-    operator i32() const { return fd_; }
-
-private:
-    i32 fd_;
-};
-
-// The target serves one connection after the other; while others wait for it, a new one finds no place.
+// The target serves one connection after the other; its queue is full only when it has long been stuck.
 i32 connectTo(i32 fd, const sockaddr_un& address, ShellDeadline deadline, i32 asker)
 {
     while (connect(fd, reinterpret_cast<const sockaddr*>(&address), sizeof address)) {
@@ -65,24 +50,24 @@ i32 aaShellProcessAsk(const char* line, u32 euId, ShellDeadline deadline,
         print.err("%s: Failed to get target process UDS name, status = %d", step, status);
         return status;
     }
-    const Socket target(socket(AF_UNIX, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0));
-    if (target < 0) {
+    const AaDescriptor target(socket(AF_UNIX, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0));
+    if (!target) {
         AaShellPrint("Failed to create socket towards target process\r\n");
         print.err("%s: Failed to create socket towards target process, errno=%d", step, errno);
         return -1;
     }
     const i32 asker = ConnectionOutput::socketOfThread();
-    if (connectTo(target, address, deadline, asker))
+    if (connectTo(target.get(), address, deadline, asker))
         return -1;
     const size_t length = strlen(line) + 1; // the NUL ends the line
     print.dbg("%s: forwarding [%s] (%zu)", step, line, length);
-    if (const ssize_t written = send(target, line, length, MSG_NOSIGNAL); written != ssize_t(length)) {
+    if (const ssize_t written = send(target.get(), line, length, MSG_NOSIGNAL); written != ssize_t(length)) {
         print.err("%s: write() failed: %zd", step, written);
         return -1;
     }
-    while (aaShellWait(target, POLLIN, deadline, asker) == EShellWait_Ready) {
+    while (aaShellWait(target.get(), POLLIN, deadline, asker) == EShellWait_Ready) {
         char text[1400]; // an operator's datagram that is not split on its way
-        const ssize_t received = recv(target, text, sizeof text, 0);
+        const ssize_t received = recv(target.get(), text, sizeof text, 0);
         if (received < 0 && (errno == EAGAIN || errno == EINTR))
             continue;
         if (received <= 0)

@@ -122,19 +122,18 @@ ConnectionOutput::ConnectionOutput(i32 socket) : SAaShellOutput{aaShellOutputVPr
 ConnectionOutput::~ConnectionOutput()
 {
     aaShellOutputClear();
-    close(socket_);
 }
 
 i32 ConnectionOutput::socketOfThread()
 {
     SAaShellOutput* output = aaShellOutputGet();
-    return output && output->dprint == write ? static_cast<ConnectionOutput*>(output)->socket_ : -1;
+    return output && output->dprint == write ? static_cast<ConnectionOutput*>(output)->socket_.get() : -1;
 }
 
 // After a failure the connection is shut down: later output fails at once, and its server sees the end.
 void ConnectionOutput::write(SAaShellOutput* output, const char* data, u32 length)
 {
-    const i32 socket = static_cast<ConnectionOutput*>(output)->socket_;
+    const i32 socket = static_cast<ConnectionOutput*>(output)->socket_.get();
     if (!aaShellSend(socket, data, length))
         shutdown(socket, SHUT_RDWR);
 }

@@ -1,5 +1,6 @@
 // Reading and writing of the shell's servers. Whatever waits here ends when the shell stops.
 #pragma once
+#include "AaDescriptor.h"
 #include "Shell.h"
 #include <chrono>
 
@@ -46,5 +47,5 @@ public:
 
 private:
     static void write(SAaShellOutput* output, const char* data, u32 length);
-    i32 socket_;
+    AaDescriptor socket_;
 };

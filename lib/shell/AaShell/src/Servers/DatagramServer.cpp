@@ -66,13 +66,13 @@ bool serveDatagram(i32 socket)
 
 u32 AaShellRouterDgramSrv(void* port)
 {
-    const i32 socket = AaShellInitInetSocket(SOCK_DGRAM, IPPROTO_UDP, *static_cast<const u16*>(port), step);
-    if (socket < 0) {
-        print.err("%s: socket init failed (%d), exiting", step, socket);
+    const AaDescriptor socket =
+        AaShellInitInetSocket(SOCK_DGRAM, IPPROTO_UDP, *static_cast<const u16*>(port), step);
+    if (!socket) {
+        print.err("%s: socket init failed (%d), exiting", step, socket.get());
         return u32(-2);
     }
-    while (aaShellWait(socket, POLLIN) == EShellWait_Ready && serveDatagram(socket)) {
+    while (aaShellWait(socket.get(), POLLIN) == EShellWait_Ready && serveDatagram(socket.get())) {
     }
-    close(socket);
     return 0;
 }

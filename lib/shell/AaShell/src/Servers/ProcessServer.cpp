@@ -1,5 +1,6 @@
 // Lines that other processes of the node send here: one for each connection, run without further routing. The
 // end of the connection tells the sender that the command has finished.
+#include "AaDescriptor.h"
 #include "AaPro.h"
 #include "Connection.h"
 #include "Processes/ProcessTable.h"
@@ -31,25 +32,24 @@ void serve(i32 connection)
     print.dbg("%s: exit", "AaShellHandleCmd");
 }
 
-i32 openListener(const sockaddr_un& address, i32& result)
+AaDescriptor openListener(const sockaddr_un& address, i32& result)
 {
-    const i32 listener = socket(AF_UNIX, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0);
-    if (listener < 0) {
+    AaDescriptor listener(socket(AF_UNIX, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0));
+    if (!listener) {
         print.err("%s: socket: %s", step, strerror(errno));
         result = -2;
-        return -1;
+        return {};
     }
-    if (bind(listener, reinterpret_cast<const sockaddr*>(&address), sizeof address)) {
+    if (bind(listener.get(), reinterpret_cast<const sockaddr*>(&address), sizeof address)) {
         print.err("%s: bind: %s", step, strerror(errno));
         result = -4;
-    } else if (listen(listener, 1)) {
+    } else if (listen(listener.get(), SOMAXCONN)) { // askers are served in the order they came
         print.err("%s: listen: %s", step, strerror(errno));
         result = -5;
     } else {
         return listener;
     }
-    close(listener);
-    return -1;
+    return {};
 }
 } // namespace
 
@@ -65,8 +65,8 @@ u32 AaShellSrv(void*)
     }
     unlink(address.sun_path);  // an earlier process may have left one
     aaShellProcessEnter(self); // first: the row tells of the socket, whenever this process is killed
-    const i32 listener = openListener(address, result);
-    if (listener < 0) {
+    const AaDescriptor listener = openListener(address, result);
+    if (!listener) {
         aaShellProcessLeave();
         return u32(result);
     }
@@ -74,10 +74,9 @@ u32 AaShellSrv(void*)
     AaProEeGetNameCurrent(eeName, sizeof eeName);
     print.dbg("%s: started %s proc shell on euId %d", step, eeName, i32(self));
     print.dbg("%s: listening on socket %s", step, address.sun_path);
-    while (aaShellWait(listener, POLLIN) == EShellWait_Ready)
-        if (const i32 connection = aaShellAccept(listener, step); connection >= 0)
+    while (aaShellWait(listener.get(), POLLIN) == EShellWait_Ready)
+        if (const i32 connection = aaShellAccept(listener.get(), step); connection >= 0)
             serve(connection);
     aaShellProcessLeave();
-    close(listener);
     return 0;
 }

@@ -27,27 +27,26 @@ std::string configuredAddress()
     return address;
 }
 
-i32 bindSocket(const addrinfo& address, i32 type, i32 protocol)
+AaDescriptor bindSocket(const addrinfo& address, i32 type, i32 protocol)
 {
     static constexpr char step[] = "AaShellInitInetSocket";
-    const i32 fd = socket(address.ai_family, type | SOCK_NONBLOCK | SOCK_CLOEXEC, protocol);
-    if (fd < 0) {
+    AaDescriptor fd(socket(address.ai_family, type | SOCK_NONBLOCK | SOCK_CLOEXEC, protocol));
+    if (!fd) {
         print.err("%s: socket failed: %s", step, strerror(errno));
-        return -1;
+        return {};
     }
     const int on = 1;
-    if (type != SOCK_DGRAM && setsockopt(fd, SOL_SOCKET, SO_REUSEADDR, &on, sizeof on))
+    if (type != SOCK_DGRAM && setsockopt(fd.get(), SOL_SOCKET, SO_REUSEADDR, &on, sizeof on))
         print.err("%s: setsockopt failed: %s", step, strerror(errno));
-    else if (bind(fd, address.ai_addr, address.ai_addrlen))
+    else if (bind(fd.get(), address.ai_addr, address.ai_addrlen))
         print.err("%s: bind failed: %s", step, strerror(errno));
     else
         return fd;
-    close(fd);
-    return -1;
+    return {};
 }
 } // namespace
 
-i32 AaShellInitInetSocket(i32 type, i32 protocol, u16 port, const char* caller)
+AaDescriptor AaShellInitInetSocket(i32 type, i32 protocol, u16 port, const char* caller)
 {
     const std::string address = configuredAddress(), service = std::to_string(port);
     print.inf("%s: IP = %s, Port = %s", caller, address.empty() ? "*" : address.c_str(), service.c_str());
@@ -65,7 +64,7 @@ i32 AaShellInitInetSocket(i32 type, i32 protocol, u16 port, const char* caller)
     });
     if (error || !found) {
         print.err("%s: getaddrinfo failed: %d, %p", __func__, error, static_cast<void*>(found));
-        return -1;
+        return {};
     }
     while (found->ai_family != AF_INET && found->ai_next)
         found = found->ai_next;

@@ -59,21 +59,19 @@ void serve(i32 connection)
 
 u32 AaShellRouterStreamSrv(void* port)
 {
-    const i32 listener =
+    const AaDescriptor listener =
         AaShellInitInetSocket(SOCK_STREAM, IPPROTO_TCP, *static_cast<const u16*>(port), step);
-    if (listener < 0) {
-        print.err("%s: socket init failed (%d), exiting", step, listener);
+    if (!listener) {
+        print.err("%s: socket init failed (%d), exiting", step, listener.get());
         return u32(-2);
     }
-    setOptions(listener);
-    if (listen(listener, 1)) {
+    setOptions(listener.get());
+    if (listen(listener.get(), 1)) {
         print.err("%s: listen failed (%s), exiting", step, strerror(errno));
-        close(listener);
         return u32(-5);
     }
-    while (aaShellWait(listener, POLLIN) == EShellWait_Ready)
-        if (const i32 connection = aaShellAccept(listener, step); connection >= 0)
+    while (aaShellWait(listener.get(), POLLIN) == EShellWait_Ready)
+        if (const i32 connection = aaShellAccept(listener.get(), step); connection >= 0)
             serve(connection);
-    close(listener);
     return 0;
 }

@@ -11,6 +11,7 @@
 #include "AaOptions.h"
 #include "AaPacketCapture.h"
 #include "AaShell.h"
+#include "AaShellLines.h"
 #include "AaStartupTime.h"
 #include "AaStatistics.h"
 #include "AaSysCom.h"
@@ -34,16 +35,9 @@ constexpr u32 featureShell = aaRadKey("AaShell");
 i32 release(i32 argc, char** argv)
 {
     if (argc <= 1) {
-        AaShellPrint("\r\n");
-        AaShellPrint("NAME\r\n");
-        AaShellPrint("    QOX AaStartup Shell Release Command\r\n");
-        AaShellPrint("\r\n");
-        AaShellPrint("USAGE\r\n");
-        AaShellPrint("    %s [option]...\r\n ", argv[0]);
-        AaShellPrint("\r\n");
-        AaShellPrint("    -c    Prints QOX Release Tag to the shell.\r\n");
-        AaShellPrint("    -s    Prints QOX Release Tag to the to system log.\r\n");
-        AaShellPrint("\r\n");
+        aaShellUsage(argv[0], "QOX AaStartup Shell Release Command",
+                     {"    %s [option]...", " ", "    -c    Prints QOX Release Tag to the shell.",
+                      "    -s    Prints QOX Release Tag to the to system log.", ""});
         return -1;
     }
     AaOptions options(argc, argv, ":cs");

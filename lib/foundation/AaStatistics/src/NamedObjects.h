@@ -10,7 +10,7 @@ AaGpuLinkedQueue* nameSetCreate(); // releases the names left in it when it is r
 void nameSetAdd(AaGpuLinkedQueue* set, const std::string& name);
 
 template <class Object>
-class Registry {
+class NamedObjects {
 public:
     struct Entry {
         Object* object;
@@ -57,8 +57,8 @@ private:
 
 // Never destroyed: threads may still count while the process ends.
 template <class Object>
-Registry<Object>& registry()
+NamedObjects<Object>& registry()
 {
-    static auto* const registry = new Registry<Object>;
+    static auto* const registry = new NamedObjects<Object>;
     return *registry;
 }

@@ -1,8 +1,9 @@
 // The board's Linux log files, offered to troubleshooting snapshots.
 #include "AaFile.h"
 #include "AaMem.h"
+#include "AaPEXO.h"
 #include "AaTrbl.h"
-#include "Status.h"
+#include "pexo.h"
 #include <algorithm>
 #include <cerrno>
 #include <string>

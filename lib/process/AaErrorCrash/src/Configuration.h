@@ -1,19 +1,14 @@
-// What the error service reads from the configuration.
+// What crash handling reads from the configuration.
 #pragma once
+#include "AaErrorCoreSettings.h"
 #include "AaErrorParameters.h"
-#include "AaRadParameters.h"
 
-constexpr char aaErrorTagCoreEnabled[] = "qox.service.aaerror.core.enabled";
-constexpr char aaErrorTagCoreSize[] = "qox.service.aaerror.core_size";
 constexpr char aaErrorTagCorePath[] = "qox.service.aaerror.core_path";
 constexpr char aaErrorTagMultiCoreEnabled[] = "qox.service.aaerror.multi.core.enabled";
 constexpr char aaErrorTagMultiCoreTimeout[] = "qox.service.aaerror.multi.core.timeout";
 
-constexpr u32 aaErrorRadCoreDump = aaRadKey("AaErrorCoreDump");
-constexpr u32 aaErrorRadCoreDumpOamEnabled = aaRadKey("AaErrorCoreDumpOamEnabled");
 constexpr u32 aaErrorRadCoreDumpTimer = aaRadKey("AaErrorCoreDumpTimer");
 constexpr u32 aaErrorRadSigTrap = aaRadKey("AaErrorSigTrapRegister");
-constexpr u32 aaErrorRadCoreInShutdown = aaRadKey("AaErrorEnableCoreInShutdown");
 
 // What AaErrorConfigureCorePattern and the parameters' readers answer.
 enum EAaErrorInternalRet : u32 {
@@ -37,4 +32,3 @@ const char* AErrorGetCrashHandlerPath(EAaErrorCrashHandler type);
 // Programs the kernel's core pattern with the crash handler script, again when the node id becomes known.
 u32 AaErrorConfigureCorePattern(SAaErrorParameters* parameters);
 u32 AaErrorIsCorePatternConfigurationDisabled(const SAaErrorParameters* parameters);
-u32 AaErrorWriteSUIDSafeDumpable();

@@ -1,0 +1,5 @@
+// The library's own report codes (AaReport.h) are printed as their distance from the first.
+#pragma once
+#include "AaBase.h"
+
+constexpr i32 aaErrorFirstCode = 0x10000, aaErrorEndCode = 0x1005F;

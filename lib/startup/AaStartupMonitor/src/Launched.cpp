@@ -1,0 +1,44 @@
+#include "Launched.h"
+#include "AaGuards.h"
+#include "AaProcFile.h"
+#include <cstdio>
+#include <cstring>
+#include <dirent.h>
+#include <memory>
+#include <unistd.h>
+
+namespace {
+pid_t parentOf(pid_t pid)
+{
+    char path[32], text[256];
+    snprintf(path, sizeof path, "/proc/%d/stat", pid);
+    aaReadProcFile(path, text);
+    const char* nameEnd = strrchr(text, ')'); // the name may hold anything
+    pid_t parent = 0;
+    return nameEnd && sscanf(nameEnd, ") %*c %d", &parent) == 1 ? parent : 0;
+}
+
+bool descendsFromUs(pid_t pid)
+{
+    do
+        pid = parentOf(pid);
+    while (pid > 1 && pid != getpid());
+    return pid == getpid();
+}
+} // namespace
+
+EeMonitor::Ees aaStartupLaunchedProcesses()
+{
+    EeMonitor::Ees found;
+    const std::unique_ptr<DIR, int (*)(DIR*)> processes(opendir("/proc"), closedir);
+    while (const dirent* entry = processes ? readdir(processes.get()) : nullptr) {
+        const pid_t pid = atoi(entry->d_name);
+        if (pid <= 0 || getpgid(pid) != getpgrp() || !descendsFromUs(pid))
+            continue;
+        char name[sizeof EE_InfoEvent::eeName];
+        aaReadThreadName(u32(pid), name, sizeof name);
+        if (const u64 startTime = aaThreadStartTime(u32(pid)))
+            found.emplace(pid, EeMonitor::Ee{name, startTime});
+    }
+    return found;
+}

@@ -1,0 +1,103 @@
+"""What the daemon watches: living applications, the load of processors and memory, the board's watchdog."""
+import os, select, signal, struct, subprocess, sys, time, unittest
+
+sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
+from node import PATIENCE, Application, run_each, wait_for
+
+
+class KernelFile:
+    """A file of /proc that tells this node what the test wants."""
+
+    def __init__(self, name, text):
+        path = f"{os.environ['QOX_NODE']}/{name}"
+        self.file = os.open(path, os.O_WRONLY | os.O_CREAT)
+        self.tell(text)
+        subprocess.run(["mount", "--bind", path, f"/proc/{name}"], check=True)
+
+    def tell(self, text):
+        os.pwrite(self.file, text.ljust(200).encode(), 0)
+
+
+def ticks(busy, idle):
+    return "".join(f"{name} {busy:9} 0 0 {idle:9} 0 0 0 0 0\n" for name in ("cpu ", "cpu0"))
+
+
+def memory(percent):
+    return f"MemTotal: {10**9} kB\nMemFree: {(100 - percent) * 10**7:10} kB\n"
+
+
+class Health(unittest.TestCase):
+    def application(self, mode, greeting):
+        application = Application("supervised", mode)
+        self.addCleanup(application.process.__exit__, None, None, None)
+        self.addCleanup(application.process.kill)
+        self.assertEqual(greeting, application.line())
+        return application
+
+    def next_line(self, application, meanwhile=lambda: None, seconds=15):
+        def has_line():
+            meanwhile()
+            return select.select([application.process.stdout], [], [], 0.02)[0]
+
+        return application.line() if wait_for(has_line, seconds) else None
+
+    def test_only_silence_ends_an_application(self):
+        timer, unregistration = "0x0AEF", "0x0A8D"
+        pinging, twice = [self.application(mode, "registered 0") for mode in ("pinging", "twice")]
+        started = time.monotonic()
+        silent = self.application("silent", "registered 0")
+        forgers = [Application("supervised", "forging", message, str(victim.pid))
+                   for message, victim in ((timer, pinging), (unregistration, silent))]
+        self.assertEqual([(["served"], 0)] * 2, [forger.end() for forger in forgers])
+        self.assertEqual(([], -signal.SIGABRT), silent.end())
+        self.assertGreater(time.monotonic() - started, 3.5)
+        self.assertEqual([None, None], [application.process.poll() for application in (pinging, twice)])
+
+    def test_a_process_measures_the_load(self):
+        stat = KernelFile("stat", ticks(1000, 1000))
+        application = self.application("load", "begun")
+        stat.tell(ticks(1030, 1070))
+        os.kill(application.pid, signal.SIGUSR1)
+        self.assertEqual("1 30 30 0", application.line())
+
+    def test_overload_of_the_processors_comes_and_goes(self):
+        stat, counted = KernelFile("stat", ticks(0, 0)), [0, 0]
+
+        def work(percent):
+            def tick():
+                counted[:] = counted[0] + percent, counted[1] + 100 - percent
+                stat.tell(ticks(*counted))
+            return tick
+
+        application = self.application("cpu", "registered")
+        self.assertEqual("B49 1 overload 90", self.next_line(application, work(90)))
+        early = self.next_line(application, work(78), 1.5 / PATIENCE)  # not yet 5 % below the level
+        self.assertIn(early, (None, "B49 1 over 0"))  # 0: this test did not get to run for an interval
+        self.assertRegex(early or self.next_line(application, work(10)), r"^B49 1 over \d+$")
+
+    def test_overload_of_the_memory_comes_and_goes(self):
+        meminfo = KernelFile("meminfo", memory(50))
+        application = self.application("memory", "registered")
+        meminfo.tell(memory(90))
+        self.assertEqual("B4A 1 overload 90", self.next_line(application))
+        meminfo.tell(memory(78))
+        self.assertIsNone(self.next_line(application, seconds=1 / PATIENCE))
+        meminfo.tell(memory(10))
+        self.assertEqual("B4A 1 over 10", self.next_line(application))
+
+    def test_the_watchdog_is_fed(self):
+        def registers():
+            try:
+                with open(f"{os.environ['PEXO_STATE']}/registers", "rb") as file:
+                    return struct.unpack_from("=8xQI", file.read())  # the last ping, the period
+            except (OSError, struct.error):
+                return 0, 0
+
+        pings = set()
+        self.assertTrue(wait_for(lambda: pings.add(registers()[0]) or len(pings - {0}) == 3, 15))
+        first, _, third = sorted(pings - {0})
+        self.assertEqual(10, registers()[1])
+        self.assertTrue(3.5e9 < third - first < 10e9 * PATIENCE, third - first)
+
+
+run_each()
