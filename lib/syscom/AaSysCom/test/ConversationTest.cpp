@@ -54,11 +54,12 @@ TEST_F(Conversation, AskingLeavesTheThreadsOtherMessagesAlone)
 TEST_F(Conversation, TheAnswerOutlivesTheQueueThatWasMadeForIt)
 {
     std::thread([this] {
-        const AaMessage answer = aaAsk(AaMessage::with(doubleReq, u32(21), service), patience);
-        const AaMessage next = aaAsk(AaMessage::with(doubleReq, u32(4), service), patience);
+        AaMessage answer = aaAsk(AaMessage::with(doubleReq, u32(21), service), patience);
         EXPECT_FALSE(AaSysComMsgQueueExists());
         EXPECT_EQ(42u, answer.as<u32>());
-        EXPECT_EQ(8u, next.as<u32>());
+        const i32 before = AaSysComGetIpcMessagePoolFreeSize();
+        answer.reset();
+        EXPECT_GT(AaSysComGetIpcMessagePoolFreeSize(), before) << "it had been released already";
     }).join();
 }
 

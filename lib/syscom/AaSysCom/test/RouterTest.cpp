@@ -33,21 +33,29 @@ TEST_F(Router, NoLargeMessageGetsTheIdOfAGatewayRecord)
 TEST_F(Router, ASelectiveReceiveEndsInTimeUnderAStreamOfOtherMessages)
 {
     const u32 self = address();
-    const u32 stream = 20000; // 40 ms at least
+    std::vector<u16> filter(30001, 0x2001); // so long that the next message is there before one is judged
+    filter[0] = u16(filter.size() - 1);
+    const auto send = [&] { AaSysComMsgSendC32(0x2002, nullptr, 0, self, self); };
+    constexpr u32 stream = 20000, backlog = 300;
+    for (u32 i = 0; i < backlog; ++i)
+        send();
+    const u64 start = aaNow(CLOCK_THREAD_CPUTIME_ID);
+    AaSysComMsgReceiveSelective(0, filter.data());
+    const u64 pace = (aaNow(CLOCK_THREAD_CPUTIME_ID) - start) / backlog * 3 / 4;
+
     u32 leastSent = stream;
-    for (int round = 0; round < 20 && leastSent > stream / 2; ++round) { // a busy machine may delay the end
+    for (int round = 0; round < 3 && leastSent > stream / 2; ++round) { // a busy machine may delay the end
         std::atomic<u32> sent = 0;
         std::jthread sender([&](std::stop_token stop) {
-            for (; sent < stream && !stop.stop_requested(); ++sent) {
-                AaSysComMsgSendC32(0x2002, nullptr, 0, self, self);
-                for (const u64 next = aaNow() + 2000; aaNow() < next;) {
+            for (u64 next = aaNow(); sent < stream && !stop.stop_requested(); ++sent) {
+                send();
+                for (next += pace; aaNow() < next;) {
                 }
             }
         });
-        const u16 filter[] = {1, 0x2001};
-        while (!sent)
-            std::this_thread::yield();
-        EXPECT_EQ(AaSysComMsgReceiveSelective(2000, filter), nullptr);
+        while (sent < backlog)
+            aaPause();
+        EXPECT_EQ(AaSysComMsgReceiveSelective(1000, filter.data()), nullptr);
         leastSent = std::min(leastSent, sent.load());
         sender = {};
         while (AaMessage::receive(0)) {
