@@ -1,4 +1,5 @@
-/* Settings of the process dumps. */
+/* Keeps the board's settings for process dumps in step with tags and R&D parameters; shell command
+ * "procdump". */
 #ifndef AA_PROC_DUMP_H
 #define AA_PROC_DUMP_H
 
@@ -6,5 +7,6 @@
 
 /* Start and stop, called by the start-up service only. */
 AA_API void AaProcDumpInitCe(void);
+AA_API void AaProcDumpUninitCe(void);
 
 #endif

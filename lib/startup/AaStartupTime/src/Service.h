@@ -1,0 +1,35 @@
+#pragma once
+#include "AaMessage.h"
+#include "Storage.h"
+#include <atomic>
+
+// From the daemon's stop to the service's EU.
+#define AASTARTUPTIME_PREPARE_SHUTDOWN_REQ_MSG 0x159B
+#define AAQOX_SERVICE_CE_SHUTDOWN_REQ_MSG 0x10AF
+
+namespace AaStartupTime {
+
+constexpr char quotaTag[] = "qox.service.aastartuptime.checkpoints.max.runtime.quota";
+
+inline std::atomic<bool> isAvailable = false; // in this process
+// The two messages count only after the daemon has said so here: anybody can send their ids.
+inline std::atomic<bool> isPreparingShutdown = false, isStopping = false;
+
+inline TAaSysComSicad serviceAddress()
+{
+    return AaSysComSicadGet(AASTARTUPTIME_CPID, AaSysComGetOwnNid());
+}
+
+inline AaMessage inOrder(AaMessage message)
+{
+    if (message)
+        AaSysComMsgSetDeliveryOrderBit(message.get());
+    return message;
+}
+
+u32 AaStartupTimeServiceThread(void* quotaBytes); // a u64
+
+// What is stored now, which stays stored. None when the report failed.
+std::optional<std::vector<Checkpoint>> fetchCheckpoints();
+
+} // namespace AaStartupTime

@@ -1,3 +1,0 @@
-#include "AaProcDump.h"
-
-__attribute__((weak)) void AaProcDumpInitCe(void) {}
