@@ -1,6 +1,8 @@
-// What do streams on volumes cost beside stdio, and compressed ones beside the xz and gzip programs?
+// What do streams on volumes cost beside stdio, and compressed ones beside the xz and gzip programs,
+// copies beside cp?
 #include "AaConfigTag.h"
 #include "AaFile.h"
+#include "AaFileCopy.h"
 #include "AaFileGz.h"
 #include "AaFileXz.h"
 #include "AaMem.h"
@@ -139,6 +141,21 @@ static void decompress(const std::string& folder, const std::string& program, Op
         [&] { (void)!system(command.c_str()); });
 }
 
+static void copies(const std::string& folder)
+{
+    std::ofstream(folder + "big") << std::string(64u << 20, 'x');
+    std::filesystem::create_directory(folder + "tree");
+    for (int i = 0; i < 2000; ++i)
+        std::ofstream(folder + "tree/" + std::to_string(i)) << std::string(4096, 'x');
+    auto run = [&](const char* command) { (void)!system(("cd " + folder + "; " + command).c_str()); };
+    compare(
+        "copy 64 MiB", 1e-3, "ms", 5, [] { AaFileCopy("/ram/big", "/ram/own"); },
+        [&] { run("cp big other"); });
+    compare(
+        "copy 2000 files of 4 KiB", 1e-3, "ms", 5, [] { AaFileCopyDir("/ram/tree", "/ram/owntree"); },
+        [&] { run("cp -rT tree othertree"); });
+}
+
 // A program, then log lines.
 static std::string sample()
 {
@@ -163,6 +180,7 @@ int main()
     std::thread([] { pause(); }).detach(); // stdio is cheaper in a process with one thread
 
     streams(folder);
+    copies(folder);
     const std::string data = sample();
     std::ofstream(folder + "data", std::ios::binary) << data;
     for (int level : {0, 6}) {
@@ -176,6 +194,9 @@ int main()
     }
     compress(folder, "gzip", 6, data, AaFileGzOpen, AaFileGzWrite, AaFileGzClose);
     decompress(folder, "gzip", AaFileGzOpen, AaFileGzRead, AaFileGzClose);
+    compare(
+        "xz -6, whole file", 1e-3, "ms", 2, [] { AaFileXzCompress("/ram/data", "/ram/own"); },
+        [&] { (void)!system(("xz -6 -kf " + folder + "data").c_str()); });
 
     std::filesystem::remove_all(folder);
     AaFileEeShutdown();

@@ -19,8 +19,6 @@ EXCEPTIONS = {
     ("AaConfigRad", "AaSysCom"): "changes are told to subscribed addresses",
     ("AaConfigTag", "AaSysCom"): "public tags travel as messages",
     ("AaErrorCrash", "AaStartupMonitor"): "an application tells its crash",
-    ("AaFile", "AaSysCom"): "the listener EU",
-    ("AaFile", "AaSysTimer"): "the list of libraries is written some time after the start",
     ("AaPEXO", "AaSysCom"): "the board's sockets take SysCom addresses",
     ("AaStatistics", "AaFile"): "a histogram is written to a volume",
     ("AaSysCom", "AaSysComGw"): "SysCom's start creates the gateway EU",

@@ -64,9 +64,14 @@ typedef struct SAaFileDirNode {
 } SAaFileDirNode;
 
 /* Streams. Modes are those of fopen ("r", "w+b", ...). Opening gives NULL on failure; the errno variant tells
- * why. */
+ * why. "/safe/" stores its files encrypted: they are read or written from start to end, with "r" or "w", and
+ * their size is that of what is stored. */
 AA_API SAaFileStream* AaFileOpen(const char* path, const char* mode);
 AA_API SAaFileStream* AaFileOpenErrno(const char* path, const char* mode, int* error);
+/* One such stream per file on the whole node: while it is open, the next caller gets NULL and *isLocked 1.
+   Other calls ignore the lock. When its holder dies it stays, until AaFileForceUnlock. */
+AA_API SAaFileStream* AaFileOpenWithLock(const char* path, const char* mode, int* isLocked);
+AA_API int AaFileForceUnlock(const char* path);
 /* 0, or -1 when anything written may be lost. The stream is gone either way. */
 AA_API int AaFileClose(SAaFileStream* stream);
 AA_API size_t AaFileRead(void* buffer, size_t size, size_t count, SAaFileStream* stream);
@@ -106,7 +111,7 @@ AA_API EAaFileRet AaFileRename(const char* source, const char* destination);
 AA_API int AaFileCreateSymbLink(const char* target, const char* link);
 AA_API int AaFileCreateSymbLinkAbsPath(const char* nativeTarget, const char* link);
 AA_API bool AaFileIsSymbLink(const char* path);
-/* The native path that the link holds. */
+/* The native path that the link holds. 0, or -1, also when it does not fit. */
 AA_API int AaFileGetAbsTargetPath(const char* link, char* buffer, u32 size);
 
 /* Disk space that a file occupies in bytes, or -1. */
@@ -115,14 +120,13 @@ AA_API i64 AaFileGetUsedDiskSizeOf(const char* path);
 /* 1 when the directory is a mount point, 0 when it is not, 2 when that can't be told. */
 AA_API u32 AaFileIsFsMounted(const char* path);
 
+/* In the CE: the native path of "/raml/rflogs/" while the RAM disk is mounted. */
+AA_API char rflogsPath[256];
+
 /* Start and stop, called by the start-up service only. */
 AA_API int AaFileCeStartup(void);
 AA_API int AaFileEeStartup(void);
-AA_API int AaFileListenerEeInit(void);
-AA_API int AaFileListenerEeUninit(void);
-AA_API void AaFileFinalizeEeStartup(void);
 AA_API int AaFileEeShutdown(void);
 AA_API void AaFileCeShutdown(void);
-AA_API void AaFileAddShellCommands(void);
 
 #endif

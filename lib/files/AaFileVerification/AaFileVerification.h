@@ -1,10 +1,58 @@
-/* Signs and verifies files. */
+/* Signs files with the node's key and verifies files against the node's certificate authority. Signatures are
+   detached PKCS#7 files in DER form. The calls answer 1 for success and 0 for failure. */
 #ifndef AA_FILE_VERIFICATION_H
 #define AA_FILE_VERIFICATION_H
 
 #include "AaBase.h"
+#ifndef __cplusplus
+#include <stdbool.h>
+#endif
 
-/* Start and stop, called by the start-up service only. */
+/* A string tag of the verifying process. While it is set, a signer whose e-mail address contains it is
+   accepted whatever its key. */
+#define AAFILE_TRUSTED_SIGNER_TAG "qox.service.aafile.verification.trusted.signer"
+
+/* The digest is "sha1", "sha224", "sha256", "sha384", "sha512", or NULL for "sha256". The P7 forms keep the
+   signature of F in "F.p7". */
+AA_API u32 AaFileSign(const char* filePath, const char* signaturePath, const char* digestTypeStr);
+AA_API u32 AaFileSignP7(const char* filePath, const char* digestTypeStr);
+
+/* These accept what this board has signed, */
+AA_API u32 AaFileVerify(const char* filePath, const char* signaturePath);
+AA_API u32 AaFileVerifyP7(const char* filePath);
+/* and this one what anybody else has signed. */
+AA_API u32 AaFileVerifyExternalSign(const char* filePath, const char* signaturePath);
+
+typedef enum EAaFileVerifyHashError {
+    EAaFileVerifyHashError_None = 0,
+    EAaFileVerifyHashError_NoContext = 1,
+    EAaFileVerifyHashError_NoContainer = 2,
+    EAaFileVerifyHashError_NoSignature = 3,
+    EAaFileVerifyHashError_NoFile = 4, /* also when the container does not list it */
+    EAaFileVerifyHashError_NoAbsolutePath = 5,
+    EAaFileVerifyHashError_ContainerUnreadable = 6,
+    EAaFileVerifyHashError_SignatureUnreadable = 7,
+    EAaFileVerifyHashError_SignatureInvalid = 8,
+    EAaFileVerifyHashError_Mismatch = 9,
+    EAaFileVerifyHashError_NoTargetPath = 10,
+    EAaFileVerifyHashError_NoHwUnit = 11
+} EAaFileVerifyHashError;
+
+/* A hash container is a signed list of the hashes of many files. The context, NULL on failure, is for one
+   thread at a time. *error gets an EAaFileVerifyHashError. */
+AA_API void* AaFileVerifyHashInit(const char* hashContainerPath, const char* hashContainerSigPath,
+                                  u32* error);
+/* The file is looked up by its path within its volume. */
+AA_API u32 AaFileVerifyHash(void* context, const char* filePath, u32* error);
+/* The file is looked up by its name, as if it lay in the folder targetPath of that hardware unit. */
+AA_API u32 AaFileVerifyHashFlat(void* context, const char* filePath, const char* targetPath,
+                                const char* hwUnit, u32* error);
+AA_API void AaFileVerifyHashCleanup(void** context);
+
+AA_API bool AaFileIsSecureEnvironment(void);
+
+/* Signing needs this. It is part of every application's start; in the daemon nobody has called it. 0, or -1
+   on a board without a crypto agent. */
 AA_API i32 AaFileVerificationInit(void);
 
 #endif

@@ -88,7 +88,6 @@ AA_API u32 aaFileSicFtpCopyDirTimeout;
 
 /* Called by the start-up service and the shell only. */
 AA_API i32 AaFileSicFtpInit(void);
-AA_API i32 AaFileSicFtpAddShellCommands(void);
 AA_API i32 AaFileShellSicFtpCommand(i32 argc, char** argv);
 
 #endif

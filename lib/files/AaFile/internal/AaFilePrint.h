@@ -41,3 +41,21 @@ inline void traceCallstack(const char* function)
     if (AaConfigRadGetValue(print.featureId))
         AaFilePrintCallstack(Dbg, print.featureId, function);
 }
+
+// The usual end of a public call: 0 or -1.
+inline i32 conclude(const char* function, bool good)
+{
+    traceCallstack(function);
+    print.dbg("%s() [EXIT]: %s", function, outcome(good));
+    return good ? 0 : -1;
+}
+
+// An error print that is false, for "return good || refuse(...)".
+AA_PRINTF(1, 2) inline bool refuse(const char* format, ...)
+{
+    va_list arguments;
+    va_start(arguments, format);
+    AaSysLogVPrintE(Err, print.featureId, format, arguments);
+    va_end(arguments);
+    return false;
+}

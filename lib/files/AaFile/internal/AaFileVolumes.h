@@ -41,8 +41,6 @@ extern const SAaFileVolumeOperations aaFileStdioVolumes[EAaFileVolume_Invalid];
 extern const SAaFileVolumeOperations aaFileSecureVolume;
 // Where the plain volumes lie, for those that have been started in this process.
 extern SAaFileMountPath* aaFileStdioMountPaths[EAaFileVolume_Invalid];
-// Gets the values of the RAM disk's tags in the CE, "sys.fs.raml.size" and "sys.fs.raml.path".
-void aaFileRamDiskListener(const char* name, const void* value, u32 length);
 
 struct AaMemRelease {
     void operator()(void* block) const { AaMemUnRef(&block); }

@@ -99,14 +99,16 @@ bool AaFileIsSymbLink(const char* path)
     return result;
 }
 
-// The text always ends within the buffer; a longer target is cut.
+// A cut path would name another file: what does not fit is a failure.
 static int readTarget(const char* function, const char* link, char* buffer, u32 size)
 {
     const AaFileText native = absolute(link);
     std::memset(buffer, 0, size);
-    if (native && readlink(native.get(), buffer, size - 1) >= 0)
+    const ssize_t length = native ? readlink(native.get(), buffer, size) : -1;
+    if (length >= 0 && size_t(length) < size)
         return 0;
-    const int error = errno;
+    const int error = length < 0 ? errno : ENAMETOOLONG;
+    std::memset(buffer, 0, size);
     print.err("%s(): Failed to read target path from symbolic link %s! Reason: %s (errno %d)", function, link,
               strerror(error), error);
     return -1;

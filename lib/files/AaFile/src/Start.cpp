@@ -2,7 +2,7 @@
 #include "AaFileStreams.h"
 #include "AaPEXO.h"
 #include "AaSem.h"
-#include "Listener.h"
+#include "AaFileTraces.h"
 #include "AaFilePrint.h"
 
 std::atomic<bool> aaFileMasterEe{false};

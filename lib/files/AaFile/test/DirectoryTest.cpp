@@ -158,8 +158,10 @@ TEST_F(AaFileDirectory, Links)
     char target[200];
     EXPECT_EQ(0, AaFileGetAbsTargetPath("/ram/link", target, sizeof target));
     EXPECT_EQ(native("rom/target"), target);
-    EXPECT_EQ(0, AaFileGetAbsTargetPath("/ram/link", target, 5)); // cut, with its end
-    EXPECT_EQ(native("rom/target").substr(0, 4), target);
+    const u32 length = u32(native("rom/target").size());
+    EXPECT_EQ(0, AaFileGetAbsTargetPath("/ram/link", target, length + 1));
+    EXPECT_EQ(-1, AaFileGetAbsTargetPath("/ram/link", target, length));
+    EXPECT_STREQ("", target);
     EXPECT_EQ(-1, AaFileGetAbsTargetPath("/rom/target", target, sizeof target));
     EXPECT_TRUE(aaFileIsFiletype("/ram/link", AaFileType::Link));
 

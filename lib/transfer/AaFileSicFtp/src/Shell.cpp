@@ -87,8 +87,3 @@ i32 AaFileShellSicFtpCommand(i32 argc, char** argv)
         tell('p', AaFileSicFtpPut(node, argv[3], argv[4]));
     return 0;
 }
-
-i32 AaFileSicFtpAddShellCommands(void)
-{
-    return AaShellAddCommand("sicftp", "QOX SICFTP service", AaFileShellSicFtpCommand);
-}

@@ -130,7 +130,5 @@ i32 AaFileCompressListedFiles(const char* directory, u32 removeSources)
             print.err("%s(): Failed to compress %s. Check previous logs.", __func__, entry->path);
             good = false;
         }
-    traceCallstack(__func__);
-    print.dbg("%s() [EXIT]: %s", __func__, outcome(good));
-    return good ? 0 : -1;
+    return conclude(__func__, good);
 }

@@ -234,13 +234,6 @@ bool decompress(const char* source, const char* destination, u32 bufferSize)
     return good;
 }
 
-i32 finish(const char* function, bool good)
-{
-    traceCallstack(function);
-    print.dbg("%s() [EXIT]: %s", function, outcome(good));
-    return good ? 0 : -1;
-}
-
 i32 compressXz(const Job& job, u32 preset, const char* entryText)
 {
     auto isValid = [&](const char* path, const char* complaint) {
@@ -280,22 +273,22 @@ i32 compressXz(const Job& job, u32 preset, const char* entryText)
 
 i32 AaFileGzCompress(const char* source, const char* destination)
 {
-    return finish(__func__, compress<Gz>(source, destination, defaultBufferSize));
+    return conclude(__func__, compress<Gz>(source, destination, defaultBufferSize));
 }
 
 i32 AaFileGzCompressExt(const char* source, const char* destination, u32 bufferSize)
 {
-    return finish(__func__, compress<Gz>(source, destination, bufferSize));
+    return conclude(__func__, compress<Gz>(source, destination, bufferSize));
 }
 
 i32 AaFileGzDecompress(const char* source, const char* destination)
 {
-    return finish(__func__, decompress<Gz>(source, destination, defaultBufferSize));
+    return conclude(__func__, decompress<Gz>(source, destination, defaultBufferSize));
 }
 
 i32 AaFileGzDecompressExt(const char* source, const char* destination, u32 bufferSize)
 {
-    return finish(__func__, decompress<Gz>(source, destination, bufferSize));
+    return conclude(__func__, decompress<Gz>(source, destination, bufferSize));
 }
 
 i32 AaFileXzCompress(const char* source, const char* destination)
@@ -312,10 +305,10 @@ i32 AaFileXzCompressExt(const char* source, const char* destination, u32 bufferS
 
 i32 AaFileXzDecompress(const char* source, const char* destination)
 {
-    return finish(__func__, decompress<Xz>(source, destination, defaultBufferSize));
+    return conclude(__func__, decompress<Xz>(source, destination, defaultBufferSize));
 }
 
 i32 AaFileXzDecompressExt(const char* source, const char* destination, u32 bufferSize)
 {
-    return finish(__func__, decompress<Xz>(source, destination, bufferSize));
+    return conclude(__func__, decompress<Xz>(source, destination, bufferSize));
 }

@@ -40,7 +40,7 @@ EAaFileRet check(const char* function, End& source, End& destination)
     return result;
 }
 
-EAaFileRet refuse(const char* format, auto... arguments)
+EAaFileRet fail(const char* format, auto... arguments)
 {
     print.err(format, arguments...);
     return EAaFileRet_Error;
@@ -51,26 +51,26 @@ EAaFileRet aaFileCopy(End source, End destination, bool preserve)
     if (const EAaFileRet result = check(__func__, source, destination))
         return result;
     if (!destination.resolve())
-        return refuse("%s(): Could not alloc rootDst(%s, %s)", __func__, destination.place.mountPath,
-                      destination.place.relative);
+        return fail("%s(): Could not alloc rootDst(%s, %s)", __func__, destination.place.mountPath,
+                    destination.place.relative);
     if (!source.resolve())
-        return refuse("%s(): Could not alloc rootSrc (%s, %s)", __func__, source.place.mountPath,
-                      source.place.relative);
+        return fail("%s(): Could not alloc rootSrc (%s, %s)", __func__, source.place.mountPath,
+                    source.place.relative);
     const char *from = source.native.c_str(), *to = destination.native.c_str();
     struct stat native, existing;
     if (lstat(from, &native)) {
         const Failure failure;
-        return refuse("%s(): Failed call of stat() for source path (%s) . Reason %s (errno %d)", __func__,
-                      from, failure.reason, failure.error);
+        return fail("%s(): Failed call of stat() for source path (%s) . Reason %s (errno %d)", __func__, from,
+                    failure.reason, failure.error);
     }
     if (S_ISDIR(native.st_mode))
-        return refuse("%s(): Source path \"%s\" refers to a directory, not a file.", __func__, from);
+        return fail("%s(): Source path \"%s\" refers to a directory, not a file.", __func__, from);
     if (lstat(to, &existing) == 0) {
         if (S_ISDIR(existing.st_mode))
-            return refuse("%s(): Destination path \"%s\" refers to a directory, not a file.", __func__, to);
+            return fail("%s(): Destination path \"%s\" refers to a directory, not a file.", __func__, to);
     } else if (const Failure failure; failure.error != ENOENT) {
-        return refuse("%s(): Failed call of stat() for dest path (%s). Reason %s (errno %d)", __func__, to,
-                      failure.reason, failure.error);
+        return fail("%s(): Failed call of stat() for dest path (%s). Reason %s (errno %d)", __func__, to,
+                    failure.reason, failure.error);
     }
     SAaFileStat status;
     aaFileConvertStat(&native, &status);
@@ -102,13 +102,13 @@ EAaFileRet copyEntries(const char* function, const AaFileEntries& entries, const
         if (step == EAaFileRet_Ok || step == EAaFileRet_AttributeError)
             result = result ? result : step;
         else if (S_ISDIR(mode))
-            return refuse("%s(): Unable to copy directory node \"%s\"", function, to.c_str());
+            return fail("%s(): Unable to copy directory node \"%s\"", function, to.c_str());
         else if (step == EAaFileRet_NotFound)
             print.wrn("%s(): Could not copy %s to %s (source file was removed during copy-dir operation)",
                       function, from.c_str(), to.c_str());
         else
-            result = refuse("%s(): Could not copy %s to %s. Check previous traces.", function, from.c_str(),
-                            to.c_str());
+            result = fail("%s(): Could not copy %s to %s. Check previous traces.", function, from.c_str(),
+                          to.c_str());
     }
     return result;
 }
@@ -127,25 +127,25 @@ EAaFileRet aaFileCopyDir(End source, End destination, bool withAllItems, bool pr
     }
     for (End* end : {&destination, &source})
         if (!end->resolve())
-            return refuse(
+            return fail(
                 "%s(): createPathNode() failed! (%s=GLO_NULL, prefix=\"%s\", mnt=\"%s\", barePath=\"%s\")",
                 __func__, end == &source ? "rootSrc" : "rootDst", end->place.prefix(), end->place.mountPath,
                 end->place.relative);
     const char *from = source.native.c_str(), *to = destination.native.c_str();
     if (destination.folder().starts_with(source.folder()))
-        return refuse("%s(): destination path (%s) is either equal to or located into source path (%s)",
-                      __func__, to, from);
+        return fail("%s(): destination path (%s) is either equal to or located into source path (%s)",
+                    __func__, to, from);
     struct stat native;
     if (stat(from, &native)) {
         const Failure failure;
-        return refuse("%s(): Failed call of stat(%s) for source dir. Reason %s (errno %d)", __func__, from,
-                      failure.reason, failure.error);
+        return fail("%s(): Failed call of stat(%s) for source dir. Reason %s (errno %d)", __func__, from,
+                    failure.reason, failure.error);
     }
     SAaFileStat status;
     aaFileConvertStat(&native, &status);
     const EAaFileRet result = createDirectoryNode(to, status, preserve);
     if (result && result != EAaFileRet_AttributeError)
-        return refuse("%s(): Unable to copy root directory node \"%s\"", __func__, to);
+        return fail("%s(): Unable to copy root directory node \"%s\"", __func__, to);
     return copyEntries(__func__, entries, source, destination, preserve, result);
 }
 

@@ -1,4 +1,5 @@
 // Opening, removing and renaming of files, and new folders.
+#include "AaDescriptor.h"
 #include "AaFilePrint.h"
 #include "Stdio.h"
 #include <cerrno>
@@ -32,18 +33,17 @@ bool isDirectory(FILE* file)
 
 FILE* createExclusively(const char* path, int* error)
 {
-    const int fd = open(path, O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0777);
-    FILE* file = fd < 0 ? nullptr : fdopen(fd, "w");
-    if (file)
+    AaDescriptor descriptor(open(path, O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0777));
+    if (FILE* file = descriptor ? fdopen(descriptor.get(), "w") : nullptr) {
+        descriptor.release();
         return file;
+    }
     const int reason = errno;
     if (error)
         *error = reason;
-    if (fd >= 0) {
+    if (descriptor)
         print.err("%s(): Associating file descriptor %d with stream for %s failed. Reason: %s (errno = %d)",
-                  "AaFileStdioOpen", fd, path, strerror(reason), reason);
-        close(fd);
-    }
+                  "AaFileStdioOpen", descriptor.get(), path, strerror(reason), reason);
     return nullptr;
 }
 

@@ -1,6 +1,7 @@
 // The plain volumes: folders of the native file system, reached through stdio.
 #pragma once
 #include "AaFileStreams.h"
+#include "AaFileTraces.h"
 
 // The entries of the volumes' tables. The encrypted volume uses some of them too.
 int AaFileStdio_Open(const char* mountPath, SAaFileStream* stream, const char* relative, const char* mode,
@@ -14,6 +15,12 @@ EAaFileRet AaFileStdio_RemoveDir(const char* mountPath, const char* prefix, cons
 
 extern SAaFileStreamOperations stdioStreamOperations;
 
-// The value of the R&D parameter that switches single stream operations to their traced forms: two bits each,
-// 0 plain, 1 traced. 0, or 34 when a field is out of range; those before it are applied.
-u32 AaFileStdio_ChangeNotif(u32 traceConfig);
+// A tag's value as a mount path is stored: ending in '/' where there is room for it.
+struct MountText {
+    char text[AAFILE_MOUNT_PATH_SIZE];
+    MountText(const void* value, u32 length);
+};
+// For the observers of the volumes' tags. False, with a print, for what is missing or too long.
+bool isUsableTagValue(const char* name, const void* value, u32 length);
+// Gets the values of the RAM disk's tags in the CE, "sys.fs.raml.size" and "sys.fs.raml.path".
+void aaFileRamDiskListener(const char* name, const void* value, u32 length);

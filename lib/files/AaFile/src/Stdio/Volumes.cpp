@@ -1,6 +1,7 @@
 // Start and stop of the plain volumes. Where a volume lies stands in memory that the whole node maps; the CE
 // takes it from the volume's tag and is the only one to write it.
 #include "AaConfigTag.h"
+#include "AaDescriptor.h"
 #include "AaError.h"
 #include "AaReport.h"
 #include "AaShm.h"
@@ -55,29 +56,6 @@ constexpr bool isStorage(u32 volume)
 std::atomic<bool> isCe{false};
 std::atomic<bool> waitsForPath[std::size(storages)]; // in the CE, until the first place is told
 
-// As the mount path is stored: ending in '/' where there is room for it.
-struct MountText {
-    char text[AAFILE_MOUNT_PATH_SIZE];
-    MountText(const void* value, u32 length)
-    {
-        text[std::string_view(static_cast<const char*>(value), length - 1).copy(text, sizeof text - 1)] =
-            '\0';
-        const size_t used = std::strlen(text);
-        if (used == 0 || text[used - 1] == '/')
-            return;
-        if (used + 1 == sizeof text) {
-            print.err("%s(): no space left in buffer to add trailing slash for mount point %s",
-                      "addTrailingSlash", text);
-            return;
-        }
-        text[used] = '/';
-        text[used + 1] = '\0';
-        print.err("%s(): ADDED TRAILING SLASH TO MOUNT POINT %s (TESKA should add it already to config tag "
-                  "setting)",
-                  "addTrailingSlash", text);
-    }
-};
-
 void take(u32 volume, const void* value, u32 length)
 {
     if (isStorage(volume) && !waitsForPath[volume])
@@ -96,17 +74,8 @@ void take(u32 volume, const void* value, u32 length)
 // Observes the mount path tags in the CE.
 void configListener(const char* name, const void* value, u32 length)
 {
-    if (!name || !value || length == 0) {
-        print.err("%s(): Received name = %p value = %p length = %u", __func__, static_cast<const void*>(name),
-                  value, length);
+    if (!isUsableTagValue(name, value, length))
         return;
-    }
-    if (length > AAFILE_MOUNT_PATH_SIZE) {
-        print.err("%s(): length %u of value \"%.*s\" in tag \"%s\" is bigger than allowed maximum %u",
-                  __func__, length, int(length), static_cast<const char*>(value), name,
-                  AAFILE_MOUNT_PATH_SIZE);
-        return;
-    }
     for (u32 volume = 0; volume < EAaFileVolume_Invalid; ++volume)
         if (std::strcmp(name, aaFileVolumes[volume].mountPathTag) == 0 && aaFileStdioMountPaths[volume])
             take(volume, value, length);
@@ -133,8 +102,7 @@ int ceInit(u32 volume)
         isCe = true;
     if (isStorage(volume))
         waitsForPath[volume] = true;
-    const int fd = CreateShmObj(names[volume].object, sizeof(SAaFileMountPath));
-    return fd >= 0 && close(fd) == 0 ? 0 : -1;
+    return AaDescriptor(CreateShmObj(names[volume].object, sizeof(SAaFileMountPath))) ? 0 : -1;
 }
 
 int ceUninit(u32 volume)
@@ -211,6 +179,40 @@ constexpr SAaFileVolumeOperations operations = {
 };
 
 } // namespace
+
+MountText::MountText(const void* value, u32 length)
+{
+    text[std::string_view(static_cast<const char*>(value), length - 1).copy(text, sizeof text - 1)] = '\0';
+    const size_t used = std::strlen(text);
+    if (used == 0 || text[used - 1] == '/')
+        return;
+    if (used + 1 == sizeof text) {
+        print.err("%s(): no space left in buffer to add trailing slash for mount point %s",
+                  "addTrailingSlash", text);
+        return;
+    }
+    text[used] = '/';
+    text[used + 1] = '\0';
+    print.err("%s(): ADDED TRAILING SLASH TO MOUNT POINT %s (TESKA should add it already to config tag "
+              "setting)",
+              "addTrailingSlash", text);
+}
+
+bool isUsableTagValue(const char* name, const void* value, u32 length)
+{
+    if (!name || !value || length == 0) {
+        print.err("%s(): Received name = %p value = %p length = %u", "configListener",
+                  static_cast<const void*>(name), value, length);
+        return false;
+    }
+    if (length > AAFILE_MOUNT_PATH_SIZE) {
+        print.err("%s(): length %u of value \"%.*s\" in tag \"%s\" is bigger than allowed maximum %u",
+                  "configListener", length, int(length), static_cast<const char*>(value), name,
+                  AAFILE_MOUNT_PATH_SIZE);
+        return false;
+    }
+    return true;
+}
 
 constexpr SAaFileVolumeOperations aaFileStdioVolumes[EAaFileVolume_Invalid] = {
     operations<EAaFileVolume_Ram>,  operations<EAaFileVolume_Rom>,  {},

@@ -5,6 +5,7 @@
 #include "AaError.h"
 #include "AaEuSelf.h"
 #include "AaFile.h"
+#include "AaFileListener.h"
 #include "AaFileFtpClient.h"
 #include "AaFileSicFtp.h"
 #include "AaFileTftp.h"

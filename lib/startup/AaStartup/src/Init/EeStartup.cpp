@@ -4,6 +4,7 @@
 #include "AaError.h"
 #include "AaEuSelf.h"
 #include "AaFile.h"
+#include "AaFileListener.h"
 #include "AaFileFtpClient.h"
 #include "AaFileVerification.h"
 #include "AaLogCollector.h"

@@ -5,8 +5,7 @@
 #include "AaConfigTag.h"
 #include "AaCpuProfiler.h"
 #include "AaError.h"
-#include "AaFile.h"
-#include "AaFileSicFtp.h"
+#include "AaFileShell.h"
 #include "AaMemAdapter.h"
 #include "AaOptions.h"
 #include "AaPacketCapture.h"
@@ -73,7 +72,6 @@ void aaStartupShellEeInit()
     AaTestPortClientAddShellCommands();
     AaTestPortServerAddShellCommands();
     AaTbtsAddShellCommands();
-    AaFileSicFtpAddShellCommands();
     AaFileAddShellCommands();
     AaMemAdapterAddShellCommands();
     addShellCommands();

@@ -5,6 +5,7 @@
 #include "AaConfig.h"
 #include "AaError.h"
 #include "AaFile.h"
+#include "AaFileListener.h"
 #include "AaLogCollector.h"
 #include "AaMemAdapter.h"
 #include "AaPostmortem.h"

@@ -1,4 +1,5 @@
 // The libraries of the process, printed some time after its start while a file feature is being debugged.
+#include "AaFileListener.h"
 #include "AaSysTimer.h"
 #include "AaFilePrint.h"
 #include <link.h>

@@ -1,12 +1,12 @@
 // The EU that switches stream traces on and off in its process, as the R&D parameter "AaFileTraceConfig"
 // says.
-#include "Listener.h"
-#include "AaPro.h"
-#include "AaSysCom.h"
-#include "AaSysTime.h"
-#include "AaWire.h"
+#include "AaFileListener.h"
 #include "AaFilePrint.h"
-#include "Stdio/Stdio.h"
+#include "AaFileTraces.h"
+#include "AaPro.h"
+#include "AaSysComAsk.h"
+#include "AaSysComServer.h"
+#include "AaSysTime.h"
 
 namespace {
 
@@ -31,42 +31,31 @@ TAaSysComCpid registerCpid()
     return 0;
 }
 
-void applyChange(void* message)
-{
-    const void* payload = AaSysComMsgGetPayload(message);
-    if (!payload || AaSysComMsgGetPayloadSize(message) < 2 * sizeof(u32))
-        return;
-    if (aaLoad<u32>(payload) == traceParameter)
-        AaFileStdio_ChangeNotif(aaLoad<u32>(static_cast<const u32*>(payload) + 1));
-}
+struct Change {
+    u32 key;
+    u32 value;
+};
 
-void answerShutdown(const void* request)
+void serve(TAaSysComCpid cpid)
 {
-    void* response = AaSysComMsgCreateReply(shutdownResponse, sizeof(u32), request);
-    if (!response)
-        return;
-    aaStore<u32>(AaSysComMsgGetPayload(response), 0);
-    AaSysComMsgSendS(&response, listenerAddress);
-}
-
-// False for the request to end.
-bool handle(void* message, TAaSysComCpid cpid)
-{
-    const TAaSysComMsgId id = AaSysComMsgGetId(message);
-    switch (id) {
-    case AACONFIG_RAD_CHANGE_NOTIF_MSG:
+    auto applyChange = [cpid](AaMessage& message) {
         print.inf("%s(): Received AACONFIG_RAD_CHANGE_NOTIF_MSG (in CPID: 0x%X)", function, cpid);
-        applyChange(message);
-        return true;
-    case shutdownRequest:
-        print.inf("%s(): Received AAFILE_LISTENER_SHUTDOWN_REQ_MSG (in CPID: 0x%X)", function, cpid);
-        answerShutdown(message);
-        return false;
-    default:
-        print.err("%s(): Invalid message ID (0x%04X) received from sicad 0x%X (in CPID: 0x%X)", function, id,
-                  AaSysComMsgGetSender(message), cpid);
-        return true;
-    }
+        if (const auto change = message.as<Change>(); change.key == traceParameter)
+            AaFileStdio_ChangeNotif(change.value);
+    };
+    AaServer server(print, function,
+                    {{AACONFIG_RAD_CHANGE_NOTIF_MSG, sizeof(Change), applyChange},
+                     {shutdownRequest, 0, [&](AaMessage& request) {
+                          print.inf("%s(): Received AAFILE_LISTENER_SHUTDOWN_REQ_MSG (in CPID: 0x%X)",
+                                    function, cpid);
+                          request.replyWith(shutdownResponse, u32(0)).send(listenerAddress);
+                          server.stop();
+                      }}});
+    server.onUnknown = [cpid](AaMessage& message) {
+        print.err("%s(): Invalid message ID (0x%04X) received from sicad 0x%X (in CPID: 0x%X)", function,
+                  message.id(), message.sender(), cpid);
+    };
+    server.run();
 }
 
 void listen(TAaSysComCpid cpid)
@@ -82,13 +71,7 @@ void listen(TAaSysComCpid cpid)
     // On a busy machine the application is running long before this EU has subscribed.
     if (const u32 value = AaConfigRadGetValue(traceParameter); value != valueAtStart)
         AaFileStdio_ChangeNotif(value);
-    for (bool goOn = true; goOn;) {
-        void* message = AaSysComMsgReceive(AASYSCOM_WAIT_FOREVER);
-        if (!message)
-            continue;
-        goOn = handle(message, cpid);
-        AaSysComMsgDestroy(&message);
-    }
+    serve(cpid);
 }
 
 u32 run(void*)
@@ -105,16 +88,8 @@ u32 run(void*)
 void requestShutdown()
 {
     static constexpr u32 patience = 1'000'000;
-    const TAaSysComCpid cpid = AaSysComEuUserRegister(0);
-    if (!cpid)
-        return;
     if (const TAaSysComSicad listener = listenerAddress)
-        if (void* request = AaSysComMsgCreate(shutdownRequest, 0, listener)) {
-            AaSysComMsgSendS(&request, AaSysComSicadGet(cpid, AASYSCOM_NODE_LOCAL));
-            void* response = AaSysComMsgReceive(patience);
-            AaSysComMsgDestroy(&response);
-        }
-    AaSysComUserDeregister(cpid);
+        aaAsk(AaMessage::create(shutdownRequest, 0, listener), patience, shutdownResponse);
 }
 
 } // namespace

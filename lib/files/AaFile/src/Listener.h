@@ -1,4 +1,0 @@
-#pragma once
-#include <atomic>
-
-extern std::atomic<bool> aaFileMasterEe; // in the CE process

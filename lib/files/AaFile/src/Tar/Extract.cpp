@@ -1,0 +1,138 @@
+// tar itself keeps members with ".." or a leading "/" inside the destination.
+#include "AaDescriptor.h"
+#include "AaFileHelpers.h"
+#include "AaFileTar.h"
+#include "Command.h"
+#include <fcntl.h>
+
+namespace {
+
+AaFileStream openInput(const char* function, const char* what, const char* path)
+{
+    AaFileStream stream(aaFileIsSpecial(path) ? nullptr : AaFileOpen(path, "r"));
+    if (!stream)
+        print.err("%s(): Could not open %s \"%s\" in read mode!", function, what, path);
+    return stream;
+}
+
+bool isNamedOrAbsent(const char* function, const char* destination)
+{
+    return !destination || *destination || refuseTarCall(function, "Given destination path is empty!");
+}
+
+bool destinationExists(const char* function, const char* destination)
+{
+    if (!destination || AaFileDirExists(destination))
+        return true;
+    print.err("%s(): destination directory \"%s\" does not exist!", function, destination);
+    return false;
+}
+
+bool execTarExtractCmd(const char* archive, bool gzip, const char* destination)
+{
+    const std::string file = tarPath(__func__, "archive ", archive);
+    const std::string folder = tarPath(__func__, "destination directory ", destination);
+    if (file.empty() || folder.empty())
+        return false;
+    const TarCommand command{__func__, {"tar", gzip ? "-xzf" : "-xf", file, "-C", folder}};
+    // tar would unpack a compressed archive without being asked to.
+    if (!gzip && TarCommand{__func__, {"gzip", "-t", file}}.status() == 0)
+        return command.fail(EXIT_FAILURE);
+    return command.run();
+}
+
+i32 extract(const char* function, const char* archive, const char* destination, bool gzip)
+{
+    if (isEmpty(archive)) {
+        refuseTarCall(function, "Given tar archive path is NULL or empty!");
+        return -1;
+    }
+    if (!isNamedOrAbsent(function, destination))
+        return -1;
+    print.dbg(destination
+                  ? "%s() [ENTRY]: archivePath = \"%s\", destDirPath = \"%s\""
+                  : "%s() [ENTRY]: archivePath = \"%s\", destDirPath = %s (extraction to root directory)",
+              function, archive, destination ? destination : "GLO_NULL");
+    bool good = openInput(function, "archive", archive) && destinationExists(function, destination);
+    if (good && !execTarExtractCmd(archive, gzip, destination)) {
+        print.err("%s(): extracting %s archive %s failed!", function, gzip ? "tgz" : "tar", archive);
+        good = false;
+    }
+    return conclude(function, good);
+}
+
+// tar gets the file itself as its input, standing at the offset.
+bool execTarOffsetExtractCmd(const char* path, bool gzip, u32 offset, const char* destination)
+{
+    const std::string file = tarPath(__func__, "input file ", path);
+    const std::string folder = tarPath(__func__, "destination directory ", destination);
+    if (file.empty() || folder.empty())
+        return false;
+    const AaDescriptor input(open(file.c_str(), O_RDONLY | O_CLOEXEC));
+    return input && lseek(input.get(), offset, SEEK_SET) == off_t(offset) &&
+           TarCommand{__func__, {"tar", gzip ? "-xzf" : "-xf", "-", "-C", folder}, input.get()}.run();
+}
+
+bool extractFrom(const char* function, const char* path, const char* destination, u32 offset, bool gzip)
+{
+    AaFileStream stream = openInput(function, "input file", path);
+    if (!stream)
+        return false;
+    const i64 size = AaFileGetSize(stream.get());
+    stream.reset();
+    if (size < 0) {
+        print.err("%s(): AaFileGetSize() cannot determine file size of source file \"%s\"", function, path);
+        return false;
+    }
+    if (offset >= size) {
+        print.err("%s(): Provided offset is >= than the source file size! (%u >= %u)", function, offset,
+                  u32(size));
+        return false;
+    }
+    if (!destinationExists(function, destination))
+        return false;
+    if (execTarOffsetExtractCmd(path, gzip, offset, destination))
+        return true;
+    print.err("%s(): Failed to extract contained archive! inputFilePath=\"%s\", filesize=%ld, offset=%u, "
+              "destDirPath=\"%s\"",
+              function, path, long(size), offset, shown(destination));
+    return false;
+}
+
+i32 aaFileTarExtractOffset(const char* path, const char* destination, u32 offset, bool gzip)
+{
+    print.dbg("%s() [ENTRY]", __func__);
+    if (isEmpty(path)) {
+        refuseTarCall(__func__, "Given input file path is NULL or empty!");
+        return -1;
+    }
+    if (!isNamedOrAbsent(__func__, destination))
+        return -1;
+    print.dbg(destination ? "%s(): inFilePath=\"%s\", destDirPath=\"%s\", offset=%u, gzipFlag=%s"
+                          : "%s(): inFilePath=\"%s\", destDirPath=%s (extraction to root directory), "
+                            "offset=%u, gzipFlag=%s",
+              __func__, path, destination ? destination : "GLO_NULL", offset, truth(gzip));
+    return conclude(__func__, extractFrom(__func__, path, destination, offset, gzip));
+}
+
+} // namespace
+
+i32 AaFileTarExtract(const char* archive, const char* destination)
+{
+    return extract(__func__, archive, destination, false);
+}
+
+i32 AaFileTarGzipExtract(const char* archive, const char* destination)
+{
+    return extract(__func__, archive, destination, true);
+}
+
+i32 AaFileTarExtractOffset(const char* path, const char* destination, u32 offset)
+{
+    return aaFileTarExtractOffset(path, destination, offset, false);
+}
+
+i32 AaFileTarGzipExtractOffset(const char* path, const char* destination, u32 offset)
+{
+    return aaFileTarExtractOffset(path, destination, offset, true);
+}

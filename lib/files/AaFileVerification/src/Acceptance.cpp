@@ -1,0 +1,45 @@
+#include "Acceptance.h"
+#include "AaConfigTag.h"
+#include "AaFilePrint.h"
+#include "AaFileVerification.h"
+#include "AaFileVolumes.h"
+#include <openssl/x509_vfy.h>
+
+static bool isTrustedSigner(const valmora::X509Certificate& signer)
+{
+    void* value = nullptr;
+    u32 length = 0;
+    if (AaConfigTagGetString(AAFILE_TRUSTED_SIGNER_TAG, &value, &length))
+        return false;
+    const AaFileText address(static_cast<char*>(value));
+    return !isEmpty(address.get()) && signer.GetEmail().find(address.get()) != String_t::npos;
+}
+
+// Without the board's key nobody can be told from it, and all are refused.
+static int judge(const valmora::X509Certificate& signer, bool wantsBoard)
+{
+    try {
+        if (isTrustedSigner(signer) ||
+            (signer.GetPublicKey() == valmora::PublicKey("/etc/keys.d/board/pubkey.pem")) == wantsBoard)
+            return X509_V_OK;
+    } catch (const Except& except) {
+        print.err("%s(): Exception: %s", "ApplVerify", except.Text());
+    }
+    return X509_V_ERR_APPLICATION_VERIFICATION;
+}
+
+int AaFileVerifyCert::ApplVerify(const valmora::X509Certificate& signer) const
+{
+    return judge(signer, true);
+}
+
+int AaFileVerifyCertExtSign::ApplVerify(const valmora::X509Certificate& signer) const
+{
+    return judge(signer, false);
+}
+
+bool isValidlySigned(const char* file, const char* signature, const valmora::Pkcs7::VerifyCert& acceptance)
+{
+    const valmora::Pkcs7 pkcs7(signature, true);
+    return pkcs7.Verify(KIV::CertStore("/etc/keys.d/cacerts/cacert.pem", "", true), acceptance, file) != 0;
+}

@@ -1,3 +1,0 @@
-#include "AaFile.h"
-
-__attribute__((weak)) void AaFileAddShellCommands(void) {}

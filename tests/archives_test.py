@@ -1,0 +1,242 @@
+"""Locks, copies, listings and archives, beside the programs that people read them with."""
+import io, os, sys, tarfile, zipfile
+from concurrent.futures import ThreadPoolExecutor
+
+sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
+from filecalls import FileTest, get, native, put, tool
+from node import run, wait_for
+from shell import ask
+
+NOISE = os.urandom(300_000)  # more than "/ffs4/" holds
+
+
+def names(folder):
+    return sorted(str(path.relative_to(native(folder))) for path in native(folder).rglob("*"))
+
+
+class Locks(FileTest):
+    def test_one_of_two_gets_it_and_a_dead_holder_keeps_it(self):
+        both = [self.files, self.caller()]
+        with ThreadPoolExecutor(2) as pool:
+            for _ in range(100):
+                results = list(pool.map(lambda caller: caller.lock("/ffs/run.1_a", "w"), both))
+                self.assertEqual([0, 1], sorted(results))
+                self.assertEqual(["run.1_a", "run_1__a.lock"], names("/ffs"))
+                self.assertEqual(0, both[results.index(0)].unlock())
+        self.assertEqual(0, both[1].lock("/ffs/run.1_a", "w"))
+        both[1].process.kill()
+        both[1].end()
+        self.assertEqual(1, self.files.lock("/ffs/run.1_a", "w"))
+        self.assertEqual([0, 0], [self.files.AaFileForceUnlock("/ffs/run.1_a") for _ in range(2)])
+        self.assertEqual([0, 0], [self.files.lock("/ffs/run.1_a", "w"), self.files.unlock()])
+
+    def test_a_failed_open_leaves_no_lock(self):
+        for path, mode in (("/ffs/missing", "r"), ("/ffs/f", "q"), ("/ffs/" + "_" * 117, "w")):
+            self.assertEqual(-1, self.files.lock(path, mode))
+        self.assertEqual([], names("/ffs"))
+
+
+class Copies(FileTest):
+    def test_trees(self):
+        for name, content in (("big", NOISE), ("sub/deep/empty", b""), ("with space/x", b"x")):
+            put("/ffs/a/" + name, content)
+        native("/ffs/a/big").chmod(0o751)
+        native("/ffs/a/link").symlink_to("x" * 200 + "/" + "y" * 200)
+        os.mkfifo(native("/ffs/a/fifo"))
+        self.assertEqual(0, self.files.AaFileCopyDir("/ffs//a", "/ffs/ab"))
+        self.assertEqual(["big", "sub", "sub/deep", "sub/deep/empty"], names("/ffs/ab"))
+        self.assertEqual(0o100751, native("/ffs/ab/big").stat().st_mode)
+        self.assertEqual([0, 0], [self.files.AaFileCopyDirExt("/ffs/a/", "/ffs/all") for _ in range(2)])
+        tool("diff", "-r", "--no-dereference", "-x", "fifo", native("/ffs/a"), native("/ffs/all"))
+        for inside in ("/ffs/a", "/ffs/a/", "/ffs/a/b", "/ffs/ab/../a"):
+            self.assertEqual(-1, self.files.AaFileCopyDir("/ffs/a", inside), inside)
+        self.assertEqual(NOISE, get("/ffs/a/big"))
+        self.assertEqual(-1, self.files.AaFileCopyDirPreserve("/ffs/a", "/ffs4/full", 1))
+        self.assertEqual(b"", get("/ffs4/full/sub/deep/empty"))
+
+    def test_owners(self):
+        put("/ffs/f")
+        owner = 1234 if "QOX_ROOT" in os.environ else 0  # a user namespace knows one user only
+        os.chown(native("/ffs/f"), owner, owner)
+        self.assertEqual(0, self.files.AaFileCopy("/ffs/f", "/ffs/plain"))
+        self.assertEqual(0, self.files.AaFileCopyPreserve("/ffs/f", "/ffs/kept"))
+        self.assertEqual(1, self.files.AaFileNativeCopy(native("/ffs/f"), native("/ffs/native")))
+        for name, expected in (("plain", 0), ("kept", owner), ("native", owner)):
+            status = native("/ffs/" + name).stat()
+            self.assertEqual((b"text", expected, expected), (get("/ffs/" + name), status.st_uid, status.st_gid))
+
+    def test_no_call_harms_its_source_or_waits_for_a_fifo(self):
+        put("/ffs/f", NOISE)
+        put("/ffs/old")
+        native("/ffs/link").symlink_to("f")
+        os.mkfifo(native("/ffs/fifo"))
+        calls = [getattr(self.files, "AaFile" + name)
+                 for name in ("Copy", "GzCompress", "XzCompress", "GzDecompress", "XzDecompress")]
+        calls.append(lambda source, to: self.files.AaFileNativeCopy(native(source), native(to)) - 1)
+        calls.append(lambda source, to: self.files.AaFileTarItem(to, source, None) if "fifo" not in source else -1)
+        for number, call in enumerate(calls):
+            for pair in (("/ffs/f", "/ffs/f"), ("/ffs/f", "/ffs/link"), ("/ffs/fifo", "/ffs/old"),
+                         ("/ffs/f", "/ffs/fifo"), ("/ffs/missing", "/ffs/old"), ("/ffs/f", "/ffs4/full")):
+                self.assertEqual(-1, call(*pair), (number, pair))
+            self.assertEqual((NOISE, b"text"), (get("/ffs/f"), get("/ffs/old")))
+            if call not in (calls[0], calls[-1]):
+                self.assertIsNone(get("/ffs4/full"))
+        self.assertEqual(0, self.files.AaFileIsXz("/ffs/fifo"))
+
+
+class Listings(FileTest):
+    def test_short_and_long(self):
+        put("/ffs/dir/s/c")
+        native("/ffs/dir/s").chmod(0o750)
+        self.assertEqual(0, self.files.AaFileListDirToFile("/ffs/dir", "/ffs/out", "w", 0, 1))
+        self.assertEqual(0, self.files.AaFileListDirToFile("/ffs/dir", "/ffs/out", "a", 1, 0))
+        self.assertRegex(get("/ffs/out").decode(), "^/ffs/dir:\ns/\n\n/ffs/dir/s/:\nc\n\n"
+                         "/ffs/dir:\ndrwxr-x---\t2 root root\t[ 0-9]{12} ... \\d\\d \\d\\d:\\d\\d s/\n\\Z")
+        put("/ffs4/filler", NOISE[:65536])
+        for wrong in (("/ffs/dir", "/ffs/out", "w", 2), ("/ffs/dir", "/ffs/out", "r", 0),
+                      ("/ffs/out", "/ffs/x", "w", 0), ("/ffs/dir", "/ffs4/full", "w", 0)):
+            self.assertEqual(-1, self.files.AaFileListDirToFile(*wrong, 0), wrong)
+
+
+class Compression(FileTest):
+    def test_whole_files_both_ways(self):
+        for name, program in (("Gz", "gzip"), ("Xz", "xz")):
+            compress, decompress = (getattr(self.files, f"AaFile{name}{way}") for way in ("Compress", "Decompress"))
+            for content in (b"", NOISE[:16384], NOISE):
+                put("/ffs/f", content)
+                self.assertEqual(0, compress("/ffs/f", "/ffs/z"))
+                self.assertEqual(content, tool(program, "-dc", input=get("/ffs/z")))
+                self.assertEqual([name == "Gz", name == "Xz"],
+                                 [self.files.AaFileIsGz("/ffs/z"), self.files.AaFileIsXz("/ffs/z")])
+                put("/ffs/z", packed := tool(program, input=content))
+                self.assertEqual((0, content), (decompress("/ffs/z", "/ffs/back"), get("/ffs/back")))
+            self.assertEqual((-1, None), (decompress("/ffs/z", "/ffs4/full"), get("/ffs4/full")))
+            put("/ffs/z", packed[:-6] + bytes([packed[-6] ^ 1]) + packed[-5:])
+            self.assertEqual((-1, None), (decompress("/ffs/z", "/ffs/back"), get("/ffs/back")))
+        put("/ffs/z", b"abc\x1f\x8b")
+        self.assertEqual([0, 1, 0], [self.files.AaFileIsGzOffset("/ffs/z", offset) for offset in (0, 3, 5)])
+        for arguments in ((None, "/ffs/z", 1, 0), ("/ffs/f", "/ffs/z", 0, 0), ("/ffs/f", "/ffs/z", 1, 10)):
+            self.assertEqual(-1, self.files.AaFileXzCompressExt(*arguments))
+
+    def test_a_tree(self):
+        own = tool("xz", input=b"own")
+        for name, content in (("sub/a", b"a"), ("b", b"b"), ("b.xz", own), ("c", b"PK\3\4"), ("d e", b"d")):
+            put("/ffs/" + name, content)
+        self.assertEqual(-1, self.files.AaFileCompressListedFiles("/ffs/", 1))  # "d e" has no volume path
+        self.assertEqual(["b", "b.xz", "c", "d e", "sub", "sub/a.xz"], names("/ffs"))
+        self.assertEqual((b"a", own), (tool("xz", "-dc", native("/ffs/sub/a.xz")), get("/ffs/b.xz")))
+
+
+class Zip(FileTest):
+    def test_a_directory_into_an_archive_inside_it(self):
+        own = {"a.txt": b"a", "a.txt.xz": tool("xz", input=b"other"), "b.gz": tool("gzip", input=b"b"), "c.zip": b"c"}
+        for name, content in {**own, "plain": NOISE, "sub/x": b"x"}.items():
+            put("/ffs/d/" + name, content)
+        os.mkfifo(native("/ffs/d/fifo"))
+        before = names("/ffs/d")
+        self.assertEqual(-1, self.files.AaZipContainerCreateArchive("/ffs/d", "/ffs4/full.zip"))
+        self.assertEqual(0, self.files.AaZipContainerCreateArchive("/ffs/d", "/ffs/d/z.zip"))
+        self.assertEqual(before + ["z.zip"], names("/ffs/d"))
+        tool("unzip", native("/ffs/d/z.zip"), "-d", native("/ffs/out"))
+        self.assertEqual([*own, "plain.xz"], names("/ffs/out"))
+        for name, content in own.items():
+            self.assertEqual((content, content), (get("/ffs/out/" + name), get("/ffs/d/" + name)))
+        self.assertEqual(NOISE, tool("xz", "-dc", native("/ffs/out/plain.xz")))
+
+    def test_extraction_of_what_others_made(self):
+        with zipfile.ZipFile(native("/ffs/z"), "w", zipfile.ZIP_DEFLATED) as archive:
+            for name in ("first", "../x", "/x", "a/../../x", "n" * 300, "..last"):
+                archive.writestr(name, NOISE)
+        native("/ffs/out").mkdir()
+        self.assertEqual(0, self.files.AaZipContainerExtract("/ffs/z", "/ffs/out/"))
+        self.assertEqual((["out", "out/..last", "out/first", "z"], NOISE), (names("/ffs"), get("/ffs/out/first")))
+        self.assertEqual((-1, []), (self.files.AaZipContainerExtract("/ffs/z", "/ffs4/"), names("/ffs4")))
+        whole, data = get("/ffs/z"), 30 + len("first")
+        put("/ffs/z", whole[:data] + b"\xff" + whole[data + 1:])
+        self.assertEqual(-1, self.files.AaZipContainerExtract("/ffs/z", "/ffs/out/"))
+        self.assertEqual(["..last"], names("/ffs/out"))
+        put("/ffs/z", whole[:len(whole) // 2])
+        self.assertEqual(-1, self.files.AaZipContainerExtract("/ffs/z", "/ffs/out/"))
+
+
+class Tar(FileTest):
+    def members(self):
+        return tool("tar", "tf", native("/ffs/t")).decode().split()
+
+    def test_names_of_members(self):
+        items = ["--checkpoint=1", "--checkpoint-action=exec=false", "a"]
+        for name in (*items, "sub/b"):
+            put("/ffs/dir/" + name)
+        self.assertEqual(0, self.files.tarItems("/ffs/t", "/ffs/dir", *("/ffs/dir/" + n for n in (*items, "sub"))))
+        self.assertEqual([*items, "sub/", "sub/b"], self.members())
+        self.assertEqual(0, self.files.AaFileTarGzipItem("/ffs/t", "/ffs/dir/sub", "/ffs/dir/sub/"))
+        self.assertEqual((["./", "./b"], 1), (self.members(), self.files.AaFileIsGz("/ffs/t")))
+        native("/ffs/d").mkdir()
+        self.assertEqual(0, self.files.AaFileTarItem("/ffs/t", "/ffs/dir/a", "/ffs/d"))
+        self.assertEqual([str(native("/ffs/dir/a"))[1:]], self.members())
+        self.assertEqual(-1, self.files.AaFileTarItem("/safe/t", "/ffs/dir/a", None))
+        self.assertEqual(-1, self.files.tarItems("/ffs/t", "/ffs/dir", *["/ffs/dir/" + items[1]] * 300))
+
+    def test_extraction(self):
+        def archive(mode, *members):
+            data = io.BytesIO()
+            with tarfile.open(fileobj=data, mode=mode) as tar:
+                for name in members:
+                    member = tarfile.TarInfo(name)
+                    member.size = len(NOISE)
+                    tar.addfile(member, io.BytesIO(NOISE))
+            return data.getvalue()
+
+        plain, packed, junk = archive("w", "m"), archive("w:gz", "m"), NOISE[:1000]
+        for number, (call, content, offset, result) in enumerate((
+                ("Extract", plain, (), 0), ("GzipExtract", packed, (), 0), ("Extract", packed, (), -1),
+                ("ExtractOffset", junk + plain, (1000,), 0), ("GzipExtractOffset", junk + packed, (1000,), 0),
+                ("ExtractOffset", junk + packed, (1000,), -1), ("ExtractOffset", plain, (len(plain),), -1),
+                ("Extract", archive("w", "../m"), (), -1))):
+            put("/ffs/t", content)
+            native(f"/ffs/{number}").mkdir()
+            self.assertEqual(result, getattr(self.files, "AaFileTar" + call)("/ffs/t", f"/ffs/{number}", *offset))
+            self.assertEqual((None if result else NOISE, None), (get(f"/ffs/{number}/m"), get("/ffs/m")), number)
+        put("/ffs/t", plain[:5000])
+        self.assertEqual(-1, self.files.AaFileTarExtract("/ffs/t", "/ffs/0"))
+
+
+class Volumes(FileTest):
+    def test_shell_command(self):
+        self.assertEqual(f"       ram   ->   {native('/ram')} (sys.fs.temp.path)\r\n", ask("volume -r ram"))
+        self.assertEqual("       tmp   ->   unsupported volume name\r\n", ask("volume -r tmp"))
+        self.assertEqual(13, len(ask("volume -a").splitlines()))
+        self.assertIn("    volume -r ram\r\n", ask("volume -r"))
+
+    def test_ram_disk(self):
+        def configure(size, path):
+            ask(f"tag -2s sys.fs.raml.size {size}")
+            ask(f"tag -3s sys.fs.raml.path {native(path)}")
+
+        def is_there():
+            return "not configured" not in ask("volume -r raml")
+
+        def give_up():  # the shell takes no empty word
+            self.files.AaConfigTagPublicSetString("sys.fs.raml.path", "", 1)
+            self.assertTrue(wait_for(lambda: not is_there()))
+
+        put("/ffs/f", NOISE)
+        configure(196609, "/raml")
+        self.assertFalse(is_there() or native("/raml").exists())
+        for _ in range(2):  # the second time it is mounted already
+            configure(128, "/raml")
+            self.assertTrue(is_there() and native("/raml").is_mount())
+            self.assertEqual([0o40555, 0o40777], [native(p).stat().st_mode for p in ("/raml", "/raml/rflogs")])
+            self.assertEqual(-1, self.files.AaFileCopy("/ffs/f", "/raml/rflogs/f"))
+            self.assertEqual(128 * 1024, len(get("/raml/rflogs/f")))
+            give_up()
+            self.assertTrue(wait_for(lambda: not os.listdir(native("/raml"))))
+        put("/ffs/ordinary/precious")
+        configure(128, "/ffs/ordinary")
+        self.assertTrue(is_there())
+        give_up()
+        ask("tag -3r sys.fs.raml.path")  # waits for the observer
+        self.assertEqual(b"text", get("/ffs/ordinary/precious"))
+
+
+run()

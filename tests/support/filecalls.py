@@ -1,0 +1,54 @@
+"""For tests of the file service: self.files.AaFileCopy("/ram/a", "/ram/b") is that call in an application."""
+import os, pathlib, subprocess, unittest
+
+from node import PATIENCE
+
+
+class Caller:
+    def __init__(self):
+        self.process = subprocess.Popen(["filecalls"], stdin=subprocess.PIPE, stdout=subprocess.PIPE, text=True)
+
+    def __getattr__(self, function):
+        def call(*arguments):
+            print(function, *("NULL" if a is None else a for a in arguments), sep="\t", file=self.process.stdin,
+                  flush=True)
+            return int(self.process.stdout.readline())
+
+        return call
+
+    def end(self):
+        self.process.communicate(timeout=20 * PATIENCE)
+        return self.process.returncode
+
+
+def native(path):
+    return pathlib.Path(os.environ["QOX_NODE"] + path)
+
+
+def put(path, content=b"text"):
+    native(path).parent.mkdir(parents=True, exist_ok=True)
+    native(path).write_bytes(content)
+
+
+def get(path):
+    """None for what is not there."""
+    return native(path).read_bytes() if os.path.lexists(native(path)) else None
+
+
+def tool(*words, **options):
+    return subprocess.run(words, check=True, capture_output=True, **options).stdout
+
+
+class FileTest(unittest.TestCase):
+    """Each test has an application and an empty "/ffs/"; "/ffs4/" has room for 64 KiB."""
+
+    def setUp(self):
+        tool("mount", "-t", "tmpfs", "scratch", native("/ffs"))
+        tool("mount", "-t", "tmpfs", "-o", "size=64k", "small", native("/ffs4"))
+        self.addCleanup(tool, "umount", "-l", native("/ffs"), native("/ffs4"))
+        self.files = self.caller()
+
+    def caller(self):
+        caller = Caller()
+        self.addCleanup(lambda: caller.process.returncode is None and self.assertEqual(0, caller.end()))
+        return caller
