@@ -27,8 +27,8 @@ TEST_F(AaFile, PathsLeadToTheirVolumes)
                  {"//ram//x", native("ram//x"), true},
                  {"/ffs/x", native("ffs/x"), true},
                  {"/ram/a b", native("ram/a b"), false},
-                 {"/ffs1/x", "none", false}, // not mounted
-                 {"/safe/x", "none", false},
+                 {"/ffs1/x", "none", false},   // not mounted
+                 {"/safe/x", "/safe/x", true}, // where it lies without its tag
                  {"/tmp/x", "none", false},
                  {"/ramx/y", "none", false},
                  {"/", "none", false},
