@@ -18,9 +18,7 @@ def record(name, *words, order=">"):
 class SicFtp(TransferCase):
     def setUp(self):
         super().setUp()
-        self.call("timeout", 200_000)
-        self.assertTrue(wait_for(lambda: self.call("exists", OTHER, "/ram") == [0, 2], 30))  # the route is there
-        self.call("timeout", 60_000_000)
+        self.await_other_node()
 
     def ask(self, id, payload, cpid=ALICE, format=BIG, words=1):
         """The words of the other node's answer, and what follows them."""
@@ -159,7 +157,7 @@ class SicFtp(TransferCase):
         type(self).restarted = node = subprocess.Popen([f"{NODES[1]}/enter", "qoxd", f"{NODES[1]}/early.xml"], stdin=subprocess.DEVNULL,
                                 stdout=subprocess.DEVNULL, stderr=subprocess.DEVNULL, start_new_session=True)
         self.assertTrue(wait_for(there("/ready").exists, 20))
-        self.setUp()
+        self.await_other_node()
         slow("timeout", 60_000_000)
         slow("tag16", "qox.service.aafile.sicftp.client.put.delay", 50)
         slow.begin("put", OTHER, "/ram/long", "/ram/cut")

@@ -2,7 +2,9 @@
 // Words are separated by tabs; "NULL" is a null pointer.
 #include "AaConfigRad.h"
 #include "AaConfigTag.h"
+#include "AaFileFtpClient.h"
 #include "AaFileSicFtp.h"
+#include "AaFileTftp.h"
 #include "AaMem.h"
 #include "AaSysCom.h"
 #include "QoxApplication.h"
@@ -52,6 +54,30 @@ void list(decltype(AaFileSicFtpList) call)
     }
 }
 
+// SERVER SOURCE DESTINATION BLOCKSIZE TIMEOUT RETRIES
+void tftp(decltype(AaFileTftpGetExt3) call)
+{
+    u32 code = 0;
+    char message[24] = "";
+    const int result =
+        call(text(1), text(2), text(3), number(4), number(5), number(6), &code, message, sizeof message);
+    say(result, code, message);
+}
+
+// NODE SERVER PORT USER PASSWORD MODE
+int ftpOpen(u32* session)
+{
+    return AaFileFtpRemoteClientOpenWithPort(session, text(2), number(3), text(4), text(5), number(6),
+                                             number(1));
+}
+
+void ftpOption()
+{
+    SAaFileFtpClientOptValues values{};
+    words.at(3).copy(values.sourceIP, sizeof values.sourceIP);
+    say(AaFileFtpClientSetOpts(number(1), number(2), &values));
+}
+
 // send CPID RECEIVER ID FORMAT HEX, from a CPID that stays registered
 void send()
 {
@@ -80,6 +106,13 @@ void receive()
 
 const std::map<std::string, std::function<void()>> calls = {
     {"tag", [] { say(AaConfigTagPublicSetU32(text(1), number(2))); }},
+    {"tagOwn", [] { say(AaConfigTagSetU32(text(1), number(2))); }},
+    {"readTag",
+     [] {
+         u32 value = 0;
+         AaConfigTagGetU32(text(1), &value);
+         say(value);
+     }},
     {"tag16", [] { say(AaConfigTagSetU16(text(1), number(2))); }},
     {"tagText", [] { say(AaConfigTagPublicSetString(text(1), text(2), words[2].size() + 1)); }},
     {"rad", [] { AaConfigRadSetValue(number(1), number(2)); }},
@@ -99,6 +132,23 @@ const std::map<std::string, std::function<void()>> calls = {
     {"size", [] { sayWithValue([](u32* size) { return AaFileSicFtpGetSize(number(1), text(2), size); }); }},
     {"list", [] { list(AaFileSicFtpList); }},
     {"listRecursive", [] { list(AaFileSicFtpListRecursive); }},
+
+    {"tftpGet", [] { say(AaFileTftpGet(text(1), text(2), text(3))); }},
+    {"tftpPut", [] { say(AaFileTftpPut(text(1), text(2), text(3))); }},
+    {"tftpGetWithPort", [] { say(AaFileTftpGetWithPort(text(1), number(2), text(3), text(4))); }},
+    {"tftpGetExt3", [] { tftp(AaFileTftpGetExt3); }},
+    {"tftpPutExt3", [] { tftp(AaFileTftpPutExt3); }},
+
+    {"ftpOpen", [] { sayWithValue(ftpOpen); }},
+    {"ftpClose", [] { say(AaFileFtpClientClose(number(1))); }},
+    {"ftpPut", [] { say(AaFileFtpClientPut(number(1), text(2), text(3), 0)); }},
+    {"ftpGet", [] { say(AaFileFtpClientGet(number(1), text(2), text(3), number(4), 0, 0)); }},
+    {"ftpDirectory", [] { say(AaFileFtpClientSetCurrentDirectory(number(1), text(2))); }},
+    {"ftpOption", ftpOption},
+    {"ftpError",
+     [] { sayWithValue<i32>([](i32* error) { return AaFileFtpClientGetLastFtpError(number(1), error); }); }},
+    {"ftpType",
+     [] { sayWithValue([](u32* type) { return AaFileFtpClientGetSessionType(number(1), type); }); }},
 };
 
 } // namespace

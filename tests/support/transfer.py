@@ -1,7 +1,7 @@
 """For the tests of TFTP, SicFtp and FTP: the program apps/transfer, and files on the nodes' volumes."""
 import os, pathlib, socket, subprocess, unittest
 
-from node import PATIENCE
+from node import PATIENCE, wait_for
 
 NODES = [os.path.normpath(f"{os.environ.get('QOX_NODE')}/../node{number}") for number in (1, 2)]
 
@@ -27,6 +27,12 @@ def shell(line):
         while data.count(b"AaShell> ") < 2 and (piece := connection.recv(65536)):
             data += piece
     return data.decode().split("AaShell> ")[1]
+
+
+def set_in_daemon(test, tag, value):
+    """A public tag is in the first node's daemon once a program that starts later has got it from there."""
+    test.call("tag", tag, value)
+    test.assertTrue(wait_for(lambda: Caller(test)("readTag", tag) == value))
 
 
 class Caller:
@@ -64,6 +70,11 @@ class Caller:
 class TransferCase(unittest.TestCase):
     def setUp(self):
         self.call = Caller(self)
+
+    def await_other_node(self):
+        self.call("timeout", 200_000)
+        self.assertTrue(wait_for(lambda: self.call("exists", 0x1021, "/ram") == [0, 2], 30))
+        self.call("timeout", 60_000_000)
 
     def small_volume(self, path):
         """A folder with room for 32 KiB."""

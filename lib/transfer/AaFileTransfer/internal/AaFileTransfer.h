@@ -39,6 +39,8 @@ private:
 bool aaTransferPathClimbs(std::string_view path);
 // Whether the volume path names, or links to, something that is neither a file nor a directory.
 bool aaTransferIsSpecial(const char* path);
+// Such a file cannot seek, holds less than its size tells, and is not what its native stream carries.
+bool aaTransferIsEncrypted(const char* path);
 
 inline u32 aaTransferSetting(const char* tag, u32 fallback)
 {

@@ -43,3 +43,9 @@ bool aaTransferIsSpecial(const char* path)
            stat((std::string(place.mountPath) + aaFileSkipSlashes(place.relative)).c_str(), &status) == 0 &&
            !S_ISREG(status.st_mode) && !S_ISDIR(status.st_mode);
 }
+
+bool aaTransferIsEncrypted(const char* path)
+{
+    AaFilePlace place;
+    return *path && aaFileParsePrefix(path, place) && place.volume == EAaFileVolume_Safe;
+}

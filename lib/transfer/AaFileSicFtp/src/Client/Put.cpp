@@ -1,6 +1,5 @@
 // An upload reads its file in chunks and sends each chunk in blocks. The file is closed while they travel, so
 // that a slow peer keeps no volume busy.
-#include "AaFileVolumes.h"
 #include "Exchange.h"
 #include "Pace.h"
 
@@ -12,10 +11,9 @@ constexpr char function[] = "AaFileSicFtpPut";
 
 class Source {
 public:
-    explicit Source(const char* path) : path_(path), file_(path, "r")
+    explicit Source(const char* path)
+        : path_(path), file_(path, "r"), isEncrypted_(aaTransferIsEncrypted(path))
     {
-        AaFilePlace place;
-        isEncrypted_ = file_ && aaFileParsePrefix(path, place) && place.volume == EAaFileVolume_Safe;
     }
 
     Result measure(u32& size) const
@@ -66,7 +64,7 @@ private:
 
     const char* path_;
     AaTransferFile file_;
-    bool isEncrypted_; // such a file cannot seek, and holds less than its size tells
+    bool isEncrypted_; // then it stays open
 };
 
 // Leaves the request's offset behind the chunk. An empty chunk travels as one empty block.

@@ -1,0 +1,307 @@
+// A session over libcurl. The bytes pass the file service's stream calls, so that every volume works.
+#include "AaConfigRad.h"
+#include "AaFileStreams.h"
+#include "AaFormat.h"
+#include "Session.h"
+#include <curl/curl.h>
+
+namespace ftp {
+namespace {
+
+constexpr long bufferSize = 131072;
+
+size_t readSource(char* room, size_t, size_t size, void* source)
+{
+    const auto& file = *static_cast<AaTransferFile*>(source);
+    const size_t length = file.read({reinterpret_cast<u8*>(room), size});
+    return file.hasFailed() ? CURL_READFUNC_ABORT : length;
+}
+
+// Without a destination the bytes are dropped.
+size_t writeDestination(char* bytes, size_t, size_t size, void* destination)
+{
+    return !destination ||
+                   static_cast<AaTransferFile*>(destination)->write({reinterpret_cast<u8*>(bytes), size})
+               ? size
+               : 0;
+}
+
+// Without what would end the path of a URL.
+std::string escaped(std::string_view path)
+{
+    std::string text;
+    for (const char c : path)
+        text += c == '#' || c == '?' || c == ' ' ? aaFormat("%%%02X", c) : std::string(1, c);
+    return text;
+}
+
+class LocalSession final : public Session {
+public:
+    using Session::Session;
+    ~LocalSession() override
+    {
+        const AaCancelGuard cancel;
+        curl_easy_cleanup(curl_);
+        explicit_bzero(password_.data(), password_.size());
+    }
+
+    Result open(const Login& login) override;
+    Result close() override
+    {
+        curl_easy_cleanup(std::exchange(curl_, nullptr));
+        print.dbg("%s(): sessionId=%d: CURL object cleaned up successfully.", "AaFileFtpClientClose", id_);
+        return EAaFileFtpClientRet_Ok;
+    }
+    Result setDirectory(const char* directory) override
+    {
+        directory_ = escaped(directory);
+        return EAaFileFtpClientRet_Ok;
+    }
+    Result setOption(u32 option, const SAaFileFtpClientOptValues& values) override;
+    Result put(const char* source, const char* destination, u32 type) override;
+    Result get(const char* source, const char* destination, u32 failIfExists, u32 attributes,
+               u32 type) override;
+    Result lastError(i32& error) override
+    {
+        error = lastError_;
+        return EAaFileFtpClientRet_Ok;
+    }
+    EAaFileFtpClientSessionType type() const override { return EAaFileFtpClientSessionType_Local; }
+
+private:
+    // False, with a print that holds the complaint, when libcurl refuses.
+    template <class Value>
+    bool set(const char* function, CURLoption option, Value value, const std::string& complaint)
+    {
+        const CURLcode code = curl_easy_setopt(curl_, option, value);
+        if (code)
+            print.err("%s(): sessionId=%d: CURL setopt: %s! CURL: %s", function, id_, complaint.c_str(),
+                      getCurlErrorString(code));
+        return !code;
+    }
+    bool configure(const Login& login);
+    bool verify();
+    Result makeUrl(const char* path, std::string& url) const;
+    Result transfer(const char* function, const std::string& url, AaTransferFile& file, bool isUpload,
+                    u32 type);
+    const char* explain(CURLcode code) const { return *errorText_ ? errorText_ : getCurlErrorString(code); }
+    static int showDialogue(CURL*, curl_infotype kind, char* text, size_t size, void* session);
+
+    CURL* curl_ = nullptr;
+    std::string host_, directory_, password_;
+    CURLcode lastError_ = CURLE_OK;
+    char errorText_[CURL_ERROR_SIZE] = ""; // libcurl may write here until its handle is gone
+    std::unique_ptr<char[]> streamBuffer_; // of downloads
+};
+
+int LocalSession::showDialogue(CURL*, curl_infotype kind, char* text, size_t size, void* session)
+{
+    const auto& self = *static_cast<LocalSession*>(session);
+    if (kind != CURLINFO_TEXT && kind != CURLINFO_HEADER_IN && kind != CURLINFO_HEADER_OUT)
+        return 0;
+    std::string_view line(text, size);
+    line = line.substr(0, line.find_last_not_of("\r\n") + 1);
+    const bool isSecret = line.starts_with("USER ") || line.starts_with("PASS ") ||
+                          (!self.password_.empty() && line.find(self.password_) != line.npos);
+    if (!isSecret)
+        print.dbg("sessionId=%d: CURL %c %.*s", self.id_,
+                  kind == CURLINFO_TEXT        ? '*'
+                  : kind == CURLINFO_HEADER_IN ? '<'
+                                               : '>',
+                  int(line.size()), line.data());
+    return 0;
+}
+
+bool LocalSession::configure(const Login& login)
+{
+    static constexpr char function[] = "aaFileFtpClientOpen";
+    static constexpr u32 defaultPort = 21;
+    const long port =
+        login.port ? login.port : aaTransferSetting("qox.service.aafile.ftpclient.server.port", defaultPort);
+    const bool isActive = login.mode == EAaFileFtpClientTransferMode_Active;
+    const bool isVerbose = AaConfigRadGetValue(print.featureId);
+    const std::string credentials =
+        login.password ? aaFormat("%s:%s", login.user, login.password) : login.user;
+    const long seconds = std::min<long>(timeout_, INT32_MAX / 1000);
+    const auto setTimeout = [&](CURLoption option, const char* which) {
+        return set(function, option, seconds,
+                   aaFormat("failed to set %s timeout to %u sec", which, timeout_));
+    };
+    set(function, CURLOPT_CRLF, 0L, "failed to set CRLF conversion");
+    set(function, CURLOPT_FTP_FILEMETHOD, long(CURLFTPMETHOD_NOCWD),
+        "failed to set directory traversing method");
+    return set(function, CURLOPT_BUFFERSIZE, bufferSize,
+               aaFormat("cannot set buffer size to %ld bytes", bufferSize)) &&
+           set(function, CURLOPT_NOSIGNAL, 1L, "cannot set CURLOPT_NOSIGNAL") &&
+           set(function, CURLOPT_PORT, port, "cannot prepare curl for read operation") &&
+           set(function, CURLOPT_FTPPORT, isActive ? "-" : nullptr,
+               aaFormat("cannot prepare curl for %s transfer mode", isActive ? "active" : "passive")) &&
+           set(function, CURLOPT_USERPWD, credentials.c_str(), "failed to set login credentials") &&
+           setTimeout(CURLOPT_TIMEOUT, "transfer") && setTimeout(CURLOPT_CONNECTTIMEOUT, "connect") &&
+           setTimeout(CURLOPT_FTP_RESPONSE_TIMEOUT, "response") &&
+           set(function, CURLOPT_ERRORBUFFER, errorText_, "failed to pass error buffer") &&
+           set(function, CURLOPT_READFUNCTION, readSource, "cannot prepare CURL for read operation") &&
+           set(function, CURLOPT_WRITEFUNCTION, writeDestination,
+               "cannot prepare CURL for write operation") &&
+           set(function, CURLOPT_DEBUGFUNCTION, showDialogue, "failed to direct verbose output") &&
+           set(function, CURLOPT_DEBUGDATA, this, "failed to direct verbose output") &&
+           set(function, CURLOPT_VERBOSE, long(isVerbose),
+               aaFormat("failed to %s verbose output", isVerbose ? "enable" : "disable"));
+}
+
+// Logs in and lists the start directory.
+bool LocalSession::verify()
+{
+    static constexpr char function[] = "aaFileFtpClientVerifyCurlOptions";
+    const std::string url = "ftp://" + host_ + '/';
+    print.dbg(
+        "%s(): cs->serverAddress = <QOXMCU_65>%s</QOXMCU_65>, cs->serverUrl = <QOXMCU_65>%s</QOXMCU_65>",
+        function, host_.c_str(), url.c_str());
+    if (!set(function, CURLOPT_WRITEDATA, static_cast<void*>(nullptr),
+             "cannot prepare CURL for discarding output") ||
+        !set(function, CURLOPT_URL, url.c_str(),
+             "failed to set serverUrl to <QOXMCU_65>" + url + "</QOXMCU_65>") ||
+        !set(function, CURLOPT_DIRLISTONLY, 1L, "failed to set CURL action \"list directory\""))
+        return false;
+    if (const CURLcode code = curl_easy_perform(curl_)) {
+        print.err("%s(): failed to perform CURL action! CURL: %s", function, explain(code));
+        print.err("%s(): sessionId=%d: failed to verify CURL settings! CURL: %s", "aaFileFtpClientOpen", id_,
+                  getCurlErrorString(code));
+        return false;
+    }
+    return set(function, CURLOPT_DIRLISTONLY, 0L, "failed to reset CURL action \"list directory\"");
+}
+
+Result LocalSession::open(const Login& login)
+{
+    // Not at the start of every process: it takes its time.
+    static const CURLcode started = curl_global_init(CURL_GLOBAL_DEFAULT);
+    if (started || !(curl_ = curl_easy_init())) {
+        print.err("%s(): sessionId=%d: cannot initialize libCURL!", "aaFileFtpClientOpen", id_);
+        return EAaFileFtpClientRet_CurlInitError;
+    }
+    host_ = login.host;
+    password_ = login.password ? login.password : "";
+    return configure(login) && verify() ? EAaFileFtpClientRet_Ok : EAaFileFtpClientRet_CurlError;
+}
+
+Result LocalSession::setOption(u32 option, const SAaFileFtpClientOptValues& values)
+{
+    static constexpr char function[] = "aaFileFtpClientSetSourceIp";
+    if (option != EAaFileFtpClientOption_SourceIP) {
+        print.wrn("%s(): sessionId=%d: unsupported option=%u requested!", "AaFileFtpClientSetOpts", id_,
+                  option);
+        return EAaFileFtpClientRet_UndefinedError;
+    }
+    const std::string address(values.sourceIP, aaTextLength(values.sourceIP, sizeof values.sourceIP));
+    print.inf("%s(): sessionId=%d: setting sourceIP to <QOXMCU_65>%s</QOXMCU_65>", function, id_,
+              address.c_str());
+    const CURLcode code = curl_easy_setopt(curl_, CURLOPT_INTERFACE, address.c_str());
+    if (code)
+        print.wrn(
+            "%s(): sessionId=%d: CURL setopt: failed to set source IP to <QOXMCU_65>%s</QOXMCU_65>! CURL: %s",
+            function, id_, address.c_str(), getCurlErrorString(code));
+    return code ? EAaFileFtpClientRet_CurlError : EAaFileFtpClientRet_Ok;
+}
+
+// An absolute path gives "//" behind the host, which is the server's root to libcurl.
+Result LocalSession::makeUrl(const char* path, std::string& url) const
+{
+    static constexpr char function[] = "aaFileFtpClientMakeUrl";
+    print.dbg("%s(): file path=\"%s\"", function, path);
+    const std::string file = escaped(path), directory = *path == '/' ? "" : directory_;
+    if (host_.size() + directory.size() + file.size() > addressSize) {
+        print.err("%s(): the resulting URL (server-name plus destination file-path) exceeds internal buffer "
+                  "length.",
+                  function);
+        return EAaFileFtpClientRet_AddressTooLong;
+    }
+    url = "ftp://" + host_ + directory + '/' + file;
+    print.dbg("%s(): resulting URL=<QOXMCU_65>%s</QOXMCU_65>", function, url.c_str());
+    return EAaFileFtpClientRet_Ok;
+}
+
+// Closes the file.
+Result LocalSession::transfer(const char* function, const std::string& url, AaTransferFile& file,
+                              bool isUpload, u32 type)
+{
+    if (!set(function, CURLOPT_TRANSFERTEXT, long(type == EAaFileFtpClientTransferType_Ascii),
+             aaFormat("cannot set transfer type to %d", int(type))) ||
+        !set(function, CURLOPT_UPLOAD, long(isUpload),
+             aaFormat("cannot prepare CURL for %s mode", isUpload ? "upload" : "download")) ||
+        !set(function, CURLOPT_URL, url.c_str(), "failed to pass destination URL") ||
+        !set(function, CURLOPT_READDATA, isUpload ? &file : nullptr,
+             "cannot prepare CURL for read operation") ||
+        !set(function, CURLOPT_WRITEDATA, isUpload ? nullptr : &file,
+             "cannot prepare CURL for write operation"))
+        return EAaFileFtpClientRet_CurlError;
+    CURLcode code = curl_easy_perform(curl_);
+    if (file.close() && !isUpload && !code) {
+        code = CURLE_WRITE_ERROR;
+        *errorText_ = '\0';
+    }
+    if (!code)
+        return EAaFileFtpClientRet_Ok;
+    print.err("%s(): sessionId=%d: failed to perform CURL action! CURL: %s", function, id_, explain(code));
+    lastError_ = code;
+    return EAaFileFtpClientRet_CurlPerformError;
+}
+
+Result LocalSession::put(const char* source, const char* destination, u32 type)
+{
+    static constexpr char function[] = "AaFileFtpClientPut";
+    if (host_ == "127.0.0.1" || host_ == "[::1]")
+        if (const AaFileText native(AaFileGetAbsPath(source));
+            native && std::string_view(destination).starts_with(native.get())) {
+            print.err("%s(): sessionId=%d: it is not allowed to copy a file to itself on localhost! "
+                      "(src=\"%s\", dest=\"%s\")",
+                      function, id_, source, destination);
+            return EAaFileFtpClientRet_FileAlreadyExists;
+        }
+    AaTransferFile file(source, "r");
+    if (!file) {
+        print.err("%s(): sessionId=%d: source file \"%s\" does not exist!", function, id_, source);
+        return EAaFileFtpClientRet_FileNotFound;
+    }
+    std::string url;
+    Result result = makeUrl(destination, url);
+    if (!result && !(result = transfer(function, url, file, true, type)))
+        print.dbg("%s(): sessionId=%d: successful FTP PUT of file \"%s\" to \"%s\"", function, id_, source,
+                  destination);
+    return result;
+}
+
+Result LocalSession::get(const char* source, const char* destination, u32 failIfExists, u32, u32 type)
+{
+    static constexpr char function[] = "AaFileFtpClientGet";
+    if (failIfExists && AaTransferFile(destination, "r"))
+        return EAaFileFtpClientRet_FileAlreadyExists;
+    std::string url;
+    if (const Result result = makeUrl(source, url)) // before the old file is lost
+        return result;
+    AaTransferFile file(destination, "w");
+    if (!file) {
+        print.err("%s(): sessionId=%d: cannot open destination file \"%s\" for writing!", function, id_,
+                  destination);
+        return EAaFileFtpClientRet_FileOpenError;
+    }
+    if (!streamBuffer_)
+        streamBuffer_ = std::make_unique_for_overwrite<char[]>(bufferSize);
+    if (!aaTransferIsEncrypted(destination) &&
+        setvbuf(file.get()->filePtr, streamBuffer_.get(), _IOFBF, bufferSize))
+        print.inf("%s(): sessionId=%d: setvbuf failed for buffer size=%d", function, id_, int(bufferSize));
+    const Result result = transfer(function, url, file, false, type);
+    if (!result)
+        print.dbg("%s(): sessionId=%d: successful FTP GET of file \"%s\" to \"%s\"", function, id_, source,
+                  destination);
+    return result;
+}
+
+} // namespace
+
+std::shared_ptr<Session> makeLocalSession(u32 id)
+{
+    return std::make_shared<LocalSession>(id);
+}
+
+} // namespace ftp

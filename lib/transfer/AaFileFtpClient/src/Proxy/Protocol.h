@@ -1,0 +1,61 @@
+// The messages between a remote session and the proxy, in host order. Every request gets the one response.
+#pragma once
+#include "Session.h"
+#include <cstddef>
+
+constexpr TAaSysComMsgId AAFILE_FTP_REMOTE_CLIENT_OPEN_REQ = 0x134D;
+constexpr TAaSysComMsgId AAFILE_FTP_REMOTE_CLIENT_SET_OPT_REQ = 0x134F;
+constexpr TAaSysComMsgId AAFILE_FTP_REMOTE_CLIENT_RESP = 0x1351;
+constexpr TAaSysComMsgId AAFILE_FTP_REMOTE_CLIENT_CLOSE_REQ = 0x1352;
+constexpr TAaSysComMsgId AAFILE_FTP_REMOTE_CLIENT_PUT_REQ = 0x1353;
+constexpr TAaSysComMsgId AAFILE_FTP_REMOTE_CLIENT_GET_REQ = 0x1354;
+constexpr TAaSysComMsgId AAFILE_FTP_REMOTE_CLIENT_SET_CURRENT_DIR_REQ = 0x1355;
+constexpr TAaSysComMsgId AAFILE_FTP_REMOTE_CLIENT_GET_LAST_ERROR_REQ = 0x1356;
+
+namespace ftp {
+
+constexpr u32 pathSize = 255;
+
+struct OpenRequest {
+    u32 port, transferMode;
+    char server[addressSize], user[credentialsSize], password[credentialsSize];
+    u8 pad;
+};
+struct SessionRequest { // CLOSE, GET_LAST_ERROR
+    u32 sessionId;
+};
+struct OptionRequest {
+    u32 sessionId, option;
+    SAaFileFtpClientOptValues values;
+};
+struct Paths {
+    char source[pathSize], destination[pathSize];
+    u8 pad[2];
+};
+struct PutRequest {
+    u32 sessionId;
+    Paths paths;
+    u32 transferType;
+};
+struct GetRequest {
+    u32 sessionId;
+    Paths paths;
+    u32 failIfExists, attributes, transferType;
+};
+struct DirectoryRequest {
+    u32 sessionId;
+    char directoryName[pathSize];
+    u8 pad;
+};
+struct Response {
+    u32 sessionId; // in the proxy
+    i32 status;
+    u32 timeout; // seconds, for an open
+    i32 lastError;
+};
+static_assert(sizeof(OpenRequest) == 520 && offsetof(OpenRequest, password) == 391);
+static_assert(sizeof(OptionRequest) == 56 && sizeof(DirectoryRequest) == 260 && sizeof(Response) == 16);
+static_assert(sizeof(PutRequest) == 520 && offsetof(PutRequest, paths.destination) == 259);
+static_assert(sizeof(GetRequest) == 528 && offsetof(GetRequest, failIfExists) == 516);
+
+} // namespace ftp

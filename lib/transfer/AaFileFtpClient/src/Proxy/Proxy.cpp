@@ -1,0 +1,221 @@
+// The EU that runs FTP sessions for other nodes, one request at a time.
+//
+// The proxy runs while its CPID is registered. The tag's observer, which may not wait, gives the CPID to a
+// new EU and takes it away again; an EU that has lost it finishes what it was asked before, and ends.
+#include "AaSysComServer.h"
+#include "Protocol.h"
+#include <bitset>
+
+namespace ftp {
+namespace {
+
+constexpr char euName[] = "AaFileFtpClientProxy";
+constexpr TAaSysComMsgId AAQOX_SERVICE_CE_SHUTDOWN_REQ_MSG = 0x10AF;
+
+std::mutex
+    serving; // held for a request, because an ending EU and a new one may meet; the observer never takes it
+std::bitset<SessionTable::size> ownSessions; // the daemon's other sessions are not for other nodes
+
+template <size_t size>
+const char* ended(char (&field)[size])
+{
+    field[size - 1] = '\0';
+    return field;
+}
+
+Result aaFileFtpClient_OpenSessionHndl(OpenRequest& request, Response& response)
+{
+    const Result result =
+        AaFileFtpClientOpenWithPort(&response.sessionId, ended(request.server), request.port,
+                                    ended(request.user), ended(request.password), request.transferMode);
+    if (result) {
+        print.err("%s(): AaFileFtpClientOpenWithPort() failed, respPayload->status=%d", __func__, result);
+        return result;
+    }
+    print.inf("%s(): sessionId=%d: remote FTP client session opened successfully: "
+              "server=<QOXMCU_65>%s</QOXMCU_65>, port=%u, user=<QOXMCU_40>%s</QOXMCU_40>, mode=%d",
+              __func__, int(response.sessionId), request.server, request.port, request.user,
+              int(request.transferMode));
+    ownSessions.set(response.sessionId);
+    if (const std::shared_ptr session = SessionTable::find(__func__, response.sessionId))
+        response.timeout = session->timeout();
+    return result;
+}
+
+Result aaFileFtpClient_CloseSessionHndl(SessionRequest& request, Response&)
+{
+    ownSessions.reset(request.sessionId);
+    return AaFileFtpClientClose(request.sessionId);
+}
+
+bool climbs(const char* function, const char* path)
+{
+    const bool climbs = aaTransferPathClimbs(path);
+    if (climbs)
+        print.err("%s(): path \"%s\" leaves its volume!", function, path);
+    return climbs;
+}
+
+Result aaFileFtpClient_PutHndl(PutRequest& request, Response&)
+{
+    const char *source = ended(request.paths.source), *destination = ended(request.paths.destination);
+    return climbs(__func__, source)
+               ? EAaFileFtpClientRet_InvalidPath
+               : AaFileFtpClientPut(request.sessionId, source, destination, request.transferType);
+}
+
+Result aaFileFtpClient_GetHndl(GetRequest& request, Response&)
+{
+    const char *source = ended(request.paths.source), *destination = ended(request.paths.destination);
+    return climbs(__func__, destination)
+               ? EAaFileFtpClientRet_InvalidPath
+               : AaFileFtpClientGet(request.sessionId, source, destination, request.failIfExists,
+                                    request.attributes, request.transferType);
+}
+
+Result aaFileFtpClient_SetOptsHndl(OptionRequest& request, Response&)
+{
+    return AaFileFtpClientSetOpts(request.sessionId, request.option, &request.values);
+}
+
+Result aaFileFtpClient_SetCurrentDirHndl(DirectoryRequest& request, Response&)
+{
+    return AaFileFtpClientSetCurrentDirectory(request.sessionId, ended(request.directoryName));
+}
+
+Result aaFileFtpClient_GetLastErrorHndl(SessionRequest& request, Response& response)
+{
+    return AaFileFtpClientGetLastFtpError(request.sessionId, &response.lastError);
+}
+
+TAaSysComSicad ownAddress()
+{
+    return AaSysComSicadGet(AAFILE_FTP_CLIENT_PROXY_CPID, AaSysComGetOwnNid());
+}
+
+void answer(const AaMessage& request, const Response& response)
+{
+    explicit_bzero(request.payload(), request.size()); // it may hold a password, and the pool is everybody's
+    print.dbg("%s() [EXIT]: sessionId=%d: status=%d", euName, int(response.sessionId), response.status);
+    if (!AaMessage::with(AAFILE_FTP_REMOTE_CLIENT_RESP, response, request.sender()).send(ownAddress()))
+        print.err("%s(): cannot create the response for 0x%08X!", euName, request.sender());
+}
+
+template <class Request>
+AaServer::Row row(TAaSysComMsgId id, Result (*handle)(Request&, Response&))
+{
+    return {id, sizeof(Request), [handle](AaMessage& message) {
+                const std::lock_guard lock(serving);
+                auto request = message.as<Request>();
+                Response response{};
+                if constexpr (requires { request.sessionId; }) {
+                    response.sessionId = request.sessionId;
+                    if (request.sessionId >= ownSessions.size() || !ownSessions[request.sessionId]) {
+                        print.err("%s(): cannot find sessionId=%d!", euName, int(request.sessionId));
+                        response.status = EAaFileFtpClientRet_InvalidSession;
+                    }
+                }
+                if (!response.status)
+                    response.status = handle(request, response);
+                explicit_bzero(&request, sizeof request);
+                answer(message, response);
+            }};
+}
+
+void refuseUnexpected(const AaMessage& message)
+{
+    print.wrn("%s(): unexpected message received msgId=%d.", euName, message.id());
+}
+
+u32 AaFileFtpClientProxy(void*)
+{
+    bool isOver = false;
+    const auto shutDown = [&](AaMessage& message) {
+        const TAaSysComNid node = AaSysComSicadGetNid(message.sender());
+        if (node != AASYSCOM_NODE_LOCAL && node != AaSysComGetOwnNid())
+            return refuseUnexpected(message);
+        print.inf("%s(): Exiting; Received AAQOX_SERVICE_CE_SHUTDOWN_REQ_MSG", euName);
+        isOver = true;
+    };
+    AaServer server(print, euName,
+                    {
+                        row(AAFILE_FTP_REMOTE_CLIENT_OPEN_REQ, aaFileFtpClient_OpenSessionHndl),
+                        row(AAFILE_FTP_REMOTE_CLIENT_CLOSE_REQ, aaFileFtpClient_CloseSessionHndl),
+                        row(AAFILE_FTP_REMOTE_CLIENT_PUT_REQ, aaFileFtpClient_PutHndl),
+                        row(AAFILE_FTP_REMOTE_CLIENT_GET_REQ, aaFileFtpClient_GetHndl),
+                        row(AAFILE_FTP_REMOTE_CLIENT_SET_OPT_REQ, aaFileFtpClient_SetOptsHndl),
+                        row(AAFILE_FTP_REMOTE_CLIENT_SET_CURRENT_DIR_REQ, aaFileFtpClient_SetCurrentDirHndl),
+                        row(AAFILE_FTP_REMOTE_CLIENT_GET_LAST_ERROR_REQ, aaFileFtpClient_GetLastErrorHndl),
+                        {AAQOX_SERVICE_CE_SHUTDOWN_REQ_MSG, 0, shutDown},
+                    });
+    server.onUnknown = refuseUnexpected;
+    server.onShort = [](AaMessage& message) {
+        print.err("%s(): message %d from 0x%08X is too short!", euName, message.id(), message.sender());
+        answer(message, {.status = EAaFileFtpClientRet_InvalidPointer});
+    };
+    while (!isOver && server.serve(AASYSCOM_WAIT_FOREVER)) {
+    }
+    AaSysComEuCpidsCleanup();
+    return 0;
+}
+
+void aaFileFtpClientStartFtpClientProxy()
+{
+    static constexpr u32 stackSize = 2048;
+    static constexpr TAaProEuPriority priority = 12;
+    if (AaSysComUserQueryEuid(AAFILE_FTP_CLIENT_PROXY_CPID))
+        return print.inf("%s() %s is already running", __func__, euName);
+    TAaProEuId eu;
+    if (const u32 result =
+            AaSysComEuCreateAndStart(&eu, euName, AaFileFtpClientProxy, stackSize, priority, nullptr, 0))
+        return print.err("%s() AaSysComEuCreateAndStart for %s failed, ret = %d", __func__, euName,
+                         int(result));
+    const TAaSysComCpid cpid = AaSysComUserRegister(AAFILE_FTP_CLIENT_PROXY_CPID, eu);
+    if (!cpid)
+        print.err("%s(): AaSysComUserRegister failed for AAFILE_FTP_CLIENT_PROXY_CPID=%d, got cpid=%d",
+                  euName, AAFILE_FTP_CLIENT_PROXY_CPID, cpid);
+    print.inf("%s() thread %s started successfully, AaFileFtpProxyClientData.isRunnig = %s", __func__, euName,
+              cpid ? "TRUE" : "FALSE");
+}
+
+void aaFileFtpClientStopFtpClientProxy()
+{
+    if (!AaSysComUserQueryEuid(AAFILE_FTP_CLIENT_PROXY_CPID))
+        return print.inf("%s() %s not started yet", __func__, euName);
+    const TAaSysComSicad proxy = AaSysComSicadGet(AAFILE_FTP_CLIENT_PROXY_CPID, AASYSCOM_NODE_LOCAL);
+    if (!AaMessage::create(AAQOX_SERVICE_CE_SHUTDOWN_REQ_MSG, 0, proxy).send(proxy))
+        return print.err("%s(): cannot create the shutdown request!", __func__);
+    if (AaSysComUserQueryEuid(AAFILE_FTP_CLIENT_PROXY_CPID))
+        AaSysComUserDeregister(AAFILE_FTP_CLIENT_PROXY_CPID);
+}
+
+void aaFileFtpClientProxyConfigTagListener(const char* name, const void* value, u32 length)
+{
+    if (!name || !value || length != sizeof(u32)) {
+        print.err("%s(): Invalid parameter detected (name=%p value=%p length=%d)", __func__, name, value,
+                  int(length));
+    } else if (aaLoad<u32>(value)) {
+        print.inf("%s(): Starting AaFileFtpClientProxy.", __func__);
+        aaFileFtpClientStartFtpClientProxy();
+    } else {
+        print.inf("%s(): Shutting down AaFileFtpClientProxy.", __func__);
+        aaFileFtpClientStopFtpClientProxy();
+    }
+}
+
+} // namespace
+} // namespace ftp
+
+u32 AaFileFtpClientProxyCeInit(void)
+{
+    using namespace ftp;
+    const u32 result = AaConfigTagRegister("qox.service.aafile.ftp.client.proxy.enable",
+                                           aaFileFtpClientProxyConfigTagListener);
+    if (result)
+        print.err(
+            "%s():AaConfigTagRegister failed for AAFILE_FTP_REMOTE_CLIENT_PROXY_ENABLE failed, ret = %u",
+            __func__, result);
+    else
+        print.dbg("%s():AaFileFtpClientProxyCeInit [EXIT] : succeeded", __func__);
+    return result;
+}

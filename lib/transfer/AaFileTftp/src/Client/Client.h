@@ -1,0 +1,20 @@
+// A client's transfer, from its request to its result.
+#pragma once
+#include "Packet.h"
+
+namespace tftp {
+
+struct ClientTransfer {
+    Address server;
+    const char *remoteName, *localPath;
+    u32 blockSize;
+    Timing timing;
+    // Afterwards: the ERROR that has ended it.
+    Error error = Error::Undefined;
+    std::string errorText;
+};
+
+EAaFileTftpRet aaFileTftpGet(ClientTransfer& transfer);
+EAaFileTftpRet aaFileTftpPut(ClientTransfer& transfer);
+
+} // namespace tftp

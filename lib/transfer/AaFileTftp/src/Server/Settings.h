@@ -1,0 +1,14 @@
+// What the server's tags allow.
+#pragma once
+#include "Packet.h"
+#include <optional>
+
+namespace tftp {
+
+// Where the server listens; nothing when the address tag is unusable. Makes both tags public.
+std::optional<Address> publishServerAddress();
+// Without a whitelist everybody may read and nobody may write; 127.0.0.1 may always.
+bool isOnWhitelist(Opcode request, u32 host);
+u32 aaFileTftpServerGetBlockSize(Packet request, Address client);
+
+} // namespace tftp

@@ -1,0 +1,50 @@
+#include "Table.h"
+
+namespace tftp {
+
+void Table::dropEnded(Transfers& transfers)
+{
+    std::erase_if(transfers, [](const auto& entry) {
+        const std::shared_ptr transfer = entry.lock();
+        return !transfer || transfer->isOver;
+    });
+}
+
+std::shared_ptr<Transfer> Table::find(Address client)
+{
+    dropEnded(tracked_);
+    for (const auto& entry : tracked_)
+        if (std::shared_ptr transfer = entry.lock(); transfer && transfer->client == client)
+            return transfer;
+    TFTP_TRACE("%s(): no ongoing TFTP transfer for %s found in lookup table", "AaFileTftpLookupTransfer",
+               client.text().c_str());
+    return nullptr;
+}
+
+bool Table::add(const std::shared_ptr<Transfer>& transfer)
+{
+    static constexpr char function[] = "AaFileTftpLookupTransfer";
+    static constexpr u32 defaultSize = 16, mostUntracked = 128;
+    if (!size_) {
+        const u32 size = AaConfigRadGetValue(aaRadKey("AaFileTftpLookupTableSize"));
+        size_ = size ? size : defaultSize;
+        print.dbg("%s(): lookup table created and initialized for max. %d parallel TFTP transfers", function,
+                  int(size_));
+    }
+    dropEnded(tracked_);
+    if (tracked_.size() < size_) {
+        tracked_.push_back(transfer);
+        return true;
+    }
+    print.dbg("%s(): limit of %d entries in lookup table reached.", function, int(size_));
+    dropEnded(untracked_);
+    if (untracked_.size() == mostUntracked) {
+        print.wrn("%s(): too many TFTP transfers, request from %s is refused", function,
+                  transfer->client.text().c_str());
+        return false;
+    }
+    untracked_.push_back(transfer);
+    return true;
+}
+
+} // namespace tftp

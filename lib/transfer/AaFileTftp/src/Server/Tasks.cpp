@@ -1,0 +1,121 @@
+#include "Tasks.h"
+#include "Blocks.h"
+
+namespace tftp {
+namespace {
+
+// A task's start argument is its own hold on the transfer.
+using Hold = std::shared_ptr<Transfer>;
+
+Connection connect(const Transfer& transfer)
+{
+    static constexpr u32 defaultSeconds = 255;
+    return {transfer.local, transfer.client,
+            Timing::split(aaTransferSetting("qox.service.aafile.tftp.server.timeout", defaultSeconds))};
+}
+
+Outcome offerBlockSize(Connection& connection, u32 blockSize)
+{
+    Outcome outcome;
+    u32 resends = 0;
+    do {
+        connection.sendOAck(blockSize);
+        outcome = connection.awaitAck(0);
+    } while (outcome == Outcome::Timeout && resends++ < connection.resends());
+    return outcome;
+}
+
+void serveDownload(Connection& connection, const Transfer& transfer)
+{
+    static constexpr char function[] = "aaFileTftpServerSendFile";
+    if (transfer.blockSize != defaultBlockSize &&
+        offerBlockSize(connection, transfer.blockSize) != Outcome::Ok)
+        return;
+    const auto mayGoOn = [&](bool isLast) {
+        if (transfer.isCancelled) {
+            print.inf("%s(): cancel task for %s within sending loop!", function,
+                      transfer.client.text().c_str());
+            return false;
+        }
+        if (isLast) { // so that the task has ended when the control task sees the client's next request
+            AaProEuSetPri(AaProEuCurrent(), controlPriority);
+            TFTP_TRACE(
+                "%s(): increased prio of sending loop task for %s to %d before sending last data packet!",
+                function, transfer.client.text().c_str(), int(controlPriority));
+        }
+        return true;
+    };
+    connection.traceExit(
+        function, sendFile(function, connection, transfer.fileName.c_str(), transfer.blockSize, mayGoOn));
+}
+
+u32 aaFileTftpServerSendFileTask(void* argument)
+{
+    static std::atomic<u32> aaFileTftpServerSendFileTaskID;
+    const std::unique_ptr<Hold> hold(static_cast<Hold*>(argument));
+    Transfer& transfer = **hold;
+    const u32 number = ++aaFileTftpServerSendFileTaskID;
+    TFTP_TRACE("%s(): #%u STARTED for %s", __func__, number, transfer.client.text().c_str());
+    if (Connection connection = connect(transfer)) {
+        transfer.taskEu = AaProEuCurrent();
+        transfer.taskPort = connection.ownPort();
+        if (transfer.isCancelled)
+            print.inf("%s(): cancel task for %s directly!", __func__, transfer.client.text().c_str());
+        else
+            serveDownload(connection, transfer);
+        transfer.isOver = true;
+    }
+    TFTP_TRACE("%s(): #%u FINISHED for %s", __func__, number, transfer.client.text().c_str());
+    return 0;
+}
+
+u32 aaFileTftpReceiveFileTask(void* argument)
+{
+    static constexpr char function[] = "aaFileTftpServerReceiveFile";
+    const std::unique_ptr<Hold> hold(static_cast<Hold*>(argument));
+    Transfer& transfer = **hold;
+    Connection connection = connect(transfer);
+    if (!connection)
+        return 0;
+    int reason = 0;
+    AaTransferFile file(transfer.fileName.c_str(), "w", &reason);
+    if (!file) {
+        transfer.isOver = true;
+        connection.abort(reason == ENOENT   ? Error::FileNotFound
+                         : reason == ENOSPC ? Error::DiskFull
+                                            : Error::AccessViolation);
+        return 0;
+    }
+    if (transfer.blockSize == defaultBlockSize)
+        connection.sendAck(0);
+    else
+        connection.sendOAck(transfer.blockSize);
+    const Outcome outcome =
+        Receiver{function, connection, file, transfer.blockSize, true, [&] { transfer.isOver = true; }}.run();
+    connection.traceExit(function, outcome);
+    if (outcome != Outcome::Ok) {
+        AaFileRemove(transfer.fileName.c_str());
+        file.close();
+    }
+    return 0;
+}
+
+} // namespace
+
+void startTask(const std::shared_ptr<Transfer>& transfer)
+{
+    static constexpr u32 stackSize = 2048;
+    const bool sends = transfer->request == Opcode::Rrq;
+    auto hold = std::make_unique<Hold>(transfer);
+    TAaProEuId eu;
+    if (!AaProEuCreateAndStart(&eu, sends ? "AaFileTftpServerSendFileTask" : "AaFileTftpReceiveTask",
+                               sends ? aaFileTftpServerSendFileTask : aaFileTftpReceiveFileTask, stackSize,
+                               taskPriority, hold.get(), 0))
+        hold.release();
+    else if (sends)
+        print.err("%s(): creation of dynamic TFTP send task failed!", "AaFileTftpCreateSendTask");
+    else
+        print.err("%s(): Task creation failed!", "AaFileTftpCreateReceiveFileTask");
+}
+
+} // namespace tftp

@@ -1,0 +1,143 @@
+"""The FTP client against a real server, directly and through the proxy of a second node."""
+import os, pathlib, struct, subprocess, sys
+
+sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
+from node import log, peer, run, text, wait_for
+from transfer import NODES, Caller, TransferCase, here, make, there
+
+OWN, OTHER = 0x1011, 0x1021
+USER, PASSWORD = "mover", "topsecret"
+PASSIVE, ACTIVE = 0, 1
+ROOT = pathlib.Path("/run/ftp")
+PROXY_TAG, TIMEOUT_TAG = "qox.service.aafile.ftp.client.proxy.enable", "qox.service.aafile.ftpclient.timeout"
+OPEN, RESPONSE, PUT = 0x134D, 0x1351, 0x1353
+
+
+def setUpModule():
+    global server
+    assert " /etc " in text("/proc/self/mountinfo")  # the accounts are the sealed node's own
+    (ROOT / "sub").mkdir(parents=True)
+    for folder in (ROOT, ROOT / "sub"):
+        os.chown(folder, 4242, 4242)
+    os.mkdir("/run/empty")
+    hashed = subprocess.check_output(["openssl", "passwd", "-1", PASSWORD], text=True).strip()
+    for path, line in (("/etc/passwd", f"{USER}:x:4242:4242::{ROOT}:/bin/sh"), ("/etc/shadow", f"{USER}:{hashed}:19000::::::"),
+                       ("/etc/pam.d/mover", "auth required pam_unix.so nodelay\naccount required pam_permit.so")):
+        with open(path, "a") as file:
+            print(line, file=file)
+    pathlib.Path("/run/ftp.conf").write_text("\n".join((
+        "listen_ipv6=YES", "listen=NO", "local_enable=YES", "write_enable=YES", "pam_service_name=mover", "max_per_ip=0",
+        "secure_chroot_dir=/run/empty", "anonymous_enable=NO", "delay_failed_login=0", "seccomp_sandbox=NO", "")))
+    server = subprocess.Popen([*peer("usr/sbin/vsftpd"), "/run/ftp.conf"])
+    assert wait_for(lambda: ":0015 " in text("/proc/net/tcp6"), 20)
+
+
+def tearDownModule():
+    server.kill()
+    server.wait()
+
+
+class FtpCase(TransferCase):
+    def open(self, server="127.0.0.1", mode=PASSIVE, node=OWN):
+        result, session = self.call("ftpOpen", node, server, 0, USER, PASSWORD, mode)
+        self.assertEqual(0, result)
+        return session
+
+
+class Local(FtpCase):
+    def test_files_travel_both_ways_and_the_password_stays_out_of_the_log(self):
+        self.call("rad", 0x10072, 1)
+        self.addCleanup(self.call, "rad", 0x10072, 0)
+        for server, mode, size in (("127.0.0.1", PASSIVE, 3_000_000), ("0:0::1", PASSIVE, 0), ("127.0.0.1", ACTIVE, 131072)):
+            data, session = make(here("/ram/a"), size), self.open(server, mode)
+            self.assertEqual(0, self.call("ftpPut", session, "/ram/a", "a #?b"))
+            self.assertEqual(0, self.call("ftpGet", session, f"{ROOT}/a #?b", "/ram/b", 0))
+            self.assertEqual([data] * 2, [(ROOT / "a #?b").read_bytes(), here("/ram/b").read_bytes()])
+            self.assertEqual(0, self.call("ftpClose", session))
+        self.assertTrue(wait_for(lambda: "RETR" in log()))
+        self.assertNotIn(PASSWORD, log())
+
+    def test_refused_opens_keep_no_slot(self):
+        for result, node, server, user, password, mode in (
+                (-20, 0, "127.0.0.1", USER, PASSWORD, 0), (-5, OWN, "localhost", USER, PASSWORD, 0),
+                (-5, OWN, "[::1]", USER, PASSWORD, 0), (-10, OWN, "1" * 255, USER, PASSWORD, 0),
+                (-19, OWN, "::1", USER, PASSWORD, 2), (-6, OWN, "::1", "NULL", PASSWORD, 0),
+                (-15, OWN, "::1", USER, "x" * 122, 0), (-11, OWN, "::1", USER, "x" * 121, 0),
+                (-11, OWN, "::1", USER, PASSWORD + "\rDELE a", 0), (-18, OTHER, "::1", USER, "NULL", 0)):
+            self.assertEqual([result, 0], self.call("ftpOpen", node, server, 0, user, password, mode))
+        self.assertEqual(list(range(100)), [self.open() for _ in range(100)])
+        self.assertEqual(-13, self.call("ftpOpen", OWN, "::1", 0, USER, PASSWORD, 0)[0])
+        self.assertEqual([0, -14, -14], [self.call("ftpClose", session) for session in (7, 7, 100)])
+        self.assertEqual(7, self.open())
+
+    def test_a_session_outlives_its_failures(self):
+        session = self.open()
+        here("/ram/kept").write_bytes(b"kept")
+        os.mkfifo(here("/ram/fifo"))
+        self.small_volume(here("/ram/small"))
+        make(ROOT / "much", 40000)  # less than the buffer: only the close finds the volume full
+        for expected, call, *words in (
+                ([0, 0], "ftpError"), (-4, "ftpGet", "none", "/ram/new", 0), ([0, 78], "ftpError"),
+                (-4, "ftpGet", "much", "/ram/small/f", 0), ([0, 23], "ftpError"), (-8, "ftpGet", "much", "/ram/kept", 1),
+                (-10, "ftpGet", "x" * 247, "/ram/kept", 0), (-12, "ftpGet", "much", "/ram/fifo", 0),
+                (-9, "ftpPut", "/ram/fifo", "f"), (-8, "ftpPut", "/ram/kept", here("/ram/kept")),
+                (-4, "ftpPut", "/ram/kept", "no/f"), (-16, "ftpDirectory", "sub"), (-17, "ftpDirectory", "/" * 240),
+                (-99, "ftpOption", 2, ""), (0, "ftpOption", 1, "127.0.0.2"), (0, "ftpDirectory", "/sub"),
+                (0, "ftpPut", "/ram/kept", "f"), ([0, 0], "ftpType")):
+            self.assertEqual(expected, self.call(call, session, *words), (call, words))
+        self.assertEqual(b"kept", (ROOT / "sub/f").read_bytes())
+        self.assertIn("0200007F:", text("/proc/net/tcp"))
+
+
+class Remote(FtpCase):
+    def setUp(self):
+        super().setUp()
+        self.other = Caller(self, NODES[1])
+        self.await_other_node()
+
+    def switch(self, on):
+        line = "isRunnig = TRUE" if on else "Shutting down AaFileFtpClientProxy."
+        before = log(NODES[1]).count(line)
+        self.other("tag", PROXY_TAG, int(on))
+        self.assertTrue(wait_for(lambda: log(NODES[1]).count(line) > before, 20))
+
+    def test_the_other_node_moves_its_files_while_its_proxy_runs(self):
+        data = make(there("/ram/far"), 1_000_000)
+        self.switch(True)
+        session = self.open("10.0.0.1", node=OTHER)
+        self.switch(False)
+        self.call("tagOwn", TIMEOUT_TAG, 0)
+        self.assertEqual(-7, self.call("ftpOpen", OTHER, "10.0.0.1", 0, USER, PASSWORD, 0)[0])
+        self.switch(True)
+        self.addCleanup(self.switch, False)
+        for expected, call, *words in (
+                ([0, 1], "ftpType"), (0, "ftpDirectory", "/sub"), (0, "ftpOption", 1, "10.0.0.2"), (-22, "ftpOption", 2, ""),
+                (0, "ftpPut", "/ram/far", "far"), (0, "ftpGet", "far", "/ram/back", 1), (-8, "ftpGet", "far", "/ram/back", 1),
+                (-16, "ftpPut", "/ram/../early.xml", "f"), (-16, "ftpGet", "far", "/ram/../f", 0),
+                (-4, "ftpGet", "none", "/ram/f", 0), ([0, 78], "ftpError"), (0, "ftpClose"), (-14, "ftpClose")):
+            self.assertEqual(expected, self.call(call, session, *words), (call, words))
+        self.assertEqual([data] * 2, [(ROOT / "sub/far").read_bytes(), there("/ram/back").read_bytes()])
+        self.assertNotIn(PASSWORD, log(NODES[1]))
+        self.call.send(0x700, OTHER << 16 | 0x64A, 0x10AF, b"")  # not from there
+        for id, payload, status in ((OPEN, b"short", -18), (PUT, b"\xff" * 520, -14), (OPEN, b"\xff" * 520, -5)):
+            self.call.send(0x700, OTHER << 16 | 0x64A, id, payload)
+            self.assertEqual(status, struct.unpack("4i", self.call.receive()[2])[1])
+
+    def test_a_late_answer_is_not_taken_for_the_next(self):
+        def answer(client, status):
+            self.other.send(0x64A, client, RESPONSE, struct.pack("4i", 5, status, 1, 0))
+
+        self.other.send(0x64A, OTHER << 16 | 0x612, 1, b"")  # plays the proxy from here on
+        self.call.begin("ftpOpen", OTHER, "::1", 0, USER, PASSWORD, 0)
+        answer(self.other.receive()[1], 0)
+        session = self.call.result()[1]
+        self.assertEqual(-7, self.call("ftpPut", session, "/ram/first", "f"))
+        first = self.other.receive()[1]
+        self.call.begin("ftpPut", session, "/ram/second", "f")
+        second = self.other.receive()[1]
+        answer(first, 0)
+        answer(second, -9)
+        self.assertEqual(-9, self.call.result())
+
+
+run(nodes=2)
