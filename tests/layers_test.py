@@ -12,11 +12,6 @@ LAYERS = re.search(r"set\(SUBSYSTEMS ([^)]*)\)", (TOP / "CMakeLists.txt").read_t
 EVERYBODY = {"AaSysLog", "AaLinuxSysLog", "AaError", "AaConfigTag", "AaTagValues", "AaConfigRad", "AaShell", "AaTrbl"}
 # Further calls upwards: (service, header): why.
 EXCEPTIONS = {
-    ("AaConfig", "AaConfigSvcRegistry"): "the configuration service starts its registry",
-    ("AaConfig", "AaPostmortem"): "the last prints of a feature are part of crash reports",
-    ("AaConfig", "AaStartup"): "the early start sets the processor mask and notes its duration",
-    ("AaConfig", "AaSysTimer"): "the timers' signals are blocked before the first thread is made",
-    ("AaConfigRad", "AaSysCom"): "changes are told to subscribed addresses",
     ("AaConfigTag", "AaSysCom"): "public tags travel as messages",
     ("AaErrorCrash", "AaStartupMonitor"): "an application tells its crash",
     ("AaPEXO", "AaSysCom"): "the board's sockets take SysCom addresses",

@@ -1,7 +1,7 @@
 // What the services that keep configuration files share.
 #pragma once
 #include "AaConfig.h"
-#include "AaGuards.h"
+#include "AaDescriptor.h"
 #include "AaSafeFile.h"
 #include <pthread.h>
 
@@ -34,6 +34,6 @@ public:
 
 private:
     AaCancelGuard cancel_; // first: cancellation returns only after the unlock
-    int file_ = -1;
+    AaDescriptor file_;
     bool locked_ = false;
 };

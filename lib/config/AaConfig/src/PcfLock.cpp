@@ -3,7 +3,7 @@
 #include "AaConfigFiles.h"
 #include "AaMem.h"
 #include "AaShm.h"
-#include "SharedPaths.h"
+#include "AaConfigSharedPaths.h"
 #include <cerrno>
 #include <fcntl.h>
 #include <new>
@@ -17,18 +17,14 @@ pthread_rwlock_t* pcfFileRwLock = nullptr;
 // for the dead alone.
 static constexpr u32 staleAfterMs = 20;
 
-static int lockObject(AaConfigPcfLock::Mode mode)
+static AaDescriptor lockObject(AaConfigPcfLock::Mode mode)
 {
     char* name = GetShmObjName(pcfLockObject);
-    const int file = name ? shm_open(name, O_RDWR | O_CLOEXEC, 0) : -1;
+    AaDescriptor file(name ? shm_open(name, O_RDWR | O_CLOEXEC, 0) : -1);
     AaMemUnRef(&name);
-    if (file < 0)
-        return -1;
-    while (flock(file, mode == AaConfigPcfLock::Mode::Write ? LOCK_EX : LOCK_SH) != 0)
-        if (errno != EINTR) {
-            close(file);
-            return -1;
-        }
+    while (file && flock(file.get(), mode == AaConfigPcfLock::Mode::Write ? LOCK_EX : LOCK_SH) != 0)
+        if (errno != EINTR)
+            file.reset();
     return file;
 }
 
@@ -52,7 +48,7 @@ AaConfigPcfLock::AaConfigPcfLock(Mode mode)
     int error = mode == Mode::Write ? pthread_rwlock_clockwrlock(pcfFileRwLock, CLOCK_MONOTONIC, &stale)
                                     : pthread_rwlock_clockrdlock(pcfFileRwLock, CLOCK_MONOTONIC, &stale);
     if (error == ETIMEDOUT) {
-        if (mode == Mode::Read || file_ < 0)
+        if (mode == Mode::Read || !file_)
             return;
         initPcfRwLock(pcfFileRwLock);
         error = pthread_rwlock_wrlock(pcfFileRwLock);
@@ -68,6 +64,6 @@ AaConfigPcfLock::~AaConfigPcfLock()
 {
     if (locked_)
         AA_ASSERT(0 == pthread_rwlock_unlock(pcfFileRwLock));
-    if (file_ >= 0)
-        close(file_);
+    if (file_)
+        flock(file_.get(), LOCK_UN); // a child forked meanwhile would keep a lock that is only closed
 }

@@ -1,4 +1,4 @@
-#include "SharedPaths.h"
+#include "AaConfigSharedPaths.h"
 #include "AaConfigFiles.h"
 #include "AaConfigTag.h"
 #include "AaMem.h"

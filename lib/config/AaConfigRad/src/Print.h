@@ -2,4 +2,3 @@
 #include "AaFeaturePrint.h"
 
 constexpr AaFeaturePrint print{aaRadKey("AaConfigRad")};
-constexpr AaFeaturePrint slavePrint{aaRadKey("AaConfigRadSlave")};

@@ -6,7 +6,7 @@
 #include "AaStartupMode.h"
 #include "AaTagNames.h"
 #include "Print.h"
-#include "RadFileText.h"
+#include "AaConfigRadFileText.h"
 
 u32 (*aaConfigRadHasWriteAccesToFileSystem)(void) = AaConfigRadHasWriteAccesToFileSystem;
 u32 (*aaConfigRadReadConfigurationFileData)(u32, u32, u32, SAaConfigRadParamData*,

@@ -1,4 +1,4 @@
-#include "RadFileText.h"
+#include "AaConfigRadFileText.h"
 #include <cerrno>
 
 RadFile::RadFile(const char* path) : error_(ENOENT)

@@ -6,10 +6,11 @@
 #include "AaConfigTag.h"
 #include "AaMem.h"
 #include "Print.h"
-#include "RadFileText.h"
+#include "AaConfigRadFileText.h"
 #include <cerrno>
 #include <cstdio>
 #include <cstring>
+#include <map>
 #include <new>
 #include <string>
 
@@ -71,6 +72,7 @@ void writeLine(std::string& text, const char* line)
         text += '\n';
 }
 
+// Never under the folder's lock: observers run under the tag lock, and may write a file themselves.
 void fileIsReady()
 {
     AaConfigTagSetU32("qox.service.aaconfig.rad.file.ready", 1);
@@ -78,19 +80,16 @@ void fileIsReady()
 
 // Takes every parameter line out for which drop(key) holds.
 template <class Drop>
-u32 removeLines(const char* function, const char* path, Drop&& drop)
+u32 rewriteWithout(const char* function, const char* path, Drop&& drop, bool& changed)
 {
-    if (!AaFileExists(path)) {
-        print.inf("%s: File %s does not exist, nothing to remove", function, path);
-        return Ok;
-    }
     AaCancelGuard cancel;
     const std::string native = aaConfigNativePath(path);
     AaFileRewriteLock lock(native);
     std::string text;
-    bool changed = false;
     {
         RadFile file(path);
+        if (!file.isOpen() && file.error() == ENOENT)
+            return Ok; // another process was first
         if (!file.isOpen()) {
             print.err("%s: Failed to open %s file for reading", function, path);
             return CannotOpen;
@@ -106,15 +105,74 @@ u32 removeLines(const char* function, const char* path, Drop&& drop)
     }
     if (!changed)
         return Ok;
-    u32 result = Ok;
     if (text.empty())
-        result = aaConfigRadRemoveFilePath(path);
-    else if (aaSafeFileWrite(native, text, aaConfigFileOwner())) {
+        return aaConfigRadRemoveFilePath(path);
+    if (aaSafeFileWrite(native, text, aaConfigFileOwner())) {
         print.err("%s: Failed to open %s file for writing", "writeLinesToFile", path);
         return CannotOpen;
     }
-    fileIsReady();
+    return Ok;
+}
+
+template <class Drop>
+u32 removeLines(const char* function, const char* path, Drop&& drop)
+{
+    if (!AaFileExists(path)) {
+        print.inf("%s: File %s does not exist, nothing to remove", function, path);
+        return Ok;
+    }
+    bool changed = false;
+    const u32 result = rewriteWithout(function, path, drop, changed);
+    if (result == Ok && changed)
+        fileIsReady();
     return result;
+}
+
+// The file's lines with the list's values. Readers take the last line of a key, so every one is changed.
+std::string mergedLines(RadFile& file, SStoreValueList* list)
+{
+    std::string text;
+    std::map<u32, u32> written;
+    while (file.next()) {
+        if (file.kind() == RadLine_Error)
+            continue;
+        if (SStoreValue* value = file.isParameter() ? find(list, file.key()) : nullptr) {
+            written[value->tag] = value->value;
+            take(value);
+        }
+        const auto known = file.isParameter() ? written.find(file.key()) : written.end();
+        writeLine(text, known == written.end()
+                            ? file.line()
+                            : changeTagValueLine(file.line(), known->first, known->second).c_str());
+    }
+    for (auto* links = list->next; links != list; links = links->next) {
+        const auto* value = reinterpret_cast<SStoreValue*>(links);
+        text += parameterLine(value->tag, value->value);
+    }
+    return text;
+}
+
+bool rewriteWith(const char* function, const char* path, SStoreValueList* list, bool& exists)
+{
+    AaCancelGuard cancel;
+    const std::string native = aaConfigNativePath(path);
+    AaFileRewriteLock lock(native);
+    RadFile file(path);
+    exists = file.isOpen();
+    if (!exists) {
+        print.dbg("%s: File %s open for reading failed, errno = %d", function, path, file.error());
+        if (file.error() != ENOENT)
+            return false;
+        print.inf("%s: File '%s' will be created", function, path);
+    }
+    const std::string text = mergedLines(file, list);
+    if (exists && !file.wasReadWhole() && !aaConfigKeepDamaged(native))
+        return false;
+    print.dbg("%s: Old parameters read to buffer", function);
+    const int error = native.empty() ? ENOENT : aaSafeFileWrite(native, text, aaConfigFileOwner());
+    if (error)
+        print.err("%s: File %s open for writing failed, errno = %d", function, path, error);
+    return !error;
 }
 
 // The path for the forms that are given setting and storage type.
@@ -138,6 +196,31 @@ void AaConfigRadFreeStoreValueList(SStoreValueList* list)
     AaMemUnRef(&list);
 }
 
+AaConfigRadValueList::AaConfigRadValueList(u32 domain, std::span<const SAaConfigRadParams> params)
+    : head_(static_cast<SStoreValueList*>(AaMemAlloc(0, sizeof(SStoreValueList))))
+{
+    if (!head_)
+        return;
+    AaGpuSimpleLinkedListInit(head_);
+    for (const SAaConfigRadParams& param : params) {
+        const u32 tag = radTag(domain, param.tag);
+        auto* value = static_cast<SStoreValue*>(AaMemAlloc(0, sizeof(SStoreValue)));
+        if (!value) {
+            print.err("%s: No memory - skipped tag 0x%08X for file write operation", "prepareStoreValueList",
+                      tag);
+            AaConfigRadFreeStoreValueList(std::exchange(head_, nullptr));
+            return;
+        }
+        *value = {{}, tag, param.value};
+        AaGpuSimpleLinkedListAddBefore(head_, &value->links);
+    }
+}
+
+AaConfigRadValueList::~AaConfigRadValueList()
+{
+    AaConfigRadFreeStoreValueList(head_);
+}
+
 u32 AaConfigRadWriteParamsToFilePath(SStoreValueList* list, const char* path)
 try {
     if (!list || !path) {
@@ -150,42 +233,9 @@ try {
         return Ok;
     }
     print.dbg("%s: write to: %s", __func__, path);
-    AaCancelGuard cancel;
-    const std::string native = aaConfigNativePath(path);
-    AaFileRewriteLock lock(native);
-    std::string text;
-    bool exists;
-    {
-        RadFile file(path);
-        exists = file.isOpen();
-        if (!exists) {
-            print.dbg("%s: File %s open for reading failed, errno = %d", __func__, path, file.error());
-            if (file.error() != ENOENT)
-                return Failure;
-        }
-        while (file.next()) {
-            if (file.kind() == RadLine_Error)
-                continue;
-            SStoreValue* value = file.isParameter() ? find(list, file.key()) : nullptr;
-            writeLine(text, value ? changeTagValueLine(file.line(), value->tag, value->value).c_str()
-                                  : file.line());
-            if (value)
-                take(value);
-        }
-        if (exists && !file.wasReadWhole() && !aaConfigKeepDamaged(native))
-            return Failure;
-        print.dbg("%s: Old parameters read to buffer", __func__);
-    }
-    if (!exists)
-        print.inf("%s: File '%s' will be created", __func__, path);
-    for (auto* links = list->next; links != list; links = links->next) {
-        const auto* value = reinterpret_cast<SStoreValue*>(links);
-        text += parameterLine(value->tag, value->value);
-    }
-    if (const int error = native.empty() ? ENOENT : aaSafeFileWrite(native, text, aaConfigFileOwner())) {
-        print.err("%s: File %s open for writing failed, errno = %d", __func__, path, error);
+    bool exists = false;
+    if (!rewriteWith(__func__, path, list, exists))
         return Failure;
-    }
     print.dbg("%s: Parameters written to: %s", __func__, path);
     fileIsReady();
     return AaConfigSetFileOwnerAndPermissionIfNeeded(!exists, path) ? Ok : Failure;

@@ -131,3 +131,13 @@ void AaConfigRadGetNonDefaultTagsData(u32 domain, SAaConfigRadParamData* params)
             }
     });
 }
+
+std::vector<SAaConfigRadParamData> aaConfigRadSnapshot(u32 domain)
+{
+    if (!radDomain(domain))
+        return {};
+    AaConfigRadLock lock(AaConfigRadDomainMutex);
+    std::vector<SAaConfigRadParamData> params(AaConfigRadGetTagCount(domain));
+    AaConfigRadGetAllRadsData(domain, params.data());
+    return params;
+}

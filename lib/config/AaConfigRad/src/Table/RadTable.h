@@ -12,20 +12,7 @@
 #include <memory>
 #include <vector>
 
-constexpr u32 radMaxDomainSlots = 105; // domains with callbacks
-constexpr u32 radMaxTagCount = 2500;   // of a domain that AaConfigRadSetMaxTagCount sizes
-constexpr u32 radDomainOf(u32 tag)
-{
-    return tag >> 16;
-}
-constexpr u32 radIndexOf(u32 tag)
-{
-    return tag & 0xFFFF;
-}
-constexpr u32 radTag(u32 domain, u32 index)
-{
-    return domain << 16 | index;
-}
+constexpr u32 radMaxTagCount = 2500; // of a domain that AaConfigRadSetMaxTagCount sizes
 
 struct RadView {
     u32 count;

@@ -8,16 +8,6 @@
 
 namespace {
 
-// The caller holds the change lock.
-void notify(std::span<const SAaConfigRadChange> changes, const char* function)
-{
-    AaConfigRadLock lock(AaConfigRadSubscriberMutex, function);
-    for (const SAaConfigRadChange& change : changes) {
-        AaConfigRadNotifSubscribersTagValue(change.tag, change.value);
-        aaConfigRad_NotifySubscribers(&change);
-    }
-}
-
 EAaConfigRet storeValueForLaterDomainRegistering(u32 tag, u32 value)
 {
     print.dbg("%s: tag 0x%x, value 0x%x", __func__, tag, value);
@@ -56,12 +46,20 @@ EAaConfigRet restoreDefaults(const char* function, u32 domain, ForEachIndex&& fo
         return EAaConfigRet_NoMemory;
     }
     AaConfigRadLock subscribers(AaConfigRadSubscriberMutex, function);
-    notify(changes, function);
+    AaConfigRadNotifSubscribers(changes);
     AaConfigRadNotifUpdateSubscribers(domain);
     return EAaConfigRet_Ok;
 }
 
 } // namespace
+
+void AaConfigRadNotifSubscribers(std::span<const SAaConfigRadChange> changes)
+{
+    for (const SAaConfigRadChange& change : changes) {
+        AaConfigRadNotifSubscribersTagValue(change.tag, change.value);
+        aaConfigRad_NotifySubscribers(&change);
+    }
+}
 
 EAaConfigRet AaConfigRadSetValue(u32 tag, u32 value)
 {
@@ -95,7 +93,8 @@ EAaConfigRet AaConfigRadSetValue(u32 tag, u32 value)
         radStore(record.view->values[index], value);
     }
     const SAaConfigRadChange done{tag, value};
-    notify({&done, 1}, __func__);
+    AaConfigRadLock subscribers(AaConfigRadSubscriberMutex);
+    AaConfigRadNotifSubscribers({&done, 1});
     return EAaConfigRet_Ok;
 }
 

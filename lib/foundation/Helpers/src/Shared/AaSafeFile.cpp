@@ -1,5 +1,5 @@
 #include "AaSafeFile.h"
-#include "AaGuards.h"
+#include "AaDescriptor.h"
 
 #include <cerrno>
 #include <cstdlib>
@@ -154,6 +154,7 @@ AaFileRewriteLock::AaFileRewriteLock(const std::string& path)
 
 AaFileRewriteLock::~AaFileRewriteLock()
 {
-    if (fd_ >= 0)
-        close(fd_);
+    const AaDescriptor folder(fd_);
+    if (folder)
+        flock(fd_, LOCK_UN); // a child forked meanwhile would keep a lock that is only closed
 }

@@ -1,15 +1,9 @@
-// The configuration service's place in the start and stop of a process, and the readiness semaphores.
-#include "AaConfig.h"
-#include "AaConfigFiles.h"
-#include "AaConfigRad.h"
-#include "AaConfigSvcRegistry.h"
+// Tags that tell how far the start is, as semaphores that an EU can wait for.
+#include "AaConfigReadiness.h"
 #include "AaConfigTag.h"
-#include "AaConfigTagFiles.h"
-#include "AaPro.h"
 #include "AaSem.h"
 #include "AaTagNames.h"
 #include "Print.h"
-#include "SharedPaths.h"
 #include <cstring>
 #include <string_view>
 
@@ -34,8 +28,10 @@ const Readiness readiness[] = {
     {aaTagBrokerLocalOnline, &AaConfigMblocalSem, 0},
 };
 
+} // namespace
+
 // Both starts run in the CE: the observer goes with the semaphore, or every set would post twice.
-void createReadinessSemaphores()
+void aaConfigCreateReadiness()
 {
     for (const Readiness& ready : readiness)
         if (!*ready.semaphore) {
@@ -44,7 +40,13 @@ void createReadinessSemaphores()
         }
 }
 
-} // namespace
+void aaConfigAwait(SAaSem* readiness)
+{
+    if (!readiness)
+        return;
+    AaSemWait(readiness);
+    AaSemPost(readiness);
+}
 
 u32 AaConfigTagDataIsValid(const char* name, const void* value, u32 length)
 {
@@ -68,44 +70,4 @@ void AaConfigTagListener(const char* name, const void* value, u32 length)
         return;
     }
     print.wrn("%s: Unknown tag name received from AaConfig %s", __func__, name);
-}
-
-u32 AaConfigCeStartup(void)
-{
-    print.inf("%s: ", __func__);
-    for (const SharedPath& shared : sharedPaths)
-        *shared.path = initConfigFilePath(shared.object, shared.tag, shared.ceDefault);
-    printConfigFilesPaths();
-    if (pcfFilePath && pcfFilePath[0])
-        aaConfigTagReadPcfFile(pcfFilePath);
-    createReadinessSemaphores();
-    AaConfigRadCeStartup();
-    return 0;
-}
-
-u32 AaConfigEeStartup(u32 maxRadDomainCount)
-{
-    char eeName[AAPRO_EE_NAME_LENGTH] = "";
-    AaProEeGetNameCurrent(eeName, sizeof eeName);
-    print.inf("%s: eeName = '%s'", __func__, eeName);
-    createReadinessSemaphores();
-    AaConfigRadSetMaxDomainCount(maxRadDomainCount);
-    AaConfigRadEeStartup();
-    AaConfigSvcEeStartup();
-    return 0;
-}
-
-u32 AaConfigEeShutdown(void)
-{
-    AaConfigSvcEeShutdown();
-    AaConfigRadEeShutdown();
-    AaConfigTagEeShutdown();
-    return 0;
-}
-
-u32 AaConfigCeShutdown(void)
-{
-    AaConfigTagCeShutdown();
-    removeSharedPaths();
-    return 0;
 }

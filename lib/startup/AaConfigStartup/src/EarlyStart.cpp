@@ -14,7 +14,7 @@
 #include "AaSysTimer.h"
 #include "AaTagNames.h"
 #include "Print.h"
-#include "SharedPaths.h"
+#include "AaConfigSharedPaths.h"
 #include <sys/prctl.h>
 #include <unistd.h>
 

@@ -1,29 +1,32 @@
-// The R&D parameter files: lines "<key> = <value> # comment", comments and empty lines. Paths are volume
-// paths. Callers use the variables, never the functions.
-#pragma once
+/* The R&D parameter files: lines "<key> = <value> # comment", comments and empty lines. Paths are volume
+   paths. Callers use the variables, never the functions. Writing and removing give 0 when it is done, and
+   otherwise leave the file as it was. */
+#ifndef AA_CONFIG_RAD_FILES_H
+#define AA_CONFIG_RAD_FILES_H
+
 #include "AaConfigRad.h"
 #include "AaFile.h"
 #include "AaGpuSimpleLinkedList.h"
 
-// A list of values: a head and elements, all of them AaMem blocks.
+/* A list of values: a head and elements, all of them AaMem blocks. */
 typedef SAaGpuSimpleLinkedListElement SStoreValueList;
-struct SStoreValue {
+typedef struct SStoreValue {
     SAaGpuSimpleLinkedListElement links;
     u32 tag;
     u32 value;
-};
+} SStoreValue;
 AA_API void AaConfigRadFreeStoreValueList(SStoreValueList* list);
 
-enum EAaConfigRadStorage : u32 {
-    EAaConfigRadStorage_Global = 1, // the node's files of system-wide values
+enum EAaConfigRadStorage {
+    EAaConfigRadStorage_Global = 1, /* the node's files of system-wide values */
     EAaConfigRadStorage_Local = 2
 };
 
-enum RadLine : u32 {
+enum RadLine {
     RadLine_Parameter = 0,
     RadLine_Comment = 4,
     RadLine_Empty = 5,
-    RadLine_LastParameter = 6, // without a line end
+    RadLine_LastParameter = 6, /* without a line end */
     RadLine_Error = 7
 };
 
@@ -33,7 +36,7 @@ AA_API char* AaConfigRadSelectConfigFile(u32 settingType, u32 storageType);
 AA_API u32 AaConfigRadHasWriteAccesToFileSystem(void);
 AA_API u32 AaConfigRadReadConfigurationFileData(u32 settingType, u32 storageType, u32 domain,
                                                 SAaConfigRadParamData* records, u32 count);
-// Written elements whose key was in the file leave the list.
+/* Written elements whose key was in the file leave the list. */
 AA_API u32 AaConfigRadWriteParamsToFile(SStoreValueList* list, u32 settingType, u32 storageType);
 AA_API u32 AaConfigRadWriteParamsToFilePath(SStoreValueList* list, const char* path);
 AA_API u32 AaConfigRadRemoveParamsFromFile(SStoreValueList* keys, u32 settingType, u32 storageType);
@@ -56,5 +59,7 @@ AA_API u32 (*aaConfigRadRemoveDomainFromFilePath)(u32, const char*);
 AA_API u32 (*aaConfigRadRemoveFile)(u32, u32);
 AA_API u32 (*aaConfigRadRemoveFilePath)(const char*);
 
-// Applies the values of a file to this process, or with toMaster to the whole system.
+/* Applies the values of a file to this process, or with toMaster to the whole system. */
 AA_API void AaConfigRadReadConfigurationFile(const char* path, u32 toMaster);
+
+#endif

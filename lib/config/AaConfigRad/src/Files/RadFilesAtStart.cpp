@@ -1,4 +1,4 @@
-// Start and stop of the R&D service in a process, and the reading of the four parameter files. Each is read
+// The reading of the four parameter files when a process starts. Each is read
 // once, as soon as its path and its volume are there. A one-shot file is first moved aside by the CE, so that
 // its values hold for one start.
 #include "AaConfig.h"
@@ -65,7 +65,7 @@ void readOneShot(const char* function, ParameterFile& file, bool mayMove)
 {
     if (!file.isSet() || !tempOnline || !persistentOnline || file.wasRead)
         return;
-    const std::string temporary = std::string(*file.path).substr(0, 119) + "_tmp";
+    const std::string temporary = aaConfigRadOneShotCopy(*file.path);
     if (isCe() && mayMove)
         moveAside(function, *file.path, temporary);
     if (AaFileExists(temporary.c_str())) {
@@ -98,6 +98,12 @@ void waitFor(const char* function, const ParameterFile& file)
 }
 
 } // namespace
+
+std::string aaConfigRadOneShotCopy(const std::string& path)
+{
+    constexpr size_t longestPath = 119;
+    return path.substr(0, longestPath) + "_tmp";
+}
 
 void AaConfigRadCheckParamsForSwConfig(void)
 {
@@ -133,35 +139,16 @@ void AaConfigRadConfigListener(const char* name, const void* value, u32 length)
     AaConfigRadCheckParamsForSwConfig();
 }
 
-EAaConfigRet AaConfigRadCeStartup(void)
+void aaConfigRadWatchFiles()
 {
-    aaConfigRadMasterStart();
-    return EAaConfigRet_Ok;
-}
-
-EAaConfigRet AaConfigRadEeStartup(void)
-{
-    aaConfigRadSubscriptionsStart();
-    aaConfigRad_InitiazeCallbacks();
-    aaConfigRadSlaveEeStartup();
     for (const char* tag : listenedTags)
         AaConfigTagRegister(tag, AaConfigRadConfigListener);
-    return EAaConfigRet_Ok;
 }
 
-EAaConfigRet AaConfigRadPrepareShutdown(void)
-{
-    aaConfigRadSlavePrepareShutdown();
-    return EAaConfigRet_Ok;
-}
-
-EAaConfigRet AaConfigRadEeShutdown(void)
+void aaConfigRadUnwatchFiles()
 {
     for (size_t i = std::size(listenedTags); i-- > 0;)
         AaConfigTagUnregister(listenedTags[i], AaConfigRadConfigListener);
-    aaConfigRad_DestroyCallbacks();
-    aaConfigRadSlaveEeShutdown();
-    return EAaConfigRet_Ok;
 }
 
 void AaConfigRadWaitConfigurationFile(void)

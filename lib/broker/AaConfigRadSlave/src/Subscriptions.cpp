@@ -1,18 +1,14 @@
 // SysCom addresses that are told about changed values and updated domains, in the order in which they first
 // subscribed.
-#include "AaConfigRadInternal.h"
-#include "AaPro.h"
-#include "AaSysCom.h"
-#include "Print.h"
+#include "AaConfigRadSubscriptions.h"
+#include "Slave.h"
 #include <algorithm>
 #include <new>
 #include <vector>
 
-u32 aaConfigRadNotifSender = 0;
+using namespace AaConfig::Rad;
 
 namespace {
-
-constexpr TAaSysComCpid ceSlaveCpid = 0x60C;
 
 struct Subscriber {
     TAaSysComSicad address;
@@ -62,47 +58,30 @@ void remove(std::vector<u32> Subscriber::*list, u32 key, TAaSysComSicad address)
 
 TAaSysComSicad sender()
 {
-    return aaConfigRadNotifSender ? aaConfigRadNotifSender
-                                  : AaSysComSicadGet(ceSlaveCpid, AASYSCOM_NODE_LOCAL);
+    const TAaSysComSicad own = slaveSicad;
+    return own ? own : AaSysComSicadGet(AACONFIG_RAD_SLAVE_CPID, AASYSCOM_NODE_LOCAL);
 }
 
 void sendNotif(u32 tag, u32 value, TAaSysComSicad address)
 {
-    void* message = AaSysComMsgCreate(AACONFIG_RAD_CHANGE_NOTIF_MSG, 2 * sizeof(u32), address);
-    if (!message) {
-        slavePrint.err("%s: Could not send AACONFIG_RAD_CHANGE_NOTIF_MSG for tag %u to SICAD 0x%08X",
-                       __func__, tag, address);
-        return;
-    }
-    auto* payload = static_cast<u32*>(AaSysComMsgGetPayload(message));
-    if (!payload) {
-        slavePrint.err("%s: payload is NULL", __func__);
-        AaSysComMsgDestroy(&message);
-        return;
-    }
-    payload[0] = tag;
-    payload[1] = value;
-    slavePrint.inf("%s: AACONFIG_RAD_CHANGE_NOTIF_MSG for tag 0x%x, value 0x%x to SICAD 0x%08X", __func__,
-                   tag, value, address);
-    AaSysComMsgSendS(&message, sender());
+    if (AaMessage::with(AACONFIG_RAD_CHANGE_NOTIF_MSG, SAaConfigRadChange{tag, value}, address)
+            .send(sender()))
+        print.inf("%s: AACONFIG_RAD_CHANGE_NOTIF_MSG for tag 0x%x, value 0x%x to SICAD 0x%08X", __func__, tag,
+                  value, address);
+    else
+        print.err("%s: Could not send AACONFIG_RAD_CHANGE_NOTIF_MSG for tag %u to SICAD 0x%08X", __func__,
+                  tag, address);
 }
 
 void sendUpdateNotif(u32 domain, TAaSysComSicad address)
 {
-    void* message = AaSysComMsgCreate(AACONFIG_RAD_UPDATE_NOTIF_MSG, sizeof(u32), address);
-    auto* payload = message ? static_cast<u32*>(AaSysComMsgGetPayload(message)) : nullptr;
-    if (!payload) {
-        slavePrint.err("%s: notifHandle is NULL, could not send AACONFIG_RAD_UPDATE_NOTIF_MSG for domain %u "
-                       "to SICAD 0x%08X",
-                       __func__, domain, address);
-        if (message)
-            AaSysComMsgDestroy(&message);
-        return;
-    }
-    payload[0] = domain;
-    slavePrint.inf("%s: AACONFIG_RAD_UPDATE_NOTIF_MSG for domain %u to SICAD 0x%08X", __func__, domain,
-                   address);
-    AaSysComMsgSendS(&message, sender());
+    if (AaMessage::with(AACONFIG_RAD_UPDATE_NOTIF_MSG, domain, address).send(sender()))
+        print.inf("%s: AACONFIG_RAD_UPDATE_NOTIF_MSG for domain %u to SICAD 0x%08X", __func__, domain,
+                  address);
+    else
+        print.err("%s: notifHandle is NULL, could not send AACONFIG_RAD_UPDATE_NOTIF_MSG for domain %u to "
+                  "SICAD 0x%08X",
+                  __func__, domain, address);
 }
 
 } // namespace
@@ -118,17 +97,19 @@ EAaConfigRet AaConfigRadSubscribeNotifs(u32 tag, u32 address)
 {
     char euName[AAPRO_EU_NAME_LENGTH] = "";
     AaProEuGetNameCurrent(euName, sizeof euName);
-    print.dbg("%s: subscribe tag = 0x%08x, address = 0x%08x, euName = %s", __func__, tag, address, euName);
+    callPrint.dbg("%s: subscribe tag = 0x%08x, address = 0x%08x, euName = %s", __func__, tag, address,
+                  euName);
     AaConfigRadLock lock(AaConfigRadSubscriberMutex);
     if (!subscribers) {
-        print.err("%s: subscription failed (no subscriber list) for tag 0x%08x, sic 0x%08x", __func__, tag,
-                  address);
+        callPrint.err("%s: subscription failed (no subscriber list) for tag 0x%08x, sic 0x%08x", __func__,
+                      tag, address);
         return EAaConfigRet_NoMemory;
     }
     try {
         add(&Subscriber::tags, tag, address);
     } catch (const std::bad_alloc&) {
-        print.err("%s: subscription failed (No Memory) for tag 0x%08x, sic 0x%08x", __func__, tag, address);
+        callPrint.err("%s: subscription failed (No Memory) for tag 0x%08x, sic 0x%08x", __func__, tag,
+                      address);
         return EAaConfigRet_NoMemory;
     }
     return EAaConfigRet_Ok;
@@ -136,23 +117,24 @@ EAaConfigRet AaConfigRadSubscribeNotifs(u32 tag, u32 address)
 
 void AaConfigRadUnSubscribeNotifs(u32 tag, u32 address)
 {
-    print.dbg("%s: unsubscribe tag 0x%x, address 0x%x", __func__, tag, address);
+    callPrint.dbg("%s: unsubscribe tag 0x%x, address 0x%x", __func__, tag, address);
     remove(&Subscriber::tags, tag, address);
 }
 
 EAaConfigRet AaConfigRadSubscribeDomainUpdate(u32 domain, u32 address)
 {
-    print.inf("%s: subscribe domain %u, address 0x%x", __func__, domain, address);
+    callPrint.inf("%s: subscribe domain %u, address 0x%x", __func__, domain, address);
     AaConfigRadLock lock(AaConfigRadSubscriberMutex);
     if (!subscribers) {
-        print.err("%s: subscription failed (no subscriber list) for domain %u, sic 0x%08x", __func__, domain,
-                  address);
+        callPrint.err("%s: subscription failed (no subscriber list) for domain %u, sic 0x%08x", __func__,
+                      domain, address);
         return EAaConfigRet_NoMemory;
     }
     try {
         add(&Subscriber::domains, domain, address);
     } catch (const std::bad_alloc&) {
-        print.err("%s: subscription failed (No Memory) for domain %u, sic 0x%08x", __func__, domain, address);
+        callPrint.err("%s: subscription failed (No Memory) for domain %u, sic 0x%08x", __func__, domain,
+                      address);
         return EAaConfigRet_NoMemory;
     }
     return EAaConfigRet_Ok;
@@ -160,7 +142,7 @@ EAaConfigRet AaConfigRadSubscribeDomainUpdate(u32 domain, u32 address)
 
 void AaConfigRadUnSubscribeDomainUpdate(u32 domain, u32 address)
 {
-    print.inf("%s: unsubscribe domain %u, address 0x%x", __func__, domain, address);
+    callPrint.inf("%s: unsubscribe domain %u, address 0x%x", __func__, domain, address);
     remove(&Subscriber::domains, domain, address);
 }
 
@@ -176,7 +158,7 @@ void AaConfigRadNotifSubscribersTagValue(u32 tag, u32 value)
 void AaConfigRadNotifUpdateSubscribers(u32 domain)
 {
     AaConfigRadLock lock(AaConfigRadSubscriberMutex);
-    slavePrint.dbg("%s: domain %u", __func__, domain);
+    print.dbg("%s: domain %u", __func__, domain);
     if (!subscribers)
         return;
     for (const Subscriber& subscriber : *subscribers)

@@ -1,0 +1,6 @@
+#pragma once
+#include "AaFeaturePrint.h"
+
+constexpr AaFeaturePrint print{aaRadKey("AaConfigRadMaster")};
+constexpr AaFeaturePrint changeLog{aaRadKey("AaConfigRadMasterChange")};
+constexpr AaFeaturePrint startPrint{aaRadKey("AaConfigRad")};

@@ -1,0 +1,34 @@
+/* The R&D slave: the EU of every process that registers its domains with the R&D master, takes over the
+   master's values and serves the requests of AaConfigRadMessages.h. The library calls the functions that have
+   a variable through that variable. */
+#ifndef AA_CONFIG_RAD_SLAVE_H
+#define AA_CONFIG_RAD_SLAVE_H
+
+#include "AaConfigRad.h"
+
+AA_API u16 AaConfigRadSlaveGetCpid(void);        /* 0 until the slave runs */
+AA_API u32 AaConfigRadSlaveGetMasterSicad(void); /* 0 while no master is known */
+
+/* A domain waits until a master is known. */
+AA_API void AaConfigRadRegisterDomainToMaster(u32 domain);
+AA_API void AaConfigRadUnRegisterDomainFromMaster(u32 domain);
+
+AA_API EAaConfigRet (*aaConfigRadGetGlobalNonDefaults)(u32 domain, u32* count,
+                                                       SAaConfigRadParamData** params);
+AA_API EAaConfigRet (*aaConfigRadGetLocalNonDefaults)(u32 domain, u32 node, u32* count,
+                                                      SAaConfigRadParamData** params);
+
+/* The shell command "rad". */
+AA_API i32 AaConfigRadShellCommand(i32 argc, char** argv);
+
+/* Start and stop, called by the configuration service only. */
+AA_API void AaConfigRadSlaveEeStartup(void);
+AA_API void AaConfigRadSlaveEeShutdown(void);
+AA_API void AaConfigRadSlavePrepareShutdown(void);
+AA_API void AaConfigRadShellCeStartup(void);
+AA_API void (*aaConfigRadSlaveEeStartup)(void);
+AA_API void (*aaConfigRadSlaveEeShutdown)(void);
+AA_API void (*aaConfigRadSlavePrepareShutdown)(void);
+AA_API void (*aaConfigRadShellCeStartup)(void);
+
+#endif

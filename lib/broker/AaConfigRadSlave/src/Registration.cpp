@@ -1,0 +1,200 @@
+// The domains of this process at the master. While no master is known they wait in the pending list; whether
+// a domain waits or is sent is decided under the list's lock, under which the master's address changes too.
+// Nothing is sent under it: a registration reads the table, and callbacks may register domains.
+#include "AaConfigTag.h"
+#include "AaStartupMode.h"
+#include "AaTagNames.h"
+#include "Slave.h"
+
+void (*aaConfigRadRegisterDomainToMaster)(u32) = AaConfigRadRegisterDomainToMaster;
+void (*aaConfigRadUnRegisterDomainFromMaster)(u32) = AaConfigRadUnRegisterDomainFromMaster;
+void (*aaConfigRadSlavePrepareShutdown)(void) = AaConfigRadSlavePrepareShutdown;
+
+namespace AaConfig::Rad {
+
+std::atomic<TAaSysComSicad> masterSicad{0};
+
+namespace {
+
+constexpr u32 protocolVersion = 11;
+
+constinit std::mutex aaConfigRadPendingDomainsListMutex;
+std::vector<u32>& aaConfigRadPendingDomainsList = *new std::vector<u32>;
+bool isLeaving = false; // the process stops: no master is taken any more
+
+std::string synchedTag(u32 domain)
+{
+    char name[AACONFIG_TAG_NAME_SIZE];
+    AaConfigRadGetDomainSynchedTagString(name, sizeof name, domain);
+    return name;
+}
+
+bool deleteSynchedTag(u32 domain)
+{
+    const std::string tag = synchedTag(domain);
+    return !AaConfigTagIsSet(tag.c_str()) || AaConfigTagDelete(tag.c_str()) == EAaConfigRet_Ok;
+}
+
+AaMessage registrationRequest(u32 domain, TAaSysComSicad master)
+{
+    std::vector<SAaConfigRadSyncParams> params;
+    for (const SAaConfigRadParamData& param : aaConfigRadSnapshot(domain))
+        params.push_back({param.tag, sizeof(u32), param.defaultValue, param.currentValue});
+    AaConfigRadGetAllFlashTags(params.data(), domain, u32(params.size()));
+    using Request = AaConfig_RadDomainRegistrationReq;
+    return messageWith(AACONFIG_RAD_DOMAIN_REGISTER_REQ_MSG, Request{slaveSicad, domain, protocolVersion},
+                       params, master, sizeWith<Request>(0));
+}
+
+// Who stands in for the master under another CPID gets no values.
+void AaConfigRadSlaveSendDomainRegistration(u32 domain, TAaSysComSicad master)
+{
+    print.dbg("%s: Sending domain registration for domain %u, from 0x%08X to 0x%08X", __func__, domain,
+              slaveSicad.load(), master);
+    if (AaSysComSicadGetCpid(master) == AACONFIG_RAD_MASTER_CPID) {
+        if (!registrationRequest(domain, master).send(slaveSicad))
+            print.err("%s: Could not create AACONFIG_RAD_DOMAIN_REGISTER_REQ_MSG for domain %u", __func__,
+                      domain);
+        return;
+    }
+    const SAaConfigRadDomainRegistrationInd indication{domain, protocolVersion};
+    if (!AaMessage::with(AACONFIG_RAD_DOMAIN_REGISTER_IND_MSG, indication, master).send(slaveSicad))
+        print.err("%s: Could not create AACONFIG_RAD_DOMAIN_REGISTER_IND_MSG for domain %u", __func__,
+                  domain);
+}
+
+// The master's address; without one, the pending list has been changed instead.
+TAaSysComSicad masterOrPending(u32 domain, bool isWanted)
+{
+    const AaMutexLock lock(aaConfigRadPendingDomainsListMutex);
+    auto& pending = aaConfigRadPendingDomainsList;
+    if (!isWanted)
+        std::erase(pending, domain);
+    else if (!masterSicad && std::ranges::find(pending, domain) == pending.end())
+        pending.push_back(domain);
+    return masterSicad;
+}
+
+void handleMasterOffline()
+{
+    {
+        const AaMutexLock lock(aaConfigRadPendingDomainsListMutex);
+        masterSicad = 0;
+        aaConfigRadPendingDomainsList.clear();
+    }
+    for (u32 domain = 0; domain < u32(AaConfigRadGetMaxDomainCount()); ++domain) {
+        if (!aaConfigRadGetDomainString(radTag(domain, 0)))
+            continue;
+        if (!deleteSynchedTag(domain))
+            print.err("%s: Could not delete synchronization tag for domain %u", __func__, domain);
+        masterOrPending(domain, true);
+    }
+}
+
+} // namespace
+
+void handleMasterInd(AaMessage& indication)
+{
+    const TAaSysComSicad sender = indication.sender();
+    print.dbg("%s: sender == 0x%08X", __func__, sender);
+    if (sender == slaveSicad)
+        return handleMasterOffline();
+    std::vector<u32> pending;
+    {
+        const AaMutexLock lock(aaConfigRadPendingDomainsListMutex);
+        if (isLeaving)
+            return;
+        masterSicad = sender;
+        pending.swap(aaConfigRadPendingDomainsList);
+    }
+    if (!AaConfigTagIsSet(aaTagMasterNid))
+        AaConfigTagSetU16(aaTagMasterNid, AaSysComSicadGetNid(sender));
+    for (const u32 domain : pending)
+        if (AaConfigRadGetTagCount(domain)) // else it is gone, or registers itself when it is complete
+            AaConfigRadSlaveSendDomainRegistration(domain, sender);
+}
+
+void handleDomainRegisterRsp(AaMessage& message)
+{
+    print.dbg("%s: SICAD 0x%x", __func__, slaveSicad.load());
+    const auto response = message.as<SAaConfigRadDomainRegistrationRsp>();
+    const auto params = recordsOf<SAaConfigRadDomainRegistrationRsp>(message);
+    const u32 domain = response.domain;
+    if (!params || domain >= u32(AaConfigRadGetMaxDomainCount()))
+        return print.err("%s: msg payload is NULL, Synch Domain registration failed", __func__);
+    if (response.status == EAaConfigRadRegistrationStatus_Failure)
+        return print.err("%s: Synch Domain registration for Domain %u failed", __func__, domain);
+    if (response.status != EAaConfigRadRegistrationStatus_Success)
+        return print.err("%s: Received unknown status %u for Domain %u, registration failed", __func__,
+                         response.status, domain);
+
+    print.dbg("%s: Synch Domain registration for Domain %u SICAD 0x%x OK", __func__, domain,
+              slaveSicad.load());
+    print.dbg("%s: Set %u parameters", __func__, response.noOfParams);
+    for (const SAaConfigRadParams& param : *params)
+        if (setValue(domain, param))
+            print.dbg("%s: Parameter(0x%x) = 0x%x", __func__, param.tag, param.value);
+        else
+            print.err("%s: Could not write R&D tag 0x%08X", __func__, radTag(domain, param.tag));
+    if (!params->empty())
+        AaConfigRadNotifUpdateSubscribers(domain);
+    if (AaConfigTagSetU32(synchedTag(domain).c_str(), 1))
+        print.err("%s: Could not set registration tag for Domain %u", __func__, domain);
+}
+
+void handleDomainUnRegisterRsp(AaMessage& message)
+{
+    const auto [domain, status] = message.as<SAaConfigSetRadParamsResp>();
+    if (status == EAaConfigRadRegistrationStatus_Failure)
+        return print.err("%s: Synch Domain unregistration for Domain %u failed", __func__, domain);
+    if (status != EAaConfigRadRegistrationStatus_Success)
+        return print.err("%s: Received unknown status %u for Domain %u, unregistration failed", __func__,
+                         status, domain);
+    print.dbg("%s: Synch Domain unregistration for Domain %u OK", __func__, domain);
+    if (!deleteSynchedTag(domain))
+        print.err("%s: Could not delete registration tag for Domain %u", __func__, domain);
+}
+
+} // namespace AaConfig::Rad
+
+using namespace AaConfig::Rad;
+
+u32 AaConfigRadSlaveGetMasterSicad(void)
+{
+    return masterSicad;
+}
+
+void AaConfigRadRegisterDomainToMaster(u32 domain)
+{
+    if (const TAaSysComSicad master = masterOrPending(domain, true))
+        AaConfigRadSlaveSendDomainRegistration(domain, master);
+}
+
+void AaConfigRadUnRegisterDomainFromMaster(u32 domain)
+{
+    const TAaSysComSicad master = masterOrPending(domain, false), own = slaveSicad;
+    if (!master)
+        return;
+    print.dbg("%s: Processing domain unregistration for domain %u from slave 0x%08X", __func__, domain, own);
+    print.dbg("%s: Sending domain unregistration from SicAd 0x%08X to 0x%08X", __func__, own, master);
+    const SAaConfigRadDomainUnRegistrationReq request{own, domain};
+    if (!AaMessage::with(AACONFIG_RAD_DOMAIN_UNREGISTER_REQ_MSG, request, master).send(own))
+        print.err("%s: Could not create AACONFIG_RAD_DOMAIN_UNREGISTER_REQ_MSG for domain %u", __func__,
+                  domain);
+}
+
+void AaConfigRadSlavePrepareShutdown(void)
+{
+    TAaSysComSicad master;
+    {
+        const AaMutexLock lock(aaConfigRadPendingDomainsListMutex);
+        isLeaving = true;
+        master = masterSicad.exchange(0);
+    }
+    const bool isCe = AaStartupIsCeStartupMode();
+    if (!master || (!isCe && AaProCeShutdownInProgressGet())) // then the CE speaks for the whole node
+        return;
+    const SAaConfigRadSlaveResetInd indication{slaveSicad, isCe ? EAaConfigRadResetMode_Node
+                                                                : EAaConfigRadResetMode_Slave};
+    AaMessage::with(AACONFIG_RAD_SLAVE_RESET_IND_MSG, indication, master).send(slaveSicad);
+}

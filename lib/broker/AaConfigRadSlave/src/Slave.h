@@ -1,0 +1,43 @@
+// What the files of the R&D slave share.
+#pragma once
+#include "AaConfigRadProtocol.h"
+#include "AaConfigRadSlave.h"
+#include "AaFeaturePrint.h"
+#include "AaSysComAsk.h"
+#include <atomic>
+
+namespace AaConfig::Rad {
+
+constexpr AaFeaturePrint print{aaRadKey("AaConfigRadSlave")};
+constexpr AaFeaturePrint callPrint{aaRadKey("AaConfigRad")}; // of the calls and the shell command
+
+// 0 until the slave can receive, and while no master is known.
+extern std::atomic<TAaSysComSicad> slaveSicad, masterSicad;
+
+// Registration.cpp
+void handleMasterInd(AaMessage& indication);
+void handleDomainRegisterRsp(AaMessage& response);
+void handleDomainUnRegisterRsp(AaMessage& response);
+
+// Reads.cpp
+void handleGetRDParamsReq(AaMessage& request);
+void handleExtGetRDParamsReq(AaMessage& request);
+void handleNonDefGetRDParamsReq(AaMessage& request);
+// Adds what the files of a storage hold for these parameters.
+void addStoredValues(u32 storage, u32 domain, ParamData& records);
+
+// Sets.cpp
+void handleSetRDParamsReq(AaMessage& request);
+void handleExtSetRDParamsReq(AaMessage& request);
+// False also for a domain or an index that would spill into another key.
+bool setValue(u32 domain, const SAaConfigRadParams& param);
+
+// One turn. Addresses are used again, so what is left of an earlier one goes first.
+inline AaMessage exchange(const AaAsker& asker, AaMessage request, u32 microseconds)
+{
+    while (asker.await({TAaSysComMsgId(request.id() + 1)}, 0)) {
+    }
+    return asker.ask(std::move(request), microseconds);
+}
+
+} // namespace AaConfig::Rad

@@ -1,0 +1,186 @@
+"""R&D values among the processes of two nodes. Every test has a domain of its own."""
+import os, signal, sys
+
+sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
+from config import FIRST, NODES, SECOND, ConfigTest, file, shell
+from node import run
+
+EVERYWHERE, CURRENT, ONE_RESET, PERSISTENT = 0, 1, 2, 4
+MASTER, SLAVE = FIRST << 16 | 0x606, FIRST << 16 | 0x60C
+
+
+def key(domain, index=1):
+    return domain << 16 | index
+
+
+def slaves_of(domain):
+    listing = shell("rad -md").partition(f"  Domain {domain}\r\n")[2]
+    return listing.split("  Domain")[0].count("    registered by RadSlave 0x")
+
+
+class Values(ConfigTest):
+    def test_a_value_reaches_every_process_and_later_ones(self):
+        here, there = self.process(FIRST, 70), self.process(SECOND, 70)
+        there("watch", key(70))
+        for value, setter in ((77, here), (78, there)):
+            self.assertEqual([0], setter("master", key(70), value))
+            self.becomes([value], here, "value", key(70))
+            self.assertEqual([0x08D1, 0, key(70), value], there.receive())
+        self.assertEqual([0, 1, 10, 78, 0, 0, CURRENT], there("changed", EVERYWHERE, 70))
+        self.assertEqual([5], here("master", key(70, 4), 1))
+        later = self.process(SECOND, 70)
+        self.assertEqual([78], later("value", key(70)))
+        self.assertEqual(3, slaves_of(70))
+
+        # A node without the domain, and a process that could not say goodbye, keep no value from the others.
+        later.end()
+        here.kill()
+        self.becomes(1, slaves_of, 70)
+        self.assertEqual([0], there("change", EVERYWHERE, CURRENT, 70, 1))
+        self.assertEqual([10], there("value", key(70)))
+        there("leave", 70)
+        self.becomes([0], there, "synched", 70)
+        self.assertEqual([10], there("read", EVERYWHERE, 70))
+
+    def test_values_of_one_node(self):
+        here, writer, other = self.process(FIRST, 71), self.process(SECOND, 71), self.process(SECOND, 71)
+        self.assertEqual([0], here("change", SECOND, CURRENT | PERSISTENT, 71, 2, 5))
+        self.assertIn("0x470002 = 5\n", file(SECOND, "rom/swconfig_local.txt"))
+        for process in (writer, other):
+            self.becomes([5], process, "value", key(71, 2))
+            self.assertEqual([0, 2, 0, 5, 0, 5, 5, 1, 10, 10, 0, 0, 0], process("read", SECOND, 71, 2, 1))
+        self.assertEqual([0, 2, 0, 5, 0, 5, 5], here("read", SECOND, 71, 2))
+        self.assertEqual(([0], [0]), (here("value", key(71, 2)), here("changed", EVERYWHERE, 71)))
+        self.assertEqual([0], here("change", SECOND, 7, 71))
+        self.assertNotIn("0x47", file(SECOND, "rom/swconfig_local.txt"))
+        self.becomes([0], other, "value", key(71, 2))
+
+    def test_values_last_as_asked(self):
+        here, there = self.process(FIRST, 72), self.process(SECOND, 72)
+        for mask, index in ((CURRENT, 0), (PERSISTENT, 2), (ONE_RESET, 3)):
+            self.assertEqual([0], there("change", EVERYWHERE, mask, 72, index, 88))
+        self.assertEqual([0], here("value", key(72, 2)))
+        for node in NODES:
+            self.becomes(True, lambda: "0x480002 = 88\n" in file(node, "rom/swconfig.txt"))
+            self.becomes("0x480003 = 88\n", file, node, "rom/swconfig_oneshot.txt")
+        there("leave", 72)
+        for one_shot in (88, 0):
+            here.end()
+            self.restart(FIRST)
+            here = self.process(FIRST, 72)
+            self.assertEqual([[0], [88], [one_shot]], [here("value", key(72, index)) for index in (0, 2, 3)])
+
+        # Who outlived the master is in step with the new one.
+        self.becomes(4, slaves_of, 1)
+        self.assertEqual([0], here("master", 0x10013, 4))
+        self.becomes([4], there, "value", 0x10013)
+        self.assertEqual([0], here("change", EVERYWHERE, 7, 72))
+        self.assertNotIn("0x48", file(FIRST, "rom/swconfig.txt"))
+        here.end()
+        self.assertEqual([0], self.process(FIRST, 72)("value", key(72, 2)))
+
+    def test_a_persistent_value_outlasts_its_domain(self):
+        here = self.process(FIRST, 73)
+        self.assertEqual([0], here("change", EVERYWHERE, CURRENT | PERSISTENT, 73, 1, 6))
+        here.end()
+        self.assertEqual([6], self.process(SECOND, 73)("value", key(73)))
+
+    def test_several_at_once_lose_nothing(self):
+        processes = [self.process(node, 74, 40) for node in (FIRST, FIRST, SECOND, SECOND)]
+        for index in range(40):
+            processes[index % 4].start("change", (EVERYWHERE, SECOND)[index % 3 == 0], 5, 74, index, 100 + index)
+        for index in range(40):
+            self.assertEqual([0], processes[index % 4].answer())
+        for index in range(40):
+            stored = file(SECOND, "rom/swconfig_local.txt") if index % 3 == 0 else file(FIRST, "rom/swconfig.txt")
+            self.assertIn(f"{key(74, index):#x} = {100 + index}\n", stored)
+            self.becomes([100 + index], processes[3], "value", key(74, index))
+
+    def test_a_read_is_whole_while_values_change(self):
+        self.assertEqual([0], self.process(FIRST, 75, 2000)("race", 75, 100))
+
+
+class Failures(ConfigTest):
+    def test_a_file_that_cannot_be_written_is_a_failure(self):
+        first, second = self.process(FIRST, 76), self.process(FIRST, 76)
+        for node, path in ((FIRST, "rpram/swconfig_local_oneshot.txt"), (EVERYWHERE, "rom/swconfig_oneshot.txt")):
+            os.mkdir(f"{NODES[FIRST]}/{path}")
+            results = [first("change", node, CURRENT | ONE_RESET, 76, 1, 3) for _ in range(10)]
+            os.rmdir(f"{NODES[FIRST]}/{path}")
+            self.assertEqual([[10]] * 10, results)
+        first("readonly", 1)
+        self.becomes(True, lambda: "= 0x00000001" in shell("tag -2r sys.fs.persistent.read.only"))
+        answer = shell("rad -pw 0x10013 2")
+        first("readonly", 0)
+        self.assertEqual("Changing parameter failed\r\n", answer)
+        self.becomes([2], second, "value", 0x10013)
+
+    def test_a_stalled_slave_keeps_nobody_waiting(self):
+        stalled, asker = self.process(SECOND, 77), self.process(FIRST)
+        stalled.process.send_signal(signal.SIGSTOP)
+        result = asker("master", key(77), 1)
+        stalled.process.send_signal(signal.SIGCONT)
+        self.assertEqual([10], result)
+        self.assertEqual([0], asker("master", key(77), 2))
+        self.becomes([2], stalled, "value", key(77))
+
+    def test_wrong_requests_get_their_status(self):
+        asker = self.process(FIRST, 78)
+        for words, result in (((EVERYWHERE, 0, 78), 1), ((EVERYWHERE, 8), 1), ((EVERYWHERE, 1, 105), 1),
+                              ((EVERYWHERE, 1, 99), 10), ((EVERYWHERE, 1, 78, 4, 1), 10), ((0x1031, 1, 78), 10),
+                              ((FIRST, 5, 78, 0x10001, 1), 10)):
+            self.assertEqual([result], asker("change", *words), words)
+        empty = [78, 0] + [0] * 6
+        for receiver, id, payload, answer in (
+                (MASTER, 0x2011, (78, 7, 1, 1, 4, 1), [78, 3]), (MASTER, 0x2011, (78, 1, 2, 1, 4, 1), [78, 3]),
+                (SLAVE, 0x2011, (78, 1, 2, 1, 4, 1), [78, 3]), (MASTER, 0x43DE, (1, 1, 2, 0, 78, 2, 1, 4, 1), [78, 3]),
+                (SLAVE, 0x43DE, (3, 1, 1, 0x0F01, 1, 0), [1, 3]), (MASTER, 0x43DA, (2, 0, 78, 2, 1), empty),
+                (MASTER, 0x43DA, (2, 0, 78, 1, 4), empty), (SLAVE, 0x43DA, (1, FIRST, 78, 0, 0), empty),
+                (MASTER, 0x0BB2, (SLAVE, 79, 11, 2, 0, 4, 0, 0, 0, 0), [79, 1, 1, 0, 0, 0, 0]),
+                (MASTER, 0x0BB2, (MASTER, 79, 11, 1, 0, 4, 0, 0, 0, 0), [79, 1, 1, 0, 0, 0, 0]),
+                (SLAVE, 0x2013, (0x10001,), [0x10001, 0])):
+            asker("send", receiver, id, *payload)
+            self.assertEqual([id + 1, 0, *answer], asker.receive(), (hex(id), payload))
+        self.assertEqual([10], asker("value", key(78)))
+
+    def test_a_slave_that_registers_without_values_is_asked_and_told(self):
+        self.assertEqual([0], self.process(FIRST, 80)("master", key(80, 3), 9))
+        slave = self.process()
+        slave("send", MASTER, 0x08D0, 80, 11)
+        self.assertEqual([0x2013, 0, 80], slave.receive())
+        slave("send", MASTER, 0x2014, 80, 1, 0, 4, 0)
+        self.assertEqual([0x2011, 0, 80, 1, 1, 3, 4, 9], slave.receive())
+
+
+class Shell(ConfigTest):
+    def test_the_command(self):
+        here, there = self.process(FIRST), self.process(SECOND)
+        written = "[0x10013] 'AaProdTest' = 0x{0:X} ({0}) written succesfully for domain 1\r\n".format
+        self.assertEqual(written(19), shell("rad -mpw 0x10013 19", SECOND))
+        self.assertIn("0x10013 = 19\n", file(FIRST, "rom/swconfig.txt"))
+        self.becomes([19], there, "value", 0x10013)
+        self.becomes([19], here, "value", 0x10013)
+        self.assertEqual(written(77), shell(f"rad -xnw {SECOND} QOX/AaProdTest 77"))
+        self.becomes([77], there, "value", 0x10013)
+        self.assertEqual([19], here("value", 0x10013))
+        for line, answer in (
+                (f"rad -cxr {SECOND} 1 77", "[0x10013] (65555) 'AaProdTest' = 0x4D (77)"),
+                ("rad -mnsr aaprodtest", "[0x10013] 'AaProdTest' = 0x13"),
+                ("rad -bnsr QOX/AaProdTest", "[0x10013] 'AaProdTest' = 0x0"),
+                ("rad -r 99", "No parameter found for domain 99"),
+                ("rad -nw QOX/none 1", "No matching QOX/none found"),
+                ("rad -w 0x690000 1", "Given domain id 105 is out of <0, 105) range"),
+                ("rad -w 1 2x", "Given value 2x is not in decimal, hexadecimal and octal format"),
+                ("rad -mx", "Use either 'node' or 'master' option"),
+                ("rad -xa", "'node' option not allowed in this context"),
+                ("rad -d", "Currently registered domains:\r\n[1] 'QOX'\r\n[35] 'EXTLOG'\r\n[63] 'QOX'")):
+            self.assertEqual(answer + "\r\n", shell(line), line)
+        self.assertIn("[0x10013] Default val = 0x0; Current val = 0x13\r\n", shell("rad -u"))
+        self.assertIn("Domain 'QOX' (id=63) Parameters:\r\n", shell("rad -ma"))
+        self.assertEqual("Restoring parameters done succesfully\r\n", shell("rad -mf"))
+        self.becomes([0], there, "value", 0x10013)
+        for node in NODES:
+            self.becomes("", file, node, "rom/swconfig.txt")
+
+
+run(nodes=2)

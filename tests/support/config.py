@@ -1,0 +1,80 @@
+"""For the tests of R&D parameters and the service registry on two nodes; the first is the master node."""
+import os, signal, subprocess, unittest
+
+from node import PATIENCE, text, wait_for
+
+NODES = {nid: os.path.normpath(f"{os.environ.get('QOX_NODE')}/../node{number}")
+         for number, nid in ((1, 0x1011), (2, 0x1021))}
+FIRST, SECOND = NODES
+SHELL = """
+import socket, sys
+shell, output = socket.create_connection(("127.0.0.1", 15007), 30), b""
+shell.sendall(sys.argv[1].encode() + b"\\r\\n")
+while output.count(b"AaShell> ") < 2:
+    output += shell.recv(65536) or sys.exit(1)
+sys.stdout.buffer.write(output.split(b"AaShell> ")[1])
+"""
+
+
+def shell(line, node=FIRST):
+    return subprocess.check_output([f"{NODES[node]}/enter", "python3", "-Sc", SHELL, line]).decode()
+
+
+def file(node, path):
+    return text(f"{NODES[node]}/{path}")
+
+
+class Process:
+    """tests/apps/config.cpp: a call gives the numbers of its answer."""
+
+    def __init__(self, node):
+        self.process = subprocess.Popen([f"{NODES[node]}/enter", "config"], stdin=subprocess.PIPE,
+                                        stdout=subprocess.PIPE, text=True)
+
+    def start(self, *words):
+        print(*words, file=self.process.stdin, flush=True)
+
+    def answer(self):
+        line = self.process.stdout.readline()
+        assert line, "the process has ended"
+        return [int(word) for word in line.split()]
+
+    def __call__(self, *words):
+        self.start(*words)
+        return self.answer()
+
+    def receive(self):
+        return self("receive", 10_000 * PATIENCE)
+
+    def end(self):
+        if self.process.returncode is None:
+            self.process.communicate(timeout=20 * PATIENCE)
+
+    def kill(self):
+        self.process.kill()
+        self.end()
+
+
+class ConfigTest(unittest.TestCase):
+    def becomes(self, expected, get, *words):
+        wait_for(lambda: get(*words) == expected, 20)
+        self.assertEqual(expected, get(*words), words)
+
+    def process(self, node=FIRST, domain=None, size=4):
+        process = Process(node)
+        self.addCleanup(process.end)
+        if domain:
+            self.assertEqual([0], process("domain", domain, size))
+        self.becomes([1], process, "synched", domain or 1)
+        self.becomes([1], process, "registry")
+        return process
+
+    def restart(self, node):
+        root = NODES[node]
+        daemon = int(subprocess.check_output(["pgrep", "-f", f"qoxd {root}/early.xml"]))
+        os.kill(daemon, signal.SIGKILL)
+        self.assertTrue(wait_for(lambda: not os.path.exists(f"/proc/{daemon}")))
+        os.remove(f"{root}/ready")
+        subprocess.run(["setsid", "-f", f"{root}/enter", "qoxd", f"{root}/early.xml"], stdin=subprocess.DEVNULL,
+                       stdout=subprocess.DEVNULL, stderr=subprocess.DEVNULL)
+        self.assertTrue(wait_for(lambda: os.path.exists(f"{root}/ready"), 20))
