@@ -190,6 +190,8 @@ class Node:
         text = open(f"{HERE}/early.xml").read()
         for key, value in values.items():
             text = text.replace(f"@{key}@", value)
+        if number > 1:
+            text = re.sub(r".*on the master node only.*\n", "", text)
         with open(f"{self.root}/early.xml", "w") as file:
             file.write(text)
         self.environment = {"QOX_CE_NAME": self.name, "QOX_NODE": self.root, "QOX_SEALED": "1",

@@ -165,8 +165,8 @@ class Shell(ConfigTest):
         self.assertEqual([19], here("value", 0x10013))
         for line, answer in (
                 (f"rad -cxr {SECOND} 1 77", "[0x10013] (65555) 'AaProdTest' = 0x4D (77)"),
-                ("rad -mnsr aaprodtest", "[0x10013] 'AaProdTest' = 0x13"),
-                ("rad -bnsr QOX/AaProdTest", "[0x10013] 'AaProdTest' = 0x0"),
+                ("rad -mnsr prodtestcbist", "[0x10014] 'AaProdTestCBist' = 0x0"),
+                ("rad -mbnr QOX 19", ""),
                 ("rad -r 99", "No parameter found for domain 99"),
                 ("rad -nw QOX/none 1", "No matching QOX/none found"),
                 ("rad -w 0x690000 1", "Given domain id 105 is out of <0, 105) range"),
@@ -174,7 +174,7 @@ class Shell(ConfigTest):
                 ("rad -mx", "Use either 'node' or 'master' option"),
                 ("rad -xa", "'node' option not allowed in this context"),
                 ("rad -d", "Currently registered domains:\r\n[1] 'QOX'\r\n[35] 'EXTLOG'\r\n[63] 'QOX'")):
-            self.assertEqual(answer + "\r\n", shell(line), line)
+            self.assertEqual(answer and answer + "\r\n", shell(line), line)
         self.assertIn("[0x10013] Default val = 0x0; Current val = 0x13\r\n", shell("rad -u"))
         self.assertIn("Domain 'QOX' (id=63) Parameters:\r\n", shell("rad -ma"))
         self.assertEqual("Restoring parameters done succesfully\r\n", shell("rad -mf"))

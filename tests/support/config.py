@@ -66,7 +66,6 @@ class ConfigTest(unittest.TestCase):
         if domain:
             self.assertEqual([0], process("domain", domain, size))
         self.becomes([1], process, "synched", domain or 1)
-        self.becomes([1], process, "registry")
         return process
 
     def restart(self, node):

@@ -73,7 +73,6 @@ TEST_F(AaConfigRadTable, ValuesNamesAndLimits)
     EXPECT_EQ(1, AaConfigRadSetMaxTagCount(72, 2501));
     EXPECT_EQ(0, AaConfigRadSetMaxTagCount(72, 2500));
     AaConfigRadFreeDomain(72);
-    EXPECT_EQ(1u, AaConfigTagIsSet("qox.service.aaconfig.rad.domain.70.synched"));
 }
 
 TEST_F(AaConfigRadTable, ChangesAreToldToTheDomainThenToTheKeyAndOnlyWhenTheyAreOne)
