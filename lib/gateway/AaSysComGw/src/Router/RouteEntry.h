@@ -4,6 +4,12 @@
 
 namespace AaSysComGw {
 
+// How a port goes back to somebody whose request had it there.
+constexpr u32 toUpperHalf(u32 port)
+{
+    return port << 16;
+}
+
 // A route. Once it is in the table only its subscribers change, and only the gateway EU looks at those.
 struct CAaSysComGwRouteEntry : AaSysComCommon::RouteFields {
     u32 routeId = 0;

@@ -17,7 +17,8 @@ struct Indication {
     EAaSysComGwProtocol protocol;
     int connectionId; // of the route's local socket, as addConnection gave it
     const sockaddr_storage& peer;
-    std::span<const u8> data; // in any memory; it is copied
+    std::span<const u8> data;  // in any memory; it is copied
+    bool mayBeDropped = false; // its sender has been promised nothing
 };
 
 // For any thread. It never waits for the gateway EU, so that may wait for a transport's thread.
@@ -26,9 +27,9 @@ public:
     // What fits behind the longest prefix of a default route: a stream without framing is cut here.
     static constexpr u32 longestPiece = 65392 - sizeof(AaSysComGwUnknownSenderIndExt);
 
-    // Takes a buffer of the pool, so the transport looks at aaSysComPoolHasRoom first: without room a
-    // datagram is dropped, a stream stays in its socket. Refusals are printed here. The statistics are
-    // counted here.
+    // Takes a buffer of the pool. While that is down to its reserve, what may be dropped is dropped here; for
+    // anything else the transport asks AaSysComPoolRoom.h before it reads or acknowledges. Refusals are
+    // printed and the statistics counted here.
     virtual EAaSysComGwStatus routeIncomingMsg(const Indication& indication) = 0;
     // What UDPCP was given to send to this peer and has given up: the error subscribers are told.
     virtual void handleUDPCPDeliveryErrorInd(const Indication& lost) = 0;
@@ -44,7 +45,8 @@ public:
     // Its threads, which start with the first route.
     virtual bool startControlProcess() = 0;
     virtual bool isCtrlProcessRunning() const = 0;
-    // At the node's stop, after removeAllConnections. On return its threads hold no message any more.
+    // When SysCom stops in a process that goes on, after removeAllConnections. On return its threads hold no
+    // message any more.
     virtual void terminate() = 0;
 
     // A connection is a local socket, which all routes on that endpoint share. The result is the socket, or

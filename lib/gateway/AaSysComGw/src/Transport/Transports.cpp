@@ -2,12 +2,13 @@
 #include "AaConfigTag.h"
 #include "Print.h"
 #include "Transport.h"
+#include "Udp/UdpTransport.h"
 
 namespace AaSysComGw {
 
 namespace {
 
-[[maybe_unused]] void readSetting(const char* tag, void (*set)(u32))
+void readSetting(const char* tag, void (*set)(u32))
 {
     u32 value = 0;
     if (const EAaConfigRet result = AaConfigTagGetU32(tag, &value); result != EAaConfigRet_Ok) {
@@ -24,6 +25,8 @@ namespace {
 void readTransportSettings()
 {
     // UDP
+    readSetting(CNMapGwUDPCommunication::broadcastTag, CNMapGwUDPCommunication::setBroadcast);
+    CNMapGwUDPCommunication::registerBroadcastListener();
 
     // UDPCP
 
@@ -35,7 +38,7 @@ std::unique_ptr<CNMapGwAbstractTransport> createTransport(EAaSysComGwProtocol pr
 {
     switch (protocol) {
     case EAaSysComGwProtocol_UDP:
-        return nullptr;
+        return std::make_unique<CNMapGwUDPCommunication>(receiver);
 
     case EAaSysComGwProtocol_UDPCP:
         return nullptr;

@@ -1,0 +1,358 @@
+// The route functions: each builds a request in the calling thread and waits for its reply.
+#include "AaMem.h"
+#include "AaSysComAsk.h"
+#include "AaSysComGw.h"
+#include "AaSysComGwRecords.h"
+#include "AaSysComGwUtils.h"
+#include "AaSysComMsg.h"
+#include "Print.h"
+#include <vector>
+
+using namespace AaSysComGw;
+using Common::Utils;
+
+namespace {
+
+constexpr u32 patienceUs = 6'000'000;
+constexpr u32 listCookie = 0xF00F;
+constexpr u16 anyCpid = 0xFFFF;
+constexpr TAaSysComSicad ipGateway = aaSysComAddress(AASYSCOM_GW_CPID, AASYSCOM_NODE_LOCAL);
+constexpr TAaSysComSicad kernelGateway = aaSysComAddress(AASYSCOM_KERNELGW_CPID, AASYSCOM_NODE_LOCAL);
+
+// What a function prints, with its name for %s, when it comes to no reply.
+struct Complaints {
+    const char* noAddress;
+    const char* noRequest;
+    const char* noReply;
+    u32 severity = Err;
+};
+
+// Empty unless it has the size of a Reply.
+template <class Reply>
+AaMessage ask(const char* function, AaMessage request, const Complaints& complaints)
+{
+    const AaAsker asker;
+    const char* complaint = !asker     ? complaints.noAddress
+                            : !request ? complaints.noRequest
+                                       : complaints.noReply;
+    AaMessage reply = asker.ask(std::move(request), patienceUs);
+    if (reply.size() >= sizeof(Reply))
+        return reply;
+    print(complaints.severity, complaint, function);
+    return {};
+}
+
+bool isIpVersion(EAaSysComGwIpVer version)
+{
+    return version == EAaSysComGwIpVer_IPv4 || version == EAaSysComGwIpVer_IPv6;
+}
+
+// Prints the first complaint that applies.
+bool refuses(const char* function, std::initializer_list<std::pair<bool, const char*>> checks)
+{
+    const auto failed = std::ranges::find(checks, true, &std::pair<bool, const char*>::first);
+    if (failed != checks.end())
+        print.err("%s: %s", function, failed->second);
+    return failed != checks.end();
+}
+
+u32 addNodeRoute(const char* function, const char* remoteAddress, TAaSysComNid remoteNode,
+                 const char* localAddress, const int* port, EAaSysComGwProtocol protocol)
+{
+    constexpr EAaSysComGwReliability reliable = 1;
+    if (refuses(function, {{!port, "MasterPort is NULL"}}))
+        return 0;
+    return AaSysComGwAddRouteExt(remoteAddress, u32(*port), aaSysComAddress(anyCpid, remoteNode),
+                                 localAddress, u32(*port), aaSysComAddress(anyCpid, AaSysComGetOwnNid()),
+                                 ERetainMsgHeader_Yes, 0, reliable, protocol, EAaSysComGwIpVer_IPv4);
+}
+
+EAaSysComGwStatus supervise(const char* function, const AaSysComGwRouteSupervisionReq& request)
+{
+    if (!request.routeId) {
+        print.err("%s(): Passing invalid route id %u!", function, request.routeId);
+        return EAaSysComGwStatus_InvalidParameter;
+    }
+    if (!Utils::isValidSubscriber(request.subscriber)) {
+        print.err("%s(): Passing invalid subscriber 0x%x!", function, request.subscriber);
+        return EAaSysComGwStatus_InvalidParameter;
+    }
+    const TAaSysComSicad gateway = AaSysComGwIsGwRouteId(request.routeId) ? ipGateway : kernelGateway;
+    const AaMessage reply = ask<AaSysComGwRouteSupervisionResp>(
+        function, AaMessage::with(AASYSCOM_GW_ROUTE_SUPERVISION_REQ_MSG, request, gateway),
+        {"%s(): Failed to intialize syscom communication!",
+         "%s(): Failed to create supervision request message!",
+         "%s(): Did not receive the AASYSCOM_GW_ROUTE_SUPERVISION_RESP_MSG!"});
+    if (!reply)
+        return EAaSysComGwStatus_InternalError;
+    const EAaSysComGwStatus status = reply.as<AaSysComGwRouteSupervisionResp>().status;
+    if (status)
+        print.err("%s(): %s for events failed with status %d, type=%u, route=%u, subscriber=0x%x!", function,
+                  request.type == EAaSysComGwRouteSubReqType_Subscribe ? "Subscribing" : "Unsubscribing",
+                  int(status), request.type, request.routeId, request.subscriber);
+    return status;
+}
+
+EAaSysComGwStatus superviseDefault(const char* function, const AaSysComGwDefRouteSupervisionReq& request)
+{
+    if (!Utils::isValidIPversion(request.localIp))
+        return EAaSysComGwStatus_InvalidIpAddress;
+    if (!Utils::isValidProtocol(request.protocol))
+        return EAaSysComGwStatus_InvalidProtocol;
+    if (!Utils::isValidSubscriber(request.subscriber))
+        return EAaSysComGwStatus_InvalidParameter;
+    const AaMessage reply = ask<AaSysComGwDefRouteSupervisionResp>(
+        function, AaMessage::with(AASYSCOM_GW_DEF_ROUTE_SUPERVISION_REQ_MSG, request, ipGateway),
+        {"%s(): Failed to initialize syscom communication.",
+         "%s(): Failed to create supervision request message.",
+         "%s(): Did not receive the AASYSCOM_GW_DEF_ROUTE_SUPERVISION_RESP_MSG, msgId=0x1562.", Wrn});
+    if (!reply)
+        return EAaSysComGwStatus_InternalError;
+    const EAaSysComGwStatus status = reply.as<AaSysComGwDefRouteSupervisionResp>().status;
+    if (status)
+        LightLoggerLogWarning(print.featureId, function, nullptr,
+                              "Operation failed with status %d, transId=%u.", int(status),
+                              request.transactionId);
+    return status;
+}
+
+// The frames of a list, joined.
+struct RouteList {
+    static constexpr u32 start = offsetof(AaSysComGwRouteInfoReplyExt, entries);
+
+    bool collect();
+
+    AaSysComGwRouteInfoReplyExt head{};
+    std::vector<u8> entries;
+    u32 frames = 0;
+};
+
+constexpr AaFeaturePrint listPrint{aaRadKey("AaSysCom")};
+constexpr const char* listFunction = "GetRouteListCopy";
+
+// What came before a silence counts as the list.
+bool RouteList::collect()
+{
+    constexpr u32 frameTimeoutUs = 1'000'000, mostFrames = 10;
+    constexpr TAaSysComMsgId frameId[] = {AASYSCOM_GW_ROUTE_INFO_EXT_REPLY_MSG};
+    while (const AaMessage message{aaSysComReceiveOnly(frameTimeoutUs, frameId)}) {
+        const auto frame = message.as<AaSysComGwRouteInfoReplyExt>();
+        const u64 count = u64(frame.routeCount) + frame.defaultRouteCount;
+        if (frame.status || !aaFits(message.size(), start, sizeof frame.entries, count)) {
+            listPrint.wrn("[%s](%d) Unexpected status 0x%x in route info reply.", listFunction, __LINE__,
+                          frame.status);
+            return false;
+        }
+        entries.insert(entries.end(), message.payload() + start,
+                       message.payload() + start + count * sizeof frame.entries);
+        head.routeCount += frame.routeCount;
+        head.defaultRouteCount += frame.defaultRouteCount;
+        ++frames;
+        if (frame.lastFrame)
+            return true;
+        if (frames == mostFrames) {
+            listPrint.wrn("[%s](%d) Too many response frames.", listFunction, __LINE__);
+            return false;
+        }
+    }
+    if (!frames)
+        listPrint.wrn("[%s](%d) Route info reply not received in expected timeframe.", listFunction,
+                      __LINE__);
+    return frames != 0;
+}
+
+} // namespace
+
+u32 AaSysComGwAddRouteExt(const char* remoteAddress, u32 remotePort, TAaSysComSicad remoteSicad,
+                          const char* localAddress, u32 localPort, TAaSysComSicad localSicad,
+                          ERetainMsgHeader retain, TAaSysComMsgId msgId, EAaSysComGwReliability rel,
+                          EAaSysComGwProtocol protocol, EAaSysComGwIpVer ipVersion)
+{
+    if (refuses(__func__, {{!remoteAddress, "Remote IP address is NULL"},
+                           {!remoteSicad, "Remote SIC address is invalid"},
+                           {!localAddress, "Local IP address is NULL"},
+                           {!localSicad, "Local SIC address is invalid"},
+                           {!protocol, "Protocol is Unknown"},
+                           {!isIpVersion(ipVersion), "Unsupported version of IP protocol"}}))
+        return 0;
+    AaSysComGwRegReqExt request{
+        localSicad, remoteSicad, {{}, localPort, ipVersion}, {{}, remotePort, ipVersion}, protocol, retain,
+        msgId,      rel};
+    aaCopyText(request.localIp.address, localAddress);
+    aaCopyText(request.remoteIp.address, remoteAddress);
+    const AaMessage message = ask<AaSysComGwRegRespExt>(
+        __func__, AaMessage::with(AASYSCOM_GW_REG_EXT_REQ_MSG, request, ipGateway),
+        {"%s: AaSysCom communication init failed.", "%s: Message creation for adding the route failed.",
+         "%s: Did not receive the AASYSCOM_GW_REG_EXT_RESP_MSG."});
+    if (!message)
+        return 0;
+    const auto reply = message.as<AaSysComGwRegRespExt>();
+    if (reply.status == EAaSysComGwStatus_Ok) {
+        print.inf("%s: The route Registration is succesfull", __func__);
+    } else if (reply.status == EAaSysComGwStatus_AlreadyExists) {
+        print.err("%s: The route,routeid: %d is already present.", __func__, int(reply.routeId));
+    } else {
+        print.err("%s: The route Registration failed with status,%d.", __func__, int(reply.status));
+        return 0;
+    }
+    return reply.routeId;
+}
+
+u32 AaSysComGwAddRoute(const char* remoteAddress, TAaSysComNid remoteNode, const char* localAddress,
+                       int* masterPort)
+{
+    return addNodeRoute(__func__, remoteAddress, remoteNode, localAddress, masterPort,
+                        EAaSysComGwProtocol_UDPCP);
+}
+
+u32 AaSysComGwAddRouteSCTP(const char* remoteAddress, TAaSysComNid remoteNode, const char* localAddress,
+                           int* masterPort)
+{
+    return addNodeRoute(__func__, remoteAddress, remoteNode, localAddress, masterPort,
+                        EAaSysComGwProtocol_SCTP);
+}
+
+u32 AaSysComGwAddRouteLpm(const AaSysComGwRegReqLpm* request)
+{
+    if (refuses(__func__, {{!request, "Registration request LPM parameters are GLO_NULL!"}}) ||
+        refuses(__func__, {{!request->remoteSicad, "Remote SIC address is invalid!"},
+                           {!request->localSicad, "Local SIC address is invalid!"},
+                           {!request->protocol, "Protocol is unknown!"}}))
+        return 0;
+    if (!isIpVersion(request->localIp.ipVersion) || !isIpVersion(request->remoteIp.ipVersion)) {
+        print.err("%s: Unsupported version of IP protocol (LIPver=%d, RIPver=%d)!", __func__,
+                  int(request->localIp.ipVersion), int(request->remoteIp.ipVersion));
+        return 0;
+    }
+    const u32 tail = std::min(request->protocolDataLen, aaSysComMaxPayload); // too long, but no overflow
+    AaMessage copy = AaMessage::create(AASYSCOM_GW_REG_LPM_REQ_MSG, sizeof *request + tail, ipGateway);
+    if (copy)
+        std::memcpy(copy.payload(), request, offsetof(AaSysComGwRegReqLpm, protocolData) + tail);
+    const AaMessage message = ask<AaSysComGwRegRespLpm>(
+        __func__, std::move(copy),
+        {"%s: AaSysCom comunication init failed!", "%s: Message creation for adding the route failed!",
+         "%s: Did not receive the AASYSCOM_GW_REG_LPM_RESP_MSG!"});
+    if (!message)
+        return 0;
+    const auto reply = message.as<AaSysComGwRegRespLpm>();
+    if (reply.status == EAaSysComGwStatus_Ok) {
+        print.inf("%s: The route registration is successful (id=%u)", __func__, reply.routeId);
+    } else if (reply.status == EAaSysComGwStatus_AlreadyExists) {
+        print.wrn("%s: The route with id %u already exists.", __func__, reply.routeId);
+    } else {
+        print.err("%s: The route Registration failed with status %d!", __func__, int(reply.status));
+        return 0;
+    }
+    return reply.routeId;
+}
+
+u32 AaSysComGwRemoveRoute(u32 routeId)
+{
+    const AaMessage reply = ask<AaSysComGwDeRegReply>(
+        __func__, AaMessage::with(AASYSCOM_GW_DEREG_REQ_MSG, AaSysComGwDeRegReq{routeId}, ipGateway),
+        {"%s: AaSysCom comunication init failed.", "%s: Message creation for removing the route failed.",
+         "%s: Did not receive the AASYSCOM_GW_DEREG_REPLY_MSG."});
+    if (!reply)
+        return 0;
+    if (const EAaSysComGwStatus status = reply.as<AaSysComGwDeRegReply>().status) {
+        print.err("%s: The route Deregistration failed with status,%d.", __func__, int(status));
+        return 0;
+    }
+    print.inf("%s: The route: %d was deleted.", __func__, int(routeId));
+    return 1;
+}
+
+u32 AaSysComGwGetIpAddressFromNid(TAaSysComNid node, char* address)
+{
+    constexpr u32 start = offsetof(AaSysComGwRouteInfoReply, entries);
+    constexpr u32 groupWildcard = AaSysComCommon::createMask(8); // of a route to 256 nodes
+    if (refuses(__func__, {{!node, "The given nid is invalid."}, {!address, "The address buffer is NULL."}}))
+        return 0;
+    const AaMessage message = ask<AaSysComGwRouteInfoReply>(
+        __func__,
+        AaMessage::with(AASYSCOM_GW_ROUTE_INFO_REQ_MSG, AaSysComGwRouteInfoReq{listCookie, 1}, ipGateway),
+        {"%s: AaSysCom comunication init failed.", "%s: Could not allocate memory for route info message.",
+         "%s: Route info reply not received in expected timeframe."});
+    if (!message)
+        return 0;
+    const auto list = message.as<AaSysComGwRouteInfoReply>();
+    if (list.status || !aaFits(message.size(), start, sizeof list.entries, list.routeCount)) {
+        GW_DEBUG("Unexpected status 0x%x in route info reply.", list.status);
+        return 0;
+    }
+    print.inf("Number of routes received =%d.", int(list.routeCount));
+    for (u32 i = 0; i < list.routeCount; ++i) {
+        const auto route = message.as<AaSysComGwRouteInfo>(u32(start + i * sizeof list.entries));
+        print.inf("%s: Comparing %d %d\n", __func__, node, aaSysComNid(route.remoteSicad));
+        if (aaSysComNid(route.remoteSicad) == node ||
+            route.remoteSicad == (aaSysComAddress(0, node) | groupWildcard)) {
+            aaCopyText(address, sizeof route.remoteIp.address, route.remoteIp.address);
+            return 1;
+        }
+    }
+    return 0;
+}
+
+EAaSysComGwStatus AaSysComGwSubscribeForEvents(u32 routeId, TAaSysComSicad subscriber)
+{
+    return supervise(__func__, {EAaSysComGwRouteSubReqType_Subscribe, routeId, subscriber});
+}
+
+EAaSysComGwStatus AaSysComGwUnsubscribeFromEvents(u32 routeId, TAaSysComSicad subscriber)
+{
+    return supervise(__func__, {EAaSysComGwRouteSubReqType_Unsubscribe, routeId, subscriber});
+}
+
+EAaSysComGwStatus AaSysComGwSubscribeForEventsDefRoute(SAaSysComGwIpAddressExt local,
+                                                       EAaSysComGwProtocol protocol,
+                                                       TAaSysComSicad subscriber, u32 transactionId)
+{
+    return superviseDefault(
+        __func__, {EAaSysComGwRouteSubReqType_Subscribe, local, protocol, subscriber, transactionId});
+}
+
+EAaSysComGwStatus AaSysComGwUnsubscribeFromEventsDefRoute(SAaSysComGwIpAddressExt local,
+                                                          EAaSysComGwProtocol protocol,
+                                                          TAaSysComSicad subscriber, u32 transactionId)
+{
+    return superviseDefault(
+        __func__, {EAaSysComGwRouteSubReqType_Unsubscribe, local, protocol, subscriber, transactionId});
+}
+
+u32 GetRouteListCopy(TAaSysComSicad own, void** copy)
+{
+    const AaSysComGwRouteInfoReq request{listCookie, copy != nullptr};
+    const TAaSysComNid node = AaSysComGetOwnNid();
+    if (copy)
+        *copy = nullptr;
+    if (!AaMessage::with(AASYSCOM_GW_ROUTE_INFO_EXT_REQ_MSG, request,
+                         node ? aaSysComAddress(AASYSCOM_GW_CPID, node) : ipGateway)
+             .send(own)) {
+        listPrint.wrn("[%s](%d) Could not allocate memory for route info message.", __func__, __LINE__);
+        return 1;
+    }
+    RouteList list{{.cookie = request.cookie, .details = request.details, .lastFrame = 1}};
+    if (!list.collect())
+        return 1;
+    if (!copy)
+        return 0;
+    const u32 size = u32(sizeof list.head + list.entries.size());
+    auto* block = static_cast<u8*>(AaMemMalloc(size));
+    GW_DEBUG_OF(listPrint, "finished %u frames %u bytes error=%u.", list.frames, size, u32(!block));
+    if (!block) {
+        listPrint.wrn("[%s](%d) Failed to allocate memory for route list copy.", __func__, __LINE__);
+        return 1;
+    }
+    std::memcpy(block, &list.head, RouteList::start);
+    std::fill(std::ranges::copy(list.entries, block + RouteList::start).out, block + size, 0);
+    *copy = block;
+    return 0;
+}
+
+void FreeRouteListCopy(void** copy)
+{
+    if (copy && *copy) {
+        AaMemUnRef(copy);
+        *copy = nullptr;
+    }
+}

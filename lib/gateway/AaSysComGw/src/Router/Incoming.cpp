@@ -1,0 +1,237 @@
+#include "Incoming.h"
+#include "AaSysComGw.h"
+#include "AaSysComInternal.h"
+#include "AaSysComPoolRoom.h"
+#include "Common/Statistics.h"
+#include "Print.h"
+
+namespace AaSysComGw {
+
+using namespace Common;
+
+namespace {
+
+constexpr AaFeaturePrint sysComPrint{aaRadKey("AaSysCom")};
+constexpr u32 routingFailed = 15;    // major code of a drop record; the minor one is the status
+constexpr u32 longestBuffer = 65484; // of the pool; replies may be longer than other messages
+static_assert(Receiver::longestPiece + sizeof(AaSysComGwUnknownSenderIndExt) == aaSysComMaxPayload);
+
+// The beginning of bytes that should be a message, however few they are.
+struct Header {
+    explicit Header(std::span<const u8> data)
+    {
+        std::ranges::copy(data.first(std::min(data.size(), sizeof bytes)), bytes);
+    }
+    Header(TAaSysComMsgId id, TAaSysComSicad receiver, TAaSysComSicad sender)
+    {
+        aaMsg::fill(bytes, id, 0, receiver, sender);
+    }
+    u32 word(u32 index) const { return aaLoadBig<u32>(bytes + index * sizeof(u32)); }
+
+    alignas(u32) u8 bytes[aaSysComHeaderSize] = {};
+};
+
+bool hasRoomFor(const Indication& indication, const Header& header)
+{
+    return !indication.mayBeDropped ||
+           aaSysComPoolHasRoomFor(header.bytes, sizeof header.bytes, AASYSCOM_GW_CPID);
+}
+
+EAaSysComGwStatus refuseTooLong(Header header, size_t size)
+{
+    print.wrn("Received %zu bytes do not fit into message 0x%04x for 0x%08x, discarding message", size,
+              aaMsg::id(header.bytes), aaMsg::receiver(header.bytes));
+    aaMsg::setMef(header.bytes, AaSysComMef_Normal);
+    AaSysComMsgDropHistoryAddMsg(header.bytes, AASYSCOM_GW_CPID, EAaSysComMsgDropHistoryError_Gateway,
+                                 routingFailed, EAaSysComGwStatus_InvalidMessageSize);
+    return EAaSysComGwStatus_InvalidMessageSize;
+}
+
+AaMessage createWith(const Header& header, std::span<const u8> prefix, std::span<const u8> data)
+{
+    AaMessage message(AaSysComMsgCreate(aaMsg::id(header.bytes), u32(prefix.size() + data.size()),
+                                        aaMsg::receiver(header.bytes)));
+    if (message) {
+        AaSysComMsgSetSender(message.get(), aaMsg::sender(header.bytes));
+        std::ranges::copy(data, std::ranges::copy(prefix, message.payload()).out);
+    }
+    return message;
+}
+
+// Data that came without a header gets this one. A route may name any id, so the result passes the door too.
+EAaSysComGwStatus deliverUnder(const Header& header, std::span<const u8> prefix, const Indication& indication)
+{
+    if (prefix.size() + indication.data.size() > aaSysComMaxPayload) [[unlikely]]
+        return refuseTooLong(header, indication.data.size());
+    if (!hasRoomFor(indication, header)) [[unlikely]]
+        return EAaSysComGwStatus_OutOfMemory;
+    AaMessage message = createWith(header, prefix, indication.data);
+    if (!message) [[unlikely]] {
+        if (prefix.empty())
+            print.wrn("%s: Failed to create message for local receiver", "restoreMessageHeader");
+        else
+            print.wrn("Failed to create message for default route");
+        return EAaSysComGwStatus_Failure;
+    }
+    if (!prefix.empty())
+        AaSysComMsgSetApf2B(message.get());
+    return aaSysComAdmit(message.handle(), aaMsg::length(message.get()), AASYSCOM_GW_CPID) && message.send()
+               ? EAaSysComGwStatus_Ok
+               : EAaSysComGwStatus_Failure;
+}
+
+EAaSysComGwStatus deliverAsItIs(const Indication& indication)
+{
+    const std::span<const u8> data = indication.data;
+    const Header header(data);
+    if (data.size() > longestBuffer) [[unlikely]]
+        return refuseTooLong(header, data.size());
+    if (!hasRoomFor(indication, header)) [[unlikely]]
+        return EAaSysComGwStatus_OutOfMemory;
+    AaMessage message(aaSysComAdmitCopy(data.data(), data.size(), AASYSCOM_GW_CPID));
+    if (!message) [[unlikely]] {
+        const u8* bytes = header.bytes;
+        if (data.size() >= aaSysComHeaderSize && aaMsg::length(bytes) == data.size())
+            return EAaSysComGwStatus_Failure;
+        print.err("Invalid message size 0x%x in SIC message header. Expected message size 0x%x. Message: "
+                  "id:0x%04x rcv:0x%08x snd:0x%08x len:0x%04x",
+                  aaMsg::length(bytes), u32(data.size()), aaMsg::id(bytes), aaMsg::receiver(bytes),
+                  aaMsg::sender(bytes), aaMsg::payloadSize(bytes));
+        return EAaSysComGwStatus_InvalidMessageSize;
+    }
+    if (!AaSysComMsgIsCrcOk(message.get())) [[unlikely]]
+        AaSysComMsgHeaderPrint(Err, sysComPrint.featureId, "Message CRC error:", message.get());
+    message.send();
+    return EAaSysComGwStatus_Ok;
+}
+
+template <class Record>
+std::span<const u8> bytesOf(const Record& record)
+{
+    return {reinterpret_cast<const u8*>(&record), sizeof record};
+}
+
+AaMessage copyOfLostMessage(const Indication& lost, const EndpointText& target)
+{
+    constexpr u32 untold = 0x00002802; // first word of the one message whose loss leaves no trace
+    const Header header(lost.data);
+    const u32 size = u32(lost.data.size());
+    if (size < sizeof(u32)) {
+        print.err("%s: unexpected UDPCP message size 0x%x", "handleUDPCPDeliveryErrorInd", size);
+        return {};
+    }
+    if (header.word(0) == untold)
+        return {};
+    print.wrn("Msg delivery failed: id:0x%08x rcv:0x%08x snd:0x%08x len_flags:0x%08x destined to %s:%d was "
+              "reported undeliverable by UDPCP",
+              header.word(0), header.word(1), header.word(2), header.word(3), target.host, target.port);
+    if (size < aaSysComHeaderSize || aaMsg::length(header.bytes) != size) {
+        print.wrn("Invalid message size 0x%x in SIC message header, expected message size 0x%x",
+                  aaMsg::length(header.bytes), size);
+        return {};
+    }
+    AaMessage copy(AaSysComMsgCreateCopyFromBulk(lost.data.data()));
+    if (!copy)
+        print.wrn("AaSysComMsgCreateCopy failed, could not create undelivered message copy");
+    return copy;
+}
+
+AaMessage rebuildLostMessage(const CAaSysComGwRouteEntry& route, const Indication& lost,
+                             const EndpointText& target)
+{
+    print.wrn("Msg delivery failed: id:0x%08x rcv:0x%08x snd:0x%08x len:%d destined to %s:%d was reported "
+              "undeliverable by UDPCP",
+              route.msgId, route.remoteSicad, route.localSicad, int(lost.data.size()), target.host,
+              target.port);
+    AaMessage copy = createWith({route.msgId, route.remoteSicad, route.localSicad}, {}, lost.data);
+    if (!copy)
+        print.wrn("AaSysComMsgCreate failed, could not create undelivered message copy");
+    return copy;
+}
+
+} // namespace
+
+void reportUndelivered(AaMessage message, EAaSysComGwStatus status)
+{
+    AaSysComMsgDropHistoryAddMsg(message.get(), AASYSCOM_GW_CPID, EAaSysComMsgDropHistoryError_Gateway,
+                                 routingFailed, i32(status));
+    AaSysComReportCommError(AASYSCOM_GW_CPID, status, message.handle());
+}
+
+EAaSysComGwStatus Incoming::routeIncomingMsg(const Indication& indication)
+{
+    if (indication.protocol == EAaSysComGwProtocol_TCP) // has no statistics
+        return route(indication);
+    using enum EAaSysComGwCount;
+    CNMapGwStatistics& statistics = CNMapGwStatistics::instance();
+    statistics.increment(indication.protocol == EAaSysComGwProtocol_UDP     ? ReceivedUdp
+                         : indication.protocol == EAaSysComGwProtocol_UDPCP ? ReceivedUdpcp
+                                                                            : ReceivedSctp);
+    statistics.increment(Input); // first: who has the message finds it counted
+    const CNMapGwStatistics::Measured measured(EAaSysComGwDur::Input);
+    return route(indication);
+}
+
+EAaSysComGwStatus Incoming::route(const Indication& indication) const
+{
+    const RouteTable::Route route =
+        table_.findLocal(indication.protocol, indication.connectionId, indication.peer);
+    if (!route)
+        return handleDefaultRouteMessages(indication);
+    GW_DEBUG("Found local route%s: ID%u (RIP=<QOXMCU_65>%s</QOXMCU_65>:%hu/%s, RSic=0x%08x)",
+             Utils::compareIpAndPort(&route->remoteIp, &indication.peer) ? "" : " (ip only)", route->routeId,
+             EndpointText(indication.peer).host, Endpoint(indication.peer).port,
+             scgw_protocol_to_str(route->protocol), route->remoteSicad);
+    return route->keepsHeader()
+               ? deliverAsItIs(indication)
+               : deliverUnder({route->msgId, route->localSicad, route->remoteSicad}, {}, indication);
+}
+
+EAaSysComGwStatus Incoming::handleDefaultRouteMessages(const Indication& indication) const
+{
+    SAaSysComGwIpAddressExt sender = toIpAddressExt(indication.peer);
+    GW_DEBUG("No route for message (fd=%d, RIP=<QOXMCU_65>%s</QOXMCU_65>:%hu), looking for default route",
+             indication.connectionId, sender.address, u16(sender.port));
+    const auto route = table_.findDefault(indication.protocol, indication.connectionId);
+    if (!route) {
+        print.wrn("Received message from unknown sender (%s:%d), no default receiver, discarding message",
+                  sender.address, int(sender.port));
+        return EAaSysComGwStatus_Ok;
+    }
+    GW_DEBUG_OF(routePrint, "Found default route for <QOXMCU_65>%s</QOXMCU_65>:%hu/%s: receiver SICAD=0x%08x",
+                EndpointText(route->localIp).host, Endpoint(route->localIp).port,
+                scgw_protocol_to_str(route->protocol), route->receiver);
+    if (!route->extended && sender.ipVersion != EAaSysComGwIpVer_IPv4) {
+        GW_WARNING("this default route supports only IPv4 (<QOXMCU_65>%s</QOXMCU_65>:%d)", sender.address,
+                   int(sender.port));
+        return EAaSysComGwStatus_InvalidIpAddress;
+    }
+    const Header header(route->msgId, route->receiver, own_);
+    sender.port = aaBig(route->sixteenBitPorts ? toUpperHalf(sender.port) : sender.port);
+    sender.ipVersion = EAaSysComGwIpVer(aaBig(u32(sender.ipVersion)));
+    if (route->extended) {
+        GW_DEBUG("Sending Ext message to default receiver 0x%08x", route->receiver);
+        return deliverUnder(header, bytesOf(AaSysComGwUnknownSenderIndExt{sender}), indication);
+    }
+    GW_DEBUG("Sending message to default receiver 0x%08x", route->receiver);
+    AaSysComGwUnknownSenderInd prefix{{{}, sender.port}};
+    aaCopyText(prefix.sender.address, sender.address);
+    return deliverUnder(header, bytesOf(prefix), indication);
+}
+
+void Incoming::handleUDPCPDeliveryErrorInd(const Indication& lost)
+{
+    const CNMapGwStatistics::Measured measured(EAaSysComGwDur::DeliveryErrorHandling);
+    CNMapGwStatistics::instance().increment(EAaSysComGwCount::DeliveryFailed);
+    const EndpointText target(lost.peer);
+    const RouteTable::Route route = table_.findLocal(lost.protocol, lost.connectionId, lost.peer);
+    if (!route)
+        return print.wrn("Msg delivery failed: id:0x%08x len:%d (no route), destined to %s:%d was reported "
+                         "undeliverable by UDPCP",
+                         Header(lost.data).word(0), int(lost.data.size()), target.host, target.port);
+    if (AaMessage copy =
+            route->keepsHeader() ? copyOfLostMessage(lost, target) : rebuildLostMessage(*route, lost, target))
+        reportUndelivered(std::move(copy), EAaSysComGwStatus_TransportError);
+}
+
+} // namespace AaSysComGw

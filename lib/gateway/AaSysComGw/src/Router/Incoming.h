@@ -1,0 +1,26 @@
+// The way in: what a transport received becomes a SysCom message, in the transport's thread.
+#pragma once
+#include "RouteTable.h"
+#include "Transport/Transport.h"
+
+namespace AaSysComGw {
+
+class Incoming final : public Receiver {
+public:
+    Incoming(const RouteTable& table, TAaSysComSicad own) : table_(table), own_(own) {}
+
+    EAaSysComGwStatus routeIncomingMsg(const Indication& indication) override;
+    void handleUDPCPDeliveryErrorInd(const Indication& lost) override;
+
+private:
+    EAaSysComGwStatus route(const Indication& indication) const;
+    EAaSysComGwStatus handleDefaultRouteMessages(const Indication& indication) const;
+
+    const RouteTable& table_;
+    const TAaSysComSicad own_;
+};
+
+// Records it as dropped, tells the error subscribers and destroys it.
+void reportUndelivered(AaMessage message, EAaSysComGwStatus status);
+
+} // namespace AaSysComGw

@@ -1,0 +1,213 @@
+#include "UdpTransport.h"
+#include "AaConfigRad.h"
+#include "AaConfigTag.h"
+#include "AaProcFile.h"
+#include "Common/SocketOptions.h"
+#include "Common/Statistics.h"
+#include "Print.h"
+#include <climits>
+
+namespace AaSysComGw {
+
+using namespace Common;
+using enum EAaSysComGwUdpControlAction;
+
+namespace {
+
+std::atomic<bool> mayBroadcast{false};
+
+void broadcastConfigListener(const char* name, const void* value, u32 length)
+{
+    if (!name || !value || !length)
+        print.err("Invalid parameter passed, name=%p value=%p length=%d!", static_cast<const void*>(name),
+                  value, int(length));
+    else if (length != sizeof(u32))
+        print.err("%s(): %s tag length %d is not the expected %zu size!", __func__, name, int(length),
+                  sizeof(u32));
+    else
+        mayBroadcast = aaLoad<u32>(value) != 0;
+}
+
+struct Buffer {
+    int option;
+    u32 parameter;
+    const char* systemDefault;
+    int step; // by which a refused size is lowered
+    const char *direction, *owner, *kind, *variable;
+};
+constexpr Buffer buffers[] = {
+    {SO_RCVBUF, aaRadKey("ERadQox_AaSysComGwUdpRxBufferSize"), "/proc/sys/net/core/rmem_default", 5000,
+     "receive", "Receiver", "receive", "&rmem_default"},
+    {SO_SNDBUF, aaRadKey("ERadQox_AaSysComGwUdpTxBufferSize"), "/proc/sys/net/core/wmem_default", 1000,
+     "send", "Transmit", "transmit", "wmem_default"}};
+constexpr int usualBufferSize = 65000, leastBufferSize = 5000;
+
+int getSocketBufferSize(const Buffer& buffer)
+{
+    if (const u32 wanted = AaConfigRadGetValue(buffer.parameter); wanted >= leastBufferSize) {
+        return int(std::min<u32>(wanted, INT_MAX));
+    } else if (wanted) {
+        print.wrn("RAD tag value for UDP %s buffer size is too low %d, using %d", buffer.direction,
+                  int(wanted), usualBufferSize);
+        return usualBufferSize;
+    }
+    char text[16];
+    if (aaReadProcFile(buffer.systemDefault, text) < 0 &&
+        errno != ENOENT) // only the first network has the file
+        print.wrn("%s(): fscanf for %s failed %d (%s)", __func__, buffer.variable, errno, strerror(errno));
+    return std::max(std::atoi(text), usualBufferSize);
+}
+
+bool setBufferSize(int sd, const Buffer& buffer)
+{
+    int size = getSocketBufferSize(buffer);
+    while (setsockopt(sd, SOL_SOCKET, buffer.option, &size, sizeof size) != 0)
+        if ((size -= buffer.step) < leastBufferSize) {
+            print.err("%s: %s socket buffer size (%d) below acceptable value", "createAndBindSocket",
+                      buffer.owner, size);
+            return false;
+        }
+    GW_DEBUG("Socket %s buffer size set to %d bytes!", buffer.kind, size);
+    return true;
+}
+
+bool enableBroadcast(int sd)
+{
+    const int on = 1;
+    if (setsockopt(sd, SOL_SOCKET, SO_BROADCAST, &on, sizeof on) != 0) {
+        print.err("%s: Failed to set SO_BROADCAST on %d socket!", __func__, sd);
+        return false;
+    }
+    GW_DEBUG("broadcast enabled");
+    return true;
+}
+
+AaDescriptor createAndBindSocket(sockaddr_storage& local)
+{
+    AaDescriptor sd(socket(local.ss_family, SOCK_DGRAM | SOCK_CLOEXEC, 0));
+    if (!sd) {
+        print.err("Socket creation failed, errno=%d!", errno);
+        return {};
+    }
+    for (const Buffer& buffer : buffers)
+        if (!setBufferSize(sd.get(), buffer))
+            return {};
+    if (mayBroadcast && !enableBroadcast(sd.get()))
+        return {};
+    if (bind(sd.get(), asSockaddr(local), lengthOf(local)) != 0) {
+        print.err("%s(): Bind failed, errno = %d (%s)!", __func__, errno, strerror(errno));
+        return {};
+    }
+    if (socklen_t length = sizeof local; getsockname(sd.get(), asSockaddr(local), &length) != 0)
+        print.wrn("%s: getsockname() failed, errno=%d (%s)", __func__, errno, strerror(errno));
+    return sd;
+}
+
+u32 AaSysComGwUdpCtrl(void* control)
+{
+    static_cast<UdpControl*>(control)->run();
+    return 0;
+}
+
+} // namespace
+
+void CNMapGwUDPCommunication::setBroadcast(u32 allowed)
+{
+    mayBroadcast = allowed != 0;
+    GW_DEBUG("UDP broadcast flag was set to %u", allowed);
+}
+
+void CNMapGwUDPCommunication::registerBroadcastListener()
+{
+    if (AaConfigTagRegister(broadcastTag, broadcastConfigListener) != EAaConfigRet_Ok)
+        print.wrn("%s(): Failed to register callback for %s configuration tag!", __func__, broadcastTag);
+}
+
+bool CNMapGwUDPCommunication::startControlProcess()
+{
+    constexpr u32 stackSize = 1024;
+    auto control = std::make_unique<UdpControl>(receiver_);
+    const u32 result =
+        control->prepare()
+            ? AaSysComEuCreateAndStartExternalJoin(&controlEu_, "AaSysComGwUdpCtrl", AaSysComGwUdpCtrl,
+                                                   stackSize, EAaProEuSchedulingPolicy_RealTime,
+                                                   AaProEuGetPri(AaProEuCurrent()), 0, control.get(), 0)
+            : u32(EAaProEuRetVal_Error);
+    if (result) {
+        print.err("UDP Ctrl creation failed with error %d", int(result));
+        return false;
+    }
+    control_ = std::move(control);
+    return true;
+}
+
+void CNMapGwUDPCommunication::terminate()
+{
+    if (!control_)
+        return print.inf("UDP thread is not running.");
+    control_->ask(Terminate);
+    if (AaProEuWaitForEu(controlEu_, 0) == 0)
+        control_.reset();
+}
+
+void CNMapGwUDPCommunication::setNumberOfConnections(u32 count)
+{
+    connections_ = count;
+    GW_DEBUG("Number of UDP sockets handled in NMAP GW %d", int(count));
+}
+
+int CNMapGwUDPCommunication::addConnection(sockaddr_storage& local, ERetainMsgHeader, int& connectionId)
+{
+    connectionId = Utils::INVALID_FD;
+    AaDescriptor socket = createAndBindSocket(local);
+    if (socket.get() < firstSocket) {
+        const EndpointText text(local);
+        print.err("Socket creation failed for IP <QOXMCU_65>%s</QOXMCU_65> port %d", text.host, text.port);
+        return connectionId;
+    }
+    const int sd = socket.release();
+    if (control_->ask(Add, sd).value_or(EAaSysComGwStatus_Ok)) {
+        control_->ask(Remove, sd);
+        return connectionId;
+    }
+    setNumberOfConnections(connections_ + 1);
+    return connectionId = sd;
+}
+
+// Never a failure: asked a second time, the number might be another route's.
+EAaSysComGwStatus CNMapGwUDPCommunication::removeConnection(int connectionId)
+{
+    control_->ask(Remove, connectionId);
+    setNumberOfConnections(connections_ - 1);
+    return EAaSysComGwStatus_Ok;
+}
+
+EAaSysComGwStatus CNMapGwUDPCommunication::removeAllConnections()
+{
+    if (!control_)
+        return EAaSysComGwStatus_Ok;
+    setNumberOfConnections(0);
+    return control_->ask(RemoveAll).value_or(EAaSysComGwStatus_TransportNotFound);
+}
+
+EAaSysComGwStatus CNMapGwUDPCommunication::sendData(const CAaSysComGwRouteEntry& route, AaMessage&,
+                                                    std::span<const u8> data)
+{
+    ssize_t sent;
+    do
+        sent = sendto(route.socket, data.data(), data.size(), 0, asSockaddr(route.remoteIp),
+                      lengthOf(route.remoteIp));
+    while (sent < 0 && errno == EINTR);
+    if (sent < 0) [[unlikely]] { // a datagram goes whole or not at all
+        const int error = errno;
+        const EndpointText target(route.remoteIp);
+        print.err("UDP message sending failed errno=%d for socket %d dataToSendLen=%d sentDataLen=%d target "
+                  "<QOXMCU_65>%s</QOXMCU_65>:%d",
+                  error, route.socket, int(data.size()), int(sent), target.host, target.port);
+        return EAaSysComGwStatus_TransportError;
+    }
+    CNMapGwStatistics::instance().increment(EAaSysComGwCount::SentUdp);
+    return EAaSysComGwStatus_Ok;
+}
+
+} // namespace AaSysComGw
