@@ -1,4 +1,4 @@
-"""Runs nodes sealed off from the machine: sealed.py BUILD [-n NODES] [COMMAND...]
+"""Runs nodes sealed off from the machine: sealed.py BUILD [-n NODES] [--apart] [COMMAND...]
 
 BUILD is the folder of the programs: a build folder, then also of what a run leaves while it lasts, or an installed one.
 
@@ -13,12 +13,13 @@ VOLUMES = ["ram", "rom", "rpram", "logs", "ffs", "ffs1", "ffs2", "ffs3", "ffs4",
 CRASH_HANDLER = next(filter(os.path.exists, (f"{HERE}/crashHandler.sh", f"{HERE}/../board/crashHandler.sh")))
 STOP_SECONDS = 10
 MOST_NODES = 15  # their ids are 0x1011 to 0x10F1
-USAGE = f"""usage: qoxrun [-n NODES] [COMMAND...]    (in a checkout: ./run)
+USAGE = f"""usage: qoxrun [-n NODES] [--apart] [COMMAND...]    (in a checkout: ./run)
 
 Starts a fresh node, sealed off from the machine, runs COMMAND in it and exits with its code.
 Without a command the node runs until Ctrl-C.
 
-  -n NODES    that many nodes, 1 to {MOST_NODES}, which reach each other; COMMAND runs in the first"""
+  -n NODES    that many nodes, 1 to {MOST_NODES}, which reach each other; COMMAND runs in the first
+  --apart     they share their IP network (10.0.0.N) but not the board's: only a gateway's routes join them"""
 
 
 def search_path(build):
@@ -197,7 +198,7 @@ class Node:
         self.environment = {"QOX_CE_NAME": self.name, "QOX_NODE": self.root, "QOX_SEALED": "1",
                             "PATH": search_path(build), "LD_LIBRARY_PATH": f"{build}:{build}/../lib",
                             "QOX_READY_FILE": f"{self.root}/ready", "PEXO_STATE": f"{self.root}/board",
-                            "QOX_SYSCOM_NET": "/dev/shm/syscom"}
+                            "QOX_SYSCOM_NET": "/dev/shm/syscom" + (f"-{self.name}" if "QOX_APART" in os.environ else "")}
 
     @staticmethod
     def nid(number):
@@ -348,6 +349,8 @@ def main(words):
         count, words = "".join(words[1:2]), words[2:]
         if count not in map(str, range(1, MOST_NODES + 1)):
             return refuse(f"-n takes a number from 1 to {MOST_NODES}", 2)
+    if words[:1] == ["--apart"]:
+        os.environ["QOX_APART"], words = "1", words[1:]
     if words[:1] in (["-h"], ["--help"]):
         print(USAGE)
         return 0

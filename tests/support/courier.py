@@ -43,8 +43,9 @@ class Dialogue:
 
 
 class Courier(Dialogue):
-    def __init__(self):
-        super().__init__("courier")
+    def __init__(self, *before):
+        """before: words that bring it into another node."""
+        super().__init__(*before, "courier")
         self.address = int(self.greeting)
 
     def send(self, receiver, id, payload=b"", apf=0):

@@ -6,10 +6,11 @@ SEALED = os.path.join(TOP, "node", "sealed.py")
 PATIENCE = int(os.environ.get("AA_TEST_PATIENCE", 1))  # how many times as long slow machines may take
 
 
-def run(sealed=True, nodes=1):
+def run(sealed=True, nodes=1, apart=False):
     """Runs the tests of the calling script, inside a fresh node unless told otherwise."""
     if sealed and "QOX_SEALED" not in os.environ:
-        os.execv(sys.executable, [sys.executable, SEALED, sys.argv[1], "-n", str(nodes), sys.executable, *sys.argv])
+        os.execv(sys.executable, [sys.executable, SEALED, sys.argv[1], "-n", str(nodes), *["--apart"] * apart,
+                                  sys.executable, *sys.argv])
     unittest.main(argv=sys.argv[:1] + sys.argv[2:], verbosity=2)
 
 

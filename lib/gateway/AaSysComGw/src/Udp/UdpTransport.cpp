@@ -52,8 +52,7 @@ int getSocketBufferSize(const Buffer& buffer)
         return usualBufferSize;
     }
     char text[16];
-    if (aaReadProcFile(buffer.systemDefault, text) < 0 &&
-        errno != ENOENT) // only the first network has the file
+    if (aaReadProcFile(buffer.systemDefault, text) < 0 && errno != ENOENT) // not every network has the file
         print.wrn("%s(): fscanf for %s failed %d (%s)", __func__, buffer.variable, errno, strerror(errno));
     return std::max(std::atoi(text), usualBufferSize);
 }

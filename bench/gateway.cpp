@@ -1,0 +1,174 @@
+// The IP gateway: 1 KiB one way between applications of two nodes, beside bare sendto and recv between the
+// same two processes; and what a message costs the gateway among few and among many routes.
+//
+//     ./run -n 2 --apart build/bench/gateway
+#include "../node/QoxApplication.h"
+#include "AaSysCom.h"
+#include "AaSysComGw.h"
+#include <algorithm>
+#include <arpa/inet.h>
+#include <chrono>
+#include <cstdio>
+#include <cstdlib>
+#include <filesystem>
+#include <string>
+#include <unistd.h>
+
+namespace {
+
+constexpr u32 size = 1024, count = 100'000, rounds = 5;
+// UDP loses what its socket cannot hold: the receiver answers every stride, and two strides are under way.
+constexpr u32 stride = 50;
+constexpr u16 nodes[] = {0x1011, 0x1021}, cpid = 0x700, routePort = 4100, barePort = 4101;
+constexpr const char* addresses[] = {"10.0.0.1", "10.0.0.2"};
+constexpr u32 patienceUs = 10'000'000;
+char data[size + sizeof(SAaSysComMsgHeader)];
+
+template <class Run>
+double seconds(Run&& run)
+{
+    const auto start = std::chrono::steady_clock::now();
+    run();
+    return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
+}
+
+void need(bool condition, const char* what)
+{
+    if (!condition) {
+        std::fprintf(stderr, "%s failed\n", what);
+        _exit(1);
+    }
+}
+
+u32 wholeNode(u16 nid)
+{
+    return AaSysComSicadGet(0xFFFF, nid);
+}
+
+u32 addRoute(const char* remote, u16 remotePort, u16 remoteNode, int side)
+{
+    return AaSysComGwAddRouteExt(remote, remotePort, wholeNode(remoteNode), addresses[side], routePort,
+                                 wholeNode(nodes[side]), ERetainMsgHeader_Yes, 0, 1, EAaSysComGwProtocol_UDP,
+                                 EAaSysComGwIpVer_IPv4);
+}
+
+sockaddr_in endpoint(int side)
+{
+    return {AF_INET, htons(barePort), {inet_addr(addresses[side])}};
+}
+
+struct Gateway {
+    explicit Gateway(int side)
+        : own(AaSysComSicadGet(cpid, nodes[side])), other(AaSysComSicadGet(cpid, nodes[!side]))
+    {
+        need(AaSysComMsgQueueCreate() && AaSysComEuUserRegister(cpid) &&
+                 addRoute(addresses[!side], routePort, nodes[!side], side) &&
+                 AaSysComHopRegister(wholeNode(nodes[!side]), 0, AASYSCOM_GW_CPID),
+             "the route");
+    }
+    void send(u32 bytes) const { AaSysComMsgSendC32(1, data, bytes, other, own); }
+    void receive() const
+    {
+        void* message = AaSysComMsgReceive(patienceUs);
+        need(message, "receiving");
+        AaSysComMsgDestroy(&message);
+    }
+    const u32 own, other;
+};
+
+struct Bare {
+    explicit Bare(int side) : other(endpoint(!side))
+    {
+        const sockaddr_in own = endpoint(side);
+        const int room = 212992; // as the gateway asks for
+        const timeval patience{patienceUs / 1'000'000};
+        setsockopt(socket, SOL_SOCKET, SO_RCVBUF, &room, sizeof room);
+        setsockopt(socket, SOL_SOCKET, SO_RCVTIMEO, &patience, sizeof patience);
+        need(bind(socket, reinterpret_cast<const sockaddr*>(&own), sizeof own) == 0, "bind");
+    }
+    void send(u32 bytes) const
+    {
+        sendto(socket, data, bytes + sizeof(SAaSysComMsgHeader), 0, reinterpret_cast<const sockaddr*>(&other),
+               sizeof other);
+    }
+    void receive() const { need(recv(socket, data, sizeof data, 0) > 0, "recv"); }
+    const int socket = ::socket(AF_INET, SOCK_DGRAM, 0);
+    const sockaddr_in other;
+};
+
+template <class Way>
+void sink(const Way& way)
+{
+    for (u32 i = 1; i <= count; ++i) {
+        way.receive();
+        if (i % stride == 0)
+            way.send(0);
+    }
+}
+
+template <class Way>
+double messagesPerSecond(const Way& way)
+{
+    return count / seconds([&] {
+               for (u32 i = 1; i <= count; ++i) {
+                   way.send(size);
+                   if (i % stride == 0 && i > stride)
+                       way.receive();
+               }
+               way.receive();
+           });
+}
+
+// Messages to all routes in turn, which end at a socket that nobody reads.
+void measureRoutes(const Gateway& gateway, u32 routes)
+{
+    const auto node = [](u32 i) { return u16(0x2000 + 2 * i); };
+    static u32 added = 0;
+    for (; added < routes; ++added)
+        need(addRoute(addresses[0], barePort, node(added), 0), "a route");
+    double best = 1e9;
+    for (u32 round = 0; round < rounds; ++round)
+        best = std::min(best, seconds([&] {
+                            for (u32 i = 1; i <= count; ++i) {
+                                void* message =
+                                    AaSysComMsgCreate(1, 0, AaSysComSicadGet(cpid, node(i % routes)));
+                                AaSysComMsgSetSender(message, gateway.own);
+                                AaSysComMsgSendViaLink(&message, 0, AASYSCOM_GW_CPID);
+                                if (i % 200 == 0)
+                                    GetRouteListCopy(gateway.own, nullptr); // is answered after them
+                            }
+                        }));
+    std::printf("%3u routes: %5.0f ns a message\n", routes, best / count * 1e9);
+}
+
+} // namespace
+
+int main(int argc, char**)
+{
+    const int side = argc > 1;
+    need(getenv("QOX_APART"), "finding two nodes apart");
+    qoxApplicationStart();
+    const Gateway gateway(side);
+    const Bare bare(side);
+    if (side) {
+        bare.send(0);
+        for (u32 round = 0; round < rounds; ++round)
+            sink(gateway), sink(bare);
+    } else {
+        const std::string other = std::string(getenv("QOX_NODE")) + "/../node2/enter " +
+                                  std::filesystem::read_symlink("/proc/self/exe").string() + " sink &";
+        need(std::system(other.c_str()) == 0, "starting the receiver");
+        bare.receive();
+        double ours = 0, theirs = 0;
+        for (u32 round = 0; round < rounds; ++round) {
+            ours = std::max(ours, messagesPerSecond(gateway));
+            theirs = std::max(theirs, messagesPerSecond(bare));
+        }
+        std::printf("UDP, %u bytes one way: gateway %.0f msg/s, bare sockets %.0f msg/s: %.0f %%\n", size,
+                    ours, theirs, 100 * ours / theirs);
+        measureRoutes(gateway, 10);
+        measureRoutes(gateway, 400);
+    }
+    std::fflush(stdout);
+    qoxApplicationStop();
+}

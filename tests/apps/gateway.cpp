@@ -1,0 +1,179 @@
+// Calls the IP gateway's functions for a test script (support/gateway.py): one order a line, one answer a
+// line. Numbers are decimal, records hexadecimal.
+#include "AaConfigRad.h"
+#include "AaSysCom.h"
+#include "AaSysComGw.h"
+#include "QoxApplication.h"
+#include <cstdio>
+#include <cstring>
+#include <functional>
+#include <iostream>
+#include <map>
+#include <sstream>
+#include <vector>
+
+namespace {
+
+u32 ownAddress;
+std::istringstream words;
+
+template <class T = u32>
+T next()
+{
+    T value{};
+    words >> value;
+    return value;
+}
+
+void say(u32 number)
+{
+    printf("%u", number);
+}
+
+void sayBytes(const void* bytes, size_t size)
+{
+    for (size_t i = 0; i < size; ++i)
+        printf("%02x", static_cast<const u8*>(bytes)[i]);
+}
+
+template <class T>
+std::vector<T> nextRecord()
+{
+    const auto hex = next<std::string>();
+    std::vector<T> room(hex.size() / 2 / sizeof(T) + 1);
+    for (size_t i = 0; i < hex.size() / 2; ++i)
+        reinterpret_cast<u8*>(room.data())[i] = u8(std::stoul(hex.substr(2 * i, 2), nullptr, 16));
+    return room;
+}
+
+void addExt()
+{
+    const AaSysComGwRegReqExt r = nextRecord<AaSysComGwRegReqExt>()[0];
+    say(AaSysComGwAddRouteExt(r.remoteIp.address, r.remoteIp.port, r.remoteSicad, r.localIp.address,
+                              r.localIp.port, r.localSicad, r.retainMsgHeader, u16(r.msgId), r.rel,
+                              r.protocol, r.localIp.ipVersion));
+}
+
+void addNode()
+{
+    const auto add = next() == EAaSysComGwProtocol_SCTP ? AaSysComGwAddRouteSCTP : AaSysComGwAddRoute;
+    const auto remote = next<std::string>();
+    const u16 node = next<u16>();
+    const auto local = next<std::string>();
+    int port = next<int>();
+    say(add(remote.c_str(), node, local.c_str(), &port));
+}
+
+void supervise()
+{
+    const u32 on = next(), route = next(), subscriber = next();
+    say((on ? AaSysComGwSubscribeForEvents : AaSysComGwUnsubscribeFromEvents)(route, subscriber));
+}
+
+void superviseDefault()
+{
+    const u32 on = next();
+    const SAaSysComGwIpAddressExt local = nextRecord<SAaSysComGwIpAddressExt>()[0];
+    const u32 protocol = next(), subscriber = next(), transaction = next();
+    say((on ? AaSysComGwSubscribeForEventsDefRoute : AaSysComGwUnsubscribeFromEventsDefRoute)(
+        local, EAaSysComGwProtocol(protocol), subscriber, transaction));
+}
+
+void list()
+{
+    void* copy = nullptr;
+    if (GetRouteListCopy(ownAddress, &copy) != 0)
+        return;
+    const auto* list = static_cast<const AaSysComGwRouteInfoReplyExt*>(copy);
+    sayBytes(list, sizeof *list + (list->routeCount + list->defaultRouteCount) * sizeof list->entries);
+    FreeRouteListCopy(&copy);
+}
+
+void address()
+{
+    char text[16] = "";
+    AaSysComGwGetIpAddressFromNid(next<u16>(), text);
+    printf("%s", text);
+}
+
+void drops()
+{
+    SAaSysComMsgDropHistoryElement* records = nullptr;
+    const u32 count = AaSysComMsgDropHistoryGetListCopy(&records);
+    sayBytes(records, count * sizeof *records);
+    AaSysComMsgDropHistoryFreeListCopy(&records);
+}
+
+// One message at a time, its size growing by a step. Says how many came back whole before the first that did
+// not.
+void echo()
+{
+    constexpr u16 id = 0x2003;
+    const u32 receiver = next(), count = next(), first = next(), step = next(), patience = next();
+    std::vector<u8> data(AaSysComMsgGetMaxPayload() + 256);
+    for (size_t i = 0; i < data.size(); ++i)
+        data[i] = u8(i ^ i >> 8);
+    u32 good = 0;
+    for (bool whole = true; whole && good < count; good += whole) {
+        const u32 size = (first + good * step) % (AaSysComMsgGetMaxPayload() + 1);
+        const u8* bytes = &data[good % 256];
+        AaSysComMsgSendC32(id, bytes, size, receiver, ownAddress);
+        void* answer = AaSysComMsgReceive(patience);
+        whole = AaSysComMsgGetId(answer) == id && AaSysComMsgGetPayloadSize(answer) == size &&
+                memcmp(AaSysComMsgGetPayload(answer), bytes, size) == 0;
+        AaSysComMsgDestroy(&answer);
+    }
+    say(good);
+}
+
+// Without waiting. A payload begins with its number, where it has room for one.
+void burst()
+{
+    const u32 receiver = next(), id = next(), count = next(), size = next();
+    std::vector<u32> data(size / sizeof(u32) + 1);
+    for (; data[0] < count; ++data[0])
+        AaSysComMsgSendC32(u16(id), data.data(), size, receiver, ownAddress);
+}
+
+void setParameter()
+{
+    const u32 key = next();
+    say(AaConfigRadSetValue(key, next()));
+}
+
+const std::map<std::string, std::function<void()>> orders = {
+    {"hop", [] { say(AaSysComHopRegister(next(), 0, AASYSCOM_GW_CPID)); }},
+    {"unhop", [] { say(AaSysComHopDeregister(next())); }},
+    {"ext", addExt},
+    {"lpm", [] { say(AaSysComGwAddRouteLpm(nextRecord<AaSysComGwRegReqLpm>().data())); }},
+    {"node", addNode},
+    {"remove", [] { say(AaSysComGwRemoveRoute(next())); }},
+    {"supervise", supervise},
+    {"supervisedefault", superviseDefault},
+    {"list", list},
+    {"address", address},
+    {"drops", drops},
+    {"errors", [] { say(AaSysComRegisterForErrors(next())); }},
+    {"noerrors", [] { say(AaSysComDeregisterForErrors(next())); }},
+    {"pool", [] { say(AaSysComGetIpcMessagePoolUsage()); }},
+    {"echo", echo},
+    {"burst", burst},
+    {"parameter", setParameter}};
+
+} // namespace
+
+int main()
+{
+    setvbuf(stdout, nullptr, _IOLBF, 0);
+    qoxApplicationStart();
+    u16 cpid = 0;
+    u32 created = 0;
+    AaSysComComunicationInit(&cpid, &created);
+    ownAddress = AaSysComSicadGet(cpid, AaSysComGetOwnNid());
+    printf("%u\n", ownAddress);
+    for (std::string line; std::getline(std::cin, line); puts("")) {
+        words = std::istringstream(line);
+        orders.at(next<std::string>())();
+    }
+    qoxApplicationStop();
+}

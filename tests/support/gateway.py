@@ -1,0 +1,192 @@
+"""For tests of the IP gateway's transports: run(nodes=2, apart=True), and in a GatewayCase
+
+    self.node.add(Route(("127.0.0.1", 4001), peer.getsockname(), 0x1301FFFF, TCP))   # with its hop
+    self.node.send(0x13010700, 0x2003, b"ABCD");  self.node.receive()
+    self.join(UDPCP);  self.assertEveryPayloadSizeReturns()
+
+Take ports below 32768: the kernel gives the others to sockets with port 0."""
+import collections, dataclasses, os, socket, struct, subprocess, sys, unittest
+
+from courier import LOCAL, Courier, Dialogue, unpack, words
+from node import PATIENCE, text, wait_for
+
+UDP, UDPCP, TCP, SCTP = 1, 2, 3, 4
+SERVER, CLIENT, FIRST_CONNECTED = 1, 2, 4
+UP, SETUP_FAILED, CLOSED, LOST, REJECTED = range(5)
+GATEWAY, ECHO = LOCAL | 798, 0x610
+REG_EXT, REG_LPM, REG_DEFAULT_EXT, REMOVE_ALL, STATUS_IND, DEFAULT_STATUS_IND = 0x1172, 0x1289, 0x1188, 0x1F0E, 0x139E, 0x1563
+LONGEST = 65392  # payload
+
+Drop = collections.namedtuple("Drop", "id receiver cpid kind major minor")
+Entry = collections.namedtuple("Entry", "id fd local_sic remote_sic local remote protocol retain message_id tcp")
+
+
+def message(id, receiver, sender, payload=b"", flags=0, length=None):
+    """A message as it travels."""
+    return struct.pack(">HHIIHH", 0, id, receiver, sender, 16 + len(payload) if length is None else length, flags) + payload
+
+
+def endpoint(address, port, version=None):
+    return struct.pack("=48sII", address.encode(), port, version or (2 if ":" in address else 1))
+
+
+def tcp_tail(type=SERVER, position=12, length=2, format=0, ip_only=0, keep_alive=(0, 0, 0)):
+    return words(type, position, length, format, ip_only, *keep_alive)
+
+
+def entries(frame):
+    """Of a list frame."""
+    def entry(*f):
+        return Entry(*f[:4], (f[4].rstrip(b"\0").decode(), f[5]), (f[7].rstrip(b"\0").decode(), f[8]), *f[10:])
+
+    return [entry(*fields) for fields in struct.iter_unpack("=4I48s2I48s2I3I4x20s", frame[24:-164])]
+
+
+@dataclasses.dataclass
+class Route:
+    local: tuple
+    remote: tuple
+    remote_sic: int
+    protocol: int = UDP
+    retain: int = 1
+    local_sic: int = 0x1011FFFF
+    message_id: int = 0
+    tail: bytes = b""
+    prefix: int = None  # a length: the request is the one for prefixes
+
+    def request(self):
+        return (words(self.local_sic, self.remote_sic, *[self.prefix] * (self.prefix is not None)) + endpoint(*self.local) +
+                endpoint(*self.remote) + words(self.protocol, self.retain, self.message_id, 1, len(self.tail)) + self.tail + bytes(4))
+
+
+class Node(Courier):
+    """An application of a node that exchanges messages, and a second one that calls the gateway's functions."""
+
+    def __init__(self, number=1, enter=None):
+        """enter: the words that run a command in that node, if it is not one of the runner's."""
+        self.root = f"{os.environ['QOX_NODE']}/../node{number}"
+        self.enter = [f"{self.root}/enter"] if enter is None else enter
+        super().__init__(*self.enter)
+        self.caller = Dialogue(*self.enter, "gateway")
+        self.nid, self.ip, self.hops = self.address >> 16, f"10.0.0.{number}", {}
+        self.everybody = self.nid << 16 | 0xFFFF
+
+    def end(self):
+        return self.caller.end() or super().end()
+
+    def call(self, *order):
+        return int(self.caller.order(*order))
+
+    def hop(self, address):
+        """Brings what is sent to that address's node to the gateway."""
+        if address >> 16 not in self.hops:
+            self.hops[address >> 16] = self.call("hop", address | 0xFFFF)
+            assert self.hops[address >> 16]
+
+    def register(self, route):
+        """Status, route id and local port of the gateway's reply."""
+        if route.prefix is None:
+            return unpack(self.ask(GATEWAY, REG_EXT, route.request())[136:148])
+        return unpack(self.ask(GATEWAY, REG_LPM, route.request())[140:152])
+
+    def add(self, route):
+        """With its hop; its id."""
+        status, id, _ = self.register(route)
+        assert status == 0, f"status {status}"
+        self.hop(route.remote_sic)
+        return id
+
+    def add_default(self, local, id, protocol=UDP, tail=b""):
+        """The status. This application is the receiver."""
+        request = endpoint(*local) + words(self.address, protocol, id, len(tail)) + tail + bytes(4)
+        return unpack(self.ask(GATEWAY, REG_DEFAULT_EXT, request)[68:72])[0]
+
+    def remove(self, id):
+        return self.call("remove", id)
+
+    def clear(self):
+        while self.hops:
+            self.call("unhop", self.hops.popitem()[1])
+        return unpack(self.ask(GATEWAY, REMOVE_ALL))[0]
+
+    def routes(self):
+        return entries(bytes.fromhex(self.caller.order("list")))
+
+    def supervise(self, id, on=True):
+        return self.call("supervise", int(on), id, self.address)
+
+    def supervise_default(self, local, transaction, on=True, protocol=TCP):
+        return self.call("supervisedefault", int(on), endpoint(*local).hex(), protocol, self.address, transaction)
+
+    def link_event(self, id=STATUS_IND):
+        """Route or transaction, and status."""
+        indication = self.receive(id)
+        return indication and unpack(indication.payload)[:2]
+
+    def echo(self, nid, count=1, size=0, step=0, seconds=10 * PATIENCE):
+        """How many messages that node's echo returned whole, one after the other."""
+        return self.call("echo", nid << 16 | ECHO, count, size, step, int(seconds * 1e6))
+
+    def burst(self, receiver, id, count, size):
+        self.caller.order("burst", receiver, id, count, size)
+
+    def drops(self):
+        records = bytes.fromhex(self.caller.order("drops"))
+        return [Drop(*struct.unpack_from(">2xHI", records, at), *struct.unpack_from("=H2xIIi", records, at + 28))
+                for at in range(0, len(records), 44)]
+
+    def parameter(self, key, value):
+        assert self.call("parameter", key, value) == 0
+
+    def shell(self, line):
+        script = "import sys, shell; print(shell.ask(sys.argv[1]), end='')"
+        return subprocess.check_output([*self.enter, "env", f"PYTHONPATH={os.path.dirname(__file__)}", sys.executable, "-Bc",
+                                        script, line], text=True)
+
+    def tag(self, name, value):
+        """A number, in the daemon."""
+        assert "succesfully" in self.shell(f"tag -2s {name} {value}")
+
+    def holdings(self):
+        """The daemon's sockets and threads, and how full the pool is."""
+        pid = subprocess.check_output([*self.enter, "printenv", "QOX_CE_PID"], text=True).strip()
+        own = {line.split()[9] for kind in ("udp", "udp6", "tcp", "tcp6") for line in text(f"/proc/{pid}/net/{kind}").splitlines()[1:]}
+        links = subprocess.run(["find", f"/proc/{pid}/fd", "-lname", "socket:*", "-printf", "%l\n"], capture_output=True, text=True)
+        return {"sockets": sum(link[8:-1] in own for link in links.stdout.split()), "threads": len(os.listdir(f"/proc/{pid}/task")),
+                "pool": self.call("pool")}
+
+
+class GatewayCase(unittest.TestCase):
+    """Every test begins without routes, hops and waiting messages."""
+
+    def setUp(self):
+        self.node = self.enter(1)
+
+    def enter(self, number):
+        node = Node(number)
+        self.addCleanup(lambda: self.assertEqual((0, 0), (node.clear(), node.end())))
+        return node
+
+    def peer(self, address="127.0.0.1", port=0, kind=socket.SOCK_DGRAM):
+        """A plain socket in node 1's network."""
+        plain = socket.socket(socket.AF_INET6 if ":" in address else socket.AF_INET, kind)
+        self.addCleanup(plain.close)
+        plain.settimeout(20 * PATIENCE)
+        plain.bind((address, port))
+        return plain
+
+    def join(self, protocol, port=4100, tails=(b"", b"")):
+        """Mirrored routes between this node and self.other; their ids."""
+        self.other = self.enter(2)
+        pairs = ((self.node, self.other), (self.other, self.node))
+        return [a.add(Route((a.ip, port), (b.ip, port), b.everybody, protocol, local_sic=a.everybody, tail=tail))
+                for (a, b), tail in zip(pairs, tails)]
+
+    def assertEveryPayloadSizeReturns(self):
+        for count, size, step in ((1600, 0, 1), (500, 1600, 127), (20, LONGEST - 19, 1)):
+            self.assertEqual(count, self.node.echo(self.other.nid, count, size, step))
+
+    def assertHoldsNoMoreThan(self, before, node=None):
+        node = node or self.node
+        wait_for(lambda: all(count <= before[what] for what, count in node.holdings().items()))
+        self.assertEqual({}, {what: count for what, count in node.holdings().items() if count > before[what]})
