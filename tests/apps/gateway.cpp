@@ -1,6 +1,5 @@
 // Calls the IP gateway's functions for a test script (support/gateway.py): one order a line, one answer a
 // line. Numbers are decimal, records hexadecimal.
-#include "AaConfigRad.h"
 #include "AaSysCom.h"
 #include "AaSysComGw.h"
 #include "QoxApplication.h"
@@ -135,12 +134,6 @@ void burst()
         AaSysComMsgSendC32(u16(id), data.data(), size, receiver, ownAddress);
 }
 
-void setParameter()
-{
-    const u32 key = next();
-    say(AaConfigRadSetValue(key, next()));
-}
-
 const std::map<std::string, std::function<void()>> orders = {
     {"hop", [] { say(AaSysComHopRegister(next(), 0, AASYSCOM_GW_CPID)); }},
     {"unhop", [] { say(AaSysComHopDeregister(next())); }},
@@ -157,8 +150,7 @@ const std::map<std::string, std::function<void()>> orders = {
     {"noerrors", [] { say(AaSysComDeregisterForErrors(next())); }},
     {"pool", [] { say(AaSysComGetIpcMessagePoolUsage()); }},
     {"echo", echo},
-    {"burst", burst},
-    {"parameter", setParameter}};
+    {"burst", burst}};
 
 } // namespace
 

@@ -136,7 +136,9 @@ class Node(Courier):
                 for at in range(0, len(records), 44)]
 
     def parameter(self, key, value):
-        assert self.call("parameter", key, value) == 0
+        """An R&D parameter, in the daemon."""
+        answer = self.shell(f"rad -w {key:#x} {value}")
+        assert f"({value})" in answer, answer
 
     def shell(self, line):
         script = "import sys, shell; print(shell.ask(sys.argv[1]), end='')"

@@ -76,11 +76,12 @@ TEST_F(Routes, IdsComeBackAndDuplicatesAreRefused)
 
 TEST_F(Routes, FullTablesRefuse)
 {
-    for (u32 i = 2; i < aaSysComMaxLinks; ++i)
+    const u32 taken = aaSysComInfo()->links;
+    for (u32 i = taken; i < aaSysComMaxLinks; ++i)
         ASSERT_NE(AaSysComLinkRegister(0x1000 + i, 0x600, 0, 0, 1), 0u);
     EXPECT_EQ(AaSysComLinkRegister(0x9999, 0x600, 0, 0, 1), 0u);
     EXPECT_EQ(aaSysComInfo()->links, aaSysComMaxLinks);
-    for (u32 i = 2; i < aaSysComMaxLinks; ++i)
+    for (u32 i = taken; i < aaSysComMaxLinks; ++i)
         AaSysComLinkDeregister(0x1000 + i);
 }
 
