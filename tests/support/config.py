@@ -66,6 +66,7 @@ class ConfigTest(unittest.TestCase):
         if domain:
             self.assertEqual([0], process("domain", domain, size))
         self.becomes([1], process, "synched", domain or 1)
+        self.becomes([1], process, "registry")
         return process
 
     def restart(self, node):

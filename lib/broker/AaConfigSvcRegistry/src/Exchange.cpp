@@ -1,0 +1,165 @@
+// What the registries tell each other.
+#include "AaSysMb.h"
+#include "Registry.h"
+
+namespace AaConfig::Svc {
+namespace {
+
+std::atomic<TAaSysComSicad> masterSvcRegSicad{0};
+std::atomic<bool> masterSvcRegLost{false};
+
+bool isCollector(TAaSysComSicad registry)
+{
+    return AaSysComSicadGetCpid(registry) == AACONFIG_SVC_REG_CPID;
+}
+
+std::optional<Record> recordOfAnother(const char* function, const AaMessage& message)
+{
+    const auto record = readRecord(message);
+    if (!record || message.sender() != mySicad)
+        return record;
+    print.dbg("%s: discard msg published to originator (name '%s', major version '%u', minor version '0x%X')",
+              function, record->name, record->majorVersion, record->minorVersion);
+    return std::nullopt;
+}
+
+bool isToBeTold(const Record& service, TAaSysComSicad asker)
+{
+    const bool isOwn = isOfThisProcess(service);
+    if (service.scope == EAaConfigSvcScope_GLOBAL)
+        return isOwn || mySicad == masterSvcRegSicad;
+    const TAaSysComNid node = isOwnNid(nodeOf(service)) ? AaSysComGetOwnNid() : nodeOf(service);
+    return service.scope == EAaConfigSvcScope_CE && node == AaSysComSicadGetNid(asker) &&
+           (isOwn || isCollector(mySicad));
+}
+
+void resendSvcRegPublicMsgs(TAaSysComSicad asker)
+{
+    forEachService([=](Record service) {
+        if (!isToBeTold(service, asker))
+            return;
+        service.resend = 1;
+        print.dbg("%s: send registered service '%s', major version '%u', minor version '0x%X', scope '%u', "
+                  "sicad '0x%08X' to sicad '0x%08X'",
+                  "resendSvcRegPublicMsgs", service.name, service.majorVersion, service.minorVersion,
+                  service.scope, service.sicad, asker);
+        if (!sendRecord(AACONFIG_SVC_REG_PUBLIC_REG_MSG, service, asker))
+            print.err("%s: AaSysComMsgCreate for AACONFIG_SVC_REG_PUBLIC_REG_MSG failed", "sendSvcRegMsg");
+    });
+}
+
+// Only the own node's collector and the master's are asked in return; they do not ask again, so it ends
+// there.
+void askCollector(TAaSysComSicad collector)
+{
+    constexpr char function[] = "handleSvcRegResendPublicReg";
+    const bool isOwn = isOwnNid(AaSysComSicadGetNid(collector));
+    if (!isOwn && !masterSvcRegSicad) {
+        if (const TAaSysComNid master = localSysMbInfo ? localSysMbInfo->masterNid : 0)
+            masterSvcRegSicad = AaSysComSicadGet(AACONFIG_SVC_REG_CPID, master);
+        print.inf("%s: masterSvcRegSicadfrom AaSysMbLocal: 0x%08X", function, masterSvcRegSicad.load());
+    }
+    if (isOwn ? isCollector(mySicad) : collector != masterSvcRegSicad)
+        print.inf(
+            "%s: AACONFIG_SVC_REG_RESEND_PUBLIC_MSG skipped, sender : 0x%08X, masterSvcRegSicad : 0x%08X",
+            function, collector, masterSvcRegSicad.load());
+    else if (!AaMessage::create(AACONFIG_SVC_REG_RESEND_PUBLIC_MSG, 0, collector).send(mySicad))
+        print.err("%s: AaSysComMsgCreate for AACONFIG_SVC_REG_RESEND_PUBLIC_MSG failed", function);
+}
+
+} // namespace
+
+void handleSvcRegPublicReg(AaMessage& message)
+{
+    const auto record = recordOfAnother(__func__, message);
+    if (!record || !record->sicad)
+        return;
+    if (record->scope == EAaConfigSvcScope_CE && !isOwnNid(nodeOf(*record)))
+        return print.dbg("%s: discard msg with CE scope from other node (name '%s', major version '%u', "
+                         "minor version '0x%X', scope '%u', sicad '0x%08X')",
+                         __func__, record->name, record->majorVersion, record->minorVersion, record->scope,
+                         record->sicad);
+    // This process knows best what it offers: a collector's copy may be older than a withdrawal.
+    if (!record->resend || !isOfThisProcess(*record))
+        registerService(*record, Origin::Message);
+}
+
+void handleSvcRegPublicUnReg(AaMessage& message)
+{
+    if (const auto record = recordOfAnother(__func__, message))
+        unRegisterService(keyOf(*record), Origin::Message);
+}
+
+void handleSvcRegResendPublicReg(AaMessage& request)
+{
+    const TAaSysComSicad asker = request.sender();
+    if (asker == mySicad)
+        return;
+    if (isCollector(asker))
+        askCollector(asker);
+    if (asker == masterSvcRegSicad && masterSvcRegLost.exchange(false))
+        republishSvcRegPublicMsgs(EAaConfigSvcScope_GLOBAL);
+    else
+        resendSvcRegPublicMsgs(asker);
+}
+
+void handleNodeList(AaMessage& list)
+{
+    const u32 count = list.as<u32>();
+    print.dbg("%s: node count = %u", __func__, count);
+    if (count == 0 || !aaFits(list.size(), sizeof count, sizeof(u32), count))
+        return;
+    std::vector<TAaSysComNid> nodes;
+    for (u32 i = 1; i <= count; ++i)
+        nodes.push_back(TAaSysComNid(list.as<u32>(i * sizeof(u32))));
+    unRegisterServicesOfOtherNodes(nodes);
+}
+
+void svcRegMasterNodeListener(const char* name, const void* value, u32 length)
+{
+    if (!name || !value || length != sizeof(TAaSysComNid))
+        return print.wrn("%s: Invalid argument: name = %p, value = %p, length = %u", __func__, name, value,
+                         length);
+    const TAaSysComNid master = aaLoad<TAaSysComNid>(value), known = AaSysComSicadGetNid(masterSvcRegSicad);
+    if (master && known && master != known) {
+        print.wrn("%s: Changing of master node identifier is not supported, oldMasterNid: 0x%04X, masterNid: "
+                  "0x%04X",
+                  __func__, known, master);
+    } else if (master && !known) {
+        masterSvcRegSicad = AaSysComSicadGet(AACONFIG_SVC_REG_CPID, master);
+        if (masterSvcRegSicad == mySicad)
+            publishSvcRegReDistribute(EAaSysMbZone_Global);
+    } else if (!master && known) {
+        masterSvcRegSicad = 0;
+        masterSvcRegLost = true;
+    }
+    print(svcRegLogSeverity(), "%s: mySicad: 0x%08X, masterNid: 0x%04X, masterSvcRegSicad: 0x%08X", __func__,
+          mySicad.load(), master, masterSvcRegSicad.load());
+}
+
+void publishSvcRegReDistribute(u32 zone)
+{
+    void* request = AaSysMbPrepare(0, AACONFIG_SVC_REG_RESEND_PUBLIC_MSG, mySicad,
+                                   EAaSysMbPublMode_KeptPerPublisher, zone);
+    if (!request)
+        print.err("%s: AaSysMbPrepare for AACONFIG_SVC_REG_RESEND_PUBLIC_MSG failed", __func__);
+    else if (const u32 result = AaSysMbPublish(&request))
+        print.err("%s: AaSysMbPublish for AACONFIG_SVC_REG_RESEND_PUBLIC_MSG failed, ret = %d", __func__,
+                  result);
+}
+
+void republishSvcRegPublicMsgs(u32 scope)
+{
+    forEachService([=](Record service) {
+        if (service.scope != scope || !isOfThisProcess(service))
+            return;
+        print.dbg("%s: publish %s registered service '%s', major version '%u', minor version '0x%X', sicad "
+                  "'0x%08X'",
+                  "republishSvcRegPublicMsgs", scope == EAaConfigSvcScope_CE ? "local" : "global",
+                  service.name, service.majorVersion, service.minorVersion, service.sicad);
+        service.resend = 1;
+        publishRecord(AACONFIG_SVC_REG_PUBLIC_REG_MSG, service);
+    });
+}
+
+} // namespace AaConfig::Svc

@@ -1,0 +1,88 @@
+// The service registry of a process.
+//
+// Every process has its own copy of the services it may see, so lookups and subscriptions stay in the
+// process. Registrations and withdrawals are published through the broker, which does not keep them. Who
+// comes later asks: the CE's registry collects its node's services, that of the master node's CE the global
+// ones, and each keeps a request published that a newcomer answers with its own services and the same request
+// (Exchange.cpp).
+#pragma once
+#include "AaConfigSvcRegistryMessages.h"
+#include "AaFeaturePrint.h"
+#include "AaMessage.h"
+#include <atomic>
+#include <functional>
+#include <optional>
+#include <string>
+#include <vector>
+
+static_assert(sizeof(SAaConfigSvcRecord) == 104 && sizeof(SAaConfigSvcName) == 92 &&
+                  sizeof(SAaConfigSvcGetServiceResp) == 104,
+              "other nodes send and read these");
+
+namespace AaConfig::Svc {
+
+constexpr AaFeaturePrint print{aaRadKey("AaConfigSvcReg")};
+
+using Record = SAaConfigSvcRecord; // in host order, its name ended
+using Records = std::vector<Record>;
+
+struct Key {
+    std::string name;
+    u32 majorVersion, minorVersion;
+    auto operator<=>(const Key&) const = default;
+};
+inline Key keyOf(const Record& record)
+{
+    return {record.name, record.majorVersion, record.minorVersion};
+}
+inline TAaSysComNid nodeOf(const Record& record)
+{
+    return AaSysComSicadGetNid(record.sicad);
+}
+inline bool isOwnNid(TAaSysComNid nid)
+{
+    return nid == AASYSCOM_NODE_LOCAL || nid == AaSysComGetOwnNid();
+}
+inline bool isOfThisProcess(const Record& record)
+{
+    return isOwnNid(nodeOf(record)) && record.eeId == AaProEeCurrent();
+}
+
+// Services.cpp: the list, under one lock. Subscribers are told under it, so that they hear things in order.
+struct Subscriber {
+    TAaSysComSicad sicad;
+    u32 scope;
+};
+enum class Origin { Call, Message };
+EAaConfigRet registerService(const Record& record, Origin origin);
+// The record that the service had; nothing when it was not registered.
+std::optional<Record> unRegisterService(const Key& key, Origin origin);
+EAaConfigRet subscribeService(const Key& key, const Subscriber& subscriber);
+EAaConfigRet unSubscribeService(const Key& key, TAaSysComSicad subscriber);
+void unRegisterServicesOfOtherNodes(const std::vector<TAaSysComNid>& remaining);
+// The newest first.
+Records findServices(const Key& key, u32 scope);
+// Under the lock: what visit sends leaves before the news of a withdrawal.
+void forEachService(const std::function<void(const Record&)>& visit);
+
+// Records.cpp: on the wire.
+Record recordOf(const Key& key);
+bool sendRecord(TAaSysComMsgId id, const Record& record, TAaSysComSicad receiver);
+bool publishRecord(TAaSysComMsgId id, const Record& record); // as far as its scope reaches
+std::optional<Record> readRecord(const AaMessage& message);
+
+// Exchange.cpp
+void handleSvcRegPublicReg(AaMessage& message);
+void handleSvcRegPublicUnReg(AaMessage& message);
+void handleSvcRegResendPublicReg(AaMessage& request);
+void handleNodeList(AaMessage& list);
+void svcRegMasterNodeListener(const char* name, const void* value, u32 length);
+void publishSvcRegReDistribute(u32 zone);
+void republishSvcRegPublicMsgs(u32 scope);
+
+// Thread.cpp
+extern std::atomic<TAaSysComSicad> mySicad;
+// Of the prints about what other registries tell: they are news in the CE only.
+u32 svcRegLogSeverity();
+
+} // namespace AaConfig::Svc

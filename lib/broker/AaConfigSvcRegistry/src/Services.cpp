@@ -1,0 +1,236 @@
+// The services this process knows of, and who wants to hear of them. An entry is there as long as it has a
+// service or a subscriber; the subscribers to all minor versions stand in the entry of the wildcard.
+#include "Registry.h"
+#include <map>
+#include <ranges>
+
+namespace AaConfig::Svc {
+namespace {
+
+struct Entry {
+    u64 age;                       // higher: made later
+    std::optional<Record> service; // nothing: subscribers only
+    std::vector<Subscriber> subscribers;
+};
+using List = std::map<Key, Entry>;
+
+constinit std::mutex AaConfigSvcRegMutex;
+List& serviceList = *new List;
+
+Entry& entryFor(const Key& key)
+{
+    static u64 made = 0;
+    return serviceList.try_emplace(key, ++made).first->second;
+}
+
+Key withMinor(Key key, u32 minorVersion)
+{
+    key.minorVersion = minorVersion;
+    return key;
+}
+
+// All minor versions, or just the key's.
+auto entriesOf(const Key& key, bool anyMinor)
+{
+    return std::ranges::subrange(
+        serviceList.lower_bound(anyMinor ? withMinor(key, 0) : key),
+        serviceList.upper_bound(anyMinor ? withMinor(key, AACONFIG_SVC_ANY_MINOR_SUBSCRIBED) : key));
+}
+
+void dropUnusedEntries(const Key& key)
+{
+    const auto all = entriesOf(key, true);
+    for (auto entry = all.begin(); entry != all.end();)
+        entry = entry->second.service || !entry->second.subscribers.empty() ? std::next(entry)
+                                                                            : serviceList.erase(entry);
+}
+
+bool scopeMatch(u32 scope, const Record& service)
+{
+    return scope == EAaConfigSvcScope_GLOBAL ||
+           (scope == EAaConfigSvcScope_CE ? isOwnNid(nodeOf(service)) : isOfThisProcess(service));
+}
+
+Records newestFirst(auto&& entries, u32 scope)
+{
+    std::map<u64, Record, std::greater<>> byAge;
+    for (const auto& [key, entry] : entries)
+        if (entry.service && scopeMatch(scope, *entry.service))
+            byAge[entry.age] = *entry.service;
+    const auto records = std::views::values(byAge);
+    return {records.begin(), records.end()};
+}
+
+bool holds(const std::vector<Subscriber>& subscribers, TAaSysComSicad address)
+{
+    return std::ranges::find(subscribers, address, &Subscriber::sicad) != subscribers.end();
+}
+
+// Those of the version and those of all versions, each address once.
+std::vector<Subscriber> subscribersOf(const Key& key)
+{
+    std::vector<Subscriber> all;
+    for (const Key& wanted : {key, withMinor(key, AACONFIG_SVC_ANY_MINOR_SUBSCRIBED)})
+        if (const auto known = serviceList.find(wanted); known != serviceList.end())
+            for (const Subscriber& subscriber : std::views::reverse(known->second.subscribers))
+                if (!holds(all, subscriber.sicad))
+                    all.push_back(subscriber);
+    return all;
+}
+
+void sendSvcRegNotification(Record record, bool isThere, TAaSysComSicad subscriber)
+{
+    record.eeId = record.resend = 0;
+    if (!isThere)
+        record.scope = record.sicad = 0;
+    if (sendRecord(AACONFIG_SVC_REG_NOTIF_MSG, record, subscriber))
+        print.inf("%s: AACONFIG_SVC_REG_NOTIF_MSG for service %s, major version %u, minor version 0x%X, "
+                  "scope %u, SICAD 0x%08X to SICAD 0x%08X",
+                  __func__, record.name, record.majorVersion, record.minorVersion, record.scope, record.sicad,
+                  subscriber);
+    else
+        print.err("%s: Could not create AACONFIG_SVC_REG_NOTIF_MSG for service %s, major version %u, minor "
+                  "version 0x%X, SICAD 0x%08X to SICAD 0x%08X",
+                  __func__, record.name, record.majorVersion, record.minorVersion, record.sicad, subscriber);
+}
+
+void notifSvcRegSubscribers(const Record& service, bool isThere)
+{
+    for (const Subscriber& subscriber : subscribersOf(keyOf(service)))
+        if (scopeMatch(subscriber.scope, service))
+            sendSvcRegNotification(service, isThere, subscriber.sicad);
+}
+
+u32 severityOf(Origin origin)
+{
+    return origin == Origin::Call ? u32(Inf) : svcRegLogSeverity();
+}
+
+Record withdraw(Entry& entry, Origin origin)
+{
+    const Record service = *std::exchange(entry.service, std::nullopt);
+    print(severityOf(origin),
+          "%s: service unregistered (name '%s', major version '%u', minor version '0x%X', scope '%u')",
+          "unRegisterService", service.name, service.majorVersion, service.minorVersion, service.scope);
+    notifSvcRegSubscribers(service, false);
+    return service;
+}
+
+// A process that ends does not withdraw its services; they give way when they are registered again. Whether a
+// process of another node has ended is known there: a new registration comes from there only if it has.
+bool givesWay(const Record& known, const Record& next, Origin origin)
+{
+    const bool isSame = known.eeId == next.eeId && known.sicad == next.sicad;
+    if (isOwnNid(nodeOf(known)))
+        return !isSame && !aaThreadAlive(known.eeId);
+    return origin == Origin::Message && !next.resend && !isSame && nodeOf(known) == nodeOf(next);
+}
+
+} // namespace
+
+EAaConfigRet registerService(const Record& record, Origin origin)
+{
+    const AaMutexLock lock(AaConfigSvcRegMutex);
+    Entry& entry = entryFor(keyOf(record));
+    if (entry.service && givesWay(*entry.service, record, origin))
+        withdraw(entry, origin);
+    if (entry.service) {
+        print(record.resend ? Dbg : Wrn,
+              "%s: %salready registered (name '%s', major version '%u', minor version '0x%X', scope '%u', "
+              "sicad '0x%08X')",
+              __func__, record.resend ? "resent " : "", record.name, record.majorVersion, record.minorVersion,
+              record.scope, record.sicad);
+        return EAaConfigRet_InvalidParameter;
+    }
+    entry.service = record;
+    print(severityOf(origin),
+          "%s: service registered (name '%s', major version '%u', minor version '0x%X', scope '%u', sicad "
+          "'0x%08X', eeId '%u')",
+          __func__, record.name, record.majorVersion, record.minorVersion, record.scope, record.sicad,
+          record.eeId);
+    notifSvcRegSubscribers(record, true);
+    return EAaConfigRet_Ok;
+}
+
+std::optional<Record> unRegisterService(const Key& key, Origin origin)
+{
+    const AaMutexLock lock(AaConfigSvcRegMutex);
+    const auto known = serviceList.find(key);
+    if (known == serviceList.end()) {
+        print.wrn("%s: service not registered (name '%s', major version '%u', minor version '0x%X')",
+                  __func__, key.name.c_str(), key.majorVersion, key.minorVersion);
+        return std::nullopt;
+    }
+    // What never left this process is not what another one withdraws.
+    Entry& entry = known->second;
+    if (!entry.service || (origin == Origin::Message && entry.service->scope == EAaConfigSvcScope_EE &&
+                           entry.service->eeId == AaProEeCurrent()))
+        return std::nullopt;
+    const Record service = withdraw(entry, origin);
+    dropUnusedEntries(key);
+    return service;
+}
+
+void unRegisterServicesOfOtherNodes(const std::vector<TAaSysComNid>& remaining)
+{
+    const AaMutexLock lock(AaConfigSvcRegMutex);
+    for (const Record& service : newestFirst(serviceList, EAaConfigSvcScope_GLOBAL)) {
+        if (isOwnNid(nodeOf(service)) || std::ranges::count(remaining, nodeOf(service)))
+            continue;
+        print.inf("%s: registered node 0x%04X not in node list -> unregister service",
+                  "unRegisterServiceNode", nodeOf(service));
+        withdraw(serviceList.at(keyOf(service)), Origin::Message);
+        dropUnusedEntries(keyOf(service));
+    }
+}
+
+EAaConfigRet subscribeService(const Key& key, const Subscriber& subscriber)
+{
+    const AaMutexLock lock(AaConfigSvcRegMutex);
+    if (serviceList.contains(key) && holds(subscribersOf(key), subscriber.sicad)) {
+        print.dbg("%s: already subscribeded (name '%s', major version '%u', minor version '0x%X', scope "
+                  "'%u', sicad '0x%08X')",
+                  __func__, key.name.c_str(), key.majorVersion, key.minorVersion, subscriber.scope,
+                  subscriber.sicad);
+        return EAaConfigRet_InvalidParameter;
+    }
+    entryFor(key).subscribers.push_back(subscriber);
+    print.inf("%s: add new subscriber (name '%s', major version '%u', minor version '0x%X', scope '%u', "
+              "sicad '0x%08X', eeId '%u')",
+              __func__, key.name.c_str(), key.majorVersion, key.minorVersion, subscriber.scope,
+              subscriber.sicad, AaProEeCurrent());
+    for (const Record& service :
+         newestFirst(entriesOf(key, key.minorVersion == AACONFIG_SVC_ANY_MINOR_SUBSCRIBED), subscriber.scope))
+        sendSvcRegNotification(service, true, subscriber.sicad);
+    return EAaConfigRet_Ok;
+}
+
+EAaConfigRet unSubscribeService(const Key& key, TAaSysComSicad subscriber)
+{
+    const AaMutexLock lock(AaConfigSvcRegMutex);
+    if (!serviceList.contains(key)) {
+        print.dbg("%s: service not registered", __func__);
+        return EAaConfigRet_NotRegistered;
+    }
+    for (auto& [version, entry] : entriesOf(key, key.minorVersion == AACONFIG_SVC_ANY_MINOR_SUBSCRIBED))
+        if (std::erase_if(entry.subscribers, [=](const Subscriber& s) { return s.sicad == subscriber; }))
+            print.inf("%s: remove subscriber entry (name '%s', major version '%u', minor version '0x%X', "
+                      "sicad '0x%08X')",
+                      __func__, key.name.c_str(), key.majorVersion, version.minorVersion, subscriber);
+    dropUnusedEntries(key);
+    return EAaConfigRet_Ok;
+}
+
+Records findServices(const Key& key, u32 scope)
+{
+    const AaMutexLock lock(AaConfigSvcRegMutex);
+    return newestFirst(entriesOf(key, key.minorVersion == AACONFIG_SVC_ANY_MINOR_LOOKUP), scope);
+}
+
+void forEachService(const std::function<void(const Record&)>& visit)
+{
+    const AaMutexLock lock(AaConfigSvcRegMutex);
+    std::ranges::for_each(newestFirst(serviceList, EAaConfigSvcScope_GLOBAL), visit);
+}
+
+} // namespace AaConfig::Svc

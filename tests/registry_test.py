@@ -1,0 +1,119 @@
+"""The service registry among the processes of two nodes, and what it and the R&D EUs do with damaged messages."""
+import os, struct, sys
+
+sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
+from config import FIRST, SECOND, ConfigTest, shell
+from node import run
+
+EE, CE, GLOBAL = 1, 2, 3
+ANY, ANY_LOOKUP = 0xFFFFFFFF, 0x3FF
+NOT_FOUND = [3]
+
+
+def words(data):
+    return list(struct.unpack(f"={len(data) // 4}I", data))
+
+
+def name(text):
+    return text.encode().ljust(80, b"\0")
+
+
+def notification(service, minor, scope=0, address=0):
+    return [0x1B9C, 2, *words(name(service) + struct.pack(">6I", 1, minor, scope, address, 0, 0))]
+
+
+class Registry(ConfigTest):
+    def test_a_subscriber_hears_of_those_before_it_after_it_and_leaving(self):
+        for offering, listening in ((FIRST, SECOND), (SECOND, FIRST), (SECOND, SECOND)):
+            service, address = f"chk.{offering}.{listening}", offering << 16 | 0x700
+            offerer = self.process(offering)
+            self.assertEqual([0], offerer("offer", service, 1, 3, GLOBAL, address))
+            listener = self.process(listening)
+            self.assertEqual([0], listener("subscribe", service, 1, ANY, GLOBAL))
+            self.assertEqual(notification(service, 3, GLOBAL, address), listener.receive())
+            offerer("offer", service, 1, 4, GLOBAL, address + 1)
+            self.assertEqual(notification(service, 4, GLOBAL, address + 1), listener.receive())
+            self.assertEqual([0, 4, address + 1, 3, address], listener("find", service, 1, ANY_LOOKUP, GLOBAL))
+            self.assertEqual([0], offerer("withdraw", service, 1, 3))
+            self.assertEqual(notification(service, 3), listener.receive())
+            self.assertEqual(([0], NOT_FOUND), tuple(listener("unsubscribe", service, 1, ANY) for _ in range(2)))
+
+    def test_scopes(self):
+        offerer, neighbour, stranger = self.process(SECOND), self.process(SECOND), self.process(FIRST)
+        address = SECOND << 16 | 0x700
+        self.assertEqual([0], neighbour("offer", "own", 1, 1, EE, address + 1))
+        offerer("offer", "own", 1, 1, CE, address)
+        offerer("withdraw", "own", 1, 1)
+        for scope in (EE, CE, GLOBAL):
+            self.assertEqual([0], offerer("offer", "scoped", 1, scope, scope, address))
+        later = self.process(SECOND)
+        for process, scope, minors in ((offerer, EE, {1, 2, 3}), (neighbour, CE, {2, 3}), (later, CE, {2, 3}),
+                                       (neighbour, EE, set()), (stranger, GLOBAL, {3}), (stranger, CE, set())):
+            self.becomes(minors, lambda: set(process("find", "scoped", 1, ANY_LOOKUP, scope)[1::2]))
+        self.assertEqual([0, 1, address + 1], neighbour("find", "own", 1, 1, EE))
+        question = words(name("scoped") + struct.pack("=3I", 1, 2, CE))
+        for node, answer in ((SECOND, [1, 2, address]), (FIRST, [0, 0, 0])):
+            self.becomes([0x1F25, 0, *question, *answer],
+                         lambda: stranger("send", node << 16 | 0x631, 0x1F24, *question) + stranger.receive())
+
+    def test_subscribers_of_one_version_and_of_all_both_hear(self):
+        process, address = self.process(), FIRST << 16 | 0x700
+        self.assertEqual(([0], [1]), tuple(process("subscribe", "both", 1, 2, EE) for _ in range(2)))
+        self.assertIn("successful", shell(f"svc -s both 1 {ANY} 3 {process('address')[0]}"))
+        process("offer", "both", 1, 2, CE, address)
+        self.assertEqual([notification("both", 2, CE, address)] * 2, [process.receive(), process.receive()])
+
+    def test_a_killed_process_may_offer_again(self):
+        address = SECOND << 16 | 0x700
+        killed, listener = self.process(SECOND), self.process(FIRST)
+        listener("subscribe", "again", 1, 1, GLOBAL)
+        killed("offer", "again", 1, 1, GLOBAL, address)
+        self.assertEqual(notification("again", 1, GLOBAL, address), listener.receive())
+        successor = self.process(SECOND)
+        self.becomes([0, 1, address], successor, "find", "again", 1, 1, CE)
+        self.assertEqual([1], successor("offer", "again", 1, 1, GLOBAL, address + 1))
+        killed.kill()
+        self.assertEqual([0], successor("offer", "again", 1, 1, GLOBAL, address + 1))
+        self.assertEqual([notification("again", 1), notification("again", 1, GLOBAL, address + 1)],
+                         [listener.receive(), listener.receive()])
+
+    def test_services_outlive_the_master_and_leave_with_their_node(self):
+        address = SECOND << 16 | 0x700
+        offerer = self.process(SECOND)
+        offerer("offer", "lasting", 1, 1, GLOBAL, address)
+        self.restart(FIRST)
+        listener = self.process(FIRST)
+        shell(f"svc -s lasting 1 1 {GLOBAL} {listener('address')[0]}")
+        self.assertEqual(notification("lasting", 1, GLOBAL, address), listener.receive())
+        self.becomes([0, 1, address], listener, "find", "lasting", 1, 1, GLOBAL)
+        listener("send", FIRST << 16 | 0x631, 0x0C5E, 1, FIRST)  # the broker's list of nodes
+        self.assertEqual(notification("lasting", 1), listener.receive())
+
+    def test_the_command(self):
+        self.process()
+        for line, answer in (
+                ("svc -r sh 1 2 1 0x10110777", "Service registered successful"),
+                ("svc -r sh 1 2 1 0x10110778", "Service not registered, result = 1"),
+                ("svc -r sh 1 3 4 0x10110778", "Service not registered, result = 1"),
+                ("svc -r sh 1 2 1 0", "Wrong format of sicad parameter"),
+                ("svc -r sh 1 2 1", "too few parameters!"),
+                ("svc -tg sh 1 0x3FF 1 0", "Service registered with minor version 2 by sicad 0x10110777"),
+                ("svc -l 0x10110777", "Service 'sh' registered with major version 1, minor version 2 and scope 1"),
+                ("svc -ur sh 1 2", "Service unregistered successful"),
+                ("svc -tg sh 1 2 1 150", "Service not registered, result = 3"),
+                ("svc -us sh 1 2 1", "Service not subscribed, result = 1"),
+                ("svc -z", "Unknown option -z")):
+            self.assertEqual(answer + "\r\n", shell(line), line)
+        self.assertIn("Command: Get service\r\n", shell("svc -g"))
+
+    def test_damaged_messages_harm_nobody(self):
+        here = self.process()
+        self.assertEqual([0], self.process()("storm", 300))
+        there = self.process(SECOND)
+        self.assertEqual([0], there("master", 0x10013, 1234))
+        self.becomes([1234], here, "value", 0x10013)
+        there("offer", "after", 1, 1, GLOBAL, SECOND << 16 | 0x700)
+        self.becomes([0, 1, SECOND << 16 | 0x700], here, "find", "after", 1, 1, GLOBAL)
+
+
+run(nodes=2)
