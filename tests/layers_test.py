@@ -12,7 +12,6 @@ LAYERS = re.search(r"set\(SUBSYSTEMS ([^)]*)\)", (TOP / "CMakeLists.txt").read_t
 EVERYBODY = {"AaSysLog", "AaLinuxSysLog", "AaError", "AaConfigTag", "AaTagValues", "AaConfigRad", "AaShell", "AaTrbl"}
 # Further calls upwards: (service, header): why.
 EXCEPTIONS = {
-    ("AaConfigTag", "AaSysCom"): "public tags travel as messages",
     ("AaErrorCrash", "AaStartupMonitor"): "an application tells its crash",
     ("AaPEXO", "AaSysCom"): "the board's sockets take SysCom addresses",
     ("AaStatistics", "AaFile"): "a histogram is written to a volume",

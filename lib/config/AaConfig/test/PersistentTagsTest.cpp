@@ -186,3 +186,27 @@ TEST(AaConfigPersistent, AnUnreadableFileIsNotReplacedAndADamagedOneIsKept)
     ASSERT_EQ(0, mkdir(node.file("rom/pcf.xml").c_str(), 0700)); // there, but no file to read
     EXPECT_EQ("10 10 ", persist({"k.m=2", "-k.m"}));
 }
+
+// The child of a fork under both locks lives until this process ends, which takes them again.
+AA_CHILD(configForkUnderLocks)
+{
+    startConfigApp();
+    int life[2];
+    if (pipe(life))
+        return 1;
+    alarm(30);
+    for (const bool forks : {true, false}) {
+        const AaConfigPcfLock pcf(AaConfigPcfLock::Mode::Write);
+        const AaFileRewriteLock folder(aaConfigNativePath("/rom/swconfig.txt"));
+        if (char end; forks && fork() == 0)
+            _exit(close(life[1]) + int(read(life[0], &end, 1)));
+    }
+    return 0;
+}
+
+TEST(AaConfigFileLocks, AForkedChildDoesNotKeepThem)
+{
+    ConfigNode node;
+    node.startCe();
+    EXPECT_EQ(0, TestProcess("configForkUnderLocks").wait());
+}

@@ -4,6 +4,7 @@
 #include "ConfigNode.h"
 #include <gtest/gtest.h>
 #include <thread>
+#include <unistd.h>
 
 namespace {
 
@@ -66,6 +67,19 @@ AA_CHILD(radEdit)
     return 0;
 }
 
+// An observer of the file's readiness writes a file itself.
+AA_CHILD(radWriteWhenReady)
+{
+    startConfigApp();
+    AaConfigTagRegisterOneShot("qox.service.aaconfig.rad.file.ready", [](const char*, const void*, u32) {
+        aaConfigRadWriteParamsToFile(list({{2, 2}}), EAaConfigRadSettingType_Persistent,
+                                     EAaConfigRadStorage_Local);
+    });
+    alarm(30);
+    return int(aaConfigRadWriteParamsToFile(list({{1, 1}}), EAaConfigRadSettingType_Persistent,
+                                            EAaConfigRadStorage_Local));
+}
+
 } // namespace
 
 TEST(AaConfigRadLine, Parses)
@@ -108,6 +122,23 @@ TEST(AaConfigRadFiles, ALineSetsAValueInEveryProcessAndKeepsItsPlace)
     EXPECT_EQ("9 4 4", edit.readLine());
     EXPECT_EQ("0", edit.readLine());
     EXPECT_EQ("# top\n0x10013 = 9 # dbg\n\n0x10015 = 3\n", node.read("rom/swconfig.txt"));
+}
+
+TEST(AaConfigRadFiles, AKeyThatStandsTwiceGetsItsValueTwice)
+{
+    ConfigNode node;
+    node.write("rom/swconfig.txt", "0x10013 = 1\n0x10013 = 2 # later\n");
+    node.startCe();
+    EXPECT_EQ(0, TestProcess("radEdit").wait());
+    EXPECT_EQ("0x10013 = 9\n0x10013 = 9 # later\n", node.read("rom/swconfig.txt"));
+}
+
+TEST(AaConfigRadFiles, ReadinessIsToldWithoutTheFoldersLock)
+{
+    ConfigNode node;
+    node.startCe();
+    EXPECT_EQ(0, TestProcess("radWriteWhenReady").wait());
+    EXPECT_EQ("0x1 = 1\n0x2 = 2\n", node.read("rom/swconfig_local.txt"));
 }
 
 TEST(AaConfigRadFiles, ADamagedFileIsKeptBesideWhatCouldBeRead)

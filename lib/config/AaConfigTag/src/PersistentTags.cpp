@@ -1,7 +1,7 @@
 // Persistent tags: the public tag first, then the file. What the file could not give back is refused before
 // both.
 #include "Print.h"
-#include "TagApi.h"
+#include "AaConfigTagInternal.h"
 #include "TagFile.h"
 #include <cstring>
 

@@ -1,27 +1,29 @@
-#include "PublicTags.h"
-#include "AaClock.h"
+// The calls for public tags. The tag thread carries them to the other processes.
 #include "AaConfigTagLock.h"
 #include "EarlyTagTable.h"
 #include "Print.h"
-#include "TagApi.h"
+#include "AaConfigTagInternal.h"
+#include <atomic>
 #include <cstring>
 #include <new>
 
 namespace {
 
-// A returning delete that takes longer is lost.
-constexpr u64 returnTime = 10 * aaSecond;
+std::atomic<const AaTagPublisher*> publisher{nullptr};
+
+u32 publisherCpid()
+{
+    const AaTagPublisher* const known = publisher;
+    return known ? known->cpid : 0;
+}
 
 EAaConfigRet setPublic(const char* name, const void* value, u32 length, u32 type)
 try {
     if (aaUseEarlyTagTable)
         return aaTagSetData(name, value, length, type, 1);
     AaConfigTagLock lock;
-    const u32 sender = aaTagThreadSicad();
-    if (sender && !aaSendPublicSet(name, value, length, type, aaTagMasterSicad(), sender))
+    if (const AaTagPublisher* const known = publisher; known && !known->set(name, value, length, type))
         return EAaConfigRet_SendFailed;
-    if (sender)
-        aaOwnTagChanges().set(name);
     return aaTagSetData(name, value, length, type, 1);
 } catch (const std::bad_alloc&) {
     return EAaConfigRet_NoMemory;
@@ -29,55 +31,29 @@ try {
 
 } // namespace
 
-OwnChanges& aaOwnTagChanges()
+void aaTagPublishThrough(const AaTagPublisher* next)
 {
-    static auto* const changes = new OwnChanges;
-    return *changes;
+    publisher = next;
 }
 
-void OwnChanges::deleted(const std::string& name)
+std::vector<SAaConfigTagData> aaTagPublicTags()
 {
-    Deletes& deletes = deletes_[name];
-    const u64 time = aaNow();
-    if (time - deletes.time > returnTime)
-        deletes = {};
-    ++deletes.inFlight;
-    deletes.time = time;
-}
-
-void OwnChanges::set(const std::string& name)
-{
-    if (!isSynchronised_)
-        unsynchronised_.insert(name);
-    if (auto known = deletes_.find(name); known != deletes_.end())
-        known->second.overtaken = known->second.inFlight;
-}
-
-bool OwnChanges::deleteReturned(const std::string& name)
-{
-    auto known = deletes_.find(name);
-    if (known == deletes_.end())
-        return true;
-    Deletes& deletes = known->second;
-    const bool isOvertaken = deletes.overtaken > 0;
-    deletes.overtaken -= isOvertaken;
-    if (--deletes.inFlight == 0)
-        deletes_.erase(known);
-    return !isOvertaken;
-}
-
-void OwnChanges::synchronised()
-{
-    isSynchronised_ = true;
-    unsynchronised_.clear();
+    std::vector<SAaConfigTagData> tags;
+    TagStore::instance().forEach([&](const char* name, u32 type, u32 isPublic, const std::string& value) {
+        if (!isPublic || value.empty())
+            return;
+        SAaConfigTagData& tag = tags.emplace_back(SAaConfigTagData{{}, type, u32(value.size())});
+        std::strcpy(tag.name, name);
+        std::memcpy(tag.value, value.data(), value.size());
+    });
+    return tags;
 }
 
 EAaConfigRet AaConfigTagPublicSetU32(const char* name, u32 value)
 {
     if (!aaTagNameIsValid(name))
         return EAaConfigRet_InvalidParameter;
-    print.inf("%s: name = '%s', value = 0x%08x, cpId = 0x%04x", __func__, name, value,
-              aaTagThreadSicad() & 0xFFFF);
+    print.inf("%s: name = '%s', value = 0x%08x, cpId = 0x%04x", __func__, name, value, publisherCpid());
     return setPublic(name, &value, sizeof value, EAaConfigTagType_U32);
 }
 
@@ -85,8 +61,7 @@ EAaConfigRet AaConfigTagPublicSetU16(const char* name, u16 value)
 {
     if (!aaTagNameIsValid(name))
         return EAaConfigRet_InvalidParameter;
-    print.inf("%s: name = '%s', value = 0x%04x, cpId = 0x%04x", __func__, name, value,
-              aaTagThreadSicad() & 0xFFFF);
+    print.inf("%s: name = '%s', value = 0x%04x, cpId = 0x%04x", __func__, name, value, publisherCpid());
     return setPublic(name, &value, sizeof value, EAaConfigTagType_U16);
 }
 
@@ -95,7 +70,7 @@ EAaConfigRet AaConfigTagPublicSetString(const char* name, const char* value, u32
     if (!aaTagNameIsValid(name) || !aaTagValueIsValid(value, length))
         return EAaConfigRet_InvalidParameter;
     print.inf("%s: name = '%s', value = '%.*s', length = %u, cpId = 0x%04x", __func__, name, int(length),
-              value, length, aaTagThreadSicad() & 0xFFFF);
+              value, length, publisherCpid());
     return setPublic(name, value, length, EAaConfigTagType_String);
 }
 
@@ -111,17 +86,14 @@ EAaConfigRet AaConfigTagPublicDelete(const char* name)
 try {
     if (!aaTagNameIsValid(name))
         return EAaConfigRet_InvalidParameter;
-    print.inf("%s: name = %s, cpId = 0x%04x", __func__, name, aaTagThreadSicad() & 0xFFFF);
+    print.inf("%s: name = %s, cpId = 0x%04x", __func__, name, publisherCpid());
     if (aaUseEarlyTagTable)
         return AaConfigTagDelete(name);
     AaConfigTagLock lock;
-    const u32 sender = aaTagThreadSicad();
-    if (!sender)
+    const AaTagPublisher* const known = publisher;
+    if (!known)
         return AaConfigTagDelete(name);
-    if (!aaSendPublicDelete(name, aaTagMasterSicad(), sender))
-        return EAaConfigRet_SendFailed;
-    aaOwnTagChanges().deleted(name);
-    return EAaConfigRet_Ok;
+    return known->remove(name) ? EAaConfigRet_Ok : EAaConfigRet_SendFailed;
 } catch (const std::bad_alloc&) {
     return EAaConfigRet_NoMemory;
 }

@@ -2,38 +2,24 @@
 #include "AaMem.h"
 #include "AaOptions.h"
 #include "AaShell.h"
+#include "AaShellLines.h"
 #include "Print.h"
-#include "TagApi.h"
+#include "AaConfigTagInternal.h"
 #include <cstdlib>
 #include <cstring>
 
 namespace {
 
-void line(const char* text = "")
-{
-    AaShellPrint("%s\r\n", text);
-}
-
 void usage(const char* command)
 {
-    line();
-    line("NAME");
-    line("    QOX AaConfig Tag Command");
-    line();
-    line("USAGE");
-    AaShellPrint("    %s [option]...\r\n", command);
-    line();
-    line("    -a      Prints all configuration tags to console + system log.");
-    line("    -r      Reads configuration tag.");
-    line("    -s      Stores configuration tag.");
-    line("    -w      Writes configuration tag persistently to file.");
-    line("    -d      Delete configuration tag.");
-    AaShellPrint("     %s -<t>d [parameter]\r\n", command);
-    line("         <t> = p: delete public");
-    line("         <t> = f: delete persistent from file");
-    line();
-    line("Command option without parameters may print more help!");
-    line();
+    aaShellUsage(command, "QOX AaConfig Tag Command",
+                 {"    %s [option]...", "",
+                  "    -a      Prints all configuration tags to console + system log.",
+                  "    -r      Reads configuration tag.", "    -s      Stores configuration tag.",
+                  "    -w      Writes configuration tag persistently to file.",
+                  "    -d      Delete configuration tag.", "     %s -<t>d [parameter]",
+                  "         <t> = p: delete public", "         <t> = f: delete persistent from file", "",
+                  "Command option without parameters may print more help!", ""});
 }
 
 struct Help {
@@ -60,26 +46,26 @@ void help(const char* command, const Help& page)
                               {'1', "type u16", "u16", "1"},
                               {'2', "type u32", "u32", "65000"},
                               {'3', "type string", "string", "this_is_a_string"}};
-    line();
-    line(page.title);
-    AaShellPrint("Usage:   %s -<t>%c [parameter]%s\r\n", command, page.option, page.arguments);
+    aaShellLine();
+    aaShellLine("%s", page.title);
+    aaShellLine("Usage:   %s -<t>%c [parameter]%s", command, page.option, page.arguments);
     for (const Type& type : types)
         if (type.letter != '0' || page.withAny)
-            AaShellPrint("         <t> = %c: %s\r\n", type.letter, type.text);
+            aaShellLine("         <t> = %c: %s", type.letter, type.text);
     if (page.withPublic)
-        line("         <t> = p: set public");
-    line("Examples:");
+        aaShellLine("         <t> = p: set public");
+    aaShellLine("Examples:");
     const char* const publicMarks[] = {"", "p"};
     for (const char* isPublic : publicMarks) {
         if (*isPublic && !page.withPublic)
             break;
         for (const Type& type : types)
             if (type.letter != '0' || page.withAny)
-                AaShellPrint("         %s -%c%s%c config.tag.type.%s%s%s\r\n", command, type.letter, isPublic,
-                             page.option, type.name, *page.arguments ? " " : "",
-                             *page.arguments ? type.value : "");
+                aaShellLine("         %s -%c%s%c config.tag.type.%s%s%s", command, type.letter, isPublic,
+                            page.option, type.name, *page.arguments ? " " : "",
+                            *page.arguments ? type.value : "");
     }
-    line();
+    aaShellLine();
 }
 
 enum class Type { None = -1, Any = 0, U16 = 1, U32 = 2, String = 3 };
@@ -126,14 +112,14 @@ void Command::store(const char* tag, const char* value) const
                           : AaConfigTagSet(tag, value, sizeOf(value));
         break;
     default:
-        AaShellPrint("Type (0, 1, 2 or 3) missing!\r\n\r\n");
+        aaShellLine("Type (0, 1, 2 or 3) missing!\r\n");
         return help(name, storeHelp);
     }
     const char* kind = isPublic ? "public " : "";
     if (result)
-        AaShellPrint("Configuration tag %sset failed!, result %d\r\n", kind, result);
+        aaShellLine("Configuration tag %sset failed!, result %d", kind, result);
     else
-        AaShellPrint("'%s' = '%s' %sset succesfully\r\n", tag, value, kind);
+        aaShellLine("'%s' = '%s' %sset succesfully", tag, value, kind);
 }
 
 void Command::write(const char* tag, const char* value) const
@@ -150,16 +136,16 @@ void Command::write(const char* tag, const char* value) const
         result = AaConfigTagPersistentSetString(tag, value);
         break;
     default:
-        AaShellPrint("Type (1, 2 or 3) missing!\r\n\r\n");
+        aaShellLine("Type (1, 2 or 3) missing!\r\n");
         return help(name, writeHelp);
     }
     if (result) {
-        AaShellPrint("Configuration tag write failed!, result %d\r\n", result);
+        aaShellLine("Configuration tag write failed!, result %d", result);
         return;
     }
-    AaShellPrint("'%s' = '%s' written succesfully\r\n", tag, value);
+    aaShellLine("'%s' = '%s' written succesfully", tag, value);
     if (isPublic)
-        AaShellPrint("'%s' = '%s' public set succesfully\r\n", tag, value);
+        aaShellLine("'%s' = '%s' public set succesfully", tag, value);
 }
 
 void Command::read(const char* tag) const
@@ -189,17 +175,17 @@ void Command::read(const char* tag) const
             std::memcpy(&wide, value, sizeof wide);
         break;
     default:
-        AaShellPrint("Type (0, 1, 2 or 3) missing!\r\n\r\n");
+        aaShellLine("Type (0, 1, 2 or 3) missing!\r\n");
         return help(name, readHelp);
     }
     if (result)
-        AaShellPrint("Configuration tag read failed!, result %d\r\n", result);
+        aaShellLine("Configuration tag read failed!, result %d", result);
     else if (shown == Type::U16)
-        AaShellPrint("%s = 0x%04x (%u)\r\n", tag, word, word);
+        aaShellLine("%s = 0x%04x (%u)", tag, word, word);
     else if (shown == Type::U32)
-        AaShellPrint("%s = 0x%08x (%u)\r\n", tag, wide, wide);
+        aaShellLine("%s = 0x%08x (%u)", tag, wide, wide);
     else
-        AaShellPrint("%s = %.*s\r\n", tag, int(length), static_cast<const char*>(value));
+        aaShellLine("%s = %.*s", tag, int(length), static_cast<const char*>(value));
     AaMemUnRef(&value);
 }
 
@@ -209,9 +195,9 @@ void Command::remove(const char* tag) const
                                 : isPublic   ? AaConfigTagPublicDelete(tag)
                                              : AaConfigTagDelete(tag);
     if (result)
-        AaShellPrint("'%s' could not be deleted, result = %d!\r\n", tag, result);
+        aaShellLine("'%s' could not be deleted, result = %d!", tag, result);
     else
-        AaShellPrint("'%s' succesfully deleted\r\n", tag);
+        aaShellLine("'%s' succesfully deleted", tag);
 }
 
 void missingArgument(const char* command, int option)
@@ -224,7 +210,7 @@ void missingArgument(const char* command, int option)
     case 'r':
         return help(command, readHelp);
     default:
-        AaShellPrint("too few parameter!\r\n");
+        aaShellLine("too few parameter!");
     }
 }
 
@@ -268,13 +254,13 @@ i32 AaConfigTagShellCommand(i32 argc, char** argv)
             if (left == 0)
                 command.remove(tag);
             else
-                AaShellPrint("Too many parameters. '-d' command requires one parameter\r\n");
+                aaShellLine("Too many parameters. '-d' command requires one parameter");
             break;
         case ':':
             missingArgument(argv[0], options.option);
             break;
         default:
-            AaShellPrint("Unknown option -%c\r\n", options.option);
+            aaShellLine("Unknown option -%c", options.option);
         }
     }
     return 0;

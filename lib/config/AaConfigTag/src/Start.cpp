@@ -2,7 +2,6 @@
 #include "AaConfigTagLock.h"
 #include "EarlyTagTable.h"
 #include "Print.h"
-#include "PublicTags.h"
 #include "TagStore.h"
 #include <algorithm>
 
@@ -49,7 +48,7 @@ EAaConfigRet AaConfig_TagDatabaseEeStartup(void)
     return EAaConfigRet_Ok;
 }
 
-EAaConfigRet AaConfigTagEeStartup(void)
+void aaTagLeaveEarlyTable()
 {
     aaUseEarlyTagTable = false;
     print.dbg("%s: started", "BuildRadixTree");
@@ -72,8 +71,6 @@ EAaConfigRet AaConfigTagEeStartup(void)
     }
     print.dbg("%s: finished. %u tags was registered during early phase, max number of observers was %u",
               "BuildRadixTree", count, maxObservers);
-    aaPublicTagsStartWithBroker();
-    return EAaConfigRet_Ok;
 }
 
 EAaConfigRet AaConfigTagCeShutdown(void)

@@ -5,7 +5,7 @@
 #include "AaStartupMode.h"
 #include "EarlyTagTable.h"
 #include "Print.h"
-#include "TagApi.h"
+#include "AaConfigTagInternal.h"
 #include "TagXml.h"
 #include <algorithm>
 #include <cctype>

@@ -1,6 +1,6 @@
 // The XML files of tags: the early one, the persistent one, and "/tmp/rat_psconfig.xml".
 #pragma once
-#include "AaConfigTagMessages.h"
+#include "AaConfigTagData.h"
 #include <string>
 #include <vector>
 

@@ -4,7 +4,7 @@
 #include "AaMem.h"
 #include "EarlyTagTable.h"
 #include "Print.h"
-#include "TagApi.h"
+#include "AaConfigTagInternal.h"
 #include "TagStore.h"
 #include <cstring>
 

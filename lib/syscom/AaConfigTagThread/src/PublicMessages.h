@@ -51,15 +51,10 @@ OwnChanges& aaOwnTagChanges();
 
 // Address of the tag thread, 0 until it can receive.
 u32 aaTagThreadSicad();
-bool aaTagThreadIsMaster();
 
 // False when the message could not be sent.
 bool aaSendPublicSet(const char* name, const void* value, u32 length, u32 type, u32 receiver, u32 sender);
 bool aaSendPublicDelete(const char* name, u32 receiver, u32 sender);
 // All tags of this process that are public and hold a value. False when not all could be sent.
 bool aaSendAllPublicSets(u32 receiver, u32 sender);
-bool aaSendEmptyTagMessage(u16 id, u32 receiver, u32 sender);
 u32 aaTagMasterSicad();
-
-// Starts the tag thread once the process's broker part is online.
-void aaPublicTagsStartWithBroker();

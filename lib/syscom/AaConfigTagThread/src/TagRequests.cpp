@@ -1,9 +1,9 @@
 // Requests of other processes to read, set or delete a tag of this one.
 #include "AaConfigTagMessages.h"
 #include "AaMem.h"
-#include "AaSysCom.h"
+#include "AaMessage.h"
 #include "Print.h"
-#include "TagApi.h"
+#include "AaConfigTagInternal.h"
 #include "TagThread.h"
 #include <cstring>
 
@@ -35,19 +35,12 @@ bool isAnswerable(const char* function, const char* messageName, const void* mes
 // The zero-filled answer; NULL after a print.
 template <class Response>
 Response* createReply(const char* function, const char* messageName, u16 id, const void* request,
-                      void*& reply)
+                      AaMessage& reply)
 {
-    reply = AaSysComMsgCreateInitializedReply(id, sizeof(Response), request);
-    if (!reply) {
+    reply.reset(AaSysComMsgCreateInitializedReply(id, sizeof(Response), request));
+    if (!reply)
         print.err("%s: Could not create %s_RESP_MSG", function, messageName);
-        return nullptr;
-    }
-    auto* response = static_cast<Response*>(AaSysComMsgGetPayload(reply));
-    if (!response) {
-        print.err("%s: Could not get %s_RESP_MSG payload", function, messageName);
-        AaSysComMsgDestroy(&reply);
-    }
-    return response;
+    return reinterpret_cast<Response*>(reply.payload());
 }
 
 EAaConfigRet invalidSize(const char* function, const SAaConfigTagData& tag)
@@ -205,7 +198,7 @@ EAaConfigRet deleteTag(const char* function, u32 mode, const char* name)
 void AaConfigTagAsyncHandleGetReqMsg(void* message, void* payload, size_t size)
 {
     constexpr const char* name = "AACONFIG_TAG_GET";
-    void* reply = nullptr;
+    AaMessage reply;
     if (!isAnswerable(__func__, name, message, size, sizeof(SAaConfigTagGetReqMsg),
                       sizeof(SAaConfigTagGetReqMsg)))
         return;
@@ -225,14 +218,14 @@ void AaConfigTagAsyncHandleGetReqMsg(void* message, void* payload, size_t size)
                   request->type, request->name);
     else
         response->status = u32(getTag(__func__, response->tag));
-    PrepareSend_SAaConfigTagGetRespMsg(reply);
-    AaSysComMsgSend(&reply);
+    PrepareSend_SAaConfigTagGetRespMsg(reply.get());
+    reply.send();
 }
 
 void AaConfigTagAsyncHandleSetReqMsg(void* message, void* payload, size_t size)
 {
     constexpr const char* name = "AACONFIG_TAG_SET";
-    void* reply = nullptr;
+    AaMessage reply;
     if (!isAnswerable(__func__, name, message, size, smallestSetRequest, sizeof(SAaConfigTagSetReqMsg)))
         return;
     auto* response =
@@ -242,9 +235,9 @@ void AaConfigTagAsyncHandleSetReqMsg(void* message, void* payload, size_t size)
     // The answer gives the request back as it came. So the copy is turned to host order: a value that was cut
     // lies in a whole field there.
     std::memcpy(&response->request, payload, size);
-    AaSysComMsgSetApf(reply, AaSysComMsgGetApf(message));
-    PrepareRead_SAaConfigTagSetRespMsg(reply);
-    AaSysComMsgSetApf(reply, 0);
+    AaSysComMsgSetApf(reply.get(), AaSysComMsgGetApf(message));
+    PrepareRead_SAaConfigTagSetRespMsg(reply.get());
+    AaSysComMsgSetApf(reply.get(), 0);
     const SAaConfigTagSetReqMsg& request = response->request;
     response->status = EAaConfigRet_InvalidParameter;
     if (!aaTagNameIsValid(request.tag.name))
@@ -255,14 +248,14 @@ void AaConfigTagAsyncHandleSetReqMsg(void* message, void* payload, size_t size)
     else
         response->status = u32(
             setTag(__func__, request.mode, request.tag, size - offsetof(SAaConfigTagSetReqMsg, tag.value)));
-    PrepareSend_SAaConfigTagSetRespMsg(reply);
-    AaSysComMsgSend(&reply);
+    PrepareSend_SAaConfigTagSetRespMsg(reply.get());
+    reply.send();
 }
 
 void AaConfigTagAsyncHandleDelReqMsg(void* message, void* payload, size_t size)
 {
     constexpr const char* name = "AACONFIG_TAG_DELETE";
-    void* reply = nullptr;
+    AaMessage reply;
     if (!isAnswerable(__func__, name, message, size, sizeof(SAaConfigTagDeleteReqMsg),
                       sizeof(SAaConfigTagDeleteReqMsg)))
         return;
@@ -281,6 +274,6 @@ void AaConfigTagAsyncHandleDelReqMsg(void* message, void* payload, size_t size)
                   request.mode, request.name);
     else
         response->status = u32(deleteTag(__func__, request.mode, request.name));
-    PrepareSend_SAaConfigTagDeleteRespMsg(reply);
-    AaSysComMsgSend(&reply);
+    PrepareSend_SAaConfigTagDeleteRespMsg(reply.get());
+    reply.send();
 }

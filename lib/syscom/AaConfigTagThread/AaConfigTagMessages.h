@@ -7,7 +7,7 @@
 #ifndef AA_CONFIG_TAG_MESSAGES_H
 #define AA_CONFIG_TAG_MESSAGES_H
 
-#include "AaConfigTag.h"
+#include "AaConfigTagData.h"
 
 #define AACONFIG_TAG_CPID 0x62B
 
@@ -24,13 +24,6 @@ typedef enum EAaConfigTagMode {
     EAaConfigTagMode_Public = 2,
     EAaConfigTagMode_Persistent = 3
 } EAaConfigTagMode;
-
-typedef struct SAaConfigTagData {
-    char name[AACONFIG_TAG_NAME_SIZE];
-    u32 type; /* EAaConfigTagType */
-    u32 length;
-    u8 value[AACONFIG_TAG_VALUE_SIZE];
-} SAaConfigTagData;
 
 typedef struct SAaConfigTagGetReqMsg {
     char name[AACONFIG_TAG_NAME_SIZE];

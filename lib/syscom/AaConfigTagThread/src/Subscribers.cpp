@@ -1,7 +1,7 @@
 #include "Subscribers.h"
-#include "AaSysCom.h"
+#include "AaMessage.h"
 #include "Print.h"
-#include "PublicTags.h"
+#include "PublicMessages.h"
 #include <algorithm>
 #include <vector>
 
@@ -64,14 +64,14 @@ void forward(const char* function, void* message, const char* tagName, bool isDe
     for (const Subscriber& subscriber : subscribers) {
         if (subscriber.address == sender && !isDelete)
             continue;
-        void* copy = AaSysComMsgCreateCopyTo(message, subscriber.address);
+        AaMessage copy(AaSysComMsgCreateCopyTo(message, subscriber.address));
         if (!copy) {
             print.err("%s: AACONFIG_TAG_PUBLIC_%s_NOTIF_MSG could not be created !", function,
                       isDelete ? "DELETE" : "SET");
             return;
         }
         print.dbg("%s: send %s to 0x%08x", function, tagName, subscriber.address);
-        AaSysComMsgSend(&copy);
+        copy.send();
     }
 }
 

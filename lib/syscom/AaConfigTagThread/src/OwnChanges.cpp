@@ -1,0 +1,48 @@
+#include "AaClock.h"
+#include "PublicMessages.h"
+
+// A returning delete that takes longer is lost.
+constexpr u64 returnTime = 10 * aaSecond;
+
+OwnChanges& aaOwnTagChanges()
+{
+    static auto* const changes = new OwnChanges;
+    return *changes;
+}
+
+void OwnChanges::deleted(const std::string& name)
+{
+    Deletes& deletes = deletes_[name];
+    const u64 time = aaNow();
+    if (time - deletes.time > returnTime)
+        deletes = {};
+    ++deletes.inFlight;
+    deletes.time = time;
+}
+
+void OwnChanges::set(const std::string& name)
+{
+    if (!isSynchronised_)
+        unsynchronised_.insert(name);
+    if (auto known = deletes_.find(name); known != deletes_.end())
+        known->second.overtaken = known->second.inFlight;
+}
+
+bool OwnChanges::deleteReturned(const std::string& name)
+{
+    auto known = deletes_.find(name);
+    if (known == deletes_.end())
+        return true;
+    Deletes& deletes = known->second;
+    const bool isOvertaken = deletes.overtaken > 0;
+    deletes.overtaken -= isOvertaken;
+    if (--deletes.inFlight == 0)
+        deletes_.erase(known);
+    return !isOvertaken;
+}
+
+void OwnChanges::synchronised()
+{
+    isSynchronised_ = true;
+    unsynchronised_.clear();
+}

@@ -1,0 +1,4 @@
+#pragma once
+#include "AaFeaturePrint.h"
+
+constexpr AaFeaturePrint print{aaRadKey("AaConfigTag")};

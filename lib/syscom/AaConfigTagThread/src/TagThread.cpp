@@ -1,0 +1,267 @@
+// The tag thread of a process: takes over the public tags, answers requests and, in the CE, is the node's
+// master.
+#include "TagThread.h"
+#include "AaClock.h"
+#include "AaConfigReadiness.h"
+#include "AaConfigTagLock.h"
+#include "AaConfigTagMessages.h"
+#include "AaSysComServer.h"
+#include "AaSysTime.h"
+#include "AaTagNames.h"
+#include "AaWire.h"
+#include "Print.h"
+#include "PublicMessages.h"
+#include "Subscribers.h"
+#include "AaConfigTagInternal.h"
+#include <algorithm>
+#include <atomic>
+#include <cstring>
+#include <new>
+#include <string_view>
+
+namespace {
+
+constexpr char euName[] = "AaConfigTagThread";
+constexpr u32 subscriptionRepeatUs = 1'000'000;
+
+std::atomic<u32> mySicad{0};
+std::atomic<bool> configTagSync{false};
+bool isCe = false;
+
+bool startsWithTagName(const AaMessage& in)
+{
+    return aaFits(in.size(), AACONFIG_TAG_NAME_SIZE) &&
+           aaTagNameIsValid(reinterpret_cast<const char*>(in.payload()));
+}
+
+void handlePublicSet(const AaMessage& in)
+{
+    if (!startsWithTagName(in) || !aaFits(in.size(), sizeof(PublicSetNotif)))
+        return;
+    const auto* notif = reinterpret_cast<const PublicSetNotif*>(in.payload());
+    if (!aaTagValueIsValid(notif->value, notif->length) || !aaTagTypeIsValid(notif->type) ||
+        !aaFits(in.size(), sizeof *notif, 1, notif->length))
+        return;
+    {
+        AaConfigTagLock lock;
+        const bool isOld =
+            in.sender() == aaTagMasterSicad() && aaOwnTagChanges().isNewerThanMasters(notif->name);
+        if (in.sender() != mySicad && !isOld) {
+            aaConfigTagLogData("handleGlConfigTagCh", Dbg, notif->name, notif->value, notif->length,
+                               notif->type);
+            aaTagSetData(notif->name, notif->value, notif->length, notif->type, 1);
+        }
+    }
+    if (isCe)
+        aaTagForwardSet(in.get(), notif->name);
+}
+
+void handlePublicDelete(const AaMessage& in)
+{
+    if (!startsWithTagName(in))
+        return;
+    const auto* name = reinterpret_cast<const char*>(in.payload());
+    {
+        AaConfigTagLock lock;
+        if (in.sender() != mySicad || aaOwnTagChanges().deleteReturned(name))
+            AaConfigTagDelete(name);
+    }
+    if (isCe)
+        aaTagForwardDelete(in.get(), name);
+}
+
+void handleSubscription(const AaMessage& in)
+{
+    constexpr const char* function = "AaConfigTagSendSubscribePublicSetRespMsg";
+    if (!aaTagSubscribe(in.sender()))
+        return; // it asks again
+    if (AaMessage::create(AACONFIG_TAG_SUBSCRIBE_PUBLIC_SET_RESP_MSG, 0, in.sender()).send(mySicad))
+        print.dbg("%s: send AACONFIG_TAG_SUBSCRIBE_PUBLIC_SET_RESP_MSG to 0x%08x", function, in.sender());
+    else
+        print.err("%s: AACONFIG_TAG_SUBSCRIBE_PUBLIC_SET_RESP_MSG could not be created !", function);
+}
+
+void handleSynchronised(const AaMessage&)
+{
+    AaConfigTagLock lock;
+    aaOwnTagChanges().synchronised();
+    configTagSync = true;
+}
+
+template <auto& handle>
+void handleRequest(const AaMessage& in)
+{
+    handle(in.get(), in.payload(), in.size());
+}
+
+AaServer::Row row(TAaSysComMsgId id, const char* name, void (*handle)(const AaMessage&))
+{
+    return {id, 0, [=](AaMessage& in) {
+                print.dbg("%s: Received %s message from 0x%08x", euName, name, in.sender());
+                try {
+                    handle(in);
+                } catch (const std::bad_alloc&) {
+                    print.err("%s: No memory for %s from 0x%08x", euName, name, in.sender());
+                }
+            }};
+}
+
+std::vector<AaServer::Row> rows()
+{
+#define NAMED(id) id, #id
+    return {
+        row(NAMED(AACONFIG_TAG_PUBLIC_SET_NOTIF_MSG), handlePublicSet),
+        row(NAMED(AACONFIG_TAG_PUBLIC_DELETE_NOTIF_MSG), handlePublicDelete),
+        row(NAMED(AACONFIG_TAG_SUBSCRIBE_PUBLIC_SET_MSG), handleSubscription),
+        row(NAMED(AACONFIG_TAG_SUBSCRIBE_PUBLIC_SET_RESP_MSG), handleSynchronised),
+        row(NAMED(AACONFIG_TAG_UNSUBSCRIBE_PUBLIC_SET_MSG),
+            [](const AaMessage& in) { aaTagUnsubscribe(in.sender()); }),
+        row(NAMED(AACONFIG_TAG_GET_REQ_MSG), handleRequest<aaConfigTagAsyncHandleGetReqMsg>),
+        row(NAMED(AACONFIG_TAG_SET_REQ_MSG), handleRequest<aaConfigTagAsyncHandleSetReqMsg>),
+        row(NAMED(AACONFIG_TAG_DELETE_REQ_MSG), handleRequest<aaConfigTagAsyncHandleDelReqMsg>),
+    };
+#undef NAMED
+}
+
+bool publishSet(const char* name, const void* value, u32 length, u32 type)
+{
+    if (!aaSendPublicSet(name, value, length, type, aaTagMasterSicad(), mySicad))
+        return false;
+    aaOwnTagChanges().set(name);
+    return true;
+}
+
+bool publishDelete(const char* name)
+{
+    if (!aaSendPublicDelete(name, aaTagMasterSicad(), mySicad))
+        return false;
+    aaOwnTagChanges().deleted(name);
+    return true;
+}
+
+TAaSysComCpid registerCpid()
+{
+    TAaSysComCpid cpid = 0;
+    if (isCe && AaSysComUserQueryEuid(AACONFIG_TAG_CPID))
+        print.err("%s: Static CPID 0x%04x already in use - doing dynamic registration", "AaConfigTagThread",
+                  AACONFIG_TAG_CPID);
+    else if (isCe)
+        cpid = AaSysComEuUserRegister(AACONFIG_TAG_CPID);
+    aaConfigAwait(AaConfigDynCpidSem);
+    return cpid ? cpid : AaSysComEuUserRegister(0);
+}
+
+void subscribe(TAaSysComSicad sender)
+{
+    if (!AaMessage::create(AACONFIG_TAG_SUBSCRIBE_PUBLIC_SET_MSG, 0, aaTagMasterSicad()).send(sender))
+        print.err("%s: AaSysComMsgCreate failed", "AaConfigTagPublicSubscribe");
+}
+
+} // namespace
+
+u32 aaTagThreadSicad()
+{
+    return mySicad;
+}
+u32 AaConfigTagEeGetSicad(void)
+{
+    return mySicad;
+}
+
+EAaConfigRet AaConfigTagCeStartup(void)
+{
+    isCe = true;
+    return EAaConfigRet_Ok;
+}
+
+u32 AaConfigTagThread(void*)
+{
+    const TAaSysComCpid cpid = registerCpid();
+    if (!cpid)
+        return 0;
+    const TAaSysComSicad sicad = AaSysComSicadGet(cpid, AASYSCOM_NODE_LOCAL);
+    const bool isMaster = cpid == AACONFIG_TAG_CPID;
+    {
+        // A public set of this process either happens before this burst or is sent itself.
+        AaConfigTagLock lock;
+        mySicad = sicad;
+        static const AaTagPublisher publisher{cpid, publishSet, publishDelete};
+        aaTagPublishThrough(&publisher);
+        if (!isMaster) {
+            subscribe(sicad);
+            aaSendAllPublicSets(aaTagMasterSicad(), sicad);
+            for (const SAaConfigTagData& tag : aaTagPublicTags())
+                aaOwnTagChanges().set(tag.name);
+        }
+    }
+    print.inf("%s: running (EuId 0x%x, CpId 0x%04x)!", __func__, AaProEuCurrent(), cpid);
+    AaServer server(print, euName, rows());
+    server.onUnknown = [](AaMessage& in) {
+        print.wrn("%s: Received an unknown message (id 0x%04x) from 0x%08x", euName, in.id(), in.sender());
+    };
+    // The master may not have been there.
+    for (u64 asked = aaNow(); !isMaster && !configTagSync && server.serve(subscriptionRepeatUs);)
+        if (!configTagSync && aaNow() - asked >= u64(subscriptionRepeatUs) * 1000) {
+            subscribe(sicad);
+            asked = aaNow();
+        }
+    server.run();
+    return 0;
+}
+
+void AaConfigTagServiceListener(const char* name, const void* value, u32 length)
+{
+    if (!name || !value || !length) {
+        print.err("%s: Invalid parameter detected (one of the following name=%p value=%p length=%d)",
+                  __func__, name, value, length);
+        return;
+    }
+    if (std::string_view(name) != aaTagBrokerLocalOnline) {
+        print.wrn("%s: Unknown tag %s received", __func__, name);
+        return;
+    }
+    u32 online = 0;
+    if (length != sizeof online) {
+        print.err("%s: %s tag length %u is not the expected %u", __func__, name, length, u32(sizeof online));
+        return;
+    }
+    std::memcpy(&online, value, sizeof online);
+    if (online != 1) {
+        print.err("%s: %s tag value 0x%x is not correct (1)", __func__, name, online);
+        return;
+    }
+    static std::atomic<bool> isStarted{false};
+    TAaProEuId euId = 0;
+    if (!isStarted.exchange(true) &&
+        AaSysComEuCreateAndStart(&euId, "AaConfigTagThread", AaConfigTagThread, 2048, 8, nullptr, 0))
+        isStarted = false;
+}
+
+EAaConfigRet AaConfigTagEeStartup(void)
+{
+    aaTagLeaveEarlyTable();
+    AaConfigTagRegister(aaTagBrokerLocalOnline, AaConfigTagServiceListener);
+    return EAaConfigRet_Ok;
+}
+
+void AaConfigTagEePublicTagWaitSync(void)
+{
+    if (isCe)
+        return;
+    print.dbg("%s: start EuId 0x%x", __func__, AaProEuCurrent());
+    int checks = 80000;
+    while (!configTagSync && --checks)
+        AaSysTimeSleep(1, EAaSysTimeScale_Milliseconds);
+    if (!configTagSync)
+        print.wrn("%s: Maximum config tag wait exceeded, continue without!", __func__);
+    print.dbg("%s: end EuId 0x%x", __func__, AaProEuCurrent());
+}
+
+EAaConfigRet AaConfigTagEeShutdown(void)
+{
+    if (mySicad && mySicad != aaTagMasterSicad())
+        AaMessage::create(AACONFIG_TAG_UNSUBSCRIBE_PUBLIC_SET_MSG, 0, aaTagMasterSicad()).send(mySicad);
+    print.inf("%s: Letting SysCom to clean up AaConfigTagThread Cpid 0x%x", __func__,
+              AaSysComSicadGetCpid(mySicad));
+    return EAaConfigRet_Ok;
+}
