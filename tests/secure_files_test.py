@@ -4,6 +4,7 @@ import hashlib, os, shutil, sys
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
 from filecalls import FileTest, get, native, put, tool
 from node import run, text
+from transfer import Caller
 
 KEYS = "/etc/keys.d"
 NOISE = os.urandom(100_000)
@@ -42,6 +43,16 @@ class Keyed(FileTest):
 
 
 class EncryptedVolume(Keyed):
+    def test_transfers_carry_the_plain_bytes(self):
+        call = Caller(self)
+        for size in (0, 20480, len(NOISE)):
+            put("/ffs/plain", NOISE[:size])
+            # The daemon was started without keys: the clients' ends lie in the volume.
+            hops = ["/ffs/plain", *(f"/{volume}/hop{size}.{n}" for n, volume in enumerate(("safe", "ffs") * 2))]
+            ways = (("get", 0x1011), ("put", 0x1011), ("tftpGet", "127.0.0.1"), ("tftpPut", "127.0.0.1"))
+            self.assertEqual([0] * 4, [call(*way, *hops[number:number + 2]) for number, way in enumerate(ways)])
+            self.assertEqual(NOISE[:size], get(hops[-1]))
+
     def test_the_format_is_what_openssl_reads(self):
         put("/ffs/f", b"ten\0bytes.")
         self.assertEqual(0, self.files.pour("/ffs/f", "/safe/x", "w", 4))

@@ -149,6 +149,16 @@ class Server(TransferCase):
             self.assertTrue(wait_for(lambda: here("/ram/up").exists() == (answer[1] == ACK)))
         self.assertEqual(bytes(512) + b"end", here("/ram/up").read_bytes())
 
+    def test_a_broken_upload_does_not_harm_its_repetition(self):
+        data = make(here("/ram/source"), 100)
+        old = Peer(self)
+        old.ask(texts(WRQ, "/ram//again", "octet"), SERVER)
+        old.ask(packet(DATA, 1, bytes(512)))
+        self.assertEqual(OK, self.call("tftpPut", "127.0.0.1", "/ram/source", "/ram/again"))
+        self.assertEqual(packet(ERROR, 2), old.ask(packet(DATA, 2, b"late"))[:4])
+        self.assertTrue(wait_for(lambda: tasks() == 0))
+        self.assertEqual(data, here("/ram/again").read_bytes())
+
     def test_a_silent_client_is_given_up(self):
         set_in_daemon(self, TAGS + "server.timeout", 1)
         self.addCleanup(set_in_daemon, self, TAGS + "server.timeout", 255)

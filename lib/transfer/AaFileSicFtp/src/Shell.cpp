@@ -1,6 +1,5 @@
 // The shell command "sicftp".
 #include "AaFileVolumes.h"
-#include "AaShell.h"
 #include "AaShellLines.h"
 #include "Common.h"
 

@@ -93,10 +93,8 @@ Outcome Receiver::run(bool hasFirstBlock) const
                 return outcome;
         const std::span data = connection.packet().data();
         const bool isLast = data.size() < blockSize;
-        if (!file.write(data) || (isLast && file.close()))
-            return connection.abort(isServer && errno != ENOSPC ? Error::AccessViolation : Error::DiskFull);
-        if (isLast && beforeLastAck)
-            beforeLastAck();
+        if (const std::optional error = store(data, isLast))
+            return connection.abort(*error);
         TFTP_TRACE("%s(): send ACK for data block %d to %s", function, block,
                    connection.peer().text().c_str());
         connection.sendAck(block);

@@ -2,6 +2,7 @@
 #pragma once
 #include "Connection.h"
 #include <functional>
+#include <optional>
 
 namespace tftp {
 
@@ -14,10 +15,10 @@ Outcome sendFile(const char* function, Connection& connection, const char* path,
 struct Receiver {
     const char* function;
     Connection& connection;
-    AaTransferFile& file;
     u32 blockSize;
     bool isServer;
-    std::function<void()> beforeLastAck;
+    // Writes a block, and closes the file after the last; the error to tell when that fails.
+    std::function<std::optional<Error>(std::span<const u8> data, bool isLast)> store;
 
     // hasFirstBlock: the connection's last wait has brought it.
     Outcome run(bool hasFirstBlock = false) const;

@@ -2,12 +2,12 @@
 #pragma once
 #include "AaConfigTag.h"
 #include "AaFeaturePrint.h"
-#include "AaFile.h"
+#include "AaFileHelpers.h"
 #include "AaSem.h"
 #include "AaWire.h"
 #include <memory>
 #include <span>
-#include <string_view>
+#include <string>
 
 // The owner of a stream on a volume. A FIFO, socket or device is never opened, because that might wait for
 // ever: for reading it is missing, for writing it is refused.
@@ -22,23 +22,20 @@ public:
 
     // Less than was asked for at the end of the file, and after an error, which hasFailed() tells.
     size_t read(std::span<u8> room) const;
-    bool hasFailed() const;
+    bool hasFailed() const { return aaFileHasFailed(get()); }
     // All of it; errno tells why not.
     bool write(std::span<const u8> bytes) const;
     // The result of AaFileClose, 0 when nothing is open.
     int close() { return stream_ ? AaFileClose(stream_.release()) : 0; }
 
 private:
-    struct Close {
-        void operator()(SAaFileStream* stream) const { AaFileClose(stream); }
-    };
-    std::unique_ptr<SAaFileStream, Close> stream_;
+    AaFileStream stream_;
 };
 
 // Whether a component of the path is "..".
 bool aaTransferPathClimbs(std::string_view path);
-// Whether the volume path names, or links to, something that is neither a file nor a directory.
-bool aaTransferIsSpecial(const char* path);
+// The native path in one spelling. Empty for an unknown volume, and for a path that climbs.
+std::string aaTransferResolve(const char* path);
 // Such a file cannot seek, holds less than its size tells, and is not what its native stream carries.
 bool aaTransferIsEncrypted(const char* path);
 

@@ -1,10 +1,10 @@
 #include "AaFileTransfer.h"
-#include "AaFileStreams.h"
-#include <sys/stat.h>
+#include "AaFileVolumes.h"
+#include <filesystem>
 
 AaTransferFile::AaTransferFile(const char* path, const char* mode, int* error)
 {
-    if (!aaTransferIsSpecial(path))
+    if (!aaFileIsSpecial(path))
         stream_.reset(error ? AaFileOpenErrno(path, mode, error) : AaFileOpen(path, mode));
     else if (error)
         *error = *mode == 'r' ? ENOENT : EACCES;
@@ -13,11 +13,6 @@ AaTransferFile::AaTransferFile(const char* path, const char* mode, int* error)
 size_t AaTransferFile::read(std::span<u8> room) const
 {
     return room.empty() ? 0 : AaFileRead(room.data(), 1, room.size(), get());
-}
-
-bool AaTransferFile::hasFailed() const
-{
-    return stream_->filePtr && ferror(stream_->filePtr);
 }
 
 bool AaTransferFile::write(std::span<const u8> bytes) const
@@ -35,13 +30,10 @@ bool aaTransferPathClimbs(std::string_view path)
     return false;
 }
 
-bool aaTransferIsSpecial(const char* path)
+std::string aaTransferResolve(const char* path)
 {
-    AaFilePlace place;
-    struct stat status;
-    return *path && aaFileParsePrefix(path, place) &&
-           stat((std::string(place.mountPath) + aaFileSkipSlashes(place.relative)).c_str(), &status) == 0 &&
-           !S_ISREG(status.st_mode) && !S_ISDIR(status.st_mode);
+    const AaFileText native(aaTransferPathClimbs(path) ? nullptr : AaFileGetAbsPath(path));
+    return native ? std::filesystem::path(native.get()).lexically_normal().string() : std::string();
 }
 
 bool aaTransferIsEncrypted(const char* path)

@@ -20,7 +20,7 @@ public:
     {
         if (!xz)
             plain_ = AaTransferFile(name_.c_str(), "w");
-        else if (!aaTransferIsSpecial(name_.c_str()))
+        else if (!aaFileIsSpecial(name_.c_str()))
             compressed_ = AaFileXzOpenExt(name_.c_str(), "w", xz->bufferSize, xz->preset);
         exists_ = plain_ || compressed_;
     }
@@ -105,7 +105,7 @@ Result download(const char* function, TAaSysComNid node, const char* source, con
                 std::optional<Compression> xz)
 {
     const Pace pace(function, "Get", "qox.service.aafile.sicftp.client.get.delay");
-    if (aaTransferIsSpecial(destination) || AaTransferFile(destination, "r"))
+    if (aaFileIsSpecial(destination) || AaTransferFile(destination, "r"))
         return fail(EAaFileSicFtpRet_FileAlreadyExists,
                     "%s(): %sfile \"%s\" already exists, must be removed first!", function,
                     xz ? "destination " : "", destination);

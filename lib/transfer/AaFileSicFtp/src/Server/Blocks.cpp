@@ -157,7 +157,7 @@ Result Server::openUpload(const PutRequest& request, TAaSysComSicad requester, s
                   putting, name);
         return EAaFileSicFtpRet_NoTransferInProgress;
     }
-    if (aaTransferIsSpecial(name) || AaTransferFile(name, "r"))
+    if (aaFileIsSpecial(name) || AaTransferFile(name, "r"))
         return fail(EAaFileSicFtpRet_FileAlreadyExists,
                     "%s(): file \"%s\" already exists, must be removed first!", putting, name);
     std::string temporary = createTmpFileName(name, partSuffix);

@@ -27,17 +27,15 @@ Result Server::openListing(const ListRequest& request, TAaSysComSicad requester,
                     "%s(): ongoing SICFTP operation for path \"%s\", thus cannot %slist directory!", function,
                     name, recursive ? "recursive " : "");
 
-    SAaFileDirNode** nodes = nullptr;
-    u32 count = 0;
-    if (const EAaFileRet result = AaFileListDir(&nodes, &count, name, recursive))
+    AaFileEntries nodes;
+    if (const EAaFileRet result = AaFileListDir(&nodes.array, &nodes.count, name, recursive))
         return recursive ? EAaFileSicFtpRet_DirNotReadable
                          : fail(EAaFileSicFtpRet_DirNotWritable,
                                 "%s(): cannot get directory listing for path \"%s\"! (retVal=%d)", function,
                                 name, result);
     entry = transfers_.add(key, action);
-    for (const SAaFileDirNode* node : std::span(nodes, count))
+    for (const SAaFileDirNode* node : std::span(nodes.array, nodes.count))
         entry->second.listing.push_back({node->name, node->path});
-    AaFileFreeListDirArray(&nodes);
     return EAaFileSicFtpRet_OK;
 }
 

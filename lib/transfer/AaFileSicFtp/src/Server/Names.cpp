@@ -76,7 +76,7 @@ Result Server::aaFileSicFtpGetSize(const Name& name, u32& size) const
     print.dbg("%s(): AAFILE_SICFTP_GET_SIZE_REQ_MSG: path=\"%s\"", __func__, name.text);
     size = unknownSize;
     const std::string path = resolve(name);
-    if (path.empty() || aaTransferIsSpecial(name.text))
+    if (path.empty() || aaFileIsSpecial(name.text))
         return fail(EAaFileSicFtpRet_FileNotFound, "%s: %s is not valid path!", __func__, name.text);
     if (transfers_.lookupForOngoingTransfer(Action::GetSize, path))
         return fail(EAaFileSicFtpRet_FileNotFound, "%s: ongoing SICFTP-transfer for '%s'", __func__,

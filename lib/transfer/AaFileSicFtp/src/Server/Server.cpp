@@ -1,19 +1,11 @@
 #include "Server.h"
 #include "AaConfigRad.h"
-#include "AaFileVolumes.h"
 #include "AaSysComServer.h"
 #include "AaTagNames.h"
-#include <filesystem>
 
 namespace sicftp {
 
 constexpr char loop[] = "aaSicFtpServerLoop";
-
-std::string resolve(const Name& name)
-{
-    const AaFileText native(aaTransferPathClimbs(name.text) ? nullptr : AaFileGetAbsPath(name.text));
-    return native ? std::filesystem::path(native.get()).lexically_normal().string() : std::string();
-}
 
 void Server::sendMessage(AaMessage response) const
 {

@@ -7,8 +7,10 @@
 
 namespace sicftp {
 
-// The native path in one spelling. Empty for an unknown volume, and for a path that could leave its volume.
-std::string resolve(const Name& name);
+inline std::string resolve(const Name& name)
+{
+    return aaTransferResolve(name.text);
+}
 
 class Server {
 public:

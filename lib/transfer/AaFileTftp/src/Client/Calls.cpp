@@ -176,7 +176,7 @@ EAaFileTftpRet checkAndTransfer(const Call& call, ClientTransfer& transfer)
     if (!hasSizes(call))
         return EAaFileTftpRet_UndefinedError;
     // Before the request, which costs the server its old file.
-    if (call.isUpload() && (!AaFileExists(ends.source) || aaTransferIsSpecial(ends.source))) {
+    if (call.isUpload() && (!AaFileExists(ends.source) || aaFileIsSpecial(ends.source))) {
         print.err("%s(): file %s given with parameter %s does not exist!", call.function, ends.source,
                   "srcFileName");
         return EAaFileTftpRet_ReadError;

@@ -92,7 +92,11 @@ EAaFileTftpRet aaFileTftpGet(ClientTransfer& transfer)
             TFTP_TRACE("%s(): send ACK on OACK to %s", function, connection.peer().text().c_str());
             connection.sendAck(0);
         }
-        outcome = Receiver{function, connection, file, transfer.blockSize, false}.run(hasFirstBlock);
+        const auto store = [&](std::span<const u8> data, bool isLast) {
+            return !file.write(data) || (isLast && file.close()) ? std::optional(Error::DiskFull)
+                                                                 : std::nullopt;
+        };
+        outcome = Receiver{function, connection, transfer.blockSize, false, store}.run(hasFirstBlock);
     }
     if (outcome != Outcome::Ok) {
         file.close();

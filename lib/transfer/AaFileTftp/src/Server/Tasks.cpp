@@ -1,5 +1,6 @@
 #include "Tasks.h"
 #include "Blocks.h"
+#include "Upload.h"
 
 namespace tftp {
 namespace {
@@ -77,26 +78,22 @@ u32 aaFileTftpReceiveFileTask(void* argument)
     Connection connection = connect(transfer);
     if (!connection)
         return 0;
-    int reason = 0;
-    AaTransferFile file(transfer.fileName.c_str(), "w", &reason);
-    if (!file) {
+    Upload upload(transfer.fileName);
+    if (const std::optional error = upload.open()) {
         transfer.isOver = true;
-        connection.abort(reason == ENOENT   ? Error::FileNotFound
-                         : reason == ENOSPC ? Error::DiskFull
-                                            : Error::AccessViolation);
+        connection.abort(*error);
         return 0;
     }
     if (transfer.blockSize == defaultBlockSize)
         connection.sendAck(0);
     else
         connection.sendOAck(transfer.blockSize);
-    const Outcome outcome =
-        Receiver{function, connection, file, transfer.blockSize, true, [&] { transfer.isOver = true; }}.run();
-    connection.traceExit(function, outcome);
-    if (outcome != Outcome::Ok) {
-        AaFileRemove(transfer.fileName.c_str());
-        file.close();
-    }
+    const auto store = [&](std::span<const u8> data, bool isLast) {
+        const std::optional error = upload.store(data, isLast);
+        transfer.isOver = error || isLast;
+        return error;
+    };
+    connection.traceExit(function, Receiver{function, connection, transfer.blockSize, true, store}.run());
     return 0;
 }
 

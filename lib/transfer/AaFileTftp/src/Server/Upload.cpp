@@ -1,0 +1,73 @@
+#include "Upload.h"
+#include "AaGuards.h"
+#include <map>
+
+namespace tftp {
+
+// One for all uploads of a file.
+struct Upload::Target {
+    std::mutex mutex;               // only they wait for it
+    const Upload* writer = nullptr; // while the file is unfinished
+    AaTransferFile file;
+};
+
+std::shared_ptr<Upload::Target> Upload::targetOf(const std::string& nativePath)
+{
+    static std::mutex mutex;
+    static auto& targets = *new std::map<std::string, std::weak_ptr<Target>>;
+    const AaMutexLock lock(mutex);
+    std::erase_if(targets, [](const auto& entry) { return entry.second.expired(); });
+    std::shared_ptr target = targets[nativePath].lock();
+    if (!target)
+        targets[nativePath] = target = std::make_shared<Target>();
+    return target;
+}
+
+Upload::Upload(std::string path) : path_(std::move(path)), target_(targetOf(aaTransferResolve(path_.c_str())))
+{
+}
+
+Upload::~Upload()
+{
+    const AaMutexLock lock(target_->mutex);
+    if (target_->writer == this)
+        discard();
+}
+
+void Upload::discard()
+{
+    target_->file.close();
+    target_->writer = nullptr;
+    AaFileRemove(path_.c_str());
+}
+
+std::optional<Error> Upload::open()
+{
+    const AaMutexLock lock(target_->mutex);
+    if (target_->writer)
+        discard();
+    int reason = 0;
+    if (!(target_->file = AaTransferFile(path_.c_str(), "w", &reason)))
+        return reason == ENOENT   ? Error::FileNotFound
+               : reason == ENOSPC ? Error::DiskFull
+                                  : Error::AccessViolation;
+    target_->writer = this;
+    return std::nullopt;
+}
+
+std::optional<Error> Upload::store(std::span<const u8> data, bool isLast)
+{
+    const AaMutexLock lock(target_->mutex);
+    if (target_->writer != this)
+        return Error::AccessViolation;
+    if (!target_->file.write(data) || (isLast && target_->file.close())) {
+        const Error error = errno == ENOSPC ? Error::DiskFull : Error::AccessViolation;
+        discard();
+        return error;
+    }
+    if (isLast)
+        target_->writer = nullptr;
+    return std::nullopt;
+}
+
+} // namespace tftp
