@@ -70,4 +70,12 @@ int main()
     AaConfigRadSetMaxDomainCount(105);
     AaConfigRadRegisterDomain(1, "QOX", [] { AaConfigRadSetMaxTagCount(1, 236); });
     report("AaConfigRadGetValue", 100000000, [](u32 i) { sink = AaConfigRadGetValue(0x10000 | (i & 127)); });
+    {
+        const std::jthread changer([](std::stop_token stop) {
+            for (u32 i = 0; !stop.stop_requested(); ++i)
+                AaConfigRadSetValue(0x10050, i);
+        });
+        report("  while values change", 100000000,
+               [](u32 i) { sink = AaConfigRadGetValue(0x10000 | (i & 127)); });
+    }
 }

@@ -1,8 +1,9 @@
 """R&D values among the processes of two nodes. Every test has a domain of its own."""
 import os, signal, sys
+from pathlib import Path
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
-from config import FIRST, NODES, SECOND, ConfigTest, file, shell
+from config import FIRST, NODES, SECOND, ConfigTest, Process, file, shell
 from node import run
 
 EVERYWHERE, CURRENT, ONE_RESET, PERSISTENT = 0, 1, 2, 4
@@ -124,6 +125,13 @@ class Failures(ConfigTest):
         self.assertEqual([0], asker("master", key(77), 2))
         self.becomes([2], stalled, "value", key(77))
 
+    def test_a_killed_process_does_not_speak_for_its_node(self):
+        killed, survivor = self.process(SECOND, 81), self.process(SECOND, 81)
+        killed.kill()
+        self.becomes(1, slaves_of, 81)
+        self.assertEqual([0], survivor("change", SECOND, CURRENT | PERSISTENT, 81, 1, 4))
+        self.assertEqual([0, 1, 10, 4, 0, 4, 5], survivor("changed", SECOND, 81))
+
     def test_wrong_requests_get_their_status(self):
         asker = self.process(FIRST, 78)
         for words, result in (((EVERYWHERE, 0, 78), 1), ((EVERYWHERE, 8), 1), ((EVERYWHERE, 1, 105), 1),
@@ -150,6 +158,27 @@ class Failures(ConfigTest):
         self.assertEqual([0x2013, 0, 80], slave.receive())
         slave("send", MASTER, 0x2014, 80, 1, 0, 4, 0)
         self.assertEqual([0x2011, 0, 80, 1, 1, 3, 4, 9], slave.receive())
+
+
+class Proxy(ConfigTest):
+    def test_a_disabled_master_starts_when_one_is_announced(self):
+        early = file(FIRST, "early.xml")
+        tag = '<tag name="qox.service.aaconfig.rad.master.disabled" type="u32">1</tag>'
+        Path(NODES[FIRST], "early.xml").write_text(early.replace("</config>", tag + "</config>"))
+        self.restart(FIRST)
+        Path(NODES[FIRST], "early.xml").write_text(early)
+        asker = Process(FIRST)
+        self.addCleanup(asker.end)
+
+        def announced():
+            return asker("send", MASTER, 0x08CF) + asker("send", MASTER, 0x0971) + asker("receive", 100)
+
+        self.becomes([0x08CF, 0], announced)
+        self.assertEqual([10], asker("master", 0x10013, 1))
+        asker("forge", SECOND << 16 | 0x606, MASTER, 0x08CF)
+        self.becomes([1], asker, "synched", 1)
+        self.assertEqual([0], asker("master", 0x10013, 1))
+        self.becomes(3, slaves_of, 1)
 
 
 class Shell(ConfigTest):

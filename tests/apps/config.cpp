@@ -87,11 +87,11 @@ EAaConfigRet change(Words w)
     }
 }
 
-void send(u32 receiver, u16 id, const void* payload, u32 size)
+void send(u32 receiver, u16 id, const void* payload, u32 size, u32 sender = ownAddress)
 {
     if (void* message = AaSysComMsgCreate(id, size, receiver)) {
         std::memcpy(AaSysComMsgGetPayload(message), payload, size);
-        AaSysComMsgSendS(&message, ownAddress);
+        AaSysComMsgSendS(&message, sender);
     }
 }
 
@@ -179,6 +179,7 @@ Words one(EAaConfigRet result)
 const std::map<std::string, std::function<Words(const Words&)>> commands = {
     {"address", [](auto&) { return Words{ownAddress}; }},
     {"send", [](auto& w) { return send(w[0], u16(w[1]), w.data() + 2, u32(4 * (w.size() - 2))), Words{}; }},
+    {"forge", [](auto& w) { return send(w[1], u16(w[2]), w.data(), 0, w[0]), Words{}; }},
     {"receive", [](auto& w) { return receive(w[0]); }},
     {"storm", [](auto& w) { return storm(w[0]); }},
     {"domain", [](auto& w) { return registerDomain(w[0], w[1]); }},

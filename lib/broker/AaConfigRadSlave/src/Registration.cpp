@@ -109,6 +109,7 @@ void handleMasterInd(AaMessage& indication)
     }
     if (!AaConfigTagIsSet(aaTagMasterNid))
         AaConfigTagSetU16(aaTagMasterNid, AaSysComSicadGetNid(sender));
+    leaveResetIndWithCe();
     for (const u32 domain : pending)
         if (AaConfigRadGetTagCount(domain)) // else it is gone, or registers itself when it is complete
             AaConfigRadSlaveSendDomainRegistration(domain, sender);

@@ -148,6 +148,7 @@ u32 AaConfigRadSlave(void*)
             row(NAMED(AACONFIG_RAD_DOMAIN_REGISTER_RSP_MSG), 0, handleDomainRegisterRsp),
             row(NAMED(AACONFIG_RAD_DOMAIN_UNREGISTER_RSP_MSG), sizeof(SAaConfigSetRadParamsResp),
                 handleDomainUnRegisterRsp),
+            row(NAMED(AACONFIG_RAD_SLAVE_RESET_IND_MSG), sizeof(SAaConfigRadSlaveResetInd), keepResetInd),
             row(NAMED(AACONFIG_RAD_SET_PARAMS_REQ_MSG), 0, handleSetRDParamsReq),
             row(NAMED(AACONFIG_RAD_GET_PARAMS_REQ_MSG), sizeof(SAaConfigGetRadParamsReq),
                 handleGetRDParamsReq),
@@ -163,7 +164,8 @@ u32 AaConfigRadSlave(void*)
                   message.id(), message.sender());
     };
     print.inf("%s: ready", function);
-    server.run();
+    while (server.serve(watchNeighbours())) {
+    }
     return 0;
 }
 

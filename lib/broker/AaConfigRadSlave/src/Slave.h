@@ -19,6 +19,11 @@ void handleMasterInd(AaMessage& indication);
 void handleDomainRegisterRsp(AaMessage& response);
 void handleDomainUnRegisterRsp(AaMessage& response);
 
+// Neighbours.cpp
+void leaveResetIndWithCe();
+void keepResetInd(AaMessage& indication);
+u32 watchNeighbours(); // gives the microseconds until it has to be called again
+
 // Reads.cpp
 void handleGetRDParamsReq(AaMessage& request);
 void handleExtGetRDParamsReq(AaMessage& request);
