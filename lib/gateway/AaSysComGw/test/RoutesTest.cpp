@@ -1,4 +1,5 @@
 // The rules and tables behind the gateway, without a node. tests/gateway_test.py has the gateway at work.
+#include "Endpoints.h"
 #include "Router/RouteIds.h"
 #include "Router/RouteTable.h"
 #include "Router/Validator.h"
@@ -7,13 +8,6 @@
 using namespace AaSysComGw;
 
 namespace {
-
-sockaddr_storage at(const char* address, u16 port)
-{
-    sockaddr_storage result{};
-    Common::Utils::convertIpAddressToBinary(EAaSysComGwIpVer_IPv4, address, port, &result);
-    return result;
-}
 
 constexpr u32 server = 1, client = 2, firstConnected = 4, ipOnly = 1,
               transparent = AASYSCOM_GW_TCP_TRANSPARENT;
