@@ -214,9 +214,10 @@ class Requests(Case):
         self.assertEqual([1, 1, 0], [count(name) for name in ("receivedUDP", "input", "unknown")])
         name = b"qox.aasyscom.gw.api.registration\0"
         self.route(0x1303FFFF, (HOST, 4012))
-        self.assertNotEqual(bytes(32), node.ask(GATEWAY, 0x4EDC, name))
+        longest = lambda: struct.unpack("=4Q", node.ask(GATEWAY, 0x4EDC, name))[2]
+        self.assertGreater(longest(), 0)
         node.send(GATEWAY, 0x4EDA, name)
-        self.assertEqual(bytes(32), node.ask(GATEWAY, 0x4EDC, name))
+        self.assertEqual(0, longest())
         node.send(GATEWAY, 0x1B9E, words(0))
         self.assertEqual(0, count("sentUDP"))
 
