@@ -17,6 +17,7 @@ EXCEPTIONS = {
     ("AaStatistics", "AaFile"): "a histogram is written to a volume",
     ("AaSysCom", "AaSysComGw"): "SysCom's start creates the gateway EU",
     ("AaSysCom", "AaSysTimer"): "a queue's timers end with it",
+    ("AaSysLog", "AaFileSicFtp"): "a node sends its logs to its parent",
     ("AaSysLog", "AaLogCollector"): "one output device is a stream of the collector",
     ("AaSysLog", "AaProLoad"): "writes less while the processor is busy",
     ("AaSysTimeBase", "AaSysTimeZone"): "local time follows the zone",

@@ -89,7 +89,7 @@ u32 consume(void* argument)
             sleeps = aaSyslogConsumerSleeps();
             *sleeps = idle >= passesBeforeSleep; // before the pass: a print that it misses wakes us
             consumer.handlePrintOut(rate.batch);
-            if (!consumer.foundPrints() && idle == passesBeforeSleep)
+            if (!consumer.foundPrints() && idle >= passesBeforeSleep) // also what came from other nodes
                 aaSysLog::devices::Manager::flushDevicesBuffers();
             idle = consumer.foundPrints() ? 0 : idle + 1;
             isIdle = idle > passesBeforeSleep;

@@ -12,6 +12,16 @@ namespace {
 
 constexpr u32 snapshotPacketBytes = 0xA00000;
 
+template <class Use>
+void forEachObject(const std::string& objects, Use&& use)
+{
+    for (size_t at = 0; at < objects.size();) {
+        const u32 size = aaLoad<u32>(objects.data() + at);
+        use(objects.data() + at + sizeof size, size);
+        at += sizeof size + size;
+    }
+}
+
 // How often a domain gets its turn in one pass.
 u32 turnsFor(u32 fullness, bool compression, u32 batch)
 {
@@ -60,24 +70,30 @@ bool LogConsumer::handlePrintOut(u32 batch)
 }
 
 // Copies the oldest prints whose lines fit into room: while a domain is locked its printers wait, so lines
-// are made afterwards.
+// are made, and the history is fed, afterwards.
 LogConsumer::Stop LogConsumer::fetch(u32 domain, SAaSysLogBuffer& buffer, const CSyslogPrint& formatter,
                                      u32 room)
 {
     objects_.clear();
-    SyslogTaker taker(&buffer.storage);
-    for (SyslogObjectView print; taker.peek(print); taker.remove()) {
-        u32 line = formatter.lineLength(print);
-        if (line > room)
-            return Stop::NoRoom;
-        room -= line;
-        u32 size;
-        auto object = static_cast<const char*>(taker.peek(&size));
-        if (compression_)
-            CSysLogCompression_AddLog(domain, object, size);
-        objects_.append(reinterpret_cast<const char*>(&size), sizeof size).append(object, size);
+    Stop stop = Stop::Empty;
+    {
+        SyslogTaker taker(&buffer.storage);
+        for (SyslogObjectView print; taker.peek(print); taker.remove()) {
+            const u32 line = formatter.lineLength(print);
+            if (line > room) {
+                stop = Stop::NoRoom;
+                break;
+            }
+            room -= line;
+            u32 size;
+            auto object = static_cast<const char*>(taker.peek(&size));
+            objects_.append(reinterpret_cast<const char*>(&size), sizeof size).append(object, size);
+        }
     }
-    return Stop::Empty;
+    if (compression_)
+        forEachObject(objects_,
+                      [=](const char* object, u32 size) { CSysLogCompression_AddLog(domain, object, size); });
+    return stop;
 }
 
 bool LogConsumer::printOut(u32 domain, SAaSysLogBuffer& buffer)
@@ -92,11 +108,9 @@ bool LogConsumer::printOut(u32 domain, SAaSysLogBuffer& buffer)
         isFiltered = false;
         const Stop stop = fetch(domain, buffer, formatter, packetSize - length);
         foundPrints_ |= !objects_.empty();
-        for (size_t at = 0; at < objects_.size();) {
-            const u32 size = aaLoad<u32>(objects_.data() + at);
+        forEachObject(objects_, [&](const char* object, u32 size) {
             SyslogObjectView print;
-            print.parse(objects_.data() + at + sizeof size, size);
-            at += sizeof size + size;
+            print.parse(object, size);
             const SSyslogStorageObject& head = print.head;
             // The history keeps all prints, and then so does the output.
             if (compression_ ||
@@ -104,7 +118,7 @@ bool LogConsumer::printOut(u32 domain, SAaSysLogBuffer& buffer)
                 length += formatter.formatObject(packet + length, print);
             else
                 isFiltered = true;
-        }
+        });
         if (stop == Stop::Empty) {
             writePacket(domain, length);
             return false;

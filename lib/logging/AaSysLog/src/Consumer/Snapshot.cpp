@@ -1,5 +1,6 @@
 // The consumer's part of a snapshot. It works in steps of its own and holds the service lock for each of them
 // only, so that the service goes on.
+#include "Collection/RuntimeLog.h"
 #include "Node/Config.h"
 #include "LogConsumer.h"
 #include "Devices/PlainDevices.h"
@@ -66,8 +67,7 @@ void LogConsumer::createSnapshotBackupDevice()
     if (config.snapshotLogSize == 0)
         return;
     ServiceLock lock;
-    Manager::add(std::make_unique<DeviceSnapshotFreezeFile>("runtime_SnapshotCollection.log.xz",
-                                                            config.snapshotLogSize));
+    Manager::add(std::make_unique<DeviceSnapshotFreezeFile>(snapshotCollectionName, config.snapshotLogSize));
 }
 
 void LogConsumer::waitTillRuntimeGenerationIsFinished(i32 rate)

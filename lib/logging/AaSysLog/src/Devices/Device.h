@@ -37,6 +37,8 @@ public:
     u32 getLogDomain() const { return logDomain_; }
 
 protected:
+    struct Unnamed {}; // for the constructor of a base whose heir sets the name
+
     // Called once by the constructor of the device.
     void setName(const char* className, const char* format, ...) AA_PRINTF(3, 4);
 

@@ -32,9 +32,13 @@ bool isUsable(u32 target, u32 own)
 
 } // namespace
 
-DeviceSic::DeviceSic(u32 targetAddress)
+DeviceSic::DeviceSic(Unnamed, u32 targetAddress)
     : Device(everyDomain), target_(targetAddress), own_(AaSysComSicadGet(AASYSLOG_CPID, AaSysComGetOwnNid())),
       constructed_(isUsable(targetAddress, own_))
+{
+}
+
+DeviceSic::DeviceSic(u32 targetAddress) : DeviceSic(Unnamed{}, targetAddress)
 {
     setName("DeviceSic", "name=Sic variant=%u type=%u domain=%u Address=0x%X", EVariant_Sic, 1,
             getLogDomain(), target_);

@@ -21,11 +21,16 @@ sockaddr_in6 socketAddress(const IpAddr& address, u32 port)
 
 } // namespace
 
-DeviceUdp::DeviceUdp(const IpAddr& address, u32 port, const IpAddr& bindAddress, u32 dscp)
+DeviceUdp::DeviceUdp(Unnamed, const IpAddr& address, u32 port, const IpAddr& bindAddress, u32 dscp)
     : Device(everyDomain), address_(address), port_(port), destination_(socketAddress(address, port))
 {
     if (!open(bindAddress, dscp))
         socket_.reset();
+}
+
+DeviceUdp::DeviceUdp(const IpAddr& address, u32 port, const IpAddr& bindAddress, u32 dscp)
+    : DeviceUdp(Unnamed{}, address, port, bindAddress, dscp)
+{
     setName("DeviceUdp",
             "name=UDP variant=%u type=%u domain=%u Address=<QOXMCU_65>%s</QOXMCU_65> port=%u Bind "
             "address=<QOXMCU_65>%s</QOXMCU_65>, dscp=%d",

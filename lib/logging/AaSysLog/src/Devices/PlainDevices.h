@@ -22,6 +22,9 @@ public:
     const IpAddr& getAddress() const { return address_; }
     u32 getPort() const { return port_; }
 
+protected:
+    DeviceUdp(Unnamed, const IpAddr& address, u32 port, const IpAddr& bindAddress, u32 dscp);
+
 private:
     bool open(const IpAddr& bindAddress, u32 dscp);
     void setTrafficClass(u32 dscp);
@@ -42,6 +45,7 @@ public:
     u32 getTargetSicAddress() const { return target_; }
 
 protected:
+    DeviceSic(Unnamed, u32 targetAddress);
     void send(u16 messageId, const void* data, u32 length);
 
 private:

@@ -1,14 +1,17 @@
-// The compressed history of a log domain: prints taken out of the storage go on living there.
+// The compressed history of a log domain: prints taken out of the storage go on living there. The writers
+// belong to the consumer, and to whoever else holds the service lock.
 #pragma once
 #include "Storage/CSyslogStorage.h"
+#include <string_view>
 
 bool CSysLogCompression_IsCompressionEnabled();
 void CSysLogCompression_CreateBuffer(const CSyslogStorage* storage);
 bool CSysLogCompression_IsComperessionContainerRegister(u32 domain);
-// Called by the consumer while it holds the domain, before the object is removed.
-void CSysLogCompression_AddLog(u32 domain, const void* object, u32 size);
-bool CSysLogCompression_Open(const CSyslogStorage* storage, const char* logFolder);
-const void* CSysLogCompression_GetLog(u32 domain, u32* size); // newest first
-u32 CSysLogCompression_GetCompressQuota(u32 domain);
-void CSysLogCompression_DeleteBuffer(u32 domain);
-void CSysLogCompression_DeleteBufferAndFiles(u32 domain);
+void CSysLogCompression_AddLog(u32 domain, const void* object, u32 size); // may print
+std::string_view aaSyslogHistoryBytes(u32 domain);                        // the whole file; empty without one
+
+// What a domain's runtime file leaves of its allowance, and the size of a chunk there.
+struct HistorySizes {
+    u32 area, chunk;
+};
+HistorySizes aaSyslogHistorySizes(u32 domain);

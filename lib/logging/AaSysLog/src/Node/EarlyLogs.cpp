@@ -34,7 +34,7 @@ int storeCollected(const char*, const void* folder)
     return folder && AaZipContainerCreateArchive(static_cast<const char*>(folder), collectedZip) == 0 ? 0 : 1;
 }
 
-int deleteCollected(const char*, const void*)
+int deleteCollectedZip(const char*, const void*)
 {
     return AaFileRemove(collectedZip);
 }
@@ -87,8 +87,9 @@ void aaSyslogCollectEarlyLogs()
     folder = path + "/qoxEeEarlyLogs";
     if (!prepareFolder(folder.c_str()))
         return;
-    EAaTrblRet result = AaTrblFileRegister(logicalName, collectedZip, EAaTrblPriority_Normal, 1,
-                                           prepareCollected, storeCollected, deleteCollected, folder.c_str());
+    EAaTrblRet result =
+        AaTrblFileRegister(logicalName, collectedZip, EAaTrblPriority_Normal, 1, prepareCollected,
+                           storeCollected, deleteCollectedZip, folder.c_str());
     if (result != EAaTrblRet_Ok)
         selfPrint(Wrn, "%s AaTrblFileRegister failed, fileName=%s, result=%d",
                   "AaSysLogConfigureEeEarlyLogging", logicalName, result);

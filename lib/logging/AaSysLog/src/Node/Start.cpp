@@ -1,4 +1,6 @@
 // The logging service's start and stop, in the CE and in every other process.
+#include "Receivers/Receivers.h"
+#include "Postmortem/Postmortem.h"
 #include "AaAssert.h"
 #include "AaConfigTag.h"
 #include "AaLinuxSysLog.h"
@@ -9,8 +11,6 @@
 #include "ProcessState.h"
 #include "SelfPrint.h"
 #include "StartSteps.h"
-#include "Collection/SyslogFiles.h"
-#include "Devices/SyslogNetwork.h"
 #include "Storage/RuntimeFile.h"
 #include "Tags.h"
 #include <cstdlib>
@@ -166,6 +166,7 @@ void AaSysLogInitCe(void)
         selfPrint(Wrn, "%s AaSysLogDumpRingBufferToLog FAILED", name);
     AaSysLogUnRegisterRingBuffer(ownFeature);
     if (!started) { // no room for the logs: the Linux system log gets what the node prints
+        handleSystemPostmortemsProcess();
         shared->outputMode = startLinux;
         choosePrintMode();
         return;

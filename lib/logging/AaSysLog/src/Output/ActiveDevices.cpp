@@ -10,7 +10,7 @@ namespace aaSysLog::devices {
 
 void Device::setName(const char* className, const char* format, ...)
 {
-    char name[256];
+    char name[512];
     va_list arguments;
     va_start(arguments, format);
     vsnprintf(name, sizeof name, format, arguments);

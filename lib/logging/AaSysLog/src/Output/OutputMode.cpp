@@ -1,8 +1,8 @@
 #include "AaConfigRad.h"
 #include "Devices/IpAddr.h"
-#include "Devices/PlainDevices.h"
+#include "Devices/CompressedDevices.h"
+#include "Devices/DeviceRemoteUdp.h"
 #include "SelfPrint.h"
-#include "Devices/SyslogNetwork.h"
 #include "OutputMode.h"
 #include <cstring>
 
@@ -231,19 +231,19 @@ void OutputDeviceManager::activateOutput()
         break;
     case outputCompressedLocal:
         if (isMaster)
-            use(makeCompressedUdp(ipv4Destination(c), c.udpPort, bindAddress,
-                                  Manager::getPacketsConfiguration()),
+            use(std::make_unique<DeviceCompressedUdp>(ipv4Destination(c), c.udpPort, bindAddress,
+                                                      Manager::getPacketsConfiguration()),
                 EVariant_CompressedUdp);
         else if (isIpv6 && ipv6Destination(c).isValid())
-            use(makeCompressedUdp(ipv6Destination(c), c.udpPortV6, bindAddress,
-                                  Manager::getPacketsConfiguration()),
+            use(std::make_unique<DeviceCompressedUdp>(ipv6Destination(c), c.udpPortV6, bindAddress,
+                                                      Manager::getPacketsConfiguration()),
                 EVariant_CompressedUdp);
         else
-            use(makeCompressedSic(c.sicAddressLocal, Manager::getPacketsConfiguration()),
+            use(std::make_unique<DeviceCompressedSic>(c.sicAddressLocal, Manager::getPacketsConfiguration()),
                 EVariant_CompressedSic);
         break;
     case outputCompressedRemote:
-        use(makeCompressedSic(c.sicAddressRemote, Manager::getPacketsConfiguration()),
+        use(std::make_unique<DeviceCompressedSic>(c.sicAddressRemote, Manager::getPacketsConfiguration()),
             EVariant_CompressedSic);
         break;
     default:
@@ -281,11 +281,12 @@ bool validateIpAddress(char (&address)[48], u32 dscp, EAddressType type)
 
 bool areRemoteSysLogServerParamsCorrect(AaSysLogRemoteSyslogStartReq& request)
 {
-    const char* invalid = request.logFormat != 1 && request.logFormat != 2 ? "logFormat"
-                          : request.destinationPort == 0 || request.destinationPort >= 65535
-                              ? "destinationPort"
-                          : request.korvaId == 0 || request.korvaId == 0xFFFFFFFF ? "korvaId"
-                                                                                  : nullptr;
+    const char* invalid =
+        request.logFormat != EAaSysLogLogFormat_Plain && request.logFormat != EAaSysLogLogFormat_Rfc5424
+            ? "logFormat"
+        : request.destinationPort == 0 || request.destinationPort >= 65535 ? "destinationPort"
+        : request.korvaId == 0 || request.korvaId == 0xFFFFFFFF            ? "korvaId"
+                                                                           : nullptr;
     if (invalid) {
         selfPrint(Err, "%s: Invalid parameter: %s", "areRemoteSysLogServerParamsCorrect", invalid);
         return false;
@@ -312,7 +313,7 @@ u32 OutputDeviceManager::activateRemoteSyslogServer(AaSysLogRemoteSyslogStartReq
         return 5;
     }
     selfPrint(Inf, "%s On master - activating udp remote device", name);
-    remoteDeviceId_ = Manager::add(makeRemoteUdp(request));
+    remoteDeviceId_ = Manager::add(std::make_unique<DeviceRemoteUdp>(request));
     if (remoteDeviceId_ == 0)
         return 5;
     const char* failed = setRemoteServerMode(request.logFormat);

@@ -10,6 +10,9 @@ struct SAaSysLogDirectUdpOutputConfiguration {
     u32 port;
     u32 dscp;
     u8 mac[6];
+    u8 padding[2];
+
+    bool operator==(const SAaSysLogDirectUdpOutputConfiguration&) const = default;
 };
 
 // Turns the configured output mode into one device, and serves a remote syslog server on request.

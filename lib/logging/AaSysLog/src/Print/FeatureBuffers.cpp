@@ -5,6 +5,7 @@
 // feature. So printing threads walk it without a lock and take only the lock of their feature's element,
 // where they check again whose it is. Lock order: element, then log domain. Nothing is called back,
 // formatted, looked up or written to a file under an element's lock.
+#include "Files/FileSteps.h"
 #include "FeatureBuffers.h"
 #include "AaConfigRad.h"
 #include "AaFile.h"
@@ -162,11 +163,6 @@ void dumpToLog(Element& element, const char* name, u32 featureThreshold)
 
 void doNothing() {}
 
-std::string physicalName(const char* logicalName)
-{
-    return logicalName[0] == '/' ? logicalName : std::string("/ram/") + logicalName;
-}
-
 u32 featureOf(const void* userData)
 {
     return u32(reinterpret_cast<uintptr_t>(userData));
@@ -174,7 +170,7 @@ u32 featureOf(const void* userData)
 
 int storeForSnapshot(const char* logicalName, const void* userData)
 {
-    u32 result = AaSysLogDumpRingBufferToFile(featureOf(userData), physicalName(logicalName).c_str());
+    u32 result = AaSysLogDumpRingBufferToFile(featureOf(userData), aaSysLog::inRam(logicalName).c_str());
     if (result == 0)
         return 0;
     AaSysLogPrintE(Err, aaRadKey("AaConfig"), "%s: OUT FAILED in AaSysLogDumpRingBufferToFile dumpRet=%u",
@@ -184,7 +180,7 @@ int storeForSnapshot(const char* logicalName, const void* userData)
 
 int deleteAfterSnapshot(const char* logicalName, const void*)
 {
-    std::string file = physicalName(logicalName);
+    std::string file = aaSysLog::inRam(logicalName);
     EAaFileRet result = AaFileRemove(file.c_str());
     if (result != EAaFileRet_Ok)
         AaSysLogPrintE(Err, aaRadKey("AaConfig"), "%s: FAILED in AaFileRemove file=%s ret=%u", __func__,

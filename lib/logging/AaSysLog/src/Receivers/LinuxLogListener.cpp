@@ -1,5 +1,6 @@
 // Prints of Linux programs that run without the library: each family sends its lines to a UDP port of its
 // own, the severity as a letter in brackets. One EU receives them all.
+#include "Receivers.h"
 #include "AaDescriptor.h"
 #include "AaConfigRad.h"
 #include "AaPro.h"
@@ -7,7 +8,6 @@
 #include "Node/Config.h"
 #include "Node/SharedState.h"
 #include "SelfPrint.h"
-#include "Devices/SyslogNetwork.h"
 #include <array>
 #include <cerrno>
 #include <cstring>

@@ -1,5 +1,6 @@
 // Receives what other nodes' logging services send: SysCom messages on a socket of the kernel's SysCom,
 // packets of lines on a UDP port. Both are open to the network, so nothing that arrives ends the reception.
+#include "Receivers.h"
 #include "AaSysComPoolRoom.h"
 #include "AaDescriptor.h"
 #include "AaConfigRad.h"
@@ -9,11 +10,10 @@
 #include "AaSysComInternal.h"
 #include "AaSysComMsg.h"
 #include "AaWire.h"
-#include "Devices/PlainDevices.h"
+#include "Devices/CompressedDevices.h"
 #include "SelfPrint.h"
 #include "Service/ForeignPrints.h"
 #include "SysComNet.h"
-#include "Devices/SyslogNetwork.h"
 #include "Output/ActiveDevices.h"
 #include "Node/Tags.h"
 #include <atomic>
@@ -176,7 +176,7 @@ private:
         ServiceLock lock;
         if (IsMasterNode()) {
             if (Device* device = Manager::getDeviceByVariant(EVariant_CompressedUdp))
-                aaSyslogForwardCompressed(*device, payload, length);
+                static_cast<DeviceCompressedUdp*>(device)->writeCompressedPacket({payload, length});
             else
                 selfPrint(Err, "%s: on master - udp lz4 device not found", name);
             return;

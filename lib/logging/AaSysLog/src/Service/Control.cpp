@@ -8,7 +8,6 @@
 #include "Handlers.h"
 #include "SelfPrint.h"
 #include "Storage/StorageLock.h"
-#include "Devices/SyslogNetwork.h"
 #include "Output/OutputMode.h"
 #include "Node/Tags.h"
 #include <cstring>
@@ -233,7 +232,7 @@ void handleRadChange(CSyslogService& service, AaMessage& request)
         else
             outputDeviceManager().deactivateRemoteSysLogServerSlave();
     } else if (key == radSubstringSearchEnabled || key == radSubstringSearchActive) {
-        aaSyslogSearchRadChanged(key, value);
+        handleSubstringSearchRad(key, value);
         selfPrint(Inf, "%s: AaSysLog substring search parameters were changed", name);
     } else if (service.radWaitTimer == 0) {
         if (u32 result = aaSyslogStartTimer(service.radWaitTimer, RAD_PARAMETER_WAIT_IND_MSG, settleTime,

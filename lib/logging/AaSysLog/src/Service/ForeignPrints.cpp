@@ -1,4 +1,6 @@
 // Prints that come as messages: from other nodes, and from places that cannot reach the log's memory.
+#include "Devices/CompressedDevices.h"
+#include "System/SystemLog.h"
 #include "ForeignPrints.h"
 #include "AaConfigTag.h"
 #include "AaSeverity.h"
@@ -6,8 +8,6 @@
 #include "Print/Pipeline.h"
 #include "Handlers.h"
 #include "SelfPrint.h"
-#include "Collection/SyslogFiles.h"
-#include "Devices/SyslogNetwork.h"
 #include "Output/ActiveDevices.h"
 #include <algorithm>
 #include <cstdio>
@@ -65,11 +65,9 @@ void handlePrintDump(CSyslogService& service, AaMessage& request)
 void handleLz4Dump(CSyslogService& service, AaMessage& request)
 {
     constexpr char name[] = "CSyslogService_HandlePrintLz4DumpIndMsg";
-    constexpr u32 head = offsetof(SAaSysLogPrintLz4DumpInd, data), tail = 3;
-    if (request.size() < head ||
-        u64(aaLoadBig<u32>(textOf(request) + offsetof(SAaSysLogPrintLz4DumpInd, compressedSize))) + head +
-                tail >
-            request.size()) {
+    const std::string_view record(textOf(request), request.size());
+    const std::optional<Lz4Block> block = Lz4Block::of(record);
+    if (!block) {
         selfPrint(Err, "%s(): Received broken package. Dropped!", name);
         return;
     }
@@ -77,9 +75,12 @@ void handleLz4Dump(CSyslogService& service, AaMessage& request)
     if (mode == outputOff)
         return;
     if (mode != outputCompressedLocal && mode != outputCompressedRemote) {
-        std::string_view lines = aaSyslogUnpack(textOf(request), request.size());
-        if (!lines.empty())
-            aaSyslogWriteForeignLines(service, lines.data(), u32(lines.size()));
+        const std::string lines = decompress(*block);
+        const SPacketsConfiguration packets = Manager::getPacketsConfiguration();
+        for (std::string_view rest = lines; !rest.empty();) {
+            const std::string_view packet = getNextPacket(rest, packets);
+            aaSyslogWriteForeignLines(service, packet.data(), u32(packet.size()));
+        }
         return;
     }
     if (mode == outputCompressedRemote || !IsMasterNode())
@@ -88,7 +89,7 @@ void handleLz4Dump(CSyslogService& service, AaMessage& request)
                   "outputMode==%d, isQoxMaster=%d. Check R&D parameters configuration.",
                   name, mode, IsMasterNode());
     if (Device* device = Manager::getDeviceByVariant(EVariant_CompressedUdp))
-        aaSyslogForwardCompressed(*device, textOf(request), request.size());
+        static_cast<DeviceCompressedUdp*>(device)->writeCompressedPacket(record);
     else
         selfPrint(Err, "%s(): Not found UDP_LZ4 device", name);
 }
@@ -115,7 +116,7 @@ namespace {
 void writeSystemText(u32 featureId, const char* text, u32 size)
 {
     std::string line(text, strnlen(text, size));
-    aaSyslogSystemWrite(featureId, line.c_str(), u32(line.size() + 1));
+    aaSysLog::systemPrinting::write(featureId, line);
     Manager::outputDeviceWrite(line.c_str(), u32(line.size() + 1), AASYSLOG_DOMAIN_SYSTEM);
 }
 
@@ -139,13 +140,13 @@ void handleSystemRegistration(CSyslogService&, AaMessage& request)
 {
     auto wanted = request.as<SAaSysLogSystemFeatureReq>();
     const bool isName = aaTextEnds(wanted.fileName, sizeof wanted.fileName) && !strchr(wanted.fileName, '/');
-    u32 status = 2;
-    if (!AaConfigTagIsSet("qox.service.aasyslog.system.log.path"))
+    u32 status = aaSysLog::systemPrinting::featureLogFailed;
+    if (!AaConfigTagIsSet(aaSysLog::systemPrinting::tagSystemLogPath))
         selfPrint(Wrn, "%s: Unable to get syslog log path, reason = %u",
                   "CSyslogService_HandleRegisterSystemFeatureBufferReqMsg", EAaConfigRet_NotFound);
     else if (isName) // it becomes a file name in the log folder
-        status =
-            aaSyslogSystemActivateFeature(wanted.featureId, wanted.logSize, wanted.logCount, wanted.fileName);
+        status = aaSysLog::systemPrinting::activateFeatureSystemLog(wanted.featureId, wanted.logSize,
+                                                                    wanted.logCount, wanted.fileName);
     if (wanted.responseRequired == 1)
         request.replyWith(AASYSLOG_REGISTER_SYSTEM_FEATURE_BUFFER_RESP_MSG, status)
             .send(AaSysComSicadGet(AASYSLOG_CPID, AaSysComGetOwnNid()));

@@ -23,6 +23,10 @@ Handler handlePrintDump, handleLz4Dump, handleInterruptPrint, handleSystemPrint,
 // Streams to the log collector and to remote syslog servers.
 Handler handleStartRamDisk, handleStopRamDisk, handleRemoteStart, handleRemoteStop;
 
+// Searches for texts.
+Handler stringRegisterReq, stringUnregisterReq;
+void handleSubstringSearchRad(u32 key, u32 value);
+
 void aaSyslogStartConfigTimer(CSyslogService& service);
 
 void aaSyslogPrintConfigurationAndDomains();

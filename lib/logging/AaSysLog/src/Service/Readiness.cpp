@@ -1,4 +1,5 @@
 // The start of the service: the configuration (awaited for 15 s), then what the output needs (for 180 s).
+#include "ConfigurationBroker.h"
 #include "AaConfigRad.h"
 #include "AaProLoad.h"
 #include "AaSeverity.h"
@@ -7,7 +8,6 @@
 #include "Devices/IpAddr.h"
 #include "Handlers.h"
 #include "SelfPrint.h"
-#include "Devices/SyslogNetwork.h"
 #include "Output/OutputMode.h"
 #include "Node/Tags.h"
 
@@ -147,7 +147,7 @@ void handleDeviceReady(CSyslogService& service, AaMessage& request)
     if (device == SYSLOG_RAD_SYNCHED) {
         selfPrint(Inf, "%s: Initializing configuration broker, master=%d", name, IsMasterNode());
         if (AaSysComGetOwnNid() != 0)
-            aaSyslogDirectOutputInit(IsMasterNode());
+            aaSysLog::configurationBroker.init(IsMasterNode());
         aaSyslogPrintConfigurationAndDomains();
     }
     if (Manager::informOutputReady(device) == 0) {

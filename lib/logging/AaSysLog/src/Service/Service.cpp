@@ -1,5 +1,10 @@
 // The EU of the logging service. It handles one message at a time under the service lock, which the consumer
 // and the receivers share.
+#include "ConfigurationBroker.h"
+#include "Collection/RuntimeLog.h"
+#include "System/SystemLog.h"
+#include "Postmortem/Postmortem.h"
+#include "Receivers/Receivers.h"
 #include "AaSysComServer.h"
 #include "AaAssert.h"
 #include "AaConfigRad.h"
@@ -11,11 +16,11 @@
 #include "Consumer/LogConsumer.h"
 #include "Handlers.h"
 #include "SelfPrint.h"
-#include "Collection/SyslogFiles.h"
-#include "Devices/SyslogNetwork.h"
 #include "Output/ActiveDevices.h"
 #include "Node/Tags.h"
 #include <unistd.h>
+
+using namespace aaSysLog;
 
 namespace {
 
@@ -36,8 +41,7 @@ constexpr Row rows[] = {
     {AASYSLOG_PROCESS_FILTER_REMOVE_ALL_REQ_MSG, 0, handleFilterRemoveAll},
     {AASYSLOG_LEGACY_REQ_MSG, 0, handleLegacy},
     {AACONFIG_RAD_CHANGE_NOTIF_MSG, 8, handleRadChange},
-    {AASYSLOG_RUNTIME_LOG_REQ_MSG, 0,
-     [](auto& service, auto& r) { aaSyslogRuntimeLogRequest(&service, r.get()); }},
+    {AASYSLOG_RUNTIME_LOG_REQ_MSG, 0, handleRuntimeLogReqMsg},
     {AASYSLOG_PRINT_DUMP_IND_MSG, 1, handlePrintDump},
     {AAPRO_CPU_LOAD_SUPERVISION_IND_MSG, 8, handleCpuLoad},
     {AASYSLOG_START_RAMDISK_REQ_MSG, 0, handleStartRamDisk},
@@ -56,9 +60,8 @@ constexpr Row rows[] = {
     {AASYSLOG_DOMAIN_BUFFER_REGISTER_IND_MSG, 0, handleDomainRegistered},
     {AASYSLOG_PRINT_LZ4_DUMP_IND_MSG, 0, handleLz4Dump},
     {CE_NAME_CHANGED_IND_MSG, 0, handleCeName},
-    {AASYSLOG_SUBSTRING_SEARCH_REGISTER_REQ_MSG, 0, [](auto&, auto& r) { aaSyslogSearchRegister(r.get()); }},
-    {AASYSLOG_SUBSTRING_SEARCH_UNREGISTER_REQ_MSG, 0,
-     [](auto&, auto& r) { aaSyslogSearchUnregister(r.get()); }},
+    {AASYSLOG_SUBSTRING_SEARCH_REGISTER_REQ_MSG, 0, stringRegisterReq},
+    {AASYSLOG_SUBSTRING_SEARCH_UNREGISTER_REQ_MSG, 0, stringUnregisterReq},
     {AASYSLOG_SUBSTRING_SEARCH_FOUND_IND_MSG, 4,
      [](auto&, auto& r) {
          selfPrint(Wrn, "%s: Own registered string ( id = %d ) was found", "CSyslogService_HandleFoundInd",
@@ -69,12 +72,13 @@ constexpr Row rows[] = {
     {AASYSLOG_DEVICE_READY_IND_MSG, 4, handleDeviceReady},
     {AASYSLOG_SYSTEM_TEXT_IND_MSG, 1, handleSystemText},
     {AASYSLOG_SYSTEM_TIME_WINDOW_TIMEOUT_IND_MSG, 4,
-     [](auto&, auto& r) { aaSyslogSystemTimeout(r.template as<u32>()); }},
+     [](auto&, auto& r) { systemPrinting::performDeviceTimeout(r.template as<u32>()); }},
     {AASYSLOG_REGISTER_SYSTEM_FEATURE_BUFFER_REQ_MSG, sizeof(SAaSysLogSystemFeatureReq),
      handleSystemRegistration},
     {AASYSLOG_SYSTEM_PRINT_IND_MSG, offsetof(SAaSysLogSystemPrintInd, line) + 1, handleSystemPrint},
-    {AASYSLOG_CONFIGURATION_IND_MSG, 0, [](auto&, auto& r) { aaSyslogDirectOutputIndication(r.get()); }},
-    {AASYSLOG_CONFIGURATION_TIMER_IND_MSG, 0, [](auto&, auto&) { aaSyslogDirectOutputTimer(); }},
+    {AASYSLOG_CONFIGURATION_IND_MSG, 0,
+     [](auto&, auto& r) { configurationBroker.handleConfigurationInd(r); }},
+    {AASYSLOG_CONFIGURATION_TIMER_IND_MSG, 0, [](auto&, auto&) { configurationBroker.handleConfigTimer(); }},
 };
 
 AaServer::Handler locked(CSyslogService& service, Handler* handle)
@@ -152,9 +156,9 @@ u32 serve(void* argument)
 
     handleMessages(service);
     selfPrint(Inf, "%s: shutting down system devices", "CSyslogService_HandleShutdownReqMsg");
-    aaSyslogSystemShutdown();
+    systemPrinting::shutdownSystemDevices();
     aaSyslogDumpReceiverStop();
-    aaSyslogDirectOutputStop();
+    configurationBroker.stop();
     selfPrint(Inf, "%s: OUT SUCCEEDED", name);
     service.running = 0;
     return 0;
@@ -194,7 +198,7 @@ void CSyslogService::construct(CSyslogStorage* defaultStorage, CSyslogFilter* no
     aaSyslogInterruptPrintSetMaximum(maximumInterruptPrints);
     aaSysLog::devices::Manager::awaitOutput();
     handleSystemPostmortemsProcess();
-    aaSyslogSystemActivate();
+    systemPrinting::activateSystemLog();
 }
 
 u32 CSyslogService::start(const char* euName, u32 stackSize, u32 priority)

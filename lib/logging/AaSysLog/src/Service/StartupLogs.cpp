@@ -1,5 +1,6 @@
 // The startup log files: each log domain's first prints after the start, until the file has its size. Then it
 // is compressed.
+#include "Collection/SnapshotFiles.h"
 #include "AaFile.h"
 #include "AaFileGz.h"
 #include "AaFileTar.h"
@@ -9,7 +10,6 @@
 #include "Notify.h"
 #include "Handlers.h"
 #include "SelfPrint.h"
-#include "Collection/SyslogFiles.h"
 #include "Node/Tags.h"
 #include <cstring>
 
@@ -56,7 +56,7 @@ void activateStartupLogs(CSyslogService& service)
     const bool isDone = isAwaited ? registerFileDevice(service, AASYSLOG_DOMAIN_DEFAULT) == 0
                                   : AaSysLogGetStartupLogSize(AASYSLOG_DOMAIN_DEFAULT) == 0;
     if (isDone) {
-        AaSysLogTroubleRegisterStartupLog(&service);
+        AaSysLogTroubleRegisterStartupLog();
         informDeviceReady(service, SYSLOG_DEVICE_ID_FILE);
         AaSysLogSetIsDeviceWaitingForActivation(AASYSLOG_DOMAIN_DEFAULT, 0);
     }
@@ -144,10 +144,9 @@ void handleFileSystemReady(CSyslogService& service, AaMessage&)
     static bool isFirst = true;
     selfPrint(Dbg, "CSyslogService_HandleFileSystemReadyIndMsg received FILE_SYSTEM_READY_IND_MSG");
     activateStartupLogs(service);
-    if (std::exchange(isFirst, false)) {
-        AaSysLogTroubleRegisterRuntimeLog(&service);
+    AaSysLogTroubleRegisterRuntimeLog();
+    if (std::exchange(isFirst, false))
         backUpOldFolder();
-    }
 }
 
 void aaSyslogDeviceNotify(void* context, const char* deviceName, u32 domain, u32 closedItself)
@@ -177,18 +176,7 @@ void handleStartupLogFull(CSyslogService& service, AaMessage& request)
     const std::string packed = file + ".xz";
     selfPrint(Dbg, "%s Compress startup log domainID=%d deviceName=%s compressedName=%s", name,
               full.logDomain, file.c_str(), packed.c_str());
-    const u32 low = aaTagU32(SYSLOG_TAG("prioritylow")), own = AaProEuGetPri(service.euId);
-    auto changePriority = [&](u32 from, u32 to) {
-        if (low == 0)
-            return;
-        selfPrint(Dbg, "Change priority from %d to %d", from, to);
-        AaProEuSetPri(service.euId, to);
-    };
-    AaSysLogUnlockLogConsumer(); // it takes seconds, and nobody else uses the file any more
-    changePriority(own, low);
     if (CSyslogCompress_CompressFile(packed.c_str(), file.c_str(), full.logDomain) != 0)
         selfPrint(Wrn, "CSyslogCompress_CompressFile failed source=%s dest=%s", file.c_str(), packed.c_str());
-    changePriority(low, own);
-    AaSysLogLockLogConsumer();
     service.startupFileDevices[full.logDomain].construct("", 0);
 }

@@ -141,8 +141,8 @@ struct SAaSysLogBuffer { // the head of a runtime file
 };
 static_assert(offsetof(SAaSysLogBuffer, print) == 4 && offsetof(SAaSysLogBuffer, storage) == 32);
 
-// Takes prints out, oldest first. The domain is locked while it lives, so copy what is needed, feed the
-// history, and format after its end:
+// Takes prints out, oldest first. The domain is locked while it lives, so copy what is needed, and format
+// after its end:
 //
 //     SyslogTaker taker(storage);
 //     for (SyslogObjectView print; taker.peek(print); taker.remove()) { ... break when enough ... }

@@ -1,3 +1,4 @@
+#include "Postmortem/Postmortem.h"
 #include "AaDescriptor.h"
 #include "AaAssert.h"
 #include "AaFile.h"
@@ -5,7 +6,6 @@
 #include "AaReport.h"
 #include "CSyslogStorage.h"
 #include "SelfPrint.h"
-#include "Collection/SyslogFiles.h"
 #include "RuntimeFile.h"
 #include <algorithm>
 #include <atomic>

@@ -1,10 +1,11 @@
-// The service's configuration and log domains, in the log.
+#include "Description.h"
+#include "AaFormat.h"
+#include "System/SystemLog.h"
 #include "AaConfigRad.h"
 #include "AaSeverity.h"
 #include "Devices/IpAddr.h"
 #include "Handlers.h"
 #include "SelfPrint.h"
-#include "Collection/SyslogFiles.h"
 #include "Output/ActiveDevices.h"
 #include <cstring>
 
@@ -55,27 +56,16 @@ constexpr struct {
 };
 
 template <class Table>
-void printFields(const Config& config, const Table& table)
+void addFields(std::vector<std::string>& lines, const Config& config, const Table& table)
 {
     for (auto& row : table)
-        selfPrint(Inf, row.format, config.*row.field);
+        lines.push_back(aaFormat(row.format, config.*row.field));
 }
 
-void printConfiguration(const Config& config)
+void printLines(const std::vector<std::string>& lines)
 {
-    selfPrint(Inf, "AaSysLog configuration:");
-    selfPrint(Inf, "- bufferAddress = %p", reinterpret_cast<void*>(config.bufferAddress));
-    selfPrint(Inf, "- bufferSize = %d", config.bufferSize);
-    printFields(config, beforeAddress);
-    selfPrint(Inf, "- unitName = %s", config.unitName);
-    printFields(config, betweenUnitAndUdp);
-    selfPrint(Inf, "- udpAddress = <QOXMCU_65>0x%X</QOXMCU_65>", CSysLogIpAddr_u8TabToU32(config.udpAddress));
-    IpAddr::Bytes ipv6;
-    memcpy(ipv6.data(), config.udpAddresV6, ipv6.size());
-    selfPrint(Inf, "- udpAddresV6 = <QOXMCU_65>%s</QOXMCU_65>", IpAddr(ipv6).getString().c_str());
-    printFields(config, behindUdp);
-    selfPrint(Inf, "- isMasterNode = %d", IsMasterNode());
-    printFields(config, atTheEnd);
+    for (const std::string& line : lines)
+        selfPrint(Inf, "%s", line.c_str());
 }
 
 void printRadValues()
@@ -100,19 +90,37 @@ void printRadValues()
                   parameter.name, parameter.key, AaConfigRadGetValue(parameter.key));
 }
 
-void printDomains()
+} // namespace
+
+std::vector<std::string> aaSyslogDescribeConfiguration(const Config& config, char ipv6Bullet)
 {
-    selfPrint(Inf, "AaSysLog domain buffers:");
-    selfPrint(Inf, " Id |         Name         |  Startup  |  Runtime  | Utilization");
-    selfPrint(Inf, "----+----------------------+-----------+-----------+-------------");
-    for (u32 id = 0; id < AASYSLOG_DOMAIN_COUNT; ++id)
-        if (AaSysLogIsDomainRegisteredInCe(id))
-            selfPrint(Inf, " %2u | %20s | %8ub | %8ub | %10u%%", id, AaSysLogGetLogDomainName(id),
-                      AaSysLogGetStartupLogSize(id), AaSysLogGetRuntimeLogSize(id),
-                      u32(AaSysLogGetLogDomainUtilization(id)));
+    std::vector<std::string> lines{
+        "AaSysLog configuration:",
+        aaFormat("- bufferAddress = %p", reinterpret_cast<void*>(config.bufferAddress)),
+        aaFormat("- bufferSize = %d", config.bufferSize)};
+    addFields(lines, config, beforeAddress);
+    lines.push_back(aaFormat("- unitName = %s", config.unitName));
+    addFields(lines, config, betweenUnitAndUdp);
+    lines.push_back(
+        aaFormat("- udpAddress = <QOXMCU_65>0x%X</QOXMCU_65>", CSysLogIpAddr_u8TabToU32(config.udpAddress)));
+    const IpAddr ipv6(aaLoad<IpAddr::Bytes>(config.udpAddresV6));
+    lines.push_back(
+        aaFormat("%c udpAddresV6 = <QOXMCU_65>%s</QOXMCU_65>", ipv6Bullet, ipv6.getString().c_str()));
+    addFields(lines, config, behindUdp);
+    return lines;
 }
 
-} // namespace
+std::vector<std::string> aaSyslogDescribeDomains(const char* heading)
+{
+    std::vector<std::string> lines{"AaSysLog domain buffers:", heading,
+                                   "----+----------------------+-----------+-----------+-------------"};
+    for (u32 id = 0; id < AASYSLOG_DOMAIN_COUNT; ++id)
+        if (AaSysLogGetLogDomainBuffer(id))
+            lines.push_back(aaFormat(" %2u | %20s | %8ub | %8ub | %10u%%", id, AaSysLogGetLogDomainName(id),
+                                     AaSysLogGetStartupLogSize(id), AaSysLogGetRuntimeLogSize(id),
+                                     u32(AaSysLogGetLogDomainUtilization(id))));
+    return lines;
+}
 
 Config aaSyslogNodeConfiguration()
 {
@@ -126,9 +134,13 @@ Config aaSyslogNodeConfiguration()
 
 void aaSyslogPrintConfigurationAndDomains()
 {
-    printConfiguration(aaSyslogNodeConfiguration());
+    const Config config = aaSyslogNodeConfiguration();
+    std::vector<std::string> lines = aaSyslogDescribeConfiguration(config, '-');
+    lines.push_back(aaFormat("- isMasterNode = %d", IsMasterNode()));
+    addFields(lines, config, atTheEnd);
+    printLines(lines);
     printRadValues();
-    printDomains();
+    printLines(aaSyslogDescribeDomains(" Id |         Name         |  Startup  |  Runtime  | Utilization"));
     aaSysLog::devices::Manager::printActiveDevices();
-    aaSyslogSystemPrintDevices();
+    aaSysLog::systemPrinting::printActiveDevices();
 }

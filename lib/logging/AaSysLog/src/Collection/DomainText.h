@@ -1,0 +1,22 @@
+// The lines of a log domain, for the runtime log and for the log after a reset: first its history, then what
+// the storage holds behind the history's newest print. So no print is missing and none comes twice.
+#pragma once
+#include "Files/TextFile.h"
+#include "History/Reader.h"
+#include "Storage/CSyslogStorage.h"
+
+namespace aaSysLog {
+
+struct WrittenLines {
+    u32 prints = 0, bytes = 0;
+};
+struct DomainTextSummary {
+    WrittenLines history, storage;
+};
+constexpr u64 allLines = ~u64(0);
+
+// The newest whole lines that fit into limit bytes, oldest first. Nobody else may use the storage.
+DomainTextSummary writeDomainText(TextFile& file, const CSyslogPrint& formatter, CSyslogStorage& storage,
+                                  logCompression::HistoryReader& history, u64 limit);
+
+} // namespace aaSysLog

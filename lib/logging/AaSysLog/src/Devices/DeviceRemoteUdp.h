@@ -1,0 +1,28 @@
+// Streams all lines to a syslog server, as they are or each behind an RFC 5424 header. With a traffic class
+// every such record is a datagram; without, several share one, each behind its length.
+#pragma once
+#include "AaSysLogMsg.h"
+#include "PlainDevices.h"
+
+namespace aaSysLog::devices {
+
+enum EAaSysLogLogFormat : u32 { EAaSysLogLogFormat_Plain = 1, EAaSysLogLogFormat_Rfc5424 = 2 };
+
+class DeviceRemoteUdp final : public DeviceUdp {
+public:
+    explicit DeviceRemoteUdp(const AaSysLogRemoteSyslogStartReq& request); // a checked one
+    ~DeviceRemoteUdp() override { flushBuffer(); }
+
+    EWriteResult write(const char* data, u32 length) override;
+    void flushBuffer() override;
+
+private:
+    void writeRfc(std::string_view line);
+    std::string createRfcHeader(std::string_view line) const;
+
+    u32 logFormat_, korvaId_;
+    bool isOneLinePerDatagram_;
+    std::string hostName_, datagram_;
+};
+
+} // namespace aaSysLog::devices

@@ -1,0 +1,143 @@
+#include "AaSafeFile.h"
+#include "Storage/RuntimeFile.h"
+#include "FileSteps.h"
+#include "AaFileCopy.h"
+#include "AaTrbl.h"
+#include "AaZipContainer.h"
+#include "SelfPrint.h"
+#include <algorithm>
+#include <sys/stat.h>
+#include <utility>
+
+namespace aaSysLog {
+
+std::vector<ListedFile> listFiles(const std::string& folder, std::string_view prefix)
+{
+    std::vector<ListedFile> files;
+    if (folder.empty() || !AaFileDirExists(folder.c_str()))
+        return files;
+    const std::string inside = withoutSlash(folder) + '/';
+    SAaFileDirNode** nodes = nullptr;
+    u32 count = 0;
+    if (EAaFileRet result = AaFileListDirExt(&nodes, &count, inside.c_str(), 0); result != EAaFileRet_Ok) {
+        selfPrint(Wrn, "%s: Failed in AaFileListDirExt dirName=%s ret=%d", "listFilesInPath", folder.c_str(),
+                  result);
+        return files;
+    }
+    for (u32 i = 0; i < count; ++i)
+        if (const std::string name = nodes[i]->name; S_ISREG(nodes[i]->stat.mode) && name.starts_with(prefix))
+            files.push_back({name, inside + name, nodes[i]->stat.size});
+    if (nodes)
+        AaFileFreeListDirArray(&nodes);
+    std::ranges::sort(files, {}, &ListedFile::name);
+    return files;
+}
+
+std::string withoutSlash(std::string folder)
+{
+    while (folder.ends_with('/'))
+        folder.pop_back();
+    return folder;
+}
+
+std::string baseName(const std::string& path)
+{
+    return path.substr(path.rfind('/') + 1);
+}
+
+std::string zipName(const char* name, const char* whenNone)
+{
+    if (!name || !name[0])
+        return whenNone;
+    return contains(name, ".zip") ? name : name + std::string(".zip");
+}
+
+std::string inRam(const char* name)
+{
+    return name[0] == '/' ? name : "/ram/" + std::string(name);
+}
+
+std::string contentOf(const std::string& volumePath)
+{
+    std::string content;
+    if (aaSafeFileRead(aaSyslogNativePath(volumePath.c_str()), content, INT32_MAX) != 0)
+        content.clear();
+    return content;
+}
+
+bool ensureFolder(const char* caller, const std::string& folder)
+{
+    const EAaFileRet result =
+        AaFileDirExists(folder.c_str()) ? EAaFileRet_Ok : AaFileCreateDir(folder.c_str());
+    if (result == EAaFileRet_Ok || AaFileDirExists(folder.c_str())) // another thread may have made it
+        return true;
+    selfPrint(Err, "%s: Failed to create dir %s, ret=%d", caller, folder.c_str(), result);
+    return false;
+}
+
+bool removeFile(const char* caller, const std::string& path)
+{
+    const EAaFileRet result = AaFileRemove(path.c_str());
+    if (result != EAaFileRet_Ok)
+        selfPrint(Wrn, "%s: Failed to remove file %s, ret=%d", caller, path.c_str(), result);
+    return result == EAaFileRet_Ok;
+}
+
+bool copyFile(const char* caller, const std::string& from, const std::string& to)
+{
+    const EAaFileRet result = AaFileCopy(from.c_str(), to.c_str());
+    if (result == EAaFileRet_Ok)
+        return true;
+    selfPrint(Err, "%s: Failed to copy file %s -> %s, ret=%d", caller, from.c_str(), to.c_str(), result);
+    if (AaFileExists(from.c_str()) && AaFileExists(to.c_str()))
+        AaFileRemove(to.c_str());
+    return false;
+}
+
+bool moveFile(const char* caller, const std::string& from, const std::string& to)
+{
+    auto volume = [](const std::string& path) { return path.substr(0, path.find('/', 1)); };
+    if (volume(from) == volume(to) && AaFileRename(from.c_str(), to.c_str()) == EAaFileRet_Ok)
+        return true; // needs no room
+    if (!copyFile(caller, from, to))
+        return false;
+    removeFile(caller, from);
+    return true;
+}
+
+int deleteCollected(const char* caller, const std::string& path)
+{
+    if (!AaFileExists(path.c_str()))
+        selfPrint(Wrn, "%s: cannot delete %s, file doesn't exist", caller, path.c_str());
+    else if (EAaFileRet result = AaFileRemove(path.c_str()); result != EAaFileRet_Ok)
+        selfPrint(Wrn, "%s: cannot delete %s, reason = %d", caller, path.c_str(), result);
+    else
+        return AATRBL_CB_OK;
+    return AATRBL_CB_FAILED;
+}
+
+i32 Zip::add(const std::string& path)
+{
+    return AaZipContainerAddFileToContainer(handle_, path.c_str());
+}
+
+i32 Zip::close()
+{
+    return handle_ ? AaZipClose(std::exchange(handle_, nullptr)) : 0;
+}
+
+bool addToContainer(const char* caller, zipFile container, const std::string& path)
+{
+    if (!AaFileExists(path.c_str())) {
+        selfPrint(Inf, "%s: File %s doesn't exist.", caller, path.c_str());
+        return false;
+    }
+    if (AaZipContainerAddFileToContainer(container, path.c_str()) != 0) {
+        selfPrint(Wrn, "%s: Failed to add %s to zip file.", caller, path.c_str());
+        return false;
+    }
+    selfPrint(Dbg, "%s: Added file %s to container", caller, path.c_str());
+    return true;
+}
+
+} // namespace aaSysLog

@@ -1,0 +1,63 @@
+// What all who handle log files do with them. Paths are volume paths. caller begins the prints of failures.
+#pragma once
+#include "AaFile.h"
+#include "AaZip.h"
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace aaSysLog {
+
+constexpr u32 largeXzBuffer = 0x100000, smallXzBuffer = 16384, fastXz = 0;
+
+struct ListedFile {
+    std::string name;
+    std::string path;
+    u64 size;
+};
+// The regular files whose name begins so, by name. A folder that is not there has none.
+std::vector<ListedFile> listFiles(const std::string& folder, std::string_view prefix = "");
+
+inline bool contains(std::string_view text, std::string_view part)
+{
+    return text.find(part) != text.npos;
+}
+std::string withoutSlash(std::string folder);
+std::string baseName(const std::string& path);
+std::string zipName(const char* name,
+                    const char* whenNone); // ".zip" is added unless the name has it somewhere
+std::string inRam(const char* name);       // an absolute path stays as it is
+
+std::string contentOf(const std::string& volumePath); // empty when it cannot be read
+bool ensureFolder(const char* caller, const std::string& folder);
+bool removeFile(const char* caller, const std::string& path);
+bool copyFile(const char* caller, const std::string& from, const std::string& to); // leaves no half copy
+bool moveFile(const char* caller, const std::string& from,
+              const std::string& to); // the source stays on failure
+// For the delete callback of a snapshot's file.
+int deleteCollected(const char* caller, const std::string& path);
+
+// An open zip archive.
+class Zip {
+public:
+    enum Mode { create = 0, append = 2 };
+
+    explicit Zip(const std::string& path, Mode mode = create) : handle_(AaZipOpen(path.c_str(), mode)) {}
+    ~Zip() { close(); }
+    Zip(const Zip&) = delete;
+    Zip& operator=(const Zip&) = delete;
+
+    explicit operator bool() const { return handle_ != nullptr; }
+    zipFile get() const { return handle_; }
+    // Both give 0 or an error. Only a good close tells that what was added is in the archive.
+    i32 add(const std::string& path);
+    i32 close();
+
+private:
+    zipFile handle_;
+};
+
+// Adds a file that need not be there. False when it is not in the container afterwards.
+bool addToContainer(const char* caller, zipFile container, const std::string& path);
+
+} // namespace aaSysLog

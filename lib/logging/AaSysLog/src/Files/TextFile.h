@@ -1,0 +1,34 @@
+// A new file that takes text: plain, as an xz stream, or as the one entry of a zip.
+#pragma once
+#include "AaFileXz.h"
+#include "FileSteps.h"
+
+namespace aaSysLog {
+
+class TextFile {
+public:
+    enum Type : u32 { none = 0, plain = 1, zip = 2, xz = 3 };
+
+    static Type typeOf(const std::string& path);
+    TextFile(const std::string& path, Type type);
+    ~TextFile() { close(); }
+    TextFile(const TextFile&) = delete;
+    TextFile& operator=(const TextFile&) = delete;
+
+    explicit operator bool() const { return isGood_; } // open, and nothing has failed
+    bool write(std::string_view text);
+    bool close(); // true when all that was written is in the file
+    u32 bytesWritten() const { return bytesWritten_; }
+
+private:
+    void flush();
+
+    SAaFileStream* plain_ = nullptr;
+    TAaXzFile* xz_ = nullptr;
+    zipFile zip_ = nullptr;
+    std::string pending_;
+    u32 bytesWritten_ = 0;
+    bool isGood_;
+};
+
+} // namespace aaSysLog

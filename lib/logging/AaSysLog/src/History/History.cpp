@@ -1,0 +1,88 @@
+#include "Node/Config.h"
+#include <optional>
+#include "History.h"
+#include "AaConfigRad.h"
+#include "AaLinuxSysLog.h"
+#include "Layout.h"
+#include "Node/SharedState.h"
+#include "Node/Tags.h"
+#include "SelfPrint.h"
+#include "Storage/RuntimeFile.h"
+#include "Writer.h"
+#include <lz4.h>
+#include <memory>
+
+using namespace aaSysLog::logCompression;
+
+namespace {
+
+std::array<CompressedDomainWriter*, AASYSLOG_DOMAIN_COUNT> compressedDomainWriters;
+
+// Sizes with which a chunk fits into the pool however badly it compresses.
+HistorySizes workable(HistorySizes sizes)
+{
+    constexpr u32 leastArea = 16384;
+    constexpr HistorySizes whenNoneIsLeft{65536, 4096};
+    if (sizes.area < leastArea)
+        return whenNoneIsLeft;
+    sizes.chunk = std::min<u32>(sizes.chunk, LZ4_MAX_INPUT_SIZE);
+    while (sizeof(FileHeader) + sizes.chunk + calculateNeededSize(LZ4_COMPRESSBOUND(sizes.chunk)) >=
+           sizes.area)
+        sizes.chunk /= 2;
+    return sizes;
+}
+
+} // namespace
+
+bool CSysLogCompression_IsCompressionEnabled()
+{
+    // No guarded static: tag observers come here too, and would wait for its first caller under the tag lock.
+    static std::atomic<std::optional<bool>> isTagSet;
+    if (AaConfigRadGetValue(radCompressionDisable) != 0)
+        return false;
+    if (!isTagSet.load())
+        isTagSet = aaTagU32(SYSLOG_TAG("compression.enabled")) == 1;
+    return *isTagSet.load();
+}
+
+HistorySizes aaSyslogHistorySizes(u32 domain)
+{
+    constexpr u32 defaultChunk = 65536;
+    const u32 allowed = AaSysLogGetRuntimeLogSize(domain);
+    const u32 area = allowed - std::min(allowed, AaSysLogGetRuntimeBinSize(domain));
+    return {area, std::min(aaTagU32(SYSLOG_TAG("compression.chunksize"), defaultChunk), area)};
+}
+
+void CSysLogCompression_CreateBuffer(const CSyslogStorage* storage)
+{
+    const u32 domain = storage->domainId;
+    if (domain >= AASYSLOG_DOMAIN_COUNT)
+        return selfPrint(Err, "%s: DomainID out of Range; DomainID: %i", __func__, domain);
+    selfPrint(Inf, "%s: Creating domain %u", __func__, domain);
+    if (std::unique_ptr<CompressedDomainWriter> old{compressedDomainWriters[domain]}) {
+        aaLinuxSysLog(LOG_ERR, "%s: Compressed domain %u already exists. Deleting.", "createDomain", domain);
+        old->removeFile();
+    }
+    const auto [area, chunk] = workable(aaSyslogHistorySizes(domain));
+    const std::string path = aaSyslogNativePath(aaSyslogShared()->logFolder) + "runtime_" +
+                             AaSysLogGetLogDomainName(domain) + historySuffix;
+    compressedDomainWriters[domain] = new CompressedDomainWriter(path, domain, area, chunk);
+}
+
+bool CSysLogCompression_IsComperessionContainerRegister(u32 domain)
+{
+    return domain < AASYSLOG_DOMAIN_COUNT && compressedDomainWriters[domain];
+}
+
+void CSysLogCompression_AddLog(u32 domain, const void* object, u32 size)
+{
+    if (CSysLogCompression_IsComperessionContainerRegister(domain))
+        compressedDomainWriters[domain]->addLog(object, size);
+}
+
+std::string_view aaSyslogHistoryBytes(u32 domain)
+{
+    return CSysLogCompression_IsComperessionContainerRegister(domain)
+               ? compressedDomainWriters[domain]->bytes()
+               : std::string_view();
+}

@@ -1,0 +1,55 @@
+// Reads a history back, one block of prints at a time, so that it never lies unpacked in memory as a whole.
+// The files may be damaged in any way: a block gives the prints before its first fault, and says what is
+// wrong.
+#pragma once
+#include "Layout.h"
+#include <span>
+#include <string>
+#include <vector>
+
+namespace aaSysLog::logCompression {
+
+using Objects = std::vector<std::string_view>; // stored prints, oldest first
+
+class HistoryReader {
+public:
+    virtual ~HistoryReader() = default;
+    virtual size_t blocks() const = 0;
+    virtual Objects load(size_t block) = 0; // 0 is the oldest; valid until the next call
+    virtual u32 quota() const = 0;          // the disk space that the history was given
+
+protected:
+    // At most count records of an area.
+    static Objects loadPrintsFromMemory(std::string_view area, u32 count, bool isBigEndian);
+    // An LZ4 block that is to give size bytes; empty when it does not.
+    std::string_view unpack(std::string_view block, u32 size);
+
+private:
+    std::string unpacked_;
+};
+
+class CompressedDomainReader final : public HistoryReader {
+public:
+    explicit CompressedDomainReader(std::string file); // its content; empty for none
+
+    size_t blocks() const override { return chain_.size() + (header_.bufferedPrints != 0); }
+    Objects load(size_t block) override;
+    u32 quota() const override { return u32(file_.size()); }
+
+private:
+    std::string_view bufferArea() const
+    {
+        return std::string_view(file_).substr(sizeof header_, header_.chunkSize);
+    }
+    std::string_view pool() const
+    {
+        return std::string_view(file_).substr(sizeof header_ + header_.chunkSize);
+    }
+    void loadChunks();
+
+    std::string file_;
+    FileHeader header_{};
+    std::vector<u32> chain_;
+};
+
+} // namespace aaSysLog::logCompression

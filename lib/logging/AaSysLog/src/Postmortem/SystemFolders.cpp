@@ -1,0 +1,134 @@
+#include "SystemFolders.h"
+#include "AaSafeFile.h"
+#include "AaSysLogFiles.h"
+#include "ArchiveFolder.h"
+#include "Node/Tags.h"
+#include "SelfPrint.h"
+#include "Storage/RuntimeFile.h"
+#include "System/SystemFiles.h"
+#include "System/SystemLog.h"
+
+namespace aaSysLog {
+
+using namespace systemPrinting;
+
+namespace {
+
+u32 metaId(const std::string& folder)
+{
+    return findLastIdInPath(folder, metaPrefix);
+}
+
+void removeFolder(const char* caller, const std::string& folder)
+{
+    if (const i32 result = AaFileDirExists(folder.c_str()) ? AaFileRemoveDir(folder.c_str()) : 0)
+        selfPrint(Wrn, "%s: Failed to remove dir %s, ret=%d", caller, folder.c_str(), result);
+}
+
+// True when all of the folder's logs are in the archive.
+bool listAndAppendSystemPostmortemsToZip(const std::string& folder,
+                                         const std::function<bool(const std::string&)>& append)
+{
+    AaSysLogSystemPostmortemHandle((folder + '/').c_str());
+    selfPrint(Inf, "%s: Searching system postmortems (%s) to add to AaSysLog zip", __func__, folder.c_str());
+    bool isComplete = listFiles(folder, filePrefix).empty();
+    for (const ListedFile& file : listFiles(folder, "runtime_"))
+        if (!append(file.path)) {
+            selfPrint(Err, "%s: OUT FAILED in appendSystemPostmortemsToZip subdir=%s", __func__,
+                      baseName(folder).c_str());
+            isComplete = false;
+        }
+    return isComplete;
+}
+
+} // namespace
+
+SystemFolders::SystemFolders()
+    : path_(withoutSlash(aaTagString(tagSystemLogPath))), runtime_(path_ + '/' + runtimeFolderName),
+      pm1_(path_ + "/sysPm1"), pm2_(path_ + "/sysPm2")
+{
+    std::string standby = withoutSlash(aaTagString(tagSystemLogStbPath));
+    if (standby.empty())
+        standby = standbyOf(path_);
+    if (!standby.empty())
+        standbyRuntime_ = standby + '/' + runtimeFolderName;
+}
+
+void SystemFolders::rotate(u32 archiveId)
+{
+    constexpr char name[] = "handleSystemPostmortems";
+    if (!ensureFolder(name, path_))
+        return;
+    moveLegacySystemRuntimes();
+    renameSystemRuntimeDir();
+    const std::string id = std::to_string(archiveId), meta = runtime_ + '/' + metaPrefix + id + ".id";
+    if (ensureFolder(name, runtime_))
+        if (const int error = aaSafeFileWrite(aaSyslogNativePath(meta.c_str()), id))
+            selfPrint(Wrn, "%s: Failed to write %s, errno=%d", "createSystemMetaFile", meta.c_str(), error);
+    selfPrint(Inf, "%s: System logs fallback test: %s", name,
+              hasFallbackOccured() ? "FALLBACK DETECTED" : "no fallback");
+}
+
+// Earlier versions wrote straight into the folder.
+void SystemFolders::moveLegacySystemRuntimes() const
+{
+    constexpr char name[] = "moveSystemRuntimeToDir";
+    for (const ListedFile& file : listFiles(path_, "systemlog_")) {
+        const std::string target = runtime_ + '/' + file.name;
+        selfPrint(Inf, "%s: moving system runtime file %s -> %s", name, file.path.c_str(), target.c_str());
+        if (ensureFolder(name, runtime_))
+            moveFile(name, file.path, target);
+    }
+}
+
+void SystemFolders::renameSystemRuntimeDir() const
+{
+    static constexpr char name[] = "renameSystemRuntimeDir";
+    auto rename = [](const char* fromKind, const std::string& from, const char* toKind,
+                     const std::string& to) {
+        if (!AaFileDirExists(from.c_str()))
+            return;
+        selfPrint(Inf, "%s: Rename %s (%s, id %d) to %s (%s)", name, fromKind, from.c_str(), metaId(from),
+                  toKind, to.c_str());
+        if (const i32 result = AaFileRename(from.c_str(), to.c_str()))
+            selfPrint(Wrn, "%s: Failed to rename dir %s -> %s, ret=%d", name, from.c_str(), to.c_str(),
+                      result);
+    };
+    if (AaFileDirExists(pm2_.c_str()))
+        selfPrint(Inf, "%s: Remove pm2Dir (%s, id %d)", name, pm2_.c_str(), metaId(pm2_));
+    removeFolder(name, pm2_);
+    rename("pm1Dir", pm1_, "pm2Dir", pm2_);
+    rename("runtimeDir", runtime_, "pm1Dir", pm1_);
+}
+
+// The other side has run later than this one: the last run's logs are there.
+bool SystemFolders::hasFallbackOccured() const
+{
+    return metaId(pm1_) < metaId(standbyRuntime_);
+}
+
+void SystemFolders::archiveLastRun(const std::function<bool(const std::string&)>& append) const
+{
+    constexpr char name[] = "handleSystemPostmortemsTask";
+    if (AaFileDirExists(pm1_.c_str()) && !hasFallbackOccured()) {
+        if (!listAndAppendSystemPostmortemsToZip(pm1_, append))
+            return selfPrint(Inf, "%s: AaSysLog zip in rpram, skipping adding system postmortems", name);
+        removeFolder(name, pm1_);
+        return selfPrint(Inf, "%s: Removed %s", name, pm1_.c_str());
+    }
+    const std::vector<ListedFile> standbyFiles = listFiles(standbyRuntime_);
+    const std::string copies = "/ram/syslog_system_temp"; // the standby side is not ours to change
+    removeFolder(name, copies);
+    if (standbyFiles.empty() || !ensureFolder(name, copies))
+        return;
+    for (const ListedFile& file : standbyFiles) {
+        const std::string copy = copies + '/' + file.name;
+        selfPrint(Inf, "%s: copying stb system runtime file %s -> %s", "copyAndProcessStbRuntimeSystemLogs",
+                  file.path.c_str(), copy.c_str());
+        copyFile(name, file.path, copy);
+    }
+    listAndAppendSystemPostmortemsToZip(copies, append);
+    removeFolder(name, copies);
+}
+
+} // namespace aaSysLog

@@ -1,0 +1,218 @@
+// Searches for texts in the prints of the whole system. The master node has one device for each; while there
+// is one, an R&D parameter makes all other nodes send their prints there.
+#include "AaConfigRad.h"
+#include "Devices/StringSearch.h"
+#include "Handlers.h"
+#include "Node/Tags.h"
+#include "Output/ActiveDevices.h"
+#include "SelfPrint.h"
+#include <map>
+
+using namespace aaSysLog::devices;
+
+namespace {
+
+enum EAaSysLogSubstringSearchStatus : u32 {
+    searchDone = 0,
+    searchInvalid = 1,
+    searchDuplicate = 2,
+    searchUnknownId = 3,
+    searchDisabled = 4,
+    searchTooMany = 5,
+    searchDeviceFailed = 6
+};
+using Status = EAaSysLogSubstringSearchStatus;
+
+constexpr size_t shortestSubstring = 10, longestSubstring = 79;
+
+struct SSysLogSubstringSearchData {
+    u32 client, deviceId;
+    std::string substring;
+};
+
+std::map<u32, SSysLogSubstringSearchData>& searches() // by request id
+{
+    static auto& all = *new std::map<u32, SSysLogSubstringSearchData>;
+    return all;
+}
+
+u32 ownAddress()
+{
+    return AaSysComSicadGet(AASYSLOG_CPID, AaSysComGetOwnNid());
+}
+
+// A word of the request in host order.
+u32 inOrderOf(const AaMessage& request, u32 word)
+{
+    constexpr u32 bigEndianBytes = 2;
+    return AaSysComMsgGetApf(request.get()) == bigEndianBytes ? aaBig(word) : word;
+}
+
+void sendResponse(const AaMessage& request, u32 id, Status status)
+{
+    request.replyWith(AASYSLOG_SUBSTRING_SEARCH_RESP_MSG, std::array<u32, 2>{status, id}).send(ownAddress());
+    selfPrint(Inf, "%s Send AASYSLOG_SUBSTRING_SEARCH_RESP_MSG id=%u status=%u to=0x%X", __func__, id, status,
+              request.sender());
+}
+
+bool checkIfSubstringSearchIsEnabled()
+{
+    constexpr u32 unset = 0xFFFFFFFF;
+    u32 enabled = AaConfigRadGetValue(radSubstringSearchEnabled);
+    if (enabled == unset && (enabled = aaTagU32(SYSLOG_TAG("substring.search.enabled"), unset)) != unset)
+        AaConfigRadSetValue(radSubstringSearchEnabled, enabled);
+    if (enabled == unset)
+        selfPrint(Err,
+                  "%s AASYSLOG_SUBSTRING_SEARCH_REGISTER_REQ_MSG FAILED, substringSearchEnabled rad/tag "
+                  "values are invalid",
+                  __func__);
+    else if (enabled == 0)
+        selfPrint(Inf, "%s AASYSLOG_SUBSTRING_SEARCH_REGISTER_REQ_MSG FAILED, substring search disabled",
+                  __func__);
+    return enabled != unset && enabled != 0;
+}
+
+Status checkRequestValidity(u32 client, const std::string& substring)
+{
+    const std::string printable = convertStringToNotFindableForm(substring);
+    if (!checkIfSubstringSearchIsEnabled())
+        return searchDisabled;
+    if (searches().size() >= AaConfigRadGetValue(radSubstringSearchMaximum)) {
+        selfPrint(Wrn, "%s Cannot register substring search, too many registered substring searches",
+                  __func__);
+        return searchTooMany;
+    }
+    if (substring.size() < shortestSubstring || substring.size() > longestSubstring) {
+        selfPrint(Err, "%s invalid substring for substring search (substring=%s)", __func__,
+                  printable.c_str());
+        return searchInvalid;
+    }
+    for (auto& [id, search] : searches())
+        if (search.client == client && search.substring == substring) {
+            selfPrint(Err, "%s Cannot register substring search, already registered (%s)", __func__,
+                      printable.c_str());
+            return searchDuplicate;
+        }
+    return searchDone;
+}
+
+u32 addNewRequest(u32 client, const std::string& substring) // its id, 0 when there is no device for it
+{
+    u32 id = 1;
+    while (searches().contains(id))
+        ++id;
+    const u32 deviceId = Manager::add(std::make_unique<StringSearch>(
+        substring, AaConfigRadGetValue(radSubstringSearchDelay), ownAddress(), client, id));
+    if (deviceId == 0) {
+        selfPrint(Err, "%s Cannot add substring search device", "addNewDevice");
+        return 0;
+    }
+    if (searches().empty())
+        AaConfigRadSetMasterValue(radSubstringSearchActive, 1);
+    searches()[id] = {client, deviceId, substring};
+    return id;
+}
+
+Status stringUnregister(u32 client, u32 id)
+{
+    const auto search = searches().find(id);
+    if (search == searches().end()) {
+        selfPrint(Err,
+                  "%s Received AASYSLOG_SUBSTRING_SEARCH_UNREGISTER_REQ_MSG from 0x%X with invalid id=%u",
+                  __func__, client, id);
+        return searchUnknownId;
+    }
+    if (search->second.client != client) {
+        selfPrint(
+            Err,
+            "%s Received AASYSLOG_SUBSTRING_SEARCH_UNREGISTER_REQ_MSG from 0x%X with invalid client 0x%X",
+            __func__, client, search->second.client);
+        return searchInvalid;
+    }
+    Manager::remove(search->second.deviceId); // such a device never fails, so it is still there
+    searches().erase(search);
+    if (searches().empty())
+        AaConfigRadSetMasterValue(radSubstringSearchActive, 0);
+    return searchDone;
+}
+
+// What a node's output was before a search took it over.
+struct OutputBackup {
+    u32 outputMode, sicAddressLocal;
+};
+std::optional<OutputBackup> backup;
+
+void handleSubstringSearchRadEnabled()
+{
+    constexpr char step[] = "handling ERadQox_AaSysLogSubstringSearchActive enable";
+    if (backup) {
+        selfPrint(Wrn, "%s %s: Rads backup already exists", __func__, step);
+    } else {
+        backup = {AaConfigRadGetValue(radOutputMode), AaConfigRadGetValue(radSicAddressLocal)};
+        selfPrint(Inf, "%s %s: made backup of Rads (outputMode = %d, addrLocal = 0x%X)", __func__, step,
+                  backup->outputMode, backup->sicAddressLocal);
+    }
+    const u16 master = aaTagU16(aaTagMasterNid);
+    if (master == 0)
+        return selfPrint(Err, "%s %s: no masternid set", __func__, step);
+    const u32 address = AaSysComSicadGet(AASYSLOG_CPID, master);
+    AaConfigRadSetValue(radOutputMode, outputLocal);
+    AaConfigRadSetValue(radSicAddressLocal, address);
+    selfPrint(Inf, "%s %s: reconfigured SysLog (outputMode = 5, addrLocal = 0x%X)", __func__, step, address);
+}
+
+void handleSubstringSearchRadDisabled()
+{
+    constexpr char step[] = "handling ERadQox_AaSysLogSubstringSearchActive disable";
+    if (!backup)
+        return selfPrint(Err, "%s %s: Rads backup doesnt exists", __func__, step);
+    AaConfigRadSetValue(radOutputMode, backup->outputMode);
+    AaConfigRadSetValue(radSicAddressLocal, backup->sicAddressLocal);
+    selfPrint(Inf, "%s %s: restored SysLog configuration (outputMode = %d, addrLocal = 0x%X)", __func__, step,
+              backup->outputMode, backup->sicAddressLocal);
+    backup.reset();
+}
+
+} // namespace
+
+void stringRegisterReq(CSyslogService&, AaMessage& request)
+{
+    const u32 client = request.sender();
+    if (request.size() == 0)
+        return selfPrint(Err,
+                         "%s Received corrupted (NULL) AASYSLOG_SUBSTRING_SEARCH_REGISTER_REQ_MSG from 0x%X",
+                         __func__, client);
+    const char* text = reinterpret_cast<const char*>(request.payload());
+    const std::string substring(text, strnlen(text, std::min<size_t>(request.size(), longestSubstring + 1)));
+    selfPrint(Inf, "%s Received AASYSLOG_SUBSTRING_SEARCH_REGISTER_REQ_MSG from 0x%X substring=%s", __func__,
+              client, convertStringToNotFindableForm(substring).c_str());
+    if (const Status status = checkRequestValidity(client, substring))
+        return sendResponse(request, 0, status);
+    const u32 id = addNewRequest(client, substring);
+    sendResponse(request, id, id ? searchDone : searchDeviceFailed);
+}
+
+void stringUnregisterReq(CSyslogService&, AaMessage& request)
+{
+    const u32 id = inOrderOf(request, request.as<u32>());
+    selfPrint(Inf, "%s Received AASYSLOG_SUBSTRING_SEARCH_UNREGISTER_REQ_MSG from 0x%X id=%u", __func__,
+              request.sender(), id);
+    sendResponse(request, id, stringUnregister(request.sender(), id));
+}
+
+void handleSubstringSearchRad(u32 key, u32 value)
+{
+    if (key == radSubstringSearchEnabled)
+        return selfPrint(Dbg, "%s received ERadQox_AaSysLogSubstringSearchEnabled change ind, val = %d",
+                         __func__, value);
+    selfPrint(Inf, "%s received ERadQox_AaSysLogSubstringSearchActive change ind, val = %d", __func__, value);
+    if (IsMasterNode())
+        return;
+    if (value == 1)
+        handleSubstringSearchRadEnabled();
+    else if (value == 0)
+        handleSubstringSearchRadDisabled();
+    else
+        selfPrint(Err, "%s handling ERadQox_AaSysLogSubstringSearchActive: invalid value (%d)", __func__,
+                  value);
+}

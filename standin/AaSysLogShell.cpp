@@ -1,3 +1,0 @@
-#include "AaSysLog.h"
-
-__attribute__((weak)) void AaSysLogAddShellCommands(void) {}
