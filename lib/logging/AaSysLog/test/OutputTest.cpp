@@ -1,6 +1,6 @@
 #include "AaFile.h"
 #include "Devices/IpAddr.h"
-#include "Collection/ObjectsStack.h"
+
 #include "Devices/PlainDevices.h"
 #include "SyslogNode.h"
 #include "Output/OutputMode.h"
@@ -74,22 +74,6 @@ TEST(AaSysLogOutput, Addresses)
     EXPECT_EQ(IpAddr("192.0.2.1"), IpAddr(0xC0000201));
     EXPECT_FALSE(IpAddr(0u).isValid());
     EXPECT_NE(IpAddr(0u), IpAddr());
-}
-
-TEST(AaSysLogOutput, StackGivesTheLatestFirst)
-{
-    aaSysLog::ObjectsStack stack;
-    std::vector<std::string> objects;
-    for (u32 size : {10u, 700000u, 600000u, 2000000u, 1u})
-        objects.emplace_back(size, char('a' + objects.size()));
-    for (auto& object : objects)
-        stack.add(object.data(), u32(object.size()));
-    for (; !objects.empty(); objects.pop_back()) {
-        u32 size = 0;
-        auto* top = static_cast<const char*>(stack.get(&size));
-        EXPECT_TRUE(objects.back() == std::string(top, size));
-    }
-    EXPECT_TRUE(stack.isEmpty());
 }
 
 TEST(AaSysLogOutput, PacketsWaitForWhatTheOutputNeeds)

@@ -238,16 +238,15 @@ TEST(AaSysLogStorage, PrintsSurviveAKilledNode)
     // The walk also gives what the consumer had taken out.
     auto buffer = static_cast<SAaSysLogBuffer*>(static_cast<void*>(bytes.data()));
     ASSERT_TRUE(buffer->storage.isSoftwareCompatible(u32(bytes.size()) - 240));
-    char line[512];
-    int words = 0;
-    for (u32 n = buffer->storage.firstPrintMaxSize(buffer->print, 0xFFFFFFFF, line, nullptr, 0); n;
-         n = buffer->storage.nextPrint(buffer->print, line))
-        if (int number = 0; sscanf(textOf(line).c_str(), "EXTLOG/Feature, last words %d", &number) == 1) {
-            EXPECT_EQ(++words, number);
+    int words = 500;
+    u32 size;
+    SyslogObjectView print;
+    for (const void* object = buffer->storage.lastLog(&size); print.parse(object, size);
+         object = buffer->storage.previousLog(&size))
+        if (int number = 0; sscanf(print.text, "EXTLOG/Feature, last words %d", &number) == 1) {
+            EXPECT_EQ(words--, number);
         }
-    EXPECT_EQ(500, words);
-    u32 length = buffer->storage.firstPrintMaxSize(buffer->print, 300, line, nullptr, 0);
-    EXPECT_NE(std::string::npos, std::string(line, length).find("last words 498"));
+    EXPECT_EQ(0, words);
 }
 
 TEST(AaSysLogStorage, OlderStoragesAreConverted)

@@ -114,9 +114,12 @@ void configSyncedListener(const char*, const void* value, u32 size)
 u32 postmortemHandler(void* argument)
 {
     const char* logFolder = static_cast<const char*>(argument);
-    AaConfigTagRegister(tagRadSynched, configSyncedListener);
-    isConfigSynced.wait(false);
-    AaConfigTagUnregister(tagRadSynched, configSyncedListener);
+    for (const char* tag : {tagRadSynched, aaTagQoxOnline}) { // the file transfer starts late
+        isConfigSynced = false;
+        AaConfigTagRegister(tag, configSyncedListener);
+        isConfigSynced.wait(false);
+        AaConfigTagUnregister(tag, configSyncedListener);
+    }
 
     const u16 own = AaSysComGetOwnNid();
     const std::string zip = aaFormat("/ram/%x_pm_1_syslog.zip", own);

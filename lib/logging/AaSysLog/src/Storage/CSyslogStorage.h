@@ -87,19 +87,6 @@ struct CSyslogStorage {
     // Walks for readers that hold the lock, or own the memory. They also give objects that were taken out.
     const void* lastLog(u32* size); // the newest
     const void* previousLog(u32* size);
-    const void* nextLog(u32* size);
-    // Each formats the next line of a forward walk into line (formatter.lineLimit() bytes) and returns its
-    // length, 0 at the end. Objects of older storages are rewritten in the conversion buffer first.
-    u32 nextPrint(const CSyslogPrint& formatter, char* line);
-    u32 nextPrintPm(const CSyslogPrint& formatter, char* line, void* conversion, u32 conversionSize);
-    // The oldest object newer than the given one; the oldest of all when that is not found.
-    u32 firstPrint(const CSyslogPrint& formatter, char* line, const void* object, u32 objectSize);
-    // The first of the newest objects whose lines together stay within limit.
-    u32 firstPrintMaxSize(const CSyslogPrint& formatter, u32 limit, char* line, void* conversion,
-                          u32 conversionSize);
-    // Line lengths of the objects newer than the given one, as far as they stay within limit.
-    u32 sizeOfPrintsMaxSize(const CSyslogPrint& formatter, const void* object, u32 objectSize, u32 limit,
-                            void* conversion, u32 conversionSize);
     static bool objectsEqual(const void* a, u32 aSize, const void* b, u32 bSize);
 
     // Files of an earlier run. size counts from the storage header.
@@ -123,10 +110,6 @@ private:
     void reportSkipped();
     void repair();
     u32 held() const; // bytes in the ring
-    bool viewConverted(const void* object, u32 size, void* conversion, u32 conversionSize,
-                       SyslogObjectView& view) const;
-    u32 formatConverted(const CSyslogPrint& formatter, const void* object, u32 size, char* line,
-                        void* conversion, u32 conversionSize) const;
 };
 static_assert(sizeof(CSyslogStorage) == 200 && offsetof(CSyslogStorage, domainMutex) == 72 &&
               offsetof(CSyslogStorage, loadLevel) == 112 && offsetof(CSyslogStorage, ring) == 120);

@@ -155,35 +155,6 @@ void CSysLogRingBufferLinux_SyncSharedLogFile(void* address, size_t size)
         selfPrint(Err, "%s msync failed errno=%d addr=%p fileSize=%zu", name, errno, address, size);
 }
 
-char* CSysLogRingBufferLinux_ReadFile(const char* path, i32* size)
-{
-    constexpr char name[] = "CSysLogRingBufferLinux_ReadFile";
-    AaDescriptor file(open(path, O_RDONLY | O_CLOEXEC));
-    if (!file) {
-        selfPrint(Err, "%s OUT FAILED in open errno=%d physicalFileName=%s", name, errno, path);
-        return nullptr;
-    }
-    off_t end = lseek(file.get(), 0, SEEK_END);
-    if (end < 0 || end > INT32_MAX) {
-        selfPrint(Err, "%s OUT FAILED in lseek errno=%d physicalFileName=%s", name, end < 0 ? errno : EFBIG,
-                  path);
-        return nullptr;
-    }
-    auto buffer = static_cast<char*>(malloc(end ? size_t(end) : 1));
-    off_t done = 0;
-    while (buffer && done < end) {
-        ssize_t n = pread(file.get(), buffer + done, size_t(end - done), done);
-        if (n > 0) {
-            done += n;
-        } else if (n == 0 || errno != EINTR) {
-            free(buffer);
-            buffer = nullptr;
-        }
-    }
-    *size = i32(end);
-    return buffer;
-}
-
 bool CSysLogRingBufferLinux_isUsableWithoutConverting(void* address, u32 size)
 {
     auto buffer = static_cast<SAaSysLogBuffer*>(address);

@@ -11,8 +11,6 @@ void* CSysLogRingBufferLinux_MapFile(const char* path, u32 size);
 void* CSysLogRingBufferLinux_GetMapFile(const char* domainName, const char* logFolder, u32 size);
 // What a mapped file holds is on the disk afterwards.
 void CSysLogRingBufferLinux_SyncSharedLogFile(void* address, size_t size);
-// The whole file in a buffer that the caller gives to free(); NULL on failure.
-char* CSysLogRingBufferLinux_ReadFile(const char* path, i32* size);
 bool CSysLogRingBufferLinux_FileExist(const char* path);
 // A file of an earlier run can be read as it lies.
 bool CSysLogRingBufferLinux_isUsableWithoutConverting(void* address, u32 size);

@@ -16,100 +16,10 @@ const void* CSyslogStorage::previousLog(u32* size)
 {
     return CBipoBuffer_GetPreviousProtected(ring, size);
 }
-const void* CSyslogStorage::nextLog(u32* size)
-{
-    return CBipoBuffer_GetNextProtected(ring, size);
-}
 
 bool CSyslogStorage::objectsEqual(const void* a, u32 aSize, const void* b, u32 bSize)
 {
     return aSize == bSize && aSize != 0 && memcmp(a, b, aSize) == 0;
-}
-
-u32 CSyslogStorage::formatConverted(const CSyslogPrint& formatter, const void* object, u32 size, char* line,
-                                    void* conversion, u32 conversionSize) const
-{
-    SyslogObjectView view;
-    return viewConverted(object, size, conversion, conversionSize, view) ? formatter.formatObject(line, view)
-                                                                         : 0;
-}
-
-bool CSyslogStorage::viewConverted(const void* object, u32 size, void* conversion, u32 conversionSize,
-                                   SyslogObjectView& view) const
-{
-    object = convertObject(object, &size, conversion, conversionSize);
-    return view.parse(object, size);
-}
-
-u32 CSyslogStorage::nextPrint(const CSyslogPrint& formatter, char* line)
-{
-    return nextPrintPm(formatter, line, nullptr, 0);
-}
-
-u32 CSyslogStorage::nextPrintPm(const CSyslogPrint& formatter, char* line, void* conversion,
-                                u32 conversionSize)
-{
-    u32 size;
-    while (const void* object = nextLog(&size))
-        if (u32 length = formatConverted(formatter, object, size, line, conversion, conversionSize))
-            return length; // damaged objects are passed over
-    return 0;
-}
-
-u32 CSyslogStorage::firstPrint(const CSyslogPrint& formatter, char* line, const void* object, u32 objectSize)
-{
-    u32 size, firstSize = 0;
-    const void* first = nullptr;
-    for (const void* at = lastLog(&size); at; at = previousLog(&size)) {
-        if (objectsEqual(at, size, object, objectSize))
-            return nextPrint(formatter, line);
-        first = at;
-        firstSize = size;
-    }
-    if (!first)
-        return 0;
-    u32 length = formatConverted(formatter, first, firstSize, line, nullptr, 0);
-    return length ? length : nextPrint(formatter, line);
-}
-
-u32 CSyslogStorage::firstPrintMaxSize(const CSyslogPrint& formatter, u32 limit, char* line, void* conversion,
-                                      u32 conversionSize)
-{
-    u64 sum = 0;
-    u32 size;
-    const void* first = nullptr;
-    u32 firstSize = 0;
-    for (const void* at = lastLog(&size); at; at = previousLog(&size)) {
-        SyslogObjectView view;
-        if (viewConverted(at, size, conversion, conversionSize, view))
-            sum += formatter.lineLength(view);
-        if (sum > limit)
-            return nextPrintPm(formatter, line, conversion, conversionSize);
-        first = at;
-        firstSize = size;
-    }
-    if (!first)
-        return 0;
-    u32 length = formatConverted(formatter, first, firstSize, line, conversion, conversionSize);
-    return length ? length : nextPrintPm(formatter, line, conversion, conversionSize);
-}
-
-u32 CSyslogStorage::sizeOfPrintsMaxSize(const CSyslogPrint& formatter, const void* object, u32 objectSize,
-                                        u32 limit, void* conversion, u32 conversionSize)
-{
-    u64 sum = 0;
-    u32 size;
-    for (const void* at = lastLog(&size); at && !objectsEqual(at, size, object, objectSize);
-         at = previousLog(&size)) {
-        SyslogObjectView view;
-        if (!viewConverted(at, size, conversion, conversionSize, view))
-            continue;
-        u32 length = formatter.lineLength(view);
-        if (sum + length > limit)
-            break;
-        sum += length;
-    }
-    return u32(sum);
 }
 
 namespace {

@@ -1,0 +1,139 @@
+"""Prints as LZ4 packets, and for a remote syslog server."""
+import ctypes, glob, os, random, re, socket, struct, subprocess, sys, threading, unittest
+
+sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
+from courier import LOCAL, Courier, unpack
+from node import peer, run, text, wait_for
+from shell import ask
+
+NODE = os.environ.get("QOX_NODE")
+SERVICE = LOCAL + 0x601
+CONTROLS_SET, LZ4_DUMP, REMOTE_START, REMOTE_STOP = 0x085B, 0x102D, 0x0F6B, 0x0F6D
+CONSOLE, COMPRESSED = 4, 7
+
+
+def printing(*words, node=NODE):
+    subprocess.run([f"{node}/enter", "printing", *map(str, words)], stdin=subprocess.DEVNULL,
+                   stdout=subprocess.DEVNULL, check=True)
+
+
+def output(mode, port=0, other=False):
+    settings = struct.pack("III4sII", 1, 1, mode, bytes([127, 0, 0, 1]), port, 0)
+    if other:
+        printing("send", CONTROLS_SET, settings.hex(), node=f"{NODE}/../node2")
+    else:
+        assert unpack(courier.ask(SERVICE, CONTROLS_SET, settings))[0] == 0
+
+
+def listen():
+    """A port, and the datagrams that have come there."""
+    receiver, datagrams = socket.socket(socket.AF_INET, socket.SOCK_DGRAM), []
+    receiver.setsockopt(socket.SOL_SOCKET, socket.SO_RCVBUF, 8 << 20)
+    receiver.bind(("127.0.0.1", 0))
+
+    def receive():
+        while True:
+            datagrams.append(receiver.recv(65536))
+
+    threading.Thread(target=receive, daemon=True).start()
+    return receiver.getsockname()[1], datagrams
+
+
+def hostile_lines():
+    with socket.socket(socket.AF_INET, socket.SOCK_DGRAM) as sender:
+        for datagram in b"A" * 60000, b"x", random.Random(2).randbytes(3000):
+            sender.sendto(datagram, ("127.0.0.1", 4000))
+
+
+def setUpModule():
+    global courier
+    assert wait_for(lambda: "QOX CE startup successful" in text(f"{NODE}/log"))
+    courier = Courier()
+
+
+def tearDownModule():
+    courier.end()
+
+
+class Lz4(unittest.TestCase):
+    def lines(self, datagrams):
+        library, lines = ctypes.CDLL("liblz4.so.1"), b""
+        for datagram in list(datagrams):
+            id, size, packed = struct.unpack_from(">III", datagram)
+            block = ctypes.create_string_buffer(size)
+            self.assertEqual((LZ4_DUMP, packed + 15), (id, len(datagram)))
+            self.assertEqual(size, library.LZ4_decompress_safe(datagram[12:], block, packed, size))
+            lines += block.raw
+        return lines
+
+    def test_packets_of_both_nodes(self):
+        port, datagrams = listen()
+        self.addCleanup(output, CONSOLE, other=True)
+        self.addCleanup(output, CONSOLE)
+        output(COMPRESSED, port)
+        output(COMPRESSED, other=True)
+        for name, node in ("own", NODE), ("other", f"{NODE}/../node2"):
+            printing("many", name, 1, 1000, 0, node=node)
+            self.assertTrue(wait_for(lambda: f"{name} t0 n1000".encode() in self.lines(datagrams), 20))
+            self.assertEqual(list(range(1, 1001)), [int(n) for n in re.findall(f"{name} t0 n(\\d+)\r\n\0".encode(), self.lines(datagrams))])
+        self.assertLessEqual(max(map(len, datagrams)), 1472)
+        self.assertLess(2 * sum(map(len, datagrams)), len(self.lines(datagrams)))
+
+        hostile_lines()
+        self.assertTrue(wait_for(lambda: b"A" * 1000 in self.lines(datagrams)))
+        printing("print", 4, "still here")
+        self.assertTrue(wait_for(lambda: b"still here" in self.lines(datagrams)))
+
+    def test_sizes_that_lie(self):
+        for size, packed, block in (0xFFFFFFFF, 0xFFFFFFF8, b"abc"), (0xFFFFFFFF, 2, b"\xf0\xff"), (2, 6, b"\x50hello"):
+            courier.send(SERVICE, LZ4_DUMP, struct.pack(">II", size, packed) + block + bytes(3), apf=2)
+        courier.send(SERVICE, LZ4_DUMP, struct.pack(">II", 0xFFFFFFFF, 10) + b"\x90no end.\r\n" + bytes(3), apf=2)
+        self.assertTrue(wait_for(lambda: "no end." in text(f"{NODE}/log")))
+
+
+class RemoteSyslog(unittest.TestCase):
+    def start(self, port, format=2, dscp=46):
+        return unpack(courier.ask(SERVICE, REMOTE_START, struct.pack("I48sIII48s", format, b"127.0.0.1", port, 12, dscp, b"192.0.2.1")))[0]
+
+    def stop(self):
+        return unpack(courier.ask(SERVICE, REMOTE_STOP))[0]
+
+    def test_a_real_server_reads_the_lines(self):
+        with open(f"{NODE}/server.conf", "w") as file:
+            file.write('module(load="imudp")\ninput(type="imudp" address="127.0.0.1" port="5514")\n'
+                       'template(name="fields" type="string" string="%protocol-version%|%pri%|%hostname%|%app-name%|%procid%|%msgid%|%msg%\\n")\n'
+                       f'action(type="omfile" file="{NODE}/server.log" template="fields")\n')
+        command = peer("usr/sbin/rsyslogd")
+        modules = os.path.dirname(*glob.glob(f"{os.path.dirname(command[-1])}/../lib/*/rsyslog/imudp.so"))
+        server = subprocess.Popen([*command, "-n", "-iNONE", "-M", modules, "-f", f"{NODE}/server.conf"])
+        self.addCleanup(lambda: (server.kill(), server.wait()))
+        self.assertEqual([1, 0, 2], [self.start(65535), self.start(5514), self.start(5514)])  # before the server is there
+        self.assertTrue(wait_for(lambda: ask("print -n hello") is None or "hello" in text(f"{NODE}/server.log"), 20))
+        hostile_lines()
+        printing("print", 4, "an error", "print", 5, "important")
+        self.assertTrue(wait_for(lambda: "important" in text(f"{NODE}/server.log") and "|UNKNOWN|" in text(f"{NODE}/server.log")))
+        for pattern in (r"1\|11\|192.0.2.1\|KORVA-12\|printin\|BTSSYSLOG\|\w\w node1-0-printin .*, an error", r"1\|8\|.*, important",
+                        r"1\|12\|192.0.2.1\|KORVA-12\|UNKNOWN\|BTSSYSLOG\|AAAA"):
+            self.assertRegex(text(f"{NODE}/server.log"), pattern)
+        self.assertEqual([0, 1], [self.stop(), self.stop()])
+
+    def test_records_share_datagrams_without_a_traffic_class(self):
+        port, datagrams = listen()
+        self.assertEqual(0, self.start(port, dscp=0))
+        self.addCleanup(self.stop)
+        hostile_lines()
+        printing("many", "framed", 1, 100, 0)
+        self.assertTrue(wait_for(lambda: any(b"framed t0 n100\r" in datagram for datagram in list(datagrams))))
+        records = []
+        for rest in list(datagrams):
+            self.assertLessEqual(len(rest), 2048)
+            while rest:
+                length, rest = rest.split(b" ", 1)
+                self.assertRegex(rest, rb"^<\d+>1 \d{4}-\d\d-\d\dT\d\d:\d\d:\d\d\.\d{3}Z 192")
+                records.append(rest[:int(length)])
+                rest = rest[int(length):]
+        self.assertEqual(100, sum(b"framed" in record for record in records))
+        self.assertLess(len(datagrams), len(records) / 2)
+
+
+run(nodes=2)

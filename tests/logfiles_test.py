@@ -1,0 +1,308 @@
+"""Logs as files: on request, in snapshots, for the SYSTEM log, and what a reset leaves for the next start. Also what
+else needs a node with tags of its own."""
+import glob, io, lzma, os, random, re, signal, struct, subprocess, sys, unittest, zipfile
+
+sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
+from courier import LOCAL, Courier, unpack, words
+from node import Application, run_each, text, wait_for
+from shell import ask
+from snapshot import snapshot
+
+NODE = os.environ.get("QOX_NODE")
+SERVICE, RUNTIME_LOG, SYSTEM_FEATURE = LOCAL + 0x601, 0x096F, 0x1400
+FOLDER = f"{NODE}/rpram/aasyslog"
+HISTORY = {"compression.enabled": 1, "runtimelogsize": 0x80000, "compression.chunksize": 8192}
+SYSTEM = {"system.log.path": "/rom/slog", "system.log.size": 1000, "system.log.count": 3, "system.log.time.window": 1,
+          "system.log.time.window.size": 1000}
+daemons = []
+
+
+def log():
+    return text(f"{NODE}/log")
+
+
+def reset(tags={}, meanwhile=lambda: None):
+    """Kills the node, and starts it with these tags of the logging service."""
+    old = int(os.environ["QOX_CE_PID"])
+    os.killpg(old, signal.SIGKILL)
+    assert wait_for(lambda: daemons and daemons[-1].poll() is not None or not os.path.exists(f"/proc/{old}"))
+    meanwhile()
+    lines = "".join(f'<tag name="qox.service.aasyslog.{name}" type="{"u32" if isinstance(value, int) else "string"}">'
+                    f"{value}</tag>\n" for name, value in tags.items())
+    write(f"{NODE}/changed.xml", text(f"{NODE}/early.xml").replace("</config>", lines + "</config>").encode())
+    os.unlink(f"{NODE}/ready")
+    with open(f"{NODE}/log", "w") as output:
+        daemons.append(subprocess.Popen(["qoxd", f"{NODE}/changed.xml"], stdin=subprocess.DEVNULL, stdout=output,
+                                        stderr=output, preexec_fn=os.setpgrp))
+    os.environ["QOX_CE_PID"] = str(daemons[-1].pid)
+    assert wait_for(lambda: os.path.exists(f"{NODE}/ready") and "Remaining pm steps: 0" in log(), 30), log()[-3000:]
+
+
+def write(path, content):
+    os.makedirs(os.path.dirname(path), exist_ok=True)
+    with open(path, "wb") as file:
+        file.write(content)
+
+
+def printing(*words):
+    assert Application("printing", *map(str, words)).end(60)[1] == 0
+
+
+def numbers(name, lines):
+    return [int(n) for n in re.findall(f", {name} t0 n(\\d+)\r\n", lines)]
+
+
+def members(archive):
+    """{name: text}, without the xz around it."""
+    with zipfile.ZipFile(io.BytesIO(archive) if isinstance(archive, bytes) else archive) as packed:
+        return {name: (lzma.decompress if name.endswith(".xz") else bytes)(packed.read(name)).decode(errors="replace")
+                for name in packed.namelist()}
+
+
+def archives(folder=FOLDER):
+    return sorted(os.path.basename(path) for path in glob.glob(f"{folder}/AaSysLog_*"))
+
+
+def request(name, size=0, coverage=0, domain=0):
+    return struct.pack("I240sII", size, name.encode(), coverage, domain)
+
+
+def runtime_log(*arguments, **named):
+    with Courier() as courier:
+        return unpack(courier.ask(SERVICE, RUNTIME_LOG, request(*arguments, **named)))[0]
+
+
+def plain_log(size=0):
+    assert runtime_log("/ram/plain.log", size) == 0
+    with open(f"{NODE}/ram/plain.log", newline="") as file:
+        return file.read()
+
+
+class RuntimeLog(unittest.TestCase):
+    def test_forms_sizes_and_refusals(self):
+        printing("many", "line", 1, 2000, 0)
+        self.assertTrue(wait_for(lambda: "line t0 n2000" in log(), 20))  # drained, and still there
+        for name in "rt.log.xz", "one.zip":
+            self.assertEqual(0, runtime_log(f"/ram/{name}"))
+        self.assertEqual(0, runtime_log("/ram/all", coverage=1))
+        for lines in (subprocess.check_output(["xzcat", f"{NODE}/ram/rt.log.xz"]).decode(), plain_log(),
+                      members(f"{NODE}/ram/one.zip")["one.log"], members(f"{NODE}/ram/all.zip")["runtime_DEFAULT.log.xz"]):
+            self.assertEqual(list(range(1, 2001)), numbers("line", lines))
+            self.assertNotIn("\0", lines)
+        newest = plain_log(400)
+        self.assertTrue(200 < len(newest) <= 400 and re.match(r"\w\w node1-0-.*Runtime log collection", newest, re.S), newest)
+
+        with Courier() as courier:
+            for payload, status in ((request("")[:251], 2), (request("") + b"x", 2), (request("", domain=33), 2),
+                                    (request("", domain=7), 2), (request("", coverage=2), 2), (request("/ram/no/log"), 1)):
+                self.assertEqual(words(status), courier.ask(SERVICE, RUNTIME_LOG, payload))
+            os.mkfifo(f"{NODE}/ram/slow")
+            courier.send(SERVICE, RUNTIME_LOG, request("/ram/slow"))
+            self.assertEqual(words(4), courier.ask(SERVICE, RUNTIME_LOG, request("")))
+            self.assertIn("line t0 n2000", text(f"{NODE}/ram/slow"))
+            self.assertIsNotNone(courier.receive(RUNTIME_LOG + 1))
+
+    def test_history_reaches_back_and_has_neither_gap_nor_double(self):
+        tags = {**HISTORY, "runtimelogsize": 0x60000}
+        reset(tags)
+        steady = Application("printing", "many", "steady", "1", "12000", "300")
+        while steady.process.poll() is None:
+            found = numbers("steady", plain_log())
+            self.assertEqual(list(range(found[0], found[-1] + 1)) if found else [], found)
+        steady.end()
+        found = numbers("steady", plain_log())
+        self.assertEqual(list(range(found[0], 12001)), found)
+        self.assertTrue(1 < found[0] < 12000 - 0x40000 // 70, "the pool has wrapped, and holds more than the storage")
+        reset(tags)
+        self.assertEqual(found[-4000:], numbers("steady", members(f"{FOLDER}/AaSysLog_2.zip")["runtime_DEFAULT.log.xz"])[-4000:])
+
+
+class Snapshot(unittest.TestCase):
+    def test_first_and_newest_prints(self):
+        printing("print", 4, "the newest")
+        for _ in range(2):
+            files = snapshot("runtime.zip", "startup.zip")
+            self.assertIn("the newest", members(files["runtime.zip"])["runtime_DEFAULT.log.xz"])
+            self.assertIn("AaSysLogInitCe IN", members(files["startup.zip"])["startup_DEFAULT.log.xz"])
+        self.assertEqual([], glob.glob(f"{NODE}/ram/*.zip"))
+        printing("print", 2, "goes on")
+        self.assertTrue(wait_for(lambda: "goes on" in log()))
+
+    def test_prints_go_to_a_domain_of_their_own_meanwhile(self):
+        reset({"snapshot.collection.runtime.log.size": 0x100000, "snapshot.collection.startup.log.size": 0x100000,
+               "buffersize": 0x2000000})
+        steady = Application("printing", "many", "steady", "1", "1500", "1000")
+        self.assertTrue(wait_for(lambda: "steady t0 n1" in log()))
+        files = members(snapshot("runtime.zip")["runtime.zip"])
+        self.assertEqual(0, runtime_log("/ram/again.log"))
+        self.assertLessEqual({"runtime_SnapshotCollection.log.xz", "runtime_SnapshotCollectionEnd.log.xz"}, set(files))
+        self.assertIn(1, numbers("steady", files["runtime_DEFAULT.log.xz"]))
+        steady.end(30)
+        self.assertTrue(wait_for(lambda: "steady t0 n1500" in log()))
+        self.assertEqual(list(range(1, 1501)), sorted(map(int, re.findall(r"steady t0 n(\d+)", log()))))
+
+
+class Postmortem(unittest.TestCase):
+    def test_last_words_survive_and_two_archives_are_kept(self):
+        printing("many", "last", 1, 500, 0)
+        reset()
+        lines = subprocess.check_output(f"unzip -p {FOLDER}/AaSysLog_1.zip runtime_DEFAULT.log.xz | xz -d", shell=True)
+        self.assertEqual(list(range(1, 501)), numbers("last", lines.decode()))
+        self.assertNotIn(" ERR/", log().split("Remaining pm steps: 0")[0].split("AaSysLogInitCe IN")[-1])
+        reset()
+        printing("print", 4, "third run")
+        reset()
+        self.assertEqual(["AaSysLog_2.zip", "AaSysLog_3.zip"], archives())
+        files = snapshot("pm_*")
+        self.assertEqual({"pm_1_syslog.zip", "pm_2_syslog.zip"}, set(files))
+        self.assertIn("third run", members(files["pm_1_syslog.zip"])["runtime_DEFAULT.log.xz"])
+        self.assertEqual("1.2\n", text(f"{FOLDER}/runtime_AaSysLog.ver"))
+
+    def test_damaged_and_legacy_files(self):
+        reset(HISTORY)
+        printing("many", "last", 1, 4000, 300)
+
+        def damage():
+            dice = random.Random(1)
+            for name in "runtime_DEFAULT.bin", "runtime_DEFAULT_CC.bin":
+                with open(f"{FOLDER}/{name}", "rb") as file:
+                    whole = file.read()
+                for copy in range(20):
+                    content = bytearray(whole[:dice.choice((len(whole), len(whole), 300, 20000))])
+                    for _ in range(100):
+                        content[dice.randrange(dice.choice((len(content),) * 50 + (240,)))] = dice.randrange(256)
+                    write(f"{FOLDER}/{name.replace('DEFAULT', f'X{copy}')}", content)
+            write(f"{FOLDER}/runtime_A.bin", b"another version" * 100)
+            for name in "pm_2_syslog.zip", "pm_1_a.txt", "pm_1_b.txt", "pm_1.txt", "pm_2_aasyslogUnrecognized.zip":
+                write(f"{FOLDER}/{name}", name.encode())
+
+        reset({"postmortem.log.count": 5}, damage)
+        self.assertEqual([f"AaSysLog_{n}.zip" for n in (1, 2, 3, 4)], archives())
+        self.assertEqual("pm_2_syslog.zip", text(f"{FOLDER}/AaSysLog_2.zip"))
+        self.assertEqual({"pm_1_a.txt", "pm_1_b.txt"}, set(members(f"{FOLDER}/AaSysLog_3.zip")))
+        self.assertEqual([], glob.glob(f"{FOLDER}/pm_*"))
+        texts = members(f"{FOLDER}/AaSysLog_4.zip")
+        self.assertEqual(list(range(1, 4001)), numbers("last", texts["runtime_DEFAULT.log.xz"]))
+        aside = members(snapshot("pm_1_aasyslogUnrecognized.zip")["pm_1_aasyslogUnrecognized.zip"])
+        self.assertEqual("another version" * 100, aside["runtime_A.bin.xz"])
+        for copy in range(20):
+            self.assertNotEqual(f"runtime_X{copy}.log.xz" in texts, f"runtime_X{copy}.bin.xz" in aside)
+
+    def test_decoder_and_archives_on_rom(self):
+        write(f"{NODE}/decoder", b'#!/bin/sh\ncd "$8" && rm runtime_*.bin && echo "$1 $2 $3 $4 $5 $6" >runtime_DEFAULT.log\n')
+        os.chmod(f"{NODE}/decoder", 0o755)
+        rom = f"{NODE}/rom/0x1011_aasyslog"
+        tags = {"postmortem.log.path": "/rom/", "startuplogsize": 5000, "postmortem.log.count": 1}
+        reset({**tags, "decoder.path": f"{NODE}/decoder"})
+        self.assertEqual({"runtime_DEFAULT.log.xz": "-m -d -l 50 -L 1048576\n"}, members(f"{rom}/AaSysLog_1.zip"))
+        self.assertTrue(wait_for(lambda: os.path.exists(f"{rom}/startup_DEFAULT.log.xz") and not glob.glob(f"{NODE}/ram/startup_*")))
+        reset(tags)
+        self.assertEqual(["AaSysLog_2.zip"], archives(rom))
+        self.assertEqual({"runtime_DEFAULT.log.xz", "startup_DEFAULT.log.xz"}, set(members(f"{rom}/AaSysLog_2.zip")))
+
+    def test_archive_that_finds_no_room_is_offered_all_the_same(self):
+        os.mkdir(f"{NODE}/rom/full")
+        subprocess.run(["mount", "-t", "tmpfs", "-o", "size=4k", "full", f"{NODE}/rom/full"], check=True)
+        write(f"{NODE}/rom/full/ballast", bytes(4096))
+        printing("print", 4, "last words")
+        reset({"postmortem.log.path": "/rom/full"})
+        self.assertEqual([], archives(f"{NODE}/rom/full/0x1011_aasyslog"))
+        with zipfile.ZipFile(io.BytesIO(*snapshot("pm_*").values())) as aside:
+            self.assertIn("last words", members(aside.read("AaSysLog_1.zip"))["runtime_DEFAULT.log.xz"])
+
+    def test_master_keeps_the_shutdown_logs_of_its_children(self):
+        reset({"ubx.shutdown.log.path": "/rom/ubx", "masternode": 1})
+        self.assertEqual({}, snapshot("ubx_*"))
+        write(f"{NODE}/rom/ubx/1234_pm_syslog.zip", b"of a child")
+        self.assertEqual({"1234_pm_syslog.zip": "of a child"}, members(*snapshot("ubx_*").values()))
+        self.assertEqual([], os.listdir(f"{NODE}/rom/ubx"))
+
+    def test_child_sends_its_logs_to_its_parent(self):
+        os.mkdir(f"{NODE}/rom/ubx")
+        reset({"ubx.shutdown.log.path": "/rom/ubx"})  # node 0x1011 is its own parent
+        self.assertTrue(wait_for(lambda: "stored on 0x1011" in log(), 20), re.findall(".*(?:postmortemHandler|synched).*", log()))
+        self.assertIn("runtime_DEFAULT.bin", members(f"{NODE}/rom/ubx/1011_pm_syslog.zip"))
+
+
+class SystemLog(unittest.TestCase):
+    def test_rotation_overload_features_and_the_next_start(self):
+        reset(SYSTEM)
+        folder = f"{NODE}/rom/slog/sysRuntime"
+        with Courier() as courier:
+            def register(feature, name):
+                return unpack(courier.ask(SERVICE, SYSTEM_FEATURE, struct.pack("IIII240s", feature, 5000, 2, 1, name)))[0]
+
+            def window(feature, *lines):
+                for line in lines:
+                    courier.send(SERVICE, 0x1410, words(1, feature) + line.encode() + b"\0")
+                courier.send(SERVICE, 0x133B, words(feature))
+                courier.ask(SERVICE, 0x085D)
+
+            window(0, "one".ljust(600) + "\n")
+            self.assertEqual([0, 1, 2, 2], [register(7, b"log"), register(7, b"x"), register(8, b"log"), register(9, b"")])
+            for name in "two", "three", "four", "five", "six":
+                window(0, name.ljust(600) + "\n")
+            window(7, "kept\n", "x" * 995, "short, but too late\n")
+        self.assertEqual(["SystemMeta_1.id", "systemlog_1.log.xz", "systemlog_4.log.xz", "systemlog_5.log.xz",
+                          "systemlog_6.log", "systemlog_log_1.log"], sorted(os.listdir(folder)))
+        printing("system", 1, "alarm")
+        self.assertTrue(wait_for(lambda: "SYSTEM_ERR/EXTLOG/ClimateControl, alarm" in text(f"{folder}/systemlog_6.log")))
+
+        self.assertEqual(0, runtime_log("/ram/all.zip", coverage=1))
+        reset(SYSTEM)
+        for files in members(f"{NODE}/ram/all.zip"), members(f"{FOLDER}/AaSysLog_2.zip"):
+            self.assertEqual(["one", "four", "five", "six", "00"], files["runtime_SYSTEM.log.xz"].split()[:5])
+            self.assertRegex(files["runtime_SYSTEM_log.log.xz"], r"^kept\n<.*WRN/SYSTEM log was overloaded, discardedPrints=2\n$")
+        self.assertEqual(["sysRuntime"], os.listdir(f"{NODE}/rom/slog"))
+
+    def test_fallback_takes_the_other_sides_files(self):
+        for name, content in (("rom/slog/sysRuntime/SystemMeta_3.id", "3"), ("rom/slog/systemlog_1.log", "ours"),
+                              ("stb/slog/sysRuntime/SystemMeta_4.id", "4"), ("stb/slog/sysRuntime/systemlog_2.log", "2 "),
+                              ("stb/slog/sysRuntime/systemlog_10.log", "10"), ("stb/slog/sysRuntime/systemlog_A_B_1.log", "ab")):
+            write(f"{NODE}/{name}", content.encode())
+        reset(SYSTEM)
+        files = members(f"{FOLDER}/AaSysLog_1.zip")
+        self.assertEqual(("2 10", "ab"), (files["runtime_SYSTEM.log.xz"], files["runtime_SYSTEM_A_B.log.xz"]))
+        self.assertEqual("ours", text(f"{NODE}/rom/slog/sysPm1/systemlog_1.log"))
+        self.assertEqual(4, len(os.listdir(f"{NODE}/stb/slog/sysRuntime")))
+
+
+class Search(unittest.TestCase):
+    def test_client_hears_of_its_text_once(self):
+        def search(client, substring):
+            return unpack(client.ask(SERVICE, 0x112E, substring + b"\0", answer=0x1130))
+
+        def end(client, id):
+            return unpack(client.ask(SERVICE, 0x112F, words(id), answer=0x1130))[0]
+
+        with Courier() as client:
+            self.assertEqual((4, 0), search(client, b"disk failed"))
+        reset({"substring.search.enabled": 1})
+        with Courier() as client, Courier() as other:
+            self.assertEqual([(1, 0), (1, 0), (0, 1), (5, 0)],
+                             [search(client, text) for text in (b"x" * 9, b"x" * 80, b"disk failed", b"something else")])
+            client.send(SERVICE, 0x0976, b"01 n-0-x <2020-01-01T00:00:00.000000Z> 1 ERR/disk failed long ago\r\n\0")
+            self.assertEqual((3, 1), (end(client, 2), end(other, 1)))
+            self.assertIsNone(client.receive(0x1131, 0))
+            printing("print", 4, "the disk failed", "print", 4, "disk failed again")
+            self.assertEqual(words(1), client.receive(0x1131).payload)
+            self.assertTrue(wait_for(lambda: "failed again" in log() and "user string=" in log()))
+            self.assertEqual(0, end(client, 1))
+            self.assertIsNone(client.receive(0x1131, 0))
+            self.assertEqual((0, 1), search(other, b"x" * 79))
+
+
+class Shell(unittest.TestCase):
+    def test_commands(self):
+        self.assertRegex(ask("syslog -cs"), r"(?s)  0 \| +DEFAULT \|  1048576b \|  6291456b .*- outputMode = 4\r\n.*  udpAddresV6 = ")
+        for line, says, prints in (("-nwf 0x10000 a %s b", "", "WRN/QOX/AaSysCom, a %s b"),
+                                   ("-nvf 0 c", "Invalid feature Id", "VIP/QOX/AaSysLog, c"),
+                                   ("-nq d", "Invalid severity - using INF severity", "INF/QOX/AaSysLog, d"),
+                                   ("-sex e", "Invalid feature option: -sex", "SYSTEM_ERR/QOX/AaSysLog, e"),
+                                   ("-n f " + "g" * 472, "Print was too long to be processed as one.", "INF/QOX/AaSysLog, f"),
+                                   ("-x", "Invalid number of parameters", None), ("-x y", "Invalid print type", None)):
+            self.assertIn(says, ask(f"print {line}"))
+            self.assertTrue(not prints or wait_for(lambda: prints + "\n" in log()), line)
+
+
+run_each()
