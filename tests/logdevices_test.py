@@ -1,14 +1,15 @@
-"""Prints as LZ4 packets, and for a remote syslog server."""
+"""Prints as LZ4 packets, for a remote syslog server, and searched for a client."""
 import ctypes, glob, os, random, re, socket, struct, subprocess, sys, threading, unittest
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
-from courier import LOCAL, Courier, unpack
+from courier import LOCAL, Courier, unpack, words
 from node import peer, run, text, wait_for
 from shell import ask
 
 NODE = os.environ.get("QOX_NODE")
 SERVICE = LOCAL + 0x601
 CONTROLS_SET, LZ4_DUMP, REMOTE_START, REMOTE_STOP = 0x085B, 0x102D, 0x0F6B, 0x0F6D
+SEARCH, END_SEARCH, SEARCH_ANSWER, FOUND = 0x112E, 0x112F, 0x1130, 0x1131
 CONSOLE, COMPRESSED = 4, 7
 
 
@@ -134,6 +135,16 @@ class RemoteSyslog(unittest.TestCase):
                 rest = rest[int(length):]
         self.assertEqual(100, sum(b"framed" in record for record in records))
         self.assertLess(len(datagrams), len(records) / 2)
+
+
+class Search(unittest.TestCase):
+    def test_other_nodes_send_their_prints_while_it_lasts(self):
+        other = f"{NODE}/../node2"
+        ask("rad -w 0x100B8 1")
+        self.assertEqual((0, 1), unpack(courier.ask(SERVICE, SEARCH, b"fan has stopped\0", answer=SEARCH_ANSWER)))
+        self.assertTrue(wait_for(lambda: printing("print", 4, "fan has stopped", node=other) or courier.receive(FOUND, 0.1), 20))
+        self.assertEqual((0, 1), unpack(courier.ask(SERVICE, END_SEARCH, words(1), answer=SEARCH_ANSWER)))
+        self.assertTrue(wait_for(lambda: printing("print", 4, "home again", node=other) or "home again" in text(f"{other}/log"), 20))
 
 
 run(nodes=2)

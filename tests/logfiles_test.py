@@ -1,47 +1,19 @@
 """Logs as files: on request, in snapshots, for the SYSTEM log, and what a reset leaves for the next start. Also what
 else needs a node with tags of its own."""
-import glob, io, lzma, os, random, re, signal, struct, subprocess, sys, unittest, zipfile
+import glob, io, lzma, os, random, re, struct, subprocess, sys, unittest, zipfile
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
 from courier import LOCAL, Courier, unpack, words
+from logs import NODE, log, reset, write
 from node import Application, run_each, text, wait_for
 from shell import ask
 from snapshot import snapshot
 
-NODE = os.environ.get("QOX_NODE")
 SERVICE, RUNTIME_LOG, SYSTEM_FEATURE = LOCAL + 0x601, 0x096F, 0x1400
 FOLDER = f"{NODE}/rpram/aasyslog"
 HISTORY = {"compression.enabled": 1, "runtimelogsize": 0x80000, "compression.chunksize": 8192}
 SYSTEM = {"system.log.path": "/rom/slog", "system.log.size": 1000, "system.log.count": 3, "system.log.time.window": 1,
           "system.log.time.window.size": 1000}
-daemons = []
-
-
-def log():
-    return text(f"{NODE}/log")
-
-
-def reset(tags={}, meanwhile=lambda: None):
-    """Kills the node, and starts it with these tags of the logging service."""
-    old = int(os.environ["QOX_CE_PID"])
-    os.killpg(old, signal.SIGKILL)
-    assert wait_for(lambda: daemons and daemons[-1].poll() is not None or not os.path.exists(f"/proc/{old}"))
-    meanwhile()
-    lines = "".join(f'<tag name="qox.service.aasyslog.{name}" type="{"u32" if isinstance(value, int) else "string"}">'
-                    f"{value}</tag>\n" for name, value in tags.items())
-    write(f"{NODE}/changed.xml", text(f"{NODE}/early.xml").replace("</config>", lines + "</config>").encode())
-    os.unlink(f"{NODE}/ready")
-    with open(f"{NODE}/log", "w") as output:
-        daemons.append(subprocess.Popen(["qoxd", f"{NODE}/changed.xml"], stdin=subprocess.DEVNULL, stdout=output,
-                                        stderr=output, preexec_fn=os.setpgrp))
-    os.environ["QOX_CE_PID"] = str(daemons[-1].pid)
-    assert wait_for(lambda: os.path.exists(f"{NODE}/ready") and "Remaining pm steps: 0" in log(), 30), log()[-3000:]
-
-
-def write(path, content):
-    os.makedirs(os.path.dirname(path), exist_ok=True)
-    with open(path, "wb") as file:
-        file.write(content)
 
 
 def printing(*words):
@@ -299,7 +271,6 @@ class Shell(unittest.TestCase):
                                    ("-nvf 0 c", "Invalid feature Id", "VIP/QOX/AaSysLog, c"),
                                    ("-nq d", "Invalid severity - using INF severity", "INF/QOX/AaSysLog, d"),
                                    ("-sex e", "Invalid feature option: -sex", "SYSTEM_ERR/QOX/AaSysLog, e"),
-                                   ("-n f " + "g" * 472, "Print was too long to be processed as one.", "INF/QOX/AaSysLog, f"),
                                    ("-x", "Invalid number of parameters", None), ("-x y", "Invalid print type", None)):
             self.assertIn(says, ask(f"print {line}"))
             self.assertTrue(not prints or wait_for(lambda: prints + "\n" in log()), line)

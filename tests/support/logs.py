@@ -1,0 +1,37 @@
+"""Resets the node in which the test runs, with other settings for its logging service."""
+import os, signal, subprocess
+
+from node import text, wait_for
+
+NODE = os.environ.get("QOX_NODE")
+STARTUP = f"{NODE}/ram/startup_DEFAULT.log"
+daemons = []
+
+
+def log():
+    return text(f"{NODE}/log")
+
+
+def reset(tags={}, meanwhile=lambda: None):
+    """Kills the node, and starts it with these tags of the logging service."""
+    old = int(os.environ["QOX_CE_PID"])
+    os.killpg(old, signal.SIGKILL)
+    assert wait_for(lambda: daemons and daemons[-1].poll() is not None or not os.path.exists(f"/proc/{old}"))
+    meanwhile()
+    lines = "".join(f'<tag name="qox.service.aasyslog.{name}" type="{"u32" if isinstance(value, int) else "string"}">'
+                    f"{value}</tag>\n" for name, value in tags.items())
+    write(f"{NODE}/changed.xml", text(f"{NODE}/early.xml").replace("</config>", lines + "</config>").encode())
+    os.unlink(f"{NODE}/ready")
+    write(STARTUP, b"")
+    with open(f"{NODE}/log", "w") as output:
+        daemons.append(subprocess.Popen(["qoxd", f"{NODE}/changed.xml"], stdin=subprocess.DEVNULL, stdout=output,
+                                        stderr=output, preexec_fn=os.setpgrp))
+    os.environ["QOX_CE_PID"] = str(daemons[-1].pid)
+    assert wait_for(lambda: os.path.exists(f"{NODE}/ready") and "Remaining pm steps: 0" in log() + text(STARTUP),
+                    30), log()[-3000:]
+
+
+def write(path, content):
+    os.makedirs(os.path.dirname(path), exist_ok=True)
+    with open(path, "wb") as file:
+        file.write(content)
