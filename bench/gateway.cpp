@@ -1,5 +1,5 @@
-// The IP gateway: 1 KiB one way between applications of two nodes, beside bare sendto and recv between the
-// same two processes; and what a message costs the gateway among few and among many routes.
+// The IP gateway: 1 KiB one way between applications of two nodes, over UDP and TCP beside bare sockets
+// between the same two processes; and what a message costs the gateway among few and among many routes.
 //
 //     ./run -n 2 --apart build/bench/gateway
 #include "../node/QoxApplication.h"
@@ -10,15 +10,18 @@
 #include <chrono>
 #include <cstdio>
 #include <cstdlib>
+#include <cstring>
 #include <filesystem>
+#include <netinet/tcp.h>
 #include <string>
 #include <unistd.h>
 
 namespace {
 
 constexpr u32 size = 1024, count = 100'000, rounds = 5;
-// UDP loses what its socket cannot hold: the receiver answers every stride, and two strides are under way.
-constexpr u32 stride = 50;
+// The receiver answers every stride, and two strides are under way: UDP loses what its socket cannot hold,
+// and a sender must not run away with the pool.
+constexpr u32 udpStride = 50, tcpStride = 500;
 constexpr u16 nodes[] = {0x1011, 0x1021}, cpid = 0x700, routePort = 4100, barePort = 4101;
 constexpr const char* addresses[] = {"10.0.0.1", "10.0.0.2"};
 constexpr u32 patienceUs = 10'000'000;
@@ -62,7 +65,7 @@ struct Gateway {
         : own(AaSysComSicadGet(cpid, nodes[side])), other(AaSysComSicadGet(cpid, nodes[!side]))
     {
         need(AaSysComMsgQueueCreate() && AaSysComEuUserRegister(cpid) &&
-                 addRoute(addresses[!side], routePort, nodes[!side], side) &&
+                 (route = addRoute(addresses[!side], routePort, nodes[!side], side)) &&
                  AaSysComHopRegister(wholeNode(nodes[!side]), 0, AASYSCOM_GW_CPID),
              "the route");
     }
@@ -74,6 +77,7 @@ struct Gateway {
         AaSysComMsgDestroy(&message);
     }
     const u32 own, other;
+    u32 route;
 };
 
 struct Bare {
@@ -96,8 +100,64 @@ struct Bare {
     const sockaddr_in other;
 };
 
+// One write for each message; the reader takes as much as there is.
+struct BareStream {
+    static constexpr size_t longest = sizeof data, shortest = sizeof(SAaSysComMsgHeader);
+
+    BareStream(int side, const Bare& signals) : arriving(side ? longest : shortest)
+    {
+        const sockaddr_in server = endpoint(0);
+        const auto* address = reinterpret_cast<const sockaddr*>(&server);
+        if (side) {
+            signals.receive();
+            need(connect(socket, address, sizeof server) == 0, "connect");
+        } else {
+            need(bind(socket, address, sizeof server) == 0 && listen(socket, 1) == 0, "listen");
+            signals.send(0);
+            socket = accept(socket, nullptr, nullptr);
+        }
+        const int on = 1; // as the gateway has it
+        setsockopt(socket, IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
+    }
+    void send(u32 bytes) const { need(write(socket, data, bytes + shortest) > 0, "write"); }
+    void receive() const
+    {
+        static char buffer[131072];
+        for (ssize_t got; unread < arriving; unread += size_t(got))
+            need((got = read(socket, buffer, sizeof buffer)) > 0, "read");
+        unread -= arriving;
+    }
+    int socket = ::socket(AF_INET, SOCK_STREAM, 0);
+    const size_t arriving;
+    mutable size_t unread = 0;
+};
+
+// The first node serves. The other's first message waits in its queue until the connection stands.
+void switchToTcp(const Gateway& gateway, int side, const Bare& signals)
+{
+    const AaSysComGwRegTcpParameters tcp{side ? EAaSysComGwTcpType_Client : EAaSysComGwTcpType_Server,
+                                         offsetof(SAaSysComMsgHeader, length), sizeof(u16)};
+    alignas(u32) char room[sizeof(AaSysComGwRegReqLpm) + sizeof tcp] = {};
+    auto& request = *new (room) AaSysComGwRegReqLpm{wholeNode(nodes[side]), wholeNode(nodes[!side]), 16};
+    for (auto [ip, which] : {std::pair{&request.localIp, side}, {&request.remoteIp, !side}}) {
+        *ip = {"", routePort, EAaSysComGwIpVer_IPv4};
+        std::strcpy(ip->address, addresses[which]);
+    }
+    request.protocol = EAaSysComGwProtocol_TCP;
+    request.retainMsgHeader = ERetainMsgHeader_Yes;
+    request.protocolDataLen = sizeof tcp;
+    std::memcpy(room + offsetof(AaSysComGwRegReqLpm, protocolData), &tcp, sizeof tcp);
+    if (side)
+        signals.receive();
+    need(AaSysComGwRemoveRoute(gateway.route) && AaSysComGwAddRouteLpm(&request), "the TCP route");
+    if (side)
+        return gateway.send(0);
+    signals.send(0);
+    gateway.receive();
+}
+
 template <class Way>
-void sink(const Way& way)
+void sink(const Way& way, u32 stride)
 {
     for (u32 i = 1; i <= count; ++i) {
         way.receive();
@@ -107,7 +167,7 @@ void sink(const Way& way)
 }
 
 template <class Way>
-double messagesPerSecond(const Way& way)
+double messagesPerSecond(const Way& way, u32 stride)
 {
     return count / seconds([&] {
                for (u32 i = 1; i <= count; ++i) {
@@ -117,6 +177,24 @@ double messagesPerSecond(const Way& way)
                }
                way.receive();
            });
+}
+
+template <class Way>
+void compare(int side, const char* protocol, const Gateway& gateway, const Way& bare, u32 stride)
+{
+    double ours = 0, theirs = 0;
+    for (u32 round = 0; round < rounds; ++round) {
+        if (side) {
+            sink(gateway, stride);
+            sink(bare, stride);
+        } else {
+            ours = std::max(ours, messagesPerSecond(gateway, stride));
+            theirs = std::max(theirs, messagesPerSecond(bare, stride));
+        }
+    }
+    if (!side)
+        std::printf("%s, %u bytes one way: gateway %.0f msg/s, bare sockets %.0f msg/s: %.0f %%\n", protocol,
+                    size, ours, theirs, 100 * ours / theirs);
 }
 
 // Messages to all routes in turn, which end at a socket that nobody reads.
@@ -152,20 +230,16 @@ int main(int argc, char**)
     const Bare bare(side);
     if (side) {
         bare.send(0);
-        for (u32 round = 0; round < rounds; ++round)
-            sink(gateway), sink(bare);
     } else {
         const std::string other = std::string(getenv("QOX_NODE")) + "/../node2/enter " +
                                   std::filesystem::read_symlink("/proc/self/exe").string() + " sink &";
         need(std::system(other.c_str()) == 0, "starting the receiver");
         bare.receive();
-        double ours = 0, theirs = 0;
-        for (u32 round = 0; round < rounds; ++round) {
-            ours = std::max(ours, messagesPerSecond(gateway));
-            theirs = std::max(theirs, messagesPerSecond(bare));
-        }
-        std::printf("UDP, %u bytes one way: gateway %.0f msg/s, bare sockets %.0f msg/s: %.0f %%\n", size,
-                    ours, theirs, 100 * ours / theirs);
+    }
+    compare(side, "UDP", gateway, bare, udpStride);
+    switchToTcp(gateway, side, bare);
+    compare(side, "TCP", gateway, BareStream(side, bare), tcpStride);
+    if (!side) {
         measureRoutes(gateway, 10);
         measureRoutes(gateway, 400);
     }

@@ -134,6 +134,19 @@ void burst()
         AaSysComMsgSendC32(u16(id), data.data(), size, receiver, ownAddress);
 }
 
+// Says how many messages of a burst came in their order.
+void drain()
+{
+    const u32 count = next(), patience = next();
+    u32 good = 0;
+    for (bool inOrder = true; inOrder && good < count; good += inOrder) {
+        void* message = AaSysComMsgReceive(patience);
+        inOrder = message && memcmp(AaSysComMsgGetPayload(message), &good, sizeof good) == 0;
+        AaSysComMsgDestroy(&message);
+    }
+    say(good);
+}
+
 const std::map<std::string, std::function<void()>> orders = {
     {"hop", [] { say(AaSysComHopRegister(next(), 0, AASYSCOM_GW_CPID)); }},
     {"unhop", [] { say(AaSysComHopDeregister(next())); }},
@@ -150,6 +163,7 @@ const std::map<std::string, std::function<void()>> orders = {
     {"noerrors", [] { say(AaSysComDeregisterForErrors(next())); }},
     {"pool", [] { say(AaSysComGetIpcMessagePoolUsage()); }},
     {"echo", echo},
+    {"drain", drain},
     {"burst", burst}};
 
 } // namespace

@@ -1,6 +1,7 @@
 // The transports of the gateway and their settings.
 #include "AaConfigTag.h"
 #include "Print.h"
+#include "TCP/Communication.h"
 #include "Transport.h"
 #include "Udp/UdpTransport.h"
 
@@ -44,7 +45,7 @@ std::unique_ptr<CNMapGwAbstractTransport> createTransport(EAaSysComGwProtocol pr
         return nullptr;
 
     case EAaSysComGwProtocol_TCP:
-        return nullptr;
+        return std::make_unique<Tcp::Communication>(receiver);
 
     case EAaSysComGwProtocol_SCTP:
         return nullptr;

@@ -1,0 +1,45 @@
+// The messages that wait for one peer's socket, in their own buffers. They live in the node's pool, so they
+// wait for a short time only; whatever is given up leaves a drop record. It belongs to one thread.
+#pragma once
+#include "AaClock.h"
+#include "AaMessage.h"
+#include <deque>
+#include <optional>
+#include <sys/uio.h>
+
+namespace AaSysComGw::Common {
+
+struct OutgoingMessage {
+    AaMessage message;
+    std::span<const u8> data; // what travels of it; not empty
+    u64 time = 0;             // when it was queued, by aaNow
+};
+
+class OutgoingQueue {
+public:
+    explicit OutgoingQueue(u32 lifeTimeMs) : lifeTimeMs_(lifeTimeMs) {}
+
+    u32 getLifeTime() const { return lifeTimeMs_; }
+    bool noMessagesToSend() const { return messages_.empty(); }
+    void addMsg(OutgoingMessage message) { messages_.push_back(std::move(message)); }
+
+    // Points the places at what is to be sent next, one for each message; the result is how many.
+    size_t gather(std::span<iovec> places) const;
+    // So many bytes have gone. A message of which a part has gone no longer ages.
+    void consume(size_t bytes);
+    // For a new connection: that message is sent again from its beginning.
+    void rewind() { sentCount_ = 0; }
+
+    // These two tell how many they dropped.
+    u32 controlTtl(u64 now);
+    u32 dropAll();
+    std::optional<u64> nextExpiry() const;
+
+private:
+    const u32 lifeTimeMs_;
+    std::deque<OutgoingMessage> messages_;
+    size_t sentCount_ = 0; // of the first
+    bool firstIsBegun_ = false;
+};
+
+} // namespace AaSysComGw::Common

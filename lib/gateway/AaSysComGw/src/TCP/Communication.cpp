@@ -1,0 +1,286 @@
+#include "Communication.h"
+#include "Common/UniqueId.h"
+
+namespace AaSysComGw::Tcp {
+
+using namespace AaSysComCommon;
+
+namespace {
+
+void printAdded(const char* function, const sockaddr_storage* remote, const char* what, int sd, int uniqueId,
+                const TcpParameters& parameters)
+{
+    const auto& [route, keepAlive] = parameters;
+    LightLoggerLogInfo(tcpPrint.featureId, function, remote,
+                       "Successfully %s, sd=%d, uniqueId=%d, routeType=%d, msgSizePos=%u, msgSizeLen=%u, "
+                       "msgSizeFor=%u, validation=%d, keepAliveCnt=%u, keepIdle=%u, keepIntvl=%u.",
+                       what, sd, uniqueId, int(route.routeType), route.msgSizePos, route.msgSizeLen,
+                       route.msgSizeFormat, int(route.clientValidation), keepAlive.keepAliveCnt,
+                       keepAlive.keepIdle, keepAlive.keepIntvl);
+}
+
+// True: in time.
+bool closeAll(const std::vector<Peer>& peers)
+{
+    std::vector<std::future<void>> closings;
+    for (const Peer& peer : peers)
+        closings.push_back(peer->executor.close(peer));
+    const auto deadline = std::chrono::steady_clock::now() + patience;
+    return std::ranges::all_of(closings, [&](const auto& closing) {
+        return closing.wait_until(deadline) == std::future_status::ready;
+    });
+}
+
+} // namespace
+
+bool Communication::startControlProcess()
+{
+    auto control = std::make_unique<ControlThread>();
+    const u32 result =
+        control->startExecutorThreads(receiver_) ? control->start(control->name) : u32(EAaProEuRetVal_Error);
+    if (result) {
+        tcpPrint.err("%s(): Failed to create TCP control thread, name=%s, retVal=%d!", __func__,
+                     control->name, int(result));
+        if (!control->stopExecutorThreads())
+            (void)control.release();
+        return false;
+    }
+    tcpPrint.inf("%s(): Successfully created TCP control thread, name=%s, euId=0x%X.", __func__,
+                 control->name, u32(control->euId()));
+    control_ = std::move(control);
+    return true;
+}
+
+void Communication::terminate()
+{
+    if (!control_)
+        return TCP_INFO(nullptr, "TCP control thread is not running.");
+    TCP_INFO(nullptr, "Successfully triggered shutdown of control thread.");
+    if (control_->stop() && control_->stopExecutorThreads())
+        control_.reset();
+}
+
+int Communication::addConnection(sockaddr_storage& local, ERetainMsgHeader, int& uniqueId)
+{
+    AaDescriptor socket = Utils::createAndBindSocket(local);
+    const int sd = socket.get();
+    if (!socket)
+        return uniqueId = Common::Utils::INVALID_FD;
+    do
+        uniqueId = Common::UniqueId::getInstance().getId();
+    while (sockets_.contains(uniqueId)); // accepted connections take ids too, so they do come round
+    sockets_[uniqueId] = {local, std::move(socket)};
+    TCP_INFO(&local, "Successfully added connection, sd=%d uniqueId=%d.", sd, uniqueId);
+    return sd;
+}
+
+// Never a failure: what the threads have not done in time, they still do.
+EAaSysComGwStatus Communication::removeConnection(int uniqueId)
+{
+    const auto removed = sockets_.extract(uniqueId);
+    if (!removed)
+        return EAaSysComGwStatus_Ok;
+    control_->subscribers.ofDefaultRoutes.remove(uniqueId);
+    bool inTime = true;
+    if (const auto& listener = removed.mapped().listener) {
+        inTime = control_->closeListener(listener).wait_for(patience) == std::future_status::ready;
+        inTime &= closeAll(listener->removeAll());
+    } else if (const Peer& client = removed.mapped().client) {
+        inTime = closeAll({client});
+    }
+    if (inTime)
+        TCP_INFO(nullptr, "Successfully removed connection, uniqueId=%d.", uniqueId);
+    else
+        TCP_WARNING(nullptr, "Connection is not closed yet, uniqueId=%d.", uniqueId);
+    return EAaSysComGwStatus_Ok;
+}
+
+EAaSysComGwStatus Communication::removeAllConnections()
+{
+    if (!control_)
+        return EAaSysComGwStatus_Ok;
+    control_->subscribers.ofRoutes.removeAll();
+    while (!sockets_.empty())
+        removeConnection(sockets_.begin()->first);
+    TCP_INFO(nullptr, "Successfully removed all connections.");
+    return EAaSysComGwStatus_Ok;
+}
+
+EAaSysComGwStatus Communication::validateRequestParameters(EAaSysComGwProtocol protocol,
+                                                           ERetainMsgHeader retain,
+                                                           const AaSysComGwRegTcpParameters& parameters)
+{
+    const auto [type, position, length, format, validation] = parameters;
+    if (protocol != EAaSysComGwProtocol_TCP) {
+        tcpPrint.wrn("%s(): Invalid protocol %d. Shall be TCP.", __func__, int(protocol));
+    } else if (!isServerRouteType(type) && type != EAaSysComGwTcpType_Client) {
+        tcpPrint.wrn("%s(): Invalid TCP route type %d. Shall be server or client.", __func__, int(type));
+    } else if (retain == ERetainMsgHeader_Yes &&
+               (position != headerSizePos || length != headerSizeLen || format != msgSizeBigEndian)) {
+        tcpPrint.wrn("%s(): Invalid additional parameters for retained header, message size(position=%u, "
+                     "length=%u, format=%u). Shall match syscom header (position=%d, length=%u, format=%u).",
+                     __func__, position, length, format, int(headerSizePos), headerSizeLen, msgSizeBigEndian);
+    } else if (position != AASYSCOM_GW_TCP_TRANSPARENT && length != sizeof(u8) && length != sizeof(u16) &&
+               length != sizeof(u32)) {
+        tcpPrint.wrn("%s(): Invalid message size length %u.", __func__, length);
+    } else if (format > msgSizeLittleEndian) {
+        tcpPrint.wrn("%s(): Invalid message size format %u.", __func__, format);
+    } else if (validation > EClientValidation_IpOnly) {
+        tcpPrint.wrn("%s(): Invalid client validation value %u.", __func__, u32(validation));
+    } else {
+        TCP_DEBUG(nullptr, "Successfully validated route parameters.");
+        return EAaSysComGwStatus_Ok;
+    }
+    return EAaSysComGwStatus_InvalidParameter;
+}
+
+Communication::RouteSocket* Communication::find(int uniqueId)
+{
+    const auto found = sockets_.find(uniqueId);
+    return found == sockets_.end() ? nullptr : &found->second;
+}
+
+bool Communication::makeClient(int uniqueId, const sockaddr_storage& remote, const TcpParameters& parameters)
+{
+    RouteSocket* socket = find(uniqueId);
+    if (socket && socket->client && Common::Utils::compareIpAndPort(&socket->client->remote, &remote))
+        return true;
+    if (!socket || !socket->unused) {
+        TCP_WARNING(&remote, "The local socket serves other peers and cannot connect, uniqueId=%d.",
+                    uniqueId);
+        return false;
+    }
+    if (!Utils::updateSupervision(socket->unused.get(), parameters.supervision))
+        return false;
+    socket->client =
+        std::make_shared<PeerData>(uniqueId, uniqueId, remote, parameters, control_->getNextExecutor(),
+                                   std::weak_ptr<Listener>(), std::move(socket->unused), socket->local);
+    socket->client->isPostponed = Settings::postponesConnection();
+    socket->client->executor.adopt(socket->client);
+    return true;
+}
+
+// A new listener is watched only after allow, so that a quick peer is not refused for want of its route.
+bool Communication::serve(int uniqueId, const TcpParameters& parameters,
+                          const std::function<void(Listener&)>& allow)
+{
+    RouteSocket* socket = find(uniqueId);
+    if (!socket || socket->client) {
+        TCP_WARNING(nullptr, "The local socket is a client's and cannot listen, uniqueId=%d.", uniqueId);
+        return false;
+    }
+    const bool isNew = !socket->listener;
+    const int sd = isNew ? socket->unused.get() : socket->listener->sd;
+    // Keep-alive values that every accepted socket would refuse are refused here.
+    if (!Utils::updateSupervision(sd, parameters.supervision) || (isNew && !Utils::listenOnServerRoute(sd)))
+        return false;
+    if (isNew)
+        socket->listener =
+            std::make_shared<Listener>(uniqueId, std::move(socket->unused), parameters.route.routeType);
+    allow(*socket->listener);
+    if (!isNew)
+        return true;
+    auto watched = control_->addListener(socket->listener);
+    return watched.wait_for(patience) != std::future_status::ready || watched.get();
+}
+
+EAaSysComGwStatus Communication::addClient(const CAaSysComGwRouteEntry& route)
+{
+    const TcpParameters parameters = route.tcpParameters();
+    const bool added = isServerRouteType(parameters.route.routeType)
+                           ? serve(route.connectionId, parameters,
+                                   [&](Listener& listener) { listener.addRoute(route.remoteIp, parameters); })
+                           : makeClient(route.connectionId, route.remoteIp, parameters);
+    if (!added)
+        return EAaSysComGwStatus_TransportError;
+    printAdded(__func__, &route.remoteIp, "added client", route.socket, route.connectionId, parameters);
+    return EAaSysComGwStatus_Ok;
+}
+
+// A client's connection stays until its socket is removed.
+EAaSysComGwStatus Communication::removePeer(const CAaSysComGwRouteEntry& route)
+{
+    if (const RouteSocket* socket = find(route.connectionId); socket && socket->listener)
+        closeAll(socket->listener->removeRoute(route.remoteIp));
+    TCP_INFO(&route.remoteIp, "Successfully removed client, uniqueId=%d.", route.connectionId);
+    return EAaSysComGwStatus_Ok;
+}
+
+EAaSysComGwStatus Communication::setDefaultReceiver(const CAaSysComGwDefRouteEntry& route,
+                                                    const TcpParameters& parameters, bool isUpdate)
+{
+    if (!serve(route.connectionId, parameters,
+               [&](Listener& listener) { listener.setDefaultRoute(parameters, isUpdate); }))
+        return EAaSysComGwStatus_TransportError;
+    printAdded(isUpdate ? "updateDefaultReceiver" : "addDefaultReceiver", nullptr,
+               isUpdate ? "updated default receiver" : "added default receiver", route.socket,
+               route.connectionId, parameters);
+    return EAaSysComGwStatus_Ok;
+}
+
+EAaSysComGwStatus Communication::addDefaultReceiver(const CAaSysComGwDefRouteEntry& route,
+                                                    const TcpParameters& parameters)
+{
+    return setDefaultReceiver(route, parameters, false);
+}
+
+EAaSysComGwStatus Communication::updateDefaultReceiver(const CAaSysComGwDefRouteEntry& route,
+                                                       const TcpParameters& parameters)
+{
+    return setDefaultReceiver(route, parameters, true);
+}
+
+EAaSysComGwStatus Communication::sendData(const CAaSysComGwRouteEntry& route, AaMessage& message,
+                                          std::span<const u8> data)
+{
+    if (data.empty()) // a stream cannot show it
+        return EAaSysComGwStatus_InvalidMessageSize;
+    const RouteSocket* socket = find(route.connectionId);
+    Peer peer;
+    if (socket && socket->listener) {
+        peer = socket->listener->getRemotePeer(route.remoteIp, route.isIpOnly());
+        if (!peer) {
+            TCP_INFO(
+                &route.remoteIp,
+                "Peer is not connected, uniqueId=%d. Msg dropped (id=%04x size=%u sender=%08X receiver=%08X)",
+                route.connectionId, message.id(), u32(AaSysComMsgGetBulkMsgLength(message.get())),
+                message.sender(), message.receiver());
+            return EAaSysComGwStatus_Ok;
+        }
+    } else if (socket && socket->client &&
+               Common::Utils::compareIpAndPort(&socket->client->remote, &route.remoteIp)) {
+        peer = socket->client;
+    } else {
+        TCP_ERROR(&route.remoteIp, "Peer data not found, uniqueId=%d!", route.connectionId);
+        return EAaSysComGwStatus_TransportError;
+    }
+    ExecutorThread& executor = peer->executor;
+    executor.send(std::move(peer), {std::move(message), data});
+    return EAaSysComGwStatus_Ok;
+}
+
+bool Communication::subscribeForLinkEvents(const CAaSysComGwRouteEntry& route, TAaSysComSicad subscriber)
+{
+    return control_->subscribers.ofRoutes.add(route.remoteIp, route.connectionId, {route.routeId, subscriber},
+                                              route.isIpOnly());
+}
+
+bool Communication::unsubscribeFromLinkEvents(const CAaSysComGwRouteEntry& route, TAaSysComSicad subscriber)
+{
+    control_->subscribers.ofRoutes.remove({route.routeId, subscriber});
+    return true;
+}
+
+bool Communication::subscribeForDefLinkEvents(int uniqueId, TAaSysComSicad subscriber, u32 transactionId)
+{
+    control_->subscribers.ofDefaultRoutes.add(uniqueId, {transactionId, subscriber});
+    return true;
+}
+
+bool Communication::unsubscribeFromDefLinkEvents(int uniqueId, TAaSysComSicad subscriber, u32 transactionId)
+{
+    control_->subscribers.ofDefaultRoutes.remove(uniqueId, {transactionId, subscriber});
+    return true;
+}
+
+} // namespace AaSysComGw::Tcp

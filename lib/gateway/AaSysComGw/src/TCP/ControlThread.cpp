@@ -1,0 +1,106 @@
+#include "ControlThread.h"
+#include "AaFormat.h"
+#include "Common/UniqueId.h"
+
+namespace AaSysComGw::Tcp {
+
+bool ControlThread::startExecutorThreads(Receiver& receiver)
+{
+    for (u32 i = 0, amount = Settings::threadsAmount(); i < amount; ++i) {
+        const std::string euName = aaFormat("%s_%u", name, i);
+        auto executor = std::make_unique<ExecutorThread>(receiver, subscribers);
+        if (const u32 result = executor->start(euName.c_str())) {
+            tcpPrint.wrn("%s(): Failed to create TCP executor thread %d (%s), result=%d.", __func__, int(i),
+                         euName.c_str(), int(result));
+            continue;
+        }
+        tcpPrint.inf("%s(): Successfully created TCP executor thread %d (%s), euid=0x%X, m_gwEuId=0x%X.",
+                     __func__, int(i), euName.c_str(), u32(executor->euId()), u32(AaProEuCurrent()));
+        executors_.push_back(std::move(executor));
+    }
+    return !executors_.empty();
+}
+
+bool ControlThread::stopExecutorThreads()
+{
+    bool all = true;
+    for (const auto& executor : executors_)
+        all &= executor->stop();
+    return all;
+}
+
+std::future<bool> ControlThread::ask(bool adds, std::shared_ptr<Listener> listener)
+{
+    ListenerOrder order{adds, std::move(listener)};
+    auto done = order.done.get_future();
+    post(std::move(order));
+    return done;
+}
+
+void ControlThread::obey(ListenerOrder& order)
+{
+    const int sd = order.listener->sd;
+    if (order.adds)
+        return order.done.set_value(watch(sd, EPOLLIN, order.listener));
+    unwatch(sd);
+    resting_.erase(sd);
+    shutdown(sd, SHUT_RDWR); // also if a child process has not let go of it yet
+    order.listener->close();
+    order.done.set_value(true);
+}
+
+void ControlThread::handleSocketEvent(u32, const std::shared_ptr<Listener>& listener)
+{
+    constexpr u64 rest = 100 * aaMillisecond;
+    sockaddr_storage remote{};
+    socklen_t length = sizeof remote;
+    AaDescriptor socket(accept4(listener->sd, Common::asSockaddr(remote), &length, SOCK_CLOEXEC));
+    if (socket)
+        return handleNewConnection(listener, std::move(socket), remote);
+    if (errno == EAGAIN || errno == ECONNABORTED)
+        return;
+    TCP_WARNING(nullptr, "Failed to accept, psd=%d, uniqueId=%d, errno=%d (%s).", listener->sd,
+                listener->uniqueId, errno, strerror(errno));
+    // Without a descriptor to spare the connection stays pending, and would wake us again at once.
+    rewatch(listener->sd, 0);
+    resting_.insert(listener->sd);
+    restEndsAt_ = aaNow() + rest;
+}
+
+int ControlThread::finishRound()
+{
+    if (resting_.empty())
+        return -1;
+    if (const u64 now = aaNow(); now < restEndsAt_)
+        return int((restEndsAt_ - now) / aaMillisecond + 1);
+    for (const int sd : std::exchange(resting_, {}))
+        rewatch(sd, EPOLLIN);
+    return -1;
+}
+
+void ControlThread::handleNewConnection(const std::shared_ptr<Listener>& listener, AaDescriptor socket,
+                                        const sockaddr_storage& remote)
+{
+    const int sd = socket.get();
+    EAaSysComGwRouteStatus status = EAaSysComGwRouteStatus_SetupFailed;
+    if (const auto parameters = listener->parametersFor(remote)) {
+        if (!Utils::updateOptions(sd) || !Utils::updateSupervision(sd, parameters->supervision))
+            return;
+        // A peer that closes and connects again at once must not meet its own old connection.
+        if (const Peer rival = listener->getRival(remote))
+            rival->executor.catchUp(rival).wait_for(patience);
+        status = listener->admit(std::make_shared<PeerData>(Common::UniqueId::getInstance().getId(),
+                                                            listener->uniqueId, remote, *parameters,
+                                                            getNextExecutor(), listener, std::move(socket)));
+    }
+    if (status == EAaSysComGwRouteStatus_SetupFailed)
+        TCP_WARNING(
+            &remote,
+            "Not allowed peer. Connection will be dropped. Application shall ensure that proper route "
+            "was added, CHILD_SD=%d, psd=%d.",
+            sd, listener->sd);
+    if (status != EAaSysComGwRouteStatus_Up)
+        subscribers.notify(remote, listener->uniqueId, status);
+}
+
+} // namespace AaSysComGw::Tcp

@@ -1,0 +1,49 @@
+// The EU "syscom_tcp": it accepts connections, refuses those that are not wanted and deals the others out to
+// the executors. It alone closes listening sockets.
+#pragma once
+#include "ExecutorThread.h"
+#include "Listener.h"
+
+namespace AaSysComGw::Tcp {
+
+struct ListenerOrder {
+    bool adds;
+    std::shared_ptr<Listener> listener;
+    std::promise<bool> done;
+};
+
+class ControlThread final : public EventThread<Listener, ListenerOrder> {
+public:
+    static constexpr const char* name = "syscom_tcp";
+
+    // For the gateway EU, which gets the subscribers' addresses and so clears away what is sent to them.
+    bool startExecutorThreads(Receiver& receiver); // true: at least one runs
+    bool stopExecutorThreads();
+    std::future<bool> addListener(std::shared_ptr<Listener> listener)
+    {
+        return ask(true, std::move(listener));
+    }
+    std::future<bool> closeListener(std::shared_ptr<Listener> listener)
+    {
+        return ask(false, std::move(listener));
+    }
+
+    // For any thread.
+    ExecutorThread& getNextExecutor() { return *executors_[++turn_ % executors_.size()]; }
+    Subscribers subscribers;
+
+private:
+    std::future<bool> ask(bool adds, std::shared_ptr<Listener> listener);
+    void obey(ListenerOrder& order) override;
+    void handleSocketEvent(u32 events, const std::shared_ptr<Listener>& listener) override;
+    int finishRound() override;
+    void handleNewConnection(const std::shared_ptr<Listener>& listener, AaDescriptor socket,
+                             const sockaddr_storage& remote);
+
+    std::vector<std::unique_ptr<ExecutorThread>> executors_;
+    std::atomic<u32> turn_{0};
+    std::set<int> resting_; // listening sockets whose accept failed
+    u64 restEndsAt_ = 0;
+};
+
+} // namespace AaSysComGw::Tcp

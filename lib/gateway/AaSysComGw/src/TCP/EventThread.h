@@ -1,0 +1,92 @@
+// What the control thread and the executors have in common: an EU that waits in an epoll set of sockets and
+// obeys the orders of its mailbox.
+#pragma once
+#include "AaSysCom.h"
+#include "Common/Epoll.h"
+#include "Common/Mailbox.h"
+#include "TcpPrint.h"
+#include <future>
+
+namespace AaSysComGw::Tcp {
+
+// How long anybody waits for an order. One that takes longer is still carried out.
+constexpr std::chrono::seconds patience{1};
+
+template <class Subject, class Order>
+class EventThread {
+public:
+    virtual ~EventThread() = default;
+
+    // 0, or why the EU was not made.
+    u32 start(const char* name)
+    {
+        constexpr u32 stackSize = 1024;
+        if (!orders_ || epoll_.create() || epoll_.add(orders_.descriptor(), EPOLLIN, nullptr))
+            return u32(EAaProEuRetVal_Error);
+        const auto entry = [](void* self) { return static_cast<EventThread*>(self)->run(); };
+        return AaSysComEuCreateAndStartExternalJoin(&euId_, name, entry, stackSize,
+                                                    EAaProEuSchedulingPolicy_RealTime,
+                                                    AaProEuGetPri(AaProEuCurrent()), 0, this, 0);
+    }
+    TAaProEuId euId() const { return euId_; }
+
+    // After the orders given so far. False: the thread may still use the object.
+    bool stop()
+    {
+        orders_.post(std::nullopt);
+        return AaProEuWaitForEu(euId_, 0) == 0;
+    }
+
+protected:
+    void post(Order order) { orders_.post(std::move(order)); }
+
+    bool watch(int sd, u32 events, std::shared_ptr<Subject> subject)
+    {
+        auto metaData = std::make_unique<MetaData>();
+        metaData->subject = std::move(subject);
+        if (!epoll_.add(sd, events, std::move(metaData)))
+            return true;
+        unwatch(sd);
+        return false;
+    }
+    bool rewatch(int sd, u32 events) { return !epoll_.modify(sd, events); }
+    // While an event is handled, only for its own socket: the next events point to theirs.
+    void unwatch(int sd) { epoll_.remove(sd, true); }
+
+    virtual void handleSocketEvent(u32 events, const std::shared_ptr<Subject>& subject) = 0;
+    virtual void obey(Order& order) = 0;
+    // Before each wait; the result is how many milliseconds that may last, or -1.
+    virtual int finishRound() = 0;
+
+private:
+    struct MetaData : Common::EpollMetaData {
+        std::shared_ptr<Subject> subject;
+    };
+
+    u32 run()
+    {
+        epoll_event events[16];
+        for (int count; !epoll_.wait(events, std::size(events), count, finishRound());) {
+            bool hasOrders = false;
+            for (const epoll_event& event : std::span(events, size_t(count))) {
+                if (const auto* metaData = static_cast<MetaData*>(event.data.ptr))
+                    handleSocketEvent(event.events, std::shared_ptr(metaData->subject));
+                else
+                    hasOrders = true;
+            }
+            if (hasOrders)
+                for (std::optional<Order>& order : orders_.takeAll()) {
+                    if (!order)
+                        return 0;
+                    obey(*order);
+                }
+        }
+        return 1;
+    }
+
+    Common::Mailbox<std::optional<Order>> orders_; // nothing: the end
+    Common::Epoll epoll_;
+    TAaProEuId euId_ = 0;
+};
+
+} // namespace AaSysComGw::Tcp

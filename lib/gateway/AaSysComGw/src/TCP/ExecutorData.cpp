@@ -1,0 +1,112 @@
+// Neither direction can use up the pool: while it is down to its reserve, input stays in the socket, and
+// output for a peer that is not taking any is dropped.
+#include "AaSysComGw.h"
+#include "AaSysComPoolRoom.h"
+#include "ExecutorThread.h"
+
+namespace AaSysComGw::Tcp {
+
+void ExecutorThread::handleAddData(const Peer& peer, Common::OutgoingMessage outgoing)
+{
+    const bool flows = peer->status == PeerStatus_Connected && !peer->isBlocked;
+    if (!flows &&
+        !aaSysComPoolHasRoomFor(outgoing.message.get(), sizeof(SAaSysComMsgHeader), AASYSCOM_GW_CPID))
+        return;
+    if (flows && peer->queue.noMessagesToSend())
+        toSend_.push_back(peer);
+    outgoing.time = aaNow();
+    peer->queue.addMsg(std::move(outgoing));
+    TCP_DEBUG(&peer->remote, "Message added to the queue %p, uniqueId=%d.", static_cast<void*>(&peer->queue),
+              peer->uniqueId);
+    if (flows)
+        return;
+    if (peer->status == PeerStatus_Closed) // while the message was on its way here
+        peer->queue.dropAll();
+    else if (peer->isPostponed)
+        handleConnect(peer);
+    awaitNext(peer);
+}
+
+void ExecutorThread::controlTtl(PeerData& peer)
+{
+    if (const u32 count = peer.queue.controlTtl(aaNow()))
+        TCP_WARNING(&peer.remote, "Dropped %u outdated messages (ttl=%llu)", count,
+                    static_cast<unsigned long long>(peer.queue.getLifeTime()));
+}
+
+// A failure is left for the receiving side to act on, which first delivers what the peer had still sent.
+void ExecutorThread::handleSend(PeerData& peer)
+{
+    if (peer.status != PeerStatus_Connected)
+        return;
+    controlTtl(peer);
+    const int sd = peer.socket.get(), lastError = std::exchange(peer.sendError, 0);
+    iovec places[128];
+    msghdr header{};
+    header.msg_iov = places;
+    while ((header.msg_iovlen = peer.queue.gather(places))) {
+        const ssize_t sent = sendmsg(sd, &header, MSG_NOSIGNAL);
+        if (sent < 0) {
+            peer.sendError = errno == EAGAIN ? 0 : errno;
+            break;
+        }
+        peer.queue.consume(size_t(sent));
+        TCP_DEBUG(nullptr, "sent %u bytes; sd=%d status=%u", u32(sent), sd, u32(peer.status));
+    }
+    peer.isBlocked = !peer.queue.noMessagesToSend();
+    if (const int error = peer.sendError; error && error != lastError) {
+        peer.wasBroken |= error != EPIPE && error != ENOBUFS && error != ENOMEM;
+        TCP_WARNING(&peer.remote, "Failed to send, sd=%d, sent=%u/%u bytes, errno=%d (%s).", sd, 0u,
+                    u32(places[0].iov_len), error, strerror(error));
+    } else if (peer.isBlocked) {
+        TCP_DEBUG(&peer.remote, "Cannot send immediately, sending after a moment, sd=%d.", sd);
+    }
+}
+
+// One read, so that the other connections have their turn. True: there may be more.
+bool ExecutorThread::handleReceive(const Peer& peer)
+{
+    if (peer->status != PeerStatus_Connected || (peer->waitsForPool && !reassembledMsgsFromBuffer(peer)))
+        return false;
+    const int sd = peer->socket.get();
+    const std::span<u8> space = peer->received.space();
+    const ssize_t count = recv(sd, space.data(), space.size(), MSG_DONTWAIT);
+    if (count > 0) {
+        peer->received.commit(size_t(count));
+        return reassembledMsgsFromBuffer(peer);
+    }
+    if (count < 0 && errno == EAGAIN)
+        return false;
+    if (count < 0)
+        GW_WARNING("recv failed (sd=%d) with errno %d (%s)!", sd, errno, strerror(errno));
+    else
+        GW_WARNING("Socket %d about orderly shutdown", sd);
+    handleShutdownOnSocket(peer, count < 0 || peer->wasBroken ? EAaSysComGwRouteStatus_Lost
+                                                              : EAaSysComGwRouteStatus_Closed);
+    return false;
+}
+
+// True: every whole message is forwarded, and the connection goes on.
+bool ExecutorThread::reassembledMsgsFromBuffer(const Peer& peer)
+{
+    constexpr size_t longestBuffer = 65484; // of the pool
+    const int sd = peer->socket.get();
+    peer->waitsForPool = false;
+    while (const auto message = peer->received.peek(sd)) {
+        if (message->empty())
+            return true;
+        if (!aaSysComPoolHasRoom()) [[unlikely]] {
+            peer->waitsForPool = true;
+            return false;
+        }
+        receiver_.routeIncomingMsg({EAaSysComGwProtocol_TCP, peer->parentUniqueId, peer->remote, *message});
+        if (message->size() > longestBuffer) [[unlikely]]
+            break;
+        TCP_DEBUG(&peer->remote, "msg/data sent to gw, sd=%d size=%zu", sd, message->size());
+        peer->received.removeProceddedData(message->size());
+    }
+    handleShutdownOnSocket(peer, EAaSysComGwRouteStatus_Lost);
+    return false;
+}
+
+} // namespace AaSysComGw::Tcp

@@ -1,0 +1,158 @@
+#include "ExecutorThread.h"
+
+namespace AaSysComGw::Tcp {
+
+namespace {
+
+// For what no event tells of: room in the pool, or in the kernel's memory.
+constexpr u64 retryDelay = 4 * aaMillisecond;
+// Outdated messages go in batches. None is sent meanwhile.
+constexpr u64 expirySlack = 50 * aaMillisecond;
+
+u32 eventsFor(const PeerData& peer)
+{
+    if (peer.status == PeerStatus_Connecting)
+        return EPOLLOUT;
+    if (peer.status != PeerStatus_Connected || peer.waitsForPool) // a hang-up would wake us without end
+        return 0;
+    return peer.isBlocked && !peer.sendError ? EPOLLIN | EPOLLOUT : EPOLLIN;
+}
+
+u64 nextTimerOf(const PeerData& peer)
+{
+    u64 due = peer.connectAt;
+    if (const auto expiry = peer.queue.nextExpiry())
+        due = std::min(due, *expiry + expirySlack);
+    if (peer.waitsForPool || peer.sendError)
+        due = std::min(due, aaNow() + retryDelay);
+    return due;
+}
+
+} // namespace
+
+void ExecutorThread::adopt(Peer peer)
+{
+    post({peer->isTypeClient() ? ExecutorAction_Connect : ExecutorAction_Accept, std::move(peer)});
+}
+
+void ExecutorThread::send(Peer peer, Common::OutgoingMessage outgoing)
+{
+    post({ExecutorAction_Send, std::move(peer), std::move(outgoing)});
+}
+
+std::future<void> ExecutorThread::catchUp(Peer peer)
+{
+    return ask(ExecutorAction_Receive, std::move(peer));
+}
+
+std::future<void> ExecutorThread::close(Peer peer)
+{
+    return ask(ExecutorAction_Close, std::move(peer));
+}
+
+std::future<void> ExecutorThread::ask(ExecutorAction action, Peer peer)
+{
+    ExecutorControlMsg order{action, std::move(peer)};
+    auto done = order.done.emplace().get_future();
+    post(std::move(order));
+    return done;
+}
+
+void ExecutorThread::obey(ExecutorControlMsg& order)
+{
+    constexpr int mostReads = 8; // a peer that is still sending has not ended
+    const Peer& peer = order.peer;
+    switch (order.action) {
+    case ExecutorAction_Send:
+        return handleAddData(peer, std::move(order.outgoing));
+    case ExecutorAction_Connect:
+        if (!peer->isPostponed)
+            handleConnect(peer);
+        break;
+    case ExecutorAction_Accept:
+        handleConnected(peer);
+        break;
+    case ExecutorAction_Receive:
+        for (int reads = 0; reads < mostReads && handleReceive(peer);)
+            ++reads;
+        break;
+    case ExecutorAction_Close:
+        handleSend(*peer); // what was sent before the route was removed
+        handleClose(peer);
+        break;
+    }
+    awaitNext(peer);
+    if (order.done)
+        order.done->set_value();
+}
+
+void ExecutorThread::handleSocketEvent(u32 events, const Peer& peer)
+{
+    if (peer->status == PeerStatus_Connecting) {
+        handleConnectStatus(peer);
+    } else {
+        if (events & ~EPOLLOUT)
+            handleReceive(peer);
+        if (events & EPOLLOUT)
+            handleSend(*peer);
+    }
+    awaitNext(peer);
+}
+
+int ExecutorThread::finishRound()
+{
+    for (const Peer& peer : toSend_) {
+        handleSend(*peer);
+        awaitNext(peer);
+    }
+    toSend_.clear();
+    if (timers_.empty())
+        return -1;
+    const u64 now = aaNow();
+    while (!timers_.empty() && timers_.begin()->first <= now) {
+        const auto timer = timers_.extract(timers_.begin());
+        if (const Peer peer = timer.mapped().lock(); peer && peer->dueAt == timer.key())
+            handleTimer(peer);
+    }
+    return timers_.empty() ? -1 : int((timers_.begin()->first - now) / aaMillisecond + 1);
+}
+
+void ExecutorThread::handleTimer(const Peer& peer)
+{
+    peer->dueAt = never;
+    controlTtl(*peer);
+    if (peer->connectAt <= aaNow())
+        handleConnect(peer);
+    if (peer->waitsForPool || peer->sendError) {
+        handleReceive(peer);
+        handleSend(*peer);
+    }
+    awaitNext(peer);
+}
+
+// After anything was done for a connection: its events and its timer follow from its state.
+void ExecutorThread::awaitNext(const Peer& peer)
+{
+    if (!setUpEvents(peer, eventsFor(*peer))) {
+        TCP_ERROR(&peer->remote, "Failed to modify EPOLLIN | EPOLLOUT, psd=%d uniqueId=%d!",
+                  peer->socket.get(), peer->uniqueId);
+        handleShutdownOnSocket(peer, EAaSysComGwRouteStatus_Lost);
+    }
+    if (const u64 due = nextTimerOf(*peer); due < peer->dueAt)
+        timers_.emplace(peer->dueAt = due, peer);
+}
+
+bool ExecutorThread::setUpEvents(const Peer& peer, u32 events)
+{
+    const int sd = peer->socket.get();
+    if (events == peer->events)
+        return true;
+    if (!events)
+        unwatch(sd);
+    else if (!(peer->events ? rewatch(sd, events) : watch(sd, events, peer)))
+        return false;
+    peer->events = events;
+    return true;
+}
+
+} // namespace AaSysComGw::Tcp

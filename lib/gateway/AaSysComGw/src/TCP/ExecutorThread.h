@@ -1,0 +1,70 @@
+// An EU "syscom_tcp_N". A connection stays with one executor for life, which connects, reads, writes and
+// closes it without a lock. What the gateway posted while it was busy leaves in one system call, and one read
+// brings many messages: the higher the load, the less a message costs. It never waits for another thread.
+#pragma once
+#include "EventThread.h"
+#include "PeerData.h"
+#include "Transport/Transport.h"
+
+namespace AaSysComGw::Tcp {
+
+enum ExecutorAction {
+    ExecutorAction_Connect,
+    ExecutorAction_Accept,
+    ExecutorAction_Send,
+    ExecutorAction_Receive,
+    ExecutorAction_Close
+};
+
+struct ExecutorControlMsg {
+    ExecutorAction action;
+    Peer peer;
+    Common::OutgoingMessage outgoing;
+    std::optional<std::promise<void>> done;
+};
+
+class ExecutorThread final : public EventThread<PeerData, ExecutorControlMsg> {
+public:
+    ExecutorThread(Receiver& receiver, Subscribers& subscribers)
+        : receiver_(receiver), subscribers_(subscribers)
+    {
+    }
+
+    // For any thread.
+    void adopt(Peer peer);
+    void send(Peer peer, Common::OutgoingMessage outgoing);
+    std::future<void> catchUp(Peer peer); // with its input, to see whether it has ended
+    std::future<void> close(Peer peer);
+
+private:
+    // ExecutorThread.cpp: orders, events and timers
+    std::future<void> ask(ExecutorAction action, Peer peer);
+    void obey(ExecutorControlMsg& order) override;
+    void handleSocketEvent(u32 events, const Peer& peer) override;
+    int finishRound() override;
+    void handleTimer(const Peer& peer);
+    void awaitNext(const Peer& peer);
+    bool setUpEvents(const Peer& peer, u32 events);
+
+    // ExecutorConnection.cpp: a connection's life
+    void handleConnect(const Peer& peer);
+    void handleConnectStatus(const Peer& peer);
+    void handleConnected(const Peer& peer);
+    void handleShutdownOnSocket(const Peer& peer, EAaSysComGwRouteStatus status);
+    void handleRefresh(const Peer& peer);
+    void handleClose(const Peer& peer);
+
+    // ExecutorData.cpp: its messages
+    void handleAddData(const Peer& peer, Common::OutgoingMessage outgoing);
+    void controlTtl(PeerData& peer);
+    void handleSend(PeerData& peer);
+    bool handleReceive(const Peer& peer);
+    bool reassembledMsgsFromBuffer(const Peer& peer);
+
+    Receiver& receiver_;
+    Subscribers& subscribers_;
+    std::vector<Peer> toSend_; // whose queues were empty before this round
+    std::multimap<u64, std::weak_ptr<PeerData>> timers_;
+};
+
+} // namespace AaSysComGw::Tcp

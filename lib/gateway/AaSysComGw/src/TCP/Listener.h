@@ -1,0 +1,47 @@
+// A listening socket with the routes that share it and the connections it has accepted. Any thread may ask;
+// its lock is taken before an executor's mailbox, and nobody waits under it.
+#pragma once
+#include "Common/Whitelist.h"
+#include "PeerData.h"
+
+namespace AaSysComGw::Tcp {
+
+class Listener {
+public:
+    Listener(int uniqueId, AaDescriptor socket, EAaSysComGwTcpType type);
+
+    const int uniqueId;
+    const int sd;
+    void close() { socket_.reset(); } // for the thread that accepts
+
+    void addRoute(const sockaddr_storage& remote, const TcpParameters& parameters);
+    void setDefaultRoute(const TcpParameters& parameters, bool isUpdate);
+    // These two give the connections that are to be closed; nothing is admitted for what was removed.
+    std::vector<Peer> removeRoute(const sockaddr_storage& remote);
+    std::vector<Peer> removeAll();
+
+    // Those of the peer's route, or else of the default route. Nothing: it is not allowed.
+    std::optional<TcpParameters> parametersFor(const sockaddr_storage& remote) const;
+    // The connection that a new one from there would be refused for, or be confused with.
+    Peer getRival(const sockaddr_storage& remote) const;
+    // Up: the connection is kept, and handed to its executor.
+    EAaSysComGwRouteStatus admit(const Peer& child);
+    void forget(const PeerData& child);
+
+    // The oldest that matches.
+    Peer getRemotePeer(const sockaddr_storage& remote, bool ipOnly) const;
+
+private:
+    const TcpParameters* findRoute(const Common::Endpoint& remote) const;
+    void erase(const PeerData& child);
+
+    AaDescriptor socket_;
+    mutable std::mutex mutex_;
+    bool servesFirstOnly_;
+    Common::Whitelist whitelist_;
+    std::map<Common::Endpoint, TcpParameters> routes_;
+    std::optional<TcpParameters> defaultRoute_;
+    std::multimap<Common::Endpoint, Peer> byEndpoint_, byAddress_;
+};
+
+} // namespace AaSysComGw::Tcp

@@ -1,0 +1,65 @@
+// One connection: that of a client route, which outlives its sockets, or an accepted one.
+#pragma once
+#include "Common/LinkNotification.h"
+#include "Common/OutgoingQueue.h"
+#include "ReceiveBuffer.h"
+
+namespace AaSysComGw::Tcp {
+
+class ExecutorThread;
+class Listener;
+
+enum PeerStatus {
+    PeerStatus_NotConnected = 0,
+    PeerStatus_Connecting = 1,
+    PeerStatus_Connected = 2,
+    PeerStatus_Closed = 4
+};
+
+constexpr u64 never = UINT64_MAX;
+
+struct PeerData {
+    static constexpr u32 lifeTimeMs = 500; // of a queued message; no tag changes it
+
+    bool isTypeClient() const { return parameters.route.routeType == EAaSysComGwTcpType_Client; }
+
+    const int uniqueId;
+    const int parentUniqueId; // of the route's socket; a client is its own parent
+    const sockaddr_storage remote;
+    const TcpParameters parameters;
+    ExecutorThread& executor;
+    const std::weak_ptr<Listener> listener; // that accepted it
+
+    // Once the executor has been told of the connection, the rest is its alone.
+    AaDescriptor socket;
+    sockaddr_storage local{}; // of a client
+    PeerStatus status = PeerStatus_NotConnected;
+    ReceiveBuffer received{parameters.route};
+    Common::OutgoingQueue queue{lifeTimeMs};
+
+    u32 events = 0;            // that the socket is watched for
+    bool isPostponed = false;  // connects with its first message
+    bool isRetrying = false;   // the last attempt to connect failed, and that was printed
+    bool isBlocked = false;    // the socket took no more
+    bool waitsForPool = false; // and is not watched meanwhile
+    int sendError = 0;         // of the last try
+    bool wasBroken = false;    // a send took the socket's error, so its end will look orderly
+    u64 connectAt = never;
+    u64 dueAt = never; // of its earliest timer
+};
+
+using Peer = std::shared_ptr<PeerData>;
+
+// Both kinds, under the unique id of the route's socket.
+struct Subscribers {
+    void notify(const sockaddr_storage& remote, int parentUniqueId, EAaSysComGwRouteStatus status)
+    {
+        ofRoutes.notify(remote, parentUniqueId, status);
+        ofDefaultRoutes.notify(parentUniqueId, status);
+    }
+
+    Common::LinkNotification::SubscribersQueue ofRoutes;
+    Common::LinkNotification::SubscribersLocal ofDefaultRoutes;
+};
+
+} // namespace AaSysComGw::Tcp
