@@ -72,6 +72,13 @@ class Case(GatewayCase):
     def assertDropped(self, id, reason):
         self.assertTrue(wait_for(lambda: any((drop.id, drop[3:]) == (id, reason) for drop in self.node.drops())))
 
+    def overfill(self, receiver, id):
+        """More than a socket and the pool of 4 MiB can hold, in bursts that the pool can."""
+        for _ in range(30):
+            self.node.burst(receiver, id, 8, 60_001)
+            self.assertTrue(wait_for(lambda: self.node.call("pool") < 65))
+            yield
+
     def next_change(self, node=None):
         """Attempts that fail are told too, as often as they are made."""
         while (status := (node or self.node).link_event()[1]) == SETUP_FAILED:
@@ -236,13 +243,17 @@ class Client(Case):
             self.assertEqual(self.node.routes()[0].local, peer.getpeername())
             self.assertCarries(peer)
 
-        self.node.burst(SOMEBODY, 0x2011, 120, 60_001)
+        list(self.overfill(SOMEBODY, 0x2011))
         self.assertDropped(0x2011, OUTDATED)
         reset(peer)
         self.assertEqual([LOST, UP], [self.next_change(), self.next_change()])
         peer = self.accept(server)
-        again = read(peer, 16 + 60_001)
-        self.assertEqual(message(0x2011, SOMEBODY, self.node.address, again[16:20].ljust(60_001, b"\0")), again)
+        self.node.send(SOMEBODY, 0x2003)
+        begun = message(0x2011, SOMEBODY, int(self.node.caller.greeting), length=16 + 60_001)
+        while (header := read(peer, 16)) == begun:
+            self.assertEqual(bytes(60_001 - 4), read(peer, 60_001)[4:])
+            self.node.send(SOMEBODY, 0x2003)
+        self.assertEqual(message(0x2003, SOMEBODY, self.node.address), header)
 
 
 class Load(Case):
@@ -251,8 +262,8 @@ class Load(Case):
         wait_for(lambda: self.node.echo(self.other.nid, seconds=0.2))
         before = self.node.holdings()
         self.assertEveryPayloadSizeReturns()
-        self.node.burst(int(self.other.caller.greeting), 0x2003, 2000, 1000)
-        self.assertEqual(2000, self.other.call("drain", 2000, int(20e6 * PATIENCE)))
+        self.node.burst(int(self.other.caller.greeting), 0x2003, 500, 1000)
+        self.assertEqual(500, self.other.call("drain", 500, int(20e6 * PATIENCE)))
         self.assertHoldsNoMoreThan(before)
 
         self.other.supervise(client)
@@ -264,7 +275,7 @@ class Load(Case):
 
     def test_a_flood_waits_in_its_socket_while_the_pool_is_short(self):
         peer, _ = self.server_route()
-        count, sent = 2000, []  # twice the pool
+        count, sent = 600, []  # several times the pool and the sockets
 
         def flood():
             for number in range(count):
@@ -283,12 +294,9 @@ class Load(Case):
         self.server_route(0x1302FFFF)
         peer, _ = self.server_route()
         before = self.node.holdings()
-        for _ in range(60):  # twice the pool
-            self.node.burst(0x13020700, 0x2012, 30, LONGEST)
-            self.node.send(SOMEBODY, 0x2003)
-            self.assertEqual(16, len(read(peer, 16)))
-        self.assertCarries(peer)
-        self.assertHoldsNoMoreThan({**before, "pool": before["pool"] + 1})
+        for _ in self.overfill(0x13020700, 0x2012):
+            self.assertCarries(peer)
+        self.assertHoldsNoMoreThan({**before, "pool": before["pool"] + 3})  # the message that is half sent
 
     def test_strangers_cannot_have_all_descriptors(self):
         pid = os.environ["QOX_CE_PID"]

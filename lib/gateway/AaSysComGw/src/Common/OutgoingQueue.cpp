@@ -1,23 +1,49 @@
 #include "OutgoingQueue.h"
 #include "AaSysComGw.h"
+#include "AaSysComPoolRoom.h"
+#include "IPC.h"
 
 namespace AaSysComGw::Common {
 
 namespace {
 
-template <class Iterator>
-u32 drop(std::deque<OutgoingMessage>& messages, Iterator first, Iterator last)
+void recordDrop(const OutgoingMessage& dropped)
 {
-    constexpr u32 outdated = 14, noMinorCode = 0xFFFF;
-    const u32 count = u32(last - first);
-    for (const OutgoingMessage& each : std::ranges::subrange(first, last))
-        AaSysComMsgDropHistoryAddMsg(each.message.get(), AASYSCOM_GW_CPID,
-                                     EAaSysComMsgDropHistoryError_Gateway, outdated, noMinorCode);
-    messages.erase(first, last);
-    return count;
+    constexpr u32 notSentInTime = 14, noMinorCode = 0xFFFF;
+    AaSysComMsgDropHistoryAddMsg(dropped.message.get(), AASYSCOM_GW_CPID,
+                                 EAaSysComMsgDropHistoryError_Gateway, notSentInTime, noMinorCode);
 }
 
 } // namespace
+
+void OutgoingQueue::addMsg(OutgoingMessage message)
+{
+    bytes_ += message.data.size();
+    messages_.push_back(std::move(message));
+}
+
+bool OutgoingQueue::addMsgIfRoom(OutgoingMessage message)
+{
+    if (!aaSysComPoolHasRoomFor(message.message.get(), sizeof(SAaSysComMsgHeader), AASYSCOM_GW_CPID))
+        return false;
+    if (bytes_ > size_t(IPC_msgPoolTotalSizeGet()) / 2) {
+        recordDrop(message);
+        return false;
+    }
+    addMsg(std::move(message));
+    return true;
+}
+
+u32 OutgoingQueue::drop(Iterator first, Iterator last)
+{
+    const u32 count = u32(last - first);
+    for (const OutgoingMessage& each : std::ranges::subrange(first, last)) {
+        recordDrop(each);
+        bytes_ -= each.data.size();
+    }
+    messages_.erase(first, last);
+    return count;
+}
 
 size_t OutgoingQueue::gather(std::span<iovec> places) const
 {
@@ -31,16 +57,19 @@ size_t OutgoingQueue::gather(std::span<iovec> places) const
 
 void OutgoingQueue::consume(size_t bytes)
 {
-    for (sentCount_ += bytes; sentCount_ && sentCount_ >= messages_.front().data.size();
-         messages_.pop_front())
+    sentCount_ += bytes;
+    while (sentCount_ && sentCount_ >= messages_.front().data.size()) {
         sentCount_ -= messages_.front().data.size();
+        bytes_ -= messages_.front().data.size();
+        messages_.pop_front();
+    }
     firstIsBegun_ = sentCount_ != 0;
 }
 
 u32 OutgoingQueue::controlTtl(u64 now)
 {
     const auto first = messages_.begin() + firstIsBegun_;
-    return drop(messages_, first, std::find_if(first, messages_.end(), [&](const OutgoingMessage& each) {
+    return drop(first, std::find_if(first, messages_.end(), [&](const OutgoingMessage& each) {
                     return each.time + lifeTimeMs_ * aaMillisecond >= now;
                 }));
 }
@@ -49,7 +78,7 @@ u32 OutgoingQueue::dropAll()
 {
     sentCount_ = 0;
     firstIsBegun_ = false;
-    return drop(messages_, messages_.begin(), messages_.end());
+    return drop(messages_.begin(), messages_.end());
 }
 
 std::optional<u64> OutgoingQueue::nextExpiry() const

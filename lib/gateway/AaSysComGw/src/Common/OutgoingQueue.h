@@ -21,7 +21,10 @@ public:
 
     u32 getLifeTime() const { return lifeTimeMs_; }
     bool noMessagesToSend() const { return messages_.empty(); }
-    void addMsg(OutgoingMessage message) { messages_.push_back(std::move(message)); }
+    void addMsg(OutgoingMessage message);
+    // For a peer that is not taking anything. False, and dropped: the pool is down to its reserve, or this
+    // queue has half of it, which leaves the other routes room to go on.
+    bool addMsgIfRoom(OutgoingMessage message);
 
     // Points the places at what is to be sent next, one for each message; the result is how many.
     size_t gather(std::span<iovec> places) const;
@@ -36,8 +39,12 @@ public:
     std::optional<u64> nextExpiry() const;
 
 private:
+    using Iterator = std::deque<OutgoingMessage>::iterator;
+    u32 drop(Iterator first, Iterator last);
+
     const u32 lifeTimeMs_;
     std::deque<OutgoingMessage> messages_;
+    size_t bytes_ = 0;
     size_t sentCount_ = 0; // of the first
     bool firstIsBegun_ = false;
 };

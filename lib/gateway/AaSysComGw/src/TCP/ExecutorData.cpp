@@ -1,6 +1,5 @@
 // Neither direction can use up the pool: while it is down to its reserve, input stays in the socket, and
 // output for a peer that is not taking any is dropped.
-#include "AaSysComGw.h"
 #include "AaSysComPoolRoom.h"
 #include "ExecutorThread.h"
 
@@ -8,18 +7,17 @@ namespace AaSysComGw::Tcp {
 
 void ExecutorThread::handleAddData(const Peer& peer, Common::OutgoingMessage outgoing)
 {
-    const bool flows = peer->status == PeerStatus_Connected && !peer->isBlocked;
-    if (!flows &&
-        !aaSysComPoolHasRoomFor(outgoing.message.get(), sizeof(SAaSysComMsgHeader), AASYSCOM_GW_CPID))
-        return;
-    if (flows && peer->queue.noMessagesToSend())
-        toSend_.push_back(peer);
     outgoing.time = aaNow();
-    peer->queue.addMsg(std::move(outgoing));
-    TCP_DEBUG(&peer->remote, "Message added to the queue %p, uniqueId=%d.", static_cast<void*>(&peer->queue),
-              peer->uniqueId);
-    if (flows)
-        return;
+    TCP_DEBUG(&peer->remote, "uniqueId=%d dataLen=%d msg=%p", peer->uniqueId, int(outgoing.data.size()),
+              outgoing.message.get());
+    if (peer->status == PeerStatus_Connected && !peer->isBlocked) [[likely]] {
+        if (peer->queue.noMessagesToSend())
+            toSend_.push_back(peer);
+        return peer->queue.addMsg(std::move(outgoing));
+    }
+    if (!peer->queue.addMsgIfRoom(std::move(outgoing)) && !std::exchange(peer->overflows, true))
+        TCP_WARNING(&peer->remote, "No room for more waiting messages, they are dropped, uniqueId=%d.",
+                    peer->uniqueId);
     if (peer->status == PeerStatus_Closed) // while the message was on its way here
         peer->queue.dropAll();
     else if (peer->isPostponed)
@@ -54,6 +52,7 @@ void ExecutorThread::handleSend(PeerData& peer)
         TCP_DEBUG(nullptr, "sent %u bytes; sd=%d status=%u", u32(sent), sd, u32(peer.status));
     }
     peer.isBlocked = !peer.queue.noMessagesToSend();
+    peer.overflows &= peer.isBlocked;
     if (const int error = peer.sendError; error && error != lastError) {
         peer.wasBroken |= error != EPIPE && error != ENOBUFS && error != ENOMEM;
         TCP_WARNING(&peer.remote, "Failed to send, sd=%d, sent=%u/%u bytes, errno=%d (%s).", sd, 0u,
