@@ -1,23 +1,20 @@
 """For the tests of R&D parameters and the service registry on two nodes; the first is the master node."""
-import os, signal, subprocess, unittest
+import os, signal, subprocess, sys, unittest
 
 from node import PATIENCE, text, wait_for
+from shell import ask
 
 NODES = {nid: os.path.normpath(f"{os.environ.get('QOX_NODE')}/../node{number}")
          for number, nid in ((1, 0x1011), (2, 0x1021))}
 FIRST, SECOND = NODES
-SHELL = """
-import socket, sys
-shell, output = socket.create_connection(("127.0.0.1", 15007), 30), b""
-shell.sendall(sys.argv[1].encode() + b"\\r\\n")
-while output.count(b"AaShell> ") < 2:
-    output += shell.recv(65536) or sys.exit(1)
-sys.stdout.buffer.write(output.split(b"AaShell> ")[1])
-"""
+ASK = "import sys, shell; sys.stdout.buffer.write(shell.ask(sys.argv[1]).encode())"
 
 
 def shell(line, node=FIRST):
-    return subprocess.check_output([f"{NODES[node]}/enter", "python3", "-Sc", SHELL, line]).decode()
+    if node == FIRST:
+        return ask(line)
+    return subprocess.check_output([f"{NODES[node]}/enter", sys.executable, "-Bc", ASK, line],
+                                   env={**os.environ, "PYTHONPATH": os.path.dirname(__file__)}).decode()
 
 
 def file(node, path):
