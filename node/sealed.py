@@ -124,6 +124,9 @@ if [ -d /opt ] && [ ! -e /opt/QOX/crashHandler.sh ]; then
 fi
 ip link set lo up
 """
+# In a node's own network. The sockets between nodes would hold ten messages for a node that stalls, which the start
+# of one application nearly fills.
+LONGER_QUEUES = "{ echo 512 >/proc/sys/net/unix/max_dgram_qlen; } 2>/dev/null || true"
 
 ENTER = """#!/bin/sh
 # Runs a command inside this node: {root}/enter COMMAND...
@@ -272,6 +275,7 @@ def connect(nodes):
     run("ip", "link", "add", "lan", "type", "bridge")
     run("ip", "addr", "add", "10.0.0.1/24", "dev", "lan")
     run("ip", "link", "set", "lan", "up")
+    run("sh", "-c", LONGER_QUEUES)
     for node in nodes[1:]:
         Children.kept.append(subprocess.Popen(["unshare", "--net", "sleep", "infinity"]))
         holder = Children.kept[-1].pid
@@ -283,6 +287,7 @@ def connect(nodes):
         run("ip", "link", "add", port, "type", "veth", "peer", "name", "lan", "netns", str(holder))
         run("ip", "link", "set", port, "master", "lan", "up")
         inside = [*node.network, "ip"]
+        run(*node.network, "sh", "-c", LONGER_QUEUES)
         run(*inside, "link", "set", "lo", "up")
         run(*inside, "addr", "add", f"10.0.0.{node.number}/24", "dev", "lan")
         run(*inside, "link", "set", "lan", "up")
