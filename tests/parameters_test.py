@@ -119,6 +119,7 @@ class Failures(ConfigTest):
     def test_a_stalled_slave_keeps_nobody_waiting(self):
         stalled, asker = self.process(SECOND, 77), self.process(FIRST)
         stalled.process.send_signal(signal.SIGSTOP)
+        os.waitpid(stalled.process.pid, os.WUNTRACED)  # all of its threads
         result = asker("master", key(77), 1)
         stalled.process.send_signal(signal.SIGCONT)
         self.assertEqual([10], result)
