@@ -1,6 +1,7 @@
 """Runs nodes sealed off from the machine: sealed.py BUILD [-n NODES] [--apart] [COMMAND...]
 
 BUILD is the folder of the programs: a build folder, then also of what a run leaves while it lasts, or an installed one.
+QOX_SETTINGS="TAG=VALUE 0xKEY=VALUE ..." gives the daemons further tags and R&D values to start with.
 
 Everything a node touches is its own: mounts, shared memory, network, processes. The outer process only waits; the
 inner one is the first process of the sealed world and starts the nodes. A pipe between them ends with the outer one,
@@ -196,6 +197,13 @@ class Node:
             text = text.replace(f"@{key}@", value)
         if number > 1:
             text = re.sub(r".*on the master node only.*\n", "", text)
+        for key, value in (setting.split("=") for setting in os.environ.get("QOX_SETTINGS", "").split()):
+            if key.startswith("0x"):
+                with open(f"{self.root}/rom/swconfig.txt", "a") as file:
+                    print(f"{key}={value}", file=file)
+            else:
+                kind = "u32" if value[0].isdigit() else "string"
+                text = text.replace("</config>", f'<tag name="{key}" type="{kind}">{value}</tag></config>')
         with open(f"{self.root}/early.xml", "w") as file:
             file.write(text)
         self.environment = {"QOX_CE_NAME": self.name, "QOX_NODE": self.root, "QOX_SEALED": "1",

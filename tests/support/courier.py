@@ -35,11 +35,25 @@ class Dialogue:
         print(*line, file=self.process.stdin)
         return self.process.stdout.readline().rstrip("\n")
 
+    def number(self, *line):
+        return int(self.order(*line))
+
+    def kill(self):
+        self.process.kill()
+        self.end()
+
     def end(self):
         """Its exit code."""
         if not self.process.stdout.closed:
             self.process.communicate(timeout=10 * PATIENCE)
         return self.process.returncode
+
+
+def dialogue(test, kind=Dialogue, *command):
+    """One that ends with the test."""
+    partner = kind(*command)
+    test.addCleanup(partner.end)
+    return partner
 
 
 class Courier(Dialogue):

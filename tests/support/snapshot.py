@@ -37,11 +37,11 @@ class Collector(Courier):
                 return alive
 
     def server_threads(self):
-        """Of this node: another one has other mounts."""
+        """Of this node: another one has another network."""
         count = 0
         for path in glob.glob("/proc/*/task/*/comm"):
             with contextlib.suppress(OSError):
-                count += text(path) == THREAD and os.path.samefile(f"{path[:-4]}ns/mnt", "/proc/self/ns/mnt")
+                count += text(path) == THREAD and os.path.samefile(f"{path[:-4]}ns/net", "/proc/self/ns/net")
         return count
 
     def is_server(self, address):

@@ -1,10 +1,32 @@
-/* Samples where a process spends its time. */
+/* Samples where the threads of this process spend their time, one thread after the other, and writes a report
+   for each. The calls block for the whole run: 10 s a thread, unless R&D parameters say otherwise.
+
+   A thread is interrupted by a signal: number 10, or that of the tag "qox.service.aacpuprofiler.signal.id".
+   Reports in the default folder become part of the next snapshot. */
 #ifndef AA_CPU_PROFILER_H
 #define AA_CPU_PROFILER_H
 
 #include "AaBase.h"
 
-/* Start and stop, called by the start-up service only. */
-AA_API void AaCpuProfilerAddShellCommands(void);
+#define AACPUPROFILER_OK 0
+#define AACPUPROFILER_NO_SUCH_THREAD 1
+#define AACPUPROFILER_THREAD_ENDED 2
+#define AACPUPROFILER_NO_REPORT 3
+
+/* Thread id 0 is every thread; without an output path the reports go to "/ram/cpuProfilerSnapshot/". */
+AA_API int AaCpuProfilerCollectTrace(int threadId, const char* outputPath);
+
+/* Called by the start-up service only. */
+AA_API i32 AaCpuProfilerAddShellCommands(void);
+
+#ifdef __cplusplus
+namespace aaCpuProfiler {
+/* With thread id 0, substr picks the threads whose name contains it. */
+__attribute__((visibility("default"))) int AaCpuProfiler(int threadId, const char* substr,
+                                                         const char* outputPath);
+/* To the shell. */
+__attribute__((visibility("default"))) void AaCpuProfilerListThreads();
+} // namespace aaCpuProfiler
+#endif
 
 #endif

@@ -7,11 +7,14 @@
 #include <optional>
 #include <string>
 
-inline std::optional<std::string> aaTagText(const char* name)
+inline std::optional<std::string> aaTagText(const char* name, EAaConfigRet* result = nullptr)
 {
     char* value = nullptr;
     u32 length = 0;
-    if (AaConfigTagGetString(name, &value, &length) != EAaConfigRet_Ok || !value)
+    const EAaConfigRet outcome = AaConfigTagGetString(name, &value, &length);
+    if (result)
+        *result = outcome;
+    if (outcome != EAaConfigRet_Ok || !value)
         return {};
     std::string text(value, strnlen(value, length));
     AaMemUnRef(&value);

@@ -134,11 +134,14 @@ enum AaSysComMsgEvent : u32 {
     AaSysComMsgEvent_Created = 4,
     AaSysComMsgEvent_Destroyed = 5
 };
-extern std::atomic<u32> aaSysComTracing; // 1 while somebody listens
+extern std::atomic<u32> aaSysComTracing;                       // 1 while somebody listens
+extern std::atomic<const std::atomic<u32>*> aaSysComTraceGate; // not 0 while the listeners want to be called
 void AaSysComHandleMsgEvent(u32 event, void* message);
+// A listener that has nothing to do while the word is 0, and then costs nothing. The word must stay mapped.
+void aaSysComListenWhile(u32 event, TAaSysComMsgEventListener listener, const std::atomic<u32>& word);
 inline void aaSysComTrace(AaSysComMsgEvent event, void* message)
 {
-    if (aaSysComTracing.load(std::memory_order_relaxed)) [[unlikely]]
+    if (aaSysComTraceGate.load(std::memory_order_acquire)->load(std::memory_order_relaxed)) [[unlikely]]
         AaSysComHandleMsgEvent(event, message);
 }
 

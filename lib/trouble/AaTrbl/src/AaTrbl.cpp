@@ -54,12 +54,13 @@ EAaTrblRet AaTrblFileRegister_Impl(const char* logicalName, const char* physical
         priority > EAaTrblPriority_Low || !prepareCb || !storeCb || !deleteCb)
         return EAaTrblRet_Error;
     reportIfCalledFromCallback(logicalName);
-    const TAaProEuId owner = AaProEuCurrent();
+    char owner[AAPRO_EU_NAME_LENGTH] = {};
+    AaProEuGetNameCurrent(owner, sizeof owner);
     EAaTrblRet result;
     try {
-        result = Registry::instance().add(
-            std::make_shared<FileRecord>(FileRecord{logicalName, physicalName, compression, priority,
-                                                    prepareCb, storeCb, deleteCb, userData, owner, oneShot}));
+        result = Registry::instance().add(std::make_shared<FileRecord>(
+            FileRecord{logicalName, physicalName, compression, priority, prepareCb, storeCb, deleteCb,
+                       userData, AaProEuCurrent(), owner, oneShot}));
         startServerOnce();
     } catch (const std::bad_alloc&) {
         aaReport(aaCodeTrblNoMemory, "fileRecordAdd(): Allocating memory for element failed!");
@@ -68,11 +69,11 @@ EAaTrblRet AaTrblFileRegister_Impl(const char* logicalName, const char* physical
     if (result == EAaTrblRet_Error)
         print.wrn("%s(): File %s already registered! You have to contact the owner of %s to not register "
                   "file multiple times!",
-                  __func__, logicalName, euName(owner).c_str());
+                  __func__, logicalName, owner);
     else if (result == EAaTrblRet_Ok)
         print.inf("%s(): File %s %sregistered with priority %s, compressed %s. Owner: %s.", __func__,
                   logicalName, oneShot ? "oneShot " : "", AaTrblPriorityToStr(priority),
-                  AaTrblTBooleanToStr(compression), euName(owner).c_str());
+                  AaTrblTBooleanToStr(compression), owner);
     return result;
 }
 

@@ -5,13 +5,6 @@
 
 namespace aaTrbl {
 
-std::string euName(TAaProEuId eu)
-{
-    char name[AAPRO_EU_NAME_LENGTH] = {};
-    AaProEuGetName(eu, name, sizeof name);
-    return name;
-}
-
 Registry& Registry::instance()
 {
     static Registry& registry = *new Registry;
@@ -105,7 +98,7 @@ void Registry::printTable()
     for (const File& file : all())
         print.dbg("%s|%s|%s|%s|%d|%s", file->logicalName.c_str(), file->physicalName.c_str(),
                   AaTrblPriorityToStr(file->priority), AaTrblTBooleanToStr(file->compression),
-                  file->serviceId, euName(file->serviceId).c_str());
+                  file->serviceId, file->serviceName.c_str());
     print.dbg("%s", rule.c_str());
 }
 

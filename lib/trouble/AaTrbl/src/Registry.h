@@ -19,6 +19,7 @@ struct FileRecord {
     TAaTrblFileCb prepareCb, storeCb, deleteCb;
     const void* userData;
     TAaProEuId serviceId; // who registered it
+    std::string serviceName;
     bool oneShot;
 };
 using File = std::shared_ptr<const FileRecord>;
@@ -54,8 +55,5 @@ private:
     std::vector<Entry> entries_;
     bool isOpen_ = false;
 };
-
-// Empty for an EU that is gone.
-std::string euName(TAaProEuId eu);
 
 } // namespace aaTrbl

@@ -8,6 +8,7 @@
 #include "AaSysTime.h"
 #include "Print.h"
 #include <algorithm>
+#include <span>
 #include <thread>
 
 namespace {
@@ -21,6 +22,7 @@ struct Slot {
     std::atomic<TAaSysComMsgEventListener> listener{nullptr};
     std::atomic<u32> open{0};
     std::atomic<u32> calls{0};
+    const std::atomic<u32>* gate = nullptr; // not 0 while the listener wants to be called
 };
 struct Event {
     Slot slots[maxListeners];
@@ -84,24 +86,41 @@ bool callIfOpen(Slot& slot, u32 event, void* message)
     return true;
 }
 
+// The word that all listeners share, if there is one.
+void chooseGate()
+{
+    const std::atomic<u32>* common = nullptr;
+    for (const Event& event : events)
+        for (const Slot& slot : std::span(event.slots, event.count))
+            common = !common || common == slot.gate ? slot.gate : &aaSysComTracing;
+    aaSysComTraceGate = common ? common : &aaSysComTracing;
+}
+
 } // namespace
 
 u32 AaSysComEventListenerMsgSet(u32 event, TAaSysComMsgEventListener listener)
+{
+    aaSysComListenWhile(event, listener, aaSysComTracing);
+    return 0;
+}
+
+void aaSysComListenWhile(u32 event, TAaSysComMsgEventListener listener, const std::atomic<u32>& word)
 {
     if (!aaSysComTracing)
         for (Event& each : events)
             each.count = 0;
     if (!listener || event >= maxEvents || events[event].count >= maxListeners ||
         find(events[event], listener))
-        return 0;
+        return;
     const u32 number = events[event].count;
     Slot& slot = events[event].slots[number];
     slot.listener = listener;
+    slot.gate = &word;
     slot.open = 1;
     ++events[event].count;
     print.inf("%s: Added listener [%d, %d, %p]", __func__, int(event), int(number), printable(listener));
     aaSysComTracing = 1;
-    return 0;
+    chooseGate();
 }
 
 u32 AaSysComEventListenerMsgRemove(u32 event, TAaSysComMsgEventListener listener)
@@ -119,6 +138,7 @@ u32 AaSysComEventListenerMsgRemove(u32 event, TAaSysComMsgEventListener listener
         const TAaSysComMsgEventListener moved = e.slots[last].listener;
         close(event, last, moved, "%s: Failed to count down the sentinel for shifted listener [%d, %d, %p]");
         slot->listener = moved;
+        slot->gate = e.slots[last].gate;
         slot->open = 1;
     }
     e.slots[last].listener = AaSysComEventListenerMsgStub;
@@ -126,6 +146,7 @@ u32 AaSysComEventListenerMsgRemove(u32 event, TAaSysComMsgEventListener listener
     print.inf("%s: Removed listener [%d, %d, %p]", __func__, int(event), int(number), printable(listener));
     if (std::all_of(std::begin(events), std::end(events), [](const Event& each) { return !each.count; }))
         aaSysComTracing = 0;
+    chooseGate();
     return 1;
 }
 

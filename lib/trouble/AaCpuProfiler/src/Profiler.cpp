@@ -1,0 +1,166 @@
+// A run: which threads, with which settings, and their share of the processor.
+#include "Profiler.h"
+#include "AaClock.h"
+#include "AaConfigRad.h"
+#include "AaFormat.h"
+#include "AaProcFile.h"
+#include "AaShell.h"
+#include "AaTagValues.h"
+#include <dirent.h>
+#include <unistd.h>
+
+namespace aaCpuProfiler {
+
+namespace {
+constexpr char signalTag[] = "qox.service.aacpuprofiler.signal.id",
+               pathTag[] = "qox.service.aacpuprofiler.log.path";
+constexpr size_t longestFolder = 199;
+constexpr u32 lastSignal = 64, deepestStack = 65536;
+
+Settings loadConfig(const char* outputPath)
+{
+    Settings settings;
+    settings.folder =
+        aaTagText(pathTag).value_or(outputPath ? outputPath : defaultFolder).substr(0, longestFolder);
+    settings.signal = int(aaTagU32(signalTag).value_or(settings.signal));
+    if (const u32 signal = AaConfigRadGetValue(aaRadKey("AaCpuProfilerSignalId"));
+        signal >= 1 && signal <= lastSignal)
+        settings.signal = int(signal);
+    if (const u32 samples = AaConfigRadGetValue(aaRadKey("AaCpuProfilerSamplesCount")))
+        settings.samples = samples;
+    if (const u32 interval = AaConfigRadGetValue(aaRadKey("AaCpuProfilerSamplingInterval")))
+        settings.intervalUs = interval;
+    if (const u32 depth = AaConfigRadGetValue(aaRadKey("AaCpuProfilerCallStackDepth")))
+        settings.depth = std::min(depth, deepestStack);
+    return settings;
+}
+
+// Empty for a thread that has ended.
+std::string getThreadName(int thread)
+{
+    char name[20];
+    aaReadThreadName(u32(thread), name, sizeof name);
+    return name;
+}
+
+struct Thread {
+    int id;
+    std::string name;
+};
+
+// Ordered by their ids as text.
+std::vector<Thread> listThreadPidsInProcess()
+{
+    dirent** entries = nullptr;
+    const int count = scandir(
+        "/proc/self/task/", &entries, [](const dirent* e) { return isdigit(e->d_name[0]); }, alphasort);
+    std::vector<Thread> threads;
+    for (int i = 0; i < count; free(entries[i++]))
+        if (Thread thread{atoi(entries[i]->d_name)}; !(thread.name = getThreadName(thread.id)).empty())
+            threads.push_back(std::move(thread));
+    free(entries);
+    return threads;
+}
+
+struct Ticks {
+    unsigned long user = 0, sys = 0;
+    u64 moment = aaNow();
+};
+
+Ticks getTicks(int thread)
+{
+    const std::string path = aaFormat("/proc/self/task/%d/stat", thread);
+    Ticks ticks;
+    char text[1024];
+    if (aaReadProcFile(path.c_str(), text) < 0) {
+        print.wrn("%s: File %s open failed errno: %d", __func__, path.c_str(), errno);
+        return ticks;
+    }
+    const char* const behindName = strrchr(text, ')'); // a name may hold blanks
+    const int fields = behindName
+                           ? sscanf(behindName, ") %*c %*d %*d %*d %*d %*d %*u %*u %*u %*u %*u %lu %lu",
+                                    &ticks.user, &ticks.sys)
+                           : 0;
+    if (fields != 2)
+        print.wrn("%s: fscanf failed: returned=%d for pid: %d!", __func__, fields, thread);
+    return ticks;
+}
+
+int cpuThreadProfiler(const Settings& settings, Sampler& sampler, int thread)
+{
+    const std::string process = processName(), name = getThreadName(thread);
+    if (name.empty()) {
+        AaShellPrint("pid=%d processName=%s - thread already finished - skipping\r\n", thread,
+                     process.c_str());
+        return AACPUPROFILER_THREAD_ENDED;
+    }
+    if (!sampler) {
+        AaShellPrint("signal %d cannot be used for sampling\r\n", settings.signal);
+        return AACPUPROFILER_NO_REPORT;
+    }
+    AaShellPrint("pid=%d threadName=%s processName=%s iteration=%u sampling=%u [us]\n", thread, name.c_str(),
+                 process.c_str(), settings.samples, settings.intervalUs);
+    Profile profile{.start = time(nullptr)};
+    const Ticks before = getTicks(thread);
+    profile.stacks = sampler.sample(thread);
+    const Ticks after = getTicks(thread);
+    const double elapsed = double(after.moment - before.moment) * double(sysconf(_SC_CLK_TCK)) / aaSecond;
+    const auto share = [&](unsigned long from, unsigned long to) {
+        return to > from ? float(double(to - from) / elapsed) : 0;
+    };
+    profile.user = share(before.user, after.user);
+    profile.sys = share(before.sys, after.sys);
+    const std::string fileName = aaFormat("cpu_profiler_%s_%s_%d_%ld.log", process.c_str(),
+                                          portableName(name).c_str(), thread, long(time(nullptr)));
+    return writeReport(settings, fileName, profile) ? AACPUPROFILER_OK : AACPUPROFILER_NO_REPORT;
+}
+
+int profileThreads(int id, const char* substr, const char* outputPath)
+{
+    static constinit std::mutex running;
+    const std::lock_guard alone(running);
+    const Settings settings = loadConfig(outputPath);
+    Sampler sampler(settings);
+    int result = id ? AACPUPROFILER_NO_SUCH_THREAD : AACPUPROFILER_OK;
+    for (const Thread& thread : listThreadPidsInProcess()) {
+        if (id ? thread.id != id : substr && thread.name.find(substr) == thread.name.npos)
+            continue;
+        AaShellPrint("cpuProfiler START (%s) for %d (%s)\r\n",
+                     id       ? "pid"
+                     : substr ? "substr"
+                              : "all",
+                     thread.id, thread.name.c_str());
+        const int outcome = cpuThreadProfiler(settings, sampler, thread.id);
+        if (outcome == AACPUPROFILER_OK && !outputPath)
+            registerToSnapshot();
+        if (id || outcome != AACPUPROFILER_OK)
+            result = outcome;
+    }
+    return result;
+}
+} // namespace
+
+int AaCpuProfiler(int threadId, const char* substr, const char* outputPath)
+{
+    const auto shown = [](const char* text) { return text ? text : "<null>"; };
+    AaShellPrint("cpuProfiler IN pid=%d, substr=%s, outputPath=%s\r\n", threadId, shown(substr),
+                 shown(outputPath));
+    const int result = profileThreads(threadId, substr, outputPath);
+    AaShellPrint("cpuProfiler OUT pid=%d, substr=%s, outputPath=%s\r\n", threadId, shown(substr),
+                 shown(outputPath));
+    return result;
+}
+
+void AaCpuProfilerListThreads()
+{
+    AaShellPrint("TID;thread name\r\n");
+    for (const Thread& thread : listThreadPidsInProcess())
+        AaShellPrint("%d;%s\r\n", thread.id, thread.name.c_str());
+}
+
+} // namespace aaCpuProfiler
+
+int AaCpuProfilerCollectTrace(int threadId, const char* outputPath)
+{
+    return aaCpuProfiler::AaCpuProfiler(threadId, nullptr, outputPath);
+}

@@ -1,0 +1,55 @@
+#pragma once
+#include "AaCpuProfiler.h"
+#include "AaFeaturePrint.h"
+#include <csignal>
+#include <map>
+#include <mutex>
+#include <string>
+#include <vector>
+
+namespace aaCpuProfiler {
+
+inline constexpr AaFeaturePrint print{aaRadKey("AaCpuProfiler")};
+inline constexpr char defaultFolder[] = "/ram/cpuProfilerSnapshot/";
+
+struct Settings {
+    u32 intervalUs = 1000;
+    u32 samples = 10000;
+    int signal = 10;
+    u32 depth = 100;
+    std::string folder = defaultFolder;
+};
+
+// How often each stack of return addresses was seen.
+using Stacks = std::map<std::vector<void*>, u32>;
+
+// Owns the signal while it lives. There is one at a time.
+class Sampler {
+public:
+    explicit Sampler(const Settings& settings);
+    ~Sampler();
+    explicit operator bool() const { return isInstalled_; }
+    Stacks sample(int thread);
+
+private:
+    const Settings& settings_;
+    struct sigaction before_;
+    bool isInstalled_;
+};
+
+struct Profile {
+    Stacks stacks;
+    time_t start;
+    float user, sys; // shares of one processor
+};
+bool writeReport(const Settings& settings, const std::string& fileName, const Profile& profile);
+
+// With what a file name may hold.
+std::string portableName(std::string name);
+std::string processName();
+// Lets the next snapshot take the reports of the default folder.
+void registerToSnapshot();
+// Held while a report is written or put into the archive.
+std::mutex& reportsLock();
+
+} // namespace aaCpuProfiler

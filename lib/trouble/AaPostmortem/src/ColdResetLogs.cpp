@@ -1,0 +1,129 @@
+// After the reset: the backups on the two flash volumes as zip files of a snapshot.
+#include "AaFileHelpers.h"
+#include "AaFormat.h"
+#include "AaTagValues.h"
+#include "AaTrbl.h"
+#include "AaZipContainer.h"
+#include "Backup.h"
+
+using namespace aaPostmortem;
+
+namespace {
+
+constexpr char registerTag[] = "qox.service.aapostmortem.backup.register";
+
+std::string zipPath(const char* logicalName)
+{
+    return aaFormat("/ram/%s", logicalName);
+}
+
+// The backup path, moved to the volume. Empty when there is none.
+std::string getColdresetDir(const void* volume)
+{
+    EAaConfigRet result;
+    const std::string path = aaTagText(backupPathTag, &result).value_or("");
+    if (result != EAaConfigRet_Ok)
+        print.wrn("%s() AaConfigTagGet for \"%s\" failed, configRet = %d,coldreset_ps_syslog.zip will not be "
+                  "registered",
+                  "getNonVolatileBackupPath", backupPathTag, result);
+    else if (path.empty())
+        print.err("%s() backupDir = GLO_NULL ", __func__);
+    else if (const size_t slash = path.find('/', 1); slash == path.npos)
+        print.err("%s() volume not found in \"%s\"", __func__, path.c_str());
+    else
+        return aaFormat("/%s/%s", static_cast<const char*>(volume), path.c_str() + slash + 1);
+    return {};
+}
+
+bool createZipFile(const char* directory, const char* archive)
+{
+    AaFileEntries entries;
+    if (const EAaFileRet result = AaFileListDir(&entries.array, &entries.count, directory, true)) {
+        print.err("%s() AaFileListDir failed for \"%s\", fileRet=%d", __func__, directory, result);
+        return false;
+    }
+    if (!entries.count)
+        return true;
+    const zipFile zip = AaZipOpen(archive, AAZIP_CREATE);
+    if (!zip) {
+        print.err("%s() AaZipOpen for \"%s\" failed", __func__, archive);
+        return false;
+    }
+    for (const SAaFileDirNode* entry : entries.all())
+        if (S_ISDIR(entry->stat.mode))
+            print.dbg("%s() \"%s\" will not be added to Zip container, because it is directory", __func__,
+                      entry->path);
+        else if (const i32 result = S_ISREG(entry->stat.mode)
+                                        ? AaZipContainerAddFileToContainer(zip, entry->path)
+                                        : EAaFileRet_Error)
+            print.dbg("%s() AaZipContainerAddFileToContainer failed when adding \"%s\", fileRet=%d", __func__,
+                      entry->path, result);
+    if (const int result = AaZipClose(zip)) {
+        print.err("%s() AaZipClose failed for \"%s\", zipRet=%d", __func__, archive, result);
+        AaFileRemove(archive); // no delete callback follows, and it would be in the way of every later store
+        return false;
+    }
+    return true;
+}
+
+int AaPostmortemColdResetLogsPrepare(const char* logicalName, const void* volume)
+{
+    print.inf("%s() called for \"%s\"", __func__, logicalName);
+    const std::string directory = getColdresetDir(volume);
+    if (directory.empty())
+        return AATRBL_CB_FAILED;
+    return AaFileDirExists(directory.c_str()) ? AATRBL_CB_OK : AATRBL_CB_NOT_READY;
+}
+
+int AaPostmortemColdResetLogsStore(const char* logicalName, const void* volume)
+{
+    print.inf("%s() called for \"%s\"", __func__, logicalName);
+    const std::string directory = getColdresetDir(volume), archive = zipPath(logicalName);
+    if (directory.empty())
+        return AATRBL_CB_FAILED;
+    if (AaFileExists(archive.c_str()))
+        print.inf("%s() file \"%s\" already exists!", "checkIfZipFileAlreadyExist", archive.c_str());
+    else if (!AaFileDirExists(directory.c_str()))
+        print.err("%s() \"%s\" does not exist", __func__, directory.c_str());
+    else if (createZipFile(directory.c_str(), archive.c_str()))
+        return AATRBL_CB_OK;
+    return AATRBL_CB_FAILED;
+}
+
+int AaPostmortemColdResetLogsDelete(const char* logicalName, const void*)
+{
+    const std::string archive = zipPath(logicalName);
+    if (!AaFileExists(archive.c_str()))
+        print.wrn("%s() file %s does not exist", __func__, archive.c_str());
+    else if (const EAaFileRet result = AaFileRemove(archive.c_str()))
+        print.wrn("%s() AaFileRemove for \"%s\" failed, removeRet=%d", __func__, archive.c_str(), result);
+    return AATRBL_CB_OK;
+}
+
+bool registerToAaTrblEnabled()
+{
+    u32 isEnabled = 0;
+    if (const EAaConfigRet result = AaConfigTagGetU32(registerTag, &isEnabled))
+        print.inf("%s(): AaConfigTagGetU32 failed for \"%s\", configRet=%d", __func__, registerTag, result);
+    else
+        print.inf("%s(): AAPOSTMORTEM_CONFIG_TAG_BACKUP_REGISTER = %d", __func__, isEnabled);
+    return isEnabled;
+}
+
+} // namespace
+
+void aaPostmortem::registerColdResetLogs()
+{
+    static constexpr char step[] = "AaPostmortemColdResetLogsRegisterToAaTrbl";
+    if (!registerToAaTrblEnabled())
+        return;
+    for (const char* volume : {"ffs1", "ffs2"}) {
+        const std::string name = aaFormat("%s_coldreset_ps_syslog.zip", volume);
+        print.inf("%s() registering \"%s\" in AaTrbl", step, name.c_str());
+        if (const EAaTrblRet result =
+                AaTrblFileRegister(name.c_str(), zipPath(name.c_str()).c_str(), EAaTrblPriority_High, true,
+                                   AaPostmortemColdResetLogsPrepare, AaPostmortemColdResetLogsStore,
+                                   AaPostmortemColdResetLogsDelete, volume))
+            print.wrn("%s() failed to register \"%s\" in AaTrbl, reason %d", step, name.c_str(), result);
+    }
+}

@@ -1,0 +1,30 @@
+// The text of the two backup scripts. Every path in them is quoted: list items come from any process.
+#pragma once
+#include "Backup.h"
+
+namespace aaPostmortem {
+
+// Empty when the volume is not there.
+std::string nativePath(const std::string& volumePath);
+std::string withoutLastSlash(std::string path);
+
+// Runs the main script with a time limit and ends with its status.
+std::string guardingScript(const std::string& mainScript, u32 seconds, bool removeMainScript);
+
+// One block for each item; it ends with 1 when any of them could not be written.
+class MainScript {
+public:
+    MainScript(const std::string& backupDirectory, u16 node, bool isTimed);
+    void add(const std::string& item, bool isDirectory);
+    u32 blocks() const { return blocks_; }
+    std::string text() const;
+
+private:
+    const std::string nodeFolder_; // quoted
+    const u16 node_;
+    const bool isTimed_;
+    std::string body_;
+    u32 blocks_ = 0;
+};
+
+} // namespace aaPostmortem

@@ -1,0 +1,39 @@
+// Gathers the indications of clients that want several in one message. It belongs to the controller's EU.
+#pragma once
+#include "AaSysTimer.h"
+#include "ControlData.h"
+#include "Trace.h"
+#include <vector>
+
+namespace aaTrace {
+
+class Aggregator {
+public:
+    ~Aggregator() { stopTimer(); }
+
+    // Sizes hold for clients that are configured from now on.
+    void setLimits(u32 bufferSize, u32 timeoutMs);
+    void update(u32 client, const ClientSettings& settings);
+    void add(AaMessage& indication);
+    void onTick();
+
+private:
+    struct Buffer {
+        std::vector<u8> bytes;
+        u32 capacity = 0; // 0: the client does not aggregate
+        u32 count = 0;
+        TAaSysComSicad target = 0;
+    };
+    void flush(Buffer& buffer);
+    void startTimer();
+    void stopTimer();
+
+    Buffer buffers_[remoteClients];
+    u32 bufferSize_ = 0, timeoutMs_ = 0;
+    u32 periodMs_ = 0; // 0: no timer
+    TAaSysTimerId timer_ = 0;
+};
+
+constexpr TAaSysComMsgId AATRACE_AGG_TIMER_MSG = 0x0C3D;
+
+} // namespace aaTrace

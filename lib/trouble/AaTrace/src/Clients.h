@@ -1,0 +1,34 @@
+// The configuration of the trace clients. It belongs to the controller's EU, which reads its own copy: the
+// shared one is only written, under the lock.
+#pragma once
+#include "Aggregator.h"
+
+namespace aaTrace {
+
+class Clients {
+public:
+    Clients(ControlData& shared, Aggregator& aggregator) : shared_(shared), aggregator_(aggregator) {}
+
+    EAaTraceStatus configure(const SAaTraceMonCtrlReq& request, TAaSysComSicad sender);
+    void configureFromRad();
+    void switchOff(u32 number);
+
+    const Client& operator[](u32 number) const { return clients_[number]; }
+    std::vector<SAaTraceStatusRecord> status() const;
+
+private:
+    EAaTraceStatus setFilters(const SAaTraceMonCtrlReq& request, u32 number, TAaSysComSicad sender);
+    void refreshParameters();
+    void publish(u32 number, const Client& client);
+    u32 activeCount() const;
+    void printConfiguration() const;
+
+    ControlData& shared_;
+    Aggregator& aggregator_;
+    Client clients_[allClients] = {};
+};
+
+// On the master node: the tag that keeps targets within their domain becomes the system's R&D value.
+void propagateDomainRestriction();
+
+} // namespace aaTrace

@@ -1,0 +1,185 @@
+#include "Collection.h"
+#include "AaFile.h"
+#include "AaPayloadWords.h"
+#include "AaProcFile.h"
+#include "AaSysComMsg.h"
+#include "AaSysMb.h"
+#include "AaSysTime.h"
+#include "Print.h"
+#include "Requests.h"
+#include "TechLogServer.h"
+#include <set>
+
+namespace aaTrbl {
+
+namespace {
+constexpr u32 detectionSeconds = 2, patienceSeconds = 120, oneSecond = 1'000'000;
+
+std::string nameAt(const AaMessage& message, u32 offset)
+{
+    const auto field = message.as<std::array<char, AATRBL_NAME_SIZE>>(offset);
+    return {field.data(), aaTextLength(field.data(), field.size() - 1)};
+}
+} // namespace
+
+// However the run ends, no file stays frozen.
+Collection::~Collection()
+{
+    const AaCancelGuard cancel;
+    endAll();
+}
+
+void Collection::endAll()
+{
+    while (!filesOf_.empty())
+        end(filesOf_.begin()->first);
+}
+
+void Collection::run()
+{
+    if (options_.zipPath && AaFileExists(options_.zipPath))
+        AaFileRemove(options_.zipPath);
+    if (!*own_)
+        return say_("No dynamic cpid available!");
+    say_("Inquire techlog clients");
+    if (options_.detect) {
+        detect();
+    } else {
+        const TAaSysComSicad server = AaSysComSicadGet(AATRBL_STATIC_SERVER_CPID, options_.node);
+        say_("Send ghost client registeration for address 0x%X", server);
+        begin(server);
+    }
+    converse();
+    endAll();
+    const TAaSysComCpid cpid = aaSysComCpid(own_->address());
+    own_.reset();
+    if (AaSysComUserQueryEuid(cpid) != AaProEuCurrent())
+        say_("AaSysComUserDeregister succeed!");
+    else
+        say_("AaSysComUserDeregister failed!");
+}
+
+void Collection::detect()
+{
+    const u32 zone =
+        options_.nodes == CollectionOptions::Nodes::Own ? EAaSysMbZone_Local : EAaSysMbZone_Global;
+    AaSysMbSubscribe(AATRBL_CLIENT_REGISTER_REQ_MSG, own_->address(), EAaSysMbSubsMode_All, zone);
+    AaSysTimeSleep(detectionSeconds, EAaSysTimeScale_Seconds);
+    AaSysMbUnsubscribe(AATRBL_CLIENT_REGISTER_REQ_MSG, own_->address(), zone);
+    std::set<TAaSysComSicad> seen;
+    while (const AaMessage announcement = own_->await({AATRBL_CLIENT_REGISTER_REQ_MSG}, 0))
+        if (const TAaSysComSicad server = aaPayloadWord(announcement); server && seen.insert(server).second)
+            begin(server);
+}
+
+void Collection::converse()
+{
+    for (u32 silentSeconds = 0; !filesOf_.empty();) {
+        if (const AaMessage answer =
+                own_->await({AATRBL_FILE_PREPARE_RESP_MSG, AATRBL_FILE_STORE_RESP_MSG}, oneSecond)) {
+            answer.id() == AATRBL_FILE_PREPARE_RESP_MSG ? onPrepared(answer) : onStored(answer);
+            silentSeconds = 0;
+        } else if (++silentSeconds == patienceSeconds) {
+            return say_("No message events in %d micro seconds!", patienceSeconds * oneSecond);
+        } else {
+            std::erase_if(filesOf_, [&](const auto& each) { return isGone(each.first, true); });
+        }
+    }
+}
+
+// The broker keeps the announcement of a process that was killed, and another EU may inherit its CPID. Only
+// those of this node can be looked for.
+bool Collection::isGone(TAaSysComSicad server, bool isSilent) const
+{
+    if (aaSysComNid(server) != AaSysComGetOwnNid())
+        return false;
+    const TAaProEuId eu = AaSysComUserQueryEuid(aaSysComCpid(server));
+    char name[AAPRO_EU_NAME_LENGTH] = {};
+    if (eu && server != own_->address())
+        aaReadThreadName(eu, name, sizeof name);
+    const bool isHeir = isSilent && aaSysComCpid(server) != AATRBL_STATIC_SERVER_CPID &&
+                        !std::string_view(serverName).starts_with(name);
+    if (*name && !isHeir)
+        return false;
+    say_("Client 0x%X is gone!", server);
+    unpublish(server);
+    return true;
+}
+
+void Collection::begin(TAaSysComSicad server)
+{
+    using enum CollectionOptions::Nodes;
+    const TAaSysComNid node = aaSysComNid(server);
+    say_("Detected client node 0x%X", node);
+    if ((options_.nodes != All && node != (options_.nodes == One ? options_.node : AaSysComGetOwnNid())) ||
+        isGone(server, false))
+        return;
+    filesOf_[server] = 0;
+    send(AATRBL_CLIENT_REGISTER_RESP_MSG, 0, server);
+    AaSysTimeSleep(10, EAaSysTimeScale_Milliseconds);
+    if (options_.reset)
+        send(AATRBL_TRANSF_STOP_NOTIF_MSG, 0, server);
+    send(AATRBL_FILE_PREPARE_REQ_MSG, options_.coverage, server);
+    say_("Request file preparation for node 0x%X", node);
+}
+
+void Collection::onPrepared(const AaMessage& answer)
+{
+    const TAaSysComSicad server = answer.sender();
+    const TAaSysComNid node = aaSysComNid(server);
+    if (!filesOf_.contains(server))
+        return say_("File prepare resp, client node 0x%x not found!", node);
+    const u32 status = answer.size() < sizeof(u32) ? u32(EAaTrblStatus_Error) : aaPayloadWord(answer);
+    if (status == EAaTrblStatus_FreezedOk) {
+        say_("Client node 0x%X logs freezed", node);
+        return requestStore(server);
+    }
+    if (status == EAaTrblStatus_NoFiles)
+        say_("Client node 0x%x has no files", node);
+    else
+        say_("Client node 0x%x file prepare failed with status %d!", node, status);
+    end(server);
+}
+
+void Collection::onStored(const AaMessage& answer)
+{
+    const TAaSysComSicad server = answer.sender();
+    const TAaSysComNid node = aaSysComNid(server);
+    if (!filesOf_.contains(server))
+        return say_("File store resp, client node 0x%x not found!", node);
+    const u32 status = answer.size() < offsetof(SAaTrblFileStoreResp, size) ? u32(EAaTrblStatus_Error)
+                                                                            : aaPayloadWord(answer);
+    if (status != EAaTrblStatus_FileUploadable) {
+        say_("Client node 0x%x file store failed with status %d!", node, status);
+        return end(server);
+    }
+    const std::string physicalName = nameAt(answer, offsetof(SAaTrblFileStoreResp, physicalName));
+    say_("Client node 0x%X has file '%s' ready for upload", node, physicalName.c_str());
+    fetchFile(options_, say_, node, nameAt(answer, offsetof(SAaTrblFileStoreResp, logicalName)),
+              physicalName);
+    ++filesOf_[server];
+    if (!aaPayloadWord(answer, offsetof(SAaTrblFileStoreResp, last)))
+        return requestStore(server);
+    say_("Successfully collected node 0x%X logs.", node);
+    end(server);
+}
+
+void Collection::requestStore(TAaSysComSicad server)
+{
+    send(AATRBL_FILE_STORE_REQ_MSG, filesOf_[server] == 0, server);
+    say_("Request file %d store for node 0x%X", filesOf_[server], aaSysComNid(server));
+}
+
+void Collection::end(TAaSysComSicad server)
+{
+    send(AATRBL_TRANSF_STOP_NOTIF_MSG, 0, server);
+    filesOf_.erase(server);
+}
+
+void Collection::send(TAaSysComMsgId id, u32 word, TAaSysComSicad server)
+{
+    if (!own_->send(AaMessage::with(id, word, server)))
+        print.err("%s: AaSysComMsgCreate failed, requestHnd=NULL!", "AaTrblShellCommand");
+}
+
+} // namespace aaTrbl

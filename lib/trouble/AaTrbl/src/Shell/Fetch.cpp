@@ -1,0 +1,106 @@
+// Bringing an offered file to the collector.
+#include "AaFileHelpers.h"
+#include "AaFileSicFtp.h"
+#include "AaFileTftp.h"
+#include "AaFormat.h"
+#include "AaZip.h"
+#include "Collection.h"
+#include <vector>
+#include <zlib.h>
+
+namespace aaTrbl {
+
+namespace {
+constexpr std::string_view localFolder = "/ram/";
+
+template <class Write>
+bool pour(SAaFileStream* source, Write write)
+{
+    std::vector<u8> chunk(16384);
+    while (const size_t length = AaFileRead(chunk.data(), 1, chunk.size(), source))
+        if (!write(chunk.data(), length))
+            return false;
+    return !aaFileHasFailed(source);
+}
+
+bool copy(const AaShellLines& say, const char* from, const char* to)
+{
+    say("Copy file '%s' to '%s'", from, to);
+    const AaFileStream source(aaFileIsSpecial(from) ? nullptr : AaFileOpen(from, "r"));
+    AaFileStream target(source ? AaFileOpen(to, "w") : nullptr);
+    if (!target) {
+        say("Error in opening %s file", source ? to : from);
+        return false;
+    }
+    const bool isWhole = pour(source.get(), [&](const u8* data, size_t length) {
+        return AaFileWrite(data, 1, length, target.get()) == length;
+    });
+    if (AaFileClose(target.release()) == 0 && isWhole)
+        return true;
+    say("Error in writing to %s file", to);
+    AaFileRemove(to);
+    return false;
+}
+
+bool download(const CollectionOptions& options, const AaShellLines& say, TAaSysComNid node, const char* from,
+              const char* to)
+{
+    const bool byTftp = options.nodes == CollectionOptions::Nodes::One && options.tftpAddress;
+    if (byTftp)
+        say("Download file '%s' from node 0x%X (%s)", from, node, options.tftpAddress);
+    else
+        say("Download file '%s' from node 0x%X", from, node);
+    if (byTftp ? AaFileTftpGet(options.tftpAddress, from, to) == 0 : AaFileSicFtpGet(node, from, to) == 0)
+        return true;
+    say("File '%s' download failed from node 0x%X", from, node);
+    return false;
+}
+
+void addToZip(const AaShellLines& say, const char* path, const char* zipPath)
+{
+    say("Add file '%s' to zip '%s'", path, zipPath);
+    const char* const member = path + localFolder.size();
+    const AaFileStream source(AaFileOpen(path, "r"));
+    if (!source)
+        return say("Error in opening %s for reading", path);
+    const AaCancelGuard cancel; // an archive that is not closed cannot be read
+    const zipFile zip = AaZipOpen(zipPath, AaFileExists(zipPath) ? AAZIP_ADD : AAZIP_CREATE);
+    if (!zip)
+        return say("Error in opening zip %s file", zipPath);
+    if (AaZipOpenNewFileInZip(zip, member, AAZIP_DEFLATED, Z_DEFAULT_COMPRESSION) != 0) {
+        say("Error in opening %s in zipfile", member);
+    } else {
+        if (!pour(source.get(),
+                  [&](const u8* data, size_t length) { return AaZipWrite(zip, data, u32(length)) == 0; }))
+            say("Error in writing %s in the zipfile", member);
+        if (AaZipCloseFileInZip(zip) != 0)
+            say("error in closing %s in the zipfile", member);
+    }
+    if (AaZipClose(zip) != 0)
+        say("error in closing %s", zipPath);
+}
+} // namespace
+
+void fetchFile(const CollectionOptions& options, const AaShellLines& say, TAaSysComNid node,
+               std::string logicalName, const std::string& physicalName)
+{
+    std::ranges::replace(logicalName, '/', '_'); // the server names the file, not the folder
+    const std::string local =
+        aaFormat("%s%X_%s", localFolder.data(), node, logicalName.c_str()).substr(0, AATRBL_NAME_SIZE - 1);
+    const char *const from = physicalName.c_str(), *const to = local.c_str();
+    const bool isOwnNode = node == AaSysComGetOwnNid();
+    const bool isInPlace = isOwnNode && aaFileIsSameFile(from, to);
+    if (!isInPlace) {
+        if (AaFileExists(to))
+            AaFileRemove(to); // of an earlier run: a download replaces nothing
+        if (!(isOwnNode ? copy(say, from, to) : download(options, say, node, from, to)))
+            return;
+    }
+    if (!options.zipPath)
+        return;
+    addToZip(say, to, options.zipPath);
+    if (!isInPlace)
+        AaFileRemove(to);
+}
+
+} // namespace aaTrbl

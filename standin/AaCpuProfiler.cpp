@@ -1,3 +1,0 @@
-#include "AaCpuProfiler.h"
-
-__attribute__((weak)) void AaCpuProfilerAddShellCommands(void) {}

@@ -1,0 +1,61 @@
+"""The backup before a cold reset, made by bash, and the snapshot that finds it afterwards."""
+import io, lzma, os, subprocess, sys, tarfile, unittest, zipfile
+
+sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
+from courier import LOCAL, Courier, Dialogue, dialogue, words
+from node import run_each
+from snapshot import snapshot
+from transfer import here
+
+TAGS = "qox.service.aapostmortem.backup."
+SERVICE, ADD = LOCAL + 0x60E, 0x10F9
+SECONDS = 1 if sys.argv[-1].endswith("too_long_is_a_failure") else 60
+os.environ["QOX_SETTINGS"] = f"{TAGS}path=/ffs1/backup {TAGS}register=1 {TAGS}timeout={SECONDS}"
+
+
+class Backup(unittest.TestCase):
+    def setUp(self):
+        self.do = dialogue(self, Dialogue, "troubled").number
+        self.folder = here("/ffs1/backup/1011")
+
+    def test_any_name_is_kept_and_nothing_in_it_is_run(self):
+        names = ["a b'c.txt", "$(touch hacked)`touch hacked`;touch hacked", "-n"]
+        for name in names:
+            here(f"/ram/{name}").write_text(name)
+            self.assertEqual([0, 1], [self.do("file", f'"/ram/{name}"') for _ in range(2)])
+        here("/ram/it's here").mkdir()
+        for name in ("one.log", "other"):
+            here(f"/ram/it's here/{name}").touch()
+        self.assertEqual([0, 0, 2, 2, 0], [self.do(*order) for order in (
+            ("directory", '"/ram/it\'s here/*.log"'), ("file", "/ram/none*"), ("file", '""'), ("file", "/ram/" + "x" * 235), ("file", "/ram/" + "x" * 234))])
+
+        self.assertEqual([0, 1], [self.do("backup"), self.do("backup")])  # the second finds empty lists
+        for name in names:
+            self.assertEqual(name.encode(), lzma.decompress((self.folder / f"1011_{name}.xz").read_bytes()))
+        with tarfile.open(self.folder / "1011_it's here.tar.xz") as archive:
+            self.assertEqual(["one.log"], [os.path.basename(name) for name in archive.getnames()])
+        self.assertEqual([], [*here("/").rglob("hacked"), *here("/ram").glob("*.sh")])
+
+        files = snapshot("ffs*")
+        self.assertEqual(["ffs1_coldreset_ps_syslog.zip"], list(files))
+        with zipfile.ZipFile(io.BytesIO(*files.values())) as archive:
+            self.assertEqual(b"-n", lzma.decompress(archive.read("1011_-n.xz")))
+            self.assertLessEqual({"1011_logs.tar.xz", "1011_rpram.tar.xz", "1011_coldResetBackupTmp.sh.xz"}, set(archive.namelist()))
+
+    def test_a_full_volume_is_a_failure(self):
+        self.folder.parent.mkdir()
+        subprocess.run(["mount", "-t", "tmpfs", "-o", "size=256k", "small", self.folder.parent], check=True)
+        here("/ram/big").write_bytes(os.urandom(500_000))
+        self.assertEqual([0, 1], [self.do("file", "/ram/big"), self.do("backup")])
+
+    def test_a_backup_that_takes_too_long_is_a_failure(self):
+        os.mkfifo(here("/ram/endless.xz"))
+        self.assertEqual([0, 1], [self.do("file", "/ram/endless.xz"), self.do("backup")])
+
+    def test_lying_requests(self):
+        courier = dialogue(self, Courier)
+        for payload in (b"", words(0, 0xFFFFFFF0), words(0, 20) + b"/ram/a\0", words(0, 240) + b"x" * 240, words(0, 1) + bytes(240)):
+            self.assertEqual(words(1), courier.ask(SERVICE, ADD, payload))
+
+
+run_each()

@@ -1,0 +1,196 @@
+"""Snapshots: the protocol of a process's server, the command "log" on two nodes, and the profiler's reports."""
+import glob, io, lzma, os, re, subprocess, sys, unittest, zipfile
+
+sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
+from courier import Dialogue, dialogue, unpack, words
+from node import PATIENCE, run, text, wait_for
+from shell import ask
+from snapshot import LIST, LISTED, PREPARE, PREPARED, SELECT, STOP, STORE, STORED, Collector, name_at, snapshot
+from transfer import NODES, here, there
+
+FROZEN, OFFERED, NO_FILES, ERROR = range(4)
+
+
+class Case(unittest.TestCase):
+    def setUp(self):
+        self.application = dialogue(self, Dialogue, "troubled")
+        self.do = self.application.number
+        self.do("flush")
+
+    def offer(self, *names, priority=0):
+        for name in names:
+            self.assertEqual(0, self.do("register", name, priority))
+
+    def connect(self):
+        self.collector = dialogue(self, Collector)
+        threads = os.listdir(f"/proc/{self.application.greeting}/task")
+        [self.server] = [server for server in self.collector.servers()
+                         if self.collector.order("eu", server & 0xFFFF) in threads]
+
+    def freeze(self, coverage):
+        return unpack(self.collector.ask(self.server, PREPARE, words(coverage)))
+
+    def store(self, first):
+        offer = self.collector.ask(self.server, STORE, words(first), STORED)
+        self.assertEqual(304, len(offer))
+        return *unpack(offer[:8]), name_at(offer, 220), *unpack(offer[300:])
+
+    def stop(self):
+        self.collector.stop(self.server)
+
+    def calls(self):
+        return self.application.order("calls").split()
+
+
+class Protocol(Case):
+    def test_registration(self):
+        for name, priority, result in (("a", 0, 0), ("a", 1, 1), ("n" * 79, 2, 0), ("n" * 80, 0, 1), ('""', 0, 1), ("b", 3, 1)):
+            self.assertEqual(result, self.do("register", name, priority), name)
+        self.assertEqual([1, 0, 0, 1], [self.do(order, "a") for order in ("registered", "unregister", "registered", "unregister")])
+        self.assertTrue(wait_for(lambda: f"| 0 |{'n' * 79}|" in ask(f"regfile@{self.application.greeting}")))
+
+    def test_files_are_frozen_by_coverage_and_handed_over_one_by_one(self):
+        self.offer("high")
+        self.offer("normal", priority=1)
+        self.assertEqual([0, 0, 0, 0, 1, 0, 1], [self.do(*order) for order in (
+            ("oneshot", "low", 2), ("before", "x"), ("before", "y"), ("before", "z"), ("before", "x"), ("notbefore", "y"), ("notbefore", "y"))])
+        self.connect()
+        self.assertEqual((ERROR, 0), self.freeze(7))
+        self.assertEqual(["before7:z", "before7:x"], self.calls())
+        self.assertEqual([(FROZEN, 1), (ERROR, 0)], [self.freeze(0), self.freeze(2)])
+        self.collector.send(self.server, STOP)
+        self.assertEqual((FROZEN, 3), self.freeze(2))
+        self.assertEqual([4, 0, 1], [self.do("unregister", "low"), self.do("flush"), self.do("registered", "low")])
+        self.calls()
+        self.assertEqual([(ERROR, 0, "", 0), (OFFERED, 0, "/ram/high", 4), (ERROR, 0, "", 0), (OFFERED, 0, "/ram/normal", 6),
+                          (OFFERED, 1, "/ram/low", 3)], [self.store(first) for first in (0, 1, 1, 0, 0)])
+        self.stop()
+        self.assertEqual([f"{call}:{name}" for name in ("high", "normal", "low") for call in ("store", "delete")], self.calls())
+        self.assertEqual([1, 0], [self.do("registered", name) for name in ("high", "low")])
+
+    def test_callbacks_that_fail(self):
+        self.offer("prepare2")
+        self.offer("store1", "good", priority=1)
+        self.offer("prepare5", priority=2)
+        self.connect()
+        self.assertEqual([(NO_FILES, 0), (ERROR, 0)], [self.freeze(0), self.freeze(0)])
+        self.stop()
+        self.assertEqual((FROZEN, 2), self.freeze(1))
+        self.assertEqual([(OFFERED, 1, "/ram/good", 4), (ERROR, 1, "", 0)], [self.store(1), self.store(0)])
+        self.stop()
+        self.assertEqual(["delete:good"], [call for call in self.calls() if "delete" in call])
+        self.assertEqual([(ERROR, 0), 4], [self.freeze(2), self.do("unregister", "prepare5")])
+        self.stop()
+        self.assertEqual(0, self.do("unregister", "prepare5"))
+
+    def test_selection_and_lying_requests(self):
+        names = [f"file{i}" for i in range(250)]
+        self.offer(*names, priority=1)
+        self.connect()
+        collector, server = self.collector, self.server
+        self.assertEqual((ERROR, 0), collector.select(server, ["file7"]))
+        self.assertEqual(names, collector.names(server))
+        self.assertEqual((1, 1, 0), unpack(collector.ask(server, LIST, words(2))[:12]))
+        for id, payload, answer, status in ((SELECT, words(2, 0, 5000) + bytes(80), PREPARED, ERROR), (SELECT, words(2, 0, 2) + bytes(80), PREPARED, ERROR),
+                                            (SELECT, words(2, 0, 1) + b"x" * 80, PREPARED, NO_FILES), (SELECT, b"", PREPARED, ERROR),
+                                            (PREPARE, b"x", PREPARED, ERROR), (STORE, b"", STORED, ERROR), (LIST, b"", LISTED, 2)):
+            self.assertEqual(status, unpack(collector.ask(server, id, payload, answer))[0], payload)
+        collector.send(server, 0x108F)  # only its own process ends a server
+        self.assertEqual([(NO_FILES, 0), (FROZEN, 1), (FROZEN, 1)], [collector.select(server, ["file7"], coverage) for coverage in (0, 2, 2)])
+        self.assertEqual({"file7": b"file7"}, collector.fetch(server))
+        self.stop()
+        self.assertEqual(1, self.calls().count("delete:file7"))
+
+    def test_a_process_stops_in_the_middle_of_any_callback(self):
+        stuck = []
+        for order, name in (("before", "before2hang"), ("register", "preparehang"), ("register", "storehang"), ("register", "deletehang")):
+            self.setUp()
+            self.do(order, name, 0)
+            self.offer("other")
+            self.connect()
+            for id, word in ((PREPARE, 2), (STORE, 1), (STOP, 0)):
+                self.collector.send(self.server, id, words(word))
+            self.assertTrue(wait_for(lambda: f"{name[:-4]}:{name}" in self.calls()))
+            stuck.append(self.application)
+        for application in stuck:
+            application.process.terminate()
+        self.assertEqual([0] * 4, [application.process.wait(10 * PATIENCE) for application in stuck])
+
+
+class LogCommand(Case):
+    def test_all_nodes_into_one_archive_despite_a_dead_process_and_a_vanished_collector(self):
+        self.offer("own.txt", priority=2)
+        self.connect()
+        self.assertEqual((FROZEN, 1), self.freeze(2))
+        for name in ("dead.txt", "far.txt"):
+            other = dialogue(self, Dialogue, *([f"{NODES[1]}/enter"] if name == "far.txt" else []), "troubled")
+            other.order("register", name, 0)
+            if name == "dead.txt":
+                self.collector.servers()
+                other.kill()
+        here("/ram/1021_far.txt").write_text("of an earlier run")
+
+        def collect():
+            self.output = ask("log -a -r -c full -z /ram/all.zip")
+            return "/ram/1021_far.txt" in self.output  # once the nodes have found each other
+
+        self.assertTrue(wait_for(collect, 30), self.output)
+        self.assertIn("is gone", self.output)
+        self.assertTrue(self.output.endswith("AaSysComUserDeregister succeed!\r\n"))
+        subprocess.run(["unzip", "-tqq", here("/ram/all.zip")], check=True)
+        with zipfile.ZipFile(here("/ram/all.zip")) as archive:
+            self.assertEqual([b"own.txt", b"far.txt"], [archive.read(name) for name in ("1011_own.txt", "1021_far.txt")])
+            self.assertLessEqual({"1011_board_events.log", "1021_board_events.log"}, set(archive.namelist()))
+        self.assertTrue(wait_for(lambda: not [*here("/ram").glob("*[nr].txt"), *there("/ram").glob("far.txt")]))
+
+    def test_options(self):
+        self.offer("minor.txt")
+        self.offer("normal.txt", priority=1)
+        self.connect()
+        self.assertIn("QOX Trouble Shooting Data Collection Command", ask("log"))
+        self.assertEqual(["Not supported coverage 'x'", "Invalid option -y", "Option '-z' requires an argument",
+                          "Use node (-n) with client detection skip!"], ask("log -s -c x -y -z").splitlines())
+        self.assertIn("Successfully collected node 0x1011 logs.", ask("log -c minor"))
+        self.assertEqual(["1011_minor.txt"], [path.name for path in here("/ram").glob("1011_*[rl].txt")])
+        for path in here("/ram").glob("1011_*"):
+            path.unlink()
+
+
+class Profiler(Case):
+    def setUp(self):
+        super().setUp()
+        self.do("rad", 0x3F0039, 40)
+
+    def test_the_function_that_burns_is_named_in_one_snapshot(self):
+        thread = self.do("burn")
+        self.do("rad", 0x3F003A, 10_000)
+        self.assertEqual([0, 1], [self.do("profile", "-", each) for each in (thread, 999_999)])
+        with zipfile.ZipFile(io.BytesIO(snapshot("cpu_profiler_*")["cpu_profiler_troubled.zip"])) as archive:
+            [name] = archive.namelist()
+            report = lzma.decompress(archive.read(name)).decode()
+        self.assertRegex(name, rf"cpu_profiler_troubled_burn_er_1_{thread}_\d+\.log\.xz")
+        self.assertIn("(AaSysTimeConvertSecondsToTime+", report)
+        counts = [int(count) for count in re.findall(r"^(\d+)  samples$", report, re.M)]
+        self.assertEqual(sorted(counts), counts)
+        self.assertIn(f"TOTAL samples={sum(counts)} samplingTime=10000 [us]\nSTART time=", report)
+        self.assertEqual({}, snapshot("cpu_profiler_*"))
+        self.assertEqual([], glob.glob(f"{NODES[0]}/ram/cpuProfilerSnapshot/*"))
+
+    def test_every_thread_survives_it_and_a_deaf_one_gives_no_sample(self):
+        deaf = self.do("burn", "deaf")
+        self.assertEqual(0, self.do("profile", "/ram/reports", 0))
+        [report] = glob.glob(f"{NODES[0]}/ram/reports/*_{deaf}_*")
+        self.assertIn("TOTAL samples=0 ", text(report))
+        self.assertEqual(0, self.do("registered", "cpu_profiler_troubled.zip"))
+        self.do("rad", 0x3F0037, 9)
+        self.assertEqual(3, self.do("profile", "/ram/reports", deaf))
+        self.assertEqual(0, self.application.end())
+
+    def test_command(self):
+        self.assertRegex(ask("prof -l"), r"^TID;thread name\r\n(\d+;.+\r\n)+$")
+        for line in ("prof", "prof -p a b", "prof -t word", "prof -t 99999999999"):
+            self.assertIn("QOX AaCpuProfiler Shell Command", ask(line))
+        self.assertEqual([f"cpuProfiler {way} pid=0, substr=nobody, outputPath=<null>" for way in ("IN", "OUT")], ask("prof -p nobody").splitlines())
+
+
+run(nodes=2)

@@ -1,0 +1,220 @@
+"""Message traces, the log collector's files and the recorder."""
+import lzma, os, random, re, struct, sys, time, unittest
+
+sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
+from courier import LOCAL, Courier, Dialogue, dialogue, unpack, words
+from node import log, run, wait_for
+from snapshot import Collector, snapshot
+from transfer import here
+
+CONTROLLER, COLLECTOR, STREAMER, DRAIN = LOCAL + 0x60A, LOCAL + 0x638, 0x10110639, 0x10110612
+CONFIGURE, CONFIGURED, INDICATION, AGGREGATE, STOP_ALL, STATUS = 0x1819, 0x1813, 0x2991, 0x0BF9, 0x1466, 0x1468
+START, STOP = 0x0F49, 0x0F4B
+ID, ELSEWHERE = 0x2345, 0x12010700
+os.environ["QOX_SETTINGS"] = "qox.service.aatrace.maxfilesize=1 0x10097=0x8000 0x100A4=100 0x1002A=1 0x1002B=0x7777"
+
+
+def request(target, ids=(ID,), ranges=(), heavy=(), mode=1, type=1, format=0, order=">"):
+    def padded(values, count):
+        return [*values, *[0] * count][:count]
+
+    return struct.pack(f"{order}130I64s16IBBHI", mode, type, *padded([*sum(ranges, ()), *ids], 128), b"\1" * len(ranges),
+                       *padded([id for id, _ in heavy], 8), *padded([divider for _, divider in heavy], 8),
+                       target >> 24, target >> 16 & 0xFF, target & 0xFFFF, format)
+
+
+def records(data):
+    """Sender, receiver, id and payload of each."""
+    found = []
+    while data:
+        head = re.match(b"\0\0\5\0nmap\0\x16\0(.{21})\0\x16\0(.{21})\0\4\0N/A\0\7\0(.{6})\0\0{8}[{].{11}(.{4})", data, re.S)
+        end = 96 + int.from_bytes(head[4], "little")
+        assert end <= len(data) and int.from_bytes(data[84:88], "little") < 1e6
+        found.append((head[1].decode(), head[2].decode(), int(head[3], 16), data[112:end]))
+        data = data[end:]
+    return found
+
+
+class Case(unittest.TestCase):
+    def setUp(self):
+        self.client = dialogue(self, Courier)
+        self.addCleanup(self.client.ask, CONTROLLER, STOP_ALL)
+
+    def configure(self, client=None, target=None, **options):
+        client = client or self.client
+        payload = request(client.address if target is None else target, **options)
+        return unpack(client.ask(CONTROLLER, CONFIGURE, payload, CONFIGURED, apf=2))[0]
+
+    def indications(self):
+        """Direction, sequence number and payload of those that have come."""
+        found = []
+        while message := self.client.receive(INDICATION, 0):
+            found.append((*struct.unpack(">II", message.payload[4:12]), message.payload[48:]))
+        return found
+
+
+class Trace(Case):
+    def test_an_indication(self):
+        native = request(0x10110001, order="=")  # the task is replaced by the sender's
+        self.assertEqual(words(0), self.client.ask(CONTROLLER, CONFIGURE, native, CONFIGURED))
+        self.client.send(self.client.address, ID, b"ABCD")
+        message = self.client.receive(INDICATION)
+        *head, moment, _, zero, length, id, receiver, payload = struct.unpack(">3IQ3I2xHI8x4s", message.payload)
+        self.assertEqual((2, [1, 2, 1], 0, 20, ID, self.client.address, b"ABCD"), (message.apf, head, zero, length, id, receiver, payload))
+        self.assertAlmostEqual(time.time(), moment / 1e6, delta=30)
+        self.assertTrue(self.client.receive(ID))
+        self.assertEqual([], self.indications())
+
+    def test_directions_and_heavy_load(self):
+        other = dialogue(self, Dialogue, "troubled")
+        for options, twice, expected in (({}, True, [(2, 1, b"0"), (3, 2, b"0")]), ({"mode": 2}, True, [(2, 1, b"0")]),
+                                         ({"mode": 3}, False, [(3, 1, b"0")]), ({"mode": 0, "type": 0}, False, []),
+                                         ({"heavy": [(ID, 3)]}, False, [(2, 1, b"0"), (2, 2, b"3")])):
+            self.assertEqual(0, self.configure(**options))
+            if twice:
+                other.order("twice")
+            for number in range(5 if "heavy" in options else 1):
+                self.client.send(self.client.address, ID, b"%d" % number)
+                self.assertTrue(self.client.receive(ID))
+            self.assertEqual(expected, self.indications(), options)
+
+    def test_requests_and_status(self):
+        for options, status in (({"type": 2}, 5), ({"type": 0}, 18), ({"mode": 4}, 19), ({"format": 3}, 19), ({"target": 0x10000001}, 17),
+                                ({"ids": ()}, 19), ({"ranges": [(0, 5)]}, 19), ({"ranges": [(6, 5)]}, 19), ({"heavy": [(ID, 1)]}, 19)):
+            self.assertEqual(status, self.configure(**options), options)
+        self.assertEqual(words(19), self.client.ask(CONTROLLER, CONFIGURE, bytes(8), CONFIGURED))
+        self.client.send(CONTROLLER, 0x10AF)  # only the daemon ends it
+        self.assertEqual(0, self.configure(ranges=[(0x7100, 0x71FF), (0, 0), (0x7180, 0x72FF), (5, 6)], ids=(0x7200, ID, ID), heavy=[(9, 2), (ID, 2), (ID, 4)]))
+        status = self.client.ask(CONTROLLER, STATUS)
+        self.assertEqual(struct.pack(">II", 0, 2) + request(self.client.address, ranges=[(0x7100, 0x72FF), (5, 6)], heavy=[(ID, 4)]) +
+                         struct.pack(">II", self.client.address, 0) + request(0xFFFEFFFE, [0x7777], format=2) + struct.pack(">II", 0xFFFEFFFE, 0), status)
+        others = [dialogue(self, Courier) for _ in range(4)]
+        self.assertEqual([0, 0, 0, 20], [self.configure(other) for other in others])
+        others[3].ask(CONTROLLER, STOP_ALL)
+        self.assertTrue(others[0].receive(STOP_ALL + 1))
+        self.assertEqual(8 + 664, len(self.client.ask(CONTROLLER, STATUS)))
+        self.assertEqual(words(105, 7), self.client.ask(CONTROLLER, 0x2B83, words(105, 7), 0x2B85))
+
+    def test_the_client_of_the_parameter_file_prints(self):
+        self.client.send(DRAIN, 0x7777, b"ABCD")
+        self.assertTrue(wait_for(lambda: "Outgoing Message Trace id:0x7777, rcv:0x10110612" in log()))
+
+    def test_aggregation(self):
+        self.assertEqual(0, self.configure(format=1))
+        sizes = [952] * 4 + [4, 5000, 4]
+        for size in sizes:
+            self.client.send(DRAIN, ID, bytes(size))
+        found = []
+        while len(found) < len(sizes):
+            message = self.client.receive()
+            data = message.payload
+            if message.id == AGGREGATE:
+                self.assertEqual(len(data) - 8, int.from_bytes(data[4:8], "big"))
+                data = data[8:]
+            while data:
+                *head, length = struct.unpack(">3I16xI", data[:32])
+                found.append((message.id, *head, length - 16))
+                data = data[32 + length:]
+        self.assertEqual([(AGGREGATE if size < 4000 else INDICATION, 1, 2, i + 1, size) for i, size in enumerate(sizes)], found)
+
+    def test_throttle(self):
+        tags, window = dialogue(self, Dialogue, "troubled"), "qox.service.aatrace.timewindowsize"
+        tags.order("tag", window, 600_000_000)
+        self.addCleanup(tags.order, "tag", window, 0)
+        self.assertTrue(wait_for(lambda: self.configure() == 0 and "timewindow: 600000000000 ticks" in log()))
+        for _ in range(12):
+            self.client.send(DRAIN, ID)
+        self.assertEqual(10, len(self.indications()))
+
+    def test_killed_senders_stall_nobody_and_a_deaf_client_costs_nothing(self):
+        deaf = dialogue(self, Courier)
+        self.assertEqual([0, 0], [self.configure(deaf, ids=[ID + 1]), self.configure()])
+        for _ in range(8):
+            sender = dialogue(self, Dialogue, "troubled")
+            print("send", ID + 1, 30_000, file=sender.process.stdin)
+            time.sleep(random.uniform(0.01, 0.1))
+            sender.kill()
+        deaf.end()
+        self.assertTrue(wait_for(lambda: self.client.send(DRAIN, ID, b"last") or b"last" in [each[2] for each in self.indications()]))
+        records(snapshot("trace_msg.bin")["trace_msg.bin"])
+
+
+class LogCollector(Case):
+    def setUp(self):
+        super().setUp()
+        self.folder = here("/rpram/syslog")
+        for path in self.folder.glob("*"):
+            path.unlink()
+        self.addCleanup(self.stop)
+
+    def start(self, size, type):
+        return unpack(self.client.ask(COLLECTOR, START, words(size, type)))[0]
+
+    def stop(self):
+        return unpack(self.client.ask(COLLECTOR, STOP))[0]
+
+    def contents(self, extension):
+        closed = r"log_\d{14}_\d{14}\.(log|bin)\.xz"
+        self.assertTrue(wait_for(lambda: all(re.fullmatch(closed, name) for name in os.listdir(self.folder)), 20))
+        return b"".join(lzma.decompress(path.read_bytes()) for path in sorted(self.folder.glob(f"*.{extension}.xz")))
+
+    def test_lines_arrive_in_order_through_rotations_and_quick_restarts(self):
+        self.assertEqual([2, 2, 2, 6], [self.start(81919, 0), self.start(163839, 2), self.start(1 << 20, 3), self.stop()])
+        printer = dialogue(self, Dialogue, "troubled")
+        for word, count in (("long", 1000), ("a", 1), ("b", 1), ("c", 1)):
+            self.assertEqual([0, 5], [self.start(3 << 30, 0), self.start(3 << 30, 0)])
+            printer.order("print", f"numbered-{word}", count)
+            printer.order("print", "padding", 100)  # pushes them out of the file's buffer
+            self.assertTrue(wait_for(lambda: f"numbered-{word} {count - 1} ".encode() in self.so_far(), 20))
+            self.assertEqual(0, self.stop())
+        self.assertEqual([*(b"long %d" % i for i in range(1000)), b"a 0", b"b 0", b"c 0"], re.findall(rb"numbered-(\w+ \d+)", self.contents("log")))
+
+    def so_far(self):
+        try:
+            return b"".join(lzma.decompress(path.read_bytes()) if path.suffix == ".xz" else path.read_bytes() for path in self.folder.glob("*"))
+        except FileNotFoundError:
+            return b""
+
+    def test_traces_make_room_for_themselves(self):
+        self.folder.mkdir(exist_ok=True)
+        (self.folder / "log_00000000000000_00000000000000.log.xz").write_bytes(lzma.compress(b"of the other feed"))
+        self.assertEqual([0, 0], [self.configure(target=STREAMER), self.start(100_000, 1)])
+        self.client.send(STREAMER, INDICATION, bytes(28) + b"\xFF" * 4 + bytes(16))
+        payloads = [os.urandom(10_000) for _ in range(40)]
+        for payload in payloads:
+            self.client.send(DRAIN, ID, payload)
+        self.assertTrue(wait_for(lambda: payloads[-1][:100] in self.so_far(), 20))
+        self.assertEqual(0, self.stop())
+        kept = records(self.contents("bin"))
+        sender = f"0x10/0x11/Task:0x{self.client.address & 0xFFFF:04X}"
+        self.assertEqual([(sender, "0x10/0x11/Task:0x0612", ID, payload) for payload in payloads[-len(kept):]], kept)
+        self.assertLess(len(kept), 14)
+        self.assertEqual(b"of the other feed", self.contents("log"))
+
+
+class Recorder(Case):
+    def recorded(self):
+        return [record[1:] for record in records(snapshot("trace_msg.bin")["trace_msg.bin"]) if record[2] in (ID, ID + 1)]
+
+    def test_it_keeps_what_leaves_the_node_also_after_a_collector_gave_up(self):
+        self.recorded()
+        for receiver in (ELSEWHERE, DRAIN, 0x22010700):
+            self.client.send(receiver, ID, b"ABCD")
+        collector = dialogue(self, Collector)
+        for server in collector.servers():
+            collector.names(server)
+            collector.select(server, ["trace_msg.bin"])
+            collector.stop(server)
+        self.client.send(ELSEWHERE, ID + 1)
+        self.assertEqual([("0x12/0x01/Task:0x0700", ID, b"ABCD"), ("0x12/0x01/Task:0x0700", ID + 1, b"")], self.recorded())
+        self.assertEqual([], self.recorded())
+
+    def test_the_oldest_make_room(self):
+        for number in range(40):
+            self.client.send(ELSEWHERE, ID, bytes([number]) * 50_000)
+        kept = [record[2][0] for record in self.recorded()]
+        self.assertEqual(list(range(40))[-len(kept):], kept)
+        self.assertIn(len(kept), (19, 20))
+
+
+run()
