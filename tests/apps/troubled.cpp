@@ -16,6 +16,7 @@
 #include <iomanip>
 #include <iostream>
 #include <mutex>
+#include <set>
 #include <sstream>
 #include <thread>
 #include <unistd.h>
@@ -25,6 +26,7 @@ namespace {
 
 std::mutex callsLock;
 std::string& calls = *new std::string;
+std::set<std::string>& callbackNames = *new std::set<std::string>;
 
 // A name says how its file behaves: "prepare5" fails with 5, "storehang" never returns from its store.
 int called(const std::string& callback, const std::string& name)
@@ -112,7 +114,7 @@ std::string obey(std::istream& words)
     else if (order == "flush")
         result = AaTrblIntFlushFiles();
     else if (order == "before")
-        result = AaTrblPreSnapshotCbRegister(word, beforeSnapshot, (new std::string(name))->c_str());
+        result = AaTrblPreSnapshotCbRegister(word, beforeSnapshot, callbackNames.insert(name).first->c_str());
     else if (order == "notbefore")
         result = AaTrblPreSnapshotCbUnRegister(word);
     else if (order == "file" || order == "directory")
