@@ -18,6 +18,7 @@ EXCEPTIONS = {
     ("AaSysCom", "AaSysComGw"): "SysCom's start creates the gateway EU",
     ("AaSysCom", "AaSysTimer"): "a queue's timers end with it",
     ("AaSysLog", "AaFileSicFtp"): "a node sends its logs to its parent",
+    ("AaSysInfo", "AaStartup"): "a process that a signal stops does not wait for its measuring thread",
     ("AaSysLog", "AaLogCollector"): "one output device is a stream of the collector",
     ("AaSysLog", "AaProLoad"): "writes less while the processor is busy",
     ("AaSysTimeBase", "AaSysTimeZone"): "local time follows the zone",

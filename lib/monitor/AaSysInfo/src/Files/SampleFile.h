@@ -1,0 +1,63 @@
+// One series of samples: a CSV file "PREFIX_NNNN_TIME.csv" for each period, compressed when it is closed.
+#pragma once
+#include "AaFile.h"
+#include "Common.h"
+#include <string_view>
+
+namespace aaSysInfo {
+
+constexpr char systemMemoryFilePrefix[] = "SystemMemory";
+constexpr char processMemoryFilePrefix[] = "ProcessMemory";
+constexpr char systemCpuFilePrefix[] = "SystemCpu";
+constexpr char processCpuFilePrefix[] = "ProcessCpu";
+constexpr char systemSyscomFilePrefix[] = "MessagePoolUsage";
+constexpr char systemSyscomReportFilePrefix[] = "MessagePoolUsageReport";
+constexpr char lxcInfoFilePrefix[] = "LxcInfo";
+constexpr char compressionSufix[] = ".xz";
+
+// The first files of a run are never thinned out, so their number does not come round again.
+constexpr u32 firstSequenceNo = 1, lastSequenceNo = 9999;
+constexpr u32 nextSequenceNo(u32 number)
+{
+    return number >= lastSequenceNo ? firstSequenceNo + 1 : number + 1;
+}
+
+std::string processSeries(const char* prefix, std::string name, i32 pid);
+// Quickly rather than tightly. 0, or what went wrong.
+i32 compress(const std::string& source, const std::string& destination);
+
+class FileHandler {
+public:
+    FileHandler(std::string folder, std::string filePrefix);
+    ~FileHandler(); // leaves the file as it is: the next start of the node compresses it
+    FileHandler(const FileHandler&) = delete;
+    FileHandler& operator=(const FileHandler&) = delete;
+
+    bool open(std::string_view header, u32 sequenceNo);
+    // Closes the file of an earlier period, and opens one, also after a failure.
+    bool turnTo(std::string_view header, u32 sequenceNo);
+    bool write(std::string_view line);
+    // The size of the compressed file, or below 0.
+    i64 close();
+
+    bool isOpen() const { return file_; }
+    bool isAt(u32 sequenceNo) const { return file_ && sequenceNo_ == sequenceNo; }
+    u32 getSequenceNo() const { return sequenceNo_; }
+    std::string getActiveCompressedFileName() const { return activeFileName_ + compressionSufix; }
+
+private:
+    bool append(const char* function, std::string_view text);
+
+    std::string folder_, filePrefix_, activeFileName_;
+    u32 sequenceNo_ = 0;
+    SAaFileStream* file_ = nullptr;
+};
+
+// The file of something that comes and goes, as a process: it is compressed when its owner lets go of it.
+class ExternalFileHandler : public FileHandler {
+public:
+    using FileHandler::FileHandler;
+    ~ExternalFileHandler();
+};
+
+} // namespace aaSysInfo
