@@ -5,6 +5,7 @@
 #include "AaFormat.h"
 #include <atomic>
 #include <string>
+#include <utility>
 
 namespace aaSysInfo {
 

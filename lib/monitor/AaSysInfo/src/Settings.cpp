@@ -1,7 +1,6 @@
 #include "Settings.h"
 #include "AaConfigRad.h"
 #include "AaTagValues.h"
-#include <utility>
 
 namespace aaSysInfo {
 namespace {

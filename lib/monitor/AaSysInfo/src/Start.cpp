@@ -5,7 +5,6 @@
 #include "Monitors/Threads.h"
 #include "Sampling/Memory.h"
 #include <unistd.h>
-#include <utility>
 
 using namespace aaSysInfo;
 

@@ -5,9 +5,8 @@
 
 namespace aaSysInfo {
 
-std::string processSeries(const char* prefix, std::string name, i32 pid)
+std::string processSeries(const char* prefix, const std::string& name, i32 pid)
 {
-    std::ranges::replace(name, '/', '_');
     return aaFormat("%s_%s_%u", prefix, name.c_str(), pid);
 }
 
@@ -20,6 +19,9 @@ i32 compress(const std::string& source, const std::string& destination)
 FileHandler::FileHandler(std::string folder, std::string filePrefix)
     : folder_(std::move(folder)), filePrefix_(std::move(filePrefix))
 {
+    // Processes and containers choose their names; the volumes take portable ones only.
+    std::ranges::replace_if(
+        filePrefix_, [](u8 letter) { return !isalnum(letter) && letter != '.' && letter != '-'; }, '_');
 }
 
 FileHandler::~FileHandler()

@@ -22,7 +22,7 @@ constexpr u32 nextSequenceNo(u32 number)
     return number >= lastSequenceNo ? firstSequenceNo + 1 : number + 1;
 }
 
-std::string processSeries(const char* prefix, std::string name, i32 pid);
+std::string processSeries(const char* prefix, const std::string& name, i32 pid);
 // Quickly rather than tightly. 0, or what went wrong.
 i32 compress(const std::string& source, const std::string& destination);
 

@@ -34,15 +34,12 @@ u64 figure(const std::string& output, std::string_view label)
     return at == output.npos ? 0 : strtoull(&output[at + label.size()], nullptr, 10);
 }
 
-std::string seriesOf(std::string name)
-{
-    std::ranges::replace(name, '/', '_');
-    return aaFormat("%s_%s", lxcInfoFilePrefix, name.c_str());
-}
-
 } // namespace
 
-LxcInfo::LxcData::LxcData(const std::string& name) : file(getRuntimeLogFolder(), seriesOf(name)) {}
+LxcInfo::LxcData::LxcData(const std::string& name)
+    : file(getRuntimeLogFolder(), std::string(lxcInfoFilePrefix) + '_' + name)
+{
+}
 
 void LxcInfo::manageFileHandlers(const std::set<std::string>& active, u32 sequenceNo)
 {

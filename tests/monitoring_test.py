@@ -1,0 +1,281 @@
+"""The monitors of a running node, sampling every second. The limits are tested against scripted /proc files."""
+import contextlib, glob, io, lzma, os, re, signal, struct, subprocess, sys, threading, time, unittest, zipfile
+
+sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
+from courier import Courier, unpack
+from node import log, run_each, text, wait_for
+from shell import ask
+from snapshot import snapshot
+
+NODE = os.environ.get("QOX_NODE", "")
+BASE = f"{NODE}/rpram/aasysinfo"
+RUNTIME = f"{BASE}/runtime"
+CPU, CORE_SET, MEMORY, APPLICATION, DIRECTORY = 0x1321, 0x1322, 0x1323, 0x1669, 0x166A
+BEGIN, END = 0, 1
+TIME = r"\d{4}-\d\d-\d\dT\d\d:\d\d:\d\dZ;"
+CORES = os.sysconf("SC_NPROCESSORS_ONLN")
+FAST = {"memory.startup.time": 0, "cpu.startup.time": 0, "memory.sampling.time": 1, "cpu.sampling.time": 1,
+        "syscom.sampling.time": 1, "process.discovery.interval": 1, "rad.control.mode": 0}
+started = []
+
+
+def until(condition):
+    result = wait_for(condition, 40)
+    assert result, "waited in vain:\n" + "\n".join([*sorted(os.listdir(RUNTIME)), *log().splitlines()[-30:]])
+    return result
+
+
+def write(path, content):
+    with open(path, "w") as file:
+        file.write(content)
+
+
+def stop(how=signal.SIGTERM):
+    daemon = int(os.environ["QOX_CE_PID"])
+    with contextlib.suppress(ProcessLookupError):
+        os.kill(daemon, how)
+    for process in started:
+        process.wait()
+    assert wait_for(lambda: not os.path.exists(f"/proc/{daemon}"), 40)
+
+
+def restart(period=1000, quota_file=None, extra="", **settings):
+    """The node anew, with fast monitors whose files last period seconds."""
+    stop()
+    tags = "".join(f'<tag name="qox.service.aasysinfo.{name.replace("_", ".")}" '
+                   f'type="{"string" if isinstance(value, str) else "u32"}">{value}</tag>\n'
+                   for name, value in (FAST | settings).items())
+    write(f"{NODE}/fast.xml", text(f"{NODE}/early.xml").replace("</config>", tags + extra + "</config>"))
+    write(f"{NODE}/rom/swconfig.txt", "".join(f"{key}={period}\n" for key in ("0x100AD", "0x100B4", "0x100D9")))
+    if quota_file:
+        write(f"{NODE}/ram/SysinfoQuota.xml", f"<service>{quota_file}</service>")
+    os.unlink(f"{NODE}/ready")
+    with open(f"{NODE}/log", "ab") as output:
+        started.append(subprocess.Popen(["qoxd", f"{NODE}/fast.xml"], stdout=output, stderr=output, cwd=NODE,
+                                        preexec_fn=os.setpgrp))
+    os.environ["QOX_CE_PID"] = str(started[-1].pid)
+    assert wait_for(lambda: os.path.exists(f"{NODE}/ready"), 40)
+
+
+def files(pattern, folder=RUNTIME):
+    return sorted(glob.glob(f"{folder}/{pattern}"))
+
+
+def lines(path):
+    with (lzma.open if path.endswith(".xz") else open)(path, "rt") as file:
+        return file.read().splitlines()
+
+
+def rows(series):
+    """Of the open file."""
+    return [row for path in files(f"{series}_*.csv") for row in text(path).splitlines()[1:]]
+
+
+def more_rows(series, count=2):
+    before = len(rows(series))
+    until(lambda: len(rows(series)) >= before + count)
+
+
+def figures(row):
+    return [float(field) for field in row.split(";")[1:-1]]
+
+
+def stranger(name, code):
+    """A process that knows nothing of the library."""
+    return subprocess.Popen([sys.executable, "-Sc", f"open('/proc/self/comm', 'w').write({name!r})\n{code}"],
+                            stdin=subprocess.PIPE)
+
+
+def cover(path, content):
+    """Puts a file in the place of one of the kernel's, for this node alone; gives what rewrites it."""
+    own = f"{NODE}/{os.path.basename(path)}"
+    write(own, content)
+    subprocess.run(["mount", "--bind", own, path], check=True)
+    descriptor = os.open(own, os.O_WRONLY)
+    return lambda content: os.pwrite(descriptor, content.encode(), 0)
+
+
+@contextlib.contextmanager
+def subscriber(*ids):
+    with Courier() as courier:
+        for id in ids:
+            courier.subscribe(id, zone=15)
+        yield courier
+
+
+class Monitoring(unittest.TestCase):
+    def tearDown(self):
+        stop()
+
+    def test_rows_go_on_while_processes_come_and_go(self):
+        restart()
+        daemon = f"/proc/{started[-1].pid}"
+        with Courier() as steady:
+            series = f"ProcessMemory_courier_{steady.process.pid}"
+            more_rows(series)
+            self.assertRegex(lines(files(f"{series}_0001_*Z.csv")[0])[0], r"^time stamp;USS.*\(Total:[1-9]\d* kB\);$")
+            self.assertRegex(rows(series)[-1], rf"^{TIME}([1-9]\d*;){{2}}(\d+;){{4}}$")
+            self.assertRegex(rows("SystemMemory")[-1], rf"^{TIME}(\d+;){{7}}$")
+            self.assertRegex(until(lambda: rows("SystemCpu"))[-1], rf"^{TIME}(\d+\.\d;){{{7 * CORES}}}$")
+            self.assertRegex(rows("MessagePoolUsage")[-1], rf"^{TIME}\d+;$")
+
+            for victim in [Courier() for _ in range(3)]:
+                victim.process.kill()
+                victim.end()
+            self.assertEqual(0, Courier().end())
+            busy = stranger("a b) c", "held = b'x' * 30_000_000\nwhile True: pass")
+            own = until(lambda: rows(f"ProcessMemory_abc_{busy.pid}"))
+            until(lambda: any(sum(figures(row)) > 5 for row in rows(f"ProcessCpu_abc_{busy.pid}")))
+            self.assertRegex(own[-1], rf"^{TIME}(\d+;){{3}}$")
+            self.assertAlmostEqual(36000, figures(rows(f"ProcessMemory_abc_{busy.pid}")[-1])[0], delta=8000)
+            self.assertRegex(ask("sysinfo -a"), rf"(?s)Uptime.*Cpu0 idle.*\n{busy.pid};abc;3\d{{4}};\d+;(\d+\.\d\d;){{4}}")
+            busy.kill()
+            busy.communicate()
+            until(lambda: len(files("*_abc_*.xz")) == 2 and not files("*_abc_*.csv"))
+            self.assertNotIn("_abc_", subprocess.getoutput(f"ls -l {daemon}/fd"))
+            more_rows(series)
+            self.assertEqual([str(started[-1].pid), str(steady.process.pid)],
+                             re.findall(r"\w+;(\d+);[1-9]\d*;", ask("sysinfo -i")))
+        self.assertIn("- memorySamplingTime             = 1\r\n", ask("sysinfo -c"))
+        self.assertNotIn("Uptime", ask("sysinfo -ls"))
+
+    def test_rotation_keeps_history_and_quota(self):
+        restart(period=2, cpu_maximum_files_history=3, syscom_files_quota=20000, syscom_minimum_files_history=1)
+        for name in ("SystemCpu_9998_x.csv.xz", "SystemCpu_9999_x.csv.xz", "SystemCpu", "SystemCpu_x_y"):
+            write(f"{RUNTIME}/{name}", "stray")
+        os.mkfifo(f"{RUNTIME}/SystemCpu_0002_pipe")
+        for number in (2, 3, 4):
+            write(f"{BASE}/pm_1/MessagePoolUsage_000{number}_x.csv.xz", "x" * 9000)
+        until(lambda: all(map(files, ("SystemCpu_0004_*.xz", "SystemMemory_0003_*.xz", "Mess*_0003_*.xz"))))
+        self.assertEqual([], files("SystemCpu_999*"))
+        for series in ("SystemCpu", "SystemMemory", "ProcessMemory_QOX_*", "MessagePoolUsage"):
+            header, *written = lines(files(f"{series}_000?_*.csv.xz")[0])
+            self.assertTrue(header.startswith("time stamp;") and all(re.match(TIME, row) for row in written))
+        self.assertEqual([0, 1], [len(files(f"Mess*_{number}_*", f"{BASE}/pm_1")) for number in ("0002", "0004")])
+        until(lambda: not files("SystemCpu_0002_*.xz"))
+        self.assertTrue(files("SystemCpu_0001_*.xz"))
+
+    def test_generations_and_snapshots(self):
+        restart()
+        more_rows("SystemMemory")
+        stop(signal.SIGKILL)
+        crashed = os.path.basename(files("SystemMemory_*")[0])
+        os.rmdir(f"{BASE}upload/runtime")
+        write(f"{BASE}upload/runtime", "in the way")
+        restart(period=1, system_commands="echo a;echo $(id);no-such-program")
+        self.assertGreater(len(lines(f"{BASE}/pm_1/{crashed}.xz")), 2)
+        self.assertEqual([], files("*.csv", f"{BASE}/pm_1"))
+        until(lambda: files("SystemMemory_0002*"))
+        taken = snapshot("*sysinfo*")
+        self.assertEqual({"runtime_sysinfo.zip", "pm_1_sysinfo.zip", "pm_2_sysinfo.zip", "unrecognized_sysinfo"},
+                         set(taken))
+        self.assertEqual(b"in the way", taken["unrecognized_sysinfo"])
+        archive = zipfile.ZipFile(io.BytesIO(taken["runtime_sysinfo.zip"]))
+        members = {name: lzma.decompress(archive.read(name)).decode() for name in archive.namelist()}
+        self.assertEqual(len(members), len(archive.namelist()))
+        self.assertRegex(members.pop("fsDump.txt.xz"), r"(?s)^ls -lR .* 2>&1\n.*\nmount 2>&1\n.*\ndf 2>&1\n")
+        self.assertIn("echo a 2>&1\na\necho $(id) 2>&1\n$(id)\n", members.pop("commandOutputDump.txt.xz"))
+        self.assertLessEqual({"SystemMemory_0001", "SystemMemory_0002"}, {name[:17] for name in members})
+        self.assertEqual([], files("*sysinfo*.zip", f"{NODE}/ram") + files("*Dump*", f"{NODE}/ram"))
+        restart()
+        self.assertTrue(os.path.exists(f"{BASE}/pm_2/{crashed}.xz"))
+
+    def test_a_full_volume_costs_only_its_rows(self):
+        stop()
+        subprocess.run(["mount", "-t", "tmpfs", "-o", "size=1m", "small", BASE], check=True)
+        restart(period=4)
+        more_rows("SystemMemory", 1)
+        subprocess.run(f"cat /dev/zero >{BASE}/ballast", shell=True, stderr=subprocess.DEVNULL)
+        number = int(files("SystemMemory_*.csv")[-1].split("_")[-2]) + 1
+        path, = until(lambda: files(f"SystemMemory_{number:04}_*.csv"))
+        until(lambda: "Failed in AaFileFlush" in log())
+        os.unlink(f"{BASE}/ballast")
+        until(lambda: any(re.search(TIME, text(later)) for later in files("SystemMemory_*.csv") if later >= path))
+
+    def test_memory_limits(self):
+        meminfo = lambda free: (f"MemTotal: 100000000 kB\nMemFree: {free:9} kB\nBuffers: 0 kB\nCached: 0 kB\n"
+                                "SReclaimable: 0 kB\nSUnreclaim: 7 kB\n")
+        set_free = cover("/proc/meminfo", meminfo(50_000_000))
+        write(f"{NODE}/ram/SysinfoQuota.xml", "<a>" * 100000)
+        restart()
+        more_rows("SystemMemory")
+        self.assertAlmostEqual(50_000_000, figures(rows("SystemMemory")[-1])[1], delta=500_000)
+        os.makedirs(f"{NODE}/ram/d" + "/deep" * 300)
+        write(f"{NODE}/ram/SysinfoQuota.xml",
+              '<service><memory><system maxUsedSystemMemory="50" maxUsedRam="99999999999"/><processes><process '
+              'name="hog">20000</process></processes><fs><dir name="/ram/d">100</dir></fs></memory></service>')
+        ask("sysinfo -x")
+        with subscriber(MEMORY, DIRECTORY, APPLICATION) as courier:
+            for id in (0, 1):
+                set_free(meminfo(49_000_000))
+                self.assertEqual((id, BEGIN, 51, 50), unpack(courier.receive().payload))
+                set_free(meminfo(50_000_000))
+                self.assertEqual((id, END, 50, 50), unpack(courier.receive().payload))
+
+            told = lambda layout, id: struct.unpack(layout, courier.receive(id).payload)
+            path = courier.path("/ram/d").encode().ljust(240, b"\0")
+            with open(f"{NODE}/ram/d/sparse", "w") as file:
+                file.truncate(5 << 30)
+            self.assertEqual((1, BEGIN, 5 << 20, 100, path), told("=IIQQ240s", DIRECTORY))
+            os.unlink(f"{NODE}/ram/d/sparse")
+            self.assertEqual((1, END, 0, 100, path), told("=IIQQ240s", DIRECTORY))
+
+            hog = stranger("hog", "held = b'x' * 50_000_000\ninput()")
+            id, status, pid, pss, limit, name = told("=IIi4xQQ16s", APPLICATION)
+            self.assertEqual((1, BEGIN, hog.pid, True, 20000), (id, status, pid, pss > limit, limit))
+            self.assertEqual(b"hog", name.rstrip(b"\0"))
+            hog.kill()
+            hog.communicate()
+            self.assertEqual((1, END, hog.pid), told("=IIi36x", APPLICATION))
+
+    def test_cpu_limits(self):
+        def stat(user, idle):
+            line = lambda times: f"{int(user * times):12} 0 0 {int(idle * times):12} 0 0 0 0 0 0\n"
+            return f"cpu  {line(CORES)}" + "".join(f"cpu{core} {line(1)}" for core in range(CORES)) + "intr 0\n"
+
+        def tick():
+            ticks, last = [0, 0], time.monotonic()
+            while not time.sleep(0.01):
+                before, last = last, time.monotonic()
+                ticks[not busy.is_set()] += (last - before) * os.sysconf("SC_CLK_TCK")
+                set_stat(stat(*ticks))
+
+        set_stat, busy = cover("/proc/stat", stat(0, 0)), threading.Event()
+        threading.Thread(target=tick, daemon=True).start()
+        restart(quota_file='<CPU><system maxUsedTotalCpu="50" maxUsedNormalCpu="900" samples="2"/><ClusterCPU_/>'
+                           '<ClusterCPU_0#0 maxUsedTotalCpu="50.5" samples="2"/></CPU>')
+        with subscriber(CPU, CORE_SET) as courier:
+            for id, status in ((0, BEGIN), (0, END), (1, BEGIN)):
+                busy.set() if status == BEGIN else busy.clear()
+                for message, rest in ((CPU, ()), (CORE_SET, (1, 2) + 64 * (0,))):
+                    told = unpack(courier.receive(message).payload)
+                    self.assertEqual((id, status, 0, status == BEGIN, 50, *rest), (*told[:3], told[3] > 50, *told[4:]))
+        until(lambda: "top threads CPU usage report [1/10] process=" in log())
+
+    def test_a_filling_pool_is_reported(self):
+        restart(syscom_report_threshold="99;30", extra='<tag name="sys.ce.msgpool.size" type="u32">16</tag>')
+        with Courier() as courier:
+            for _ in range(110):
+                courier.send(courier.address, 0x7777, bytes(60000))
+            until(lambda: files("MessagePoolUsageReport_0001_*.xz") and not files("MessagePoolUsageReport*.csv"))
+        until(lambda: figures(rows("MessagePoolUsage")[-1])[0] < 30)
+        report, = files("MessagePoolUsageReport*")
+        self.assertRegex("\n".join(lines(report)), r"(?s)^timestamp;reason.*\n\d{8}T\d{6}Z;threshold\(30\);\n\nNr;.*;courier;")
+
+    def test_containers(self):
+        os.environ["PATH"] = f"{NODE}:{os.environ['PATH']}"
+        write(f"{NODE}/running", "web $(x)\nmute\n")
+        write(f"{NODE}/lxc-ls", f"#!/bin/sh\ncat {NODE}/running")
+        write(f"{NODE}/lxc-info", "#!/bin/sh\n[ \"$2\" = 'web $(x)' ] && "
+                                  "printf 'CPU use: %s\\nMemory use: 123456789\\n' $(($(date +%s%N) / 4))")
+        for tool in ("lxc-ls", "lxc-info"):
+            os.chmod(f"{NODE}/{tool}", 0o755)
+        restart(lxc_monitoring=1)
+        until(lambda: any(re.search(r"\.\d{6}Z;123457;2[3-7];", row) for row in rows("LxcInfo_web*")))
+        self.assertEqual([], rows("LxcInfo_mute"))
+        write(f"{NODE}/running", "")
+        until(lambda: len(files("LxcInfo_*.xz")) == 2 and not files("LxcInfo_*.csv"))
+
+
+if __name__ == "__main__":
+    run_each()
