@@ -1,4 +1,5 @@
 #include "Files/SampleFile.h"
+#include "AaFileVolumes.h"
 #include "AaFileXz.h"
 #include "AaGuards.h"
 #include "AaPro.h"
@@ -20,8 +21,9 @@ FileHandler::FileHandler(std::string folder, std::string filePrefix)
     : folder_(std::move(folder)), filePrefix_(std::move(filePrefix))
 {
     // Processes and containers choose their names; the volumes take portable ones only.
-    std::ranges::replace_if(
-        filePrefix_, [](u8 letter) { return !isalnum(letter) && letter != '.' && letter != '-'; }, '_');
+    for (char& letter : filePrefix_)
+        if (const char text[] = {letter, '\0'}; letter == '/' || !aaFileCheckPortableName(text))
+            letter = '_';
 }
 
 FileHandler::~FileHandler()
