@@ -1,52 +1,98 @@
-// What does a pooled block cost, compared with malloc and free?
+// What do malloc and a pooled block cost, compared with the C library's own malloc? And what does tracing
+// cost, compared with heaptrack, if that is installed? Runs in a node: ./run build/bench/memory
+#include "../node/QoxApplication.h"
+#include "AaAllocationTrace.h"
+#include "AaConfigTag.h"
+#include "AaFile.h"
 #include "AaMem.h"
 
 #include <algorithm>
 #include <chrono>
-#include <cstdio>
-#include <cstdlib>
+#include <filesystem>
+#include <string>
+
+extern "C" void* __libc_malloc(size_t);
+extern "C" void __libc_free(void*);
+
+namespace {
+
+constexpr u32 blockSize = 256;
 
 template <class F>
-static double nanoseconds(F&& step)
+double nanoseconds(F&& step)
 {
     using Clock = std::chrono::steady_clock;
-    constexpr int Steps = 2000000;
+    constexpr int steps = 20000;
     double best = 1e9;
-    for (int run = 0; run < 7; ++run) {
+    for (int run = 0; run < 100; ++run) {
         const auto begin = Clock::now();
-        for (int i = 0; i < Steps; ++i)
+        for (int i = 0; i < steps; ++i)
             step();
-        best = std::min(best, std::chrono::duration<double, std::nano>(Clock::now() - begin).count() / Steps);
+        best = std::min(best, std::chrono::duration<double, std::nano>(Clock::now() - begin).count() / steps);
     }
     return best;
 }
 
-template <class T>
-static void use(T* p)
+void* used(void* block)
 {
-    asm volatile("" : : "r"(p) : "memory");
+    asm volatile("" : : "r"(block) : "memory");
+    return block;
 }
 
-int main()
+double heapBlock()
 {
-    AaMemCeInit();
-    AaMemEeInit();
-    const double plain = nanoseconds([] {
-        void* p = malloc(256);
-        use(p);
-        free(p);
+    return nanoseconds([] { free(used(malloc(blockSize))); });
+}
+
+double pooledBlock(u32 pool)
+{
+    return nanoseconds([pool] {
+        void* block = used(AaMemAlloc(pool, blockSize));
+        AaMemUnRef(&block);
     });
-    std::printf("malloc + free                 %6.1f ns\n", plain);
-    const char* names[] = {"pool 0, the process heap", "pool 1, shared by the node",
-                           "pool 2, shared by the node"};
-    for (u32 pool = 0; pool < 3; ++pool) {
-        const double pooled = nanoseconds([pool] {
-            void* p = AaMemAlloc(pool, 256);
-            use(p);
-            AaMemUnRef(&p);
-        });
-        std::printf("%-28s  %6.1f ns  %.2f times\n", names[pool], pooled, pooled / plain);
-    }
-    AaMemEeUninit();
-    AaMemCeUninit();
+}
+
+// 0 without it.
+double underHeaptrack()
+{
+    const std::string self = std::filesystem::read_symlink("/proc/self/exe");
+    FILE* output =
+        popen(("d=$(mktemp -d); heaptrack -o $d/h '" + self + "' alone 2>&1; rm -r $d").c_str(), "r");
+    double result = 0;
+    for (char line[256]; fgets(line, sizeof line, output);)
+        sscanf(line, "alone %lf", &result);
+    pclose(output);
+    return result;
+}
+
+void tell(const char* what, double cost, double alternative)
+{
+    printf("%-36s %7.1f ns  %.2f times\n", what, cost, cost / alternative);
+}
+
+} // namespace
+
+int main(int argc, char**)
+{
+    if (argc > 1)
+        return printf("alone %f\n", heapBlock()) < 0;
+    const double heaptrack = underHeaptrack();
+    qoxApplicationStart();
+    const double libc = nanoseconds([] { __libc_free(used(__libc_malloc(blockSize))); });
+    tell("the C library's malloc + free", libc, libc);
+    tell("the process's malloc + free", heapBlock(), libc);
+    tell("pool 0, the process heap", pooledBlock(AAMEM_POOL_BDM), libc);
+    tell("pool 1, shared by the node", pooledBlock(AAMEM_POOL_SDM), libc);
+    tell("pool 2, shared by the node", pooledBlock(AAMEM_POOL_MDM), libc);
+
+    const double reference = heaptrack ? heaptrack : libc;
+    if (heaptrack)
+        tell("malloc + free under heaptrack", heaptrack, heaptrack);
+    AaAllocationTraceSetStatus(EAaAllocationTraceStatus_Enable);
+    tell("malloc + free, traced", heapBlock(), reference);
+    AaAllocationTraceSetStatus(EAaAllocationTraceStatus_Disable);
+    AaFileRemove("/ram/memory_allocation_trace_memory.zip");
+    AaConfigTagSetU32("qox.service.aamemadapter.heap.tracing.enable", 1);
+    tell("pool 0, traced by the adapter", pooledBlock(AAMEM_POOL_BDM), reference);
+    qoxApplicationStop();
 }

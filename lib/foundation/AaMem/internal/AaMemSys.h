@@ -12,5 +12,9 @@ u32 AaMemSysGetPrivPoolHndlr(u32 poolId, SAaMemPrivPoolHndlr** record);
 // A report with code 0x10005; fatal ends the process.
 void AaMemSysExceptionRaise(u32 fatal, const char* file, i32 line, const char* format, ...) AA_PRINTF(4, 5);
 
+// Names a listener that has nothing to do with an event for now (NULL: there is none). While it is the
+// installed one it is not called, and blocks take their short road.
+void aaMemListenerRest(EAaMemEvent event, TAaMemEventListener listener);
+
 // Makes pool 0 usable without the rest of AaMemEeInit; for programs that are no part of a node.
 void aaMemAttachHeapPool();

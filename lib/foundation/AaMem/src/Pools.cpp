@@ -26,6 +26,15 @@ Reservation reservations[27];
 // Guards the tables of this process; nothing is printed under it.
 constinit std::mutex lock;
 
+TAaMemEventListener installedListeners[EAaMemEvent_NbrOf], restingListeners[EAaMemEvent_NbrOf];
+
+void publishListener(u32 event)
+{
+    const TAaMemEventListener listener = installedListeners[event];
+    __atomic_store_n(&aaMemListeners[event], listener != restingListeners[event] ? listener : nullptr,
+                     __ATOMIC_RELEASE);
+}
+
 bool sameName(const char* stored, const char* name)
 {
     return strncmp(stored, name, nameSize - 1) == 0;
@@ -173,8 +182,19 @@ EAaMemRet AaMemPoolInfoGet(u32 poolId, SAaMemPoolInfo* info)
 
 TAaMemEventListener AaMemEventListenerSet(u32 event, TAaMemEventListener listener)
 {
-    return event < EAaMemEvent_NbrOf ? __atomic_exchange_n(&aaMemListeners[event], listener, __ATOMIC_ACQ_REL)
-                                     : nullptr;
+    if (event >= EAaMemEvent_NbrOf)
+        return nullptr;
+    AaMutexLock critical(lock);
+    const TAaMemEventListener previous = std::exchange(installedListeners[event], listener);
+    publishListener(event);
+    return previous;
+}
+
+void aaMemListenerRest(EAaMemEvent event, TAaMemEventListener listener)
+{
+    AaMutexLock critical(lock);
+    restingListeners[event] = listener;
+    publishListener(event);
 }
 
 static TAaMemEventListener listenerOf(u32 event)

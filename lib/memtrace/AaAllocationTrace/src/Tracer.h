@@ -1,0 +1,44 @@
+// The pools of a process that is traced. Heap blocks are spread over the first ones by their address; then
+// come one for mappings and one for frees that found no record.
+#pragma once
+#include "Pool.h"
+
+namespace aaallocationtrace {
+
+class AllocationTracer {
+public:
+    EAaAllocationTraceRet configure(const Config& config);
+    const Config& config() const { return config_; }
+
+    // From any thread. type is Glibc or Mmap.
+    void addElement(PoolType type, void* pointer, size_t size, std::span<void* const> frames)
+    {
+        poolOf(type, pointer).addElement(pointer, size, frames);
+    }
+    void removeElement(PoolType type, void* pointer)
+    {
+        if (!poolOf(type, pointer).removeElement(pointer))
+            pools_[config_.poolCount - 1].addElement(pointer, 0, {});
+    }
+
+    // While nobody records.
+    EAaAllocationTraceRet dumpTraces(bool decoded);
+    EAaAllocationTraceRet removeReport() const;
+    const std::string& zipPath() const { return zipPath_; }
+
+private:
+    u32 glibcPoolCount() const { return config_.poolCount - Config::extraPools; }
+    Pool& poolOf(PoolType type, void* pointer)
+    {
+        return pools_[type == PoolType::Mmap ? glibcPoolCount() : uintptr_t(pointer) % glibcPoolCount()];
+    }
+    bool configurePools(u32 capacity);
+    void dumpRawPoolsToFile();
+
+    Config config_;
+    RawFolder folder_;
+    std::unique_ptr<Pool[]> pools_;
+    std::string zipPath_;
+};
+
+} // namespace aaallocationtrace

@@ -1,0 +1,87 @@
+// The lines are written from inside malloc, where the file service and the time service could wait for a lock
+// that the caller holds. So they go to a plain descriptor, in the time zone that held at the opening.
+#include "Trace/HeapLog.h"
+#include "AaDescriptor.h"
+#include "AaNativePath.h"
+#include "AaSysTimeZone.h"
+#include "AaWire.h"
+#include "Sinks.h"
+
+#include <fcntl.h>
+
+namespace aamemadapter {
+namespace {
+
+char fileName[sizeof(Sink::fileName)] = "";
+constinit std::atomic<i32> zoneMinutes{0};
+
+constinit std::mutex fileLock; // a leaf, for these two:
+int file = -1;
+bool hasLostLines = false;
+
+} // namespace
+
+void setHeapLogName(const char* path)
+{
+    aaCopyText(fileName, path);
+}
+
+void openHeapLog()
+{
+    static constexpr char step[] = "AaMemAdapter_TracePool_mallocToFile_EntryHook";
+    if (!*fileName)
+        setHeapLogName("/rpram/mema_dump.log");
+    Sink sink = fileSink(fileName, false);
+    sink.open(&sink);
+    dumpDynLibInfo(sink);
+    AaDescriptor opened;
+    if (sink.close(&sink) == 0)
+        opened.reset(open(aaNativePath(fileName).c_str(), O_WRONLY | O_APPEND | O_CLOEXEC));
+    if (!opened)
+        return print.err("%s: failed to open dump file %s!", step, fileName);
+    print.inf("%s: opened dump file %s for writing", step, fileName);
+    zoneMinutes = AaSysTimeTimezoneGetOffset();
+    const AaMutexLock lock(fileLock);
+    file = opened.release();
+    hasLostLines = false;
+}
+
+void closeHeapLog()
+{
+    static constexpr char step[] = "AaMemAdapter_TracePool_mallocToFile_ExitHook";
+    AaDescriptor closing;
+    {
+        const AaMutexLock lock(fileLock);
+        closing.reset(std::exchange(file, -1));
+    }
+    if (!closing)
+        return;
+    if (closing.close() && !hasLostLines)
+        print.inf("%s: closed dump file %s", step, fileName);
+    else
+        print.err("%s: failed to close dump file %s!", step, fileName);
+}
+
+[[gnu::noinline]] void logHeapEvent(Block block, std::optional<size_t> size)
+{
+    if (Untraced::holds())
+        return;
+    const Untraced untraced;
+    const int errorBefore = errno;
+    const Origin origin = captureOrigin();
+    char frames[180], line[256];
+    makeBacktraceString(frames, origin);
+    const auto time = timeText(origin.time, zoneMinutes);
+    const void* user = block.user();
+    const int wanted = size ? snprintf(line, sizeof line, "%s, M, %14p, %7lu, %4X, %14s, %-s\n", time.data(),
+                                       user, *size, origin.eu.id, origin.eu.name.data(), frames)
+                            : snprintf(line, sizeof line, "%s, F, %14p, %13X, %14s, %-s\n", time.data(), user,
+                                       origin.eu.id, origin.eu.name.data(), frames);
+    const size_t length = std::min(size_t(wanted), sizeof line - 1);
+    line[length - 1] = '\n';
+    if (const AaMutexLock lock(fileLock); file >= 0 && !aaWriteAll(file, line, length))
+        hasLostLines = true;
+    errno = errorBefore;
+}
+
+} // namespace aamemadapter

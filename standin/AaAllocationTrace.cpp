@@ -1,3 +1,0 @@
-#include "AaAllocationTrace.h"
-
-__attribute__((weak)) void AaAllocationTraceAddShellCommands(void) {}

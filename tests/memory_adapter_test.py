@@ -1,0 +1,167 @@
+"""The memory adapter in a running application."""
+import gzip, os, re, sys, unittest, zipfile
+
+sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
+import node
+from courier import LOCAL, Courier, unpack, words
+from memprobe import BUILD, OWN_MALLOC, RAM, Probe
+from node import PATIENCE, log, text, wait_for
+from snapshot import snapshot
+
+VALIDATE, VALIDATE_PERIOD, VALIDATE_STEP = 0x1000E, 0x10022, 0x10054
+QUARANTINE, PERMANENT, LEAST, MOST, BEFORE, AFTER, DEPTH = 0x10060, 0x10066, 0x10067, 0x10068, 0x1006B, 0x1006C, 0x1007F
+TAG = "qox.service.aamemadapter."
+WRAPPED = ("env", f"LD_PRELOAD={BUILD}/apps/libAaMemOsWrapper.so")
+with_wrapper = unittest.skipUnless(OWN_MALLOC, "the wrapper cannot stand in front of a sanitizer's malloc")
+
+
+class Adapter(unittest.TestCase):
+    def switch(self, probe, words, settings={}):
+        for key, value in settings.items():
+            probe("rad", key, value)
+        probe.shell(f"mema -s {words}")
+        self.assertTrue(wait_for(lambda: probe("tracing") == words.startswith("ON"), 20), words)
+
+    def logged(self, pattern):
+        found = wait_for(lambda: re.search(pattern, log()), 20)
+        self.assertTrue(found, pattern)
+        return found
+
+    def write_after_free_and_double_free(self, probe, mode, allocate, release, overhead):
+        def freed():
+            probe(release, block := probe(allocate, 1234))
+            return block
+
+        self.switch(probe, f"ON {mode} quar 2", {LEAST: 1234, MOST: 1234, PERMANENT: 1, BEFORE: 16, AFTER: 32})
+        damaged = freed()
+        probe("poke", damaged + 5)
+        freed()
+        self.assertEqual(0, probe("damage"))
+        waiting = freed()
+        self.assertEqual(16 + overhead + 1234 + 32, probe("damage"))
+        self.logged(rf"Quarantine violation! \(user block={damaged:X}, size=1234, freed by: EU={probe.pid:X} ")
+        probe(release, waiting)
+        self.logged(rf"Freeing of block under quarantine! \(user block={waiting:X}, ")
+        probe("poke", damaged + 1233)
+        dump = probe.shell("mema -d")
+        self.assertEqual((1, 2), (dump.count("(in perm. quar.: CORRUPTED!)"), dump.count("(in quarantine)")))
+        self.logged(rf"Permanent Quarantine violation! \(user block={damaged:X}, ")
+        self.switch(probe, "OFF")
+        self.assertEqual(0, probe.end())
+
+    def test_damage_in_pooled_blocks(self):
+        with Probe() as probe:
+            self.write_after_free_and_double_free(probe, "aamem", "alloc", "unref", 40)
+
+    @with_wrapper
+    def test_damage_in_heap_blocks(self):
+        with Probe(*WRAPPED) as probe:
+            self.write_after_free_and_double_free(probe, "malloc", "malloc", "free", 0)
+
+    def test_validation_finds_a_write_past_the_end(self):
+        with Probe() as probe:
+            self.switch(probe, "ON", {VALIDATE_STEP: 0, VALIDATE_PERIOD: 1, VALIDATE: 1})
+            block = probe("alloc", 4711)
+            probe("keep", 12000, 10)
+            probe("poke", block + 4711)
+            self.assertNotEqual(0, probe.process.wait(30 * PATIENCE))
+        self.logged("Block trace - Memory block seems to be invalid")
+
+    def test_dumps(self):
+        with Probe() as probe:
+            self.assertIn("No allocation traces available", probe.shell("mema -d"))
+            self.assertEqual({}, snapshot("memdump_memprobe_*"))
+            probe("tag", TAG + "heap.tracing.enable", 1)
+            self.assertTrue(wait_for(lambda: probe("tracing"), 20))
+            probe("alloc", 4711)
+            probe("unref", probe("alloc", 4712))
+            probe("keep", 12000, 4713)  # more than the trace pool holds
+            probe.shell("mema -d -g /ram/d.gz")
+            probe.shell("mema -d -z /ram/d.zip")
+            with gzip.open(f"{RAM}/d.gz") as packed, zipfile.ZipFile(f"{RAM}/d.zip") as archive:
+                dumps = [packed.read(), archive.read("mema_dump.txt"), *snapshot("memdump_memprobe_*").values()]
+            self.assertEqual(3, len(dumps))
+            for dump in map(bytes.decode, dumps):
+                self.assertEqual(["0", "1", "2"], re.findall(r"Dumping traced allocs of pool (\d)", dump))
+                self.assertEqual(["4713"] * 12000 + ["4711"], re.findall(r", +(471\d), .*\[[0-9A-F]+\]<-", dump))
+            self.assertIn("DUMP ERROR: could not open gzip file", probe.shell("mema -d 1 -g /nowhere/d.gz"))
+            probe("tag", TAG + "heap.tracing.enable", 0)
+            self.assertEqual(0, probe("tracing"))
+
+    def test_pools_come_and_go(self):
+        with Probe() as probe:
+            self.switch(probe, "ON quar 100")
+            for pool in (0x20000 + (i // 27 << 16) + i % 27 for i in range(60)):
+                self.assertEqual(0, probe("attach", pool))
+                probe("unref", probe("alloc", 50, pool))
+                self.assertEqual(0, probe("detach", pool))
+            probe("attach", 0x20000)
+            probe("alloc", 51, 0x20000)
+            self.assertIn("FOR 4 POOLS", probe.shell("mema -q"))
+            probe("detach", 0x20000)
+            self.logged("Number of traced allocations of pool 131072: 1")
+            self.assertEqual({"1"}, set(re.findall(r"leaking memory - active allocs: (-?\d+)", log())))
+            self.assertEqual(["0", "1", "2"], re.findall(r"Pool Id (\d+)", probe.shell("mema -q")))
+
+    def test_requests_and_the_observer(self):
+        started = r"Controller started \(CPID: 0x(\w+); Master EE\)"
+        controller = LOCAL + int(self.logged(started)[1], 16)
+        with Courier() as courier, Probe() as probe:
+            for id in (0x08D6, 0x0AF5, 0x08D1, 0x0B89):
+                courier.send(controller, id, b"x")
+            self.logged("No allocation traces available")
+            answer = courier.ask(controller, 0x0AF5, words(0xFFFFFFFF), 0x0B24)
+            self.assertEqual((151, (0, 3), (0, 1, 2)), (len(answer), unpack(answer[:8]), unpack(answer[8:116])[::9]))
+            self.assertEqual(words(2, 0) + bytes(35), courier.ask(controller, 0x0AF5, words(5), 0x0B24))
+            probe("mmap", os.sysconf("SC_PHYS_PAGES") * os.sysconf("SC_PAGESIZE") // 20)
+            for tag in ("limit.threshold", "limit.tmo", "stats.tmo"):
+                probe("tag", f"{TAG}rtobs.{tag}", 1)
+            self.logged(rf"Runtime pool statistics for EE 0x{probe.pid:X} \({probe.pid}\), Pool #0")
+            self.logged(r"Pool 0 almost full \(size: \d+, usage: \d+, threshold: 1%\)")
+
+    def test_commands(self):
+        with Probe() as probe:
+            for line, answer in [("mema -s", "status: OFF\r\nAlloc. Tracing mode:   aamem"),
+                                 ("mema -s OFF", "Nothing done"), ("mema -s on", "only can be switched ON or OFF"),
+                                 ("mema -s ON malloc", "mode 'malloc' for Alloc. Tracing is not allowed"),
+                                 ("mema -s ON x", "unknown mode 'x'"), ("mema -s ON quar x", "invalid number"),
+                                 ("mema -s ON x y", "USAGE"), ("mema -d x", "has to be a valid number"),
+                                 ("mema -q 99", "doesn't exist"), ("mema -q 1", "Pool Status for Pool Id 1:"),
+                                 ("mtrace -o /dev/null", ""), ("mtrace -m /ram/maps", ""),
+                                 ("mtrace -s", "OFF\r\noutput file:   /dev/null\r\nmaps file:     /ram/maps"),
+                                 ("mtrace -m /nowhere/maps", "could not open /nowhere/maps for writing!")]:
+                self.assertIn(answer, probe.shell(line))
+            self.assertIn("libQOX", text(f"{RAM}/maps"))
+
+    @with_wrapper
+    def test_the_heap_in_records_and_in_a_file(self):
+        with Probe(*WRAPPED) as probe:
+            self.switch(probe, "ON malloc")
+            oldest = probe("malloc", 4710)
+            probe("keep", 11000, 1)  # takes its record over
+            probe("malloc", 4711)
+            probe.shell("mema -d -g /ram/d.gz")
+            with gzip.open(f"{RAM}/d.gz", "rt") as file:
+                self.assertEqual(["4711"], re.findall(r", +(471\d), ", file.read()))
+            probe("free", oldest)
+            self.switch(probe, "OFF")
+            self.switch(probe, "ON mallocToFile /ram/m.log")
+            probe("free", block := probe("malloc", 4711))
+            self.switch(probe, "OFF")
+        self.assertRegex(text(f"{RAM}/m.log"), rf"(?s)^Dynamic Libs:\n.*, M, +{block:#x}, +4711, .*, F, +{block:#x}, ")
+
+    def test_switching_while_threads_allocate_fork_and_are_cancelled(self):
+        with Probe(*WRAPPED * OWN_MALLOC) as probe:
+            probe("storm", 3)
+            for mode in ("aamem quar 50", "aamem quar 0", "malloc quar 50", "mallocToFile /ram/m.log")[:4 if OWN_MALLOC else 2]:
+                self.switch(probe, f"ON {mode}", {DEPTH: 0xFFFFFFFF, VALIDATE_PERIOD: 1, VALIDATE: 1})
+                self.assertEqual(0, probe("forks", 10 * OWN_MALLOC))
+                probe.shell("mema -d -g /ram/d.gz")
+                self.switch(probe, "OFF")
+            self.switch(probe, "ON aamem quar 50")
+            self.assertEqual(0, probe("damage"))
+            self.assertEqual(0, probe.end())
+
+
+if __name__ == "__main__":
+    node.run_each()
