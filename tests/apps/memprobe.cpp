@@ -15,12 +15,18 @@
 #include <thread>
 #include <vector>
 
-static void* volatile escaped;
+// Keeps the compiler from leaving an allocation out.
+static void* kept(void* block)
+{
+    asm volatile("" : : "r"(block) : "memory");
+    return block;
+}
 
 AA_API [[gnu::noinline]] void leak3()
 {
-    for (volatile int i = 0; i < 3; i = i + 1)
-        escaped = malloc(i == 1 ? 32 : 16);
+    static volatile size_t count = 3; // one call site
+    for (size_t i = 0; i < count; ++i)
+        kept(malloc(16 << i % 2));
 }
 
 namespace {
@@ -32,8 +38,8 @@ std::atomic<u32> damageLength;
 void churn(u32 count)
 {
     for (u32 i = 0; i < count; ++i) {
-        void* block = escaped = malloc(1 + i % 300);
-        block = escaped = realloc(block, 400);
+        void* block = kept(malloc(1 + i % 300));
+        block = kept(realloc(block, 400));
         void* pooled = AaMemAlloc(AAMEM_POOL_BDM, 1 + i % 200);
         free(block);
         AaMemUnRef(&pooled);
@@ -46,7 +52,7 @@ void* allocateUntilCancelled(void*)
     for (;; pthread_testcancel()) {
         void* blocks[100];
         for (void*& block : blocks)
-            block = escaped = malloc(24);
+            block = kept(malloc(24));
         for (void* block : blocks)
             free(block);
         churn(5);
@@ -121,7 +127,7 @@ u64 obey(const std::string& line)
     if (order == "damage")
         return damageLength;
     if (order == "malloc")
-        return u64(escaped = malloc(a));
+        return u64(malloc(a));
     if (order == "mmap")
         return u64(mmap(nullptr, a, PROT_READ, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0));
     if (order == "alloc")
@@ -134,7 +140,7 @@ u64 obey(const std::string& line)
         return forkAndCancel(u32(a));
     if (order == "keep")
         for (u64 i = 0; i < a; ++i)
-            escaped = AaMemAlloc(AAMEM_POOL_BDM, u32(b));
+            kept(AaMemAlloc(AAMEM_POOL_BDM, u32(b)));
     else if (order == "leak3")
         leak3();
     else if (order == "churn")
