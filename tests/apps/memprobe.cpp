@@ -22,6 +22,12 @@ static void* kept(void* block)
     return block;
 }
 
+// Its leaks are planted.
+AA_API int __lsan_is_turned_off()
+{
+    return 1;
+}
+
 AA_API [[gnu::noinline]] void leak3()
 {
     static volatile size_t count = 3; // one call site
