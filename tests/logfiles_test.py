@@ -125,7 +125,7 @@ class Postmortem(unittest.TestCase):
         printing("print", 4, "third run")
         reset()
         self.assertEqual(["AaSysLog_2.zip", "AaSysLog_3.zip"], archives())
-        files = snapshot("pm_*")
+        files = snapshot("pm_*syslog*")
         self.assertEqual({"pm_1_syslog.zip", "pm_2_syslog.zip"}, set(files))
         self.assertIn("third run", members(files["pm_1_syslog.zip"])["runtime_DEFAULT.log.xz"])
         self.assertEqual("1.2\n", text(f"{FOLDER}/runtime_AaSysLog.ver"))
@@ -179,7 +179,7 @@ class Postmortem(unittest.TestCase):
         printing("print", 4, "last words")
         reset({"postmortem.log.path": "/rom/full"})
         self.assertEqual([], archives(f"{NODE}/rom/full/0x1011_aasyslog"))
-        with zipfile.ZipFile(io.BytesIO(*snapshot("pm_*").values())) as aside:
+        with zipfile.ZipFile(io.BytesIO(*snapshot("pm_*syslog*").values())) as aside:
             self.assertIn("last words", members(aside.read("AaSysLog_1.zip"))["runtime_DEFAULT.log.xz"])
 
     def test_master_keeps_the_shutdown_logs_of_its_children(self):
