@@ -1,5 +1,5 @@
 """The IP gateway over TCP: against plain sockets, and between two nodes that nothing else joins."""
-import os, socket, struct, subprocess, sys, threading, unittest
+import os, signal, socket, struct, subprocess, sys, threading, unittest
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
 from courier import words
@@ -273,6 +273,32 @@ class Load(Case):
         self.assertEqual(UP, self.next_change(self.other))
         self.assertEqual(1, self.other.echo(self.node.nid))
 
+    def test_a_client_comes_back_after_the_other_node_was_killed(self):
+        node, other = self.node, Node(3)
+        serving = Route((other.ip, 4100), (node.ip, 4100), node.everybody, TCP, local_sic=other.everybody)
+        other.add(serving)
+        node.add(Route(serving.remote, serving.local, other.everybody, TCP, tail=tcp_tail(CLIENT)))
+        self.assertTrue(wait_for(lambda: node.echo(other.nid, seconds=0.2)))
+        other.end()
+
+        # The runner does not start a daemon again: that is done here, in the old one's network and environment.
+        settings = subprocess.check_output([*other.enter, "env", "-0"], text=True).split("\0")[:-1]
+        killed = int(dict(setting.split("=", 1) for setting in settings)["QOX_CE_PID"])
+        network, program = os.open(f"/proc/{killed}/ns/net", os.O_RDONLY), os.readlink(f"/proc/{killed}/exe")
+        enter = ["nsenter", f"--net=/proc/{os.getpid()}/fd/{network}", "env", *settings]
+        os.kill(killed, signal.SIGKILL)
+        self.assertTrue(wait_for(lambda: not os.path.exists(f"/proc/{killed}")))
+        os.unlink(f"{other.root}/ready")
+        daemon = subprocess.Popen([*enter, program, "early.xml"], cwd=other.root, stdout=subprocess.DEVNULL,
+                                  stderr=subprocess.STDOUT, start_new_session=True)
+        self.assertTrue(wait_for(lambda: os.path.exists(f"{other.root}/ready"), 30))
+        other = Node(3, [*enter, f"QOX_CE_PID={daemon.pid}"])
+        other.add(serving)
+        self.assertTrue(wait_for(lambda: node.echo(other.nid, seconds=0.2)))
+        other.end()
+        daemon.terminate()  # with its connection standing
+        self.assertEqual(0, daemon.wait(20 * PATIENCE))
+
     def test_a_flood_waits_in_its_socket_while_the_pool_is_short(self):
         peer, _ = self.server_route()
         count, sent = 600, []  # several times the pool and the sockets
@@ -328,10 +354,10 @@ class Load(Case):
 
 
 def setUpModule():
-    """The first node spreads its connections over three executors; the second has the usual one."""
+    """The first node spreads its connections over three executors; the others have the usual one."""
     node = Node(1)
     node.tag(TAG + "threads_amount", 3)
     node.end()
 
 
-run(nodes=2, apart=True)
+run(nodes=3, apart=True)

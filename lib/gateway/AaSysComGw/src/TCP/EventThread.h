@@ -65,6 +65,7 @@ private:
 
     u32 run()
     {
+        AaSysComMsgEnableCachingEu();
         epoll_event events[16];
         for (int count; !epoll_.wait(events, std::size(events), count, finishRound());) {
             bool hasOrders = false;
