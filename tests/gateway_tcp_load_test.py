@@ -1,0 +1,107 @@
+"""The IP gateway over TCP: between nodes that nothing else joins, and with peers that flood, stall or die."""
+import os, signal, subprocess, sys, threading
+
+sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
+from courier import words
+from gateway_tcp import *
+from node import PATIENCE, run, wait_for
+
+
+class Load(Case):
+    def test_two_nodes(self):
+        server, client = self.join(TCP, tails=(tcp_tail(SERVER), tcp_tail(CLIENT)))
+        wait_for(lambda: self.node.echo(self.other.nid, seconds=0.2))
+        before = self.node.holdings()
+        self.assertEveryPayloadSizeReturns()
+        self.node.burst(int(self.other.caller.greeting), 0x2003, 500, 1000)
+        self.assertEqual(500, self.other.call("drain", 500, int(20e6 * PATIENCE)))
+        self.assertHoldsNoMoreThan(before)
+
+        self.other.supervise(client)
+        self.node.remove(server)
+        self.assertEqual(CLOSED, self.next_change(self.other))
+        self.node.add(Route((self.node.ip, 4100), (self.other.ip, 4100), self.other.everybody, TCP))
+        self.assertEqual(UP, self.next_change(self.other))
+        self.assertEqual(1, self.other.echo(self.node.nid))
+
+    def test_a_client_comes_back_after_the_other_node_was_killed(self):
+        node, other = self.node, Node(3)
+        serving = Route((other.ip, 4100), (node.ip, 4100), node.everybody, TCP, local_sic=other.everybody)
+        other.add(serving)
+        node.add(Route(serving.remote, serving.local, other.everybody, TCP, tail=tcp_tail(CLIENT)))
+        self.assertTrue(wait_for(lambda: node.echo(other.nid, seconds=0.2)))
+        other.end()
+
+        # The runner does not start a daemon again: that is done here, in the old one's network and environment.
+        settings = subprocess.check_output([*other.enter, "env", "-0"], text=True).split("\0")[:-1]
+        killed = int(dict(setting.split("=", 1) for setting in settings)["QOX_CE_PID"])
+        network, program = os.open(f"/proc/{killed}/ns/net", os.O_RDONLY), os.readlink(f"/proc/{killed}/exe")
+        enter = ["nsenter", f"--net=/proc/{os.getpid()}/fd/{network}", "env", *settings]
+        os.kill(killed, signal.SIGKILL)
+        self.assertTrue(wait_for(lambda: not os.path.exists(f"/proc/{killed}")))
+        os.unlink(f"{other.root}/ready")
+        daemon = subprocess.Popen([*enter, program, "early.xml"], cwd=other.root, stdout=subprocess.DEVNULL,
+                                  stderr=subprocess.STDOUT, start_new_session=True)
+        self.assertTrue(wait_for(lambda: os.path.exists(f"{other.root}/ready"), 30))
+        other = Node(3, [*enter, f"QOX_CE_PID={daemon.pid}"])
+        other.add(serving)
+        self.assertTrue(wait_for(lambda: node.echo(other.nid, seconds=0.2)))
+        other.end()
+        daemon.terminate()  # with its connection standing
+        self.assertEqual(0, daemon.wait(20 * PATIENCE))
+
+    def test_a_flood_waits_in_its_socket_while_the_pool_is_short(self):
+        peer, _ = self.server_route()
+        count, sent = 600, []  # several times the pool and the sockets
+
+        def flood():
+            for number in range(count):
+                peer.sendall(message(0x2004, int(self.node.caller.greeting), SOMEBODY, words(number).ljust(64_000, b"\0")))
+                sent.append(number)
+
+        sender = threading.Thread(target=flood)
+        sender.start()
+        self.assertTrue(wait_for(lambda: self.node.call("pool") >= 70))
+        sender.join(0.5)
+        self.assertLess(len(sent), count)
+        self.assertEqual(count, self.node.call("drain", count, int(20e6 * PATIENCE)))
+        sender.join()
+
+    def test_a_peer_that_does_not_read_costs_only_its_own_messages(self):
+        self.server_route(0x1302FFFF)
+        peer, _ = self.server_route()
+        before = self.node.holdings()
+        for _ in self.overfill(0x13020700, 0x2012):
+            self.assertCarries(peer)
+        self.assertHoldsNoMoreThan({**before, "pool": before["pool"] + 3})  # the message that is half sent
+
+    def test_strangers_cannot_have_all_descriptors(self):
+        pid = os.environ["QOX_CE_PID"]
+        limit = subprocess.check_output(["prlimit", "-p", pid, "-n", "-o", "SOFT", "--noheadings"], text=True).strip()
+        subprocess.check_call(["prlimit", "-p", pid, "--nofile=400:"])
+        self.addCleanup(subprocess.check_call, ["prlimit", "-p", pid, f"--nofile={limit}:"])
+        self.node.add_default(OWN, 0x2005, TCP)
+        self.node.supervise_default(OWN, 1)
+        for status in [UP] * 100 + [REJECTED]:
+            self.connected()
+            self.assertEqual((1, status), self.node.link_event(DEFAULT_STATUS_IND))
+        self.server_route(0x13030701, retain=0, local_sic=self.node.address)
+
+    def test_routes_come_and_go_under_traffic_and_leave_nothing(self):
+        steady, _ = self.server_route()
+        before = self.node.holdings()
+        server = self.plain()
+        server.listen()
+        for _ in range(100):
+            peer, served = self.server_route(0x1302FFFF, (HOST, 4012))
+            client = self.client_route(server, 0x1303FFFF)
+            with peer, self.accept(server):
+                self.node.burst(0x13020700, 0x2003, 5, 3000)
+                self.node.burst(0x13030700, 0x2003, 5, 3000)
+                peer.sendall(self.good()[:15])
+                self.assertEqual([1, 1], [self.node.remove(served), self.node.remove(client)])
+            self.assertCarries(steady)
+        self.assertHoldsNoMoreThan(before)
+
+
+run(nodes=3, apart=True)

@@ -1,0 +1,95 @@
+"""What the tests of the gateway's TCP transport share: routes with plain sockets as their peers."""
+import socket, struct
+
+from gateway import *
+from node import PATIENCE, wait_for
+
+HOST = "127.0.0.1"
+OWN = (HOST, 4011)
+FAR, SOMEBODY = 0x1301FFFF, 0x13010700
+TRANSPARENT = 0xFFFFFFFF
+OUTDATED, TOO_LONG = (1, 14, 0xFFFF), (1, 15, 13)
+TAG = "qox.service.aasyscom.gw.tcp."
+
+
+def read(plain, count):
+    """Fewer only when the connection ends."""
+    data = b""
+    try:
+        while len(data) < count and (more := plain.recv(count - len(data))):
+            data += more
+    except ConnectionResetError:
+        pass
+    return data
+
+
+def reset(plain):
+    plain.setsockopt(socket.SOL_SOCKET, socket.SO_LINGER, struct.pack("ii", 1, 0))
+    plain.close()
+
+
+class Case(GatewayCase):
+    def plain(self, address=HOST):
+        return self.peer(address, kind=socket.SOCK_STREAM)
+
+    def connected(self, address=HOST, to=OWN):
+        plain = self.plain(address)
+        plain.connect(to)
+        return plain
+
+    def server_route(self, remote_sic=FAR, local=OWN, **more):
+        """For a new plain socket, which is connected; this application is subscribed."""
+        peer = self.plain(local[0])
+        id = self.node.add(Route(local, peer.getsockname()[:2], remote_sic, TCP, **more))
+        self.node.supervise(id)
+        peer.connect(local)
+        self.assertEqual((id, UP), self.node.link_event())
+        return peer, id
+
+    def client_route(self, server, remote_sic=FAR):
+        return self.node.add(Route((HOST, 0), server.getsockname(), remote_sic, TCP, tail=tcp_tail(CLIENT), prefix=16))
+
+    def accept(self, server):
+        plain = server.accept()[0]
+        self.addCleanup(plain.close)
+        plain.settimeout(20 * PATIENCE)
+        return plain
+
+    def good(self, payload=b"good"):
+        return message(0x2004, self.node.address, SOMEBODY, payload)
+
+    def assertArrives(self, payload):
+        self.assertEqual((0x2004, 0, SOMEBODY, payload), self.node.receive(0x2004))
+
+    def assertCarries(self, peer, receiver=SOMEBODY):
+        peer.sendall(self.good())
+        self.assertArrives(b"good")
+        self.node.send(receiver, 0x2003, b"ABCD")
+        self.assertEqual(message(0x2003, receiver, self.node.address, b"ABCD"), read(peer, 20))
+
+    def assertDropped(self, id, reason):
+        self.assertTrue(wait_for(lambda: any((drop.id, drop[3:]) == (id, reason) for drop in self.node.drops())))
+
+    def overfill(self, receiver, id):
+        """More than a socket and the pool of 4 MiB can hold, in bursts that the pool can."""
+        for _ in range(30):
+            self.node.burst(receiver, id, 8, 60_001)
+            self.assertTrue(wait_for(lambda: self.node.call("pool") < 65))
+            yield
+
+    def next_change(self, node=None):
+        """Attempts that fail are told too, as often as they are made."""
+        while (status := (node or self.node).link_event()[1]) == SETUP_FAILED:
+            pass
+        return status
+
+    def tag(self, name, value):
+        self.node.tag(TAG + name, value)
+        self.addCleanup(self.node.tag, TAG + name, 0)
+
+
+def setUpModule():
+    """The first node spreads its connections over three executors; the others have the usual one."""
+    node = Node(1)
+    node.tag(TAG + "threads_amount", 3)
+    node.end()
