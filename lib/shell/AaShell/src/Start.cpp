@@ -34,6 +34,7 @@ void startShell()
     setStarted(1);
     AaShellAddAaShellCommands();
     aaShellProcessInitEe();
+    aaShellServerSicInitEe();
 }
 
 bool startServer(u32* euId, const char* name, TAaProEuEntryPoint entry, const u16* port = nullptr)
@@ -58,6 +59,7 @@ void AaShellCeStartup(void)
 {
     print.inf("%s(): enter", __func__);
     aaShellProcessInitCe();
+    aaShellServerSicInitCe();
 }
 
 void AaShellCeShutdown(void) {}
@@ -122,6 +124,7 @@ void AaShellEeShutdown(void)
     if (AaConfigTagSetU32(aaTagShellOnline, 0))
         print.wrn("%s: Cannot set up %s tag", __func__, aaTagShellOnline);
     if (idle) {
+        aaShellServerSicUninitEe();
         aaShellProcessUninitEe();
         AaShellCommandsDeinit();
         aaShellStopEventClose();

@@ -6,10 +6,6 @@
 void AaShellCommandInit();
 void AaShellCommandsDeinit();
 
-// Calls the function for every command in the order of their adding.
-AA_SHELL_STEP(void, CommandForEachUnsafe, void (*function)(const SAaShellCommand* row, void* argument),
-              void* argument)
-
 // Holds the table for reading.
 class ShellTableReader {
 public:

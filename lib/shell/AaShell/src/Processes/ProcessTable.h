@@ -12,10 +12,6 @@ struct SAaShellProcess {
 };
 static_assert(sizeof(SAaShellProcess) == 24, "shared by all processes of the node");
 
-AA_SHELL_STEP(void, ProcessInitCe)
-AA_SHELL_STEP(void, ProcessInitEe)
-AA_SHELL_STEP(void, ProcessUninitEe)
-
 // The calling EU serves this process's socket from now on.
 void aaShellProcessEnter(u32 euId);
 void aaShellProcessLeave();
@@ -28,11 +24,5 @@ i32 AaShellProcessGetUdsName(u32 euId, char* buffer, u64 size);
 // Runs the line in another process and hands on its output piece by piece. 0 once the command has finished.
 i32 aaShellProcessAsk(const char* line, u32 euId, ShellDeadline deadline,
                       const std::function<void(const char* data, u32 length)>& take);
-// The same for the calling thread's output.
-AA_SHELL_STEP(i32, ProcessRouteToEuIdUnsafe, const char* line, u32 euId)
-// The router of '@'.
-AA_SHELL_STEP(i32, ProcessRouteCmd, char* command, char* target)
 
 i32 AaShellProc(i32 argc, char** argv);
-AA_SHELL_STEP(void, ProcExec, u32 verbose, const char* processPattern, u32 caseInsensitive, u32 withCommands,
-              u32 shortForm, const char* commandPattern)

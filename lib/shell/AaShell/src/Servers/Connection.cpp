@@ -5,6 +5,7 @@
 #include <cerrno>
 #include <climits>
 #include <cstring>
+#include <fcntl.h>
 #include <poll.h>
 #include <sys/eventfd.h>
 #include <sys/socket.h>
@@ -76,9 +77,20 @@ EShellWait aaShellWait(i32 socket, i16 events, ShellDeadline deadline, i32 asker
     }
 }
 
-i32 AaShellGetCmd(i32 socket, char* buffer, u64 size, ShellDeadline deadline)
+i32 AaShellInitWaitFdOrShutdown(i32 fd)
 {
-    print.dbg("%s: Get command", __func__);
+    return aaShellWait(fd, POLLIN);
+}
+
+i32 AaShellGetCmd(i32 socket, char* buffer, u64 size)
+{
+    return aaShellReadLine(socket, buffer, size, shellWaitsForever);
+}
+
+i32 aaShellReadLine(i32 socket, char* buffer, u64 size, ShellDeadline deadline)
+{
+    static constexpr char step[] = "AaShellGetCmd";
+    print.dbg("%s: Get command", step);
     for (u64 length = 0;;) {
         if (const i32 result = aaShellWait(socket, POLLIN, deadline))
             return result;
@@ -86,7 +98,7 @@ i32 AaShellGetCmd(i32 socket, char* buffer, u64 size, ShellDeadline deadline)
         if (received < 0 && (errno == EAGAIN || errno == EINTR))
             continue;
         if (received < 0)
-            print.err("%s: recv - %s", __func__, strerror(errno));
+            print.err("%s: recv - %s", step, strerror(errno));
         if (received <= 0)
             return i32(received);
         length += u64(received);
@@ -114,26 +126,51 @@ bool aaShellSend(i32 socket, const char* data, size_t length)
     return true;
 }
 
-ConnectionOutput::ConnectionOutput(i32 socket) : SAaShellOutput{aaShellOutputVPrint, write}, socket_(socket)
+// After a failure a connection is shut down: later output fails at once, and its server sees the end.
+static void writeToFile(SAaShellOutput* output, const char* data, u32 length)
 {
-    aaShellOutputSet(this);
+    const i32 fd = reinterpret_cast<SAaShellOutputFile*>(output)->fd;
+    if (!aaShellSend(fd, data, length) && shutdown(fd, SHUT_RDWR) && errno == ENOTSOCK)
+        aaWriteAll(fd, data, length);
+}
+
+u32 AaShellOutputFileSet(SAaShellOutputFile* output, i32 fd)
+{
+    static constexpr char step[] = "AaShellOutputFileInit";
+    if (!output) {
+        print.wrn("%s: Invalid argument: %p", step, static_cast<void*>(output));
+        return 0;
+    }
+    if (fcntl(fd, F_GETFL) < 0) {
+        print.wrn("%s: fdopen failed: %s", step, strerror(errno));
+        return 0;
+    }
+    *output = {{aaShellOutputVPrint, writeToFile}, fd};
+    aaShellOutputSet(&output->output);
+    return 1;
+}
+
+void AaShellOutputFileClear()
+{
+    const AaDescriptor closed(ConnectionOutput::socketOfThread());
+    if (closed)
+        *reinterpret_cast<SAaShellOutputFile*>(aaShellOutputGet()) = {};
+    aaShellOutputClear();
+}
+
+ConnectionOutput::ConnectionOutput(i32 socket)
+{
+    aaShellOutputFileSet(&output_, socket);
 }
 
 ConnectionOutput::~ConnectionOutput()
 {
-    aaShellOutputClear();
+    aaShellOutputSet(&output_.output); // a command may have set another
+    aaShellOutputFileClear();
 }
 
 i32 ConnectionOutput::socketOfThread()
 {
     SAaShellOutput* output = aaShellOutputGet();
-    return output && output->dprint == write ? static_cast<ConnectionOutput*>(output)->socket_.get() : -1;
-}
-
-// After a failure the connection is shut down: later output fails at once, and its server sees the end.
-void ConnectionOutput::write(SAaShellOutput* output, const char* data, u32 length)
-{
-    const i32 socket = static_cast<ConnectionOutput*>(output)->socket_.get();
-    if (!aaShellSend(socket, data, length))
-        shutdown(socket, SHUT_RDWR);
+    return output && output->dprint == writeToFile ? reinterpret_cast<SAaShellOutputFile*>(output)->fd : -1;
 }

@@ -27,16 +27,15 @@ enum EShellWait : i32 {
 // Until the socket has one of the poll events, or whoever waits for the answer has hung up.
 EShellWait aaShellWait(i32 socket, i16 events, ShellDeadline deadline = shellWaitsForever, i32 asker = -1);
 
-// Reads one command line with its terminator (NUL, LF or CR): its length, 0 when the peer has closed, -1 for
-// an error or a line that doesn't fit, else an EShellWait.
-i32 AaShellGetCmd(i32 socket, char* buffer, u64 size, ShellDeadline deadline = shellWaitsForever);
+// AaShellGetCmd with a time limit.
+i32 aaShellReadLine(i32 socket, char* buffer, u64 size, ShellDeadline deadline);
 constexpr u64 shellLineSize = 255;
 
 // False when the peer is gone or has not taken anything for too long.
 bool aaShellSend(i32 socket, const char* data, size_t length);
 
 // Owns a connection and is the calling thread's output for the time of a scope.
-class ConnectionOutput : SAaShellOutput {
+class ConnectionOutput {
 public:
     explicit ConnectionOutput(i32 socket);
     ~ConnectionOutput();
@@ -46,6 +45,5 @@ public:
     static i32 socketOfThread(); // of the calling thread's output, -1 when that is no connection
 
 private:
-    static void write(SAaShellOutput* output, const char* data, u32 length);
-    AaDescriptor socket_;
+    SAaShellOutputFile output_{};
 };

@@ -12,30 +12,21 @@
 namespace {
 constexpr char step[] = "AaShellRouterDgramSrv";
 
-// The calling thread's output for the time of a scope.
-class DatagramOutput : SAaShellOutput {
-public:
-    DatagramOutput(i32 socket, const sockaddr_storage& peer, socklen_t length)
-        : SAaShellOutput{aaShellOutputVPrint, write}, socket_(socket), peer_(peer), length_(length)
-    {
-        aaShellOutputSet(this);
-    }
-    ~DatagramOutput() { aaShellOutputClear(); }
-    DatagramOutput(const DatagramOutput&) = delete;
-    DatagramOutput& operator=(const DatagramOutput&) = delete;
+void writeDatagram(SAaShellOutput* output, const char* data, u32 length)
+{
+    const auto& self = *reinterpret_cast<SAaShellOutputUdp*>(output);
+    const ssize_t sent = sendto(self.socket, data, length, MSG_NOSIGNAL, self.peer, self.peerLength);
+    if (sent != ssize_t(length))
+        print.wrn("%s: sendto failed, %zd, errno: %s", "AaShellOutputUdpDPrint", sent, strerror(errno));
+}
 
-private:
-    static void write(SAaShellOutput* output, const char* data, u32 length)
+// The calling thread's output for the time of a scope.
+struct DatagramOutput : SAaShellOutputUdp {
+    DatagramOutput(i32 from, const sockaddr_storage& to, socklen_t length) : SAaShellOutputUdp{}
     {
-        const auto& self = *static_cast<DatagramOutput*>(output);
-        const ssize_t sent = sendto(self.socket_, data, length, MSG_NOSIGNAL,
-                                    reinterpret_cast<const sockaddr*>(&self.peer_), self.length_);
-        if (sent != ssize_t(length))
-            print.wrn("%s: sendto failed, %zd, errno: %s", "AaShellOutputUdpDPrint", sent, strerror(errno));
+        aaShellOutputUdpSet(this, from, reinterpret_cast<const sockaddr*>(&to), length);
     }
-    i32 socket_;
-    const sockaddr_storage& peer_;
-    socklen_t length_;
+    ~DatagramOutput() { aaShellOutputUdpClear(); }
 };
 
 // False when the socket is of no more use.
@@ -64,15 +55,35 @@ bool serveDatagram(i32 socket)
 }
 } // namespace
 
+u32 AaShellOutputUdpSet(SAaShellOutputUdp* output, i32 socket, const sockaddr* peer, u32 peerLength)
+{
+    if (!output || output->peer || !peer || !peerLength) {
+        print.wrn("%s: Invalid argument, output: %p, args: %p, addr: %p, size: %u", "AaShellOutputUdpInit",
+                  static_cast<void*>(output), static_cast<const void*>(output ? output->peer : nullptr),
+                  static_cast<const void*>(peer), peerLength);
+        return 0;
+    }
+    *output = {{aaShellOutputVPrint, writeDatagram}, socket, peer, peerLength};
+    aaShellOutputSet(&output->output);
+    return 1;
+}
+
+void AaShellOutputUdpClear()
+{
+    if (SAaShellOutput* output = aaShellOutputGet(); output && output->dprint == writeDatagram)
+        *reinterpret_cast<SAaShellOutputUdp*>(output) = {};
+    aaShellOutputClear();
+}
+
 u32 AaShellRouterDgramSrv(void* port)
 {
     const AaDescriptor socket =
-        AaShellInitInetSocket(SOCK_DGRAM, IPPROTO_UDP, *static_cast<const u16*>(port), step);
+        aaShellOperatorSocket(SOCK_DGRAM, IPPROTO_UDP, *static_cast<const u16*>(port), step);
     if (!socket) {
         print.err("%s: socket init failed (%d), exiting", step, socket.get());
         return u32(-2);
     }
-    while (aaShellWait(socket.get(), POLLIN) == EShellWait_Ready && serveDatagram(socket.get())) {
+    while (aaShellInitWaitFdOrShutdown(socket.get()) == EShellWait_Ready && serveDatagram(socket.get())) {
     }
     return 0;
 }

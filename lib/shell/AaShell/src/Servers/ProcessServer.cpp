@@ -18,20 +18,6 @@ namespace {
 constexpr char step[] = "AaShellSrv";
 constexpr auto longestLine = 5s; // from the connection to the end of its line
 
-void serve(i32 connection)
-{
-    print.dbg("%s: enter", "AaShellHandleCmd");
-    ConnectionOutput output(connection);
-    char line[shellLineSize + 1];
-    const i32 length = AaShellGetCmd(connection, line, shellLineSize, aaShellWithin(longestLine));
-    if (length <= 0)
-        return;
-    line[length] = 0;
-    print.dbg("%s: new command %s", "AaShellHandleCmd", line);
-    aaShellCommandExecute(line);
-    print.dbg("%s: exit", "AaShellHandleCmd");
-}
-
 AaDescriptor openListener(const sockaddr_un& address, i32& result)
 {
     AaDescriptor listener(socket(AF_UNIX, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0));
@@ -52,6 +38,20 @@ AaDescriptor openListener(const sockaddr_un& address, i32& result)
     return {};
 }
 } // namespace
+
+void AaShellHandleCmd(i32 connection)
+{
+    print.dbg("%s: enter", __func__);
+    ConnectionOutput output(connection);
+    char line[shellLineSize + 1];
+    const i32 length = aaShellReadLine(connection, line, shellLineSize, aaShellWithin(longestLine));
+    if (length <= 0)
+        return;
+    line[length] = 0;
+    print.dbg("%s: new command %s", __func__, line);
+    aaShellCommandExecute(line);
+    print.dbg("%s: exit", __func__);
+}
 
 u32 AaShellSrv(void*)
 {
@@ -74,9 +74,9 @@ u32 AaShellSrv(void*)
     AaProEeGetNameCurrent(eeName, sizeof eeName);
     print.dbg("%s: started %s proc shell on euId %d", step, eeName, i32(self));
     print.dbg("%s: listening on socket %s", step, address.sun_path);
-    while (aaShellWait(listener.get(), POLLIN) == EShellWait_Ready)
+    while (aaShellInitWaitFdOrShutdown(listener.get()) == EShellWait_Ready)
         if (const i32 connection = aaShellAccept(listener.get(), step); connection >= 0)
-            serve(connection);
+            aaShellHandleCmd(connection);
     aaShellProcessLeave();
     return 0;
 }

@@ -4,6 +4,7 @@
 #include "Servers.h"
 #include <cerrno>
 #include <cstring>
+#include <fcntl.h>
 #include <memory>
 #include <netdb.h>
 #include <string>
@@ -30,7 +31,7 @@ std::string configuredAddress()
 AaDescriptor bindSocket(const addrinfo& address, i32 type, i32 protocol)
 {
     static constexpr char step[] = "AaShellInitInetSocket";
-    AaDescriptor fd(socket(address.ai_family, type | SOCK_NONBLOCK | SOCK_CLOEXEC, protocol));
+    AaDescriptor fd(socket(address.ai_family, type | SOCK_CLOEXEC, protocol));
     if (!fd) {
         print.err("%s: socket failed: %s", step, strerror(errno));
         return {};
@@ -46,29 +47,36 @@ AaDescriptor bindSocket(const addrinfo& address, i32 type, i32 protocol)
 }
 } // namespace
 
-AaDescriptor AaShellInitInetSocket(i32 type, i32 protocol, u16 port, const char* caller)
+i32 AaShellInitInetSocket(i32 family, i32 type, i32 protocol, const char* address, const char* port)
 {
-    const std::string address = configuredAddress(), service = std::to_string(port);
-    print.inf("%s: IP = %s, Port = %s", caller, address.empty() ? "*" : address.c_str(), service.c_str());
-
     addrinfo hints{};
     hints.ai_flags = AI_PASSIVE;
     hints.ai_socktype = type;
     hints.ai_protocol = protocol;
     addrinfo* found = nullptr;
-    const int error =
-        getaddrinfo(address.empty() ? nullptr : address.c_str(), service.c_str(), &hints, &found);
+    const int error = getaddrinfo(address, port, &hints, &found);
     const std::unique_ptr<addrinfo, void (*)(addrinfo*)> results(found, [](auto* r) {
         if (r)
             freeaddrinfo(r);
     });
     if (error || !found) {
         print.err("%s: getaddrinfo failed: %d, %p", __func__, error, static_cast<void*>(found));
-        return {};
+        return -1;
     }
-    while (found->ai_family != AF_INET && found->ai_next)
+    while (found->ai_family != family && found->ai_next)
         found = found->ai_next;
-    return bindSocket(*found, type, protocol);
+    return bindSocket(*found, type, protocol).release();
+}
+
+AaDescriptor aaShellOperatorSocket(i32 type, i32 protocol, u16 port, const char* caller)
+{
+    const std::string address = configuredAddress(), service = std::to_string(port);
+    print.inf("%s: IP = %s, Port = %s", caller, address.empty() ? "*" : address.c_str(), service.c_str());
+    AaDescriptor bound(aaShellInitInetSocket(AF_INET, type, protocol,
+                                             address.empty() ? nullptr : address.c_str(), service.c_str()));
+    if (bound)
+        fcntl(bound.get(), F_SETFL, O_NONBLOCK);
+    return bound;
 }
 
 i32 aaShellAccept(i32 listener, const char* caller)

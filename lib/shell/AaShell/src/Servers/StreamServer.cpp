@@ -43,7 +43,7 @@ void serve(i32 connection)
     ConnectionOutput output(connection);
     while (prompt(connection)) {
         char line[shellLineSize + 1];
-        const i32 length = AaShellGetCmd(connection, line, shellLineSize);
+        const i32 length = aaShellGetCmd(connection, line, shellLineSize);
         if (length > 0)
             line[length] = 0;
         if (length == EShellWait_Stop || (length > 0 && AaShellCommandRoute(line) == shellQuit)) {
@@ -60,7 +60,7 @@ void serve(i32 connection)
 u32 AaShellRouterStreamSrv(void* port)
 {
     const AaDescriptor listener =
-        AaShellInitInetSocket(SOCK_STREAM, IPPROTO_TCP, *static_cast<const u16*>(port), step);
+        aaShellOperatorSocket(SOCK_STREAM, IPPROTO_TCP, *static_cast<const u16*>(port), step);
     if (!listener) {
         print.err("%s: socket init failed (%d), exiting", step, listener.get());
         return u32(-2);
@@ -70,7 +70,7 @@ u32 AaShellRouterStreamSrv(void* port)
         print.err("%s: listen failed (%s), exiting", step, strerror(errno));
         return u32(-5);
     }
-    while (aaShellWait(listener.get(), POLLIN) == EShellWait_Ready)
+    while (aaShellInitWaitFdOrShutdown(listener.get()) == EShellWait_Ready)
         if (const i32 connection = aaShellAccept(listener.get(), step); connection >= 0)
             serve(connection);
     return 0;

@@ -1,0 +1,4 @@
+#pragma once
+#include "Shell.h"
+
+constexpr u16 shellAllNodes = 0xFFFF;
