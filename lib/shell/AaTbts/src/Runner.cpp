@@ -1,0 +1,120 @@
+// The EU of a running test: validate, report, perform, report.
+#include "AaFormat.h"
+#include "Tbts.h"
+
+using namespace std::chrono_literals;
+
+namespace tbts {
+namespace {
+std::mutex& mutex = *new std::mutex;
+auto& runners = *new std::vector<RunnerPtr>;
+constinit thread_local const RunnerPtr* current = nullptr;
+
+struct AsCurrent {
+    explicit AsCurrent(const RunnerPtr& runner) { current = &runner; }
+    ~AsCurrent() { current = nullptr; }
+};
+
+void perform(const RunnerPtr& runner)
+{
+    CTbtsTestCase& test = *runner->test;
+    const AsCurrent asCurrent(runner);
+    usleep(10'000); // its starter learns the running id before the test says anything
+    if (test.perform)
+        test.perform(&test);
+    else
+        print.err("%s(): performing test case failed! performFunctionPtr = GLO_NULL",
+                  "CTbtsTestCase_Perform");
+    runner->performed = true;
+    const STbtsTestResultInd result{runner->address, test.resultStatus, u32(test.resultData.size())};
+    messageOf(TBTS_TEST_RESULT_IND_MSG, result, test.resultData, privateAddress()).send(runner->address);
+}
+
+u32 run(void*)
+{
+    static constexpr char step[] = "TbtsTestRunner";
+    const RunnerPtr runner = findRunner([](const Runner& r) { return r.euId == AaProEuCurrent(); });
+    if (!runner)
+        return 1;
+    print.inf("%s(): Test thread started {pid=%d runningId = 0x%08x}", step, i32(runner->euId),
+              runner->address);
+    const bool valid = validate(runner);
+    runner->performed = !valid;
+    const STbtsTestValue validation{runner->address, u32(runner->test->validateStatus)};
+    AaMessage::with(TBTS_TEST_VALIDATE_IND_MSG, validation, privateAddress()).send(runner->address);
+    if (valid) {
+        perform(runner);
+        print.inf("%s(): Terminate test thread {pid=%d runningId = 0x%08x}", step, i32(runner->euId),
+                  runner->address);
+    }
+    // The EU's end frees the running id, which no other test may get while the service knows this one.
+    runner->removed.try_acquire_for(60s);
+    return 0;
+}
+} // namespace
+
+bool startRunner(const RunnerPtr& runner)
+{
+    constexpr u32 stackSize = 4096;
+    const std::string name = aaFormat("TBTS_Test_%.39s", runner->name.testcase);
+    const TAaSysComNid node = aaSysComNid(publicAddress());
+    {
+        const AaMutexLock lock(mutex); // the new EU waits for it, and then finds itself in the list
+        if (AaSysComEuCreateAndStart(&runner->euId, name.c_str(), run, stackSize, priority(), nullptr, 0) ==
+            0)
+            if (const TAaSysComCpid cpid = AaSysComUserRegister(0, runner->euId)) {
+                runner->address = aaSysComAddress(cpid, node);
+                runners.push_back(runner);
+                return true;
+            }
+    }
+    print.err("%s(): create thread '%s' failed!", "CTbtsTestRunner_Start", name.c_str());
+    return false;
+}
+
+void removeRunner(const RunnerPtr& runner)
+{
+    {
+        const AaMutexLock lock(mutex);
+        std::erase(runners, runner);
+    }
+    if (AaSysComUserQueryEuid(aaSysComCpid(runner->address)) == runner->euId)
+        AaSysComUserDeregister(aaSysComCpid(runner->address));
+    runner->removed.release();
+}
+
+RunnerPtr findRunner(const std::function<bool(const Runner&)>& matches)
+{
+    const AaMutexLock lock(mutex);
+    for (const RunnerPtr& runner : runners)
+        if (matches(*runner))
+            return runner;
+    return nullptr;
+}
+
+bool validate(const RunnerPtr& runner)
+{
+    CTbtsTestCase& test = *runner->test;
+    const AsCurrent asCurrent(runner);
+    if (test.validate)
+        test.validate(&test);
+    else
+        print.err("%s(): validation test case failed! validateFunctionPtr = GLO_NULL",
+                  "CTbtsTestCase_Validate");
+    return test.validateStatus == good;
+}
+
+RunnerPtr currentRunner(const char* caller)
+{
+    if (current)
+        return *current;
+    {
+        const AaMutexLock lock(mutex);
+        if (runners.size() == 1)
+            return runners.front();
+    }
+    print.err("%s(): get test runner instance failed", "getTestcaseInstancePtr");
+    print.err("%s(): getTestcaseInstancePtr = GLO_NULL", caller);
+    return nullptr;
+}
+} // namespace tbts
