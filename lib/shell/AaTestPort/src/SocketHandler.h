@@ -1,0 +1,33 @@
+// The EU that moves a connection's bytes through its TCP socket.
+#pragma once
+#include "Connection.h"
+
+namespace testPort {
+class Connection::SocketHandler {
+public:
+    explicit SocketHandler(Connection& connection);
+    void run();
+
+private:
+    enum class Output { Empty, More, Blocked, Failed };
+
+    void setOptions() const;
+    void greet() const;
+    bool receive();
+    Output send();
+    void countRefusals(u64 since);
+    void sample(StatisticsBlock& block, Extremes& lifetime, const char* direction, size_t bytes, u64 since);
+    void printLoad() const;
+
+    Connection& connection_;
+    const Setup& setup_;
+    const AaFeaturePrint print_;
+    const char* const label_;
+    const int socket_;
+    const u32 dumpLevel_, blockSize_; // the second is 0 without statistics
+    u32 sendSize_ = 8192, loadPeriod_ = 0, inputSize_;
+    u64 blockedFor_ = 0;
+    std::unique_ptr<u8[]> input_;
+    StatisticsBlock sends_, receives_;
+};
+} // namespace testPort

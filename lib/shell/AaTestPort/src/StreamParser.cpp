@@ -1,0 +1,95 @@
+#include "StreamParser.h"
+#include "AaSysComInternal.h"
+#include "AaSysComPoolRoom.h"
+
+namespace testPort {
+namespace {
+constexpr char step[] = "aaTestPortServerSysComRx";
+}
+
+bool StreamParser::receive(std::span<const u8> bytes)
+{
+    const auto collect = [&](size_t size) {
+        const size_t taken = std::min(size - collected_.size(), bytes.size());
+        collected_.insert(collected_.end(), bytes.begin(), bytes.begin() + taken);
+        bytes = bytes.subspan(taken);
+        return collected_.size() == size;
+    };
+    while (!bytes.empty()) {
+        if (collected_.size() < aaSysComHeaderSize) {
+            if (!collect(aaSysComHeaderSize))
+                break;
+            if (!isValid(collected_.data())) {
+                tellOutOfSync();
+                reset();
+                return false;
+            }
+        }
+        if (collect(aaMsg::length(collected_.data()))) {
+            handOn(collected_);
+            reset();
+        }
+    }
+    return true;
+}
+
+bool StreamParser::isValid(const u8* header) const
+{
+    const u32 receiver = aaMsg::receiver(header);
+    if (aaMsg::id(header) && aaMsg::length(header) >= aaSysComHeaderSize && aaSysComNid(receiver) &&
+        aaSysComCpid(receiver))
+        return true;
+    serverPrint.wrn("%s(): %s:Header is not valid, id=0x%X rcv=0x%X snd=0x%X size=%d", step, name_.c_str(),
+                    aaMsg::id(header), receiver, aaMsg::sender(header), aaMsg::length(header));
+    return false;
+}
+
+// A message that is refused costs no other: the stream stays in step.
+void StreamParser::handOn(std::span<const u8> bytes)
+{
+    if (bytes.size() > aaSysComHeaderSize + aaSysComMaxPayload)
+        return serverPrint.err("%s(): %s: Message is empty with no data!", step, name_.c_str());
+    awaitRoomInPool();
+    if (!aaSysComPoolHasRoomFor(bytes.data(), bytes.size(), cpid_))
+        return;
+    AaMessage message(aaSysComAdmitCopy(bytes.data(), bytes.size(), cpid_));
+    if (!message)
+        return;
+    newest_ = (newest_ + 1) % lastHeaders_.size();
+    std::copy_n(bytes.begin(), aaSysComHeaderSize, lastHeaders_[newest_].begin());
+    if (keepSenders_ && aaSysComCpid(message.sender()))
+        message.send();
+    else
+        message.send(aaSysComAddress(cpid_, AaSysComGetOwnNid()));
+}
+
+// A tool that is faster than its receivers has to wait; once only, if they have stopped altogether.
+void StreamParser::awaitRoomInPool()
+{
+    constexpr int mostMs = 2000;
+    for (int waited = 0; !aaSysComPoolHasRoom(); ++waited) {
+        if (poolStaysShort_ |= waited == mostMs)
+            return;
+        usleep(1000);
+    }
+    poolStaysShort_ = false;
+}
+
+void StreamParser::tellOutOfSync() const
+{
+    constexpr int inHeader = 0, invalidHeader = -8;
+    const char* name = name_.c_str();
+    serverPrint.dbg("%s(): %s:Out of sync, state %d failed with value %d", step, name, inHeader,
+                    invalidHeader);
+    if (AaConfigRadGetValue(print.featureId))
+        AaSysLogPrintHD(EAaSysLogSeverityLevel_Dbg, collected_.data(), u32(collected_.size()),
+                        "QOX/AaTestPort, '%s' Currently collected", name);
+    serverPrint.dbg("%s(): %s:Last parsed and handled messages (headers are only printed):", step, name);
+    for (size_t age = 0; age < lastHeaders_.size(); ++age) {
+        const auto& header = lastHeaders_[(newest_ + lastHeaders_.size() - age) % lastHeaders_.size()];
+        const auto word = [&](size_t index) { return aaLoadBig<u32>(&header[index * sizeof(u32)]); };
+        serverPrint.dbg("%s(): %s:[%d] %08X %08X %08X %08X", step, name, int(age), word(0), word(1), word(2),
+                        word(3));
+    }
+}
+} // namespace testPort

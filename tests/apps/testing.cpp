@@ -1,0 +1,185 @@
+// An application with test cases, test ports and commands for other nodes. Its orders come through the shell;
+// it stops at the end of its input.
+#include "AaShellSteps.h"
+#include "AaSysCom.h"
+#include "AaTbts.h"
+#include "AaTbtsMsg.h"
+#include "AaTestPort.h"
+#include "QoxApplication.h"
+#include <string>
+
+namespace {
+constexpr u32 patienceUs = 30'000'000;
+
+void always(CTbtsTestCase*)
+{
+    AaTbtsTestcaseSetValidateStatus(1);
+}
+
+void withEightBytes(CTbtsTestCase*)
+{
+    AaTbtsTestcaseSetValidateStatus(AaTbtsTestcaseGetParametersSize() == 8);
+}
+
+// Passes when a byte and a word make three; its result data are its parameters.
+void add(CTbtsTestCase*)
+{
+    struct {
+        u8 first;
+        u32 second;
+    } terms;
+    memcpy(&terms, AaTbtsTestcaseGetParametersPtr(), sizeof terms);
+    AaTbtsTestcaseTraceDump(sizeof terms, &terms);
+    AaTbtsTestcaseTraceComplete(150);
+    AaTbtsTestcaseSetResultData(sizeof terms, &terms);
+    AaTbtsTestcaseSetResultStatus(terms.first + terms.second == 3);
+}
+
+// Runs until it is stopped; its result data are the parameters that it was sent last.
+void waitForStop(CTbtsTestCase*)
+{
+    for (bool stopped = false; !stopped;) {
+        void* message = AaSysComMsgReceive(AASYSCOM_WAIT_FOREVER);
+        stopped = AaSysComMsgGetId(message) == TBTS_STOP_TEST_IND_MSG;
+        if (AaSysComMsgGetId(message) == TBTS_SINGLETON_START_IND_MSG)
+            AaTbtsTestcaseSetResultData(AaSysComMsgGetPayloadSize(message), AaSysComMsgGetPayload(message));
+        AaSysComMsgDestroy(&message);
+    }
+    AaTbtsTestcaseSetResultStatus(1);
+}
+
+// Starts a test that is not there, then "add", at the service that its parameter names.
+void chain(CTbtsTestCase*)
+{
+    const u32 service = *static_cast<u32*>(AaTbtsTestcaseGetParametersPtr()), terms[] = {0, 3};
+    const u32 refused = AaTbtsTestControlStart(service, "demo", "none", 0, nullptr);
+    const u32 started = AaTbtsTestControlStart(service, "demo", "add", sizeof terms, terms);
+    AaTbtsTestcaseSetResultStatus(!refused && started &&
+                                  AaTbtsMultiboard_wait_slave_result(started, patienceUs) ==
+                                      ETbtsSlaveResult_Success);
+}
+
+CTbtsTestCase* build(const char* name, TAaTbtsTestcaseFunction validate, TAaTbtsTestcaseFunction perform,
+                     u32 type = ETbtsInstanceType_Single)
+{
+    CTbtsTestCase* test = AaTbtsTestcaseAllocInstance();
+    AaTbtsTestcaseBuild(test, name, validate, perform);
+    AaTbtsTestcaseSetInstanceType2(test, type);
+    return test;
+}
+
+void demo(CTbtsSubsystem* subsystem)
+{
+    AaTbtsSubsystemBuild(subsystem, "demo", [](CTbtsSubsystem* own) {
+        AaTbtsSubsystemAddTestCase2(own, [] { return build("add", withEightBytes, add); });
+        AaTbtsSubsystemAddTestCase2(own, [] { return build("chain", always, chain); });
+        AaTbtsSubsystemAddTestCase2(own, [] { return build("single", always, waitForStop); });
+        AaTbtsSubsystemAddTestCase2(
+            own, [] { return build("singleton", withEightBytes, waitForStop, ETbtsInstanceType_Singleton); });
+    });
+    AaTbtsSubsystemSetBrief2(subsystem, "Shows how");
+}
+
+TAaTestPortInstance server;
+
+// A stream of the tool's own: bytes in, to the echo service and back, each answer in brackets.
+i64 receiveBytes(void*, u32 length, const void* bytes)
+{
+    AaSysComMsgSendC32(0x2001, bytes, length,
+                       AaSysComSicadGet(AASYSCOM_CONTROL_ECHO_CPID, AASYSCOM_NODE_LOCAL),
+                       AaSysComSicadGet(0x6A0, AASYSCOM_NODE_LOCAL));
+    return 0;
+}
+
+i64 transmitInBrackets(void*, void** message)
+{
+    const std::string text = "[" +
+                             std::string(static_cast<char*>(AaSysComMsgGetPayload(*message)),
+                                         AaSysComMsgGetPayloadSize(*message)) +
+                             "]";
+    void* room = AaTestPortParserAllocTx(server, u32(text.size()));
+    return room && text.copy(static_cast<char*>(room), text.size()) ? 0 : -1;
+}
+
+i32 call(i32 argc, char** argv)
+{
+    const std::string what = argv[1];
+    const auto number = [&](int index) { return u32(strtoul(argv[index], nullptr, 0)); };
+    u16 cpid = 0;
+    u32 result = 0;
+    if (what == "server")
+        result = !(server = AaTestPortCreateTcp("tp", 0x6A0, 16000, 7, 7));
+    else if (what == "start")
+        result = AaTestPortStart(server);
+    else if (what == "delete")
+        result = AaTestPortDelete(server);
+    else if (what == "brackets")
+        result = AaTestPortParserSetup(server, nullptr, receiveBytes, transmitInBrackets, [](void*) {});
+    else if (what == "client")
+        result = AaTestPortCreateTraceTcpClientExt("tr", &cpid, number(2), 17001, argv[3], 17002, argv[3],
+                                                   number(4));
+    else if (what == "startclient")
+        result = AaTestPortStartTraceTcpClientExt("tr");
+    else if (what == "deleteclient")
+        result = AaTestPortDeleteTraceTcpClientExt("tr");
+    else if (what == "count")
+        result = u32(aaTestPortGetInstanceCount(number(2)));
+    AaShellPrint("%u", cpid ? cpid : result);
+    return 0;
+}
+
+// lines COUNT WIDTH: numbered ones.
+i32 lines(i32, char** argv)
+{
+    for (int i = 0; i < atoi(argv[1]); ++i)
+        AaShellPrint("%0*d\n", atoi(argv[2]), i);
+    return 0;
+}
+
+// Bytes that don't shrink, the same each time.
+i32 noise(i32, char**)
+{
+    std::string bytes(300'000, 0);
+    unsigned seed = 1;
+    for (char& byte : bytes)
+        byte = char(rand_r(&seed) >> 8);
+    AaShellPrintData(bytes.data(), u32(bytes.size()));
+    return 0;
+}
+
+i32 slow(i32, char**)
+{
+    sleep(1);
+    AaShellPrint("late");
+    return 0;
+}
+
+// into FILE LINE: runs a line with the file as its output.
+i32 into(i32, char** argv)
+{
+    SAaShellOutput* before = aaShellOutputGet();
+    SAaShellOutputFile file;
+    aaShellOutputFileSet(&file, creat(argv[1], 0600));
+    aaShellCommandExecute(argv[2]);
+    aaShellOutputFileClear();
+    aaShellOutputSet(before);
+    return 0;
+}
+} // namespace
+
+int main()
+{
+    qoxApplicationStart();
+    AaTbtsServiceRegisterSubsystem(demo);
+    for (const auto& [name, command] : {std::pair<const char*, TAaShellCommandCallback>{"call", call},
+                                        {"lines", lines},
+                                        {"noise", noise},
+                                        {"slow", slow},
+                                        {"into", into}})
+        AaShellAddCommand(name, "For tests", command);
+    printf("%d\n", getpid());
+    fflush(stdout);
+    while (getchar() != EOF) {
+    }
+    qoxApplicationStop();
+}

@@ -1,0 +1,127 @@
+"""The shell between two nodes, and test cases."""
+import os, re, struct, sys, unittest
+
+sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
+from courier import LOCAL, Courier, unpack, words
+from node import run, text, wait_for
+from shell import PROMPT, Operator, ask, receive
+from testing import NODE2, Testing
+
+REQUEST, CHUNK, LAST_CHUNK, BIG_ENDIAN = 0x12DD, 0x12DE, 0x12DF, 2
+START, STOP, COMPLETE, RESULT = 0xFF00, 0xFF02, 0xFF06, 0xFF07
+
+
+def patience(milliseconds):
+    ask(f"rad -pw 0x3F0035 {milliseconds}")
+
+
+def raw(line):
+    with Operator() as operator:
+        operator.connection.sendall(line.encode() + b"\n")
+        return receive(operator.connection, PROMPT)
+
+
+class Nodes(unittest.TestCase):
+    def setUp(self):
+        patience(20000)
+
+    def test_output_arrives_whole_and_in_order(self):
+        with Testing(remote=True) as far, Testing() as near, Courier() as courier:
+            for count, width in ((0, 1), (3, 1), (30000, 20), (2, 70000)):
+                self.assertTrue("".join(f"{i:0{width}}\n" for i in range(count)) == far.ask(f"lines {count} {width}"))
+            self.assertTrue(raw("noise" + near.route) == raw("noise" + far.route))
+
+            def chunks(compression):
+                line = f"lines 10000 20@{far.pid}".encode()
+                courier.send(NODE2 << 16 | 0x645, REQUEST, struct.pack(">120sI", line, compression), BIG_ENDIAN)
+                while True:
+                    message = courier.receive()
+                    yield *struct.unpack_from(">iII", message.payload), message.payload[12:]
+                    if message.id == LAST_CHUNK:
+                        return
+
+            self.assertTrue("".join(f"{i:020}\n" for i in range(10000)).encode() == b"".join(c[3][:-1] for c in chunks(0)))
+            frames = list(chunks(1))
+            self.assertEqual((210000, {b"\x04\x22\x4d\x18"}), (sum(f[2] for f in frames), {f[3][:4] for f in frames}))
+
+    def test_all_nodes_and_none(self):
+        for target in ("0", "0x10000", "x", "12x"):
+            self.assertEqual(f"Given node '{target}' is invalid\r\n", ask(f"help#{target}"))
+        self.assertIn("at most 119", ask("x" * 120 + f"#{NODE2}"))
+        self.assertIn("\r\nnodes\r\n", ask(f"node -s -c node#{NODE2}"))
+        patience(500)
+        self.assertEqual("Internal communication error\r\n", ask("help#0x1031"))
+        blocks = lambda: sorted(re.findall(r"- node: (\w+) -+\r\n#+\r\nceName: \S+ ownNid: \1", ask("nodes")))
+        self.assertTrue(wait_for(lambda: blocks() == ["0x1011", "0x1021"], 20))
+
+    def test_a_late_answer_is_not_taken_for_the_next(self):
+        with Testing(remote=True) as far:
+            patience(200)
+            self.assertEqual("Internal communication error\r\n", far.ask("slow"))
+            patience(20000)
+            self.assertEqual("0\n1\n", far.ask("lines 2 1"))
+
+    def test_chunks_that_lie(self):
+        def answer_to(*fields):
+            with Operator() as operator:
+                operator.connection.sendall(b"x#0xFFFF\n")
+                courier.send(courier.receive(REQUEST).sender, LAST_CHUNK, struct.pack(">iII4s", *fields), BIG_ENDIAN)
+                return receive(operator.connection, PROMPT).decode().removesuffix("AaShell> ")
+
+        with Courier() as courier:
+            courier.subscribe(REQUEST, 1, 15)
+            patience(1000)
+            for fields, expected in (((0, 4, 0xFFFFFFFF, b"abcd"), "Data decompression failed, 4"),
+                                     ((0, 5000, 10, b"abcd"), "Data decompression failed, 4"),
+                                     ((0, 4, 10, b"\x04\x22\x4d\x18"), "Data decompression failed, 3"),
+                                     ((0, 0, 0xFFFFFFFF, b"abcd"), "-\r\nabcd"), ((7, 0, 0, b""), "Execution status: 7")):
+                self.assertIn(expected, answer_to(*fields))
+
+    def test_an_output_of_ones_own(self):
+        with Testing() as near:
+            path = os.environ["QOX_NODE"] + "/listing"
+            self.assertEqual("", near.ask(f"into {path} node"))
+            self.assertIn("ownNid: 0x1011", text(path))
+
+
+class TestCases(unittest.TestCase):
+    def test_from_the_shell(self):
+        with Testing() as near:
+            Testing().end()  # it takes the well-known address with it
+            self.assertRegex(near.ask("tbts -s"), r"\n1 +demo +Shows how\r\n$")
+            self.assertRegex(near.ask("tbts -t demo"), r"\n4 +singleton +not defined!\r\n$")
+            for line, end in (("-e demo add (u8)1 (u32)2", "test finished successfully"),
+                              ("-e demo add (i8)4 (i32)-1", "test finished successfully"),
+                              ("-e demo add (u8)1 (u32)3", "test failed"), ("-e demo add (u8)1", "_ValidateFailed"),
+                              ("-e demo none", "_NotRegistered"), ("-e demo chain (u32)0", "test finished successfully"),
+                              ("-n 50 demo add (u8)0x1 (u32)02", "called 50 times, succeeded 50 times")):
+                self.assertRegex(near.ask("tbts " + line), end + "\r\n$")
+            with Testing(remote=True):
+                self.assertRegex(near.ask(f"tbts -e demo chain (u32){NODE2 << 16 | 0x632}"), "successfully\r\n$")
+            self.assertEqual(0, near.end())
+
+    def test_by_message(self):
+        service = LOCAL | 0x632
+
+        def start(name, parameters=b"", order="=", apf=0):
+            request = struct.pack(order + "48s48sI", b"demo", name, len(parameters)) + parameters
+            return unpack(courier.ask(service, START, request, apf=apf)[96:])
+
+        with Courier() as courier, Testing() as last:
+            courier.send(service, START, struct.pack("=48s48sI", b"demo", b"add", 0xFFFFFFFF))
+            status, test = start(b"add", b"\1\0\0\0" + words(2), ">", BIG_ENDIAN)
+            self.assertEqual((0, words(test, 100)), (status, courier.receive(COMPLETE).payload))
+            self.assertEqual(words(test, 1, 8) + b"\1\0\0\0" + words(2), courier.receive(RESULT).payload)
+
+            status, test = start(b"singleton", b"12345678")
+            self.assertEqual([(2, 0), (0, test)], [start(b"singleton", new) for new in (b"1", b"abcdefgh")])
+            courier.send(service, RESULT, words(test, 0, 0))  # only the test itself tells its result
+            self.assertEqual(words(test, 0), courier.ask(service, STOP, words(test)))
+            self.assertEqual(words(test, 1, 12, 8) + b"abcdefgh", courier.receive(RESULT).payload)
+            self.assertEqual(words(test, 1), courier.ask(service, STOP, words(test)))
+
+            self.assertEqual([0, 3], [start(b"single")[0] for _ in range(2)])
+            self.assertEqual(0, last.end())  # while that one runs
+
+
+run(nodes=2)

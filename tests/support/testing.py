@@ -1,0 +1,20 @@
+"""The application of tests/apps/testing.cpp, on the own node or on the second of two."""
+import os
+
+from courier import Dialogue
+from node import wait_for
+from shell import ask
+
+NODE1, NODE2 = 0x1011, 0x1021
+ENTER_NODE2 = f"{os.environ.get('QOX_NODE')}/../node2/enter"
+
+
+class Testing(Dialogue):
+    def __init__(self, remote=False):
+        super().__init__(*[ENTER_NODE2] * remote, "testing")
+        self.pid = int(self.greeting)
+        self.route = f"@{self.pid}" + f"#{NODE2:#x}" * remote
+        assert wait_for(lambda: self.ask("lines 1 1") == "0\n", 20)
+
+    def ask(self, line):
+        return ask(line + self.route)

@@ -1,0 +1,152 @@
+"""Test ports as a tool with a plain socket sees them."""
+import os, random, socket, struct, sys, time, unittest
+
+sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
+from courier import LOCAL, Courier, unpack, words
+from node import PATIENCE, run, wait_for
+from shell import receive
+from testing import ENTER_NODE2, NODE1, Testing
+
+PORT, ECHO, CONTROLLER = NODE1 << 16 | 0x6A0, NODE1 << 16 | 0x610, LOCAL | 0x640
+
+
+def message(payload=b"", id=0x2001, receiver=ECHO, sender=0, flags=0, length=None):
+    return struct.pack(">HHIIHH", 0, id, receiver, sender, length or 16 + len(payload), flags) + payload
+
+
+def echo(payload):
+    return message(payload, receiver=PORT, sender=ECHO)
+
+
+def connect():
+    tool = socket.create_connection(("127.0.0.1", 16000), timeout=20 * PATIENCE)
+    tool.setsockopt(socket.IPPROTO_TCP, socket.TCP_NODELAY, 1)
+    return tool
+
+
+def read(tool, size):
+    data = b""
+    while len(data) < size and (piece := tool.recv(size - len(data))):
+        data += piece
+    return data
+
+
+class Server(unittest.TestCase):
+    def setUp(self):
+        self.app = self.enterContext(Testing())
+        self.assertEqual(["0", "0"], [self.app.ask("call server"), self.app.ask("call start")])
+
+    def assertEchoes(self, tool, before=b""):
+        tool.sendall(before + message(b"ABCD"))
+        self.assertEqual(echo(b"ABCD"), read(tool, 20))
+
+    def test_messages_split_and_joined_at_any_byte(self):
+        with connect() as tool:
+            stream = message(b"ABCD") + message() + message(b"x")
+            for cut in range(len(stream)):
+                tool.sendall(stream[:cut])
+                time.sleep(0.001)
+                tool.sendall(stream[cut:])
+                self.assertEqual(echo(b"ABCD") + echo(b"") + echo(b"x"), read(tool, len(stream)))
+            for size in (65392, *random.Random(1).sample(range(65392), 40)):
+                payload = os.urandom(size)
+                tool.sendall(message(payload))
+                self.assertTrue(echo(payload) == read(tool, 16 + size))
+            with connect() as second:
+                self.assertEqual(b"", receive(second))
+            with Courier(ENTER_NODE2) as far:
+                far.send(PORT, 0x2002, b"far!")
+                self.assertEqual(message(b"far!", 0x2002, PORT, far.address), read(tool, 20))
+            self.assertRegex(self.app.ask("tpserver -c"), r"\|6a0 .*\|YES \|YES +\|16000 +\|128000 +\|0 +\|tp ")
+            self.assertEqual(0, self.app.end())
+
+    def test_a_hostile_tool(self):
+        with connect() as tool:
+            for refused in (message(bytes(280), flags=1), message(b"1234", flags=3), message(bytes(65519)),
+                            message(id=0x0C0A, receiver=PORT)):
+                self.assertEchoes(tool, refused)
+            tool.sendall(message(id=0xDEAD, receiver=PORT))
+            self.assertEqual(b"", receive(tool))
+        for rubbish in (message(length=15), message(id=0), message(length=9999), random.Random(2).randbytes(200000)):
+            with connect() as tool:
+                tool.sendall(rubbish)
+                tool.shutdown(socket.SHUT_WR)
+                receive(tool)
+        with connect() as tool:
+            self.assertEchoes(tool)
+
+    def test_a_tool_that_does_not_read_loses_whole_messages(self):
+        with connect() as tool:
+            payload = bytes(range(250)) * 20
+            tool.sendall(message(payload) * 10000)
+            self.assertRegex(self.app.ask("tpserver -c"), r"\|128000 +\|[1-9]")
+            while (header := read(tool, 16)) == echo(payload)[:16]:
+                self.assertEqual(payload, read(tool, len(payload)))
+                tool.sendall(message())
+            self.assertEqual(echo(b""), header)
+
+    def test_resets_leave_nothing_behind(self):
+        def held():
+            return [len(os.listdir(f"/proc/{self.app.pid}/{what}")) for what in ("fd", "task")]
+
+        before = held()
+        for _ in range(200):
+            with connect() as tool:
+                self.assertEchoes(tool)
+                tool.setsockopt(socket.SOL_SOCKET, socket.SO_LINGER, struct.pack("ii", 1, 0))
+        self.assertTrue(wait_for(lambda: all(now <= then for now, then in zip(held(), before))), (before, held()))
+
+    def test_a_parser_of_the_tools_own(self):
+        self.assertEqual("0", self.app.ask("call brackets"))
+        with connect() as tool:
+            tool.sendall(b"word")
+            self.assertEqual(b"[word]", read(tool, 6))
+
+    def test_the_name_is_free_after_deletion_and_after_death(self):
+        with Testing() as other, connect() as tool:
+            self.assertEchoes(tool)
+            self.assertEqual(["1", "0"], [other.ask("call server"), self.app.ask("call delete")])
+            self.assertEqual(b"", receive(tool))
+            self.assertTrue(wait_for(lambda: other.ask("call server") == "0"))
+            other.process.kill()
+        self.assertEqual("0", self.app.ask("call server"))
+
+
+class Others(unittest.TestCase):
+    def test_the_limits_of_the_controller(self):
+        with Courier() as courier:
+            reserve = lambda name, type=0: unpack(courier.ask(CONTROLLER, 0x462A, struct.pack("=32sI104x", name, type)))[0]
+            self.assertEqual([0, 3, 0, 2], [reserve(b"a"), reserve(b"a"), reserve(b"a", 1), reserve(b"")])
+            self.assertEqual([0] * 19 + [3], [reserve(b"%032d" % (10 * i)) for i in range(20)])
+            courier.send(CONTROLLER, 0x462C, struct.pack("=32sI", b"a", 0))
+            self.assertEqual(words(0, 19), courier.ask(CONTROLLER, 0x4ECF, words(0)))
+
+    def test_a_client_streams_payloads_and_comes_back(self):
+        def await_status(wanted):
+            while (report := struct.unpack("=32s48sII", courier.receive(0x11B3).payload))[3] != wanted:
+                pass
+            self.assertEqual((b"tr", ip.encode(), 17002), (report[0].rstrip(b"\0"), report[1].rstrip(b"\0"), report[2]))
+
+        for version, family, ip in ((1, socket.AF_INET, "127.0.0.1"), (2, socket.AF_INET6, "::1")):
+            with Testing() as app, Courier() as courier:
+                self.assertEqual("2", app.ask(f"call client 3 {ip} 0"))
+                client = LOCAL | int(app.ask(f"call client {version} {ip} {courier.address}"))
+                await_status(0)
+                app.ask("call startclient")
+                with socket.create_server((ip, 17002), family=family) as listener:
+                    listener.settimeout(20 * PATIENCE)
+                    for last in (False, True):
+                        with listener.accept()[0] as collector:
+                            await_status(1)
+                            collector.sendall(b"ignored")
+                            for payload in (b"one", b"", b"two"):
+                                courier.send(client, 0x2001, payload)
+                            self.assertEqual(b"onetwo", read(collector, 6))
+                            if last:
+                                app.ask("call deleteclient")
+                                self.assertEqual(b"", receive(collector))
+                        await_status(0)
+                self.assertTrue(wait_for(lambda: app.ask("call count 1") == "0"))
+
+
+run(nodes=2)
