@@ -1,17 +1,16 @@
-// Gateways and routes of the kernel's SysCom family. The tables are text in the state folder ("syscom_gw",
-// "syscom_route", "syscom_address"), the same for all processes of the board.
+// Requests to the kernel's SysCom family. Gateways and their routes are in gateways/; the routes to single
+// addresses are only noted, in the state folder's "syscom_address".
 #include "PexoState.h"
+#include "gateways/Carrier.h"
 #include <algorithm>
 #include <cerrno>
 #include <cstring>
-#include <sstream>
-#include <vector>
 
 using namespace pexo;
 
 namespace {
 
-constexpr char gateways[] = "syscom_gw", routes[] = "syscom_route", addresses[] = "syscom_address";
+constexpr char addresses[] = "syscom_address";
 
 enum Request : u16 {
     RouteDelete = 1,
@@ -29,7 +28,6 @@ class Fields {
 public:
     explicit Fields(const void* request) : bytes_(static_cast<const u8*>(request)) { length_ = at<u16>(2); }
     u16 type() const { return at<u16>(0); }
-    u16 length() const { return length_; }
     template <class T>
     T at(size_t offset) const
     {
@@ -44,13 +42,12 @@ public:
         return {reinterpret_cast<const char*>(bytes_ + offset),
                 strnlen(reinterpret_cast<const char*>(bytes_ + offset), room)};
     }
-    std::string hex(size_t offset) const
+    IpAddress address(size_t offset) const
     {
-        static const char digits[] = "0123456789abcdef";
-        std::string text;
-        for (size_t i = offset; i < length_; ++i)
-            text.append({digits[bytes_[i] >> 4], digits[bytes_[i] & 15]});
-        return text;
+        IpAddress address;
+        address.length = socklen_t(offset < length_ ? std::min(sizeof address.storage, length_ - offset) : 0);
+        memcpy(&address.storage, bytes_ + offset, address.length);
+        return address;
     }
 
 private:
@@ -67,110 +64,46 @@ std::string row(std::initializer_list<std::pair<const char*, std::string>> field
     return text;
 }
 
-std::string field(const std::string& row, const std::string& key)
-{
-    std::istringstream words(row);
-    for (std::string word; words >> word;)
-        if (word.starts_with(key + ":"))
-            return word.substr(key.size() + 1);
-    return "";
-}
-
-void setField(std::string& row, const std::string& key, const std::string& value)
-{
-    std::istringstream words(row);
-    std::string changed;
-    for (std::string word; words >> word;)
-        if (!word.starts_with(key + ":"))
-            changed += word + " ";
-    row = changed + key + ":" + value;
-}
-
 bool usable(const std::string& name)
 {
     return !name.empty() && std::ranges::none_of(name, [](unsigned char c) { return c <= ' ' || c == '='; });
 }
 
-std::string routeKey(u16 nid, u8 bits)
+// Id, receiver and sender lie in the request as in a header, but in the host's order.
+std::array<u8, headerSize> headerAt(const Fields& f, size_t offset)
 {
-    char key[16];
-    bits = std::min<u8>(bits, 16);
-    snprintf(key, sizeof key, "%04x/%u", nid & ~(0xFFFFu >> bits) & 0xFFFF, bits);
-    return key;
+    constexpr size_t idAt = 2, lengthAt = 12;
+    std::array<u8, headerSize> header{};
+    for (size_t at = idAt; at < lengthAt; at += sizeof(u16)) {
+        const u16 word = htons(f.at<u16>(offset + at));
+        memcpy(&header[at], &word, sizeof word);
+    }
+    return header;
 }
 
-i32 addGateway(Values& table, const Fields& f)
+i32 serve(Carrier& carrier, const Fields& f)
 {
-    std::string name = f.name(16, 10);
-    if (!usable(name))
-        return -EINVAL;
-    std::string text = row({{"family", std::to_string(f.at<u32>(30))},
-                            {"type", std::to_string(f.at<u32>(34))},
-                            {"protocol", std::to_string(f.at<u32>(38))},
-                            {"noheader", std::to_string(f.at<u32>(42))},
-                            {"local", f.hex(56)},
-                            {"state", "idle"}});
-    return table.emplace(name, text).second ? 0 : -EEXIST;
-}
-
-i32 connectGateway(Values& table, const Fields& f)
-{
-    auto parent = table.find(f.name(16, 10));
-    std::string child = f.name(26, 20);
-    if (parent == table.end())
-        return -ENOENT;
-    if (!usable(child))
-        return -EINVAL;
-    std::string text = parent->second;
-    setField(text, "parent", parent->first);
-    setField(text, "remote", f.hex(56));
-    setField(text, "state", "connected");
-    return table.emplace(child, text).second ? 0 : -EISCONN;
-}
-
-i32 deleteGateway(Values& table, const std::string& name)
-{
-    if (table.erase(name) == 0)
-        return -ENOENT;
-    std::erase_if(table, [&](auto& entry) { return field(entry.second, "parent") == name; });
-    return 0;
-}
-
-i32 renameGateway(Values& table, const std::string& from, const std::string& to)
-{
-    if (!usable(to))
-        return -EINVAL;
-    if (!table.contains(from))
-        return -ENOENT;
-    if (table.contains(to))
-        return -EEXIST;
-    table[to] = table[from];
-    table.erase(from);
-    for (auto& entry : table)
-        if (field(entry.second, "parent") == from)
-            setField(entry.second, "parent", to);
-    return 0;
-}
-
-i32 setGateway(Values& table, const std::string& name, const char* key, const std::string& value)
-{
-    auto entry = table.find(name);
-    if (entry == table.end())
-        return -ENOENT;
-    setField(entry->second, key, value);
-    return 0;
-}
-
-i32 addRoute(Values& table, const Fields& f)
-{
-    std::string gateway = f.name(27, 20);
-    if (!readValues(gateways).contains(gateway))
-        return -ENOENT;
-    std::string text = row({{"gateway", gateway},
-                            {"local", std::to_string(f.at<u16>(16))},
-                            {"fragment", std::to_string(f.at<u16>(20))},
-                            {"flags", std::to_string(f.at<u32>(23))}});
-    return table.emplace(routeKey(f.at<u16>(18), f.at<u8>(22)), text).second ? 0 : -EEXIST;
+    constexpr u32 quietly = 1; // of the flags of a deletion
+    const std::string name = f.name(16, 20), parent = f.name(16, 10);
+    switch (f.type()) {
+    case RouteDelete:
+        return carrier.deleteRoute({f.at<u16>(16), f.at<u8>(18)});
+    case RouteAdd:
+        return carrier.addRoute({f.at<u16>(18), f.at<u8>(22)}, f.name(27, 20));
+    case GatewayDelete:
+        return carrier.deleteGateway(name, f.at<u32>(36) & quietly);
+    case GatewayAdd:
+        return carrier.addGateway(parent, f.at<i32>(38), f.address(56), f.at<u32>(42));
+    case GatewayRename:
+        return carrier.renameGateway(name, f.name(36, 20));
+    case GatewayListen:
+        return carrier.listen(name, f.at<u32>(36));
+    case GatewayConnect: // never waits
+        return carrier.connect(parent, f.name(26, 20), f.address(56));
+    case GatewaySetHeader:
+        return carrier.setHeader(name, headerAt(f, 36));
+    }
+    return -EOPNOTSUPP;
 }
 
 template <class Change>
@@ -197,28 +130,15 @@ i32 pexo_syscom_service_exchange_basic(const void* request)
 {
     if (!request)
         return -EINVAL;
-    Fields f(request);
-    std::string name = f.name(16, 20);
-    switch (f.type()) {
-    case RouteDelete:
-        return changeTable(
-            routes, [&](Values& t) { return t.erase(routeKey(f.at<u16>(16), f.at<u8>(18))) ? 0 : -ENOENT; });
-    case RouteAdd:
-        return changeTable(routes, [&](Values& t) { return addRoute(t, f); });
-    case GatewayDelete:
-        return changeTable(gateways, [&](Values& t) { return deleteGateway(t, name); });
-    case GatewayAdd:
-        return changeTable(gateways, [&](Values& t) { return addGateway(t, f); });
-    case GatewayRename:
-        return changeTable(gateways, [&](Values& t) { return renameGateway(t, name, f.name(36, 20)); });
-    case GatewayListen:
-        return changeTable(gateways, [&](Values& t) { return setGateway(t, name, "state", "listening"); });
-    case GatewayConnect:
-        return changeTable(gateways, [&](Values& t) { return connectGateway(t, f); });
-    case GatewaySetHeader:
-        return changeTable(gateways, [&](Values& t) { return setGateway(t, name, "header", f.hex(38)); });
-    }
-    return -EOPNOTSUPP;
+    static Carrier& carrier = *new Carrier;
+    int cancelState;
+    pthread_setcancelstate(PTHREAD_CANCEL_DISABLE, &cancelState);
+    std::unique_lock held(carrier.lock);
+    const i32 result = serve(carrier, Fields(request));
+    carrier.wake();
+    held.unlock();
+    pthread_setcancelstate(cancelState, nullptr);
+    return result;
 }
 
 i32 pexo_syscom_route_add_rio(const void* address, u32 length, const char* device, u32 destination)

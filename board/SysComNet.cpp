@@ -1,6 +1,10 @@
 // Socket files: a bound file outlives its process. Nobody listens behind it then (ECONNREFUSED), and the next
 // bind replaces it.
+//
+// A node with gateways has more files: the socket "%04x.gw", their outbox; "%04x.reach", a byte for each node
+// id, mapped by all senders, so that a message without a route fails in its sender; and the tables as text.
 #include "SysComNet.h"
+#include "gateways/Network.h"
 #include <algorithm>
 #include <atomic>
 #include <cerrno>
@@ -8,23 +12,31 @@
 #include <cstdlib>
 #include <cstring>
 #include <fcntl.h>
+#include <filesystem>
 #include <mutex>
 #include <set>
 #include <string>
 #include <sys/ioctl.h>
+#include <sys/mman.h>
 #include <sys/stat.h>
 #include <sys/time.h>
 #include <sys/un.h>
 #include <unistd.h>
 
+using namespace pexo;
+
 namespace {
 
-constexpr size_t headerSize = 16;
+constexpr char outboxFile[] = "gw", reachFile[] = "reach";
+constexpr size_t receiverAt = 4;
+constexpr int patienceMs = 10;
 constexpr int sendBuffer = 4 << 20;
 
 std::atomic<u16> localNode{0};
 std::mutex ownLock;                           // on the next
 std::set<u16>& ownCpids = *new std::set<u16>; // that this process has bound at the own node
+std::atomic<bool> hasGateways{false};         // this process
+std::atomic<Reach*> mappedReach{nullptr};
 
 i32 fail(int error)
 {
@@ -50,12 +62,10 @@ public:
         for (int shift = 12; shift >= 0; shift -= 4)
             add(digit(cpid >> shift));
     }
-    static File gatewayOf(u16 node)
+    File(u16 node, std::string_view name) : File(node)
     {
-        File file(node);
-        file.add('g');
-        file.add('w');
-        return file;
+        for (const char c : name)
+            add(c);
     }
     const sockaddr* address() const { return reinterpret_cast<const sockaddr*>(&address_); }
     socklen_t length() const { return socklen_t(offsetof(sockaddr_un, sun_path) + end_ + 1); }
@@ -114,22 +124,165 @@ bool readAddress(const sockaddr* address, socklen_t length, u16& node, u16& cpid
     return fields[0] == SYSCOMNET_FAMILY;
 }
 
-u16 bigEndian(const u8* bytes)
+// 0 when somebody listens there.
+int probe(const File& file)
 {
-    return u16(bytes[0] << 8 | bytes[1]);
+    const int socket = ::socket(AF_UNIX, SOCK_DGRAM | SOCK_CLOEXEC, 0);
+    const int error = socket < 0 || connect(socket, file.address(), file.length()) < 0 ? errno : 0;
+    if (socket >= 0)
+        close(socket);
+    return error;
 }
 
 bool removeStale(const File& file)
 {
-    const int probe = ::socket(AF_UNIX, SOCK_DGRAM | SOCK_CLOEXEC, 0);
-    const bool isStale =
-        probe >= 0 && connect(probe, file.address(), file.length()) < 0 && errno == ECONNREFUSED;
-    if (probe >= 0)
-        close(probe);
-    return isStale && unlink(file.path()) == 0;
+    return probe(file) == ECONNREFUSED && unlink(file.path()) == 0;
+}
+
+i32 bindFile(i32 socket, const File& file)
+{
+    if (!file.fits())
+        return fail(ENAMETOOLONG);
+    if (mkdir(folder().c_str(), 0770) && errno != EEXIST)
+        return -1;
+    if (bind(socket, file.address(), file.length()) == 0)
+        return 0;
+    if (errno != EADDRINUSE)
+        return -1;
+    return removeStale(file) ? bind(socket, file.address(), file.length()) : fail(EADDRINUSE);
+}
+
+// Mapped once and for ever: the file is never replaced. NULL while the node has never had a gateway.
+Reach* mapReach(bool create)
+{
+    if (Reach* known = mappedReach)
+        return known;
+    const int file = open(File(localNode, reachFile).path(),
+                          O_RDWR | O_CLOEXEC | O_NOFOLLOW | (create ? O_CREAT : 0), 0660);
+    if (file < 0)
+        return nullptr;
+    const bool isWhole =
+        create ? (errno = posix_fallocate(file, 0, nodeIds)) == 0 : lseek(file, 0, SEEK_END) == nodeIds;
+    void* place = isWhole ? mmap(nullptr, nodeIds, PROT_READ | PROT_WRITE, MAP_SHARED, file, 0) : MAP_FAILED;
+    close(file);
+    Reach* none = nullptr;
+    if (place != MAP_FAILED && !mappedReach.compare_exchange_strong(none, static_cast<Reach*>(place)))
+        munmap(place, nodeIds);
+    return mappedReach;
+}
+
+// To a socket of the node that the header names.
+ssize_t sendToNode(i32 socket, const u8* message, size_t length, i32 flags)
+{
+    const u16 node = bigEndian(message + receiverAt);
+    for (const u16 cpid : {bigEndian(message + receiverAt + 2), u16(SYSCOMNET_ANY), u16(SYSCOMNET_ORPHANS)}) {
+        const File file(node, cpid);
+        // Where there seldom is a file, a look costs less than a send in vain, which copies the data first.
+        if (cpid == SYSCOMNET_EVENTS || (cpid != SYSCOMNET_ORPHANS && access(file.path(), F_OK)))
+            continue;
+        const ssize_t sent = sendToFile(socket, message, length, flags, file);
+        if (sent >= 0 || !isAbsent(errno))
+            return sent;
+    }
+    return fail(ENOENT);
+}
+
+ssize_t sendToGateway(i32 socket, const u8* message, size_t length, i32 flags)
+{
+    Reach* table = mapReach(false);
+    if (!table)
+        return fail(ENOENT);
+    const std::atomic_ref reach(table[bigEndian(message + receiverAt)]);
+    for (int waitedMs = 0; reach == Reach::Full; ++waitedMs) {
+        if (flags & MSG_DONTWAIT || waitedMs == patienceMs)
+            return fail(isAbsent(probe(File(localNode, outboxFile))) ? ENOENT : ENOBUFS);
+        usleep(1000);
+    }
+    return reach == Reach::None ? fail(ENOENT)
+                                : sendToFile(socket, message, length, flags, File(localNode, outboxFile));
+}
+
+std::string socketTable()
+{
+    std::set<std::string> names;
+    std::error_code error;
+    for (std::filesystem::directory_iterator each(folder(), error), end; !error && each != end;
+         each.increment(error)) {
+        const std::string name = each->path().filename();
+        unsigned node, cpid;
+        if (sscanf(name.c_str(), "%4x.%4x", &node, &cpid) == 2 && node == localNode &&
+            !probe(File(u16(node), u16(cpid))))
+            names.insert(name);
+    }
+    std::string text;
+    for (const std::string& name : names)
+        text += name + '\n';
+    return text;
+}
+
+bool writeWhole(int file, const std::string& text)
+{
+    return pwrite(file, text.data(), text.size(), 0) == ssize_t(text.size());
 }
 
 } // namespace
+
+int pexo::openOutbox()
+{
+    const int outbox = socket(AF_UNIX, SOCK_DGRAM | SOCK_CLOEXEC, 0);
+    if (outbox < 0 || bindFile(outbox, File(localNode, outboxFile)) || !mapReach(true)) {
+        const int error = errno;
+        if (outbox >= 0)
+            close(outbox);
+        return -error;
+    }
+    hasGateways = true;
+    static constinit Reach nobody[nodeIds]{};
+    publishReach(nobody); // a killed CE leaves its routes there
+    return outbox;
+}
+
+void pexo::publishReach(std::span<const Reach, nodeIds> reach)
+{
+    Reach* table = mappedReach;
+    for (size_t node = 0; node < nodeIds; ++node)
+        if (table[node] != reach[node])
+            std::atomic_ref(table[node]).store(reach[node]);
+}
+
+void pexo::publishTable(const char* name, const std::string& text)
+{
+    const File fresh(localNode, "new");
+    const int file = open(fresh.path(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC | O_NOFOLLOW, 0660);
+    if (file < 0)
+        return;
+    if (writeWhole(file, text))
+        rename(fresh.path(), File(localNode, name).path());
+    close(file);
+}
+
+bool pexo::deliverToNode(int socket, Bytes message)
+{
+    const bool isForHere = message.size() >= headerSize && bigEndian(&message[receiverAt]) == localNode;
+    // The rest is for the node's own door to refuse, or for its router to pass on.
+    const ssize_t sent =
+        isForHere ? sendToNode(socket, message.data(), message.size(), 0)
+                  : sendToFile(socket, message.data(), message.size(), 0, File(localNode, SYSCOMNET_ORPHANS));
+    return sent >= 0 || errno != ENOBUFS;
+}
+
+i32 SysComNetOpenTable(const char* name)
+{
+    const std::string_view table = name ? name : "";
+    if (table != "syscom" && table != gatewayTable && table != routeTable)
+        return fail(ENOENT);
+    if (table != "syscom" && !probe(File(localNode, outboxFile)))
+        return open(File(localNode, table).path(), O_RDONLY | O_CLOEXEC | O_NOFOLLOW);
+    const int file = memfd_create(name, MFD_CLOEXEC);
+    if (file >= 0 && table == "syscom")
+        writeWhole(file, socketTable());
+    return file;
+}
 
 // Sockets of the own node follow its id.
 void SysComNetSetLocalNode(u16 nodeId)
@@ -143,6 +296,9 @@ void SysComNetSetLocalNode(u16 nodeId)
         removeStale(file);
         renameat2(AT_FDCWD, File(before, cpid).path(), AT_FDCWD, file.path(), RENAME_NOREPLACE);
     }
+    if (hasGateways)
+        for (const char* name : {outboxFile, reachFile, gatewayTable, routeTable})
+            rename(File(before, name).path(), File(nodeId, name).path());
 }
 
 i32 SysComNetSocket(i32 type)
@@ -153,7 +309,7 @@ i32 SysComNetSocket(i32 type)
     // Room for some of the largest messages on their way, and a short wait for a receiver that is slow.
     if (setsockopt(result, SOL_SOCKET, SO_SNDBUFFORCE, &sendBuffer, sizeof sendBuffer))
         setsockopt(result, SOL_SOCKET, SO_SNDBUF, &sendBuffer, sizeof sendBuffer);
-    constexpr timeval patience{0, 10000};
+    constexpr timeval patience{0, patienceMs * 1000};
     setsockopt(result, SOL_SOCKET, SO_SNDTIMEO, &patience, sizeof patience);
     return result;
 }
@@ -163,17 +319,8 @@ i32 SysComNetBind(i32 socket, const sockaddr* address, socklen_t length)
     u16 node, cpid;
     if (!readAddress(address, length, node, cpid))
         return fail(EINVAL);
-    const File file(node, cpid);
-    if (!file.fits())
-        return fail(ENAMETOOLONG);
-    if (mkdir(folder().c_str(), 0770) && errno != EEXIST)
+    if (bindFile(socket, File(node, cpid)))
         return -1;
-    if (bind(socket, file.address(), file.length())) {
-        if (errno != EADDRINUSE || !removeStale(file))
-            return fail(errno == ECONNREFUSED ? EADDRINUSE : errno);
-        if (bind(socket, file.address(), file.length()))
-            return -1;
-    }
     if (node == localNode) {
         std::lock_guard held(ownLock);
         ownCpids.insert(cpid);
@@ -236,18 +383,10 @@ ssize_t SysComNetSend(i32 socket, const void* data, size_t length, i32 flags)
 {
     if (!data || length < headerSize)
         return fail(EINVAL);
-    const u8* header = static_cast<const u8*>(data);
-    const u16 node = bigEndian(header + 4);
-    for (const u16 cpid : {bigEndian(header + 6), u16(SYSCOMNET_ANY), u16(SYSCOMNET_ORPHANS)}) {
-        const File file(node, cpid);
-        // Where there seldom is a file, a look costs less than a send in vain, which copies the data first.
-        if (cpid != SYSCOMNET_ORPHANS && access(file.path(), F_OK))
-            continue;
-        const ssize_t sent = sendToFile(socket, data, length, flags, file);
-        if (sent >= 0 || !isAbsent(errno))
-            return sent;
-    }
-    const ssize_t sent = sendToFile(socket, data, length, flags, File::gatewayOf(localNode));
+    const u8* message = static_cast<const u8*>(data);
+    ssize_t sent = sendToNode(socket, message, length, flags);
+    if (sent < 0 && isAbsent(errno))
+        sent = sendToGateway(socket, message, length, flags);
     return sent < 0 && isAbsent(errno) ? fail(EHOSTUNREACH) : sent;
 }
 

@@ -13,6 +13,7 @@
 #define SYSCOMNET_FAMILY 19
 #define SYSCOMNET_ANY 0xFFFF     /* every CPID of a node that has no socket of its own */
 #define SYSCOMNET_ORPHANS 0xFFFE /* what nobody else takes; as node id: the own node */
+#define SYSCOMNET_EVENTS 0xFF01  /* who binds it hears the gateways' events, and no message */
 
 /* Options at the level of the family. */
 #define SYSCOMNET_STATS 3        /* SSysComNetStats, read only */
@@ -33,17 +34,41 @@ typedef struct SSysComNetStats {
     u32 reserved[3];
 } SSysComNetStats;
 
+/* An event. Behind that of an added gateway follow its old name and u32 flags; behind that of a bound or a
+   connected one a big-endian u16 count and so many sockaddr_in or sockaddr_in6. This board tells only of
+   child gateways that connect and that are removed. */
+#define SYSCOMNET_ROUTE_ADDED 0x80
+#define SYSCOMNET_ROUTE_REMOVED 0x81
+#define SYSCOMNET_GW_ADDED 0x82
+#define SYSCOMNET_GW_BOUND 0x83
+#define SYSCOMNET_GW_CONNECTED 0x84
+#define SYSCOMNET_GW_REMOVED 0x85
+#define SYSCOMNET_NAME_SIZE 20
+
+typedef struct SSysComNetEvent {
+    u16 type; /* big-endian */
+    u16 reserved;
+    u32 number;
+    u8 zero[12];
+    char name[SYSCOMNET_NAME_SIZE];
+} SSysComNetEvent;
+
 AA_API i32 SysComNetSocket(i32 type); /* SOCK_DGRAM or SOCK_RAW, with SOCK_NONBLOCK and SOCK_CLOEXEC */
 AA_API i32 SysComNetBind(i32 socket, const struct sockaddr* address, socklen_t length);
 AA_API i32 SysComNetGetSockName(i32 socket, struct sockaddr* address, socklen_t* length);
 AA_API i32 SysComNetSetSockOpt(i32 socket, i32 level, i32 name, const void* value, socklen_t length);
 AA_API i32 SysComNetGetSockOpt(i32 socket, i32 level, i32 name, void* value, socklen_t* length);
 
-/* Sends to the node and CPID in the data's header: to the CPID's own socket, else to the node's others. Fails
-   with EHOSTUNREACH when there is none, with ENOBUFS while the receiver has no room. */
+/* Sends to the node and CPID in the data's header: to the CPID's own socket, else to the node's others, else
+   along a gateway's route. Fails with EHOSTUNREACH when there is none, with ENOBUFS while the receiver has no
+   room. */
 AA_API ssize_t SysComNetSend(i32 socket, const void* data, size_t length, i32 flags);
 AA_API ssize_t SysComNetSendTo(i32 socket, const void* data, size_t length, i32 flags,
                                const struct sockaddr* address, socklen_t addressLength);
+
+/* Stands for opening "syscom" (the sockets), "syscom_gw" or "syscom_route" in /proc/net to read it. The text
+   is the own node's, and up to 0.2 s old. */
+AA_API i32 SysComNetOpenTable(const char* name);
 
 /* The own node's id, which each process tells once it knows it. */
 AA_API void SysComNetSetLocalNode(u16 nodeId);

@@ -3,6 +3,7 @@
 #include "AaMessage.h"
 #include "AaSysComGwMessages.h"
 #include <optional>
+#include <vector>
 
 static_assert(sizeof(SAaSysComGwIpAddressExt) == 56 && sizeof(AaSysComGwRegTcpParameters) == 20 &&
                   sizeof(AaSysComGwRegReq) == 64 && sizeof(AaSysComGwRegReply) == 76 &&
@@ -61,6 +62,16 @@ constexpr TcpParameters defaultTcpParameters(ERetainMsgHeader retain)
              retain == ERetainMsgHeader_Yes ? headerSizePos : AASYSCOM_GW_TCP_TRANSPARENT, headerSizeLen,
              msgSizeBigEndian, EClientValidation_IpAndPort},
             {}};
+}
+
+// What a TCP route keeps of its request's tail.
+inline std::vector<u8> fillTcpParameters(std::span<const u8> tail, ERetainMsgHeader retain)
+{
+    if (!tail.empty())
+        return {tail.begin(), tail.end()};
+    std::vector<u8> data(sizeof(TcpParameters));
+    aaStore(data.data(), defaultTcpParameters(retain));
+    return data;
 }
 
 // Nothing when the bytes are neither form.

@@ -3,18 +3,20 @@
 #include "AaSysComAsk.h"
 #include "AaSysComGw.h"
 #include "AaSysComGwRecords.h"
+#include "AaSysComGwRouteList.h"
 #include "AaSysComGwUtils.h"
 #include "AaSysComMsg.h"
 #include "Print.h"
 #include <vector>
 
 using namespace AaSysComGw;
+using AaSysComCommon::listCookie;
+using AaSysComCommon::RouteList;
 using Common::Utils;
 
 namespace {
 
 constexpr u32 patienceUs = 6'000'000;
-constexpr u32 listCookie = 0xF00F;
 constexpr u16 anyCpid = 0xFFFF;
 constexpr TAaSysComSicad ipGateway = aaSysComAddress(AASYSCOM_GW_CPID, AASYSCOM_NODE_LOCAL);
 constexpr TAaSysComSicad kernelGateway = aaSysComAddress(AASYSCOM_KERNELGW_CPID, AASYSCOM_NODE_LOCAL);
@@ -116,50 +118,7 @@ EAaSysComGwStatus superviseDefault(const char* function, const AaSysComGwDefRout
     return status;
 }
 
-// The frames of a list, joined.
-struct RouteList {
-    static constexpr u32 start = offsetof(AaSysComGwRouteInfoReplyExt, entries);
-
-    bool collect();
-
-    AaSysComGwRouteInfoReplyExt head{};
-    std::vector<u8> entries;
-    u32 frames = 0;
-};
-
 constexpr AaFeaturePrint listPrint{aaRadKey("AaSysCom")};
-constexpr const char* listFunction = "GetRouteListCopy";
-
-// What came before a silence counts as the list.
-bool RouteList::collect()
-{
-    constexpr u32 frameTimeoutUs = 1'000'000, mostFrames = 10;
-    constexpr TAaSysComMsgId frameId[] = {AASYSCOM_GW_ROUTE_INFO_EXT_REPLY_MSG};
-    while (const AaMessage message{aaSysComReceiveOnly(frameTimeoutUs, frameId)}) {
-        const auto frame = message.as<AaSysComGwRouteInfoReplyExt>();
-        const u64 count = u64(frame.routeCount) + frame.defaultRouteCount;
-        if (frame.status || !aaFits(message.size(), start, sizeof frame.entries, count)) {
-            listPrint.wrn("[%s](%d) Unexpected status 0x%x in route info reply.", listFunction, __LINE__,
-                          frame.status);
-            return false;
-        }
-        entries.insert(entries.end(), message.payload() + start,
-                       message.payload() + start + count * sizeof frame.entries);
-        head.routeCount += frame.routeCount;
-        head.defaultRouteCount += frame.defaultRouteCount;
-        ++frames;
-        if (frame.lastFrame)
-            return true;
-        if (frames == mostFrames) {
-            listPrint.wrn("[%s](%d) Too many response frames.", listFunction, __LINE__);
-            return false;
-        }
-    }
-    if (!frames)
-        listPrint.wrn("[%s](%d) Route info reply not received in expected timeframe.", listFunction,
-                      __LINE__);
-    return frames != 0;
-}
 
 } // namespace
 
@@ -332,19 +291,23 @@ u32 GetRouteListCopy(TAaSysComSicad own, void** copy)
         return 1;
     }
     RouteList list{{.cookie = request.cookie, .details = request.details, .lastFrame = 1}};
-    if (!list.collect())
+    if (const std::string complaint = list.collect(); !complaint.empty()) {
+        listPrint.wrn("[%s](%d) %s", __func__, __LINE__, complaint.c_str());
         return 1;
+    }
     if (!copy)
         return 0;
-    const u32 size = u32(sizeof list.head + list.entries.size());
+    const u32 size = u32(sizeof list.head + list.entries.size() * sizeof list.head.entries);
     auto* block = static_cast<u8*>(AaMemMalloc(size));
     GW_DEBUG_OF(listPrint, "finished %u frames %u bytes error=%u.", list.frames, size, u32(!block));
     if (!block) {
         listPrint.wrn("[%s](%d) Failed to allocate memory for route list copy.", __func__, __LINE__);
         return 1;
     }
+    std::memset(block, 0, size);
     std::memcpy(block, &list.head, RouteList::start);
-    std::fill(std::ranges::copy(list.entries, block + RouteList::start).out, block + size, 0);
+    std::ranges::copy(std::as_bytes(std::span(list.entries)),
+                      reinterpret_cast<std::byte*>(block + RouteList::start));
     *copy = block;
     return 0;
 }

@@ -3,11 +3,12 @@
 #include "AaShell.h"
 #include "AaShellLines.h"
 #include "AaSysComGw.h"
+#include "AaSysComGwRouteList.h"
 #include "AaSysComOwnAddress.h"
-#include "AaSysTime.h"
 #include "Print.h"
 #include <span>
 
+using namespace AaSysComCommon;
 using namespace AaSysComGw;
 
 namespace {
@@ -15,25 +16,6 @@ namespace {
 using Entries = std::span<const AaSysComGwRouteInfoExt>;
 
 std::atomic<bool> printsToLog{false};
-
-// A long table must not overrun the log or the shell's connection.
-void pace()
-{
-    AaSysTimeSleep(1, EAaSysTimeScale_Milliseconds);
-}
-
-int widthOf(Entries routes, SAaSysComGwIpAddressExt AaSysComGwRouteInfoExt::*endpoint)
-{
-    size_t width = 10;
-    for (const AaSysComGwRouteInfoExt& route : routes)
-        width = std::max(width, std::strlen((route.*endpoint).address));
-    return int(width);
-}
-
-const char* retainText(const AaSysComGwRouteInfoExt& route)
-{
-    return route.retainMsgHeader == ERetainMsgHeader_Yes ? "YES" : "NO";
-}
 
 void printToShell(const AaShellLines& line, Entries routes, Entries defaults)
 {

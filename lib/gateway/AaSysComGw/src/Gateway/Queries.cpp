@@ -1,12 +1,13 @@
 // Requests that leave the routes as they are: lists, supervision, statistics.
 #include "AaConfigRad.h"
-#include "AaSysComPoolRoom.h"
+#include "AaSysComGwRouteList.h"
 #include "Common/Statistics.h"
 #include "Gateway.h"
 #include "Print.h"
 
 namespace AaSysComGw {
 
+using namespace AaSysComCommon;
 using namespace Common;
 
 namespace {
@@ -44,26 +45,6 @@ AaSysComGwRouteInfo shorten(const AaSysComGwRouteInfoExt& entry)
             entry.protocol,
             entry.retainMsgHeader,
             entry.msgId};
-}
-
-// A request of 8 bytes, which any peer may repeat, brings 64 KB and more into the pool.
-bool hasRoomForList(const AaMessage& request)
-{
-    return aaSysComPoolHasRoomFor(request.get(), sizeof(SAaSysComMsgHeader), AASYSCOM_GW_CPID);
-}
-
-template <class Reply, class Entry>
-AaMessage createList(const AaMessage& request, const Reply& head, std::span<const Entry> entries,
-                     size_t places)
-{
-    constexpr size_t start = offsetof(Reply, entries);
-    AaMessage reply =
-        request.createReply(TAaSysComMsgId(request.id() + 1), u32(start + places * sizeof(Entry)));
-    if (reply) {
-        std::memcpy(reply.payload(), &head, start);
-        std::ranges::copy(std::as_bytes(entries), reinterpret_cast<std::byte*>(reply.payload() + start));
-    }
-    return reply;
 }
 
 bool isValid(const AaSysComGwRouteSupervisionReq& request)
@@ -109,8 +90,8 @@ void CNMapGw::handleRouteInfoRequest(AaMessage& message)
     AaSysComGwRouteInfoReply head{request.cookie, request.details, EAaSysComGwStatus_Ok,
                                   u32(table.routes().size()), u32(table.defaultRoutes().size())};
     std::vector<AaSysComGwRouteInfo> entries;
-    if (request.details &&
-        (head.routeCount + head.defaultRouteCount > mostInOneMessage || !hasRoomForList(message)))
+    if (request.details && (head.routeCount + head.defaultRouteCount > mostInOneMessage ||
+                            !hasRoomForList(message, AASYSCOM_GW_CPID)))
         head = {request.cookie, request.details, EAaSysComGwStatus_OutOfMemory};
     else if (request.details)
         std::ranges::transform(listOf(table), std::back_inserter(entries), shorten);
@@ -121,7 +102,7 @@ void CNMapGw::handleRouteInfoRequest(AaMessage& message)
 void CNMapGw::handleRouteInfoExtRequest(AaMessage& message)
 {
     const auto request = message.as<AaSysComGwRouteInfoReq>();
-    const bool hasRoom = !request.details || hasRoomForList(message);
+    const bool hasRoom = !request.details || hasRoomForList(message, AASYSCOM_GW_CPID);
     const auto list =
         request.details && hasRoom ? listOf(router_.table()) : std::vector<AaSysComGwRouteInfoExt>();
     std::span left(list);

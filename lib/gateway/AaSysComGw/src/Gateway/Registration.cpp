@@ -105,15 +105,6 @@ EAaSysComGwStatus convert(const char* function, const AaSysComGwRegReqLpm& reque
     return EAaSysComGwStatus_Ok;
 }
 
-std::vector<u8> fillTcpParameters(std::span<const u8> tail, ERetainMsgHeader retain)
-{
-    if (!tail.empty())
-        return {tail.begin(), tail.end()};
-    std::vector<u8> data(sizeof(TcpParameters));
-    aaStore(data.data(), defaultTcpParameters(retain));
-    return data;
-}
-
 void printTcpFailure(EAaSysComGwStatus status)
 {
     print.wrn("%s(): Failed to add additional TCP parameters, status=%d.", "setTcpParameters", int(status));

@@ -1,0 +1,79 @@
+// The kernel gateway's file in troubleshooting snapshots.
+#include "AaFile.h"
+#include "AaFileXz.h"
+#include "AaSysComKernelGw.h"
+#include "AaTrbl.h"
+#include "Print.h"
+#include "Views.h"
+
+using namespace AaSysComKernelGw;
+
+namespace {
+
+// A section that fails is left out.
+bool writeKernelRouteInfoFile(const char* fileName)
+{
+    constexpr u32 bufferSize = 1 << 20, preset = 0;
+    std::string text;
+    const LineWriter write = [&](const std::string& line) { text += line + '\n'; };
+    if (const auto routes = getRouteListCopy()) {
+        writeRouteTable(*routes, write);
+    } else {
+        KGW_WARNING("Failed to get route list!");
+        KGW_ERROR("Writing route list to file failed!");
+    }
+    for (const char* table : kernelTables) {
+        if (writeKernelTable(table, write))
+            write("");
+        else
+            KGW_ERROR("Writing command %s output to file failed!", commandOf(table).c_str());
+    }
+    TAaXzFile* file = AaFileXzOpenExt(fileName, "w", bufferSize, preset);
+    if (!file) {
+        KGW_ERROR("Could not open the file %s!", fileName);
+        return false;
+    }
+    AaFileXzWrite(text.data(), u32(text.size()), file); // the close tells of its failure
+    if (AaFileXzClose(file) == 0)
+        return true;
+    KGW_ERROR("Closing the file failed!");
+    return false;
+}
+
+int AaSysComKernelGwDummyPrepareRouteFileCb(const char*, const void*)
+{
+    return 0;
+}
+
+int AaSysComKernelGwStoreRouteInfoFileCb(const char* name, const void*)
+{
+    if (!name)
+        KGW_WARNING("filename is nullptr!");
+    else if (!writeKernelRouteInfoFile(name))
+        KGW_WARNING("Writing kernel route info to file failed!");
+    else
+        return 0;
+    return 1;
+}
+
+int AaSysComKernelGwDeleteRouteInfoFileCb(const char* name, const void*)
+{
+    if (!AaFileExists(name))
+        KGW_WARNING("Cannot delete file %s, it doesn't exist!", name);
+    else if (const int result = AaFileRemove(name))
+        KGW_WARNING("Cannot delete file %s, reason: %d", name, result);
+    return 0;
+}
+
+} // namespace
+
+void AaSysComKernelGwRegisterRouteInfoFile()
+{
+    constexpr const char* path = "/ram/runtime_syscomSocketInfo.log.xz";
+    constexpr u32 isCompressed = 1;
+    if (const EAaTrblRet result =
+            AaTrblFileRegister("runtime_syscomSocketInfo.log.xz", path, EAaTrblPriority_Normal, isCompressed,
+                               AaSysComKernelGwDummyPrepareRouteFileCb, AaSysComKernelGwStoreRouteInfoFileCb,
+                               AaSysComKernelGwDeleteRouteInfoFileCb, nullptr))
+        KGW_WARNING("File %s registration for AaTrbl failed, reason: %d", path, result);
+}

@@ -1,0 +1,22 @@
+// What the shell command and the snapshot's file show: the controller's routes and the kernel's tables.
+#pragma once
+#include "AaSysComGwMessages.h"
+#include <functional>
+#include <optional>
+#include <string>
+#include <vector>
+
+namespace AaSysComKernelGw {
+
+using RouteInfos = std::vector<AaSysComGwRouteInfoExt>;
+using LineWriter = std::function<void(const std::string&)>; // a line comes without its end
+
+// Asks the control thread.
+std::optional<RouteInfos> getRouteListCopy();
+void writeRouteTable(const RouteInfos& routes, const LineWriter& write);
+
+constexpr const char* kernelTables[] = {"syscom", "syscom_gw", "syscom_route"};
+std::string commandOf(const char* table); // that would show it; the title of its lines
+bool writeKernelTable(const char* table, const LineWriter& write);
+
+} // namespace AaSysComKernelGw

@@ -1,0 +1,27 @@
+// The checks of requests, which callers make before they ask and the control thread again. They warn of what
+// they refuse.
+#pragma once
+#include "AaSysComGwUtils.h"
+#include "AaSysComKernelGw.h"
+#include "AaSysComMsg.h"
+
+namespace AaSysComKernelGw {
+
+constexpr TAaSysComSicad controlThreadSicad = aaSysComAddress(AASYSCOM_KERNELGW_CPID, AASYSCOM_NODE_LOCAL);
+constexpr u32 firstRouteId = 0xFF000000, lastRouteId = 0xFFFFFFFE;
+
+bool isValidRouteId(u32 id);
+bool isValidSicad(TAaSysComSicad sicad);
+bool isValidProtocol(EAaSysComGwProtocol protocol);
+bool isValidSubReqType(EAaSysComGwRouteSubReqType type);
+
+template <class Registration>
+bool isValidRegistration(const Registration& request)
+{
+    using AaSysComGw::Common::Utils;
+    return isValidSicad(request.remoteSicad) && isValidSicad(request.localSicad) &&
+           isValidProtocol(request.protocol) && Utils::isValidIPversion(request.remoteIp) &&
+           Utils::isValidIPversion(request.localIp);
+}
+
+} // namespace AaSysComKernelGw

@@ -1,0 +1,33 @@
+#include "Subscribers.h"
+#include "AaMessage.h"
+#include "AaSysComPoolRoom.h"
+#include "Print.h"
+
+namespace AaSysComKernelGw {
+
+void Subscribers::remove(const SubscriberKey& key, Subscriber subscriber)
+{
+    if (const auto found = byKey_.find(key);
+        found != byKey_.end() && found->second.erase(subscriber) && found->second.empty())
+        byKey_.erase(found);
+}
+
+void Subscribers::notify(const SubscriberKey& key, EAaSysComGwRouteStatus status) const
+{
+    if (const auto found = byKey_.find(key); found != byKey_.end())
+        for (const Subscriber& subscriber : found->second)
+            notify(subscriber, status);
+}
+
+void Subscribers::notify(Subscriber subscriber, EAaSysComGwRouteStatus status) const
+{
+    // A peer can make any number of these, and a subscriber need not read them.
+    if (!aaSysComPoolHasRoomFor(nullptr, 0, AASYSCOM_KERNELGW_CPID) ||
+        !AaMessage::with(AASYSCOM_GW_ROUTE_STATUS_IND_MSG,
+                         AaSysComGwRouteStatusInd{subscriber.routeId, status}, subscriber.sicad)
+             .send(sender_))
+        KGW_WARNING("Failed to create notification message, id=%#x target=%#x.",
+                    AASYSCOM_GW_ROUTE_STATUS_IND_MSG, subscriber.sicad);
+}
+
+} // namespace AaSysComKernelGw
