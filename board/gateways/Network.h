@@ -3,6 +3,7 @@
 #include "AaBase.h"
 #include <span>
 #include <string>
+#include <utility>
 
 namespace pexo {
 

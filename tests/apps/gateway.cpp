@@ -1,7 +1,8 @@
-// Calls the IP gateway's functions for a test script (support/gateway.py): one order a line, one answer a
+// Calls the gateways' functions for a test script (support/gateway.py): one order a line, one answer a
 // line. Numbers are decimal, records hexadecimal.
 #include "AaSysCom.h"
 #include "AaSysComGw.h"
+#include "AaSysComKernelGw.h"
 #include "QoxApplication.h"
 #include <cstdio>
 #include <cstring>
@@ -45,12 +46,12 @@ std::vector<T> nextRecord()
     return room;
 }
 
+template <auto add>
 void addExt()
 {
     const AaSysComGwRegReqExt r = nextRecord<AaSysComGwRegReqExt>()[0];
-    say(AaSysComGwAddRouteExt(r.remoteIp.address, r.remoteIp.port, r.remoteSicad, r.localIp.address,
-                              r.localIp.port, r.localSicad, r.retainMsgHeader, u16(r.msgId), r.rel,
-                              r.protocol, r.localIp.ipVersion));
+    say(add(r.remoteIp.address, r.remoteIp.port, r.remoteSicad, r.localIp.address, r.localIp.port,
+            r.localSicad, r.retainMsgHeader, u16(r.msgId), r.rel, r.protocol, r.localIp.ipVersion));
 }
 
 void addNode()
@@ -150,7 +151,10 @@ void drain()
 const std::map<std::string, std::function<void()>> orders = {
     {"hop", [] { say(AaSysComHopRegister(next(), 0, AASYSCOM_GW_CPID)); }},
     {"unhop", [] { say(AaSysComHopDeregister(next())); }},
-    {"ext", addExt},
+    {"ext", addExt<AaSysComGwAddRouteExt>},
+    {"kernelext", addExt<AaSysComKernelGwAddRouteExt>},
+    {"kernellpm", [] { say(AaSysComKernelGwAddRouteLpm(nextRecord<AaSysComGwRegReqLpm>().data())); }},
+    {"kernelremove", [] { say(AaSysComKernelGwRemoveRoute(next())); }},
     {"lpm", [] { say(AaSysComGwAddRouteLpm(nextRecord<AaSysComGwRegReqLpm>().data())); }},
     {"node", addNode},
     {"remove", [] { say(AaSysComGwRemoveRoute(next())); }},

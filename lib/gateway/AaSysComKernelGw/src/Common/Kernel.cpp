@@ -1,6 +1,6 @@
 #include "Kernel.h"
 #include "AaClock.h"
-#include "AaSysTime.h"
+#include "AaSysTimer.h"
 #include "Names.h"
 #include "Print.h"
 #include "Requests.h"

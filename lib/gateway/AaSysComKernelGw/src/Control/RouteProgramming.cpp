@@ -215,7 +215,7 @@ bool RouteProgramming::triggerConnect(RouteEntry& entry, bool isReconnect)
 
 bool RouteProgramming::reconnect(u32 routeId)
 {
-    constexpr u64 earliest = reconnectLatencyUs * aaMicrosecond / 2;
+    constexpr u64 earliest = reconnectLatencyUs / 1000 * aaMillisecond / 2;
     const auto found = storage_.routeEntries.find(routeId);
     if (found == storage_.routeEntries.end()) {
         KGW_INFO("Route entry not found, routeId=0x%x. Route probably removed.", routeId);

@@ -1,0 +1,63 @@
+"""The nodes and the case of gateway.py, for the kernel gateway. Its routes need no hops."""
+from courier import LOCAL, unpack, words
+from gateway import REG_EXT, REG_LPM, REMOVE_ALL, UP, GatewayCase, Node, entries
+from node import wait_for
+
+KERNEL_GATEWAY, LIST = LOCAL | 0x658, 0x118A
+
+
+class KernelNode(Node):
+    def __init__(self, *arguments):
+        super().__init__(*arguments)
+
+        def answers():
+            self.send(KERNEL_GATEWAY, LIST, words(0, 0))
+            return self.receive(LIST + 1, 1)
+
+        assert wait_for(answers, 20)
+
+    def register(self, route):
+        if route.prefix is None:
+            return unpack(self.ask(KERNEL_GATEWAY, REG_EXT, route.request())[136:148])
+        return unpack(self.ask(KERNEL_GATEWAY, REG_LPM, route.request())[140:152])
+
+    def hop(self, address):
+        pass
+
+    def watch(self, id):
+        """Subscribes, and waits until the route is up."""
+        assert self.supervise(id) == 0
+        while (event := self.link_event()) != (id, UP):
+            assert event, "the route does not come up"
+        return id
+
+    def remove(self, id):
+        return self.call("kernelremove", id)
+
+    def clear(self):
+        """One by one: subscriptions outlast the removal of all."""
+        return sum(not self.remove(route.id) for route in self.routes())
+
+    def remove_all(self):
+        return unpack(self.ask(KERNEL_GATEWAY, REMOVE_ALL))[0]
+
+    def frames(self):
+        frames = [self.ask(KERNEL_GATEWAY, LIST, words(7, 1))]
+        while not unpack(frames[-1][20:24])[0]:
+            frames.append(self.receive(LIST + 1).payload)
+        return frames
+
+    def routes(self):
+        return [entry for frame in self.frames() for entry in entries(frame)]
+
+
+class KernelGatewayCase(GatewayCase):
+    def enter(self, number):
+        node = KernelNode(number)
+        self.addCleanup(lambda: self.assertEqual((0, 0), (node.clear(), node.end())))
+        return node
+
+    def join(self, *arguments, **named):
+        """Both routes are up and watched."""
+        ids = super().join(*arguments, **named)
+        return [node.watch(id) for node, id in zip((self.node, self.other), ids)]
