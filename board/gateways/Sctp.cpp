@@ -126,10 +126,13 @@ private:
     }
     void peelOff(sctp_assoc_t association, Association* child, const IpAddress& remote)
     {
-        const int socket = child || mayAccept()
-                               ? sctp_peeloff_flags(socket_, association, SOCK_CLOEXEC | SOCK_NONBLOCK)
-                               : -1;
-        if (socket < 0) {
+        sctp_peeloff_flags_arg_t peeled{{association}, SOCK_CLOEXEC | SOCK_NONBLOCK};
+        socklen_t size = sizeof peeled;
+        const bool isPeeled =
+            (child || mayAccept()) &&
+            getsockopt(socket_, IPPROTO_SCTP, SCTP_SOCKOPT_PEELOFF_FLAGS, &peeled, &size) == 0;
+        const int socket = peeled.p_arg.sd;
+        if (!isPeeled) {
             const sctp_sndrcvinfo abort{.sinfo_flags = SCTP_ABORT, .sinfo_assoc_id = association};
             sctp_send(socket_, nullptr, 0, &abort, MSG_NOSIGNAL);
             if (child)
