@@ -7,6 +7,10 @@
 
 #include "AaSysComTypes.h"
 
+/* A u32. Not 0: the routes of the UNIX-socket link come from the calls below. Else each of its hops makes
+ * one. */
+#define AASYSCOM_CONFIG_TAG_SOCKETLINK_UDS_ROUTING "qox.service.aasyscom.socketlink.uds_routing"
+
 typedef enum EAaSysComUdsLinkStatus {
     EAaSysComUdsLinkStatus_Ok = 0,
     EAaSysComUdsLinkStatus_NotFound = 1,

@@ -35,6 +35,7 @@ void stopServices()
     AaStartupTimeCeUninit();
     AaConfigRadPrepareShutdown();
     const u32 nid = AaSysComGetOwnNid();
+    AaSysComBeforeExitCe(); // other nodes drop their transfers now, not after a time-out
     stopping("AaSysLog");
     AaSysLogUninitCe();
     stopping("AaSysComKernelGw");

@@ -9,8 +9,6 @@ using namespace AaSysComLink;
 
 namespace {
 
-constexpr AaFeaturePrint udsPrint{aaRadKey("AaSysComUDSLinkHandler")};
-
 void addUdsLink(u16 cpid, const char* format)
 {
     udsPrint.inf(format, "AaSysComLinkAddDefaultUDSLinks");

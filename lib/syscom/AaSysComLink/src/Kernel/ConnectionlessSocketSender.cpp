@@ -7,7 +7,6 @@
 
 namespace AaSysComLink {
 
-namespace {
 // What is sent to the own node comes back, and for an address of this EU it would do so for ever. Rerouting
 // alone has a use for it: the kernel may know another receiver on this node.
 bool wouldComeBack(u32 receiver)
@@ -16,7 +15,6 @@ bool wouldComeBack(u32 receiver)
     return (nid == aaSysComOwnNid() || nid == AASYSCOM_NODE_LOCAL) &&
            (!aaSysComFlags.reroute || aaSysComCpidOwner(aaSysComCpid(receiver)) == AaProEuCurrent());
 }
-} // namespace
 
 void dropUnsent(void** message, i32 error)
 {

@@ -56,7 +56,7 @@ i64 BaseSocket::receive(void* buffer, u64 length, i32 flags) const
     const i64 received = ::recv(handle_, buffer, length, flags);
     // 0 is the end of a connection, but only an empty datagram where there is none.
     if (received < 0 || (received == 0 && getSocketType() != SocketType::SysCom))
-        throw SocketReceiveException(errno, handle_);
+        throw SocketReceiveException(received ? errno : ECONNRESET, handle_);
     return received;
 }
 

@@ -1,0 +1,31 @@
+/* The messages of the large-message gateway (AASYSCOM_LMSGGW_CPID), which carries large messages between
+   nodes. An application needs none of them for that: it sends a large message as any other. */
+#ifndef AA_SYS_COM_LARGE_MSG_GW_H
+#define AA_SYS_COM_LARGE_MSG_GW_H
+
+#include "AaSysComTypes.h"
+
+/* Between two gateways, and from a gateway's timers. */
+#define AASYSCOM_LMSGW_REQ_MSG 0x12ED
+#define AASYSCOM_LMSGW_RESP_MSG 0x12EE
+#define AASYSCOM_LMSGW_COMPACT_MSG 0x12EF
+#define AASYSCOM_LMSGW_TIMER_MSG 0x12F0
+
+/* Rerouting: while the R&D parameter "AaSysComLargeMsgRerouteEnable" is set, large messages for an address of
+   this node go to another node. A request is the address (u32), that node's id (u16) and two spare bytes, in
+   host order; its response repeats them and adds the status (u32). */
+#define AASYSCOM_LMSGW_ADD_REROUTING_REQ_MSG 0x13F0
+#define AASYSCOM_LMSGW_ADD_REROUTING_RESP_MSG 0x14F0
+#define AASYSCOM_LMSGW_REMOVE_REROUTING_REQ_MSG 0x13F1
+#define AASYSCOM_LMSGW_REMOVE_REROUTING_RESP_MSG 0x14F1
+
+typedef enum EAaSysComLargeMsgReroutingStatus {
+    EAaSysComLargeMsgReroutingStatus_Ok = 0,
+    EAaSysComLargeMsgReroutingStatus_Failed = 1,
+    EAaSysComLargeMsgReroutingStatus_NotFound = 2,
+    EAaSysComLargeMsgReroutingStatus_Exists = 3,
+    EAaSysComLargeMsgReroutingStatus_Invalid = 4,
+    EAaSysComLargeMsgReroutingStatus_TableFull = 5
+} EAaSysComLargeMsgReroutingStatus;
+
+#endif

@@ -1,0 +1,72 @@
+// The gateway's work. It lives in its EU, which alone touches it. A handler may keep or send its message;
+// what it leaves is destroyed.
+#pragma once
+#include "Peer.h"
+#include "Rerouting.h"
+#include <map>
+
+namespace AaLargeMsgGw {
+
+struct SLargeMsgGwConfig {
+    u32 maxMsgSize; // bytes, as the next
+    u32 chunkSize;
+    u32 poolSize;        // megabytes
+    u32 responseTimeout; // microseconds, as the next
+    u32 chunkTimeout;
+    u32 ownNid;
+
+    u32 largestHeaderChunk() const
+    {
+        return std::min<u32>(chunkSize, aaSysComMaxPayload - sizeof(HeaderRequest));
+    }
+    u32 largestChunk() const { return std::min<u32>(chunkSize, aaSysComMaxPayload - sizeof(ChunkRequest)); }
+};
+
+class CLargeMsgGW {
+public:
+    explicit CLargeMsgGW(const SLargeMsgGwConfig& config) : config_(config) {}
+
+    void handleMessage(AaMessage& message);
+    void handleShutdownNotification();
+
+private:
+    // Gateway.cpp
+    bool isEnabled() const { return config_.poolSize > 0; }
+    Peer* lookupPeer(TAaSysComNid nid);
+    Peer& peerOf(TAaSysComNid nid) { return peers_.try_emplace(nid, nid).first->second; }
+    void handleLmsGwReqMsg(const AaMessage& request);
+    void handleLmsGwRespMsg(const AaMessage& response);
+    void handleTimerMessage(const AaMessage& message);
+    void handleControl(const AaMessage& request);
+    Sync createSync(u32 challenge) const;
+    static bool sanitySync(const AaMessage& message, const char* function);
+    void printPeerValues(const AaMessage& sync, const char* function) const;
+    static bool sanityRequest(Peer& peer, const AaMessage& request, const char* function);
+
+    // Outbound.cpp
+    void handleOutboundMessage(AaMessage& message);
+    bool initPeersSynchronization(Peer& peer);
+    void handleReSync(Peer& peer);
+    Peer* basicSanityAck(const AaMessage& response, const char* name, const char* function);
+    Peer* sanityAck(const AaMessage& response, const char* name, const char* function);
+    void handleSyncAck(const AaMessage& response);
+    void handleMessageDataAck(const AaMessage& response);
+    void sendMessages(Peer& peer);
+    bool sendHeader(Peer& peer);
+    void sendChunk(Peer& peer);
+    static void handleOutboundTimerMessage(Peer& peer);
+
+    // Inbound.cpp
+    void handleSync(const AaMessage& request);
+    Peer& handleUnsolicitedMessage(TAaSysComNid nid, Action action, In state);
+    Peer* peerForHeader(const AaMessage& request);
+    void handleMessageHeader(const AaMessage& request);
+    void handleMessageChunk(const AaMessage& request);
+    void handleInboundCompactMessage(AaMessage& message);
+
+    const SLargeMsgGwConfig config_;
+    std::map<TAaSysComNid, Peer> peers_;
+    ReroutingTable reroutings_;
+};
+
+} // namespace AaLargeMsgGw

@@ -1,0 +1,111 @@
+#include "Peer.h"
+#include "AaFormat.h"
+#include "AaReport.h"
+
+namespace AaLargeMsgGw {
+
+namespace {
+
+template <class State>
+void changeStatus(const Peer& peer, const char* direction, State& state, State next, const char* function,
+                  const char* reason)
+{
+    // A transfer would tell its three steps: they are for those who ask.
+    const bool isRoutine = state == next || (state >= State::SyncAcked && next >= State::SyncAcked);
+    const State former = std::exchange(state, next);
+    if (isRoutine && !LightLoggerIsFlagActive(print.featureId))
+        return;
+    if (former == next)
+        LightLoggerLogDebug(print.featureId, function, nullptr,
+                            "Large message peer 0x%08X, %s status remains %s %s", peer.address, direction,
+                            nameOf(next), reason);
+    else
+        LightLoggerLogInfo(print.featureId, function, nullptr,
+                           "Large message peer 0x%08X, %s status change from %s to %s %s", peer.address,
+                           direction, nameOf(former), nameOf(next), reason);
+}
+
+} // namespace
+
+const char* nameOf(Out state)
+{
+    constexpr const char* names[] = {"offline", "syncSent", "syncAcked", "headerSent", "chunkSent"};
+    return names[int(state)];
+}
+
+const char* nameOf(In state)
+{
+    constexpr const char* names[] = {"offline", "resyncCompact", "resyncChunk", "syncAcked", "headerAcked"};
+    return names[int(state)];
+}
+
+Peer::SLargeMsgPeerInfo(TAaSysComNid nid)
+    : address(gatewayOf(nid)), out{.timer{Direction_Outbound, nid}}, in{.timer{Direction_Inbound, nid}}
+{
+    LARGE_DEBUG("new peer item nid=0x%04X peer=%p", nid, static_cast<void*>(this));
+}
+
+void Peer::change(Out state, const char* function, const char* reason)
+{
+    changeStatus(*this, "outbound", out.state, state, function, reason);
+}
+
+void Peer::change(In state, const char* function, const char* reason)
+{
+    changeStatus(*this, "inbound", in.state, state, function, reason);
+}
+
+void Peer::outboundPeerOffline(const char* function, const char* reason, Drop major)
+{
+    out.timer.stop();
+    for (const AaMessage& message : out.queue) {
+        logMessage(Wrn, message, "%s%s%s: large message dropped", prefix, function, reason);
+        recordDrop(message, major);
+    }
+    out.queue.clear();
+    out.seqNo = 0;
+    change(Out::Offline, function, reason);
+}
+
+void Peer::inboundPeerOffline(const char* function, const char* reason)
+{
+    in.timer.stop();
+    if (in.message)
+        logMessageHeader(
+            Wrn, &in.carried, in.message.size(),
+            aaFormat("%s%s%s: message dropped, peer 0x%08X", prefix, function, reason, address).c_str());
+    in.message.reset();
+    in.seqNo = 0;
+    change(In::Offline, function, reason);
+}
+
+bool Peer::send(AaMessage message) const
+{
+    if (!message)
+        return false;
+    aaMsg::setSender(message.get(), gatewayOf(AaSysComGetOwnNid()));
+    if (message.id() == AASYSCOM_LMSGW_REQ_MSG)
+        logMessage(Dbg, message, "%s(): sending request", "sendRequest");
+    else if (message.id() == AASYSCOM_LMSGW_RESP_MSG)
+        logMessage(Dbg, message, "sending response");
+    return message.send();
+}
+
+bool Peer::sendControl(TLargeMsgGwCtrlAction control)
+{
+    LARGE_DEBUG("target=0x%08X sender=0x%08X ctrlAction=%u", address, gatewayOf(AaSysComGetOwnNid()),
+                control);
+    return sendRequest(ControlRequest{{Action_Control}, control});
+}
+
+void Peer::sendResponse(Action action, Code code) const
+{
+    if (!send(createMessage(AASYSCOM_LMSGW_RESP_MSG, address,
+                            SLargeMsgGwHeader{action, in.seqNo, {.code = code}})))
+        AaSysComRaiseNonFatal(
+            aaCodeSysComInvalid,
+            "Failed to create response to peer, action=%u, status=%u, seqNo=%u, peer=0x%08X", action,
+            u32(code), in.seqNo, address);
+}
+
+} // namespace AaLargeMsgGw

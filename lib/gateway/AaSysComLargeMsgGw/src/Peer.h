@@ -1,0 +1,61 @@
+// What the gateway keeps about another node's gateway. The two directions are independent conversations.
+#pragma once
+#include "Print.h"
+#include "Timer.h"
+#include <list>
+
+namespace AaLargeMsgGw {
+
+enum class ELargeMsgPeerOutboundStatus { Offline, SyncSent, SyncAcked, HeaderSent, ChunkSent };
+enum class ELargeMsgPeerInboundStatus { Offline, ResyncCompact, ResyncChunk, SyncAcked, HeaderAcked };
+using Out = ELargeMsgPeerOutboundStatus;
+using In = ELargeMsgPeerInboundStatus;
+const char* nameOf(Out state);
+const char* nameOf(In state);
+
+struct SLargeMsgPeerInfo {
+    explicit SLargeMsgPeerInfo(TAaSysComNid nid);
+
+    void change(Out state, const char* function, const char* reason = "");
+    void change(In state, const char* function, const char* reason = "");
+    // Drops all that waits for the peer, and what it has sent half of.
+    void outboundPeerOffline(const char* function, const char* reason, Drop major);
+    void inboundPeerOffline(const char* function, const char* reason);
+
+    // A request gets the next number. False when there is no message for it.
+    template <class Request>
+    bool sendRequest(Request request, std::span<const u8> bytes = {})
+    {
+        request.header.seqNo = out.seqNo + 1;
+        const bool isSent = send(createMessage(AASYSCOM_LMSGW_REQ_MSG, address, request, bytes));
+        out.seqNo += isSent;
+        return isSent;
+    }
+    bool sendControl(TLargeMsgGwCtrlAction control);
+    void sendResponse(Action action, Code code) const;
+    bool send(AaMessage message) const;
+
+    const TAaSysComSicad address;
+    struct {
+        Out state = Out::Offline;
+        u32 seqNo = 0;              // of the last request sent
+        std::list<AaMessage> queue; // the first is under way while an acknowledgement is awaited
+        u32 sent = 0;               // bytes of it
+        u32 challenge = 0;
+        bool wasSynchronised = false;
+        Timer timer;
+    } out;
+    struct {
+        In state = In::Offline;
+        u32 seqNo = 0; // of the last request accepted
+        AaMessage message;
+        SAaSysComMsgHeader carried{};
+        u32 received = 0;
+        // We have given the peer a reason to synchronise, so its next sync request tells of no restart.
+        bool expectsSync = false;
+        Timer timer;
+    } in;
+};
+using Peer = SLargeMsgPeerInfo;
+
+} // namespace AaLargeMsgGw

@@ -1,0 +1,124 @@
+// Routes of the IP gateway and the kernel gateway.
+#include "AaSysComAsk.h"
+#include "AaSysComGw.h"
+#include "AaSysComMsg.h"
+#include "AaSysTime.h"
+#include "Definitions.h"
+#include "Print.h"
+#include "Triggers.h"
+
+namespace AaRouteCfg {
+
+namespace {
+
+constexpr u32 patienceUs = 5'000'000;
+
+struct Tail { // SCTP takes its first word
+    AaSysComGwRegTcpParameters tcp{EAaSysComGwTcpType_Server, offsetof(SAaSysComMsgHeader, length),
+                                   sizeof(u16)};
+    AaSysComGwRegTcpSupervisionParameters keepAlive{};
+};
+static_assert(sizeof(Tail) == 32);
+
+struct Route {
+    AaSysComGwRegReqExt request;
+    Tail tail;
+    TAaSysComCpid gwCpid;
+};
+
+// "10.0.0.1:4100" or "[fd00::1]:4100". Anything else stays without a version, and the gateway refuses it.
+SAaSysComGwIpAddressExt aaSysComRouteCfg_parseIpPort(const std::string& text)
+{
+    SAaSysComGwIpAddressExt endpoint{};
+    const bool isIPv6 = text.find('[') != text.npos && text.find(']') != text.npos;
+    const size_t colon = text.rfind(':');
+    if (isIPv6 && !AaSysComGwIsIPv6Enabled()) {
+        print.wrn("%s: IPv6 not enabled", __func__);
+    } else if (colon != text.npos) {
+        std::string address = text.substr(0, colon);
+        address.erase(0, address.find_first_not_of(" ["));
+        address.erase(address.find_last_not_of(" ]") + 1);
+        aaCopyText(endpoint.address, address.c_str());
+        endpoint.port = numberOf(text.substr(colon + 1));
+        endpoint.ipVersion = isIPv6 ? EAaSysComGwIpVer_IPv6 : EAaSysComGwIpVer_IPv4;
+    }
+    ROUTE_LOG(Debug, "%s : %u [%u]", endpoint.address, endpoint.port, u32(endpoint.ipVersion));
+    return endpoint;
+}
+
+Route routeOf(Element element)
+{
+    Route route{{element.number("lsic"), element.number("rsic"),
+                 aaSysComRouteCfg_parseIpPort(*element.attribute("lip")),
+                 aaSysComRouteCfg_parseIpPort(*element.attribute("rip")),
+                 EAaSysComGwProtocol(element.number("proto")),
+                 ERetainMsgHeader(element.number("retain", ERetainMsgHeader_Yes)), element.number("msgid"),
+                 element.number("rel", 1)},
+                {},
+                u16(element.number("gwCpid", AASYSCOM_GW_CPID))};
+    AaSysComGwRegTcpParameters& tcp = route.tail.tcp;
+    if (route.request.protocol == EAaSysComGwProtocol_TCP) {
+        tcp = {EAaSysComGwTcpType(element.number("type", tcp.routeType)),
+               element.number("szpos", tcp.msgSizePos), element.number("szlen", tcp.msgSizeLen),
+               element.number("szform")};
+        route.tail.keepAlive = {element.number("keepalive"), element.number("keepidle"),
+                                element.number("keepintvl")};
+        route.request.protocolDataLen = sizeof route.tail;
+    } else if (route.request.protocol == EAaSysComGwProtocol_SCTP) {
+        route.request.protocolDataLen = sizeof tcp.routeType;
+    }
+    return route;
+}
+
+// The files are read while the node starts, and the kernel gateway is among the last to come.
+void awaitGateway(TAaSysComCpid cpid)
+{
+    constexpr u32 pauseMs = 10;
+    for (u32 waitedMs = 0; !AaSysComUserQueryEuid(cpid) && waitedMs < patienceUs / 1000; waitedMs += pauseMs)
+        AaSysTimeSleep(pauseMs, EAaSysTimeScale_Milliseconds);
+}
+
+// The route's id, or 0.
+u32 aaSysComRouteCfg_registerRouteExt(const Route& route)
+{
+    awaitGateway(route.gwCpid);
+    const u32 tailSize = route.request.protocolDataLen;
+    AaMessage request = AaMessage::create(AASYSCOM_GW_REG_EXT_REQ_MSG, sizeof route.request + tailSize,
+                                          aaSysComAddress(route.gwCpid, AASYSCOM_NODE_LOCAL));
+    if (!request) {
+        print.wrn("%s: route req msg creation failed", __func__);
+        return 0;
+    }
+    aaStore(request.payload(), route.request);
+    std::memcpy(request.payload() + offsetof(AaSysComGwRegReqExt, protocolData), &route.tail, tailSize);
+    const AaMessage reply = aaAsk(std::move(request), patienceUs);
+    if (!reply)
+        print.wrn("%s: route reply not received", __func__);
+    return reply.as<AaSysComGwRegRespExt>().routeId;
+}
+
+} // namespace
+
+void aaSysComRouteCfg_createRoute(Element element, u32 triggerId)
+{
+    constexpr u8 liteProcessor = 0x12;
+    if (element.lacks({"lsic", "rsic", "lip", "rip"}) || i32(element.number("proto")) <= 0)
+        return;
+    const Route route = routeOf(element);
+    if (route.request.protocol == EAaSysComGwProtocol_UDPCP &&
+        u8(aaSysComNid(route.request.remoteSicad)) == liteProcessor)
+        print.wrn("Possibly invalid protocol UDPCP via SysComLite: remote SIC = 0x%08X",
+                  route.request.remoteSicad);
+    const auto registration = [route, name = element.text(), function = __func__] {
+        if (const u32 routeId = aaSysComRouteCfg_registerRouteExt(route))
+            print.inf("%s: Route '%s' registered with ID %d", function, name.c_str(), int(routeId));
+        else
+            print.wrn("%s: Unable to register Route '%s'", function, name.c_str());
+    };
+    if (triggerId)
+        holdBack(triggerId, Kind::Route, registration);
+    else
+        registration();
+}
+
+} // namespace AaRouteCfg

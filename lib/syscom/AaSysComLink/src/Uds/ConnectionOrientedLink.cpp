@@ -1,0 +1,180 @@
+#include "ConnectionOrientedLink.h"
+#include "AaClock.h"
+#include "AaSysComInternal.h"
+#include "AaSysComPoolRoom.h"
+#include "AaSysComServer.h"
+#include "Print.h"
+#include "Sockets/SocketExceptions.h"
+#include "Threads/SocketReceiver.h"
+#include "UDSRouter.h"
+#include <poll.h>
+#include <sys/socket.h>
+
+namespace AaSysComLink {
+
+namespace {
+
+constexpr u32 stackSize = 4096, priority = 5;
+
+void receiveUntilBroken(const UDSSocketConnector::Socket& socket)
+{
+    SocketReceiver receiver(socket, udsPrint.featureId);
+    for (;;) {
+        try {
+            receiver.receiveMessage();
+        } catch (const SocketReceiveException& e) {
+            if (e.error != EINTR)
+                return;
+        }
+    }
+}
+
+} // namespace
+
+UDSPeer::UDSPeer(TAaSysComSicad address, bool isServer)
+    : address_(address), connector_(aaSysComNid(address), isServer),
+      eu_(this, &UDSPeer::runThread, "UDSReceiverThread", stackSize, priority)
+{
+}
+
+void UDSPeer::stop()
+{
+    connector_.abort();
+    eu_.join();
+}
+
+UDSSocketConnector::Socket UDSPeer::exchange(UDSSocketConnector::Socket socket)
+{
+    const std::lock_guard held(lock_);
+    return std::exchange(socket_, std::move(socket));
+}
+
+void UDSPeer::runThread()
+{
+    while (const auto socket = connector_.establishConnection()) {
+        if (const auto former = exchange(socket))
+            udsPrint.inf("ConnectionOrientedLink::%s: sockHandel moved from %d to %d",
+                         "connectionEstablished", former->getHandle(), socket->getHandle());
+        else
+            UDS_LOG(Debug, "Socket for %#x created", address_);
+        receiveUntilBroken(socket);
+        socket->shutdown();
+        if (!connector_.pause()) // a peer that hangs up at once must not keep a real-time EU busy
+            break;
+    }
+}
+
+// While the sending EU waits for this peer, messages to all peers gather in the pool. So it waits only while
+// the pool has room, and for a while not at all once it has waited in vain.
+bool UDSPeer::send(const AaMessage& message)
+{
+    constexpr u64 patience = aaSecond, distrust = 5 * aaSecond;
+    constexpr int lookAtPoolMs = 1;
+    std::unique_lock held(lock_);
+    const UDSSocketConnector::Socket socket = socket_;
+    held.unlock();
+    if (!socket)
+        return false;
+    for (u64 end = 0;;) {
+        try {
+            socket->send(message.get(), aaMsg::length(message.get()), MSG_DONTWAIT);
+            return true;
+        } catch (const SocketSendException& e) {
+            const u64 now = aaNow();
+            if (!end)
+                end = now + patience;
+            else if (now >= end)
+                stalledUntil_ = now + distrust;
+            if (e.error != EAGAIN || now < stalledUntil_ || !aaSysComPoolHasRoom())
+                throw;
+        }
+        pollfd writable{socket->getHandle(), POLLOUT, 0};
+        poll(&writable, 1, lookAtPoolMs);
+    }
+}
+
+// The EU gets its addresses from here: a message may follow its hop at once.
+ConnectionOrientedLink::ConnectionOrientedLink()
+    : senderThread_(this, &ConnectionOrientedLink::runSender, "UDSSenderThread", stackSize, priority)
+{
+    for (const TAaSysComCpid cpid : {AASYSCOM_UDS_SERVER_LINK_CPID, AASYSCOM_UDS_CLIENT_LINK_CPID})
+        if (!senderThread_.isThreadStarted() || !AaSysComUserRegister(cpid, senderThread_.getEuId()))
+            udsPrint.err("ConnectionOrientedLink::%s: no sender for CPID %#x", "startSenderThread", cpid);
+}
+
+std::shared_ptr<UDSPeer> ConnectionOrientedLink::find(TAaSysComSicad peerSicAddr)
+{
+    const std::lock_guard held(socketsLock_);
+    const auto found = peers_.find(peerSicAddr);
+    return found == peers_.end() ? nullptr : found->second;
+}
+
+void ConnectionOrientedLink::createSocket(const SAaSysComUdsLinkRouteRegReq& route)
+{
+    if (find(route.peerSicAddr))
+        return udsPrint.wrn("ConnectionOrientedLink::%s: Socket for receiver %#x already exists", __func__,
+                            route.peerSicAddr);
+    UDS_LOG(Debug, "Creating socket for %#x", route.peerSicAddr);
+    auto peer =
+        std::make_shared<UDSPeer>(route.peerSicAddr, route.routeType == EAaSysComUdsLinkRouteType_Server);
+    const std::lock_guard held(socketsLock_);
+    peers_[route.peerSicAddr] = std::move(peer);
+}
+
+void ConnectionOrientedLink::deleteSocket(TAaSysComSicad peerSicAddr)
+{
+    UDS_LOG(Debug, "Deleting socket for %#x", peerSicAddr);
+    std::unique_lock held(socketsLock_);
+    const auto removed = peers_.extract(peerSicAddr);
+    held.unlock();
+    if (removed) {
+        removed.mapped()->stop();
+        UDS_LOG(Debug, "Socket for %#x deleted", peerSicAddr);
+    }
+    UDS_LOG(Debug, "Finished (%#x)", peerSicAddr);
+}
+
+void ConnectionOrientedLink::runSender()
+{
+    AaServer([this](AaMessage& message) { sendMessage(message); }).run();
+}
+
+// False when its peer has no socket.
+bool ConnectionOrientedLink::sendOnSocket(const AaMessage& message)
+{
+    const TAaSysComSicad address = Routing::UDSRouter::matchPeer(message.receiver());
+    if (!address) {
+        UDS_LOG(Warning, "No UDS route for msgId=%#x, sender=%#x, receiver=%#x", message.id(),
+                message.sender(), message.receiver());
+        return true;
+    }
+    UDS_LOG(Debug, "Sending message to UDS, msgId=%#x, sender=%#x, receiver=%#x, peerSicad=%#x", message.id(),
+            message.sender(), message.receiver(), address);
+    const auto peer = find(address);
+    return peer && peer->send(message);
+}
+
+void ConnectionOrientedLink::sendMessage(AaMessage& message)
+{
+    if (wouldComeBack(message.receiver())) {
+        AaSysComMsgHeaderPrint(Wrn, udsPrint.featureId,
+                               "Message for the own node reached the UDS link. Message dropped",
+                               message.get());
+        return aaSysComDrop(message.handle(), AaSysComDrop::Looping);
+    }
+    try {
+        if (!sendOnSocket(message))
+            udsPrint.wrn(
+                "ConnectionOrientedSocketSender::%s: Connection to peer doesn't exist, dropping message, "
+                "msgId=%#x, sender=%#x, receiver=%#x",
+                __func__, message.id(), message.sender(), message.receiver());
+    } catch (const SocketSendException& e) {
+        udsPrint.wrn("ConnectionOrientedSocketSender::%s: %s, errno=%u (%s), dropping message, msgId=%#x, "
+                     "sender=%#x, receiver=%#x",
+                     __func__, e.what(), u32(e.error), strerrordesc_np(e.error), message.id(),
+                     message.sender(), message.receiver());
+        dropUnsent(message.handle(), e.error);
+    }
+}
+
+} // namespace AaSysComLink

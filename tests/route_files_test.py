@@ -1,0 +1,97 @@
+"""Two nodes that get all their routes from files, and what a snapshot then tells of SysCom."""
+import lzma, os, re, signal, sys, unittest
+
+sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
+import shell
+from bulk import end_daemon, root, start_daemon
+from gateway import TCP, Node
+from node import log, run, wait_for
+from snapshot import snapshot
+
+os.environ["QOX_SETTINGS"] = "qox.service.aasyscom.socketlink.uds_routing=1 qox.service.aasyscom.uds.folder.path=/run/"
+FILES = {
+    "SysComRoute-a.xml": """<syscom version="1.0">
+      <unit nid="0x1011">
+        <route lsic="0x1011FFFF" rsic="0x1021FFFF" lip="10.0.0.1:4100" rip="10.0.0.2:4100" proto="1">there</route>
+        <hop dest="0x1021FFFF" metric="1" linkId="798">h</hop>
+        <lmrerouting sicad="0x10110700" targetnid="0x1021">r</lmrerouting>
+      </unit>
+      <unit nid="0x1021">
+        <route lsic="0x1021FFFF" rsic="0x1011FFFF" lip=" 10.0.0.2 :4100" rip="10.0.0.1:4100" proto="1">back</route>
+        <hop dest="0x1011FFFF" metric="1" linkId="798">h</hop>
+      </unit></syscom>""",
+    "SysComRoute-b.xml.bak": """<syscom version="1.0">
+      <unit nid="0x1301"><hop dest="0x3009FFFF" metric="1" linkId="0x649">other</hop></unit>
+      <unit nid="0x1011">
+        <hop dest="0x3001FFFF" metric="3" linkId="0x700">before its link</hop>
+        <hop dest="0x3008FFFF" linkId="0x700">half</hop>
+        <link linkId="0x700" cpId="0x6A0" harea="0" tarea="0" maxPduSize="65392">l1</link>
+        <bind dest="0x3004FFFF" linkId="0x649">b</bind>
+        <route lsic="0x1011FFFF" rsic="0x3005FFFF" lip="10.0.0.1" rip="10.0.0.2:1" proto="1">portless</route>
+        <lmrerouting sicad="0x010110701" targetnid="0x1021">long</lmrerouting>
+        <trigger type="config" value="test.go">
+          <hop dest="0x3002FFFF" metric="1" linkId="0x700">h2</hop>
+          <hop dest="0x3003FFFF" metric="1" linkId="0x700">h3</hop>
+          <route lsic="0x1011FFFF" rsic="0x3006FFFF" lip="10.0.0.1:4101" rip="10.0.0.2:4101" proto="3">stream</route>
+          <uds_route lsic="" rsic="0x307FFFFF" peersic="0x3007FFFF" server="5">u</uds_route>
+        </trigger>
+        <trigger type="config" value="sys.ce.name"><hop dest="0x300AFFFF" metric="1" linkId="0x700">set</hop></trigger>
+      </unit></syscom>""",
+    "SysComRoute-broken.xml": '<syscom version="1.0"><unit nid="0x1011"><hop',
+    "SysComRoute-empty.xml": "",
+    "SysComRoute-new.xml": '<syscom version="2.0"><unit nid="0x1011"><hop dest="0x300BFFFF" metric="1" linkId="0x649"/></unit></syscom>',
+}
+
+
+def hops():
+    """Node ids from 0x3000 on, in the order of their hops' ids."""
+    return re.findall(r"0x(30..)ffff", shell.ask("hop -c"))
+
+
+class RouteFiles(unittest.TestCase):
+    @classmethod
+    def setUpClass(cls):
+        for number in (1, 2):
+            end_daemon(number, signal.SIGTERM)
+            for name, content in FILES.items():
+                with open(f"{root(number)}/ram/{name}", "w") as file:
+                    file.write(content)
+            os.mkfifo(f"{root(number)}/ram/SysComRoute-pipe.xml")
+            start_daemon(number)
+        os.environ["QOX_CE_PID"] = str(os.getpgrp())
+        assert wait_for(lambda: "0x300a" in shell.ask("hop -c"), 20)
+
+    def test_the_nodes_talk_without_a_call_of_any_application(self):
+        with Node() as node:
+            self.assertTrue(wait_for(lambda: node.echo(0x1021, seconds=1), 20))
+
+    def test_what_is_wrong_is_told(self):
+        for line in ("XML parsing failed", "SysComRoute-empty.xml': size is 0", "version '2.0' is not supported",
+                     "Attribute 'metric' is missing from <hop>", "Unable to register Route 'portless'",
+                     "incorrect sicad string value! (0x010110701)", "SysComRoute-pipe.xml' open failed"):
+            self.assertTrue(wait_for(lambda: line in log()), line)
+
+    def test_a_trigger_fires_once(self):
+        self.assertEqual(["3001", "300a"], hops())
+        with Node() as node:
+            for _ in range(2):
+                node.tag("test.go", 1)
+                self.assertTrue(wait_for(lambda: "0x00000000 0x307FFFFF/12 0x3007FFFF Server" in shell.ask("udslink -c")))
+                self.assertEqual(["3001", "300a", "3003", "3002"], hops())
+            self.assertEqual([TCP], [route.protocol for route in node.routes() if route.remote_sic == 0x3006FFFF])
+
+    def test_the_snapshot_has_addresses_routes_and_drops(self):
+        with Node() as node:
+            node.send(0x10110699, 0x2345)
+            files = snapshot("runtime_*Info.log.xz")
+        cpids, routes, drops = (lzma.decompress(files[f"runtime_{name}Info.log.xz"]).decode() for name in ("cpid", "route", "drop"))
+        self.assertRegex(cpids, r"0x0646  0x\w+ +\S+ +LargeMsgGW")
+        self.assertTrue(cpids.endswith(f"Total CPIDs used = {len(cpids.splitlines()) - 4}\r\n"))
+        for line in ("0x1011FFFF  0x1021FFFF  10.0.0.1    04100  10.0.0.2    04100   UDP       YES     0x0000\r\n",
+                     "0x3001ffff    0x3      0x700\r\n", "0x3004ffff   0x649\r\n", "0x10110700          0x1021\r\n"):
+            self.assertIn(line, routes)
+        self.assertRegex(drops, r"0x2345 +0x\w+ +0x10110699")
+        self.assertFalse(os.path.exists(f"{root(1)}/ram/runtime_dropInfo.log.xz"))
+
+
+run(nodes=2, apart=True)

@@ -1,0 +1,49 @@
+"""For tests of large messages, the UNIX-socket link and route files."""
+import contextlib, glob, os, signal, subprocess
+
+from courier import Dialogue
+from node import PATIENCE, text, wait_for
+
+
+def root(number):
+    return f"{os.path.dirname(os.environ['QOX_NODE'])}/node{number}"
+
+
+def pattern(size):
+    return (bytes(range(251)) * (size // 251 + 1))[:size]
+
+
+def payload_objects(number):
+    return glob.glob(f"/dev/shm/QOXMSG-node{number}-*")
+
+
+def end_daemon(number, how=signal.SIGKILL):
+    pid = int(subprocess.check_output(["pgrep", "-f", f"^[^ ]*qoxd {root(number)}/early.xml"]))
+    os.kill(pid, how)
+    assert wait_for(lambda: not text(f"/proc/{pid}/cmdline") and not glob.glob(f"/proc/{pid}/task/*")[1:], 20)
+
+
+def start_daemon(number):
+    with contextlib.suppress(FileNotFoundError):
+        os.unlink(f"{root(number)}/ready")
+    subprocess.run(["setsid", "-f", f"{root(number)}/enter", "qoxd", f"{root(number)}/early.xml"], check=True,
+                   stdin=subprocess.DEVNULL, stdout=subprocess.DEVNULL, stderr=subprocess.DEVNULL)
+    assert wait_for(lambda: os.path.exists(f"{root(number)}/ready"), 60)
+
+
+class Bulk(Dialogue):
+    def __init__(self, number=1):
+        super().__init__(f"{root(number)}/enter", "bulk")
+        self.address = int(self.greeting)
+
+    def call(self, *order):
+        return tuple(map(int, self.order(*order).split()))
+
+    def send(self, receiver, size, id=0x2004):
+        assert self.call("send", receiver, id, size) == (1,)
+
+    def receive(self, seconds=20 * PATIENCE):
+        """Id, sender and size of the next message, which has to be large and whole; None when none comes."""
+        fields = self.call("receive", int(seconds * 1e6))
+        assert not fields or fields[3], f"damaged: {fields}"
+        return fields[:3] or None

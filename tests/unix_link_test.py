@@ -1,0 +1,103 @@
+"""The UNIX-socket link: between two nodes that have no other way, and against plain sockets."""
+import os, socket, sys, unittest
+
+sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
+import shell
+from bulk import Bulk, end_daemon, start_daemon
+from gateway import ECHO, Node, message
+from node import PATIENCE, run, wait_for
+
+SWITCH = "qox.service.aasyscom.socketlink.uds_routing"
+SERVER, CLIENT, LINK = 0, 1, 0x647
+os.environ["QOX_SETTINGS"] = f"{SWITCH}=1 qox.service.aasyscom.uds.folder.path=/run/"
+
+
+class UnixLink(unittest.TestCase):
+    def setUp(self):
+        self.node, self.app = Node(), Bulk()
+        self.addCleanup(lambda: (self.app.end(), self.node.end()))
+
+    def route(self, remote, bits, peer, type):
+        id, status = self.app.call("add", 0, remote, bits, peer, type)
+        self.assertEqual(0, status)
+        self.addCleanup(self.app.call, "remove", id)
+        self.addCleanup(self.app.call, "unhop", *self.app.call("hop", remote | 0xFFFF, LINK))
+        return id
+
+    def plain(self):
+        plain = socket.socket(socket.AF_UNIX, socket.SOCK_SEQPACKET)
+        self.addCleanup(plain.close)
+        plain.settimeout(20 * PATIENCE)
+        return plain
+
+    def connect(self, nid):
+        """As that node's client; it returns when node 1 serves the connection."""
+        peer = self.plain()
+        self.assertTrue(wait_for(lambda: peer.connect_ex(f"/run/0x1011_{nid:#x}_uds") == 0))
+        peer.send(message(0x2001, self.node.address, nid << 16 | 0x700))
+        self.assertTrue(self.node.receive(0x2001))
+        return peer
+
+    def test_two_nodes_talk_and_go_on_after_a_restart(self):
+        self.route(0x1021FFFF, 16, 0x1021FFFF, SERVER)
+        for restarted in (False, True):
+            if restarted:
+                end_daemon(2)
+                start_daemon(2)
+            with Bulk(2) as other:
+                self.assertEqual((1, 0), other.call("add", 0, 0x1011FFFF, 16, 0x1011FFFF, CLIENT))
+                other.call("hop", 0x1011FFFF, 0x648)
+                self.assertTrue(wait_for(lambda: self.node.echo(0x1021, seconds=0.5), 20))
+                self.app.send(other.address, 3 << 20)
+                self.assertEqual(3 << 20, other.receive()[2])
+                with Node() as fresh:  # no late echo waits in its queue
+                    self.assertEqual(200, fresh.echo(0x1021, 200, 0, 328))
+
+    def test_the_table_and_its_listing(self):
+        for route in ((0x1011FFFF, 16, 0x1301FFFF, 0), (0x1301FFFF, 16, 0x0F01FFFF, 0), (0x1301FFFF, 33, 0x1301FFFF, 0),
+                      (0x1301FFFF, 16, 0x1301FFFF, 2)):
+            self.assertEqual((0, 3), self.app.call("add", 0, *route))
+        self.assertEqual([(7,), (1,)], [self.app.call("remove", id) for id in (0, 999)])
+        self.assertEqual(1, len(shell.ask("udslink -r").splitlines()))
+        narrow = self.route(0x13010700, 32, 0x1302FFFF, SERVER)
+        wide = self.route(0x1301FFFF, 16, 0x1301FFFF, SERVER)
+        shared = self.route(0x1303FFFF, 16, 0x1301FFFF, SERVER)
+        self.assertEqual((0, 5), self.app.call("add", 0, 0x13010001, 16, 0x1302FFFF, SERVER))
+        self.assertEqual(["ID  LSIC       RSIC/BITS     PeerSIC    Type  ", "--- ---------- ------------- ---------- ------",
+                          f"{wide:<3} 0x00000000 0x1301FFFF/16 0x1301FFFF Server"], shell.ask("udslink -c").splitlines()[1:4])
+        first, second = self.connect(0x1301), self.connect(0x1302)
+        for receiver, peer, then_removed in ((0x13010700, first, wide), (0x13010700, second, narrow), (0x13030700, first, shared)):
+            self.node.send(receiver, 0x2003, b"ABCD")
+            self.assertEqual(message(0x2003, receiver, self.node.address, b"ABCD"), peer.recv(99))
+            self.assertEqual((0,), self.app.call("remove", then_removed))
+        self.assertEqual((b"", b""), (first.recv(99), second.recv(99)))
+
+    def test_a_peer_that_does_not_read_holds_up_nobody(self):
+        stalled = self.route(0x1304FFFF, 16, 0x1304FFFF, SERVER)
+        self.route(0x1305FFFF, 16, 0x1305FFFF, SERVER)
+        self.connect(0x1304)
+        healthy = self.connect(0x1305)
+        self.node.burst(0x13040700, 0x2003, 300, 8000)
+        self.node.send(0x13050700, 0x2003)
+        self.assertEqual(16, len(healthy.recv(99)))
+        self.assertEqual((0x649, 16, 11), next((d.cpid, d.major, d.minor) for d in self.node.drops() if d.receiver == 0x13040700))
+        self.assertEqual((0,), self.app.call("remove", stalled))
+
+    def test_a_hop_makes_its_route_and_bad_records_are_refused(self):
+        self.node.tag(SWITCH, 0)
+        self.addCleanup(self.node.tag, SWITCH, 1)
+        hop = self.app.call("hop", 0x0012FFFF, 0x648)
+        server = self.plain()
+        server.bind("/run/0x0012_0x1011_uds")
+        server.listen()
+        server.accept()[0].close()
+        with server.accept()[0] as peer:
+            echo = message(0x2001, 0x10110000 | ECHO, 0x00120700, b"ABCD")
+            for record in (b"short", echo[:-1], message(0x2001, 0x10110000 | ECHO, 0x00120700, bytes(280), flags=1), echo):
+                peer.send(record)
+            self.assertEqual(message(0x2001, 0x00120700, 0x10110000 | ECHO, b"ABCD"), peer.recv(999))
+            self.app.call("unhop", *hop)
+            self.assertEqual(b"", peer.recv(99))
+
+
+run(nodes=2, apart=True)
