@@ -12,6 +12,8 @@ import os, re, shutil, signal, socket, subprocess, sys, tempfile, threading, tim
 HERE = os.path.dirname(os.path.abspath(__file__))
 VOLUMES = ["ram", "rom", "rpram", "logs", "ffs", "ffs1", "ffs2", "ffs3", "ffs4", "stb", "pns"]
 CRASH_HANDLER = next(filter(os.path.exists, (f"{HERE}/crashHandler.sh", f"{HERE}/../board/crashHandler.sh")))
+# The clock is the one thing that a node shares with the machine, so nothing inside has the right to set it.
+NO_CLOCK = ["setpriv", "--bounding-set", "-sys_time", "--inh-caps", "-sys_time"]
 STOP_SECONDS = 10
 MOST_NODES = 15  # their ids are 0x1011 to 0x10F1
 USAGE = f"""usage: qoxrun [-n NODES] [--apart] [COMMAND...]    (in a checkout: ./run)
@@ -47,6 +49,7 @@ def outside(build, count, command):
             "--propagation", "private"]
     if os.getuid() != 0:
         seal += ["--user", "--map-root-user"]
+    seal += NO_CLOCK
     try:
         if subprocess.run([*seal, "true"], stderr=subprocess.DEVNULL).returncode:
             print("a sealed node needs root or user namespaces (sysctl user.max_user_namespaces)", file=sys.stderr)
@@ -123,6 +126,11 @@ mirror() {
 if [ -d /opt ] && [ ! -e /opt/QOX/crashHandler.sh ]; then
     mirror /opt /run/opt; mkdir -p /run/opt/QOX; cp "$HANDLER" /run/opt/QOX; mount --rbind /run/opt /opt
 fi
+# A node compiles the zone of a fixed offset into the folder of the zones.
+if [ -d /usr/share/zoneinfo ]; then
+    mkdir -p /run/zones/machine /run/zones/own; mount --bind /usr/share/zoneinfo /run/zones/machine
+    ln -s /run/zones/machine/* /run/zones/own; mount --bind /run/zones/own /usr/share/zoneinfo
+fi
 ip link set lo up
 """
 # In a node's own network. The sockets between nodes would hold ten messages for a node that stalls, which the start
@@ -131,7 +139,7 @@ LONGER_QUEUES = "{ echo 512 >/proc/sys/net/unix/max_dgram_qlen; } 2>/dev/null ||
 
 ENTER = """#!/bin/sh
 # Runs a command inside this node: {root}/enter COMMAND...
-[ -n "$QOX_SEALED" ] || exec nsenter -t "$(cat {top}/init)" {user} -m -n -i -p env QOX_SEALED=1 {root}/enter "$@"
+[ -n "$QOX_SEALED" ] || exec nsenter -t "$(cat {top}/init)" {user} -m -n -i -p {no_clock} env QOX_SEALED=1 {root}/enter "$@"
 cd {root}
 exec {network} env {environment} "$@"
 """
@@ -219,6 +227,7 @@ class Node:
         user = "" if os.environ.get("QOX_ROOT") else "-U --preserve-credentials"
         with open(f"{self.root}/enter", "w") as file:
             file.write(ENTER.format(root=self.root, top=self.top, user=user, network=" ".join(self.network),
+                                    no_clock=" ".join(NO_CLOCK),
                                     environment=" ".join(f"'{k}={v}'" for k, v in self.environment.items())))
         os.chmod(f"{self.root}/enter", 0o755)
 
