@@ -1,11 +1,149 @@
-/* Keeps the clock in step with time servers. */
+/* Keeps the node's clock in step with time servers, by running ntpd: once to set the clock, then as a daemon.
+
+   One of two interfaces is in force, chosen by the public tag "sys.time.base.enabled": the base one (1, the
+   default) or the older one. A call of the other is refused. Calls may come from any thread and wait for the
+   daemon's service EU, at most 15 s. Addresses are IPv4 or IPv6 texts, all of one family; "0.0.0.0" is none.
+ */
 #ifndef AA_SNTP_H
 #define AA_SNTP_H
 
 #include "AaBase.h"
 
-/* Start and stop, called by the start-up service only. */
+#define AASNTP_MAX_SERVERS 6 /* of which the first four are used */
+#define AASNTP_ADDRESS_SIZE 256
+#define AASNTP_SHORT_ADDRESS_SIZE 100
+#define AASNTP_NO_DSCP 255
+
+typedef u32 EAaSNTPRetVal;
+enum {
+    EAaSNTPRetVal_Ok = 0,
+    EAaSNTPRetVal_ProgramMissing = 1,
+    EAaSNTPRetVal_SystemError = 2,
+    EAaSNTPRetVal_Invalid =
+        3, /* also: no response to a start, stop or configuration of the older interface */
+    EAaSNTPRetVal_NotConfigured = 4,
+    EAaSNTPRetVal_AlreadyRunning = 5,
+    EAaSNTPRetVal_NotRunning = 6, /* also: no response in base mode */
+    EAaSNTPRetVal_NotSupported = 7,
+    EAaSNTPRetVal_QueryFailed = 8,
+    EAaSNTPRetVal_StopFailed = 9,
+    EAaSNTPRetVal_NoSyncServer = 10,
+    EAaSNTPRetVal_NoResponse = 11,
+    EAaSNTPRetVal_NotStarted = 12
+};
+
+typedef enum EAaSNTPStatus {
+    EAaSNTPStatus_NotConfigured = 0,
+    EAaSNTPStatus_NewConfiguration = 1,
+    EAaSNTPStatus_Running = 2,
+    EAaSNTPStatus_Stopped = 4
+} EAaSNTPStatus;
+
+typedef enum EAaSNTPState {
+    EAaSNTPState_Unknown = 0,
+    EAaSNTPState_InSync = 1, /* the server that ntpd follows */
+    EAaSNTPState_Ok = 2,
+    EAaSNTPState_NotOk = 3
+} EAaSNTPState;
+
+typedef struct SAaSNTPConfiguration {
+    char pathIPAddress[AASNTP_ADDRESS_SIZE]; /* the local one */
+    i32 pathDscp;
+    u32 maxDist; /* largest root distance in ns; 0: 1.5 s */
+    u32 numOfExternalNtpServers;
+    char externalNtpServers[AASNTP_MAX_SERVERS][AASNTP_ADDRESS_SIZE];
+    char dvqInternalNtpIPAddress[AASNTP_ADDRESS_SIZE]; /* not used in base mode */
+    u32 noselectMode;                                  /* the servers are watched, not followed */
+} SAaSNTPConfiguration;
+
+/* Times are nanoseconds. */
+typedef struct SAaSNTPServerState {
+    char address[AASNTP_ADDRESS_SIZE];
+    i32 state;   /* EAaSNTPState */
+    i32 stratum; /* 17: not known */
+    i64 offset;
+    u64 rootDelay;
+    u64 rootDispersion;
+    u64 rootDistance;
+} SAaSNTPServerState;
+
+typedef struct SAaSNTPStates {
+    i32 numOfServers;
+    u32 reserved1;
+    SAaSNTPServerState servers[AASNTP_MAX_SERVERS];
+    u32 stratum;
+    u32 reserved2;
+    i64 offset;
+    u64 rootDelay;
+    u64 rootDispersion;
+} SAaSNTPStates;
+
+typedef struct SAaSNTPPeerStatus {
+    u32 inSync;
+    u32 accessible; /* stratum, root distance and offset are acceptable */
+    char ipAddress[AASNTP_SHORT_ADDRESS_SIZE];
+} SAaSNTPPeerStatus;
+
+typedef struct SAaSNTPPeersStatus {
+    u32 ntpNotInUse; /* GPS gives the time; the rest is not filled */
+    u32 numOfPeers;
+    SAaSNTPPeerStatus peerStatus[AASNTP_MAX_SERVERS];
+} SAaSNTPPeersStatus;
+
+/* Both interfaces. */
+AA_API EAaSNTPRetVal AaSNTPStop(void);
+AA_API u32 AaSNTPConnectionStatus(void); /* 1 since ntpd has set the clock for the first time */
+AA_API u32 AaSNTPIsEeActive(void);
+AA_API u32 AaSNTPIsBaseInUse(void);
+AA_API u32 AaSNTPBaseSetTag(u32 value);     /* 1 done */
+AA_API EAaSNTPRetVal AaSNTPConfigure(void); /* never supported on this platform */
+
+/* The base interface. Asking for the states also lets the service act on them: it leaves out servers that
+   disagree with the others, and restarts an ntpd that has lost its server or is far off. Texts are NULL in
+   the other mode. */
+AA_API EAaSNTPRetVal AaSNTPConfigureAndStart(const SAaSNTPConfiguration* configuration);
+AA_API EAaSNTPRetVal AaSNTPStates(SAaSNTPStates* states);
+AA_API const char* AaSNTPDvqGetIpAddress(void);
+AA_API const char* AaSNTPGetBtsInternalServerIpAddress(void);
+AA_API const char* AaSNTPGetSyncSourceAddress(u32 source, u32 variant); /* of a local reference clock */
+
+/* The older interface. */
+AA_API EAaSNTPRetVal AaSNTPConfigureSylk(const char* path, u32 pathDscp, const char* server1,
+                                         const char* server2, const char* server3);
+AA_API EAaSNTPRetVal AaSNTPConfigureSylkExt(const char* path, u32 pathDscp, const char* server1,
+                                            const char* server2, const char* server3,
+                                            const char* internalAddress);
+AA_API EAaSNTPRetVal AaSNTPStart(u32 unused);
+AA_API u32 AaSNTPStatus(void); /* EAaSNTPStatus; 6 in base mode */
+AA_API EAaSNTPRetVal AaSNTPGetServerIpAddress(char address[AASNTP_SHORT_ADDRESS_SIZE]);
+AA_API EAaSNTPRetVal AaSNTPGetPeersStatus(SAaSNTPPeersStatus* status);
+
+/* The same without a look at the mode. */
+AA_API EAaSNTPRetVal AaSNTPBaseConfigureAndStart(const SAaSNTPConfiguration* configuration);
+AA_API EAaSNTPRetVal AaSNTPBaseStates(SAaSNTPStates* states);
+AA_API EAaSNTPRetVal AaSNTPBaseStop(void);
+AA_API const char* AaSNTPBaseGetSyncSourceAddress(u32 source, u32 variant);
+AA_API EAaSNTPRetVal AaSNTPNonBaseConfigureSylk(const char* path, u32 pathDscp, const char* server1,
+                                                const char* server2, const char* server3,
+                                                const char* internalAddress);
+AA_API EAaSNTPRetVal AaSNTPNonBaseStart(u32 unused AA_DEFAULT(0));
+AA_API EAaSNTPRetVal AaSNTPNonBaseStop(void);
+AA_API u32 AaSNTPNonBaseStatus(void);
+AA_API EAaSNTPRetVal AaSNTPNonBaseGetServerIp(char address[AASNTP_SHORT_ADDRESS_SIZE]);
+AA_API EAaSNTPRetVal AaSNTPNonBaseGetPeersStatus(SAaSNTPPeersStatus* status);
+
+/* In the daemon: restarts for a large offset or a lost server. At 20 no more are made. */
+AA_API u32 restartOnOffsetCounter;
+
+/* Start, called by the start-up service only. */
 AA_API u32 AaSNTPCeInit(void);
 AA_API u32 AaSNTPEeInit(void);
+
+#ifdef __cplusplus
+static_assert(sizeof(SAaSNTPConfiguration) == 2064 &&
+              offsetof(SAaSNTPConfiguration, externalNtpServers) == 268);
+static_assert(sizeof(SAaSNTPServerState) == 296 && sizeof(SAaSNTPPeersStatus) == 656);
+static_assert(sizeof(SAaSNTPStates) == 1816 && offsetof(SAaSNTPStates, stratum) == 1784);
+#endif
 
 #endif

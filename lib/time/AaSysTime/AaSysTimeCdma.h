@@ -1,11 +1,22 @@
-/* The file that keeps the CDMA synchronisation mode. */
+/* CDMA system time: frames of 10 ms since 1980-01-06. The values are the node's; frame synchronisation
+   carries them to other nodes. Unless told otherwise: 0 done, 1 failed, 2 a NULL pointer. */
 #ifndef AA_SYS_TIME_CDMA_H
 #define AA_SYS_TIME_CDMA_H
 
 #include "AaSysTime.h"
 
-/* 0 done, 1 failed. */
+/* Ties CDMA time to the frame clock, which makes it valid. */
+AA_API u32 AaCdmaTimeOffset(const SAaTime* utc, u64 utcValidAtBcn);
+AA_API u32 AaCdmaTimeInvalid(void);
+AA_API u32 AaCdmaTimePpsTimingOffset(u32 offset);
+
+/* The synchronisation mode, 0 or 1. It is also kept in a file, from which processes in RAT mode get it. */
+AA_API u32 AaCdmaSyncModeSet(u32 mode);
+AA_API u32 AaCdmaSyncModeGet(void);
+
+/* That file; the start and stop of the time service call these. */
 AA_API u32 AaCdmaTimeFileCreate(void);
+AA_API u32 AaCdmaTimeFileMap_paramReadOnly(u32 readOnly);
 AA_API u32 AaCdmaTimeFileUnmap(void);
 
 #endif

@@ -41,10 +41,12 @@ static_assert(offsetof(SAaSysTimeSyncBlock, cdmaTimeOffset) == 136);
 static_assert(offsetof(SAaSysTimeSyncBlock, cdmaSyncMode) == 180);
 static_assert(sizeof(SAaSysTimeSyncBlock) == 232);
 
+enum class AaDstState : u32 { Waiting = 0, Imminent = 1, Unsupervised = 2 };
+
 struct SAaSysTimeZoneBlock {
     SAaTime nextDstChange; // UTC, the last second before it
-    u32 isDstActive;
-    u32 dstState;   // 0 waits for the next change, 1 a change is near, 2 no supervision
+    std::atomic<u32> isDstActive;
+    AaDstState dstState;
     u32 dstTimerId; // means something only in the process that set it
     std::atomic<i16> offsetMinutes;
     char zoneName[100];
@@ -56,6 +58,8 @@ static_assert(offsetof(SAaSysTimeZoneBlock, offsetMinutes) == 40);
 static_assert(offsetof(SAaSysTimeZoneBlock, zoneName) == 42);
 static_assert(offsetof(SAaSysTimeZoneBlock, setCounter) == 144);
 static_assert(sizeof(SAaSysTimeZoneBlock) == 148);
+
+constexpr i64 aaGpsEpoch = 315964800; // 1980-01-06 in Unix seconds
 
 using AaSysTimeSharedWord = std::atomic<u32>;
 
@@ -75,3 +79,6 @@ extern i32 aaSysTimeCpuCore;
 
 // Observer of the tag that holds the tick rate.
 void aaSysTimeSetResolution(const char* name, const void* value, u32 length);
+
+// Seconds since 1970. Fields beyond their range run on into the next day, hour ...
+i64 aaUnixSeconds(const SAaTime& utc);

@@ -11,7 +11,6 @@ namespace {
 
 using namespace std::chrono;
 
-constexpr i64 gpsEpoch = 315964800; // 1980-01-06 in Unix seconds
 constexpr i64 secondsPerDay = 86400;
 
 constexpr i64 dayNumber(year_month_day date)
@@ -108,6 +107,18 @@ u32 AaUtcTimeMicrosecondsToUnixTime(SAaTimeOptimized utc, u64* out)
     return EAaSysTimeRetVal_NoError;
 }
 
+i64 aaUnixSeconds(const SAaTime& utc)
+{
+    tm t = {};
+    t.tm_year = int(utc.year - 1900);
+    t.tm_mon = int(utc.month - 1);
+    t.tm_mday = int(utc.day);
+    t.tm_hour = int(utc.hour);
+    t.tm_min = int(utc.minute);
+    t.tm_sec = int(utc.second);
+    return timegm(&t);
+}
+
 u64 AaSysTimeGetOsTimeInMicroseconds(void)
 {
     timespec t;
@@ -187,7 +198,7 @@ EAaSysTimeRetVal AaLocalTimeGetWithUseconds(SAaTimeOptimized* out)
 
 u32 AaTimeSinceEpochGet(void)
 {
-    const i64 seconds = time(nullptr) - gpsEpoch;
+    const i64 seconds = time(nullptr) - aaGpsEpoch;
     if (seconds >= 0)
         return u32(seconds);
     print.wrn("%s: time() returned time before GPS epoch - check if the time is set correctly on the BTS!",
@@ -202,7 +213,7 @@ EAaSysTimeRetVal AaLocalFromTimeSinceEpochGet(u32 gpsSeconds, SAaTime* out)
         return EAaSysTimeRetVal_InvalidParameter;
     }
     *out = {};
-    const i64 seconds = i64(gpsSeconds) + gpsEpoch + i64(AaSysTimeTimezoneGetOffset()) * 60;
+    const i64 seconds = i64(gpsSeconds) + aaGpsEpoch + i64(AaSysTimeTimezoneGetOffset()) * 60;
     return AaSysTimeConvertSecondsToTime(seconds, out) == 0 ? EAaSysTimeRetVal_NoError
                                                             : EAaSysTimeRetVal_Error;
 }

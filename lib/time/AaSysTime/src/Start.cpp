@@ -4,6 +4,7 @@
 #include "AaStartupMode.h"
 #include "AaSysTimeCdma.h"
 #include "AaSysTimeShared.h"
+#include "AaSysTimeState.h"
 #include "AaSysTimer.h"
 #include "AaSysTimePrint.h"
 #include "AaTagNames.h"
@@ -78,6 +79,17 @@ void raisePendingSignalLimit()
 
 } // namespace
 
+void aaSysTimeWaitForSysCom()
+{
+    if (!aaSysTimeSysComReadySem)
+        return;
+    AaSemWait(aaSysTimeSysComReadySem);
+    AaSemPost(aaSysTimeSysComReadySem);
+    static std::atomic_flag unregistered;
+    if (!unregistered.test_and_set())
+        AaConfigTagUnregister(aaTagSysComOnline, sysComOnline);
+}
+
 u32 AaSysTimeCeStartup(void)
 {
     raisePendingSignalLimit();
@@ -95,7 +107,7 @@ u32 AaSysTimeCeStartup(void)
     shared.sync->utcFromOsClock = 1;
     shared.sync->cdmaTimeInvalid = 1;
     shared.sync->bcnScaleFactor = 0x100000;
-    shared.zone->dstState = 2;
+    shared.zone->dstState = AaDstState::Unsupervised;
     return 0;
 }
 

@@ -5,6 +5,7 @@
 #include "AaReport.h"
 #include "AaSysCom.h"
 #include "AaSysTimeShared.h"
+#include "AaSysTimeState.h"
 #include "AaSysTimer.h"
 #include "AaSysTimePrint.h"
 #include "TimerTable.h"
@@ -266,4 +267,9 @@ void AaSysTimeBlockSignals(void)
         snprintf(text, sizeof text, "%s: pthread_sigmask failed with result=%d", __func__, result);
         aaReport(aaCodeTime, text);
     }
+}
+
+bool aaSysTimeIsStopping()
+{
+    return stopping;
 }

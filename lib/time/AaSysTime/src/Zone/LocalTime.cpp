@@ -1,0 +1,62 @@
+// Reading the zone. Printing and allocating may ask for local time, so nothing here takes a lock of ours.
+#include "AaStartupMode.h"
+#include "AaSysTimePrint.h"
+#include "AaSysTimeShared.h"
+#include "AaSysTimeZone.h"
+#include <chrono>
+#include <utility>
+
+namespace {
+
+i32 systemOffset()
+{
+    const time_t now = time(nullptr);
+    tm local = {};
+    localtime_r(&now, &local);
+    return i32(local.tm_gmtoff / 60);
+}
+
+} // namespace
+
+i32 AaSysTimeTimezoneGetOffset(void)
+{
+    const SAaSysTimeZoneBlock* block = aaSysTimeShared.zone;
+    static thread_local bool isInside; // asked again by what this function calls
+    if (std::exchange(isInside, true))
+        return block ? block->offsetMinutes.load() : 0;
+
+    // In RAT mode the zone is somebody else's to set.
+    const bool isForeign = block && AaStartupRatModeEnabled();
+    if (isForeign)
+        tzset();
+    const bool fromSystem = isForeign || !block;
+    const i32 offset = fromSystem ? systemOffset() : block->offsetMinutes.load();
+    print.dbg(fromSystem ? "%s: Returned timezone offset:%d from localtime"
+                         : "%s: Returned timezone offset:%d from shm",
+              __func__, offset);
+    isInside = false;
+    return offset;
+}
+
+i32 AaSysTimeGetDstOffset(void)
+{
+    tzset(); // another process may have set the zone
+    return AaSysTimeTimezoneGetOffset() + i32(timezone / 60);
+}
+
+void AaSysTimeAddTimeZone(SAaTimeOptimized* time, i32 offsetMinutes)
+{
+    using namespace std::chrono;
+    if (!time)
+        return;
+    const minutes shifted = hours(time->hour) + minutes(time->minute) + minutes(offsetMinutes);
+    const days carry = floor<days>(shifted);
+    time->hour = u8((shifted - carry) / 1h);
+    time->minute = u8((shifted - carry) % 1h / 1min);
+    if (carry == days(0))
+        return;
+    const year_month_day date = sys_days(year(time->year) / time->month / time->day) + carry;
+    time->year = u16(int(date.year()));
+    time->month = u8(unsigned(date.month()));
+    time->day = u8(unsigned(date.day()));
+}

@@ -1,0 +1,152 @@
+#include "ZoneFiles.h"
+#include "AaFormat.h"
+#include "AaNativePath.h"
+#include "AaPro.h"
+#include "AaRunProgram.h"
+#include "AaSysTimePrint.h"
+#include "AaSysTimeShared.h"
+#include <algorithm>
+#include <cstring>
+#include <sstream>
+#include <unistd.h>
+
+namespace zone {
+namespace {
+
+constexpr char zoneFolder[] = "/usr/share/zoneinfo/";
+constexpr char localZone[] = "/etc/localtime";
+constexpr char sourceFile[] = "/ram/tmpTimezoneFile";
+constexpr char compiler[] = "/usr/sbin/zic";
+constexpr int zdumpPatienceMs = 20000;
+
+bool writeSource(i32 offset, const char* function)
+{
+    const char sign = offset > 0 ? '+' : '-';
+    const i32 hours = std::abs(offset) / 60, minutes = std::abs(offset) % 60;
+    const std::string text = aaFormat("Rule  QOXRule  minimum maximum  - Jan 1  00:00  0  S\n"
+                                      "Zone  QOXZone  %c%i:%i  QOXRule  UTC%c%i\n",
+                                      sign, hours, minutes, sign, hours);
+    SAaFileStream* file = AaFileOpen(sourceFile, "w");
+    if (!file) {
+        print.wrn("%s: Could not open file", function);
+        return false;
+    }
+    const bool written = AaFileWrite(text.data(), 1, text.size(), file) == text.size();
+    const bool closed = AaFileClose(file) == 0;
+    if (!written)
+        print.wrn("%s: Error writing to timezone file", function);
+    else if (!closed)
+        print.wrn("%s: Could not close file", function);
+    return written && closed;
+}
+
+// "Europe/Helsinki  Sun Mar 29 00:59:59 2026 UT = Sun Mar 29 02:59:59 2026 EET isdst=0 gmtoff=7200"
+std::optional<SAaTime> parseChange(const std::string& line)
+{
+    constexpr auto* function = "AaSysTime_processZdumpOutputLine";
+    constexpr std::string_view months[] = {"Jan", "Feb", "Mar", "Apr", "May", "Jun",
+                                           "Jul", "Aug", "Sep", "Oct", "Nov", "Dec"};
+    print.inf("%s: Processing zdump output line:[%s]", function, line.c_str());
+    SAaTime t = {};
+    char name[4] = {};
+    const int fields = sscanf(line.c_str(), "%*s %*s %3s %u %u:%u:%u %u", name, &t.day, &t.hour, &t.minute,
+                              &t.second, &t.year);
+    const auto month = std::ranges::find(months, name);
+    if (fields != 6 || month == std::end(months)) {
+        print.wrn("%s: Can't process zdump output.", function);
+        return {};
+    }
+    t.month = u32(month - months) + 1;
+    print.inf("%s: Extracted date (UTC): %d-%d-%d %d:%d:%d", function, t.year, t.month, t.day, t.hour,
+              t.minute, t.second);
+    return t;
+}
+
+} // namespace
+
+bool isLegalName(std::string_view name)
+{
+    constexpr auto* legal = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789_+-/";
+    // "localtime" is a link back to /etc/localtime.
+    return !name.empty() && name[0] != '/' && name[0] != '-' && name.find_first_not_of(legal) == name.npos &&
+           name != "localtime";
+}
+
+bool compileFixedZone(i32 offsetMinutes)
+{
+    constexpr auto* function = "AaSysTime_createTimezoneFile";
+    if (access(compiler, F_OK) != 0) {
+        print.wrn("%s: /usr/sbin/zic does not exist, timezone setting will be valid only locally", function);
+        return false;
+    }
+    if (!writeSource(offsetMinutes, function))
+        return false;
+    const std::string source = aaNativePath(sourceFile);
+    if (source.empty()) {
+        print.wrn("%s: Failed getting absolute path!", function);
+        return false;
+    }
+    u32 status = 0;
+    if (AaProCmdExec(compiler, aaFormat("-d %s %s", zoneFolder, source.c_str()).c_str(), 0, &status) ||
+        status) {
+        print.wrn(
+            "%s: EAaProEuRetVal_NoError: Invalid parameter given to AaProCmdExec or zic command not found",
+            function);
+        return false;
+    }
+    return true;
+}
+
+// By renaming a new link, so that no program ever finds none.
+bool makeLocal(const char* name)
+{
+    constexpr auto* function = "AaSysTime_linkTimezoneFile";
+    const std::string link = aaFormat("%s.%d", localZone, getpid());
+    if (unlink(link.c_str()) != 0 && errno != ENOENT)
+        print.inf("%s: unlink command failed (%s)", function, strerror(errno));
+    if (symlink((std::string(zoneFolder) + name).c_str(), link.c_str()) == 0 &&
+        rename(link.c_str(), localZone) == 0)
+        return true;
+    print.wrn("%s: symlink command failed (%s)", function, strerror(errno));
+    unlink(link.c_str());
+    return false;
+}
+
+std::optional<std::string> listChanges(const char* name, const char* function)
+{
+    SAaTime now;
+    if (AaSysTimeGetOsTime(&now) != EAaSysTimeRetVal_NoError) {
+        print.wrn("%s: Failed to get current time", function);
+        return {};
+    }
+    const char* zdump = access("/usr/sbin/zdump", X_OK) == 0 ? "/usr/sbin/zdump" : "/usr/bin/zdump";
+    std::string lines;
+    if (aaProgramRun({zdump, "-V", "-c", aaFormat("%u,%u", now.year, now.year + 2), name}, &lines,
+                     zdumpPatienceMs) != 0) {
+        print.wrn("%s: Failed to execute zdump", function);
+        return {};
+    }
+    return lines;
+}
+
+std::optional<SAaTime> nextChange(const std::string& changes)
+{
+    constexpr auto* function = "AaSysTime_updateDstChangeTime";
+    const i64 now = i64(AaSysTimeGetOsTimeInMicroseconds() / 1000000);
+    std::istringstream lines(changes);
+    for (std::string line; std::getline(lines, line);) {
+        const std::optional<SAaTime> t = parseChange(line);
+        if (!t) {
+            print.wrn("%s: Failed to process zdump output", function);
+            return {};
+        }
+        if (t->second == 59 && aaUnixSeconds(*t) >= now)
+            return t;
+        print.inf("%s: Skipping date (UTC): %d-%d-%d %d:%d:%d", function, t->year, t->month, t->day, t->hour,
+                  t->minute, t->second);
+    }
+    print.wrn("%s: Failed to update DstChangeTime", function);
+    return {};
+}
+
+} // namespace zone

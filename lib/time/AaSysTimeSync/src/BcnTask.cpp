@@ -1,0 +1,155 @@
+// Every node's BCN task: takes over the master's frame number, UTC, zone and CDMA values.
+#include "AaPEXO.h"
+#include "AaSysComServer.h"
+#include "AaSysTimeState.h"
+#include "AaSysTimeZone.h"
+#include "Frames.h"
+#include <chrono>
+
+using namespace frames;
+
+namespace {
+
+constexpr auto* task = "AaSysTime_bcn_task";
+constexpr u32 lastPosition = 0xBB8000;
+
+bool isValid(const SAaTime& t)
+{
+    using namespace std::chrono;
+    return t.year >= 1970 && t.year <= 9999 && t.month <= 12 && t.day <= 31 &&
+           (year(int(t.year)) / month(t.month) / day(t.day)).ok() && t.hour < 24 && t.minute < 60 &&
+           t.second < 60;
+}
+
+bool isAcceptable(const SAaSysTimeSyncNodeReq& request)
+{
+    const u64 bcn = bcnOf(request.bcn);
+    if ((bcn & positionMask) > lastPosition)
+        bcnPrint.err("%s: Invalid tick value 0x%llx in request message BCN (max 0x%x)", task,
+                     Long(bcn & positionMask), lastPosition);
+    else if (frameOf(bcn) == 0 && request.syncBcn == synchronise)
+        bcnPrint.err("%s: Invalid frame value 0 in request message BCN (0 not accepted when synchronizing)",
+                     task);
+    else if (request.syncBcn > synchronise)
+        bcnPrint.err("%s(): Invalid parameter syncBcn = %d", task, request.syncBcn);
+    else
+        return true;
+    return false;
+}
+
+// frame: the number of the one that has just begun.
+void setFrameClock(Block& block, u64 frame)
+{
+    bcnPrint.dbg("%s(): synchronizing BCN to frame 0x%llx", task, Long(frame));
+    block.refBcn = frame << positionBits | (block.refBcn & positionMask);
+    const u32 next = u32((frame + 1) % sfnCount);
+    if (const EAaPEXORet error = AaPEXO_sfn_set(next))
+        bcnPrint.wrn("%s(): AaPEXO_sfn_set return error ret=%d sfnToSet=%d", task, error, next);
+    AaPEXO_bcn_setBcnN1counterAtNextFrame(frame + 1);
+    const EAaPEXORet result = AaPEXO_bcn_clk_sfn_set(frame);
+    if (result == EAaPEXORet_NotSupported)
+        bcnPrint.err("%s: AaPEXO_bcn_clk_sfn_set() is not supported on this target: %d!", task, result);
+    else if (result != EAaPEXORet_Ok)
+        bcnPrint.err("%s: AaPEXO_bcn_clk_sfn_set() returned an error: %d!", task, result);
+    bcnPrint.dbg("%s(): AaPEXO_bcn_clk_sfn_set(): 0x%x", task, u32(frame));
+}
+
+void followZone(i32 wanted)
+{
+    const i32 own = AaSysTimeTimezoneGetOffset();
+    bcnPrint.dbg("%s(): Current zone from AaSysTimeTimezoneGetOffset(): %d; Zone from reqMsg->utcZone: %d",
+                 task, own, wanted);
+    if (own == wanted)
+        return bcnPrint.dbg("%s(): Same time zone, synchronization not needed.", task);
+    bcnPrint.dbg("%s(): Time zone not the same, synchronization needed.", task);
+    if (AaSysTimeTimezoneSetByOffset(wanted) == EAaSysTimeRetVal_NoError)
+        bcnPrint.dbg("%s(): Time zone synchronized.", task);
+}
+
+EAaSysTimeSyncStatus apply(Block& block, const SAaSysTimeSyncNodeReq& request)
+{
+    const i16 zone = i16(request.utcZone);
+    bcnPrint.dbg("%s(): msg params: syncBcn %s, trId %d high 0x%x low 0x%x utcZone %d", task,
+                 request.syncBcn == synchronise ? "TRUE" : "FALSE", request.trId, request.bcn.high,
+                 request.bcn.low, zone);
+    if (!isAcceptable(request))
+        return EAaSysTimeSyncStatus_Failure;
+    u32 sfn = 0;
+    if (AaPEXO_sfn_waitForNext(&sfn) != EAaPEXORet_Ok) {
+        bcnPrint.err("%s(): Frame interrupt not received!", task);
+        return EAaSysTimeSyncStatus_Failure;
+    }
+    if (block.refBcn != 0)
+        catchUp(block, sfn, task);
+    if (request.syncBcn == synchronise)
+        setFrameClock(block, frameOf(bcnOf(request.bcn)));
+    block.nodeSynchronised = 1;
+    block.cdmaTimeOffset = request.cdmaTimeOffset;
+    block.cdmaTimeInvalid = request.cdmaTimeInvalid;
+    block.cdmaSyncMode = request.cdmaSyncMode;
+    block.ppsTimingOffset = request.ppsTimingOffset;
+    const SAaTime utc = request.utc;
+    if (!isValid(utc)) {
+        bcnPrint.err("%s(): Given UTC is INVALID!", task);
+        return EAaSysTimeSyncStatus_NoTime;
+    }
+    block.utcAtRef = utc;
+    block.utcFromOsClock = 0;
+    followZone(zone);
+    return EAaSysTimeSyncStatus_Ok;
+}
+
+void synchroniseNode(const AaMessage& message)
+{
+    const auto request = message.as<SAaSysTimeSyncNodeReq>();
+    SAaSysTimeSyncNodeResp reply = {.bcnAtRequest = wordsOf(AaSysTimeBcnGetFromSw()), .trId = request.trId};
+    bcnPrint.dbg("%s(): Received SYNC_NODE_REQ_MSG, local bcn: 0x%llx", task,
+                 Long(bcnOf(reply.bcnAtRequest)));
+    if (Block* block = aaSysTimeShared.sync) {
+        reply.status =
+            message.size() < sizeof request ? EAaSysTimeSyncStatus_Failure : apply(*block, request);
+        if ((reply.appStatus = appStatus()))
+            bcnPrint.wrn("%s(): AaPro supervision status not ok!", task);
+    } else {
+        bcnPrint.err("%s(): AaSysTime not initialized!", task);
+        reply.status = EAaSysTimeSyncStatus_NoTime;
+        reply.appStatus = 1;
+    }
+    reply.tickRate = AaTickResolutionGet();
+    reply.bcnAtReply = wordsOf(AaSysTimeBcnGetFromSw());
+    bcnPrint.dbg("%s(): end bcn: 0x%llx", task, Long(bcnOf(reply.bcnAtReply)));
+    message.replyWith(SYNC_NODE_RESP_MSG, reply).send();
+    AaSysTimeOsTimeSyncImp();
+}
+
+void tellUtc(const AaMessage& message)
+{
+    SAaTimeOptimized utc = {};
+    if (u32 sfn; AaPEXO_sfn_waitForNext(&sfn) == EAaPEXORet_Ok)
+        AaUtcTimeGetWithMicroseconds(&utc);
+    else
+        bcnPrint.inf("%s(): AaPEXO_sfn_waitForNext() returned error", task);
+    message.replyWith(AASYSTIME_SLAVE_UTC_GET_RESP_MSG, utc).send();
+}
+
+} // namespace
+
+u32 AaSysTime_bcn_task(void*)
+{
+    aaSysTimeWaitForSysCom();
+    u16 cpid = AASYSTIME_BCN_CPID;
+    if (u32 created = 0; !AaSysComComunicationInit(&cpid, &created)) {
+        print.err("Failed to register to SysCom.");
+        return EAaSysTimeRetVal_Error;
+    }
+    bcnPrint.inf("AaSysTime_bcn_task started (Cpid 0x%x).", cpid);
+    if (const int error = becomeRealTime())
+        bcnPrint.err("AaSysTimeBtsSync: pthread_setschedparam failed with error code %d", error);
+    AaServer server(bcnPrint, task,
+                    {{SYNC_NODE_REQ_MSG, 0, synchroniseNode}, {AASYSTIME_SLAVE_UTC_GET_REQ_MSG, 0, tellUtc}});
+    server.onUnknown = [](AaMessage& message) {
+        bcnPrint.wrn("AaSysTimeBtsSync: Received unknown message id 0x%x", message.id());
+    };
+    server.run();
+    return EAaSysTimeRetVal_NoError;
+}

@@ -1,3 +1,0 @@
-#include "AaSysTimeSync.h"
-
-__attribute__((weak)) void AaSysTimeAddShellCommands(u32) {}

@@ -1,0 +1,109 @@
+"""CDMA time, the frame clock between two nodes, and frame timers."""
+import glob, os, struct, subprocess, sys, unittest
+
+sys.path.insert(0, os.path.join(os.path.dirname(__file__), "support"))
+import node, shell
+from clocks import Clocks
+from courier import LOCAL, Courier, dialogue, unpack, words
+from node import text, wait_for
+
+BCN_TASK, SYNC_TASK = LOCAL | 0x62E, LOCAL | 0x617
+UTC = (2028, 2, 29, 23, 59, 59, 990)
+
+
+def block(number=1):
+    with open(glob.glob(f"/dev/shm/*AASYSTIME_BTS_TIME_SYNC_BCN*node{number}")[0], "rb") as file:
+        return file.read()
+
+
+class Seal(unittest.TestCase):
+    def test_nothing_in_a_node_may_set_the_clock(self):
+        for enter in ([], ["/run/node2/enter"]):
+            bounds = subprocess.check_output([*enter, "grep", "CapBnd", "/proc/self/status"]).split()[1]
+            self.assertFalse(int(bounds, 16) >> 25 & 1)
+
+
+class Frames(unittest.TestCase):
+    @classmethod
+    def setUpClass(cls):
+        """Only a master that has not been synchronised itself counts as receiving frames."""
+        with Clocks() as clocks, Courier() as courier:
+            clocks("task", "sync")
+            assert wait_for(lambda: courier.number("eu", 0x617), 20)
+            status = lambda: unpack(courier.ask(SYNC_TASK, 0x0A9F, words(0, 7, 0x1011)))[0]
+            assert status() == 2
+            clocks("task", "master")
+            assert wait_for(lambda: status() == 0)
+
+    def setUp(self):
+        self.clocks = dialogue(self, Clocks)
+
+    def start_task(self, clocks, name):
+        cpid = {"bcn": BCN_TASK, "sync": SYNC_TASK}[name] & 0xFFFF
+        self.assertEqual(0, clocks("task", name))
+        with Courier(*clocks.process.args[:-1]) as courier:
+            self.assertTrue(wait_for(lambda: courier.number("eu", cpid), 20))
+
+    @staticmethod
+    def order(sync, frame, position=0, utc=UTC):
+        bcn = frame << 24 | position
+        return words(sync, bcn >> 32, bcn & 0xFFFFFFFF, *utc, 9, 0) + struct.pack("=Q3I", 77, 0, 1, 5)
+
+    def test_a_node_takes_over_only_what_is_sound(self):
+        courier = dialogue(self, Courier)
+        self.start_task(self.clocks, "bcn")
+        status = lambda request: unpack(courier.ask(BCN_TASK, 0x0AA1, request))[5]
+        self.assertEqual((10**9, 0, 0, 9), unpack(courier.ask(BCN_TASK, 0x0AA1, self.order(0, 0)))[4:])
+        for expected, request in ((1, self.order(0, 5, 0xBB8001)), (1, self.order(1, 0)), (1, self.order(2, 5)),
+                                  (1, self.order(0, 5)[:64]), (2, self.order(0, 5, utc=(2027, 2, 29, 0, 0, 0, 0))),
+                                  (2, self.order(0, 5, utc=(2027, 2, 0, 0, 0, 0, 0)))):
+            self.assertEqual(expected, status(request), request.hex())
+        self.assertEqual(UTC, unpack(block()[100:128]))
+
+        frame = 5 * 4096 - 100
+        self.assertEqual(0, status(self.order(1, frame)))
+        self.assertEqual(0, self.clocks("task", "master"))
+        self.assertTrue(wait_for(lambda: frame + 110 < (both := self.clocks("bcn"))[0] == both[1] < frame + 4096, 10))
+        self.assertEqual((2028, 3, 1), unpack(block()[100:112]))
+        self.assertGreater(int(shell.ask("systime -b"), 16) >> 24, frame)
+
+    def test_the_master_sets_another_nodes_frame_clock(self):
+        courier, other = dialogue(self, Courier), dialogue(self, Clocks, "/run/node2/enter")
+        ask = lambda nid: unpack(courier.ask(SYNC_TASK, 0x0A9F, words(1, 7, nid)))
+        self.start_task(self.clocks, "sync")
+        self.start_task(self.clocks, "bcn")
+        courier.ask(BCN_TASK, 0x0AA1, self.order(1, 1000))
+        self.clocks("task", "master")
+        self.assertEqual((0, [0, 1], [1, 1]), (self.clocks("cdma", 25), self.clocks("mode", 1), self.clocks("mode", 2)))
+        self.assertEqual(words(1).decode(), text("/run/AaCdmaTimeMode"))
+        self.assertEqual((3, 1, 7, 0x1021), ask(0x1021))
+        self.start_task(other, "bcn")
+
+        def is_in_step():
+            ask(0x1021)
+            ours, theirs, later = (clocks("bcn")[0] % 4096 for clocks in (self.clocks, other, self.clocks))
+            return ours == theirs == later
+
+        self.assertTrue(wait_for(is_in_step, 20))
+        self.assertEqual((100, 0), struct.unpack("=QI", block(2)[136:148]))
+
+    def test_a_frame_timer_misses_no_frame_across_the_wrap(self):
+        courier = dialogue(self, Courier)
+        self.assertEqual([3, 0], self.clocks("frame"))
+        self.start_task(self.clocks, "bcn")
+        self.assertEqual(0, self.clocks("wcdma", 1))
+        courier.ask(BCN_TASK, 0x0AA1, self.order(1, 4096 - 150))
+        self.assertEqual([2, 0], self.clocks("timer", courier.address, 0, 4096, 0))
+        result, timer = self.clocks("timer", courier.address, 2, 0, 1)
+        first = courier.receive(0x0BE8)
+        courier.send(first.sender, 0x0973, struct.pack("=QQ", 0x1000, 1))
+        for step in range(1, 200):
+            self.assertEqual((0, (unpack(first.payload)[1] + step) % 4096, 0, 0, 0, timer),
+                             unpack(courier.receive(0x0BE8).payload))
+        self.assertEqual([0, 1], [self.clocks("delete", timer) for _ in range(2)])
+        self.assertEqual([0, 3, 0], [self.clocks("wcdma", on) for on in (0, 0, 1)])
+        self.assertEqual(0, self.clocks.end())
+
+
+if __name__ == "__main__":
+    node.run(nodes=2)

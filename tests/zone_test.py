@@ -1,0 +1,54 @@
+"""Time zones. The daylight-saving change is a real one, so its test sleeps until the next full minute."""
+import glob, os, subprocess, sys, time, unittest
+
+sys.path.insert(0, os.path.join(os.path.dirname(__file__), "support"))
+import node
+from clocks import Clocks
+from courier import dialogue, unpack
+from node import wait_for
+
+
+def date(form):
+    return subprocess.check_output(["env", "-u", "TZ", "date", "+" + form], text=True).strip()
+
+
+class Zones(unittest.TestCase):
+    def setUp(self):
+        self.clocks = dialogue(self, Clocks)
+
+    def test_an_offset_holds_for_every_program(self):
+        other = dialogue(self, Clocks)
+        for offset, shown in ((-720, "-1200"), (840, "+1400"), (-90, "-0130"), (0, "+0000"), (330, "+0530")):
+            self.assertEqual(0, self.clocks("offset", offset))
+            self.assertEqual((shown, [offset, 0]), (date("%z"), other("zone")[:2]))
+        self.assertEqual([2, 2], [self.clocks("offset", offset) for offset in (-721, 841)])
+        self.assertTrue(wait_for(lambda: other("local") == list(map(int, date("%Y %m %d %H %M").split()))))
+
+    def test_a_name_is_only_a_name(self):
+        self.assertEqual(0, self.clocks("name", "Asia/Kolkata"))
+        for name in ("UTC;touch${IFS}/run/hit", "../../../etc/passwd", "/etc/passwd", "-V", "localtime", ""):
+            self.assertEqual(1, self.clocks("name", name), name)
+        self.assertEqual(("+0530", [330, 0, 0]), (date("%z"), self.clocks("zone")))
+        self.assertEqual(1, self.clocks("name", "A" * 100))
+
+    def test_summer_time_comes_and_goes(self):
+        begin = int(time.time()) + 7 * node.PATIENCE
+        begin += -begin % 60
+        rule = lambda at, save: time.strftime(f"Rule TS %Y only - %b %d %H:%Mu {save}\n", time.gmtime(at))
+        source = "Rule TS 2000 only - Jan 1 0:00 0 S\n" + rule(begin, "1:00 D") + rule(begin + 86400, "0 S")
+        subprocess.run(["/usr/sbin/zic", "-d", "/usr/share/zoneinfo", "-"], text=True, check=True,
+                       input=source + "Zone Soon 1:00 TS T%sT\n")
+        self.assertEqual((0, [60, 0, 0], "+0100"), (self.clocks("name", "Soon"), self.clocks("zone"), date("%z")))
+        time.sleep(max(0, begin - time.time() - 1))
+        self.assertTrue(wait_for(lambda: self.clocks("zone") == [120, 60, 1]))
+        self.assertEqual((True, "+0200"), (time.time() >= begin, date("%z")))
+
+        def awaited():
+            with open(glob.glob("/dev/shm/*AASYSTIME_TIMEZONE_INFO*node1")[0], "rb") as file:
+                return unpack(file.read(24))
+
+        self.assertTrue(wait_for(lambda: awaited() == time.gmtime(begin + 86399)[:6]))
+
+
+if __name__ == "__main__":
+    node.run()
