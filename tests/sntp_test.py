@@ -1,5 +1,5 @@
 """The network time service, with a scripted ntpd and with the real one."""
-import io, json, os, shlex, shutil, struct, subprocess, sys, time, unittest, zipfile
+import glob, io, json, os, shlex, shutil, struct, subprocess, sys, time, unittest, zipfile
 
 sys.path.insert(0, os.path.join(os.path.dirname(__file__), "support"))
 import node
@@ -69,6 +69,8 @@ class Sntp(unittest.TestCase):
         offset, distance = self.clocks("states")[2:4]
         self.assertEqual((135000, 1), (offset, self.clocks("connected")))
         self.assertAlmostEqual(197530000, distance, delta=2000)
+        system_log = lambda: "".join(map(text, glob.glob(f"{RAM}/../logs/*/*AaSNTP_NTPD*")))
+        self.assertTrue(wait_for(lambda: "10.7.0.3</QOXMCU_65>, state:3, stratum:16" in system_log()))
         self.assertEqual(2, len(zipfile.ZipFile(io.BytesIO(snapshot("ntp.conf.zip")["ntp.conf.zip"])).namelist()))
         self.assertEqual([7, 6, 0, 6], [self.clocks(order) for order in ("start", "status", "stop", "stop")])
         self.assertEqual([NOT_OK] * 3, self.states())
@@ -155,4 +157,6 @@ class Sntp(unittest.TestCase):
 
 
 if __name__ == "__main__":
+    os.environ["QOX_SETTINGS"] = " ".join(f"qox.service.aasyslog.system.log.{setting}"
+                                          for setting in ("path=/logs/", "time.window=1", "time.window.size=100000"))
     node.run(nodes=2)

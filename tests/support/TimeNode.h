@@ -5,6 +5,7 @@
 #include "SysComNode.h"
 #include <cstdio>
 #include <cstring>
+#include <sys/mount.h>
 #include <thread>
 
 class TimeNode {
@@ -19,6 +20,11 @@ private:
     TimeNode()
     {
         AaSysTimeBlockSignals(); // before there are other threads
+        // The service keeps a file in /run.
+        EXPECT_TRUE(unshare(CLONE_NEWNS) == 0 &&
+                    mount("none", "/", nullptr, MS_REC | MS_PRIVATE, nullptr) == 0 &&
+                    mount("run", "/run", "tmpfs", 0, nullptr) == 0)
+            << "needs the right to mount";
         SysComNode::get();
         AaConfigTagSetU32("qox.service.aasystime.resolution", 1000000000);
         EXPECT_EQ(0u, AaSysTimeCeStartup());
