@@ -80,9 +80,9 @@ class Frames(unittest.TestCase):
         self.start_task(other, "bcn")
 
         def is_in_step():
-            ask(0x1021)
+            status = ask(0x1021)[0]
             ours, theirs, later = (clocks("bcn")[0] % 4096 for clocks in (self.clocks, other, self.clocks))
-            return ours == theirs == later
+            return status == 0 and ours == theirs == later
 
         self.assertTrue(wait_for(is_in_step, 20))
         self.assertEqual((100, 0), struct.unpack("=QI", block(2)[136:148]))
