@@ -48,7 +48,7 @@ class Copies(FileTest):
         self.assertEqual(0o100751, native("/ffs/ab/big").stat().st_mode)
         self.assertEqual([0, 0], [self.files.AaFileCopyDirExt("/ffs/a/", "/ffs/all") for _ in range(2)])
         tool("diff", "-r", "--no-dereference", "-x", "fifo", native("/ffs/a"), native("/ffs/all"))
-        for inside in ("/ffs/a", "/ffs/a/", "/ffs/a/b", "/ffs/ab/../a"):
+        for inside in ("/ffs/a", "/ffs/a/", "/ffs/a/b", "/ffs/ab/../a", "/ffs/./a/b"):
             self.assertEqual(-1, self.files.AaFileCopyDir("/ffs/a", inside), inside)
         self.assertEqual(NOISE, get("/ffs/a/big"))
         self.assertEqual(-1, self.files.AaFileCopyDirPreserve("/ffs/a", "/ffs4/full", 1))
@@ -82,6 +82,9 @@ class Copies(FileTest):
             if call not in (calls[0], calls[-1]):
                 self.assertIsNone(get("/ffs4/full"))
         self.assertEqual(0, self.files.AaFileIsXz("/ffs/fifo"))
+        self.assertEqual([-1] * 3, [self.files.AaZipContainerCreateArchive("/ffs/", "/ffs/fifo"),
+                                    self.files.AaFileListDirToFile("/ffs/", "/ffs/fifo", "w", 0, 0),
+                                    self.files.lock("/ffs/fifo", "w")])
 
 
 class Listings(FileTest):

@@ -93,6 +93,15 @@ class EncryptedVolume(Keyed):
         put("/ffs/f", NOISE[:65536 - 264])  # all fits but the last block
         self.assertEqual(-1, self.files.pour("/ffs/f", "/safe/../ffs4/x", "w", 1000))
 
+    def test_a_copy_brings_back_what_was_saved_but_nothing_plain(self):
+        put("/ffs/tree/plain")
+        self.assertEqual(0, self.files.pour("/ffs/tree/plain", "/safe/kept", "w", 4))
+        self.assertEqual(0, self.files.AaFileCopy("/safe/kept", "/ffs/tree/saved"))
+        self.assertEqual(-1, self.files.AaFileCopy("/ffs/tree/plain", "/safe/kept"))
+        self.assertEqual((-1, None), (self.files.AaFileCopyDir("/ffs/tree", "/safe/tree"), get("/safe/tree/plain")))
+        for path in ("/safe/kept", "/safe/tree/saved"):
+            self.assertEqual((0, b"text"), (self.files.pour(path, "/ffs/back", "w", 4), get("/ffs/back")))
+
     def test_without_the_key_no_file_is_touched(self):
         put("/ffs/f")
         put("/safe/old", b"old")

@@ -1,5 +1,7 @@
 /* Copies of files and trees, on one volume or between two. The stored bytes are copied as they are, links as
-   links, and each copy gets the permissions of its source. FIFOs, sockets and devices are not copied. */
+   links, and each copy gets the permissions of its source. FIFOs, sockets and devices are not copied.
+   Nothing is encrypted or decrypted: "/safe/" takes only files that have come from there; write others to it
+   through a stream. */
 #ifndef AA_FILE_COPY_H
 #define AA_FILE_COPY_H
 

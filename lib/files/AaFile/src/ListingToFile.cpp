@@ -164,7 +164,7 @@ bool listToFile(const char* function, const char* directory, const char* file, c
         return refuse("%s(): Given path: %s is not a directory", function, directory);
     if (!mode || std::strcmp(mode, "r") == 0)
         return refuse("%s(): Invalid mode! (mode=\"%s\")", function, shown(mode));
-    AaFileStream stream(AaFileOpen(file, mode));
+    AaFileStream stream(aaFileIsSpecial(file) ? nullptr : AaFileOpen(file, mode));
     if (!stream)
         return refuse("%s(): AaFileOpen() failed to open \"%s\", stream=GLO_NULL", function, shown(file));
     const Writer writer{stream.get(), format};

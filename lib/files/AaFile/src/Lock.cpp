@@ -1,5 +1,6 @@
 // Opening with a lock. The lock is an empty file beside the locked one, made exclusively; it outlives a
 // process that dies.
+#include "AaFileHelpers.h"
 #include "AaFilePrint.h"
 #include "AaFileStreams.h"
 #include <string>
@@ -91,6 +92,10 @@ SAaFileStream* openLocked(LockFile& lock, const char* mode, int* isLocked)
     }
     *isLocked = 0;
     print.dbg("%s() [ENTRY]: path = \"%s\", mode = \"%s\"", function, lock.path, mode);
+    if (aaFileIsSpecial(lock.path)) { // its open might wait for ever, and all other locks with it
+        print.err("%s(): \"%s\" is not a regular file!", function, lock.path);
+        return nullptr;
+    }
     const AaFileLockFileGuard guard;
     if (!lock.create(*isLocked))
         return nullptr;

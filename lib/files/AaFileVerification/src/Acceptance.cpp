@@ -1,18 +1,13 @@
 #include "Acceptance.h"
-#include "AaConfigTag.h"
 #include "AaFilePrint.h"
 #include "AaFileVerification.h"
-#include "AaFileVolumes.h"
+#include "AaTagValues.h"
 #include <openssl/x509_vfy.h>
 
 static bool isTrustedSigner(const valmora::X509Certificate& signer)
 {
-    void* value = nullptr;
-    u32 length = 0;
-    if (AaConfigTagGetString(AAFILE_TRUSTED_SIGNER_TAG, &value, &length))
-        return false;
-    const AaFileText address(static_cast<char*>(value));
-    return !isEmpty(address.get()) && signer.GetEmail().find(address.get()) != String_t::npos;
+    const std::string address = aaTagText(AAFILE_TRUSTED_SIGNER_TAG).value_or("");
+    return !address.empty() && signer.GetEmail().find(address) != String_t::npos;
 }
 
 // Without the board's key nobody can be told from it, and all are refused.

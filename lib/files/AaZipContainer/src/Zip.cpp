@@ -1,6 +1,5 @@
 // minizip on the streams of the file service.
-#include "AaFile.h"
-#include "AaGuards.h"
+#include "AaFileHelpers.h"
 #include "AaSysTime.h"
 #include "AaZip.h"
 #include <minizip/zip.h>
@@ -19,7 +18,7 @@ static void* openFile(void*, const char* path, int mode)
                        : mode & ZLIB_FILEFUNC_MODE_EXISTING                                   ? "r+b"
                        : mode & ZLIB_FILEFUNC_MODE_CREATE                                     ? "wb"
                                                                                               : nullptr;
-    return path && text ? AaFileOpen(path, text) : nullptr;
+    return path && text && !aaFileIsSpecial(path) ? AaFileOpen(path, text) : nullptr;
 }
 
 static long seekFile(void*, void* stream, uLong offset, int origin)

@@ -4,7 +4,9 @@
 #include "AaFileVolumes.h"
 #include "Entry.h"
 #include "AaFilePrint.h"
+#include "Secure/Stream.h"
 #include <climits>
+#include <filesystem>
 #include <ranges>
 #include <string>
 
@@ -26,6 +28,13 @@ struct End {
         return native.size() < PATH_MAX;
     }
     std::string folder() const { return native.ends_with('/') ? native : native + '/'; }
+    // In one spelling, without links and dots.
+    std::string realFolder() const
+    {
+        std::error_code error;
+        const auto real = std::filesystem::weakly_canonical(native, error);
+        return error ? folder() : (real / "").string();
+    }
 };
 
 EAaFileRet check(const char* function, End& source, End& destination)
@@ -44,6 +53,17 @@ EAaFileRet fail(const char* format, auto... arguments)
 {
     print.err(format, arguments...);
     return EAaFileRet_Error;
+}
+
+// Stored bytes are copied as they are. On the encrypted volume a plain file would lie open to everybody but
+// the volume's own streams, so only what has come from there may go back.
+EAaFileRet copyTo(const End& destination, const char* from, const char* to, const SAaFileStat& status,
+                  bool preserve)
+{
+    if (destination.place.volume == EAaFileVolume_Safe && S_ISREG(status.mode) && aaFileSecureIsPlain(from))
+        return fail("%s(): \"%s\" is not encrypted and is not copied to the secure volume!", "copyFile",
+                    from);
+    return copyFile(from, to, status, preserve);
 }
 
 EAaFileRet aaFileCopy(End source, End destination, bool preserve)
@@ -74,7 +94,7 @@ EAaFileRet aaFileCopy(End source, End destination, bool preserve)
     }
     SAaFileStat status;
     aaFileConvertStat(&native, &status);
-    const EAaFileRet result = copyFile(from, to, status, preserve);
+    const EAaFileRet result = copyTo(destination, from, to, status, preserve);
     if (result && result != EAaFileRet_AttributeError)
         print.err("%s(): Could not copy %s to %s", __func__, from, to);
     return result;
@@ -97,8 +117,9 @@ EAaFileRet copyEntries(const char* function, const AaFileEntries& entries, const
             print.wrn("%s(): %s is not a regular file and is not copied", function, from.c_str());
             continue;
         }
-        const EAaFileRet step = S_ISDIR(mode) ? createDirectoryNode(to.c_str(), entry->stat, preserve)
-                                              : copyFile(from.c_str(), to.c_str(), entry->stat, preserve);
+        const EAaFileRet step = S_ISDIR(mode)
+                                    ? createDirectoryNode(to.c_str(), entry->stat, preserve)
+                                    : copyTo(destination, from.c_str(), to.c_str(), entry->stat, preserve);
         if (step == EAaFileRet_Ok || step == EAaFileRet_AttributeError)
             result = result ? result : step;
         else if (S_ISDIR(mode))
@@ -132,7 +153,7 @@ EAaFileRet aaFileCopyDir(End source, End destination, bool withAllItems, bool pr
                 __func__, end == &source ? "rootSrc" : "rootDst", end->place.prefix(), end->place.mountPath,
                 end->place.relative);
     const char *from = source.native.c_str(), *to = destination.native.c_str();
-    if (destination.folder().starts_with(source.folder()))
+    if (destination.realFolder().starts_with(source.realFolder()))
         return fail("%s(): destination path (%s) is either equal to or located into source path (%s)",
                     __func__, to, from);
     struct stat native;

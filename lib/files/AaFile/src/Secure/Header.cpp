@@ -1,10 +1,13 @@
 // Opening an encrypted file: its key, sealed in its head. For writing, the key is made before the file is
 // touched, so that a board without keys destroys nothing.
+#include "AaDescriptor.h"
 #include "AaFileKeys.h"
 #include "AaFilePrint.h"
 #include "Stdio/Stdio.h"
 #include "Stream.h"
 #include <endian.h>
+#include <fcntl.h>
+#include <openssl/aes.h>
 #include <openssl/err.h>
 #include <openssl/rsa.h>
 
@@ -142,6 +145,21 @@ bool Opening::startCipher()
 }
 
 } // namespace
+
+bool aaFileSecureIsPlain(const char* nativePath)
+{
+    const AaDescriptor file(open(nativePath, O_RDONLY | O_CLOEXEC | O_NONBLOCK));
+    if (!file)
+        return false;
+    u64 length;
+    if (read(file.get(), &length, sizeof length) != sizeof length)
+        return true;
+    length = be64toh(length);
+    if (length == 0 || length > maxSealedSize)
+        return true;
+    const i64 dataSize = lseek(file.get(), 0, SEEK_END) - i64(sizeof length + length);
+    return dataSize <= 0 || dataSize % AES_BLOCK_SIZE != 0;
+}
 
 bool AaFileSecureOpen(const char* mountPath, SecureStream& stream, const char* relative, const char* mode,
                       u32 attributes, int* error)

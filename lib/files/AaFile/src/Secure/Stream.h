@@ -27,3 +27,6 @@ struct SecureStream : SAaFileStream {
 bool AaFileSecureOpen(const char* mountPath, SecureStream& stream, const char* relative, const char* mode,
                       u32 attributes, int* error);
 extern const SAaFileStreamOperations secureOperations;
+
+// Whether the file can be opened and does not have this layout.
+bool aaFileSecureIsPlain(const char* nativePath);
