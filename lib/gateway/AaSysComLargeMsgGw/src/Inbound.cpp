@@ -3,8 +3,6 @@
 #include "AaSysComInternal.h"
 #include "AaSysComLarge.h"
 #include "Gateway.h"
-#include <sys/mman.h>
-#include <unistd.h>
 
 namespace AaLargeMsgGw {
 
@@ -33,21 +31,10 @@ void deliverMessage(AaMessage message, const SAaSysComMsgHeader& carried)
         AaSysComMsgRedirect(message.handle(), aaSysComAddress(aaSysComCpid(receiver), aaSysComOwnNid()));
 }
 
-// One call in place of a fault for each page. A kernel that does not know it gets the faults.
-void mapPages(u8* first, size_t size)
-{
-    static const uintptr_t pageSize = uintptr_t(getpagesize());
-    const uintptr_t before = uintptr_t(first) % pageSize;
-    madvise(first - before, before + size, MADV_POPULATE_WRITE);
-}
-
 // True when the message was complete with it, and is delivered.
 bool absorbChunk(Peer& peer, std::span<const u8> bytes)
 {
-    u8* place = peer.in.message.payload() + peer.in.received;
-    if (peer.in.message.size() > aaSysComLargeMaxInline)
-        mapPages(place, bytes.size());
-    std::ranges::copy(bytes, place);
+    aaSysComLargeWrite(peer.in.message.get(), peer.in.received, bytes.data(), u32(bytes.size()));
     peer.in.received += u32(bytes.size());
     if (peer.in.received < peer.in.message.size())
         return false;

@@ -172,7 +172,7 @@ bool CLargeMsgGW::sendHeader(Peer& peer)
                                 total,
                                 {0, size}};
     peer.out.sent = size;
-    if (!peer.sendRequest(request, message.bytes().first(size))) {
+    if (!peer.sendRequest(request, request.chunk)) {
         AaSysComRaiseNonFatal(
             aaCodeSysComInvalid,
             "Failed to create large header message, id=%0x04X receiver=0x%08X sender=0x%08X", message.id(),
@@ -196,8 +196,8 @@ void CLargeMsgGW::sendChunk(Peer& peer)
     if (!peer.out.timer.start(config_.responseTimeout))
         return peer.outboundPeerOffline(__func__, "(): failed to create header ack timer",
                                         Drop::NotSynchronised);
-    if (!peer.sendRequest(ChunkRequest{{Action_Chunk, 0, {wantsAck}}, {offset, size}},
-                          message.bytes().subspan(offset, size))) {
+    const ChunkRequest request{{Action_Chunk, 0, {wantsAck}}, {offset, size}};
+    if (!peer.sendRequest(request, request.chunk)) {
         AaSysComRaiseNonFatal(aaCodeSysComInvalid, "%s%s%s: failed to create chunk message to peer 0x%08X",
                               prefix, __func__, "()", peer.address);
         return peer.outboundPeerOffline(__func__, "(): failed to send chunk.", Drop::NotSynchronised);

@@ -1,5 +1,6 @@
 // What the gateway keeps about another node's gateway. The two directions are independent conversations.
 #pragma once
+#include "AaSysComLarge.h"
 #include "Print.h"
 #include "Timer.h"
 #include <list>
@@ -22,14 +23,20 @@ struct SLargeMsgPeerInfo {
     void outboundPeerOffline(const char* function, const char* reason, Drop major);
     void inboundPeerOffline(const char* function, const char* reason);
 
-    // A request gets the next number. False when there is no message for it.
+    // A request gets the next number and, where it has a chunk, those bytes of the queue's first message.
+    // False when there is no message for it.
     template <class Request>
-    bool sendRequest(Request request, std::span<const u8> bytes = {})
+    bool sendRequest(Request request, SLargeMsgPayloadChunk chunk = {})
     {
         request.header.seqNo = out.seqNo + 1;
-        const bool isSent = send(createMessage(AASYSCOM_LMSGW_REQ_MSG, address, request, bytes));
-        out.seqNo += isSent;
-        return isSent;
+        AaMessage message = createMessage(AASYSCOM_LMSGW_REQ_MSG, address, request, chunk.size);
+        if (!message)
+            return false;
+        if (chunk.size)
+            aaSysComLargeRead(out.queue.front().get(), chunk.offset, message.payload() + sizeof request,
+                              chunk.size);
+        ++out.seqNo;
+        return send(std::move(message));
     }
     bool sendControl(TLargeMsgGwCtrlAction control);
     void sendResponse(Action action, Code code) const;

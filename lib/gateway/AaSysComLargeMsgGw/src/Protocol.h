@@ -75,16 +75,14 @@ constexpr TAaSysComSicad gatewayOf(TAaSysComNid nid)
     return aaSysComAddress(AASYSCOM_LMSGGW_CPID, nid);
 }
 
-// A record and the bytes behind it; empty when the pool gives nothing.
+// A record, and room for bytes behind it; empty when the pool gives nothing.
 template <class Record>
-AaMessage createMessage(TAaSysComMsgId id, TAaSysComSicad receiver, const Record& record,
-                        std::span<const u8> bytes = {})
+AaMessage createMessage(TAaSysComMsgId id, TAaSysComSicad receiver, const Record& record, u32 room = 0)
 {
-    AaMessage message(AaSysComMsgCreate(id, u32(sizeof record + bytes.size()), receiver));
+    AaMessage message(AaSysComMsgCreate(id, u32(sizeof record) + room, receiver));
     if (message) {
         aaMsg::setApf(message.get(), AaSysComApf_Big);
         aaStore(message.payload(), record);
-        std::ranges::copy(bytes, message.payload() + sizeof record);
     }
     return message;
 }

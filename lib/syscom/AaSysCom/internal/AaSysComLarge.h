@@ -41,6 +41,7 @@ u32 AaSysComLargePayloadAlloc(SAaSysComLargeMsgDescriptor* descriptor);
 u32 AaSysComLargePayloadFree(SAaSysComLargeMsgDescriptor* descriptor);
 u32 AaSysComLargePayloadLookup(SAaSysComLargeMsgDescriptor* descriptor);
 u32 AaSysComLargePayloadUnlookup(SAaSysComLargeMsgDescriptor* descriptor);
+int aaSysComLargePayloadOpen(const SAaSysComLargeMsgDescriptor& descriptor); // its object, or -1
 void AaSysComLargePoolUnreserve(u32 bytes);
 u32 AaSysComCheckAndUnmapLargeMsgPayload(void* message);
 u32 AaSysComLargeMsgSanityCheck(const void* message, u32 severity, u32 feature, const char* text);
@@ -48,6 +49,10 @@ u32 AaSysComLargeMsgSanityCheck(const void* message, u32 severity, u32 feature, 
 // The real payload of a large message, mapped when needed, or NULL; its size.
 void* aaSysComLargePayload(void* message, const char* function);
 u32 aaSysComLargePayloadSize(const void* message);
+// Copy a piece of a payload that aaSysComLargePayload has found; the caller checks that it lies within. They
+// go past the mapping: for who touches each page once, its fault costs many times the copy.
+void aaSysComLargeRead(void* message, u32 offset, void* bytes, u32 size);
+void aaSysComLargeWrite(void* message, u32 offset, const void* bytes, u32 size);
 // Before a large message changes its owner.
 void aaSysComLargeRelease(void* message);
 u32 aaSysComLargeSupport(); // non-zero when this EU or EE takes large messages

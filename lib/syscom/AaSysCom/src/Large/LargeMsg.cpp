@@ -1,4 +1,5 @@
 // Creating, copying and reading large messages.
+#include "AaDescriptor.h"
 #include "AaReport.h"
 #include "AaSysComInternal.h"
 #include "AaSysComLarge.h"
@@ -26,6 +27,12 @@ SAaSysComLargeMsgDescriptor* objectOf(void* message)
         return nullptr;
     SAaSysComLargeMsgDescriptor* d = descriptorOf(message);
     return d->location == AaSysComLargeLocation_Object ? d : nullptr;
+}
+
+AaDescriptor openObject(void* message)
+{
+    const SAaSysComLargeMsgDescriptor* d = objectOf(message);
+    return AaDescriptor(d ? aaSysComLargePayloadOpen(*d) : -1);
 }
 
 void* createInline(TAaSysComMsgId id, u32 size, TAaSysComSicad receiver, const char* function)
@@ -227,6 +234,20 @@ void* aaSysComLargePayload(void* message, const char* function)
                   int(sizeof(d->id)), d ? d->id : "", size);
     }
     return payload;
+}
+
+void aaSysComLargeRead(void* message, u32 offset, void* bytes, u32 size)
+{
+    const AaDescriptor object = openObject(message);
+    if (size && (!object || pread(object.get(), bytes, size, offset) != ssize_t(size)))
+        std::memcpy(bytes, static_cast<u8*>(aaSysComLargePayload(message, __func__)) + offset, size);
+}
+
+void aaSysComLargeWrite(void* message, u32 offset, const void* bytes, u32 size)
+{
+    const AaDescriptor object = openObject(message);
+    if (size && (!object || pwrite(object.get(), bytes, size, offset) != ssize_t(size)))
+        std::memcpy(static_cast<u8*>(aaSysComLargePayload(message, __func__)) + offset, bytes, size);
 }
 
 void aaSysComLargeRelease(void* message)

@@ -177,6 +177,11 @@ u32 AaSysComLargePayloadAlloc(SAaSysComLargeMsgDescriptor* d)
     return AaSysComLargeResult_Ok;
 }
 
+int aaSysComLargePayloadOpen(const SAaSysComLargeMsgDescriptor& d)
+{
+    return isPayloadId(d) ? shm_open(d.id, O_RDWR, 0770) : (errno = EINVAL, -1);
+}
+
 u32 AaSysComLargePayloadLookup(SAaSysComLargeMsgDescriptor* d)
 {
     if (!d)
@@ -184,7 +189,7 @@ u32 AaSysComLargePayloadLookup(SAaSysComLargeMsgDescriptor* d)
     if (d->location != AaSysComLargeLocation_Object || !d->size || isMappedHere(*d))
         return AaSysComLargeResult_Ok;
     setAddress(d, nullptr);
-    const AaDescriptor object(isPayloadId(*d) ? shm_open(d->id, O_RDWR, 0770) : (errno = EINVAL, -1));
+    const AaDescriptor object(aaSysComLargePayloadOpen(*d));
     // Reading behind the object's end would be a fatal signal.
     struct stat status {};
     const bool whole = object && fstat(object.get(), &status) == 0 && u64(status.st_size) >= d->size;
