@@ -1,4 +1,5 @@
 // Accounts, the SSH daemon and the shell, as files under /etc or the state folder's stand-in for it.
+#include "AaAccountFiles.h"
 #include "PexoState.h"
 #include <algorithm>
 #include <cerrno>
@@ -8,8 +9,9 @@
 #include <filesystem>
 #include <functional>
 #include <memory>
+#include <mutex>
+#include <optional>
 #include <pwd.h>
-#include <shadow.h>
 #include <sstream>
 #include <string_view>
 #include <unistd.h>
@@ -24,12 +26,18 @@ bool plainText(std::string_view text) // nothing that could begin another line o
     return std::ranges::none_of(text, [](unsigned char c) { return c < ' ' || c == 0x7F; });
 }
 
-std::string homeOf(const char* user)
+struct Account {
+    std::string home;
+    uid_t user;
+    gid_t group;
+};
+
+std::optional<Account> accountOf(const char* user)
 {
     char buffer[4096];
-    passwd account, *found = nullptr;
-    getpwnam_r(user, &account, buffer, sizeof buffer, &found);
-    return found ? found->pw_dir : "";
+    passwd entry, *found = nullptr;
+    getpwnam_r(user, &entry, buffer, sizeof buffer, &found);
+    return found ? std::optional(Account{found->pw_dir, found->pw_uid, found->pw_gid}) : std::nullopt;
 }
 
 // Changes a text file line by line; edit gets its lines.
@@ -71,21 +79,22 @@ std::string hash(const char* password, const std::string& setting)
     return text;
 }
 
-// The system's own programs lock the shadow file too.
+// The system's own programs write the shadow file too; its stand-in is the board's alone.
 class ShadowLock {
 public:
-    ShadowLock() : held_(sealed() && lckpwdf() == 0) {}
-    ~ShadowLock()
+    ShadowLock()
     {
-        if (held_)
-            ulckpwdf();
+        if (sealed() && !system_.emplace())
+            result_ = -errno;
+        else
+            board_.emplace();
     }
-    ShadowLock(const ShadowLock&) = delete;
-    ShadowLock& operator=(const ShadowLock&) = delete;
+    i32 result() const { return result_; }
 
 private:
-    bool held_;
-    Lock board_;
+    std::optional<AaAccountLock> system_;
+    std::optional<Lock> board_;
+    i32 result_ = 0;
 };
 
 std::string storedHash(const char* user)
@@ -98,7 +107,7 @@ std::string storedHash(const char* user)
     for (std::string line; std::getline(lines, line);)
         if (line.starts_with(begin))
             return line.substr(begin.size(), line.find(':', begin.size()) - begin.size());
-    return "";
+    return "*"; // no password fits; an empty hash would ask for none
 }
 
 i32 storeHash(const char* user, const std::string& value)
@@ -126,16 +135,54 @@ i32 refuse(char* message, u32 size, const char* why)
 
 constexpr char firstPasswords[] = "auth/first", history[] = "auth/history", settings[] = "auth/settings";
 
-bool usedBefore(const char* user, const char* password, u32 remembered)
+std::string newHash(const char* password)
 {
-    std::istringstream hashes(readValues(history)[user]);
-    std::vector<std::string> known;
-    for (std::string one; hashes >> one;)
-        known.push_back(one);
-    if (known.size() > remembered)
-        known.erase(known.begin(), known.end() - remembered);
-    return std::ranges::any_of(known, [&](const std::string& one) { return hash(password, one) == one; });
+    char salt[CRYPT_GENSALT_OUTPUT_SIZE];
+    return crypt_gensalt_rn(nullptr, 0, nullptr, 0, salt, sizeof salt) ? hash(password, salt) : "";
 }
+
+// A user's earlier passwords, the oldest first. They share one salt: a hash is slow on purpose, and one for
+// each of hundreds would outlast the caller's patience.
+class History {
+public:
+    explicit History(const char* user)
+        : user_(user), asked_(strtoul(readValues(settings)["history"].c_str(), nullptr, 10))
+    {
+        std::istringstream hashes(readValues(history)[user]);
+        for (std::string one; hashes >> one;)
+            known_.push_back(one);
+    }
+
+    std::string entryFor(const char* password) const
+    {
+        return known_.empty() ? newHash(password) : hash(password, known_.back());
+    }
+    bool forbids(const std::string& entry) const
+    {
+        return std::find(newest(asked_), known_.end(), entry) != known_.end();
+    }
+    i32 add(const std::string& entry)
+    {
+        known_.push_back(entry);
+        Values all = readValues(history);
+        std::string& mine = all[user_] = "";
+        for (auto one = newest(std::max(asked_, keptAnyway)); one != known_.end(); ++one)
+            mine += " " + *one;
+        return writeValues(history, all);
+    }
+
+private:
+    static constexpr size_t keptAnyway = 32; // for a history that is switched on later
+
+    std::vector<std::string>::const_iterator newest(size_t count) const
+    {
+        return known_.end() - ptrdiff_t(std::min(count, known_.size()));
+    }
+
+    std::string user_;
+    size_t asked_;
+    std::vector<std::string> known_;
+};
 
 } // namespace
 
@@ -143,34 +190,28 @@ i32 pexo_auth_set_user_password(const char* user, const char* password, char* me
 {
     if (!user || !password || !plainText(user) || strchr(user, ':'))
         return -EINVAL;
-    if (homeOf(user).empty())
+    if (!accountOf(user))
         return PEXO_ENOUSER;
     if (strlen(password) < 8)
         return refuse(message, size, "The password is too short: it needs at least 8 characters.");
     if (!plainText(password))
         return refuse(message, size, "The password contains a control character.");
     ShadowLock lock;
-    u32 remembered = u32(strtoul(readValues(settings)["history"].c_str(), nullptr, 10));
-    if (remembered && usedBefore(user, password, remembered))
-        return refuse(message, size, "The password has been used before.");
-    char salt[CRYPT_GENSALT_OUTPUT_SIZE];
-    if (!crypt_gensalt_rn(nullptr, 0, nullptr, 0, salt, sizeof salt))
-        return -errno;
-    std::string value = hash(password, salt);
-    if (value.empty())
+    if (lock.result())
+        return lock.result();
+    History earlier(user);
+    const std::string entry = earlier.entryFor(password), value = newHash(password);
+    if (entry.empty() || value.empty())
         return -EIO;
+    if (earlier.forbids(entry))
+        return refuse(message, size, "The password has been used before.");
     Values first = readValues(firstPasswords);
     if (first.emplace(user, storedHash(user)).second)
         if (i32 result = writeValues(firstPasswords, first))
             return result;
     if (i32 result = storeHash(user, value))
         return result;
-    Values known = readValues(history);
-    std::string& mine = known[user];
-    mine += " " + value;
-    while (std::ranges::count(mine, ' ') > 32)
-        mine.erase(0, mine.find(' ', 1));
-    return writeValues(history, known);
+    return earlier.add(entry);
 }
 
 i32 pexo_auth_reset_user_password(const char* user)
@@ -178,10 +219,12 @@ i32 pexo_auth_reset_user_password(const char* user)
     if (!user)
         return -EINVAL;
     ShadowLock lock;
+    if (lock.result())
+        return lock.result();
     Values first = readValues(firstPasswords);
     auto entry = first.find(user);
     if (entry == first.end())
-        return homeOf(user).empty() ? PEXO_ENOUSER : 0;
+        return accountOf(user) ? 0 : PEXO_ENOUSER;
     if (i32 result = storeHash(user, entry->second))
         return result;
     first.erase(entry);
@@ -192,7 +235,7 @@ i32 pexo_auth_check_default_password(const char* user, i32* changed)
 {
     if (!user || !changed)
         return -EINVAL;
-    if (homeOf(user).empty())
+    if (!accountOf(user))
         return PEXO_ENOUSER;
     Values first = readValues(firstPasswords);
     auto entry = first.find(user);
@@ -210,19 +253,34 @@ i32 pexo_auth_reset_user_ssh_keys(const char* user)
 {
     if (!user || !*user || strchr(user, '/'))
         return -EINVAL;
-    std::string home = homeOf(user);
-    if (home.empty())
+    std::optional<Account> account = accountOf(user);
+    if (!account)
         return PEXO_ENOUSER;
-    std::string keys = (sealed() ? home : stateFile("home/" + std::string(user))) + "/.ssh/authorized_keys";
+    if (!sealed())
+        account = {stateFile("home/" + std::string(user) + "/"), geteuid(), getegid()};
     std::string own;
-    if (readFile(stateFile("ssh/" + std::string(user)), own) == 0)
-        return writeFile(keys, own, 0600);
-    return unlink(keys.c_str()) == 0 || errno == ENOENT ? 0 : -errno;
+    const i32 result = readFile(stateFile("ssh/" + std::string(user)), own);
+    if (result == -ENOENT)
+        return aaRemoveKeys(account->home.c_str()) || errno == ENOENT ? 0 : -errno;
+    if (result != 0)
+        return result;
+    const AaDescriptor folder = aaOpenKeysFolder(account->home.c_str(), true);
+    return folder && aaReplaceKeys(folder, own, account->user, account->group) == AaReplaceFault::None
+               ? 0
+               : -errno;
 }
 
+// The line stands first, because a failed login never gets to the last.
 i32 pexo_auth_set_login_faildelay(u32 microseconds)
 {
-    return setLine(etc("pam.d/sshd"), "auth optional pam_faildelay.so delay=", std::to_string(microseconds));
+    const std::string key = "auth optional pam_faildelay.so delay=";
+    Lock lock;
+    return editLines(etc("pam.d/sshd"), 0644, [&](std::vector<std::string>& lines) {
+        if (lines.empty())
+            lines.push_back("auth include other"); // what held without the file
+        std::erase_if(lines, [&](const std::string& line) { return line.starts_with(key); });
+        lines.insert(lines.begin(), key + std::to_string(microseconds));
+    });
 }
 
 static std::string sshdConfiguration()
@@ -234,7 +292,7 @@ i32 pexo_sshd_set_parameter(const char* name, const char* value, bool)
 {
     static const char* const known[] = {"ClientAliveInterval", "ClientAliveCountMax", "MACs",
                                         "KexAlgorithms"};
-    if (!name || !value || !*value || !plainText(value) ||
+    if (!name || !value || !*value || !plainText(value) || strchr(value, ' ') ||
         std::ranges::none_of(known, [&](const char* one) { return strcmp(one, name) == 0; }))
         return -EINVAL;
     return setLine(sshdConfiguration(), std::string(name) + " ", value);
@@ -247,12 +305,14 @@ i32 pexo_sshd_set_banner(const char* text, u32)
     std::string file = etc("ssh/qox_banner");
     if (i32 result = writeFile(file, text))
         return result;
-    return setLine(sshdConfiguration(), "Banner ", *text ? file : "none");
+    const i32 result = setLine(sshdConfiguration(), "Banner ", *text ? file : "none");
+    return result ? result : pexo_sshd_config_reload();
 }
 
 i32 pexo_auth_set_restricted_root_access_state(bool rootMayLogIn)
 {
-    return setLine(sshdConfiguration(), "PermitRootLogin ", rootMayLogIn ? "yes" : "no");
+    const i32 result = setLine(sshdConfiguration(), "PermitRootLogin ", rootMayLogIn ? "yes" : "no");
+    return result ? result : pexo_sshd_config_reload();
 }
 
 i32 pexo_auth_get_restricted_root_access_state(i32* rootMayLogIn)
@@ -265,16 +325,38 @@ i32 pexo_auth_get_restricted_root_access_state(i32* rootMayLogIn)
     return 0;
 }
 
+constexpr char sshdPidFile[] = "/run/sshd.pid";
+
+// sshd writes its pid file anew once it listens again. Until then the old settings hold, and it would miss
+// the next signal.
+static i32 awaitSshd(pid_t pid, const struct stat& before)
+{
+    using namespace std::chrono;
+    for (const auto end = steady_clock::now() + 10s; steady_clock::now() < end;
+         std::this_thread::sleep_for(2ms)) {
+        struct stat now;
+        if (stat(sshdPidFile, &now) == 0 && now.st_size > 0 &&
+            (now.st_ino != before.st_ino || now.st_mtim.tv_nsec != before.st_mtim.tv_nsec))
+            return 0;
+        if (kill(pid, 0) != 0)
+            return -errno;
+    }
+    return -ETIMEDOUT;
+}
+
 // The node's own daemon only; without one there is nobody to tell.
 i32 pexo_sshd_config_reload(void)
 {
+    static std::mutex oneAtATime;
+    const std::lock_guard lock(oneAtATime);
     std::string text, name;
-    if (!sealed() || readFile("/run/sshd.pid", text) != 0)
+    struct stat before;
+    if (!sealed() || stat(sshdPidFile, &before) != 0 || readFile(sshdPidFile, text) != 0)
         return 0;
     pid_t pid = pid_t(strtol(text.c_str(), nullptr, 10));
     if (pid <= 1 || readFile("/proc/" + std::to_string(pid) + "/comm", name) != 0 || name != "sshd\n")
         return 0;
-    return kill(pid, SIGHUP) == 0 ? 0 : -errno;
+    return kill(pid, SIGHUP) == 0 ? awaitSshd(pid, before) : -errno;
 }
 
 i32 pexo_sshd_restart(void)

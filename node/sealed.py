@@ -3,11 +3,12 @@
 BUILD is the folder of the programs: a build folder, then also of what a run leaves while it lasts, or an installed one.
 QOX_SETTINGS="TAG=VALUE 0xKEY=VALUE ..." gives the daemons further tags and R&D values to start with.
 
-Everything a node touches is its own: mounts, shared memory, network, processes. The outer process only waits; the
+Everything a node touches is its own: mounts, shared memory, network, processes, accounts and homes (of the
+machine's homes only the folders that the run needs stay in sight). The outer process only waits; the
 inner one is the first process of the sealed world and starts the nodes. A pipe between them ends with the outer one,
 however that ends, and then the nodes stop. When the inner one ends, the kernel ends everything that is left.
 """
-import os, re, shutil, signal, socket, subprocess, sys, tempfile, threading, time
+import glob, os, re, shutil, signal, socket, subprocess, sys, tempfile, threading, time
 
 HERE = os.path.dirname(os.path.abspath(__file__))
 VOLUMES = ["ram", "rom", "rpram", "logs", "ffs", "ffs1", "ffs2", "ffs3", "ffs4", "stb", "pns"]
@@ -109,6 +110,9 @@ mount -t tmpfs -o mode=755 run /run
 case "$R $PWD" in *" /tmp"*|/tmp*) ;; *) mount -t tmpfs -o mode=1777 tmp /tmp ;; esac
 mount -t tmpfs -o mode=755 etc $R/etc
 cp -a /etc/. $R/etc 2>/dev/null || true
+for f in passwd shadow group; do # a link would lead back to the machine
+    [ ! -L $R/etc/$f ] || { rm $R/etc/$f; cp -pL /etc/$f $R/etc 2>/dev/null || true; }
+done
 grep -q ^btssw: $R/etc/group || echo btssw:x:$GROUP: >>$R/etc/group
 mount --bind $R/etc /etc
 for f in kernel/core_pattern fs/suid_dumpable; do
@@ -131,6 +135,14 @@ if [ -d /usr/share/zoneinfo ]; then
     mkdir -p /run/zones/machine /run/zones/own; mount --bind /usr/share/zoneinfo /run/zones/machine
     ln -s /run/zones/machine/* /run/zones/own; mount --bind /run/zones/own /usr/share/zoneinfo
 fi
+mkdir -p /run/own/home /run/sshd /run/vsftpd/empty /etc/vsftpd.d
+mkdir -m 700 /run/own/root
+: >>/etc/vsftpd.chroot_list
+printf %s "$IN_SIGHT" | while IFS= read -r e; do
+    if [ -d "$e" ]; then mkdir -p "/run/own$e"; else mkdir -p "/run/own${e%/*}"; : >"/run/own$e"; fi
+    mount --rbind "$e" "/run/own$e"
+done
+for e in /root /home; do [ ! -d $e ] || mount --rbind /run/own$e $e; done
 ip link set lo up
 """
 # In a node's own network. The sockets between nodes would hold ten messages for a node that stalls, which the start
@@ -171,6 +183,39 @@ class Children:
         with self.changed:
             self.changed.wait_for(lambda: pid in self.ended, seconds)
             return self.ended.get(pid)
+
+
+def needed_in_homes(build, top, command):
+    """The entries of the machine's homes that hold something of this run. Keys are never among them."""
+    paths = [build, top, HERE, sys.executable, sys.prefix, sys.base_prefix, *os.environ["PATH"].split(":"), *command,
+             os.getcwd(), *glob.glob("*")]
+    forms = (form(path) for path in paths if os.path.exists(path) for form in (os.path.abspath, os.path.realpath))
+    entries = (re.match(r"(/root|/home/[^/]+)/(?!\.ssh(/|$))[^/\n]+", path) for path in forms)
+    return sorted({entry[0] for entry in entries if entry})
+
+
+def add_accounts():
+    """A station's users and groups, without a password, in the node's /etc. All other users move into its /home:
+    the account service writes into homes, and those of system users are folders such as /usr/sbin."""
+    users, groups = ([line.split(":") for line in open(f"/etc/{name}").read().splitlines() if line.count(":") > 2]
+                     for name in ("passwd", "group"))
+    free = (str(number) for number in range(900, 60000) if all(entry[2] != str(number) for entry in users + groups))
+    for name, shell in (("rcfo0gca", "/bin/sh"), ("serviceuser", "/bin/sh"), ("sshd", "/sbin/nologin"), ("sftpusers4ru", None)):
+        number = next(free) if os.environ.get("QOX_ROOT") else "0"  # a user namespace has no other
+        if all(group[0] != name for group in groups):
+            groups.append([name, "x", number, ""])
+        if shell and all(user[0] != name for user in users):
+            users.append([name, "x", number, number, "", "", shell])
+            with open(os.open("/etc/shadow", os.O_WRONLY | os.O_APPEND | os.O_CREAT, 0o600), "w") as file:
+                print(f"{name}:*:19000:0:99999:7:::", file=file)
+            os.makedirs(f"/run/own/home/{name}", 0o700, exist_ok=True)
+            os.chown(f"/run/own/home/{name}", int(number), int(number))
+    for user in users:
+        user[5:6] = ["/root" if user[0] == "root" else f"/home/{user[0]}"]
+    for name, entries in (("passwd", users), ("group", groups)):
+        with open(f"/etc/{name}", "w") as file:
+            os.fchmod(file.fileno(), 0o644)
+            file.writelines(":".join(entry) + "\n" for entry in entries)
 
 
 def system_log(path):
@@ -313,8 +358,10 @@ def connect(nodes):
 def inside(build, top, count, stop_pipe, command):
     started = time.monotonic()
     group = "990" if os.environ.get("QOX_ROOT") else "0"
-    subprocess.run(["sh", "-ec", MOUNTS], env={**os.environ, "R": top, "GROUP": group, "HANDLER": CRASH_HANDLER},
-                   check=True)
+    in_sight = "".join(entry + "\n" for entry in needed_in_homes(build, top, command))
+    subprocess.run(["sh", "-ec", MOUNTS], check=True,
+                   env={**os.environ, "R": top, "GROUP": group, "HANDLER": CRASH_HANDLER, "IN_SIGHT": in_sight})
+    add_accounts()
     system_log(f"{top}/syslog")
     nodes = [Node(build, top, number, None) for number in range(1, count + 1)]
     if count > 1:

@@ -65,6 +65,16 @@ class Trace(Case):
         self.assertTrue(self.client.receive(ID))
         self.assertEqual([], self.indications())
 
+    def test_passwords_are_not_traced(self):
+        change_password = 0x10E4
+        for format in (0, LOG):
+            self.assertEqual(0, self.configure(ids=(change_password,), format=format))
+            self.client.send(self.client.address, change_password, b"\x5a" * 32)
+            self.assertEqual(b"\x5a" * 32, self.client.receive(change_password).payload)
+        self.assertEqual([bytes(32)], [payload for *_, payload in self.indications()])
+        self.assertTrue(wait_for(lambda: "Trace id:0x10e4" in log() and "HEX dump" in log()))
+        self.assertNotRegex(log(), "(?i)(5a.?){4}")
+
     def test_directions_and_heavy_load(self):
         other = dialogue(self, Dialogue, "troubled")
         for options, twice, expected in (({}, True, [(2, 1, b"0"), (3, 2, b"0")]), ({"mode": 2}, True, [(2, 1, b"0")]),

@@ -1,4 +1,5 @@
 #include "AaConfigRad.h"
+#include "AaNetParameters.h"
 #include "AaRadParameters.h"
 #include "Startup.h"
 
@@ -14,6 +15,9 @@ void aaStartupInitRadDomains()
 {
     print.inf("%s: Initialize R&D domains", "initializeRadDomains");
     AaConfigRadRegisterDomain(1, "QOX", [] { define(1, 236, aaPlatformParameters); });
-    AaConfigRadRegisterDomain(63, "QOX", [] { define(63, 100, aaMicroControllerParameters); });
+    AaConfigRadRegisterDomain(63, "QOX", [] {
+        define(63, 100, aaMicroControllerParameters);
+        AaConfigRadSetDefault(aaNetNoSshdHardening.key, aaNetNoSshdHardening.name.data(), 0);
+    });
     AaConfigRadRegisterDomain(35, "EXTLOG", [] { define(35, 13, aaExternalLogParameters); });
 }

@@ -1,0 +1,161 @@
+// The daemon's EU that changes accounts, one request at a time, and its start.
+#include "AaConfigTag.h"
+#include "AaSysComServer.h"
+#include "AaTagNames.h"
+#include "Handlers.h"
+#include <atomic>
+
+namespace AaNet {
+namespace {
+
+constexpr char euName[] = "AaNetService";
+constexpr TAaSysComMsgId AAQOX_SERVICE_CE_SHUTDOWN_REQ_MSG = 0x10AF;
+
+enum class State { Starting, Serving, Ended };
+constinit std::atomic<State> state{State::Ended};
+constinit std::atomic<bool> isSysComOnline{false};
+
+void enter(State next)
+{
+    state = next;
+    state.notify_all();
+}
+
+bool isFromOwnNode(const AaMessage& message)
+{
+    const TAaSysComNid node = AaSysComSicadGetNid(message.sender());
+    if (node == AASYSCOM_NODE_LOCAL || node == AaSysComGetOwnNid())
+        return true;
+    print.wrn("%s: Refusing message 0x%04X from 0x%08X of another node", euName, message.id(),
+              message.sender());
+    return false;
+}
+
+struct Request {
+    TAaSysComMsgId id, responseId;
+    const char *name, *handler;
+    u32 refusal; // the status for one that is too short or comes from another node
+};
+
+template <class Req, class Resp>
+AaServer::Row row(Request request, u32 (*handle)(Call<Req, Resp>&))
+{
+    return {request.id, 0, [=](AaMessage& message) {
+                print.dbg("%s: [ENTRY] Handling %s", request.handler, request.name);
+                ServerMessageHandler<Req, Resp> call(request.id, request.responseId);
+                const bool isAdmitted =
+                    !call.initWithReqData(message.handle()) && isFromOwnNode(call.request());
+                if (call.createResponse()) // nothing is changed that could not be told
+                    return print.err("%s: AaSysComMsgCreateReply() failed", request.handler);
+                call.getRespPayload()->status = isAdmitted ? handle(call) : request.refusal;
+                wipe(call.request());
+                call.sendResponse();
+                print.dbg("%s: [EXIT] Handling %s", request.handler, request.name);
+            }};
+}
+
+std::vector<AaServer::Row> requests()
+{
+#define ROW(name, handler, refusal)                                                                          \
+    row({name##_REQ_MSG, name##_RESP_MSG, #name "_REQ_MSG", #handler, refusal}, handler)
+    return {
+        ROW(AANET_FTP_CFG_ADDUSER, aaNetFtpCfgAddUserReqMsgHandle, EAaNetStatus_InvalidParameter),
+        ROW(AANET_FTP_CFG_DELETEUSER, aaNetFtpCfgDeleteUserReqMsgHandle, EAaNetStatus_InvalidParameter),
+        ROW(AANET_USER_CHANGE_PASSWD, aaNetUserChangePasswdReqMsgHandle, EAaNetStatus_InvalidParameter),
+        ROW(AANET_USER_STORE_SSH_KEYS, aaNetUserStoreSshKeysReqMsgHandle, EAaNetStatus_Error),
+        ROW(AANET_CHANGE_SSH_CLIENT_ALIVE_TIMER, aaNetChangeSshClientAliveTimerReqMsgHandle,
+            EAaNetStatus_Error),
+        ROW(AANET_CHANGE_SSH_SESSION_DELAY_TIMER, aaNetChangeSshSessionDelayTimerReqMsgHandle,
+            EAaNetStatus_Error),
+        ROW(AANET_SSH_SET_BANNER, aaNetSshSetBannerReqMsgHandle, EAaNetStatus_InvalidParameter),
+        ROW(AANET_USER_CHANGE_PASSWD_HISTORY, aaNetUserChangePasswdHistoryReqMsgHandle, EAaNetStatus_Error),
+        ROW(AANET_CHANGE_RESTRICTED_ROOT_STATE, aaNetChangeRestrictedRootStateReqMsgHandle, EAaNetRet_Error),
+        ROW(AANET_USER_CHECK_DEFAULT_PASSWORD, aaNetUserCheckDefaultPasswordReqMsgHandle,
+            EAaNetRet_InvalidParameter),
+        ROW(AANET_SET_SHELL_TIMEOUT, aaNetShellSetTimeoutReqMsgHandle, EAaNetRet_InvalidParameter),
+        ROW(AANET_USER_GET_PASSWORD_HASH, aaNetUserGetPasswordHashReqMsgHandle, EAaNetRet_InvalidParameter),
+    };
+#undef ROW
+}
+
+void serve()
+{
+    AaServer table(print, euName, requests());
+    table.onUnknown = [](AaMessage& message) {
+        print.inf("%s: Ignoring unexpected message 0x%04X from 0x%08X", euName, message.id(),
+                  message.sender());
+    };
+    AaServer loop([&](AaMessage& message) {
+        print.dbg("%s: Received message 0x%04X from 0x%08X", euName, message.id(), message.sender());
+        if (message.id() != AAQOX_SERVICE_CE_SHUTDOWN_REQ_MSG) {
+            table.dispatch(message);
+        } else if (isFromOwnNode(message)) {
+            print.inf("%s: Received thread termination signal.", euName);
+            loop.stop();
+        }
+    });
+    loop.run();
+}
+
+void sysComOnlineTagObserver(const char*, const void* value, u32 length)
+{
+    if (value && length == sizeof(u32) && aaLoad<u32>(value)) {
+        isSysComOnline = true;
+        isSysComOnline.notify_all();
+    }
+}
+
+void waitForSysCom()
+{
+    print.dbg("%s: [ENTRY] Waiting for qox.service.aasyscom.online", __func__);
+    if (AaConfigTagRegister(aaTagSysComOnline, sysComOnlineTagObserver) == EAaConfigRet_Ok)
+        isSysComOnline.wait(false);
+    print.dbg("%s: [EXIT] qox.service.aasyscom.online is set", __func__);
+}
+
+u32 AaNetService(void*)
+{
+    print.dbg("%s: [ENTRY] AaNetService thread started", __func__);
+    waitForSysCom();
+    const TAaSysComCpid cpid = AaSysComEuUserRegister(AANET_SERVICE_CPID);
+    if (cpid != AANET_SERVICE_CPID) {
+        print.err("%s: AaNetUserRegister failed (%d), can not continue", __func__, cpid);
+        enter(State::Ended);
+        print.dbg("%s: [EXIT] AaNet CE task stopped", __func__);
+        return 0;
+    }
+    print.inf("%s: AaNetUserRegister success (%d)", __func__, cpid);
+    enter(State::Serving);
+    serve();
+    if (!AaSysComUserDeregister(AANET_SERVICE_CPID))
+        print.err("%s: Error when deregistration from AaSysCom.", __func__);
+    enter(State::Ended);
+    print.dbg("%s: [EXIT] AaNetService thread stopped", __func__);
+    return 0;
+}
+
+} // namespace
+} // namespace AaNet
+
+u32 AaNetServiceCeInit(void)
+{
+    using namespace AaNet;
+    constexpr u32 stackSize = 1024;
+    constexpr TAaProEuPriority priority = 12;
+    print.dbg("%s: [ENTRY] Initializing AaNet service CE task", __func__);
+    state = State::Starting;
+    aaNetSshdConfigHardening();
+    TAaProEuId eu;
+    if (const u32 result =
+            AaSysComEuCreateAndStart(&eu, euName, AaNetService, stackSize, priority, nullptr, 0)) {
+        print.err("%s: Failed to start AaNetService thread! (returnValue = %d)", __func__, result);
+        return EAaNetStatus_Error;
+    }
+    state.wait(State::Starting);
+    if (state != State::Serving) {
+        print.err("%s: Failed to initialize AaNet service CE task!", __func__);
+        return EAaNetStatus_Error;
+    }
+    print.dbg("%s: [EXIT] Finished initializing AaNet service CE task", __func__);
+    return EAaNetStatus_Ok;
+}
