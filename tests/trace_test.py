@@ -67,7 +67,7 @@ class Trace(Case):
 
     def test_passwords_are_not_traced(self):
         change_password = 0x10E4
-        for format in (0, LOG):
+        for format in (0, 2):  # as an indication, in the log
             self.assertEqual(0, self.configure(ids=(change_password,), format=format))
             self.client.send(self.client.address, change_password, b"\x5a" * 32)
             self.assertEqual(b"\x5a" * 32, self.client.receive(change_password).payload)
