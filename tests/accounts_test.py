@@ -77,7 +77,10 @@ class Ftp(Case):
         cls.serve(lambda: ":0015 " in text("/proc/net/tcp"), *peer("usr/sbin/vsftpd"), "/run/ftp.conf")
 
     def login(self, name, password):
-        return ftplib.FTP("127.0.0.1", name, password, timeout=20 * PATIENCE)
+        ftp = ftplib.FTP("127.0.0.1", timeout=20 * PATIENCE)
+        self.addCleanup(ftp.close)
+        ftp.login(name, password)
+        return ftp
 
     def test_an_account_is_jailed_and_leaves_nothing_behind(self):
         jail = Path("/run", "j" * 200, "k" * 182)  # as long as may be
