@@ -4,6 +4,7 @@
 #include "TCP/Communication.h"
 #include "Transport.h"
 #include "Udp/UdpTransport.h"
+#include "Udpcp/UdpcpTransport.h"
 
 namespace AaSysComGw {
 
@@ -30,6 +31,8 @@ void readTransportSettings()
     CNMapGwUDPCommunication::registerBroadcastListener();
 
     // UDPCP
+    for (const auto& [tag, set] : CNMapGwUDPCPCommunication::settings())
+        readSetting(tag, set);
 
     // SCTP
 }
@@ -42,7 +45,7 @@ std::unique_ptr<CNMapGwAbstractTransport> createTransport(EAaSysComGwProtocol pr
         return std::make_unique<CNMapGwUDPCommunication>(receiver);
 
     case EAaSysComGwProtocol_UDPCP:
-        return nullptr;
+        return std::make_unique<CNMapGwUDPCPCommunication>(receiver);
 
     case EAaSysComGwProtocol_TCP:
         return std::make_unique<Tcp::Communication>(receiver);

@@ -5,11 +5,6 @@ namespace AaSysComGw {
 
 using enum EAaSysComGwUdpControlAction;
 
-UdpControl::UdpControl(Receiver& receiver)
-    : receiver_(receiver), datagrams_(std::make_unique_for_overwrite<Datagram[]>(batch))
-{
-}
-
 std::optional<EAaSysComGwStatus> UdpControl::ask(EAaSysComGwUdpControlAction action, int socket)
 {
     constexpr std::chrono::seconds patience{1};
@@ -80,24 +75,14 @@ EAaSysComGwStatus UdpControl::forget(int socket)
 // Reading also takes a pending error from the socket, which then goes on.
 void UdpControl::handleDataFromSocket(int socket)
 {
-    iovec places[batch];
-    mmsghdr headers[batch];
-    for (u32 i = 0; i < batch; ++i) {
-        places[i] = {datagrams_[i].data, sizeof Datagram::data};
-        headers[i] = {};
-        headers[i].msg_hdr.msg_name = &datagrams_[i].sender;
-        headers[i].msg_hdr.msg_namelen = sizeof Datagram::sender;
-        headers[i].msg_hdr.msg_iov = &places[i];
-        headers[i].msg_hdr.msg_iovlen = 1;
-    }
-    const int count = recvmmsg(socket, headers, batch, MSG_DONTWAIT, nullptr);
-    if (count < 0 && errno != EAGAIN && errno != EINTR)
-        print.err("Error in recvfrom from socket %d, errno %d", socket, errno);
-    for (int i = 0; i < count; ++i)
+    const auto datagrams = reader_.read(socket);
+    if (!datagrams)
+        return print.err("Error in recvfrom from socket %d, errno %d", socket, errno);
+    for (DatagramReader::Datagram& datagram : *datagrams)
         receiver_.routeIncomingMsg({.protocol = EAaSysComGwProtocol_UDP,
                                     .connectionId = socket,
-                                    .peer = datagrams_[i].sender,
-                                    .data = {datagrams_[i].data, headers[i].msg_len},
+                                    .peer = datagram.sender,
+                                    .data = datagram.data(),
                                     .mayBeDropped = true});
 }
 

@@ -3,6 +3,7 @@
 #pragma once
 #include "Common/Epoll.h"
 #include "Common/Mailbox.h"
+#include "Datagrams.h"
 #include "Transport/Transport.h"
 #include <future>
 
@@ -12,7 +13,7 @@ enum class EAaSysComGwUdpControlAction { Add, Remove, RemoveAll, Terminate };
 
 class UdpControl {
 public:
-    explicit UdpControl(Receiver& receiver);
+    explicit UdpControl(Receiver& receiver) : receiver_(receiver) {}
 
     bool prepare()
     {
@@ -31,11 +32,6 @@ private:
     struct Socket : Common::EpollMetaData {
         AaDescriptor descriptor;
     };
-    struct Datagram {
-        sockaddr_storage sender;
-        u8 data[UINT16_MAX];
-    };
-    static constexpr u32 batch = 8; // datagrams of one socket, before the others have their turn
 
     EAaSysComGwStatus obey(const Order& order);
     EAaSysComGwStatus watch(int socket);
@@ -46,7 +42,7 @@ private:
     Common::Mailbox<Order> orders_;
     Common::Epoll epoll_; // owns the sockets
     std::set<int> sockets_;
-    const std::unique_ptr<Datagram[]> datagrams_;
+    DatagramReader reader_;
     bool isOver_ = false;
 };
 

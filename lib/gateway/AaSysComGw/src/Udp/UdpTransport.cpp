@@ -60,12 +60,11 @@ int getSocketBufferSize(const Buffer& buffer)
 bool setBufferSize(int sd, const Buffer& buffer)
 {
     int size = getSocketBufferSize(buffer);
-    while (setsockopt(sd, SOL_SOCKET, buffer.option, &size, sizeof size) != 0)
-        if ((size -= buffer.step) < leastBufferSize) {
-            print.err("%s: %s socket buffer size (%d) below acceptable value", "createAndBindSocket",
-                      buffer.owner, size);
-            return false;
-        }
+    if (!setLargestBuffer(sd, buffer.option, size, buffer.step, leastBufferSize)) {
+        print.err("%s: %s socket buffer size (%d) below acceptable value", "createAndBindSocket",
+                  buffer.owner, size);
+        return false;
+    }
     GW_DEBUG("Socket %s buffer size set to %d bytes!", buffer.kind, size);
     return true;
 }

@@ -1,0 +1,27 @@
+// Who wants to hear whether a peer answers. For the task.
+#pragma once
+#include "Common/LinkNotification.h"
+
+namespace AaSysComGw::Udpcp {
+
+using UDPCP_LinkSubscriber = Common::LinkNotification::Subscriber;
+
+struct LinkRequest {
+    u32 kind; // UDPCP_LinkEvents_...
+    sockaddr_storage peer;
+    UDPCP_LinkSubscriber who;
+};
+
+class LinkSubscribers {
+public:
+    void handle(const LinkRequest& request);
+    void notify(const sockaddr_storage& peer, EAaSysComGwRouteStatus status) const;
+
+private:
+    void subscribe(const LinkRequest& request);
+    void unsubscribe(const LinkRequest& request);
+
+    std::map<Common::Endpoint, std::vector<UDPCP_LinkSubscriber>> subscribers_; // none is empty
+};
+
+} // namespace AaSysComGw::Udpcp

@@ -1,0 +1,152 @@
+#include "UdpcpTransport.h"
+#include "Common/Statistics.h"
+#include "Print.h"
+
+namespace AaSysComGw {
+
+using namespace Common;
+
+namespace {
+
+class GatewayClient : public Udpcp::Client {
+public:
+    explicit GatewayClient(Receiver& receiver) : receiver_(receiver) {}
+
+    // What the gateway refuses has arrived all the same, and would be refused again.
+    bool deliver(const Udpcp::Letter& letter) override
+    {
+        receiver_.routeIncomingMsg(indicationOf(letter));
+        return true;
+    }
+    void reportUndelivered(const Udpcp::Letter& letter) override
+    {
+        receiver_.handleUDPCPDeliveryErrorInd(indicationOf(letter));
+    }
+
+private:
+    static Indication indicationOf(const Udpcp::Letter& letter)
+    {
+        return {EAaSysComGwProtocol_UDPCP, letter.socket, letter.peer, letter.data};
+    }
+
+    Receiver& receiver_;
+};
+
+} // namespace
+
+CNMapGwUDPCPCommunication::CNMapGwUDPCPCommunication(Receiver& receiver)
+    : client_(std::make_shared<GatewayClient>(receiver))
+{
+}
+
+bool CNMapGwUDPCPCommunication::startControlProcess()
+{
+    constexpr u32 priority = 6;
+    const UDPCP_StartParameters p = getUdpcpConfiguration();
+    print.inf("UDPCP start params: %d %d %d %d %d %d %d %d %d %d %d", p.resendTimeout, p.resendRetries, p.mtu,
+              p.discardTimeout, p.reserved1, p.sendDelay, p.reserved2, p.taskScheduler, p.ackMode, p.crcInUse,
+              p.packetsPriority);
+    task_ = Udpcp::Task::create(priority, priority, &p);
+    if (!task_)
+        print.err("UDPCP task creation failed, UDPCP connections will not work!");
+    return isCtrlProcessRunning();
+}
+
+void CNMapGwUDPCPCommunication::terminate()
+{
+    if (!task_)
+        return print.inf("UDPCP thread is not running.");
+    std::exchange(task_, nullptr)->terminate().wait();
+}
+
+bool CNMapGwUDPCPCommunication::runs(const char* function) const
+{
+    if (!task_)
+        print.wrn("%s(): Control process is not running!", function);
+    return isCtrlProcessRunning();
+}
+
+int CNMapGwUDPCPCommunication::addConnection(sockaddr_storage& local, ERetainMsgHeader, int& connectionId)
+{
+    constexpr std::chrono::milliseconds patience{500}; // a task that is late will still do it
+    connectionId = Utils::INVALID_FD;
+    sockaddr_storage bound = local;
+    AaDescriptor socket(UDPCP_createAndBindSocket(asSockaddr(bound)));
+    if (!socket) {
+        print.err("%s: Failed to create and bind UDPCP socket for address <QOXMCU_65>%s</QOXMCU_65>",
+                  __func__, EndpointText(local).host);
+        return connectionId;
+    }
+    auto added = task_->addSocket(socket.get(), local.ss_family, client_);
+    if (added.wait_for(patience) == std::future_status::ready && !added.get()) {
+        print.err("%s: Socket registration fail - closing socket #%d for address <QOXMCU_65>%s</QOXMCU_65>",
+                  __func__, socket.get(), EndpointText(local).host);
+        return connectionId;
+    }
+    local = bound;
+    connectionId = socket.get();
+    sockets_[connectionId] = std::move(socket);
+    return connectionId;
+}
+
+EAaSysComGwStatus CNMapGwUDPCPCommunication::removeConnection(int connectionId)
+{
+    if (!runs(__func__))
+        return EAaSysComGwStatus_TransportError;
+    if (!task_->removeSocket(connectionId)) {
+        GW_DEBUG("Transport releasing failed, UDPCP_removeListeningSocket() returned invalid status");
+        return EAaSysComGwStatus_TransportError;
+    }
+    GW_DEBUG("Closing socket #%d", connectionId);
+    sockets_.erase(connectionId);
+    return EAaSysComGwStatus_Ok;
+}
+
+// Nobody will ask a second time, so the task closes the sockets, however late.
+EAaSysComGwStatus CNMapGwUDPCPCommunication::removeAllConnections()
+{
+    if (!task_) {
+        GW_DEBUG("UDPCP task is not running. Returning...");
+        return EAaSysComGwStatus_Ok;
+    }
+    task_->changeSubscribers({UDPCP_LinkEvents_UnsubscribeAll});
+    bool all = true;
+    for (auto& [number, socket] : std::exchange(sockets_, {}))
+        all &= task_->removeSocket(number, std::move(socket));
+    return all ? EAaSysComGwStatus_Ok : EAaSysComGwStatus_TransportError;
+}
+
+EAaSysComGwStatus CNMapGwUDPCPCommunication::sendData(const CAaSysComGwRouteEntry& route, AaMessage& message,
+                                                      std::span<const u8> data)
+{
+    if (!runs(__func__))
+        return EAaSysComGwStatus_TransportError;
+    if (!task_->takesMore()) [[unlikely]] {
+        print.err("%s: Message send to %s (socket %d) failed", __func__, EndpointText(route.remoteIp).host,
+                  route.connectionId);
+        return EAaSysComGwStatus_TransportError;
+    }
+    const u16 flags = Udpcp::Flag::data | (AaSysComMsgGetMtm(message.get()) ? Udpcp::Flag::noAck : 0);
+    CNMapGwStatistics::instance().increment(EAaSysComGwCount::SentUdpcp);
+    task_->send({{route.connectionId, route.remoteIp, flags, data},
+                 Udpcp::Buffer(message.release(), {.isSysComMessage = true})});
+    return EAaSysComGwStatus_Ok;
+}
+
+bool CNMapGwUDPCPCommunication::subscribeForLinkEvents(const CAaSysComGwRouteEntry& route,
+                                                       TAaSysComSicad subscriber)
+{
+    if (task_)
+        task_->changeSubscribers({UDPCP_LinkEvents_Subscribe, route.remoteIp, {route.routeId, subscriber}});
+    return runs(__func__);
+}
+
+bool CNMapGwUDPCPCommunication::unsubscribeFromLinkEvents(const CAaSysComGwRouteEntry& route,
+                                                          TAaSysComSicad subscriber)
+{
+    if (task_)
+        task_->changeSubscribers({UDPCP_LinkEvents_Unsubscribe, route.remoteIp, {route.routeId, subscriber}});
+    return runs(__func__);
+}
+
+} // namespace AaSysComGw

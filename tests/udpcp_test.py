@@ -1,0 +1,263 @@
+"""UDPCP routes: against plain sockets, and between two nodes that nothing else joins. Node 1 acknowledges as by
+default; node 2 sends with checksums and in single-ack mode."""
+import os, random, select, socket, struct, sys, threading, unittest, zlib
+
+sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
+from courier import Courier, unpack, words
+from gateway import *
+from node import PATIENCE, Application, log, run, wait_for
+
+HOST = "127.0.0.1"
+OWN = (HOST, 4021)
+SOMEBODY = 0x13010700
+DATA, NO_ACK, CHECKSUM, SINGLE, DUPLICATE = 0x5000, 0x400, 0x200, 0x100, 0x80
+RESEND_TIMEOUT, ACK_MODE, CRC_IN_USE = 0x1005B, 0x1005D, 0x1005E
+GIVEN_UP, REPORTED = (3, 11, 0xFFFF), (1, 15, 3)
+
+
+def packet(id=0, data=b"", amount=1, number=0, length=None, flags=DATA):
+    rest = struct.pack(">HBBHH", flags, amount, number, id, len(data) if length is None else length) + data
+    return struct.pack(">I", zlib.adler32(bytes(4) + rest) if flags & CHECKSUM else 0) + rest
+
+
+def fragments(id, data, size=1460, flags=DATA):
+    pieces = [data[at:at + size] for at in range(0, len(data) or 1, size)]
+    return [packet(id, piece, len(pieces), number, len(data), flags) for number, piece in enumerate(pieces)]
+
+
+def ack(of, more=0):
+    flags, amount, number, id = struct.unpack_from(">HBBH", of, 4)
+    return packet(id, b"", amount, number, 0, flags & 0x3FFF | 0x8500 | more)
+
+
+SYNC = packet()
+
+
+def setUpModule():
+    for number, parameters in ((1, {}), (2, {ACK_MODE: 2, CRC_IN_USE: 2})):
+        with Node(number) as node:
+            for key, value in {RESEND_TIMEOUT: 150 * PATIENCE, **parameters}.items():
+                node.parameter(key, value)
+
+
+class Case(GatewayCase):
+    """A route without header between the node's application and a plain socket."""
+
+    def setUp(self):
+        super().setUp()
+        self.plain, self.seen = self.peer(), set()
+        self.route = self.node.add(Route(OWN, self.plain.getsockname(), SOMEBODY, UDPCP, 0, self.node.address, 0x2222))
+
+    def put(self, *packets):
+        for each in packets:
+            self.plain.sendto(each, OWN)
+
+    def new(self):
+        """The next datagram that is not a resend."""
+        while (datagram := self.plain.recv(65536)) in self.seen:
+            pass
+        self.seen.add(datagram)
+        return datagram
+
+    def assertAnswers(self, packets, answers):
+        """And no others: the socket has read them all when it answers another sender's sync."""
+        self.put(*packets)
+        (marker := self.peer()).sendto(SYNC, OWN)
+        marker.recv(100)
+        self.assertEqual(answers, list(iter(lambda: select.select([self.plain], [], [], 0)[0] and self.plain.recv(100), [])))
+
+    def assertDelivered(self, *payloads):
+        """And nothing else."""
+        self.put(SYNC, packet(1, b"end", flags=DATA | NO_ACK))
+        self.assertEqual(list(payloads), list(iter(lambda: self.node.receive(0x2222).payload, b"end")))
+
+
+class Sending(Case):
+    def test_sync_fragments_resends_and_the_loss_of_the_peer(self):
+        node, data = self.node, os.urandom(3016)
+        self.assertEqual(0, node.supervise(self.route))
+        node.send(SOMEBODY, 1, data)
+        self.assertEqual(bytes.fromhex("00000000 5000 01 00 0000 0000"), self.new())
+        self.put(bytes.fromhex("00000000 9500 01 00 0000 0000"))
+        self.assertEqual(words(self.route, UP, 0), node.receive(STATUS_IND).payload)
+        sent = [self.new() for _ in range(3)]
+        self.assertEqual((bytes.fromhex("00000000 5000 03 01 0001 0BC8"), fragments(1, data)), (sent[1][:12], sent))
+        self.put(ack(sent[0]), ack(sent[2]), ack(packet(1, amount=3, number=200)), ack(packet(2, amount=3, number=1)),
+                 ack(sent[1]) + b"x")
+        while [self.plain.recv(2000), self.plain.recv(2000)] != [sent[1]] * 2:  # at last it repeats alone
+            pass
+        self.put(ack(sent[1]))
+
+        node.call("errors", node.address)
+        self.addCleanup(node.call, "noerrors", node.address)
+        before = len(node.drops())
+        for payload in (b"first", b"second"):
+            node.send(SOMEBODY, 1, payload)
+        self.assertEqual([packet(2, b"first")] * 6, [self.new()] + [self.plain.recv(100) for _ in range(5)])
+        self.assertEqual((self.route, LOST), node.link_event())
+        self.assertEqual([(3, 5), (3, 6)], [unpack(node.receive().payload)[1::4] for _ in range(2)])
+        self.assertEqual([REPORTED, GIVEN_UP] * 2, [drop[3:] for drop in node.drops()[before:]])
+
+        node.send(SOMEBODY, 1, b"third")
+        self.assertEqual((self.route, SETUP_FAILED), node.link_event())
+        self.assertEqual([SYNC] * 6, [self.plain.recv(100) for _ in range(6)])
+
+    def test_sizes_at_the_edges_of_a_fragment(self):
+        for id, size in enumerate((0, 1460, 1461, 2920, LONGEST), 1):
+            self.node.send(SOMEBODY, 1, data := os.urandom(size))
+            for expected in [SYNC] * (id == 1) + fragments(id, data):
+                self.assertEqual(expected, self.new())
+                self.put(ack(expected))
+
+    def test_a_message_with_the_mtm_flag_waits_for_nothing(self):
+        entry = self.peer()
+        self.node.add(Route((HOST, 4022), entry.getsockname(), 0x1401FFFF))
+        for payload in (b"a", b"b"):
+            entry.sendto(message(1, SOMEBODY, self.node.address, payload, flags=0x10), (HOST, 4022))
+        self.put(ack(self.new()))
+        self.assertEqual([packet(id, data, flags=DATA | NO_ACK) for id, data in ((1, b"a"), (2, b"b"))], [self.new(), self.new()])
+
+    def test_checksums_and_single_acks(self):
+        other, self.plain = self.enter(2), self.peer(self.node.ip)
+        other.add(Route(own := (other.ip, 4021), self.plain.getsockname(), SOMEBODY, UDPCP, 0, other.address, 0x2222))
+        for payload in (data := os.urandom(3000), b"next"):
+            other.send(SOMEBODY, 1, payload)
+        flags = DATA | CHECKSUM | SINGLE
+        for expected in ([packet(flags=DATA | CHECKSUM)], fragments(1, data, flags=flags), fragments(2, b"next", flags=flags)):
+            self.assertEqual(expected, [self.new() for _ in expected])
+            self.plain.sendto(ack(expected[0]), own)
+
+    def test_a_slow_peer_does_not_get_the_pool_and_a_removal_frees_all(self):
+        node = self.node
+        before = node.holdings()
+        kept = self.peer()
+        route = node.add(Route((HOST, 4022), kept.getsockname(), 0x1401FFFF, UDPCP))
+        for _ in range(20):
+            node.burst(0x14010700, 1, 5, 60000)
+            node.ask(GATEWAY, 0x1F10, words(0, 0))  # the gateway has seen them
+            self.assertLess(node.call("pool"), 95)
+        self.assertEqual(1, node.remove(route))
+        self.assertHoldsNoMoreThan(before)
+
+
+class Receiving(Case):
+    def setUp(self):
+        super().setUp()
+        self.assertAnswers([SYNC], [ack(SYNC)])
+
+    def test_any_order_and_each_message_once(self):
+        a, b, c = fragments(1, data := os.urandom(2500), 1000)
+        two, three = packet(2, b"two", flags=DATA | CHECKSUM), packet(3, amount=0)
+        self.assertAnswers([c, c, a, b, a], [ack(c), ack(c), ack(a), ack(b), ack(a, DUPLICATE)])
+        self.assertAnswers([two, three, two, b], [ack(two), ack(three), ack(two, DUPLICATE), ack(b, DUPLICATE)])
+        self.assertAnswers([SYNC, three], [ack(SYNC), ack(three)])
+        self.assertDelivered(data, b"two", b"", b"")
+
+    def test_ids_wrap_around(self):
+        ids = (65534, 1, 65535, 65534, 1, 2, 65535)
+        self.put(*(packet(id, b"%d" % id, flags=DATA | NO_ACK) for id in ids))
+        self.assertDelivered(b"65534", b"1", b"65535", b"2")
+
+    def test_single_ack_mode_acknowledges_only_the_whole(self):
+        a, b, c = fragments(1, data := os.urandom(30), 10, DATA | SINGLE)
+        self.assertAnswers([a, c, a, c], [])
+        self.assertAnswers([b], [ack(b)])
+        self.assertDelivered(data)
+
+    def test_what_is_malformed_is_neither_acknowledged_nor_delivered(self):
+        ten, first = bytes(10), packet(9, bytes(10), 3, 0, 25)
+        self.assertAnswers([
+            b"", SYNC[:11], packet(1, ten, flags=0x1000), packet(1, ten, flags=0xD000), packet(1, ten, flags=0x4800),
+            packet(1, ten, flags=DATA | CHECKSUM)[:-1] + b"x", packet(1, ten, length=1000), packet(1, length=65484),
+            packet(1, ten, length=9), packet(1, ten, 1, 1), packet(1, ten, 2, 2, 20), packet(1, ten, 255, 255, 2550),
+            packet(1, bytes(40000), 2, 0, 65488), packet(1, ten, 2, 0, 21), packet(1, ten, 2, 0, 10), packet(1, b"", 2, 0, 0),
+            packet(1, b"", 2, 1, 20), packet(1, ten, 2, 1, 15), packet(1, ten, 3, 2, 41), packet(0, ten),
+            packet(flags=DATA | SINGLE), first, packet(9, ten, 3, 1, 26), packet(9, bytes(9), 3, 1, 25),
+            packet(9, bytes(3), 3, 2, 25)], [ack(first)])
+        self.assertDelivered()
+
+    def test_a_sender_never_gets_all_acks_for_what_was_thrown_away(self):
+        a, b, c = fragments(1, data := os.urandom(30), 10)
+        self.assertAnswers([a, SYNC, b, c, c], [ack(a), ack(SYNC), ack(b)])  # a sync that the network has doubled
+        self.assertAnswers([a, c], [ack(a), ack(c, DUPLICATE)])
+        a, b = fragments(777, bytes(20), 10)
+        self.assertAnswers([a], [ack(a)])
+        self.assertTrue(wait_for(lambda: "Discarding Timer for seqNum[777]" in log()))
+        self.assertAnswers([b], [])
+        self.assertDelivered(data)
+
+    def test_floods_of_first_fragments(self):
+        before = self.node.holdings()
+        for id in range(1, 5001):  # one sender, then more than are remembered
+            with socket.socket(type=socket.SOCK_DGRAM) as stranger:
+                stranger.settimeout(20 * PATIENCE)
+                stranger.bind((f"127.1.{id >> 8}.{id & 255}", 0))
+                sender = self.plain if id <= 600 else stranger
+                sender.sendto(first := packet(id, bytes(1460), 45, 0, 65000), OWN)
+                self.assertEqual(ack(first), sender.recv(100))
+        self.assertLessEqual(self.node.call("pool"), before["pool"] + 1)
+        self.put(*fragments(6000, data := os.urandom(5000)))
+        self.assertDelivered(data)
+
+    def test_nothing_is_acknowledged_while_the_pool_is_short(self):
+        self.plain = self.peer()
+        self.node.add(Route(OWN, self.plain.getsockname(), 0x14010700, UDPCP, 0, (deaf := Courier()).address, 1))
+        with deaf:
+            for id in range(1, 1000):
+                a, b = fragments(id, bytes(20000), 10000)
+                self.put(a, b, a)
+                if [self.plain.recv(100), self.plain.recv(100)] == [ack(a)] * 2:
+                    break
+                self.assertEqual(ack(a, DUPLICATE), self.plain.recv(100))
+            self.assertTrue(60 < self.node.call("pool") < 90)
+        self.assertTrue(wait_for(lambda: self.node.call("pool") < 30))
+        self.put(a, b)
+        self.assertEqual(ack(b), [self.plain.recv(100), self.plain.recv(100)][1])
+
+
+class Nodes(GatewayCase):
+    def test_every_size_returns_and_routes_leave_nothing(self):
+        self.node.remove(self.node.add(Route(OWN, (HOST, 9), SOMEBODY, UDPCP)))  # the task stays
+        before = self.node.holdings()
+        self.join(UDPCP)
+        self.assertEveryPayloadSizeReturns()
+        self.node.clear()
+        for port in range(5000, 5100):
+            route = self.node.add(Route((HOST, port), (HOST, 9), SOMEBODY, UDPCP))
+            self.node.burst(SOMEBODY, 1, 3, 20000)
+            self.assertTrue(wait_for(lambda: self.node.remove(route)))
+        self.assertHoldsNoMoreThan(before)
+
+    def test_datagrams_lost_doubled_and_swapped(self):
+        nodes, sides, over = (self.node, self.enter(2)), [self.peer("10.0.0.1") for _ in range(2)], threading.Event()
+        for node, other, side in zip(nodes, nodes[::-1], sides):
+            node.add(Route((node.ip, 4100), side.getsockname(), other.everybody, UDPCP, local_sic=node.everybody))
+
+        def network(chance=random.Random(1), late=[]):
+            while not over.is_set():
+                for side in select.select(sides, [], [], 0.01)[0]:
+                    to, fate = 1 - sides.index(side), chance.random()
+                    datagram = (side.recv(2000), to)
+                    is_sync = datagram[0][8:10] == bytes(2)  # a stale one is a new beginning to anybody
+                    due = [datagram] * (fate > 0.1 or is_sync) + [late.pop(0) for _ in late[:chance.random() < 0.2]]
+                    late += [datagram] * (0.04 < fate < 0.25 and not is_sync)
+                    for each, to in due:
+                        sides[to].sendto(each, (nodes[to].ip, 4100))
+
+        relay = threading.Thread(target=network)
+        relay.start()
+        self.addCleanup(relay.join)
+        self.addCleanup(over.set)
+        payloads = [os.urandom(4 + 97 * i) for i in range(50)]
+        for payload in payloads:
+            for node, other in zip(nodes, nodes[::-1]):
+                node.send(other.address, 0x2003, payload)
+        for node in nodes:
+            self.assertEqual(payloads, [node.receive(0x2003).payload for _ in payloads])
+        self.assertEqual([None, None], [node.receive(0x2003, 0.1) for node in nodes])
+
+    def test_an_application_with_an_instance_of_its_own(self):
+        self.assertEqual((["done"], 0), Application("udpcp").end(30))
+
+
+run(nodes=2, apart=True)
