@@ -1,6 +1,6 @@
 """The nodes and the case of gateway.py, for the kernel gateway. Its routes need no hops."""
 from courier import LOCAL, unpack, words
-from gateway import REG_EXT, REG_LPM, REMOVE_ALL, UP, GatewayCase, Node, entries
+from gateway import LONGEST, REG_EXT, REG_LPM, REMOVE_ALL, UP, GatewayCase, Node, entries
 from node import wait_for
 
 KERNEL_GATEWAY, LIST = LOCAL | 0x658, 0x118A
@@ -52,10 +52,26 @@ class KernelNode(Node):
 
 
 class KernelGatewayCase(GatewayCase):
+    """Programs start slowly under load, so all tests share theirs."""
+
+    nodes = {}
+
     def enter(self, number):
-        node = KernelNode(number)
-        self.addCleanup(lambda: self.assertEqual((0, 0), (node.clear(), node.end())))
-        return node
+        if number not in self.nodes:
+            self.nodes[number] = KernelNode(number)
+            self.addClassCleanup(lambda: self.assertEqual(0, self.nodes.pop(number).end()))
+        self.addCleanup(self.reset, self.nodes[number])
+        return self.nodes[number]
+
+    def reset(self, node):
+        self.assertEqual(0, node.clear())
+        while node.receive(seconds=0.001):
+            pass
+
+    def assertEveryPayloadSizeReturns(self):
+        """A sample: the smallest, the largest, and some between."""
+        for count, size, step in ((10, 0, 1), (40, LONGEST - 39 * 1676, 1676)):
+            self.assertEqual(count, self.node.echo(self.other.nid, count, size, step))
 
     def join(self, *arguments, **named):
         """Both routes are up and watched."""
