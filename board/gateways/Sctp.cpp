@@ -39,8 +39,6 @@ class Association : public Connection {
 public:
     using Connection::Connection;
 
-    sctp_assoc_t pending = 0; // while the parent's socket connects it
-
 private:
     bool receive() override
     {
@@ -95,12 +93,10 @@ private:
     }
     int connect(const std::string& childName, const IpAddress& remote) override
     {
-        const auto child = std::make_shared<Association>(carrier_, *this, remote);
-        IpAddress address = remote;
-        if (sctp_connectx(socket_, address.generic(), 1, &child->pending) && errno != EINPROGRESS)
+        if (::connect(socket_, remote.generic(), remote.length) && errno != EINPROGRESS)
             // The peer was first, or the last association is still closing: there is no event to wait for.
             return errno == EISCONN || errno == EALREADY || errno == EADDRNOTAVAIL ? -EAGAIN : -errno;
-        carrier_.addChild(child, childName);
+        carrier_.addChild(std::make_shared<Association>(carrier_, *this, remote), childName);
         return -EINPROGRESS;
     }
     void onReady(u32) override
@@ -109,20 +105,17 @@ private:
             const Piece piece(socket_, carrier_.scratch());
             if (piece.size < 0)
                 return;
-            Association* child = piece.isChange() ? waitingFor(piece.change.sac_assoc_id) : nullptr;
+            Association* child = piece.isChange() ? waitingFor(piece.from) : nullptr;
             if (piece.isChange() && !piece.isEnd())
                 peelOff(piece.change.sac_assoc_id, child, piece.from);
             else if (child)
                 carrier_.lost(*child);
         }
     }
-    Association* waitingFor(sctp_assoc_t association) const
+    Association* waitingFor(const IpAddress& remote) const
     {
-        for (const auto& [remote, child] : children)
-            if (auto* own = static_cast<Association*>(child);
-                !own->isConnected && own->pending == association)
-                return own;
-        return nullptr;
+        Child* child = childAt(remote);
+        return child && !child->isConnected ? static_cast<Association*>(child) : nullptr;
     }
     void peelOff(sctp_assoc_t association, Association* child, const IpAddress& remote)
     {
