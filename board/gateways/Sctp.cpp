@@ -123,7 +123,7 @@ private:
         socklen_t size = sizeof peeled;
         const bool isPeeled =
             (child || mayAccept()) &&
-            getsockopt(socket_, IPPROTO_SCTP, SCTP_SOCKOPT_PEELOFF_FLAGS, &peeled, &size) == 0;
+            getsockopt(socket_, IPPROTO_SCTP, SCTP_SOCKOPT_PEELOFF_FLAGS, &peeled, &size) >= 0;
         const int socket = peeled.p_arg.sd;
         if (!isPeeled) {
             const sctp_sndrcvinfo abort{.sinfo_flags = SCTP_ABORT, .sinfo_assoc_id = association};
