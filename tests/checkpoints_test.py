@@ -70,6 +70,11 @@ class ProcessDumps(unittest.TestCase):
         self.assertRegex(ask("procdump -c"), r"(?s)budget: 1024 kilobytes.*interval: 77 seconds.*snapshot:  OFF")
         self.assertIn("dump_period=77", stored())
 
+    def test_settings_follow_their_parameters(self):
+        self.assertIn("written succesfully", ask("rad -w 0x3F0026 123"))
+        self.assertIn("Initial delay: 123 seconds", ask("procdump -c"))
+        self.assertRegex(text(f"{NODE}/board/procdump"), r"delay=123\b")
+
     def test_a_dump_holds_the_daemon(self):
         self.assertIn("is invalid", ask(f"procdump -d {NODE}/ram/dump.tar"))
         self.assertIn("has been taken", ask(f"procdump -d {NODE}/ram/dump.xz"))

@@ -1,22 +1,12 @@
 """R&D values among the processes of two nodes. Every test has a domain of its own."""
-import os, signal, sys
+import contextlib, os, subprocess, sys
 from pathlib import Path
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
-from config import FIRST, NODES, SECOND, ConfigTest, Process, file, shell
+from config import (CURRENT, EVERYWHERE, FIRST, MASTER, NODES, ONE_RESET, PERSISTENT, SECOND, SLAVE, ConfigTest, file,
+                    key, shell, slaves_of)
 from node import run
-
-EVERYWHERE, CURRENT, ONE_RESET, PERSISTENT = 0, 1, 2, 4
-MASTER, SLAVE = FIRST << 16 | 0x606, FIRST << 16 | 0x60C
-
-
-def key(domain, index=1):
-    return domain << 16 | index
-
-
-def slaves_of(domain):
-    listing = shell("rad -md").partition(f"  Domain {domain}\r\n")[2]
-    return listing.split("  Domain")[0].count("    registered by RadSlave 0x")
+from snapshot import snapshot
 
 
 class Values(ConfigTest):
@@ -56,30 +46,6 @@ class Values(ConfigTest):
         self.assertNotIn("0x47", file(SECOND, "rom/swconfig_local.txt"))
         self.becomes([0], other, "value", key(71, 2))
 
-    def test_values_last_as_asked(self):
-        here, there = self.process(FIRST, 72), self.process(SECOND, 72)
-        for mask, index in ((CURRENT, 0), (PERSISTENT, 2), (ONE_RESET, 3)):
-            self.assertEqual([0], there("change", EVERYWHERE, mask, 72, index, 88))
-        self.assertEqual([0], here("value", key(72, 2)))
-        for node in NODES:
-            self.becomes(True, lambda: "0x480002 = 88\n" in file(node, "rom/swconfig.txt"))
-            self.becomes("0x480003 = 88\n", file, node, "rom/swconfig_oneshot.txt")
-        there("leave", 72)
-        for one_shot in (88, 0):
-            here.end()
-            self.restart(FIRST)
-            here = self.process(FIRST, 72)
-            self.assertEqual([[0], [88], [one_shot]], [here("value", key(72, index)) for index in (0, 2, 3)])
-
-        # Who outlived the master is in step with the new one.
-        self.becomes(4, slaves_of, 1)
-        self.assertEqual([0], here("master", 0x10013, 4))
-        self.becomes([4], there, "value", 0x10013)
-        self.assertEqual([0], here("change", EVERYWHERE, 7, 72))
-        self.assertNotIn("0x48", file(FIRST, "rom/swconfig.txt"))
-        here.end()
-        self.assertEqual([0], self.process(FIRST, 72)("value", key(72, 2)))
-
     def test_a_persistent_value_outlasts_its_domain(self):
         here = self.process(FIRST, 73)
         self.assertEqual([0], here("change", EVERYWHERE, CURRENT | PERSISTENT, 73, 1, 6))
@@ -96,6 +62,35 @@ class Values(ConfigTest):
             stored = file(SECOND, "rom/swconfig_local.txt") if index % 3 == 0 else file(FIRST, "rom/swconfig.txt")
             self.assertIn(f"{key(74, index):#x} = {100 + index}\n", stored)
             self.becomes([100 + index], processes[3], "value", key(74, index))
+
+    def test_a_domain_that_fits_into_no_message(self):
+        here = self.process(FIRST)
+        self.assertEqual([0], here("array", 82, 6000))
+        self.becomes([1], here, "synched", 82)
+        for index in (2723, 2724, 5999):
+            self.assertEqual([0], here("change", EVERYWHERE, CURRENT | PERSISTENT, 82, index, 7))
+        here("leave", 82)
+        there = self.process(SECOND)
+        there("array", 82, 6000)
+        self.becomes([1], there, "synched", 82)
+        self.assertEqual([[7], [7], [7], [0]], [there("value", key(82, index)) for index in (2723, 2724, 5999, 5998)])
+
+    def test_a_node_is_told_its_master(self):
+        asker = self.process(FIRST)
+        asker("send", SECOND << 16 | 0x616, 0x0ADB)
+        asker("send", SECOND << 16 | 0x616, 0x0ADB, 0x70000 | FIRST)
+        self.assertEqual([0x0ADC, 0, 0, 0x70000 | FIRST], asker.receive())
+        self.assertIn("1011", shell("tag -1r qox.service.aasyscom.masternid", SECOND))
+
+    def test_a_snapshot_tells_what_was_changed(self):
+        self.assertEqual([0], self.process(FIRST, 83)("master", key(83), 77))
+        self.assertIn("succesfully", shell("rad -mw 0x530002 5"))
+        files = snapshot("*Rad*", "AaShellrad*")
+        self.assertRegex(files["NonDefaultRadMasterParams.log"],
+                         rb"(?s)^Timestamp <.*\n\[0x530001\] \(5439489\) Default val = 0xA \(10\); Current val = 0x4D ")
+        self.assertRegex(files["AaConfigRadMasterHistory.log"],
+                         rb"domain 0x53, from SIC .* dynamic: .*\n.*\[0x530001\] \(0xA\) -> \(0x4D\)\s+.*Status: SUCCESS")
+        self.assertIn(b"rad -mw 0x530002 5", files["AaShellradCommandHistory.log"])
 
     def test_a_read_is_whole_while_values_change(self):
         self.assertEqual([0], self.process(FIRST, 75, 2000)("race", 75, 100))
@@ -116,22 +111,21 @@ class Failures(ConfigTest):
         self.assertEqual("Changing parameter failed\r\n", answer)
         self.becomes([2], second, "value", 0x10013)
 
-    def test_a_stalled_slave_keeps_nobody_waiting(self):
-        stalled, asker = self.process(SECOND, 77), self.process(FIRST)
-        stalled.process.send_signal(signal.SIGSTOP)
-        os.waitpid(stalled.process.pid, os.WUNTRACED)  # all of its threads
-        result = asker("master", key(77), 1)
-        stalled.process.send_signal(signal.SIGCONT)
-        self.assertEqual([10], result)
-        self.assertEqual([0], asker("master", key(77), 2))
-        self.becomes([2], stalled, "value", key(77))
-
-    def test_a_killed_process_does_not_speak_for_its_node(self):
-        killed, survivor = self.process(SECOND, 81), self.process(SECOND, 81)
-        killed.kill()
-        self.becomes(1, slaves_of, 81)
-        self.assertEqual([0], survivor("change", SECOND, CURRENT | PERSISTENT, 81, 1, 4))
-        self.assertEqual([0, 1, 10, 4, 0, 4, 5], survivor("changed", SECOND, 81))
+    def test_a_full_volume_keeps_the_old_files(self):
+        here, rom = self.process(FIRST, 84), f"{NODES[FIRST]}/rom"
+        subprocess.run(["mount", "-t", "tmpfs", "-o", "size=256k", "small", rom], check=True)
+        self.addCleanup(subprocess.run, ["umount", "-l", rom], check=True)
+        for node, index in ((EVERYWHERE, 1), (EVERYWHERE, 2), (FIRST, 1), (FIRST, 2)):
+            self.assertEqual([0], here("change", node, PERSISTENT, 84, index, 3))
+        with contextlib.suppress(OSError):
+            Path(rom, "filler").write_bytes(bytes(1 << 19))
+        for node, name in ((EVERYWHERE, "swconfig.txt"), (FIRST, "swconfig_local.txt")):
+            self.assertEqual([[10], [10]], [here("change", node, PERSISTENT, 84, 1, *value) for value in ([4], [])])
+            self.assertEqual("0x540001 = 3\n0x540002 = 3\n", file(FIRST, f"rom/{name}"))
+        self.assertEqual(["filler", "swconfig.txt", "swconfig_local.txt"], sorted(os.listdir(rom)))
+        os.remove(f"{rom}/filler")
+        self.assertEqual([0], here("change", EVERYWHERE, PERSISTENT, 84, 1))
+        self.assertEqual("0x540002 = 3\n", file(FIRST, "rom/swconfig.txt"))
 
     def test_wrong_requests_get_their_status(self):
         asker = self.process(FIRST, 78)
@@ -159,27 +153,6 @@ class Failures(ConfigTest):
         self.assertEqual([0x2013, 0, 80], slave.receive())
         slave("send", MASTER, 0x2014, 80, 1, 0, 4, 0)
         self.assertEqual([0x2011, 0, 80, 1, 1, 3, 4, 9], slave.receive())
-
-
-class Proxy(ConfigTest):
-    def test_a_disabled_master_starts_when_one_is_announced(self):
-        early = file(FIRST, "early.xml")
-        tag = '<tag name="qox.service.aaconfig.rad.master.disabled" type="u32">1</tag>'
-        Path(NODES[FIRST], "early.xml").write_text(early.replace("</config>", tag + "</config>"))
-        self.restart(FIRST)
-        Path(NODES[FIRST], "early.xml").write_text(early)
-        asker = Process(FIRST)
-        self.addCleanup(asker.end)
-
-        def announced():
-            return asker("send", MASTER, 0x08CF) + asker("send", MASTER, 0x0971) + asker("receive", 100)
-
-        self.becomes([0x08CF, 0], announced)
-        self.assertEqual([10], asker("master", 0x10013, 1))
-        asker("forge", SECOND << 16 | 0x606, MASTER, 0x08CF)
-        self.becomes([1], asker, "synched", 1)
-        self.assertEqual([0], asker("master", 0x10013, 1))
-        self.becomes(3, slaves_of, 1)
 
 
 class Shell(ConfigTest):
@@ -213,4 +186,6 @@ class Shell(ConfigTest):
             self.becomes("", file, node, "rom/swconfig.txt")
 
 
+os.environ["QOX_SETTINGS"] = " ".join(f"qox.service.aaconfig.rad.{log}.log.size=100000"
+                                      for log in ("master.change", "shell.change", "nondefault"))
 run(nodes=2)

@@ -77,6 +77,20 @@ class Registry(ConfigTest):
         self.assertEqual([notification("again", 1), notification("again", 1, GLOBAL, address + 1)],
                          [listener.receive(), listener.receive()])
 
+    def test_a_collectors_late_copy_does_not_undo_a_withdrawal(self):
+        process, registry, address = self.process(), SECOND << 16 | 0x631, FIRST << 16 | 0x700
+        question = words(name("late") + struct.pack("=3I", 1, 1, GLOBAL))
+
+        def found_after(sender, id, sicad, resend):
+            process("forge", sender, registry, id, *question, sicad, 1, resend)
+            process("send", registry, 0x1F24, *question)
+            return process.receive()[-1]
+
+        self.becomes(True, lambda: "= 0x00000001" in shell("tag -2r qox.service.aaconfig.svc.registry.online", SECOND))
+        self.assertEqual(0, found_after(address, 0x1B9A, 0, 0))
+        self.assertEqual(0, found_after(FIRST << 16 | 0x631, 0x1B99, address, 1))
+        self.assertEqual(address + 1, found_after(address, 0x1B99, address + 1, 0))
+
     def test_services_outlive_the_master_and_leave_with_their_node(self):
         address = SECOND << 16 | 0x700
         offerer = self.process(SECOND)

@@ -179,10 +179,16 @@ Words one(EAaConfigRet result)
 const std::map<std::string, std::function<Words(const Words&)>> commands = {
     {"address", [](auto&) { return Words{ownAddress}; }},
     {"send", [](auto& w) { return send(w[0], u16(w[1]), w.data() + 2, u32(4 * (w.size() - 2))), Words{}; }},
-    {"forge", [](auto& w) { return send(w[1], u16(w[2]), w.data(), 0, w[0]), Words{}; }},
+    {"forge",
+     [](auto& w) { return send(w[1], u16(w[2]), w.data() + 3, u32(4 * (w.size() - 3)), w[0]), Words{}; }},
     {"receive", [](auto& w) { return receive(w[0]); }},
     {"storm", [](auto& w) { return storm(w[0]); }},
     {"domain", [](auto& w) { return registerDomain(w[0], w[1]); }},
+    {"array",
+     [](auto& w) {
+         static u32 values[0x10000];
+         return one(AaConfigRadSetDomain(w[0], "ARRAY", values, w[1], nullptr));
+     }},
     {"leave", [](auto& w) { return AaConfigRadUnRegisterDomain(w[0]), Words{}; }},
     {"synched", [](auto& w) { return isSynched(w[0]); }},
     {"value", [](auto& w) { return Words{AaConfigRadGetValue(w[0])}; }},

@@ -1,5 +1,5 @@
 """For the tests of R&D parameters and the service registry on two nodes; the first is the master node."""
-import os, signal, subprocess, sys, unittest
+import os, signal, subprocess, sys, time, unittest
 
 from node import PATIENCE, text, wait_for
 from shell import ask
@@ -7,6 +7,8 @@ from shell import ask
 NODES = {nid: os.path.normpath(f"{os.environ.get('QOX_NODE')}/../node{number}")
          for number, nid in ((1, 0x1011), (2, 0x1021))}
 FIRST, SECOND = NODES
+EVERYWHERE, CURRENT, ONE_RESET, PERSISTENT = 0, 1, 2, 4
+MASTER, SLAVE = FIRST << 16 | 0x606, FIRST << 16 | 0x60C
 ASK = "import sys, shell; sys.stdout.buffer.write(shell.ask(sys.argv[1]).encode())"
 
 
@@ -15,6 +17,15 @@ def shell(line, node=FIRST):
         return ask(line)
     return subprocess.check_output([f"{NODES[node]}/enter", sys.executable, "-Bc", ASK, line],
                                    env={**os.environ, "PYTHONPATH": os.path.dirname(__file__)}).decode()
+
+
+def key(domain, index=1):
+    return domain << 16 | index
+
+
+def slaves_of(domain):
+    listing = shell("rad -md").partition(f"  Domain {domain}\r\n")[2]
+    return listing.split("  Domain")[0].count("    registered by RadSlave 0x")
 
 
 def file(node, path):
@@ -54,8 +65,11 @@ class Process:
 
 class ConfigTest(unittest.TestCase):
     def becomes(self, expected, get, *words):
-        wait_for(lambda: get(*words) == expected, 20)
-        self.assertEqual(expected, get(*words), words)
+        """Asks ever more rarely: each question takes time from those who are waited for."""
+        deadline, pause = time.monotonic() + 20 * PATIENCE, 0.005
+        while (result := get(*words)) != expected and time.monotonic() < deadline:
+            time.sleep(pause := min(2 * pause, 0.2))
+        self.assertEqual(expected, result, words)
 
     def process(self, node=FIRST, domain=None, size=4):
         process = Process(node)
@@ -66,9 +80,11 @@ class ConfigTest(unittest.TestCase):
         self.becomes([1], process, "registry")
         return process
 
+    def daemon(self, node):
+        return int(subprocess.check_output(["pgrep", "-f", f"qoxd {NODES[node]}/early.xml"]))
+
     def restart(self, node):
-        root = NODES[node]
-        daemon = int(subprocess.check_output(["pgrep", "-f", f"qoxd {root}/early.xml"]))
+        root, daemon = NODES[node], self.daemon(node)
         os.kill(daemon, signal.SIGKILL)
         self.assertTrue(wait_for(lambda: not os.path.exists(f"/proc/{daemon}")))
         os.remove(f"{root}/ready")

@@ -22,8 +22,8 @@ typedef enum EAaConfigRadRegistrationStatus {
 } EAaConfigRadRegistrationStatus;
 
 typedef enum EAaConfigRadScope {
-    EAaConfigRadScope_Local = 1,
-    /* one node */ EAaConfigRadScope_Global = 2
+    EAaConfigRadScope_Local = 1, /* one node */
+    EAaConfigRadScope_Global = 2,
 } EAaConfigRadScope;
 
 typedef enum EAaConfigRadVariant {
@@ -49,6 +49,7 @@ typedef struct SAaConfigRadDomainRegistrationInd {
     u32 version;
 } SAaConfigRadDomainRegistrationInd;
 
+/* A domain that fits into no message comes in several; each goes on with the next index. */
 #define AACONFIG_RAD_DOMAIN_REGISTER_REQ_MSG 0x0BB2
 typedef struct AaConfig_RadDomainRegistrationReq {
     u32 requestor;

@@ -29,7 +29,7 @@ void Storage::loadValuesFromFile()
                    isPersistent ? "Persistent" : "OneReset");
 }
 
-void Storage::getAllDomainLoadedValues(u32 domain, Runtime::Storage& store) const
+void Storage::getAllDomainLoadedValues(u32 domain, Runtime::Storage& store, u32 first) const
 {
     // A domain comes and goes with its processes: what was made persistent meanwhile holds over what was
     // read.
@@ -38,7 +38,7 @@ void Storage::getAllDomainLoadedValues(u32 domain, Runtime::Storage& store) cons
     values.merge(valuesIn(loaded_, domain));
     Params params;
     for (const auto& [index, value] : values)
-        if (index < store.parameters(domain).size())
+        if (index >= first && index < store.parameters(domain).size())
             params.push_back({index, sizeof value, value});
     if (!params.empty())
         store.setValues(domain, params, FileSource(path_),

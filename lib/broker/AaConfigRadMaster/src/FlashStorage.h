@@ -12,8 +12,8 @@ public:
     Storage(Kind kind, const char* path) : kind_(kind), path_(path ? path : "") {}
 
     void loadValuesFromFile();
-    // Sets the file's values of a domain that has just come into the store.
-    void getAllDomainLoadedValues(u32 domain, Runtime::Storage& store) const;
+    // Sets the file's values of a domain that has just come into the store, from this index on.
+    void getAllDomainLoadedValues(u32 domain, Runtime::Storage& store, u32 first = 0) const;
 
     // Nothing to take out is no failure.
     bool setStoredValues(u32 domain, const Params& params);

@@ -25,6 +25,7 @@ private:
     void handleGlobalNodeList(AaMessage& list);
     std::optional<Params> registerDomain(const AaMessage& request);
     bool initDomain(u32 domain, const Params& defaults);
+    void loadFileValues(u32 domain, u32 first);
     void updateDomainFromStorage(u32 domain, TAaSysComSicad slave);
 
     // Handlers/Reads.cpp

@@ -86,6 +86,20 @@ bool Storage::initDomain(u32 domain, const Params& defaults)
     return true;
 }
 
+bool Storage::extendDomain(u32 domain, const Params& defaults)
+{
+    size_t next = parameters(domain).size();
+    if (!next || !liesWithin(defaults, radKeyLimit))
+        return false;
+    for (const SAaConfigRadParams& param : defaults)
+        if (param.tag != next++)
+            return false;
+    const AaMutexLock lock(mutex_);
+    for (const SAaConfigRadParams& param : defaults)
+        domains_[domain].push_back({{param.tag, param.value, param.value}});
+    return true;
+}
+
 bool Storage::deleteDomain(u32 domain)
 {
     const AaMutexLock lock(mutex_);

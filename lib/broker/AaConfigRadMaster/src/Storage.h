@@ -32,6 +32,8 @@ class Storage {
 public:
     // The listed parameters begin anew with these defaults. A new domain has as many as are listed.
     bool initDomain(u32 domain, const Params& defaults);
+    // Appends parameters, if they go on where the domain ends.
+    bool extendDomain(u32 domain, const Params& defaults);
     bool deleteDomain(u32 domain);
 
     bool setValues(u32 domain, const Params& params, const ValueSource& source, u32 mask);

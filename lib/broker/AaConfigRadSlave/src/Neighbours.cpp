@@ -35,6 +35,15 @@ bool sendResetInd(TAaSysComSicad slave, TAaSysComSicad receiver)
 
 } // namespace
 
+// A killed process may have had this address, and other domains.
+void disownPredecessor(TAaSysComSicad master)
+{
+    static bool isDone = false;
+    if (AaSysComSicadGetCpid(master) == AACONFIG_RAD_MASTER_CPID && !isOwnNode(AaSysComSicadGetNid(master)) &&
+        !std::exchange(isDone, true))
+        sendResetInd(slaveSicad, master);
+}
+
 void leaveResetIndWithCe()
 {
     if (!AaStartupIsCeStartupMode() && !isOwnNode(AaSysComSicadGetNid(masterSicad)) &&

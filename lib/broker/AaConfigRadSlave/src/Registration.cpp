@@ -5,6 +5,7 @@
 #include "AaStartupMode.h"
 #include "AaTagNames.h"
 #include "Slave.h"
+#include <map>
 
 void (*aaConfigRadRegisterDomainToMaster)(u32) = AaConfigRadRegisterDomainToMaster;
 void (*aaConfigRadUnRegisterDomainFromMaster)(u32) = AaConfigRadUnRegisterDomainFromMaster;
@@ -20,6 +21,7 @@ constexpr u32 protocolVersion = 11;
 
 constinit std::mutex aaConfigRadPendingDomainsListMutex;
 std::vector<u32>& aaConfigRadPendingDomainsList = *new std::vector<u32>;
+std::map<u32, u32>& furtherAnswers = *new std::map<u32, u32>; // by domain: of a registration in pieces
 bool isLeaving = false; // the process stops: no master is taken any more
 
 std::string synchedTag(u32 domain)
@@ -35,15 +37,39 @@ bool deleteSynchedTag(u32 domain)
     return !AaConfigTagIsSet(tag.c_str()) || AaConfigTagDelete(tag.c_str()) == EAaConfigRet_Ok;
 }
 
-AaMessage registrationRequest(u32 domain, TAaSysComSicad master)
+// A domain that fits into no message goes in pieces, each of which is answered.
+bool sendRegistrationRequest(u32 domain, TAaSysComSicad master)
 {
+    using Request = AaConfig_RadDomainRegistrationReq;
     std::vector<SAaConfigRadSyncParams> params;
     for (const SAaConfigRadParamData& param : aaConfigRadSnapshot(domain))
         params.push_back({param.tag, sizeof(u32), param.defaultValue, param.currentValue});
     AaConfigRadGetAllFlashTags(params.data(), domain, u32(params.size()));
-    using Request = AaConfig_RadDomainRegistrationReq;
-    return messageWith(AACONFIG_RAD_DOMAIN_REGISTER_REQ_MSG, Request{slaveSicad, domain, protocolVersion},
-                       params, master, sizeWith<Request>(0));
+    const size_t most = (AaSysComMsgGetMaxPayload() - sizeWith<Request>(0)) / sizeof(Request::params);
+    if (params.size() > most) {
+        const AaMutexLock lock(aaConfigRadPendingDomainsListMutex);
+        furtherAnswers[domain] = u32((params.size() - 1) / most);
+    }
+    for (std::span rest(params); !rest.empty();) {
+        const auto piece = rest.first(std::min(most, rest.size()));
+        rest = rest.subspan(piece.size());
+        if (!messageWith(AACONFIG_RAD_DOMAIN_REGISTER_REQ_MSG, Request{slaveSicad, domain, protocolVersion},
+                         {piece.begin(), piece.end()}, master)
+                 .send(slaveSicad))
+            return false;
+    }
+    return true;
+}
+
+bool isLastAnswer(u32 domain)
+{
+    const AaMutexLock lock(aaConfigRadPendingDomainsListMutex);
+    const auto further = furtherAnswers.find(domain);
+    if (further == furtherAnswers.end())
+        return true;
+    if (--further->second == 0)
+        furtherAnswers.erase(further);
+    return false;
 }
 
 // Who stands in for the master under another CPID gets no values.
@@ -52,7 +78,7 @@ void AaConfigRadSlaveSendDomainRegistration(u32 domain, TAaSysComSicad master)
     print.dbg("%s: Sending domain registration for domain %u, from 0x%08X to 0x%08X", __func__, domain,
               slaveSicad.load(), master);
     if (AaSysComSicadGetCpid(master) == AACONFIG_RAD_MASTER_CPID) {
-        if (!registrationRequest(domain, master).send(slaveSicad))
+        if (!sendRegistrationRequest(domain, master))
             print.err("%s: Could not create AACONFIG_RAD_DOMAIN_REGISTER_REQ_MSG for domain %u", __func__,
                       domain);
         return;
@@ -99,6 +125,7 @@ void handleMasterInd(AaMessage& indication)
     print.dbg("%s: sender == 0x%08X", __func__, sender);
     if (sender == slaveSicad)
         return handleMasterOffline();
+    disownPredecessor(sender);
     std::vector<u32> pending;
     {
         const AaMutexLock lock(aaConfigRadPendingDomainsListMutex);
@@ -123,6 +150,7 @@ void handleDomainRegisterRsp(AaMessage& message)
     const u32 domain = response.domain;
     if (!params || domain >= u32(AaConfigRadGetMaxDomainCount()))
         return print.err("%s: msg payload is NULL, Synch Domain registration failed", __func__);
+    const bool isWhole = isLastAnswer(domain);
     if (response.status == EAaConfigRadRegistrationStatus_Failure)
         return print.err("%s: Synch Domain registration for Domain %u failed", __func__, domain);
     if (response.status != EAaConfigRadRegistrationStatus_Success)
@@ -139,7 +167,7 @@ void handleDomainRegisterRsp(AaMessage& message)
             print.err("%s: Could not write R&D tag 0x%08X", __func__, radTag(domain, param.tag));
     if (!params->empty())
         AaConfigRadNotifUpdateSubscribers(domain);
-    if (AaConfigTagSetU32(synchedTag(domain).c_str(), 1))
+    if (isWhole && AaConfigTagSetU32(synchedTag(domain).c_str(), 1))
         print.err("%s: Could not set registration tag for Domain %u", __func__, domain);
 }
 

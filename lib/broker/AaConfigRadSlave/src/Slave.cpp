@@ -53,6 +53,9 @@ void RadSlaveConfigListener(const char* name, const void* value, u32 length)
 
 void handleSetMasterNidMsg(AaMessage& request)
 {
+    if (request.size() < sizeof(SAaConfigSetMasterNidReq))
+        return print.err("%s: Received AACONFIG_SET_MASTERNID_REQ_MSG invalid payload, sender 0x%08X",
+                         __func__, request.sender());
     const u32 masterNid = request.as<SAaConfigSetMasterNidReq>().masterNid;
     print.inf("%s: Received AACONFIG_SET_MASTERNID_REQ_MSG sender=0x%08X payload=%u masternid=0x%08X "
               "receiver=0x%08X",
@@ -143,8 +146,7 @@ u32 AaConfigRadSlave(void*)
         print, function,
         {
             row(NAMED(AACONFIG_RAD_MASTER_IND_MSG), 0, handleMasterInd),
-            row(NAMED(AACONFIG_SET_MASTERNID_REQ_MSG), sizeof(SAaConfigSetMasterNidReq),
-                handleSetMasterNidMsg),
+            row(NAMED(AACONFIG_SET_MASTERNID_REQ_MSG), 0, handleSetMasterNidMsg),
             row(NAMED(AACONFIG_RAD_DOMAIN_REGISTER_RSP_MSG), 0, handleDomainRegisterRsp),
             row(NAMED(AACONFIG_RAD_DOMAIN_UNREGISTER_RSP_MSG), sizeof(SAaConfigSetRadParamsResp),
                 handleDomainUnRegisterRsp),

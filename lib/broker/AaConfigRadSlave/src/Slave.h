@@ -20,6 +20,7 @@ void handleDomainRegisterRsp(AaMessage& response);
 void handleDomainUnRegisterRsp(AaMessage& response);
 
 // Neighbours.cpp
+void disownPredecessor(TAaSysComSicad master); // before the first registration
 void leaveResetIndWithCe();
 void keepResetInd(AaMessage& indication);
 u32 watchNeighbours(); // gives the microseconds until it has to be called again

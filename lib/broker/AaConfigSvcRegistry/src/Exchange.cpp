@@ -1,6 +1,8 @@
 // What the registries tell each other.
+#include "AaClock.h"
 #include "AaSysMb.h"
 #include "Registry.h"
+#include <set>
 
 namespace AaConfig::Svc {
 namespace {
@@ -12,6 +14,45 @@ bool isCollector(TAaSysComSicad registry)
 {
     return AaSysComSicadGetCpid(registry) == AACONFIG_SVC_REG_CPID;
 }
+
+// A withdrawal comes through the broker, a collector's copy directly: the copy may be the older news and
+// still arrive later. Who has heard the withdrawal also hears of a new registration, and needs no copy.
+class Withdrawals {
+public:
+    void note(const Key& key)
+    {
+        const AaMutexLock lock(mutex_);
+        if (const u64 now = aaNow(); now - turned_ >= keptAtLeast) {
+            older_ = std::exchange(newer_, {});
+            turned_ = now;
+        }
+        newer_.insert(key);
+    }
+    void forget(const Key& key)
+    {
+        const AaMutexLock lock(mutex_);
+        older_.erase(key);
+        newer_.erase(key);
+    }
+    void forgetAll()
+    {
+        const AaMutexLock lock(mutex_);
+        older_.clear();
+        newer_.clear();
+    }
+    bool contains(const Key& key)
+    {
+        const AaMutexLock lock(mutex_);
+        return older_.contains(key) || newer_.contains(key);
+    }
+
+private:
+    static constexpr u64 keptAtLeast = 60 * aaSecond;
+    std::mutex mutex_;
+    std::set<Key> older_, newer_;
+    u64 turned_ = 0;
+};
+Withdrawals& withdrawals = *new Withdrawals;
 
 std::optional<Record> recordOfAnother(const char* function, const AaMessage& message)
 {
@@ -79,15 +120,25 @@ void handleSvcRegPublicReg(AaMessage& message)
                          "minor version '0x%X', scope '%u', sicad '0x%08X')",
                          __func__, record->name, record->majorVersion, record->minorVersion, record->scope,
                          record->sicad);
-    // This process knows best what it offers: a collector's copy may be older than a withdrawal.
-    if (!record->resend || !isOfThisProcess(*record))
-        registerService(*record, Origin::Message);
+    // This process knows best what it offers.
+    if (record->resend &&
+        (isOfThisProcess(*record) || (isCollector(message.sender()) && withdrawals.contains(keyOf(*record)))))
+        return;
+    withdrawals.forget(keyOf(*record));
+    registerService(*record, Origin::Message);
 }
 
 void handleSvcRegPublicUnReg(AaMessage& message)
 {
-    if (const auto record = recordOfAnother(__func__, message))
+    if (const auto record = recordOfAnother(__func__, message)) {
+        withdrawals.note(keyOf(*record));
         unRegisterService(keyOf(*record), Origin::Message);
+    }
+}
+
+void forgetWithdrawals()
+{
+    withdrawals.forgetAll();
 }
 
 void handleSvcRegResendPublicReg(AaMessage& request)
@@ -106,12 +157,19 @@ void handleSvcRegResendPublicReg(AaMessage& request)
 void handleNodeList(AaMessage& list)
 {
     const u32 count = list.as<u32>();
-    print.dbg("%s: node count = %u", __func__, count);
+    static auto& lastNodes = *new std::vector<TAaSysComNid>;
+    char eeName[AAPRO_EE_NAME_LENGTH] = "";
+    AaProEeGetNameCurrent(eeName, sizeof eeName);
+    print.dbg("%s: node count = %u, eeName %s", __func__, count, eeName);
     if (count == 0 || !aaFits(list.size(), sizeof count, sizeof(u32), count))
         return;
     std::vector<TAaSysComNid> nodes;
-    for (u32 i = 1; i <= count; ++i)
+    for (u32 i = 1; i <= count; ++i) {
         nodes.push_back(TAaSysComNid(list.as<u32>(i * sizeof(u32))));
+        print.dbg("%s: node 0x%04X, eeName %s", __func__, nodes.back(), eeName);
+    }
+    if (const auto before = std::exchange(lastNodes, nodes); !before.empty() && before != nodes)
+        withdrawals.forgetAll(); // what was registered on a node while it was away has not been heard
     unRegisterServicesOfOtherNodes(nodes);
 }
 

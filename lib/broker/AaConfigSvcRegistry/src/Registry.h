@@ -74,6 +74,7 @@ std::optional<Record> readRecord(const AaMessage& message);
 // Exchange.cpp
 void handleSvcRegPublicReg(AaMessage& message);
 void handleSvcRegPublicUnReg(AaMessage& message);
+void forgetWithdrawals(); // when later registrations may go unheard
 void handleSvcRegResendPublicReg(AaMessage& request);
 void handleNodeList(AaMessage& list);
 void svcRegMasterNodeListener(const char* name, const void* value, u32 length);

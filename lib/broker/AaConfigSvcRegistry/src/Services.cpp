@@ -23,6 +23,12 @@ Entry& entryFor(const Key& key)
     return serviceList.try_emplace(key, ++made).first->second;
 }
 
+void tellEntry(const char* function, const char* step, const Key& key)
+{
+    print.dbg("%s: %s (name '%s', major version '%u', minor version '0x%X')", function, step,
+              key.name.c_str(), key.majorVersion, key.minorVersion);
+}
+
 Key withMinor(Key key, u32 minorVersion)
 {
     key.minorVersion = minorVersion;
@@ -129,8 +135,15 @@ bool givesWay(const Record& known, const Record& next, Origin origin)
 } // namespace
 
 EAaConfigRet registerService(const Record& record, Origin origin)
-{
+try {
     const AaMutexLock lock(AaConfigSvcRegMutex);
+    if (serviceList.contains(keyOf(record)))
+        tellEntry(__func__, "found in list", keyOf(record));
+    else
+        print.dbg("%s: create new element (name '%s', major version '%u', minor version '0x%X', scope '%u', "
+                  "sicad '0x%08X')",
+                  __func__, record.name, record.majorVersion, record.minorVersion, record.scope,
+                  record.sicad);
     Entry& entry = entryFor(keyOf(record));
     if (entry.service && givesWay(*entry.service, record, origin))
         withdraw(entry, origin);
@@ -150,6 +163,8 @@ EAaConfigRet registerService(const Record& record, Origin origin)
           record.eeId);
     notifSvcRegSubscribers(record, true);
     return EAaConfigRet_Ok;
+} catch (const std::bad_alloc&) {
+    return EAaConfigRet_NoMemory;
 }
 
 std::optional<Record> unRegisterService(const Key& key, Origin origin)
@@ -166,6 +181,7 @@ std::optional<Record> unRegisterService(const Key& key, Origin origin)
     if (!entry.service || (origin == Origin::Message && entry.service->scope == EAaConfigSvcScope_EE &&
                            entry.service->eeId == AaProEeCurrent()))
         return std::nullopt;
+    tellEntry(__func__, "found in list", key);
     const Record service = withdraw(entry, origin);
     dropUnusedEntries(key);
     return service;
@@ -185,9 +201,11 @@ void unRegisterServicesOfOtherNodes(const std::vector<TAaSysComNid>& remaining)
 }
 
 EAaConfigRet subscribeService(const Key& key, const Subscriber& subscriber)
-{
+try {
     const AaMutexLock lock(AaConfigSvcRegMutex);
-    if (serviceList.contains(key) && holds(subscribersOf(key), subscriber.sicad)) {
+    if (!serviceList.contains(key)) {
+        tellEntry(__func__, "create and add not registered service to local registry list", key);
+    } else if (holds(subscribersOf(key), subscriber.sicad)) {
         print.dbg("%s: already subscribeded (name '%s', major version '%u', minor version '0x%X', scope "
                   "'%u', sicad '0x%08X')",
                   __func__, key.name.c_str(), key.majorVersion, key.minorVersion, subscriber.scope,
@@ -203,6 +221,12 @@ EAaConfigRet subscribeService(const Key& key, const Subscriber& subscriber)
          newestFirst(entriesOf(key, key.minorVersion == AACONFIG_SVC_ANY_MINOR_SUBSCRIBED), subscriber.scope))
         sendSvcRegNotification(service, true, subscriber.sicad);
     return EAaConfigRet_Ok;
+} catch (const std::bad_alloc&) {
+    print.err("%s: no memory to allocate subscriber element (name '%s', major version '%u', minor version "
+              "'0x%X', scope '%u', sicad '0x%08X')",
+              __func__, key.name.c_str(), key.majorVersion, key.minorVersion, subscriber.scope,
+              subscriber.sicad);
+    return EAaConfigRet_NoMemory;
 }
 
 EAaConfigRet unSubscribeService(const Key& key, TAaSysComSicad subscriber)
@@ -212,6 +236,7 @@ EAaConfigRet unSubscribeService(const Key& key, TAaSysComSicad subscriber)
         print.dbg("%s: service not registered", __func__);
         return EAaConfigRet_NotRegistered;
     }
+    tellEntry(__func__, "service found", key);
     for (auto& [version, entry] : entriesOf(key, key.minorVersion == AACONFIG_SVC_ANY_MINOR_SUBSCRIBED))
         if (std::erase_if(entry.subscribers, [=](const Subscriber& s) { return s.sicad == subscriber; }))
             print.inf("%s: remove subscriber entry (name '%s', major version '%u', minor version '0x%X', "

@@ -44,6 +44,8 @@ void RadMaster::handleExtGetReq(AaMessage& message)
     print.dbg("%s: AACONFIG_RAD_PARAMS_EXT_GET_REQ_MSG for domain 0x%X, receiver 0x%X, sender 0x%X", __func__,
               request.domain, message.receiver(), message.sender());
     const size_t size = message.size(), expected = sizeWith<ExtGetReq>(std::max(1u, request.noOfParams));
+    if (size == expected)
+        print.dbg("%s: EXT_GET_REQ_MSG message size OK", __func__);
     ParamData records;
     if (size < sizeof request) {
         print.wrn("%s: Invalid EXT_GET_REQ_MSG message size, minimum: %u, actual: %zu", __func__,

@@ -40,9 +40,14 @@ bool RadMaster::initDomain(u32 domain, const Params& defaults)
 {
     if (!store_.initDomain(domain, defaults))
         return false;
-    persistent_.getAllDomainLoadedValues(domain, store_);
-    oneReset_.getAllDomainLoadedValues(domain, store_);
+    loadFileValues(domain, 0);
     return true;
+}
+
+void RadMaster::loadFileValues(u32 domain, u32 first)
+{
+    persistent_.getAllDomainLoadedValues(domain, store_, first);
+    oneReset_.getAllDomainLoadedValues(domain, store_, first);
 }
 
 // The values that the slave has to take over; nothing when it is refused.
@@ -64,10 +69,12 @@ std::optional<Params> RadMaster::registerDomain(const AaMessage& message)
     }
     // The platform's defaults are those of the master's own CE, whoever came first.
     const bool isOwnCe = sender == AaSysComSicadGet(AACONFIG_RAD_SLAVE_CPID, AaSysComSicadGetNid(address_));
-    if (!store_.hasDomain(domain) || (isOwnCe && domain == platformDomain)) {
-        Params defaults;
-        for (const SAaConfigRadSyncParams& record : *records)
-            defaults.push_back({record.tag, record.size, record.defaultValue});
+    Params defaults;
+    for (const SAaConfigRadSyncParams& record : *records)
+        defaults.push_back({record.tag, record.size, record.defaultValue});
+    if (store_.extendDomain(domain, defaults)) {
+        loadFileValues(domain, defaults.front().tag);
+    } else if (!store_.hasDomain(domain) || (isOwnCe && domain == platformDomain)) {
         if (!initDomain(domain, defaults)) {
             print.wrn("%s: Domain 0x%X initialization from 0x%X (0x%X) RadSlave failed", __func__, domain,
                       sender, request.requestor);

@@ -71,7 +71,7 @@ EAaConfigRet readOwn(const char* function, u32 domain, const std::vector<u32>& i
 
 EAaConfigRet getValues(const char* function, const Request& request, u32* count,
                        SAaConfigRadParamData** params)
-{
+try {
     if (!count || !params || (*count == 0) != (*params == nullptr) || !isValid(request)) {
         callPrint.err("%s: Invalid parameter passed, params:%p node:%u", function, static_cast<void*>(params),
                       request.node);
@@ -96,16 +96,22 @@ EAaConfigRet getValues(const char* function, const Request& request, u32* count,
         return EAaConfigRet_Failure;
     }
     return records.empty() ? EAaConfigRet_Failure : handOver(function, records, count, params);
+} catch (const std::bad_alloc&) {
+    callPrint.err("%s: Not enough memory for allocation of params struct", function);
+    return EAaConfigRet_NoMemory;
 }
 
 EAaConfigRet getNonDefaults(const char* function, const Request& request, u32* count,
                             SAaConfigRadParamData** params)
-{
+try {
     if (!count || !params || *params || !isValid(request))
         return EAaConfigRet_InvalidParameter;
     *count = 0;
     const auto records = askMaster(function, AACONFIG_RAD_PARAMS_NON_DEFAULT_GET_REQ_MSG, request);
     return records ? handOver(function, *records, count, params) : EAaConfigRet_Failure;
+} catch (const std::bad_alloc&) {
+    callPrint.err("%s: No memory for params array allocation", function);
+    return EAaConfigRet_NoMemory;
 }
 
 } // namespace

@@ -26,8 +26,10 @@ public:
             return {};
         }
         AaMessage answer = exchange(*asker_, std::move(request), patienceMs * 1000);
-        if (!answer)
+        if (!answer) {
             callPrint.err("%s: Timeout, no message received", function_);
+            callPrint.err("%s: NULL message received", function_);
+        }
         return answer;
     }
 

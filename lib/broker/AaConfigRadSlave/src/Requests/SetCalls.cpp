@@ -83,14 +83,19 @@ public:
     {
         if (require(count, "%s: Incorrect numberOfParams parameter value = 0") &&
             require(params, "%s: params is NULL"))
-            params_.assign(params, params + count);
+            values_ = {params, count};
         return *this;
+    }
+    Change& of(u32 count, const SAaConfigRadParams* params, u32 nodeCount, const u16* nodes)
+    {
+        require(nodeCount && count, "%s: Incorrect numberOfNodes or numberOfParams parameter value");
+        require(nodes && params, "%s: NULL parameter passed, nodes:%p params:%p", nodes, params);
+        return of(count, params);
     }
     Change& of(u32 count, const u32* indices)
     {
         if (require(count && indices, "%s: NULL parameter or invalid numberOfParams = %u", count))
-            for (const u32 index : std::span(indices, count))
-                params_.push_back({index, 0, 0});
+            indices_ = {indices, count};
         return *this;
     }
 
@@ -120,20 +125,27 @@ private:
     }
 
     EAaConfigRet sendTo(std::span<const u16> nodes)
-    {
+    try {
         if (!isValid_)
             return EAaConfigRet_InvalidParameter;
+        params_.assign(values_.begin(), values_.end());
+        for (const u32 index : indices_)
+            params_.push_back({index, 0, 0});
         const MasterCall call(function_);
         if (!call)
             return EAaConfigRet_Failure;
         for (const u16 node : nodes) {
             request_.node = node;
+            tellNode(node);
             if (!send(call)) {
                 tellFailure(node);
                 return EAaConfigRet_Failure;
             }
         }
         return EAaConfigRet_Ok;
+    } catch (const std::bad_alloc&) {
+        callPrint.err("%s: Failed to allocate memory for request", function_);
+        return EAaConfigRet_NoMemory;
     }
 
     bool send(const MasterCall& call) const
@@ -162,6 +174,19 @@ private:
         return true;
     }
 
+    void tellNode(u16 node) const
+    {
+        if (!node)
+            return;
+        if (listsParams(request_.variant))
+            callPrint.dbg("%s: Extended set for node = 0x%x", function_, node);
+        else if (request_.variant == EAaConfigRadVariant_ResetDomain)
+            callPrint.dbg("%s: Restore defaults for domain = %d on node = 0x%x", function_, request_.domain,
+                          node);
+        else
+            callPrint.dbg("%s: Restore defaults for all domains on node = 0x%x", function_, node);
+    }
+
     void tellFailure(u16 node) const
     {
         if (!node)
@@ -177,6 +202,8 @@ private:
 
     const char* function_;
     SAaConfigRadParamsExtSetReq request_;
+    std::span<const SAaConfigRadParams> values_; // the caller's: these or the indices
+    std::span<const u32> indices_;
     Params params_;
     bool isValid_ = true;
 };
@@ -214,7 +241,9 @@ EAaConfigRet AaConfigRadSetGlobalValues(u32 setMask, u32 domain, u32 count, SAaC
 EAaConfigRet AaConfigRadSetLocalValues(u32 setMask, u32 nodeCount, u16* nodes, u32 domain, u32 count,
                                        SAaConfigRadParams* params)
 {
-    return Change(__func__, EAaConfigRadVariant_Set, setMask, domain).of(count, params).on(nodeCount, nodes);
+    return Change(__func__, EAaConfigRadVariant_Set, setMask, domain)
+        .of(count, params, nodeCount, nodes)
+        .on(nodeCount, nodes);
 }
 
 EAaConfigRet AaConfigRadRestoreGlobalDefaults(u32 setMask, u32 domain, u32 count, u32* indices)

@@ -1,0 +1,96 @@
+"""R&D values on two nodes whose processes stall, are killed and start again. Every test has a domain of its own."""
+import os, signal, sys
+from pathlib import Path
+
+sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
+from config import (CURRENT, EVERYWHERE, FIRST, MASTER, NODES, ONE_RESET, PERSISTENT, SECOND, ConfigTest, Process,
+                    file, key, slaves_of)
+from node import run
+
+
+def add_early_tag(node, name, kind, value):
+    """For the processes that start from now on. Gives the function that takes it out again."""
+    path = Path(NODES[node], "early.xml")
+    early = path.read_text()
+    path.write_text(early.replace("</config>", f'<tag name="{name}" type="{kind}">{value}</tag></config>'))
+    return lambda: path.write_text(early)
+
+
+class Slaves(ConfigTest):
+    def test_a_stalled_slave_keeps_nobody_waiting(self):
+        stalled, asker = self.process(SECOND, 77), self.process(FIRST)
+        stalled.process.send_signal(signal.SIGSTOP)
+        os.waitpid(stalled.process.pid, os.WUNTRACED)  # all of its threads
+        result = asker("master", key(77), 1)
+        stalled.process.send_signal(signal.SIGCONT)
+        self.assertEqual([10], result)
+        self.assertEqual([0], asker("master", key(77), 2))
+        self.becomes([2], stalled, "value", key(77))
+
+    def test_a_killed_process_does_not_speak_for_its_node(self):
+        killed, survivor = self.process(SECOND, 81), self.process(SECOND, 81)
+        killed.kill()
+        self.becomes(1, slaves_of, 81)
+        self.assertEqual([0], survivor("change", SECOND, CURRENT | PERSISTENT, 81, 1, 4))
+        self.assertEqual([0, 1, 10, 4, 0, 4, 5], survivor("changed", SECOND, 81))
+
+    def test_the_heir_of_an_address_does_not_get_its_domains(self):
+        self.addCleanup(add_early_tag(SECOND, "qox.service.aaconfig.rad.slave.cpid", "u16", 0x700))
+        self.process(SECOND, 85).kill()
+        self.process(SECOND, 86)
+        self.becomes([0, 1], lambda: [slaves_of(85), slaves_of(86)])
+
+    def test_processes_that_die_with_their_daemon_are_forgotten(self):
+        self.process(FIRST, 87)
+        killed = [self.process(SECOND, 87) for _ in range(2)]
+        os.kill(self.daemon(SECOND), signal.SIGSTOP)  # it has no time to notice
+        for process in killed:
+            process.kill()
+        self.restart(SECOND)
+        self.becomes(1, slaves_of, 87)
+
+
+class Master(ConfigTest):
+    def test_values_last_as_asked(self):
+        here, there = self.process(FIRST, 72), self.process(SECOND, 72)
+        for mask, index in ((CURRENT, 0), (PERSISTENT, 2), (ONE_RESET, 3)):
+            self.assertEqual([0], there("change", EVERYWHERE, mask, 72, index, 88))
+        self.assertEqual([0], here("value", key(72, 2)))
+        for node in NODES:
+            self.becomes(True, lambda: "0x480002 = 88\n" in file(node, "rom/swconfig.txt"))
+            self.becomes("0x480003 = 88\n", file, node, "rom/swconfig_oneshot.txt")
+        there("leave", 72)
+        for one_shot in (88, 0):
+            here.end()
+            self.restart(FIRST)
+            here = self.process(FIRST, 72)
+            self.assertEqual([[0], [88], [one_shot]], [here("value", key(72, index)) for index in (0, 2, 3)])
+
+        # Who outlived the master is in step with the new one.
+        self.becomes(4, slaves_of, 1)
+        self.assertEqual([0], here("master", 0x10013, 4))
+        self.becomes([4], there, "value", 0x10013)
+        self.assertEqual([0], here("change", EVERYWHERE, 7, 72))
+        self.assertNotIn("0x48", file(FIRST, "rom/swconfig.txt"))
+        here.end()
+        self.assertEqual([0], self.process(FIRST, 72)("value", key(72, 2)))
+
+    def test_a_disabled_master_starts_when_one_is_announced(self):
+        undo = add_early_tag(FIRST, "qox.service.aaconfig.rad.master.disabled", "u32", 1)
+        self.restart(FIRST)
+        undo()
+        asker = Process(FIRST)
+        self.addCleanup(asker.end)
+
+        def announced():
+            return asker("send", MASTER, 0x08CF) + asker("send", MASTER, 0x0971) + asker("receive", 100)
+
+        self.becomes([0x08CF, 0], announced)
+        self.assertEqual([10], asker("master", 0x10013, 1))
+        asker("forge", SECOND << 16 | 0x606, MASTER, 0x08CF)
+        self.becomes([1], asker, "synched", 1)
+        self.assertEqual([0], asker("master", 0x10013, 1))
+        self.becomes(3, slaves_of, 1)
+
+
+run(nodes=2)
