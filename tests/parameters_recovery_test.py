@@ -35,10 +35,12 @@ class Slaves(ConfigTest):
         self.assertEqual([0, 1, 10, 4, 0, 4, 5], survivor("changed", SECOND, 81))
 
     def test_the_heir_of_an_address_does_not_get_its_domains(self):
+        asker = self.process(FIRST)
+        asker("send", MASTER, 0x0BB2, SECOND << 16 | 0x700, 85, 11, 1, 0, 4, 0, 0, 0, 0)  # what a killed one leaves
+        self.assertEqual([0x0BB3, 0, 85, 0], asker.receive()[:4])
         self.addCleanup(add_early_tag(SECOND, "qox.service.aaconfig.rad.slave.cpid", "u16", 0x700))
-        self.process(SECOND, 85).kill()
         self.process(SECOND, 86)
-        self.becomes([0, 1], lambda: [slaves_of(85), slaves_of(86)])
+        self.assertEqual([0, 1], [slaves_of(85), slaves_of(86)])
 
     def test_processes_that_die_with_their_daemon_are_forgotten(self):
         self.process(FIRST, 87)
