@@ -42,7 +42,7 @@ def sweep(runs):
 
 
 def outside(build, count, command):
-    runs = build if os.path.exists(f"{build}/CMakeCache.txt") else tempfile.gettempdir()
+    runs = build if os.access(f"{build}/CMakeCache.txt", os.W_OK) else tempfile.gettempdir()
     sweep(runs)
     root = tempfile.mkdtemp(prefix=f"qox-run-{os.getpid()}-", dir=runs)
     stop_read, stop_write = os.pipe()

@@ -3,11 +3,14 @@ import glob, os, subprocess, sys, time, unittest
 
 TOP = os.path.dirname(os.path.dirname(os.path.dirname(os.path.abspath(__file__))))
 SEALED = os.path.join(TOP, "node", "sealed.py")
+GUEST = os.path.join(TOP, "tests", "support", "guest.py")
 PATIENCE = int(os.environ.get("AA_TEST_PATIENCE", 1))  # how many times as long slow machines may take
 
 
-def run(sealed=True, nodes=1, apart=False):
-    """Runs the tests of the calling script, inside a fresh node unless told otherwise."""
+def run(sealed=True, nodes=1, apart=False, guest=False):
+    """Runs the tests of the calling script, inside a fresh node unless told otherwise. guest: under a kernel with SCTP."""
+    if guest and "QOX_GUEST" not in os.environ:
+        os.execv(sys.executable, [sys.executable, GUEST, sys.argv[1], sys.executable, *sys.argv])
     if sealed and "QOX_SEALED" not in os.environ:
         os.execv(sys.executable, [sys.executable, SEALED, sys.argv[1], "-n", str(nodes), *["--apart"] * apart,
                                   sys.executable, *sys.argv])
