@@ -295,10 +295,11 @@ class Node:
         self.environment["QOX_CE_PID"] = str(self.daemon)
         self.write_enter()
 
-    def is_up(self, seconds=60):
-        deadline = time.monotonic() + seconds
+    def is_up(self, seconds=60 * int(os.environ.get("AA_TEST_PATIENCE", 1))):
+        started = time.monotonic()
+        deadline = started + seconds
         while not os.path.exists(f"{self.root}/ready"):
-            code = self.children.wait(self.daemon, 0.003)
+            code = self.children.wait(self.daemon, max(0.003, (time.monotonic() - started) / 50))
             if code is not None or time.monotonic() > deadline:
                 why = "is not up in time" if code is None else f"ended with {code}"
                 tail = open(self.log, errors="replace").read().splitlines()[-30:]

@@ -158,6 +158,11 @@ class Requests(Case):
             self.assertEqual((status, 0, 4055), unpack(self.node.ask(GATEWAY, 0x2BD3, request(**change))[64:]))
         self.assertEqual(words(4, 0), self.node.ask(GATEWAY, 0x1F12, request() + tcp_tail()[:20])[84:])
 
+    def test_an_sctp_route_needs_a_kernel_that_has_it(self):
+        status = self.node.register(Route(OWN, (HOST, 5000), FAR, SCTP))[0]
+        self.assertEqual(0 if os.path.exists("/proc/net/sctp") else 5, status)
+        self.node.add(Route(OWN, (HOST, 5000), 0x1302FFFF))
+
     def test_what_a_registration_is_refused_for(self):
         first = Route(OWN, (HOST, 5000), FAR)
         self.node.add(first)

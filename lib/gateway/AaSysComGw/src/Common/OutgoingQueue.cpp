@@ -81,6 +81,13 @@ u32 OutgoingQueue::dropAll()
     return drop(messages_.begin(), messages_.end());
 }
 
+void OutgoingQueue::clear()
+{
+    messages_.clear();
+    bytes_ = sentCount_ = 0;
+    firstIsBegun_ = false;
+}
+
 std::optional<u64> OutgoingQueue::nextExpiry() const
 {
     const size_t oldest = firstIsBegun_;

@@ -21,6 +21,7 @@ public:
 
     u32 getLifeTime() const { return lifeTimeMs_; }
     bool noMessagesToSend() const { return messages_.empty(); }
+    u32 size() const { return u32(messages_.size()); }
     void addMsg(OutgoingMessage message);
     // For a peer that is not taking anything. False, and dropped: the pool is down to its reserve, or this
     // queue has half of it, which leaves the other routes room to go on.
@@ -36,6 +37,7 @@ public:
     // These two tell how many they dropped.
     u32 controlTtl(u64 now);
     u32 dropAll();
+    void clear(); // without drop records
     std::optional<u64> nextExpiry() const;
 
 private:

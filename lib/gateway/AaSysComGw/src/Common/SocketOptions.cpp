@@ -4,6 +4,7 @@
 #include <fcntl.h>
 #include <netinet/in.h>
 #include <netinet/tcp.h>
+#include <sys/resource.h>
 
 namespace AaSysComGw::Common {
 
@@ -71,6 +72,14 @@ ESocketOptionStatus checkBuffer(const char* function, int sd, int optionName, in
 }
 
 } // namespace
+
+size_t mostConnections()
+{
+    constexpr rlim_t most = 1024;
+    rlimit descriptors{most};
+    getrlimit(RLIMIT_NOFILE, &descriptors);
+    return std::min(most, descriptors.rlim_cur / 4);
+}
 
 bool SocketOptions::isSocketValid(int sd)
 {

@@ -1,9 +1,13 @@
 // Socket options within the gateway's limits. Whatever fails is printed.
 #pragma once
+#include <cstddef>
 
 namespace AaSysComGw::Common {
 
 constexpr int firstSocket = 3; // the standard descriptors are never taken for sockets
+
+// Peers must not be able to use up the daemon's descriptors, or its memory with their receive buffers.
+size_t mostConnections();
 
 enum ESocketOptionStatus {
     ESocketOptionStatus_Success = 0,

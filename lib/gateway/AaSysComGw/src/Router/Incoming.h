@@ -10,6 +10,11 @@ public:
     Incoming(const RouteTable& table, TAaSysComSicad own) : table_(table), own_(own) {}
 
     EAaSysComGwStatus routeIncomingMsg(const Indication& indication) override;
+    std::shared_ptr<const CAaSysComGwRouteEntry> findRoute(EAaSysComGwProtocol protocol, int connectionId,
+                                                           const sockaddr_storage& peer) const override
+    {
+        return table_.findLocal(protocol, connectionId, peer);
+    }
     void handleUDPCPDeliveryErrorInd(const Indication& lost) override;
 
 private:

@@ -144,15 +144,7 @@ void ExecutorThread::awaitNext(const Peer& peer)
 
 bool ExecutorThread::setUpEvents(const Peer& peer, u32 events)
 {
-    const int sd = peer->socket.get();
-    if (events == peer->events)
-        return true;
-    if (!events)
-        unwatch(sd);
-    else if (!(peer->events ? rewatch(sd, events) : watch(sd, events, peer)))
-        return false;
-    peer->events = events;
-    return true;
+    return setEvents(peer->socket.get(), peer->events, events, peer);
 }
 
 } // namespace AaSysComGw::Tcp

@@ -2,11 +2,14 @@
 // closes it without a lock. What the gateway posted while it was busy leaves in one system call, and one read
 // brings many messages: the higher the load, the less a message costs. It never waits for another thread.
 #pragma once
-#include "EventThread.h"
+#include "Common/EventThread.h"
 #include "PeerData.h"
+#include "TcpPrint.h"
 #include "Transport/Transport.h"
 
 namespace AaSysComGw::Tcp {
+
+using Common::EventThread, Common::patience;
 
 enum ExecutorAction {
     ExecutorAction_Connect,

@@ -1,7 +1,7 @@
 #include "Listener.h"
+#include "Common/SocketOptions.h"
 #include "ExecutorThread.h"
 #include "TcpPrint.h"
-#include <sys/resource.h>
 
 namespace AaSysComGw::Tcp {
 
@@ -12,15 +12,6 @@ namespace {
 bool isIpOnly(const TcpParameters& parameters)
 {
     return parameters.route.clientValidation == EClientValidation_IpOnly;
-}
-
-// Peers must not be able to use up the daemon's descriptors, or its memory with their receive buffers.
-size_t mostConnections()
-{
-    constexpr rlim_t most = 1024;
-    rlimit descriptors{most};
-    getrlimit(RLIMIT_NOFILE, &descriptors);
-    return std::min(most, descriptors.rlim_cur / 4);
 }
 
 Peer oldest(const std::multimap<Endpoint, Peer>& peers, const Endpoint& key)
@@ -134,7 +125,7 @@ EAaSysComGwRouteStatus Listener::admit(const Peer& child)
     }
     const bool isRoutesOwn =
         routes_.contains(from) || (findRoute(from) && !byAddress_.contains(from.withoutPort()));
-    if (!isRoutesOwn && byEndpoint_.size() >= mostConnections()) {
+    if (!isRoutesOwn && byEndpoint_.size() >= Common::mostConnections()) {
         TCP_WARNING(&child->remote, "Not allowed peer. Already %zu clients connected, CHILD_SD=%d, psd=%d.",
                     byEndpoint_.size(), child->socket.get(), sd);
         return EAaSysComGwRouteStatus_Rejected;

@@ -31,6 +31,9 @@ public:
     // anything else the transport asks AaSysComPoolRoom.h before it reads or acknowledges. Refusals are
     // printed and the statistics counted here.
     virtual EAaSysComGwStatus routeIncomingMsg(const Indication& indication) = 0;
+    // NULL for a stranger.
+    virtual std::shared_ptr<const CAaSysComGwRouteEntry>
+    findRoute(EAaSysComGwProtocol protocol, int connectionId, const sockaddr_storage& peer) const = 0;
     // What UDPCP was given to send to this peer and has given up: the error subscribers are told.
     virtual void handleUDPCPDeliveryErrorInd(const Indication& lost) = 0;
 

@@ -1,6 +1,7 @@
 // The transports of the gateway and their settings.
 #include "AaConfigTag.h"
 #include "Print.h"
+#include "SCTP/Communication.h"
 #include "TCP/Communication.h"
 #include "Transport.h"
 #include "Udp/UdpTransport.h"
@@ -35,6 +36,7 @@ void readTransportSettings()
         readSetting(tag, set);
 
     // SCTP
+    readSetting(Sctp::threadsAmountTag, Sctp::Communication::setControlThreadsAmount);
 }
 
 // In the gateway EU, at its start. A protocol without transport refuses its routes with TransportError.
@@ -51,7 +53,7 @@ std::unique_ptr<CNMapGwAbstractTransport> createTransport(EAaSysComGwProtocol pr
         return std::make_unique<Tcp::Communication>(receiver);
 
     case EAaSysComGwProtocol_SCTP:
-        return nullptr;
+        return std::make_unique<Sctp::Communication>(receiver);
 
     default:
         return nullptr;

@@ -1,13 +1,12 @@
-// What the control thread and the executors have in common: an EU that waits in an epoll set of sockets and
-// obeys the orders of its mailbox.
+// What the threads of TCP and SCTP have in common: an EU that waits in an epoll set of sockets and obeys the
+// orders of its mailbox.
 #pragma once
 #include "AaSysCom.h"
-#include "Common/Epoll.h"
-#include "Common/Mailbox.h"
-#include "TcpPrint.h"
+#include "Epoll.h"
+#include "Mailbox.h"
 #include <future>
 
-namespace AaSysComGw::Tcp {
+namespace AaSysComGw::Common {
 
 // How long anybody waits for an order. One that takes longer is still carried out.
 constexpr std::chrono::seconds patience{1};
@@ -29,6 +28,7 @@ public:
                                                     AaProEuGetPri(AaProEuCurrent()), 0, this, 0);
     }
     TAaProEuId euId() const { return euId_; }
+    int eventFd() const { return orders_.descriptor(); }
 
     // After the orders given so far. False: the thread may still use the object.
     bool stop()
@@ -52,6 +52,18 @@ protected:
     bool rewatch(int sd, u32 events) { return !epoll_.modify(sd, events); }
     // While an event is handled, only for its own socket: the next events point to theirs.
     void unwatch(int sd) { epoll_.remove(sd, true); }
+    // Whichever of the three turns current into wanted; without events a socket is not watched.
+    bool setEvents(int sd, u32& current, u32 wanted, const std::shared_ptr<Subject>& subject)
+    {
+        if (wanted == current)
+            return true;
+        if (!wanted)
+            unwatch(sd);
+        else if (!(current ? rewatch(sd, wanted) : watch(sd, wanted, subject)))
+            return false;
+        current = wanted;
+        return true;
+    }
 
     virtual void handleSocketEvent(u32 events, const std::shared_ptr<Subject>& subject) = 0;
     virtual void obey(Order& order) = 0;
@@ -59,7 +71,7 @@ protected:
     virtual int finishRound() = 0;
 
 private:
-    struct MetaData : Common::EpollMetaData {
+    struct MetaData : EpollMetaData {
         std::shared_ptr<Subject> subject;
     };
 
@@ -85,9 +97,9 @@ private:
         return 1;
     }
 
-    Common::Mailbox<std::optional<Order>> orders_; // nothing: the end
-    Common::Epoll epoll_;
+    Mailbox<std::optional<Order>> orders_; // nothing: the end
+    Epoll epoll_;
     TAaProEuId euId_ = 0;
 };
 
-} // namespace AaSysComGw::Tcp
+} // namespace AaSysComGw::Common

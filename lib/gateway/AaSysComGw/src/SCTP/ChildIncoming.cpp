@@ -1,0 +1,117 @@
+// What an association brings: records, and at last its end. While the pool is down to its reserve they stay
+// in the socket, which makes the peer wait.
+#include "AaSysComPoolRoom.h"
+#include "ControlThreadChild.h"
+#include "SctpPrint.h"
+
+namespace AaSysComGw::Sctp {
+
+// One piece. True: there may be more.
+bool ControlThreadChild::processIncomingData(const Peer& peer, bool mayBeDropped)
+{
+    if (!peer->association || (peer->waitsForPool = !mayBeDropped && !aaSysComPoolHasRoom()))
+        return false;
+    const int sd = peer->association.get();
+    int flags = 0;
+    const int length =
+        sctp_recvmsg(sd, staticBuffer_.data(), staticBuffer_.size(), nullptr, nullptr, nullptr, &flags);
+    if (length <= 0) {
+        const int error = length ? errno : 0;
+        if (error == EAGAIN || error == EINTR)
+            return false;
+        SCTP_WARNING(peer->remote, "Failed to receive data from the %d socket, errno=%d (%s)!", sd, error,
+                     strerror(error));
+        processAssocFailure(peer, error ? EAaSysComGwRouteStatus_Lost : EAaSysComGwRouteStatus_Closed);
+        return false;
+    }
+    const std::span<const u8> piece(staticBuffer_.data(), size_t(length));
+    if (flags & MSG_NOTIFICATION) [[unlikely]]
+        handleNotification(peer, piece);
+    else
+        handleData(*peer, piece, flags & MSG_EOR, mayBeDropped);
+    return true;
+}
+
+void ControlThreadChild::handleData(PeerData& peer, std::span<const u8> piece, bool isLast, bool mayBeDropped)
+{
+    const int sd = peer.association.get();
+    if (isLast && !peer.partial.isPending()) [[likely]]
+        return deliver(peer, piece, piece.size(), mayBeDropped);
+    peer.partial.concatPartialMsgs(piece);
+    if (!isLast) {
+        SCTP_DEBUG(peer.remote, "detected partial message from socket sd=%d, size %d.", sd,
+                   int(piece.size()));
+        return;
+    }
+    const PartialMsg whole = std::exchange(peer.partial, {});
+    SCTP_DEBUG(peer.remote, "detected MSG_EOR for %s partial message: socket %d, size %d.",
+               whole.received() > whole.kept().size() ? "dirty" : "pending", sd, int(piece.size()));
+    deliver(peer, whole.kept(), whole.received(), mayBeDropped);
+}
+
+// The peer's route says what a record is, not the socket: routes with and without header may share that.
+void ControlThreadChild::deliver(const PeerData& peer, std::span<const u8> kept, size_t received,
+                                 bool mayBeDropped)
+{
+    const int psd = peer.parent->sd;
+    const auto route = receiver_.findRoute(EAaSysComGwProtocol_SCTP, psd, peer.remote);
+    if (!route || !route->keepsHeader() ||
+        hasSoundHeader(kept, received, peer.association.get(), peer.remote))
+        receiver_.routeIncomingMsg({EAaSysComGwProtocol_SCTP, psd, peer.remote, kept, mayBeDropped});
+}
+
+void ControlThreadChild::handleNotification(const Peer& peer, std::span<const u8> notification)
+{
+    const int sd = peer->association.get();
+    const auto change = asAssocChange(notification, sd, peer->remote);
+    if (!change)
+        return;
+    dropPartial(*peer);
+    const int id = change->assocId, error = change->error;
+    switch (change->state) {
+    case SCTP_COMM_LOST:
+        SCTP_INFO(peer->remote, "SCTP_COMM_LOST, sd=%d assocId=%d sac_error=%d%s", sd, id, error,
+                  getCommLostAdditionalInfo(notification).c_str());
+        return processAssocFailure(peer, EAaSysComGwRouteStatus_Lost);
+    case SCTP_RESTART:
+        return SCTP_INFO(peer->remote, "SCTP_RESTART, sd=%d assocId=%d sac_error=%d", sd, id, error);
+    case SCTP_SHUTDOWN_COMP:
+        SCTP_INFO(peer->remote, "SCTP_SHUTDOWN_COMP, sd=%d assocId=%d sac_error=%d", sd, id, error);
+        return processAssocFailure(peer, EAaSysComGwRouteStatus_Closed);
+    case SCTP_CANT_STR_ASSOC:
+        SCTP_INFO(peer->remote, "SCTP_CANT_STR_ASSOC, sd=%d assocId=%d sac_error=%d", sd, id, error);
+        return processAssocFailure(peer, EAaSysComGwRouteStatus_SetupFailed);
+    default:
+        SCTP_WARNING(peer->remote, "Unknown state %u, sd=%d assocId=%d sac_error=%d", change->state, sd, id,
+                     error);
+    }
+}
+
+// The association is started again only for messages that wait.
+void ControlThreadChild::processAssocFailure(const Peer& peer, EAaSysComGwRouteStatus status)
+{
+    closeAssociation(peer);
+    peer->connectAt = aaNow() + u64(config.reconnectLatency) * 1000;
+    subscribers_.notify(peer->remote, peer->parent->sd, status);
+}
+
+void ControlThreadChild::closeAssociation(const Peer& peer)
+{
+    dropPartial(*peer);
+    modifySdEvents(peer, 0);
+    peer->association.reset();
+    peer->sendError = 0;
+    peer->waitsForPool = false;
+}
+
+void ControlThreadChild::dropPartial(PeerData& peer)
+{
+    if (!peer.partial.isPending())
+        return;
+    SCTP_WARNING(peer.remote,
+                 "SCTP_ASSOC_CHANGE: there are pending partials for socket %d. Dropping related partials.",
+                 peer.association.get());
+    recordDrop(std::exchange(peer.partial, {}).kept());
+}
+
+} // namespace AaSysComGw::Sctp

@@ -1,0 +1,76 @@
+// A message is sent from its own buffer, as one record. While messages wait and there is no association, the
+// parent socket is connected again and again; the association then arrives at the parent thread.
+#include "ControlThreadChild.h"
+#include "IPC.h"
+#include "SctpPrint.h"
+
+namespace AaSysComGw::Sctp {
+
+void ControlThreadChild::addDataToQueue(PeerData& peer, Common::OutgoingMessage outgoing)
+{
+    const u64 now = outgoing.time = aaNow();
+    if (peer.association && peer.queue.noMessagesToSend()) [[likely]] {
+        peer.queue.addMsg(std::move(outgoing));
+        return processOutgoingData(peer, now);
+    }
+    if (!peer.queue.addMsgIfRoom(std::move(outgoing)) && !std::exchange(peer.overflows, true))
+        SCTP_WARNING(peer.remote, "No room for more waiting messages, they are dropped, sd=%d.",
+                     peer.parent->sd);
+    if (!peer.association && peer.connectAt == never && !peer.queue.noMessagesToSend())
+        reconnect(peer);
+}
+
+void ControlThreadChild::reconnect(PeerData& peer)
+{
+    const int sd = peer.parent->sd;
+    const int error = connect(sd, Common::asSockaddr(peer.remote), sizeof peer.remote) == 0 ? 0 : errno;
+    const bool isFirst =
+        std::exchange(peer.connectAt, aaNow() + u64(config.reconnectLatency) * 1000) == never;
+    const bool isNews = std::exchange(peer.connectError, error) != error;
+    if (!error || error == EISCONN ||
+        error == EADDRNOTAVAIL) // the last: it is peeled off and on its way here
+        return;
+    if (error != EINPROGRESS && error != EALREADY) {
+        if (isNews)
+            SCTP_ERROR(peer.remote, "Failed to connect on the parent socket %d, msgs=%u, errno=%d (%s)!", sd,
+                       peer.queue.size(), error, strerror(error));
+    } else if (isFirst) {
+        SCTP_INFO(peer.remote, "Connecting in progress..., sd=%d, errno=%d (%s)", sd, error, strerror(error));
+    } else {
+        SCTP_DEBUG(peer.remote, "Connecting socket %d is in progress..., errno=%d (%s)", sd, error,
+                   strerror(error));
+    }
+}
+
+void ControlThreadChild::controlMessageQueue(PeerData& peer, u32 lifeTime, u64 now)
+{
+    const u64 shortenedBy = (config.msgLifeTime - lifeTime) * aaMillisecond;
+    if (const unsigned long long count = peer.queue.controlTtl(now + shortenedBy))
+        SCTP_WARNING(peer.remote,
+                     "Flushed %llu messages (child sd=%d, %u messages left), lifeTime=%llu, pool usage=%d.",
+                     count, peer.association.get(), peer.queue.size(),
+                     static_cast<unsigned long long>(lifeTime), int(IPC_msgPoolUsageGet()));
+}
+
+// A failure is left for the receiving side to act on, which first delivers what the peer had still sent.
+void ControlThreadChild::processOutgoingData(PeerData& peer, u64 now)
+{
+    if (!peer.association)
+        return;
+    controlMessageQueue(peer, config.msgLifeTime, now);
+    const int sd = peer.association.get(), lastError = std::exchange(peer.sendError, 0);
+    for (iovec next; peer.queue.gather({&next, 1}); peer.queue.consume(next.iov_len)) {
+        const ssize_t sent = send(sd, next.iov_base, next.iov_len, MSG_NOSIGNAL); // all of it or nothing
+        if (sent >= 0)
+            continue;
+        peer.sendError = errno == EAGAIN ? 0 : errno;
+        if (peer.sendError && peer.sendError != lastError)
+            SCTP_ERROR(peer.remote,
+                       "Failed to send the data, child sd=%d, bufferLen=%d, sendDataLen=%d, errno=%d (%s)!",
+                       sd, int(next.iov_len), int(sent), peer.sendError, strerror(peer.sendError));
+        return;
+    }
+    peer.overflows = false;
+}
+
+} // namespace AaSysComGw::Sctp

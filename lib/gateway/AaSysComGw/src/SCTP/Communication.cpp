@@ -1,0 +1,142 @@
+#include "Communication.h"
+#include "IPC.h"
+#include "SctpPrint.h"
+#include "Sockets.h"
+
+namespace AaSysComGw::Sctp {
+
+using Common::patience;
+
+void Communication::setControlThreadsAmount(u32 amount)
+{
+    constexpr u32 most = 64;
+    m_ctrlThreadsAmount = std::clamp(amount, 1u, most);
+    print.inf("The amount of control threads set to %u", m_ctrlThreadsAmount);
+}
+
+bool Communication::startControlProcess()
+{
+    auto parent = std::make_unique<ControlThreadParent>(receiver_);
+    const u32 result = parent->createChildControlThreads(m_ctrlThreadsAmount) ? parent->start(parent->name)
+                                                                              : u32(EAaProEuRetVal_Error);
+    if (result) {
+        print.wrn("%s(): Failed to create (%s) control thread: result=%d", __func__, parent->name,
+                  int(result));
+        print.err("%s(): Failed to create parent control thread!", __func__);
+        if (!parent->shutdownChildThreads())
+            (void)parent.release();
+        return false;
+    }
+    print.inf("%s(): Parent control thread (%s) created: euid=0x%x", __func__, parent->name,
+              u32(parent->euId()));
+    parent_ = std::move(parent);
+    return true;
+}
+
+void Communication::terminate()
+{
+    if (!parent_)
+        return print.inf("SCTP parent thread is not running.");
+    if (parent_->stop() && parent_->shutdownChildThreads())
+        parent_.reset();
+}
+
+int Communication::addConnection(sockaddr_storage& local, ERetainMsgHeader, int& sd)
+{
+    sd = Common::Utils::INVALID_FD;
+    if (!config_)
+        config_.emplace();
+    AaDescriptor listening = createAndBindSocket(local, *config_);
+    if (!listening) {
+        SCTP_ERROR(local, "Failed to create and bind socket sd=%d", sd);
+        return sd;
+    }
+    const auto socket = std::make_shared<ParentSocket>(std::move(listening));
+    if (auto added = parent_->addParentSocket(socket);
+        added.wait_for(patience) == std::future_status::ready && !added.get())
+        return sd;
+    sockets_[sd = socket->sd] = socket;
+    GW_DEBUG("Socket %d added. Number of SCTP sockets handled in NMAP GW %d", sd, int(sockets_.size()));
+    return sd;
+}
+
+// Never a failure: what the threads have not done in time, they still do.
+EAaSysComGwStatus Communication::removeConnection(int sd)
+{
+    auto removed = sockets_.extract(sd);
+    if (!removed)
+        return EAaSysComGwStatus_Ok;
+    const auto closed = removed.mapped()->whenClosed();
+    parent_->removeParentSocket(std::move(removed.mapped()));
+    if (closed.wait_for(patience) != std::future_status::ready)
+        GW_WARNING("Socket %d is not closed yet.", sd);
+    GW_DEBUG("Socket %d removed. Number of SCTP sockets handled in NMAP GW %d", sd, int(sockets_.size()));
+    return EAaSysComGwStatus_Ok;
+}
+
+EAaSysComGwStatus Communication::removeAllConnections()
+{
+    if (parent_)
+        parent_->subscribers.removeAll();
+    while (!sockets_.empty())
+        removeConnection(sockets_.begin()->first);
+    return EAaSysComGwStatus_Ok;
+}
+
+EAaSysComGwStatus Communication::removePeer(const CAaSysComGwRouteEntry& route)
+{
+    const auto socket = sockets_.find(route.connectionId);
+    if (const Peer peer = socket == sockets_.end() ? nullptr : socket->second->findPeer(route.remoteIp))
+        peer->child.post(RemoveChildSocket{peer});
+    else
+        SCTP_INFO(route.remoteIp, "Message queue does not exists, psd=%d", route.connectionId);
+    return EAaSysComGwStatus_Ok;
+}
+
+EAaSysComGwStatus Communication::sendData(const CAaSysComGwRouteEntry& route, AaMessage& message,
+                                          std::span<const u8> data)
+{
+    if (data.empty()) { // there is no empty record
+        print.err("%s(): Passing invalid parameter (buffer=%p, bufLen=%u)!", __func__, message.get(), 0u);
+        return EAaSysComGwStatus_InvalidParameter;
+    }
+    const auto socket = sockets_.find(route.connectionId);
+    if (socket == sockets_.end()) {
+        SCTP_ERROR(route.remoteIp, "Passing invalid socket descriptor %d!", route.connectionId);
+        return EAaSysComGwStatus_TransportError;
+    }
+    controlIpcQueue();
+    Peer peer = socket->second->getPeer(route.remoteIp, parent_->children());
+    ControlThreadChild& child = peer->child;
+    child.post(SendData{std::move(peer), {std::move(message), data}});
+    return EAaSysComGwStatus_Ok;
+}
+
+// In a pool that fills up, the messages of all peers wait less long.
+void Communication::controlIpcQueue()
+{
+    constexpr u32 tolerated = 80; // percent
+    constexpr u64 pause = 50 * aaMillisecond;
+    const u32 usage = IPC_msgPoolUsageGet();
+    if (usage <= tolerated || aaNow() < nextCleaningAt_) [[likely]]
+        return;
+    nextCleaningAt_ = aaNow() + pause;
+    print.inf("%s(): IPC pool usage exceeded %d (%d) percentage - forcing the cleaning, "
+              "m_threadsCleaningIpcQueue=%u",
+              __func__, int(tolerated), int(usage), u32(parent_->children().size()));
+    for (const auto& child : parent_->children())
+        child->post(CleanIpcQueue{usage});
+}
+
+bool Communication::subscribeForLinkEvents(const CAaSysComGwRouteEntry& route, TAaSysComSicad subscriber)
+{
+    return parent_->subscribers.add(route.remoteIp, route.connectionId, {route.routeId, subscriber});
+}
+
+bool Communication::unsubscribeFromLinkEvents(const CAaSysComGwRouteEntry& route, TAaSysComSicad subscriber)
+{
+    parent_->subscribers.remove({route.routeId, subscriber});
+    return true;
+}
+
+} // namespace AaSysComGw::Sctp

@@ -1,0 +1,140 @@
+#include "ControlThreadChild.h"
+#include "SctpPrint.h"
+
+namespace AaSysComGw::Sctp {
+
+namespace {
+
+// For what no event tells of: room in the pool, or in the kernel's memory.
+constexpr u64 retryDelay = 4 * aaMillisecond;
+// Expired messages go in batches. None is sent meanwhile.
+constexpr u64 expirySlack = 50 * aaMillisecond;
+
+u32 eventsFor(const PeerData& peer)
+{
+    if (!peer.association || peer.waitsForPool) // an error would wake us without end
+        return 0;
+    return peer.queue.noMessagesToSend() || peer.sendError ? EPOLLIN : EPOLLIN | EPOLLOUT;
+}
+
+u64 nextTimerOf(const PeerData& peer)
+{
+    u64 due = peer.connectAt;
+    if (const auto expiry = peer.queue.nextExpiry())
+        due = std::min(due, *expiry + expirySlack);
+    if (peer.waitsForPool || peer.sendError)
+        due = std::min(due, aaNow() + retryDelay);
+    return due;
+}
+
+} // namespace
+
+void ControlThreadChild::obey(ChildOrder& order)
+{
+    std::visit([this](auto& each) { process(each); }, order);
+}
+
+void ControlThreadChild::process(SendData& order)
+{
+    addDataToQueue(*order.peer, std::move(order.outgoing));
+    awaitNext(order.peer);
+}
+
+// Subscribers hear of it from here, so that it cannot overtake the end of the association before.
+void ControlThreadChild::process(AddChildSocket& order)
+{
+    constexpr int mostReads = 4096;
+    const Peer& peer = order.peer;
+    for (int reads = 0; reads < mostReads && processIncomingData(peer, true);) // what the old one still has
+        ++reads;
+    if (peer->association)
+        processAssocFailure(peer, EAaSysComGwRouteStatus_Lost);
+    peer->association = std::move(order.association);
+    peer->connectAt = never;
+    peer->connectError = 0;
+    subscribers_.notify(peer->remote, peer->parent->sd, EAaSysComGwRouteStatus_Up);
+    processOutgoingData(*peer, aaNow());
+    awaitNext(peer);
+}
+
+void ControlThreadChild::process(RemoveChildSocket& order)
+{
+    const Peer& peer = order.peer;
+    SCTP_INFO(peer->remote, "Flushing the queue, psd=%d csd=%d", peer->parent->sd, peer->association.get());
+    peer->queue.clear();
+    SCTP_INFO(peer->remote, "Erasing the queue, psd=%d csd=%d", peer->parent->sd, peer->association.get());
+    closeAssociation(peer);
+    awaitNext(peer);
+}
+
+void ControlThreadChild::process(CleanIpcQueue& order)
+{
+    const u64 now = aaNow();
+    for (const Peer& peer : std::vector(peers_.begin(), peers_.end())) {
+        controlMessageQueue(*peer, config.calcMsgLifeTime(order.poolUsage), now);
+        awaitNext(peer);
+    }
+}
+
+// One read, so that the other associations have their turn.
+void ControlThreadChild::handleSocketEvent(u32 events, const Peer& peer)
+{
+    if (events & ~EPOLLOUT)
+        processIncomingData(peer);
+    if (events & EPOLLOUT)
+        processOutgoingData(*peer, aaNow());
+    awaitNext(peer);
+}
+
+int ControlThreadChild::finishRound()
+{
+    if (dueAt_ == never) [[likely]]
+        return -1;
+    const u64 now = aaNow();
+    if (dueAt_ <= now) {
+        dueAt_ = never;
+        for (const Peer& peer : std::vector(peers_.begin(), peers_.end()))
+            handleTimer(peer, now);
+    }
+    if (dueAt_ == never)
+        return -1;
+    return int(std::min<u64>((std::max(dueAt_, now) - now) / aaMillisecond + 1, INT32_MAX));
+}
+
+void ControlThreadChild::handleTimer(const Peer& peer, u64 now)
+{
+    if (const auto expiry = peer->queue.nextExpiry(); expiry && *expiry + expirySlack <= now)
+        controlMessageQueue(*peer, config.msgLifeTime, now);
+    if (peer->connectAt <= now && !peer->queue.noMessagesToSend())
+        reconnect(*peer);
+    if (peer->waitsForPool || peer->sendError) {
+        processIncomingData(peer);
+        processOutgoingData(*peer, now);
+    }
+    awaitNext(peer);
+}
+
+// After anything was done for a peer: its events, its timer and whether it is kept follow from its state.
+void ControlThreadChild::awaitNext(const Peer& peer)
+{
+    if (!modifySdEvents(peer, eventsFor(*peer))) {
+        SCTP_ERROR(peer->remote, "Failed in adding child socket, sd=%d, psd=%d", peer->association.get(),
+                   peer->parent->sd);
+        processAssocFailure(peer, EAaSysComGwRouteStatus_Lost);
+    }
+    if (peer->association || !peer->queue.noMessagesToSend()) [[likely]] {
+        peers_.insert(peer);
+        dueAt_ = std::min(dueAt_, nextTimerOf(*peer));
+        return;
+    }
+    peer->connectAt = never;
+    if (peers_.erase(peer))
+        SCTP_DEBUG(peer->remote, "Erasing the empty queue, sd=%d.", peer->parent->sd);
+}
+
+bool ControlThreadChild::modifySdEvents(const Peer& peer, u32 events)
+{
+    return setEvents(peer->association.get(), peer->events, events, peer);
+}
+
+} // namespace AaSysComGw::Sctp

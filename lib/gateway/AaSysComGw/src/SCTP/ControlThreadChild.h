@@ -1,0 +1,81 @@
+// An EU "syscom_sctp_N": it connects to its peers, and reads, writes and closes their associations, without a
+// lock. It never waits for another thread, and sleeps without a time-out while no message waits.
+#pragma once
+#include "Common/EventThread.h"
+#include "Common/LinkNotification.h"
+#include "Config.h"
+#include "Peer.h"
+#include "Transport/Transport.h"
+#include <variant>
+
+namespace AaSysComGw::Sctp {
+
+struct SendData {
+    Peer peer;
+    Common::OutgoingMessage outgoing;
+};
+struct AddChildSocket {
+    Peer peer;
+    AaDescriptor association;
+};
+struct RemoveChildSocket {
+    Peer peer;
+};
+struct CleanIpcQueue {
+    u32 poolUsage;
+};
+using ChildOrder = std::variant<SendData, AddChildSocket, RemoveChildSocket, CleanIpcQueue>;
+
+// A base, so that it outlives the peers that orders and the epoll set still hold.
+struct ChildControlThreadLabel {
+    std::atomic<u32> assignedPeers{0};
+};
+
+class ControlThreadChild final : public ChildControlThreadLabel,
+                                 public Common::EventThread<PeerData, ChildOrder> {
+public:
+    ControlThreadChild(Receiver& receiver, Common::LinkNotification::SubscribersQueue& subscribers,
+                       const ThreadConfig& config)
+        : config(config), receiver_(receiver), subscribers_(subscribers)
+    {
+    }
+
+    using EventThread::post; // for any thread
+    const ThreadConfig config;
+
+private:
+    // ControlThreadChild.cpp: orders, events and timers
+    void obey(ChildOrder& order) override;
+    void process(SendData& order);
+    void process(AddChildSocket& order);
+    void process(RemoveChildSocket& order);
+    void process(CleanIpcQueue& order);
+    void handleSocketEvent(u32 events, const Peer& peer) override;
+    int finishRound() override;
+    void handleTimer(const Peer& peer, u64 now);
+    void awaitNext(const Peer& peer);
+    bool modifySdEvents(const Peer& peer, u32 events);
+
+    // ChildOutgoing.cpp
+    void addDataToQueue(PeerData& peer, Common::OutgoingMessage outgoing);
+    void reconnect(PeerData& peer);
+    void controlMessageQueue(PeerData& peer, u32 lifeTime, u64 now);
+    void processOutgoingData(PeerData& peer, u64 now);
+
+    // ChildIncoming.cpp
+    bool processIncomingData(const Peer& peer, bool mayBeDropped = false);
+    void handleData(PeerData& peer, std::span<const u8> piece, bool isLast, bool mayBeDropped);
+    void deliver(const PeerData& peer, std::span<const u8> kept, size_t received, bool mayBeDropped);
+    void handleNotification(const Peer& peer, std::span<const u8> notification);
+    void processAssocFailure(const Peer& peer, EAaSysComGwRouteStatus status);
+    void closeAssociation(const Peer& peer);
+    void dropPartial(PeerData& peer);
+
+    Receiver& receiver_;
+    Common::LinkNotification::SubscribersQueue& subscribers_;
+    std::set<Peer> peers_; // that have an association or waiting messages
+    u64 dueAt_ = never;    // of the first of their timers, or earlier
+    std::vector<u8> staticBuffer_ = std::vector<u8>(config.rxBufferSize);
+};
+
+} // namespace AaSysComGw::Sctp

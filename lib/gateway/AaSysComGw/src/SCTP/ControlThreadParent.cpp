@@ -1,0 +1,171 @@
+#include "ControlThreadParent.h"
+#include "AaFormat.h"
+#include "Common/SocketOptions.h"
+#include "SctpPrint.h"
+#include "Sockets.h"
+
+namespace AaSysComGw::Sctp {
+
+using Common::asSockaddr, Common::EndpointText;
+
+namespace {
+
+// Of a peer with several addresses, the one with which the association began.
+bool getFirstPeerAddress(int sd, sctp_assoc_t assocId, sockaddr_storage& first)
+{
+    sockaddr* addresses = nullptr;
+    if (sctp_getpaddrs(sd, assocId, &addresses) <= 0)
+        return false;
+    first.ss_family = addresses->sa_family;
+    memcpy(&first, addresses, Common::lengthOf(first));
+    sctp_freepaddrs(addresses);
+    return true;
+}
+
+// Else its peer would go on sending to nobody, and no new association with it could begin.
+void abortAssoc(int sd, sctp_assoc_t assocId)
+{
+    const sctp_sndrcvinfo abort{.sinfo_flags = SCTP_ABORT, .sinfo_assoc_id = assocId};
+    sctp_send(sd, nullptr, 0, &abort, MSG_NOSIGNAL);
+}
+
+} // namespace
+
+bool ControlThreadParent::createChildControlThreads(u32 amount)
+{
+    const ThreadConfig config;
+    for (u32 i = 0; i < amount; ++i) {
+        const std::string euName = aaFormat("%s_%u", name, i);
+        auto child = std::make_unique<ControlThreadChild>(receiver_, subscribers, config);
+        if (const u32 result = child->start(euName.c_str())) {
+            print.wrn("%s(): Failed to create %d (%s) control thread: result=%d", __func__, int(i),
+                      euName.c_str(), int(result));
+            continue;
+        }
+        print.inf("%s(): Control thread %d (%s) created: euid=0x%x evfd=%d m_gwEuid=0x%x", __func__, int(i),
+                  euName.c_str(), u32(child->euId()), child->eventFd(), u32(AaProEuCurrent()));
+        children_.push_back(std::move(child));
+    }
+    if (children_.size() < amount)
+        print.err("%s(): Failed to create child control threads!", __func__);
+    return !children_.empty();
+}
+
+bool ControlThreadParent::shutdownChildThreads()
+{
+    bool all = true;
+    for (const auto& child : children_)
+        all &= child->stop();
+    return all;
+}
+
+std::future<bool> ControlThreadParent::addParentSocket(std::shared_ptr<ParentSocket> socket)
+{
+    ParentOrder order{std::move(socket)};
+    auto added = order.added.emplace().get_future();
+    post(std::move(order));
+    return added;
+}
+
+// The peers are removed from here, behind every association that was handed over.
+void ControlThreadParent::obey(ParentOrder& order)
+{
+    if (order.added)
+        return order.added->set_value(watch(order.socket->sd, EPOLLIN, order.socket));
+    unwatch(order.socket->sd);
+    for (const Peer& peer : order.socket->getPeers())
+        peer->child.post(RemoveChildSocket{peer});
+}
+
+void ControlThreadParent::handleSocketEvent(u32, const std::shared_ptr<ParentSocket>& socket)
+{
+    sockaddr_storage peer{};
+    socklen_t peerLength = sizeof peer;
+    int flags = 0;
+    const int length = sctp_recvmsg(socket->sd, rxBuffer_.data(), rxBuffer_.size(), asSockaddr(peer),
+                                    &peerLength, nullptr, &flags);
+    if (length < 0) {
+        if (errno != EAGAIN)
+            print.err("%s(): Failed to receive data from the %d socket, errno=%d (%s)!",
+                      "processIncomingData", socket->sd, errno, strerror(errno));
+        return;
+    }
+    const std::span<const u8> received(rxBuffer_.data(), size_t(length));
+    if (!(flags & MSG_NOTIFICATION)) { // of an association that ended before it was peeled off
+        print.wrn("%s(): Parent control thread should not receive any data.", "processIncomingData");
+        recordDrop(received);
+    } else if (const auto change = asAssocChange(received, socket->sd, peer)) {
+        processNotificationAssocChange(*change, *socket, peer);
+    }
+}
+
+// A child whose connect came to nothing needs no word: it tries again as long as messages wait.
+void ControlThreadParent::processNotificationAssocChange(const AssocChange& change, ParentSocket& socket,
+                                                         const sockaddr_storage& peer)
+{
+    const int sd = socket.sd, id = change.assocId;
+    switch (change.state) {
+    case SCTP_COMM_UP:
+        SCTP_INFO(peer, "SCTP_COMM_UP, sd=%d assocId=%d", sd, id);
+        if (processNewAssoc(socket, id))
+            return;
+        abortAssoc(sd, id);
+        break;
+    case SCTP_CANT_STR_ASSOC:
+        SCTP_WARNING(peer, "SCTP_CANT_STR_ASSOC, sd=%d assocId=%d sac_error=%d", sd, id, change.error);
+        break;
+    default:
+        return SCTP_WARNING(peer, "SCTP_ASSOC_CHANGE: Unknown state %u, sd=%d assocId=%d sac_error=%d",
+                            change.state, sd, id, change.error);
+    }
+    subscribers.notify(peer, sd, EAaSysComGwRouteStatus_SetupFailed);
+}
+
+bool ControlThreadParent::hasRoomFor(int sd, const sockaddr_storage& peer) const
+{
+    size_t peers = 0;
+    for (const auto& child : children_)
+        peers += child->assignedPeers;
+    return peers < Common::mostConnections() || receiver_.findRoute(EAaSysComGwProtocol_SCTP, sd, peer);
+}
+
+bool ControlThreadParent::processNewAssoc(ParentSocket& socket, sctp_assoc_t assocId)
+{
+    const int sd = socket.sd;
+    sockaddr_storage local{}, remote{};
+    if (socklen_t length = sizeof local; getsockname(sd, asSockaddr(local), &length) != 0) {
+        print.err("%s(): Failed to get the local address, sd=%d, assocId=%d, errno=%d (%s)!", __func__, sd,
+                  assocId, errno, strerror(errno));
+        return false;
+    }
+    if (!getFirstPeerAddress(sd, assocId, remote)) {
+        print.err("%s(): Failed to get the remote address, sd=%d, assocId=%d, errno=%d (%s)!", __func__, sd,
+                  assocId, errno, strerror(errno));
+        return false;
+    }
+    if (!hasRoomFor(sd, remote)) {
+        SCTP_WARNING(remote, "Too many associations for one more without a route, sd=%d.", sd);
+        return false;
+    }
+    const EndpointText here(local), there(remote);
+    const std::string ends = aaFormat("<QOXMCU_65>%s</QOXMCU_65>:%d - <QOXMCU_65>%s</QOXMCU_65>:%d",
+                                      here.host, here.port, there.host, there.port);
+    AaDescriptor association(sctp_peeloff_flags(sd, assocId, SOCK_NONBLOCK | SOCK_CLOEXEC));
+    const int error = errno;
+    print.inf("%s(): New association %d on %d socket (%s)", __func__, assocId, sd, ends.c_str());
+    if (!association) {
+        print.err(
+            "%s(): Failed to branch off %d association on %d parent socket, ip=<QOXMCU_65>%s</QOXMCU_65>:%d, "
+            "errno=%d (%s)!",
+            __func__, assocId, sd, there.host, there.port, error, strerror(error));
+        return false;
+    }
+    print.inf("%s() (%s): Parent socket %d branched off to %d child socket for %d association", __func__,
+              ends.c_str(), sd, association.get(), assocId);
+    socketUpdateOptions(association.get(), assocId, Config());
+    const Peer peer = socket.getPeer(remote, children_);
+    peer->child.post(AddChildSocket{peer, std::move(association)});
+    return true;
+}
+
+} // namespace AaSysComGw::Sctp

@@ -1,0 +1,65 @@
+#include "Peer.h"
+#include "ControlThreadChild.h"
+#include "SctpPrint.h"
+
+namespace AaSysComGw::Sctp {
+
+ParentSocket::~ParentSocket()
+{
+    socket_.reset();
+    closed_.set_value();
+}
+
+Peer ParentSocket::getPeer(const sockaddr_storage& remote, const Children& children)
+{
+    std::unique_lock lock(mutex_);
+    std::weak_ptr<PeerData>& known = peers_[remote];
+    if (Peer peer = known.lock()) [[likely]]
+        return peer;
+    const auto chosen =
+        std::ranges::min_element(children, {}, [](const auto& child) { return child->assignedPeers.load(); });
+    const Peer peer = std::make_shared<PeerData>(shared_from_this(), remote, **chosen);
+    known = peer;
+    lock.unlock();
+    SCTP_DEBUG(remote, "Control thread %d assigned for socket %d.", int(chosen - children.begin()), sd);
+    return peer;
+}
+
+Peer ParentSocket::findPeer(const sockaddr_storage& remote)
+{
+    const std::lock_guard lock(mutex_);
+    const auto found = peers_.find(remote);
+    return found == peers_.end() ? nullptr : found->second.lock();
+}
+
+std::vector<Peer> ParentSocket::getPeers()
+{
+    std::vector<Peer> living;
+    const std::lock_guard lock(mutex_);
+    for (const auto& [remote, known] : peers_)
+        if (Peer peer = known.lock())
+            living.push_back(std::move(peer));
+    return living;
+}
+
+void ParentSocket::forget(const sockaddr_storage& remote)
+{
+    const std::lock_guard lock(mutex_);
+    if (const auto found = peers_.find(remote); found != peers_.end() && found->second.expired())
+        peers_.erase(found); // else it has a successor already
+}
+
+PeerData::PeerData(std::shared_ptr<ParentSocket> parent, const sockaddr_storage& remote,
+                   ControlThreadChild& child)
+    : parent(std::move(parent)), remote(remote), child(child), queue(child.config.msgLifeTime)
+{
+    ++child.assignedPeers;
+}
+
+PeerData::~PeerData()
+{
+    --child.assignedPeers;
+    parent->forget(remote);
+}
+
+} // namespace AaSysComGw::Sctp

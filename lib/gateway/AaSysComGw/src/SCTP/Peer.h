@@ -1,0 +1,66 @@
+// A local endpoint and its peers.
+//
+// A peer exists while somebody holds it: an order on its way, or its child thread while there is an
+// association or a waiting message. So all that belongs to one peer meets in one thread, in order, and
+// strangers who come and go leave nothing. Each peer holds its parent socket, which therefore is never closed
+// under a connect.
+#pragma once
+#include "AaDescriptor.h"
+#include "Common/OutgoingQueue.h"
+#include "Records.h"
+#include <future>
+#include <map>
+
+namespace AaSysComGw::Sctp {
+
+class ControlThreadChild;
+struct PeerData;
+using Peer = std::shared_ptr<PeerData>;
+using Children = std::vector<std::unique_ptr<ControlThreadChild>>;
+
+constexpr u64 never = UINT64_MAX;
+
+// For any thread. Its lock is taken last.
+class ParentSocket : public std::enable_shared_from_this<ParentSocket> {
+public:
+    explicit ParentSocket(AaDescriptor socket) : sd(socket.get()), socket_(std::move(socket)) {}
+    ~ParentSocket();
+
+    // A new one goes to the child that has the fewest.
+    Peer getPeer(const sockaddr_storage& remote, const Children& children);
+    Peer findPeer(const sockaddr_storage& remote);
+    std::vector<Peer> getPeers();
+    std::future<void> whenClosed() { return closed_.get_future(); } // once
+
+    const int sd;
+
+private:
+    friend PeerData;
+    void forget(const sockaddr_storage& remote);
+
+    AaDescriptor socket_;
+    std::promise<void> closed_;
+    std::mutex mutex_;
+    std::map<Common::Endpoint, std::weak_ptr<PeerData>> peers_;
+};
+
+struct PeerData {
+    PeerData(std::shared_ptr<ParentSocket> parent, const sockaddr_storage& remote, ControlThreadChild& child);
+    ~PeerData();
+
+    const std::shared_ptr<ParentSocket> parent;
+    const sockaddr_storage remote;
+    ControlThreadChild& child;
+
+    // The rest belongs to that thread.
+    AaDescriptor association; // peeled off the parent socket
+    Common::OutgoingQueue queue;
+    PartialMsg partial;
+    u32 events = 0; // for which the association is watched
+    u64 connectAt = never;
+    int connectError = 0, sendError = 0; // of the last try
+    bool waitsForPool = false;
+    bool overflows = false;
+};
+
+} // namespace AaSysComGw::Sctp

@@ -1,0 +1,211 @@
+"""The IP gateway over SCTP, under a kernel that has it: against plain sockets, and between two nodes."""
+import os, resource, signal, socket, struct, subprocess, sys, threading, unittest
+
+sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
+from courier import words
+from gateway import *
+from node import PATIENCE, run, text, wait_for
+
+HOST = "127.0.0.1"
+OWN = (HOST, 4011)
+FAR, SOMEBODY = 0x1301FFFF, 0x13010700
+OUTDATED, BAD_SIZE = (1, 14, 0xFFFF), (1, 15, 13)
+TAG = "qox.service.aasyscom.gw.sctp."
+# Two child threads, and long records are read in pieces.
+SETTINGS = (f"{TAG}threads_amount=2 {TAG}msg_lifetime=6000 {TAG}hb_interval=4321 {TAG}association_max_retrans=17 "
+            f"{TAG}sndbufsize=300000 0x3F002D=20000 qox.service.aasyscom.gw.ipv6.enabled=1")
+
+
+def record(plain):
+    data, flags = b"", 0
+    while not flags & socket.MSG_EOR:
+        more, _, flags, _ = plain.recvmsg(100_000)
+        assert more, "the association has ended"
+        data += more
+    return data
+
+
+def abort(plain):
+    plain.setsockopt(socket.SOL_SOCKET, socket.SO_LINGER, struct.pack("ii", 1, 0))
+    plain.close()
+
+
+def associations():
+    """Of the gateway's port, as the kernel lists them."""
+    return [fields for fields in map(str.split, text("/proc/net/sctp/assocs").splitlines()[1:]) if fields[11] == str(OWN[1])]
+
+
+class Sctp(GatewayCase):
+    """Programs start slowly here, so all tests share one pair of them."""
+
+    @classmethod
+    def setUpClass(cls):
+        cls.node = Node(1)
+        cls.addClassCleanup(cls.node.end)
+
+    def setUp(self):
+        self.addCleanup(self.forget)
+        self.addCleanup(lambda: self.assertEqual(0, self.node.clear()))
+
+    def forget(self):
+        while self.node.receive(seconds=0.001):
+            pass
+
+    def plain(self, address=HOST, port=0):
+        plain = socket.socket(socket.AF_INET6 if ":" in address else socket.AF_INET, socket.SOCK_STREAM, socket.IPPROTO_SCTP)
+        self.addCleanup(plain.close)
+        plain.settimeout(20 * PATIENCE)
+        plain.bind((address, port))
+        return plain
+
+    def route(self, peer, remote_sic=FAR, local=OWN, **more):
+        """This application is subscribed."""
+        id = self.node.add(Route(local, peer.getsockname()[:2], remote_sic, SCTP, **more))
+        self.assertEqual(0, self.node.supervise(id))
+        return id
+
+    def connected(self, remote_sic=FAR, local=OWN, **more):
+        peer = self.plain(local[0])
+        id = self.route(peer, remote_sic, local, **more)
+        peer.connect(local)
+        self.assertEqual((id, UP), self.node.link_event())
+        return peer, id
+
+    def accept(self, server):
+        plain = server.accept()[0]
+        self.addCleanup(plain.close)
+        plain.settimeout(20 * PATIENCE)
+        return plain
+
+    def good(self, payload=b"good", **more):
+        return message(0x2004, self.node.address, SOMEBODY, payload, **more)
+
+    def drops(self, codes):
+        return sum(drop[3:] == codes for drop in self.node.drops())
+
+    def assertCarries(self, peer, payload=b"ABCD"):
+        peer.send(self.good(payload))
+        self.assertEqual((0x2004, 0, SOMEBODY, payload), self.node.receive(0x2004))
+        self.node.send(SOMEBODY, 0x2003, payload)
+        self.assertEqual(message(0x2003, SOMEBODY, self.node.address, payload), record(peer))
+
+    def test_a_record_is_a_message(self):
+        for host in (HOST, "::1"):
+            peer, id = self.connected(local=(host, OWN[1]))
+            for payload in (b"", b"ABCD", os.urandom(LONGEST)):
+                self.assertCarries(peer, payload)
+            peer.close()
+            self.assertEqual((id, CLOSED), self.node.link_event())
+            self.assertEqual(1, self.node.remove(id))
+            self.plain(host, OWN[1]).close()  # the port is free
+
+    def test_an_association_gets_the_settings(self):
+        self.connected()
+        (*_, heartbeat, _, _, retransmissions, _, _, _, _, _, send_buffer, _), = associations()
+        self.assertEqual(("17", "600000"), (retransmissions, send_buffer))
+        self.assertIn(int(heartbeat), (433, 1081, 4321))  # in the kernel's ticks
+
+    def test_routes_of_all_kinds_share_a_socket(self):
+        kept, _ = self.connected()
+        bare, _ = self.connected(0x13030777, retain=0, local_sic=self.node.address, message_id=0x2222)
+        for payload in (b"12345", os.urandom(60_000)):
+            bare.send(payload)
+            self.assertEqual((0x2222, 0, 0x13030777, payload), self.node.receive())
+            self.node.send(0x13030777, 0x2003, payload)
+            self.assertEqual(payload, record(bare))
+        before = self.drops(BAD_SIZE)
+        for payload in (bytes(LONGEST + 1), bytes(150_000), b"next"):
+            bare.send(payload)
+        self.assertEqual(b"next", self.node.receive().payload)
+        self.assertEqual(before + 2, self.drops(BAD_SIZE))
+        self.assertCarries(kept)
+
+    def test_a_default_route_takes_strangers_but_not_all_descriptors(self):
+        self.assertEqual(0, self.node.add_default(OWN, 0x3003, SCTP))
+        pid = int(os.environ["QOX_CE_PID"])
+        limits = resource.prlimit(pid, resource.RLIMIT_NOFILE)
+        self.addCleanup(resource.prlimit, pid, resource.RLIMIT_NOFILE, limits)
+        resource.prlimit(pid, resource.RLIMIT_NOFILE, (160, limits[1]))
+        strangers = [self.plain() for _ in range(41)]
+        for stranger in strangers:
+            stranger.connect(OWN)
+        self.assertRaises(ConnectionResetError, strangers[-1].recv, 1)
+        strangers[0].send(b"hello")
+        self.assertEqual(b"hello", self.node.receive(0x3003).payload[56:])
+        self.assertCarries(self.connected()[0])
+
+    def test_bad_records_cost_nothing_else(self):
+        peer, _ = self.connected()
+        bad = [bytes(10), self.good(length=15), self.good(bytes(LONGEST + 1)), self.good(length=18), self.good(length=100),
+               self.good(bytes(100_000), length=65408)]
+        before = len(self.node.drops())
+        for each in (*bad, self.good(b"last")):
+            peer.send(each)
+        self.assertEqual(b"last", self.node.receive().payload)
+        self.assertEqual(before + len(bad), len(self.node.drops()))
+
+    def test_messages_wait_for_a_peer_that_comes_and_comes_back(self):
+        server = self.plain()
+        id = self.route(server)
+        self.node.burst(SOMEBODY, 0x2003, 3, 4)
+        self.assertEqual((id, SETUP_FAILED), self.node.link_event())
+        server.listen()
+        peer = self.accept(server)
+        self.assertEqual([words(0), words(1), words(2)], [record(peer)[16:] for _ in range(3)])
+        self.assertTrue(wait_for(lambda: self.node.link_event() == (id, UP)))
+        abort(peer)
+        self.assertEqual((id, LOST), self.node.link_event())
+        self.node.send(SOMEBODY, 0x2003, b"again")
+        self.assertEqual(b"again", record(self.accept(server))[16:])
+        self.assertEqual((id, UP), self.node.link_event())
+
+    def test_a_peer_that_does_not_read_costs_only_its_own_messages(self):
+        self.connected(0x1302FFFF)
+        peer, _ = self.connected()
+        before, pool = self.drops(OUTDATED), self.node.call("pool")
+        self.node.burst(0x13020700, 0x2012, 25, 60_000)
+        self.assertCarries(peer)
+        self.assertTrue(wait_for(lambda: self.drops(OUTDATED) > before and self.node.call("pool") <= pool, 10))
+
+    def test_a_flood_waits_in_its_socket_while_the_pool_is_short(self):
+        peer, _ = self.connected()
+        count, receiver = 100, int(self.node.caller.greeting)
+        sender = threading.Thread(target=lambda: [
+            peer.send(message(0x2004, receiver, SOMEBODY, words(number).ljust(64_000, b"\0"))) for number in range(count)])
+        sender.start()
+        self.assertTrue(wait_for(lambda: self.node.call("pool") >= 70, 20))
+        sender.join(1)
+        self.assertTrue(sender.is_alive())
+        self.assertEqual(count, self.node.call("drain", count, int(20e6 * PATIENCE)))
+        sender.join()
+
+    def test_removed_routes_leave_nothing_and_cut_no_other(self):
+        peer, first = self.connected(0x1302FFFF)
+        self.route(peer)
+        held = lambda: (len(os.listdir(f"/proc/{os.environ['QOX_CE_PID']}/fd")), self.node.call("pool"))
+        before = held()
+        self.assertEqual(1, self.node.remove(first))
+        for number in range(10):
+            other, id = self.connected(0x1302FFFF, (HOST, OWN[1] + number % 2))
+            self.node.burst(0x13020700, 0x2012, 12 * (number < 2), 60_000)
+            self.assertEqual(1, self.node.remove(id))
+        self.assertCarries(peer)
+        self.assertTrue(wait_for(lambda: len(associations()) == 1 and all(now <= then for now, then in zip(held(), before))))
+
+    def test_two_nodes_until_one_is_killed(self):
+        other = Node(2)
+        ids = [a.add(Route((a.ip, 4100), (b.ip, 4100), b.everybody, SCTP, local_sic=a.everybody))
+               for a, b in ((self.node, other), (other, self.node))]
+        self.node.supervise(ids[0])
+        for count, size, step in ((40, 0, 1), (16, 1420, 4), (16, 1600, 4001), (2, LONGEST - 1, 1)):
+            self.assertEqual(count, self.node.echo(other.nid, count, size, step))
+        self.assertEqual((ids[0], UP), self.node.link_event())
+        other.kill()
+        other.caller.kill()
+        os.kill(int(subprocess.check_output([*other.enter, "printenv", "QOX_CE_PID"])), signal.SIGKILL)
+        self.assertEqual((ids[0], LOST), self.node.link_event())
+
+
+if __name__ == "__main__":
+    os.environ["QOX_SETTINGS"] = SETTINGS
+    run(nodes=2, apart=True, guest=True)
