@@ -126,10 +126,12 @@ class Sctp(GatewayCase):
         limits = resource.prlimit(pid, resource.RLIMIT_NOFILE)
         self.addCleanup(resource.prlimit, pid, resource.RLIMIT_NOFILE, limits)
         resource.prlimit(pid, resource.RLIMIT_NOFILE, (160, limits[1]))
-        strangers = [self.plain() for _ in range(41)]
+        *strangers, one_too_many = [self.plain() for _ in range(41)]
         for stranger in strangers:
             stranger.connect(OWN)
-        self.assertRaises(ConnectionResetError, strangers[-1].recv, 1)
+        with self.assertRaises(ConnectionResetError):
+            one_too_many.connect(OWN)
+            one_too_many.recv(1)
         strangers[0].send(b"hello")
         self.assertEqual(b"hello", self.node.receive(0x3003).payload[56:])
         self.assertCarries(self.connected()[0])

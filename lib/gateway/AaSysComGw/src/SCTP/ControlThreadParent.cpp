@@ -22,6 +22,18 @@ bool getFirstPeerAddress(int sd, sctp_assoc_t assocId, sockaddr_storage& first)
     return true;
 }
 
+// With sctp_peeloff a program that the daemon starts just then would inherit the socket, and libsctp declares
+// the form with flags but does not export it.
+AaDescriptor branchOffAssoc(int sd, sctp_assoc_t assocId)
+{
+    sctp_peeloff_flags_arg_t request{{assocId}, SOCK_NONBLOCK | SOCK_CLOEXEC};
+    socklen_t length = sizeof request;
+    if (getsockopt(sd, IPPROTO_SCTP, SCTP_SOCKOPT_PEELOFF_FLAGS, &request, &length) <
+        0) // not 0 when it succeeds
+        return {};
+    return AaDescriptor(request.p_arg.sd);
+}
+
 // Else its peer would go on sending to nobody, and no new association with it could begin.
 void abortAssoc(int sd, sctp_assoc_t assocId)
 {
@@ -150,7 +162,7 @@ bool ControlThreadParent::processNewAssoc(ParentSocket& socket, sctp_assoc_t ass
     const EndpointText here(local), there(remote);
     const std::string ends = aaFormat("<QOXMCU_65>%s</QOXMCU_65>:%d - <QOXMCU_65>%s</QOXMCU_65>:%d",
                                       here.host, here.port, there.host, there.port);
-    AaDescriptor association(sctp_peeloff_flags(sd, assocId, SOCK_NONBLOCK | SOCK_CLOEXEC));
+    AaDescriptor association = branchOffAssoc(sd, assocId);
     const int error = errno;
     print.inf("%s(): New association %d on %d socket (%s)", __func__, assocId, sd, ends.c_str());
     if (!association) {
