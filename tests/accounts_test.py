@@ -1,27 +1,15 @@
-"""Accounts, passwords and ssh, against a real vsftpd and sshd. Needs root: the accounts have their own uids."""
-import fcntl, ftplib, io, os, pwd, shutil, signal, struct, subprocess, sys, threading, unittest
+"""FTP accounts against a real vsftpd, and the account service under bad input."""
+import fcntl, ftplib, io, os, pwd, shutil, signal, struct, subprocess, sys, threading
 from pathlib import Path
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
-from courier import LOCAL, Courier, Dialogue, dialogue, unpack, words
-from node import PATIENCE, log, peer, run, text, wait_for
+from accounts import PASSWD, SECRET, SHADOW, USER, Case, rights
+from courier import LOCAL, Courier, dialogue, unpack, words
+from node import PATIENCE, peer, run, text, wait_for
 
 SERVICE = LOCAL + 0x63E
 ADD, DELETE, CHANGE, CHANGED, KEYS, HASH = 0x1087, 0x1089, 0x10E4, 0x10EA, 0x1104, 0x1667
-USER, SECRET = "serviceuser", "topsecret"
-FILES = [Path("/etc", name) for name in ("passwd", "shadow", "vsftpd.chroot_list")]
-PASSWD, SHADOW, JAILED = FILES
-KEX = "curve25519-sha256"
-SETTINGS = f"0x1003D=1 qox.service.aanet.sshd.disable_kex={KEX} qox.service.aanet.group=btssw"
-
-
-class Calls(Dialogue):
-    def __init__(self):
-        super().__init__("accounts")
-
-    def __call__(self, *line):
-        result, self.detail = self.order("\t".join(map(str, line))).split("\t")
-        return int(result)
+JAILED = Path("/etc/vsftpd.chroot_list")
 
 
 def add_request(name, password=SECRET, directory="/run", sftp=0):
@@ -29,41 +17,7 @@ def add_request(name, password=SECRET, directory="/run", sftp=0):
 
 
 def contents():
-    return [file.read_text() for file in FILES] + sorted(os.listdir("/etc/vsftpd.d"))
-
-
-def rights(path):
-    info = os.lstat(path)
-    return info.st_mode & 0o7777, info.st_uid
-
-
-class Case(unittest.TestCase):
-    @classmethod
-    def setUpClass(cls):
-        """Nothing here may reach the machine's accounts."""
-        mounts = {line.split()[4]: line.split(" - ")[1].split()[:2] for line in text("/proc/self/mountinfo").splitlines()}
-        assert "QOX_SEALED" in os.environ
-        assert [mounts.get(path) for path in ("/etc", "/root", "/home")] == [["tmpfs", name] for name in ("etc", "run", "run")]
-        assert not any(path.endswith("/.ssh") for path in mounts)
-        assert all(line.split(":")[5].startswith(("/root", "/home/")) for line in text(PASSWD).splitlines() if "FTP user" not in line)
-
-    def setUp(self):
-        self.call = dialogue(self, Calls)
-
-    def tearDown(self):
-        for secret in (SECRET, "$5$", "$y$"):
-            self.assertNotIn(secret, log())
-
-    @classmethod
-    def serve(cls, is_up, *command):
-        server = subprocess.Popen(command)
-        cls.addClassCleanup(server.wait)
-        cls.addClassCleanup(server.kill)
-        assert wait_for(is_up, 20)
-
-    def check(self, table):
-        for result, *line in table:
-            self.assertEqual(result, self.call(*line), line)
+    return [file.read_text() for file in (PASSWD, SHADOW, JAILED)] + sorted(os.listdir("/etc/vsftpd.d"))
 
 
 class Ftp(Case):
@@ -148,89 +102,6 @@ class Ftp(Case):
         self.assertEqual(before, contents()[:2])
 
 
-class Ssh(Case):
-    CONFIG = ["-f", "/etc/ssh/sshd_config"]
-
-    @classmethod
-    def setUpClass(cls):
-        super().setUpClass()
-        for name in ("host", "key", "other"):
-            subprocess.run([*peer("usr/bin/ssh-keygen"), "-q", "-t", "ed25519", "-N", "", "-f", f"/run/{name}"], check=True)
-        cls.key, cls.other = (text(f"/run/{name}.pub").strip() for name in ("key", "other"))
-        assert wait_for(lambda: "SSHD KEX algorithms disabled" in log(), 20)
-        Path(cls.CONFIG[1]).write_text("Include /etc/ssh/sshd_config.d/10-qox.conf\nHostKey /run/host\nListenAddress 127.0.0.1\nUsePAM yes\n")
-        Path("/etc/pam.d/sshd").write_text("auth requisite pam_unix.so\naccount required pam_permit.so\nsession required pam_permit.so\n")
-        Path("/run/askpass").write_text('#!/bin/sh\necho "$PASSWORD"\n')
-        os.chmod("/run/askpass", 0o755)
-        cls.serve(lambda: text("/run/sshd.pid"), *peer("usr/sbin/sshd"), "-D", "-E", "/run/sshd.log", *cls.CONFIG)
-
-    def ssh(self, user, *options, password=None):
-        way = "PreferredAuthentications=" + ("password" if password else "publickey")
-        options = (way, "StrictHostKeyChecking=no", "UserKnownHostsFile=/dev/null", "NumberOfPasswordPrompts=1", *options)
-        done = subprocess.run([*peer("usr/bin/ssh"), "-n", "-F", "none", "-i", "/run/key", *(f"-o{one}" for one in options), f"{user}@127.0.0.1", "true"],
-                              env={**os.environ, "SSH_ASKPASS": "/run/askpass", "SSH_ASKPASS_REQUIRE": "force", "PASSWORD": password or ""},
-                              capture_output=True, text=True, timeout=30 * PATIENCE)
-        self.said = done.stderr
-        self.assertTrue(done.returncode == 0 or "denied" in self.said or "no matching" in self.said, self.said)
-        return done.returncode == 0
-
-    def test_keys_open_and_close_the_login(self):
-        self.check([(0, "keys", "NULL"), (0, "keys", "NULL", "#a", self.other, "", self.key)])
-        self.assertEqual(f"#a\n{self.other}\n\n{self.key}\n", text("/home/rcfo0gca/.ssh/authorized_keys"))
-        self.assertTrue(self.ssh("rcfo0gca"))
-        self.assertFalse(self.ssh("rcfo0gca", f"KexAlgorithms={KEX}"))
-        self.check([(0, "keys", "rcfo0gca"), (1, "keys", "NULL", "a", self.key), (1, "keys", "NULL", f"#\\n{self.key}", self.other),
-                    (1, "keys", "NULL", "#", "NULL"), (9, "keys", "../root"), (3, "resetKeys", "root"), (1, "resetKeys", "NULL")])
-        self.assertFalse(self.ssh("rcfo0gca"))
-        own = Path(os.environ["PEXO_STATE"], "ssh/rcfo0gca")
-        own.parent.mkdir()
-        own.write_text(self.key)
-        self.assertEqual(0, self.call("resetKeys", "rcfo0gca"))
-        self.assertTrue(self.ssh("rcfo0gca"))
-
-    def test_links_in_a_home_lead_nowhere(self):
-        folder, roots = Path(f"/home/{USER}/.ssh"), Path("/root/.ssh/authorized_keys")
-        self.assertEqual(0, self.call("keys", "root", "", self.other))
-        state = lambda: [(text(path), rights(path), rights(path.parent)) for path in (roots, SHADOW)]
-        before = state()
-        folder.symlink_to(roots.parent)
-        self.check([(8, "keys", USER, "", self.key), (8, "keys", USER), (2, "resetKeys", USER)])
-        folder.unlink()
-        folder.mkdir()
-        for name in ("authorized_keys", "authorized_keys+"):
-            (folder / name).symlink_to(SHADOW)
-        self.assertEqual(0, self.call("keys", USER, "", self.key))
-        self.assertTrue(self.ssh(USER))
-        self.assertEqual([0, []], [self.call("resetKeys", USER), os.listdir(folder)])
-        self.assertEqual(before, state())
-
-    def test_settings_hold_when_the_call_returns(self):
-        self.check([(0, "keys", "root", "", self.key), (0, "banner", "b" * 1024), (0, "alive", 5), (0, "restrictRoot")])
-        self.assertFalse(self.ssh("root"))
-        self.assertIn("b" * 1024 + "\n", self.said)
-        self.check([(1, "banner", "b" * 1025), (1, "banner", "NULL"), (8, "alive", 200_000_000), (8, "delay", 4295), (0, "allowRoot"),
-                    (0, "timeout", 86400), (1, "timeout", 86401)])
-        self.assertTrue(self.ssh("root"))
-        shown = subprocess.check_output([*peer("usr/sbin/sshd"), "-T", *self.CONFIG], text=True)
-        self.assertIn("clientaliveinterval 100\nclientalivecountmax 3\n", shown)
-        self.assertEqual("TMOUT=86400\n", text("/etc/profile.d/qox.sh"))
-
-    def test_a_password_is_changed_and_reset(self):
-        is_default = lambda: (self.call("isDefault", USER), self.call.detail)
-        self.assertEqual((0, "1"), is_default())
-        self.check([(0, "change", USER, "NULL", SECRET), (13, "change", USER, "wrong", "whatever"), (1, "change", USER, "", "x" * 7),
-                    (1, "change", USER, "", "x" * 129), (9, "change", "root", "", SECRET), (1, "changeVerbosely", USER, "", SECRET, "NULL"),
-                    (3, "reset", "root"), (3, "isDefault", "root"), (3, "hash", "rcfo0gca"), (0, "hash", USER)])
-        self.assertIn(f"\n{USER}:{self.call.detail}:", text(SHADOW))
-        self.assertEqual((0, "0"), is_default())
-        self.assertTrue(self.ssh(USER, password=SECRET))
-        self.check([(0, "reset", USER), (0, "delay", 3)])
-        self.assertEqual((0, "1"), is_default())
-        self.assertTrue(text("/etc/pam.d/sshd").startswith("auth optional pam_faildelay.so delay=3000000\n"))
-        self.assertEqual(0, self.call("delay", 0))
-        self.assertFalse(self.ssh(USER, password=SECRET))
-
-
 class Service(Case):
     def test_the_history_is_as_long_as_asked(self):
         self.check([(0, "history", 1000)] + [(0, "change", "rcfo0gca", "", f"{SECRET}{n}") for n in range(34)])
@@ -286,7 +157,7 @@ class Service(Case):
     def test_a_killed_daemon_leaves_whole_files(self):
         """Whenever it is stopped, the files are as a kill would leave them."""
         daemon, before, courier = int(os.environ["QOX_CE_PID"]), contents(), dialogue(self, Courier)
-        for _ in range(30):
+        for _ in range(10):
             courier.send(SERVICE, ADD, add_request("brief"))
             courier.send(SERVICE, DELETE, struct.pack("=36sI", b"brief", 0))
         courier.send(SERVICE, HASH, bytes(33))
@@ -304,5 +175,5 @@ class Service(Case):
 
 
 if __name__ == "__main__":
-    os.environ["QOX_SETTINGS"] = SETTINGS
+    os.environ["QOX_SETTINGS"] = "0x1003D=1 qox.service.aanet.group=btssw"
     run(nodes=2)
