@@ -3,7 +3,8 @@ import lzma, os, signal, struct, subprocess, sys
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
 from node import run, wait_for
-from transfer import NODES, Caller, TransferCase, here, make, shell, there
+from shell import ask
+from transfer import NODES, Caller, TransferCase, here, make, there
 
 OWN, OTHER = 0x1011, 0x1021
 GET, PUT, REMOVE, LIST, COPY, EXISTS = 0x0A82, 0x0A84, 0x0A86, 0x0A88, 0x0B06, 0x1F14
@@ -128,6 +129,13 @@ class SicFtp(TransferCase):
         self.assertEqual((0, 800, first, 800 - first), self.ask(LIST, record("/ram/many/", first, 800), words=4)[:4])
         self.assertEqual(0, self.call("removeDir", OTHER, "/ram/many/"))
 
+    def test_unfinished_transfers_are_bounded(self):
+        there("/ram/flood").mkdir()
+        names = [f"/ram/flood/{number}" for number in range(260)]
+        self.assertEqual([0] * 256 + [-12] * 4, [self.ask(PUT, record(name, 1, 0, 0, 0))[0] for name in names])
+        self.assertEqual([0] * 256, [self.ask(PUT, record(name, 0, 0, 1, 0))[0] for name in names[:256]])
+        self.assertEqual(0, self.call("get", OTHER, names[0], "/ram/after"))
+
     def test_shell_command(self):
         make(here("/ram/told"), 100)
         there("/ram/shown").mkdir()
@@ -135,7 +143,7 @@ class SicFtp(TransferCase):
                              ("-g 0x1021 /ram/shown/a /ram/told", "Destination file already exists"),
                              ("-r 0x11021 /ram/shown/a", "Ok"), ("-r 0x1021 /ram/shown/a", "Source file not found"),
                              ("-g 0x1021", "QOX SICFTP Service Command")):
-            self.assertIn(answer + "\r\n", shell("sicftp " + line))
+            self.assertIn(answer + "\r\n", ask("sicftp " + line))
 
     def test_a_node_and_then_a_client_die_in_mid_transfer(self):
         data = make(here("/ram/long"), 3_000_000)

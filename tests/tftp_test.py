@@ -1,5 +1,5 @@
 """TFTP: the node's server and the client calls against real programs, and against peers that play tricks."""
-import os, socket, struct, subprocess, sys
+import os, select, socket, struct, subprocess, sys
 from concurrent.futures import ThreadPoolExecutor
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
@@ -227,6 +227,20 @@ class Client(TransferCase):
         task.send(packet(ACK, 3))
         self.assertEqual([OK, 0], self.call.result())
 
+    def test_a_lost_block_is_resent_to_a_peer_that_repeats_its_ack(self):
+        data = make(here("/ram/lost"), 10)
+        _, _, task = self.begin("tftpPutExt3", "127.0.0.1", "/ram/lost", "f", 512, 1, 20)
+        task.ask(packet(ACK, 0))
+
+        def is_resent():
+            task.send(packet(ACK, 0))
+            return select.select([task.socket], [], [], 0.1)[0]
+
+        self.assertTrue(wait_for(is_resent, 15))
+        self.assertEqual(packet(DATA, 1, data), task.receive())
+        task.send(packet(ACK, 1))
+        self.assertEqual([OK, 0], self.call.result())
+
     def test_bad_first_answers(self):
         for answer, result in ((texts(OACK, "blksize", 9000), [UNDEFINED, 0]), (texts(OACK, "tsize", 1), [UNDEFINED, 8]),
                                (b"\0\6blksize\0001428", [UNDEFINED, 8]), (packet(DATA, 1, bytes(1428)), [UNDEFINED, 4]),
@@ -244,6 +258,8 @@ class Client(TransferCase):
                               ([UNDEFINED, 0], "tftpGetExt3", "127.0.0.1", "f", "/ram/kept", 2**32 - 1, 1, 0),
                               (READ_ERROR, "tftpPut", "127.0.0.1", "/ram/none", "/ram/kept"),
                               (READ_ERROR, "tftpPut", "127.0.0.1", "/ram/pipe", "/ram/kept"),
+                              (WRITE_ERROR, "tftpPut", "127.0.0.1", "/ram/kept", "/ram/kept"),
+                              (WRITE_ERROR, "tftpGet", "127.0.0.1", "/ram//kept", "/ram/kept"),
                               (WRITE_ERROR, "tftpGet", "127.0.0.1", "/ram/kept", "/ram/pipe")):
             self.assertEqual(result, self.call(*call), call)
         self.assertEqual((b"kept", True), (here("/ram/kept").read_bytes(), here("/ram/pipe").is_fifo()))

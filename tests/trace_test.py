@@ -203,13 +203,17 @@ class LogCollector(Case):
 
 
 class Recorder(Case):
+    FTP_LOGIN = 0x134D
+
     def recorded(self):
-        return [record[1:] for record in records(snapshot("trace_msg.bin")["trace_msg.bin"]) if record[2] in (ID, ID + 1)]
+        return [record[1:] for record in records(snapshot("trace_msg.bin")["trace_msg.bin"])
+                if record[2] in (ID, ID + 1, self.FTP_LOGIN)]
 
     def test_it_keeps_what_leaves_the_node_also_after_a_collector_gave_up(self):
         self.recorded()
         for receiver in (ELSEWHERE, DRAIN, 0x22010700):
             self.client.send(receiver, ID, b"ABCD")
+        self.client.send(ELSEWHERE, self.FTP_LOGIN, b"password")
         collector = dialogue(self, Collector)
         for server in collector.servers():
             collector.names(server)

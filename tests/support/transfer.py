@@ -1,5 +1,5 @@
 """For the tests of TFTP, SicFtp and FTP: the program apps/transfer, and files on the nodes' volumes."""
-import os, pathlib, socket, subprocess, unittest
+import os, pathlib, subprocess, unittest
 
 from node import PATIENCE, wait_for
 
@@ -17,16 +17,6 @@ def there(path):
 def make(path, size):
     path.write_bytes(data := os.urandom(size))
     return data
-
-
-def shell(line):
-    """What the first node's debug shell answers."""
-    with socket.create_connection(("127.0.0.1", 15007), timeout=20 * PATIENCE) as connection:
-        connection.sendall(line.encode() + b"\r\n")
-        data = b""
-        while data.count(b"AaShell> ") < 2 and (piece := connection.recv(65536)):
-            data += piece
-    return data.decode().split("AaShell> ")[1]
 
 
 def set_in_daemon(test, tag, value):

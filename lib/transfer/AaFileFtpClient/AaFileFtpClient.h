@@ -13,6 +13,8 @@
 #include "AaSysComTypes.h"
 
 #define AAFILE_FTP_CLIENT_PROXY_CPID 0x64A
+/* The request that opens a session in a proxy. It carries the password: keep it out of traces. */
+#define AAFILE_FTP_REMOTE_CLIENT_OPEN_REQ 0x134D
 
 typedef enum EAaFileFtpClientRet {
     EAaFileFtpClientRet_Ok = 0,

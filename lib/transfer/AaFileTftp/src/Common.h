@@ -56,6 +56,7 @@ struct Address {
 // By the rules of inet_addr; INADDR_NONE for what is no address.
 u32 parseHost(const char* text);
 
+constexpr char serverPortTag[] = "qox.service.aafile.tftp.server.port";
 constexpr u16 defaultPort = 69;
 constexpr bool isPort(u32 number)
 {

@@ -15,14 +15,12 @@ bool isOlder(u16 block, u16 than)
 }
 
 // As poll, through signals.
-int awaitInput(int socket, int milliseconds)
+int awaitInput(int socket, u64 deadline)
 {
-    const u64 end = aaNow() + u64(milliseconds) * aaMillisecond;
     pollfd input{socket, POLLIN};
-    int result;
-    while ((result = poll(&input, 1, milliseconds)) < 0 && errno == EINTR)
-        milliseconds = int((end - std::min(end, aaNow())) / aaMillisecond);
-    return result;
+    const auto rest = [deadline] { return aaTimespec(deadline - std::min(deadline, aaNow())); };
+    timespec time;
+    return TEMP_FAILURE_RETRY(ppoll(&input, 1, &(time = rest()), nullptr));
 }
 
 } // namespace
@@ -113,6 +111,11 @@ Outcome Connection::abort(Error error, Outcome outcome)
     return outcome;
 }
 
+void Connection::beginWait()
+{
+    deadline_ = aaNow() + u64(timing_.waitMs) * aaMillisecond;
+}
+
 Outcome Connection::receive(u32 blockSize)
 {
     buffer_.resize(std::max(controlPacketSize, headerSize + blockSize) + 1);
@@ -121,7 +124,7 @@ Outcome Connection::receive(u32 blockSize)
     ssize_t length;
     do { // what was announced may be gone again, for a wrong checksum
         TFTP_TRACE("%s(): BEGIN poll() %s", waiting, peer_.text().c_str());
-        const int ready = awaitInput(socket_.get(), timing_.waitMs);
+        const int ready = awaitInput(socket_.get(), deadline_);
         if (ready == 0) {
             TFTP_TRACE("%s(): END poll() %s (timeout)", waiting, peer_.text().c_str());
             return Outcome::Timeout;
@@ -142,7 +145,7 @@ Outcome Connection::receive(u32 blockSize)
 Outcome Connection::awaitPacket(u32 blockSize, bool fromAnyPort)
 {
     const u32 ownHost = local_.host == INADDR_ANY ? INADDR_LOOPBACK : local_.host;
-    for (;;) {
+    for (;; beginWait()) {
         if (const Outcome outcome = receive(blockSize); outcome != Outcome::Ok)
             return outcome;
         const bool isPeer = sender_.host == peer_.host && (fromAnyPort || sender_.port == peer_.port);
@@ -203,6 +206,7 @@ Outcome Connection::awaitFirstAnswer(Opcode plain, u32 blockSize)
         isDownload ? "AaFileTftpConnectionWaitOAckOrDataBlock1" : "AaFileTftpConnectionWaitOAckOrAck0";
     const u16 first = isDownload ? 1 : 0;
     for (;;) {
+        beginWait();
         print.dbg("%s(): Waiting for OACK or %s", function, isDownload ? "data block 1" : "ACK 0 on WRQ");
         if (const Outcome outcome = awaitPacket(defaultBlockSize, true); outcome != Outcome::Ok)
             return outcome;
@@ -224,6 +228,7 @@ Outcome Connection::awaitData(u16 block, u32 blockSize)
 {
     static constexpr char function[] = "AaFileTftpConnectionWaitData";
     for (;;) {
+        beginWait();
         TFTP_TRACE("%s(): Waiting for data block %d", function, block);
         if (const Outcome outcome = awaitPacket(blockSize); outcome != Outcome::Ok)
             return outcome;
@@ -245,6 +250,9 @@ Outcome Connection::awaitData(u16 block, u32 blockSize)
 Outcome Connection::awaitAck(u16 block)
 {
     static constexpr char function[] = "AaFileTftpConnectionWaitAck";
+    // Once: a peer that has missed the block repeats its last answer, perhaps more often than we would
+    // resend.
+    beginWait();
     for (;;) {
         TFTP_TRACE("%s(): Waiting ack for block %d", function, block);
         if (const Outcome outcome = awaitPacket(defaultBlockSize); outcome != Outcome::Ok)

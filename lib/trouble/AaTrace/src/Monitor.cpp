@@ -1,12 +1,12 @@
 // The listener that tells clients of the messages they asked for. A message that nobody asked for takes no
 // lock.
 #include "AaFormat.h"
-#include "AaNetMsg.h"
 #include "AaReport.h"
 #include "AaSysComPoolRoom.h"
 #include "AaSysLog.h"
 #include "AaSysLogMsg.h"
 #include "ControlData.h"
+#include "Secrets.h"
 #include "Trace.h"
 
 namespace aaTrace {
@@ -15,14 +15,6 @@ namespace {
 constexpr u8 unreachablePayload = 0xFF;
 // Log lines on their way: a print about one would be the next.
 constexpr u16 logMessageIds[] = {AASYSLOG_PRINT_DUMP_IND_MSG, AASYSLOG_PRINT_LZ4_DUMP_IND_MSG};
-// They carry a password or its hash: a trace shows their header only.
-constexpr u16 secretMessageIds[] = {AANET_FTP_CFG_ADDUSER_REQ_MSG, AANET_USER_CHANGE_PASSWD_REQ_MSG,
-                                    AANET_USER_GET_PASSWORD_HASH_RESP_MSG};
-
-bool isSecret(void* message)
-{
-    return std::ranges::count(secretMessageIds, aaMsg::id(message));
-}
 
 struct Delivery {
     u32 client, format, target, sequence;
@@ -76,7 +68,7 @@ void printMessage(u32 event, void* message, u32 sequence, u32 most)
               aaMsg::receiver(message), aaMsg::sender(message), aaMsg::flags(message), sequence, size);
     if (!most)
         return;
-    if (isSecret(message))
+    if (aaTrace::isSecret(aaMsg::id(message)))
         most = std::min<u32>(most, aaSysComHeaderSize);
     const bool isLarge = aaMsg::isLarge(message);
     AaSysLogPrintHD(EAaSysLogSeverityLevel_Inf, message, std::min(length, most),
@@ -116,7 +108,7 @@ void indicate(u32 event, void* message, const Delivery& to, u64 time)
     std::memcpy(copy, message, aaSysComHeaderSize);
     if (aaMsg::isLarge(message))
         aaMsg::setLength(copy, u16(std::min<u32>(size, UINT16_MAX)));
-    if (isSecret(message))
+    if (aaTrace::isSecret(aaMsg::id(message)))
         std::memset(aaMsg::payload(copy), 0, copied);
     else if (const void* const payload = copied ? AaSysComMsgGetPayload(message) : nullptr)
         std::memcpy(aaMsg::payload(copy), payload, copied);

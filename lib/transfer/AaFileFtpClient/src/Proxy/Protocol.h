@@ -3,7 +3,7 @@
 #include "Session.h"
 #include <cstddef>
 
-constexpr TAaSysComMsgId AAFILE_FTP_REMOTE_CLIENT_OPEN_REQ = 0x134D;
+// AAFILE_FTP_REMOTE_CLIENT_OPEN_REQ is public.
 constexpr TAaSysComMsgId AAFILE_FTP_REMOTE_CLIENT_SET_OPT_REQ = 0x134F;
 constexpr TAaSysComMsgId AAFILE_FTP_REMOTE_CLIENT_RESP = 0x1351;
 constexpr TAaSysComMsgId AAFILE_FTP_REMOTE_CLIENT_CLOSE_REQ = 0x1352;

@@ -78,6 +78,8 @@ Result Server::openDownload(const GetRequest& request, TAaSysComSicad requester,
     if (own) // of an earlier download; the name may mean another file by now
         transfers_.remove(*own);
 
+    if (transfers_.isFull(getting))
+        return EAaFileSicFtpRet_NoMemory;
     AaTransferFile file(name, "r");
     if (!file)
         return fail(EAaFileSicFtpRet_FileNotFound, "%s(): file \"%s\" does not exist!", getting, name);
@@ -165,6 +167,8 @@ Result Server::openUpload(const PutRequest& request, TAaSysComSicad requester, s
         return fail(EAaFileSicFtpRet_NoMemory,
                     "%s(): cannot allocate memory for temporary file name \"%s%s\"!", putting, name,
                     partSuffix);
+    if (transfers_.isFull(putting))
+        return EAaFileSicFtpRet_NoMemory;
     AaTransferFile file(temporary.c_str(), "w");
     if (!file)
         return fail(EAaFileSicFtpRet_AccessViolation, "%s(): cannot open file \"%s\" for writing!", putting,

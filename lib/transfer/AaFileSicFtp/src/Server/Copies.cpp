@@ -44,6 +44,8 @@ Result Server::startCopy(CopyJob& job)
                     "%s(): It is not allowed to copy a file to itself! (src=\"%s\", dest=\"%s\")", function,
                     sourceName, destinationName);
 
+    if (transfers_.isFull(function))
+        return EAaFileSicFtpRet_NoMemory;
     job.source = transfers_.add({job.requester, source}, reading);
     job.destination = transfers_.add({job.requester, destination}, writing);
     worker_.add(job);

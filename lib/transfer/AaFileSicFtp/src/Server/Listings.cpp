@@ -27,6 +27,8 @@ Result Server::openListing(const ListRequest& request, TAaSysComSicad requester,
                     "%s(): ongoing SICFTP operation for path \"%s\", thus cannot %slist directory!", function,
                     name, recursive ? "recursive " : "");
 
+    if (transfers_.isFull(function))
+        return EAaFileSicFtpRet_NoMemory;
     AaFileEntries nodes;
     if (const EAaFileRet result = AaFileListDir(&nodes.array, &nodes.count, name, recursive))
         return recursive ? EAaFileSicFtpRet_DirNotReadable

@@ -111,6 +111,15 @@ std::optional<TransferMap::Handle> TransferMap::find(const Key& key)
     return entry == entries_.end() ? std::nullopt : std::optional(entry);
 }
 
+bool TransferMap::isFull(const char* function) const
+{
+    static constexpr size_t mostEntries = 256;
+    if (entries_.size() < mostEntries)
+        return false;
+    print.err("%s(): too many ongoing SICFTP transfers (%zu). Retry later!", function, entries_.size());
+    return true;
+}
+
 const Transfer* TransferMap::lookupForOngoingTransfer(Action requested, const std::string& path) const
 {
     for (const auto& [key, transfer] : entries_) {

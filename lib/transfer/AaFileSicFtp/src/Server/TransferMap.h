@@ -56,6 +56,8 @@ public:
     // An address that is used again may meet what its last owner has left, of whatever action.
     std::optional<Handle> find(const Key& key);
     bool isEmpty() const { return entries_.empty(); }
+    // True, with a print, when no transfer may begin: their descriptors and memory are the daemon's.
+    bool isFull(const char* function) const;
 
     // The first entry, of any requester, that forbids the action on the path.
     const Transfer* lookupForOngoingTransfer(Action requested, const std::string& path) const;

@@ -1,6 +1,7 @@
 // The client's twelve calls differ in which settings are parameters. Each describes itself as a Call.
 #include "AaFormat.h"
 #include "Client.h"
+#include <ifaddrs.h>
 #include <optional>
 
 using namespace tftp;
@@ -149,6 +150,27 @@ u16 portOf(const Call& call)
     return defaultPort;
 }
 
+bool isOwnHost(u32 host)
+{
+    ifaddrs* first = nullptr;
+    if (getifaddrs(&first))
+        return host == INADDR_LOOPBACK;
+    const std::unique_ptr<ifaddrs, void (*)(ifaddrs*)> list(first, freeifaddrs);
+    for (const ifaddrs* each = first; each; each = each->ifa_next)
+        if (each->ifa_addr && each->ifa_addr->sa_family == AF_INET &&
+            Address::of(aaLoad<sockaddr_in>(each->ifa_addr)).host == host)
+            return true;
+    return false;
+}
+
+// With this node's own server, the receiving end would empty the file before the other has read it.
+bool goesOntoItself(const ClientTransfer& transfer)
+{
+    const u32 port = aaTransferSetting(serverPortTag, 0);
+    return transfer.server.port == (isPort(port) ? port : defaultPort) &&
+           aaFileIsSameFile(transfer.remoteName, transfer.localPath) && isOwnHost(transfer.server.host);
+}
+
 void tellFailure(const Call& call, EAaFileTftpRet result)
 {
     const char *file = call.ends.source, *server = call.ends.ipAddress;
@@ -194,6 +216,11 @@ EAaFileTftpRet checkAndTransfer(const Call& call, ClientTransfer& transfer)
         return EAaFileTftpRet_UndefinedError;
     transfer.timing = timingOf(call);
     transfer.server = {host, portOf(call)};
+    if (goesOntoItself(transfer)) {
+        print.err("%s(): It is not allowed to copy a file to itself! (src=\"%s\", dest=\"%s\")",
+                  call.function, ends.source, ends.destination);
+        return EAaFileTftpRet_WriteError;
+    }
 
     const EAaFileTftpRet result = call.isUpload() ? aaFileTftpPut(transfer) : aaFileTftpGet(transfer);
     if (result)

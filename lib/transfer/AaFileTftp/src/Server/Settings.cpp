@@ -1,36 +1,25 @@
 #include "Settings.h"
-#include "AaFileVolumes.h"
+#include "AaTagValues.h"
 #include <sstream>
 
 namespace tftp {
 
-// Nothing when the tag cannot be read.
-static std::optional<std::string> textOf(const char* tag)
-{
-    char* value = nullptr;
-    u32 length = 0;
-    if (AaConfigTagGetString(tag, &value, &length))
-        return std::nullopt;
-    const AaFileText owned(value);
-    return value ? std::string(value, aaTextLength(value, length)) : std::string();
-}
-
 std::optional<Address> publishServerAddress()
 {
     static constexpr char function[] = "aaTFTPTask";
-    static constexpr char portTag[] = "qox.service.aafile.tftp.server.port";
     static constexpr char addressTag[] = "qox.service.aafile.tftp.server.ipaddress";
-    const u32 port = aaTransferSetting(portTag, 0);
-    if (AaConfigTagPublicSetU32(portTag, port))
-        print.err("%s(): could not set config tag %s to %u!", function, portTag, port);
+    const u32 port = aaTransferSetting(serverPortTag, 0);
+    if (AaConfigTagPublicSetU32(serverPortTag, port))
+        print.err("%s(): could not set config tag %s to %u!", function, serverPortTag, port);
     Address address{INADDR_ANY, isPort(port) ? u16(port) : defaultPort};
-    if (const std::optional host = textOf(addressTag)) {
-        if (host->empty() || host->size() >= INET_ADDRSTRLEN)
+    EAaConfigRet unread;
+    if (const std::string host = aaTagText(addressTag, &unread).value_or(""); !unread) {
+        if (host.empty() || host.size() >= INET_ADDRSTRLEN)
             return std::nullopt;
-        address.host = parseHost(host->c_str());
-        if (AaConfigTagPublicSetString(addressTag, host->c_str(), u32(host->size() + 1)))
+        address.host = parseHost(host.c_str());
+        if (AaConfigTagPublicSetString(addressTag, host.c_str(), u32(host.size() + 1)))
             print.err("%s(): could not set config tag %s to <QOXMCU_65>%s</QOXMCU_65>!", function, addressTag,
-                      host->c_str());
+                      host.c_str());
     }
     return address;
 }
@@ -43,16 +32,18 @@ bool isOnWhitelist(Opcode request, u32 host)
         print.dbg("%s(): local address is always enabled", function);
         return true;
     }
-    const std::optional list = textOf(reads ? "qox.service.aafile.tftp.server.getwhitelist"
-                                            : "qox.service.aafile.tftp.server.putwhitelist");
-    if (!list) {
+    const char* tag =
+        reads ? "qox.service.aafile.tftp.server.getwhitelist" : "qox.service.aafile.tftp.server.putwhitelist";
+    EAaConfigRet unread;
+    const std::string list = aaTagText(tag, &unread).value_or("");
+    if (unread) {
         if (reads)
             print.dbg("%s(): config tag for getwhitelist not set -> all addresses enabled", function);
         return reads;
     }
-    if (list->size() + 1 >= AACONFIG_TAG_VALUE_SIZE) // it may have been cut
+    if (list.size() + 1 >= AACONFIG_TAG_VALUE_SIZE) // it may have been cut
         return false;
-    std::istringstream words(*list);
+    std::istringstream words(list);
     for (std::string word; words >> word;) {
         if (word == "any") {
             print.dbg("%s(): whitelist has been disabled.", function);
