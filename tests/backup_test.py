@@ -39,8 +39,18 @@ class Backup(unittest.TestCase):
         files = snapshot("ffs*")
         self.assertEqual(["ffs1_coldreset_ps_syslog.zip"], list(files))
         with zipfile.ZipFile(io.BytesIO(*files.values())) as archive:
-            self.assertEqual(b"-n", lzma.decompress(archive.read("1011_-n.xz")))
+            self.assertEqual(names, [lzma.decompress(archive.read(f"1011_{name}.xz")).decode() for name in names])
             self.assertLessEqual({"1011_logs.tar.xz", "1011_rpram.tar.xz", "1011_coldResetBackupTmp.sh.xz"}, set(archive.namelist()))
+        self.assertEqual([0, 0], [self.do("file", "/ram/-n"), self.do("backup")])
+        self.assertFalse((self.folder / f"1011_{names[0]}.xz").exists(), "the next backup replaces it")
+
+    def test_items_of_one_name_are_all_kept(self):
+        for folder in "abc":
+            here(f"/ram/{folder}").mkdir()
+            here(f"/ram/{folder}/state").write_text(folder)
+            self.assertEqual(0, self.do("file", f"/ram/{folder}/state"))
+        self.assertEqual(0, self.do("backup"))
+        self.assertEqual([b"a", b"b", b"c"], [lzma.decompress((self.folder / f"1011_{mark}state.xz").read_bytes()) for mark in ("1_", "2_", "")])
 
     def test_a_full_volume_is_a_failure(self):
         self.folder.parent.mkdir()

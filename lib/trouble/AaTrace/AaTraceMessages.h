@@ -1,4 +1,5 @@
-/* Messages of the trace controller, which serves four clients a node. A client is its address. */
+/* Messages of the trace controller, which serves four clients a node. A client is its address.
+   The payload of a message that carries a password is traced as zeros. */
 #ifndef AA_TRACE_MESSAGES_H
 #define AA_TRACE_MESSAGES_H
 

@@ -1,6 +1,7 @@
 // The reports of this process as one zip file of a snapshot. A report is in exactly one.
 #include "AaFileHelpers.h"
 #include "AaFileXz.h"
+#include "AaPortableName.h"
 #include "AaPro.h"
 #include "AaTrbl.h"
 #include "AaZipContainer.h"
@@ -75,18 +76,11 @@ std::mutex& reportsLock()
     return lock;
 }
 
-std::string portableName(std::string name)
-{
-    std::ranges::replace_if(
-        name, [](u8 c) { return !isalnum(c) && c != '.' && c != '-'; }, '_');
-    return name;
-}
-
 std::string processName()
 {
     char name[AAPRO_EE_NAME_LENGTH] = {};
     AaProEeGetNameCurrent(name, sizeof name);
-    return portableName(name);
+    return aaPortableName(name);
 }
 
 void registerToSnapshot()

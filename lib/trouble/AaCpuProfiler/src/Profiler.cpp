@@ -3,6 +3,7 @@
 #include "AaClock.h"
 #include "AaConfigRad.h"
 #include "AaFormat.h"
+#include "AaPortableName.h"
 #include "AaProcFile.h"
 #include "AaShell.h"
 #include "AaTagValues.h"
@@ -111,7 +112,7 @@ int cpuThreadProfiler(const Settings& settings, Sampler& sampler, int thread)
     profile.user = share(before.user, after.user);
     profile.sys = share(before.sys, after.sys);
     const std::string fileName = aaFormat("cpu_profiler_%s_%s_%d_%ld.log", process.c_str(),
-                                          portableName(name).c_str(), thread, long(time(nullptr)));
+                                          aaPortableName(name).c_str(), thread, long(time(nullptr)));
     return writeReport(settings, fileName, profile) ? AACPUPROFILER_OK : AACPUPROFILER_NO_REPORT;
 }
 

@@ -44,8 +44,7 @@ struct Profile {
 };
 bool writeReport(const Settings& settings, const std::string& fileName, const Profile& profile);
 
-// With what a file name may hold.
-std::string portableName(std::string name);
+// As part of a file name.
 std::string processName();
 // Lets the next snapshot take the reports of the default folder.
 void registerToSnapshot();

@@ -1,6 +1,5 @@
 // The board's Linux log files, offered to troubleshooting snapshots.
-#include "AaFile.h"
-#include "AaMem.h"
+#include "AaNativePath.h"
 #include "AaPEXO.h"
 #include "AaTrbl.h"
 #include "pexo.h"
@@ -10,11 +9,8 @@
 
 static std::string nativePath(const char* name)
 {
-    char* ram = AaFileGetAbsPath("/ram/");
-    std::string path = (ram ? std::string(ram) + "/" : "/tmp/") + name;
-    if (ram)
-        AaMemUnRef(&ram);
-    return path;
+    const std::string ram = aaNativePath("/ram/");
+    return (ram.empty() ? "/tmp" : ram) + "/" + name;
 }
 
 static int AaPEXO_trbl_prepareLinuxLogFile(const char* name, const void* userData)

@@ -1,9 +1,9 @@
 #include "PacketCapture.h"
 #include "AaFormat.h"
 #include "AaNativePath.h"
+#include "AaPortableName.h"
 #include "AaSysTime.h"
 #include "AaTagValues.h"
-#include <algorithm>
 #include <sys/socket.h>
 
 namespace AaPacketCapture {
@@ -122,7 +122,7 @@ void PacketCapture::openDumpFile()
     dumpFileName_ = "sniffer_" + device_ + fileNameFilterPart_ + "_" + euName_ + "_" +
                     aaFormat("%.2u-%.2u-%.2u-%u", now.hour, now.minute, now.second, now.millisecond) +
                     ".pcap";
-    std::ranges::replace(dumpFileName_, '/', '_'); // the names come from a message
+    dumpFileName_ = aaPortableName(dumpFileName_); // the names come from a message
     dumper_.reset(pcap_dump_open(handle_.get(), (absoluteDumpPath_ + dumpFileName_).c_str()));
     if (!dumper_)
         fail(EAaPacketCaptureStatus_DumpFileOpenFailed,

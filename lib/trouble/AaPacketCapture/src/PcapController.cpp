@@ -226,14 +226,14 @@ void PcapController::run(u32 captureId)
 
 int PcapController::trblPrepareCb(const char*, const void*)
 {
-    constexpr int ready = 0, nothingToOffer = 2;
     PcapController& self = controller();
     const AaMutexLock lock(self.mutex_);
     const auto writesFile = [](const auto& entry) {
         return !entry.second.capture->getDumpFileName().empty();
     };
-    return !self.finishedFiles_.empty() || std::ranges::any_of(self.captures_, writesFile) ? ready
-                                                                                           : nothingToOffer;
+    return !self.finishedFiles_.empty() || std::ranges::any_of(self.captures_, writesFile)
+               ? AATRBL_CB_OK
+               : AATRBL_CB_NOT_READY;
 }
 
 int PcapController::trblStoreCb(const char*, const void*)
@@ -247,11 +247,14 @@ int PcapController::trblStoreCb(const char*, const void*)
         finished = self.finishedFiles_.size();
     }
     if (directory.empty() ||
-        AaZipContainerCreateArchive(directory.substr(0, directory.rfind('/')).c_str(), archivePath) != 0)
-        return 1;
+        AaZipContainerCreateArchive(directory.substr(0, directory.rfind('/')).c_str(), archivePath) != 0) {
+        if (AaFileExists(archivePath)) // no delete callback follows
+            AaFileRemove(archivePath);
+        return AATRBL_CB_FAILED;
+    }
     const AaMutexLock lock(self.mutex_);
     self.archived_ = finished;
-    return 0;
+    return AATRBL_CB_OK;
 }
 
 // A capture that ended after the archive was begun is in it in part at best, and stays for the next one.

@@ -2,6 +2,7 @@
 #include "AaConfigRad.h"
 #include "AaFileHelpers.h"
 #include "AaFormat.h"
+#include "AaNativePath.h"
 #include "AaSysCom.h"
 #include "AaTagValues.h"
 #include "ScriptText.h"
@@ -64,7 +65,7 @@ void writeHistory(const BackupLists& lists)
     const auto section = [](const char* kind, const std::vector<std::string>& paths) {
         std::string text = aaFormat("Registered %s (path --> absolute path):\n", kind);
         for (const std::string& path : paths)
-            text += aaFormat("%s --> %s\n", path.c_str(), nativePath(path).c_str());
+            text += aaFormat("%s --> %s\n", path.c_str(), aaNativePath(path).c_str());
         return text + "\n";
     };
     const std::string text = section("directories", lists.directories) + section("files", lists.files);
@@ -102,7 +103,7 @@ bool writeScript(const char* path, const std::string& text)
                   text.size());
     else if (const int result = AaFileClose(file.release()))
         print.err("%s() AaFileClose failed for \"%s\", fileRet = %d", __func__, path, result);
-    else if (chmod(nativePath(path).c_str(), scriptMode))
+    else if (chmod(aaNativePath(path).c_str(), scriptMode))
         print.err("%s() chmod failed, %s", __func__, strerror(errno));
     else {
         print.dbg("%s() %s created", __func__, path);
@@ -113,7 +114,7 @@ bool writeScript(const char* path, const std::string& text)
 
 bool backupScriptCreate(BackupLists& lists, const std::string& directory, u32 seconds, u32 debugLevel)
 {
-    const std::string nativeDirectory = nativePath(directory), nativeMain = nativePath(mainPath);
+    const std::string nativeDirectory = aaNativePath(directory), nativeMain = aaNativePath(mainPath);
     if (nativeDirectory.empty() || nativeMain.empty()) {
         print.err("%s() AaFileGetAbsPath for \"%s\" failed and returned NULL", __func__,
                   nativeMain.empty() ? mainPath : directory.c_str());
@@ -139,7 +140,7 @@ bool backupScriptCreate(BackupLists& lists, const std::string& directory, u32 se
 
 bool executeScript()
 {
-    const std::string script = nativePath(guardPath);
+    const std::string script = aaNativePath(guardPath);
     u32 status = 0;
     const u32 result = AaProCmdExec(script.c_str(), nullptr, 0, &status);
     if (result == 0 && WIFEXITED(status) && WEXITSTATUS(status) == 0) {

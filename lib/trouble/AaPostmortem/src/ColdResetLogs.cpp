@@ -1,10 +1,13 @@
 // After the reset: the backups on the two flash volumes as zip files of a snapshot.
 #include "AaFileHelpers.h"
 #include "AaFormat.h"
+#include "AaNativePath.h"
 #include "AaTagValues.h"
 #include "AaTrbl.h"
-#include "AaZipContainer.h"
+#include "AaZip.h"
 #include "Backup.h"
+#include <filesystem>
+#include <fstream>
 
 using namespace aaPostmortem;
 
@@ -35,29 +38,46 @@ std::string getColdresetDir(const void* volume)
     return {};
 }
 
+// By its native name: a backup is called as its source was, also with blanks and quotes, and the file service
+// neither lists nor opens such names.
+bool addMember(zipFile zip, const std::filesystem::path& path)
+{
+    std::ifstream file(path, std::ios::binary);
+    if (!file || AaZipOpenNewFileInZip(zip, path.filename().c_str(), AAZIP_STORED, 0) != 0)
+        return false;
+    std::vector<char> block(65536);
+    bool isWritten = true;
+    while (isWritten && file.read(block.data(), std::ssize(block)).gcount())
+        isWritten = AaZipWrite(zip, block.data(), u32(file.gcount())) == 0;
+    return AaZipCloseFileInZip(zip) == 0 && isWritten && !file.bad();
+}
+
 bool createZipFile(const char* directory, const char* archive)
 {
-    AaFileEntries entries;
-    if (const EAaFileRet result = AaFileListDir(&entries.array, &entries.count, directory, true)) {
-        print.err("%s() AaFileListDir failed for \"%s\", fileRet=%d", __func__, directory, result);
+    const AaCancelGuard cancel;
+    std::vector<std::filesystem::directory_entry> entries;
+    std::error_code error;
+    for (std::filesystem::recursive_directory_iterator next(aaNativePath(directory), error), end;
+         !error && next != end; next.increment(error))
+        entries.push_back(*next);
+    if (error) {
+        print.err("%s() AaFileListDir failed for \"%s\", fileRet=%d", __func__, directory, EAaFileRet_Error);
         return false;
     }
-    if (!entries.count)
+    if (entries.empty())
         return true;
     const zipFile zip = AaZipOpen(archive, AAZIP_CREATE);
     if (!zip) {
         print.err("%s() AaZipOpen for \"%s\" failed", __func__, archive);
         return false;
     }
-    for (const SAaFileDirNode* entry : entries.all())
-        if (S_ISDIR(entry->stat.mode))
+    for (const auto& entry : entries)
+        if (const auto status = entry.symlink_status(error); is_directory(status))
             print.dbg("%s() \"%s\" will not be added to Zip container, because it is directory", __func__,
-                      entry->path);
-        else if (const i32 result = S_ISREG(entry->stat.mode)
-                                        ? AaZipContainerAddFileToContainer(zip, entry->path)
-                                        : EAaFileRet_Error)
+                      entry.path().c_str());
+        else if (!is_regular_file(status) || !addMember(zip, entry.path()))
             print.dbg("%s() AaZipContainerAddFileToContainer failed when adding \"%s\", fileRet=%d", __func__,
-                      entry->path, result);
+                      entry.path().c_str(), EAaFileRet_Error);
     if (const int result = AaZipClose(zip)) {
         print.err("%s() AaZipClose failed for \"%s\", zipRet=%d", __func__, archive, result);
         AaFileRemove(archive); // no delete callback follows, and it would be in the way of every later store

@@ -1,7 +1,6 @@
 #include "ScriptText.h"
-#include "AaFile.h"
 #include "AaFormat.h"
-#include "AaMem.h"
+#include "AaNativePath.h"
 
 namespace aaPostmortem {
 
@@ -24,16 +23,6 @@ std::string shellWord(std::string_view text, bool expandStars = false)
     return word + "'";
 }
 } // namespace
-
-std::string nativePath(const std::string& volumePath)
-{
-    char* native = AaFileGetAbsPath(volumePath.c_str());
-    if (!native)
-        return {};
-    const std::string path = native;
-    AaMemUnRef(&native);
-    return path;
-}
 
 std::string withoutLastSlash(std::string path)
 {
@@ -63,23 +52,27 @@ MainScript::MainScript(const std::string& backupDirectory, u16 node, bool isTime
 void MainScript::add(const std::string& item, bool isDirectory)
 {
     static constexpr char step[] = "addCommandToBashScript";
-    const std::string path = withoutLastSlash(nativePath(item));
+    const std::string path = withoutLastSlash(aaNativePath(item));
     if (path.empty())
         return print.wrn("%s() AaFileGetAbsPath for \"%s\" returned NULL", step, item.c_str());
     const bool isPattern = item.find('*') != item.npos;
     const std::string tested = isPattern ? path.substr(0, path.rfind('/')) : path;
     const std::string source = shellWord(path, isPattern);
-    const std::string target = aaFormat("%s/%x_%s", nodeFolder_.c_str(), node_,
-                                        shellWord(tested.substr(tested.rfind('/') + 1)).c_str());
+    const bool isPacked = !isDirectory && tested.find(".xz") != tested.npos;
+    const std::string name = tested.substr(tested.rfind('/') + 1);
+    const char* const extension = isDirectory ? ".tar.xz" : isPacked ? "" : ".xz";
+    const auto targetWith = [&](const std::string& mark) {
+        return aaFormat("%s/%x_%s%s%s", nodeFolder_.c_str(), node_, mark.c_str(), shellWord(name).c_str(),
+                        extension);
+    };
+    const std::string target = targetWith("");
 
     std::string command;
     if (isDirectory)
-        command = aaFormat("tar cf - %s%s | xz -z0f - > %s.tar.xz \n", isPattern ? "--no-recursion " : "",
+        command = aaFormat("tar cf - %s%s | xz -z0f - > %s \n", isPattern ? "--no-recursion " : "",
                            source.c_str(), target.c_str());
-    else if (tested.find(".xz") != tested.npos)
-        command = aaFormat("cp %s %s \n", source.c_str(), target.c_str());
     else
-        command = aaFormat("xz -z0fc %s > %s.xz \n", source.c_str(), target.c_str());
+        command = aaFormat(isPacked ? "cp %s %s \n" : "xz -z0fc %s > %s \n", source.c_str(), target.c_str());
     if (command.size() >= commandSize)
         return print.wrn("%s() scriptCommandLength = %zu  >= sizeof(commandToStoreItem) = %zu ", step,
                          command.size(), commandSize);
@@ -88,6 +81,11 @@ void MainScript::add(const std::string& item, bool isDirectory)
         body_ += "cpStart=`date +%s` \n";
     body_ += aaFormat("if [ -%c %s ]; then \n", isDirectory || isPattern ? 'd' : 'e',
                       shellWord(tested, isPattern).c_str());
+    // Items of different folders may have one name: the earlier one steps aside.
+    if (const size_t earlier = targets_.count(name + extension))
+        body_ += aaFormat("[ ! -e %s ] || mv %s %s \n", target.c_str(), target.c_str(),
+                          targetWith(aaFormat("%zu_", earlier)).c_str());
+    targets_.insert(name + extension);
     body_ += command;
     if (isDirectory || !isPattern) // a pattern that matches no file is no failure
         body_ += "[ $? = 0 ] || backupStatus=1\n";

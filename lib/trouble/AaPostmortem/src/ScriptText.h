@@ -1,11 +1,10 @@
 // The text of the two backup scripts. Every path in them is quoted: list items come from any process.
 #pragma once
 #include "Backup.h"
+#include <set>
 
 namespace aaPostmortem {
 
-// Empty when the volume is not there.
-std::string nativePath(const std::string& volumePath);
 std::string withoutLastSlash(std::string path);
 
 // Runs the main script with a time limit and ends with its status.
@@ -24,6 +23,7 @@ private:
     const u16 node_;
     const bool isTimed_;
     std::string body_;
+    std::multiset<std::string> targets_;
     u32 blocks_ = 0;
 };
 

@@ -21,7 +21,7 @@ struct CollectionOptions {
 
 // From a server's node into "/ram", and from there into the archive if there is one.
 void fetchFile(const CollectionOptions& options, const AaShellLines& say, TAaSysComNid node,
-               std::string logicalName, const std::string& physicalName);
+               const std::string& logicalName, const std::string& physicalName);
 
 class Collection {
 public:

@@ -3,6 +3,7 @@
 #include "AaFileSicFtp.h"
 #include "AaFileTftp.h"
 #include "AaFormat.h"
+#include "AaPortableName.h"
 #include "AaZip.h"
 #include "Collection.h"
 #include <vector>
@@ -82,11 +83,11 @@ void addToZip(const AaShellLines& say, const char* path, const char* zipPath)
 } // namespace
 
 void fetchFile(const CollectionOptions& options, const AaShellLines& say, TAaSysComNid node,
-               std::string logicalName, const std::string& physicalName)
+               const std::string& logicalName, const std::string& physicalName)
 {
-    std::ranges::replace(logicalName, '/', '_'); // the server names the file, not the folder
     const std::string local =
-        aaFormat("%s%X_%s", localFolder.data(), node, logicalName.c_str()).substr(0, AATRBL_NAME_SIZE - 1);
+        aaFormat("%s%X_%s", localFolder.data(), node, aaPortableName(logicalName).c_str())
+            .substr(0, AATRBL_NAME_SIZE - 1);
     const char *const from = physicalName.c_str(), *const to = local.c_str();
     const bool isOwnNode = node == AaSysComGetOwnNid();
     const bool isInPlace = isOwnNode && aaFileIsSameFile(from, to);
