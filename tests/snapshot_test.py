@@ -1,5 +1,5 @@
 """Snapshots: the protocol of a process's server, the command "log" on two nodes, and the profiler's reports."""
-import glob, io, lzma, os, re, subprocess, sys, unittest, zipfile
+import glob, io, lzma, os, re, subprocess, sys, tarfile, unittest, zipfile
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
 from courier import Dialogue, dialogue, unpack, words
@@ -9,6 +9,8 @@ from snapshot import LIST, LISTED, PREPARE, PREPARED, SELECT, STOP, STORE, STORE
 from transfer import NODES, here, there
 
 FROZEN, OFFERED, NO_FILES, ERROR = range(4)
+os.environ["QOX_SETTINGS"] = " ".join(f"qox.service.{setting}" for setting in (
+    "aatrace.maxfilesize=1", "aaconfig.rad.master.change.log.size=4096", "aaconfig.rad.nondefault.log.size=4096"))
 
 
 class Case(unittest.TestCase):
@@ -142,6 +144,30 @@ class LogCommand(Case):
             self.assertEqual([b"own.txt", b"far.txt"], [archive.read(name) for name in ("1011_own.txt", "1021_far.txt")])
             self.assertLessEqual({"1011_board_events.log", "1021_board_events.log"}, set(archive.namelist()))
         self.assertTrue(wait_for(lambda: not [*here("/ram").glob("*[nr].txt"), *there("/ram").glob("far.txt")]))
+
+    def test_every_service_that_has_something_is_in_the_archive(self):
+        dump = here("/ffs4/node_0x1011/app.core.xz")
+        dump.parent.mkdir(exist_ok=True)
+        dump.write_bytes(b"core")
+        output = ask("log -c full -z /ram/own.zip")
+        self.assertNotRegex(output, "(?i)error|fail")
+        with zipfile.ZipFile(here("/ram/own.zip")) as archive:
+            taken = {name.removeprefix("1011_") for name in archive.namelist()}
+            with tarfile.open(fileobj=io.BytesIO(archive.read("1011_dumps.tar"))) as dumps:
+                self.assertEqual([b"core"], [dumps.extractfile(each).read() for each in dumps if each.isfile()])
+        offered = set(re.findall(r"^\| ?\d+ \|([^| ]+)", ask("regfile"), re.M))
+        self.assertLessEqual({"runtime.zip", "trace_msg.bin", "AaConfigRadMasterHistory.log", "NonDefaultRadMasterParams.log"}, offered)
+        unused = r"ntp\.conf\.zip|memdump_.*|.*_upload\.zip"  # no time server, no allocation tracking, no upload
+        self.assertEqual([], [name for name in offered - taken if not re.fullmatch(unused, name)])
+        self.assertFalse(dump.exists())
+
+    def test_a_file_that_gets_into_no_archive_is_kept(self):
+        self.do("oneshot", "once.txt", 0)
+        self.connect()
+        self.assertIn("Error in opening zip /nowhere/all.zip file", ask("log -c minor -z /nowhere/all.zip"))
+        self.assertEqual("once.txt", here("/ram/1011_once.txt").read_text())
+        for path in here("/ram").glob("1011_*"):
+            path.unlink()
 
     def test_options(self):
         self.offer("minor.txt")

@@ -57,28 +57,41 @@ bool download(const CollectionOptions& options, const AaShellLines& say, TAaSysC
     return false;
 }
 
-void addToZip(const AaShellLines& say, const char* path, const char* zipPath)
+bool addMember(const AaShellLines& say, zipFile zip, const char* member, SAaFileStream* source)
 {
-    say("Add file '%s' to zip '%s'", path, zipPath);
-    const char* const member = path + localFolder.size();
-    const AaFileStream source(AaFileOpen(path, "r"));
-    if (!source)
-        return say("Error in opening %s for reading", path);
-    const AaCancelGuard cancel; // an archive that is not closed cannot be read
-    const zipFile zip = AaZipOpen(zipPath, AaFileExists(zipPath) ? AAZIP_ADD : AAZIP_CREATE);
-    if (!zip)
-        return say("Error in opening zip %s file", zipPath);
     if (AaZipOpenNewFileInZip(zip, member, AAZIP_DEFLATED, Z_DEFAULT_COMPRESSION) != 0) {
         say("Error in opening %s in zipfile", member);
-    } else {
-        if (!pour(source.get(),
-                  [&](const u8* data, size_t length) { return AaZipWrite(zip, data, u32(length)) == 0; }))
-            say("Error in writing %s in the zipfile", member);
-        if (AaZipCloseFileInZip(zip) != 0)
-            say("error in closing %s in the zipfile", member);
+        return false;
     }
-    if (AaZipClose(zip) != 0)
-        say("error in closing %s", zipPath);
+    const bool isWritten =
+        pour(source, [&](const u8* data, size_t length) { return AaZipWrite(zip, data, u32(length)) == 0; });
+    if (!isWritten)
+        say("Error in writing %s in the zipfile", member);
+    if (AaZipCloseFileInZip(zip) == 0)
+        return isWritten;
+    say("error in closing %s in the zipfile", member);
+    return false;
+}
+
+bool addToZip(const AaShellLines& say, const char* path, const char* zipPath)
+{
+    say("Add file '%s' to zip '%s'", path, zipPath);
+    const AaFileStream source(AaFileOpen(path, "r"));
+    if (!source) {
+        say("Error in opening %s for reading", path);
+        return false;
+    }
+    const AaCancelGuard cancel; // an archive that is not closed cannot be read
+    const zipFile zip = AaZipOpen(zipPath, AaFileExists(zipPath) ? AAZIP_ADD : AAZIP_CREATE);
+    if (!zip) {
+        say("Error in opening zip %s file", zipPath);
+        return false;
+    }
+    const bool isAdded = addMember(say, zip, path + localFolder.size(), source.get());
+    if (AaZipClose(zip) == 0)
+        return isAdded;
+    say("error in closing %s", zipPath);
+    return false;
 }
 } // namespace
 
@@ -97,10 +110,8 @@ void fetchFile(const CollectionOptions& options, const AaShellLines& say, TAaSys
         if (!(isOwnNode ? copy(say, from, to) : download(options, say, node, from, to)))
             return;
     }
-    if (!options.zipPath)
-        return;
-    addToZip(say, to, options.zipPath);
-    if (!isInPlace)
+    // The server deletes its file next, and a crash dump comes only once: what is in no archive stays here.
+    if (options.zipPath && addToZip(say, to, options.zipPath) && !isInPlace)
         AaFileRemove(to);
 }
 
