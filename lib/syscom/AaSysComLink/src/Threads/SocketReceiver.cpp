@@ -47,7 +47,7 @@ std::optional<u64> SocketReceiver::receive()
         return u64(socket_->receive(AaSysComMsgGetBulkMsg(cachedMessage_.get()),
                                     aaSysComHeaderSize + aaSysComMaxPayload, 0));
     } catch (const SocketReceiveException& e) {
-        if (e.error != EAGAIN) {
+        if (e.error != EAGAIN && e.error != EINTR) { // a signal, as of the profiler, is no failure
             print_.wrn("SocketReceiver::%s: %s, errno=%u (%s)", "receiveMessage", e.what(), u32(e.error),
                        strerrordesc_np(e.error));
             throw;
