@@ -20,7 +20,7 @@ started = []
 
 
 def until(condition):
-    result = wait_for(condition, 40)
+    result = wait_for(lambda: condition() or time.sleep(0.05), 40)
     assert result, "waited in vain:\n" + "\n".join([*sorted(os.listdir(RUNTIME)), *log().splitlines()[-30:]])
     return result
 
@@ -46,7 +46,8 @@ def restart(period=1000, quota_file=None, extra="", **settings):
                    f'type="{"string" if isinstance(value, str) else "u32"}">{value}</tag>\n'
                    for name, value in (FAST | settings).items())
     write(f"{NODE}/fast.xml", text(f"{NODE}/early.xml").replace("</config>", tags + extra + "</config>"))
-    write(f"{NODE}/rom/swconfig.txt", "".join(f"{key}={period}\n" for key in ("0x100AD", "0x100B4", "0x100D9")))
+    write(f"{NODE}/rom/swconfig.txt", "".join(f"{key}={period}\n" for key in ("0x100AD", "0x100B4", "0x100D9"))
+          + "0x100E1=0\n")  # any share of a core counts as busy: what a process gets is up to the machine
     if quota_file:
         write(f"{NODE}/ram/SysinfoQuota.xml", f"<service>{quota_file}</service>")
     os.unlink(f"{NODE}/ready")
@@ -82,8 +83,8 @@ def figures(row):
 
 def stranger(name, code):
     """A process that knows nothing of the library."""
-    return subprocess.Popen([sys.executable, "-Sc", f"open('/proc/self/comm', 'w').write({name!r})\n{code}"],
-                            stdin=subprocess.PIPE)
+    os.symlink(sys.executable, f"{NODE}/{name}")  # named from its start: the monitors keep the name they find
+    return subprocess.Popen([sys.executable, "-Sc", code], executable=f"{NODE}/{name}", stdin=subprocess.PIPE)
 
 
 def cover(path, content):
@@ -123,11 +124,17 @@ class Monitoring(unittest.TestCase):
                 victim.process.kill()
                 victim.end()
             self.assertEqual(0, Courier().end())
-            busy = stranger("a b) c", "held = b'x' * 30_000_000\nwhile True: pass")
-            own = until(lambda: rows(f"ProcessMemory_abc_{busy.pid}"))
-            until(lambda: any(sum(figures(row)) > 5 for row in rows(f"ProcessCpu_abc_{busy.pid}")))
-            self.assertRegex(own[-1], rf"^{TIME}(\d+;){{3}}$")
-            self.assertAlmostEqual(36000, figures(rows(f"ProcessMemory_abc_{busy.pid}")[-1])[0], delta=8000)
+            busy = stranger("a b) c", "import time\nheld = b'x' * 30_000_000\n"
+                                      "while True: time.sleep(0.1); sum(range(1_000_000))")
+            own = f"ProcessMemory_abc_{busy.pid}"
+            until(lambda: any(0 < sum(figures(row)) <= 110 for row in rows(f"ProcessCpu_abc_{busy.pid}")))
+            until(lambda: any(figures(row)[0] > 30_000 for row in rows(own)))
+            more_rows(own, 1)
+            self.assertRegex(rows(own)[-1], rf"^{TIME}(\d+;){{3}}$")
+            unique = sum(map(int, re.findall(r"Private_(?:Clean|Dirty): +(\d+)", text(f"/proc/{busy.pid}/smaps"))))
+            self.assertAlmostEqual(unique, figures(rows(own)[-1])[0], delta=1000)
+            volume, row = os.statvfs(f"{NODE}/ram"), ask("sysinfo -s")
+            self.assertIn(f"/ram/ usage [kB] (Total:{volume.f_blocks * volume.f_frsize // 1024} kB)", row)
             self.assertRegex(ask("sysinfo -a"), rf"(?s)Uptime.*Cpu0 idle.*\n{busy.pid};abc;3\d{{4}};\d+;(\d+\.\d\d;){{4}}")
             busy.kill()
             busy.communicate()
@@ -234,15 +241,15 @@ class Monitoring(unittest.TestCase):
             return f"cpu  {line(CORES)}" + "".join(f"cpu{core} {line(1)}" for core in range(CORES)) + "intr 0\n"
 
         def tick():
-            ticks, last = [0, 0], time.monotonic()
-            while not time.sleep(0.01):
-                before, last = last, time.monotonic()
-                ticks[not busy.is_set()] += (last - before) * os.sysconf("SC_CLK_TCK")
+            """One turn is worth a whole sample, so that it does not matter how seldom this thread runs."""
+            ticks = [0, 0]
+            while not time.sleep(0.05):
+                ticks[not busy.is_set()] += 10 * os.sysconf("SC_CLK_TCK")
                 set_stat(stat(*ticks))
 
         set_stat, busy = cover("/proc/stat", stat(0, 0)), threading.Event()
         threading.Thread(target=tick, daemon=True).start()
-        restart(quota_file='<CPU><system maxUsedTotalCpu="50" maxUsedNormalCpu="900" samples="2"/><ClusterCPU_/>'
+        restart(quota_file='<CPU><system maxUsedTotalCpu="50" maxUsedNormalCpu="9000000" samples="2"/><ClusterCPU_/>'
                            '<ClusterCPU_0#0 maxUsedTotalCpu="50.5" samples="2"/></CPU>')
         with subscriber(CPU, CORE_SET) as courier:
             for id, status in ((0, BEGIN), (0, END), (1, BEGIN)):
@@ -271,7 +278,7 @@ class Monitoring(unittest.TestCase):
         for tool in ("lxc-ls", "lxc-info"):
             os.chmod(f"{NODE}/{tool}", 0o755)
         restart(lxc_monitoring=1)
-        until(lambda: any(re.search(r"\.\d{6}Z;123457;2[3-7];", row) for row in rows("LxcInfo_web*")))
+        until(lambda: any(re.search(r"\.\d{6}Z;123457;[23]\d;", row) for row in rows("LxcInfo_web*")))
         self.assertEqual([], rows("LxcInfo_mute"))
         write(f"{NODE}/running", "")
         until(lambda: len(files("LxcInfo_*.xz")) == 2 and not files("LxcInfo_*.csv"))

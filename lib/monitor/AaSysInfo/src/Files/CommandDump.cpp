@@ -10,7 +10,7 @@
 namespace aaSysInfo {
 namespace {
 
-constexpr char running[] = "theActualWrapper";
+constexpr char opening[] = "PopenAndWriteToAaFileXzWrapper", running[] = "theActualWrapper";
 constexpr size_t longestCommand = 249;
 constexpr u64 commandMilliseconds = 120'000; // one that never ends must not hold every later snapshot
 
@@ -50,17 +50,18 @@ std::vector<std::string> pieces(std::string_view text, char delimiter)
 CommandDump::CommandDump(const char* fileName)
 {
     constexpr u32 bufferSize = 1024 * kiB, fastestPreset = 0;
+    print.dbg("%s: fileName OK: %s", opening, fileName);
     if (AaFileExists(fileName))
-        print.inf("%s: already exists: %s", __func__, fileName);
+        print.inf("%s: already exists: %s", opening, fileName);
     stream_ = AaFileXzOpenExt(fileName, "w", bufferSize, fastestPreset);
     if (!stream_)
-        print.err("%s: failed in AaFileXzOpenExt( %s, \"w\") ", __func__, fileName);
+        print.err("%s: failed in AaFileXzOpenExt( %s, \"w\") ", opening, fileName);
 }
 
 CommandDump::~CommandDump()
 {
     const AaCancelGuard cancel;
-    print.inf("%s: %s", __func__,
+    print.inf("~%s: %s", opening,
               stream_ && AaFileXzClose(stream_) == 0 ? "full success" : "failed in AaFileXzClose");
 }
 

@@ -134,6 +134,9 @@ void scanForCpuClusterConfiguration(Node* cpu, SystemCPUQuota& quota)
         take<i32>(element, "samples", set.samples);
         print.dbg("%s: Add new cluster configuration[id=%zu] maxTotal=%0.1f%% maxNormal=%0.1f%% samples=%u",
                   __func__, quota.clusters.size(), set.maxTotal, set.maxNormal, set.samples);
+        for (size_t position = 0; const u32 core : set.cores)
+            print.dbg("%s: Add new cluster configuration[id=%zu] cpuVector[%zu]=%u", __func__,
+                      quota.clusters.size(), position++, core);
         quota.clusters.push_back(std::move(set));
     }
     if (quota.clusters.empty())

@@ -20,9 +20,11 @@ std::set<std::string> findActiveContainers()
     else if (status < 0)
         print.err("%s: popen() failed, command: %s. LXCs won't be monitored, errno: %d", __func__, "lxc-ls",
                   -status);
+    print.dbg("%s: Parsed containers: %s,", __func__, output.c_str());
     std::set<std::string> active;
     for (std::string& name : pieces(output, '\n')) {
         print.inf("%s: %s command output: %s", __func__, "lxc-ls", name.c_str());
+        print.dbg("%s: Added container: %s", __func__, name.c_str());
         active.insert(std::move(name));
     }
     return active;

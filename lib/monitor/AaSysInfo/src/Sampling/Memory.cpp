@@ -167,7 +167,9 @@ ProcessInfoSnapshot getProcessInfoSnapshot(bool withMicroseconds)
 
 std::string getOtherProcessHeader(i32 pid)
 {
-    return "time stamp;USS [kB];PSS [kB];" + codeColumn(getProcessMemory(pid).codeSize);
+    const u64 codeSize = getProcessMemory(pid).codeSize;
+    print.dbg("%s: pid=%d, Size=%llu", "getProcessCodeSize", pid, ull(codeSize));
+    return "time stamp;USS [kB];PSS [kB];" + codeColumn(codeSize);
 }
 
 ProcessInfoSnapshot getOtherProcessSnapshot(i32 pid)

@@ -103,7 +103,9 @@ std::string getProcessName(i32 pid)
 {
     std::string path(PATH_MAX, '\0');
     const ssize_t length = readlink(fileOf(pid, "exe").c_str(), path.data(), path.size());
-    if (length < 0)
+    if (length < 0 && pid == 0)
+        print.err("%s: readlink failed errno=%d:%s", __func__, errno, strerror(errno));
+    else if (length < 0) // it has ended, or is one of the kernel's
         print.dbg("%s: readlink failed errno=%d", __func__, errno);
     return path.substr(0, size_t(std::max<ssize_t>(length, 0)));
 }
@@ -115,7 +117,8 @@ ProcessMemoryUsage getProcessMemory(i32 pid)
     ProcessMemoryUsage usage;
     int codeSections = 0;
     bool inCode = false;
-    forEachLine(fileOf(pid, "smaps"), [&](const std::string& line) {
+    const std::string path = fileOf(pid, "smaps");
+    const bool isRead = forEachLine(path, [&](const std::string& line) {
         if (!isupper(u8(line[0]))) { // a mapping begins with its address, its figures with their names
             inCode = !executable.empty() && line.ends_with(executable) && line.find(" r-xp ") != line.npos;
             if (inCode && ++codeSections > 1)
@@ -133,6 +136,10 @@ ProcessMemoryUsage getProcessMemory(i32 pid)
         }
         return true;
     });
+    if (!isRead && pid == 0)
+        print.inf("%s: OUT FAILED in fopen fileName=%s errno=%d", function, path.c_str(), errno);
+    else if (!isRead)
+        print.dbg("OUT FAILED in fopen fileName=%s errno=%d", path.c_str(), errno);
     return usage;
 }
 
