@@ -1,5 +1,5 @@
 """The allocation tracer in a running application."""
-import lzma, os, re, subprocess, sys, unittest, zipfile
+import glob, lzma, os, re, subprocess, sys, unittest, zipfile
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
 import node
@@ -95,7 +95,18 @@ class AllocationTrace(unittest.TestCase):
             probe("status", ENABLE)
             probe("leak3")
             self.assertEqual(0, probe("report", DECODED))
-        self.assertIn("leak3", take_report()[LEAKS])
+            self.assertIn("leak3", take_report()[LEAKS])
+            for tag, value in (("trace.mode", 2), ("pools.count", 1), ("pool.memory.quota", 0x100000),
+                               ("compressed.pools.memory.quota", 50000)):
+                probe("tag", TAG + tag, value)
+            probe("status", DISABLE)
+            take_report()
+            probe("status", ENABLE)
+            probe("churn", 10000)
+            plain = glob.glob(f"{RAM}/memory_allocation_trace_*.log")
+            self.assertIn(sum(map(os.path.getsize, plain)), range(1, 1_000_000))
+            probe("status", DISABLE)
+            take_report()
         self.assertTrue(wait_for(lambda: "xz did not compress" in log()))
         with Probe() as probe:
             probe("tag", TAG + "compressed.pools.memory.quota", 0)

@@ -6,10 +6,12 @@ import node
 from courier import LOCAL, Courier, unpack, words
 from memprobe import BUILD, OWN_MALLOC, RAM, Probe
 from node import PATIENCE, log, text, wait_for
+from shell import ask
 from snapshot import snapshot
 
 VALIDATE, VALIDATE_PERIOD, VALIDATE_STEP = 0x1000E, 0x10022, 0x10054
 QUARANTINE, PERMANENT, LEAST, MOST, BEFORE, AFTER, DEPTH = 0x10060, 0x10066, 0x10067, 0x10068, 0x1006B, 0x1006C, 0x1007F
+DELAY, ENABLE = 0x10058, 0x10059
 TAG = "qox.service.aamemadapter."
 WRAPPED = ("env", f"LD_PRELOAD={BUILD}/apps/libAaMemOsWrapper.so")
 with_wrapper = unittest.skipUnless(OWN_MALLOC, "the wrapper cannot stand in front of a sanitizer's malloc")
@@ -118,6 +120,26 @@ class Adapter(unittest.TestCase):
                 probe("tag", f"{TAG}rtobs.{tag}", 1)
             self.logged(rf"Runtime pool statistics for EE 0x{probe.pid:X} \({probe.pid}\), Pool #0")
             self.logged(r"Pool 0 almost full \(size: \d+, usage: \d+, threshold: 1%\)")
+
+    def test_the_start_up_delay(self):
+        def settings(delay):
+            for key, value in ((DELAY, delay), (ENABLE, 1)):
+                self.assertIn("succesfully", ask(f"rad -mw {key:#x} {value:#x}"))
+
+        settings(1)
+        with Probe() as probe:
+            self.assertTrue(wait_for(lambda: probe("tracing"), 20))
+            self.logged(r"Enables event listener for heap traces \(after delay time\)")
+        settings(1000)
+        with Probe() as probe:
+            self.logged("Starts heap traces delay timer with 1000 sec")
+            self.assertEqual((0, 0, 1), (probe("tracing"), probe("now"), probe("tracing")))
+            self.switch(probe, "OFF")
+        settings(0xFFFFFFFF)
+        with Probe() as probe:
+            self.logged("Keeps event listener disabled")
+            self.assertEqual(0, probe("tracing"))
+            self.switch(probe, "ON")
 
     def test_commands(self):
         with Probe() as probe:

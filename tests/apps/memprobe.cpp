@@ -147,6 +147,8 @@ u64 obey(const std::string& line)
     if (order == "keep")
         for (u64 i = 0; i < a; ++i)
             kept(AaMemAlloc(AAMEM_POOL_BDM, u32(b)));
+    else if (order == "now")
+        AaMemAdapter_Control_RegisterNow();
     else if (order == "leak3")
         leak3();
     else if (order == "churn")

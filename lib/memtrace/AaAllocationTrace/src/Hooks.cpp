@@ -1,10 +1,10 @@
 // The traced variants. A record is removed before its memory is given back, and added after the memory was
 // got: in between another thread may have the same address.
 #include "Hooks.h"
+#include "AaBacktrace.h"
 #include "Tracer.h"
 
 #include <cerrno>
-#include <execinfo.h>
 #include <thread>
 
 AA_API void* __libc_malloc(size_t) noexcept;
@@ -61,7 +61,7 @@ private:
         return nullptr;
     if (const Visit visit; visit.tracer) {
         void* frames[maxCallStackDepth];
-        const int depth = backtrace(frames, int(visit.tracer->config().callStackDepth));
+        const int depth = aaBacktrace(frames, int(visit.tracer->config().callStackDepth));
         visit.tracer->addElement(type, pointer, size, {frames, size_t(depth)});
     }
     return pointer;

@@ -13,6 +13,7 @@ namespace aaallocationtrace {
 namespace {
 
 constexpr char xzSuffix[] = ".xz";
+constexpr u64 usualCompression = 16;
 constexpr size_t longestNumber = 24, longestLine = (4 + maxCallStackDepth) * longestNumber;
 
 // Spawned, not forked: a fork would run every fork handler of the process inside malloc.
@@ -101,11 +102,19 @@ void RawFile::compress()
     if (!isSound_)
         return;
     runXz(room_->path);
-    strcat(room_->path, xzSuffix);
-    struct stat status;
-    if (stat(room_->path, &status) != 0)
+    char* const end = strchr(room_->path, '\0');
+    strcpy(end, xzSuffix);
+    struct stat status {};
+    u64 share = 1;
+    if (stat(room_->path, &status) != 0) {
+        // Without a limit the plain files would fill the RAM disk. Each counts about as xz would have left
+        // it.
+        share = usualCompression;
         ++folder_.uncompressed;
-    else if ((folder_.usage += u64(status.st_blocks) * S_BLKSIZE) > folder_.quota)
+        *end = '\0';
+        stat(room_->path, &status);
+    }
+    if ((folder_.usage += u64(status.st_blocks) * S_BLKSIZE / share) > folder_.quota)
         unlink(room_->path);
 }
 

@@ -61,6 +61,7 @@ void AllocationTracer::dumpRawPoolsToFile()
     const auto work = [&] {
         for (u32 id; (id = nextTask++) < config_.poolCount;)
             pools_[id].dump();
+        print.dbg("%s(): No more tasks available. Exiting.", "taskThread");
     };
     {
         std::jthread helpers[threadCount - 1];

@@ -8,6 +8,7 @@
 #include "AaSysTime.h"
 #include "AaTrbl.h"
 #include "Eu/Eu.h"
+#include "Eu/Eus.h"
 #include "Pools.h"
 #include "Switch.h"
 #include "Trace/Tracing.h"
@@ -90,6 +91,13 @@ public:
             deriveEffectiveState();
         registerStateListener();
         subscribe();
+    }
+
+    void deriveAgain() const
+    {
+        const AaCancelGuard cancel;
+        if (const AaConfigTagLock lock; isRegistered_)
+            deriveEffectiveState();
     }
 
 private:
@@ -194,6 +202,11 @@ constinit Controller instance;
 Eu& controller()
 {
     return instance;
+}
+
+void deriveStateAgain()
+{
+    instance.deriveAgain();
 }
 
 } // namespace aamemadapter

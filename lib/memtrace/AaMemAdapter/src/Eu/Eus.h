@@ -8,6 +8,9 @@ void markAsMasterEe();
 void startEus();
 void stopEus();
 
+// Lets tracing agree with its settings, unless the start-up delay still runs.
+void deriveStateAgain();
+
 void printTimestampOfLastValidationCycle();
 
 } // namespace aamemadapter

@@ -2,6 +2,7 @@
 #include "AaMem.h"
 #include "AaShell.h"
 #include "AaTagValues.h"
+#include "Eu/Eus.h"
 #include "Shell/Commands.h"
 #include "Switch.h"
 
@@ -117,6 +118,9 @@ i32 setStatus(bool on)
 {
     if (bool(AaMemAdapter_AllocTracing_IsEnabled()) == on)
         shellLine("Nothing done: Alloc. Tracing status already is %s", on ? "ON" : "OFF");
+    else if (AaConfigRadGetValue(tracingEnableKey) ==
+             on) // so it was at the start, and no change would be told
+        deriveStateAgain();
     else if (AaConfigRadSetValue(tracingEnableKey, on) != EAaConfigRet_Ok)
         shellLine("ERROR: Could not set RAD tag for Alloc. Tracing %s!", on ? "enabling" : "disabling");
     return commandDone;

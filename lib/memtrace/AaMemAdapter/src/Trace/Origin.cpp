@@ -1,8 +1,7 @@
 #include "Trace/Origin.h"
+#include "AaBacktrace.h"
 #include "AaPro.h"
 #include "Settings.h"
-
-#include <execinfo.h>
 
 namespace aamemadapter {
 namespace {
@@ -33,7 +32,7 @@ u32 initBacktrace()
     Origin origin{{AaProEuCurrent()}, u32(time(nullptr))};
     AaProEuGetNameCurrent(origin.eu.name.data(), origin.eu.name.size());
     void* frames[mostFrames];
-    const u32 count = u32(backtrace(frames, int(wantedFrames))), skip = skippedFrames;
+    const u32 count = u32(aaBacktrace(frames, int(wantedFrames))), skip = skippedFrames;
     for (u32 i = skip; i < count; ++i)
         origin.frames[i - skip] = uintptr_t(frames[i]);
     return origin;
