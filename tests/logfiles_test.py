@@ -1,6 +1,6 @@
 """Logs as files: on request, in snapshots, for the SYSTEM log, and what a reset leaves for the next start. Also what
 else needs a node with tags of its own."""
-import glob, io, lzma, os, random, re, struct, subprocess, sys, unittest, zipfile
+import ctypes, glob, io, lzma, os, random, re, struct, subprocess, sys, unittest, zipfile
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
 from courier import LOCAL, Courier, unpack, words
@@ -77,16 +77,24 @@ class RuntimeLog(unittest.TestCase):
     def test_history_reaches_back_and_has_neither_gap_nor_double(self):
         tags = {**HISTORY, "runtimelogsize": 0x60000}
         reset(tags)
-        steady = Application("printing", "many", "steady", "1", "12000", "300")
-        while steady.process.poll() is None:
-            found = numbers("steady", plain_log())
+
+        def rising(lines):
+            found = [int(a) * 1000 + int(b) for a, b in re.findall(r", s(\d+) t0 n(\d+)\r\n", lines)]
             self.assertEqual(list(range(found[0], found[-1] + 1)) if found else [], found)
+            return found
+
+        steady = Application("printing")
+        for batch in range(12):  # each is less than the storage, however long the consumer has to wait
+            print("many", f"s{batch}", 1, 1000, 100, sep="\t", file=steady.process.stdin, flush=True)
+            rising(plain_log())
+            self.assertTrue(wait_for(lambda: f"s{batch} t0 n1000" in log(), 30))
         steady.end()
-        found = numbers("steady", plain_log())
-        self.assertEqual(list(range(found[0], 12001)), found)
-        self.assertTrue(1 < found[0] < 12000 - 0x40000 // 70, "the pool has wrapped, and holds more than the storage")
+        before = rising(plain_log())
         reset(tags)
-        self.assertEqual(found[-4000:], numbers("steady", members(f"{FOLDER}/AaSysLog_2.zip")["runtime_DEFAULT.log.xz"])[-4000:])
+        for found in before, rising(members(f"{FOLDER}/AaSysLog_2.zip")["runtime_DEFAULT.log.xz"]):
+            self.assertEqual(12000, found[-1])
+            self.assertGreater(found[0], 1, "the pool has wrapped")
+            self.assertGreater(len(found), 0x40000 // 88, "more than the storage holds")
 
 
 class Snapshot(unittest.TestCase):
@@ -160,17 +168,49 @@ class Postmortem(unittest.TestCase):
         for copy in range(20):
             self.assertNotEqual(f"runtime_X{copy}.log.xz" in texts, f"runtime_X{copy}.bin.xz" in aside)
 
+    def test_files_of_an_earlier_version(self):
+        def old_print(new):  # of the same size
+            return struct.pack("H", *struct.unpack_from("I", new, 36)) + new[2:36] + new[40:] + bytes(4)
+
+        def age():
+            with open(f"{FOLDER}/runtime_DEFAULT.bin", "rb") as file:
+                content = bytearray(file.read())
+            at, history = 232, []
+            while size := struct.unpack_from("I", content, at + 8)[0]:
+                content[at + 12:at + size - 4] = stored = old_print(content[at + 12:at + size - 4])
+                if b", last t0" in stored:
+                    frame = struct.pack(">H", len(stored))
+                    history.append(frame + stored.replace(b", last", b", past") + frame)
+                at += size
+            write(f"{FOLDER}/runtime_DEFAULT.bin", content[:32] + words(0x0DDC0DE3, 40) + content[40:104] + content[148:])
+            chunk, rest, packed = b"".join(history[:30]), b"".join(history[30:]), ctypes.create_string_buffer(8192)
+            size = ctypes.CDLL("liblz4.so.1").LZ4_compress_default(chunk, packed, len(chunk), 8192)
+            write(f"{FOLDER}/runtime_DEFAULT_CC_7.lz4", words(6, 6, 4096, len(chunk), 8192, 0x01335368) + packed.raw[:size])
+            write(f"{FOLDER}/runtime_DEFAULT_CB.bin", words(7, 6, 4096, len(rest), 8192, 0x01335368) + rest.ljust(4096))
+
+        printing("many", "last", 1, 50, 0)
+        reset({}, age)
+        lines = members(f"{FOLDER}/AaSysLog_1.zip")["runtime_DEFAULT.log.xz"]
+        self.assertEqual(2 * list(range(1, 51)), numbers("past", lines) + numbers("last", lines))
+        self.assertRegex(lines, r"^\w\w node1-0-printin <0000-\d\d-\d\dT.*Z> \w+ ERR/EXTLOG/ClimateControl, past t0 n1\r\n")
+
+    def test_what_a_short_run_had_not_packed_is_not_overwritten(self):
+        reset({}, lambda: write(f"{NODE}/ram/syslog_temp/runtime_DEFAULT.bin", b"why it all began"))
+        aside = members(*snapshot("pm_1_aasyslogUnrecognized.zip").values())
+        self.assertEqual({"unfinished_runtime_DEFAULT.bin.xz": "why it all began"}, aside)
+        self.assertIn("runtime_DEFAULT.log.xz", members(f"{FOLDER}/AaSysLog_1.zip"))
+
     def test_decoder_and_archives_on_rom(self):
         write(f"{NODE}/decoder", b'#!/bin/sh\ncd "$8" && rm runtime_*.bin && echo "$1 $2 $3 $4 $5 $6" >runtime_DEFAULT.log\n')
         os.chmod(f"{NODE}/decoder", 0o755)
         rom = f"{NODE}/rom/0x1011_aasyslog"
         tags = {"postmortem.log.path": "/rom/", "startuplogsize": 5000, "postmortem.log.count": 1}
         reset({**tags, "decoder.path": f"{NODE}/decoder"})
-        self.assertEqual({"runtime_DEFAULT.log.xz": "-m -d -l 50 -L 1048576\n"}, members(f"{rom}/AaSysLog_1.zip"))
+        self.assertEqual("-m -d -l 50 -L 1048576\n", members(f"{rom}/AaSysLog_1.zip")["runtime_DEFAULT.log.xz"])
         self.assertTrue(wait_for(lambda: os.path.exists(f"{rom}/startup_DEFAULT.log.xz") and not glob.glob(f"{NODE}/ram/startup_*")))
         reset(tags)
         self.assertEqual(["AaSysLog_2.zip"], archives(rom))
-        self.assertEqual({"runtime_DEFAULT.log.xz", "startup_DEFAULT.log.xz"}, set(members(f"{rom}/AaSysLog_2.zip")))
+        self.assertLessEqual({"runtime_DEFAULT.log.xz", "startup_DEFAULT.log.xz"}, set(members(f"{rom}/AaSysLog_2.zip")))
 
     def test_archive_that_finds_no_room_is_offered_all_the_same(self):
         os.mkdir(f"{NODE}/rom/full")

@@ -21,6 +21,9 @@ AA_API u32 AaSysLogSystemStandbyHandle(const char* zipPath);
 /* A new zip with one open entry, named as the zip with suffix for its extension; NULL on failure. */
 AA_API zipFile CSyslogCompress_zipOpenSingle(const char* path, const char* suffix);
 
+/* A whole file, by its native path, in a buffer that the caller gives to free(); NULL on failure. */
+AA_API char* CSysLogRingBufferLinux_ReadFile(const char* path, i32* size);
+
 /* In the CE: 1 once the domain's startup log is closed and compressed. */
 AA_API u32 AaSysLogStartupLogReady[AASYSLOG_DOMAIN_COUNT];
 

@@ -1,11 +1,11 @@
-/* Writes a log domain's history in the form that earlier versions of the software read. The logging service
+/* A log domain's history in the form that earlier versions of the software have. The logging service
    itself only reads that form, after a reset. One thread at a time uses a domain. */
 #ifndef AA_SYSLOG_OLD_HISTORY_H
 #define AA_SYSLOG_OLD_HISTORY_H
 
-#include "AaSysLog.h"
+#include "AaSysLogHistory.h"
 
-typedef struct CSyslogStorage CSyslogStorage; /* lies at offset 32 of a domain's SAaSysLogBuffer */
+typedef struct CSyslogPrint CSyslogPrint; /* the line formatter, at offset 4 of a domain's SAaSysLogBuffer */
 
 AA_API bool CSysLogCompression_IsComperessionTagSet_Old(void);
 AA_API void CSysLogCompression_CreateBuffer_Old(const CSyslogStorage* storage);
@@ -17,5 +17,30 @@ AA_API u32 CSysLogCompression_GetCompressQuota_Old(u32 domain);
 AA_API u32 CSysLogCompression_DeleteBufferAndFiles_Old(u32 domain);
 /* Moves the files of the domain's history into "pm_<name>_CB_CC.tar" in the log folder. */
 AA_API void CSysLogCompression_CompressCorruptedFiles_Old(const CSyslogStorage* storage);
+
+/* Makes the files in a folder the history of the storage's domain. 1 when they hold a print. */
+AA_API u32 CSysLogCompression_Open_Old(const CSyslogStorage* storage, const char* logFolder);
+/* The newest stored print or NULL. Like all prints that are handed out, it is valid until the next call. */
+AA_API const void* CSysLogCompression_GetLastLog_Old(u32 domain, u32* size);
+
+/* A domain has one search at a time. Its steps give 1, or 0 when no print is left. A line has room for the
+   formatter's print length, and its length counts the NUL. buffer takes a print of an earlier version while
+   it is converted. */
+AA_API u32 CSysLogCompression_GetFirsPrint_Old(u32 domain, const CSyslogPrint* formatter, char* line,
+                                               u32* length);
+AA_API u32 CSysLogCompression_GetLastPrint_Old(u32 domain, const CSyslogPrint* formatter, char* line,
+                                               u32* length);
+/* Begins a search before the newest lines that fit into limit, and counts them. 0xFFFFFFFF: all, and -1. */
+AA_API i32 CSysLogCompression_GetPrintCount_Old(const CSyslogStorage* storage, const CSyslogPrint* formatter,
+                                                u32 limit, void* buffer, u32 bufferSize);
+AA_API u32 CSysLogCompression_GetLog_Old(u32 domain, const void** object, u32* size);
+AA_API u32 CSysLogCompression_GetPreviousLog_Old(u32 domain, const void** object, u32* size);
+AA_API u32 CSysLogCompression_GetPrint_Old(u32 domain, const CSyslogPrint* formatter, char* line,
+                                           u32* length);
+AA_API u32 CSysLogCompression_GetPreviousPrint_Old(u32 domain, const CSyslogPrint* formatter, char* line,
+                                                   u32* length);
+AA_API u32 CSysLogCompression_GetPrintPM_Old(const CSyslogStorage* storage, const CSyslogPrint* formatter,
+                                             char* line, u32* length, void* buffer, u32 bufferSize);
+AA_API bool CSysLogCompression_EndGetLog_Old(u32 domain);
 
 #endif

@@ -1,6 +1,6 @@
 #include "AaSafeFile.h"
-#include "Storage/RuntimeFile.h"
 #include "AaConfigTag.h"
+#include "AaNativePath.h"
 #include "AaSeverity.h"
 #include "AaWire.h"
 #include "Consumer/LogConsumer.h"
@@ -178,6 +178,6 @@ TEST_F(AaSysLogConsumer, StartupLogIsOpenBeforeItsFirstLine)
     AaSysLogPrint(Err, "the very first");
     consumer.handlePrintOut(1);
     std::string text;
-    EXPECT_EQ(0, aaSafeFileRead(aaSyslogNativePath("/ram/startup_FIVE.log"), text));
+    EXPECT_EQ(0, aaSafeFileRead(aaNativePath("/ram/startup_FIVE.log"), text));
     EXPECT_NE(text.npos, text.find("the very first"));
 }

@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <gtest/gtest.h>
 #include <random>
+#include <thread>
 
 using namespace aaSysLog::logCompression;
 
@@ -120,4 +121,59 @@ TEST(AaSysLogHistory, OldFormIsReadAcrossTheWrapOfItsIds)
     EXPECT_TRUE(AaFileExists((folder + "pm_DEFAULT_CB_CC.tar").c_str()));
     EXPECT_EQ(1u, filesOfDomain(folder, "DEFAULT").size());
     EXPECT_EQ(1u, CSysLogCompression_DeleteBufferAndFiles_Old(0));
+}
+
+TEST(AaSysLogHistory, EachThreadReadsNewestFirst)
+{
+    SyslogNode node;
+    CompressedDomainWriter writer(node.folder + "/aasyslog/runtime_DEFAULT_CC.bin", 0, 40000, 4096);
+    Prints added, read;
+    for (u32 number = 0; number < 100; ++number) {
+        added.push_back(printNumber(number));
+        writer.addLog(added.back().data(), u32(added.back().size()));
+    }
+    EXPECT_EQ(0u, CSysLogCompression_Open(&node.storage(), "/ram/"));
+    ASSERT_EQ(1u, CSysLogCompression_Open(&node.storage(), "/rpram/aasyslog/"));
+    std::thread(CSysLogCompression_DeleteBufferAndFiles, 0).join();
+    EXPECT_EQ(40000u, CSysLogCompression_GetCompressQuota(0));
+    for (u32 size; const void* object = CSysLogCompression_GetLog(0, &size);)
+        read.emplace(read.begin(), static_cast<const char*>(object), size);
+    EXPECT_EQ(added, read);
+    EXPECT_TRUE(AaFileExists("/rpram/aasyslog/runtime_DEFAULT_CC.bin"));
+    CSysLogCompression_DeleteBufferAndFiles(0);
+    EXPECT_FALSE(AaFileExists("/rpram/aasyslog/runtime_DEFAULT_CC.bin"));
+}
+
+TEST(AaSysLogHistory, OldFormIsSearchedBothWays)
+{
+    SyslogNode node;
+    CSyslogStorage* storage = &node.storage();
+    const CSyslogPrint* formatter = &AaSysLogGetLogDomainBuffer(0)->print;
+    CSysLogCompression_CreateBuffer_Old(storage);
+    for (u32 number = 100; number < 300; ++number) { // more than the buffer
+        const SSyslogStorageObject head{.severity = 2, .length = 3};
+        const std::string object =
+            std::string(reinterpret_cast<const char*>(&head), sizeof head) + std::to_string(number);
+        ASSERT_EQ(1u, CSysLogCompression_AddLog_Old(0, object.c_str(), u32(object.size() + 1)));
+    }
+    ASSERT_EQ(1u, CSysLogCompression_Open_Old(storage, "/rpram/aasyslog/"));
+
+    char line[defaultPrintLength];
+    u32 length;
+    auto number = [&](auto step) { return step(0, formatter, line, &length) ? std::stoi(textOf(line)) : 0; };
+    EXPECT_EQ(299, number(CSysLogCompression_GetLastPrint_Old));
+    const u32 lineLength = length;
+    EXPECT_EQ(0, number(CSysLogCompression_GetFirsPrint_Old)) << "one search at a time";
+    for (int expected = 298; expected >= 200; --expected)
+        ASSERT_EQ(expected, number(CSysLogCompression_GetPreviousPrint_Old));
+    EXPECT_TRUE(CSysLogCompression_EndGetLog_Old(0));
+    EXPECT_FALSE(CSysLogCompression_EndGetLog_Old(0));
+
+    EXPECT_EQ(-1, CSysLogCompression_GetPrintCount_Old(storage, formatter, UINT32_MAX, nullptr, 0));
+    EXPECT_EQ(60, CSysLogCompression_GetPrintCount_Old(storage, formatter, 61 * lineLength - 1, nullptr, 0));
+    for (int expected = 240; expected < 300; ++expected)
+        ASSERT_EQ(expected, number(CSysLogCompression_GetPrint_Old));
+    EXPECT_EQ(0u, CSysLogCompression_GetPrintPM_Old(storage, formatter, line, &length, nullptr, 0));
+    EXPECT_EQ(1u, CSysLogCompression_DeleteBufferAndFiles_Old(0));
+    EXPECT_EQ(0u, CSysLogCompression_Open_Old(storage, "/rpram/aasyslog/"));
 }

@@ -2,9 +2,9 @@
 // printing goes on, and no print is lost for the sake of a log.
 #include "RuntimeLog.h"
 #include "AaPro.h"
+#include "AaTagValues.h"
 #include "DomainText.h"
 #include "History/History.h"
-#include "Node/Tags.h"
 #include "SelfPrint.h"
 #include "Storage/StorageLock.h"
 #include "System/SystemLog.h"
@@ -67,6 +67,7 @@ bool collectDomainRuntimeLog(u32 domain, SAaSysLogBuffer& buffer, const std::str
         selfPrint(Err, "%s Error during runtime log collection", __func__);
         return false;
     }
+    selfPrint(Dbg, "%s: File %s opened. filetype=%i", "openFile", path.c_str(), type);
     selfPrint(Inf, "Runtime log collection parameters: file: %s, size = %u, compression: %d", path.c_str(),
               size, type);
     DomainCopy copy(domain, buffer);
@@ -80,6 +81,7 @@ bool collectDomainRuntimeLog(u32 domain, SAaSysLogBuffer& buffer, const std::str
     if (file.close()) {
         selfPrint(Inf, "%s: File %s closed. filetype=%i, %u bytes wrote", "closeFile", path.c_str(), type,
                   file.bytesWritten());
+        selfPrint(Dbg, "%s Finished runtime log collection", __func__);
         return true;
     }
     selfPrint(Err, "%s: Can not close file %s. filetype=%i, %u bytes wrote", "closeFile", path.c_str(), type,
@@ -121,6 +123,8 @@ EAaSysLogConfigureRetVal prepareAllDomains(const char* fileName, u32 size)
     for (u32 domain = 0; zip && domain < AASYSLOG_DOMAIN_COUNT; ++domain)
         if (domain != AASYSLOG_DOMAIN_SNAPSHOT)
             failed += !handleDomainLog(zip, domain, defaultFileOf(domain), size);
+        else
+            selfPrint(Dbg, "%s: Skipping SnapshotFreeze domain", name);
     CSyslogRuntimeLog_GetBackToNormalBuffer();
     if (!zip) {
         selfPrint(Err, "%s: Failed to open zip file: %s", name, path.c_str());
@@ -200,7 +204,7 @@ u32 AaSysLogRtReq(void* argument)
 
 u32 aaSyslogLowPriority()
 {
-    const u32 configured = aaTagU32(SYSLOG_TAG("prioritylow"));
+    const u32 configured = aaTagU32(SYSLOG_TAG("prioritylow")).value_or(0);
     return configured ? configured : AaProEuGetPri(AaProEuCurrent());
 }
 

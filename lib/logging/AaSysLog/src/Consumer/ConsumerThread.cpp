@@ -79,8 +79,11 @@ u32 consume(void* argument)
         rate.update();
         if (isBusy)
             usleep(rate.delayUs);
-        if (AaSysLogGetSnapshotStatus() == snapshotTaken)
+        // A snapshot may be called off before it was seen here; it has to reach its end all the same.
+        if (const u32 status = AaSysLogGetSnapshotStatus(); status == snapshotTaken)
             consumer.runSnapshot(rate.value);
+        else if (status == snapshotProduced)
+            AaSysLogSetSnapshotStatus(snapshotOver);
 
         bool isIdle;
         SharedU32* sleeps;

@@ -1,7 +1,8 @@
-#include "AaSafeFile.h"
-#include "Storage/RuntimeFile.h"
 #include "FileSteps.h"
 #include "AaFileCopy.h"
+#include "AaFileHelpers.h"
+#include "AaNativePath.h"
+#include "AaSysLogFiles.h"
 #include "AaTrbl.h"
 #include "AaZipContainer.h"
 #include "SelfPrint.h"
@@ -17,18 +18,16 @@ std::vector<ListedFile> listFiles(const std::string& folder, std::string_view pr
     if (folder.empty() || !AaFileDirExists(folder.c_str()))
         return files;
     const std::string inside = withoutSlash(folder) + '/';
-    SAaFileDirNode** nodes = nullptr;
-    u32 count = 0;
-    if (EAaFileRet result = AaFileListDirExt(&nodes, &count, inside.c_str(), 0); result != EAaFileRet_Ok) {
+    AaFileEntries listing;
+    if (EAaFileRet result = AaFileListDirExt(&listing.array, &listing.count, inside.c_str(), 0);
+        result != EAaFileRet_Ok) {
         selfPrint(Wrn, "%s: Failed in AaFileListDirExt dirName=%s ret=%d", "listFilesInPath", folder.c_str(),
                   result);
         return files;
     }
-    for (u32 i = 0; i < count; ++i)
-        if (const std::string name = nodes[i]->name; S_ISREG(nodes[i]->stat.mode) && name.starts_with(prefix))
-            files.push_back({name, inside + name, nodes[i]->stat.size});
-    if (nodes)
-        AaFileFreeListDirArray(&nodes);
+    for (const SAaFileDirNode* node : listing.all())
+        if (const std::string name = node->name; S_ISREG(node->stat.mode) && name.starts_with(prefix))
+            files.push_back({name, inside + name, node->stat.size});
     std::ranges::sort(files, {}, &ListedFile::name);
     return files;
 }
@@ -59,10 +58,12 @@ std::string inRam(const char* name)
 
 std::string contentOf(const std::string& volumePath)
 {
-    std::string content;
-    if (aaSafeFileRead(aaSyslogNativePath(volumePath.c_str()), content, INT32_MAX) != 0)
-        content.clear();
-    return content;
+    if (!AaFileExists(volumePath.c_str()))
+        return {};
+    i32 size = 0;
+    const std::unique_ptr<char, decltype(&free)> content(
+        CSysLogRingBufferLinux_ReadFile(aaNativePath(volumePath).c_str(), &size), free);
+    return content ? std::string(content.get(), size_t(size)) : "";
 }
 
 bool ensureFolder(const char* caller, const std::string& folder)

@@ -1,16 +1,16 @@
-#include "Node/Config.h"
-#include <optional>
 #include "History.h"
 #include "AaConfigRad.h"
 #include "AaLinuxSysLog.h"
+#include "AaNativePath.h"
+#include "AaTagValues.h"
 #include "Layout.h"
+#include "Node/Config.h"
 #include "Node/SharedState.h"
-#include "Node/Tags.h"
 #include "SelfPrint.h"
-#include "Storage/RuntimeFile.h"
 #include "Writer.h"
 #include <lz4.h>
 #include <memory>
+#include <optional>
 
 using namespace aaSysLog::logCompression;
 
@@ -41,7 +41,7 @@ bool CSysLogCompression_IsCompressionEnabled()
     if (AaConfigRadGetValue(radCompressionDisable) != 0)
         return false;
     if (!isTagSet.load())
-        isTagSet = aaTagU32(SYSLOG_TAG("compression.enabled")) == 1;
+        isTagSet = aaTagU32(SYSLOG_TAG("compression.enabled")).value_or(0) == 1;
     return *isTagSet.load();
 }
 
@@ -50,7 +50,7 @@ HistorySizes aaSyslogHistorySizes(u32 domain)
     constexpr u32 defaultChunk = 65536;
     const u32 allowed = AaSysLogGetRuntimeLogSize(domain);
     const u32 area = allowed - std::min(allowed, AaSysLogGetRuntimeBinSize(domain));
-    return {area, std::min(aaTagU32(SYSLOG_TAG("compression.chunksize"), defaultChunk), area)};
+    return {area, std::min(aaTagU32(SYSLOG_TAG("compression.chunksize")).value_or(defaultChunk), area)};
 }
 
 void CSysLogCompression_CreateBuffer(const CSyslogStorage* storage)
@@ -64,7 +64,7 @@ void CSysLogCompression_CreateBuffer(const CSyslogStorage* storage)
         old->removeFile();
     }
     const auto [area, chunk] = workable(aaSyslogHistorySizes(domain));
-    const std::string path = aaSyslogNativePath(aaSyslogShared()->logFolder) + "runtime_" +
+    const std::string path = aaNativePath(aaSyslogShared()->logFolder) + "runtime_" +
                              AaSysLogGetLogDomainName(domain) + historySuffix;
     compressedDomainWriters[domain] = new CompressedDomainWriter(path, domain, area, chunk);
 }

@@ -2,8 +2,8 @@
 // not compressed yet; their sizes are big-endian. Each "runtime_<domain>_CC_<id>.lz4" is the header as it
 // was, and one LZ4 block of records. Ids count from 1, and 1 follows 0xFFFFFFFF.
 #pragma once
+#include "Cursor.h"
 #include "Files/FileSteps.h"
-#include "Reader.h"
 
 namespace aaSysLog::logCompression {
 
@@ -28,6 +28,7 @@ class OldHistoryReader final : public HistoryReader {
 public:
     OldHistoryReader(const std::string& folder, const std::string& domainName);
 
+    bool isOpen() const { return header_.identifier == oldIdentifier; }
     size_t blocks() const override { return chunkFiles_.size() + !buffer_.empty(); }
     Objects load(size_t block) override;
     u32 quota() const override { return header_.bufferSize + header_.compressedChunksLimit; }
@@ -37,5 +38,17 @@ private:
     std::string buffer_;
     std::vector<std::string> chunkFiles_;
 };
+
+// What the calls of AaSysLogOldHistory.h know of a domain.
+class CompressionContainer_Old;
+struct OldContainer {
+    std::string folder, name; // the folder with its '/', the domain's name
+    u32 quota;
+    std::shared_ptr<CompressionContainer_Old> writer{}; // none when the files were opened
+    std::optional<HistoryCursor> search{};
+    std::string lastPrint{};
+};
+void registerOldContainer(u32 domain, OldContainer* owned); // in place of the one that the domain has
+OldContainer* oldContainerOf(u32 domain, const char* caller);
 
 } // namespace aaSysLog::logCompression

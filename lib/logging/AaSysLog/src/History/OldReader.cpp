@@ -27,6 +27,9 @@ OldHistoryReader::OldHistoryReader(const std::string& folder, const std::string&
     constexpr char name[] = "Open";
     const std::string bufferName = "runtime_" + domainName;
     const std::string file = contentOf(folder + bufferName + compressionBufferSufix);
+    if (file.empty())
+        selfPrint(Wrn, "%s() CSysLogRingBufferLinux_ReadFile() returned null for physicalFileName=%s", name,
+                  (folder + bufferName + compressionBufferSufix).c_str());
     const auto header = file.size() >= sizeof header_ ? aaLoad<OldHeader>(file.data()) : OldHeader{};
     if (header.identifier != oldIdentifier) {
         selfPrint(Err, "%s() buffer corrupted identifier=%d compressionBuffer=%d", name, oldIdentifier,
@@ -47,8 +50,16 @@ OldHistoryReader::OldHistoryReader(const std::string& folder, const std::string&
         if (id != 0 && id - header.frontChunkId <= header.backChunkId - header.frontChunkId)
             byAge[id - header.frontChunkId] = chunk.path;
     }
-    for (auto& [age, path] : byAge)
+    u32 expected = 0;
+    for (auto& [age, path] : byAge) {
+        const u32 missing = header.frontChunkId + expected;
+        if (age != expected && missing != 0) // the first of each gap
+            selfPrint(Err, "%s() file=%s does not exist", name,
+                      (folder + prefix + std::to_string(missing) + ".lz4").c_str());
+        selfPrint(Dbg, "%s() add CC file=%s", name, path.c_str());
         chunkFiles_.push_back(path);
+        expected = age + 1;
+    }
 }
 
 Objects OldHistoryReader::load(size_t block)

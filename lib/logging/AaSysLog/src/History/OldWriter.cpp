@@ -1,5 +1,6 @@
 #include "AaDescriptor.h"
 #include "AaFileTar.h"
+#include "AaNativePath.h"
 #include "AaSysLogOldHistory.h"
 #include "AaWire.h"
 #include "History.h"
@@ -16,16 +17,13 @@
 using namespace aaSysLog;
 using namespace aaSysLog::logCompression;
 
-namespace {
-
-class CompressionContainer_Old {
+class aaSysLog::logCompression::CompressionContainer_Old {
 public:
     // stem: the native path of its files up to their suffixes. It owns the mapping of the buffer file.
     CompressionContainer_Old(std::string stem, OldHeader* mapping) : stem_(std::move(stem)), header_(*mapping)
     {
     }
     ~CompressionContainer_Old() { munmap(&header_, sizeof header_ + header_.bufferSize); }
-    u32 quota() const { return header_.bufferSize + header_.compressedChunksLimit; }
 
     bool addCompressionObject(const void* object, u32 size)
     {
@@ -59,6 +57,7 @@ private:
     void compressBuffer()
     {
         const u32 id = std::max(header_.backChunkId + 1, 1u);
+        selfPrint(Dbg, "%s(): compressContainer filename=%s", __func__, pathOf(id).c_str());
         const int bound = LZ4_compressBound(int(header_.usedBufferSize));
         std::string content(sizeof header_ + size_t(bound), '\0');
         aaStore(content.data(), header_);
@@ -113,15 +112,9 @@ private:
     u64 compressedChunksSize_ = 0;
 };
 
-std::array<CompressionContainer_Old*, AASYSLOG_DOMAIN_COUNT> compressionContainer;
+namespace {
 
-CompressionContainer_Old* containerOf(u32 domain, const char* caller)
-{
-    if (CSysLogCompression_IsComperessionContainerRegister_Old(domain))
-        return compressionContainer[domain];
-    selfPrint(Err, "%s(): Compression Buffer is not set for domain %d", caller, domain);
-    return nullptr;
-}
+std::array<OldContainer*, AASYSLOG_DOMAIN_COUNT> compressionContainer;
 
 std::string logFolder()
 {
@@ -129,15 +122,28 @@ std::string logFolder()
     return shared ? shared->logFolder : "";
 }
 
-std::vector<ListedFile> historyFiles(u32 domain)
+std::vector<ListedFile> historyFiles(const std::string& folder, const std::string& domainName)
 {
-    std::vector<ListedFile> files = filesOfDomain(logFolder(), AaSysLogGetLogDomainName(domain));
+    std::vector<ListedFile> files = filesOfDomain(folder, domainName);
     std::erase_if(files,
                   [](auto& file) { return !isHistoryFile(file.name) || file.name.ends_with(historySuffix); });
     return files;
 }
 
 } // namespace
+
+void aaSysLog::logCompression::registerOldContainer(u32 domain, OldContainer* owned)
+{
+    delete std::exchange(compressionContainer[domain], owned);
+}
+
+OldContainer* aaSysLog::logCompression::oldContainerOf(u32 domain, const char* caller)
+{
+    if (CSysLogCompression_IsComperessionContainerRegister_Old(domain))
+        return compressionContainer[domain];
+    selfPrint(Err, "%s(): Compression Buffer is not set for domain %d", caller, domain);
+    return nullptr;
+}
 
 bool CSysLogCompression_IsComperessionTagSet_Old(void)
 {
@@ -153,8 +159,7 @@ void CSysLogCompression_CreateBuffer_Old(const CSyslogStorage* storage)
     const auto [area, chunk] = aaSyslogHistorySizes(domain);
     const OldHeader header{
         0, 0, area ? chunk : whenNoneIsLeft, 0, area ? area - chunk : whenNoneIsLeft, oldIdentifier};
-    const std::string stem =
-        aaSyslogNativePath(logFolder().c_str()) + "runtime_" + AaSysLogGetLogDomainName(domain);
+    const std::string stem = aaNativePath(logFolder()) + "runtime_" + AaSysLogGetLogDomainName(domain);
     const std::string path = stem + compressionBufferSufix;
     const u32 size = header.bufferSize + u32(sizeof header);
     void* address = nullptr;
@@ -162,8 +167,9 @@ void CSysLogCompression_CreateBuffer_Old(const CSyslogStorage* storage)
         return selfPrint(
             Err, "%s() failed to create shared log file physicalFileName=%s, sharedObjectSize=%u, ret=%d",
             __func__, path.c_str(), size, result);
-    delete std::exchange(compressionContainer[domain],
-                         new CompressionContainer_Old(stem, new (address) OldHeader(header)));
+    auto writer = std::make_shared<CompressionContainer_Old>(stem, new (address) OldHeader(header));
+    registerOldContainer(domain, new OldContainer{logFolder(), AaSysLogGetLogDomainName(domain),
+                                                  header.bufferSize + header.compressedChunksLimit, writer});
 }
 
 bool CSysLogCompression_IsComperessionContainerRegister_Old(u32 domain)
@@ -173,8 +179,8 @@ bool CSysLogCompression_IsComperessionContainerRegister_Old(u32 domain)
 
 u32 CSysLogCompression_AddLog_Old(u32 domain, const void* object, u32 size)
 {
-    CompressionContainer_Old* container = containerOf(domain, __func__);
-    if (container && container->addCompressionObject(object, size))
+    const OldContainer* container = oldContainerOf(domain, __func__);
+    if (container && container->writer && container->writer->addCompressionObject(object, size))
         return 1;
     selfPrint(Err, "%s(): Log not added to compression buffer!", __func__);
     return 0;
@@ -182,17 +188,19 @@ u32 CSysLogCompression_AddLog_Old(u32 domain, const void* object, u32 size)
 
 u32 CSysLogCompression_GetCompressQuota_Old(u32 domain)
 {
-    const CompressionContainer_Old* container = containerOf(domain, __func__);
-    return container ? container->quota() : 0;
+    const OldContainer* container = oldContainerOf(domain, __func__);
+    return container ? container->quota : 0;
 }
 
 u32 CSysLogCompression_DeleteBufferAndFiles_Old(u32 domain)
 {
     if (!CSysLogCompression_IsComperessionContainerRegister_Old(domain))
         return 1;
-    delete std::exchange(compressionContainer[domain], nullptr);
+    const std::vector<ListedFile> files =
+        historyFiles(compressionContainer[domain]->folder, compressionContainer[domain]->name);
+    registerOldContainer(domain, nullptr);
     bool isGone = true;
-    for (const ListedFile& file : historyFiles(domain))
+    for (const ListedFile& file : files)
         isGone &= removeFile(__func__, file.path);
     if (!isGone)
         selfPrint(Err, "%s(): Remove compression files for domain %d failed!", __func__, domain);
@@ -203,11 +211,11 @@ void CSysLogCompression_CompressCorruptedFiles_Old(const CSyslogStorage* storage
 {
     if (!storage)
         return;
-    const std::vector<ListedFile> files = historyFiles(storage->domainId);
+    const std::vector<ListedFile> files = historyFiles(logFolder(), domainNameOf(*storage));
     std::vector<const char*> items;
     for (const ListedFile& file : files)
         items.push_back(file.path.c_str());
-    const std::string tar = logFolder() + "pm_" + AaSysLogGetLogDomainName(storage->domainId) + "_CB_CC.tar";
+    const std::string tar = logFolder() + "pm_" + domainNameOf(*storage) + "_CB_CC.tar";
     if (i32 result = AaFileTarItemArray(tar.c_str(), items.data(), u32(items.size()), logFolder().c_str()))
         return selfPrint(Dbg, "%s(): Compress corrupted files failed tarFileName=%s fileRet=%d", __func__,
                          tar.c_str(), result);

@@ -76,8 +76,10 @@ CompressedDomainReader::CompressedDomainReader(std::string file) : file_(std::mo
 void CompressedDomainReader::loadChunks()
 {
     const std::string_view chunks = pool();
+    selfPrint(Inf, "%s: Looking for chunks from domain %d", __func__, header_.domain);
     std::set<u32> seen;
     for (u32 offset = header_.oldest; offset != noChunk && seen.insert(offset).second;) {
+        selfPrint(Dbg, "%s: Found chunk from domain %d with offset = %d", __func__, header_.domain, offset);
         const u64 data = u64(offset) + sizeof(ChunkHeader);
         const auto chunk = data <= chunks.size() ? aaLoad<ChunkHeader>(&chunks[offset]) : ChunkHeader{};
         if (chunk.magic != historyMagic || !aaFits(chunks.size(), data, 1, chunk.compressedSize)) {
@@ -96,6 +98,8 @@ Objects CompressedDomainReader::load(size_t block)
     if (block == chain_.size())
         return loadPrintsFromMemory(bufferArea(), header_.bufferedPrints, aaHostIsBigEndian);
     const auto chunk = aaLoad<ChunkHeader>(&pool()[chain_[block]]);
+    selfPrint(Dbg, "%s: Loading %d prints from compressed chunk with offset %d from domain %d",
+              "loadChunkPrints", chunk.prints, chain_[block], header_.domain);
     if (chunk.uncompressedSize > header_.chunkSize) {
         selfPrint(Err, "%s: Decompressed buffer size(%d) in chunk is bigger than bufferSize(%d) !",
                   "loadChunkPrints", chunk.uncompressedSize, header_.chunkSize);

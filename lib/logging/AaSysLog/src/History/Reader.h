@@ -3,7 +3,7 @@
 // wrong.
 #pragma once
 #include "Layout.h"
-#include <span>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -35,6 +35,10 @@ public:
     size_t blocks() const override { return chain_.size() + (header_.bufferedPrints != 0); }
     Objects load(size_t block) override;
     u32 quota() const override { return u32(file_.size()); }
+    std::optional<u32> domain() const // none when the header is damaged
+    {
+        return header_.magic == historyMagic ? std::optional(header_.domain) : std::nullopt;
+    }
 
 private:
     std::string_view bufferArea() const

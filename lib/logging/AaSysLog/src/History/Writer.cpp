@@ -75,6 +75,8 @@ void CompressedDomainWriter::addChunk()
         u32(LZ4_compress_default(bufferArea(), compressed_.data(), int(position_), int(compressed_.size())));
     const u32 needed = u32(calculateNeededSize(size));
     const u32 offset = getChunkFromPool(needed);
+    selfPrint(Dbg, "%s: Filling new %d domain chunk(%p) with %d bytes of data compressed into %d bytes",
+              "fillChunk", header().domain, static_cast<void*>(pool() + offset), position_, size);
     nextStep();
     memcpy(pool() + offset + sizeof(ChunkHeader), compressed_.data(), size);
     aaStore(pool() + offset, ChunkHeader{historyMagic, size, position_, header().bufferedPrints, noChunk});
@@ -98,6 +100,10 @@ u32 CompressedDomainWriter::getChunkFromPool(u32 needed)
     const u32 poolSize = size_ - u32(sizeof(FileHeader)) - chunkSize_;
     u32 offset = chain_.empty() ? 0 : chain_.back().end;
     if (u64(offset) + needed >= poolSize) {
+        selfPrint(Dbg,
+                  "%s: Chunk from domain %d is too big to fit it at the end of CC buffer - trying to put it "
+                  "at the beginning",
+                  "addChunk", header().domain);
         while (!chain_.empty() && chain_.front().offset >= offset)
             deleteOldestChunk();
         offset = 0;

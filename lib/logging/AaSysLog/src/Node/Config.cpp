@@ -1,8 +1,8 @@
 #include "AaConfigRad.h"
+#include "AaTagValues.h"
 #include "Config.h"
 #include "Devices/IpAddr.h"
 #include "SelfPrint.h"
-#include "Tags.h"
 #include <algorithm>
 #include <atomic>
 #include <cstring>
@@ -119,12 +119,13 @@ void AaSysLogSetDefaultConfiguration(SAaSysLogConfigParameters* config)
 void AaSysLogGetConfiguration(SAaSysLogConfigParameters* config)
 {
     for (auto& entry : tagFields)
-        config->*entry.field = aaTagU32(entry.tag, config->*entry.field);
+        config->*entry.field = aaTagU32(entry.tag).value_or(config->*entry.field);
     CSysLogIpAddr_u32ToU8Tab(
-        config->udpAddress, aaTagU32(SYSLOG_TAG("udpaddress"), CSysLogIpAddr_u8TabToU32(config->udpAddress)));
-    if (aaTagU32(SYSLOG_TAG("euname.printing.enabled")) == 1)
+        config->udpAddress,
+        aaTagU32(SYSLOG_TAG("udpaddress")).value_or(CSysLogIpAddr_u8TabToU32(config->udpAddress)));
+    if (aaTagU32(SYSLOG_TAG("euname.printing.enabled")).value_or(0) == 1)
         config->euNamePrintingEnabled = 1;
-    if (std::string unit = aaTagString(aaTagCeName); !unit.empty()) {
+    if (std::string unit = aaTagText(aaTagCeName).value_or(""); !unit.empty()) {
         memset(config->unitName, 0, sizeof config->unitName);
         unit.copy(config->unitName, sizeof config->unitName - 1);
     }

@@ -2,15 +2,16 @@
 // domain is there for everybody once its runtimeLogSize is not 0.
 #include "AaAssert.h"
 #include "AaConfigRad.h"
+#include "AaNativePath.h"
 #include "AaStartupMode.h"
 #include "AaMessage.h"
 #include "AaSysLogMsg.h"
+#include "AaTagValues.h"
 #include "Print/Printer.h"
 #include "ProcessState.h"
 #include "SelfPrint.h"
 #include "History/History.h"
 #include "Storage/RuntimeFile.h"
-#include "Tags.h"
 #include <algorithm>
 #include <cstring>
 #include <sys/mman.h>
@@ -61,7 +62,7 @@ u32 runtimeFileSize(u32 domainId, const char* name, u32 runtimeLogSize)
     constexpr char function[] = "AaSysLogRegisterRuntimeBuffer", tag[] = SYSLOG_TAG("compression.buffersize");
     if (!CSysLogCompression_IsCompressionEnabled())
         return runtimeLogSize;
-    u32 percent = aaTagU32(tag);
+    u32 percent = aaTagU32(tag).value_or(0);
     if (percent == 0)
         return compressedFileSize;
     u32 size = u32(u64(runtimeLogSize) * std::min(percent, 100u) / 100);
@@ -82,7 +83,7 @@ u32 runtimeFileSize(u32 domainId, const char* name, u32 runtimeLogSize)
 u32 registerRuntimeBuffer(SAaSysLogShared& shared, u32 domainId, const char* name, u32 runtimeLogSize)
 {
     constexpr char function[] = "AaSysLogRegisterRuntimeBuffer";
-    std::string path = aaSyslogNativePath(shared.logFolder);
+    std::string path = aaNativePath(shared.logFolder);
     if (path.empty()) {
         selfPrint(Err, "%s AaFileGetAbsPath logFolder=%s", function, shared.logFolder);
         return 4;
@@ -122,8 +123,8 @@ u32 registerRuntimeBuffer(SAaSysLogShared& shared, u32 domainId, const char* nam
 
 bool serviceCanBeTold(const char* caller)
 {
-    u32 sysCom = aaTagU32(aaTagSysComOnline), files = aaTagU32(aaTagFsTempOnline);
-    u32 ready = aaTagU32(aaTagLogReady);
+    u32 sysCom = aaTagU32(aaTagSysComOnline).value_or(0), files = aaTagU32(aaTagFsTempOnline).value_or(0);
+    u32 ready = aaTagU32(aaTagLogReady).value_or(0);
     if (caller)
         selfPrint(Dbg, "%s isSysComOnline=%u isFileSystemReady=%u isSysLogOnline=%u", caller, sysCom, files,
                   ready);
@@ -153,7 +154,8 @@ void tellServiceWhenReady()
         selfPrint(
             Dbg,
             "%s startup log will be added later, isFileSystemReady=%d isSysComRead=%d, isSysLogOnline=%d",
-            registerName, aaTagU32(aaTagFsTempOnline), aaTagU32(aaTagSysComOnline), aaTagU32(aaTagLogReady));
+            registerName, aaTagU32(aaTagFsTempOnline).value_or(0), aaTagU32(aaTagSysComOnline).value_or(0),
+            aaTagU32(aaTagLogReady).value_or(0));
         AaConfigTagRegister(aaTagSysComOnline, onServiceReady);
         AaConfigTagRegister(aaTagFsTempOnline, onServiceReady);
     }
@@ -394,7 +396,8 @@ i32 AaSysLogGetLogDomainUtilization(u32 logDomain)
 bool AaSysLogRegisterDomainForLinuxLister(u32 domainId, const char* domainName, const char* startupSizeTag,
                                           const char* runtimeSizeTag)
 {
-    u32 startupSize = aaTagU32(startupSizeTag), runtimeSize = aaTagU32(runtimeSizeTag);
+    u32 startupSize = aaTagU32(startupSizeTag).value_or(0),
+        runtimeSize = aaTagU32(runtimeSizeTag).value_or(0);
     return startupSize != 0 && runtimeSize != 0 &&
            AaSysLogRegisterDomainBuffer(domainId, domainName, startupSize, runtimeSize) <= 1;
 }

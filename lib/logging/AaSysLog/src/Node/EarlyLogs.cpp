@@ -3,14 +3,14 @@
 #include "AaFile.h"
 #include "AaLinuxSysLog.h"
 #include "AaMem.h"
+#include "AaNativePath.h"
 #include "AaPEXO.h"
 #include "AaPro.h"
+#include "AaTagValues.h"
 #include "AaTrbl.h"
 #include "AaZipContainer.h"
 #include "SelfPrint.h"
 #include "StartSteps.h"
-#include "Storage/RuntimeFile.h"
-#include "Tags.h"
 #include <cstdio>
 #include <cstdlib>
 
@@ -41,7 +41,7 @@ int deleteCollectedZip(const char*, const void*)
 
 bool prepareFolder(const char* folder)
 {
-    std::string native = aaSyslogNativePath(folder);
+    std::string native = aaNativePath(folder);
     if (native.empty() || (AaFileDirExists(folder) && AaFileRemoveDir(folder) != EAaFileRet_Ok) ||
         AaFileCreateDir(folder) != EAaFileRet_Ok)
         return false;
@@ -81,7 +81,7 @@ void aaSyslogCollectEarlyLogs()
 {
     constexpr char logicalName[] = "qoxEeEarlyLogs.zip";
     static std::string& folder = *new std::string; // the snapshot callbacks use it
-    std::string path = aaTagString(SYSLOG_TAG("ee.early.log.path"));
+    std::string path = aaTagText(SYSLOG_TAG("ee.early.log.path")).value_or("");
     if (path.empty() || path.size() + 15 > 239)
         return;
     folder = path + "/qoxEeEarlyLogs";

@@ -1,5 +1,6 @@
 // The logging service's start and stop, in the CE and in every other process.
 #include "Receivers/Receivers.h"
+#include "AaTagValues.h"
 #include "Postmortem/Postmortem.h"
 #include "AaAssert.h"
 #include "AaConfigTag.h"
@@ -12,7 +13,6 @@
 #include "SelfPrint.h"
 #include "StartSteps.h"
 #include "Storage/RuntimeFile.h"
-#include "Tags.h"
 #include <cstdlib>
 #include <cstring>
 #include <new>
@@ -78,12 +78,12 @@ void checkCompressionTags()
     constexpr char bufferTag[] = SYSLOG_TAG("compression.buffersize"),
                    chunkTag[] = SYSLOG_TAG("compression.chunksize");
     constexpr u32 minimumChunk = 4096;
-    if (u32 percent = aaTagU32(bufferTag); percent > 100) {
+    if (u32 percent = aaTagU32(bufferTag).value_or(0); percent > 100) {
         selfPrint(Err, "%s IN wrong value of %s config tag %d, expected value between 0 and 100", name,
                   bufferTag, percent);
         fatal("AaSysLogInitCe wrong value of buffer percentage configuration tag for compression mode");
     }
-    if (u32 size = aaTagU32(chunkTag, minimumChunk); size < minimumChunk) {
+    if (u32 size = aaTagU32(chunkTag).value_or(minimumChunk); size < minimumChunk) {
         selfPrint(Err, "%s IN too small value of %s config tag %d, minimum chunk size is %d", name, chunkTag,
                   size, minimumChunk);
         fatal("AaSysLogInitCe too small value of chunk size configuration tag for compression mode");
@@ -153,9 +153,9 @@ void AaSysLogInitCe(void)
     aaSyslogProcess.highWatermark = config.highWatermark;
     aaSyslogProcess.extraHighWatermark = config.extraHighWatermark;
     aaSyslogProcess.thresholds = {config.hlThreshold_01, config.hlThreshold_02, config.hlThreshold_03};
-    if (aaTagU32(SYSLOG_TAG("linuxsyslog")) != 0)
+    if (aaTagU32(SYSLOG_TAG("linuxsyslog")).value_or(0) != 0)
         shared->outputMode = startLinux;
-    if (aaTagU32(SYSLOG_TAG("unbuffered")) != 0)
+    if (aaTagU32(SYSLOG_TAG("unbuffered")).value_or(0) != 0)
         shared->outputMode = startUnbuffered;
     checkCompressionTags();
 

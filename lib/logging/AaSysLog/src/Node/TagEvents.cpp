@@ -4,13 +4,13 @@
 #include "AaConfigRad.h"
 #include "AaSeverity.h"
 #include "AaMessage.h"
+#include "AaTagValues.h"
 #include "Config.h"
 #include "AaSysLogMsg.h"
 #include "AaSysMb.h"
 #include "Service/Service.h"
 #include "ProcessState.h"
 #include "SelfPrint.h"
-#include "Tags.h"
 #include <cerrno>
 #include <cstring>
 #include <mutex>
@@ -179,7 +179,7 @@ u32 IsMasterNode()
 void SetMasterNode()
 {
     constexpr char name[] = "SetMasterNode";
-    u16 master = aaTagU16(SYSLOG_TAG("masternode.id"), aaTagU16(aaTagMasterNid));
+    u16 master = aaTagU16(SYSLOG_TAG("masternode.id")).value_or(aaTagU16(aaTagMasterNid).value_or(0));
     if (master == 0) {
         selfPrint(Inf, "%s masterNid not available yet", name);
         return;

@@ -3,9 +3,9 @@
 #include "AaFormat.h"
 #include "AaReport.h"
 #include "AaSysCom.h"
+#include "AaTagValues.h"
 #include "AaTrbl.h"
 #include "Node/Config.h"
-#include "Node/Tags.h"
 #include "SelfPrint.h"
 #include <algorithm>
 #include <list>
@@ -24,7 +24,7 @@ u32 configuredCount()
     constexpr u32 unset = 0xFFFFFFFF, usual = 2;
     u32 count = AaConfigRadGetValue(radPostmortemLogCount);
     if (count == unset || !AaConfigRadGetTagString(radPostmortemLogCount))
-        count = aaTagU32(SYSLOG_TAG("postmortem.log.count"), usual);
+        count = aaTagU32(SYSLOG_TAG("postmortem.log.count")).value_or(usual);
     if (count == 0)
         selfPrint(Wrn, "%s: maxCount=0 is not usable, %u is used", "Postmortem", usual);
     return count ? count : usual;
@@ -78,10 +78,10 @@ ArchiveFolder::ArchiveFolder(const std::string& logFolder)
     : logFolder_(logFolder), path_(logFolder), maxCount_(configuredCount())
 {
     constexpr char name[] = "Postmortem";
-    const std::string configured = aaTagString(SYSLOG_TAG("postmortem.log.path"));
+    const std::string configured = aaTagText(SYSLOG_TAG("postmortem.log.path")).value_or("");
     if (!configured.empty() && PathType(configured).getType() != EPathType::rpram) {
         // SysCom has not started yet.
-        if (const u16 node = aaTagU16(aaTagOwnNid, aaTagU16(aaTagDaemonOwnNid)))
+        if (const u16 node = aaTagU16(aaTagOwnNid).value_or(aaTagU16(aaTagDaemonOwnNid).value_or(0)))
             setPath(aaFormat("%s/0x%x_aasyslog", withoutSlash(configured).c_str(), node));
         else
             selfPrint(Wrn, "%s: AaSysComGetOwnNid failed, leaving path default", name);

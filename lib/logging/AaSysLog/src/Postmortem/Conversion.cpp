@@ -118,6 +118,8 @@ void CSysLogRingBufferLinux_HandlePostmortemFiles(const std::string& folder,
 {
     std::vector<std::jthread> threads;
     for (const ListedFile& file : listFiles(folder, filePrefix)) {
+        if (!contains(file.name, "."))
+            selfPrint(Wrn, "%s lack of file extension, file = %s", name, file.name.c_str());
         if (!file.name.ends_with(".bin") || isHistoryFile(file.name) ||
             threads.size() == AASYSLOG_DOMAIN_COUNT)
             continue;
@@ -130,7 +132,11 @@ void CSysLogRingBufferLinux_HandlePostmortemFiles(const std::string& folder,
         }
     }
     const int count = int(threads.size());
-    threads.clear();
+    for (int number = 0; number < count; ++number) {
+        threads[size_t(number)].join();
+        selfPrint(Inf, "%s: Pm files processing thread number %d joined",
+                  "CSysLogRingBuffer_JoinPmHandlingThreads", number);
+    }
     selfPrint(Inf, "%s: Processing %d pm files finished", "CSysLogRingBuffer_JoinPmHandlingThreads", count);
     for (const ListedFile& file : listFiles(folder))
         if (isHistoryFile(file.name)) { // without its runtime file

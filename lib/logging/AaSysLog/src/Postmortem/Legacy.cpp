@@ -14,6 +14,25 @@ void tellUnknown(const char* caller, const ListedFile& file, const ArchiveFolder
               archives.getCurrId() - 1);
 }
 
+void handleSyslogPM2File(const ListedFile& file, ArchiveFolder& archives)
+{
+    const std::string target = archives.path() + '/' + archives.nextName();
+    const u32 lastId = archives.getCurrId() - 1;
+    const bool isTaken = archives.take(__func__, file.path);
+    selfPrint(isTaken ? Inf : Err,
+              "%s: Copying file to new path %s finished with status %d, pathType: %d, lastAaSysLogId: %d",
+              __func__, target.c_str(), isTaken, int(PathType(file.path).getType()), lastId);
+}
+
+void handleUnrecognizedSyslogPM1(const ListedFile& file, const ArchiveFolder& archives)
+{
+    const std::string target = inRam(olderUnrecognizedZip);
+    const bool isMoved = moveFile(__func__, file.path, target);
+    selfPrint(isMoved ? Inf : Err,
+              "%s: Copying file to new path %s finished with status %d, lastAaSysLogId: %d", __func__,
+              target.c_str(), isMoved, archives.getCurrId() - 1);
+}
+
 // Each file of the run before the last is an archive.
 void handleLegacyPM2(const std::string& logFolder, ArchiveFolder& archives)
 {
@@ -23,7 +42,7 @@ void handleLegacyPM2(const std::string& logFolder, ArchiveFolder& archives)
         if (contains(file.name, olderUnrecognizedZip))
             removeFile("handleUnrecognizedSyslogPM2", file.path);
         else if (contains(file.name, "pm_2_"))
-            archives.take("handleSyslogPM2File", file.path);
+            handleSyslogPM2File(file, archives);
         else
             tellUnknown(name, file, archives);
     }
@@ -57,7 +76,7 @@ void handleLegacyPM1(const std::string& logFolder, ArchiveFolder& archives)
     for (const ListedFile& file : listFiles(logFolder, "pm_1")) {
         selfPrint(Inf, "%s: Handling file %s", name, file.path.c_str());
         if (contains(file.name, unrecognizedZip))
-            moveFile("handleUnrecognizedSyslogPM1", file.path, inRam(olderUnrecognizedZip));
+            handleUnrecognizedSyslogPM1(file, archives);
         else if (contains(file.name, "pm_1_"))
             gathered.push_back(file.path);
         else
@@ -65,8 +84,11 @@ void handleLegacyPM1(const std::string& logFolder, ArchiveFolder& archives)
     }
     if (gathered.empty())
         return;
-    const bool isDelivered =
-        addFilesToTempZip(tempZip, gathered) && archives.take("handleLastPM1File", tempZip);
+    const bool isPacked = addFilesToTempZip(tempZip, gathered);
+    selfPrint(isPacked ? Inf : Err,
+              "%s: Adding file to temp zip %s finished with status %d, lastAaSysLogId: %d",
+              "handleSyslogPM1File", tempZip, isPacked, archives.getCurrId() - 1);
+    const bool isDelivered = isPacked && archives.take("handleLastPM1File", tempZip);
     selfPrint(isDelivered ? Inf : Err, "%s: finished with status %d", "handleLastPM1File", isDelivered);
     if (isDelivered)
         for (const std::string& file : gathered)

@@ -5,11 +5,12 @@
 #include "AaFileXz.h"
 #include "AaFormat.h"
 #include "AaGuards.h"
+#include "AaNativePath.h"
 #include "AaPro.h"
 #include "AaSafeFile.h"
+#include "AaTagValues.h"
 #include "ArchiveFolder.h"
 #include "Conversion.h"
-#include "Node/Tags.h"
 #include "SelfPrint.h"
 #include "Storage/RuntimeFile.h"
 #include "SystemFolders.h"
@@ -22,6 +23,17 @@ namespace {
 
 constexpr char workFolder[] = "/ram/syslog_temp/";
 constexpr char marker[] = "/rpram/aasyslog/runtime_AaSysLog.ver"; // there while no packing is under way
+
+// What the last run was packing when it ended goes to the unrecognised files. Of several short runs in a row,
+// the files from before the first are kept: they tell how it began.
+void setUnfinishedAside(const char* prefix)
+{
+    for (const ListedFile& file : listFiles(workFolder, prefix))
+        if (const std::string aside = workFolder + ("unfinished_" + file.name); AaFileExists(aside.c_str()))
+            removeFile(__func__, file.path);
+        else
+            moveFile(__func__, file.path, aside);
+}
 
 class Postmortem {
 public:
@@ -107,12 +119,13 @@ void Postmortem::handlePostmortems()
 
 void Postmortem::moveRuntimeToTemp()
 {
-    // An archive that the last run did not finish: its end may be missing, so nothing can be added to it.
-    for (const ListedFile& file : listFiles(workFolder, archivePrefix))
-        moveFile(__func__, file.path, workFolder + ("unfinished_" + file.name));
+    const std::vector<ListedFile> files = listFiles(logFolder_, "runtime_");
+    setUnfinishedAside(archivePrefix); // its end may be missing, so nothing can be added to it
+    if (!files.empty())
+        setUnfinishedAside("runtime_"); // they have the names of those that come now
     if (!ensureFolder(__func__, workFolder))
         return;
-    for (const ListedFile& file : listFiles(logFolder_, "runtime_")) {
+    for (const ListedFile& file : files) {
         const std::string target = workFolder + file.name;
         selfPrint(Inf, "%s: moving runtime file %s -> %s", __func__, file.path.c_str(), target.c_str());
         moveFile(__func__, file.path, target);
@@ -146,11 +159,11 @@ void Postmortem::handlePostmortemsTask()
 bool Postmortem::runDecoder()
 {
     constexpr u32 notRun = 2, notFound = 127 << 8;
-    std::string decoder = aaTagString(SYSLOG_TAG("decoder.path"));
+    std::string decoder = aaTagText(SYSLOG_TAG("decoder.path")).value_or("");
     if (decoder.empty())
         decoder = "/opt/QOX/SysLogDecoder";
     const std::string arguments = aaFormat("-m -d -l %d -L %d -i %s", config_.scPostmortemLogSize,
-                                           config_.postmortemLogSize, aaSyslogNativePath(workFolder).c_str());
+                                           config_.postmortemLogSize, aaNativePath(workFolder).c_str());
     u32 result = notRun, status = notFound;
     if (!decoder.starts_with('/') || access(decoder.c_str(), X_OK) == 0) // most nodes have none
         result = AaProCmdExecRaw(decoder.c_str(), arguments.c_str(), 0, &status);
@@ -212,6 +225,7 @@ bool Postmortem::append(const char* caller, const std::string& file)
     const bool exists = AaFileExists(archive.c_str());
     if (exists && !copyFile(caller, archive, draft))
         return false;
+    selfPrint(Dbg, exists ? "%s: appending to %s" : "%s: created %s", "openZip", archive.c_str());
     Zip zip(draft, exists ? Zip::append : Zip::create);
     i32 result = -1;
     if (!zip)
@@ -221,8 +235,7 @@ bool Postmortem::append(const char* caller, const std::string& file)
             Err, "%s: OUT FAILED in AaZipContainerAddFileToContainer containerName=%s fileName=%s fileRet=%d",
             caller, archive.c_str(), file.c_str(), result);
     zip.close();
-    if (result == 0 &&
-        rename(aaSyslogNativePath(draft.c_str()).c_str(), aaSyslogNativePath(archive.c_str()).c_str()) == 0)
+    if (result == 0 && rename(aaNativePath(draft).c_str(), aaNativePath(archive).c_str()) == 0)
         return true;
     if (AaFileExists(draft.c_str()))
         removeFile(caller, draft);
@@ -267,7 +280,7 @@ void Postmortem::checkRemainingSteps()
                           result);
         archives_.registerFilesToSnapshot();
         if (archives_.type() == EPathType::rpram)
-            aaSafeFileWrite(aaSyslogNativePath(marker), "1.2\n");
+            aaSafeFileWrite(aaNativePath(marker), "1.2\n");
         isDone_ = true;
     }
     selfPrint(Inf, "%s: Remaining pm steps: %d", __func__, remaining);

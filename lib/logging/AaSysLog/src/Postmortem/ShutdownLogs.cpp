@@ -5,10 +5,10 @@
 #include "AaPro.h"
 #include "AaSysCom.h"
 #include "AaSysLogFiles.h"
+#include "AaTagValues.h"
 #include "AaTrbl.h"
 #include "AaWire.h"
 #include "Files/FileSteps.h"
-#include "Node/Tags.h"
 #include "Postmortem.h"
 #include "SelfPrint.h"
 
@@ -150,7 +150,7 @@ u32 postmortemHandler(void* argument)
 void handlePostmortemBackupFiles(const char* logFolder)
 {
     constexpr u32 stackSize = 1024, priority = 4;
-    const std::string folder = withoutSlash(aaTagString(SYSLOG_TAG("ubx.shutdown.log.path")));
+    const std::string folder = withoutSlash(aaTagText(SYSLOG_TAG("ubx.shutdown.log.path")).value_or(""));
     if (folder.empty())
         return selfPrint(Dbg, "%s: OUT. Tag not set. UBX postmortem backup not needed.", __func__);
     ubxPostmortemBackupDir = strdup(folder.c_str());
@@ -160,6 +160,8 @@ void handlePostmortemBackupFiles(const char* logFolder)
                                                      priority, logFolder, 0))
             selfPrint(Err, "%s: OUT. Starting thread 'postmortemHandler' failed, retVal =%d", __func__,
                       result);
+        else
+            selfPrint(Dbg, "%s: OUT. Started thread 'postmortemHandler'", __func__);
         return;
     }
     if (const i32 result = AaFileDirExists(folder.c_str()) ? 0 : AaFileCreateDir(folder.c_str()))

@@ -1,10 +1,10 @@
 #include "SystemFolders.h"
+#include "AaNativePath.h"
 #include "AaSafeFile.h"
 #include "AaSysLogFiles.h"
+#include "AaTagValues.h"
 #include "ArchiveFolder.h"
-#include "Node/Tags.h"
 #include "SelfPrint.h"
-#include "Storage/RuntimeFile.h"
 #include "System/SystemFiles.h"
 #include "System/SystemLog.h"
 
@@ -44,10 +44,10 @@ bool listAndAppendSystemPostmortemsToZip(const std::string& folder,
 } // namespace
 
 SystemFolders::SystemFolders()
-    : path_(withoutSlash(aaTagString(tagSystemLogPath))), runtime_(path_ + '/' + runtimeFolderName),
-      pm1_(path_ + "/sysPm1"), pm2_(path_ + "/sysPm2")
+    : path_(withoutSlash(aaTagText(tagSystemLogPath).value_or(""))),
+      runtime_(path_ + '/' + runtimeFolderName), pm1_(path_ + "/sysPm1"), pm2_(path_ + "/sysPm2")
 {
-    std::string standby = withoutSlash(aaTagString(tagSystemLogStbPath));
+    std::string standby = withoutSlash(aaTagText(tagSystemLogStbPath).value_or(""));
     if (standby.empty())
         standby = standbyOf(path_);
     if (!standby.empty())
@@ -63,7 +63,7 @@ void SystemFolders::rotate(u32 archiveId)
     renameSystemRuntimeDir();
     const std::string id = std::to_string(archiveId), meta = runtime_ + '/' + metaPrefix + id + ".id";
     if (ensureFolder(name, runtime_))
-        if (const int error = aaSafeFileWrite(aaSyslogNativePath(meta.c_str()), id))
+        if (const int error = aaSafeFileWrite(aaNativePath(meta), id))
             selfPrint(Wrn, "%s: Failed to write %s, errno=%d", "createSystemMetaFile", meta.c_str(), error);
     selfPrint(Inf, "%s: System logs fallback test: %s", name,
               hasFallbackOccured() ? "FALLBACK DETECTED" : "no fallback");
@@ -121,13 +121,21 @@ void SystemFolders::archiveLastRun(const std::function<bool(const std::string&)>
     removeFolder(name, copies);
     if (standbyFiles.empty() || !ensureFolder(name, copies))
         return;
+    static constexpr char stbName[] = "listAndAppendSystemStbPostmortemsToZip";
+    selfPrint(Inf, "%s: Searching system stb postmortems (%s) to add to AaSysLog zip", stbName,
+              runtimeFolderName);
     for (const ListedFile& file : standbyFiles) {
         const std::string copy = copies + '/' + file.name;
         selfPrint(Inf, "%s: copying stb system runtime file %s -> %s", "copyAndProcessStbRuntimeSystemLogs",
                   file.path.c_str(), copy.c_str());
         copyFile(name, file.path, copy);
     }
-    listAndAppendSystemPostmortemsToZip(copies, append);
+    selfPrint(Inf, "%s: processing temp system stb logs", "copyAndProcessStbRuntimeSystemLogs");
+    listAndAppendSystemPostmortemsToZip(copies, [&](const std::string& file) {
+        selfPrint(Inf, "%s: Adding system stb postmortem %s to AaSysLog zip as %s", stbName, file.c_str(),
+                  baseName(file).c_str());
+        return append(file);
+    });
     removeFolder(name, copies);
 }
 

@@ -3,13 +3,13 @@
 #include "AaFile.h"
 #include "AaLinuxSysLog.h"
 #include "AaTagNames.h"
+#include "AaTagValues.h"
 #include "Storage/CSyslogFilter.h"
 #include "Pipeline.h"
 #include "PrintGuard.h"
 #include "PrintText.h"
 #include "Node/ProcessState.h"
 #include "SelfPrint.h"
-#include "Node/Tags.h"
 #include <cstring>
 
 namespace {

@@ -5,6 +5,7 @@
 #include "AaSysLogMsg.h"
 #include "AaSysTime.h"
 #include "AaTagNames.h"
+#include "AaTagValues.h"
 #include "Service/Service.h"
 #include "Pipeline.h"
 #include "PrintGuard.h"
@@ -13,7 +14,6 @@
 #include "Node/ProcessState.h"
 #include "SelfPrint.h"
 #include "Storage/StorageLock.h"
-#include "Node/Tags.h"
 #include "UtcClock.h"
 #include <algorithm>
 #include <cstring>

@@ -9,13 +9,13 @@
 #include "AaSysCom.h"
 #include "AaSysComInternal.h"
 #include "AaSysComMsg.h"
+#include "AaTagValues.h"
 #include "AaWire.h"
 #include "Devices/CompressedDevices.h"
 #include "SelfPrint.h"
 #include "Service/ForeignPrints.h"
 #include "SysComNet.h"
 #include "Output/ActiveDevices.h"
-#include "Node/Tags.h"
 #include <atomic>
 #include <cerrno>
 #include <netinet/in.h>

@@ -23,20 +23,22 @@ std::optional<Configuration> readConfigurationDirectUdp(const char* interface, I
 {
     constexpr u32 receiverPort = 4000, noTrafficClass = 255;
     Configuration c{.port = receiverPort, .dscp = noTrafficClass};
-    if (const u32 result = AaPEXO_ethernet_mac_get(interface, c.mac)) {
-        selfPrint(Inf, "%s: AaPEXO_ethernet_mac_get for interface %s returned %d", __func__, interface,
-                  result);
-        return std::nullopt;
-    }
     const bool isIpv6 = type == IpAddr::IPv6;
+    auto hasFailed = [=, name = __func__](const char* call, u32 result) {
+        if (!isIpv6)
+            selfPrint(Inf, "%sIpv4: AaPEXO_ethernet_%s(%s) ret=%d", name, call, interface, result);
+        else if (result != 0)
+            selfPrint(Inf, "%s: AaPEXO_ethernet_%s for interface %s returned %d", name, call, interface,
+                      result);
+        return result != 0;
+    };
+    if (hasFailed("mac_get", AaPEXO_ethernet_mac_get(interface, c.mac)))
+        return std::nullopt;
     u8* addresses = nullptr;
     size_t count = 0;
-    if (const u32 result =
-            (isIpv6 ? AaPEXO_ethernet_ipv6_get : AaPEXO_ethernet_ipv4_get)(interface, &addresses, &count)) {
-        selfPrint(Inf, "%s: AaPEXO_ethernet_ipv%d_get for interface %s returned %d", __func__, isIpv6 ? 6 : 4,
-                  interface, result);
+    if (isIpv6 ? hasFailed("ipv6_get", AaPEXO_ethernet_ipv6_get(interface, &addresses, &count))
+               : hasFailed("ipv4_get", AaPEXO_ethernet_ipv4_get(interface, &addresses, &count)))
         return std::nullopt;
-    }
     const std::unique_ptr<u8, decltype(&free)> owner(addresses, free);
     if (!addresses || count == 0) {
         selfPrint(Inf, "%s: ip address not found (ipAddrArraySize=%zd)", __func__, count);

@@ -3,13 +3,13 @@
 #include "AaSeverity.h"
 #include "AaSysTimer.h"
 #include "AaTagNames.h"
+#include "AaTagValues.h"
 #include "Devices/IpAddr.h"
 #include "Devices/PlainDevices.h"
 #include "Handlers.h"
 #include "SelfPrint.h"
 #include "Storage/StorageLock.h"
 #include "Output/OutputMode.h"
-#include "Node/Tags.h"
 #include <cstring>
 
 using namespace aaSysLog::devices;

@@ -5,11 +5,11 @@
 #include "AaSeverity.h"
 #include "AaSysMb.h"
 #include "AaSysTimer.h"
+#include "AaTagValues.h"
 #include "Devices/IpAddr.h"
 #include "Handlers.h"
 #include "SelfPrint.h"
 #include "Output/OutputMode.h"
-#include "Node/Tags.h"
 
 using namespace aaSysLog::devices;
 
@@ -188,7 +188,7 @@ void handleOwnNid(CSyslogService& service, AaMessage&)
 void handleCeName(CSyslogService&, AaMessage&)
 {
     constexpr char name[] = "CSyslogService_HandleCeNameChangedIndMsg";
-    std::string unit = aaTagString(aaTagCeName).substr(0, 15);
+    std::string unit = aaTagText(aaTagCeName).value_or("").substr(0, 15);
     if (unit.empty())
         selfPrint(Err, "%s(): cannot get tag value !", name);
     else if (AaConfigTagPublicSetString(aaTagCeName, unit.c_str(), u32(unit.size() + 1)))

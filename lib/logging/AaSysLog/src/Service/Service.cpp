@@ -1,6 +1,7 @@
 // The EU of the logging service. It handles one message at a time under the service lock, which the consumer
 // and the receivers share.
 #include "ConfigurationBroker.h"
+#include "AaTagValues.h"
 #include "Collection/RuntimeLog.h"
 #include "System/SystemLog.h"
 #include "Postmortem/Postmortem.h"
@@ -17,7 +18,6 @@
 #include "Handlers.h"
 #include "SelfPrint.h"
 #include "Output/ActiveDevices.h"
-#include "Node/Tags.h"
 #include <unistd.h>
 
 using namespace aaSysLog;

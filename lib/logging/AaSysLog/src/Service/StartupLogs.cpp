@@ -6,11 +6,11 @@
 #include "AaFileTar.h"
 #include "AaPro.h"
 #include "AaSeverity.h"
+#include "AaTagValues.h"
 #include "AaTrbl.h"
 #include "Notify.h"
 #include "Handlers.h"
 #include "SelfPrint.h"
-#include "Node/Tags.h"
 #include <cstring>
 
 namespace {
@@ -43,7 +43,7 @@ void informDeviceReady(CSyslogService& service, u32 devices)
     selfPrint(Inf, "%s: All needed devices are ready, prints can be forwarded out.",
               "CSyslogService_InformDeviceReady");
     service.devicesToWait = SYSLOG_DEVICES_OK;
-    if (aaTagU32(SYSLOG_TAG("unbuffered")) == 1) {
+    if (aaTagU32(SYSLOG_TAG("unbuffered")).value_or(0) == 1) {
         selfPrint(Inf, "Unbuffered output selected");
         AaSysLogChangeModeToUnbuffered();
     }

@@ -1,9 +1,9 @@
 // Searches for texts in the prints of the whole system. The master node has one device for each; while there
 // is one, an R&D parameter makes all other nodes send their prints there.
 #include "AaConfigRad.h"
+#include "AaTagValues.h"
 #include "Devices/StringSearch.h"
 #include "Handlers.h"
-#include "Node/Tags.h"
 #include "Output/ActiveDevices.h"
 #include "SelfPrint.h"
 #include <map>
@@ -59,7 +59,8 @@ bool checkIfSubstringSearchIsEnabled()
 {
     constexpr u32 unset = 0xFFFFFFFF;
     u32 enabled = AaConfigRadGetValue(radSubstringSearchEnabled);
-    if (enabled == unset && (enabled = aaTagU32(SYSLOG_TAG("substring.search.enabled"), unset)) != unset)
+    if (enabled == unset &&
+        (enabled = aaTagU32(SYSLOG_TAG("substring.search.enabled")).value_or(unset)) != unset)
         AaConfigRadSetValue(radSubstringSearchEnabled, enabled);
     if (enabled == unset)
         selfPrint(Err,
@@ -152,7 +153,7 @@ void handleSubstringSearchRadEnabled()
         selfPrint(Inf, "%s %s: made backup of Rads (outputMode = %d, addrLocal = 0x%X)", __func__, step,
                   backup->outputMode, backup->sicAddressLocal);
     }
-    const u16 master = aaTagU16(aaTagMasterNid);
+    const u16 master = aaTagU16(aaTagMasterNid).value_or(0);
     if (master == 0)
         return selfPrint(Err, "%s %s: no masternid set", __func__, step);
     const u32 address = AaSysComSicadGet(AASYSLOG_CPID, master);

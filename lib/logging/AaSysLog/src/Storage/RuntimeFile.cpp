@@ -2,7 +2,8 @@
 #include "AaDescriptor.h"
 #include "AaAssert.h"
 #include "AaFile.h"
-#include "AaMem.h"
+#include "AaNativePath.h"
+#include "AaSysLogFiles.h"
 #include "AaReport.h"
 #include "CSyslogStorage.h"
 #include "SelfPrint.h"
@@ -13,6 +14,7 @@
 #include <cstdlib>
 #include <cstring>
 #include <fcntl.h>
+#include <memory>
 #include <sys/mman.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -59,12 +61,29 @@ bool reachesSize(int fd, u32 size)
 
 } // namespace
 
-std::string aaSyslogNativePath(const char* volumePath)
+char* CSysLogRingBufferLinux_ReadFile(const char* path, i32* size)
 {
-    char* path = AaFileGetAbsPath(volumePath);
-    std::string result = path ? path : "";
-    AaMemUnRef(&path);
-    return result;
+    if (!path || !size)
+        return nullptr;
+    AaDescriptor file(open(path, O_RDONLY | O_CLOEXEC));
+    if (!file) {
+        selfPrint(Err, "%s OUT FAILED in open errno=%d physicalFileName=%s", __func__, errno, path);
+        return nullptr;
+    }
+    const off_t end = lseek(file.get(), 0, SEEK_END);
+    if (end < 0 || end > INT32_MAX) {
+        selfPrint(Err, "%s OUT FAILED in lseek errno=%d physicalFileName=%s", __func__,
+                  end < 0 ? errno : EFBIG, path);
+        return nullptr;
+    }
+    std::unique_ptr<char, decltype(&free)> buffer(static_cast<char*>(malloc(size_t(end) + 1)), free);
+    for (off_t done = 0; buffer && done < end;)
+        if (const ssize_t count = pread(file.get(), buffer.get() + done, size_t(end - done), done); count > 0)
+            done += count;
+        else if (count == 0 || errno != EINTR)
+            buffer.reset();
+    *size = buffer ? i32(end) : 0;
+    return buffer.release();
 }
 
 bool CSysLogRingBufferLinux_FileExist(const char* path)
@@ -126,7 +145,7 @@ void* CSysLogRingBufferLinux_MapFile(const char* path, u32 size)
 void* CSysLogRingBufferLinux_GetMapFile(const char* domainName, const char* logFolder, u32 size)
 {
     constexpr char name[] = "CSysLogRingBufferLinux_GetMapFile";
-    std::string path = aaSyslogNativePath(logFolder);
+    std::string path = aaNativePath(logFolder);
     if (path.empty()) {
         selfPrint(Err, "%s OUT FAILED in AaFileGetAbsPath logFolder=%s", name, logFolder);
         return MAP_FAILED;
@@ -178,7 +197,7 @@ void CSysLogRingBufferLinux_InitSysLog(const char* logFolder, const SAaSysLogCon
     if (folder.size() == pathSize && folder.back() == '/')
         folder.pop_back();
 
-    std::string native = aaSyslogNativePath(folder.c_str());
+    std::string native = aaNativePath(folder);
     struct stat status;
     if (!native.empty() && stat(native.c_str(), &status) == 0 && S_ISREG(status.st_mode)) {
         selfPrint(Wrn, "%s log folder is %s but there exists %s file, removing file", name, logFolder,

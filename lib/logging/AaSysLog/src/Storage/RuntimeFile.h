@@ -17,6 +17,3 @@ bool CSysLogRingBufferLinux_isUsableWithoutConverting(void* address, u32 size);
 // Prepares the log folder and has the files of the earlier run archived; once, before any domain is
 // registered.
 void CSysLogRingBufferLinux_InitSysLog(const char* logFolder, const SAaSysLogConfigParameters* config);
-
-// The native path of a volume path; empty when the volume is not mounted.
-std::string aaSyslogNativePath(const char* volumePath);

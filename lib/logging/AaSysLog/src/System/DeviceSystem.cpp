@@ -125,6 +125,8 @@ void DeviceSystem::fileWrite(std::string_view text)
     SAaFileStream* file = AaFileOpen(path, "a");
     if (!file)
         return selfPrint(Wrn, "%s(): AaFileOpen FAILED file=%s", __func__, path);
+    selfPrint(Dbg, "%s(): AaFileOpen SUCCEEDED activeFileName=%s  fileSequenceNumber=%u", __func__, path,
+              fileSequenceNumber_);
     const u32 written = u32(AaFileWrite(text.data(), 1, text.size(), file));
     activeFileSize_ += written;
     if (written == text.size())

@@ -1,8 +1,9 @@
 #include "SystemFiles.h"
+#include "Failures.h"
 #include "AaGuards.h"
 #include "AaSysLogFiles.h"
+#include "AaTagValues.h"
 #include "Files/TextFile.h"
-#include "Node/Tags.h"
 #include "SelfPrint.h"
 #include "SystemLog.h"
 #include <map>
@@ -28,6 +29,9 @@ bool processFile(TextFile& result, const std::string& path)
     if (AaFileExists(path.c_str()) && AaFileIsXz(path.c_str())) {
         if (TAaXzFile* file = AaFileXzOpen(path.c_str(), "r")) {
             copy([&] { return AaFileXzRead(piece.data(), u32(piece.size()), file); });
+            if (aaFileXzHasFailed(file))
+                selfPrint(Err, "%s: Decompressing file %s failed, errno = %d, removing.", __func__,
+                          path.c_str(), errno);
             AaFileXzClose(file);
             return true;
         }
@@ -74,8 +78,13 @@ std::vector<SystemLogParts> discoverSystemFiles(const std::string& folder)
         return strtoull(file.name.c_str() + (file.name.rfind('_') + 1), nullptr, 10);
     });
     std::map<std::string, std::vector<std::string>> byFeature;
-    for (const ListedFile& file : files)
-        byFeature[featureOf(file.name)].push_back(file.path);
+    for (const ListedFile& file : files) {
+        const std::string feature = featureOf(file.name);
+        selfPrint(Dbg, "%s: %s has been found", __func__, file.name.c_str());
+        selfPrint(Dbg, "%s: Adding file %s, to featureList %s", "addFileToList", file.name.c_str(),
+                  feature.empty() ? filePrefix : feature.c_str());
+        byFeature[feature].push_back(file.path);
+    }
     std::vector<SystemLogParts> logs;
     for (auto& [feature, paths] : byFeature) {
         if (feature.empty())
@@ -93,7 +102,7 @@ std::vector<SystemLogParts> discoverSystemFiles(const std::string& folder)
 // Empty when the tag names no folder that is there.
 std::string getLogPath(const char* tag)
 {
-    std::string folder = aaTagString(tag);
+    std::string folder = aaTagText(tag).value_or("");
     if (folder.empty())
         selfPrint(Inf, "%s: tag %s not set.", __func__, tag);
     else if (!AaFileDirExists(folder.c_str()))
@@ -170,9 +179,13 @@ void AaSysLogSystemPostmortemHandle(const char* folder)
     constexpr char name[] = "SystemPostmortem";
     for (const SystemLogParts& log : discoverSystemFiles(folder ? folder : "")) {
         selfPrint(Inf, "%s: IN handling system postmortem files", name);
+        selfPrint(Inf, "%s: System postmortem directory from previous execution exists.", "handle");
         const std::string result = resultFile(folder, log.feature);
         if (AaFileExists(result.c_str()))
             selfPrint(Err, "%s: System runtime file(%s) from previous execution already exist", name,
+                      result.c_str());
+        else
+            selfPrint(Dbg, "%s: System runtime file(%s) from previous execution doesn't exist", name,
                       result.c_str());
         for (const std::string& file : generateCompressedRuntimeFile(log, result))
             removeFile(name, file);

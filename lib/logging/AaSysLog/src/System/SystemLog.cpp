@@ -1,9 +1,8 @@
 #include "SystemLog.h"
 #include "AaConfigRad.h"
 #include "AaGuards.h"
+#include "AaTagValues.h"
 #include "DeviceSystem.h"
-
-#include "Node/Tags.h"
 #include "SelfPrint.h"
 #include "SystemFiles.h"
 #include <list>
@@ -26,7 +25,7 @@ struct SystemDeviceManager {
         const auto device = std::ranges::find(devices, featureId, &DeviceSystem::getFeatureId);
         return device == devices.end() ? nullptr : &*device;
     }
-    bool createDevice(const DeviceSystem::Settings& own, u32 featureId, const char* featureName)
+    bool createDevice(const DeviceSystem::Settings& own, u32 featureId, const std::string& featureName)
     {
         if (devices.emplace_back(own, featureId, featureName).isConstructed())
             return true;
@@ -44,7 +43,7 @@ SystemDeviceManager& systemDeviceManager()
 u32 readTagRadValue(const char* tag, u32 key)
 {
     const u32 value = AaConfigRadGetValue(key);
-    return value ? value : aaTagU32(tag);
+    return value ? value : aaTagU32(tag).value_or(0);
 }
 
 } // namespace
@@ -57,7 +56,7 @@ bool activateSystemLog()
         selfPrint(Wrn, "%s: systemLogTimeWindow=%u is not usable, %u is used", __func__, seconds,
                   longestWindow);
     const DeviceSystem::Settings s{
-        aaTagString(tagSystemLogPath), readTagRadValue(SYSLOG_TAG("system.log.size"), radLogSize),
+        aaTagText(tagSystemLogPath).value_or(""), readTagRadValue(SYSLOG_TAG("system.log.size"), radLogSize),
         readTagRadValue(SYSLOG_TAG("system.log.count"), radLogCount),
         std::min(seconds, longestWindow) * second,
         readTagRadValue(SYSLOG_TAG("system.log.time.window.size"), radTimeWindowSize)};
@@ -73,11 +72,14 @@ bool activateSystemLog()
     return isOn;
 }
 
-FeatureLogStatus activateFeatureSystemLog(u32 featureId, u32 logSize, u32 logCount, const char* featureName)
+FeatureLogStatus activateFeatureSystemLog(u32 featureId, u32 logSize, u32 logCount, const char* wantedName)
 {
+    constexpr size_t longestName = 63;
+    const std::string featureName(wantedName, strnlen(wantedName, longestName));
     SystemDeviceManager& manager = systemDeviceManager();
     const AaMutexLock lock(manager.mutex);
     if (manager.find(featureId)) {
+        selfPrint(Dbg, "%s: Found system device with given featureId(%d)", "isDevicePresent", featureId);
         selfPrint(Err, "%s: System log with featureId(%d) already exists!", __func__, featureId);
         return featureLogExists;
     }
@@ -87,10 +89,10 @@ FeatureLogStatus activateFeatureSystemLog(u32 featureId, u32 logSize, u32 logCou
     // Two logs of one name would write, and remove, the same files.
     const bool isNameTaken =
         std::ranges::count(manager.devices, featureName, &DeviceSystem::getFeatureName) != 0;
-    if (featureId && logSize && logCount && featureName[0] && !isNameTaken && !settings.path.empty() &&
+    if (featureId && logSize && logCount && !featureName.empty() && !isNameTaken && !settings.path.empty() &&
         manager.createDevice(settings, featureId, featureName))
         return featureLogCreated;
-    selfPrint(Err, "%s: System log '%s' with featureId(%d) can't be created", __func__, featureName,
+    selfPrint(Err, "%s: System log '%s' with featureId(%d) can't be created", __func__, featureName.c_str(),
               featureId);
     return featureLogFailed;
 }

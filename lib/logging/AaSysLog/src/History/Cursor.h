@@ -1,0 +1,60 @@
+// A place between two prints of a history, for callers that take them one by one.
+#pragma once
+#include "Reader.h"
+#include <memory>
+#include <optional>
+
+namespace aaSysLog::logCompression {
+
+class HistoryCursor {
+public:
+    enum Start { beforeOldest, behindNewest };
+    using Print = std::optional<std::string_view>; // valid until the next step
+
+    HistoryCursor(std::unique_ptr<HistoryReader> reader, Start start) : reader_(std::move(reader))
+    {
+        if (start == behindNewest)
+            block_ = reader_->blocks();
+        else if (reader_->blocks() != 0)
+            prints_ = reader_->load(0);
+    }
+
+    u32 quota() const { return reader_->quota(); }
+
+    Print newer()
+    {
+        while (at_ == prints_.size()) {
+            if (block_ + 1 >= reader_->blocks())
+                return {};
+            prints_ = reader_->load(++block_);
+            at_ = 0;
+        }
+        return prints_[at_++];
+    }
+
+    Print older()
+    {
+        while (at_ == 0) {
+            if (block_ == 0)
+                return {};
+            prints_ = reader_->load(--block_);
+            at_ = prints_.size();
+        }
+        return prints_[--at_];
+    }
+
+private:
+    std::unique_ptr<HistoryReader> reader_;
+    size_t block_ = 0, at_ = 0;
+    Objects prints_; // of that block
+};
+
+// For the C interface: the print and its size, or NULL and 0.
+inline const void* handOut(const HistoryCursor::Print& print, u32* size)
+{
+    if (size)
+        *size = print ? u32(print->size()) : 0;
+    return print ? print->data() : nullptr;
+}
+
+} // namespace aaSysLog::logCompression
