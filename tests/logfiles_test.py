@@ -3,7 +3,7 @@ else needs a node with tags of its own."""
 import ctypes, glob, io, lzma, os, random, re, struct, subprocess, sys, unittest, zipfile
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
-from courier import LOCAL, Courier, unpack, words
+from courier import LOCAL, Courier, Dialogue, unpack, words
 from logs import NODE, log, reset, write
 from node import Application, run_each, text, wait_for
 from shell import ask
@@ -61,8 +61,8 @@ class RuntimeLog(unittest.TestCase):
                       members(f"{NODE}/ram/one.zip")["one.log"], members(f"{NODE}/ram/all.zip")["runtime_DEFAULT.log.xz"]):
             self.assertEqual(list(range(1, 2001)), numbers("line", lines))
             self.assertNotIn("\0", lines)
-        newest = plain_log(400)
-        self.assertTrue(200 < len(newest) <= 400 and re.match(r"\w\w node1-0-.*Runtime log collection", newest, re.S), newest)
+        newest = plain_log(5000)
+        self.assertTrue(5000 - 512 < len(newest) <= 5000 and re.match(r"\w\w node1-0-.*size = 5000", newest, re.S), newest)
 
         with Courier() as courier:
             for payload, status in ((request("")[:251], 2), (request("") + b"x", 2), (request("", domain=33), 2),
@@ -83,7 +83,7 @@ class RuntimeLog(unittest.TestCase):
             self.assertEqual(list(range(found[0], found[-1] + 1)) if found else [], found)
             return found
 
-        steady = Application("printing")
+        steady = Dialogue("printing", "send", "0x085D", "")  # the answer is its greeting
         for batch in range(12):  # each is less than the storage, however long the consumer has to wait
             print("many", f"s{batch}", 1, 1000, 100, sep="\t", file=steady.process.stdin, flush=True)
             rising(plain_log())
@@ -221,6 +221,15 @@ class Postmortem(unittest.TestCase):
         self.assertEqual([], archives(f"{NODE}/rom/full/0x1011_aasyslog"))
         with zipfile.ZipFile(io.BytesIO(*snapshot("pm_*syslog*").values())) as aside:
             self.assertIn("last words", members(aside.read("AaSysLog_1.zip"))["runtime_DEFAULT.log.xz"])
+
+    def test_last_words_survive_a_full_working_volume(self):
+        def fill():
+            os.makedirs(f"{NODE}/ram/syslog_temp", exist_ok=True)
+            subprocess.run(["mount", "-t", "tmpfs", "-o", "size=4k", "full", f"{NODE}/ram/syslog_temp"], check=True)
+
+        printing("print", 4, "last words")
+        reset({}, fill)
+        self.assertIn("last words", members(f"{FOLDER}/AaSysLog_1.zip")["runtime_DEFAULT.log.xz"])
 
     def test_master_keeps_the_shutdown_logs_of_its_children(self):
         reset({"ubx.shutdown.log.path": "/rom/ubx", "masternode": 1})

@@ -1,5 +1,5 @@
 // Compressed streams against the xz and gzip programs.
-#include "Compression/Failures.h"
+#include "AaFileStreamFailures.h"
 #include "AaRunProgram.h"
 #include "Volumes.h"
 #include <random>

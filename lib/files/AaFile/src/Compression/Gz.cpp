@@ -1,7 +1,7 @@
 // gzip streams. Writing leaves header and trailer to zlib; reading takes them apart here, so that a second
 // member can follow the first. It is read when it begins a buffer; otherwise what follows a member is
 // dropped.
-#include "Failures.h"
+#include "AaFileStreamFailures.h"
 #include "Compressed.h"
 #include <algorithm>
 #include <cstring>

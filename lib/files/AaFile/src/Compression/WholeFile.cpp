@@ -1,6 +1,6 @@
 // One file compressed or decompressed into another. gzip and xz go the same road and differ in their stream
 // calls and in the wording of their prints.
-#include "Failures.h"
+#include "AaFileStreamFailures.h"
 #include "AaFileHelpers.h"
 #include "Compressed.h"
 

@@ -1,5 +1,5 @@
 // xz streams. A file holds one stream; what lies behind it is not read.
-#include "Failures.h"
+#include "AaFileStreamFailures.h"
 #include "Compressed.h"
 #include <algorithm>
 #include <cstring>

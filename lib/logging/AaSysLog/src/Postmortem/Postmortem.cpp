@@ -15,6 +15,7 @@
 #include "Storage/RuntimeFile.h"
 #include "SystemFolders.h"
 #include "Unrecognized.h"
+#include <algorithm>
 #include <unistd.h>
 
 namespace aaSysLog {
@@ -62,6 +63,7 @@ private:
     std::string newArchive() const { return workFolder + archives_.nextName(); }
     void renameOldStartups();
     void moveRuntimeToTemp();
+    void archiveInPlace();
     void cleanupRpram();
     void handlePostmortemsTask();
     void handleSystemPostmortemsTask();
@@ -113,6 +115,7 @@ void Postmortem::handlePostmortems()
     moveRuntimeToTemp();
     handleLegacyPostmortems(logFolder_, archives_);
     archives_.removeOldestFiles();
+    archiveInPlace();
     cleanupRpram();
     inBackground<&Postmortem::handlePostmortemsTask>("handlePostmortemsTask");
 }
@@ -130,6 +133,24 @@ void Postmortem::moveRuntimeToTemp()
         selfPrint(Inf, "%s: moving runtime file %s -> %s", __func__, file.path.c_str(), target.c_str());
         moveFile(__func__, file.path, target);
     }
+}
+
+// Runtime files for which the working folder had no room. Their text is small, so it is made where they lie
+// and becomes an archive of its own. The start waits for this.
+void Postmortem::archiveInPlace()
+{
+    auto isRuntimeFile = [](const ListedFile& file) { return file.name.ends_with(".bin"); };
+    if (std::ranges::none_of(listFiles(logFolder_, "runtime_"), isRuntimeFile))
+        return;
+    CSysLogRingBufferLinux_HandlePostmortemFiles(logFolder_ + '/', config_);
+    const std::string draft = logFolder_ + "/draft.zip";
+    Zip zip(draft);
+    bool hasText = false;
+    for (const ListedFile& file : listFiles(logFolder_, "runtime_"))
+        if (zip && file.name.ends_with(".log.xz"))
+            hasText |= addToContainer(__func__, zip.get(), file.path);
+    if (zip.close() == 0 && hasText)
+        archives_.take(__func__, draft);
 }
 
 // Runtime files go even when they could not be moved: this run needs their names and their room.

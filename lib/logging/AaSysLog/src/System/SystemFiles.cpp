@@ -1,5 +1,5 @@
 #include "SystemFiles.h"
-#include "Failures.h"
+#include "AaFileStreamFailures.h"
 #include "AaGuards.h"
 #include "AaSysLogFiles.h"
 #include "AaTagValues.h"
