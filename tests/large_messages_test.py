@@ -2,7 +2,7 @@
 import itertools, os, signal, socket, struct, sys, unittest
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
-from bulk import Bulk, end_daemon, pattern, payload_objects, start_daemon
+from bulk import Bulk, daemon, end_daemon, pattern, payload_objects, root, start_daemon
 from courier import unpack
 from gateway import Node, message
 from node import PATIENCE, log, run, wait_for
@@ -31,9 +31,9 @@ class Peer:
         self.socket.bind(f"{os.environ['QOX_SYSCOM_NET']}/{nid:04x}.fffe")
         self.socket.settimeout(20 * PATIENCE)
 
-    def send(self, id, payload, sender=None):
-        self.socket.sendto(message(id, GATEWAY, sender or self.address, payload, BIG_ENDIAN),
-                           f"{os.environ['QOX_SYSCOM_NET']}/1011.fffe")
+    def send(self, id, payload, sender=None, nid=0x1011):
+        self.socket.sendto(message(id, nid << 16 | 0x646, sender or self.address, payload, BIG_ENDIAN),
+                           f"{os.environ['QOX_SYSCOM_NET']}/{nid:04x}.fffe")
 
     def receive(self, id):
         data = self.socket.recv(65536)
@@ -146,7 +146,14 @@ class Protocol(unittest.TestCase):
             self.assertEqual(head(HEADER, 1, code=code), peer.ask(peer.header(1, self.app.address, POOL, b"x")))
         other.socket.close()
         self.assertEqual(1, len(payload_objects(1)))
+        # A payload of this size lies in the message pool, and a few bytes announce it. Node 2 gets these.
+        crowd = [nid << 16 | 0x646 for nid in range(0x2000, 0x2000 + 400)]
+        for payload in (head(SYNC, 0) + big(1, 77, POOL, 50000), self.peer.header(1, self.app.address, 65000, b"x")):
+            for sender in crowd:
+                self.peer.send(REQUEST, payload, sender, nid=0x1021)
+        self.assertTrue(wait_for(lambda: "Message pool is short" in log(root(2)), 20))
         self.assertTrue(wait_for(lambda: not payload_objects(1), 30))
+        self.assertEqual(1, wait_for(lambda: self.node.echo(0x1021, seconds=0.5), 30))
 
     def test_a_restart_costs_one_queue_and_is_not_answered_in_kind_for_ever(self):
         peer = self.peer
@@ -204,6 +211,28 @@ class TwoNodes(unittest.TestCase):
             for _ in range(3):
                 self.assertCrossBothWaysAtOnce(1 << 20, 5)
         self.assertIn("received shutdown notification from peer 0x10210646", log())
+
+    def test_a_node_killed_in_mid_transfer_leaves_nothing_behind(self):
+        size, pid = 4 << 20, daemon(2)
+        for _ in range(20):  # until node 2 is caught with both messages under way
+            for sender, receiver in ((self.one, self.two), (self.two, self.one)):
+                print("send", receiver.address, 0x2004, size, file=sender.process.stdin)
+            if is_stopped := wait_for(lambda: len(payload_objects(1)) == 2, 2):
+                os.kill(pid, signal.SIGSTOP)
+            self.assertEqual(["1\n"] * 2, [side.process.stdout.readline() for side in (self.one, self.two)])
+            arrived = self.one.receive(0.1)
+            if is_stopped and not arrived and len(payload_objects(1)) == 2:
+                break
+            os.kill(pid, signal.SIGCONT)
+            self.assertTrue((arrived or self.one.receive()) and self.two.receive())
+        self.assertEqual(2, len(payload_objects(1)))
+        self.two.kill()
+        end_daemon(2)
+        start_daemon(2)
+        self.two = Bulk(2)
+        self.assertEqual([], payload_objects(2))
+        self.assertTrue(wait_for(lambda: not payload_objects(1), 30))
+        self.assertCrossBothWaysAtOnce(100000, 5)
 
     def test_rerouting(self):
         nodes = Node(1), Node(2)

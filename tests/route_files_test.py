@@ -1,14 +1,16 @@
 """Two nodes that get all their routes from files, and what a snapshot then tells of SysCom."""
-import lzma, os, re, signal, sys, unittest
+import lzma, os, re, select, signal, socket, sys, unittest
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
 import shell
 from bulk import end_daemon, root, start_daemon
+from courier import Courier
 from gateway import TCP, Node
 from node import log, run, wait_for
 from snapshot import snapshot
 
-os.environ["QOX_SETTINGS"] = "qox.service.aasyscom.socketlink.uds_routing=1 qox.service.aasyscom.uds.folder.path=/run/"
+os.environ["QOX_SETTINGS"] = " ".join(f"qox.service.aasyscom.{setting}" for setting in
+                                      ("socketlink.uds_routing=1", "uds.folder.path=/run/", "gw.ipv6.enabled=1"))
 FILES = {
     "SysComRoute-a.xml": """<syscom version="1.0">
       <unit nid="0x1011">
@@ -37,6 +39,16 @@ FILES = {
         </trigger>
         <trigger type="config" value="sys.ce.name"><hop dest="0x300AFFFF" metric="1" linkId="0x700">set</hop></trigger>
       </unit></syscom>""",
+    "SysComRoute-c.xml": """<syscom version="1.0"><unit nid="0x1011">
+        <route lsic="0x1011FFFF" rsic="0x2001FFFF" lip="[::1]:4110" rip="[::1]:4111" proto="1">IPv6</route>
+        <route lsic="0x1011FFFF" rsic="0x2002FFFF" lip="127.0.0.1:4112" rip="127.0.0.1:4113" proto="2">UDPCP</route>
+        <route lsic="0x1011FFFF" rsic="0x2003FFFF" lip="[::1]:4114" rip="[::1]:4115" proto="1" gwCpid="0x658">kernel</route>
+        <uds_route lsic="" rsic="0x2004FFFF" peersic="0x2004FFFF" server="1">UNIX</uds_route>
+        <hop dest="0x2001FFFF" metric="1" linkId="798"/>
+        <hop dest="0x2002FFFF" metric="1" linkId="798"/>
+        <hop dest="0x2004FFFF" metric="1" linkId="0x647"/>
+      </unit></syscom>""",
+    "SysComRoute-deep.xml": '<syscom version="1.0">' + "<a>" * 50000 + "</a>" * 50000 + "</syscom>",
     "SysComRoute-broken.xml": '<syscom version="1.0"><unit nid="0x1011"><hop',
     "SysComRoute-empty.xml": "",
     "SysComRoute-new.xml": '<syscom version="2.0"><unit nid="0x1011"><hop dest="0x300BFFFF" metric="1" linkId="0x649"/></unit></syscom>',
@@ -64,6 +76,19 @@ class RouteFiles(unittest.TestCase):
     def test_the_nodes_talk_without_a_call_of_any_application(self):
         with Node() as node:
             self.assertTrue(wait_for(lambda: node.echo(0x1021, seconds=1), 20))
+
+    def test_every_kind_of_route_carries(self):
+        for nid, family, kind, address in ((0x2001, socket.AF_INET6, socket.SOCK_DGRAM, ("::1", 4111)),
+                                           (0x2002, socket.AF_INET, socket.SOCK_DGRAM, ("127.0.0.1", 4113)),
+                                           (0x2003, socket.AF_INET6, socket.SOCK_DGRAM, ("::1", 4115)),
+                                           (0x2004, socket.AF_UNIX, socket.SOCK_SEQPACKET, "/run/0x1011_0x2004_uds")):
+            with self.subTest(hex(nid)), socket.socket(family, kind) as peer, Courier() as courier:
+                (peer.connect if family == socket.AF_UNIX else peer.bind)(address)
+
+                def arrives():  # of UDPCP it is the greeting that does
+                    courier.send(nid << 16 | 0x700, 0x2003, b"ABCD")
+                    return select.select([peer], [], [], 0.2)[0] and (peer.recv(99).endswith(b"ABCD") or nid == 0x2002)
+                self.assertTrue(wait_for(arrives, 20))
 
     def test_what_is_wrong_is_told(self):
         for line in ("XML parsing failed", "SysComRoute-empty.xml': size is 0", "version '2.0' is not supported",

@@ -5,7 +5,7 @@ sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "sup
 import shell
 from bulk import Bulk, end_daemon, start_daemon
 from gateway import ECHO, Node, message
-from node import PATIENCE, run, wait_for
+from node import PATIENCE, log, run, wait_for
 
 SWITCH = "qox.service.aasyscom.socketlink.uds_routing"
 SERVER, CLIENT, LINK = 0, 1, 0x647
@@ -65,6 +65,9 @@ class UnixLink(unittest.TestCase):
         self.assertEqual((0, 5), self.app.call("add", 0, 0x13010001, 16, 0x1302FFFF, SERVER))
         self.assertEqual(["ID  LSIC       RSIC/BITS     PeerSIC    Type  ", "--- ---------- ------------- ---------- ------",
                           f"{wide:<3} 0x00000000 0x1301FFFF/16 0x1301FFFF Server"], shell.ask("udslink -c").splitlines()[1:4])
+        self.assertEqual(19, len(shell.ask("udslink").splitlines()))
+        self.assertIn("Printed to the system log.", shell.ask("udslink -s"))
+        self.assertTrue(wait_for(lambda: f"RouteId#{wide} LSic:0x0 RSic/Bits:0x1301FFFF/16" in log()))
         first, second = self.connect(0x1301), self.connect(0x1302)
         for receiver, peer, then_removed in ((0x13010700, first, wide), (0x13010700, second, narrow), (0x13030700, first, shared)):
             self.node.send(receiver, 0x2003, b"ABCD")

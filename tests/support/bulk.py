@@ -17,8 +17,12 @@ def payload_objects(number):
     return glob.glob(f"/dev/shm/QOXMSG-node{number}-*")
 
 
+def daemon(number):
+    return int(subprocess.check_output(["pgrep", "-f", f"^[^ ]*qoxd {root(number)}/early.xml"]))
+
+
 def end_daemon(number, how=signal.SIGKILL):
-    pid = int(subprocess.check_output(["pgrep", "-f", f"^[^ ]*qoxd {root(number)}/early.xml"]))
+    pid = daemon(number)
     os.kill(pid, how)
     assert wait_for(lambda: not text(f"/proc/{pid}/cmdline") and not glob.glob(f"/proc/{pid}/task/*")[1:], 20)
 

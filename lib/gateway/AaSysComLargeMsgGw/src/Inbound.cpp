@@ -2,6 +2,7 @@
 // passed no door: the message keeps its own length and kind.
 #include "AaSysComInternal.h"
 #include "AaSysComLarge.h"
+#include "AaSysComPoolRoom.h"
 #include "Gateway.h"
 
 namespace AaLargeMsgGw {
@@ -29,6 +30,15 @@ void deliverMessage(AaMessage message, const SAaSysComMsgHeader& carried)
     AaSysComWordOrientedMsgToHost(message.handle());
     if (message)
         AaSysComMsgRedirect(message.handle(), aaSysComAddress(aaSysComCpid(receiver), aaSysComOwnNid()));
+}
+
+// The request has passed a door, but what it announces can take a thousand times as much of the pool.
+AaMessage createAnnounced(const HeaderRequest& request)
+{
+    const void* carried = &request.carried;
+    if (!aaSysComPoolHasRoomFor(carried, sizeof request.carried, AASYSCOM_LMSGGW_CPID))
+        return {};
+    return AaMessage(AaSysComLargeMsgCreate(aaMsg::id(carried), request.total, aaMsg::receiver(carried)));
 }
 
 // True when the message was complete with it, and is delivered.
@@ -155,8 +165,7 @@ void CLargeMsgGW::handleMessageHeader(const AaMessage& request)
                    __func__, config_.maxMsgSize);
         return peer->sendResponse(Action_Header, Code::TooLarge);
     }
-    AaMessage message(
-        AaSysComLargeMsgCreate(aaMsg::id(&header.carried), total, aaMsg::receiver(&header.carried)));
+    AaMessage message = createAnnounced(header);
     if (!message) {
         logMessage(Wrn, request, "%s%s(): failed to create local large message, message rejected", prefix,
                    __func__);

@@ -1,8 +1,10 @@
 // Routes of the IP gateway and the kernel gateway.
+#include "AaConfigTag.h"
 #include "AaSysComAsk.h"
 #include "AaSysComGw.h"
 #include "AaSysComMsg.h"
 #include "AaSysTime.h"
+#include "AaTagNames.h"
 #include "Definitions.h"
 #include "Print.h"
 #include "Triggers.h"
@@ -70,12 +72,16 @@ Route routeOf(Element element)
     return route;
 }
 
-// The files are read while the node starts, and the kernel gateway is among the last to come.
+// The files are read while the node starts, and the kernel gateway is among the last to come. However
+// slow the start is, only the time after it counts.
 void awaitGateway(TAaSysComCpid cpid)
 {
     constexpr u32 pauseMs = 10;
-    for (u32 waitedMs = 0; !AaSysComUserQueryEuid(cpid) && waitedMs < patienceUs / 1000; waitedMs += pauseMs)
+    for (u32 waitedMs = 0; !AaSysComUserQueryEuid(cpid) && waitedMs < patienceUs / 1000;) {
         AaSysTimeSleep(pauseMs, EAaSysTimeScale_Milliseconds);
+        if (AaConfigTagIsSet(aaTagQoxOnline))
+            waitedMs += pauseMs;
+    }
 }
 
 // The route's id, or 0.

@@ -11,6 +11,7 @@
 #include <cerrno>
 #include <cstdio>
 #include <fcntl.h>
+#include <filesystem>
 #include <sys/mman.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -131,6 +132,19 @@ void openToAll(const SAaSysComLargeMsgDescriptor* d, int descriptor)
             "%s(): payload id: %s, shm created, failed to set permissions (errno=%d), actual permissions "
             "uknown (errno=%d)",
             function, d->id, error, statError);
+}
+
+// The messages of a daemon's former life went with its pool, so nobody else would ever free their objects.
+// One hyphen more in a name, and it may be that of a living node "NAME-2".
+void removeFormerObjects()
+{
+    const std::string own = std::string(idPrefix) + AaGpuHelpersSharedObjectGetCeName() + '-';
+    std::error_code error;
+    for (std::filesystem::directory_iterator each("/dev/shm", error), end; !error && each != end;
+         each.increment(error))
+        if (const std::string id = '/' + each->path().filename().string();
+            id.starts_with(own) && id.find('-', own.size()) == id.rfind('-') && shm_unlink(id.c_str()) == 0)
+            print.inf("%s(): Removed the payload of a former run, id=[%s]", __func__, id.c_str());
 }
 
 } // namespace
@@ -280,6 +294,7 @@ void AaSysComInitLargeMsgs()
     SAaSysComInfo* info = aaSysComInfo();
     if (!info)
         return;
+    removeFormerObjects();
     const auto read = [&](const char* tag, const char* found, const char* missing, const char* failed) {
         u32 value = 0;
         const EAaConfigRet result = AaConfigTagGetU32(tag, &value);
