@@ -145,6 +145,32 @@ class KernelGateway(KernelGatewayCase):
         new.sendall(message(ID, self.node.address, FIRST, length=5))
         self.assertEqual((b"", (id, LOST)), (new.recv(1), self.node.link_event()))
 
+    def test_ipv6(self):
+        datagrams, listener = self.peer("::1"), self.peer("::1", kind=socket.SOCK_STREAM)
+        listener.listen()
+        self.node.watch(self.node.add(Route(("::1", 4200), datagrams.getsockname()[:2], FIRST | 0xFFFF)))
+        self.node.watch(self.node.add(Route(("::", 0), listener.getsockname()[:2], SECOND | 0xFFFF, TCP, tail=tcp_tail(CLIENT))))
+        datagrams.connect(("::1", 4200))
+        for peer, address in ((datagrams, FIRST), (self.accept(listener), SECOND)):
+            self.assertGoesOut(peer, address)
+            peer.send(message(ID, self.node.address, address, b"in"))
+            self.assertArrives(b"in", address)
+
+    def test_tcp_without_header_keeps_its_addresses_from_one_connection_to_the_next(self):
+        listener = self.listener()
+        id = self.node.watch(self.node.add(Route(HERE, listener.getsockname(), FIRST, TCP, 0, self.node.address, ID,
+                                                 tcp_tail(CLIENT, position=0xFFFFFFFF))))
+        for _ in range(2):
+            with self.accept(listener) as stream:
+                self.node.send(FIRST, 0x2222, b"bare")
+                self.assertEqual(b"bare", read(stream, 4))
+                stream.sendall(data := os.urandom(150000))
+                while data:
+                    arrived = self.node.receive(ID)
+                    self.assertEqual((FIRST, data[:len(arrived.payload)]), (arrived.sender, arrived.payload))
+                    data = data[len(arrived.payload):]
+            self.assertEqual([(id, LOST), (id, UP)], [self.node.link_event(), self.node.link_event()])
+
     def test_tcp_clients_of_one_gateway_do_not_disturb_each_other(self):
         steady, absent = self.listener(), self.peer(kind=socket.SOCK_STREAM)
         self.node.watch(self.node.add(self.client_route(steady, FIRST)))

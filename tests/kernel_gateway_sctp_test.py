@@ -1,0 +1,45 @@
+"""The kernel gateway over SCTP, under a kernel that has it."""
+import os, socket, struct, sys
+
+sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
+from gateway import LOST, SCTP, UP, Route, message
+from kernelgateway import KernelGatewayCase
+from node import PATIENCE, run
+
+HERE, ID, SOMEBODY = ("127.0.0.1", 4200), 0x2003, 0x13010700
+
+
+class KernelSctp(KernelGatewayCase):
+    def plain(self):
+        plain = socket.socket(socket.AF_INET, socket.SOCK_STREAM, socket.IPPROTO_SCTP)
+        self.addCleanup(plain.close)
+        plain.settimeout(20 * PATIENCE)
+        plain.bind(("127.0.0.1", 0))
+        return plain
+
+    def test_two_nodes_lose_each_other_and_come_back(self):
+        id, others = self.join(SCTP)
+        self.assertEveryPayloadSizeReturns()
+        for _ in range(3):
+            self.assertEqual(1, self.other.remove(others))
+            self.assertEqual((id, LOST), self.node.link_event())
+            others = self.other.add(Route((self.other.ip, 4100), (self.node.ip, 4100), self.node.everybody, SCTP))
+            self.assertEqual((id, UP), self.node.link_event())
+            self.assertEqual(1, self.node.echo(self.other.nid))
+
+    def test_only_its_peer_is_taken_and_an_endless_record_ends_it(self):
+        listener, stranger = self.plain(), self.plain()
+        listener.listen()
+        id = self.node.watch(self.node.add(Route(HERE, listener.getsockname(), SOMEBODY | 0xFFFF, SCTP)))
+        stranger.connect(HERE)
+        self.assertEqual(b"", stranger.recv(1))
+        for _ in range(2):
+            with listener.accept()[0] as peer:
+                peer.send(message(ID, self.node.address, SOMEBODY, b"in"))
+                self.assertEqual(b"in", self.node.receive(ID).payload)
+                peer.send(bytes(70000))
+                self.assertEqual([(id, LOST), (id, UP)], [self.node.link_event(), self.node.link_event()])
+
+
+if __name__ == "__main__":
+    run(nodes=2, apart=True, guest=True)
