@@ -1,0 +1,40 @@
+// A test plug-in, which the start-up of a process finds and loads.
+#include "AaTbts.h"
+#include <unistd.h>
+
+namespace {
+CTbtsTestCase* build(const char* name, TAaTbtsTestcaseFunction perform)
+{
+    CTbtsTestCase* test = AaTbtsTestcaseAllocInstance();
+    AaTbtsTestcaseBuild(
+        test, name, [](CTbtsTestCase*) { AaTbtsTestcaseSetValidateStatus(1); }, perform);
+    return test;
+}
+
+template <u32 status>
+void endWith(CTbtsTestCase*)
+{
+    AaTbtsTestcaseSetResultStatus(status);
+}
+
+// Comes back to the plug-in's code again and again, until the process ends.
+void neverEnd(CTbtsTestCase*)
+{
+    AaTbtsTestcaseTraceComplete(1);
+    for (;;)
+        usleep(100);
+}
+
+void addCases(CTbtsSubsystem* subsystem)
+{
+    AaTbtsSubsystemAddTestCase2(subsystem, [] { return build("passes", endWith<1>); });
+    AaTbtsSubsystemAddTestCase2(subsystem, [] { return build("fails", endWith<0>); });
+    AaTbtsSubsystemAddTestCase2(subsystem, [] { return build("endless", neverEnd); });
+}
+} // namespace
+
+AA_API void registerTbtsQoxTest()
+{
+    AaTbtsServiceRegisterSubsystem(
+        [](CTbtsSubsystem* own) { AaTbtsSubsystemBuild(own, "plugin", addCases); });
+}
