@@ -3,9 +3,9 @@ import os, re, struct, sys, unittest
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
 from courier import LOCAL, Courier, unpack, words
-from node import run, text, wait_for
+from node import log, run, text, wait_for
 from shell import PROMPT, Operator, ask, receive
-from testing import NODE2, Testing
+from testing import ENTER_NODE2, NODE1, NODE2, Testing
 
 REQUEST, CHUNK, LAST_CHUNK, BIG_ENDIAN = 0x12DD, 0x12DE, 0x12DF, 2
 START, STOP, COMPLETE, RESULT = 0xFF00, 0xFF02, 0xFF06, 0xFF07
@@ -88,8 +88,8 @@ class TestCases(unittest.TestCase):
     def test_from_the_shell(self):
         with Testing() as near:
             Testing().end()  # it takes the well-known address with it
-            self.assertRegex(near.ask("tbts -s"), r"\n1 +demo +Shows how\r\n$")
-            self.assertRegex(near.ask("tbts -t demo"), r"\n4 +singleton +not defined!\r\n$")
+            self.assertRegex(near.ask("tbts -s"), r"\n2 +demo +Shows how\r\n$")
+            self.assertRegex(near.ask("tbts -t demo"), r"\n4 +singleton +not defined!\r\n5 ")
             for line, end in (("-e demo add (u8)1 (u32)2", "test finished successfully"),
                               ("-e demo add (i8)4 (i32)-1", "test finished successfully"),
                               ("-e demo add (u8)1 (u32)3", "test failed"), ("-e demo add (u8)1", "_ValidateFailed"),
@@ -98,7 +98,17 @@ class TestCases(unittest.TestCase):
                 self.assertRegex(near.ask("tbts " + line), end + "\r\n$")
             with Testing(remote=True):
                 self.assertRegex(near.ask(f"tbts -e demo chain (u32){NODE2 << 16 | 0x632}"), "successfully\r\n$")
+                self.assertRegex(near.ask("tbts -e demo remote"), "successfully\r\n$")
+                self.assertTrue(wait_for(lambda: "testcase=single, result=SUCCESS" in log(ENTER_NODE2.removesuffix("/enter")), 20))
             self.assertEqual(0, near.end())
+
+    def test_a_plug_in(self):
+        with Courier() as courier, Testing() as app:
+            for ask_one in (ask, app.ask):
+                self.assertRegex(ask_one("tbts -e plugin passes"), "test finished successfully\r\n$")
+                self.assertRegex(ask_one("tbts -e plugin fails"), "test failed\r\n$")
+            courier.ask(LOCAL | 0x632, START, struct.pack("=48s48sI", b"plugin", b"endless", 0), COMPLETE)
+            self.assertEqual(0, app.end())  # the stop closes the plug-in while that one runs
 
     def test_by_message(self):
         service = LOCAL | 0x632
@@ -120,8 +130,11 @@ class TestCases(unittest.TestCase):
             self.assertEqual(words(test, 1, 12, 8) + b"abcdefgh", courier.receive(RESULT).payload)
             self.assertEqual(words(test, 1), courier.ask(service, STOP, words(test)))
 
+            courier.send(LOCAL | 0x4B8, START, struct.pack("=48s48sI", b"demo", b"none", 0))
+            self.assertEqual(service := NODE1 << 16 | 0x4B8, courier.receive(START + 1).sender)
             self.assertEqual([0, 3], [start(b"single")[0] for _ in range(2)])
             self.assertEqual(0, last.end())  # while that one runs
 
 
+os.environ["QOX_SETTINGS"] = "qox.daemon.startup.testport.port=1"  # every process loads the plug-in
 run(nodes=2)

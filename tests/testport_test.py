@@ -1,10 +1,11 @@
 """Test ports as a tool with a plain socket sees them."""
-import os, random, socket, struct, sys, time, unittest
+import os, random, select, socket, struct, sys, time, unittest
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
 from courier import LOCAL, Courier, unpack, words
 from node import PATIENCE, run, wait_for
 from shell import receive
+from snapshot import snapshot
 from testing import ENTER_NODE2, NODE1, Testing
 
 PORT, ECHO, CONTROLLER = NODE1 << 16 | 0x6A0, NODE1 << 16 | 0x610, LOCAL | 0x640
@@ -102,6 +103,22 @@ class Server(unittest.TestCase):
             tool.sendall(b"word")
             self.assertEqual(b"[word]", read(tool, 6))
 
+    def test_settings_statistics_and_halt(self):
+        greeting, kept_senders, statistics, buffer_size = 0x3F002E, 0x3F0063, 0x3F001C, 0x3F003B
+        for key, value in ((greeting, 1), (kept_senders, 16000), (statistics, 1), (buffer_size, 0x600000)):
+            self.app.ask(f"rad -w {key:#x} {value}")
+        self.app.ask("call halt")
+        with connect() as tool, Courier() as courier:
+            self.assertEqual([], select.select([tool], [], [], 0.1)[0])
+            self.app.ask("call start")
+            self.assertEqual(message(id=0x4FBA, receiver=PORT), read(tool, 16))
+            tool.sendall(message(receiver=courier.address, sender=0x10111234))
+            self.assertEqual(0x10111234, courier.receive().sender)
+            for _ in range(101):
+                self.assertEchoes(tool)
+            self.assertIn("|5242880 ", self.app.ask("tpserver -c"))
+            self.assertRegex(self.app.ask("tpserver -d"), r"\|6a0 +\|20 +\|20 +(\|\d+ +){2}\|16 +\|20 ")
+
     def test_the_name_is_free_after_deletion_and_after_death(self):
         with Testing() as other, connect() as tool:
             self.assertEchoes(tool)
@@ -120,6 +137,13 @@ class Others(unittest.TestCase):
             self.assertEqual([0] * 19 + [3], [reserve(b"%032d" % (10 * i)) for i in range(20)])
             courier.send(CONTROLLER, 0x462C, struct.pack("=32sI", b"a", 0))
             self.assertEqual(words(0, 19), courier.ask(CONTROLLER, 0x4ECF, words(0)))
+
+    def test_the_parser_for_a_programs_own_socket(self):
+        with Testing() as app, Courier() as courier:
+            good = message(b"ABCD", receiver=courier.address, sender=ECHO)
+            self.assertEqual("0", app.ask(f"call parse 0x6A0 {(good + good[:18]).hex()}"))
+            self.assertEqual((0x2001, 0, PORT, b"ABCD"), courier.receive())
+            self.assertEqual(str(2**32 - 1), app.ask(f"call parse 0x6A0 {message(length=15).hex()}"))
 
     def test_a_client_streams_payloads_and_comes_back(self):
         def await_status(wanted):
@@ -147,6 +171,8 @@ class Others(unittest.TestCase):
                                 self.assertEqual(b"", receive(collector))
                         await_status(0)
                 self.assertTrue(wait_for(lambda: app.ask("call count 1") == "0"))
+        history = snapshot("AaTestPortClientHistory.log")["AaTestPortClientHistory.log"]
+        self.assertRegex(history, rb"(?s)127\.0\.0\.1.*17002 created.*17002 deleted")
 
 
 run(nodes=2)

@@ -59,6 +59,17 @@ void chain(CTbtsTestCase*)
                                       ETbtsSlaveResult_Success);
 }
 
+// Starts "single" on the second node, which must not take a second start before it is stopped.
+void remote(CTbtsTestCase*)
+{
+    const u8 record[16] = {0, 0, 0, 0, 1, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0x10, 0x21};
+    const u32 started = AaTbtsMultiboard_slavestart(record, "demo", "single");
+    const bool runs = started && !AaTbtsMultiboard_slavestart(record, "demo", "single") &&
+                      AaTbtsMultiboard_wait_slave_result(started, 1000) == ETbtsSlaveResult_Timeout;
+    AaTbtsTestControlStop(started);
+    AaTbtsTestcaseSetResultStatus(runs);
+}
+
 CTbtsTestCase* build(const char* name, TAaTbtsTestcaseFunction validate, TAaTbtsTestcaseFunction perform,
                      u32 type = ETbtsInstanceType_Single)
 {
@@ -76,6 +87,7 @@ void demo(CTbtsSubsystem* subsystem)
         AaTbtsSubsystemAddTestCase2(own, [] { return build("single", always, waitForStop); });
         AaTbtsSubsystemAddTestCase2(
             own, [] { return build("singleton", withEightBytes, waitForStop, ETbtsInstanceType_Singleton); });
+        AaTbtsSubsystemAddTestCase2(own, [] { return build("remote", always, remote); });
     });
     AaTbtsSubsystemSetBrief2(subsystem, "Shows how");
 }
@@ -101,6 +113,17 @@ i64 transmitInBrackets(void*, void** message)
     return room && text.copy(static_cast<char*>(room), text.size()) ? 0 : -1;
 }
 
+// Feeds the client's parser with the bytes of a hexadecimal text, one by one.
+i64 parse(TAaSysComCpid cpid, const char* hex)
+{
+    AaTestPortClientConnection connection{"own", cpid, {}};
+    i64 result = 0;
+    for (u8 byte; !result && sscanf(hex, "%2hhx", &byte) == 1; hex += 2)
+        result = aaTestPortClientSysComRx(&connection, 1, &byte);
+    aaTestPortClientSysComReset(&connection.parser);
+    return result;
+}
+
 i32 call(i32 argc, char** argv)
 {
     const std::string what = argv[1];
@@ -111,6 +134,10 @@ i32 call(i32 argc, char** argv)
         result = !(server = AaTestPortCreateTcp("tp", 0x6A0, 16000, 7, 7));
     else if (what == "start")
         result = AaTestPortStart(server);
+    else if (what == "halt")
+        result = AaTestPortHalt(server);
+    else if (what == "parse")
+        result = u32(parse(TAaSysComCpid(number(2)), argv[3]));
     else if (what == "delete")
         result = AaTestPortDelete(server);
     else if (what == "brackets")

@@ -61,6 +61,21 @@ AA_API u32 aaTestPortIsClientUsedExt(const char* name);
 AA_API u32 aaTestPortIsClientActiveExt(const char* name);
 AA_API u32 aaTestPortIsClientDeletedExt(const char* name);
 
+/* For a program that reads a stream of whole messages from a socket of its own: they enter the node as a
+   tool's do, with cpid as sender. The record starts as zeros but for name and cpid. */
+typedef struct SAaTestPortSysComParser {
+    void* state;
+} SAaTestPortSysComParser;
+typedef struct AaTestPortClientConnection {
+    char name[32];
+    u16 cpid;
+    SAaTestPortSysComParser parser;
+} AaTestPortClientConnection;
+/* 0, or -1 at a header that is none: the rest of the bytes is dropped. */
+AA_API i64 aaTestPortClientSysComRx(AaTestPortClientConnection* connection, u32 length, const void* bytes);
+/* After an error and at the stream's end: forgets what is unfinished, and frees all that the parser holds. */
+AA_API void aaTestPortClientSysComReset(SAaTestPortSysComParser* parser);
+
 typedef enum EAaTestPortInstanceType {
     EAaTestPortInstanceType_Server = 0,
     EAaTestPortInstanceType_Client = 1

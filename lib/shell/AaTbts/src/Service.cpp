@@ -151,7 +151,7 @@ void Service::run()
         };
     AaServer server(print, step, std::move(rows));
     server.onUnknown = [&](AaMessage& message) {
-        if (message.id() != shutdownId)
+        if (message.id() != AAQOX_SERVICE_EE_SHUTDOWN_REQ_MSG)
             return print.inf("%s(): unsupported message = 0x%x", step, message.id());
         print.inf("%s(): AAQOX_SERVICE_EE_SHUTDOWN_REQ_MSG received, terminating TBTS Service.",
                   "CTbtsService");
@@ -270,9 +270,11 @@ void Service::controlledStarted(AaMessage& answer)
     });
     const auto control = std::ranges::find_if(
         controls_, [&](const Control& c) { return !c.runningId && sameName(c.name, name); });
-    if (control == controls_.end())
+    if (control == controls_.end()) {
+        print.err("%s(): test control not found from terminal control list", step);
         return print.err("%s(): cannot update internal started test control information (runningId = 0x%08x)",
                          step, started.runningId);
+    }
     const RunnerPtr controller = control->controller;
     if (started.status == ETbtsTestStart_Ok)
         control->runningId = started.runningId;

@@ -1,10 +1,9 @@
 // What the service EU does with its messages: it starts runners and stands between them and their starters.
 #pragma once
+#include "AaServiceShutdown.h"
 #include "Tbts.h"
 
 namespace tbts {
-constexpr TAaSysComMsgId shutdownId = 0x108F; // AAQOX_SERVICE_EE_SHUTDOWN_REQ_MSG
-
 // From now on the service is known by that CPID alone.
 void moveToDeprecatedCpid();
 

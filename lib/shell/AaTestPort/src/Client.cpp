@@ -48,7 +48,12 @@ bool enter(const ClientPtr& client)
 
 void destroy(const ClientPtr& client)
 {
-    freeName(client->identity.instance);
+    const char* name = client->identity.instance.name;
+    if (!freeName(client->identity.instance))
+        clientPrint.err("%s(): ClientDeamon: AaTPC : %s, 0x%X: Sending indication msg to controller for "
+                        "deletion failed, result = %d",
+                        "ClientDaemon", name, client->cpid.load(), EAaTestPortRet_Error);
+    clientPrint.dbg("%s(): called for AaTPC : %s, 0x%X", "destroyClient", name, client->cpid.load());
     client->gone = true;
     if (const TAaSysComCpid cpid = client->cpid; cpid && AaSysComUserQueryEuid(cpid) == client->phantom)
         AaSysComUserDeregister(cpid);
@@ -66,6 +71,7 @@ bool bringUp(const ClientPtr& client)
         }
         clientPrint.inf("%s(): ClientPhantom with Euid %d stopped working", "ClientPhantom",
                         i32(AaProEuCurrent()));
+        clientPrint.dbg("%s(): ClientPhantom exiting", "ClientPhantom");
     };
     const auto serve = [client] {
         client->serve();
@@ -187,8 +193,8 @@ EAaTestPortRet AaTestPortStartTraceTcpClientExt(const char* name)
     const ClientPtr client = findFor("start", name, __func__);
     if (!client)
         return EAaTestPortRet_Error;
+    client->reportPending = true; // first, or a daemon that connects just now would report twice
     client->started = true;
-    client->reportPending = true;
     client->changed.set();
     clientPrint.inf("%s(): Started AaTestPort client %s", __func__, name);
     return EAaTestPortRet_Ok;
@@ -212,6 +218,7 @@ EAaTestPortRet AaTestPortDeleteTraceTcpClientExt(const char* name)
     clientPrint.inf("%s(): Deleting AaTestport client %s", __func__, name);
     client->deleted = true;
     client->changed.set();
+    clientPrint.dbg("%s(): Test port client(%p) destroyed!", __func__, static_cast<void*>(client.get()));
     return EAaTestPortRet_Ok;
 }
 

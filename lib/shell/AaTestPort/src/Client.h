@@ -20,11 +20,13 @@ struct Client {
 private:
     AaDescriptor connect();
     bool setOptions(int socket) const;
+    bool setSegmentSize(int socket) const;
     bool awaitConnected(int socket);
     void stayConnected();
     void pause(u32 seconds);
     void report(bool connected) const;
     std::string label() const;
     bool socketError(const char* call) const;
+    bool connectError(const char* what) const;
 };
 } // namespace testPort

@@ -52,6 +52,8 @@ bool findScope(sockaddr_in6& address)
         clientPrint.inf("%s(): IPV6Addr Scope id set = %d", step, i32(address.sin6_scope_id));
     else
         clientPrint.err("%s(): Cannot get IPv6Addr scope id", step);
+    if (!found)
+        clientPrint.err("%s(): getting scope id failed", step);
     return found;
 }
 
@@ -76,6 +78,13 @@ bool Client::socketError(const char* call) const
     const int error = errno;
     clientPrint.err("%s(): %s : %s, errno = %d \"%s\"", "reportClientSocketError", label().c_str(), call,
                     error, strerror(error));
+    return false;
+}
+
+bool Client::connectError(const char* what) const
+{
+    const int error = errno;
+    clientPrint.err("%s(): %s: %s errno = %d \"%s\"", step, label().c_str(), what, error, strerror(error));
     return false;
 }
 
@@ -112,24 +121,43 @@ void Client::serve()
                             label().c_str(), i32(failures));
     }
     clientPrint.inf("%s(): ClientDeamon: %s: TestPort client deleted", step, label().c_str());
+    clientPrint.inf("%s(): ClientDeamon: %s: Terminating client daemon", step, label().c_str());
 }
 
 void Client::stayConnected()
 {
     enum { hasEnded, wasChanged };
-    reportPending = started.load();
+    const std::string own = label();
+    if (!started) {
+        clientPrint.dbg("%s(): ClientDeamon: %s: Port reconnected but not active - no sending status (%d)",
+                        step, own.c_str(), true);
+    } else if (!reportPending) {
+        clientPrint.dbg("%s(): ClientDeamon: %s: Port reconnected and active - send status (%d)", step,
+                        own.c_str(), true);
+        report(true);
+    }
     do {
         changed.clear();
-        if (started && reportPending.exchange(false))
+        if (started && reportPending.exchange(false)) {
+            clientPrint.dbg("%s(): ClientDeamon: %s: Port activated - send status (%d)", step, own.c_str(),
+                            true);
             report(true);
+        }
     } while (!deleted && awaitAny({connection.get()->endEvent(), changed.get()}, forever) != hasEnded);
-    if (deleted)
-        clientPrint.wrn("%s(): %s, 0x%X: AatestPortClientConnection: port deleted", step,
-                        identity.instance.name, cpid.load());
-    else
+    if (!deleted) {
         clientPrint.inf("%s(): ClientDeamon: %s: Client connection disconnected, sending notification!", step,
-                        label().c_str());
+                        own.c_str());
+        return connection.close();
+    }
+    clientPrint.wrn("%s(): %s, 0x%X: AatestPortClientConnection: port deleted", step, identity.instance.name,
+                    cpid.load());
+    clientPrint.inf("%s(): ClientDeamon: %s: ClientDeamon: TestPort deleted (endless loop)", step,
+                    own.c_str());
+    clientPrint.dbg("%s(): ClientDeamon: %s: Waiting active connection to close", step, own.c_str());
     connection.close();
+    clientPrint.dbg("%s(): %s: Client socket is shutdown", step, own.c_str());
+    clientPrint.dbg("%s(): ClientDeamon: %s: client connection is not available, sending notification", step,
+                    own.c_str());
 }
 
 void Client::pause(u32 seconds)
@@ -166,6 +194,8 @@ AaDescriptor Client::connect()
         return {};
     }
     auto local = addressOf(ipVersion, identity.localIp, identity.localPort);
+    if (!local)
+        clientPrint.err("%s(): Converting IPaddr representation failed", step);
     if (!local || (ipVersion == EAaTestPortIpVersion_6 && !findScope(local->v6))) {
         clientPrint.err("%s(): Filling socket structure for localIP <QOXMCU_65>%s</QOXMCU_65> failed!", step,
                         identity.localIp);
@@ -181,9 +211,7 @@ AaDescriptor Client::connect()
         return {};
     }
     if (::connect(socket.get(), &remote->any, length) && errno != EINPROGRESS) {
-        const int error = errno;
-        clientPrint.err("%s(): %s: Not Connected, errno = %d \"%s\"", step, label().c_str(), error,
-                        strerror(error));
+        connectError("Not Connected,");
     } else if (awaitConnected(socket.get())) {
         clientPrint.inf("%s(): %s: Socket connected!", step, label().c_str());
         return socket;
@@ -197,11 +225,26 @@ bool Client::setOptions(int socket) const
     constexpr int typeOfService = 0x50;
     if (const char* failed = keepAlive(socket))
         return socketError(aaFormat("setsockopt error:%s", failed).c_str());
-    if (maxSegmentSize && !setOption(socket, IPPROTO_TCP, TCP_MAXSEG, int(maxSegmentSize)))
-        return socketError("setsockopt error");
+    if (maxSegmentSize && !setSegmentSize(socket))
+        return false;
     if (!setOption(socket, SOL_SOCKET, SO_REUSEADDR, 1))
         return socketError("setsockopt error:REUSEADDR");
-    return setOption(socket, IPPROTO_IP, IP_TOS, typeOfService) || socketError("setsockopt error:IP_TOS");
+    if (!setOption(socket, IPPROTO_IP, IP_TOS, typeOfService))
+        return socketError("setsockopt error:IP_TOS");
+    clientPrint.dbg("%s(): %s: Keepalive activated", step, label().c_str());
+    return true;
+}
+
+bool Client::setSegmentSize(int socket) const
+{
+    const char* name = identity.instance.name;
+    const int size = int(maxSegmentSize);
+    clientPrint.inf("%s(): AaTPC : %s, 0x%X initialize setsockopt lvl %d, optName %d, value %d", step, name,
+                    cpid.load(), IPPROTO_TCP, TCP_MAXSEG, size);
+    if (!setOption(socket, IPPROTO_TCP, TCP_MAXSEG, size))
+        return socketError("setsockopt error");
+    clientPrint.inf("%s(): AaTPC : %s, 0x%X setsockopt value %d successfully", step, name, cpid.load(), size);
+    return true;
 }
 
 bool Client::awaitConnected(int socket)
@@ -213,14 +256,14 @@ bool Client::awaitConnected(int socket)
     while ((ready = poll(&polled, 1, patienceMs)) < 0 && errno == EINTR) {
     }
     if (ready < 0)
-        return socketError("Poll failed!");
+        return connectError("Poll failed!");
     if (ready == 0) {
         clientPrint.err("%s(): %s: Unable to connect. Timeout on poll", step, label().c_str());
         return false;
     }
     int error = 0;
     socklen_t length = sizeof error;
-    return getsockopt(socket, SOL_SOCKET, SO_ERROR, &error, &length) ? socketError("getsockopt failed")
+    return getsockopt(socket, SOL_SOCKET, SO_ERROR, &error, &length) ? connectError("getsockopt failed,")
                                                                      : error == 0;
 }
 } // namespace testPort

@@ -33,6 +33,7 @@ u32 Connection::bufferSize() const
     constexpr u32 least = 128000, mostByTag = 512000, mostByApi = 2048000, leastByRad = 0x20000,
                   mostByRad = 0x500000;
     const char* label = label_.c_str();
+    print_.dbg("%s(): %s: Calculating bufferSize!", step, label);
     if (const u32 wanted =
             setup_.ofServer ? AaConfigRadGetValue(aaRadKey("AaTestPortServerBipBufferSize")) : 0) {
         const u32 size = std::clamp(wanted, leastByRad, mostByRad);
@@ -40,7 +41,15 @@ u32 Connection::bufferSize() const
         return size;
     }
     const u32 byApi = setup_.apiBufferSize, most = byApi ? mostByApi : mostByTag;
-    const u32 wanted = byApi ? byApi : aaTagU32("qox.service.testport.buffersize").value_or(least);
+    constexpr char tag[] = "qox.service.testport.buffersize";
+    const auto byTag = aaTagU32(tag);
+    const u32 wanted = byApi ? byApi : byTag.value_or(least);
+    if (byApi)
+        print_.dbg("%s(): %s: bufferSize (%d) set by API", step, label, i32(wanted));
+    else if (byTag)
+        print_.dbg("%s(): %s: bufferSize (%d) set by tag (%s)", step, label, i32(wanted), tag);
+    else
+        print_.dbg("%s(): %s: bufferSize (%d) set to default", step, label, i32(wanted));
     if (wanted > most)
         print_.inf(
             "%s(): %s: tmpBufferSize has value (%d) greater than max value (%d). Buffer size set to max%s",
@@ -57,15 +66,15 @@ bool Connection::start()
     const auto name = [this](const char* role) {
         return aaFormat("%s_%s_0x%X", setup_.ofServer ? "AaTPS" : "AaTP", role, setup_.cpid);
     };
-    const auto failed = [this](const char* handler) {
-        print_.err("%s(): %s:%s%s Handler creation failed!", step, label_.c_str(),
+    const auto failed = [this](const char* handler, const char* gap = "") {
+        print_.err("%s(): %s:%s%s%s Handler creation failed!", step, label_.c_str(), gap,
                    setup_.ofServer ? "AaTestPortServer " : "", handler);
         return false;
     };
     if (setup_.reset)
         setup_.reset();
     if (!endEvent_ || !dataEvent_)
-        return failed("Socket");
+        return failed("Socket", " ");
     outgoingHandler_ = startEu(name("TX"), setup_.txPriority, {.withQueue = true, .joined = true},
                                [this] { handleOutgoing(); });
     if (!outgoingHandler_ || !(privateCpid_ = AaSysComUserRegister(0, outgoingHandler_)))
@@ -78,7 +87,7 @@ bool Connection::start()
             return failed("SrioOutgoing");
     socketHandler_ =
         startEu(name("RX"), setup_.rxPriority, {.joined = true}, [this] { SocketHandler(*this).run(); });
-    return socketHandler_ || failed("Socket");
+    return socketHandler_ || failed("Socket", " ");
 }
 
 void Connection::end()
@@ -94,6 +103,8 @@ void Connection::close()
     for (const TAaProEuId eu : {socketHandler_, reader_})
         if (eu)
             AaProEuWaitForEu(eu, noLimit);
+    if (reader_)
+        print_.inf("%s(): %s: srio thread is killed properly.", step, label_.c_str());
     if (outgoingHandler_) {
         closing_ = true;
         if (!privateCpid_) // the start has failed
@@ -108,7 +119,12 @@ void Connection::close()
     if (setup_.reset)
         setup_.reset();
     kernelSocket_.reset();
-    shutdown(socket_.get(), SHUT_RDWR); // also for a child that has inherited it
+    if (shutdown(socket_.get(), SHUT_RDWR)) { // also for a child that has inherited it
+        if (setup_.ofServer)
+            print_.wrn("%s(): %s: Socket is already shutdown!", step, label_.c_str());
+        else
+            print_.err("%s(): %s: shutdown, errno = %d \"%s\"", step, label_.c_str(), errno, strerror(errno));
+    }
     socket_.reset();
 }
 
@@ -118,17 +134,22 @@ void Connection::handleOutgoing()
         print_.dbg("%s(): %s:received message from 0x%04x", step, label_.c_str(), message.sender());
         if (message.id() != TCPCONNECT_TERMINATE_IND_MSG)
             return write(message);
-        if (closing_)
+        if (closing_) {
+            print_.dbg("%s(): %s: AaTestPort:Outgoing handler received terminate request", step,
+                       label_.c_str());
             return server.stop();
+        }
         print_.err("%s(): %s: received terminate request but sender 0x%04x is not expected 0x%04x, "
                    "terminating anyway",
                    step, label_.c_str(), message.sender(), aaSysComAddress(setup_.cpid, AASYSCOM_NODE_LOCAL));
         end();
     });
+    print_.inf("%s(): thread created successfully", "TPOutgoingHandler");
     server.run();
     if (AaSysComUserQueryEuid(setup_.cpid) == AaProEuCurrent() &&
         !AaSysComUserRegister(setup_.cpid, setup_.phantom))
-        print_.wrn("%s(): %s: Phantom registration failed!", step, label_.c_str());
+        print_.wrn("%s(): %s: %s registration failed!", step, label_.c_str(),
+                   setup_.ofServer ? "Phantom" : "AaTestPort client phantom");
 }
 
 AaDescriptor Connection::openKernelSocket() const
@@ -136,6 +157,7 @@ AaDescriptor Connection::openKernelSocket() const
     AaDescriptor socket(SysComNetSocket(SOCK_DGRAM | SOCK_NONBLOCK | SOCK_CLOEXEC));
     if (!socket) {
         print_.err("%s(): Failed to create socket, errno = %d", step, errno);
+        print_.err("%s(): syscom socket creation failed", step);
         return {};
     }
     const auto set = [&](int level, int option, int value) {
@@ -149,6 +171,7 @@ AaDescriptor Connection::openKernelSocket() const
     if (SysComNetBind(socket.get(), reinterpret_cast<const sockaddr*>(&own), sizeof own)) {
         print_.err("%s(): Binding to nid = 0x%X, sic = 0x%X failed, errno = %d!", step, own.nodeId, own.cpid,
                    errno);
+        print_.err("%s(): bindToSocket failed", step);
         return {};
     }
     print_.inf("%s(): Successfully bound to nid = 0x%X, sic = 0x%X", step, own.nodeId, own.cpid);
@@ -158,6 +181,7 @@ AaDescriptor Connection::openKernelSocket() const
 void Connection::readKernelSocket()
 {
     std::vector<u8> bytes(aaSysComHeaderSize + aaSysComMaxPayload);
+    print_.inf("%s(): thread created successfully", "TPSrioSocketOutgoingHandler");
     while (!ending_) {
         const ssize_t size = recv(kernelSocket_.get(), bytes.data(), bytes.size(), 0);
         if (size < 0) {
@@ -176,6 +200,7 @@ void Connection::readKernelSocket()
 void Connection::write(AaMessage& message)
 {
     constexpr u32 whole = ~0u, lossesPerPrint = 100;
+    const u32 length = aaSysComHeaderSize + message.size();
     bool wake = false;
     u32 lost = 0;
     {
@@ -192,7 +217,7 @@ void Connection::write(AaMessage& message)
     if (wake)
         dataEvent_.set();
     if (!lost)
-        return;
+        return print_.dbg("%s(): %s: Writing to BipBuffer (size=%d)...", step, label_.c_str(), i32(length));
     print_.dbg("%s(): %s: Stream parser generate failed, total lost messages = %d", step, label_.c_str(),
                i32(lost));
     if (lost % lossesPerPrint == 0)

@@ -68,6 +68,8 @@ class Names {
 public:
     explicit Names(bool ofClients) : ofClients_(ofClients), type_(ofClients ? "Client" : "Server") {}
 
+    const char* type() const { return type_; }
+
     u32 count()
     {
         std::erase_if(entries_, [this](const Entry& entry) {
@@ -164,21 +166,32 @@ u32 control(void*)
     const auto names = [&](u32 type) -> Names& { return type ? clients : servers; };
     const auto answer = [](const AaMessage& request, TAaSysComMsgId id, const auto& record) {
         const TAaSysComNid own = AaSysComGetOwnNid();
-        AaMessage::with(id, record, request.sender())
+        return AaMessage::with(id, record, request.sender())
             .send(own ? aaSysComAddress(AATESTPORT_CONTROLLER_CPID, own) : controller);
     };
     const auto reserve = [&](AaMessage& message) {
         const auto request = message.as<SAaTestPortInstanceReq>();
-        answer(message, AATESTPORT_INSTANCE_RESP_MSG,
-               u32(names(request.instance.type).reserve(request, processOf(message.sender()))));
+        print.dbg("%s(): AaTestPort instance request received", step);
+        Names& ofType = names(request.instance.type);
+        const u32 result = ofType.reserve(request, processOf(message.sender()));
+        print.dbg("%s(): %s:%.31s, sending AATESTPORT_INSTANCE_RESP_MSG, result = %d", step, ofType.type(),
+                  request.instance.name, i32(result));
+        if (!answer(message, AATESTPORT_INSTANCE_RESP_MSG, result))
+            print.err("%s(): AATESTPORT_INSTANCE_RESP_MSG - not sent", step);
     };
     const auto free = [&](AaMessage& message) {
         const auto instance = message.as<SAaTestPortInstanceInd>();
+        print.dbg("%s(): AaTestPort instance indication received", step);
         names(instance.type).free(instance);
     };
     const auto count = [&](AaMessage& message) {
         const u32 type = message.as<u32>();
-        answer(message, AATESTPORT_INSTCOUNT_RESP_MSG, SAaTestPortInstCountResp{type, names(type).count()});
+        print.dbg("%s(): AaTestPort instance count request received", step);
+        const SAaTestPortInstCountResp counted{type, names(type).count()};
+        print.dbg("%s(): sending AATESTPORT_INSTCOUNT_RESP_MSG, No of %s instances = %d", step,
+                  names(type).type(), i32(counted.count));
+        if (!answer(message, AATESTPORT_INSTCOUNT_RESP_MSG, counted))
+            print.err("%s(): AATESTPORT_INSTCOUNT_RESP_MSG - not sent", step);
     };
     AaServer server(print, step,
                     {{AATESTPORT_INSTANCE_REQ_MSG, sizeof(SAaTestPortInstanceReq), reserve},
@@ -204,11 +217,13 @@ bool reserveName(const SAaTestPortInstanceReq& request)
     return false;
 }
 
-void freeName(const SAaTestPortInstanceInd& instance)
+bool freeName(const SAaTestPortInstanceInd& instance)
 {
     constexpr TAaSysComSicad nobody = aaSysComAddress(0xFFFF, AASYSCOM_NODE_LOCAL);
-    if (!AaMessage::with(AATESTPORT_INSTANCE_IND_MSG, instance, controller).send(nobody))
-        print.err("%s(): AATESTPORT_INSTANCE_IND_MSG - not sent", "aaTestPortSendInstIndMsg");
+    if (AaMessage::with(AATESTPORT_INSTANCE_IND_MSG, instance, controller).send(nobody))
+        return true;
+    print.err("%s(): AATESTPORT_INSTANCE_IND_MSG - not sent", "aaTestPortSendInstIndMsg");
+    return false;
 }
 } // namespace testPort
 

@@ -19,7 +19,7 @@ ServerPtr* rowOf(TAaTestPortInstance instance)
 }
 
 // Empty, with a print, when the handle names none.
-ServerPtr find(TAaTestPortInstance instance, const char* caller, const char* action)
+ServerPtr find(TAaTestPortInstance instance, const char* caller, std::string_view action)
 {
     if (const ServerPtr* row = rowOf(instance)) {
         const AaMutexLock lock(mutex);
@@ -27,11 +27,16 @@ ServerPtr find(TAaTestPortInstance instance, const char* caller, const char* act
             return *row;
     }
     if (!instance)
-        serverPrint.err("%s(): Cannot %s AaTestPort, instance is null", caller, action);
+        serverPrint.err("%s(): Cannot %s AaTestPort, instance is null", caller, action.data());
     else if (rowOf(instance))
         serverPrint.err("%s(): Specified TestPort server instance (%p) not in use.", caller, instance);
+    else if (action == "start")
+        serverPrint.err("%s(): AaTestPort not started. Instance (%p) not found!", caller, instance);
+    else if (action == "halt")
+        serverPrint.err("%s(): Cannot halt AaTestPort, instance (%p) not found", caller, instance);
     else
-        serverPrint.err("%s(): Cannot %s AaTestPort, instance(%p) not found", caller, action, instance);
+        serverPrint.err("%s(): Cannot %s AaTestPort, instance(%p) not found", caller, action.data(),
+                        instance);
     return nullptr;
 }
 
@@ -44,8 +49,10 @@ ServerPtr* enter(const ServerPtr& server)
 
 void leave(const Server& server, ServerPtr* row)
 {
-    if (server.nameIsReserved)
-        freeName(server.identity.instance);
+    if (server.nameIsReserved && !freeName(server.identity.instance))
+        serverPrint.err("%s(): AaTPS :%s, 0x%X: Sending indication message to AaTestPort controller for "
+                        "server deletion failed, result =%d",
+                        "ServerDeamon", server.identity.instance.name, server.cpid, EAaTestPortRet_Error);
     const AaMutexLock lock(mutex);
     if (row)
         row->reset();
@@ -119,8 +126,11 @@ TAaTestPortInstance create(const char* name, u32 cpid, u32 port, u32 priorityRx,
     if (!row)
         serverPrint.inf("%s(): Maximum Testport sever count %d in current EE already reached", step,
                         i32(mostServers));
-    else if (bringUp(server, row, cpid))
+    if (row && bringUp(server, row, cpid)) {
+        serverPrint.dbg("%s(): TCP server '%s' located at memory address %p. ", step, name,
+                        static_cast<void*>(row));
         return row;
+    }
     leave(*server, row);
     return nullptr;
 }

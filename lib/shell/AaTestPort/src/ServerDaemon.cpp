@@ -8,7 +8,7 @@ namespace testPort {
 namespace {
 constexpr char step[] = "ServerDeamon";
 
-bool writeWholeMessage(AaMessage& message)
+bool writeWholeMessage(const std::string& name, AaMessage& message)
 {
     const void* bytes = AaSysComMsgIsLarge(message.get()) ? nullptr : AaSysComSicMsgGetMessage(message.get());
     if (!bytes) {
@@ -16,6 +16,8 @@ bool writeWholeMessage(AaMessage& message)
         return false;
     }
     const u32 length = aaMsg::length(bytes);
+    serverPrint.dbg("%s(): %s:AaSysComSicMsgGetLength = %d", "aaTestPortServerSysComTx", name.c_str(),
+                    i32(length));
     u8* room = Connection::reserve(length);
     return room && memcpy(room, bytes, length);
 }
@@ -83,15 +85,22 @@ void Server::serve()
             connection.close();
             break;
         case toolKnocks:
-            if (!present || !present->peerHasLeft())
+            if (present && present->peerHasLeft())
+                serverPrint.inf("%s(): %s: Existing connection is in deletion process!", step,
+                                label().c_str());
+            else
                 listens = accept();
         }
     }
     if (deleted)
         serverPrint.inf("%s(): %s: TestPort server deleted", step, label().c_str());
-    if (deleted && connection.get())
-        serverPrint.wrn("%s(): %s, 0x%X: TcpServerConnection: port deleted", step, identity.instance.name,
-                        cpid);
+    if (connection.get()) {
+        if (deleted)
+            serverPrint.wrn("%s(): %s, 0x%X: TcpServerConnection: port deleted", step, identity.instance.name,
+                            cpid);
+        serverPrint.dbg("%s(): %s: Waiting active connection to close before closing server socket", step,
+                        label().c_str());
+    }
     listener_.reset();
     connection.close();
     serverPrint.inf("%s(): %s: Terminating server daemon", step, label().c_str());
@@ -104,8 +113,13 @@ bool Server::accept()
     sockaddr_in6 peer{};
     socklen_t length = sizeof peer;
     AaDescriptor socket(accept4(listener_.get(), reinterpret_cast<sockaddr*>(&peer), &length, SOCK_CLOEXEC));
-    if (!socket && (errno == ECONNABORTED || errno == EAGAIN || errno == EINTR))
+    if (!socket && (errno == EAGAIN || errno == EINTR))
         return true;
+    if (!socket && errno == ECONNABORTED) {
+        serverPrint.dbg("%s(): %s: Ignoring canceled connection req from %s", step, label().c_str(),
+                        describe(peer).c_str());
+        return true;
+    }
     if (!socket) {
         socketError("accept");
         listener_.reset();
@@ -121,6 +135,10 @@ bool Server::accept()
                         label().c_str(), tool_.c_str());
         socket.reset();
         awaitAny({changed.get(), present->endEvent()}, pauseAfterRefusalMs);
+        return true;
+    }
+    if (!started) {
+        serverPrint.inf("%s(): %s: Rejecting new connection because port is disabled", step, label().c_str());
         return true;
     }
     tool_ = describe(peer);
@@ -144,9 +162,9 @@ Connection::Setup Server::setup()
         };
         setup.reset = std::bind_front(hooks->reset, hooks->context);
     } else {
-        const auto parser = std::make_shared<StreamParser>(setup.name, cpid, keepSenders);
+        const auto parser = std::make_shared<StreamParser>(serverPrint, setup.name, cpid, keepSenders);
         setup.receive = std::bind_front(&StreamParser::receive, parser);
-        setup.transmit = writeWholeMessage;
+        setup.transmit = std::bind_front(writeWholeMessage, setup.name);
         setup.reset = std::bind_front(&StreamParser::reset, parser);
     }
     return setup;

@@ -58,7 +58,7 @@ void Connection::SocketHandler::run()
                                                         : forever;
         const u64 since = blocked ? aaNow() : 0;
         if (poll(polled, std::size(polled), milliseconds) < 0 && errno != EINTR) {
-            print_.err("%s(): %s: poll error, errno = %d '%s'", step, label_, errno, strerror(errno));
+            tellError("", "poll error");
             break;
         }
         if (blocked)
@@ -70,25 +70,52 @@ void Connection::SocketHandler::run()
         if (loadPeriod_ && pass % loadPeriod_ == 0)
             printLoad();
     }
+    tellRefusals();
     print_.inf("%s(): %s: Terminating socket handler", step, label_);
     connection_.end();
 }
 
 void Connection::SocketHandler::setOptions() const
 {
-    const auto set = [this](int option, const char* direction, int size) {
+    struct Buffer {
+        int option;
+        u32 radKey;
+        const char *direction, *ofServer, *ofClient;
+    };
+    constexpr Buffer buffers[] = {{SO_RCVBUF, aaRadKey("AaTestPortServerTcpSocketReadBufferSize"), "receive",
+                                   "recive socket", "recive socket"},
+                                  {SO_SNDBUF, aaRadKey("AaTestPortServerTcpSocketWriteBufferSize"), "send",
+                                   "socket send", "send socket"}};
+    for (const Buffer& buffer : buffers) {
+        const int size = socketBufferSize(setup_.ofServer, buffer.radKey);
+        const bool isSet = setOption(socket_, SOL_SOCKET, buffer.option, size);
+        if (!setup_.ofServer) {
+            if (!isSet)
+                print_.inf("%s(): Can not set %s buffer to %d, errno = %d \"%s\"", step, buffer.ofClient,
+                           size, errno, strerror(errno));
+            continue;
+        }
+        if (!isSet)
+            print_.inf("%s(): can not set %s buffer to %d, errno=%s", step, buffer.ofServer, size,
+                       strerror(errno));
         int actual = 0;
         socklen_t length = sizeof actual;
-        if (!setOption(socket_, SOL_SOCKET, option, size))
-            print_.inf("%s(): can not set socket %s buffer to %d, errno=%s", step, direction, size,
+        if (getsockopt(socket_, SOL_SOCKET, buffer.option, &actual, &length))
+            print_.err("%s(): can not read socket %s buffer size, errno=%s", step, buffer.direction,
                        strerror(errno));
-        else if (setup_.ofServer && getsockopt(socket_, SOL_SOCKET, option, &actual, &length) == 0)
-            print_.inf("%s(): socket %s buffer size should be %d and is %d", step, direction, size, actual);
-    };
-    set(SO_RCVBUF, "receive",
-        socketBufferSize(setup_.ofServer, aaRadKey("AaTestPortServerTcpSocketReadBufferSize")));
-    set(SO_SNDBUF, "send",
-        socketBufferSize(setup_.ofServer, aaRadKey("AaTestPortServerTcpSocketWriteBufferSize")));
+        else
+            print_.inf("%s(): socket %s buffer size should be %d and is %d", step, buffer.direction, size,
+                       actual);
+    }
+}
+
+void Connection::SocketHandler::tellError(const char* side, const char* what) const
+{
+    const int error = errno;
+    const char* quote = setup_.ofServer ? "'" : "\"";
+    const char* equals = setup_.ofServer && *side ? "=" : " = ";
+    print_.err("%s(): %s%s: %s, errno%s%d %s%s%s", step, side, label_, what, equals, error, quote,
+               strerror(error), quote);
 }
 
 void Connection::SocketHandler::greet() const
@@ -106,21 +133,22 @@ void Connection::SocketHandler::greet() const
 // False at the end of the connection.
 bool Connection::SocketHandler::receive()
 {
-    const char *side = setup_.ofServer ? "AaTPS" : "AaTPC", *name = setup_.name.c_str();
+    const char *side = setup_.ofServer ? "AaTPS " : "AaTPC ", *name = setup_.name.c_str();
     const u64 since = blockSize_ ? aaNow() : 0;
     const ssize_t size = recv(socket_, input_.get(), inputSize_, MSG_DONTWAIT);
     if (size < 0 && (errno == EAGAIN || errno == EINTR))
         return true;
     if (size < 0)
-        print_.err("%s(): %s %s: recv, errno=%d '%s'", step, side, label_, errno, strerror(errno));
+        tellError(side, "recv");
     if (size == 0)
-        print_.inf("%s(): %s %s: Remote terminal closed connection%s", step, side, label_,
+        print_.inf("%s(): %s%s: Remote terminal closed connection%s", step, side, label_,
                    setup_.ofServer ? "" : "!!");
     if (size <= 0)
         return false;
     if (!setup_.receive) {
         print_.inf("%s(): AaTPC %s: Unexpected data (%zd bytes) received at client, data will be discarded!!",
                    step, label_, size);
+        print_.inf("%s(): AaTPC %s: Incoming buffer deleted!!", step, label_);
         return true;
     }
     sample(receives_, connection_.figures_.received, "recv", size_t(size), since);
@@ -157,12 +185,12 @@ Connection::SocketHandler::Output Connection::SocketHandler::send()
     if (sent < 0 && (errno == EAGAIN || errno == EINTR))
         return Output::Blocked;
     if (sent < 0) {
-        print_.err("%s(): %s: send error, errno = %d '%s'", step, label_, errno, strerror(errno));
+        tellError("", "send error");
         return Output::Failed;
     }
     sample(sends_, connection_.figures_.sent, "send", size_t(sent), since);
     print_.dbg("%s(): %s: Message sent(size = %zd), should be %d ", step, label_, sent, i32(size));
-    blockedFor_ = 0;
+    tellRefusals();
     const AaMutexLock lock(connection_.mutex_);
     CBipBuffer_Decommit(connection_.buffer_.get(), u32(sent));
     connection_.awaitsData_ = CBipBuffer_HowMuchData(connection_.buffer_.get()) == 0;
@@ -177,6 +205,13 @@ void Connection::SocketHandler::countRefusals(u64 since)
     print_.wrn(
         "%s(): %s: %d send errors, errno = %d '%s'  TCP write buffer is full. Probably %s is not reading",
         step, label_, refusalsPerWarning, EAGAIN, strerror(EAGAIN), setup_.ofServer ? "client" : "server");
+}
+
+void Connection::SocketHandler::tellRefusals()
+{
+    if (const u64 refusals = std::exchange(blockedFor_, 0) / aaMillisecond)
+        print_.inf("%s(): %s: %d send errors, errno = %d '%s'", step, label_, int(refusals), EAGAIN,
+                   strerror(EAGAIN));
 }
 
 void Connection::SocketHandler::sample(StatisticsBlock& block, Extremes& lifetime, const char* direction,

@@ -16,6 +16,8 @@ private:
     bool receive();
     Output send();
     void countRefusals(u64 since);
+    void tellRefusals();
+    void tellError(const char* side, const char* what) const;
     void sample(StatisticsBlock& block, Extremes& lifetime, const char* direction, size_t bytes, u64 since);
     void printLoad() const;
 

@@ -4,7 +4,7 @@
 
 namespace testPort {
 namespace {
-constexpr char step[] = "aaTestPortServerSysComRx";
+constexpr char step[] = "aaTestPortSysComRx";
 }
 
 bool StreamParser::receive(std::span<const u8> bytes)
@@ -39,8 +39,8 @@ bool StreamParser::isValid(const u8* header) const
     if (aaMsg::id(header) && aaMsg::length(header) >= aaSysComHeaderSize && aaSysComNid(receiver) &&
         aaSysComCpid(receiver))
         return true;
-    serverPrint.wrn("%s(): %s:Header is not valid, id=0x%X rcv=0x%X snd=0x%X size=%d", step, name_.c_str(),
-                    aaMsg::id(header), receiver, aaMsg::sender(header), aaMsg::length(header));
+    print_.wrn("%s(): %s:Header is not valid, id=0x%X rcv=0x%X snd=0x%X size=%d", step, name_.c_str(),
+               aaMsg::id(header), receiver, aaMsg::sender(header), aaMsg::length(header));
     return false;
 }
 
@@ -48,8 +48,10 @@ bool StreamParser::isValid(const u8* header) const
 void StreamParser::handOn(std::span<const u8> bytes)
 {
     if (bytes.size() > aaSysComHeaderSize + aaSysComMaxPayload)
-        return serverPrint.err("%s(): %s: Message is empty with no data!", step, name_.c_str());
-    awaitRoomInPool();
+        return print_.err("%s(): %s: Message is empty with no data!", step, name_.c_str());
+    // A tool that is faster than its receivers has to wait; once only, if they have stopped altogether.
+    constexpr u32 patienceMs = 2000;
+    poolStaysShort_ = !aaSysComPoolAwaitRoom(poolStaysShort_ ? 0 : patienceMs);
     if (!aaSysComPoolHasRoomFor(bytes.data(), bytes.size(), cpid_))
         return;
     AaMessage message(aaSysComAdmitCopy(bytes.data(), bytes.size(), cpid_));
@@ -63,33 +65,42 @@ void StreamParser::handOn(std::span<const u8> bytes)
         message.send(aaSysComAddress(cpid_, AaSysComGetOwnNid()));
 }
 
-// A tool that is faster than its receivers has to wait; once only, if they have stopped altogether.
-void StreamParser::awaitRoomInPool()
-{
-    constexpr int mostMs = 2000;
-    for (int waited = 0; !aaSysComPoolHasRoom(); ++waited) {
-        if (poolStaysShort_ |= waited == mostMs)
-            return;
-        usleep(1000);
-    }
-    poolStaysShort_ = false;
-}
-
 void StreamParser::tellOutOfSync() const
 {
     constexpr int inHeader = 0, invalidHeader = -8;
     const char* name = name_.c_str();
-    serverPrint.dbg("%s(): %s:Out of sync, state %d failed with value %d", step, name, inHeader,
-                    invalidHeader);
+    print_.dbg("%s(): %s:Out of sync, state %d failed with value %d", step, name, inHeader, invalidHeader);
+    print_.dbg("%s(): %s:Internal: needed=%d collected=%d offset=%d missed=%d", step, name, 0,
+               int(collected_.size()), 0, 0);
     if (AaConfigRadGetValue(print.featureId))
         AaSysLogPrintHD(EAaSysLogSeverityLevel_Dbg, collected_.data(), u32(collected_.size()),
                         "QOX/AaTestPort, '%s' Currently collected", name);
-    serverPrint.dbg("%s(): %s:Last parsed and handled messages (headers are only printed):", step, name);
+    print_.dbg("%s(): %s:Last parsed and handled messages (headers are only printed):", step, name);
     for (size_t age = 0; age < lastHeaders_.size(); ++age) {
         const auto& header = lastHeaders_[(newest_ + lastHeaders_.size() - age) % lastHeaders_.size()];
         const auto word = [&](size_t index) { return aaLoadBig<u32>(&header[index * sizeof(u32)]); };
-        serverPrint.dbg("%s(): %s:[%d] %08X %08X %08X %08X", step, name, int(age), word(0), word(1), word(2),
-                        word(3));
+        print_.dbg("%s(): %s:[%d] %08X %08X %08X %08X", step, name, int(age), word(0), word(1), word(2),
+                   word(3));
     }
 }
 } // namespace testPort
+
+using testPort::StreamParser;
+
+i64 aaTestPortClientSysComRx(AaTestPortClientConnection* connection, u32 length, const void* bytes)
+{
+    if (!connection || !bytes)
+        return -1;
+    void*& state = connection->parser.state;
+    if (!state)
+        state = new StreamParser(testPort::clientPrint,
+                                 {connection->name, aaTextLength(connection->name, sizeof connection->name)},
+                                 connection->cpid, false);
+    return static_cast<StreamParser*>(state)->receive({static_cast<const u8*>(bytes), length}) ? 0 : -1;
+}
+
+void aaTestPortClientSysComReset(SAaTestPortSysComParser* parser)
+{
+    if (parser)
+        delete static_cast<StreamParser*>(std::exchange(parser->state, nullptr));
+}

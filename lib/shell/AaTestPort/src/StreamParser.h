@@ -9,8 +9,8 @@ namespace testPort {
 class StreamParser {
 public:
     // keepSenders: only a message without a sender gets the CPID for one.
-    StreamParser(std::string name, TAaSysComCpid cpid, bool keepSenders)
-        : name_(std::move(name)), cpid_(cpid), keepSenders_(keepSenders)
+    StreamParser(AaFeaturePrint print, std::string name, TAaSysComCpid cpid, bool keepSenders)
+        : print_(print), name_(std::move(name)), cpid_(cpid), keepSenders_(keepSenders)
     {
     }
 
@@ -21,9 +21,9 @@ public:
 private:
     bool isValid(const u8* header) const;
     void handOn(std::span<const u8> message);
-    void awaitRoomInPool();
     void tellOutOfSync() const;
 
+    const AaFeaturePrint print_;
     const std::string name_;
     const TAaSysComCpid cpid_;
     const bool keepSenders_;

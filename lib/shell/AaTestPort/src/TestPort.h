@@ -30,7 +30,7 @@ constexpr bool isPort(u32 port)
 
 // At the controller.
 bool reserveName(const SAaTestPortInstanceReq& request);
-void freeName(const SAaTestPortInstanceInd& instance);
+bool freeName(const SAaTestPortInstanceInd& instance);
 
 // 0 when the EU cannot be created. A joined one must be awaited with AaProEuWaitForEu.
 struct EuKind {

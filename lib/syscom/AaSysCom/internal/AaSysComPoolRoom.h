@@ -14,6 +14,8 @@
 
 // Only looks.
 bool aaSysComPoolHasRoom();
+// Looks until there is room, or for that long.
+bool aaSysComPoolAwaitRoom(u32 milliseconds);
 
 // False: the caller throws the message away. That is recorded as a drop of dropper (the door's CPID), with a
 // warning at most every ten seconds in a process. message is where the SysCom header begins, and size how

@@ -1,3 +1,4 @@
+#include "AaServiceShutdown.h"
 #include "TimerEu.h"
 #include "AaMessage.h"
 #include "AaSysTime.h"
@@ -12,7 +13,6 @@ constexpr u32 stackSize = 2048;
 constexpr TAaProEuPriority priority = 4;
 constexpr sched_param realTimePriority = {90};
 constexpr u32 frameMs = 10;
-constexpr TAaSysComMsgId AAQOX_SERVICE_EE_SHUTDOWN_REQ_MSG = 0x108F;
 
 std::atomic<TAaSysComSicad> address;
 

@@ -1,11 +1,10 @@
 // What a tech-log server does once it has its address: it makes itself known and answers collectors.
 #pragma once
+#include "AaServiceShutdown.h"
 #include "AaSysComServer.h"
 #include "Transfer.h"
 
 namespace aaTrbl {
-
-constexpr TAaSysComMsgId AAQOX_SERVICE_EE_SHUTDOWN_REQ_MSG = 0x108F;
 
 class Requests {
 public:

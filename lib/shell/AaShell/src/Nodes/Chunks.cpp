@@ -21,10 +21,8 @@ std::string frameOf(const std::string& text)
 // A command can print faster than the link carries it off.
 bool awaitRoomInPool()
 {
-    constexpr int mostMs = 1000;
-    for (int waited = 0; waited < mostMs && !aaSysComPoolHasRoom(); ++waited)
-        usleep(1000);
-    return aaSysComPoolHasRoomFor(nullptr, 0, AASHELL_SIC_CPID);
+    constexpr u32 patienceMs = 1000;
+    return aaSysComPoolAwaitRoom(patienceMs) || aaSysComPoolHasRoomFor(nullptr, 0, AASHELL_SIC_CPID);
 }
 } // namespace
 
@@ -72,6 +70,9 @@ void ChunkOutput::send(TAaSysComMsgId id)
     const std::string frame = compress_ && text_.size() >= leastCompressed ? frameOf(text_) : "";
     if (frame.empty() && (compress_ || !text_.empty()))
         text_ += '\0';
+    if (text_.empty())
+        print.inf("%s: No data to send, data: %p, size %zu", "AaShellSicOutputSendMsg",
+                  static_cast<void*>(text_.data()), text_.size());
     const std::string& data = frame.empty() ? text_ : frame;
     print.dbg("%s: status = %d, compressedSize = %u, uncompressedSize = %u", "AaShellSicOutputSendMsg",
               status_, u32(frame.size()), u32(text_.size()));

@@ -143,9 +143,12 @@ i32 printAnswers(Requester& requester, bool allNodes)
         print.dbg("%s: Received AASHELL_CMD_EXEC_RESP_MSG from 0x%04X", step, node);
         if (allNodes)
             AaShellPrint("--------------- node: 0x%04X ----------------\r\n", node);
-        i32 result = 0;
-        for (const ReceivedChunk& chunk : std::exchange(waiting[node], {}))
-            result = chunk.printToShell();
+        const auto chunks = std::exchange(waiting[node], {});
+        for (const ReceivedChunk& chunk : std::span(chunks).first(chunks.size() - 1)) {
+            print.dbg("%s: Handle queued AASHELL_CMD_EXEC_IND_MSG from 0x%04X", step, node);
+            chunk.printToShell();
+        }
+        const i32 result = chunks.back().printToShell();
         if (!allNodes)
             return result;
     }

@@ -42,6 +42,7 @@ u32 serve(void*)
 {
     AaServer server(print, step, {{AASHELL_CMD_EXEC_REQ_MSG, sizeof(SAaShellCmdExecReq), execute}});
     server.onUnknown = [](AaMessage& message) { print.wrn("%s: Unknown message 0x%X", step, message.id()); };
+    server.onShort = [](AaMessage&) { print.wrn("%s: AaShellServerSicCmdExecReqEndianess failed", step); };
     server.run();
     return 0;
 }

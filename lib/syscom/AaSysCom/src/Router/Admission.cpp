@@ -58,6 +58,14 @@ bool aaSysComPoolHasRoom()
     return total < 0 || IPC_msgPoolFreeSizeGet() > std::min(total / 4, largestReserve);
 }
 
+bool aaSysComPoolAwaitRoom(u32 milliseconds)
+{
+    for (; !aaSysComPoolHasRoom(); usleep(1000))
+        if (milliseconds-- == 0)
+            return false;
+    return true;
+}
+
 bool aaSysComPoolHasRoomFor(const void* message, size_t size, TAaSysComCpid dropper)
 {
     if (aaSysComPoolHasRoom()) [[likely]]
