@@ -113,7 +113,8 @@ std::string storedHash(const char* user)
 i32 storeHash(const char* user, const std::string& value)
 {
     std::string begin = std::string(user) + ":";
-    std::string today = std::to_string(time(nullptr) / 86400);
+    const time_t day = time(nullptr) / 86400; // 0, before the clock is set, would ask for a new password
+    const std::string today = day > 0 ? std::to_string(day) : "";
     return editLines(etc("shadow"), 0600, [&](std::vector<std::string>& lines) {
         auto line = std::ranges::find_if(lines, [&](const std::string& l) { return l.starts_with(begin); });
         if (line == lines.end()) {

@@ -79,9 +79,18 @@ int writeFile(const std::string& path, const std::string& text, mode_t newFile)
         result = -errno;
     if (result == 0 && rename(beside.c_str(), path.c_str()) != 0)
         result = -errno;
-    if (result != 0)
+    if (result != 0) {
         unlink(beside.c_str());
-    return result;
+        return result;
+    }
+    // Until the folder is on the disk, a power cut brings the old file back.
+    const int folder =
+        open(std::filesystem::path(path).parent_path().c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+    if (folder >= 0) {
+        fsync(folder);
+        close(folder);
+    }
+    return 0;
 }
 
 int appendLine(const std::string& path, const std::string& line)
@@ -134,8 +143,10 @@ Lock::Lock() : fd_(open(stateFile("lock").c_str(), O_RDWR | O_CREAT | O_CLOEXEC,
 
 Lock::~Lock()
 {
-    if (fd_ >= 0)
-        close(fd_);
+    if (fd_ < 0)
+        return;
+    flock(fd_, LOCK_UN); // a child forked meanwhile would keep a lock that is only closed
+    close(fd_);
 }
 
 bool sealed()

@@ -6,7 +6,7 @@ sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "sup
 from accounts import SECRET, SHADOW, USER, Case, rights
 from node import PATIENCE, log, peer, run, text, wait_for
 
-KEX = "curve25519-sha256"
+KEX, MAC = "curve25519-sha256", "hmac-sha1"
 
 
 class Ssh(Case):
@@ -40,6 +40,7 @@ class Ssh(Case):
         self.assertEqual(f"#a\n{self.other}\n\n{self.key}\n", text("/home/rcfo0gca/.ssh/authorized_keys"))
         self.assertTrue(self.ssh("rcfo0gca"))
         self.assertFalse(self.ssh("rcfo0gca", f"KexAlgorithms={KEX}"))
+        self.assertFalse(self.ssh("rcfo0gca", "Ciphers=aes128-ctr", f"MACs={MAC}"))
         self.check([(0, "keys", "rcfo0gca"), (1, "keys", "NULL", "a", self.key), (1, "keys", "NULL", f"#\\n{self.key}", self.other),
                     (1, "keys", "NULL", "#", "NULL"), (9, "keys", "../root"), (3, "resetKeys", "root"), (1, "resetKeys", "NULL")])
         self.assertFalse(self.ssh("rcfo0gca"))
@@ -93,5 +94,5 @@ class Ssh(Case):
 
 
 if __name__ == "__main__":
-    os.environ["QOX_SETTINGS"] = f"0x1003D=1 qox.service.aanet.sshd.disable_kex={KEX}"
+    os.environ["QOX_SETTINGS"] = f"0x1003D=1 qox.service.aanet.sshd.disable_kex={KEX} qox.service.aanet.sshd.disable_macs={MAC}"
     run()

@@ -12,7 +12,7 @@ namespace AaNet {
 namespace {
 
 constexpr uid_t ftpUid = 800, firstSftpUid = 10000, lastSftpUid = 11000;
-constexpr char sftpGroup[] = "sftpusers4ru", vsftpdFolder[] = "/etc/vsftpd.d/";
+constexpr char sftpGroup[] = "sftpusers4ru", vsftpdFolder[] = "/etc/vsftpd.d/", shadowPath[] = "/etc/shadow";
 
 struct Account {
     const char *name, *password, *directory;
@@ -25,11 +25,6 @@ bool failed(const char* format, Values... values)
 {
     print.err(format, values...);
     return false;
-}
-
-bool isHeld(const char* function, const AaAccountLock& lock)
-{
-    return lock || failed("%s: Unable to lock file=%s. (errno = %d: %m)", function, "/etc/shadow", errno);
 }
 
 // SHA-256 crypt; empty when that failed.
@@ -161,8 +156,10 @@ bool addUser(const Account& account)
     print.dbg("%s: Found group %d", __func__, *gid);
 
     const AaAccountLock lock;
+    if (!lock)
+        return failed("%s: Unable to lock file=%s. (errno = %d: %m)", __func__, shadowPath, errno);
     // Whoever had the lock before may have taken the name.
-    if (!isHeld(__func__, lock) || aaNetFTPCheckAddUserParams(name, account.password, account.directory))
+    if (aaNetFTPCheckAddUserParams(name, account.password, account.directory))
         return false;
     const std::optional<uid_t> uid = account.isSftp ? freeSftpUid() : ftpUid;
     if (!uid || (!account.isSftp && !addFtpFiles(account)))
@@ -182,7 +179,9 @@ bool deleteUser(const char* name, bool isSftp)
 {
     print.dbg("%s: [ENTRY] removing user <QOXMCU_40>%s</QOXMCU_40> from the system", __func__, name);
     const AaAccountLock lock;
-    if (!isHeld(__func__, lock) || aaNetCheckDeleteUserParams(name))
+    if (!lock)
+        return failed("%s: unable to obtain exclusive lock for file \"%s\"!", __func__, shadowPath);
+    if (aaNetCheckDeleteUserParams(name))
         return false;
     const auto removeFrom = [name, function = __func__](const EtcFile& file) {
         return file.remove(name) ||

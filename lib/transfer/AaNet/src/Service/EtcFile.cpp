@@ -11,6 +11,7 @@ constexpr char etc[] = "/etc/";
 struct Rest {
     std::string lines; // of the other users, each one ended
     AaFileRights rights = readableByAll;
+    u32 dropped = 0; // lines of the user
 };
 
 std::optional<Rest> readWithout(const EtcFile& file, const char* user)
@@ -18,7 +19,12 @@ std::optional<Rest> readWithout(const EtcFile& file, const char* user)
     const std::string path = etc + std::string(file.name), own = user + std::string(1, file.afterUser);
     std::string text;
     struct stat info;
-    if (const int error = stat(path.c_str(), &info) == 0 ? aaSafeFileRead(path, text) : errno) {
+    if (stat(path.c_str(), &info) != 0) {
+        print.err("%s: failed to get stat result of file \"%s\"! (errno = %d, %s)", __func__, path.c_str(),
+                  errno, strerror(errno));
+        return {};
+    }
+    if (const int error = aaSafeFileRead(path, text)) {
         print.err("%s: Unable to access file=%s. (errno = %d, %s)", __func__, path.c_str(), error,
                   strerror(error));
         return {};
@@ -30,6 +36,8 @@ std::optional<Rest> readWithout(const EtcFile& file, const char* user)
         const std::string_view line = left.substr(0, left.find('\n') + 1);
         if (!line.starts_with(own))
             rest.lines += line;
+        else
+            ++rest.dropped;
         left.remove_prefix(line.size());
     }
     return rest;
@@ -75,12 +83,21 @@ bool EtcFile::add(const char* user, const std::string& line) const
 
 bool EtcFile::remove(const char* user) const
 {
+    static constexpr char step[] = "removeUserFromEtcFile";
+    const std::string pattern = "^" + std::string(user) + (afterUser == '\n' ? '$' : afterUser);
+    print.dbg(
+        "%s: [ENTRY] removing lines matching pattern <QOXMCU_40>%s</QOXMCU_40> from file \"%s%s\" (%s lock)",
+        step, pattern.c_str(), etc, name, "with");
     const std::optional<Rest> rest = readWithout(*this, user);
-    if (rest && aaNetCreateFile(etc, name, rest->lines, rest->rights))
-        return true;
-    print.err("%s: failed to remove user <QOXMCU_40>%s</QOXMCU_40> from file \"%s%s\"!",
-              "removeUserFromEtcFile", user, etc, name);
-    return false;
+    const bool isRemoved = rest && aaNetCreateFile(etc, name, rest->lines, rest->rights);
+    if (isRemoved)
+        print.dbg("%s: [EXIT] removed %u lines matching pattern <QOXMCU_40>%s</QOXMCU_40> from file \"%s%s\"",
+                  step, rest->dropped, pattern.c_str(), etc, name);
+    else
+        print.err("%s: failed to remove user <QOXMCU_40>%s</QOXMCU_40> from file \"%s%s\"!", step, user, etc,
+                  name);
+    print.dbg("%s: [EXIT] result: %s", step, isRemoved ? "success" : "FAILED!");
+    return isRemoved;
 }
 
 } // namespace AaNet
