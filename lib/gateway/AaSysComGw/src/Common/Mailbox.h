@@ -9,7 +9,8 @@
 //
 // Who needs an answer puts a std::promise into the record and waits for its future; a late answer then goes
 // nowhere. A pool message in a record stays the property of the thread that received or made it, and is freed
-// when that thread ends; one that may outlive its owner is taken over with AaSysComMsgTake.
+// when that thread ends. Who takes the record calls AaSysComMsgTake: to free another thread's message is slow
+// and prints a line each time.
 #pragma once
 #include "AaDescriptor.h"
 #include "AaSysComGwUtils.h"

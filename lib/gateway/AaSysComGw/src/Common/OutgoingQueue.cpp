@@ -18,20 +18,22 @@ void recordDrop(const OutgoingMessage& dropped)
 
 void OutgoingQueue::addMsg(OutgoingMessage message)
 {
+    AaSysComMsgTake(message.message.get());
     bytes_ += message.data.size();
     messages_.push_back(std::move(message));
 }
 
 bool OutgoingQueue::addMsgIfRoom(OutgoingMessage message)
 {
-    if (!aaSysComPoolHasRoomFor(message.message.get(), sizeof(SAaSysComMsgHeader), AASYSCOM_GW_CPID))
-        return false;
-    if (bytes_ > size_t(IPC_msgPoolTotalSizeGet()) / 2) {
+    if (aaSysComPoolHasRoomFor(message.message.get(), sizeof(SAaSysComMsgHeader), AASYSCOM_GW_CPID)) {
+        if (bytes_ <= size_t(IPC_msgPoolTotalSizeGet()) / 2) {
+            addMsg(std::move(message));
+            return true;
+        }
         recordDrop(message);
-        return false;
     }
-    addMsg(std::move(message));
-    return true;
+    AaSysComMsgTake(message.message.get());
+    return false;
 }
 
 u32 OutgoingQueue::drop(Iterator first, Iterator last)

@@ -1,5 +1,6 @@
 // The messages that wait for one peer's socket, in their own buffers. They live in the node's pool, so they
-// wait for a short time only; whatever is given up leaves a drop record. It belongs to one thread.
+// wait for a short time only; whatever is given up leaves a drop record. It belongs to one thread,
+// which becomes the owner of what is added.
 #pragma once
 #include "AaClock.h"
 #include "AaMessage.h"
