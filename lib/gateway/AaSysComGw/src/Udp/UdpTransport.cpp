@@ -1,11 +1,14 @@
 #include "UdpTransport.h"
+#include "AaClock.h"
 #include "AaConfigRad.h"
 #include "AaConfigTag.h"
 #include "AaProcFile.h"
+#include "AaSysComPoolRoom.h"
 #include "Common/SocketOptions.h"
 #include "Common/Statistics.h"
 #include "Print.h"
 #include <climits>
+#include <poll.h>
 
 namespace AaSysComGw {
 
@@ -188,14 +191,35 @@ EAaSysComGwStatus CNMapGwUDPCommunication::removeAllConnections()
     return control_->ask(RemoveAll).value_or(EAaSysComGwStatus_TransportNotFound);
 }
 
+// A socket is full for a moment in a burst, and for seconds when its peer is switched off. While we wait all
+// other routes wait too and our queue fills the pool, so we do it briefly, and not again soon after in vain.
+ssize_t CNMapGwUDPCommunication::sendDatagram(const CAaSysComGwRouteEntry& route, std::span<const u8> data)
+{
+    constexpr u64 longestWait = 100 * aaMillisecond, pause = aaSecond;
+    constexpr int stepMs = 1; // poll tells of room only when half of the buffer is free
+    for (u64 deadline = 0;;) {
+        const ssize_t sent = sendto(route.socket, data.data(), data.size(), MSG_DONTWAIT,
+                                    asSockaddr(route.remoteIp), lengthOf(route.remoteIp));
+        if (sent >= 0 || errno != EAGAIN) [[likely]]
+            return sent;
+        const u64 now = aaNow();
+        if (!deadline)
+            deadline = now + longestWait;
+        if (now >= deadline)
+            waitsAgainAt_ = now + pause;
+        if (now < waitsAgainAt_ || !aaSysComPoolHasRoom()) {
+            errno = EAGAIN;
+            return sent;
+        }
+        pollfd room{route.socket, POLLOUT};
+        poll(&room, 1, stepMs);
+    }
+}
+
 EAaSysComGwStatus CNMapGwUDPCommunication::sendData(const CAaSysComGwRouteEntry& route, AaMessage&,
                                                     std::span<const u8> data)
 {
-    ssize_t sent;
-    do
-        sent = sendto(route.socket, data.data(), data.size(), 0, asSockaddr(route.remoteIp),
-                      lengthOf(route.remoteIp));
-    while (sent < 0 && errno == EINTR);
+    const ssize_t sent = sendDatagram(route, data);
     if (sent < 0) [[unlikely]] { // a datagram goes whole or not at all
         const int error = errno;
         const EndpointText target(route.remoteIp);

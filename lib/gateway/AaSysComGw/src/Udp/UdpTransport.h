@@ -24,11 +24,13 @@ public:
 
 private:
     void setNumberOfConnections(u32 count);
+    ssize_t sendDatagram(const CAaSysComGwRouteEntry& route, std::span<const u8> data);
 
     Receiver& receiver_;
     std::unique_ptr<UdpControl> control_;
     TAaProEuId controlEu_ = 0;
     u32 connections_ = 0;
+    u64 waitsAgainAt_ = 0; // for room in a socket
 };
 
 } // namespace AaSysComGw
