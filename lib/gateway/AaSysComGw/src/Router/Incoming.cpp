@@ -2,6 +2,7 @@
 #include "AaSysComGw.h"
 #include "AaSysComInternal.h"
 #include "AaSysComPoolRoom.h"
+#include "AaSysComRoutes.h"
 #include "Common/Statistics.h"
 #include "Print.h"
 
@@ -12,7 +13,8 @@ using namespace Common;
 namespace {
 
 constexpr AaFeaturePrint sysComPrint{aaRadKey("AaSysCom")};
-constexpr u32 routingFailed = 15;    // major code of a drop record; the minor one is the status
+constexpr u32 routingFailed = 15; // major code of a drop record; the minor one is the status
+constexpr i32 noMinorCode = 0xFFFF;
 constexpr u32 longestBuffer = 65484; // of the pool; replies may be longer than other messages
 static_assert(Receiver::longestPiece + sizeof(AaSysComGwUnknownSenderIndExt) == aaSysComMaxPayload);
 
@@ -78,6 +80,19 @@ EAaSysComGwStatus deliverUnder(const Header& header, std::span<const u8> prefix,
     return aaSysComAdmit(message.handle(), aaMsg::length(message.get()), AASYSCOM_GW_CPID) && message.send()
                ? EAaSysComGwStatus_Ok
                : EAaSysComGwStatus_Failure;
+}
+
+EAaSysComGwStatus refuseLooping(const Indication& indication)
+{
+    Header header(indication.data);
+    aaMsg::setMef(header.bytes, AaSysComMef_Normal);
+    const EndpointText peer(indication.peer);
+    print.wrn("Message 0x%04x for 0x%08x would go back to <QOXMCU_65>%s</QOXMCU_65>:%hu, where it came from, "
+              "discarding message",
+              aaMsg::id(header.bytes), aaMsg::receiver(header.bytes), peer.host, peer.port);
+    AaSysComMsgDropHistoryAddMsg(header.bytes, AASYSCOM_GW_CPID, EAaSysComMsgDropHistoryError_System,
+                                 u32(AaSysComDrop::Looping), noMinorCode);
+    return EAaSysComGwStatus_RouteNotFound;
 }
 
 EAaSysComGwStatus deliverAsItIs(const Indication& indication)
@@ -182,9 +197,25 @@ EAaSysComGwStatus Incoming::route(const Indication& indication) const
              Utils::compareIpAndPort(&route->remoteIp, &indication.peer) ? "" : " (ip only)", route->routeId,
              EndpointText(indication.peer).host, Endpoint(indication.peer).port,
              scgw_protocol_to_str(route->protocol), route->remoteSicad);
-    return route->keepsHeader()
-               ? deliverAsItIs(indication)
-               : deliverUnder({route->msgId, route->localSicad, route->remoteSicad}, {}, indication);
+    if (!route->keepsHeader())
+        return deliverUnder({route->msgId, route->localSicad, route->remoteSicad}, {}, indication);
+    return wouldGoBack(*route, indication.data) ? refuseLooping(indication) : deliverAsItIs(indication);
+}
+
+// Two gateways that each leave unknown nodes to the other would pass a message back and forth for ever: only
+// a trailer counts hops. A route that names the receiver's node is believed, so a tool can reach itself.
+bool Incoming::wouldGoBack(const CAaSysComGwRouteEntry& route, std::span<const u8> data) const
+{
+    const Header header(data);
+    const TAaSysComSicad receiver = aaMsg::receiver(header.bytes);
+    const u16 nid = aaSysComNid(receiver);
+    if (nid == aaSysComNid(own_) || nid == AASYSCOM_NODE_LOCAL || nid == AASYSCOM_NODE_MASTER) [[likely]]
+        return false;
+    if (!aaSysComIsAdmissible(data.data(), data.size()) ||
+        !table_.leadsBackTo(route, aaMsg::sender(header.bytes), receiver))
+        return false;
+    const SAaSysComHop* hop = AaSysComRoutingTableFindHop(data.data());
+    return hop && AaSysComRoutingTableGetLinkForHop(hop) == AASYSCOM_GW_CPID;
 }
 
 EAaSysComGwStatus Incoming::handleDefaultRouteMessages(const Indication& indication) const

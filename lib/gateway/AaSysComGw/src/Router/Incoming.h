@@ -19,6 +19,7 @@ public:
 
 private:
     EAaSysComGwStatus route(const Indication& indication) const;
+    bool wouldGoBack(const CAaSysComGwRouteEntry& route, std::span<const u8> data) const;
     EAaSysComGwStatus handleDefaultRouteMessages(const Indication& indication) const;
 
     const RouteTable& table_;

@@ -105,4 +105,14 @@ std::optional<CAaSysComGwDefRouteEntry> RouteTable::findDefault(EAaSysComGwProto
     return std::nullopt;
 }
 
+bool RouteTable::leadsBackTo(const CAaSysComGwRouteEntry& other, TAaSysComSicad sender,
+                             TAaSysComSicad receiver) const
+{
+    constexpr u32 nodeBits = 16;
+    const std::lock_guard lock(mutex_);
+    const CAaSysComGwRouteEntry* route = findRemote(sender, receiver);
+    return route && route->remoteSicValidBits < nodeBits && route->protocol == other.protocol &&
+           route->connectionId == other.connectionId && Endpoint(route->remoteIp) == Endpoint(other.remoteIp);
+}
+
 } // namespace AaSysComGw

@@ -3,7 +3,7 @@
 // cannot make the table grow.
 //
 // The gateway EU alone changes the table, under the lock, and reads it without. The transports' threads call
-// the two functions that take the lock. Nothing prints, sends or waits under it.
+// the functions that take the lock. Nothing prints, sends or waits under it.
 #pragma once
 #include "RouteEntry.h"
 #include <mutex>
@@ -30,6 +30,9 @@ public:
     // For any thread.
     Route findLocal(EAaSysComGwProtocol protocol, int connectionId, const sockaddr_storage& peer) const;
     std::optional<CAaSysComGwDefRouteEntry> findDefault(EAaSysComGwProtocol protocol, int connectionId) const;
+    // The way out for these addresses is a route for a group of nodes, to the peer of the other route.
+    bool leadsBackTo(const CAaSysComGwRouteEntry& other, TAaSysComSicad sender,
+                     TAaSysComSicad receiver) const;
 
 private:
     // Routes by a key without padding, those of one key oldest first.
