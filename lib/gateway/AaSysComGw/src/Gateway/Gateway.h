@@ -55,7 +55,7 @@ private:
     void handleRegistrationRemoval(AaMessage& request);
     void handleDeregisterAllRequest(AaMessage& request);
     template <class Request, class Reply>
-    void registerWithTail(AaMessage& request, const char* function, const char* replyName);
+    void registerWithTail(AaMessage& request, const char* function, const char* complaint);
     Outcome registerRoute(const char* function, const Registration& registration);
     EAaSysComGwStatus completeRoute(const CAaSysComGwRouteEntry& route);
     EAaSysComGwStatus registerDefaultRoute(const char* function, CAaSysComGwDefRouteEntry& route,

@@ -191,7 +191,7 @@ void CNMapGw::handleTcpRegistration(AaMessage& message)
 }
 
 template <class Request, class Reply>
-void CNMapGw::registerWithTail(AaMessage& message, const char* function, const char* replyName)
+void CNMapGw::registerWithTail(AaMessage& message, const char* function, const char* complaint)
 {
     const auto tail = tailOf<Request>(message);
     if (!tail)
@@ -204,19 +204,20 @@ void CNMapGw::registerWithTail(AaMessage& message, const char* function, const c
     reply.status = outcome.status;
     reply.routeId = outcome.routeId;
     reply.localPort = outcome.localPort(request.localIp.port);
-    send(createReplyWithTail(message, reply, *tail), function, replyName);
+    if (!createReplyWithTail(message, reply, *tail).send(own_))
+        print.err("%s: %s", function, complaint);
 }
 
 void CNMapGw::handleExtRegistration(AaMessage& message)
 {
-    registerWithTail<AaSysComGwRegReqExt, AaSysComGwRegRespExt>(message, __func__,
-                                                                "AASYSCOM_GW_REG_EXT_RESP_MSG");
+    registerWithTail<AaSysComGwRegReqExt, AaSysComGwRegRespExt>(
+        message, __func__, "Failed to create reply message AASYSCOM_GW_REG_REPLY_MSG");
 }
 
 void CNMapGw::handleLpmRegistration(AaMessage& message)
 {
-    registerWithTail<AaSysComGwRegReqLpm, AaSysComGwRegRespLpm>(message, __func__,
-                                                                "AASYSCOM_GW_REG_LPM_RESP_MSG");
+    registerWithTail<AaSysComGwRegReqLpm, AaSysComGwRegRespLpm>(
+        message, __func__, "Failed to create AASYSCOM_GW_REG_LPM_RESP_MSG message");
 }
 
 // --- Default routes

@@ -19,6 +19,15 @@ void printAdded(const char* function, const sockaddr_storage* remote, const char
                        keepAlive.keepIdle, keepAlive.keepIntvl);
 }
 
+void printSharedSocket(const sockaddr_storage* remote, int sd, int uniqueId)
+{
+    const char* function = remote ? "handleAddPeer" : "handleAddDef";
+    LightLoggerLogInfo(tcpPrint.featureId, function, remote,
+                       "Peer data already existing, psd=%d uniqueId=%d.", sd, uniqueId);
+    LightLoggerLogInfo(tcpPrint.featureId, function, remote,
+                       "Remote peers already existing, psd=%d uniqueId=%d.", sd, uniqueId);
+}
+
 // True: in time.
 bool closeAll(const std::vector<Peer>& peers)
 {
@@ -55,6 +64,7 @@ void Communication::terminate()
 {
     if (!control_)
         return TCP_INFO(nullptr, "TCP control thread is not running.");
+    TCP_DEBUG(nullptr, "CONTROL ControlAction_Shutdown");
     TCP_INFO(nullptr, "Successfully triggered shutdown of control thread.");
     if (control_->stop() && control_->stopExecutorThreads())
         control_.reset();
@@ -77,6 +87,8 @@ int Communication::addConnection(sockaddr_storage& local, ERetainMsgHeader, int&
 // Never a failure: what the threads have not done in time, they still do.
 EAaSysComGwStatus Communication::removeConnection(int uniqueId)
 {
+    constexpr u32 removalStatusId = 0x1455; // as the log names what was waited for
+    TCP_DEBUG(nullptr, "CONTROL ControlAction_RemSocket");
     const auto removed = sockets_.extract(uniqueId);
     if (!removed)
         return EAaSysComGwStatus_Ok;
@@ -84,14 +96,18 @@ EAaSysComGwStatus Communication::removeConnection(int uniqueId)
     bool inTime = true;
     if (const auto& listener = removed.mapped().listener) {
         inTime = control_->closeListener(listener).wait_for(patience) == std::future_status::ready;
-        inTime &= closeAll(listener->removeAll());
+        const std::vector<Peer> children = listener->removeAll();
+        if (children.empty())
+            TCP_INFO(nullptr, "No peers connected, parent uniqueId=%d.", uniqueId);
+        inTime &= closeAll(children);
     } else if (const Peer& client = removed.mapped().client) {
         inTime = closeAll({client});
     }
     if (inTime)
         TCP_INFO(nullptr, "Successfully removed connection, uniqueId=%d.", uniqueId);
     else
-        TCP_WARNING(nullptr, "Connection is not closed yet, uniqueId=%d.", uniqueId);
+        TCP_WARNING(nullptr, "Failed to receive status, uniqueId=%d, timeout=%ld ms, msgId=0x%x.", uniqueId,
+                    long(std::chrono::milliseconds(patience).count()), removalStatusId);
     return EAaSysComGwStatus_Ok;
 }
 
@@ -99,6 +115,7 @@ EAaSysComGwStatus Communication::removeAllConnections()
 {
     if (!control_)
         return EAaSysComGwStatus_Ok;
+    TCP_DEBUG(nullptr, "CONTROL ControlAction_RemAll");
     control_->subscribers.ofRoutes.removeAll();
     while (!sockets_.empty())
         removeConnection(sockets_.begin()->first);
@@ -186,6 +203,9 @@ bool Communication::serve(int uniqueId, const TcpParameters& parameters,
 
 EAaSysComGwStatus Communication::addClient(const CAaSysComGwRouteEntry& route)
 {
+    TCP_DEBUG(&route.remoteIp, "CONTROL ControlAction_AddPeer");
+    if (const RouteSocket* socket = find(route.connectionId); socket && !socket->unused)
+        printSharedSocket(&route.remoteIp, route.socket, route.connectionId);
     const TcpParameters parameters = route.tcpParameters();
     const bool added = isServerRouteType(parameters.route.routeType)
                            ? serve(route.connectionId, parameters,
@@ -200,8 +220,13 @@ EAaSysComGwStatus Communication::addClient(const CAaSysComGwRouteEntry& route)
 // A client's connection stays until its socket is removed.
 EAaSysComGwStatus Communication::removePeer(const CAaSysComGwRouteEntry& route)
 {
-    if (const RouteSocket* socket = find(route.connectionId); socket && socket->listener)
-        closeAll(socket->listener->removeRoute(route.remoteIp));
+    TCP_DEBUG(&route.remoteIp, "CONTROL ControlAction_RemPeer");
+    if (const RouteSocket* socket = find(route.connectionId); socket && socket->listener) {
+        const std::vector<Peer> children = socket->listener->removeRoute(route.remoteIp);
+        if (children.empty())
+            TCP_INFO(&route.remoteIp, "Peer is not connected, parent uniqueId=%d.", route.connectionId);
+        closeAll(children);
+    }
     TCP_INFO(&route.remoteIp, "Successfully removed client, uniqueId=%d.", route.connectionId);
     return EAaSysComGwStatus_Ok;
 }
@@ -221,12 +246,17 @@ EAaSysComGwStatus Communication::setDefaultReceiver(const CAaSysComGwDefRouteEnt
 EAaSysComGwStatus Communication::addDefaultReceiver(const CAaSysComGwDefRouteEntry& route,
                                                     const TcpParameters& parameters)
 {
+    TCP_DEBUG(nullptr, "CONTROL ControlAction_AddDef");
+    if (const RouteSocket* socket = find(route.connectionId); socket && !socket->unused)
+        printSharedSocket(nullptr, route.socket, route.connectionId);
     return setDefaultReceiver(route, parameters, false);
 }
 
 EAaSysComGwStatus Communication::updateDefaultReceiver(const CAaSysComGwDefRouteEntry& route,
                                                        const TcpParameters& parameters)
 {
+    TCP_DEBUG(nullptr, "CONTROL ControlAction_UpdateDef");
+    TCP_DEBUG(nullptr, "IN: parent sd=%d, parent uniqueId=%d", route.socket, route.connectionId);
     return setDefaultReceiver(route, parameters, true);
 }
 
@@ -254,6 +284,7 @@ EAaSysComGwStatus Communication::sendData(const CAaSysComGwRouteEntry& route, Aa
         TCP_ERROR(&route.remoteIp, "Peer data not found, uniqueId=%d!", route.connectionId);
         return EAaSysComGwStatus_TransportError;
     }
+    TCP_DEBUG(&route.remoteIp, "CONTROL ControlAction_AddData");
     ExecutorThread& executor = peer->executor;
     executor.send(std::move(peer), {std::move(message), data});
     return EAaSysComGwStatus_Ok;
@@ -261,25 +292,42 @@ EAaSysComGwStatus Communication::sendData(const CAaSysComGwRouteEntry& route, Aa
 
 bool Communication::subscribeForLinkEvents(const CAaSysComGwRouteEntry& route, TAaSysComSicad subscriber)
 {
-    return control_->subscribers.ofRoutes.add(route.remoteIp, route.connectionId, {route.routeId, subscriber},
-                                              route.isIpOnly());
+    TCP_DEBUG(nullptr, "CONTROL ControlAction_SubEvents");
+    control_->subscribers.ofRoutes.add(route.remoteIp, route.connectionId, {route.routeId, subscriber},
+                                       route.isIpOnly());
+    TCP_DEBUG(&route.remoteIp,
+              "Successfully subscribed for link events, psd=%d, routeId=%u, subscriberSicad=0x%x.",
+              route.socket, route.routeId, subscriber);
+    return true;
 }
 
 bool Communication::unsubscribeFromLinkEvents(const CAaSysComGwRouteEntry& route, TAaSysComSicad subscriber)
 {
+    TCP_DEBUG(nullptr, "CONTROL ControlAction_UnsubEvents");
     control_->subscribers.ofRoutes.remove({route.routeId, subscriber});
+    TCP_DEBUG(&route.remoteIp,
+              "Successfully unsubscribed from link events(uniqueId=%d, routeId=%u, subscriberSicad=0x%x).",
+              route.connectionId, route.routeId, subscriber);
     return true;
 }
 
 bool Communication::subscribeForDefLinkEvents(int uniqueId, TAaSysComSicad subscriber, u32 transactionId)
 {
+    TCP_DEBUG(nullptr, "CONTROL ControlAction_SubEventsDef");
     control_->subscribers.ofDefaultRoutes.add(uniqueId, {transactionId, subscriber});
+    TCP_DEBUG(nullptr,
+              "Successfully subscribed for link events, uniqueId=%#x subscriber=0x%x transactionId=%#x.",
+              u32(uniqueId), subscriber, transactionId);
     return true;
 }
 
 bool Communication::unsubscribeFromDefLinkEvents(int uniqueId, TAaSysComSicad subscriber, u32 transactionId)
 {
+    TCP_DEBUG(nullptr, "CONTROL ControlAction_UnsubEventsDef");
     control_->subscribers.ofDefaultRoutes.remove(uniqueId, {transactionId, subscriber});
+    TCP_DEBUG(nullptr,
+              "Successfully unsubscribed from link events, uniqueId=%#x subscriber=0x%x transactionId=%#x.",
+              u32(uniqueId), subscriber, transactionId);
     return true;
 }
 

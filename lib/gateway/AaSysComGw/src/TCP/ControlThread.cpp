@@ -23,6 +23,7 @@ bool ControlThread::startExecutorThreads(Receiver& receiver)
 
 bool ControlThread::stopExecutorThreads()
 {
+    TCP_DEBUG(nullptr, "ACTION ExecutorAction_Shutdown");
     bool all = true;
     for (const auto& executor : executors_)
         all &= executor->stop();
@@ -52,6 +53,7 @@ void ControlThread::obey(ListenerOrder& order)
 void ControlThread::handleSocketEvent(u32, const std::shared_ptr<Listener>& listener)
 {
     constexpr u64 rest = 100 * aaMillisecond;
+    TCP_DEBUG(nullptr, "SOCKET EPOLLIN: incoming connection sd=%d.", listener->sd);
     sockaddr_storage remote{};
     socklen_t length = sizeof remote;
     AaDescriptor socket(accept4(listener->sd, Common::asSockaddr(remote), &length, SOCK_CLOEXEC));
@@ -82,6 +84,9 @@ void ControlThread::handleNewConnection(const std::shared_ptr<Listener>& listene
                                         const sockaddr_storage& remote)
 {
     const int sd = socket.get();
+    TCP_DEBUG(nullptr, "IN: parent sd=%d, uniqueId=%d", listener->sd, listener->uniqueId);
+    TCP_INFO(&remote, "Successfully accepted connection, parentSd=%d, child sd=%d, uniqueId=%d.",
+             listener->sd, sd, listener->uniqueId);
     EAaSysComGwRouteStatus status = EAaSysComGwRouteStatus_SetupFailed;
     if (const auto parameters = listener->parametersFor(remote)) {
         if (!Utils::updateOptions(sd) || !Utils::updateSupervision(sd, parameters->supervision))

@@ -8,31 +8,57 @@ namespace AaSysComGw::Tcp {
 namespace {
 
 // A peer may be away for months: of the failed attempts in a row only the first is worth a warning.
+auto printOfFailure(PeerData& peer)
+{
+    return std::exchange(peer.isRetrying, true) ? LightLoggerLogDebug : LightLoggerLogWarning;
+}
+
 void printFailedConnect(PeerData& peer, int error)
 {
-    (std::exchange(peer.isRetrying, true) ? LightLoggerLogDebug : LightLoggerLogWarning)(
-        tcpPrint.featureId, "handleConnect", &peer.remote,
-        "Failed to connect sd=%d, uniqueId=%d, ret=%d, errno=%d (%s).", peer.socket.get(), peer.uniqueId, -1,
-        error, strerror(error));
+    printOfFailure(peer)(tcpPrint.featureId, "handleConnect", &peer.remote,
+                         "Failed to connect sd=%d, uniqueId=%d, ret=%d, errno=%d (%s).", peer.socket.get(),
+                         peer.uniqueId, -1, error, strerror(error));
 }
 
 void connectLater(PeerData& peer)
 {
-    peer.connectAt = aaNow() + Settings::reconnectDelayMs() * aaMillisecond;
+    const u32 delayMs = Settings::reconnectDelayMs();
+    TCP_DEBUG(nullptr, "Create timer, uniqueId=%d delayMs=%u.", peer.uniqueId, delayMs);
+    peer.connectAt = aaNow() + delayMs * aaMillisecond;
 }
 
+// In place of the old one, which is closed either way. The local address may be gone for months too.
 bool createSocket(PeerData& peer)
 {
-    peer.socket = Utils::createAndBindSocket(peer.local);
-    if (peer.socket && !Utils::updateSupervision(peer.socket.get(), peer.parameters.supervision))
-        peer.socket.reset();
-    return bool(peer.socket);
+    constexpr const char* function = "handleRefresh";
+    const AaDescriptor old = std::move(peer.socket);
+    AaDescriptor fresh(socket(peer.local.ss_family, SOCK_STREAM | SOCK_CLOEXEC, IPPROTO_TCP));
+    const int sd = fresh.get();
+    if (!fresh) {
+        printOfFailure(peer)(tcpPrint.featureId, function, nullptr,
+                             "Failed to create socket, uniqueId=%d, errno=%d (%s).", peer.uniqueId, errno,
+                             strerror(errno));
+        return false;
+    }
+    if (!Utils::updateOptions(sd) || !Utils::updateSupervision(sd, peer.parameters.supervision))
+        return false;
+    if (bind(sd, Common::asSockaddr(peer.local), Common::lengthOf(peer.local)) != 0) {
+        printOfFailure(peer)(tcpPrint.featureId, function, &peer.local,
+                             "Failed to bind address, sd=%d, uniqueId=%d, errno=%d (%s).", sd, peer.uniqueId,
+                             errno, strerror(errno));
+        return false;
+    }
+    if (!peer.isRetrying)
+        TCP_INFO(nullptr, "Socket created, child sd=%d, uniqueId=%d.", sd, peer.uniqueId);
+    peer.socket = std::move(fresh);
+    return true;
 }
 
 } // namespace
 
 void ExecutorThread::handleConnect(const Peer& peer)
 {
+    TCP_DEBUG(nullptr, "ACTION handleConnect");
     peer->isPostponed = false;
     peer->connectAt = never;
     if (!peer->socket && !createSocket(*peer))
@@ -56,11 +82,15 @@ void ExecutorThread::handleConnectStatus(const Peer& peer)
     socklen_t length = sizeof error;
     if (getsockopt(peer->socket.get(), SOL_SOCKET, SO_ERROR, &error, &length) != 0)
         error = errno;
+    TCP_DEBUG(nullptr, "IN: peerStatus=%d uniqueId=%d",
+              error ? PeerStatus_NotConnected : PeerStatus_Connected, peer->uniqueId);
     if (!error)
         return handleConnected(peer);
     printFailedConnect(*peer, error);
     handleRefresh(peer);
-    subscribers_.notify(peer->remote, peer->parentUniqueId, EAaSysComGwRouteStatus_SetupFailed);
+    if (!subscribers_.notify(peer->remote, peer->parentUniqueId, EAaSysComGwRouteStatus_SetupFailed))
+        TCP_WARNING(&peer->remote, "Failed to notify about link setup failure, child uniqueId=%d.",
+                    peer->uniqueId);
 }
 
 void ExecutorThread::handleConnected(const Peer& peer)
@@ -92,7 +122,8 @@ void ExecutorThread::handleShutdownOnSocket(const Peer& peer, EAaSysComGwRouteSt
         handleClose(peer);
     // Its successor is announced after this, because the control thread waits for a rival that it still
     // finds.
-    subscribers_.notify(peer->remote, peer->parentUniqueId, status);
+    if (!subscribers_.notify(peer->remote, peer->parentUniqueId, status))
+        TCP_WARNING(&peer->remote, "Failed to notify about link lost, uniqueId=%d", peer->uniqueId);
     if (const auto listener = peer->listener.lock())
         listener->forget(*peer);
 }
@@ -100,6 +131,7 @@ void ExecutorThread::handleShutdownOnSocket(const Peer& peer, EAaSysComGwRouteSt
 // Nothing of the old stream reaches the new one, in either direction.
 void ExecutorThread::handleRefresh(const Peer& peer)
 {
+    TCP_DEBUG(nullptr, "ACTION ExecutorAction_RefreshSocket");
     const int old = peer->socket.get();
     setUpEvents(peer, 0);
     shutdown(old, SHUT_RDWR); // also if a child process has not let go of it yet
@@ -116,6 +148,7 @@ void ExecutorThread::handleRefresh(const Peer& peer)
 
 void ExecutorThread::handleClose(const Peer& peer)
 {
+    TCP_DEBUG(nullptr, "ACTION ExecutorAction_Close");
     setUpEvents(peer, 0);
     peer->status = PeerStatus_Closed;
     peer->connectAt = never;
@@ -130,10 +163,13 @@ void ExecutorThread::handleClose(const Peer& peer)
     if (shutdown(sd, SHUT_RDWR) != 0 && errno != ENOTCONN)
         TCP_WARNING(nullptr, "Failed to shutdown connection, sd=%d, errno=%d (%s).", sd, errno,
                     strerror(errno));
-    if (peer->socket.close())
+    if (peer->socket.close()) {
         TCP_INFO(nullptr, "Successfully closed socket %d.", sd);
-    else
+        TCP_INFO(nullptr, "Successfully close the socket, uniqueId=%d.", peer->uniqueId);
+    } else {
         TCP_ERROR(nullptr, "Failed to close socket %d, errno=%d (%s)!", sd, errno, strerror(errno));
+        TCP_WARNING(nullptr, "Failed to close the socket, uniqueId=%d.", peer->uniqueId);
+    }
 }
 
 } // namespace AaSysComGw::Tcp

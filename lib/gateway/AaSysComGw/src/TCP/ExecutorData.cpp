@@ -13,8 +13,14 @@ void ExecutorThread::handleAddData(const Peer& peer, Common::OutgoingMessage out
     if (peer->status == PeerStatus_Connected && !peer->isBlocked) [[likely]] {
         if (peer->queue.noMessagesToSend())
             toSend_.push_back(peer);
-        return peer->queue.addMsg(std::move(outgoing));
+        peer->queue.addMsg(std::move(outgoing));
+        TCP_DEBUG(&peer->remote, "Message added to the queue %p, uniqueId=%d.",
+                  static_cast<void*>(&peer->queue), peer->uniqueId);
+        return;
     }
+    if (peer->status == PeerStatus_NotConnected)
+        TCP_DEBUG(&peer->remote, "Socket (uniqueId=%d) not connected - epoll modification not allowed.",
+                  peer->uniqueId);
     if (!peer->queue.addMsgIfRoom(std::move(outgoing)) && !std::exchange(peer->overflows, true))
         TCP_WARNING(&peer->remote, "No room for more waiting messages, they are dropped, uniqueId=%d.",
                     peer->uniqueId);
@@ -35,8 +41,10 @@ void ExecutorThread::controlTtl(PeerData& peer)
 // A failure is left for the receiving side to act on, which first delivers what the peer had still sent.
 void ExecutorThread::handleSend(PeerData& peer)
 {
-    if (peer.status != PeerStatus_Connected)
+    if (peer.status != PeerStatus_Connected) {
+        TCP_DEBUG(&peer.remote, "sending not possible, sd=%d status=%u", peer.socket.get(), u32(peer.status));
         return;
+    }
     controlTtl(peer);
     const int sd = peer.socket.get(), lastError = std::exchange(peer.sendError, 0);
     iovec places[128];
@@ -51,27 +59,39 @@ void ExecutorThread::handleSend(PeerData& peer)
         peer.queue.consume(size_t(sent));
         TCP_DEBUG(nullptr, "sent %u bytes; sd=%d status=%u", u32(sent), sd, u32(peer.status));
     }
-    peer.isBlocked = !peer.queue.noMessagesToSend();
+    const bool wasBlocked = std::exchange(peer.isBlocked, !peer.queue.noMessagesToSend());
     peer.overflows &= peer.isBlocked;
     if (const int error = peer.sendError; error && error != lastError) {
         peer.wasBroken |= error != EPIPE && error != ENOBUFS && error != ENOMEM;
         TCP_WARNING(&peer.remote, "Failed to send, sd=%d, sent=%u/%u bytes, errno=%d (%s).", sd, 0u,
                     u32(places[0].iov_len), error, strerror(error));
-    } else if (peer.isBlocked) {
-        TCP_DEBUG(&peer.remote, "Cannot send immediately, sending after a moment, sd=%d.", sd);
+    } else if (peer.isBlocked && !wasBlocked) {
+        TCP_WARNING(&peer.remote, "Cannot send immediately, sending after a moment, sd=%d.", sd);
     }
 }
 
 // One read, so that the other connections have their turn. True: there may be more.
 bool ExecutorThread::handleReceive(const Peer& peer)
 {
-    if (peer->status != PeerStatus_Connected || (peer->waitsForPool && !reassembledMsgsFromBuffer(peer)))
-        return false;
     const int sd = peer->socket.get();
+    TCP_DEBUG(nullptr, "ACTION ExecutorAction_Receive");
+    TCP_DEBUG(nullptr, "sd=%d uniqueId=%d, parent uniqueId=%d", sd, peer->uniqueId, peer->parentUniqueId);
+    if (peer->status != PeerStatus_Connected) {
+        TCP_INFO(&peer->remote, "Receiving is not possible, sd=%d, status=%u", sd, u32(peer->status));
+        return false;
+    }
+    if (peer->waitsForPool && !reassembledMsgsFromBuffer(peer))
+        return false;
     const std::span<u8> space = peer->received.space();
     const ssize_t count = recv(sd, space.data(), space.size(), MSG_DONTWAIT);
     if (count > 0) {
         peer->received.commit(size_t(count));
+        if (peer->isTransparent())
+            TCP_DEBUG(nullptr, "Received data (size %zu) on transparent receive connection (sd=%d)",
+                      size_t(count), sd);
+        else
+            TCP_DEBUG(nullptr, "new data in buffer, sd=%d cnt=%zu/%zu", sd, peer->received.size(),
+                      size_t(count));
         return reassembledMsgsFromBuffer(peer);
     }
     if (count < 0 && errno == EAGAIN)
@@ -98,7 +118,12 @@ bool ExecutorThread::reassembledMsgsFromBuffer(const Peer& peer)
             peer->waitsForPool = true;
             return false;
         }
-        receiver_.routeIncomingMsg({EAaSysComGwProtocol_TCP, peer->parentUniqueId, peer->remote, *message});
+        if (receiver_.routeIncomingMsg(
+                {EAaSysComGwProtocol_TCP, peer->parentUniqueId, peer->remote, *message}) &&
+            peer->isTransparent())
+            TCP_WARNING(nullptr,
+                        "failed to forward data in transparent mode. Received size:0x%x, chunk size:0x%x",
+                        u32(peer->received.size()), u32(message->size()));
         if (message->size() > longestBuffer) [[unlikely]]
             break;
         TCP_DEBUG(&peer->remote, "msg/data sent to gw, sd=%d size=%zu", sd, message->size());

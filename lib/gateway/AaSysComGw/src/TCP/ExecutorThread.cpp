@@ -28,6 +28,20 @@ u64 nextTimerOf(const PeerData& peer)
     return due;
 }
 
+void printNotWatched(const PeerData& peer)
+{
+    const int sd = peer.socket.get();
+    if (peer.events && (eventsFor(peer) & EPOLLOUT))
+        TCP_ERROR(nullptr, "Failed to add EPOLLIN | EPOLLOUT, sd=%d uniqueId=%d.", sd, peer.uniqueId);
+    else if (peer.events)
+        TCP_ERROR(nullptr, "Failed to remove EPOLLOUT, sd=%d, uniqueId=%d.", sd, peer.uniqueId);
+    else if (peer.isTypeClient())
+        TCP_ERROR(nullptr, "Failed to modify EPOLLIN | EPOLLOUT, psd=%d uniqueId=%d!", sd, peer.uniqueId);
+    else
+        TCP_ERROR(&peer.remote, "Failed to modify EPOLLIN | EPOLLOUT, sd=%d, cUniqueId=%d, pUniqueId=%d!", sd,
+                  peer.uniqueId, peer.parentUniqueId);
+}
+
 } // namespace
 
 void ExecutorThread::adopt(Peer peer)
@@ -64,12 +78,14 @@ void ExecutorThread::obey(ExecutorControlMsg& order)
     const Peer& peer = order.peer;
     switch (order.action) {
     case ExecutorAction_Send:
+        TCP_DEBUG(nullptr, "ACTION ExecutorAction_Send");
         return handleAddData(peer, std::move(order.outgoing));
     case ExecutorAction_Connect:
         if (!peer->isPostponed)
             handleConnect(peer);
         break;
     case ExecutorAction_Accept:
+        TCP_DEBUG(nullptr, "ACTION ExecutorAction_Accept");
         handleConnected(peer);
         break;
     case ExecutorAction_Receive:
@@ -91,10 +107,14 @@ void ExecutorThread::handleSocketEvent(u32 events, const Peer& peer)
     if (peer->status == PeerStatus_Connecting) {
         handleConnectStatus(peer);
     } else {
-        if (events & ~EPOLLOUT)
+        if (events & ~EPOLLOUT) {
+            TCP_DEBUG(nullptr, "SOCKET EPOLLIN sd=%d.", peer->socket.get());
             handleReceive(peer);
-        if (events & EPOLLOUT)
+        }
+        if (events & EPOLLOUT) {
+            TCP_DEBUG(nullptr, "SOCKET EPOLLOUT sd=%d.", peer->socket.get());
             handleSend(*peer);
+        }
     }
     awaitNext(peer);
 }
@@ -134,8 +154,7 @@ void ExecutorThread::handleTimer(const Peer& peer)
 void ExecutorThread::awaitNext(const Peer& peer)
 {
     if (!setUpEvents(peer, eventsFor(*peer))) {
-        TCP_ERROR(&peer->remote, "Failed to modify EPOLLIN | EPOLLOUT, psd=%d uniqueId=%d!",
-                  peer->socket.get(), peer->uniqueId);
+        printNotWatched(*peer);
         handleShutdownOnSocket(peer, EAaSysComGwRouteStatus_Lost);
     }
     if (const u64 due = nextTimerOf(*peer); due < peer->dueAt)

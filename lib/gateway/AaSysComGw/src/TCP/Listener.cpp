@@ -130,6 +130,7 @@ EAaSysComGwRouteStatus Listener::admit(const Peer& child)
                     byEndpoint_.size(), child->socket.get(), sd);
         return EAaSysComGwRouteStatus_Rejected;
     }
+    TCP_DEBUG(&child->remote, "Successfully added remote peer sd=%d", child->socket.get());
     child->executor.adopt(child); // under the lock: before any order of those who find it
     byEndpoint_.emplace(from, child);
     byAddress_.emplace(from.withoutPort(), child);

@@ -22,6 +22,7 @@ struct PeerData {
     static constexpr u32 lifeTimeMs = 500; // of a queued message; no tag changes it
 
     bool isTypeClient() const { return parameters.route.routeType == EAaSysComGwTcpType_Client; }
+    bool isTransparent() const { return parameters.route.msgSizePos == AASYSCOM_GW_TCP_TRANSPARENT; }
 
     const int uniqueId;
     const int parentUniqueId; // of the route's socket; a client is its own parent
@@ -53,10 +54,11 @@ using Peer = std::shared_ptr<PeerData>;
 
 // Both kinds, under the unique id of the route's socket.
 struct Subscribers {
-    void notify(const sockaddr_storage& remote, int parentUniqueId, EAaSysComGwRouteStatus status)
+    // True: all were told.
+    bool notify(const sockaddr_storage& remote, int parentUniqueId, EAaSysComGwRouteStatus status)
     {
-        ofRoutes.notify(remote, parentUniqueId, status);
-        ofDefaultRoutes.notify(parentUniqueId, status);
+        const bool told = ofRoutes.notify(remote, parentUniqueId, status);
+        return ofDefaultRoutes.notify(parentUniqueId, status) && told;
     }
 
     Common::LinkNotification::SubscribersQueue ofRoutes;

@@ -15,6 +15,7 @@ public:
     // Where the next bytes go. Not empty once peek has no message.
     std::span<u8> space();
     void commit(size_t received) { end_ += received; }
+    size_t size() const { return end_ - begin_; }
 
     // The next message; empty while a part of it is missing. Nothing: its length is impossible, and no later
     // message can be found. sd is for the warning.
