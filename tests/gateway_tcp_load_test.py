@@ -1,13 +1,20 @@
 """The IP gateway over TCP: between nodes that nothing else joins, and with peers that flood, stall or die."""
-import os, signal, subprocess, sys, threading
+import os, resource, signal, subprocess, sys, threading
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
 from courier import words
 from gateway_tcp import *
-from node import PATIENCE, run, wait_for
+from node import PATIENCE, log, run, wait_for
 
 
 class Load(Case):
+    def limit_descriptors(self, count):
+        """The daemon's, until the result is called or the test ends."""
+        limit = lambda *new: resource.prlimit(int(os.environ["QOX_CE_PID"]), resource.RLIMIT_NOFILE, *new)
+        usual = limit((count, limit()[1]))
+        self.addCleanup(limit, usual)
+        return lambda: limit(usual)
+
     def test_two_nodes(self):
         server, client = self.join(TCP, tails=(tcp_tail(SERVER), tcp_tail(CLIENT)))
         wait_for(lambda: self.node.echo(self.other.nid, seconds=0.2))
@@ -16,6 +23,7 @@ class Load(Case):
         self.node.burst(int(self.other.caller.greeting), 0x2003, 500, 1000)
         self.assertEqual(500, self.other.call("drain", 500, int(20e6 * PATIENCE)))
         self.assertHoldsNoMoreThan(before)
+        self.assertFalse("not owned" in log())  # would be printed for each message
 
         self.other.supervise(client)
         self.node.remove(server)
@@ -50,6 +58,35 @@ class Load(Case):
         daemon.terminate()  # with its connection standing
         self.assertEqual(0, daemon.wait(20 * PATIENCE))
 
+    def test_keep_alive_finds_a_peer_that_went_silent(self):
+        self.node.parameter(0x10084, 1)  # the idle time, whatever a route says
+        self.addCleanup(self.node.parameter, 0x10084, 0)
+        server, client = self.node, self.enter(2)
+        # Not for the nodes' own addresses: what they tell each other would keep the connection from being idle.
+        def add(node, peer, type, idle):
+            node.supervise(node.add(Route((node.ip, 4100), (peer.ip, 4100), FAR, TCP, tail=tcp_tail(type, keep_alive=(3, idle, 1)))))
+
+        add(server, client, SERVER, 600)
+        add(client, server, CLIENT, 1)
+        self.assertEqual(UP, self.next_change(server))
+        revive = self.silence(client)  # which cannot even bind meanwhile
+        while (status := self.next_change(client)) == UP:  # if it subscribed in time for that
+            pass
+        self.assertEqual([LOST, LOST], [status, self.next_change(server)])
+        revive()
+        self.assertEqual([UP, UP], [self.next_change(server), self.next_change(client)])
+
+    def test_a_connection_waits_while_the_daemon_has_no_descriptor(self):
+        self.node.add_default(OWN, 0x2005, TCP)
+        self.node.supervise_default(OWN, 1)
+        restore = self.limit_descriptors(3)
+        self.connected()
+        self.assertIsNone(self.node.link_event(DEFAULT_STATUS_IND, seconds=0.5))
+        restore()
+        self.assertEqual((1, UP), self.node.link_event(DEFAULT_STATUS_IND))
+        self.assertTrue(wait_for(lambda: "Failed to accept" in log(), 20))
+        self.assertLess(log().count("Failed to accept"), 300)  # it rests between attempts
+
     def test_a_flood_waits_in_its_socket_while_the_pool_is_short(self):
         peer, _ = self.server_route()
         count, sent = 600, []  # several times the pool and the sockets
@@ -76,10 +113,7 @@ class Load(Case):
         self.assertHoldsNoMoreThan({**before, "pool": before["pool"] + 3})  # the message that is half sent
 
     def test_strangers_cannot_have_all_descriptors(self):
-        pid = os.environ["QOX_CE_PID"]
-        limit = subprocess.check_output(["prlimit", "-p", pid, "-n", "-o", "SOFT", "--noheadings"], text=True).strip()
-        subprocess.check_call(["prlimit", "-p", pid, "--nofile=400:"])
-        self.addCleanup(subprocess.check_call, ["prlimit", "-p", pid, f"--nofile={limit}:"])
+        self.limit_descriptors(400)
         self.node.add_default(OWN, 0x2005, TCP)
         self.node.supervise_default(OWN, 1)
         for status in [UP] * 100 + [REJECTED]:

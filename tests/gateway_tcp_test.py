@@ -1,5 +1,5 @@
 """The IP gateway over TCP, against plain sockets."""
-import os, socket, struct, sys
+import os, socket, struct, sys, time
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
 from gateway_tcp import *
@@ -133,6 +133,14 @@ class Client(Case):
         server.listen()
         self.assertEqual(UP, self.next_change())
         self.assertCarries(self.accept(server))
+
+    def test_it_waits_a_quarter_of_the_lifetime_between_attempts(self):
+        self.tag("msg_lifetime", 2000, usual=500)
+        server, began = self.plain(), time.monotonic()
+        id = self.client_route(server)
+        self.node.supervise(id)
+        self.assertEqual([(id, SETUP_FAILED)] * 4, [self.node.link_event() for _ in range(4)])
+        self.assertGreaterEqual(time.monotonic() - began, 3 * 0.5)
 
     def test_a_postponed_client_connects_with_its_first_message(self):
         self.tag("postpone_connection", 1)

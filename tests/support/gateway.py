@@ -118,9 +118,9 @@ class Node(Courier):
     def supervise_default(self, local, transaction, on=True, protocol=TCP):
         return self.call("supervisedefault", int(on), endpoint(*local).hex(), protocol, self.address, transaction)
 
-    def link_event(self, id=STATUS_IND):
+    def link_event(self, id=STATUS_IND, **patience):
         """Route or transaction, and status."""
-        indication = self.receive(id)
+        indication = self.receive(id, **patience)
         return indication and unpack(indication.payload)[:2]
 
     def echo(self, nid, count=1, size=0, step=0, seconds=10 * PATIENCE):
@@ -148,6 +148,10 @@ class Node(Courier):
     def tag(self, name, value):
         """A number, in the daemon."""
         assert "succesfully" in self.shell(f"tag -2s {name} {value}")
+
+    def ip_command(self, *line):
+        """Changes the node's own network."""
+        subprocess.check_call([*self.enter, "ip", *line])
 
     def holdings(self):
         """The daemon's sockets and threads, and how full the pool is."""
@@ -183,6 +187,13 @@ class GatewayCase(unittest.TestCase):
         pairs = ((self.node, self.other), (self.other, self.node))
         return [a.add(Route((a.ip, port), (b.ip, port), b.everybody, protocol, local_sic=a.everybody, tail=tail))
                 for (a, b), tail in zip(pairs, tails)]
+
+    def silence(self, node):
+        """As if it were switched off: its address answers nothing until the result is called or the test ends."""
+        node.ip_command("address", "flush", "dev", "lan", "to", node.ip)
+        revive = lambda: node.ip_command("address", "replace", f"{node.ip}/24", "dev", "lan")
+        self.addCleanup(revive)
+        return revive
 
     def assertEveryPayloadSizeReturns(self):
         for count, size, step in ((1600, 0, 1), (500, 1600, 127), (20, LONGEST - 19, 1)):

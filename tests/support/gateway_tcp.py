@@ -83,9 +83,9 @@ class Case(GatewayCase):
             pass
         return status
 
-    def tag(self, name, value):
+    def tag(self, name, value, usual=0):
         self.node.tag(TAG + name, value)
-        self.addCleanup(self.node.tag, TAG + name, 0)
+        self.addCleanup(self.node.tag, TAG + name, usual)
 
 
 def setUpModule():

@@ -1,0 +1,25 @@
+"""What the tests of the gateway's core and UDP transport share: routes with plain sockets as their peers."""
+from gateway import *
+from node import wait_for
+
+HOST = "127.0.0.1"
+OWN = (HOST, 4011)
+FAR, SOMEBODY = 0x1301FFFF, 0x13010700
+NO_ROUTE, NOT_SENT, TOO_LONG, MALFORMED, LOOPING = (1, 15, 2), (1, 15, 3), (1, 15, 13), (0, 7, 0xFFFF), (0, 2, 0xFFFF)
+
+
+class Case(GatewayCase):
+    def route(self, remote_sic=FAR, local=OWN, **more):
+        """To a new plain socket."""
+        peer = self.peer(local[0])
+        return peer, self.node.add(Route(local, peer.getsockname()[:2], remote_sic, **more))
+
+    def assertDrops(self, reason, cause):
+        count = lambda: sum(drop[3:] == reason for drop in self.node.drops())
+        before = count()
+        cause()
+        self.assertTrue(wait_for(lambda: count() > before), self.node.drops()[-3:])
+
+    def assertNothingCameBefore(self, peer, local=OWN):
+        peer.sendto(message(0x2004, self.node.address, SOMEBODY, b"good"), local)
+        self.assertEqual((0x2004, 0, SOMEBODY, b"good"), self.node.receive())
