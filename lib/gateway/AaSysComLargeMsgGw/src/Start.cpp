@@ -2,6 +2,7 @@
 #include "AaClock.h"
 #include "AaConfigRad.h"
 #include "AaReport.h"
+#include "AaServiceShutdown.h"
 #include "AaSysComServer.h"
 #include "AaSysComStart.h"
 #include "AaTagValues.h"
@@ -13,8 +14,6 @@
 using namespace AaLargeMsgGw;
 
 namespace {
-
-constexpr TAaSysComMsgId AAQOX_SERVICE_CE_SHUTDOWN_REQ_MSG = 0x10AF;
 
 enum ELargeMsgGWStatus : u32 { Started = 0, InvalidParameter = 1, OutOfMemory = 2, Failed = 3 };
 

@@ -151,7 +151,7 @@ void Service::run()
         };
     AaServer server(print, step, std::move(rows));
     server.onUnknown = [&](AaMessage& message) {
-        if (message.id() != AAQOX_SERVICE_EE_SHUTDOWN_REQ_MSG)
+        if (message.id() != AAQOX_SERVICE_EE_SHUTDOWN_REQ_MSG || !stopOrder.take())
             return print.inf("%s(): unsupported message = 0x%x", step, message.id());
         print.inf("%s(): AAQOX_SERVICE_EE_SHUTDOWN_REQ_MSG received, terminating TBTS Service.",
                   "CTbtsService");

@@ -4,6 +4,8 @@
 #include "Tbts.h"
 
 namespace tbts {
+inline AaStopOrder stopOrder;
+
 // From now on the service is known by that CPID alone.
 void moveToDeprecatedCpid();
 

@@ -103,6 +103,7 @@ void AaTbtsExitEe(void)
     const TAaSysComSicad service = privateAddress();
     if (!service)
         return;
+    stopOrder.give();
     if (AaMessage::create(AAQOX_SERVICE_EE_SHUTDOWN_REQ_MSG, 0, service).send(publicAddress()))
         serviceEnded.try_acquire_for(200ms);
     else

@@ -169,14 +169,14 @@ public:
               [&](AaMessage& request) { show(request); }},
              {AASTARTUPTIME_PREPARE_SHUTDOWN_REQ_MSG, 0,
               [&](AaMessage& order) {
-                  if (!isPreparingShutdown)
+                  if (!prepareOrder.take())
                       return noHandler(order);
                   print.inf("%s: Prepare shutdown message received - 0x%04X, set service into shutdown mode",
                             "serviceMessages", order.id());
                   setServiceIntoShutdownMode();
               }},
              {AAQOX_SERVICE_CE_SHUTDOWN_REQ_MSG, 0, [&](AaMessage& order) {
-                  if (!isStopping)
+                  if (!stopOrder.take())
                       return noHandler(order);
                   print.inf("%s: Shutdown message received - 0x%04X, close AaStartupTime service",
                             "serviceMessages", order.id());

@@ -1,19 +1,18 @@
 #pragma once
 #include "AaMessage.h"
+#include "AaServiceShutdown.h"
 #include "Storage.h"
 #include <atomic>
 
 // From the daemon's stop to the service's EU.
 #define AASTARTUPTIME_PREPARE_SHUTDOWN_REQ_MSG 0x159B
-#define AAQOX_SERVICE_CE_SHUTDOWN_REQ_MSG 0x10AF
 
 namespace AaStartupTime {
 
 constexpr char quotaTag[] = "qox.service.aastartuptime.checkpoints.max.runtime.quota";
 
 inline std::atomic<bool> isAvailable = false; // in this process
-// The two messages count only after the daemon has said so here: anybody can send their ids.
-inline std::atomic<bool> isPreparingShutdown = false, isStopping = false;
+inline AaStopOrder prepareOrder, stopOrder;
 
 inline TAaSysComSicad serviceAddress()
 {

@@ -40,7 +40,7 @@ bool AaStartupTimeSendInfoToServiceThread(u16 id)
 bool AaStartupTimeStopService()
 {
     constexpr u32 patienceMs = 1000;
-    isStopping = true;
+    stopOrder.give();
     if (!AaStartupTimeSendInfoToServiceThread(AAQOX_SERVICE_CE_SHUTDOWN_REQ_MSG))
         return false;
     if (AaProEuWaitForEu(serviceEu, patienceMs) == 0)
@@ -86,7 +86,7 @@ void AaStartupTimeCePrepareToShutdown(void)
 {
     if (serviceEu == noEu)
         return print.inf("%s: AaStartupTime service not running", __func__);
-    isPreparingShutdown = true;
+    prepareOrder.give();
     if (!AaStartupTimeSendInfoToServiceThread(AASTARTUPTIME_PREPARE_SHUTDOWN_REQ_MSG))
         print.wrn("%s: Preparing AaStartupTime service to shutdown failed", __func__);
 }

@@ -1,5 +1,20 @@
-// What a process that stops sends to the EUs of its own services. It has no payload.
+// Ending a service's EU by a message. Anybody can send its id, on this node or on another, and can write any sender
+// into it. So the message only wakes the EU; the order itself lies in the memory of the process.
+//
+//     stopOrder.give();                          {AAQOX_SERVICE_CE_SHUTDOWN_REQ_MSG, 0, [&](AaMessage&) {
+//     AaMessage::create(...).send(address);           if (stopOrder.take()) server.stop(); }}
 #pragma once
 #include "AaSysComTypes.h"
+#include <atomic>
 
 constexpr TAaSysComMsgId AAQOX_SERVICE_EE_SHUTDOWN_REQ_MSG = 0x108F;
+constexpr TAaSysComMsgId AAQOX_SERVICE_CE_SHUTDOWN_REQ_MSG = 0x10AF;
+
+class AaStopOrder {
+public:
+    void give() { isGiven_ = true; }
+    bool take() { return isGiven_.exchange(false); } // true once for each order
+
+private:
+    std::atomic<bool> isGiven_ = false;
+};

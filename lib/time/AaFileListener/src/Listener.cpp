@@ -4,6 +4,7 @@
 #include "AaFilePrint.h"
 #include "AaFileTraces.h"
 #include "AaPro.h"
+#include "AaServiceShutdown.h"
 #include "AaSysComAsk.h"
 #include "AaSysComServer.h"
 #include "AaSysTime.h"
@@ -15,6 +16,7 @@ constexpr u16 shutdownRequest = 0x1083;
 constexpr u16 shutdownResponse = 0x1084;
 constexpr char function[] = "AaFile_Listener_Eu";
 
+AaStopOrder stopOrder;
 std::atomic<TAaProEuId> listenerEu{0};
 std::atomic<TAaSysComSicad> listenerAddress{0};
 std::atomic<u32> valueAtStart{0}; // of the parameter; only changes from then on count
@@ -46,6 +48,8 @@ void serve(TAaSysComCpid cpid)
     AaServer server(print, function,
                     {{AACONFIG_RAD_CHANGE_NOTIF_MSG, sizeof(Change), applyChange},
                      {shutdownRequest, 0, [&](AaMessage& request) {
+                          if (!stopOrder.take())
+                              return server.onUnknown(request);
                           print.inf("%s(): Received AAFILE_LISTENER_SHUTDOWN_REQ_MSG (in CPID: 0x%X)",
                                     function, cpid);
                           request.replyWith(shutdownResponse, u32(0)).send(listenerAddress);
@@ -88,8 +92,10 @@ u32 run(void*)
 void requestShutdown()
 {
     static constexpr u32 patience = 1'000'000;
-    if (const TAaSysComSicad listener = listenerAddress)
+    if (const TAaSysComSicad listener = listenerAddress) {
+        stopOrder.give();
         aaAsk(AaMessage::create(shutdownRequest, 0, listener), patience, shutdownResponse);
+    }
 }
 
 } // namespace

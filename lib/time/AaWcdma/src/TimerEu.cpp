@@ -15,6 +15,7 @@ constexpr sched_param realTimePriority = {90};
 constexpr u32 frameMs = 10;
 
 std::atomic<TAaSysComSicad> address;
+AaStopOrder stopOrder;
 
 void turnToNow(Wheel& wheel)
 {
@@ -41,7 +42,7 @@ void turnToNext(Wheel& wheel)
 // False: the EU is to end.
 bool handle(Wheel& wheel, const AaMessage& message)
 {
-    if (message.id() == AAQOX_SERVICE_EE_SHUTDOWN_REQ_MSG) {
+    if (message.id() == AAQOX_SERVICE_EE_SHUTDOWN_REQ_MSG && stopOrder.take()) {
         print.inf("%s(): Received thread termination signal.", eu);
         return false;
     }
@@ -134,6 +135,7 @@ bool stopEu()
 {
     const TAaSysComSicad running = address;
     if (running) {
+        stopOrder.give();
         if (!AaMessage::create(AAQOX_SERVICE_EE_SHUTDOWN_REQ_MSG, 0, running).send(running))
             return false;
         address.wait(running);

@@ -1,9 +1,6 @@
 #include "AaSem.h"
 #include "AaServiceEu.h"
-
-namespace {
-constexpr TAaSysComMsgId AAQOX_SERVICE_CE_SHUTDOWN_REQ_MSG = 0x10AF;
-}
+#include "AaServiceShutdown.h"
 
 u32 AaServiceEu::run(void* self)
 {

@@ -1,6 +1,7 @@
 // The EU of the logging service. It handles one message at a time under the service lock, which the consumer
 // and the receivers share.
 #include "ConfigurationBroker.h"
+#include "AaServiceShutdown.h"
 #include "AaTagValues.h"
 #include "Collection/RuntimeLog.h"
 #include "System/SystemLog.h"
@@ -24,7 +25,7 @@ using namespace aaSysLog;
 
 namespace {
 
-constexpr u16 shutdownReqMsg = 0x10AF;
+AaStopOrder stopOrder;
 constexpr u32 maximumInterruptPrints = 100;
 pthread_mutex_t syslogServiceMutex = PTHREAD_MUTEX_INITIALIZER;
 
@@ -103,7 +104,8 @@ void handleMessages(CSyslogService& service)
     for (const Row& row : rows)
         table.push_back({row.id, row.least, locked(service, row.handle)});
     bool isStopping = false;
-    table.push_back({shutdownReqMsg, 0, [&](AaMessage&) { isStopping = true; }});
+    table.push_back(
+        {AAQOX_SERVICE_CE_SHUTDOWN_REQ_MSG, 0, [&](AaMessage&) { isStopping = stopOrder.take(); }});
     AaServer server(selfPrint, name, std::move(table));
     server.onUnknown = [](AaMessage& message) {
         selfPrint(Wrn, "%s: received an unknown message msgId=0x%X sender=0x%X", name, message.id(),
@@ -214,7 +216,9 @@ u32 CSyslogService::start(const char* euName, u32 stackSize, u32 priority)
 void CSyslogService::stop()
 {
     constexpr char name[] = "CSyslogService_Stop";
-    AaMessage::create(shutdownReqMsg, 0, aaSyslogLocalAddress()).send(aaSyslogLocalAddress());
+    stopOrder.give();
+    AaMessage::create(AAQOX_SERVICE_CE_SHUTDOWN_REQ_MSG, 0, aaSyslogLocalAddress())
+        .send(aaSyslogLocalAddress());
     for (int i = 0; i < 300 && running != 0; ++i)
         usleep(10000);
     if (running == 0)

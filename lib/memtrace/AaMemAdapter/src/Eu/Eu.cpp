@@ -134,7 +134,7 @@ void Eu::serve()
 {
     AaServer server(print, identity_.function, begin());
     server.onUnknown = [&](AaMessage& message) {
-        if (message.id() != AAMEMADAPTER_SHUTDOWN_REQ_MSG)
+        if (message.id() != AAMEMADAPTER_SHUTDOWN_REQ_MSG || !isStopping_) // anybody can send it
             return print.err("%s: %s - Received a message with unknown messageId 0x%x", identity_.function,
                              identity_.title, message.id());
         debug("Daemon shutdown requested ...");

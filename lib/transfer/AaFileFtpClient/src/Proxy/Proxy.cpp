@@ -2,6 +2,7 @@
 //
 // The proxy runs while its CPID is registered. The tag's observer, which may not wait, gives the CPID to a
 // new EU and takes it away again; an EU that has lost it finishes what it was asked before, and ends.
+#include "AaServiceShutdown.h"
 #include "AaSysComServer.h"
 #include "Protocol.h"
 #include <bitset>
@@ -10,10 +11,10 @@ namespace ftp {
 namespace {
 
 constexpr char euName[] = "AaFileFtpClientProxy";
-constexpr TAaSysComMsgId AAQOX_SERVICE_CE_SHUTDOWN_REQ_MSG = 0x10AF;
 
 std::mutex
     serving; // held for a request, because an ending EU and a new one may meet; the observer never takes it
+AaStopOrder stopOrder;
 std::bitset<SessionTable::size> ownSessions; // the daemon's other sessions are not for other nodes
 
 template <size_t size>
@@ -131,8 +132,7 @@ u32 AaFileFtpClientProxy(void*)
 {
     bool isOver = false;
     const auto shutDown = [&](AaMessage& message) {
-        const TAaSysComNid node = AaSysComSicadGetNid(message.sender());
-        if (node != AASYSCOM_NODE_LOCAL && node != AaSysComGetOwnNid())
+        if (!stopOrder.take())
             return refuseUnexpected(message);
         print.inf("%s(): Exiting; Received AAQOX_SERVICE_CE_SHUTDOWN_REQ_MSG", euName);
         isOver = true;
@@ -183,6 +183,7 @@ void aaFileFtpClientStopFtpClientProxy()
     if (!AaSysComUserQueryEuid(AAFILE_FTP_CLIENT_PROXY_CPID))
         return print.inf("%s() %s not started yet", __func__, euName);
     const TAaSysComSicad proxy = AaSysComSicadGet(AAFILE_FTP_CLIENT_PROXY_CPID, AASYSCOM_NODE_LOCAL);
+    stopOrder.give();
     if (!AaMessage::create(AAQOX_SERVICE_CE_SHUTDOWN_REQ_MSG, 0, proxy).send(proxy))
         return print.err("%s(): cannot create the shutdown request!", __func__);
     if (AaSysComUserQueryEuid(AAFILE_FTP_CLIENT_PROXY_CPID))

@@ -1,0 +1,62 @@
+"""Every address and every listening socket of the daemon takes random and truncated input. Worth a long run under
+AddressSanitizer: NOISE_ROUNDS=50 NOISE_SEED=7 AA_SANITIZE=address BUILD_DIR=build-asan ./test -R noise"""
+import contextlib, os, pathlib, random, re, socket, sys, unittest
+
+sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
+from courier import Courier, LOCAL
+from node import TOP, Application, run_each, text
+from shell import ask
+
+ROUNDS = int(os.environ.get("NOISE_ROUNDS", 2))
+SEED = int(os.environ.get("NOISE_SEED", 1))
+EU_SHUTDOWN = 0x0C0A  # ends any EU, as it should; the door keeps it out of the node
+CE_SHUTDOWN, ACCOUNTS = 0x10AF, "0x63E"  # by its protocol, any process of the node may end the account service
+
+
+def message_ids():
+    """All that the library's sources name."""
+    ids = set()
+    for path in pathlib.Path(TOP, "lib").rglob("*"):
+        if path.suffix in (".h", ".cpp") and "test" not in path.relative_to(TOP).parts:
+            ids.update(re.findall(r"(?:_MSG|Msg|Req|Resp|Ind|Request)\b =? *(0x[0-9A-Fa-f]{3,4})\b", path.read_text()))
+    return sorted({int(id, 16) for id in ids} - {EU_SHUTDOWN}, key=lambda id: (id == CE_SHUTDOWN, id))
+
+
+def listening(protocol, state):
+    rows = [line.split() for table in (protocol, protocol + "6") for line in text(f"/proc/net/{table}").splitlines()[1:]]
+    return sorted({int(row[1].split(":")[1], 16) for row in rows if row[3] == state})
+
+
+class Noise(unittest.TestCase):
+    def tearDown(self):
+        self.assertIn("QOX", ask("proc -c"))
+        with Courier() as courier:
+            self.assertEqual(b"alive", courier.ask(LOCAL + 0x610, 0x2001, b"alive", 0x2001))
+
+    def test_addresses(self):
+        ids = message_ids()
+        self.assertGreater(len(ids), 300)
+        given_up, code = Application("noise", *map(str, (SEED, ROUNDS, *ids))).end(100 * ROUNDS)
+        self.assertEqual((set(), 0), (set(given_up) - {ACCOUNTS}, code))
+
+    def test_sockets(self):
+        dice = random.Random(SEED)
+
+        def noise():
+            size = dice.choice((dice.randrange(40), dice.randrange(2000), dice.randrange(65508)))
+            head = dice.choice((b"", bytes([0, dice.randrange(8)]), b"\xff" * 16, bytes(16)))
+            return (head + dice.randbytes(size))[:size]
+
+        udp, tcp = listening("udp", "07"), listening("tcp", "0A")
+        self.assertTrue(udp and tcp)
+        for _ in range(25 * ROUNDS):
+            for port in udp:
+                with socket.socket(type=socket.SOCK_DGRAM) as sender:
+                    sender.sendto(noise(), ("127.0.0.1", port))
+            for port in tcp:
+                with contextlib.suppress(OSError), socket.create_connection(("127.0.0.1", port), 1) as connection:
+                    connection.sendall(noise()[:2000])
+
+
+if __name__ == "__main__":
+    run_each()
