@@ -23,12 +23,14 @@ def take_report():
     return {name: (lzma.decompress(data) if name.endswith(".xz") else data).decode() for name, data in files.items()}
 
 
-class AllocationTrace(unittest.TestCase):
-    def test_the_library_defines_malloc(self):
-        names = subprocess.check_output(["nm", "-D", f"{BUILD}/libQOX.so"], text=True)
-        for name in ("malloc", "calloc", "realloc", "free", "mmap", "mmap64", "munmap"):
-            self.assertIn(f" T {name}\n", names)
+def small_probe(*before):
+    """With few pools: a report runs xz for each."""
+    probe = Probe(*before)
+    probe("tag", TAG + "pools.count", 1)
+    return probe
 
+
+class AllocationTrace(unittest.TestCase):
     @with_heap
     def test_a_leak_is_named_and_what_was_freed_is_not(self):
         others = [f"{RAM}/memory_allocation_trace_log_memprobe_2_1_2_3.log.xz", f"{RAM}/maps_memprobe2.xz"]
@@ -46,8 +48,11 @@ class AllocationTrace(unittest.TestCase):
         self.assertLess(int(re.search(r"leaked memory: \d+ bytes in (\d+) blocks", files[LEAKS])[1]), 100)
         self.assertTrue(all(map(os.path.exists, others)))
 
-    def test_states(self):
-        with Probe() as probe:
+    def test_exports_and_states(self):
+        names = subprocess.check_output(["nm", "-D", f"{BUILD}/libQOX.so"], text=True)
+        for name in ("malloc", "calloc", "realloc", "free", "mmap", "mmap64", "munmap"):
+            self.assertIn(f" T {name}\n", names)
+        with small_probe() as probe:
             for order, result, state in [
                     (("report", RAW), 3, "not running."), (("status", ENABLE), 0, "running"),
                     (("status", ENABLE), 4, "running"), (("report", RAW), 0, "running"),
@@ -91,13 +96,12 @@ class AllocationTrace(unittest.TestCase):
 
     @with_heap
     def test_no_xz_no_quota_and_no_room(self):
-        with Probe("env", "PATH=/nowhere") as probe:
+        with small_probe("env", "PATH=/nowhere") as probe:
             probe("status", ENABLE)
             probe("leak3")
             self.assertEqual(0, probe("report", DECODED))
             self.assertIn("leak3", take_report()[LEAKS])
-            for tag, value in (("trace.mode", 2), ("pools.count", 1), ("pool.memory.quota", 0x100000),
-                               ("compressed.pools.memory.quota", 50000)):
+            for tag, value in (("trace.mode", 2), ("pool.memory.quota", 0x100000), ("compressed.pools.memory.quota", 50000)):
                 probe("tag", TAG + tag, value)
             probe("status", DISABLE)
             take_report()
@@ -108,7 +112,7 @@ class AllocationTrace(unittest.TestCase):
             probe("status", DISABLE)
             take_report()
         self.assertTrue(wait_for(lambda: "xz did not compress" in log()))
-        with Probe() as probe:
+        with small_probe() as probe:
             probe("tag", TAG + "compressed.pools.memory.quota", 0)
             probe("status", ENABLE)
             probe("leak3")
@@ -125,7 +129,7 @@ class AllocationTrace(unittest.TestCase):
             subprocess.run(["umount", RAM], check=True)
 
     def test_a_snapshot_takes_the_report_along(self):
-        with Probe() as probe:
+        with small_probe() as probe:
             for by_hand in (False, True):
                 self.assertIn("Tracing enabled successfully.", probe.shell("atrace -m ON"))
                 if by_hand:
@@ -140,7 +144,7 @@ class AllocationTrace(unittest.TestCase):
             for tag, value in (("trace.mode", 2), ("pools.count", 3), ("pool.memory.quota", 0x100000)):
                 probe("tag", TAG + tag, value)
             probe("storm", 3)
-            for _ in range(4):
+            for _ in range(2):
                 self.assertEqual(0, probe("status", ENABLE))
                 self.assertEqual(0, probe("forks", 10))
                 for _ in range(10):

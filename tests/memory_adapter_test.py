@@ -124,7 +124,8 @@ class Adapter(unittest.TestCase):
     def test_the_start_up_delay(self):
         def settings(delay):
             for key, value in ((DELAY, delay), (ENABLE, 1)):
-                self.assertIn("succesfully", ask(f"rad -mw {key:#x} {value:#x}"))
+                # Right after the start the master's address is not known yet.
+                self.assertTrue(wait_for(lambda: "succesfully" in ask(f"rad -mw {key:#x} {value:#x}"), 20))
 
         settings(1)
         with Probe() as probe:
