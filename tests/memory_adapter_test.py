@@ -122,21 +122,18 @@ class Adapter(unittest.TestCase):
             self.logged(r"Pool 0 almost full \(size: \d+, usage: \d+, threshold: 1%\)")
 
     def test_the_start_up_delay(self):
-        def settings(delay):
-            for key, value in ((DELAY, delay), (ENABLE, 1)):
-                # Right after the start the master's address is not known yet.
-                self.assertTrue(wait_for(lambda: "succesfully" in ask(f"rad -mw {key:#x} {value:#x}"), 20))
+        def set_delay(delay):
+            self.assertTrue(wait_for(lambda: "succesfully" in ask(f"rad -mw {DELAY:#x} {delay:#x}"), 20))
 
-        settings(1)
         with Probe() as probe:
             self.assertTrue(wait_for(lambda: probe("tracing"), 20))
             self.logged(r"Enables event listener for heap traces \(after delay time\)")
-        settings(1000)
+        set_delay(1000)
         with Probe() as probe:
             self.logged("Starts heap traces delay timer with 1000 sec")
             self.assertEqual((0, 0, 1), (probe("tracing"), probe("now"), probe("tracing")))
             self.switch(probe, "OFF")
-        settings(0xFFFFFFFF)
+        set_delay(0xFFFFFFFF)
         with Probe() as probe:
             self.logged("Keeps event listener disabled")
             self.assertEqual(0, probe("tracing"))
@@ -187,4 +184,6 @@ class Adapter(unittest.TestCase):
 
 
 if __name__ == "__main__":
+    if sys.argv[-1].endswith("start_up_delay"):
+        os.environ["QOX_SETTINGS"] = f"{DELAY:#x}=1 {ENABLE:#x}=1"
     node.run_each()
