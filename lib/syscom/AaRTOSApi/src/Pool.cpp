@@ -1,6 +1,7 @@
 #include "Pool.h"
 
 #include "AaRTOSApi.h"
+#include "AaRTOSLargeBlocks.h"
 #include <bit>
 #include <cstring>
 
@@ -102,6 +103,13 @@ Message* reuse(const NewMessage& start)
     return nullptr;
 }
 
+// Only compares, so it does without the lock. The ends of a list are the same with one block and with none.
+__attribute__((no_sanitize("thread"))) bool zoneHasTwoLargeBlocks()
+{
+    const FreeBlock& list = rtos_ipcZone->area[OrderCount - 1].list;
+    return __atomic_load_n(&list.next, __ATOMIC_RELAXED) != __atomic_load_n(&list.previous, __ATOMIC_RELAXED);
+}
+
 } // namespace
 
 void initPool()
@@ -145,6 +153,15 @@ void gatherPool()
             putIntoZone(block, order);
         takeReturned();
     } while (rtos_core->reusable != NoOffset);
+}
+
+bool poolHasLargeBlocks()
+{
+    if (rtos_ipcZone == nullptr || !attached() || zoneHasTwoLargeBlocks()) [[likely]]
+        return true;
+    PoolLock lock;
+    gatherPool();
+    return zoneHasTwoLargeBlocks();
 }
 
 bool repairPool()

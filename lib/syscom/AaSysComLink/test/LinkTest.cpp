@@ -256,6 +256,23 @@ TEST_F(LinkTest, AFloodFromOutsideLeavesRoomInThePool)
     EXPECT_EQ(sent, 0u);
 }
 
+// As after two readers fell behind and one caught up: much is free, but in small pieces.
+TEST_F(LinkTest, APoolInPiecesRefusesBeforeItsLastLargeBlock)
+{
+    std::vector<AaMessage> held;
+    while (aaSysComPoolHasRoom())
+        held.push_back(AaMessage::create(0x2003, 900, self_));
+    for (size_t i = 0; i < held.size(); ++i)
+        if (i % 16 != 0)
+            held[i].reset();
+    EXPECT_TRUE(aaSysComPoolHasRoom());
+    while (aaSysComPoolHasRoom())
+        held.push_back(AaMessage::create(0x2003, 60000, self_));
+    EXPECT_TRUE(AaMessage::create(0x2003, 60000, self_)); // the node's own
+    held.clear();
+    EXPECT_TRUE(aaSysComPoolHasRoom());
+}
+
 TEST_F(LinkTest, ANodeThatHangsCostsItsSendersLittle)
 {
     using Clock = std::chrono::steady_clock;

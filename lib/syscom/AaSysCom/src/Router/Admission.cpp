@@ -1,5 +1,6 @@
 #include "AaSysComInternal.h"
 #include "AaClock.h"
+#include "AaRTOSLargeBlocks.h"
 #include "AaSysComPoolRoom.h"
 #include "IPC.h"
 #include "Print.h"
@@ -55,7 +56,9 @@ bool aaSysComPoolHasRoom()
 {
     constexpr i32 largestReserve = 4 << 20;
     const i32 total = IPC_msgPoolTotalSizeGet();
-    return total < 0 || IPC_msgPoolFreeSizeGet() > std::min(total / 4, largestReserve);
+    // Of the large blocks one is for what the caller lets in, and one stays for the node.
+    return total < 0 ||
+           (IPC_msgPoolFreeSizeGet() > std::min(total / 4, largestReserve) && AaRtos::poolHasLargeBlocks());
 }
 
 bool aaSysComPoolAwaitRoom(u32 milliseconds)
