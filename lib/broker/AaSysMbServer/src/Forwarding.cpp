@@ -47,9 +47,12 @@ void AaMbServer::publish(const AaMbCommand& command)
         }
         forward(command);
         break;
-    case EAaSysMbPublMode_KeptUntilTaken:
+    case EAaSysMbPublMode_KeptUntilTaken: {
         removePublications(command);
-        return offer(command, *node, 1);
+        AaMbCommand first = command;
+        first.header.ch = 0; // whatever a peer has put there, this is no second offer
+        return offer(first, *node, 1);
+    }
     default:
         print(wrn(),
               "%s: Received publish message with unknown publication mode 0x%x! client=0x%08X sender=0x%08X",

@@ -163,6 +163,15 @@ TEST_F(ServerTest, WhatIsTakenIsDeliveredOnce)
     EXPECT_EQ(1u, storage[4]); // the node list
 }
 
+TEST_F(ServerTest, APeersChannelFieldMakesNoSecondOffer)
+{
+    TestUser me;
+    ASSERT_EQ(0u, AaSysMbSubscribe(0x7213, me.address(), 3, EAaSysMbZone_Global));
+    toServer(AASYSMB_PUBL_CMD_MSG,
+             {aaMbAgentClient, 3, aaMbChAgain, EAaSysMbZone_Global, me.address(), 0, 0x7213, 0}, "one");
+    EXPECT_EQ("7213=one", next());
+}
+
 TEST_F(ServerTest, ChecksWhatANodeHandsOver)
 {
     TestUser me;
