@@ -149,8 +149,9 @@ class Filters(unittest.TestCase):
 
             client.do("post", FREEZE, "00000000")
             self.assertEqual(0, controls(3, UDP, receiver.port))  # ends that freeze, and must not hinder the next
-            for change, words in ((FREEZE, "vip frozen"), (UNFREEZE, "vip again")): # the answer tells that it acts
-                client.do("post", change, "00000000", "send", CONTROLS_GET, "", "print", 5, words)
+            read = client.do("post", FREEZE, "00000000", "send", CONTROLS_GET, "")[0]
+            client.do("send", CONTROLS_SET, read[8:], "print", 5, "vip frozen")  # written back, it changes nothing
+            client.do("post", UNFREEZE, "00000000", "send", CONTROLS_GET, "", "print", 5, "vip again")
             self.assertTrue(wait_for(lambda: receiver.has("vip again")))
             self.assertFalse(receiver.has("vip frozen"))
 

@@ -126,6 +126,21 @@ TEST(AaSysLogStorage, FrozenLogDoesNotHoldPatientPrinters)
     EXPECT_TRUE(node.drain().empty());
 }
 
+TEST(AaSysLogStorage, AnOverloadThatEndsDuringAFreezeLeavesTheLevelAsItWas)
+{
+    SyslogNode node;
+    CSyslogFilter& filter = aaSyslogShared()->filter;
+    const u32 level = filter.inputLevel;
+    for (int i = 0; i < 100000 && filter.inputLevel == level; ++i)
+        node.storage().putLimited(Err, 5, "flood");
+    ASSERT_EQ(Err, filter.inputLevel);
+    filter.freezeInput();
+    node.drain();
+    EXPECT_EQ(EAaSysLogSeverityLevel_Off, filter.inputLevel);
+    filter.restoreInput();
+    EXPECT_EQ(level, filter.inputLevel);
+}
+
 AA_CHILD(syslogEndlessPrinter)
 {
     joinSyslogNode();

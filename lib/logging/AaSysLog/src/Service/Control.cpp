@@ -90,7 +90,12 @@ void setInputLevel(CSyslogService& service, u32 level)
 
 void apply(CSyslogService& service, SAaSysLogCtrlParams& settings)
 {
-    setInputLevel(service, settings.inputLevel);
+    // Who reads the settings during a freeze and writes them back does not ask for silence after it.
+    if (const u32 frozen = service.filter->frozenInputLevel;
+        frozen != 0 && settings.inputLevel == EAaSysLogSeverityLevel_Off)
+        settings.inputLevel = frozen;
+    else
+        setInputLevel(service, settings.inputLevel);
     settings.outputLevel = CSyslogFilter::properOutputLevel(settings.inputLevel, settings.outputLevel);
     service.filter->setOutputLevel(settings.outputLevel);
     outputDeviceManager().updateOutputMode(&settings);

@@ -196,7 +196,10 @@ u32 CSyslogStorage::restoreInput()
     CSyslogFilter* filter = aaSyslogProcess.filter.load(std::memory_order_acquire);
     if (savedInputLevel == 0 || !filter)
         return storageReportInputNotChanged;
-    filter->inputLevel = savedInputLevel;
+    if (filter->frozenInputLevel != 0) // or the end of the freeze would bring the reduced level back
+        filter->frozenInputLevel = savedInputLevel;
+    else
+        filter->inputLevel = savedInputLevel;
     savedInputLevel = 0;
     return 0;
 }

@@ -63,7 +63,7 @@ void printRoutes(bool toLog)
 
 void togglePrintMode()
 {
-    constexpr AaFeaturePrint togglePrint{0x10052};
+    constexpr AaFeaturePrint togglePrint{aaRadKey("AaShell")};
     printsToLog = !printsToLog;
     if (!printsToLog)
         return aaShellLine("Printouts will be redirected to console.");
