@@ -1,5 +1,5 @@
 """CDMA time, the frame clock between two nodes, and frame timers."""
-import glob, os, struct, subprocess, sys, unittest
+import glob, os, struct, subprocess, sys, time, unittest
 
 sys.path.insert(0, os.path.join(os.path.dirname(__file__), "support"))
 import node, shell
@@ -26,14 +26,19 @@ class Seal(unittest.TestCase):
 class Frames(unittest.TestCase):
     @classmethod
     def setUpClass(cls):
-        """Only a master that has not been synchronised itself counts as receiving frames."""
-        with Clocks() as clocks, Courier() as courier:
+        """Only a master that has not been synchronised itself counts as receiving frames. So it is here that
+        such a one sets and polls another node."""
+        node2 = "/run/node2/enter"
+        with Clocks() as clocks, Courier() as courier, Clocks(node2) as other:
             clocks("task", "sync")
             assert wait_for(lambda: courier.number("eu", 0x617), 20)
-            status = lambda: unpack(courier.ask(SYNC_TASK, 0x0A9F, words(0, 7, 0x1011)))[0]
+            status = lambda sync=0, nid=0x1011: unpack(courier.ask(SYNC_TASK, 0x0A9F, words(sync, 7, nid)))[0]
             assert status() == 2
             clocks("task", "master")
             assert wait_for(lambda: status() == 0)
+            other("task", "bcn"), other("task", "slave")
+            assert wait_for(lambda: status(1, 0x1021) == status(0, 0x1021) == 0 and other("bcn")[1], 20)
+            assert clocks.end() == other.end() == 0
 
     def setUp(self):
         self.clocks = dialogue(self, Clocks)
@@ -65,6 +70,10 @@ class Frames(unittest.TestCase):
         self.assertEqual(0, self.clocks("task", "master"))
         self.assertTrue(wait_for(lambda: frame + 110 < (both := self.clocks("bcn"))[0] == both[1] < frame + 4096, 10))
         self.assertEqual((2028, 3, 1), unpack(block()[100:112]))
+        for _ in range(20):  # a poll meets the frame task at the frame start, and must leave the reference alone
+            self.assertEqual(0, status(self.order(0, 0)))
+            self.assertGreater(self.clocks("bcn")[1], frame)
+        self.assertEqual(time.gmtime().tm_year, struct.unpack_from("=H", courier.ask(BCN_TASK, 0x0888))[0])
         self.assertGreater(int(shell.ask("systime -b"), 16) >> 24, frame)
 
     def test_the_master_sets_another_nodes_frame_clock(self):
@@ -72,7 +81,7 @@ class Frames(unittest.TestCase):
         ask = lambda nid: unpack(courier.ask(SYNC_TASK, 0x0A9F, words(1, 7, nid)))
         self.start_task(self.clocks, "sync")
         self.start_task(self.clocks, "bcn")
-        courier.ask(BCN_TASK, 0x0AA1, self.order(1, 1000))
+        courier.ask(BCN_TASK, 0x0AA1, self.order(1, 3 * 4096 + 1000))
         self.clocks("task", "master")
         self.assertEqual((0, [0, 1], [1, 1]), (self.clocks("cdma", 25), self.clocks("mode", 1), self.clocks("mode", 2)))
         self.assertEqual(words(1).decode(), text("/run/AaCdmaTimeMode"))
@@ -81,7 +90,7 @@ class Frames(unittest.TestCase):
 
         def is_in_step():
             status = ask(0x1021)[0]
-            ours, theirs, later = (clocks("bcn")[0] % 4096 for clocks in (self.clocks, other, self.clocks))
+            ours, theirs, later = (clocks("bcn")[0] for clocks in (self.clocks, other, self.clocks))
             return status == 0 and ours == theirs == later
 
         self.assertTrue(wait_for(is_in_step, 20))
@@ -97,6 +106,7 @@ class Frames(unittest.TestCase):
         result, timer = self.clocks("timer", courier.address, 2, 0, 1)
         first = courier.receive(0x0BE8)
         courier.send(first.sender, 0x0973, struct.pack("=QQ", 0x1000, 1))
+        courier.send(first.sender, 0x108F)
         for step in range(1, 200):
             self.assertEqual((0, (unpack(first.payload)[1] + step) % 4096, 0, 0, 0, timer),
                              unpack(courier.receive(0x0BE8).payload))

@@ -16,8 +16,26 @@ void advance(SAaTime& time, u64 frames)
         AaSysTimeConvertSecondsToTime(aaUnixSeconds(time) + i64(milliseconds / 1000), &time);
 }
 
+static bool hasFrameTask(const Block& block)
+{
+    const u64 lastFrame = block.refTicks64;
+    return lastFrame && AaTicks64Get() - lastFrame < AaTickResolutionGet();
+}
+
+// It wakes at the same frame start as the caller, whose priority is higher.
+static void awaitFrameTask(const Block& block, u32 sfn)
+{
+    constexpr int looks = 20;
+    for (int look = 0; look < looks && stepsTo(block.refBcn, sfn) > 0; ++look)
+        AaSysTimeSleep(100, EAaSysTimeScale_Microseconds);
+}
+
 u32 catchUp(Block& block, u32 sfn, const char* function)
 {
+    if (block.refBcn != 0 && hasFrameTask(block)) { // a new reference would lose the count of wraps
+        awaitFrameTask(block, sfn);
+        return u32(std::max(stepsTo(block.refBcn, sfn), 0));
+    }
     const u32 known = sfnOf(block.refBcn);
     if (known != sfn) {
         bcnPrint.dbg("%s(): Updating sfn (0x%03x -->0x%llx)", function, known, Long(sfn));

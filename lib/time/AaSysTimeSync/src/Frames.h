@@ -26,6 +26,11 @@ constexpr u64 wrapsOf(u64 bcn)
 {
     return frameOf(bcn) / sfnCount;
 }
+// To the nearest frame of that number; negative when it has passed.
+constexpr i32 stepsTo(u64 bcn, u32 sfn)
+{
+    return i32((sfn - sfnOf(bcn) + sfnCount / 2) % sfnCount) - i32(sfnCount / 2);
+}
 constexpr u64 bcnOf(u64 wraps, u32 sfn)
 {
     return (wraps * sfnCount + sfn) << positionBits;
@@ -57,7 +62,8 @@ u64 callOnce(Arguments... arguments)
     return call(arguments...);
 }
 
-// Makes the reference anew when it is not at this frame; the frames by which it lagged.
+// Makes the reference anew when it is not at this frame and no frame task keeps it; the frames by which it
+// lagged.
 u32 catchUp(Block& block, u32 sfn, const char* function);
 
 int becomeRealTime(); // 0, or the error

@@ -111,8 +111,10 @@ private:
         bcnPrint.dbg("BtsNodeSync_0x%x: SFN before sync starts is 0x%x.", node_, sfn_);
         bcnPrint.dbg("BtsNodeSync_0x%x: BCN before sync starts is 0x%llx.", node_,
                      Long(AaSysTimeBcnGetFromSw()));
+        const u64 reference = block_.refBcn;
+        const u64 frame = reference ? frameOf(reference) + stepsTo(reference, sfn_) : sfn_;
         return {.syncBcn = request_.syncBcn,
-                .bcn = wordsOf(bcnOf(wrapsOf(block_.refBcn), sfn_ + 1)),
+                .bcn = wordsOf((frame + 1) << positionBits),
                 .utc = utcOfNextFrame(utcBefore, lag),
                 .trId = request_.trId,
                 .utcZone = u32(AaSysTimeTimezoneGetOffset()),
@@ -181,6 +183,9 @@ private:
     {
         constexpr int looks = 8;
         u64 bcn = AaSysTimeBcnGetFromSw();
+        // A master that nobody has synchronised has no software BCN. It hands out its frame clock's number.
+        if (bcn == 0 && expected != 0)
+            return expected - expected % sfnCount + sfnOf(AaSysTimeBcnGet());
         for (int look = 0; look < looks && (frameOf(bcn) + 1) % sfnCount == expected % sfnCount; ++look) {
             AaSysTimeSleep(100, EAaSysTimeScale_Microseconds);
             bcn = AaSysTimeBcnGetFromSw();
