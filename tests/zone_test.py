@@ -1,5 +1,5 @@
-"""Time zones. The daylight-saving change is a real one, so its test sleeps until the next full minute."""
-import glob, os, subprocess, sys, time, unittest
+"""Time zones. The daylight-saving change is a real one, of a zone that is made for it."""
+import glob, itertools, os, subprocess, sys, time, unittest
 
 sys.path.insert(0, os.path.join(os.path.dirname(__file__), "support"))
 import node
@@ -31,14 +31,21 @@ class Zones(unittest.TestCase):
         self.assertEqual(("+0530", [330, 0, 0]), (date("%z"), self.clocks("zone")))
         self.assertEqual(1, self.clocks("name", "A" * 100))
 
-    def test_summer_time_comes_and_goes(self):
-        begin = int(time.time()) + 7 * node.PATIENCE
-        begin += -begin % 60
-        rule = lambda at, save: time.strftime(f"Rule TS %Y only - %b %d %H:%Mu {save}\n", time.gmtime(at))
-        source = "Rule TS 2000 only - Jan 1 0:00 0 S\n" + rule(begin, "1:00 D") + rule(begin + 86400, "0 S")
-        subprocess.run(["/usr/sbin/zic", "-d", "/usr/share/zoneinfo", "-"], text=True, check=True,
-                       input=source + "Zone Soon 1:00 TS T%sT\n")
-        self.assertEqual((0, [60, 0, 0], "+0100"), (self.clocks("name", "Soon"), self.clocks("zone"), date("%z")))
+    def set_zone_that_changes_soon(self):
+        """The moment of the change. A loaded machine may take longer to set the zone than it was given."""
+        rule = lambda at, save: time.strftime(f"Rule TS %Y only - %b %d %H:%M:%Su {save}\n", time.gmtime(at))
+        for attempt in itertools.count(1):
+            begin, name = int(time.time()) + 3 * attempt, f"Soon{attempt}"
+            source = "Rule TS 2000 only - Jan 1 0:00 0 S\n" + rule(begin, "1:00 D") + rule(begin + 86400, "0 S")
+            subprocess.run(["/usr/sbin/zic", "-d", "/usr/share/zoneinfo", "-"], text=True, check=True,
+                           input=source + f"Zone {name} 1:00 TS T%sT\n")
+            seen = (self.clocks("name", name), self.clocks("zone"), date("%z"))
+            if time.time() < begin:
+                self.assertEqual((0, [60, 0, 0], "+0100"), seen)
+                return begin
+
+    def test_summer_time_comes_and_its_end_is_awaited(self):
+        begin = self.set_zone_that_changes_soon()
         time.sleep(max(0, begin - time.time() - 1))
         self.assertTrue(wait_for(lambda: self.clocks("zone") == [120, 60, 1]))
         self.assertEqual((True, "+0200"), (time.time() >= begin, date("%z")))

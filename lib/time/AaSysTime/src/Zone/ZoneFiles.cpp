@@ -134,13 +134,14 @@ std::optional<SAaTime> nextChange(const std::string& changes)
     constexpr auto* function = "AaSysTime_updateDstChangeTime";
     const i64 now = i64(AaSysTimeGetOsTimeInMicroseconds() / 1000000);
     std::istringstream lines(changes);
-    for (std::string line; std::getline(lines, line);) {
+    bool isBefore = true; // a change has two lines: the second before it, and its first
+    for (std::string line; std::getline(lines, line); isBefore = !isBefore) {
         const std::optional<SAaTime> t = parseChange(line);
         if (!t) {
             print.wrn("%s: Failed to process zdump output", function);
             return {};
         }
-        if (t->second == 59 && aaUnixSeconds(*t) >= now)
+        if (isBefore && aaUnixSeconds(*t) >= now)
             return t;
         print.inf("%s: Skipping date (UTC): %d-%d-%d %d:%d:%d", function, t->year, t->month, t->day, t->hour,
                   t->minute, t->second);
