@@ -70,6 +70,9 @@ class ProcessDumps(unittest.TestCase):
         self.assertRegex(ask("procdump -c"), r"(?s)budget: 1024 kilobytes.*interval: 77 seconds.*snapshot:  OFF")
         self.assertIn("dump_period=77", stored())
 
+    def test_a_tag_decides_at_the_start(self):
+        self.assertIn("At shutdown:  ON", ask("procdump -c"))
+
     def test_settings_follow_their_parameters(self):
         self.assertIn("written succesfully", ask("rad -w 0x3F0026 123"))
         self.assertIn("Initial delay: 123 seconds", ask("procdump -c"))
@@ -82,4 +85,5 @@ class ProcessDumps(unittest.TestCase):
 
 
 if __name__ == "__main__":
+    os.environ["QOX_SETTINGS"] = "sys.procdump.at.shutdown.enable=1"
     run()

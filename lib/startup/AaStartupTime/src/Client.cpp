@@ -48,13 +48,11 @@ void handleCheckpointsListGetIndMsg(const AaMessage& message, u32 transactionId,
             checkpoints.push_back(*checkpoint);
 }
 
-bool handleCheckpointsListGetRespMsg(const AaMessage& message, u32 transactionId, u32 receivedCount)
+bool handleCheckpointsListGetRespMsg(const AaMessage& message, u32 receivedCount)
 {
     const auto response = message.as<SAaStartupTimeGetCheckpointsResp>();
     if (message.size() < sizeof response)
         print.err("%s: SAaStartupTimeGetCheckpointsResp payload is empty", __func__);
-    else if (!isOfTransaction(transactionId, response.transactionId, __func__))
-        return false;
     else if (response.status != EAaStartupTimeRet_Ok)
         print.err("%s: GetCheckpointsRespMsg return not Ok return code = %d", __func__, response.status);
     else if (response.count != u16(receivedCount))
@@ -84,7 +82,10 @@ std::optional<std::vector<Checkpoint>> AaStartupTime::fetchCheckpoints()
         if (message.id() == AASTARTUPTIME_CHECKPOINTS_LIST_GET_RESP_MSG) {
             print.inf("%s: Received AASTARTUPTIME_CHECKPOINTS_LIST_GET_RESP_MSG from sender=0x%x", __func__,
                       message.sender());
-            if (handleCheckpointsListGetRespMsg(message, request.transactionId, u32(checkpoints.size())))
+            // Ending at the late answer to an earlier fetch would leave this one's to spoil the next.
+            if (!isOfTransaction(request.transactionId, message.as<u32>(), "handleCheckpointsListGetRespMsg"))
+                continue;
+            if (handleCheckpointsListGetRespMsg(message, u32(checkpoints.size())))
                 return checkpoints;
             return {};
         }

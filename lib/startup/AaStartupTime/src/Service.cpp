@@ -137,6 +137,8 @@ private:
             checkpoint->printAttributes(Dbg);
         }
         const size_t packed = size_t(rest.data() - records.data());
+        if (packed < records.size())
+            print.dbg("%s: Message filled, breaking", __func__);
         aaStore(message.payload(), head);
         std::memcpy(message.payload() + sizeof head, records.data(), packed);
         records = records.subspan(packed);
