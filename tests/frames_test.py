@@ -83,6 +83,7 @@ class Frames(unittest.TestCase):
         self.start_task(self.clocks, "bcn")
         courier.ask(BCN_TASK, 0x0AA1, self.order(1, 3 * 4096 + 1000))
         self.clocks("task", "master")
+        self.assertTrue(wait_for(lambda: self.clocks("bcn")[1] > 3 * 4096 + 1000, 20))
         self.assertEqual((0, [0, 1], [1, 1]), (self.clocks("cdma", 25), self.clocks("mode", 1), self.clocks("mode", 2)))
         self.assertEqual(words(1).decode(), text("/run/AaCdmaTimeMode"))
         self.assertEqual((3, 1, 7, 0x1021), ask(0x1021))

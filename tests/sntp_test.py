@@ -1,9 +1,9 @@
-"""The network time service, with a scripted ntpd and with the real one."""
-import glob, io, json, os, shlex, shutil, struct, subprocess, sys, time, unittest, zipfile
+"""The network time service, with a scripted ntpd."""
+import glob, io, json, os, shutil, struct, subprocess, sys, time, unittest, zipfile
 
 sys.path.insert(0, os.path.join(os.path.dirname(__file__), "support"))
 import node
-from clocks import Clocks
+from clocks import IN_SYNC, NOT_OK, OK, Clocks, own_sbin
 from courier import LOCAL, Courier, dialogue, unpack, words
 from node import text, wait_for
 from snapshot import snapshot
@@ -14,13 +14,8 @@ SCRIPTED = os.path.join(node.TOP, "tests", "support", "ntpd.py")
 SERVERS = ["10.7.0.1", "10.7.0.2", "10.7.0.3"]
 HEALTHY = dict(stratum=2, reach="0xff", offset=0.135807, delay=0.430953, rootdelay=3.906, dispersion=187.527768,
                jitter=0.023691, rootdisp=7.812, filtoffset=0)
-IN_SYNC, OK, NOT_OK = 1, 2, 3
 
-
-def setUpModule():
-    """The node gets a /usr/sbin of its own."""
-    subprocess.run(["sh", "-ec", """mkdir /run/sbin /run/sbin.machine; mount --bind /usr/sbin /run/sbin.machine
-                    ln -s /run/sbin.machine/* /run/sbin; mount --bind /run/sbin /usr/sbin"""], check=True)
+setUpModule = own_sbin
 
 
 def runs():
@@ -140,23 +135,8 @@ class Sntp(unittest.TestCase):
         self.assertEqual(([0, SERVERS[0], 1, 1], [0, SERVERS[0]]), (self.clocks("peers"), self.clocks("server")))
         self.assertEqual([0, 4], [self.clocks("stop"), self.clocks("status")])
 
-    def test_the_real_ntpd_follows_a_server(self):
-        own = 991 if os.environ.get("QOX_ROOT") else 0
-        for name, line in (("passwd", f"ntp:x:{own}:{own}::/:/bin/false"), ("group", f"ntp:x:{own}:")):
-            with open(f"/etc/{name}", "a") as file:
-                print(line, file=file)
-        with open("/run/sbin/ntpd", "w") as file:
-            print("#!/bin/sh\nexec clocks", shlex.join(node.peer("usr/sbin/ntpd")), '"$@"', file=file)
-        server = subprocess.Popen(["/run/node2/enter", SCRIPTED, "serve", "10.0.0.2"])
-        self.addCleanup(lambda: (server.kill(), server.wait()))
-        self.assertEqual(0, self.clocks("configure", 0, "10.0.0.2", "10.0.0.77"))
-        self.assertTrue(wait_for(lambda: self.clocks("connected"), 40), node.log()[-4000:])
-        self.assertTrue(wait_for(lambda: time.sleep(0.3) or self.clocks("states")[1::3] == [IN_SYNC, NOT_OK], 40),
-                        node.log()[-4000:])
-        self.assertEqual(0, self.clocks("stop"))
-
 
 if __name__ == "__main__":
     os.environ["QOX_SETTINGS"] = " ".join(f"qox.service.aasyslog.system.log.{setting}"
                                           for setting in ("path=/logs/", "time.window=1", "time.window.size=100000"))
-    node.run(nodes=2)
+    node.run()

@@ -1,5 +1,16 @@
 """The application that makes the calls of the time services (apps/clocks.cpp)."""
+import subprocess
+
 from courier import Dialogue
+
+IN_SYNC, OK, NOT_OK = 1, 2, 3  # the states of a time server
+
+
+def own_sbin():
+    """The node gets a /usr/sbin of its own, which is /run/sbin, without the machine's ntpd."""
+    subprocess.run(["sh", "-ec", """mkdir /run/sbin /run/sbin.machine; mount --bind /usr/sbin /run/sbin.machine
+                    ln -s /run/sbin.machine/* /run/sbin; rm -f /run/sbin/ntpd; mount --bind /run/sbin /usr/sbin"""],
+                   check=True)
 
 
 class Clocks(Dialogue):
