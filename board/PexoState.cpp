@@ -152,8 +152,10 @@ Lock::~Lock()
 bool sealed()
 {
     static const bool own = [] {
+        // The runner's mount, by its name: a machine's own /etc may be a mount too.
         std::string mounts;
-        return readFile("/proc/self/mountinfo", mounts) == 0 && mounts.find(" /etc ") != std::string::npos;
+        return readFile("/proc/self/mounts", mounts) == 0 &&
+               mounts.find("\nqox-etc /etc tmpfs ") != std::string::npos;
     }();
     return own;
 }

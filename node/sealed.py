@@ -108,10 +108,11 @@ ln -s fd/0 $R/dev/stdin; ln -s fd/1 $R/dev/stdout; ln -s fd/2 $R/dev/stderr
 mount --rbind $R/dev /dev
 mount -t tmpfs -o mode=755 run /run
 case "$R $PWD" in *" /tmp"*|/tmp*) ;; *) mount -t tmpfs -o mode=1777 tmp /tmp ;; esac
-mount -t tmpfs -o mode=755 etc $R/etc
+mount -t tmpfs -o mode=755 qox-etc $R/etc # the board and the tests know a sealed node by this name
 cp -a /etc/. $R/etc 2>/dev/null || true
-for f in passwd shadow group; do # a link would lead back to the machine
-    [ ! -L $R/etc/$f ] || { rm $R/etc/$f; cp -pL /etc/$f $R/etc 2>/dev/null || true; }
+# Where a node or a test writes, a link would lead back to the machine.
+for f in passwd shadow group .pwd.lock ssh pam.d profile.d vsftpd.d vsftpd.chroot_list keys.d; do
+    rm -rf $R/etc/$f; cp -aL /etc/$f $R/etc 2>/dev/null || true
 done
 grep -q ^btssw: $R/etc/group || echo btssw:x:$GROUP: >>$R/etc/group
 mount --bind $R/etc /etc
@@ -141,6 +142,9 @@ mkdir -m 700 /run/own/root
 printf %s "$IN_SIGHT" | while IFS= read -r e; do
     if [ -d "$e" ]; then mkdir -p "/run/own$e"; else mkdir -p "/run/own${e%/*}"; : >"/run/own$e"; fi
     mount --rbind "$e" "/run/own$e"
+done
+for f in btmp wtmp lastlog; do # the records of logins, which an sshd writes
+    [ ! -f /var/log/$f ] || { install -m 600 /dev/null /run/own/$f; mount --bind /run/own/$f /var/log/$f; }
 done
 for e in /root /home; do [ ! -d $e ] || mount --rbind /run/own$e $e; done
 ip link set lo up

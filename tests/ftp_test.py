@@ -15,7 +15,6 @@ OPEN, RESPONSE, PUT = 0x134D, 0x1351, 0x1353
 
 def setUpModule():
     global server
-    assert " /etc " in text("/proc/self/mountinfo")  # the accounts are the sealed node's own
     (ROOT / "sub").mkdir(parents=True)
     for folder in (ROOT, ROOT / "sub"):
         os.chown(folder, 4242, 4242)

@@ -24,6 +24,29 @@ class Run(unittest.TestCase):
         for folder in ("/dev/shm", "/run", "/etc"):
             self.assertFalse(os.path.exists(f"{folder}/mine"))
 
+    def on_a_machine(self, script):
+        """Runs a script on a made-up machine, whose /etc is a mount and whose /var/log is $M/log."""
+        with tempfile.TemporaryDirectory(dir=BUILD) as machine:
+            make = """mkdir $M/etc $M/log; cp -a /etc/alternatives $M/etc; cp -L /etc/passwd /etc/group /etc/ld.so.cache $M/etc
+                      mount --bind $M/etc /etc; mount --bind $M/log /var/log\n"""
+            done = subprocess.run(["unshare", "--mount", *["--map-root-user"] * (os.getuid() != 0), "sh", "-ec", make + script, "sh", *START],
+                                  env={**os.environ, "M": machine}, capture_output=True, text=True, timeout=30 * PATIENCE)
+        self.assertEqual(0, done.returncode, done.stderr)
+        return done.stdout
+
+    def test_no_link_and_no_login_record_leads_to_the_machine(self):
+        self.assertEqual("", self.on_a_machine("""
+            mkdir $M/ssh /etc/pam.d; touch $M/sshd $M/log/btmp; ln -s $M/ssh /etc/ssh; ln -s $M/sshd /etc/pam.d/sshd
+            "$@" sh -c 'echo x | tee /etc/ssh/sshd_config /etc/pam.d/sshd /var/log/btmp' >/dev/null
+            find $M/ssh $M/sshd $M/log -type f -size +0"""))
+
+    def test_a_machine_whose_etc_is_a_mount_is_not_taken_for_a_node(self):
+        call = "import ctypes, sys; sys.exit(ctypes.CDLL(sys.argv[1]).pexo_security_set_shell_timeout(1))"
+        self.assertEqual("./board/etc/profile.d/qox.sh\n", self.on_a_machine(f"""
+            LD_PRELOAD=$(ldd {BUILD}/libpexo.so | grep -o '/.*lib[at]san[^ ]*' || true) ASAN_OPTIONS=detect_leaks=0 \\
+                PEXO_STATE=$M/board $1 -c '{call}' {BUILD}/libpexo.so
+            cd $M; find . -name qox.sh"""))
+
     def test_the_services_start_in_their_order(self):
         done = subprocess.run([*START, "sh", "-c", "cat $QOX_NODE/../syslog $QOX_NODE/log $QOX_NODE/rpram/aasyslog/*"],
                               capture_output=True, text=True, errors="replace", timeout=30 * PATIENCE)

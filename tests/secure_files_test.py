@@ -3,7 +3,7 @@ import hashlib, os, shutil, sys
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
 from filecalls import FileTest, get, native, put, tool
-from node import run, text
+from node import run
 from transfer import Caller
 
 KEYS = "/etc/keys.d"
@@ -15,7 +15,6 @@ def openssl(line, **options):
 
 
 def setUpModule():
-    assert " /etc " in text("/proc/self/mountinfo")
     shutil.rmtree(KEYS, ignore_errors=True)
     for folder in ("private", "certs", "cacerts", "board"):
         os.makedirs(f"{KEYS}/{folder}")

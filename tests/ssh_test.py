@@ -27,7 +27,8 @@ class Ssh(Case):
 
     def ssh(self, user, *options, password=None):
         way = "PreferredAuthentications=" + ("password" if password else "publickey")
-        options = (way, "StrictHostKeyChecking=no", "UserKnownHostsFile=/dev/null", "NumberOfPasswordPrompts=1", *options)
+        options = (way, "StrictHostKeyChecking=no", "UserKnownHostsFile=/dev/null", "NumberOfPasswordPrompts=1",
+                   "IdentityAgent=none", *options)
         done = subprocess.run([*peer("usr/bin/ssh"), "-n", "-F", "none", "-i", "/run/key", *(f"-o{one}" for one in options), f"{user}@127.0.0.1", "true"],
                               env={**os.environ, "SSH_ASKPASS": "/run/askpass", "SSH_ASKPASS_REQUIRE": "force", "PASSWORD": password or ""},
                               capture_output=True, text=True, timeout=30 * PATIENCE)

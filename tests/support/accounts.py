@@ -29,7 +29,7 @@ class Case(unittest.TestCase):
         """Nothing here may reach the machine's accounts."""
         mounts = {line.split()[4]: line.split(" - ")[1].split()[:2] for line in text("/proc/self/mountinfo").splitlines()}
         assert "QOX_SEALED" in os.environ
-        assert [mounts.get(path) for path in ("/etc", "/root", "/home")] == [["tmpfs", name] for name in ("etc", "run", "run")]
+        assert [mounts.get(path) for path in ("/etc", "/root", "/home")] == [["tmpfs", name] for name in ("qox-etc", "run", "run")]
         assert not any(path.endswith("/.ssh") for path in mounts)
         assert all(line.split(":")[5].startswith(("/root", "/home/")) for line in text(PASSWD).splitlines() if "FTP user" not in line)
 

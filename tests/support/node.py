@@ -14,6 +14,8 @@ def run(sealed=True, nodes=1, apart=False, guest=False):
     if sealed and "QOX_SEALED" not in os.environ:
         os.execv(sys.executable, [sys.executable, SEALED, sys.argv[1], "-n", str(nodes), *["--apart"] * apart,
                                   sys.executable, *sys.argv])
+    if sealed and "\nqox-etc /etc tmpfs " not in text("/proc/self/mounts"):  # tests write to /etc
+        sys.exit("QOX_SEALED is set, but this is no sealed node")
     unittest.main(argv=sys.argv[:1] + sys.argv[2:], verbosity=2)
 
 
