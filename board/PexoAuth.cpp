@@ -210,9 +210,14 @@ i32 pexo_auth_set_user_password(const char* user, const char* password, char* me
     if (first.emplace(user, storedHash(user)).second)
         if (i32 result = writeValues(firstPasswords, first))
             return result;
-    if (i32 result = storeHash(user, value))
+    // The password comes last, so that a failure always means that the old one still holds.
+    const Values historyBefore = readValues(history);
+    if (i32 result = earlier.add(entry))
         return result;
-    return earlier.add(entry);
+    const i32 result = storeHash(user, value);
+    if (result)
+        writeValues(history, historyBefore);
+    return result;
 }
 
 i32 pexo_auth_reset_user_password(const char* user)

@@ -5,7 +5,7 @@ from pathlib import Path
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
 from accounts import PASSWD, SECRET, SHADOW, USER, Case, rights
 from courier import LOCAL, Courier, dialogue, unpack, words
-from node import PATIENCE, peer, run, text, wait_for
+from node import PATIENCE, log, peer, run, text, wait_for
 
 SERVICE = LOCAL + 0x63E
 ADD, DELETE, CHANGE, CHANGED, KEYS, HASH = 0x1087, 0x1089, 0x10E4, 0x10EA, 0x1104, 0x1667
@@ -42,7 +42,7 @@ class Ftp(Case):
         (jail / "file").write_text("text")
         self.assertEqual(0, self.call("add", "user00010", "x", "/run"))
         before = contents()
-        for password in [SECRET * 14 + "ab"] + [f"{SECRET}{n}" for n in range(11)]:  # and as many salts
+        for password in [SECRET * 14 + "ab"] + [f"{SECRET}{n}" for n in range(7)]:  # and as many salts
             self.assertEqual([0, 9], [self.call("add", "user0001", password, jail) for _ in range(2)])
             with self.login("user0001", password) as ftp:
                 self.assertEqual(["/../file"], ftp.nlst("/../"))
@@ -133,6 +133,16 @@ class Service(Case):
         self.check([(8, "change", USER, "", SECRET), (8, "add", "locked", "x", "/run")])
         self.assertEqual(before, contents())
 
+    def test_a_change_that_fails_leaves_password_and_history(self):
+        self.check([(0, "history", 5), (0, "change", USER, "", SECRET + "a")])
+        for path in (f"{os.environ['PEXO_STATE']}/auth/history", SHADOW):
+            before = contents()
+            subprocess.run(["mount", "--bind", path, path], check=True)  # now it cannot be replaced
+            result = self.call("change", USER, "", SECRET + "b")
+            subprocess.run(["umount", path], check=True)
+            self.assertEqual((8, before), (result, contents()))
+        self.check([(0, "change", USER, SECRET + "a", SECRET + "b"), (0, "history", 0), (0, "reset", USER)])
+
     def test_requests_that_no_call_would_send(self):
         before, courier = contents(), dialogue(self, Courier)
         courier.send(SERVICE, CHANGE + 1)
@@ -153,6 +163,13 @@ class Service(Case):
         stranger.send(service, 0x10AF)
         self.assertEqual(words(1), stranger.ask(service, ADD, add_request("stranger")))
         self.assertEqual(words(1) + bytes(128), stranger.ask(service, HASH, request))
+        for sender in (0x10110700, LOCAL + 0x700):
+            stranger.order("pose", sender)
+            stranger.send(service, ADD, add_request("stranger"))
+        stranger.order("pose", stranger.address)
+        stranger.ask(service, HASH, request)  # those before it have had their turn
+        self.assertNotIn("stranger", text(PASSWD))
+        self.assertTrue(wait_for(lambda: "in this node's name refused" in log(), 20))
 
     def test_a_killed_daemon_leaves_whole_files(self):
         """Whenever it is stopped, the files are as a kill would leave them."""

@@ -51,6 +51,8 @@ void obey(const std::string& line)
         send(words);
     } else if (order == "receive") {
         receive(words);
+    } else if (order == "pose") {
+        words >> ownAddress;
     } else if (u32 id, mode, zone; order == "subscribe" && words >> id >> mode >> zone) {
         AaSysMbSubscribe(u16(id), ownAddress, mode, zone);
     } else if (u16 cpid; order == "eu" && words >> cpid) {

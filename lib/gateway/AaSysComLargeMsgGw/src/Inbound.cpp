@@ -2,6 +2,7 @@
 // passed no door: the message keeps its own length and kind.
 #include "AaSysComInternal.h"
 #include "AaSysComLarge.h"
+#include "AaSysComImpostor.h"
 #include "AaSysComPoolRoom.h"
 #include "Gateway.h"
 
@@ -12,7 +13,8 @@ namespace {
 bool mayBeCarried(const SAaSysComMsgHeader& carried)
 {
     const u16 id = aaMsg::id(&carried);
-    return id != AASYSCOM_EU_SHUTDOWN_MSG && !aaSysComIsForeign(id);
+    return id != AASYSCOM_EU_SHUTDOWN_MSG && !aaSysComIsForeign(id) &&
+           !aaSysComIsImpostor(&carried, AASYSCOM_LMSGGW_CPID);
 }
 
 void deliverMessage(AaMessage message, const SAaSysComMsgHeader& carried)

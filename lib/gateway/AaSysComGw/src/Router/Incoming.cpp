@@ -1,6 +1,7 @@
 #include "Incoming.h"
 #include "AaSysComGw.h"
 #include "AaSysComInternal.h"
+#include "AaSysComImpostor.h"
 #include "AaSysComPoolRoom.h"
 #include "AaSysComRoutes.h"
 #include "Common/Statistics.h"
@@ -67,6 +68,8 @@ EAaSysComGwStatus deliverUnder(const Header& header, std::span<const u8> prefix,
         return refuseTooLong(header, indication.data.size());
     if (!hasRoomFor(indication, header)) [[unlikely]]
         return EAaSysComGwStatus_OutOfMemory;
+    if (aaSysComIsImpostor(header.bytes, AASYSCOM_GW_CPID)) [[unlikely]]
+        return EAaSysComGwStatus_Failure;
     AaMessage message = createWith(header, prefix, indication.data);
     if (!message) [[unlikely]] {
         if (prefix.empty())
@@ -103,6 +106,8 @@ EAaSysComGwStatus deliverAsItIs(const Indication& indication)
         return refuseTooLong(header, data.size());
     if (!hasRoomFor(indication, header)) [[unlikely]]
         return EAaSysComGwStatus_OutOfMemory;
+    if (aaSysComIsImpostor(header.bytes, AASYSCOM_GW_CPID)) [[unlikely]]
+        return EAaSysComGwStatus_Failure;
     AaMessage message(aaSysComAdmitCopy(data.data(), data.size(), AASYSCOM_GW_CPID));
     if (!message) [[unlikely]] {
         const u8* bytes = header.bytes;

@@ -1,6 +1,7 @@
 #include "AaSysComInternal.h"
 #include "AaClock.h"
 #include "AaRTOSLargeBlocks.h"
+#include "AaSysComImpostor.h"
 #include "AaSysComPoolRoom.h"
 #include "IPC.h"
 #include "Print.h"
@@ -92,6 +93,21 @@ bool aaSysComIsAdmissible(const void* bytes, size_t receivedBytes)
     default:
         return false;
     }
+}
+
+bool aaSysComIsImpostor(const void* header, TAaSysComCpid dropper)
+{
+    if (aaSysComCpid(aaMsg::receiver(header)) != aaSysComAccountServiceCpid) [[likely]]
+        return false;
+    const u16 claimed = aaSysComNid(aaMsg::sender(header));
+    if (claimed != AASYSCOM_NODE_LOCAL && claimed != aaSysComOwnNid())
+        return false;
+    LightLoggerLogWarning(
+        print.featureId, __func__, nullptr,
+        "message from outside in this node's name refused, id 0x%04x, snd 0x%08x, rcv 0x%08x",
+        aaMsg::id(header), aaMsg::sender(header), aaMsg::receiver(header));
+    RefusedHeader(header, aaSysComHeaderSize).record(dropper, AaSysComDrop::Malformed);
+    return true;
 }
 
 bool aaSysComAdmit(void** message, size_t receivedBytes, TAaSysComCpid dropper)

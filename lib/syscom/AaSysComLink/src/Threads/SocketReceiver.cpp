@@ -3,6 +3,7 @@
 #include "AaConfigTag.h"
 #include "AaSysComInternal.h"
 #include "AaSysComLightLogger.h"
+#include "AaSysComImpostor.h"
 #include "AaSysComPoolRoom.h"
 #include "AaSysTime.h"
 #include "Print.h"
@@ -99,6 +100,8 @@ bool SocketReceiver::waitForRoom(u64 received)
 void SocketReceiver::pass(u64 received)
 {
     const void* bytes = AaSysComMsgGetBulkMsg(cachedMessage_.get());
+    if (received >= aaSysComHeaderSize && aaSysComIsImpostor(bytes, AASYSCOM_SOCKET_LINK_CPID)) [[unlikely]]
+        return;
     if (received <= msgSizeThreshold || !aaSysComIsAdmissible(bytes, received)) {
         void* message = aaSysComAdmitCopy(bytes, received, AASYSCOM_SOCKET_LINK_CPID);
         if (message)

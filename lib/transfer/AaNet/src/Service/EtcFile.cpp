@@ -1,4 +1,5 @@
 #include "EtcFile.h"
+#include "AaFormat.h"
 #include "AaSafeFile.h"
 #include "Rules.h"
 #include <cstring>
@@ -43,34 +44,57 @@ std::optional<Rest> readWithout(const EtcFile& file, const char* user)
     return rest;
 }
 
-const char* textOf(AaReplaceFault fault)
-{
-    switch (fault) {
-    case AaReplaceFault::Create:
-        return "failed to safely create a temporary file for";
-    case AaReplaceFault::Owner:
-        return "failed to align ownership of";
-    case AaReplaceFault::Mode:
-        return "failed to align permissions of";
-    case AaReplaceFault::Rename:
-        return "failed to rename the temporary file to";
-    default:
-        return "failed to write";
-    }
-}
 } // namespace
 
-bool aaNetCreateFile(const char* folder, const char* name, std::string_view text, const AaFileRights& rights)
+constexpr FaultTexts passwdFaults{"%s: failed to create temp password file (errno=%d: %s)",
+                                  "%s: Unable to change ownership of file=%s! (errno=%d: %s)",
+                                  "%s: Unable to change permission of file=%s to 644! (errno=%d: %s)",
+                                  "%s: Failed to overwrite file=%s with file=%s (errno=%d: %s)"};
+constexpr FaultTexts shadowFaults{
+    "%s: Failed to create temp shadow file (errno=%d, %s)",
+    "%s: Unable to change ownership of temp shadow file=%s, (errno=%d, %s)",
+    "%s: Unable to change permission of temp shadow file=%s to 600, (errno=%d, %s)",
+    "%s: Failed to overwrite %s with %s (errno=%d, %s)"};
+constexpr FaultTexts otherFaults{"%s: failed to safely create a temporary file! (errno = %d, %s)",
+                                 "%s: failed to align ownership of \"%s\"! (errno = %d, %s)",
+                                 "%s: failed to align permissions of \"%s\"! (errno = %d, %s)",
+                                 "%s: failed to rename \"%s\" to \"%s\"! (errno = %d, %s)"};
+
+bool aaNetCreateFile(const char* folder, const char* name, std::string_view text, const AaFileRights& rights,
+                     const FaultTexts& faults)
 {
+    // Outside /etc itself a file is named after its user.
+    const auto shown = [&](const char* end) {
+        return aaFormat(strcmp(folder, etc) == 0 ? "%s%s%s" : "<QOXMCU_40>%s%s%s</QOXMCU_40>", folder, name,
+                        end);
+    };
+    const std::string path = shown(""), fresh = shown("+");
     const AaDescriptor place = aaOpenFolder(folder);
     const AaReplaceFault fault = place ? aaReplaceFile(place, name, text, rights) : AaReplaceFault::Create;
-    if (fault == AaReplaceFault::None)
+    const int error = errno;
+    switch (fault) {
+    case AaReplaceFault::None:
         print.dbg("%s: File <QOXMCU_40>%s%s</QOXMCU_40> created, wrote %zu characters", __func__, folder,
                   name, text.size());
-    else
-        print.err("%s: %s <QOXMCU_40>%s%s</QOXMCU_40>! (errno = %d, %s)", __func__, textOf(fault), folder,
-                  name, errno, strerror(errno));
-    return fault == AaReplaceFault::None;
+        return true;
+    case AaReplaceFault::Create:
+        print.err(faults.create, __func__, error, strerror(error));
+        break;
+    case AaReplaceFault::Write:
+        print.err("%s: failed to write %s! (errno = %d, %s)", __func__, fresh.c_str(), error,
+                  strerror(error));
+        break;
+    case AaReplaceFault::Owner:
+    case AaReplaceFault::Mode:
+        print.err(fault == AaReplaceFault::Owner ? faults.owner : faults.mode, __func__, fresh.c_str(), error,
+                  strerror(error));
+        break;
+    case AaReplaceFault::Rename:
+        const bool namesNewFirst = &faults == &otherFaults;
+        print.err(faults.rename, __func__, (namesNewFirst ? fresh : path).c_str(),
+                  (namesNewFirst ? path : fresh).c_str(), error, strerror(error));
+    }
+    return false;
 }
 
 bool EtcFile::add(const char* user, const std::string& line) const
@@ -78,7 +102,8 @@ bool EtcFile::add(const char* user, const std::string& line) const
     // Only the chroot list may be made anew: a passwd file with one line would lock everybody else out.
     const bool isNew = !afterAdd && access((etc + std::string(name)).c_str(), F_OK) != 0 && errno == ENOENT;
     const std::optional<Rest> rest = isNew ? Rest{} : readWithout(*this, user);
-    return rest && aaNetCreateFile(etc, name, rest->lines + line + "\n", afterAdd.value_or(rest->rights));
+    return rest &&
+           aaNetCreateFile(etc, name, rest->lines + line + "\n", afterAdd.value_or(rest->rights), addFaults);
 }
 
 bool EtcFile::remove(const char* user) const

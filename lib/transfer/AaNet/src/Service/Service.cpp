@@ -1,5 +1,6 @@
 // The daemon's EU that changes accounts, one request at a time, and its start.
 #include "AaConfigTag.h"
+#include "AaSysComImpostor.h"
 #include "AaSysComServer.h"
 #include "AaTagNames.h"
 #include "Handlers.h"
@@ -21,6 +22,8 @@ void enter(State next)
     state.notify_all();
 }
 
+static_assert(aaSysComAccountServiceCpid == AANET_SERVICE_CPID, "the doors keep out forged senders");
+
 bool isFromOwnNode(const AaMessage& message)
 {
     const TAaSysComNid node = AaSysComSicadGetNid(message.sender());
@@ -35,6 +38,8 @@ struct Request {
     TAaSysComMsgId id, responseId;
     const char *name, *handler;
     u32 refusal; // the status for one that is too short or comes from another node
+    const char* noPayload = "AaSysComMsgGetPayload() failed";
+    const char* noReply = "AaSysComMsgCreateReply() failed";
 };
 
 template <class Req, class Resp>
@@ -43,10 +48,12 @@ AaServer::Row row(Request request, u32 (*handle)(Call<Req, Resp>&))
     return {request.id, 0, [=](AaMessage& message) {
                 print.dbg("%s: [ENTRY] Handling %s", request.handler, request.name);
                 ServerMessageHandler<Req, Resp> call(request.id, request.responseId);
-                const bool isAdmitted =
-                    !call.initWithReqData(message.handle()) && isFromOwnNode(call.request());
+                const bool isWhole = !call.initWithReqData(message.handle());
+                if (!isWhole)
+                    print.err("%s: %s", request.handler, request.noPayload);
+                const bool isAdmitted = isWhole && isFromOwnNode(call.request());
                 if (call.createResponse()) // nothing is changed that could not be told
-                    return print.err("%s: AaSysComMsgCreateReply() failed", request.handler);
+                    return print.err("%s: %s", request.handler, request.noReply);
                 call.getRespPayload()->status = isAdmitted ? handle(call) : request.refusal;
                 wipe(call.request());
                 call.sendResponse();
@@ -56,20 +63,26 @@ AaServer::Row row(Request request, u32 (*handle)(Call<Req, Resp>&))
 
 std::vector<AaServer::Row> requests()
 {
-#define ROW(name, handler, refusal)                                                                          \
-    row({name##_REQ_MSG, name##_RESP_MSG, #name "_REQ_MSG", #handler, refusal}, handler)
+#define ROW(name, handler, ...)                                                                              \
+    row({name##_REQ_MSG, name##_RESP_MSG, #name "_REQ_MSG", #handler, __VA_ARGS__}, handler)
     return {
         ROW(AANET_FTP_CFG_ADDUSER, aaNetFtpCfgAddUserReqMsgHandle, EAaNetStatus_InvalidParameter),
         ROW(AANET_FTP_CFG_DELETEUSER, aaNetFtpCfgDeleteUserReqMsgHandle, EAaNetStatus_InvalidParameter),
         ROW(AANET_USER_CHANGE_PASSWD, aaNetUserChangePasswdReqMsgHandle, EAaNetStatus_InvalidParameter),
-        ROW(AANET_USER_STORE_SSH_KEYS, aaNetUserStoreSshKeysReqMsgHandle, EAaNetStatus_Error),
+        ROW(AANET_USER_STORE_SSH_KEYS, aaNetUserStoreSshKeysReqMsgHandle, EAaNetStatus_Error,
+            "Failed to get payload of AANET_USER_STORE_SSH_KEYS_REQ_MSG!",
+            "Failed to create AANET_USER_STORE_SSH_KEYS_RESP_MSG!"),
         ROW(AANET_CHANGE_SSH_CLIENT_ALIVE_TIMER, aaNetChangeSshClientAliveTimerReqMsgHandle,
             EAaNetStatus_Error),
         ROW(AANET_CHANGE_SSH_SESSION_DELAY_TIMER, aaNetChangeSshSessionDelayTimerReqMsgHandle,
             EAaNetStatus_Error),
-        ROW(AANET_SSH_SET_BANNER, aaNetSshSetBannerReqMsgHandle, EAaNetStatus_InvalidParameter),
+        ROW(AANET_SSH_SET_BANNER, aaNetSshSetBannerReqMsgHandle, EAaNetStatus_InvalidParameter,
+            "AaSysComGetPayload of AANET_SSH_SET_BANNER_REQ_MSG failed",
+            "AANET_SSH_SET_BANNER_RESP_MSG creation failed, rspMsg = GLO_NULL"),
         ROW(AANET_USER_CHANGE_PASSWD_HISTORY, aaNetUserChangePasswdHistoryReqMsgHandle, EAaNetStatus_Error),
-        ROW(AANET_CHANGE_RESTRICTED_ROOT_STATE, aaNetChangeRestrictedRootStateReqMsgHandle, EAaNetRet_Error),
+        ROW(AANET_CHANGE_RESTRICTED_ROOT_STATE, aaNetChangeRestrictedRootStateReqMsgHandle, EAaNetRet_Error,
+            "Failed to get payload of AANET_CHANGE_RESTRICTED_ROOT_STATE_REQ_MSG!",
+            "Failed to create AANET_CHANGE_RESTRICTED_ROOT_STATE_RESP_MSG!"),
         ROW(AANET_USER_CHECK_DEFAULT_PASSWORD, aaNetUserCheckDefaultPasswordReqMsgHandle,
             EAaNetRet_InvalidParameter),
         ROW(AANET_SET_SHELL_TIMEOUT, aaNetShellSetTimeoutReqMsgHandle, EAaNetRet_InvalidParameter),
