@@ -18,7 +18,7 @@ using namespace AaRtos;
 
 namespace {
 
-constexpr u32 AnalyserFeatureId = aaRadKey("AaRTOS");
+constexpr u32 analyserFeatureId = aaRadKey("AaRTOS");
 
 // What is remembered of a message: enough to count it without the lock.
 struct Seen {
@@ -55,7 +55,7 @@ PoolAnalysis::Thread look(u32 rtosId, std::vector<Seen>& seen)
         collect(slot);
         bool complete = true;
         auto walk = [&](u32 offset, u64& count, u64& bytes) {
-            for (; offset != NoOffset && (complete = seen.size() < room); offset = messageAt(offset)->next) {
+            for (; offset != noOffset && (complete = seen.size() < room); offset = messageAt(offset)->next) {
                 const Message& message = *messageAt(offset);
                 seen.push_back({messageIdOf(&message), message.mask + 1u, u32(message.size), message.sender,
                                 message.addressee});
@@ -73,7 +73,7 @@ PoolAnalysis::Thread look(u32 rtosId, std::vector<Seen>& seen)
 
 u32 euIdOf(u32 rtosId)
 {
-    return rtosId < SlotCount ? u32(rtos_core->eus[rtosId].euId) : 0;
+    return rtosId < slotCount ? u32(rtos_core->eus[rtosId].euId) : 0;
 }
 
 template <class Entry, class Size>
@@ -150,7 +150,7 @@ private:
         char text[512];
         vsnprintf(text, sizeof text, format, arguments);
         if (mode_ == 0)
-            AaSysLogPrintS(severity, AnalyserFeatureId, "QOX", "%s", text);
+            AaSysLogPrintS(severity, analyserFeatureId, "QOX", "%s", text);
         else if (mode_ == 1)
             AaShellPrint("%s", text);
     }
@@ -158,12 +158,12 @@ private:
     EAaSysLogSeverityLevel severity_;
 };
 
-constexpr const char* Stars = "******************************************************************************"
+constexpr const char* stars = "******************************************************************************"
                               "***************************************************\n";
 
 bool printThreads(const Output& out, const PoolAnalysis& analysis)
 {
-    out.line("%s", Stars);
+    out.line("%s", stars);
     out.line(" Legend:\n");
     out.line(" Prio -- thread priority in AaPro values; B -- for the background thread, R -- for the "
              "realtime thread\n");
@@ -172,7 +172,7 @@ bool printThreads(const Output& out, const PoolAnalysis& analysis)
     out.line(" Msg_cnt_owned -- number of messages, which were created but not sent/destroyed, or received, "
              "but not destroyed; [size in bytes]\n");
     out.line(" Receiving_mode -- one of the following receiving modes: all, all but..., selective, none\n");
-    out.line("%s", Stars);
+    out.line("%s", stars);
     out.line("Nr App_name  Thread_name     Prio    EE_id    EU_id   Msg_cnt_in_q [size]     Msg_cnt_owned "
              "[size]   Receiving_mode\r\n");
     bool complete = true;
@@ -221,7 +221,7 @@ PoolAnalysis rtos_get_msgpool_info(u32 entries)
     PoolAnalysis analysis;
     std::map<u16, IdTotals> ids;
     std::vector<Seen> seen;
-    for (u32 rtosId = 1; rtosId < SlotCount; ++rtosId) {
+    for (u32 rtosId = 1; rtosId < slotCount; ++rtosId) {
         if (rtos_core->eus[rtosId].euId == 0 || !isOpen(rtosId))
             continue;
         PoolAnalysis::Thread thread = look(rtosId, seen);
@@ -260,7 +260,7 @@ void rtos_poolPrintInfo(u32 entries, u32 mode, u32 severity)
 {
     Output out(mode, severity);
     try {
-        PoolAnalysis analysis = rtos_get_msgpool_info(std::min(entries, MaxEntries));
+        PoolAnalysis analysis = rtos_get_msgpool_info(std::min(entries, maxEntries));
         out.line("Biggest users of message pool (mode=POSIX) (size=%lu, free=%lu):\r\n",
                  static_cast<unsigned long>(RTOS_msgPoolTotalSizeGet()),
                  static_cast<unsigned long>(RTOS_msgPoolFreeSizeGet()));
@@ -283,9 +283,9 @@ void RTOS_poolAnalyser(u32 entries, u32 severity)
 void RTOS_poolPrintEu(u32 euId)
 {
     u32 rtosId = 0;
-    while (rtosId < SlotCount && rtos_core->eus[rtosId].euId != euId)
+    while (rtosId < slotCount && rtos_core->eus[rtosId].euId != euId)
         ++rtosId;
-    if (rtosId == SlotCount) {
+    if (rtosId == slotCount) {
         AaShellPrint("EU_id=%u not found\n", euId);
         return;
     }
@@ -306,11 +306,11 @@ void RTOS_poolPrintEu(u32 euId)
         owned = slot.ownedLength;
         queued = slot.queueLength;
         u32 offset = slot.queueHead;
-        for (; offset != NoOffset && waiting.size() < waiting.capacity(); offset = messageAt(offset)->next) {
+        for (; offset != noOffset && waiting.size() < waiting.capacity(); offset = messageAt(offset)->next) {
             const Message& message = *messageAt(offset);
             waiting.push_back({messageIdOf(&message), message.mask + 1u, message.queuedAt});
         }
-        complete = offset == NoOffset;
+        complete = offset == noOffset;
     }
     AaShellPrint("EU_id=%u rcvq_count=%u owned_count=%u Receiving_mode=%s\n\n", euId, queued, owned,
                  RTOS_euStateGet(euId));
@@ -349,7 +349,7 @@ u32 RTOS_generateAaSysInfoReport(const char* fileName, u32 entries)
         written = written && AaFileWrite(text, size_t(length), 1, file) == 1;
     };
     try {
-        PoolAnalysis analysis = rtos_get_msgpool_info(std::min(entries, MaxEntries));
+        PoolAnalysis analysis = rtos_get_msgpool_info(std::min(entries, maxEntries));
         line("%s", "Nr;App_name;Thread_name;Prio;EE_id;EU_id;Msg_cnt_in_q [size];Msg_cnt_owned "
                    "[size];Receiving_mode;\n");
         int number = 0;

@@ -6,7 +6,7 @@
 
 namespace AaRtos {
 
-constexpr u32 MaxEntries = 256;
+constexpr u32 maxEntries = 256;
 
 struct PoolAnalysis {
     struct Thread {

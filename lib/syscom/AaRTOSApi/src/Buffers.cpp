@@ -14,21 +14,21 @@ using namespace AaRtos;
 
 namespace {
 
-constexpr u32 FatalExceptionDisable = aaRadKey("AaRTOSApiFatalExceptionDisable");
-constexpr i32 MaxUnusedCaching = 10000;
-constexpr u32 ClearedPayload = sizeof NewMessage::payload;
+constexpr u32 fatalExceptionDisable = aaRadKey("AaRTOSApiFatalExceptionDisable");
+constexpr i32 maxUnusedCaching = 10000;
+constexpr u32 clearedPayload = sizeof NewMessage::payload;
 
 void writeSuffix(Message* message)
 {
-    aaStore(reinterpret_cast<u8*>(message + 1) + paddedSize(message->size), SuffixGuard);
+    aaStore(reinterpret_cast<u8*>(message + 1) + paddedSize(message->size), suffixGuard);
 }
 
 Message* takeBlock(u32 size, u16 id, u32 rtosId)
 {
-    u64 real = paddedSize(size) + Overhead;
+    u64 real = paddedSize(size) + overhead;
     NewMessage fresh;
     Message& header = fresh.header;
-    header.prefix = PrefixGuard;
+    header.prefix = prefixGuard;
     header.process = thisProcess.word;
     header.owner = rtosId;
     header.sender = header.addressee = rtosId;
@@ -52,7 +52,7 @@ void reportExhaustion()
         RTOS_poolAnalyser(10, Err);
     }
     thisThread.reportingPool = false;
-    if (AaConfigRadGetValue(FatalExceptionDisable) == 0)
+    if (AaConfigRadGetValue(fatalExceptionDisable) == 0)
         AaErrorExceptionRaise(EAaErrorFatality_Fatal, aaCodeMessagePoolEmpty, nullptr, 0,
                               "Message pool exhausted. Check message pool usage report for culprit.",
                               __FILE_NAME__, __LINE__);
@@ -75,8 +75,8 @@ Message* newMessage(u32 size, u16 id, bool clean)
         return nullptr;
     }
     writeSuffix(message);
-    if (clean && size > ClearedPayload)
-        std::memset(reinterpret_cast<u8*>(message + 1) + ClearedPayload, 0, size - ClearedPayload);
+    if (clean && size > clearedPayload)
+        std::memset(reinterpret_cast<u8*>(message + 1) + clearedPayload, 0, size - clearedPayload);
     return message;
 }
 
@@ -101,7 +101,7 @@ void* reuseCached(u32 size, u16 id, bool clean)
     ThreadState& me = thisThread;
     --me.cacheUse;
     Message* message = me.cached;
-    if (message == nullptr || message->mask < paddedSize(size) + Overhead)
+    if (message == nullptr || message->mask < paddedSize(size) + overhead)
         return nullptr;
     me.cached = nullptr;
     if (message->owner != me.rtosId) {
@@ -109,8 +109,8 @@ void* reuseCached(u32 size, u16 id, bool clean)
                   payloadOf(message));
         return nullptr;
     }
-    std::memset(payloadOf(message), 0, clean ? size : std::min(size, ClearedPayload));
-    message->prefix = PrefixGuard;
+    std::memset(payloadOf(message), 0, clean ? size : std::min(size, clearedPayload));
+    message->prefix = prefixGuard;
     message->size = size;
     setMessageId(message, id);
     message->sender = message->addressee = me.rtosId;
@@ -132,7 +132,7 @@ bool keepInCache(Message* message)
 {
     Working working;
     ThreadState& me = thisThread;
-    if (++me.cacheUse > MaxUnusedCaching) {
+    if (++me.cacheUse > maxUnusedCaching) {
         print.wrn("%s: SIC message caching disabled internally - invalid usage", "RTOS_msgBufFree_impl");
         me.cacheLimit = 0;
         me.cacheUse = 0;
@@ -152,10 +152,10 @@ bool keepInCache(Message* message)
         return true;
     }
     Message* before = me.cached;
-    if (before != nullptr && u64(before->mask) - Overhead >= message->size)
+    if (before != nullptr && u64(before->mask) - overhead >= message->size)
         return false;
     record(message, Operation::Cache);
-    setMessageId(message, CachedMessageId);
+    setMessageId(message, cachedMessageId);
     me.cached = message;
     if (before != nullptr && before->owner != me.rtosId)
         print.wrn("%s: thread is not owner of cached message %p", "RTOS_msgBufFree_impl", payloadOf(before));
@@ -238,7 +238,7 @@ void keepMessagesWithoutQueue()
     dropCached();
     for (Slot& slot = rtos_core->eus[rtosId];;) {
         SlotLock slotLock(rtosId);
-        if (slot.ownedHead == NoOffset)
+        if (slot.ownedHead == noOffset)
             return;
         Message* message = messageAt(slot.ownedHead);
         carry(message);
@@ -254,9 +254,9 @@ void keepMessagesWithoutQueue()
 void releaseCarried(Message* message)
 {
     record(message, Operation::Destroy);
-    const u64 size = std::min<u64>(message->size, message->mask + 1u - Overhead);
+    const u64 size = std::min<u64>(message->size, message->mask + 1u - overhead);
     message->prefix =
-        FreeGuard; // first: whoever releases it once more finds a released one, not a damaged one
+        freeGuard; // first: whoever releases it once more finds a released one, not a damaged one
     orderStores();
     aaStore(reinterpret_cast<u8*>(message + 1) + paddedSize(size), u32(0));
     giveToPool(message);
@@ -294,7 +294,7 @@ void rtos_destroy_message(Message* message, Unread unread)
     }
     u32 owner = message->owner;
     AA_RTOS_DEBUG("msg owner:%d", owner);
-    if (owner >= SlotCount) {
+    if (owner >= slotCount) {
         warnOwnerRange(message, owner);
         return;
     }
@@ -328,7 +328,7 @@ void* RTOS_msgBufAlloc(u32 size, u16 messageId, i32 cleanMode)
         print.wrn("%s: IPC is blocked due to EE shutdown", "RTOS_msgBufAlloc_impl");
         return nullptr;
     }
-    if (size > MaxBlock - Overhead) {
+    if (size > maxBlock - overhead) {
         print.wrn("%s: too big message allocation detected %d\n", "RTOS_msgBufAlloc_impl", size);
         return nullptr;
     }
@@ -379,13 +379,13 @@ void* rtos_dup_message(const void* payload)
     }
     u32 owner = source->owner;
     const Slot& mine = rtos_core->eus[thisThread.rtosId];
-    if (owner == InQueue) {
+    if (owner == inQueue) {
         print.wrn("%s: Thread (rtosId=0x%x, euIdId=0x%x, name=%-.14s) tries to duplicate a message (id=0x%x) "
                   "that is rcv queue",
                   __func__, thisThread.rtosId, thisThread.euId, mine.euName, messageIdOf(source));
         return nullptr;
     }
-    if (owner >= SlotCount) {
+    if (owner >= slotCount) {
         print.wrn("%s:%d message owner id out of range (rtosId=0x%x).", __func__, __LINE__, owner);
         return nullptr;
     }
@@ -422,7 +422,7 @@ void* rtos_dup_message(const void* payload)
 
 u32 RTOS_getRealMessageSize(const void* message)
 {
-    return u32(paddedSize(messageOf(message)->size) + Overhead);
+    return u32(paddedSize(messageOf(message)->size) + overhead);
 }
 
 void RTOS_enableMsgCachingEu(u32 limit)
@@ -467,24 +467,24 @@ u32 RTOS_isMsgInPool(const void* address)
 
 u32 RTOS_getInvalidOffsetInPool()
 {
-    return NoOffset;
+    return noOffset;
 }
 
 u32 RTOS_getMsgOffsetInPool(const void* message)
 {
     if (message == nullptr)
-        return NoOffset;
+        return noOffset;
     if (RTOS_isMsgInPool(message) == 0) {
         print.err("%s: the input msg pointer %p is outside of the message pool", __func__, message);
         aaReport(aaCodeTransport, "AaRTOSApi: invalid input msg pointer.");
-        return NoOffset;
+        return noOffset;
     }
     return u32(static_cast<const u8*>(message) - ipcMsgPool);
 }
 
 void* RTOS_getMsgEeAddress(u32 offset)
 {
-    if (offset == NoOffset)
+    if (offset == noOffset)
         return nullptr;
     if (!attached() || offset >= u32(msgPoolSize)) {
         print.err("%s: msg offset in pool %u is invalid, result EE address %p is outside of the pool",

@@ -12,8 +12,8 @@ namespace AaRtos {
 
 namespace {
 
-constexpr u32 HistoryEnable = aaRadKey("AaRTOSApiMessageOperationsHistoryEnable");
-constexpr u32 Off = 1, On = 2;
+constexpr u32 historyEnable = aaRadKey("AaRTOSApiMessageOperationsHistoryEnable");
+constexpr u32 historyOff = 1, historyOn = 2;
 constexpr const char* even2stringTable[] = {"create",  "send",  "receive",  "destroy",
                                             "restore", "cache", "getCached"};
 
@@ -29,13 +29,13 @@ const char* nameOf(u32 operation)
 bool decideHistory()
 {
     static thread_local constinit u32 asked = 0;
-    if (asked++ % 64 != 0 || AaConfigRadGetTagString(HistoryEnable) == nullptr)
+    if (asked++ % 64 != 0 || AaConfigRadGetTagString(historyEnable) == nullptr)
         return false;
-    bool on = AaConfigRadGetValue(HistoryEnable) != 0;
+    bool on = AaConfigRadGetValue(historyEnable) != 0;
     u32 undecided = 0;
-    if (rtos_core->historyState.compare_exchange_strong(undecided, on ? On : Off))
+    if (rtos_core->historyState.compare_exchange_strong(undecided, on ? historyOn : historyOff))
         AA_RTOS_DEBUG("message operations history is %s", on ? "enabled" : "disabled");
-    return rtos_core->historyState.load() == On;
+    return rtos_core->historyState.load() == historyOn;
 }
 
 void rtos_msg_history_add(const Message* message, Operation operation, u32 addressee)
@@ -45,9 +45,9 @@ void rtos_msg_history_add(const Message* message, Operation operation, u32 addre
         return;
     }
     u32 index = rtos_core->historyNext.load(std::memory_order_relaxed);
-    while (!rtos_core->historyNext.compare_exchange_weak(index, (index + 1) % HistoryLength)) {
+    while (!rtos_core->historyNext.compare_exchange_weak(index, (index + 1) % historyLength)) {
     }
-    HistoryRecord& record = rtos_msg_history[index % HistoryLength];
+    HistoryRecord& record = rtos_msg_history[index % historyLength];
     record.number = rtos_core->historyCount.fetch_add(1);
     record.operation = u32(operation);
     record.ticks = AaTicks64Get();
@@ -74,8 +74,8 @@ void rtos_msg_history_dump(u32 mode)
     else
         AaShellPrint("RTOS MSG HISTORY DUMP:\n");
     u32 next = rtos_core->historyNext;
-    for (u32 i = 0; i < HistoryLength; ++i) {
-        const HistoryRecord& r = rtos_msg_history[(next + i) % HistoryLength];
+    for (u32 i = 0; i < historyLength; ++i) {
+        const HistoryRecord& r = rtos_msg_history[(next + i) % historyLength];
         char line[256];
         snprintf(line, sizeof line,
                  "#%u Nr:%u, op:%s, ts:%llu, rtosId:0x%x, msgid:0x%x, snd:0x%x, rcv:0x%x, owner:0x%x, "
@@ -97,7 +97,7 @@ void rtos_report_corrupted_message(const void* address, const char* operation)
     const Message* culprit = nullptr;
     if (damaged > start && damaged <= end - sizeof(Message))
         for (const u8* p = damaged; p > start && culprit == nullptr; p -= 4)
-            if (aaLoad<u32>(p) == PrefixGuard)
+            if (aaLoad<u32>(p) == prefixGuard)
                 culprit = reinterpret_cast<const Message*>(p);
     char thread[16] = "";
     pthread_getname_np(pthread_self(), thread, sizeof thread);
@@ -109,7 +109,7 @@ void rtos_report_corrupted_message(const void* address, const char* operation)
                   static_cast<const void*>(culprit), messageIdOf(culprit), u32(culprit->size),
                   culprit->mask + 1u);
         const u8* from = reinterpret_cast<const u8*>(culprit);
-        u64 length = (from == damaged ? std::min<u64>(culprit->size, MaxBlock) : u64(damaged - from)) + 80;
+        u64 length = (from == damaged ? std::min<u64>(culprit->size, maxBlock) : u64(damaged - from)) + 80;
         AaSysLogPrintHD(Err, from, u32(std::min<u64>(length, u64(end - from))),
                         "%s: Message pool memory dump:", __func__);
     }

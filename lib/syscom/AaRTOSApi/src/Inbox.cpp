@@ -9,9 +9,9 @@ namespace {
 bool append(Slot& slot, u32 newest)
 {
     const u32 tail = slot.queueTail;
-    u32 next = NoOffset;
+    u32 next = noOffset;
     u16 count = 0;
-    for (u32 at = newest; at != NoOffset && at != tail; ++count) {
+    for (u32 at = newest; at != noOffset && at != tail; ++count) {
         Message* message = messageAt(at);
         message->next = next;
         message->process = slot.process;
@@ -24,7 +24,7 @@ bool append(Slot& slot, u32 newest)
         return false;
     orderStores();
     messageAt(next)->previous = tail;
-    (tail == NoOffset ? slot.queueHead : messageAt(tail)->next) = next;
+    (tail == noOffset ? slot.queueHead : messageAt(tail)->next) = next;
     orderStores();
     slot.queueTail = newest;
     slot.queueLength = u16(slot.queueLength + count);
@@ -39,36 +39,36 @@ bool append(Slot& slot, u32 newest)
 bool collect(Slot& slot, bool close)
 {
     u64 seen = inboxOf(slot).word.load(std::memory_order_acquire);
-    if (InboxWord(seen).newest == ClosedInbox || (InboxWord(seen).newest == NoOffset && !close))
+    if (InboxWord(seen).newest == closedInbox || (InboxWord(seen).newest == noOffset && !close))
         return false;
-    u64 after = InboxWord(close ? ClosedInbox : NoOffset, 0, InboxWord(seen).life).word();
+    u64 after = InboxWord(close ? closedInbox : noOffset, 0, InboxWord(seen).life).word();
     do
         slot.moving = InboxWord(seen).newest;
     while (!inboxOf(slot).word.compare_exchange_weak(seen, after));
     bool tooLong = append(slot, slot.moving);
     orderStores();
-    slot.moving = NoOffset;
+    slot.moving = noOffset;
     return tooLong;
 }
 
 void openInbox(Slot& slot)
 {
-    slot.moving = NoOffset;
-    inboxOf(slot).word = InboxWord(NoOffset, 0, u16(InboxWord(inboxOf(slot).word).life + 1)).word();
+    slot.moving = noOffset;
+    inboxOf(slot).word = InboxWord(noOffset, 0, u16(InboxWord(inboxOf(slot).word).life + 1)).word();
 }
 
 void repairInbox(Slot& slot)
 {
-    if (slot.moving == NoOffset)
+    if (slot.moving == noOffset)
         return;
     // The holder died before it had taken the messages, or after.
     bool stillThere = false;
-    for (u32 at = InboxWord(inboxOf(slot).word.load()).newest; at < ClosedInbox && !stillThere;
+    for (u32 at = InboxWord(inboxOf(slot).word.load()).newest; at < closedInbox && !stillThere;
          at = messageAt(at)->previous)
         stillThere = at == slot.moving;
     if (!stillThere)
         append(slot, slot.moving);
-    slot.moving = NoOffset;
+    slot.moving = noOffset;
 }
 
 } // namespace AaRtos

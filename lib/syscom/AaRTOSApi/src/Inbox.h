@@ -13,7 +13,7 @@
 
 namespace AaRtos {
 
-constexpr u32 ClosedInbox = NoOffset - 1;
+constexpr u32 closedInbox = noOffset - 1;
 
 struct InboxWord {
     u32 newest;
@@ -31,7 +31,7 @@ inline bool pushToInbox(Slot& slot, Message* message, u32 addresseeEu)
     u64 seen = inboxOf(slot).word.load(std::memory_order_acquire);
     for (;;) {
         InboxWord now(seen);
-        if (now.newest == ClosedInbox || slot.euId != addresseeEu)
+        if (now.newest == closedInbox || slot.euId != addresseeEu)
             return false;
         message->previous = now.newest;
         if (inboxOf(slot).word.compare_exchange_weak(
@@ -50,7 +50,7 @@ inline void wake(Slot& slot, u32 sleep)
 
 inline bool inboxEmpty(const Slot& slot)
 {
-    return InboxWord(inboxOf(slot).word.load()).newest >= ClosedInbox;
+    return InboxWord(inboxOf(slot).word.load()).newest >= closedInbox;
 }
 inline u16 messagesWaiting(const Slot& slot)
 {

@@ -18,22 +18,22 @@
 
 namespace AaRtos {
 
-constexpr u32 SlotCount = 2048; // slot 0 belongs to no thread
-constexpr u32 InQueue = 0xFFFF; // owner of a message that lies in, or is on its way to, a receive queue
-constexpr u32 NoOffset = 0xFFFFFFFF;
-constexpr u32 PrefixGuard = 0x62697551; // "Quib"
-constexpr u32 SuffixGuard = 0x78657256; // "Vrex"
-constexpr u16 CachedMessageId = 0x1569;
-constexpr u32 CleanupMagic = 0x1234ABCD;
-constexpr u32 MaxCallbacks = 5;
-constexpr u16 FirstWarningLimit = 32;
+constexpr u32 slotCount = 2048; // slot 0 belongs to no thread
+constexpr u32 inQueue = 0xFFFF; // owner of a message that lies in, or is on its way to, a receive queue
+constexpr u32 noOffset = 0xFFFFFFFF;
+constexpr u32 prefixGuard = 0x62697551; // "Quib"
+constexpr u32 suffixGuard = 0x78657256; // "Vrex"
+constexpr u16 cachedMessageId = 0x1569;
+constexpr u32 cleanupMagic = 0x1234ABCD;
+constexpr u32 maxCallbacks = 5;
+constexpr u16 firstWarningLimit = 32;
 
 // Names a process in one word, so that it changes at once: the id, and as much of the start time as tells the
 // process from a later one of the same id.
-constexpr u32 ProcessIdBits = 22;
+constexpr u32 processIdBits = 22;
 constexpr u32 processWord(u32 id, u64 start)
 {
-    return u32(start) << ProcessIdBits | id;
+    return u32(start) << processIdBits | id;
 }
 
 // A buffer: this header, the payload, and the suffix guard behind it.
@@ -43,7 +43,7 @@ struct Message {
     u32 previous;
     Word<u32> process; // the one that answers for it, as a processWord
     u64 queuedAt;      // ticks
-    Word<u32> owner;   // slot, 0: a thread without a queue, or InQueue
+    Word<u32> owner;   // slot, 0: a thread without a queue, or inQueue
     u32 sender;
     u32 addressee;
     u16 mask; // size of the block - 1
@@ -52,8 +52,8 @@ struct Message {
 };
 static_assert(sizeof(Message) == 48 && offsetof(Message, queuedAt) == 16 && offsetof(Message, mask) == 36);
 
-constexpr u32 Overhead = sizeof(Message) + 4; // of a payload of full words
-constexpr u32 MaxBlock = 65536;
+constexpr u32 overhead = sizeof(Message) + 4; // of a payload of full words
+constexpr u32 maxBlock = 65536;
 
 struct CleanupCallback {
     TIpcMsgCleanup callback;
@@ -101,7 +101,7 @@ struct Slot {
     Word<u32> receiveState; // 0 none, 1 all, 2 selective, 3 all but some
     u32 cleanupFlag;
     u32 zombie; // its process is stopping and left it to the clean-up
-    CleanupCallback callbacks[MaxCallbacks];
+    CleanupCallback callbacks[maxCallbacks];
     u16 callbackCount;
     u16 removals; // messages that others took from the queue
     u16 reserved3[2];
@@ -114,9 +114,9 @@ struct ManagementBlock {
     pthread_mutex_t shmIpcMutex; // recursive
     u32 shmIpcMutexOwner;
     u32 reusable; // see Pool.h
-    Slot eus[SlotCount];
+    Slot eus[slotCount];
     u32 freeIds[8236 / 4];                 // AaGpuEuIdFifo of the free slots
-    Word<i32> usage[SlotCount];            // 0: open, -1: closed; changes under the slot's mutex
+    Word<i32> usage[slotCount];            // 0: open, -1: closed; changes under the slot's mutex
     std::atomic<u32> payloadsNeedCleaning; // some process registered functions for it
     u64 notOwnedCount;                     // messages of threads without a queue; guarded by shmIpcMutex
     u64 notOwnedBytes;
@@ -150,6 +150,6 @@ struct HistoryRecord {
     u32 offset;
 };
 static_assert(sizeof(HistoryRecord) == 48);
-constexpr u32 HistoryLength = 2048;
+constexpr u32 historyLength = 2048;
 
 } // namespace AaRtos

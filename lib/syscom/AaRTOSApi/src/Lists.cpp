@@ -24,11 +24,11 @@ u32 repairList(u32& head, Word<u16>& length, Belongs belongs)
 {
     const u64 most = rtos_ipcZone->totalPages;
     u32* link = &head;
-    u32 last = NoOffset;
+    u32 last = noOffset;
     u64 count = 0;
-    while (*link != NoOffset && count < most) {
+    while (*link != noOffset && count < most) {
         Message* message = messageAt(*link);
-        if (*link >= u32(msgPoolSize) || RTOS_ipcIsBuffFree(message) != 0 || message->prefix != PrefixGuard)
+        if (*link >= u32(msgPoolSize) || RTOS_ipcIsBuffFree(message) != 0 || message->prefix != prefixGuard)
             break;
         if (!belongs(*message)) {
             *link = message->next;
@@ -39,7 +39,7 @@ u32 repairList(u32& head, Word<u16>& length, Belongs belongs)
         link = &message->next;
         ++count;
     }
-    *link = NoOffset;
+    *link = noOffset;
     length = u16(count);
     return last;
 }
@@ -76,7 +76,7 @@ void repairLists(u32 rtosId)
         return;
     repairInbox(slot);
     u32 tail = repairList(slot.queueHead, slot.queueLength, [&](Message& message) {
-        if (message.owner != InQueue || message.addressee != rtosId)
+        if (message.owner != inQueue || message.addressee != rtosId)
             return false;
         message.process = slot.process;
         return true;

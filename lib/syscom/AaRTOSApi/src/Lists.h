@@ -10,13 +10,13 @@ namespace AaRtos {
 
 inline bool intact(const Message* message)
 {
-    if (message->prefix != PrefixGuard || message->mask < PageSize - 1 ||
-        message->size > message->mask + 1u - Overhead)
+    if (message->prefix != prefixGuard || message->mask < pageSize - 1 ||
+        message->size > message->mask + 1u - overhead)
         return false;
     u32 suffix;
     __builtin_memcpy(&suffix, reinterpret_cast<const u8*>(message + 1) + ((message->size + 3) & ~u64(3)),
                      sizeof suffix);
-    return suffix == SuffixGuard;
+    return suffix == suffixGuard;
 }
 
 inline void orderStores()
@@ -34,17 +34,17 @@ inline bool grewTooLong(u16 length, u16& limit)
 }
 inline bool backToNormal(u16 length, u16& limit)
 {
-    if (limit <= FirstWarningLimit || length >= 5)
+    if (limit <= firstWarningLimit || length >= 5)
         return false;
-    limit = FirstWarningLimit;
+    limit = firstWarningLimit;
     return true;
 }
 
 inline bool removeFromQueue(Slot& slot, Message* message)
 {
-    (message->previous == NoOffset ? slot.queueHead : messageAt(message->previous)->next) = message->next;
+    (message->previous == noOffset ? slot.queueHead : messageAt(message->previous)->next) = message->next;
     orderStores();
-    if (message->next == NoOffset)
+    if (message->next == noOffset)
         slot.queueTail = message->previous;
     else
         messageAt(message->next)->previous = message->previous;
@@ -54,8 +54,8 @@ inline bool removeFromQueue(Slot& slot, Message* message)
 inline bool addToOwned(Slot& slot, Message* message)
 {
     message->next = slot.ownedHead;
-    message->previous = NoOffset;
-    if (slot.ownedHead != NoOffset)
+    message->previous = noOffset;
+    if (slot.ownedHead != noOffset)
         messageAt(slot.ownedHead)->previous = offsetOf(message);
     orderStores();
     slot.ownedHead = offsetOf(message);
@@ -66,9 +66,9 @@ inline bool addToOwned(Slot& slot, Message* message)
 
 inline bool removeFromOwned(Slot& slot, Message* message)
 {
-    (message->previous == NoOffset ? slot.ownedHead : messageAt(message->previous)->next) = message->next;
+    (message->previous == noOffset ? slot.ownedHead : messageAt(message->previous)->next) = message->next;
     orderStores();
-    if (message->next != NoOffset)
+    if (message->next != noOffset)
         messageAt(message->next)->previous = message->previous;
     return backToNormal(--slot.ownedLength, slot.ownedWarningLimit);
 }
@@ -90,7 +90,7 @@ bool visitPart(u32 index, Visit visit)
 {
     ZoneVisitor call = [](void* context, void* block) {
         auto* message = static_cast<Message*>(block);
-        if (message->prefix == PrefixGuard || message->prefix == FreeGuard)
+        if (message->prefix == prefixGuard || message->prefix == freeGuard)
             (*static_cast<Visit*>(context))(*message);
     };
     return zoneVisitWord(index, call, &visit);

@@ -8,7 +8,7 @@ namespace AaRtos {
 
 namespace {
 
-constexpr i32 AnalyserTimeout = 5; // seconds
+constexpr i32 analyserTimeout = 5; // seconds
 
 struct Holder {
     char eu[15] = "Unknown";
@@ -52,7 +52,7 @@ int lock(pthread_mutex_t* mutex, u32& ownerWord, u32& deadOwner)
     case AaLockResult::Failed:
         return errno;
     case AaLockResult::OwnerDied:
-        deadOwner = ownerWord != 0 ? ownerWord : NoOffset;
+        deadOwner = ownerWord != 0 ? ownerWord : noOffset;
         break;
     case AaLockResult::Locked:
         break;
@@ -65,7 +65,7 @@ void reportDeadOwner(u32 owner)
 {
     AaCancelGuard cancel;
     // Who dies before it has noted itself leaves the name of an earlier holder.
-    const bool known = owner != NoOffset && !aaThreadAlive(owner);
+    const bool known = owner != noOffset && !aaThreadAlive(owner);
     reportLockError("rtos_check_and_lock_mutex", EOWNERDEAD, known ? owner : 0);
 }
 
@@ -123,9 +123,9 @@ void PoolLock::unlock()
 
 AnalyserLock::AnalyserLock()
 {
-    if (aaSharedMutexLock(&rtos_core->analyserMutex, AnalyserTimeout * 1000) == AaLockResult::Failed) {
+    if (aaSharedMutexLock(&rtos_core->analyserMutex, analyserTimeout * 1000) == AaLockResult::Failed) {
         reportLockError("rtos_check_and_timedlock_mutex", errno, rtos_core->analyserMutexOwner,
-                        AnalyserTimeout);
+                        analyserTimeout);
         AaErrorAssertion("rtos_check_and_timedlock_mutex(&(rtos_core->analyserMutex), "
                          "&(rtos_core->analyserMutexOwner), 5) == 0",
                          __FILE_NAME__, __LINE__);

@@ -11,7 +11,7 @@ using namespace AaRtos;
 
 namespace {
 
-enum class Refusal { Destroyed, InQueue, OtherProcess };
+enum class Refusal { Destroyed, inQueue, OtherProcess };
 
 void warnRefused(Refusal why, const Message* message)
 {
@@ -27,7 +27,7 @@ void warnRefused(Refusal why, const Message* message)
 u32 euIdBehind(const void* payload, u32 rtosId, const char* function, const char* field,
                const char* description)
 {
-    if (rtosId < SlotCount)
+    if (rtosId < slotCount)
         return rtos_core->eus[rtosId].euId;
     print.wrn("%s: the msg(address %p) %s RtosID: %u is out of range", function, payload, field, rtosId);
     aaReport(0, description);
@@ -48,7 +48,7 @@ void RTOS_restore(void* payload)
     if (payload == nullptr)
         return aaReport(0, "RTOS_restore on NULL pointer message");
     Message* message = messageOf(payload);
-    if (messageIdOf(message) == CachedMessageId)
+    if (messageIdOf(message) == cachedMessageId)
         return aaReport(0, "RTOS_restore on cached message");
     const u32 self = thisThread.rtosId;
     if (self == 0)
@@ -62,7 +62,7 @@ void RTOS_restore(void* payload)
         AA_RTOS_DEBUG("no need to restore old owner=0x%x, new owner=0x%x", owner, self);
         return;
     }
-    if (owner >= SlotCount) {
+    if (owner >= slotCount) {
         print.wrn("%s:%d message owner id out of range (rtosId=0x%x).", __func__, __LINE__, owner);
         return;
     }
@@ -79,7 +79,7 @@ void RTOS_restore(void* payload)
     if (owner != 0 && rtos_core->eus[owner].eeId != thisProcess.id)
         return warnRefused(Refusal::OtherProcess, message);
     if (takeFromOwner(message, owner) != Take::Done)
-        return warnRefused(Refusal::InQueue, message);
+        return warnRefused(Refusal::inQueue, message);
     {
         SlotLock lock(self);
         message->owner = self;
@@ -112,14 +112,14 @@ u32 RTOS_addressee(const void* message)
 u32 RTOS_msgQueueLengthGet(u32 euId)
 {
     return rtos_core == nullptr || euId >= rtos_core->pidMax
-               ? NoOffset
+               ? noOffset
                : messagesWaiting(rtos_core->eus[rtos_get_rtos_id(euId)]);
 }
 
 u32 RTOS_msgQueueOwnedLengthGet(u32 euId)
 {
     return rtos_core == nullptr || euId >= rtos_core->pidMax
-               ? NoOffset
+               ? noOffset
                : rtos_core->eus[rtos_get_rtos_id(euId)].ownedLength;
 }
 

@@ -12,7 +12,7 @@ void rtos_msg_cleanup(u32 rtosId, Message* message)
     const Slot& slot = rtos_core->eus[rtosId];
     for (u32 i = 0; i < slot.callbackCount; ++i) {
         const CleanupCallback& record = slot.callbacks[i];
-        if (record.magic != CleanupMagic) {
+        if (record.magic != cleanupMagic) {
             print.wrn("%s: invalid memory references at callback structure start address %p and offset %zu",
                       __func__, static_cast<const void*>(slot.callbacks), size_t(i * sizeof record));
         } else if (record.callback == nullptr) {
@@ -30,7 +30,7 @@ void CNotOwnedMsgCleaner::AddCleanupCallback(TIpcMsgCleanup callback)
 {
     std::unique_lock lock(msgListsLock);
     if (count_ < std::size(callbacks_)) {
-        callbacks_[count_] = {callback, CleanupMagic, 0};
+        callbacks_[count_] = {callback, cleanupMagic, 0};
         ++count_;
         rtos_core->payloadsNeedCleaning = 1;
         return;
@@ -51,7 +51,7 @@ void CNotOwnedMsgCleaner::Clean()
 {
     AA_RTOS_DEBUG("IN: Clearing list");
     dropWhere([](const Message& message) {
-        return message.prefix == PrefixGuard && message.owner == 0 && message.process == thisProcess.word;
+        return message.prefix == prefixGuard && message.owner == 0 && message.process == thisProcess.word;
     });
     AA_RTOS_DEBUG("OUT: Clearing list");
 }

@@ -9,8 +9,8 @@ namespace AaRtos {
 
 namespace {
 
-constexpr u32 TakesBetweenLooks = 16;
-constexpr u32 MostMoved = 8; // blocks of other sizes that one allocation puts back: others wait for the lock
+constexpr u32 takesBetweenLooks = 16;
+constexpr u32 mostMoved = 8; // blocks of other sizes that one allocation puts back: others wait for the lock
 
 // Newest block in the low half, number of pages in the high half. It lies in slot 0, which belongs to no
 // thread.
@@ -20,7 +20,7 @@ std::atomic_ref<u64> returned()
 }
 u32 orderOf(const Message& message)
 {
-    return u32(std::bit_width(message.mask / PageSize));
+    return u32(std::bit_width(message.mask / pageSize));
 }
 u32 pagesOf(u32 order)
 {
@@ -31,11 +31,11 @@ u32 pagesOf(u32 order)
 void takeReturned()
 {
     u64 seen = returned().load(std::memory_order_acquire);
-    if (u32(seen) == NoOffset)
+    if (u32(seen) == noOffset)
         return;
     do
         rtos_core->reusable = u32(seen);
-    while (!returned().compare_exchange_weak(seen, NoOffset));
+    while (!returned().compare_exchange_weak(seen, noOffset));
     rtos_ipcZone->freePages += seen >> 32;
 }
 
@@ -44,14 +44,14 @@ void takeReturned()
 Message* firstReusable(u32& order)
 {
     const u32 offset = rtos_core->reusable;
-    if (offset == NoOffset)
+    if (offset == noOffset)
         return nullptr;
     Message* block = messageAt(offset);
-    const i32 found = offset < u32(msgPoolSize) && block->prefix == FreeGuard
+    const i32 found = offset < u32(msgPoolSize) && block->prefix == freeGuard
                           ? RTOS_ipcOrderOf(block, orderOf(*block))
                           : -1;
     if (found < 0) {
-        rtos_core->reusable = NoOffset;
+        rtos_core->reusable = noOffset;
         zoneRebuild(); // counts what is free
         return nullptr;
     }
@@ -75,17 +75,17 @@ void restart(Message* block, const NewMessage& start)
     block->process = header.process;
     std::memcpy(&block->queuedAt, &header.queuedAt, sizeof start - offsetof(Message, queuedAt));
     orderStores();
-    block->prefix = PrefixGuard;
+    block->prefix = prefixGuard;
     orderStores();
 }
 
 Message* reuse(const NewMessage& start)
 {
-    if (rtos_core->reusable == NoOffset && ++thisThread.takes % TakesBetweenLooks == 0)
+    if (rtos_core->reusable == noOffset && ++thisThread.takes % takesBetweenLooks == 0)
         takeReturned();
     const u32 wanted = RTOS_ipcGetOrderForChunk(start.header.mask + 1u);
     u32 order;
-    for (u32 moved = 0; moved < MostMoved; ++moved) {
+    for (u32 moved = 0; moved < mostMoved; ++moved) {
         Message* block = firstReusable(order);
         if (block == nullptr)
             break;
@@ -96,7 +96,7 @@ Message* reuse(const NewMessage& start)
         restart(block, start);
         rtos_core->reusable = block->next;
         rtos_ipcZone->freePages -= pagesOf(order);
-        if (block->next != NoOffset)
+        if (block->next != noOffset)
             __builtin_prefetch(messageAt(block->next), 1);
         return block;
     }
@@ -106,7 +106,7 @@ Message* reuse(const NewMessage& start)
 // Only compares, so it does without the lock. The ends of a list are the same with one block and with none.
 __attribute__((no_sanitize("thread"))) bool zoneHasTwoLargeBlocks()
 {
-    const FreeBlock& list = rtos_ipcZone->area[OrderCount - 1].list;
+    const FreeBlock& list = rtos_ipcZone->area[orderCount - 1].list;
     return __atomic_load_n(&list.next, __ATOMIC_RELAXED) != __atomic_load_n(&list.previous, __ATOMIC_RELAXED);
 }
 
@@ -114,8 +114,8 @@ __attribute__((no_sanitize("thread"))) bool zoneHasTwoLargeBlocks()
 
 void initPool()
 {
-    rtos_core->reusable = NoOffset;
-    returned() = NoOffset;
+    rtos_core->reusable = noOffset;
+    returned() = noOffset;
 }
 
 Message* takeFromPool(const NewMessage& start)
@@ -152,7 +152,7 @@ void gatherPool()
         while (Message* block = firstReusable(order))
             putIntoZone(block, order);
         takeReturned();
-    } while (rtos_core->reusable != NoOffset);
+    } while (rtos_core->reusable != noOffset);
 }
 
 bool poolHasLargeBlocks()
@@ -170,11 +170,11 @@ bool repairPool()
         return false;
     // The holder may have died before it had taken the returned blocks over, or with one of them half handed
     // out.
-    for (u32 at = u32(returned().load()); at != NoOffset && rtos_core->reusable != NoOffset;
+    for (u32 at = u32(returned().load()); at != noOffset && rtos_core->reusable != noOffset;
          at = messageAt(at)->next)
         if (at == rtos_core->reusable)
-            rtos_core->reusable = NoOffset;
-    if (u32 first = rtos_core->reusable; first < u32(msgPoolSize) && messageAt(first)->prefix == PrefixGuard)
+            rtos_core->reusable = noOffset;
+    if (u32 first = rtos_core->reusable; first < u32(msgPoolSize) && messageAt(first)->prefix == prefixGuard)
         rtos_core->reusable = messageAt(first)->next;
     u32 order;
     while (Message* block = firstReusable(order)) {
@@ -183,7 +183,7 @@ bool repairPool()
     }
     u64 count = 0, bytes = 0;
     auto sum = [&](const Message& message) {
-        if (message.prefix == PrefixGuard && message.owner == 0) {
+        if (message.prefix == prefixGuard && message.owner == 0) {
             ++count;
             bytes += message.size;
         }
@@ -212,10 +212,10 @@ u32 RTOS_msgPoolUsageGet()
 
 i32 RTOS_msgPoolTotalSizeGet()
 {
-    return rtos_ipcZone == nullptr ? -1 : i32(rtos_ipcZone->totalPages * PageSize);
+    return rtos_ipcZone == nullptr ? -1 : i32(rtos_ipcZone->totalPages * pageSize);
 }
 
 i32 RTOS_msgPoolFreeSizeGet()
 {
-    return rtos_ipcZone == nullptr ? -1 : i32(freePages() * PageSize);
+    return rtos_ipcZone == nullptr ? -1 : i32(freePages() * pageSize);
 }

@@ -11,7 +11,7 @@ using namespace AaRtos;
 
 namespace {
 
-constexpr const char* Name = "rtos_receive_message_impl";
+constexpr const char* receiveName = "rtos_receive_message_impl";
 
 bool takes(const u16* filter, const Message* message)
 {
@@ -57,7 +57,7 @@ private:
 // Where the receiver has looked in its queue. What it has seen need not be looked at again, unless somebody
 // else took a message in the meantime.
 struct Place {
-    u32 last = NoOffset;
+    u32 last = noOffset;
     u16 removals = 0;
 };
 
@@ -65,9 +65,9 @@ struct Place {
 // broken.
 Message* find(const Slot& slot, const u16* filter, Place& place, Message*& broken)
 {
-    bool known = place.last != NoOffset && place.removals == slot.removals;
+    bool known = place.last != noOffset && place.removals == slot.removals;
     u32 offset = known ? messageAt(place.last)->next : slot.queueHead;
-    for (; offset != NoOffset; offset = messageAt(offset)->next) {
+    for (; offset != noOffset; offset = messageAt(offset)->next) {
         Message* message = messageAt(offset);
         if (!intact(message)) {
             broken = message;
@@ -116,17 +116,17 @@ public:
     bool watch(const Slot& slot) const
     {
         ThreadState& me = thisThread;
-        const bool trying = me.patience > Usual;
+        const bool trying = me.patience > usualWait;
         for (u64 end = AaTicks64Get() + me.patience; me.patience != 0 && AaTicks64Get() < end;)
             for (int look = 0; look < 32; ++look, aaPause())
                 if (!inboxEmpty(slot)) {
                     if (!trying)
-                        me.sleepsToTry = MinSleepsToTry;
-                    me.patience = Usual;
+                        me.sleepsToTry = minSleepsToTry;
+                    me.patience = usualWait;
                     return true;
                 }
         if (trying)
-            me.sleepsToTry = std::min(me.sleepsToTry * 2, MaxSleepsToTry);
+            me.sleepsToTry = std::min(me.sleepsToTry * 2, maxSleepsToTry);
         me.patience = trying ? 0 : me.patience / 2;
         return false;
     }
@@ -134,16 +134,16 @@ public:
     void slept(u64 time) const
     {
         ThreadState& me = thisThread;
-        me.shortSleeps = time < ShortSleep ? me.shortSleeps + 1 : 0;
-        if (severalProcessors && me.shortSleeps >= std::max(me.sleepsToTry, MinSleepsToTry)) {
+        me.shortSleeps = time < shortSleep ? me.shortSleeps + 1 : 0;
+        if (severalProcessors && me.shortSleeps >= std::max(me.sleepsToTry, minSleepsToTry)) {
             me.shortSleeps = 0;
-            me.patience = std::max(u32(time), Usual + 1);
+            me.patience = std::max(u32(time), usualWait + 1);
         }
     }
 
 private:
-    static constexpr u32 Usual = 5000, ShortSleep = 200000;
-    static constexpr u32 MinSleepsToTry = 8, MaxSleepsToTry = 256; // more after each try in vain
+    static constexpr u32 usualWait = 5000, shortSleep = 200000;
+    static constexpr u32 minSleepsToTry = 8, maxSleepsToTry = 256; // more after each try in vain
 };
 
 // Sleeps until a sender wakes the slot's thread. A cancellation point. False when there is no use in going
@@ -156,7 +156,7 @@ bool sleep(Slot& slot, const timespec* until)
     int error = result == 0 ? 0 : errno;
     Patience().slept(AaTicks64Get() - start);
     if (error != 0 && error != EINTR && error != ETIMEDOUT)
-        print.wrn("%s: condition wait failure, errno #%d (%s)", Name, error, strerrordesc_np(error));
+        print.wrn("%s: condition wait failure, errno #%d (%s)", receiveName, error, strerrordesc_np(error));
     return error == 0 || error == EINTR;
 }
 
@@ -205,7 +205,7 @@ void* receiveOwn(const u16* filter, u32* size, const timespec* until, bool mayWa
         if (broken != nullptr)
             reportBroken(broken);
         if (woken && removals != place.removals)
-            print.wrn("%s: message was stolen from the queue", Name);
+            print.wrn("%s: message was stolen from the queue", receiveName);
         if (!mayWait) {
             *size = 0;
             return nullptr;
@@ -218,7 +218,7 @@ void* receiveOwn(const u16* filter, u32* size, const timespec* until, bool mayWa
         if (until != nullptr && filter[0] != 0 && aaNow() >= aaNanoseconds(*until))
             mayWait = false;
     }
-    print.inf("%s: application is being terminated..., euId = %u", Name, thisThread.euId);
+    print.inf("%s: application is being terminated..., euId = %u", receiveName, thisThread.euId);
     rtos_check_shutdown();
     return nullptr;
 }
@@ -235,7 +235,7 @@ bool mayReceive()
         return false;
     pthread_testcancel();
     if (blocked()) {
-        print.wrn("%s: IPC is blocked due to EE shutdown", Name);
+        print.wrn("%s: IPC is blocked due to EE shutdown", receiveName);
         return false;
     }
     const ThreadState& me = thisThread;
@@ -247,7 +247,7 @@ bool mayReceive()
     }
     if (rtos_core->eus[me.rtosId].euId == me.euId)
         return true;
-    print.wrn("%s: IPC is blocked, rtosid=%d, euid=0x%x", Name, i32(me.rtosId), me.euId);
+    print.wrn("%s: IPC is blocked, rtosid=%d, euid=0x%x", receiveName, i32(me.rtosId), me.euId);
     AaSysTimeSleep(2, EAaSysTimeScale_Seconds);
     return false;
 }
@@ -290,7 +290,7 @@ void* RTOS_receiveFrom(u32 euId, const u16* filter, u32* size)
             print.wrn(
                 "%s: Thread (rtosId=0x%x, euId=0x%x, name=%-.14s) starts a message receive operation but "
                 "is being terminated!",
-                Name, from, euId, slot.euName);
+                receiveName, from, euId, slot.euName);
             return nullptr;
         }
         Place place;

@@ -18,11 +18,11 @@ namespace {
 
 // The processes that a clean-up met. Each is judged once, before anything is touched, and counts as alive or
 // dead for all of it.
-class Processes {
+class processCount {
 public:
     void note(u32 process)
     {
-        if (find(process) == nullptr && count_ < Limit)
+        if (find(process) == nullptr && count_ < mostAtOnce)
             known_[count_++] = {process, false};
     }
     bool judge() // whether any is dead
@@ -43,7 +43,7 @@ private:
         u32 process;
         bool dead;
     };
-    static constexpr u32 Limit = 1024; // the next clean-up takes the rest
+    static constexpr u32 mostAtOnce = 1024; // the next clean-up takes the rest
 
     const Known* find(u32 process) const
     {
@@ -54,11 +54,11 @@ private:
     }
     static bool lives(u32 process)
     {
-        const u32 id = process & ((1u << ProcessIdBits) - 1);
-        return aaSameStart(aaThreadStartTime(id), process >> ProcessIdBits, 32 - ProcessIdBits);
+        const u32 id = process & ((1u << processIdBits) - 1);
+        return aaSameStart(aaThreadStartTime(id), process >> processIdBits, 32 - processIdBits);
     }
 
-    Known known_[Limit];
+    Known known_[mostAtOnce];
     u32 count_ = 0;
 };
 
@@ -71,7 +71,7 @@ struct Holder {
     bool operator==(const Holder&) const = default;
 };
 
-bool abandoned(const Slot& slot, const Processes& processes)
+bool abandoned(const Slot& slot, const processCount& processes)
 {
     return processes.dead(slot.process) ||
            !aaSameStart(aaThreadStartTime(slot.eeId, slot.threadId), slot.threadStart, 32);
@@ -119,15 +119,15 @@ void everyBlock(Visit visit)
 }
 
 // Frees the messages that dead processes answered for and that are on no list.
-void freeOrphans(const Processes& processes)
+void freeOrphans(const processCount& processes)
 {
     // Inboxes still name the senders. And whoever died while holding a slot's mutex may have left a message
     // half way on its list, or in the queue of a thread that nobody woke.
-    for (u32 id = 1; id < SlotCount; ++id) {
+    for (u32 id = 1; id < slotCount; ++id) {
         Slot& slot = rtos_core->eus[id];
         SlotLock lock(id); // also of a slot that is about to close
         collect(slot);
-        u32 sleep = slot.queueHead != NoOffset ? inboxOf(slot).sleep.load() : 0;
+        u32 sleep = slot.queueHead != noOffset ? inboxOf(slot).sleep.load() : 0;
         lock.unlock();
         if (sleep != 0)
             wake(slot, sleep);
@@ -138,11 +138,11 @@ void freeOrphans(const Processes& processes)
         gatherPool(); // what is left of released blocks is on no list
     }
     everyBlock([&](Message& message) {
-        if (message.prefix == FreeGuard && processes.dead(message.process))
+        if (message.prefix == freeGuard && processes.dead(message.process))
             RTOS_ipcFree(&message);
     });
     dropWhere([&](const Message& message) {
-        return message.prefix == PrefixGuard && processes.dead(message.process);
+        return message.prefix == prefixGuard && processes.dead(message.process);
     });
 }
 
@@ -150,10 +150,10 @@ void findLostIds()
 {
     FreeIdsLock lock;
     auto used =
-        std::count_if(rtos_core->eus, rtos_core->eus + SlotCount, [](auto& slot) { return slot.euId != 0; });
-    if (AaGpuEuIdFifo_NumFreeIds(freeIds()) + u32(used) == SlotCount - 1)
+        std::count_if(rtos_core->eus, rtos_core->eus + slotCount, [](auto& slot) { return slot.euId != 0; });
+    if (AaGpuEuIdFifo_NumFreeIds(freeIds()) + u32(used) == slotCount - 1)
         return;
-    for (u32 id = 1; id < SlotCount; ++id)
+    for (u32 id = 1; id < slotCount; ++id)
         if (rtos_core->eus[id].euId == 0)
             AaGpuEuIdFifo_Free(freeIds(), id); // does nothing for an id that is free already
 }
@@ -162,7 +162,7 @@ void findLostIds()
 
 bool rtos_ee_left_remains()
 {
-    Processes processes;
+    processCount processes;
     for (const Slot& slot : rtos_core->eus)
         if (slot.euId != 0)
             processes.note(slot.process);
@@ -176,7 +176,7 @@ u32 rtos_cleanup_zombie_eus(u32 all)
         print.inf("%s: EE: 0x%x cleanup all zombies", __func__, thisProcess.id);
     else
         print.inf("%s: EE: 0x%x, cleanup own zombies only", __func__, thisProcess.id);
-    Processes processes;
+    processCount processes;
     bool anyDead = false;
     if (all != 0) {
         for (const Slot& slot : rtos_core->eus)
@@ -188,7 +188,7 @@ u32 rtos_cleanup_zombie_eus(u32 all)
     // What messages refer to can only be released by a process that knows how; others leave them to it.
     const bool mayDrop = NotOwnedMsgC.CanCleanPayloads();
     u32 cleaned = 0;
-    for (u32 id = 1; id < SlotCount; ++id) {
+    for (u32 id = 1; id < slotCount; ++id) {
         const Slot& slot = rtos_core->eus[id];
         if (slot.euId == 0)
             continue;

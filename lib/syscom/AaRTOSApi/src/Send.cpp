@@ -11,11 +11,11 @@ using namespace AaRtos;
 namespace {
 
 // Prints on their way to the logging service are dropped while it cannot keep up.
-constexpr u16 PrintDumpMessage = 0x0976, CompressedPrintDumpMessage = 0x102D;
-constexpr u16 OverloadStart = 201, OverloadEnd = 10; // messages in its queue
+constexpr u16 printDumpMessage = 0x0976, compressedPrintDumpMessage = 0x102D;
+constexpr u16 overloadStart = 201, overloadEnd = 10; // messages in its queue
 
-constexpr const char* SendName = "rtos_send_message_impl";
-constexpr const char* GrantName = "rtos_grant_message_impl";
+constexpr const char* sendName = "rtos_send_message_impl";
+constexpr const char* grantName = "rtos_grant_message_impl";
 
 struct Sender {
     u32 rtosId = thisThread.rtosId;
@@ -25,24 +25,24 @@ struct Sender {
 
 bool discarded(u16 messageId, u32 to)
 {
-    if (messageId != PrintDumpMessage && messageId != CompressedPrintDumpMessage)
+    if (messageId != printDumpMessage && messageId != compressedPrintDumpMessage)
         return false;
     u16 waiting = messagesWaiting(rtos_core->eus[to]);
     if (rtos_core->logOverload.load() != 0) {
-        if (waiting >= OverloadEnd)
+        if (waiting >= overloadEnd)
             return true;
         rtos_core->logOverload = 0;
         print.inf("%s: AaSysLogService message queue load back to normal! Stop discarding "
                   "'AASYSLOG_PRINT_DUMP_IND_MSG' and 'AASYSLOG_PRINT_LZ4_DUMP_IND_MSG' messages.",
-                  SendName);
+                  sendName);
         return false;
     }
-    if (waiting < OverloadStart)
+    if (waiting < overloadStart)
         return false;
     rtos_core->logOverload = 1;
     print.wrn("%s: AaSysLogService is overloaded with syslog messages! Start discarding "
               "'AASYSLOG_PRINT_DUMP_IND_MSG' and 'AASYSLOG_PRINT_LZ4_DUMP_IND_MSG' messages!",
-              SendName);
+              sendName);
     return true;
 }
 
@@ -120,7 +120,7 @@ bool refuseBroken(void** handle, void** otherHandle)
         discard(otherHandle);
     *otherHandle = nullptr;
     if (wasReleased(message, "send"))
-        warnDestroyed(GrantName, message);
+        warnDestroyed(grantName, message);
     return true;
 }
 
@@ -147,7 +147,7 @@ void RTOS_sendWithSender(void** handle, u32 senderEu, u32 addresseeEu)
     }
     pthread_testcancel();
     if (blocked()) {
-        print.wrn("%s: IPC is blocked due to EE shutdown", SendName);
+        print.wrn("%s: IPC is blocked due to EE shutdown", sendName);
         return;
     }
     if (discarded(messageIdOf(message), to)) {
@@ -155,19 +155,19 @@ void RTOS_sendWithSender(void** handle, u32 senderEu, u32 addresseeEu)
         return;
     }
     if (!isOpen(to)) {
-        warnNoQueue(SendName, to);
+        warnNoQueue(sendName, to);
         discard(handle);
         return;
     }
     if (!intact(message)) {
         if (wasReleased(message, "send"))
-            warnDestroyed(SendName, message);
+            warnDestroyed(sendName, message);
         *handle = nullptr;
         return;
     }
     u32 owner = message->owner;
-    if (owner >= SlotCount) {
-        print.wrn("%s: message owner (rtosId=0x%x) out of range. The message will not be sent", SendName,
+    if (owner >= slotCount) {
+        print.wrn("%s: message owner (rtosId=0x%x) out of range. The message will not be sent", sendName,
                   owner);
         return;
     }
@@ -176,10 +176,10 @@ void RTOS_sendWithSender(void** handle, u32 senderEu, u32 addresseeEu)
     case Take::Done:
         break;
     case Take::Gone:
-        print.inf("%s: message sent/deleted while waited for owner rtosId=0x%x", SendName, owner);
+        print.inf("%s: message sent/deleted while waited for owner rtosId=0x%x", sendName, owner);
         return;
     case Take::OwnerClosed:
-        warnOwnerClosed(SendName, owner);
+        warnOwnerClosed(sendName, owner);
         discard(handle);
         return;
     }
@@ -187,7 +187,7 @@ void RTOS_sendWithSender(void** handle, u32 senderEu, u32 addresseeEu)
     message->addressee = to;
     *handle = nullptr;
     if (!deliver(message, to, addresseeEu)) {
-        warnNoQueue(SendName, to);
+        warnNoQueue(sendName, to);
         dropCarried(message);
     }
 }
@@ -215,12 +215,12 @@ void RTOS_sendAndGrant(void** handle, void** grantedHandle, u32 addresseeEu)
     }
     pthread_testcancel();
     if (blocked()) {
-        print.wrn("%s: IPC is blocked due to EE shutdown", GrantName);
+        print.wrn("%s: IPC is blocked due to EE shutdown", grantName);
         return;
     }
     if (!complete || *handle == *grantedHandle) {
         print.wrn("%s: invalid parameters sig=%p, *sig=%p, grantedSig=%p, *grantedSig=%p, to=%d, sender=%d",
-                  GrantName, static_cast<void*>(handle), handle != nullptr ? *handle : nullptr,
+                  grantName, static_cast<void*>(handle), handle != nullptr ? *handle : nullptr,
                   static_cast<void*>(grantedHandle), grantedHandle != nullptr ? *grantedHandle : nullptr,
                   i32(to), i32(self.rtosId));
         aaReport(aaCodeSysComInvalid, "AaRTOSApi: Invalid parameters");
@@ -231,7 +231,7 @@ void RTOS_sendAndGrant(void** handle, void** grantedHandle, u32 addresseeEu)
     }
     Message *message = messageOf(*handle), *granted = messageOf(*grantedHandle);
     if (!isOpen(to)) {
-        warnNoQueue(GrantName, to);
+        warnNoQueue(grantName, to);
         discard(handle, grantedHandle);
         return;
     }
@@ -240,12 +240,12 @@ void RTOS_sendAndGrant(void** handle, void** grantedHandle, u32 addresseeEu)
     u32 owner = message->owner;
     if (owner != granted->owner) {
         print.err("%s: sigMsg (%p, owner %u) and grantedMsg (%p, owner %u) are owned by different EUs",
-                  GrantName, *handle, owner, *grantedHandle, u32(granted->owner));
+                  grantName, *handle, owner, *grantedHandle, u32(granted->owner));
         discard(handle, grantedHandle);
         return;
     }
-    if (owner >= SlotCount) {
-        print.wrn("%s: message owner (rtosId=0x%x) out of range. The message will not be sent", GrantName,
+    if (owner >= slotCount) {
+        print.wrn("%s: message owner (rtosId=0x%x) out of range. The message will not be sent", grantName,
                   owner);
         return;
     }
@@ -257,12 +257,12 @@ void RTOS_sendAndGrant(void** handle, void** grantedHandle, u32 addresseeEu)
         taken = Take::Gone;
     }
     if (taken == Take::OwnerClosed) {
-        warnOwnerClosed(GrantName, owner);
+        warnOwnerClosed(grantName, owner);
         discard(handle, grantedHandle);
         return;
     }
     if (taken == Take::Gone) {
-        print.inf("%s: message sent/deleted while waited for owner rtosId=0x%x", GrantName, owner);
+        print.inf("%s: message sent/deleted while waited for owner rtosId=0x%x", grantName, owner);
         aaReport(aaCodeTransport, "AaRTOSApi: Message sent/deleted while waited for owner.");
         return;
     }
@@ -274,7 +274,7 @@ void RTOS_sendAndGrant(void** handle, void** grantedHandle, u32 addresseeEu)
     bool isGranted = grant(granted, to, addresseeEu);
     if (isGranted && deliver(message, to, addresseeEu))
         return;
-    warnNoQueue(GrantName, to);
+    warnNoQueue(grantName, to);
     dropCarried(message);
     if (!isGranted) // else it went with the addressee's queue
         dropCarried(granted);

@@ -15,8 +15,8 @@ using namespace AaRtos;
 
 namespace {
 
-constexpr u32 FewUsers = 10;
-constexpr const char* ToSystemLog = "\r\nPrinted output to the system log.\r\n";
+constexpr u32 fewUsers = 10;
+constexpr const char* toSystemLog = "\r\nPrinted output to the system log.\r\n";
 
 i32 printShortUsage(const char* title, const char* command)
 {
@@ -40,7 +40,7 @@ template <class Print>
 void printEus(Print print)
 {
     i32 count = 0;
-    for (u32 id = 0; id < SlotCount; ++id)
+    for (u32 id = 0; id < slotCount; ++id)
         if (rtos_core->eus[id].euId != 0)
             print(++count, id, rtos_core->eus[id]);
 }
@@ -81,10 +81,10 @@ i32 RTOS_ShellMsgPoolInfoCommand(i32 argc, char** argv)
 {
     if (argc < 2) {
         aaShellUsage(argv[0], "QOX IPC Message Pool Info Command", {"    %s [option]...", " "});
-        aaShellLine("    -c         Prints output for %u users to the shell.", FewUsers);
-        aaShellLine("    -s         Prints output for %u users to the system log.", FewUsers);
-        aaShellLine("    -C         Prints output for %u users to the shell.", MaxEntries);
-        aaShellLine("    -S         Prints output for %u users to the system log.", MaxEntries);
+        aaShellLine("    -c         Prints output for %u users to the shell.", fewUsers);
+        aaShellLine("    -s         Prints output for %u users to the system log.", fewUsers);
+        aaShellLine("    -C         Prints output for %u users to the shell.", maxEntries);
+        aaShellLine("    -S         Prints output for %u users to the system log.", maxEntries);
         aaShellLine("    -e <EU_id> Prints Message Pools usage for defined EU to the shell.");
         aaShellLine();
         return -1;
@@ -94,12 +94,12 @@ i32 RTOS_ShellMsgPoolInfoCommand(i32 argc, char** argv)
         switch (option) {
         case 'c':
         case 'C':
-            rtos_poolPrintInfo(option == 'c' ? FewUsers : MaxEntries, 1, Inf);
+            rtos_poolPrintInfo(option == 'c' ? fewUsers : maxEntries, 1, Inf);
             break;
         case 's':
         case 'S':
-            rtos_poolPrintInfo(option == 's' ? FewUsers : MaxEntries, 0, Inf);
-            AaShellPrint("%s", ToSystemLog);
+            rtos_poolPrintInfo(option == 's' ? fewUsers : maxEntries, 0, Inf);
+            AaShellPrint("%s", toSystemLog);
             break;
         case 'e': {
             u32 euId;
@@ -129,7 +129,7 @@ i32 RTOS_ShellMsgHistoryCommand(i32 argc, char** argv)
         rtos_print_all_processes(mode);
         rtos_msg_history_dump(mode);
         if (mode == 0)
-            AaShellPrint("%s", ToSystemLog);
+            AaShellPrint("%s", toSystemLog);
     }
     return 0;
 }
@@ -144,7 +144,7 @@ i32 RTOS_ShellEuInfoCommand(i32 argc, char** argv)
             printEusToShell();
         } else if (option == 's') {
             printEusToLog();
-            AaShellPrint("%s", ToSystemLog);
+            AaShellPrint("%s", toSystemLog);
         }
     }
     return 0;

@@ -40,29 +40,29 @@ using namespace AaRtos;
 
 namespace {
 
-constexpr const char* Management = "AARTOSAPI_SHM_MGMT";
-constexpr const char* Inboxes = "AARTOSAPI_SHM_INBOXES";
-constexpr const char* Pool = "AARTOSAPI_SHM_IPCS_MSGS";
-constexpr const char* PidMap = "AARTOSAPI_SHM_PID_MAP";
-constexpr const char* History = "AARTOSAPI_SHM_MSG_HISTORY";
-constexpr const char* PoolSizeTag = "sys.ce.msgpool.size";
-constexpr u32 DefaultPoolMegabytes = 4;
-constexpr u32 MaxPoolMegabytes = 2047; // sizes are signed 32-bit numbers
-constexpr u32 MaxPidMax = 1u << 22;
-constexpr u32 ForceCleanPayload = aaRadKey("AaRTOSApiForceCleanPayload");
-constexpr i32 EndOfThreads = 2000; // ms that a stopping process gives its threads
-constexpr u32 PoolFromDevice = 1;  // state of the device library's memory
+constexpr const char* managementObject = "AARTOSAPI_SHM_MGMT";
+constexpr const char* inboxesObject = "AARTOSAPI_SHM_INBOXES";
+constexpr const char* poolObject = "AARTOSAPI_SHM_IPCS_MSGS";
+constexpr const char* pidMapObject = "AARTOSAPI_SHM_PID_MAP";
+constexpr const char* historyObject = "AARTOSAPI_SHM_MSG_HISTORY";
+constexpr const char* poolSizeTag = "sys.ce.msgpool.size";
+constexpr u32 defaultPoolMegabytes = 4;
+constexpr u32 maxPoolMegabytes = 2047; // sizes are signed 32-bit numbers
+constexpr u32 maxPidMax = 1u << 22;
+constexpr u32 forceCleanPayload = aaRadKey("AaRTOSApiForceCleanPayload");
+constexpr i32 endOfThreads = 2000; // ms that a stopping process gives its threads
+constexpr u32 poolFromDevice = 1;  // state of the device library's memory
 
 i32 readPoolSize()
 {
     u32 megabytes = 0;
-    if (AaConfigTagGetU32(PoolSizeTag, &megabytes) != EAaConfigRet_Ok)
-        megabytes = DefaultPoolMegabytes;
-    if (megabytes == 0 || megabytes > MaxPoolMegabytes) {
+    if (AaConfigTagGetU32(poolSizeTag, &megabytes) != EAaConfigRet_Ok)
+        megabytes = defaultPoolMegabytes;
+    if (megabytes == 0 || megabytes > maxPoolMegabytes) {
         print.err("%s: Tag %s is set to %u, Message Pool Size value must be greater than 0, taking default "
                   "value %u",
-                  "getMsgPoolSize", PoolSizeTag, megabytes, DefaultPoolMegabytes);
-        megabytes = DefaultPoolMegabytes;
+                  "getMsgPoolSize", poolSizeTag, megabytes, defaultPoolMegabytes);
+        megabytes = defaultPoolMegabytes;
     }
     return i32(megabytes << 20);
 }
@@ -75,7 +75,7 @@ u32 readPidMax()
     u32 value = 0;
     if (std::sscanf(text, "%u", &value) != 1)
         aaFail(aaCodeTransport, "failed to read /proc/sys/kernel/pid_max during CE init");
-    if (value > MaxPidMax)
+    if (value > maxPidMax)
         aaFail(aaCodeTransport, "read value from /proc/sys/kernel/pid_max exceeds 2^^22");
     return value;
 }
@@ -88,8 +88,8 @@ void* createObject(const char* name, size_t size)
 
 void createPool()
 {
-    if (AaPEXO_cma_getState() != PoolFromDevice) {
-        ipcMsgPool = static_cast<u8*>(createObject(Pool, size_t(msgPoolSize)));
+    if (AaPEXO_cma_getState() != poolFromDevice) {
+        ipcMsgPool = static_cast<u8*>(createObject(poolObject, size_t(msgPoolSize)));
         return;
     }
     AaPEXO_cma_processInit();
@@ -107,7 +107,7 @@ void createPool()
 // The size is the one that the CE chose; it stands at the start of the pool.
 void mapPool()
 {
-    if (AaPEXO_cma_getState() == PoolFromDevice) {
+    if (AaPEXO_cma_getState() == poolFromDevice) {
         AaPEXO_cma_processInit();
         u64 virtualAddress = 0;
         if (AaPEXO_cma_getVirtAddress(rtos_core->poolPhysicalAddress, &virtualAddress) != EAaPEXORet_Ok) {
@@ -122,12 +122,12 @@ void mapPool()
         ipcMsgPool = static_cast<u8*>(address);
         return;
     }
-    auto* zone = static_cast<Zone*>(OpenAndMapShmObj(Pool, sizeof(Zone)));
+    auto* zone = static_cast<Zone*>(OpenAndMapShmObj(poolObject, sizeof(Zone)));
     if (zone == nullptr)
         return;
     msgPoolSize = i32(zone->size);
     UnmapShmObj(zone, sizeof(Zone));
-    ipcMsgPool = static_cast<u8*>(OpenAndMapShmObj(Pool, size_t(msgPoolSize)));
+    ipcMsgPool = static_cast<u8*>(OpenAndMapShmObj(poolObject, size_t(msgPoolSize)));
 }
 
 void initMutex(pthread_mutex_t* mutex, int type)
@@ -160,7 +160,7 @@ void identifyProcess()
 
 void RTOS_RadObserver(u32 key, u32 value)
 {
-    if (key != ForceCleanPayload)
+    if (key != forceCleanPayload)
         return;
     forceCleanMsgPayload = value > 0;
     print.inf("%s: SysCom message payload cleaning by default is %s", __func__,
@@ -176,7 +176,7 @@ bool threadLives(const Slot& slot)
 void endThreads()
 {
     auto ownSlots = [](auto visit) {
-        for (u32 id = 1; id < SlotCount; ++id)
+        for (u32 id = 1; id < slotCount; ++id)
             if (Slot& slot = rtos_core->eus[id];
                 slot.euId != 0 && slot.process == thisProcess.word && id != thisThread.rtosId)
                 visit(id, slot);
@@ -191,7 +191,7 @@ void endThreads()
             print.wrn("%s: unable to cancel an EU: 0x%x, errno #%d (%s)", "RTOS_ExitEe", u32(slot.euId),
                       error, strerrordesc_np(error));
     });
-    for (i32 waited = 0; waited < EndOfThreads; ++waited) {
+    for (i32 waited = 0; waited < endOfThreads; ++waited) {
         bool any = false;
         ownSlots([&](u32, Slot& slot) { any |= threadLives(slot); });
         if (!any)
@@ -251,33 +251,33 @@ void RTOS_InitCe()
     LightLoggerEarlyRegister();
     identifyProcess();
     msgPoolSize = readPoolSize();
-    rtos_core = static_cast<ManagementBlock*>(createObject(Management, sizeof(ManagementBlock)));
+    rtos_core = static_cast<ManagementBlock*>(createObject(managementObject, sizeof(ManagementBlock)));
     AA_ASSERT(rtos_core != 0);
-    rtos_inboxes = static_cast<Inbox*>(createObject(Inboxes, SlotCount * sizeof(Inbox)));
+    rtos_inboxes = static_cast<Inbox*>(createObject(inboxesObject, slotCount * sizeof(Inbox)));
     AA_ASSERT(rtos_inboxes != 0);
     rtos_core->pidMax = readPidMax();
     createPool();
     AA_ASSERT(ipcMsgPool != 0);
-    rtosPidMapPtr = static_cast<u32*>(createObject(PidMap, rtos_core->pidMax * sizeof(u32)));
+    rtosPidMapPtr = static_cast<u32*>(createObject(pidMapObject, rtos_core->pidMax * sizeof(u32)));
     AA_ASSERT(rtosPidMapPtr != 0);
     CleanUpShm("GPU_MUTEX_SHM_MGMT");
-    u32 status = AaGpuEuIdFifo_Init(freeIds(), 0, SlotCount - 1);
+    u32 status = AaGpuEuIdFifo_Init(freeIds(), 0, slotCount - 1);
     AA_ASSERT(status != 1);
     initPool();
     RTOS_ipcInitCe(ipcMsgPool, u64(msgPoolSize));
     initMutex(&rtos_core->shmIpcMutex, PTHREAD_MUTEX_RECURSIVE);
     initMutex(&rtos_core->analyserMutex, PTHREAD_MUTEX_RECURSIVE);
-    for (u32 id = 0; id < SlotCount; ++id) {
+    for (u32 id = 0; id < slotCount; ++id) {
         Slot& slot = rtos_core->eus[id];
         initMutex(&slot.mutex, PTHREAD_MUTEX_ERRORCHECK);
-        slot.queueHead = slot.ownedHead = NoOffset;
-        slot.queueTail = NoOffset;
-        slot.moving = NoOffset;
-        rtos_inboxes[id].word = ClosedInbox;
+        slot.queueHead = slot.ownedHead = noOffset;
+        slot.queueTail = noOffset;
+        slot.moving = noOffset;
+        rtos_inboxes[id].word = closedInbox;
         rtos_core->usage[id] = -1;
     }
     rtos_msg_history =
-        static_cast<HistoryRecord*>(createObject(History, HistoryLength * sizeof(HistoryRecord)));
+        static_cast<HistoryRecord*>(createObject(historyObject, historyLength * sizeof(HistoryRecord)));
     AA_ASSERT(rtos_msg_history != 0);
 }
 
@@ -291,17 +291,18 @@ void RTOS_InitEe(const char* eeName)
         rtos_eeName[length] = '\0';
     }
     if (rtos_core == nullptr)
-        rtos_core = static_cast<ManagementBlock*>(OpenAndMapShmObj(Management, sizeof(ManagementBlock)));
+        rtos_core =
+            static_cast<ManagementBlock*>(OpenAndMapShmObj(managementObject, sizeof(ManagementBlock)));
     AA_ASSERT(rtos_core != 0);
     print.inf("%s: init rtos proc table: eeName=%s, STARTADR=%p, ENDADR=%p, nof proc=%u", __func__,
               rtos_eeName, static_cast<void*>(rtos_core),
-              static_cast<void*>(reinterpret_cast<u8*>(rtos_core + 1) - 1), SlotCount);
+              static_cast<void*>(reinterpret_cast<u8*>(rtos_core + 1) - 1), slotCount);
     if (rtos_inboxes == nullptr)
-        rtos_inboxes = static_cast<Inbox*>(OpenAndMapShmObj(Inboxes, SlotCount * sizeof(Inbox)));
+        rtos_inboxes = static_cast<Inbox*>(OpenAndMapShmObj(inboxesObject, slotCount * sizeof(Inbox)));
     AA_ASSERT(rtos_inboxes != 0);
     AaGpuEuIdFifo_CreateSemaphoreForEe();
     if (rtosPidMapPtr == nullptr)
-        rtosPidMapPtr = static_cast<u32*>(OpenAndMapShmObj(PidMap, rtos_core->pidMax * sizeof(u32)));
+        rtosPidMapPtr = static_cast<u32*>(OpenAndMapShmObj(pidMapObject, rtos_core->pidMax * sizeof(u32)));
     AA_ASSERT(rtosPidMapPtr != 0);
     if (ipcMsgPool == nullptr)
         mapPool();
@@ -314,8 +315,8 @@ void RTOS_InitEe(const char* eeName)
         long(rtos_ipcZone->size), long(rtos_ipcZone->totalPages), long(rtos_ipcZone->pageOffset),
         static_cast<void*>(ipcMsgPool + rtos_ipcZone->pageOffset));
     if (rtos_msg_history == nullptr)
-        rtos_msg_history =
-            static_cast<HistoryRecord*>(OpenAndMapShmObj(History, HistoryLength * sizeof(HistoryRecord)));
+        rtos_msg_history = static_cast<HistoryRecord*>(
+            OpenAndMapShmObj(historyObject, historyLength * sizeof(HistoryRecord)));
     AA_ASSERT(rtos_msg_history != 0);
     if (eeName != nullptr)
         pthread_setname_np(pthread_self(), rtos_eeName);
@@ -325,10 +326,10 @@ void RTOS_InitEe(const char* eeName)
 
 void RTOS_InitRad()
 {
-    forceCleanMsgPayload = AaConfigRadGetValue(ForceCleanPayload) > 0;
-    if (u32 result = u32(AaConfigRadFlagRegister(ForceCleanPayload, RTOS_RadObserver)); result != 0)
+    forceCleanMsgPayload = AaConfigRadGetValue(forceCleanPayload) > 0;
+    if (u32 result = u32(AaConfigRadFlagRegister(forceCleanPayload, RTOS_RadObserver)); result != 0)
         print.wrn("%s: Failed to register RAD flag observer for 0x%08X result=%u", __func__,
-                  ForceCleanPayload, result);
+                  forceCleanPayload, result);
     print.inf("%s: SysCom message payload cleaning by default is %s", __func__,
               forceCleanMsgPayload != 0 ? "enabled" : "disabled");
     LightLoggerRegister();
@@ -368,8 +369,8 @@ void RTOS_ExitCe()
     print.inf("%s: entered", __func__);
     AaGpuEuIdFifo_Uninit();
     if (AaPEXO_cma_getState() == 0)
-        CleanUpShm(Pool);
-    CleanUpShm(Inboxes);
-    CleanUpShm(Management);
+        CleanUpShm(poolObject);
+    CleanUpShm(inboxesObject);
+    CleanUpShm(managementObject);
     print.inf("%s: finished", __func__);
 }

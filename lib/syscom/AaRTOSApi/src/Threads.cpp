@@ -56,13 +56,13 @@ void setCallbacks(Slot& slot, const TIpcMsgCleanup* cleanups, u32 count)
         AA_RTOS_DEBUG("no message cleanup callbacks were provided");
         return;
     }
-    if (count > MaxCallbacks) {
+    if (count > maxCallbacks) {
         print.wrn("%s: unable to set %u callbacks. Max allowed are %u", "RTOS_msgQueueCreate", count,
-                  MaxCallbacks);
-        count = MaxCallbacks;
+                  maxCallbacks);
+        count = maxCallbacks;
     }
     for (u32 i = 0; i < count; ++i)
-        slot.callbacks[i] = {cleanups[i], CleanupMagic, 0};
+        slot.callbacks[i] = {cleanups[i], cleanupMagic, 0};
     slot.callbackCount = u16(count);
     AA_RTOS_DEBUG("set %u message cleanup callbacks", count);
 }
@@ -88,11 +88,11 @@ Message* takeAny(u32 rtosId)
     Slot& slot = rtos_core->eus[rtosId];
     SlotLock lock(rtosId);
     Message* message = nullptr;
-    if (slot.queueHead != NoOffset) {
+    if (slot.queueHead != noOffset) {
         message = messageAt(slot.queueHead);
         carry(message);
         removeFromQueue(slot, message);
-    } else if (slot.ownedHead != NoOffset) {
+    } else if (slot.ownedHead != noOffset) {
         message = messageAt(slot.ownedHead);
         carry(message);
         removeFromOwned(slot, message);
@@ -138,11 +138,11 @@ u32 rtos_get_rtos_id(u32 euId)
         return 0;
     if (euId < rtos_core->pidMax) {
         u32 id = __atomic_load_n(&rtosPidMapPtr[euId], __ATOMIC_RELAXED);
-        return id < SlotCount && rtos_core->eus[id].euId == euId ? id : 0;
+        return id < slotCount && rtos_core->eus[id].euId == euId ? id : 0;
     }
     print.wrn("%s: EE: 0x%x, euid: %u is out of range, max allowed value is %u", __func__, thisProcess.id,
               euId, rtos_core->pidMax);
-    for (u32 id = 1; id < SlotCount; ++id)
+    for (u32 id = 1; id < slotCount; ++id)
         if (rtos_core->eus[id].euId == euId)
             return id;
     return 0;
@@ -172,7 +172,7 @@ void rtos_print_all_processes(u32 mode)
         print.inf("List of alive EUs:");
     else
         AaShellPrint("List of alive EUs:\n");
-    for (u32 id = 0; id < SlotCount; ++id) {
+    for (u32 id = 0; id < slotCount; ++id) {
         const Slot& slot = rtos_core->eus[id];
         if (slot.euId == 0)
             continue;
@@ -228,12 +228,12 @@ u32 RTOS_msgQueueCreate(const TIpcMsgCleanup* cleanups, u32 count)
         SlotLock lock(rtosId);
         sem_init(&slot.wakeUp, 1, 0);
         inboxOf(slot).sleep = 0;
-        slot.queueHead = slot.ownedHead = NoOffset;
-        slot.queueTail = NoOffset;
+        slot.queueHead = slot.ownedHead = noOffset;
+        slot.queueTail = noOffset;
         slot.queueLength = 0;
         slot.removals = 0;
         slot.ownedLength = 0;
-        slot.queueWarningLimit = slot.ownedWarningLimit = FirstWarningLimit;
+        slot.queueWarningLimit = slot.ownedWarningLimit = firstWarningLimit;
         slot.receiveState = 0;
         slot.cleanupFlag = 0;
         slot.poolAddress = u64(ipcMsgPool);
@@ -304,7 +304,7 @@ u32 RTOS_IsEuIdValid(u32 euId)
 
 i32 RTOS_euPrioGet(u32 rtosId)
 {
-    if (rtosId >= SlotCount)
+    if (rtosId >= slotCount)
         return 0;
     const Slot& slot = rtos_core->eus[rtosId];
     return slot.schedulingClass == 0 ? i32(slot.priority) : slot.schedulingClass == 1 ? slot.nice : 0;
@@ -312,7 +312,7 @@ i32 RTOS_euPrioGet(u32 rtosId)
 
 const char* RTOS_euSchedPolicyGet(u32 rtosId)
 {
-    u32 schedulingClass = rtosId < SlotCount ? rtos_core->eus[rtosId].schedulingClass : 7;
+    u32 schedulingClass = rtosId < slotCount ? rtos_core->eus[rtosId].schedulingClass : 7;
     return schedulingClass == 0 ? "RT" : schedulingClass == 1 ? "BG" : "-";
 }
 
@@ -349,7 +349,7 @@ i32 RTOS_msgPoolMessagesGet(SIpcMsgInfo* messages, u32 capacity)
             collect(slot);
             waiting = slot.queueLength;
             left = slot.queueHead;
-            for (; left != NoOffset && filled < capacity; left = messageAt(left)->next) {
+            for (; left != noOffset && filled < capacity; left = messageAt(left)->next) {
                 const Message& message = *messageAt(left);
                 messages[filled].messageId = messageIdOf(&message);
                 messages[filled].size = u16(message.size);
@@ -359,7 +359,7 @@ i32 RTOS_msgPoolMessagesGet(SIpcMsgInfo* messages, u32 capacity)
         for (u32 i = 0; i < filled; ++i)
             messages[i].queueingTime =
                 AaSysTime64ScaleToLogicalTime(messages[i].queueingTime, EAaSysTimeScale_Microseconds);
-        if (left != NoOffset)
+        if (left != noOffset)
             print.wrn("%s: Not enough space to fill all messages.", "fillMessages");
     }
     print.inf("%s(): %u messages filled (msgsInRecQ=%u).", __func__, filled, waiting);

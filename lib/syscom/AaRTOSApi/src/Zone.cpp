@@ -14,17 +14,17 @@ Zone* rtos_ipcZone = nullptr;
 
 namespace {
 
-constexpr u64 FreePrefix = FreeGuard;
-constexpr u64 FreeSuffix = 0x42554559; // "BUEY"
-constexpr u64 MapsOffset = sizeof(Zone);
-static_assert(MapsOffset == 608 && sizeof(FreeArea) == 64);
+constexpr u64 freePrefix = freeGuard;
+constexpr u64 freeSuffix = 0x42554559; // "BUEY"
+constexpr u64 mapsOffset = sizeof(Zone);
+static_assert(mapsOffset == 608 && sizeof(FreeArea) == 64);
 
 u64 usageFactor = 0; // 2^33 / pages
 
 // What never changes, kept in this process: in the zone it shares cache lines with what others write.
 u64 totalPages = 0, pageOffset = 0;
-u8* pairMaps[OrderCount];
-u8* allocationMaps[OrderCount];
+u8* pairMaps[orderCount];
+u8* allocationMaps[orderCount];
 
 u8* base()
 {
@@ -40,7 +40,7 @@ u64 offsetOf(const void* address)
 }
 u64 offsetOfPage(u64 page)
 {
-    return pageOffset + page * PageSize;
+    return pageOffset + page * pageSize;
 }
 u64 anchorOf(u32 order)
 {
@@ -72,7 +72,7 @@ void learnLayout()
 {
     totalPages = rtos_ipcZone->totalPages;
     pageOffset = rtos_ipcZone->pageOffset;
-    for (u32 order = 0; order < OrderCount; ++order) {
+    for (u32 order = 0; order < orderCount; ++order) {
         pairMaps[order] = base() + rtos_ipcZone->area[order].pairMap;
         allocationMaps[order] = base() + rtos_ipcZone->area[order].allocationMap;
     }
@@ -82,7 +82,7 @@ void insert(u32 order, u64 offset)
 {
     u64 anchor = anchorOf(order);
     FreeBlock& head = blockAt(anchor);
-    blockAt(offset) = {FreePrefix, head.next, anchor, FreeSuffix};
+    blockAt(offset) = {freePrefix, head.next, anchor, freeSuffix};
     blockAt(head.next).previous = offset;
     head.next = offset;
 }
@@ -97,7 +97,7 @@ void unlink(FreeBlock& block)
 // Order of the allocated block that starts at the page, or -1.
 i32 allocatedOrder(u64 page)
 {
-    u32 highest = page == 0 ? OrderCount - 1 : std::min<u32>(u32(std::countr_zero(page)), OrderCount - 1);
+    u32 highest = page == 0 ? orderCount - 1 : std::min<u32>(u32(std::countr_zero(page)), orderCount - 1);
     for (u32 order = 0; order <= highest; ++order)
         if (testBit(allocationMaps[order], page >> order))
             return i32(order);
@@ -108,7 +108,7 @@ i32 allocatedOrder(u64 page)
 // anew. True when that was necessary.
 bool mendIfDamaged(const FreeBlock& block)
 {
-    if (block.prefix == FreePrefix && block.suffix == FreeSuffix)
+    if (block.prefix == freePrefix && block.suffix == freeSuffix)
         return false;
     const u64 freePages = rtos_ipcZone->freePages; // counts blocks that are not in the lists, too
     zoneRebuild();
@@ -122,14 +122,14 @@ void* take(u32 order)
     Zone& zone = *rtos_ipcZone;
     u32 found = order;
     while (zone.area[found].list.next == anchorOf(found))
-        if (++found == OrderCount)
+        if (++found == orderCount)
             return nullptr;
     u64 offset = zone.area[found].list.next;
     if (mendIfDamaged(blockAt(offset)))
         return take(order);
-    u64 page = (offset - pageOffset) / PageSize;
+    u64 page = (offset - pageOffset) / pageSize;
     unlink(blockAt(offset));
-    if (found < OrderCount - 1)
+    if (found < orderCount - 1)
         togglePair(found, page);
     zone.freePages -= 1u << order;
     while (found > order) {
@@ -137,7 +137,7 @@ void* take(u32 order)
         insert(found, offset);
         togglePair(found, page);
         page += 1u << found;
-        offset += u64(PageSize) << found;
+        offset += u64(pageSize) << found;
     }
     return base() + offset;
 }
@@ -147,7 +147,7 @@ void giveBack(u64 page, u32 order)
 {
     Zone& zone = *rtos_ipcZone;
     zone.freePages += 1u << order;
-    for (; order < OrderCount - 1 && togglePair(order, page); ++order) {
+    for (; order < orderCount - 1 && togglePair(order, page); ++order) {
         u64 buddy = page ^ (1u << order);
         if (mendIfDamaged(blockAt(offsetOfPage(buddy))))
             return;
@@ -162,9 +162,9 @@ void giveBack(u64 page, u32 order)
 bool zoneRebuild()
 {
     Zone& zone = *rtos_ipcZone;
-    for (u32 order = 0; order < OrderCount; ++order) {
+    for (u32 order = 0; order < orderCount; ++order) {
         u64 anchor = anchorOf(order);
-        zone.area[order].list = {FreePrefix, anchor, anchor, FreeSuffix};
+        zone.area[order].list = {freePrefix, anchor, anchor, freeSuffix};
         std::memset(base() + zone.area[order].pairMap, 0, zone.area[order].pairMapSize);
     }
     zone.freePages = 0;
@@ -180,9 +180,9 @@ bool zoneRebuild()
             ++end;
         while (page < end) { // the biggest aligned blocks that fit
             u32 order = u32(std::min({page == 0 ? 63 : std::countr_zero(page),
-                                      int(std::bit_width(end - page)) - 1, int(OrderCount) - 1}));
+                                      int(std::bit_width(end - page)) - 1, int(orderCount) - 1}));
             insert(order, offsetOfPage(page));
-            if (order < OrderCount - 1)
+            if (order < orderCount - 1)
                 togglePair(order, page);
             zone.freePages += 1u << order;
             page += 1u << order;
@@ -196,9 +196,9 @@ bool zoneVisitWord(u32 index, ZoneVisitor visit, void* context)
     const Zone& zone = *rtos_ipcZone;
     u32 order = 0;
     u64 word = index;
-    while (order < OrderCount && word >= zone.area[order].allocationMapSize / 8)
+    while (order < orderCount && word >= zone.area[order].allocationMapSize / 8)
         word -= zone.area[order++].allocationMapSize / 8;
-    if (order == OrderCount)
+    if (order == orderCount)
         return false;
     const u8* bytes = base() + zone.area[order].allocationMap + word * 8;
     for (u32 byte = 0; byte < 8; ++byte)
@@ -218,21 +218,21 @@ void RTOS_ipcInitCe(void* pool, u64 size)
     Zone& zone = *rtos_ipcZone;
     zone.size = size;
     // Sized for every page of the pool, so also for those that the maps themselves take.
-    u64 offset = MapsOffset, lastPage = (size >> 8) - 1;
-    for (u32 order = 0; order < OrderCount - 1; ++order) {
+    u64 offset = mapsOffset, lastPage = (size >> 8) - 1;
+    for (u32 order = 0; order < orderCount - 1; ++order) {
         zone.area[order].pairMap = offset;
         zone.area[order].pairMapSize = ((lastPage >> (order + 4)) + 8) & ~u64(7);
         offset += zone.area[order].pairMapSize;
     }
-    zone.area[OrderCount - 1].pairMap = zone.area[OrderCount - 1].pairMapSize = 0;
-    for (u32 order = 0; order < OrderCount; ++order) {
+    zone.area[orderCount - 1].pairMap = zone.area[orderCount - 1].pairMapSize = 0;
+    for (u32 order = 0; order < orderCount; ++order) {
         zone.area[order].allocationMap = offset;
         zone.area[order].allocationMapSize = ((lastPage >> (order + 3)) + 8) & ~u64(7);
         offset += zone.area[order].allocationMapSize;
     }
-    std::memset(base() + MapsOffset, 0, offset - MapsOffset);
-    zone.pageOffset = (offset + PageSize - 1) / PageSize * PageSize;
-    zone.totalPages = (size - zone.pageOffset) / PageSize;
+    std::memset(base() + mapsOffset, 0, offset - mapsOffset);
+    zone.pageOffset = (offset + pageSize - 1) / pageSize * pageSize;
+    zone.totalPages = (size - zone.pageOffset) / pageSize;
     learnLayout();
     zoneRebuild();
 }
@@ -259,14 +259,14 @@ u32 RTOS_ipcGetOrderForChunk(u64 size)
 
 u64 RTOS_ipcGetAllocatedSize(u64 size)
 {
-    return u64(PageSize) << RTOS_ipcGetOrderForChunk(size);
+    return u64(pageSize) << RTOS_ipcGetOrderForChunk(size);
 }
 
 void* RTOS_ipcAlloc(u64 size, const void* head, u32 headSize)
 {
     if (rtos_ipcZone == nullptr)
         AaErrorAssertion("((void *)0) != zone", __FILE_NAME__, __LINE__);
-    if (size > PageSize << (OrderCount - 1)) {
+    if (size > pageSize << (orderCount - 1)) {
         print.err("%s: Request could not be satisfied for size:%lu", __func__,
                   static_cast<unsigned long>(size));
         return nullptr;
@@ -284,9 +284,9 @@ void* RTOS_ipcAlloc(u64 size, const void* head, u32 headSize)
 i32 RTOS_ipcOrderOf(const void* address, u32 likely)
 {
     const u64 page = pageOf(address);
-    if (page >= totalPages || (offsetOf(address) - pageOffset) % PageSize != 0)
+    if (page >= totalPages || (offsetOf(address) - pageOffset) % pageSize != 0)
         return -1;
-    if (likely < OrderCount && page % (1u << likely) == 0 && testBit(allocationMaps[likely], page >> likely))
+    if (likely < orderCount && page % (1u << likely) == 0 && testBit(allocationMaps[likely], page >> likely))
         return i32(likely);
     return allocatedOrder(page);
 }
@@ -336,14 +336,14 @@ u32 RTOS_ipcIsBuffFree(const void* address)
     const Zone* zone = rtos_ipcZone;
     if (zone == nullptr || address < static_cast<const void*>(base() + zone->pageOffset))
         return 0;
-    u64 offset = offsetOf(address) - zone->pageOffset, page = offset / PageSize;
-    if (page >= zone->totalPages || offset % PageSize != 0)
+    u64 offset = offsetOf(address) - zone->pageOffset, page = offset / pageSize;
+    if (page >= zone->totalPages || offset % pageSize != 0)
         return 0;
     u32 guard;
     std::memcpy(&guard, address, sizeof guard);
-    if (guard == FreeGuard)
+    if (guard == freeGuard)
         return 1;
-    for (u32 order = 0; order < OrderCount; ++order)
+    for (u32 order = 0; order < orderCount; ++order)
         if (testBit(allocationMaps[order], page >> order))
             return 0;
     return 1;

@@ -24,13 +24,13 @@ bool RTOS_ipcFree(void* address); // false when there is no such block
 void RTOS_ipcReportFree(void* address);
 
 u32 RTOS_ipcPercentOf(u64 pages);
-constexpr u32 FreeGuard = 0x544F524F;        // "TORO": a free block begins with it
+constexpr u32 freeGuard = 0x544F524F;        // "TORO": a free block begins with it
 u32 RTOS_ipcIsBuffFree(const void* address); // a block that was released, not a damaged one
 
 namespace AaRtos {
 
-constexpr u32 PageSize = 256;
-constexpr u32 OrderCount = 9;
+constexpr u32 pageSize = 256;
+constexpr u32 orderCount = 9;
 
 struct FreeBlock {
     u64 prefix;
@@ -52,7 +52,7 @@ struct Zone {
     u64 totalPages;
     Word<u64> freePages;
     u64 pageOffset;
-    FreeArea area[OrderCount];
+    FreeArea area[orderCount];
 };
 
 extern Zone* rtos_ipcZone;

@@ -130,7 +130,7 @@ TEST_P(Killed, LeavesNothingBehind)
         ASSERT_EQ(2u, heard) << "after " << steps << " instructions";
         AaRtos::rtos_cleanup_zombie_eus(1);
         ASSERT_EQ(free, IPC_msgPoolFreeSizeGet()) << "after " << steps << " instructions";
-        ASSERT_EQ(AaRtos::SlotCount - 2, AaGpuEuIdFifo_NumFreeIds(AaRtos::freeIds())) << "after " << steps;
+        ASSERT_EQ(AaRtos::slotCount - 2, AaGpuEuIdFifo_NumFreeIds(AaRtos::freeIds())) << "after " << steps;
     }
     RecordProperty("instructions", int(steps));
     munmap(&shared, sizeof shared);

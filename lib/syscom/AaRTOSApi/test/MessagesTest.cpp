@@ -433,7 +433,7 @@ TEST_F(AaRTOSApiMessages, CleanUpWithoutDescriptorsSparesTheLiving)
     EXPECT_EQ(1, drop(IPC_receiveWithTimeout(5000, &size)));
 }
 
-constexpr u32 FarAway = 15 << 20;
+constexpr u32 farAway = 15 << 20;
 
 // Sends a message from the far end of a bigger pool to the EU that the file names, then takes all there is.
 AA_CHILD(ipcGreedyCe)
@@ -447,7 +447,7 @@ AA_CHILD(ipcGreedyCe)
     void* message;
     do
         message = letter(0x42, 60000);
-    while (IPC_getMsgOffsetInPool(message) < FarAway);
+    while (IPC_getMsgOffsetInPool(message) < farAway);
     static_cast<u8*>(message)[16] = 0x42;
     IPC_send(&message, to);
     waitFor([&] { return IPC_msgQueueLengthGet(to) == 0; });
@@ -462,7 +462,7 @@ AA_CHILD(ipcFar)
     std::ofstream(args[0]) << self() << std::endl;
     u32 size;
     auto* message = static_cast<u8*>(IPC_receiveWithTimeout(5000, &size));
-    return message != nullptr && IPC_getMsgOffsetInPool(message) >= FarAway && message[16] == 0x42 ? 0 : 1;
+    return message != nullptr && IPC_getMsgOffsetInPool(message) >= farAway && message[16] == 0x42 ? 0 : 1;
 }
 
 TEST(AaRTOSApi, ExhaustedPoolEndsTheProcessWithAReport)

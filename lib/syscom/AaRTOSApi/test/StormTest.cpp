@@ -10,7 +10,7 @@
 
 namespace {
 
-constexpr u32 Processes = 4, Eus = 4, All = Processes * Eus;
+constexpr u32 processCount = 4, eusPerProcess = 4, euCount = processCount * eusPerProcess;
 
 struct Board {
     std::atomic<u32> stop;
@@ -19,9 +19,9 @@ struct Board {
         std::atomic<u32> life; // grows with each restart
         std::atomic<u32> finished;
         std::atomic<u64> received;
-        std::atomic<u64> sentTo[All]; // in this life
-        std::atomic<u64> gotFrom[All];
-    } eus[All];
+        std::atomic<u64> sentTo[euCount]; // in this life
+        std::atomic<u64> gotFrom[euCount];
+    } eus[euCount];
     std::atomic<u32> faults;
     char fault[200];
 
@@ -72,7 +72,7 @@ public:
             if (sent == letters)
                 me_.finished = 1;
             if (sent < letters)
-                write(u32(random_() % All));
+                write(u32(random_() % euCount));
             while (readOne(sent < letters ? 0 : 20)) {
             }
             if (letters != ~u64(0) && complete())
@@ -134,7 +134,7 @@ private:
 
     bool complete() const
     {
-        for (u32 other = 0; other < All; ++other)
+        for (u32 other = 0; other < euCount; ++other)
             if (board_.eus[other].finished == 0 || board_.eus[other].sentTo[index_] != me_.gotFrom[other])
                 return false;
         return true;
@@ -143,7 +143,7 @@ private:
     Board& board_;
     Board::Eu& me_;
     u32 index_, life_ = 0;
-    u32 lives_[All] = {}, known_[All] = {};
+    u32 lives_[euCount] = {}, known_[euCount] = {};
     std::minstd_rand random_;
 };
 
@@ -165,7 +165,7 @@ AA_CHILD(ipcStorm)
             board.eus[i].id = 0;
             ++board.eus[i].life;
             board.eus[i].id = u32(gettid());
-            while (std::any_of(board.eus, board.eus + All, [](auto& eu) { return eu.id == 0; }))
+            while (std::any_of(board.eus, board.eus + euCount, [](auto& eu) { return eu.id == 0; }))
                 usleep(100);
             Player(board, i).play(letters);
             IPC_msgQueueDestroy();
@@ -184,22 +184,22 @@ static long fromEnvironment(const char* name, long usual)
 
 class AaRTOSApiStorm : public testing::Test {
 protected:
-    std::unique_ptr<TestProcess> start(u32 process, i64 letters, u32 eus = Eus)
+    std::unique_ptr<TestProcess> start(u32 process, i64 letters, u32 eus = eusPerProcess)
     {
-        return std::make_unique<TestProcess>("ipcStorm",
-                                             std::vector{node.name.folder(), std::to_string(process * Eus),
-                                                         std::to_string(eus), std::to_string(letters)});
+        return std::make_unique<TestProcess>(
+            "ipcStorm", std::vector{node.name.folder(), std::to_string(process * eusPerProcess),
+                                    std::to_string(eus), std::to_string(letters)});
     }
     Node node;
     Board& board = *openBoard(node.name.folder());
     const i32 free = IPC_msgPoolFreeSizeGet();
-    std::unique_ptr<TestProcess> processes[Processes];
+    std::unique_ptr<TestProcess> processes[processCount];
 };
 
 TEST_F(AaRTOSApiStorm, LosesNothing)
 {
     const long letters = fromEnvironment("QOX_TEST_LETTERS", 1500); // of each EU
-    for (u32 i = 0; i < Processes; ++i)
+    for (u32 i = 0; i < processCount; ++i)
         processes[i] = start(i, letters);
     for (auto& process : processes)
         EXPECT_EQ(0, process->wait(20000 + int(letters) * 5));
@@ -210,28 +210,28 @@ TEST_F(AaRTOSApiStorm, LosesNothing)
 // The same within one process, where a thread checker sees both sides of everything.
 TEST_F(AaRTOSApiStorm, LosesNothingBetweenThreads)
 {
-    EXPECT_EQ(0, start(0, 1000, All)->wait(20000));
+    EXPECT_EQ(0, start(0, 1000, euCount)->wait(20000));
     EXPECT_EQ(0u, board.faults) << board.fault;
     EXPECT_EQ(free, IPC_msgPoolFreeSizeGet());
 }
 
 TEST_F(AaRTOSApiStorm, SurvivesKilledProcesses)
 {
-    for (u32 i = 0; i < Processes; ++i)
+    for (u32 i = 0; i < processCount; ++i)
         processes[i] = start(i, -1);
     std::minstd_rand random{u32(getpid())};
     for (long kills = fromEnvironment("QOX_TEST_KILLS", 12); kills > 0 && board.faults == 0; --kills) {
         usleep(useconds_t(20000 + random() % 60000));
-        u32 victim = u32(random() % Processes);
+        u32 victim = u32(random() % processCount);
         processes[victim]->kill(SIGKILL);
         processes[victim]->wait();
         processes[victim] = start(victim, -1);
         // Everybody else, and soon the new one, goes on.
-        u64 before[All];
-        for (u32 i = 0; i < All; ++i)
+        u64 before[euCount];
+        for (u32 i = 0; i < euCount; ++i)
             before[i] = board.eus[i].received;
         ASSERT_TRUE(waitFor([&] {
-            for (u32 i = 0; i < All; ++i)
+            for (u32 i = 0; i < euCount; ++i)
                 if (board.eus[i].received == before[i])
                     return false;
             return true;

@@ -35,7 +35,7 @@ struct Pool {
     std::vector<u64> memory;
 };
 
-constexpr u64 Head = 0x1122334455667788;
+constexpr u64 headMark = 0x1122334455667788;
 
 } // namespace
 
@@ -48,14 +48,14 @@ TEST(AaRTOSApiZone, SizesAndLayoutOfTheDefaultPool)
     for (auto [size, order] :
          std::map<u64, u32>{{1, 0}, {256, 0}, {257, 1}, {512, 1}, {513, 2}, {32769, 8}, {65536, 8}})
         EXPECT_EQ(order, RTOS_ipcGetOrderForChunk(size)) << size;
-    EXPECT_EQ(nullptr, RTOS_ipcAlloc(65537, &Head, sizeof Head));
+    EXPECT_EQ(nullptr, RTOS_ipcAlloc(65537, &headMark, sizeof headMark));
 
     // The highest page of a block is handed out, and the lists are as before when it is back. The first
     // single page is the odd one at the end of the pool.
-    RTOS_ipcAlloc(256, &Head, sizeof Head);
+    RTOS_ipcAlloc(256, &headMark, sizeof headMark);
     auto before = freeBlocks();
     ASSERT_EQ(1u, before[2].size());
-    void* page = RTOS_ipcAlloc(256, &Head, sizeof Head);
+    void* page = RTOS_ipcAlloc(256, &headMark, sizeof headMark);
     EXPECT_EQ(before[2][0] + 1024 - 256,
               u64(static_cast<u8*>(page) - reinterpret_cast<u8*>(pool.memory.data())));
     EXPECT_TRUE(RTOS_ipcFree(page));
@@ -68,11 +68,12 @@ TEST(AaRTOSApiZone, DamagedFreeBlocksAreMended)
     for (bool allocateNext : {true, false}) {
         Pool pool(1 << 20);
         const auto fresh = freeBlocks();
-        void *buddy = RTOS_ipcAlloc(512, &Head, sizeof Head), *block = RTOS_ipcAlloc(512, &Head, sizeof Head);
+        void *buddy = RTOS_ipcAlloc(512, &headMark, sizeof headMark),
+             *block = RTOS_ipcAlloc(512, &headMark, sizeof headMark);
         ASSERT_TRUE(RTOS_ipcFree(buddy));
         std::memset(buddy, 0xEE, 100);
         if (allocateNext) {
-            buddy = RTOS_ipcAlloc(512, &Head, sizeof Head);
+            buddy = RTOS_ipcAlloc(512, &headMark, sizeof headMark);
             ASSERT_TRUE(RTOS_ipcFree(buddy));
         }
         ASSERT_TRUE(RTOS_ipcFree(block));
@@ -94,7 +95,7 @@ TEST(AaRTOSApiZone, RandomUseLeavesNoTrace)
         for (int i = 0; i < 20000; ++i) {
             if (random() % 5 < 3) {
                 u64 wanted = 1 + random() % (random() % 8 == 0 ? 65536 : 2000);
-                auto* block = static_cast<u8*>(RTOS_ipcAlloc(wanted, &Head, sizeof Head));
+                auto* block = static_cast<u8*>(RTOS_ipcAlloc(wanted, &headMark, sizeof headMark));
                 if (block == nullptr)
                     continue;
                 u64 real = RTOS_ipcGetAllocatedSize(wanted);
@@ -125,7 +126,7 @@ TEST(AaRTOSApiZone, RandomUseLeavesNoTrace)
             live.erase(live.begin());
         }
         // A page in the middle of a bigger block is not a block.
-        auto* big = static_cast<u8*>(RTOS_ipcAlloc(4096, &Head, sizeof Head));
+        auto* big = static_cast<u8*>(RTOS_ipcAlloc(4096, &headMark, sizeof headMark));
         ASSERT_NE(nullptr, big);
         for (int inner : {256, 512, 2048, 100})
             EXPECT_FALSE(RTOS_ipcFree(big + inner));
