@@ -1,17 +1,12 @@
-"""UDPCP routes: against plain sockets, and between two nodes that nothing else joins. Node 1 acknowledges as by
-default; node 2 sends with checksums and in single-ack mode."""
-import os, random, select, socket, struct, sys, threading, unittest, zlib
+"""UDPCP routes against plain sockets."""
+import os, select, socket, struct, sys, zlib
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
 from courier import Courier, unpack, words
-from gateway import *
-from node import PATIENCE, Application, log, run, wait_for
+from gateway_udpcp import *
+from node import PATIENCE, log, run, wait_for
 
-HOST = "127.0.0.1"
-OWN = (HOST, 4021)
-SOMEBODY = 0x13010700
 DATA, NO_ACK, CHECKSUM, SINGLE, DUPLICATE = 0x5000, 0x400, 0x200, 0x100, 0x80
-RESEND_TIMEOUT, ACK_MODE, CRC_IN_USE = 0x1005B, 0x1005D, 0x1005E
 GIVEN_UP, REPORTED = (3, 11, 0xFFFF), (1, 15, 3)
 
 
@@ -31,13 +26,6 @@ def ack(of, more=0):
 
 
 SYNC = packet()
-
-
-def setUpModule():
-    for number, parameters in ((1, {}), (2, {ACK_MODE: 2, CRC_IN_USE: 2})):
-        with Node(number) as node:
-            for key, value in {RESEND_TIMEOUT: 150 * PATIENCE, **parameters}.items():
-                node.parameter(key, value)
 
 
 class Case(GatewayCase):
@@ -101,6 +89,9 @@ class Sending(Case):
         node.send(SOMEBODY, 1, b"third")
         self.assertEqual((self.route, SETUP_FAILED), node.link_event())
         self.assertEqual([SYNC] * 6, [self.plain.recv(100) for _ in range(6)])
+
+    def test_the_tags_count(self):
+        self.assertTrue(wait_for(lambda: f"start params: {150 * PATIENCE} 5 1500 1000 50 2 0 1 0 0 5" in log()))
 
     def test_sizes_at_the_edges_of_a_fragment(self):
         for id, size in enumerate((0, 1460, 1461, 2920, LONGEST), 1):
@@ -213,51 +204,6 @@ class Receiving(Case):
         self.assertTrue(wait_for(lambda: self.node.call("pool") < 30))
         self.put(a, b)
         self.assertEqual(ack(b), [self.plain.recv(100), self.plain.recv(100)][1])
-
-
-class Nodes(GatewayCase):
-    def test_every_size_returns_and_routes_leave_nothing(self):
-        self.node.remove(self.node.add(Route(OWN, (HOST, 9), SOMEBODY, UDPCP)))  # the task stays
-        before = self.node.holdings()
-        self.join(UDPCP)
-        self.assertEveryPayloadSizeReturns()
-        self.node.clear()
-        for port in range(5000, 5100):
-            route = self.node.add(Route((HOST, port), (HOST, 9), SOMEBODY, UDPCP))
-            self.node.burst(SOMEBODY, 1, 3, 20000)
-            self.assertTrue(wait_for(lambda: self.node.remove(route)))
-        self.assertHoldsNoMoreThan(before)
-
-    def test_datagrams_lost_doubled_and_swapped(self):
-        nodes, sides, over = (self.node, self.enter(2)), [self.peer("10.0.0.1") for _ in range(2)], threading.Event()
-        for node, other, side in zip(nodes, nodes[::-1], sides):
-            node.add(Route((node.ip, 4100), side.getsockname(), other.everybody, UDPCP, local_sic=node.everybody))
-
-        def network(chance=random.Random(1), late=[]):
-            while not over.is_set():
-                for side in select.select(sides, [], [], 0.01)[0]:
-                    to, fate = 1 - sides.index(side), chance.random()
-                    datagram = (side.recv(2000), to)
-                    is_sync = datagram[0][8:10] == bytes(2)  # a stale one is a new beginning to anybody
-                    due = [datagram] * (fate > 0.1 or is_sync) + [late.pop(0) for _ in late[:chance.random() < 0.2]]
-                    late += [datagram] * (0.04 < fate < 0.25 and not is_sync)
-                    for each, to in due:
-                        sides[to].sendto(each, (nodes[to].ip, 4100))
-
-        relay = threading.Thread(target=network)
-        relay.start()
-        self.addCleanup(relay.join)
-        self.addCleanup(over.set)
-        payloads = [os.urandom(4 + 97 * i) for i in range(50)]
-        for payload in payloads:
-            for node, other in zip(nodes, nodes[::-1]):
-                node.send(other.address, 0x2003, payload)
-        for node in nodes:
-            self.assertEqual(payloads, [node.receive(0x2003).payload for _ in payloads])
-        self.assertEqual([None, None], [node.receive(0x2003, 0.1) for node in nodes])
-
-    def test_an_application_with_an_instance_of_its_own(self):
-        self.assertEqual((["done"], 0), Application("udpcp").end(30))
 
 
 run(nodes=2, apart=True)

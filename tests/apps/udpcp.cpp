@@ -18,10 +18,13 @@ constexpr u16 deliveryId = 0x2222;
 constexpr u32 patienceMs = 20'000;
 
 struct Socket {
-    Socket(TAaProEuId task, const char* text, u16 family)
+    Socket(const char* text, u16 family)
     {
         CHECK(UDPCP_convertAscAddressToBin(text, family, &address.any, 0));
         number = UDPCP_createAndBindSocket(&address.any);
+    }
+    Socket(TAaProEuId task, const char* text, u16 family) : Socket(text, family)
+    {
         CHECK(UDPCP_addListeningSocket(task, number, family, deliveryId));
     }
     UDPCP_Address address{};
@@ -111,6 +114,38 @@ void traffic(TAaProEuId task)
     CHECK(UDPCP_clearStatistics() && UDPCP_getStatistics(task, &counted) && !counted.messagesSent);
 }
 
+// Against a plain socket.
+void idsWrapAround(TAaProEuId task)
+{
+    const Socket from(task, "127.0.0.1", AF_INET);
+    const Socket plain("127.0.0.1", AF_INET);
+    const timeval patience{patienceMs / 1000};
+    setsockopt(plain.number, SOL_SOCKET, SO_RCVTIMEO, &patience, sizeof patience);
+    const auto send = [&] {
+        UDPCP_sendMessage(task, letter(from, plain, ""), UDPCP_TransferMode_Unacknowledged);
+    };
+    u8 packet[12];
+    const auto nextId = [&] {
+        return recv(plain.number, packet, sizeof packet, 0) < 0 ? -1 : packet[8] << 8 | packet[9];
+    };
+    send();
+    CHECK(nextId() == 0);
+    const u8 syncAck[12] = {0, 0, 0, 0, 0x95, 0, 1};
+    sendto(plain.number, syncAck, sizeof syncAck, 0, &from.address.any, sizeof from.address.v4);
+    while (nextId() == 0) {
+    }
+    constexpr int burst = 62; // fits the socket, and ends on the last id
+    for (int id = 1; id < UINT16_MAX;) {
+        for (int i = 0; i < burst; ++i)
+            send();
+        for (int i = 0; i < burst; ++i)
+            if (!CHECK(nextId() == ++id))
+                return;
+    }
+    send();
+    CHECK(nextId() == 1);
+}
+
 } // namespace
 
 int main()
@@ -131,6 +166,7 @@ int main()
     const TAaProEuId task = UDPCP_createTask(6, 6, &parameters);
     addresses();
     traffic(task);
+    idsWrapAround(task);
     UDPCP_terminateTask(task);
     CHECK(!UDPCP_unSubLinkEvents(task, UDPCP_LinkEvents_UnsubscribeAll, nullptr, 0, 0));
     puts("done");

@@ -43,6 +43,8 @@ void Listener::stop()
 u32 Listener::udpcp_rcv_process(void* argument)
 {
     Listener& self = *static_cast<Listener*>(argument);
+    UDPCP_DEBUG(rxPrint, "UDPCP_ADD_LISTEN_SOCKET_MSG received: udpcpTaskPid = 0x%x, clientApplPid = 0x%x",
+                self.task_.euId(), self.client_->euId);
     const int error = self.serve();
     if (!error) {
         rxPrint.inf("RX process [PID %d] terminated", AaProEuCurrent());

@@ -81,6 +81,44 @@ bool fillsItsPlace(const Header& h, u32 size, const sockaddr_storage& sender)
     return false;
 }
 
+// What waits for a neighbour that is switched off counts against the socket, for seconds. A few such peers
+// fill its usual buffer, and nothing would go to the others. False: it is as wide as it gets.
+bool widenSendBuffer(int socket)
+{
+    constexpr int widest = 2 << 20; // fewer full packets than a device's queue holds
+    const auto size = [socket] {
+        int bytes = widest;
+        socklen_t length = sizeof bytes;
+        getsockopt(socket, SOL_SOCKET, SO_SNDBUF, &bytes, &length);
+        return bytes;
+    };
+    const int before = size(); // the kernel doubles what it is given
+    if (before > widest / 2)
+        return false;
+    // Without the right to force it, the system's limit holds.
+    if (setsockopt(socket, SOL_SOCKET, SO_SNDBUFFORCE, &before, sizeof before) != 0)
+        setsockopt(socket, SOL_SOCKET, SO_SNDBUF, &before, sizeof before);
+    const int now = size();
+    if (now > before)
+        txPrint.inf("Send buffer of socket %d is full, widened to %d bytes", socket, now);
+    return now > before;
+}
+
+ssize_t transmit(int socket, const msghdr& packet, bool mayWait)
+{
+    for (int flags = MSG_DONTWAIT;;) {
+        const ssize_t sent = sendmsg(socket, &packet, flags);
+        if (sent >= 0 || (errno != EINTR && errno != EAGAIN))
+            return sent;
+        if (errno == EINTR || widenSendBuffer(socket))
+            continue;
+        errno = EAGAIN;
+        if (!mayWait || !flags)
+            return sent;
+        flags = 0;
+    }
+}
+
 void tracePacket(const sockaddr_storage& peer, const Header& header, u64 began)
 {
     constexpr unsigned long long slowUs = 5000;
@@ -170,13 +208,9 @@ void sendPacket(int socket, const sockaddr_storage& peer, Header header, std::sp
     packet.msg_namelen = Common::lengthOf(peer);
     packet.msg_iov = pieces;
     packet.msg_iovlen = std::size(pieces);
-    const int flags = header.type() == PacketType::Ack ? MSG_DONTWAIT : 0; // the reader must go on reading
+    const bool mayWait = header.type() != PacketType::Ack; // the reader must go on reading
     const u64 began = isOn(txPrint) ? aaNow() : 0;
-    ssize_t sent;
-    do
-        sent = sendmsg(socket, &packet, flags);
-    while (sent < 0 && errno == EINTR);
-    if (sent < 0)
+    if (const ssize_t sent = transmit(socket, packet, mayWait); sent < 0)
         txPrint.wrn("UDPCP_TX: Could not send all data at the time sentData=%d, dataToSend=%u, errno=%d",
                     int(sent), u32(sizeof wire + data.size()), errno);
     if (began)

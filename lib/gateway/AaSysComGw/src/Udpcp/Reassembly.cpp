@@ -90,7 +90,10 @@ bool Reassembly::store(Sender& sender, const Header& header, const sockaddr_stor
     const Item item = findOrAddItem(sender, header, fragmentSize);
     if (!belongsTo(*item, header, fragmentSize, from))
         return false;
-    item->deadline = now + discardTimeout_;
+    if (std::exchange(item->deadline, now + discardTimeout_))
+        UDPCP_DEBUG(rxPrint, "Resetting discard timer for messageID %d", header.messageId);
+    else
+        UDPCP_DEBUG(rxPrint, "Created discard timer for messageID %d", header.messageId);
     unfinished_.splice(unfinished_.end(), unfinished_, item);
 
     const u32 number = header.fragmentNumber;
@@ -112,6 +115,7 @@ bool Reassembly::store(Sender& sender, const Header& header, const sockaddr_stor
     }
     if (header.has(Flag::singleAck) && !header.isLast())
         rxPrint.inf("message ID %d fragments received in out of order", header.messageId);
+    UDPCP_DEBUG(rxPrint, "Discard timer for messageID %d CANCELED", header.messageId);
     release(item);
     return true;
 }

@@ -45,6 +45,7 @@ std::shared_ptr<Task> Task::create(u32 priority, u32 rxPriority, const UDPCP_Sta
     }
     holder.release();
     print.inf("UDPCP_interface: Created UDPCP task Pid %x", task->euId_);
+    UDPCP_DEBUG(print, "UDPCP_interface: createMsg->pid = %x", task->creator_);
     return task;
 }
 
@@ -141,6 +142,7 @@ void Task::obey(const Ack& ack)
 
 bool Task::listen(const AddSocket& order)
 {
+    UDPCP_DEBUG(print, "UDPCP_ADD_LISTEN_SOCKET_MSG received");
     if (!rxPriority_) {
         print.err(
             "Add listen socket received allthough we have not yet received the create message! 0x%x 0x%x",
@@ -167,6 +169,8 @@ bool Task::listen(const AddSocket& order)
 void Task::remove(Listeners::iterator listener)
 {
     listener->second.stop();
+    UDPCP_DEBUG(print, "received UDPCP_REMOVE_LISTEN_SOCKET_RESP_MSG, RX processID %d is terminated",
+                listener->second.euId());
     transmitter_.forgetSocket(listener->first);
     listeners_.erase(listener);
 }

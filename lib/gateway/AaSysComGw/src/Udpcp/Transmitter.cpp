@@ -145,8 +145,13 @@ void Transmitter::handleAck(const Ack& ack)
         return;
     queue.acknowledged.set(ack.fragmentNumber);
     stopTimer(queue);
-    if (!flight.has(Flag::singleAck) && queue.acknowledged.count() < flight.fragmentAmount)
+    if (!flight.has(Flag::singleAck) && queue.acknowledged.count() < flight.fragmentAmount) {
+        UDPCP_DEBUG(txPrint, "resetting resend timer for node IP <QOXMCU_65>%s</QOXMCU_65> port %d",
+                    EndpointText(queue.peer).host, ack.peer.port);
         return startTimer(queue);
+    }
+    UDPCP_DEBUG(txPrint, "resend timer canceled for node IP <QOXMCU_65>%s</QOXMCU_65> port %d",
+                EndpointText(queue.peer).host, ack.peer.port);
     UDPCP_DEBUG(txPrint, "removing msg (ID %d) from queue, ack(s) received successfully", flight.messageId);
     finishFlight(queue);
     sendNext(queue);

@@ -1,0 +1,19 @@
+"""What the tests of UDPCP share. Node 1 acknowledges as by default; node 2 sends with checksums and in single-ack mode."""
+import os
+
+from gateway import *
+from node import PATIENCE
+
+HOST = "127.0.0.1"
+OWN = (HOST, 4021)
+SOMEBODY = 0x13010700
+ACK_MODE, CRC_IN_USE = 0x1005D, 0x1005E
+TAGS = {"aaudpcp.retransmit_timer": 150 * PATIENCE, "aaudpcp.sbit": 0, "aaudpcp.senddelay": 2, "aaudpcp.burstsize": 20,
+        "aasyscom.gw.udpcp.packets_priority": 5, "aasyscom.gw.udpcp.task.scheduler": 1}
+os.environ["QOX_SETTINGS"] = " ".join(f"qox.service.{name}={value}" for name, value in TAGS.items())
+
+
+def setUpModule():
+    with Node(2) as node:
+        node.parameter(ACK_MODE, 2)  # it goes before the tag
+        node.parameter(CRC_IN_USE, 2)

@@ -1,0 +1,67 @@
+"""UDPCP between two nodes that nothing else joins, and in an application."""
+import os, random, select, sys, threading
+
+sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
+from gateway_udpcp import *
+from node import Application, log, run, wait_for
+
+
+class Nodes(GatewayCase):
+    def test_every_size_returns_and_routes_leave_nothing(self):
+        self.node.remove(self.node.add(Route(OWN, (HOST, 9), SOMEBODY, UDPCP)))  # the task stays
+        before = self.node.holdings()
+        self.join(UDPCP)
+        self.assertEveryPayloadSizeReturns()
+        self.node.clear()
+        for port in range(5000, 5100):
+            route = self.node.add(Route((HOST, port), (HOST, 9), SOMEBODY, UDPCP))
+            self.node.burst(SOMEBODY, 1, 3, 20000)
+            self.assertTrue(wait_for(lambda: self.node.remove(route)))
+        self.assertHoldsNoMoreThan(before)
+
+    def test_datagrams_lost_doubled_and_swapped(self):
+        nodes, sides, over = (self.node, self.enter(2)), [self.peer("10.0.0.1") for _ in range(2)], threading.Event()
+        for node, other, side in zip(nodes, nodes[::-1], sides):
+            node.add(Route((node.ip, 4100), side.getsockname(), other.everybody, UDPCP, local_sic=node.everybody))
+
+        def network(chance=random.Random(1), late=[]):
+            while not over.is_set():
+                for side in select.select(sides, [], [], 0.01)[0]:
+                    to, fate = 1 - sides.index(side), chance.random()
+                    datagram = (side.recv(2000), to)
+                    is_sync = datagram[0][8:10] == bytes(2)  # a stale one is a new beginning to anybody
+                    due = [datagram] * (fate > 0.1 or is_sync) + [late.pop(0) for _ in late[:chance.random() < 0.2]]
+                    late += [datagram] * (0.04 < fate < 0.25 and not is_sync)
+                    for each, to in due:
+                        sides[to].sendto(each, (nodes[to].ip, 4100))
+
+        relay = threading.Thread(target=network)
+        relay.start()
+        self.addCleanup(relay.join)
+        self.addCleanup(over.set)
+        payloads = [os.urandom(4 + 97 * i) for i in range(50)]
+        for payload in payloads:
+            for node, other in zip(nodes, nodes[::-1]):
+                node.send(other.address, 0x2003, payload)
+        for node in nodes:
+            self.assertEqual(payloads, [node.receive(0x2003).payload for _ in payloads])
+        self.assertEqual([None, None], [node.receive(0x2003, 0.1) for node in nodes])
+
+    def test_peers_that_are_switched_off_hold_up_no_other(self):
+        node, before = self.node, log().count("Could not send all data")
+        self.join(UDPCP)
+        nobody = range(0x2000, 0x2020)  # what is sent to them waits in the kernel for their hardware address
+        for nid in nobody:
+            node.add(Route((node.ip, 4100), (f"10.0.0.{100 + nid % 256}", 4100), nid << 16 | 0xFFFF, UDPCP))
+        node.supervise(last := node.routes()[-1].id)
+        for nid in nobody:
+            node.send(nid << 16 | ECHO, 1)
+        self.assertEqual((last, SETUP_FAILED), node.link_event())
+        self.assertEqual(3, node.echo(self.other.nid, 3, 20000))
+        self.assertEqual(before, log().count("Could not send all data"))
+
+    def test_an_application_with_an_instance_of_its_own(self):
+        self.assertEqual((["done"], 0), Application("udpcp").end(30))
+
+
+run(nodes=2, apart=True)
