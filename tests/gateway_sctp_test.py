@@ -13,7 +13,7 @@ OUTDATED, BAD_SIZE = (1, 14, 0xFFFF), (1, 15, 13)
 TAG = "qox.service.aasyscom.gw.sctp."
 # Two child threads, and long records are read in pieces.
 SETTINGS = (f"{TAG}threads_amount=2 {TAG}msg_lifetime=6000 {TAG}hb_interval=4321 {TAG}association_max_retrans=17 "
-            f"{TAG}sndbufsize=300000 0x3F002D=20000 qox.service.aasyscom.gw.ipv6.enabled=1")
+            f"{TAG}sndbufsize=300000 {TAG}dscp=46 0x3F002D=20000 qox.service.aasyscom.gw.ipv6.enabled=1")
 
 
 def record(plain):
@@ -100,10 +100,26 @@ class Sctp(GatewayCase):
             self.plain(host, OWN[1]).close()  # the port is free
 
     def test_an_association_gets_the_settings(self):
-        self.connected()
+        peer, _ = self.connected()
+        with socket.socket(socket.AF_INET, socket.SOCK_RAW, socket.IPPROTO_SCTP) as wire:
+            wire.settimeout(20 * PATIENCE)
+            self.assertCarries(peer)
+            packet = next(each for each in iter(lambda: wire.recv(100), None) if each[20:22] == OWN[1].to_bytes(2, "big"))
+        self.assertEqual(46, packet[1] >> 2)
         (*_, heartbeat, _, _, retransmissions, _, _, _, _, _, send_buffer, _), = associations()
         self.assertEqual(("17", "600000"), (retransmissions, send_buffer))
         self.assertIn(int(heartbeat), (433, 1081, 4321))  # in the kernel's ticks
+
+    def test_a_peer_with_several_addresses_is_known_by_the_one_it_came_from(self):
+        own, peer = (self.node.ip, OWN[1]), self.plain("0.0.0.0")
+        subprocess.run(["ip", "addr", "add", "10.0.1.1/24", "dev", "lan"], check=True)
+        self.addCleanup(subprocess.run, ["ip", "addr", "del", "10.0.1.1/24", "dev", "lan"])
+        id = self.node.add(Route(own, (self.node.ip, peer.getsockname()[1]), FAR, SCTP))
+        self.node.supervise(id)
+        peer.connect(own)
+        self.assertEqual((id, UP), self.node.link_event())
+        self.assertIn("10.0.1.1", associations()[0])
+        self.assertCarries(peer)
 
     def test_routes_of_all_kinds_share_a_socket(self):
         kept, _ = self.connected()
@@ -194,18 +210,36 @@ class Sctp(GatewayCase):
         self.assertCarries(peer)
         self.assertTrue(wait_for(lambda: len(associations()) == 1 and all(now <= then for now, then in zip(held(), before))))
 
-    def test_two_nodes_until_one_is_killed(self):
-        other = Node(2)
-        ids = [a.add(Route((a.ip, 4100), (b.ip, 4100), b.everybody, SCTP, local_sic=a.everybody))
-               for a, b in ((self.node, other), (other, self.node))]
-        self.node.supervise(ids[0])
+    def test_two_nodes_of_which_one_is_killed_comes_back_and_stops(self):
+        def route(a, b):
+            return a.add(Route((a.ip, 4100), (b.ip, 4100), b.everybody, SCTP, local_sic=a.everybody))
+
+        node, other = self.node, Node(2)
+        id, _ = route(node, other), route(other, node)
+        node.supervise(id)
         for count, size, step in ((40, 0, 1), (16, 1420, 4), (16, 1600, 4001), (2, LONGEST - 1, 1)):
-            self.assertEqual(count, self.node.echo(other.nid, count, size, step))
-        self.assertEqual((ids[0], UP), self.node.link_event())
+            self.assertEqual(count, node.echo(other.nid, count, size, step))
+        self.assertEqual((id, UP), node.link_event())
         other.kill()
         other.caller.kill()
-        os.kill(int(subprocess.check_output([*other.enter, "printenv", "QOX_CE_PID"])), signal.SIGKILL)
-        self.assertEqual((ids[0], LOST), self.node.link_event())
+        killed = int(subprocess.check_output([*other.enter, "printenv", "QOX_CE_PID"]))
+        os.kill(killed, signal.SIGKILL)
+        self.assertEqual((id, LOST), node.link_event())
+        node.send(other.nid << 16 | ECHO, 0x2005, b"to nobody")
+        self.assertEqual((id, SETUP_FAILED), node.link_event())
+
+        self.assertTrue(wait_for(lambda: not os.path.exists(f"/proc/{killed}")))
+        os.remove(f"{other.root}/ready")
+        daemon = subprocess.Popen([*other.enter, "qoxd", f"{other.root}/early.xml"], stdin=subprocess.DEVNULL,
+                                  stdout=subprocess.DEVNULL, stderr=subprocess.DEVNULL, start_new_session=True)
+        self.addCleanup(daemon.kill)
+        self.assertTrue(wait_for(lambda: os.path.exists(f"{other.root}/ready"), 60))
+        with Node(2) as other:
+            route(other, node)
+            self.assertEqual(5, node.echo(other.nid, 5, 0, 9000))
+        self.assertTrue(wait_for(lambda: node.link_event() == (id, UP)))
+        daemon.terminate()
+        self.assertEqual(((id, LOST), 0), (node.link_event(), daemon.wait(20 * PATIENCE)))
 
 
 if __name__ == "__main__":

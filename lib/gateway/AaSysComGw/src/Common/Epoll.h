@@ -23,6 +23,7 @@ enum EEpollStatus {
 class Epoll {
 public:
     EEpollStatus create();
+    int descriptor() const { return epoll_.get(); }
     // A signal ends the wait with no events.
     EEpollStatus wait(epoll_event* events, unsigned short maxEvents, int& count, int timeoutMs);
     // A record that the socket has already stays, also in place of a new one.

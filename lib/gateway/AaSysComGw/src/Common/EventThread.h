@@ -29,6 +29,7 @@ public:
     }
     TAaProEuId euId() const { return euId_; }
     int eventFd() const { return orders_.descriptor(); }
+    int epollFd() const { return epoll_.descriptor(); }
 
     // After the orders given so far. False: the thread may still use the object.
     bool stop()

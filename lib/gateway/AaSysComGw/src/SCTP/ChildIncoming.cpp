@@ -37,7 +37,17 @@ void ControlThreadChild::handleData(PeerData& peer, std::span<const u8> piece, b
     const int sd = peer.association.get();
     if (isLast && !peer.partial.isPending()) [[likely]]
         return deliver(peer, piece, piece.size(), mayBeDropped);
-    peer.partial.concatPartialMsgs(piece);
+    if (!peer.partial.isPending())
+        SCTP_DEBUG(peer.remote,
+                   "New partial successfully added on socket %d. Number of pending partials: %d.", sd,
+                   1 + int(std::ranges::count_if(
+                           peers_, [](const Peer& each) { return each->partial.isPending(); })));
+    if (const bool wasDirty = peer.partial.isDirty(); !peer.partial.concatPartialMsgs(piece) && !wasDirty) {
+        print.err("%s(): partial message size %d is too big.", "concatPartialMsgs",
+                  int(peer.partial.received()));
+        SCTP_WARNING(peer.remote, "Cannot add partial message for sd=%d, length=%d. Dropping.", sd,
+                     int(piece.size()));
+    }
     if (!isLast) {
         SCTP_DEBUG(peer.remote, "detected partial message from socket sd=%d, size %d.", sd,
                    int(piece.size()));
@@ -45,8 +55,9 @@ void ControlThreadChild::handleData(PeerData& peer, std::span<const u8> piece, b
     }
     const PartialMsg whole = std::exchange(peer.partial, {});
     SCTP_DEBUG(peer.remote, "detected MSG_EOR for %s partial message: socket %d, size %d.",
-               whole.received() > whole.kept().size() ? "dirty" : "pending", sd, int(piece.size()));
+               whole.isDirty() ? "dirty" : "pending", sd, int(piece.size()));
     deliver(peer, whole.kept(), whole.received(), mayBeDropped);
+    GW_DEBUG("partial message (connection id: %d) removed.", sd);
 }
 
 // The peer's route says what a record is, not the socket: routes with and without header may share that.
@@ -90,6 +101,9 @@ void ControlThreadChild::handleNotification(const Peer& peer, std::span<const u8
 // The association is started again only for messages that wait.
 void ControlThreadChild::processAssocFailure(const Peer& peer, EAaSysComGwRouteStatus status)
 {
+    if (peer->queue.noMessagesToSend())
+        SCTP_DEBUG(peer->remote, "Erasing the queue, sd=%d, psd=%d", peer->association.get(),
+                   peer->parent->sd);
     closeAssociation(peer);
     peer->connectAt = aaNow() + u64(config.reconnectLatency) * 1000;
     subscribers_.notify(peer->remote, peer->parent->sd, status);

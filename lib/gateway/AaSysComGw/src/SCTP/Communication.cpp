@@ -17,9 +17,7 @@ void Communication::setControlThreadsAmount(u32 amount)
 bool Communication::startControlProcess()
 {
     auto parent = std::make_unique<ControlThreadParent>(receiver_);
-    const u32 result = parent->createChildControlThreads(m_ctrlThreadsAmount) ? parent->start(parent->name)
-                                                                              : u32(EAaProEuRetVal_Error);
-    if (result) {
+    if (const u32 result = parent->startWithChildren(m_ctrlThreadsAmount)) {
         print.wrn("%s(): Failed to create (%s) control thread: result=%d", __func__, parent->name,
                   int(result));
         print.err("%s(): Failed to create parent control thread!", __func__);

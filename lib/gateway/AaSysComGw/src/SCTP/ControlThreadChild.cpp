@@ -53,6 +53,9 @@ void ControlThreadChild::process(AddChildSocket& order)
     peer->connectAt = never;
     peer->connectError = 0;
     subscribers_.notify(peer->remote, peer->parent->sd, EAaSysComGwRouteStatus_Up);
+    if (peer->queue.noMessagesToSend())
+        SCTP_INFO(peer->remote, "Message queue is empty, sd=%d, psd=%d", peer->association.get(),
+                  peer->parent->sd);
     processOutgoingData(*peer, aaNow());
     awaitNext(peer);
 }
@@ -105,7 +108,9 @@ void ControlThreadChild::handleTimer(const Peer& peer, u64 now)
 {
     if (const auto expiry = peer->queue.nextExpiry(); expiry && *expiry + expirySlack <= now)
         controlMessageQueue(*peer, config.msgLifeTime, now);
-    if (peer->connectAt <= now && !peer->queue.noMessagesToSend())
+    if (!peer->association && peer->queue.noMessagesToSend())
+        SCTP_INFO(peer->remote, "Erasing the empty queue, sd=%d.", peer->parent->sd);
+    else if (peer->connectAt <= now)
         reconnect(*peer);
     if (peer->waitsForPool || peer->sendError) {
         processIncomingData(peer);
@@ -117,24 +122,30 @@ void ControlThreadChild::handleTimer(const Peer& peer, u64 now)
 // After anything was done for a peer: its events, its timer and whether it is kept follow from its state.
 void ControlThreadChild::awaitNext(const Peer& peer)
 {
-    if (!modifySdEvents(peer, eventsFor(*peer))) {
-        SCTP_ERROR(peer->remote, "Failed in adding child socket, sd=%d, psd=%d", peer->association.get(),
-                   peer->parent->sd);
+    if (!modifySdEvents(peer, eventsFor(*peer)))
         processAssocFailure(peer, EAaSysComGwRouteStatus_Lost);
-    }
     if (peer->association || !peer->queue.noMessagesToSend()) [[likely]] {
         peers_.insert(peer);
         dueAt_ = std::min(dueAt_, nextTimerOf(*peer));
         return;
     }
     peer->connectAt = never;
-    if (peers_.erase(peer))
-        SCTP_DEBUG(peer->remote, "Erasing the empty queue, sd=%d.", peer->parent->sd);
+    peers_.erase(peer);
 }
 
 bool ControlThreadChild::modifySdEvents(const Peer& peer, u32 events)
 {
-    return setEvents(peer->association.get(), peer->events, events, peer);
+    const int sd = peer->association.get();
+    if (setEvents(sd, peer->events, events, peer)) [[likely]]
+        return true;
+    if (peer->events) {
+        SCTP_ERROR(peer->remote, "Failed to modifiy socket %d in the epoll %d, errno=%d (%s)!", sd, epollFd(),
+                   errno, strerror(errno));
+    } else {
+        SCTP_ERROR(peer->remote, "Failed to add the child socket %d to the epoll %d!", sd, epollFd());
+        SCTP_ERROR(peer->remote, "Failed in adding child socket, sd=%d, psd=%d", sd, peer->parent->sd);
+    }
+    return false;
 }
 
 } // namespace AaSysComGw::Sctp

@@ -28,15 +28,16 @@ using ChildOrder = std::variant<SendData, AddChildSocket, RemoveChildSocket, Cle
 
 // A base, so that it outlives the peers that orders and the epoll set still hold.
 struct ChildControlThreadLabel {
+    const u32 id;
     std::atomic<u32> assignedPeers{0};
 };
 
 class ControlThreadChild final : public ChildControlThreadLabel,
                                  public Common::EventThread<PeerData, ChildOrder> {
 public:
-    ControlThreadChild(Receiver& receiver, Common::LinkNotification::SubscribersQueue& subscribers,
+    ControlThreadChild(u32 id, Receiver& receiver, Common::LinkNotification::SubscribersQueue& subscribers,
                        const ThreadConfig& config)
-        : config(config), receiver_(receiver), subscribers_(subscribers)
+        : ChildControlThreadLabel{id}, config(config), receiver_(receiver), subscribers_(subscribers)
     {
     }
 

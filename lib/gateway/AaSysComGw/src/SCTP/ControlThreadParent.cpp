@@ -41,15 +41,44 @@ void abortAssoc(int sd, sctp_assoc_t assocId)
     sctp_send(sd, nullptr, 0, &abort, MSG_NOSIGNAL);
 }
 
+template <class Thread>
+u32 startControlThread(Thread& thread, const char* name)
+{
+    const u32 result = thread.start(name);
+    if (thread.epollFd() < 0) {
+        print.err("%s(): Failed to create the epoll!", __func__);
+    } else if (!result) {
+        print.inf("%s(): Epoll %d created", "createEpoll", thread.epollFd());
+        print.inf("%s(): Event descriptor %d added to the epoll %d", "addEvfdToEpoll", thread.eventFd(),
+                  thread.epollFd());
+    }
+    return result;
+}
+
 } // namespace
+
+u32 ControlThreadParent::startWithChildren(u32 amount)
+{
+    if (eventFd() < 0) {
+        print.err("%s(): Failed to create parent event fd!", __func__);
+        return u32(EAaProEuRetVal_Error);
+    }
+    print.inf("%s(): Parent event %d fd created", __func__, eventFd());
+    return createChildControlThreads(amount) ? startControlThread(*this, name) : u32(EAaProEuRetVal_Error);
+}
 
 bool ControlThreadParent::createChildControlThreads(u32 amount)
 {
     const ThreadConfig config;
     for (u32 i = 0; i < amount; ++i) {
         const std::string euName = aaFormat("%s_%u", name, i);
-        auto child = std::make_unique<ControlThreadChild>(receiver_, subscribers, config);
-        if (const u32 result = child->start(euName.c_str())) {
+        auto child = std::make_unique<ControlThreadChild>(i, receiver_, subscribers, config);
+        if (child->eventFd() < 0) {
+            print.wrn("%s(): Failed to create event descriptor for %d (%s) thread", __func__, int(i),
+                      euName.c_str());
+            continue;
+        }
+        if (const u32 result = startControlThread(*child, euName.c_str())) {
             print.wrn("%s(): Failed to create %d (%s) control thread: result=%d", __func__, int(i),
                       euName.c_str(), int(result));
             continue;
@@ -82,8 +111,13 @@ std::future<bool> ControlThreadParent::addParentSocket(std::shared_ptr<ParentSoc
 // The peers are removed from here, behind every association that was handed over.
 void ControlThreadParent::obey(ParentOrder& order)
 {
-    if (order.added)
-        return order.added->set_value(watch(order.socket->sd, EPOLLIN, order.socket));
+    if (order.added) {
+        const bool isWatched = watch(order.socket->sd, EPOLLIN, order.socket);
+        if (!isWatched)
+            print.err("%s(): Failed to add the parent socket %d to the epoll %d", "processControlMessage",
+                      order.socket->sd, epollFd());
+        return order.added->set_value(isWatched);
+    }
     unwatch(order.socket->sd);
     for (const Peer& peer : order.socket->getPeers())
         peer->child.post(RemoveChildSocket{peer});

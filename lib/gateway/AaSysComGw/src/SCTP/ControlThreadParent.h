@@ -16,19 +16,18 @@ public:
     explicit ControlThreadParent(Receiver& receiver) : receiver_(receiver) {}
 
     // For the gateway EU, which gets the subscribers' address and so clears away what is sent to it.
-    bool createChildControlThreads(u32 amount); // true: at least one runs
-    bool shutdownChildThreads();                // false: one may still run
+    u32 startWithChildren(u32 amount); // 0, or why not
+    bool shutdownChildThreads();       // false: one may still run
     std::future<bool> addParentSocket(std::shared_ptr<ParentSocket> socket);
-    void removeParentSocket(std::shared_ptr<ParentSocket> socket)
-    {
-        post({std::move(socket)});
-    } // with its peers
+    // With its peers.
+    void removeParentSocket(std::shared_ptr<ParentSocket> socket) { post({std::move(socket)}); }
 
     // For any thread.
     const Children& children() const { return children_; }
     Common::LinkNotification::SubscribersQueue subscribers;
 
 private:
+    bool createChildControlThreads(u32 amount); // true: at least one runs
     void obey(ParentOrder& order) override;
     void handleSocketEvent(u32 events, const std::shared_ptr<ParentSocket>& socket) override;
     int finishRound() override { return -1; }

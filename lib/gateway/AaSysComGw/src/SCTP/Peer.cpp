@@ -21,7 +21,7 @@ Peer ParentSocket::getPeer(const sockaddr_storage& remote, const Children& child
     const Peer peer = std::make_shared<PeerData>(shared_from_this(), remote, **chosen);
     known = peer;
     lock.unlock();
-    SCTP_DEBUG(remote, "Control thread %d assigned for socket %d.", int(chosen - children.begin()), sd);
+    SCTP_DEBUG(remote, "Control thread %d assigned for socket %d.", int(peer->child.id), sd);
     return peer;
 }
 
@@ -58,6 +58,7 @@ PeerData::PeerData(std::shared_ptr<ParentSocket> parent, const sockaddr_storage&
 
 PeerData::~PeerData()
 {
+    SCTP_DEBUG(remote, "Control thread %d removed (socket %d).", int(child.id), parent->sd);
     --child.assignedPeers;
     parent->forget(remote);
 }

@@ -6,11 +6,12 @@
 
 namespace AaSysComGw::Sctp {
 
-void PartialMsg::concatPartialMsgs(std::span<const u8> piece)
+bool PartialMsg::concatPartialMsgs(std::span<const u8> piece)
 {
     const auto fitting = piece.first(std::min(piece.size(), maxBufferSize - buffer_.size()));
     buffer_.insert(buffer_.end(), fitting.begin(), fitting.end());
     received_ += piece.size();
+    return !isDirty();
 }
 
 bool hasSoundHeader(std::span<const u8> kept, size_t received, int sd, const sockaddr_storage& peer)

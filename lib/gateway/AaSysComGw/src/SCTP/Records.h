@@ -17,7 +17,8 @@ public:
     bool isPending() const { return received_ != 0; }
     size_t received() const { return received_; }
     std::span<const u8> kept() const { return buffer_; }
-    void concatPartialMsgs(std::span<const u8> piece);
+    bool isDirty() const { return received_ > buffer_.size(); }
+    bool concatPartialMsgs(std::span<const u8> piece); // false: it is dirty
 
 private:
     std::vector<u8> buffer_;
