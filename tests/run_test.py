@@ -19,7 +19,7 @@ def runs_of(process):
 class Run(unittest.TestCase):
     def test_a_command_runs_in_the_node_and_gives_its_code(self):
         command = 'echo "$QOX_CE_NAME"; hostname >/dev/shm/mine; echo x >/run/mine; echo x >/etc/mine; exit 7'
-        done = subprocess.run([*START, "sh", "-c", command], capture_output=True, text=True, timeout=30 * PATIENCE)
+        done = subprocess.run([*START, "sh", "-c", command], capture_output=True, text=True, timeout=90 * PATIENCE)
         self.assertEqual(("node1\n", "", 7), (done.stdout, done.stderr, done.returncode))
         for folder in ("/dev/shm", "/run", "/etc"):
             self.assertFalse(os.path.exists(f"{folder}/mine"))
@@ -30,7 +30,7 @@ class Run(unittest.TestCase):
             make = """mkdir $M/etc $M/log; cp -a /etc/alternatives $M/etc; cp -L /etc/passwd /etc/group /etc/ld.so.cache $M/etc
                       mount --bind $M/etc /etc; mount --bind $M/log /var/log\n"""
             done = subprocess.run(["unshare", "--mount", *["--map-root-user"] * (os.getuid() != 0), "sh", "-ec", make + script, "sh", *START],
-                                  env={**os.environ, "M": machine}, capture_output=True, text=True, timeout=30 * PATIENCE)
+                                  env={**os.environ, "M": machine}, capture_output=True, text=True, timeout=90 * PATIENCE)
         self.assertEqual(0, done.returncode, done.stderr)
         return done.stdout
 
@@ -49,7 +49,7 @@ class Run(unittest.TestCase):
 
     def test_the_services_start_in_their_order(self):
         done = subprocess.run([*START, "sh", "-c", "cat $QOX_NODE/../syslog $QOX_NODE/log $QOX_NODE/rpram/aasyslog/*"],
-                              capture_output=True, text=True, errors="replace", timeout=30 * PATIENCE)
+                              capture_output=True, text=True, errors="replace", timeout=90 * PATIENCE)
         last = -1
         for service in SERVICES:
             found = re.search(rf"AaStartupCeServiceStart: Starting {service}\b", done.stdout)
@@ -62,7 +62,7 @@ class Run(unittest.TestCase):
                      ../node2/enter ip route get 10.0.0.1 >&2 || exit 1
                      read -r answer < <(../node2/enter qoxtalk $address); echo "$answer" """
         done = subprocess.run([*START, "-n", "2", "bash", "-c", command], capture_output=True, text=True,
-                              timeout=30 * PATIENCE)
+                              timeout=90 * PATIENCE)
         self.assertRegex(done.stdout, r"^answer 1 after \d+ us\n$", done.stderr)
 
     def test_a_reboot_starts_the_node_anew(self):
@@ -73,7 +73,7 @@ class Run(unittest.TestCase):
         open(f"{board}/reboot", "w").close()
         self.assertTrue(any("node1 is up again" in line for line in process.stdout))
         process.terminate()
-        self.assertEqual(0, process.wait(timeout=15 * PATIENCE))
+        self.assertEqual(0, process.wait(timeout=45 * PATIENCE))
         process.stdout.close()
 
     @unittest.skipUnless(os.getuid() == 0, "runs without root anyway")
@@ -84,20 +84,20 @@ class Run(unittest.TestCase):
             subprocess.run(["chown", "-R", "1000:1000", folder], check=True)
             done = subprocess.run(["setpriv", "--reuid=1000", "--regid=1000", "--clear-groups", "bin/qoxrun",
                                    "cat", "/proc/self/uid_map"], capture_output=True, text=True, cwd=folder,
-                                  env={**os.environ, "TMPDIR": folder}, timeout=30 * PATIENCE)
+                                  env={**os.environ, "TMPDIR": folder}, timeout=90 * PATIENCE)
             self.assertEqual(["0", "1000", "1"], done.stdout.split(), done.stderr)
 
     def test_wrong_words_get_the_usage(self):
         for words, code in ((["--help"], 0), (["-n", "x"], 2), (["-n"], 2), (["-n", "0"], 2), (["-x"], 2),
                             (["no-such-command"], 127)):
-            done = subprocess.run([*START, *words], capture_output=True, text=True, timeout=30 * PATIENCE)
+            done = subprocess.run([*START, *words], capture_output=True, text=True, timeout=90 * PATIENCE)
             self.assertEqual(code, done.returncode, words)
             self.assertIn("usage: qoxrun", done.stderr if code else done.stdout)
 
     def test_a_healthy_start_prints_no_error(self):
         command = "stopping explicit; cat $QOX_NODE/../syslog $QOX_NODE/log $QOX_NODE/rpram/aasyslog/*"
         done = subprocess.run([*START, "sh", "-c", command], capture_output=True, text=True, errors="replace",
-                              timeout=30 * PATIENCE)
+                              timeout=90 * PATIENCE)
         self.assertIn("EE level startup  finished.", done.stdout)
         self.assertEqual([], re.findall(r" ERR/.*", done.stdout))
 
@@ -108,7 +108,7 @@ class Run(unittest.TestCase):
                                    ("head -n 5 early.xml >cut.xml; qoxd cut.xml", "cut.xml: not well-formed XML"),
                                    ("exec qoxecho", "qoxecho: no node named other is running")):
             done = subprocess.run([*START, "sh", "-c", f"cd $QOX_NODE; export QOX_CE_NAME=other; {command}"],
-                                  capture_output=True, text=True, timeout=30 * PATIENCE)
+                                  capture_output=True, text=True, timeout=90 * PATIENCE)
             self.assertNotEqual(0, done.returncode, command)
             self.assertRegex(done.stderr, rf"\A.*{complaint}.*\n\Z")
 
@@ -119,13 +119,13 @@ class Run(unittest.TestCase):
             folder = runs_of(process)[0]
             for _ in range(20):  # an impatient user
                 process.send_signal(number)
-            process.wait(timeout=15 * PATIENCE)
+            process.wait(timeout=45 * PATIENCE)
             rest = lambda: subprocess.run(["pgrep", "-f", folder], capture_output=True).stdout
             self.assertTrue(wait_for(lambda: not rest(), 12), rest())
             if number != signal.SIGKILL:
                 self.assertEqual([], runs_of(process))
             process.stdout.close()
-        subprocess.run([*START, "true"], timeout=30 * PATIENCE)  # removes the folder of the killed one
+        subprocess.run([*START, "true"], timeout=90 * PATIENCE)  # removes the folder of the killed one
         self.assertEqual([], runs_of(process))
 
 

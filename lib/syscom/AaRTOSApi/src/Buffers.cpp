@@ -332,7 +332,7 @@ void* RTOS_msgBufAlloc(u32 size, u16 messageId, i32 cleanMode)
         print.wrn("%s: too big message allocation detected %d\n", "RTOS_msgBufAlloc_impl", size);
         return nullptr;
     }
-    bool clean = cleanMode != 0 || forceCleanMsgPayload != 0;
+    bool clean = cleanMode != 0 || forceCleanMsgPayload.load(std::memory_order_relaxed) != 0;
     ThreadState& me = thisThread;
     if (me.cacheLimit != 0 || me.cached != nullptr)
         if (void* cached = reuseCached(size, messageId, clean); cached != nullptr)

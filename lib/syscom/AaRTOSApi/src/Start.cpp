@@ -28,7 +28,7 @@ HistoryRecord* rtos_msg_history = nullptr;
 i32 msgPoolSize = 0;
 char rtos_eeName[15] = "";
 std::atomic<u32> eeShutdownFlag = 0;
-u32 forceCleanMsgPayload = 0;
+std::atomic<u32> forceCleanMsgPayload = 0;
 std::atomic<bool> online = false;
 bool severalProcessors = false;
 Process thisProcess{};

@@ -19,7 +19,7 @@ extern HistoryRecord* rtos_msg_history;
 extern i32 msgPoolSize;
 extern char rtos_eeName[15];
 extern std::atomic<u32> eeShutdownFlag; // 0, 1: a queue is being destroyed, 2: the process stops
-extern u32 forceCleanMsgPayload;
+extern std::atomic<u32> forceCleanMsgPayload;
 extern std::atomic<bool> online; // from the start of the transport in this process to its stop
 
 extern bool severalProcessors;

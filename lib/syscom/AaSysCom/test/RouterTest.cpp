@@ -43,25 +43,21 @@ TEST_F(Router, ASelectiveReceiveEndsInTimeUnderAStreamOfOtherMessages)
     AaSysComMsgReceiveSelective(0, filter.data());
     const u64 pace = (aaNow(CLOCK_THREAD_CPUTIME_ID) - start) / backlog * 3 / 4;
 
-    u32 leastSent = stream;
-    for (int round = 0; round < 3 && leastSent > stream / 2; ++round) { // a busy machine may delay the end
-        std::atomic<u32> sent = 0;
-        std::jthread sender([&](std::stop_token stop) {
-            for (u64 next = aaNow(); sent < stream && !stop.stop_requested(); ++sent) {
+    // The stream flows by the receiver's processor time, so it does not run away on a busy machine.
+    clockid_t receiverTime;
+    ASSERT_EQ(0, pthread_getcpuclockid(pthread_self(), &receiverTime));
+    std::atomic<u32> sent = 0;
+    std::jthread sender([&](std::stop_token stop) {
+        for (u64 next = aaNow(receiverTime); sent < stream && !stop.stop_requested();) {
+            if (sent < backlog || aaNow(receiverTime) >= next) {
                 send();
-                for (next += pace; aaNow() < next;) {
-                }
+                next += sent++ < backlog ? 0 : pace;
             }
-        });
-        while (sent < backlog)
-            aaPause();
-        EXPECT_EQ(AaSysComMsgReceiveSelective(1000, filter.data()), nullptr);
-        leastSent = std::min(leastSent, sent.load());
-        sender = {};
-        while (AaMessage::receive(0)) {
         }
-    }
-    EXPECT_LE(leastSent, stream / 2);
+    });
+    ASSERT_TRUE(waitFor([&] { return sent >= backlog; }, 30000));
+    EXPECT_EQ(AaSysComMsgReceiveSelective(1000, filter.data()), nullptr);
+    EXPECT_LE(sent, stream / 2);
 }
 
 TEST_F(Router, RecordsWhatItRefuses)

@@ -1,5 +1,6 @@
 // The daemon's EU that changes accounts, one request at a time, and its start.
 #include "AaConfigTag.h"
+#include "AaServiceShutdown.h"
 #include "AaSysComImpostor.h"
 #include "AaSysComServer.h"
 #include "AaTagNames.h"
@@ -10,7 +11,6 @@ namespace AaNet {
 namespace {
 
 constexpr char euName[] = "AaNetService";
-constexpr TAaSysComMsgId AAQOX_SERVICE_CE_SHUTDOWN_REQ_MSG = 0x10AF;
 
 enum class State { Starting, Serving, Ended };
 constinit std::atomic<State> state{State::Ended};
