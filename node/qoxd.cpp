@@ -5,7 +5,9 @@
 // at once. When the node is up it creates the file named by QOX_READY_FILE.
 #include "AaConfig.h"
 #include "AaShm.h"
+#include "AaConfigTag.h"
 #include "AaStartup.h"
+#include "AaSysCom.h"
 #include "AaXml.h"
 #include "QoxApplication.h"
 #include <climits>
@@ -95,8 +97,15 @@ const char* faultOfEarlyFile(const char* path)
 
 void tellReady()
 {
-    if (const char* path = getenv("QOX_READY_FILE"))
-        close(open(path, O_WRONLY | O_CREAT | O_CLOEXEC, 0644));
+    constexpr char parametersInStepTag[] = "qox.service.aaconfig.rad.domain.1.synched";
+    const char* path = getenv("QOX_READY_FILE");
+    if (!path)
+        return;
+    // The broker's server and the R&D master come up just behind the start, and whoever waits for the node
+    // means them too. Other nodes cannot wait for them: their master may be away.
+    for (int ms = 0; ms < 3000 && AaSysComGetIsMasterNode() && !AaConfigTagIsSet(parametersInStepTag); ++ms)
+        usleep(1000);
+    close(open(path, O_WRONLY | O_CREAT | O_CLOEXEC, 0644));
 }
 } // namespace
 
