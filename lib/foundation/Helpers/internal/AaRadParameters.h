@@ -292,6 +292,7 @@ inline constexpr AaRadParameter aaMicroControllerParameters[] = {
     {0x3F0041, "AaSysComKernelGw"},
     {0x3F0042, "AaRTOSApiForceCleanPayload"},
     {0x3F0044, "AaIPC"},
+    {0x3F0045, "AaNetSshdHardeningDisable"},
     {0x3F0046, "AaTestPortServerEnableMorekParser", 1},
     {0x3F0047, "AaPostmortemBackupHistoryProcedureDisable"},
     {0x3F0048, "AaSysComCachingDisabled"},

@@ -5,6 +5,7 @@
 #include "AaServiceShutdown.h"
 #include "AaSysComServer.h"
 #include "AaSysComStart.h"
+#include "AaTagNames.h"
 #include "AaTagValues.h"
 #include "Gateway.h"
 #include "IPC.h"
@@ -91,9 +92,9 @@ ELargeMsgGWStatus init()
 
 u32 AaSysComCreateAndStartLargeMsgGw()
 {
-    config = {aaTagU32("sys.ce.largemsgpool.maxmsgsize").value_or(0),
+    config = {aaTagU32(aaTagLargeMsgMaxSize).value_or(0),
               parameterOr(aaRadKey("AaSysComLMsgChunkSize"), 50'000),
-              aaTagU32("sys.ce.largemsgpool.size").value_or(0),
+              aaTagU32(aaTagLargeMsgPoolSize).value_or(0),
               parameterOr(aaRadKey("AaSysComLMsgGwResponseTimeout"), 3'000'000),
               parameterOr(aaRadKey("AaSysComLMsgGwChunkTimeout"), 10'000'000),
               AaSysComGetOwnNid()};

@@ -51,8 +51,8 @@ u32 AaMemAdapterCeInit(void)
 u32 AaMemAdapterEeInit(void)
 {
     print.inf("Starting up at EE level ...");
-    if (!aaTagU32(enabledTag).value_or(0)) {
-        print.inf("Disabled via config tags - set '%s' to 1 to enable", enabledTag);
+    if (!aaTagU32(aaTagMemAdapterEnabled).value_or(0)) {
+        print.inf("Disabled via config tags - set '%s' to 1 to enable", aaTagMemAdapterEnabled);
         return 0;
     }
     if (isRunning())

@@ -2,13 +2,13 @@
 #include "AaConfigRad.h"
 #include "AaFeaturePrint.h"
 #include "AaMemAdapter.h"
+#include "AaTagNames.h"
 #include <utility>
 
 namespace aamemadapter {
 
 constexpr AaFeaturePrint print{aaRadKey("AaMemAdapter")};
 
-constexpr char enabledTag[] = "qox.service.aamemadapter.enabled";
 constexpr char wrapperLibrary[] = "libAaMemOsWrapper.so";
 constexpr u32 tracingEnableKey = aaRadKey("AaMemAdapterHeapTracingEnable");
 constexpr u32 quarantineLengthKey = aaRadKey("AaMemAdapterQuarantineListLength");

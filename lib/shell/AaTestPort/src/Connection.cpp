@@ -3,6 +3,7 @@
 #include "AaSysComInternal.h"
 #include "AaSysComPoolRoom.h"
 #include "AaSysComServer.h"
+#include "AaTagNames.h"
 #include "AaTagValues.h"
 #include "CBipBuffer.h"
 #include "SocketHandler.h"
@@ -41,7 +42,7 @@ u32 Connection::bufferSize() const
         return size;
     }
     const u32 byApi = setup_.apiBufferSize, most = byApi ? mostByApi : mostByTag;
-    constexpr char tag[] = "qox.service.testport.buffersize";
+    constexpr const char* tag = aaTagTestPortBufferSize;
     const auto byTag = aaTagU32(tag);
     const u32 wanted = byApi ? byApi : byTag.value_or(least);
     if (byApi)

@@ -80,9 +80,10 @@ std::optional<i32> numberIn(std::string_view word)
 
 bool isAdapterEnabled(const char* complaint)
 {
-    if (aaTagU32(enabledTag).value_or(0))
+    if (aaTagU32(aaTagMemAdapterEnabled).value_or(0))
         return true;
-    shellLine("%s: AaMemAdapter is disabled through config tag! (%s=%u)", complaint, enabledTag, 0);
+    shellLine("%s: AaMemAdapter is disabled through config tag! (%s=%u)", complaint, aaTagMemAdapterEnabled,
+              0);
     return false;
 }
 

@@ -91,7 +91,7 @@ void QoxEarlyConfiguration(void)
     defaultU32("qox.service.aasyslog.flowlow", 100000);
     defaultU32("qox.service.aasyslog.flowmedium", 140000);
     defaultU32("qox.service.aasyslog.flowhigh", 140000);
-    defaultU32("qox.service.aamemadapter.enabled", 1);
+    defaultU32(aaTagMemAdapterEnabled, 1);
     tickResolution();
 }
 
@@ -117,7 +117,7 @@ void QoxCePreConfiguration(void)
     print.dbg("%s(): IP_STACK_ONLINE setting disabled in QOX. Waiting for TESKA to set the tag", __func__);
     defaultU32(aaTagShellStreamPort, 15007);
     watchdog();
-    defaultU32("qox.service.testport.buffersize", 500000);
+    defaultU32(aaTagTestPortBufferSize, 500000);
 }
 
 void QoxCePostConfiguration(void)

@@ -1,5 +1,4 @@
 #include "AaConfigRad.h"
-#include "AaNetParameters.h"
 #include "AaRadParameters.h"
 #include "Startup.h"
 
@@ -15,9 +14,6 @@ void aaStartupInitRadDomains()
 {
     print.inf("%s: Initialize R&D domains", "initializeRadDomains");
     AaConfigRadRegisterDomain(1, "QOX", [] { define(1, 236, aaPlatformParameters); });
-    AaConfigRadRegisterDomain(63, "QOX", [] {
-        define(63, 100, aaMicroControllerParameters);
-        AaConfigRadSetDefault(aaNetNoSshdHardening.key, aaNetNoSshdHardening.name.data(), 0);
-    });
+    AaConfigRadRegisterDomain(63, "QOX", [] { define(63, 100, aaMicroControllerParameters); });
     AaConfigRadRegisterDomain(35, "EXTLOG", [] { define(35, 13, aaExternalLogParameters); });
 }

@@ -6,6 +6,7 @@
 #include "AaShm.h"
 #include "AaSysComInternal.h"
 #include "AaSysComLarge.h"
+#include "AaTagNames.h"
 #include "Print.h"
 #include <algorithm>
 #include <cerrno>
@@ -307,7 +308,7 @@ void AaSysComInitLargeMsgs()
         return result == EAaConfigRet_Ok ? value : 0;
     };
     const u32 megabytes =
-        read("sys.ce.largemsgpool.size", "%s(): Read configured large message pool size limit: %u",
+        read(aaTagLargeMsgPoolSize, "%s(): Read configured large message pool size limit: %u",
              "%s(): Large message pool size limit not configured, using default value",
              "%s(): Error %d reading large message pool size config tag, using default value");
     if (megabytes)
@@ -317,7 +318,7 @@ void AaSysComInitLargeMsgs()
     info->largePoolSize = std::min(megabytes, 0xFFFFFFFFu / megabyte) * megabyte;
     info->largePoolFree = info->largePoolSize;
 
-    u32 largest = read("sys.ce.largemsgpool.maxmsgsize", "%s(): Read configured large message size limit: %u",
+    u32 largest = read(aaTagLargeMsgMaxSize, "%s(): Read configured large message size limit: %u",
                        "%s(): Large message size limit not configured, using default value",
                        "%s(): Error %d reading max large message size config tag, using default value");
     if (largest) {

@@ -1,6 +1,5 @@
 // Once at the daemon's start: sshd loses the algorithms that two tags name.
 #include "AaConfigRad.h"
-#include "AaNetParameters.h"
 #include "AaPro.h"
 #include "AaTagValues.h"
 #include "Handlers.h"
@@ -39,7 +38,7 @@ bool hardenSshdConfig(const Family& family)
 u32 sshdConfigHardeningThread(void*)
 {
     AaConfigRadWaitConfigurationFile(); // the switch can come from nowhere else so early
-    if (AaConfigRadGetValue(aaNetNoSshdHardening.key)) {
+    if (AaConfigRadGetValue(aaRadKey("AaNetSshdHardeningDisable"))) {
         print.inf("%s: Skipping sshd_config hardening due to RAD flag", __func__);
     } else if (std::ranges::count_if(algosData, hardenSshdConfig)) {
         print.inf("%s: Crypto algorithms disabled, reloading SSHD configuration", __func__);
