@@ -153,7 +153,8 @@ class Monitoring(unittest.TestCase):
         os.mkfifo(f"{RUNTIME}/SystemCpu_0002_pipe")
         for number in (2, 3, 4):
             write(f"{BASE}/pm_1/MessagePoolUsage_000{number}_x.csv.xz", "x" * 9000)
-        until(lambda: all(map(files, ("SystemCpu_0004_*.xz", "SystemMemory_0003_*.xz", "Mess*_0003_*.xz"))))
+        for series in ("SystemCpu", "SystemMemory", "MessagePoolUsage"):  # each file goes again, so any from 4 on
+            until(lambda: files(f"{series}_000[4-9]_*.xz") or files(f"{series}_00[1-9]?_*.xz"))
         self.assertEqual([], files("SystemCpu_999*"))
         for series in ("SystemCpu", "SystemMemory", "ProcessMemory_QOX_*", "MessagePoolUsage"):
             header, *written = lines(files(f"{series}_000?_*.csv.xz")[0])

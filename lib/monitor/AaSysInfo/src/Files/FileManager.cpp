@@ -78,8 +78,11 @@ u32 FileManager::getNumberOfSamples(const std::string& folder) const
             const bool ofSystem = has(file.name, systemFilePrefix_);
             if (!ofSystem && !has(file.name, processFilePrefix_))
                 continue;
+            const SampleName name(file.name);
+            if (name.sequenceNo == 0) // a stray is never removed, so it would take a sample's place for good
+                continue;
             u32& longest = ofSystem ? system : process;
-            const u32 count = ++counts[SampleName(file.name).series];
+            const u32 count = ++counts[name.series];
             longest = std::max(longest, count);
             print.dbg("%s: found %s%s (#%u)", __func__, folder.c_str(), file.name.c_str(), count);
         }
