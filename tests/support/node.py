@@ -49,7 +49,7 @@ def text(path):
     try:
         with open(path, errors="replace") as file:
             return file.read()
-    except FileNotFoundError:
+    except (FileNotFoundError, ProcessLookupError):  # the second: a file of /proc whose process ends meanwhile
         return ""
 
 
