@@ -74,7 +74,7 @@ AA_API void AaSysLogPrintLinuxListener(u32 severity, u32 logDomain, u32 featureI
 /* Through a message to the logging service, never through the log's memory. */
 AA_API void AaSysLogPrintI(u32 severity, const char* format, ...) AA_PRINTF(2, 3);
 /* One line of the feature's SYSTEM log on the master node; severity is an EAaSysLogSystemSeverity.
-   While less than a quarter of the message pool is free, the line goes to the process's own log instead. */
+   While the message pool is down to its reserve, the line goes to the process's own log instead. */
 AA_API void AaSysLogSystemPrint(u32 severity, u32 featureId, const char* format, ...) AA_PRINTF(3, 4);
 
 AA_API u32 AaSysLogGetInputLevel(void);
