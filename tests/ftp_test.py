@@ -1,34 +1,21 @@
 """The FTP client against a real server, directly and through the proxy of a second node."""
-import os, pathlib, struct, subprocess, sys
+import os, struct, sys
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
-from node import log, peer, run, text, wait_for
-from transfer import NODES, Caller, TransferCase, here, make, there
+from node import log, run, text, wait_for
+from transfer import FTP_ROOT as ROOT, NODES, PASSWORD, USER, Caller, TransferCase, here, make, serve_ftp, set_in_daemon, there
 
 OWN, OTHER = 0x1011, 0x1021
-USER, PASSWORD = "mover", "topsecret"
 PASSIVE, ACTIVE = 0, 1
-ROOT = pathlib.Path("/run/ftp")
 PROXY_TAG, TIMEOUT_TAG = "qox.service.aafile.ftp.client.proxy.enable", "qox.service.aafile.ftpclient.timeout"
-OPEN, RESPONSE, PUT = 0x134D, 0x1351, 0x1353
+OPEN, RESPONSE, PUT, LAST_ERROR = 0x134D, 0x1351, 0x1353, 0x1356
 
 
 def setUpModule():
     global server
-    (ROOT / "sub").mkdir(parents=True)
-    for folder in (ROOT, ROOT / "sub"):
-        os.chown(folder, 4242, 4242)
-    os.mkdir("/run/empty")
-    hashed = subprocess.check_output(["openssl", "passwd", "-1", PASSWORD], text=True).strip()
-    for path, line in (("/etc/passwd", f"{USER}:x:4242:4242::{ROOT}:/bin/sh"), ("/etc/shadow", f"{USER}:{hashed}:19000::::::"),
-                       ("/etc/pam.d/mover", "auth required pam_unix.so nodelay\naccount required pam_permit.so")):
-        with open(path, "a") as file:
-            print(line, file=file)
-    pathlib.Path("/run/ftp.conf").write_text("\n".join((
-        "listen_ipv6=YES", "listen=NO", "local_enable=YES", "write_enable=YES", "pam_service_name=mover", "max_per_ip=0",
-        "secure_chroot_dir=/run/empty", "anonymous_enable=NO", "delay_failed_login=0", "seccomp_sandbox=NO", "")))
-    server = subprocess.Popen([*peer("usr/sbin/vsftpd"), "/run/ftp.conf"])
-    assert wait_for(lambda: ":0015 " in text("/proc/net/tcp6"), 20)
+    server = serve_ftp()
+    (ROOT / "sub").mkdir()
+    os.chown(ROOT / "sub", 4242, 4242)
 
 
 def tearDownModule():
@@ -55,6 +42,12 @@ class Local(FtpCase):
             self.assertEqual(0, self.call("ftpClose", session))
         self.assertTrue(wait_for(lambda: "RETR" in log()))
         self.assertNotIn(PASSWORD, log())
+
+    def test_a_text_keeps_its_lines(self):
+        here("/ram/text").write_bytes(lines := b"one\ntwo\n\nlast")
+        session = self.open()
+        self.assertEqual([0, 0], [self.call("ftpPut", session, "/ram/text", "text", 1), self.call("ftpGet", session, "text", "/ram/back", 0, 1)])
+        self.assertEqual([lines] * 2, [(ROOT / "text").read_bytes(), here("/ram/back").read_bytes()])
 
     def test_refused_opens_keep_no_slot(self):
         for result, node, server, user, password, mode in (
@@ -121,6 +114,23 @@ class Remote(FtpCase):
         for id, payload, status in ((OPEN, b"short", -18), (PUT, b"\xff" * 520, -14), (OPEN, b"\xff" * 520, -5)):
             self.call.send(0x700, OTHER << 16 | 0x64A, id, payload)
             self.assertEqual(status, struct.unpack("4i", self.call.receive()[2])[1])
+
+    def test_sessions_of_dead_clients_give_way(self):
+        def ask(id, payload):
+            self.call.send(0x700, OTHER << 16 | 0x64A, id, payload)
+            return struct.unpack("4i", self.call.receive()[2])[:2]
+
+        def log_in():
+            number, status = ask(OPEN, struct.pack("=II255s128s128sx", 0, PASSIVE, b"10.0.0.1", USER.encode(), PASSWORD.encode()))
+            return None if status else number
+
+        set_in_daemon(self, TIMEOUT_TAG, 0, NODES[1])  # then silence counts after 5 s
+        self.addCleanup(set_in_daemon, self, TIMEOUT_TAG, 120, NODES[1])
+        self.switch(True)
+        self.addCleanup(self.switch, False)
+        oldest = [log_in() for _ in range(100)][0]
+        newest = wait_for(log_in, 30)
+        self.assertEqual([(oldest, -14), (newest, 0)], [ask(LAST_ERROR, struct.pack("I", session)) for session in (oldest, newest)])
 
     def test_a_late_answer_is_not_taken_for_the_next(self):
         def answer(client, status):

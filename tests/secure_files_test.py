@@ -4,7 +4,7 @@ import hashlib, os, shutil, sys
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
 from filecalls import FileTest, get, native, put, tool
 from node import run
-from transfer import Caller
+from transfer import FTP_ROOT, PASSWORD, USER, Caller, serve_ftp
 
 KEYS = "/etc/keys.d"
 NOISE = os.urandom(100_000)
@@ -43,7 +43,9 @@ class Keyed(FileTest):
 
 class EncryptedVolume(Keyed):
     def test_transfers_carry_the_plain_bytes(self):
-        call = Caller(self)
+        call, server = Caller(self), serve_ftp()
+        self.addCleanup(server.wait)
+        self.addCleanup(server.kill)
         for size in (0, 20480, len(NOISE)):
             put("/ffs/plain", NOISE[:size])
             # The daemon was started without keys: the clients' ends lie in the volume.
@@ -51,6 +53,10 @@ class EncryptedVolume(Keyed):
             ways = (("get", 0x1011), ("put", 0x1011), ("tftpGet", "127.0.0.1"), ("tftpPut", "127.0.0.1"))
             self.assertEqual([0] * 4, [call(*way, *hops[number:number + 2]) for number, way in enumerate(ways)])
             self.assertEqual(NOISE[:size], get(hops[-1]))
+            result, session = call("ftpOpen", 0x1011, "127.0.0.1", 0, USER, PASSWORD, 0)
+            self.assertEqual([0] * 4, [result, call("ftpPut", session, hops[1], "f"), call("ftpGet", session, "f", "/safe/ftp", 0),
+                                       call("put", 0x1011, "/safe/ftp", f"/ffs/ftp{size}")])
+            self.assertEqual([NOISE[:size]] * 2, [(FTP_ROOT / "f").read_bytes(), get(f"/ffs/ftp{size}")])
 
     def test_the_format_is_what_openssl_reads(self):
         put("/ffs/f", b"ten\0bytes.")

@@ -64,6 +64,12 @@ void tftp(decltype(AaFileTftpGetExt3) call)
     say(result, code, message);
 }
 
+// An FTP transfer is binary unless the word behind its others is 1.
+u32 transferType(size_t index)
+{
+    return words.size() > index ? number(index) : EAaFileFtpClientTransferType_Binary;
+}
+
 // NODE SERVER PORT USER PASSWORD MODE
 int ftpOpen(u32* session)
 {
@@ -141,8 +147,8 @@ const std::map<std::string, std::function<void()>> calls = {
 
     {"ftpOpen", [] { sayWithValue(ftpOpen); }},
     {"ftpClose", [] { say(AaFileFtpClientClose(number(1))); }},
-    {"ftpPut", [] { say(AaFileFtpClientPut(number(1), text(2), text(3), 0)); }},
-    {"ftpGet", [] { say(AaFileFtpClientGet(number(1), text(2), text(3), number(4), 0, 0)); }},
+    {"ftpPut", [] { say(AaFileFtpClientPut(number(1), text(2), text(3), transferType(4))); }},
+    {"ftpGet", [] { say(AaFileFtpClientGet(number(1), text(2), text(3), number(4), 0, transferType(5))); }},
     {"ftpDirectory", [] { say(AaFileFtpClientSetCurrentDirectory(number(1), text(2))); }},
     {"ftpOption", ftpOption},
     {"ftpError",

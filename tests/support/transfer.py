@@ -1,9 +1,10 @@
 """For the tests of TFTP, SicFtp and FTP: the program apps/transfer, and files on the nodes' volumes."""
 import os, pathlib, subprocess, unittest
 
-from node import PATIENCE, wait_for
+from node import PATIENCE, peer, text, wait_for
 
 NODES = [os.path.normpath(f"{os.environ.get('QOX_NODE')}/../node{number}") for number in (1, 2)]
+USER, PASSWORD, FTP_ROOT = "mover", "topsecret", pathlib.Path("/run/ftp")
 
 
 def here(path):
@@ -19,10 +20,28 @@ def make(path, size):
     return data
 
 
-def set_in_daemon(test, tag, value):
-    """A public tag is in the first node's daemon once a program that starts later has got it from there."""
-    test.call("tag", tag, value)
-    test.assertTrue(wait_for(lambda: Caller(test)("readTag", tag) == value))
+def set_in_daemon(test, tag, value, node=NODES[0]):
+    """A public tag is in the node's daemon once a program that starts later has got it from there."""
+    Caller(test, node)("tag", tag, value)
+    test.assertTrue(wait_for(lambda: Caller(test, node)("readTag", tag) == value))
+
+
+def serve_ftp():
+    """A real server on every address of the first node, with the user USER and his files in FTP_ROOT."""
+    FTP_ROOT.mkdir()
+    os.chown(FTP_ROOT, 4242, 4242)
+    hashed = subprocess.check_output(["openssl", "passwd", "-1", PASSWORD], text=True).strip()
+    for path, line in (("/etc/passwd", f"{USER}:x:4242:4242::{FTP_ROOT}:/bin/sh"), ("/etc/shadow", f"{USER}:{hashed}:19000::::::"),
+                       ("/etc/pam.d/mover", "auth required pam_unix.so nodelay\naccount required pam_permit.so")):
+        with open(path, "a") as file:
+            print(line, file=file)
+    pathlib.Path("/run/ftp.conf").write_text("\n".join((
+        "listen_ipv6=YES", "listen=NO", "local_enable=YES", "write_enable=YES", "pam_service_name=mover", "max_per_ip=0",
+        "ascii_upload_enable=YES", "ascii_download_enable=YES",
+        "secure_chroot_dir=/run/vsftpd/empty", "anonymous_enable=NO", "delay_failed_login=0", "seccomp_sandbox=NO", "")))
+    server = subprocess.Popen([*peer("usr/sbin/vsftpd"), "/run/ftp.conf"])
+    assert wait_for(lambda: ":0015 " in text("/proc/net/tcp6"), 20)
+    return server
 
 
 class Caller:

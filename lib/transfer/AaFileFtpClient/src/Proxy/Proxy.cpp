@@ -2,10 +2,11 @@
 //
 // The proxy runs while its CPID is registered. The tag's observer, which may not wait, gives the CPID to a
 // new EU and takes it away again; an EU that has lost it finishes what it was asked before, and ends.
+#include "AaClock.h"
 #include "AaServiceShutdown.h"
 #include "AaSysComServer.h"
 #include "Protocol.h"
-#include <bitset>
+#include <array>
 
 namespace ftp {
 namespace {
@@ -15,7 +16,61 @@ constexpr char euName[] = "AaFileFtpClientProxy";
 std::mutex
     serving; // held for a request, because an ending EU and a new one may meet; the observer never takes it
 AaStopOrder stopOrder;
-std::bitset<SessionTable::size> ownSessions; // the daemon's other sessions are not for other nodes
+
+// The sessions of other nodes, by their ids in the daemon's table; its other sessions are not for them.
+//
+// A client that dies closes nothing, and nobody tells. So when no id is free, the session that has been
+// silent the longest gives way. Its client may live after all, so the id goes on with another number, and the
+// client never meets somebody else's session.
+class ClientSessions {
+public:
+    // Gives the number that the client knows the session by.
+    u32 add(u32 id, u32 timeout)
+    {
+        entries_[id].isOpen = true;
+        entries_[id].patience = (timeout + u64(1)) * aaSecond; // as long as the client waits for an answer
+        touch(id);
+        return numberOf(id);
+    }
+    std::optional<u32> find(u32 number) const
+    {
+        const u32 id = number % SessionTable::size;
+        return entries_[id].isOpen && numberOf(id) == number ? std::optional(id) : std::nullopt;
+    }
+    void touch(u32 id) { entries_[id].lastUse = aaNow(); }
+    void remove(u32 id) { entries_[id].isOpen = false; }
+    bool removeAbandoned();
+
+private:
+    struct Entry {
+        bool isOpen = false;
+        u32 timesLost = 0;
+        u64 lastUse = 0, patience = 0;
+    };
+    u32 numberOf(u32 id) const { return id + SessionTable::size * entries_[id].timesLost; }
+
+    std::array<Entry, SessionTable::size> entries_;
+} clients;
+
+bool ClientSessions::removeAbandoned()
+{
+    static constexpr u32 silentWaits = 5;
+    const u64 now = aaNow();
+    Entry* oldest = nullptr;
+    for (Entry& entry : entries_)
+        if (entry.isOpen && now - entry.lastUse > silentWaits * entry.patience &&
+            (!oldest || entry.lastUse < oldest->lastUse))
+            oldest = &entry;
+    if (!oldest)
+        return false;
+    const u32 id = u32(oldest - entries_.data());
+    print.wrn("%s(): sessionId=%d: silent for %u s, its place is needed", euName, int(numberOf(id)),
+              u32((now - oldest->lastUse) / aaSecond));
+    remove(id);
+    ++oldest->timesLost;
+    AaFileFtpClientClose(id);
+    return true;
+}
 
 template <size_t size>
 const char* ended(char (&field)[size])
@@ -26,26 +81,28 @@ const char* ended(char (&field)[size])
 
 Result aaFileFtpClient_OpenSessionHndl(OpenRequest& request, Response& response)
 {
-    const Result result =
-        AaFileFtpClientOpenWithPort(&response.sessionId, ended(request.server), request.port,
-                                    ended(request.user), ended(request.password), request.transferMode);
+    u32 id = 0;
+    Result result;
+    do {
+        result = AaFileFtpClientOpenWithPort(&id, ended(request.server), request.port, ended(request.user),
+                                             ended(request.password), request.transferMode);
+    } while (result == EAaFileFtpClientRet_MaxNumOfFtpSessions && clients.removeAbandoned());
     if (result) {
         print.err("%s(): AaFileFtpClientOpenWithPort() failed, respPayload->status=%d", __func__, result);
         return result;
     }
     print.inf("%s(): sessionId=%d: remote FTP client session opened successfully: "
               "server=<QOXMCU_65>%s</QOXMCU_65>, port=%u, user=<QOXMCU_40>%s</QOXMCU_40>, mode=%d",
-              __func__, int(response.sessionId), request.server, request.port, request.user,
-              int(request.transferMode));
-    ownSessions.set(response.sessionId);
-    if (const std::shared_ptr session = SessionTable::find(__func__, response.sessionId))
+              __func__, int(id), request.server, request.port, request.user, int(request.transferMode));
+    if (const std::shared_ptr session = SessionTable::find(__func__, id))
         response.timeout = session->timeout();
+    response.sessionId = clients.add(id, response.timeout);
     return result;
 }
 
 Result aaFileFtpClient_CloseSessionHndl(SessionRequest& request, Response&)
 {
-    ownSessions.reset(request.sessionId);
+    clients.remove(request.sessionId);
     return AaFileFtpClientClose(request.sessionId);
 }
 
@@ -111,13 +168,17 @@ AaServer::Row row(TAaSysComMsgId id, Result (*handle)(Request&, Response&))
                 Response response{};
                 if constexpr (requires { request.sessionId; }) {
                     response.sessionId = request.sessionId;
-                    if (request.sessionId >= ownSessions.size() || !ownSessions[request.sessionId]) {
+                    if (const std::optional id = clients.find(request.sessionId)) {
+                        request.sessionId = *id;
+                        response.status = handle(request, response);
+                        clients.touch(*id);
+                    } else {
                         print.err("%s(): cannot find sessionId=%d!", euName, int(request.sessionId));
                         response.status = EAaFileFtpClientRet_InvalidSession;
                     }
-                }
-                if (!response.status)
+                } else {
                     response.status = handle(request, response);
+                }
                 explicit_bzero(&request, sizeof request);
                 answer(message, response);
             }};
