@@ -225,10 +225,10 @@ class Sctp(GatewayCase):
         killed = int(subprocess.check_output([*other.enter, "printenv", "QOX_CE_PID"]))
         os.kill(killed, signal.SIGKILL)
         self.assertEqual((id, LOST), node.link_event())
+        self.assertTrue(wait_for(lambda: not os.path.exists(f"/proc/{killed}")))  # until then its port may still answer
         node.send(other.nid << 16 | ECHO, 0x2005, b"to nobody")
-        self.assertEqual((id, SETUP_FAILED), node.link_event())
+        self.assertTrue(wait_for(lambda: node.link_event() == (id, SETUP_FAILED), 60))
 
-        self.assertTrue(wait_for(lambda: not os.path.exists(f"/proc/{killed}")))
         os.remove(f"{other.root}/ready")
         daemon = subprocess.Popen([*other.enter, "qoxd", f"{other.root}/early.xml"], stdin=subprocess.DEVNULL,
                                   stdout=subprocess.DEVNULL, stderr=subprocess.DEVNULL, start_new_session=True)
