@@ -61,6 +61,12 @@ class Nodes(unittest.TestCase):
             patience(20000)
             self.assertEqual("0\n1\n", far.ask("lines 2 1"))
 
+    def test_a_command_without_end_that_nobody_waits_for(self):
+        with Testing(remote=True) as far:
+            patience(200)
+            self.assertEqual("Internal communication error\r\n", far.ask("tbts -e demo single"))
+            self.assertTrue(wait_for(lambda: far.ask("lines 1 1") == "0\n", 40))
+
     def test_chunks_that_lie(self):
         def answer_to(*fields):
             with Operator() as operator:

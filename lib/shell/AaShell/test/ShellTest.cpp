@@ -8,6 +8,10 @@
 #include "TestProcess.h"
 #include <fstream>
 #include <gtest/gtest.h>
+#include <poll.h>
+#include <sys/socket.h>
+#include <sys/un.h>
+#include <thread>
 
 namespace {
 // The command table of a process without servers, and this thread's output as a string.
@@ -151,6 +155,38 @@ TEST_F(ShellTest, ALoggedExecutionIsWrittenByLines)
             lines.push_back(text.substr(at + 9, text.find('\r') - at - 9));
     remove(file.c_str());
     EXPECT_EQ((std::vector<std::string>{"talk now", "abcdef", "one", "two,", "without end"}), lines);
+}
+
+// A link that is slower than the command: here a socket that holds few datagrams.
+TEST_F(ShellTest, DatagramsWaitForTheirLink)
+{
+    constexpr int count = 2000;
+    int ends[2];
+    ASSERT_EQ(0, socketpair(AF_UNIX, SOCK_DGRAM | SOCK_NONBLOCK, 0, ends));
+    sockaddr_un address{AF_UNIX, {}};
+    ASSERT_EQ(0, bind(ends[1], reinterpret_cast<sockaddr*>(&address), sizeof address.sun_family));
+    socklen_t length = sizeof address;
+    getsockname(ends[1], reinterpret_cast<sockaddr*>(&address), &length);
+    std::thread printer([&] {
+        SAaShellOutputUdp output{};
+        aaShellOutputUdpSet(&output, ends[0], reinterpret_cast<sockaddr*>(&address), length);
+        for (int i = 0; i < count; ++i)
+            AaShellPrint("%d", i);
+        aaShellOutputUdpClear();
+    });
+    int received = 0;
+    for (char text[8]; received < count; ++received) {
+        pollfd polled{ends[1], POLLIN, 0};
+        if (poll(&polled, 1, 1000) <= 0)
+            break;
+        text[recv(ends[1], text, sizeof text, 0)] = 0;
+        if (atoi(text) != received)
+            break;
+    }
+    EXPECT_EQ(count, received);
+    printer.join();
+    close(ends[0]);
+    close(ends[1]);
 }
 
 // A killed process leaves its row, and a later one may get its thread number.

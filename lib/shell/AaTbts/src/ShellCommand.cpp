@@ -1,5 +1,6 @@
 // The command "tbts": it talks to the service of its own process.
 #include "AaShell.h"
+#include "AaShellAsker.h"
 #include "AaShellLines.h"
 #include "AaSysComAsk.h"
 #include "Tbts.h"
@@ -73,12 +74,17 @@ i32 list(const char* subsystem)
     return 0;
 }
 
-// The results of the tests that it starts come here too.
+// The results of the tests that it starts come here too. A test may run until it is stopped, and the operator
+// leave it alone.
 bool awaitSuccess(const AaAsker& asker, u32 runningId)
 {
-    while (const AaMessage message = asker.await({TBTS_TEST_RESULT_IND_MSG, TBTS_TEST_TRACE_IND_MSG,
-                                                  TBTS_TEST_COMPLETE_IND_MSG, TBTS_TEST_START_IND_MSG},
-                                                 AASYSCOM_WAIT_FOREVER)) {
+    constexpr u32 lookUs = 1'000'000;
+    while (aaShellAskerWaits()) {
+        const AaMessage message = asker.await({TBTS_TEST_RESULT_IND_MSG, TBTS_TEST_TRACE_IND_MSG,
+                                               TBTS_TEST_COMPLETE_IND_MSG, TBTS_TEST_START_IND_MSG},
+                                              lookUs);
+        if (!message)
+            continue;
         const auto ended = message.as<STbtsTestResultInd>();
         if (message.id() == TBTS_TEST_RESULT_IND_MSG && ended.runningId == runningId)
             return ended.result == good;
@@ -107,7 +113,7 @@ i32 executeTest(std::span<char*> words, u32 times)
     AaShellPrint("Starting test...\r\n");
     i32 result = 0;
     u32 successes = 0;
-    for (u32 i = 0; i < times; ++i) {
+    for (u32 i = 0; i < times && aaShellAskerWaits(); ++i) {
         const AaMessage message =
             asker.ask(messageOf(TBTS_START_TEST_REQ_MSG, request, parameters, privateAddress()), patienceUs);
         if (message.size() < sizeof(STbtsStartTestResp)) {

@@ -2,6 +2,7 @@
 #include "AaSysComMsg.h"
 #include "AaSysComPoolRoom.h"
 #include "AaTagValues.h"
+#include "Servers/Connection.h"
 #include <lz4frame.h>
 
 namespace {
@@ -24,6 +25,11 @@ bool awaitRoomInPool()
     constexpr u32 patienceMs = 1000;
     return aaSysComPoolAwaitRoom(patienceMs) || aaSysComPoolHasRoomFor(nullptr, 0, AASHELL_SIC_CPID);
 }
+
+void renewPatience()
+{
+    aaShellSetAskersPatience(aaShellWithin(std::chrono::milliseconds(shellLongestPatienceMs)));
+}
 } // namespace
 
 bool aaShellMayCompress()
@@ -35,11 +41,13 @@ ChunkOutput::ChunkOutput(TAaSysComSicad requester, bool compress)
     : SAaShellOutput{aaShellOutputVPrint, write}, requester_(requester), compress_(compress)
 {
     aaShellOutputSet(this);
+    renewPatience();
 }
 
 ChunkOutput::~ChunkOutput()
 {
     aaShellOutputClear();
+    aaShellSetAskersPatience(shellWaitsForever);
 }
 
 void ChunkOutput::finish()
@@ -87,6 +95,7 @@ void ChunkOutput::send(TAaSysComMsgId id)
     AaSysComMsgSetApf(chunk.get(), AaSysComApf_Big);
     const TAaSysComNid own = AaSysComGetOwnNid();
     chunk.send(aaSysComAddress(AASHELL_SIC_CPID, own ? own : AASYSCOM_NODE_LOCAL));
+    renewPatience();
 }
 
 ReceivedChunk::ReceivedChunk(const AaMessage& message)

@@ -10,6 +10,7 @@ static_assert(sizeof(SAaShellCmdExecReq) == 124 && sizeof(SAaShellCmdExecChunk) 
 
 constexpr i32 shellBadAnswer = -4;
 constexpr i32 shellNoAnswer = -5;
+constexpr u32 shellLongestPatienceMs = 20000; // of a requester, from chunk to chunk
 
 bool aaShellMayCompress();
 

@@ -67,9 +67,9 @@ private:
 
 u32 patienceUs()
 {
-    constexpr u32 leastMs = 200, mostMs = 20000, usualMs = 2000;
+    constexpr u32 leastMs = 200, usualMs = 2000;
     const u32 ms = AaConfigRadGetValue(aaRadKey("AaShellSicTimeout"));
-    return (ms < leastMs || ms > mostMs ? usualMs : ms) * 1000;
+    return (ms < leastMs || ms > shellLongestPatienceMs ? usualMs : ms) * 1000;
 }
 
 i32 refuse(const char* step, const char* what)

@@ -17,7 +17,7 @@ namespace {
 constexpr char step[] = "AaShellProcessRouteToEuIdUnsafe";
 
 // The target serves one connection after the other; its queue is full only when it has long been stuck.
-i32 connectTo(i32 fd, const sockaddr_un& address, ShellDeadline deadline, i32 asker)
+i32 connectTo(i32 fd, const sockaddr_un& address, ShellDeadline deadline)
 {
     while (connect(fd, reinterpret_cast<const sockaddr*>(&address), sizeof address)) {
         if (errno != EAGAIN && errno != EINTR) {
@@ -25,7 +25,7 @@ i32 connectTo(i32 fd, const sockaddr_un& address, ShellDeadline deadline, i32 as
             print.err("%s: connect() failed ret=%d, errno=%d", step, -1, errno);
             return -1;
         }
-        if (aaShellWait(-1, 0, std::min(deadline, aaShellWithin(5ms)), asker) != EShellWait_TimeOut ||
+        if (aaShellWaitInCommand(-1, 0, std::min(deadline, aaShellWithin(5ms))) != EShellWait_TimeOut ||
             std::chrono::steady_clock::now() >= deadline)
             return -1;
     }
@@ -56,8 +56,7 @@ i32 aaShellProcessAsk(const char* line, u32 euId, ShellDeadline deadline,
         print.err("%s: Failed to create socket towards target process, errno=%d", step, errno);
         return -1;
     }
-    const i32 asker = ConnectionOutput::socketOfThread();
-    if (connectTo(target.get(), address, deadline, asker))
+    if (connectTo(target.get(), address, deadline))
         return -1;
     const size_t length = strlen(line) + 1; // the NUL ends the line
     print.dbg("%s: forwarding [%s] (%zu)", step, line, length);
@@ -65,7 +64,7 @@ i32 aaShellProcessAsk(const char* line, u32 euId, ShellDeadline deadline,
         print.err("%s: write() failed: %zd", step, written);
         return -1;
     }
-    while (aaShellWait(target.get(), POLLIN, deadline, asker) == EShellWait_Ready) {
+    while (aaShellWaitInCommand(target.get(), POLLIN, deadline) == EShellWait_Ready) {
         char text[1400]; // an operator's datagram that is not split on its way
         const ssize_t received = recv(target.get(), text, sizeof text, 0);
         if (received < 0 && (errno == EAGAIN || errno == EINTR))

@@ -1,5 +1,6 @@
 #include "Connection.h"
 #include "AaPro.h"
+#include "AaShellAsker.h"
 #include <algorithm>
 #include <atomic>
 #include <cerrno>
@@ -14,9 +15,8 @@
 using namespace std::chrono_literals;
 
 namespace {
-constexpr auto longestStall = 10s; // of a peer that doesn't read
-
 std::atomic<i32> stopEvent{-1};
+constinit thread_local ShellDeadline askersPatience = shellWaitsForever;
 
 int pollTime(ShellDeadline deadline)
 {
@@ -25,6 +25,33 @@ int pollTime(ShellDeadline deadline)
     const auto left =
         std::chrono::ceil<std::chrono::milliseconds>(deadline - std::chrono::steady_clock::now());
     return int(std::clamp<i64>(left.count(), 0, INT_MAX));
+}
+
+EShellWait wait(i32 socket, i16 events, ShellDeadline deadline, i32 asker)
+{
+    static constexpr char step[] = "AaShellInitWaitFdOrShutdown";
+    for (;;) {
+        pollfd polled[] = {{stopEvent, POLLIN, 0}, {asker, 0, 0}, {socket, events, 0}};
+        const int count = poll(polled, std::size(polled), pollTime(deadline));
+        if (count == 0)
+            return EShellWait_TimeOut;
+        if (count < 0 && (errno == EAGAIN || errno == EINTR)) {
+            print.dbg("%s: poll failure ignored, rc: %d, errno: %s", step, count, strerror(errno));
+            continue;
+        }
+        if (count < 0) {
+            print.err("%s: poll failed, rc: %d, errno: %s", step, count, strerror(errno));
+            return EShellWait_Failed;
+        }
+        if (polled[0].revents) {
+            char name[AAPRO_EU_NAME_LENGTH] = "";
+            AaProEuGetNameCurrent(name, sizeof name);
+            print.inf("%s: %s EU shutting down, shutdown fd: %d, 0x%02X", step, *name ? name : "AaShell",
+                      polled[0].fd, polled[0].revents);
+            return EShellWait_Stop;
+        }
+        return polled[1].revents ? EShellWait_AskerGone : EShellWait_Ready;
+    }
 }
 } // namespace
 
@@ -52,29 +79,26 @@ void aaShellStopEventClose()
         close(fd);
 }
 
-EShellWait aaShellWait(i32 socket, i16 events, ShellDeadline deadline, i32 asker)
+EShellWait aaShellWait(i32 socket, i16 events, ShellDeadline deadline)
 {
-    static constexpr char step[] = "AaShellInitWaitFdOrShutdown";
-    for (;;) {
-        pollfd polled[] = {{stopEvent, POLLIN, 0}, {asker, 0, 0}, {socket, events, 0}};
-        const int count = poll(polled, std::size(polled), pollTime(deadline));
-        if (count == 0)
-            return EShellWait_TimeOut;
-        if (count < 0 && (errno == EAGAIN || errno == EINTR))
-            continue;
-        if (count < 0) {
-            print.err("%s: poll failed, rc: %d, errno: %s", step, count, strerror(errno));
-            return EShellWait_Failed;
-        }
-        if (polled[0].revents) {
-            char name[AAPRO_EU_NAME_LENGTH] = "";
-            AaProEuGetNameCurrent(name, sizeof name);
-            print.inf("%s: %s EU shutting down, shutdown fd: %d, 0x%02X", step, *name ? name : "AaShell",
-                      polled[0].fd, polled[0].revents);
-            return EShellWait_Stop;
-        }
-        return polled[1].revents ? EShellWait_AskerGone : EShellWait_Ready;
-    }
+    return wait(socket, events, deadline, -1);
+}
+
+EShellWait aaShellWaitInCommand(i32 socket, i16 events, ShellDeadline deadline)
+{
+    const EShellWait result =
+        wait(socket, events, std::min(deadline, askersPatience), ConnectionOutput::socketOfThread());
+    return result == EShellWait_TimeOut && askersPatience <= deadline ? EShellWait_AskerGone : result;
+}
+
+void aaShellSetAskersPatience(ShellDeadline deadline)
+{
+    askersPatience = deadline;
+}
+
+bool aaShellAskerWaits()
+{
+    return aaShellWaitInCommand(-1, 0, std::chrono::steady_clock::now()) == EShellWait_TimeOut;
 }
 
 i32 AaShellInitWaitFdOrShutdown(i32 fd)
@@ -117,7 +141,7 @@ bool aaShellSend(i32 socket, const char* data, size_t length)
             data += sent;
             length -= size_t(sent);
         } else if (errno == EAGAIN) {
-            if (aaShellWait(socket, POLLOUT, aaShellWithin(longestStall)))
+            if (aaShellWait(socket, POLLOUT, aaShellWithin(shellLongestStall)))
                 return false;
         } else if (errno != EINTR) {
             return false;

@@ -11,6 +11,8 @@ inline ShellDeadline aaShellWithin(std::chrono::milliseconds time)
     return std::chrono::steady_clock::now() + time;
 }
 
+constexpr std::chrono::seconds shellLongestStall{10}; // of a peer that doesn't read
+
 // The event that ends every wait; once set it stays set.
 void aaShellStopEventOpen();
 bool aaShellStopEventIsOpen();
@@ -24,8 +26,12 @@ enum EShellWait : i32 {
     EShellWait_TimeOut = -8,
     EShellWait_AskerGone = -9
 };
-// Until the socket has one of the poll events, or whoever waits for the answer has hung up.
-EShellWait aaShellWait(i32 socket, i16 events, ShellDeadline deadline = shellWaitsForever, i32 asker = -1);
+// Until the socket has one of the poll events.
+EShellWait aaShellWait(i32 socket, i16 events, ShellDeadline deadline = shellWaitsForever);
+// The same for a command, whose asker may hang up or give up meanwhile.
+EShellWait aaShellWaitInCommand(i32 socket, i16 events, ShellDeadline deadline);
+// Until when the asker of the calling thread's commands waits, if it can't hang up.
+void aaShellSetAskersPatience(ShellDeadline deadline);
 
 // AaShellGetCmd with a time limit.
 i32 aaShellReadLine(i32 socket, char* buffer, u64 size, ShellDeadline deadline);

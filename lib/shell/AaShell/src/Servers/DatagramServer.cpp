@@ -12,12 +12,22 @@
 namespace {
 constexpr char step[] = "AaShellRouterDgramSrv";
 
+// A command prints faster than a slow link carries it off. Once that stands still, the rest is given up.
 void writeDatagram(SAaShellOutput* output, const char* data, u32 length)
 {
-    const auto& self = *reinterpret_cast<SAaShellOutputUdp*>(output);
-    const ssize_t sent = sendto(self.socket, data, length, MSG_NOSIGNAL, self.peer, self.peerLength);
-    if (sent != ssize_t(length))
-        print.wrn("%s: sendto failed, %zd, errno: %s", "AaShellOutputUdpDPrint", sent, strerror(errno));
+    auto& self = *reinterpret_cast<SAaShellOutputUdp*>(output);
+    if (!self.peerLength)
+        return;
+    ssize_t sent;
+    while ((sent = sendto(self.socket, data, length, MSG_NOSIGNAL, self.peer, self.peerLength)) < 0 &&
+           errno == EAGAIN &&
+           aaShellWait(self.socket, POLLOUT, aaShellWithin(shellLongestStall)) == EShellWait_Ready) {
+    }
+    if (sent == ssize_t(length))
+        return;
+    if (errno == EAGAIN)
+        self.peerLength = 0;
+    print.wrn("%s: sendto failed, %zd, errno: %s", "AaShellOutputUdpDPrint", sent, strerror(errno));
 }
 
 // The calling thread's output for the time of a scope.
