@@ -1,5 +1,5 @@
 """CDMA time, the frame clock between two nodes, and frame timers."""
-import glob, os, struct, subprocess, sys, time, unittest
+import calendar, glob, os, struct, subprocess, sys, time, unittest
 
 sys.path.insert(0, os.path.join(os.path.dirname(__file__), "support"))
 import node, shell
@@ -73,6 +73,11 @@ class Frames(unittest.TestCase):
         for _ in range(20):  # a poll meets the frame task at the frame start, and must leave the reference alone
             self.assertEqual(0, status(self.order(0, 0)))
             self.assertGreater(self.clocks("bcn")[1], frame)
+        begin, later = time.monotonic(), self.clocks("bcn")[1] + 700
+        self.assertEqual(0, status(self.order(1, later)))  # a new frame number must not move the time that came with it
+        self.assertTrue(wait_for(lambda: later + 2 < self.clocks("bcn")[1] < later + 4096))
+        shown = calendar.timegm(unpack(block()[100:124])) - calendar.timegm(UTC)
+        self.assertLess(shown, time.monotonic() - begin + 1)
         self.assertEqual(time.gmtime().tm_year, struct.unpack_from("=H", courier.ask(BCN_TASK, 0x0888))[0])
         self.assertGreater(int(shell.ask("systime -b"), 16) >> 24, frame)
 

@@ -79,8 +79,7 @@ EAaSysTimeSyncStatus apply(Block& block, const SAaSysTimeSyncNodeReq& request)
         bcnPrint.err("%s(): Frame interrupt not received!", task);
         return EAaSysTimeSyncStatus_Failure;
     }
-    if (block.refBcn != 0)
-        catchUp(block, sfn, task);
+    catchUp(block, sfn, task);
     if (request.syncBcn == synchronise)
         setFrameClock(block, frameOf(bcnOf(request.bcn)));
     block.nodeSynchronised = 1;

@@ -54,43 +54,36 @@ public:
     void onFrame(Block& block, u32 sfn)
     {
         callOnce<CalculateGpsTime>(sfn);
-        if (sfn == lastSfn_)
+        if (std::exchange(lastSfn_, sfn) == sfn)
             return;
-        if (!lastSfn_)
-            lastFrame_ = frameOf(block.refBcn);
-        moveReference(block, sfn);
-        const u64 frame = frameOf(block.refBcn);
+        const u64 old = block.refBcn, reference = referenceAt(block, old, sfn);
         if (!block.utcFromOsClock && hasDate(block.utcAtRef)) {
-            if (frame - lastFrame_ >= 2)
-                bcnPrint.inf("%s(): skipped %d frames)", task, int(frame - lastFrame_));
-            advance(block.utcAtRef, frame - lastFrame_);
+            const u64 frames = old ? frameOf(reference) - frameOf(old) : 1;
+            if (frames >= 2)
+                bcnPrint.inf("%s(): skipped %d frames)", task, int(frames));
+            advance(block.utcAtRef, frames);
         }
-        lastSfn_ = sfn;
-        lastFrame_ = frame;
+        block.refBcn = reference;
+        block.refTicks = AaTicksGet();
         if (block.secondsCounterEnabled == 1 && (block.microsecondsCounter += 10000) > 1000000) {
             block.microsecondsCounter -= 1000000;
             ++block.secondsCounter;
         }
+        block.refTicks64 = AaTicks64Get(); // last, see catchUp
     }
     void warn() {}
 
 private:
-    static void moveReference(Block& block, u32 sfn)
+    static u64 referenceAt(Block& block, u64 old, u32 sfn)
     {
-        const u64 old = block.refBcn;
-        if (block.nodeSynchronised) {
-            block.refBcn = bcnOf(wrapsOf(old) + (sfn < sfnOf(old)), sfn);
-        } else {
-            if (old == 0 && !block.masterFrameIrqReceived.exchange(1))
-                bcnPrint.inf("%s(): Master mode started.", task);
-            block.refBcn = callOnce<AaSysTimeCreateBcnFromSfn>(sfn);
-        }
-        block.refTicks = AaTicksGet();
-        block.refTicks64 = AaTicks64Get();
+        if (block.nodeSynchronised)
+            return bcnOf(wrapsOf(old) + (sfn < sfnOf(old)), sfn);
+        if (old == 0 && !block.masterFrameIrqReceived.exchange(1))
+            bcnPrint.inf("%s(): Master mode started.", task);
+        return callOnce<AaSysTimeCreateBcnFromSfn>(sfn);
     }
 
     std::optional<u32> lastSfn_;
-    u64 lastFrame_ = 0;
 };
 
 class Slave {
@@ -107,17 +100,11 @@ public:
             callOnce<AaSysTimeSyncCb>();
         }
         const u64 now = AaTicks64Get();
-        if (const u64 before = block.refTicks64.exchange(now))
+        if (const u64 before = block.refTicks64)
             measure(now - before, sfn, block.refBcn);
-        if (block.refBcn == 0)
-            return;
-        if (sfn != sfnOf(block.refBcn))
-            moveReference(block, sfn);
-        if (!std::exchange(isSynchronised_, true)) {
-            const u32 next = (sfnOf(block.refBcn) + 1) % sfnCount;
-            if (const EAaPEXORet error = AaPEXO_sfn_set(next))
-                bcnPrint.wrn("AaPEXO_sfn_set return error ret=%d sfnToSet=%d", error, next);
-        }
+        if (block.refBcn != 0)
+            follow(block, sfn);
+        block.refTicks64 = now; // last, see catchUp
     }
 
     void warn()
@@ -127,14 +114,27 @@ public:
     }
 
 private:
+    void follow(Block& block, u32 sfn)
+    {
+        if (sfn != sfnOf(block.refBcn))
+            moveReference(block, sfn);
+        if (!std::exchange(isSynchronised_, true)) {
+            const u32 next = (sfnOf(block.refBcn) + 1) % sfnCount;
+            if (const EAaPEXORet error = AaPEXO_sfn_set(next))
+                bcnPrint.wrn("AaPEXO_sfn_set return error ret=%d sfnToSet=%d", error, next);
+        }
+    }
+
     static void moveReference(Block& block, u32 sfn)
     {
         constexpr u32 nearWrap = 15;
         const u64 old = block.refBcn;
         u64 wraps = wrapsOf(old);
-        if (sfnOf(old) >= sfnCount - nearWrap && sfn < nearWrap)
+        if (sfnOf(old) >= sfnCount - nearWrap && sfn < nearWrap) {
+            ++wraps;
             bcnPrint.dbg("%s(): incrementing bcnOverSfn = 0x%llx, longFrameNr = 0x%llx, bcnSfn = 0x%llx",
-                         task, Long(++wraps), Long(frameOf(old)), Long(sfnOf(old)));
+                         task, Long(wraps), Long(frameOf(old)), Long(sfnOf(old)));
+        }
         block.refBcn = bcnOf(wraps, sfn);
         advance(block.utcAtRef, 1);
         block.refTicks = AaTicksGet();

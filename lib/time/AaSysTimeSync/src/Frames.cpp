@@ -22,20 +22,25 @@ static bool hasFrameTask(const Block& block)
     return lastFrame && AaTicks64Get() - lastFrame < AaTickResolutionGet();
 }
 
-// It wakes at the same frame start as the caller, whose priority is higher.
-static void awaitFrameTask(const Block& block, u32 sfn)
+// It wakes at the same frame start as the caller, whose priority is higher. Whoever reads or writes the block
+// then has it for himself until the next one.
+static void awaitFrameTask(const Block& block)
 {
     constexpr int looks = 20;
-    for (int look = 0; look < looks && stepsTo(block.refBcn, sfn) > 0; ++look)
+    const u64 halfFrame = AaTickResolutionGet() / 200;
+    for (int look = 0; look < looks && AaTicks64Get() - block.refTicks64 > halfFrame; ++look)
         AaSysTimeSleep(100, EAaSysTimeScale_Microseconds);
 }
 
 u32 catchUp(Block& block, u32 sfn, const char* function)
 {
-    if (block.refBcn != 0 && hasFrameTask(block)) { // a new reference would lose the count of wraps
-        awaitFrameTask(block, sfn);
+    const bool isKept = hasFrameTask(block);
+    if (isKept)
+        awaitFrameTask(block);
+    if (block.refBcn == 0)
+        return 0;
+    if (isKept) // a new reference would lose the count of wraps
         return u32(std::max(stepsTo(block.refBcn, sfn), 0));
-    }
     const u32 known = sfnOf(block.refBcn);
     if (known != sfn) {
         bcnPrint.dbg("%s(): Updating sfn (0x%03x -->0x%llx)", function, known, Long(sfn));

@@ -62,8 +62,8 @@ u64 callOnce(Arguments... arguments)
     return call(arguments...);
 }
 
-// Makes the reference anew when it is not at this frame and no frame task keeps it; the frames by which it
-// lagged.
+// After a frame start. Returns when the frame task has dealt with that frame, and so leaves the block alone
+// until the next one. Without such a task it makes the reference anew. Gives the frames by which that lags.
 u32 catchUp(Block& block, u32 sfn, const char* function);
 
 int becomeRealTime(); // 0, or the error
