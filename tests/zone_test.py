@@ -56,6 +56,12 @@ class Zones(unittest.TestCase):
 
         self.assertTrue(wait_for(lambda: awaited() == time.gmtime(begin + 86399)[:6]))
 
+    def test_it_comes_without_the_process_that_set_the_zone(self):
+        other = dialogue(self, Clocks)
+        self.set_zone_that_changes_soon()
+        self.clocks.kill()
+        self.assertTrue(wait_for(lambda: other("zone")[0] == 120, 30))
+
 
 if __name__ == "__main__":
     node.run()

@@ -28,6 +28,7 @@
 #include "AaSysInfo.h"
 #include "AaSysMb.h"
 #include "AaSysMbServer.h"
+#include "AaSysTimeState.h"
 #include "AaSysTimer.h"
 #include "AaTagNames.h"
 #include "AaTbts.h"
@@ -109,6 +110,8 @@ void startCoreServices()
     starting("AaSysTime");
     AaSysTimeCeStartup();
     AaSysTimeEeStartup();
+    if (!AaStartupRatModeEnabled())
+        aaSysTimeFollowZone();
     starting("AaErrorInitSignalHandling");
     AaErrorInitSignalHandling();
     starting("AaSysCom");

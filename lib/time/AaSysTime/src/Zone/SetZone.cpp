@@ -2,12 +2,14 @@
 // change, from there the local time is looked at ten times a second until it shows the change.
 //
 // Each timer carries the block's count of sets by name, so a newer set, in whichever process, silences it.
+// When the process that set the zone has ended, its timers have too: then the daemon sees to the changes.
 // The tag is set outside the mutex, because its observers may set a zone.
 #include "AaConfigTag.h"
 #include "AaFormat.h"
 #include "AaGuards.h"
 #include "AaSysTimePrint.h"
 #include "AaSysTimeShared.h"
+#include "AaSysTimeState.h"
 #include "AaSysTimeZone.h"
 #include "AaSysTimer.h"
 #include "AaWire.h"
@@ -20,6 +22,7 @@ constexpr i32 westmost = -12 * 60, eastmost = 14 * 60;
 constexpr u32 timerPriority = 2;
 constexpr u32 pollUs = 100000;
 constexpr i64 pollSeconds = 60;
+constexpr u32 daemonPeriodSeconds = 10;
 constexpr auto* callbackName = "AaSysTime_timezoneDstCb";
 
 using Block = SAaSysTimeZoneBlock;
@@ -140,6 +143,25 @@ u32 AaSysTime_timezoneDstCb(void* setCounterAtArming)
     return 0;
 }
 
+// In the daemon, whose local time is that of /etc/localtime.
+u32 lookAfterChange(void*)
+{
+    constexpr i64 patienceSeconds = 3; // with the process that should have seen it
+    Block& block = *aaSysTimeShared.zone;
+    const AaMutexLock lock(AaSysTimeTimezoneMutex);
+    if (block.dstState == AaDstState::Unsupervised ||
+        Now().seconds <= aaUnixSeconds(block.nextDstChange) + patienceSeconds)
+        return 0;
+    tzset();
+    block.offsetMinutes = Now().offset();
+    const auto changes = zone::listChanges(zone::localZone, callbackName);
+    if (const auto next = changes ? zone::nextChange(*changes) : std::nullopt)
+        block.nextDstChange = *next;
+    else
+        block.dstState = AaDstState::Unsupervised;
+    return 0;
+}
+
 bool setByOffset(i32 offset)
 {
     const AaMutexLock lock(AaSysTimeTimezoneMutex);
@@ -209,6 +231,13 @@ EAaSysTimeRetVal result(bool isSet, const char* function)
 }
 
 } // namespace
+
+void aaSysTimeFollowZone()
+{
+    TAaSysTimerId timer;
+    AaSysTimercCreateLong(&timer, daemonPeriodSeconds, daemonPeriodSeconds, timerPriority, lookAfterChange,
+                          nullptr, 0);
+}
 
 EAaSysTimeRetVal AaSysTimeTimezoneSetByOffset(i32 offsetMinutes)
 {
