@@ -2,7 +2,7 @@
 import contextlib, glob, io, lzma, os, re, signal, struct, subprocess, sys, threading, time, unittest, zipfile
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
-from courier import Courier, unpack
+from courier import LOCAL, Courier, unpack
 from node import log, run_each, text, wait_for
 from shell import ask
 from snapshot import snapshot
@@ -109,7 +109,7 @@ class Monitoring(unittest.TestCase):
         stop()
 
     def test_rows_go_on_while_processes_come_and_go(self):
-        restart()
+        restart(extra='<tag name="qox.service.aamemadapter.heap.tracing.enable" type="u32">1</tag>')
         daemon = f"/proc/{started[-1].pid}"
         with Courier() as steady:
             series = f"ProcessMemory_courier_{steady.process.pid}"
@@ -143,6 +143,13 @@ class Monitoring(unittest.TestCase):
             more_rows(series)
             self.assertEqual([str(started[-1].pid), str(steady.process.pid)],
                              re.findall(r"\w+;(\d+);[1-9]\d*;", ask("sysinfo -i")))
+            for address in re.findall(r"0x(\w+) .* AaSysInfo", ask("cpid -c")):
+                steady.send(LOCAL + int(address, 16), 0x7777)
+            until(lambda: "AaSysInfo" not in ask("msgpool -C"))
+            steady.process.terminate()
+            self.assertEqual(0, steady.process.wait())
+            self.assertIn("Shutting down at EE level", log())
+            self.assertNotIn("is leaking memory", log())  # nor is the open file of its samples told as a leak
         self.assertIn("- memorySamplingTime             = 1\r\n", ask("sysinfo -c"))
         self.assertNotIn("Uptime", ask("sysinfo -ls"))
 

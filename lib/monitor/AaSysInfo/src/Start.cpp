@@ -14,7 +14,7 @@ constinit ThreadParams ceMemoryThreadParams, ceCpuThreadParams, ceSyscomThreadPa
 pid_t eeThreadOwner; // a forked child has the record, and not the thread
 Generations* generations;
 
-constexpr u32 ceStopSeconds = 30, eeStartSeconds = 1, eeStopSeconds = 900;
+constexpr u32 ceStopSeconds = 30, eeStartSeconds = 1, eeStopSeconds = 900, eeSignalledStopMilliseconds = 100;
 
 void registerFeatureBuffer()
 {
@@ -201,10 +201,10 @@ void AaSysInfoUnInitMemoryEe()
     }
     if (const u32 status = params.threadStatus; status != running)
         return print.inf("%s: EXIT sysinfo thread is not active threadStatus=%d", __func__, status);
-    if (isShuttingDown()) // the thread goes with the process, and the monitor frees its slot
-        return;
     params.sysInfoShared->ring();
-    if (awaitEnd(__func__, params, eeStopSeconds))
+    if (isShuttingDown()) // a thread that is busy for longer goes with the process, and the monitor frees its slot
+        awaitChange(params.threadStatus, running, aaNow() + eeSignalledStopMilliseconds * aaMillisecond);
+    else if (awaitEnd(__func__, params, eeStopSeconds))
         unmap(params);
 }
 

@@ -45,6 +45,7 @@ void CpuMonitor::run()
     SamplingTimeFollower follower(cpuSamplingTime);
     for (bool first = true; !params_.terminateThread; first = false) {
         const Stopwatch sampleTimer;
+        limits_.dropMessages();
         if (shouldReloadXml.exchange(false))
             limits_.reloadConfiguration();
         if (fileTimer_.seconds() >= config_.filePeriod()) {

@@ -96,6 +96,7 @@ void MemoryMonitor::begin()
 
 bool MemoryMonitor::takeSample()
 {
+    limits_.dropMessages();
     if (shouldReloadXml.exchange(false))
         limits_.reloadConfiguration();
     if (fileTimer_.seconds() >= config_.filePeriod())
