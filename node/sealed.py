@@ -4,11 +4,11 @@ BUILD is the folder of the programs: a build folder, then also of what a run lea
 QOX_SETTINGS="TAG=VALUE 0xKEY=VALUE ..." gives the daemons further tags and R&D values to start with.
 
 Everything a node touches is its own: mounts, shared memory, network, processes, accounts and homes (of the
-machine's homes only the folders that the run needs stay in sight). The outer process only waits; the
+machine's homes and its /data only the folders that the run needs stay in sight). The outer process only waits; the
 inner one is the first process of the sealed world and starts the nodes. A pipe between them ends with the outer one,
 however that ends, and then the nodes stop. When the inner one ends, the kernel ends everything that is left.
 """
-import glob, os, re, shutil, signal, socket, subprocess, sys, tempfile, threading, time
+import ctypes, glob, os, re, shutil, signal, socket, subprocess, sys, tempfile, threading, time
 
 HERE = os.path.dirname(os.path.abspath(__file__))
 VOLUMES = ["ram", "rom", "rpram", "logs", "ffs", "ffs1", "ffs2", "ffs3", "ffs4", "stb", "pns"]
@@ -96,6 +96,34 @@ def tell_init(root, unshare):
 
 # --- inside ------------------------------------------------------------------------------------------------------
 
+def own_root(top):
+    """The folder "/" becomes the node's own, with all that the machine has there: a station has a /data, and its daemon
+    makes a /raml."""
+    BIND, MOVE, REC, UNBINDABLE, PRIVATE = 1 << 12, 1 << 13, 1 << 14, 1 << 17, 1 << 18
+    libc, place, root = ctypes.CDLL(None, use_errno=True), os.getcwd(), f"{top}/root"
+
+    def mount(source, target, flags=0, kind=None):
+        if libc.mount(source.encode(), target.encode(), kind, ctypes.c_ulong(flags), None):
+            raise OSError(ctypes.get_errno(), "cannot mount", target)
+
+    os.mkdir(root)
+    mount("qox-root", root, kind=b"tmpfs")
+    mount("", root, UNBINDABLE)  # else the folder that holds it would take it along
+    os.chmod(root, 0o755)
+    for entry in os.scandir("/"):
+        if entry.is_symlink():
+            os.symlink(os.readlink(entry), root + entry.path)
+        elif entry.is_dir() or entry.is_file():
+            os.mkdir(root + entry.path) if entry.is_dir() else open(root + entry.path, "w").close()
+            mount(entry.path, root + entry.path, BIND | REC)
+    os.makedirs(f"{root}/data", exist_ok=True)  # becomes the node's own like the homes
+    os.chdir(root)
+    mount("", root, PRIVATE)
+    mount(".", "/", MOVE)
+    os.chroot(".")
+    os.chdir(place)
+
+
 MOUNTS = """
 mkdir -p $R/dev $R/etc
 mount -t tmpfs -o mode=755 dev $R/dev
@@ -136,7 +164,7 @@ if [ -d /usr/share/zoneinfo ]; then
     mkdir -p /run/zones/machine /run/zones/own; mount --bind /usr/share/zoneinfo /run/zones/machine
     ln -s /run/zones/machine/* /run/zones/own; mount --bind /run/zones/own /usr/share/zoneinfo
 fi
-mkdir -p /run/own/home /run/sshd /run/vsftpd/empty /etc/vsftpd.d
+mkdir -p /run/own/home /run/own/data /run/sshd /run/vsftpd/empty /etc/vsftpd.d
 mkdir -m 700 /run/own/root
 : >>/etc/vsftpd.chroot_list
 printf %s "$IN_SIGHT" | while IFS= read -r e; do
@@ -146,7 +174,7 @@ done
 for f in btmp wtmp lastlog; do # the records of logins, which an sshd writes
     [ ! -f /var/log/$f ] || { install -m 600 /dev/null /run/own/$f; mount --bind /run/own/$f /var/log/$f; }
 done
-for e in /root /home; do [ ! -d $e ] || mount --rbind /run/own$e $e; done
+for e in /root /home /data; do [ ! -d $e ] || mount --rbind /run/own$e $e; done
 ip link set lo up
 """
 # In a node's own network. The sockets between nodes would hold ten messages for a node that stalls, which the start
@@ -190,11 +218,11 @@ class Children:
 
 
 def needed_in_homes(build, top, command):
-    """The entries of the machine's homes that hold something of this run. Keys are never among them."""
+    """The entries of the machine's homes, and of its /data, that hold something of this run. Keys are never among them."""
     paths = [build, top, HERE, sys.executable, sys.prefix, sys.base_prefix, *os.environ["PATH"].split(":"), *command,
              os.getcwd(), *glob.glob("*")]
     forms = (form(path) for path in paths if os.path.exists(path) for form in (os.path.abspath, os.path.realpath))
-    entries = (re.match(r"(/root|/home/[^/]+)/(?!\.ssh(/|$))[^/\n]+", path) for path in forms)
+    entries = (re.match(r"(/root|/home/[^/]+|/data)/(?!\.ssh(/|$))[^/\n]+", path) for path in forms)
     return sorted({entry[0] for entry in entries if entry})
 
 
@@ -364,6 +392,7 @@ def inside(build, top, count, stop_pipe, command):
     started = time.monotonic()
     group = "990" if os.environ.get("QOX_ROOT") else "0"
     in_sight = "".join(entry + "\n" for entry in needed_in_homes(build, top, command))
+    own_root(top)
     subprocess.run(["sh", "-ec", MOUNTS], check=True,
                    env={**os.environ, "R": top, "GROUP": group, "HANDLER": CRASH_HANDLER, "IN_SIGHT": in_sight})
     add_accounts()
