@@ -3,17 +3,12 @@ import fcntl, ftplib, io, os, pwd, shutil, signal, struct, subprocess, sys, thre
 from pathlib import Path
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
-from accounts import PASSWD, SECRET, SHADOW, USER, Case, rights
+from accounts import ADD, DELETE, PASSWD, SECRET, SERVICE, SHADOW, USER, Case, add_request, delete_request, rights
 from courier import LOCAL, Courier, dialogue, unpack, words
 from node import PATIENCE, log, peer, run, text, wait_for
 
-SERVICE = LOCAL + 0x63E
-ADD, DELETE, CHANGE, CHANGED, KEYS, HASH = 0x1087, 0x1089, 0x10E4, 0x10EA, 0x1104, 0x1667
+CHANGE, CHANGED, KEYS, HASH = 0x10E4, 0x10EA, 0x1104, 0x1667
 JAILED = Path("/etc/vsftpd.chroot_list")
-
-
-def add_request(name, password=SECRET, directory="/run", sftp=0):
-    return struct.pack("=33s129s400s2x3I24x", name.encode(), password.encode(), directory.encode(), 0, sftp, 0)
 
 
 def contents():
@@ -81,17 +76,28 @@ class Ftp(Case):
             self.assertEqual(words(1), courier.ask(SERVICE, ADD, add_request(name.replace("\\n", "\n"), password, directory.replace("\\n", "\n"))))
         self.check([(1, "add", "NULL", "x", "/run"), (3, "addExt", "daemon", "x", "/run", 0, 0), (1, "addRamlExt", "good", "x", "NULL"),
                     (1, "delete", "daemon"), (1, "delete", "NULL")])
-        self.assertEqual(words(1), courier.ask(SERVICE, DELETE, struct.pack("=36sI", b"root", 0)))
+        self.assertEqual(words(1), courier.ask(SERVICE, DELETE, delete_request("root")))
         self.assertEqual(before, contents())
+
+    def test_the_ram_disk_takes_uploads(self):
+        self.assertTrue(wait_for(lambda: os.path.isdir("/raml/rflogs"), 20))
+        self.assertEqual(0, self.call("addRaml", "logger", SECRET))
+        with self.login("logger", SECRET) as ftp:
+            ftp.storbinary("STOR rflogs/log", io.BytesIO(b"text"))
+            self.assertRaisesRegex(ftplib.error_perm, "553", ftp.storbinary, "STOR log", io.BytesIO())
+        self.assertEqual("text", text("/raml/rflogs/log"))
+        self.assertEqual(0, self.call("delete", "logger"))
 
     def test_sftp_accounts_get_their_own_uids(self):
         before, courier, names = contents(), dialogue(self, Courier), ("sftp1", "sftp2")
+        os.mkdir("/data/sftp2")  # somebody else's
         for name in names:
             self.assertEqual(words(0), courier.ask(SERVICE, ADD, add_request(name, directory="/upload", sftp=1)))
         self.assertEqual([10000, 10001], [pwd.getpwnam(name).pw_uid for name in names])
+        self.assertEqual([(0o755, 0), (0o775, 10000)], [rights("/data/sftp1"), rights("/data/sftp1/upload")])
         for name in names:
-            self.assertEqual(words(0), courier.ask(SERVICE, DELETE, struct.pack("=36sI", name.encode(), 1)))
-        self.assertEqual(before, contents())
+            self.assertEqual(words(0), courier.ask(SERVICE, DELETE, delete_request(name, sftp=1)))
+        self.assertEqual((before, [False, True]), (contents(), [os.path.exists(f"/data/{name}") for name in names]))
 
     def test_a_full_disk_costs_no_account(self):
         before = contents()[:2]
@@ -176,7 +182,7 @@ class Service(Case):
         daemon, before, courier = int(os.environ["QOX_CE_PID"]), contents(), dialogue(self, Courier)
         for _ in range(10):
             courier.send(SERVICE, ADD, add_request("brief"))
-            courier.send(SERVICE, DELETE, struct.pack("=36sI", b"brief", 0))
+            courier.send(SERVICE, DELETE, delete_request("brief"))
         courier.send(SERVICE, HASH, bytes(33))
         while not courier.receive(HASH + 1, 0.001):
             os.kill(daemon, signal.SIGSTOP)
@@ -192,5 +198,5 @@ class Service(Case):
 
 
 if __name__ == "__main__":
-    os.environ["QOX_SETTINGS"] = "0x1003D=1 qox.service.aanet.group=btssw"
+    os.environ["QOX_SETTINGS"] = "0x1003D=1 qox.service.aanet.group=btssw sys.fs.raml.size=64 sys.fs.raml.path=/raml"
     run(nodes=2)

@@ -3,7 +3,8 @@ import os, subprocess, sys
 from pathlib import Path
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
-from accounts import SECRET, SHADOW, USER, Case, rights
+from accounts import ADD, DELETE, SECRET, SERVICE, SHADOW, USER, Case, add_request, delete_request, rights
+from courier import Courier, dialogue, words
 from node import PATIENCE, log, peer, run, text, wait_for
 
 KEX, MAC = "curve25519-sha256", "hmac-sha1"
@@ -19,19 +20,23 @@ class Ssh(Case):
             subprocess.run([*peer("usr/bin/ssh-keygen"), "-q", "-t", "ed25519", "-N", "", "-f", f"/run/{name}"], check=True)
         cls.key, cls.other = (text(f"/run/{name}.pub").strip() for name in ("key", "other"))
         assert wait_for(lambda: "SSHD KEX algorithms disabled" in log(), 20)
-        Path(cls.CONFIG[1]).write_text("Include /etc/ssh/sshd_config.d/10-qox.conf\nHostKey /run/host\nListenAddress 127.0.0.1\nUsePAM yes\n")
+        Path(cls.CONFIG[1]).write_text("Include /etc/ssh/sshd_config.d/10-qox.conf\nHostKey /run/host\nListenAddress 127.0.0.1\nUsePAM yes\n"
+                                       "Subsystem sftp internal-sftp\nMatch Group sftpusers4ru\nChrootDirectory /data/%u\nForceCommand internal-sftp\n")
         Path("/etc/pam.d/sshd").write_text("auth requisite pam_unix.so\naccount required pam_permit.so\nsession required pam_permit.so\n")
         Path("/run/askpass").write_text('#!/bin/sh\necho "$PASSWORD"\n')
         os.chmod("/run/askpass", 0o755)
         cls.serve(lambda: text("/run/sshd.pid"), *peer("usr/sbin/sshd"), "-D", "-E", "/run/sshd.log", *cls.CONFIG)
 
-    def ssh(self, user, *options, password=None):
+    def ssh(self, user, *options, password=None, commands=None):
+        """Logs in; with commands by sftp, and runs them."""
         way = "PreferredAuthentications=" + ("password" if password else "publickey")
         options = (way, "StrictHostKeyChecking=no", "UserKnownHostsFile=/dev/null", "NumberOfPasswordPrompts=1",
-                   "IdentityAgent=none", *options)
-        done = subprocess.run([*peer("usr/bin/ssh"), "-n", "-F", "none", "-i", "/run/key", *(f"-o{one}" for one in options), f"{user}@127.0.0.1", "true"],
+                   "IdentityAgent=none", "BatchMode=no", *options)
+        ssh = peer("usr/bin/ssh")
+        client, words = ([*peer("usr/bin/sftp"), "-S", ssh[-1]], []) if commands else ([*ssh, "-n"], ["true"])
+        done = subprocess.run([*client, "-F", "none", "-i", "/run/key", *(f"-o{one}" for one in options), *["-b", "-"] * bool(commands), f"{user}@127.0.0.1", *words],
                               env={**os.environ, "SSH_ASKPASS": "/run/askpass", "SSH_ASKPASS_REQUIRE": "force", "PASSWORD": password or ""},
-                              capture_output=True, text=True, timeout=30 * PATIENCE)
+                              input=commands, capture_output=True, text=True, timeout=30 * PATIENCE)
         self.said = done.stderr
         self.assertTrue(done.returncode == 0 or "denied" in self.said or "no matching" in self.said, self.said)
         return done.returncode == 0
@@ -50,6 +55,14 @@ class Ssh(Case):
         own.write_text(self.key)
         self.assertEqual(0, self.call("resetKeys", "rcfo0gca"))
         self.assertTrue(self.ssh("rcfo0gca"))
+
+    def test_an_sftp_account_uploads_into_its_own_folder(self):
+        courier = dialogue(self, Courier)
+        self.assertEqual(words(0), courier.ask(SERVICE, ADD, add_request("sftpuser", directory="/upload", sftp=1)))
+        self.assertTrue(self.ssh("sftpuser", password=SECRET, commands="cd /upload\nput /run/key.pub key\n-put /run/key.pub /key\n"), self.said)
+        self.assertEqual([self.key, ["upload"]], [text("/data/sftpuser/upload/key").strip(), os.listdir("/data/sftpuser")])
+        self.assertEqual(words(0), courier.ask(SERVICE, DELETE, delete_request("sftpuser", sftp=1)))
+        self.assertFalse(os.path.exists("/data/sftpuser"))
 
     def test_links_in_a_home_lead_nowhere(self):
         folder, roots = Path(f"/home/{USER}/.ssh"), Path("/root/.ssh/authorized_keys")

@@ -1,12 +1,21 @@
 """The account calls, for tests in a node with accounts and homes of its own. They need root, for the users' uids."""
-import os, subprocess, unittest
+import os, struct, subprocess, unittest
 from pathlib import Path
 
-from courier import Dialogue, dialogue
+from courier import LOCAL, Dialogue, dialogue
 from node import log, text, wait_for
 
 USER, SECRET = "serviceuser", "topsecret"
 PASSWD, SHADOW = Path("/etc/passwd"), Path("/etc/shadow")
+SERVICE, ADD, DELETE = LOCAL + 0x63E, 0x1087, 0x1089
+
+
+def add_request(name, password=SECRET, directory="/run", sftp=0):
+    return struct.pack("=33s129s400s2x3I24x", name.encode(), password.encode(), directory.encode(), 0, sftp, 0)
+
+
+def delete_request(name, sftp=0):
+    return struct.pack("=36sI", name.encode(), sftp)
 
 
 class Calls(Dialogue):

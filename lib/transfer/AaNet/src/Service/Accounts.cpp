@@ -1,10 +1,10 @@
 // FTP and SFTP accounts. An account exists when it has its line in /etc/passwd, so that line is written last
 // and removed first: wherever the work stops, nobody can log in without jail and command list.
 #include "AaFormat.h"
-#include "AaNativePath.h"
 #include "EtcFile.h"
 #include "Handlers.h"
 #include <crypt.h>
+#include <filesystem>
 #include <grp.h>
 #include <sys/random.h>
 
@@ -106,7 +106,7 @@ bool addFtpFiles(const Account& account)
            failed("%s: Failed to add <QOXMCU_40>%s</QOXMCU_40> to chroot list file!", __func__, account.name);
 }
 
-// A path of the file service: without a volume of that name an SFTP account has no folders.
+// A folder of the system, which sshd shows to the user as "/": its home is "/upload".
 std::string sftpFolder(const char* name)
 {
     return aaFormat("/data/%s", name);
@@ -114,10 +114,7 @@ std::string sftpFolder(const char* name)
 
 bool createDirWithOwner(const std::string& path, const AaFileRights& rights)
 {
-    const std::string native = aaNativePath(path);
-    const char* const place = native.c_str();
-    if (native.empty())
-        return failed("%s: Failed to get absolute path for AaFile path: \"%s\"", __func__, path.c_str());
+    const char* const place = path.c_str();
     if (mkdir(place, rights.mode) != 0)
         return failed("%s: Couldn't create directory \"%s\"! (errno = %d: %m)", __func__, place, errno);
     if (chown(place, rights.user, rights.group) != 0)
@@ -129,11 +126,24 @@ bool createDirWithOwner(const std::string& path, const AaFileRights& rights)
                   rights.mode, errno);
 }
 
+// A folder of another group is not the service's, whatever its name.
+bool removeSftpFolders(const char* name)
+{
+    const std::string top = sftpFolder(name);
+    struct stat info;
+    if (lstat(top.c_str(), &info) != 0 || !S_ISDIR(info.st_mode) || info.st_gid != findGroup(sftpGroup))
+        return true;
+    std::error_code error;
+    std::filesystem::remove_all(top, error);
+    return !error;
+}
+
 void addSftpFolders(const char* name, uid_t uid, gid_t gid)
 {
     const std::string top = sftpFolder(name);
+    removeSftpFolders(name); // left from a broken removal
     if (createDirWithOwner(top, {0755, 0, gid}) && !createDirWithOwner(top + "/upload", {0775, uid, gid}))
-        AaFileRemoveDir(top.c_str());
+        removeSftpFolders(name);
 }
 
 bool addUser(const Account& account)
@@ -191,8 +201,7 @@ bool deleteUser(const char* name, bool isSftp)
     if (!removeFrom(passwdFile) || !removeFrom(shadowFile))
         return false;
     if (isSftp) {
-        const std::string top = sftpFolder(name);
-        if (AaFileDirExists(top.c_str()) && AaFileRemoveDir(top.c_str()) != 0)
+        if (!removeSftpFolders(name))
             return failed("%s: failed to delete root directory for user <QOXMCU_40>%s</QOXMCU_40>!", __func__,
                           name);
     } else {
