@@ -206,11 +206,20 @@ void Control::handleError(const Datagram& datagram)
     static constexpr char function[] = "AaFileTftpLookupCancelTransfer";
     const std::shared_ptr transfer = table_.find(datagram.sender);
     const bool cancels = transfer && transfer->request == Opcode::Rrq;
+    const std::string sender = datagram.sender.text();
+    if (transfer)
+        TFTP_TRACE("%s(): found ongoing TFTP transfer for %s (file %s) in lookup table",
+                   "AaFileTftpLookupGetTransferType", sender.c_str(), transfer->fileName.c_str());
+    else
+        TFTP_TRACE("%s(): no ongoing TFTP transfer for %s found in lookup table",
+                   "AaFileTftpLookupGetTransferType", sender.c_str());
     TFTP_TRACE("%s(): Received ERROR packet from %s (%s)", "aaFileTftpServerHandleErrorPacket",
-               datagram.sender.text().c_str(),
+               sender.c_str(),
                cancels ? "Cancel flag will be set for ongoing transfer task" : "will be ignored");
     if (!cancels)
         return;
+    TFTP_TRACE("%s(): set cancel flag for ongoing TFTP transfer task for %s (file %s) in lookup table",
+               function, sender.c_str(), transfer->fileName.c_str());
     transfer->isCancelled = true; // a task that has no port yet looks here when it has one
     const Address task{transfer->local.host, transfer->taskPort};
     if (!task.port)

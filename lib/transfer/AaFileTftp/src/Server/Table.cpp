@@ -16,8 +16,6 @@ std::shared_ptr<Transfer> Table::find(Address client)
     for (const auto& entry : tracked_)
         if (std::shared_ptr transfer = entry.lock(); transfer && transfer->client == client)
             return transfer;
-    TFTP_TRACE("%s(): no ongoing TFTP transfer for %s found in lookup table", "AaFileTftpLookupTransfer",
-               client.text().c_str());
     return nullptr;
 }
 
@@ -33,6 +31,8 @@ bool Table::add(const std::shared_ptr<Transfer>& transfer)
     }
     dropEnded(tracked_);
     if (tracked_.size() < size_) {
+        TFTP_TRACE("%s(): no ongoing TFTP transfer for %s (file %s)", function,
+                   transfer->client.text().c_str(), transfer->fileName.c_str());
         tracked_.push_back(transfer);
         return true;
     }

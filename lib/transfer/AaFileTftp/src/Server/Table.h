@@ -21,6 +21,13 @@ struct Transfer {
     std::atomic<bool> isOver = false; // the client may come again before the task has ended
 
     const char* kind() const { return request == Opcode::Rrq ? "Get" : "Put"; }
+    // Once for each transfer, however often its task finds it over.
+    void release()
+    {
+        if (!isOver.exchange(true))
+            TFTP_TRACE("%s(): release ongoing TFTP transfer for %s (file %s) in lookup table",
+                       "AaFileTftpLookupReleaseTransfer", client.text().c_str(), fileName.c_str());
+    }
 };
 
 class Table {

@@ -60,11 +60,16 @@ u32 aaFileTftpServerSendFileTask(void* argument)
     if (Connection connection = connect(transfer)) {
         transfer.taskEu = AaProEuCurrent();
         transfer.taskPort = connection.ownPort();
+        TFTP_TRACE(
+            "%s(): set sending task port %d and EU Id %u for ongoing TFTP transfer for %s (file %s) in "
+            "lookup table",
+            "AaFileTftpLookupSetPortAndEuId", transfer.taskPort.load(), transfer.taskEu.load(),
+            transfer.client.text().c_str(), transfer.fileName.c_str());
         if (transfer.isCancelled)
             print.inf("%s(): cancel task for %s directly!", __func__, transfer.client.text().c_str());
         else
             serveDownload(connection, transfer);
-        transfer.isOver = true;
+        transfer.release();
     }
     TFTP_TRACE("%s(): #%u FINISHED for %s", __func__, number, transfer.client.text().c_str());
     return 0;
@@ -80,7 +85,7 @@ u32 aaFileTftpReceiveFileTask(void* argument)
         return 0;
     Upload upload(transfer.fileName);
     if (const std::optional error = upload.open()) {
-        transfer.isOver = true;
+        transfer.release();
         connection.abort(*error);
         return 0;
     }
@@ -90,10 +95,12 @@ u32 aaFileTftpReceiveFileTask(void* argument)
         connection.sendOAck(transfer.blockSize);
     const auto store = [&](std::span<const u8> data, bool isLast) {
         const std::optional error = upload.store(data, isLast);
-        transfer.isOver = error || isLast;
+        if (error || isLast)
+            transfer.release();
         return error;
     };
     connection.traceExit(function, Receiver{function, connection, transfer.blockSize, true, store}.run());
+    transfer.release();
     return 0;
 }
 
