@@ -202,7 +202,7 @@ void AaSysInfoUnInitMemoryEe()
     if (const u32 status = params.threadStatus; status != running)
         return print.inf("%s: EXIT sysinfo thread is not active threadStatus=%d", __func__, status);
     params.sysInfoShared->ring();
-    if (isShuttingDown()) // a thread that is busy for longer goes with the process, and the monitor frees its slot
+    if (isShuttingDown()) // what takes longer goes with the process, and the monitor frees its slot
         awaitChange(params.threadStatus, running, aaNow() + eeSignalledStopMilliseconds * aaMillisecond);
     else if (awaitEnd(__func__, params, eeStopSeconds))
         unmap(params);

@@ -39,6 +39,8 @@ void EeMonitor::add(int pid, const std::string& name)
     const u64 startTime = aaThreadStartTime(u32(pid));
     if (!startTime) // it ended meanwhile
         return;
+    for (const auto& [other, ee] : all()) // a killed one could not say that it goes
+        isTerminated(other, ee);
     std::lock_guard<std::mutex> held(lock_);
     const auto [entry, isNew] = ees_.try_emplace(pid, Ee{name, startTime});
     if (!isNew && entry->second.startTime == startTime) {

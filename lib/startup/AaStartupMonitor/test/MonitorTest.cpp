@@ -74,6 +74,22 @@ TEST_F(AaStartupMonitor, NeitherSilentNorLyingClientsDelayAnybody)
     }
 }
 
+TEST_F(AaStartupMonitor, TheKilledAreForgotten)
+{
+    const pid_t victim = fork();
+    if (victim == 0) {
+        send({EE_InfoEvent::Add, getpid(), "victim"});
+        for (;;)
+            pause();
+    }
+    EXPECT_TRUE(waitFor([&] { return monitor.all().contains(victim); }));
+    kill(victim, SIGKILL);
+    waitpid(victim, nullptr, 0);
+    send({EE_InfoEvent::Add, getpid(), "me"});
+    EXPECT_TRUE(waitFor([this] { return knowsUs(); }));
+    EXPECT_FALSE(monitor.all().contains(victim));
+}
+
 TEST_F(AaStartupMonitor, ABorrowedNumberIsNobodyWeKnow)
 {
     send({EE_InfoEvent::Add, getpid(), "me"});

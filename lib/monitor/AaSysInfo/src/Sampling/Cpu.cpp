@@ -17,9 +17,8 @@ std::string CpuLoad::row(bool withMicroseconds) const
     print.dbg("%s: %s idle[%%];user[%%]; system[%%]; nice[%%]; iowait[%%]; irq[%%]; softirqs[%%];", step,
               text.c_str());
     for (u32 number = 0; const CpuUsageData& core : usage) {
-        const std::string figures =
-            aaFormat("%.1f;%.1f;%.1f;%.1f;%.1f;%.1f;%.1f;", core.idle, core.user, core.system, core.nice,
-                     core.iowait, core.irq, core.softirq);
+        const std::string figures = aaFormat("%.1f;%.1f;%.1f;%.1f;%.1f;%.1f;%.1f;", core.idle, core.user,
+                                             core.system, core.nice, core.iowait, core.irq, core.softirq);
         print.dbg("%s: Cpu%u; %s", step, number++, figures.c_str());
         text += figures;
     }
