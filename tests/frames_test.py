@@ -5,7 +5,7 @@ sys.path.insert(0, os.path.join(os.path.dirname(__file__), "support"))
 import node, shell
 from clocks import Clocks
 from courier import LOCAL, Courier, dialogue, unpack, words
-from node import text, wait_for
+from node import log, text, wait_for
 
 BCN_TASK, SYNC_TASK = LOCAL | 0x62E, LOCAL | 0x617
 UTC = (2028, 2, 29, 23, 59, 59, 990)
@@ -101,6 +101,11 @@ class Frames(unittest.TestCase):
 
         self.assertTrue(wait_for(is_in_step, 20))
         self.assertEqual((100, 0), struct.unpack("=QI", block(2)[136:148]))
+
+    def test_the_pps_task_gets_the_second(self):
+        self.assertEqual(0, self.clocks("task", "pps"))  # it reports that nobody can use it
+        self.assertTrue(wait_for(lambda: "AaSysTimeSyncCb: Function is not supported" in log().partition("owner of 'pps'")[2],
+                                 10))
 
     def test_a_frame_timer_misses_no_frame_across_the_wrap(self):
         courier = dialogue(self, Courier)

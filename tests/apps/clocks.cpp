@@ -44,7 +44,8 @@ void startTask()
     const std::map<std::string, TAaProEuEntryPoint> tasks = {{"sync", AaSysTimeBtsSync},
                                                              {"bcn", AaSysTime_bcn_task},
                                                              {"master", api_sfn_int_master_task},
-                                                             {"slave", api_sfn_int_slave_task}};
+                                                             {"slave", api_sfn_int_slave_task},
+                                                             {"pps", AaSysTime_pps_polling_task}};
     const std::string name = word();
     TAaProEuId eu;
     say(AaSysComEuCreateAndStart(&eu, name.c_str(), tasks.at(name), 16384, 10, nullptr, 0));
