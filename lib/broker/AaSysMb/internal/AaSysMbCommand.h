@@ -13,10 +13,10 @@ struct AaMbCommand {
 };
 
 // The payload must lie in the message completely, the byte order be known. False: the command is to be
-// dropped, which was printed under the feature.
-bool aaMbRead(void* message, AaMbCommand& command, u32 feature);
+// dropped, which was printed.
+bool aaMbRead(void* message, AaMbCommand& command);
 // Commands of peers that build them themselves are marked for their answers and checked; others are accepted.
-AaMbStatus aaMbCheckRaw(AaMbCommand& command, u32 feature);
+AaMbStatus aaMbCheckRaw(AaMbCommand& command);
 // Answers a command that asked for it, as the broker with that CPID.
 void aaMbReply(const AaMbCommand& command, AaMbStatus status, TAaSysComCpid broker);
 

@@ -89,7 +89,7 @@ void aaMbModernId(void* message)
     AaSysComMsgSetId(message, AASYSMB_UNPUBL_CMD_MSG);
 }
 
-bool aaMbRead(void* message, AaMbCommand& command, u32 feature)
+bool aaMbRead(void* message, AaMbCommand& command)
 {
     const TAaSysComMsgId id = AaSysComMsgGetId(message);
     const auto* payload = static_cast<const u8*>(AaSysComMsgGetPayload(message));
@@ -132,7 +132,7 @@ bool aaMbRead(void* message, AaMbCommand& command, u32 feature)
     return false;
 }
 
-AaMbStatus aaMbCheckRaw(AaMbCommand& command, u32 feature)
+AaMbStatus aaMbCheckRaw(AaMbCommand& command)
 {
     constexpr auto* function = "AaSysMbMessageApiParamsCheck";
     SAaSysMbHeader& header = command.header;
@@ -154,7 +154,11 @@ AaMbStatus aaMbCheckRaw(AaMbCommand& command, u32 feature)
         return AaMbStatus::NoPayload;
     }
     if (header.zone != EAaSysMbZone_Global) {
-        print.err("%s: %s message on unsupported zone 0x%x.", function, kind->rawName, header.zone);
+        if (command.id == AASYSMB_UNPUBL_CMD_MSG)
+            print.err("%s: Unpublish message on unsupported zone 0x%x, sender=0x%08X", function, header.zone,
+                      AaSysComMsgGetSender(command.message));
+        else
+            print.err("%s: %s message on unsupported zone 0x%x.", function, kind->rawName, header.zone);
         return AaMbStatus::WrongZone;
     }
     u32 modes = ~0u;

@@ -130,6 +130,11 @@ void AaMbServer::publishNodeList()
             print(err(), "%s: Failed to publish node list AASYSMB_GLOBAL_NODE_LIST_MSG. Error=%d",
                   "PrepareFillAndPublishTempNodeList", result);
             AaSysMbRecall(&publication);
+        } else {
+            print(dbg(),
+                  "%s: AASYSMB_GLOBAL_NODE_LIST_MSG 0x%04X published successfully nodes=%u (iterations=%u)",
+                  "PrepareFillAndPublishTempNodeList", AASYSMB_GLOBAL_NODE_LIST_MSG, words[0],
+                  u32(nodes_.size() + toggled));
         }
     }
 

@@ -26,8 +26,10 @@ void appendRecords(std::vector<u8>& data, Records& records)
 void AaMbServer::trace(AaMbServerNode& node, const SAaSysMbHeader& item, bool isPublication)
 {
     const u32 id = aaMbTraceId(item.msgId, item.sicad);
-    if (node.traces)
+    if (node.traces) {
         (isPublication ? node.traces->publications : node.traces->subscriptions).push_back(id);
+        print(dbg(), "%s: New trace 0x%08X added", "AaSysMbServerAddTrace", id);
+    }
     if (isPublication)
         ++(node.syncChecked ? node.bufferedPubsAfterCheck : node.bufferedPubsBeforeCheck);
     else
@@ -111,19 +113,16 @@ void AaMbServer::checkHandover(void* message)
     node->traces.reset();
 }
 
-void AaMbServer::respond(TAaSysComMsgId id, const void* data, size_t size, TAaSysComSicad requester)
+bool AaMbServer::respond(TAaSysComMsgId id, const void* data, size_t size, TAaSysComSicad requester)
 {
     void* message =
         size <= AaSysComMsgGetMaxPayload() ? AaSysComMsgCreate(id, u32(size), requester) : nullptr;
     void* payload = message ? AaSysComMsgGetPayload(message) : nullptr;
-    if (!payload) {
-        print(err(), "%s: Failed to create message 0x%04X to 0x%08X", "AaSysMbServerRespond", id, requester);
-        return;
-    }
+    if (!payload)
+        return false;
     memcpy(payload, data, size);
-    print(dbg(), "%s: Sending message 0x%04X to 0x%08X size=%u", "AaSysMbServerRespond", id, requester,
-          u32(size));
     AaSysComMsgSendS(&message, address_);
+    return true;
 }
 
 void AaMbServer::sendInformation(void* request)
@@ -150,6 +149,7 @@ void AaMbServer::sendInformation(void* request)
     print(dbg(), "%s: Received AASYSMB_INFO_REQ_MSG from 0x%08X infoId=0x%X size=%u", function, sender,
           head.infoId, size);
 
+    bool sent = false;
     if (head.infoId == aaMbInfoStatistics) {
         const u64 upTime =
             AaSysTime64ScaleToLogicalTime(AaTicks64Get() - startTicks_, EAaSysTimeScale_Microseconds);
@@ -160,7 +160,7 @@ void AaMbServer::sendInformation(void* request)
             SAaSysMbServerStats stats;
         } answer = {head, stats_};
         static_assert(sizeof answer == 340);
-        respond(AASYSMB_INFO_RESP_MSG, &answer, sizeof answer, sender);
+        sent = respond(AASYSMB_INFO_RESP_MSG, &answer, sizeof answer, sender);
     } else if (head.infoId == aaMbInfoNodes) {
         const SAaSysMbNodesHead nodesHead = {head, u32(nodes_.size()), sizeof(SAaSysMbNodeInfo), {}};
         std::vector<u8> answer(sizeof nodesHead + nodes_.size() * sizeof(SAaSysMbNodeInfo));
@@ -195,11 +195,17 @@ void AaMbServer::sendInformation(void* request)
             memcpy(next, &entry, sizeof entry);
             next += sizeof entry;
         }
-        respond(AASYSMB_INFO_RESP_MSG, answer.data(), answer.size(), sender);
+        sent = respond(AASYSMB_INFO_RESP_MSG, answer.data(), answer.size(), sender);
     } else {
         print(wrn(), "%s: Unknown infoId=%u in AASYSMB_INFO_REQ_MSG from 0x%08X", function, head.infoId,
               sender);
+        return;
     }
+    if (sent)
+        print(dbg(), "%s: Sending AASYSMB_INFO_RESP_MSG to 0x%08X seqId=%u infoId=0x%X", function, sender,
+              head.seqId, head.infoId);
+    else
+        print(err(), "%s: Failed to create AASYSMB_INFO_RESP_MSG to 0x%08X", function, sender);
 }
 
 void AaMbServer::sendNodeData(void* request)
@@ -241,7 +247,14 @@ void AaMbServer::sendNode(TAaSysComSicad requester, AaMbServerNode* node, bool m
     }
     memcpy(data.data(), &head, sizeof head);
     data.resize(data.size() + sizeof(SAaSysMbNodeRecord));
-    respond(AASYSMB_NODE_DATA_GET_RESP_MSG, data.data(), data.size(), requester);
+    constexpr auto* function = "AaSysMbServerSendNodeData";
+    if (respond(AASYSMB_NODE_DATA_GET_RESP_MSG, data.data(), data.size(), requester))
+        print(dbg(),
+              "%s: Send AASYSMB_NODE_DATA_GET_RESP_MSG to 0x%08X (node=0x%04X pubs=%u subs=%u more=%u)",
+              function, requester, head.nodeId, head.publications, head.subscriptions, more);
+    else // more records than a message holds
+        print(err(), "%s: Could not create AASYSMB_NODE_DATA_GET_RESP_MSG for sicad 0x%08X", function,
+              requester);
 }
 
 void AaMbServer::printNodes()

@@ -23,17 +23,24 @@ const char* nameOf(TAaSysComMsgId command)
 
 bool AaMbServer::send(TAaSysComMsgId id, SAaSysMbHeader header, TAaSysComNid node, TAaSysComSicad sender)
 {
+    constexpr auto* function = "AaSysMbServerSendToProxy";
     header.agent = aaMbAgentServer;
     const TAaSysComSicad broker = AaSysComSicadGet(AASYSMB_LOCAL_CPID, node);
     void* message = aaMbCreate(id, header, broker);
     if (!message) {
-        print(err(), "%s: Unable to create message %s to 0x%04X node proxy", "AaSysMbServerSendToProxy",
-              nameOf(id), node);
+        print(err(), "%s: Unable to create message %s to 0x%04X node proxy", function, nameOf(id), node);
         return false;
     }
     AaSysComMsgSendS(&message, sender ? sender : address_);
-    print(dbg(), "%s: Sent %s (0x%04X) msgId=0x%04X sicad=0x%08X zone=0x%X to 0x%08X",
-          "AaSysMbServerSendToProxy", nameOf(id), id, header.msgId, header.sicad, header.zone, broker);
+    if (id == AASYSMB_DEL_CMD_MSG)
+        print(dbg(), "%s: Send AASYSMB_DEL_CMD_MSG to 0x%04X proxy node, msgId=0x%04X customer=0x%08X",
+              function, node, header.msgId, header.sicad);
+    else if (id == AASYSMB_FLUSH_CMD_MSG)
+        print(dbg(), "%s: Sent AASYSMB_FLUSH_CMD_MSG ID=0x%04X 0x%08X 0x%X to 0x%08X.", function, id,
+              header.sicad, header.oper, broker);
+    else
+        print(dbg(), "%s: Sent %s (0x%04X) msgId=0x%04X sicad=0x%08X zone=0x%X to 0x%08X", function,
+              nameOf(id), id, header.msgId, header.sicad, header.zone, broker);
     return true;
 }
 

@@ -103,7 +103,7 @@ void AaMbServer::handle(void* message)
         return note(stats_.lastUnknown, stats_.unknown);
     }
     AaMbCommand command;
-    if (!aaMbRead(message, command, print.featureId))
+    if (!aaMbRead(message, command))
         ++stats_.logErr;
     else if (accept(command))
         (this->*handler)(command);
@@ -115,7 +115,7 @@ bool AaMbServer::accept(AaMbCommand& command)
     if (command.old || header.agent != aaMbAgentRaw)
         return true;
     note(stats_.lastApiMessage, stats_.apiMessages);
-    AaMbStatus status = aaMbCheckRaw(command, print.featureId);
+    AaMbStatus status = aaMbCheckRaw(command);
     if (status != AaMbStatus::Accepted) {
         ++stats_.logErr;
     } else if (const TAaSysComNid node = AaSysComSicadGetNid(header.sicad); !find(node)) {

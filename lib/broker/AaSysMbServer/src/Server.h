@@ -71,7 +71,7 @@ private:
     void sendNodeData(void* request);
     void sendInformation(void* request);
     void sendNode(TAaSysComSicad requester, AaMbServerNode* node, bool more);
-    void respond(TAaSysComMsgId id, const void* data, size_t size, TAaSysComSicad requester);
+    bool respond(TAaSysComMsgId id, const void* data, size_t size, TAaSysComSicad requester);
     void printNodes();
 
     AaMbServerNode* find(TAaSysComNid node);

@@ -58,25 +58,35 @@ std::optional<Payload> payloadOf(const AaMessage& message)
     return Payload(bytes.begin(), bytes.end());
 }
 
-// Sends a request to a broker and gives the answer, which has the next message id.
-std::optional<Payload> ask(TAaSysComMsgId id, const void* data, u32 size, TAaSysComSicad broker,
+struct Question {
+    TAaSysComMsgId id; // of the request; the answer has the next one
+    const char *name, *function;
+};
+constexpr Question nodeData = {AASYSMB_NODE_DATA_GET_REQ_MSG, "AASYSMB_NODE_DATA_GET",
+                               "GetSysMbServerNodeDataOverSic"};
+constexpr Question localData = {AASYSMB_LOCAL_DATA_GET_REQ_MSG, "AASYSMB_LOCAL_DATA_GET",
+                                "GetSysMbLocalDataOverSic"};
+constexpr Question information = {AASYSMB_INFO_REQ_MSG, "AASYSMB_INFO", "AaSysMbUtilsGetServerInfo"};
+
+std::optional<Payload> ask(const Question& question, const void* data, u32 size, TAaSysComSicad broker,
                            u32 timeoutUs)
 {
+    const auto& [id, name, function] = question;
     const AaAsker asker;
     if (!asker) {
-        print.err("%s: Abort. Failed to register new user to AaSysCom", __func__);
+        print.err("%s: Abort. Failed to register new user to AaSysCom", function);
         return {};
     }
     AaMessage message = AaMessage::create(id, size, broker);
     if (!message) {
-        print.err("%s: Failed to create message 0x%04X", __func__, id);
+        print.err("%s: Failed to create %s_REQ_MSG message", function, name);
         return {};
     }
     if (size != 0)
         memcpy(message.payload(), data, size);
     auto answer = payloadOf(asker.ask(std::move(message), timeoutUs));
     if (!answer)
-        print.err("%s: Message 0x%04X not received in time", __func__, id + 1);
+        print.err("%s: Message %s_RESP_MSG not received in time", function, name);
     return answer;
 }
 
@@ -90,11 +100,11 @@ std::optional<Payload> askInformation(u32 infoId, size_t headSize)
 {
     static std::atomic<u32> lastSeqId;
     const SAaSysMbInfoHead request = {++lastSeqId, infoId, {}};
-    auto answer = ask(AASYSMB_INFO_REQ_MSG, &request, sizeof request, server(), informationUs);
+    auto answer = ask(information, &request, sizeof request, server(), informationUs);
     if (!answer)
         return {};
     if (answer->size() < headSize) {
-        print.err("%s: Invalid payloadSize=%u in received AASYSMB_INFO_RESP_MSG", __func__,
+        print.err("%s: Invalid payloadSize=%u in received AASYSMB_INFO_RESP_MSG", information.function,
                   u32(answer->size()));
         return {};
     }
@@ -102,7 +112,7 @@ std::optional<Payload> askInformation(u32 infoId, size_t headSize)
     if (head.seqId != request.seqId || head.infoId != infoId) {
         print.err(
             "%s: Invalid AASYSMB_INFO_RESP_MSG received seqId=%u infoId=0x%X, expected seqId=%u, infoId=0x%X",
-            __func__, head.seqId, head.infoId, request.seqId, infoId);
+            information.function, head.seqId, head.infoId, request.seqId, infoId);
         return {};
     }
     return answer;
@@ -159,7 +169,7 @@ void printServerRecords()
     say.timestamp();
     for (const u32 node : *nodes) {
         const u16 request[] = {u16(node), 0};
-        const auto answer = ask(AASYSMB_NODE_DATA_GET_REQ_MSG, request, sizeof request, server(), answerUs);
+        const auto answer = ask(nodeData, request, sizeof request, server(), answerUs);
         SAaSysMbNodeDataHead head = {};
         if (answer && answer->size() >= sizeof head)
             head = aaLoad<SAaSysMbNodeDataHead>(answer->data());
@@ -183,8 +193,8 @@ void printServerRecords()
 void printLocalRecords()
 {
     say.timestamp();
-    const auto answer = ask(AASYSMB_LOCAL_DATA_GET_REQ_MSG, nullptr, 0,
-                            AaSysComSicadGet(AASYSMB_LOCAL_CPID, AASYSCOM_NODE_LOCAL), answerUs);
+    const auto answer =
+        ask(localData, nullptr, 0, AaSysComSicadGet(AASYSMB_LOCAL_CPID, AASYSCOM_NODE_LOCAL), answerUs);
     constexpr u32 headWords = 6, pubWords = 6, subWords = 4;
     std::vector<u32> words(answer ? answer->size() / sizeof(u32) : 0);
     if (!words.empty())

@@ -188,8 +188,10 @@ void answer(const Row& row, const AaMessage& request)
         response = handler(request);
         print.dbg("%s: handler of %s returned ret=%d", eu, row.name, resultOf(response));
     } else {
-        print.wrn("%s: %s disregarded. Message dropped due to %s in use.", eu, row.name,
-                  row.isOfBase ? "NOT BASE" : "base");
+        if (row.isOfBase)
+            print.wrn("%s: %s disregarded. Message dropped due to NOT BASE in use.", eu, row.name);
+        else
+            print.wrn("%s disregarded. Message dropped due to base in use.", row.name);
         if (!row.inOtherMode)
             return;
         if constexpr (requires { response.serverIp; })

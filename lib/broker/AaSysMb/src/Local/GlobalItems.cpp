@@ -54,9 +54,13 @@ void AaMbServerConnection::handOver(bool listWanted)
                       function, header.msgId, client);
         } else {
             ++list.notSent;
-            print.err("%s: Failed to create %s (%s=0x%08X msgId=0x%04X)", function,
-                      isPublication ? "AASYSMB_PUBL_CMD_MSG" : "AASYSMB_SUBS_NOTIF_MSG",
-                      isPublication ? "publisher" : "subscriber", client, header.msgId);
+            if (isPublication)
+                print.err("%s: Failed to create AASYSMB_PUBL_CMD_MSG (publisher=0x%08X msgId=0x%04X "
+                          "msgPayloadSize=%u)",
+                          function, client, header.msgId, header.size);
+            else
+                print.err("%s: Failed to create AASYSMB_SUBS_NOTIF_MSG (subscriber=0x%08X msgId=0x%04X)",
+                          function, client, header.msgId);
         }
         return u32(traced);
     };

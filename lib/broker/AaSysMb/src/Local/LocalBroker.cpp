@@ -42,14 +42,14 @@ void AaMbLocalBroker::handle(void*& message)
     }
 
     AaMbCommand command;
-    if (!aaMbRead(message, command, print.featureId))
+    if (!aaMbRead(message, command))
         return;
     if (server_.redirect(command)) {
         message = nullptr;
         return;
     }
     if (!command.old && command.header.agent == aaMbAgentRaw) {
-        const AaMbStatus status = aaMbCheckRaw(command, print.featureId);
+        const AaMbStatus status = aaMbCheckRaw(command);
         aaMbReply(command, status, AASYSMB_LOCAL_CPID);
         if (status != AaMbStatus::Accepted)
             return;
@@ -90,6 +90,45 @@ void AaMbLocalBroker::handle(void*& message)
     aaMbReply(command, status, AASYSMB_LOCAL_CPID);
 }
 
+namespace {
+
+struct FlushTexts {
+    const char *function, *nothing, *node, *client;
+};
+constexpr FlushTexts publicationTexts = {
+    "AaSysMbLocalFlushPublications",
+    "%s: List of publications is empty, nothing to flush (zone=0x%X publisher=0x%08X)",
+    "%s: Flushing publications for node 0x%04X (zone=0x%X publisher=0x%08X)",
+    "%s: Flushing publications for publisher 0x%08X zone=0x%X",
+};
+constexpr FlushTexts subscriptionTexts = {
+    "AaSysMbLocalFlushSubscriptions",
+    "%s: List of subscriptions is empty. Flush aborted (zone=0x%X subscriber=0x%08X)",
+    "%s: Flushing subscriptions for node 0x%04X (zone=0x%X subscriber=0x%08X)",
+    "%s: Flushing subscriptions for subscriber 0x%08X (zone=0x%X)",
+};
+
+template <class Store>
+void flushFrom(Store& store, u32 zone, TAaSysComSicad address, const FlushTexts& texts)
+{
+    const TAaSysComCpid cpid = AaSysComSicadGetCpid(address);
+    if (store.size() == 0)
+        return print.dbg(texts.nothing, texts.function, zone, address);
+    if (cpid == 0xFFFF)
+        print.dbg(texts.node, texts.function, AaSysComSicadGetNid(address), zone, address);
+    else
+        print.dbg(texts.client, texts.function, address, zone);
+    store.eraseIf([&](const auto& item) {
+        const bool fits = (zone == EAaSysMbZone_Any || item.zone == zone) &&
+                          (cpid == 0xFFFF || AaSysComSicadGetCpid(item.client()) == cpid);
+        if (fits)
+            aaMbTellRemoved(item);
+        return fits;
+    });
+}
+
+} // namespace
+
 void AaMbLocalBroker::flush(const AaMbCommand& command)
 {
     const SAaSysMbHeader& header = command.header;
@@ -101,24 +140,10 @@ void AaMbLocalBroker::flush(const AaMbCommand& command)
                   AaSysComMsgGetSender(command.message));
         return;
     }
-    const TAaSysComCpid cpid = AaSysComSicadGetCpid(header.sicad);
-    const auto isFlushed = [&](const auto& item) {
-        const bool fits = (header.zone == EAaSysMbZone_Any || item.zone == header.zone) &&
-                          (cpid == 0xFFFF || AaSysComSicadGetCpid(item.client()) == cpid);
-        if (fits)
-            aaMbTellRemoved(item);
-        return fits;
-    };
-    if (header.oper != EAaSysMbFlushMode_Subscriptions) {
-        print.dbg("%s: Flushing publications for publisher 0x%08X zone=0x%X", "AaSysMbLocalFlushPublications",
-                  header.sicad, header.zone);
-        publications_.eraseIf(isFlushed);
-    }
-    if (header.oper != EAaSysMbFlushMode_Publications) {
-        print.dbg("%s: Flushing subscriptions for subscriber 0x%08X (zone=0x%X)",
-                  "AaSysMbLocalFlushSubscriptions", header.sicad, header.zone);
-        subscriptions_.eraseIf(isFlushed);
-    }
+    if (header.oper != EAaSysMbFlushMode_Subscriptions)
+        flushFrom(publications_, header.zone, header.sicad, publicationTexts);
+    if (header.oper != EAaSysMbFlushMode_Publications)
+        flushFrom(subscriptions_, header.zone, header.sicad, subscriptionTexts);
 }
 
 void AaMbLocalBroker::tellServerToDelete(SAaSysMbHeader header)

@@ -86,8 +86,12 @@ bool AaMbLocalBroker::makeRoom(const AaMbCommand& command)
             ++i;
             continue;
         }
-        print.dbg("%s: Publication ok, old one (msgId=0x%04X publisher=0x%08X mode=0x%X) will be removed",
-                  function, header.msgId, old.publisher, old.mode);
+        if (perPublisher)
+            print.dbg("%s: Publication ok, old one (msgId=0x%04X publisher=0x%08X mode=0x%X) will be removed",
+                      function, header.msgId, old.publisher, old.mode);
+        else
+            print.dbg("%s: Publication ok, old one (publisher 0x%08X, mode 0x%X) will be removed", function,
+                      old.publisher, old.mode);
         i = aaMbRemove(publications_, i);
     }
     return true;

@@ -22,10 +22,13 @@ constexpr u32 serverStartUs = 50000;
 // who takes an id out deletes the timer.
 std::atomic<TAaSysTimerId> repeatTimer, timeoutTimer;
 
-bool deleteTimer(std::atomic<TAaSysTimerId>& timer)
+void deleteTimer(TAaSysTimerId timer, const char* name)
 {
-    const TAaSysTimerId id = timer.exchange(0);
-    return id != 0 && AaSysTimerDelete(id) == EAaSysTimeRetVal_NoError;
+    constexpr auto* function = "AaSysMbDeleteServerConnectionTimers";
+    if (const u32 error = AaSysTimerDelete(timer))
+        print.wrn("%s: Failed to delete server connection %s timer, error=%u", function, name, error);
+    else
+        print.dbg("%s: Server connection %s timer deleted", function, name);
 }
 
 // Runs with the repeat timer that it shall end: there may be a newer attempt by now.
@@ -94,10 +97,12 @@ void unpublishNodeList()
 
 void aaMbEndConnecting()
 {
-    deleteTimer(timeoutTimer);
-    if (deleteTimer(repeatTimer))
-        print.dbg("%s: Server connection repeat message timer deleted",
-                  "AaSysMbDeleteServerConnectionTimers");
+    const TAaSysTimerId timeout = timeoutTimer.exchange(0), repeat = repeatTimer.exchange(0);
+    if (repeat == 0) // there was no attempt, or its time is up
+        return;
+    if (timeout != 0)
+        deleteTimer(timeout, "timeout callback");
+    deleteTimer(repeat, "repeat message");
 }
 
 void AaMbServerConnection::masterChanged(TAaSysComSicad server)
@@ -191,8 +196,12 @@ void AaMbServerConnection::acknowledged(void* message)
         return;
     }
     AaMbCommand command;
-    const bool listWanted = aaMbRead(message, command, print.featureId) && !command.old &&
-                            command.header.msgId == AASYSMB_SYNC_NOTIF_MSG;
+    bool listWanted = false;
+    if (const u32 size = AaSysComMsgGetPayloadSize(message); size != sizeof(SAaSysMbHeader))
+        print.wrn("%s: Invalid payload size in AASYSMB_RESET_ACK_MSG, received=%u expected=%u",
+                  "AaSysMbCheckServerSyncSupport", size, u32(sizeof(SAaSysMbHeader)));
+    else
+        listWanted = aaMbRead(message, command) && command.header.msgId == AASYSMB_SYNC_NOTIF_MSG;
     const u64 ms = AaSysTime64ScaleToLogicalTime(AaTicks64Get() - startTicks_, EAaSysTimeScale_Milliseconds);
     print.inf("%s: Message broker server is now online. Connected to AaSysMbServer 0x%08X after %u.%3.3us",
               function, AaSysComSicadGet(AASYSMB_SERVER_CPID, master), u32(ms / 1000), u32(ms % 1000));

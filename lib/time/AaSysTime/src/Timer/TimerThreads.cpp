@@ -173,7 +173,13 @@ u32 serve(void*)
     sigaddset(&signals, aaTimerSignal(kind));
     while (!stopping) {
         siginfo_t info;
-        if (sigwaitinfo(&signals, &info) < 0 || info.si_code != SI_TIMER || stopping)
+        const int signal = sigwaitinfo(&signals, &info);
+        if (kind == AaTimerKind::Callback && signal >= 0)
+            print.dbg("%s: signal info: signo:%d code:%d, value:%d, errno:%d, pid:%d, uid:%d, addr:%p, "
+                      "status:%d, band:%ld\n",
+                      function, info.si_signo, info.si_code, info.si_value.sival_int, info.si_errno,
+                      info.si_pid, info.si_uid, info.si_addr, info.si_status, info.si_band);
+        if (signal < 0 || info.si_code != SI_TIMER || stopping)
             continue;
         const auto id = TAaSysTimerId(info.si_value.sival_int);
         if constexpr (kind == AaTimerKind::Message)
@@ -225,9 +231,13 @@ void aaTimerThreadsStart()
     AA_ASSERT(ret == EAaProEuRetVal_NoError);
     ret = AaProEuCreateAndStart(&eu, "AaTimerCallback", serve<AaTimerKind::Callback>, 4000, 3, nullptr, 0);
     AA_ASSERT(ret == EAaProEuRetVal_NoError);
+    constexpr auto* function = "AaSysTimeEeStartup";
+    print.dbg("%s: waiting for thread", function);
+    u32 polls = 0;
     for (const auto& thread : threads)
-        while (thread == 0)
+        for (; thread == 0; ++polls)
             usleep(pollUs);
+    print.dbg("%s: thread started, i = %d", function, polls);
 }
 
 void aaTimerThreadsStop()

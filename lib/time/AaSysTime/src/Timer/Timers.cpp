@@ -29,6 +29,7 @@ public:
         : message_(message), id_(AaSysComMsgGetId(message)), owner_(AaSysComMsgGetOwner(message))
     {
     }
+    u32 owner() const { return owner_; }
     void print(const char* format, const char* function, TAaSysTimerId timer) const
     {
         if (message_)
@@ -237,6 +238,8 @@ void* AaSysTimermDelete(TAaSysTimerId timerId)
     note.print("%s: Deleting TimerID:%u, MsgID:0x%x, Msgptr that will be saved: %p, message owner euId = "
                "0x%x, current euId = 0x%x",
                __func__, timerId);
+    if (const u32 caller = AaProEuCurrent(); note.owner() != caller)
+        print.dbg("%s: Changed message %p owner from 0x%x to 0x%x", __func__, message, note.owner(), caller);
     if (timer_delete(timer->posixTimer) != 0)
         report("AaSysTimermDelete: timer_delete fails: ", __LINE__, errno);
     return message;
