@@ -135,10 +135,12 @@ TEST_F(BrokerTest, CommandsOfPeersAreCheckedAtTheDoor)
     send(AASYSMB_PUBL_CMD_MSG, publication(0xFFFF, 0, 1, client, 4));
     send(AASYSMB_SUBS_CMD_MSG, "short");
     send(AASYSMB_FWD_CMD_MSG, publication(0x0F0F, 1, 15, client, 60000));
+    send(AASYSMB_RESET_IND_CMD_MSG, publication(0, 0, 0, 0x22220602, 0));
     send(AASYSMB_PUBL_CMD_MSG, turned(publication(0xFFFF, 0, 1, client, 4)) + "word" + tail, 3);
     send(AASYSMB_PUBL_CMD_MSG, publication(0xFFFF, 0, 1, client, 4).substr(0, 24) + "old!" + tail);
     EXPECT_EQ("0<0:word 0<0:old!", received({&me}));
     EXPECT_EQ(0u, storage[4]);
+    EXPECT_EQ(0u, localSysMbInfo->masterNid);
 
     // Peers that build their commands themselves are answered.
     const struct {

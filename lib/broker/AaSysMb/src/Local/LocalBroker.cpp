@@ -80,9 +80,9 @@ void AaMbLocalBroker::handle(void*& message)
         flush(command);
         break;
     case AASYSMB_RESET_IND_CMD_MSG:
-        if (aaMbIsOwnNode(sender)) // nobody else tells this node who its master is
-            return server_.masterChanged(command.header.sicad);
-        [[fallthrough]];
+        while (const auto master = aaMbNextMaster())
+            server_.masterChanged(*master);
+        return;
     default:
         print.wrn("%s: Received unknown message 0x%04X from 0x%08X. Discarding.", "AaSysMbLocal", id, sender);
         return;

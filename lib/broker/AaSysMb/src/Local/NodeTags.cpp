@@ -1,12 +1,14 @@
 // Learning the node ids and the local broker's readiness, in whatever order their tags are set. The first
 // time that all are known, and whenever the master node goes, the local broker is told by a command to
-// itself.
+// itself. That only wakes it: anybody can send one.
+#include "AaGuards.h"
 #include "AaSysMbInfo.h"
 #include "AaTagNames.h"
 #include "AaWire.h"
 #include "Print.h"
 #include "ServerConnection.h"
 #include <cstring>
+#include <deque>
 
 namespace {
 
@@ -15,6 +17,9 @@ struct Nodes {
     TAaSysComNid own = 0, master = 0;
     bool localOnline = false, told = false;
 } nodes;
+
+std::mutex newMastersLock;
+std::deque<TAaSysComNid>& newMasters = *new std::deque<TAaSysComNid>; // that the broker has not taken yet
 
 bool tellLocalBroker(TAaSysComNid master, TAaSysComNid own)
 {
@@ -26,6 +31,10 @@ bool tellLocalBroker(TAaSysComNid master, TAaSysComNid own)
         print.err("%s: Failed to create AASYSMB_RESET_IND_CMD_MSG, init connection to SysMb server aborted",
                   "AaSysMbLocalSendResetIndCmdMsg");
         return false;
+    }
+    {
+        const AaMutexLock lock(newMastersLock);
+        newMasters.push_back(master);
     }
     AaSysComMsgSendS(&message, AaSysComSicadGet(AASYSMB_LOCAL_CPID, own));
     print.dbg("%s: AASYSMB_RESET_IND_CMD_MSG (0x%04X) send to SysMb proxy 0x%08X",
@@ -86,8 +95,20 @@ void aaMbNodeTagObserver(const char* name, const void* value, u32 length)
             nodes.told = nodes.master != 0;
 }
 
+std::optional<TAaSysComNid> aaMbNextMaster()
+{
+    const AaMutexLock lock(newMastersLock);
+    if (newMasters.empty())
+        return {};
+    const TAaSysComNid master = newMasters.front();
+    newMasters.pop_front();
+    return master;
+}
+
 void aaMbForgetNodes()
 {
     nodes = {};
+    while (aaMbNextMaster())
+        ;
     aaMbEndConnecting();
 }

@@ -105,10 +105,10 @@ void aaMbEndConnecting()
     deleteTimer(repeat, "repeat message");
 }
 
-void AaMbServerConnection::masterChanged(TAaSysComSicad server)
+void AaMbServerConnection::masterChanged(TAaSysComNid master)
 {
     constexpr auto* function = "AaSysMbLocalHandleResetIndCmd";
-    const TAaSysComNid master = AaSysComSicadGetNid(server), own = AaSysComGetOwnNid();
+    const TAaSysComNid own = AaSysComGetOwnNid();
     if (SAaSysMbLocalInfo* info = localSysMbInfo)
         std::atomic_ref(info->masterNid) = master;
     print.inf("%s: 0x%04x masterNid configuration acquired", function, master);
@@ -118,7 +118,7 @@ void AaMbServerConnection::masterChanged(TAaSysComSicad server)
         localAddress_ = AaSysComSicadGet(AASYSMB_LOCAL_CPID, own);
         serverAddress_ = AaSysComSicadGet(AASYSMB_SERVER_CPID, AASYSCOM_NODE_MASTER);
         print.inf("%s: addresses updated local=0x%08X server=0x%08X(0x%08X)", function, localAddress_,
-                  serverAddress_, server);
+                  serverAddress_, AaSysComSicadGet(AASYSMB_SERVER_CPID, master));
         unpublishNodeList();
         connect(connectionTimeout());
         return;

@@ -9,6 +9,7 @@
 #include "AaSysMbCommand.h"
 #include "ServerWatch.h"
 #include "Storage.h"
+#include <optional>
 
 class AaMbServerConnection {
 public:
@@ -21,7 +22,7 @@ public:
     TAaSysComSicad serverAddress() const { return serverAddress_; }
     bool isOnline() const;
 
-    void masterChanged(TAaSysComSicad server); // its address on the master node, node 0 when there is none
+    void masterChanged(TAaSysComNid master); // 0: there is none
     void acknowledged(void* message);
     u32 watch(); // to be called again after so many microseconds
     void answered(void* message);
@@ -48,4 +49,5 @@ void aaMbEndConnecting();
 
 // Observer of the tags that tell the node ids and the local broker's readiness.
 void aaMbNodeTagObserver(const char* name, const void* value, u32 length);
-void aaMbForgetNodes(); // once it is unregistered
+std::optional<TAaSysComNid> aaMbNextMaster(); // the next change of the master node, 0: there is none now
+void aaMbForgetNodes();                       // once it is unregistered
