@@ -70,6 +70,19 @@ TAaProEuId phantom()
     return euId;
 }
 
+bool giveToPhantom(const Server& server, u32 cpid)
+{
+    const TAaSysComCpid registered =
+        cpid && cpid == server.cpid ? AaSysComUserRegister(server.cpid, server.phantom) : 0;
+    if (registered && registered == cpid)
+        return true;
+    serverPrint.wrn("%s(): Server Phantom registration failed for '%s' 0x%X!", step,
+                    server.identity.instance.name, cpid);
+    serverPrint.dbg("%s(): Creating TCP - ABORTED! (User requested cpid = 0x%X, registered cpid = 0x%X)",
+                    step, cpid, registered);
+    return false;
+}
+
 // The port is open when the creation returns, so that its failure is the creation's.
 bool bringUp(const ServerPtr& server, ServerPtr* row, u32 cpid)
 {
@@ -84,8 +97,8 @@ bool bringUp(const ServerPtr& server, ServerPtr* row, u32 cpid)
         serverPrint.err("%s(): ServerPhantom creation failed!", step);
     else if (!server->changed || !server->listen())
         serverPrint.err("%s(): Opening the socket listener for AaTestPort server %s failed", step, name);
-    else if (!cpid || cpid != server->cpid || AaSysComUserRegister(server->cpid, server->phantom) != cpid)
-        serverPrint.wrn("%s(): Server Phantom registration failed for '%s' 0x%X!", step, name, cpid);
+    else if (!giveToPhantom(*server, cpid))
+        return false;
     else if (!(server->daemon =
                    startEu(aaFormat("AaTPS_%u", server->identity.localPort), daemonPriority, {}, [=] {
                        server->serve();

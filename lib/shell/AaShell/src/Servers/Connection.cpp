@@ -50,7 +50,11 @@ EShellWait wait(i32 socket, i16 events, ShellDeadline deadline, i32 asker)
                       polled[0].fd, polled[0].revents);
             return EShellWait_Stop;
         }
-        return polled[1].revents ? EShellWait_AskerGone : EShellWait_Ready;
+        if (polled[1].revents)
+            return EShellWait_AskerGone;
+        if (events & POLLIN)
+            print.dbg("%s: read fd set: %d, 0x%02X", step, socket, polled[2].revents);
+        return EShellWait_Ready;
     }
 }
 } // namespace

@@ -74,9 +74,9 @@ u32 AaShellSrv(void*)
     AaProEeGetNameCurrent(eeName, sizeof eeName);
     print.dbg("%s: started %s proc shell on euId %d", step, eeName, i32(self));
     print.dbg("%s: listening on socket %s", step, address.sun_path);
-    while (aaShellInitWaitFdOrShutdown(listener.get()) == EShellWait_Ready)
-        if (const i32 connection = aaShellAccept(listener.get(), step); connection >= 0)
-            aaShellHandleCmd(connection);
+    aaShellServeConnections(
+        listener.get(), [](i32 connection) { aaShellHandleCmd(connection); },
+        [](const char* error) { print.err("%s: accept: %s", step, error); });
     aaShellProcessLeave();
     return 0;
 }

@@ -7,5 +7,6 @@ constexpr char shellPrompt[] = "AaShell> ";
 
 // A socket bound to the address and port that are configured for the operators' servers, or none.
 AaDescriptor aaShellOperatorSocket(i32 type, i32 protocol, u16 port, const char* caller);
-// Accepts a connection; -1 after a failure, which is printed and, when there is no room for one, awaited.
-i32 aaShellAccept(i32 listener, const char* caller);
+// Gives each connection that comes to serve, until the shell stops. tellFailure gets the text of an error.
+void aaShellServeConnections(i32 listener, void (*serve)(i32 connection),
+                             void (*tellFailure)(const char* error));

@@ -79,14 +79,17 @@ AaDescriptor aaShellOperatorSocket(i32 type, i32 protocol, u16 port, const char*
     return bound;
 }
 
-i32 aaShellAccept(i32 listener, const char* caller)
+void aaShellServeConnections(i32 listener, void (*serve)(i32 connection),
+                             void (*tellFailure)(const char* error))
 {
-    const i32 connection = accept4(listener, nullptr, nullptr, SOCK_CLOEXEC);
-    if (connection >= 0 || errno == EAGAIN || errno == EINTR)
-        return connection;
-    const int error = errno;
-    print.err("%s: accept failed (%s)", caller, strerror(error));
-    if (error == EMFILE || error == ENFILE || error == ENOBUFS || error == ENOMEM)
-        aaShellWait(-1, 0, aaShellWithin(200ms));
-    return -1;
+    while (aaShellInitWaitFdOrShutdown(listener) == EShellWait_Ready) {
+        const i32 connection = accept4(listener, nullptr, nullptr, SOCK_CLOEXEC);
+        if (connection >= 0) {
+            serve(connection);
+        } else if (const int error = errno; error != EAGAIN && error != EINTR) {
+            tellFailure(strerror(error));
+            if (error == EMFILE || error == ENFILE || error == ENOBUFS || error == ENOMEM)
+                aaShellWait(-1, 0, aaShellWithin(200ms)); // there may be room again
+        }
+    }
 }

@@ -70,8 +70,7 @@ u32 AaShellRouterStreamSrv(void* port)
         print.err("%s: listen failed (%s), exiting", step, strerror(errno));
         return u32(-5);
     }
-    while (aaShellInitWaitFdOrShutdown(listener.get()) == EShellWait_Ready)
-        if (const i32 connection = aaShellAccept(listener.get(), step); connection >= 0)
-            serve(connection);
+    aaShellServeConnections(listener.get(), serve,
+                            [](const char* error) { print.err("%s: accept failed (%s)", step, error); });
     return 0;
 }
