@@ -36,9 +36,9 @@ class Local(FtpCase):
         self.addCleanup(self.call, "rad", 0x10072, 0)
         for server, mode, size in (("127.0.0.1", PASSIVE, 3_000_000), ("0:0::1", PASSIVE, 0), ("127.0.0.1", ACTIVE, 131072)):
             data, session = make(here("/ram/a"), size), self.open(server, mode)
-            self.assertEqual(0, self.call("ftpPut", session, "/ram/a", "a #?b"))
-            self.assertEqual(0, self.call("ftpGet", session, f"{ROOT}/a #?b", "/ram/b", 0))
-            self.assertEqual([data] * 2, [(ROOT / "a #?b").read_bytes(), here("/ram/b").read_bytes()])
+            self.assertEqual(0, self.call("ftpPut", session, "/ram/a", "a #?b;type=i"))
+            self.assertEqual(0, self.call("ftpGet", session, f"{ROOT}/a #?b;type=i", "/ram/b", 0))
+            self.assertEqual([data] * 2, [(ROOT / "a #?b;type=i").read_bytes(), here("/ram/b").read_bytes()])
             self.assertEqual(0, self.call("ftpClose", session))
         self.assertTrue(wait_for(lambda: "RETR" in log()))
         self.assertNotIn(PASSWORD, log())

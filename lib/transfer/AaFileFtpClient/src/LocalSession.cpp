@@ -26,12 +26,12 @@ size_t writeDestination(char* bytes, size_t, size_t size, void* destination)
                : 0;
 }
 
-// Without what would end the path of a URL.
+// Without what would end the path of a URL, or its name at ";type=".
 std::string escaped(std::string_view path)
 {
     std::string text;
     for (const char c : path)
-        text += c == '#' || c == '?' || c == ' ' ? aaFormat("%%%02X", c) : std::string(1, c);
+        text += std::strchr("#? ;", c) ? aaFormat("%%%02X", c) : std::string(1, c);
     return text;
 }
 
