@@ -78,23 +78,25 @@ TEST(SysInfo, CpuLoad)
 {
     const TestNodeName node;
     const std::string path = node.folder() + "/stat";
-    CpuHandler handler(2, path);
+    const auto write = [&](const std::string& lines) { std::ofstream(path) << lines << "intr 1\n"; };
+    const std::string rest = " 0 0 0 0\n";
+    // Core 1 has been offline from the start.
+    write("cpu 0 0 0 0 9" + rest + "cpu0 0 0 0 0 9" + rest + "cpu2 0 0 0 0 0" + rest);
+    CpuHandler handler(path);
     const auto loadAt = [&](u64 seconds, const std::string& lines) {
-        std::ofstream(path) << lines << "intr 1\n";
+        write(lines);
         return handler.getCpuLoad(seconds * aaSecond);
     };
-    const std::string rest = " 0 0 0 0\n";
-    EXPECT_EQ(CpuLoad::firstMeasurement,
-              loadAt(1, "cpu 0 0 0 0 9" + rest + "cpu0 0 0 0 0 9" + rest + "cpu1 0 0 0 0 0" + rest).state);
+    EXPECT_EQ(CpuLoad::firstMeasurement, handler.getCpuLoad(aaSecond).state);
     EXPECT_EQ(CpuLoad::invalid, loadAt(2, "cpu 1 2 3\n").state);
-    EXPECT_EQ(CpuLoad::invalid, loadAt(3, "cpu2 0 0 0 0 0" + rest).state);
-    // Core 1 has gone offline, and the time of waiting for I/O has run backwards.
+    EXPECT_EQ(CpuLoad::invalid, loadAt(3, "cpu3 0 0 0 0 0" + rest).state);
+    // Core 2 has gone offline, and the time of waiting for I/O has run backwards.
     const CpuLoad load = loadAt(6, "cpu 200 100 50 150 8" + rest + "cpu0 200 100 50 150 8" + rest);
     EXPECT_FLOAT_EQ(35, load.total);
     EXPECT_FLOAT_EQ(25, load.normal);
     const std::string row = load.row(false);
-    EXPECT_EQ(";30.0;40.0;10.0;20.0;0.0;0.0;0.0;-1.0;-1.0;-1.0;-1.0;-1.0;-1.0;-1.0;\n",
-              row.substr(row.find(';')));
+    const std::string offline = "-1.0;-1.0;-1.0;-1.0;-1.0;-1.0;-1.0;";
+    EXPECT_EQ(";30.0;40.0;10.0;20.0;0.0;0.0;0.0;" + offline + offline + "\n", row.substr(row.find(';')));
 }
 
 TEST(SysInfo, SequenceNumbersComeRound)

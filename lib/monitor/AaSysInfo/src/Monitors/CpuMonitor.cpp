@@ -140,7 +140,8 @@ void CpuMonitor::writeRows(const CpuLoad& load)
 bool CpuMonitor::checkQuota()
 {
     constexpr u32 coreBytes = 35, timeBytes = 22, processRowBytes = 32;
-    const u32 period = config_.filePeriod(), maxSizeOfOnePrint = getNumberOfCores() * coreBytes + timeBytes;
+    const u32 period = config_.filePeriod(),
+              maxSizeOfOnePrint = cpu_.getNumberOfCores() * coreBytes + timeBytes;
     const bool history = fileManager_.checkMaxHistory(config_.maxDayHistory, sequenceNo_);
     u64 processSeconds = 0;
     for (const ReviewInfo& entry : supervised_)

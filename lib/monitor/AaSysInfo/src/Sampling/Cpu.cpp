@@ -4,10 +4,15 @@
 
 namespace aaSysInfo {
 
-u32 getNumberOfCores()
+CpuHandler::CpuHandler(std::string path) : path_(std::move(path))
 {
-    static const u32 cores = u32(std::max(sysconf(_SC_NPROCESSORS_ONLN), 1L));
-    return cores;
+    forEachLine(path_, [this](const std::string& line) {
+        if (line.starts_with("cpu") && isdigit(u8(line[3]))) {
+            cores_ = std::max(cores_, u32(atoi(&line[3])) + 1);
+            ++online_;
+        }
+        return line.starts_with("cpu");
+    });
 }
 
 std::string CpuLoad::row(bool withMicroseconds) const
@@ -109,7 +114,7 @@ CpuLoad CpuHandler::getCpuLoad(u64 now)
     };
     const CpuUsageData node = usageOf(0);
     const float normal = node.user + node.system + node.iowait + node.irq + node.softirq;
-    CpuLoad load{CpuLoad::valid, (normal + node.nice) / float(cores_), normal / float(cores_)};
+    CpuLoad load{CpuLoad::valid, (normal + node.nice) / float(online_), normal / float(online_)};
     for (size_t entry = 1; entry < sample.size(); ++entry)
         load.usage.push_back(sample[entry].valid && before[entry].valid ? usageOf(entry) : CpuUsageData());
     return load;

@@ -19,14 +19,10 @@ struct CpuLoad {
     std::string row(bool withMicroseconds) const;
 };
 
-u32 getNumberOfCores();
-
 class CpuHandler {
 public:
-    explicit CpuHandler(u32 cores = getNumberOfCores(), std::string path = "/proc/stat")
-        : cores_(cores), path_(std::move(path))
-    {
-    }
+    explicit CpuHandler(std::string path = "/proc/stat");
+    u32 getNumberOfCores() const { return cores_; }
     std::string header() const;
     // Since the last call that succeeded.
     CpuLoad getCpuLoad(u64 now = aaNow());
@@ -41,7 +37,8 @@ private:
     Sample parseProcStat() const; // empty on failure
     bool parseLine(const std::string& line, Sample& sample) const;
 
-    u32 cores_;
+    // Those with a number up to the highest, and those online: numbers have gaps where threads are off.
+    u32 cores_ = 0, online_ = 0;
     std::string path_;
     Sample previous_;
     u64 previousTime_ = 0;
