@@ -2,7 +2,6 @@
 // the local broker for the own node, the broker server for all nodes. While that one cannot be reached, the
 // local broker keeps the command for it.
 #include "AaConfigTag.h"
-#include "Subscribers.h"
 #include "AaGuards.h"
 #include "AaReport.h"
 #include "AaSharedObject.h"
@@ -11,6 +10,7 @@
 #include "AaSysMbInfo.h"
 #include "AaTagNames.h"
 #include "Print.h"
+#include "Subscribers.h"
 #include <string>
 
 SAaSysMbLocalInfo* localSysMbInfo = nullptr;

@@ -1,7 +1,7 @@
 // Publications: the server records where they are stored and forwards them to the nodes that want them.
 #include "AaSysCom.h"
-#include <string_view>
 #include "Server.h"
+#include <string_view>
 
 namespace {
 

@@ -1,8 +1,8 @@
 #include "Server.h"
-#include "AaSysComServer.h"
 #include "AaConfigRad.h"
 #include "AaConfigTag.h"
 #include "AaSysCom.h"
+#include "AaSysComServer.h"
 
 namespace {
 

@@ -2,13 +2,13 @@
 // a time; nobody else touches its data.
 #pragma once
 #include "AaFeaturePrint.h"
-#include <map>
-#include <set>
 #include "AaSysMb.h"
 #include "AaSysMbCommand.h"
 #include "NodeList.h"
 #include "Nodes.h"
 #include "Statistics.h"
+#include <map>
+#include <set>
 
 constexpr AaFeaturePrint print{aaRadKey("AaSysMbServer")};
 

@@ -1,5 +1,5 @@
-#include "AaSysMbInfo.h"
 #include "AaMessage.h"
+#include "AaSysMbInfo.h"
 #include "AaSysMbServer.h"
 #include "AaWire.h"
 #include "BrokerNode.h"

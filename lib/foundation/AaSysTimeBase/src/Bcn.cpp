@@ -2,8 +2,8 @@
 #include "AaPEXO.h"
 #include "AaReport.h"
 #include "AaSysTime.h"
-#include "AaSysTimeShared.h"
 #include "AaSysTimePrint.h"
+#include "AaSysTimeShared.h"
 
 namespace {
 

@@ -1,8 +1,8 @@
 // Calendar times of the operating system's clock and their conversions.
 #include "AaSysTime.h"
+#include "AaSysTimePrint.h"
 #include "AaSysTimeShared.h"
 #include "AaSysTimeZone.h"
-#include "AaSysTimePrint.h"
 #include <cerrno>
 #include <chrono>
 #include <syslog.h>

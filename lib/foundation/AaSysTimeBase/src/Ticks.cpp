@@ -2,8 +2,8 @@
 #include "AaClock.h"
 #include "AaCpu.h"
 #include "AaSysTime.h"
-#include "AaSysTimeShared.h"
 #include "AaSysTimePrint.h"
+#include "AaSysTimeShared.h"
 #include <cerrno>
 
 AaSysTimeShared aaSysTimeShared;

@@ -1,7 +1,7 @@
 // The libraries of the process, printed some time after its start while a file feature is being debugged.
 #include "AaFileListener.h"
-#include "AaSysTimer.h"
 #include "AaFilePrint.h"
+#include "AaSysTimer.h"
 #include <link.h>
 
 static u32 printLibraries(void* parameter)

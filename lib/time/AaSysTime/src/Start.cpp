@@ -3,10 +3,10 @@
 #include "AaSharedObject.h"
 #include "AaStartupMode.h"
 #include "AaSysTimeCdma.h"
+#include "AaSysTimePrint.h"
 #include "AaSysTimeShared.h"
 #include "AaSysTimeState.h"
 #include "AaSysTimer.h"
-#include "AaSysTimePrint.h"
 #include "AaTagNames.h"
 #include "Timer/TimerThreads.h"
 #include <cstring>

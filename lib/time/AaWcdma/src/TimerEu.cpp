@@ -1,6 +1,6 @@
-#include "AaServiceShutdown.h"
 #include "TimerEu.h"
 #include "AaMessage.h"
+#include "AaServiceShutdown.h"
 #include "AaSysTime.h"
 #include "pexo.h"
 #include <future>

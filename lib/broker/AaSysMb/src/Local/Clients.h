@@ -1,10 +1,9 @@
 // The clients of this node, as the local broker sees them.
 #pragma once
 #include "AaSysCom.h"
-#include "Subscribers.h"
-#include "AaSysLog.h"
 #include "AaSysMbCommand.h"
 #include "Storage.h"
+#include "Subscribers.h"
 
 // On this node, whether it is named by its id or not.
 inline bool aaMbIsOwnNode(TAaSysComSicad address)

@@ -1,7 +1,7 @@
 // What the server gets of this node's global items: all of them at a connection, and commands that came here
 // because there was none.
-#include "AaSysCom.h"
 #include "AaMessage.h"
+#include "AaSysCom.h"
 #include "Clients.h"
 #include "Print.h"
 #include "ServerConnection.h"

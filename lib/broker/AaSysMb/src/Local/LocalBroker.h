@@ -6,9 +6,9 @@
 // served here at once.
 #pragma once
 #include "AaSysMbCommand.h"
-#include <set>
 #include "ServerConnection.h"
 #include "Storage.h"
+#include <set>
 
 class AaMbLocalBroker {
 public:

@@ -1,6 +1,6 @@
 #include "ServerConnection.h"
-#include "AaMessage.h"
 #include "AaConfigTag.h"
+#include "AaMessage.h"
 #include "AaSysCom.h"
 #include "AaSysMbInfo.h"
 #include "AaSysTimer.h"

@@ -1,11 +1,11 @@
 #include "ServerWatch.h"
-#include <utility>
-#include <algorithm>
-#include <cerrno>
 #include "AaSysCom.h"
 #include "AaSysMbProtocol.h"
 #include "AaSysTime.h"
 #include "AaWire.h"
+#include <algorithm>
+#include <cerrno>
+#include <utility>
 
 namespace {
 

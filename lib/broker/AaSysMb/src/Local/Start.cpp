@@ -1,6 +1,5 @@
 // Start and stop of the local broker in the CE.
 #include "AaConfigTag.h"
-#include "Subscribers.h"
 #include "AaPro.h"
 #include "AaSharedObject.h"
 #include "AaSysCom.h"
@@ -9,6 +8,7 @@
 #include "AaTagNames.h"
 #include "LocalBroker.h"
 #include "Print.h"
+#include "Subscribers.h"
 #include <cstring>
 #include <unistd.h>
 

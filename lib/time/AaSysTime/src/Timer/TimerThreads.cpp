@@ -4,10 +4,10 @@
 #include "AaPro.h"
 #include "AaReport.h"
 #include "AaSysCom.h"
+#include "AaSysTimePrint.h"
 #include "AaSysTimeShared.h"
 #include "AaSysTimeState.h"
 #include "AaSysTimer.h"
-#include "AaSysTimePrint.h"
 #include "TimerTable.h"
 #include <atomic>
 #include <cerrno>

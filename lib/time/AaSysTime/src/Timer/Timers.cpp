@@ -2,9 +2,9 @@
 #include "AaError.h"
 #include "AaPro.h"
 #include "AaSysCom.h"
+#include "AaSysTimePrint.h"
 #include "AaSysTimeShared.h"
 #include "AaSysTimer.h"
-#include "AaSysTimePrint.h"
 #include "TimerTable.h"
 #include "TimerThreads.h"
 #include <cerrno>
