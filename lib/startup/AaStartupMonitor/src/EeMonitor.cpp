@@ -39,8 +39,10 @@ void EeMonitor::add(int pid, const std::string& name)
     const u64 startTime = aaThreadStartTime(u32(pid));
     if (!startTime) // it ended meanwhile
         return;
-    for (const auto& [other, ee] : all()) // a killed one could not say that it goes
-        isTerminated(other, ee);
+    // The killed could not say that they go. Not at once: the farewell of others may be on its way.
+    if (const Ees known = all(); known.size() >= many)
+        for (const auto& [other, ee] : known)
+            isTerminated(other, ee);
     std::lock_guard<std::mutex> held(lock_);
     const auto [entry, isNew] = ees_.try_emplace(pid, Ee{name, startTime});
     if (!isNew && entry->second.startTime == startTime) {

@@ -22,6 +22,7 @@ public:
 
     bool isTerminated(int pid, const Ee& ee); // then it is dropped
     Ees all();
+    static constexpr size_t many = 32; // from then on it looks for dead ones
     bool waitUntilAllTerminated(u32 timeoutMs);
 
 private:

@@ -76,18 +76,18 @@ TEST_F(AaStartupMonitor, NeitherSilentNorLyingClientsDelayAnybody)
 
 TEST_F(AaStartupMonitor, TheKilledAreForgotten)
 {
-    const pid_t victim = fork();
-    if (victim == 0) {
-        send({EE_InfoEvent::Add, getpid(), "victim"});
-        for (;;)
-            pause();
+    for (size_t i = 0; i <= EeMonitor::many; ++i) {
+        const pid_t victim = fork();
+        if (victim == 0) {
+            send({EE_InfoEvent::Add, getpid(), "victim"});
+            for (;;)
+                pause();
+        }
+        EXPECT_TRUE(waitFor([&] { return monitor.all().contains(victim); }));
+        kill(victim, SIGKILL);
+        waitpid(victim, nullptr, 0);
     }
-    EXPECT_TRUE(waitFor([&] { return monitor.all().contains(victim); }));
-    kill(victim, SIGKILL);
-    waitpid(victim, nullptr, 0);
-    send({EE_InfoEvent::Add, getpid(), "me"});
-    EXPECT_TRUE(waitFor([this] { return knowsUs(); }));
-    EXPECT_FALSE(monitor.all().contains(victim));
+    EXPECT_EQ(1u, monitor.all().size());
 }
 
 TEST_F(AaStartupMonitor, ABorrowedNumberIsNobodyWeKnow)
