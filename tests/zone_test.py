@@ -31,6 +31,10 @@ class Zones(unittest.TestCase):
         self.assertEqual(("+0530", [330, 0, 0]), (date("%z"), self.clocks("zone")))
         self.assertEqual(1, self.clocks("name", "A" * 100))
 
+    def test_an_application_with_a_zone_of_its_own_leaves_the_nodes_alone(self):
+        self.assertEqual(0, self.clocks("offset", 90))
+        self.assertEqual([90, 90], [clocks("zone")[0] for clocks in (dialogue(self, Clocks, "env", "TZ=EST5"), self.clocks)])
+
     def set_zone_that_changes_soon(self):
         """The moment of the change. A loaded machine may take longer to set the zone than it was given."""
         rule = lambda at, save: time.strftime(f"Rule TS %Y only - %b %d %H:%M:%Su {save}\n", time.gmtime(at))

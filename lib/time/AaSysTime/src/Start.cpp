@@ -65,6 +65,21 @@ void awaitSysCom()
     AaConfigTagRegister(aaTagSysComOnline, sysComOnline);
 }
 
+// An application with a TZ of its own does not speak for the node.
+void storeOwnOffset(SAaSysTimeZoneBlock& zone)
+{
+    constexpr auto* function = "AaSysTimeEeStartup";
+    if (AaStartupGetStartupMode() == EAaStartupMode_Ee && getenv("TZ"))
+        return;
+    const time_t now = time(nullptr);
+    tm local = {};
+    localtime_r(&now, &local);
+    const i32 before = zone.offsetMinutes, offset = i32(local.tm_gmtoff / 60);
+    print.dbg("%s Initializing timezone old: UTC+%i:%02i\n", function, before / 60, before % 60);
+    zone.offsetMinutes = i16(offset);
+    print.dbg("%s: Initializing timezone new: UTC+%i:%02i\n", function, offset / 60, offset % 60);
+}
+
 // Each running timer holds one of the signals that may be pending.
 void raisePendingSignalLimit()
 {
@@ -126,14 +141,7 @@ u32 AaSysTimeEeStartup(void)
         print.err("%s: Shared memory mapping FAILED for %s", __func__, zoneName);
         return 1;
     }
-    const time_t now = time(nullptr);
-    tm local = {};
-    localtime_r(&now, &local);
-    const i32 before = shared.zone->offsetMinutes, offset = i32(local.tm_gmtoff / 60);
-    print.dbg("%s Initializing timezone old: UTC+%i:%02i\n", __func__, before / 60, before % 60);
-    shared.zone->offsetMinutes = i16(offset);
-    print.dbg("%s: Initializing timezone new: UTC+%i:%02i\n", __func__, offset / 60, offset % 60);
-
+    storeOwnOffset(*shared.zone);
     if (!aaMapSharedObject(shared.resolution, resolutionName))
         print.err("%s: Timer resolution Shared memory mapping FAILED!", __func__);
     AaConfigTagRegister(aaTagTimeResolution, aaSysTimeSetResolution);
