@@ -12,6 +12,11 @@ def date(form):
     return subprocess.check_output(["env", "-u", "TZ", "date", "+" + form], text=True).strip()
 
 
+def block():
+    with open(glob.glob("/dev/shm/*AASYSTIME_TIMEZONE_INFO*node1")[0], "rb") as file:
+        return file.read()
+
+
 class Zones(unittest.TestCase):
     def setUp(self):
         self.clocks = dialogue(self, Clocks)
@@ -53,12 +58,13 @@ class Zones(unittest.TestCase):
         time.sleep(max(0, begin - time.time() - 1))
         self.assertTrue(wait_for(lambda: self.clocks("zone") == [120, 60, 1]))
         self.assertEqual((True, "+0200"), (time.time() >= begin, date("%z")))
+        self.assertTrue(wait_for(lambda: unpack(block()[:24]) == time.gmtime(begin + 86399)[:6]))
 
-        def awaited():
-            with open(glob.glob("/dev/shm/*AASYSTIME_TIMEZONE_INFO*node1")[0], "rb") as file:
-                return unpack(file.read(24))
-
-        self.assertTrue(wait_for(lambda: awaited() == time.gmtime(begin + 86399)[:6]))
+    def test_an_offset_ends_the_wait_for_the_next_change(self):
+        self.assertEqual(0, self.clocks("name", "Europe/Helsinki"))
+        self.assertTrue(wait_for(lambda: unpack(block()[32:36]) == (1,)))
+        self.assertEqual(0, dialogue(self, Clocks)("offset", 90))
+        self.assertEqual((0, 2), unpack(block()[28:36]))
 
     def test_it_comes_without_the_process_that_set_the_zone(self):
         other = dialogue(self, Clocks)

@@ -51,7 +51,7 @@ struct SAaSysTimeZoneBlock {
     std::atomic<i16> offsetMinutes;
     char zoneName[100];
     u16 unused142;
-    std::atomic<u32> setCounter; // of sets by name
+    std::atomic<u32> setCounter;
 };
 static_assert(offsetof(SAaSysTimeZoneBlock, dstTimerId) == 36);
 static_assert(offsetof(SAaSysTimeZoneBlock, offsetMinutes) == 40);

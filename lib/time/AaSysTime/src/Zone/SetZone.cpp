@@ -1,7 +1,7 @@
 // Setting the zone, and following its daylight-saving changes: one timer sleeps until a minute before the
 // change, from there the local time is looked at ten times a second until it shows the change.
 //
-// Each timer carries the block's count of sets by name, so a newer set, in whichever process, silences it.
+// Each timer carries the block's count of sets, so a newer set, in whichever process, silences it.
 // When the process that set the zone has ended, its timers have too: then the daemon sees to the changes.
 // The tag is set outside the mutex, because its observers may set a zone.
 #include "AaConfigTag.h"
@@ -162,17 +162,33 @@ u32 lookAfterChange(void*)
     return 0;
 }
 
+void endSupervision(Block& block)
+{
+    ++block.setCounter;
+    if (ownTimer)
+        AaSysTimerDelete(ownTimer);
+    block.dstTimerId = ownTimer = 0;
+    block.dstState = AaDstState::Unsupervised;
+}
+
 bool setByOffset(i32 offset)
 {
-    const AaMutexLock lock(AaSysTimeTimezoneMutex);
-    Block* block = zoneBlock("AaSysTime_setTimezoneOffsetInShm");
-    if (!block)
-        return false;
-    block->offsetMinutes = i16(offset);
-    // TZ counts westwards.
-    setEnvironment(
-        aaFormat("GMT%c%i:%i", offset > 0 ? '-' : '+', std::abs(offset) / 60, std::abs(offset) % 60));
-    return zone::compileFixedZone(offset) && zone::makeLocal(zone::fixedZone);
+    Block* block;
+    bool isLocal;
+    {
+        const AaMutexLock lock(AaSysTimeTimezoneMutex);
+        if (!(block = zoneBlock("AaSysTime_setTimezoneOffsetInShm")))
+            return false;
+        endSupervision(*block); // or the former zone's next change would replace the offset
+        block->isDstActive = 0;
+        block->offsetMinutes = i16(offset);
+        // TZ counts westwards.
+        setEnvironment(
+            aaFormat("GMT%c%i:%i", offset > 0 ? '-' : '+', std::abs(offset) / 60, std::abs(offset) % 60));
+        isLocal = zone::compileFixedZone(offset) && zone::makeLocal(zone::fixedZone);
+    }
+    publishDst(*block);
+    return isLocal;
 }
 
 bool storeName(Block& block, const char* name)
@@ -198,11 +214,7 @@ bool supervise(Block& block, const char* name, u32 isDst)
         block.nextDstChange = *next;
     }
     block.isDstActive = !changes.empty() && isDst;
-    ++block.setCounter;
-    if (ownTimer)
-        AaSysTimerDelete(ownTimer);
-    block.dstTimerId = ownTimer = 0;
-    block.dstState = AaDstState::Unsupervised;
+    endSupervision(block);
     return changes.empty() || arm(block, AaDstState::Waiting, 0, "AaSysTime_setTimezoneByName");
 }
 
