@@ -221,6 +221,14 @@ class KernelGateway(KernelGatewayCase):
         self.assertEqual([id], [route.id for route in self.node.routes()])
         self.assertGoesOut(peer, FIRST)
 
+    def test_a_peer_out_of_reach_is_one_warning(self):
+        self.node.parameter(0x3F0041, 1)
+        self.addCleanup(self.node.parameter, 0x3F0041, 0)
+        self.node.add(Route(("0.0.0.0", 0), ("192.0.2.77", 1), FIRST | 0xFFFF, TCP, tail=tcp_tail(CLIENT)))
+        attempts = lambda: [line for line in log().splitlines() if "Failed to connect" in line and "192.0.2.77" in line]
+        self.assertTrue(wait_for(lambda: len(attempts()) > 3))
+        self.assertEqual(1, sum("WRN/" in line for line in attempts()))
+
     def test_damaged_events_are_dropped(self):
         peer, _ = self.udp(FIRST)
         self.node.parameter(0x3F0041, 1)

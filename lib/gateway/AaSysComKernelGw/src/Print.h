@@ -20,6 +20,15 @@ constexpr AaFeaturePrint print{aaRadKey("AaSysComKernelGw")};
 #define KGW_INFO_AT(address, ...) KGW_LINE(Info, &(address), __VA_ARGS__)
 #define KGW_WARNING_AT(address, ...) KGW_LINE(Warning, &(address), __VA_ARGS__)
 
+namespace AaSysComKernelGw {
+// For what is tried eight times a second: a peer may be away for months, and only the first of equal failures
+// is worth a warning.
+inline auto printOfFailure(bool isRepeated)
+{
+    return isRepeated ? LightLoggerLogDebug : LightLoggerLogWarning;
+}
+} // namespace AaSysComKernelGw
+
 // The arguments of "errno=%d (%s)": of the system, and of the device library.
 #define KGW_ERRNO errno, strerror(errno)
 #define KGW_BOARD_ERRNO -AaPEXOGetLastError(), strerror(-AaPEXOGetLastError())

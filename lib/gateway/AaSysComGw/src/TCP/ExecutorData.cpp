@@ -124,8 +124,11 @@ bool ExecutorThread::reassembledMsgsFromBuffer(const Peer& peer)
             TCP_WARNING(nullptr,
                         "failed to forward data in transparent mode. Received size:0x%x, chunk size:0x%x",
                         u32(peer->received.size()), u32(message->size()));
-        if (message->size() > longestBuffer) [[unlikely]]
+        if (message->size() > longestBuffer) [[unlikely]] {
+            TCP_WARNING(&peer->remote, "could not allocate bulk buffer of size %u for tcp message, sd=%d",
+                        u32(message->size()), sd);
             break;
+        }
         TCP_DEBUG(&peer->remote, "msg/data sent to gw, sd=%d size=%zu", sd, message->size());
         peer->received.removeProceddedData(message->size());
     }

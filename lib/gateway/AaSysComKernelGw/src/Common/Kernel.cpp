@@ -75,10 +75,11 @@ bool refreshKernelGw(const RouteEntry& entry)
                     KGW_BOARD_ERRNO);
         return false;
     }
-    gateway.isMissing = true;
+    const auto printFailure = printOfFailure(std::exchange(gateway.isMissing, true));
     if (const EAaPEXORet result = addParent(gateway)) {
-        KGW_WARNING_AT(gateway.localIp, "Failed to add gateway, name=%s result=%d errno=%d (%s).", name,
-                       result, KGW_BOARD_ERRNO);
+        printFailure(print.featureId, __func__, &gateway.localIp,
+                     "Failed to add gateway, name=%s result=%d errno=%d (%s).", name, result,
+                     KGW_BOARD_ERRNO);
         return false;
     }
     if (!setHeader(gateway.name, entry))

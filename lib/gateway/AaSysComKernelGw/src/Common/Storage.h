@@ -4,6 +4,7 @@
 // The validator allows one entry for each prefix of node ids, so an entry also stands for its kernel route:
 // that is installed exactly while the entry has a childGwName.
 #pragma once
+#include "AaPEXO.h"
 #include "AaSysComGwValidator.h"
 #include "Subscribers.h"
 #include <mutex>
@@ -54,6 +55,7 @@ struct RouteEntry : AaSysComCommon::RouteFields {
     RouteStatus status = RouteStatus::Unknown;
     std::string childGwName;      // that carries it
     std::string connectingGwName; // whose first event it waits for
+    EAaPEXORet connectResult = EAaPEXORet_Ok; // of the last attempt
     bool reconnectInProgress = false;
     u64 reconnectArmedAt = 0;
 };

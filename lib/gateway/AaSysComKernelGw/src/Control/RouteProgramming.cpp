@@ -175,8 +175,10 @@ bool RouteProgramming::triggerConnect(RouteEntry& entry, bool isReconnect)
         KGW_INFO_AT(remote,
                     "Attempting to connect for %u times on gw %s, childGwName=%s nonBlock=%d routeId=%#x.",
                     count, parent, child, nonBlock, entry.id);
-    switch (const EAaPEXORet result = AaPEXO_syscom_gw_connect(parent, child, asSockaddr(remote),
-                                                               i32(lengthOf(remote)), nonBlock)) {
+    const EAaPEXORet result =
+        AaPEXO_syscom_gw_connect(parent, child, asSockaddr(remote), i32(lengthOf(remote)), nonBlock);
+    const auto printFailure = printOfFailure(std::exchange(entry.connectResult, result) == result);
+    switch (result) {
     case EAaPEXORet_Ok:
         KGW_INFO_AT(remote, "Connected on gw %s, childGwName=%s nonBlock=%d routeId=%#x.", parent, child,
                     nonBlock, entry.id);
@@ -195,8 +197,9 @@ bool RouteProgramming::triggerConnect(RouteEntry& entry, bool isReconnect)
         createReconnectTimer(entry);
         return true;
     case EAaPEXORet_ConnectionRefused:
-        KGW_WARNING_AT(remote, "Connection refused on gw %s, childGwName=%s nonBlock=%d routeId=%#x.", parent,
-                       child, nonBlock, entry.id);
+        printFailure(print.featureId, __func__, &remote,
+                     "Connection refused on gw %s, childGwName=%s nonBlock=%d routeId=%#x.", parent, child,
+                     nonBlock, entry.id);
         break;
     default:
         if (result == EAaPEXORet_AddressNotAvailable && isReconnect) {
@@ -205,8 +208,8 @@ bool RouteProgramming::triggerConnect(RouteEntry& entry, bool isReconnect)
                         parent, child, nonBlock, entry.id);
             return true;
         }
-        KGW_WARNING_AT(
-            remote,
+        printFailure(
+            print.featureId, __func__, &remote,
             "Failed to connect, result=%d errno=%d (%s) gwName=%s childGwName=%s nonBlock=%d routeId=%#x.",
             result, KGW_BOARD_ERRNO, parent, child, nonBlock, entry.id);
     }
