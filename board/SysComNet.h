@@ -34,9 +34,10 @@ typedef struct SSysComNetStats {
     u32 reserved[3];
 } SSysComNetStats;
 
-/* An event. Behind that of an added gateway follow its old name and u32 flags; behind that of a bound or a
-   connected one a big-endian u16 count and so many sockaddr_in or sockaddr_in6. This board tells only of
-   child gateways that connect and that are removed. */
+/* An event; the name is the gateway's, or that of the one a route leads through. Behind that of an added
+   gateway follows SSysComNetAdded; behind that of a bound or a connected one a big-endian u16 count and so
+   many sockaddr_in or sockaddr_in6. This board does not tell of a gateway that is removed quietly or with its
+   parent. */
 #define SYSCOMNET_ROUTE_ADDED 0x80
 #define SYSCOMNET_ROUTE_REMOVED 0x81
 #define SYSCOMNET_GW_ADDED 0x82
@@ -52,6 +53,14 @@ typedef struct SSysComNetEvent {
     u8 zero[12];
     char name[SYSCOMNET_NAME_SIZE];
 } SSysComNetEvent;
+
+#define SYSCOMNET_AFTER_ACCEPT 1
+#define SYSCOMNET_WITH_NEW_NAME 2
+
+typedef struct SSysComNetAdded {
+    char oldName[SYSCOMNET_NAME_SIZE];
+    u32 flags;
+} SSysComNetAdded;
 
 AA_API i32 SysComNetSocket(i32 type); /* SOCK_DGRAM or SOCK_RAW, with SOCK_NONBLOCK and SOCK_CLOEXEC */
 AA_API i32 SysComNetBind(i32 socket, const struct sockaddr* address, socklen_t length);

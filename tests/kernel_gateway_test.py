@@ -229,6 +229,13 @@ class KernelGateway(KernelGatewayCase):
         self.assertTrue(wait_for(lambda: len(attempts()) > 3))
         self.assertEqual(1, sum("WRN/" in line for line in attempts()))
 
+    def test_the_debug_log_follows_the_kernel(self):
+        self.node.parameter(0x3F0041, 1)
+        self.addCleanup(self.node.parameter, 0x3F0041, 0)
+        self.node.remove(self.udp(THIRD)[1])
+        for line in ("name=U10110000 oldname= flags=0", "0: Gateway bound", "Event: route added (0x80)", "Event: route removed (0x81)"):
+            self.assertTrue(wait_for(lambda: line in log()), line)
+
     def test_damaged_events_are_dropped(self):
         peer, _ = self.udp(FIRST)
         self.node.parameter(0x3F0041, 1)

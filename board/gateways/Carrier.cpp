@@ -32,6 +32,8 @@ int Carrier::addGateway(const std::string& name, int protocol, const IpAddress& 
     parent->name = name;
     byName_[name] = parent.get();
     gateways_[parent->id] = parent;
+    reportAdded(name);
+    reportAddress(SYSCOMNET_GW_BOUND, name, local);
     return 0;
 }
 
@@ -60,6 +62,7 @@ int Carrier::renameGateway(const std::string& from, const std::string& to)
     if (!byName_.emplace(to, gateway).second)
         return -EEXIST;
     byName_.erase(std::exchange(gateway->name, to));
+    reportAdded(to, SYSCOMNET_WITH_NEW_NAME, from);
     return 0;
 }
 
@@ -101,6 +104,7 @@ int Carrier::addRoute(Prefix prefix, const std::string& childName)
         return -ENOTCONN;
     if (!routes_.emplace(prefix, child).second)
         return -EEXIST;
+    report(SYSCOMNET_ROUTE_ADDED, childName);
     updateReach();
     if (!child->hasHadRoute) {
         decide(*child);
@@ -113,8 +117,11 @@ int Carrier::addRoute(Prefix prefix, const std::string& childName)
 int Carrier::deleteRoute(Prefix prefix)
 {
     carryOut();
-    if (!routes_.erase(prefix))
+    const auto route = routes_.find(prefix);
+    if (route == routes_.end())
         return -ENOENT;
+    report(SYSCOMNET_ROUTE_REMOVED, route->second->name);
+    routes_.erase(route);
     updateReach();
     return 0;
 }
@@ -125,14 +132,15 @@ void Carrier::addChild(const std::shared_ptr<Child>& child, const std::string& n
     child->parent.children.emplace(child->remote, child.get());
     byName_[name] = child.get();
     gateways_[child->id] = child;
+    reportAdded(name, child->isAccepted ? SYSCOMNET_AFTER_ACCEPT : 0);
 }
 
 void Carrier::accepted(const std::shared_ptr<Child>& child)
 {
     char name[SYSCOMNET_NAME_SIZE];
     snprintf(name, sizeof name, "%.9s:_%08x", child->parent.name.c_str(), u32(child->id));
-    addChild(child, name);
     child->isAccepted = true;
+    addChild(child, name);
     ++child->parent.undecided;
     connected(*child);
 }
@@ -140,12 +148,12 @@ void Carrier::accepted(const std::shared_ptr<Child>& child)
 void Carrier::connected(Child& child)
 {
     child.isConnected = true;
-    report(SYSCOMNET_GW_CONNECTED, child);
+    reportAddress(SYSCOMNET_GW_CONNECTED, child.name, child.remote);
 }
 
 void Carrier::lost(Child& child)
 {
-    report(SYSCOMNET_GW_REMOVED, child);
+    report(SYSCOMNET_GW_REMOVED, child.name);
     remove(child);
 }
 
@@ -159,8 +167,12 @@ void Carrier::decide(Child& child)
 
 void Carrier::remove(Child& child)
 {
-    if (std::erase_if(routes_, [&](const auto& route) { return route.second == &child; }))
+    const auto leads = [&](const auto& route) { return route.second == &child; };
+    if (const size_t count = std::erase_if(routes_, leads)) {
+        for (size_t i = 0; i < count; ++i)
+            report(SYSCOMNET_ROUTE_REMOVED, child.name);
         updateReach();
+    }
     std::erase_if(child.parent.children, [&](const auto& entry) { return entry.second == &child; });
     decide(child);
     forget(child);
@@ -180,17 +192,28 @@ void Carrier::updateReach()
     publishReach(std::span<const Reach, nodeIds>(reach));
 }
 
-void Carrier::report(u16 type, const Child& child)
+void Carrier::report(u16 type, const std::string& name, Bytes details)
 {
     SSysComNetEvent event{.type = htons(type), .number = ++lastEvent_};
-    child.name.copy(event.name, sizeof event.name - 1);
+    name.copy(event.name, sizeof event.name - 1);
     std::vector<u8>& bytes = events_.emplace_back(sizeof event);
     memcpy(bytes.data(), &event, sizeof event);
-    if (type == SYSCOMNET_GW_CONNECTED) {
-        const auto* address = reinterpret_cast<const u8*>(&child.remote.storage);
-        bytes.insert(bytes.end(), {0, 1}); // their count
-        bytes.insert(bytes.end(), address, address + child.remote.length);
-    }
+    bytes.insert(bytes.end(), details.begin(), details.end());
+}
+
+void Carrier::reportAdded(const std::string& name, u32 flags, const std::string& oldName)
+{
+    SSysComNetAdded added{.flags = flags};
+    oldName.copy(added.oldName, sizeof added.oldName - 1);
+    report(SYSCOMNET_GW_ADDED, name, Bytes(reinterpret_cast<const u8*>(&added), sizeof added));
+}
+
+void Carrier::reportAddress(u16 type, const std::string& name, const IpAddress& address)
+{
+    std::vector<u8> details{0, 1}; // their count
+    const auto* bytes = reinterpret_cast<const u8*>(&address.storage);
+    details.insert(details.end(), bytes, bytes + address.length);
+    report(type, name, details);
 }
 
 } // namespace pexo

@@ -2,7 +2,7 @@
 // in the process that adds them, the CE, and end with it. The thread starts with the first gateway.
 //
 // Out: SysComNetSend, the outbox socket, the longest route, its child. In: a child, the node's SysCom
-// sockets. Whoever has bound SYSCOMNET_EVENTS hears of children that connect and that go. Events wait here
+// sockets. Whoever has bound SYSCOMNET_EVENTS hears of gateways and routes that come and go. Events wait here
 // until there is room for them, because their reader may be waiting for somebody who is making a request.
 //
 // One lock covers everything: the thread holds it while it is awake, the maker of a request for that request.
@@ -67,7 +67,9 @@ private:
     void remove(Child& child);
     void forget(Gateway& gateway);
     void decide(Child& child);
-    void report(u16 type, const Child& child);
+    void report(u16 type, const std::string& name, Bytes details = {});
+    void reportAdded(const std::string& name, u32 flags = 0, const std::string& oldName = "");
+    void reportAddress(u16 type, const std::string& name, const IpAddress& address);
     void sendEvents();
     void publishTables();
     template <class T>

@@ -10,12 +10,8 @@ namespace AaSysComKernelGw {
 
 namespace {
 
-// What follows the common part of an added gateway's event.
-struct Added {
-    char oldName[SYSCOMNET_NAME_SIZE];
-    u32 flags;
-};
-static_assert(sizeof(SSysComNetEvent) == 40 && offsetof(SSysComNetEvent, name) == 20 && sizeof(Added) == 24);
+static_assert(sizeof(SSysComNetEvent) == 40 && offsetof(SSysComNetEvent, name) == 20 &&
+              sizeof(SSysComNetAdded) == 24);
 
 std::string textOf(const char (&field)[SYSCOMNET_NAME_SIZE])
 {
@@ -109,7 +105,7 @@ bool EventThread::handle(u16 type, Bytes bytes)
     case SYSCOMNET_GW_ADDED:
         KGW_DEBUG("Event: gw added (%#x)", type);
         return !isDebugging ||
-               handleGatewayEvent(bytes, common + sizeof(Added), true, &EventThread::handleGwAdded);
+               handleGatewayEvent(bytes, common + sizeof(SSysComNetAdded), true, &EventThread::handleGwAdded);
     case SYSCOMNET_GW_BOUND:
         KGW_DEBUG("Event: gw bound (%#x)", type);
         return !isDebugging || handleGatewayEvent(bytes, withCount, false, &EventThread::handleGwBound);
@@ -151,12 +147,11 @@ bool EventThread::handleExitMessage(Bytes bytes)
 
 bool EventThread::handleGwAdded(const Event& event)
 {
-    constexpr u32 afterAccept = 1, withNewName = 2;
-    const auto added = aaLoad<Added>(event.rest.data());
+    const auto added = aaLoad<SSysComNetAdded>(event.rest.data());
     KGW_DEBUG("Gateway added %s, seq=%u name=%s oldname=%s flags=%u.",
-              added.flags == afterAccept   ? "after accept"
-              : added.flags == withNewName ? "with new name"
-                                           : "",
+              added.flags == SYSCOMNET_AFTER_ACCEPT    ? "after accept"
+              : added.flags == SYSCOMNET_WITH_NEW_NAME ? "with new name"
+                                                       : "",
               event.number, event.name.c_str(), textOf(added.oldName).c_str(), added.flags);
     return true;
 }
