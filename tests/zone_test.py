@@ -66,11 +66,14 @@ class Zones(unittest.TestCase):
         self.assertEqual(0, dialogue(self, Clocks)("offset", 90))
         self.assertEqual((0, 2), unpack(block()[28:36]))
 
-    def test_it_comes_without_the_process_that_set_the_zone(self):
+    def test_the_node_follows_etc_localtime_whoever_sets_it(self):
         other = dialogue(self, Clocks)
         self.set_zone_that_changes_soon()
         self.clocks.kill()
         self.assertTrue(wait_for(lambda: other("zone")[0] == 120, 30))
+        os.symlink("/usr/share/zoneinfo/Asia/Kolkata", "/etc/new")
+        os.rename("/etc/new", "/etc/localtime")
+        self.assertTrue(wait_for(lambda: other("zone")[0] == 330, 30))
 
 
 if __name__ == "__main__":

@@ -1,7 +1,7 @@
 /* The node's time zone: a fixed offset, or a zone of the system's database with its daylight-saving changes.
    Setting it changes /etc/localtime, and TZ in the calling process. The process that set a zone by name
-   follows its changes and shows them in its u16 tag "qox.service.aasystime.isdstactive"; when it has ended
-   the daemon follows them, some seconds late. */
+   follows its changes and shows them in its u16 tag "qox.service.aasystime.isdstactive". The daemon follows
+   them too, at most 10 s late. */
 #ifndef AA_SYS_TIME_ZONE_H
 #define AA_SYS_TIME_ZONE_H
 

@@ -50,7 +50,7 @@ struct SAaSysTimeZoneBlock {
     u32 dstTimerId; // means something only in the process that set it
     std::atomic<i16> offsetMinutes;
     char zoneName[100];
-    u16 unused142;
+    std::atomic<u16> isDetached; // offsetMinutes is not that of /etc/localtime, which could not be set
     std::atomic<u32> setCounter;
 };
 static_assert(offsetof(SAaSysTimeZoneBlock, dstTimerId) == 36);

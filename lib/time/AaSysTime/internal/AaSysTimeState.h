@@ -4,5 +4,5 @@
 void aaSysTimeWaitForSysCom(); // returns when SysCom is online
 bool aaSysTimeIsStopping();
 
-// For the daemon: sees to the zone's changes when the process that set it has ended.
+// For the daemon: keeps the node's offset that of /etc/localtime.
 void aaSysTimeFollowZone();

@@ -69,7 +69,7 @@ void awaitSysCom()
 void storeOwnOffset(SAaSysTimeZoneBlock& zone)
 {
     constexpr auto* function = "AaSysTimeEeStartup";
-    if (AaStartupGetStartupMode() == EAaStartupMode_Ee && getenv("TZ"))
+    if (AaStartupGetStartupMode() == EAaStartupMode_Ee && (zone.isDetached || getenv("TZ")))
         return;
     const time_t now = time(nullptr);
     tm local = {};

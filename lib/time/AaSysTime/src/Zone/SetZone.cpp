@@ -2,7 +2,7 @@
 // change, from there the local time is looked at ten times a second until it shows the change.
 //
 // Each timer carries the block's count of sets, so a newer set, in whichever process, silences it.
-// When the process that set the zone has ended, its timers have too: then the daemon sees to the changes.
+// The daemon looks too, every 10 s: the process that set the zone may have ended, or the clock been set.
 // The tag is set outside the mutex, because its observers may set a zone.
 #include "AaConfigTag.h"
 #include "AaFormat.h"
@@ -144,21 +144,14 @@ u32 AaSysTime_timezoneDstCb(void* setCounterAtArming)
 }
 
 // In the daemon, whose local time is that of /etc/localtime.
-u32 lookAfterChange(void*)
+u32 followLocalTime(void*)
 {
-    constexpr i64 patienceSeconds = 3; // with the process that should have seen it
     Block& block = *aaSysTimeShared.zone;
     const AaMutexLock lock(AaSysTimeTimezoneMutex);
-    if (block.dstState == AaDstState::Unsupervised ||
-        Now().seconds <= aaUnixSeconds(block.nextDstChange) + patienceSeconds)
+    if (block.isDetached || getenv("TZ"))
         return 0;
     tzset();
     block.offsetMinutes = Now().offset();
-    const auto changes = zone::listChanges(zone::localZone, callbackName);
-    if (const auto next = changes ? zone::nextChange(*changes) : std::nullopt)
-        block.nextDstChange = *next;
-    else
-        block.dstState = AaDstState::Unsupervised;
     return 0;
 }
 
@@ -181,11 +174,13 @@ bool setByOffset(i32 offset)
             return false;
         endSupervision(*block); // or the former zone's next change would replace the offset
         block->isDstActive = 0;
+        block->isDetached = 1;
         block->offsetMinutes = i16(offset);
         // TZ counts westwards.
         setEnvironment(
             aaFormat("GMT%c%i:%i", offset > 0 ? '-' : '+', std::abs(offset) / 60, std::abs(offset) % 60));
         isLocal = zone::compileFixedZone(offset) && zone::makeLocal(zone::fixedZone);
+        block->isDetached = !isLocal;
     }
     publishDst(*block);
     return isLocal;
@@ -227,6 +222,7 @@ bool setByName(const char* name)
         if (!zone::makeLocal(name) || !(block = zoneBlock("AaSysTime_setTimezoneOffsetInShm")))
             return false;
         const Now now;
+        block->isDetached = 0;
         block->offsetMinutes = now.offset();
         if (!storeName(*block, name) || !supervise(*block, name, now.isDst()))
             return false;
@@ -247,7 +243,7 @@ EAaSysTimeRetVal result(bool isSet, const char* function)
 void aaSysTimeFollowZone()
 {
     TAaSysTimerId timer;
-    AaSysTimercCreateLong(&timer, daemonPeriodSeconds, daemonPeriodSeconds, timerPriority, lookAfterChange,
+    AaSysTimercCreateLong(&timer, daemonPeriodSeconds, daemonPeriodSeconds, timerPriority, followLocalTime,
                           nullptr, 0);
 }
 

@@ -14,6 +14,7 @@ namespace zone {
 namespace {
 
 constexpr char zoneFolder[] = "/usr/share/zoneinfo/";
+constexpr char localZone[] = "/etc/localtime";
 constexpr char sourceFile[] = "/ram/tmpTimezoneFile";
 constexpr char compiler[] = "/usr/sbin/zic";
 constexpr int zdumpPatienceMs = 20000;

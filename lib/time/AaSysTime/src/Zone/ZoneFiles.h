@@ -7,7 +7,6 @@
 
 namespace zone {
 
-constexpr char localZone[] = "/etc/localtime";
 constexpr char fixedZone[] = "QOXZone";
 
 // Whether it can be nothing but a file below the folder of the zones.
@@ -15,7 +14,7 @@ bool isLegalName(std::string_view name);
 bool compileFixedZone(i32 offsetMinutes);
 bool makeLocal(const char* name); // points /etc/localtime at it
 
-// The changes of this year and the next, as lines of zdump. The name may also be the path of a zone's file.
+// The changes of this year and the next, as lines of zdump.
 std::optional<std::string> listChanges(const char* name, const char* function);
 // The last second before the next one, in UTC.
 std::optional<SAaTime> nextChange(const std::string& changes);
