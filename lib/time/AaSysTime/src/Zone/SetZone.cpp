@@ -1,5 +1,6 @@
-// Setting the zone, and following its daylight-saving changes: one timer sleeps until a minute before the
-// change, from there the local time is looked at ten times a second until it shows the change.
+// Setting the zone, and following its daylight-saving changes: timers of ten minutes at most, since the clock
+// may be set, last until a minute before the change; from there the local time is looked at ten times a
+// second until it shows the change.
 //
 // Each timer carries the block's count of sets, so a newer set, in whichever process, silences it.
 // The daemon looks too, every 10 s: the process that set the zone may have ended, or the clock been set.
@@ -21,7 +22,7 @@ constexpr char dstTag[] = "qox.service.aasystime.isdstactive";
 constexpr i32 westmost = -12 * 60, eastmost = 14 * 60;
 constexpr u32 timerPriority = 2;
 constexpr u32 pollUs = 100000;
-constexpr i64 pollSeconds = 60;
+constexpr i64 pollSeconds = 60, longestWait = 600;
 constexpr u32 daemonPeriodSeconds = 10;
 constexpr auto* callbackName = "AaSysTime_timezoneDstCb";
 
@@ -79,7 +80,7 @@ bool arm(Block& block, AaDstState state, u32 latency, const char* function,
 void awaitChange(Block& block)
 {
     const i64 left = aaUnixSeconds(block.nextDstChange) - Now().seconds;
-    arm(block, AaDstState::Imminent, u32(std::max(left - pollSeconds, i64(0))), callbackName,
+    arm(block, AaDstState::Imminent, u32(std::clamp(left - pollSeconds, i64(0), longestWait)), callbackName,
         AaSysTimercCreateLong);
 }
 
@@ -87,17 +88,17 @@ void awaitChange(Block& block)
 bool pollChange(Block& block)
 {
     const Now now;
-    if (now.isDst() != block.isDstActive) {
+    const i64 left = aaUnixSeconds(block.nextDstChange) - now.seconds;
+    if (now.isDst() != block.isDstActive || left < -pollSeconds) { // the latter: the clock was set
         block.offsetMinutes = now.offset();
         block.isDstActive = now.isDst();
         block.dstState = AaDstState::Waiting;
         return true;
     }
-    const i64 left = aaUnixSeconds(block.nextDstChange) - now.seconds;
     if (left < -1) {
         block.dstState = AaDstState::Unsupervised;
         print.wrn("%s: DST change didn't happen.", callbackName);
-    } else if (left > pollSeconds) { // the clock was set back
+    } else if (left > pollSeconds) {
         awaitChange(block);
     } else {
         arm(block, AaDstState::Imminent, pollUs, callbackName);
