@@ -1,5 +1,5 @@
 """The network time service, with a scripted ntpd."""
-import glob, io, json, os, shutil, struct, subprocess, sys, time, unittest, zipfile
+import glob, io, json, os, shutil, struct, subprocess, sys, threading, time, unittest, zipfile
 
 sys.path.insert(0, os.path.join(os.path.dirname(__file__), "support"))
 import node
@@ -134,6 +134,20 @@ class Sntp(unittest.TestCase):
         self.await_runs("qn")
         self.assertEqual(([0, SERVERS[0], 1, 1], [0, SERVERS[0]]), (self.clocks("peers"), self.clocks("server")))
         self.assertEqual([0, 4], [self.clocks("stop"), self.clocks("status")])
+
+
+class AfterARestart(unittest.TestCase):  # it runs first
+    setUp, start, await_runs = Sntp.setUp, Sntp.start, Sntp.await_runs
+
+    def test_the_ntpd_of_a_killed_daemon_makes_room(self):
+        play({})
+        former = threading.Thread(target=subprocess.run, args=(["ntpd", "-n"],), daemon=True)
+        former.start()
+        self.assertTrue(wait_for(lambda: runs() == ["-n"]))
+        os.unlink("/run/ntpd.runs")
+        self.start({})
+        former.join(10)
+        self.assertFalse(former.is_alive())
 
 
 if __name__ == "__main__":

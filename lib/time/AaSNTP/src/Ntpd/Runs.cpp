@@ -11,6 +11,8 @@ namespace sntp {
 namespace {
 
 constexpr char ntpd[] = "/usr/sbin/ntpd", killall[] = "/usr/bin/killall";
+constexpr int killAttempts = 50, gentleAttempts = 4;
+constexpr u32 killPatienceUs = 150000;
 constexpr u32 longestPauseSeconds = 60;
 constexpr u64 shortestHealthyRun = 10 * aaSecond;
 constexpr TAaSysComMsgId exitIds[] = {AASNTP_BASE_ONESHOT_EXITSTATUS_NOTIF_MSG,
@@ -26,6 +28,24 @@ bool isMissing(const char* program)
 bool wasKilled(u32 status)
 {
     return WIFSIGNALED(status) || (WEXITSTATUS(status) > 128 && WEXITSTATUS(status) < 128 + NSIG);
+}
+
+const char* killArguments(int attempt)
+{
+    return attempt < gentleAttempts ? "ntpd" : "-s SIGKILL ntpd";
+}
+
+// A daemon that was killed left its ntpd running: with the former servers, and on the port that a new one
+// needs.
+void endFormer()
+{
+    constexpr int attempts = 2 * gentleAttempts;
+    for (int attempt = 0; attempt < attempts; ++attempt) {
+        if (u32 status = 0; AaProCmdExec(killall, killArguments(attempt), 0, &status) || status)
+            return; // there is none
+        print.wrn("%s: ended an ntpd of a former daemon", "StartOneShot");
+        AaSysTimeSleep(killPatienceUs, EAaSysTimeScale_Microseconds);
+    }
 }
 
 u32 runProgram(void* argument)
@@ -84,6 +104,8 @@ EAaSNTPRetVal Runs::launch(bool isOneShot)
 EAaSNTPRetVal Runs::startOneShot()
 {
     constexpr auto* function = "StartOneShot";
+    if (starts_ == 0)
+        endFormer();
     EAaSNTPRetVal result = EAaSNTPRetVal_ProgramMissing;
     if (isMissing(ntpd))
         print.err("%s: OUT FAILED %s not found. stat exitStatus=%d", function, ntpd, -1);
@@ -177,18 +199,16 @@ EAaSNTPRetVal Runs::stop()
 EAaSNTPRetVal Runs::kill()
 {
     constexpr auto* function = "StopImpl";
-    constexpr int attempts = 50, gentleAttempts = 4;
-    constexpr u32 patienceUs = 150000;
     if (isMissing(killall)) {
         print.err("%s: OUT FAILED %s not found. stat exitStatusStat = %d", function, killall, -1);
         return EAaSNTPRetVal_ProgramMissing;
     }
-    for (int attempt = 0; attempt < attempts; ++attempt) {
-        const char* arguments = attempt < gentleAttempts ? "ntpd" : "-s SIGKILL ntpd";
+    for (int attempt = 0; attempt < killAttempts; ++attempt) {
+        const char* arguments = killArguments(attempt);
         print.inf("%s: Calling %s %s", function, killall, arguments);
         if (u32 status = 0; AaProCmdExec(killall, arguments, 0, &status) || status)
             print.wrn("%s: killall failed exitStatusKillall=%d", function, status);
-        const u64 end = aaNow() + patienceUs * 1000;
+        const u64 end = aaNow() + killPatienceUs * 1000;
         for (u64 now; !run_->hasEnded && (now = aaNow()) < end;)
             AaMessage(aaSysComReceiveOnly(u32((end - now) / 1000), exitIds)).reset();
         if (run_->hasEnded) {
@@ -198,7 +218,7 @@ EAaSNTPRetVal Runs::kill()
             return EAaSNTPRetVal_Ok;
         }
     }
-    print.err("%s: OUT FAILED MAX_KILLALL_RETRIES is reached killRetryCount=%d!!!", function, attempts);
+    print.err("%s: OUT FAILED MAX_KILLALL_RETRIES is reached killRetryCount=%d!!!", function, killAttempts);
     return EAaSNTPRetVal_StopFailed;
 }
 
