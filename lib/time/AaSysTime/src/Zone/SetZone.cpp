@@ -144,12 +144,13 @@ u32 AaSysTime_timezoneDstCb(void* setCounterAtArming)
     return 0;
 }
 
-// In the daemon, whose local time is that of /etc/localtime.
+// In the daemon, whose local time is that of /etc/localtime. One with a TZ speaks for the node until somebody
+// sets a zone.
 u32 followLocalTime(void*)
 {
     Block& block = *aaSysTimeShared.zone;
     const AaMutexLock lock(AaSysTimeTimezoneMutex);
-    if (block.isDetached || getenv("TZ"))
+    if (block.isDetached || (block.setCounter && getenv("TZ")))
         return 0;
     tzset();
     block.offsetMinutes = Now().offset();
