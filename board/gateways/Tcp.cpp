@@ -9,7 +9,8 @@
 namespace pexo {
 namespace {
 
-// A peer that vanished without a word is given up after half a minute.
+// A peer that vanished without a word is given up after half a minute, or when the kernel gives up what is
+// still on its way there.
 void supervise(int socket)
 {
     constexpr int idleSeconds = 15, probeSeconds = 5, probes = 3;

@@ -16,10 +16,10 @@ constexpr const char* postponeTag = "qox.service.aasyscom.gw.tcp.postpone_connec
 constexpr const char* sendBufferTag = "qox.service.aasyscom.gw.tcp.sndbufsize";
 constexpr const char* receiveBufferTag = "qox.service.aasyscom.gw.tcp.rcvbufsize";
 
-bool applyBufferTag(int sd, const char* tag, int option)
+bool applyBufferTag(int sd, const char* tag, decltype(SocketOptions::setSendBuffSize) set)
 {
     const u32 size = aaTagU32(tag).value_or(0);
-    return !size || !SocketOptions::setBuffSize(sd, option, int(size));
+    return !size || !set(sd, int(size), false);
 }
 
 u32 firstSet(u32 parameter, u32 ofRoute, u32 usual)
@@ -59,8 +59,9 @@ bool Settings::postponesConnection()
 bool Utils::updateOptions(int sd)
 {
     return !SocketOptions::setNonBlocking(sd) && !SocketOptions::setAddrReuse(sd, true) &&
-           !TcpSocketOptions::setNoDelay(sd, true) && applyBufferTag(sd, sendBufferTag, SO_SNDBUF) &&
-           applyBufferTag(sd, receiveBufferTag, SO_RCVBUF);
+           !TcpSocketOptions::setNoDelay(sd, true) &&
+           applyBufferTag(sd, sendBufferTag, SocketOptions::setSendBuffSize) &&
+           applyBufferTag(sd, receiveBufferTag, SocketOptions::setRecvBuffSize);
 }
 
 bool Utils::updateSupervision(int sd, const AaSysComGwRegTcpSupervisionParameters& parameters)
