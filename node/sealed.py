@@ -96,27 +96,57 @@ def tell_init(root, unshare):
 
 # --- inside ------------------------------------------------------------------------------------------------------
 
-def own_root(top):
-    """The folder "/" becomes the node's own, with all that the machine has there: a station has a /data, and its daemon
-    makes a /raml."""
-    BIND, MOVE, REC, UNBINDABLE, PRIVATE = 1 << 12, 1 << 13, 1 << 14, 1 << 17, 1 << 18
-    libc, place, root = ctypes.CDLL(None, use_errno=True), os.getcwd(), f"{top}/root"
+# The mounts and most files are made in this process: with a program for each, a node cost a second of processor time more.
+LIBC = ctypes.CDLL(None, use_errno=True)
+BIND, MOVE, UNBINDABLE, PRIVATE = 1 << 12 | 1 << 14, 1 << 13, 1 << 17, 1 << 18  # BIND takes along what is mounted below
 
-    def mount(source, target, flags=0, kind=None):
-        if libc.mount(source.encode(), target.encode(), kind, ctypes.c_ulong(flags), None):
-            raise OSError(ctypes.get_errno(), "cannot mount", target)
 
-    os.mkdir(root)
-    mount("qox-root", root, kind=b"tmpfs")
-    mount("", root, UNBINDABLE)  # else the folder that holds it would take it along
-    os.chmod(root, 0o755)
-    for entry in os.scandir("/"):
-        if entry.is_symlink():
-            os.symlink(os.readlink(entry), root + entry.path)
+def mount(source, target, flags=0, kind=None, options=None):
+    texts = [text and text.encode() for text in (source, target, kind, options)]
+    if LIBC.mount(*texts[:3], ctypes.c_ulong(flags), texts[3]):
+        error = ctypes.get_errno()
+        raise OSError(error, f"cannot mount {source}: {os.strerror(error)}", target)
+
+
+def tmpfs(name, target, mode="755"):
+    os.makedirs(target, exist_ok=True)
+    mount(name, target, kind="tmpfs", options=f"mode={mode}")
+
+
+def show(entry, place):
+    """Makes the entry appear at a place that need not exist."""
+    if os.path.isdir(entry):
+        os.makedirs(place, exist_ok=True)
+    else:
+        os.makedirs(os.path.dirname(place), exist_ok=True)
+        open(place, "a").close()
+    mount(entry, place, BIND)
+
+
+def mirror(folder, target, apart):
+    """Shows all that the folder holds in the target. A folder that is named apart becomes the node's own like this one."""
+    os.makedirs(target, exist_ok=True)
+    for entry in os.scandir(folder):
+        place = f"{target}/{entry.name}"
+        if entry.path in apart and entry.is_dir():
+            mirror(entry.path, place, apart)
+        elif entry.is_symlink():
+            os.symlink(os.readlink(entry), place)
         elif entry.is_dir() or entry.is_file():
-            os.mkdir(root + entry.path) if entry.is_dir() else open(root + entry.path, "w").close()
-            mount(entry.path, root + entry.path, BIND | REC)
-    os.makedirs(f"{root}/data", exist_ok=True)  # becomes the node's own like the homes
+            show(entry.path, place)
+
+
+def own_root(root):
+    """The folder "/" becomes the node's own, with all that the machine has there. A station has a /data and, in /opt/QOX, its
+    crash handler, and its daemon makes a /raml."""
+    place = os.getcwd()
+    tmpfs("qox-root", root)
+    mount("", root, UNBINDABLE)  # else the folder that holds it would take it along
+    mirror("/", root, ("/opt", "/opt/QOX"))
+    os.makedirs(f"{root}/data", exist_ok=True)
+    os.makedirs(f"{root}/opt/QOX", exist_ok=True)
+    if not os.path.exists(f"{root}/opt/QOX/crashHandler.sh"):
+        shutil.copy(CRASH_HANDLER, f"{root}/opt/QOX")
     os.chdir(root)
     mount("", root, PRIVATE)
     mount(".", "/", MOVE)
@@ -124,59 +154,66 @@ def own_root(top):
     os.chdir(place)
 
 
-MOUNTS = """
-mkdir -p $R/dev $R/etc
-mount -t tmpfs -o mode=755 dev $R/dev
-for n in null zero full random urandom tty; do touch $R/dev/$n; mount --bind /dev/$n $R/dev/$n; done
-mkdir $R/dev/shm $R/dev/pts
-mount -t tmpfs -o mode=1777 shm $R/dev/shm
-mount --bind /dev/pts $R/dev/pts
-ln -s pts/ptmx $R/dev/ptmx; ln -s /proc/self/fd $R/dev/fd
-ln -s fd/0 $R/dev/stdin; ln -s fd/1 $R/dev/stdout; ln -s fd/2 $R/dev/stderr
-mount --rbind $R/dev /dev
-mount -t tmpfs -o mode=755 run /run
-case "$R $PWD" in *" /tmp"*|/tmp*) ;; *) mount -t tmpfs -o mode=1777 tmp /tmp ;; esac
-mount -t tmpfs -o mode=755 qox-etc $R/etc # the board and the tests know a sealed node by this name
-cp -a /etc/. $R/etc 2>/dev/null || true
-# Where a node or a test writes, a link would lead back to the machine.
-for f in passwd shadow group .pwd.lock ssh pam.d profile.d vsftpd.d vsftpd.chroot_list keys.d; do
-    rm -rf $R/etc/$f; cp -aL /etc/$f $R/etc 2>/dev/null || true
-done
-grep -q ^btssw: $R/etc/group || echo btssw:x:$GROUP: >>$R/etc/group
-mount --bind $R/etc /etc
-for f in kernel/core_pattern fs/suid_dumpable; do
-    cat /proc/sys/$f >$R/${f#*/}; mount --bind $R/${f#*/} /proc/sys/$f
-done
-# A station has its crash handler in /opt/QOX. What the machine has in /opt stays in sight.
-mirror() {
-    mkdir -p $2
-    for e in $1/*; do
-        if [ "$e" = /opt/QOX ]; then mirror $e $2/QOX
-        elif [ -d "$e" ]; then mkdir "$2/${e##*/}"; mount --rbind "$e" "$2/${e##*/}"
-        else cp -a "$e" $2 2>/dev/null || true; fi
-    done
-}
-if [ -d /opt ] && [ ! -e /opt/QOX/crashHandler.sh ]; then
-    mirror /opt /run/opt; mkdir -p /run/opt/QOX; cp "$HANDLER" /run/opt/QOX; mount --rbind /run/opt /opt
-fi
-# A node compiles the zone of a fixed offset into the folder of the zones.
-if [ -d /usr/share/zoneinfo ]; then
-    mkdir -p /run/zones/machine /run/zones/own; mount --bind /usr/share/zoneinfo /run/zones/machine
-    ln -s /run/zones/machine/* /run/zones/own; mount --bind /run/zones/own /usr/share/zoneinfo
-fi
-mkdir -p /run/own/home /run/own/data /run/sshd /run/vsftpd/empty /etc/vsftpd.d
-mkdir -m 700 /run/own/root
-: >>/etc/vsftpd.chroot_list
-printf %s "$IN_SIGHT" | while IFS= read -r e; do
-    if [ -d "$e" ]; then mkdir -p "/run/own$e"; else mkdir -p "/run/own${e%/*}"; : >"/run/own$e"; fi
-    mount --rbind "$e" "/run/own$e"
-done
-for f in btmp wtmp lastlog; do # the records of logins, which an sshd writes
-    [ ! -f /var/log/$f ] || { install -m 600 /dev/null /run/own/$f; mount --bind /run/own/$f /var/log/$f; }
-done
-for e in /root /home /data; do [ ! -d $e ] || mount --rbind /run/own$e $e; done
-ip link set lo up
-"""
+def own_dev(dev):
+    tmpfs("dev", dev)
+    for name in ("null", "zero", "full", "random", "urandom", "tty", "pts"):
+        show(f"/dev/{name}", f"{dev}/{name}")
+    tmpfs("shm", f"{dev}/shm", "1777")
+    for name, target in (("ptmx", "pts/ptmx"), ("fd", "/proc/self/fd"), ("stdin", "fd/0"), ("stdout", "fd/1"), ("stderr", "fd/2")):
+        os.symlink(target, f"{dev}/{name}")
+    mount(dev, "/dev", BIND)
+
+
+def own_etc(etc, group):
+    tmpfs("qox-etc", etc)  # the board and the tests know a sealed node by this name
+    subprocess.run(["cp", "-a", "/etc/.", etc], stderr=subprocess.DEVNULL)
+    # Where a node or a test writes, a link would lead back to the machine.
+    written = [name for name in ("passwd", "shadow", "group", ".pwd.lock", "ssh", "pam.d", "profile.d", "vsftpd.d",
+                                 "vsftpd.chroot_list", "keys.d") if os.path.lexists(f"{etc}/{name}")]
+    subprocess.run(["rm", "-rf", *written], cwd=etc, check=True)
+    subprocess.run(["cp", "-aL", *written, etc], cwd="/etc", stderr=subprocess.DEVNULL)
+    with open(f"{etc}/group", "a+") as file:
+        file.seek(0)
+        if not re.search("^btssw:", file.read(), re.M):
+            print(f"btssw:x:{group}:", file=file)
+    os.makedirs(f"{etc}/vsftpd.d", exist_ok=True)
+    open(f"{etc}/vsftpd.chroot_list", "a").close()
+    mount(etc, "/etc", BIND)
+
+
+def own_world(top, group, in_sight):
+    own_root(f"{top}/root")
+    own_dev(f"{top}/dev")
+    tmpfs("run", "/run")
+    if not top.startswith("/tmp") and not os.getcwd().startswith("/tmp"):
+        tmpfs("tmp", "/tmp", "1777")
+    own_etc(f"{top}/etc", group)
+    for name in ("kernel/core_pattern", "fs/suid_dumpable"):
+        own = f"{top}/{os.path.basename(name)}"
+        with open(own, "w") as file:
+            file.write(open(f"/proc/sys/{name}").read())
+        mount(own, f"/proc/sys/{name}", BIND)
+    if os.path.isdir("/usr/share/zoneinfo"):  # a node compiles the zone of a fixed offset into this folder
+        show("/usr/share/zoneinfo", "/run/zones/machine")
+        os.mkdir("/run/zones/own")
+        for name in os.listdir("/run/zones/machine"):
+            os.symlink(f"/run/zones/machine/{name}", f"/run/zones/own/{name}")
+        mount("/run/zones/own", "/usr/share/zoneinfo", BIND)
+    for folder in ("/run/own/home", "/run/own/data", "/run/sshd", "/run/vsftpd/empty"):
+        os.makedirs(folder)
+    os.mkdir("/run/own/root", 0o700)
+    for entry in in_sight:
+        show(entry, f"/run/own{entry}")
+    for name in ("btmp", "wtmp", "lastlog"):  # the records of logins, which an sshd writes
+        if os.path.isfile(f"/var/log/{name}"):
+            os.close(os.open(f"/run/own/{name}", os.O_CREAT, 0o600))
+            mount(f"/run/own/{name}", f"/var/log/{name}", BIND)
+    for folder in ("/root", "/home", "/data"):
+        if os.path.isdir(folder):
+            mount(f"/run/own{folder}", folder, BIND)
+    subprocess.run(["ip", "link", "set", "lo", "up"], check=True)
+
+
 # In a node's own network. The sockets between nodes would hold ten messages for a node that stalls, which the start
 # of one application nearly fills.
 LONGER_QUEUES = "{ echo 512 >/proc/sys/net/unix/max_dgram_qlen; } 2>/dev/null || true"
@@ -390,11 +427,7 @@ def connect(nodes):
 
 def inside(build, top, count, stop_pipe, command):
     started = time.monotonic()
-    group = "990" if os.environ.get("QOX_ROOT") else "0"
-    in_sight = "".join(entry + "\n" for entry in needed_in_homes(build, top, command))
-    own_root(top)
-    subprocess.run(["sh", "-ec", MOUNTS], check=True,
-                   env={**os.environ, "R": top, "GROUP": group, "HANDLER": CRASH_HANDLER, "IN_SIGHT": in_sight})
+    own_world(top, "990" if os.environ.get("QOX_ROOT") else "0", needed_in_homes(build, top, command))
     add_accounts()
     system_log(f"{top}/syslog")
     nodes = [Node(build, top, number, None) for number in range(1, count + 1)]
