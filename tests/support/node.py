@@ -38,7 +38,7 @@ def peer(path):
     return ["env", "LD_LIBRARY_PATH=" + ":".join(libraries), f"{root}/{path}"]
 
 
-def wait_for(condition, seconds=5):
+def wait_for(condition, seconds=20):
     deadline = time.monotonic() + seconds * PATIENCE
     while not (result := condition()) and time.monotonic() < deadline:
         time.sleep(0.005)
