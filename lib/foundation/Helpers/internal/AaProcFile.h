@@ -13,5 +13,21 @@ ssize_t aaReadProcFile(const char* path, char (&text)[N])
     return aaReadProcFile(path, text, N);
 }
 
+// A thread, or a process. What the kernel does not tell is 0.
+struct AaTaskStat {
+    i32 id;
+    char name[64]; // may hold anything
+    char state;
+    i32 parent;
+    u64 utime, stime; // clock ticks
+    i64 nice;
+    u32 threads;
+    u64 start; // clock ticks since boot
+    u32 realtimePriority, policy;
+};
+// tid 0 stands for the process. False when it is gone or cannot be read; errno tells.
+bool aaReadTaskStat(u32 pid, u32 tid, AaTaskStat& stat);
+bool aaParseTaskStat(const char* line, AaTaskStat& stat);
+
 // The name of a thread, or of a process by its first thread; empty when there is none.
 void aaReadThreadName(u32 id, char* name, size_t size);

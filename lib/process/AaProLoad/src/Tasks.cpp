@@ -1,6 +1,4 @@
 #include "Tasks.h"
-#include "AaProcFile.h"
-#include <array>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
@@ -42,49 +40,33 @@ bool forEachNumber(const char* folder, Use&& use)
 
 namespace CpuLoad {
 
-// "tid (name) state ppid ...": the name may hold blanks and parentheses. Fields that are not there count as
-// 0.
-bool parseTaskStat(const char* text, TaskCpu& task)
+TaskCpu taskOf(const AaTaskStat& stat)
 {
-    const char* open = strchr(text, '(');
-    const char* close = strrchr(text, ')');
-    if (!open || !close || close < open)
-        return false;
-    task = {};
-    task.id.tid = atoi(text);
-    copyName(task.id.threadName, open, size_t(close - open) + 1);
-    std::array<u64, 42> fields{}; // by their number in the line, from 1
-    const char* at = close + 1;
-    for (size_t field = 3; field < fields.size() && *at; ++field) {
-        at += strspn(at, " ");
-        fields[field] = strtoull(at, nullptr, 10); // negative numbers wrap and come back below
-        at += strcspn(at, " ");
-    }
-    task.utime = fields[14];
-    task.stime = fields[15];
-    task.nice = i64(fields[19]);
-    task.id.num_threads = i32(fields[20]);
-    task.rt_priority = u32(fields[40]);
-    task.policy = i32(fields[41]);
-    return true;
+    TaskCpu task{{stat.id, {}, 0, {}, i32(stat.threads)},
+                 i32(stat.policy),
+                 stat.nice,
+                 stat.realtimePriority,
+                 stat.utime,
+                 stat.stime};
+    const std::string name = format("(%s)", stat.name);
+    copyName(task.id.threadName, name.c_str(), name.size());
+    return task;
 }
 
 bool readTasks(TaskCpuMap& tasks)
 {
     tasks.clear();
     return forEachNumber("/proc", [&](const char* pid) {
-        char path[96], text[textSize];
-        TaskCpu process;
-        snprintf(path, sizeof path, "/proc/%.20s/stat", pid);
-        if (aaReadProcFile(path, text) <= 0 || !parseTaskStat(text, process))
+        AaTaskStat stat;
+        if (!aaReadTaskStat(u32(atoi(pid)), 0, stat))
             return;
+        const TaskCpu process = taskOf(stat);
         char folder[64];
         snprintf(folder, sizeof folder, "/proc/%.20s/task", pid);
         forEachNumber(folder, [&](const char* tid) {
-            TaskCpu task;
-            snprintf(path, sizeof path, "%s/%.20s/stat", folder, tid);
-            if (aaReadProcFile(path, text) <= 0 || !parseTaskStat(text, task))
+            if (!aaReadTaskStat(u32(process.id.tid), u32(atoi(tid)), stat))
                 return;
+            TaskCpu task = taskOf(stat);
             task.id.tgid = process.id.tid;
             memcpy(task.id.processName, process.id.threadName, sizeof task.id.processName);
             tasks[task.id.tid] = task;

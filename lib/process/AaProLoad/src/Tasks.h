@@ -1,5 +1,6 @@
 // Threads and processes of the node as the reports list them.
 #pragma once
+#include "AaProcFile.h"
 #include "CpuTicks.h"
 #include <string>
 #include <unordered_map>
@@ -27,7 +28,7 @@ struct TaskCpu {
 };
 using TaskCpuMap = std::unordered_map<i32, TaskCpu>;
 
-bool parseTaskStat(const char* text, TaskCpu& task);
+TaskCpu taskOf(const AaTaskStat& stat);
 // Every thread of the node.
 bool readTasks(TaskCpuMap& tasks);
 

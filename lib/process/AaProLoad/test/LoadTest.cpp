@@ -7,19 +7,20 @@
 
 TEST(AaProLoad, ATaskNameDoesNotShiftTheFields)
 {
-    CpuLoad::TaskCpu task;
+    AaTaskStat stat;
     std::string line = "42 (a) b (c) S 1 2 3 4 5 6 7 8 9 10 11 12 13 14 15 -5 9";
     for (int field = 21; field <= 39; ++field)
         line += " 0";
-    ASSERT_TRUE(CpuLoad::parseTaskStat((line + " 7 2\n").c_str(), task));
+    ASSERT_TRUE(aaParseTaskStat((line + " 7 2\n").c_str(), stat));
+    const CpuLoad::TaskCpu task = CpuLoad::taskOf(stat);
     EXPECT_EQ("tid=42,threadName=(a) b (c),tgid=0,processName=,num_threads=9", CpuLoad::toText(task.id));
     EXPECT_EQ(11u, task.utime);
     EXPECT_EQ(12u, task.stime);
     EXPECT_EQ("taskId={" + CpuLoad::toText(task.id) +
                   "},type=NORMAL,policy=SCHED_RR,nice=N/A,rt_priority=7,user=1,system=2",
               CpuLoad::toText(task, 1, 2));
-    EXPECT_TRUE(CpuLoad::parseTaskStat("42 (short) S 1", task));
-    EXPECT_FALSE(CpuLoad::parseTaskStat("42 short", task));
+    EXPECT_TRUE(aaParseTaskStat("42 (short) S 1", stat));
+    EXPECT_FALSE(aaParseTaskStat("42 short", stat));
 
     CpuLoad::TaskCpuMap tasks;
     ASSERT_TRUE(CpuLoad::readTasks(tasks));

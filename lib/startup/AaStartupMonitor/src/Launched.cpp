@@ -10,12 +10,8 @@
 namespace {
 pid_t parentOf(pid_t pid)
 {
-    char path[32], text[256];
-    snprintf(path, sizeof path, "/proc/%d/stat", pid);
-    aaReadProcFile(path, text);
-    const char* nameEnd = strrchr(text, ')'); // the name may hold anything
-    pid_t parent = 0;
-    return nameEnd && sscanf(nameEnd, ") %*c %d", &parent) == 1 ? parent : 0;
+    AaTaskStat stat;
+    return aaReadTaskStat(u32(pid), 0, stat) ? stat.parent : 0;
 }
 
 bool descendsFromUs(pid_t pid)

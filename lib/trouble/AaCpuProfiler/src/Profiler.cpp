@@ -70,20 +70,13 @@ struct Ticks {
 
 Ticks getTicks(int thread)
 {
-    const std::string path = aaFormat("/proc/self/task/%d/stat", thread);
     Ticks ticks;
-    char text[1024];
-    if (aaReadProcFile(path.c_str(), text) < 0) {
-        print.wrn("%s: File %s open failed errno: %d", __func__, path.c_str(), errno);
-        return ticks;
+    if (AaTaskStat stat; aaReadTaskStat(u32(getpid()), u32(thread), stat)) {
+        ticks.user = stat.utime;
+        ticks.sys = stat.stime;
+    } else {
+        print.wrn("%s: File /proc/self/task/%d/stat open failed errno: %d", __func__, thread, errno);
     }
-    const char* const behindName = strrchr(text, ')'); // a name may hold blanks
-    const int fields = behindName
-                           ? sscanf(behindName, ") %*c %*d %*d %*d %*d %*d %*u %*u %*u %*u %*u %lu %lu",
-                                    &ticks.user, &ticks.sys)
-                           : 0;
-    if (fields != 2)
-        print.wrn("%s: fscanf failed: returned=%d for pid: %d!", __func__, fields, thread);
     return ticks;
 }
 

@@ -98,34 +98,15 @@ AaLockResult aaSharedMutexTry(pthread_mutex_t* mutex)
 
 u64 aaThreadStartTime(u32 pid, u32 tid)
 {
-    char path[64], text[1024];
-    if (tid != 0)
-        std::snprintf(path, sizeof path, "/proc/%u/task/%u/stat", pid, tid);
-    else
-        std::snprintf(path, sizeof path, "/proc/%u/stat", pid);
-    const ssize_t n = aaReadProcFile(path, text);
-    if (n < 0) {
+    AaTaskStat stat;
+    if (!aaReadTaskStat(pid, tid, stat)) {
         const bool gone = errno == ENOENT || errno == ESRCH ||
                           (kill(pid_t(tid != 0 ? tid : pid), 0) != 0 && errno == ESRCH);
         return gone ? 0 : AaStartUnknown;
     }
-    if (n == 0)
-        return 0;
-    // The name in parentheses may hold anything. Behind it: the state, the number of threads as the 18th
-    // field and the start time as the 20th.
-    const char* p = std::strrchr(text, ')');
-    if (p == nullptr || p + 2 >= text + n)
-        return 0;
-    const char state = p[2];
-    u64 threads = 0;
-    for (int field = 0; p != nullptr && field < 20; ++field) {
-        if (field == 18)
-            threads = std::strtoull(p + 1, nullptr, 10);
-        p = std::strchr(p + 1, ' ');
-    }
     // A process lives on while its main thread has ended before the others.
-    const bool ended = state == 'X' || (state == 'Z' && (tid != 0 || threads <= 1));
-    return p == nullptr || ended ? 0 : std::strtoull(p + 1, nullptr, 10);
+    const bool ended = stat.state == 'X' || (stat.state == 'Z' && (tid != 0 || stat.threads <= 1));
+    return ended ? 0 : stat.start;
 }
 
 bool aaThreadAlive(u32 pid, u32 tid, u64 startTime)

@@ -1,10 +1,13 @@
 #include "AaDescriptor.h"
 #include "AaProcFile.h"
 
+#include <algorithm>
 #include <cerrno>
 #include <cstdio>
+#include <cstdlib>
 #include <cstring>
 #include <fcntl.h>
+#include <iterator>
 #include <unistd.h>
 
 ssize_t aaReadProcFile(const char* path, char* text, size_t size)
@@ -16,6 +19,45 @@ ssize_t aaReadProcFile(const char* path, char* text, size_t size)
     const ssize_t length = read(file.get(), text, size - 1);
     text[length > 0 ? length : 0] = '\0';
     return length;
+}
+
+bool aaReadTaskStat(u32 pid, u32 tid, AaTaskStat& stat)
+{
+    char path[64], line[1024];
+    if (tid != 0)
+        std::snprintf(path, sizeof path, "/proc/%u/task/%u/stat", pid, tid);
+    else
+        std::snprintf(path, sizeof path, "/proc/%u/stat", pid);
+    if (aaReadProcFile(path, line) < 0)
+        return false;
+    errno = ESRCH; // it ends meanwhile
+    return aaParseTaskStat(line, stat);
+}
+
+bool aaParseTaskStat(const char* line, AaTaskStat& stat)
+{
+    const char *name = std::strchr(line, '('), *nameEnd = std::strrchr(line, ')');
+    if (!name || nameEnd < name)
+        return false;
+    u64 fields[42] = {}; // by their number in the line, from 1; negative ones wrap
+    const char* at = nameEnd + 1;
+    for (size_t field = 3; field < std::size(fields) && *at; ++field) {
+        at += std::strspn(at, " ");
+        fields[field] = field == 3 ? u64(*at) : std::strtoull(at, nullptr, 10);
+        at += std::strcspn(at, " ");
+    }
+    stat = {.id = std::atoi(line),
+            .state = char(fields[3]),
+            .parent = i32(fields[4]),
+            .utime = fields[14],
+            .stime = fields[15],
+            .nice = i64(fields[19]),
+            .threads = u32(fields[20]),
+            .start = fields[22],
+            .realtimePriority = u32(fields[40]),
+            .policy = u32(fields[41])};
+    std::memcpy(stat.name, name + 1, std::min(size_t(nameEnd - name - 1), sizeof stat.name - 1));
+    return true;
 }
 
 void aaReadThreadName(u32 id, char* name, size_t size)

@@ -60,26 +60,12 @@ std::vector<i32> listIds(i32 pid)
 
 std::optional<Stat> getStat(i32 pid, i32 tid)
 {
-    const std::string path = tid ? aaFormat("/proc/%d/task/%d/stat", pid, tid) : fileOf(pid, "stat");
-    char text[1024];
-    if (aaReadProcFile(path.c_str(), text) < 0) {
-        print.dbg("%s(): File %s open failed errno: %d", __func__, path.c_str(), errno);
+    AaTaskStat stat;
+    if (!aaReadTaskStat(u32(pid), u32(tid), stat)) {
+        print.dbg("%s(): File /proc/%d/stat open failed errno: %d", __func__, tid ? tid : pid, errno);
         return {};
     }
-    // The name may hold blanks and parentheses.
-    const char *nameStart = strchr(text, '('), *nameEnd = strrchr(text, ')');
-    ull utime, stime, start;
-    const int found =
-        !nameStart || nameEnd < nameStart
-            ? 0
-            : sscanf(nameEnd,
-                     ") %*c %*s %*s %*s %*s %*s %*s %*s %*s %*s %*s %llu %llu %*s %*s %*s %*s %*s %*s %llu",
-                     &utime, &stime, &start);
-    if (found != 3) {
-        print.dbg("%s(): fscanf failed: returned=%d for pid: %d!", __func__, found, pid);
-        return {};
-    }
-    return Stat{{nameStart + 1, nameEnd}, {utime, stime}, start};
+    return Stat{stat.name, {stat.utime, stat.stime}, stat.start};
 }
 
 u64 getRSS(i32 pid)
