@@ -23,6 +23,18 @@ void writeSuffix(Message* message)
     aaStore(reinterpret_cast<u8*>(message + 1) + paddedSize(message->size), suffixGuard);
 }
 
+// For a thread without a queue.
+Message* takeNotOwned(const NewMessage& start)
+{
+    PoolLock lock;
+    Message* message = takeFromZone(start);
+    if (message != nullptr) {
+        ++rtos_core->notOwnedCount;
+        rtos_core->notOwnedBytes += start.header.size;
+    }
+    return message;
+}
+
 Message* takeBlock(u32 size, u16 id, u32 rtosId)
 {
     u64 real = paddedSize(size) + overhead;
@@ -33,15 +45,15 @@ Message* takeBlock(u32 size, u16 id, u32 rtosId)
     header.owner = rtosId;
     header.sender = header.addressee = rtosId;
     header.mask = u16(RTOS_ipcGetAllocatedSize(real) - 1);
+    header.home = u16(rtosId);
     header.size = size;
     setMessageId(&header, id);
-    PoolLock lock;
-    Message* message = takeFromPool(fresh);
-    if (message != nullptr && rtosId == 0) {
-        ++rtos_core->notOwnedCount;
-        rtos_core->notOwnedBytes += size;
+    Message* message;
+    for (int attempts = 8;; --attempts) { // others take and release meanwhile
+        message = rtosId != 0 ? takeFromPool(fresh) : takeNotOwned(fresh);
+        if (message != nullptr || attempts == 0 || !gatherPool())
+            return message;
     }
-    return message;
 }
 
 void reportExhaustion()

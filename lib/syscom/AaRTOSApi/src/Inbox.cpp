@@ -1,5 +1,7 @@
 #include "Inbox.h"
 
+#include "Prefetch.h"
+
 namespace AaRtos {
 
 namespace {
@@ -13,6 +15,7 @@ bool append(Slot& slot, u32 newest)
     u16 count = 0;
     for (u32 at = newest; at != noOffset && at != tail; ++count) {
         Message* message = messageAt(at);
+        fetchToWrite(messageAt(message->next));
         message->next = next;
         message->process = slot.process;
         __builtin_prefetch(reinterpret_cast<u8*>(message + 1) +

@@ -7,7 +7,8 @@
 // The inbox is one word: the newest message, how many there are, and the life of the slot, which grows each
 // time the slot serves another thread; a sender that was too slow finds the word changed. Messages are linked
 // through `previous`, towards the older ones, and stay so in the queue. That makes moving them repeatable:
-// after a holder's death the next one does it again (see moving).
+// after a holder's death the next one does it again (see moving). `next` is a guess at the message eight
+// places below, so that the one who walks down need not wait for each from the sender's processor.
 #pragma once
 #include "Lists.h"
 
@@ -28,6 +29,7 @@ struct InboxWord {
 // False when the slot is closed or serves another thread.
 inline bool pushToInbox(Slot& slot, Message* message, u32 addresseeEu)
 {
+    message->next = thisThread.sent.add(message->addressee, offsetOf(message));
     u64 seen = inboxOf(slot).word.load(std::memory_order_acquire);
     for (;;) {
         InboxWord now(seen);

@@ -47,7 +47,7 @@ struct Message {
     u32 sender;
     u32 addressee;
     u16 mask; // size of the block - 1
-    u16 reserved;
+    u16 home; // slot of the thread that allocated it
     u64 size; // of the payload
 };
 static_assert(sizeof(Message) == 48 && offsetof(Message, queuedAt) == 16 && offsetof(Message, mask) == 36);
@@ -70,6 +70,22 @@ struct alignas(64) Inbox {
     u32 sleeps;
 };
 static_assert(sizeof(Inbox) == 64);
+
+// Released blocks of up to 4 KiB, by size; see Pool.h. In an object of their own, like the inboxes.
+constexpr u32 shelfCount = 64;
+constexpr u32 shelfOrders = 5;
+struct alignas(64) Shelf {
+    pthread_mutex_t mutex;
+    u32 mutexOwner; // EU id of its last holder
+    struct {
+        Word<u32> first;
+        Word<u32> count;
+        u32 looks; // allocations until the next look at what was returned
+    } kept[shelfOrders];
+    // Newest block in the low half, number of blocks in the high half.
+    alignas(64) std::atomic<u64> returned[shelfOrders];
+};
+static_assert(sizeof(Shelf) == 192);
 
 struct Slot {
     Word<u32> euId; // 0: free
@@ -113,7 +129,7 @@ static_assert(offsetof(Slot, callbacks) == 0xD0 && offsetof(Slot, callbackCount)
 struct ManagementBlock {
     pthread_mutex_t shmIpcMutex; // recursive
     u32 shmIpcMutexOwner;
-    u32 reusable; // see Pool.h
+    u32 reserved;
     Slot eus[slotCount];
     u32 freeIds[8236 / 4];                 // AaGpuEuIdFifo of the free slots
     Word<i32> usage[slotCount];            // 0: open, -1: closed; changes under the slot's mutex

@@ -121,6 +121,25 @@ void PoolLock::unlock()
         reportDeadOwner(deadOwner_);
 }
 
+ShelfLock::ShelfLock(Shelf& shelf) : shelf_(shelf)
+{
+    if (int error = lock(&shelf.mutex, shelf.mutexOwner, deadOwner_); error != 0) {
+        reportLockError("rtos_check_and_lock_mutex", error, shelf.mutexOwner);
+        AaErrorAssertion("rtos_check_and_lock_mutex(&(shelf->mutex), &(shelf->mutex_owner)) == 0",
+                         __FILE_NAME__, __LINE__);
+    }
+    if (deadOwner_ != 0)
+        repairShelf(shelf);
+}
+
+ShelfLock::~ShelfLock()
+{
+    if (pthread_mutex_unlock(&shelf_.mutex) != 0)
+        AaErrorAssertion("pthread_mutex_unlock(&(shelf->mutex)) == 0", __FILE_NAME__, __LINE__);
+    if (deadOwner_ != 0)
+        reportDeadOwner(deadOwner_);
+}
+
 AnalyserLock::AnalyserLock()
 {
     if (aaSharedMutexLock(&rtos_core->analyserMutex, analyserTimeout * 1000) == AaLockResult::Failed) {

@@ -2,6 +2,7 @@
 
 #include "AaRTOSApi.h"
 #include "AaRTOSLargeBlocks.h"
+#include "Prefetch.h"
 #include <bit>
 #include <cstring>
 
@@ -9,63 +10,57 @@ namespace AaRtos {
 
 namespace {
 
-constexpr u32 takesBetweenLooks = 16;
-constexpr u32 mostMoved = 8; // blocks of other sizes that one allocation puts back: others wait for the lock
+// A shelf takes over that many blocks or none: so it looks seldom, and the next block can be fetched early.
+constexpr u32 worthTaking = 16;
+constexpr u32 mostMoved = 64; // into the zone at a time: others wait for the locks
 
-// Newest block in the low half, number of pages in the high half. It lies in slot 0, which belongs to no
-// thread.
-std::atomic_ref<u64> returned()
-{
-    return std::atomic_ref(rtos_core->eus[0].thread);
-}
 u32 orderOf(const Message& message)
 {
     return u32(std::bit_width(message.mask / pageSize));
 }
-u32 pagesOf(u32 order)
+Shelf& shelfOf(const Message& message)
 {
-    return 1u << order;
+    return rtos_shelves[message.home % shelfCount];
 }
 
-// Takes the stack over; the list of reusable blocks is empty.
-void takeReturned()
+bool isReleased(u32 offset)
 {
-    u64 seen = returned().load(std::memory_order_acquire);
-    if (u32(seen) == noOffset)
-        return;
+    return offset < u32(msgPoolSize) && messageAt(offset)->prefix == freeGuard;
+}
+
+// Takes the stack of returned blocks over; none of that size is kept. False when there are fewer.
+bool takeReturned(Shelf& shelf, u32 order, u32 atLeast)
+{
+    std::atomic<u64>& returned = shelf.returned[order];
+    u64 seen = returned.load(std::memory_order_acquire);
+    if (seen >> 32 < atLeast)
+        return false;
     do
-        rtos_core->reusable = u32(seen);
-    while (!returned().compare_exchange_weak(seen, noOffset));
-    rtos_ipcZone->freePages += seen >> 32;
+        shelf.kept[order].first = u32(seen);
+    while (!returned.compare_exchange_weak(seen, noOffset));
+    shelf.kept[order].count = u32(seen >> 32);
+    return true;
 }
 
 // NULL at the end of the list. A list that somebody wrote over is given up: its blocks come back when the
 // processes end that released them.
-Message* firstReusable(u32& order)
+Message* firstKept(Shelf& shelf, u32 order)
 {
-    const u32 offset = rtos_core->reusable;
+    const u32 offset = shelf.kept[order].first;
     if (offset == noOffset)
         return nullptr;
-    Message* block = messageAt(offset);
-    const i32 found = offset < u32(msgPoolSize) && block->prefix == freeGuard
-                          ? RTOS_ipcOrderOf(block, orderOf(*block))
-                          : -1;
-    if (found < 0) {
-        rtos_core->reusable = noOffset;
-        zoneRebuild(); // counts what is free
-        return nullptr;
-    }
-    order = u32(found);
-    return block;
+    if (isReleased(offset) && RTOS_ipcOrderOf(messageAt(offset), order) == i32(order)) [[likely]]
+        return messageAt(offset);
+    shelf.kept[order].first = noOffset;
+    shelf.kept[order].count = 0;
+    return nullptr;
 }
 
-void putIntoZone(Message* block, u32 order)
+void removeFirst(Shelf& shelf, u32 order, const Message* block)
 {
-    block->process = thisProcess.word;
+    --shelf.kept[order].count; // first: a list is repaired only while it has blocks
     orderStores();
-    rtos_core->reusable = block->next;
-    rtos_ipcZone->freePages -= pagesOf(order);
-    RTOS_ipcFree(block);
+    shelf.kept[order].first = block->next;
 }
 
 // Fills in everything but the links, the prefix guard last: until then the block is still a released one.
@@ -79,28 +74,50 @@ void restart(Message* block, const NewMessage& start)
     orderStores();
 }
 
-Message* reuse(const NewMessage& start)
+Message* takeFromShelf(Shelf& shelf, u32 order, const NewMessage& start)
 {
-    if (rtos_core->reusable == noOffset && ++thisThread.takes % takesBetweenLooks == 0)
-        takeReturned();
-    const u32 wanted = RTOS_ipcGetOrderForChunk(start.header.mask + 1u);
-    u32 order;
-    for (u32 moved = 0; moved < mostMoved; ++moved) {
-        Message* block = firstReusable(order);
-        if (block == nullptr)
-            break;
-        if (order != wanted) {
-            putIntoZone(block, order);
-            continue;
+    auto& kept = shelf.kept[order];
+    if (kept.first == noOffset) {
+        if (kept.looks != 0) {
+            --kept.looks;
+            return nullptr;
         }
-        restart(block, start);
-        rtos_core->reusable = block->next;
-        rtos_ipcZone->freePages -= pagesOf(order);
-        if (block->next != noOffset)
-            __builtin_prefetch(messageAt(block->next), 1);
-        return block;
+        if (!takeReturned(shelf, order, worthTaking)) {
+            kept.looks = worthTaking - 1;
+            return nullptr;
+        }
     }
-    return nullptr;
+    Message* block = firstKept(shelf, order);
+    if (block == nullptr)
+        return nullptr;
+    restart(block, start);
+    removeFirst(shelf, order, block);
+    if (kept.first != noOffset) // the next message is probably like this one
+        eachLine(messageAt(kept.first), start.header.size, fetchToWrite);
+    return block;
+}
+
+// Moves some blocks of a shelf into the zone. False when there are none.
+bool clearShelf(Shelf& shelf, u32 order)
+{
+    if (shelf.kept[order].first == noOffset && u32(shelf.returned[order].load()) == noOffset)
+        return false;
+    Message* blocks[mostMoved];
+    u32 count = 0;
+    {
+        ShelfLock lock(shelf);
+        if (shelf.kept[order].first == noOffset && !takeReturned(shelf, order, 1))
+            return false;
+        while (count < mostMoved && (blocks[count] = firstKept(shelf, order)) != nullptr) {
+            blocks[count]->process = thisProcess.word;
+            orderStores();
+            removeFirst(shelf, order, blocks[count++]);
+        }
+    }
+    PoolLock lock;
+    for (u32 i = 0; i < count; ++i)
+        RTOS_ipcFree(blocks[i]);
+    return true;
 }
 
 // Only compares, so it does without the lock. The ends of a list are the same with one block and with none.
@@ -112,23 +129,49 @@ __attribute__((no_sanitize("thread"))) bool zoneHasTwoLargeBlocks()
 
 } // namespace
 
-void initPool()
+void initShelf(Shelf& shelf)
 {
-    rtos_core->reusable = noOffset;
-    returned() = noOffset;
+    for (u32 order = 0; order < shelfOrders; ++order) {
+        shelf.kept[order].first = noOffset;
+        shelf.returned[order] = noOffset;
+    }
+}
+
+void repairShelf(Shelf& shelf)
+{
+    for (u32 order = 0; order < shelfOrders; ++order) {
+        Word<u32>& first = shelf.kept[order].first;
+        // The holder may have died before it had taken the returned blocks over, or with one of them half
+        // handed out.
+        const u64 returned = shelf.returned[order];
+        u32 left = u32(returned >> 32);
+        for (u32 at = u32(returned); left != 0 && isReleased(at); at = messageAt(at)->next, --left)
+            if (at == first)
+                first = noOffset;
+        if (first < u32(msgPoolSize) && messageAt(first)->prefix == prefixGuard)
+            first = messageAt(first)->next;
+        u32 count = 0;
+        for (u32 at = first; isReleased(at) && count < rtos_ipcZone->totalPages; ++count)
+            at = messageAt(at)->next;
+        shelf.kept[order].count = count;
+    }
 }
 
 Message* takeFromPool(const NewMessage& start)
 {
-    if (Message* block = reuse(start); block != nullptr)
-        return block;
-    const u64 size = start.header.mask + 1u;
-    void* block = RTOS_ipcAlloc(size, &start, sizeof start);
-    if (block == nullptr) {
-        gatherPool();
-        block = RTOS_ipcAlloc(size, &start, sizeof start);
+    if (const u32 order = orderOf(start.header); order < shelfOrders) {
+        Shelf& shelf = shelfOf(start.header);
+        ShelfLock lock(shelf);
+        if (Message* block = takeFromShelf(shelf, order, start); block != nullptr)
+            return block;
     }
-    return static_cast<Message*>(block);
+    PoolLock lock;
+    return takeFromZone(start);
+}
+
+Message* takeFromZone(const NewMessage& start)
+{
+    return static_cast<Message*>(RTOS_ipcAlloc(start.header.mask + 1u, &start, sizeof start));
 }
 
 void giveToPool(Message* message)
@@ -138,28 +181,32 @@ void giveToPool(Message* message)
         RTOS_ipcReportFree(message);
         return;
     }
-    u64 seen = returned().load(std::memory_order_relaxed);
+    if (message->home == 0 || order >= i32(shelfOrders)) {
+        PoolLock lock;
+        RTOS_ipcFree(message);
+        return;
+    }
+    std::atomic<u64>& returned = shelfOf(*message).returned[order];
+    u64 seen = returned.load(std::memory_order_relaxed);
     do
         message->next = u32(seen);
-    while (!returned().compare_exchange_weak(seen,
-                                             ((seen >> 32) + pagesOf(u32(order))) << 32 | offsetOf(message)));
+    while (!returned.compare_exchange_weak(seen, ((seen >> 32) + 1) << 32 | offsetOf(message)));
 }
 
-void gatherPool()
+bool gatherPool()
 {
-    u32 order;
-    do {
-        while (Message* block = firstReusable(order))
-            putIntoZone(block, order);
-        takeReturned();
-    } while (rtos_core->reusable != noOffset);
+    bool any = false;
+    for (u32 i = 0; i < shelfCount; ++i)
+        for (u32 order = 0; order < shelfOrders; ++order)
+            while (clearShelf(rtos_shelves[i], order))
+                any = true;
+    return any;
 }
 
 bool poolHasLargeBlocks()
 {
     if (rtos_ipcZone == nullptr || !attached() || zoneHasTwoLargeBlocks()) [[likely]]
         return true;
-    PoolLock lock;
     gatherPool();
     return zoneHasTwoLargeBlocks();
 }
@@ -168,19 +215,6 @@ bool repairPool()
 {
     if (!zoneRebuild())
         return false;
-    // The holder may have died before it had taken the returned blocks over, or with one of them half handed
-    // out.
-    for (u32 at = u32(returned().load()); at != noOffset && rtos_core->reusable != noOffset;
-         at = messageAt(at)->next)
-        if (at == rtos_core->reusable)
-            rtos_core->reusable = noOffset;
-    if (u32 first = rtos_core->reusable; first < u32(msgPoolSize) && messageAt(first)->prefix == prefixGuard)
-        rtos_core->reusable = messageAt(first)->next;
-    u32 order;
-    while (Message* block = firstReusable(order)) {
-        rtos_ipcZone->freePages += pagesOf(order);
-        putIntoZone(block, order);
-    }
     u64 count = 0, bytes = 0;
     auto sum = [&](const Message& message) {
         if (message.prefix == prefixGuard && message.owner == 0) {
@@ -201,8 +235,13 @@ using namespace AaRtos;
 
 static u64 freePages()
 {
-    return rtos_ipcZone->freePages +
-           (rtos_core == nullptr ? 0 : returned().load(std::memory_order_relaxed) >> 32);
+    u64 pages = rtos_ipcZone->freePages;
+    for (u32 i = 0; rtos_shelves != nullptr && i < shelfCount; ++i)
+        for (u32 order = 0; order < shelfOrders; ++order) {
+            const u64 returned = rtos_shelves[i].returned[order].load(std::memory_order_relaxed) >> 32;
+            pages += (rtos_shelves[i].kept[order].count + returned) << order;
+        }
+    return pages;
 }
 
 u32 RTOS_msgPoolUsageGet()

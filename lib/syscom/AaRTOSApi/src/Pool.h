@@ -1,13 +1,14 @@
 // Blocks for messages, on top of the zone.
 //
-// A block is released without a lock: it goes onto a stack (returned) that counts as free memory. Who
-// allocates, under shmIpcMutex, now and then takes the whole stack over (reusable) and hands its blocks out
-// again when the size fits; others go back into the zone. So a stream of messages from one process to another
-// costs the two no common lock.
+// A released block goes home, to the shelf that the thread which allocated it shares with few others: onto a
+// stack there (returned), without a lock. When a thread's shelf has no block of the size left (kept), it
+// takes that stack over. So a stream of messages costs its two ends no lock in common, and unrelated threads
+// do not meet at all; only what a thread needs beyond that comes from the zone, under shmIpcMutex. Long
+// messages and those of threads without a queue always do.
 //
-// A block on either list keeps its allocation bit and the number of the process that released it, and begins
-// with the guard of a free block. If its process dies before the block is on the stack, the clean-up finds it
-// by these.
+// Blocks on a shelf count as free, and go back into the zone when it has no room left (gatherPool). They keep
+// their allocation bit and the number of the process that released them, and begin with the guard of a free
+// block. If that process dies before a block is on the stack, the clean-up finds it by these.
 #pragma once
 #include "Lists.h"
 
@@ -20,15 +21,19 @@ struct NewMessage {
 };
 static_assert(sizeof(NewMessage) == 64);
 
-void initPool(); // by the CE, before the zone is laid out
-// Needs shmIpcMutex. NULL when the pool has no room.
+void initShelf(Shelf& shelf);
+// After a holder of its mutex died.
+void repairShelf(Shelf& shelf);
+
+// NULL when there is no room, unless gatherPool makes some.
 Message* takeFromPool(const NewMessage& start);
+Message* takeFromZone(const NewMessage& start); // needs shmIpcMutex
 // Takes a message that this process answers for and that begins with the guard of a free block.
 void giveToPool(Message* message);
 
-// All that is free goes back into the zone. Needs shmIpcMutex.
-void gatherPool();
-// The same after a holder of shmIpcMutex died; false when the pool is damaged.
+// All that lies on the shelves goes back into the zone; false when nothing did. Needs that no lock is held.
+bool gatherPool();
+// After a holder of shmIpcMutex died; false when the pool is damaged.
 bool repairPool();
 
 } // namespace AaRtos

@@ -5,6 +5,7 @@
 #include "AaSysTime.h"
 #include "Buffers.h"
 #include "Inbox.h"
+#include "Prefetch.h"
 #include "Print.h"
 
 using namespace AaRtos;
@@ -186,6 +187,9 @@ void* receiveOwn(const u16* filter, u32* size, const timespec* until, bool mayWa
         if (!isOpen(rtosId))
             break;
         if (Message* message = findOrCollect(slot, filter, place, broken, longQueue); message != nullptr) {
+            if (message->next != noOffset)
+                eachLine(messageAt(message->next), messageAt(message->next)->size,
+                         [](const void* line) { __builtin_prefetch(line); });
             bool normal = removeFromQueue(slot, message);
             message->owner = rtosId;
             bool longOwned = addToOwned(slot, message);

@@ -133,10 +133,7 @@ void freeOrphans(const processCount& processes)
             wake(slot, sleep);
     }
 
-    {
-        PoolLock lock;
-        gatherPool(); // what is left of released blocks is on no list
-    }
+    gatherPool(); // what is left of released blocks is on no list
     everyBlock([&](Message& message) {
         if (message.prefix == freeGuard && processes.dead(message.process))
             RTOS_ipcFree(&message);

@@ -22,6 +22,7 @@ namespace AaRtos {
 const SFlagCacheInfo* debugFlag = nullptr;
 ManagementBlock* rtos_core = nullptr;
 Inbox* rtos_inboxes = nullptr;
+Shelf* rtos_shelves = nullptr;
 u8* ipcMsgPool = nullptr;
 u32* rtosPidMapPtr = nullptr;
 HistoryRecord* rtos_msg_history = nullptr;
@@ -42,6 +43,7 @@ namespace {
 
 constexpr const char* managementObject = "AARTOSAPI_SHM_MGMT";
 constexpr const char* inboxesObject = "AARTOSAPI_SHM_INBOXES";
+constexpr const char* shelvesObject = "AARTOSAPI_SHM_SHELVES";
 constexpr const char* poolObject = "AARTOSAPI_SHM_IPCS_MSGS";
 constexpr const char* pidMapObject = "AARTOSAPI_SHM_PID_MAP";
 constexpr const char* historyObject = "AARTOSAPI_SHM_MSG_HISTORY";
@@ -255,6 +257,8 @@ void RTOS_InitCe()
     AA_ASSERT(rtos_core != 0);
     rtos_inboxes = static_cast<Inbox*>(createObject(inboxesObject, slotCount * sizeof(Inbox)));
     AA_ASSERT(rtos_inboxes != 0);
+    rtos_shelves = static_cast<Shelf*>(createObject(shelvesObject, shelfCount * sizeof(Shelf)));
+    AA_ASSERT(rtos_shelves != 0);
     rtos_core->pidMax = readPidMax();
     createPool();
     AA_ASSERT(ipcMsgPool != 0);
@@ -263,8 +267,11 @@ void RTOS_InitCe()
     CleanUpShm("GPU_MUTEX_SHM_MGMT");
     u32 status = AaGpuEuIdFifo_Init(freeIds(), 0, slotCount - 1);
     AA_ASSERT(status != 1);
-    initPool();
     RTOS_ipcInitCe(ipcMsgPool, u64(msgPoolSize));
+    for (u32 i = 0; i < shelfCount; ++i) {
+        initMutex(&rtos_shelves[i].mutex, PTHREAD_MUTEX_ERRORCHECK);
+        initShelf(rtos_shelves[i]);
+    }
     initMutex(&rtos_core->shmIpcMutex, PTHREAD_MUTEX_RECURSIVE);
     initMutex(&rtos_core->analyserMutex, PTHREAD_MUTEX_RECURSIVE);
     for (u32 id = 0; id < slotCount; ++id) {
@@ -300,6 +307,9 @@ void RTOS_InitEe(const char* eeName)
     if (rtos_inboxes == nullptr)
         rtos_inboxes = static_cast<Inbox*>(OpenAndMapShmObj(inboxesObject, slotCount * sizeof(Inbox)));
     AA_ASSERT(rtos_inboxes != 0);
+    if (rtos_shelves == nullptr)
+        rtos_shelves = static_cast<Shelf*>(OpenAndMapShmObj(shelvesObject, shelfCount * sizeof(Shelf)));
+    AA_ASSERT(rtos_shelves != 0);
     AaGpuEuIdFifo_CreateSemaphoreForEe();
     if (rtosPidMapPtr == nullptr)
         rtosPidMapPtr = static_cast<u32*>(OpenAndMapShmObj(pidMapObject, rtos_core->pidMax * sizeof(u32)));
@@ -371,6 +381,7 @@ void RTOS_ExitCe()
     if (AaPEXO_cma_getState() == 0)
         CleanUpShm(poolObject);
     CleanUpShm(inboxesObject);
+    CleanUpShm(shelvesObject);
     CleanUpShm(managementObject);
     print.inf("%s: finished", __func__);
 }

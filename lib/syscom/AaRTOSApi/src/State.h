@@ -4,15 +4,19 @@
 //   a slot's mutex   its receive queue and owned list; never two at once
 //   shmIpcMutex      the pool and the counters of messages without an owner
 //   analyserMutex    one report of the pool at a time; taken with none of the others held, and may print
-// The guard of the free slot ids (AaGpuEuIdFifo) is taken with none of them held.
+// The guard of the free slot ids (AaGpuEuIdFifo) and a shelf's mutex (see Pool.h) are taken with none of them
+// held.
 #pragma once
 #include "AaGuards.h"
 #include "Layout.h"
+#include <algorithm>
+#include <utility>
 
 namespace AaRtos {
 
 extern ManagementBlock* rtos_core;
 extern Inbox* rtos_inboxes; // of all slots
+extern Shelf* rtos_shelves;
 extern u8* ipcMsgPool;
 extern u32* rtosPidMapPtr;
 extern HistoryRecord* rtos_msg_history;
@@ -30,6 +34,23 @@ struct Process {
 };
 extern Process thisProcess;
 
+// The last messages that a thread sent to one slot.
+struct Sent {
+    u32 to;
+    u32 count;
+    u32 offsets[8];
+
+    // The one that lies eight back, or this one.
+    u32 add(u32 slot, u32 offset)
+    {
+        if (slot != to) {
+            to = slot;
+            std::ranges::fill(offsets, offset);
+        }
+        return std::exchange(offsets[count++ % std::size(offsets)], offset);
+    }
+};
+
 struct ThreadState {
     u32 rtosId; // 0: no queue
     u32 euId;
@@ -43,8 +64,8 @@ struct ThreadState {
     u32 patience;    // how long to wait awake for a message, in ns
     u32 shortSleeps; // in a row
     u32 sleepsToTry;
-    u32 takes; // from the pool
     u32 working;
+    Sent sent;
 };
 extern thread_local constinit ThreadState thisThread;
 
@@ -126,6 +147,20 @@ private:
     Working working_;
     u32 deadOwner_ = 0;
     bool held_ = true;
+};
+
+// Holds a shelf's mutex.
+class ShelfLock {
+public:
+    explicit ShelfLock(Shelf& shelf);
+    ~ShelfLock();
+    ShelfLock(const ShelfLock&) = delete;
+    ShelfLock& operator=(const ShelfLock&) = delete;
+
+private:
+    Working working_;
+    Shelf& shelf_;
+    u32 deadOwner_ = 0;
 };
 
 // Holds analyserMutex; waits for it at most 5 seconds.

@@ -110,9 +110,7 @@ bool mendIfDamaged(const FreeBlock& block)
 {
     if (block.prefix == freePrefix && block.suffix == freeSuffix)
         return false;
-    const u64 freePages = rtos_ipcZone->freePages; // counts blocks that are not in the lists, too
     zoneRebuild();
-    rtos_ipcZone->freePages = freePages;
     return true;
 }
 

@@ -1,6 +1,7 @@
 // A process is killed after every single instruction of an operation, or after every few, and
 // the others must not notice: they go on, and once its remains are collected nothing is missing.
 #include "Node.h"
+#include "Pool.h"
 #include "Threads.h"
 #include <csignal>
 #include <sys/mman.h>
@@ -50,14 +51,15 @@ void holdOne(u32)
 {
     held = IPC_msgBufAlloc(300, 0x77, 0);
 }
-// The next allocation looks at the released blocks, and finds first one that does not fit and then one that
-// does.
-void releaseTwo(u32)
+// The next allocation takes the released blocks over.
+void releaseMany(u32)
 {
-    void *small = IPC_msgBufAlloc(20, 0x78, 0), *big = IPC_msgBufAlloc(5000, 0x79, 0);
-    IPC_msgBufFree(&small);
-    IPC_msgBufFree(&big);
-    AaRtos::thisThread.takes = 15;
+    void* messages[20];
+    for (void*& message : messages)
+        message = IPC_msgBufAlloc(20, 0x78, 0);
+    for (void*& message : messages)
+        IPC_msgBufFree(&message);
+    AaRtos::rtos_shelves[AaRtos::thisThread.rtosId % AaRtos::shelfCount].kept[0].looks = 0;
 }
 void queueThree(u32)
 {
@@ -78,7 +80,8 @@ void PrintTo(const Case& value, std::ostream* out)
 }
 constexpr Case cases[] = {
     {"alloc", holdOne, [](u32) { held = IPC_msgBufAlloc(20, 1, 0); }},
-    {"allocAgain", releaseTwo, [](u32) { held = IPC_msgBufAlloc(20, 1, 0); }},
+    {"allocAgain", releaseMany, [](u32) { held = IPC_msgBufAlloc(20, 1, 0); }},
+    {"gather", releaseMany, [](u32) { AaRtos::gatherPool(); }},
     {"free", holdOne, [](u32) { IPC_msgBufFree(&held); }},
     {"send", holdOne, [](u32 peer) { IPC_send(&held, peer); }},
     {"receive", queueThree,
