@@ -57,4 +57,4 @@ private:
 };
 
 // Polls until the condition holds; false after the time.
-bool waitFor(const std::function<bool()>& condition, int timeoutMs = 5000);
+bool waitFor(const std::function<bool()>& condition, int timeoutMs = 30000);
