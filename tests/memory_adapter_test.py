@@ -124,6 +124,8 @@ class Adapter(unittest.TestCase):
     def test_the_start_up_delay(self):
         def set_delay(delay):
             self.assertTrue(wait_for(lambda: "succesfully" in ask(f"rad -mw {DELAY:#x} {delay:#x}"), 20))
+            with open(f"{RAM}/../rom/swconfig.txt", "w") as file:  # a new process may look before it is in step
+                file.write(f"{DELAY:#x}={delay:#x}\n{ENABLE:#x}=1\n")
 
         with Probe() as probe:
             self.assertTrue(wait_for(lambda: probe("tracing"), 20))
