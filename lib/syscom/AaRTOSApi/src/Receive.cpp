@@ -126,8 +126,6 @@ public:
                     me.patience = usualWait;
                     return true;
                 }
-        if (trying)
-            me.sleepsToTry = std::min(me.sleepsToTry * 2, maxSleepsToTry);
         me.patience = trying ? 0 : me.patience / 2;
         return false;
     }
@@ -138,13 +136,15 @@ public:
         me.shortSleeps = time < shortSleep ? me.shortSleeps + 1 : 0;
         if (severalProcessors && me.shortSleeps >= std::max(me.sleepsToTry, minSleepsToTry)) {
             me.shortSleeps = 0;
-            me.patience = std::max(u32(time), usualWait + 1);
+            me.sleepsToTry = std::clamp(me.sleepsToTry * 2, minSleepsToTry, maxSleepsToTry);
+            me.patience = std::clamp(u32(time), usualWait + 1, longestTry);
         }
     }
 
 private:
-    static constexpr u32 usualWait = 5000, shortSleep = 200000;
-    static constexpr u32 minSleepsToTry = 8, maxSleepsToTry = 256; // more after each try in vain
+    // On a busy machine it takes a few hundred microseconds until a thread is awake.
+    static constexpr u32 usualWait = 5000, longestTry = 200000, shortSleep = 1000000;
+    static constexpr u32 minSleepsToTry = 8, maxSleepsToTry = 256; // more after each try that changed nothing
 };
 
 // Sleeps until a sender wakes the slot's thread. A cancellation point. False when there is no use in going
