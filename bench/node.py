@@ -5,7 +5,7 @@ import os, subprocess, sys, time
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.dirname(os.path.abspath(__file__))), "tests", "support"))
 from node import SEALED, Application, text, wait_for
 
-IDLE_SECONDS = 3
+IDLE_SECONDS = 20
 
 
 def cpu_ms(pid):
