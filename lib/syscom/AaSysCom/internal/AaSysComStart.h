@@ -18,6 +18,8 @@ bool aaSysComErrorListInitCe();
 bool aaSysComErrorListInitEe();
 void aaSysComErrorListExitCe();
 void aaSysComErrorListExitEe();
+// The CE calls it once a second: a process may end without cancelling, and the list is short.
+void aaSysComForgetOwnerlessSubscribers();
 
 // The drop history's size comes from an R&D parameter.
 void AaSysComMsgDropHistoryInitCe();

@@ -74,7 +74,7 @@ AA_CHILD(hang)
 {
     SysComNode::attach();
     for (u32 i = 0; i < eusPerProcess; ++i)
-        AaSysComEuUserRegister(u16(firstCpid + i));
+        AaSysComRegisterForErrors(aaSysComAddress(AaSysComEuUserRegister(u16(firstCpid + i)), testNid));
     puts("ready");
     pause();
     return 0;
@@ -92,5 +92,11 @@ TEST_F(EndedProcesses, KilledOnesLeaveTheirAddressesAndNoMessages)
     EXPECT_TRUE(waitFor([&] {
         sendToAll(1);
         return !AaSysComUserQueryEuid(firstCpid) && AaSysComGetIpcMessagePoolFreeSize() >= freeBefore;
+    }));
+    // Nor do they stay in the list of those who want to know of errors, which has room for 35.
+    u32 subscribers = 0;
+    EXPECT_TRUE(waitFor([&] {
+        subscribers += AaSysComRegisterForErrors(0x12000700 + subscribers);
+        return subscribers == 35;
     }));
 }

@@ -17,7 +17,7 @@ struct Element {
     u64 next; // offset from the head, 0 end
     u64 previous;
     u32 subscriber;
-    u32 reserved;
+    u32 wasOwnerless; // nobody owned the address when the CE last looked
 };
 static_assert(sizeof(Element) == 24, "every process of the node walks the list");
 
@@ -84,6 +84,24 @@ public:
             write(element.next, after);
         }
         AaGpuSharedMemPool_Free(pool_, head_ + at);
+    }
+    // Two looks in a row have to agree: one may subscribe before one owns the address.
+    void removeOwnerless()
+    {
+        u64 at = read(0).next;
+        for (u32 i = 0; i < maxSubscribers && isElement(at); ++i) {
+            Element element = read(at);
+            const u16 nid = aaSysComNid(element.subscriber);
+            const u32 isOwnerless = (nid == AASYSCOM_NODE_LOCAL || nid == aaSysComOwnNid()) &&
+                                    !aaSysComCpidOwner(aaSysComCpid(element.subscriber));
+            if (isOwnerless && element.wasOwnerless) {
+                remove(element.subscriber);
+            } else if (isOwnerless != element.wasOwnerless) {
+                element.wasOwnerless = isOwnerless;
+                write(at, element);
+            }
+            at = element.next;
+        }
     }
     u32 subscribers(std::array<u32, maxSubscribers>& out) const
     {
@@ -213,6 +231,12 @@ u32 AaSysComDeregisterForErrors(TAaSysComSicad subscriber)
         return 0;
     LightLoggerLogDebug(print.featureId, __func__, nullptr, "Client 0x%x deregistered.", subscriber);
     return 1;
+}
+
+void aaSysComForgetOwnerlessSubscribers()
+{
+    if (pool.load()) // not while the node stops
+        withList(__func__, [](List& list) { list.removeOwnerless(); });
 }
 
 void AaSysComReportCommError(TAaSysComCpid reporter, u32 errorCode, void** message)

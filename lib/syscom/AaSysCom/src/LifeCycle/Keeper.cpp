@@ -1,5 +1,6 @@
 #include "AaClock.h"
 #include "AaSysComInternal.h"
+#include "AaSysComStart.h"
 #include "Identity.h"
 #include "Print.h"
 #include <algorithm>
@@ -31,6 +32,7 @@ u32 AaSysComKeeper(void*)
         if (aaNow() < nextCleaning)
             continue;
         aaSysComFreeDeadCpids();
+        aaSysComForgetOwnerlessSubscribers();
         nextCleaning = aaNow() + aaSecond;
     }
 }
