@@ -69,6 +69,8 @@ class UnixLink(unittest.TestCase):
         self.assertIn("Printed to the system log.", shell.ask("udslink -s"))
         self.assertTrue(wait_for(lambda: f"RouteId#{wide} LSic:0x0 RSic/Bits:0x1301FFFF/16" in log()))
         first, second = self.connect(0x1301), self.connect(0x1302)
+        first.send(message(0x2002, 0x13030700, 0x13010700))  # back is no way: it would come again and again
+        self.assertTrue(wait_for(lambda: (0x2002, 2) in [(drop.id, drop.major) for drop in self.node.drops()]))
         for receiver, peer, then_removed in ((0x13010700, first, wide), (0x13010700, second, narrow), (0x13030700, first, shared)):
             self.node.send(receiver, 0x2003, b"ABCD")
             self.assertEqual(message(0x2003, receiver, self.node.address, b"ABCD"), peer.recv(99))

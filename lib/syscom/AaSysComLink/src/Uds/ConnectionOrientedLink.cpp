@@ -3,6 +3,7 @@
 #include "AaSysComInternal.h"
 #include "AaSysComPoolRoom.h"
 #include "AaSysComServer.h"
+#include "IPC.h"
 #include "Print.h"
 #include "Sockets/SocketExceptions.h"
 #include "Threads/SocketReceiver.h"
@@ -27,6 +28,12 @@ void receiveUntilBroken(const UDSSocketConnector::Socket& socket)
                 return;
         }
     }
+}
+
+void dropLooping(AaMessage& message, const char* text)
+{
+    AaSysComMsgHeaderPrint(Wrn, udsPrint.featureId, text, message.get());
+    aaSysComDrop(message.handle(), AaSysComDrop::Looping);
 }
 
 } // namespace
@@ -93,6 +100,13 @@ bool UDSPeer::send(const AaMessage& message)
     }
 }
 
+// What a peer has sent and its own node is not to receive would go to and fro for ever.
+bool UDSPeer::wouldReturn(const AaMessage& message) const
+{
+    return IPC_sender(message.get()) == eu_.getEuId() &&
+           aaSysComNid(message.receiver()) != aaSysComNid(address_);
+}
+
 // The EU gets its addresses from here: a message may follow its hop at once.
 ConnectionOrientedLink::ConnectionOrientedLink()
     : senderThread_(this, &ConnectionOrientedLink::runSender, "UDSSenderThread", stackSize, priority)
@@ -140,7 +154,7 @@ void ConnectionOrientedLink::runSender()
 }
 
 // False when its peer has no socket.
-bool ConnectionOrientedLink::sendOnSocket(const AaMessage& message)
+bool ConnectionOrientedLink::sendOnSocket(AaMessage& message)
 {
     const TAaSysComSicad address = Routing::UDSRouter::matchPeer(message.receiver());
     if (!address) {
@@ -151,17 +165,17 @@ bool ConnectionOrientedLink::sendOnSocket(const AaMessage& message)
     UDS_LOG(Debug, "Sending message to UDS, msgId=%#x, sender=%#x, receiver=%#x, peerSicad=%#x", message.id(),
             message.sender(), message.receiver(), address);
     const auto peer = find(address);
+    if (peer && peer->wouldReturn(message)) {
+        dropLooping(message, "Message would go back to the UDS peer it came from. Message dropped");
+        return true;
+    }
     return peer && peer->send(message);
 }
 
 void ConnectionOrientedLink::sendMessage(AaMessage& message)
 {
-    if (wouldComeBack(message.receiver())) {
-        AaSysComMsgHeaderPrint(Wrn, udsPrint.featureId,
-                               "Message for the own node reached the UDS link. Message dropped",
-                               message.get());
-        return aaSysComDrop(message.handle(), AaSysComDrop::Looping);
-    }
+    if (wouldComeBack(message.receiver()))
+        return dropLooping(message, "Message for the own node reached the UDS link. Message dropped");
     try {
         if (!sendOnSocket(message))
             udsPrint.wrn(

@@ -18,6 +18,7 @@ public:
     void stop(); // returns when its EU has ended
     // False while it has never been connected. Failures are thrown as SocketSendException.
     bool send(const AaMessage& message);
+    bool wouldReturn(const AaMessage& message) const;
 
 private:
     void runThread();
@@ -42,7 +43,7 @@ public:
 private:
     void runSender();
     void sendMessage(AaMessage& message);
-    bool sendOnSocket(const AaMessage& message);
+    bool sendOnSocket(AaMessage& message);
     std::shared_ptr<UDSPeer> find(TAaSysComSicad peerSicAddr);
 
     std::mutex socketsLock_; // on peers_
