@@ -1,5 +1,5 @@
 """Two nodes that get all their routes from files, and what a snapshot then tells of SysCom."""
-import lzma, os, re, select, signal, socket, sys, unittest
+import lzma, os, re, select, signal, socket, subprocess, sys, unittest
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
 import shell
@@ -69,7 +69,10 @@ class RouteFiles(unittest.TestCase):
                 with open(f"{root(number)}/ram/{name}", "w") as file:
                     file.write(content)
             os.mkfifo(f"{root(number)}/ram/SysComRoute-pipe.xml")
+            if number == 1:  # it learns its node id later
+                subprocess.run(["sed", "-i", "/startup.ownnid/d", f"{root(number)}/early.xml"], check=True)
             start_daemon(number)
+        shell.ask("tag -1 -s qox.service.aasyscom.ownnid 0x1011")
         os.environ["QOX_CE_PID"] = str(os.getpgrp())
         assert wait_for(lambda: "0x300a" in shell.ask("hop -c"), 20)
 

@@ -61,7 +61,6 @@ void AaSysComInit()
     AaSysComTrblRegisterCpidInfoFile();
     AaSysComTrblRegisterRouteInfoFile();
     AaSysComTrblRegisterDropInfoFile();
-    AaSysComRouteCfgReadXml("/ram", 0);
     AaSysComInitLargeMsgs();
 }
 

@@ -108,6 +108,7 @@ void openTheNode()
     AaSysComLinkAddDefaultSocketHop();
     AaSysComLinkAddDefaultUDSLinks();
     AaConfigTagSetU32(aaTagSysComOnline, 2);
+    AaSysComRouteCfgReadXml("/ram", 0); // of each file it takes what is for this node id
 }
 
 void setAvailable(const char* tag, bool due)
