@@ -1,4 +1,5 @@
 // Identity, start-up moments, log files and memory of the board.
+#include "PexoProcdump.h"
 #include "PexoState.h"
 #include <cerrno>
 #include <cstdlib>
@@ -72,44 +73,54 @@ i32 pexo_system_startup_time_free(void* records, size_t)
     return 0;
 }
 
-static const char* const logFiles[] = {"board_events.log", "board_reboot.log"};
-static const char* const logSources[] = {"events.log", "reboot.log"};
+struct LogFile {
+    const char* name;
+    const char* source; // in the state folder; NULL for the process dumps
+};
+static constexpr LogFile logFiles[] = {
+    {"board_events.log", "events.log"},
+    {"board_reboot.log", "reboot.log"},
+    {"board_procdumps.tar", nullptr},
+};
 
-static int logIndex(const char* path)
+static const LogFile* logFile(const char* path)
 {
     const char* name = path ? strrchr(path, '/') : nullptr;
-    for (int i = 0; i < int(std::size(logFiles)); ++i)
-        if (name && strcmp(name + 1, logFiles[i]) == 0)
-            return i;
-    return -1;
+    for (const LogFile& file : logFiles)
+        if (name && strcmp(name + 1, file.name) == 0)
+            return &file;
+    return nullptr;
 }
 
 i32 pexo_trbl_get_file_names(const char** names)
 {
     if (!names)
         return -EFAULT;
-    std::copy(std::begin(logFiles), std::end(logFiles), names);
+    for (const LogFile& file : logFiles)
+        *names++ = file.name;
     return i32(std::size(logFiles));
 }
 
 i32 pexo_trbl_prepare(const char* path, const void*)
 {
-    return logIndex(path) < 0 ? -ENOENT : 0;
+    return logFile(path) ? 0 : -ENOENT;
 }
 
 i32 pexo_trbl_store(const char* path, const void*)
 {
-    int index = logIndex(path);
-    if (index < 0)
+    const LogFile* file = logFile(path);
+    if (!file)
         return -ENOENT;
+    if (!file->source)
+        return storeDumps(path);
     std::string text;
-    i32 result = readFile(stateFile(logSources[index]), text);
+    i32 result = readFile(stateFile(file->source), text);
     return result && result != -ENOENT ? result : writeFile(path, text);
 }
 
 i32 pexo_trbl_delete(const char* path, const void*)
 {
-    return logIndex(path) < 0 ? -ENOENT : unlink(path) ? -errno : 0;
+    return !logFile(path) ? -ENOENT : unlink(path) ? -errno : 0;
 }
 
 i32 pexo_fs_mount_ramfs(const char* path, u32 size, const char* user, const char* group, const u32* mode)

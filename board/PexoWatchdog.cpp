@@ -1,6 +1,7 @@
 // Watchdog, automatic reset, reboot. Nothing is ever reset or rebooted: what a real board would have done
 // stands in "events.log" and "reboot.log" of the state folder, and the file "reboot" asks whoever runs the
 // node to start it again.
+#include "PexoProcdump.h"
 #include "PexoState.h"
 #include <cerrno>
 
@@ -62,6 +63,7 @@ i32 pexo_reset_disable_auto_reset(void)
 
 static i32 reboot(const std::string& what)
 {
+    dumpBeforeReboot();
     Lock lock;
     log(0, what + " requested");
     if (i32 result = appendLine(stateFile("reboot.log"), what))

@@ -96,7 +96,11 @@ AA_API i32 pexo_trbl_prepare(const char* path, const void* userData);
 AA_API i32 pexo_trbl_store(const char* path, const void* userData);
 AA_API i32 pexo_trbl_delete(const char* path, const void* userData);
 
-/* Process dumps. Settings count when the configuration is set. Budget in kB, delay and period in seconds. */
+/* Process dumps: archives of what the kernel tells about each process. The settings count when the
+   configuration is set. The budget (kB) limits the text of one dump, and the size of all that are kept.
+   The process that set them takes the first dump after the delay and others every period (seconds; a period
+   of 0 takes none). The switches add one before a reboot and one for each snapshot; smaps tells the sizes of
+   all mappings. */
 AA_API i32 pexo_procdump_conf_open(u64* conf);
 AA_API i32 pexo_procdump_conf_set_and_close(u64* conf);
 AA_API i32 pexo_procdump_conf_set_mem_budget(u64 conf, u32 budget);
@@ -111,7 +115,7 @@ AA_API i32 pexo_procdump_conf_set_snapshot_dump(u64 conf, bool on);
 AA_API i32 pexo_procdump_conf_get_snapshot_dump(u64 conf, u32* on);
 AA_API i32 pexo_procdump_conf_set_smaps(u64 conf, bool on);
 AA_API i32 pexo_procdump_conf_get_smaps(u64 conf, u32* on);
-/* An archive of what the kernel tells about each process. path NULL: the library chooses it and tells it. */
+/* Takes one now. path NULL: it is kept with the others, and the library tells where. */
 AA_API i32 pexo_procdump_start(const char* path, char* usedPath, size_t size);
 
 /* Accounts. A refusal (PEXO_EREFUSED) explains itself in the message. */

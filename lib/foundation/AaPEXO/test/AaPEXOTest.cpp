@@ -9,6 +9,7 @@
 #include <cerrno>
 #include <cstring>
 #include <dlfcn.h>
+#include <filesystem>
 #include <functional>
 #include <gtest/gtest.h>
 #include <netinet/in.h>
@@ -192,6 +193,43 @@ TEST_F(PexoTest, PasswordsFollowThePolicy)
     EXPECT_EQ(0, AaPEXO_password_reset("daemon"));
     EXPECT_EQ(0, AaPEXO_password_checkDefaultPassword("daemon", &first));
     EXPECT_EQ(1u, first);
+}
+
+TEST_F(PexoTest, ProcessDumpsAreTakenOnTheirOccasions)
+{
+    const std::string kept = node_.folder() + "/pexo/procdumps",
+                      forSnapshot = node_.folder() + "/board_procdumps.tar";
+    const auto count = [&] {
+        std::error_code none;
+        return std::distance(std::filesystem::directory_iterator(kept, none), {});
+    };
+    const auto taken = [&] {
+        const auto number = count();
+        std::filesystem::remove_all(kept);
+        return number > 0;
+    };
+    const auto configure = [](u32 period, u32 atShutdown, u32 atSnapshot) {
+        u64 conf = 0;
+        AaPEXO_procdump_conf_open(&conf);
+        AaPEXO_procdump_conf_setMemBudget(conf, 100);
+        AaPEXO_procdump_conf_setFirstDumpDelay(conf, 0);
+        AaPEXO_procdump_conf_setDumpPeriod(conf, period);
+        AaPEXO_procdump_conf_setShutdownDumpStatus(conf, atShutdown);
+        AaPEXO_procdump_conf_setSnapshotDumpStatus(conf, atSnapshot);
+        EXPECT_EQ(0, AaPEXO_procdump_conf_setAndClose(&conf));
+    };
+    for (const u32 on : {0u, 1u}) {
+        configure(0, on, !on);
+        EXPECT_EQ(0, AaPEXO_watchdog_reboot());
+        EXPECT_EQ(on, taken());
+        EXPECT_EQ(0, pexo_trbl_store(forSnapshot.c_str(), nullptr));
+        EXPECT_EQ(!on, taken());
+        EXPECT_EQ(on, system(("tar -tf " + forSnapshot + " | grep -q Z.tar.xz").c_str()) != 0);
+    }
+    configure(1, 0, 0);
+    EXPECT_TRUE(waitFor([&] { return count() > 1; }));
+    configure(0, 0, 0);
+    EXPECT_EQ(0, AaPEXO_procdump_startDumping(nullptr, nullptr, 0)); // waits for one that is being taken
 }
 
 TEST_F(PexoTest, SmallAnswers)
