@@ -13,6 +13,8 @@ void aaShellPage(const char* command, std::initializer_list<const char*> lines);
 //
 //     aaShellUsage(argv[0], "QOX Example Command", {"    %s [option]...", "", "    -c    Counts.", ""});
 void aaShellUsage(const char* command, const char* title, std::initializer_list<const char*> lines);
+// The option "-t" of commands that print here or there: says where they print from now on, also in the log.
+void aaShellToggle(std::atomic<bool>& toLog);
 
 class AaShellLines {
 public:

@@ -45,6 +45,16 @@ void aaShellUsage(const char* command, const char* title, std::initializer_list<
     aaShellPage(command, lines);
 }
 
+void aaShellToggle(std::atomic<bool>& toLog)
+{
+    constexpr AaFeaturePrint log{aaRadKey("AaShell")};
+    toLog = !toLog;
+    if (!toLog)
+        return aaShellLine("Printouts will be redirected to console.");
+    aaShellLine("Printouts will be redirected to SysLog.");
+    log.inf("Printouts will be redirected to SysLog.");
+}
+
 void AaShellLines::operator()(const char* format, ...) const
 {
     char text[256];

@@ -79,17 +79,6 @@ void printTable(bool toLog)
     (toLog ? printToLog : printToShell)(line, all.first(list.routeCount), all.last(list.defaultRouteCount));
 }
 
-void toggle()
-{
-    constexpr AaFeaturePrint shellPrint{aaRadKey("AaShell")};
-    const bool toLog = printsToLog = !printsToLog;
-    const char* text =
-        toLog ? "Printouts will be redirected to SysLog." : "Printouts will be redirected to console.";
-    aaShellLine("%s", text);
-    if (toLog)
-        shellPrint.inf("%s", text);
-}
-
 i32 command(i32 argc, char** argv)
 {
     const int option = AaOptions(argc, argv, ":hrcst").next();
@@ -100,7 +89,7 @@ i32 command(i32 argc, char** argv)
         printTable(option == 'r' ? printsToLog.load() : option == 's');
         return 0;
     case 't':
-        toggle();
+        aaShellToggle(printsToLog);
         return 0;
     default:
         aaShellUsage(argv[0], "QOX AaSysCom GW shell command",

@@ -200,7 +200,7 @@ i32 AaSysComPerfShellCommand(i32 argc, char** argv)
         help(argv[0]);
         return -1;
     }
-    const AaShellLines output(print, shellPrintsToLog());
+    const AaShellLines output(print, shellPrintsToLog);
     AaOptions options(argc, argv, ":p:f:m:");
     const int option = options.next();
     if (option == -1) {

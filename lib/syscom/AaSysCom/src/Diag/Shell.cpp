@@ -40,7 +40,7 @@ void printTable(const TableCommand& table, bool toLog)
 {
     const AaShellLines output(table.log, toLog);
     if (toLog)
-        shellOnly()("Printed to the system log.");
+        aaShellLine("Printed to the system log.");
     output.timestamp();
     table.print(output);
 }
@@ -52,9 +52,9 @@ i32 run(i32 argc, char** argv)
     if (option == "-h")
         return help(table, argv[0], 0);
     if (option == "-t")
-        shellPrintsToLogToggle();
+        aaShellToggle(shellPrintsToLog);
     else if (option == "-r" || option == "-c" || option == "-s")
-        printTable(table, option == "-r" ? shellPrintsToLog() : option == "-s");
+        printTable(table, option == "-r" ? shellPrintsToLog.load() : option == "-s");
     else
         return help(table, argv[0], -1);
     return 0;
@@ -178,7 +178,7 @@ void printCpids(bool toLog)
 {
     const AaShellLines output(print, toLog);
     if (toLog) {
-        shellOnly()("Printed QOX used Cpids to the to system log.");
+        aaShellLine("Printed QOX used Cpids to the to system log.");
     } else {
         output("CPID    euID     eeName          euName");
         output("------  -------  --------------  ------");

@@ -61,16 +61,6 @@ void printRoutes(bool toLog)
     }
 }
 
-void togglePrintMode()
-{
-    constexpr AaFeaturePrint togglePrint{aaRadKey("AaShell")};
-    printsToLog = !printsToLog;
-    if (!printsToLog)
-        return aaShellLine("Printouts will be redirected to console.");
-    aaShellLine("Printouts will be redirected to SysLog.");
-    togglePrint.inf("Printouts will be redirected to SysLog.");
-}
-
 void printHelp(const char* command)
 {
     aaShellUsage(
@@ -85,7 +75,7 @@ i32 AaSysComUdsLinkShellCommand(i32 argc, char** argv)
 {
     const std::string_view option = argc > 1 ? argv[1] : "-h";
     if (option == "-t") {
-        togglePrintMode();
+        aaShellToggle(printsToLog);
     } else if (option == "-r" || option == "-c" || option == "-s") {
         printRoutes(option == "-r" ? printsToLog.load() : option == "-s");
     } else {
