@@ -1,7 +1,10 @@
 #include "AaSeverity.h"
+#include "Print/FeatureBuffers.h"
+#include "Print/Pipeline.h"
 #include "SyslogNode.h"
 #include <algorithm>
 #include <fstream>
+#include <future>
 #include <gtest/gtest.h>
 #include <thread>
 
@@ -66,6 +69,29 @@ TEST(AaSysLogFeatureBuffer, RegisteringWhileOthersPrint)
     stop = true;
     for (auto& printer : printers)
         printer.join();
+}
+
+TEST(AaSysLogFeatureBuffer, StartTurnsToTheLogWithoutAGap)
+{
+    SyslogNode node;
+    aaPipeline = &aaEarlyPipeline;
+    ASSERT_EQ(0u, AaSysLogRegisterRingBuffer(TEST_FEATURE, 1000, Inf, nullptr));
+    AaSysLogPrintE(Inf, TEST_FEATURE, "early");
+    static std::future<void> other;
+    EXPECT_TRUE(aaFeatureBufferGiveWay(TEST_FEATURE, [] {
+        other = std::async(std::launch::async, [] { AaSysLogPrintE(Inf, TEST_FEATURE, "meanwhile"); });
+        other.wait_for(std::chrono::milliseconds(50)); // it has to wait itself
+        AaSysLogChangeModeToNormal();
+    }));
+    other.get();
+    AaSysLogPrintE(Inf, TEST_FEATURE, "late");
+    std::vector<std::string> texts;
+    for (const std::string& line : node.drain())
+        if (line.find("/Feature, ") != line.npos)
+            texts.push_back(textOf(line));
+    EXPECT_EQ((std::vector<std::string>{"EXTLOG/Feature, early", "EXTLOG/Feature, meanwhile", "EXTLOG/Feature, late"}),
+              texts);
+    EXPECT_FALSE(aaFeatureBufferGiveWay(TEST_FEATURE, [] {}));
 }
 
 TEST(AaSysLogFeatureBuffer, ErrorCallbackRegistersWhileItsBufferIsRemoved)

@@ -9,6 +9,7 @@
 #include "AaSeverity.h"
 #include "AaShm.h"
 #include "Service/Service.h"
+#include "Print/FeatureBuffers.h"
 #include "ProcessState.h"
 #include "SelfPrint.h"
 #include "StartSteps.h"
@@ -161,17 +162,18 @@ void AaSysLogInitCe(void)
 
     CSysLogRingBufferLinux_InitSysLog(shared->logFolder, &config);
     handlePostmortemBackupFiles(shared->logFolder);
-    bool started = startDomains(config);
-    if (started && AaSysLogDumpRingBufferToLog(ownFeature) == 1)
-        selfPrint(Wrn, "%s AaSysLogDumpRingBufferToLog FAILED", name);
-    AaSysLogUnRegisterRingBuffer(ownFeature);
-    if (!started) { // no room for the logs: the Linux system log gets what the node prints
+    if (!startDomains(config)) { // no room for the logs: the Linux system log gets what the node prints
+        AaSysLogUnRegisterRingBuffer(ownFeature);
         handleSystemPostmortemsProcess();
         shared->outputMode = startLinux;
         choosePrintMode();
         return;
     }
-    choosePrintMode();
+    // In one step: threads that pack the last run's logs print all the while.
+    if (!aaFeatureBufferGiveWay(ownFeature, choosePrintMode)) {
+        choosePrintMode();
+        selfPrint(Wrn, "%s AaSysLogDumpRingBufferToLog FAILED", name);
+    }
     aaSyslogService().start("AaSyslogService", config.stackSize, config.priority);
     aaSyslogCollectEarlyLogs();
     startLinuxLogListener();

@@ -161,6 +161,15 @@ void dumpToLog(Element& element, const char* name, u32 featureThreshold)
     tell("Ended");
 }
 
+// Gives the logical name under which snapshots were offered the buffer.
+std::string release(Element& element)
+{
+    element.featureId = 0;
+    std::vector<u8>().swap(element.ring);
+    --aaFeatureBufferCount;
+    return std::exchange(element.snapshotFile, {});
+}
+
 void doNothing() {}
 
 u32 featureOf(const void* userData)
@@ -378,16 +387,27 @@ void AaSysLogUnRegisterRingBuffer(u32 featureId)
                       "AaSysLogUnRegisterRingBuffer", featureId);
             return;
         }
-        element->featureId = 0;
-        std::vector<u8>().swap(element->ring);
-        snapshotFile.swap(element->snapshotFile);
-        --aaFeatureBufferCount;
+        snapshotFile = release(*element);
     }
     if (snapshotFile.empty())
         return;
     if (EAaTrblRet result = AaTrblFileUnregister(snapshotFile.c_str()); result != EAaTrblRet_Ok)
         selfPrint(Dbg, "%s() FAILED in AaTrblFileUnregister ret=%u featureId=%u fileName=%s",
                   "removeRegisteredAaTrblFile", result, featureId, snapshotFile.c_str());
+}
+
+bool aaFeatureBufferGiveWay(u32 featureId, void (*switchOver)())
+{
+    const char* name = featureName(featureId);
+    const u32 threshold = AaConfigRadGetValue(featureId) >> 16;
+    std::lock_guard lock(registration);
+    Locked element(featureId);
+    if (!element)
+        return false;
+    dumpToLog(*element, name, threshold);
+    switchOver();
+    release(*element);
+    return true;
 }
 
 u32 AaSysLogDumpRingBufferToFile(u32 featureId, const char* fileName)
