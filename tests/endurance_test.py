@@ -82,7 +82,7 @@ class Endurance(unittest.TestCase):
     def test_1_lives_of_applications_leave_nothing(self):
         for node in NODES:  # what the first one brings for good
             on(node, "life", "1", IDS[0], "stop").communicate()
-            wait_for(lambda: "StatsE" not in ask(node, "rtoseu -c"))  # it helps to start
+            wait_for(lambda: "StatsE" not in ask(node, "rtoseu -c"), 20)  # it helps to start
         before = [(state(node), pool(node), sizes(node)) for node in NODES]
         self.wrong = []
         until = time.monotonic() + SECONDS

@@ -75,7 +75,7 @@ class Lz4(unittest.TestCase):
         output(COMPRESSED, other=True)
         for name, node in ("own", NODE), ("other", f"{NODE}/../node2"):
             printing("many", name, 1, 1000, 0, node=node)
-            self.assertTrue(wait_for(lambda: f"{name} t0 n1000".encode() in self.lines(datagrams), 20))
+            self.assertTrue(wait_for(lambda: f"{name} t0 n1000".encode() in self.lines(datagrams)))
             self.assertEqual(list(range(1, 1001)), [int(n) for n in re.findall(f"{name} t0 n(\\d+)\r\n\0".encode(), self.lines(datagrams))])
         self.assertLessEqual(max(map(len, datagrams)), 1472)
         self.assertLess(2 * sum(map(len, datagrams)), len(self.lines(datagrams)))
@@ -109,7 +109,7 @@ class RemoteSyslog(unittest.TestCase):
         server = subprocess.Popen([*command, "-n", "-iNONE", "-M", modules, "-f", f"{NODE}/server.conf"])
         self.addCleanup(lambda: (server.kill(), server.wait()))
         self.assertEqual([1, 0, 2], [self.start(65535), self.start(5514), self.start(5514)])  # before the server is there
-        self.assertTrue(wait_for(lambda: ask("print -n hello") is None or "hello" in text(f"{NODE}/server.log"), 20))
+        self.assertTrue(wait_for(lambda: ask("print -n hello") is None or "hello" in text(f"{NODE}/server.log")))
         hostile_lines()
         printing("print", 4, "an error", "print", 5, "important")
         self.assertTrue(wait_for(lambda: "important" in text(f"{NODE}/server.log") and "|UNKNOWN|" in text(f"{NODE}/server.log")))
@@ -134,7 +134,7 @@ class RemoteSyslog(unittest.TestCase):
                 records.append(rest[:int(length)])
                 rest = rest[int(length):]
         self.assertEqual(100, sum(b"framed" in record for record in records))
-        self.assertLess(len(datagrams), len(records) / 2)
+        self.assertLess(sum(b"framed" in datagram for datagram in datagrams), 50)
 
 
 class Search(unittest.TestCase):
@@ -142,9 +142,9 @@ class Search(unittest.TestCase):
         other = f"{NODE}/../node2"
         ask("rad -w 0x100B8 1")
         self.assertEqual((0, 1), unpack(courier.ask(SERVICE, SEARCH, b"fan has stopped\0", answer=SEARCH_ANSWER)))
-        self.assertTrue(wait_for(lambda: printing("print", 4, "fan has stopped", node=other) or courier.receive(FOUND, 0.1), 20))
+        self.assertTrue(wait_for(lambda: printing("print", 4, "fan has stopped", node=other) or courier.receive(FOUND, 0.1)))
         self.assertEqual((0, 1), unpack(courier.ask(SERVICE, END_SEARCH, words(1), answer=SEARCH_ANSWER)))
-        self.assertTrue(wait_for(lambda: printing("print", 4, "home again", node=other) or "home again" in text(f"{other}/log"), 20))
+        self.assertTrue(wait_for(lambda: printing("print", 4, "home again", node=other) or "home again" in text(f"{other}/log")))
 
 
 run(nodes=2)

@@ -17,7 +17,7 @@ SYSTEM = {"system.log.path": "/rom/slog", "system.log.size": 1000, "system.log.c
 
 
 def printing(*words):
-    assert Application("printing", *map(str, words)).end(60)[1] == 0
+    assert Application("printing", *map(str, words)).end()[1] == 0
 
 
 def numbers(name, lines):
@@ -53,7 +53,7 @@ def plain_log(size=0):
 class RuntimeLog(unittest.TestCase):
     def test_forms_sizes_and_refusals(self):
         printing("many", "line", 1, 2000, 0)
-        self.assertTrue(wait_for(lambda: "line t0 n2000" in log(), 20))  # drained, and still there
+        self.assertTrue(wait_for(lambda: "line t0 n2000" in log()))  # drained, and still there
         for name in "rt.log.xz", "one.zip":
             self.assertEqual(0, runtime_log(f"/ram/{name}"))
         self.assertEqual(0, runtime_log("/ram/all", coverage=1))
@@ -87,7 +87,7 @@ class RuntimeLog(unittest.TestCase):
         for batch in range(12):  # each is less than the storage, however long the consumer has to wait
             print("many", f"s{batch}", 1, 1000, 100, sep="\t", file=steady.process.stdin, flush=True)
             rising(plain_log())
-            self.assertTrue(wait_for(lambda: f"s{batch} t0 n1000" in log(), 30))
+            self.assertTrue(wait_for(lambda: f"s{batch} t0 n1000" in log()))
         steady.end()
         before = rising(plain_log())
         reset(tags)
@@ -117,7 +117,7 @@ class Snapshot(unittest.TestCase):
         self.assertEqual(0, runtime_log("/ram/again.log"))
         self.assertLessEqual({"runtime_SnapshotCollection.log.xz", "runtime_SnapshotCollectionEnd.log.xz"}, set(files))
         self.assertIn(1, numbers("steady", files["runtime_DEFAULT.log.xz"]))
-        steady.end(30)
+        steady.end()
         self.assertTrue(wait_for(lambda: "steady t0 n1500" in log()))
         self.assertEqual(list(range(1, 1501)), sorted(map(int, re.findall(r"steady t0 n(\d+)", log()))))
 
@@ -241,7 +241,7 @@ class Postmortem(unittest.TestCase):
     def test_child_sends_its_logs_to_its_parent(self):
         os.mkdir(f"{NODE}/rom/ubx")
         reset({"ubx.shutdown.log.path": "/rom/ubx"})  # node 0x1011 is its own parent
-        self.assertTrue(wait_for(lambda: "stored on 0x1011" in log(), 20), re.findall(".*(?:postmortemHandler|synched).*", log()))
+        self.assertTrue(wait_for(lambda: "stored on 0x1011" in log()), re.findall(".*(?:postmortemHandler|synched).*", log()))
         self.assertIn("runtime_DEFAULT.bin", members(f"{NODE}/rom/ubx/1011_pm_syslog.zip"))
 
 

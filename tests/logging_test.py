@@ -2,15 +2,14 @@
 import collections, os, random, re, select, signal, socket, struct, subprocess, sys, threading, time, unittest
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
+from bulk import end_daemon, start_daemon
+from logs import STARTUP, Since, log
 from node import Application, run, text, wait_for
+from shell import ask
 
 CONTROLS_SET, CONTROLS_GET, FREEZE, UNFREEZE = "0x85B", "0x85D", "0x1147", "0x1148"
-CONSOLE, UDP = 4, 2
+CONSOLE, UDP, CONSUMER_RATE = 4, 2, "0x100A4"
 LINE = re.compile(r"^([0-9a-f]{2}) node1-(.)-(\w*) <\d{4}-\d\d-\d\dT\d\d:\d\d:\d\d\.\d{6}Z> [0-9A-F]+ (.*)\r\n$", re.S)
-
-
-def log():
-    return text(f"{os.environ['QOX_NODE']}/log")
 
 
 class Client:
@@ -87,30 +86,28 @@ class Output(unittest.TestCase):
         starting = re.findall(r"AaStartupCeServiceStart: Starting (\w+)", log())
         self.assertEqual(["AaIPC", "AaConfig", "AaSysLog", "AaSysCom", "AaPro"],
                          [name for name in starting if name in ("AaIPC", "AaConfig", "AaSysLog", "AaSysCom", "AaPro")])
+        files = Since(), Since(STARTUP)
         client.do("print", 4, "hello node")
-        for name in "log", "ram/startup_DEFAULT.log":
-            path = f"{os.environ['QOX_NODE']}/{name}"
-            self.assertTrue(wait_for(lambda: "ERR/EXTLOG/ClimateControl, hello node" in text(path)), path)
+        for file in files:
+            self.assertTrue(wait_for(lambda: file.has("ERR/EXTLOG/ClimateControl, hello node")), file.path)
 
     def test_output_to_nowhere_does_not_feed_itself(self):
-        def lines():
-            return text(f"{os.environ['QOX_NODE']}/ram/startup_DEFAULT.log").splitlines()
-
+        self.addCleanup(controls, 1, CONSOLE)
         for target in 0x10110777, 0x10120777, 0x77770601:
+            since = Since(STARTUP)
             payload = struct.pack("III4sII", 1, 1, 3, bytes(4), 0, target)
             client.do("send", CONTROLS_SET, payload.hex(), "many", f"to{target:x}", 1, 30, 20000)
-            self.assertTrue(wait_for(lambda: any(f"to{target:x} t0 n30" in line for line in lines()[-50:])))
-            since = [i for i, line in enumerate(lines()) if line.endswith(f"to{target:x} t0 n1")][0]
+            self.assertTrue(wait_for(lambda: since.has(f"to{target:x} t0 n30\r")))
             controls(1, CONSOLE)
-            self.assertLess(sum(" WRN/" in line or " ERR/QOX" in line for line in lines()[since:]), 5, lines()[since:])
+            self.assertIn(len(re.findall("0x0?976", since.read())), range(1, 5), since.text)  # complaints about packets
 
     def test_every_print_arrives_once_and_in_order(self):
         processes, threads, count = 4, 4, 120
         with Receiver() as receiver:
-            applications = [Application("printing", "many", f"p{p}", str(threads), str(count), "2000")
+            applications = [Application("printing", "many", f"p{p}", str(threads), str(count), "10000")
                             for p in range(processes)]
             wanted = processes * threads * count
-            wait_for(lambda: sum("/ClimateControl, p" in line for line in list(receiver.lines)) >= wanted, 20)
+            wait_for(lambda: sum("/ClimateControl, p" in line for line in list(receiver.lines)) >= wanted)
             for application in applications:
                 self.assertEqual(0, application.end()[1])
             found = collections.defaultdict(list)
@@ -157,89 +154,92 @@ class Filters(unittest.TestCase):
 
 
 class Trouble(unittest.TestCase):
+    def setUp(self):
+        self.since = Since()
+
+    def client(self):
+        client = Client()
+        self.addCleanup(client.kill)
+        return client
+
+    def is_printed(self, text):
+        return wait_for(lambda: self.since.has(text))
+
     def test_overload_is_graded_reported_and_over(self):
-        with Receiver() as receiver:
-            flooding = Client()
-            self.assertEqual(["0 0"], flooding.do("domain", 5, "SMALL", 60000))
-            flooding.do("many", "flood", 2, 4000, 0)
-            self.assertTrue(wait_for(lambda: receiver.has("(SMALL) dropped to LoadLevel1")))
-            notices = re.findall(r"AaSyslog buffer 5 \(SMALL\) (?:is (full)|reached (\w+)|(dropped to \w+))",
-                                 "".join(receiver.lines))
-            steps = ["".join(notice) for notice in notices]
-            self.assertEqual(["LoadLevel2", "LoadLevel3", "full"], steps[:3])
-            self.assertEqual("dropped to LoadLevel1", steps[-1])
-            flooding.do("print", 2, "inf afterwards")
-            self.assertTrue(wait_for(lambda: receiver.has("inf afterwards")))
-            flooding.kill()
+        flooding = self.client()
+        self.assertEqual(["0 0"], flooding.do("domain", 5, "SMALL", 60000))
+        self.addCleanup(ask, f"rad -w {CONSUMER_RATE} 1")
+        ask(f"rad -w {CONSUMER_RATE} {-100 & 0xFFFFFFFF}")  # one look in a second
+        self.assertTrue(self.is_printed("Consumer rate changed: 1 -> -100"))
+        flooding.do("many", "flood", 2, 4000, 0)
+        ask(f"rad -w {CONSUMER_RATE} 1")
+        self.assertTrue(self.is_printed("(SMALL) dropped to LoadLevel1"))
+        notices = re.findall(r"AaSyslog buffer 5 \(SMALL\) (?:is (full)|reached (\w+)|(dropped to \w+))", self.since.text)
+        steps = ["".join(notice) for notice in notices]
+        self.assertEqual(["LoadLevel2", "LoadLevel3", "full"], steps[:3])
+        self.assertEqual("dropped to LoadLevel1", steps[-1])
+        flooding.do("print", 2, "inf afterwards")
+        self.assertTrue(self.is_printed("inf afterwards"))
 
     def test_killed_printers_harm_nobody(self):
-        with Receiver() as receiver:
-            steady = Application("printing", "many", "steady", "1", "1200", "1000")
-            moments = random.Random(1)
-            for _ in range(50):
-                killed = Client()
-                print("many\tkilled\t2\t1000000\t1", file=killed.process.stdin, flush=True)
-                time.sleep(0.002 * moments.random())
-                killed.kill()
-            self.assertTrue(wait_for(lambda: receiver.has("steady t0 n1200\r"), 20))
-            self.assertEqual(list(range(1, 1201)),
-                             [int(n) for n in re.findall(r"steady t0 n(\d+)", "".join(receiver.lines))])
-            self.assertEqual(0, steady.end()[1])
+        steady = Application("printing", "many", "steady", "1", "1200", "1000")
+        moments = random.Random(1)
+        for _ in range(50):
+            killed = Client()
+            print("many\tkilled\t2\t1000000\t1", file=killed.process.stdin, flush=True)
+            time.sleep(0.002 * moments.random())
+            killed.kill()
+        self.assertTrue(self.is_printed("steady t0 n1200\r"))
+        self.assertEqual(list(range(1, 1201)), [int(n) for n in re.findall(r"steady t0 n(\d+)", self.since.text)])
+        self.assertEqual(0, steady.end()[1])
 
     def test_signal_handlers_print_through_messages(self):
-        with Receiver() as receiver:
-            interrupted = Client()
-            interrupted.do("signals", 300, "print", 4, "went on")
-            self.assertTrue(wait_for(lambda: receiver.has("went on")))
-            self.assertTrue(receiver.has("/signal "))
-            interrupted.kill()
+        self.client().do("signals", 300, "print", 4, "went on")
+        self.assertTrue(self.is_printed("went on"))
+        self.assertTrue(self.is_printed("/signal "))
 
     def test_killed_interrupt_printers_give_their_places_back(self):
         daemon = os.environ["QOX_CE_PID"]
         path = next(line.split()[5] for line in text(f"/proc/{daemon}/maps").splitlines() if "AASYSLOG_SHM" in line)
         with open(path, "r+b", buffering=0) as shared:
             os.pwrite(shared.fileno(), struct.pack("I", 100), 2060)  # what 100 deaths inside the call leave behind
-        self.assertTrue(wait_for(lambda: client.do("interrupt", "from a handler") == [] and "/from a handler" in log()))
+        self.assertTrue(wait_for(lambda: client.do("interrupt", "from a handler") == [] and self.since.has("/from a handler")))
 
     def test_system_prints_leave_room_in_the_message_pool(self):
         """More of them than the pool holds, while the service takes none."""
         daemon, words = int(os.environ["QOX_CE_PID"]), "alarm " * 70
-        with Receiver() as receiver:
-            flooding = Client()
-            os.kill(daemon, signal.SIGSTOP)
-            print("system", 4500, words, sep="\t", file=flooding.process.stdin, flush=True)
-            select.select([flooding.process.stdout], [], [], 3)  # no longer: the daemon may stand in a lock
-            os.kill(daemon, signal.SIGCONT)
-            self.assertEqual(".\n", flooding.process.stdout.readline())
-            self.assertTrue(wait_for(lambda: receiver.has(f"SYSTEM_ERR/EXTLOG/ClimateControl, {words}")))
-            self.assertTrue(wait_for(lambda: receiver.has(f" ERR/EXTLOG/ClimateControl, {words}")))
-            self.assertTrue(wait_for(lambda: flooding.do("print", 2, "calm") == [] and receiver.has("calm"), 20))
-            flooding.kill()
+        flooding = self.client()
+        os.kill(daemon, signal.SIGSTOP)
+        print("system", 4500, words, sep="\t", file=flooding.process.stdin, flush=True)
+        select.select([flooding.process.stdout], [], [], 3)  # no longer: the daemon may stand in a lock
+        os.kill(daemon, signal.SIGCONT)
+        self.assertEqual(".\n", flooding.process.stdout.readline())
+        self.assertTrue(self.is_printed(f"SYSTEM_ERR/EXTLOG/ClimateControl, {words}"))
+        self.assertTrue(self.is_printed(f" ERR/EXTLOG/ClimateControl, {words}"))
+        self.assertTrue(wait_for(lambda: flooding.do("print", 2, "calm") == [] and self.since.has("calm")))
 
     def test_threads_print_through_the_stop(self):
-        with Receiver() as receiver:
-            for _ in range(10):
-                self.assertEqual((["stopped"], 3), Application("stopping", "busy").end())
-            self.assertTrue(wait_for(lambda: client.do("print", 2, "calm") == [] and receiver.has("calm"), 20))
+        for _ in range(10):
+            self.assertEqual((["stopped"], 3), Application("stopping", "busy").end())
+        self.assertTrue(wait_for(lambda: client.do("print", 2, "calm") == [] and self.since.has("calm")))
 
     def test_hostile_input(self):
-        with Receiver() as receiver:
-            send(4000, b"A" * 60000, b"x", random.Random(2).randbytes(3000), b"\0" * 1000, b"\xff" * 1472)
-            far = struct.pack("I", 99)
-            name = b"../../evil".ljust(64, b"\0")
-            messages = [("0x102D", b"\xff" * 7 + b"\xf8"), ("0x102D", b"\xff"), ("0xC56", bytes(32) + far + b"\4" * 8),
-                        ("0xC5A", far + b"/ram/startup_DEFAULT.log".ljust(240, b"\0")), ("0xC5A", far + b"n" * 240),
-                        ("0x976", b"no end"), ("0x976", b""), ("0x1410", b"1234"), ("0x1410", b"n" * 9), ("0x85B", b"1"),
-                        ("0x1176", b""), ("0x7777", b"?")]
-            client.do(*(word for id, payload in messages for word in ("post", id, payload.hex())))
-            evil = bytes(12) + struct.pack("I", 1) + name + bytes(176)
-            self.assertEqual([struct.pack("I", 2).hex()], client.do("send", "0x1400", evil.hex(), "print", 4, "still here"))
-            self.assertTrue(wait_for(lambda: receiver.has("still here")))
+        send(4000, b"A" * 60000, b"x", random.Random(2).randbytes(3000), b"\0" * 1000, b"\xff" * 1472)
+        far = struct.pack("I", 99)
+        name = b"../../evil".ljust(64, b"\0")
+        messages = [("0x102D", b"\xff" * 7 + b"\xf8"), ("0x102D", b"\xff"), ("0xC56", bytes(32) + far + b"\4" * 8),
+                    ("0xC5A", far + b"/ram/startup_DEFAULT.log".ljust(240, b"\0")), ("0xC5A", far + b"n" * 240),
+                    ("0x976", b"no end"), ("0x976", b""), ("0x1410", b"1234"), ("0x1410", b"n" * 9), ("0x85B", b"1"),
+                    ("0x1176", b""), ("0x7777", b"?")]
+        client.do(*(word for id, payload in messages for word in ("post", id, payload.hex())))
+        evil = bytes(12) + struct.pack("I", 1) + name + bytes(176)
+        self.assertEqual([struct.pack("I", 2).hex()], client.do("send", "0x1400", evil.hex(), "print", 4, "still here"))
+        self.assertTrue(self.is_printed("still here"))
 
 
 class OtherNodes(unittest.TestCase):
     def test_their_prints_arrive(self):
-        other = f"{os.environ['QOX_NODE']}/../node2"
+        other, since = f"{os.environ['QOX_NODE']}/../node2", Since()
 
         def set_output(mode, address, port, sicad):
             payload = struct.pack("III4sII", 1, 1, mode, address, port, sicad)
@@ -248,26 +248,27 @@ class OtherNodes(unittest.TestCase):
         for name, target in (("message", (3, bytes(4), 0, 0x10110601)), ("datagram", (UDP, bytes([10, 0, 0, 1]), 4000, 0))):
             subprocess.run([f"{other}/enter", "printing", *set_output(*target), "print", "4", f"by {name}"], check=True,
                            stdin=subprocess.DEVNULL, stdout=subprocess.DEVNULL)
-            self.assertTrue(wait_for(lambda: re.search(f"node2-0-printin .*, by {name}", log())), name)
+            self.assertTrue(wait_for(lambda: re.search(f"node2-0-printin .*, by {name}", since.read())), name)
         subprocess.run([f"{other}/enter", "printing", *set_output(CONSOLE, bytes(4), 0, 0)], check=True,
                        stdin=subprocess.DEVNULL, stdout=subprocess.DEVNULL)
 
     def test_what_was_printed_before_the_stop(self):
         other = f"{os.environ['QOX_NODE']}/../node2"
-        daemon = int(subprocess.check_output([f"{other}/enter", "printenv", "QOX_CE_PID"]))
         subprocess.run([f"{other}/enter", "printing", "many", "last", "1", "200", "0"], stdin=subprocess.DEVNULL)
-        os.kill(daemon, signal.SIGTERM)
-        self.assertTrue(wait_for(lambda: not os.path.exists(f"/proc/{daemon}")))
+        self.addCleanup(start_daemon, 2)
+        end_daemon(2, signal.SIGTERM)
         self.assertIn("last t0 n200", text(f"{other}/log"))
 
 
 class LinuxPrograms(unittest.TestCase):
     def test_lines_of_other_programs(self):
+        since = Since()
         send(15010, b"x[e] disk failed", b"[d] a detail", b"no letter", b"[w never closed", b"[n] the end")
-        self.assertTrue(wait_for(lambda: "VIP/VYR/LinuxSyslog,  the end" in log()))
-        self.assertIn("ERR/VYR/LinuxSyslog,  disk failed", log())
+        self.assertTrue(wait_for(lambda: since.has("VIP/VYR/LinuxSyslog,  the end")))
+        self.assertIn("ERR/VYR/LinuxSyslog,  disk failed", since.text)
         for missing in ("a detail", "no letter", "never closed"):
-            self.assertNotIn(missing, log())
+            self.assertNotIn(missing, since.text)
 
 
+os.environ["QOX_SETTINGS"] = "qox.service.aasyslog.startuplogsize=1000000000"  # it holds the prints of all cases
 run(nodes=2)

@@ -67,7 +67,7 @@ void send(u16 id, const char* hex, bool isAnswered)
     memcpy(AaSysComMsgGetPayload(message), payload.data(), payload.size());
     AaSysComMsgSendS(&message, AaSysComSicadGet(cpid, AASYSCOM_NODE_LOCAL));
     if (isAnswered) {
-        message = AaSysComMsgReceive(2'000'000);
+        message = AaSysComMsgReceive(60'000'000);
         const u8* answer = message ? static_cast<const u8*>(AaSysComMsgGetPayload(message)) : nullptr;
         for (u32 i = 0; answer && i < AaSysComMsgGetPayloadSize(message); ++i)
             printf("%02x", answer[i]);

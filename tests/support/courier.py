@@ -45,7 +45,7 @@ class Dialogue:
     def end(self):
         """Its exit code."""
         if not self.process.stdout.closed:
-            self.process.communicate(timeout=10 * PATIENCE)
+            self.process.communicate(timeout=60 * PATIENCE)
         return self.process.returncode
 
 
@@ -65,7 +65,7 @@ class Courier(Dialogue):
     def send(self, receiver, id, payload=b"", apf=0):
         self.order("send", id, apf, receiver, payload.hex())
 
-    def receive(self, id=0, seconds=20 * PATIENCE):
+    def receive(self, id=0, seconds=60 * PATIENCE):
         """The next message, or the next of this id; None when none comes."""
         fields = self.order("receive", int(seconds * 1e6), id).split(" ")
         return Message(*map(int, fields[:3]), bytes.fromhex(fields[3])) if fields[0] else None

@@ -1,4 +1,4 @@
-"""Resets the node in which the test runs, with other settings for its logging service."""
+"""The log of the node in which the test runs, and resets of it with other settings for its logging service."""
 import os, signal, subprocess
 
 from node import text, wait_for
@@ -10,6 +10,23 @@ daemons = []
 
 def log():
     return text(f"{NODE}/log")
+
+
+class Since:
+    """What a growing file gets from now on: the node's log, unless another is named."""
+
+    def __init__(self, path=f"{NODE}/log"):
+        self.path, self.end, self.text = path, os.path.getsize(path), ""
+
+    def read(self):
+        with open(self.path, "rb") as file:
+            file.seek(self.end)
+            self.text += file.read().decode(errors="replace")
+            self.end = file.tell()
+        return self.text
+
+    def has(self, text):
+        return text in self.read()
 
 
 def reset(tags={}, meanwhile=lambda: None):
@@ -27,8 +44,8 @@ def reset(tags={}, meanwhile=lambda: None):
         daemons.append(subprocess.Popen(["qoxd", f"{NODE}/changed.xml"], stdin=subprocess.DEVNULL, stdout=output,
                                         stderr=output, preexec_fn=os.setpgrp))
     os.environ["QOX_CE_PID"] = str(daemons[-1].pid)
-    assert wait_for(lambda: os.path.exists(f"{NODE}/ready") and "Remaining pm steps: 0" in log() + text(STARTUP),
-                    30), log()[-3000:]
+    assert wait_for(lambda: os.path.exists(f"{NODE}/ready") and "Remaining pm steps: 0" in log() + text(STARTUP)), \
+        log()[-3000:]
 
 
 def write(path, content):

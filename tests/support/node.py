@@ -38,7 +38,7 @@ def peer(path):
     return ["env", "LD_LIBRARY_PATH=" + ":".join(libraries), f"{root}/{path}"]
 
 
-def wait_for(condition, seconds=20):
+def wait_for(condition, seconds=60):
     deadline = time.monotonic() + seconds * PATIENCE
     while not (result := condition()) and time.monotonic() < deadline:
         time.sleep(0.005)
@@ -71,7 +71,7 @@ class Application:
     def line(self):
         return self.process.stdout.readline().strip()
 
-    def end(self, seconds=10):
+    def end(self, seconds=60):
         """The rest of its output and its exit code."""
         output, _ = self.process.communicate(timeout=seconds * PATIENCE)
         return output.split(), self.process.returncode

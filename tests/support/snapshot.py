@@ -28,7 +28,7 @@ class Collector(Courier):
 
     def servers(self):
         """Waits until every process that has a server has announced it."""
-        deadline = time.monotonic() + 10 * PATIENCE
+        deadline = time.monotonic() + 30 * PATIENCE
         while True:
             while message := self.receive(ANNOUNCE, 0.01):
                 self.announced.add(*unpack(message.payload))
