@@ -1,14 +1,14 @@
-// What does a print cost its thread? Beside it, in the same run: a line of the same text through spdlog's
-// synchronous file logger.
+// What does a print cost the thread of an application in a running node? Beside it, in the same run: a line
+// of the same text through spdlog's synchronous file logger, on the same volume.
 //
-// The prints go into a log domain as an application's do. It is large enough to keep them all.
+//     python3 bench/print.py build
 //
 // First what a print costs while its threads do nothing else: the median and, in brackets, the best tenth of
 // many rounds, because other work on the machine disturbs some of them. Then how long single prints take in
-// threads that work in between, where a lock that is tuned for floods alone would show.
+// threads that work in between, where a lock that is tuned for floods alone would show. The log is large
+// enough to keep all prints, and the node's logging service reads them meanwhile.
 #define FMT_HEADER_ONLY
-#include "AaConfigRad.h"
-#include "AaConfigTag.h"
+#include "../node/QoxApplication.h"
 #include "AaFile.h"
 #include "AaMem.h"
 #include "AaSysLog.h"
@@ -116,36 +116,20 @@ static void showDelays(const Company& company, const Print& work)
 
 int main()
 {
-    std::string folder = std::filesystem::path("/dev/shm") / ("qox-bench-" + std::to_string(getpid()));
-    std::filesystem::create_directories(folder);
-    std::string ceName = "-b" + std::to_string(getpid());
-    setenv("QOX_CE_NAME", ceName.c_str() + 1, 1);
-    setenv("QOX_EARLY_LOGFILE", "/dev/null", 1);
-    setenv("QOX_SHUTDOWN_LOGFILE", "/dev/null", 1);
-    static u32 values[4];
-    static const char* names[] = {"Nothing", "Feature", "Other", nullptr};
-    AaMemCeInit();
-    AaMemEeInit();
-    AaConfigTagSetString("sys.fs.rpram.path", (folder + "/").c_str());
-    AaFileCeStartup();
-    AaFileEeStartup();
-    AaConfigTagSetU32("qox.service.aasyslog.runtimelogsize", 0x20000000);
-    AaConfigRadSetMaxDomainCount(105);
-    AaConfigRadSetDomain(0x23, "EXTLOG", values, 4, names);
-    AaSysLogInitCe();
-    AaSysLogInitEe();
-
+    qoxApplicationStart();
+    constexpr u32 feature = 0x23000A;
     const char* name = "the cooling unit of the second cabinet";
     auto print = [=](int i) {
-        AaSysLogPrintE(EAaSysLogSeverityLevel_Err, 0x230001, "alarm %d raised again by %s, 3 lines", i, name);
+        AaSysLogPrintE(EAaSysLogSeverityLevel_Inf, feature, "alarm %d raised again by %s, 3 lines", i, name);
     };
     auto off = [=](int i) {
-        AaSysLogPrintE(EAaSysLogSeverityLevel_Dbg, 0x230001, "alarm %d raised by %s", i, name);
+        AaSysLogPrintE(EAaSysLogSeverityLevel_Dbg, feature, "alarm %d raised by %s", i, name);
     };
 
-    auto logger = spdlog::basic_logger_mt("file", folder + "/spdlog.log");
+    void* file = AaFileGetAbsPath("/rpram/spdlog.log"); // on the volume that holds the node's log
+    auto logger = spdlog::basic_logger_mt("file", static_cast<const char*>(file));
     auto line = [&](int i) {
-        logger->error("EXTLOG/Feature, alarm {} raised again by {}, 3 lines", i, name);
+        logger->info("EXTLOG/ClimateControl, alarm {} raised again by {}, 3 lines", i, name);
     };
     auto lineOff = [&](int i) { logger->debug("alarm {} raised by {}", i, name); };
 
@@ -154,8 +138,8 @@ int main()
         show(ours);
         show(theirs);
         std::puts("");
+        std::fflush(stdout);
     };
-    logger->set_level(spdlog::level::info);
     std::printf("%-38s   %-22s   %s\n", "ns per print", "  libQOX", "  spdlog");
     row("stored, 1 thread", print, line, [](const Print& work) { showCost(1, 150000, work); });
     row("stored, 4 threads", print, line, [](const Print& work) { showCost(4, 150000, work); });
@@ -168,16 +152,12 @@ int main()
           Company{"1 that works beside 3 that flood", 1, 3, false}, Company{"  real-time", 1, 3, true},
           Company{"  real-time, 10 prints in a row", 1, 3, true, 10}})
         row(company.name, print, line, [&](const Print& work) { showDelays(company, work); });
-
     const u32 used = AaSysLogGetLogUtilization();
-    const bool allKept = used > 0 && used < 99;
+    const bool allKept = used > 0 && used < 70;
     if (!allKept)
-        std::puts("the log is missing or ran full: these figures are not those of stored prints");
-    AaSysLogUninitEe();
-    std::filesystem::remove_all(folder);
-    for (auto& entry : std::filesystem::directory_iterator("/dev/shm"))
-        if (entry.path().filename().string().ends_with(ceName))
-            std::filesystem::remove(entry.path());
-    std::filesystem::remove("/dev/shm/none");
+        std::printf("the log is %u %% full: these figures are not those of stored prints\n", used);
+    std::filesystem::remove(static_cast<const char*>(file));
+    AaMemUnRef(&file);
+    qoxApplicationStop();
     return allKept ? 0 : 1;
 }
