@@ -2,20 +2,31 @@
 import os, signal, sys, unittest
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
-from node import Application, log, run, wait_for
+from node import Application, log, run, text, wait_for
+from shell import ask
+
+NODE = os.environ.get("QOX_NODE", "")
 
 
 class Files(unittest.TestCase):
     def test_traces_are_switched_on_while_streams_are_used(self):
-        path = os.path.join(os.environ["QOX_NODE"], "ffs2", "file")
+        path = os.path.join(NODE, "ffs2", "file")
         with open(path, "w") as file:
             file.write("text")
         application = Application("files", "/ffs2/file")
         self.assertTrue(wait_for(lambda: f'Before reading from "{path}"' in log()))
-        self.assertNotIn(f'Before fclose() file {path}', log())
+        self.assertFalse(f"Before fclose() file {path}" in log())
         os.kill(application.pid, signal.SIGTERM)
         self.assertEqual(([], 0), application.end())
         self.assertTrue(wait_for(lambda: "Listener shutdown succeeded." in log()))
+
+    def test_the_log_is_written_without_traces(self):  # each would bring two more
+        startup_log = os.path.join(NODE, "ram", "startup_DEFAULT.log")
+        self.addCleanup(ask, "rad -mw 0x100AE 0")
+        for number, traced_write in enumerate(("0x10", "0x11")):
+            ask("rad -mw 0x100AE " + traced_write)
+            self.assertTrue(wait_for(lambda: text(startup_log).count("Received AACONFIG_RAD_CHANGE_NOTIF") > number))
+        self.assertFalse(f'writing to "{startup_log}"' in log())
 
 
 run()

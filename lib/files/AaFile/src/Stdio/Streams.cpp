@@ -212,10 +212,20 @@ constexpr Selector selectors[] = {
 
 } // namespace
 
-constinit SAaFileStreamOperations stdioStreamOperations = {
-    AaFileStdio_fclose<false>, AaFileStdio_fread<false>,  AaFileStdio_fwrite<false>,
-    AaFileStdio_fseek<false>,  AaFileStdio_ftell<false>,  AaFileStdio_fflush<false>,
-    AaFileStdio_fsync<false>,  AaFileStdio_GetSize<false>};
+#define PLAIN_OPERATIONS                                                                                     \
+    {                                                                                                        \
+        AaFileStdio_fclose<false>, AaFileStdio_fread<false>, AaFileStdio_fwrite<false>,                      \
+            AaFileStdio_fseek<false>, AaFileStdio_ftell<false>, AaFileStdio_fflush<false>,                   \
+            AaFileStdio_fsync<false>, AaFileStdio_GetSize<false>                                             \
+    }
+constinit SAaFileStreamOperations stdioStreamOperations = PLAIN_OPERATIONS;
+
+void aaFileLeaveUntraced(SAaFileStream* stream)
+{
+    static constinit const SAaFileStreamOperations untracedOperations = PLAIN_OPERATIONS;
+    if (stream->operations == &stdioStreamOperations)
+        stream->operations = &untracedOperations;
+}
 
 u32 AaFileStdio_ChangeNotif(u32 traceConfig)
 {

@@ -1,4 +1,4 @@
-#include "AaFile.h"
+#include "AaFileTraces.h"
 #include "AaFileXz.h"
 #include "PlainDevices.h"
 #include "SelfPrint.h"
@@ -33,7 +33,9 @@ EWriteResult writeLines(const char* className, const char* data, u32 length, u32
 DeviceFile::DeviceFile(u32 domain, const std::string& fileName, u32 maximumSize)
     : Device(domain), file_(AaFileOpen(fileName.c_str(), "w")), maximumSize_(maximumSize)
 {
-    if (!file_)
+    if (file_)
+        aaFileLeaveUntraced(file_);
+    else
         selfPrint(Dbg, "%s(): file %s open failed", "DeviceFile", fileName.c_str());
     setName("DeviceFile", "name=File variant=%u type=%u domain=%u fileName=%s maximumSize=%u currentSize=%u",
             EVariant_File, 0, domain, fileName.c_str(), maximumSize, 0);

@@ -1,5 +1,5 @@
 // The devices of the device set: startup log files, standard output, the log collector.
-#include "AaFile.h"
+#include "AaFileTraces.h"
 #include "AaGuards.h"
 #include "AaLogCollector.h"
 #include "LocalDeviceSet.h"
@@ -60,10 +60,12 @@ i32 CSyslogDeviceFile::open()
     close();
     written_ = 0;
     file_ = AaFileOpen(fileName_.c_str(), "w");
-    if (file_)
-        return 0;
-    selfPrint(Dbg, "%s(): file %s open failed", "CSyslogDeviceFile_Open", fileName_.c_str());
-    return -1;
+    if (!file_) {
+        selfPrint(Dbg, "%s(): file %s open failed", "CSyslogDeviceFile_Open", fileName_.c_str());
+        return -1;
+    }
+    aaFileLeaveUntraced(file_);
+    return 0;
 }
 
 i32 CSyslogDeviceFile::close()
