@@ -81,7 +81,7 @@ class Copies(FileTest):
             self.assertEqual((NOISE, b"text"), (get("/ffs/f"), get("/ffs/old")))
             if call not in (calls[0], calls[-1]):
                 self.assertIsNone(get("/ffs4/full"))
-        self.assertEqual(0, self.files.AaFileIsXz("/ffs/fifo"))
+        self.assertEqual([0, -1], [self.files.AaFileIsXz("/ffs/fifo"), self.files.AaFileGetSizeOf("/ffs/fifo")])
         self.assertEqual([-1] * 3, [self.files.AaZipContainerCreateArchive("/ffs/", "/ffs/fifo"),
                                     self.files.AaFileListDirToFile("/ffs/", "/ffs/fifo", "w", 0, 0),
                                     self.files.lock("/ffs/fifo", "w")])

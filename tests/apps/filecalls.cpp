@@ -99,6 +99,7 @@ int main()
                                                                             CALL(checkHash),
                                                                             {"tarItems", tarItems},
                                                                             CALL(AaFileForceUnlock),
+                                                                            CALL(AaFileGetSizeOf),
                                                                             CALL(AaFileRemove),
                                                                             CALL(AaFileListDirToFile),
                                                                             CALL(AaFileCopy),

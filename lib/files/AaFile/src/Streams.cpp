@@ -1,7 +1,8 @@
 // The calls on open streams: checks, then the back end's operation, without a copy or a lock in between.
 #include "AaAssert.h"
-#include "AaFileStreams.h"
+#include "AaFileHelpers.h"
 #include "AaFilePrint.h"
+#include "AaFileStreams.h"
 #include <cerrno>
 #include <cstring>
 #include <unistd.h>
@@ -167,6 +168,10 @@ i64 AaFileGetSize(SAaFileStream* stream)
 
 static i64 sizeOf(const char* function, const char* path, const AaFilePlace& place)
 {
+    if (aaFileIsSpecial(path)) { // opening a FIFO may never end
+        print.err("%s(): \"%s\" is not a regular file!", function, path);
+        return -1;
+    }
     SAaFileStream* stream = aaFileOpen(function, nullptr, "r", AAFILE_ATTR_READ, nullptr, place);
     if (!stream) {
         print.err("%s(): aaFileOpen() failed! (stream=GLO_NULL, path=\"%s\")", function, path);

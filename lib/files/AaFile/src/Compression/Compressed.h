@@ -3,7 +3,7 @@
 #include "AaFileStreams.h"
 #include "AaFilePrint.h"
 #include <new>
-#include <string_view>
+#include <string>
 
 using AaFileBytes = std::unique_ptr<u8, AaMemRelease>;
 // NULL also for more than a pooled block can hold.
@@ -108,9 +108,10 @@ i32 closeCompressed(const char* function, const char* kind, Stream* stream)
     AaCancelGuard whole;
     print.dbg("%s() [ENTRY]: %s %p", function, kind, static_cast<void*>(stream));
     const bool finished = stream->finish();
+    const std::string name = stream->file.name();
     const bool closed = stream->file.close();
     if (!closed)
-        print.err("%s(): Could not close file stream!", function);
+        print.err(Stream::notClosed, function, name.c_str());
     delete stream;
     traceCallstack(function);
     print.dbg("%s() [EXIT]: %s", function, outcome(finished && closed));

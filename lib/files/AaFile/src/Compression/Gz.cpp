@@ -9,6 +9,8 @@
 #include <zlib.h>
 
 struct SAaFileGzStream {
+    static constexpr char notClosed[] = "%s(): Could not close file stream! file \"%s\"";
+
     CompressedFile file;
     bool failed = false;
 
@@ -138,7 +140,8 @@ bool SAaFileGzStream::readHeader()
     if (nextByte() != 31)
         return fail(function, "First gzip magic header byte is wrong! (It has to be 31)!");
     if (nextByte() != 139)
-        return fail(function, "Second gzip magic header byte is wrong! (It has to be 139)!");
+        return fail(function, failed ? "Input file is too short to contain a valid gzip header!"
+                                     : "Second gzip magic header byte is wrong! (It has to be 139)!");
     if (nextByte() != Z_DEFLATED)
         return fail(function, "Unknown compression method in gzip header!");
     const int flags = nextByte();
@@ -156,8 +159,10 @@ bool SAaFileGzStream::readHeader()
         skipText();
     if (flags & HeaderCheck)
         skip(2);
-    if (failed || inflateReset(&coder_) != Z_OK)
-        return fail(function, "inflateReset() failed!");
+    if (failed)
+        return false;
+    if (const int result = inflateReset(&coder_))
+        return fail(function, "inflateReset() failed!", result);
     check_ = u32(crc32(0, nullptr, 0));
     headerExpected_ = false;
     return true;
@@ -202,7 +207,7 @@ bool SAaFileGzStream::inflateTo(u8* target, u32 room, u32& produced)
     int result = Z_OK;
     while (coder_.avail_out && result != Z_STREAM_END) {
         if (!load())
-            return false;
+            return fail(function, "nothing available!");
         if (coder_.avail_in == 0)
             return fail(function, "unexpected end of file!");
         result = inflate(&coder_, Z_NO_FLUSH);
@@ -232,9 +237,11 @@ u32 SAaFileGzStream::read(u8* target, u32 length)
             continue;
         }
         if (headerExpected_) {
-            if (load() && coder_.avail_in == 0)
+            if (!load())
+                fail("aaFileGzReadHead", "Failed to read data from input");
+            else if (coder_.avail_in == 0)
                 break; // the end after a whole member
-            if (!failed)
+            else
                 readHeader();
             continue;
         }
@@ -242,9 +249,13 @@ u32 SAaFileGzStream::read(u8* target, u32 length)
         if (wanted >= 2 * u64(bufferSize_)) { // without a copy
             if (inflateTo(target + delivered, wanted, produced))
                 delivered += produced;
+            else
+                fail("AaFileGzRead", "decompress error!");
         } else if (inflateTo(output_.get(), 2 * bufferSize_, produced)) {
             next_ = output_.get();
             available_ = produced;
+        } else {
+            fail("aaFileGzReadMake", "decompress error!");
         }
         if (!failed && headerExpected_ && coder_.avail_in) {
             print.wrn("%s(): ignore trailing garbage! file \"%s\"!", "AaFileGzRead", file.name());
@@ -252,10 +263,7 @@ u32 SAaFileGzStream::read(u8* target, u32 length)
             fileEnded_ = true;
         }
     }
-    if (!failed)
-        return delivered;
-    print.err("%s(): decompress error! file \"%s\"!", "AaFileGzRead", file.name());
-    return 0;
+    return failed ? 0 : delivered;
 }
 
 // Compressed bytes go to the file in whole buffers. After a failure the file stays damaged.

@@ -6,6 +6,8 @@
 #include <lzma.h>
 
 struct SAaFileXzStream {
+    static constexpr char notClosed[] = "%s(): Could not close file stream!";
+
     CompressedFile file;
     bool failed = false;
 
@@ -77,7 +79,10 @@ u32 SAaFileXzStream::read(u8* target, u32 length)
             return 0;
         const bool noMoreInput = coder_.avail_in == 0;
         const lzma_ret result = lzma_code(&coder_, LZMA_RUN);
-        if (result == LZMA_STREAM_END || (result == LZMA_BUF_ERROR && noMoreInput)) {
+        if (result == LZMA_STREAM_END) {
+            dataEnded_ = true;
+        } else if (result == LZMA_BUF_ERROR && noMoreInput) {
+            print.wrn("%s(): file \"%s\" is incomplete!", "AaFileXzRead", file.name());
             dataEnded_ = true;
         } else if (result != LZMA_OK) {
             print.err("%s(): Could not decompress! file \"%s\" (reason: %d)!", "AaFileXzRead", file.name(),
@@ -103,8 +108,10 @@ bool SAaFileXzStream::encode(const char* function, lzma_action action)
         } else if (coder_.avail_out == 0 || result == LZMA_STREAM_END) {
             failed = !file.write(buffer_.get(), bufferSize_ - coder_.avail_out);
             if (failed)
-                print.err("%s(): Could not write all compressed output to file! file \"%s\"", function,
-                          file.name());
+                print.err(action == LZMA_FINISH
+                              ? "%s(): Could not write all compressed output to file!fileName = \"%s\""
+                              : "%s(): Could not write all compressed output to file! file \"%s\"",
+                          function, file.name());
             coder_.next_out = buffer_.get();
             coder_.avail_out = bufferSize_;
         }
