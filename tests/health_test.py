@@ -2,7 +2,7 @@
 import os, select, signal, struct, subprocess, sys, time, unittest
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
-from node import PATIENCE, Application, run_each, wait_for
+from node import PATIENCE, Application, log, run_each, wait_for
 
 
 class KernelFile:
@@ -84,6 +84,11 @@ class Health(unittest.TestCase):
         self.assertIsNone(self.next_line(application, seconds=1 / PATIENCE))
         meminfo.tell(memory(10))
         self.assertEqual("B4A 1 over 10", self.next_line(application))
+
+    def test_a_supervision_ends_with_the_process_that_asked_for_it(self):
+        application = self.application("cpu", "registered")
+        application.process.kill()
+        self.assertTrue(wait_for(lambda: f"Process {application.pid} is gone, ending its supervision" in log()))
 
     def test_the_watchdog_is_fed(self):
         def registers():

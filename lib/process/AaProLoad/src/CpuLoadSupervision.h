@@ -7,10 +7,12 @@
 
 class CpuLoadSupervision {
 public:
-    CpuLoadSupervision(TAaProMeasurementIdType id, const SAaProCeCpuloadSupervisionRegisterReqMsg& request)
-        : m_id(id), m_request(request)
+    CpuLoadSupervision(TAaProMeasurementIdType id, const SAaProCeCpuloadSupervisionRegisterReqMsg& request,
+                       SupervisionClient client)
+        : client(client), m_id(id), m_request(request)
     {
     }
+    const SupervisionClient client;
     TAaProMeasurementIdType id() const { return m_id; }
     void start();
     void stop();

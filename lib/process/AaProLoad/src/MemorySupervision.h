@@ -17,10 +17,12 @@ bool readNode(NodeMem& node);
 
 class MemorySupervision {
 public:
-    MemorySupervision(TAaProMeasurementIdType id, const SAaProCeMemorySupervisionRegisterReqMsg& request)
-        : m_id(id), m_request(request)
+    MemorySupervision(TAaProMeasurementIdType id, const SAaProCeMemorySupervisionRegisterReqMsg& request,
+                      SupervisionClient client = {})
+        : client(client), m_id(id), m_request(request)
     {
     }
+    const SupervisionClient client;
     TAaProMeasurementIdType id() const { return m_id; }
     void start();
     void stop();

@@ -1,6 +1,7 @@
 // The load supervision service of the daemon. All supervisions of the node are measured in this one EU.
 #include "AaConfigTag.h"
 #include "AaProLoadServices.h"
+#include "AaRTOSApi.h"
 #include "AaSysComServer.h"
 #include "CpuLoadSupervision.h"
 #include "MemorySupervision.h"
@@ -26,6 +27,15 @@ bool holds(const AaMessage& message, u32 size, Kind kind)
     return message.size() >= size;
 }
 
+SupervisionClient clientOf(const AaMessage& request)
+{
+    const TAaSysComNid nid = AaSysComSicadGetNid(request.sender());
+    if (nid != AaSysComGetOwnNid() && nid != AASYSCOM_NODE_LOCAL)
+        return {};
+    const u32 process = AaRtos::processOfEu(AaSysComUserQueryEuid(AaSysComSicadGetCpid(request.sender())));
+    return {process, process ? aaThreadStartTime(process) : 0};
+}
+
 template <class Record, class T>
 AaServer::Row registration(Kind kind, SupervisionMgr<T>& all)
 {
@@ -34,7 +44,7 @@ AaServer::Row registration(Kind kind, SupervisionMgr<T>& all)
         if (!holds(message, sizeof(Record), kind)) {
             if (message.size() == 0)
                 return;
-        } else if (T* supervision = all.create(message.as<Record>())) {
+        } else if (T* supervision = all.create(message.as<Record>(), clientOf(message))) {
             supervision->start();
             id = supervision->id();
         } else {
@@ -62,13 +72,30 @@ AaServer::Row withSupervision(Kind kind, SupervisionMgr<T>& all, Use use,
 }
 
 template <class T>
+void end(T& supervision, SupervisionMgr<T>& all)
+{
+    supervision.stop();
+    all.destroy(supervision.id());
+}
+
+template <class T>
 AaServer::Row deregistration(Kind kind, SupervisionMgr<T>& all)
 {
-    const auto end = [&all](T& supervision) {
-        supervision.stop();
-        all.destroy(supervision.id());
-    };
-    return withSupervision(kind, all, end, Err);
+    return withSupervision(
+        kind, all, [&all](T& supervision) { end(supervision, all); }, Err);
+}
+
+// A client that was killed can't deregister.
+template <class T>
+AaServer::Row evaluation(Kind kind, SupervisionMgr<T>& all)
+{
+    return withSupervision(kind, all, [&all](T& supervision) {
+        if (!supervision.client.isGone())
+            return supervision.snapshot();
+        print.inf("%s: Process %u is gone, ending its supervision (id=%d).", service,
+                  supervision.client.process, supervision.id());
+        end(supervision, all);
+    });
 }
 
 u32 serve(void*)
@@ -80,19 +107,18 @@ u32 serve(void*)
         return 0;
     }
     print.inf("%s started.", service);
-    const auto snapshot = [](auto& supervision) { supervision.snapshot(); };
     const auto log = [](CpuLoadSupervision& supervision) { supervision.log(); };
     AaServer server(print, service,
                     {
                         registration<SAaProCeCpuloadSupervisionRegisterReqMsg>(
                             KIND(AAPRO_CE_CPULOAD_SUPERVISION_REGISTER_REQ_MSG), cpu),
                         deregistration(KIND(AAPRO_CE_CPULOAD_SUPERVISION_DEREGISTER_MSG), cpu),
-                        withSupervision(KIND(AAPRO_CE_CPULOAD_SUPERVISION_TIMER_MSG), cpu, snapshot),
+                        evaluation(KIND(AAPRO_CE_CPULOAD_SUPERVISION_TIMER_MSG), cpu),
                         withSupervision(KIND(AAPRO_CE_CPULOAD_SUPERVISION_LOGTIMER_MSG), cpu, log),
                         registration<SAaProCeMemorySupervisionRegisterReqMsg>(
                             KIND(AAPRO_CE_MEMORY_SUPERVISION_REGISTER_REQ_MSG), memory),
                         deregistration(KIND(AAPRO_CE_MEMORY_SUPERVISION_DEREGISTER_MSG), memory),
-                        withSupervision(KIND(AAPRO_CE_MEMORY_SUPERVISION_TIMER_MSG), memory, snapshot),
+                        evaluation(KIND(AAPRO_CE_MEMORY_SUPERVISION_TIMER_MSG), memory),
                     });
     server.onUnknown = [](AaMessage& message) {
         print.err("%s: Discarding unknown message (id=0x%x).", service, message.id());
