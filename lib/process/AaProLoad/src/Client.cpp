@@ -39,9 +39,8 @@ bool send(const AaAsker& asker, TAaSysComMsgId id, const Record& record, const c
 }
 
 template <class Record>
-TAaProMeasurementIdType ask(TAaSysComMsgId id, const Record& request, const char* who)
+TAaProMeasurementIdType ask(const AaAsker& asker, TAaSysComMsgId id, const Record& request, const char* who)
 {
-    const AaAsker asker;
     if (!send(asker, id, request, who, "Registration request message can't be created."))
         return 0;
     const AaMessage answer = asker.await({TAaSysComMsgId(id + 1)}, answerTimeout);
@@ -78,7 +77,10 @@ TAaProMeasurementIdType AaProCeCpuLoadSupervisionRegister(u32 level, u32 interva
         return 0;
     }
     const SAaProCeCpuloadSupervisionRegisterReqMsg request{level, interval, u32(type), logging, address};
-    return ask(AAPRO_CE_CPULOAD_SUPERVISION_REGISTER_REQ_MSG, request, who);
+    const AaAsker asker;
+    if (asker)
+        AaSysLogPrint(Inf, "Register with SysCom (cpId=%d)", AaSysComSicadGetCpid(asker.address()));
+    return ask(asker, AAPRO_CE_CPULOAD_SUPERVISION_REGISTER_REQ_MSG, request, who);
 }
 
 void AaProCeCpuLoadSupervisionDeregister(TAaProMeasurementIdType id)
@@ -97,7 +99,7 @@ TAaProMeasurementIdType AaProCeMemorySupervisionRegister(u32 level, TAaSysComSic
         return 0;
     }
     const SAaProCeMemorySupervisionRegisterReqMsg request{level, address};
-    return ask(AAPRO_CE_MEMORY_SUPERVISION_REGISTER_REQ_MSG, request, who);
+    return ask(AaAsker(), AAPRO_CE_MEMORY_SUPERVISION_REGISTER_REQ_MSG, request, who);
 }
 
 void AaProCeMemorySupervisionDeregister(TAaProMeasurementIdType id)

@@ -99,6 +99,10 @@ void MemorySupervision::evaluate(const Mem::NodeMem& node)
     print.dbg(
         "%s: (m_memoryUsage=%d, memoryUsage_current=%d, m_memoryOverloadCoefficient=%d, m_overloadLevel=%d)",
         __PRETTY_FUNCTION__, m_memoryUsage, currentRounded, m_memoryOverloadCoefficient, m_request.level);
+    print.dbg("%s: (m_nodeMem.memFree=%lu, m_nodeMem.buffers=%lu, m_nodeMem.cached=%lu, m_nodeMem.sRecl=%lu, "
+              "m_nodeMem.tmpfs=%lu, m_nodeMem.udev=%lu, m_memoryUsage=%d)",
+              __PRETTY_FUNCTION__, node.memFree, node.buffers, node.cached, node.sRecl, node.tmpfs, node.udev,
+              m_memoryUsage);
     CpuMemoryLogLine::instance().add(
         MemoryLogData{u32(node.memTotal - available), u32(available), localTimeOrZero()});
 

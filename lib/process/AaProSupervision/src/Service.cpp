@@ -55,6 +55,8 @@ void unregistration(SupervisedEus& eus, const AaMessage& message)
 {
     const u32 euId = message.as<u32>();
     const TAaProEuId sender = senderEu(message);
+    print.dbg("%s: Unregistration request msg received. pid %u.", "AaProSupervisionServiceHandleUnregReqMsg",
+              euId);
     if (isFromOwnNode(message) && (sender == euId || sender == 0))
         eus.remove(euId);
     else

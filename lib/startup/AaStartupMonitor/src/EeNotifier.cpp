@@ -14,7 +14,7 @@
 
 namespace {
 constexpr char basePath[] = "/dev/shm/QOX-AASTARTUP-EE_MONITOR";
-constexpr int retries = 5; // while the daemon's queue of connections is full
+constexpr u32 retries = 5; // while the daemon's queue of connections is full
 std::atomic<bool> enabled{true};
 
 AaDescriptor connectToDaemon(const char* path)
@@ -26,12 +26,27 @@ AaDescriptor connectToDaemon(const char* path)
     }
     sockaddr_un address{AF_UNIX, {}};
     strncpy(address.sun_path, path, sizeof address.sun_path - 1);
-    for (int attempt = 0;; ++attempt) {
-        if (connect(fd.get(), reinterpret_cast<sockaddr*>(&address), sizeof address) == 0)
-            return fd;
-        if (attempt == retries || (errno != EAGAIN && errno != ECONNREFUSED))
-            break;
+    const auto connected = [&] {
+        return connect(fd.get(), reinterpret_cast<sockaddr*>(&address), sizeof address) == 0;
+    };
+    bool good = connected();
+    for (u32 attempt = 0; !good && attempt < retries && (errno == EAGAIN || errno == ECONNREFUSED);
+         ++attempt) {
         usleep(2000);
+        good = connected();
+        const int error = errno;
+        if (good)
+            print.inf("%s: Connect retry success ( attempt = %u ), socket fd = %d ( path = '%s' )",
+                      "retryConnection", attempt, fd.get(), path);
+        else
+            print.wrn("%s: Connect retry failed ( attempt = %u ), socket fd = %d ( path = '%s' ), errno = %d "
+                      "( %s )",
+                      "retryConnection", attempt, fd.get(), path, error, strerror(error));
+        errno = error;
+    }
+    if (good) {
+        print.dbg("%s: Client connected , socketfd_ = %d, path = '%s'", "openConnection", fd.get(), path);
+        return fd;
     }
     print.inf("%s: Connect failed, socket fd = %d ( path = '%s' ), errno = %d ( %s )", "openConnection",
               fd.get(), path, errno, strerror(errno));
@@ -48,7 +63,10 @@ bool notify(EE_InfoEvent::Type type)
                   event.pid, event.eeName);
         return false;
     }
-    const bool sent = send(fd.get(), &event, sizeof event, MSG_NOSIGNAL) == sizeof event;
+    const ssize_t written = send(fd.get(), &event, sizeof event, MSG_NOSIGNAL);
+    if (written < 0)
+        print.wrn("%s: data write failed, errno = %d ( %s )", "writeData", errno, strerror(errno));
+    const bool sent = written == sizeof event;
     if (sent)
         print.dbg("CE_Monitoring: %s: Event type = %u, pid = %d, name = %s", "notify", type, event.pid,
                   event.eeName);
