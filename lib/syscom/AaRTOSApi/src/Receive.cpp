@@ -134,7 +134,8 @@ public:
     {
         ThreadState& me = thisThread;
         me.shortSleeps = time < shortSleep ? me.shortSleeps + 1 : 0;
-        if (severalProcessors && me.shortSleeps >= std::max(me.sleepsToTry, minSleepsToTry)) {
+        if (severalProcessors && me.patience == 0 &&
+            me.shortSleeps >= std::max(me.sleepsToTry, minSleepsToTry)) {
             me.shortSleeps = 0;
             me.sleepsToTry = std::clamp(me.sleepsToTry * 2, minSleepsToTry, maxSleepsToTry);
             me.patience = std::clamp(u32(time), usualWait + 1, longestTry);
