@@ -1,27 +1,27 @@
 // Log domains, and processes that join the node's logging.
 #include "AaSeverity.h"
 #include "SyslogNode.h"
+#include <fstream>
 #include <gtest/gtest.h>
-
-namespace {
-}
 
 TEST(AaSysLogDomain, Registration)
 {
     SyslogNode node;
     const std::string name29(29, 'n'), name40(40, 'm');
+    std::ofstream(node.folder + "/aasyslog/runtime_cut.bin") << "of a process that was killed meanwhile";
     const struct {
         u32 id;
         const char* name;
         u32 size, result;
     } cases[] = {{11, "system", 60000, 4},      {33, "beyond", 60000, 4},   {5, "small", 51199, 3},
                  {5, "least", 51200, 0},        {5, "again", 51200, 1},     {6, name29.c_str(), 51200, 0},
-                 {7, name40.c_str(), 51200, 0}, {8, "huge", 0xFFFFFF00, 2}, {9, "../../evil", 51200, 4}};
+                 {7, name40.c_str(), 51200, 0}, {8, "huge", 0xFFFFFF00, 2}, {9, "../../evil", 51200, 4},
+                 {10, "cut", 51200, 0},         {13, "cut", 51200, 1}};
     for (auto& c : cases)
         EXPECT_EQ(c.result, AaSysLogRegisterDomainBuffer(c.id, c.name, 1000, c.size)) << c.name;
     EXPECT_EQ(name29, AaSysLogGetLogDomainName(6));
     EXPECT_EQ(name40.substr(0, 29), AaSysLogGetLogDomainName(7));
-    EXPECT_EQ(4u, AaSysLogGetNumberOfRegisteredDomains());
+    EXPECT_EQ(5u, AaSysLogGetNumberOfRegisteredDomains());
     EXPECT_EQ(2u, AaSysLogSetLogDomain(0));
     EXPECT_EQ(1u, AaSysLogSetLogDomain(20));
     EXPECT_EQ(1u, AaSysLogSetLogDomain(99));

@@ -89,7 +89,8 @@ TEST(AaSysLogFeatureBuffer, StartTurnsToTheLogWithoutAGap)
     for (const std::string& line : node.drain())
         if (line.find("/Feature, ") != line.npos)
             texts.push_back(textOf(line));
-    EXPECT_EQ((std::vector<std::string>{"EXTLOG/Feature, early", "EXTLOG/Feature, meanwhile", "EXTLOG/Feature, late"}),
+    EXPECT_EQ((std::vector<std::string>{"EXTLOG/Feature, early", "EXTLOG/Feature, meanwhile",
+                                        "EXTLOG/Feature, late"}),
               texts);
     EXPECT_FALSE(aaFeatureBufferGiveWay(TEST_FEATURE, [] {}));
 }

@@ -11,10 +11,12 @@
 #include "ProcessState.h"
 #include "SelfPrint.h"
 #include "History/History.h"
+#include "History/OldHistory.h"
 #include "Storage/RuntimeFile.h"
 #include <algorithm>
 #include <cstring>
 #include <sys/mman.h>
+#include <unistd.h>
 
 namespace {
 
@@ -79,6 +81,16 @@ u32 runtimeFileSize(u32 domainId, const char* name, u32 runtimeLogSize)
     return size;
 }
 
+// A process that was killed while it registered the domain has left its file, which nobody uses.
+void removeLeftover(const SAaSysLogShared& shared, const char* name, const std::string& path)
+{
+    bool isUsed = aaSysLog::logCompression::isHistoryFile(path); // of a domain with a shorter name
+    for (u32 id = 0; id < AASYSLOG_DOMAIN_COUNT; ++id)
+        isUsed |= shared.runtimeLogSize[id] != 0 && strcmp(shared.domainName[id], name) == 0;
+    if (!isUsed)
+        unlink(path.c_str());
+}
+
 // 0, or the code of the step that failed: 1 the file exists, 4 no file.
 u32 registerRuntimeBuffer(SAaSysLogShared& shared, u32 domainId, const char* name, u32 runtimeLogSize)
 {
@@ -90,6 +102,7 @@ u32 registerRuntimeBuffer(SAaSysLogShared& shared, u32 domainId, const char* nam
     }
     path.append("runtime_").append(name).append(".bin");
     AA_ASSERT(path.size() < 512);
+    removeLeftover(shared, name, path);
 
     // The default domain is made however little it was given: room for the heads and a few prints there must
     // be.

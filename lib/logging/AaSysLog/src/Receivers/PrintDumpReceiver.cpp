@@ -147,7 +147,7 @@ private:
         switch (aaMsg::id(message)) {
         case AASYSLOG_PRINT_DUMP_IND_MSG: {
             ServiceLock lock;
-            aaSyslogHandlePrintDump(service_, payload, length, aaMsg::sender(message), "handlePrintDumpInd");
+            aaSyslogHandlePrintDump(service_, payload, length, aaMsg::sender(message), "handlePrintDumpInd:");
             break;
         }
         case AASYSLOG_PRINT_LZ4_DUMP_IND_MSG:

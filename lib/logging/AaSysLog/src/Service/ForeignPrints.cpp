@@ -50,16 +50,16 @@ void aaSyslogHandlePrintDump(CSyslogService& service, const char* data, u32 leng
         aaSyslogWriteForeignLines(service, data, length);
         return;
     }
-    selfPrint(Err, "%s() Invalid PrintDumpIndMsg size=%u recommended size=%u sender=0x%X", caller, length,
+    selfPrint(Err, "%s Invalid PrintDumpIndMsg size=%u recommended size=%u sender=0x%X", caller, length,
               recommended, sender);
-    selfPrint(Err, "%s() data=%.*s", caller, int(length), data);
+    selfPrint(Err, "%s data=%.*s", caller, int(length), data);
 }
 
 void handlePrintDump(CSyslogService& service, AaMessage& request)
 {
     if (textOf(request)[0] != '\0' && !isForRouter(request))
         aaSyslogHandlePrintDump(service, textOf(request), request.size(), request.sender(),
-                                "CSyslogService_HandlePrintDumpIndMsg");
+                                "CSyslogService_HandlePrintDumpIndMsg()");
 }
 
 void handleLz4Dump(CSyslogService& service, AaMessage& request)
