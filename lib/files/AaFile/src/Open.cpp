@@ -86,6 +86,7 @@ static SAaFileStream* openPath(const char* function, const char* path, const cha
 
 SAaFileStream* AaFileOpen(const char* path, const char* mode)
 {
+    const AaCancelGuard whole;
     SAaFileStream* stream = openPath(__func__, path, mode, nullptr);
     traceCallstack(__func__);
     print.dbg("%s() [EXIT]: %s", __func__, outcome(stream));
@@ -94,6 +95,7 @@ SAaFileStream* AaFileOpen(const char* path, const char* mode)
 
 SAaFileStream* AaFileOpenErrno(const char* path, const char* mode, int* error)
 {
+    const AaCancelGuard whole;
     if (error)
         *error = 0;
     SAaFileStream* stream = openPath(__func__, path, mode, error);

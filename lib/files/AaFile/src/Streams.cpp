@@ -168,6 +168,7 @@ i64 AaFileGetSize(SAaFileStream* stream)
 
 static i64 sizeOf(const char* function, const char* path, const AaFilePlace& place)
 {
+    const AaCancelGuard whole;
     if (aaFileIsSpecial(path)) { // opening a FIFO may never end
         print.err("%s(): \"%s\" is not a regular file!", function, path);
         return -1;

@@ -111,7 +111,7 @@ i32 closeCompressed(const char* function, const char* kind, Stream* stream)
     const std::string name = stream->file.name();
     const bool closed = stream->file.close();
     if (!closed)
-        print.err(Stream::notClosed, function, name.c_str());
+        Stream::tellNotClosed(function, name.c_str());
     delete stream;
     traceCallstack(function);
     print.dbg("%s() [EXIT]: %s", function, outcome(finished && closed));

@@ -9,8 +9,6 @@
 #include <zlib.h>
 
 struct SAaFileGzStream {
-    static constexpr char notClosed[] = "%s(): Could not close file stream! file \"%s\"";
-
     CompressedFile file;
     bool failed = false;
 
@@ -19,6 +17,10 @@ struct SAaFileGzStream {
     u32 read(u8* target, u32 length);
     u32 write(const u8* data, u32 length);
     bool finish();
+    static void tellNotClosed(const char* function, const char* name)
+    {
+        print.err("%s(): Could not close file stream! file \"%s\"", function, name);
+    }
 
 private:
     bool fail(const char* function, const char* what, int reason = Z_OK);

@@ -6,8 +6,6 @@
 #include <lzma.h>
 
 struct SAaFileXzStream {
-    static constexpr char notClosed[] = "%s(): Could not close file stream!";
-
     CompressedFile file;
     bool failed = false;
 
@@ -16,6 +14,10 @@ struct SAaFileXzStream {
     u32 read(u8* target, u32 length);
     u32 write(const u8* data, u32 length);
     bool finish();
+    static void tellNotClosed(const char* function, const char*)
+    {
+        print.err("%s(): Could not close file stream!", function);
+    }
 
 private:
     bool load();

@@ -33,20 +33,23 @@ void trace(const char* format, Arguments... arguments)
     return -1;
 }
 
+// The traced forms have names of their own.
+#define FORM(function) (traced ? #function "_MorePrints" : #function)
+
 template <bool traced>
 size_t AaFileStdio_fread(void* buffer, size_t size, size_t count, SAaFileStream* stream)
 {
     check(stream);
     FILE* file = stream->filePtr;
     if (traced)
-        trace("%s(): Before reading from \"%s\", fd = %d size = %u nmemb = %u", __func__, stream->absPath,
-              fileno(file), u32(size), u32(count));
+        trace("%s(): Before reading from \"%s\", fd = %d size = %u nmemb = %u", FORM(AaFileStdio_fread),
+              stream->absPath, fileno(file), u32(size), u32(count));
     const size_t done = fread(buffer, size, count, file);
     if (done != count && ferror(file))
-        failed(__func__, "fread", stream);
+        failed(FORM(AaFileStdio_fread), "fread", stream);
     if (traced)
-        trace("%s(): After reading from \"%s\", fd = %d size = %d nmemb = %d ret = %u", __func__,
-              stream->absPath, fileno(file), int(size), int(count), u32(done));
+        trace("%s(): After reading from \"%s\", fd = %d size = %d nmemb = %d ret = %u",
+              FORM(AaFileStdio_fread), stream->absPath, fileno(file), int(size), int(count), u32(done));
     return done;
 }
 
@@ -56,14 +59,14 @@ size_t AaFileStdio_fwrite(const void* buffer, size_t size, size_t count, SAaFile
     check(stream);
     FILE* file = stream->filePtr;
     if (traced)
-        trace("%s(): Before writing to \"%s\", fd = %d size = %d nmemb = %d", __func__, stream->absPath,
-              fileno(file), int(size), int(count));
+        trace("%s(): Before writing to \"%s\", fd = %d size = %d nmemb = %d", FORM(AaFileStdio_fwrite),
+              stream->absPath, fileno(file), int(size), int(count));
     const size_t done = fwrite(buffer, size, count, file);
     if (done < count && size)
-        failed(__func__, "fwrite", stream);
+        failed(FORM(AaFileStdio_fwrite), "fwrite", stream);
     if (traced)
-        trace("%s(): After writing to \"%s\", fd = %d size = %d nmemb = %d : %d", __func__, stream->absPath,
-              fileno(file), int(size), int(count), int(done));
+        trace("%s(): After writing to \"%s\", fd = %d size = %d nmemb = %d : %d", FORM(AaFileStdio_fwrite),
+              stream->absPath, fileno(file), int(size), int(count), int(done));
     return done;
 }
 
@@ -75,12 +78,12 @@ int AaFileStdio_fseek(SAaFileStream* stream, i64 offset, int origin)
     const int whence = origin == AAFILE_SEEK_CUR ? SEEK_CUR : origin == AAFILE_SEEK_END ? SEEK_END : SEEK_SET;
     auto tell = [&](const char* format) {
         if (traced)
-            trace(format, "AaFileStdio_fseek", stream->absPath, fileno(file), static_cast<void*>(file),
+            trace(format, FORM(AaFileStdio_fseek), stream->absPath, fileno(file), static_cast<void*>(file),
                   long(offset), whence);
     };
     tell("%s(): Before fseek(): file %s, fd %d stream %p offset %ld stdioWhence %d");
     if (fseeko(file, offset, whence))
-        return failed(__func__, "fseek", stream);
+        return failed(FORM(AaFileStdio_fseek), "fseek", stream);
     tell("%s(): After fseek() succeeded: file %s, fd %d stream %p offset %ld stdioWhence %d");
     return 0;
 }
@@ -91,14 +94,14 @@ i64 AaFileStdio_ftell(SAaFileStream* stream)
     check(stream);
     FILE* file = stream->filePtr;
     if (traced)
-        trace("%s(): Before ftell(): file %s, fd %d stream %p", __func__, stream->absPath, fileno(file),
-              static_cast<void*>(file));
+        trace("%s(): Before ftell(): file %s, fd %d stream %p", FORM(AaFileStdio_ftell), stream->absPath,
+              fileno(file), static_cast<void*>(file));
     const i64 position = ftello(file);
     if (position < 0)
-        return failed(__func__, "ftell", stream);
+        return failed(FORM(AaFileStdio_ftell), "ftell", stream);
     if (traced)
-        trace("%s(): After ftell(): file %s, fd %d stream %p ret %ld", __func__, stream->absPath,
-              fileno(file), static_cast<void*>(file), long(position));
+        trace("%s(): After ftell(): file %s, fd %d stream %p ret %ld", FORM(AaFileStdio_ftell),
+              stream->absPath, fileno(file), static_cast<void*>(file), long(position));
     return position;
 }
 
@@ -121,13 +124,14 @@ int checked(const char* function, const char* call, SAaFileStream* stream, int (
 template <bool traced>
 int AaFileStdio_fflush(SAaFileStream* stream)
 {
-    return checked<traced>(__func__, "fflush", stream, fflush);
+    return checked<traced>(FORM(AaFileStdio_fflush), "fflush", stream, fflush);
 }
 
 template <bool traced>
 int AaFileStdio_fsync(SAaFileStream* stream)
 {
-    return checked<traced>(__func__, "fsync", stream, [](FILE* file) { return fsync(fileno(file)); });
+    return checked<traced>(FORM(AaFileStdio_fsync), "fsync", stream,
+                           [](FILE* file) { return fsync(fileno(file)); });
 }
 
 template <bool traced>
@@ -137,23 +141,23 @@ i64 AaFileStdio_GetSize(SAaFileStream* stream)
     FILE* file = stream->filePtr;
     auto mark = [&](int step) {
         if (traced)
-            trace("%s(): Mark %d: file %s, fd %d stream %p", "AaFileStdio_GetSize", step, stream->absPath,
+            trace("%s(): Mark %d: file %s, fd %d stream %p", FORM(AaFileStdio_GetSize), step, stream->absPath,
                   fileno(file), static_cast<void*>(file));
     };
     mark(1);
     const i64 position = ftello(file);
     if (position < 0)
-        return failed(__func__, "ftell", stream);
+        return failed(FORM(AaFileStdio_GetSize), "ftell", stream);
     mark(2);
     if (fseeko(file, 0, SEEK_END))
-        return failed(__func__, "fseek", stream);
+        return failed(FORM(AaFileStdio_GetSize), "fseek", stream);
     mark(3);
     const i64 size = ftello(file);
     if (size < 0)
-        failed(__func__, "ftell", stream);
+        failed(FORM(AaFileStdio_GetSize), "ftell", stream);
     mark(4);
     if (fseeko(file, position, SEEK_SET))
-        return failed(__func__, "fseek", stream);
+        return failed(FORM(AaFileStdio_GetSize), "fseek", stream);
     return size;
 }
 
@@ -172,13 +176,14 @@ int AaFileStdio_fclose(SAaFileStream* stream)
         const int fd = fileno(file);
         auto tell = [&](EAaSysLogSeverityLevel severity, const char* format) {
             const Failure now;
-            print(severity, format, "AaFileStdio_fclose", stream->absPath, fd, now.reason, now.error);
+            print(severity, format, FORM(AaFileStdio_fclose), stream->absPath, fd, now.reason, now.error);
         };
         if (traced)
             tell(Vip, "%s(): Before fclose() file %s, fd %d, Reason %s (errno = %d)");
         const bool lost = lostData(stream);
         if (lost)
-            print.err("%s(): written data were lost! file %s, fd %d", __func__, stream->absPath, fd);
+            print.err("%s(): written data were lost! file %s, fd %d", FORM(AaFileStdio_fclose),
+                      stream->absPath, fd);
         if (fclose(file)) {
             tell(Err, "%s(): fclose() failed! file %s, fd %d, Reason %s (errno = %d)");
             result = -1;
