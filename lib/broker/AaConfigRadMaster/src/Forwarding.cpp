@@ -25,6 +25,13 @@ bool isFirstOfNode(const Slaves& slaves, TAaSysComSicad slave)
     return *slaves.lower_bound(AaSysComSicadGet(0, AaSysComSicadGetNid(slave))) == slave;
 }
 
+AaMessage receiveAnswer(u32 microseconds)
+{
+    AaMessage answer(aaSysComReceiveOnly(microseconds, answerIds));
+    toHostOrder(answer);
+    return answer;
+}
+
 } // namespace
 
 bool RadProxy::sendSet(AaMessage set, TAaSysComSicad sender)
@@ -61,7 +68,7 @@ bool RadProxy::noteAnswer(const AaMessage& answer)
 
 void RadProxy::takeLateAnswers()
 {
-    while (const AaMessage answer{aaSysComReceiveOnly(0, answerIds)})
+    while (const AaMessage answer = receiveAnswer(0))
         noteAnswer(answer);
 }
 
@@ -69,7 +76,7 @@ u32 RadProxy::awaitAnswer(const char* name, u32 domain, const Slaves& deciding)
 {
     const u64 end = aaNow() + patience;
     for (u64 now; (now = aaNow()) < end;) {
-        const AaMessage answer(aaSysComReceiveOnly(u32((end - now) / 1000), answerIds));
+        const AaMessage answer = receiveAnswer(u32((end - now) / 1000));
         if (!answer)
             break;
         if (!noteAnswer(answer) || !deciding.contains(answer.sender()))

@@ -32,11 +32,15 @@ void RadMaster::serve()
         return [this, handle](AaMessage& message) {
             print.dbg("%s: msgId=0x%X, sender=0x%X, receiver=0x%X", "dispatchMessage", message.id(),
                       message.sender(), message.receiver());
+            toHostOrder(message);
             proxy_.removeDeadSlaves();
             (this->*handle)(message);
         };
     };
-    const auto lateAnswer = [this](AaMessage& answer) { proxy_.noteAnswer(answer); };
+    const auto lateAnswer = [this](AaMessage& answer) {
+        toHostOrder(answer);
+        proxy_.noteAnswer(answer);
+    };
     // Requests without a least payload answer a short one with their failure, or say themselves what it
     // lacks.
     AaServer server(

@@ -48,6 +48,9 @@ constexpr u64 sizeWith(u64 count)
     return offsetof(Payload, params) + count * sizeof(Payload::params);
 }
 
+// For every received message, before its payload is read.
+void toHostOrder(const AaMessage& message);
+
 // With a payload of zeros; empty after a print when it is too big or there is no memory.
 AaMessage createMessage(TAaSysComMsgId id, u64 size, TAaSysComSicad receiver);
 

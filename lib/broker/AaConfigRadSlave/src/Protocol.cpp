@@ -1,6 +1,24 @@
+#include "AaForeignWords.h"
 #include "Slave.h"
 
 namespace AaConfig::Rad {
+
+// A payload begins with a domain or another small number. In these three an address stands before it.
+void toHostOrder(const AaMessage& message)
+{
+    const u32 first = message.as<u32>();
+    switch (message.id()) {
+    case AACONFIG_RAD_DOMAIN_REGISTER_REQ_MSG:
+    case AACONFIG_RAD_DOMAIN_UNREGISTER_REQ_MSG:
+    case AACONFIG_RAD_SLAVE_RESET_IND_MSG:
+        if (aaIsForeignAddress(message, first) || aaIsForeignNumber(message, message.as<u32>(sizeof first)))
+            aaTurnWords(message);
+        break;
+    default:
+        if (aaIsForeignNumber(message, first))
+            aaTurnWords(message);
+    }
+}
 
 AaMessage createMessage(TAaSysComMsgId id, u64 size, TAaSysComSicad receiver)
 {

@@ -137,6 +137,7 @@ u32 AaConfigRadSlave(void*)
         return AaServer::Row{id, leastPayload, [=](AaMessage& message) {
                                  print.dbg("%s: 0x%x received %s from 0x%x", function, slaveSicad.load(),
                                            name, message.sender());
+                                 toHostOrder(message);
                                  handle(message);
                              }};
     };

@@ -43,7 +43,9 @@ inline AaMessage exchange(const AaAsker& asker, AaMessage request, u32 microseco
 {
     while (asker.await({TAaSysComMsgId(request.id() + 1)}, 0)) {
     }
-    return asker.ask(std::move(request), microseconds);
+    AaMessage answer = asker.ask(std::move(request), microseconds);
+    toHostOrder(answer);
+    return answer;
 }
 
 } // namespace AaConfig::Rad

@@ -1,5 +1,6 @@
 // What the registries tell each other.
 #include "AaClock.h"
+#include "AaForeignWords.h"
 #include "AaSysMb.h"
 #include "Registry.h"
 #include <set>
@@ -156,6 +157,8 @@ void handleSvcRegResendPublicReg(AaMessage& request)
 
 void handleNodeList(AaMessage& list)
 {
+    if (aaIsForeignNumber(list, list.as<u32>()))
+        aaTurnWords(list);
     const u32 count = list.as<u32>();
     static auto& lastNodes = *new std::vector<TAaSysComNid>;
     char eeName[AAPRO_EE_NAME_LENGTH] = "";

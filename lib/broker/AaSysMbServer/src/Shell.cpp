@@ -1,4 +1,5 @@
 // The debug shell's command "mb": what the brokers keep, asked for by message.
+#include "AaForeignWords.h"
 #include "AaShell.h"
 #include "AaShellLines.h"
 #include "AaSysCom.h"
@@ -131,7 +132,10 @@ std::optional<std::vector<u32>> nodeList()
         say("Subscribe failed with error %u.", result);
         return {};
     }
-    const auto payload = payloadOf(asker.await({AASYSMB_GLOBAL_NODE_LIST_MSG}, answerUs));
+    const AaMessage list = asker.await({AASYSMB_GLOBAL_NODE_LIST_MSG}, answerUs);
+    if (aaIsForeignNumber(list, list.as<u32>()))
+        aaTurnWords(list);
+    const auto payload = payloadOf(list);
     if (!payload) {
         AaSysMbUnsubscribe(AASYSMB_GLOBAL_NODE_LIST_MSG, asker.address(), EAaSysMbZone_Global);
         say("Message not received in time.");

@@ -49,7 +49,7 @@ void Requests::run()
             {AATRBL_FILE_PREPARE_REQ_MSG, sizeof(u32), [&](AaMessage& m) { prepare(m); }},
             {AATRBL_FILE_STORE_REQ_MSG, sizeof(u32),
              [&](AaMessage& m) {
-                 answer(m, AATRBL_FILE_STORE_RESP_MSG, transfer_.store(aaPayloadWord(m)), "handleStoreReq");
+                 answer(m, AATRBL_FILE_STORE_RESP_MSG, transfer_.store(aaPayloadNumber(m)), "handleStoreReq");
              }},
             {AATRBL_TRANSF_STOP_NOTIF_MSG, 0, [&](AaMessage&) { stopTransfer(); }},
             {AATRBL_TEST_TECHLOGSRV_RESTART_REQ_MSG, 0, [&](AaMessage& m) { restart(m); }},
@@ -99,7 +99,7 @@ void Requests::answer(const AaMessage& request, TAaSysComMsgId id, const T& payl
 
 void Requests::prepare(const AaMessage& request)
 {
-    const u32 coverage = aaPayloadWord(request);
+    const u32 coverage = aaPayloadNumber(request);
     print.dbg("handlePrepareReq(): Received AATRBL_FILE_PREPARE_REQ_MSG.");
     print.inf("startTransfer(): coverage = %s.", AaTrblCoverageToStr(coverage));
     callPreSnapshotCallbacks(coverage);
@@ -108,7 +108,7 @@ void Requests::prepare(const AaMessage& request)
 
 void Requests::list(const AaMessage& request)
 {
-    const u32 coverage = aaPayloadWord(request);
+    const u32 coverage = aaPayloadNumber(request);
     callPreSnapshotCallbacks(coverage);
     Files files;
     const u32 status = transfer_.list(coverage, files);
@@ -144,7 +144,7 @@ void Requests::prepareSelected(const AaMessage& request)
 {
     static constexpr char step[] = "handleSelectiveFilePrepReq";
     print.dbg("%s(): Received AATRBL_SELECTIVE_FILE_PREP_REQ_MSG.", step);
-    const u32 count = aaPayloadWord(request, offsetof(SAaTrblSelection, fileCount));
+    const u32 count = aaPayloadNumber(request, offsetof(SAaTrblSelection, fileCount));
     if (count > AATRBL_MAX_FILES_PER_MSG ||
         !aaFits(request.size(), sizeof(SAaTrblSelection), AATRBL_NAME_SIZE, count))
         return refuseShort(request);
@@ -152,7 +152,7 @@ void Requests::prepareSelected(const AaMessage& request)
     const char* field = reinterpret_cast<const char*>(request.payload()) + sizeof(SAaTrblSelection);
     for (u32 i = 0; i < count; ++i, field += AATRBL_NAME_SIZE)
         names.emplace_back(field, aaTextLength(field, AATRBL_NAME_SIZE));
-    const SAaTrblFilePrepareResp result = transfer_.freezeSelected(aaPayloadWord(request), names);
+    const SAaTrblFilePrepareResp result = transfer_.freezeSelected(aaPayloadNumber(request), names);
     print.dbg("%s(): sending message (id 0x%x, Receiver 0x%x).", step, AATRBL_FILE_PREPARE_RESP_MSG,
               request.sender());
     answer(request, AATRBL_FILE_PREPARE_RESP_MSG, result, step);

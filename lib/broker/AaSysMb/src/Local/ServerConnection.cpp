@@ -196,19 +196,22 @@ void AaMbServerConnection::acknowledged(void* message)
         return;
     }
     AaMbCommand command;
-    bool listWanted = false;
+    constexpr TAaSysComMsgId list = AASYSMB_SYNC_NOTIF_MSG;
+    TAaSysComMsgId offered = 0;
     if (const u32 size = AaSysComMsgGetPayloadSize(message); size != sizeof(SAaSysMbHeader))
         print.wrn("%s: Invalid payload size in AASYSMB_RESET_ACK_MSG, received=%u expected=%u",
                   "AaSysMbCheckServerSyncSupport", size, u32(sizeof(SAaSysMbHeader)));
-    else
-        listWanted = aaMbRead(message, command) && command.header.msgId == AASYSMB_SYNC_NOTIF_MSG;
+    else if (aaMbRead(message, command))
+        offered = command.header.msgId;
+    const bool isForeign = offered == aaSwap(list); // the only field that is not 0 tells the byte order
+    const bool listWanted = isForeign || offered == list;
     const u64 ms = AaSysTime64ScaleToLogicalTime(AaTicks64Get() - startTicks_, EAaSysTimeScale_Milliseconds);
     print.inf("%s: Message broker server is now online. Connected to AaSysMbServer 0x%08X after %u.%3.3us",
               function, AaSysComSicadGet(AASYSMB_SERVER_CPID, master), u32(ms / 1000), u32(ms % 1000));
     handOver(listWanted);
     setServerOnline(1);
     unpublishNodeList(); // of a node that had lost its server
-    watch_.start();
+    watch_.start(isForeign);
 }
 
 u32 AaMbServerConnection::watch()

@@ -22,8 +22,9 @@ u64 toMicroseconds(u64 ticks)
 
 } // namespace
 
-void AaMbServerWatch::start()
+void AaMbServerWatch::start(bool isForeign)
 {
+    isForeign_ = isForeign;
     askedTicks_ = knownTicks_ = AaTicks64Get();
     knownRunUs_ = 0;
     unanswered_ = 0;
@@ -68,6 +69,10 @@ bool AaMbServerWatch::isSameServer(void* answer)
     if (!payload || AaSysComMsgGetPayloadSize(answer) < sizeof start)
         return true;
     start = aaLoad<decltype(start)>(payload);
+    if (isForeign_) { // the head is a copy of the question's
+        start.runLow = aaSwap(start.runLow);
+        start.runHigh = aaSwap(start.runHigh);
+    }
     const u64 runUs = u64(start.runHigh) << 32 | start.runLow;
     if (unanswered_ == 0 || start.head.seqId != seqId_ || start.head.infoId != aaMbInfoStatistics ||
         runUs == 0)

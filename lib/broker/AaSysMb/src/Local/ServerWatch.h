@@ -9,7 +9,7 @@
 
 class AaMbServerWatch {
 public:
-    void start(); // the connection stands since now
+    void start(bool isForeign); // the connection stands since now; the server has the other byte order
     // Microseconds to the next question, 0 when it is due.
     u32 timeToAsk() const;
     void ask(TAaSysComSicad server, TAaSysComSicad self);
@@ -23,5 +23,6 @@ private:
     u64 knownTicks_ = 0, knownRunUs_ = 0; // the server's time at a time of ours; 0: it ran by then
     u32 seqId_ = 0;
     u32 unanswered_ = 0;
+    bool isForeign_ = false;
     TAaSysComSicad listener_ = 0; // hears of undelivered messages, while the server is silent
 };

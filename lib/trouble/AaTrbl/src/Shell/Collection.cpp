@@ -20,6 +20,12 @@ std::string nameAt(const AaMessage& message, u32 offset)
     const auto field = message.as<std::array<char, AATRBL_NAME_SIZE>>(offset);
     return {field.data(), aaTextLength(field.data(), field.size() - 1)};
 }
+
+TAaSysComSicad announced(const AaMessage& announcement)
+{
+    const TAaSysComSicad server = aaPayloadWord(announcement);
+    return aaIsForeignAddress(announcement, server) ? aaSwap(server) : server;
+}
 } // namespace
 
 // However the run ends, no file stays frozen.
@@ -68,7 +74,7 @@ void Collection::detect()
     AaSysMbUnsubscribe(AATRBL_CLIENT_REGISTER_REQ_MSG, own_->address(), zone);
     std::set<TAaSysComSicad> seen;
     while (const AaMessage announcement = own_->await({AATRBL_CLIENT_REGISTER_REQ_MSG}, 0))
-        if (const TAaSysComSicad server = aaPayloadWord(announcement); server && seen.insert(server).second)
+        if (const TAaSysComSicad server = announced(announcement); server && seen.insert(server).second)
             begin(server);
 }
 
@@ -129,7 +135,7 @@ void Collection::onPrepared(const AaMessage& answer)
     const TAaSysComNid node = aaSysComNid(server);
     if (!filesOf_.contains(server))
         return say_("File prepare resp, client node 0x%x not found!", node);
-    const u32 status = answer.size() < sizeof(u32) ? u32(EAaTrblStatus_Error) : aaPayloadWord(answer);
+    const u32 status = answer.size() < sizeof(u32) ? u32(EAaTrblStatus_Error) : aaPayloadNumber(answer);
     if (status == EAaTrblStatus_FreezedOk) {
         say_("Client node 0x%X logs freezed", node);
         return requestStore(server);
@@ -148,7 +154,7 @@ void Collection::onStored(const AaMessage& answer)
     if (!filesOf_.contains(server))
         return say_("File store resp, client node 0x%x not found!", node);
     const u32 status = answer.size() < offsetof(SAaTrblFileStoreResp, size) ? u32(EAaTrblStatus_Error)
-                                                                            : aaPayloadWord(answer);
+                                                                            : aaPayloadNumber(answer);
     if (status != EAaTrblStatus_FileUploadable) {
         say_("Client node 0x%x file store failed with status %d!", node, status);
         return end(server);
@@ -158,7 +164,7 @@ void Collection::onStored(const AaMessage& answer)
     fetchFile(options_, say_, node, nameAt(answer, offsetof(SAaTrblFileStoreResp, logicalName)),
               physicalName);
     ++filesOf_[server];
-    if (!aaPayloadWord(answer, offsetof(SAaTrblFileStoreResp, last)))
+    if (!aaPayloadNumber(answer, offsetof(SAaTrblFileStoreResp, last)))
         return requestStore(server);
     say_("Successfully collected node 0x%X logs.", node);
     end(server);
