@@ -99,7 +99,7 @@ AaLockResult aaSharedMutexTry(pthread_mutex_t* mutex)
 u64 aaThreadStartTime(u32 pid, u32 tid)
 {
     AaTaskStat stat;
-    if (!aaReadTaskStat(pid, tid, stat)) {
+    if (!aaReadTaskStat(pid, tid != 0 ? tid : pid, stat)) {
         const bool gone = errno == ENOENT || errno == ESRCH ||
                           (kill(pid_t(tid != 0 ? tid : pid), 0) != 0 && errno == ESRCH);
         return gone ? 0 : AaStartUnknown;
