@@ -2,6 +2,7 @@
 
 BUILD is the folder of the programs: a build folder, then also of what a run leaves while it lasts, or an installed one.
 QOX_SETTINGS="TAG=VALUE 0xKEY=VALUE ..." gives the daemons further tags and R&D values to start with.
+QOX_OTHER_BUILD names the folder of the programs for all nodes but the first.
 
 Everything a node touches is its own: mounts, shared memory, network, processes, accounts and homes (of the
 machine's homes and its /data only the folders that the run needs stay in sight). The outer process only waits; the
@@ -430,7 +431,8 @@ def inside(build, top, count, stop_pipe, command):
     own_world(top, "990" if os.environ.get("QOX_ROOT") else "0", needed_in_homes(build, top, command))
     add_accounts()
     system_log(f"{top}/syslog")
-    nodes = [Node(build, top, number, None) for number in range(1, count + 1)]
+    other = os.environ.get("QOX_OTHER_BUILD", build)
+    nodes = [Node(other if number > 1 else build, top, number, None) for number in range(1, count + 1)]
     if count > 1:
         connect(nodes)
     children = Children()
