@@ -1,5 +1,5 @@
 """Applications under the daemon's care: started from their definition file, ended with the node."""
-import os, shutil, subprocess, sys, unittest
+import os, shutil, socket, subprocess, sys, unittest
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
 from node import PATIENCE, log, run, text, wait_for
@@ -63,6 +63,13 @@ class Care(unittest.TestCase):
         self.daemon.terminate()
         self.assertEqual(0, self.daemon.wait(10 * PATIENCE))
         self.assertTrue(wait_for(lambda: not group(self.daemon), 2))
+
+    def test_a_stuck_system_log_holds_up_nobody(self):
+        os.rename("/dev/log", "/dev/log.good")
+        self.addCleanup(os.rename, "/dev/log.good", "/dev/log")
+        with socket.socket(socket.AF_UNIX, socket.SOCK_DGRAM) as deaf:
+            deaf.bind("/dev/log")
+            self.start_node("deaf_log", """chatty;/bin/sh;"-c 'seq 50000 && >{root}/said'";0""", "said")
 
     def test_the_end_of_a_critical_application_reboots_the_board(self):
         for name, disabled, last in (("critical", 0, "Executing restart after"), ("spared", 1, "reboot is disabled")):

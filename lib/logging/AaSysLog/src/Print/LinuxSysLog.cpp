@@ -1,7 +1,9 @@
+#include "AaClock.h"
 #include "AaDescriptor.h"
 #include "AaGuards.h"
 #include "AaLinuxSysLog.h"
 #include "UtcClock.h"
+#include <atomic>
 #include <cerrno>
 #include <cstdio>
 #include <cstdlib>
@@ -45,7 +47,11 @@ void aaLinuxSysLogWrite(int priority, const char* ident, bool withPid, const cha
                  : snprintf(head + n, sizeof head - n, ": ");
 
     if (const AaDescriptor log{socket(AF_UNIX, SOCK_DGRAM | SOCK_CLOEXEC, 0)}) {
-        timeval patience{0, 200000}; // a stuck system log must not stop the node
+        // A stuck system log must not stop the node. Who finds it so has waited for the whole process: its
+        // lines of the next seconds go out only when there is room at once.
+        static constinit std::atomic<u64> stuckUntil{0};
+        const bool isStuck = aaNow() < stuckUntil;
+        timeval patience{1, 0};
         setsockopt(log.get(), SOL_SOCKET, SO_SNDTIMEO, &patience, sizeof patience);
         sockaddr_un address{AF_UNIX, "/dev/log"};
         iovec parts[] = {{head, size_t(n)}, {const_cast<char*>(text), length}};
@@ -54,7 +60,10 @@ void aaLinuxSysLogWrite(int priority, const char* ident, bool withPid, const cha
         message.msg_namelen = sizeof address;
         message.msg_iov = parts;
         message.msg_iovlen = 2;
-        (void)sendmsg(log.get(), &message, MSG_NOSIGNAL);
+        if (sendmsg(log.get(), &message, MSG_NOSIGNAL | (isStuck ? MSG_DONTWAIT : 0)) >= 0)
+            stuckUntil = 0;
+        else if (errno == EAGAIN && !isStuck)
+            stuckUntil = aaNow() + 5 * aaSecond;
     }
     errno = errnoBefore;
 }
