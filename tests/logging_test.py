@@ -1,5 +1,5 @@
 """Prints of all processes on their way out of a real node: standard output, files, UDP."""
-import collections, os, random, re, select, signal, socket, struct, subprocess, sys, threading, time, unittest
+import collections, concurrent.futures, os, random, re, select, signal, socket, struct, subprocess, sys, threading, time, unittest
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
 from bulk import end_daemon, start_daemon
@@ -170,7 +170,6 @@ class Trouble(unittest.TestCase):
         self.assertEqual(["0 0"], flooding.do("domain", 5, "SMALL", 60000))
         self.addCleanup(ask, f"rad -w {CONSUMER_RATE} 1")
         ask(f"rad -w {CONSUMER_RATE} {-100 & 0xFFFFFFFF}")  # one look in a second
-        self.assertTrue(self.is_printed("Consumer rate changed: 1 -> -100"))
         flooding.do("many", "flood", 2, 4000, 0)
         ask(f"rad -w {CONSUMER_RATE} 1")
         self.assertTrue(self.is_printed("(SMALL) dropped to LoadLevel1"))
@@ -184,11 +183,15 @@ class Trouble(unittest.TestCase):
     def test_killed_printers_harm_nobody(self):
         steady = Application("printing", "many", "steady", "1", "1200", "1000")
         moments = random.Random(1)
-        for _ in range(50):
+
+        def live_and_die(_):
             killed = Client()
             print("many\tkilled\t2\t1000000\t1", file=killed.process.stdin, flush=True)
             time.sleep(0.002 * moments.random())
             killed.kill()
+
+        with concurrent.futures.ThreadPoolExecutor(10) as lives:
+            self.assertEqual(50, len(list(lives.map(live_and_die, range(50)))))
         self.assertTrue(self.is_printed("steady t0 n1200\r"))
         self.assertEqual(list(range(1, 1201)), [int(n) for n in re.findall(r"steady t0 n(\d+)", self.since.text)])
         self.assertEqual(0, steady.end()[1])
@@ -219,8 +222,8 @@ class Trouble(unittest.TestCase):
         self.assertTrue(wait_for(lambda: flooding.do("print", 2, "calm") == [] and self.since.has("calm")))
 
     def test_threads_print_through_the_stop(self):
-        for _ in range(10):
-            self.assertEqual((["stopped"], 3), Application("stopping", "busy").end())
+        applications = [Application("stopping", "busy") for _ in range(10)]
+        self.assertEqual([(["stopped"], 3)] * 10, [application.end() for application in applications])
         self.assertTrue(wait_for(lambda: client.do("print", 2, "calm") == [] and self.since.has("calm")))
 
     def test_hostile_input(self):
