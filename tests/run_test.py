@@ -2,7 +2,7 @@
 import os, re, signal, subprocess, sys, tempfile, time, unittest
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
-from node import PATIENCE, SEALED, run, wait_for
+from node import PATIENCE, SEALED, run_each, wait_for
 
 BUILD = os.path.abspath(sys.argv[1])
 START = [sys.executable, SEALED, BUILD]
@@ -129,4 +129,4 @@ class Run(unittest.TestCase):
         self.assertEqual([], runs_of(process))
 
 
-run(sealed=False)
+run_each(sealed=False)

@@ -19,10 +19,10 @@ def run(sealed=True, nodes=1, apart=False, guest=False):
     unittest.main(argv=sys.argv[:1] + sys.argv[2:], verbosity=2)
 
 
-def run_each():
-    """Gives every test of the calling script a fresh node of its own."""
+def run_each(sealed=True):
+    """Runs the tests of the calling script side by side, each inside a fresh node unless told otherwise."""
     if "QOX_SEALED" in os.environ or sys.argv[2:]:
-        return run()
+        return run(sealed)
     suites = unittest.defaultTestLoader.loadTestsFromModule(sys.modules["__main__"])
     names = [test.id().removeprefix("__main__.") for suite in suites for test in suite]
     tests = [subprocess.Popen([sys.executable, *sys.argv, name], stderr=subprocess.PIPE, text=True) for name in names]
