@@ -1,6 +1,7 @@
 // Asking a service and waiting for its answer, from any thread. The thread's other messages stay in its
-// queue. Addresses are used again, so the answer to an earlier question that was given up can come in place
-// of this one's: where that matters, compare what the answer repeats of the request.
+// queue. The answer to an earlier question of this process that was given up does not come in place of this
+// one's, but that of another process could: where that matters, compare what the answer repeats of the
+// request.
 //
 //     const AaMessage answer = aaAsk(AaMessage::with(EXAMPLE_REQ_MSG, request, service), patienceUs);
 //     if (answer.size() < sizeof(SExampleResp)) ... none, or a short one
@@ -12,6 +13,14 @@
 // An address for one conversation, which may have several turns.
 class AaAsker {
 public:
+    AaAsker() = default;
+    ~AaAsker()
+    {
+        if (hasGivenUp_)
+            own_.spoil();
+    }
+    AaAsker(const AaAsker&) = delete;
+    AaAsker& operator=(const AaAsker&) = delete;
     explicit operator bool() const { return bool(own_); } // false: no address was to be had
     TAaSysComSicad address() const { return own_.sicad(); }
 
@@ -25,6 +34,7 @@ public:
 
 private:
     AaSysComOwnAddress own_;
+    mutable bool hasGivenUp_ = false; // an answer
 };
 
 inline AaMessage aaAsk(AaMessage request, u32 microseconds, TAaSysComMsgId answerId = 0)

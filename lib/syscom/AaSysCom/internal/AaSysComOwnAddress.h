@@ -4,7 +4,7 @@
 
 class AaSysComOwnAddress {
 public:
-    AaSysComOwnAddress() : valid_(AaSysComComunicationInit(&cpid_, &queueCreated_) != 0) {}
+    AaSysComOwnAddress();
     ~AaSysComOwnAddress();
     AaSysComOwnAddress(const AaSysComOwnAddress&) = delete;
     AaSysComOwnAddress& operator=(const AaSysComOwnAddress&) = delete;
@@ -15,6 +15,8 @@ public:
         const TAaSysComNid own = AaSysComGetOwnNid();
         return AaSysComSicadGet(cpid_, own ? own : TAaSysComNid(AASYSCOM_NODE_LOCAL));
     }
+    // Something may still come for it that nobody waits for: this process uses it again only after a minute.
+    void spoil() const;
 
 private:
     TAaSysComCpid cpid_ = 0;

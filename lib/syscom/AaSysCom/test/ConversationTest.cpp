@@ -1,11 +1,12 @@
 #include "AaSysComAsk.h"
 #include "AaSysComServer.h"
 #include "SysComNode.h"
+#include <semaphore>
 #include <thread>
 
 namespace {
 
-constexpr u16 doubleReq = 0x2000, doubleResp = 0x2001, stopReq = 0x2002;
+constexpr u16 doubleReq = 0x2000, doubleResp = 0x2001, stopReq = 0x2002, holdReq = 0x2003;
 constexpr u32 patience = 10'000'000;
 
 class Conversation : public SysComTest {
@@ -15,9 +16,10 @@ protected:
         thread_ = std::thread([this] {
             AaSysComMsgQueueCreate();
             const auto twice = [](AaMessage& m) { m.replyWith(doubleResp, 2 * m.as<u32>()).send(); };
-            AaServer server(
-                AaFeaturePrint{0}, "test",
-                {{doubleReq, sizeof(u32), twice}, {stopReq, 0, [&](AaMessage&) { server.stop(); }}});
+            AaServer server(AaFeaturePrint{0}, "test",
+                            {{doubleReq, sizeof(u32), twice},
+                             {stopReq, 0, [&](AaMessage&) { server.stop(); }},
+                             {holdReq, 0, [this](AaMessage&) { mayGoOn.acquire(); }}});
             service = address();
             server.run();
             AaSysComMsgQueueDelete();
@@ -32,6 +34,7 @@ protected:
     }
 
     std::atomic<u32> service = 0;
+    std::binary_semaphore mayGoOn{0};
     std::thread thread_;
 };
 
@@ -61,6 +64,16 @@ TEST_F(Conversation, TheAnswerOutlivesTheQueueThatWasMadeForIt)
         answer.reset();
         EXPECT_GT(AaSysComGetIpcMessagePoolFreeSize(), before) << "it had been released already";
     }).join();
+}
+
+TEST_F(Conversation, ALateAnswerIsNotTakenForTheNextOne)
+{
+    AaAsker().send(AaMessage::create(holdReq, 0, service));
+    EXPECT_FALSE(aaAsk(AaMessage::with(doubleReq, u32(21), service), 1000));
+    const AaAsker next;
+    next.send(AaMessage::with(doubleReq, u32(3), service));
+    mayGoOn.release();
+    EXPECT_EQ(6u, next.await({doubleResp}, patience).as<u32>());
 }
 
 TEST_F(Conversation, ShortAndUnknownRequestsReachNoHandler)
