@@ -64,7 +64,8 @@ Result addLine(const Record* record, void* text)
 std::string cpidTable()
 {
     constexpr const char* rule = "------  -------  ------     ------\r\n";
-    std::string text = std::string("CPID    euID     eeName     euName\r\n") + rule;
+    std::string text = "CPID    euID     eeName     euName\r\n";
+    text += rule;
     const SAaSysComInfo* info = aaSysComInfo();
     u32 used = 0;
     for (u32 cpid = 0; info && cpid < info->maxCpids; ++cpid) {
@@ -112,7 +113,8 @@ std::string writeRoutesData(Routes routes)
 std::string writeDefaultRoutesData(Routes routes)
 {
     constexpr const char* rule = "-----  -----------------  ------\r\n";
-    std::string text = std::string("PORT   DESTINATION SICAD  MSGID\r\n") + rule;
+    std::string text = "PORT   DESTINATION SICAD  MSGID\r\n";
+    text += rule;
     for (const auto& route : routes)
         text += aaFormat("%-5u  0x%-15X  0x%04X\r\n", route.localIp.port, route.localSicad, route.msgId);
     return text + rule;
