@@ -116,6 +116,7 @@ void* reuseCached(u32 size, u16 id, bool clean)
     if (message == nullptr || message->mask < paddedSize(size) + overhead)
         return nullptr;
     me.cached = nullptr;
+    openBlock(message);
     if (message->owner != me.rtosId) {
         print.wrn("%s: thread is not owner of cached message %p", "RTOS_msgBufAlloc_impl",
                   payloadOf(message));

@@ -21,6 +21,7 @@ inline u64 paddedSize(u64 size)
 // A message that this thread carries: it is on no list, and this process answers for it.
 inline void carry(Message* message)
 {
+    openBlock(message);
     message->owner = inQueue;
     message->process = thisProcess.word;
     orderStores();

@@ -2,13 +2,14 @@
 // first. All calls need the slot's mutex. A single forward link decides whether a message is on a list;
 // everything else can be rebuilt after a process died in between.
 #pragma once
+#include "Sanitizer.h"
 #include "State.h"
 #include "Zone.h"
 #include <algorithm>
 
 namespace AaRtos {
 
-inline bool intact(const Message* message)
+AA_RTOS_READS_BEHIND_PAYLOAD inline bool intact(const Message* message)
 {
     if (message->prefix != prefixGuard || message->mask < pageSize - 1 ||
         message->size > message->mask + 1u - overhead)

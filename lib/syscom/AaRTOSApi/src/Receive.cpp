@@ -102,6 +102,7 @@ void* handOver(Message* message, u32* size)
 {
     *size = u32(message->size);
     record(message, Operation::Receive);
+    closeBehindPayload(message);
     return payloadOf(message);
 }
 
