@@ -10,7 +10,9 @@ from shell import ask
 ROUNDS = int(os.environ.get("NOISE_ROUNDS", 2))
 SEED = int(os.environ.get("NOISE_SEED", 1))
 EU_SHUTDOWN = 0x0C0A  # ends any EU, as it should; the door keeps it out of the node
-CE_SHUTDOWN, ACCOUNTS = 0x10AF, "0x63E"  # by its protocol, any process of the node may end the account service
+CE_SHUTDOWN = 0x10AF
+# By their protocols any process of the node may end the account service, and the socket link by removing its last hop.
+MAY_END = {"0x63E", "0x649"}
 
 
 def message_ids():
@@ -37,7 +39,7 @@ class Noise(unittest.TestCase):
         ids = message_ids()
         self.assertGreater(len(ids), 300)
         given_up, code = Application("noise", *map(str, (SEED, ROUNDS, *ids))).end(100 * ROUNDS)
-        self.assertEqual((set(), 0), (set(given_up) - {ACCOUNTS}, code))
+        self.assertEqual((set(), 0), (set(given_up) - MAY_END, code))
 
     def test_sockets(self):
         dice = random.Random(SEED)

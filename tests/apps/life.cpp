@@ -1,14 +1,20 @@
 // An application that uses everything at random until it ends: life SEED NODE END
 // END is how it ends after a few dozen milliseconds: stop (in order), exit (while its EUs work), abort, or
 // stay (by whoever kills it). NODE is a node whose echo it asks. It prints "ready" when it is started.
+#include "AaConfigRad.h"
+#include "AaConfigSvcRegistry.h"
 #include "AaConfigTag.h"
 #include "AaFile.h"
+#include "AaFileSicFtp.h"
 #include "AaMem.h"
+#include "AaMemAdapter.h"
+#include "AaPro.h"
 #include "AaShell.h"
 #include "AaSysCom.h"
 #include "AaSysLog.h"
 #include "AaSysMb.h"
 #include "AaSysTimer.h"
+#include "AaTraceMessages.h"
 #include "QoxApplication.h"
 #include <arpa/inet.h>
 #include <cstdio>
@@ -22,16 +28,15 @@
 namespace {
 
 u32 seed, node;
-constexpr u32 feature = 0x23000A;
+constexpr u32 feature = 0x23000A, radDomain = 0x30, radCount = 16;
 
-void write(const std::string& path)
+void write(const std::string& path, size_t size = 3000)
 {
-    const std::string text(3000, 'x');
+    const std::string text(size, 'x');
     if (SAaFileStream* stream = AaFileOpen(path.c_str(), "w")) {
         AaFileWrite(text.data(), 1, text.size(), stream);
         AaFileClose(stream);
     }
-    AaFileRemove(path.c_str());
 }
 
 void askShell()
@@ -41,9 +46,9 @@ void askShell()
     const timeval limit{1, 0};
     setsockopt(fd, SOL_SOCKET, SO_RCVTIMEO, &limit, sizeof limit);
     char answer[4096];
-    constexpr char question[] = "proc\r\nmsgpool -c\r\n";
+    const std::string question = "proc\r\nmsgpool -c\r\nlife@" + std::to_string(getpid()) + "\r\n";
     if (connect(fd, reinterpret_cast<sockaddr*>(&address), sizeof address) == 0 &&
-        send(fd, question, sizeof question - 1, MSG_NOSIGNAL) > 0)
+        send(fd, question.data(), question.size(), MSG_NOSIGNAL) > 0)
         recv(fd, answer, sizeof answer, 0);
     close(fd);
 }
@@ -108,9 +113,77 @@ struct Worker {
             AaSysComMsgSendS(&question, self);
     }
 
+    void files()
+    {
+        const std::string path = (below(2) ? "/ram/life" : "/rom/life") + std::to_string(below(4));
+        write(path);
+        AaFileRemove(path.c_str());
+    }
+
+    void transfer()
+    {
+        const std::string own = "/ram/life" + std::to_string(below(4)), far = "/ram/far" + std::to_string(below(4));
+        write(own, below(100000));
+        AaFileSicFtpPut(u16(node), own.c_str(), far.c_str());
+        AaFileSicFtpGet(u16(node), far.c_str(), (own + ".back").c_str());
+        AaFileSicFtpRemove(u16(node), far.c_str());
+        AaFileRemove((own + ".back").c_str());
+        AaFileRemove(own.c_str());
+    }
+
+    void parameters()
+    {
+        const u32 parameter = radDomain << 16 | below(radCount);
+        AaConfigRadSubscribeNotifs(parameter, self);
+        below(2) ? AaConfigRadSetValue(parameter, below(10)) : AaConfigRadSetMasterValue(parameter, below(10));
+        AaConfigRadUnSubscribeNotifs(parameter, self);
+    }
+
+    void services()
+    {
+        const std::string name = "life" + std::to_string(below(8));
+        const u32 scope = 1 + below(3);
+        AaConfigSubscribeService(name.c_str(), 1, 0, scope, self);
+        AaConfigRegisterService(name.c_str(), 1, 0, scope, self);
+        SAaConfigSvcGetResult* found = nullptr;
+        if (AaConfigGetService(name.c_str(), 1, 0, scope, &found) == EAaConfigRet_Ok)
+            AaMemUnRef(reinterpret_cast<void**>(&found));
+        AaConfigUnSubscribeService(name.c_str(), 1, 0, self);
+        AaConfigUnRegisterService(name.c_str(), 1, 0);
+    }
+
+    void trace()
+    {
+        void* request = AaSysComMsgCreate(AATRACE_MON_CTRL_REQ_MSG, sizeof(SAaTraceMonCtrlReq),
+                                          AaSysComSicadGet(AATRACE_CONTROLLER_CPID, AaSysComGetOwnNid()));
+        SAaTraceMonCtrlReq traced{};
+        if (below(2)) {
+            traced.mode = EAaTraceMode_Both;
+            traced.type = EMonitorType_Raw;
+            traced.ids[0] = 0x7000 + below(16);
+        }
+        memcpy(AaSysComMsgGetPayload(request), &traced, sizeof traced);
+        AaSysComMsgSendS(&request, self);
+    }
+
+    void adapter()
+    {
+        AaMemAdapter_AllocTracing_SetModeFromString(below(2) ? "aamem" : "malloc", nullptr);
+        SAaMemAdapterPoolStatus* pools = nullptr;
+        size_t count = 0;
+        if (AaMemAdapterQuery(AAMEMADAPTER_ALL_POOLS, &pools, &count) == EAaMemAdapterRet_Ok)
+            AaMemUnRef(reinterpret_cast<void**>(&pools));
+    }
+
+    void command()
+    {
+        u32 status;
+        AaProCmdExec("true", "life", 0, &status);
+    }
+
     void work()
     {
-        switch (below(12)) {
+        switch (below(20)) {
         case 0:
             return AaSysLogPrintE(EAaSysLogSeverityLevel_Err, feature, "life %u", seed);
         case 1:
@@ -122,11 +195,21 @@ struct Worker {
         case 4:
             return memory();
         case 5:
-            return write("/ram/life" + std::to_string(below(4)));
+            return files();
         case 6:
-            return write("/rom/life" + std::to_string(below(4)));
-        case 7:
             return below(4) ? void() : askShell();
+        case 7:
+            return below(4) ? void() : transfer();
+        case 8:
+            return parameters();
+        case 9:
+            return below(4) ? void() : services();
+        case 10:
+            return below(4) ? void() : trace();
+        case 11:
+            return adapter();
+        case 12:
+            return below(8) ? void() : command();
         default:
             return exchange();
         }
@@ -156,6 +239,15 @@ int main(int argc, char** argv)
     node = u32(strtoul(argv[2], nullptr, 0));
     const std::string end = argv[3];
     qoxApplicationStart();
+    AaConfigRadRegisterDomainSynch(radDomain, "LIFE", [] {
+        AaConfigRadSetMaxTagCount(radDomain, radCount);
+        for (u32 i = 0; i < radCount; ++i)
+            AaConfigRadSetDefault(radDomain << 16 | i, "life", i);
+    });
+    AaShellAddCommand("life", "tells its seed", [](i32, char**) -> i32 {
+        AaShellPrint("%u\n", seed);
+        return 0;
+    });
     for (u32 i = 0; i < 3; ++i) {
         TAaProEuId eu;
         AaSysComEuCreateAndStart(&eu, "Life", live, 256 * 1024, 16, &i, sizeof i);

@@ -171,7 +171,8 @@ void stopEe(bool functionsOnly, const char* eeName, int pid)
     stoppingEu = 0;
 }
 
-// A stop of the whole node marks itself first; the application then need not wait to know why it ends.
+// A stop of the whole node marks itself first; the application then need not wait to know why it ends. One that
+// ends alone waits the whole 500 ms here, and as long again before its functions run: a SIGTERM takes it a second.
 void waitForCeStop(const char* eeName)
 {
     static constexpr char step[] = "AaStartupQoxEeSigHandler";
