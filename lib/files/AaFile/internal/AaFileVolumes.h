@@ -67,5 +67,7 @@ bool aaFileParsePrefix(const char* path, AaFilePlace& place);
 EAaFileRet aaFileCheckPath(const char* function, const char* path, AaFilePlace& place);
 // NotPortable when the path holds other than portable characters.
 EAaFileRet aaFileCheckPathPortable(const char* function, const char* path, AaFilePlace& place);
+// The same for the path that a public call was given, whose refusal is then told once more.
+EAaFileRet aaFileCheckGivenPath(const char* function, const char* path, AaFilePlace& place);
 bool aaFileCheckPortableName(const char* text);
 const char* aaFileSkipSlashes(const char* relative);

@@ -12,15 +12,6 @@ static EAaFileRet listDir(SAaFileDirNode*** dirArray, u32* nfilesp, const AaFile
                                       recursive, withAllItems);
 }
 
-// The portable check, with the refusal printed.
-static EAaFileRet check(const char* function, const char* path, AaFilePlace& place)
-{
-    const EAaFileRet result = aaFileCheckPathPortable(function, path, place);
-    if (result)
-        print.err("%s(): Provided path \"%s\" is invalid!", function, path ? path : "(null)");
-    return result;
-}
-
 static EAaFileRet finish(const char* function, const char* path, EAaFileRet result)
 {
     traceCallstack(function);
@@ -40,7 +31,7 @@ static bool canAnswer(const char* function, SAaFileDirNode*** array, u32* count)
 EAaFileRet AaFileListDir(SAaFileDirNode*** array, u32* count, const char* path, u32 recursive)
 {
     AaFilePlace place;
-    if (const EAaFileRet result = check(__func__, path, place))
+    if (const EAaFileRet result = aaFileCheckGivenPath(__func__, path, place))
         return result;
     if (!canAnswer(__func__, array, count))
         return EAaFileRet_InvalidParameter;
@@ -57,7 +48,7 @@ EAaFileRet AaFileListDirExt(SAaFileDirNode*** array, u32* count, const char* pat
         return EAaFileRet_Error;
     AaFilePlace place;
     if (const EAaFileRet result = aaFileCheckPath(__func__, path, place)) {
-        print.err("%s(): Provided path \"%s\" is invalid!", __func__, path ? path : "(null)");
+        print.err("%s(): Provided path \"%s\" is invalid!", __func__, shown(path));
         return result;
     }
     print.dbg("%s() [ENTRY]: path = \"%s\", recursive = %s", __func__, path, truth(recursive));
@@ -86,7 +77,7 @@ void AaFileFreeListDirArray(SAaFileDirNode*** array)
 EAaFileRet AaFileCreateDir(const char* path)
 {
     AaFilePlace place;
-    if (const EAaFileRet result = check(__func__, path, place))
+    if (const EAaFileRet result = aaFileCheckGivenPath(__func__, path, place))
         return result;
     print.dbg("%s() [ENTRY]: path = \"%s\"", __func__, path);
     const AaFileText native = place.nativePath(__func__);
@@ -96,7 +87,7 @@ EAaFileRet AaFileCreateDir(const char* path)
 EAaFileRet AaFileRemoveDir(const char* path)
 {
     AaFilePlace place;
-    if (const EAaFileRet result = check(__func__, path, place))
+    if (const EAaFileRet result = aaFileCheckGivenPath(__func__, path, place))
         return result;
     print.dbg("%s() [ENTRY]: path = \"%s\"", __func__, path);
     return finish(__func__, path,
@@ -106,7 +97,7 @@ EAaFileRet AaFileRemoveDir(const char* path)
 EAaFileRet AaFileRemove(const char* path)
 {
     AaFilePlace place;
-    if (const EAaFileRet result = check(__func__, path, place))
+    if (const EAaFileRet result = aaFileCheckGivenPath(__func__, path, place))
         return result;
     print.dbg("%s() [ENTRY]: path = \"%s\"", __func__, path);
     const AaFileText native = place.nativePath(__func__);
@@ -120,12 +111,11 @@ EAaFileRet AaFileRename(const char* source, const char* destination)
 {
     AaFilePlace from, to;
     if (const EAaFileRet result = aaFileCheckPathPortable(__func__, source, from)) {
-        print.err("%s(): Provided srcPath \"%s\" is invalid!", __func__, source ? source : "(null)");
+        print.err("%s(): Provided srcPath \"%s\" is invalid!", __func__, shown(source));
         return result;
     }
     if (const EAaFileRet result = aaFileCheckPathPortable(__func__, destination, to)) {
-        print.err("%s(): Provided destPath \"%s\" is invalid!", __func__,
-                  destination ? destination : "(null)");
+        print.err("%s(): Provided destPath \"%s\" is invalid!", __func__, shown(destination));
         return result;
     }
     print.dbg("%s() [ENTRY]: srcPath = \"%s\", destPath = \"%s\"", __func__, source, destination);
@@ -151,7 +141,7 @@ struct Entry {
     Entry(const char* function, const char* name, int (*read)(const char*, struct stat*))
     {
         AaFilePlace place;
-        if (check(function, name, place))
+        if (aaFileCheckGivenPath(function, name, place))
             return;
         print.dbg("%s() [ENTRY]: path = \"%s\"", function, name);
         path = place.nativePath(function);

@@ -10,7 +10,7 @@ bool aaFileIsFiletype(const char* path, AaFileType type)
     const AaFileText native(AaFileGetAbsPath(path));
     if (!native) {
         print.err("%s(): AaFileGetAbsPath() failed for path=\"%s\", longPath=GLO_NULL", __func__,
-                  path ? path : "(null)");
+                  shown(path));
         return false;
     }
     struct stat status;

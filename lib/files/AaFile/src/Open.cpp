@@ -72,13 +72,11 @@ SAaFileStream* aaFileOpen(const char* function, const char* path, const char* mo
 static SAaFileStream* openPath(const char* function, const char* path, const char* mode, int* error)
 {
     AaFilePlace place;
-    if (aaFileCheckPathPortable(function, path, place)) {
-        print.err("%s(): Provided path \"%s\" is invalid!", function, path ? path : "(null)");
+    if (aaFileCheckGivenPath(function, path, place))
         return nullptr;
-    }
     const u32 attributes = aaFileCheckMode(function, mode);
     if (!attributes) {
-        print.err("%s(): Provided mode \"%s\" is invalid!", function, mode ? mode : "(null)");
+        print.err("%s(): Provided mode \"%s\" is invalid!", function, shown(mode));
         return nullptr;
     }
     return aaFileOpen(function, path, mode, attributes, error, place);

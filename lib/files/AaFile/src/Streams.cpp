@@ -189,10 +189,8 @@ static i64 sizeOf(const char* function, const char* path, const AaFilePlace& pla
 i64 AaFileGetSizeOf(const char* path)
 {
     AaFilePlace place;
-    if (aaFileCheckPathPortable(__func__, path, place)) {
-        print.err("%s(): Provided path \"%s\" is invalid!", __func__, path ? path : "(null)");
+    if (aaFileCheckGivenPath(__func__, path, place))
         return -1;
-    }
     print.dbg("%s() [ENTRY]: path = \"%s\"", __func__, path);
     const i64 size = sizeOf(__func__, path, place);
     traceCallstack(__func__);

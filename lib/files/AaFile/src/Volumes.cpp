@@ -99,6 +99,14 @@ EAaFileRet aaFileCheckPathPortable(const char* function, const char* path, AaFil
     return EAaFileRet_NotPortable;
 }
 
+EAaFileRet aaFileCheckGivenPath(const char* function, const char* path, AaFilePlace& place)
+{
+    const EAaFileRet result = aaFileCheckPathPortable(function, path, place);
+    if (result)
+        print.err("%s(): Provided path \"%s\" is invalid!", function, shown(path));
+    return result;
+}
+
 bool aaFileCheckPortableName(const char* text)
 {
     return std::all_of(text, text + std::strlen(text),
@@ -134,8 +142,7 @@ char* AaFileGetAbsPath(const char* path)
     AaFilePlace place;
     if (aaFileCheckPath(__func__, path, place) == EAaFileRet_Ok)
         return place.nativePath(__func__).release();
-    print.wrn("%s(): Invalid volume (unknown or not mounted) contained in path %s!", __func__,
-              path ? path : "(null)");
+    print.wrn("%s(): Invalid volume (unknown or not mounted) contained in path %s!", __func__, shown(path));
     return nullptr;
 }
 

@@ -138,7 +138,7 @@ static TAaXzFile* open(const char* function, const char* path, const char* mode,
     if (preset <= maxXzPreset)
         return openCompressed<TAaXzFile>({function, path, mode, bufferSize}, preset);
     print.err("%s(): Given preset value %d is invalid! (Allowed range is [0..9]) path = \"%s\"", function,
-              int(preset), path ? path : "(null)");
+              int(preset), shown(path));
     raiseMisuse(function, "Invalid preset value! Check previous ERR logs.");
     return nullptr;
 }

@@ -11,7 +11,7 @@ static u32 isMountPoint(const char* function, const char* path)
     const AaFileText native(AaFileGetAbsPath(path));
     if (!native) {
         print.err("%s(): AaFileGetAbsPath() failed, provided path \"%s\" is incorrect!", function,
-                  path ? path : "(null)");
+                  shown(path));
         return unknown;
     }
     struct stat own, parent;
@@ -39,9 +39,9 @@ static u32 isMountPoint(const char* function, const char* path)
 
 u32 AaFileIsFsMounted(const char* path)
 {
-    print.dbg("%s() [ENTRY]: path = \"%s\"", __func__, path ? path : "(null)");
+    print.dbg("%s() [ENTRY]: path = \"%s\"", __func__, shown(path));
     const u32 result = isMountPoint(__func__, path);
-    print.dbg("%s() [EXIT]: retVal=%u for path=\"%s\"", __func__, result, path ? path : "(null)");
+    print.dbg("%s() [EXIT]: retVal=%u for path=\"%s\"", __func__, result, shown(path));
     return result;
 }
 
