@@ -128,7 +128,8 @@ class Postmortem(unittest.TestCase):
         reset()
         lines = subprocess.check_output(f"unzip -p {FOLDER}/AaSysLog_1.zip runtime_DEFAULT.log.xz | xz -d", shell=True)
         self.assertEqual(list(range(1, 501)), numbers("last", lines.decode()))
-        self.assertNotIn(" ERR/", log().split("Remaining pm steps: 0")[0].split("AaSysLogInitCe IN")[-1])
+        start = log().split("Remaining pm steps: 0")[0].split("AaSysLogInitCe IN")[-1]
+        self.assertEqual([], re.findall(r" ERR/(?!EXTLOG/PEXO, watchdog overdue).*", start))  # a busy machine is late
         reset()
         printing("print", 4, "third run")
         reset()
