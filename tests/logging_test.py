@@ -101,6 +101,15 @@ class Output(unittest.TestCase):
             controls(1, CONSOLE)
             self.assertIn(len(re.findall("0x0?976", since.read())), range(1, 5), since.text)  # complaints about packets
 
+    def test_output_to_the_own_receiver_is_refused(self):
+        since = Since(STARTUP)
+        self.assertEqual(0, controls(1, UDP, 4000))
+        client.do("many", "echo", 1, 20, 20000)
+        self.assertEqual(0, controls(1, CONSOLE))
+        client.do("print", 4, "quiet again")
+        self.assertTrue(wait_for(lambda: since.has("quiet again")))
+        self.assertEqual(20, since.text.count("echo t0"))
+
     def test_every_print_arrives_once_and_in_order(self):
         processes, threads, count = 4, 4, 120
         with Receiver() as receiver:

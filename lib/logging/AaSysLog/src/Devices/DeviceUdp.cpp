@@ -1,4 +1,5 @@
 #include "PlainDevices.h"
+#include "Receivers/Receivers.h"
 #include "SelfPrint.h"
 #include <arpa/inet.h>
 #include <cerrno>
@@ -17,6 +18,19 @@ sockaddr_in6 socketAddress(const IpAddr& address, u32 port)
     result.sin6_port = htons(u16(port));
     memcpy(&result.sin6_addr, address.getAddr().data(), sizeof result.sin6_addr);
     return result;
+}
+
+// What comes to the node's own receiver goes out again, for ever.
+bool leadsBack(const sockaddr_in6& destination)
+{
+    if (destination.sin6_port != htons(aaSyslogDumpPort))
+        return false;
+    const AaDescriptor probe(socket(AF_INET6, SOCK_DGRAM | SOCK_CLOEXEC, 0));
+    sockaddr_in6 source{};
+    socklen_t size = sizeof source;
+    return connect(probe.get(), reinterpret_cast<const sockaddr*>(&destination), sizeof destination) == 0 &&
+           getsockname(probe.get(), reinterpret_cast<sockaddr*>(&source), &size) == 0 &&
+           memcmp(&source.sin6_addr, &destination.sin6_addr, sizeof source.sin6_addr) == 0;
 }
 
 } // namespace
@@ -41,6 +55,12 @@ DeviceUdp::DeviceUdp(const IpAddr& address, u32 port, const IpAddr& bindAddress,
 bool DeviceUdp::open(const IpAddr& bindAddress, u32 dscp)
 {
     constexpr char name[] = "DeviceUdp";
+    if (leadsBack(destination_)) {
+        selfPrint(Wrn,
+                  "%s(): OUT FAILED udp address set to AaSysLog address=<QOXMCU_65>%s</QOXMCU_65>, port=%u",
+                  name, address_.getString().c_str(), port_);
+        return false;
+    }
     // One kind of socket for both kinds of addresses.
     socket_.reset(socket(AF_INET6, SOCK_DGRAM | SOCK_NONBLOCK | SOCK_CLOEXEC, IPPROTO_UDP));
     if (!socket_) {

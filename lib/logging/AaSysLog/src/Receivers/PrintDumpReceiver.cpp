@@ -29,7 +29,6 @@ namespace {
 
 constexpr char threadName[] = "PrintDumpReceiver";
 constexpr u32 largestDatagram = 65408, headerSize = 16;
-constexpr u16 dumpPort = 4000;
 constexpr int pauseMs = 1000; // before the next try after a failure
 
 int stopEvent = -1;
@@ -105,12 +104,13 @@ private:
         }
         sockaddr_in6 any{};
         any.sin6_family = AF_INET6;
-        any.sin6_port = htons(dumpPort);
+        any.sin6_port = htons(aaSyslogDumpPort);
         if (bind(fd.get(), reinterpret_cast<sockaddr*>(&any), sizeof any) == 0) {
-            selfPrint(Inf, "%s: Successfully bound to port = %d", "bindToUdpSocket", dumpPort);
+            selfPrint(Inf, "%s: Successfully bound to port = %d", "bindToUdpSocket", aaSyslogDumpPort);
             return fd;
         }
-        selfPrint(Err, "%s: Binding to port = %d failed, errno = %d!", "bindToUdpSocket", dumpPort, errno);
+        selfPrint(Err, "%s: Binding to port = %d failed, errno = %d!", "bindToUdpSocket", aaSyslogDumpPort,
+                  errno);
         return {};
     }
 

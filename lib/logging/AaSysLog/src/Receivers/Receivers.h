@@ -1,5 +1,8 @@
 // Prints from outside the library.
 #pragma once
+#include "AaBase.h"
+
+constexpr u16 aaSyslogDumpPort = 4000; // UDP, for the lines of other nodes
 
 struct CSyslogService;
 

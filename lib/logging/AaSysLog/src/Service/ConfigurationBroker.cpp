@@ -4,6 +4,7 @@
 #include "AaSysTimer.h"
 #include "Devices/IpAddr.h"
 #include "Handlers.h"
+#include "Receivers/Receivers.h"
 #include "SelfPrint.h"
 
 namespace aaSysLog {
@@ -21,8 +22,8 @@ static_assert(sizeof(SAaSysLogConfigurationInd) == 36 && offsetof(Configuration,
 
 std::optional<Configuration> readConfigurationDirectUdp(const char* interface, IpAddr::Type type)
 {
-    constexpr u32 receiverPort = 4000, noTrafficClass = 255;
-    Configuration c{.port = receiverPort, .dscp = noTrafficClass};
+    constexpr u32 noTrafficClass = 255;
+    Configuration c{.port = aaSyslogDumpPort, .dscp = noTrafficClass};
     const bool isIpv6 = type == IpAddr::IPv6;
     auto hasFailed = [=, name = __func__](const char* call, u32 result) {
         if (!isIpv6)
