@@ -130,6 +130,32 @@ TEST_F(GwInANode, SubscribersHearOfTheirOwnPeer)
     EXPECT_EQ(told(), (Words{21, lost}));
 }
 
+TEST_F(GwInANode, WhoDoesNotReadGetsTheNewestStatusInTheEnd)
+{
+    const sockaddr_storage peer = at("10.0.0.1", 1);
+    LinkNotification::SubscribersQueue routes;
+    const u32 own = address();
+    routes.add(peer, 1, {11, own});
+    for (int i = 0; i < 10000; ++i)
+        EXPECT_TRUE(routes.notify(peer, 1, EAaSysComGwRouteStatus_SetupFailed));
+    EXPECT_TRUE(routes.notify(peer, 1, EAaSysComGwRouteStatus_Up));
+    const size_t unread = AaSysComGetQueueLength(AaProEuCurrent());
+    EXPECT_TRUE(unread > 100 && unread < 1000) << unread;
+    EXPECT_EQ(told().size(), 2 * unread);
+    constexpr u32 patienceUs = 20'000'000;
+    EXPECT_EQ(AaMessage::receive(patienceUs).as<u32>(sizeof(u32)), u32(EAaSysComGwRouteStatus_Up));
+}
+
+TEST_F(GwInANode, ASubscriberThatWasKilledIsNotWrittenTo)
+{
+    const sockaddr_storage peer = at("10.0.0.1", 1);
+    const u32 gone = aaSysComAddress(0x2000, testNid);
+    LinkNotification::SubscribersQueue routes;
+    routes.add(peer, 1, {11, gone});
+    EXPECT_TRUE(routes.notify(peer, 1, EAaSysComGwRouteStatus_SetupFailed));
+    EXPECT_NE(aaMsg::receiver(lastDrop().header), gone);
+}
+
 TEST_F(GwInANode, WhatUdpcpGivesUpIsReported)
 {
     RouteTable table;

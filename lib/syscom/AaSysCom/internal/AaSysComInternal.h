@@ -10,6 +10,7 @@
 #include "AaSysCom.h"
 #include "AaSysComMsg.h"
 #include <atomic>
+#include <optional>
 
 // The node's SysCom settings, shared object "AASYSCOM_SHMEM_CTRL", host order.
 struct SAaSysComInfo {
@@ -115,6 +116,14 @@ inline u32 aaSysComCpidOwner(u32 cpid)
         return 0;
     const u32 owner = __atomic_load_n(&cpids[cpid], __ATOMIC_ACQUIRE);
     return owner == aaSysComCpidFree ? 0 : owner;
+}
+// The EU that has an address of this node; 0 when nobody does, nothing for an address elsewhere.
+inline std::optional<u32> aaSysComOwnerHere(u32 address)
+{
+    const u16 nid = aaSysComNid(address);
+    if (nid != AASYSCOM_NODE_LOCAL && nid != aaSysComOwnNid())
+        return std::nullopt;
+    return aaSysComCpidOwner(aaSysComCpid(address));
 }
 
 // R&D parameters that are looked at for every message, kept current by an observer.

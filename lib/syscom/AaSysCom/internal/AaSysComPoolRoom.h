@@ -22,3 +22,7 @@ bool aaSysComPoolAwaitRoom(u32 milliseconds);
 // many bytes lie there; NULL and 0 for input that has none. It prints: not under a lock that a print may
 // need.
 bool aaSysComPoolHasRoomFor(const void* message, size_t size, TAaSysComCpid dropper);
+
+// False for an EU of this node that leaves hundreds of messages unread. Who would only tell it something
+// keeps that back or leaves it out.
+bool aaSysComKeepsUp(TAaSysComSicad receiver);

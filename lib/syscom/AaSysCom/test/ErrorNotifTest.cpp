@@ -41,5 +41,5 @@ TEST_F(CommError, ASubscriberThatDoesNotReadLeavesRoomInThePool)
         void* lost = AaSysComMsgCreate(0x2001, 10, 0x12010700);
         AaSysComReportCommError(0x649, 113, &lost);
     }
-    EXPECT_LE(AaSysComGetIpcMessagePoolUsage(), 76u);
+    EXPECT_LE(AaSysComGetIpcMessagePoolUsage(), 10u);
 }

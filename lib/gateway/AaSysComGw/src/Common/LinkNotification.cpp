@@ -1,22 +1,10 @@
 #include "LinkNotification.h"
 #include "AaAssert.h"
-#include "AaMessage.h"
 #include "AaReport.h"
-#include "AaSysComPoolRoom.h"
+#include "AaSysComGwLinkStatus.h"
 #include "Print.h"
 
 namespace AaSysComGw::Common::LinkNotification {
-
-namespace {
-
-// A peer decides how often its link changes, and a subscriber may be slow.
-template <class Indication>
-bool tell(TAaSysComMsgId id, const Indication& indication, TAaSysComSicad subscriber, TAaSysComSicad sender)
-{
-    return aaSysComPoolHasRoom() && AaMessage::with(id, indication, subscriber).send(sender);
-}
-
-} // namespace
 
 SubscribersQueue::SubscribersQueue()
 {
@@ -82,8 +70,8 @@ bool SubscribersQueue::notify(const sockaddr_storage& remote, int sd, EAaSysComG
     }
     bool all = true;
     for (const Subscriber& each : concerned)
-        if (!tell(AASYSCOM_GW_ROUTE_STATUS_IND_MSG, AaSysComGwRouteStatusInd{each.routeId, status},
-                  each.subscriber, own_.sicad())) {
+        if (!tellLinkStatus({AASYSCOM_GW_ROUTE_STATUS_IND_MSG, each.routeId, status}, each.subscriber,
+                            own_.sicad())) {
             print.err("%s() (%s): Failed to create notification message!", "sendNotificationMessage", "");
             all = false;
         }
@@ -144,8 +132,8 @@ bool SubscribersLocal::notify(int key, EAaSysComGwRouteStatus status)
     }
     bool all = true;
     for (const SubscriberLocal& each : concerned)
-        if (!tell(AASYSCOM_GW_DEF_ROUTE_STATUS_IND_MSG,
-                  AaSysComGwDefRouteStatusInd{each.transactionId, status}, each.subscriber, own_.sicad())) {
+        if (!tellLinkStatus({AASYSCOM_GW_DEF_ROUTE_STATUS_IND_MSG, each.transactionId, status},
+                            each.subscriber, own_.sicad())) {
             GW_WARNING("Failed to create notification message, id=%#x sicad=%#x transId=%#x.",
                        AASYSCOM_GW_DEF_ROUTE_STATUS_IND_MSG, each.subscriber, each.transactionId);
             all = false;

@@ -1,6 +1,5 @@
 #include "LinkSubscribers.h"
-#include "AaMessage.h"
-#include "AaSysComPoolRoom.h"
+#include "AaSysComGwLinkStatus.h"
 #include "UdpcpPrint.h"
 
 namespace AaSysComGw::Udpcp {
@@ -74,10 +73,7 @@ void LinkSubscribers::unsubscribe(const LinkRequest& request)
 void LinkSubscribers::notify(const sockaddr_storage& peer, EAaSysComGwRouteStatus status) const
 {
     constexpr const char* function = "UDPCPLinkNotif_notifySubscribers";
-    struct Indication {
-        AaSysComGwRouteStatusInd ind;
-        u32 unused = 0;
-    };
+    constexpr u32 size = sizeof(AaSysComGwRouteStatusInd) + sizeof(u32);
     const auto found = subscribers_.find(peer);
     if (found == subscribers_.end())
         return;
@@ -88,9 +84,8 @@ void LinkSubscribers::notify(const sockaddr_storage& peer, EAaSysComGwRouteStatu
                          text.host, text.port);
     const TAaSysComSicad sender = AaSysComSicadGet(AaSysComSicadGetCpid(own.sicad()), AASYSCOM_NODE_LOCAL);
     for (const auto& [routeId, subscriber] : found->second) {
-        if (aaSysComPoolHasRoom() &&
-            AaMessage::with(AASYSCOM_GW_ROUTE_STATUS_IND_MSG, Indication{{routeId, status}}, subscriber)
-                .send(sender))
+        if (Common::tellLinkStatus({AASYSCOM_GW_ROUTE_STATUS_IND_MSG, routeId, status, size}, subscriber,
+                                   sender))
             continue;
         print.err("%s(): Failed to create notification message!", "sendNotificationToSubscriber");
         print.err(

@@ -1,6 +1,5 @@
 #include "Subscribers.h"
-#include "AaMessage.h"
-#include "AaSysComPoolRoom.h"
+#include "AaSysComGwLinkStatus.h"
 #include "Print.h"
 
 namespace AaSysComKernelGw {
@@ -21,11 +20,8 @@ void Subscribers::notify(const SubscriberKey& key, EAaSysComGwRouteStatus status
 
 void Subscribers::notify(Subscriber subscriber, EAaSysComGwRouteStatus status) const
 {
-    // A peer can make any number of these, and a subscriber need not read them.
-    if (!aaSysComPoolHasRoomFor(nullptr, 0, AASYSCOM_KERNELGW_CPID) ||
-        !AaMessage::with(AASYSCOM_GW_ROUTE_STATUS_IND_MSG,
-                         AaSysComGwRouteStatusInd{subscriber.routeId, status}, subscriber.sicad)
-             .send(sender_))
+    if (!AaSysComGw::Common::tellLinkStatus({AASYSCOM_GW_ROUTE_STATUS_IND_MSG, subscriber.routeId, status},
+                                            subscriber.sicad, sender_))
         KGW_WARNING("Failed to create notification message, id=%#x target=%#x.",
                     AASYSCOM_GW_ROUTE_STATUS_IND_MSG, subscriber.sicad);
 }

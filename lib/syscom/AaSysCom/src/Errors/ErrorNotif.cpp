@@ -165,6 +165,9 @@ bool isClient(u32 address, const char* function)
 void notify(u32 subscriber, const SAaSysComCommErrorNotif& notification, const char* function, bool* created)
 {
     // A subscriber that does not read must not fill the pool with what it does not want to know.
+    if (!aaSysComKeepsUp(subscriber))
+        return print.wrn("%s: Client 0x%x leaves its messages unread, and is not told.", function,
+                         subscriber);
     void* message = aaSysComPoolHasRoom()
                         ? AaSysComMsgCreate(AASYSCOM_COMM_ERROR_NOTIF_MSG, sizeof notification, subscriber)
                         : nullptr;

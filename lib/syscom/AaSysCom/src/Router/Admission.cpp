@@ -70,6 +70,14 @@ bool aaSysComPoolAwaitRoom(u32 milliseconds)
     return true;
 }
 
+bool aaSysComKeepsUp(TAaSysComSicad receiver)
+{
+    constexpr u32 mostUnread = 500;
+    const u32 owner = aaSysComOwnerHere(receiver).value_or(0);
+    const u32 unread = owner ? IPC_msgQueueLengthGet(owner) : 0;
+    return unread < mostUnread || unread == UINT32_MAX; // no queue
+}
+
 bool aaSysComPoolHasRoomFor(const void* message, size_t size, TAaSysComCpid dropper)
 {
     if (aaSysComPoolHasRoom()) [[likely]]

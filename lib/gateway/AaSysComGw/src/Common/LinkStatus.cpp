@@ -1,0 +1,94 @@
+#include "AaSysComGwLinkStatus.h"
+#include "AaMessage.h"
+#include "AaSysComInternal.h"
+#include "AaSysComPoolRoom.h"
+#include "Print.h"
+#include <map>
+#include <mutex>
+#include <tuple>
+#include <unistd.h>
+
+namespace AaSysComGw::Common {
+
+namespace {
+
+struct Kept {
+    LinkStatus link;
+    TAaSysComSicad sender;
+};
+using Key = std::tuple<TAaSysComSicad, TAaSysComMsgId, u32>; // subscriber, indication, subject
+
+// Sending happens under the lock too, so that no status overtakes a newer one.
+std::mutex mutex;
+bool isDelivering = false;
+std::map<Key, Kept>& newest()
+{
+    static auto& all = *new std::map<Key, Kept>;
+    return all;
+}
+
+// It ended without a word. It may come back, so its subscription stays.
+bool isGone(TAaSysComSicad subscriber)
+{
+    return aaSysComOwnerHere(subscriber) == 0u;
+}
+
+bool takesMore(TAaSysComSicad subscriber)
+{
+    return aaSysComKeepsUp(subscriber) && aaSysComPoolHasRoom();
+}
+
+bool send(const LinkStatus& link, TAaSysComSicad subscriber, TAaSysComSicad sender)
+{
+    AaMessage message = AaMessage::create(link.id, link.size, subscriber);
+    if (message)
+        aaStore(message.payload(), AaSysComGwRouteStatusInd{link.subject, link.status});
+    return message.send(sender);
+}
+
+// An EU that lives while something is kept.
+u32 deliver(void*)
+{
+    constexpr u32 pauseUs = 100'000;
+    for (;;) {
+        usleep(pauseUs);
+        const std::lock_guard lock(mutex);
+        std::erase_if(newest(), [](const auto& each) {
+            const TAaSysComSicad subscriber = std::get<0>(each.first);
+            return isGone(subscriber) ||
+                   (takesMore(subscriber) && send(each.second.link, subscriber, each.second.sender));
+        });
+        if (newest().empty()) {
+            isDelivering = false;
+            return 0;
+        }
+    }
+}
+
+bool startDelivering()
+{
+    constexpr u32 stackSize = 4096, priority = 12;
+    TAaProEuId euId;
+    return AaSysComEuCreateAndStart(&euId, "gw_linkstatus", deliver, stackSize, priority, nullptr, 0) == 0;
+}
+
+} // namespace
+
+bool tellLinkStatus(const LinkStatus& link, TAaSysComSicad subscriber, TAaSysComSicad sender)
+{
+    if (isGone(subscriber))
+        return true;
+    const std::lock_guard lock(mutex);
+    const Key key{subscriber, link.id, link.subject};
+    if (!newest().contains(key)) {
+        if (takesMore(subscriber))
+            return send(link, subscriber, sender);
+        GW_WARNING("Subscriber 0x%08x leaves its messages unread, or the pool is short: of link %u it gets "
+                   "only the newest status.",
+                   subscriber, link.subject);
+    }
+    newest().insert_or_assign(key, Kept{link, sender});
+    return isDelivering = isDelivering || startDelivering();
+}
+
+} // namespace AaSysComGw::Common
