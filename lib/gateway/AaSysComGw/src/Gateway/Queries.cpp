@@ -102,12 +102,13 @@ void CNMapGw::handleRouteInfoRequest(AaMessage& message)
 void CNMapGw::handleRouteInfoExtRequest(AaMessage& message)
 {
     const auto request = message.as<AaSysComGwRouteInfoReq>();
-    const bool hasRoom = !request.details || hasRoomForList(message, AASYSCOM_GW_CPID);
-    const auto list =
-        request.details && hasRoom ? listOf(router_.table()) : std::vector<AaSysComGwRouteInfoExt>();
+    const auto list = request.details ? listOf(router_.table()) : std::vector<AaSysComGwRouteInfoExt>();
     std::span left(list);
     u32 frames = 0;
     do {
+        const bool hasRoom = left.empty() || hasRoomForList(message, AASYSCOM_GW_CPID);
+        if (!hasRoom)
+            left = {};
         const auto entries = left.first(std::min(left.size(), mostInOneFrame));
         left = left.subspan(entries.size());
         const u32 defaults = u32(std::ranges::count(entries, 0u, &AaSysComGwRouteInfoExt::routeId));

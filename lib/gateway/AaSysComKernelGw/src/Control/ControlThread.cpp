@@ -304,11 +304,6 @@ bool ControlThread::handleInfoExtReq(const AaMessage& message)
         head.routeCount = u32(storage_->routeEntries.size());
         return answer(message, head);
     }
-    if (!hasRoomForList(message, AASYSCOM_KERNELGW_CPID)) {
-        head.status = EAaSysComGwStatus_OutOfMemory;
-        answer(message, head);
-        return false;
-    }
     std::vector<AaSysComGwRouteInfoExt> list;
     for (const auto& [id, route] : storage_->routeEntries)
         list.push_back({id, 0, route->localSicad, route->remoteSicad, toIpAddressExt(route->localIp),
@@ -316,6 +311,10 @@ bool ControlThread::handleInfoExtReq(const AaMessage& message)
                         route->msgId, route->protocol != EAaSysComGwProtocol_UDP, route->tcpParameters()});
     std::span<const AaSysComGwRouteInfoExt> left(list);
     do {
+        if (!left.empty() && !hasRoomForList(message, AASYSCOM_KERNELGW_CPID)) {
+            head.status = EAaSysComGwStatus_OutOfMemory;
+            left = {};
+        }
         const auto entries = left.first(std::min(left.size(), mostInOneFrame));
         left = left.subspan(entries.size());
         head.routeCount = u32(entries.size());
@@ -323,7 +322,7 @@ bool ControlThread::handleInfoExtReq(const AaMessage& message)
         if (!send(createList(message, head, entries, entries.size() + 1), message))
             return false;
     } while (!left.empty());
-    return true;
+    return !head.status;
 }
 
 bool ControlThread::handleSupervReq(const AaMessage& message)
