@@ -23,7 +23,8 @@ AA_API u32 AaSysComGwRemoveRoute(u32 routeId); /* 1 it is gone or never was, 0 f
 AA_API u32 AaSysComGwGetIpAddressFromNid(TAaSysComNid node, char* address); /* 16 bytes; 1 found */
 AA_API bool AaSysComGwIsGwRouteId(u32 routeId);                             /* false: the kernel gateway's */
 
-/* The subscriber gets AASYSCOM_GW_ROUTE_STATUS_IND_MSG when the route's link changes. UDP has no link. */
+/* The subscriber gets AASYSCOM_GW_ROUTE_STATUS_IND_MSG when the route's link changes. UDP has no link. One
+   that leaves hundreds of messages unread gets only the newest status, once it has read them. */
 AA_API EAaSysComGwStatus AaSysComGwSubscribeForEvents(u32 routeId, TAaSysComSicad subscriber);
 AA_API EAaSysComGwStatus AaSysComGwUnsubscribeFromEvents(u32 routeId, TAaSysComSicad subscriber);
 /* AASYSCOM_GW_DEF_ROUTE_STATUS_IND_MSG for the connections of a TCP default route. */

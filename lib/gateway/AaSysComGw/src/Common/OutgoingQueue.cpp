@@ -1,5 +1,6 @@
 #include "OutgoingQueue.h"
 #include "AaSysComGw.h"
+#include "AaSysComInternal.h"
 #include "AaSysComPoolRoom.h"
 #include "IPC.h"
 
@@ -38,9 +39,10 @@ bool OutgoingQueue::addMsgIfRoom(OutgoingMessage message)
 
 u32 OutgoingQueue::drop(Iterator first, Iterator last)
 {
-    const u32 count = u32(last - first);
+    u32 count = 0;
     for (const OutgoingMessage& each : std::ranges::subrange(first, last)) {
         recordDrop(each);
+        count += aaSysComIsLossTold(each.message.get());
         bytes_ -= each.data.size();
     }
     messages_.erase(first, last);

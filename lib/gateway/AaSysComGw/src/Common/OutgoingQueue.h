@@ -35,7 +35,7 @@ public:
     // For a new connection: that message is sent again from its beginning.
     void rewind() { sentCount_ = 0; }
 
-    // These two tell how many they dropped.
+    // These two answer how many drops are to be told.
     u32 controlTtl(u64 now);
     u32 dropAll();
     void clear(); // without drop records

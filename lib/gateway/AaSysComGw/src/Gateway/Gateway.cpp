@@ -1,6 +1,7 @@
 #include "Gateway.h"
 #include "AaClock.h"
 #include "AaConfigRad.h"
+#include "AaSysComInternal.h"
 #include "AaSysComMsg.h"
 #include "Common/Statistics.h"
 #include "IPC.h"
@@ -219,7 +220,8 @@ void CNMapGw::handleOutgoing(AaMessage& message)
     const EAaSysComGwStatus status = router_.routeOutgoingMsg(message);
     if (!status) [[likely]]
         return statistics.increment(Count::Output);
-    printHeader("Failed to route outgoing message! " + Common::Utils::getHelpInfo(status), message);
+    if (aaSysComIsLossTold(message.get()))
+        printHeader("Failed to route outgoing message! " + Common::Utils::getHelpInfo(status), message);
     statistics.increment(Count::DeliveryFailed);
     if (status == EAaSysComGwStatus_RouteNotFound)
         statistics.increment(Count::NoRoute);

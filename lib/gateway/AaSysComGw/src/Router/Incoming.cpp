@@ -142,9 +142,11 @@ AaMessage copyOfLostMessage(const Indication& lost, const EndpointText& target)
     }
     if (header.word(0) == untold)
         return {};
-    print.wrn("Msg delivery failed: id:0x%08x rcv:0x%08x snd:0x%08x len_flags:0x%08x destined to %s:%d was "
-              "reported undeliverable by UDPCP",
-              header.word(0), header.word(1), header.word(2), header.word(3), target.host, target.port);
+    if (aaSysComIsLossTold(header.bytes))
+        print.wrn(
+            "Msg delivery failed: id:0x%08x rcv:0x%08x snd:0x%08x len_flags:0x%08x destined to %s:%d was "
+            "reported undeliverable by UDPCP",
+            header.word(0), header.word(1), header.word(2), header.word(3), target.host, target.port);
     if (size < aaSysComHeaderSize || aaMsg::length(header.bytes) != size) {
         print.wrn("Invalid message size 0x%x in SIC message header, expected message size 0x%x",
                   aaMsg::length(header.bytes), size);
@@ -159,11 +161,14 @@ AaMessage copyOfLostMessage(const Indication& lost, const EndpointText& target)
 AaMessage rebuildLostMessage(const CAaSysComGwRouteEntry& route, const Indication& lost,
                              const EndpointText& target)
 {
-    print.wrn("Msg delivery failed: id:0x%08x rcv:0x%08x snd:0x%08x len:%d destined to %s:%d was reported "
-              "undeliverable by UDPCP",
-              route.msgId, route.remoteSicad, route.localSicad, int(lost.data.size()), target.host,
-              target.port);
-    AaMessage copy = createWith({route.msgId, route.remoteSicad, route.localSicad}, {}, lost.data);
+    const Header header(route.msgId, route.remoteSicad, route.localSicad);
+    if (aaSysComIsLossTold(header.bytes))
+        print.wrn(
+            "Msg delivery failed: id:0x%08x rcv:0x%08x snd:0x%08x len:%d destined to %s:%d was reported "
+            "undeliverable by UDPCP",
+            route.msgId, route.remoteSicad, route.localSicad, int(lost.data.size()), target.host,
+            target.port);
+    AaMessage copy = createWith(header, {}, lost.data);
     if (!copy)
         print.wrn("AaSysComMsgCreate failed, could not create undelivered message copy");
     return copy;

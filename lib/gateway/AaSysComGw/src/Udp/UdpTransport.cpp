@@ -3,6 +3,7 @@
 #include "AaConfigRad.h"
 #include "AaConfigTag.h"
 #include "AaProcFile.h"
+#include "AaSysComInternal.h"
 #include "AaSysComPoolRoom.h"
 #include "Common/SocketOptions.h"
 #include "Common/Statistics.h"
@@ -216,16 +217,18 @@ ssize_t CNMapGwUDPCommunication::sendDatagram(const CAaSysComGwRouteEntry& route
     }
 }
 
-EAaSysComGwStatus CNMapGwUDPCommunication::sendData(const CAaSysComGwRouteEntry& route, AaMessage&,
+EAaSysComGwStatus CNMapGwUDPCommunication::sendData(const CAaSysComGwRouteEntry& route, AaMessage& message,
                                                     std::span<const u8> data)
 {
     const ssize_t sent = sendDatagram(route, data);
     if (sent < 0) [[unlikely]] { // a datagram goes whole or not at all
         const int error = errno;
         const EndpointText target(route.remoteIp);
-        print.err("UDP message sending failed errno=%d for socket %d dataToSendLen=%d sentDataLen=%d target "
-                  "<QOXMCU_65>%s</QOXMCU_65>:%d",
-                  error, route.socket, int(data.size()), int(sent), target.host, target.port);
+        if (aaSysComIsLossTold(message.get()))
+            print.err(
+                "UDP message sending failed errno=%d for socket %d dataToSendLen=%d sentDataLen=%d target "
+                "<QOXMCU_65>%s</QOXMCU_65>:%d",
+                error, route.socket, int(data.size()), int(sent), target.host, target.port);
         return EAaSysComGwStatus_TransportError;
     }
     CNMapGwStatistics::instance().increment(EAaSysComGwCount::SentUdp);

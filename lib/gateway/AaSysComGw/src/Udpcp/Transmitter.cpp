@@ -1,5 +1,6 @@
 #include "Transmitter.h"
 #include "AaClock.h"
+#include "AaSysComInternal.h"
 #include "AaSysComPoolRoom.h"
 #include "AaWire.h"
 #include "UdpcpPrint.h"
@@ -23,6 +24,14 @@ bool isValid(const Request& request, int socketFamily)
         return true;
     txPrint.err("message is not valid, discarding");
     return false;
+}
+
+// Of the requests that wait for a peer in trouble.
+bool isLossTold(const std::deque<Request>& waiting)
+{
+    return std::ranges::any_of(waiting, [](const Request& request) {
+        return !request.buffer.get_deleter().isSysComMessage || aaSysComIsLossTold(request.buffer.get());
+    });
 }
 
 void giveUp(Request request, Client& client)
@@ -180,23 +189,29 @@ void Transmitter::resend(Queue& queue)
 {
     count(&UDPCP_Statistics::resends);
     sendFragments(queue);
+    ++queue.resends;
     const EndpointText peer(queue.peer);
-    txPrint.wrn("Resending message seqNum=%d length=%d receiver (<QOXMCU_65>%s</QOXMCU_65>:%d) resentNbr=%d",
-                queue.flight.messageId, queue.flight.dataLength, peer.host, peer.port, ++queue.resends);
+    if (isLossTold(queue.waiting))
+        txPrint.wrn(
+            "Resending message seqNum=%d length=%d receiver (<QOXMCU_65>%s</QOXMCU_65>:%d) resentNbr=%d",
+            queue.flight.messageId, queue.flight.dataLength, peer.host, peer.port, queue.resends);
     startTimer(queue);
 }
 
 void Transmitter::flush(Queue& queue)
 {
     const bool wasSync = queue.flight.messageId == syncId;
+    const bool isTold = isLossTold(queue.waiting);
     const EndpointText peer(queue.peer);
-    txPrint.wrn(
-        "Flushing %d messages from nodes queue, peer IP <QOXMCU_65>%s</QOXMCU_65> port %d is not responding",
-        int(queue.waiting.size() + wasSync), peer.host, peer.port);
+    if (isTold)
+        txPrint.wrn("Flushing %d messages from nodes queue, peer IP <QOXMCU_65>%s</QOXMCU_65> port %d is not "
+                    "responding",
+                    int(queue.waiting.size() + wasSync), peer.host, peer.port);
     if (wasSync) {
         count(&UDPCP_Statistics::messagesUndelivered);
-        txPrint.wrn("Peer IP <QOXMCU_65>%s</QOXMCU_65> port %d did not respond to the sync message",
-                    peer.host, peer.port);
+        if (isTold)
+            txPrint.wrn("Peer IP <QOXMCU_65>%s</QOXMCU_65> port %d did not respond to the sync message",
+                        peer.host, peer.port);
     }
     giveUpWaiting(queue);
     queue.flight.messageId = syncId;

@@ -7,6 +7,7 @@
 // A record is filled outside the lock; a reader may see one that is being written. A writer that is killed
 // leaves at most such a record.
 #include "AaAssert.h"
+#include "AaClock.h"
 #include "AaConfigRad.h"
 #include "AaMem.h"
 #include "AaSharedObject.h"
@@ -243,4 +244,17 @@ void AaSysComMsgDropHistoryExitCe()
 void AaSysComMsgDropHistoryExitEe()
 {
     ring = nullptr;
+}
+
+bool aaSysComIsLossTold(const void* header)
+{
+    constexpr TAaSysComCpid loggingCpid = 0x0601;
+    static constinit std::atomic<u64> silentUntil{0};
+    if (aaSysComCpid(aaMsg::sender(header)) != loggingCpid)
+        return true;
+    const u64 now = aaNow();
+    if (now < silentUntil)
+        return false;
+    silentUntil = now + 60 * aaSecond;
+    return true;
 }

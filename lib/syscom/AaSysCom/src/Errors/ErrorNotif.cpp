@@ -91,9 +91,7 @@ public:
         u64 at = read(0).next;
         for (u32 i = 0; i < maxSubscribers && isElement(at); ++i) {
             Element element = read(at);
-            const u16 nid = aaSysComNid(element.subscriber);
-            const u32 isOwnerless = (nid == AASYSCOM_NODE_LOCAL || nid == aaSysComOwnNid()) &&
-                                    !aaSysComCpidOwner(aaSysComCpid(element.subscriber));
+            const u32 isOwnerless = aaSysComOwnerHere(element.subscriber) == 0u;
             if (isOwnerless && element.wasOwnerless) {
                 remove(element.subscriber);
             } else if (isOwnerless != element.wasOwnerless) {

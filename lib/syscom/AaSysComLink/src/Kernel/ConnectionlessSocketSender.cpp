@@ -1,5 +1,4 @@
 #include "ConnectionlessSocketSender.h"
-#include "AaClock.h"
 #include "AaMessage.h"
 #include "AaSysComInternal.h"
 #include "AaSysComPoolRoom.h"
@@ -7,23 +6,6 @@
 #include "Sockets/SocketExceptions.h"
 
 namespace AaSysComLink {
-
-namespace {
-// A warning about a lost packet of log lines becomes the next packet, and so on for ever. So the logging
-// service's losses are told once a minute.
-bool isLossTold(const void* message)
-{
-    constexpr TAaSysComCpid loggingCpid = 0x0601;
-    static constinit std::atomic<u64> silentUntil{0};
-    if (aaSysComCpid(aaMsg::sender(message)) != loggingCpid)
-        return true;
-    const u64 now = aaNow();
-    if (now < silentUntil)
-        return false;
-    silentUntil = now + 60 * aaSecond;
-    return true;
-}
-} // namespace
 
 // What is sent to the own node comes back, and for an address of this EU it would do so for ever. Rerouting
 // alone has a use for it: the kernel may know another receiver on this node.
@@ -69,7 +51,7 @@ void ConnectionlessSocketSender::sendMessage() const
         aaSysComNid(aaMsg::receiver(message)), [&](i32 flags) { sendOnSocket(message, flags); },
         [](bool) { return aaSysComPoolHasRoom(); });
     if (const auto& e = sent.failure) {
-        if (isLossTold(message))
+        if (aaSysComIsLossTold(message))
             print.wrn("ConnectionlessSocketSender::%s: %s, errno=%u (%s), dropping message, msgId=%#x, "
                       "sender=%#x, receiver=%#x",
                       __func__, e->what(), u32(e->error), strerrordesc_np(e->error), aaMsg::id(message),

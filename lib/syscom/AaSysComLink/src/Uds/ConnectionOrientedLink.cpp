@@ -158,8 +158,9 @@ bool ConnectionOrientedLink::sendOnSocket(AaMessage& message)
 {
     const TAaSysComSicad address = Routing::UDSRouter::matchPeer(message.receiver());
     if (!address) {
-        UDS_LOG(Warning, "No UDS route for msgId=%#x, sender=%#x, receiver=%#x", message.id(),
-                message.sender(), message.receiver());
+        if (aaSysComIsLossTold(message.get()))
+            UDS_LOG(Warning, "No UDS route for msgId=%#x, sender=%#x, receiver=%#x", message.id(),
+                    message.sender(), message.receiver());
         return true;
     }
     UDS_LOG(Debug, "Sending message to UDS, msgId=%#x, sender=%#x, receiver=%#x, peerSicad=%#x", message.id(),
@@ -177,16 +178,18 @@ void ConnectionOrientedLink::sendMessage(AaMessage& message)
     if (wouldComeBack(message.receiver()))
         return dropLooping(message, "Message for the own node reached the UDS link. Message dropped");
     try {
-        if (!sendOnSocket(message))
+        if (!sendOnSocket(message) && aaSysComIsLossTold(message.get()))
             udsPrint.wrn(
                 "ConnectionOrientedSocketSender::%s: Connection to peer doesn't exist, dropping message, "
                 "msgId=%#x, sender=%#x, receiver=%#x",
                 __func__, message.id(), message.sender(), message.receiver());
     } catch (const SocketSendException& e) {
-        udsPrint.wrn("ConnectionOrientedSocketSender::%s: %s, errno=%u (%s), dropping message, msgId=%#x, "
-                     "sender=%#x, receiver=%#x",
-                     __func__, e.what(), u32(e.error), strerrordesc_np(e.error), message.id(),
-                     message.sender(), message.receiver());
+        if (aaSysComIsLossTold(message.get()))
+            udsPrint.wrn(
+                "ConnectionOrientedSocketSender::%s: %s, errno=%u (%s), dropping message, msgId=%#x, "
+                "sender=%#x, receiver=%#x",
+                __func__, e.what(), u32(e.error), strerrordesc_np(e.error), message.id(), message.sender(),
+                message.receiver());
         dropUnsent(message.handle(), e.error);
     }
 }
