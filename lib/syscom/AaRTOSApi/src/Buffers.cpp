@@ -51,8 +51,9 @@ Message* takeBlock(u32 size, u16 id, u32 rtosId)
     Message* message;
     for (int attempts = 8;; --attempts) { // others take and release meanwhile
         message = rtosId != 0 ? takeFromPool(fresh) : takeNotOwned(fresh);
-        if (message != nullptr || attempts == 0 || !gatherPool())
+        if (message != nullptr || attempts == 0)
             return message;
+        gatherPool();
     }
 }
 

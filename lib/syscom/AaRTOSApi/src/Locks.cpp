@@ -132,10 +132,18 @@ ShelfLock::ShelfLock(Shelf& shelf) : shelf_(shelf)
         repairShelf(shelf);
 }
 
-ShelfLock::~ShelfLock()
+void ShelfLock::unlock()
 {
+    if (!held_)
+        return;
+    held_ = false;
     if (pthread_mutex_unlock(&shelf_.mutex) != 0)
         AaErrorAssertion("pthread_mutex_unlock(&(shelf->mutex)) == 0", __FILE_NAME__, __LINE__);
+}
+
+ShelfLock::~ShelfLock()
+{
+    unlock();
     if (deadOwner_ != 0)
         reportDeadOwner(deadOwner_);
 }

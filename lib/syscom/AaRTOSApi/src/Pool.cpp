@@ -25,7 +25,7 @@ Shelf& shelfOf(const Message& message)
 
 bool isReleased(u32 offset)
 {
-    return offset < u32(msgPoolSize) && messageAt(offset)->prefix == freeGuard;
+    return offset <= u32(msgPoolSize) - sizeof(Message) && messageAt(offset)->prefix == freeGuard;
 }
 
 // Takes the stack of returned blocks over; none of that size is kept. False when there are fewer.
@@ -35,10 +35,10 @@ bool takeReturned(Shelf& shelf, u32 order, u32 atLeast)
     u64 seen = returned.load(std::memory_order_acquire);
     if (seen >> 32 < atLeast)
         return false;
-    do
+    do {
         shelf.kept[order].first = u32(seen);
-    while (!returned.compare_exchange_weak(seen, noOffset));
-    shelf.kept[order].count = u32(seen >> 32);
+        shelf.kept[order].count = u32(seen >> 32); // rather counted twice for a moment than not at all
+    } while (!returned.compare_exchange_weak(seen, noOffset));
     return true;
 }
 
@@ -97,27 +97,43 @@ Message* takeFromShelf(Shelf& shelf, u32 order, const NewMessage& start)
     return block;
 }
 
-// Moves some blocks of a shelf into the zone. False when there are none.
-bool clearShelf(Shelf& shelf, u32 order)
+bool isEmpty(const Shelf& shelf)
 {
-    if (shelf.kept[order].first == noOffset && u32(shelf.returned[order].load()) == noOffset)
-        return false;
-    Message* blocks[mostMoved];
-    u32 count = 0;
-    {
-        ShelfLock lock(shelf);
-        if (shelf.kept[order].first == noOffset && !takeReturned(shelf, order, 1))
+    for (u32 order = 0; order < shelfOrders; ++order)
+        if (shelf.kept[order].first != noOffset || u32(shelf.returned[order].load()) != noOffset)
             return false;
-        while (count < mostMoved && (blocks[count] = firstKept(shelf, order)) != nullptr) {
-            blocks[count]->process = thisProcess.word;
-            orderStores();
-            removeFirst(shelf, order, blocks[count++]);
-        }
-    }
-    PoolLock lock;
-    for (u32 i = 0; i < count; ++i)
-        RTOS_ipcFree(blocks[i]);
     return true;
+}
+
+Message* firstOf(Shelf& shelf, u32 order)
+{
+    while (shelf.kept[order].first != noOffset || takeReturned(shelf, order, 1))
+        if (Message* block = firstKept(shelf, order); block != nullptr)
+            return block;
+    return nullptr;
+}
+
+// Moves some blocks of a shelf into the zone. False when it is empty then.
+//
+// The shelf stays locked until they are there: whoever found no room in the zone and gathers too would
+// otherwise find them neither here nor there, and give up.
+bool clearShelf(Shelf& shelf)
+{
+    ShelfLock shelfLock(shelf);
+    if (isEmpty(shelf))
+        return false;
+    PoolLock poolLock;
+    u32 moved = 0;
+    for (u32 order = 0; order < shelfOrders; ++order)
+        for (Message* block; moved < mostMoved && (block = firstOf(shelf, order)) != nullptr; ++moved) {
+            block->process = thisProcess.word;
+            orderStores();
+            removeFirst(shelf, order, block);
+            orderStores();
+            RTOS_ipcFree(block);
+        }
+    shelfLock.unlock(); // first: after a death the end of the other one prints
+    return moved == mostMoved;
 }
 
 // Only compares, so it does without the lock. The ends of a list are the same with one block and with none.
@@ -193,14 +209,11 @@ void giveToPool(Message* message)
     while (!returned.compare_exchange_weak(seen, ((seen >> 32) + 1) << 32 | offsetOf(message)));
 }
 
-bool gatherPool()
+void gatherPool()
 {
-    bool any = false;
     for (u32 i = 0; i < shelfCount; ++i)
-        for (u32 order = 0; order < shelfOrders; ++order)
-            while (clearShelf(rtos_shelves[i], order))
-                any = true;
-    return any;
+        while (clearShelf(rtos_shelves[i])) {
+        }
 }
 
 bool poolHasLargeBlocks()
@@ -233,15 +246,18 @@ bool repairPool()
 
 using namespace AaRtos;
 
+// Blocks move meanwhile. What comes into the zone is counted twice rather than not at all: too low a figure
+// turns messages from outside away.
 static u64 freePages()
 {
-    u64 pages = rtos_ipcZone->freePages;
+    u64 pages = 0;
     for (u32 i = 0; rtos_shelves != nullptr && i < shelfCount; ++i)
         for (u32 order = 0; order < shelfOrders; ++order) {
-            const u64 returned = rtos_shelves[i].returned[order].load(std::memory_order_relaxed) >> 32;
+            const u64 returned = rtos_shelves[i].returned[order].load(std::memory_order_acquire) >> 32;
             pages += (rtos_shelves[i].kept[order].count + returned) << order;
         }
-    return pages;
+    std::atomic_thread_fence(std::memory_order_acquire);
+    return std::min(pages + rtos_ipcZone->freePages, rtos_ipcZone->totalPages);
 }
 
 u32 RTOS_msgPoolUsageGet()

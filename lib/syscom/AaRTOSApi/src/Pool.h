@@ -31,8 +31,8 @@ Message* takeFromZone(const NewMessage& start); // needs shmIpcMutex
 // Takes a message that this process answers for and that begins with the guard of a free block.
 void giveToPool(Message* message);
 
-// All that lies on the shelves goes back into the zone; false when nothing did. Needs that no lock is held.
-bool gatherPool();
+// All that lies on the shelves goes back into the zone. Needs that no lock is held.
+void gatherPool();
 // After a holder of shmIpcMutex died; false when the pool is damaged.
 bool repairPool();
 

@@ -5,7 +5,7 @@
 //   shmIpcMutex      the pool and the counters of messages without an owner
 //   analyserMutex    one report of the pool at a time; taken with none of the others held, and may print
 // The guard of the free slot ids (AaGpuEuIdFifo) and a shelf's mutex (see Pool.h) are taken with none of them
-// held.
+// held; under the latter only shmIpcMutex may follow.
 #pragma once
 #include "AaGuards.h"
 #include "Layout.h"
@@ -153,14 +153,16 @@ private:
 class ShelfLock {
 public:
     explicit ShelfLock(Shelf& shelf);
-    ~ShelfLock();
+    ~ShelfLock(); // tells about a dead holder
     ShelfLock(const ShelfLock&) = delete;
     ShelfLock& operator=(const ShelfLock&) = delete;
+    void unlock();
 
 private:
     Working working_;
     Shelf& shelf_;
     u32 deadOwner_ = 0;
+    bool held_ = true;
 };
 
 // Holds analyserMutex; waits for it at most 5 seconds.

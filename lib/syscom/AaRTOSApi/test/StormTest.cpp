@@ -245,6 +245,31 @@ TEST_F(AaRTOSApiStorm, SurvivesKilledProcesses)
     EXPECT_EQ(free, IPC_msgPoolFreeSizeGet());
 }
 
+// Nobody is refused while there is room, in whoever's released blocks. A refusal ends the process.
+TEST_F(AaRTOSApiStorm, NearlyFullPoolServesEverybody)
+{
+    constexpr u32 threadCount = 8, spare = 4, block = 4096;
+    std::vector<void*> held;
+    while (IPC_msgPoolFreeSizeGet() >= i32((threadCount + spare + 1) * block))
+        held.push_back(IPC_msgBufAlloc(block - 100, 1, 0));
+    const long turns = fromEnvironment("QOX_TEST_LETTERS", 100000);
+    {
+        std::vector<std::unique_ptr<Eu>> threads;
+        for (u32 i = 0; i < threadCount; ++i)
+            threads.push_back(std::make_unique<Eu>([turns, i] {
+                std::minstd_rand random{i + 1};
+                for (long turn = 0; turn < turns; ++turn) {
+                    void* message = IPC_msgBufAlloc(u32(random() % (block - 100)), 2, 0);
+                    ASSERT_NE(nullptr, message);
+                    IPC_msgBufFree(&message);
+                }
+            }));
+    }
+    for (void*& message : held)
+        IPC_msgBufFree(&message);
+    EXPECT_EQ(free, IPC_msgPoolFreeSizeGet());
+}
+
 // Opens as many queues as asked for, tells it and waits to be killed.
 AA_CHILD(ipcOwners)
 {
