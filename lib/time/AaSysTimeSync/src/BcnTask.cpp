@@ -66,20 +66,18 @@ void followZone(i32 wanted)
         bcnPrint.dbg("%s(): Time zone synchronized.", task);
 }
 
-EAaSysTimeSyncStatus apply(Block& block, const SAaSysTimeSyncNodeReq& request)
+// At the next frame start. False when the frame task came in between, on a busy machine, and may have counted
+// on from half of the new values: then all is to be done again.
+bool takeOver(Block& block, const SAaSysTimeSyncNodeReq& request, EAaSysTimeSyncStatus& result)
 {
-    const i16 zone = i16(request.utcZone);
-    bcnPrint.dbg("%s(): msg params: syncBcn %s, trId %d high 0x%x low 0x%x utcZone %d", task,
-                 request.syncBcn == synchronise ? "TRUE" : "FALSE", request.trId, request.bcn.high,
-                 request.bcn.low, zone);
-    if (!isAcceptable(request))
-        return EAaSysTimeSyncStatus_Failure;
     u32 sfn = 0;
     if (AaPEXO_sfn_waitForNext(&sfn) != EAaPEXORet_Ok) {
         bcnPrint.err("%s(): Frame interrupt not received!", task);
-        return EAaSysTimeSyncStatus_Failure;
+        result = EAaSysTimeSyncStatus_Failure;
+        return true;
     }
     catchUp(block, sfn, task);
+    const u64 lastFrame = block.refTicks64;
     if (request.syncBcn == synchronise)
         setFrameClock(block, frameOf(bcnOf(request.bcn)));
     block.nodeSynchronised = 1;
@@ -88,14 +86,31 @@ EAaSysTimeSyncStatus apply(Block& block, const SAaSysTimeSyncNodeReq& request)
     block.cdmaSyncMode = request.cdmaSyncMode;
     block.ppsTimingOffset = request.ppsTimingOffset;
     const SAaTime utc = request.utc;
-    if (!isValid(utc)) {
+    if (isValid(utc)) {
+        block.utcAtRef = utc;
+        block.utcFromOsClock = 0;
+        result = EAaSysTimeSyncStatus_Ok;
+    } else {
         bcnPrint.err("%s(): Given UTC is INVALID!", task);
-        return EAaSysTimeSyncStatus_NoTime;
+        result = EAaSysTimeSyncStatus_NoTime;
     }
-    block.utcAtRef = utc;
-    block.utcFromOsClock = 0;
-    followZone(zone);
-    return EAaSysTimeSyncStatus_Ok;
+    return isFrameOf(block, lastFrame);
+}
+
+EAaSysTimeSyncStatus apply(Block& block, const SAaSysTimeSyncNodeReq& request)
+{
+    const i16 zone = i16(request.utcZone);
+    bcnPrint.dbg("%s(): msg params: syncBcn %s, trId %d high 0x%x low 0x%x utcZone %d", task,
+                 request.syncBcn == synchronise ? "TRUE" : "FALSE", request.trId, request.bcn.high,
+                 request.bcn.low, zone);
+    if (!isAcceptable(request))
+        return EAaSysTimeSyncStatus_Failure;
+    auto result = EAaSysTimeSyncStatus_Failure;
+    for (int attempts = 20; attempts && !takeOver(block, request, result); --attempts) {
+    }
+    if (result == EAaSysTimeSyncStatus_Ok)
+        followZone(zone);
+    return result;
 }
 
 void synchroniseNode(const AaMessage& message)

@@ -32,6 +32,12 @@ static void awaitFrameTask(const Block& block)
         AaSysTimeSleep(100, EAaSysTimeScale_Microseconds);
 }
 
+bool isFrameOf(const Block& block, u64 lastFrame)
+{
+    const u64 frame = AaTickResolutionGet() / 100;
+    return !hasFrameTask(block) || (block.refTicks64 == lastFrame && AaTicks64Get() - lastFrame < frame);
+}
+
 u32 catchUp(Block& block, u32 sfn, const char* function)
 {
     const bool isKept = hasFrameTask(block);

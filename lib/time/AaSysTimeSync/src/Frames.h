@@ -65,6 +65,8 @@ u64 callOnce(Arguments... arguments)
 // After a frame start. Returns when the frame task has dealt with that frame, and so leaves the block alone
 // until the next one. Without such a task it makes the reference anew. Gives the frames by which that lags.
 u32 catchUp(Block& block, u32 sfn, const char* function);
+// Whether it is still the frame that the frame task dealt with at those ticks, or there is no such task.
+bool isFrameOf(const Block& block, u64 lastFrame);
 
 int becomeRealTime(); // 0, or the error
 bool pinToCore();     // to the one on which the CE started
