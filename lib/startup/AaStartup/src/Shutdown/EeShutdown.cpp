@@ -186,6 +186,8 @@ void waitForCeStop(const char* eeName)
             sleeps, eeName);
 }
 
+// Half a second for the mark of a whole node's stop and half a second for what is under way: an application
+// that is ended alone takes a second.
 u32 waitForSignal(void*)
 {
     static constexpr char step[] = "AaStartupEeShutdownWaitThread";
