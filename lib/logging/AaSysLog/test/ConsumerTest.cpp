@@ -36,7 +36,7 @@ class AaSysLogConsumer : public testing::Test {
 protected:
     AaSysLogConsumer()
     {
-        service.output.setFlowControl(1472, 0, 0, 0);
+        service.output.setPacketSize(1472);
         service.outputMode = 4;
         Manager::forceOutputActivation();
         device = Manager::add(std::make_unique<Packets>(packets));

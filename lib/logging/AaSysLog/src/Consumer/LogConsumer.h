@@ -18,7 +18,6 @@ public:
     void runSnapshot(i32 rate);
 
 private:
-    struct Batch;
     enum class Stop { Empty, NoRoom };
 
     bool isDiscarding() const;

@@ -194,11 +194,6 @@ u32 CSyslogPrint::formatLimited(char* line, u8 number, u32 domainId, const SAaSy
         .end(false);
 }
 
-u32 CSyslogPrint::prefixLength(u32 threadId) const
-{
-    return 38 + hexadecimalDigits(threadId) + u32(strnlen(unitId, sizeof unitId));
-}
-
 u32 CSyslogPrint::lineLength(const SyslogObjectView& print) const
 {
     const SSyslogStorageObject& head = print.head;

@@ -39,8 +39,6 @@ struct CSyslogPrint {
     u32 formatLimited(char* line, u8 number, u32 domainId, const SAaSysLogTime& time, u32 euId, u32 severity,
                       const char* text, u32 textLength) const;
 
-    // Length of a normal line up to the blank behind the thread id, for an empty EE name.
-    u32 prefixLength(u32 threadId) const;
     // Length of an object's normal line without formatting it; never less than the line, at most lineLimit().
     u32 lineLength(const SyslogObjectView& print) const;
 };

@@ -2,6 +2,7 @@
 // nothing is read past the block, and a last line without NUL ends with the block.
 #pragma once
 #include "AaBase.h"
+#include <algorithm>
 #include <cstring>
 #include <string_view>
 
@@ -19,14 +20,11 @@ public:
         size_t rest = size_t(end_ - at_);
         size_t length = strnlen(at_, rest);
         line = {at_, length};
-        ended_ = length < rest;
-        at_ += length + ended_;
+        at_ += std::min(length + 1, rest);
         return true;
     }
-    bool lineEnded() const { return ended_; } // the last line had its NUL
 
 private:
     const char* at_;
     const char* end_;
-    bool ended_ = true;
 };

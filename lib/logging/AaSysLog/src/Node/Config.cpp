@@ -51,9 +51,6 @@ constexpr struct {
 } bounds[] = {
     {"printlength", &Config::printLength, printLengthMin, printLengthMax},
     {"packetsize", &Config::packetSize, 301, 65392}, // a SysCom message holds no more
-    {"flowlow", &Config::flowLow, 1, 0xFFFFFFFF},
-    {"flowmedium", &Config::flowMedium, 1, 0xFFFFFFFF},
-    {"flowhigh", &Config::flowHigh, 1, 0xFFFFFFFF},
     {"hlNotificationWatermark_01", &Config::highWatermark, 1, 100},
     {"hlNotificationWatermark_02", &Config::extraHighWatermark, 1, 100},
     {"hlThreshold_01", &Config::hlThreshold_01, 0, 100},

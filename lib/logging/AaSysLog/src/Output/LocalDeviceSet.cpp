@@ -127,13 +127,6 @@ bool CSyslogOutput::isActiveDevice(const char* name) const
     return std::any_of(active_.begin(), active_.end(), [=](auto* device) { return hasName(*device, name); });
 }
 
-bool CSyslogOutput::isLocalDeviceActive() const
-{
-    std::lock_guard lock(mutex_);
-    return std::any_of(active_.begin(), active_.end(),
-                       [](auto* device) { return device->countsAsRemote == 0; });
-}
-
 bool CSyslogOutput::isAnyDeviceActive() const
 {
     std::lock_guard lock(mutex_);
@@ -187,18 +180,9 @@ void CSyslogOutput::write(u32 length, const char* data, u32 domain, void* notify
     }
 }
 
-void CSyslogOutput::setFlowControl(u32 packetSize, u32 flowLow, u32 flowMedium, u32 flowHigh)
+void CSyslogOutput::setPacketSize(u32 size)
 {
     std::lock_guard lock(mutex_);
-    const u32 flows[] = {flowLow ? flowLow : 100000, flowMedium ? flowMedium : 140000,
-                         flowHigh ? flowHigh : 140000};
-    u32 size = std::max(packetSize, 1500u);
-    if (size != packetBufferSize_) {
-        packetBuffer_ = std::make_unique<char[]>(size);
-        packetBufferSize_ = size;
-    }
-    flowBase_ = 1000;
-    for (size_t i = 0; i < flowSteps_.size(); ++i)
-        flowSteps_[i] = std::max(u32(u64(packetSize) * flowBase_ / flows[i]), 1u);
-    packetSize_ = packetSize;
+    packetBuffer_ = std::make_unique<char[]>(size);
+    packetSize_ = size;
 }

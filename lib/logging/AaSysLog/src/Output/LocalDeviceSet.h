@@ -1,6 +1,6 @@
 // The device set of the logging service: startup log files, standard output, the log collector. Blocks of
 // lines are handed to every active device; a device that fails is tried again and then removed. The devices
-// that serve other machines are those of AaSysLogDevice.h.
+// that serve other machines are those of ActiveDevices.h.
 #pragma once
 #include "Storage/Layout.h"
 #include <array>
@@ -30,7 +30,6 @@ public:
     i32 deactivateDevice(const char* name); // 1 not active, 2 not closed
     void deactivateAllDevices();            // but those of startup logs
     bool isActiveDevice(const char* name) const;
-    bool isLocalDeviceActive() const; // a startup log
     bool isAnyDeviceActive() const;
     // The active device that takes only this domain, as startup logs do.
     const SAaSysLogDevice* domainDevice(u32 domain) const;
@@ -39,11 +38,9 @@ public:
     void write(u32 length, const char* data, u32 domain, void* notifyContext = nullptr,
                Notify notify = nullptr);
 
-    // Flow values 0 and packet sizes that hold no line give way to the defaults.
-    void setFlowControl(u32 packetSize, u32 flowLow, u32 flowMedium, u32 flowHigh);
+    void setPacketSize(u32 size);
     u32 packetSize() const { return packetSize_; } // 0 until the configuration is known
     char* packetBuffer() const { return packetBuffer_.get(); }
-    u32 packetBufferSize() const { return packetBufferSize_; }
 
 private:
     void removeActive(size_t index);
@@ -53,10 +50,7 @@ private:
     std::array<SAaSysLogDevice, mostDevices> registered_{}; // a free slot has an empty name
     mutable std::recursive_mutex mutex_;
     std::unique_ptr<char[]> packetBuffer_;
-    u32 packetBufferSize_ = 0;
     u32 packetSize_ = 0;
-    u32 flowBase_ = 0;
-    std::array<u32, 3> flowSteps_{}; // low, medium, high
 };
 
 // Writes lines into a file of the file service until it has its size, then closes itself.
@@ -68,7 +62,6 @@ public:
     CSyslogDeviceFile& operator=(const CSyslogDeviceFile&) = delete;
 
     void construct(const char* fileName, u32 maximumSize);
-    void updateSize(u32 maximumSize) { maximumSize_ = maximumSize; }
     const std::string& fileName() const { return fileName_; }
     i32 registerIn(CSyslogOutput& output, const char* name);
 

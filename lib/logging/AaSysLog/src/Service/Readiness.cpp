@@ -119,7 +119,7 @@ void handleConfigReady(CSyslogService& service, AaMessage& request)
     const SAaSysLogConfigParameters config = aaSyslogNodeConfiguration();
     service.filter->setInputLevel(config.inputLevel);
     service.filter->setOutputLevel(CSyslogFilter::properOutputLevel(config.inputLevel, config.outputLevel));
-    service.output.setFlowControl(config.packetSize, config.flowLow, config.flowMedium, config.flowHigh);
+    service.output.setPacketSize(config.packetSize);
     service.outputMode = config.outputMode;
     startDevicesTimer(service);
     if (config.startupLogSize != 0)

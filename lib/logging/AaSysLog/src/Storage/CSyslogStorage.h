@@ -76,9 +76,8 @@ struct CSyslogStorage {
 
     bool isFull(); // counts a skipped print when it is
     u32 fullnessPercent();
-    u32 capacity() const;         // of the ring, in bytes
-    u32 count();                  // objects not yet taken out
-    bool setLoadLevel(u32 level); // false and a print for an invalid one
+    u32 capacity() const; // of the ring, in bytes
+    u32 count();          // objects not yet taken out
 
     // Takes the lock when no thread of this process is inside a put any more (waits at most 1 s for them).
     void lock();

@@ -53,16 +53,6 @@ bool CSyslogStorage::isFull()
     return true;
 }
 
-bool CSyslogStorage::setLoadLevel(u32 level)
-{
-    if (level > loadTakesNothing) {
-        selfPrint(Wrn, "%s invalid bufferLoadLevel=%d", "CSyslogStorage_SetBufferLoadLevel", level);
-        return false;
-    }
-    loadLevel = level;
-    return true;
-}
-
 u32 CSyslogStorage::levelAfterPut(u32 commitResult)
 {
     switch (commitResult) {
