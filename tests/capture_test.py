@@ -3,7 +3,7 @@ import glob, io, lzma, os, re, socket, struct, subprocess, sys, threading, unitt
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
 from courier import Courier, Dialogue, LOCAL, unpack
-from node import PATIENCE, run, wait_for
+from node import PATIENCE, run, text, wait_for
 from shell import ask
 from snapshot import Collector, snapshot
 
@@ -27,6 +27,10 @@ def file_of(port):
     path, = glob.glob(f"{FOLDER}/sniffer_lo_udp_{port}_*.pcap")
     with open(path, "rb") as file:
         return file.read()
+
+
+def threads():
+    return [text(path).strip() for path in glob.glob(f"/proc/{os.environ['QOX_CE_PID']}/task/*/comm")]
 
 
 def status_in_shell(id):
@@ -68,6 +72,13 @@ class Capture(unittest.TestCase):
             id = self.start("brief lo 7 0 0 100000")
             self.expect(id, STARTED)
             self.expect(id, ENDED)
+
+    def test_one_without_limits_ends_with_its_requester(self):
+        other = Dialogue("capture")
+        other.order("simple lo 23431 0 0 0")
+        self.assertTrue(wait_for(lambda: "PcapThread" in threads()))
+        other.kill()
+        self.assertTrue(wait_for(lambda: "PcapThread" not in threads(), 20))
 
     def test_bad_requests(self):
         self.expect(self.start("simple nope 7 0 0 0"), NO_DEVICE)

@@ -84,6 +84,18 @@ void applyStopConditions(PacketCapture& capture, const SAaPacketCaptureLimits& l
         capture.numOfBytesToCapture(bytes);
 }
 
+// Only the requester can stop a file without limits, which else would grow until the volume is full. A stream
+// also ends with its receiver.
+std::optional<TAaProEuId> onlyOneToStop(const PacketCapture& capture, const SAaPacketCaptureLimits& limits,
+                                        TAaSysComSicad requester)
+{
+    if (i32(limits.numOfPacketsToCapture) > 0 || i32(limits.captureFileSizeBytes) > 0 ||
+        limits.captureTimeSec || capture.getDumpFileName().empty() ||
+        AaSysComSicadGetNid(requester) != AaSysComGetOwnNid())
+        return {};
+    return AaSysComUserQueryEuid(AaSysComSicadGetCpid(requester));
+}
+
 // Its expiry arrives like a caller's stop. 0: no limit, no timer.
 TAaSysTimerId startTimer(u32 seconds, u32 captureId, const std::string& device)
 {
@@ -112,6 +124,7 @@ private:
         std::shared_ptr<PacketCapture> capture;
         Requester requester;
         TAaSysTimerId timer;
+        std::optional<TAaProEuId> endsWith;
     };
 
     static PcapController& controller()
@@ -130,6 +143,7 @@ private:
     void onStartCapture(const Request& request, TAaSysComSicad sender);
     bool startWorker(const PacketCaptureData& data);
     void onStop(u32 captureId);
+    void stopAbandoned();
     static u32 pcapWorkerThread(void* captureId);
     void run(u32 captureId);
 
@@ -155,7 +169,7 @@ void PcapController::onStartCapture(const Request& request, TAaSysComSicad sende
         applyStopConditions(*capture, request.limits);
         prepare(*capture, request, requester);
         const TAaSysTimerId timer = startTimer(request.limits.captureTimeSec, request.captureId, device);
-        if (startWorker({capture, requester, timer}))
+        if (startWorker({capture, requester, timer, onlyOneToStop(*capture, request.limits, sender)}))
             return;
         if (timer)
             AaSysTimerDelete(timer);
@@ -192,6 +206,15 @@ void PcapController::onStop(u32 captureId)
     else
         print.inf("PcapController::%s: Received AAPACKETCAPTURE_STOP_CAPTURE_IND_MSG with unknown captureId",
                   "receiveMessage");
+}
+
+void PcapController::stopAbandoned()
+{
+    const AaMutexLock lock(mutex_);
+    for (const auto& [id, data] : captures_)
+        if (const TAaProEuId eu = AaSysComUserQueryEuid(AaSysComSicadGetCpid(data.requester.address));
+            data.endsWith && (!eu || eu != *data.endsWith))
+            data.capture->stopProcessing();
 }
 
 u32 PcapController::pcapWorkerThread(void* captureId)
@@ -283,13 +306,15 @@ u32 PcapController::pcapControllerThread(void*)
     if (!aaCreateSharedObject(counterName, sizeof(Counter)))
         print.err("%s(): Failed to create shared memory!", function);
 
-    AaServer(print, "PcapController",
-             {self.startRow<SAaPacketCaptureStartSimpleCapture>(),
-              self.startRow<SAaPacketCaptureStartComplexCapture>(),
-              self.startRow<SAaPacketCaptureStartLiveCapture>(),
-              {AAPACKETCAPTURE_STOP_CAPTURE_IND_MSG, sizeof(u32),
-               [&](AaMessage& message) { self.onStop(message.as<u32>()); }}})
-        .run();
+    AaServer server(print, "PcapController",
+                    {self.startRow<SAaPacketCaptureStartSimpleCapture>(),
+                     self.startRow<SAaPacketCaptureStartComplexCapture>(),
+                     self.startRow<SAaPacketCaptureStartLiveCapture>(),
+                     {AAPACKETCAPTURE_STOP_CAPTURE_IND_MSG, sizeof(u32),
+                      [&](AaMessage& message) { self.onStop(message.as<u32>()); }}});
+    constexpr u32 lookPeriodUs = 5'000'000;
+    while (server.serve(lookPeriodUs))
+        self.stopAbandoned();
     return 0;
 }
 
