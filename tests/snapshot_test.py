@@ -137,13 +137,22 @@ class LogCommand(Case):
             return "/ram/1021_far.txt" in self.output  # once the nodes have found each other
 
         self.assertTrue(wait_for(collect, 30), self.output)
-        self.assertIn("is gone", self.output)
         self.assertTrue(self.output.endswith("AaSysComUserDeregister succeed!\r\n"))
         subprocess.run(["unzip", "-tqq", here("/ram/all.zip")], check=True)
         with zipfile.ZipFile(here("/ram/all.zip")) as archive:
             self.assertEqual([b"own.txt", b"far.txt"], [archive.read(name) for name in ("1011_own.txt", "1021_far.txt")])
             self.assertLessEqual({"1011_board_events.log", "1021_board_events.log"}, set(archive.namelist()))
         self.assertTrue(wait_for(lambda: not [*here("/ram").glob("*[nr].txt"), *there("/ram").glob("far.txt")]))
+
+    def test_a_killed_process_is_not_announced_any_more(self):
+        def announced():
+            return set(re.findall(r"pub: customer=(\w+), msgId=0x0979", ask("mb -ll")))
+
+        self.offer("a")
+        self.connect()
+        self.assertIn(f"{self.server:#010x}", announced())
+        self.application.kill()
+        self.assertTrue(wait_for(lambda: f"{self.server:#010x}" not in announced(), 20))
 
     def test_every_service_that_has_something_is_in_the_archive(self):
         dump = here("/ffs4/node_0x1011/app.core.xz")

@@ -157,6 +157,7 @@ const char* AaTrblTBooleanToStr(u32 value)
 
 EAaTrblRet AaTrblCeStartup(void)
 {
+    watchOtherServers();
     return EAaTrblRet_Ok;
 }
 

@@ -4,12 +4,13 @@
 #include "AaSysMb.h"
 #include "PreSnapshot.h"
 #include "Print.h"
+#include "TechLogServer.h"
 
 namespace aaTrbl {
 
 namespace {
 // A collector that says nothing for so long is gone, and its files must not stay frozen.
-constexpr u32 collectorPatienceUs = 15 * 60 * 1'000'000;
+constexpr u32 collectorPatienceUs = 15 * 60 * 1'000'000, killedPeriodUs = 1'000'000;
 
 constinit thread_local const Transfer* ownTransfer = nullptr;
 } // namespace
@@ -19,8 +20,8 @@ void unpublish(TAaSysComSicad server)
     AaSysMbUnpublish(AATRBL_CLIENT_REGISTER_REQ_MSG, server, EAaSysMbZone_Global);
 }
 
-Requests::Requests(TAaSysComSicad address, const std::atomic<bool>& isStopping)
-    : address_(address), isStopping_(isStopping), transfer_(isStopping)
+Requests::Requests(TAaSysComSicad address, const std::atomic<bool>& isStopping, bool watchesOthers)
+    : address_(address), isStopping_(isStopping), watchesOthers_(watchesOthers), transfer_(isStopping)
 {
     ownTransfer = &transfer_;
 }
@@ -56,20 +57,26 @@ void Requests::run()
             {AATRBL_SELECTIVE_SNAPSHOT_START_REQ_MSG, sizeof(u32), [&](AaMessage& m) { list(m); }},
             {AATRBL_SELECTIVE_FILE_PREP_REQ_MSG, sizeof(SAaTrblSelection),
              [&](AaMessage& m) { prepareSelected(m); }},
+            {AATRBL_CLIENT_REGISTER_REQ_MSG, 0, [&](AaMessage& m) { onAnnounced(m); }},
             {AAQOX_SERVICE_EE_SHUTDOWN_REQ_MSG, 0, [](AaMessage&) {}}, // only wakes: anybody can send it
         });
     server.onShort = [&](AaMessage& m) { refuseShort(m); };
     server.onUnknown = [](AaMessage& m) {
         print.err("%s(): received an unknown message (id 0x%x, sender 0x%x).", name, m.id(), m.sender());
     };
-    publish();
-    while (!isStopping_ && !server.isOver()) {
-        if (AaMessage message =
-                AaMessage::receive(transfer_.exists() ? collectorPatienceUs : AASYSCOM_WAIT_FOREVER)) {
+    publish(address_);
+    if (watchesOthers_)
+        AaSysMbSubscribe(AATRBL_CLIENT_REGISTER_REQ_MSG, address_, EAaSysMbSubsMode_All, EAaSysMbZone_Local);
+    for (u64 silentUs = 0; !isStopping_ && !server.isOver(); withdrawKilled()) {
+        const u32 wait = watchesOthers_       ? killedPeriodUs
+                         : transfer_.exists() ? collectorPatienceUs
+                                              : AASYSCOM_WAIT_FOREVER;
+        if (AaMessage message = AaMessage::receive(wait)) {
             print.dbg("%s(): received a message (id 0x%x, sender 0x%x).", name, message.id(),
                       message.sender());
             server.dispatch(message);
-        } else if (transfer_.exists()) {
+            silentUs = 0;
+        } else if ((silentUs += wait) >= collectorPatienceUs && transfer_.exists()) {
             print.wrn("%s(): The collector is silent, releasing its files.", name);
             transfer_.end();
         } else {
@@ -78,13 +85,37 @@ void Requests::run()
     }
 }
 
-void Requests::publish()
+void Requests::onAnnounced(const AaMessage& announcement)
 {
-    void* publication = AaSysMbPrepare(sizeof address_, AATRBL_CLIENT_REGISTER_REQ_MSG, address_,
+    const auto server = announcement.as<TAaSysComSicad>();
+    if (const TAaProEuId eu = AaSysComUserQueryEuid(AaSysComSicadGetCpid(server));
+        eu && watchesOthers_ && AaSysComSicadGetNid(server) == AaSysComSicadGetNid(address_))
+        others_[server] = eu;
+}
+
+// The broker keeps the announcement of a process that was killed, and collectors of other nodes would wait
+// for its answer. Who has its address now may have announced itself just before, so that is done again.
+void Requests::withdrawKilled()
+{
+    std::erase_if(others_, [&](const auto& entry) {
+        const auto [server, eu] = entry;
+        const TAaSysComCpid cpid = AaSysComSicadGetCpid(server);
+        if (AaSysComUserQueryEuid(cpid) == eu)
+            return false;
+        unpublish(server);
+        if (isServer(AaSysComUserQueryEuid(cpid)))
+            publish(server);
+        return true;
+    });
+}
+
+void Requests::publish(TAaSysComSicad server)
+{
+    void* publication = AaSysMbPrepare(sizeof server, AATRBL_CLIENT_REGISTER_REQ_MSG, server,
                                        EAaSysMbPublMode_KeptPerPublisher, EAaSysMbZone_Global);
     if (!publication)
         return print.wrn("handleStartup: prepare message is NULL");
-    aaStore(publication, address_);
+    aaStore(publication, server);
     if (AaSysMbPublish(&publication) != EAaSysMbRetVal_NoError)
         AaSysMbRecall(&publication);
     print.dbg("handleStartup: Publishing AATRBL_CLIENT_REGISTER_REQ_MSG");
@@ -171,10 +202,10 @@ void Requests::restart(const AaMessage& request)
     print.dbg("handleTestRestartReq(): Received AATRBL_TEST_TECHLOGSRV_RESTART_REQ_MSG.");
     transfer_.end();
     unpublish(address_);
-    publish();
+    publish(address_);
     if (!request.replyWith(AATRBL_TEST_TECHLOGSRV_RESTART_RESP_MSG, u32(1)).send(address_))
         print.err("%s(): respMsg NULL!", "handleTestRestartReq");
-    publish();
+    publish(address_);
 }
 
 void Requests::refuseShort(const AaMessage& request)

@@ -3,12 +3,13 @@
 #include "AaServiceShutdown.h"
 #include "AaSysComServer.h"
 #include "Transfer.h"
+#include <map>
 
 namespace aaTrbl {
 
 class Requests {
 public:
-    Requests(TAaSysComSicad address, const std::atomic<bool>& isStopping);
+    Requests(TAaSysComSicad address, const std::atomic<bool>& isStopping, bool watchesOthers);
     ~Requests();
     void run();
 
@@ -16,7 +17,9 @@ public:
     static bool isTransferOfThisThread();
 
 private:
-    void publish();
+    void publish(TAaSysComSicad server);
+    void onAnnounced(const AaMessage& announcement);
+    void withdrawKilled();
     void prepare(const AaMessage& request);
     void list(const AaMessage& request);
     void prepareSelected(const AaMessage& request);
@@ -29,7 +32,9 @@ private:
 
     const TAaSysComSicad address_;
     const std::atomic<bool>& isStopping_;
+    const bool watchesOthers_;
     Transfer transfer_;
+    std::map<TAaSysComSicad, TAaProEuId> others_; // this node's servers, if it watches them
 };
 
 void unpublish(TAaSysComSicad server);

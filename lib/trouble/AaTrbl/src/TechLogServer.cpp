@@ -2,6 +2,7 @@
 // the EU first waits for their tags; the process may stop at any point of that, or inside a callback.
 #include "TechLogServer.h"
 #include "AaConfigTag.h"
+#include "AaProcFile.h"
 #include "AaTagNames.h"
 #include "Print.h"
 #include "Requests.h"
@@ -24,6 +25,7 @@ struct Run {
 
 // The lock is taken under the tag lock: nothing is called under it.
 struct Shared {
+    std::atomic<bool> watchesOthers{false};
     std::mutex lock;
     std::condition_variable changed;
     u64 tagsSet = 0;
@@ -79,7 +81,7 @@ void serveAt(Run& run, TAaSysComCpid cpid)
         return;
     run.address = address;
     if (!run.isStopping)
-        Requests(address, run.isStopping).run();
+        Requests(address, run.isStopping, shared().watchesOthers).run();
     if (run.address.exchange(0))
         unpublish(address);
 }
@@ -107,6 +109,19 @@ u32 AaTrblTechLogSrv(void* argument)
 void allowServer()
 {
     announce([] { shared().isAllowed = true; });
+}
+
+void watchOtherServers()
+{
+    shared().watchesOthers = true;
+}
+
+bool isServer(TAaProEuId eu)
+{
+    char name[AAPRO_EU_NAME_LENGTH] = {}; // the kernel cuts it
+    if (eu)
+        aaReadThreadName(eu, name, sizeof name);
+    return *name && std::string_view(serverName).starts_with(name);
 }
 
 // Also after one that could not start: the next registration tries again.

@@ -1,7 +1,6 @@
 #include "Collection.h"
 #include "AaFile.h"
 #include "AaPayloadWords.h"
-#include "AaProcFile.h"
 #include "AaSysComMsg.h"
 #include "AaSysMb.h"
 #include "AaSysTime.h"
@@ -93,19 +92,15 @@ void Collection::converse()
     }
 }
 
-// The broker keeps the announcement of a process that was killed, and another EU may inherit its CPID. Only
-// those of this node can be looked for.
+// Until the daemon withdraws it, the broker keeps the announcement of a process that was killed, and another
+// EU may inherit its CPID. Only those of this node can be looked for.
 bool Collection::isGone(TAaSysComSicad server, bool isSilent) const
 {
     if (aaSysComNid(server) != AaSysComGetOwnNid())
         return false;
-    const TAaProEuId eu = AaSysComUserQueryEuid(aaSysComCpid(server));
-    char name[AAPRO_EU_NAME_LENGTH] = {};
-    if (eu && server != own_->address())
-        aaReadThreadName(eu, name, sizeof name);
-    const bool isHeir = isSilent && aaSysComCpid(server) != AATRBL_STATIC_SERVER_CPID &&
-                        !std::string_view(serverName).starts_with(name);
-    if (*name && !isHeir)
+    const TAaSysComCpid cpid = aaSysComCpid(server);
+    const TAaProEuId eu = server == own_->address() ? 0 : AaSysComUserQueryEuid(cpid);
+    if (eu && aaThreadAlive(eu) && (!isSilent || cpid == AATRBL_STATIC_SERVER_CPID || isServer(eu)))
         return false;
     say_("Client 0x%X is gone!", server);
     unpublish(server);
