@@ -89,7 +89,7 @@ public:
 
 inline bool attached()
 {
-    return online.load(std::memory_order_relaxed);
+    return online.load(std::memory_order_acquire); // with the mappings
 }
 inline bool isOpen(u32 rtosId)
 {
