@@ -63,10 +63,10 @@ AaMessage messageWith(TAaSysComMsgId id, Payload head, const Records<Payload>& r
     if (!message)
         return message;
     head.noOfParams = u32(records.size());
-    std::memcpy(message.payload(), &head, offsetof(Payload, params));
+    u8* const payload = message.payload();
+    std::memcpy(payload, &head, offsetof(Payload, params));
     if (!records.empty())
-        std::memcpy(message.payload() + offsetof(Payload, params), records.data(),
-                    records.size() * sizeof head.params);
+        std::memcpy(payload + offsetof(Payload, params), records.data(), records.size() * sizeof head.params);
     return message;
 }
 
