@@ -60,6 +60,17 @@ class PublicTags(unittest.TestCase):
         deleter.end()
         self.assertEqual((["there", "-"], 0), other.end())
 
+    def test_who_does_not_read_gets_the_newest_only(self):
+        # One message for each set would fill the node's pool.
+        outcome, messages = Application("tags", "unread", "100000").end()[0]
+        self.assertEqual("whole", outcome)
+        self.assertLess(int(messages), 10000)
+
+    def test_a_subscription_in_the_masters_name_makes_no_circle(self):
+        outcome, messages = Application("tags", "subscribeothers", "unread", "400").end()[0]
+        self.assertEqual("whole", outcome)
+        self.assertLess(int(messages), 800)
+
 
 class TagRequests(unittest.TestCase):
     def test_bytes_of_a_read(self):

@@ -4,6 +4,7 @@
 //   rad KEY: an R&D value
 //   request ID APF PAYLOAD: to the daemon's tag thread, bytes as hexadecimal text; the answer's APF and
 //   payload, or "-"
+//   notify, unread, subscribeothers, storm: below
 #include "AaConfigRad.h"
 #include "AaConfigTag.h"
 #include "AaConfigTagMessages.h"
@@ -112,6 +113,47 @@ void storm(u32 count)
     AaSysComComunicationUnInit(&cpid, &created);
 }
 
+// Subscribes to the public tags and reads nothing until one has been deleted and another set count times.
+// Then reads until nothing more comes, and prints whether it got both and from how many messages.
+void unread(u32 count)
+{
+    u16 cpid = 0;
+    u32 created = 0;
+    AaSysComComunicationInit(&cpid, &created);
+    AaConfigTagPublicSetU32("unread.gone", 1);
+    void* message = AaSysComMsgCreate(0x0BE6, 0, AaSysComSicadGet(AACONFIG_TAG_CPID, AASYSCOM_NODE_LOCAL));
+    AaSysComMsgSendS(&message, AaSysComSicadGet(cpid, AASYSCOM_NODE_LOCAL));
+    for (u32 i = 1; i <= count; ++i) {
+        AaConfigTagPublicSetU32("unread.count", i);
+        if (i == count / 2)
+            AaConfigTagPublicDelete("unread.gone");
+    }
+    u32 last = 0, messages = 0;
+    bool isGone = false;
+    for (; messages < 2 * count; AaSysComMsgDestroy(&message)) {
+        message = AaSysComMsgReceive(last == count && isGone ? 200'000 : 5'000'000);
+        if (!message)
+            break;
+        const auto* payload = static_cast<const char*>(AaSysComMsgGetPayload(message));
+        const u16 id = AaSysComMsgGetId(message);
+        if (id == 0x08E6 && strcmp(payload, "unread.count") == 0)
+            memcpy(&last, payload + 88, sizeof last);
+        isGone |= id == 0x1B96 && strcmp(payload, "unread.gone") == 0;
+        ++messages;
+    }
+    printf("%s %u\n", last == count && isGone ? "whole" : "lost", messages);
+    AaSysComComunicationUnInit(&cpid, &created);
+}
+
+// Asks for the public tags in the name of the master and of the echo service.
+void subscribeOthers()
+{
+    for (const u16 cpid : {0x62B, 0x610}) {
+        void* message = AaSysComMsgCreate(0x0BE6, 0, AaSysComSicadGet(AACONFIG_TAG_CPID, AASYSCOM_NODE_LOCAL));
+        AaSysComMsgSendS(&message, AaSysComSicadGet(cpid, AASYSCOM_NODE_LOCAL));
+    }
+}
+
 bool has(const char* name, u32 wanted)
 {
     u32 value;
@@ -154,6 +196,10 @@ int main(int, char** argv)
         } else if (word == "notify") {
             notify(number(argv[1]), number(argv[2]));
             argv += 2;
+        } else if (word == "unread") {
+            unread(number(*++argv));
+        } else if (word == "subscribeothers") {
+            subscribeOthers();
         } else if (word == "storm") {
             storm(number(*++argv));
         }

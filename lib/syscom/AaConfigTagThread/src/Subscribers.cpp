@@ -1,5 +1,8 @@
 #include "Subscribers.h"
+#include "AaConfigTagInternal.h"
+#include "AaConfigTagMessages.h"
 #include "AaMessage.h"
+#include "AaSysComPoolRoom.h"
 #include "Print.h"
 #include "PublicMessages.h"
 #include <algorithm>
@@ -11,6 +14,7 @@ struct Subscriber {
     TAaSysComSicad address;
     u32 owner;           // EU that subscribed; 0 on another node
     bool isTold = false; // all tags there were
+    std::set<std::string> missed{}; // tags that changed while it left its messages unread
 };
 
 std::vector<Subscriber>& subscribers = *new std::vector<Subscriber>;
@@ -56,14 +60,43 @@ void removeDeadSubscribers()
     removeSubscribers([](const Subscriber& s) { return s.owner && ownerOf(s.address) != s.owner; });
 }
 
+// A halted process must not fill the pool. What it misses it gets once, as it is when it reads again.
+bool isBehind(Subscriber& subscriber, const char* tagName)
+{
+    if (subscriber.missed.empty()) {
+        if (aaSysComKeepsUp(subscriber.address))
+            return false;
+        print.wrn("%s: 0x%08x leaves its messages unread, tags are kept back", __func__, subscriber.address);
+    }
+    subscriber.missed.insert(tagName);
+    return true;
+}
+
+void tellMissed(Subscriber& subscriber)
+{
+    const TAaSysComSicad own = aaTagThreadSicad();
+    auto missed = std::exchange(subscriber.missed, {});
+    for (const std::string& name : missed)
+        if (!AaConfigTagIsSet(name.c_str()))
+            aaSendPublicDelete(name.c_str(), subscriber.address, own);
+    for (const SAaConfigTagData& tag : aaTagPublicTags())
+        if (missed.contains(tag.name))
+            aaSendPublicSet(tag.name, tag.value, tag.length, tag.type, subscriber.address, own);
+}
+
 // The copies keep the first sender. A set does not go back to it, a delete does.
 void forward(const char* function, void* message, const char* tagName, bool isDelete)
 {
     const TAaSysComSicad sender = AaSysComMsgGetSender(message);
     removeDeadSubscribers();
-    for (const Subscriber& subscriber : subscribers) {
-        if (subscriber.address == sender && !isDelete)
+    for (Subscriber& subscriber : subscribers) {
+        if (subscriber.address == sender) {
+            subscriber.missed.erase(tagName); // its own change is newer
+            if (!isDelete)
+                continue;
+        } else if (isBehind(subscriber, tagName)) {
             continue;
+        }
         AaMessage copy(AaSysComMsgCreateCopyTo(message, subscriber.address));
         if (!copy) {
             print.err("%s: AACONFIG_TAG_PUBLIC_%s_NOTIF_MSG could not be created !", function,
@@ -79,6 +112,10 @@ void forward(const char* function, void* message, const char* tagName, bool isDe
 
 bool aaTagSubscribe(TAaSysComSicad address)
 {
+    // Through a master or an echo every change would come back as a new one.
+    const TAaSysComCpid cpid = AaSysComSicadGetCpid(address);
+    if (cpid == AACONFIG_TAG_CPID || cpid == AASYSCOM_CONTROL_ECHO_CPID)
+        return false;
     const u32 owner = ownerOf(address);
     if (!owner && isOnThisNode(address))
         return false; // it has ended meanwhile
@@ -92,6 +129,18 @@ bool aaTagSubscribe(TAaSysComSicad address)
 void aaTagUnsubscribe(TAaSysComSicad address)
 {
     removeSubscribers([=](const Subscriber& s) { return s.address == address; });
+}
+
+u32 aaTagTellMissed()
+{
+    constexpr u32 pauseUs = 100'000;
+    if (std::ranges::all_of(subscribers, [](const Subscriber& s) { return s.missed.empty(); }))
+        return AASYSCOM_WAIT_FOREVER;
+    removeDeadSubscribers();
+    for (Subscriber& subscriber : subscribers)
+        if (!subscriber.missed.empty() && aaSysComKeepsUp(subscriber.address))
+            tellMissed(subscriber);
+    return pauseUs;
 }
 
 void aaTagForwardSet(void* message, const char* tagName)

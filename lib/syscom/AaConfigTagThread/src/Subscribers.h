@@ -9,3 +9,6 @@ void aaTagUnsubscribe(u32 address);
 // Pass a notification on. A set does not go back to its sender, a delete does.
 void aaTagForwardSet(void* message, const char* tagName);
 void aaTagForwardDelete(void* message, const char* tagName);
+
+// Tells who reads again what it has missed. Gives the microseconds until it has to be called again.
+u32 aaTagTellMissed();

@@ -205,7 +205,8 @@ u32 AaConfigTagThread(void*)
             subscribe(sicad);
             asked = aaNow();
         }
-    server.run();
+    while (server.serve(aaTagTellMissed())) {
+    }
     return 0;
 }
 
