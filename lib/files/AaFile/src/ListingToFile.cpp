@@ -177,6 +177,7 @@ bool listToFile(const char* function, const char* directory, const char* file, c
 
 int AaFileListDirToFile(const char* directory, const char* file, const char* mode, u32 format, u32 recursive)
 {
+    const AaCancelGuard whole;
     print.dbg("%s() [ENTRY]: path = \"%s\", filename = \"%s\", mode = \"%s\",  format = %s, recursive = %s",
               __func__, shown(directory), shown(file), shown(mode),
               format == AAFILE_LIST_SHORT ? "Short" : "Long", truth(recursive));

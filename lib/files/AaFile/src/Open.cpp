@@ -147,6 +147,7 @@ int aaFileClose(SAaFileStream* stream, bool removeLock)
 
 int AaFileClose(SAaFileStream* stream)
 {
+    const AaCancelGuard whole;
     if (!stream) {
         print.err("%s(): input parameter check failed! (stream=GLO_NULL)", __func__);
         return -1;

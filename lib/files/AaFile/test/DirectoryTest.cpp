@@ -1,7 +1,10 @@
+#include "AaFileCopy.h"
 #include "AaFileHelpers.h"
+#include "AaFileListing.h"
 #include "Volumes.h"
 #include <algorithm>
 #include <sys/stat.h>
+#include <thread>
 
 namespace fs = std::filesystem;
 
@@ -170,4 +173,29 @@ TEST_F(AaFileDirectory, Links)
     EXPECT_EQ(5, aaFileGetDirSize("/ram/size"));
     EXPECT_TRUE(aaFileIsSeekInVolumePossible("/ram/x"));
     EXPECT_FALSE(aaFileIsSeekInVolumePossible("/safe/x"));
+}
+
+TEST_F(AaFileDirectory, ThreadsThatEndInsideCallsLeaveNothingOpen)
+{
+    const auto openFiles = [] {
+        return std::distance(fs::directory_iterator("/proc/self/fd"), fs::directory_iterator());
+    };
+    write("ram/file", std::string(60000, 'x'));
+    const auto before = openFiles();
+    for (int i = 0; i < 100; ++i) {
+        pthread_t thread;
+        pthread_create(
+            &thread, nullptr,
+            [](void*) -> void* {
+                for (;; pthread_testcancel()) {
+                    AaFileCopy("/ram/file", "/ram/copy");
+                    AaFileListDirToFile("/ram/", "/rom/list", "w", AAFILE_LIST_LONG, true);
+                }
+            },
+            nullptr);
+        std::this_thread::sleep_for(std::chrono::microseconds(500 + 37 * i));
+        pthread_cancel(thread);
+        pthread_join(thread, nullptr);
+    }
+    EXPECT_EQ(before, openFiles());
 }

@@ -177,6 +177,7 @@ const char* orInvalid(const char* path)
 
 EAaFileRet traced(const char* function, const char* source, const char* destination, auto copy, auto... flags)
 {
+    const AaCancelGuard whole;
     print.dbg("%s() [ENTRY]: srcPath = \"%s\", destPath = \"%s\"", function, orInvalid(source),
               orInvalid(destination));
     const EAaFileRet result = copy({source}, {destination}, flags...);
@@ -210,6 +211,7 @@ EAaFileRet AaFileCopyDirExt(const char* source, const char* destination)
 
 EAaFileRet AaFileCopyDirPreserve(const char* source, const char* destination, u32 copyAllItems)
 {
+    const AaCancelGuard whole;
     print.dbg("%s() [ENTRY]: srcPath = \"%s\", destPath = \"%s\", copyAllItems = %u", __func__,
               orInvalid(source), orInvalid(destination), copyAllItems);
     const EAaFileRet result = aaFileCopyDir({source}, {destination}, copyAllItems, true);

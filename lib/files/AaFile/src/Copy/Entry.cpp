@@ -218,6 +218,7 @@ EAaFileRet createDirectoryNode(const char* path, const SAaFileStat& status, bool
 
 bool AaFileNativeCopy(const char* source, const char* destination)
 {
+    const AaCancelGuard whole;
     if (!source || !destination || !canCopyData(__func__, source, destination))
         return false;
     auto notOpened = [](const char* path, const char* purpose) {

@@ -68,6 +68,7 @@ bool execTarOffsetExtractCmd(const char* path, bool gzip, u32 offset, const char
     const std::string folder = tarPath(__func__, "destination directory ", destination);
     if (file.empty() || folder.empty())
         return false;
+    const AaCancelGuard whole;
     const AaDescriptor input(open(file.c_str(), O_RDONLY | O_CLOEXEC));
     return input && lseek(input.get(), offset, SEEK_SET) == off_t(offset) &&
            TarCommand{__func__, {"tar", gzip ? "-xzf" : "-xf", "-", "-C", folder}, input.get()}.run();

@@ -13,6 +13,7 @@
 ssize_t aaReadProcFile(const char* path, char* text, size_t size)
 {
     text[0] = '\0';
+    const AaCancelGuard whole; // a thread that ended inside open() would leave the file open
     const AaDescriptor file(open(path, O_RDONLY | O_CLOEXEC));
     if (!file)
         return -1;
