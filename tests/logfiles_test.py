@@ -312,6 +312,8 @@ class Search(unittest.TestCase):
             self.assertEqual(0, end(client, 1))
             self.assertIsNone(client.receive(0x1131, 0))
             self.assertEqual((0, 1), search(other, b"x" * 79))
+            other.kill()
+            self.assertEqual((0, 1), search(client, b"of a killed client"))
 
 
 class Shell(unittest.TestCase):

@@ -1,6 +1,7 @@
 // Searches for texts in the prints of the whole system. The master node has one device for each; while there
 // is one, an R&D parameter makes all other nodes send their prints there.
 #include "AaConfigRad.h"
+#include "AaGuards.h"
 #include "AaTagValues.h"
 #include "Devices/StringSearch.h"
 #include "Handlers.h"
@@ -41,6 +42,26 @@ u32 ownAddress()
     return AaSysComSicadGet(AASYSLOG_CPID, AaSysComGetOwnNid());
 }
 
+void endSearch(u32 id)
+{
+    Manager::remove(searches().at(id).deviceId); // such a device never fails, so it is still there
+    searches().erase(id);
+    if (searches().empty())
+        AaConfigRadSetMasterValue(radSubstringSearchActive, 0);
+}
+
+// A client of this node that was killed would keep its place for ever.
+void endSearchesOfTheDead()
+{
+    for (auto next = searches().begin(); next != searches().end();) {
+        const auto& [id, search] = *next++;
+        const u32 node = AaSysComSicadGetNid(search.client);
+        const u32 eu = AaSysComUserQueryEuid(AaSysComSicadGetCpid(search.client));
+        if ((node == AaSysComGetOwnNid() || node == AASYSCOM_NODE_LOCAL) && (eu == 0 || !aaThreadAlive(eu)))
+            endSearch(id);
+    }
+}
+
 // A word of the request in host order.
 u32 inOrderOf(const AaMessage& request, u32 word)
 {
@@ -78,6 +99,7 @@ Status checkRequestValidity(u32 client, const std::string& substring)
     const std::string printable = convertStringToNotFindableForm(substring);
     if (!checkIfSubstringSearchIsEnabled())
         return searchDisabled;
+    endSearchesOfTheDead();
     if (searches().size() >= AaConfigRadGetValue(radSubstringSearchMaximum)) {
         selfPrint(Wrn, "%s Cannot register substring search, too many registered substring searches",
                   __func__);
@@ -130,10 +152,7 @@ Status stringUnregister(u32 client, u32 id)
             __func__, client, search->second.client);
         return searchInvalid;
     }
-    Manager::remove(search->second.deviceId); // such a device never fails, so it is still there
-    searches().erase(search);
-    if (searches().empty())
-        AaConfigRadSetMasterValue(radSubstringSearchActive, 0);
+    endSearch(id);
     return searchDone;
 }
 
