@@ -82,16 +82,21 @@ class Daemon(unittest.TestCase):
         self.addCleanup(self.daemon.send_signal, signal.SIGTERM)
         self.assertTrue(wait_for(lambda: os.path.exists(f"{self.root}/ready"), 20))
 
+    def shell(self, command):
+        subprocess.run(["nsenter", "-t", str(self.daemon.pid), "-n", "sh", "-ec",
+                        "ip link set lo up; nc -q1 127.0.0.1 15007"], stdout=subprocess.DEVNULL, check=True,
+                       input=command.encode() + b"\r\n")
+
     def pattern(self):
         return text("/proc/sys/kernel/core_pattern").split()
 
     def test_the_pattern_follows_the_node_id(self):
         self.start(lambda text: re.sub(".*startup.ownnid.*\n", "", text))
         self.assertEqual("0x0000", self.pattern()[1])
-        subprocess.run(["nsenter", "-t", str(self.daemon.pid), "-n", "sh", "-ec",
-                        "ip link set lo up; nc -q1 127.0.0.1 15007"], stdout=subprocess.DEVNULL, check=True,
-                       input=b"tag -1ps qox.service.aasyscom.ownnid 0x1021\r\n")
+        self.shell("tag -1ps qox.service.aasyscom.ownnid 0x1021")
         self.assertTrue(wait_for(lambda: self.pattern()[1] == "0x1021"), self.pattern())
+        self.shell("rad -w 0x10079 5000")
+        self.assertTrue(wait_for(lambda: self.pattern()[7] == "5"), self.pattern())
 
     def test_the_node_hears_of_cores(self):
         self.start()

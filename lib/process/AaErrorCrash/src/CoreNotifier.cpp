@@ -43,8 +43,7 @@ bool forward(Record& record)
         return true;
     record.info.name[sizeof record.info.name - 1] = 0;
     record.info.path[sizeof record.info.path - 1] = 0;
-    TAaSysComSicad address = AaSysComSicadGet(aaErrorCpid, AaSysComGetOwnNid());
-    const bool sent = AaMessage::with(record.id, record.info, address).send(address);
+    const bool sent = AaMessage::with(record.id, record.info, aaErrorAddress).send(aaErrorAddress);
     if (!sent)
         print.err("%s(): Failed create message", "AaErrorCoreNotifierListener");
     return sent;

@@ -2,8 +2,11 @@
 #pragma once
 #include "AaErrorParameters.h"
 #include "AaFile.h"
+#include "AaSysComMsg.h"
 
 constexpr u16 aaErrorCpid = 0x642;
+// Holds before the node has its id, too.
+constexpr TAaSysComSicad aaErrorAddress = aaSysComAddress(aaErrorCpid, AASYSCOM_NODE_LOCAL);
 constexpr u16 aaErrorPublisherCpid = 0x65C;
 
 static_assert(sizeof(SAaErrorCoreDumpInfo) == 532 && offsetof(SAaErrorCoreDumpInfo, pid) == 260 &&

@@ -11,7 +11,8 @@ static constexpr char handling[] = "handleIncomingMessage";
 static void settingChanged(const AaMessage& message, SAaErrorParameters* parameters)
 {
     const u32 key = message.as<u32>();
-    const bool own = AaSysComSicadGetNid(message.sender()) == AaSysComGetOwnNid();
+    const TAaSysComNid node = AaSysComSicadGetNid(message.sender());
+    const bool own = node == AASYSCOM_NODE_LOCAL || node == AaSysComGetOwnNid();
     if (own && (key == aaErrorRadCoreDump || key == aaErrorRadCoreDumpOamEnabled)) {
         AaErrorUpdateParamtersStructure(parameters);
         AaErrorConfigureCorePattern(parameters);
@@ -43,9 +44,8 @@ static u32 AaErrorMsgRecThread(void* argument)
             __func__);
         return 1;
     }
-    TAaSysComSicad own = AaSysComSicadGet(aaErrorCpid, AaSysComGetOwnNid());
-    AaConfigRadSubscribeNotifs(aaErrorRadCoreDumpOamEnabled, own);
-    AaConfigRadSubscribeNotifs(aaErrorRadCoreDump, own);
+    AaConfigRadSubscribeNotifs(aaErrorRadCoreDumpOamEnabled, aaErrorAddress);
+    AaConfigRadSubscribeNotifs(aaErrorRadCoreDump, aaErrorAddress);
     AaServer server(print, __func__,
                     {
                         {AACONFIG_RAD_CHANGE_NOTIF_MSG, sizeof(u32),

@@ -38,7 +38,7 @@ void aaErrorAwaitNodeId()
 
 bool aaErrorNodeIdAwaited()
 {
-    return state == NodeId::Awaited;
+    return state != NodeId::Known;
 }
 
 bool aaErrorNodeIdCame()

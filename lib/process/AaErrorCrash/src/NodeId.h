@@ -3,5 +3,5 @@
 #pragma once
 
 void aaErrorAwaitNodeId();
-bool aaErrorNodeIdAwaited();
+bool aaErrorNodeIdAwaited(); // until aaErrorNodeIdCame told it
 bool aaErrorNodeIdCame(); // once
