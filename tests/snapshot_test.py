@@ -1,8 +1,8 @@
 """Snapshots: the protocol of a process's server, the command "log" on two nodes, and the profiler's reports."""
-import glob, io, lzma, os, re, subprocess, sys, tarfile, unittest, zipfile
+import glob, io, lzma, os, re, struct, subprocess, sys, tarfile, threading, unittest, zipfile
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
-from courier import Dialogue, dialogue, unpack, words
+from courier import Courier, Dialogue, dialogue, unpack, words
 from node import PATIENCE, run, text, wait_for
 from shell import ask
 from snapshot import LIST, LISTED, PREPARE, PREPARED, SELECT, STOP, STORE, STORED, Collector, name_at, snapshot
@@ -153,6 +153,27 @@ class LogCommand(Case):
         self.assertIn(f"{self.server:#010x}", announced())
         self.application.kill()
         self.assertTrue(wait_for(lambda: f"{self.server:#010x}" not in announced(), 20))
+
+    def test_a_process_of_another_node_that_was_killed_just_now_costs_no_long_wait(self):
+        far = dialogue(self, Dialogue, f"{NODES[1]}/enter", "troubled")
+        far.order("register", "far.txt", 0)
+        self.assertTrue(wait_for(lambda: "far.txt" in ask("log -n 0x1021 -c minor"), 30))
+        far.kill()
+        self.assertIn("Successfully collected node 0x1021 logs.", ask("log -n 0x1021 -c minor"))
+
+    def test_a_node_without_broker_that_offers_its_files_by_tftp(self):
+        there("/ram/static.txt").write_text("static")
+        for number, node in enumerate(NODES, 1):  # its server answers the station's own addresses only
+            subprocess.run([f"{node}/enter", "ip", "addr", "add", f"192.168.1.{number}/24", "dev", "lan"], check=True)
+        far, output = dialogue(self, Courier, f"{NODES[1]}/enter"), []
+        far.order("own", 0x60D)
+        collecting = threading.Thread(target=lambda: output.append(ask("log -n 0x1021 -s -t 192.168.1.2")))
+        collecting.start()
+        far.send(far.receive(PREPARE).sender, PREPARED, words(FROZEN, 1))
+        far.send(far.receive(STORE).sender, STORED, struct.pack("3I128x80s80sI", OFFERED, 1, 0, b"static.txt", b"/ram/static.txt", 6))
+        self.assertTrue(far.receive(STOP))
+        collecting.join()
+        self.assertEqual("static", text(here("/ram/1021_static.txt")), output)
 
     def test_every_service_that_has_something_is_in_the_archive(self):
         dump = here("/ffs4/node_0x1011/app.core.xz")

@@ -75,6 +75,19 @@ class Trace(Case):
         self.assertTrue(wait_for(lambda: "Trace id:0x10e4" in log() and "HEX dump" in log()))
         self.assertNotRegex(log(), "(?i)(5a.?){4}")
 
+    def test_large_messages(self):
+        bulk, copied = dialogue(self, Dialogue, "bulk"), 65392 - 48
+        for size, length in ((100_000, 0xFFFF), (5000, 5000)):
+            self.assertEqual(0, self.configure())
+            self.assertEqual("1", bulk.order("send", bulk.greeting, ID, size))
+            payload = self.client.receive(INDICATION).payload
+            self.assertEqual((min(size, copied) + 16, length), struct.unpack(">28xI12xH2x", payload[:48]))
+            self.assertEqual(bytes(i % 251 for i in range(min(size, copied))), payload[48:])
+        self.assertEqual(0, self.configure(format=2))
+        bulk.order("send", bulk.greeting, ID, 100_000)
+        self.assertTrue(wait_for(lambda: all(line in log() for line in (
+            "seqNumber:1, len:100000", "AaTrace Large Message BCN", "AaTrace Large Message Payload HEX dump"))))
+
     def test_directions_and_heavy_load(self):
         other = dialogue(self, Dialogue, "troubled")
         for options, twice, expected in (({}, True, [(2, 1, b"0"), (3, 2, b"0")]), ({"mode": 2}, True, [(2, 1, b"0")]),

@@ -55,7 +55,10 @@ void obey(const std::string& line)
         words >> ownAddress;
     } else if (u32 id, mode, zone; order == "subscribe" && words >> id >> mode >> zone) {
         AaSysMbSubscribe(u16(id), ownAddress, mode, zone);
-    } else if (u16 cpid; order == "eu" && words >> cpid) {
+    } else if (u16 cpid; order == "own" && words >> cpid) {
+        AaSysComEuUserRegister(cpid);
+        ownAddress = AaSysComSicadGet(cpid, AaSysComGetOwnNid());
+    } else if (order == "eu" && words >> cpid) {
         printf("%u", AaSysComUserQueryEuid(cpid));
     } else if (order == "path" && std::getline(words >> std::ws, path)) {
         if (void* native = AaFileGetAbsPath(path.c_str())) {

@@ -7,12 +7,11 @@
 #include "Print.h"
 #include "Requests.h"
 #include "TechLogServer.h"
-#include <set>
 
 namespace aaTrbl {
 
 namespace {
-constexpr u32 detectionSeconds = 2, patienceSeconds = 120, oneSecond = 1'000'000;
+constexpr u32 detectionSeconds = 2, inquiryPeriodSeconds = 5, patienceSeconds = 120, oneSecond = 1'000'000;
 
 std::string nameAt(const AaMessage& message, u32 offset)
 {
@@ -48,7 +47,8 @@ void Collection::run()
         return say_("No dynamic cpid available!");
     say_("Inquire techlog clients");
     if (options_.detect) {
-        detect();
+        for (const TAaSysComSicad server : announcedServers())
+            begin(server);
     } else {
         const TAaSysComSicad server = AaSysComSicadGet(AATRBL_STATIC_SERVER_CPID, options_.node);
         say_("Send ghost client registeration for address 0x%X", server);
@@ -64,17 +64,33 @@ void Collection::run()
         say_("AaSysComUserDeregister failed!");
 }
 
-void Collection::detect()
+std::set<TAaSysComSicad> Collection::announcedServers()
 {
     const u32 zone =
         options_.nodes == CollectionOptions::Nodes::Own ? EAaSysMbZone_Local : EAaSysMbZone_Global;
     AaSysMbSubscribe(AATRBL_CLIENT_REGISTER_REQ_MSG, own_->address(), EAaSysMbSubsMode_All, zone);
     AaSysTimeSleep(detectionSeconds, EAaSysTimeScale_Seconds);
     AaSysMbUnsubscribe(AATRBL_CLIENT_REGISTER_REQ_MSG, own_->address(), zone);
-    std::set<TAaSysComSicad> seen;
+    std::set<TAaSysComSicad> servers;
     while (const AaMessage announcement = own_->await({AATRBL_CLIENT_REGISTER_REQ_MSG}, 0))
-        if (const TAaSysComSicad server = announced(announcement); server && seen.insert(server).second)
-            begin(server);
+        if (const TAaSysComSicad server = announced(announcement))
+            servers.insert(server);
+    return servers;
+}
+
+// Another node's daemon withdraws the announcement of a process that was killed, but not its own.
+void Collection::forgetWithdrawn()
+{
+    const std::set<TAaSysComSicad> servers = announcedServers();
+    std::erase_if(filesOf_, [&](const auto& each) {
+        const TAaSysComSicad server = each.first;
+        const auto isNeighbour = [&](TAaSysComSicad s) { return aaSysComNid(s) == aaSysComNid(server); };
+        if (servers.contains(server) || std::ranges::none_of(servers, isNeighbour))
+            return false;
+        say_("Client 0x%X is gone!", server);
+        send(AATRBL_TRANSF_STOP_NOTIF_MSG, 0, server);
+        return true;
+    });
 }
 
 void Collection::converse()
@@ -84,10 +100,14 @@ void Collection::converse()
                 own_->await({AATRBL_FILE_PREPARE_RESP_MSG, AATRBL_FILE_STORE_RESP_MSG}, oneSecond)) {
             answer.id() == AATRBL_FILE_PREPARE_RESP_MSG ? onPrepared(answer) : onStored(answer);
             silentSeconds = 0;
-        } else if (++silentSeconds == patienceSeconds) {
+        } else if (++silentSeconds >= patienceSeconds) {
             return say_("No message events in %d micro seconds!", patienceSeconds * oneSecond);
         } else {
             std::erase_if(filesOf_, [&](const auto& each) { return isGone(each.first, true); });
+            if (options_.detect && !filesOf_.empty() && silentSeconds % inquiryPeriodSeconds == 0) {
+                forgetWithdrawn();
+                silentSeconds += detectionSeconds;
+            }
         }
     }
 }

@@ -5,6 +5,7 @@
 #include "AaTrblMessages.h"
 #include <map>
 #include <optional>
+#include <set>
 #include <string>
 
 namespace aaTrbl {
@@ -30,7 +31,8 @@ public:
     void run();
 
 private:
-    void detect();
+    std::set<TAaSysComSicad> announcedServers();
+    void forgetWithdrawn();
     void converse();
     void endAll();
     void begin(TAaSysComSicad server);
