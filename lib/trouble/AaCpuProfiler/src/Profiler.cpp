@@ -127,7 +127,7 @@ int profileThreads(int id, const char* substr, const char* outputPath)
         const int outcome = cpuThreadProfiler(settings, sampler, thread.id);
         if (outcome == AACPUPROFILER_OK && !outputPath)
             registerToSnapshot();
-        if (id || outcome != AACPUPROFILER_OK)
+        if (id || outcome == AACPUPROFILER_NO_REPORT) // of all threads, some may end meanwhile
             result = outcome;
     }
     return result;
