@@ -7,7 +7,6 @@
 #include "Inbox.h"
 #include "Prefetch.h"
 #include "Print.h"
-#include <sched.h>
 
 using namespace AaRtos;
 
@@ -140,16 +139,13 @@ public:
             me.shortSleeps >= std::max(me.sleepsToTry, minSleepsToTry)) {
             me.shortSleeps = 0;
             me.sleepsToTry = std::clamp(me.sleepsToTry * 2, minSleepsToTry, maxSleepsToTry);
-            const bool realTime = sched_getscheduler(0) != SCHED_OTHER;
-            me.patience = std::clamp(u32(time), usualWait + 1, realTime ? longestRealTimeTry : longestTry);
+            me.patience = std::clamp(u32(time), usualWait + 1, longestTry);
         }
     }
 
 private:
     // On a busy machine it takes a few hundred microseconds until a thread is awake.
     static constexpr u32 usualWait = 5000, longestTry = 200000, shortSleep = 1000000;
-    // Such a thread is awake sooner, and while it tries nothing below its priority runs on its processor.
-    static constexpr u32 longestRealTimeTry = 50000;
     static constexpr u32 minSleepsToTry = 8, maxSleepsToTry = 256; // more after each try that changed nothing
 };
 
