@@ -149,7 +149,8 @@ void unread(u32 count)
 void subscribeOthers()
 {
     for (const u16 cpid : {0x62B, 0x610}) {
-        void* message = AaSysComMsgCreate(0x0BE6, 0, AaSysComSicadGet(AACONFIG_TAG_CPID, AASYSCOM_NODE_LOCAL));
+        void* message =
+            AaSysComMsgCreate(0x0BE6, 0, AaSysComSicadGet(AACONFIG_TAG_CPID, AASYSCOM_NODE_LOCAL));
         AaSysComMsgSendS(&message, AaSysComSicadGet(cpid, AASYSCOM_NODE_LOCAL));
     }
 }

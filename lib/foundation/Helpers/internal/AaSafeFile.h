@@ -17,7 +17,8 @@ struct AaSafeFileOwner {
 // road).
 int aaSafeFileWrite(const std::string& path, std::string_view content, const AaSafeFileOwner& owner = {});
 
-// The whole file. 0, ENOENT when there is none, or the errno of what failed (EFBIG above limit).
+// The whole file. 0, ENOENT when there is none, or the errno of what failed: EFBIG above limit, EINVAL for
+// what is no regular file.
 int aaSafeFileRead(const std::string& path, std::string& content, size_t limit = 64u << 20);
 
 // Exclusive right to read, change and write a file, among all processes that ask the same way. It is bound to

@@ -71,6 +71,14 @@ TEST(Helpers, SafeFileKeepsTheOldOneWhenTheDiskIsFull)
     EXPECT_EQ(1, std::distance(std::filesystem::directory_iterator(node.folder()), {}));
 }
 
+TEST(Helpers, SafeFileDoesNotWaitForTheWriterOfAFifo)
+{
+    TestNodeName node;
+    std::string path = node.folder() + "/fifo", content;
+    ASSERT_EQ(0, mkfifo(path.c_str(), 0600));
+    EXPECT_EQ(EINVAL, aaSafeFileRead(path, content));
+}
+
 TEST(Helpers, ProgramsRunWithoutAShell)
 {
     std::string output;

@@ -12,8 +12,8 @@ namespace {
 
 struct Subscriber {
     TAaSysComSicad address;
-    u32 owner;           // EU that subscribed; 0 on another node
-    bool isTold = false; // all tags there were
+    u32 owner;                      // EU that subscribed; 0 on another node
+    bool isTold = false;            // all tags there were
     std::set<std::string> missed{}; // tags that changed while it left its messages unread
 };
 

@@ -121,12 +121,13 @@ int aaSafeFileWrite(const std::string& path, std::string_view content, const AaS
 int aaSafeFileRead(const std::string& path, std::string& content, size_t limit)
 {
     content.clear();
-    int fd = open(path.c_str(), O_RDONLY | O_CLOEXEC);
+    int fd = open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK); // a FIFO would hold the caller here
     if (fd < 0)
         return errno;
-    int error = 0;
+    struct stat present;
+    int error = fstat(fd, &present) != 0 ? errno : S_ISREG(present.st_mode) ? 0 : EINVAL;
     char block[16384];
-    for (;;) {
+    while (error == 0) {
         ssize_t n = read(fd, block, sizeof block);
         if (n < 0 && errno == EINTR)
             continue;
