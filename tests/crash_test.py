@@ -87,12 +87,20 @@ class Daemon(unittest.TestCase):
                         "ip link set lo up; nc -q1 127.0.0.1 15007"], stdout=subprocess.DEVNULL, check=True,
                        input=command.encode() + b"\r\n")
 
+    def hears_of_a_core(self):
+        subprocess.run(["nsenter", "-t", str(self.daemon.pid), "-n", HANDLER, "0x1011", "!bin!thing", "99", "6",
+                        "1700000000", "-1", "1", f"{self.root}/cores", "1", "5"], stdin=subprocess.DEVNULL, check=True)
+        log = f"{self.root}/rpram/aasyslog/runtime_DEFAULT.bin"
+        for number in (1197, 1198):
+            self.assertTrue(wait_for(lambda: f"message({number}) successfully published" in text(log)), number)
+
     def pattern(self):
         return text("/proc/sys/kernel/core_pattern").split()
 
-    def test_the_pattern_follows_the_node_id(self):
+    def test_the_node_gets_its_id_late(self):
         self.start(lambda text: re.sub(".*startup.ownnid.*\n", "", text))
         self.assertEqual("0x0000", self.pattern()[1])
+        self.hears_of_a_core()
         self.shell("tag -1ps qox.service.aasyscom.ownnid 0x1021")
         self.assertTrue(wait_for(lambda: self.pattern()[1] == "0x1021"), self.pattern())
         self.shell("rad -w 0x10079 5000")
@@ -101,11 +109,7 @@ class Daemon(unittest.TestCase):
     def test_the_node_hears_of_cores(self):
         self.start()
         self.assertEqual(["|/opt/QOX/crashHandler.sh", "0x1011", "%E", "%p", "%s", "%t", "%c"], self.pattern()[:7])
-        subprocess.run(["nsenter", "-t", str(self.daemon.pid), "-n", HANDLER, "0x1011", "!bin!thing", "99", "6",
-                        "1700000000", "-1", "1", f"{self.root}/cores", "1", "5"], stdin=subprocess.DEVNULL, check=True)
-        log = f"{self.root}/rpram/aasyslog/runtime_DEFAULT.bin"
-        for number in (1197, 1198):
-            self.assertTrue(wait_for(lambda: f"message({number}) successfully published" in text(log)), number)
+        self.hears_of_a_core()
 
 
 run()

@@ -5,9 +5,10 @@
 #include "AaSysComMsg.h"
 
 constexpr u16 aaErrorCpid = 0x642;
-// Holds before the node has its id, too.
-constexpr TAaSysComSicad aaErrorAddress = aaSysComAddress(aaErrorCpid, AASYSCOM_NODE_LOCAL);
 constexpr u16 aaErrorPublisherCpid = 0x65C;
+// These hold before the node has its id, too.
+constexpr TAaSysComSicad aaErrorAddress = aaSysComAddress(aaErrorCpid, AASYSCOM_NODE_LOCAL);
+constexpr TAaSysComSicad aaErrorPublisher = aaSysComAddress(aaErrorPublisherCpid, AASYSCOM_NODE_LOCAL);
 
 static_assert(sizeof(SAaErrorCoreDumpInfo) == 532 && offsetof(SAaErrorCoreDumpInfo, pid) == 260 &&
               offsetof(SAaErrorCoreDumpInfo, path) == 272 && offsetof(SAaErrorCoreDumpInfo, valid) == 528);

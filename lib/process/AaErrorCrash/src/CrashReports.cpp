@@ -12,8 +12,7 @@
 
 static bool publish(u32 messageId, const SAaErrorCoreDumpInfo* info)
 {
-    TAaSysComSicad publisher = AaSysComSicadGet(aaErrorPublisherCpid, AaSysComGetOwnNid());
-    void* publication = AaSysMbPrepare(sizeof *info, TAaSysComMsgId(messageId), publisher,
+    void* publication = AaSysMbPrepare(sizeof *info, TAaSysComMsgId(messageId), aaErrorPublisher,
                                        EAaSysMbPublMode_KeptPerPublisher, EAaSysMbZone_Global);
     if (!publication) {
         print.wrn("%s: failed to prepare message(%x) in SysMb", "AaErrorPublishDumpMsg", messageId);
