@@ -43,16 +43,22 @@ auto entriesOf(const Key& key, bool anyMinor)
         serviceList.upper_bound(anyMinor ? withMinor(key, AACONFIG_SVC_ANY_MINOR_SUBSCRIBED) : key));
 }
 
-void dropUnusedEntries(const Key& key)
+void dropUnusedEntries(const Key& key, const char* function = __builtin_FUNCTION())
 {
     const auto all = entriesOf(key, true);
-    for (auto entry = all.begin(); entry != all.end();)
-        entry = entry->second.service || !entry->second.subscribers.empty() ? std::next(entry)
-                                                                            : serviceList.erase(entry);
+    for (auto next = all.begin(); next != all.end();) {
+        const auto entry = next++;
+        if (entry->second.service || !entry->second.subscribers.empty())
+            continue;
+        tellEntry(function, "delete empty service entry", entry->first);
+        serviceList.erase(entry);
+    }
 }
 
 bool scopeMatch(u32 scope, const Record& service)
 {
+    print.dbg("%s: scope '%u', regScope '%u', regNid '0x%04X', eeId '%u', regEeId '%u'", __func__, scope,
+              service.scope, nodeOf(service), AaProEeCurrent(), service.eeId);
     return scope == EAaConfigSvcScope_GLOBAL ||
            (scope == EAaConfigSvcScope_CE ? isOwnNid(nodeOf(service)) : isOfThisProcess(service));
 }
@@ -205,6 +211,7 @@ try {
     const AaMutexLock lock(AaConfigSvcRegMutex);
     if (!serviceList.contains(key)) {
         tellEntry(__func__, "create and add not registered service to local registry list", key);
+        tellEntry(__func__, "add new service request", key);
     } else if (holds(subscribersOf(key), subscriber.sicad)) {
         print.dbg("%s: already subscribeded (name '%s', major version '%u', minor version '0x%X', scope "
                   "'%u', sicad '0x%08X')",

@@ -102,9 +102,16 @@ void join(TAaSysComCpid cpid)
     AaConfigTagRegister(aaTagBrokerServerOnline, SvcRegSysMbServerOnlineListener);
 }
 
+void tellReceived()
+{
+    print.dbg("%s: received message (EuId 0x%x, Cpid 0x%x)", euName, AaProEuCurrent(),
+              AaSysComSicadGetCpid(mySicad));
+}
+
 AaServer::Row row(TAaSysComMsgId id, const char* name, u32 leastPayload, void (*handle)(AaMessage&))
 {
     return {id, leastPayload, [=](AaMessage& message) {
+                tellReceived();
                 print.dbg("%s: received %s message from 0x%08x", euName, name, message.sender());
                 handle(message);
             }};
@@ -130,6 +137,7 @@ u32 AaConfigSvcReg(void*)
             row(AASYSMB_GLOBAL_NODE_LIST_MSG, "AASYSMB_GLOBAL_NODE_LIST_MSG", sizeof(u32), handleNodeList),
         });
     server.onUnknown = [](AaMessage& message) {
+        tellReceived();
         print.wrn("%s: received an unknown message (id 0x%x) from 0x%08x", euName, message.id(),
                   message.sender());
     };

@@ -94,9 +94,16 @@ void handleRequest(const AaMessage& in)
     handle(in.get(), in.payload(), in.size());
 }
 
+void tellReceived()
+{
+    print.dbg("%s: Received message (EuId 0x%x, CpId 0x%04x)", euName, AaProEuCurrent(),
+              AaSysComSicadGetCpid(mySicad));
+}
+
 AaServer::Row row(TAaSysComMsgId id, const char* name, void (*handle)(const AaMessage&))
 {
     return {id, 0, [=](AaMessage& in) {
+                tellReceived();
                 print.dbg("%s: Received %s message from 0x%08x", euName, name, in.sender());
                 try {
                     handle(in);
@@ -197,6 +204,7 @@ u32 AaConfigTagThread(void*)
     print.inf("%s: running (EuId 0x%x, CpId 0x%04x)!", __func__, AaProEuCurrent(), cpid);
     AaServer server(print, euName, rows());
     server.onUnknown = [](AaMessage& in) {
+        tellReceived();
         print.wrn("%s: Received an unknown message (id 0x%04x) from 0x%08x", euName, in.id(), in.sender());
     };
     // The master may not have been there.
