@@ -220,6 +220,8 @@ bool poolHasLargeBlocks()
 {
     if (rtos_ipcZone == nullptr || !attached() || zoneHasTwoLargeBlocks()) [[likely]]
         return true;
+    if (rtos_isInterrupted()) // by this signal's handler, maybe with the zone half changed
+        return false;
     gatherPool();
     return zoneHasTwoLargeBlocks();
 }
