@@ -90,6 +90,9 @@ class Capture(unittest.TestCase):
                 courier.send(CONTROLLER, message, b"ab")
             self.assertEqual(NO_DEVICE, unpack(courier.ask(CONTROLLER, 0x141C, b"x" * 208, 0x141E))[1])
             request = struct.pack("=20s20sIHxxIIII", b"lo", b"/../../an EU:1", 9000, 23430, 2, 1, 0, 1)
+            courier.order("pose", 0x10210700)  # another node has no business here
+            courier.send(CONTROLLER, 0x141B, request)
+            courier.order("pose", courier.address)
             self.assertEqual(STARTED, unpack(courier.ask(CONTROLLER, 0x141B, request, 0x141E))[1])
             self.assertEqual(ENDED, unpack(courier.receive(0x141E).payload)[1])
             self.assertEqual([], packets(file_of(23430)))

@@ -1,11 +1,11 @@
-// The account service obeys its own node only, and knows a node by the sender in the header, where a peer can
-// write what it likes. So links and gateways ask here before they hand a message to the router. The test port
-// does not: it speaks in the node's name by design.
+// The account service and the packet capture obey their own node only, and know a node by the sender in the
+// header, where a peer can write what it likes. So links and gateways ask here before they hand a message to
+// the router. The test port does not: it speaks in the node's name by design.
 #pragma once
 #include "AaSysCom.h"
 
-inline constexpr TAaSysComCpid aaSysComAccountServiceCpid = 0x63E;
+inline constexpr TAaSysComCpid aaSysComAccountServiceCpid = 0x63E, aaSysComPacketCaptureCpid = 0x655;
 
-// True, with a warning and a drop record of dropper (the door's CPID), when a header from outside is for that
-// service and names a sender on this node. The caller throws the message away.
+// True, with a warning and a drop record of dropper (the door's CPID), when a header from outside is for such
+// a service and names a sender on this node. The caller throws the message away.
 bool aaSysComIsImpostor(const void* header, TAaSysComCpid dropper);

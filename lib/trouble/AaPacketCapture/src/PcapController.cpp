@@ -90,8 +90,7 @@ std::optional<TAaProEuId> onlyOneToStop(const PacketCapture& capture, const SAaP
                                         TAaSysComSicad requester)
 {
     if (i32(limits.numOfPacketsToCapture) > 0 || i32(limits.captureFileSizeBytes) > 0 ||
-        limits.captureTimeSec || capture.getDumpFileName().empty() ||
-        AaSysComSicadGetNid(requester) != AaSysComGetOwnNid())
+        limits.captureTimeSec || capture.getDumpFileName().empty())
         return {};
     return AaSysComUserQueryEuid(AaSysComSicadGetCpid(requester));
 }
@@ -161,6 +160,9 @@ private:
 template <class Request>
 void PcapController::onStartCapture(const Request& request, TAaSysComSicad sender)
 {
+    if (AaSysComSicadGetNid(sender) != AaSysComGetOwnNid()) // what it sees is the node's own
+        return print.wrn("PcapController::%s: Request of another node refused, sender=0x%x", __func__,
+                         sender);
     const Requester requester{sender, request.captureId};
     const std::string device = textOf(request.interface);
     try {

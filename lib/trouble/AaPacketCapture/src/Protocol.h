@@ -3,10 +3,11 @@
 #include "AaFeaturePrint.h"
 #include "AaPacketCapture.h"
 #include "AaSysCom.h"
+#include "AaSysComImpostor.h"
 #include <atomic>
 #include <string>
 
-#define AAPACKETCAPTURE_CPID 0x655
+#define AAPACKETCAPTURE_CPID aaSysComPacketCaptureCpid
 #define AAPACKETCAPTURE_START_SIMPLE_CAPTURE_REQ_MSG 0x141B
 #define AAPACKETCAPTURE_START_COMPLEX_CAPTURE_REQ_MSG 0x141C
 #define AAPACKETCAPTURE_STOP_CAPTURE_IND_MSG 0x141D /* u32: the capture's id */

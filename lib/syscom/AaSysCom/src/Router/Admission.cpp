@@ -105,7 +105,8 @@ bool aaSysComIsAdmissible(const void* bytes, size_t receivedBytes)
 
 bool aaSysComIsImpostor(const void* header, TAaSysComCpid dropper)
 {
-    if (aaSysComCpid(aaMsg::receiver(header)) != aaSysComAccountServiceCpid) [[likely]]
+    const u16 service = aaSysComCpid(aaMsg::receiver(header));
+    if (service != aaSysComAccountServiceCpid && service != aaSysComPacketCaptureCpid) [[likely]]
         return false;
     const u16 claimed = aaSysComNid(aaMsg::sender(header));
     if (claimed != AASYSCOM_NODE_LOCAL && claimed != aaSysComOwnNid())
