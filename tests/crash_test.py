@@ -91,6 +91,7 @@ class Daemon(unittest.TestCase):
         subprocess.run(["nsenter", "-t", str(self.daemon.pid), "-n", HANDLER, "0x1011", "!bin!thing", "99", "6",
                         "1700000000", "-1", "1", f"{self.root}/cores", "1", "5"], stdin=subprocess.DEVNULL, check=True)
         log = f"{self.root}/rpram/aasyslog/runtime_DEFAULT.bin"
+        self.assertTrue(wait_for(lambda: "CORE_DUMP_STARTED_IND_MSG received" in text(log)))
         for number in (1197, 1198):
             self.assertTrue(wait_for(lambda: f"message({number}) successfully published" in text(log)), number)
 

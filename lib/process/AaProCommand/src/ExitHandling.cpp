@@ -174,7 +174,7 @@ u32 AaProCmdExecCoreDumpMsgSubscribe()
         print.wrn("%s: Can't obtain cpid!", step);
         return 2;
     }
-    const TAaSysComSicad own = AaSysComSicadGet(cpid, AaSysComGetOwnNid());
+    const TAaSysComSicad own = AaSysComSicadGet(cpid, AASYSCOM_NODE_LOCAL);
     if (AaSysMbSubscribe(AAERROR_CORE_DUMP_STARTED_IND_MSG, own, EAaSysMbSubsMode_NewOnly,
                          EAaSysMbZone_Local)) {
         print.err("%s: Can't subscribe to AaSysMb for message: AAERROR_CORE_DUMP_STARTED_IND_MSG", step);
