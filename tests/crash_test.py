@@ -106,6 +106,9 @@ class Daemon(unittest.TestCase):
         self.assertTrue(wait_for(lambda: self.pattern()[1] == "0x1021"), self.pattern())
         self.shell("rad -w 0x10079 5000")
         self.assertTrue(wait_for(lambda: self.pattern()[7] == "5"), self.pattern())
+        log = f"{self.root}/rpram/aasyslog/runtime_DEFAULT.bin"
+        self.assertTrue(wait_for(lambda: "publishMessage: msgId=0x1535" in text(log)))
+        self.assertNotIn("Service initialization failed", text(log))
 
     def test_the_node_hears_of_cores(self):
         self.start()

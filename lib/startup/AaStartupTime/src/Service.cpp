@@ -1,5 +1,6 @@
 // The daemon's EU that keeps the checkpoints. It alone touches them, so there is no lock.
 #include "Service.h"
+#include "AaConfigReadiness.h"
 #include "AaConfigTag.h"
 #include "AaPEXO.h"
 #include "AaSysComServer.h"
@@ -263,6 +264,7 @@ u32 AaStartupTimeServiceThread(void* quotaBytes)
         return 0;
     }
     ServiceManager manager(aaLoad<u64>(quotaBytes));
+    aaConfigAwait(AaConfigOwnNidSem); // the address that is published has the node's id
     if (publishMessage(AASTARTUPTIME_SERVICE_AVAILABLE_IND_MSG, EAaSysMbPublMode_KeptPerPublisher))
         manager.serviceMessages();
     else
