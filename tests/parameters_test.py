@@ -127,6 +127,14 @@ class Failures(ConfigTest):
         self.assertEqual([0], here("change", EVERYWHERE, PERSISTENT, 84, 1))
         self.assertEqual("0x540002 = 3\n", file(FIRST, "rom/swconfig.txt"))
 
+    def test_a_slave_that_does_not_read_does_not_fill_the_pool(self):
+        setter, silent = self.process(FIRST, 86), self.process(FIRST)
+        silent("send", MASTER, 0x08D0, 86, 11)
+        refused = next(value for value in range(1, 1000) if setter("master", key(86), value) == [10])
+        self.assertGreater(refused, 400)
+        silent.end()
+        self.assertEqual([0], setter("master", key(86), 1))
+
     def test_wrong_requests_get_their_status(self):
         asker = self.process(FIRST, 78)
         for words, result in (((EVERYWHERE, 0, 78), 1), ((EVERYWHERE, 8), 1), ((EVERYWHERE, 1, 105), 1),

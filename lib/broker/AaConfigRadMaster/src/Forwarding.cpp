@@ -1,8 +1,10 @@
 // Passing requests on to the slaves.
 #include "AaClock.h"
 #include "AaSysComAsk.h"
+#include "AaSysComPoolRoom.h"
 #include "Print.h"
 #include "RadProxy.h"
+#include <unistd.h>
 
 namespace AaConfig::Rad::Proxy {
 namespace {
@@ -33,6 +35,19 @@ AaMessage receiveAnswer(u32 microseconds)
 }
 
 } // namespace
+
+bool RadProxy::doSlavesKeepUp(u32 domain) const
+{
+    const u64 end = aaNow() + aaSecond;
+    for (const TAaSysComSicad slave : slavesOf(domain))
+        for (; !aaSysComKeepsUp(slave); usleep(1000))
+            if (aaNow() >= end) {
+                print.wrn("%s: slave 0x%08X leaves its messages unread, change of domain 0x%X refused",
+                          __func__, slave, domain);
+                return false;
+            }
+    return true;
+}
 
 bool RadProxy::sendSet(AaMessage set, TAaSysComSicad sender)
 {

@@ -28,6 +28,8 @@ public:
     void removeDeadSlaves();
 
     const Slaves& slavesOf(u32 domain) const;
+    // False when one of them goes on leaving its messages unread. A change for it would only fill the pool.
+    bool doSlavesKeepUp(u32 domain) const;
     std::vector<u32> serialize() const; // SAaConfigGetMasterDomainRsp
 
     // These pass a valid request on; the sets wait for an answer and give its status.

@@ -88,9 +88,10 @@ void RadMaster::handleSetParamsReq(AaMessage& message)
         return print.wrn("%s: Invalid parameter in AACONFIG_RAD_SET_PARAMS_REQ_MSG received from 0x%X "
                          "domain=%u noOfParams=%u",
                          __func__, sender, request.domain, request.noOfParams);
-    const SAaConfigSetRadParamsResp response{
-        request.domain, set(message) ? proxy_.informDomainSlavesAboutParamsChange(message)
-                                     : u32(EAaConfigRadParamStatus_Failed)};
+    const SAaConfigSetRadParamsResp response{request.domain,
+                                             proxy_.doSlavesKeepUp(request.domain) && set(message)
+                                                 ? proxy_.informDomainSlavesAboutParamsChange(message)
+                                                 : u32(EAaConfigRadParamStatus_Failed)};
     print.dbg("%s: Sending AACONFIG_RAD_SET_PARAMS_RESP_MSG to 0x%X domain=%u status=%u", __func__, sender,
               response.domain, response.status);
     if (!message.replyWith(AACONFIG_RAD_SET_PARAMS_RESP_MSG, response).send())
@@ -106,7 +107,8 @@ void RadMaster::handleSyncNodeParamsReq(AaMessage& message)
         return print.err(
             "%s: Invalid payload size=%u in AACONFIG_RAD_SYNC_NODE_PARAMS_REQ_MSG received from 0x%X",
             __func__, message.size(), message.sender());
-    proxy_.informDomainSlavesAboutParamsChangeSync(message);
+    if (proxy_.doSlavesKeepUp(message.as<SetReq>().domain))
+        proxy_.informDomainSlavesAboutParamsChangeSync(message);
 }
 
 void RadMaster::handleExtSetReq(AaMessage& message)
@@ -116,7 +118,7 @@ void RadMaster::handleExtSetReq(AaMessage& message)
     print.dbg("%s: AACONFIG_RAD_PARAMS_EXT_SET_REQ_MSG for domain 0x%X, receiver 0x%X, sender 0x%X", __func__,
               request.domain, message.receiver(), message.sender());
     SAaConfigSetRadParamsResp response{request.domain, EAaConfigRadParamStatus_Failed};
-    if (isValid(request, params.has_value()) &&
+    if (isValid(request, params.has_value()) && proxy_.doSlavesKeepUp(request.domain) &&
         (request.scope == EAaConfigRadScope_Local ||
          change(request.variant, request.mask, request.domain, *params,
                 ExtSICSource(message.sender(), request.mask))))
