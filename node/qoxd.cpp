@@ -19,6 +19,7 @@
 #include <fcntl.h>
 #include <filesystem>
 #include <fstream>
+#include <malloc.h>
 #include <memory>
 #include <sstream>
 #include <string>
@@ -116,6 +117,9 @@ int main(int argc, char** argv)
         fprintf(stderr, "usage: %s EARLY.xml [APPDEF]\n", argv[0]);
         return 2;
     }
+    // Left alone, the allocator raises this limit when a large block is freed. From then on each thread's heap
+    // keeps what one snapshot needed.
+    mallopt(M_MMAP_THRESHOLD, 128 * 1024);
     if (const char* fault = realpath(argv[1], early) ? faultOfEarlyFile(early) : strerror(errno)) {
         fprintf(stderr, "qoxd: early configuration file %s: %s\n", argv[1], fault);
         return 2;

@@ -146,8 +146,9 @@ class Endurance(unittest.TestCase):
             on(node, "life", "1", IDS[0], "stop").communicate()
             wait_for(lambda: "StatsE" not in ask(node, "rtoseu -c"), 20)  # it helps to start
             wait_for(lambda: "AaSysInfoCPUCe" in ask(node, "rtoseu -c"), 20)
+        few = [sizes(node) for node in NODES]  # without what a snapshot needs
         self.assertTrue(self.snapshot(NODES[0], "-a"))
-        before = [(state(node), messages(node), sizes(node)) for node in NODES]
+        before = [(state(node), messages(node)) for node in NODES]
         self.killed, self.wrong = 0, []
         witnesses = [Witness(node, *IDS) for node in NODES]
         runners = self.start_living(4, NODES, lambda: self.killed >= KILLS)
@@ -156,10 +157,10 @@ class Endurance(unittest.TestCase):
         self.assertEqual(([], [[], []]), (self.wrong, [witness.end() for witness in witnesses]))
         self.assertTrue(self.snapshot(NODES[1]))  # forgets that node's dead, for whom the next would wait
         self.assertTrue(self.snapshot(NODES[0], "-a"))
-        for node, (wanted, kept, few) in zip(NODES, before):
+        for node, (wanted, kept), old_sizes in zip(NODES, before, few):
             self.assertComesBack(wanted, node)
             self.assertTrue(wait_for(lambda: not messages(node) - kept), f"left in the pool: {messages(node) - kept}")
-            for kind, old, new in zip(("descriptors", "threads", "timers", "megabytes"), few, sizes(node)):
+            for kind, old, new in zip(("descriptors", "threads", "timers", "megabytes"), old_sizes, sizes(node)):
                 self.assertLess(new, old + 5, kind)
 
     def assertComesBack(self, wanted, node):
