@@ -102,13 +102,14 @@ class Daemon(unittest.TestCase):
         self.start(lambda text: re.sub(".*startup.ownnid.*\n", "", text))
         self.assertEqual("0x0000", self.pattern()[1])
         self.hears_of_a_core()
-        self.shell("tag -1ps qox.service.aasyscom.ownnid 0x1021")
-        self.assertTrue(wait_for(lambda: self.pattern()[1] == "0x1021"), self.pattern())
+        self.shell("tag -1ps qox.service.aasyscom.ownnid 0x1011")
+        self.assertTrue(wait_for(lambda: self.pattern()[1] == "0x1011"), self.pattern())
         self.shell("rad -w 0x10079 5000")
         self.assertTrue(wait_for(lambda: self.pattern()[7] == "5"), self.pattern())
         log = f"{self.root}/rpram/aasyslog/runtime_DEFAULT.bin"
         self.assertTrue(wait_for(lambda: "publishMessage: msgId=0x1535" in text(log)))
         self.assertNotIn("Service initialization failed", text(log))
+        self.assertTrue(wait_for(lambda: "isMasterNode set to 1, ownNid = 0x1011" in text(log)))
 
     def test_the_node_hears_of_cores(self):
         self.start()

@@ -183,6 +183,8 @@ void handleOwnNid(CSyslogService& service, AaMessage&)
     service.ownAddress = AaSysComSicadGet(AaSysComSicadGetCpid(before), AaSysComGetOwnNid());
     selfPrint(Inf, "%s oldSyscom=0x%X syscomAddress=0x%X", "CSyslogService_HandleOwnNidReadyIndMsg", before,
               service.ownAddress);
+    if (!IsMasterNode())
+        SetMasterNode(); // the master's id may have been known first
 }
 
 void handleCeName(CSyslogService&, AaMessage&)
