@@ -1,8 +1,9 @@
 """The message broker's global zone between two whole nodes, one of which dies and comes back."""
-import os, signal, subprocess, sys, threading, time, unittest
+import os, re, signal, subprocess, sys, threading, time, unittest
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
 from node import Application, log, run, wait_for
+from shell import ask
 
 NODES = [os.path.normpath(f"{os.environ.get('QOX_NODE')}/../node{number}") for number in (1, 2)]
 
@@ -65,6 +66,12 @@ class GlobalZone(unittest.TestCase):
             victim.end()  # without unsubscribing
             On(NODES[0], "online", "publish", id, "3", "15", "prize").end()
             self.assertEqual((["1", "1", "prize"], 0), On(taker, "online", "subscribe", id, "0", "15", "receive", "1").end())
+
+    def test_every_node_prints_what_the_server_knows(self):
+        for node in ("0x1011", "0x1021"):
+            for option, expected in (("-nlx", r"2\. 0x1021 .* OK\r\n"), ("-sl", r"Node 0x1021\r\n-+\r\n  pub: customer=0x1021"),
+                                     ("-si", r"start: 0d 00:[^$]*\nMax processing=.* apf=0x0 time=20\d\d-")):
+                self.assertTrue(wait_for(lambda: re.search(expected, ask(f"mb {option}#{node}")), 20), (node, option))
 
 
 run(nodes=2)

@@ -100,7 +100,7 @@ class Frames(unittest.TestCase):
             return status == 0 and ours == theirs == later
 
         self.assertTrue(wait_for(is_in_step, 20))
-        self.assertEqual((100, 0), struct.unpack("=QI", block(2)[136:148]))
+        self.assertIn(block(2)[136:148], [struct.pack(order + "QI", 100, 0) for order in "<>"])
 
     def test_the_pps_task_gets_the_second(self):
         self.assertEqual(0, self.clocks("task", "pps"))  # it reports that nobody can use it

@@ -51,7 +51,8 @@ void waitForStop(CTbtsTestCase*)
 // Starts a test that is not there, then "add", at the service that its parameter names.
 void chain(CTbtsTestCase*)
 {
-    const u32 service = *static_cast<u32*>(AaTbtsTestcaseGetParametersPtr()), terms[] = {0, 3};
+    const u32 service = *static_cast<u32*>(AaTbtsTestcaseGetParametersPtr());
+    const u8 terms[8] = {3}; // the same in every byte order
     const u32 refused = AaTbtsTestControlStart(service, "demo", "none", 0, nullptr);
     const u32 started = AaTbtsTestControlStart(service, "demo", "add", sizeof terms, terms);
     AaTbtsTestcaseSetResultStatus(!refused && started &&

@@ -1,6 +1,7 @@
 // The registry's EU, its start and its stop.
 #include "AaConfigReadiness.h"
 #include "AaConfigTag.h"
+#include "AaForeignWords.h"
 #include "AaMem.h"
 #include "AaStartupMode.h"
 #include "AaSysComServer.h"
@@ -46,6 +47,10 @@ void SvcRegSysMbServerOnlineListener(const char*, const void* value, u32 length)
 void handleSvcGetReq(AaMessage& message)
 {
     using Response = SAaConfigSvcGetServiceResp;
+    constexpr u32 nameSize = sizeof SAaConfigSvcGetServiceReq::name; // words follow, also in the answer
+    const bool isForeign = aaIsForeignNumber(message, message.as<SAaConfigSvcGetServiceReq>().scope);
+    if (isForeign)
+        aaTurnWords(message, nameSize);
     const auto request = message.as<SAaConfigSvcGetServiceReq>();
     const std::string name(request.name, aaTextLength(request.name, sizeof request.name));
     print.dbg("%s: name %s", __func__, name.c_str());
@@ -63,6 +68,8 @@ void handleSvcGetReq(AaMessage& message)
         aaStore(reply.payload(), request);
         std::copy_n(reinterpret_cast<const u8*>(found), foundSize,
                     reply.payload() + offsetof(Response, result));
+        if (isForeign)
+            aaTurnWords(reply, nameSize);
     }
     AaMemUnRef(&found);
     if (!reply.send(AaSysComSicadGet(AACONFIG_SVC_REG_CPID, AaSysComGetOwnNid())))

@@ -149,8 +149,10 @@ void AaMbServer::sendInformation(void* request)
     print(dbg(), "%s: Received AASYSMB_INFO_REQ_MSG from 0x%08X infoId=0x%X size=%u", function, sender,
           head.infoId, size);
 
+    // A node of the other byte order turns the answer itself.
+    const u32 infoId = head.infoId == aaSwap(aaMbInfoNodes) ? aaMbInfoNodes : head.infoId;
     bool sent = false;
-    if (head.infoId == aaMbInfoStatistics) {
+    if (infoId == aaMbInfoStatistics) {
         const u64 upTime =
             AaSysTime64ScaleToLogicalTime(AaTicks64Get() - startTicks_, EAaSysTimeScale_Microseconds);
         stats_.upTimeLow = u32(upTime);
@@ -161,7 +163,7 @@ void AaMbServer::sendInformation(void* request)
         } answer = {head, stats_};
         static_assert(sizeof answer == 340);
         sent = respond(AASYSMB_INFO_RESP_MSG, &answer, sizeof answer, sender);
-    } else if (head.infoId == aaMbInfoNodes) {
+    } else if (infoId == aaMbInfoNodes) {
         const SAaSysMbNodesHead nodesHead = {head, u32(nodes_.size()), sizeof(SAaSysMbNodeInfo), {}};
         std::vector<u8> answer(sizeof nodesHead + nodes_.size() * sizeof(SAaSysMbNodeInfo));
         u8* next = answer.data();

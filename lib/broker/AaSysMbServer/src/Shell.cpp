@@ -119,8 +119,13 @@ std::optional<Payload> askInformation(u32 infoId, size_t headSize)
     return answer;
 }
 
+struct NodeList {
+    std::vector<u32> nodes;
+    bool isForeign; // the server has the other byte order
+};
+
 // The connected nodes, from the broker's own publication. Prints what went wrong.
-std::optional<std::vector<u32>> nodeList()
+std::optional<NodeList> nodeList()
 {
     const AaAsker asker;
     if (!asker) {
@@ -133,7 +138,8 @@ std::optional<std::vector<u32>> nodeList()
         return {};
     }
     const AaMessage list = asker.await({AASYSMB_GLOBAL_NODE_LIST_MSG}, answerUs);
-    if (aaIsForeignNumber(list, list.as<u32>()))
+    const bool isForeign = aaIsForeignNumber(list, list.as<u32>());
+    if (isForeign)
         aaTurnWords(list);
     const auto payload = payloadOf(list);
     if (!payload) {
@@ -149,17 +155,17 @@ std::optional<std::vector<u32>> nodeList()
     std::vector<u32> nodes(count);
     if (count != 0)
         memcpy(nodes.data(), payload->data() + sizeof(u32), count * sizeof(u32));
-    return nodes;
+    return NodeList{std::move(nodes), isForeign};
 }
 
 void printNodeList()
 {
-    if (const auto nodes = nodeList()) {
+    if (const auto list = nodeList()) {
         say.timestamp();
         printEmptyLine();
         say("Node list");
         say("---------");
-        for (const u32 node : *nodes)
+        for (const u32 node : list->nodes)
             say("0x%04x", node);
     }
     printEmptyLine();
@@ -167,16 +173,18 @@ void printNodeList()
 
 void printServerRecords()
 {
-    const auto nodes = nodeList();
-    if (!nodes)
+    const auto list = nodeList();
+    if (!list)
         return;
     say.timestamp();
-    for (const u32 node : *nodes) {
-        const u16 request[] = {u16(node), 0};
+    for (const u32 node : list->nodes) {
+        const u16 id = u16(node), request[] = {list->isForeign ? aaSwap(id) : id, 0};
         const auto answer = ask(nodeData, request, sizeof request, server(), answerUs);
         SAaSysMbNodeDataHead head = {};
         if (answer && answer->size() >= sizeof head)
             head = aaLoad<SAaSysMbNodeDataHead>(answer->data());
+        if (list->isForeign)
+            aaTurn(head.nodeId, head.publications, head.subscriptions);
         const u64 records = u64(head.publications) + head.subscriptions;
         if (!answer || !aaFits(answer->size(), sizeof head, sizeof(SAaSysMbNodeRecord), records)) {
             say("Failed to get SysMb server data for node 0x%04X", node);
@@ -186,8 +194,10 @@ void printServerRecords()
         say("Node 0x%04x", head.nodeId);
         say("-----------");
         for (u64 i = 0; i < records; ++i) {
-            const auto record =
+            auto record =
                 aaLoad<SAaSysMbNodeRecord>(answer->data() + sizeof head + i * sizeof(SAaSysMbNodeRecord));
+            if (list->isForeign)
+                aaTurn(record.sicad, record.msgId, record.mode);
             say("  %s: customer=0x%08x, msgId=0x%04x, mode=0x%04x", i < head.publications ? "pub" : "sub",
                 record.sicad, record.msgId, record.mode);
         }
@@ -221,6 +231,27 @@ void printLocalRecords()
             record[3]);
 }
 
+template <class... Record>
+void turnRecords(Record&... records)
+{
+    (aaTurn(records.year, records.second, records.msgId, records.millisecond, records.sender,
+            records.receiver, records.size, records.format),
+     ...);
+}
+
+// The server has just handled a message, so there is a year, and its wrong order is no year.
+void toHostOrder(SAaSysMbServerStats& s)
+{
+    const auto isYear = [](u16 year) { return year >= 1970 && year <= 2106; };
+    if (const u16 year = s.maxProcessingMessage.year; isYear(year) || !isYear(aaSwap(year)))
+        return;
+    aaTurn(s.upTimeLow, s.upTimeHigh, s.received, s.unknown, s.logDbg, s.logInf, s.logWrn, s.logErr, s.logVip,
+           s.apiMessages, s.apiErrors, s.maxProcessingUs, s.destroyed, s.invalidSubs, s.invalidPubs,
+           s.nodesRemoved, s.invalidNodes, s.invalidModes);
+    turnRecords(s.lastApiMessage, s.lastApiError, s.lastUnknown, s.maxProcessingMessage, s.lastInvalidSubs,
+                s.lastInvalidPubs, s.lastNodeRemoved, s.lastInvalidNode, s.lastInvalidMode);
+}
+
 void printRecord(const char* what, const SAaSysMbMessageRecord& r)
 {
     say("%s id=0x%04X snd=0x%08X rcv=0x%08X size=%5.5u apf=0x%X time=%04u-%02u-%02u %02u:%02u:%02u.%03u",
@@ -246,6 +277,7 @@ void printStatistics()
     SAaSysMbServerStats stats = {};
     memcpy(&stats, answer->data() + sizeof(SAaSysMbInfoHead),
            std::min(sizeof stats, answer->size() - sizeof(SAaSysMbInfoHead)));
+    toHostOrder(stats);
     const u64 seconds = (u64(stats.upTimeHigh) << 32 | stats.upTimeLow) / 1000000;
     constexpr auto* line = "---------------------------------";
     say("%s", line);
@@ -297,6 +329,9 @@ void printNodesExtended()
     SAaSysMbNodesHead head = {};
     if (answer)
         head = aaLoad<SAaSysMbNodesHead>(answer->data());
+    const bool isForeign = u16(head.nodeSize) == 0; // a small number in the server's byte order
+    if (isForeign)
+        aaTurn(head.nodes, head.nodeSize);
     if (!answer || head.nodeSize < sizeof(SAaSysMbNodeInfo) ||
         !aaFits(answer->size(), sizeof head, head.nodeSize, head.nodes)) {
         say("%s", unreadable);
@@ -311,7 +346,12 @@ void printNodesExtended()
     say("  No.   NODE CONNECTING       CONNECTED_AT_TIME SV VR VS  RST   SS/PS   SB/PB SBA/PBA RCV:EXP  NS "
         "EV_ID");
     for (u32 i = 0; i < head.nodes; ++i) {
-        const auto n = aaLoad<SAaSysMbNodeInfo>(answer->data() + sizeof head + size_t(i) * head.nodeSize);
+        auto n = aaLoad<SAaSysMbNodeInfo>(answer->data() + sizeof head + size_t(i) * head.nodeSize);
+        if (isForeign)
+            aaTurn(n.flags, n.nodeId, n.connectingMs, n.year, n.second, n.indicationCount, n.millisecond,
+                   n.subscriptions, n.publications, n.bufferedSubsBeforeCheck, n.bufferedPubsBeforeCheck,
+                   n.bufferedSubsAfterCheck, n.bufferedPubsAfterCheck, n.reportedSent, n.reportedNotSent,
+                   n.eventId);
         const bool announced = n.flags & 1, checked = n.flags & 2, passed = n.flags & 4;
         char time[48];
         snprintf(time, sizeof time, "%04u-%02u-%02u %02u:%02u:%02u.%03u", n.year, n.month, n.day, n.hour,

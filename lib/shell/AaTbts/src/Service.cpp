@@ -1,5 +1,6 @@
 #include "Service.h"
 #include "AaClock.h"
+#include "AaForeignWords.h"
 #include "AaSysComServer.h"
 
 namespace tbts {
@@ -47,11 +48,48 @@ bool holds(const AaMessage& message, size_t head, u32 size)
     return false;
 }
 
+// What the services of two nodes tell each other when a test starts one on the other node. Nothing marks its
+// byte order.
+void turnForeignWords(AaMessage& message)
+{
+    const auto turn = [&](u32 offset, u32 words) {
+        for (; words--; offset += sizeof(u32))
+            aaStore(message.payload() + offset, aaSwap(message.as<u32>(offset)));
+    };
+    const u32 first = message.as<u32>();
+    switch (message.id()) {
+    case TBTS_START_TEST_REQ_MSG:
+        if (constexpr u32 at = offsetof(STbtsStartTestReq, parameterSize);
+            aaIsForeignNumber(message, message.as<u32>(at)))
+            turn(at, 1);
+        break;
+    case TBTS_START_TEST_RESP_MSG:
+        if (const auto started = message.as<STbtsStartTestResp>();
+            aaIsForeignNumber(message, started.status) || aaIsForeignAddress(message, started.runningId))
+            turn(offsetof(STbtsStartTestResp, status), 2);
+        break;
+    case TBTS_STOP_TEST_REQ_MSG: // a test of this node
+        if (!runnerOf(first) && runnerOf(aaSwap(first)))
+            turn(0, 1);
+        break;
+    case TBTS_TEST_TRACE_IND_MSG:
+    case TBTS_TEST_COMPLETE_IND_MSG:
+    case TBTS_TEST_RESULT_IND_MSG:
+        if (aaIsForeignAddress(message, first))
+            turn(0, message.id() == TBTS_TEST_RESULT_IND_MSG ? 3 : 2);
+        break;
+    default:
+        break;
+    }
+}
+
 // The number in a tool's request is converted; other messages of a foreign order are refused.
 bool toHostOrder(AaMessage& message)
 {
-    if (AaSysComIsHostAndMsgEndianSame(message.get()))
+    if (AaSysComIsHostAndMsgEndianSame(message.get())) {
+        turnForeignWords(message);
         return true;
+    }
     const TAaSysComMsgId id = message.id();
     if (id != TBTS_START_TEST_REQ_MSG && id != TBTS_STOP_TEST_REQ_MSG && id != TBTS_SUBSYSTEM_LIST_REQ_MSG &&
         id != TBTS_TESTCASE_LIST_REQ_MSG) {

@@ -16,9 +16,14 @@ inline bool aaIsForeignAddress(const AaMessage& message, TAaSysComSicad word)
     return AaSysComSicadGetNid(word) != sender && AaSysComSicadGetNid(aaSwap(word)) == sender;
 }
 
-// Of a payload that holds nothing but words.
-inline void aaTurnWords(const AaMessage& message)
+// Of a payload that holds nothing but words from there on.
+inline void aaTurnWords(const AaMessage& message, u32 from = 0)
 {
-    for (u32 at = 0; aaFits(message.size(), at, sizeof(u32), 1); at += sizeof(u32))
+    for (u32 at = from; aaFits(message.size(), at, sizeof(u32), 1); at += sizeof(u32))
         aaStore(message.payload() + at, aaSwap(message.as<u32>(at)));
+}
+template <class... Field>
+void aaTurn(Field&... fields)
+{
+    ((fields = aaSwap(fields)), ...);
 }

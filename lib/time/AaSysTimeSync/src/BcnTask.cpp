@@ -1,9 +1,11 @@
 // Every node's BCN task: takes over the master's frame number, UTC, zone and CDMA values.
+#include "AaForeignWords.h"
 #include "AaPEXO.h"
 #include "AaSysComServer.h"
 #include "AaSysTimeState.h"
 #include "AaSysTimeZone.h"
 #include "Frames.h"
+#include <bit>
 #include <chrono>
 
 using namespace frames;
@@ -115,7 +117,12 @@ EAaSysTimeSyncStatus apply(Block& block, const SAaSysTimeSyncNodeReq& request)
 
 void synchroniseNode(const AaMessage& message)
 {
-    const auto request = message.as<SAaSysTimeSyncNodeReq>();
+    const bool isForeign = aaIsForeignNumber(message, message.as<SAaSysTimeSyncNodeReq>().utc.year);
+    if (isForeign)
+        aaTurnWords(message);
+    auto request = message.as<SAaSysTimeSyncNodeReq>();
+    if (isForeign)
+        request.cdmaTimeOffset = std::rotl(request.cdmaTimeOffset, 32);
     SAaSysTimeSyncNodeResp reply = {.bcnAtRequest = wordsOf(AaSysTimeBcnGetFromSw()), .trId = request.trId};
     bcnPrint.dbg("%s(): Received SYNC_NODE_REQ_MSG, local bcn: 0x%llx", task,
                  Long(bcnOf(reply.bcnAtRequest)));
@@ -132,7 +139,10 @@ void synchroniseNode(const AaMessage& message)
     reply.tickRate = AaTickResolutionGet();
     reply.bcnAtReply = wordsOf(AaSysTimeBcnGetFromSw());
     bcnPrint.dbg("%s(): end bcn: 0x%llx", task, Long(bcnOf(reply.bcnAtReply)));
-    message.replyWith(SYNC_NODE_RESP_MSG, reply).send();
+    AaMessage answer = message.replyWith(SYNC_NODE_RESP_MSG, reply);
+    if (isForeign)
+        aaTurnWords(answer);
+    answer.send();
     AaSysTimeOsTimeSyncImp();
 }
 

@@ -3,6 +3,7 @@
 #include "System/SystemLog.h"
 #include "ForeignPrints.h"
 #include "AaConfigTag.h"
+#include "AaForeignWords.h"
 #include "AaSeverity.h"
 #include "Notify.h"
 #include "Print/Pipeline.h"
@@ -139,6 +140,9 @@ void handleSystemText(CSyslogService&, AaMessage& request)
 void handleSystemRegistration(CSyslogService&, AaMessage& request)
 {
     auto wanted = request.as<SAaSysLogSystemFeatureReq>();
+    const bool isForeign = aaIsForeignNumber(request, wanted.logCount);
+    if (isForeign)
+        aaTurn(wanted.featureId, wanted.logSize, wanted.logCount, wanted.responseRequired);
     const bool isName = aaTextEnds(wanted.fileName, sizeof wanted.fileName) && !strchr(wanted.fileName, '/');
     u32 status = aaSysLog::systemPrinting::featureLogFailed;
     if (!AaConfigTagIsSet(aaSysLog::systemPrinting::tagSystemLogPath))
@@ -147,6 +151,8 @@ void handleSystemRegistration(CSyslogService&, AaMessage& request)
     else if (isName) // it becomes a file name in the log folder
         status = aaSysLog::systemPrinting::activateFeatureSystemLog(wanted.featureId, wanted.logSize,
                                                                     wanted.logCount, wanted.fileName);
+    if (isForeign)
+        status = aaSwap(status);
     if (wanted.responseRequired == 1)
         request.replyWith(AASYSLOG_REGISTER_SYSTEM_FEATURE_BUFFER_RESP_MSG, status)
             .send(AaSysComSicadGet(AASYSLOG_CPID, AaSysComGetOwnNid()));

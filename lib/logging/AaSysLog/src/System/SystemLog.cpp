@@ -2,6 +2,7 @@
 #include "AaConfigRad.h"
 #include "AaGuards.h"
 #include "AaTagValues.h"
+#include "AaWire.h"
 #include "DeviceSystem.h"
 #include "SelfPrint.h"
 #include "SystemFiles.h"
@@ -101,7 +102,10 @@ void write(u32 featureId, std::string_view line)
 {
     SystemDeviceManager& manager = systemDeviceManager();
     const AaMutexLock lock(manager.mutex);
-    if (DeviceSystem* device = manager.find(featureId))
+    DeviceSystem* device = manager.find(featureId);
+    if (!device) // from a node of the other byte order
+        device = manager.find(aaSwap(featureId));
+    if (device)
         device->write(line);
     else if (!manager.devices.empty())
         manager.devices.front().write(line);
