@@ -1,5 +1,5 @@
 """The kernel gateway and the board's gateways below it: against plain sockets, and between two nodes apart."""
-import dataclasses, errno, lzma, os, socket, struct, sys
+import dataclasses, errno, lzma, os, re, socket, struct, sys
 
 sys.path.insert(0, os.path.join(os.path.dirname(__file__), "support"))
 from courier import unpack, words
@@ -225,9 +225,9 @@ class KernelGateway(KernelGatewayCase):
         self.node.parameter(0x3F0041, 1)
         self.addCleanup(self.node.parameter, 0x3F0041, 0)
         self.node.add(Route(("0.0.0.0", 0), ("192.0.2.77", 1), FIRST | 0xFFFF, TCP, tail=tcp_tail(CLIENT)))
-        attempts = lambda: [line for line in log().splitlines() if "Failed to connect" in line and "192.0.2.77" in line]
-        self.assertTrue(wait_for(lambda: len(attempts()) > 3))
-        self.assertEqual(1, sum("WRN/" in line for line in attempts()))
+        attempts = lambda level: len(re.findall(rf" {level}/.*192.0.2.77.*Failed to connect", log()))
+        self.assertTrue(wait_for(lambda: attempts("DBG") > 3))
+        self.assertEqual(1, attempts("WRN"))
 
     def test_the_debug_log_follows_the_kernel(self):
         self.node.parameter(0x3F0041, 1)

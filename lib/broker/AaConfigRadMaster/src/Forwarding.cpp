@@ -116,7 +116,8 @@ u32 RadProxy::informDomainSlavesAboutParamsChange(const AaMessage& message)
         return EAaConfigRadParamStatus_Failed;
     takeLateAnswers();
     for (const TAaSysComSicad slave : slaves) {
-        const bool writesFile = isFirstOfNode(slaves, slave) && !isOwnNode(AaSysComSicadGetNid(slave));
+        const bool writesFile =
+            isFirstOfNode(slaves, slave) && !aaSysComIsOwnNode(AaSysComSicadGetNid(slave));
         const u32 type = writesFile ? request.settingType : u32(EAaConfigRadSettingType_Dynamic);
         const bool isSent =
             isFactory(request.settingType)

@@ -6,7 +6,7 @@ namespace AaConfig::Rad::Proxy {
 
 static bool isOnOwnNode(TAaSysComSicad address)
 {
-    return isOwnNode(AaSysComSicadGetNid(address));
+    return aaSysComIsOwnNode(AaSysComSicadGetNid(address));
 }
 
 static TAaProEuId ownerOf(TAaSysComSicad address)

@@ -3,6 +3,7 @@
 #include "AaConfigRadInternal.h"
 #include "AaConfigRadMessages.h"
 #include "AaMessage.h"
+#include "AaSysComOwnNode.h"
 #include <optional>
 #include <vector>
 
@@ -96,10 +97,6 @@ constexpr bool listsParams(u32 variant)
 constexpr EAaConfigRadParamStatus statusOf(bool done)
 {
     return done ? EAaConfigRadParamStatus_Success : EAaConfigRadParamStatus_Failed;
-}
-inline bool isOwnNode(u32 node)
-{
-    return node == AASYSCOM_NODE_LOCAL || node == AaSysComGetOwnNid();
 }
 
 } // namespace AaConfig::Rad

@@ -39,14 +39,14 @@ bool sendResetInd(TAaSysComSicad slave, TAaSysComSicad receiver)
 void disownPredecessor(TAaSysComSicad master)
 {
     static bool isDone = false;
-    if (AaSysComSicadGetCpid(master) == AACONFIG_RAD_MASTER_CPID && !isOwnNode(AaSysComSicadGetNid(master)) &&
-        !std::exchange(isDone, true))
+    if (AaSysComSicadGetCpid(master) == AACONFIG_RAD_MASTER_CPID &&
+        !aaSysComIsOwnNode(AaSysComSicadGetNid(master)) && !std::exchange(isDone, true))
         sendResetInd(slaveSicad, master);
 }
 
 void leaveResetIndWithCe()
 {
-    if (!AaStartupIsCeStartupMode() && !isOwnNode(AaSysComSicadGetNid(masterSicad)) &&
+    if (!AaStartupIsCeStartupMode() && !aaSysComIsOwnNode(AaSysComSicadGetNid(masterSicad)) &&
         AaSysComUserQueryEuid(AACONFIG_RAD_SLAVE_CPID))
         sendResetInd(slaveSicad, AaSysComSicadGet(AACONFIG_RAD_SLAVE_CPID, AaSysComGetOwnNid()));
 }

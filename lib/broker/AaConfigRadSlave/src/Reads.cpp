@@ -34,7 +34,7 @@ static bool validateExtGetReq(const SAaConfigRadParamsExtGetReq& request, u32 si
     const u64 expected = sizeWith<SAaConfigRadParamsExtGetReq>(std::max(1u, request.noOfParams));
     if (request.scope != EAaConfigRadScope_Local)
         print.wrn("%s: Invalid scope 0x%X in EXT_GET_REQ_MSG", __func__, request.scope);
-    else if (!isOwnNode(request.node))
+    else if (!aaSysComIsOwnNode(request.node))
         print.wrn("%s: Invalid node 0x%X in EXT_GET_REQ_MSG", __func__, request.node);
     else if (size != expected)
         print.err("%s: Invalid EXT_GET_REQ_MSG message size, expected: %zu, actual: %u", __func__,
@@ -60,8 +60,8 @@ void handleNonDefGetRDParamsReq(AaMessage& message)
     const auto request = message.as<SAaConfigRadParamsExtGetReq>();
     const bool isLocal = request.scope == EAaConfigRadScope_Local;
     ParamData records;
-    if (message.size() >= offsetof(SAaConfigRadParamsExtGetReq, noOfParams) && isOwnNode(request.node) &&
-        (isLocal || request.scope == EAaConfigRadScope_Global))
+    if (message.size() >= offsetof(SAaConfigRadParamsExtGetReq, noOfParams) &&
+        aaSysComIsOwnNode(request.node) && (isLocal || request.scope == EAaConfigRadScope_Global))
         records = nonDefault(aaConfigRadSnapshot(request.domain));
     addStoredValues(isLocal ? EAaConfigRadStorage_Local : EAaConfigRadStorage_Global, request.domain,
                     records);

@@ -70,7 +70,7 @@ bool isToBeTold(const Record& service, TAaSysComSicad asker)
     const bool isOwn = isOfThisProcess(service);
     if (service.scope == EAaConfigSvcScope_GLOBAL)
         return isOwn || mySicad == masterSvcRegSicad;
-    const TAaSysComNid node = isOwnNid(nodeOf(service)) ? AaSysComGetOwnNid() : nodeOf(service);
+    const TAaSysComNid node = aaSysComIsOwnNode(nodeOf(service)) ? AaSysComGetOwnNid() : nodeOf(service);
     return service.scope == EAaConfigSvcScope_CE && node == AaSysComSicadGetNid(asker) &&
            (isOwn || isCollector(mySicad));
 }
@@ -95,7 +95,7 @@ void resendSvcRegPublicMsgs(TAaSysComSicad asker)
 void askCollector(TAaSysComSicad collector)
 {
     constexpr char function[] = "handleSvcRegResendPublicReg";
-    const bool isOwn = isOwnNid(AaSysComSicadGetNid(collector));
+    const bool isOwn = aaSysComIsOwnNode(AaSysComSicadGetNid(collector));
     if (!isOwn && !masterSvcRegSicad) {
         if (const TAaSysComNid master = localSysMbInfo ? localSysMbInfo->masterNid : 0)
             masterSvcRegSicad = AaSysComSicadGet(AACONFIG_SVC_REG_CPID, master);
@@ -116,7 +116,7 @@ void handleSvcRegPublicReg(AaMessage& message)
     const auto record = recordOfAnother(__func__, message);
     if (!record || !record->sicad)
         return;
-    if (record->scope == EAaConfigSvcScope_CE && !isOwnNid(nodeOf(*record)))
+    if (record->scope == EAaConfigSvcScope_CE && !aaSysComIsOwnNode(nodeOf(*record)))
         return print.dbg("%s: discard msg with CE scope from other node (name '%s', major version '%u', "
                          "minor version '0x%X', scope '%u', sicad '0x%08X')",
                          __func__, record->name, record->majorVersion, record->minorVersion, record->scope,

@@ -9,6 +9,7 @@
 #include "AaConfigSvcRegistryMessages.h"
 #include "AaFeaturePrint.h"
 #include "AaMessage.h"
+#include "AaSysComOwnNode.h"
 #include <atomic>
 #include <functional>
 #include <optional>
@@ -39,13 +40,9 @@ inline TAaSysComNid nodeOf(const Record& record)
 {
     return AaSysComSicadGetNid(record.sicad);
 }
-inline bool isOwnNid(TAaSysComNid nid)
-{
-    return nid == AASYSCOM_NODE_LOCAL || nid == AaSysComGetOwnNid();
-}
 inline bool isOfThisProcess(const Record& record)
 {
-    return isOwnNid(nodeOf(record)) && record.eeId == AaProEeCurrent();
+    return aaSysComIsOwnNode(nodeOf(record)) && record.eeId == AaProEeCurrent();
 }
 
 // Services.cpp: the list, under one lock. Subscribers are told under it, so that they hear things in order.

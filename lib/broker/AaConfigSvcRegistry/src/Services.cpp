@@ -60,7 +60,7 @@ bool scopeMatch(u32 scope, const Record& service)
     print.dbg("%s: scope '%u', regScope '%u', regNid '0x%04X', eeId '%u', regEeId '%u'", __func__, scope,
               service.scope, nodeOf(service), AaProEeCurrent(), service.eeId);
     return scope == EAaConfigSvcScope_GLOBAL ||
-           (scope == EAaConfigSvcScope_CE ? isOwnNid(nodeOf(service)) : isOfThisProcess(service));
+           (scope == EAaConfigSvcScope_CE ? aaSysComIsOwnNode(nodeOf(service)) : isOfThisProcess(service));
 }
 
 Records newestFirst(auto&& entries, u32 scope)
@@ -133,7 +133,7 @@ Record withdraw(Entry& entry, Origin origin)
 bool givesWay(const Record& known, const Record& next, Origin origin)
 {
     const bool isSame = known.eeId == next.eeId && known.sicad == next.sicad;
-    if (isOwnNid(nodeOf(known)))
+    if (aaSysComIsOwnNode(nodeOf(known)))
         return !isSame && !aaThreadAlive(known.eeId);
     return origin == Origin::Message && !next.resend && !isSame && nodeOf(known) == nodeOf(next);
 }
@@ -197,7 +197,7 @@ void unRegisterServicesOfOtherNodes(const std::vector<TAaSysComNid>& remaining)
 {
     const AaMutexLock lock(AaConfigSvcRegMutex);
     for (const Record& service : newestFirst(serviceList, EAaConfigSvcScope_GLOBAL)) {
-        if (isOwnNid(nodeOf(service)) || std::ranges::count(remaining, nodeOf(service)))
+        if (aaSysComIsOwnNode(nodeOf(service)) || std::ranges::count(remaining, nodeOf(service)))
             continue;
         print.inf("%s: registered node 0x%04X not in node list -> unregister service",
                   "unRegisterServiceNode", nodeOf(service));

@@ -1,5 +1,6 @@
 // The CE's message EU: follows the core dump settings and passes on what the crash handler script tells.
 #include "AaConfigRad.h"
+#include "AaSysComOwnNode.h"
 #include "AaSysComServer.h"
 #include "Configuration.h"
 #include "CrashFiles.h"
@@ -11,8 +12,7 @@ static constexpr char handling[] = "handleIncomingMessage";
 static void settingChanged(const AaMessage& message, SAaErrorParameters* parameters)
 {
     const u32 key = message.as<u32>();
-    const TAaSysComNid node = AaSysComSicadGetNid(message.sender());
-    const bool own = node == AASYSCOM_NODE_LOCAL || node == AaSysComGetOwnNid();
+    const bool own = aaSysComIsOwnNode(AaSysComSicadGetNid(message.sender()));
     if (own && (key == aaErrorRadCoreDump || key == aaErrorRadCoreDumpOamEnabled)) {
         AaErrorUpdateParamtersStructure(parameters);
         AaErrorConfigureCorePattern(parameters);

@@ -2,6 +2,7 @@
 #include "AaConfigTag.h"
 #include "AaProLoadServices.h"
 #include "AaRTOSApi.h"
+#include "AaSysComOwnNode.h"
 #include "AaSysComServer.h"
 #include "CpuLoadSupervision.h"
 #include "MemorySupervision.h"
@@ -29,8 +30,7 @@ bool holds(const AaMessage& message, u32 size, Kind kind)
 
 SupervisionClient clientOf(const AaMessage& request)
 {
-    const TAaSysComNid nid = AaSysComSicadGetNid(request.sender());
-    if (nid != AaSysComGetOwnNid() && nid != AASYSCOM_NODE_LOCAL)
+    if (!aaSysComIsOwnNode(AaSysComSicadGetNid(request.sender())))
         return {};
     const u32 process = AaRtos::processOfEu(AaSysComUserQueryEuid(AaSysComSicadGetCpid(request.sender())));
     return {process, process ? aaThreadStartTime(process) : 0};

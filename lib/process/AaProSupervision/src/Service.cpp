@@ -3,6 +3,7 @@
 #include "AaNodeStatus.h"
 #include "AaProCommand.h"
 #include "AaProPrint.h"
+#include "AaSysComOwnNode.h"
 #include "AaSysComServer.h"
 #include "AaWire.h"
 #include "Service.h"
@@ -28,8 +29,7 @@ void answerRegistration(const AaMessage& request, bool good, u32 euId, const cha
 
 bool isFromOwnNode(const AaMessage& message)
 {
-    const TAaSysComNid nid = AaSysComSicadGetNid(message.sender());
-    return nid == AaSysComGetOwnNid() || nid == AASYSCOM_NODE_LOCAL;
+    return aaSysComIsOwnNode(AaSysComSicadGetNid(message.sender()));
 }
 
 TAaProEuId senderEu(const AaMessage& message)

@@ -1,8 +1,8 @@
 // The daemon's EU that keeps the names of the node's servers and clients, and the requests to it.
 #include "AaFile.h"
-#include "AaFormat.h"
-#include "AaProcFile.h"
+#include "AaRTOSApi.h"
 #include "AaSysComAsk.h"
+#include "AaSysComOwnNode.h"
 #include "AaSysComServer.h"
 #include "AaTrbl.h"
 #include "TestPort.h"
@@ -55,12 +55,9 @@ bool startHistory()
 // 0 when it is none of this node.
 u32 processOf(TAaSysComSicad address)
 {
-    if (aaSysComNid(address) != AASYSCOM_NODE_LOCAL && aaSysComNid(address) != AaSysComGetOwnNid())
-        return 0;
-    char status[512];
-    aaReadProcFile(aaFormat("/proc/%u/status", AaSysComUserQueryEuid(aaSysComCpid(address))).c_str(), status);
-    const char* group = strstr(status, "Tgid:");
-    return group ? u32(atoi(group + strlen("Tgid:"))) : 0;
+    return aaSysComIsOwnNode(aaSysComNid(address))
+               ? AaRtos::processOfEu(AaSysComUserQueryEuid(aaSysComCpid(address)))
+               : 0;
 }
 
 // The names of one type.

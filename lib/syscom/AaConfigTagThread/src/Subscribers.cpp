@@ -2,6 +2,7 @@
 #include "AaConfigTagInternal.h"
 #include "AaConfigTagMessages.h"
 #include "AaMessage.h"
+#include "AaSysComOwnNode.h"
 #include "AaSysComPoolRoom.h"
 #include "Print.h"
 #include "PublicMessages.h"
@@ -21,8 +22,7 @@ std::vector<Subscriber>& subscribers = *new std::vector<Subscriber>;
 
 bool isOnThisNode(TAaSysComSicad address)
 {
-    const TAaSysComNid node = AaSysComSicadGetNid(address);
-    return node == AASYSCOM_NODE_LOCAL || node == AaSysComGetOwnNid();
+    return aaSysComIsOwnNode(AaSysComSicadGetNid(address));
 }
 
 u32 ownerOf(TAaSysComSicad address)

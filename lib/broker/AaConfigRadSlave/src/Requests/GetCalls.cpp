@@ -82,7 +82,7 @@ try {
         indices.push_back(wanted.tag);
 
     ParamData records;
-    if (request.scope == EAaConfigRadScope_Local && isOwnNode(request.node)) {
+    if (request.scope == EAaConfigRadScope_Local && aaSysComIsOwnNode(request.node)) {
         if (const EAaConfigRet result = readOwn(function, request.domain, indices, records))
             return result;
     } else if (auto answered = askMaster(function, AACONFIG_RAD_PARAMS_EXT_GET_REQ_MSG, request, indices)) {

@@ -1,15 +1,14 @@
 // The clients of this node, as the local broker sees them.
 #pragma once
 #include "AaSysCom.h"
+#include "AaSysComOwnNode.h"
 #include "AaSysMbCommand.h"
 #include "Storage.h"
 #include "Subscribers.h"
 
-// On this node, whether it is named by its id or not.
 inline bool aaMbIsOwnNode(TAaSysComSicad address)
 {
-    const TAaSysComNid node = AaSysComSicadGetNid(address);
-    return node == AASYSCOM_NODE_LOCAL || node == AaSysComGetOwnNid();
+    return aaSysComIsOwnNode(AaSysComSicadGetNid(address));
 }
 
 // One publication to one subscriber, as an ordinary message from the publisher.

@@ -2,6 +2,7 @@
 #include "AaAssert.h"
 #include "AaConfigTag.h"
 #include "AaSysComGwRouteList.h"
+#include "AaSysComOwnNode.h"
 #include "AaSysComServer.h"
 #include "Events/EventThread.h"
 #include "Print.h"
@@ -235,9 +236,8 @@ void ControlThread::handleMessage(AaMessage& message)
 {
     KGW_DEBUG("Received 0x%x message from 0x%x sender.", message.id(), message.sender());
     // What a hop brings to this link is meant for another node.
-    const TAaSysComNid node = aaSysComNid(message.receiver());
     const Handler handler = handlerOf(message.id());
-    if (!handler || (node != AASYSCOM_NODE_LOCAL && node != AaSysComGetOwnNid()))
+    if (!handler || !aaSysComIsOwnNode(aaSysComNid(message.receiver())))
         return;
     const std::lock_guard held(storage_->lock);
     if ((this->*handler)(message))

@@ -2,6 +2,7 @@
 // is one, an R&D parameter makes all other nodes send their prints there.
 #include "AaConfigRad.h"
 #include "AaGuards.h"
+#include "AaSysComOwnNode.h"
 #include "AaTagValues.h"
 #include "Devices/StringSearch.h"
 #include "Handlers.h"
@@ -55,9 +56,8 @@ void endSearchesOfTheDead()
 {
     for (auto next = searches().begin(); next != searches().end();) {
         const auto& [id, search] = *next++;
-        const u32 node = AaSysComSicadGetNid(search.client);
         const u32 eu = AaSysComUserQueryEuid(AaSysComSicadGetCpid(search.client));
-        if ((node == AaSysComGetOwnNid() || node == AASYSCOM_NODE_LOCAL) && (eu == 0 || !aaThreadAlive(eu)))
+        if (aaSysComIsOwnNode(AaSysComSicadGetNid(search.client)) && (eu == 0 || !aaThreadAlive(eu)))
             endSearch(id);
     }
 }

@@ -2,6 +2,7 @@
 #include "AaConfigTag.h"
 #include "AaServiceShutdown.h"
 #include "AaSysComImpostor.h"
+#include "AaSysComOwnNode.h"
 #include "AaSysComServer.h"
 #include "AaTagNames.h"
 #include "Handlers.h"
@@ -26,8 +27,7 @@ static_assert(aaSysComAccountServiceCpid == AANET_SERVICE_CPID, "the doors keep 
 
 bool isFromOwnNode(const AaMessage& message)
 {
-    const TAaSysComNid node = AaSysComSicadGetNid(message.sender());
-    if (node == AASYSCOM_NODE_LOCAL || node == AaSysComGetOwnNid())
+    if (aaSysComIsOwnNode(AaSysComSicadGetNid(message.sender())))
         return true;
     print.wrn("%s: Refusing message 0x%04X from 0x%08X of another node", euName, message.id(),
               message.sender());
