@@ -113,6 +113,19 @@ void storm(u32 count)
     AaSysComComunicationUnInit(&cpid, &created);
 }
 
+// Until it has dealt with what was sent before: on a busy machine that alone would fill the pool.
+void awaitTagThread(u16 cpid)
+{
+    void* message = AaSysComMsgCreate(AACONFIG_TAG_GET_REQ_MSG, sizeof(SAaConfigTagGetReqMsg),
+                                      AaSysComSicadGet(AACONFIG_TAG_CPID, AASYSCOM_NODE_LOCAL));
+    memset(AaSysComMsgGetPayload(message), 0, sizeof(SAaConfigTagGetReqMsg));
+    PrepareSend_SAaConfigTagGetReqMsg(message);
+    AaSysComMsgSendS(&message, AaSysComSicadGet(cpid, AASYSCOM_NODE_LOCAL));
+    const u16 answer[] = {1, AACONFIG_TAG_GET_RESP_MSG};
+    message = AaSysComMsgReceiveSelective(AASYSCOM_WAIT_FOREVER, answer);
+    AaSysComMsgDestroy(&message);
+}
+
 // Subscribes to the public tags and reads nothing until one has been deleted and another set count times.
 // Then reads until nothing more comes, and prints whether it got both and from how many messages.
 void unread(u32 count)
@@ -127,6 +140,8 @@ void unread(u32 count)
         AaConfigTagPublicSetU32("unread.count", i);
         if (i == count / 2)
             AaConfigTagPublicDelete("unread.gone");
+        if (i % 1000 == 0)
+            awaitTagThread(cpid);
     }
     u32 last = 0, messages = 0;
     bool isGone = false;
