@@ -67,7 +67,7 @@ void tftp(decltype(AaFileTftpGetExt3) call)
 // An FTP transfer is binary unless the word behind its others is 1.
 u32 transferType(size_t index)
 {
-    return words.size() > index ? number(index) : EAaFileFtpClientTransferType_Binary;
+    return words.size() > index ? number(index) : u32(EAaFileFtpClientTransferType_Binary);
 }
 
 // NODE SERVER PORT USER PASSWORD MODE

@@ -18,6 +18,10 @@ def name_at(payload, offset):
     return payload[offset:offset + 80].split(b"\0")[0].decode()
 
 
+class Gone(Exception):
+    """The process has ended instead of answering."""
+
+
 class Collector(Courier):
     """The steps of the protocol, each with one process's server."""
 
@@ -48,12 +52,24 @@ class Collector(Courier):
         """The broker keeps the announcement of a process that was killed."""
         return text(f"/proc/{self.order('eu', address & 0xFFFF)}/comm") == THREAD
 
+    def answer(self, server, id):
+        for _ in range(60 * PATIENCE):
+            if message := self.receive(id, 1):
+                return message.payload
+            if not self.is_server(server):
+                raise Gone
+        raise AssertionError(f"no {id:#x} from {server:#x}")
+
+    def ask(self, server, id, payload=b"", answer=None):
+        self.send(server, id, payload)
+        return self.answer(server, answer or id + 1)
+
     def names(self, server):
         """Opens a transfer."""
         self.send(server, LIST, words(FULL))
         names, last = [], False
         while not last:
-            part = self.receive(LISTED).payload
+            part = self.answer(server, LISTED)
             status, last, count = unpack(part[:12])
             assert status == 0, f"{server:#x} refuses to list its files: {status}"
             names += [name_at(part, 20 + 88 * i) for i in range(count)]
@@ -86,11 +102,12 @@ class Collector(Courier):
     def take(self, *patterns):
         files = {}
         for server in self.servers():
-            names = [name for name in self.names(server)
-                     if not patterns or any(fnmatch.fnmatchcase(name, pattern) for pattern in patterns)]
-            if names and self.select(server, names[:100])[0] == 0:
-                files |= self.fetch(server)
-            self.stop(server)
+            with contextlib.suppress(Gone):
+                names = [name for name in self.names(server)
+                         if not patterns or any(fnmatch.fnmatchcase(name, pattern) for pattern in patterns)]
+                if names and self.select(server, names[:100])[0] == 0:
+                    files |= self.fetch(server)
+                self.stop(server)
         return files
 
 
