@@ -54,8 +54,8 @@ void ControlThreadChild::handleData(PeerData& peer, std::span<const u8> piece, b
         return;
     }
     const PartialMsg whole = std::exchange(peer.partial, {});
-    SCTP_DEBUG(peer.remote, "detected MSG_EOR for %s partial message: socket %d, size %d.",
-               whole.isDirty() ? "dirty" : "pending", sd, int(piece.size()));
+    SCTP_INFO(peer.remote, "detected MSG_EOR for %s partial message: socket %d, size %d.",
+              whole.isDirty() ? "dirty" : "pending", sd, int(piece.size()));
     deliver(peer, whole.kept(), whole.received(), mayBeDropped);
     GW_DEBUG("partial message (connection id: %d) removed.", sd);
 }

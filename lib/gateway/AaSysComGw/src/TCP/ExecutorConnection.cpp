@@ -163,13 +163,13 @@ void ExecutorThread::handleClose(const Peer& peer)
     if (shutdown(sd, SHUT_RDWR) != 0 && errno != ENOTCONN)
         TCP_WARNING(nullptr, "Failed to shutdown connection, sd=%d, errno=%d (%s).", sd, errno,
                     strerror(errno));
-    if (peer->socket.close()) {
+    const bool isClosed = peer->socket.close();
+    if (isClosed)
         TCP_INFO(nullptr, "Successfully closed socket %d.", sd);
-        TCP_INFO(nullptr, "Successfully close the socket, uniqueId=%d.", peer->uniqueId);
-    } else {
+    else
         TCP_ERROR(nullptr, "Failed to close socket %d, errno=%d (%s)!", sd, errno, strerror(errno));
-        TCP_WARNING(nullptr, "Failed to close the socket, uniqueId=%d.", peer->uniqueId);
-    }
+    TCP_INFO(nullptr, "Peer data does not exists anymore. %s to close the socket. %s response, uniqueId=%d.",
+             isClosed ? "Succeed" : "Failed", peer->isTypeClient() ? "Send" : "Do not send", peer->uniqueId);
 }
 
 } // namespace AaSysComGw::Tcp

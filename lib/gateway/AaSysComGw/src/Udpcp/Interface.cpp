@@ -184,6 +184,7 @@ u32 UDPCP_sendMessage(TAaProEuId id, UDPCP_Message* message, u32 transferMode)
                    Flag::data | (transferMode == UDPCP_TransferMode_Unacknowledged ? Flag::noAck : 0);
                Request request{{message->socket, toStorage(&message->peer.any), flags, *bytes}, Buffer(data)};
                // The caller may end before the task runs, and what it owns would end with it.
+               aaStoreBig<u32>(message->idWord, UDPCP_MSG);
                void* carrier = record.release();
                IPC_sendAndGrant(&carrier, &data, id);
                task->send(std::move(request));

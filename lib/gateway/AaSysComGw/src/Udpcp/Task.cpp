@@ -1,4 +1,5 @@
 #include "Task.h"
+#include "AaSysComMsg.h"
 #include "AaSysComPoolRoom.h"
 #include "UdpcpPrint.h"
 
@@ -26,8 +27,9 @@ UDPCP_StartParameters settle(const UDPCP_StartParameters* given)
 void emptyQueue()
 {
     u32 size;
-    while (Buffer(IPC_receiveWithTimeout(0, &size))) {
-    }
+    while (const Buffer message{IPC_receiveWithTimeout(0, &size)})
+        if (const TAaSysComMsgId id = aaMsg::id(message.get()); id != UDPCP_MSG)
+            print.err("Received unknown message ID=0x%x, discarding message", id);
 }
 
 } // namespace
