@@ -101,6 +101,8 @@ void Connection::close()
 {
     constexpr u32 noLimit = 0, terminateMark = 0x0D1EDEAD;
     end();
+    if (reader_)
+        print_.inf("%s(): killing srio thread =%lu.", step, ulong(AaProEuGetSystemId(reader_)));
     for (const TAaProEuId eu : {socketHandler_, reader_})
         if (eu)
             AaProEuWaitForEu(eu, noLimit);
