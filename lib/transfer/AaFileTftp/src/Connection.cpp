@@ -14,6 +14,13 @@ bool isOlder(u16 block, u16 than)
     return i16(block - than) < 0;
 }
 
+bool tellFailure(const char* function, bool isSent)
+{
+    if (!isSent)
+        print.dbg("%s(): aaFileTftpSendPacket() failed.", function);
+    return isSent;
+}
+
 // As poll, through signals.
 int awaitInput(int socket, u64 deadline)
 {
@@ -62,7 +69,6 @@ bool Connection::send(const void* packet, size_t size, Address receiver, u32 bud
             break;
         AaSysTimeSleep(std::min(step, budgetMs - elapsed), EAaSysTimeScale_Milliseconds);
     }
-    TFTP_TRACE("%s(): Sending packet to %s failed", "aaFileTftpSendPacket", receiver.text().c_str());
     return false;
 }
 
@@ -72,36 +78,45 @@ bool Connection::sendRequest(Opcode opcode, const char* fileName, u32 blockSize)
     TFTP_TRACE("AaFileTftpConnectionSend%s(): Sending %s for %s to %s", kind, kind, fileName,
                peer_.text().c_str());
     const std::string packet = makeRequest(opcode, fileName, blockSize);
-    return send(packet.data(), packet.size(), peer_, longBudgetMs);
+    const bool isSent = send(packet.data(), packet.size(), peer_, longBudgetMs);
+    if (!isSent)
+        print.dbg("AaFileTftpConnectionSend%s(): Sending %s to %s failed", kind, kind, peer_.text().c_str());
+    return isSent;
 }
 
 bool Connection::sendOAck(u32 blockSize) const
 {
-    TFTP_TRACE("%s(): Sending the OACK (for blksize %u) to %s", "AaFileTftpConnectionSendOAck", blockSize,
-               peer_.text().c_str());
+    static constexpr char function[] = "AaFileTftpConnectionSendOAck";
+    TFTP_TRACE("%s(): Sending the OACK (for blksize %u) to %s", function, blockSize, peer_.text().c_str());
     const std::string packet = makeOAck(blockSize);
-    return send(packet.data(), packet.size(), peer_, longBudgetMs);
+    const bool isSent = send(packet.data(), packet.size(), peer_, longBudgetMs);
+    if (!isSent)
+        print.dbg("%s(): Sending packet to %s failed", function, peer_.text().c_str());
+    return isSent;
 }
 
 bool Connection::sendData(std::span<u8> packet, u16 block) const
 {
-    TFTP_TRACE("%s(): Sending data block %d", "AaFileTftpConnectionSendData", block);
+    static constexpr char function[] = "AaFileTftpConnectionSendData";
+    TFTP_TRACE("%s(): Sending data block %d", function, block);
     fillDataHeader(packet.data(), block);
-    return send(packet.data(), packet.size(), peer_, shortBudgetMs);
+    return tellFailure(function, send(packet.data(), packet.size(), peer_, shortBudgetMs));
 }
 
 void Connection::sendAck(u16 block) const
 {
-    TFTP_TRACE("%s(): Sending ack for block %d", "AaFileTftpConnectionSendAck", block);
+    static constexpr char function[] = "AaFileTftpConnectionSendAck";
+    TFTP_TRACE("%s(): Sending ack for block %d", function, block);
     const std::string packet = makeAck(block);
-    send(packet.data(), packet.size(), peer_, shortBudgetMs);
+    tellFailure(function, send(packet.data(), packet.size(), peer_, shortBudgetMs));
 }
 
 // A stranger who cannot be reached does not hold up the transfer.
 void Connection::sendError(Address receiver, Error error) const
 {
     const std::string packet = makeError(error);
-    send(packet.data(), packet.size(), receiver, receiver == peer_ ? shortBudgetMs : 0);
+    tellFailure("AaFileTftpConnectionSendError",
+                send(packet.data(), packet.size(), receiver, receiver == peer_ ? shortBudgetMs : 0));
 }
 
 Outcome Connection::abort(Error error, Outcome outcome)
