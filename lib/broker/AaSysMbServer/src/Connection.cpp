@@ -52,8 +52,11 @@ void AaMbServer::connect(const AaMbCommand& indication)
         node = &nodes_.emplace_back(AaMbServerNode{.id = id, .eventId = nextEventId_++, .connectTicks = now});
         print(dbg(), "%s: Node 0x%04X has been added to SysMb server storage, eventId=%u",
               "AaSysMbServerAddNode", id, node->eventId);
-        if (sync)
+        if (sync) {
             node->traces.emplace();
+            print(dbg(), "%s: Node 0x%04X has been added to SysMb server traces",
+                  "AaSysMbServerAddTraceNodeDirect", id);
+        }
         toggle(id, AaMbNodeList::Up);
     }
     node->syncAnnounced = sync;
@@ -66,6 +69,7 @@ void AaMbServer::removeNode(AaMbServerNode& node)
 {
     const TAaSysComNid id = node.id;
     print(dbg(), "%s: Removing all information for node 0x%x.", "AaSysMbServerRemoveNodeDirectly", id);
+    removeTraces(node);
     nodes_.remove_if([id](const AaMbServerNode& other) { return other.id == id; });
     toggle(id, AaMbNodeList::Down);
 }

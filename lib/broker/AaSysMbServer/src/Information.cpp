@@ -110,7 +110,16 @@ void AaMbServer::checkHandover(void* message)
     node->syncResult = errors == 0 && list.notSent == 0 && received == list.sent;
     node->reportedSent = list.sent;
     node->reportedNotSent = list.notSent;
-    node->traces.reset();
+    removeTraces(*node);
+}
+
+void AaMbServer::removeTraces(AaMbServerNode& node)
+{
+    if (!node.traces)
+        return;
+    print(dbg(), "%s: Removing all information for trace node 0x%04X", "AaSysMbServerRemoveTraceNodeDirect",
+          node.id);
+    node.traces.reset();
 }
 
 bool AaMbServer::respond(TAaSysComMsgId id, const void* data, size_t size, TAaSysComSicad requester)
@@ -198,6 +207,14 @@ void AaMbServer::sendInformation(void* request)
             next += sizeof entry;
         }
         sent = respond(AASYSMB_INFO_RESP_MSG, answer.data(), answer.size(), sender);
+        if (sent) {
+            print(dbg(),
+                  "%s: Sending AASYSMB_INFO_RESP_MSG to 0x%08X seqId=%u infoId=0x%X nodes=%u nodeSize=%u "
+                  "msgSize=%u",
+                  "AaSysMbSendServerNodesRespMsg", sender, head.seqId, head.infoId, nodesHead.nodes,
+                  nodesHead.nodeSize, u32(answer.size()));
+            return;
+        }
     } else {
         print(wrn(), "%s: Unknown infoId=%u in AASYSMB_INFO_REQ_MSG from 0x%08X", function, head.infoId,
               sender);
@@ -232,10 +249,11 @@ void AaMbServer::sendNodeData(void* request)
     print(dbg(), "%s: IN: requested node 0x%04x", function, id);
     if (id != 0 || nodes_.empty()) {
         sendNode(sender, find(id), false);
-        return;
+    } else {
+        for (AaMbServerNode& node : nodes_)
+            sendNode(sender, &node, &node != &nodes_.back());
     }
-    for (AaMbServerNode& node : nodes_)
-        sendNode(sender, &node, &node != &nodes_.back());
+    print(dbg(), "%s: OUT: requested node 0x%04X", function, id);
 }
 
 void AaMbServer::sendNode(TAaSysComSicad requester, AaMbServerNode* node, bool more)

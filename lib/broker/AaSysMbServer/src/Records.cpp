@@ -5,17 +5,18 @@
 
 namespace {
 
-const char* nameOf(TAaSysComMsgId command)
+// The number in it is the node's for what the server makes itself, and the command's for what it passes on.
+const char* failureText(TAaSysComMsgId command)
 {
     switch (command) {
     case AASYSMB_SND_CMD_MSG:
-        return "AASYSMB_SND_CMD_MSG";
+        return "%s: Unable to create message AASYSMB_SND_CMD_MSG to 0x%04X node proxy";
     case AASYSMB_DEL_CMD_MSG:
-        return "AASYSMB_DEL_CMD_MSG";
+        return "%s: Unable to create message AASYSMB_DEL_CMD_MSG for 0x%04X node proxy";
     case AASYSMB_UNSUBS_CMD_MSG:
-        return "AASYSMB_UNSUBS_CMD_MSG";
+        return "%s: Unable to create AASYSMB_UNSUBS_CMD_MSG (0x%04X)";
     default:
-        return "AASYSMB_FLUSH_CMD_MSG";
+        return "%s: Could not create copy of AASYSMB_FLUSH_CMD_MSG (0x%04X)";
     }
 }
 
@@ -28,7 +29,8 @@ bool AaMbServer::send(TAaSysComMsgId id, SAaSysMbHeader header, TAaSysComNid nod
     const TAaSysComSicad broker = AaSysComSicadGet(AASYSMB_LOCAL_CPID, node);
     void* message = aaMbCreate(id, header, broker);
     if (!message) {
-        print(err(), "%s: Unable to create message %s to 0x%04X node proxy", function, nameOf(id), node);
+        const bool isOwn = id == AASYSMB_SND_CMD_MSG || id == AASYSMB_DEL_CMD_MSG;
+        print(err(), failureText(id), function, isOwn ? node : id);
         return false;
     }
     AaSysComMsgSendS(&message, sender ? sender : address_);
@@ -40,7 +42,8 @@ bool AaMbServer::send(TAaSysComMsgId id, SAaSysMbHeader header, TAaSysComNid nod
               header.sicad, header.oper, broker);
     else
         print(dbg(), "%s: Sent %s (0x%04X) msgId=0x%04X sicad=0x%08X zone=0x%X to 0x%08X", function,
-              nameOf(id), id, header.msgId, header.sicad, header.zone, broker);
+              id == AASYSMB_SND_CMD_MSG ? "AASYSMB_SND_CMD_MSG" : "AASYSMB_UNSUBS_CMD_MSG", id, header.msgId,
+              header.sicad, header.zone, broker);
     return true;
 }
 

@@ -68,6 +68,7 @@ private:
     // Looking inside (Information.cpp).
     void trace(AaMbServerNode& node, const SAaSysMbHeader& item, bool isPublication);
     void checkHandover(void* message);
+    void removeTraces(AaMbServerNode& node);
     void sendNodeData(void* request);
     void sendInformation(void* request);
     void sendNode(TAaSysComSicad requester, AaMbServerNode* node, bool more);
