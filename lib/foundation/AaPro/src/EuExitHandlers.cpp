@@ -36,6 +36,10 @@ u32 AaProEuRemoveExitHandler(TAaProExitHandler handler)
         aaReport(aaCodeProBadUse, "AaProEuRemoveExitHandler: received null pointer for exit handler.");
         return 2;
     }
+    if (!top) {
+        aaReport(aaCodeProBadUse, "AaProEuRemoveExitHandler: Failed to get exit handler LIFO from the TLS");
+        return 1;
+    }
     for (ExitHandler** link = &top; *link; link = &(*link)->below)
         if ((*link)->call == handler) {
             ExitHandler* record = *link;

@@ -9,12 +9,12 @@
 namespace {
 constexpr u32 answerTimeout = 10000000;
 
-bool isDisabled(const char* what)
+bool isDisabled(const char* who, const char* what)
 {
     u16 disabled = 0;
     if (AaConfigTagGetU16(supervisionDisabledTag, &disabled) || !disabled)
         return false;
-    print.wrn("%s: %s disabled with \"%s\"=%hu!", what, what, supervisionDisabledTag, disabled);
+    print.wrn("%s: %s disabled with \"%s\"=%hu!", who, what, supervisionDisabledTag, disabled);
     return true;
 }
 
@@ -66,7 +66,7 @@ TAaProMeasurementIdType AaProCeCpuLoadSupervisionRegister(u32 level, u32 interva
     static constexpr char who[] = "AaProCeCpuLoadSupervisionRegisterImpl";
     print.inf("%s(level=%d, interval=%d, type=%d, logging=%d, sicAddr=%x).", who, level, interval, type,
               logging, address);
-    if (isDisabled("AaProCeCpuLoadSupervision"))
+    if (isDisabled(who, "AaProCeCpuLoadSupervision"))
         return 0;
     if (level > 100 || interval == 0 || address == 0) {
         print.err("%s(): Invalid value.", who);
@@ -92,7 +92,7 @@ TAaProMeasurementIdType AaProCeMemorySupervisionRegister(u32 level, TAaSysComSic
 {
     static constexpr char who[] = "AaProCeMemorySupervisionRegisterImpl";
     print.inf("%s(level=%d, sicAddr=%x).", who, level, address);
-    if (isDisabled("AaProCeMemorySupervision"))
+    if (isDisabled(who, "AaProCeMemorySupervision"))
         return 0;
     if (level > 100 || address == 0) {
         print.err("%s(): Invalid value.", who);

@@ -41,7 +41,7 @@ TAaSysTimerId startSupervisionTimer(TAaSysComMsgId id, TAaProMeasurementIdType m
     AaSysComMsgSetSender(message.get(), service);
     TAaSysTimerId timer = 0;
     if (AaSysTimermCreateLong(&timer, periodSeconds, periodSeconds, message.get()))
-        print.err("%s: Can't allocate timer.", __func__);
+        print.err("%s: Can't allocate timer.", "startTimer");
     else
         message.release(); // the timer's now
     return timer;
