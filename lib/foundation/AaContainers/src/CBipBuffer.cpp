@@ -21,12 +21,24 @@ static u8* reserve(CBipBuffer* b, u32 start, u32 size)
     return data(b) + start;
 }
 
+// What is zero already, as new memory and new files are, stays untouched: it would cost each page, in a file also
+// its way to the disk.
+static void clear(u8* bytes, u32 size)
+{
+    static constexpr u8 zeroes[4096] = {};
+    for (u32 at = 0, step; at < size; at += step) {
+        step = std::min(size - at, u32(sizeof zeroes));
+        if (memcmp(bytes + at, zeroes, step) != 0)
+            memset(bytes + at, 0, step);
+    }
+}
+
 i32 CBipBuffer_Construct(void* buffer, u32 total)
 {
     CBipBuffer* b = header(buffer);
     *b = {};
     b->dataSize = total > sizeof *b ? total - u32(sizeof *b) : 0;
-    memset(data(b), 0, b->dataSize);
+    clear(data(b), b->dataSize);
     return 0;
 }
 
