@@ -4,9 +4,38 @@
 #include "AaFormat.h"
 #include "Session.h"
 #include <curl/curl.h>
+#include <dlfcn.h>
 
 namespace ftp {
 namespace {
+
+// libcurl comes with the first session: it brings some 25 other libraries, and loading them all took every
+// process of the node a third of its start.
+struct Curl {
+    struct Function {
+        void* address;
+        template <class Type>
+        operator Type*() const
+        {
+            return reinterpret_cast<Type*>(address);
+        }
+    };
+    Function find(const char* name) const { return {library ? dlsym(library, name) : nullptr}; }
+
+    void* const library = dlopen("libcurl.so.4", RTLD_NOW);
+    decltype(curl_global_init)* const start = find("curl_global_init");
+    decltype(curl_easy_init)* const create = find("curl_easy_init");
+    decltype(curl_easy_setopt)* const set = find("curl_easy_setopt");
+    decltype(curl_easy_perform)* const perform = find("curl_easy_perform");
+    decltype(curl_easy_cleanup)* const destroy = find("curl_easy_cleanup");
+    const bool isReady = start && create && set && perform && destroy && !start(CURL_GLOBAL_DEFAULT);
+};
+
+const Curl& curl()
+{
+    static const Curl& loaded = *new Curl;
+    return loaded;
+}
 
 constexpr long bufferSize = 131072;
 
@@ -41,14 +70,14 @@ public:
     ~LocalSession() override
     {
         const AaCancelGuard cancel;
-        curl_easy_cleanup(curl_);
+        destroyHandle();
         explicit_bzero(password_.data(), password_.size());
     }
 
     Result open(const Login& login) override;
     Result close() override
     {
-        curl_easy_cleanup(std::exchange(curl_, nullptr));
+        destroyHandle();
         print.dbg("%s(): sessionId=%d: CURL object cleaned up successfully.", "AaFileFtpClientClose", id_);
         return EAaFileFtpClientRet_Ok;
     }
@@ -73,11 +102,16 @@ private:
     template <class Value>
     bool set(const char* function, CURLoption option, Value value, const std::string& complaint)
     {
-        const CURLcode code = curl_easy_setopt(curl_, option, value);
+        const CURLcode code = curl().set(curl_, option, value);
         if (code)
             print.err("%s(): sessionId=%d: CURL setopt: %s! CURL: %s", function, id_, complaint.c_str(),
                       getCurlErrorString(code));
         return !code;
+    }
+    void destroyHandle()
+    {
+        if (CURL* const handle = std::exchange(curl_, nullptr))
+            curl().destroy(handle);
     }
     bool configure(const Login& login);
     bool verify();
@@ -163,7 +197,7 @@ bool LocalSession::verify()
              "failed to set serverUrl to <QOXMCU_65>" + url + "</QOXMCU_65>") ||
         !set(function, CURLOPT_DIRLISTONLY, 1L, "failed to set CURL action \"list directory\""))
         return false;
-    if (const CURLcode code = curl_easy_perform(curl_)) {
+    if (const CURLcode code = curl().perform(curl_)) {
         print.err("%s(): failed to perform CURL action! CURL: %s", function, explain(code));
         print.err("%s(): sessionId=%d: failed to verify CURL settings! CURL: %s", "aaFileFtpClientOpen", id_,
                   getCurlErrorString(code));
@@ -174,9 +208,7 @@ bool LocalSession::verify()
 
 Result LocalSession::open(const Login& login)
 {
-    // Not at the start of every process: it takes its time.
-    static const CURLcode started = curl_global_init(CURL_GLOBAL_DEFAULT);
-    if (started || !(curl_ = curl_easy_init())) {
+    if (!curl().isReady || !(curl_ = curl().create())) {
         print.err("%s(): sessionId=%d: cannot initialize libCURL!", "aaFileFtpClientOpen", id_);
         return EAaFileFtpClientRet_CurlInitError;
     }
@@ -196,7 +228,7 @@ Result LocalSession::setOption(u32 option, const SAaFileFtpClientOptValues& valu
     const std::string address(values.sourceIP, aaTextLength(values.sourceIP, sizeof values.sourceIP));
     print.inf("%s(): sessionId=%d: setting sourceIP to <QOXMCU_65>%s</QOXMCU_65>", function, id_,
               address.c_str());
-    const CURLcode code = curl_easy_setopt(curl_, CURLOPT_INTERFACE, address.c_str());
+    const CURLcode code = curl().set(curl_, CURLOPT_INTERFACE, address.c_str());
     if (code)
         print.wrn(
             "%s(): sessionId=%d: CURL setopt: failed to set source IP to <QOXMCU_65>%s</QOXMCU_65>! CURL: %s",
@@ -235,7 +267,7 @@ Result LocalSession::transfer(const char* function, const std::string& url, AaTr
         !set(function, CURLOPT_WRITEDATA, isUpload ? nullptr : &file,
              "cannot prepare CURL for write operation"))
         return EAaFileFtpClientRet_CurlError;
-    CURLcode code = curl_easy_perform(curl_);
+    CURLcode code = curl().perform(curl_);
     if (file.close() && !isUpload && !code) {
         code = CURLE_WRITE_ERROR;
         *errorText_ = '\0';
