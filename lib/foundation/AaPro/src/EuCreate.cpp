@@ -1,6 +1,7 @@
 // Starting EUs. The start record belongs to the new EU and is freed when that ends, by return, by thread exit
 // or by cancellation. The hand-over lies on the stack of the creating call, which waits until the new EU is
 // registered.
+#include "AaClock.h"
 #include "AaConfigRad.h"
 #include "AaEuSelf.h"
 #include "AaGuards.h"
@@ -181,6 +182,19 @@ void* runEu(void* record)
     return nullptr;
 }
 
+// Most services start their EU only once, so a short shortage would keep them away for good.
+int createThread(pthread_t& thread, const ThreadAttributes& attributes, StartRecord* start)
+{
+    constexpr u64 patience = aaSecond;
+    constexpr u32 pauseUs = 10000;
+    const u64 begun = aaNow();
+    int status;
+    while ((status = pthread_create(&thread, attributes.get(), runEu, start)) == EAGAIN &&
+           aaNow() - begun < patience)
+        usleep(pauseUs);
+    return status;
+}
+
 int startThread(const EuRequest& r, StartRecord* start, pthread_t& thread)
 {
     ThreadAttributes attributes;
@@ -189,10 +203,10 @@ int startThread(const EuRequest& r, StartRecord* start, pthread_t& thread)
                         realTime ? int(priorityCount - r.priority) : 0);
     attributes.stack(r.stackSize);
     attributes.joinable(r.joinable);
-    int status = pthread_create(&thread, attributes.get(), runEu, start);
+    int status = createThread(thread, attributes, start);
     if (status == EPERM) {
         attributes.schedule(true, SCHED_OTHER, 0);
-        status = pthread_create(&thread, attributes.get(), runEu, start);
+        status = createThread(thread, attributes, start);
         if (!status)
             print.wrn("%s: Reverted to non-realtime, status = %d", "AaProEuCreateAndStartWithPolicy", status);
     }

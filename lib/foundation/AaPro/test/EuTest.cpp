@@ -2,11 +2,13 @@
 #include "TestProcess.h"
 #include <atomic>
 #include <cerrno>
+#include <csignal>
 #include <cstring>
 #include <fstream>
 #include <gtest/gtest.h>
 #include <pthread.h>
 #include <semaphore.h>
+#include <sys/resource.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -146,6 +148,27 @@ u32 handlersThenCancel(void*)
         pause();
 }
 } // namespace
+
+namespace {
+rlimit manyThreads;
+} // namespace
+
+AA_CHILD(short_of_threads)
+{
+    getrlimit(RLIMIT_NPROC, &manyThreads);
+    const rlimit none{0, manyThreads.rlim_max};
+    const bool isLimited = setuid(65533) == 0 || geteuid() != 0; // root has no limit
+    setrlimit(RLIMIT_NPROC, &none);
+    signal(SIGALRM, [](int) { setrlimit(RLIMIT_NPROC, &manyThreads); });
+    ualarm(50000, 0);
+    TAaProEuId id;
+    return isLimited && AaProEuCreateAndStart(&id, "eu", nothing, 16384, 31, nullptr, 0);
+}
+
+TEST(AaProEu, StartsWhenTheMachineHasAThreadAgain)
+{
+    EXPECT_EQ(0, TestProcess("short_of_threads").wait());
+}
 
 TEST(AaProEu, CancelledEuUnwindsRunsItsExitHandlersAndTellsItsEnd)
 {
