@@ -1,4 +1,5 @@
 #include "AaConfigTag.h"
+#include "AaReport.h"
 #include "AaSysComInternal.h"
 #include "AaSysComLarge.h"
 #include "AaSysComLinkInternal.h"
@@ -9,7 +10,7 @@
 void AaSysComInitEe()
 {
     if (!aaSysComRegistryInitEe() || !aaSysComErrorListInitEe())
-        return;
+        aaFail(aaCodeShmMap, "AaSysComInitEe() failed"); // else the start would wait for its node id for ever
     AaSysComMsgStatsInitEE();
     AaSysComMsgDropHistoryInitEe();
     AaSysComRouter_InitEe();
