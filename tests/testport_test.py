@@ -1,9 +1,9 @@
 """Test ports as a tool with a plain socket sees them."""
-import os, random, select, socket, struct, sys, time, unittest
+import os, random, resource, select, socket, struct, sys, time, unittest
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
 from courier import LOCAL, Courier, unpack, words
-from node import PATIENCE, run, wait_for
+from node import PATIENCE, log, run, wait_for
 from shell import receive
 from snapshot import snapshot
 from testing import ENTER_NODE2, NODE1, Testing
@@ -96,6 +96,14 @@ class Server(unittest.TestCase):
                 self.assertEchoes(tool)
                 tool.setsockopt(socket.SOL_SOCKET, socket.SO_LINGER, struct.pack("ii", 1, 0))
         self.assertTrue(wait_for(lambda: all(now <= then for now, then in zip(held(), before))), (before, held()))
+
+    def test_a_tool_waits_while_there_are_no_descriptors(self):
+        most = resource.prlimit(self.app.pid, resource.RLIMIT_NOFILE)
+        resource.prlimit(self.app.pid, resource.RLIMIT_NOFILE, (3, most[1]))
+        with connect() as tool:
+            self.assertTrue(wait_for(lambda: "accept, errno=24" in log()))
+            resource.prlimit(self.app.pid, resource.RLIMIT_NOFILE, most)
+            self.assertEchoes(tool)
 
     def test_a_parser_of_the_tools_own(self):
         self.assertEqual("0", self.app.ask("call brackets"))

@@ -1,6 +1,7 @@
 #include "AaFormat.h"
 #include "Server.h"
 #include "StreamParser.h"
+#include <algorithm>
 #include <arpa/inet.h>
 #include <netinet/tcp.h>
 
@@ -110,6 +111,7 @@ void Server::serve()
 bool Server::accept()
 {
     constexpr int pauseAfterRefusalMs = 1000, pauseAfterErrorMs = 5000;
+    constexpr int shortages[] = {EMFILE, ENFILE, ENOBUFS, ENOMEM};
     sockaddr_in6 peer{};
     socklen_t length = sizeof peer;
     AaDescriptor socket(accept4(listener_.get(), reinterpret_cast<sockaddr*>(&peer), &length, SOCK_CLOEXEC));
@@ -121,7 +123,12 @@ bool Server::accept()
         return true;
     }
     if (!socket) {
+        const bool isShort = std::ranges::find(shortages, errno) != std::end(shortages);
         socketError("accept");
+        if (isShort) { // a closed listener might not come back
+            awaitAny({changed.get()}, pauseAfterRefusalMs);
+            return true;
+        }
         listener_.reset();
         awaitAny({changed.get()}, pauseAfterErrorMs);
         if (listen())
