@@ -67,7 +67,7 @@ void EventServer::accept()
     AaDescriptor fd(accept4(server_.get(), nullptr, nullptr, SOCK_CLOEXEC | SOCK_NONBLOCK));
     if (!fd) {
         print.wrn("%s: accept failed, errno = %d ( %s )", "receiveData", errno, strerror(errno));
-        usleep(10000); // out of descriptors: let others finish
+        usleep(100000); // out of descriptors: let others finish
         return;
     }
     ucred peer{};
