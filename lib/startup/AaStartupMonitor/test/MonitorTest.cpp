@@ -83,6 +83,7 @@ TEST_F(AaStartupMonitor, TheKilledAreForgotten)
             for (;;)
                 pause();
         }
+        ASSERT_GT(victim, 0); // kill() would take -1 for everybody
         EXPECT_TRUE(waitFor([&] { return monitor.all().contains(victim); }));
         kill(victim, SIGKILL);
         waitpid(victim, nullptr, 0);

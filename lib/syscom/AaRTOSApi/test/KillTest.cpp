@@ -7,6 +7,7 @@
 #include <sys/mman.h>
 #include <sys/ptrace.h>
 #include <sys/wait.h>
+#include <system_error>
 
 namespace {
 
@@ -33,6 +34,8 @@ bool killAfter(u64 instructions, Operation prepare, Operation operation, u32 pee
         for (;;)
             pause();
     }
+    if (pid < 0) // kill() would take it for everybody
+        throw std::system_error(errno, std::generic_category(), "fork");
     int status = 0;
     waitpid(pid, &status, 0);
     EXPECT_TRUE(WIFSTOPPED(status));
