@@ -10,6 +10,7 @@
 #include "Turns.h"
 #include "Print/UtcClock.h"
 #include <algorithm>
+#include <cerrno>
 #include <cstdio>
 #include <cstring>
 
@@ -27,11 +28,13 @@ bool snapshotTakesPrints()
 // Waits in steps, because input may be switched off meanwhile.
 AaLockResult lockWithin(CSyslogStorage& storage, u32 timeoutMs)
 {
+    const int errnoBefore = errno; // callers print a failure and then look at it
     for (u32 waited = 0;; waited += 10) {
         CSyslogFilter* filter = aaSyslogProcess.filter.load(std::memory_order_acquire);
         if (filter && filter->inputLevel == EAaSysLogSeverityLevel_Off)
             return AaLockResult::Failed;
         AaLockResult result = aaSyslogLockInTurn(storage, 10);
+        errno = errnoBefore;
         if (result != AaLockResult::Failed || waited >= timeoutMs)
             return result;
     }
