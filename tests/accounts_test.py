@@ -1,10 +1,11 @@
 """FTP accounts against a real vsftpd, and the account service under bad input."""
-import fcntl, ftplib, io, os, pwd, shutil, signal, struct, subprocess, sys, threading
+import fcntl, ftplib, io, os, pwd, shutil, signal, socket, struct, subprocess, sys, threading
 from pathlib import Path
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
 from accounts import ADD, DELETE, PASSWD, SECRET, SERVICE, SHADOW, USER, Case, add_request, delete_request, rights
 from courier import LOCAL, Courier, dialogue, unpack, words
+from gateway import message
 from node import PATIENCE, log, peer, run, text, wait_for
 
 CHANGE, CHANGED, KEYS, HASH = 0x10E4, 0x10EA, 0x1104, 0x1667
@@ -172,7 +173,21 @@ class Service(Case):
         for sender in (0x10110700, LOCAL + 0x700):
             stranger.order("pose", sender)
             stranger.send(service, ADD, add_request("stranger"))
+        # Nor by way of those who send on what they get: the log receiver, the echo and the broker.
+        order, echo, broker, subscriber = add_request("stranger"), 0x10110610, 0x10110603, dialogue(self, Courier)
+        with socket.socket(socket.AF_UNIX, socket.SOCK_DGRAM) as receiver:
+            receiver.connect(f"{os.environ['QOX_SYSCOM_NET']}/1011.0601")
+            receiver.send(message(ADD, service, 0x10110700, order))
+            receiver.send(message(0x2001, echo, stranger.address))
+        stranger.order("pose", service)
+        stranger.send(echo, ADD, order)
         stranger.order("pose", stranger.address)
+        self.assertTrue(stranger.receive(0x2001))
+        stranger.ask(echo, 0x2001, answer=0x2001)
+        stranger.send(broker, 0x8A5, words(0xFFFF, 0, 0, 1, service) + struct.pack("=2HI", 0, ADD, 0))
+        subscriber.subscribe(ADD)
+        stranger.send(broker, 0x8A6, words(0xFFFF, 1, 0, 1, echo) + struct.pack("=2HI", len(order), ADD, 0) + order + bytes(4))
+        self.assertTrue(subscriber.receive(ADD))
         stranger.ask(service, HASH, request)  # those before it have had their turn
         self.assertNotIn("stranger", text(PASSWD))
         self.assertTrue(wait_for(lambda: "in this node's name refused" in log(), 20))

@@ -1,5 +1,6 @@
 #include "Clients.h"
 #include "AaGuards.h"
+#include "AaSysComImpostor.h"
 #include "Print.h"
 #include <cstring>
 
@@ -24,7 +25,11 @@ bool aaMbDeliver(TAaSysComMsgId msgId, const void* data, u16 size, u32 rsv, TAaS
         print.wrn("%s: Unexpected APF=%d, message APF will not be set.", "SetMessageApf", format);
     print.dbg("%s: Sending publication id=0x%04X from 0x%08X to subscriber=0x%08X rsv=0x%08X APF=%u",
               function, msgId, publisher, subscriber, rsv, format);
-    AaSysComMsgSendS(&message, publisher);
+    AaSysComMsgSetSender(message, publisher);
+    if (aaSysComIsImpostor(message, AASYSMB_LOCAL_CPID))
+        AaSysComMsgDestroy(&message);
+    else
+        AaSysComMsgSend(&message);
     return true;
 }
 

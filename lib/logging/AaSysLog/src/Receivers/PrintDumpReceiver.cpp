@@ -7,6 +7,7 @@
 #include "AaPEXO.h"
 #include "AaPro.h"
 #include "AaSysCom.h"
+#include "AaSysComImpostor.h"
 #include "AaSysComInternal.h"
 #include "AaSysComMsg.h"
 #include "AaTagValues.h"
@@ -164,7 +165,8 @@ private:
     void* admitted() const
     {
         const u32 size = aaMsg::length(buffer_.get());
-        return aaSysComPoolHasRoomFor(buffer_.get(), size, AASYSLOG_CPID)
+        return !aaSysComIsImpostor(buffer_.get(), AASYSLOG_CPID) &&
+                       aaSysComPoolHasRoomFor(buffer_.get(), size, AASYSLOG_CPID)
                    ? aaSysComAdmitCopy(buffer_.get(), size, AASYSLOG_CPID)
                    : nullptr;
     }

@@ -105,8 +105,7 @@ bool aaSysComIsAdmissible(const void* bytes, size_t receivedBytes)
 
 bool aaSysComIsImpostor(const void* header, TAaSysComCpid dropper)
 {
-    const u16 service = aaSysComCpid(aaMsg::receiver(header));
-    if (service != aaSysComAccountServiceCpid && service != aaSysComPacketCaptureCpid) [[likely]]
+    if (!aaSysComObeysOwnNodeOnly(aaSysComCpid(aaMsg::receiver(header)))) [[likely]]
         return false;
     const u16 claimed = aaSysComNid(aaMsg::sender(header));
     if (claimed != AASYSCOM_NODE_LOCAL && claimed != aaSysComOwnNid())
