@@ -1,11 +1,16 @@
 """The message broker's global zone between two whole nodes, one of which dies and comes back."""
-import os, re, signal, subprocess, sys, threading, time, unittest
+import os, re, signal, struct, subprocess, sys, threading, time, unittest
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
-from node import Application, log, run, wait_for
+from courier import Courier
+from node import OTHER_ORDER, Application, log, run, wait_for
 from shell import ask
 
 NODES = [os.path.normpath(f"{os.environ.get('QOX_NODE')}/../node{number}") for number in (1, 2)]
+TELL_OF_CORE = r"""import socket, sys
+daemon = socket.socket(socket.AF_UNIX)
+daemon.connect("\0core_notifier_aaerror".ljust(108, "\0"))
+daemon.send(bytes.fromhex(sys.argv[1]))"""
 
 
 class On(Application):
@@ -21,6 +26,7 @@ def daemon_of(node):
 def restart(test, node, meanwhile=lambda: None):
     daemon = daemon_of(node)
     os.kill(daemon, signal.SIGKILL)
+    os.environ["QOX_CE_PID"] = str(os.getpgrp())  # the programs of this test can no longer join the daemon's group
     test.assertTrue(wait_for(lambda: not os.path.exists(f"/proc/{daemon}")))  # it holds the node's lock until then
     meanwhile()
     os.remove(f"{node}/ready")
@@ -66,6 +72,18 @@ class GlobalZone(unittest.TestCase):
             victim.end()  # without unsubscribing
             On(NODES[0], "online", "publish", id, "3", "15", "prize").end()
             self.assertEqual((["1", "1", "prize"], 0), On(taker, "online", "subscribe", id, "0", "15", "receive", "1").end())
+
+    def test_a_notice_from_the_other_node_tells_its_byte_order(self):
+        core = 0x1021, b"thing", 99, 6, 1700000000, b"/cores", 1
+        for id, crashed, order, other, other_order in ((0x1197, NODES[0], "=", NODES[1], OTHER_ORDER),
+                                                       (0x1198, NODES[1], OTHER_ORDER, NODES[0], "=")):
+            record = struct.pack(f"{order}H2xI256sIII256sI", id, *core)
+            subprocess.run([f"{crashed}/enter", sys.executable, "-c", TELL_OF_CORE, record.hex()], check=True)
+            with Courier(f"{other}/enter") as courier:
+                courier.subscribe(id, zone=15)
+                notice = courier.receive()
+                order = {0: other_order, 2: ">", 3: "<"}[notice.apf]
+                self.assertEqual(struct.pack(f"{order}I256sIII256sI", *core), notice.payload)
 
     def test_every_node_prints_what_the_server_knows(self):
         for node in ("0x1011", "0x1021"):

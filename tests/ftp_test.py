@@ -2,7 +2,7 @@
 import os, struct, sys
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
-from node import log, run, text, wait_for
+from node import OTHER_ORDER, log, run, text, wait_for
 from transfer import FTP_ROOT as ROOT, NODES, PASSWORD, USER, Caller, TransferCase, here, make, serve_ftp, set_in_daemon, there
 
 OWN, OTHER = 0x1011, 0x1021
@@ -113,12 +113,12 @@ class Remote(FtpCase):
         self.call.send(0x700, OTHER << 16 | 0x64A, 0x10AF, b"")  # not from there
         for id, payload, status in ((OPEN, b"short", -18), (PUT, b"\xff" * 520, -14), (OPEN, b"\xff" * 520, -5)):
             self.call.send(0x700, OTHER << 16 | 0x64A, id, payload)
-            self.assertEqual(status, struct.unpack("4i", self.call.receive()[2])[1])
+            self.assertEqual(status, struct.unpack(f"{OTHER_ORDER}4i", self.call.receive()[2])[1])
 
     def test_sessions_of_dead_clients_give_way(self):
         def ask(id, payload):
             self.call.send(0x700, OTHER << 16 | 0x64A, id, payload)
-            return struct.unpack("4i", self.call.receive()[2])[:2]
+            return struct.unpack(f"{OTHER_ORDER}4i", self.call.receive()[2])[:2]
 
         def log_in():
             number, status = ask(OPEN, struct.pack("=II255s128s128sx", 0, PASSIVE, b"10.0.0.1", USER.encode(), PASSWORD.encode()))

@@ -33,7 +33,7 @@ class Traffic(Case):
         self.assertEveryPayloadSizeReturns()
         self.assertHoldsNoMoreThan(before)
         frame = self.node.ask(self.other.nid << 16 | 798, 0x118A, words(7, 1))
-        self.assertEqual([("10.0.0.1", 4100)], [entry.remote for entry in entries(frame)])
+        self.assertEqual([("10.0.0.1", 4100)], [entry.remote for entry in entries(frame, self.other.byte_order)])
 
     def test_a_route_without_header(self):
         node = self.node

@@ -3,7 +3,7 @@ import ctypes, glob, os, random, re, socket, struct, subprocess, sys, threading,
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
 from courier import LOCAL, Courier, unpack, words
-from node import peer, run, text, wait_for
+from node import OTHER_ORDER, peer, run, text, wait_for
 from shell import ask
 
 NODE = os.environ.get("QOX_NODE")
@@ -19,7 +19,7 @@ def printing(*words, node=NODE):
 
 
 def output(mode, port=0, other=False):
-    settings = struct.pack("III4sII", 1, 1, mode, bytes([127, 0, 0, 1]), port, 0)
+    settings = struct.pack(f"{OTHER_ORDER if other else '='}III4sII", 1, 1, mode, bytes([127, 0, 0, 1]), port, 0)
     if other:
         printing("send", CONTROLS_SET, settings.hex(), node=f"{NODE}/../node2")
     else:

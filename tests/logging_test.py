@@ -4,7 +4,7 @@ import collections, concurrent.futures, os, random, re, select, signal, socket, 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
 from bulk import end_daemon, start_daemon
 from logs import STARTUP, Since, log
-from node import Application, run, text, wait_for
+from node import OTHER_ORDER, Application, run, text, wait_for
 from shell import ask
 
 CONTROLS_SET, CONTROLS_GET, FREEZE, UNFREEZE = "0x85B", "0x85D", "0x1147", "0x1148"
@@ -254,7 +254,7 @@ class OtherNodes(unittest.TestCase):
         other, since = f"{os.environ['QOX_NODE']}/../node2", Since()
 
         def set_output(mode, address, port, sicad):
-            payload = struct.pack("III4sII", 1, 1, mode, address, port, sicad)
+            payload = struct.pack(f"{OTHER_ORDER}III4sII", 1, 1, mode, address, port, sicad)
             return ["send", CONTROLS_SET, payload.hex()]
 
         for name, target in (("message", (3, bytes(4), 0, 0x10110601)), ("datagram", (UDP, bytes([10, 0, 0, 1]), 4000, 0))):

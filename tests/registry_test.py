@@ -3,23 +3,25 @@ import os, struct, sys
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
 from config import FIRST, SECOND, ConfigTest, shell
-from node import run
+from node import OTHER_ORDER, run
 
 EE, CE, GLOBAL = 1, 2, 3
 ANY, ANY_LOOKUP = 0xFFFFFFFF, 0x3FF
 NOT_FOUND = [3]
 
 
-def words(data):
-    return list(struct.unpack(f"={len(data) // 4}I", data))
+def words(data, order="="):
+    return list(struct.unpack(f"{order}{len(data) // 4}I", data))
 
 
 def name(text):
     return text.encode().ljust(80, b"\0")
 
 
-def notification(service, minor, scope=0, address=0):
-    return [0x1B9C, 2, *words(name(service) + struct.pack(">6I", 1, minor, scope, address, 0, 0))]
+def notification(service, minor, scope=0, address=0, listener=FIRST):
+    """As a process of the listener's node reads it."""
+    return [0x1B9C, 2, *words(name(service) + struct.pack(">6I", 1, minor, scope, address, 0, 0),
+                              "=" if listener == FIRST else OTHER_ORDER)]
 
 
 class Registry(ConfigTest):
@@ -30,12 +32,12 @@ class Registry(ConfigTest):
             self.assertEqual([0], offerer("offer", service, 1, 3, GLOBAL, address))
             listener = self.process(listening)
             self.assertEqual([0], listener("subscribe", service, 1, ANY, GLOBAL))
-            self.assertEqual(notification(service, 3, GLOBAL, address), listener.receive())
+            self.assertEqual(notification(service, 3, GLOBAL, address, listening), listener.receive())
             offerer("offer", service, 1, 4, GLOBAL, address + 1)
-            self.assertEqual(notification(service, 4, GLOBAL, address + 1), listener.receive())
+            self.assertEqual(notification(service, 4, GLOBAL, address + 1, listening), listener.receive())
             self.assertEqual([0, 4, address + 1, 3, address], listener("find", service, 1, ANY_LOOKUP, GLOBAL))
             self.assertEqual([0], offerer("withdraw", service, 1, 3))
-            self.assertEqual(notification(service, 3), listener.receive())
+            self.assertEqual(notification(service, 3, listener=listening), listener.receive())
             self.assertEqual(([0], NOT_FOUND), tuple(listener("unsubscribe", service, 1, ANY) for _ in range(2)))
 
     def test_scopes(self):
@@ -78,7 +80,7 @@ class Registry(ConfigTest):
                          [listener.receive(), listener.receive()])
 
     def test_a_collectors_late_copy_does_not_undo_a_withdrawal(self):
-        process, registry, address = self.process(), SECOND << 16 | 0x631, FIRST << 16 | 0x700
+        process, registry, address = self.process(SECOND), SECOND << 16 | 0x631, FIRST << 16 | 0x700
         question = words(name("late") + struct.pack("=3I", 1, 1, GLOBAL))
 
         def found_after(sender, id, sicad, resend):

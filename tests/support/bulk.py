@@ -18,7 +18,7 @@ def payload_objects(number):
 
 
 def daemon(number):
-    return int(subprocess.check_output(["pgrep", "-f", f"^[^ ]*qoxd {root(number)}/early.xml"]))
+    return int(subprocess.check_output(["pgrep", "-f", f"qoxd {root(number)}/early.xml"]))
 
 
 def end_daemon(number, how=signal.SIGKILL):

@@ -8,7 +8,7 @@ Take ports below 32768: the kernel gives the others to sockets with port 0."""
 import collections, dataclasses, os, socket, struct, subprocess, sys, unittest
 
 from courier import LOCAL, Courier, Dialogue, unpack, words
-from node import PATIENCE, text, wait_for
+from node import OTHER_ORDER, PATIENCE, text, wait_for
 
 UDP, UDPCP, TCP, SCTP = 1, 2, 3, 4
 SERVER, CLIENT, FIRST_CONNECTED = 1, 2, 4
@@ -26,20 +26,20 @@ def message(id, receiver, sender, payload=b"", flags=0, length=None):
     return struct.pack(">HHIIHH", 0, id, receiver, sender, 16 + len(payload) if length is None else length, flags) + payload
 
 
-def endpoint(address, port, version=None):
-    return struct.pack("=48sII", address.encode(), port, version or (2 if ":" in address else 1))
+def endpoint(address, port, version=None, order="="):
+    return struct.pack(f"{order}48sII", address.encode(), port, version or (2 if ":" in address else 1))
 
 
 def tcp_tail(type=SERVER, position=12, length=2, format=0, ip_only=0, keep_alive=(0, 0, 0)):
     return words(type, position, length, format, ip_only, *keep_alive)
 
 
-def entries(frame):
+def entries(frame, order="="):
     """Of a list frame."""
     def entry(*f):
         return Entry(*f[:4], (f[4].rstrip(b"\0").decode(), f[5]), (f[7].rstrip(b"\0").decode(), f[8]), *f[10:])
 
-    return [entry(*fields) for fields in struct.iter_unpack("=4I48s2I48s2I3I4x20s", frame[24:-164])]
+    return [entry(*fields) for fields in struct.iter_unpack(f"{order}4I48s2I48s2I3I4x20s", frame[24:-164])]
 
 
 @dataclasses.dataclass
@@ -54,9 +54,11 @@ class Route:
     tail: bytes = b""
     prefix: int = None  # a length: the request is the one for prefixes
 
-    def request(self):
-        return (words(self.local_sic, self.remote_sic, *[self.prefix] * (self.prefix is not None)) + endpoint(*self.local) +
-                endpoint(*self.remote) + words(self.protocol, self.retain, self.message_id, 1, len(self.tail)) + self.tail + bytes(4))
+    def request(self, order="="):
+        words = lambda *values: struct.pack(f"{order}{len(values)}I", *values)
+        return (words(self.local_sic, self.remote_sic, *[self.prefix] * (self.prefix is not None)) +
+                endpoint(*self.local, order=order) + endpoint(*self.remote, order=order) +
+                words(self.protocol, self.retain, self.message_id, 1, len(self.tail)) + self.tail + bytes(4))
 
 
 class Node(Courier):
@@ -69,6 +71,7 @@ class Node(Courier):
         super().__init__(*self.enter)
         self.caller = Dialogue(*self.enter, "gateway")
         self.nid, self.ip, self.hops = self.address >> 16, f"10.0.0.{number}", {}
+        self.byte_order = "=" if number == 1 else OTHER_ORDER
         self.everybody = self.nid << 16 | 0xFFFF
 
     def end(self):
@@ -86,7 +89,7 @@ class Node(Courier):
     def register(self, route):
         """Status, route id and local port of the gateway's reply."""
         if route.prefix is None:
-            return unpack(self.ask(GATEWAY, REG_EXT, route.request())[136:148])
+            return struct.unpack_from(f"{self.byte_order}3I", self.ask(GATEWAY, REG_EXT, route.request(self.byte_order)), 136)
         return unpack(self.ask(GATEWAY, REG_LPM, route.request())[140:152])
 
     def add(self, route):

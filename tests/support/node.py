@@ -5,6 +5,7 @@ TOP = os.path.dirname(os.path.dirname(os.path.dirname(os.path.abspath(__file__))
 SEALED = os.path.join(TOP, "node", "sealed.py")
 GUEST = os.path.join(TOP, "tests", "support", "guest.py")
 PATIENCE = int(os.environ.get("AA_TEST_PATIENCE", 1))  # how many times as long slow machines may take
+OTHER_ORDER = os.environ.get("QOX_OTHER_ORDER", "=")  # of the second node's programs, for struct
 
 
 def run(sealed=True, nodes=1, apart=False, guest=False):

@@ -54,7 +54,8 @@ AA_API u32 AaSysMbRecall(void** publication);
 /* Payload format of a prepared publication: 0 or 2. 0 done, 1 refused. */
 AA_API u32 AaSysMbSetApf(void** publication, u32 apf);
 
-/* An address has at most one subscription to an id; a second one is ignored. */
+/* An address has at most one subscription to an id; a second one is ignored. What comes from a node of the
+   other byte order says so (AaSysComIsHostAndMsgEndianSame). */
 AA_API EAaSysMbRetVal AaSysMbSubscribe(TAaSysComMsgId msgId, TAaSysComSicad subscriber, u32 mode, u32 zone);
 AA_API EAaSysMbRetVal AaSysMbUnsubscribe(TAaSysComMsgId msgId, TAaSysComSicad subscriber, u32 zone);
 /* Withdraws the kept publication of that id and publisher. */

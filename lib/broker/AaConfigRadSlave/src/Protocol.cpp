@@ -3,19 +3,27 @@
 
 namespace AaConfig::Rad {
 
-// A payload begins with a domain or another small number. In these three an address stands before it.
+// A payload begins with a domain or another small number; one follows where that can be 0. In the first
+// three an address stands before it.
 void toHostOrder(const AaMessage& message)
 {
-    const u32 first = message.as<u32>();
+    const u32 first = message.as<u32>(), second = message.as<u32>(sizeof first);
     switch (message.id()) {
     case AACONFIG_RAD_DOMAIN_REGISTER_REQ_MSG:
     case AACONFIG_RAD_DOMAIN_UNREGISTER_REQ_MSG:
     case AACONFIG_RAD_SLAVE_RESET_IND_MSG:
-        if (aaIsForeignAddress(message, first) || aaIsForeignNumber(message, message.as<u32>(sizeof first)))
+        if (aaIsForeignAddress(message, first) || aaIsForeignNumber(message, second))
+            aaTurnWords(message);
+        break;
+    case AACONFIG_RAD_PARAMS_EXT_GET_REQ_MSG:
+    case AACONFIG_RAD_PARAMS_NON_DEFAULT_GET_REQ_MSG:
+        // The master passes them on in its own order, but as from the asker, who may be a neighbour.
+        if (const u32 scope = aaSwap(first);
+            scope == EAaConfigRadScope_Local || scope == EAaConfigRadScope_Global)
             aaTurnWords(message);
         break;
     default:
-        if (aaIsForeignNumber(message, first))
+        if (aaIsForeignNumber(message, first ? first : second))
             aaTurnWords(message);
     }
 }

@@ -1,5 +1,6 @@
 #include "AaReport.h"
 #include "AaSysCom.h"
+#include "AaSysComMsg.h"
 #include "AaSysMb.h"
 #include "AaSysMbCommand.h"
 #include "AaWire.h"
@@ -54,16 +55,27 @@ bool carriesData(TAaSysComMsgId id)
 
 // No known agent needs more than 16 bits: with a larger one the header has the other byte order. A payload of
 // 32-bit words was turned word by word, which also made size and msgId change places.
-void toHostOrder(SAaSysMbHeader& header, u32 format)
+bool toHostOrder(SAaSysMbHeader& header, u32 format)
 {
     if (header.agent <= 0xFFFF)
-        return;
+        return false;
     for (u32* field : {&header.agent, &header.oper, &header.ch, &header.zone, &header.sicad, &header.rsv})
         *field = aaSwap(*field);
     header.size = aaSwap(header.size);
     header.msgId = aaSwap(header.msgId);
     if (format & 1)
         std::swap(header.size, header.msgId);
+    return true;
+}
+
+// What is published without a mark is in the order of its publisher's node. On the way to nodes of the other
+// order it gets one, by which subscribers there can tell.
+u32 marked(u32 rsv, bool isForeign)
+{
+    constexpr u32 foreign = aaHostIsBigEndian ? AaSysComApf_Little : AaSysComApf_Big;
+    if (isForeign && aaMbFormat(rsv) == AaSysComApf_Host)
+        return rsv | foreign << 24;
+    return !aaHostIsBigEndian && aaMbFormat(rsv) == AaSysComApf_Little ? rsv & 0x00FFFFFF : rsv;
 }
 
 bool isReachable(TAaSysComSicad address)
@@ -101,7 +113,7 @@ bool aaMbRead(void* message, AaMbCommand& command)
     if (payload && length >= oldHeaderSize) {
         memcpy(&header, payload, std::min<size_t>(length, sizeof header));
         SAaSysMbHeader host = header;
-        toHostOrder(host, format);
+        const bool isForeign = toHostOrder(host, format);
         const u32 extra = carriesData(id) ? host.size + aaMbPublicationTail : 0;
         if (length == sizeof header + extra) {
             if (format == 1) {
@@ -114,6 +126,7 @@ bool aaMbRead(void* message, AaMbCommand& command)
             header = host;
             if (format == 0)
                 header.rsv &= 0x00FFFFFF;
+            header.rsv = marked(header.rsv, isForeign);
             command.data = payload + sizeof header;
             command.whole = true;
         } else if (!carriesData(id) || length == oldHeaderSize + header.size + aaMbPublicationTail) {

@@ -1,5 +1,5 @@
-// Payloads that every node sends in its own byte order and without a mark. Where a node of the other order may
-// be the sender, a word tells it that cannot be meant as it reads.
+// Payloads that every node sends in its own byte order and without a mark. Where a node of the other order
+// may be the sender, a word tells it that cannot be meant as it reads.
 #pragma once
 #include "AaMessage.h"
 
@@ -14,6 +14,12 @@ inline bool aaIsForeignAddress(const AaMessage& message, TAaSysComSicad word)
 {
     const TAaSysComNid sender = AaSysComSicadGetNid(message.sender());
     return AaSysComSicadGetNid(word) != sender && AaSysComSicadGetNid(aaSwap(word)) == sender;
+}
+// Each of them tells it for itself.
+template <class... Number>
+void aaTurnNumbers(const AaMessage& message, Number&... numbers)
+{
+    ((numbers = Number(aaIsForeignNumber(message, u32(numbers)) ? aaSwap(u32(numbers)) : u32(numbers))), ...);
 }
 
 // Of a payload that holds nothing but words from there on.

@@ -1,7 +1,9 @@
-// The messages between a remote session and the proxy, in host order. Every request gets the one response.
+// The messages between a remote session and the proxy, in the sender's order. Every request gets the
+// one response.
 #pragma once
 #include "Session.h"
 #include <cstddef>
+#include <tuple>
 
 // AAFILE_FTP_REMOTE_CLIENT_OPEN_REQ is public.
 constexpr TAaSysComMsgId AAFILE_FTP_REMOTE_CLIENT_SET_OPT_REQ = 0x134F;
@@ -16,17 +18,21 @@ namespace ftp {
 
 constexpr u32 pathSize = 255;
 
+// numbers() have to fit into 16 bits: they tell the byte order.
 struct OpenRequest {
     u32 port, transferMode;
     char server[addressSize], user[credentialsSize], password[credentialsSize];
     u8 pad;
+    auto numbers() { return std::tie(port, transferMode); }
 };
 struct SessionRequest { // CLOSE, GET_LAST_ERROR
     u32 sessionId;
+    auto numbers() { return std::tie(sessionId); }
 };
 struct OptionRequest {
     u32 sessionId, option;
     SAaFileFtpClientOptValues values;
+    auto numbers() { return std::tie(sessionId, option); }
 };
 struct Paths {
     char source[pathSize], destination[pathSize];
@@ -36,16 +42,19 @@ struct PutRequest {
     u32 sessionId;
     Paths paths;
     u32 transferType;
+    auto numbers() { return std::tie(sessionId, transferType); }
 };
 struct GetRequest {
     u32 sessionId;
     Paths paths;
     u32 failIfExists, attributes, transferType;
+    auto numbers() { return std::tie(sessionId, failIfExists, transferType); }
 };
 struct DirectoryRequest {
     u32 sessionId;
     char directoryName[pathSize];
     u8 pad;
+    auto numbers() { return std::tie(sessionId); }
 };
 struct Response {
     u32 sessionId; // in the proxy

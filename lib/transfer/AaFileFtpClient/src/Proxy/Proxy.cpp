@@ -3,6 +3,7 @@
 // The proxy runs while its CPID is registered. The tag's observer, which may not wait, gives the CPID to a
 // new EU and takes it away again; an EU that has lost it finishes what it was asked before, and ends.
 #include "AaClock.h"
+#include "AaForeignWords.h"
 #include "AaServiceShutdown.h"
 #include "AaSysComServer.h"
 #include "Protocol.h"
@@ -44,7 +45,7 @@ public:
 private:
     struct Entry {
         bool isOpen = false;
-        u32 timesLost = 0;
+        u8 timesLost = 0; // wraps around: the numbers have to fit into 16 bits
         u64 lastUse = 0, patience = 0;
     };
     u32 numberOf(u32 id) const { return id + SessionTable::size * entries_[id].timesLost; }
@@ -165,6 +166,7 @@ AaServer::Row row(TAaSysComMsgId id, Result (*handle)(Request&, Response&))
     return {id, sizeof(Request), [handle](AaMessage& message) {
                 const std::lock_guard lock(serving);
                 auto request = message.as<Request>();
+                std::apply([&](auto&... number) { aaTurnNumbers(message, number...); }, request.numbers());
                 Response response{};
                 if constexpr (requires { request.sessionId; }) {
                     response.sessionId = request.sessionId;

@@ -1,4 +1,5 @@
 // A session that lives in another node's proxy: every operation is one request.
+#include "AaForeignWords.h"
 #include "AaSysComAsk.h"
 #include "Protocol.h"
 #include <deque>
@@ -127,11 +128,19 @@ Result RemoteSession::exchange(Kind kind, AaMessage request)
     return EAaFileFtpClientRet_Timeout;
 }
 
+bool isStatus(i32 number)
+{
+    return number <= 0 && number >= EAaFileFtpClientRet_UndefinedError;
+}
+
 Result RemoteSession::judge(Kind kind, const AaMessage& answer)
 {
     response_ = answer.as<Response>();
-    if (answer.size() < sizeof response_ || response_.status > 0 ||
-        response_.status < EAaFileFtpClientRet_UndefinedError) {
+    aaTurnNumbers(answer, response_.sessionId, response_.timeout, response_.lastError);
+    if (const i32 turned = i32(aaSwap(u32(response_.status)));
+        isStatus(turned) && !isStatus(response_.status))
+        response_.status = turned;
+    if (answer.size() < sizeof response_ || !isStatus(response_.status)) {
         print.err("%s(): malformed response from 0x%08X", kind.function, answer.sender());
         return EAaFileFtpClientRet_UndefinedError;
     }
