@@ -108,6 +108,13 @@ class Snapshot(unittest.TestCase):
         printing("print", 2, "goes on")
         self.assertTrue(wait_for(lambda: "goes on" in log()))
 
+    def test_a_startup_log_that_could_not_be_packed_comes_with_the_next(self):
+        startup_logs = lambda: members(snapshot("startup.zip")["startup.zip"])
+        os.mkdir(f"{NODE}/ram/startup_DEFAULT.log.xz")
+        self.assertEqual({}, startup_logs())
+        os.rmdir(f"{NODE}/ram/startup_DEFAULT.log.xz")
+        self.assertIn("AaSysLogInitCe IN", startup_logs()["startup_DEFAULT.log.xz"])
+
     def test_prints_go_to_a_domain_of_their_own_meanwhile(self):
         reset({"snapshot.collection.runtime.log.size": 0x100000, "snapshot.collection.startup.log.size": 0x100000,
                "buffersize": 0x2000000})

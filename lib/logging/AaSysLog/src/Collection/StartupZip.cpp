@@ -9,7 +9,11 @@
 #include "SelfPrint.h"
 #include "Service/Notify.h"
 #include "SnapshotFiles.h"
+#include <array>
+#include <mutex>
+#include <optional>
 #include <unistd.h>
+#include <utility>
 
 using namespace aaSysLog;
 
@@ -30,12 +34,36 @@ std::atomic_ref<u32> isReady(u32 domain)
     return std::atomic_ref(AaSysLogStartupLogReady[domain]);
 }
 
+// What failed, as on a full volume. The next snapshot tries it again.
+constinit std::array<std::optional<Compression>, AASYSLOG_DOMAIN_COUNT> failures;
+constinit std::mutex failuresLock;
+
+void keepFailure(const Compression& order)
+{
+    const std::lock_guard lock(failuresLock);
+    failures[order.domain] = order;
+}
+
+bool hasFailed(u32 domain)
+{
+    const std::lock_guard lock(failuresLock);
+    return failures[domain].has_value();
+}
+
+std::optional<Compression> takeFailure(u32 domain)
+{
+    const std::lock_guard lock(failuresLock);
+    return std::exchange(failures[domain], std::nullopt);
+}
+
 u32 AaSysLogXzStartup(void* argument)
 {
-    const auto [source, destination, domain] = aaLoad<Compression>(argument);
+    const auto order = aaLoad<Compression>(argument);
+    const auto& [source, destination, domain] = order;
     selfPrint(Inf, "startup log compression (%s -> %s) thread start", source, destination);
     if (const i32 result = AaFileXzCompressExt(source, destination, smallXzBuffer, fastXz)) {
         selfPrint(Wrn, "startup log compression (%s -> %s) failed, reason %d", source, destination, result);
+        keepFailure(order);
         return 1; // the source is the only copy
     }
     selfPrint(Inf, "startup log compression finished");
@@ -52,6 +80,8 @@ void endStartupLog(u32 domain)
     CSyslogService& service = aaSyslogService();
     if (const SAaSysLogDevice* device = service.output.domainDevice(domain))
         aaSyslogDeviceNotify(&service, device->name, domain, 1);
+    else if (const auto order = takeFailure(domain))
+        CSyslogCompress_CompressFile(order->destination, order->source, domain);
 }
 
 bool addStartupLog(Zip& zip, u32 domain)
@@ -59,7 +89,7 @@ bool addStartupLog(Zip& zip, u32 domain)
     constexpr u32 seconds = 10, stepUs = 10000;
     const std::string name = std::string("startup_") + AaSysLogGetLogDomainName(domain) + ".log.xz";
     for (u32 waited = 0; !isReady(domain); waited += stepUs, usleep(stepUs))
-        if (waited >= seconds * 1'000'000) {
+        if (hasFailed(domain) || waited >= seconds * 1'000'000) {
             selfPrint(Wrn,
                       "AaSysLogPrepareStartupLogFile startupFileName = %s haven't been compressed in given "
                       "timeout = %d[sec]",
@@ -127,6 +157,7 @@ i32 CSyslogCompress_CompressFile(const char* destination, const char* source, u3
     if (result == EAaProEuRetVal_NoError)
         return 0;
     selfPrint(Err, "startup log compression failed, reason = %d", result);
+    keepFailure(order);
     return -1;
 }
 
