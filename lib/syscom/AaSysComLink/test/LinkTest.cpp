@@ -8,6 +8,8 @@
 #include "SysComNode.h"
 #include <csignal>
 #include <filesystem>
+#include <sys/resource.h>
+#include <thread>
 
 namespace {
 
@@ -291,6 +293,39 @@ TEST_F(LinkTest, ANodeThatHangsCostsItsSendersLittle)
         ;
     send(1);
     EXPECT_EQ(peer.receive().size(), 20u);
+}
+
+TEST_F(LinkTest, AThreadSendsAgainWhenThereAreDescriptors)
+{
+    const ForeignPeer peer("1301.fffe");
+    rlimit most;
+    getrlimit(RLIMIT_NOFILE, &most);
+    const rlimit none{0, most.rlim_max};
+    setrlimit(RLIMIT_NOFILE, &none);
+    AaSysComMsgSendC32(0x2003, nullptr, 0, aaSysComAddress(0x700, foreignNid), self_);
+    setrlimit(RLIMIT_NOFILE, &most);
+    AaSysComMsgSendC32(0x2004, nullptr, 0, aaSysComAddress(0x700, foreignNid), self_);
+    const std::vector<u8> received = peer.receive();
+    ASSERT_FALSE(received.empty());
+    EXPECT_EQ(aaMsg::id(received.data()), 0x2004);
+}
+
+TEST_F(LinkTest, SignalsCostNoMessages)
+{
+    constexpr u32 count = 300;
+    const ForeignPeer peer("1301.fffe");
+    u32 received = 0;
+    std::thread slowReader([&] {
+        for (; received < count && !peer.receive().empty(); ++received)
+            usleep(1000); // so that the sender has to wait for room
+    });
+    signal(SIGALRM, [](int) {});
+    ualarm(300, 300);
+    for (u32 i = 0; i < count; ++i)
+        AaSysComMsgSendC32(0x2003, nullptr, 0, aaSysComAddress(0x700, foreignNid), self_);
+    ualarm(0, 0);
+    slowReader.join();
+    EXPECT_EQ(received, count);
 }
 
 TEST_F(LinkTest, BindsReceiveForOtherNodesToo)

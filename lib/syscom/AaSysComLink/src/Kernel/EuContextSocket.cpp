@@ -26,14 +26,14 @@ EuContextSocket& EuContextSocket::ofThisThread()
     return *own;
 }
 
-EuContextSocket::EuContextSocket()
+void EuContextSocket::create()
 {
     SysComNetSetLocalNode(aaSysComOwnNid());
     try {
         socket_.create();
         setFullHeader();
     } catch (const SocketCreateException& e) {
-        print.err("%s(): Failed to create socket, reason=%s errno=%u (%s)!", "create", e.what(), u32(e.error),
+        print.err("%s(): Failed to create socket, reason=%s errno=%u (%s)!", __func__, e.what(), u32(e.error),
                   strerrordesc_np(e.error));
     }
 }
@@ -61,6 +61,8 @@ void EuContextSocket::send(void** message)
 {
     if (!message || !*message)
         return print.err("%s(): Passing GLO_NULL as message!", __func__);
+    if (socket_.getHandle() < 0) // the first time, or there was no descriptor
+        create();
     const auto sent = retries_.run(
         aaSysComNid(aaMsg::receiver(*message)),
         [&](i32 flags) {

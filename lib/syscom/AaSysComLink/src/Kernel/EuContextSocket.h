@@ -10,13 +10,13 @@ class EuContextSocket {
 public:
     static EuContextSocket& ofThisThread();
 
-    EuContextSocket();
     void send(void** message); // consumes it, sent or not
 
     static void setSendingInEuContext(bool isAllowed) { m_allowSendingInEuContext = isAllowed; }
     static bool getSendingInEuContext() { return m_allowSendingInEuContext; }
 
 private:
+    void create();
     void setFullHeader();
     static void dropAllCaches();
 

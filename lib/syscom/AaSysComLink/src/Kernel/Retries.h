@@ -35,6 +35,8 @@ public:
                     stuck_.erase(nid);
                 return {{}, isStuck ? most : left};
             } catch (const SocketSendException& e) {
+                if (e.error == EINTR && left) // a signal, as of the profiler, is no failure
+                    continue;
                 if (e.error != ENOBUFS)
                     return {e, left};
                 if (!left || !mayRetry(left == most)) {
