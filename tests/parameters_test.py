@@ -5,7 +5,7 @@ from pathlib import Path
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
 from config import (CURRENT, EVERYWHERE, FIRST, MASTER, NODES, ONE_RESET, PERSISTENT, SECOND, SLAVE, ConfigTest, file,
                     key, shell, slaves_of)
-from node import run
+from node import log, run
 from snapshot import snapshot
 
 
@@ -153,6 +153,21 @@ class Failures(ConfigTest):
             asker("send", receiver, id, *payload)
             self.assertEqual([id + 1, 0, *answer], asker.receive(), (hex(id), payload))
         self.assertEqual([10], asker("value", key(78)))
+
+    def test_a_question_without_a_payload_is_only_reported(self):
+        asker = self.process(FIRST)
+        for receiver, id, report in (
+                (SLAVE, 0x2011, "handleSetRDParamsReq: payLoad error in request message"),
+                (SLAVE, 0x2013, "handleGetRDParamsReq: payLoad error in request message"),
+                (SLAVE, 0x43DA, "handleExtGetRDParamsReq: payload error in request message"),
+                (SLAVE, 0x43DC, "handleNonDefGetRDParamsReq: payload error in request message"),
+                (SLAVE, 0x43DE, "handleExtSetRDParamsReq: Failed to get EXT_SET_REQ_MSG payload"),
+                (SLAVE, 0x1B95, "handleDomainUnRegisterRsp: payload is NULL"),
+                (FIRST << 16 | 0x631, 0x1F24, "handleSvcGetReq: payload error")):
+            asker("send", receiver, id)
+            self.becomes(True, lambda: report in log(NODES[FIRST]))
+        asker("send", SLAVE, 0x2013, 0x10001)
+        self.assertEqual([0x2014, 0, 0x10001, 0], asker.receive())
 
     def test_a_slave_that_registers_without_values_is_asked_and_told(self):
         self.assertEqual([0], self.process(FIRST, 80)("master", key(80, 3), 9))

@@ -16,6 +16,8 @@ void addStoredValues(u32 storage, u32 domain, ParamData& records)
 void handleGetRDParamsReq(AaMessage& request)
 {
     using Response = SAaConfigGetRadParamsResp;
+    if (request.size() < sizeof(SAaConfigGetRadParamsReq))
+        return print.err("%s: payLoad error in request message", __func__);
     const bool wantsDefaults = request.id() == AACONFIG_RAD_GET_DEFAULT_PARAMS_REQ_MSG;
     const u32 domain = request.as<SAaConfigGetRadParamsReq>().domain;
     const Params params =
@@ -46,6 +48,8 @@ static bool validateExtGetReq(const SAaConfigRadParamsExtGetReq& request, u32 si
 
 void handleExtGetRDParamsReq(AaMessage& message)
 {
+    if (!message.size())
+        return print.wrn("%s: payload error in request message", __func__);
     const auto request = message.as<SAaConfigRadParamsExtGetReq>();
     ParamData records;
     if (validateExtGetReq(request, message.size()))
@@ -57,6 +61,8 @@ void handleExtGetRDParamsReq(AaMessage& message)
 
 void handleNonDefGetRDParamsReq(AaMessage& message)
 {
+    if (!message.size())
+        return print.wrn("%s: payload error in request message", __func__);
     const auto request = message.as<SAaConfigRadParamsExtGetReq>();
     const bool isLocal = request.scope == EAaConfigRadScope_Local;
     ParamData records;

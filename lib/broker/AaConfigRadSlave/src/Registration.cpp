@@ -173,6 +173,8 @@ void handleDomainRegisterRsp(AaMessage& message)
 
 void handleDomainUnRegisterRsp(AaMessage& message)
 {
+    if (message.size() < sizeof(SAaConfigSetRadParamsResp))
+        return print.err("%s: payload is NULL", __func__);
     const auto [domain, status] = message.as<SAaConfigSetRadParamsResp>();
     if (status == EAaConfigRadRegistrationStatus_Failure)
         return print.err("%s: Synch Domain unregistration for Domain %u failed", __func__, domain);

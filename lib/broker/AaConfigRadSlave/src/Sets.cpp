@@ -237,6 +237,8 @@ bool setValue(u32 domain, const SAaConfigRadParams& param)
 
 void handleSetRDParamsReq(AaMessage& message)
 {
+    if (!message.size())
+        return print.err("%s: payLoad error in request message", __func__);
     const auto request = message.as<SetReq>();
     print.dbg("%s: domain: %d, settingType: %d, noOfParams: %d", __func__, request.domain,
               request.settingType, request.noOfParams);
@@ -249,6 +251,8 @@ void handleSetRDParamsReq(AaMessage& message)
 
 void handleExtSetRDParamsReq(AaMessage& message)
 {
+    if (!message.size())
+        return print.err("%s: Failed to get EXT_SET_REQ_MSG payload", __func__);
     const auto request = message.as<ExtSetReq>();
     const auto params = recordsOf<ExtSetReq>(message);
     print.dbg("%s: domain: 0x%X, variant: 0x%X, mask: 0x%X, scope: 0x%X, node: 0x%X, noOfParams: 0x%X",

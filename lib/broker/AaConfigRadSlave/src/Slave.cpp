@@ -133,8 +133,8 @@ u32 AaConfigRadSlave(void*)
     if (!handleStartUp())
         return 0;
     const char* const function = __func__;
-    const auto row = [=](TAaSysComMsgId id, const char* name, u32 leastPayload, void (*handle)(AaMessage&)) {
-        return AaServer::Row{id, leastPayload, [=](AaMessage& message) {
+    const auto row = [=](TAaSysComMsgId id, const char* name, void (*handle)(AaMessage&)) {
+        return AaServer::Row{id, 0, [=](AaMessage& message) {
                                  print.dbg("%s: 0x%x received %s from 0x%x", function, slaveSicad.load(),
                                            name, message.sender());
                                  toHostOrder(message);
@@ -142,25 +142,20 @@ u32 AaConfigRadSlave(void*)
                              }};
     };
 #define NAMED(id) id, #id
-    // Requests without a least payload answer a short one with their failure.
-    AaServer server(
-        print, function,
-        {
-            row(NAMED(AACONFIG_RAD_MASTER_IND_MSG), 0, handleMasterInd),
-            row(NAMED(AACONFIG_SET_MASTERNID_REQ_MSG), 0, handleSetMasterNidMsg),
-            row(NAMED(AACONFIG_RAD_DOMAIN_REGISTER_RSP_MSG), 0, handleDomainRegisterRsp),
-            row(NAMED(AACONFIG_RAD_DOMAIN_UNREGISTER_RSP_MSG), sizeof(SAaConfigSetRadParamsResp),
-                handleDomainUnRegisterRsp),
-            row(NAMED(AACONFIG_RAD_SLAVE_RESET_IND_MSG), sizeof(SAaConfigRadSlaveResetInd), keepResetInd),
-            row(NAMED(AACONFIG_RAD_SET_PARAMS_REQ_MSG), 0, handleSetRDParamsReq),
-            row(NAMED(AACONFIG_RAD_GET_PARAMS_REQ_MSG), sizeof(SAaConfigGetRadParamsReq),
-                handleGetRDParamsReq),
-            row(NAMED(AACONFIG_RAD_GET_DEFAULT_PARAMS_REQ_MSG), sizeof(SAaConfigGetRadParamsReq),
-                handleGetRDParamsReq),
-            row(NAMED(AACONFIG_RAD_PARAMS_EXT_GET_REQ_MSG), 0, handleExtGetRDParamsReq),
-            row(NAMED(AACONFIG_RAD_PARAMS_NON_DEFAULT_GET_REQ_MSG), 0, handleNonDefGetRDParamsReq),
-            row(NAMED(AACONFIG_RAD_PARAMS_EXT_SET_REQ_MSG), 0, handleExtSetRDParamsReq),
-        });
+    AaServer server(print, function,
+                    {
+                        row(NAMED(AACONFIG_RAD_MASTER_IND_MSG), handleMasterInd),
+                        row(NAMED(AACONFIG_SET_MASTERNID_REQ_MSG), handleSetMasterNidMsg),
+                        row(NAMED(AACONFIG_RAD_DOMAIN_REGISTER_RSP_MSG), handleDomainRegisterRsp),
+                        row(NAMED(AACONFIG_RAD_DOMAIN_UNREGISTER_RSP_MSG), handleDomainUnRegisterRsp),
+                        row(NAMED(AACONFIG_RAD_SLAVE_RESET_IND_MSG), keepResetInd),
+                        row(NAMED(AACONFIG_RAD_SET_PARAMS_REQ_MSG), handleSetRDParamsReq),
+                        row(NAMED(AACONFIG_RAD_GET_PARAMS_REQ_MSG), handleGetRDParamsReq),
+                        row(NAMED(AACONFIG_RAD_GET_DEFAULT_PARAMS_REQ_MSG), handleGetRDParamsReq),
+                        row(NAMED(AACONFIG_RAD_PARAMS_EXT_GET_REQ_MSG), handleExtGetRDParamsReq),
+                        row(NAMED(AACONFIG_RAD_PARAMS_NON_DEFAULT_GET_REQ_MSG), handleNonDefGetRDParamsReq),
+                        row(NAMED(AACONFIG_RAD_PARAMS_EXT_SET_REQ_MSG), handleExtSetRDParamsReq),
+                    });
 #undef NAMED
     server.onUnknown = [=](AaMessage& message) {
         print.wrn("%s: 0x%x received unknown message 0x%x from 0x%x", function, slaveSicad.load(),

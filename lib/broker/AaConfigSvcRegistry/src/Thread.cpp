@@ -47,6 +47,8 @@ void SvcRegSysMbServerOnlineListener(const char*, const void* value, u32 length)
 void handleSvcGetReq(AaMessage& message)
 {
     using Response = SAaConfigSvcGetServiceResp;
+    if (message.size() < sizeof(SAaConfigSvcGetServiceReq))
+        return print.err("%s: payload error", __func__);
     constexpr u32 nameSize = sizeof SAaConfigSvcGetServiceReq::name; // words follow, also in the answer
     const bool isForeign = aaIsForeignNumber(message, message.as<SAaConfigSvcGetServiceReq>().scope);
     if (isForeign)
@@ -139,8 +141,7 @@ u32 AaConfigSvcReg(void*)
                 handleSvcRegPublicUnReg),
             row(AACONFIG_SVC_REG_RESEND_PUBLIC_MSG, "AACONFIG_SVC_REG_RESEND_PUBLIC_MSG", 0,
                 handleSvcRegResendPublicReg),
-            row(AACONFIG_SVC_GET_SERVICE_REQ_MSG, "AACONFIG_SVC_GET_SERVICE_REQ_MSG",
-                sizeof(SAaConfigSvcGetServiceReq), handleSvcGetReq),
+            row(AACONFIG_SVC_GET_SERVICE_REQ_MSG, "AACONFIG_SVC_GET_SERVICE_REQ_MSG", 0, handleSvcGetReq),
             row(AASYSMB_GLOBAL_NODE_LIST_MSG, "AASYSMB_GLOBAL_NODE_LIST_MSG", sizeof(u32), handleNodeList),
         });
     server.onUnknown = [](AaMessage& message) {
