@@ -26,3 +26,6 @@ bool aaSysComPoolHasRoomFor(const void* message, size_t size, TAaSysComCpid drop
 // False for an EU of this node that leaves hundreds of messages unread. Who would only tell it something
 // keeps that back or leaves it out.
 bool aaSysComKeepsUp(TAaSysComSicad receiver);
+// The same for messages that may be long: false when those that it leaves unread are, at that size, an eighth
+// of the pool.
+bool aaSysComKeepsUpWith(TAaSysComSicad receiver, u32 payloadSize);

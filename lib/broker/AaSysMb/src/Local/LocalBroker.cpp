@@ -13,7 +13,7 @@ void AaMbLocalBroker::run()
         if (printsStorage_)
             printStorage();
     });
-    while (loop.serve(server_.watch())) {
+    while (loop.serve(std::min(tellMissed(), server_.watch()))) {
     }
 }
 

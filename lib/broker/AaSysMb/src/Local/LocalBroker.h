@@ -30,6 +30,8 @@ private:
     void store(const AaMbCommand& command);
     u32 serveAndKeep(const AaMbCommand& command);
     u32 serve(const AaMbCommand& command); // to the present subscribers; their number
+    bool isBehind(TAaSysComSicad subscriber, const AaMbCommand& publication);
+    u32 tellMissed(); // gives the time until it must be called again
     u32 sendStored(const SAaSysMbHeader& subscription, bool local);
     bool isSubscribed(const AaMbCommand& command);
     void book(const SAaSysMbHeader& subscription, u32 process);
@@ -42,6 +44,9 @@ private:
 
     AaMbStore<AaMbPublication> publications_;
     AaMbStore<AaMbSubscription> subscriptions_;
+    // Who leaves so much unread that more would use up the message pool, and of what they miss the newest of
+    // the kept publications.
+    std::map<TAaSysComSicad, AaMbStore<AaMbPublication>> behind_;
     std::set<TAaSysComMsgId> abandonedIds_; // the server has counted on a subscriber here that had ended
     std::set<TAaSysComMsgId> untakenIds_;   // this node's last publication until taken has had no taker here
     AaMbServerConnection server_{publications_, subscriptions_};

@@ -1,9 +1,21 @@
 // Taking in publications, delivering and keeping them.
 #include "AaReport.h"
+#include "AaSysComPoolRoom.h"
 #include "Clients.h"
 #include "LocalBroker.h"
 #include "Print.h"
 #include <new>
+
+namespace {
+
+AaMbPublication toPublication(const AaMbCommand& command)
+{
+    const SAaSysMbHeader& header = command.header;
+    const auto* data = static_cast<const u8*>(command.data);
+    return {header.sicad, header.msgId, header.zone, header.oper, header.rsv, {data, data + header.size}};
+}
+
+} // namespace
 
 AaMbStatus AaMbLocalBroker::publish(const AaMbCommand& command)
 {
@@ -102,9 +114,7 @@ void AaMbLocalBroker::store(const AaMbCommand& command)
     constexpr auto* function = "AaSysMbLocalPublicationAdd";
     const SAaSysMbHeader& header = command.header;
     try {
-        const auto* data = static_cast<const u8*>(command.data);
-        publications_.add(
-            {header.sicad, header.msgId, header.zone, header.oper, header.rsv, {data, data + header.size}});
+        publications_.add(toPublication(command));
     } catch (const std::bad_alloc&) {
         print.err("%s: Unable to allocate memory for new publication (size=%u)", function, header.size);
         return;
@@ -137,6 +147,10 @@ u32 AaMbLocalBroker::serve(const AaMbCommand& command)
             ++i;
             continue;
         }
+        if (subscription.mode != EAaSysMbSubsMode_OneShot && isBehind(subscription.subscriber, command)) {
+            ++i;
+            continue;
+        }
         if (!aaMbDeliver(header.msgId, command.data, header.size, header.rsv, header.sicad,
                          subscription.subscriber))
             break;
@@ -147,6 +161,45 @@ u32 AaMbLocalBroker::serve(const AaMbCommand& command)
             ++i;
     }
     return served;
+}
+
+bool AaMbLocalBroker::isBehind(TAaSysComSicad subscriber, const AaMbCommand& publication)
+{
+    const SAaSysMbHeader& header = publication.header;
+    auto known = behind_.find(subscriber);
+    if (known == behind_.end()) {
+        if (AaSysComGetIpcMessagePoolUsage() < 50 || aaSysComKeepsUpWith(subscriber, header.size))
+            return false; // a burst may be long
+        print.wrn("%s: 0x%08X leaves its messages unread, publications are kept back", __func__, subscriber);
+        known = behind_.try_emplace(subscriber).first;
+    }
+    const bool perPublisher = header.oper == EAaSysMbPublMode_KeptPerPublisher;
+    if (perPublisher || header.oper == EAaSysMbPublMode_KeptPerId) {
+        auto& missed = known->second;
+        missed.eraseIf([&](const AaMbPublication& old) {
+            return old.msgId == header.msgId && (!perPublisher || old.publisher == header.sicad);
+        });
+        missed.add(toPublication(publication));
+    }
+    return true;
+}
+
+u32 AaMbLocalBroker::tellMissed()
+{
+    constexpr u32 pauseUs = 100'000;
+    for (auto i = behind_.begin(); i != behind_.end();) {
+        auto& [subscriber, missed] = *i;
+        if (!aaSysComKeepsUpWith(subscriber, aaMbMaxPublication)) {
+            ++i;
+            continue;
+        }
+        for (const AaMbPublication* publication : missed.all())
+            if (subscriptions_.find(subscriber, publication->msgId) != subscriptions_.end())
+                aaMbDeliver(publication->msgId, publication->data.data(), u16(publication->data.size()),
+                            publication->rsv, publication->publisher, subscriber);
+        i = behind_.erase(i);
+    }
+    return behind_.empty() ? AASYSCOM_WAIT_FOREVER : pauseUs;
 }
 
 u32 AaMbLocalBroker::sendStored(const SAaSysMbHeader& subscription, bool local)

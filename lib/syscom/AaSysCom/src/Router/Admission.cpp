@@ -51,6 +51,13 @@ void warnOfShortPool(TAaSysComCpid dropper)
             IPC_msgPoolFreeSizeGet(), IPC_msgPoolTotalSizeGet(), untold.exchange(0), dropper);
 }
 
+u32 unreadBy(TAaSysComSicad receiver)
+{
+    const u32 owner = aaSysComOwnerHere(receiver).value_or(0);
+    const u32 unread = owner ? IPC_msgQueueLengthGet(owner) : 0;
+    return unread == UINT32_MAX ? 0 : unread; // no queue
+}
+
 } // namespace
 
 bool aaSysComPoolHasRoom()
@@ -73,9 +80,13 @@ bool aaSysComPoolAwaitRoom(u32 milliseconds)
 bool aaSysComKeepsUp(TAaSysComSicad receiver)
 {
     constexpr u32 mostUnread = 500;
-    const u32 owner = aaSysComOwnerHere(receiver).value_or(0);
-    const u32 unread = owner ? IPC_msgQueueLengthGet(owner) : 0;
-    return unread < mostUnread || unread == UINT32_MAX; // no queue
+    return unreadBy(receiver) < mostUnread;
+}
+
+bool aaSysComKeepsUpWith(TAaSysComSicad receiver, u32 payloadSize)
+{
+    const i32 total = IPC_msgPoolTotalSizeGet();
+    return total < 0 || u64(unreadBy(receiver)) * std::bit_ceil(payloadSize + 255) < u64(total) / 8;
 }
 
 bool aaSysComPoolHasRoomFor(const void* message, size_t size, TAaSysComCpid dropper)
