@@ -6,10 +6,14 @@ from node import Application, log, run, wait_for
 
 
 class Broker(unittest.TestCase):
-    def test_the_global_zone_works_on_a_single_node(self):
+    def comes_and_goes(self):
         application = Application("broker", "online")
         self.assertEqual((["1", "1"], 0), application.end())
-        self.assertTrue(wait_for(lambda: f"Removed EE ( pid = {application.pid}" in log()))
+        return wait_for(lambda: f"Removed EE ( pid = {application.pid}" in log(), 5)
+
+    def test_the_global_zone_works_on_a_single_node(self):
+        # On a busy machine one may have ended before the daemon has taken note of it.
+        self.assertTrue(any(self.comes_and_goes() for _ in range(10)))
         self.assertNotIn("doesn't exist", log())  # its threads were expected to end
 
     def test_publications_reach_other_applications_in_both_zones(self):

@@ -109,7 +109,9 @@ class Daemon(unittest.TestCase):
         log = f"{self.root}/rpram/aasyslog/runtime_DEFAULT.bin"
         self.assertTrue(wait_for(lambda: "publishMessage: msgId=0x1535" in text(log)))
         self.assertNotIn("Service initialization failed", text(log))
-        self.assertTrue(wait_for(lambda: "isMasterNode set to 1, ownNid = 0x1011" in text(log)))
+        for line in ("isMasterNode set to 1, ownNid = 0x1011",
+                     "registerSystemLog: Successully registered to AaSysLog System Feature Buffer"):
+            self.assertTrue(wait_for(lambda: line in text(log)), line)
 
     def test_the_node_hears_of_cores(self):
         self.start()

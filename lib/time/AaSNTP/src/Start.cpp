@@ -47,10 +47,12 @@ void AaSNTPDBGFlagCB(u32 tag, u32 value)
     print.inf("%s(): %d set to %d", __func__, tag, value);
 }
 
-void registerSystemLog(u16 master)
+// On the master node only; does nothing while a node id is missing.
+void registerSystemLog()
 {
     constexpr u32 size = 0x100000, files = 12;
-    if (master != AaSysComGetOwnNid())
+    const u16 own = AaSysComGetOwnNid();
+    if (own == 0 || own != aaTagU16(aaTagMasterNid).value_or(0))
         return;
     if (AaSysLogRegisterSystemFeatureBufferUnsafe(print.featureId, "AaSNTP_NTPD", size, files) == 0)
         print.inf(
@@ -64,13 +66,15 @@ void AaSNTPMasternidCB(const char* name, const void* value, u32 length)
 {
     if (strcmp(name, aaTagMasterNid) != 0 || length != sizeof(u16) || aaLoad<u16>(value) == 0)
         return print.wrn("%s: OUT values incorrect", __func__);
-    registerSystemLog(aaLoad<u16>(value));
+    registerSystemLog();
 }
 
 void prepareSystemLog()
 {
-    if (const u16 master = aaTagU16(aaTagMasterNid).value_or(0))
-        registerSystemLog(master);
+    if (AaSysComGetOwnNid() == 0) // it may come last
+        AaConfigTagRegisterOneShot(aaTagOwnNid, [](const char*, const void*, u32) { registerSystemLog(); });
+    if (aaTagU16(aaTagMasterNid).value_or(0) != 0)
+        registerSystemLog();
     else if (const EAaConfigRet error = AaConfigTagRegisterOneShot(aaTagMasterNid, AaSNTPMasternidCB))
         print.err(
             "%s: OUT Failed AaConfigTagRegister AASYSCOM_CONFIG_TAG_MASTERNID returned error - configRet=%d",
