@@ -1,10 +1,10 @@
 """Snapshots: the protocol of a process's server, the command "log" on two nodes, and the profiler's reports."""
-import glob, io, lzma, os, re, struct, subprocess, sys, tarfile, threading, unittest, zipfile
+import glob, io, lzma, os, re, signal, struct, subprocess, sys, tarfile, threading, unittest, zipfile
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
 from courier import Courier, Dialogue, dialogue, unpack, words
 from node import PATIENCE, run, text, wait_for
-from shell import ask
+from shell import PROMPT, Operator, ask, receive
 from snapshot import LIST, LISTED, PREPARE, PREPARED, SELECT, STOP, STORE, STORED, Collector, name_at, snapshot
 from transfer import NODES, here, there
 
@@ -160,6 +160,19 @@ class LogCommand(Case):
         self.assertTrue(wait_for(lambda: "far.txt" in ask("log -n 0x1021 -c minor"), 30))
         far.kill()
         self.assertIn("Successfully collected node 0x1021 logs.", ask("log -n 0x1021 -c minor"))
+
+    def test_a_node_that_dies_costs_no_long_wait(self):
+        far = dialogue(self, Dialogue, f"{NODES[1]}/enter", "troubled")
+        self.addCleanup(far.kill)
+        self.assertTrue(wait_for(lambda: "client node 0x1021" in ask("log -n 0x1021 -c minor"), 30))
+        far.order("register", "preparehang", 0)
+        daemon = int(subprocess.check_output(["pgrep", "-f", f"qoxd {NODES[1]}/early.xml"]))
+        with Operator() as operator:
+            operator.connection.sendall(b"log -n 0x1021 -c minor\r\n")
+            self.assertTrue(wait_for(lambda: "prepare:preparehang" in far.order("calls")))
+            os.kill(daemon, signal.SIGSTOP)
+            self.addCleanup(os.kill, daemon, signal.SIGCONT)
+            self.assertIn("is gone!", receive(operator.connection, PROMPT).decode())
 
     def test_a_node_without_broker_that_offers_its_files_by_tftp(self):
         there("/ram/static.txt").write_text("static")

@@ -3,6 +3,7 @@
 #include "AaMem.h"
 #include "ConfigNode.h"
 #include <gtest/gtest.h>
+#include <sys/stat.h>
 #include <thread>
 #include <unistd.h>
 
@@ -122,6 +123,15 @@ TEST(AaConfigRadFiles, ALineSetsAValueInEveryProcessAndKeepsItsPlace)
     EXPECT_EQ("9 4 4", edit.readLine());
     EXPECT_EQ("0", edit.readLine());
     EXPECT_EQ("# top\n0x10013 = 9 # dbg\n\n0x10015 = 3\n", node.read("rom/swconfig.txt"));
+}
+
+TEST(AaConfigRadFiles, AFifoInTheFilesPlaceHoldsNobody)
+{
+    ConfigNode node;
+    node.write("rom/swconfig_local.txt", "0x10013 = 5\n");
+    ASSERT_EQ(0, mkfifo(node.file("rom/swconfig.txt").c_str(), 0600));
+    node.startCe();
+    EXPECT_EQ("5", TestProcess("radShow", {"0x10013"}).readLine());
 }
 
 TEST(AaConfigRadFiles, AKeyThatStandsTwiceGetsItsValueTwice)

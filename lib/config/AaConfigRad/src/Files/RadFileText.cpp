@@ -1,9 +1,10 @@
 #include "AaConfigRadFileText.h"
+#include "AaFileHelpers.h"
 #include <cerrno>
 
 RadFile::RadFile(const char* path) : error_(ENOENT)
 {
-    if (path)
+    if (path && !aaFileIsSpecial(path)) // a FIFO would hold every process that starts
         stream_ = AaFileOpenErrno(path, "r", &error_);
     if (stream_)
         size_ = AaFileGetSize(stream_);

@@ -93,6 +93,35 @@ void Collection::forgetWithdrawn()
     });
 }
 
+// A node that died or hangs takes its servers along, and no link need tell. A living one sends a message back
+// at once, also while its servers prepare large files.
+void Collection::forgetDeadNodes()
+{
+    constexpr u32 mostMissed = 3;
+    constexpr TAaSysComMsgId echoed = AATRBL_CLIENT_REGISTER_RESP_MSG; // which nobody else sends here
+    std::set<TAaSysComNid> silent;
+    for (const auto& [server, files] : filesOf_)
+        if (silent.insert(aaSysComNid(server)).second)
+            send(echoed, 0, AaSysComSicadGet(AASYSCOM_CONTROL_ECHO_CPID, aaSysComNid(server)));
+    while (!silent.empty()) {
+        const AaMessage echo = own_->await({echoed}, oneSecond);
+        if (!echo)
+            break;
+        silent.erase(aaSysComNid(echo.sender()));
+        missedEchoes_.erase(aaSysComNid(echo.sender()));
+    }
+    for (const TAaSysComNid node : silent)
+        if (++missedEchoes_[node] >= mostMissed)
+            std::erase_if(filesOf_, [&](const auto& each) {
+                const TAaSysComSicad server = each.first;
+                if (aaSysComNid(server) != node)
+                    return false;
+                say_("Client 0x%X is gone!", server);
+                send(AATRBL_TRANSF_STOP_NOTIF_MSG, 0, server);
+                return true;
+            });
+}
+
 void Collection::converse()
 {
     for (u32 silentSeconds = 0; !filesOf_.empty();) {
@@ -104,7 +133,10 @@ void Collection::converse()
             return say_("No message events in %d micro seconds!", patienceSeconds * oneSecond);
         } else {
             std::erase_if(filesOf_, [&](const auto& each) { return isGone(each.first, true); });
-            if (options_.detect && !filesOf_.empty() && silentSeconds % inquiryPeriodSeconds == 0) {
+            if (filesOf_.empty() || silentSeconds % inquiryPeriodSeconds != 0)
+                continue;
+            forgetDeadNodes();
+            if (options_.detect && !filesOf_.empty()) {
                 forgetWithdrawn();
                 silentSeconds += detectionSeconds;
             }

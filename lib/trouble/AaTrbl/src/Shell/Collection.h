@@ -33,6 +33,7 @@ public:
 private:
     std::set<TAaSysComSicad> announcedServers();
     void forgetWithdrawn();
+    void forgetDeadNodes();
     void converse();
     void endAll();
     void begin(TAaSysComSicad server);
@@ -47,6 +48,7 @@ private:
     const AaShellLines& say_;
     std::optional<AaAsker> own_{std::in_place};
     std::map<TAaSysComSicad, u32> filesOf_; // the servers at work, and how many files each has offered
+    std::map<TAaSysComNid, u32> missedEchoes_;
 };
 
 } // namespace aaTrbl
