@@ -177,6 +177,16 @@ class Sctp(GatewayCase):
         self.assertEqual(b"again", record(self.accept(server))[16:])
         self.assertEqual((id, UP), self.node.link_event())
 
+    def test_a_peer_that_is_away_is_told_once(self):
+        server = self.plain()
+        id = self.route(server)
+        self.node.burst(SOMEBODY, 0x2003, 3, 4)
+        self.assertEqual((id, SETUP_FAILED), self.node.link_event())
+        self.assertTrue(wait_for(lambda: len([drop for drop in self.node.drops() if drop.id == 0x2003]) >= 3))
+        lines = lambda: text(f"{os.environ['QOX_NODE']}/ram/startup_DEFAULT.log")
+        self.assertTrue(wait_for(lambda: f":{server.getsockname()[1]}): SCTP_CANT_STR_ASSOC" in lines()))
+        self.assertEqual(1, lines().count(f":{server.getsockname()[1]}): SCTP_CANT_STR_ASSOC"))
+
     def test_a_peer_that_does_not_read_costs_only_its_own_messages(self):
         self.connected(0x1302FFFF)
         peer, _ = self.connected()

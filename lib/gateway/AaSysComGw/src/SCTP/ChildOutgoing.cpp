@@ -34,7 +34,7 @@ void ControlThreadChild::reconnect(PeerData& peer)
         if (isNews)
             SCTP_ERROR(peer.remote, "Failed to connect on the parent socket %d, msgs=%u, errno=%d (%s)!", sd,
                        peer.queue.size(), error, strerror(error));
-    } else if (isFirst) {
+    } else if (isFirst && !peer.parent->isAway(peer.remote)) {
         SCTP_INFO(peer.remote, "Connecting in progress..., sd=%d, errno=%d (%s)", sd, error, strerror(error));
     } else {
         SCTP_DEBUG(peer.remote, "Connecting socket %d is in progress..., errno=%d (%s)", sd, error,

@@ -108,10 +108,12 @@ void ControlThreadChild::handleTimer(const Peer& peer, u64 now)
 {
     if (const auto expiry = peer->queue.nextExpiry(); expiry && *expiry + expirySlack <= now)
         controlMessageQueue(*peer, config.msgLifeTime, now);
-    if (!peer->association && peer->queue.noMessagesToSend())
+    if (peer->association || !peer->queue.noMessagesToSend()) {
+        if (peer->connectAt <= now)
+            reconnect(*peer);
+    } else if (!peer->parent->isAway(peer->remote)) {
         SCTP_INFO(peer->remote, "Erasing the empty queue, sd=%d.", peer->parent->sd);
-    else if (peer->connectAt <= now)
-        reconnect(*peer);
+    }
     if (peer->waitsForPool || peer->sendError) {
         processIncomingData(peer);
         processOutgoingData(*peer, now);

@@ -153,12 +153,14 @@ void ControlThreadParent::processNotificationAssocChange(const AssocChange& chan
     switch (change.state) {
     case SCTP_COMM_UP:
         SCTP_INFO(peer, "SCTP_COMM_UP, sd=%d assocId=%d", sd, id);
+        socket.setAway(peer, false);
         if (processNewAssoc(socket, id))
             return;
         abortAssoc(sd, id);
         break;
     case SCTP_CANT_STR_ASSOC:
-        SCTP_WARNING(peer, "SCTP_CANT_STR_ASSOC, sd=%d assocId=%d sac_error=%d", sd, id, change.error);
+        if (socket.setAway(peer, true))
+            SCTP_WARNING(peer, "SCTP_CANT_STR_ASSOC, sd=%d assocId=%d sac_error=%d", sd, id, change.error);
         break;
     default:
         return SCTP_WARNING(peer, "SCTP_ASSOC_CHANGE: Unknown state %u, sd=%d assocId=%d sac_error=%d",

@@ -42,6 +42,18 @@ std::vector<Peer> ParentSocket::getPeers()
     return living;
 }
 
+bool ParentSocket::isAway(const sockaddr_storage& remote)
+{
+    const std::lock_guard lock(mutex_);
+    return away_.contains(remote);
+}
+
+bool ParentSocket::setAway(const sockaddr_storage& remote, bool isAway)
+{
+    const std::lock_guard lock(mutex_);
+    return isAway ? away_.insert(remote).second : away_.erase(remote) != 0;
+}
+
 void ParentSocket::forget(const sockaddr_storage& remote)
 {
     const std::lock_guard lock(mutex_);

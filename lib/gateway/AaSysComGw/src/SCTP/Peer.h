@@ -10,6 +10,7 @@
 #include "Records.h"
 #include <future>
 #include <map>
+#include <set>
 
 namespace AaSysComGw::Sctp {
 
@@ -30,6 +31,10 @@ public:
     Peer getPeer(const sockaddr_storage& remote, const Children& children);
     Peer findPeer(const sockaddr_storage& remote);
     std::vector<Peer> getPeers();
+    // While messages wait for a peer that is away it is called ten times a second, and lines of the log may be
+    // what waits: a line for each try would go on for ever.
+    bool isAway(const sockaddr_storage& remote);
+    bool setAway(const sockaddr_storage& remote, bool isAway); // true when that is news
     std::future<void> whenClosed() { return closed_.get_future(); } // once
 
     const int sd;
@@ -42,6 +47,7 @@ private:
     std::promise<void> closed_;
     std::mutex mutex_;
     std::map<Common::Endpoint, std::weak_ptr<PeerData>> peers_;
+    std::set<Common::Endpoint> away_;
 };
 
 struct PeerData {
