@@ -99,6 +99,12 @@ void DeviceUdp::setTrafficClass(u32 dscp)
               value);
 }
 
+bool DeviceUdp::leadsToReceiverOf(const sockaddr_in6& node) const
+{
+    return port_ == aaSyslogDumpPort &&
+           memcmp(&destination_.sin6_addr, &node.sin6_addr, sizeof node.sin6_addr) == 0;
+}
+
 // A packet that the network does not take is lost.
 EWriteResult DeviceUdp::write(const char* data, u32 length)
 {

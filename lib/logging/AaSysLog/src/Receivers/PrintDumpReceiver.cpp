@@ -66,8 +66,12 @@ public:
             return GoOn;
         for (int i : {sysComIndex, udpIndex})
             if (polled_[i].revents) {
-                ssize_t size = recv(polled_[i].fd, buffer_.get(), largestDatagram, MSG_DONTWAIT);
-                return i == sysComIndex ? handleSysComPacket(size) : handleUdpPacket(size);
+                sockaddr_in6 sender{};
+                socklen_t length = sizeof sender;
+                ssize_t size = recvfrom(polled_[i].fd, buffer_.get(), largestDatagram, MSG_DONTWAIT,
+                                        i == udpIndex ? reinterpret_cast<sockaddr*>(&sender) : nullptr,
+                                        i == udpIndex ? &length : nullptr);
+                return i == sysComIndex ? handleSysComPacket(size) : handleUdpPacket(size, sender);
             }
         return GoOn;
     }
@@ -192,11 +196,14 @@ private:
         }
     }
 
-    Result handleUdpPacket(ssize_t size)
+    Result handleUdpPacket(ssize_t size, const sockaddr_in6& sender)
     {
         if (size > 0) {
             ServiceLock lock;
-            aaSyslogWriteForeignLines(service_, buffer_.get(), u32(size));
+            // Two nodes that send each other their lines would do so with each line for ever.
+            auto* output = dynamic_cast<DeviceUdp*>(Manager::getDeviceByVariant(EVariant_Udp));
+            const bool goesOn = !output || !output->leadsToReceiverOf(sender);
+            aaSyslogWriteForeignLines(service_, buffer_.get(), u32(size), goesOn);
         }
         return GoOn;
     }

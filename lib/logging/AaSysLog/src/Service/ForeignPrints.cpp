@@ -31,7 +31,7 @@ bool isForRouter(const AaMessage& message)
 
 } // namespace
 
-void aaSyslogWriteForeignLines(CSyslogService& service, const char* data, u32 length)
+void aaSyslogWriteForeignLines(CSyslogService& service, const char* data, u32 length, bool goesOn)
 {
     std::string ended;
     if (length != 0 && data[length - 1] != '\0') { // whoever gets it may look for the end of the last line
@@ -40,7 +40,8 @@ void aaSyslogWriteForeignLines(CSyslogService& service, const char* data, u32 le
         ++length;
     }
     service.output.write(length, data, AASYSLOG_DOMAIN_DEFAULT, &service, aaSyslogDeviceNotify);
-    Manager::outputDeviceWrite(data, length, AASYSLOG_DOMAIN_DEFAULT);
+    if (goesOn)
+        Manager::outputDeviceWrite(data, length, AASYSLOG_DOMAIN_DEFAULT);
 }
 
 void aaSyslogHandlePrintDump(CSyslogService& service, const char* data, u32 length, u32 sender,

@@ -2,7 +2,8 @@
 #pragma once
 #include "Service.h"
 
-void aaSyslogWriteForeignLines(CSyslogService& service, const char* data, u32 length);
+// goesOn false: not to where this node sends its own lines.
+void aaSyslogWriteForeignLines(CSyslogService& service, const char* data, u32 length, bool goesOn = true);
 // The same for a packet that must not be larger than this node's.
 void aaSyslogHandlePrintDump(CSyslogService& service, const char* data, u32 length, u32 sender,
                              const char* caller);
