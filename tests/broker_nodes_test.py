@@ -65,6 +65,20 @@ class GlobalZone(unittest.TestCase):
         before = missed()
         restart(self, NODES[0], lambda: self.assertTrue(wait_for(lambda: missed() > before, 20)))
 
+    def test_a_master_that_is_silent_for_half_a_minute_is_missed(self):
+        On(NODES[1], "online").end()
+        missed = lambda: log(NODES[1]).count("answers no more")
+        before, master = missed(), daemon_of(NODES[0])
+        os.kill(master, signal.SIGSTOP)
+        try:
+            self.assertTrue(wait_for(lambda: missed() > before, 90))
+            here = On(NODES[1], "subscribe", "0x7500", "0", "15", "publish", "0x7500", "1", "15", "alone", "receive", "1")
+            self.assertEqual((["alone"], 0), here.end())
+        finally:
+            os.kill(master, signal.SIGCONT)
+        there = On(NODES[0], "online", "subscribe", "0x7500", "0", "15", "receive", "1")
+        self.assertEqual((["1", "1", "alone"], 0), there.end())
+
     def test_what_is_kept_until_taken_is_not_taken_by_the_dead(self):
         for id, dead, taker in (("0x7400", NODES[1], NODES[0]), ("0x7401", NODES[0], NODES[1])):
             victim = On(dead, "online", "subscribe", id, "0", "15", "publish", id, "0", "15", "booked", "receive", "1")

@@ -222,6 +222,10 @@ u32 AaMbServerConnection::watch()
         return AASYSCOM_WAIT_FOREVER;
     if (const u32 us = watch_.timeToAsk(); us != 0)
         return us;
+    if (watch_.isSilentForLong()) {
+        missServer();
+        return AASYSCOM_WAIT_FOREVER;
+    }
     watch_.ask(serverAddress_, localAddress_);
     return watch_.timeToAsk();
 }
@@ -236,8 +240,12 @@ void AaMbServerConnection::answered(void* message)
 
 void AaMbServerConnection::undelivered(const SAaSysComCommErrorNotif& notification)
 {
-    if (!isServerOnline() || !watch_.isGone(notification))
-        return;
+    if (isServerOnline() && watch_.isGone(notification))
+        missServer();
+}
+
+void AaMbServerConnection::missServer()
+{
     print.wrn("%s: Message broker server 0x%08X answers no more", __func__, serverAddress_);
     reconnect();
 }

@@ -33,6 +33,7 @@ public:
 
 private:
     void connect(u32 timeoutUs); // 0: asks for as long as it takes
+    void missServer();
     void reconnect();
     void handOver(bool listWanted);
 

@@ -13,6 +13,7 @@ constexpr u32 periodUs = 1000000;
 // Questions to a server that stalls take the room of commands in its socket.
 constexpr u32 silentPeriodUs = 4000000;
 constexpr u32 silentFrom = 3;       // questions without an answer
+constexpr u32 goneFrom = 10;        // the same: some 30 s
 constexpr u32 countingUs = 1100000; // servers may count their time once a second only
 
 u64 toMicroseconds(u64 ticks)
@@ -41,6 +42,11 @@ bool AaMbServerWatch::isGone(const SAaSysComCommErrorNotif& notification) const
 {
     return listener_ != 0 && notification.sender == listener_ &&
            notification.messageId == AASYSMB_INFO_REQ_MSG && notification.errorCode == EHOSTUNREACH;
+}
+
+bool AaMbServerWatch::isSilentForLong() const
+{
+    return unanswered_ >= goneFrom;
 }
 
 void AaMbServerWatch::stopListening()

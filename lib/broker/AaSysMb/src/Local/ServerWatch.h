@@ -2,8 +2,9 @@
 //
 // While the connection stands, the server is asked for its counters every second, among them the time since
 // its start. When that has not grown as it should, the server is a new one, which knows nothing of this node.
-// Silence alone means nothing: a server that stalls still knows all, and a new connection would repeat
-// publications and lose others. It is gone when the link finds nobody at its node any more.
+// A short silence means nothing: a server that stalls still knows all, and a new connection would repeat
+// publications and lose others. It is gone when the link finds nobody at its node any more, or after half a
+// minute: not every link can tell.
 #pragma once
 #include "AaSysComTypes.h"
 
@@ -14,6 +15,7 @@ public:
     u32 timeToAsk() const;
     void ask(TAaSysComSicad server, TAaSysComSicad self);
     bool isGone(const SAaSysComCommErrorNotif& notification) const;
+    bool isSilentForLong() const;
     void stopListening();
     // False when the answer comes from a server that started after the last one, or after the connection.
     bool isSameServer(void* answer);
