@@ -16,6 +16,9 @@ inline bool aaCreateSharedObject(const char* name, size_t size)
 // a store into it ends the process, so its owner gets the memory behind a range before he writes there.
 i32 aaCreateSparseShmObj(const char* name, size_t size);
 
+// posix_fallocate for a file's first bytes. Signals wait meanwhile: some kernels would give up with EINTR.
+int aaAllocateFile(int descriptor, off_t size);
+
 // Maps an object into pointer unless this process has it already. False when it cannot be mapped.
 template <class T>
 bool aaMapSharedObject(T*& pointer, const char* name, size_t size = sizeof(T))

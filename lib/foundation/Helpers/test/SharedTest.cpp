@@ -42,6 +42,21 @@ TEST(AaShm, ObjectsBelongToTheNode)
     EXPECT_EQ(0u, CleanUpShm("TEST_OBJECT"));
 }
 
+// On Debian 12's kernel, for one.
+TEST(AaShm, SignalsDoNotKeepObjectsFromTheirMemory)
+{
+    TestNodeName node;
+    signal(SIGALRM, [](int) {});
+    ualarm(5000, 5000);
+    for (int i = 0; i < 20; ++i) {
+        const i32 fd = CreateShmObj("TEST_OBJECT", 32 << 20);
+        EXPECT_LE(0, fd);
+        close(fd);
+        CleanUpShm("TEST_OBJECT");
+    }
+    ualarm(0, 0);
+}
+
 static AaGpuEuIdFifo* mapFifo()
 {
     return static_cast<AaGpuEuIdFifo*>(OpenAndMapShmObj("TEST_FIFO", 8208));

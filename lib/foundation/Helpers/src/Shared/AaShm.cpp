@@ -5,6 +5,7 @@
 #include "AaSharedObject.h"
 
 #include <cerrno>
+#include <csignal>
 #include <cstdio>
 #include <cstdlib>
 #include <fcntl.h>
@@ -81,7 +82,7 @@ static i32 create(const char* name, size_t size, bool withMemory)
         return fd;
     int error = ftruncate(fd, off_t(size)) == 0 ? 0 : errno;
     if (error == 0 && withMemory && size != 0)
-        error = posix_fallocate(fd, 0, off_t(size));
+        error = aaAllocateFile(fd, off_t(size));
     if (error == 0)
         return fd;
     print.err("%s: Failed to resize shared memory object '%s' to size %zu. Errno %d.", caller, full.text,
@@ -89,6 +90,16 @@ static i32 create(const char* name, size_t size, bool withMemory)
     shm_unlink(full.text);
     close(fd);
     return -1;
+}
+
+int aaAllocateFile(int descriptor, off_t size)
+{
+    sigset_t all, before;
+    sigfillset(&all);
+    pthread_sigmask(SIG_SETMASK, &all, &before);
+    const int error = posix_fallocate(descriptor, 0, size);
+    pthread_sigmask(SIG_SETMASK, &before, nullptr);
+    return error;
 }
 
 i32 CreateShmObj(const char* name, size_t size)

@@ -5,6 +5,7 @@
 #include "AaNativePath.h"
 #include "AaSysLogFiles.h"
 #include "AaReport.h"
+#include "AaSharedObject.h"
 #include "CSyslogStorage.h"
 #include "SelfPrint.h"
 #include "RuntimeFile.h"
@@ -42,7 +43,7 @@ bool createFile(const char* path, u32 size)
                   size);
         return false;
     }
-    if (int status = posix_fallocate(file.get(), 0, size); status != 0) {
+    if (int status = aaAllocateFile(file.get(), size); status != 0) {
         selfPrint(Err, "%s OUT FAILED in posix_fallocate status=%d physicalFileName=%s fileSize=%d", name,
                   status, path, size);
         if (unlink(path) != 0)
@@ -56,7 +57,7 @@ bool createFile(const char* path, u32 size)
 bool reachesSize(int fd, u32 size)
 {
     struct stat status;
-    return fstat(fd, &status) == 0 && (u64(status.st_size) >= size || posix_fallocate(fd, 0, size) == 0);
+    return fstat(fd, &status) == 0 && (u64(status.st_size) >= size || aaAllocateFile(fd, size) == 0);
 }
 
 } // namespace

@@ -3,7 +3,7 @@
 #include "AaDescriptor.h"
 #include "AaCpu.h"
 #include "AaGpuHelpers.h"
-#include "AaShm.h"
+#include "AaSharedObject.h"
 #include "AaSysComInternal.h"
 #include "AaSysComLarge.h"
 #include "AaTagNames.h"
@@ -171,7 +171,7 @@ u32 AaSysComLargePayloadAlloc(SAaSysComLargeMsgDescriptor* d)
     // Memory is taken now: a full /dev/shm fails here and not as a fatal signal when the payload is written.
     int error = ftruncate(descriptor, d->size) ? errno : 0;
     if (!error)
-        error = posix_fallocate(descriptor, 0, d->size);
+        error = aaAllocateFile(descriptor, d->size);
     if (error)
         print.err("%s(): Failed to resize shared memory object '%s' to size %u. Errno %d.", __func__, d->id,
                   d->size, error);
