@@ -213,6 +213,25 @@ TEST_F(TimerTest, AMessageThatWasGivenAwayIsNotSent)
     EXPECT_EQ(~0u, receive(1000).number);
 }
 
+TEST_F(TimerTest, WhoReadsNothingGetsNotEveryPeriod)
+{
+    TestUser user;
+    void* message = AaSysComMsgCreate(expiryId, 20000, user.address());
+    AaSysComMsgSetSender(message, user.address());
+    const u64 end = monotonicUs() + 1000000; // time for several times what the pool holds
+    TAaSysTimerId id;
+    ASSERT_EQ(0u, AaSysTimermCreate(&id, 500, 500, message));
+    while (monotonicUs() < end)
+        usleep(1000);
+    u32 unread = 0;
+    for (void* next; (next = AaSysComMsgReceive(0)) && unread < 1000; ++unread)
+        AaSysComMsgDestroy(&next);
+    EXPECT_LT(unread, 200u);
+    EXPECT_NE(~0u, receive(5000000).number); // it goes on
+    ASSERT_EQ(message, AaSysTimermDelete(id));
+    AaSysComMsgDestroy(&message);
+}
+
 TEST_F(TimerTest, CallbacksGetTheBlockAsItWas)
 {
     calls = wrongBlocks = 0;

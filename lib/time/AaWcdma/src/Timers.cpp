@@ -2,6 +2,7 @@
 #include "AaClock.h"
 #include "AaMessage.h"
 #include "AaReport.h"
+#include "AaSysComPoolRoom.h"
 
 namespace wcdma {
 
@@ -83,7 +84,9 @@ bool Wheel::expire(Timer& timer)
         print.dbg("%s(): TIMEOUT Timer id %d (%p) hyperframe %d frame %d period %d", eu, timer.id, &timer, 0,
                   timer.frame, timer.period);
         const SAaWcdmaTimeoutInd timeout = {.frame = timer.frame, .timerId = timer.id};
-        if (!AaMessage::with(AAWCDMATIME_TIMEOUT_IND_MSG, timeout, timer.receiver).send(sender_))
+        // An EU that is stuck must not fill the message pool with its periods.
+        const bool isWanted = !timer.period || aaSysComKeepsUpWith(timer.receiver, sizeof timeout);
+        if (isWanted && !AaMessage::with(AAWCDMATIME_TIMEOUT_IND_MSG, timeout, timer.receiver).send(sender_))
             aaReport(aaCodeTime, "AaWcdmaTime: no message for a timer's expiry");
         timer.frame = (timer.frame + timer.period) % frameCount;
         if (timer.period)

@@ -92,3 +92,13 @@ TEST_F(FrameWheel, ADeletedTimerIsSilentAndGivesItsIdBackAtItsFrame)
     EXPECT_EQ(Frames{}, turnTo(5));
     EXPECT_TRUE(table->add({}));
 }
+
+TEST_F(FrameWheel, WhoReadsNothingGetsNotEveryPeriod)
+{
+    start(0, 1, 1);
+    constexpr u32 frames = 100000; // more than the pool holds messages
+    for (u32 i = 1; i <= frames; ++i)
+        wheel->turnTo(i % wcdma::frameCount);
+    EXPECT_LT(turnTo(frames % wcdma::frameCount).size(), 20000u);
+    EXPECT_EQ(1u, turnTo((frames + 1) % wcdma::frameCount).size());
+}

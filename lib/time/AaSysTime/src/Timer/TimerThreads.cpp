@@ -4,6 +4,7 @@
 #include "AaPro.h"
 #include "AaReport.h"
 #include "AaSysCom.h"
+#include "AaSysComPoolRoom.h"
 #include "AaSysTimePrint.h"
 #include "AaSysTimeShared.h"
 #include "AaSysTimeState.h"
@@ -85,7 +86,10 @@ void serveMessage(TAaSysTimerId id)
         owner = AaSysComMsgGetOwner(work.message);
         creator = work.owner;
         if (owner == creator && !timer->oneShot()) {
-            message = AaSysComMsgCreateCopy(work.message);
+            // An EU that is stuck must not fill the message pool with its periods.
+            if (aaSysComKeepsUpWith(AaSysComMsgGetReceiver(work.message),
+                                    AaSysComMsgGetPayloadSize(work.message)))
+                message = AaSysComMsgCreateCopy(work.message);
         } else {
             done = aaTimerTable.remove(timer);
             if (owner == creator) {
