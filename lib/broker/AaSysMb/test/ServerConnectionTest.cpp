@@ -65,6 +65,9 @@ TEST_F(BrokerTest, ConnectsAndHandsOverWhatIsGlobal)
     EXPECT_EQ(0u, aaMbIsServerOnline(localSysMbInfo));
     SAaSysMbHeader acknowledgement = {};
     acknowledgement.msgId = AASYSMB_SYNC_NOTIF_MSG;
+    AaSysComMsgSendC(AASYSMB_RESET_ACK_MSG, &acknowledgement, sizeof acknowledgement, broker(), client, 0);
+    received({&me});
+    EXPECT_EQ(0u, aaMbIsServerOnline(localSysMbInfo)) << "that was not the server";
     server.send(AASYSMB_RESET_ACK_MSG, acknowledgement);
     ASSERT_EQ("08A4:7011", server.next());
     ASSERT_EQ("08A6:7013", server.next());

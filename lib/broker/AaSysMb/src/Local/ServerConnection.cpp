@@ -183,13 +183,17 @@ void AaMbServerConnection::acknowledged(void* message)
 {
     constexpr auto* function = "AaSysMbLocalHandleResetAck";
     const TAaSysComSicad sender = AaSysComMsgGetSender(message);
+    const TAaSysComNid master = aaMbInfo().masterNid;
+    if (master != 0 && sender != AaSysComSicadGet(AASYSMB_SERVER_CPID, master)) {
+        print.wrn("%s: AASYSMB_RESET_ACK_MSG ignored, sender=0x%08X is not the server", function, sender);
+        return;
+    }
     aaMbEndConnecting();
     if (isServerOnline()) {
         print.inf("%s: SysMb server already online. AASYSMB_RESET_ACK_MSG ignored, sender=0x%08X", function,
                   sender);
         return;
     }
-    const TAaSysComNid master = aaMbInfo().masterNid;
     if (master == 0) {
         print.inf("%s: Master node identifier not set. Buffered AASYSMB_RESET_ACK_MSG ignored, sender=0x%08X",
                   function, sender);
