@@ -168,8 +168,9 @@ bool AaMbLocalBroker::isBehind(TAaSysComSicad subscriber, const AaMbCommand& pub
     const SAaSysMbHeader& header = publication.header;
     auto known = behind_.find(subscriber);
     if (known == behind_.end()) {
-        if (AaSysComGetIpcMessagePoolUsage() < 50 || aaSysComKeepsUpWith(subscriber, header.size))
-            return false; // a burst may be long
+        constexpr u32 tightPercent = 50; // until then a burst may be as long as it likes
+        if (aaSysComKeepsUpWith(subscriber, header.size) || AaSysComGetIpcMessagePoolUsage() < tightPercent)
+            return false;
         print.wrn("%s: 0x%08X leaves its messages unread, publications are kept back", __func__, subscriber);
         known = behind_.try_emplace(subscriber).first;
     }
@@ -186,10 +187,11 @@ bool AaMbLocalBroker::isBehind(TAaSysComSicad subscriber, const AaMbCommand& pub
 
 u32 AaMbLocalBroker::tellMissed()
 {
-    constexpr u32 pauseUs = 100'000;
+    constexpr u32 pauseUs = 100'000, amplePercent = 25;
     for (auto i = behind_.begin(); i != behind_.end();) {
         auto& [subscriber, missed] = *i;
-        if (!aaSysComKeepsUpWith(subscriber, aaMbMaxPublication)) {
+        if (!aaSysComKeepsUpWith(subscriber, aaMbMaxPublication) &&
+            AaSysComGetIpcMessagePoolUsage() >= amplePercent) {
             ++i;
             continue;
         }

@@ -1,6 +1,7 @@
 #include "StringSearch.h"
 #include "AaClock.h"
 #include "AaMessage.h"
+#include "AaSysComPoolRoom.h"
 #include "AaSysLogMsg.h"
 #include "Lines/CSyslogPrint.h"
 #include "Lines/SyslogLines.h"
@@ -52,7 +53,7 @@ bool StringSearch::isNew(const std::string& line) const
 
 EWriteResult StringSearch::write(const char* data, u32 length)
 {
-    if (isQuiet())
+    if (isQuiet() || !aaSysComKeepsUp(clientAddress_))
         return EWriteResult_Ok;
     SyslogLines lines(data, length);
     for (std::string_view line; lines.next(line);) {
