@@ -147,7 +147,8 @@ char* AaProEeGetName(TAaProEuId euId, char* buffer, u32 length)
 {
     char path[32], status[320];
     snprintf(path, sizeof path, "/proc/%u/status", euId);
-    readProc("AaProEeGetName", path, status, sizeof status);
+    if (aaReadProcFile(path, status, sizeof status) < 0)
+        print.wrn("%s: open() failed for %s, errno=%d", __func__, path, errno);
     const char* group = strstr(status, "Tgid:");
     return commOf(group ? u32(strtoul(group + strlen("Tgid:"), nullptr, 10)) : 0, buffer, length);
 }
