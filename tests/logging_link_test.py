@@ -1,30 +1,55 @@
-"""Log output by SysCom to a node that is not there. The link and the gateway complain of it in threads of their own."""
+"""Log output by SysCom to a node that is not there. Links and gateways complain of it in threads of their own."""
 import os, struct, sys
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
 os.environ["QOX_SETTINGS"] = "qox.service.aasyscom.socketlink.sending_in_eu_context=0"
-from gateway import UDPCP, GatewayCase, Route
+from gateway import TCP, UDPCP, GatewayCase, Route, message
 from node import Application, run, text, wait_for
 
 CONTROLS_SET, DUMP, SYSCOM, NOWHERE = "0x85B", 0x976, 3, 0x77770601
+OWN = ("127.0.0.1", 4021)
+
+
+def log():
+    return text(f"{os.environ['QOX_NODE']}/ram/startup_DEFAULT.log")
 
 
 class Output(GatewayCase):
-    def assertDoesNotFeedItself(self, name, complaint):
-        def log():
-            return text(f"{os.environ['QOX_NODE']}/ram/startup_DEFAULT.log")
+    def print_lines(self, name, *orders):
+        Application("printing", *orders, "many", name, "1", "30", "20000").end(30)
+        self.assertTrue(wait_for(lambda: f"{name} t0 n30" in log(), 20))
 
+    def assertDoesNotFeedItself(self, name, complaint):
         settings = struct.pack("III4sII", 1, 1, SYSCOM, bytes(4), 0, NOWHERE).hex()
-        Application("printing", "send", CONTROLS_SET, settings, "many", name, "1", "30", "20000").end(30)
-        self.assertTrue(wait_for(lambda: f"{name} t0 n30" in log() and DUMP in [drop.id for drop in self.node.drops()], 20))
+        self.print_lines(name, "send", CONTROLS_SET, settings)
+        self.print_lines(f"{name}2")  # meanwhile one line could become many
         self.assertLess(log().count(complaint), 3)
+
+    def assertIsDropped(self, id):
+        self.assertTrue(wait_for(lambda: id in [drop.id for drop in self.node.drops()], 20))
 
     def test_over_the_link(self):
         self.assertDoesNotFeedItself("link", "dropping message, msgId=0x976")
+        self.assertIsDropped(DUMP)
 
     def test_over_a_gateway(self):
-        self.node.add(Route(("127.0.0.1", 4021), ("127.0.0.1", 9), NOWHERE, UDPCP))
+        self.node.add(Route(OWN, ("127.0.0.1", 9), NOWHERE, UDPCP))
         self.assertDoesNotFeedItself("gateway", "Resending message")
+        self.assertIsDropped(DUMP)
+
+    def test_over_a_gateway_that_its_peer_does_not_call(self):
+        self.node.add(Route(OWN, ("127.0.0.1", 9), NOWHERE, TCP))
+        self.assertDoesNotFeedItself("uncalled", "Peer is not connected")
+
+    def test_two_gateways_that_each_leave_it_to_the_other(self):
+        other = self.peer()
+        self.node.add(Route(OWN, other.getsockname(), 0xFFFFFFFF))
+        self.node.hop(NOWHERE)
+        for id in (*[DUMP] * 20, DUMP + 1):
+            other.sendto(message(id, NOWHERE, 0x13010601), OWN)
+        self.assertIsDropped(DUMP + 1)
+        self.print_lines("refused")
+        self.assertLess(log().count("would go back"), 3)
 
 
 run()

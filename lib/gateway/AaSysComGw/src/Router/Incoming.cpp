@@ -90,9 +90,10 @@ EAaSysComGwStatus refuseLooping(const Indication& indication)
     Header header(indication.data);
     aaMsg::setMef(header.bytes, AaSysComMef_Normal);
     const EndpointText peer(indication.peer);
-    print.wrn("Message 0x%04x for 0x%08x would go back to <QOXMCU_65>%s</QOXMCU_65>:%hu, where it came from, "
-              "discarding message",
-              aaMsg::id(header.bytes), aaMsg::receiver(header.bytes), peer.host, peer.port);
+    if (aaSysComIsLossTold(header.bytes))
+        print.wrn("Message 0x%04x for 0x%08x would go back to <QOXMCU_65>%s</QOXMCU_65>:%hu, where it came "
+                  "from, discarding message",
+                  aaMsg::id(header.bytes), aaMsg::receiver(header.bytes), peer.host, peer.port);
     AaSysComMsgDropHistoryAddMsg(header.bytes, AASYSCOM_GW_CPID, EAaSysComMsgDropHistoryError_System,
                                  u32(AaSysComDrop::Looping), noMinorCode);
     return EAaSysComGwStatus_RouteNotFound;

@@ -1,4 +1,5 @@
 #include "Communication.h"
+#include "AaSysComInternal.h"
 #include "Common/UniqueId.h"
 
 namespace AaSysComGw::Tcp {
@@ -270,11 +271,12 @@ EAaSysComGwStatus Communication::sendData(const CAaSysComGwRouteEntry& route, Aa
     if (socket && socket->listener) {
         peer = socket->listener->getRemotePeer(route.remoteIp, route.isIpOnly());
         if (!peer) {
-            TCP_INFO(
-                &route.remoteIp,
-                "Peer is not connected, uniqueId=%d. Msg dropped (id=%04x size=%u sender=%08X receiver=%08X)",
-                route.connectionId, message.id(), u32(AaSysComMsgGetBulkMsgLength(message.get())),
-                message.sender(), message.receiver());
+            if (aaSysComIsLossTold(message.get()))
+                TCP_INFO(&route.remoteIp,
+                         "Peer is not connected, uniqueId=%d. Msg dropped (id=%04x size=%u sender=%08X "
+                         "receiver=%08X)",
+                         route.connectionId, message.id(), u32(AaSysComMsgGetBulkMsgLength(message.get())),
+                         message.sender(), message.receiver());
             return EAaSysComGwStatus_Ok;
         }
     } else if (socket && socket->client &&

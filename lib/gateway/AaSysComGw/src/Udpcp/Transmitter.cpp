@@ -26,12 +26,15 @@ bool isValid(const Request& request, int socketFamily)
     return false;
 }
 
+bool isLossTold(const Request& request)
+{
+    return !request.buffer.get_deleter().isSysComMessage || aaSysComIsLossTold(request.buffer.get());
+}
+
 // Of the requests that wait for a peer in trouble.
 bool isLossTold(const std::deque<Request>& waiting)
 {
-    return std::ranges::any_of(waiting, [](const Request& request) {
-        return !request.buffer.get_deleter().isSysComMessage || aaSysComIsLossTold(request.buffer.get());
-    });
+    return std::ranges::any_of(waiting, [](const Request& request) { return isLossTold(request); });
 }
 
 void giveUp(Request request, Client& client)
@@ -64,9 +67,10 @@ void Transmitter::send(Request request, int family, Client& client)
         count(&UDPCP_Statistics::txNodeQueuesCreated);
     Queue& queue = place->second;
     if (queue.deadline && !aaSysComPoolHasRoom()) [[unlikely]] { // a slow peer must not empty the pool
-        txPrint.wrn(
-            "The message pool is short, no more messages wait for peer IP <QOXMCU_65>%s</QOXMCU_65> port %d",
-            EndpointText(queue.peer).host, Endpoint(queue.peer).port);
+        if (isLossTold(request))
+            txPrint.wrn("The message pool is short, no more messages wait for peer IP <QOXMCU_65>%s"
+                        "</QOXMCU_65> port %d",
+                        EndpointText(queue.peer).host, Endpoint(queue.peer).port);
         return giveUp(std::move(request), client);
     }
     queue.waiting.push_back(std::move(request));

@@ -1,4 +1,5 @@
 #include "UdpcpTransport.h"
+#include "AaSysComInternal.h"
 #include "Common/Statistics.h"
 #include "Print.h"
 
@@ -122,8 +123,9 @@ EAaSysComGwStatus CNMapGwUDPCPCommunication::sendData(const CAaSysComGwRouteEntr
     if (!runs(__func__))
         return EAaSysComGwStatus_TransportError;
     if (!task_->takesMore()) [[unlikely]] {
-        print.err("%s: Message send to %s (socket %d) failed", __func__, EndpointText(route.remoteIp).host,
-                  route.connectionId);
+        if (aaSysComIsLossTold(message.get()))
+            print.err("%s: Message send to %s (socket %d) failed", __func__,
+                      EndpointText(route.remoteIp).host, route.connectionId);
         return EAaSysComGwStatus_TransportError;
     }
     const u16 flags = Udpcp::Flag::data | (AaSysComMsgGetMtm(message.get()) ? Udpcp::Flag::noAck : 0);
