@@ -9,7 +9,7 @@ machine's homes and its /data only the folders that the run needs stay in sight)
 inner one is the first process of the sealed world and starts the nodes. A pipe between them ends with the outer one,
 however that ends, and then the nodes stop. When the inner one ends, the kernel ends everything that is left.
 """
-import ctypes, glob, os, re, shutil, signal, socket, subprocess, sys, tempfile, threading, time
+import contextlib, ctypes, glob, os, re, shutil, signal, socket, subprocess, sys, tempfile, threading, time
 
 HERE = os.path.dirname(os.path.abspath(__file__))
 VOLUMES = ["ram", "rom", "rpram", "logs", "ffs", "ffs1", "ffs2", "ffs3", "ffs4", "stb", "pns"]
@@ -21,6 +21,7 @@ MOST_NODES = 15  # their ids are 0x1011 to 0x10F1
 USAGE = f"""usage: qoxrun [-n NODES] [--apart] [COMMAND...]    (in a checkout: ./run)
 
 Starts a fresh node, sealed off from the machine, runs COMMAND in it and exits with its code.
+COMMAND finds the node's folder in $QOX_NODE: its log, and its volumes such as ram.
 Without a command the node runs until Ctrl-C.
 
   -n NODES    that many nodes, 1 to {MOST_NODES}, which reach each other; COMMAND runs in the first
@@ -301,6 +302,11 @@ def system_log(path):
     threading.Thread(target=copy, daemon=True).start()
 
 
+def terminate(pid):
+    with contextlib.suppress(ProcessLookupError):
+        os.kill(pid, signal.SIGTERM)
+
+
 class Node:
     def __init__(self, build, top, number, children):
         self.build, self.top, self.number, self.children = build, top, number, children
@@ -391,10 +397,7 @@ class Node:
             print(f"{self.name} is up again after a reboot", flush=True)
 
     def stop(self):
-        try:
-            os.kill(self.daemon, signal.SIGTERM)
-        except ProcessLookupError:
-            return
+        terminate(self.daemon)
 
     def stopped(self):
         code = self.children.wait(self.daemon, STOP_SECONDS)
@@ -448,7 +451,7 @@ def inside(build, top, count, stop_pipe, command):
                                      preexec_fn=lambda: signal.signal(signal.SIGINT, signal.SIG_DFL)).pid
             except OSError as error:  # no program, or in a folder that the node has for itself, as /tmp
                 return refuse(f"cannot run {command[0]} in the node: {error.strerror}", 126)
-            threading.Thread(target=lambda: (os.read(stop_pipe, 1), os.kill(pid, signal.SIGTERM)), daemon=True).start()
+            threading.Thread(target=lambda: (os.read(stop_pipe, 1), terminate(pid)), daemon=True).start()
             code = children.wait(pid)
             return code if code >= 0 else 128 - code
         for node in nodes:

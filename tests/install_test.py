@@ -18,8 +18,8 @@ class Install(unittest.TestCase):
     def test_every_header_stands_alone_in_c_and_cpp(self):
         def complaints(job):
             header, language = job
-            done = subprocess.run(["g++", "-x", language[0], f"-std={language[1]}", "-Wall", "-Wextra", "-Werror",
-                                   "-fsyntax-only", f"-I{self.prefix}/include/qox", "-"],
+            done = subprocess.run(["g++", "-x", language[0], f"-std={language[1]}", "-Wall", "-Wextra", "-pedantic",
+                                   "-Werror", "-fsyntax-only", f"-I{self.prefix}/include/qox", "-"],
                                   input=f'#include "{header}"\n', capture_output=True, text=True)
             return done.stderr
 

@@ -112,6 +112,13 @@ class Run(unittest.TestCase):
             self.assertNotEqual(0, done.returncode, command)
             self.assertRegex(done.stderr, rf"\A.*{complaint}.*\n\Z")
 
+    def test_a_signal_to_runner_and_command_ends_both_quietly(self):
+        process = subprocess.Popen([*START, "sh", "-c", "echo runs; exec sleep 900"], text=True, start_new_session=True,
+                                   stdout=subprocess.PIPE, stderr=subprocess.PIPE)
+        self.assertEqual("runs\n", process.stdout.readline())
+        os.killpg(process.pid, signal.SIGTERM)  # as timeout does
+        self.assertEqual(("", ""), process.communicate(timeout=45 * PATIENCE))
+
     def test_nothing_is_left_however_it_ends(self):
         for number in (signal.SIGINT, signal.SIGTERM, signal.SIGKILL):
             process = subprocess.Popen(START, stdout=subprocess.PIPE, text=True, start_new_session=True)

@@ -56,8 +56,9 @@ AA_API EAaConfigRet AaConfigRadUpdateDefaultValue(u32 tag, u32 value);
 AA_API EAaConfigRet AaConfigRadSetDefaultValues(u32 domain);
 AA_API EAaConfigRet AaConfigRadRestoreDefaultValues(u32 domain, const u16* indices, u32 count);
 
-/* Domains. The initialisation function calls AaConfigRadSetMaxTagCount once and AaConfigRadSetDefault for
-   each parameter. Names are not copied. */
+/* Domains 0 to 104; 1, 35 and 63 are the library's. Each process registers the domains that it uses. The
+   initialisation function calls AaConfigRadSetMaxTagCount once and AaConfigRadSetDefault for each parameter.
+   Names are not copied. Both registrations are the same. */
 AA_API EAaConfigRet AaConfigRadRegisterDomain(u32 domain, const char* name, void (*initFunction)(void));
 AA_API EAaConfigRet AaConfigRadRegisterDomainSynch(u32 domain, const char* name, void (*initFunction)(void));
 AA_API EAaConfigRet AaConfigRadSetDomain(u32 domain, const char* name, u32* values, u32 count,

@@ -1,4 +1,5 @@
-/* Files on volumes: "/ram/x" names a file wherever the volume "/ram/" really lies. */
+/* Files on volumes: "/ram/x" names a file wherever the volume "/ram/" really lies. A path without a leading
+   slash lies on "/ram/", or on the volume that R&D parameter 0x10055 tells. */
 #ifndef AA_FILE_H
 #define AA_FILE_H
 
@@ -64,8 +65,9 @@ typedef struct SAaFileDirNode {
 } SAaFileDirNode;
 
 /* Streams. Modes are those of fopen ("r", "w+b", ...). Opening gives NULL on failure; the errno variant tells
- * why. "/safe/" stores its files encrypted: they are read or written from start to end, with "r" or "w", and
- * their size is that of what is stored. */
+   why, or 0 when the path or mode was refused. "/safe/" stores its files encrypted, with the board's keys in
+   /etc/keys.d: they are read or written from start to end, with "r" or "w", and their size is that of what is
+   stored. */
 AA_API SAaFileStream* AaFileOpen(const char* path, const char* mode);
 AA_API SAaFileStream* AaFileOpenErrno(const char* path, const char* mode, int* error);
 /* One such stream per file on the whole node: while it is open, the next caller gets NULL and *isLocked 1.
@@ -102,7 +104,7 @@ AA_API void AaFilePrintCallstack(u32 severity, u32 featureId, const char* functi
 AA_API EAaFileRet AaFileListDir(SAaFileDirNode*** array, u32* count, const char* path, u32 recursive);
 AA_API EAaFileRet AaFileListDirExt(SAaFileDirNode*** array, u32* count, const char* path, u32 recursive);
 AA_API void AaFileFreeListDirArray(SAaFileDirNode*** array);
-AA_API EAaFileRet AaFileCreateDir(const char* path);
+AA_API EAaFileRet AaFileCreateDir(const char* path); /* its parent has to exist */
 AA_API EAaFileRet AaFileRemoveDir(const char* path); /* with all that is in it */
 AA_API bool AaFileDirExists(const char* path);       /* follows links */
 AA_API bool AaFileExists(const char* path);          /* anything but a directory, a dangling link too */

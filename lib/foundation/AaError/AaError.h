@@ -1,6 +1,6 @@
 /* Error reports: an impossible state or an error is written to the logs with a call trace and offered to the
    registered handlers. A fatal report ends the process. Works from the first static initialiser on and needs
-   no memory. Asserting code uses AA_ASSERT of "AaAssert.h". */
+   no memory. */
 #ifndef AA_ERROR_H
 #define AA_ERROR_H
 
@@ -26,6 +26,7 @@ AA_API i32 AaErrorExceptionRaise(u32 fatality, i32 code, const void* extra, u32 
                                  const char* description, const char* file, i32 line);
 AA_API void AaErrorFatalExceptionRaise(i32 code, const void* extra, u32 extraLength, const char* description,
                                        const char* file, i32 line) __attribute__((noreturn));
+/* A fatal report with the expression. The library's own code calls it through AA_ASSERT of "AaAssert.h". */
 AA_API void AaErrorAssertion(const char* expression, const char* file, i32 line)
     __attribute__((noreturn, cold));
 

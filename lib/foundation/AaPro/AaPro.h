@@ -74,7 +74,7 @@ AA_API u32 AaProGetMode(void);
 /* Scheduling. 0 done, 1 failed, 2 invalid argument, unless told otherwise. */
 AA_API u32 AaProEeSetDefaultSchedulingPolicy(u32 policy);
 AA_API u32 AaProEeGetDefaultSchedulingPolicy(EAaProEuSchedulingPolicy* policy);
-AA_API TAaProEuPriority AaProEuGetPri(TAaProEuId euId);
+AA_API TAaProEuPriority AaProEuGetPri(TAaProEuId euId); /* 0 also for an EU that is not real-time */
 AA_API u32 AaProEuSetPri(TAaProEuId euId, TAaProEuPriority priority);
 AA_API u32 AaProEuSetNiceness(TAaProEuId euId, i32 niceness);
 AA_API u32 AaProEuGetNiceness(TAaProEuId euId, i32* niceness);

@@ -14,7 +14,7 @@ typedef struct AaGpuEuIdFifo {
     u32 size;
     u32 writeIndex;
     u32 readIndex;
-    u32 entries[]; /* id - base, 0: empty slot */
+    __extension__ u32 entries[]; /* id - base, 0: empty slot */
 } AaGpuEuIdFifo;
 AA_API i32 mutexSegment; /* descriptor of the guard's object, in the process that created it */
 AA_API u32 AaGpuEuIdFifo_Init(AaGpuEuIdFifo* fifo, u32 base, u32 size); /* 0, or 1 for NULL */
@@ -39,7 +39,7 @@ typedef struct AaGpuIdFifo {
     u32 writeIndex;
     u32 readIndex;
     SAaSem* lock;
-    u32 entries[];
+    __extension__ u32 entries[];
 } AaGpuIdFifo;
 AA_API u32 AaGpuIdFifo_Init(AaGpuIdFifo* fifo, u32 base, u32 size); /* 0, or 1 when it fails */
 AA_API void AaGpuIdFifo_Uninit(AaGpuIdFifo* fifo);
@@ -53,7 +53,7 @@ typedef struct AaGpuIdPool {
     u32 numFree;
     u32 base;
     u32 size;
-    u8 isFree[]; /* size + 1 flags; flag 0 is never free */
+    __extension__ u8 isFree[]; /* size + 1 flags; flag 0 is never free */
 } AaGpuIdPool;
 AA_API u32 AaGpuIdPool_Init(AaGpuIdPool* pool, u32 base, u32 size);
 AA_API u32 AaGpuIdPool_Alloc(AaGpuIdPool* pool);

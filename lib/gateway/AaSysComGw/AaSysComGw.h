@@ -8,7 +8,8 @@
 #include "AaSysComGwMessages.h"
 #include <stdbool.h>
 
-/* Adding gives the route's id, also of a route that was there already; 0 failed. */
+/* Adding gives the route's id, also of a route that was there already; 0 failed. Over TCP the first one waits
+   for the peer; the side that connects takes the second, with EAaSysComGwTcpType_Client in its tail. */
 AA_API u32 AaSysComGwAddRouteExt(const char* remoteAddress, u32 remotePort, TAaSysComSicad remoteSicad,
                                  const char* localAddress, u32 localPort, TAaSysComSicad localSicad,
                                  ERetainMsgHeader retain, TAaSysComMsgId msgId, EAaSysComGwReliability rel,

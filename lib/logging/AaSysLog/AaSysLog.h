@@ -111,14 +111,15 @@ typedef struct SAaSysLogDevice {
     char name[128];
     u32 allDomains;
     u32 countsAsRemote;
-    u32 domain; /* the one it takes when allDomains is 0 */
-    i32 (*open)(void* context);
+    u32 domain;                 /* the one it takes when allDomains is 0 */
+    i32 (*open)(void* context); /* has to be there, and is not called */
     i32 (*close)(void* context);
     i32 (*write)(void* context, u32 length,
                  const char* data); /* bytes taken, -1 closed itself, -2 device failed */
     void* context;
 } SAaSysLogDevice;
 
+/* 0, -1 when there is one already, -2 when a function is missing. */
 AA_API i32 AaSysLogSystemRegisterDevice(const SAaSysLogDevice* device);
 AA_API i32 AaSysLogSystemUnregisterDevice(const char* name);
 AA_API bool AaSysLogSystemIsRegisteredDevice(const char* name);
@@ -131,7 +132,8 @@ AA_API u32 AaSysLogRegisterSystemFeatureBufferUnsafe(u32 featureId, const char* 
                                                      u32 logCount);
 
 /* Feature ring buffers: the latest prints of a feature, also those that never reach the log. An ERR print
-   calls onError, or copies the buffer into the log when that is NULL. */
+   calls onError, or copies the buffer into the log when that is NULL. 0 done, 1 the feature has one (a dump:
+   has none), 2 failed. A buffer has at least 512 bytes. */
 typedef void (*TAaSysLogErrorCallback)(void);
 AA_API u32 AaSysLogRegisterRingBuffer(u32 featureId, u32 bufferSize, u32 severityLevel,
                                       TAaSysLogErrorCallback onError);

@@ -5,8 +5,8 @@
 #include "AaBase.h"
 
 /* A command. argv[0] is its name, argv[argc] NULL, argc at most 49. Commands of several connections run at
-   once: parse options with AaOptions, not with getopt. Lines end with "\r\n". While it runs, the table of
-   commands is locked for reading: it must neither add nor delete commands. */
+   once, and getopt is not fit for that. Lines end with "\r\n". While it runs, the table of commands is
+   locked for reading: it must neither add nor delete commands. */
 typedef i32 (*TAaShellCommandCallback)(i32 argc, char** argv);
 
 typedef struct SAaShellCommand {

@@ -144,7 +144,8 @@ AA_API void AaSysComWordOrientedMsgToHost(void** message);
 AA_API void AaSysComIfFinalTargetSwapToHost(void** message);
 
 /* Large messages: payloads beyond 65392 bytes, in shared memory. Creating and receiving them has to be
-   enabled for the EU or for the whole process. */
+   enabled for the EU or for the whole process. All that exist in the node share the megabytes of the daemon's
+   tag "sys.ce.largemsgpool.size"; without it there is no room. */
 AA_API void AaSysComEeEnableLargeMessageSupport(void);
 AA_API void AaSysComEuEnableLargeMessageSupport(void);
 AA_API u32 AaSysComMsgGetMaxLargePayload(void);
@@ -154,7 +155,9 @@ AA_API void* AaSysComLargeMsgCreateCopy(void* message);
 AA_API void* AaSysComLargeMsgCreateCopyTo(void* message, TAaSysComSicad receiver);
 AA_API void* AaSysComLargeMsgCreateCopyRe(void* message, const void* otherMessage);
 
-/* CPIDs. Registering 0 asks for a free one; the answer is the CPID, or 0. */
+/* CPIDs. Registering 0 asks for a free one; the answer is the CPID, or 0. A chosen one is taken from whoever
+   has it. It lies below the tag "qox.service.aasyscom.maxcpids" (0x1B01); from 0x1701 on lie those that are
+   given out, and the library has 0x31E, 0x31F, 0x4B8 and 0x601 to 0x65D. */
 AA_API TAaSysComCpid AaSysComEuUserRegister(TAaSysComCpid cpid);
 AA_API TAaSysComCpid AaSysComUserRegister(TAaSysComCpid cpid, u32 euId);
 AA_API TAaSysComCpid AaSysComUserDeregister(TAaSysComCpid cpid);

@@ -5,6 +5,9 @@
    file is a volume path, and the name on the server has to fit into a request of 516 bytes. A download
    replaces its local file, and removes it when it fails.
 
+   A node's server serves only itself and clients in 192.168.0.0/16. It takes files from those that the
+   daemon's tag "qox.service.aafile.tftp.server.putwhitelist" names ("any": all).
+
    What a call has no parameter for comes from the tags "qox.service.aafile.tftp.client.port" (69),
    ".blocksize" (1428) and ".timeout" (30 seconds in all). The parameter timeout is the seconds of one wait,
    retries the number of times that a packet is sent again, blksize is 8 to 65464. rfc1350ErrorCode and

@@ -129,7 +129,7 @@ i32 setStatus(bool on)
 
 void printStatus(const SAaMemAdapterPoolStatus& status)
 {
-    shellLine("        total size                 = %i", status.totalSize);
+    shellLine("        total size                 = %u", status.totalSize);
     shellLine("        theoretical max. pool size = %u", status.maximumSize);
     shellLine("        total free                 = %u", status.totalFree);
     shellLine("        biggest continuous block   = %u", status.biggestBlock);
