@@ -1,8 +1,10 @@
 """What the daemon watches: living applications, the load of processors and memory, the board's watchdog."""
-import os, select, signal, struct, subprocess, sys, time, unittest
+import os, re, select, signal, socket, struct, subprocess, sys, time, unittest
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
-from node import PATIENCE, Application, log, run_each, wait_for
+from courier import words
+from gateway import message
+from node import PATIENCE, Application, log, run_each, text, wait_for
 
 
 class KernelFile:
@@ -52,6 +54,17 @@ class Health(unittest.TestCase):
         self.assertEqual(([], -signal.SIGABRT), silent.end())
         self.assertGreater(time.monotonic() - started, 3.5)
         self.assertEqual([None, None], [application.process.poll() for application in (pinging, twice)])
+
+    def test_no_peer_gets_the_daemon_killed(self):
+        """By a registration in the name of one of its EUs, which never pings; also by way of the echo."""
+        supervision, echo, tasks = 0x10110615, 0x10110610, f"/proc/{os.environ['QOX_CE_PID']}/task"
+        eu = next(int(eu) for eu in os.listdir(tasks) if text(f"{tasks}/{eu}/comm") == "AaSysComControl\n")
+        with socket.socket(socket.AF_UNIX, socket.SOCK_DGRAM) as peer:
+            peer.connect(f"{os.environ['QOX_SYSCOM_NET']}/1011.fffe")
+            for receiver, sender in ((supervision, echo), (echo, supervision)):
+                peer.send(message(0x0A8B, receiver, sender, words(2000000, eu, 2, 1) + b"echo\0\0\0\0"))
+        refused = lambda: set(re.findall("in this node's name refused, id 0x0a8b, snd 0x(\\w+)", log()))
+        self.assertTrue(wait_for(lambda: refused() == {"10110610", "10110615"}))
 
     def test_a_process_measures_the_load(self):
         stat = KernelFile("stat", ticks(1000, 1000))

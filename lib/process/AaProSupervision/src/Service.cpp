@@ -3,9 +3,11 @@
 #include "AaNodeStatus.h"
 #include "AaProCommand.h"
 #include "AaProPrint.h"
+#include "AaSysComImpostor.h"
 #include "AaSysComOwnNode.h"
 #include "AaSysComServer.h"
 #include "AaWire.h"
+#include "IPC.h"
 #include "Service.h"
 #include "Supervised.h"
 #include "Watchdog.h"
@@ -37,7 +39,9 @@ TAaProEuId senderEu(const AaMessage& message)
     return AaSysComUserQueryEuid(AaSysComSicadGetCpid(message.sender()));
 }
 
-// Silence ends in a signal to the EU's process: an EU speaks for itself only.
+static_assert(aaSysComSupervisionCpid == AAPRO_SUPERVISION_CPID, "the doors keep out forged senders");
+
+// Silence ends in a signal to the EU's process: an EU speaks for itself only, and with its own mouth.
 void registration(SupervisedEus& eus, const AaMessage& message)
 {
     const auto request = message.as<SAaProSupervisionRegReq>();
@@ -45,8 +49,8 @@ void registration(SupervisedEus& eus, const AaMessage& message)
     const std::string name(text, aaTextLength(text, message.size() - registrationHead));
     print.dbg("%s: Registration request msg received from %s with interval %u.", registrationStep,
               name.c_str(), request.intervalUs);
-    const bool good =
-        isFromOwnNode(message) && senderEu(message) == request.euId && eus.add(request.euId, request, name);
+    const bool good = isFromOwnNode(message) && senderEu(message) == request.euId &&
+                      IPC_sender(message.get()) == request.euId && eus.add(request.euId, request, name);
     answerRegistration(message, good, request.euId, name.c_str());
 }
 

@@ -1,6 +1,5 @@
 // The node's well-known CPIDs: one echoes, one drains, one answers management requests.
 #include "AaSem.h"
-#include "AaSysComImpostor.h"
 #include "AaSysComServer.h"
 #include "AaSysComStart.h"
 #include "EchoRoute.h"
@@ -35,12 +34,9 @@ void echo(void** message)
     if (aaMsg::id(*message) == AASYSCOM_ECHO_ROUTE_REQ_MSG) {
         if (!AaSysComControlHandleEchoRouteReq(message))
             AaSysComControlPrintRouteReq(*message);
-        return;
+    } else if (aaSysComCpid(aaMsg::sender(*message)) != AASYSCOM_CONTROL_ECHO_CPID) {
+        AaSysComMsgEcho(message); // two echoes would play for ever
     }
-    // Two echoes would play for ever, and an order that a peer wrote must not come back as this node's own.
-    const TAaSysComCpid sender = aaSysComCpid(aaMsg::sender(*message));
-    if (sender != AASYSCOM_CONTROL_ECHO_CPID && !aaSysComObeysOwnNodeOnly(sender))
-        AaSysComMsgEcho(message);
 }
 
 void serve(void** message)

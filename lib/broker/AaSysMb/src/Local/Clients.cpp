@@ -8,6 +8,14 @@ bool aaMbDeliver(TAaSysComMsgId msgId, const void* data, u16 size, u32 rsv, TAaS
                  TAaSysComSicad subscriber)
 {
     constexpr auto* function = "AaSysMbLocalPublicationCreateAndSendToSubscriber";
+    // A peer can write any two addresses into its commands, and must not give orders so in this node's name.
+    const bool isOwn = msgId == AASYSMB_GLOBAL_NODE_LIST_MSG; // all that the broker itself publishes
+    if (aaSysComTakesOrdersOnly(AaSysComSicadGetCpid(subscriber)) ||
+        (AaSysComSicadGetCpid(publisher) == AASYSMB_LOCAL_CPID && !isOwn)) {
+        print.wrn("%s: Publication ID=0x%04X from 0x%08X to 0x%08X refused", function, msgId, publisher,
+                  subscriber);
+        return true;
+    }
     void* message = AaSysComMsgCreate(msgId, size, subscriber);
     void* payload = message ? AaSysComMsgGetPayload(message) : nullptr;
     if (!payload) {
@@ -25,11 +33,7 @@ bool aaMbDeliver(TAaSysComMsgId msgId, const void* data, u16 size, u32 rsv, TAaS
         print.wrn("%s: Unexpected APF=%d, message APF will not be set.", "SetMessageApf", format);
     print.dbg("%s: Sending publication id=0x%04X from 0x%08X to subscriber=0x%08X rsv=0x%08X APF=%u",
               function, msgId, publisher, subscriber, rsv, format);
-    AaSysComMsgSetSender(message, publisher);
-    if (aaSysComIsImpostor(message, AASYSMB_LOCAL_CPID))
-        AaSysComMsgDestroy(&message);
-    else
-        AaSysComMsgSend(&message);
+    AaSysComMsgSendS(&message, publisher);
     return true;
 }
 

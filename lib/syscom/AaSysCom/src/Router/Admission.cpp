@@ -118,10 +118,12 @@ bool aaSysComIsAdmissible(const void* bytes, size_t receivedBytes)
 
 bool aaSysComIsImpostor(const void* header, TAaSysComCpid dropper)
 {
-    if (!aaSysComObeysOwnNodeOnly(aaSysComCpid(aaMsg::receiver(header)))) [[likely]]
+    const u16 service = aaSysComCpid(aaMsg::receiver(header));
+    if (!aaSysComTakesOrdersOnly(service) && service != aaSysComSupervisionCpid &&
+        service != AASYSCOM_CONTROL_ECHO_CPID) [[likely]]
         return false;
     const u16 claimed = aaSysComNid(aaMsg::sender(header));
-    if (claimed != AASYSCOM_NODE_LOCAL && claimed != aaSysComOwnNid())
+    if (claimed != AASYSCOM_NODE_LOCAL && claimed != AASYSCOM_NODE_MASTER && claimed != aaSysComOwnNid())
         return false;
     LightLoggerLogWarning(
         print.featureId, __func__, nullptr,
