@@ -3,7 +3,10 @@
 //     AaDescriptor file(open(path, O_RDONLY | O_CLOEXEC));
 //     if (!file) return errno;
 #pragma once
+#include "AaClock.h"
 #include "AaGuards.h"
+#include <algorithm>
+#include <poll.h>
 #include <string_view>
 #include <unistd.h>
 
@@ -43,6 +46,19 @@ public:
 private:
     int descriptor_ = -1;
 };
+
+// As poll, through signals, which do not make the wait longer.
+inline int aaPoll(pollfd* polled, nfds_t count, int milliseconds)
+{
+    const u64 begun = aaNow();
+    for (int left = milliseconds;;) {
+        const int ready = poll(polled, count, left);
+        if (ready >= 0 || errno != EINTR)
+            return ready;
+        if (milliseconds > 0)
+            left = milliseconds - int(std::min(u64(milliseconds), (aaNow() - begun) / aaMillisecond));
+    }
+}
 
 // Writes all of it, through signals and short writes. False when that failed, and errno tells why.
 inline bool aaWriteAll(int descriptor, const void* data, size_t size)

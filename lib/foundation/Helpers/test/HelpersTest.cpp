@@ -1,3 +1,4 @@
+#include "AaDescriptor.h"
 #include "AaGuards.h"
 #include "AaOptions.h"
 #include "AaRunProgram.h"
@@ -46,6 +47,19 @@ TEST(Helpers, SharedMutexOutlivesItsOwner)
     }
     EXPECT_TRUE(AaSharedLock(mutex, [&] { ++repairs; }).held());
     EXPECT_EQ(1, repairs);
+}
+
+TEST(Helpers, APollEndsInTimeAmongSignals)
+{
+    int ends[2];
+    ASSERT_EQ(0, pipe(ends));
+    pollfd input{ends[0], POLLIN, 0};
+    signal(SIGALRM, [](int) {});
+    ualarm(1000, 1000);
+    EXPECT_EQ(0, aaPoll(&input, 1, 50)); // for ever, if each signal began it anew
+    EXPECT_EQ(1, write(ends[1], "x", 1));
+    EXPECT_EQ(1, aaPoll(&input, 1, -1));
+    ualarm(0, 0);
 }
 
 TEST(Helpers, SafeFileKeepsTheOldOneWhenTheDiskIsFull)

@@ -252,9 +252,7 @@ bool Client::awaitConnected(int socket)
     constexpr int patienceMs = 2000;
     clientPrint.inf("%s(): %s: Connection operation in progress, waiting...", step, label().c_str());
     pollfd polled{socket, POLLOUT, 0};
-    int ready;
-    while ((ready = poll(&polled, 1, patienceMs)) < 0 && errno == EINTR) {
-    }
+    const int ready = aaPoll(&polled, 1, patienceMs);
     if (ready < 0)
         return connectError("Poll failed!");
     if (ready == 0) {

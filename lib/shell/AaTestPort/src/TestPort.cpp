@@ -2,7 +2,6 @@
 #include <memory>
 #include <netinet/in.h>
 #include <netinet/tcp.h>
-#include <poll.h>
 #include <vector>
 
 namespace testPort {
@@ -42,8 +41,7 @@ int awaitAny(std::initializer_list<int> descriptors, int milliseconds)
     std::vector<pollfd> polled;
     for (const int descriptor : descriptors)
         polled.push_back({descriptor, POLLIN, 0});
-    while (poll(polled.data(), polled.size(), milliseconds) < 0 && errno == EINTR) {
-    }
+    aaPoll(polled.data(), polled.size(), milliseconds);
     const auto ready = std::ranges::find_if(polled, [](const pollfd& p) { return p.revents != 0; });
     return ready == polled.end() ? -1 : int(ready - polled.begin());
 }

@@ -23,7 +23,7 @@ std::string errorText(const char* what, int error = errno)
 std::string handleBlockingConnect(int socket)
 {
     pollfd watch{socket, POLLOUT, 0};
-    const int ready = int(TEMP_FAILURE_RETRY(poll(&watch, 1, connectTimeoutMs)));
+    const int ready = aaPoll(&watch, 1, connectTimeoutMs);
     if (ready <= 0)
         return ready == 0 ? "poll(): timeout occurred" : errorText("poll() errno: ");
     if (watch.revents & POLLHUP)

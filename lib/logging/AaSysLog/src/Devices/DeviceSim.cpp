@@ -1,9 +1,8 @@
-#include "AaGuards.h"
+#include "AaDescriptor.h"
 #include "PlainDevices.h"
 #include "SelfPrint.h"
 #include "Lines/SyslogLines.h"
 #include <cstdio>
-#include <poll.h>
 #include <unistd.h>
 
 namespace aaSysLog::devices {
@@ -19,7 +18,7 @@ bool writeWithin(std::string_view text, int patienceMs)
 {
     while (!text.empty()) {
         pollfd output{STDOUT_FILENO, POLLOUT, 0};
-        if (poll(&output, 1, patienceMs) <= 0)
+        if (aaPoll(&output, 1, patienceMs) <= 0)
             return false;
         ssize_t written = ::write(STDOUT_FILENO, text.data(), std::min(text.size(), piece));
         if (written < 0 && errno != EINTR && errno != EAGAIN)
