@@ -171,6 +171,7 @@ class Endurance(unittest.TestCase):
     def snapshot(self, node, *nodes):
         """Whether it has come from every node that it is of."""
         answer = ask(node, " ".join(("log", *nodes, "-c full -z /ram/snapshot.zip")), seconds=200)
+        self.assertTrue(os.path.exists(f"{node}/ram/snapshot.zip"), answer)
         os.remove(f"{node}/ram/snapshot.zip")
         return all(f"Successfully collected node {id}" in answer for id in (IDS if nodes else IDS[NODES.index(node):][:1]))
 

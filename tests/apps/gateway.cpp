@@ -105,7 +105,7 @@ void drops()
 }
 
 // One message at a time, its size growing by a step. Says how many came back whole before the first that did
-// not.
+// not. What else comes was meant for an application that has ended: its address is given out again.
 void echo()
 {
     constexpr u16 id = 0x2003;
@@ -118,10 +118,10 @@ void echo()
         const u32 size = (first + good * step) % (AaSysComMsgGetMaxPayload() + 1);
         const u8* bytes = &data[good % 256];
         AaSysComMsgSendC32(id, bytes, size, receiver, ownAddress);
-        void* answer = AaSysComMsgReceive(patience);
-        whole = AaSysComMsgGetId(answer) == id && AaSysComMsgGetPayloadSize(answer) == size &&
-                memcmp(AaSysComMsgGetPayload(answer), bytes, size) == 0;
-        AaSysComMsgDestroy(&answer);
+        whole = false;
+        for (void* answer; !whole && (answer = AaSysComMsgReceive(patience)); AaSysComMsgDestroy(&answer))
+            whole = AaSysComMsgGetId(answer) == id && AaSysComMsgGetPayloadSize(answer) == size &&
+                    memcmp(AaSysComMsgGetPayload(answer), bytes, size) == 0;
     }
     say(good);
 }
