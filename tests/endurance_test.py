@@ -62,12 +62,19 @@ def sizes(node):
             int(re.search(r"RssAnon:\s+(\d+)", text(f"{process}/status"))[1]) // 1000]
 
 
+def udp_drops():
+    """What the kernel had no room for, which UDP does not send again."""
+    return [re.findall(r"^Udp: (\d.*)", on(node, "cat", "/proc/net/snmp").communicate()[0], re.M)[0].split()[4]
+            for node in NODES]
+
+
 class Witness(threading.Thread):
     """An application that loses no message to and from these nodes as long as it runs."""
 
     def __init__(self, node, *ids):
         super().__init__(daemon=True)
         self.partner, self.ids, self.lost, self.over = Dialogue(f"{node}/enter", "gateway"), ids, [], False
+        self.drops = udp_drops()
         self.start()
 
     def run(self):
@@ -75,7 +82,9 @@ class Witness(threading.Thread):
             for id in self.ids:
                 echo, patience = int(id, 0) << 16 | 0x610, 20_000_000 * PATIENCE
                 if (count := self.partner.number("echo", echo, 20, 500, 997, patience)) != 20:
-                    self.lost.append((id, count))
+                    drops, self.drops = self.drops, udp_drops()
+                    if drops == self.drops:
+                        self.lost.append((id, count))
             time.sleep(0.05)
 
     def end(self):
