@@ -7,6 +7,7 @@
 #include <cstdlib>
 #include <cstring>
 #include <ctime>
+#include <sched.h>
 
 int aaSharedMutexInit(pthread_mutex_t* mutex, int type)
 {
@@ -41,18 +42,22 @@ static int lockSoon(pthread_mutex_t* mutex)
 
 // Whoever waits for such a mutex in the kernel is handed it there, and until that thread runs it lies idle:
 // one waiter at a busy lock makes everybody else wait there too, and each turn costs a trip through the
-// kernel, with real-time threads up to 100 us. So threads come back a few times first. That is short: only in
-// the kernel does a waiter lend the holder its priority.
-static int lockAfterNaps(pthread_mutex_t* mutex)
+// kernel, on a loaded machine milliseconds. So threads come back a few times first. For real-time threads that
+// is short: only in the kernel does a waiter lend the holder its priority. The others lend nothing and have
+// patience with a holder that has lost its processor.
+static int lockAfterNaps(pthread_mutex_t* mutex, i32 timeoutMs)
 {
-    constexpr int mostNaps = 5;
-    constexpr timespec napTime{0, 20000};
+    constexpr int shortNaps = 5, mostNaps = 100;
+    constexpr timespec shortNap{0, 20000}, longNap{0, 1000000};
     int result = lockSoon(mutex);
     if (result != EBUSY)
         return result;
     AaCancelGuard cancel;
-    for (int nap = 0; result == EBUSY && nap < mostNaps; ++nap) {
-        nanosleep(&napTime, nullptr);
+    sched_param scheduling{};
+    sched_getparam(0, &scheduling);
+    const int naps = timeoutMs < 0 && scheduling.sched_priority == 0 ? mostNaps : shortNaps;
+    for (int nap = 0; result == EBUSY && nap < naps; ++nap) {
+        nanosleep(nap < shortNaps ? &shortNap : &longNap, nullptr);
         result = lockSoon(mutex);
     }
     return result;
@@ -84,7 +89,7 @@ static AaLockResult outcome(pthread_mutex_t* mutex, int result)
 
 AaLockResult aaSharedMutexLock(pthread_mutex_t* mutex, i32 timeoutMs)
 {
-    int result = lockAfterNaps(mutex);
+    int result = lockAfterNaps(mutex, timeoutMs);
     if (result == EBUSY)
         result = timeoutMs < 0 ? pthread_mutex_lock(mutex) : lockWithin(mutex, timeoutMs);
     return outcome(mutex, result);
