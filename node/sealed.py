@@ -216,8 +216,8 @@ def own_world(top, group, in_sight):
     subprocess.run(["ip", "link", "set", "lo", "up"], check=True)
 
 
-# In a node's own network. The sockets between nodes would hold ten messages for a node that stalls, which the start
-# of one application nearly fills.
+# In each network of its own, as a machine's first process sets it. Sockets would hold ten messages for a node that
+# stalls, which the start of one application nearly fills, and ten lines for a system log that everybody waits for.
 LONGER_QUEUES = "{ echo 512 >/proc/sys/net/unix/max_dgram_qlen; } 2>/dev/null || true"
 
 ENTER = """#!/bin/sh
@@ -411,7 +411,6 @@ def connect(nodes):
     run("ip", "link", "add", "lan", "type", "bridge")
     run("ip", "addr", "add", "10.0.0.1/24", "dev", "lan")
     run("ip", "link", "set", "lan", "up")
-    run("sh", "-c", LONGER_QUEUES)
     for node in nodes[1:]:
         Children.kept.append(subprocess.Popen(["unshare", "--net", "sleep", "infinity"]))
         holder = Children.kept[-1].pid
@@ -433,6 +432,7 @@ def inside(build, top, count, stop_pipe, command):
     started = time.monotonic()
     own_world(top, "990" if os.environ.get("QOX_ROOT") else "0", needed_in_homes(build, top, command))
     add_accounts()
+    subprocess.run(["sh", "-c", LONGER_QUEUES])
     system_log(f"{top}/syslog")
     other = os.environ.get("QOX_OTHER_BUILD", build)
     nodes = [Node(other if number > 1 else build, top, number, None) for number in range(1, count + 1)]
