@@ -103,7 +103,9 @@ class Adapter(unittest.TestCase):
             probe("detach", 0x20000)
             self.logged("Number of traced allocations of pool 131072: 1")
             self.assertEqual({"1"}, set(re.findall(r"leaking memory - active allocs: (-?\d+)", log())))
-            self.assertEqual(["0", "1", "2"], re.findall(r"Pool Id (\d+)", probe.shell("mema -q")))
+            pools = probe.shell("mema -q")
+            self.assertEqual(["0", "1", "2"], re.findall(r"Pool Id (\d+)", pools))
+            self.assertNotIn("= -", pools)  # a machine has more than 2 GiB
 
     def test_requests_and_the_observer(self):
         started = r"Controller started \(CPID: 0x(\w+); Master EE\)"

@@ -54,7 +54,7 @@ AA_API AaGpuHistogram* AaGpuHistogramAlloc(const char* name, u32 bins);
 AA_API void AaGpuHistogramFree(AaGpuHistogram* handle);
 AA_API u32 AaGpuHistogramSetRanges(AaGpuHistogram* handle, const u32* edges, u32 count); /* bins + 1 edges */
 AA_API u32 AaGpuHistogramSetRangesLinear(AaGpuHistogram* handle, u32 min, u32 max);
-AA_API u32 AaGpuHistogramIncrement(AaGpuHistogram* handle, u32 value); /* 3: in no bin */
+AA_API u32 AaGpuHistogramIncrement(AaGpuHistogram* handle, u32 value); /* 1 or 3: in no bin */
 AA_API u32 AaGpuHistogramGetSize(AaGpuHistogram* handle, u32* bins);
 AA_API u32 AaGpuHistogramGetBin(AaGpuHistogram* handle, u32 index, u32* count);
 AA_API u32 AaGpuHistogramGetRange(AaGpuHistogram* handle, u32 index, u32* low, u32* high);

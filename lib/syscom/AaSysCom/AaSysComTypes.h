@@ -13,7 +13,7 @@ typedef u16 TAaSysComMsgId;
 #define AASYSCOM_ADDRESS_NONE 0xFFFEFFFEu
 #define AASYSCOM_ADDRESS_ANY 0xFFFFFFFFu
 
-#define AASYSCOM_NODE_LOCAL 0x0F01  /* the own node, known or not */
+#define AASYSCOM_NODE_LOCAL 0x0F01  /* the own node, known or not; another node cannot answer it */
 #define AASYSCOM_NODE_MASTER 0x0FF0 /* replaced by the master's node id when a message is routed */
 
 #define AASYSCOM_CP_INVALID 0 /* answer of a failed registration */
