@@ -56,15 +56,19 @@ class Health(unittest.TestCase):
         self.assertEqual([None, None], [application.process.poll() for application in (pinging, twice)])
 
     def test_no_peer_gets_the_daemon_killed(self):
-        """By a registration in the name of one of its EUs, which never pings; also by way of the echo."""
+        """By a registration in the name of one of its EUs, which never pings, or by the order to end an EU."""
         supervision, echo, tasks = 0x10110615, 0x10110610, f"/proc/{os.environ['QOX_CE_PID']}/task"
         eu = next(int(eu) for eu in os.listdir(tasks) if text(f"{tasks}/{eu}/comm") == "AaSysComControl\n")
         with socket.socket(socket.AF_UNIX, socket.SOCK_DGRAM) as peer:
             peer.connect(f"{os.environ['QOX_SYSCOM_NET']}/1011.fffe")
             for receiver, sender in ((supervision, echo), (echo, supervision)):
                 peer.send(message(0x0A8B, receiver, sender, words(2000000, eu, 2, 1) + b"echo\0\0\0\0"))
+            for id, subscriber, size in ((0x08A5, echo, 0), (0x08A6, 0x10210700, 4)):  # to be published to the echo
+                order = words(0xFFFF, 0, 0, 1, subscriber) + struct.pack("=2HI", size, 0x0C0A, 0) + bytes(2 * size)
+                peer.send(message(id, 0x10110603, 0x10210700, order))
         refused = lambda: set(re.findall("in this node's name refused, id 0x0a8b, snd 0x(\\w+)", log()))
         self.assertTrue(wait_for(lambda: refused() == {"10110610", "10110615"}))
+        self.assertTrue(wait_for(lambda: "Publication ID=0x0C0A from 0x10210700 to 0x10110610 refused" in log()))
 
     def test_a_process_measures_the_load(self):
         stat = KernelFile("stat", ticks(1000, 1000))

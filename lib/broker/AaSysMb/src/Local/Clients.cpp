@@ -4,14 +4,20 @@
 #include "Print.h"
 #include <cstring>
 
+// A peer can write any id and any two addresses into its commands, and must not give orders so in this node's
+// name: end an EU, serve, or register the broker somewhere.
+static bool isOrder(TAaSysComMsgId msgId, TAaSysComSicad publisher, TAaSysComSicad subscriber)
+{
+    const bool isFromBroker = AaSysComSicadGetCpid(publisher) == AASYSMB_LOCAL_CPID;
+    return msgId == AASYSCOM_EU_SHUTDOWN_MSG || aaSysComTakesOrdersOnly(AaSysComSicadGetCpid(subscriber)) ||
+           (isFromBroker && msgId != AASYSMB_GLOBAL_NODE_LIST_MSG); // all that it publishes itself
+}
+
 bool aaMbDeliver(TAaSysComMsgId msgId, const void* data, u16 size, u32 rsv, TAaSysComSicad publisher,
                  TAaSysComSicad subscriber)
 {
     constexpr auto* function = "AaSysMbLocalPublicationCreateAndSendToSubscriber";
-    // A peer can write any two addresses into its commands, and must not give orders so in this node's name.
-    const bool isOwn = msgId == AASYSMB_GLOBAL_NODE_LIST_MSG; // all that the broker itself publishes
-    if (aaSysComTakesOrdersOnly(AaSysComSicadGetCpid(subscriber)) ||
-        (AaSysComSicadGetCpid(publisher) == AASYSMB_LOCAL_CPID && !isOwn)) {
+    if (isOrder(msgId, publisher, subscriber)) {
         print.wrn("%s: Publication ID=0x%04X from 0x%08X to 0x%08X refused", function, msgId, publisher,
                   subscriber);
         return true;
