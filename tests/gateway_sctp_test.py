@@ -187,6 +187,15 @@ class Sctp(GatewayCase):
         self.assertTrue(wait_for(lambda: f":{server.getsockname()[1]}): SCTP_CANT_STR_ASSOC" in lines()))
         self.assertEqual(1, lines().count(f":{server.getsockname()[1]}): SCTP_CANT_STR_ASSOC"))
 
+    def test_lines_of_the_log_for_a_silent_peer_bring_no_more_lines(self):
+        self.node.add(Route((self.node.ip, 4012), ("10.0.0.77", 9), FAR, SCTP))
+        self.node.order("pose", self.node.nid << 16 | 0x601)
+        self.addCleanup(self.node.order, "pose", self.node.address)
+        for id in range(0x976, 0x979):
+            self.node.send(SOMEBODY, id)
+            self.assertTrue(wait_for(lambda: id in [drop.id for drop in self.node.drops()]))
+        self.assertLess(text(f"{self.node.root}/ram/startup_DEFAULT.log").count(":9): Erasing the empty queue"), 2)
+
     def test_a_peer_that_does_not_read_costs_only_its_own_messages(self):
         self.connected(0x1302FFFF)
         peer, _ = self.connected()

@@ -42,14 +42,16 @@ void ControlThreadChild::reconnect(PeerData& peer)
     }
 }
 
-void ControlThreadChild::controlMessageQueue(PeerData& peer, u32 lifeTime, u64 now)
+bool ControlThreadChild::controlMessageQueue(PeerData& peer, u32 lifeTime, u64 now)
 {
     const u64 shortenedBy = (config.msgLifeTime - lifeTime) * aaMillisecond;
-    if (const unsigned long long count = peer.queue.controlTtl(now + shortenedBy))
+    const unsigned long long count = peer.queue.controlTtl(now + shortenedBy);
+    if (count)
         SCTP_WARNING(peer.remote,
                      "Flushed %llu messages (child sd=%d, %u messages left), lifeTime=%llu, pool usage=%d.",
                      count, peer.association.get(), peer.queue.size(),
                      static_cast<unsigned long long>(lifeTime), int(IPC_msgPoolUsageGet()));
+    return count != 0;
 }
 
 // A failure is left for the receiving side to act on, which first delivers what the peer had still sent.

@@ -106,12 +106,13 @@ int ControlThreadChild::finishRound()
 
 void ControlThreadChild::handleTimer(const Peer& peer, u64 now)
 {
-    if (const auto expiry = peer->queue.nextExpiry(); expiry && *expiry + expirySlack <= now)
-        controlMessageQueue(*peer, config.msgLifeTime, now);
+    const auto expiry = peer->queue.nextExpiry();
+    const bool isTold =
+        expiry && *expiry + expirySlack <= now && controlMessageQueue(*peer, config.msgLifeTime, now);
     if (peer->association || !peer->queue.noMessagesToSend()) {
         if (peer->connectAt <= now)
             reconnect(*peer);
-    } else if (!peer->parent->isAway(peer->remote)) {
+    } else if (isTold && !peer->parent->isAway(peer->remote)) {
         SCTP_INFO(peer->remote, "Erasing the empty queue, sd=%d.", peer->parent->sd);
     }
     if (peer->waitsForPool || peer->sendError) {

@@ -60,7 +60,7 @@ private:
     // ChildOutgoing.cpp
     void addDataToQueue(PeerData& peer, Common::OutgoingMessage outgoing);
     void reconnect(PeerData& peer);
-    void controlMessageQueue(PeerData& peer, u32 lifeTime, u64 now);
+    bool controlMessageQueue(PeerData& peer, u32 lifeTime, u64 now); // true: it told of a loss
     void processOutgoingData(PeerData& peer, u64 now);
 
     // ChildIncoming.cpp
