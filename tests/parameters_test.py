@@ -76,7 +76,7 @@ class Values(ConfigTest):
         self.assertEqual([[7], [7], [7], [0]], [there("value", key(82, index)) for index in (2723, 2724, 5999, 5998)])
 
     def test_a_node_is_told_its_master(self):
-        asker = self.process(FIRST)
+        asker = self.process(SECOND)
         asker("send", SECOND << 16 | 0x616, 0x0ADB)
         asker("send", SECOND << 16 | 0x616, 0x0ADB, 0x70000 | FIRST)
         self.assertEqual([0x0ADC, 0, 0, 0x70000 | FIRST], asker.receive())
