@@ -59,7 +59,9 @@ AA_API void AaTbtsTestcaseTracePrint(const char* format, ...) AA_PRINTF(1, 2);
 AA_API void AaTbtsTestcaseTraceDump(u32 length, const void* data);
 AA_API void AaTbtsTestcaseTraceComplete(u32 percent);
 
-/* A running test starts another one, at its own service for target 0: that one's running id, or 0. */
+/* A running test starts another one, at its own service for target 0: that one's running id, or 0. Parameters
+   and result data travel as they lie: tests on nodes of both byte orders agree on one for the numbers in
+   them. */
 AA_API u32 AaTbtsTestControlStart(u32 targetService, const char* subsystem, const char* testcase,
                                   u32 parameterSize, const void* parameters);
 AA_API void AaTbtsTestControlStop(u32 runningId);

@@ -2,6 +2,7 @@
 // broker header; a publication and a forward go on with the published payload and 4 bytes of 0.
 #pragma once
 #include "AaRadParameters.h"
+#include "AaSysComMsg.h"
 #include "AaSysComTypes.h"
 #include <cstddef>
 
@@ -76,6 +77,14 @@ constexpr u32 aaMbMaxPublication = 65360;
 constexpr u32 aaMbFormat(u32 rsv)
 {
     return rsv >> 24;
+}
+// The payload's and, in a subscription, the subscriber's byte order. Nodes of one order leave it at host
+// order.
+constexpr u32 aaMbOwnOrder = aaHostIsBigEndian ? AaSysComApf_Big : AaSysComApf_Little;
+constexpr u32 aaMbOtherOrder = aaHostIsBigEndian ? AaSysComApf_Little : AaSysComApf_Big;
+constexpr u32 aaMbMarked(u32 rsv, u32 order)
+{
+    return aaMbFormat(rsv) == AaSysComApf_Host ? rsv | order << 24 : rsv;
 }
 
 enum class AaMbStatus : u32 {

@@ -1,6 +1,5 @@
 #include "AaReport.h"
 #include "AaSysCom.h"
-#include "AaSysComMsg.h"
 #include "AaSysMb.h"
 #include "AaSysMbCommand.h"
 #include "AaWire.h"
@@ -68,16 +67,6 @@ bool toHostOrder(SAaSysMbHeader& header, u32 format)
     return true;
 }
 
-// What is published without a mark is in the order of its publisher's node. On the way to nodes of the other
-// order it gets one, by which subscribers there can tell.
-u32 marked(u32 rsv, bool isForeign)
-{
-    constexpr u32 foreign = aaHostIsBigEndian ? AaSysComApf_Little : AaSysComApf_Big;
-    if (isForeign && aaMbFormat(rsv) == AaSysComApf_Host)
-        return rsv | foreign << 24;
-    return !aaHostIsBigEndian && aaMbFormat(rsv) == AaSysComApf_Little ? rsv & 0x00FFFFFF : rsv;
-}
-
 bool isReachable(TAaSysComSicad address)
 {
     const TAaSysComNid node = AaSysComSicadGetNid(address);
@@ -126,7 +115,11 @@ bool aaMbRead(void* message, AaMbCommand& command)
             header = host;
             if (format == 0)
                 header.rsv &= 0x00FFFFFF;
-            header.rsv = marked(header.rsv, isForeign);
+            if (isForeign)
+                header.rsv = aaMbMarked(header.rsv, aaMbOtherOrder);
+            // Back from the other order. Big-endian may be the publisher's own mark.
+            if (aaMbFormat(header.rsv) == AaSysComApf_Little && !aaHostIsBigEndian)
+                header.rsv &= 0x00FFFFFF;
             command.data = payload + sizeof header;
             command.whole = true;
         } else if (!carriesData(id) || length == oldHeaderSize + header.size + aaMbPublicationTail) {

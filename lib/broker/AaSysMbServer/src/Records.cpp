@@ -33,6 +33,8 @@ bool AaMbServer::send(TAaSysComMsgId id, SAaSysMbHeader header, TAaSysComNid nod
         print(err(), failureText(id), function, isOwn ? node : id);
         return false;
     }
+    if (aaMbFormat(header.rsv) >= 2) // else the receiver ignores it
+        AaSysComMsgSetApf(message, 2);
     AaSysComMsgSendS(&message, sender ? sender : address_);
     if (id == AASYSMB_DEL_CMD_MSG)
         print(dbg(), "%s: Send AASYSMB_DEL_CMD_MSG to 0x%04X proxy node, msgId=0x%04X customer=0x%08X",

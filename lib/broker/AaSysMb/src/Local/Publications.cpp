@@ -214,7 +214,10 @@ u32 AaMbLocalBroker::sendStored(const SAaSysMbHeader& subscription, bool local)
             ++i;
             continue;
         }
-        if (!aaMbDeliver(msgId, publication.data.data(), u16(publication.data.size()), publication.rsv,
+        const u32 rsv = aaMbFormat(subscription.rsv) == aaMbOtherOrder
+                            ? aaMbMarked(publication.rsv, aaMbOwnOrder)
+                            : publication.rsv;
+        if (!aaMbDeliver(msgId, publication.data.data(), u16(publication.data.size()), rsv,
                          publication.publisher, subscription.sicad))
             break;
         ++sent;
