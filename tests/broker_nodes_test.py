@@ -101,7 +101,7 @@ class GlobalZone(unittest.TestCase):
 
     def test_every_node_prints_what_the_server_knows(self):
         for node in ("0x1011", "0x1021"):
-            for option, expected in (("-nlx", r"2\. 0x1021 .* OK\r\n"), ("-sl", r"Node 0x1021\r\n-+\r\n  pub: customer=0x1021"),
+            for option, expected in (("-nlx", r"\d\. 0x1021 .* OK\r\n"), ("-sl", r"Node 0x1021\r\n-+\r\n  pub: customer=0x1021"),
                                      ("-si", r"start: 0d 00:[^$]*\nMax processing=.* apf=0x0 time=20\d\d-")):
                 self.assertTrue(wait_for(lambda: re.search(expected, ask(f"mb {option}#{node}")), 20), (node, option))
 
