@@ -62,8 +62,21 @@ class GlobalZone(unittest.TestCase):
         On(NODES[1], "online", "publish", "0x7300", "0", "15", "after").end()
         self.assertEqual((["during", "after"], 0), listener.end())
         missed = lambda: log(NODES[1]).count("answers no more")
-        before = missed()
-        restart(self, NODES[0], lambda: self.assertTrue(wait_for(lambda: missed() > before, 20)))
+        before, complaints = missed(), lambda: log(NODES[1]).count("msgId=0x8d5")
+        told = complaints()
+
+        def calls():  # that found nobody
+            script = "import shell; print(shell.ask('dropped -c'))"
+            return subprocess.check_output([f"{NODES[1]}/enter", "env", f"PYTHONPATH={sys.path[0]}", sys.executable,
+                                            "-Bc", script], text=True).count("0x08d5")
+
+        def meanwhile():
+            self.assertTrue(wait_for(lambda: missed() > before, 20))
+            known = calls()
+            self.assertTrue(wait_for(lambda: calls() >= known + 3, 30))
+            self.assertLess(complaints(), told + 3)  # one line, which may stand in two places
+
+        restart(self, NODES[0], meanwhile)
 
     def test_a_master_that_is_silent_for_half_a_minute_is_missed(self):
         On(NODES[1], "online").end()

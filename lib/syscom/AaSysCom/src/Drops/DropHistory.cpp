@@ -248,13 +248,15 @@ void AaSysComMsgDropHistoryExitEe()
 
 bool aaSysComIsLossTold(const void* header)
 {
-    constexpr TAaSysComCpid loggingCpid = 0x0601;
-    static constinit std::atomic<u64> silentUntil{0};
-    if (aaSysComCpid(aaMsg::sender(header)) != loggingCpid)
+    constexpr TAaSysComCpid tireless[] = {0x0601, 0x0603}; // the logging service, the local broker
+    static constinit std::atomic<u64> silentUntil[std::size(tireless)]{};
+    const auto* sender = std::ranges::find(tireless, aaSysComCpid(aaMsg::sender(header)));
+    if (sender == std::end(tireless))
         return true;
+    std::atomic<u64>& until = silentUntil[sender - tireless];
     const u64 now = aaNow();
-    if (now < silentUntil)
+    if (now < until)
         return false;
-    silentUntil = now + 60 * aaSecond;
+    until = now + 60 * aaSecond;
     return true;
 }

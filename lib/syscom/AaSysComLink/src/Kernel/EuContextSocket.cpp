@@ -74,10 +74,11 @@ void EuContextSocket::send(void** message)
             return true;
         });
     if (const auto& e = sent.failure) {
-        print.wrn("%s(): Failed to send on EU context socket %d, reason=%s errno=%u (%s)! msgId=%#x, "
-                  "sender=%#x, receiver=%#x",
-                  __func__, e->handle, e->what(), u32(e->error), strerrordesc_np(e->error),
-                  aaMsg::id(*message), aaMsg::sender(*message), aaMsg::receiver(*message));
+        if (aaSysComIsLossTold(*message))
+            print.wrn("%s(): Failed to send on EU context socket %d, reason=%s errno=%u (%s)! msgId=%#x, "
+                      "sender=%#x, receiver=%#x",
+                      __func__, e->handle, e->what(), u32(e->error), strerrordesc_np(e->error),
+                      aaMsg::id(*message), aaMsg::sender(*message), aaMsg::receiver(*message));
         return dropUnsent(message, e->error);
     }
     AaSysComMsgDestroy(message);
