@@ -93,13 +93,16 @@ class Output(unittest.TestCase):
 
     def test_output_to_nowhere_does_not_feed_itself(self):
         self.addCleanup(controls, 1, CONSOLE)
+        complaints = []  # about lost packets, once a minute
         for target in 0x10110777, 0x10120777, 0x77770601:
             since = Since(STARTUP)
             payload = struct.pack("III4sII", 1, 1, 3, bytes(4), 0, target)
             client.do("send", CONTROLS_SET, payload.hex(), "many", f"to{target:x}", 1, 30, 20000)
             self.assertTrue(wait_for(lambda: since.has(f"to{target:x} t0 n30\r")))
             controls(1, CONSOLE)
-            self.assertIn(len(re.findall("0x0?976", since.read())), range(1, 5), since.text)  # complaints about packets
+            complaints.append(len(re.findall("0x0?976", since.read())))
+            self.assertLess(complaints[-1], 5, since.text)
+        self.assertTrue(any(complaints))
 
     def test_output_to_the_own_receiver_is_refused(self):
         since = Since(STARTUP)
