@@ -68,23 +68,26 @@ TEST_F(BrokerTest, ModesDecideWhoGetsWhat)
 
 TEST_F(BrokerTest, ASubscriberThatReadsNothingLeavesRoomInThePoolAndGetsTheNewestLater)
 {
-    TestUser me, other;
-    ASSERT_EQ(0u, AaSysMbSubscribe(0x7004, other.address(), newOnly, EAaSysMbZone_Local));
-    constexpr u32 count = 1000; // several times the pool
-    for (u32 i = 1; i <= count; ++i) {
-        ASSERT_EQ(0u, publish(0x7004, me.address(), std::string(20000, i < count ? 'x' : 'y'), kept));
-        AaSysComMsgSendC(AASYSMB_LOCAL_DATA_GET_REQ_MSG, nullptr, 0, broker(), me.address(), 0);
-        const u16 answer[] = {1, AASYSMB_LOCAL_DATA_GET_RESP_MSG}; // the others stay unread
-        void* message = AaSysComMsgReceiveSelective(10000000, answer);
-        ASSERT_NE(nullptr, message);
-        AaSysComMsgDestroy(&message);
+    for (const u32 mode : {kept, perPublisher, untilTaken}) {
+        TestUser me, other;
+        const TAaSysComMsgId id = TAaSysComMsgId(0x7004 + mode);
+        ASSERT_EQ(0u, AaSysMbSubscribe(id, other.address(), newOnly, EAaSysMbZone_Local));
+        constexpr u32 count = 1000; // several times the pool
+        for (u32 i = 1; i <= count; ++i) {
+            ASSERT_EQ(0u, publish(id, me.address(), std::string(20000, i < count ? 'x' : 'y'), mode));
+            AaSysComMsgSendC(AASYSMB_LOCAL_DATA_GET_REQ_MSG, nullptr, 0, broker(), me.address(), 0);
+            const u16 answer[] = {1, AASYSMB_LOCAL_DATA_GET_RESP_MSG}; // the others stay unread
+            void* message = AaSysComMsgReceiveSelective(10000000, answer);
+            ASSERT_NE(nullptr, message);
+            AaSysComMsgDestroy(&message);
+        }
+        std::string last;
+        while (void* message = AaSysComMsgReceive(last.starts_with('y') ? 0 : 10000000)) {
+            last.assign(static_cast<const char*>(AaSysComMsgGetPayload(message)), 1);
+            AaSysComMsgDestroy(&message);
+        }
+        EXPECT_EQ("y", last) << mode;
     }
-    std::string last;
-    while (void* message = AaSysComMsgReceive(last.starts_with('y') ? 0 : 10000000)) {
-        last.assign(static_cast<const char*>(AaSysComMsgGetPayload(message)), 1);
-        AaSysComMsgDestroy(&message);
-    }
-    EXPECT_EQ("y", last);
 }
 
 TEST_F(BrokerTest, GlobalItemsAreServedHereWithoutAServer)

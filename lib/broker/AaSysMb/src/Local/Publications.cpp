@@ -147,12 +147,10 @@ u32 AaMbLocalBroker::serve(const AaMbCommand& command)
             ++i;
             continue;
         }
-        if (subscription.mode != EAaSysMbSubsMode_OneShot && isBehind(subscription.subscriber, command)) {
-            ++i;
-            continue;
-        }
-        if (!aaMbDeliver(header.msgId, command.data, header.size, header.rsv, header.sicad,
-                         subscription.subscriber))
+        const bool isKeptBack =
+            subscription.mode != EAaSysMbSubsMode_OneShot && isBehind(subscription.subscriber, command);
+        if (!isKeptBack && !aaMbDeliver(header.msgId, command.data, header.size, header.rsv, header.sicad,
+                                        subscription.subscriber))
             break;
         ++served;
         if (subscription.mode == EAaSysMbSubsMode_OneShot)
@@ -174,8 +172,8 @@ bool AaMbLocalBroker::isBehind(TAaSysComSicad subscriber, const AaMbCommand& pub
         print.wrn("%s: 0x%08X leaves its messages unread, publications are kept back", __func__, subscriber);
         known = behind_.try_emplace(subscriber).first;
     }
-    const bool perPublisher = header.oper == EAaSysMbPublMode_KeptPerPublisher;
-    if (perPublisher || header.oper == EAaSysMbPublMode_KeptPerId) {
+    if (header.oper != EAaSysMbPublMode_NotKept) {
+        const bool perPublisher = header.oper == EAaSysMbPublMode_KeptPerPublisher;
         auto& missed = known->second;
         missed.eraseIf([&](const AaMbPublication& old) {
             return old.msgId == header.msgId && (!perPublisher || old.publisher == header.sicad);
