@@ -27,5 +27,5 @@ bool aaSysComPoolHasRoomFor(const void* message, size_t size, TAaSysComCpid drop
 // keeps that back or leaves it out.
 bool aaSysComKeepsUp(TAaSysComSicad receiver);
 // The same for messages that may be long: false when those that it leaves unread are, at that size, an eighth
-// of the pool.
+// of the pool, and so much of it is in use.
 bool aaSysComKeepsUpWith(TAaSysComSicad receiver, u32 payloadSize);

@@ -216,11 +216,17 @@ TEST_F(TimerTest, AMessageThatWasGivenAwayIsNotSent)
 TEST_F(TimerTest, WhoReadsNothingGetsNotEveryPeriod)
 {
     TestUser user;
+    for (int i = 0; i < 500; ++i)
+        AaSysComMsgSendC(expiryId + 1, nullptr, 0, user.address(), user.address(), 0);
     void* message = AaSysComMsgCreate(expiryId, 20000, user.address());
     AaSysComMsgSetSender(message, user.address());
     const u64 end = monotonicUs() + 1000000; // time for several times what the pool holds
     TAaSysTimerId id;
     ASSERT_EQ(0u, AaSysTimermCreate(&id, 500, 500, message));
+    const u16 expiry[] = {1, expiryId};
+    void* first = AaSysComMsgReceiveSelective(5000000, expiry);
+    EXPECT_NE(nullptr, first) << "a burst of short messages leaves room";
+    AaSysComMsgDestroy(&first);
     while (monotonicUs() < end)
         usleep(1000);
     while (void* next = AaSysComMsgReceive(0))

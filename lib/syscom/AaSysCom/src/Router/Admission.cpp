@@ -87,8 +87,9 @@ bool aaSysComKeepsUpWith(TAaSysComSicad receiver, u32 payloadSize)
 {
     constexpr u32 mostUnread = 0x8000; // beyond, the count may start again
     const u32 unread = unreadBy(receiver), block = std::bit_ceil(std::min(payloadSize, 0xFF00u) + 255);
-    const i32 total = IPC_msgPoolTotalSizeGet();
-    return total < 0 || (unread < mostUnread && u64(unread) * block < u64(total) / 8);
+    const i32 total = IPC_msgPoolTotalSizeGet(), much = total / 8;
+    return total < 0 || (unread < mostUnread && (u64(unread) * block < u64(much) ||
+                                                 total - IPC_msgPoolFreeSizeGet() < much)); // shorter ones
 }
 
 bool aaSysComPoolHasRoomFor(const void* message, size_t size, TAaSysComCpid dropper)
