@@ -1,6 +1,7 @@
 #include "AaSysMbInfo.h"
 #include "AaWire.h"
 #include "BrokerNode.h"
+#include "Local/ServerWatch.h"
 
 namespace {
 
@@ -122,6 +123,26 @@ TEST_F(BrokerTest, ConnectsAndHandsOverWhatIsGlobal)
     ASSERT_NE("nothing", server.next());
     const u32 nodes[] = {1, testNid};
     EXPECT_EQ(std::string(reinterpret_cast<const char*>(nodes), sizeof nodes), server.payload);
+}
+
+TEST_F(BrokerTest, AServerThatAnswersLateIsNotTakenForSilent)
+{
+    TestUser server, me;
+    AaMbServerWatch watch;
+    watch.start(false);
+    for (u32 i = 0; i < 20; ++i) {
+        watch.ask(server.address(), me.address());
+        const u32 answer[] = {i, aaMbInfoStatistics, 0, 0, 1000000 * (i + 1), 0}; // to the question before
+        void* message = AaSysComMsgCreate(AASYSMB_INFO_RESP_MSG, sizeof answer, me.address());
+        memcpy(AaSysComMsgGetPayload(message), answer, sizeof answer);
+        EXPECT_TRUE(watch.isSameServer(message));
+        AaSysComMsgDestroy(&message);
+        ASSERT_FALSE(watch.isSilentForLong()) << i;
+    }
+    for (u32 i = 0; i < 20; ++i)
+        watch.ask(server.address(), me.address());
+    EXPECT_TRUE(watch.isSilentForLong());
+    watch.stopListening();
 }
 
 TEST_F(BrokerTest, GivesUpWhenNoServerAnswers)

@@ -81,8 +81,10 @@ bool AaMbServerWatch::isSameServer(void* answer)
     }
     const u64 runUs = u64(start.runHigh) << 32 | start.runLow;
     if (unanswered_ == 0 || start.head.seqId != seqId_ || start.head.infoId != aaMbInfoStatistics ||
-        runUs == 0)
-        return true; // not what was asked for
+        runUs == 0) {
+        unanswered_ = std::min(unanswered_, silentFrom); // who answers late is there
+        return true;
+    }
     const u64 expectedUs = knownRunUs_ + toMicroseconds(askedTicks_ - knownTicks_);
     if (runUs + (knownRunUs_ != 0 ? countingUs : 0) < expectedUs)
         return false;
