@@ -62,6 +62,10 @@ class Local(FtpCase):
         self.assertEqual([0, -14, -14], [self.call("ftpClose", session) for session in (7, 7, 100)])
         self.assertEqual(7, self.open())
 
+    def test_a_thread_that_ends_in_the_first_session_leaves_the_next_alone(self):
+        self.assertEqual(1, self.call("ftpCancelled", OWN, "127.0.0.1", 0, USER, PASSWORD, PASSIVE))
+        self.open()
+
     def test_a_session_outlives_its_failures(self):
         session = self.open()
         here("/ram/kept").write_bytes(b"kept")

@@ -13,6 +13,7 @@
 #include <functional>
 #include <iostream>
 #include <map>
+#include <pthread.h>
 #include <sstream>
 #include <vector>
 
@@ -75,6 +76,24 @@ int ftpOpen(u32* session)
 {
     return AaFileFtpRemoteClientOpenWithPort(session, text(2), number(3), text(4), text(5), number(6),
                                              number(1));
+}
+
+// ftpOpen's words, in a thread that is told to end before it begins. It opens no session.
+void ftpCancelled()
+{
+    pthread_t thread;
+    pthread_create(
+        &thread, nullptr,
+        [](void*) -> void* {
+            pthread_cancel(pthread_self());
+            u32 session;
+            ftpOpen(&session);
+            return nullptr;
+        },
+        nullptr);
+    void* result;
+    pthread_join(thread, &result);
+    say(result == PTHREAD_CANCELED);
 }
 
 void ftpOption()
@@ -146,6 +165,7 @@ const std::map<std::string, std::function<void()>> calls = {
     {"tftpPutExt3", [] { tftp(AaFileTftpPutExt3); }},
 
     {"ftpOpen", [] { sayWithValue(ftpOpen); }},
+    {"ftpCancelled", ftpCancelled},
     {"ftpClose", [] { say(AaFileFtpClientClose(number(1))); }},
     {"ftpPut", [] { say(AaFileFtpClientPut(number(1), text(2), text(3), transferType(4))); }},
     {"ftpGet", [] { say(AaFileFtpClientGet(number(1), text(2), text(3), number(4), 0, transferType(5))); }},

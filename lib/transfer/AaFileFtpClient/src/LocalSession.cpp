@@ -33,6 +33,7 @@ struct Curl {
 
 const Curl& curl()
 {
+    const AaCancelGuard whole; // a thread that ended inside would keep the loader's lock
     static const Curl& loaded = *new Curl;
     return loaded;
 }
