@@ -133,10 +133,11 @@ void Collection::converse()
             return say_("No message events in %d micro seconds!", patienceSeconds * oneSecond);
         } else {
             std::erase_if(filesOf_, [&](const auto& each) { return isGone(each.first, true); });
-            if (filesOf_.empty() || silentSeconds % inquiryPeriodSeconds != 0)
+            // Without detection it may be a node that has neither broker nor echo.
+            if (!options_.detect || filesOf_.empty() || silentSeconds % inquiryPeriodSeconds != 0)
                 continue;
             forgetDeadNodes();
-            if (options_.detect && !filesOf_.empty()) {
+            if (!filesOf_.empty()) {
                 forgetWithdrawn();
                 silentSeconds += detectionSeconds;
             }
