@@ -1,5 +1,5 @@
 """Log output by SysCom to a node that is not there. Links and gateways complain of it in threads of their own."""
-import os, struct, sys
+import os, socket, struct, sys, threading, time
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
 os.environ["QOX_SETTINGS"] = "qox.service.aasyscom.socketlink.sending_in_eu_context=0"
@@ -31,6 +31,24 @@ class Output(GatewayCase):
     def test_over_the_link(self):
         self.assertDoesNotFeedItself("link", "dropping message, msgId=0x976")
         self.assertIsDropped(DUMP)
+
+    def test_over_the_link_to_a_slow_node(self):
+        path = f"{os.environ['QOX_SYSCOM_NET']}/{NOWHERE >> 16:04x}.{NOWHERE & 0xFFFF:04x}"
+        slow = socket.socket(socket.AF_UNIX, socket.SOCK_DGRAM)
+        slow.bind(path)
+        self.addCleanup(os.unlink, path)
+        for _ in range(4):  # one sender alone does not fill it
+            with socket.socket(socket.AF_UNIX, socket.SOCK_DGRAM) as sender, self.assertRaises(BlockingIOError):
+                sender.setblocking(False)
+                while True:
+                    sender.sendto(b"x", path)
+
+        def read():
+            while slow.recv(70000):
+                time.sleep(0.02)
+
+        threading.Thread(target=read, daemon=True).start()
+        self.assertDoesNotFeedItself("slow", "Finally sent a message")
 
     def test_over_a_gateway(self):
         self.node.add(Route(OWN, ("127.0.0.1", 9), NOWHERE, UDPCP))

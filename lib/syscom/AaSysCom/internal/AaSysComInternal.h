@@ -208,9 +208,9 @@ enum class AaSysComDrop : u32 {
 };
 // Records the drop, destroys the message and clears the handle.
 void aaSysComDrop(void** message, AaSysComDrop reason);
-// Whoever carries messages off the node asks this before it prints that one is lost, and only then. Lines of
-// the log travel so too: a line about the loss of some becomes the next message, and so on for ever. And the
-// broker calls a master that is away until it comes back. So the losses of these two are told once a minute.
+// Whoever carries messages off the node asks this before it prints that one is lost or late, and only then. Lines
+// of the log travel so too: a line about the loss of some becomes the next message, and so on for ever. And the
+// broker calls a master that is away until it comes back. So what befalls these two is told once a minute.
 bool aaSysComIsLossTold(const void* header);
 
 // Every message that enters the node, whatever brought it, passes here before the router sees it. The message

@@ -316,6 +316,7 @@ TEST_F(LinkTest, SignalsCostNoMessages)
     const ForeignPeer peer("1301.fffe");
     u32 received = 0;
     std::thread slowReader([&] {
+        usleep(200000);
         for (; received < count && !peer.receive().empty(); ++received)
             usleep(1000); // so that the sender has to wait for room
     });

@@ -59,7 +59,7 @@ void ConnectionlessSocketSender::sendMessage() const
         dropUnsent(owner.handle(), e->error);
         throw SocketSendException(*e);
     }
-    if (sent.isLate())
+    if (sent.isLate() && aaSysComIsLossTold(message))
         print.wrn("ConnectionlessSocketSender::%s: Finally sent a message, retries left: %u", __func__,
                   sent.left);
 }

@@ -26,25 +26,29 @@ public:
     template <class Send, class MayRetry>
     Result run(u16 nid, Send&& send, MayRetry&& mayRetry)
     {
+        using Clock = std::chrono::steady_clock;
+        constexpr std::chrono::milliseconds apart{10};
         const bool isStuck = stuck_.contains(nid);
-        for (u32 left = isStuck ? 0 : most;; --left) {
-            const auto start = std::chrono::steady_clock::now();
+        auto next = Clock::now() + apart; // a try may wait that long itself
+        for (u32 left = isStuck ? 0 : most;;) {
             try {
                 send(isStuck ? MSG_DONTWAIT : 0);
                 if (isStuck)
                     stuck_.erase(nid);
                 return {{}, isStuck ? most : left};
             } catch (const SocketSendException& e) {
-                if (e.error == EINTR && left) // a signal, as of the profiler, is no failure
+                if (e.error == EINTR && Clock::now() < next) // a signal, as of the profiler, ends no try
                     continue;
-                if (e.error != ENOBUFS)
+                if (e.error != ENOBUFS && e.error != EINTR)
                     return {e, left};
                 if (!left || !mayRetry(left == most)) {
                     stuck_.insert(nid);
                     return {e, left};
                 }
             }
-            std::this_thread::sleep_until(start + std::chrono::milliseconds(10)); // the try may have waited
+            std::this_thread::sleep_until(next);
+            next = Clock::now() + apart;
+            --left;
         }
     }
 
