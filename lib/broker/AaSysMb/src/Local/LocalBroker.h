@@ -47,6 +47,9 @@ private:
     // Who leaves so much unread that more would use up the message pool, and of what they miss the newest of
     // the kept publications.
     std::map<TAaSysComSicad, AaMbStore<AaMbPublication>> behind_;
+    // Of whom the log was told so within the last minute, and when.
+    std::map<TAaSysComSicad, u64> toldBehind_;
+
     std::set<TAaSysComMsgId> abandonedIds_; // the server has counted on a subscriber here that had ended
     std::set<TAaSysComMsgId> untakenIds_;   // this node's last publication until taken has had no taker here
     AaMbServerConnection server_{publications_, subscriptions_};

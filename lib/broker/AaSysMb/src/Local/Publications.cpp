@@ -1,4 +1,5 @@
 // Taking in publications, delivering and keeping them.
+#include "AaClock.h"
 #include "AaReport.h"
 #include "AaSysComPoolRoom.h"
 #include "Clients.h"
@@ -169,7 +170,11 @@ bool AaMbLocalBroker::isBehind(TAaSysComSicad subscriber, const AaMbCommand& pub
         constexpr u32 tightPercent = 50; // until then a burst may be as long as it likes
         if (aaSysComKeepsUpWith(subscriber, header.size) || AaSysComGetIpcMessagePoolUsage() < tightPercent)
             return false;
-        print.wrn("%s: 0x%08X leaves its messages unread, publications are kept back", __func__, subscriber);
+        const u64 now = aaNow(); // who reads too slowly falls behind again and again
+        std::erase_if(toldBehind_, [now](const auto& told) { return now - told.second >= 60 * aaSecond; });
+        if (toldBehind_.try_emplace(subscriber, now).second)
+            print.wrn("%s: 0x%08X leaves its messages unread, publications are kept back", __func__,
+                      subscriber);
         known = behind_.try_emplace(subscriber).first;
     }
     if (header.oper != EAaSysMbPublMode_NotKept) {
