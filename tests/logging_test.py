@@ -270,19 +270,21 @@ class OtherNodes(unittest.TestCase):
     def test_two_that_send_each_other_their_lines(self):
         other, since = f"{os.environ['QOX_NODE']}/../node2", Since(STARTUP)
 
-        def set_outputs(mode, port):
+        def set_outputs(mode, port=0, is_by_message=False):
             for number, command in ((1, []), (2, [f"{other}/enter"])):
-                payload = struct.pack("III4sII", 1, 1, mode, bytes([10, 0, 0, 3 - number] if port else 4), port, 0)
+                target = (0x10310601 - (number << 20)) * is_by_message
+                payload = struct.pack("III4sII", 1, 1, mode, bytes([10, 0, 0, 3 - number] if port else 4), port, target)
                 subprocess.run([*command, "printing", "send", CONTROLS_SET, payload.hex()], check=True,
                                stdin=subprocess.DEVNULL, stdout=subprocess.DEVNULL)
 
-        set_outputs(UDP, 4000)
-        self.addCleanup(set_outputs, CONSOLE, 0)
-        for line in ("there", "and back"):
-            subprocess.run([f"{other}/enter", "printing", "print", "4", line], check=True, stdin=subprocess.DEVNULL,
-                           stdout=subprocess.DEVNULL)
-            self.assertTrue(wait_for(lambda: re.search(f"node2-0-printin .*, {line}", since.read())), line)
-        self.assertEqual(1, len(re.findall("node2-0-printin .*, there", since.text)))
+        self.addCleanup(set_outputs, CONSOLE)
+        for name, *outputs in (("datagram", UDP, 4000), ("message", 3, 0, True)):
+            set_outputs(*outputs)
+            for line in (f"{name} there", f"{name} and back"):
+                subprocess.run([f"{other}/enter", "printing", "print", "4", line], check=True, stdin=subprocess.DEVNULL,
+                               stdout=subprocess.DEVNULL)
+                self.assertTrue(wait_for(lambda: re.search(f"node2-0-printin .*, {line}", since.read())), line)
+            self.assertEqual(1, len(re.findall(f"node2-0-printin .*, {name} there", since.text)))
 
     def test_what_was_printed_before_the_stop(self):
         other = f"{os.environ['QOX_NODE']}/../node2"

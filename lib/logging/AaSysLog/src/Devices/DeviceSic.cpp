@@ -1,4 +1,5 @@
 #include "AaClock.h"
+#include "AaSysComInternal.h"
 #include "AaSysComPoolRoom.h"
 #include "Print/PrintGuard.h"
 #include "AaMessage.h"
@@ -42,6 +43,13 @@ DeviceSic::DeviceSic(u32 targetAddress) : DeviceSic(Unnamed{}, targetAddress)
 {
     setName("DeviceSic", "name=Sic variant=%u type=%u domain=%u Address=0x%X", EVariant_Sic, 1,
             getLogDomain(), target_);
+}
+
+bool DeviceSic::leadsTo(u32 service) const
+{
+    const SAaSysComInfo* info = aaSysComInfo();
+    const bool isMaster = info && aaSysComNid(target_) == AASYSCOM_NODE_MASTER;
+    return service == (isMaster ? aaSysComAddress(aaSysComCpid(target_), info->masterNid) : target_);
 }
 
 void DeviceSic::send(u16 messageId, const void* data, u32 length)

@@ -44,6 +44,7 @@ public:
     bool isConstructed() const override { return constructed_; }
     EWriteResult write(const char* data, u32 length) override;
     u32 getTargetSicAddress() const { return target_; }
+    bool leadsTo(u32 service) const;
 
 protected:
     DeviceSic(Unnamed, u32 targetAddress);

@@ -143,7 +143,7 @@ bool Manager::isHoldingPackets()
     return state().awaited == 0 && state().held;
 }
 
-void Manager::outputDeviceWrite(const char* data, u32 length, u32 domain)
+void Manager::outputDeviceWrite(const char* data, u32 length, u32 domain, const Device* except)
 {
     auto& held = state().held;
     bool ready = state().awaited == 0;
@@ -164,16 +164,16 @@ void Manager::outputDeviceWrite(const char* data, u32 length, u32 domain)
             held.reset();
     }
     if (length != 0)
-        deviceWrite(data, length, domain);
+        deviceWrite(data, length, domain, except);
 }
 
-void Manager::deviceWrite(const char* data, u32 length, u32 domain)
+void Manager::deviceWrite(const char* data, u32 length, u32 domain, const Device* except)
 {
     constexpr char name[] = "deviceWrite";
     auto& devices = state().devices;
     for (auto at = devices.begin(); at != devices.end();) {
         Device& device = *at->second;
-        EWriteResult result = device.getType() == 0 && device.getLogDomain() != domain
+        EWriteResult result = &device == except || (device.getType() == 0 && device.getLogDomain() != domain)
                                   ? EWriteResult_Ok
                                   : device.write(data, length);
         if (result == EWriteResult_Ok) {

@@ -26,7 +26,7 @@ public:
     static void forceOutputActivation();
 
     // Blocks of lines, each line ended by a NUL. Length 0 lets packets that were held back go on their way.
-    static void outputDeviceWrite(const char* data, u32 length, u32 domain);
+    static void outputDeviceWrite(const char* data, u32 length, u32 domain, const Device* except = nullptr);
     static bool isHoldingPackets(); // that could go out now
     static void flushDevicesBuffers();
 
@@ -34,7 +34,7 @@ public:
     static void printActiveDevices();
 
 private:
-    static void deviceWrite(const char* data, u32 length, u32 domain);
+    static void deviceWrite(const char* data, u32 length, u32 domain, const Device* except = nullptr);
 };
 
 } // namespace aaSysLog::devices

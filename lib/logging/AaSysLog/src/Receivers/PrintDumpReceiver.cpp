@@ -200,10 +200,9 @@ private:
     {
         if (size > 0) {
             ServiceLock lock;
-            // Two nodes that send each other their lines would do so with each line for ever.
             auto* output = dynamic_cast<DeviceUdp*>(Manager::getDeviceByVariant(EVariant_Udp));
-            const bool goesOn = !output || !output->leadsToReceiverOf(sender);
-            aaSyslogWriteForeignLines(service_, buffer_.get(), u32(size), goesOn);
+            aaSyslogWriteForeignLines(service_, buffer_.get(), u32(size),
+                                      output && output->leadsToReceiverOf(sender) ? output : nullptr);
         }
         return GoOn;
     }

@@ -29,9 +29,15 @@ bool isForRouter(const AaMessage& message)
     return AaSysComSicadGetCpid(message.receiver()) == AASYSLOG_ROUTER_CPID;
 }
 
+const Device* outputTo(u32 sender)
+{
+    auto* output = dynamic_cast<DeviceSic*>(Manager::getDeviceByVariant(EVariant_Sic));
+    return output && output->leadsTo(sender) ? output : nullptr;
+}
+
 } // namespace
 
-void aaSyslogWriteForeignLines(CSyslogService& service, const char* data, u32 length, bool goesOn)
+void aaSyslogWriteForeignLines(CSyslogService& service, const char* data, u32 length, const Device* back)
 {
     std::string ended;
     if (length != 0 && data[length - 1] != '\0') { // whoever gets it may look for the end of the last line
@@ -40,8 +46,7 @@ void aaSyslogWriteForeignLines(CSyslogService& service, const char* data, u32 le
         ++length;
     }
     service.output.write(length, data, AASYSLOG_DOMAIN_DEFAULT, &service, aaSyslogDeviceNotify);
-    if (goesOn)
-        Manager::outputDeviceWrite(data, length, AASYSLOG_DOMAIN_DEFAULT);
+    Manager::outputDeviceWrite(data, length, AASYSLOG_DOMAIN_DEFAULT, back);
 }
 
 void aaSyslogHandlePrintDump(CSyslogService& service, const char* data, u32 length, u32 sender,
@@ -49,7 +54,7 @@ void aaSyslogHandlePrintDump(CSyslogService& service, const char* data, u32 leng
 {
     const u32 recommended = service.output.packetSize();
     if (length <= recommended) {
-        aaSyslogWriteForeignLines(service, data, length);
+        aaSyslogWriteForeignLines(service, data, length, outputTo(sender));
         return;
     }
     selfPrint(Err, "%s Invalid PrintDumpIndMsg size=%u recommended size=%u sender=0x%X", caller, length,
@@ -81,7 +86,7 @@ void handleLz4Dump(CSyslogService& service, AaMessage& request)
         const SPacketsConfiguration packets = Manager::getPacketsConfiguration();
         for (std::string_view rest = lines; !rest.empty();) {
             const std::string_view packet = getNextPacket(rest, packets);
-            aaSyslogWriteForeignLines(service, packet.data(), u32(packet.size()));
+            aaSyslogWriteForeignLines(service, packet.data(), u32(packet.size()), outputTo(request.sender()));
         }
         return;
     }
