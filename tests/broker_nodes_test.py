@@ -83,12 +83,14 @@ class GlobalZone(unittest.TestCase):
         missed = lambda: log(NODES[1]).count("answers no more")
         before, master = missed(), daemon_of(NODES[0])
         os.kill(master, signal.SIGSTOP)
+        On(NODES[1], "publish", "0x7500", "1", "15", "older").end()  # the master reads it when it goes on
         try:
             self.assertTrue(wait_for(lambda: missed() > before, 90))
             here = On(NODES[1], "subscribe", "0x7500", "0", "15", "publish", "0x7500", "1", "15", "alone", "receive", "1")
             self.assertEqual((["alone"], 0), here.end())
         finally:
             os.kill(master, signal.SIGCONT)
+        On(NODES[1], "online").end()
         there = On(NODES[0], "online", "subscribe", "0x7500", "0", "15", "receive", "1")
         self.assertEqual((["1", "1", "alone"], 0), there.end())
 

@@ -19,6 +19,8 @@ void AaMbLocalBroker::run()
 
 void AaMbLocalBroker::handle(void*& message)
 {
+    if (server_.isOnline())
+        publishedAlone_.clear();
     const TAaSysComSicad sender = AaSysComMsgGetSender(message);
     aaMbModernId(message);
     const TAaSysComMsgId id = AaSysComMsgGetId(message);

@@ -49,6 +49,8 @@ private:
     std::map<TAaSysComSicad, AaMbStore<AaMbPublication>> behind_;
     // Of whom the log was told so within the last minute, and when.
     std::map<TAaSysComSicad, u64> toldBehind_;
+    // The kept global publications that were made since the server was missed.
+    std::set<std::pair<TAaSysComMsgId, TAaSysComCpid>> publishedAlone_;
 
     std::set<TAaSysComMsgId> abandonedIds_; // the server has counted on a subscriber here that had ended
     std::set<TAaSysComMsgId> untakenIds_;   // this node's last publication until taken has had no taker here

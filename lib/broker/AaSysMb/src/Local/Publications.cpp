@@ -16,6 +16,13 @@ AaMbPublication toPublication(const AaMbCommand& command)
     return {header.sicad, header.msgId, header.zone, header.oper, header.rsv, {data, data + header.size}};
 }
 
+// Two of the same key: the newer one replaces the other.
+std::pair<TAaSysComMsgId, TAaSysComCpid> keyOf(const SAaSysMbHeader& header)
+{
+    const bool perPublisher = header.oper == EAaSysMbPublMode_KeptPerPublisher;
+    return {header.msgId, perPublisher ? AaSysComSicadGetCpid(header.sicad) : TAaSysComCpid(0)};
+}
+
 } // namespace
 
 AaMbStatus AaMbLocalBroker::publish(const AaMbCommand& command)
@@ -34,6 +41,8 @@ AaMbStatus AaMbLocalBroker::publish(const AaMbCommand& command)
     }
     if (!makeRoom(command))
         return AaMbStatus::Refused;
+    if (header.zone == EAaSysMbZone_Global && header.oper != EAaSysMbPublMode_NotKept && !server_.isOnline())
+        publishedAlone_.insert(keyOf(header));
     serveAndKeep(command);
     return AaMbStatus::Accepted;
 }
@@ -49,6 +58,9 @@ AaMbStatus AaMbLocalBroker::forward(const AaMbCommand& command)
     const bool untilTaken = header.oper == EAaSysMbPublMode_KeptUntilTaken;
     if (own && untilTaken && header.ch == aaMbChAgain && !untakenIds_.contains(header.msgId))
         return AaMbStatus::Accepted; // by a subscriber that the server does not know
+    if (own && header.oper != EAaSysMbPublMode_NotKept && !server_.isOnline() &&
+        publishedAlone_.contains(keyOf(header)))
+        return AaMbStatus::Accepted; // the server had stalled, and there is a newer one
     if (own && !makeRoom(command)) {
         print.wrn(
             "%s: Invalid publication, sending AASYSMB_DEL_CMD_MSG to server (msgId=0x%04X publisher=0x%08X)",
