@@ -104,8 +104,8 @@ class Frames(unittest.TestCase):
 
     def test_the_pps_task_gets_the_second(self):
         self.assertEqual(0, self.clocks("task", "pps"))  # it reports that nobody can use it
-        self.assertTrue(wait_for(lambda: "AaSysTimeSyncCb: Function is not supported" in log().partition("owner of 'pps'")[2],
-                                 10))
+        complaint = "AaSysTimeSyncCb: Function is not supported"
+        self.assertTrue(wait_for(lambda: complaint in log().partition("owner of 'pps'")[2]))
 
     def test_a_frame_timer_misses_no_frame_across_the_wrap(self):
         courier = dialogue(self, Courier)

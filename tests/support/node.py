@@ -1,5 +1,5 @@
 """For tests that run inside a sealed node: python3 tests/NAME.py BUILD"""
-import glob, os, subprocess, sys, time, unittest
+import glob, os, subprocess, sys, threading, time, unittest
 
 TOP = os.path.dirname(os.path.dirname(os.path.dirname(os.path.abspath(__file__))))
 SEALED = os.path.join(TOP, "node", "sealed.py")
@@ -74,5 +74,9 @@ class Application:
 
     def end(self, seconds=60):
         """The rest of its output and its exit code."""
-        output, _ = self.process.communicate(timeout=seconds * PATIENCE)
+        killer = threading.Timer(seconds * PATIENCE, self.process.kill)
+        killer.start()
+        with self.process:
+            output = self.process.stdout.read()  # communicate() would miss what came with the last line()
+        killer.cancel()
         return output.split(), self.process.returncode
