@@ -125,13 +125,16 @@ void* CSysLogRingBufferLinux_MapFile(const char* path, u32 size)
         return MAP_FAILED;
     }
     void* address = reachesSize(file.get(), size)
-                        ? mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_SHARED | MAP_POPULATE, file.get(), 0)
+                        ? mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_SHARED, file.get(), 0)
                         : MAP_FAILED;
     if (address == MAP_FAILED) {
         selfPrint(Err, "%s OUT FAILED in mmap errno=%d fileSize=%d fd=%d", name, errno, size, file.get());
         closeChecked(file, name, path, size);
         return MAP_FAILED;
     }
+    // Now, and not under the storage's lock, where each first touch would hold up all who print.
+    for (u64 at = 0; at < size; at += 4096)
+        (void)*(static_cast<volatile const char*>(address) + at);
     if (!closeChecked(file, name, path, size)) {
         if (munmap(address, size) != 0)
             selfPrint(Err, "%s OUT FAILED in munmap errno=%d physicalFileName=%s fileSize=%d", name, errno,
