@@ -271,9 +271,10 @@ class OtherNodes(unittest.TestCase):
         other, since = f"{os.environ['QOX_NODE']}/../node2", Since(STARTUP)
 
         def set_outputs(mode, port=0, is_by_message=False):
-            for number, command in ((1, []), (2, [f"{other}/enter"])):
+            for number, order, command in ((1, "=", []), (2, OTHER_ORDER, [f"{other}/enter"])):
                 target = (0x10310601 - (number << 20)) * is_by_message
-                payload = struct.pack("III4sII", 1, 1, mode, bytes([10, 0, 0, 3 - number] if port else 4), port, target)
+                address = bytes([10, 0, 0, 3 - number] if port else 4)
+                payload = struct.pack(f"{order}III4sII", 1, 1, mode, address, port, target)
                 subprocess.run([*command, "printing", "send", CONTROLS_SET, payload.hex()], check=True,
                                stdin=subprocess.DEVNULL, stdout=subprocess.DEVNULL)
 
