@@ -73,10 +73,11 @@ class Application:
         return self.process.stdout.readline().strip()
 
     def end(self, seconds=60):
-        """The rest of its output and its exit code."""
+        """The rest of its output and its exit code, also when asked again."""
         killer = threading.Timer(seconds * PATIENCE, self.process.kill)
         killer.start()
         with self.process:
-            output = self.process.stdout.read()  # communicate() would miss what came with the last line()
+            # communicate() would miss what came with the last line()
+            output = "" if self.process.stdout.closed else self.process.stdout.read()
         killer.cancel()
         return output.split(), self.process.returncode
