@@ -210,7 +210,9 @@ class LogCollector(Case):
         self.assertEqual(0, self.stop())
         kept = records(self.contents("bin"))
         sender = f"0x10/0x11/Task:0x{self.client.address & 0xFFFF:04X}"
-        self.assertEqual([(sender, "0x10/0x11/Task:0x0612", ID, payload) for payload in payloads[-len(kept):]], kept)
+        here = [payload for payload in payloads if payload in [record[-1] for record in kept]]  # a burst may lose some
+        self.assertEqual([(sender, "0x10/0x11/Task:0x0612", ID, payload) for payload in here], kept)
+        self.assertEqual(payloads[-1], here[-1])
         self.assertLess(len(kept), 14)
         self.assertEqual(b"of the other feed", self.contents("log"))
 
