@@ -81,8 +81,8 @@ EAaSysMbRetVal send(TAaSysComMsgId id, const SAaSysMbHeader& header, TAaSysComSi
     return EAaSysMbRetVal_NoError;
 }
 
-// See Subscribers.h.
-void flushInherited(TAaSysComSicad subscriber, TAaSysComSicad broker)
+// See Subscribers.h. Each zone's flush takes the way of its subscriptions.
+void flushInherited(SAaSysMbLocalInfo* info, TAaSysComSicad subscriber)
 {
     const u32 process = aaMbProcessOf(subscriber);
     if (process == 0)
@@ -90,10 +90,15 @@ void flushInherited(TAaSysComSicad subscriber, TAaSysComSicad broker)
     static constinit std::mutex lock; // no other thread's subscription overtakes the flush
     const AaMutexLock held(lock);
     const u32 former = aaMbExchangeSubscriber(AaSysComSicadGetCpid(subscriber), process);
-    if (former != 0 && former != process)
+    if (former == 0 || former == process)
+        return;
+    const auto flush = [&](u32 zone, TAaSysComSicad client, TAaSysComSicad broker) {
         send(AASYSMB_FLUSH_CMD_MSG,
-             {aaMbAgentClient, EAaSysMbFlushMode_Subscriptions, 0, EAaSysMbZone_Global, subscriber, 0, 0, 0},
-             broker, flushFailure);
+             {aaMbAgentClient, EAaSysMbFlushMode_Subscriptions, 0, zone, client, 0, 0, 0}, broker,
+             flushFailure);
+    };
+    flush(EAaSysMbZone_Local, subscriber, localBroker());
+    flush(EAaSysMbZone_Global, toGlobal(subscriber), aaMbIsServerOnline(info) ? server() : localBroker());
 }
 
 struct Withdrawal {
@@ -259,8 +264,8 @@ EAaSysMbRetVal AaSysMbSubscribe(TAaSysComMsgId msgId, TAaSysComSicad subscriber,
                 "%s: Global zone not available. Subscribed locally and buffered (client=0x%08X msg=0x%04X "
                 "mode=0x%X)",
                 __func__, subscriber, msgId, mode);
-        flushInherited(subscriber, broker);
     }
+    flushInherited(info, subscriber);
     print.dbg("%s: Sending subscription message (id 0x%04X, subscriber 0x%08X, mode 0x%X, zone 0x%X, target "
               "0x%08X).",
               __func__, msgId, subscriber, mode, zone, broker);

@@ -1,7 +1,8 @@
-// Which process had a CPID when it was last subscribed in the global zone, for all processes of the node.
+// Which process had a CPID when it was last subscribed, for all processes of the node.
 //
-// The server cannot tell a second subscription, which it ignores, from that of a restarted application. So
-// the successor flushes what it inherits before its first one, on the same way and hence in order.
+// A broker that is behind cannot tell a second subscription, which it ignores, from that of the next process
+// with the address. So the successor flushes what it inherits before its first one, on the same way and hence
+// in order.
 #pragma once
 #include "AaSysComTypes.h"
 

@@ -1,3 +1,6 @@
+#include "AaRTOSApi.h"
+#include "AaSysComInternal.h"
+#include "AaSysMbCommand.h"
 #include "AaSysMbInfo.h"
 #include "AaWire.h"
 #include "BrokerNode.h"
@@ -190,4 +193,47 @@ TEST_F(BrokerTest, ServesOtherProcesses)
     ASSERT_EQ(0u, publish(0x7031, me.address(), "x", 0));
     received({&me});
     EXPECT_EQ(1u, storage[5]);
+}
+
+AA_CHILD(brokerVictim)
+{
+    AaSysTimeBlockSignals();
+    SysComNode::attach();
+    AaSysMbInitEe();
+    AaConfigTagSetU16("qox.service.aasyscom.ownnid", testNid);
+    const TestUser me;
+    AaSysMbSubscribe(0x7041, me.address(), 0, EAaSysMbZone_Local);
+    printf("%u\n", me.address());
+    fflush(stdout);
+    pause();
+    return 0;
+}
+
+// The broker may read a subscription long after it was sent.
+TEST_F(BrokerTest, TheDeadSubscribeNothingForWhoeverGetsTheirAddress)
+{
+    TestProcess victim("brokerVictim");
+    const TAaSysComSicad address = TAaSysComSicad(std::stoul(victim.readLine()));
+    victim.kill(SIGKILL);
+    victim.wait();
+    AaRtos::rtos_cleanup_zombie_eus(1); // its address is still taken
+    TestUser me;
+    const auto subscribeLate = [&](TAaSysComMsgId id) {
+        const SAaSysMbHeader header = {aaMbAgentClient, 0, 0, EAaSysMbZone_Local, address, 0, id, 0};
+        AaSysComMsgSendC(AASYSMB_SUBS_CMD_MSG, &header, sizeof header, broker(), address, 0);
+    };
+    received({&me});
+    const u32 before = storage[5];
+    subscribeLate(0x7042);
+    received({&me});
+    EXPECT_EQ(before, storage[5]);
+
+    ASSERT_NE(0u, aaSysComFreeDeadCpids());
+    TestUser heir;
+    ASSERT_EQ(address, heir.address());
+    subscribeLate(0x7043);
+    ASSERT_EQ(0u, publish(0x7043, me.address(), "kept", 1));
+    received({&me, &heir});
+    ASSERT_EQ(0u, AaSysMbSubscribe(0x7043, heir.address(), 0, EAaSysMbZone_Local));
+    EXPECT_EQ("1<0:kept", received({&me, &heir}));
 }

@@ -67,6 +67,8 @@ bool aaMbIsGone(const AaMbSubscription& subscription)
 bool aaMbHasLeft(const AaMbCommand& command)
 {
     const SAaSysMbHeader& header = command.header;
-    return !command.old && header.agent != aaMbAgentRaw && (header.rsv & aaMbRawMark) == 0 &&
-           AaSysComUserQueryEuid(AaSysComSicadGetCpid(header.sicad)) == 0;
+    if (command.old || header.agent == aaMbAgentRaw || (header.rsv & aaMbRawMark) != 0)
+        return false;
+    const u32 eu = AaSysComUserQueryEuid(AaSysComSicadGetCpid(header.sicad));
+    return eu == 0 || !aaThreadAlive(eu); // a killed one keeps its address for a while
 }

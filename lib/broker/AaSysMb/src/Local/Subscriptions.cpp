@@ -12,6 +12,7 @@ void AaMbLocalBroker::subscribe(const AaMbCommand& command)
         "%s: AASYSMB_SUBS_CMD_MSG received (Id=0x%04X subscriber=0x%08X mode=0x%X zone=0x%X sender=0x%08X)",
         function, header.msgId, header.sicad, header.oper, header.zone,
         AaSysComMsgGetSender(command.message));
+    const u32 process = aaMbProcessOf(header.sicad); // it may end at any time from here on
     if (isSubscribed(command) || aaMbHasLeft(command))
         return;
     if (header.oper > EAaSysMbSubsMode_OneShot) {
@@ -21,7 +22,6 @@ void AaMbLocalBroker::subscribe(const AaMbCommand& command)
                   AaSysComMsgGetSender(command.message));
         return;
     }
-    const u32 process = aaMbProcessOf(header.sicad); // it may end as soon as it has what it wanted
     u32 sent = 0;
     if (header.oper != EAaSysMbSubsMode_NewOnly) {
         sent = sendStored(header, false);
@@ -50,11 +50,11 @@ void AaMbLocalBroker::subscribeGlobally(const AaMbCommand& command)
             sendStored(header, false);
         return;
     }
+    const u32 process = aaMbProcessOf(header.sicad);
     if (isSubscribed(command))
         return;
     if (aaMbHasLeft(command))
         return abandon(header.sicad, header.msgId, header.oper);
-    const u32 process = aaMbProcessOf(header.sicad);
     u32 global = 0, local = 0;
     if (header.oper != EAaSysMbSubsMode_NewOnly) {
         global = sendStored(header, false);

@@ -47,12 +47,7 @@ void Collection::run()
         return say_("No dynamic cpid available!");
     say_("Inquire techlog clients");
     if (options_.detect) {
-        // The own node always has some. Among many killed applications, whose addresses are given out again, a
-        // subscription was lost now and then.
-        std::set<TAaSysComSicad> servers = announcedServers();
-        if (servers.empty())
-            servers = announcedServers();
-        for (const TAaSysComSicad server : servers)
+        for (const TAaSysComSicad server : announcedServers())
             begin(server);
     } else {
         const TAaSysComSicad server = AaSysComSicadGet(AATRBL_STATIC_SERVER_CPID, options_.node);
