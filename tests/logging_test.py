@@ -49,7 +49,7 @@ class Receiver:
         self.socket.setsockopt(socket.SOL_SOCKET, socket.SO_RCVBUF, 8 << 20)
         self.socket.bind(("127.0.0.1", 0))
         self.port = self.socket.getsockname()[1]
-        self.lines, self.longest = [], 0
+        self.lines, self.packets = [], []
         self.thread = threading.Thread(target=self.receive, daemon=True)
         self.thread.start()
         assert controls(1, UDP, self.port) == 0
@@ -64,7 +64,7 @@ class Receiver:
 
     def receive(self):
         while data := self.socket.recv(65536):
-            self.longest = max(self.longest, len(data))
+            self.packets.append(data)
             self.lines += data.decode(errors="replace").split("\0")[:-1]
 
     def has(self, text):
@@ -113,6 +113,17 @@ class Output(unittest.TestCase):
         self.assertTrue(wait_for(lambda: since.has("quiet again")))
         self.assertEqual(20, since.text.count("echo t0"))
 
+    def test_lines_that_come_round_a_ring_of_nodes_end_there(self):
+        since = Since(STARTUP)
+        with Receiver() as receiver:
+            client.do("print", 4, "round")
+            self.assertTrue(wait_for(lambda: receiver.has("round")))
+            packet = next(packet for packet in receiver.packets if b"round" in packet)
+            send(4000, packet, packet.replace(b"round", b"other"))
+            self.assertTrue(wait_for(lambda: receiver.has("other")))
+            self.assertEqual(1, sum("round" in line for line in receiver.lines))
+        self.assertEqual(1, since.read().count("round"))
+
     def test_every_print_arrives_once_and_in_order(self):
         processes, threads, count = 4, 4, 120
         with Receiver() as receiver:
@@ -136,7 +147,7 @@ class Output(unittest.TestCase):
             self.assertEqual(processes * threads, len(found))
             for name, numbers in found.items():
                 self.assertEqual(list(range(1, count + 1)), numbers, name)
-            self.assertLessEqual(receiver.longest, 1472)
+            self.assertLessEqual(max(map(len, receiver.packets)), 1472)
 
 
 class Filters(unittest.TestCase):

@@ -1,10 +1,13 @@
 #include "PacketBuffer.h"
 #include "SelfPrint.h"
 #include "ActiveDevices.h"
+#include <algorithm>
+#include <array>
 #include <cstdarg>
 #include <cstdio>
 #include <map>
 #include <optional>
+#include <string_view>
 
 namespace aaSysLog::devices {
 
@@ -32,6 +35,8 @@ struct State {
     std::map<u32, std::unique_ptr<Device>> devices;
     u32 awaited = 0;
     std::optional<PacketBuffer> held;
+    std::array<size_t, 4096> sent{}; // hashes of the latest packets; more are not on their way at a time
+    size_t sentCount = 0;
 };
 
 State& state() // never destroyed: prints come until the very end
@@ -167,10 +172,21 @@ void Manager::outputDeviceWrite(const char* data, u32 length, u32 domain, const 
         deviceWrite(data, length, domain, except);
 }
 
+bool Manager::wasSent(const char* data, u32 length)
+{
+    const std::string_view packet(data, length);
+    const auto& sent = state().sent;
+    return std::ranges::find(sent, std::hash<std::string_view>()(packet)) != sent.end() &&
+           packet.find("Z> ") != packet.npos;
+}
+
 void Manager::deviceWrite(const char* data, u32 length, u32 domain, const Device* except)
 {
     constexpr char name[] = "deviceWrite";
     auto& devices = state().devices;
+    if (!devices.empty())
+        state().sent[state().sentCount++ % state().sent.size()] =
+            std::hash<std::string_view>()({data, length});
     for (auto at = devices.begin(); at != devices.end();) {
         Device& device = *at->second;
         EWriteResult result = &device == except || (device.getType() == 0 && device.getLogDomain() != domain)

@@ -27,6 +27,9 @@ public:
 
     // Blocks of lines, each line ended by a NUL. Length 0 lets packets that were held back go on their way.
     static void outputDeviceWrite(const char* data, u32 length, u32 domain, const Device* except = nullptr);
+    // A packet that comes in after it went out has been round a ring of nodes, for its lines bear their time
+    // to the microsecond. False for lines that do not.
+    static bool wasSent(const char* data, u32 length);
     static bool isHoldingPackets(); // that could go out now
     static void flushDevicesBuffers();
 

@@ -45,6 +45,8 @@ void aaSyslogWriteForeignLines(CSyslogService& service, const char* data, u32 le
         data = ended.c_str();
         ++length;
     }
+    if (Manager::wasSent(data, length))
+        return;
     service.output.write(length, data, AASYSLOG_DOMAIN_DEFAULT, &service, aaSyslogDeviceNotify);
     Manager::outputDeviceWrite(data, length, AASYSLOG_DOMAIN_DEFAULT, back);
 }
