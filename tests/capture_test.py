@@ -1,5 +1,5 @@
 """Packet capture in a running node; tcpdump reads what it writes."""
-import glob, io, lzma, os, re, socket, struct, subprocess, sys, threading, unittest, zipfile
+import glob, io, lzma, os, re, signal, socket, struct, subprocess, sys, threading, unittest, zipfile
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
 from courier import Courier, Dialogue, LOCAL, unpack
@@ -115,6 +115,16 @@ class Capture(unittest.TestCase):
         self.assertTrue(snapshot("aapacketcapture.zip"))
         self.assertEqual([], os.listdir(FOLDER))
 
+    def halt_worker(self):
+        """Once it waits for the receiver."""
+        daemon = int(os.environ["QOX_CE_PID"])
+        worker, = (path for path in glob.glob(f"/proc/{daemon}/task/*") if text(f"{path}/comm") == "PcapThread\n")
+        waits = lambda state: wait_for(lambda: f"\nState:\t{state}" in text(f"{worker}/status"))
+        self.assertTrue(waits("S"))
+        os.kill(daemon, signal.SIGSTOP)
+        self.assertTrue(waits("T"))
+        os.kill(daemon, signal.SIGCONT)
+
     def test_a_live_stream_has_no_holes_and_ends_with_its_receiver(self):
         subprocess.run("ip link add near type veth peer name far; ip addr add 10.9.0.1/24 dev near; ip link set near up;"
                        "ip link set far up; ip neigh add 10.9.0.2 lladdr 02:00:00:00:00:02 dev near",
@@ -131,8 +141,11 @@ class Capture(unittest.TestCase):
 
             id, connection = start()
             send(20000, 9, "10.9.0.2", 1400)  # more than the connection holds while nobody reads
+            for _ in range(3):  # a halt ends waits as a signal does
+                self.halt_worker()
             with connection, connection.makefile("rb") as stream:
                 data = stream.read(100000)
+                self.assertEqual("StartSuccess", status_in_shell(id))
                 stopping = threading.Thread(target=ask, args=[f"pcapCaptureStop {id}"])
                 stopping.start()
                 self.assertGreater(len(packets(data + stream.read())), 60)

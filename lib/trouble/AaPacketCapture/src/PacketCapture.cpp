@@ -4,7 +4,6 @@
 #include "AaPortableName.h"
 #include "AaSysTime.h"
 #include "AaTagValues.h"
-#include <sys/socket.h>
 
 namespace AaPacketCapture {
 
@@ -161,8 +160,6 @@ void PacketCapture::closeSink()
 {
     if (!writeError_ && pcap_dump_flush(dumper_.get()) != 0)
         writeError_ = errno ? errno : EIO;
-    if (writeError_ && dumpFileName_.empty()) // don't wait for the receiver a second time
-        shutdown(fileno(pcap_dump_file(dumper_.get())), SHUT_RDWR);
     dumper_.reset();
 }
 

@@ -19,7 +19,7 @@ struct PacketCaptureException : std::exception {
     std::optional<std::string> detail;
 };
 
-// A connected, blocking TCP stream whose writes give up when the receiver takes nothing for some seconds.
+// A connected TCP stream whose writes give up when the receiver takes nothing for some seconds.
 FILE* connectToReceiver(const std::string& address, u16 port, const std::string& device);
 std::string receiverText(const std::string& address, u16 port);
 

@@ -4,7 +4,6 @@
 #include "PacketCapture.h"
 #include <arpa/inet.h>
 #include <cstring>
-#include <fcntl.h>
 #include <poll.h>
 
 namespace AaPacketCapture {
@@ -12,7 +11,7 @@ namespace AaPacketCapture {
 namespace {
 
 constexpr int connectTimeoutMs = 30000;
-constexpr timeval sendTimeout{10, 0};
+constexpr int sendTimeoutMs = 10000;
 
 std::string errorText(const char* what, int error = errno)
 {
@@ -35,6 +34,29 @@ std::string handleBlockingConnect(int socket)
     if (getsockopt(socket, SOL_SOCKET, SO_ERROR, &error, &size) != 0)
         return errorText("poll(): getsockopt failed, errno: ");
     return errorText("poll(): returned POLLERR, error: ", error);
+}
+
+// Not the socket's own time limit: a write that has one ends at a signal.
+ssize_t sendToReceiver(void* cookie, const char* data, size_t size)
+{
+    pollfd watch{int(intptr_t(cookie)), POLLOUT, 0};
+    for (size_t sent = 0; sent < size;) {
+        const int ready = aaPoll(&watch, 1, sendTimeoutMs);
+        const ssize_t count = ready > 0 ? write(watch.fd, data + sent, size - sent) : -1;
+        if (ready == 0)
+            errno = ETIMEDOUT;
+        if (count < 0 && errno != EAGAIN) {
+            shutdown(watch.fd, SHUT_RDWR); // the stream tries again when it is closed, and must not wait again
+            return 0;
+        }
+        sent += size_t(std::max<ssize_t>(count, 0));
+    }
+    return ssize_t(size);
+}
+
+int closeConnection(void* cookie)
+{
+    return close(int(intptr_t(cookie)));
 }
 
 } // namespace
@@ -67,9 +89,8 @@ FILE* connectToReceiver(const std::string& address, u16 port, const std::string&
             throw failure(EAaPacketCaptureStatus_ConnectionFailed, error);
     }
 
-    fcntl(socket.get(), F_SETFL, 0);
-    setsockopt(socket.get(), SOL_SOCKET, SO_SNDTIMEO, &sendTimeout, sizeof sendTimeout);
-    FILE* stream = fdopen(socket.get(), "wb");
+    FILE* stream = fopencookie(reinterpret_cast<void*>(intptr_t(socket.get())), "wb",
+                               {.write = sendToReceiver, .close = closeConnection});
     if (!stream)
         throw failure(EAaPacketCaptureStatus_StreamOpenFailed, errorText("fdopen() errno: "));
     socket.release();
