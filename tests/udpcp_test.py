@@ -1,5 +1,5 @@
 """UDPCP routes against plain sockets."""
-import os, select, socket, struct, sys, zlib
+import os, resource, select, socket, struct, sys, zlib
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
 from courier import Courier, unpack, words
@@ -204,6 +204,16 @@ class Receiving(Case):
         self.assertTrue(wait_for(lambda: self.node.call("pool") < 30))
         self.put(a, b)
         self.assertEqual(ack(b), [self.plain.recv(100), self.plain.recv(100)][1])
+
+    def test_a_route_without_a_thread_is_refused(self):
+        memory = lambda *new: resource.prlimit(int(os.environ["QOX_CE_PID"]), resource.RLIMIT_AS, *new)
+        usual = memory()
+        self.addCleanup(memory, usual)
+        memory((1 << 20, usual[1]))
+        routes = [Route((HOST, port), (HOST, port + 1), port << 16 | 0xFFFF, UDPCP) for port in range(0x2000, 0x2020, 2)]
+        refused = next(route for route in routes if self.node.register(route)[0])  # ended threads left some stacks
+        memory(usual)
+        self.assertEqual(0, self.node.register(refused)[0])
 
 
 run(nodes=2, apart=True)

@@ -69,7 +69,7 @@ bool CNMapGwUDPCPCommunication::runs(const char* function) const
 
 int CNMapGwUDPCPCommunication::addConnection(sockaddr_storage& local, ERetainMsgHeader, int& connectionId)
 {
-    constexpr std::chrono::milliseconds patience{500}; // a task that is late will still do it
+    constexpr std::chrono::seconds patience{2}; // more than a thread that cannot start takes to fail
     connectionId = Utils::INVALID_FD;
     sockaddr_storage bound = local;
     AaDescriptor socket(UDPCP_createAndBindSocket(asSockaddr(bound)));
