@@ -15,8 +15,8 @@ LINE = re.compile(r"^([0-9a-f]{2}) node1-(.)-(\w*) <\d{4}-\d\d-\d\dT\d\d:\d\d:\d
 class Client:
     """An application that does what it is told."""
 
-    def __init__(self):
-        self.process = subprocess.Popen(["printing"], stdin=subprocess.PIPE, stdout=subprocess.PIPE, text=True)
+    def __init__(self, *where):
+        self.process = subprocess.Popen([*where, "printing"], stdin=subprocess.PIPE, stdout=subprocess.PIPE, text=True)
         self.do()
 
     def do(self, *words):
@@ -303,7 +303,20 @@ class OtherNodes(unittest.TestCase):
         subprocess.run([f"{other}/enter", "printing", "many", "last", "1", "200", "0"], stdin=subprocess.DEVNULL)
         self.addCleanup(start_daemon, 2)
         end_daemon(2, signal.SIGTERM)
-        self.assertIn("last t0 n200", text(f"{other}/log"))
+        self.assertIn("last t0 n200", text(f"{other}/ram/startup_DEFAULT.log"))
+
+    def test_logs_begin_when_there_is_room_for_them(self):
+        other = os.path.normpath(f"{os.environ['QOX_NODE']}/../node2")
+        end_daemon(2, signal.SIGTERM)
+        subprocess.run(["mount", "-t", "tmpfs", "-o", "size=100k", "full", f"{other}/rpram"], check=True)
+        start_daemon(2)
+        early = Client(f"{other}/enter")
+        self.addCleanup(early.kill)
+        early.do("print", 4, "no room")
+        self.assertTrue(wait_for(lambda: "no room" in text(f"{other}/../syslog")))
+        subprocess.run(["mount", "-o", "remount,size=1g", f"{other}/rpram"], check=True)
+        log = f"{other}/ram/startup_DEFAULT.log"
+        self.assertTrue(wait_for(lambda: early.do("print", 4, "room again") == [] and "room again" in text(log)))
 
 
 class LinuxPrograms(unittest.TestCase):

@@ -4,12 +4,17 @@
 #include "Postmortem/Postmortem.h"
 #include "AaAssert.h"
 #include "AaConfigTag.h"
+#include "AaFile.h"
 #include "AaLinuxSysLog.h"
+#include "AaNativePath.h"
+#include "AaPro.h"
 #include "AaReport.h"
 #include "AaSeverity.h"
 #include "AaShm.h"
 #include "Service/Service.h"
 #include "Print/FeatureBuffers.h"
+#include "Print/Pipeline.h"
+#include "Print/PrintGuard.h"
 #include "ProcessState.h"
 #include "SelfPrint.h"
 #include "StartSteps.h"
@@ -17,6 +22,8 @@
 #include <cstdlib>
 #include <cstring>
 #include <new>
+#include <sys/statvfs.h>
+#include <unistd.h>
 
 namespace {
 
@@ -60,8 +67,8 @@ SAaSysLogShared* createShared(const SAaSysLogConfigParameters& config)
 
 void choosePrintMode()
 {
-    SAaSysLogShared* shared = aaSyslogShared();
-    switch (shared->outputMode) {
+    // Until there is room for the logs, the Linux system log gets what the node prints.
+    switch (aaSyslogCurrentStorage() ? u32(aaSyslogShared()->outputMode) : startLinux) {
     case startLinux:
         AaSysLogChangeModeToLinuxOutputMode();
         break;
@@ -91,12 +98,18 @@ void checkCompressionTags()
     }
 }
 
-// The default domain, and the one for snapshots when it is configured. False: the service cannot start.
-bool startDomains(const SAaSysLogConfigParameters& config)
+u32 registerDefaultDomain(const SAaSysLogConfigParameters& config)
+{
+    return AaSysLogRegisterDomainBuffer(AASYSLOG_DOMAIN_DEFAULT, "DEFAULT", config.startupLogSize,
+                                        config.runtimeLogSize);
+}
+
+// The default domain, with the status of its registration, and the one for snapshots when it is configured.
+// False: the service cannot start.
+bool startDomains(const SAaSysLogConfigParameters& config, u32 status)
 {
     constexpr char name[] = "AaSysLogInitCe";
-    if (u32 status = AaSysLogRegisterDomainBuffer(AASYSLOG_DOMAIN_DEFAULT, "DEFAULT", config.startupLogSize,
-                                                  config.runtimeLogSize)) {
+    if (status != 0) {
         selfPrint(Err, "%s AaSysLogRegisterDomainBuffer failed to register DEFAULT domain status=%d", name,
                   status);
         report(EAaErrorFatality_NonFatal, "AaSysLogRegisterDomainBuffer failed to register DEFAULT domain");
@@ -112,12 +125,48 @@ bool startDomains(const SAaSysLogConfigParameters& config)
         return false;
     }
     aaSyslogService().construct(&buffer->storage, &aaSyslogShared()->filter, &buffer->print);
-    if (u32 status = AaSysLogSetLogDomain(AASYSLOG_DOMAIN_DEFAULT)) {
+    // A print may have been faster.
+    if (status = AaSysLogSetLogDomain(AASYSLOG_DOMAIN_DEFAULT); status == 1) {
         selfPrint(Err, "%s AaSysLogSetLogDomain failed to set DEFAULT domain buffer status=%d", name, status);
         report(EAaErrorFatality_NonFatal, "AaSysLogSetLogDomain failed to set DEFAULT domain buffer");
         return false;
     }
     return true;
+}
+
+void startService(const SAaSysLogConfigParameters& config)
+{
+    aaSyslogService().start("AaSyslogService", config.stackSize, config.priority);
+    aaSyslogCollectEarlyLogs();
+    startLinuxLogListener();
+}
+
+bool hasRoomFor(const SAaSysLogConfigParameters& config, const char* folder)
+{
+    if (!AaFileDirExists(folder))
+        AaFileCreateDir(folder);
+    struct statvfs space;
+    return statvfs(aaNativePath(folder).c_str(), &space) == 0 &&
+           u64(space.f_bavail) * space.f_frsize >= config.runtimeLogSize;
+}
+
+// The volume of the logs was full when the node started.
+u32 startWhenThereIsRoom(void* argument)
+{
+    const auto& config = *static_cast<const SAaSysLogConfigParameters*>(argument);
+    SAaSysLogShared* shared = aaSyslogShared();
+    for (bool isRegistered = false; !isRegistered;) {
+        sleep(5);
+        if (!shared || aaSyslogIsShutdownMode())
+            return 0;
+        const PrintGuard silence; // the first failure has been told
+        isRegistered = hasRoomFor(config, shared->logFolder) && registerDefaultDomain(config) == 0;
+    }
+    if (startDomains(config, 0)) { // the other processes follow with their next print
+        choosePrintMode();
+        startService(config);
+    }
+    return 0;
 }
 
 // Ends the process's way into the logs. The mappings stay: its EUs still run and may be inside a print.
@@ -162,11 +211,13 @@ void AaSysLogInitCe(void)
 
     CSysLogRingBufferLinux_InitSysLog(shared->logFolder, &config);
     handlePostmortemBackupFiles(shared->logFolder);
-    if (!startDomains(config)) { // no room for the logs: the Linux system log gets what the node prints
+    if (!startDomains(config, registerDefaultDomain(config))) {
         AaSysLogUnRegisterRingBuffer(ownFeature);
         handleSystemPostmortemsProcess();
-        shared->outputMode = startLinux;
         choosePrintMode();
+        TAaProEuId eu;
+        AaProEuCreateAndStart(&eu, "AaSyslogRoom", startWhenThereIsRoom, config.stackSize, config.priority,
+                              &config, sizeof config);
         return;
     }
     // In one step: threads that pack the last run's logs print all the while.
@@ -174,9 +225,7 @@ void AaSysLogInitCe(void)
         choosePrintMode();
         selfPrint(Wrn, "%s AaSysLogDumpRingBufferToLog FAILED", name);
     }
-    aaSyslogService().start("AaSyslogService", config.stackSize, config.priority);
-    aaSyslogCollectEarlyLogs();
-    startLinuxLogListener();
+    startService(config);
     selfPrint(Inf, "%s EXIT", name);
 }
 

@@ -30,6 +30,8 @@ u32 roomWhenAllowed(u32 severity, u32 priority)
     return shared && aaSyslogTakes(severity, priority) ? aaSyslogUsableLength(shared->printLength) : 0;
 }
 
+void joinLateLog();
+
 // Also when there was no room for logs of our own.
 u32 roomInLinuxLog(u32 severity, u32 priority)
 {
@@ -37,6 +39,7 @@ u32 roomInLinuxLog(u32 severity, u32 priority)
     if (aaSyslogCurrentStorage() || !filter)
         return roomWhenAllowed(severity, priority);
 
+    joinLateLog();
     return filter->isAllowedInput(loadTakesAll, severity, priority, aaPrinterThreadId()) ? defaultPrintLength
                                                                                          : 0;
 }
@@ -161,6 +164,21 @@ constexpr Pipeline limited{roomInStorage, processLimited, true};
 constexpr Pipeline unbuffered{roomWhenAllowed, processUnbuffered, true};
 constexpr Pipeline linuxOutput{roomInLinuxLog, processLinux, true};
 constexpr Pipeline shutdown{roomAlways, processShutdown, false};
+
+// There may be room for logs by now: then the next print goes there.
+void joinLateLog()
+{
+    SAaSysLogBuffer* buffer = AaSysLogGetLogDomainBuffer(AASYSLOG_DOMAIN_DEFAULT);
+    SAaSysLogShared* shared = aaSyslogShared();
+    if (!buffer || !shared)
+        return;
+    aaSyslogProcess.domain = AASYSLOG_DOMAIN_DEFAULT;
+    aaSyslogProcess.current = buffer;
+    const Pipeline* now = &linuxOutput;
+    if (shared->outputMode != startLinux)
+        aaPipeline.compare_exchange_strong(now,
+                                           shared->outputMode == startUnbuffered ? &unbuffered : &normal);
+}
 
 } // namespace
 
