@@ -72,7 +72,10 @@ class Adapter(unittest.TestCase):
     def test_dumps(self):
         with Probe() as probe:
             self.assertIn("No allocation traces available", probe.shell("mema -d"))
+            with open(f"{RAM}/memdump_memprobe_{os.getpid()}.txt", "w"), open(f"{RAM}/memdump_killed_999999999.txt", "w"):
+                pass
             self.assertEqual({}, snapshot("memdump_memprobe_*"))
+            self.assertEqual([f"memdump_memprobe_{os.getpid()}.txt"], [n for n in os.listdir(RAM) if "memdump" in n])
             probe("tag", TAG + "heap.tracing.enable", 1)
             self.assertTrue(wait_for(lambda: probe("tracing"), 20))
             probe("alloc", 4711)

@@ -3,7 +3,9 @@
 #include "AaConfigTagLock.h"
 #include "AaFile.h"
 #include "AaFormat.h"
+#include "AaGuards.h"
 #include "AaMem.h"
+#include "AaNativePath.h"
 #include "AaPro.h"
 #include "AaSysTime.h"
 #include "AaTrbl.h"
@@ -13,6 +15,9 @@
 #include "Switch.h"
 #include "Trace/Tracing.h"
 #include "Trace/Walks.h"
+#include <cstdlib>
+#include <filesystem>
+#include <unistd.h>
 
 namespace aamemadapter {
 namespace {
@@ -24,8 +29,24 @@ std::string physicalName(const char* logicalName)
     return aaFormat("/ram/%s", logicalName);
 }
 
+constexpr char dumpPrefix[] = "memdump_";
+
+// Who is killed while a snapshot takes its dump leaves it behind.
+void removeDumpsOfTheDead()
+{
+    std::error_code error;
+    std::filesystem::directory_iterator entry(aaNativePath("/ram/"), error), end;
+    for (; !error && entry != end; entry.increment(error)) {
+        const std::string name = entry->path().filename();
+        const int pid = std::atoi(name.c_str() + name.rfind('_') + 1);
+        if (name.starts_with(dumpPrefix) && name.ends_with(".txt") && pid > 0 && !aaThreadAlive(u32(pid)))
+            unlink(entry->path().c_str());
+    }
+}
+
 int TrblPrepareFileCb(const char*, const void*)
 {
+    removeDumpsOfTheDead();
     return hasDump() ? AATRBL_CB_OK : AATRBL_CB_NOT_READY;
 }
 
@@ -174,7 +195,7 @@ private:
     static void registerDumpFile()
     {
         const std::string name =
-            aaFormat("%s_%s_%u.txt", "memdump", executableName().c_str(), AaProEeCurrent());
+            aaFormat("%s%s_%u.txt", dumpPrefix, executableName().c_str(), AaProEeCurrent());
         if (const i32 result =
                 AaTrblFileRegister(name.c_str(), physicalName(name.c_str()).c_str(), EAaTrblPriority_High, 0,
                                    TrblPrepareFileCb, TrblStoreFileCb, TrblDeleteFileCb, nullptr))
