@@ -250,6 +250,23 @@ class Client(TransferCase):
                 self.assertEqual((result, False), (self.call.result(), here("/ram/bad").exists()))
         self.assertEqual(TIMEOUT, self.call("tftpGetWithPort", "127.0.0.1", Peer(self).address[1], "f", "/ram/bad"))
 
+    def test_packets_without_progress_do_not_prolong_a_transfer(self):
+        make(here("/ram/up"), 1)
+        stranger = Peer(self, "127.0.0.2")
+        for call, source, destination, answer in (("tftpGetExt3", "f", "/ram/endless", packet(DATA, 1, bytes(512))),
+                                                  ("tftpPutExt3", "/ram/up", "f", packet(ACK, 0))):
+            for repeats, sender in (answer, None), (packet(DATA, 7), stranger):
+                with self.subTest(call, stranger=bool(sender)):
+                    task = self.begin(call, "127.0.0.1", source, destination, 512, 1, 0)[2]
+                    task.send(answer)
+
+                    def is_over():
+                        (sender or task).send(repeats, task.other)
+                        return select.select([self.call.process.stdout], [], [], 0.1)[0]
+
+                    self.assertTrue(wait_for(is_over, 20))
+                    self.assertEqual([TIMEOUT, 0], self.call.result())
+
     def test_refused_calls_touch_nothing(self):
         here("/ram/kept").write_bytes(b"kept")
         os.mkfifo(here("/ram/pipe"))

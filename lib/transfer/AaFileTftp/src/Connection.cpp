@@ -128,7 +128,15 @@ Outcome Connection::abort(Error error, Outcome outcome)
 
 void Connection::beginWait()
 {
-    deadline_ = aaNow() + u64(timing_.waitMs) * aaMillisecond;
+    const u64 wait = u64(timing_.waitMs) * aaMillisecond;
+    deadline_ = aaNow() + wait;
+    lastDeadline_ = deadline_ + wait + aaSecond;
+}
+
+// For a packet that brings the transfer no further.
+void Connection::prolongWait()
+{
+    deadline_ = std::min(aaNow() + u64(timing_.waitMs) * aaMillisecond, lastDeadline_);
 }
 
 Outcome Connection::receive(u32 blockSize)
@@ -139,7 +147,8 @@ Outcome Connection::receive(u32 blockSize)
     ssize_t length;
     do { // what was announced may be gone again, for a wrong checksum
         TFTP_TRACE("%s(): BEGIN poll() %s", waiting, peer_.text().c_str());
-        const int ready = awaitInput(socket_.get(), deadline_);
+        // A flood leaves always something to read.
+        const int ready = aaNow() < lastDeadline_ ? awaitInput(socket_.get(), deadline_) : 0;
         if (ready == 0) {
             TFTP_TRACE("%s(): END poll() %s (timeout)", waiting, peer_.text().c_str());
             return Outcome::Timeout;
@@ -160,7 +169,7 @@ Outcome Connection::receive(u32 blockSize)
 Outcome Connection::awaitPacket(u32 blockSize, bool fromAnyPort)
 {
     const u32 ownHost = local_.host == INADDR_ANY ? INADDR_LOOPBACK : local_.host;
-    for (;; beginWait()) {
+    for (;; prolongWait()) {
         if (const Outcome outcome = receive(blockSize); outcome != Outcome::Ok)
             return outcome;
         const bool isPeer = sender_.host == peer_.host && (fromAnyPort || sender_.port == peer_.port);
@@ -220,8 +229,8 @@ Outcome Connection::awaitFirstAnswer(Opcode plain, u32 blockSize)
     const char* function =
         isDownload ? "AaFileTftpConnectionWaitOAckOrDataBlock1" : "AaFileTftpConnectionWaitOAckOrAck0";
     const u16 first = isDownload ? 1 : 0;
-    for (;;) {
-        beginWait();
+    beginWait();
+    for (;; prolongWait()) {
         print.dbg("%s(): Waiting for OACK or %s", function, isDownload ? "data block 1" : "ACK 0 on WRQ");
         if (const Outcome outcome = awaitPacket(defaultBlockSize, true); outcome != Outcome::Ok)
             return outcome;
@@ -242,8 +251,8 @@ Outcome Connection::awaitFirstAnswer(Opcode plain, u32 blockSize)
 Outcome Connection::awaitData(u16 block, u32 blockSize)
 {
     static constexpr char function[] = "AaFileTftpConnectionWaitData";
-    for (;;) {
-        beginWait();
+    beginWait();
+    for (;; prolongWait()) {
         TFTP_TRACE("%s(): Waiting for data block %d", function, block);
         if (const Outcome outcome = awaitPacket(blockSize); outcome != Outcome::Ok)
             return outcome;

@@ -43,6 +43,7 @@ private:
     bool send(const void* packet, size_t size, Address receiver, u32 budgetMs) const;
     void sendError(Address receiver, Error error) const;
     void beginWait();
+    void prolongWait();
     Outcome receive(u32 blockSize);
     Outcome awaitPacket(u32 blockSize, bool fromAnyPort = false);
     Outcome judgeOAck(const char* function, Opcode plain, u32 blockSize);
@@ -53,6 +54,7 @@ private:
     Address local_, peer_, sender_;
     Timing timing_;
     u64 deadline_ = 0;       // of the current wait
+    u64 lastDeadline_ = 0;   // however often it is prolonged
     std::vector<u8> buffer_; // one byte more than a block may have, to notice those that have more
     size_t received_ = 0;
     bool isOAckFresh_ = false; // the server may not have heard our answer to it yet
