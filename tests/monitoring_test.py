@@ -1,5 +1,5 @@
 """The monitors of a running node, sampling every second. The limits are tested against scripted /proc files."""
-import contextlib, glob, io, lzma, os, re, signal, struct, subprocess, sys, threading, time, unittest, zipfile
+import contextlib, glob, io, lzma, os, re, shutil, signal, struct, subprocess, sys, threading, time, unittest, zipfile
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
 from courier import LOCAL, Courier, unpack
@@ -192,6 +192,8 @@ class Monitoring(unittest.TestCase):
         self.assertIn("echo a 2>&1\na\necho $(id) 2>&1\n$(id)\n", members.pop("commandOutputDump.txt.xz"))
         self.assertLessEqual({"SystemMemory_0001", "SystemMemory_0002"}, {name[:17] for name in members})
         self.assertEqual([], files("*sysinfo*.zip", f"{NODE}/ram") + files("*Dump*", f"{NODE}/ram"))
+        shutil.rmtree(f"{BASE}/pm_2")
+        write(f"{BASE}/pm_2", "in the way")
         restart()
         self.assertTrue(os.path.exists(f"{BASE}/pm_2/{crashed}.xz"))
 

@@ -126,6 +126,7 @@ void handleLogFolderStructure(Tree& tree)
     const auto moveOn = [function](const Generation& from, const Generation& to) {
         if (!AaFileDirExists(from.folder.c_str()))
             return false;
+        handleUnrecognizedFile(to.folder);
         const EAaFileRet result = AaFileRename(from.folder.c_str(), to.folder.c_str());
         if (result)
             print.wrn("%s: Failed in AaFileRename src=%s dest=%s ret=%d", function, from.folder.c_str(),
