@@ -34,7 +34,7 @@ std::string stateFile(const std::string& name)
 int readFile(const std::string& path, std::string& text)
 {
     text.clear();
-    int fd = open(path.c_str(), O_RDONLY | O_CLOEXEC);
+    int fd = open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK); // a FIFO would hold up the start
     if (fd < 0)
         return -errno;
     char block[4096];
