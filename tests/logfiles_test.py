@@ -176,6 +176,19 @@ class Postmortem(unittest.TestCase):
         for copy in range(20):
             self.assertNotEqual(f"runtime_X{copy}.log.xz" in texts, f"runtime_X{copy}.bin.xz" in aside)
 
+    def test_what_is_no_file_gives_way_to_the_log(self):
+        def obstruct():
+            for name in "runtime_DEFAULT.bin", "runtime_DEFAULT_CC.bin":
+                os.unlink(f"{FOLDER}/{name}")
+            write(f"{FOLDER}/runtime_DEFAULT.bin/inside", b"x")
+            os.mkfifo(f"{FOLDER}/runtime_DEFAULT_CC.bin")
+
+        reset(HISTORY)
+        reset(HISTORY, obstruct)
+        printing("print", 4, "still here")
+        self.assertTrue(wait_for(lambda: "still here" in log()))
+        self.assertIn("still here", plain_log())
+
     def test_files_of_an_earlier_version(self):
         def old_print(new):  # of the same size
             return struct.pack("H", *struct.unpack_from("I", new, 36)) + new[2:36] + new[40:] + bytes(4)

@@ -15,6 +15,7 @@
 #include <cstdlib>
 #include <cstring>
 #include <fcntl.h>
+#include <filesystem>
 #include <memory>
 #include <sys/mman.h>
 #include <sys/stat.h>
@@ -51,6 +52,17 @@ bool createFile(const char* path, u32 size)
         return false;
     }
     return closeChecked(file, name, path, size);
+}
+
+// It would leave the node without this log at every start, and opening a FIFO may never end.
+void removeWhatIsNoFile(const char* path)
+{
+    std::error_code error;
+    if (std::filesystem::is_regular_file(path, error) ||
+        !exists(std::filesystem::symlink_status(path, error)))
+        return;
+    std::filesystem::remove_all(path, error);
+    selfPrint(Wrn, "%s: %s is no file, removing it: %s", __func__, path, error.message().c_str());
 }
 
 // A mapping beyond the end of its file would kill whoever touches it.
@@ -96,6 +108,7 @@ u32 CSysLogRingBufferLinux_CreateSharedLogFile(const char* path, u32 size, void*
 {
     constexpr char name[] = "CSysLogRingBufferLinux_CreateSharedLogFile";
     selfPrint(Inf, "%s IN physicalFileName=%s fileSize=%d", name, path, size);
+    removeWhatIsNoFile(path);
     if (CSysLogRingBufferLinux_FileExist(path)) {
         selfPrint(Wrn, "%s file exist physicalFileName=%s fileSize=%d", name, path, size);
         return 1;
