@@ -164,7 +164,7 @@ TEST_F(PexoTest, CheckpointsWithTooManyAttributesAreRefused)
     info = {};
     EXPECT_EQ(0, AaPEXO_system_checkpoints_time_get(checkpoints, info));
     ASSERT_EQ(2u, checkpoints.size());
-    EXPECT_EQ(0x123456ABCDEFu, checkpoints[0].timestamp.bcn);
+    EXPECT_EQ(0x123456ABCDEFu, u64(checkpoints[0].timestamp.bcn)); // which is packed
     EXPECT_EQ((std::vector<u32>{8, 9}), checkpoints[0].attributes);
     EXPECT_EQ("ID = 5, bcn_n1 = 0x123456, bcn_n2 = 0x1abcdef, cpu_ms = 77", info.lines[0]);
 
