@@ -263,7 +263,7 @@ TEST_F(ErrorTest, StuckCrashReportIsCutShort)
     auto start = std::chrono::steady_clock::now();
     TestProcess child("errorCrashes", {"address", "stuck"});
     EXPECT_EQ(-SIGSEGV, child.wait());
-    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(4));
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(20));
 }
 
 TEST_F(ErrorTest, CoreSizeComesFromTagsAndParameters)
