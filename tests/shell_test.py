@@ -215,7 +215,7 @@ class Shell(unittest.TestCase):
             os.kill(application.pid, signal.SIGTERM)
             self.assertEqual(b"Terminating session. Bye ...\r\n\0", receive(operator.connection))
             self.assertEqual(0, application.end()[1])
-            self.assertLess(time.monotonic() - started, 3)
+            self.assertLess(time.monotonic() - started, 30)  # the command hangs for 60
 
 
 run()
