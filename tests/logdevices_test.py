@@ -3,7 +3,7 @@ import ctypes, glob, os, random, re, socket, struct, subprocess, sys, threading,
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
 from courier import LOCAL, Courier, unpack, words
-from node import OTHER_ORDER, peer, run, text, wait_for
+from node import OTHER_ORDER, await_output, peer, run, text, wait_for
 from shell import ask
 
 NODE = os.environ.get("QOX_NODE")
@@ -48,7 +48,8 @@ def hostile_lines():
 
 def setUpModule():
     global courier
-    assert wait_for(lambda: "QOX CE startup successful" in text(f"{NODE}/log"))
+    for node in NODE, f"{NODE}/../node2":
+        await_output(node)
     courier = Courier()
 
 

@@ -4,7 +4,7 @@ import os, socket, struct, sys, threading, time
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
 os.environ["QOX_SETTINGS"] = "qox.service.aasyscom.socketlink.sending_in_eu_context=0"
 from gateway import TCP, UDPCP, GatewayCase, Route, message
-from node import Application, run, text, wait_for
+from node import Application, await_output, run, text, wait_for
 
 CONTROLS_SET, DUMP, SYSCOM, NOWHERE = "0x85B", 0x976, 3, 0x77770601
 OWN = ("127.0.0.1", 4021)
@@ -12,6 +12,10 @@ OWN = ("127.0.0.1", 4021)
 
 def log():
     return text(f"{os.environ['QOX_NODE']}/ram/startup_DEFAULT.log")
+
+
+def setUpModule():
+    await_output()
 
 
 class Output(GatewayCase):

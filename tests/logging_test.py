@@ -4,7 +4,7 @@ import collections, concurrent.futures, os, random, re, select, signal, socket, 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
 from bulk import end_daemon, start_daemon
 from logs import STARTUP, Since, log
-from node import OTHER_ORDER, Application, run, text, wait_for
+from node import OTHER_ORDER, Application, await_output, run, text, wait_for
 from shell import ask
 
 CONTROLS_SET, CONTROLS_GET, FREEZE, UNFREEZE = "0x85B", "0x85D", "0x1147", "0x1148"
@@ -73,7 +73,7 @@ class Receiver:
 
 def setUpModule():
     global client
-    assert wait_for(lambda: "QOX CE startup successful" in log())
+    await_output()
     client = Client()
 
 

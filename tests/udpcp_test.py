@@ -1,5 +1,5 @@
 """UDPCP routes against plain sockets."""
-import os, resource, select, socket, struct, sys, zlib
+import os, resource, select, socket, struct, sys, unittest, zlib
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
 from courier import Courier, unpack, words
@@ -205,6 +205,7 @@ class Receiving(Case):
         self.put(a, b)
         self.assertEqual(ack(b), [self.plain.recv(100), self.plain.recv(100)][1])
 
+    @unittest.skipIf(sys.byteorder == "big", "the emulator sets no limits of memory")
     def test_a_route_without_a_thread_is_refused(self):
         memory = lambda *new: resource.prlimit(int(os.environ["QOX_CE_PID"]), resource.RLIMIT_AS, *new)
         usual = memory()

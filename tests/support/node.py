@@ -60,6 +60,11 @@ def log(node=os.environ.get("QOX_NODE", "")):
     return "".join(text(path) for path in (system, f"{node}/log", *glob.glob(f"{node}/rpram/aasyslog/*")))
 
 
+def await_output(node=os.environ.get("QOX_NODE", "")):
+    """Until the node has its R&D parameters and its master, which decide again where its log goes."""
+    assert wait_for(lambda: "All needed devices are ready" in log(node))
+
+
 class Application:
     """A program of build/apps in the daemon's process group, its output collected."""
 

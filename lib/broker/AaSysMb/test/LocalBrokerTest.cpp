@@ -180,9 +180,14 @@ TEST_F(BrokerTest, CommandsOfPeersAreCheckedAtTheDoor)
     for (const auto& test : cases) {
         send(AASYSMB_PUBL_CMD_MSG, test.payload);
         int status = -1;
-        bool delivered = false;
-        while (void* message = AaSysComMsgReceive(20000)) {
-            if (AaSysComMsgGetId(message) == AASYSMB_PUBL_REPLY_MSG) {
+        bool delivered = false, isOver = false;
+        AaSysComMsgSendC(AASYSMB_LOCAL_DATA_GET_REQ_MSG, nullptr, 0, broker(), client, 0); // answered last
+        while (!isOver) {
+            void* message = AaSysComMsgReceive(10000000);
+            ASSERT_NE(nullptr, message);
+            if (AaSysComMsgGetId(message) == AASYSMB_LOCAL_DATA_GET_RESP_MSG) {
+                isOver = true;
+            } else if (AaSysComMsgGetId(message) == AASYSMB_PUBL_REPLY_MSG) {
                 const auto* reply = static_cast<const SAaSysMbReply*>(AaSysComMsgGetPayload(message));
                 EXPECT_EQ(32u, AaSysComMsgGetPayloadSize(message));
                 EXPECT_EQ(0xF00Fu, reply->command.agent);
