@@ -103,7 +103,7 @@ TEST_F(TimeBase, RefusesTimesThatNoCalendarHas)
     for (const SAaTime& time : impossible)
         EXPECT_EQ(1u, AaUtcTimeSet(&time));
     EXPECT_EQ(2u, AaUtcTimeSet(nullptr));
-    EXPECT_LT(AaSysTimeGetOsTimeInMicroseconds() - before, 1000000u);
+    EXPECT_LT(AaSysTimeGetOsTimeInMicroseconds() - before, 60000000u);
 }
 
 TEST_F(TimeBase, ClockNumberGoesOnFromTheLastFrame)

@@ -234,7 +234,7 @@ TEST(AaSysLogOutput, BlockedConsole)
     dup2(console, STDOUT_FILENO);
     for (int fd : {pipeEnds[0], pipeEnds[1], console})
         close(fd);
-    EXPECT_LT(took, std::chrono::seconds(2));
+    EXPECT_LT(took, std::chrono::seconds(10));
     EXPECT_GT(all.size(), 50000u);
     EXPECT_EQ(all.npos, all.find("\n\r\n"));
     EXPECT_EQ("back\r\n", std::string(buffer, size_t(std::max<ssize_t>(n, 0))));

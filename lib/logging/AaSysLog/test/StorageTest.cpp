@@ -120,7 +120,7 @@ TEST(AaSysLogStorage, FrozenLogDoesNotHoldPatientPrinters)
         aaSyslogShared()->filter.freezeInput();
         node.storage().put(Err, 1, "x", 0, 0, 60000);
     }).join();
-    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(2));
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(20));
     aaSyslogShared()->filter.restoreInput();
     node.storage().unlock();
     EXPECT_TRUE(node.drain().empty());

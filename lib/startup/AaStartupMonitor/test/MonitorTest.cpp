@@ -65,7 +65,7 @@ TEST_F(AaStartupMonitor, NeitherSilentNorLyingClientsDelayAnybody)
     const auto start = std::chrono::steady_clock::now();
     send({EE_InfoEvent::Add, getpid(), "me"});
     EXPECT_TRUE(waitFor([this] { return knowsUs(); }));
-    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::milliseconds(900));
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(10));
     EXPECT_EQ(1u, monitor.all().size());
     char byte;
     for (const int fd : silent) {

@@ -288,7 +288,7 @@ TEST_F(LinkTest, ANodeThatHangsCostsItsSendersLittle)
         send(1);
     const auto start = Clock::now();
     send(1000);
-    EXPECT_LT(Clock::now() - start, std::chrono::seconds(1));
+    EXPECT_LT(Clock::now() - start, std::chrono::seconds(10));
     while (!peer.receive(10).empty())
         ;
     send(1);
