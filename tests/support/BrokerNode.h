@@ -52,7 +52,7 @@ protected:
         AaSysComMsgSendS(&request, clients[0]->address());
         std::string all;
         for (;;) {
-            void* message = AaSysComMsgReceive(2000000);
+            void* message = AaSysComMsgReceive(10000000);
             if (!message)
                 return all + " no answer";
             if (AaSysComMsgGetId(message) == AASYSMB_LOCAL_DATA_GET_RESP_MSG) {

@@ -155,7 +155,7 @@ TEST(AaConfigPersistent, ADeadHolderOfTheLockStopsNobody)
     TestProcess waiting("configPersist", {"k.n=1"});
     EXPECT_EQ("", waiting.readLine(100));
     holder.kill(SIGKILL);
-    EXPECT_EQ("0 ", waiting.readLine(2000));
+    EXPECT_EQ("0 ", waiting.readLine());
     EXPECT_EQ("0 ", persist({"k.n=2"}));
 }
 

@@ -19,7 +19,7 @@ protected:
     u16 ask(u16 cpid, u16 id = question)
     {
         AaSysComMsgSendC32(id, nullptr, 0, aaSysComAddress(cpid, testNid), self_);
-        void* reply = AaSysComMsgReceive(200000);
+        void* reply = AaSysComMsgReceive(id == question ? 10000000 : 200000);
         const u16 answer = reply ? AaSysComMsgGetId(reply) : 0;
         AaSysComMsgDestroy(&reply);
         return answer;

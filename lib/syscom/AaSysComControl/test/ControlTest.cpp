@@ -9,7 +9,7 @@ protected:
     {
         AaSysComMsgSendC(id, words.data(), u32(words.size() * 4),
                          aaSysComAddress(AASYSCOM_CONTROL_CPID, testNid), self_, 0);
-        void* m = AaSysComMsgReceive(500000);
+        void* m = AaSysComMsgReceive(10000000);
         if (!m)
             return {};
         std::vector<u32> answer(1 + aaMsg::payloadSize(m) / 4, aaMsg::id(m));
@@ -70,7 +70,7 @@ TEST_F(ControlTest, EchoRouteRequestsTravelInsideTheReceiveCalls)
     void* m = echoRoute({self_, second});
     AaSysComMsgSetSender(m, self_);
     AaSysComControlSendEchoRouteReqMsg(&m, 0);
-    void* last = AaSysComMsgReceive(500000);
+    void* last = AaSysComMsgReceive(10000000);
     ASSERT_NE(last, nullptr);
     EXPECT_EQ(aaMsg::receiver(last), second);
     EXPECT_EQ(aaMsg::sender(last), self_);

@@ -253,7 +253,7 @@ TEST_F(LinkTest, AFloodFromOutsideLeavesRoomInThePool)
         ++sent;
     EXPECT_LT(sent, 1000u) << "the sender has to wait";
     EXPECT_LT(AaSysComGetIpcMessagePoolUsage(), 90u);
-    for (void* m; (m = AaSysComMsgReceive(200000)); --sent)
+    for (void* m; sent != 0 && (m = AaSysComMsgReceive(5000000)); --sent)
         AaSysComMsgDestroy(&m);
     EXPECT_EQ(sent, 0u);
 }

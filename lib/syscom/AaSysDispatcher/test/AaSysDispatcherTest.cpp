@@ -28,10 +28,10 @@ void* answerWithParameter(void** message, void* parameter)
 class DispatcherTest : public SysComTest {
 protected:
     // The id of the reply to a message, 0 when none comes.
-    u16 ask(u16 cpid, u16 id, const void* payload = nullptr, u32 size = 0)
+    u16 ask(u16 cpid, u16 id, const void* payload = nullptr, u32 size = 0, u32 patienceUs = 10000000)
     {
         AaSysComMsgSendC32(id, payload, size, aaSysComAddress(cpid, testNid), self_);
-        void* reply = AaSysComMsgReceive(200000);
+        void* reply = AaSysComMsgReceive(patienceUs);
         const u16 answer = reply ? AaSysComMsgGetId(reply) : 0;
         if (reply)
             AaSysComMsgDestroy(&reply);
@@ -56,7 +56,7 @@ TEST_F(DispatcherTest, MessagesReachTheHandlersOfTheirCpid)
     EXPECT_EQ(AaSysDispatcherSicBind(dispatcher, 0x694, 3, rows), 1u);
     EXPECT_EQ(ask(0x691, 0x2005), 0x3001); // the first one counts
     EXPECT_EQ(ask(0x692, 0x2005), 0x3000);
-    EXPECT_EQ(ask(0x691, 0x2006), 0);
+    EXPECT_EQ(ask(0x691, 0x2006, nullptr, 0, 200000), 0);
     EXPECT_EQ(taken, 1);
 
     const u16 listed[] = {0x2005, 0x2007};

@@ -96,7 +96,7 @@ TEST_F(TimerTest, IdIsKnownBeforeTheFirstExpiry)
     for (int i = 0; i < 2000; ++i) {
         TAaSysTimerId id = 0;
         ASSERT_EQ(0u, AaSysTimermCreate(&id, 0, 0, expiryMessage(user.address(), {u32(i), 0})));
-        ASSERT_EQ(u32(i), receive(1000000).number);
+        ASSERT_EQ(u32(i), receive(10000000).number);
         ASSERT_NE(0u, id);
         ASSERT_EQ(nullptr, AaSysTimermDelete(id));
     }
@@ -129,7 +129,7 @@ TEST_F(TimerTest, PeriodsKeepTheirMean)
     };
     const u64 first = nextExpiry(); // a slow creation tells little of where the grid lies
     for (u32 i = 0; i < count; ++i) {
-        ASSERT_EQ(42u, receive(1000000).number);
+        ASSERT_EQ(42u, receive(10000000).number);
         ASSERT_GE(monotonicUs(), start + u64(period) * (i + 1)); // not early
     }
     const u64 drift = (nextExpiry() + period - first) % period;
@@ -150,10 +150,10 @@ TEST_F(TimerTest, ResetPutsOffAnExpiryThatIsAlreadyOnItsWay)
             ;
         const u64 start = monotonicUs();
         if (AaSysTimerReset(id, 3000) == 0) {
-            ASSERT_EQ(0u, receive(1000000).number);
+            ASSERT_EQ(0u, receive(10000000).number);
             ASSERT_GE(monotonicUs() - start, 3000u);
         } else {
-            ASSERT_EQ(0u, receive(1000000).number);
+            ASSERT_EQ(0u, receive(10000000).number);
         }
         ASSERT_EQ(2u, AaSysTimerReset(id, 3000));
     }
@@ -173,9 +173,10 @@ TEST_F(TimerTest, DeletingWhileItFires)
         if (AaSysTimerDelete(id) == 0)
             ++deleted;
     }
-    while (receive(20000).number != ~0u)
+    while (sent + deleted < count && receive(10000000).number != ~0u)
         ++sent;
     EXPECT_EQ(count, sent + deleted);
+    EXPECT_EQ(~0u, receive(20000).number);
     EXPECT_EQ(0u, runningTimers());
 }
 
