@@ -45,8 +45,7 @@ def state(node):
                                 if os.path.basename(node) in name),
         # but for the applications' own files: one may be killed before it has removed its file
         "volumes": [sorted({re.sub(r"(_\d+)?\.(zip|log(\.xz)?)$", "", name) for name in os.listdir(f"{node}/{volume}")
-                            if not re.match("(life|far)[0-3]", name)})
-                    for volume in ("ram", "rpram", "rpram/aasyslog")],
+                            if not re.match("(life|far)[0-3]", name)}) for volume in ("ram", "rpram", "rpram/aasyslog")],
     }
 
 

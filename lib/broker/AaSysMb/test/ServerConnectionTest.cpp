@@ -173,7 +173,9 @@ AA_CHILD(brokerClient)
     TestUser me;
     AaSysMbSubscribe(0x7031, me.address(), 0,
                      EAaSysMbZone_Local); // lost with the process, which doesn't end it
-    void* message = AaSysComMsgReceive(3000000);
+    printf("%u\n", me.address());
+    fflush(stdout);
+    void* message = AaSysComMsgReceive(30000000);
     if (!message || !online)
         return 1;
     void* publication = AaSysMbPrepare(3, 0x7032, me.address(), 0, EAaSysMbZone_Local);
@@ -195,24 +197,10 @@ TEST_F(BrokerTest, ServesOtherProcesses)
     EXPECT_EQ(1u, storage[5]);
 }
 
-AA_CHILD(brokerVictim)
-{
-    AaSysTimeBlockSignals();
-    SysComNode::attach();
-    AaSysMbInitEe();
-    AaConfigTagSetU16("qox.service.aasyscom.ownnid", testNid);
-    const TestUser me;
-    AaSysMbSubscribe(0x7041, me.address(), 0, EAaSysMbZone_Local);
-    printf("%u\n", me.address());
-    fflush(stdout);
-    pause();
-    return 0;
-}
-
 // The broker may read a subscription long after it was sent.
 TEST_F(BrokerTest, TheDeadSubscribeNothingForWhoeverGetsTheirAddress)
 {
-    TestProcess victim("brokerVictim");
+    TestProcess victim("brokerClient");
     const TAaSysComSicad address = TAaSysComSicad(std::stoul(victim.readLine()));
     victim.kill(SIGKILL);
     victim.wait();
