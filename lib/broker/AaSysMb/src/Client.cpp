@@ -81,24 +81,19 @@ EAaSysMbRetVal send(TAaSysComMsgId id, const SAaSysMbHeader& header, TAaSysComSi
     return EAaSysMbRetVal_NoError;
 }
 
-// See Subscribers.h. Each zone's flush takes the way of its subscriptions.
-void flushInherited(SAaSysMbLocalInfo* info, TAaSysComSicad subscriber)
+// See Subscribers.h.
+void flushInherited(u32 zone, TAaSysComSicad subscriber, TAaSysComSicad broker)
 {
     const u32 process = aaMbProcessOf(subscriber);
     if (process == 0)
         return;
     static constinit std::mutex lock; // no other thread's subscription overtakes the flush
     const AaMutexLock held(lock);
-    const u32 former = aaMbExchangeSubscriber(AaSysComSicadGetCpid(subscriber), process);
-    if (former == 0 || former == process)
-        return;
-    const auto flush = [&](u32 zone, TAaSysComSicad client, TAaSysComSicad broker) {
+    const u32 former = aaMbExchangeSubscriber(zone, AaSysComSicadGetCpid(subscriber), process);
+    if (former != 0 && former != process)
         send(AASYSMB_FLUSH_CMD_MSG,
-             {aaMbAgentClient, EAaSysMbFlushMode_Subscriptions, 0, zone, client, 0, 0, 0}, broker,
+             {aaMbAgentClient, EAaSysMbFlushMode_Subscriptions, 0, zone, subscriber, 0, 0, 0}, broker,
              flushFailure);
-    };
-    flush(EAaSysMbZone_Local, subscriber, localBroker());
-    flush(EAaSysMbZone_Global, toGlobal(subscriber), aaMbIsServerOnline(info) ? server() : localBroker());
 }
 
 struct Withdrawal {
@@ -265,7 +260,7 @@ EAaSysMbRetVal AaSysMbSubscribe(TAaSysComMsgId msgId, TAaSysComSicad subscriber,
                 "mode=0x%X)",
                 __func__, subscriber, msgId, mode);
     }
-    flushInherited(info, subscriber);
+    flushInherited(zone, subscriber, broker);
     print.dbg("%s: Sending subscription message (id 0x%04X, subscriber 0x%08X, mode 0x%X, zone 0x%X, target "
               "0x%08X).",
               __func__, msgId, subscriber, mode, zone, broker);

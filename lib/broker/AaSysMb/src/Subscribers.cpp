@@ -2,12 +2,14 @@
 #include "AaRTOSApi.h"
 #include "AaSharedObject.h"
 #include "AaSysCom.h"
+#include "AaSysMb.h"
 #include <array>
 
 namespace {
 
-using Table = std::array<std::atomic<u32>, 0x10000>; // process by CPID
-static_assert(sizeof(Table) == 4 * 0x10000);
+using Zone = std::array<std::atomic<u32>, 0x10000>; // process by CPID
+using Table = std::array<Zone, 2>;                  // the local one, the global one
+static_assert(sizeof(Table) == 2 * 4 * 0x10000);
 
 constexpr auto* objectName = "AASYSMB_SHMEM_SUBSCRIBERS";
 constinit std::atomic<Table*> table{nullptr};
@@ -30,16 +32,16 @@ void aaMbSubscribersRemove()
     CleanUpShm(objectName);
 }
 
-u32 aaMbLastSubscriber(TAaSysComCpid cpid)
+u32 aaMbLastSubscriber(u32 zone, TAaSysComCpid cpid)
 {
     const Table* processes = table;
-    return processes ? (*processes)[cpid].load() : 0;
+    return processes ? (*processes)[zone == EAaSysMbZone_Global][cpid].load() : 0;
 }
 
-u32 aaMbExchangeSubscriber(TAaSysComCpid cpid, u32 process)
+u32 aaMbExchangeSubscriber(u32 zone, TAaSysComCpid cpid, u32 process)
 {
     Table* processes = table;
-    return processes ? (*processes)[cpid].exchange(process) : 0;
+    return processes ? (*processes)[zone == EAaSysMbZone_Global][cpid].exchange(process) : 0;
 }
 
 u32 aaMbProcessOf(TAaSysComSicad client)

@@ -5,6 +5,7 @@
 #include "AaWire.h"
 #include "BrokerNode.h"
 #include "Local/ServerWatch.h"
+#include "Subscribers.h"
 
 namespace {
 
@@ -224,4 +225,19 @@ TEST_F(BrokerTest, TheDeadSubscribeNothingForWhoeverGetsTheirAddress)
     received({&me, &heir});
     ASSERT_EQ(0u, AaSysMbSubscribe(0x7043, heir.address(), 0, EAaSysMbZone_Local));
     EXPECT_EQ("1<0:kept", received({&me, &heir}));
+}
+
+TEST_F(BrokerTest, TheFirstSubscriptionInAZoneLeavesThoseInTheOther)
+{
+    TestUser me;
+    const TAaSysComCpid cpid = AaSysComSicadGetCpid(me.address());
+    const u32 zones[] = {EAaSysMbZone_Local, EAaSysMbZone_Global, EAaSysMbZone_Local};
+    for (u32 i = 0; i < 2; ++i) {
+        ASSERT_EQ(0u, AaSysMbSubscribe(0x7051, me.address(), 0, zones[i]));
+        aaMbExchangeSubscriber(zones[i + 1], cpid, 1); // somebody else had the address
+        ASSERT_EQ(0u, AaSysMbSubscribe(0x7052, me.address(), 0, zones[i + 1]));
+        ASSERT_EQ(0u, publish(0x7051, me.address(), "still", 0, zones[i]));
+        EXPECT_EQ("0<0:still", received({&me}));
+        ASSERT_EQ(0u, AaSysMbFlush(me.address(), EAaSysMbFlushMode_Subscriptions, EAaSysMbZone_Any));
+    }
 }

@@ -79,7 +79,8 @@ void AaMbLocalBroker::abandon(TAaSysComSicad subscriber, TAaSysComMsgId msgId, u
     // A successor that has subscribed has flushed the record, and the one that the server has may be its own.
     const u32 successor = aaMbProcessOf(subscriber);
     if (server_.isOnline() &&
-        (successor == 0 || successor != aaMbLastSubscriber(AaSysComSicadGetCpid(subscriber))))
+        (successor == 0 ||
+         successor != aaMbLastSubscriber(EAaSysMbZone_Global, AaSysComSicadGetCpid(subscriber))))
         tellServerToDelete({0, mode, 0, EAaSysMbZone_Global, subscriber, 0, msgId, 0});
 }
 
