@@ -316,6 +316,10 @@ TEST_F(LinkTest, SignalsCostNoMessages)
     const ForeignPeer peer("1301.fffe");
     u32 received = 0;
     std::thread slowReader([&] {
+        sigset_t alarm; // which is for the sender: the reader would take its end for that of the messages
+        sigemptyset(&alarm);
+        sigaddset(&alarm, SIGALRM);
+        pthread_sigmask(SIG_BLOCK, &alarm, nullptr);
         usleep(200000);
         for (; received < count && !peer.receive().empty(); ++received)
             usleep(1000); // so that the sender has to wait for room
