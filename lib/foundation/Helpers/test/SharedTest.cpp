@@ -1,6 +1,5 @@
 #include "AaGpuHelpers.h"
 #include "AaGpuIdFifo.h"
-#include "AaGuards.h"
 #include "AaMem.h"
 #include "AaShm.h"
 #include "TestProcess.h"
@@ -9,7 +8,6 @@
 #include <csignal>
 #include <cstring>
 #include <gtest/gtest.h>
-#include <pthread.h>
 #include <unistd.h>
 #include <vector>
 
@@ -157,28 +155,4 @@ TEST(AaGpuHelpers, HexdumpFitsItsLineAndShowsEverything)
     AaGpuHelpersRandomStringBuild(name, sizeof name);
     EXPECT_EQ(30u, strlen(name));
     EXPECT_EQ(30u, strspn(name, "abcdefghijklmnopqrstuvwxyz1234567890ABCDEFGHIJKLMNOPQRSTUVWXYZ"));
-}
-
-AA_CHILD(mainThreadGone)
-{
-    pthread_t thread;
-    pthread_create(
-        &thread, nullptr,
-        [](void*) -> void* {
-            puts("running");
-            pause();
-            return nullptr;
-        },
-        nullptr);
-    pthread_exit(nullptr);
-}
-
-TEST(Helpers, ProcessLivesOnWithoutItsMainThread)
-{
-    TestProcess process("mainThreadGone");
-    ASSERT_EQ("running", process.readLine());
-    usleep(1000);
-    EXPECT_TRUE(aaThreadAlive(u32(process.pid())));
-    process.kill(SIGKILL);
-    EXPECT_TRUE(waitFor([&] { return !aaThreadAlive(u32(process.pid())); }));
 }

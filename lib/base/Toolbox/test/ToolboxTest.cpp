@@ -25,7 +25,7 @@ AA_CHILD(lockAndDie)
     return kill(getpid(), SIGKILL);
 }
 
-TEST(Helpers, SharedMutexOutlivesItsOwner)
+TEST(Toolbox, SharedMutexOutlivesItsOwner)
 {
     TestNodeName node;
     std::string path = node.folder() + "/mutex";
@@ -49,7 +49,31 @@ TEST(Helpers, SharedMutexOutlivesItsOwner)
     EXPECT_EQ(1, repairs);
 }
 
-TEST(Helpers, APollEndsInTimeAmongSignals)
+AA_CHILD(mainThreadGone)
+{
+    pthread_t thread;
+    pthread_create(
+        &thread, nullptr,
+        [](void*) -> void* {
+            puts("running");
+            pause();
+            return nullptr;
+        },
+        nullptr);
+    pthread_exit(nullptr);
+}
+
+TEST(Toolbox, ProcessLivesOnWithoutItsMainThread)
+{
+    TestProcess process("mainThreadGone");
+    ASSERT_EQ("running", process.readLine());
+    usleep(1000);
+    EXPECT_TRUE(aaThreadAlive(u32(process.pid())));
+    process.kill(SIGKILL);
+    EXPECT_TRUE(waitFor([&] { return !aaThreadAlive(u32(process.pid())); }));
+}
+
+TEST(Toolbox, APollEndsInTimeAmongSignals)
 {
     int ends[2];
     ASSERT_EQ(0, pipe(ends));
@@ -62,7 +86,7 @@ TEST(Helpers, APollEndsInTimeAmongSignals)
     ualarm(0, 0);
 }
 
-TEST(Helpers, SafeFileKeepsTheOldOneWhenTheDiskIsFull)
+TEST(Toolbox, SafeFileKeepsTheOldOneWhenTheDiskIsFull)
 {
     TestNodeName node;
     std::string path = node.folder() + "/f", content;
@@ -85,7 +109,7 @@ TEST(Helpers, SafeFileKeepsTheOldOneWhenTheDiskIsFull)
     EXPECT_EQ(1, std::distance(std::filesystem::directory_iterator(node.folder()), {}));
 }
 
-TEST(Helpers, SafeFileDoesNotWaitForTheWriterOfAFifo)
+TEST(Toolbox, SafeFileDoesNotWaitForTheWriterOfAFifo)
 {
     TestNodeName node;
     std::string path = node.folder() + "/fifo", content;
@@ -93,7 +117,7 @@ TEST(Helpers, SafeFileDoesNotWaitForTheWriterOfAFifo)
     EXPECT_EQ(EINVAL, aaSafeFileRead(path, content));
 }
 
-TEST(Helpers, ProgramsRunWithoutAShell)
+TEST(Toolbox, ProgramsRunWithoutAShell)
 {
     std::string output;
     int status = aaProgramRun({"echo", "a b", "$HOME;x"}, &output);
@@ -104,7 +128,7 @@ TEST(Helpers, ProgramsRunWithoutAShell)
     EXPECT_EQ(-ETIMEDOUT, aaProgramRun({"sleep", "60"}, nullptr, 50));
 }
 
-TEST(Helpers, OptionsParseLikeGetopt)
+TEST(Toolbox, OptionsParseLikeGetopt)
 {
     struct {
         std::vector<std::string> words;
