@@ -1,6 +1,5 @@
 #include "AaCpu.h"
 #include "AaSeverity.h"
-#include "AaSysTime.h"
 #include "Report.h"
 
 #include <cerrno>
@@ -8,6 +7,7 @@
 #include <cstdlib>
 #include <cstring>
 #include <fcntl.h>
+#include <thread>
 #include <unistd.h>
 
 #define FILE_NAME "AaSem"
@@ -135,7 +135,7 @@ void AaSemDestroy(SAaSem* sem)
     // A woken waiter may destroy the semaphore while its waker is still inside the post.
     while (AaCpuAtomicRead32(&sem->postsInProgress) >= 1) {
         if (AaCpuAffinityGetOwnEeCoreCount() < 2)
-            AaSysTimeSleep(10, EAaSysTimeScale_Milliseconds);
+            std::this_thread::sleep_for(std::chrono::milliseconds(10));
         else
             AaCpuYield();
     }

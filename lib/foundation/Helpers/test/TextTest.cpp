@@ -1,10 +1,13 @@
 #include "AaConfigRadInternal.h"
+#include "AaGpuHelpers.h"
 #include "AaSafeFile.h"
 #include "AaSysComLightLogger.h"
 #include "TableGenerator.h"
 #include "TestProcess.h"
 
+#include <algorithm>
 #include <arpa/inet.h>
+#include <cstring>
 #include <gtest/gtest.h>
 #include <netinet/in.h>
 #include <sstream>
@@ -85,4 +88,33 @@ TEST(LightLoggerTest, DebugLinesFollowTheirFlag)
     address.ss_family = AF_UNIX;
     LightLoggerLogInfo(0x12345, "g", &address, "without");
     EXPECT_TRUE(logged("g() (- N/A -): without"));
+}
+
+TEST(AaGpuHelpers, HexdumpFitsItsLineAndShowsEverything)
+{
+    u8 bytes[] = {0x41, 0x42, 0x43, 0x20};
+    u8* cursor = bytes;
+    u32 left = sizeof bytes;
+    char line[52];
+    AaGpuHelpersHexdumpBuild(&cursor, &left, line, sizeof line, 4, 1, 0);
+    EXPECT_STREQ(" 41424320 | ABC.", line);
+    EXPECT_EQ(0u, left);
+
+    std::vector<u8> many(1000, 'z');
+    for (u32 size = 1; size <= 60; ++size) {
+        for (u32 flags = 0; flags < 4; ++flags) {
+            std::vector<char> exact(size); // the sanitizer sees a byte too much
+            cursor = many.data();
+            left = u32(many.size());
+            AaGpuHelpersHexdumpBuild(&cursor, &left, exact.data(), size, 4, flags & 1, flags & 2);
+            const std::string text = exact.data();
+            const size_t shown = many.size() - left;
+            EXPECT_EQ(flags & 1 ? shown : 0u, size_t(std::count(text.begin(), text.end(), 'z')));
+        }
+    }
+
+    char name[31];
+    AaGpuHelpersRandomStringBuild(name, sizeof name);
+    EXPECT_EQ(30u, strlen(name));
+    EXPECT_EQ(30u, strspn(name, "abcdefghijklmnopqrstuvwxyz1234567890ABCDEFGHIJKLMNOPQRSTUVWXYZ"));
 }

@@ -3,7 +3,7 @@
 #include "AaGuards.h"
 #include "AaPro.h"
 #include "AaReport.h"
-#include "AaStartup.h"
+#include "AaStartupMode.h"
 #include "AaStartupMonitor.h"
 #include "AaSysCom.h"
 #include "EeMonitor.h"

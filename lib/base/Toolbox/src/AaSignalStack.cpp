@@ -1,0 +1,48 @@
+#include "AaSignalStack.h"
+#include <csignal>
+#include <sys/mman.h>
+
+namespace {
+class SignalStack {
+public:
+    SignalStack() = default;
+    ~SignalStack()
+    {
+        if (!memory_)
+            return;
+        stack_t off{};
+        off.ss_flags = SS_DISABLE;
+        sigaltstack(&off, nullptr);
+        munmap(memory_, size);
+    }
+    void set()
+    {
+        if (memory_)
+            return;
+        stack_t present{};
+        if (sigaltstack(nullptr, &present) == 0 && !(present.ss_flags & SS_DISABLE))
+            return; // somebody else's, for example a sanitizer's
+        void* memory =
+            mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
+        if (memory == MAP_FAILED)
+            return;
+        stack_t stack{};
+        stack.ss_sp = memory;
+        stack.ss_size = size;
+        if (sigaltstack(&stack, nullptr) == 0)
+            memory_ = memory;
+        else
+            munmap(memory, size);
+    }
+
+private:
+    static constexpr size_t size = 128 * 1024; // touched by a crash only
+    void* memory_ = nullptr;
+};
+} // namespace
+
+void aaSignalStackSet()
+{
+    static thread_local SignalStack stack;
+    stack.set();
+}

@@ -1,0 +1,52 @@
+#include "AaMem.h"
+#include "AaShm.h"
+#include "TestProcess.h"
+
+#include <csignal>
+#include <cstring>
+#include <gtest/gtest.h>
+#include <unistd.h>
+
+AA_CHILD(shmWriter)
+{
+    auto* text = static_cast<char*>(OpenAndMapShmObj("TEST_OBJECT", 100));
+    if (text == nullptr)
+        return 1;
+    strcpy(text, "written elsewhere");
+    return 0;
+}
+
+TEST(AaShm, ObjectsBelongToTheNode)
+{
+    TestNodeName node;
+    EXPECT_EQ(nullptr, OpenAndMapShmObj("TEST_OBJECT", 100));
+    EXPECT_EQ(0u, CheckIfShmObjExist("TEST_OBJECT"));
+    const i32 fd = CreateShmObj("TEST_OBJECT", 100);
+    ASSERT_LE(0, fd);
+    close(fd);
+    char* name = GetShmObjName("TEST_OBJECT");
+    EXPECT_EQ("QOX-TEST_OBJECT-" + std::to_string(getuid()) + "-" + node.name(), name);
+    EXPECT_EQ(0, access(("/dev/shm/" + std::string(name)).c_str(), F_OK));
+    AaMemUnRef(&name);
+    auto* text = static_cast<char*>(OpenAndMapShmObj("TEST_OBJECT", 100));
+    EXPECT_EQ(0, TestProcess("shmWriter").wait());
+    EXPECT_STREQ("written elsewhere", text);
+    EXPECT_EQ(1u, UnmapShmObj(text, 100));
+    EXPECT_EQ(1u, CleanUpShm("TEST_OBJECT"));
+    EXPECT_EQ(0u, CleanUpShm("TEST_OBJECT"));
+}
+
+// On Debian 12's kernel, for one.
+TEST(AaShm, SignalsDoNotKeepObjectsFromTheirMemory)
+{
+    TestNodeName node;
+    signal(SIGALRM, [](int) {});
+    ualarm(5000, 5000);
+    for (int i = 0; i < 20; ++i) {
+        const i32 fd = CreateShmObj("TEST_OBJECT", 32 << 20);
+        EXPECT_LE(0, fd);
+        close(fd);
+        CleanUpShm("TEST_OBJECT");
+    }
+    ualarm(0, 0);
+}
