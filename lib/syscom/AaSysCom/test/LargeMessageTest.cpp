@@ -5,6 +5,8 @@
 #include <fcntl.h>
 #include <filesystem>
 #include <sys/mman.h>
+#include <sys/ptrace.h>
+#include <sys/wait.h>
 #include <thread>
 
 namespace {
@@ -104,6 +106,33 @@ TEST_F(LargeMessage, PayloadsOfKilledProcessesGo)
     EXPECT_EQ(starter.wait(), 0);
     aaSysComFreeDeadCpids(); // or the node's own look after them, whichever is first
     EXPECT_TRUE(waitFor([] { return objects() == 0 && aaSysComInfo()->largePoolFree == 1u << 20; }));
+}
+
+AA_CHILD(makeLarge)
+{
+    SysComNode::attach();
+    AaSysComEuEnableLargeMessageSupport();
+    AaSysComEuUserRegister(0x655);
+    ptrace(PTRACE_TRACEME, 0, nullptr, nullptr);
+    raise(SIGSTOP);
+    return AaSysComLargeMsgCreate(1, 100000, 1) == nullptr;
+}
+
+// The process dies in the first system call after it has reserved the memory.
+TEST_F(LargeMessage, HalfMadePayloadsOfKilledProcessesGo)
+{
+    TestProcess child("makeLarge");
+    int status = 0;
+    waitpid(child.pid(), &status, 0);
+    while (WIFSTOPPED(status) && aaSysComInfo()->largePoolFree == 1u << 20) {
+        ptrace(PTRACE_SYSCALL, child.pid(), nullptr, nullptr);
+        waitpid(child.pid(), &status, 0);
+    }
+    ASSERT_TRUE(WIFSTOPPED(status));
+    child.kill(SIGKILL);
+    child.wait();
+    aaSysComFreeDeadCpids(); // or the node's own look after them, whichever is first
+    EXPECT_TRUE(waitFor([] { return aaSysComInfo()->largePoolFree == 1u << 20; }));
 }
 
 TEST_F(LargeMessage, PayloadsThatNobodyCanReceiveGo)

@@ -84,16 +84,25 @@ bool map(SAaSysComLargeMsgDescriptor* d, int descriptor, const char* function)
     return true;
 }
 
+// All of a new name but its first character. With that one the descriptor answers for the reserved bytes,
+// also when its process is killed.
+void prepareId(char (&id)[idSize])
+{
+    char random[31];
+    AaGpuHelpersRandomStringBuild(random, sizeof random);
+    std::memset(id, 0, idSize);
+    std::snprintf(id + 1, idSize - 1, "%s%s-%s-%s", idPrefix + 1, AaGpuHelpersSharedObjectGetCeName(),
+                  t_eeName, random);
+}
+
 // A new object under a name of its own: its descriptor, or -1 with the reason.
 int createObject(SAaSysComLargeMsgDescriptor* d, u32* result)
 {
     constexpr const char* function = "AaSysComLargePayloadAlloc";
     for (u32 retries = 0; retries < 3; ++retries) {
-        char random[31];
-        AaGpuHelpersRandomStringBuild(random, sizeof random);
-        std::memset(d->id, 0, idSize);
-        std::snprintf(d->id, idSize, "%s%s-%s-%s", idPrefix, AaGpuHelpersSharedObjectGetCeName(), t_eeName,
-                      random);
+        if (retries != 0)
+            prepareId(d->id);
+        d->id[0] = idPrefix[0];
         LightLoggerLogDebug(print.featureId, function, nullptr, "Generated payload id (retries=%d): %s",
                             int(retries), d->id);
         const int descriptor = shm_open(d->id, O_RDWR | O_CREAT | O_EXCL, 0666);
@@ -157,6 +166,7 @@ u32 AaSysComLargePayloadAlloc(SAaSysComLargeMsgDescriptor* d)
     setAddress(d, nullptr);
     if (!d->size)
         return AaSysComLargeResult_Ok;
+    prepareId(d->id);
     if (!reserve(d->size))
         return AaSysComLargeResult_PoolExhausted;
     u32 result = AaSysComLargeResult_Ok;
