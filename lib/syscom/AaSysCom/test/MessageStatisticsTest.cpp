@@ -1,6 +1,8 @@
 #include "AaSysComStart.h"
 #include "../../../shell/AaShell/src/Shell.h"
 #include "SysComNode.h"
+#include <filesystem>
+#include <fstream>
 
 namespace {
 // What this thread prints to the shell meanwhile.
@@ -44,6 +46,26 @@ TEST_F(MessageStatistics, CountsByIdAndSender)
     EXPECT_TRUE(shell.has("UnRegThread-0x0000    1\r\n"));
     EXPECT_TRUE(shell.has(R"({"name" : "0x2101" , " value ": "3"},  {"name" : "0x2102")"));
     EXPECT_EQ(AaSysComMsgStatsGetMessageSendCounter(0x2101), 0u);
+}
+
+AA_CHILD(countForLargeId)
+{
+    for (int i = 0; i < 3; ++i)
+        AaSysComMsgStatsCountMessageSendByEuid(AaSysComMsgStatsGetMaxEuid() + 1);
+    return 0;
+}
+
+TEST_F(MessageStatistics, IdsBeyondTheTableAreToldOnce)
+{
+    const std::string file = "/tmp/qox-statistics-" + std::to_string(getpid());
+    setenv("QOX_EARLY_LOGFILE", file.c_str(), 1);
+    EXPECT_EQ(TestProcess("countForLargeId").wait(), 0);
+    std::ifstream log(file);
+    u32 told = 0;
+    for (std::string line; std::getline(log, line);)
+        told += line.find("is too big") != line.npos;
+    EXPECT_EQ(told, 1u);
+    std::filesystem::remove(file);
 }
 
 TEST_F(MessageStatistics, PingTakesNoOtherMessageForItsAnswer)

@@ -1,5 +1,6 @@
 #include "CMessageStatisticManager.h"
 #include "AaAssert.h"
+#include "AaClock.h"
 #include "AaPro.h"
 #include "AaSharedObject.h"
 #include "AaShell.h"
@@ -129,8 +130,13 @@ void CMessageStatisticManager::CountMessageSendByEuid(u32 euId)
 {
     if (euId == 0xFFFFFFFF)
         return;
-    if (euId > GetMaxEuid()) {
-        print.wrn("%s: euid: 0x%04x is too big. Can't increment counter", __func__, euId);
+    if (euId > GetMaxEuid()) { // on many machines nearly every one is
+        static constinit std::atomic<u64> silentUntil{0};
+        const u64 now = aaNow();
+        if (now >= silentUntil) {
+            silentUntil = now + 60 * aaSecond; // first: the print may be a message too
+            print.wrn("%s: euid: 0x%04x is too big. Can't increment counter", __func__, euId);
+        }
         return;
     }
     if (SMessageStatistics* data = msgStatsData.load(std::memory_order_relaxed))
