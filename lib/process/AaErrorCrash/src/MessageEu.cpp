@@ -1,15 +1,16 @@
 // The CE's message EU: follows the core dump settings and passes on what the crash handler script tells.
 #include "AaConfigRad.h"
+#include "AaServiceEu.h"
 #include "AaSysComOwnNode.h"
-#include "AaSysComServer.h"
 #include "Configuration.h"
 #include "CrashFiles.h"
 #include "NodeId.h"
 #include "AaErrorPrint.h"
 
 static constexpr char handling[] = "handleIncomingMessage";
+static SAaErrorParameters* parameters;
 
-static void settingChanged(const AaMessage& message, SAaErrorParameters* parameters)
+static void settingChanged(const AaMessage& message)
 {
     const u32 key = message.as<u32>();
     const bool own = aaSysComIsOwnNode(AaSysComSicadGetNid(message.sender()));
@@ -34,22 +35,13 @@ static void refuseShort(const AaMessage& message)
         print.inf("%s(): payload of received message with ID = %u is NULL", handling, message.id());
 }
 
-static u32 AaErrorMsgRecThread(void* argument)
+static void AaErrorMsgRecThread()
 {
-    SAaErrorParameters* parameters = *static_cast<SAaErrorParameters**>(argument);
-    if (!AaSysComEuUserRegister(aaErrorCpid)) {
-        print.err(
-            "%s(): failed to register CPID for AaError message receiver process - AaError IS NOT receiving "
-            "messages",
-            __func__);
-        return 1;
-    }
     AaConfigRadSubscribeNotifs(aaErrorRadCoreDumpOamEnabled, aaErrorAddress);
     AaConfigRadSubscribeNotifs(aaErrorRadCoreDump, aaErrorAddress);
     AaServer server(print, __func__,
                     {
-                        {AACONFIG_RAD_CHANGE_NOTIF_MSG, sizeof(u32),
-                         [&](AaMessage& m) { settingChanged(m, parameters); }},
+                        {AACONFIG_RAD_CHANGE_NOTIF_MSG, sizeof(u32), settingChanged},
                         {AAERROR_CORE_DUMP_STARTED_IND_MSG, sizeof(SAaErrorCoreDumpInfo), publish},
                         {AAERROR_CORE_DUMP_COMPLETED_IND_MSG, sizeof(SAaErrorCoreDumpInfo), publish},
                     });
@@ -64,16 +56,22 @@ static u32 AaErrorMsgRecThread(void* argument)
             AaErrorReportDumps(parameters);
         }
     }
-    return 0;
 }
 
-u32 AaErrorStartAaErrorMsgRecThread(SAaErrorParameters* parameters)
+static constinit AaServiceEu messageEu({"AaErrorMsgRecThread", {aaErrorCpid}, 2048, 8}, AaErrorMsgRecThread);
+
+u32 AaErrorStartAaErrorMsgRecThread(SAaErrorParameters* forEu)
 {
-    TAaProEuId euId = 0;
-    u32 result = AaSysComEuCreateAndStart(&euId, "AaErrorMsgRecThread", AaErrorMsgRecThread, 2048, 8,
-                                          &parameters, sizeof parameters);
-    if (result == 0)
+    parameters = forEu;
+    u32 error;
+    const AaServiceEu::Start result = messageEu.start(&error);
+    if (result == AaServiceEu::Start::NoCpid)
+        print.err(
+            "%s(): failed to register CPID for AaError message receiver process - AaError IS NOT receiving "
+            "messages",
+            "AaErrorMsgRecThread");
+    if (result != AaServiceEu::Start::NoEu)
         return 0;
-    print.err("%s(), AaSysComEuCreateAndStart failed, ret=%d", __func__, result);
+    print.err("%s(), AaSysComEuCreateAndStart failed, ret=%d", __func__, error);
     return EAaErrorInternalRet_EuNotStarted;
 }

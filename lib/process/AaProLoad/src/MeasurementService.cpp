@@ -3,7 +3,7 @@
 #include "AaProLoadServices.h"
 #include "AaProPrint.h"
 #include "AaProcFile.h"
-#include "AaSysComServer.h"
+#include "AaServiceEu.h"
 #include "CpuTicks.h"
 #include <array>
 #include <cerrno>
@@ -72,13 +72,8 @@ private:
     CpuTicks baseline_{};
 };
 
-u32 serve(void*)
+void serve()
 {
-    if (AaSysComEuUserRegister(AAPRO_CPULOAD_MEASUREMENT_CPID) == 0) {
-        print.err("%s: Registering service to SysCom not successful, CpuLoadMeasurementService not started!",
-                  service);
-        return 1;
-    }
     print.inf("%s started.", service);
     Measurement measurement;
     AaServer server(
@@ -92,14 +87,16 @@ u32 serve(void*)
         print.inf("%s: Received unknown message with id 0x%x. Discarding.", service, message.id());
     };
     server.run();
-    return 0;
 }
+
+constinit AaServiceEu measurementEu({service, {AAPRO_CPULOAD_MEASUREMENT_CPID}, 4096, 12}, serve);
 } // namespace
 
 void AaProCpuLoadMeasurementInit()
 {
-    TAaProEuId eu;
-    AaSysComEuCreateAndStart(&eu, service, serve, 4096, 12, nullptr, 0);
+    if (measurementEu.start() == AaServiceEu::Start::NoCpid)
+        print.err("%s: Registering service to SysCom not successful, CpuLoadMeasurementService not started!",
+                  service);
 }
 
 // The EU ends with the daemon.

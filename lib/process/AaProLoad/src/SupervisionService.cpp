@@ -2,8 +2,8 @@
 #include "AaConfigTag.h"
 #include "AaProLoadServices.h"
 #include "AaRTOSApi.h"
+#include "AaServiceEu.h"
 #include "AaSysComOwnNode.h"
-#include "AaSysComServer.h"
 #include "CpuLoadSupervision.h"
 #include "MemorySupervision.h"
 
@@ -98,14 +98,10 @@ AaServer::Row evaluation(Kind kind, SupervisionMgr<T>& all)
     });
 }
 
-u32 serve(void*)
+void serve()
 {
     SupervisionMgr<MemorySupervision> memory;
     SupervisionMgr<CpuLoadSupervision> cpu;
-    if (AaSysComEuUserRegister(loadSupervisionCpid) == 0) {
-        print.err("%s: Registering service to SysCom unsuccessful, service not started!", service);
-        return 0;
-    }
     print.inf("%s started.", service);
     const auto log = [](CpuLoadSupervision& supervision) { supervision.log(); };
     AaServer server(print, service,
@@ -124,8 +120,11 @@ u32 serve(void*)
         print.err("%s: Discarding unknown message (id=0x%x).", service, message.id());
     };
     server.run();
-    return 0;
 }
+
+constinit AaServiceEu
+    supervisionEu({"AaProCmss", {loadSupervisionCpid}, 4096, 12, EAaProEuSchedulingPolicy_Background, 1},
+                  serve);
 } // namespace
 
 void AaProCpuMemSupervisionInit()
@@ -136,9 +135,8 @@ void AaProCpuMemSupervisionInit()
                   disabled);
         return;
     }
-    TAaProEuId eu;
-    AaSysComEuCreateAndStartWithPolicy(&eu, "AaProCmss", serve, 4096, EAaProEuSchedulingPolicy_Background, 12,
-                                       1, nullptr, 0, 0);
+    if (supervisionEu.start() == AaServiceEu::Start::NoCpid)
+        print.err("%s: Registering service to SysCom unsuccessful, service not started!", service);
 }
 
 // The EU ends with the daemon.

@@ -1,8 +1,11 @@
 #include "AaPro.h"
+#include "AaProLoad.h"
+#include "AaProLoadServices.h"
+#include "AaSysComAsk.h"
 #include "CpuMemoryLogLine.h"
 #include "MemorySupervision.h"
+#include "SysComNode.h"
 #include "Tasks.h"
-#include <gtest/gtest.h>
 #include <unistd.h>
 
 TEST(AaProLoad, ATaskNameDoesNotShiftTheFields)
@@ -59,4 +62,13 @@ TEST(AaProLoad, CountersMayStepBack)
 {
     const CpuTicks before{10, 0, 0, 100, 7}, now{15, 0, 0, 105, 6};
     EXPECT_EQ(50u, busyPercent(now, before));
+}
+
+TEST_F(SysComTest, TheMeasurementServiceHearsTheFirstRequest)
+{
+    constexpr TAaSysComSicad service = aaSysComAddress(AAPRO_CPULOAD_MEASUREMENT_CPID, testNid);
+    const AaAsker client;
+    AaProCpuLoadMeasurementInit();
+    client.send(AaMessage::create(AAPRO_CPULOAD_MEASUREMENT_START_MSG, 0, service));
+    EXPECT_TRUE(client.ask(AaMessage::create(AAPRO_CPULOAD_MEASUREMENT_REQ_MSG, 0, service), 10'000'000));
 }

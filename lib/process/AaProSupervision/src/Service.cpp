@@ -3,9 +3,9 @@
 #include "AaNodeStatus.h"
 #include "AaProCommand.h"
 #include "AaProPrint.h"
+#include "AaServiceEu.h"
 #include "AaSysComImpostor.h"
 #include "AaSysComOwnNode.h"
-#include "AaSysComServer.h"
 #include "AaWire.h"
 #include "IPC.h"
 #include "Service.h"
@@ -111,14 +111,8 @@ void refuseShort(const AaMessage& message)
     }
 }
 
-u32 serve(void*)
+void serve()
 {
-    if (AaSysComEuUserRegister(AAPRO_SUPERVISION_CPID) == 0) {
-        print.err("AaProSupervisionService: Registering Supervision Service to SysCom not successful, "
-                  "Supervision Service "
-                  "not started!");
-        return 1;
-    }
     print.inf("AaProSupervisionService started.");
     AaProCmdExecCoreDumpMsgSubscribe();
     SupervisedEus eus;
@@ -143,15 +137,17 @@ u32 serve(void*)
                   message.id());
     };
     server.run();
-    return 0;
 }
+
+constinit AaServiceEu supervisionEu({euName, {AAPRO_SUPERVISION_CPID}, 1024, 12}, serve);
 } // namespace
 
 void AaProSupervisionInit()
 {
     aaNodeStatusCreate();
-    TAaProEuId eu;
-    AaSysComEuCreateAndStart(&eu, euName, serve, 1024, 12, nullptr, 0);
+    if (supervisionEu.start() == AaServiceEu::Start::NoCpid)
+        print.err("AaProSupervisionService: Registering Supervision Service to SysCom not successful, "
+                  "Supervision Service not started!");
     startWatchdogFeeder();
 }
 

@@ -1,9 +1,9 @@
 // The daemon's EU that keeps the names of the node's servers and clients, and the requests to it.
 #include "AaFile.h"
 #include "AaRTOSApi.h"
+#include "AaServiceEu.h"
 #include "AaSysComAsk.h"
 #include "AaSysComOwnNode.h"
-#include "AaSysComServer.h"
 #include "AaTrbl.h"
 #include "TestPort.h"
 
@@ -153,7 +153,7 @@ private:
     std::vector<Entry> entries_;
 };
 
-u32 control(void*)
+void control()
 {
     static constexpr char step[] = "ControllerAaTestPort";
     print.dbg("%s(): AaTestPort controller started.", step);
@@ -199,8 +199,10 @@ u32 control(void*)
         print.inf("%s(): Received unknown message with id 0x%x.", step, message.id());
     };
     server.run();
-    return 0;
 }
+
+constinit AaServiceEu
+    controllerEu({"ControllerAaTestPort", {AATESTPORT_CONTROLLER_CPID}, 2048, daemonPriority}, control);
 } // namespace
 
 bool reserveName(const SAaTestPortInstanceReq& request)
@@ -239,13 +241,11 @@ i32 aaTestPortGetInstanceCount(u32 type)
 
 u64 AaTestPortInitCe(void)
 {
-    constexpr u32 stackSize = 2048;
-    TAaProEuId euId;
-    const u32 error = AaSysComEuCreateAndStart(&euId, "ControllerAaTestPort", control, stackSize,
-                                               daemonPriority, nullptr, 0);
-    if (error)
+    u32 error;
+    const AaServiceEu::Start result = controllerEu.start(&error);
+    if (result == AaServiceEu::Start::NoEu)
         print.err("%s(): AaTestPort Controller creation failed, return value = %d", __func__, i32(error));
-    else if (!AaSysComUserRegister(AATESTPORT_CONTROLLER_CPID, euId))
+    else if (result == AaServiceEu::Start::NoCpid)
         print.err("%s(): Registering Cpid %d for AaTestport Controller failed!", __func__,
                   AATESTPORT_CONTROLLER_CPID);
     return error;

@@ -1,33 +1,11 @@
 // The node's well-known CPIDs: one echoes, one drains, one answers management requests.
-#include "AaSem.h"
-#include "AaSysComServer.h"
+#include "AaServiceEu.h"
 #include "AaSysComStart.h"
 #include "EchoRoute.h"
 #include "Management.h"
 #include "Print.h"
 
 namespace {
-
-// Posted also when the EU is ended while it starts.
-class Started {
-public:
-    explicit Started(SAaSem* sem) : sem_(sem) {}
-    ~Started() { AaSemPost(sem_); }
-    Started(const Started&) = delete;
-    Started& operator=(const Started&) = delete;
-
-private:
-    SAaSem* sem_;
-};
-
-bool registerCpids(SAaSem* started)
-{
-    Started guard(started);
-    bool isDone = true;
-    for (const u16 cpid : {AASYSCOM_CONTROL_DRAIN_CPID, AASYSCOM_CONTROL_ECHO_CPID, AASYSCOM_CONTROL_CPID})
-        isDone &= AaSysComEuUserRegister(cpid) != AASYSCOM_CP_INVALID;
-    return isDone;
-}
 
 void echo(void** message)
 {
@@ -57,14 +35,9 @@ void serve(void** message)
     }
 }
 
-u32 AaSysComControl(void* started)
+void AaSysComControl()
 {
-    const bool isRegistered = registerCpids(*static_cast<SAaSem**>(started));
     AaSysComEuEnableLargeMessageSupport();
-    if (!isRegistered) {
-        print.wrn("AaSysComControl: registration failed.");
-        return 0;
-    }
     LightLoggerLogDebug(print.featureId, __func__, nullptr,
                         "AaSysComControl up and running in CpIds(0x%4X, 0x%4X, 0x%4X)",
                         AASYSCOM_CONTROL_ECHO_CPID, AASYSCOM_CONTROL_DRAIN_CPID, AASYSCOM_CONTROL_CPID);
@@ -73,8 +46,15 @@ u32 AaSysComControl(void* started)
             controlPrintHeader(Dbg, "AaSysComControl: message received", message.get());
         serve(message.handle());
     }).run();
-    return 0;
 }
+
+constinit AaServiceEu
+    controlEu({"AaSysComControl",
+               {AASYSCOM_CONTROL_DRAIN_CPID, AASYSCOM_CONTROL_ECHO_CPID, AASYSCOM_CONTROL_CPID},
+               2048,
+               7,
+               EAaProEuSchedulingPolicy_RealTime},
+              AaSysComControl);
 
 } // namespace
 
@@ -99,14 +79,9 @@ void controlPrintHeader(EAaSysLogSeverityLevel severity, const char* text, const
 
 void AaSysComControlInit()
 {
-    SAaSem* started = nullptr;
-    AaSemCreateC(&started, 0);
-    TAaProEuId euId;
-    if (AaSysComEuCreateAndStartWithPolicy(&euId, "AaSysComControl", AaSysComControl, 2048,
-                                           EAaProEuSchedulingPolicy_RealTime, 7, 0, &started, sizeof started,
-                                           0))
+    const AaServiceEu::Start result = controlEu.start();
+    if (result == AaServiceEu::Start::NoEu)
         print.inf("AaSysComControlInit: AaSysComControl creation failed!");
-    else
-        AaSemWait(started);
-    AaSemDestroy(started);
+    else if (result == AaServiceEu::Start::NoCpid)
+        print.wrn("AaSysComControl: registration failed.");
 }

@@ -194,7 +194,8 @@ void AaLogCollectorCtrlTask()
     server.run();
 }
 
-constinit AaServiceEu controlEu({"AaLogColCtrlTask", AALOG_COLLECTOR_CPID, 1024, 9}, AaLogCollectorCtrlTask);
+constinit AaServiceEu controlEu({"AaLogColCtrlTask", {AALOG_COLLECTOR_CPID}, 1024, 9},
+                                AaLogCollectorCtrlTask);
 
 } // namespace
 
@@ -235,7 +236,7 @@ u32 AaLogCollectorTraceWrite(void* indication)
 
 void AaLogCollectorInitCe(void)
 {
-    if (u32 error; controlEu.start(error) == AaServiceEu::Start::Running)
+    if (controlEu.start() == AaServiceEu::Start::Running)
         print.inf("%s: AaLogCollector initialized at CE level.", __func__);
     else
         print.err("%s: failed to start log collector thread", __func__);

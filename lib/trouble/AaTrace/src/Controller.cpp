@@ -15,7 +15,7 @@ constexpr u32 radSwitch = aaRadKey("AaTraceSwConfUsed");
 constexpr TAaSysComSicad localController = aaSysComAddress(AATRACE_CONTROLLER_CPID, AASYSCOM_NODE_LOCAL);
 
 void AaTraceControllerProcess();
-constinit AaServiceEu controller({"AaTraceMasterCtrlProc", AATRACE_CONTROLLER_CPID, 2048, 20},
+constinit AaServiceEu controller({"AaTraceMasterCtrlProc", {AATRACE_CONTROLLER_CPID}, 2048, 20},
                                  AaTraceControllerProcess);
 
 void send(AaMessage message, const char* function)
@@ -172,7 +172,7 @@ void AaTraceControllerProcess()
 bool startController()
 {
     u32 error;
-    const AaServiceEu::Start result = controller.start(error);
+    const AaServiceEu::Start result = controller.start(&error);
     if (result == AaServiceEu::Start::NoEu)
         print.err("%s: Creating AaTraceControllerProcess failed, errcode %d", "AaTraceInitCe", error);
     else if (result == AaServiceEu::Start::NoCpid)

@@ -10,7 +10,9 @@ namespace {
 constexpr char name[] = "AaTraceCollectorTask";
 
 void AaTraceCollectorTask();
-constinit AaServiceEu streamer({name, AATRACE_LOG_COLLECTOR_CPID, 2048, 14, true}, AaTraceCollectorTask);
+constinit AaServiceEu
+    streamer({name, {AATRACE_LOG_COLLECTOR_CPID}, 2048, 14, EAaProEuSchedulingPolicy_RealTime},
+             AaTraceCollectorTask);
 constinit std::atomic<bool> localStreamingEnabled{false};
 
 void AaTraceCollectorTask()
@@ -37,7 +39,7 @@ void answer(const AaMessage& request, TAaSysComMsgId id, u32 status, const char*
 bool AaTraceLocalStreamingInitCe()
 {
     u32 error;
-    const AaServiceEu::Start result = streamer.start(error);
+    const AaServiceEu::Start result = streamer.start(&error);
     if (result == AaServiceEu::Start::NoEu)
         print.err("%s: Creating AaTraceCollectorTask failed, errcode %d", __func__, error);
     else if (result == AaServiceEu::Start::NoCpid)

@@ -1,10 +1,8 @@
 // Start and stop of the local broker in the CE.
 #include "AaConfigTag.h"
-#include "AaPro.h"
+#include "AaServiceEu.h"
 #include "AaSharedObject.h"
-#include "AaSysCom.h"
 #include "AaSysMbInfo.h"
-#include "AaSysTime.h"
 #include "AaTagNames.h"
 #include "LocalBroker.h"
 #include "Print.h"
@@ -18,8 +16,6 @@ std::atomic<u32> aaSysMbServerThreadRegisteredToSyscom;
 namespace {
 
 constexpr const char* nodeTags[] = {aaTagBrokerLocalOnline, aaTagOwnNid, aaTagMasterNid};
-
-std::atomic<bool> hasFailed; // the broker could not get its address
 
 void sysComReady(const char* name, const void* value, u32 length)
 {
@@ -40,26 +36,12 @@ void sysComReady(const char* name, const void* value, u32 length)
     }
 }
 
-u32 brokerEu(void*)
+void serve()
 {
-    AaSemWait(aaSysMbSysComReadySem);
-    AaSemPost(aaSysMbSysComReadySem);
-    if (AaSysComUserRegister(AASYSMB_LOCAL_CPID, AaProEuCurrent()) != AASYSMB_LOCAL_CPID) {
-        print.err("%s: Registering Local Message Broker to SysCom not successful, Local Message broker "
-                  "not started!",
-                  "AaSysMbLocal");
-        hasFailed = true;
-        return 1;
-    }
-    AaMbLocalBroker broker;
-    print.inf("%s: AaSysMbLocal started (sicad=0x%08X)", "AaSysMbLocal",
-              AaSysComSicadGet(AASYSMB_LOCAL_CPID, AASYSCOM_NODE_LOCAL));
-    if (SAaSysMbLocalInfo* info = localSysMbInfo)
-        std::atomic_ref(info->localOnline) = 1;
-    AaConfigTagSetU32(aaTagBrokerLocalOnline, 1);
-    broker.run();
-    return 0;
+    AaMbLocalBroker().run();
 }
+
+constinit AaServiceEu brokerEu({"AaSysMbLocal", {AASYSMB_LOCAL_CPID}, 2048, 5}, serve);
 
 bool createInfo()
 {
@@ -77,12 +59,20 @@ bool createInfo()
     return true;
 }
 
-// Commands that arrive before the broker has its address are lost, so the start goes on only then.
-void awaitBroker()
+// SysCom is up: the start order has it before the broker.
+void startBroker()
 {
-    constexpr u32 pollUs = 100, polls = 50000;
-    for (u32 i = 0; i < polls && !aaMbIsLocalOnline(localSysMbInfo) && !hasFailed; ++i)
-        AaSysTimeSleep(pollUs, EAaSysTimeScale_Microseconds);
+    const AaServiceEu::Start result = brokerEu.start();
+    if (result == AaServiceEu::Start::NoCpid)
+        print.err("%s: Registering Local Message Broker to SysCom not successful, Local Message broker "
+                  "not started!",
+                  "AaSysMbLocal");
+    if (result != AaServiceEu::Start::Running)
+        return;
+    print.inf("%s: AaSysMbLocal started (sicad=0x%08X)", "AaSysMbLocal",
+              AaSysComSicadGet(AASYSMB_LOCAL_CPID, AASYSCOM_NODE_LOCAL));
+    std::atomic_ref(localSysMbInfo->localOnline) = 1;
+    AaConfigTagSetU32(aaTagBrokerLocalOnline, 1);
 }
 
 } // namespace
@@ -95,13 +85,8 @@ void AaSysMbLocalInit(void)
     const bool ready = createInfo();
     for (const char* tag : nodeTags)
         AaConfigTagRegister(tag, aaMbNodeTagObserver);
-    if (!ready)
-        return;
-    hasFailed = false;
-    TAaProEuId eu;
-    if (AaSysComEuCreateAndStart(&eu, "AaSysMbLocal", brokerEu, 2048, 5, nullptr, 0) ==
-        EAaProEuRetVal_NoError)
-        awaitBroker();
+    if (ready)
+        startBroker();
 }
 
 void AaSysMbLocalExit(void)

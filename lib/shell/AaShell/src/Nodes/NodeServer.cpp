@@ -1,7 +1,7 @@
 // The daemon's EU that runs the command lines of other nodes, one after the other.
 #include "AaConfigTag.h"
+#include "AaServiceEu.h"
 #include "AaSysComMsg.h"
-#include "AaSysComServer.h"
 #include "AaSysMb.h"
 #include "AaTagNames.h"
 #include "Chunks.h"
@@ -38,23 +38,23 @@ void execute(AaMessage& message)
     output.finish();
 }
 
-u32 serve(void*)
+void serve()
 {
     AaServer server(print, step, {{AASHELL_CMD_EXEC_REQ_MSG, sizeof(SAaShellCmdExecReq), execute}});
     server.onUnknown = [](AaMessage& message) { print.wrn("%s: Unknown message 0x%X", step, message.id()); };
     server.onShort = [](AaMessage&) { print.wrn("%s: AaShellServerSicCmdExecReqEndianess failed", step); };
     server.run();
-    return 0;
 }
+
+constinit AaServiceEu serviceEu({step, {AASHELL_SIC_CPID}, 4096, 10}, serve);
 } // namespace
 
 void AaShellServerSicInitCe()
 {
-    constexpr u32 stackSize = 4096, priority = 10;
-    TAaProEuId euId;
-    if (AaSysComEuCreateAndStart(&euId, step, serve, stackSize, priority, nullptr, 0))
+    const AaServiceEu::Start result = serviceEu.start();
+    if (result == AaServiceEu::Start::NoEu)
         return print.wrn("%s: AaShellServerSic CE startup failed", __func__);
-    if (!AaSysComUserRegister(AASHELL_SIC_CPID, euId))
+    if (result == AaServiceEu::Start::NoCpid)
         return print.wrn("%s: AaSysComEuUserRegister failed", step);
     subscribe();
     AaConfigTagRegister(aaTagBrokerServerOnline, onBrokerServer);

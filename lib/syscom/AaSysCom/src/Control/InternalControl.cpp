@@ -1,7 +1,7 @@
 // The EU that changes the links of the node, on behalf of every process. It serves EUs of its own node only:
 // a request from outside could close the ways to all other nodes.
 #include "AaMem.h"
-#include "AaSysComServer.h"
+#include "AaServiceEu.h"
 #include "AaSysComInternal.h"
 #include "AaSysComLinkInternal.h"
 #include "AaSysComStart.h"
@@ -102,7 +102,7 @@ void forThisNode(AaMessage& request)
                          request.id(), request.sender());
 }
 
-u32 AaSysComInternalControl(void*)
+void AaSysComInternalControl()
 {
     AaServer server(
         controlPrint, euName,
@@ -118,19 +118,19 @@ u32 AaSysComInternalControl(void*)
         controlPrint.wrn("%s: no support for received msgId(0x%04X) - destroyed.", euName, message.id());
     };
     server.run();
-    return 0;
 }
+
+constinit AaServiceEu
+    controlEu({euName, {AASYSCOM_INTERNAL_CONTROL_CPID}, 2048, 7, EAaProEuSchedulingPolicy_RealTime},
+              AaSysComInternalControl);
 
 } // namespace
 
-// The EU has its queue when its creation returns, and gets its address from here: the very next step of the
-// start sends it a request, however late it runs.
 void AaSysComInternalControlInit()
 {
-    TAaProEuId euId;
-    if (AaSysComEuCreateAndStartWithPolicy(&euId, euName, AaSysComInternalControl, 2048,
-                                           EAaProEuSchedulingPolicy_RealTime, 7, 0, nullptr, 0, 0))
-        controlPrint.wrn("%s: AaSysComInternalControl creation failed!", __func__);
-    else if (!AaSysComUserRegister(AASYSCOM_INTERNAL_CONTROL_CPID, euId))
+    const AaServiceEu::Start result = controlEu.start();
+    if (result == AaServiceEu::Start::NoEu)
+        controlPrint.wrn("%s: AaSysComInternalControl creation failed!", euName);
+    else if (result == AaServiceEu::Start::NoCpid)
         controlPrint.wrn("%s: registration failed.", euName);
 }

@@ -1,9 +1,9 @@
 // The daemon's EU that changes accounts, one request at a time, and its start.
 #include "AaConfigTag.h"
+#include "AaServiceEu.h"
 #include "AaServiceShutdown.h"
 #include "AaSysComImpostor.h"
 #include "AaSysComOwnNode.h"
-#include "AaSysComServer.h"
 #include "AaTagNames.h"
 #include "Handlers.h"
 #include <atomic>
@@ -13,15 +13,7 @@ namespace {
 
 constexpr char euName[] = "AaNetService";
 
-enum class State { Starting, Serving, Ended };
-constinit std::atomic<State> state{State::Ended};
 constinit std::atomic<bool> isSysComOnline{false};
-
-void enter(State next)
-{
-    state = next;
-    state.notify_all();
-}
 
 static_assert(aaSysComAccountServiceCpid == AANET_SERVICE_CPID, "the doors keep out forged senders");
 
@@ -126,26 +118,17 @@ void waitForSysCom()
     print.dbg("%s: [EXIT] qox.service.aasyscom.online is set", __func__);
 }
 
-u32 AaNetService(void*)
+void AaNetService()
 {
     print.dbg("%s: [ENTRY] AaNetService thread started", __func__);
-    waitForSysCom();
-    const TAaSysComCpid cpid = AaSysComEuUserRegister(AANET_SERVICE_CPID);
-    if (cpid != AANET_SERVICE_CPID) {
-        print.err("%s: AaNetUserRegister failed (%d), can not continue", __func__, cpid);
-        enter(State::Ended);
-        print.dbg("%s: [EXIT] AaNet CE task stopped", __func__);
-        return 0;
-    }
-    print.inf("%s: AaNetUserRegister success (%d)", __func__, cpid);
-    enter(State::Serving);
+    print.inf("%s: AaNetUserRegister success (%d)", __func__, AANET_SERVICE_CPID);
     serve();
     if (!AaSysComUserDeregister(AANET_SERVICE_CPID))
         print.err("%s: Error when deregistration from AaSysCom.", __func__);
-    enter(State::Ended);
     print.dbg("%s: [EXIT] AaNetService thread stopped", __func__);
-    return 0;
 }
+
+constinit AaServiceEu serviceEu({euName, {AANET_SERVICE_CPID}, 1024, 12}, AaNetService);
 
 } // namespace
 } // namespace AaNet
@@ -153,19 +136,17 @@ u32 AaNetService(void*)
 u32 AaNetServiceCeInit(void)
 {
     using namespace AaNet;
-    constexpr u32 stackSize = 1024;
-    constexpr TAaProEuPriority priority = 12;
     print.dbg("%s: [ENTRY] Initializing AaNet service CE task", __func__);
-    state = State::Starting;
     aaNetSshdConfigHardening();
-    TAaProEuId eu;
-    if (const u32 result =
-            AaSysComEuCreateAndStart(&eu, euName, AaNetService, stackSize, priority, nullptr, 0)) {
-        print.err("%s: Failed to start AaNetService thread! (returnValue = %d)", __func__, result);
+    waitForSysCom();
+    u32 error;
+    const AaServiceEu::Start result = serviceEu.start(&error);
+    if (result == AaServiceEu::Start::NoEu) {
+        print.err("%s: Failed to start AaNetService thread! (returnValue = %d)", __func__, error);
         return EAaNetStatus_Error;
     }
-    state.wait(State::Starting);
-    if (state != State::Serving) {
+    if (result == AaServiceEu::Start::NoCpid) {
+        print.err("%s: AaNetUserRegister failed (%d), can not continue", euName, AASYSCOM_CP_INVALID);
         print.err("%s: Failed to initialize AaNet service CE task!", __func__);
         return EAaNetStatus_Error;
     }
