@@ -1,17 +1,20 @@
 // Messages between applications of a running node, beside Boost.Interprocess message_queue and ZeroMQ (PAIR
 // sockets over ipc) in the same run:
 //
-//     ./run build/bench/messages [seconds for each figure, 1]
+//     QOX_SETTINGS=sys.ce.msgpool.size=32 ./run build/bench/messages [seconds for each figure, 1]
 //
-// Sender and receiver are processes on cores of their own. The sender writes the whole payload, in the
-// library's message or in a buffer, and the receiver reads it there. One way, at most 256 messages are on
-// their way: the library's receiver answers every 128th with a message, the others block by themselves. The
-// last column is the rate of each of three pairs at once against that of one alone. Each figure is the median
-// of many short runs, in real time where that is permitted, because other work on the machine disturbs some.
+// Sender and receiver are processes on cores of their own. The sender writes the payload, in the library's
+// message or in a buffer, and the receiver reads it there; of longer ones only the first KiB, since the rest
+// would take both the same time everywhere. One way, at most 256 messages and 4 MiB are on
+// their way: the library's receiver answers after each half of that with a message, the others block by
+// themselves. The last column is the rate of each of three pairs at once against that of one alone. Each
+// figure is the median of many short runs, in real time where that is permitted, because other work on the
+// machine disturbs some.
 #include "../node/QoxApplication.h"
 #include "AaSysCom.h"
 #include <algorithm>
 #include <atomic>
+#include <bit>
 #include <boost/interprocess/ipc/message_queue.hpp>
 #include <chrono>
 #include <csignal>
@@ -32,7 +35,11 @@ namespace {
 namespace ipc = boost::interprocess;
 using Clock = std::chrono::steady_clock;
 
-constexpr u32 window = 256, mostPairs = 3, largest = 1024;
+constexpr u32 mostPairs = 3, largest = 65000, touched = 1024;
+constexpr u32 windowOf(u32 size)
+{
+    return std::min(256u, (4u << 20) / std::bit_ceil(size));
+}
 double secondsPerFigure = 1;
 
 // What the processes of a measurement tell each other.
@@ -49,11 +56,15 @@ std::string nameOf(u32 pair)
     return "bench-" + std::to_string(measurements) + "-" + std::to_string(pair);
 }
 
+void write(void* bytes, u32 size)
+{
+    memset(bytes, 1, std::min(size, touched));
+}
 volatile u64 sink;
 void look(const void* bytes, u32 size)
 {
     u64 sum = 0, word;
-    for (u32 i = 0; i < size; i += sizeof word) {
+    for (u32 i = 0; i < std::min(size, touched); i += sizeof word) {
         memcpy(&word, static_cast<const u8*>(bytes) + i, sizeof word);
         sum += word;
     }
@@ -72,7 +83,7 @@ struct End {
 
 class Library : public End {
 public:
-    Library(u32 pair, bool first)
+    Library(u32 pair, bool first, u32)
     {
         qoxApplicationStart();
         TAaSysComCpid cpid = 0;
@@ -86,7 +97,7 @@ public:
     void send(u32 size) override
     {
         void* message = AaSysComMsgCreate(0x2001, size, peer_);
-        memset(AaSysComMsgGetPayload(message), 1, size);
+        write(AaSysComMsgGetPayload(message), size);
         AaSysComMsgSendS(&message, own_);
     }
     void receive() override
@@ -104,10 +115,10 @@ private:
 
 class Boost : public End {
 public:
-    Boost(u32 pair, bool first) : out_(open(pair, first)), in_(open(pair, !first)) {}
+    Boost(u32 pair, bool first, u32 size) : out_(open(pair, first, size)), in_(open(pair, !first, size)) {}
     void send(u32 size) override
     {
-        memset(buffer_, 1, size);
+        write(buffer_, size);
         out_.send(buffer_, size, 0);
     }
     void receive() override
@@ -119,10 +130,10 @@ public:
     }
 
 private:
-    static ipc::message_queue open(u32 pair, bool way)
+    static ipc::message_queue open(u32 pair, bool way, u32 size)
     {
         const std::string name = nameOf(pair) + (way ? "-there" : "-back");
-        return {ipc::open_or_create, name.c_str(), window, largest};
+        return {ipc::open_or_create, name.c_str(), windowOf(size), size};
     }
     ipc::message_queue out_, in_;
     u8 buffer_[largest];
@@ -130,17 +141,17 @@ private:
 
 class ZeroMq : public End {
 public:
-    ZeroMq(u32 pair, bool first)
+    ZeroMq(u32 pair, bool first, u32 size)
     {
         const std::string address = "ipc://@" + nameOf(pair);
-        const int most = window / 2; // in each of the two sockets
+        const int most = int(windowOf(size) / 2); // in each of the two sockets
         zmq_setsockopt(socket_, ZMQ_SNDHWM, &most, sizeof most);
         zmq_setsockopt(socket_, ZMQ_RCVHWM, &most, sizeof most);
         (first ? zmq_bind : zmq_connect)(socket_, address.c_str());
     }
     void send(u32 size) override
     {
-        memset(buffer_, 1, size);
+        write(buffer_, size);
         zmq_send(socket_, buffer_, size, 0);
     }
     void receive() override { look(buffer_, u32(zmq_recv(socket_, buffer_, sizeof buffer_, 0))); }
@@ -173,7 +184,8 @@ double median(u32 perRun, Step step)
 template <class Transport>
 [[noreturn]] void work(Kind kind, u32 size, u32 pairs, u32 pair, bool measures)
 {
-    Transport end(pair, measures);
+    Transport end(pair, measures, size);
+    const u32 window = windowOf(size);
     cpu_set_t core;
     CPU_ZERO(&core);
     CPU_SET(1 + 2 * pair + measures, &core);
@@ -235,11 +247,15 @@ template <class Transport>
 void show(const char* name)
 {
     const double trip = measure<Transport>(Kind::RoundTrip, 64);
-    const double small = measure<Transport>(Kind::OneWay, 64),
-                 middle = measure<Transport>(Kind::OneWay, 1024);
-    const double beside = measure<Transport>(Kind::OneWay, 64, mostPairs);
-    printf("%-14s %11.2f us %14.2f M/s %14.2f M/s %14.0f %%\n", name, trip / 1000, 1000 / small,
-           1000 / middle, 100 * small / beside);
+    printf("%-14s %8.2f us", name, trip / 1000);
+    double small = 0;
+    for (const u32 size : {64u, 1024u, 16u << 10, largest}) {
+        const double each = measure<Transport>(Kind::OneWay, size);
+        small = size == 64 ? each : small;
+        printf(" %9.2f M/s", 1000 / each);
+        fflush(stdout);
+    }
+    printf(" %12.0f %%\n", 100 * small / measure<Transport>(Kind::OneWay, 64, mostPairs));
     fflush(stdout);
 }
 
@@ -251,7 +267,8 @@ int main(int argc, char** argv)
         secondsPerFigure = std::atof(argv[1]);
     meeting = static_cast<Meeting*>(
         mmap(nullptr, sizeof(Meeting), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0));
-    puts("                   round trip      one way, 64 B     one way, 1 KiB   each of 3 pairs");
+    puts("                round trip  one way, 64 B       1 KiB        16 KiB         65 kB   each of 3 "
+         "pairs");
     show<Library>("this library");
     show<Boost>("message_queue");
     show<ZeroMq>("ZeroMQ");

@@ -1,7 +1,9 @@
 // Free bytes do not tell whether a long message fits: they may lie in small pieces between held ones.
 #pragma once
+#include "AaBase.h"
 
 namespace AaRtos {
-// True when two messages of the greatest length could be made now, and when there is no pool.
-bool poolHasLargeBlocks();
+// True when more than that many bytes are free and two messages of the greatest length could be made now, and
+// when there is no pool.
+bool poolHasRoom(u32 reserve);
 } // namespace AaRtos

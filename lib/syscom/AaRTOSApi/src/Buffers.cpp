@@ -26,6 +26,7 @@ void writeSuffix(Message* message)
 // For a thread without a queue.
 Message* takeNotOwned(const NewMessage& start)
 {
+    keepLargeBlocks(start);
     PoolLock lock;
     Message* message = takeFromZone(start);
     if (message != nullptr) {

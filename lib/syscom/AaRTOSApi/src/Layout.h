@@ -10,7 +10,7 @@
 #pragma once
 #include "AaBase.h"
 #include "IPC.h"
-#include "Word.h"
+#include "Zone.h"
 #include <atomic>
 #include <cstddef>
 #include <pthread.h>
@@ -71,9 +71,8 @@ struct alignas(64) Inbox {
 };
 static_assert(sizeof(Inbox) == 64);
 
-// Released blocks of up to 4 KiB, by size; see Pool.h. In an object of their own, like the inboxes.
+// Released blocks, by size; see Pool.h. In an object of their own, like the inboxes.
 constexpr u32 shelfCount = 64;
-constexpr u32 shelfOrders = 5;
 struct alignas(64) Shelf {
     pthread_mutex_t mutex;
     u32 mutexOwner; // EU id of its last holder
@@ -81,11 +80,11 @@ struct alignas(64) Shelf {
         Word<u32> first;
         Word<u32> count;
         u32 looks; // allocations until the next look at what was returned
-    } kept[shelfOrders];
+    } kept[orderCount];
     // Newest block in the low half, number of blocks in the high half.
-    alignas(64) std::atomic<u64> returned[shelfOrders];
+    alignas(64) std::atomic<u64> returned[orderCount];
 };
-static_assert(sizeof(Shelf) == 192);
+static_assert(sizeof(Shelf) == 320);
 
 struct Slot {
     Word<u32> euId; // 0: free

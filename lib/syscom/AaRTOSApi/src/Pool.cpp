@@ -11,7 +11,11 @@ namespace AaRtos {
 namespace {
 
 // A shelf takes over that many blocks or none: so it looks seldom, and the next block can be fetched early.
-constexpr u32 worthTaking = 16;
+// Of long ones it does not wait for so many.
+constexpr u32 worthTaking(u32 order)
+{
+    return std::clamp(64u >> order, 1u, 16u);
+}
 constexpr u32 mostMoved = 64; // into the zone at a time: others wait for the locks
 
 u32 orderOf(const Message& message)
@@ -82,8 +86,8 @@ Message* takeFromShelf(Shelf& shelf, u32 order, const NewMessage& start)
             --kept.looks;
             return nullptr;
         }
-        if (!takeReturned(shelf, order, worthTaking)) {
-            kept.looks = worthTaking - 1;
+        if (!takeReturned(shelf, order, worthTaking(order))) {
+            kept.looks = worthTaking(order) - 1;
             return nullptr;
         }
     }
@@ -99,7 +103,7 @@ Message* takeFromShelf(Shelf& shelf, u32 order, const NewMessage& start)
 
 bool isEmpty(const Shelf& shelf)
 {
-    for (u32 order = 0; order < shelfOrders; ++order)
+    for (u32 order = 0; order < orderCount; ++order)
         if (shelf.kept[order].first != noOffset || u32(shelf.returned[order].load()) != noOffset)
             return false;
     return true;
@@ -117,14 +121,14 @@ Message* firstOf(Shelf& shelf, u32 order)
 //
 // The shelf stays locked until they are there: whoever found no room in the zone and gathers too would
 // otherwise find them neither here nor there, and give up.
-bool clearShelf(Shelf& shelf)
+bool clearSome(Shelf& shelf)
 {
     ShelfLock shelfLock(shelf);
     if (isEmpty(shelf))
         return false;
     PoolLock poolLock;
     u32 moved = 0;
-    for (u32 order = 0; order < shelfOrders; ++order)
+    for (u32 order = 0; order < orderCount; ++order)
         for (Message* block; moved < mostMoved && (block = firstOf(shelf, order)) != nullptr; ++moved) {
             block->process = thisProcess.word;
             orderStores();
@@ -134,6 +138,36 @@ bool clearShelf(Shelf& shelf)
         }
     shelfLock.unlock(); // first: after a death the end of the other one prints
     return moved == mostMoved;
+}
+
+// Clears shelf after shelf until that is enough.
+template <class Enough>
+void gather(u32 first, Enough enough)
+{
+    for (u32 i = 0; i < shelfCount && !enough(); ++i)
+        while (clearSome(rtos_shelves[(first + i) % shelfCount])) {
+        }
+}
+
+// Blocks move meanwhile. Those that are taken over are counted twice rather than not at all.
+u64 pagesOnShelves()
+{
+    u64 pages = 0;
+    for (u32 i = 0; i < shelfCount; ++i)
+        for (u32 order = 0; order < orderCount; ++order) {
+            const u64 returned = rtos_shelves[i].returned[order].load(std::memory_order_acquire) >> 32;
+            pages += (rtos_shelves[i].kept[order].count + returned) << order;
+        }
+    return pages;
+}
+
+// The shelves first: what comes into the zone meanwhile is counted twice rather than not at all, since too
+// low a figure turns messages from outside away.
+u64 freePages()
+{
+    const u64 onShelves = rtos_shelves == nullptr ? 0 : pagesOnShelves();
+    std::atomic_thread_fence(std::memory_order_acquire);
+    return std::min(onShelves + rtos_ipcZone->freePages, rtos_ipcZone->totalPages);
 }
 
 // Only compares, so it does without the lock. The ends of a list are the same with one block and with none.
@@ -147,7 +181,7 @@ __attribute__((no_sanitize("thread"))) bool zoneHasTwoLargeBlocks()
 
 void initShelf(Shelf& shelf)
 {
-    for (u32 order = 0; order < shelfOrders; ++order) {
+    for (u32 order = 0; order < orderCount; ++order) {
         shelf.kept[order].first = noOffset;
         shelf.returned[order] = noOffset;
     }
@@ -155,7 +189,7 @@ void initShelf(Shelf& shelf)
 
 void repairShelf(Shelf& shelf)
 {
-    for (u32 order = 0; order < shelfOrders; ++order) {
+    for (u32 order = 0; order < orderCount; ++order) {
         Word<u32>& first = shelf.kept[order].first;
         // The holder may have died before it had taken the returned blocks over, or with one of them half
         // handed out.
@@ -175,14 +209,25 @@ void repairShelf(Shelf& shelf)
 
 Message* takeFromPool(const NewMessage& start)
 {
-    if (const u32 order = orderOf(start.header); order < shelfOrders) {
+    const u32 order = orderOf(start.header);
+    {
         Shelf& shelf = shelfOf(start.header);
         ShelfLock lock(shelf);
         if (Message* block = takeFromShelf(shelf, order, start); block != nullptr)
             return block;
     }
+    keepLargeBlocks(start);
     PoolLock lock;
     return takeFromZone(start);
+}
+
+void keepLargeBlocks(const NewMessage& start)
+{
+    constexpr u32 largest = orderCount - 1;
+    const u32 order = orderOf(start.header);
+    const auto findsSmaller = [order] { return order == largest || zoneOrderFor(order) != largest; };
+    if (!findsSmaller() && pagesOnShelves() > rtos_ipcZone->totalPages / 16)
+        gather(start.header.home, findsSmaller);
 }
 
 Message* takeFromZone(const NewMessage& start)
@@ -197,7 +242,7 @@ void giveToPool(Message* message)
         RTOS_ipcReportFree(message);
         return;
     }
-    if (message->home == 0 || order >= i32(shelfOrders)) {
+    if (message->home == 0) {
         PoolLock lock;
         RTOS_ipcFree(message);
         return;
@@ -211,18 +256,21 @@ void giveToPool(Message* message)
 
 void gatherPool()
 {
-    for (u32 i = 0; i < shelfCount; ++i)
-        while (clearShelf(rtos_shelves[i])) {
-        }
+    gather(0, [] { return false; });
 }
 
-bool poolHasLargeBlocks()
+bool poolHasRoom(u32 reserve)
 {
-    if (rtos_ipcZone == nullptr || !attached() || zoneHasTwoLargeBlocks()) [[likely]]
+    if (rtos_ipcZone == nullptr)
+        return true;
+    const u64 pages = reserve / pageSize;
+    if (rtos_ipcZone->freePages <= pages && freePages() <= pages) // the zone alone mostly has enough
+        return false;
+    if (!attached() || zoneHasTwoLargeBlocks()) [[likely]]
         return true;
     if (rtos_isInterrupted()) // by this signal's handler, maybe with the zone half changed
         return false;
-    gatherPool();
+    gather(0, zoneHasTwoLargeBlocks);
     return zoneHasTwoLargeBlocks();
 }
 
@@ -247,20 +295,6 @@ bool repairPool()
 } // namespace AaRtos
 
 using namespace AaRtos;
-
-// Blocks move meanwhile. What comes into the zone is counted twice rather than not at all: too low a figure
-// turns messages from outside away.
-static u64 freePages()
-{
-    u64 pages = 0;
-    for (u32 i = 0; rtos_shelves != nullptr && i < shelfCount; ++i)
-        for (u32 order = 0; order < shelfOrders; ++order) {
-            const u64 returned = rtos_shelves[i].returned[order].load(std::memory_order_acquire) >> 32;
-            pages += (rtos_shelves[i].kept[order].count + returned) << order;
-        }
-    std::atomic_thread_fence(std::memory_order_acquire);
-    return std::min(pages + rtos_ipcZone->freePages, rtos_ipcZone->totalPages);
-}
 
 u32 RTOS_msgPoolUsageGet()
 {

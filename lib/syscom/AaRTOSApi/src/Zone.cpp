@@ -118,10 +118,9 @@ bool mendIfDamaged(const FreeBlock& block)
 void* take(u32 order)
 {
     Zone& zone = *rtos_ipcZone;
-    u32 found = order;
-    while (zone.area[found].list.next == anchorOf(found))
-        if (++found == orderCount)
-            return nullptr;
+    u32 found = zoneOrderFor(order);
+    if (found == orderCount)
+        return nullptr;
     u64 offset = zone.area[found].list.next;
     if (mendIfDamaged(blockAt(offset)))
         return take(order);
@@ -156,6 +155,14 @@ void giveBack(u64 page, u32 order)
 }
 
 } // namespace
+
+__attribute__((no_sanitize("thread"))) u32 zoneOrderFor(u32 order)
+{
+    while (order < orderCount &&
+           __atomic_load_n(&rtos_ipcZone->area[order].list.next, __ATOMIC_RELAXED) == anchorOf(order))
+        ++order;
+    return order;
+}
 
 bool zoneRebuild()
 {

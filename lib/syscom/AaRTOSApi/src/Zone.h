@@ -57,6 +57,10 @@ struct Zone {
 
 extern Zone* rtos_ipcZone;
 
+// Order of the free block that the next block of this order is, or is cut from; orderCount for none. To see
+// what is likely it does without the lock.
+u32 zoneOrderFor(u32 order);
+
 // Builds free lists and pair maps from the allocation maps. False when these cannot be true.
 bool zoneRebuild();
 

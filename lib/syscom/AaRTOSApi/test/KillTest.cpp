@@ -64,6 +64,17 @@ void releaseMany(u32)
         IPC_msgBufFree(&message);
     AaRtos::rtos_shelves[AaRtos::thisThread.rtosId % AaRtos::shelfCount].kept[0].looks = 0;
 }
+// The next message of that size comes from the shelf. The next of half the size would need a large block
+// broken up, and gathers first.
+void releaseManyLong(u32)
+{
+    void* messages[40];
+    for (void*& message : messages)
+        message = IPC_msgBufAlloc(60000, 0x79, 0);
+    for (void*& message : messages)
+        IPC_msgBufFree(&message);
+    held = IPC_msgBufAlloc(30000, 0x7A, 0);
+}
 void queueThree(u32)
 {
     for (int i = 0; i < 3; ++i) {
@@ -84,6 +95,8 @@ void PrintTo(const Case& value, std::ostream* out)
 constexpr Case cases[] = {
     {"alloc", holdOne, [](u32) { held = IPC_msgBufAlloc(20, 1, 0); }},
     {"allocAgain", releaseMany, [](u32) { held = IPC_msgBufAlloc(20, 1, 0); }},
+    {"allocLongAgain", releaseManyLong, [](u32) { held = IPC_msgBufAlloc(60000, 1, 0); }},
+    {"allocAfterGathering", releaseManyLong, [](u32) { held = IPC_msgBufAlloc(30000, 1, 0); }},
     {"gather", releaseMany, [](u32) { AaRtos::gatherPool(); }},
     {"free", holdOne, [](u32) { IPC_msgBufFree(&held); }},
     {"send", holdOne, [](u32 peer) { IPC_send(&held, peer); }},

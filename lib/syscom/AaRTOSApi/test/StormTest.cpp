@@ -1,6 +1,7 @@
 // Four processes with four EUs each send messages to one another at random, while processes are killed and
 // started again. Every receiver sees each sender's messages whole, in order and without a gap, whoever else
 // dies.
+#include "AaRTOSLargeBlocks.h"
 #include "Node.h"
 #include <csignal>
 #include <cstring>
@@ -268,6 +269,29 @@ TEST_F(AaRTOSApiStorm, NearlyFullPoolServesEverybody)
     for (void*& message : held)
         IPC_msgBufFree(&message);
     EXPECT_EQ(free, IPC_msgPoolFreeSizeGet());
+}
+
+// What threads keep must not lie scattered, each piece in a large block of its own.
+TEST(AaRTOSApi, KeptMessagesLeaveRoomForLongOnes)
+{
+    Node node;
+    std::atomic<u32> keeping = 0;
+    std::atomic<bool> done = false;
+    std::vector<std::unique_ptr<Eu>> threads;
+    for (u32 i = 1; i <= 70; ++i) {
+        threads.push_back(std::make_unique<Eu>([&] {
+            void* messages[64];
+            for (void*& message : messages)
+                message = IPC_msgBufAlloc(900, 1, 0);
+            for (u32 k = 1; k < std::size(messages); ++k)
+                IPC_msgBufFree(&messages[k]);
+            ++keeping;
+            waitFor([&] { return done.load(); });
+        }));
+        ASSERT_TRUE(waitFor([&] { return keeping == i; }));
+    }
+    EXPECT_TRUE(AaRtos::poolHasRoom(u32(IPC_msgPoolTotalSizeGet()) / 4));
+    done = true;
 }
 
 // Opens as many queues as asked for, tells it and waits to be killed.

@@ -65,8 +65,7 @@ bool aaSysComPoolHasRoom()
     constexpr i32 largestReserve = 4 << 20;
     const i32 total = IPC_msgPoolTotalSizeGet();
     // Of the large blocks one is for what the caller lets in, and one stays for the node.
-    return total < 0 ||
-           (IPC_msgPoolFreeSizeGet() > std::min(total / 4, largestReserve) && AaRtos::poolHasLargeBlocks());
+    return total < 0 || AaRtos::poolHasRoom(u32(std::min(total / 4, largestReserve)));
 }
 
 bool aaSysComPoolAwaitRoom(u32 milliseconds)
