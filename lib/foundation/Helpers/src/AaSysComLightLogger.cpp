@@ -1,7 +1,7 @@
 #include "AaSysComLightLogger.h"
 #include "AaAssert.h"
 #include "AaConfigRad.h"
-#include "AaFeaturePrint.h"
+#include "AaLightPrint.h"
 #include "AaRadParameters.h"
 
 #include <algorithm>
@@ -366,7 +366,8 @@ void printC(EAaSysLogSeverityLevel severity, u32 flag, const char* function, con
 
 using Helpers::Common::LightLogger;
 
-#define FORWARD_FLAT(severity)                                                                               \
+// The address may be NULL here.
+#define FORWARD_FLAT(severity, flag)                                                                         \
     va_list arguments;                                                                                       \
     va_start(arguments, format);                                                                             \
     if (address)                                                                                             \
@@ -381,25 +382,25 @@ void LightLoggerLogDebug(u32 flag, const char* function, const sockaddr_storage*
     if (Helpers::Common::flagCacheInitialized.load(std::memory_order_relaxed) &&
         !Helpers::Common::active(flag))
         return;
-    FORWARD_FLAT(Dbg);
+    FORWARD_FLAT(Dbg, flag);
 }
 
 void LightLoggerLogInfo(u32 flag, const char* function, const sockaddr_storage* address, const char* format,
                         ...)
 {
-    FORWARD_FLAT(Inf);
+    FORWARD_FLAT(Inf, flag);
 }
 
 void LightLoggerLogWarning(u32 flag, const char* function, const sockaddr_storage* address,
                            const char* format, ...)
 {
-    FORWARD_FLAT(Wrn);
+    FORWARD_FLAT(Wrn, flag);
 }
 
 void LightLoggerLogError(u32 flag, const char* function, const sockaddr_storage* address, const char* format,
                          ...)
 {
-    FORWARD_FLAT(Err);
+    FORWARD_FLAT(Err, flag);
 }
 
 bool LightLoggerIsFlagActive(u32 flag)
@@ -413,4 +414,41 @@ void LightLoggerEarlyRegister()
 void LightLoggerRegister()
 {
     LightLogger::init(false);
+}
+
+bool AaLightPrint::isOn() const
+{
+    if (Helpers::Common::flagCacheInitialized.load(std::memory_order_relaxed))
+        if (const SFlagCacheInfo* info = Helpers::Common::cached(featureId))
+            return Helpers::Common::state(*info) & Helpers::Common::Active;
+    return AaConfigRadGetValue(featureId) != 0;
+}
+
+void AaFunctionPrint::dbg(const char* format, ...) const
+{
+    if (!AaLightPrint{featureId}.isOn())
+        return;
+    FORWARD_FLAT(Dbg, featureId);
+}
+
+void AaFunctionPrint::inf(const char* format, ...) const
+{
+    FORWARD_FLAT(Inf, featureId);
+}
+
+void AaFunctionPrint::wrn(const char* format, ...) const
+{
+    FORWARD_FLAT(Wrn, featureId);
+}
+
+void AaFunctionPrint::err(const char* format, ...) const
+{
+    FORWARD_FLAT(Err, featureId);
+}
+
+void AaFunctionPrint::operator()(EAaSysLogSeverityLevel severity, const char* format, ...) const
+{
+    if (severity == Dbg && !AaLightPrint{featureId}.isOn())
+        return;
+    FORWARD_FLAT(severity, featureId);
 }

@@ -1,6 +1,7 @@
 #include "AaConfigRadInternal.h"
 #include "AaGpuHelpers.h"
 #include "AaSafeFile.h"
+#include "AaLightPrint.h"
 #include "AaSysComLightLogger.h"
 #include "TableGenerator.h"
 #include "TestProcess.h"
@@ -76,6 +77,14 @@ TEST(LightLoggerTest, DebugLinesFollowTheirFlag)
     EXPECT_TRUE(LightLoggerIsFlagActive(0x10000));
     LightLoggerLogDebug(0x10000, "f", nullptr, "x=%d", 1);
     EXPECT_TRUE(logged("QOX/Renamed%s, f(): x=1"));
+    constexpr AaLightPrint print{0x10000}, notCached{0x1000B};
+    EXPECT_TRUE(print.isOn());
+    EXPECT_FALSE(notCached.isOn());
+    print.in("h").dbg("y=%d", 2);
+    notCached.in("h").dbg("off");
+    EXPECT_TRUE(logged("QOX/Renamed%s, h(): y=2"));
+    AaConfigRadSetValue(0x1000B, 1);
+    EXPECT_TRUE(notCached.isOn());
     AaConfigRadSetValue(0x10000, 0);
     EXPECT_FALSE(LightLoggerIsFlagActive(0x10000));
     EXPECT_FALSE(LightLoggerIsFlagActive(0x12345));
@@ -88,6 +97,8 @@ TEST(LightLoggerTest, DebugLinesFollowTheirFlag)
     address.ss_family = AF_UNIX;
     LightLoggerLogInfo(0x12345, "g", &address, "without");
     EXPECT_TRUE(logged("g() (- N/A -): without"));
+    notCached.in("g", &address)(Wrn, "nor %s", "this");
+    EXPECT_TRUE(logged("QOX/QOX_HELPERS, g() (- N/A -): nor this"));
 }
 
 TEST(AaGpuHelpers, HexdumpFitsItsLineAndShowsEverything)

@@ -1,0 +1,34 @@
+// The prints of a component that prints on the way of each message. It also has lines of the light logger,
+// which begin with the function's name and, where there is one, an endpoint's address:
+//
+//     constexpr AaLightPrint print{aaRadKey("AaSysComKernelGw")};
+//     print.in(__func__).dbg("Reconnect message created for %#x route id.", id);
+//     print.in(__func__, &peer).wrn("Peer is not allowed.");
+#pragma once
+#include "AaFeaturePrint.h"
+
+struct sockaddr_storage;
+
+// Lines of one function. A debug line that is off costs a few nanoseconds, and what its arguments cost.
+struct AaFunctionPrint {
+    u32 featureId;
+    const char* function;
+    const sockaddr_storage* address;
+
+    AA_PRINTF(2, 3) void dbg(const char* format, ...) const;
+    AA_PRINTF(2, 3) void inf(const char* format, ...) const;
+    AA_PRINTF(2, 3) void wrn(const char* format, ...) const;
+    AA_PRINTF(2, 3) void err(const char* format, ...) const;
+    AA_PRINTF(3, 4) void operator()(EAaSysLogSeverityLevel severity, const char* format, ...) const;
+};
+
+struct AaLightPrint : AaFeaturePrint {
+    // address may be NULL.
+    AaFunctionPrint in(const char* function, const sockaddr_storage* address = nullptr) const
+    {
+        return {featureId, function, address};
+    }
+
+    // Whether debug lines are kept now: for those whose arguments cost something.
+    bool isOn() const;
+};
