@@ -341,7 +341,7 @@ u32 RTOS_generateAaSysInfoReport(const char* fileName, u32 entries)
         print.wrn("%s: Failed in AaFileOpen( filename=%s, \"w\" )", __func__, fileName);
         return 0;
     }
-    AA_RTOS_DEBUG("AaFileOpen( filename=%s, \"w\" )", fileName);
+    print.in(__func__).dbg("AaFileOpen( filename=%s, \"w\" )", fileName);
     bool written = true;
     auto line = [&](const char* format, auto... values) {
         char text[200];

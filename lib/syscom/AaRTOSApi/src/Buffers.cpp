@@ -103,8 +103,9 @@ void own(Message* message)
         if (tooLong)
             reportLongOwned(rtosId);
     } else {
-        AA_RTOS_DEBUG("thread count %zu, thread size %zu", size_t(rtos_core->notOwnedCount),
-                      size_t(rtos_core->notOwnedBytes));
+        if (debugging())
+            print.in(__func__).dbg("thread count %zu, thread size %zu", size_t(rtos_core->notOwnedCount),
+                                   size_t(rtos_core->notOwnedBytes));
     }
 }
 
@@ -308,7 +309,8 @@ void rtos_destroy_message(Message* message, Unread unread)
         return;
     }
     u32 owner = message->owner;
-    AA_RTOS_DEBUG("msg owner:%d", owner);
+    if (debugging())
+        print.in(__func__).dbg("msg owner:%d", owner);
     if (owner >= slotCount) {
         warnOwnerRange(message, owner);
         return;

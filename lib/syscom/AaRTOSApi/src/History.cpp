@@ -34,7 +34,7 @@ bool decideHistory()
     bool on = AaConfigRadGetValue(historyEnable) != 0;
     u32 undecided = 0;
     if (rtos_core->historyState.compare_exchange_strong(undecided, on ? historyOn : historyOff))
-        AA_RTOS_DEBUG("message operations history is %s", on ? "enabled" : "disabled");
+        print.in(__func__).dbg("message operations history is %s", on ? "enabled" : "disabled");
     return rtos_core->historyState.load() == historyOn;
 }
 
@@ -59,8 +59,9 @@ void rtos_msg_history_add(const Message* message, Operation operation, u32 addre
     record.size = u32(message->size);
     record.mask = message->mask;
     record.offset = offsetOf(message);
-    AA_RTOS_DEBUG("operation #%u, RTOS message %p, rtosId %u", record.number,
-                  static_cast<const void*>(message), thisThread.rtosId);
+    if (debugging())
+        print.in(__func__).dbg("operation #%u, RTOS message %p, rtosId %u", record.number,
+                               static_cast<const void*>(message), thisThread.rtosId);
 }
 
 void rtos_msg_history_dump(u32 mode)

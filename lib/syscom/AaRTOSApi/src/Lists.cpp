@@ -12,8 +12,7 @@ void report(const char* function, const char* what, u32 rtosId)
     if (!debugging())
         return;
     const Slot& slot = rtos_core->eus[rtosId];
-    LightLoggerLogDebug(
-        print.featureId, function, nullptr,
+    print.in(function).dbg(
         "Thread (rtosId=0x%x, euId=0x%x, name=%-.14s) number of %s; rcv msg cnt=%d, own msg cnt=%d", rtosId,
         u32(slot.euId), slot.euName, what, u16(slot.queueLength), u16(slot.ownedLength));
 }
@@ -63,10 +62,10 @@ void reportNormalOwned(u32 rtosId)
     if (!debugging())
         return;
     const Slot& slot = rtos_core->eus[rtosId];
-    LightLoggerLogDebug(print.featureId, "rtos_remove_msg_from_own_list", nullptr,
-                        "Thread (euid=0x%x, name=%-.14s) number of owned messages is back to normal; rcv msg "
-                        "cnt=%d, own msg cnt=%d",
-                        u32(slot.euId), slot.euName, u16(slot.queueLength), u16(slot.ownedLength));
+    print.in("rtos_remove_msg_from_own_list")
+        .dbg("Thread (euid=0x%x, name=%-.14s) number of owned messages is back to normal; rcv msg "
+             "cnt=%d, own msg cnt=%d",
+             u32(slot.euId), slot.euName, u16(slot.queueLength), u16(slot.ownedLength));
 }
 
 void repairLists(u32 rtosId)

@@ -59,7 +59,8 @@ void RTOS_restore(void* payload)
         return warnRefused(Refusal::Destroyed, message);
     const u32 owner = message->owner;
     if (owner == self) {
-        AA_RTOS_DEBUG("no need to restore old owner=0x%x, new owner=0x%x", owner, self);
+        if (debugging())
+            print.in(__func__).dbg("no need to restore old owner=0x%x, new owner=0x%x", owner, self);
         return;
     }
     if (owner >= slotCount) {

@@ -8,7 +8,7 @@ constinit CNotOwnedMsgCleaner NotOwnedMsgC;
 
 void rtos_msg_cleanup(u32 rtosId, Message* message)
 {
-    AA_RTOS_DEBUG("called, rtosId=%u", rtosId);
+    print.in(__func__).dbg("called, rtosId=%u", rtosId);
     const Slot& slot = rtos_core->eus[rtosId];
     for (u32 i = 0; i < slot.callbackCount; ++i) {
         const CleanupCallback& record = slot.callbacks[i];
@@ -16,12 +16,12 @@ void rtos_msg_cleanup(u32 rtosId, Message* message)
             print.wrn("%s: invalid memory references at callback structure start address %p and offset %zu",
                       __func__, static_cast<const void*>(slot.callbacks), size_t(i * sizeof record));
         } else if (record.callback == nullptr) {
-            AA_RTOS_DEBUG("NULL message cleanup callback #%u pointers: %p, %p", i,
-                          static_cast<const void*>(&record), payloadOf(message));
+            print.in(__func__).dbg("NULL message cleanup callback #%u pointers: %p, %p", i,
+                                   static_cast<const void*>(&record), payloadOf(message));
         } else {
             record.callback(payloadOf(message));
-            AA_RTOS_DEBUG("rtosId=%u, message cleanup callback #%u was called at address: %p, %p", rtosId, i,
-                          reinterpret_cast<void*>(record.callback), payloadOf(message));
+            print.in(__func__).dbg("rtosId=%u, message cleanup callback #%u was called at address: %p, %p",
+                                   rtosId, i, reinterpret_cast<void*>(record.callback), payloadOf(message));
         }
     }
 }
@@ -49,11 +49,11 @@ void CNotOwnedMsgCleaner::CleanPayload(Message* message) const
 // The pool itself tells which messages this process holds without a thread's queue; no list is kept of them.
 void CNotOwnedMsgCleaner::Clean()
 {
-    AA_RTOS_DEBUG("IN: Clearing list");
+    print.in(__func__).dbg("IN: Clearing list");
     dropWhere([](const Message& message) {
         return message.prefix == prefixGuard && message.owner == 0 && message.process == thisProcess.word;
     });
-    AA_RTOS_DEBUG("OUT: Clearing list");
+    print.in(__func__).dbg("OUT: Clearing list");
 }
 
 } // namespace AaRtos
@@ -61,10 +61,10 @@ void CNotOwnedMsgCleaner::Clean()
 void RTOS_RegisterEECallbacks(const TIpcMsgCleanup* cleanups, u32 count)
 {
     using namespace AaRtos;
-    AA_RTOS_DEBUG("called. Callbacks start address: %p", reinterpret_cast<const void*>(cleanups));
+    print.in(__func__).dbg("called. Callbacks start address: %p", reinterpret_cast<const void*>(cleanups));
     if (cleanups == nullptr || !attached())
         return;
     for (u32 i = 0; i < count; ++i)
         NotOwnedMsgC.AddCleanupCallback(cleanups[i]);
-    AA_RTOS_DEBUG("registered %u callbacks", count);
+    print.in(__func__).dbg("registered %u callbacks", count);
 }

@@ -184,11 +184,11 @@ void endThreads()
                 visit(id, slot);
     };
     ownSlots([](u32 id, Slot& slot) {
-        AA_RTOS_DEBUG("marking eu for cleanup (rtosId=0x%x, euId=0x%x, name=%-.14s)", id, u32(slot.euId),
-                      slot.euName);
+        print.in(__func__).dbg("marking eu for cleanup (rtosId=0x%x, euId=0x%x, name=%-.14s)", id,
+                               u32(slot.euId), slot.euName);
         if (!threadLives(slot))
             return;
-        AA_RTOS_DEBUG("trying to cancel an EU: 0x%x", u32(slot.euId));
+        print.in(__func__).dbg("trying to cancel an EU: 0x%x", u32(slot.euId));
         if (int error = pthread_cancel(pthread_t(slot.thread)); error != 0)
             print.wrn("%s: unable to cancel an EU: 0x%x, errno #%d (%s)", "RTOS_ExitEe", u32(slot.euId),
                       error, strerrordesc_np(error));

@@ -53,7 +53,7 @@ void setCallbacks(Slot& slot, const TIpcMsgCleanup* cleanups, u32 count)
     std::memset(slot.callbacks, 0, sizeof slot.callbacks);
     slot.callbackCount = 0;
     if (cleanups == nullptr || count == 0) {
-        AA_RTOS_DEBUG("no message cleanup callbacks were provided");
+        print.in(__func__).dbg("no message cleanup callbacks were provided");
         return;
     }
     if (count > maxCallbacks) {
@@ -64,7 +64,7 @@ void setCallbacks(Slot& slot, const TIpcMsgCleanup* cleanups, u32 count)
     for (u32 i = 0; i < count; ++i)
         slot.callbacks[i] = {cleanups[i], cleanupMagic, 0};
     slot.callbackCount = u16(count);
-    AA_RTOS_DEBUG("set %u message cleanup callbacks", count);
+    print.in(__func__).dbg("set %u message cleanup callbacks", count);
 }
 
 void setScheduling(Slot& slot)
@@ -241,8 +241,8 @@ u32 RTOS_msgQueueCreate(const TIpcMsgCleanup* cleanups, u32 count)
         openInbox(slot);
     }
     rtos_set_rtos_id(euId, rtosId);
-    AA_RTOS_DEBUG("EE: 0x%x - %s, EU: 0x%x - %s, rtosId %u", thisProcess.id, slot.eeName, euId, slot.euName,
-                  rtosId);
+    print.in(__func__).dbg("EE: 0x%x - %s, EU: 0x%x - %s, rtosId %u", thisProcess.id, slot.eeName, euId,
+                           slot.euName, rtosId);
     return 1;
 }
 
@@ -259,9 +259,10 @@ void RTOS_msgQueueDestroy()
     }
     ThreadState& me = thisThread;
     if (u32 rtosId = me.rtosId; rtosId != 0) {
-        AA_RTOS_DEBUG("EU name: %s, euid: %u, rtosid: %u", rtos_core->eus[rtosId].euName, me.euId, rtosId);
+        print.in(__func__).dbg("EU name: %s, euid: %u, rtosid: %u", rtos_core->eus[rtosId].euName, me.euId,
+                               rtosId);
         closeSlot(rtosId, true);
-        AA_RTOS_DEBUG("EU queue with euid: %u, rtosid: %u was destroyed", me.euId, rtosId);
+        print.in(__func__).dbg("EU queue with euid: %u, rtosid: %u was destroyed", me.euId, rtosId);
         me.rtosId = me.euId = 0;
         me.cached = nullptr; // it went with the queue
     }

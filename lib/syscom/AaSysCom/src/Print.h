@@ -1,14 +1,13 @@
 // SysCom's prints, and the checks that print.
 #pragma once
-#include "AaFeaturePrint.h"
+#include "AaLightPrint.h"
 #include "AaSysComMsg.h"
-#include "AaSysComLightLogger.h"
 
-constexpr AaFeaturePrint print{aaRadKey("AaSysCom")};
-constexpr AaFeaturePrint userPrint{aaRadKey("AaSysComUser")};
-constexpr AaFeaturePrint hopPrint{aaRadKey("AaSysComHop")};
-constexpr AaFeaturePrint queuePrint{aaRadKey("AaSysComNotifList")};
-constexpr u32 sysComEndianFeature = aaRadKey("AaSysComEndian4Divisible");
+constexpr AaLightPrint print{aaRadKey("AaSysCom")};
+constexpr AaLightPrint userPrint{aaRadKey("AaSysComUser")};
+constexpr AaLightPrint hopPrint{aaRadKey("AaSysComHop")};
+constexpr AaLightPrint queuePrint{aaRadKey("AaSysComNotifList")};
+constexpr AaLightPrint endianPrint{aaRadKey("AaSysComEndian4Divisible")};
 
 inline bool sysComHasMessage(const void* message, const char* function)
 {

@@ -38,11 +38,10 @@ void serve(void** message)
 void AaSysComControl()
 {
     AaSysComEuEnableLargeMessageSupport();
-    LightLoggerLogDebug(print.featureId, __func__, nullptr,
-                        "AaSysComControl up and running in CpIds(0x%4X, 0x%4X, 0x%4X)",
-                        AASYSCOM_CONTROL_ECHO_CPID, AASYSCOM_CONTROL_DRAIN_CPID, AASYSCOM_CONTROL_CPID);
+    print.in(__func__).dbg("AaSysComControl up and running in CpIds(0x%4X, 0x%4X, 0x%4X)",
+                           AASYSCOM_CONTROL_ECHO_CPID, AASYSCOM_CONTROL_DRAIN_CPID, AASYSCOM_CONTROL_CPID);
     AaServer([](AaMessage& message) {
-        if (LightLoggerIsFlagActive(print.featureId))
+        if (print.isOn())
             controlPrintHeader(Dbg, "AaSysComControl: message received", message.get());
         serve(message.handle());
     }).run();

@@ -29,9 +29,8 @@ void AaSysComControlUpdateRouteReq(const void* message, EchoRoute& route)
     const u32 receiver = aaMsg::receiver(message);
     const u32 index = route.index();
     if (index < route.count()) {
-        LightLoggerLogDebug(print.featureId, __func__, nullptr,
-                            "receiver(%d) CPID(0x%04X) updating request '%02x'.", int(index), receiver,
-                            route.sequence());
+        print.in(__func__).dbg("receiver(%d) CPID(0x%04X) updating request '%02x'.", int(index), receiver,
+                               route.sequence());
         route.setReceiveTime(index, AaSysTimeBcnGet());
         route.setIndex(index + 1);
         return;
@@ -54,13 +53,12 @@ u32 AaSysComControlHandleEchoRouteReq(void** message)
     }
     EchoRoute route(aaMsg::payload(*message));
     if (aaSysComNid(receiver) != AASYSCOM_NODE_LOCAL && (!ownNid || aaSysComNid(receiver) != ownNid)) {
-        LightLoggerLogDebug(print.featureId, __func__, nullptr,
-                            "Gateway node %04X received Echo for target(%d) Cpid 0x%08x.", ownNid,
-                            int(route.index()), receiver);
+        print.in(__func__).dbg("Gateway node %04X received Echo for target(%d) Cpid 0x%08x.", ownNid,
+                               int(route.index()), receiver);
         return 0;
     }
     if (aaSysComCpidOwner(aaSysComCpid(receiver)) != AaProEuCurrent()) {
-        LightLoggerLogDebug(print.featureId, __func__, nullptr, "Echo received on Local Router relay node.");
+        print.in(__func__).dbg("Echo received on Local Router relay node.");
         return 0;
     }
     AaSysComControlUpdateRouteReq(*message, route);

@@ -7,6 +7,8 @@
 
 namespace {
 
+constexpr AaLightPrint userPrint{aaRadKey("AaSysComUser")};
+
 struct Request {
     const void* message;
     u32 sender;
@@ -38,8 +40,7 @@ void listUsers(const Request& request)
     aaStore(response + 4, listed);
     std::memset(response + head + listed * sizeof(u32), 0, (std::max(users, 1u) - listed) * sizeof(u32));
     if (const u32 now = AaSysComNumberOfUsersQuery(); now != listed)
-        LightLoggerLogDebug(
-            aaRadKey("AaSysComUser"), __func__, nullptr,
+        userPrint.in(__func__).dbg(
             "AaSysComControl: The returned number of registered users (%d) differs from the active "
             "users found (%d).",
             int(listed), int(now));
@@ -72,13 +73,11 @@ void registerUser(const Request& request)
         } else {
             print.inf("Registered CPID 0x%X for sender 0x%X.", cpid, request.sender);
             if (previous)
-                LightLoggerLogDebug(
-                    print.featureId, __func__, nullptr,
+                print.in(__func__).dbg(
                     "Stolen CPID 0x%X for sender 0x%X. Originally CPID was registered to EUID 0x%x.",
                     registered, request.sender, previous);
             else
-                LightLoggerLogDebug(print.featureId, __func__, nullptr,
-                                    "Registered CPID 0x%X for sender 0x%X.", registered, request.sender);
+                print.in(__func__).dbg("Registered CPID 0x%X for sender 0x%X.", registered, request.sender);
         }
     } else {
         print.wrn("Failed to get euId for cpid 0x%x targetCpid 0x%x sender 0x%X.", cpid, target,

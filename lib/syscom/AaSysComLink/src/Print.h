@@ -1,15 +1,10 @@
 #pragma once
-#include "AaFeaturePrint.h"
-#include "AaSysComLightLogger.h"
-
-// A light-logger line of the UNIX-socket link: Debug, Info or Warning.
-#define UDS_LOG(level, ...)                                                                                  \
-    LightLoggerLog##level(AaSysComLink::udsPrint.featureId, __func__, nullptr, __VA_ARGS__)
+#include "AaLightPrint.h"
 
 namespace AaSysComLink {
 
-constexpr AaFeaturePrint print{aaRadKey("AaSysComSocketLinkHandler")};
-constexpr AaFeaturePrint udsPrint{aaRadKey("AaSysComUDSLinkHandler")};
+constexpr AaLightPrint print{aaRadKey("AaSysComSocketLinkHandler")};
+constexpr AaLightPrint udsPrint{aaRadKey("AaSysComUDSLinkHandler")};
 constexpr u32 bindToOwnNode = aaRadKey("SysComSocketBindOwnNid");
 constexpr u32 rxBufferSizeParameter = aaRadKey("AaSysComSocketLinkRxBufferSize");
 

@@ -11,7 +11,7 @@
 
 namespace {
 
-constexpr AaFeaturePrint controlPrint{aaRadKey("AaSysComControl")};
+constexpr AaLightPrint controlPrint{aaRadKey("AaSysComControl")};
 constexpr const char* euName = "AaSysComInternalControl";
 
 // False when the reply can't be created.
@@ -43,9 +43,8 @@ void copyRoutes(const AaMessage& request)
     SAaSysComUdsLinkRoute* routes = AaSysComLinkUdsRouteListCopyImp(&count);
     constexpr u32 most = aaSysComMaxPayload / sizeof(SAaSysComUdsLinkRoute);
     if (count > most)
-        LightLoggerLogWarning(controlPrint.featureId, euName, nullptr,
-                              "Max payload size exceeded. List entry count limited from %u to %u", count,
-                              most);
+        controlPrint.in(euName).wrn("Max payload size exceeded. List entry count limited from %u to %u",
+                                    count, most);
     const u32 copied = routes ? std::min<u32>(count, most) : 0;
     if (!reply(request, routes, u32(copied * sizeof(SAaSysComUdsLinkRoute))))
         controlPrint.wrn("%s: AaSysComMsgCreateReply for AASYSCOM_UDSLINK_ROUTESLIST_COPY_RESP_MSG failed.",
@@ -92,7 +91,7 @@ bool isFromThisNode(const void* message)
 template <void (*serve)(const AaMessage&)>
 void forThisNode(AaMessage& request)
 {
-    if (LightLoggerIsFlagActive(controlPrint.featureId))
+    if (controlPrint.isOn())
         AaSysComMsgHeaderPrint(Dbg, controlPrint.featureId, "AaSysComInternalControl(): message received",
                                request.get());
     if (isFromThisNode(request.get()))

@@ -185,8 +185,7 @@ void notifyAll(TAaSysComCpid reporter, u32 errorCode, const void* message, const
         return;
     }
     if (aaMsg::id(message) == AASYSCOM_COMM_ERROR_NOTIF_MSG) {
-        LightLoggerLogDebug(print.featureId, function, nullptr,
-                            "Not sending notification about failed notification.");
+        print.in(function).dbg("Not sending notification about failed notification.");
         return;
     }
     std::array<u32, maxSubscribers> subscribers;
@@ -217,10 +216,9 @@ u32 AaSysComRegisterForErrors(TAaSysComSicad subscriber)
         }))
         return 0;
     if (known)
-        LightLoggerLogDebug(print.featureId, __func__, nullptr, "Client 0x%x already registered.",
-                            subscriber);
+        print.in(__func__).dbg("Client 0x%x already registered.", subscriber);
     else if (added)
-        LightLoggerLogDebug(print.featureId, __func__, nullptr, "New client 0x%x registered.", subscriber);
+        print.in(__func__).dbg("New client 0x%x registered.", subscriber);
     else
         print.err("Memory allocation for new client element failed.");
     return added;
@@ -230,7 +228,7 @@ u32 AaSysComDeregisterForErrors(TAaSysComSicad subscriber)
 {
     if (!isClient(subscriber, __func__) || !withList(__func__, [&](List& list) { list.remove(subscriber); }))
         return 0;
-    LightLoggerLogDebug(print.featureId, __func__, nullptr, "Client 0x%x deregistered.", subscriber);
+    print.in(__func__).dbg("Client 0x%x deregistered.", subscriber);
     return 1;
 }
 

@@ -82,14 +82,11 @@ void apply(u32 value)
     filter.isIgnored = value == 2;
     aaSysComReceiveTiming = value == 1 || value == 2 ? &timing : nullptr;
     if (value == 1)
-        LightLoggerLogInfo(print.featureId, function, nullptr,
-                           "PrintAaSysComMsgReceiveProcessingTime flag enabled, filters in use");
+        print.in(function).inf("PrintAaSysComMsgReceiveProcessingTime flag enabled, filters in use");
     else if (value == 2)
-        LightLoggerLogInfo(print.featureId, function, nullptr,
-                           "PrintAaSysComMsgReceiveProcessingTime flag enabled, filters not in use");
+        print.in(function).inf("PrintAaSysComMsgReceiveProcessingTime flag enabled, filters not in use");
     else
-        LightLoggerLogDebug(print.featureId, function, nullptr,
-                            "PrintAaSysComMsgReceiveProcessingTime flag disabled");
+        print.in(function).dbg("PrintAaSysComMsgReceiveProcessingTime flag disabled");
 }
 
 void changed(u32 key, u32 value)

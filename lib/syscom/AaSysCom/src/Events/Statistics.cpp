@@ -11,7 +11,7 @@
 
 namespace {
 
-constexpr AaFeaturePrint statisticsPrint{aaRadKey("AaSysComStats")};
+constexpr AaLightPrint statisticsPrint{aaRadKey("AaSysComStats")};
 constexpr u32 statisticsSwitch = aaRadKey("AaSysComStatistics");
 constexpr u32 gwStatisticsSwitch = aaRadKey("AaSysComGwStatistics");
 constexpr u16 gwStatisticsMsg = 0x1B9E;
@@ -49,8 +49,7 @@ u32 AaSysComStatsEnableThread(void*)
         }
         AaSysTimeSleep(250, EAaSysTimeScale_Milliseconds);
     }
-    LightLoggerLogDebug(statisticsPrint.featureId, __func__, nullptr,
-                        "AaSysCom statistics were not enabled.");
+    statisticsPrint.in(__func__).dbg("AaSysCom statistics were not enabled.");
     return 0;
 }
 
@@ -102,8 +101,7 @@ void AaSysComHandleStatisticsEvent(u32 event, u32 value)
 void AaSysComCountStatisticsEnable()
 {
     if (isCounting) {
-        LightLoggerLogDebug(statisticsPrint.featureId, __func__, nullptr,
-                            "AaSysCom statistics already enabled.");
+        statisticsPrint.in(__func__).dbg("AaSysCom statistics already enabled.");
         return;
     }
     std::transform(std::begin(counterNames), std::end(counterNames), counters, AaGpuCountAlloc);
@@ -116,8 +114,7 @@ void AaSysComStatsDisable()
 {
     constexpr const char* function = "AaSysComCountStatisticsDisable";
     if (!isCounting) {
-        LightLoggerLogDebug(statisticsPrint.featureId, function, nullptr,
-                            "AaSysCom statistics had already disabled.");
+        statisticsPrint.in(function).dbg("AaSysCom statistics had already disabled.");
         return;
     }
     isCounting = false;

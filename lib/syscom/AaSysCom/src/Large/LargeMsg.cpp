@@ -51,10 +51,10 @@ void* createInline(TAaSysComMsgId id, u32 size, TAaSysComSicad receiver, const c
     d->format = 1;
     d->size = size;
     d->location = AaSysComLargeLocation_Inline;
-    LightLoggerLogDebug(print.featureId, function, nullptr,
-                        "compact payload header size %u, sicPayloadSize=%u, message=%p, hdr=%p, payload=%p",
-                        aaSysComLargeInlineHead, payloadSize, message, static_cast<void*>(d),
-                        static_cast<void*>(aaMsg::payload(message) + aaSysComLargeInlineHead));
+    print.in(function).dbg(
+        "compact payload header size %u, sicPayloadSize=%u, message=%p, hdr=%p, payload=%p",
+        aaSysComLargeInlineHead, payloadSize, message, static_cast<void*>(d),
+        static_cast<void*>(aaMsg::payload(message) + aaSysComLargeInlineHead));
     return message;
 }
 
@@ -84,9 +84,8 @@ void* createWithObject(TAaSysComMsgId id, u32 size, TAaSysComSicad receiver, con
         AaSysComMsgDestroy(&message);
         return nullptr;
     }
-    LightLoggerLogDebug(print.featureId, function, nullptr,
-                        "Allocated large message payload size=%u message=%p payload=%p", size, message,
-                        reinterpret_cast<void*>(uintptr_t(d->address)));
+    print.in(function).dbg("Allocated large message payload size=%u message=%p payload=%p", size, message,
+                           reinterpret_cast<void*>(uintptr_t(d->address)));
     return message;
 }
 
@@ -144,8 +143,8 @@ u32 AaSysComGetIpcLargeMessagePoolUsage()
 
 void* AaSysComLargeMsgCreate(TAaSysComMsgId id, u32 size, TAaSysComSicad receiver)
 {
-    LightLoggerLogDebug(print.featureId, __func__, nullptr,
-                        "messageId=0x%X messagePayloadSize=%d messageTarget=0x%X", id, int(size), receiver);
+    print.in(__func__).dbg("messageId=0x%X messagePayloadSize=%d messageTarget=0x%X", id, int(size),
+                           receiver);
     if (!aaSysComLargeSupport()) {
         AaSysComRaiseNonFatal(
             aaCodeSysComUnsupported,

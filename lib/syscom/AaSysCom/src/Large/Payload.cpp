@@ -33,7 +33,7 @@ bool reserve(u32 bytes)
 {
     constexpr const char* function = "AaSysComLargePoolReserve";
     if (!isAccountingOn()) {
-        LightLoggerLogDebug(print.featureId, function, nullptr, "Pool usage monitor disabled");
+        print.in(function).dbg("Pool usage monitor disabled");
         return true;
     }
     SAaSysComInfo* info = aaSysComInfo();
@@ -45,9 +45,8 @@ bool reserve(u32 bytes)
         }
     } while (!__atomic_compare_exchange_n(&info->largePoolFree, &left, left - bytes, true, __ATOMIC_RELAXED,
                                           __ATOMIC_RELAXED));
-    LightLoggerLogDebug(print.featureId, function, nullptr,
-                        "Reserved %d bytes for large message payload, pool size before: %u", int(bytes),
-                        left);
+    print.in(function).dbg("Reserved %d bytes for large message payload, pool size before: %u", int(bytes),
+                           left);
     return true;
 }
 
@@ -103,8 +102,7 @@ int createObject(SAaSysComLargeMsgDescriptor* d, u32* result)
         if (retries != 0)
             prepareId(d->id);
         d->id[0] = idPrefix[0];
-        LightLoggerLogDebug(print.featureId, function, nullptr, "Generated payload id (retries=%d): %s",
-                            int(retries), d->id);
+        print.in(function).dbg("Generated payload id (retries=%d): %s", int(retries), d->id);
         const int descriptor = shm_open(d->id, O_RDWR | O_CREAT | O_EXCL, 0666);
         if (descriptor >= 0)
             return descriptor;
@@ -131,8 +129,7 @@ void openToAll(const SAaSysComLargeMsgDescriptor* d, int descriptor)
     const int statError = fstat(descriptor, &status) ? errno : 0;
     const unsigned long mode = status.st_mode & 07777;
     if (!error)
-        LightLoggerLogDebug(print.featureId, function, nullptr,
-                            "payload id: %s, shm created with permissions 0%lo", d->id, mode);
+        print.in(function).dbg("payload id: %s, shm created with permissions 0%lo", d->id, mode);
     else if (!statError)
         print.wrn("%s(): payload id: %s, shm created, failed to set permissions (errno=%d), actual "
                   "permissions 0%lo",
@@ -186,8 +183,7 @@ u32 AaSysComLargePayloadAlloc(SAaSysComLargeMsgDescriptor* d)
         print.err("%s(): Failed to resize shared memory object '%s' to size %u. Errno %d.", __func__, d->id,
                   d->size, error);
     else
-        LightLoggerLogDebug(print.featureId, __func__, nullptr, "Created shm object '%s' of size %u.", d->id,
-                            d->size);
+        print.in(__func__).dbg("Created shm object '%s' of size %u.", d->id, d->size);
     const bool mapped = !error && map(d, descriptor, __func__);
     if (!mapped) {
         shm_unlink(d->id);
@@ -196,9 +192,8 @@ u32 AaSysComLargePayloadAlloc(SAaSysComLargeMsgDescriptor* d)
         return AaSysComLargeResult_SystemCall;
     }
     d->location = AaSysComLargeLocation_Object;
-    LightLoggerLogDebug(print.featureId, __func__, nullptr,
-                        "created and mapped shm for payload, id=%s, size=%u, ptr=%p", d->id, d->size,
-                        addressOf(*d));
+    print.in(__func__).dbg("created and mapped shm for payload, id=%s, size=%u, ptr=%p", d->id, d->size,
+                           addressOf(*d));
     return AaSysComLargeResult_Ok;
 }
 
@@ -223,8 +218,7 @@ u32 AaSysComLargePayloadLookup(SAaSysComLargeMsgDescriptor* d)
                   errno);
     if (!whole || !map(d, object.get(), __func__))
         return AaSysComLargeResult_SystemCall;
-    LightLoggerLogDebug(print.featureId, __func__, nullptr, "payload id: %s, shm mapped to ptr=%p", d->id,
-                        addressOf(*d));
+    print.in(__func__).dbg("payload id: %s, shm mapped to ptr=%p", d->id, addressOf(*d));
     return AaSysComLargeResult_Ok;
 }
 
@@ -266,8 +260,7 @@ u32 AaSysComLargePayloadFree(SAaSysComLargeMsgDescriptor* d)
         print.wrn("%s(): Tried to unlink non-existing shm with payload, errno=%d, id=[%s], size=%u", __func__,
                   error, d->id, d->size);
     } else {
-        LightLoggerLogDebug(print.featureId, __func__, nullptr,
-                            "destroyed shm for payload, id=%s, size=%u, ptr=%p", d->id, d->size, address);
+        print.in(__func__).dbg("destroyed shm for payload, id=%s, size=%u, ptr=%p", d->id, d->size, address);
     }
     const u32 size = d->size;
     d->id[0] = '\0'; // a second clean-up of the message finds nothing to do
@@ -281,8 +274,7 @@ void AaSysComLargePoolUnreserve(u32 bytes)
     if (!isAccountingOn() || !info)
         return;
     const u32 free = __atomic_add_fetch(&info->largePoolFree, bytes, __ATOMIC_RELAXED);
-    LightLoggerLogDebug(print.featureId, __func__, nullptr,
-                        "Unreserved %d bytes in large message pool, pool size: %u", int(bytes), free);
+    print.in(__func__).dbg("Unreserved %d bytes in large message pool, pool size: %u", int(bytes), free);
     if (free > info->largePoolSize)
         print.wrn("%s(): invalid usage, size=%u is bigger than limitation=%u", __func__, free,
                   info->largePoolSize);

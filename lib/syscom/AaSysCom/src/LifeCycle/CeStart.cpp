@@ -23,8 +23,7 @@ u32 dropHistorySize()
     const u32 size = AaConfigRadGetValue(key);
     if (!size)
         return usual;
-    LightLoggerLogDebug(print.featureId, "AaSysComInit", nullptr,
-                        "Successfuly get config rad \"0x%X\" value = %d", key, int(size));
+    print.in("AaSysComInit").dbg("Successfuly get config rad \"0x%X\" value = %d", key, int(size));
     if (size <= most)
         return size;
     print.wrn("%s: Drop history size cannot be greater than %d - value is set to %d!", "AaSysComInit",
@@ -39,8 +38,8 @@ void AaSysComInit()
     const u32 gwPriority = tagOr("qox.service.aasyscom.priority", 5);
     const u32 gwStackSize = tagOr("qox.service.aasyscom.stacksize", 4096);
     const u32 maxCpids = tagOr(aaTagMaxCpids, 1792);
-    LightLoggerLogDebug(print.featureId, __func__, nullptr, "maxCpIds=%d", int(maxCpids));
-    LightLoggerLogDebug(print.featureId, __func__, nullptr, "sizeOfCtrlSeg=%d", int(sizeof(SAaSysComInfo)));
+    print.in(__func__).dbg("maxCpIds=%d", int(maxCpids));
+    print.in(__func__).dbg("sizeOfCtrlSeg=%d", int(sizeof(SAaSysComInfo)));
 
     if (!aaSysComRegistryInitCe(maxCpids, gwPriority, gwStackSize) || !aaSysComErrorListInitCe())
         return;
@@ -73,7 +72,7 @@ void AaSysComExit()
 {
     AaSysComRouter_ExitCe();
     AaSysComMsgDropHistoryExitCe();
-    LightLoggerLogDebug(print.featureId, __func__, nullptr, "Cleaning shared memory");
+    print.in(__func__).dbg("Cleaning shared memory");
     aaSysComMsgStatsExitCE();
     aaSysComErrorListExitCe();
     aaSysComRegistryExitCe();

@@ -23,14 +23,14 @@ void AaSysComInitEe()
     u32 sendInEuContext = 1;
     AaConfigTagGetU32("qox.service.aasyscom.socketlink.sending_in_eu_context", &sendInEuContext);
     AaSysComLinkSendigInEuContext(sendInEuContext != 0);
-    LightLoggerLogDebug(print.featureId, __func__, nullptr, "OK");
+    print.in(__func__).dbg("OK");
 }
 
 void AaSysComExitEe()
 {
     AaSysComRouter_ExitEe();
     AaSysComMsgDropHistoryExitEe();
-    LightLoggerLogDebug(print.featureId, __func__, nullptr, "Detaching shared memory");
+    print.in(__func__).dbg("Detaching shared memory");
     aaSysComErrorListExitEe();
     aaSysComRegistryExitEe();
 }

@@ -1,6 +1,7 @@
 // R&D parameters that are looked at for every message.
 #include "AaConfigRad.h"
 #include "AaSysComInternal.h"
+#include "AaSysComLightLogger.h"
 #include "Print.h"
 
 namespace {

@@ -34,7 +34,7 @@ std::atomic<bool> ownNidArrived{false};
 
 void debug(const char* format, const char* name, u32 value)
 {
-    LightLoggerLogDebug(print.featureId, "AaSysComConfigListener", nullptr, format, name, value);
+    print.in("AaSysComConfigListener").dbg(format, name, value);
 }
 
 void storeId(const IdTag& tag, const void* value, u32 length)
@@ -54,7 +54,7 @@ void storeId(const IdTag& tag, const void* value, u32 length)
     }
     info->*tag.field = id;
     if (tag.stored)
-        LightLoggerLogDebug(print.featureId, "AaSysComConfigListener", nullptr, tag.stored, id);
+        print.in("AaSysComConfigListener").dbg(tag.stored, id);
     if (tag.field == &SAaSysComInfo::ownNid) {
         SysComNetSetLocalNode(id);
         ownNidArrived = true;
@@ -85,7 +85,7 @@ bool publish(const char* tag)
 {
     const EAaConfigRet result = AaConfigTagPublicSetU32(tag, 1);
     if (result == EAaConfigRet_Ok)
-        LightLoggerLogDebug(print.featureId, __func__, nullptr, "Public tag set done for %s", tag);
+        print.in(__func__).dbg("Public tag set done for %s", tag);
     else if (result != EAaConfigRet_SendFailed)
         print.wrn("Public tag set (%s) failed with error %d", tag, int(result));
     return result != EAaConfigRet_SendFailed;
@@ -102,7 +102,7 @@ bool publishIfArrived(std::atomic<bool>& arrived, bool due, const char* tag)
 // The first own node id opens the ways to other nodes.
 void openTheNode()
 {
-    LightLoggerLogDebug(print.featureId, __func__, nullptr, "Starting the syscom GW");
+    print.in(__func__).dbg("Starting the syscom GW");
     AaSysComGwStart();
     AaSysComCreateAndStartLargeMsgGw();
     AaSysComLinkAddDefaultSocketHop();

@@ -81,7 +81,7 @@ void CMessageStatisticManager::attach(SMessageStatistics* data)
 
 void CMessageStatisticManager::InitCE()
 {
-    LightLoggerLogDebug(print.featureId, __func__, nullptr, "called");
+    print.in(__func__).dbg("called");
     std::atomic<SMessageStatistics*> created{nullptr};
     if (aaCreateSharedObject(objectName, sizeof(SMessageStatistics)))
         aaMapSharedObject(created, objectName, sizeof(SMessageStatistics));
@@ -92,8 +92,7 @@ void CMessageStatisticManager::InitCE()
 
 void CMessageStatisticManager::InitEE()
 {
-    LightLoggerLogDebug(print.featureId, __func__, nullptr, "called, shared memory address: %p",
-                        static_cast<void*>(msgStatsData.load()));
+    print.in(__func__).dbg("called, shared memory address: %p", static_cast<void*>(msgStatsData.load()));
     if (msgStatsData.load())
         return;
     std::atomic<SMessageStatistics*> found{nullptr};
@@ -156,7 +155,7 @@ void CMessageStatisticManager::PrintStatistic(u32 flags)
 {
     constexpr u32 shellText = 1, shellJson = 2, systemLog = 4, reset = 8;
     const std::lock_guard lock(msgStatsLock);
-    LightLoggerLogDebug(print.featureId, __func__, nullptr, "passed flag 0x%08x", flags);
+    print.in(__func__).dbg("passed flag 0x%08x", flags);
     SMessageStatistics* data = msgStatsData.load();
     if (!data)
         return;

@@ -128,15 +128,15 @@ void AaSysComWordOrientedMsgToHost(void** message)
         return;
     const u32 size = AaSysComMsgGetPayloadSizeExt(*message);
     if (apf == AaSysComApf_Host) {
-        if (size % 4 && LightLoggerIsFlagActive(sysComEndianFeature))
-            AaSysComMsgHeaderPrint(Dbg, sysComEndianFeature,
+        if (size % 4 && endianPrint.isOn())
+            AaSysComMsgHeaderPrint(Dbg, endianPrint.featureId,
                                    "AaSysComWordOrientedMsgToHost(): payloadSize not divisible by 4 !",
                                    *message);
         return;
     }
     if (size % 4) {
         AaSysComMsgHeaderPrint(
-            Err, sysComEndianFeature,
+            Err, endianPrint.featureId,
             "AaSysComWordOrientedMsgToHost(): payloadSize not divisible by 4, msg destroyed !", *message);
         AaSysComMsgDestroy(message);
         return;

@@ -18,9 +18,9 @@ void* create(TAaSysComMsgId id, u32 size, TAaSysComSicad receiver, bool clean)
     if (!message)
         return nullptr;
     aaMsg::fill(message, id, size, receiver, 0);
-    if (LightLoggerIsFlagActive(print.featureId)) [[unlikely]]
-        LightLoggerLogDebug(print.featureId, "AaSysComMsgCreateImpl", nullptr,
-                            "Created message id 0x%x, target 0x%x, payload size %d", id, receiver, int(size));
+    if (print.isOn()) [[unlikely]]
+        print.in("AaSysComMsgCreateImpl")
+            .dbg("Created message id 0x%x, target 0x%x, payload size %d", id, receiver, int(size));
     aaSysComTrace(AaSysComMsgEvent_Created, message);
     return message;
 }
@@ -52,10 +52,9 @@ void* createReply(TAaSysComMsgId id, u32 size, const void* repliedMessage, bool 
     if (!message)
         return nullptr;
     aaMsg::fill(message, id, size, aaMsg::sender(repliedMessage), aaMsg::receiver(repliedMessage));
-    if (LightLoggerIsFlagActive(print.featureId)) [[unlikely]]
-        LightLoggerLogDebug(print.featureId, function, nullptr,
-                            "Id 0x%x, target 0x%x, sender 0x%x, payload size %d", id,
-                            aaMsg::receiver(message), aaMsg::sender(message), int(size));
+    if (print.isOn()) [[unlikely]]
+        print.in(function).dbg("Id 0x%x, target 0x%x, sender 0x%x, payload size %d", id,
+                               aaMsg::receiver(message), aaMsg::sender(message), int(size));
     return message;
 }
 

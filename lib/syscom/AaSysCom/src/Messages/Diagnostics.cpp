@@ -19,9 +19,9 @@ void AaSysComMsgHeaderPrint(u32 severity, u32 feature, const char* text, const v
     constexpr const char* format =
         "%s Msg header: id 0x%04x, snd 0x%08x, rcv 0x%08x, size %d, flags 0x%04x/0x%04x%s";
     if (severity == Dbg)
-        LightLoggerLogDebug(feature, __func__, nullptr, format, text, aaMsg::id(message),
-                            aaMsg::sender(message), aaMsg::receiver(message), int(length),
-                            aaMsg::flags(message), aaMsg::auxiliary(message), trailer);
+        AaLightPrint{feature}.in(__func__).dbg(format, text, aaMsg::id(message), aaMsg::sender(message),
+                                               aaMsg::receiver(message), int(length), aaMsg::flags(message),
+                                               aaMsg::auxiliary(message), trailer);
     else
         AaSysLogPrintE(severity, feature, format, text, aaMsg::id(message), aaMsg::sender(message),
                        aaMsg::receiver(message), int(length), aaMsg::flags(message),

@@ -235,7 +235,7 @@ static bool isValid(const void* message, const char* function)
 {
     if (message) [[likely]]
         return true;
-    LightLoggerLogWarning(print.featureId, function, nullptr, "Invalid argument - message is null");
+    print.in(function).wrn("Invalid argument - message is null");
     return false;
 }
 
@@ -245,21 +245,19 @@ void AaSysComMsgSetDscp(void* message, u32 dscp)
     if (!isValid(message, __func__))
         return;
     if (dscp > largest) {
-        LightLoggerLogWarning(print.featureId, __func__, nullptr,
-                              "Improper dscp value %u (allowed value %d or less)", dscp, int(largest));
+        print.in(__func__).wrn("Improper dscp value %u (allowed value %d or less)", dscp, int(largest));
         return;
     }
     const u16 before = aaMsg::auxiliary(message);
     aaMsg::setAuxiliary(message, u16((before & ~aaMsg::dscpMask) | dscp << 6 | aaMsg::dscpPresentBit));
-    LightLoggerLogDebug(print.featureId, __func__, nullptr, "New DSCP value set up 0x%04x (was 0x%04x)",
-                        aaMsg::auxiliary(message), before);
+    print.in(__func__).dbg("New DSCP value set up 0x%04x (was 0x%04x)", aaMsg::auxiliary(message), before);
 }
 u32 AaSysComMsgGetDscp(const void* message, u8* dscp)
 {
     if (!isValid(message, __func__))
         return 1;
     if (!dscp) {
-        LightLoggerLogWarning(print.featureId, __func__, nullptr, "Invalid argument - dscp is null");
+        print.in(__func__).wrn("Invalid argument - dscp is null");
         return 1;
     }
     const u16 auxiliary = aaMsg::auxiliary(message);
@@ -274,8 +272,7 @@ void AaSysComMsgClearDscp(void* message)
         return;
     const u16 before = aaMsg::auxiliary(message);
     aaMsg::setAuxiliary(message, before & u16(~aaMsg::dscpMask));
-    LightLoggerLogDebug(print.featureId, __func__, nullptr, "DSCP value cleaned up 0x%04x (was 0x%04x)",
-                        aaMsg::auxiliary(message), before);
+    print.in(__func__).dbg("DSCP value cleaned up 0x%04x (was 0x%04x)", aaMsg::auxiliary(message), before);
 }
 
 void AaSysComMsgSetDeliveryOrderBit(void* message)
@@ -283,14 +280,14 @@ void AaSysComMsgSetDeliveryOrderBit(void* message)
     if (!isValid(message, __func__))
         return;
     aaMsg::setAuxiliary(message, aaMsg::auxiliary(message) | aaMsg::deliveryOrderBit);
-    LightLoggerLogDebug(print.featureId, __func__, nullptr, "Message delivery order bit turned on");
+    print.in(__func__).dbg("Message delivery order bit turned on");
 }
 void AaSysComMsgClearDeliveryOrderBit(void* message)
 {
     if (!isValid(message, __func__))
         return;
     aaMsg::setAuxiliary(message, aaMsg::auxiliary(message) & u16(~aaMsg::deliveryOrderBit));
-    LightLoggerLogDebug(print.featureId, __func__, nullptr, "Message delivery order bit cleaned");
+    print.in(__func__).dbg("Message delivery order bit cleaned");
 }
 u32 AaSysComMsgIsDeliveryOrderBitActive(const void* message)
 {

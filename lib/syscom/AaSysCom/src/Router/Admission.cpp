@@ -30,11 +30,10 @@ struct RefusedHeader {
 void recordRefusal(const void* bytes, size_t receivedBytes, TAaSysComCpid dropper)
 {
     const RefusedHeader header(bytes, receivedBytes);
-    LightLoggerLogWarning(
-        print.featureId, "aaSysComAdmit", nullptr,
-        "malformed message of %zu bytes refused, id 0x%04x, snd 0x%08x, rcv 0x%08x, size %u", receivedBytes,
-        aaMsg::id(header.bytes), aaMsg::sender(header.bytes), aaMsg::receiver(header.bytes),
-        aaMsg::length(header.bytes));
+    print.in("aaSysComAdmit")
+        .wrn("malformed message of %zu bytes refused, id 0x%04x, snd 0x%08x, rcv 0x%08x, size %u",
+             receivedBytes, aaMsg::id(header.bytes), aaMsg::sender(header.bytes),
+             aaMsg::receiver(header.bytes), aaMsg::length(header.bytes));
     header.record(dropper, AaSysComDrop::Malformed);
 }
 
@@ -125,8 +124,7 @@ bool aaSysComIsImpostor(const void* header, TAaSysComCpid dropper)
     const u16 claimed = aaSysComNid(aaMsg::sender(header));
     if (claimed != AASYSCOM_NODE_LOCAL && claimed != AASYSCOM_NODE_MASTER && claimed != aaSysComOwnNid())
         return false;
-    LightLoggerLogWarning(
-        print.featureId, __func__, nullptr,
+    print.in(__func__).wrn(
         "message from outside in this node's name refused, id 0x%04x, snd 0x%08x, rcv 0x%08x",
         aaMsg::id(header), aaMsg::sender(header), aaMsg::receiver(header));
     RefusedHeader(header, aaSysComHeaderSize).record(dropper, AaSysComDrop::Malformed);

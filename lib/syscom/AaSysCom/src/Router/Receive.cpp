@@ -122,7 +122,7 @@ void noteReceived(void* message, const char* text)
 {
     aaSysComTrace(AaSysComMsgEvent_Received, message);
     aaSysComCount(AaSysComStatistic_RxTotal);
-    if (LightLoggerIsFlagActive(print.featureId)) [[unlikely]]
+    if (print.isOn()) [[unlikely]]
         AaSysComMsgHeaderPrint(Dbg, print.featureId, text, message);
 }
 
@@ -248,12 +248,11 @@ void* AaSysComMsgReceiveSelectiveWithQueueInfo(u32 timeout, const u16* filter, u
 void* AaSysComMsgReceiveFromEu(u32 euId)
 {
     if (!AaSysComMsgQueueExists()) {
-        LightLoggerLogWarning(userPrint.featureId, __func__, nullptr,
-                              "Implicit creation of message queue performed; please avoid this by calling "
-                              "AaSysComMsgQueueCreate()");
+        userPrint.in(__func__).wrn(
+            "Implicit creation of message queue performed; please avoid this by calling "
+            "AaSysComMsgQueueCreate()");
         if (!AaSysComMsgQueueCreate())
-            LightLoggerLogError(
-                userPrint.featureId, __func__, nullptr,
+            userPrint.in(__func__).err(
                 "Implicit creation of message queue FAILED; further message transfer will fail!");
     }
     u32 size;

@@ -82,7 +82,7 @@ void deliver(void** message, const SAaSysComInfo* info, u32 receiver, u16 sender
             message, AaSysComDrop::NotRegistered, Wrn,
             "Message send failed (recipient has not been registered). Contact the owner of destination CPID "
             "or message id.");
-    if (LightLoggerIsFlagActive(print.featureId)) [[unlikely]]
+    if (print.isOn()) [[unlikely]]
         AaSysComMsgHeaderPrint(Dbg, print.featureId, "SendMsg: ", *message);
     AaSysComSetPmTimestamp(*message, 1);
     AaSysComIfFinalTargetSwapToHost(message);

@@ -41,8 +41,7 @@ std::vector<u32> tellEusToEnd()
             continue;
         }
         AaSysComMsgSendS(&message, aaSysComAddress(AASYSCOM_EU_SHUTDOWN_CPID, nid));
-        LightLoggerLogDebug(print.featureId, __func__, nullptr,
-                            "Shutdown message sent to cpid=0x%x (euid=0x%x)", cpid, euId);
+        print.in(__func__).dbg("Shutdown message sent to cpid=0x%x (euid=0x%x)", cpid, euId);
     }
     return eus;
 }
@@ -66,16 +65,14 @@ void join(const std::vector<u32>& eus)
         }
         const u32 budget = left();
         if (!budget) {
-            LightLoggerLogInfo(print.featureId, function, nullptr, "waits no longer");
+            print.in(function).inf("waits no longer");
             return;
         }
         if (const i32 result = AaProEuWaitForEu(euId, budget))
-            LightLoggerLogWarning(print.featureId, function, nullptr, "failed for euId=0x%x result=%d", euId,
-                                  result);
+            print.in(function).wrn("failed for euId=0x%x result=%d", euId, result);
     }
     if (const u32 rest = others.empty() ? 0 : left())
-        LightLoggerLogInfo(print.featureId, function, nullptr, "There are non-joinable threads, sleep=%u ms.",
-                           rest);
+        print.in(function).inf("There are non-joinable threads, sleep=%u ms.", rest);
     while (left() && std::any_of(others.begin(), others.end(), runs))
         std::this_thread::sleep_for(milliseconds(1));
 }

@@ -80,9 +80,8 @@ u32 AaSysComLinkRegister(u32 linkId, TAaSysComCpid linkCpid, u32 headerArea, u32
     if (known)
         print.err("link has already been registered with id 0x%04x", linkId);
     else if (*result)
-        LightLoggerLogDebug(print.featureId, __func__, nullptr,
-                            "Added new link id: 0x%04x CpId: 0x%x hArea: %d tArea: %d maxPduSize: %d", linkId,
-                            linkCpid, int(headerArea), int(trailerArea), int(maxPduSize));
+        print.in(__func__).dbg("Added new link id: 0x%04x CpId: 0x%x hArea: %d tArea: %d maxPduSize: %d",
+                               linkId, linkCpid, int(headerArea), int(trailerArea), int(maxPduSize));
     return *result;
 }
 
@@ -97,7 +96,7 @@ u32 AaSysComLinkDeregister(u32 linkId)
         print.err("link with id: 0x%04x is not registered, cannot remove", linkId);
         print.err("%s: link id: 0x%04x removal failed (return %d) ", __func__, linkId, int(*result));
     } else {
-        LightLoggerLogDebug(print.featureId, __func__, nullptr, "link id: 0x%04x removed", linkId);
+        print.in(__func__).dbg("link id: 0x%04x removed", linkId);
     }
     return *result;
 }
@@ -196,9 +195,8 @@ u32 AaSysComHopGetId(TAaSysComSicad destination, u32 linkId, u32* hopId)
     if (result == UnknownLink)
         hopPrint.wrn("Link id: 0x%04x is not registered. Can not find hop.", linkId);
     else if (result == Found)
-        LightLoggerLogDebug(hopPrint.featureId, __func__, nullptr,
-                            "Found hop id: 0x%04x for destination 0x%08x link id: 0x%04x", id, destination,
-                            linkId);
+        hopPrint.in(__func__).dbg("Found hop id: 0x%04x for destination 0x%08x link id: 0x%04x", id,
+                                  destination, linkId);
     return result;
 }
 
@@ -271,8 +269,7 @@ u32 AaSysComBindGetId(TAaSysComSicad destination, u32 linkId, u32* bindId)
     if (result == UnknownLink)
         hopPrint.wrn("Link id %d is not registered. Can not find bind.", int(linkId));
     else if (result == Found)
-        LightLoggerLogDebug(hopPrint.featureId, __func__, nullptr,
-                            "Found bind id: 0x%04x for destination 0x%08x linkId 0x%04x", id, destination,
-                            linkId);
+        hopPrint.in(__func__).dbg("Found bind id: 0x%04x for destination 0x%08x linkId 0x%04x", id,
+                                  destination, linkId);
     return result;
 }

@@ -39,7 +39,7 @@ u32 AaSysComEuInit(void* startBlock)
         PostAtEnd ready(start.ready);
         AaSysComMsgQueueCreate();
     }
-    LightLoggerLogDebug(queuePrint.featureId, __func__, nullptr, "calling EU main function.");
+    queuePrint.in(__func__).dbg("calling EU main function.");
     return start.entry(start.argument);
 }
 
@@ -63,10 +63,9 @@ u32 createAndStart(const char* function, const char* creator, TAaProEuEntryPoint
         return result;
     }
     copy.release(); // the new EU frees it
-    if (LightLoggerIsFlagActive(queuePrint.featureId))
-        LightLoggerLogDebug(queuePrint.featureId, function, nullptr,
-                            "Thread %X created via %s(), result = %d.", euId ? *euId : 0, creator,
-                            int(result));
+    if (queuePrint.isOn())
+        queuePrint.in(function).dbg("Thread %X created via %s(), result = %d.", euId ? *euId : 0, creator,
+                                    int(result));
     AaSemWait(start.ready);
     AaSemDestroy(start.ready);
     return 0;

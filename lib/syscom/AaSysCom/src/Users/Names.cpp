@@ -62,7 +62,7 @@ TAaSysComCpid AaSysComUserSetName(TAaSysComCpid cpid, const char* name)
     }
     if (!name || !*name) {
         sysComNameClear(cpid);
-        LightLoggerLogDebug(userPrint.featureId, __func__, nullptr, "Cp name cleared for 0x%04x", cpid);
+        userPrint.in(__func__).dbg("Cp name cleared for 0x%04x", cpid);
         return cpid;
     }
     {
@@ -72,7 +72,7 @@ TAaSysComCpid AaSysComUserSetName(TAaSysComCpid cpid, const char* name)
         own.text.assign(name, strnlen(name, 2047));
         store(slot, {AaProEeCurrent(), own.index});
     }
-    LightLoggerLogDebug(userPrint.featureId, __func__, nullptr, "Cp name (%s) set for 0x%04x", name, cpid);
+    userPrint.in(__func__).dbg("Cp name (%s) set for 0x%04x", name, cpid);
     return cpid;
 }
 

@@ -18,27 +18,23 @@ bool isSysComMessage(const void* message, u32 size)
 {
     constexpr const char* function = "AaSysComMsgQueueCleanup";
     if (size < 2) {
-        LightLoggerLogDebug(queuePrint.featureId, function, nullptr,
-                            "message left in the queue, size %u less than %u", size, 2u);
+        queuePrint.in(function).dbg("message left in the queue, size %u less than %u", size, 2u);
         return false;
     }
     // The id field lies behind the first two bytes, which a message of 2 or 3 bytes doesn't have.
     const u16 id = size >= 4 ? aaMsg::id(message) : 0;
     if (id == 0 || aaSysComIsForeign(id)) {
-        LightLoggerLogDebug(queuePrint.featureId, function, nullptr,
-                            "message left in the queue, well known RTOS id %u", id);
+        queuePrint.in(function).dbg("message left in the queue, well known RTOS id %u", id);
         return false;
     }
     if (size < aaSysComHeaderSize) {
-        LightLoggerLogDebug(queuePrint.featureId, function, nullptr,
-                            "message left in the queue, size %u less than sic header size %u", size,
-                            aaSysComHeaderSize);
+        queuePrint.in(function).dbg("message left in the queue, size %u less than sic header size %u", size,
+                                    aaSysComHeaderSize);
         return false;
     }
     if (size != aaMsg::length(message)) {
-        LightLoggerLogDebug(queuePrint.featureId, function, nullptr,
-                            "message left in the queue, RTOS size %u different from sic size %u", size,
-                            aaMsg::length(message));
+        queuePrint.in(function).dbg("message left in the queue, RTOS size %u different from sic size %u",
+                                    size, aaMsg::length(message));
         return false;
     }
     return true;
@@ -46,8 +42,7 @@ bool isSysComMessage(const void* message, u32 size)
 
 void AaSysComMsgQueueCleanup()
 {
-    LightLoggerLogDebug(queuePrint.featureId, __func__, nullptr, "destroying messages for eu %u",
-                        AaProEuCurrent());
+    queuePrint.in(__func__).dbg("destroying messages for eu %u", AaProEuCurrent());
     u32 normal = 0, large = 0, left = 0, size = 0;
     while (void* message = IPC_receiveWithTimeout(0, &size)) {
         if (!isSysComMessage(message, size)) {
@@ -56,15 +51,15 @@ void AaSysComMsgQueueCleanup()
         }
         const bool isLarge = aaMsg::isLarge(message);
         ++(isLarge ? large : normal);
-        if (LightLoggerIsFlagActive(queuePrint.featureId))
-            LightLoggerLogDebug(queuePrint.featureId, __func__, nullptr,
-                                "destroying %s message id=0x%04x rcv=0x%08X snd=0x%08X payloadSize=%u",
-                                isLarge ? "large" : "SIC", aaMsg::id(message), aaMsg::receiver(message),
-                                aaMsg::sender(message), AaSysComMsgGetPayloadSizeExt(message));
+        if (queuePrint.isOn())
+            queuePrint.in(__func__).dbg(
+                "destroying %s message id=0x%04x rcv=0x%08X snd=0x%08X payloadSize=%u",
+                isLarge ? "large" : "SIC", aaMsg::id(message), aaMsg::receiver(message),
+                aaMsg::sender(message), AaSysComMsgGetPayloadSizeExt(message));
         aaSysComDrop(&message, AaSysComDrop::QueueDeleted);
     }
-    LightLoggerLogDebug(queuePrint.featureId, __func__, nullptr,
-                        "destroyed %u SIC messages, %u large message, left %u messages", normal, large, left);
+    queuePrint.in(__func__).dbg("destroyed %u SIC messages, %u large message, left %u messages", normal,
+                                large, left);
 }
 
 void destroyQueue()
@@ -74,10 +69,10 @@ void destroyQueue()
     if (!t_isMsgQueueExisting)
         return;
     if (aaSysComLargeSupport()) {
-        LightLoggerLogDebug(queuePrint.featureId, __func__, nullptr, "destroying messages");
+        queuePrint.in(__func__).dbg("destroying messages");
         AaSysComMsgQueueCleanup();
     }
-    LightLoggerLogDebug(queuePrint.featureId, __func__, nullptr, "destroying message queue");
+    queuePrint.in(__func__).dbg("destroying message queue");
     IPC_msgQueueDestroy();
     t_isMsgQueueExisting = false;
 }
@@ -85,7 +80,7 @@ void destroyQueue()
 void AaSysComThreadExitHandler(void*)
 {
     IPC_EUCleanupNotify();
-    LightLoggerLogDebug(queuePrint.featureId, __func__, nullptr, "destroy message queue, if existing");
+    queuePrint.in(__func__).dbg("destroy message queue, if existing");
     destroyQueue();
 }
 
@@ -98,17 +93,16 @@ u32 AaSysComMsgQueueExists()
 
 u32 AaSysComMsgQueueCreate()
 {
-    LightLoggerLogDebug(queuePrint.featureId, __func__, nullptr, "t_isMsgQueueExisting = %s",
-                        t_isMsgQueueExisting ? "true" : "false");
+    queuePrint.in(__func__).dbg("t_isMsgQueueExisting = %s", t_isMsgQueueExisting ? "true" : "false");
     if (t_isMsgQueueExisting)
         return 1;
-    LightLoggerLogDebug(queuePrint.featureId, __func__, nullptr, "creating message queue");
+    queuePrint.in(__func__).dbg("creating message queue");
     if (!IPC_msgQueueCreate(msgCleanupCallbacksTable, std::size(msgCleanupCallbacksTable))) {
         queuePrint.err("AaSysComMsgQueueCreate(): failed to create message queue");
         return 0;
     }
     t_isMsgQueueExisting = true;
-    LightLoggerLogDebug(queuePrint.featureId, __func__, nullptr, "installing exit handler");
+    queuePrint.in(__func__).dbg("installing exit handler");
     if (AaProEuInstallExitHandler(AaSysComThreadExitHandler, nullptr))
         queuePrint.err("AaSysComMsgQueueCreate(): failed to install exit handler");
     return 1;

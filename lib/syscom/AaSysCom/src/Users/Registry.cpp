@@ -54,8 +54,7 @@ TAaSysComCpid registerStatic(SAaSysComInfo* info, u32* cpids, TAaSysComCpid cpid
         return AASYSCOM_CP_INVALID;
     }
     if (cpid >= info->dynamicCpidFirst && cpid <= info->dynamicCpidLast)
-        LightLoggerLogDebug(userPrint.featureId, function, nullptr,
-                            "static CpId 0x%x for euId 0x%x is in dynamic CpId range", cpid, euId);
+        userPrint.in(function).dbg("static CpId 0x%x for euId 0x%x is in dynamic CpId range", cpid, euId);
     markOwner(cpid, euId, startTimeOf(euId));
     const u32 previous = __atomic_exchange_n(&cpids[cpid], euId, __ATOMIC_ACQ_REL);
     if (previous == aaSysComCpidFree) {
@@ -115,26 +114,23 @@ TAaSysComCpid userRegister(TAaSysComCpid cpid, u32 euId)
     }
     const u32 self = AaProEuCurrent();
     if (euId == self && !AaSysComMsgQueueExists()) {
-        LightLoggerLogWarning(userPrint.featureId, function, nullptr,
-                              "Implicit creation of message queue performed; please avoid this by calling "
-                              "AaSysComMsgQueueCreate()");
+        userPrint.in(function).wrn(
+            "Implicit creation of message queue performed; please avoid this by calling "
+            "AaSysComMsgQueueCreate()");
         if (!AaSysComMsgQueueCreate()) {
-            LightLoggerLogError(userPrint.featureId, function, nullptr,
-                                "Implicit creation of message queue FAILED; User can't be registered");
+            userPrint.in(function).err("Implicit creation of message queue FAILED; User can't be registered");
             return AASYSCOM_CP_INVALID;
         }
     }
-    if (euId != self && LightLoggerIsFlagActive(userPrint.featureId)) {
+    if (euId != self && userPrint.isOn()) {
         const EuNames caller(self), target(euId);
-        LightLoggerLogDebug(userPrint.featureId, function, nullptr,
-                            "EU 0x%x %s is registering CPID for another EU 0x%x %s", self, caller.thread,
-                            euId, target.thread);
+        userPrint.in(function).dbg("EU 0x%x %s is registering CPID for another EU 0x%x %s", self,
+                                   caller.thread, euId, target.thread);
     }
     const TAaSysComCpid registered =
         cpid ? registerStatic(info, cpids, cpid, euId) : registerDynamic(info, cpids, euId);
     if (registered)
-        LightLoggerLogDebug(userPrint.featureId, function, nullptr, "Registered user Cpid 0x%x, euId 0x%x",
-                            registered, euId);
+        userPrint.in(function).dbg("Registered user Cpid 0x%x, euId 0x%x", registered, euId);
     return registered;
 }
 
@@ -198,18 +194,16 @@ TAaSysComCpid AaSysComUserDeregister(TAaSysComCpid cpid)
     }
     const u32 owner = aaSysComCpidOwner(cpid);
     const u32 self = AaProEuCurrent();
-    if (owner != self && LightLoggerIsFlagActive(userPrint.featureId)) {
+    if (owner != self && userPrint.isOn()) {
         const EuNames caller(self), target(owner);
-        LightLoggerLogDebug(userPrint.featureId, __func__, nullptr,
-                            "EU 0x%x %s is deregistering CPID 0x%x for another EU 0x%x %s", self,
-                            caller.thread, cpid, owner, target.thread);
+        userPrint.in(__func__).dbg("EU 0x%x %s is deregistering CPID 0x%x for another EU 0x%x %s", self,
+                                   caller.thread, cpid, owner, target.thread);
     }
     if (!cpid) {
         userPrint.inf("%s: Given Cpid(0x%x) could not be deregistered", __func__, cpid);
         return AASYSCOM_CP_INVALID;
     }
-    LightLoggerLogDebug(userPrint.featureId, __func__, nullptr, "Deregistered user Cpid 0x%x, euId 0x%x",
-                        cpid, owner);
+    userPrint.in(__func__).dbg("Deregistered user Cpid 0x%x, euId 0x%x", cpid, owner);
     if (cpid < info->dynamicCpidFirst || cpid > info->dynamicCpidLast) {
         release(info, cpids, cpid);
         return cpid;
@@ -274,10 +268,10 @@ u32 AaSysComUserListQuery(u32* users, u32 capacity)
 
 void AaSysComCleanupCpids()
 {
-    LightLoggerLogDebug(userPrint.featureId, __func__, nullptr, "Starting Cpid garbage collector");
+    userPrint.in(__func__).dbg("Starting Cpid garbage collector");
     const u32 self = AaProEeCurrent();
     deregisterWhere([=](u32 euId) { return AaProEuIsEuIdValid(euId) && AaRtos::processOfEu(euId) == self; });
-    LightLoggerLogDebug(userPrint.featureId, __func__, nullptr, "Cpid garbage collector - done");
+    userPrint.in(__func__).dbg("Cpid garbage collector - done");
 }
 
 void AaSysComEuCpidsCleanup()

@@ -1,6 +1,5 @@
 // The calls that any EU of the node makes: a request to the internal control EU, and its answer.
 #include "AaSysComInternal.h"
-#include "AaSysComLightLogger.h"
 #include "AaSysComLinkInternal.h"
 #include "AaSysComAsk.h"
 #include "Print.h"

@@ -34,8 +34,7 @@ void AaSysComLinkSysComSocketRemoved(u16 nid)
     if (!sysComSocketLink->linkRemoved(nid))
         return;
     sysComSocketLink.reset();
-    LightLoggerLogDebug(print.featureId, "AaSysComLinkSysComSocketDestroy", nullptr,
-                        "SysComSocketLink destroyed");
+    print.in("AaSysComLinkSysComSocketDestroy").dbg("SysComSocketLink destroyed");
 }
 
 void addUdsHop(u32 linkId, TAaSysComSicad destination)
@@ -46,8 +45,7 @@ void addUdsHop(u32 linkId, TAaSysComSicad destination)
         return;
     const u16 nid = AaSysComSicadGetNid(destination);
     if ((nid & 0xFF) == 0xFF || nid >> 8 == 0xFF) {
-        LightLoggerLogWarning(print.featureId, function, nullptr,
-                              "UDS routing not enable, SICAD %#x is not valid", destination);
+        print.in(function).wrn("UDS routing not enable, SICAD %#x is not valid", destination);
         return;
     }
     if (const auto route = routes.find(nid); route != routes.end()) {
@@ -62,11 +60,9 @@ void addUdsHop(u32 linkId, TAaSysComSicad destination)
     const u32 routeId = AaSysComLinkAddUdsRouteImp(&request, &status);
     if (status == EAaSysComUdsLinkStatus_Ok) {
         routes[nid] = {routeId, 1};
-        LightLoggerLogDebug(print.featureId, function, nullptr,
-                            "UDS route configured correctly, routeId=%u, status=%u", routeId, status);
+        print.in(function).dbg("UDS route configured correctly, routeId=%u, status=%u", routeId, status);
     } else {
-        LightLoggerLogWarning(print.featureId, function, nullptr,
-                              "Cannot configure UDS route, routeId=%u, status=%u", routeId, status);
+        print.in(function).wrn("Cannot configure UDS route, routeId=%u, status=%u", routeId, status);
     }
 }
 

@@ -44,8 +44,7 @@ void AaSysComLinkSetSocketRxBufferSize()
     u32 size = 0;
     if (AaConfigTagGetU32(tag, &size) || !size)
         return;
-    LightLoggerLogDebug(print.featureId, __func__, nullptr, "Successfuly get config tag \"%s\" value = %d",
-                        tag, int(size));
+    print.in(__func__).dbg("Successfuly get config tag \"%s\" value = %d", tag, int(size));
     ConnectionlessLink::setRxBufferSize(size);
 }
 

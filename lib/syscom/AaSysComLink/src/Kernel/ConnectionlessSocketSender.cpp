@@ -26,8 +26,8 @@ void dropUnsent(void** message, i32 error)
 void ConnectionlessSocketSender::sendOnSocket(const void* message, i32 flags) const
 {
     const auto debug = [&](const char* format) {
-        LightLoggerLogDebug(print.featureId, "sendOnSocket", nullptr, format, aaMsg::id(message),
-                            aaMsg::sender(message), aaMsg::receiver(message));
+        print.in("sendOnSocket")
+            .dbg(format, aaMsg::id(message), aaMsg::sender(message), aaMsg::receiver(message));
     };
     debug("Sending message to SysCom socket, msgId=%#x, sender=%#x, receiver=%#x");
     socket_->send(message, AaSysComMsgGetBulkMsgLength(message), flags);

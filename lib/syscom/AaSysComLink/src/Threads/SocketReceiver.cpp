@@ -2,7 +2,6 @@
 #include "AaClock.h"
 #include "AaConfigTag.h"
 #include "AaSysComInternal.h"
-#include "AaSysComLightLogger.h"
 #include "AaSysComImpostor.h"
 #include "AaSysComPoolRoom.h"
 #include "AaSysTime.h"
@@ -53,8 +52,8 @@ std::optional<u64> SocketReceiver::receive()
                        strerrordesc_np(e.error));
             throw;
         }
-        LightLoggerLogDebug(print_.featureId, "receiveMessage", nullptr, "%s, errno=%u (%s)", e.what(),
-                            u32(e.error), strerrordesc_np(e.error));
+        print_.in("receiveMessage")
+            .dbg("%s, errno=%u (%s)", e.what(), u32(e.error), strerrordesc_np(e.error));
         return {};
     }
 }

@@ -1,5 +1,5 @@
 #pragma once
-#include "AaFeaturePrint.h"
+#include "AaLightPrint.h"
 #include "AaMessage.h"
 #include <optional>
 #include "Sockets/SocketInterface.h"
@@ -41,7 +41,7 @@ private:
     static std::atomic<u32> msgSizeThreshold; // bytes; what is larger is not copied
 
     const std::shared_ptr<SocketInterface> socket_;
-    const AaFeaturePrint print_;
+    const AaLightPrint print_;
     AaMessage cachedMessage_;
     u64 shortSince_ = 0; // when the pool was first found short; 0: it had room last time
 };

@@ -63,7 +63,7 @@ void UDSPeer::runThread()
             udsPrint.inf("ConnectionOrientedLink::%s: sockHandel moved from %d to %d",
                          "connectionEstablished", former->getHandle(), socket->getHandle());
         else
-            UDS_LOG(Debug, "Socket for %#x created", address_);
+            udsPrint.in(__func__).dbg("Socket for %#x created", address_);
         receiveUntilBroken(socket);
         socket->shutdown();
         if (!connector_.pause()) // a peer that hangs up at once must not keep a real-time EU busy
@@ -128,7 +128,7 @@ void ConnectionOrientedLink::createSocket(const SAaSysComUdsLinkRouteRegReq& rou
     if (find(route.peerSicAddr))
         return udsPrint.wrn("ConnectionOrientedLink::%s: Socket for receiver %#x already exists", __func__,
                             route.peerSicAddr);
-    UDS_LOG(Debug, "Creating socket for %#x", route.peerSicAddr);
+    udsPrint.in(__func__).dbg("Creating socket for %#x", route.peerSicAddr);
     auto peer =
         std::make_shared<UDSPeer>(route.peerSicAddr, route.routeType == EAaSysComUdsLinkRouteType_Server);
     const std::lock_guard held(socketsLock_);
@@ -137,15 +137,15 @@ void ConnectionOrientedLink::createSocket(const SAaSysComUdsLinkRouteRegReq& rou
 
 void ConnectionOrientedLink::deleteSocket(TAaSysComSicad peerSicAddr)
 {
-    UDS_LOG(Debug, "Deleting socket for %#x", peerSicAddr);
+    udsPrint.in(__func__).dbg("Deleting socket for %#x", peerSicAddr);
     std::unique_lock held(socketsLock_);
     const auto removed = peers_.extract(peerSicAddr);
     held.unlock();
     if (removed) {
         removed.mapped()->stop();
-        UDS_LOG(Debug, "Socket for %#x deleted", peerSicAddr);
+        udsPrint.in(__func__).dbg("Socket for %#x deleted", peerSicAddr);
     }
-    UDS_LOG(Debug, "Finished (%#x)", peerSicAddr);
+    udsPrint.in(__func__).dbg("Finished (%#x)", peerSicAddr);
 }
 
 void ConnectionOrientedLink::runSender()
@@ -159,12 +159,12 @@ bool ConnectionOrientedLink::sendOnSocket(AaMessage& message)
     const TAaSysComSicad address = Routing::UDSRouter::matchPeer(message.receiver());
     if (!address) {
         if (aaSysComIsLossTold(message.get()))
-            UDS_LOG(Warning, "No UDS route for msgId=%#x, sender=%#x, receiver=%#x", message.id(),
-                    message.sender(), message.receiver());
+            udsPrint.in(__func__).wrn("No UDS route for msgId=%#x, sender=%#x, receiver=%#x", message.id(),
+                                      message.sender(), message.receiver());
         return true;
     }
-    UDS_LOG(Debug, "Sending message to UDS, msgId=%#x, sender=%#x, receiver=%#x, peerSicad=%#x", message.id(),
-            message.sender(), message.receiver(), address);
+    udsPrint.in(__func__).dbg("Sending message to UDS, msgId=%#x, sender=%#x, receiver=%#x, peerSicad=%#x",
+                              message.id(), message.sender(), message.receiver(), address);
     const auto peer = find(address);
     if (peer && peer->wouldReturn(message)) {
         dropLooping(message, "Message would go back to the UDS peer it came from. Message dropped");

@@ -17,10 +17,10 @@ std::atomic<Switch> udsRouting{Switch::Unknown};
 void udsRoutingTagListener(const char* name, const void* value, u32 length)
 {
     if (!name || length != sizeof(u32) || std::strcmp(name, AASYSCOM_CONFIG_TAG_SOCKETLINK_UDS_ROUTING) != 0)
-        return UDS_LOG(Warning, "Unexpected tag or value %s length=%u", name ? name : "", length);
+        return udsPrint.in(__func__).wrn("Unexpected tag or value %s length=%u", name ? name : "", length);
     const bool isOn = aaLoad<u32>(value) != 0;
     udsRouting = isOn ? Switch::On : Switch::Off;
-    UDS_LOG(Info, "UDS routing is %s", isOn ? "enabled" : "disabled");
+    udsPrint.in(__func__).inf("UDS routing is %s", isOn ? "enabled" : "disabled");
 }
 
 bool isUDSRoutingEnabled()
@@ -30,13 +30,13 @@ bool isUDSRoutingEnabled()
     // Not kept: in an application no observer would tell of a change.
     u32 value = 0;
     if (const EAaConfigRet status = AaConfigTagGetU32(AASYSCOM_CONFIG_TAG_SOCKETLINK_UDS_ROUTING, &value))
-        UDS_LOG(Warning, "Failed to get config tag, status=%i", int(status));
+        udsPrint.in(__func__).wrn("Failed to get config tag, status=%i", int(status));
     return value != 0;
 }
 
 void warn(const char* function, const char* text)
 {
-    LightLoggerLogWarning(udsPrint.featureId, function, nullptr, "%s", text);
+    udsPrint.in(function).wrn("%s", text);
 }
 
 bool mayAsk(const char* function)
@@ -80,9 +80,9 @@ void aaSysComUdsWatchRoutingTag()
 {
     if (const EAaConfigRet status =
             AaConfigTagRegister(AASYSCOM_CONFIG_TAG_SOCKETLINK_UDS_ROUTING, udsRoutingTagListener))
-        UDS_LOG(Warning, "Cannot register tag listener, status=%u", u32(status));
+        udsPrint.in(__func__).wrn("Cannot register tag listener, status=%u", u32(status));
     else
-        UDS_LOG(Debug, "Tag listener registered");
+        udsPrint.in(__func__).dbg("Tag listener registered");
 }
 
 u32 AaSysComUdsLinkAddRoute(const SAaSysComUdsLinkRouteRegReq* route, EAaSysComUdsLinkStatus* status)
@@ -93,7 +93,7 @@ u32 AaSysComUdsLinkAddRoute(const SAaSysComUdsLinkRouteRegReq* route, EAaSysComU
     if (!mayAsk(__func__))
         return 0;
     if (!Utils::checkUdsRouteRegParam(route)) {
-        UDS_LOG(Warning, "Input parameters are not correct.");
+        udsPrint.in(__func__).wrn("Input parameters are not correct.");
         outcome = EAaSysComUdsLinkStatus_InvalidParam;
         return 0;
     }
@@ -103,12 +103,14 @@ u32 AaSysComUdsLinkAddRoute(const SAaSysComUdsLinkRouteRegReq* route, EAaSysComU
         return 0;
     outcome = EAaSysComUdsLinkStatus(response->status);
     if (outcome != EAaSysComUdsLinkStatus_Ok || !response->routeId) {
-        UDS_LOG(Warning, "UDS route towards 0x%08x(%u) via 0x%08x not added, id=%u, status=%u",
-                route->remoteSicAddr, route->remoteSicValidBits, route->peerSicAddr, 0u, response->status);
+        udsPrint.in(__func__).wrn("UDS route towards 0x%08x(%u) via 0x%08x not added, id=%u, status=%u",
+                                  route->remoteSicAddr, route->remoteSicValidBits, route->peerSicAddr, 0u,
+                                  response->status);
         return 0;
     }
-    UDS_LOG(Info, "UDS route towards 0x%08x(%u) via 0x%08x added, id=%u, status=%u", route->remoteSicAddr,
-            route->remoteSicValidBits, route->peerSicAddr, response->routeId, response->status);
+    udsPrint.in(__func__).inf("UDS route towards 0x%08x(%u) via 0x%08x added, id=%u, status=%u",
+                              route->remoteSicAddr, route->remoteSicValidBits, route->peerSicAddr,
+                              response->routeId, response->status);
     return response->routeId;
 }
 
@@ -117,7 +119,7 @@ EAaSysComUdsLinkStatus AaSysComUdsLinkRemoveRoute(u32 routeId)
     if (!mayAsk(__func__))
         return EAaSysComUdsLinkStatus_Failed;
     if (!Utils::checkUdsRouteDeregParam(routeId)) {
-        UDS_LOG(Warning, "Input parameter is not correct.");
+        udsPrint.in(__func__).wrn("Input parameter is not correct.");
         return EAaSysComUdsLinkStatus_Failed;
     }
     const auto response =
@@ -125,8 +127,9 @@ EAaSysComUdsLinkStatus AaSysComUdsLinkRemoveRoute(u32 routeId)
     if (!response)
         return EAaSysComUdsLinkStatus_Failed;
     if (response->status == EAaSysComUdsLinkStatus_Ok)
-        UDS_LOG(Info, "UDS route id=%u removed", response->routeId);
+        udsPrint.in(__func__).inf("UDS route id=%u removed", response->routeId);
     else
-        UDS_LOG(Warning, "UDS route id=%u not removed, status=%d", response->routeId, int(response->status));
+        udsPrint.in(__func__).wrn("UDS route id=%u not removed, status=%d", response->routeId,
+                                  int(response->status));
     return EAaSysComUdsLinkStatus(response->status);
 }

@@ -20,12 +20,12 @@ AaMessage getRoutesList()
         AaMessage::create(AASYSCOM_UDSLINK_ROUTESLIST_COPY_REQ_MSG, 0,
                           aaSysComAddress(AASYSCOM_INTERNAL_CONTROL_CPID, AASYSCOM_NODE_LOCAL));
     if (!request) {
-        UDS_LOG(Warning, "Failed to create AASYSCOM_UDSLINK_ROUTESLIST_COPY_REQ_MSG message.");
+        udsPrint.in(__func__).wrn("Failed to create AASYSCOM_UDSLINK_ROUTESLIST_COPY_REQ_MSG message.");
         return {};
     }
     AaMessage list = aaAsk(std::move(request), patienceUs);
     if (!list)
-        UDS_LOG(Warning, "Failed to get AASYSCOM_UDSLINK_ROUTESLIST_COPY_RESP_MSG message.");
+        udsPrint.in(__func__).wrn("Failed to get AASYSCOM_UDSLINK_ROUTESLIST_COPY_RESP_MSG message.");
     return list;
 }
 

@@ -56,26 +56,26 @@ u32 addRoute(const SAaSysComUdsLinkRouteRegReq* request, EAaSysComUdsLinkStatus&
 {
     aaSysComUdsLinkOpen();
     if (!Utils::checkUdsRouteRegParam(request)) {
-        UDS_LOG(Warning, "Input parameters are not correct.");
+        udsPrint.in(__func__).wrn("Input parameters are not correct.");
         status = EAaSysComUdsLinkStatus_InvalidParam;
         return 0;
     }
     const SAaSysComUdsLinkRouteRegReq& added = *request;
     Table table = *getRouteTable();
     if (const auto [other, isNew] = table.insert(UDSRouteEntry{{added, lastRouteId + 1}}); !isNew) {
-        UDS_LOG(Warning,
-                "new params %08X->%08X(%02u) via %08X are in conflict with %08X->%08X(%02u) via %08X",
-                added.localSicAddr, added.remoteSicAddr, added.remoteSicValidBits, added.peerSicAddr,
-                other->route.localSicAddr, other->route.remoteSicAddr, other->route.remoteSicValidBits,
-                other->route.peerSicAddr);
+        udsPrint.in(__func__).wrn(
+            "new params %08X->%08X(%02u) via %08X are in conflict with %08X->%08X(%02u) via %08X",
+            added.localSicAddr, added.remoteSicAddr, added.remoteSicValidBits, added.peerSicAddr,
+            other->route.localSicAddr, other->route.remoteSicAddr, other->route.remoteSicValidBits,
+            other->route.peerSicAddr);
         status = EAaSysComUdsLinkStatus_Conflict;
         return 0;
     }
     ++lastRouteId;
     publish(std::move(table));
     udsLink->createSocket(added);
-    UDS_LOG(Info, "Route ID=%u %08X->%08X(%02u) via %08X added", lastRouteId, added.localSicAddr,
-            added.remoteSicAddr, added.remoteSicValidBits, added.peerSicAddr);
+    udsPrint.in(__func__).inf("Route ID=%u %08X->%08X(%02u) via %08X added", lastRouteId, added.localSicAddr,
+                              added.remoteSicAddr, added.remoteSicValidBits, added.peerSicAddr);
     status = EAaSysComUdsLinkStatus_Ok;
     return lastRouteId;
 }
@@ -85,7 +85,7 @@ EAaSysComUdsLinkStatus removeRoute(u32 routeId)
     Table table = *getRouteTable();
     const auto found = std::ranges::find(table, routeId, &UDSRouteEntry::routeId);
     if (found == table.end()) {
-        UDS_LOG(Warning, "Route with id=%u not found.", routeId);
+        udsPrint.in(__func__).wrn("Route with id=%u not found.", routeId);
         return EAaSysComUdsLinkStatus_NotFound;
     }
     const SAaSysComUdsLinkRouteRegReq removed = found->route;
@@ -95,8 +95,8 @@ EAaSysComUdsLinkStatus removeRoute(u32 routeId)
     publish(std::move(table));
     if (!isSharingSocket)
         udsLink->deleteSocket(removed.peerSicAddr);
-    UDS_LOG(Info, "Route ID=%u %08X->%08X(%02u) via %08X removed.", routeId, removed.localSicAddr,
-            removed.remoteSicAddr, removed.remoteSicValidBits, removed.peerSicAddr);
+    udsPrint.in(__func__).inf("Route ID=%u %08X->%08X(%02u) via %08X removed.", routeId, removed.localSicAddr,
+                              removed.remoteSicAddr, removed.remoteSicValidBits, removed.peerSicAddr);
     return EAaSysComUdsLinkStatus_Ok;
 }
 
@@ -105,15 +105,16 @@ EAaSysComUdsLinkStatus removeRoute(u32 routeId)
 bool Utils::checkUdsRouteRegParam(const SAaSysComUdsLinkRouteRegReq* request)
 {
     if (!request)
-        UDS_LOG(Warning, "NULL parameter provided");
+        udsPrint.in(__func__).wrn("NULL parameter provided");
     else if (!isNidCorrect(aaSysComNid(request->remoteSicAddr)))
-        UDS_LOG(Warning, "Destination NodeId 0x%04x is invalid!", aaSysComNid(request->remoteSicAddr));
+        udsPrint.in(__func__).wrn("Destination NodeId 0x%04x is invalid!",
+                                  aaSysComNid(request->remoteSicAddr));
     else if (!isNidCorrect(aaSysComNid(request->peerSicAddr)))
-        UDS_LOG(Warning, "Peer NodeId 0x%04x is invalid!", aaSysComNid(request->peerSicAddr));
+        udsPrint.in(__func__).wrn("Peer NodeId 0x%04x is invalid!", aaSysComNid(request->peerSicAddr));
     else if (request->routeType > EAaSysComUdsLinkRouteType_Client)
-        UDS_LOG(Warning, "Route type %u is invalid!", request->routeType);
+        udsPrint.in(__func__).wrn("Route type %u is invalid!", request->routeType);
     else if (request->remoteSicValidBits > addressBits)
-        UDS_LOG(Warning, "SICAD mask length %u is invalid!", request->remoteSicValidBits);
+        udsPrint.in(__func__).wrn("SICAD mask length %u is invalid!", request->remoteSicValidBits);
     else
         return true;
     return false;
@@ -122,7 +123,7 @@ bool Utils::checkUdsRouteRegParam(const SAaSysComUdsLinkRouteRegReq* request)
 bool Utils::checkUdsRouteDeregParam(u32 routeId)
 {
     if (!routeId)
-        UDS_LOG(Warning, "Invalid route id provided");
+        udsPrint.in(__func__).wrn("Invalid route id provided");
     return routeId != 0;
 }
 
@@ -130,7 +131,7 @@ TAaSysComSicad UDSRouter::matchPeer(TAaSysComSicad receiver)
 {
     const auto table = getRouteTable();
     if (table->empty())
-        UDS_LOG(Warning, "udsRouter is null. No routes exist.");
+        udsPrint.in(__func__).wrn("udsRouter is null. No routes exist.");
     for (const UDSRouteEntry& entry : *table)
         if (entry.match(receiver))
             return entry.route.peerSicAddr;
