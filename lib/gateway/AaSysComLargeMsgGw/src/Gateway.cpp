@@ -146,8 +146,8 @@ Peer* CLargeMsgGW::lookupPeer(TAaSysComNid nid)
         return nullptr;
     }
     Peer& peer = found->second;
-    LARGE_DEBUG("nid=0x%04X peer=%p status %s/%s", nid, static_cast<void*>(&peer), nameOf(peer.out.state),
-                nameOf(peer.in.state));
+    print.in(__func__).dbg("nid=0x%04X peer=%p status %s/%s", nid, static_cast<void*>(&peer),
+                           nameOf(peer.out.state), nameOf(peer.in.state));
     return &peer;
 }
 
@@ -227,7 +227,7 @@ void CLargeMsgGW::handleControl(const AaMessage& request)
 void CLargeMsgGW::handleTimerMessage(const AaMessage& message)
 {
     const auto tick = message.as<Tick>();
-    LARGE_DEBUG("tclass=%d, nid=0x%04X, seqNo=%u", int(tick.direction), tick.nid, tick.seqNo);
+    print.in(__func__).dbg("tclass=%d, nid=0x%04X, seqNo=%u", int(tick.direction), tick.nid, tick.seqNo);
     Peer* peer = lookupPeer(TAaSysComNid(tick.nid));
     if (!peer)
         print.wrn("%s%s(): no peer for nid=0x%04X", prefix, __func__, tick.nid);

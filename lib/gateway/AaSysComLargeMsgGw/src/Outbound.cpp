@@ -67,9 +67,9 @@ bool CLargeMsgGW::initPeersSynchronization(Peer& peer)
     peer.out.seqNo = 0;
     peer.out.challenge = u32(std::rand());
     const Sync request = createSync(peer.out.challenge);
-    LARGE_DEBUG("target=0x%08X sender=0x%08X maxMsgSize=%u maxChunkSize=%u, challenge=0x%X", peer.address,
-                gatewayOf(u16(config_.ownNid)), config_.maxMsgSize, config_.largestChunk(),
-                peer.out.challenge);
+    print.in(__func__).dbg("target=0x%08X sender=0x%08X maxMsgSize=%u maxChunkSize=%u, challenge=0x%X",
+                           peer.address, gatewayOf(u16(config_.ownNid)), config_.maxMsgSize,
+                           config_.largestChunk(), peer.out.challenge);
     if (!peer.send(createMessage(AASYSCOM_LMSGW_REQ_MSG, peer.address, request))) {
         const bool waits = !peer.out.queue.empty();
         AaSysComRaiseNonFatal(
@@ -91,7 +91,7 @@ bool CLargeMsgGW::initPeersSynchronization(Peer& peer)
 // The message that was under way stays the first, and goes again from its start.
 void CLargeMsgGW::handleReSync(Peer& peer)
 {
-    LARGE_DEBUG("AASYSCOM_LMSGW_ACTION_RESYNC received from 0x%x", peer.address);
+    print.in(__func__).dbg("AASYSCOM_LMSGW_ACTION_RESYNC received from 0x%x", peer.address);
     // The answer to a synchronisation that has begun would fail the challenge of a new one.
     if (peer.out.state != Out::SyncSent && !initPeersSynchronization(peer))
         AaSysComRaiseNonFatal(aaCodeSysComInvalid, "Resynchronization failed, node id 0x%x",
@@ -202,8 +202,8 @@ void CLargeMsgGW::sendChunk(Peer& peer)
                               prefix, __func__, "()", peer.address);
         return peer.outboundPeerOffline(__func__, "(): failed to send chunk.", Drop::NotSynchronised);
     }
-    LARGE_DEBUG("%s%s%s: chunk msgId=0x%04X rcv=0x%08X snd=0x%08X", prefix, __func__, "()", message.id(),
-                message.receiver(), message.sender());
+    print.in(__func__).dbg("%s%s%s: chunk msgId=0x%04X rcv=0x%08X snd=0x%08X", prefix, __func__, "()",
+                           message.id(), message.receiver(), message.sender());
     peer.out.sent += size;
     peer.change(Out::ChunkSent, __func__);
 }

@@ -13,16 +13,14 @@ void changeStatus(const Peer& peer, const char* direction, State& state, State n
     // A transfer would tell its three steps: they are for those who ask.
     const bool isRoutine = state == next || (state >= State::SyncAcked && next >= State::SyncAcked);
     const State former = std::exchange(state, next);
-    if (isRoutine && !LightLoggerIsFlagActive(print.featureId))
+    if (isRoutine && !print.isOn())
         return;
     if (former == next)
-        LightLoggerLogDebug(print.featureId, function, nullptr,
-                            "Large message peer 0x%08X, %s status remains %s %s", peer.address, direction,
-                            nameOf(next), reason);
+        print.in(function).dbg("Large message peer 0x%08X, %s status remains %s %s", peer.address, direction,
+                               nameOf(next), reason);
     else
-        LightLoggerLogInfo(print.featureId, function, nullptr,
-                           "Large message peer 0x%08X, %s status change from %s to %s %s", peer.address,
-                           direction, nameOf(former), nameOf(next), reason);
+        print.in(function).inf("Large message peer 0x%08X, %s status change from %s to %s %s", peer.address,
+                               direction, nameOf(former), nameOf(next), reason);
 }
 
 } // namespace
@@ -42,7 +40,7 @@ const char* nameOf(In state)
 Peer::SLargeMsgPeerInfo(TAaSysComNid nid)
     : address(gatewayOf(nid)), out{.timer{Direction_Outbound, nid}}, in{.timer{Direction_Inbound, nid}}
 {
-    LARGE_DEBUG("new peer item nid=0x%04X peer=%p", nid, static_cast<void*>(this));
+    print.in(__func__).dbg("new peer item nid=0x%04X peer=%p", nid, static_cast<void*>(this));
 }
 
 void Peer::change(Out state, const char* function, const char* reason)
@@ -93,8 +91,8 @@ bool Peer::send(AaMessage message) const
 
 bool Peer::sendControl(TLargeMsgGwCtrlAction control)
 {
-    LARGE_DEBUG("target=0x%08X sender=0x%08X ctrlAction=%u", address, gatewayOf(AaSysComGetOwnNid()),
-                control);
+    print.in(__func__).dbg("target=0x%08X sender=0x%08X ctrlAction=%u", address,
+                           gatewayOf(AaSysComGetOwnNid()), control);
     return sendRequest(ControlRequest{{Action_Control}, control});
 }
 

@@ -55,7 +55,7 @@ void logMessageHeader(EAaSysLogSeverityLevel severity, const void* header, u32 s
 
 void logMessage(EAaSysLogSeverityLevel severity, const AaMessage& message, const char* format, ...)
 {
-    if (severity == Dbg && !LightLoggerIsFlagActive(print.featureId))
+    if (severity == Dbg && !print.isOn())
         return;
     char text[256];
     va_list arguments;

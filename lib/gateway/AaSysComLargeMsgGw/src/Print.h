@@ -1,15 +1,12 @@
 // The gateway's prints, and its records in the drop history.
 #pragma once
-#include "AaFeaturePrint.h"
-#include "AaSysComLightLogger.h"
+#include "AaLightPrint.h"
 #include "Protocol.h"
 
 namespace AaLargeMsgGw {
 
-constexpr AaFeaturePrint print{aaRadKey("AaSysComLMsgGW")};
+constexpr AaLightPrint print{aaRadKey("AaSysComLMsgGW")};
 constexpr const char* prefix = "CLargeMsgGW::";
-
-#define LARGE_DEBUG(...) LightLoggerLogDebug(print.featureId, __func__, nullptr, __VA_ARGS__)
 
 // The text, and what tells the message apart.
 void logMessage(EAaSysLogSeverityLevel severity, const AaMessage& message, const char* format, ...)

@@ -36,7 +36,7 @@ bool Timer::createTimer(u32 microseconds)
     }
     tick.release();
     id_ = id;
-    LARGE_DEBUG("created new %s timer, nid=0x%04X, seqNo=%u", name(), nid_, seqNo_);
+    print.in(__func__).dbg("created new %s timer, nid=0x%04X, seqNo=%u", name(), nid_, seqNo_);
     return true;
 }
 
@@ -46,18 +46,19 @@ void Timer::stop()
         return;
     const AaMessage tick(AaSysTimermDelete(*id_));
     id_.reset();
-    LARGE_DEBUG("deleted %s timer, nid=0x%04X, seqNo=%u", name(), nid_, seqNo_);
+    print.in(__func__).dbg("deleted %s timer, nid=0x%04X, seqNo=%u", name(), nid_, seqNo_);
 }
 
 bool Timer::hasExpired(const Tick& tick)
 {
     if (tick.seqNo != seqNo_) {
-        LARGE_DEBUG("dropping outdated %s timer message nid=0x%04X, seqNo=%u current seqNo=%u", name(), nid_,
-                    tick.seqNo, seqNo_);
+        print.in(__func__).dbg("dropping outdated %s timer message nid=0x%04X, seqNo=%u current seqNo=%u",
+                               name(), nid_, tick.seqNo, seqNo_);
         return false;
     }
     if (!id_) {
-        LARGE_DEBUG("dropping repeated %s timer message nid=0x%04X seqNo=%u", name(), nid_, tick.seqNo);
+        print.in(__func__).dbg("dropping repeated %s timer message nid=0x%04X seqNo=%u", name(), nid_,
+                               tick.seqNo);
         return false;
     }
     stop();

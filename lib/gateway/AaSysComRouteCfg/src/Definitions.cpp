@@ -70,7 +70,7 @@ void aaSysComRouteCfg_registerUdsRoute(const SAaSysComUdsLinkRouteRegReq& route)
     EAaSysComUdsLinkStatus status;
     AaSysComUdsLinkAddRoute(&route, &status);
     if (status != EAaSysComUdsLinkStatus_Ok)
-        ROUTE_LOG(Warning, "failed to add UDS route, status %d", int(status));
+        print.in(__func__).wrn("failed to add UDS route, status %d", int(status));
 }
 
 constexpr size_t longestSicad = 10, longestNid = 6; // characters
@@ -162,15 +162,15 @@ void aaSysComRouteCfg_createLMRerouting(Element element, u32 triggerId)
 void aaSysComRouteCfg_createUdsRoute(Element element, u32 triggerId)
 {
     if (const char* missing = element.lacks({"lsic", "rsic", "peersic", "server"}))
-        return ROUTE_LOG(Warning, "attribute '%s' is missing from <uds_route>", missing);
+        return print.in(__func__).wrn("attribute '%s' is missing from <uds_route>", missing);
     for (const std::string_view name : {"lsic", "rsic", "peersic"}) {
         const std::string text = *element.attribute(name);
         if (!isAcceptable(text, longestSicad) && !(name == "lsic" && text.empty()))
-            return ROUTE_LOG(Warning, "UDS route register failed, incorrect %s string value! (%s)",
-                             name.data(), shown(text));
+            return print.in(__func__).wrn("UDS route register failed, incorrect %s string value! (%s)",
+                                          name.data(), shown(text));
     }
     if (element.attribute("server")->empty())
-        return ROUTE_LOG(Warning, "UDS route register failed, empty server string value!");
+        return print.in(__func__).wrn("UDS route register failed, empty server string value!");
     const TAaSysComSicad remote = element.number("rsic");
     const SAaSysComUdsLinkRouteRegReq route{
         element.number("lsic"), remote, aaSysComRouteCfg_getValidBitsFromSicad(remote),
@@ -178,8 +178,9 @@ void aaSysComRouteCfg_createUdsRoute(Element element, u32 triggerId)
         element.number("server") ? EAaSysComUdsLinkRouteType_Server : EAaSysComUdsLinkRouteType_Client};
     if (triggerId)
         return holdBack(triggerId, Kind::UdsRoute, [route] { aaSysComRouteCfg_registerUdsRoute(route); });
-    ROUTE_LOG(Info, "Adding UDS route '%s' with lsic = 0x%X, rsic = 0x%X, peersic = 0x%X, server = %d",
-              element.text().c_str(), route.localSicAddr, remote, route.peerSicAddr, int(route.routeType));
+    print.in(__func__).inf("Adding UDS route '%s' with lsic = 0x%X, rsic = 0x%X, peersic = 0x%X, server = %d",
+                           element.text().c_str(), route.localSicAddr, remote, route.peerSicAddr,
+                           int(route.routeType));
     aaSysComRouteCfg_registerUdsRoute(route);
 }
 

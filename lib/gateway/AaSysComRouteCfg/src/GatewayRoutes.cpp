@@ -44,7 +44,7 @@ SAaSysComGwIpAddressExt aaSysComRouteCfg_parseIpPort(const std::string& text)
         endpoint.port = numberOf(text.substr(colon + 1));
         endpoint.ipVersion = isIPv6 ? EAaSysComGwIpVer_IPv6 : EAaSysComGwIpVer_IPv4;
     }
-    ROUTE_LOG(Debug, "%s : %u [%u]", endpoint.address, endpoint.port, u32(endpoint.ipVersion));
+    print.in(__func__).dbg("%s : %u [%u]", endpoint.address, endpoint.port, u32(endpoint.ipVersion));
     return endpoint;
 }
 

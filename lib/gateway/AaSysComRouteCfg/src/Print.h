@@ -1,11 +1,6 @@
 #pragma once
-#include "AaFeaturePrint.h"
-#include "AaSysComLightLogger.h"
+#include "AaLightPrint.h"
 
 namespace AaRouteCfg {
-constexpr AaFeaturePrint print{aaRadKey("AaSysCom")};
+constexpr AaLightPrint print{aaRadKey("AaSysCom")};
 }
-
-// A light-logger line: Debug, Info or Warning.
-#define ROUTE_LOG(level, ...)                                                                                \
-    LightLoggerLog##level(AaRouteCfg::print.featureId, __func__, nullptr, __VA_ARGS__)

@@ -49,7 +49,7 @@ bool registerFired(bool waits)
     const bool isAnyLeft = !state.waiting.empty();
     held.unlock();
     for (const Trigger& trigger : fired) {
-        ROUTE_LOG(Debug, "triggerId %d", int(trigger.id));
+        print.in(__func__).dbg("triggerId %d", int(trigger.id));
         for (const auto& [kind, registrations] : trigger.definitions)
             for (const auto& registration : registrations)
                 registration();

@@ -19,8 +19,6 @@ namespace {
 constexpr AaFeaturePrint print{aaRadKey("AaSysCom")};
 constexpr u32 lineSize = 300;
 
-#define COMPLAIN(format, ...) print.err("[%s](%d) " format, __func__, __LINE__ __VA_OPT__(, ) __VA_ARGS__)
-
 std::string pathOf(const char* logicalName)
 {
     return std::string("/ram/") + logicalName;
@@ -43,9 +41,9 @@ bool writeInfo(const char* name, const std::string& text, const char* notWritten
 {
     const Written written = writeFile(name, text);
     if (written == Written::NotOpened)
-        COMPLAIN("Could not open the file %s!", name);
+        print.err("[%s](%d) Could not open the file %s!", __func__, __LINE__, name);
     else if (written == Written::NotClosed)
-        COMPLAIN("Closing the file failed!");
+        print.err("[%s](%d) Closing the file failed!", __func__, __LINE__);
     else if (written == Written::NotWritten)
         print.err(notWritten, __func__, __LINE__, name);
     return written == Written::Whole;
@@ -125,11 +123,11 @@ std::optional<std::string> gatewayRoutes()
     const AaSysComOwnAddress own;
     void* copy = nullptr;
     if (!own) {
-        COMPLAIN("User registration failed.");
+        print.err("[%s](%d) User registration failed.", __func__, __LINE__);
         return {};
     }
     if (GetRouteListCopy(own.sicad(), &copy) != 0) {
-        COMPLAIN("Could not get the route list.");
+        print.err("[%s](%d) Could not get the route list.", __func__, __LINE__);
         return {};
     }
     const auto* list = static_cast<const AaSysComGwRouteInfoReplyExt*>(copy);
@@ -164,12 +162,13 @@ int AaSysCom_RouteInfoWriteToFile(const char* name)
     int errors = 0;
     *text += "HopId   Destination   Metric   LinkId\r\n-----   -----------   ------   ------\r\n";
     if (AaSysComApplyToAllHops(addLine<u32, SAaSysComHop, printHop>, &*text))
-        COMPLAIN("Writing hop info to file failed (errors = %d).", ++errors);
+        print.err("[%s](%d) Writing hop info to file failed (errors = %d).", __func__, __LINE__, ++errors);
     *text += "BindId  Destination  LinkId\r\n------  -----------  ------\r\n";
     if (AaSysComApplyToAllBinds(addLine<u32, SAaSysComBindRecord, printBind>, &*text))
-        COMPLAIN("Writing bind info to file failed (errors = %d).", ++errors);
+        print.err("[%s](%d) Writing bind info to file failed (errors = %d).", __func__, __LINE__, ++errors);
     if (!writeLmReroutingInfo(*text))
-        COMPLAIN("Writing Large Message rerouting info to file failed (errors = %d).", ++errors);
+        print.err("[%s](%d) Writing Large Message rerouting info to file failed (errors = %d).", __func__,
+                  __LINE__, ++errors);
     return errors + !writeInfo(name, *text, "[%s](%d) Could not write the route list to %s.");
 }
 
@@ -209,7 +208,8 @@ int AaSysCom_StoreRouteInfoCb(const char* name, const void*)
 {
     const int errors = AaSysCom_RouteInfoWriteToFile(name);
     if (errors)
-        COMPLAIN("Writing route and/or hop info to file failed (errors = %d).", errors);
+        print.err("[%s](%d) Writing route and/or hop info to file failed (errors = %d).", __func__, __LINE__,
+                  errors);
     return errors ? AATRBL_CB_FAILED : AATRBL_CB_OK;
 }
 
@@ -217,7 +217,7 @@ int AaSysCom_StoreDropInfoCb(const char* name, const void*)
 {
     if (AaSysCom_DropInfoWriteToFile(name))
         return AATRBL_CB_OK;
-    COMPLAIN("Writing drop info to file failed (errors = %d).", 1);
+    print.err("[%s](%d) Writing drop info to file failed (errors = %d).", __func__, __LINE__, 1);
     return AATRBL_CB_FAILED;
 }
 

@@ -32,7 +32,7 @@ void printSocketInfo(bool toLog)
     const AaShellLines lines(print, toLog);
     const LineWriter write = [&](const std::string& line) { lines("%s", line.c_str()); };
     if (const auto routes = getRouteListCopy(); !routes)
-        KGW_WARNING("failed to get route list!");
+        print.in(__func__).wrn("failed to get route list!");
     else if (toLog)
         logRoutes(*routes);
     else

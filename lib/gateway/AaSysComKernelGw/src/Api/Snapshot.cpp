@@ -19,24 +19,24 @@ bool writeKernelRouteInfoFile(const char* fileName)
     if (const auto routes = getRouteListCopy()) {
         writeRouteTable(*routes, write);
     } else {
-        KGW_WARNING("Failed to get route list!");
-        KGW_ERROR("Writing route list to file failed!");
+        print.in(__func__).wrn("Failed to get route list!");
+        print.in(__func__).err("Writing route list to file failed!");
     }
     for (const char* table : kernelTables) {
         if (writeKernelTable(table, write))
             write("");
         else
-            KGW_ERROR("Writing command %s output to file failed!", commandOf(table).c_str());
+            print.in(__func__).err("Writing command %s output to file failed!", commandOf(table).c_str());
     }
     TAaXzFile* file = AaFileXzOpenExt(fileName, "w", bufferSize, preset);
     if (!file) {
-        KGW_ERROR("Could not open the file %s!", fileName);
+        print.in(__func__).err("Could not open the file %s!", fileName);
         return false;
     }
     AaFileXzWrite(text.data(), u32(text.size()), file); // the close tells of its failure
     if (AaFileXzClose(file) == 0)
         return true;
-    KGW_ERROR("Closing the file failed!");
+    print.in(__func__).err("Closing the file failed!");
     return false;
 }
 
@@ -48,9 +48,9 @@ int AaSysComKernelGwDummyPrepareRouteFileCb(const char*, const void*)
 int AaSysComKernelGwStoreRouteInfoFileCb(const char* name, const void*)
 {
     if (!name)
-        KGW_WARNING("filename is nullptr!");
+        print.in(__func__).wrn("filename is nullptr!");
     else if (!writeKernelRouteInfoFile(name))
-        KGW_WARNING("Writing kernel route info to file failed!");
+        print.in(__func__).wrn("Writing kernel route info to file failed!");
     else
         return 0;
     return 1;
@@ -59,9 +59,9 @@ int AaSysComKernelGwStoreRouteInfoFileCb(const char* name, const void*)
 int AaSysComKernelGwDeleteRouteInfoFileCb(const char* name, const void*)
 {
     if (!AaFileExists(name))
-        KGW_WARNING("Cannot delete file %s, it doesn't exist!", name);
+        print.in(__func__).wrn("Cannot delete file %s, it doesn't exist!", name);
     else if (const int result = AaFileRemove(name))
-        KGW_WARNING("Cannot delete file %s, reason: %d", name, result);
+        print.in(__func__).wrn("Cannot delete file %s, reason: %d", name, result);
     return 0;
 }
 
@@ -75,5 +75,5 @@ void AaSysComKernelGwRegisterRouteInfoFile()
             AaTrblFileRegister("runtime_syscomSocketInfo.log.xz", path, EAaTrblPriority_Normal, isCompressed,
                                AaSysComKernelGwDummyPrepareRouteFileCb, AaSysComKernelGwStoreRouteInfoFileCb,
                                AaSysComKernelGwDeleteRouteInfoFileCb, nullptr))
-        KGW_WARNING("File %s registration for AaTrbl failed, reason: %d", path, result);
+        print.in(__func__).wrn("File %s registration for AaTrbl failed, reason: %d", path, result);
 }

@@ -24,11 +24,11 @@ std::optional<RouteInfos> getRouteListCopy()
             ? "Could not allocate memory for route info message."
             : list.collect();
     if (!complaint.empty()) {
-        KGW_WARNING("%s", complaint.c_str());
+        print.in(__func__).wrn("%s", complaint.c_str());
         return std::nullopt;
     }
-    KGW_DEBUG("Route list finished, %u frames, %u bytes, %d errors.", list.frames,
-              u32(sizeof list.head + list.entries.size() * sizeof list.head.entries), 0);
+    print.in(__func__).dbg("Route list finished, %u frames, %u bytes, %d errors.", list.frames,
+                           u32(sizeof list.head + list.entries.size() * sizeof list.head.entries), 0);
     return std::move(list.entries);
 }
 
@@ -62,7 +62,7 @@ bool writeKernelTable(const char* table, const LineWriter& write)
 {
     const AaDescriptor file(SysComNetOpenTable(table));
     if (!file) {
-        KGW_WARNING("failed to open, errno=%d (%s)!", KGW_ERRNO);
+        print.in(__func__).wrn("failed to open, errno=%d (%s)!", errno, strerror(errno));
         return false;
     }
     std::stringstream text;

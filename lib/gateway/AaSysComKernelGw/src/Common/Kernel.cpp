@@ -59,10 +59,10 @@ bool setHeader(const std::string& gatewayName, const RouteEntry& entry)
     const EAaPEXORet result =
         AaPEXO_syscom_gw_set_header(gatewayName.c_str(), entry.localSicad, entry.remoteSicad, entry.msgId);
     if (result)
-        KGW_WARNING_AT(entry.localIp,
-                       "Failed to set header, result=%d errno=%d (%s) name=%s lsic=%#x rsic=%#x msgId=%#x.",
-                       result, KGW_BOARD_ERRNO, gatewayName.c_str(), entry.localSicad, entry.remoteSicad,
-                       entry.msgId);
+        print.in(__func__, &entry.localIp)
+            .wrn("Failed to set header, result=%d errno=%d (%s) name=%s lsic=%#x rsic=%#x msgId=%#x.", result,
+                 boardErrno(), strerror(boardErrno()), gatewayName.c_str(), entry.localSicad,
+                 entry.remoteSicad, entry.msgId);
     return !result;
 }
 
@@ -70,22 +70,22 @@ bool refreshKernelGw(const RouteEntry& entry)
 {
     Gateway& gateway = *entry.gateway;
     const char* name = gateway.name.c_str();
+    const auto log = print.in(__func__, &gateway.localIp);
     if (const EAaPEXORet result = deleteParent(gateway); !isGone(result)) {
-        KGW_WARNING("Failed to remove gateway, name=%s result=%d errno=%d (%s).", name, result,
-                    KGW_BOARD_ERRNO);
+        print.in(__func__).wrn("Failed to remove gateway, name=%s result=%d errno=%d (%s).", name, result,
+                               boardErrno(), strerror(boardErrno()));
         return false;
     }
-    const auto printFailure = printOfFailure(std::exchange(gateway.isMissing, true));
+    const auto severity = severityOfFailure(std::exchange(gateway.isMissing, true));
     if (const EAaPEXORet result = addParent(gateway)) {
-        printFailure(print.featureId, __func__, &gateway.localIp,
-                     "Failed to add gateway, name=%s result=%d errno=%d (%s).", name, result,
-                     KGW_BOARD_ERRNO);
+        log(severity, "Failed to add gateway, name=%s result=%d errno=%d (%s).", name, result, boardErrno(),
+            strerror(boardErrno()));
         return false;
     }
     if (!setHeader(gateway.name, entry))
         return false;
     gateway.isMissing = false;
-    KGW_DEBUG_AT(gateway.localIp, "Gateway refreshed, name=%s.", name);
+    log.dbg("Gateway refreshed, name=%s.", name);
     return true;
 }
 
@@ -99,19 +99,19 @@ bool reAddKernelRoute(const RouteEntry& entry, const std::string& childGwName)
     if (!setHeader(childGwName, entry)) // the parent's is that of its first route
         return false;
     if (const EAaPEXORet result = AaPEXO_syscom_route_del_with_mask(kernelNid, bits); !result) {
-        KGW_INFO("Route removed, name=%s rnid=%#x/%u/%#x.", name, nid, bits, kernelNid);
+        print.in(__func__).inf("Route removed, name=%s rnid=%#x/%u/%#x.", name, nid, bits, kernelNid);
     } else if (!isGone(result)) {
-        KGW_WARNING("Failed to remove route, result=%d  errno=%d (%s) name=%s rnid=%#x/%u/%#x.", result,
-                    KGW_BOARD_ERRNO, name, nid, bits, kernelNid);
+        print.in(__func__).wrn("Failed to remove route, result=%d  errno=%d (%s) name=%s rnid=%#x/%u/%#x.",
+                               result, boardErrno(), strerror(boardErrno()), name, nid, bits, kernelNid);
         return false;
     }
     if (const EAaPEXORet result =
             AaPEXO_syscom_route_add_gw(kernelNid, bits, aaSysComNid(entry.localSicad), frag, name, flags)) {
-        KGW_WARNING("Failed to add route, result=%d errno=%d (%s) name=%s rnid=%#x/%u/%#x.", result,
-                    KGW_BOARD_ERRNO, name, nid, bits, kernelNid);
+        print.in(__func__).wrn("Failed to add route, result=%d errno=%d (%s) name=%s rnid=%#x/%u/%#x.",
+                               result, boardErrno(), strerror(boardErrno()), name, nid, bits, kernelNid);
         return false;
     }
-    KGW_INFO("Route added, name=%s rnid=%#x/%u/%#x.", name, nid, bits, kernelNid);
+    print.in(__func__).inf("Route added, name=%s rnid=%#x/%u/%#x.", name, nid, bits, kernelNid);
     return true;
 }
 
@@ -119,22 +119,22 @@ bool createReconnectTimer(RouteEntry& entry)
 {
     AaMessage message = AaMessage::with(AASYSCOM_KERNELGW_RECONNECT_MSG, entry.id, controlThreadSicad);
     if (!message) {
-        KGW_ERROR(
+        print.in(__func__).err(
             "Failed to create the reconnect message, controlThreadSicad=0x%x, payloadSize=%u, routeId=%#x!",
             controlThreadSicad, u32(sizeof entry.id), entry.id);
         return false;
     }
     AaSysComMsgSetSender(message.get(), AASYSCOM_ADDRESS_NONE);
-    KGW_DEBUG("Reconnect message created for %#x route id.", entry.id);
+    print.in(__func__).dbg("Reconnect message created for %#x route id.", entry.id);
     entry.reconnectArmedAt = aaNow();
     TAaSysTimerId timer;
     if (const EAaSysTimeRetVal result = AaSysTimermCreate(&timer, reconnectLatencyUs, 0, message.get())) {
-        KGW_ERROR("Failed to create the reconnect timer, result=%d, timerLatency=%u!", result,
-                  reconnectLatencyUs);
+        print.in(__func__).err("Failed to create the reconnect timer, result=%d, timerLatency=%u!", result,
+                               reconnectLatencyUs);
         return false;
     }
     message.release();
-    KGW_DEBUG("Reconnect message will be send after %u us.", reconnectLatencyUs);
+    print.in(__func__).dbg("Reconnect message will be send after %u us.", reconnectLatencyUs);
     return entry.reconnectInProgress = true;
 }
 

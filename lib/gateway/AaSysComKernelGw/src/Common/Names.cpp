@@ -24,10 +24,10 @@ TAaSysComNid getNid(const std::string& name)
     char letter;
     TAaSysComNid nid = 0;
     if (name.size() < leastLength)
-        KGW_WARNING("Gateway name is not enough long, expectedMinLen=%zu gwNameLen=%zu.", leastLength,
-                    name.size());
+        print.in(__func__).wrn("Gateway name is not enough long, expectedMinLen=%zu gwNameLen=%zu.",
+                               leastLength, name.size());
     else if (const int matched = sscanf(name.c_str(), "%c%04hX", &letter, &nid); matched != items)
-        KGW_WARNING("Invalid amount of items found, expected=%d matched=%d.", items, matched);
+        print.in(__func__).wrn("Invalid amount of items found, expected=%d matched=%d.", items, matched);
     return nid;
 }
 

@@ -1,31 +1,39 @@
 #include "Requests.h"
 #include "Print.h"
 
-#define REFUSE(...) (KGW_WARNING(__VA_ARGS__), false)
-
 namespace AaSysComKernelGw {
 
 bool isValidRouteId(u32 id)
 {
-    return (id >= firstRouteId && id <= lastRouteId) || REFUSE("Invalid route id %#x.", id);
+    const bool isValid = id >= firstRouteId && id <= lastRouteId;
+    if (!isValid)
+        print.in(__func__).wrn("Invalid route id %#x.", id);
+    return isValid;
 }
 
 bool isValidSicad(TAaSysComSicad sicad)
 {
-    return sicad != AASYSCOM_ADDRESS_INVALID || REFUSE("Invalid SICAD %#x.", sicad);
+    const bool isValid = sicad != AASYSCOM_ADDRESS_INVALID;
+    if (!isValid)
+        print.in(__func__).wrn("Invalid SICAD %#x.", sicad);
+    return isValid;
 }
 
 bool isValidProtocol(EAaSysComGwProtocol protocol)
 {
-    return (protocol != EAaSysComGwProtocol_Unknown && protocol != EAaSysComGwProtocol_UDPCP &&
-            protocol != EAaSysComGwProtocol_Last) ||
-           REFUSE("Invalid protocol %d.", int(protocol));
+    const bool isValid = protocol != EAaSysComGwProtocol_Unknown && protocol != EAaSysComGwProtocol_UDPCP &&
+                         protocol != EAaSysComGwProtocol_Last;
+    if (!isValid)
+        print.in(__func__).wrn("Invalid protocol %d.", int(protocol));
+    return isValid;
 }
 
 bool isValidSubReqType(EAaSysComGwRouteSubReqType type)
 {
-    return type <= EAaSysComGwRouteSubReqType_Unsubscribe ||
-           REFUSE("Invalid sub request type %d.", int(type));
+    const bool isValid = type <= EAaSysComGwRouteSubReqType_Unsubscribe;
+    if (!isValid)
+        print.in(__func__).wrn("Invalid sub request type %d.", int(type));
+    return isValid;
 }
 
 } // namespace AaSysComKernelGw

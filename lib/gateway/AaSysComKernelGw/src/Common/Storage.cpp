@@ -7,8 +7,9 @@ namespace AaSysComKernelGw {
 
 void Gateway::print() const
 {
-    KGW_INFO("Gateway %s: protocol=%d noSysComHeader=%d usageCount=%u outCount=%u incCount=%u.", name.c_str(),
-             int(protocol), noSysComHeader, u32(routeIds.size()), outgoingConnectCount, incomingConnectCount);
+    AaSysComKernelGw::print.in(__func__).inf(
+        "Gateway %s: protocol=%d noSysComHeader=%d usageCount=%u outCount=%u incCount=%u.", name.c_str(),
+        int(protocol), noSysComHeader, u32(routeIds.size()), outgoingConnectCount, incomingConnectCount);
 }
 
 TAaSysComNid RouteEntry::remoteNid() const
@@ -33,12 +34,13 @@ bool RouteEntry::isAllowed(const Endpoint& peer) const
 void RouteEntry::print() const
 {
     const AaSysComGw::Common::EndpointText local(localIp), remote(remoteIp);
-    KGW_INFO(localIp.ss_family == AF_INET6 ? "%s: LSic/LIP=0x%08x/[<QOXMCU_65>%s</QOXMCU_65>]:%hu "
-                                             "RSic/RIP=0x%08x/%u/[<QOXMCU_65>%s</QOXMCU_65>]:%hu %s/%s/0x%x."
-                                           : "%s: LSic/LIP=0x%08x/<QOXMCU_65>%s</QOXMCU_65>:%hu "
-                                             "RSic/RIP=0x%08x/%u/<QOXMCU_65>%s</QOXMCU_65>:%hu %s/%s/0x%x.",
-             gateway->name.c_str(), localSicad, local.host, local.port, remoteSicad, remoteNidValidBits(),
-             remote.host, remote.port, DecodeProtocol(protocol), keepsHeader() ? "YES" : "NO", msgId);
+    AaSysComKernelGw::print.in(__func__).inf(
+        localIp.ss_family == AF_INET6 ? "%s: LSic/LIP=0x%08x/[<QOXMCU_65>%s</QOXMCU_65>]:%hu "
+                                        "RSic/RIP=0x%08x/%u/[<QOXMCU_65>%s</QOXMCU_65>]:%hu %s/%s/0x%x."
+                                      : "%s: LSic/LIP=0x%08x/<QOXMCU_65>%s</QOXMCU_65>:%hu "
+                                        "RSic/RIP=0x%08x/%u/<QOXMCU_65>%s</QOXMCU_65>:%hu %s/%s/0x%x.",
+        gateway->name.c_str(), localSicad, local.host, local.port, remoteSicad, remoteNidValidBits(),
+        remote.host, remote.port, DecodeProtocol(protocol), keepsHeader() ? "YES" : "NO", msgId);
 }
 
 std::vector<RouteEntry*> Storage::entriesOf(const std::string& parentName) const

@@ -22,8 +22,8 @@ void Subscribers::notify(Subscriber subscriber, EAaSysComGwRouteStatus status) c
 {
     if (!AaSysComGw::Common::tellLinkStatus({AASYSCOM_GW_ROUTE_STATUS_IND_MSG, subscriber.routeId, status},
                                             subscriber.sicad, sender_))
-        KGW_WARNING("Failed to create notification message, id=%#x target=%#x.",
-                    AASYSCOM_GW_ROUTE_STATUS_IND_MSG, subscriber.sicad);
+        print.in(__func__).wrn("Failed to create notification message, id=%#x target=%#x.",
+                               AASYSCOM_GW_ROUTE_STATUS_IND_MSG, subscriber.sicad);
 }
 
 } // namespace AaSysComKernelGw

@@ -32,15 +32,15 @@ void setKernelGwOnlineTag()
     constexpr u32 stackSize = 256, priority = 9;
     TAaProEuId eu;
     if (AaProEuCreateAndStart(&eu, "kernelgw_tag", kernelgw_tag, stackSize, priority, nullptr, 0))
-        KGW_ERROR("Failed to create kernelgw_tag thread");
+        print.in(__func__).err("Failed to create kernelgw_tag thread");
     else
-        KGW_INFO("kernelgw_tag thread started");
+        print.in(__func__).inf("kernelgw_tag thread started");
 }
 
 bool send(AaMessage reply, const AaMessage& request)
 {
     if (!reply)
-        KGW_WARNING("Failed to create reply, id=0x%x.", request.id() + 1);
+        print.in(__func__).wrn("Failed to create reply, id=0x%x.", request.id() + 1);
     return reply.send();
 }
 
@@ -54,7 +54,7 @@ bool answer(const AaMessage& request, const Reply& reply)
 template <class Reply>
 bool refuse(const AaMessage& request)
 {
-    KGW_WARNING("Failed to get request payload, request=%p.", request.get());
+    print.in(__func__).wrn("Failed to get request payload, request=%p.", request.get());
     answer(request, Reply{.status = EAaSysComGwStatus_InvalidParameter});
     return false;
 }
@@ -65,10 +65,10 @@ bool convert(SAaSysComGwIpAddressExt text, bool isLocal, sockaddr_storage& addre
     const auto toBinary = isLocal ? Utils::convertLocalIpAddressToBinary : Utils::convertIpAddressToBinary;
     if (!toBinary(text.ipVersion, text.address, text.port, &address))
         return true;
-    KGW_WARNING(text.ipVersion == EAaSysComGwIpVer_IPv6
-                    ? "Failed to convert [<QOXMCU_65>%s</QOXMCU_65>]:%d %s IP address."
-                    : "Failed to convert <QOXMCU_65>%s</QOXMCU_65>:%d %s IP address.",
-                text.address, int(text.port), isLocal ? "local" : "remote");
+    print.in(__func__).wrn(text.ipVersion == EAaSysComGwIpVer_IPv6
+                               ? "Failed to convert [<QOXMCU_65>%s</QOXMCU_65>]:%d %s IP address."
+                               : "Failed to convert <QOXMCU_65>%s</QOXMCU_65>:%d %s IP address.",
+                           text.address, int(text.port), isLocal ? "local" : "remote");
     return false;
 }
 
@@ -140,11 +140,11 @@ bool ControlThread::init()
 {
     constexpr u32 maxPduSize = 0xFF80;
     if (!AaSysComEuUserRegister(AASYSCOM_KERNELGW_CPID)) {
-        KGW_ERROR("Failed to register 0x%x cpid!", AASYSCOM_KERNELGW_CPID);
+        print.in(__func__).err("Failed to register 0x%x cpid!", AASYSCOM_KERNELGW_CPID);
         return false;
     }
     if (!AaSysComLinkRegister(linkId, AASYSCOM_KERNELGW_CPID, 0, 0, maxPduSize)) {
-        KGW_ERROR("Failed to register 0x%x link!", linkId);
+        print.in(__func__).err("Failed to register 0x%x link!", linkId);
         return false;
     }
     return true;
@@ -160,13 +160,13 @@ bool ControlThread::startEventThread(NotificationSocket socket)
     if (const u32 result = AaSysComEuCreateAndStartWithPolicy(&eu, name, kernel_gw_ev, stackSize,
                                                               EAaProEuSchedulingPolicy_RealTime, priority, 0,
                                                               &argument, sizeof argument, 0)) {
-        KGW_ERROR("Failed to create %s thread, priority=%u stackSize=%u policy=%d, result=%d!", name,
-                  priority, stackSize, int(policy), int(result));
+        print.in(__func__).err("Failed to create %s thread, priority=%u stackSize=%u policy=%d, result=%d!",
+                               name, priority, stackSize, int(policy), int(result));
         return false;
     }
     thread.release();
-    KGW_INFO("Successfully created %s thread, euId=0x%X priority=%u stackSize=%u policy=%d.", name, eu,
-             priority, stackSize, int(policy));
+    print.in(__func__).inf("Successfully created %s thread, euId=0x%X priority=%u stackSize=%u policy=%d.",
+                           name, eu, priority, stackSize, int(policy));
     return true;
 }
 
@@ -175,10 +175,11 @@ void ControlThread::run()
 {
     NotificationSocket socket;
     if (!socket.create() || !startEventThread(std::move(socket))) {
-        KGW_ERROR("Without the kernel's events no route can be served.");
+        print.in(__func__).err("Without the kernel's events no route can be served.");
         return;
     }
-    KGW_INFO("Successfully initialized, cpId=0x%x, linkId=0x%x.", AASYSCOM_KERNELGW_CPID, linkId);
+    print.in(__func__).inf("Successfully initialized, cpId=0x%x, linkId=0x%x.", AASYSCOM_KERNELGW_CPID,
+                           linkId);
     setKernelGwOnlineTag();
     server_.run();
 }
@@ -186,15 +187,15 @@ void ControlThread::run()
 void ControlThread::cleanup()
 {
     if (const std::lock_guard held(storage_->lock); programming_.removeAllEntries())
-        KGW_WARNING("Failed to remove all routes.");
+        print.in(__func__).wrn("Failed to remove all routes.");
     const u32 link = AaSysComLinkDeregister(linkId);
     if (link != linkId)
-        KGW_WARNING("Failed to unregister 0x%x link.", linkId);
+        print.in(__func__).wrn("Failed to unregister 0x%x link.", linkId);
     const TAaSysComCpid cpid = AaSysComUserDeregister(AASYSCOM_KERNELGW_CPID);
     if (cpid != AASYSCOM_KERNELGW_CPID)
-        KGW_WARNING("Failed to unregister 0x%x cpid.", AASYSCOM_KERNELGW_CPID);
+        print.in(__func__).wrn("Failed to unregister 0x%x cpid.", AASYSCOM_KERNELGW_CPID);
     else if (link == linkId)
-        KGW_INFO("Successfully cleaned-up, linkId=0x%x, cpId=0x%x.", link, cpid);
+        print.in(__func__).inf("Successfully cleaned-up, linkId=0x%x, cpId=0x%x.", link, cpid);
     if (notifier_)
         AaSysComUserDeregister(notifier_);
 }
@@ -234,16 +235,18 @@ ControlThread::Handler ControlThread::handlerOf(TAaSysComMsgId id)
 
 void ControlThread::handleMessage(AaMessage& message)
 {
-    KGW_DEBUG("Received 0x%x message from 0x%x sender.", message.id(), message.sender());
+    print.in(__func__).dbg("Received 0x%x message from 0x%x sender.", message.id(), message.sender());
     // What a hop brings to this link is meant for another node.
     const Handler handler = handlerOf(message.id());
     if (!handler || !aaSysComIsOwnNode(aaSysComNid(message.receiver())))
         return;
     const std::lock_guard held(storage_->lock);
     if ((this->*handler)(message))
-        KGW_DEBUG("Successfully handled 0x%x message from %#x sender.", message.id(), message.sender());
+        print.in(__func__).dbg("Successfully handled 0x%x message from %#x sender.", message.id(),
+                               message.sender());
     else
-        KGW_WARNING("Failed to handle 0x%x message from %#x sender.", message.id(), message.sender());
+        print.in(__func__).wrn("Failed to handle 0x%x message from %#x sender.", message.id(),
+                               message.sender());
 }
 
 template <class Request, class Reply>
@@ -258,10 +261,10 @@ bool ControlThread::handleRegReq(const AaMessage& message)
     if (!isValidRegistration(request)) {
         reply.status = EAaSysComGwStatus_InvalidParameter;
     } else if (const auto entry = prepareRouteEntry(request, *tail); !entry) {
-        KGW_WARNING("Failed to prepare route entry.");
+        print.in(__func__).wrn("Failed to prepare route entry.");
         reply.status = EAaSysComGwStatus_InternalError;
     } else if ((reply.status = programming_.addEntry(entry, reply.routeId))) {
-        KGW_WARNING("Failed to add route.");
+        print.in(__func__).wrn("Failed to add route.");
     } else {
         entry->print();
     }
@@ -274,10 +277,10 @@ bool ControlThread::handleUnregReq(const AaMessage& message)
         return refuse<AaSysComGwDeRegReply>(message);
     AaSysComGwDeRegReply reply{message.as<AaSysComGwDeRegReq>().routeId, EAaSysComGwStatus_InvalidParameter};
     if (isValidRouteId(reply.routeId) && (reply.status = programming_.removeEntry(reply.routeId)))
-        KGW_WARNING("Failed to remove route 0x%x.", reply.routeId);
+        print.in(__func__).wrn("Failed to remove route 0x%x.", reply.routeId);
     if (!answer(message, reply) || reply.status)
         return false;
-    KGW_INFO("Route 0x%x removed.", reply.routeId);
+    print.in(__func__).inf("Route 0x%x removed.", reply.routeId);
     return true;
 }
 
@@ -287,9 +290,9 @@ bool ControlThread::handleUnregAllReq(const AaMessage& message)
     if (!answer(message, status))
         return false;
     if (status)
-        KGW_WARNING("Failed to remove all routes, status=%d.", int(status));
+        print.in(__func__).wrn("Failed to remove all routes, status=%d.", int(status));
     else
-        KGW_INFO("All routes removed.");
+        print.in(__func__).inf("All routes removed.");
     return !status;
 }
 
@@ -360,7 +363,7 @@ bool ControlThread::handleReconnectMessage(const AaMessage& message)
 {
     if (message.size() >= sizeof(u32))
         return programming_.reconnect(message.as<u32>());
-    KGW_WARNING("Failed to get request payload, request=%p.", message.get());
+    print.in(__func__).wrn("Failed to get request payload, request=%p.", message.get());
     return false;
 }
 
@@ -374,7 +377,7 @@ void allowExit()
 u32 kernel_gw(void* parameters)
 {
     if (!parameters) {
-        KGW_ERROR("Parameters are missing!");
+        print.in(__func__).err("Parameters are missing!");
         return 0;
     }
     ControlThread thread(aaLoad<ControlThreadInParams>(parameters));

@@ -13,8 +13,8 @@ u32 RouteIdAllocator::reserve()
 {
     constexpr u32 poolSize = lastRouteId - firstRouteId;
     if (reserved_.size() >= poolSize) {
-        KGW_WARNING("Pool with route identifiers is exhausted, max=%u, size=%zu.", poolSize,
-                    reserved_.size());
+        print.in(__func__).wrn("Pool with route identifiers is exhausted, max=%u, size=%zu.", poolSize,
+                               reserved_.size());
         return 0;
     }
     for (;;)
@@ -31,10 +31,11 @@ EAaSysComGwStatus Validator::isConflict(const RouteEntry& entry, u32& routeId) c
     for (const auto& [id, existing] : routes_)
         if (existing->noSysComHeader() != entry.noSysComHeader() &&
             existing->gatewayKey() == entry.gatewayKey()) {
-            KGW_WARNING("Retain header conflict detected with %#x route. User shall not add route entry with "
-                        "the same "
-                        "PROTOCOL and LIP:LPORT and another SIC header option.",
-                        id);
+            print.in(__func__).wrn(
+                "Retain header conflict detected with %#x route. User shall not add route entry with "
+                "the same "
+                "PROTOCOL and LIP:LPORT and another SIC header option.",
+                id);
             return EAaSysComGwStatus_RouteConflict;
         }
     return EAaSysComGwStatus_Ok;
@@ -46,7 +47,7 @@ EAaSysComGwStatus Validator::isConflictAddr(const RouteEntry& entry, const Route
     const u16 nid = entry.remoteNid() | entry.nidWildcard();
     if (nid != (existing.remoteNid() | existing.nidWildcard()))
         return EAaSysComGwStatus_Ok;
-    KGW_WARNING(
+    print.in(__func__).wrn(
         "RNID conflict detected with %d route, rnid=%#x. User shall not add route entry with the same RNID.",
         int(existingId), nid);
     return EAaSysComGwStatus_RouteConflict;
@@ -79,8 +80,9 @@ EAaSysComGwStatus RouteProgramming::addEntry(const std::shared_ptr<RouteEntry>& 
 
 bool RouteProgramming::addKernelGateway(RouteEntry& entry)
 {
+    const auto log = print.in(__func__, &entry.localIp);
     if (const auto found = storage_.gateways.find(entry.gatewayKey()); found != storage_.gateways.end()) {
-        KGW_INFO_AT(entry.localIp, "Gateway already exists.");
+        log.inf("Gateway already exists.");
         entry.gateway = found->second;
         return true;
     }
@@ -91,28 +93,27 @@ bool RouteProgramming::addKernelGateway(RouteEntry& entry)
         return false;
     EAaPEXORet result = addParent(gateway);
     if (result == EAaPEXORet_Exists || result == EAaPEXORet_AddressInUse) {
-        KGW_INFO_AT(entry.localIp, "Removing previous gateway %s.", name);
+        log.inf("Removing previous gateway %s.", name);
         if (!isGone(result = deleteParent(gateway))) {
-            KGW_WARNING_AT(entry.localIp, "Failed to remove gw, result=%d errno=%d (%s) name=%s.", result,
-                           KGW_BOARD_ERRNO, name);
+            log.wrn("Failed to remove gw, result=%d errno=%d (%s) name=%s.", result, boardErrno(),
+                    strerror(boardErrno()), name);
             return false;
         }
         result = addParent(gateway);
     }
     if (result) {
-        KGW_WARNING_AT(entry.localIp,
-                       "Failed to add gw, result=%d errno=%d (%s) name=%s family=%d, type=%d protocol=%d "
-                       "noHeader=%d localIpLen=%d.",
-                       result, KGW_BOARD_ERRNO, name, entry.localIp.ss_family, socketTypeOf(entry.protocol),
-                       socketProtocolOf(entry.protocol), gateway.noSysComHeader,
-                       int(lengthOf(entry.localIp)));
+        log.wrn("Failed to add gw, result=%d errno=%d (%s) name=%s family=%d, type=%d protocol=%d "
+                "noHeader=%d localIpLen=%d.",
+                result, boardErrno(), strerror(boardErrno()), name, entry.localIp.ss_family,
+                socketTypeOf(entry.protocol), socketProtocolOf(entry.protocol), gateway.noSysComHeader,
+                int(lengthOf(entry.localIp)));
         return false;
     }
     if (!setHeader(gateway.name, entry)) {
         deleteParent(gateway);
         return false;
     }
-    KGW_INFO_AT(entry.localIp, "Gateway added, name=%s.", name);
+    log.inf("Gateway added, name=%s.", name);
     entry.gateway = std::make_shared<Gateway>(gateway);
     return true;
 }
@@ -126,7 +127,7 @@ std::string RouteProgramming::generateParentGwName(EAaSysComGwProtocol protocol)
         if (std::string name = GatewayNameGenerator::generateParent(protocol, storage_.ownNid, number);
             !taken.contains(name))
             return name;
-    KGW_WARNING("Failed to generate gw name. All identifiers exhausted.");
+    print.in(__func__).wrn("Failed to generate gw name. All identifiers exhausted.");
     return "";
 }
 
@@ -135,11 +136,11 @@ bool RouteProgramming::triggerListen(Gateway& gateway)
     constexpr int maxPendingConnections = 5;
     const char* name = gateway.name.c_str();
     if (const EAaPEXORet result = AaPEXO_syscom_gw_listen(name, maxPendingConnections)) {
-        KGW_WARNING("Failed to listen, result=%d errno=%d (%s) name=%s maxPendingConnections=%d.", result,
-                    KGW_BOARD_ERRNO, name, maxPendingConnections);
+        print.in(__func__).wrn("Failed to listen, result=%d errno=%d (%s) name=%s maxPendingConnections=%d.",
+                               result, boardErrno(), strerror(boardErrno()), name, maxPendingConnections);
         return false;
     }
-    KGW_INFO("Listening on gw %s, maxPendingConnections=%d.", name, maxPendingConnections);
+    print.in(__func__).inf("Listening on gw %s, maxPendingConnections=%d.", name, maxPendingConnections);
     return gateway.isListening = true;
 }
 
@@ -171,47 +172,44 @@ bool RouteProgramming::triggerConnect(RouteEntry& entry, bool isReconnect)
         GatewayNameGenerator::generateChild(gateway.name, true, entry.remoteNid(), count);
     const char *parent = gateway.name.c_str(), *child = childName.c_str();
     const sockaddr_storage& remote = entry.remoteIp;
+    const auto log = print.in(__func__, &remote);
     if (count % attemptsPerPrint == 0)
-        KGW_INFO_AT(remote,
-                    "Attempting to connect for %u times on gw %s, childGwName=%s nonBlock=%d routeId=%#x.",
-                    count, parent, child, nonBlock, entry.id);
+        log.inf("Attempting to connect for %u times on gw %s, childGwName=%s nonBlock=%d routeId=%#x.", count,
+                parent, child, nonBlock, entry.id);
     const EAaPEXORet result =
         AaPEXO_syscom_gw_connect(parent, child, asSockaddr(remote), i32(lengthOf(remote)), nonBlock);
-    const auto printFailure = printOfFailure(std::exchange(entry.connectResult, result) == result);
+    const auto severity = severityOfFailure(std::exchange(entry.connectResult, result) == result);
     switch (result) {
     case EAaPEXORet_Ok:
-        KGW_INFO_AT(remote, "Connected on gw %s, childGwName=%s nonBlock=%d routeId=%#x.", parent, child,
-                    nonBlock, entry.id);
+        log.inf("Connected on gw %s, childGwName=%s nonBlock=%d routeId=%#x.", parent, child, nonBlock,
+                entry.id);
         entry.connectingGwName = childName;
         return true;
     case EAaPEXORet_InProgress:
-        KGW_DEBUG_AT(remote, "Connect in progress on gw %s, childGwName=%s nonBlock=%d routeId=%#x.", parent,
-                     child, nonBlock, entry.id);
+        log.dbg("Connect in progress on gw %s, childGwName=%s nonBlock=%d routeId=%#x.", parent, child,
+                nonBlock, entry.id);
         entry.connectingGwName = childName;
         return true;
     case EAaPEXORet_AlreadyConnected:
         // The peer was first, and its child's event is on the way. Should that child fail, nobody else
         // retries.
-        KGW_INFO_AT(remote, "Already connected on gw %s, childGwName=%s nonBlock=%d routeId=%#x.", parent,
-                    child, nonBlock, entry.id);
+        log.inf("Already connected on gw %s, childGwName=%s nonBlock=%d routeId=%#x.", parent, child,
+                nonBlock, entry.id);
         createReconnectTimer(entry);
         return true;
     case EAaPEXORet_ConnectionRefused:
-        printFailure(print.featureId, __func__, &remote,
-                     "Connection refused on gw %s, childGwName=%s nonBlock=%d routeId=%#x.", parent, child,
-                     nonBlock, entry.id);
+        log(severity, "Connection refused on gw %s, childGwName=%s nonBlock=%d routeId=%#x.", parent, child,
+            nonBlock, entry.id);
         break;
     default:
         if (result == EAaPEXORet_AddressNotAvailable && isReconnect) {
-            KGW_INFO_AT(remote,
-                        "Cannot assign requested address on gw %s, childGwName=%s nonBlock=%d routeId=%#x.",
-                        parent, child, nonBlock, entry.id);
+            log.inf("Cannot assign requested address on gw %s, childGwName=%s nonBlock=%d routeId=%#x.",
+                    parent, child, nonBlock, entry.id);
             return true;
         }
-        printFailure(
-            print.featureId, __func__, &remote,
+        log(severity,
             "Failed to connect, result=%d errno=%d (%s) gwName=%s childGwName=%s nonBlock=%d routeId=%#x.",
-            result, KGW_BOARD_ERRNO, parent, child, nonBlock, entry.id);
+            result, boardErrno(), strerror(boardErrno()), parent, child, nonBlock, entry.id);
     }
     return createReconnectTimer(entry);
 }
@@ -221,14 +219,14 @@ bool RouteProgramming::reconnect(u32 routeId)
     constexpr u64 earliest = reconnectLatencyUs / 1000 * aaMillisecond / 2;
     const auto found = storage_.routeEntries.find(routeId);
     if (found == storage_.routeEntries.end()) {
-        KGW_INFO("Route entry not found, routeId=0x%x. Route probably removed.", routeId);
+        print.in(__func__).inf("Route entry not found, routeId=0x%x. Route probably removed.", routeId);
         routeIds_.release(routeId);
         return true;
     }
     RouteEntry& entry = *found->second;
     if (!entry.shallConnect()) {
-        KGW_WARNING_AT(entry.localIp, "Reconnect requested for invalid route, protocol=%d.",
-                       int(entry.protocol));
+        print.in(__func__, &entry.localIp)
+            .wrn("Reconnect requested for invalid route, protocol=%d.", int(entry.protocol));
         return false;
     }
     if (!entry.reconnectInProgress || aaNow() - entry.reconnectArmedAt < earliest) // not its timer's message
@@ -248,9 +246,10 @@ static bool deleteKernelRoute(const RouteEntry& entry)
     const EAaPEXORet result =
         AaPEXO_syscom_route_del_with_mask(entry.kernelNid(), entry.remoteNidValidBits());
     if (!isGone(result))
-        KGW_WARNING_AT(entry.localIp,
-                       "Failed to remove route from kernel, result=%d errno=%d (%s) rnid=%#x/%u/%#x.", result,
-                       KGW_BOARD_ERRNO, entry.remoteNid(), entry.remoteNidValidBits(), entry.kernelNid());
+        print.in(__func__, &entry.localIp)
+            .wrn("Failed to remove route from kernel, result=%d errno=%d (%s) rnid=%#x/%u/%#x.", result,
+                 boardErrno(), strerror(boardErrno()), entry.remoteNid(), entry.remoteNidValidBits(),
+                 entry.kernelNid());
     return isGone(result);
 }
 
@@ -259,8 +258,9 @@ static bool deleteKernelGateway(const Gateway& gateway)
     const EAaPEXORet result = deleteParent(gateway);
     if (!result || (gateway.isMissing && isGone(result)))
         return true;
-    KGW_WARNING_AT(gateway.localIp, "Failed to remove gw from kernel, result=%d errno=%d (%s) name=%s.",
-                   result, KGW_BOARD_ERRNO, gateway.name.c_str());
+    print.in(__func__, &gateway.localIp)
+        .wrn("Failed to remove gw from kernel, result=%d errno=%d (%s) name=%s.", result, boardErrno(),
+             strerror(boardErrno()), gateway.name.c_str());
     return false;
 }
 
@@ -268,22 +268,23 @@ EAaSysComGwStatus RouteProgramming::removeEntry(u32 routeId)
 {
     const auto found = storage_.routeEntries.find(routeId);
     if (found == storage_.routeEntries.end()) {
-        KGW_WARNING("Route entry does not exist, routeId=0x%x.", routeId);
+        print.in(__func__).wrn("Route entry does not exist, routeId=0x%x.", routeId);
         return EAaSysComGwStatus_Ok;
     }
     const std::shared_ptr<RouteEntry> entry = found->second;
     Gateway& gateway = *entry->gateway;
     const bool isLast = gateway.routeIds.size() == 1;
     if (entry->childGwName.empty())
-        KGW_WARNING("No peers connected, rnid=0x%x/%u.", entry->remoteNid(), entry->remoteNidValidBits());
+        print.in(__func__).wrn("No peers connected, rnid=0x%x/%u.", entry->remoteNid(),
+                               entry->remoteNidValidBits());
     else if (!deleteKernelRoute(*entry))
         return EAaSysComGwStatus_TransportError;
     if (isLast && !deleteKernelGateway(gateway))
         return EAaSysComGwStatus_TransportError;
     if (!entry->reconnectInProgress) { // else its timer's message releases it
-        KGW_INFO_AT(entry->localIp,
-                    "Reconnect is not in progress. Route id will be released, routeId=%#x, name=%s.", routeId,
-                    gateway.name.c_str());
+        print.in(__func__, &entry->localIp)
+            .inf("Reconnect is not in progress. Route id will be released, routeId=%#x, name=%s.", routeId,
+                 gateway.name.c_str());
         routeIds_.release(routeId);
     }
     storage_.subscribers.removeAll(entry->subscriberKey()); // they could not unsubscribe any more

@@ -22,8 +22,8 @@ bool hasSize(std::span<const u8> bytes, size_t size, bool isExact)
 {
     if (isExact ? bytes.size() == size : bytes.size() >= size)
         return true;
-    KGW_WARNING("Unexpected amount of bytes received, expected=%d received=%u.", int(size),
-                u32(bytes.size()));
+    print.in(__func__).wrn("Unexpected amount of bytes received, expected=%d received=%u.", int(size),
+                           u32(bytes.size()));
     return false;
 }
 
@@ -38,10 +38,10 @@ public:
     bool findSize()
     {
         if (bytes_.size() < sizeof(sockaddr_in))
-            KGW_WARNING("Not enough bytes, expectedBytes=%u allReceivedBytes=%u.", u32(sizeof(sockaddr_in)),
-                        u32(bytes_.size()));
+            print.in(__func__).wrn("Not enough bytes, expectedBytes=%u allReceivedBytes=%u.",
+                                   u32(sizeof(sockaddr_in)), u32(bytes_.size()));
         else if (!(size_ = sizeAt(0)))
-            KGW_WARNING("Invalid family, family=%d.", aaLoad<sa_family_t>(bytes_.data()));
+            print.in(__func__).wrn("Invalid family, family=%d.", aaLoad<sa_family_t>(bytes_.data()));
         return size_;
     }
     // Those that the event really has room for.
@@ -84,9 +84,11 @@ void EventThread::run()
         if (bytes.empty())
             AaSysTimeSleep(pauseUs, EAaSysTimeScale_Microseconds);
         else if (const auto type = aaLoadBig<u16>(buffer); handle(type, bytes))
-            KGW_DEBUG("Successfully handled 0x%x notification, receivedBytes=%d.", type, int(bytes.size()));
+            print.in(__func__).dbg("Successfully handled 0x%x notification, receivedBytes=%d.", type,
+                                   int(bytes.size()));
         else
-            KGW_WARNING("Failed to handle 0x%x notification, receivedBytes=%d.", type, int(bytes.size()));
+            print.in(__func__).wrn("Failed to handle 0x%x notification, receivedBytes=%d.", type,
+                                   int(bytes.size()));
     }
     socket_.close();
 }
@@ -94,29 +96,29 @@ void EventThread::run()
 bool EventThread::handle(u16 type, Bytes bytes)
 {
     constexpr size_t common = sizeof(SSysComNetEvent), withCount = common + sizeof(u16);
-    const bool isDebugging = LightLoggerIsFlagActive(print.featureId);
+    const bool isDebugging = print.isOn();
     switch (type) {
     case SYSCOMNET_ROUTE_ADDED:
-        KGW_DEBUG("Event: route added (%#x)", type);
+        print.in(__func__).dbg("Event: route added (%#x)", type);
         return true;
     case SYSCOMNET_ROUTE_REMOVED:
-        KGW_DEBUG("Event: route removed (%#x)", type);
+        print.in(__func__).dbg("Event: route removed (%#x)", type);
         return true;
     case SYSCOMNET_GW_ADDED:
-        KGW_DEBUG("Event: gw added (%#x)", type);
+        print.in(__func__).dbg("Event: gw added (%#x)", type);
         return !isDebugging ||
                handleGatewayEvent(bytes, common + sizeof(SSysComNetAdded), true, &EventThread::handleGwAdded);
     case SYSCOMNET_GW_BOUND:
-        KGW_DEBUG("Event: gw bound (%#x)", type);
+        print.in(__func__).dbg("Event: gw bound (%#x)", type);
         return !isDebugging || handleGatewayEvent(bytes, withCount, false, &EventThread::handleGwBound);
     case SYSCOMNET_GW_CONNECTED:
-        KGW_DEBUG("Event: gw connected (%#x)", type);
+        print.in(__func__).dbg("Event: gw connected (%#x)", type);
         return handleGatewayEvent(bytes, withCount, false, &EventThread::handleGwConnected);
     case SYSCOMNET_GW_REMOVED:
-        KGW_DEBUG("Event: gw removed (%#x)", type);
+        print.in(__func__).dbg("Event: gw removed (%#x)", type);
         return handleGatewayEvent(bytes, common, false, &EventThread::handleGwRemoved);
     case AASYSCOM_KERNELGW_EXIT_MSG:
-        KGW_DEBUG("Event: exit (%#x)", type);
+        print.in(__func__).dbg("Event: exit (%#x)", type);
         return handleExitMessage(bytes);
     }
     return false;
@@ -148,11 +150,11 @@ bool EventThread::handleExitMessage(Bytes bytes)
 bool EventThread::handleGwAdded(const Event& event)
 {
     const auto added = aaLoad<SSysComNetAdded>(event.rest.data());
-    KGW_DEBUG("Gateway added %s, seq=%u name=%s oldname=%s flags=%u.",
-              added.flags == SYSCOMNET_AFTER_ACCEPT    ? "after accept"
-              : added.flags == SYSCOMNET_WITH_NEW_NAME ? "with new name"
-                                                       : "",
-              event.number, event.name.c_str(), textOf(added.oldName).c_str(), added.flags);
+    print.in(__func__).dbg("Gateway added %s, seq=%u name=%s oldname=%s flags=%u.",
+                           added.flags == SYSCOMNET_AFTER_ACCEPT    ? "after accept"
+                           : added.flags == SYSCOMNET_WITH_NEW_NAME ? "with new name"
+                                                                    : "",
+                           event.number, event.name.c_str(), textOf(added.oldName).c_str(), added.flags);
     return true;
 }
 
@@ -160,18 +162,19 @@ bool EventThread::handleGwBound(const Event& event)
 {
     Addresses addresses(event.rest);
     if (!addresses.count)
-        KGW_WARNING("Address is missing, name=%s.", event.name.c_str());
+        print.in(__func__).wrn("Address is missing, name=%s.", event.name.c_str());
     if (!addresses.count || !addresses.findSize())
         return false;
     u32 converted = 0;
     for (u32 i = 0; i < addresses.present(); ++i)
         if (const auto address = addresses.at(i)) {
-            KGW_DEBUG_AT(*address, "%u: Gateway bound, seq=%u name=%s addrCount=%u.", i, event.number,
-                         event.name.c_str(), addresses.count);
+            print.in(__func__, &*address)
+                .dbg("%u: Gateway bound, seq=%u name=%s addrCount=%u.", i, event.number, event.name.c_str(),
+                     addresses.count);
             ++converted;
         }
     if (converted != addresses.count)
-        KGW_WARNING("Failed to convert address from kernel, name=%s.", event.name.c_str());
+        print.in(__func__).wrn("Failed to convert address from kernel, name=%s.", event.name.c_str());
     return converted == addresses.count;
 }
 
@@ -183,18 +186,18 @@ bool EventThread::handleGwConnected(const Event& event)
     const auto reject = [&](bool isHandled) { return rejectChild(name), isHandled; };
     Addresses addresses(event.rest);
     if (!addresses.count) {
-        KGW_WARNING("Address is missing, name=%s.", name.c_str());
+        print.in(__func__).wrn("Address is missing, name=%s.", name.c_str());
         return false;
     }
     if (isParentGw(name)) { // no child, and deleting it would cut its routes
-        KGW_WARNING("Failed to found gw names in %s.", name.c_str());
+        print.in(__func__).wrn("Failed to found gw names in %s.", name.c_str());
         return false;
     }
     if (!addresses.findSize())
         return reject(false);
     const auto peer = addresses.at(0);
     if (!peer) {
-        KGW_WARNING("%d: Failed to convert address from kernel, name=%s.", __LINE__, name.c_str());
+        print.in(__func__).wrn("%d: Failed to convert address from kernel, name=%s.", __LINE__, name.c_str());
         return reject(false);
     }
     const std::vector<RouteEntry*> entries = entriesAllowing(parentNameOf(name), *peer);
@@ -205,13 +208,14 @@ bool EventThread::handleGwConnected(const Event& event)
     for (RouteEntry* entry : entries)
         if (!installKernelRoute(*entry, name))
             return reject(false);
-    KGW_INFO_AT(*peer, "Gateway connected, seq=%u name=%s addrCount=%u.", event.number, name.c_str(),
-                addresses.count);
+    print.in(__func__, &*peer)
+        .inf("Gateway connected, seq=%u name=%s addrCount=%u.", event.number, name.c_str(), addresses.count);
     for (u32 i = 1; i < addresses.present(); ++i) {
         if (const auto further = addresses.at(i))
-            KGW_WARNING_AT(*further, "Will not be processed, name=%s.", name.c_str());
+            print.in(__func__, &*further).wrn("Will not be processed, name=%s.", name.c_str());
         else
-            KGW_WARNING("%d: Failed to convert address from kernel, name=%s.", __LINE__, name.c_str());
+            print.in(__func__).wrn("%d: Failed to convert address from kernel, name=%s.", __LINE__,
+                                   name.c_str());
     }
     return true;
 }
@@ -221,12 +225,12 @@ std::vector<RouteEntry*> EventThread::entriesAllowing(const std::string& parentN
 {
     std::vector<RouteEntry*> entries = storage_->entriesOf(parentName);
     if (entries.empty()) {
-        KGW_WARNING_AT(peer, "Gateway %s does not exist. Peer is not allowed.", parentName.c_str());
+        print.in(__func__, &peer).wrn("Gateway %s does not exist. Peer is not allowed.", parentName.c_str());
         return {};
     }
     std::erase_if(entries, [&](const RouteEntry* entry) { return !entry->isAllowed(peer); });
     if (entries.empty())
-        KGW_WARNING_AT(peer, "Matching route entry not found. Peer is not allowed.");
+        print.in(__func__, &peer).wrn("Matching route entry not found. Peer is not allowed.");
     return entries;
 }
 
@@ -236,9 +240,9 @@ bool EventThread::renameChildName(const RouteEntry& entry, std::string& name)
     const std::string newName = GatewayNameGenerator::generateChild(gateway.name, false, entry.remoteNid(),
                                                                     ++gateway.incomingConnectCount);
     if (const EAaPEXORet result = AaPEXO_syscom_gw_rename(name.c_str(), newName.c_str())) {
-        KGW_WARNING_AT(entry.localIp,
-                       "Failed to rename gateway, oldName=%s newName=%s result=%d errno=%d (%s).",
-                       name.c_str(), newName.c_str(), result, KGW_BOARD_ERRNO);
+        print.in(__func__, &entry.localIp)
+            .wrn("Failed to rename gateway, oldName=%s newName=%s result=%d errno=%d (%s).", name.c_str(),
+                 newName.c_str(), result, boardErrno(), strerror(boardErrno()));
         return false;
     }
     name = newName;
@@ -267,7 +271,7 @@ bool EventThread::installKernelRoute(RouteEntry& entry, const std::string& child
 bool EventThread::handleGwRemoved(const Event& event)
 {
     const std::string& name = event.name;
-    KGW_DEBUG("Gateway removed, seq=%u name=%s.", event.number, name.c_str());
+    print.in(__func__).dbg("Gateway removed, seq=%u name=%s.", event.number, name.c_str());
     if (isParentGw(name) || hasKernelsName(name))
         return true;
     const std::vector<RouteEntry*> all = storage_->entriesOf(parentNameOf(name));
@@ -276,7 +280,7 @@ bool EventThread::handleGwRemoved(const Event& event)
         return entry->childGwName != name && entry->connectingGwName != name;
     });
     if (affected.empty()) {
-        KGW_INFO("Failed to get route entry, name=%s. Route entry removed.", name.c_str());
+        print.in(__func__).inf("Failed to get route entry, name=%s. Route entry removed.", name.c_str());
         return true;
     }
     const RouteEntry& first = *affected.front();
@@ -310,10 +314,11 @@ void EventThread::removeKernelRoute(RouteEntry& entry)
     const u16 nid = entry.remoteNid(), kernelNid = entry.kernelNid();
     const u8 bits = entry.remoteNidValidBits();
     if (const EAaPEXORet result = AaPEXO_syscom_route_del_with_mask(kernelNid, bits); isGone(result))
-        KGW_INFO("Route removed, name=%s rnid=%#x/%u/%#x.", name.c_str(), nid, bits, kernelNid);
+        print.in(__func__).inf("Route removed, name=%s rnid=%#x/%u/%#x.", name.c_str(), nid, bits, kernelNid);
     else
-        KGW_WARNING("Failed to remove route, name=%s result=%d errno=%d (%s) rnid=%#x/%u/%#x.", name.c_str(),
-                    result, KGW_BOARD_ERRNO, nid, bits, kernelNid);
+        print.in(__func__).wrn("Failed to remove route, name=%s result=%d errno=%d (%s) rnid=%#x/%u/%#x.",
+                               name.c_str(), result, boardErrno(), strerror(boardErrno()), nid, bits,
+                               kernelNid);
     entry.status = RouteStatus::Disconnected;
     storage_->subscribers.notify(entry.subscriberKey(), EAaSysComGwRouteStatus_Lost);
 }
