@@ -29,7 +29,6 @@ public:
     ~AaFileRewriteLock();
     AaFileRewriteLock(const AaFileRewriteLock&) = delete;
     AaFileRewriteLock& operator=(const AaFileRewriteLock&) = delete;
-    bool held() const { return fd_ >= 0; }
 
 private:
     int fd_;

@@ -30,7 +30,6 @@ public:
     void evaluate(const Mem::NodeMem& node);
 
     u32 usage() const { return m_memoryUsage; }
-    Supervision::State state() const { return m_state; }
 
 private:
     void indicate(EAaProOverloadStatus status, u32 usage) const;

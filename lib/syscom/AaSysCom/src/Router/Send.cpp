@@ -11,7 +11,6 @@
 
 namespace {
 
-constexpr const char* routeFunction = "AaSysComRouter_RouteMsg";
 
 void discard(void** message, AaSysComDrop reason, EAaSysLogSeverityLevel severity, const char* text)
 {
