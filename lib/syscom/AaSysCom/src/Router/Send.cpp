@@ -11,7 +11,6 @@
 
 namespace {
 
-
 void discard(void** message, AaSysComDrop reason, EAaSysLogSeverityLevel severity, const char* text)
 {
     AaSysComMsgHeaderPrint(severity, print.featureId, text, *message);
