@@ -4,12 +4,11 @@
 //     QOX_SETTINGS=sys.ce.msgpool.size=32 ./run build/bench/messages [seconds for each figure, 1]
 //
 // Sender and receiver are processes on cores of their own. The sender writes the payload, in the library's
-// message or in a buffer, and the receiver reads it there; of longer ones only the first KiB, since the rest
-// would take both the same time everywhere. One way, at most 256 messages and 4 MiB are on
-// their way: the library's receiver answers after each half of that with a message, the others block by
-// themselves. The last column is the rate of each of three pairs at once against that of one alone. Each
-// figure is the median of many short runs, in real time where that is permitted, because other work on the
-// machine disturbs some.
+// message or in a buffer, and the receiver reads it there: of a long one the first KiB, since the rest is the
+// application's time and not the transport's. One way, at most 256 messages and 4 MiB are on their way: the
+// library's receiver answers after each half of that with a message, the others block by themselves. The last
+// column is the rate of each of three pairs at once against that of one alone. Each figure is the median of
+// many short runs, in real time where that is permitted, because other work on the machine disturbs some.
 #include "../node/QoxApplication.h"
 #include "AaSysCom.h"
 #include <algorithm>

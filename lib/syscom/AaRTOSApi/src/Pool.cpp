@@ -232,6 +232,9 @@ void keepLargeBlocks(const NewMessage& start)
 
 Message* takeFromZone(const NewMessage& start)
 {
+    // The last blocks are the daemon's: it is needed to end an application that leaves its messages unread.
+    if (!isDaemon && rtos_ipcZone->freePages <= rtos_ipcZone->totalPages / 32)
+        return nullptr;
     return static_cast<Message*>(RTOS_ipcAlloc(start.header.mask + 1u, &start, sizeof start));
 }
 

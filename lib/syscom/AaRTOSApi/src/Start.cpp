@@ -32,6 +32,7 @@ std::atomic<u32> eeShutdownFlag = 0;
 std::atomic<u32> forceCleanMsgPayload = 0;
 std::atomic<bool> online = false;
 bool severalProcessors = false;
+bool isDaemon = false;
 Process thisProcess{};
 thread_local constinit ThreadState thisThread{};
 
@@ -252,6 +253,7 @@ void RTOS_InitCe()
 {
     LightLoggerEarlyRegister();
     identifyProcess();
+    isDaemon = true;
     msgPoolSize = readPoolSize();
     rtos_core = static_cast<ManagementBlock*>(createObject(managementObject, sizeof(ManagementBlock)));
     AA_ASSERT(rtos_core != 0);

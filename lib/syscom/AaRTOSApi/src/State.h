@@ -27,6 +27,7 @@ extern std::atomic<u32> forceCleanMsgPayload;
 extern std::atomic<bool> online; // from the start of the transport in this process to its stop
 
 extern bool severalProcessors;
+extern bool isDaemon; // this process made what the node shares
 
 struct Process {
     u32 id;

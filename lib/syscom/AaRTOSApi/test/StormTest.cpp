@@ -294,6 +294,23 @@ TEST(AaRTOSApi, KeptMessagesLeaveRoomForLongOnes)
     done = true;
 }
 
+AA_CHILD(ipcFlood)
+{
+    IPC_InitEe("flood");
+    for (;;) {
+        void* message = IPC_msgBufAlloc(100, 1, 0);
+        IPC_send(&message, u32(std::stoul(args[0])));
+    }
+}
+
+TEST(AaRTOSApi, DaemonOutlivesAFloodThatNobodyReads)
+{
+    Node node;
+    ASSERT_EQ(1u, IPC_msgQueueCreate(nullptr, 0));
+    EXPECT_EQ(-SIGABRT, TestProcess("ipcFlood", {std::to_string(self())}).wait());
+    EXPECT_NE(nullptr, IPC_msgBufAlloc(100, 1, 0));
+}
+
 // Opens as many queues as asked for, tells it and waits to be killed.
 AA_CHILD(ipcOwners)
 {
