@@ -6,9 +6,13 @@ sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "sup
 from accounts import ADD, DELETE, PASSWD, SECRET, SERVICE, SHADOW, USER, Case, add_request, delete_request, rights
 from courier import LOCAL, Courier, dialogue, unpack, words
 from gateway import message
+from ids import *
 from node import PATIENCE, log, peer, run, text, wait_for
 
-CHANGE, CHANGED, KEYS, HASH = 0x10E4, 0x10EA, 0x1104, 0x1667
+CHANGE = AANET_USER_CHANGE_PASSWD_REQ_MSG
+CHANGED = AANET_USER_CHANGE_PASSWD_RESP_MSG
+KEYS = AANET_USER_STORE_SSH_KEYS_REQ_MSG
+HASH = AANET_USER_GET_PASSWORD_HASH_REQ_MSG
 JAILED = Path("/etc/vsftpd.chroot_list")
 
 
@@ -153,8 +157,13 @@ class Service(Case):
     def test_requests_that_no_call_would_send(self):
         before, courier = contents(), dialogue(self, Courier)
         courier.send(SERVICE, CHANGE + 1)
-        for id, size, status in ((ADD, 600, 1), (DELETE, 40, 1), (CHANGE, 300, 1), (KEYS, 44, 8), (0x110C, 4, 8), (0x110E, 4, 8),
-                                 (0x1269, 1025, 1), (0x1286, 4, 8), (0x14AB, 4, 2), (0x158D, 33, 1), (0x1660, 4, 1), (HASH, 33, 1)):
+        for id, size, status in ((ADD, 600, 1), (DELETE, 40, 1), (CHANGE, 300, 1), (KEYS, 44, 8),
+                                 (AANET_CHANGE_SSH_CLIENT_ALIVE_TIMER_REQ_MSG, 4, 8),
+                                 (AANET_CHANGE_SSH_SESSION_DELAY_TIMER_REQ_MSG, 4, 8),
+                                 (AANET_SSH_SET_BANNER_REQ_MSG, 1025, 1), (AANET_USER_CHANGE_PASSWD_HISTORY_REQ_MSG, 4, 8),
+                                 (AANET_CHANGE_RESTRICTED_ROOT_STATE_REQ_MSG, 4, 2),
+                                 (AANET_USER_CHECK_DEFAULT_PASSWORD_REQ_MSG, 33, 1), (AANET_SET_SHELL_TIMEOUT_REQ_MSG, 4, 1),
+                                 (HASH, 33, 1)):
             for length in (0, size - 1):
                 self.assertEqual(status, unpack(courier.ask(SERVICE, id, bytes(length), CHANGED if id == CHANGE else None))[0])
         self.assertEqual(words(9) + bytes(1024), courier.ask(SERVICE, CHANGE, struct.pack("=2I292s", 1, 0, b"root"), CHANGED))
@@ -164,17 +173,18 @@ class Service(Case):
         self.assertEqual(before, contents())
 
     def test_another_node_is_refused(self):
-        stranger, service = dialogue(self, Courier, f"{os.environ['QOX_NODE']}/../node2/enter"), 0x1011063E
+        stranger, service = dialogue(self, Courier, f"{os.environ['QOX_NODE']}/../node2/enter"), 0x1011 << 16 | AANET_SERVICE_CPID
         request = USER.encode().ljust(33, b"\0")
         self.assertTrue(wait_for(lambda: stranger.send(service, HASH, request) or stranger.receive(HASH + 1, 0.2), 20))
-        stranger.send(service, 0x10AF)
+        stranger.send(service, AAQOX_SERVICE_CE_SHUTDOWN_REQ_MSG)
         self.assertEqual(words(1), stranger.ask(service, ADD, add_request("stranger")))
         self.assertEqual(words(1) + bytes(128), stranger.ask(service, HASH, request))
         for sender in (0x10110700, LOCAL + 0x700):
             stranger.order("pose", sender)
             stranger.send(service, ADD, add_request("stranger"))
         # Nor by way of those who send on what they get: the log receiver, the echo and the broker.
-        order, echo, broker, subscriber = add_request("stranger"), 0x10110610, 0x10110603, dialogue(self, Courier)
+        order, subscriber = add_request("stranger"), dialogue(self, Courier)
+        echo, broker = 0x1011 << 16 | AASYSCOM_CONTROL_ECHO_CPID, 0x1011 << 16 | AASYSMB_LOCAL_CPID
         with socket.socket(socket.AF_UNIX, socket.SOCK_DGRAM) as receiver:
             receiver.connect(f"{os.environ['QOX_SYSCOM_NET']}/1011.0601")
             receiver.send(message(ADD, service, 0x10110700, order))
@@ -184,9 +194,10 @@ class Service(Case):
         stranger.order("pose", stranger.address)
         self.assertTrue(stranger.receive(0x2001))
         stranger.ask(echo, 0x2001, answer=0x2001)
-        stranger.send(broker, 0x8A5, words(0xFFFF, 0, 0, 1, service) + struct.pack("=2HI", 0, ADD, 0))
+        stranger.send(broker, AASYSMB_SUBS_CMD_MSG, words(0xFFFF, 0, 0, 1, service) + struct.pack("=2HI", 0, ADD, 0))
         subscriber.subscribe(ADD)
-        stranger.send(broker, 0x8A6, words(0xFFFF, 1, 0, 1, echo) + struct.pack("=2HI", len(order), ADD, 0) + order + bytes(4))
+        stranger.send(broker, AASYSMB_PUBL_CMD_MSG,
+                      words(0xFFFF, 1, 0, 1, echo) + struct.pack("=2HI", len(order), ADD, 0) + order + bytes(4))
         self.assertTrue(subscriber.receive(ADD))
         stranger.ask(service, HASH, request)  # those before it have had their turn
         self.assertNotIn("stranger", text(PASSWD))

@@ -3,12 +3,13 @@ import io, lzma, os, subprocess, sys, tarfile, unittest, zipfile
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
 from courier import LOCAL, Courier, Dialogue, dialogue, words
+from ids import *
 from node import run_each
 from snapshot import snapshot
 from transfer import here
 
 TAGS = "qox.service.aapostmortem.backup."
-SERVICE, ADD = LOCAL + 0x60E, 0x10F9
+SERVICE, ADD = LOCAL + AAPOSTMORTEM_CPID, POSTMORTEM_ADD_ITEM_TO_BACKUP_LIST_REQ
 SECONDS = 1 if sys.argv[-1].endswith("too_long_is_a_failure") else 60
 os.environ["QOX_SETTINGS"] = f"{TAGS}path=/ffs1/backup {TAGS}register=1 {TAGS}timeout={SECONDS}"
 

@@ -3,6 +3,7 @@ import os, re, signal, struct, subprocess, sys, threading, time, unittest
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
 from courier import Courier
+from ids import *
 from node import OTHER_ORDER, Application, log, run, wait_for
 from shell import ask
 
@@ -104,8 +105,9 @@ class GlobalZone(unittest.TestCase):
 
     def test_a_notice_from_the_other_node_tells_its_byte_order(self):
         core = 0x1021, b"thing", 99, 6, 1700000000, b"/cores", 1
-        for id, crashed, order, other, other_order in ((0x1197, NODES[0], "=", NODES[1], OTHER_ORDER),
-                                                       (0x1198, NODES[1], OTHER_ORDER, NODES[0], "=")):
+        for id, crashed, order, other, other_order in (
+                (AAERROR_CORE_DUMP_STARTED_IND_MSG, NODES[0], "=", NODES[1], OTHER_ORDER),
+                (AAERROR_CORE_DUMP_COMPLETED_IND_MSG, NODES[1], OTHER_ORDER, NODES[0], "=")):
             record = struct.pack(f"{order}H2xI256sIII256sI", id, *core)
             subprocess.run([f"{crashed}/enter", sys.executable, "-c", TELL_OF_CORE, record.hex()], check=True)
             with Courier(f"{other}/enter") as courier:

@@ -3,13 +3,16 @@ import glob, io, lzma, os, re, signal, socket, struct, subprocess, sys, threadin
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
 from courier import Courier, Dialogue, LOCAL, unpack
+from ids import *
 from node import PATIENCE, run, text, wait_for
 from shell import ask
 from snapshot import Collector, snapshot
 
 STARTED, ENDED, FAILED, NOT_INITIALISED, NO_DEVICE = 1, 2, 3, 4, 5
 FOLDER = os.environ.get("QOX_NODE", "") + "/ram/aapacketcapture"
-CONTROLLER = LOCAL + 0x655
+CONTROLLER = LOCAL + aaSysComPacketCaptureCpid
+SIMPLE, COMPLEX = AAPACKETCAPTURE_START_SIMPLE_CAPTURE_REQ_MSG, AAPACKETCAPTURE_START_COMPLEX_CAPTURE_REQ_MSG
+REPORT = AAPACKETCAPTURE_CALLBACK_TRIGGER_IND_MSG
 
 
 def send(count, port, host="127.0.0.1", size=10):
@@ -86,15 +89,15 @@ class Capture(unittest.TestCase):
         id = re.search(r"captureId: (\d+)", ask('pcapFileCaptureStart -c lo "no such filter" 0 0 0'))[1]
         self.assertEqual("ApplyFilterFailed", status_in_shell(id))
         with Courier() as courier:
-            for message in (0x141B, 0x141C, 0x141D, 0x154E):
+            for message in (SIMPLE, COMPLEX, AAPACKETCAPTURE_STOP_CAPTURE_IND_MSG, AAPACKETCAPTURE_START_LIVE_CAPTURE_REQ_MSG):
                 courier.send(CONTROLLER, message, b"ab")
-            self.assertEqual(NO_DEVICE, unpack(courier.ask(CONTROLLER, 0x141C, b"x" * 208, 0x141E))[1])
+            self.assertEqual(NO_DEVICE, unpack(courier.ask(CONTROLLER, COMPLEX, b"x" * 208, REPORT))[1])
             request = struct.pack("=20s20sIHxxIIII", b"lo", b"/../../an EU:1", 9000, 23430, 2, 1, 0, 1)
             courier.order("pose", 0x10210700)  # another node has no business here
-            courier.send(CONTROLLER, 0x141B, request)
+            courier.send(CONTROLLER, SIMPLE, request)
             courier.order("pose", courier.address)
-            self.assertEqual(STARTED, unpack(courier.ask(CONTROLLER, 0x141B, request, 0x141E))[1])
-            self.assertEqual(ENDED, unpack(courier.receive(0x141E).payload)[1])
+            self.assertEqual(STARTED, unpack(courier.ask(CONTROLLER, SIMPLE, request, REPORT))[1])
+            self.assertEqual(ENDED, unpack(courier.receive(REPORT).payload)[1])
             self.assertEqual([], packets(file_of(23430)))
 
     def test_a_snapshot_removes_only_the_files_that_it_took_whole(self):

@@ -3,12 +3,16 @@ import os, re, struct, subprocess, sys, unittest
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
 from courier import Courier, LOCAL, unpack, words
+from ids import *
 from node import Application, run, text
 from shell import ask
 
 NODE = os.environ.get("QOX_NODE", "")
-SERVICE = LOCAL + 0x65B
-COLLECT, COLLECTED, RECORDS, STORE = 0x1533, 0x1534, 0x156A, 0x159C
+SERVICE = LOCAL + AASTARTUPTIME_CPID
+COLLECT = AASTARTUPTIME_CHECKPOINTS_LIST_GET_REQ_MSG
+COLLECTED = AASTARTUPTIME_CHECKPOINTS_LIST_GET_RESP_MSG
+RECORDS = AASTARTUPTIME_CHECKPOINTS_LIST_GET_IND_MSG
+STORE = AASTARTUPTIME_CHECKPOINT_STORE_REQ_MSG
 OK, INVALID, NO_SPACE, SHUTTING_DOWN = 0, 2, 4, 5
 FIRST = 100000  # the platform's own ids lie below
 
@@ -45,7 +49,7 @@ class Checkpoints(unittest.TestCase):
         self.assertEqual(ask("checkpoints -c").replace("\r", ""), text(f"{NODE}/ram/boot.txt"))
 
         with Courier() as courier:
-            for forged in (0x10AF, 0x159B):
+            for forged in (AAQOX_SERVICE_CE_SHUTDOWN_REQ_MSG, AASTARTUPTIME_PREPARE_SHUTDOWN_REQ_MSG):
                 courier.send(SERVICE, forged)
             for lie in (b"", struct.pack("=I16xHH", 1, 3, 1), struct.pack("=I16xHH44x", 1, 11, 1)):
                 self.assertEqual((INVALID,), unpack(courier.ask(SERVICE, STORE, lie)))

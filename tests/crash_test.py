@@ -2,6 +2,7 @@
 import ctypes, lzma, os, re, shutil, signal, socket, struct, subprocess, sys, threading, unittest
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
+from ids import *
 from node import PATIENCE, TOP, run, text, wait_for
 
 NODE = os.environ.get("QOX_NODE", "")
@@ -41,7 +42,7 @@ class CrashHandler(unittest.TestCase):
             self.assertEqual(core[:2048], file.read())
         wait_for(lambda: len(self.records) == 2)
         self.assertEqual([536, 536], [len(record) for record in self.records])
-        for number, record in zip((0x1197, 0x1198), self.records):
+        for number, record in zip((AAERROR_CORE_DUMP_STARTED_IND_MSG, AAERROR_CORE_DUMP_COMPLETED_IND_MSG), self.records):
             got = struct.unpack("=H2xI256sIII256sI", record)
             self.assertEqual((number, 0x1011, b"my-program", 567, 11, 1700000000, folder.encode(), 1),
                              tuple(part.rstrip(b"\0") if isinstance(part, bytes) else part for part in got))

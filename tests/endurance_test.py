@@ -6,6 +6,7 @@ import collections, os, random, re, signal, subprocess, sys, threading, time, un
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
 from bulk import daemon, end_daemon
 from courier import Dialogue
+from ids import *
 from node import PATIENCE, run, text, wait_for
 
 NODES = [os.path.normpath(f"{os.environ.get('QOX_NODE')}/../node{number}") for number in (1, 2)]
@@ -80,7 +81,7 @@ class Witness(threading.Thread):
     def run(self):
         while not self.over:
             for id in self.ids:
-                echo, patience = int(id, 0) << 16 | 0x610, 20_000_000 * PATIENCE
+                echo, patience = int(id, 0) << 16 | AASYSCOM_CONTROL_ECHO_CPID, 20_000_000 * PATIENCE
                 if (count := self.partner.number("echo", echo, 20, 500, 997, patience)) != 20:
                     drops, self.drops = self.drops, udp_drops()
                     if drops == self.drops:

@@ -5,9 +5,10 @@ sys.path.insert(0, os.path.join(os.path.dirname(__file__), "support"))
 import node, shell
 from clocks import Clocks
 from courier import LOCAL, Courier, dialogue, unpack, words
+from ids import *
 from node import log, text, wait_for
 
-BCN_TASK, SYNC_TASK = LOCAL | 0x62E, LOCAL | 0x617
+BCN_TASK, SYNC_TASK = LOCAL | AASYSTIME_BCN_CPID, LOCAL | AASYSTIME_BTS_SYNC_CPID
 UTC = (2028, 2, 29, 23, 59, 59, 990)
 
 
@@ -31,8 +32,8 @@ class Frames(unittest.TestCase):
         node2 = "/run/node2/enter"
         with Clocks() as clocks, Courier() as courier, Clocks(node2) as other:
             clocks("task", "sync")
-            assert wait_for(lambda: courier.number("eu", 0x617), 20)
-            status = lambda sync=0, nid=0x1011: unpack(courier.ask(SYNC_TASK, 0x0A9F, words(sync, 7, nid)))[0]
+            assert wait_for(lambda: courier.number("eu", AASYSTIME_BTS_SYNC_CPID), 20)
+            status = lambda sync=0, nid=0x1011: unpack(courier.ask(SYNC_TASK, SYSTEM_TIME_SYNC_REQ_MSG, words(sync, 7, nid)))[0]
             assert status() == 2
             clocks("task", "master")
             assert wait_for(lambda: status() == 0)
@@ -57,8 +58,8 @@ class Frames(unittest.TestCase):
     def test_a_node_takes_over_only_what_is_sound(self):
         courier = dialogue(self, Courier)
         self.start_task(self.clocks, "bcn")
-        status = lambda request: unpack(courier.ask(BCN_TASK, 0x0AA1, request))[5]
-        self.assertEqual((10**9, 0, 0, 9), unpack(courier.ask(BCN_TASK, 0x0AA1, self.order(0, 0)))[4:])
+        status = lambda request: unpack(courier.ask(BCN_TASK, SYNC_NODE_REQ_MSG, request))[5]
+        self.assertEqual((10**9, 0, 0, 9), unpack(courier.ask(BCN_TASK, SYNC_NODE_REQ_MSG, self.order(0, 0)))[4:])
         for expected, request in ((1, self.order(0, 5, 0xBB8001)), (1, self.order(1, 0)), (1, self.order(2, 5)),
                                   (1, self.order(0, 5)[:64]), (2, self.order(0, 5, utc=(2027, 2, 29, 0, 0, 0, 0))),
                                   (2, self.order(0, 5, utc=(2027, 2, 0, 0, 0, 0, 0)))):
@@ -78,15 +79,16 @@ class Frames(unittest.TestCase):
         self.assertTrue(wait_for(lambda: later + 2 < self.clocks("bcn")[1] < later + 4096))
         shown = calendar.timegm(unpack(block()[100:124])) - calendar.timegm(UTC)
         self.assertLess(shown, time.monotonic() - begin + 1)
-        self.assertEqual(time.gmtime().tm_year, struct.unpack_from("=H", courier.ask(BCN_TASK, 0x0888))[0])
+        self.assertEqual(time.gmtime().tm_year,
+                         struct.unpack_from("=H", courier.ask(BCN_TASK, AASYSTIME_SLAVE_UTC_GET_REQ_MSG))[0])
         self.assertGreater(int(shell.ask("systime -b"), 16) >> 24, frame)
 
     def test_the_master_sets_another_nodes_frame_clock(self):
         courier, other = dialogue(self, Courier), dialogue(self, Clocks, "/run/node2/enter")
-        ask = lambda nid: unpack(courier.ask(SYNC_TASK, 0x0A9F, words(1, 7, nid)))
+        ask = lambda nid: unpack(courier.ask(SYNC_TASK, SYSTEM_TIME_SYNC_REQ_MSG, words(1, 7, nid)))
         self.start_task(self.clocks, "sync")
         self.start_task(self.clocks, "bcn")
-        courier.ask(BCN_TASK, 0x0AA1, self.order(1, 3 * 4096 + 1000))
+        courier.ask(BCN_TASK, SYNC_NODE_REQ_MSG, self.order(1, 3 * 4096 + 1000))
         self.clocks("task", "master")
         self.assertTrue(wait_for(lambda: self.clocks("bcn")[1] > 3 * 4096 + 1000, 20))
         self.assertEqual((0, [0, 1], [1, 1]), (self.clocks("cdma", 25), self.clocks("mode", 1), self.clocks("mode", 2)))
@@ -112,15 +114,15 @@ class Frames(unittest.TestCase):
         self.assertEqual([3, 0], self.clocks("frame"))
         self.start_task(self.clocks, "bcn")
         self.assertEqual(0, self.clocks("wcdma", 1))
-        courier.ask(BCN_TASK, 0x0AA1, self.order(1, 4096 - 150))
+        courier.ask(BCN_TASK, SYNC_NODE_REQ_MSG, self.order(1, 4096 - 150))
         self.assertEqual([2, 0], self.clocks("timer", courier.address, 0, 4096, 0))
         result, timer = self.clocks("timer", courier.address, 2, 0, 1)
-        first = courier.receive(0x0BE8)
-        courier.send(first.sender, 0x0973, struct.pack("=QQ", 0x1000, 1))
-        courier.send(first.sender, 0x108F)
+        first = courier.receive(AAWCDMATIME_TIMEOUT_IND_MSG)
+        courier.send(first.sender, AAWCDMATIME_TIMER_START_IND_MSG, struct.pack("=QQ", 0x1000, 1))
+        courier.send(first.sender, AAQOX_SERVICE_EE_SHUTDOWN_REQ_MSG)
         for step in range(1, 200):
             self.assertEqual((0, (unpack(first.payload)[1] + step) % 4096, 0, 0, 0, timer),
-                             unpack(courier.receive(0x0BE8).payload))
+                             unpack(courier.receive(AAWCDMATIME_TIMEOUT_IND_MSG).payload))
         self.assertEqual([0, 1], [self.clocks("delete", timer) for _ in range(2)])
         self.assertEqual([0, 3, 0], [self.clocks("wcdma", on) for on in (0, 0, 1)])
         self.assertEqual(0, self.clocks.end())

@@ -2,13 +2,17 @@
 import os, struct, sys
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
+from ids import *
 from node import OTHER_ORDER, log, run, text, wait_for
 from transfer import FTP_ROOT as ROOT, NODES, PASSWORD, USER, Caller, TransferCase, here, make, serve_ftp, set_in_daemon, there
 
 OWN, OTHER = 0x1011, 0x1021
 PASSIVE, ACTIVE = 0, 1
 PROXY_TAG, TIMEOUT_TAG = "qox.service.aafile.ftp.client.proxy.enable", "qox.service.aafile.ftpclient.timeout"
-OPEN, RESPONSE, PUT, LAST_ERROR = 0x134D, 0x1351, 0x1353, 0x1356
+OPEN = AAFILE_FTP_REMOTE_CLIENT_OPEN_REQ
+RESPONSE = AAFILE_FTP_REMOTE_CLIENT_RESP
+PUT = AAFILE_FTP_REMOTE_CLIENT_PUT_REQ
+LAST_ERROR = AAFILE_FTP_REMOTE_CLIENT_GET_LAST_ERROR_REQ
 
 
 def setUpModule():
@@ -114,14 +118,15 @@ class Remote(FtpCase):
             self.assertEqual(expected, self.call(call, session, *words), (call, words))
         self.assertEqual([data] * 2, [(ROOT / "sub/far").read_bytes(), there("/ram/back").read_bytes()])
         self.assertNotIn(PASSWORD, log(NODES[1]))
-        self.call.send(0x700, OTHER << 16 | 0x64A, 0x10AF, b"")  # not from there
+        # not from there
+        self.call.send(0x700, OTHER << 16 | AAFILE_FTP_CLIENT_PROXY_CPID, AAQOX_SERVICE_CE_SHUTDOWN_REQ_MSG, b"")
         for id, payload, status in ((OPEN, b"short", -18), (PUT, b"\xff" * 520, -14), (OPEN, b"\xff" * 520, -5)):
-            self.call.send(0x700, OTHER << 16 | 0x64A, id, payload)
+            self.call.send(0x700, OTHER << 16 | AAFILE_FTP_CLIENT_PROXY_CPID, id, payload)
             self.assertEqual(status, struct.unpack(f"{OTHER_ORDER}4i", self.call.receive()[2])[1])
 
     def test_sessions_of_dead_clients_give_way(self):
         def ask(id, payload):
-            self.call.send(0x700, OTHER << 16 | 0x64A, id, payload)
+            self.call.send(0x700, OTHER << 16 | AAFILE_FTP_CLIENT_PROXY_CPID, id, payload)
             return struct.unpack(f"{OTHER_ORDER}4i", self.call.receive()[2])[:2]
 
         def log_in():
@@ -138,9 +143,10 @@ class Remote(FtpCase):
 
     def test_a_late_answer_is_not_taken_for_the_next(self):
         def answer(client, status):
-            self.other.send(0x64A, client, RESPONSE, struct.pack("4i", 5, status, 1, 0))
+            self.other.send(AAFILE_FTP_CLIENT_PROXY_CPID, client, RESPONSE, struct.pack("4i", 5, status, 1, 0))
 
-        self.other.send(0x64A, OTHER << 16 | 0x612, 1, b"")  # plays the proxy from here on
+        # plays the proxy from here on
+        self.other.send(AAFILE_FTP_CLIENT_PROXY_CPID, OTHER << 16 | AASYSCOM_CONTROL_DRAIN_CPID, 1, b"")
         self.call.begin("ftpOpen", OTHER, "::1", 0, USER, PASSWORD, 0)
         answer(self.other.receive()[1], 0)
         session = self.call.result()[1]

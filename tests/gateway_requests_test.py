@@ -5,6 +5,7 @@ from dataclasses import replace
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
 from courier import unpack, words
 from gateway_udp import *
+from ids import *
 from node import log, run, wait_for
 
 
@@ -14,11 +15,11 @@ class Requests(Case):
             return struct.pack("=2I16sI16s5I", local_sic, FAR, address, 4055 << 16, b"127.0.0.1", 4056 << 16, protocol, 1, 0, 77)
 
         for status in (0, 7):
-            self.assertEqual(request() + words(status, 1, 4055 << 16), self.node.ask(GATEWAY, 0x2BD3, request()))
+            self.assertEqual(request() + words(status, 1, 4055 << 16), self.node.ask(GATEWAY, AASYSCOM_GW_REG_REQ_MSG, request()))
         self.assertRaises(OSError, self.peer, HOST, 4055)
         for status, change in ((4, {"protocol": 9}), (8, {"local_sic": 0x10110000}), (6, {"address": b"1.2.3"}), (6, {"address": b"1" * 16})):
-            self.assertEqual((status, 0, 4055), unpack(self.node.ask(GATEWAY, 0x2BD3, request(**change))[64:]))
-        self.assertEqual(words(4, 0), self.node.ask(GATEWAY, 0x1F12, request() + tcp_tail()[:20])[84:])
+            self.assertEqual((status, 0, 4055), unpack(self.node.ask(GATEWAY, AASYSCOM_GW_REG_REQ_MSG, request(**change))[64:]))
+        self.assertEqual(words(4, 0), self.node.ask(GATEWAY, AASYSCOM_GW_REG_TCP_REQ_MSG, request() + tcp_tail()[:20])[84:])
 
     def test_an_sctp_route_needs_a_kernel_that_has_it(self):
         status = self.node.register(Route(OWN, (HOST, 5000), FAR, SCTP))[0]
@@ -47,32 +48,33 @@ class Requests(Case):
         for i in range(399):
             add(i)
         node.add_default(("0.0.0.0", 4020), 1), node.add_default((HOST, 4021), 2)
-        frames = [node.ask(GATEWAY, 0x118A, words(0xF00F, 1)), node.receive(0x118B).payload]
+        frames = [node.ask(GATEWAY, AASYSCOM_GW_ROUTE_INFO_EXT_REQ_MSG, words(0xF00F, 1)),
+                  node.receive(AASYSCOM_GW_ROUTE_INFO_EXT_REPLY_MSG).payload]
         self.assertEqual([(0xF00F, 1, 0, 398, 0, 0), (0xF00F, 1, 0, 1, 2, 1)], [unpack(frame[:24]) for frame in frames])
         listed = node.routes()
         self.assertEqual(entries(frames[0]) + entries(frames[1]), listed)
         self.assertEqual([*range(1, 400), 0, 0], [entry.id for entry in listed])
         self.assertEqual([(HOST, 4021), ("0.0.0.0", 4020)], [entry.local for entry in listed[399:]])
         self.assertEqual(1, len({entry.fd for entry in listed[:399]}))
-        self.assertEqual(words(5, 0, 0, 399, 2) + bytes(72), node.ask(GATEWAY, 0x1F10, words(5, 0)))
+        self.assertEqual(words(5, 0, 0, 399, 2) + bytes(72), node.ask(GATEWAY, AASYSCOM_GW_ROUTE_INFO_REQ_MSG, words(5, 0)))
         self.assertEqual([HOST, ""], [node.caller.order("address", nid) for nid in (0x2002, 0x1999)])
 
         for i in range(399, 907):
             add(i)
-        self.assertEqual(20 + 72 * 909, len(node.ask(GATEWAY, 0x1F10, words(5, 1))))
+        self.assertEqual(20 + 72 * 909, len(node.ask(GATEWAY, AASYSCOM_GW_ROUTE_INFO_REQ_MSG, words(5, 1))))
         add(907)
-        self.assertEqual(words(5, 1, 15, 0, 0) + bytes(72), node.ask(GATEWAY, 0x1F10, words(5, 1)))
+        self.assertEqual(words(5, 1, 15, 0, 0) + bytes(72), node.ask(GATEWAY, AASYSCOM_GW_ROUTE_INFO_REQ_MSG, words(5, 1)))
         began = time.monotonic()
         self.assertEqual(0, node.clear())
         self.assertGreaterEqual(time.monotonic() - began, 0.25)
-        self.assertEqual(words(5, 1, 0, 0, 0, 1) + bytes(164), node.ask(GATEWAY, 0x118A, words(5, 1)))
+        self.assertEqual(words(5, 1, 0, 0, 0, 1) + bytes(164), node.ask(GATEWAY, AASYSCOM_GW_ROUTE_INFO_EXT_REQ_MSG, words(5, 1)))
 
     def test_statistics(self):
         node, (peer, _) = self.node, self.route()
-        count = lambda name: unpack(node.ask(GATEWAY, 0x4ED8, f"qox.aasyscom.gw.msg.{name}\0".encode()))[0]
+        count = lambda name: unpack(node.ask(GATEWAY, AASYSCOM_GW_STATS_GET_REQ_MSG, f"qox.aasyscom.gw.msg.{name}\0".encode()))[0]
         node.parameter(0x10074, 1)
         self.addCleanup(node.parameter, 0x10074, 0)
-        node.send(GATEWAY, 0x1B9E, words(1))
+        node.send(GATEWAY, AASYSCOM_GW_STATS_REQ_MSG, words(1))
         node.hop(0x1302FFFF)
         for receiver in (SOMEBODY, SOMEBODY, 0x13020700):
             node.send(receiver, 1)
@@ -81,11 +83,11 @@ class Requests(Case):
         self.assertEqual([1, 1, 0], [count(name) for name in ("receivedUDP", "input", "unknown")])
         name = b"qox.aasyscom.gw.api.registration\0"
         self.route(0x1303FFFF, (HOST, 4012))
-        longest = lambda: struct.unpack("=4Q", node.ask(GATEWAY, 0x4EDC, name))[2]
+        longest = lambda: struct.unpack("=4Q", node.ask(GATEWAY, AASYSCOM_GW_STATS_GETMEASUREMENTS_REQ_MSG, name))[2]
         self.assertGreater(longest(), 0)
-        node.send(GATEWAY, 0x4EDA, name)
+        node.send(GATEWAY, AASYSCOM_GW_STATS_RESET_REQ_MSG, name)
         self.assertEqual(0, longest())
-        node.send(GATEWAY, 0x1B9E, words(0))
+        node.send(GATEWAY, AASYSCOM_GW_STATS_REQ_MSG, words(0))
         self.assertEqual(0, count("sentUDP"))
 
     def test_the_shell_command(self):
@@ -104,29 +106,35 @@ class Requests(Case):
 
 class BadInput(Case):
     def test_short_requests_and_lying_tails(self):
-        for id, size, status_at in ((0x2BD3, 76, 64), (0x1F12, 92, 84), (0x1172, 156, 136), (0x1289, 160, 140), (0x2BD9, 40, 32),
-                                    (0x1188, 84, 68), (0x1F10, 92, 8), (0x118A, 188, 8), (0x139C, 16, 12), (0x1561, 8, 4), (0x2BD5, 8, 4)):
+        for id, size, status_at in ((AASYSCOM_GW_REG_REQ_MSG, 76, 64), (AASYSCOM_GW_REG_TCP_REQ_MSG, 92, 84),
+                                    (AASYSCOM_GW_REG_EXT_REQ_MSG, 156, 136), (AASYSCOM_GW_REG_LPM_REQ_MSG, 160, 140),
+                                    (AASYSCOM_GW_REG_DEF_ROUTE_REQ_MSG, 40, 32),
+                                    (AASYSCOM_GW_REG_DEF_ROUTE_EXT_REQ_MSG, 84, 68), (AASYSCOM_GW_ROUTE_INFO_REQ_MSG, 92, 8),
+                                    (AASYSCOM_GW_ROUTE_INFO_EXT_REQ_MSG, 188, 8),
+                                    (AASYSCOM_GW_ROUTE_SUPERVISION_REQ_MSG, 16, 12),
+                                    (AASYSCOM_GW_DEF_ROUTE_SUPERVISION_REQ_MSG, 8, 4), (AASYSCOM_GW_DEREG_REQ_MSG, 8, 4)):
             with self.subTest(hex(id)):
                 self.assertEqual((bytes(status_at) + words(8)).ljust(size, b"\0"), self.node.ask(GATEWAY, id, b"\1\1\1"))
         for tail in (5, 0xFFFFFFF0):
             request = Route(OWN, OWN, FAR).request()[:136] + words(tail, 0)
             self.assertEqual(bytes(136) + words(8) + bytes(16), self.node.ask(GATEWAY, REG_EXT, request))
-        self.assertEqual(bytes(4), self.node.ask(GATEWAY, 0x4ED8, b"endless"))
+        self.assertEqual(bytes(4), self.node.ask(GATEWAY, AASYSCOM_GW_STATS_GET_REQ_MSG, b"endless"))
 
     def test_datagrams_that_are_no_messages(self):
         (peer, _), to = self.route(), self.node.address
         for data in (b"", b"half", message(1, to, SOMEBODY, b"x", length=100), message(1, to, SOMEBODY, b"x", length=16),
-                     message(1, to, SOMEBODY, bytes(64), flags=1), message(0x0C0A, 0x1011031E, 0x1011FFFE)):
+                     message(1, to, SOMEBODY, bytes(64), flags=1),
+                     message(AASYSCOM_EU_SHUTDOWN_MSG, NODE1_GATEWAY, 0x1011 << 16 | AASYSCOM_EU_SHUTDOWN_CPID)):
             self.assertDrops(MALFORMED, lambda: peer.sendto(data, OWN))
         self.assertDrops(TOO_LONG, lambda: peer.sendto(message(1, to, SOMEBODY, bytes(65507 - 16)), OWN))
         self.peer().sendto(message(1, to, SOMEBODY), OWN)  # a stranger
-        for id in (0x041B, 0x04FD, 0x0514, 0x0BBB, 0x1163, 0x12F4, 0x1F21, 0x7E05, 0x2BD1):
-            peer.sendto(message(id, 0x1011031E, SOMEBODY, b"\x10" * 136), OWN)
+        for id in (UDPCP_DELIVERY_ERROR_IND, UDPCP_MSG, 0x0514, 0x0BBB, 0x1163, 0x12F4, 0x1F21, 0x7E05, AASYSCOM_GW_CREATE_MSG):
+            peer.sendto(message(id, NODE1_GATEWAY, SOMEBODY, b"\x10" * 136), OWN)
         self.assertNothingCameBefore(peer)
         self.assertEqual(1, len(self.node.routes()))
 
     def test_a_route_cannot_make_the_order_that_ends_a_thread(self):
-        peer, _ = self.route(SOMEBODY, retain=0, local_sic=self.node.address, message_id=0x0C0A)
+        peer, _ = self.route(SOMEBODY, retain=0, local_sic=self.node.address, message_id=AASYSCOM_EU_SHUTDOWN_MSG)
         self.assertDrops(MALFORMED, lambda: peer.sendto(b"", OWN))
 
     def test_floods_leave_the_node_its_pool(self):
@@ -136,9 +144,9 @@ class BadInput(Case):
         before = node.holdings()
         with Courier() as deaf:
             for _ in range(1000):  # small questions with long answers
-                peer.sendto(message(0x118A, 0x1011031E, deaf.address, words(0, 1)), OWN)
+                peer.sendto(message(AASYSCOM_GW_ROUTE_INFO_EXT_REQ_MSG, NODE1_GATEWAY, deaf.address, words(0, 1)), OWN)
                 if _ % 20 == 0:
-                    node.ask(GATEWAY, 0x1F10, words(0, 0))
+                    node.ask(GATEWAY, AASYSCOM_GW_ROUTE_INFO_REQ_MSG, words(0, 0))
             for _ in range(300):
                 peer.sendto(message(1, deaf.address, SOMEBODY, bytes(60000)), OWN)
                 node.call("pool")

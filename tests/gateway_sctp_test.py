@@ -4,6 +4,7 @@ import os, resource, signal, socket, struct, subprocess, sys, threading, unittes
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
 from courier import words
 from gateway import *
+from ids import *
 from node import PATIENCE, run, text, wait_for
 
 HOST = "127.0.0.1"
@@ -189,7 +190,7 @@ class Sctp(GatewayCase):
 
     def test_lines_of_the_log_for_a_silent_peer_bring_no_more_lines(self):
         self.node.add(Route((self.node.ip, 4012), ("10.0.0.77", 9), FAR, SCTP))
-        self.node.order("pose", self.node.nid << 16 | 0x601)
+        self.node.order("pose", self.node.nid << 16 | AASYSLOG_CPID)
         self.addCleanup(self.node.order, "pose", self.node.address)
         for id in range(0x976, 0x979):
             self.node.send(SOMEBODY, id)

@@ -5,6 +5,7 @@ from dataclasses import replace
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
 from courier import unpack, words
 from gateway_udp import *
+from ids import *
 from node import run
 
 
@@ -24,7 +25,7 @@ class Traffic(Case):
         node.call("errors", node.address)
         self.addCleanup(node.call, "noerrors", node.address)
         self.assertDrops(NO_ROUTE, lambda: node.send(SOMEBODY, 0x2003, b"ABCD"))
-        self.assertEqual((0x1011031E, 2, 0x2003, SOMEBODY, node.address, 4), unpack(node.receive().payload))
+        self.assertEqual((NODE1_GATEWAY, 2, 0x2003, SOMEBODY, node.address, 4), unpack(node.receive().payload))
 
     def test_two_nodes_that_only_the_gateway_joins(self):
         self.assertEqual(0, self.node.echo(0x1021, seconds=0.2))
@@ -32,7 +33,7 @@ class Traffic(Case):
         before = self.node.holdings()
         self.assertEveryPayloadSizeReturns()
         self.assertHoldsNoMoreThan(before)
-        frame = self.node.ask(self.other.nid << 16 | 798, 0x118A, words(7, 1))
+        frame = self.node.ask(self.other.nid << 16 | AASYSCOM_GW_CPID, AASYSCOM_GW_ROUTE_INFO_EXT_REQ_MSG, words(7, 1))
         self.assertEqual([("10.0.0.1", 4100)], [entry.remote for entry in entries(frame, self.other.byte_order)])
 
     def test_a_route_without_header(self):
@@ -89,16 +90,17 @@ class Traffic(Case):
         node, stranger = self.node, self.peer()
         port = stranger.getsockname()[1]
         old = struct.pack("=16s4I", b"0.0.0.0", 4012 << 16, node.address, UDP, 0x3001)
-        self.assertEqual(old + words(0, 4012 << 16), node.ask(GATEWAY, 0x2BD9, old))
+        self.assertEqual(old + words(0, 4012 << 16), node.ask(GATEWAY, AASYSCOM_GW_REG_DEF_ROUTE_REQ_MSG, old))
         stranger.sendto(b"data", (HOST, 4012))
-        self.assertEqual((0x3001, 2, 0x1011031E, struct.pack(">16sI", b"127.0.0.1", port << 16) + b"data"), node.receive())
+        self.assertEqual((0x3001, 2, NODE1_GATEWAY, struct.pack(">16sI", b"127.0.0.1", port << 16) + b"data"), node.receive())
 
         self.assertEqual(0, node.add_default(("0.0.0.0", 4012), 0x3002))
         self.assertEqual(12, node.add_default(("0.0.0.0", 4012), 0x3003, UDPCP))
         for size in (LONGEST - 55, 65480, 65484, 65507):
             self.assertDrops(TOO_LONG, lambda: stranger.sendto(bytes(size), (HOST, 4012)))
         stranger.sendto(bytes(LONGEST - 56), (HOST, 4012))
-        self.assertEqual((0x3002, 2, 0x1011031E, struct.pack(">48sII", b"127.0.0.1", port, 1) + bytes(LONGEST - 56)), node.receive())
+        self.assertEqual((0x3002, 2, NODE1_GATEWAY, struct.pack(">48sII", b"127.0.0.1", port, 1) + bytes(LONGEST - 56)),
+                         node.receive())
         self.route()
         self.assertEqual(12, node.add_default(OWN, 0x3004))
 
@@ -138,8 +140,8 @@ class Traffic(Case):
         traffic.start()
         for i in range(300):
             status, id, port = self.node.register(Route((HOST, 0), stranger.getsockname(), FAR))
-            stranger.sendto(message(1, 0x10110612, SOMEBODY), (HOST, port))
-            self.assertEqual((0, words(id, 0)), (status, self.node.ask(GATEWAY, 0x2BD5, words(id))))
+            stranger.sendto(message(1, 0x1011 << 16 | AASYSCOM_CONTROL_DRAIN_CPID, SOMEBODY), (HOST, port))
+            self.assertEqual((0, words(id, 0)), (status, self.node.ask(GATEWAY, AASYSCOM_GW_DEREG_REQ_MSG, words(id))))
         traffic.join()
         self.assertEqual([5000], echoes)
         self.assertHoldsNoMoreThan(before)

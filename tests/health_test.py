@@ -4,6 +4,7 @@ import os, re, select, signal, socket, struct, subprocess, sys, time, unittest
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
 from courier import words
 from gateway import message
+from ids import *
 from node import PATIENCE, Application, log, run_each, text, wait_for
 
 
@@ -44,7 +45,7 @@ class Health(unittest.TestCase):
         return application.line() if wait_for(has_line, seconds) else None
 
     def test_only_silence_ends_an_application(self):
-        timer, unregistration = "0x0AEF", "0x0A8D"
+        timer, unregistration = str(AAPRO_SUPERVISION_TIMER_MSG), str(AAPRO_SUPERVISION_UNREG_REQ_MSG)
         pinging, twice = [self.application(mode, "registered 0") for mode in ("pinging", "twice")]
         started = time.monotonic()
         silent = self.application("silent", "registered 0")
@@ -57,15 +58,18 @@ class Health(unittest.TestCase):
 
     def test_no_peer_gets_the_daemon_killed(self):
         """By a registration in the name of one of its EUs, which never pings, or by the order to end an EU."""
-        supervision, echo, tasks = 0x10110615, 0x10110610, f"/proc/{os.environ['QOX_CE_PID']}/task"
+        supervision, echo = 0x1011 << 16 | AAPRO_SUPERVISION_CPID, 0x1011 << 16 | AASYSCOM_CONTROL_ECHO_CPID
+        tasks = f"/proc/{os.environ['QOX_CE_PID']}/task"
         eu = next(int(eu) for eu in os.listdir(tasks) if text(f"{tasks}/{eu}/comm") == "AaSysComControl\n")
         with socket.socket(socket.AF_UNIX, socket.SOCK_DGRAM) as peer:
             peer.connect(f"{os.environ['QOX_SYSCOM_NET']}/1011.fffe")
             for receiver, sender in ((supervision, echo), (echo, supervision)):
-                peer.send(message(0x0A8B, receiver, sender, words(2000000, eu, 2, 1) + b"echo\0\0\0\0"))
-            for id, subscriber, size in ((0x08A5, echo, 0), (0x08A6, 0x10210700, 4)):  # to be published to the echo
-                order = words(0xFFFF, 0, 0, 1, subscriber) + struct.pack("=2HI", size, 0x0C0A, 0) + bytes(2 * size)
-                peer.send(message(id, 0x10110603, 0x10210700, order))
+                peer.send(message(AAPRO_SUPERVISION_REG_REQ_MSG, receiver, sender, words(2000000, eu, 2, 1) + b"echo\0\0\0\0"))
+            # to be published to the echo
+            for id, subscriber, size in ((AASYSMB_SUBS_CMD_MSG, echo, 0), (AASYSMB_PUBL_CMD_MSG, 0x10210700, 4)):
+                order = (words(0xFFFF, 0, 0, 1, subscriber) + struct.pack("=2HI", size, AASYSCOM_EU_SHUTDOWN_MSG, 0) +
+                         bytes(2 * size))
+                peer.send(message(id, 0x1011 << 16 | AASYSMB_LOCAL_CPID, 0x10210700, order))
         refused = lambda: set(re.findall("in this node's name refused, id 0x0a8b, snd 0x(\\w+)", log()))
         self.assertTrue(wait_for(lambda: refused() == {"10110610", "10110615"}))
         self.assertTrue(wait_for(lambda: "Publication ID=0x0C0A from 0x10210700 to 0x10110610 refused" in log()))

@@ -4,6 +4,7 @@ import dataclasses, errno, lzma, os, re, socket, struct, sys
 sys.path.insert(0, os.path.join(os.path.dirname(__file__), "support"))
 from courier import unpack, words
 from gateway import CLIENT, ECHO, LOST, REG_EXT, REG_LPM, SCTP, SERVER, STATUS_IND, TCP, UDP, UDPCP, UP, Route, message, tcp_tail
+from ids import *
 from kernelgateway import KERNEL_GATEWAY, LIST, KernelGatewayCase
 from node import PATIENCE, log, run, wait_for
 from snapshot import snapshot
@@ -102,7 +103,8 @@ class KernelGateway(KernelGatewayCase):
         for _ in range(30):
             stranger.sendto(message(ID, self.node.address, FIRST, b"stranger"), HERE)
         for bad in (b"", b"short", message(ID, self.node.address, FIRST, b"lies", length=900),
-                    message(0x1523, self.node.nid << 16 | 0x658, FIRST), message(0x0C0A, self.node.nid << 16 | 0x658, FIRST),
+                    message(AASYSCOM_KERNELGW_EXIT_MSG, self.node.nid << 16 | AASYSCOM_KERNELGW_CPID, FIRST),
+                    message(AASYSCOM_EU_SHUTDOWN_MSG, self.node.nid << 16 | AASYSCOM_KERNELGW_CPID, FIRST),
                     b"\0\x85" + message(0, self.node.nid << 16 | 0xFF01, FIRST, bytes(4) + b"U10110000:O13010000\0")[2:]):
             peer.sendto(bad, HERE)
         peer.sendto(message(ID, self.node.address, FIRST, b"good"), HERE)
@@ -212,12 +214,13 @@ class KernelGateway(KernelGatewayCase):
                 self.assertEqual((status, 0), self.node.register(dataclasses.replace(good, **change))[:2])
         lying = good.request()[:136] + words(0xFFFFFFF0, 0)
         for request, payload, size, at in ((REG_EXT, bytes(4), 156, 136), (REG_EXT, lying, 156, 136), (REG_LPM, b"", 160, 140),
-                                           (0x2BD5, b"", 8, 4), (LIST, bytes(4), 188, 8), (0x139C, bytes(8), 16, 12)):
+                                           (AASYSCOM_GW_DEREG_REQ_MSG, b"", 8, 4), (LIST, bytes(4), 188, 8),
+                                           (AASYSCOM_GW_ROUTE_SUPERVISION_REQ_MSG, bytes(8), 16, 12)):
             self.assertEqual(bytes(at) + words(8) + bytes(size - at - 4), self.node.ask(KERNEL_GATEWAY, request, payload))
-        self.assertEqual((0x1234, 8), unpack(self.node.ask(KERNEL_GATEWAY, 0x2BD5, words(0x1234))))
+        self.assertEqual((0x1234, 8), unpack(self.node.ask(KERNEL_GATEWAY, AASYSCOM_GW_DEREG_REQ_MSG, words(0x1234))))
         self.assertEqual(2, self.node.supervise(0xFFABCDEF))
         for payload in (b"", words(id)):
-            self.node.send(KERNEL_GATEWAY, 0x1522, payload)
+            self.node.send(KERNEL_GATEWAY, AASYSCOM_KERNELGW_RECONNECT_MSG, payload)
         self.assertEqual([id], [route.id for route in self.node.routes()])
         self.assertGoesOut(peer, FIRST)
 
@@ -244,7 +247,7 @@ class KernelGateway(KernelGatewayCase):
         self.addCleanup(kernel.close)
         kernel.connect(os.environ["QOX_SYSCOM_NET"] + "/1011.ff01")
         address = struct.pack("=H", socket.AF_INET6) + bytes(14)
-        for type in (0x82, 0x83, 0x84, 0x85, 0x1523):
+        for type in (0x82, 0x83, 0x84, 0x85, AASYSCOM_KERNELGW_EXIT_MSG):
             for name in (b"U10110000", b"U10110000:_" + b"x" * 9, b"U", b"U10210000:O13010000"):
                 event = struct.pack(">H18x20s", type, name)
                 for data in (event[:2], event[:39], event, event + bytes(24), event + b"\xff\xff" + address, event + b"\xff\xff" + address * 3):

@@ -5,9 +5,10 @@ sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "sup
 from bulk import Bulk, daemon, end_daemon, payload_objects, start_daemon
 from courier import unpack
 from gateway import Node
+from ids import *
 from node import log, run, wait_for
 
-GATEWAY = 0x10110646
+GATEWAY = 0x1011 << 16 | AASYSCOM_LMSGGW_CPID
 
 
 class TwoNodes(unittest.TestCase):
@@ -71,10 +72,10 @@ class TwoNodes(unittest.TestCase):
             return unpack(nodes[0].ask(GATEWAY, id, struct.pack("=IH2x", address, target), id + 0x100))[2]
 
         others = [0x10112000 + i for i in range(126)]
-        self.assertEqual([0] * 127, [ask(0x13F0, address) for address in (*others, alias)])
-        self.assertEqual([3, 5, 4, 4], [ask(0x13F0, alias), ask(0x13F0, 0x10113000), ask(0x13F0, 0x10110000),
-                                        ask(0x13F0, alias, 0xFFFF)])
-        self.assertEqual([0] * 126 + [2], [ask(0x13F1, address) for address in (*others, others[0])])
+        add, remove = AASYSCOM_LMSGW_ADD_REROUTING_REQ_MSG, AASYSCOM_LMSGW_REMOVE_REROUTING_REQ_MSG
+        self.assertEqual([0] * 127, [ask(add, address) for address in (*others, alias)])
+        self.assertEqual([3, 5, 4, 4], [ask(add, alias), ask(add, 0x10113000), ask(add, 0x10110000), ask(add, alias, 0xFFFF)])
+        self.assertEqual([0] * 126 + [2], [ask(remove, address) for address in (*others, others[0])])
         for node in nodes:
             node.parameter(0x3F002C, 1)
 
@@ -82,7 +83,7 @@ class TwoNodes(unittest.TestCase):
             self.one.send(alias, 70000)
             return self.two.receive(0.5)
         self.assertEqual((0x2004, self.one.address, 70000), wait_for(is_rerouted, 20))
-        self.assertEqual(0, ask(0x13F1, alias))
+        self.assertEqual(0, ask(remove, alias))
 
 
 run(nodes=2)

@@ -4,9 +4,11 @@ import itertools, os, socket, struct, sys, unittest
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
 from bulk import Bulk, pattern, payload_objects, root
 from gateway import Node, message
+from ids import *
 from node import PATIENCE, log, run, wait_for
 
-GATEWAY, REQUEST, RESPONSE, COMPACT = 0x10110646, 0x12ED, 0x12EE, 0x12EF
+GATEWAY = 0x1011 << 16 | AASYSCOM_LMSGGW_CPID
+REQUEST, RESPONSE, COMPACT = AASYSCOM_LMSGW_REQ_MSG, AASYSCOM_LMSGW_RESP_MSG, AASYSCOM_LMSGW_COMPACT_MSG
 SYNC, HEADER, CHUNK, CONTROL = 1, 2, 3, 4
 LARGE, BIG_ENDIAN, POOL = 1, 8, 16 << 20
 nids = itertools.count(0x1301)
@@ -25,13 +27,13 @@ class Peer:
 
     def __init__(self):
         nid = next(nids)
-        self.address, self.user = nid << 16 | 0x646, nid << 16 | 0x700
+        self.address, self.user = nid << 16 | AASYSCOM_LMSGGW_CPID, nid << 16 | 0x700
         self.socket = socket.socket(socket.AF_UNIX, socket.SOCK_DGRAM)
         self.socket.bind(f"{os.environ['QOX_SYSCOM_NET']}/{nid:04x}.fffe")
         self.socket.settimeout(20 * PATIENCE)
 
     def send(self, id, payload, sender=None, nid=0x1011):
-        self.socket.sendto(message(id, nid << 16 | 0x646, sender or self.address, payload, BIG_ENDIAN),
+        self.socket.sendto(message(id, nid << 16 | AASYSCOM_LMSGGW_CPID, sender or self.address, payload, BIG_ENDIAN),
                            f"{os.environ['QOX_SYSCOM_NET']}/{nid:04x}.fffe")
 
     def receive(self, id):
@@ -67,14 +69,14 @@ class Protocol(unittest.TestCase):
 
     def assertDrops(self, *majors):
         def drops():
-            return [drop.major for drop in self.node.drops()[self.before:] if (drop.cpid, drop.kind) == (0x646, 2)]
+            return [drop.major for drop in self.node.drops()[self.before:] if (drop.cpid, drop.kind) == (AASYSCOM_LMSGGW_CPID, 2)]
         wait_for(lambda: len(drops()) >= len(majors), 20)
         self.assertEqual(list(majors), drops())
 
     def test_the_bytes_of_a_transfer_and_of_a_compact_message(self):
         peer, data = self.peer, pattern(100001)
         self.app.send(peer.user, len(data))
-        self.app.send(peer.user, 10, id=0x13F0)
+        self.app.send(peer.user, 10, id=AASYSCOM_LMSGW_ADD_REROUTING_REQ_MSG)
         peer.accept_sync()
         carried = message(0x2004, peer.user, self.app.address, flags=LARGE, length=296)
         self.assertEqual(head(HEADER, 1, 1) + carried + big(100001, 0, 50000) + data[:50000], peer.receive(REQUEST))
@@ -84,7 +86,7 @@ class Protocol(unittest.TestCase):
         peer.send(RESPONSE, head(CHUNK, 2))
         self.assertEqual(head(CHUNK, 3, 1) + big(100000, 1) + data[100000:], peer.receive(REQUEST))
         peer.send(RESPONSE, head(CHUNK, 3))
-        carried = message(0x13F0, peer.user, self.app.address, flags=LARGE, length=58)
+        carried = message(AASYSCOM_LMSGW_ADD_REROUTING_REQ_MSG, peer.user, self.app.address, flags=LARGE, length=58)
         self.assertEqual(big(1, 10, 0, 0) + carried + data[:10], peer.receive(COMPACT))
         self.assertEqual([], payload_objects(1))
 
@@ -125,9 +127,11 @@ class Protocol(unittest.TestCase):
         peer.synchronise()
         for id, payload in ((REQUEST, b"short"), (REQUEST, head(9, 1)), (RESPONSE, head(SYNC, 0)),
                             (REQUEST, peer.header(1, app, 10, bytes(11))), (REQUEST, peer.header(1, app, 99999, b"", 60000)),
-                            (REQUEST, peer.header(1, app, 1, b"x", id=0x0C0A)), (COMPACT, bytes(31)),
-                            (COMPACT, peer.compact(app, b"x", 0xFFFFFFF0)), (COMPACT, peer.compact(app, b"x", id=0x0C0A)),
-                            (COMPACT, big(1, 0, 1, 0) + bytes(300)), (COMPACT, peer.compact(GATEWAY, b"x")), (0x10AF, b"")):
+                            (REQUEST, peer.header(1, app, 1, b"x", id=AASYSCOM_EU_SHUTDOWN_MSG)), (COMPACT, bytes(31)),
+                            (COMPACT, peer.compact(app, b"x", 0xFFFFFFF0)),
+                            (COMPACT, peer.compact(app, b"x", id=AASYSCOM_EU_SHUTDOWN_MSG)),
+                            (COMPACT, big(1, 0, 1, 0) + bytes(300)), (COMPACT, peer.compact(GATEWAY, b"x")),
+                            (AAQOX_SERVICE_CE_SHUTDOWN_REQ_MSG, b"")):
             peer.send(id, payload)
         peer.send(REQUEST, head(SYNC, 0), sender=peer.user)
         peer.send(COMPACT, peer.compact(app, b""), sender=GATEWAY)
@@ -146,7 +150,7 @@ class Protocol(unittest.TestCase):
         other.socket.close()
         self.assertEqual(1, len(payload_objects(1)))
         # A payload of this size lies in the message pool, and a few bytes announce it. Node 2 gets these.
-        crowd = [nid << 16 | 0x646 for nid in range(0x2000, 0x2000 + 400)]
+        crowd = [nid << 16 | AASYSCOM_LMSGGW_CPID for nid in range(0x2000, 0x2000 + 400)]
         for payload in (head(SYNC, 0) + big(1, 77, POOL, 50000), self.peer.header(1, self.app.address, 65000, b"x")):
             for sender in crowd:
                 self.peer.send(REQUEST, payload, sender, nid=0x1021)

@@ -4,12 +4,15 @@ import ctypes, glob, io, lzma, os, random, re, struct, subprocess, sys, unittest
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
 from courier import LOCAL, Courier, Dialogue, unpack, words
+from ids import *
 from logs import NODE, log, reset, write
 from node import Application, run_each, text, wait_for
 from shell import ask
 from snapshot import snapshot
 
-SERVICE, RUNTIME_LOG, SYSTEM_FEATURE = LOCAL + 0x601, 0x096F, 0x1400
+SERVICE = LOCAL + AASYSLOG_CPID
+RUNTIME_LOG = AASYSLOG_RUNTIME_LOG_REQ_MSG
+SYSTEM_FEATURE = AASYSLOG_REGISTER_SYSTEM_FEATURE_BUFFER_REQ_MSG
 FOLDER = f"{NODE}/rpram/aasyslog"
 HISTORY = {"compression.enabled": 1, "runtimelogsize": 0x80000, "compression.chunksize": 8192}
 SYSTEM = {"system.log.path": "/rom/slog", "system.log.size": 1000, "system.log.count": 3, "system.log.time.window": 1,
@@ -83,7 +86,7 @@ class RuntimeLog(unittest.TestCase):
             self.assertEqual(list(range(found[0], found[-1] + 1)) if found else [], found)
             return found
 
-        steady = Dialogue("printing", "send", "0x085D", "")  # the answer is its greeting
+        steady = Dialogue("printing", "send", str(AASYSLOG_CONTROLS_GET_REQ_MSG), "")  # the answer is its greeting
         for batch in range(12):  # each is less than the storage, however long the consumer has to wait
             print("many", f"s{batch}", 1, 1000, 100, sep="\t", file=steady.process.stdin, flush=True)
             rising(plain_log())
@@ -276,9 +279,9 @@ class SystemLog(unittest.TestCase):
 
             def window(feature, *lines):
                 for line in lines:
-                    courier.send(SERVICE, 0x1410, words(1, feature) + line.encode() + b"\0")
-                courier.send(SERVICE, 0x133B, words(feature))
-                courier.ask(SERVICE, 0x085D)
+                    courier.send(SERVICE, AASYSLOG_SYSTEM_PRINT_IND_MSG, words(1, feature) + line.encode() + b"\0")
+                courier.send(SERVICE, AASYSLOG_SYSTEM_TIME_WINDOW_TIMEOUT_IND_MSG, words(feature))
+                courier.ask(SERVICE, AASYSLOG_CONTROLS_GET_REQ_MSG)
 
             window(0, "one".ljust(600) + "\n")
             self.assertEqual([0, 1, 2, 2], [register(7, b"log"), register(7, b"x"), register(8, b"log"), register(9, b"")])
@@ -312,10 +315,12 @@ class SystemLog(unittest.TestCase):
 class Search(unittest.TestCase):
     def test_client_hears_of_its_text_once(self):
         def search(client, substring):
-            return unpack(client.ask(SERVICE, 0x112E, substring + b"\0", answer=0x1130))
+            return unpack(client.ask(SERVICE, AASYSLOG_SUBSTRING_SEARCH_REGISTER_REQ_MSG, substring + b"\0",
+                                     answer=AASYSLOG_SUBSTRING_SEARCH_RESP_MSG))
 
         def end(client, id):
-            return unpack(client.ask(SERVICE, 0x112F, words(id), answer=0x1130))[0]
+            return unpack(client.ask(SERVICE, AASYSLOG_SUBSTRING_SEARCH_UNREGISTER_REQ_MSG, words(id),
+                                     answer=AASYSLOG_SUBSTRING_SEARCH_RESP_MSG))[0]
 
         with Courier() as client:
             self.assertEqual((4, 0), search(client, b"disk failed"))
@@ -323,14 +328,15 @@ class Search(unittest.TestCase):
         with Courier() as client, Courier() as other:
             self.assertEqual([(1, 0), (1, 0), (0, 1), (5, 0)],
                              [search(client, text) for text in (b"x" * 9, b"x" * 80, b"disk failed", b"something else")])
-            client.send(SERVICE, 0x0976, b"01 n-0-x <2020-01-01T00:00:00.000000Z> 1 ERR/disk failed long ago\r\n\0")
+            client.send(SERVICE, AASYSLOG_PRINT_DUMP_IND_MSG,
+                        b"01 n-0-x <2020-01-01T00:00:00.000000Z> 1 ERR/disk failed long ago\r\n\0")
             self.assertEqual((3, 1), (end(client, 2), end(other, 1)))
-            self.assertIsNone(client.receive(0x1131, 0))
+            self.assertIsNone(client.receive(AASYSLOG_SUBSTRING_SEARCH_FOUND_IND_MSG, 0))
             printing("print", 4, "the disk failed", "print", 4, "disk failed again")
-            self.assertEqual(words(1), client.receive(0x1131).payload)
+            self.assertEqual(words(1), client.receive(AASYSLOG_SUBSTRING_SEARCH_FOUND_IND_MSG).payload)
             self.assertTrue(wait_for(lambda: "failed again" in log() and "user string=" in log()))
             self.assertEqual(0, end(client, 1))
-            self.assertIsNone(client.receive(0x1131, 0))
+            self.assertIsNone(client.receive(AASYSLOG_SUBSTRING_SEARCH_FOUND_IND_MSG, 0))
             self.assertEqual((0, 1), search(other, b"x" * 79))
             other.kill()
             self.assertEqual((0, 1), search(client, b"of a killed client"))

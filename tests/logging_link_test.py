@@ -4,9 +4,11 @@ import os, socket, struct, sys, threading, time
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
 os.environ["QOX_SETTINGS"] = "qox.service.aasyscom.socketlink.sending_in_eu_context=0"
 from gateway import TCP, UDPCP, GatewayCase, Route, message
+from ids import *
 from node import Application, await_output, run, text, wait_for
 
-CONTROLS_SET, DUMP, SYSCOM, NOWHERE = "0x85B", 0x976, 3, 0x77770601
+CONTROLS_SET, DUMP = str(AASYSLOG_CONTROLS_SET_REQ_MSG), AASYSLOG_PRINT_DUMP_IND_MSG
+SYSCOM, NOWHERE = 3, 0x77770601
 OWN = ("127.0.0.1", 4021)
 
 

@@ -4,10 +4,12 @@ import collections, concurrent.futures, os, random, re, select, signal, socket, 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
 from bulk import end_daemon, start_daemon
 from logs import STARTUP, Since, log
+from ids import *
 from node import OTHER_ORDER, Application, await_output, run, text, wait_for
 from shell import ask
 
-CONTROLS_SET, CONTROLS_GET, FREEZE, UNFREEZE = "0x85B", "0x85D", "0x1147", "0x1148"
+CONTROLS_SET, CONTROLS_GET = str(AASYSLOG_CONTROLS_SET_REQ_MSG), str(AASYSLOG_CONTROLS_GET_REQ_MSG)
+FREEZE, UNFREEZE = AASYSLOG_RUNTIME_FREEZE_REQ_MSG, AASYSLOG_RUNTIME_UNFREEZE_REQ_MSG
 CONSOLE, UDP, CONSUMER_RATE = 4, 2, "0x100A4"
 LINE = re.compile(r"^([0-9a-f]{2}) node1-(.)-(\w*) <\d{4}-\d\d-\d\dT\d\d:\d\d:\d\d\.\d{6}Z> [0-9A-F]+ (.*)\r\n$", re.S)
 
@@ -253,13 +255,17 @@ class Trouble(unittest.TestCase):
         send(4000, b"A" * 60000, b"x", random.Random(2).randbytes(3000), b"\0" * 1000, b"\xff" * 1472)
         far = struct.pack("I", 99)
         name = b"../../evil".ljust(64, b"\0")
-        messages = [("0x102D", b"\xff" * 7 + b"\xf8"), ("0x102D", b"\xff"), ("0xC56", bytes(32) + far + b"\4" * 8),
-                    ("0xC5A", far + b"/ram/startup_DEFAULT.log".ljust(240, b"\0")), ("0xC5A", far + b"n" * 240),
-                    ("0x976", b"no end"), ("0x976", b""), ("0x1410", b"1234"), ("0x1410", b"n" * 9), ("0x85B", b"1"),
-                    ("0x1176", b""), ("0x7777", b"?")]
+        messages = [(AASYSLOG_PRINT_LZ4_DUMP_IND_MSG, b"\xff" * 7 + b"\xf8"), (AASYSLOG_PRINT_LZ4_DUMP_IND_MSG, b"\xff"),
+                    (AASYSLOG_PRINT_IND_MSG, bytes(32) + far + b"\4" * 8),
+                    (STARTUP_LOG_TIMEOUT_IND_MSG, far + b"/ram/startup_DEFAULT.log".ljust(240, b"\0")),
+                    (STARTUP_LOG_TIMEOUT_IND_MSG, far + b"n" * 240),
+                    (AASYSLOG_PRINT_DUMP_IND_MSG, b"no end"), (AASYSLOG_PRINT_DUMP_IND_MSG, b""),
+                    (AASYSLOG_SYSTEM_PRINT_IND_MSG, b"1234"), (AASYSLOG_SYSTEM_PRINT_IND_MSG, b"n" * 9),
+                    (CONTROLS_SET, b"1"), (AASYSLOG_DEVICE_READY_IND_MSG, b""), (0x7777, b"?")]
         client.do(*(word for id, payload in messages for word in ("post", id, payload.hex())))
         evil = bytes(12) + struct.pack("I", 1) + name + bytes(176)
-        self.assertEqual([struct.pack("I", 2).hex()], client.do("send", "0x1400", evil.hex(), "print", 4, "still here"))
+        self.assertEqual([struct.pack("I", 2).hex()],
+                         client.do("send", AASYSLOG_REGISTER_SYSTEM_FEATURE_BUFFER_REQ_MSG, evil.hex(), "print", 4, "still here"))
         self.assertTrue(self.is_printed("still here"))
 
 
@@ -271,7 +277,8 @@ class OtherNodes(unittest.TestCase):
             payload = struct.pack(f"{OTHER_ORDER}III4sII", 1, 1, mode, address, port, sicad)
             return ["send", CONTROLS_SET, payload.hex()]
 
-        for name, target in (("message", (3, bytes(4), 0, 0x10110601)), ("datagram", (UDP, bytes([10, 0, 0, 1]), 4000, 0))):
+        for name, target in (("message", (3, bytes(4), 0, 0x1011 << 16 | AASYSLOG_CPID)),
+                             ("datagram", (UDP, bytes([10, 0, 0, 1]), 4000, 0))):
             subprocess.run([f"{other}/enter", "printing", *set_output(*target), "print", "4", f"by {name}"], check=True,
                            stdin=subprocess.DEVNULL, stdout=subprocess.DEVNULL)
             self.assertTrue(wait_for(lambda: re.search(f"node2-0-printin .*, by {name}", since.read())), name)

@@ -4,6 +4,7 @@ import gzip, os, re, sys, unittest, zipfile
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
 import node
 from courier import LOCAL, Courier, unpack, words
+from ids import *
 from memprobe import BUILD, OWN_MALLOC, RAM, Probe
 from node import PATIENCE, log, text, wait_for
 from shell import ask
@@ -114,12 +115,14 @@ class Adapter(unittest.TestCase):
         started = r"Controller started \(CPID: 0x(\w+); Master EE\)"
         controller = LOCAL + int(self.logged(started)[1], 16)
         with Courier() as courier, Probe() as probe:
-            for id in (0x08D6, 0x0AF5, 0x08D1, 0x0B89):
+            for id in (AAMEMADAPTER_DUMP_REQ_MSG, AAMEMADAPTER_QUERY_REQ_MSG, AACONFIG_RAD_CHANGE_NOTIF_MSG,
+                       AAMEMADAPTER_HEAP_TRACE_DELAY_TMO_MSG):
                 courier.send(controller, id, b"x")
             self.logged("No allocation traces available")
-            answer = courier.ask(controller, 0x0AF5, words(0xFFFFFFFF), 0x0B24)
+            answer = courier.ask(controller, AAMEMADAPTER_QUERY_REQ_MSG, words(0xFFFFFFFF), AAMEMADAPTER_QUERY_RESP_MSG)
             self.assertEqual((151, (0, 3), (0, 1, 2)), (len(answer), unpack(answer[:8]), unpack(answer[8:116])[::9]))
-            self.assertEqual(words(2, 0) + bytes(35), courier.ask(controller, 0x0AF5, words(5), 0x0B24))
+            self.assertEqual(words(2, 0) + bytes(35),
+                             courier.ask(controller, AAMEMADAPTER_QUERY_REQ_MSG, words(5), AAMEMADAPTER_QUERY_RESP_MSG))
             probe("mmap", os.sysconf("SC_PHYS_PAGES") * os.sysconf("SC_PAGESIZE") // 20)
             for tag in ("limit.threshold", "limit.tmo", "stats.tmo"):
                 probe("tag", f"{TAG}rtobs.{tag}", 1)

@@ -3,6 +3,7 @@ import contextlib, glob, io, lzma, os, re, shutil, signal, struct, subprocess, s
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
 from courier import LOCAL, Courier, unpack
+from ids import *
 from node import log, run_each, text, wait_for
 from shell import ask
 from snapshot import snapshot
@@ -10,7 +11,11 @@ from snapshot import snapshot
 NODE = os.environ.get("QOX_NODE", "")
 BASE = f"{NODE}/rpram/aasysinfo"
 RUNTIME = f"{BASE}/runtime"
-CPU, CORE_SET, MEMORY, APPLICATION, DIRECTORY = 0x1321, 0x1322, 0x1323, 0x1669, 0x166A
+CPU = AASYSINFO_CPU_OVERLOAD_IND_MSG
+CORE_SET = AASYSINFO_CPU_CORE_SET_OVERLOAD_IND_MSG
+MEMORY = AASYSINFO_MEMORY_OVERLOAD_IND_MSG
+APPLICATION = AASYSINFO_APPLICATION_OVERLOAD_IND_MSG
+DIRECTORY = AASYSINFO_FS_OVERLOAD_IND_MSG
 BEGIN, END = 0, 1
 TIME = r"\d{4}-\d\d-\d\dT\d\d:\d\d:\d\dZ;"
 CORES = os.sysconf("SC_NPROCESSORS_ONLN")

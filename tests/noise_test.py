@@ -1,27 +1,18 @@
 """Every address and every listening socket of the daemon takes random and truncated input. Worth a long run under
 AddressSanitizer: NOISE_ROUNDS=50 NOISE_SEED=7 AA_SANITIZE=address BUILD_DIR=build-asan ./test -R noise"""
-import contextlib, os, pathlib, random, re, socket, sys, unittest
+import contextlib, os, random, socket, sys, unittest
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
 from courier import Courier, LOCAL
-from node import TOP, Application, run_each, text
+from ids import *
+from ids import MESSAGES
+from node import Application, run_each, text
 from shell import ask
 
 ROUNDS = int(os.environ.get("NOISE_ROUNDS", 2))
 SEED = int(os.environ.get("NOISE_SEED", 1))
-EU_SHUTDOWN = 0x0C0A  # ends any EU, as it should; the door keeps it out of the node
-CE_SHUTDOWN = 0x10AF
 # By their protocols any process of the node may end the account service, and the socket link by removing its last hop.
-MAY_END = {"0x63E", "0x649"}
-
-
-def message_ids():
-    """All that the library's sources name."""
-    ids = set()
-    for path in pathlib.Path(TOP, "lib").rglob("*"):
-        if path.suffix in (".h", ".cpp") and "test" not in path.relative_to(TOP).parts:
-            ids.update(re.findall(r"(?:_MSG|Msg|Req|Resp|Ind|Request)\b =? *(0x[0-9A-Fa-f]{3,4})\b", path.read_text()))
-    return sorted({int(id, 16) for id in ids} - {EU_SHUTDOWN}, key=lambda id: (id == CE_SHUTDOWN, id))
+MAY_END = {f"0x{cpid:X}" for cpid in (AANET_SERVICE_CPID, AASYSCOM_SOCKET_LINK_CPID)}
 
 
 def listening(protocol, state):
@@ -33,10 +24,12 @@ class Noise(unittest.TestCase):
     def tearDown(self):
         self.assertIn("QOX", ask("proc -c"))
         with Courier() as courier:
-            self.assertEqual(b"alive", courier.ask(LOCAL + 0x610, 0x2001, b"alive", 0x2001))
+            self.assertEqual(b"alive", courier.ask(LOCAL + AASYSCOM_CONTROL_ECHO_CPID, 0x2001, b"alive", 0x2001))
 
     def test_addresses(self):
-        ids = message_ids()
+        # that order ends any EU, as it should; the door keeps it out of the node
+        ids = {id for id, _, _ in MESSAGES} - {AASYSCOM_EU_SHUTDOWN_MSG}
+        ids = sorted(ids, key=lambda id: (id == AAQOX_SERVICE_CE_SHUTDOWN_REQ_MSG, id))
         self.assertGreater(len(ids), 300)
         given_up, code = Application("noise", *map(str, (SEED, ROUNDS, *ids))).end(100 * ROUNDS)
         self.assertEqual((set(), 0), (set(given_up) - MAY_END, code))

@@ -5,6 +5,7 @@ from pathlib import Path
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
 from config import (CURRENT, EVERYWHERE, FIRST, MASTER, NODES, ONE_RESET, PERSISTENT, SECOND, ConfigTest, Process,
                     file, key, slaves_of)
+from ids import *
 from node import run
 
 
@@ -36,8 +37,9 @@ class Slaves(ConfigTest):
 
     def test_the_heir_of_an_address_does_not_get_its_domains(self):
         asker = self.process(FIRST)
-        asker("send", MASTER, 0x0BB2, SECOND << 16 | 0x700, 85, 11, 1, 0, 4, 0, 0, 0, 0)  # what a killed one leaves
-        self.assertEqual([0x0BB3, 0, 85, 0], asker.receive()[:4])
+        # what a killed one leaves
+        asker("send", MASTER, AACONFIG_RAD_DOMAIN_REGISTER_REQ_MSG, SECOND << 16 | 0x700, 85, 11, 1, 0, 4, 0, 0, 0, 0)
+        self.assertEqual([AACONFIG_RAD_DOMAIN_REGISTER_RSP_MSG, 0, 85, 0], asker.receive()[:4])
         self.addCleanup(add_early_tag(SECOND, "qox.service.aaconfig.rad.slave.cpid", "u16", 0x700))
         self.process(SECOND, 86)
         self.assertEqual([0, 1], [slaves_of(85), slaves_of(86)])
@@ -85,11 +87,12 @@ class Master(ConfigTest):
         self.addCleanup(asker.end)
 
         def announced():
-            return asker("send", MASTER, 0x08CF) + asker("send", MASTER, 0x0971) + asker("receive", 100)
+            return (asker("send", MASTER, AACONFIG_RAD_MASTER_IND_MSG) +
+                    asker("send", MASTER, AACONFIG_RAD_MASTER_IND_REQ_MSG) + asker("receive", 100))
 
-        self.becomes([0x08CF, 0], announced)
+        self.becomes([AACONFIG_RAD_MASTER_IND_MSG, 0], announced)
         self.assertEqual([10], asker("master", 0x10013, 1))
-        asker("forge", SECOND << 16 | 0x606, MASTER, 0x08CF)
+        asker("forge", SECOND << 16 | AACONFIG_RAD_MASTER_CPID, MASTER, AACONFIG_RAD_MASTER_IND_MSG)
         self.becomes([1], asker, "synched", 1)
         self.assertEqual([0], asker("master", 0x10013, 1))
         self.becomes(3, slaves_of, 1)

@@ -5,6 +5,7 @@ from pathlib import Path
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
 from config import (CURRENT, EVERYWHERE, FIRST, MASTER, NODES, ONE_RESET, PERSISTENT, SECOND, SLAVE, ConfigTest, file,
                     key, shell, slaves_of)
+from ids import *
 from node import log, run
 from snapshot import snapshot
 
@@ -16,7 +17,7 @@ class Values(ConfigTest):
         for value, setter in ((77, here), (78, there)):
             self.assertEqual([0], setter("master", key(70), value))
             self.becomes([value], here, "value", key(70))
-            self.assertEqual([0x08D1, 0, key(70), value], there.receive())
+            self.assertEqual([AACONFIG_RAD_CHANGE_NOTIF_MSG, 0, key(70), value], there.receive())
         self.assertEqual([0, 1, 10, 78, 0, 0, CURRENT], there("changed", EVERYWHERE, 70))
         self.assertEqual([5], here("master", key(70, 4), 1))
         later = self.process(SECOND, 70)
@@ -77,9 +78,9 @@ class Values(ConfigTest):
 
     def test_a_node_is_told_its_master(self):
         asker = self.process(SECOND)
-        asker("send", SECOND << 16 | 0x616, 0x0ADB)
-        asker("send", SECOND << 16 | 0x616, 0x0ADB, 0x70000 | FIRST)
-        self.assertEqual([0x0ADC, 0, 0, 0x70000 | FIRST], asker.receive())
+        asker("send", SECOND << 16 | AACONFIG_CONFIGURE_CPID, AACONFIG_SET_MASTERNID_REQ_MSG)
+        asker("send", SECOND << 16 | AACONFIG_CONFIGURE_CPID, AACONFIG_SET_MASTERNID_REQ_MSG, 0x70000 | FIRST)
+        self.assertEqual([AACONFIG_SET_MASTERNID_RESP_MSG, 0, 0, 0x70000 | FIRST], asker.receive())
         self.assertIn("1011", shell("tag -1r qox.service.aasyscom.masternid", SECOND))
 
     def test_a_snapshot_tells_what_was_changed(self):
@@ -129,7 +130,7 @@ class Failures(ConfigTest):
 
     def test_a_slave_that_does_not_read_does_not_fill_the_pool(self):
         setter, silent = self.process(FIRST, 86), self.process(FIRST)
-        silent("send", MASTER, 0x08D0, 86, 11)
+        silent("send", MASTER, AACONFIG_RAD_DOMAIN_REGISTER_IND_MSG, 86, 11)
         refused = next(value for value in range(1, 1000) if setter("master", key(86), value) == [10])
         self.assertGreater(refused, 400)
         silent.end()
@@ -143,13 +144,17 @@ class Failures(ConfigTest):
             self.assertEqual([result], asker("change", *words), words)
         empty = [78, 0] + [0] * 6
         for receiver, id, payload, answer in (
-                (MASTER, 0x2011, (78, 7, 1, 1, 4, 1), [78, 3]), (MASTER, 0x2011, (78, 1, 2, 1, 4, 1), [78, 3]),
-                (SLAVE, 0x2011, (78, 1, 2, 1, 4, 1), [78, 3]), (MASTER, 0x43DE, (1, 1, 2, 0, 78, 2, 1, 4, 1), [78, 3]),
-                (SLAVE, 0x43DE, (3, 1, 1, 0x0F01, 1, 0), [1, 3]), (MASTER, 0x43DA, (2, 0, 78, 2, 1), empty),
-                (MASTER, 0x43DA, (2, 0, 78, 1, 4), empty), (SLAVE, 0x43DA, (1, FIRST, 78, 0, 0), empty),
-                (MASTER, 0x0BB2, (SLAVE, 79, 11, 2, 0, 4, 0, 0, 0, 0), [79, 1, 1, 0, 0, 0, 0]),
-                (MASTER, 0x0BB2, (MASTER, 79, 11, 1, 0, 4, 0, 0, 0, 0), [79, 1, 1, 0, 0, 0, 0]),
-                (SLAVE, 0x2013, (0x10001,), [0x10001, 0])):
+                (MASTER, AACONFIG_RAD_SET_PARAMS_REQ_MSG, (78, 7, 1, 1, 4, 1), [78, 3]),
+                (MASTER, AACONFIG_RAD_SET_PARAMS_REQ_MSG, (78, 1, 2, 1, 4, 1), [78, 3]),
+                (SLAVE, AACONFIG_RAD_SET_PARAMS_REQ_MSG, (78, 1, 2, 1, 4, 1), [78, 3]),
+                (MASTER, AACONFIG_RAD_PARAMS_EXT_SET_REQ_MSG, (1, 1, 2, 0, 78, 2, 1, 4, 1), [78, 3]),
+                (SLAVE, AACONFIG_RAD_PARAMS_EXT_SET_REQ_MSG, (3, 1, 1, AASYSCOM_NODE_LOCAL, 1, 0), [1, 3]),
+                (MASTER, AACONFIG_RAD_PARAMS_EXT_GET_REQ_MSG, (2, 0, 78, 2, 1), empty),
+                (MASTER, AACONFIG_RAD_PARAMS_EXT_GET_REQ_MSG, (2, 0, 78, 1, 4), empty),
+                (SLAVE, AACONFIG_RAD_PARAMS_EXT_GET_REQ_MSG, (1, FIRST, 78, 0, 0), empty),
+                (MASTER, AACONFIG_RAD_DOMAIN_REGISTER_REQ_MSG, (SLAVE, 79, 11, 2, 0, 4, 0, 0, 0, 0), [79, 1, 1, 0, 0, 0, 0]),
+                (MASTER, AACONFIG_RAD_DOMAIN_REGISTER_REQ_MSG, (MASTER, 79, 11, 1, 0, 4, 0, 0, 0, 0), [79, 1, 1, 0, 0, 0, 0]),
+                (SLAVE, AACONFIG_RAD_GET_PARAMS_REQ_MSG, (0x10001,), [0x10001, 0])):
             asker("send", receiver, id, *payload)
             self.assertEqual([id + 1, 0, *answer], asker.receive(), (hex(id), payload))
         self.assertEqual([10], asker("value", key(78)))
@@ -157,25 +162,26 @@ class Failures(ConfigTest):
     def test_a_question_without_a_payload_is_only_reported(self):
         asker = self.process(FIRST)
         for receiver, id, report in (
-                (SLAVE, 0x2011, "handleSetRDParamsReq: payLoad error in request message"),
-                (SLAVE, 0x2013, "handleGetRDParamsReq: payLoad error in request message"),
-                (SLAVE, 0x43DA, "handleExtGetRDParamsReq: payload error in request message"),
-                (SLAVE, 0x43DC, "handleNonDefGetRDParamsReq: payload error in request message"),
-                (SLAVE, 0x43DE, "handleExtSetRDParamsReq: Failed to get EXT_SET_REQ_MSG payload"),
-                (SLAVE, 0x1B95, "handleDomainUnRegisterRsp: payload is NULL"),
-                (FIRST << 16 | 0x631, 0x1F24, "handleSvcGetReq: payload error")):
+                (SLAVE, AACONFIG_RAD_SET_PARAMS_REQ_MSG, "handleSetRDParamsReq: payLoad error in request message"),
+                (SLAVE, AACONFIG_RAD_GET_PARAMS_REQ_MSG, "handleGetRDParamsReq: payLoad error in request message"),
+                (SLAVE, AACONFIG_RAD_PARAMS_EXT_GET_REQ_MSG, "handleExtGetRDParamsReq: payload error in request message"),
+                (SLAVE, AACONFIG_RAD_PARAMS_NON_DEFAULT_GET_REQ_MSG,
+                 "handleNonDefGetRDParamsReq: payload error in request message"),
+                (SLAVE, AACONFIG_RAD_PARAMS_EXT_SET_REQ_MSG, "handleExtSetRDParamsReq: Failed to get EXT_SET_REQ_MSG payload"),
+                (SLAVE, AACONFIG_RAD_DOMAIN_UNREGISTER_RSP_MSG, "handleDomainUnRegisterRsp: payload is NULL"),
+                (FIRST << 16 | AACONFIG_SVC_REG_CPID, AACONFIG_SVC_GET_SERVICE_REQ_MSG, "handleSvcGetReq: payload error")):
             asker("send", receiver, id)
             self.becomes(True, lambda: report in log(NODES[FIRST]))
-        asker("send", SLAVE, 0x2013, 0x10001)
-        self.assertEqual([0x2014, 0, 0x10001, 0], asker.receive())
+        asker("send", SLAVE, AACONFIG_RAD_GET_PARAMS_REQ_MSG, 0x10001)
+        self.assertEqual([AACONFIG_RAD_GET_PARAMS_RESP_MSG, 0, 0x10001, 0], asker.receive())
 
     def test_a_slave_that_registers_without_values_is_asked_and_told(self):
         self.assertEqual([0], self.process(FIRST, 80)("master", key(80, 3), 9))
         slave = self.process()
-        slave("send", MASTER, 0x08D0, 80, 11)
-        self.assertEqual([0x2013, 0, 80], slave.receive())
-        slave("send", MASTER, 0x2014, 80, 1, 0, 4, 0)
-        self.assertEqual([0x2011, 0, 80, 1, 1, 3, 4, 9], slave.receive())
+        slave("send", MASTER, AACONFIG_RAD_DOMAIN_REGISTER_IND_MSG, 80, 11)
+        self.assertEqual([AACONFIG_RAD_GET_PARAMS_REQ_MSG, 0, 80], slave.receive())
+        slave("send", MASTER, AACONFIG_RAD_GET_PARAMS_RESP_MSG, 80, 1, 0, 4, 0)
+        self.assertEqual([AACONFIG_RAD_SET_PARAMS_REQ_MSG, 0, 80, 1, 1, 3, 4, 9], slave.receive())
 
 
 class Shell(ConfigTest):

@@ -3,6 +3,7 @@ import os, struct, sys
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
 from config import FIRST, SECOND, ConfigTest, shell
+from ids import *
 from node import OTHER_ORDER, run
 
 EE, CE, GLOBAL = 1, 2, 3
@@ -20,7 +21,7 @@ def name(text):
 
 def notification(service, minor, scope=0, address=0, listener=FIRST):
     """As a process of the listener's node reads it."""
-    return [0x1B9C, 2, *words(name(service) + struct.pack(">6I", 1, minor, scope, address, 0, 0),
+    return [AACONFIG_SVC_REG_NOTIF_MSG, 2, *words(name(service) + struct.pack(">6I", 1, minor, scope, address, 0, 0),
                               "=" if listener == FIRST else OTHER_ORDER)]
 
 
@@ -55,8 +56,9 @@ class Registry(ConfigTest):
         self.assertEqual([0, 1, address + 1], neighbour("find", "own", 1, 1, EE))
         question = words(name("scoped") + struct.pack("=3I", 1, 2, CE))
         for node, answer in ((SECOND, [1, 2, address]), (FIRST, [0, 0, 0])):
-            self.becomes([0x1F25, 0, *question, *answer],
-                         lambda: stranger("send", node << 16 | 0x631, 0x1F24, *question) + stranger.receive())
+            registry = node << 16 | AACONFIG_SVC_REG_CPID
+            self.becomes([AACONFIG_SVC_GET_SERVICE_RESP_MSG, 0, *question, *answer],
+                         lambda: stranger("send", registry, AACONFIG_SVC_GET_SERVICE_REQ_MSG, *question) + stranger.receive())
 
     def test_subscribers_of_one_version_and_of_all_both_hear(self):
         process, address = self.process(), FIRST << 16 | 0x700
@@ -80,18 +82,18 @@ class Registry(ConfigTest):
                          [listener.receive(), listener.receive()])
 
     def test_a_collectors_late_copy_does_not_undo_a_withdrawal(self):
-        process, registry, address = self.process(SECOND), SECOND << 16 | 0x631, FIRST << 16 | 0x700
+        process, registry, address = self.process(SECOND), SECOND << 16 | AACONFIG_SVC_REG_CPID, FIRST << 16 | 0x700
         question = words(name("late") + struct.pack("=3I", 1, 1, GLOBAL))
 
         def found_after(sender, id, sicad, resend):
             process("forge", sender, registry, id, *question, sicad, 1, resend)
-            process("send", registry, 0x1F24, *question)
+            process("send", registry, AACONFIG_SVC_GET_SERVICE_REQ_MSG, *question)
             return process.receive()[-1]
 
         self.becomes(True, lambda: "= 0x00000001" in shell("tag -2r qox.service.aaconfig.svc.registry.online", SECOND))
-        self.assertEqual(0, found_after(address, 0x1B9A, 0, 0))
-        self.assertEqual(0, found_after(FIRST << 16 | 0x631, 0x1B99, address, 1))
-        self.assertEqual(address + 1, found_after(address, 0x1B99, address + 1, 0))
+        self.assertEqual(0, found_after(address, AACONFIG_SVC_REG_PUBLIC_UNREG_MSG, 0, 0))
+        self.assertEqual(0, found_after(FIRST << 16 | AACONFIG_SVC_REG_CPID, AACONFIG_SVC_REG_PUBLIC_REG_MSG, address, 1))
+        self.assertEqual(address + 1, found_after(address, AACONFIG_SVC_REG_PUBLIC_REG_MSG, address + 1, 0))
 
     def test_services_outlive_the_master_and_leave_with_their_node(self):
         address = SECOND << 16 | 0x700
@@ -102,7 +104,8 @@ class Registry(ConfigTest):
         shell(f"svc -s lasting 1 1 {GLOBAL} {listener('address')[0]}")
         self.assertEqual(notification("lasting", 1, GLOBAL, address), listener.receive())
         self.becomes([0, 1, address], listener, "find", "lasting", 1, 1, GLOBAL)
-        listener("send", FIRST << 16 | 0x631, 0x0C5E, 1, FIRST)  # the broker's list of nodes
+        # the broker's list of nodes
+        listener("send", FIRST << 16 | AACONFIG_SVC_REG_CPID, AASYSMB_GLOBAL_NODE_LIST_MSG, 1, FIRST)
         self.assertEqual(notification("lasting", 1), listener.receive())
 
     def test_the_command(self):

@@ -3,12 +3,16 @@ import os, re, struct, sys, unittest
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
 from courier import LOCAL, Courier, unpack, words
+from ids import *
 from node import log, run, text, wait_for
 from shell import PROMPT, Operator, ask, receive
 from testing import ENTER_NODE2, NODE1, NODE2, Testing
 
-REQUEST, CHUNK, LAST_CHUNK, BIG_ENDIAN = 0x12DD, 0x12DE, 0x12DF, 2
-START, STOP, COMPLETE, RESULT = 0xFF00, 0xFF02, 0xFF06, 0xFF07
+REQUEST, CHUNK, LAST_CHUNK, BIG_ENDIAN = AASHELL_CMD_EXEC_REQ_MSG, AASHELL_CMD_EXEC_IND_MSG, AASHELL_CMD_EXEC_RESP_MSG, 2
+START = TBTS_START_TEST_REQ_MSG
+STOP = TBTS_STOP_TEST_REQ_MSG
+COMPLETE = TBTS_TEST_COMPLETE_IND_MSG
+RESULT = TBTS_TEST_RESULT_IND_MSG
 
 
 def patience(milliseconds):
@@ -33,7 +37,7 @@ class Nodes(unittest.TestCase):
 
             def chunks(compression):
                 line = f"lines 10000 20@{far.pid}".encode()
-                courier.send(NODE2 << 16 | 0x645, REQUEST, struct.pack(">120sI", line, compression), BIG_ENDIAN)
+                courier.send(NODE2 << 16 | AASHELL_SIC_CPID, REQUEST, struct.pack(">120sI", line, compression), BIG_ENDIAN)
                 while True:
                     message = courier.receive()
                     yield *struct.unpack_from(">iII", message.payload), message.payload[12:]
@@ -113,11 +117,11 @@ class TestCases(unittest.TestCase):
             for ask_one in (ask, app.ask):
                 self.assertRegex(ask_one("tbts -e plugin passes"), "test finished successfully\r\n$")
                 self.assertRegex(ask_one("tbts -e plugin fails"), "test failed\r\n$")
-            courier.ask(LOCAL | 0x632, START, struct.pack("=48s48sI", b"plugin", b"endless", 0), COMPLETE)
+            courier.ask(LOCAL | AATBTS_CPID, START, struct.pack("=48s48sI", b"plugin", b"endless", 0), COMPLETE)
             self.assertEqual(0, app.end())  # the stop closes the plug-in while that one runs
 
     def test_by_message(self):
-        service = LOCAL | 0x632
+        service = LOCAL | AATBTS_CPID
 
         def start(name, parameters=b"", order="=", apf=0):
             request = struct.pack(order + "48s48sI", b"demo", name, len(parameters)) + parameters
@@ -136,8 +140,8 @@ class TestCases(unittest.TestCase):
             self.assertEqual(words(test, 1, 12, 8) + b"abcdefgh", courier.receive(RESULT).payload)
             self.assertEqual(words(test, 1), courier.ask(service, STOP, words(test)))
 
-            courier.send(LOCAL | 0x4B8, START, struct.pack("=48s48sI", b"demo", b"none", 0))
-            self.assertEqual(service := NODE1 << 16 | 0x4B8, courier.receive(START + 1).sender)
+            courier.send(LOCAL | AATBTS_CPID_DEPRECATED, START, struct.pack("=48s48sI", b"demo", b"none", 0))
+            self.assertEqual(service := NODE1 << 16 | AATBTS_CPID_DEPRECATED, courier.receive(START + 1).sender)
             self.assertEqual([0, 3], [start(b"single")[0] for _ in range(2)])
             self.assertEqual(0, last.end())  # while that one runs
 

@@ -2,12 +2,18 @@
 import lzma, os, signal, struct, subprocess, sys
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
+from ids import *
 from node import run, wait_for
 from shell import ask
 from transfer import NODES, Caller, TransferCase, here, make, there
 
 OWN, OTHER = 0x1011, 0x1021
-GET, PUT, REMOVE, LIST, COPY, EXISTS = 0x0A82, 0x0A84, 0x0A86, 0x0A88, 0x0B06, 0x1F14
+GET = AAFILE_SICFTP_GET_REQ_MSG
+PUT = AAFILE_SICFTP_PUT_REQ_MSG
+REMOVE = AAFILE_SICFTP_REMOVE_REQ_MSG
+LIST = AAFILE_SICFTP_LIST_REQ_MSG
+COPY = AAFILE_SICFTP_COPY_REQ_MSG
+EXISTS = AAFILE_SICFTP_EXISTS_REQ_MSG
 BIG, LITTLE = 2, 3
 ALICE, BOB = 0x0700, 0x0701
 
@@ -23,7 +29,7 @@ class SicFtp(TransferCase):
 
     def ask(self, id, payload, cpid=ALICE, format=BIG, words=1):
         """The words of the other node's answer, and what follows them."""
-        self.call.send(cpid, OTHER << 16 | 0x614, id, payload, format)
+        self.call.send(cpid, OTHER << 16 | AAFILE_SICFTP_CPID, id, payload, format)
         answer_id, _, answer = self.call.receive()
         self.assertEqual((id + 1, payload[:239]), (answer_id, answer[:239]))
         return *struct.unpack_from(f">{words}i", answer, 240), answer[240 + 4 * words:]
@@ -116,8 +122,8 @@ class SicFtp(TransferCase):
         self.assertEqual(b"abcd", there("/ram/up").read_bytes())
 
     def test_short_messages_and_greedy_listings(self):
-        for id in (GET, PUT, LIST, COPY, REMOVE, 0x4520, 0x0A8A, 0x7777):
-            self.call.send(ALICE, OTHER << 16 | 0x614, id, b"/ram/x", BIG)
+        for id in (GET, PUT, LIST, COPY, REMOVE, AAFILE_SICFTP_WORKER_RESULT_MSG, AAFILE_SICFTP_GC_TIMER_MSG, 0x7777):
+            self.call.send(ALICE, OTHER << 16 | AAFILE_SICFTP_CPID, id, b"/ram/x", BIG)
         self.assertEqual(-4, self.ask(EXISTS, b"/ram/" + b"x" * 235)[0])
         there("/ram/many").mkdir()
         for number in range(800):

@@ -3,6 +3,7 @@ import glob, io, lzma, os, re, signal, struct, subprocess, sys, tarfile, threadi
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
 from courier import Courier, Dialogue, dialogue, unpack, words
+from ids import *
 from node import PATIENCE, run, text, wait_for
 from shell import PROMPT, Operator, ask, receive
 from snapshot import LIST, LISTED, PREPARE, PREPARED, SELECT, STOP, STORE, STORED, Collector, name_at, snapshot
@@ -97,7 +98,7 @@ class Protocol(Case):
                                             (SELECT, words(2, 0, 1) + b"x" * 80, PREPARED, NO_FILES), (SELECT, b"", PREPARED, ERROR),
                                             (PREPARE, b"x", PREPARED, ERROR), (STORE, b"", STORED, ERROR), (LIST, b"", LISTED, 2)):
             self.assertEqual(status, unpack(collector.ask(server, id, payload, answer))[0], payload)
-        collector.send(server, 0x108F)  # only its own process ends a server
+        collector.send(server, AAQOX_SERVICE_EE_SHUTDOWN_REQ_MSG)  # only its own process ends a server
         self.assertEqual([(NO_FILES, 0), (FROZEN, 1), (FROZEN, 1)], [collector.select(server, ["file7"], coverage) for coverage in (0, 2, 2)])
         self.assertEqual({"file7": b"file7"}, collector.fetch(server))
         self.stop()
@@ -179,7 +180,7 @@ class LogCommand(Case):
         for number, node in enumerate(NODES, 1):  # its server answers the station's own addresses only
             subprocess.run([f"{node}/enter", "ip", "addr", "add", f"192.168.1.{number}/24", "dev", "lan"], check=True)
         far, output = dialogue(self, Courier, f"{NODES[1]}/enter"), []
-        far.order("own", 0x60D)
+        far.order("own", AATRBL_STATIC_SERVER_CPID)
         collecting = threading.Thread(target=lambda: output.append(ask("log -n 0x1021 -s -t 192.168.1.2")))
         collecting.start()
         far.send(far.receive(PREPARE).sender, PREPARED, words(FROZEN, 1))

@@ -5,10 +5,11 @@ sys.path.insert(0, os.path.join(os.path.dirname(__file__), "support"))
 import node
 from clocks import IN_SYNC, NOT_OK, OK, Clocks, own_sbin
 from courier import LOCAL, Courier, dialogue, unpack, words
+from ids import *
 from node import text, wait_for
 from snapshot import snapshot
 
-SERVICE = LOCAL | 0x62C
+SERVICE = LOCAL | AASNTP_CPID
 RAM = os.environ.get("QOX_NODE", "") + "/ram"
 SCRIPTED = os.path.join(node.TOP, "tests", "support", "ntpd.py")
 SERVERS = ["10.7.0.1", "10.7.0.2", "10.7.0.3"]
@@ -96,8 +97,8 @@ class Sntp(unittest.TestCase):
                                            + b"".join(s.ljust(256, b"\0") for s in servers)).ljust(2064, b"\0")
         for bad in (request(7, *[b"10.0.0.9"] * 6), request(1, b"10.0.0.9\nlogfile /run/hit"), request(1, b"1" * 256),
                     request(2, b"10.0.0.9", b"::1"), request(1, b"10.0.0.9")[:600]):
-            self.assertEqual(words(3), courier.ask(SERVICE, 0x44F4, bad))
-        for forged in (0x44FC, 0x44FD):
+            self.assertEqual(words(3), courier.ask(SERVICE, AASNTP_BASE_CONFIGUREANDSTART_REQ_MSG, bad))
+        for forged in (AASNTP_BASE_ONESHOT_EXITSTATUS_NOTIF_MSG, AASNTP_BASE_NTPD_EXITSTATUS_NOTIF_MSG):
             courier.send(SERVICE, forged, words(0))
         self.assertEqual(([IN_SYNC], before, 2), (self.states(), text(f"{RAM}/ntp.conf"), len(runs())))
 

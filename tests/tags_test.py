@@ -2,9 +2,10 @@
 import os, socket, struct, sys, unittest
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
+from ids import *
 from node import Application, run
 
-GET, SET, DELETE = 0x143C, 0x143E, 0x1440
+GET, SET, DELETE = AACONFIG_TAG_GET_REQ_MSG, AACONFIG_TAG_SET_REQ_MSG, AACONFIG_TAG_DELETE_REQ_MSG
 
 
 def name(text):

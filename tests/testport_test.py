@@ -3,12 +3,13 @@ import os, random, resource, select, socket, struct, sys, time, unittest
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
 from courier import LOCAL, Courier, unpack, words
+from ids import *
 from node import PATIENCE, log, run, wait_for
 from shell import receive
 from snapshot import snapshot
 from testing import ENTER_NODE2, NODE1, Testing
 
-PORT, ECHO, CONTROLLER = NODE1 << 16 | 0x6A0, NODE1 << 16 | 0x610, LOCAL | 0x640
+PORT, ECHO, CONTROLLER = NODE1 << 16 | 0x6A0, NODE1 << 16 | AASYSCOM_CONTROL_ECHO_CPID, LOCAL | AATESTPORT_CONTROLLER_CPID
 
 
 def message(payload=b"", id=0x2001, receiver=ECHO, sender=0, flags=0, length=None):
@@ -64,9 +65,9 @@ class Server(unittest.TestCase):
     def test_a_hostile_tool(self):
         with connect() as tool:
             for refused in (message(bytes(280), flags=1), message(b"1234", flags=3), message(bytes(65519)),
-                            message(id=0x0C0A, receiver=PORT)):
+                            message(id=AASYSCOM_EU_SHUTDOWN_MSG, receiver=PORT)):
                 self.assertEchoes(tool, refused)
-            tool.sendall(message(id=0xDEAD, receiver=PORT))
+            tool.sendall(message(id=TCPCONNECT_TERMINATE_IND_MSG, receiver=PORT))
             self.assertEqual(b"", receive(tool))
         for rubbish in (message(length=15), message(id=0), message(length=9999), random.Random(2).randbytes(200000)):
             with connect() as tool:
@@ -119,7 +120,7 @@ class Server(unittest.TestCase):
         with connect() as tool, Courier() as courier:
             self.assertEqual([], select.select([tool], [], [], 0.1)[0])
             self.app.ask("call start")
-            self.assertEqual(message(id=0x4FBA, receiver=PORT), read(tool, 16))
+            self.assertEqual(message(id=AATESTPORT_SERVER_CONN_IND_MSG, receiver=PORT), read(tool, 16))
             tool.sendall(message(receiver=courier.address, sender=0x10111234))
             self.assertEqual(0x10111234, courier.receive().sender)
             for _ in range(101):
@@ -140,11 +141,12 @@ class Server(unittest.TestCase):
 class Others(unittest.TestCase):
     def test_the_limits_of_the_controller(self):
         with Courier() as courier:
-            reserve = lambda name, type=0: unpack(courier.ask(CONTROLLER, 0x462A, struct.pack("=32sI104x", name, type)))[0]
+            reserve = lambda name, type=0: unpack(
+                courier.ask(CONTROLLER, AATESTPORT_INSTANCE_REQ_MSG, struct.pack("=32sI104x", name, type)))[0]
             self.assertEqual([0, 3, 0, 2], [reserve(b"a"), reserve(b"a"), reserve(b"a", 1), reserve(b"")])
             self.assertEqual([0] * 19 + [3], [reserve(b"%032d" % (10 * i)) for i in range(20)])
-            courier.send(CONTROLLER, 0x462C, struct.pack("=32sI", b"a", 0))
-            self.assertEqual(words(0, 19), courier.ask(CONTROLLER, 0x4ECF, words(0)))
+            courier.send(CONTROLLER, AATESTPORT_INSTANCE_IND_MSG, struct.pack("=32sI", b"a", 0))
+            self.assertEqual(words(0, 19), courier.ask(CONTROLLER, AATESTPORT_INSTCOUNT_REQ_MSG, words(0)))
 
     def test_the_parser_for_a_programs_own_socket(self):
         with Testing() as app, Courier() as courier:
@@ -155,7 +157,7 @@ class Others(unittest.TestCase):
 
     def test_a_client_streams_payloads_and_comes_back(self):
         def await_status(wanted):
-            while (report := struct.unpack("=32s48sII", courier.receive(0x11B3).payload))[3] != wanted:
+            while (report := struct.unpack("=32s48sII", courier.receive(AATESTPORT_CLIENT_STATUS_IND_MSG).payload))[3] != wanted:
                 pass
             self.assertEqual((b"tr", ip.encode(), 17002), (report[0].rstrip(b"\0"), report[1].rstrip(b"\0"), report[2]))
 

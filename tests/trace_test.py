@@ -3,13 +3,20 @@ import lzma, os, random, re, struct, sys, time, unittest
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
 from courier import LOCAL, Courier, Dialogue, dialogue, unpack, words
+from ids import *
 from node import log, run, wait_for
 from snapshot import Collector, snapshot
 from transfer import here
 
-CONTROLLER, COLLECTOR, STREAMER, DRAIN = LOCAL + 0x60A, LOCAL + 0x638, 0x10110639, 0x10110612
-CONFIGURE, CONFIGURED, INDICATION, AGGREGATE, STOP_ALL, STATUS = 0x1819, 0x1813, 0x2991, 0x0BF9, 0x1466, 0x1468
-START, STOP = 0x0F49, 0x0F4B
+CONTROLLER, COLLECTOR = LOCAL + AATRACE_CONTROLLER_CPID, LOCAL + AALOG_COLLECTOR_CPID
+STREAMER, DRAIN = 0x1011 << 16 | AATRACE_LOG_COLLECTOR_CPID, 0x1011 << 16 | AASYSCOM_CONTROL_DRAIN_CPID
+CONFIGURE = AATRACE_MON_CTRL_REQ_MSG
+CONFIGURED = AATRACE_MON_CTRL_RESP_MSG
+INDICATION = AATRACE_MON_IND_MSG
+AGGREGATE = AATRACE_AGG_MON_IND_MSG
+STOP_ALL = AATRACE_STOP_ALL_INSTANCES_REQ_MSG
+STATUS = AATRACE_STATUS_REQ_MSG
+START, STOP = AALOG_COLLECTOR_START_RAMDISK_REQ_MSG, AALOG_COLLECTOR_STOP_RAMDISK_REQ_MSG
 ID, ELSEWHERE = 0x2345, 0x12010700
 os.environ["QOX_SETTINGS"] = "qox.service.aatrace.maxfilesize=1 0x10097=0x8000 0x100A4=100 0x1002A=1 0x1002B=0x7777"
 
@@ -66,7 +73,7 @@ class Trace(Case):
         self.assertEqual([], self.indications())
 
     def test_passwords_are_not_traced(self):
-        change_password = 0x10E4
+        change_password = AANET_USER_CHANGE_PASSWD_REQ_MSG
         for format in (0, 2):  # as an indication, in the log
             self.assertEqual(0, self.configure(ids=(change_password,), format=format))
             self.client.send(self.client.address, change_password, b"\x5a" * 32)
@@ -106,7 +113,7 @@ class Trace(Case):
                                 ({"ids": ()}, 19), ({"ranges": [(0, 5)]}, 19), ({"ranges": [(6, 5)]}, 19), ({"heavy": [(ID, 1)]}, 19)):
             self.assertEqual(status, self.configure(**options), options)
         self.assertEqual(words(19), self.client.ask(CONTROLLER, CONFIGURE, bytes(8), CONFIGURED))
-        self.client.send(CONTROLLER, 0x10AF)  # only the daemon ends it
+        self.client.send(CONTROLLER, AAQOX_SERVICE_CE_SHUTDOWN_REQ_MSG)  # only the daemon ends it
         self.assertEqual(0, self.configure(ranges=[(0x7100, 0x71FF), (0, 0), (0x7180, 0x72FF), (5, 6)], ids=(0x7200, ID, ID), heavy=[(9, 2), (ID, 2), (ID, 4)]))
         status = self.client.ask(CONTROLLER, STATUS)
         self.assertEqual(struct.pack(">II", 0, 2) + request(self.client.address, ranges=[(0x7100, 0x72FF), (5, 6)], heavy=[(ID, 4)]) +
@@ -116,7 +123,7 @@ class Trace(Case):
         others[3].ask(CONTROLLER, STOP_ALL)
         self.assertTrue(others[0].receive(STOP_ALL + 1))
         self.assertEqual(8 + 664, len(self.client.ask(CONTROLLER, STATUS)))
-        self.assertEqual(words(105, 7), self.client.ask(CONTROLLER, 0x2B83, words(105, 7), 0x2B85))
+        self.assertEqual(words(105, 7), self.client.ask(CONTROLLER, API_OM_TEST_MSG, words(105, 7), API_OM_TEST_RESP_MSG))
 
     def test_the_client_of_the_parameter_file_prints(self):
         self.client.send(DRAIN, 0x7777, b"ABCD")
@@ -218,7 +225,7 @@ class LogCollector(Case):
 
 
 class Recorder(Case):
-    FTP_LOGIN = 0x134D
+    FTP_LOGIN = AAFILE_FTP_REMOTE_CLIENT_OPEN_REQ
 
     def recorded(self):
         return [record[1:] for record in records(snapshot("trace_msg.bin")["trace_msg.bin"])

@@ -4,6 +4,7 @@ import os, resource, select, socket, struct, sys, unittest, zlib
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
 from courier import Courier, unpack, words
 from gateway_udpcp import *
+from ids import *
 from node import PATIENCE, log, run, wait_for
 
 DATA, NO_ACK, CHECKSUM, SINGLE, DUPLICATE = 0x5000, 0x400, 0x200, 0x100, 0x80
@@ -125,7 +126,7 @@ class Sending(Case):
         route = node.add(Route((HOST, 4022), kept.getsockname(), 0x1401FFFF, UDPCP))
         for _ in range(20):
             node.burst(0x14010700, 1, 5, 60000)
-            node.ask(GATEWAY, 0x1F10, words(0, 0))  # the gateway has seen them
+            node.ask(GATEWAY, AASYSCOM_GW_ROUTE_INFO_REQ_MSG, words(0, 0))  # the gateway has seen them
             self.assertLess(node.call("pool"), 95)
         self.assertEqual(1, node.remove(route))
         self.assertHoldsNoMoreThan(before)

@@ -5,10 +5,11 @@ sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "sup
 import shell
 from bulk import Bulk, end_daemon, start_daemon
 from gateway import ECHO, Node, message
+from ids import *
 from node import PATIENCE, log, run, wait_for
 
 SWITCH = "qox.service.aasyscom.socketlink.uds_routing"
-SERVER, CLIENT, LINK = 0, 1, 0x647
+SERVER, CLIENT, LINK = 0, 1, AASYSCOM_UDS_SERVER_LINK_CPID
 os.environ["QOX_SETTINGS"] = f"{SWITCH}=1 qox.service.aasyscom.uds.folder.path=/run/"
 
 
@@ -46,7 +47,7 @@ class UnixLink(unittest.TestCase):
                 start_daemon(2)
             with Bulk(2) as other:
                 self.assertEqual((1, 0), other.call("add", 0, 0x1011FFFF, 16, 0x1011FFFF, CLIENT))
-                other.call("hop", 0x1011FFFF, 0x648)
+                other.call("hop", 0x1011FFFF, AASYSCOM_UDS_CLIENT_LINK_CPID)
                 self.assertTrue(wait_for(lambda: self.node.echo(0x1021, seconds=0.5), 20))
                 self.app.send(other.address, 3 << 20)
                 self.assertEqual(3 << 20, other.receive()[2])
@@ -85,13 +86,14 @@ class UnixLink(unittest.TestCase):
         self.node.burst(0x13040700, 0x2003, 300, 8000)
         self.node.send(0x13050700, 0x2003)
         self.assertEqual(16, len(healthy.recv(99)))
-        self.assertEqual((0x649, 16, 11), next((d.cpid, d.major, d.minor) for d in self.node.drops() if d.receiver == 0x13040700))
+        self.assertEqual((AASYSCOM_SOCKET_LINK_CPID, 16, 11),
+                         next((d.cpid, d.major, d.minor) for d in self.node.drops() if d.receiver == 0x13040700))
         self.assertEqual((0,), self.app.call("remove", stalled))
 
     def test_a_hop_makes_its_route_and_bad_records_are_refused(self):
         self.node.tag(SWITCH, 0)
         self.addCleanup(self.node.tag, SWITCH, 1)
-        hop = self.app.call("hop", 0x0012FFFF, 0x648)
+        hop = self.app.call("hop", 0x0012FFFF, AASYSCOM_UDS_CLIENT_LINK_CPID)
         server = self.plain()
         server.bind("/run/0x0012_0x1011_uds")
         server.listen()

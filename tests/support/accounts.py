@@ -3,11 +3,12 @@ import os, struct, subprocess, unittest
 from pathlib import Path
 
 from courier import LOCAL, Dialogue, dialogue
+from ids import *
 from node import log, text, wait_for
 
 USER, SECRET = "serviceuser", "topsecret"
 PASSWD, SHADOW = Path("/etc/passwd"), Path("/etc/shadow")
-SERVICE, ADD, DELETE = LOCAL + 0x63E, 0x1087, 0x1089
+SERVICE, ADD, DELETE = LOCAL + AANET_SERVICE_CPID, AANET_FTP_CFG_ADDUSER_REQ_MSG, AANET_FTP_CFG_DELETEUSER_REQ_MSG
 
 
 def add_request(name, password=SECRET, directory="/run", sftp=0):

@@ -1,6 +1,7 @@
 """For the tests of R&D parameters and the service registry on two nodes; the first is the master node."""
 import os, signal, subprocess, sys, time, unittest
 
+from ids import *
 from node import PATIENCE, text, wait_for
 from shell import ask
 
@@ -8,7 +9,7 @@ NODES = {nid: os.path.normpath(f"{os.environ.get('QOX_NODE')}/../node{number}")
          for number, nid in ((1, 0x1011), (2, 0x1021))}
 FIRST, SECOND = NODES
 EVERYWHERE, CURRENT, ONE_RESET, PERSISTENT = 0, 1, 2, 4
-MASTER, SLAVE = FIRST << 16 | 0x606, FIRST << 16 | 0x60C
+MASTER, SLAVE = FIRST << 16 | AACONFIG_RAD_MASTER_CPID, FIRST << 16 | AACONFIG_RAD_SLAVE_CPID
 ASK = "import sys, shell; sys.stdout.buffer.write(shell.ask(sys.argv[1]).encode())"
 
 

@@ -1,9 +1,10 @@
 """Applications that a test talks to line by line, and one of them that exchanges messages for it."""
 import collections, os, struct, subprocess
 
+from ids import *
 from node import PATIENCE
 
-LOCAL = 0x0F01 << 16  # plus a CPID: an address on the own node
+LOCAL = AASYSCOM_NODE_LOCAL << 16  # plus a CPID: an address on the own node
 Message = collections.namedtuple("Message", "id apf sender payload")
 
 

@@ -8,13 +8,20 @@ Take ports below 32768: the kernel gives the others to sockets with port 0."""
 import collections, dataclasses, os, socket, struct, subprocess, sys, unittest
 
 from courier import LOCAL, Courier, Dialogue, unpack, words
+from ids import *
 from node import OTHER_ORDER, PATIENCE, text, wait_for
 
 UDP, UDPCP, TCP, SCTP = 1, 2, 3, 4
 SERVER, CLIENT, FIRST_CONNECTED = 1, 2, 4
 UP, SETUP_FAILED, CLOSED, LOST, REJECTED = range(5)
-GATEWAY, ECHO = LOCAL | 798, 0x610
-REG_EXT, REG_LPM, REG_DEFAULT_EXT, REMOVE_ALL, STATUS_IND, DEFAULT_STATUS_IND = 0x1172, 0x1289, 0x1188, 0x1F0E, 0x139E, 0x1563
+NODE1_GATEWAY = 0x1011 << 16 | AASYSCOM_GW_CPID  # as other nodes address it
+GATEWAY, ECHO = LOCAL | AASYSCOM_GW_CPID, AASYSCOM_CONTROL_ECHO_CPID
+REG_EXT = AASYSCOM_GW_REG_EXT_REQ_MSG
+REG_LPM = AASYSCOM_GW_REG_LPM_REQ_MSG
+REG_DEFAULT_EXT = AASYSCOM_GW_REG_DEF_ROUTE_EXT_REQ_MSG
+REMOVE_ALL = AASYSCOM_GW_DEREG_ALL_REQ_MSG
+STATUS_IND = AASYSCOM_GW_ROUTE_STATUS_IND_MSG
+DEFAULT_STATUS_IND = AASYSCOM_GW_DEF_ROUTE_STATUS_IND_MSG
 LONGEST = 65392  # payload
 
 Drop = collections.namedtuple("Drop", "id receiver cpid kind major minor")

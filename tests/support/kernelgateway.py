@@ -1,9 +1,10 @@
 """The nodes and the case of gateway.py, for the kernel gateway. Its routes need no hops."""
 from courier import LOCAL, unpack, words
 from gateway import LONGEST, REG_EXT, REG_LPM, REMOVE_ALL, UP, GatewayCase, Node, entries
+from ids import *
 from node import wait_for
 
-KERNEL_GATEWAY, LIST = LOCAL | 0x658, 0x118A
+KERNEL_GATEWAY, LIST = LOCAL | AASYSCOM_KERNELGW_CPID, AASYSCOM_GW_ROUTE_INFO_EXT_REQ_MSG
 
 
 class KernelNode(Node):

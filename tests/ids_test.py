@@ -1,0 +1,24 @@
+"""Every message has an id of its own: python3 tests/support/ids.py lists those that are taken."""
+import collections, os, sys, unittest
+
+sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
+from ids import MESSAGES
+from node import run
+
+# Messages that a second service names: why.
+SHARED = {
+    0x0976: "the transport and a measurement know the log's prints",
+    0x1B9E: "SysCom, which lies below the gateway, switches its statistics",
+}
+
+
+class Ids(unittest.TestCase):
+    def test_services_share_an_id_only_with_a_reason(self):
+        services = collections.defaultdict(set)
+        for id, _, file in MESSAGES:
+            services[id].add(file.split("/")[2])
+        self.assertEqual(SHARED.keys(), {id for id, users in services.items() if len(users) > 1},
+                         "\n" + "\n".join(f"0x{id:04X} {name} {file}" for id, name, file in MESSAGES if len(services[id]) > 1))
+
+
+run(sealed=False)
