@@ -154,7 +154,7 @@ private:
     ThreadWithInit(const Body& body, const char* name, unsigned stackSize, unsigned priority);
 };
 
-/* How the links get their threads; tests give them another factory. */
+/* How the links get their threads. */
 struct ThreadFactory {
     template <class T, class F>
     static std::unique_ptr<Thread> create(T object, F run, const char* name, unsigned stackSize,

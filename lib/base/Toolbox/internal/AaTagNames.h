@@ -1,4 +1,4 @@
-// Tags that more than one service reads or sets. A tag of one service is named once, in that service.
+// Tags that several services read or set, and a few others. One that is not here is named in its service.
 #pragma once
 
 inline constexpr char aaTagDaemonOwnNid[] = "qox.daemon.startup.ownnid";

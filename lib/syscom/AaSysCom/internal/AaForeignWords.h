@@ -15,7 +15,7 @@ inline bool aaIsForeignAddress(const AaMessage& message, TAaSysComSicad word)
     const TAaSysComNid sender = AaSysComSicadGetNid(message.sender());
     return AaSysComSicadGetNid(word) != sender && AaSysComSicadGetNid(aaSwap(word)) == sender;
 }
-// Each of them tells it for itself.
+// Turns the numbers that came in the other order; each is judged by itself.
 template <class... Number>
 void aaTurnNumbers(const AaMessage& message, Number&... numbers)
 {

@@ -1,4 +1,4 @@
-// How the links get their sockets, receivers, senders and threads; tests put others in their place.
+// How the links get their sockets, receivers, senders and threads.
 #pragma once
 #include "SocketSenderThread.h"
 
