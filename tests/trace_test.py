@@ -147,6 +147,12 @@ class Trace(Case):
                 data = data[32 + length:]
         self.assertEqual([(AGGREGATE if size < 4000 else INDICATION, 1, 2, i + 1, size) for i, size in enumerate(sizes)], found)
 
+    def test_a_killed_client_traces_no_more(self):
+        killed = dialogue(self, Courier)
+        self.assertEqual(0, self.configure(killed))
+        killed.kill()
+        self.assertTrue(wait_for(lambda: len(self.client.ask(CONTROLLER, STATUS)) == 8 + 664, 10))
+
     def test_throttle(self):
         tags, window = dialogue(self, Dialogue, "troubled"), "qox.service.aatrace.timewindowsize"
         tags.order("tag", window, 600_000_000)

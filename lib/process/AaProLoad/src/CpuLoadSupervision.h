@@ -8,11 +8,11 @@
 class CpuLoadSupervision {
 public:
     CpuLoadSupervision(TAaProMeasurementIdType id, const SAaProCeCpuloadSupervisionRegisterReqMsg& request,
-                       SupervisionClient client)
+                       AaSysComClient client)
         : client(client), m_id(id), m_request(request)
     {
     }
-    const SupervisionClient client;
+    const AaSysComClient client;
     TAaProMeasurementIdType id() const { return m_id; }
     void start();
     void stop();

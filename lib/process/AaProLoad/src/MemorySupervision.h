@@ -18,11 +18,11 @@ bool readNode(NodeMem& node);
 class MemorySupervision {
 public:
     MemorySupervision(TAaProMeasurementIdType id, const SAaProCeMemorySupervisionRegisterReqMsg& request,
-                      SupervisionClient client = {})
+                      AaSysComClient client = {})
         : client(client), m_id(id), m_request(request)
     {
     }
-    const SupervisionClient client;
+    const AaSysComClient client;
     TAaProMeasurementIdType id() const { return m_id; }
     void start();
     void stop();

@@ -1,22 +1,14 @@
 // Measurements and supervisions by their ids. The ids of one process come from one counter.
 #pragma once
-#include "AaGuards.h"
 #include "AaProLoad.h"
 #include "AaProPrint.h"
+#include "AaSysComClient.h"
 #include <atomic>
 #include <memory>
 #include <unordered_map>
 
 struct Supervision {
     enum State : u32 { IDLE = 0, BUSY_NOOVERLOAD = 1, BUSY_OVERLOAD = 2 };
-};
-
-// The process that asked for a supervision; 0 when it is none of this node.
-struct SupervisionClient {
-    u32 process = 0;
-    u64 startTime = 0;
-
-    bool isGone() const { return process && !aaThreadAlive(process, 0, startTime); }
 };
 
 inline TAaProMeasurementIdType generateSequenceNumber()

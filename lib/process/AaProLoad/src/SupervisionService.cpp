@@ -1,9 +1,7 @@
 // The load supervision service of the daemon. All supervisions of the node are measured in this one EU.
 #include "AaConfigTag.h"
 #include "AaProLoadServices.h"
-#include "AaRTOSApi.h"
 #include "AaServiceEu.h"
-#include "AaSysComOwnNode.h"
 #include "CpuLoadSupervision.h"
 #include "MemorySupervision.h"
 
@@ -28,14 +26,6 @@ bool holds(const AaMessage& message, u32 size, Kind kind)
     return message.size() >= size;
 }
 
-SupervisionClient clientOf(const AaMessage& request)
-{
-    if (!aaSysComIsOwnNode(AaSysComSicadGetNid(request.sender())))
-        return {};
-    const u32 process = AaRtos::processOfEu(AaSysComUserQueryEuid(AaSysComSicadGetCpid(request.sender())));
-    return {process, process ? aaThreadStartTime(process) : 0};
-}
-
 template <class Record, class T>
 AaServer::Row registration(Kind kind, SupervisionMgr<T>& all)
 {
@@ -44,7 +34,7 @@ AaServer::Row registration(Kind kind, SupervisionMgr<T>& all)
         if (!holds(message, sizeof(Record), kind)) {
             if (message.size() == 0)
                 return;
-        } else if (T* supervision = all.create(message.as<Record>(), clientOf(message))) {
+        } else if (T* supervision = all.create(message.as<Record>(), AaSysComClient(message.sender()))) {
             supervision->start();
             id = supervision->id();
         } else {
@@ -90,10 +80,10 @@ template <class T>
 AaServer::Row evaluation(Kind kind, SupervisionMgr<T>& all)
 {
     return withSupervision(kind, all, [&all](T& supervision) {
-        if (!supervision.client.isGone())
+        if (!supervision.client.isProcessGone())
             return supervision.snapshot();
         print.inf("%s: Process %u is gone, ending its supervision (id=%d).", service,
-                  supervision.client.process, supervision.id());
+                  supervision.client.process(), supervision.id());
         end(supervision, all);
     });
 }

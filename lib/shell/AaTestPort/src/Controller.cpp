@@ -1,9 +1,8 @@
 // The daemon's EU that keeps the names of the node's servers and clients, and the requests to it.
 #include "AaFile.h"
-#include "AaRTOSApi.h"
 #include "AaServiceEu.h"
 #include "AaSysComAsk.h"
-#include "AaSysComOwnNode.h"
+#include "AaSysComClient.h"
 #include "AaTrbl.h"
 #include "TestPort.h"
 
@@ -52,14 +51,6 @@ bool startHistory()
     return true;
 }
 
-// 0 when it is none of this node.
-u32 processOf(TAaSysComSicad address)
-{
-    return aaSysComIsOwnNode(aaSysComNid(address))
-               ? AaRtos::processOfEu(AaSysComUserQueryEuid(aaSysComCpid(address)))
-               : 0;
-}
-
 // The names of one type.
 class Names {
 public:
@@ -70,7 +61,7 @@ public:
     u32 count()
     {
         std::erase_if(entries_, [this](const Entry& entry) {
-            const bool gone = entry.process && !aaThreadAlive(entry.process, 0, entry.startTime);
+            const bool gone = entry.owner.isProcessGone();
             if (gone)
                 tellRemoval(entry);
             return gone;
@@ -78,7 +69,7 @@ public:
         return u32(entries_.size());
     }
 
-    EAaTestPortRet reserve(const SAaTestPortInstanceReq& request, u32 process)
+    EAaTestPortRet reserve(const SAaTestPortInstanceReq& request, const AaSysComClient& owner)
     {
         static constexpr char step[] = "handleInstReq";
         const std::string name = nameOf(request.instance);
@@ -97,7 +88,7 @@ public:
             print.err("%s(): Requested AaTestport %s name %s already exists", step, type_, name.c_str());
             return EAaTestPortRet_Rejected;
         }
-        entries_.push_back({name, request, process, process ? aaThreadStartTime(process) : 0});
+        entries_.push_back({name, request, owner});
         record(entries_.back(), "created");
         print.inf("%s(): AaTestPort %s instance %s added to controller list", step, type_, name.c_str());
         return EAaTestPortRet_Ok;
@@ -124,8 +115,7 @@ private:
     struct Entry {
         std::string name;
         SAaTestPortInstanceReq request;
-        u32 process;
-        u64 startTime;
+        AaSysComClient owner;
     };
 
     static std::string nameOf(const SAaTestPortInstanceInd& instance)
@@ -170,7 +160,7 @@ void control()
         const auto request = message.as<SAaTestPortInstanceReq>();
         print.dbg("%s(): AaTestPort instance request received", step);
         Names& ofType = names(request.instance.type);
-        const u32 result = ofType.reserve(request, processOf(message.sender()));
+        const u32 result = ofType.reserve(request, AaSysComClient(message.sender()));
         print.dbg("%s(): %s:%.31s, sending AATESTPORT_INSTANCE_RESP_MSG, result = %d", step, ofType.type(),
                   request.instance.name, i32(result));
         if (!answer(message, AATESTPORT_INSTANCE_RESP_MSG, result))

@@ -1,6 +1,9 @@
 // Processes that end, in order or killed, while others go on sending to them.
+#include "AaSysComClient.h"
+#include "AaSysComOwnAddress.h"
 #include "SysComNode.h"
 #include <csignal>
+#include <thread>
 
 namespace {
 
@@ -99,4 +102,30 @@ TEST_F(EndedProcesses, KilledOnesLeaveTheirAddressesAndNoMessages)
         subscribers += AaSysComRegisterForErrors(0x12000700 + subscribers);
         return subscribers == 35;
     }));
+}
+
+TEST_F(EndedProcesses, AClientIsNotTakenForTheNextOwnerOfItsAddress)
+{
+    const u32 asked = aaSysComAddress(firstCpid, testNid);
+    TestProcess first("hang");
+    ASSERT_EQ(first.readLine(), "ready");
+    const AaSysComClient client(asked);
+    EXPECT_TRUE(client == AaSysComClient(aaSysComAddress(firstCpid, AASYSCOM_NODE_LOCAL)));
+    EXPECT_FALSE(client.isGone() || client.isProcessGone());
+    first.kill(SIGKILL);
+    first.wait();
+    EXPECT_TRUE(client.isGone() && client.isProcessGone());
+    EXPECT_TRUE(AaSysComClient(asked).isGone()); // its request was read too late
+
+    TestProcess next("hang");
+    ASSERT_EQ(next.readLine(), "ready");
+    const AaSysComClient successor(asked);
+    EXPECT_TRUE(client.isGone() && !(successor == client));
+    EXPECT_FALSE(successor.isGone());
+
+    AaSysComClient thread;
+    std::thread([&] { thread = AaSysComClient(AaSysComOwnAddress().sicad()); }).join();
+    EXPECT_TRUE(thread.isGone());
+    EXPECT_FALSE(thread.isProcessGone());
+    EXPECT_FALSE(AaSysComClient(0x12000700).isGone()); // on another node
 }

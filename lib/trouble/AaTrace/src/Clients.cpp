@@ -96,10 +96,12 @@ EAaTraceStatus Clients::configure(const SAaTraceMonCtrlReq& request, TAaSysComSi
         return EAaTraceStatus_NotSupported;
     }
     print.inf("%s: Configuring message trace (request sender: 0x%x):", handler, sender);
+    switchOffGone();
     for (const TAaSysComSicad owner : {sender, AASYSCOM_ADDRESS_INVALID})
         for (u32 number = 0; number < remoteClients; ++number)
             if (clients_[number].address == owner) {
                 print.inf("%s: Sender 0x%x use clientId %u", handler, sender, number);
+                requesters_[number] = AaSysComClient(sender);
                 return setFilters(request, number, sender);
             }
     print.wrn("%s: No free configuration slot for sender 0x%x!", handler, sender);
@@ -165,6 +167,21 @@ void Clients::switchOff(u32 number)
     print.inf("%s: Message trace stopped, client=%u", __func__, number);
     if (!activeCount())
         print.inf("%s: No active clients. Turn off SysCom CallBack", __func__);
+}
+
+void Clients::switchOffGone()
+{
+    for (u32 number = 0; number < remoteClients; ++number)
+        if (clients_[number].settings.mode != EAaTraceMode_Off && requesters_[number].isGone()) {
+            print.wrn("%s: Client 0x%x is gone", __func__, clients_[number].address);
+            switchOff(number);
+        }
+}
+
+bool Clients::areThereRemote() const
+{
+    return std::ranges::any_of(std::span(clients_).first(remoteClients),
+                               [](const Client& c) { return c.settings.mode != EAaTraceMode_Off; });
 }
 
 void Clients::publish(u32 number, const Client& client)

@@ -1,6 +1,7 @@
 // The configuration of the trace clients. It belongs to the controller's EU, which reads its own copy: the
 // shared one is only written, under the lock.
 #pragma once
+#include "AaSysComClient.h"
 #include "Aggregator.h"
 
 namespace aaTrace {
@@ -12,6 +13,9 @@ public:
     EAaTraceStatus configure(const SAaTraceMonCtrlReq& request, TAaSysComSicad sender);
     void configureFromRad();
     void switchOff(u32 number);
+    // Or their indications would go to whoever gets their addresses next.
+    void switchOffGone();
+    bool areThereRemote() const;
 
     const Client& operator[](u32 number) const { return clients_[number]; }
     std::vector<SAaTraceStatusRecord> status() const;
@@ -26,6 +30,7 @@ private:
     ControlData& shared_;
     Aggregator& aggregator_;
     Client clients_[allClients] = {};
+    AaSysComClient requesters_[remoteClients];
 };
 
 // On the master node: the tag that keeps targets within their domain becomes the system's R&D value.

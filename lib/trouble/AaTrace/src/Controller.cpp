@@ -1,5 +1,6 @@
 // The EU that owns the trace configuration of the node.
 #include "Controller.h"
+#include "AaClock.h"
 #include "AaConfigRad.h"
 #include "AaConfigTag.h"
 #include "AaPayloadWords.h"
@@ -162,7 +163,12 @@ void AaTraceControllerProcess()
     server.onUnknown = [](AaMessage& m) {
         print.wrn("AaTraceControllerProcess: Unknown message received 0x%x from 0x%x", m.id(), m.sender());
     };
-    server.run();
+    constexpr u32 lookPeriodUs = 1'000'000;
+    for (u64 nextLook = 0; server.serve(clients.areThereRemote() ? lookPeriodUs : AASYSCOM_WAIT_FOREVER);)
+        if (const u64 now = aaNow(); now >= nextLook) {
+            clients.switchOffGone();
+            nextLook = now + aaSecond;
+        }
     for (u32 number = 0; number < allClients; ++number)
         clients.switchOff(number);
     AaConfigRadUnSubscribeNotifs(radSwitch, localController);

@@ -1,8 +1,7 @@
 // Searches for texts in the prints of the whole system. The master node has one device for each; while there
 // is one, an R&D parameter makes all other nodes send their prints there.
 #include "AaConfigRad.h"
-#include "AaGuards.h"
-#include "AaSysComOwnNode.h"
+#include "AaSysComClient.h"
 #include "AaTagValues.h"
 #include "Devices/StringSearch.h"
 #include "Handlers.h"
@@ -28,7 +27,8 @@ using Status = EAaSysLogSubstringSearchStatus;
 constexpr size_t shortestSubstring = 10, longestSubstring = 79;
 
 struct SSysLogSubstringSearchData {
-    u32 client, deviceId;
+    AaSysComClient client;
+    u32 deviceId;
     std::string substring;
 };
 
@@ -51,13 +51,12 @@ void endSearch(u32 id)
         AaConfigRadSetMasterValue(radSubstringSearchActive, 0);
 }
 
-// A client of this node that was killed would keep its place for ever.
+// A client that was killed would keep its place for ever.
 void endSearchesOfTheDead()
 {
     for (auto next = searches().begin(); next != searches().end();) {
         const auto& [id, search] = *next++;
-        const u32 eu = AaSysComUserQueryEuid(AaSysComSicadGetCpid(search.client));
-        if (aaSysComIsOwnNode(AaSysComSicadGetNid(search.client)) && (eu == 0 || !aaThreadAlive(eu)))
+        if (search.client.isGone())
             endSearch(id);
     }
 }
@@ -111,7 +110,7 @@ Status checkRequestValidity(u32 client, const std::string& substring)
         return searchInvalid;
     }
     for (auto& [id, search] : searches())
-        if (search.client == client && search.substring == substring) {
+        if (search.client.address() == client && search.substring == substring) {
             selfPrint(Err, "%s Cannot register substring search, already registered (%s)", __func__,
                       printable.c_str());
             return searchDuplicate;
@@ -132,7 +131,7 @@ u32 addNewRequest(u32 client, const std::string& substring) // its id, 0 when th
     }
     if (searches().empty())
         AaConfigRadSetMasterValue(radSubstringSearchActive, 1);
-    searches()[id] = {client, deviceId, substring};
+    searches()[id] = {AaSysComClient(client), deviceId, substring};
     return id;
 }
 
@@ -145,11 +144,11 @@ Status stringUnregister(u32 client, u32 id)
                   __func__, client, id);
         return searchUnknownId;
     }
-    if (search->second.client != client) {
+    if (search->second.client.address() != client) {
         selfPrint(
             Err,
             "%s Received AASYSLOG_SUBSTRING_SEARCH_UNREGISTER_REQ_MSG from 0x%X with invalid client 0x%X",
-            __func__, client, search->second.client);
+            __func__, client, search->second.client.address());
         return searchInvalid;
     }
     endSearch(id);
