@@ -127,7 +127,7 @@ class Sending(Case):
         for _ in range(20):
             node.burst(0x14010700, 1, 5, 60000)
             node.ask(GATEWAY, AASYSCOM_GW_ROUTE_INFO_REQ_MSG, words(0, 0))  # the gateway has seen them
-            self.assertLess(node.call("pool"), 95)
+            self.assertLess(node.call("pool"), 55)
         self.assertEqual(1, node.remove(route))
         self.assertHoldsNoMoreThan(before)
 

@@ -1,4 +1,5 @@
 // What the transports share.
+#include "AaRTOSLargeBlocks.h"
 #include "AaSysComGw.h"
 #include "Common/Epoll.h"
 #include "Common/LinkNotification.h"
@@ -181,6 +182,27 @@ TEST_F(GwInANode, WhatUdpcpGivesUpIsReported)
     EXPECT_EQ(reportedId(ERetainMsgHeader_Yes, 0x2802, aaSysComHeaderSize), 0u);
     EXPECT_EQ(reportedId(ERetainMsgHeader_Yes, 1, 8), 0u);
     AaSysComDeregisterForErrors(own);
+}
+
+TEST_F(GwInANode, ALossIsOnRecordAlsoWhenThePoolHasNoRoomForTheMessage)
+{
+    RouteTable table;
+    Incoming incoming(table, aaSysComAddress(AASYSCOM_GW_CPID, testNid));
+    const sockaddr_storage peer = at("10.0.0.2", 1);
+    table.add(std::make_shared<CAaSysComGwRouteEntry>(
+        AaSysComCommon::RouteFields{
+            0x10110700, 0x13010700, 32, {}, peer, EAaSysComGwProtocol_UDPCP, ERetainMsgHeader_Yes, 0x2222},
+        1, 1));
+    constexpr u32 size = 60000;
+    std::vector<u8> lost(aaSysComHeaderSize + size);
+    aaMsg::fill(lost.data(), 0x2003, size, 0x13010700, 0x10110700);
+    std::vector<AaMessage> held;
+    while (AaRtos::poolHasRoom(0))
+        held.push_back(AaMessage::create(1, size, address()));
+    held.push_back(AaMessage::create(1, size, address())); // the last block
+    incoming.handleUDPCPDeliveryErrorInd({EAaSysComGwProtocol_UDPCP, 1, peer, lost});
+    held.clear();
+    EXPECT_EQ(aaMsg::id(lastDrop().header), 0x2003);
 }
 
 TEST_F(GwInANode, TheShutdownOrderClosesTheSockets)

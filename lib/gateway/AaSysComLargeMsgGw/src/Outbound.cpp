@@ -1,19 +1,12 @@
 // Sending: the messages for a peer wait in its queue and leave in their order, one chunk in flight.
 #include "AaReport.h"
 #include "AaSysComLarge.h"
-#include "AaSysComPoolRoom.h"
 #include "Gateway.h"
 #include <cstdlib>
 
 namespace AaLargeMsgGw {
 
 namespace {
-
-bool isInline(const AaMessage& message)
-{
-    return aaLoad<u32>(aaMsg::payload(message.get()) + offsetof(SAaSysComLargeMsgDescriptor, location)) ==
-           AaSysComLargeLocation_Inline;
-}
 
 // The message itself travels, under a new header.
 void sendCompactMessage(const Peer& peer, AaMessage message)
@@ -52,10 +45,9 @@ void CLargeMsgGW::handleOutboundMessage(AaMessage& message)
     if (!canBeSent(message, target, __func__))
         return recordDrop(message, Drop::Malformed);
     Peer& peer = peerOf(target);
-    if (peer.out.state != Out::SyncAcked &&
-        !aaSysComPoolHasRoomFor(message.get(), aaSysComHeaderSize, AASYSCOM_LMSGGW_CPID))
+    if (peer.out.state != Out::SyncAcked && !peer.mayWait(message))
         return;
-    peer.out.queue.push_back(std::move(message));
+    peer.enqueue(std::move(message));
     if (peer.out.state == Out::Offline)
         initPeersSynchronization(peer);
     else if (peer.out.state == Out::SyncAcked)
@@ -151,10 +143,12 @@ void CLargeMsgGW::handleSyncAck(const AaMessage& response)
 
 void CLargeMsgGW::sendMessages(Peer& peer)
 {
-    for (auto& queue = peer.out.queue; !queue.empty(); queue.pop_front()) {
-        if (isInline(queue.front()))
-            sendCompactMessage(peer, std::move(queue.front()));
-        else if (!sendHeader(peer))
+    while (!peer.out.queue.empty()) {
+        if (isInline(peer.out.queue.front()))
+            sendCompactMessage(peer, peer.takeFirst());
+        else if (sendHeader(peer))
+            peer.takeFirst();
+        else
             return;
     }
     peer.out.timer.stop();
@@ -229,7 +223,7 @@ void CLargeMsgGW::handleMessageDataAck(const AaMessage& response)
         logMessage(Dbg, message, "%s%s(): message transfer complete, payloadSize=%u", prefix, __func__,
                    message.size());
     }
-    peer->out.queue.pop_front();
+    peer->takeFirst();
     sendMessages(*peer);
 }
 

@@ -1,6 +1,7 @@
 #include "Peer.h"
 #include "AaFormat.h"
 #include "AaReport.h"
+#include "AaSysComPoolRoom.h"
 
 namespace AaLargeMsgGw {
 
@@ -37,6 +38,12 @@ const char* nameOf(In state)
     return names[int(state)];
 }
 
+bool isInline(const AaMessage& message)
+{
+    return aaLoad<u32>(aaMsg::payload(message.get()) + offsetof(SAaSysComLargeMsgDescriptor, location)) ==
+           AaSysComLargeLocation_Inline;
+}
+
 Peer::SLargeMsgPeerInfo(TAaSysComNid nid)
     : address(gatewayOf(nid)), out{.timer{Direction_Outbound, nid}}, in{.timer{Direction_Inbound, nid}}
 {
@@ -53,6 +60,36 @@ void Peer::change(In state, const char* function, const char* reason)
     changeStatus(*this, "inbound", in.state, state, function, reason);
 }
 
+// In the pool for large messages.
+static u32 payloadBytes(const AaMessage& message)
+{
+    return isInline(message) ? 0 : message.size();
+}
+
+bool Peer::mayWait(const AaMessage& message) const
+{
+    // The one under way may be a good part of that pool, and does not wait.
+    const u64 payloads = out.queue.empty() ? 0 : out.payloadBytes - payloadBytes(out.queue.front());
+    return aaSysComMayWaitFor(out.poolBytes, message.get(), aaSysComHeaderSize, AASYSCOM_LMSGGW_CPID,
+                              payloads);
+}
+
+void Peer::enqueue(AaMessage message)
+{
+    out.poolBytes += aaSysComPoolBytes(message.get());
+    out.payloadBytes += payloadBytes(message);
+    out.queue.push_back(std::move(message));
+}
+
+AaMessage Peer::takeFirst()
+{
+    AaMessage message = std::move(out.queue.front());
+    out.queue.pop_front();
+    out.poolBytes -= aaSysComPoolBytes(message.get());
+    out.payloadBytes -= payloadBytes(message);
+    return message;
+}
+
 void Peer::outboundPeerOffline(const char* function, const char* reason, Drop major)
 {
     out.timer.stop();
@@ -61,6 +98,7 @@ void Peer::outboundPeerOffline(const char* function, const char* reason, Drop ma
         recordDrop(message, major);
     }
     out.queue.clear();
+    out.poolBytes = out.payloadBytes = 0;
     out.seqNo = 0;
     change(Out::Offline, function, reason);
 }

@@ -23,6 +23,25 @@ bool aaSysComPoolAwaitRoom(u32 milliseconds);
 // need.
 bool aaSysComPoolHasRoomFor(const void* message, size_t size, TAaSysComCpid dropper);
 
+// What waits for one peer in its sender's hands may take as much of the pool as is left to everybody else,
+// the reserve not counted: a peer that takes nothing gets half, two get a third each, and the others always
+// find room. The sender adds up what its queue for the peer takes, and asks before one more has to wait
+// there:
+//
+//     if (!aaSysComMayWaitFor(peer.waiting, message, size, EXAMPLE_CPID))
+//         return; // given up
+//     peer.waiting += aaSysComPoolBytes(message);
+//
+// The first only looks, for who records and tells the loss itself; the other one does as
+// aaSysComPoolHasRoomFor. payloads: what waiting large messages take of their own pool, where the same holds.
+bool aaSysComMayWait(u64 waiting, u64 payloads = 0);
+bool aaSysComMayWaitFor(u64 waiting, const void* message, size_t size, TAaSysComCpid dropper,
+                        u64 payloads = 0);
+u32 aaSysComPoolBytes(const void* message); // what its buffer takes
+
+// AaSysComReportCommError for a loss of which only the header is at hand: a copy would take room.
+void aaSysComTellCommError(TAaSysComCpid reporter, u32 errorCode, const void* header);
+
 // False for an EU of this node that leaves hundreds of messages unread. Who would only tell it something
 // keeps that back or leaves it out.
 bool aaSysComKeepsUp(TAaSysComSicad receiver);

@@ -1,6 +1,7 @@
 #include "AaSysComLarge.h"
 #include "AaClock.h"
 #include "AaMessage.h"
+#include "AaSysComPoolRoom.h"
 #include <thread>
 #include "SysComNode.h"
 #include <fcntl.h>
@@ -199,6 +200,15 @@ TEST_F(Router, AdmitsOnlyWholeMessagesThatOwnNothing)
 }
 
 // Gateways send plain records to their EUs; one has the bits of a large message where a header has its flags.
+TEST_F(Router, SilentPeersLeaveRoomToTheOthers)
+{
+    std::vector<AaMessage> held;
+    for (u32 peer = 0; peer < 5; ++peer)
+        for (u64 waiting = 0; aaSysComMayWait(waiting); waiting += aaSysComPoolBytes(held.back().get()))
+            held.emplace_back(AaSysComMsgCreate(0x2001, 20000, address()));
+    EXPECT_TRUE(aaSysComMayWait(aaSysComPoolBytes(held.back().get())));
+}
+
 TEST_F(Router, LeavesForeignRecordsAlone)
 {
     address();

@@ -2,7 +2,6 @@
 #include "AaSysComGw.h"
 #include "AaSysComInternal.h"
 #include "AaSysComPoolRoom.h"
-#include "IPC.h"
 
 namespace AaSysComGw::Common {
 
@@ -20,18 +19,15 @@ void recordDrop(const OutgoingMessage& dropped)
 void OutgoingQueue::addMsg(OutgoingMessage message)
 {
     AaSysComMsgTake(message.message.get());
-    bytes_ += message.data.size();
+    poolBytes_ += aaSysComPoolBytes(message.message.get());
     messages_.push_back(std::move(message));
 }
 
 bool OutgoingQueue::addMsgIfRoom(OutgoingMessage message)
 {
-    if (aaSysComPoolHasRoomFor(message.message.get(), sizeof(SAaSysComMsgHeader), AASYSCOM_GW_CPID)) {
-        if (bytes_ <= size_t(IPC_msgPoolTotalSizeGet()) / 2) {
-            addMsg(std::move(message));
-            return true;
-        }
-        recordDrop(message);
+    if (aaSysComMayWaitFor(poolBytes_, message.message.get(), sizeof(SAaSysComMsgHeader), AASYSCOM_GW_CPID)) {
+        addMsg(std::move(message));
+        return true;
     }
     AaSysComMsgTake(message.message.get());
     return false;
@@ -43,7 +39,7 @@ u32 OutgoingQueue::drop(Iterator first, Iterator last)
     for (const OutgoingMessage& each : std::ranges::subrange(first, last)) {
         recordDrop(each);
         count += aaSysComIsLossTold(each.message.get());
-        bytes_ -= each.data.size();
+        poolBytes_ -= aaSysComPoolBytes(each.message.get());
     }
     messages_.erase(first, last);
     return count;
@@ -64,7 +60,7 @@ void OutgoingQueue::consume(size_t bytes)
     sentCount_ += bytes;
     while (sentCount_ && sentCount_ >= messages_.front().data.size()) {
         sentCount_ -= messages_.front().data.size();
-        bytes_ -= messages_.front().data.size();
+        poolBytes_ -= aaSysComPoolBytes(messages_.front().message.get());
         messages_.pop_front();
     }
     firstIsBegun_ = sentCount_ != 0;
@@ -88,7 +84,7 @@ u32 OutgoingQueue::dropAll()
 void OutgoingQueue::clear()
 {
     messages_.clear();
-    bytes_ = sentCount_ = 0;
+    poolBytes_ = sentCount_ = 0;
     firstIsBegun_ = false;
 }
 

@@ -24,8 +24,7 @@ public:
     bool noMessagesToSend() const { return messages_.empty(); }
     u32 size() const { return u32(messages_.size()); }
     void addMsg(OutgoingMessage message);
-    // For a peer that is not taking anything. False, and dropped: the pool is down to its reserve, or this
-    // queue has half of it, which leaves the other routes room to go on.
+    // For a peer that is not taking anything. False, and dropped: too much waits for it.
     bool addMsgIfRoom(OutgoingMessage message);
 
     // Points the places at what is to be sent next, one for each message; the result is how many.
@@ -47,7 +46,7 @@ private:
 
     const u32 lifeTimeMs_;
     std::deque<OutgoingMessage> messages_;
-    size_t bytes_ = 0;
+    u64 poolBytes_ = 0;
     size_t sentCount_ = 0; // of the first
     bool firstIsBegun_ = false;
 };

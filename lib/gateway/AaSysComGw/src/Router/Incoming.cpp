@@ -1,4 +1,5 @@
 #include "Incoming.h"
+#include "AaRarely.h"
 #include "AaSysComGw.h"
 #include "AaSysComInternal.h"
 #include "AaSysComImpostor.h"
@@ -132,10 +133,21 @@ std::span<const u8> bytesOf(const Record& record)
     return {reinterpret_cast<const u8*>(&record), sizeof record};
 }
 
-AaMessage copyOfLostMessage(const Indication& lost, const EndpointText& target)
+// A silent or slow peer may cost many at once.
+bool isToldNow(const Header& header)
+{
+    static constinit AaRarely losses;
+    const u32 count = aaSysComIsLossTold(header.bytes) ? losses.count() : 0;
+    if (count > 1)
+        print.wrn("%u messages were reported undeliverable by UDPCP, the last one now", count);
+    return count != 0;
+}
+
+// The report needs no more than the header: a copy of the message could end a node whose pool is short.
+std::optional<Header> headerOfLost(const Indication& lost, const EndpointText& target)
 {
     constexpr u32 untold = 0x00002802; // first word of the one message whose loss leaves no trace
-    const Header header(lost.data);
+    Header header(lost.data);
     const u32 size = u32(lost.data.size());
     if (size < sizeof(u32)) {
         print.err("%s: unexpected UDPCP message size 0x%x", "handleUDPCPDeliveryErrorInd", size);
@@ -143,7 +155,7 @@ AaMessage copyOfLostMessage(const Indication& lost, const EndpointText& target)
     }
     if (header.word(0) == untold)
         return {};
-    if (aaSysComIsLossTold(header.bytes))
+    if (isToldNow(header))
         print.wrn(
             "Msg delivery failed: id:0x%08x rcv:0x%08x snd:0x%08x len_flags:0x%08x destined to %s:%d was "
             "reported undeliverable by UDPCP",
@@ -153,34 +165,35 @@ AaMessage copyOfLostMessage(const Indication& lost, const EndpointText& target)
                   aaMsg::length(header.bytes), size);
         return {};
     }
-    AaMessage copy(AaSysComMsgCreateCopyFromBulk(lost.data.data()));
-    if (!copy)
-        print.wrn("AaSysComMsgCreateCopy failed, could not create undelivered message copy");
-    return copy;
+    if (aaMsg::isLarge(header.bytes)) // its descriptor is not here
+        aaMsg::setMef(header.bytes, AaSysComMef_Normal);
+    return header;
 }
 
-AaMessage rebuildLostMessage(const CAaSysComGwRouteEntry& route, const Indication& lost,
-                             const EndpointText& target)
+Header rebuiltHeader(const CAaSysComGwRouteEntry& route, const Indication& lost, const EndpointText& target)
 {
-    const Header header(route.msgId, route.remoteSicad, route.localSicad);
-    if (aaSysComIsLossTold(header.bytes))
+    Header header(route.msgId, route.remoteSicad, route.localSicad);
+    aaMsg::setLength(header.bytes, u16(aaSysComHeaderSize + lost.data.size()));
+    if (isToldNow(header))
         print.wrn(
             "Msg delivery failed: id:0x%08x rcv:0x%08x snd:0x%08x len:%d destined to %s:%d was reported "
             "undeliverable by UDPCP",
             route.msgId, route.remoteSicad, route.localSicad, int(lost.data.size()), target.host,
             target.port);
-    AaMessage copy = createWith(header, {}, lost.data);
-    if (!copy)
-        print.wrn("AaSysComMsgCreate failed, could not create undelivered message copy");
-    return copy;
+    return header;
+}
+
+void recordUndelivered(const void* header, EAaSysComGwStatus status)
+{
+    AaSysComMsgDropHistoryAddMsg(header, AASYSCOM_GW_CPID, EAaSysComMsgDropHistoryError_Gateway,
+                                 routingFailed, i32(status));
 }
 
 } // namespace
 
 void reportUndelivered(AaMessage message, EAaSysComGwStatus status)
 {
-    AaSysComMsgDropHistoryAddMsg(message.get(), AASYSCOM_GW_CPID, EAaSysComMsgDropHistoryError_Gateway,
-                                 routingFailed, i32(status));
+    recordUndelivered(message.get(), status);
     AaSysComReportCommError(AASYSCOM_GW_CPID, status, message.handle());
 }
 
@@ -271,9 +284,12 @@ void Incoming::handleUDPCPDeliveryErrorInd(const Indication& lost)
         return print.wrn("Msg delivery failed: id:0x%08x len:%d (no route), destined to %s:%d was reported "
                          "undeliverable by UDPCP",
                          Header(lost.data).word(0), int(lost.data.size()), target.host, target.port);
-    if (AaMessage copy =
-            route->keepsHeader() ? copyOfLostMessage(lost, target) : rebuildLostMessage(*route, lost, target))
-        reportUndelivered(std::move(copy), EAaSysComGwStatus_TransportError);
+    const std::optional<Header> header =
+        route->keepsHeader() ? headerOfLost(lost, target) : rebuiltHeader(*route, lost, target);
+    if (!header)
+        return;
+    recordUndelivered(header->bytes, EAaSysComGwStatus_TransportError);
+    aaSysComTellCommError(AASYSCOM_GW_CPID, EAaSysComGwStatus_TransportError, header->bytes);
 }
 
 } // namespace AaSysComGw

@@ -73,13 +73,13 @@ bool Task::removeSocket(int socket, AaDescriptor handedOver)
 
 void Task::send(Request request)
 {
-    ++waitingRequests_;
+    waitingBytes_ += aaSysComPoolBytes(request.buffer.get());
     orders_.post(std::move(request));
 }
 
 bool Task::takesMore() const
 {
-    return !waitingRequests_ || aaSysComPoolHasRoom();
+    return !waitingBytes_ || aaSysComMayWait(waitingBytes_);
 }
 
 std::future<void> Task::terminate()
@@ -125,7 +125,7 @@ void Task::run()
 void Task::obey(Request& request)
 {
     UDPCP_DEBUG(print, "UDPCP_MSG received");
-    --waitingRequests_;
+    waitingBytes_ -= aaSysComPoolBytes(request.buffer.get());
     IPC_restore(request.buffer.get());
     const auto found = listeners_.find(request.socket);
     if (found != listeners_.end())

@@ -34,7 +34,7 @@ public:
     bool removeSocket(int socket, AaDescriptor handedOver = {});
     // The buffer must stay until the task has taken it over: its owner does not end, or has granted it.
     void send(Request request);
-    // False while the pool is short and the task, which pauses and may wait in a send, is behind.
+    // False while too much waits for the task, which pauses and may wait in a send.
     bool takesMore() const;
     void changeSubscribers(const LinkRequest& request) { orders_.post(request); }
     // The last order. When the future is ready, no buffer is held and no client is called any more.
@@ -87,7 +87,8 @@ private:
     const UDPCP_StartParameters parameters_;
     TAaProEuId euId_ = 0;
     Common::Mailbox<Order> orders_;
-    std::atomic<u32> waitingAcks_{0}, waitingRequests_{0};
+    std::atomic<u32> waitingAcks_{0};
+    std::atomic<u64> waitingBytes_{0}; // of the pool, in requests
 
     Listeners listeners_;
     LinkSubscribers subscribers_;

@@ -66,13 +66,14 @@ void Transmitter::send(Request request, int family, Client& client)
     if (isNew)
         count(&UDPCP_Statistics::txNodeQueuesCreated);
     Queue& queue = place->second;
-    if (queue.deadline && !aaSysComPoolHasRoom()) [[unlikely]] { // a slow peer must not empty the pool
-        if (isLossTold(request))
-            txPrint.wrn("The message pool is short, no more messages wait for peer IP <QOXMCU_65>%s"
-                        "</QOXMCU_65> port %d",
-                        EndpointText(queue.peer).host, Endpoint(queue.peer).port);
+    if (queue.deadline && !aaSysComMayWait(queue.poolBytes)) [[unlikely]] {
+        if (const u32 count = isLossTold(request) ? queue.refusals.count() : 0)
+            txPrint.wrn(
+                "Too much waits for peer IP <QOXMCU_65>%s</QOXMCU_65> port %d, %u message(s) given up",
+                EndpointText(queue.peer).host, Endpoint(queue.peer).port, count);
         return giveUp(std::move(request), client);
     }
+    queue.poolBytes += aaSysComPoolBytes(request.buffer.get());
     queue.waiting.push_back(std::move(request));
     sendNext(queue);
 }
@@ -126,8 +127,10 @@ void Transmitter::finishFlight(Queue& queue)
     u16& id = queue.flight.messageId;
     if (id == syncId)
         subscribers_.notify(queue.peer, EAaSysComGwRouteStatus_Up);
-    else
+    else {
+        queue.poolBytes -= aaSysComPoolBytes(queue.waiting.front().buffer.get());
         queue.waiting.pop_front();
+    }
     if (++id == syncId)
         ++id;
 }
@@ -227,6 +230,7 @@ void Transmitter::giveUpWaiting(Queue& queue)
 {
     for (; !queue.waiting.empty(); queue.waiting.pop_front())
         giveUp(std::move(queue.waiting.front()), queue.client);
+    queue.poolBytes = 0;
 }
 
 void Transmitter::forgetSocket(int socket)

@@ -2,6 +2,7 @@
 // tells its senders apart. A queue begins with a sync and has one message in flight; what is not acknowledged
 // in time is sent again, and after the last resend the whole queue is given up.
 #pragma once
+#include "AaRarely.h"
 #include "Client.h"
 #include "LinkSubscribers.h"
 #include "Packet.h"
@@ -41,7 +42,9 @@ private:
         sockaddr_storage peer;
         Client& client;
         std::deque<Request> waiting; // the first is in flight, unless the sync is
-        Header flight;               // of what is in flight, or else the next id; syncId: not synchronized
+        u64 poolBytes = 0;           // which they take
+        AaRarely refusals;
+        Header flight; // of what is in flight, or else the next id; syncId: not synchronized
         std::bitset<mostFragments> acknowledged;
         u32 resends = 0;
         u64 deadline = 0; // 0: nothing is in flight

@@ -244,9 +244,14 @@ void AaSysComReportCommError(TAaSysComCpid reporter, u32 errorCode, void** messa
         print.wrn("AaSysComReportCommError: Message is NULL.");
         return;
     }
-    if (!AaConfigRadGetValue(notifyDisabled))
-        notifyAll(reporter, errorCode, *message, __func__);
+    aaSysComTellCommError(reporter, errorCode, *message);
     AaSysComMsgDestroy(message);
+}
+
+void aaSysComTellCommError(TAaSysComCpid reporter, u32 errorCode, const void* header)
+{
+    if (!AaConfigRadGetValue(notifyDisabled))
+        notifyAll(reporter, errorCode, header, "AaSysComReportCommError");
 }
 
 static void openSemaphore()

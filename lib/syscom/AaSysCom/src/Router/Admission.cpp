@@ -1,6 +1,6 @@
 #include "AaSysComInternal.h"
-#include "AaClock.h"
 #include "AaRTOSLargeBlocks.h"
+#include "AaRarely.h"
 #include "AaSysComImpostor.h"
 #include "AaSysComPoolRoom.h"
 #include "IPC.h"
@@ -39,15 +39,21 @@ void recordRefusal(const void* bytes, size_t receivedBytes, TAaSysComCpid droppe
 
 void warnOfShortPool(TAaSysComCpid dropper)
 {
-    constexpr u64 pause = 10 * aaSecond;
-    static constinit std::atomic<u64> next{0};
-    static constinit std::atomic<u32> untold{0};
-    ++untold;
-    const u64 now = aaNow();
-    if (u64 due = next; now >= due && next.compare_exchange_strong(due, now + pause))
+    static constinit AaRarely refused;
+    if (const u32 count = refused.count())
         print.wrn(
             "Message pool is short (%d of %d bytes free): %u message(s) refused, the last by CPID 0x%04x",
-            IPC_msgPoolFreeSizeGet(), IPC_msgPoolTotalSizeGet(), untold.exchange(0), dropper);
+            IPC_msgPoolFreeSizeGet(), IPC_msgPoolTotalSizeGet(), count, dropper);
+}
+
+// Whether that much is free above the reserve.
+bool hasRoom(u64 bytes)
+{
+    constexpr i32 largestReserve = 4 << 20;
+    const i32 total = IPC_msgPoolTotalSizeGet();
+    const u64 least = u64(std::min(total / 4, largestReserve)) + bytes;
+    // Of the large blocks one is for what the caller lets in, and one stays for the node.
+    return total < 0 || (least < u64(total) && AaRtos::poolHasRoom(u32(least)));
 }
 
 u32 unreadBy(TAaSysComSicad receiver)
@@ -61,10 +67,7 @@ u32 unreadBy(TAaSysComSicad receiver)
 
 bool aaSysComPoolHasRoom()
 {
-    constexpr i32 largestReserve = 4 << 20;
-    const i32 total = IPC_msgPoolTotalSizeGet();
-    // Of the large blocks one is for what the caller lets in, and one stays for the node.
-    return total < 0 || AaRtos::poolHasRoom(u32(std::min(total / 4, largestReserve)));
+    return hasRoom(0);
 }
 
 bool aaSysComPoolAwaitRoom(u32 milliseconds)
@@ -97,6 +100,32 @@ bool aaSysComPoolHasRoomFor(const void* message, size_t size, TAaSysComCpid drop
     RefusedHeader(message, size).record(dropper, AaSysComDrop::PoolShort);
     warnOfShortPool(dropper);
     return false;
+}
+
+bool aaSysComMayWait(u64 waiting, u64 payloads)
+{
+    const SAaSysComInfo* info = aaSysComInfo();
+    const bool isLimited = payloads && info && !aaSysComFlags.largePoolNoLimit;
+    return hasRoom(waiting) &&
+           (!isLimited || payloads <= __atomic_load_n(&info->largePoolFree, __ATOMIC_RELAXED));
+}
+
+bool aaSysComMayWaitFor(u64 waiting, const void* message, size_t size, TAaSysComCpid dropper, u64 payloads)
+{
+    static constinit AaRarely givenUp;
+    if (aaSysComMayWait(waiting, payloads)) [[likely]]
+        return true;
+    const RefusedHeader header(message, size);
+    header.record(dropper, AaSysComDrop::PoolShort);
+    if (const u32 count = givenUp.count())
+        print.wrn("Too much waits for one peer: %u message(s) given up, the last by CPID 0x%04x for 0x%08x",
+                  count, dropper, aaMsg::receiver(header.bytes));
+    return false;
+}
+
+u32 aaSysComPoolBytes(const void* message)
+{
+    return std::bit_ceil(IPC_getRealMessageSize(message));
 }
 
 bool aaSysComIsAdmissible(const void* bytes, size_t receivedBytes)
