@@ -61,7 +61,7 @@ class Checkpoints(unittest.TestCase):
             self.assertEqual("Checkpoints count: 1024\r\n", ask("checkpoints -n"))
             self.assertEqual((OK, list(range(FIRST, FIRST + 1024))), collect(courier))
 
-            courier.ask(LOCAL + 0x65D, 0x153D, words(19))
+            courier.ask(LOCAL + 0x65D, resetIndicationId, words(19))
             self.assertEqual(SHUTTING_DOWN, report(FIRST, 1, 0))
             self.assertEqual((SHUTTING_DOWN, []), collect(courier))
 
