@@ -46,11 +46,36 @@ class GlobalZone(unittest.TestCase):
             holder = On(survivor, "online", "subscribe", hex(id + 1), "0", "15", "publish", hex(id), "1", "15", "kept",
                         "subscribe", hex(id), "2", "15", "receive", "2")
             self.assertEqual(("1 1", "kept"), (holder.line(), holder.line()))
-            restart(self, restarted)
-            other = On(restarted, "online", "subscribe", hex(id), "0", "15", "receive", "1", "publish", hex(id + 1),
-                       "0", "15", "new")
-            self.assertEqual((["1", "1", "kept"], 0), other.end())
+            late = []
+
+            def meanwhile():  # the survivor has not noticed yet
+                late.append(On(survivor, "online", "subscribe", hex(id + 3), "0", "15", "publish", hex(id + 2), "1", "15",
+                               "late", "receive", "1"))
+                self.assertEqual("1 1", late[0].line())
+
+            restart(self, restarted, meanwhile)
+            other = On(restarted, "online", "subscribe", hex(id), "0", "15", "receive", "1", "subscribe", hex(id + 2), "0",
+                       "15", "receive", "1", "publish", hex(id + 1), "0", "15", "new", "publish", hex(id + 3), "0", "15",
+                       "newer")
+            self.assertEqual((["1", "1", "kept", "late"], 0), other.end())
             self.assertEqual((["new"], 0), holder.end())
+            self.assertEqual((["newer"], 0), late[0].end())
+
+    def test_a_short_outage_of_the_link_loses_nothing(self):
+        door = f"{os.environ['QOX_SYSCOM_NET']}/1011.fffe"
+        with Courier(f"{NODES[0]}/enter") as here, Courier(f"{NODES[1]}/enter") as there:
+            here.subscribe(0x7600, zone=15)
+            there.publish(0x7600, "before", mode=1, zone=15)
+            self.assertEqual(b"before", here.receive().payload)
+            os.rename(door, f"{door}-")
+            for text in ("older", "newer"):
+                there.publish(0x7600, text, zone=15)
+            there.subscribe(0x7601, zone=15)
+            os.rename(f"{door}-", door)
+            there.publish(0x7600, "after", zone=15)
+            self.assertEqual([b"after", b"older", b"newer"], [here.receive().payload for _ in range(3)])
+            here.publish(0x7601, "heard", zone=15)
+            self.assertEqual(b"heard", there.receive().payload)
 
     def test_a_master_that_stalls_is_the_same_afterwards_and_one_that_died_is_missed(self):
         listener = On(NODES[0], "online", "subscribe", "0x7300", "0", "15", "receive", "3")
@@ -87,8 +112,8 @@ class GlobalZone(unittest.TestCase):
         On(NODES[1], "publish", "0x7500", "1", "15", "older").end()  # the master reads it when it goes on
         try:
             self.assertTrue(wait_for(lambda: missed() > before, 90))
-            here = On(NODES[1], "subscribe", "0x7500", "0", "15", "publish", "0x7500", "1", "15", "alone", "receive", "1")
-            self.assertEqual((["alone"], 0), here.end())
+            here = On(NODES[1], "subscribe", "0x7500", "0", "15", "publish", "0x7500", "1", "15", "alone", "receive", "2")
+            self.assertEqual((["older", "alone"], 0), here.end())
         finally:
             os.kill(master, signal.SIGCONT)
         On(NODES[1], "online").end()

@@ -55,6 +55,10 @@ void obey(const std::string& line)
         words >> ownAddress;
     } else if (u32 id, mode, zone; order == "subscribe" && words >> id >> mode >> zone) {
         AaSysMbSubscribe(u16(id), ownAddress, mode, zone);
+    } else if (std::string text; order == "publish" && words >> id >> mode >> zone >> text) {
+        void* publication = AaSysMbPrepare(u32(text.size()), u16(id), ownAddress, mode, zone);
+        text.copy(static_cast<char*>(publication), text.size());
+        AaSysMbPublish(&publication);
     } else if (u16 cpid; order == "own" && words >> cpid) {
         AaSysComEuUserRegister(cpid);
         ownAddress = AaSysComSicadGet(cpid, AaSysComGetOwnNid());

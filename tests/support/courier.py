@@ -81,5 +81,8 @@ class Courier(Dialogue):
     def subscribe(self, id, mode=0, zone=1):
         self.order("subscribe", id, mode, zone)
 
+    def publish(self, id, text, mode=0, zone=1):
+        self.order("publish", id, mode, zone, text)
+
     def path(self, volume_path):
         return self.order("path", volume_path)

@@ -1,6 +1,6 @@
-// What publishers and subscribers call. Each call builds one command and sends it to the broker in charge:
-// the local broker for the own node, the broker server for all nodes. While that one cannot be reached, the
-// local broker keeps the command for it.
+// What publishers and subscribers call. Each call builds one command and sends it to the local broker. That
+// one passes on to the broker server what is for all nodes, or keeps it while the server cannot be reached.
+// All go the same way, so that none overtakes another.
 #include "AaConfigTag.h"
 #include "AaGuards.h"
 #include "AaReport.h"
@@ -63,16 +63,11 @@ TAaSysComSicad localBroker()
 {
     return AaSysComSicadGet(AASYSMB_LOCAL_CPID, AASYSCOM_NODE_LOCAL);
 }
-TAaSysComSicad server()
-{
-    return AaSysComSicadGet(AASYSMB_SERVER_CPID, AASYSCOM_NODE_MASTER);
-}
 
 // Sends a command without payload from the client's own address.
-EAaSysMbRetVal send(TAaSysComMsgId id, const SAaSysMbHeader& header, TAaSysComSicad broker,
-                    const char* failure)
+EAaSysMbRetVal send(TAaSysComMsgId id, const SAaSysMbHeader& header, const char* failure)
 {
-    void* message = aaMbCreate(id, header, broker);
+    void* message = aaMbCreate(id, header, localBroker());
     if (!message) {
         report(aaCodeBrokerMessage, failure);
         return EAaSysMbRetVal_NoMessage;
@@ -82,7 +77,7 @@ EAaSysMbRetVal send(TAaSysComMsgId id, const SAaSysMbHeader& header, TAaSysComSi
 }
 
 // See Subscribers.h.
-void flushInherited(u32 zone, TAaSysComSicad subscriber, TAaSysComSicad broker)
+void flushInherited(u32 zone, TAaSysComSicad subscriber)
 {
     const u32 process = aaMbProcessOf(subscriber);
     if (process == 0)
@@ -92,8 +87,7 @@ void flushInherited(u32 zone, TAaSysComSicad subscriber, TAaSysComSicad broker)
     const u32 former = aaMbExchangeSubscriber(zone, AaSysComSicadGetCpid(subscriber), process);
     if (former != 0 && former != process)
         send(AASYSMB_FLUSH_CMD_MSG,
-             {aaMbAgentClient, EAaSysMbFlushMode_Subscriptions, 0, zone, subscriber, 0, 0, 0}, broker,
-             flushFailure);
+             {aaMbAgentClient, EAaSysMbFlushMode_Subscriptions, 0, zone, subscriber, 0, 0, 0}, flushFailure);
 }
 
 struct Withdrawal {
@@ -112,16 +106,13 @@ EAaSysMbRetVal withdraw(const Withdrawal& what, const char* function, TAaSysComM
         return invalid("Invalid parameter (zone) given to function ", function);
     if (!isOwn(client))
         return invalid("Invalid parameter given to function ", function);
-    TAaSysComSicad broker = localBroker();
     if (zone == EAaSysMbZone_Global) {
         client = toGlobal(client); // as it was subscribed or published
-        if (aaMbIsServerOnline(info))
-            broker = server();
-        else
+        if (!aaMbIsServerOnline(info))
             print.inf(what.offlineText, function, client, msgId);
     }
     print.dbg(what.text, function, msgId, client, zone);
-    return send(what.command, {aaMbAgentClient, 0, 0, zone, client, 0, msgId, 0}, broker, what.failure);
+    return send(what.command, {aaMbAgentClient, 0, 0, zone, client, 0, msgId, 0}, what.failure);
 }
 
 SAaSysMbHeader* headerOf(void** publication)
@@ -152,11 +143,13 @@ void* AaSysMbPrepare(u32 size, TAaSysComMsgId msgId, TAaSysComSicad publisher, u
         publisher = toGlobal(publisher);
 
     constexpr u32 extra = sizeof(SAaSysMbHeader) + aaMbPublicationTail;
-    void* message =
-        size > aaMbMaxPublication
-            ? nullptr
-            : AaSysComMsgCreateInitialized(AASYSMB_PUBL_CMD_MSG, size + extra,
-                                           zone == EAaSysMbZone_Global ? server() : localBroker());
+    // What the server itself publishes stands there before those come whom it answers next.
+    const bool isServers =
+        zone == EAaSysMbZone_Global && AaSysComSicadGetCpid(publisher) == AASYSMB_SERVER_CPID;
+    void* message = size > aaMbMaxPublication
+                        ? nullptr
+                        : AaSysComMsgCreateInitialized(AASYSMB_PUBL_CMD_MSG, size + extra,
+                                                       isServers ? publisher : localBroker());
     auto* header = message ? static_cast<SAaSysMbHeader*>(AaSysComMsgGetPayload(message)) : nullptr;
     if (!header) {
         report(aaCodeBrokerMessage,
@@ -249,22 +242,19 @@ EAaSysMbRetVal AaSysMbSubscribe(TAaSysComMsgId msgId, TAaSysComSicad subscriber,
             __func__, subscriber, msgId, mode, zone);
         return invalid("Invalid parameter (cpid not registered) given to function ", __func__);
     }
-    TAaSysComSicad broker = localBroker();
     if (zone == EAaSysMbZone_Global) {
         subscriber = toGlobal(subscriber);
-        if (aaMbIsServerOnline(info))
-            broker = server();
-        else
+        if (!aaMbIsServerOnline(info))
             print.inf(
                 "%s: Global zone not available. Subscribed locally and buffered (client=0x%08X msg=0x%04X "
                 "mode=0x%X)",
                 __func__, subscriber, msgId, mode);
     }
-    flushInherited(zone, subscriber, broker);
+    flushInherited(zone, subscriber);
     print.dbg("%s: Sending subscription message (id 0x%04X, subscriber 0x%08X, mode 0x%X, zone 0x%X, target "
               "0x%08X).",
-              __func__, msgId, subscriber, mode, zone, broker);
-    return send(AASYSMB_SUBS_CMD_MSG, {aaMbAgentClient, mode, 0, zone, subscriber, 0, msgId, 0}, broker,
+              __func__, msgId, subscriber, mode, zone, localBroker());
+    return send(AASYSMB_SUBS_CMD_MSG, {aaMbAgentClient, mode, 0, zone, subscriber, 0, msgId, 0},
                 "Subscription message can't be created. AaSysComMsgCreate() returned NULL");
 }
 
@@ -303,19 +293,13 @@ EAaSysMbRetVal AaSysMbFlush(TAaSysComSicad address, u32 mode, u32 zone)
         return invalid("Invalid parameter (address) given to function ", __func__);
     if (AaSysComSicadGetNid(address) == 0)
         return invalid("Invalid node in parameter (address) given to function ", __func__);
-    TAaSysComSicad broker = localBroker();
-    if (zone == EAaSysMbZone_Global || zone == EAaSysMbZone_Any) {
-        if (aaMbIsServerOnline(info))
-            broker = server();
-        else
-            print.inf("%s: Global zone not available. Sending flush locally (address=0x%08X mode=0x%X)",
-                      __func__, address, mode);
-    }
+    if ((zone == EAaSysMbZone_Global || zone == EAaSysMbZone_Any) && !aaMbIsServerOnline(info))
+        print.inf("%s: Global zone not available. Sending flush locally (address=0x%08X mode=0x%X)", __func__,
+                  address, mode);
     address = toGlobal(address);
     print.dbg("%s: Sending flush message (flushed address 0x%08X, mode 0x%X, zone 0x%X).", __func__, address,
               mode, zone);
-    return send(AASYSMB_FLUSH_CMD_MSG, {aaMbAgentClient, mode, 0, zone, address, 0, 0, 0}, broker,
-                flushFailure);
+    return send(AASYSMB_FLUSH_CMD_MSG, {aaMbAgentClient, mode, 0, zone, address, 0, 0, 0}, flushFailure);
 }
 
 void AaSysMbInitEe(void)

@@ -74,9 +74,9 @@ TEST_F(BrokerTest, ConnectsAndHandsOverWhatIsGlobal)
     received({&me});
     EXPECT_EQ(0u, aaMbIsServerOnline(localSysMbInfo)) << "that was not the server";
     server.send(AASYSMB_RESET_ACK_MSG, acknowledgement);
-    ASSERT_EQ("08A4:7011", server.next());
     ASSERT_EQ("08A6:7013", server.next());
     EXPECT_EQ("global", server.payload.substr(28, server.header.size));
+    ASSERT_EQ("08A4:7011", server.next()); // which must not bring what that one has replaced
     ASSERT_EQ("1391:0000", server.next());
     SAaSysMbSyncList list;
     ASSERT_EQ(sizeof list + 8, server.payload.size());

@@ -1,11 +1,13 @@
-// What the server gets of this node's global items: all of them at a connection, and commands that came here
-// because there was none.
+// What the server gets of this node's global items: all of them at a connection, and from then on the
+// commands of the clients.
 #include "AaMessage.h"
 #include "AaSysCom.h"
+#include "AaSysMbInfo.h"
 #include "Clients.h"
 #include "Print.h"
 #include "ServerConnection.h"
 #include <cstring>
+#include <utility>
 
 namespace {
 
@@ -31,7 +33,7 @@ void AaMbServerConnection::handOver(bool listWanted)
               listWanted);
 
     SAaSysMbSyncList list = {own, 0, 0, 0, 0, 0};
-    std::vector<u32> traces;
+    std::vector<u32> tracedSubs, tracedPubs;
     const auto send = [&](TAaSysComMsgId id, TAaSysComSicad& client, SAaSysMbHeader header,
                           const void* data) {
         const bool isPublication = id == AASYSMB_PUBL_CMD_MSG;
@@ -40,10 +42,8 @@ void AaMbServerConnection::handOver(bool listWanted)
             client = onNode(client, own);
         header.agent = aaMbAgentLocal;
         header.sicad = client;
-        const bool traced = traces.size() < aaMbMaxTraced;
-        if (traced)
-            traces.push_back(aaMbTraceId(header.msgId, client));
-        ++list.sent;
+        if (list.sent++ < aaMbMaxTraced)
+            (isPublication ? tracedPubs : tracedSubs).push_back(aaMbTraceId(header.msgId, client));
         if (void* message = aaMbCreate(id, header, serverAddress_, data)) {
             if (aaMbFormat(header.rsv) <= 3)
                 AaSysComMsgSetApf(message, aaMbFormat(header.rsv));
@@ -62,16 +62,20 @@ void AaMbServerConnection::handOver(bool listWanted)
                 print.err("%s: Failed to create AASYSMB_SUBS_NOTIF_MSG (subscriber=0x%08X msgId=0x%04X)",
                           function, client, header.msgId);
         }
-        return u32(traced);
     };
-    for (AaMbSubscription* item : subscriptions)
-        list.tracedSubs += send(AASYSMB_SUBS_NOTIF_MSG, item->subscriber,
-                                {0, item->mode, 0, item->zone, 0, 0, item->msgId, 0}, nullptr);
+    // Publications first: one that replaces another node's must not find a subscriber here who gets that one
+    // too.
     for (AaMbPublication* item : publications)
-        list.tracedPubs +=
-            send(AASYSMB_PUBL_CMD_MSG, item->publisher,
-                 {0, item->mode, 0, item->zone, 0, u16(item->data.size()), item->msgId, item->rsv},
-                 item->data.data());
+        send(AASYSMB_PUBL_CMD_MSG, item->publisher,
+             {0, item->mode, 0, item->zone, 0, u16(item->data.size()), item->msgId, item->rsv},
+             item->data.data());
+    for (AaMbSubscription* item : subscriptions)
+        send(AASYSMB_SUBS_NOTIF_MSG, item->subscriber, {0, item->mode, 0, item->zone, 0, 0, item->msgId, 0},
+             nullptr);
+    list.tracedSubs = u32(tracedSubs.size());
+    list.tracedPubs = u32(tracedPubs.size());
+    std::vector<u32> traces = std::move(tracedSubs);
+    traces.insert(traces.end(), tracedPubs.begin(), tracedPubs.end());
 
     print(list.notSent == 0 ? Inf : Err,
           "%s: %s. Send=%u traced=%u tracedSubs=%u/%u tracedPubs=%u/%u notSend=%u", function,
@@ -124,17 +128,39 @@ bool AaMbServerConnection::redirect(const AaMbCommand& command)
         (header.zone != EAaSysMbZone_Global && header.zone != EAaSysMbZone_Any) || !isOnline())
         return false;
     const TAaSysComNid own = AaSysComSicadGetNid(localAddress_), node = AaSysComSicadGetNid(header.sicad);
-    if (node != AASYSCOM_NODE_LOCAL && node != own) {
+    const bool isOwn = node == AASYSCOM_NODE_LOCAL || node == own;
+    if (!isOwn && command.id != AASYSMB_FLUSH_CMD_MSG) { // which may clear away a node that is gone
         print.err("%s: Node mismatch in message 0x%04X from 0x%08X, payloadNode=0x%04X, ownNode=0x%04X",
                   function, command.id, AaSysComMsgGetSender(command.message), node, own);
         return false;
     }
     void* message = command.message;
-    const TAaSysComSicad client = onNode(header.sicad, own);
+    const TAaSysComSicad client = isOwn ? onNode(header.sicad, own) : header.sicad;
+    if (isOwn && own != aaMbInfo().masterNid) { // else nothing can get lost
+        const auto* data = static_cast<const u8*>(command.data);
+        const size_t size = command.id == AASYSMB_PUBL_CMD_MSG ? header.size : 0;
+        AaMbSentOn::Item item = {command.id, header, {data, data + size}};
+        item.header.sicad = client;
+        sentOn_.add(std::move(item));
+    }
     static_cast<SAaSysMbHeader*>(AaSysComMsgGetPayload(message))->sicad = client;
     print.dbg("%s: Redirecting buffered API msg 0x%04X to 0x%08X (msgId=0x%04X sicad=0x%08X zone=0x%X)",
               function, command.id, serverAddress_, header.msgId, client, header.zone);
     AaSysComMsgSetReceiver(&message, serverAddress_);
     AaSysComMsgSendS(&message, client);
     return true;
+}
+
+// The server has answered a question, hence all that was sent before it. What has not come back was lost.
+void AaMbServerConnection::repeatLost()
+{
+    for (AaMbSentOn::Item& lost : sentOn_.take(watch_.answeredTicks())) {
+        const SAaSysMbHeader& header = lost.header;
+        if (std::exchange(lost.isSecond, true))
+            continue; // refused, rather
+        print.inf("%s: Message 0x%04X (msgId=0x%04X sicad=0x%08X) was lost, and is sent again", __func__,
+                  lost.id, header.msgId, header.sicad);
+        lost.message(serverAddress_).send();
+        sentOn_.add(std::move(lost));
+    }
 }

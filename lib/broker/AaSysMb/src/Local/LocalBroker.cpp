@@ -21,6 +21,9 @@ void AaMbLocalBroker::handle(void*& message)
 {
     if (server_.isOnline())
         publishedAlone_.clear();
+    for (const AaMbSentOn::Item& unanswered : server_.takeUnanswered())
+        if (AaMessage command = unanswered.message(server_.localAddress()))
+            handle(*command.handle());
     const TAaSysComSicad sender = AaSysComMsgGetSender(message);
     aaMbModernId(message);
     const TAaSysComMsgId id = AaSysComMsgGetId(message);
@@ -57,6 +60,8 @@ void AaMbLocalBroker::handle(void*& message)
             return;
         command.header.rsv &= ~aaMbMarks; // answered
     }
+    if (command.header.agent == aaMbAgentServer && aaMbIsOwnNode(command.header.sicad))
+        server_.cameBack(command);
     AaMbStatus status = AaMbStatus::Accepted;
     switch (id) {
     case AASYSMB_PUBL_CMD_MSG:
@@ -140,6 +145,11 @@ void AaMbLocalBroker::flush(const AaMbCommand& command)
         print.err("%s: Unknown flush mode 0x%X, sicad=0x%08X, sender=0x%08X, discarding message!",
                   "AaSysMbLocalHandleFlushMsg", header.oper, header.sicad,
                   AaSysComMsgGetSender(command.message));
+        return;
+    }
+    if (!aaMbIsOwnNode(header.sicad)) { // all items here are this node's
+        print.wrn("%s: Flush of 0x%08X has no effect without the server", "AaSysMbLocalHandleFlushMsg",
+                  header.sicad);
         return;
     }
     if (header.oper != EAaSysMbFlushMode_Subscriptions)

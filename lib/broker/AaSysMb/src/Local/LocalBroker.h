@@ -49,7 +49,7 @@ private:
     std::map<TAaSysComSicad, AaMbStore<AaMbPublication>> behind_;
     // Of whom the log was told so within the last minute, and when.
     std::map<TAaSysComSicad, u64> toldBehind_;
-    // The kept global publications that were made since the server was missed.
+    // The global publications that were served here alone since the server was missed.
     std::set<std::pair<TAaSysComMsgId, TAaSysComCpid>> publishedAlone_;
 
     std::set<TAaSysComMsgId> abandonedIds_; // the server has counted on a subscriber here that had ended

@@ -41,7 +41,7 @@ AaMbStatus AaMbLocalBroker::publish(const AaMbCommand& command)
     }
     if (!makeRoom(command))
         return AaMbStatus::Refused;
-    if (header.zone == EAaSysMbZone_Global && header.oper != EAaSysMbPublMode_NotKept && !server_.isOnline())
+    if (header.zone == EAaSysMbZone_Global && !server_.isOnline())
         publishedAlone_.insert(keyOf(header));
     serveAndKeep(command);
     return AaMbStatus::Accepted;
@@ -58,9 +58,8 @@ AaMbStatus AaMbLocalBroker::forward(const AaMbCommand& command)
     const bool untilTaken = header.oper == EAaSysMbPublMode_KeptUntilTaken;
     if (own && untilTaken && header.ch == aaMbChAgain && !untakenIds_.contains(header.msgId))
         return AaMbStatus::Accepted; // by a subscriber that the server does not know
-    if (own && header.oper != EAaSysMbPublMode_NotKept && !server_.isOnline() &&
-        publishedAlone_.contains(keyOf(header)))
-        return AaMbStatus::Accepted; // the server had stalled, and there is a newer one
+    if (own && !server_.isOnline() && publishedAlone_.contains(keyOf(header)))
+        return AaMbStatus::Accepted; // the server had stalled, and it or a newer one was served here
     if (own && !makeRoom(command)) {
         print.wrn(
             "%s: Invalid publication, sending AASYSMB_DEL_CMD_MSG to server (msgId=0x%04X publisher=0x%08X)",

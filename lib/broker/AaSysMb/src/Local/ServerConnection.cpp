@@ -236,8 +236,10 @@ u32 AaMbServerConnection::watch()
 
 void AaMbServerConnection::answered(void* message)
 {
-    if (!isServerOnline() || watch_.isSameServer(message))
+    if (!isServerOnline())
         return;
+    if (watch_.isSameServer(message))
+        return repeatLost();
     print.wrn("%s: Message broker server 0x%08X has restarted", __func__, serverAddress_);
     reconnect();
 }

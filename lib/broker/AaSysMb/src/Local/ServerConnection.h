@@ -7,6 +7,7 @@
 // however long that takes.
 #pragma once
 #include "AaSysMbCommand.h"
+#include "SentOn.h"
 #include "ServerWatch.h"
 #include "Storage.h"
 #include <optional>
@@ -27,8 +28,11 @@ public:
     u32 watch(); // to be called again after so many microseconds
     void answered(void* message);
     void undelivered(const SAaSysComCommErrorNotif& notification);
-    // Sends a client's command on that came here only because there was no connection when it was made.
+    // Sends a client's command for all nodes on to the server. False: it is to be handled here.
     bool redirect(const AaMbCommand& command);
+    void cameBack(const AaMbCommand& answer) { sentOn_.cameBack(answer); }
+    // What a server that is missed by now has not answered: it is to be handled here.
+    AaMbSentOn::Items takeUnanswered() { return isOnline() ? AaMbSentOn::Items() : sentOn_.take(); }
     void giveBack(const AaMbCommand& forward); // a publication that nobody here has taken
 
 private:
@@ -36,6 +40,7 @@ private:
     void missServer();
     void reconnect();
     void handOver(bool listWanted);
+    void repeatLost();
 
     AaMbStore<AaMbPublication>& publications_;
     AaMbStore<AaMbSubscription>& subscriptions_;
@@ -43,6 +48,7 @@ private:
     TAaSysComSicad serverAddress_ = 0;
     u64 startTicks_ = 0;
     AaMbServerWatch watch_;
+    AaMbSentOn sentOn_;
 };
 
 // Gives up asking for the connection.

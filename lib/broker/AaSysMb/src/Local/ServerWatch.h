@@ -19,6 +19,8 @@ public:
     void stopListening();
     // False when the answer comes from a server that started after the last one, or after the connection.
     bool isSameServer(void* answer);
+    // When the last question was asked that the server has answered in time, 0 while there is an open one.
+    u64 answeredTicks() const { return unanswered_ == 0 ? askedTicks_ : 0; }
 
 private:
     u64 askedTicks_ = 0;

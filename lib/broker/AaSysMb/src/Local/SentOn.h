@@ -1,0 +1,30 @@
+// What clients of this node have told the server of another one, until it comes back: the server answers each
+// command with one to the client's own node, in the order in which it gets them. What does not come back was
+// lost on the way, or with a server that ended.
+#pragma once
+#include "AaMessage.h"
+#include "AaSysMbCommand.h"
+#include <deque>
+#include <vector>
+
+class AaMbSentOn {
+public:
+    struct Item {
+        TAaSysComMsgId id;
+        SAaSysMbHeader header;
+        std::vector<u8> data;
+        bool isSecond = false; // it had been lost before
+        u64 ticks = 0;         // when it was sent
+
+        AaMessage message(TAaSysComSicad receiver) const; // the command, as its client has sent it
+    };
+    using Items = std::deque<Item>; // the oldest first
+
+    void add(Item item);
+    void cameBack(const AaMbCommand& answer);
+    Items take(u64 beforeTicks = ~u64(0)); // those that were sent before
+
+private:
+    Items items_;
+    size_t bytes_ = 0;
+};
