@@ -162,7 +162,8 @@ class Protocol(unittest.TestCase):
         for size in (60000, 1 << 20):
             for _ in range(60):
                 self.app.send(self.peer.user, size)  # which needs room for it
-            self.node.ask(GATEWAY, AASYSCOM_LMSGW_REMOVE_REROUTING_REQ_MSG, bytes(8), AASYSCOM_LMSGW_REMOVE_REROUTING_RESP_MSG)  # the gateway has seen them
+            # The gateway has seen them when it answers.
+            self.node.ask(GATEWAY, AASYSCOM_LMSGW_REMOVE_REROUTING_REQ_MSG, bytes(8), AASYSCOM_LMSGW_REMOVE_REROUTING_RESP_MSG)
             self.assertLess(self.node.call("pool"), 55)
 
     def test_a_restart_costs_one_queue_and_is_not_answered_in_kind_for_ever(self):
