@@ -149,17 +149,13 @@ TEST_F(BrokerTest, AServerThatAnswersLateIsNotTakenForSilent)
     watch.stopListening();
 }
 
-TEST_F(BrokerTest, GivesUpWhenNoServerAnswers)
+TEST_F(BrokerTest, AsksOnWhenNoServerAnswers)
 {
     ScriptedServer server;
-    TestUser me;
     ASSERT_EQ(0, AaConfigTagSetU32("qox.service.aasysmb.connecttime", 150000));
     ASSERT_EQ(0, AaConfigTagSetU16("qox.service.aasyscom.masternid", testNid));
-    ASSERT_EQ("08D5:1391", server.next());
-    EXPECT_TRUE(waitFor([] { return runningTimers() == 0; })); // it asks no more
-    ASSERT_EQ(0u, publish(0x7021, me.address(), "here", 1, EAaSysMbZone_Global));
-    ASSERT_EQ(0u, AaSysMbSubscribe(0x7021, me.address(), 0, EAaSysMbZone_Global));
-    EXPECT_EQ("0<0:here", received({&me}));
+    EXPECT_EQ("08D5:1391", server.next());
+    EXPECT_EQ("08D5:1391", server.next(10000000)); // long after the time was up
     AaConfigTagSetU16("qox.service.aasyscom.masternid", 0);
 }
 

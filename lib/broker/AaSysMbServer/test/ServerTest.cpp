@@ -62,6 +62,10 @@ protected:
                  {agent, mode, 0, EAaSysMbZone_Global, farClient, 0, id, 0});
     }
 
+    // Until the local broker has passed on what a client of this node has told it: the far node's commands go
+    // straight to the server.
+    void passOn(const TestUser& client) { EXPECT_EQ("", received({&client})); }
+
     // The next message: to this node "id=text", to the far node "id:msgId mode text".
     std::string next(u32 timeoutUs = 2000000)
     {
@@ -121,6 +125,7 @@ TEST_F(ServerTest, CarriesBetweenNodes)
     // From far to here: to global subscriptions, and only once.
     ASSERT_EQ(0u, AaSysMbSubscribe(0x7201, me.address(), 0, EAaSysMbZone_Global));
     ASSERT_EQ(0u, AaSysMbSubscribe(0x7202, me.address(), 0, EAaSysMbZone_Local));
+    passOn(me);
     publishFar(0x7202, "unheard", 1);
     publishFar(0x7201, "hello", 1);
     EXPECT_EQ("08A1:7201 1 hello|08A1:7202 1 unheard|7201=hello",
@@ -154,6 +159,7 @@ TEST_F(ServerTest, WhatIsTakenIsDeliveredOnce)
     EXPECT_EQ("nothing", next(30000));
     // Stored here, taken by a one-shot subscription there, which is thereby used up.
     ASSERT_EQ(0u, publish(0x7212, me.address(), "two", 3, EAaSysMbZone_Global));
+    passOn(me);
     subscribeFar(0x7212, 3);
     EXPECT_EQ("08A2:7212 3 |08CB:7212 0 |7212=two", nextSorted(3));
     ASSERT_EQ(0u, publish(0x7212, me.address(), "three", 3, EAaSysMbZone_Global));
@@ -167,6 +173,7 @@ TEST_F(ServerTest, APeersChannelFieldMakesNoSecondOffer)
 {
     TestUser me;
     ASSERT_EQ(0u, AaSysMbSubscribe(0x7213, me.address(), 3, EAaSysMbZone_Global));
+    passOn(me);
     toServer(AASYSMB_PUBL_CMD_MSG,
              {aaMbAgentClient, 3, aaMbChAgain, EAaSysMbZone_Global, me.address(), 0, 0x7213, 0}, "one");
     EXPECT_EQ("7213=one", next());

@@ -18,28 +18,9 @@ constexpr u32 defaultTimeoutUs = 80000000;
 constexpr u32 repeatUs = 2000000;
 constexpr u32 serverStartUs = 50000;
 
-// The timers of the present attempt, 0 when there is none. The broker and the time-out callback both end it:
-// who takes an id out deletes the timer.
-std::atomic<TAaSysTimerId> repeatTimer, timeoutTimer;
-
-void deleteTimer(TAaSysTimerId timer, const char* name)
-{
-    constexpr auto* function = "AaSysMbDeleteServerConnectionTimers";
-    if (const u32 error = AaSysTimerDelete(timer))
-        print.wrn("%s: Failed to delete server connection %s timer, error=%u", function, name, error);
-    else
-        print.dbg("%s: Server connection %s timer deleted", function, name);
-}
-
-// Runs with the repeat timer that it shall end: there may be a newer attempt by now.
-u32 timeIsUp(void* repeat)
-{
-    auto id = *static_cast<TAaSysTimerId*>(repeat);
-    if (repeatTimer.compare_exchange_strong(id, 0) && AaSysTimerDelete(id) == EAaSysTimeRetVal_NoError)
-        print.err("%s: AaSysMbServer does not respond. SysMb operates only on local zone.",
-                  "AaSysMbConnectionTimeoutTimerCB");
-    return 0;
-}
+// Asks for the connection, 0 when there is none to be made. The broker and the stop of the service both end
+// it: who takes the id out deletes the timer.
+std::atomic<TAaSysTimerId> repeatTimer;
 
 u32 connectionTimeout()
 {
@@ -97,12 +78,14 @@ void unpublishNodeList()
 
 void aaMbEndConnecting()
 {
-    const TAaSysTimerId timeout = timeoutTimer.exchange(0), repeat = repeatTimer.exchange(0);
-    if (repeat == 0) // there was no attempt, or its time is up
+    constexpr auto* function = "AaSysMbDeleteServerConnectionTimers";
+    const TAaSysTimerId repeat = repeatTimer.exchange(0);
+    if (repeat == 0)
         return;
-    if (timeout != 0)
-        deleteTimer(timeout, "timeout callback");
-    deleteTimer(repeat, "repeat message");
+    if (const u32 error = AaSysTimerDelete(repeat))
+        print.wrn("%s: Failed to delete server connection repeat message timer, error=%u", function, error);
+    else
+        print.dbg("%s: Server connection repeat message timer deleted", function);
 }
 
 void AaMbServerConnection::masterChanged(TAaSysComNid master)
@@ -135,6 +118,7 @@ void AaMbServerConnection::connect(u32 timeoutUs)
 {
     constexpr auto* function = "AaSysMbLocalCreateConnectionTimers";
     startTicks_ = AaTicks64Get();
+    timeoutUs_ = timeoutUs;
     SAaSysMbHeader header = {};
     header.agent = aaMbAgentLocal;
     header.sicad = localAddress_;
@@ -163,15 +147,7 @@ void AaMbServerConnection::connect(u32 timeoutUs)
         return;
     }
     indication.release(); // the timer's now
-    TAaSysTimerId repeat = timer;
-    repeatTimer = repeat;
-    if (timeoutUs != 0) {
-        if (const u32 result = AaSysTimercCreate(&timer, timeoutUs, 0, 1, timeIsUp, &repeat, sizeof repeat);
-            result != 0)
-            print.err("%s: Failed to create timeout callback timer. Timer returned %d", function, result);
-        else
-            timeoutTimer = timer;
-    }
+    repeatTimer = timer;
     print.inf(
         "%s: Connecting to AaSysMbServer 0x%08X(0x%08X). Connection timeout=%u.%3.3us. AASYSMB_RESET_IND_MSG "
         "(0x%04X) timer period=%ums lat=%ums",
@@ -218,10 +194,26 @@ void AaMbServerConnection::acknowledged(void* message)
     watch_.start(isForeign);
 }
 
+// The master may start long after this node: it is asked on.
+u32 AaMbServerConnection::awaitServer()
+{
+    if (timeoutUs_ == 0)
+        return AASYSCOM_WAIT_FOREVER;
+    const u64 us = AaSysTime64ScaleToLogicalTime(AaTicks64Get() - startTicks_, EAaSysTimeScale_Microseconds);
+    if (us < timeoutUs_)
+        return u32(timeoutUs_ - us);
+    timeoutUs_ = 0;
+    print.err("%s: AaSysMbServer does not respond. SysMb operates only on local zone.",
+              "AaSysMbConnectionTimeoutTimerCB");
+    return AASYSCOM_WAIT_FOREVER;
+}
+
 u32 AaMbServerConnection::watch()
 {
     // A server on this node lives and dies with this broker.
     const SAaSysMbLocalInfo info = aaMbInfo();
+    if (info.serverOnline == 0 && info.masterNid != 0)
+        return awaitServer();
     if (info.serverOnline == 0 || info.masterNid == info.ownNid)
         return AASYSCOM_WAIT_FOREVER;
     if (const u32 us = watch_.timeToAsk(); us != 0)

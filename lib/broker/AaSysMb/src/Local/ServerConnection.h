@@ -1,10 +1,9 @@
 // The local broker's connection to the broker server on the master node.
 //
 // Tag observers learn the master node and tell the local broker by a command to itself. It then asks the
-// server every 2 s for the connection until that answers or the time is up; without a server the node works
-// on its local zone. On every connection the server gets all global items of this node, with a list of them
-// by which it can check itself. When the server restarts or its node has ended, the connection is made anew,
-// however long that takes.
+// server every 2 s for the connection, however long that takes; without a server the node works on its local
+// zone. On every connection the server gets all global items of this node, with a list of them by which it
+// can check itself. When the server restarts or its node has ended, the connection is made anew.
 #pragma once
 #include "AaSysMbCommand.h"
 #include "SentOn.h"
@@ -36,7 +35,8 @@ public:
     void giveBack(const AaMbCommand& forward); // a publication that nobody here has taken
 
 private:
-    void connect(u32 timeoutUs); // 0: asks for as long as it takes
+    void connect(u32 timeoutUs); // until it is told that there is no answer, 0: never
+    u32 awaitServer();
     void missServer();
     void reconnect();
     void handOver(bool listWanted);
@@ -47,6 +47,7 @@ private:
     TAaSysComSicad localAddress_ = 0x0F010000u | AASYSMB_LOCAL_CPID;
     TAaSysComSicad serverAddress_ = 0;
     u64 startTicks_ = 0;
+    u32 timeoutUs_ = 0;
     AaMbServerWatch watch_;
     AaMbSentOn sentOn_;
 };
