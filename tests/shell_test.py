@@ -84,11 +84,14 @@ class Shell(unittest.TestCase):
 
     def test_commands_from_a_file(self):
         with open(f"{os.environ['QOX_NODE']}/ram/commands.txt", "w") as file:
-            file.write("\n help -s -c quit\nhelp@QOX\ncmd /ram/commands.txt\nnosuch")
+            file.write("\n help -s -c quit\nhelp@QOX\n" + "help -h".rjust(253) + "\n" + "help -s -c  quit\n".rjust(600) +
+                       "cmd /ram/commands.txt\nnosuch")
         answer = ask("cmd /ram/commands.txt")
         self.assertTrue(answer.startswith("\r\nExecute command: help -s -c quit\r\nCommands:\r\n"), answer)
         self.assertIn("'help@QOX' is not a valid command\r\n", answer)
-        self.assertEqual(8, answer.count("Execute command: nosuch"))
+        self.assertEqual([8] * 4, [answer.count(f"\r\n{line}") for line in (
+            "Execute command: nosuch\r\n", "Execute command: help -h\r\n", "Line is too long: ",
+            "Execute command: help -s -c quit\r\n")])
         self.assertEqual("Unable to open file '/ram/none'\r\n", ask("cmd /ram/none"))
 
     def test_reach_an_application(self):

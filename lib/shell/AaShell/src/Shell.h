@@ -6,6 +6,7 @@
 constexpr AaFeaturePrint print{aaRadKey("AaShell")};
 
 constexpr u32 maxShellArguments = 49;
+constexpr u64 shellLineSize = 255; // of a command with its end
 constexpr i32 shellQuit = -2; // a command's result that ends its connection
 
 inline bool aaShellIsStarted()

@@ -3,6 +3,7 @@
 #include "AaOptions.h"
 #include "AaShellLines.h"
 #include "CommandTable.h"
+#include <cstring>
 #include <memory>
 
 namespace {
@@ -124,10 +125,18 @@ i32 readCommandsFromFile(i32 argc, char** argv)
         return -1;
     }
     for (bool more = true; more;) {
-        char line[120] = "";
-        more = AaFileReadLine(line, sizeof line,
-                              file.get()); // a last line without end stands in the buffer, too
-        executeFromFile(line);
+        char line[shellLineSize] = "";
+        const auto read = [&] { // a last line without end stands in the buffer, too
+            more = AaFileReadLine(line, sizeof line, file.get());
+            return !more || strchr(line, '\n');
+        };
+        if (read()) {
+            executeFromFile(line);
+            continue;
+        }
+        AaShellPrint("\r\nLine is too long: %s\r\n", line);
+        while (!read()) {
+        }
     }
     return 0;
 }

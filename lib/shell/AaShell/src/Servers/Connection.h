@@ -35,7 +35,6 @@ void aaShellSetAskersPatience(ShellDeadline deadline);
 
 // AaShellGetCmd with a time limit.
 i32 aaShellReadLine(i32 socket, char* buffer, u64 size, ShellDeadline deadline);
-constexpr u64 shellLineSize = 255;
 
 // False when the peer is gone or has not taken anything for too long.
 bool aaShellSend(i32 socket, const char* data, size_t length);
