@@ -205,7 +205,9 @@ TagFileState aaTagFileParse(const char* path, TagList& tags)
     }
     std::vector<TagElement> elements;
     if (!aaTagXmlRead(text, elements)) {
-        print.inf("%s: file '%s' cannot be parsed", function, path);
+        // None of its tags is set. The applications read the same files: one warning is enough.
+        print(AaStartupGetStartupMode() == EAaStartupMode_Ce ? Wrn : Inf, "%s: file '%s' cannot be parsed",
+              function, path);
         return TagFileState::Unparsable;
     }
     for (const TagElement& element : elements) {
