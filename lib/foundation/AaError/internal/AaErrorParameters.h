@@ -2,6 +2,7 @@
 // constructor ran; a signal handler reads it, so everything in it is plain or atomic.
 #pragma once
 #include "AaError.h"
+#include "AaInterruptedLock.h"
 #include <atomic>
 #include <csignal>
 #include <semaphore.h>
@@ -57,6 +58,7 @@ struct SAaErrorParameters {
     timespec signalTimeReal{}, signalTimeMono{};
     const void* signalContext = nullptr;
     const siginfo_t* signalInfo = nullptr;
+    AaInterruptedLock interruptedLock;
     void* savedTrace[maxTrace] = {};
     u32 savedTraceCount = 0;
 };

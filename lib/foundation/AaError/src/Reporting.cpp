@@ -334,5 +334,6 @@ void AaErrorAssertion(const char* expression, const char* file, i32 line)
 void AaErrorAbortProcess()
 {
     signal(SIGABRT, SIG_DFL);
+    aaerrorParameters.interruptedLock.putBack();
     abort();
 }

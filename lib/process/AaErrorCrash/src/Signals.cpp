@@ -126,9 +126,11 @@ void LinuxSigHandler(int signal, siginfo_t* info, void* context)
     SAaErrorParameters& p = aaerrorParameters;
     i32 none = 0;
     if (!p.signalNumber.compare_exchange_strong(none, signal)) {
+        p.interruptedLock.putBack();
         raise(signal);
         return;
     }
+    p.interruptedLock.note();
     p.signalInfo = info;
     p.signalContext = context;
     if (p.guardReady)
@@ -144,13 +146,17 @@ void LinuxSigHandler(int signal, siginfo_t* info, void* context)
     i32 code = describe(description, signal, info, context);
     AaErrorExceptionRaise(EAaErrorFatality_System, code, nullptr, 0, description, nullptr, 0);
     AaStartupNotifyEeExit();
+    p.interruptedLock.putBack();
     raise(signal); // blocked until this handler returns, then its default action
 }
 
 void HandleSigTrap(int signal, siginfo_t*, void* context)
 {
+    AaInterruptedLock interruptedLock;
+    interruptedLock.note();
     Place place = placeOf(context);
     print.err("Return address: %p, stack pointer: %p", place.returnAddress, place.stack);
+    interruptedLock.putBack();
     raise(signal);
 }
 
@@ -176,6 +182,7 @@ u32 AaErrorSignalHandlerGuard(void*)
                   step, function ? function : "");
     usleep(1000);
     ::signal(p.signalNumber, SIG_DFL);
+    p.interruptedLock.putBack();
     raise(p.signalNumber);
     return 0;
 }

@@ -1,6 +1,7 @@
 // Reports are read back from the early log file of a child process.
 #include "AaAssert.h"
 #include "AaConfigTag.h"
+#include "AaGuards.h"
 #include "AaPro.h"
 #include "AaSafeFile.h"
 #include "TestProcess.h"
@@ -11,8 +12,13 @@
 #include <cstdlib>
 #include <cstring>
 #include <gtest/gtest.h>
+#include <linux/futex.h>
+#include <sys/mman.h>
 #include <sys/resource.h>
+#include <sys/syscall.h>
+#include <sys/wait.h>
 #include <thread>
+#include <unistd.h>
 
 namespace {
 
@@ -264,6 +270,49 @@ TEST_F(ErrorTest, StuckCrashReportIsCutShort)
     TestProcess child("errorCrashes", {"address", "stuck"});
     EXPECT_EQ(-SIGSEGV, child.wait());
     EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(20));
+}
+
+static pthread_mutex_t* sharedMutexes; // the interrupted one, and one for the report
+
+// A signal may find a thread so: it has the mutex, which is not on its list yet.
+static void takeHalf(pthread_mutex_t* mutex)
+{
+    robust_list_head* own = nullptr;
+    size_t size;
+    syscall(SYS_get_robust_list, 0, &own, &size);
+    aaSharedMutexLock(mutex);
+    own->list_op_pending = own->list.next; // whose lowest bit tells the kind of mutex
+    own->list.next = reinterpret_cast<robust_list*>(uintptr_t(own->list.next) & ~uintptr_t(1))->next;
+}
+
+static TAaErrorHandler afterLocking;
+static i32 lockingHandler(u32 reserved, EAaErrorFatality fatality, i32 code, const void* extra, u32 length)
+{
+    AaSharedLock(&sharedMutexes[1]).unlock();
+    return afterLocking(reserved, fatality, code, extra, length);
+}
+
+TEST_F(ErrorTest, CrashWhileTakingASharedMutexGivesItFree)
+{
+    sharedMutexes = static_cast<pthread_mutex_t*>(mmap(
+        nullptr, 2 * sizeof(pthread_mutex_t), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0));
+    for (TAaErrorHandler handler : {answer0, stuckHandler, raisingHandler}) {
+        afterLocking = handler;
+        for (int i = 0; i < 2; ++i)
+            aaSharedMutexInit(&sharedMutexes[i], PTHREAD_MUTEX_ERRORCHECK);
+        const pid_t child = fork();
+        if (child == 0) {
+            AaErrorEeStartup();
+            AaErrorInitSignalHandling();
+            AaErrorEeHandlerRegister(lockingHandler);
+            takeHalf(&sharedMutexes[0]);
+            std::abort();
+        }
+        int status = 0;
+        EXPECT_EQ(child, waitpid(child, &status, 0));
+        EXPECT_EQ(SIGABRT, WTERMSIG(status));
+        EXPECT_EQ(AaLockResult::OwnerDied, aaSharedMutexLock(&sharedMutexes[0], 1000));
+    }
 }
 
 TEST_F(ErrorTest, CoreSizeComesFromTagsAndParameters)
