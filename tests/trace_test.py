@@ -1,5 +1,5 @@
 """Message traces, the log collector's files and the recorder."""
-import lzma, os, random, re, struct, sys, time, unittest
+import lzma, os, random, re, struct, subprocess, sys, time, unittest
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
 from courier import LOCAL, Courier, Dialogue, dialogue, unpack, words
@@ -200,10 +200,22 @@ class LogCollector(Case):
         for word, count in (("long", 1000), ("a", 1), ("b", 1), ("c", 1)):
             self.assertEqual([0, 5], [self.start(3 << 30, 0), self.start(3 << 30, 0)])
             printer.order("print", f"numbered-{word}", count)
-            printer.order("print", "padding", 100)  # pushes them out of the file's buffer
             self.assertTrue(wait_for(lambda: f"numbered-{word} {count - 1} ".encode() in self.so_far(), 20))
             self.assertEqual(0, self.stop())
         self.assertEqual([*(b"long %d" % i for i in range(1000)), b"a 0", b"b 0", b"c 0"], re.findall(rb"numbered-(\w+ \d+)", self.contents("log")))
+
+    def test_on_a_full_volume_the_newest_lines_are_kept(self):
+        subprocess.run(["mount", "-t", "tmpfs", "-o", "size=256k", "full", self.folder], check=True)
+        self.addCleanup(subprocess.run, ["umount", "-l", self.folder], check=True)
+        for number in range(8):
+            (self.folder / f"log_{number:014}_{number:014}.log").write_bytes(os.urandom(0x8000))
+        printer = dialogue(self, Dialogue, "troubled")
+        self.assertEqual(0, self.start(3 << 30, 0))
+        for word in ("first", "second"):
+            printer.order("print", f"numbered-{word}", 300)
+            self.assertTrue(wait_for(lambda: f"numbered-{word} 299 ".encode() in self.so_far(), 20), os.listdir(self.folder))
+            (self.folder / "of_others").write_bytes(bytes(os.statvfs(self.folder).f_bavail * 4096))
+        self.stop()
 
     def so_far(self):
         try:

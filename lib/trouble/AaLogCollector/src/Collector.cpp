@@ -207,6 +207,7 @@ u32 AaLogCollectorSyslogWrite(const char* lines, u32 length)
     for (const auto line : std::views::split(std::string_view(lines, length), '\0'))
         if (!line.empty())
             files->write(Lines, line.data(), line.size());
+    files->flush(Lines);
     return length;
 }
 
@@ -231,6 +232,7 @@ u32 AaLogCollectorTraceWrite(void* indication)
         return 0;
     files->write(Traces, &header, sizeof header);
     files->write(Traces, message, length);
+    files->flush(Traces);
     return length;
 }
 

@@ -1,8 +1,10 @@
 #include "FileSet.h"
 #include "AaFormat.h"
+#include "AaNativePath.h"
 #include "AaSysTime.h"
 #include <algorithm>
 #include <cstring>
+#include <sys/statvfs.h>
 #include <vector>
 
 namespace aaLogCollector {
@@ -36,6 +38,13 @@ bool isTaken(const std::string& name)
                 return true;
     return false;
 }
+
+u64 freeSpace(const std::string& folder)
+{
+    struct statvfs space;
+    return statvfs(aaNativePath(folder).c_str(), &space) == 0 ? u64(space.f_bavail) * space.f_frsize
+                                                              : UINT32_MAX;
+}
 } // namespace
 
 FileSet::FileSet(StreamSettings settings) : settings_(std::move(settings))
@@ -50,16 +59,28 @@ u64 FileSet::setSize() const
 
 bool FileSet::reserve(Feed feed, size_t size)
 {
-    if (files_[feed].stream && files_[feed].bytes + size > settings_.fileSize) {
+    if (!settings_.has[feed])
+        return false;
+    const File& file = files_[feed];
+    // Others can fill the volume at any time. What a new set prints comes back as lines, so there are few.
+    const bool isBroken = !file.stream || aaFileHasFailed(file.stream.get());
+    if (file.bytes + size > settings_.fileSize || (isBroken && othersFillVolume_.count())) {
         close();
         create(setSize());
     }
-    return bool(files_[feed].stream);
+    return bool(file.stream);
 }
 
 void FileSet::write(Feed feed, const void* bytes, size_t size)
 {
     files_[feed].bytes += AaFileWrite(bytes, 1, size, files_[feed].stream.get());
+}
+
+// One that has failed gets no second chance: the complaint would be the next line.
+void FileSet::flush(Feed feed)
+{
+    if (SAaFileStream* const stream = files_[feed].stream.get(); !aaFileHasFailed(stream))
+        AaFileFlush(stream);
 }
 
 // Sets that close within one second count on: each has its own name, and the later one sorts behind.
@@ -118,7 +139,7 @@ void FileSet::trim(u64 neededRoom) const
         }
     print.dbg("%s: neededFreeSpace %i, logDirectorySize %ld, maxLogDirSize %i", __func__, int(neededRoom),
               long(total), settings_.maxDirSize);
-    if (total + neededRoom <= settings_.maxDirSize)
+    if (total + neededRoom <= std::min<u64>(settings_.maxDirSize, total + freeSpace(settings_.directory)))
         return;
     print.dbg("%s: need to remove %ld bytes!", __func__, long(setSize()));
     std::ranges::sort(files, {}, [](const SAaFileDirNode* file) { return std::string_view(file->name); });

@@ -3,6 +3,7 @@
 #pragma once
 #include "AaFeaturePrint.h"
 #include "AaFileHelpers.h"
+#include "AaRarely.h"
 #include <string>
 
 namespace aaLogCollector {
@@ -24,6 +25,7 @@ public:
     // Makes sure that so many bytes go into one file. False when the feed has none.
     bool reserve(Feed feed, size_t size);
     void write(Feed feed, const void* bytes, size_t size);
+    void flush(Feed feed); // or the last lines before a crash would be missing, just those that tell of it
     // Gives the files their last names and has them compressed.
     void close();
 
@@ -40,6 +42,7 @@ private:
     const StreamSettings settings_;
     std::string name_; // with the directory, without extension
     File files_[feeds];
+    AaRarely othersFillVolume_;
 };
 
 // In the background, into "PATH.xz".
