@@ -104,7 +104,9 @@ class Capture(unittest.TestCase):
         first, second = (re.search(r"Ok, captureId: (\d+)", ask(f"pcapFileCaptureStart {words} 0 0"))[1]
                          for words in ('-c lo "udp and port 23426" 2', "-s lo udp 23427 0"))
         send(2, 23426)
+        send(3, 23427, size=3000)
         self.assertTrue(wait_for(lambda: status_in_shell(first) == "CaptureSuccess", 20))
+        self.assertTrue(wait_for(lambda: len(file_of(23427)) > 3000, 20))
         with Collector() as collector:
             server = next(s for s in collector.servers() if "aapacketcapture.zip" in collector.names(s))
             collector.select(server, ["aapacketcapture.zip"])
@@ -112,8 +114,7 @@ class Capture(unittest.TestCase):
             ask(f"pcapCaptureStop {second}")
             self.assertEqual("CaptureSuccess", status_in_shell(second))
             collector.stop(server)
-        name, = (name for name in archive.namelist() if "_udp_" not in name)
-        self.assertEqual(2, len(packets(lzma.decompress(archive.read(name)))))
+        self.assertEqual([2, 3], sorted(len(packets(lzma.decompress(archive.read(name)))) for name in archive.namelist()))
         self.assertEqual(["23427"], [name.split("_")[3] for name in os.listdir(FOLDER)])
         self.assertTrue(snapshot("aapacketcapture.zip"))
         self.assertEqual([], os.listdir(FOLDER))
@@ -127,6 +128,20 @@ class Capture(unittest.TestCase):
         os.kill(daemon, signal.SIGSTOP)
         self.assertTrue(waits("T"))
         os.kill(daemon, signal.SIGCONT)
+
+    def test_a_live_stream_captures_all_but_itself(self):
+        ask("pcapLiveCaptureReceiver 127.0.0.1 3445")
+        with socket.create_server(("127.0.0.1", 3445)) as listener:
+            id = re.search(r"StartSuccess, captureId: (\d+)", ask("pcapLiveCaptureStart lo"))[1]
+            connection, (_, own) = listener.accept()
+            with connection, connection.makefile("rb") as stream, socket.create_connection(("127.0.0.1", 3445)) as other:
+                _, others = other.getsockname()
+                send(20, 9, size=1000)
+                data = stream.read(10_000)
+                threading.Thread(target=ask, args=[f"pcapCaptureStop {id}"]).start()
+                data += stream.read()
+                ports = {port for packet in packets(data) for port in re.findall(r" 127.0.0.1\.(\d+)", packet)}
+        self.assertEqual((True, False), (str(others) in ports, str(own) in ports))
 
     def test_a_live_stream_has_no_holes_and_ends_with_its_receiver(self):
         subprocess.run("ip link add near type veth peer name far; ip addr add 10.9.0.1/24 dev near; ip link set near up;"

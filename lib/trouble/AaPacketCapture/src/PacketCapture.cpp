@@ -1,9 +1,11 @@
 #include "PacketCapture.h"
 #include "AaFormat.h"
+#include "AaGuards.h"
 #include "AaNativePath.h"
 #include "AaPortableName.h"
 #include "AaSysTime.h"
 #include "AaTagValues.h"
+#include <stdio_ext.h>
 
 namespace AaPacketCapture {
 
@@ -114,6 +116,18 @@ void PacketCapture::applyFilter(const std::string& expression)
         refuse("pcap_setfilter()", pcap_geterr(handle_.get()));
 }
 
+void PacketCapture::leaveOut(const std::string& traffic)
+{
+    bpf_program program{};
+    if (pcap_compile(handle_.get(), &program, ("not (" + traffic + ")").c_str(), 1, PCAP_NETMASK_UNKNOWN))
+        return; // a link that carries no IP, such as a CAN bus
+    const int result = pcap_setfilter(handle_.get(), &program);
+    pcap_freecode(&program);
+    if (result != 0)
+        fail(EAaPacketCaptureStatus_ApplyFilterFailed,
+             "Error when applying filter: call to pcap_setfilter() failed", pcap_geterr(handle_.get()));
+}
+
 void PacketCapture::openDumpFile()
 {
     SAaTime now{};
@@ -131,7 +145,7 @@ void PacketCapture::openDumpFile()
 
 void PacketCapture::connectToRemotePcapSink(const std::string& address, u16 port)
 {
-    FILE* stream = connectToReceiver(address, port, device_);
+    const auto [stream, ownPort] = connectToReceiver(address, port, device_);
     // The header only fills the stream's buffer, so the one failure is a link type that files cannot hold,
     // and that leaves the stream open.
     dumper_.reset(pcap_dump_fopen(handle_.get(), stream));
@@ -141,23 +155,40 @@ void PacketCapture::connectToRemotePcapSink(const std::string& address, u16 port
              aaFormat("Error during pcap_dump_fopen call: %s", pcap_geterr(handle_.get())),
              receiverText(address, port));
     }
+    // Or each packet of the stream would become the next, larger one.
+    leaveOut(aaFormat("tcp port %u and tcp port %u", ownPort, port));
 }
 
 void PacketCapture::handlePacket(const pcap_pkthdr* header, const u_char* bytes)
 {
     if (writeError_)
         return;
-    pcap_dump(reinterpret_cast<u_char*>(dumper_.get()), header, bytes);
-    if (byteLimit_ > 0)
+    constexpr size_t recordHeader = 16;
+    const AaMutexLock lock(dumperLock_);
+    FILE* const stream = pcap_dump_file(dumper_.get());
+    // Between two packets the file ends with a whole record, whoever copies it meanwhile.
+    const bool isBufferFull = __fpending(stream) + recordHeader + header->caplen > __fbufsize(stream);
+    if (isBufferFull)
         pcap_dump_flush(dumper_.get());
-    if (ferror(pcap_dump_file(dumper_.get())))
+    pcap_dump(reinterpret_cast<u_char*>(dumper_.get()), header, bytes);
+    if (isBufferFull || byteLimit_ > 0)
+        pcap_dump_flush(dumper_.get());
+    if (ferror(stream))
         writeError_ = errno ? errno : EIO; // behind a hole nothing would be readable
     if (writeError_ || (byteLimit_ > 0 && pcap_dump_ftell(dumper_.get()) >= byteLimit_))
         stopProcessing();
 }
 
+void PacketCapture::flush()
+{
+    const AaMutexLock lock(dumperLock_);
+    if (dumper_)
+        pcap_dump_flush(dumper_.get());
+}
+
 void PacketCapture::closeSink()
 {
+    const AaMutexLock lock(dumperLock_);
     if (!writeError_ && pcap_dump_flush(dumper_.get()) != 0)
         writeError_ = errno ? errno : EIO;
     dumper_.reset();

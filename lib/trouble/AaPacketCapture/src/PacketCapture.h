@@ -2,6 +2,7 @@
 // stop it; a worker runs the loop. Every failure is an exception.
 #pragma once
 #include "Protocol.h"
+#include <mutex>
 #include <pcap/pcap.h>
 
 namespace AaPacketCapture {
@@ -20,7 +21,11 @@ struct PacketCaptureException : std::exception {
 };
 
 // A connected TCP stream whose writes give up when the receiver takes nothing for some seconds.
-FILE* connectToReceiver(const std::string& address, u16 port, const std::string& device);
+struct ReceiverStream {
+    FILE* stream;
+    u16 ownPort;
+};
+ReceiverStream connectToReceiver(const std::string& address, u16 port, const std::string& device);
 std::string receiverText(const std::string& address, u16 port);
 
 class PacketCapture {
@@ -40,6 +45,7 @@ public:
     void capturePackets();
     SAaPacketCaptureStatistics getCaptureStats() const { return stats_; } // zero unless it has returned
     void stopProcessing(); // from any thread, also before the loop has begun
+    void flush();          // from any thread: the file then has all records, each of them whole
 
     // Volume paths. A stream has no file name.
     const std::string& getDumpFilePath() const { return dumpFilePath_; }
@@ -51,11 +57,13 @@ private:
     void handleActivateWarnings(int status) const;
     [[noreturn]] void handleActivateErrors(int status) const;
     void handlePacket(const pcap_pkthdr* header, const u_char* bytes);
+    void leaveOut(const std::string& traffic);
     void closeSink();
 
     const std::string device_, euName_;
     std::string dumpFilePath_, absoluteDumpPath_, dumpFileName_, fileNameFilterPart_;
     std::unique_ptr<pcap_t, decltype(&pcap_close)> handle_{nullptr, pcap_close};
+    std::mutex dumperLock_;
     std::unique_ptr<pcap_dumper_t, decltype(&pcap_dump_close)> dumper_{nullptr, pcap_dump_close};
     SAaPacketCaptureStatistics stats_{};
     int packetCount_ = -1;

@@ -268,6 +268,9 @@ int PcapController::trblStoreCb(const char*, const void*)
     size_t finished;
     {
         const AaMutexLock lock(self.mutex_);
+        for (const auto& [id, data] : self.captures_)
+            if (!data.capture->getDumpFileName().empty())
+                data.capture->flush();
         directory = self.directory_;
         finished = self.finishedFiles_.size();
     }

@@ -66,7 +66,7 @@ std::string receiverText(const std::string& address, u16 port)
     return FormatAddress(address) + ":" + std::to_string(port);
 }
 
-FILE* connectToReceiver(const std::string& address, u16 port, const std::string& device)
+ReceiverStream connectToReceiver(const std::string& address, u16 port, const std::string& device)
 {
     const auto failure = [&](EAaPacketCaptureStatus status, const std::string& text) {
         return PacketCaptureException(status, "Error during connection to remote node: " + text, device,
@@ -89,12 +89,16 @@ FILE* connectToReceiver(const std::string& address, u16 port, const std::string&
             throw failure(EAaPacketCaptureStatus_ConnectionFailed, error);
     }
 
+    sockaddr_in6 own{};
+    socklen_t size = sizeof own;
+    getsockname(socket.get(), reinterpret_cast<sockaddr*>(&own), &size);
+    static_assert(offsetof(sockaddr_in, sin_port) == offsetof(sockaddr_in6, sin6_port));
     FILE* stream = fopencookie(reinterpret_cast<void*>(intptr_t(socket.get())), "wb",
                                {.write = sendToReceiver, .close = closeConnection});
     if (!stream)
         throw failure(EAaPacketCaptureStatus_StreamOpenFailed, errorText("fdopen() errno: "));
     socket.release();
-    return stream;
+    return {stream, ntohs(own.sin6_port)};
 }
 
 } // namespace AaPacketCapture
