@@ -26,15 +26,17 @@ class Backup(unittest.TestCase):
             self.assertEqual([0, 1], [self.do("file", f'"/ram/{name}"') for _ in range(2)])
         here("/ram/it's here").mkdir()
         for name in ("one.log", "other"):
-            here(f"/ram/it's here/{name}").touch()
-        self.assertEqual([0, 0, 2, 2, 0], [self.do(*order) for order in (
-            ("directory", '"/ram/it\'s here/*.log"'), ("file", "/ram/none*"), ("file", '""'), ("file", "/ram/" + "x" * 235), ("file", "/ram/" + "x" * 234))])
+            here(f"/ram/it's here/{name}").write_text(name)
+        os.mkfifo(here("/ram/it's here/pipe"))
+        self.assertEqual([0, 0, 0, 2, 2, 0], [self.do(*order) for order in (
+            ("directory", '"/ram/it\'s here/*.log"'), ("file", '"/ram/it\'s here/*"'), ("file", "/ram/none*"), ("file", '""'), ("file", "/ram/" + "x" * 235), ("file", "/ram/" + "x" * 234))])
 
         self.assertEqual([0, 1], [self.do("backup"), self.do("backup")])  # the second finds empty lists
         for name in names:
             self.assertEqual(name.encode(), lzma.decompress((self.folder / f"1011_{name}.xz").read_bytes()))
         with tarfile.open(self.folder / "1011_it's here.tar.xz") as archive:
             self.assertEqual(["one.log"], [os.path.basename(name) for name in archive.getnames()])
+        self.assertEqual(b"one.logother", lzma.decompress((self.folder / "1011_it's here.xz").read_bytes()))
         self.assertEqual([], [*here("/").rglob("hacked"), *here("/ram").glob("*.sh")])
 
         files = snapshot("ffs*")

@@ -9,6 +9,9 @@ constexpr char platformScript[] = "/opt/QOX_RT/coldResetBackup.sh";
 constexpr int platformSeconds = 15;
 constexpr char timesFile[] = "coldResetBackupExecutionTime.txt";
 constexpr size_t commandSize = 490;
+// What a pattern matches may be a pipe, whose reader would wait until the time is up.
+constexpr char packRegularFiles[] =
+    "pack() { for file; do [ ! -f \"$file\" ] || xz -z0fc \"$file\"; done; }\n";
 
 std::string shellWord(std::string_view text, bool expandStars = false)
 {
@@ -72,7 +75,10 @@ void MainScript::add(const std::string& item, bool isDirectory)
         command = aaFormat("tar cf - %s%s | xz -z0f - > %s \n", isPattern ? "--no-recursion " : "",
                            source.c_str(), target.c_str());
     else
-        command = aaFormat(isPacked ? "cp %s %s \n" : "xz -z0fc %s > %s \n", source.c_str(), target.c_str());
+        command = aaFormat(isPacked    ? "cp %s %s \n"
+                           : isPattern ? "pack %s > %s \n"
+                                       : "xz -z0fc %s > %s \n",
+                           source.c_str(), target.c_str());
     if (command.size() >= commandSize)
         return print.wrn("%s() scriptCommandLength = %zu  >= sizeof(commandToStoreItem) = %zu ", step,
                          command.size(), commandSize);
@@ -101,6 +107,7 @@ void MainScript::add(const std::string& item, bool isDirectory)
 std::string MainScript::text() const
 {
     std::string text = "#!/bin/bash\nbackupStatus=0\n";
+    text += packRegularFiles;
     if (isTimed_)
         text += "scriptExecutionStart=`date +%s` \n";
     text += body_;
