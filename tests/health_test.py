@@ -46,6 +46,9 @@ class Health(unittest.TestCase):
 
     def test_only_silence_ends_an_application(self):
         timer, unregistration = str(AAPRO_SUPERVISION_TIMER_MSG), str(AAPRO_SUPERVISION_UNREG_REQ_MSG)
+        self.assertEqual((["registered", "0"], 0), Application("supervised", "ended").end())
+        killed = self.application("silent", "registered 0")
+        killed.process.kill()
         pinging, twice = [self.application(mode, "registered 0") for mode in ("pinging", "twice")]
         started = time.monotonic()
         silent = self.application("silent", "registered 0")
@@ -55,6 +58,10 @@ class Health(unittest.TestCase):
         self.assertEqual(([], -signal.SIGABRT), silent.end())
         self.assertGreater(time.monotonic() - started, 3.5)
         self.assertEqual([None, None], [application.process.poll() for application in (pinging, twice)])
+        reports = lambda: re.findall("Exit status of command: \\((.*)\\)\n.* PID: (\\d+)\n", log())
+        expected = [("unknown", str(killed.pid)), ("Command killed", str(silent.pid))]
+        self.assertTrue(wait_for(lambda: len(reports()) >= len(expected)))
+        self.assertEqual(expected, reports())
 
     def test_no_peer_gets_the_daemon_killed(self):
         """By a registration in the name of one of its EUs, which never pings, or by the order to end an EU."""

@@ -1,5 +1,5 @@
 // An application under supervision, or one that meddles with another's:
-//     supervised silent|pinging|twice
+//     supervised silent|pinging|twice|ended
 //     supervised forging ID EU    sends the message 10 times, in the EU's name
 //     supervised load             tells the load from its start to a SIGUSR1
 //     supervised cpu|memory       tells the indications for a level of 80 %
@@ -66,14 +66,14 @@ void measure(const sigset_t& go)
     }
 }
 
-[[noreturn]] void beSupervised(std::string_view mode)
+void beSupervised(std::string_view mode)
 {
     constexpr u32 intervalUs = 1500000; // the service makes 2 s of it
     u32 result = AaProEuSupervisionRegister(intervalUs);
     if (mode == "twice")
         result |= AaProEuSupervisionRegister(intervalUs) | AaProEuSupervisionUnregister();
     printf("registered %u\n", result);
-    for (;;) {
+    while (mode != "ended") {
         AaSysTimeSleep(1, EAaSysTimeScale_Seconds);
         if (mode == "pinging")
             AaProEuSupervisionPing();

@@ -107,5 +107,5 @@ ExitValue decodeExit(u32 flags, const char* command, const char* name, i32 statu
         return decodeCode(flags, command, name, status);
     if (WIFSIGNALED(status))
         return decodeSignal(flags, command, name, status);
-    return {};
+    return {1, "unknown"};
 }

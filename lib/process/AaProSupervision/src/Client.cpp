@@ -3,16 +3,24 @@
 #include "AaReport.h"
 #include "AaSysComAsk.h"
 #include "Messages.h"
+#include "Service.h"
 #include <cstring>
+#include <mutex>
+#include <set>
 
 namespace {
 constexpr u32 shortestInterval = 2000000;
 constexpr u32 answerTimeout = 5000000;
-constexpr TAaSysComCpid pingSender = 0xFFFF; // nobody's: a ping has no answer
 
 TAaSysComSicad service()
 {
     return AaSysComSicadGet(AAPRO_SUPERVISION_CPID, AaSysComGetOwnNid());
+}
+
+// The sender of what has no answer.
+TAaSysComSicad nobody()
+{
+    return AaSysComSicadGet(0xFFFF, AaSysComGetOwnNid());
 }
 
 struct Caller {
@@ -20,6 +28,17 @@ struct Caller {
     char name[AAPRO_EU_NAME_LENGTH] = {};
     Caller() { AaProEuGetNameCurrent(name, sizeof name); }
 };
+
+// The EUs of this process that are under supervision. Its stop ends them, and that is no fault.
+struct OwnEus {
+    std::mutex lock;
+    std::set<TAaProEuId> ids;
+};
+OwnEus& ownEus()
+{
+    static OwnEus& eus = *new OwnEus;
+    return eus;
+}
 
 AaMessage registrationRequest(const Caller& caller, u32 intervalUs, u32 criticality)
 {
@@ -77,11 +96,14 @@ u32 registerCaller(u32 intervalUs, u32 criticality)
     }
     const Caller caller;
     const u32 result = ask(caller, intervalUs, criticality);
-    if (result)
+    if (result) {
         print.inf("%s: FAILED (euId=%d, euName=%s).", step, caller.id, caller.name);
-    else
-        print.inf("%s: Successful registration (euId=%d, euName=%s).", step, caller.id, caller.name);
-    return result;
+        return result;
+    }
+    print.inf("%s: Successful registration (euId=%d, euName=%s).", step, caller.id, caller.name);
+    AaMutexLock held(ownEus().lock);
+    ownEus().ids.insert(caller.id);
+    return 0;
 }
 
 bool sendOwnId(TAaSysComMsgId id, TAaProEuId euId, TAaSysComSicad sender, const char* failure)
@@ -105,7 +127,7 @@ u32 AaProEuSupervisionRegisterCritical(u32 intervalUs)
 u32 AaProEuSupervisionPing(void)
 {
     const Caller caller;
-    if (sendOwnId(AAPRO_SUPERVISION_PING_MSG, caller.id, AaSysComSicadGet(pingSender, AaSysComGetOwnNid()),
+    if (sendOwnId(AAPRO_SUPERVISION_PING_MSG, caller.id, nobody(),
                   "Ping message can't be created. AaSysComMsgCreate() returned NULL")) {
         print.dbg("%s: Successful ping (euId=%d, euName=%s).", __func__, caller.id, caller.name);
         return 0;
@@ -126,9 +148,24 @@ u32 AaProEuSupervisionUnregister(void)
     // that the address may go to another EU.
     if (sent)
         asker.ask(AaMessage::with(AAPRO_SUPERVISION_NODE_POLL_REQ_MSG, caller.id, service()), answerTimeout);
-    if (sent)
-        print.inf("%s: Successful unregistration (euId=%d, euName=%s).", __func__, caller.id, caller.name);
-    else
+    if (!sent) {
         print.inf("%s: FAILED (euId=%d, euName=%s).", __func__, caller.id, caller.name);
-    return !sent;
+        return 1;
+    }
+    print.inf("%s: Successful unregistration (euId=%d, euName=%s).", __func__, caller.id, caller.name);
+    AaMutexLock held(ownEus().lock);
+    ownEus().ids.erase(caller.id);
+    return 0;
+}
+
+// The node's state stays readable until the process ends: other EUs may still run.
+void AaProSupervisionExitEe()
+{
+    std::set<TAaProEuId> ids;
+    {
+        AaMutexLock held(ownEus().lock);
+        ids.swap(ownEus().ids);
+    }
+    for (const TAaProEuId id : ids)
+        AaMessage::with(AAPRO_SUPERVISION_UNREG_REQ_MSG, id, service()).send(nobody());
 }

@@ -159,6 +159,3 @@ void AaProSupervisionInitEe()
 {
     aaNodeStatusMap();
 }
-
-// The node's state stays readable until the process ends: other EUs may still run.
-void AaProSupervisionExitEe() {}

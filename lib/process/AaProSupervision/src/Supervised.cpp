@@ -5,16 +5,19 @@
 #include "AaNodeStatus.h"
 #include "AaProCommand.h"
 #include "AaProPrint.h"
+#include "IPC.h"
 #include <cerrno>
 #include <csignal>
 #include <cstring>
 
 namespace {
 constexpr u32 missedUntilAbort = 2;
+constexpr i32 endedUnseen = 0x7F; // a wait status that tells neither an exit nor a signal
 
 struct Crash {
     u32 euId;
     u32 criticality;
+    i32 waitStatus;
     char name[AAPRO_EU_NAME_LENGTH];
 };
 
@@ -38,7 +41,8 @@ u32 handleAppAbort(void* argument)
 {
     const auto* crash = static_cast<const Crash*>(argument);
     print.inf("%s: STARTED for(info->name): %s", "AaProSupervisionHandleAppAbortThread", crash->name);
-    AaProCmdExecHandleAppExit(crash->criticality, nullptr, crash->name, crash->name, crash->euId, SIGABRT);
+    AaProCmdExecHandleAppExit(crash->criticality, nullptr, crash->name, crash->name, crash->euId,
+                              crash->waitStatus);
     return 0;
 }
 
@@ -55,11 +59,22 @@ void sendAbort(u32 euId, const SupervisedEu& eu)
         return;
     }
     print.inf("%s: Sending SIGABRT to process %s.", step, name);
-    errno = ESRCH;
-    if (aaThreadAlive(euId, 0, eu.startTime) && kill(pid_t(euId), SIGABRT) == 0)
+    // To the thread itself: the report that the signal causes tells what it was doing.
+    if (tgkill(pid_t(eu.process), pid_t(euId), SIGABRT) == 0)
         print.inf("%s: Sending SIGABRT success.", step);
     else
         print.inf("%s: Sending SIGABRT failed, errno=%d.", step, errno);
+}
+
+void handleExit(u32 euId, const SupervisedEu& eu, i32 waitStatus)
+{
+    Crash crash{euId, eu.criticality, waitStatus, {}};
+    strncpy(crash.name, eu.name.c_str(), sizeof crash.name - 1);
+    TAaProEuId handler;
+    if (const u32 result =
+            AaProEuCreateAndStart(&handler, "AaProCrashHandl", handleAppAbort, 1024, 9, &crash, sizeof crash))
+        print.err("%s: Supervision application crash handler thread not started! retval = %d",
+                  "AaProSupervisionHandleAppAbort", result);
 }
 } // namespace
 
@@ -97,7 +112,11 @@ bool SupervisedEus::add(u32 euId, const SAaProSupervisionRegReq& request, const 
         AaSysTimerDelete(old->second.timer);
         eus_.erase(old);
     }
-    SupervisedEu eu{name, aaThreadStartTime(euId), request.intervalUs, request.criticality,
+    SupervisedEu eu{name,
+                    IPC_euQueryEeId(euId),
+                    aaThreadStartTime(euId),
+                    request.intervalUs,
+                    request.criticality,
                     request.abort != 0};
     if (eu.intervalUs == 0 || !startTimer(euId, eu)) {
         print.inf("%s: PID = %u Error = %d - Removing PID from supervision because an error was raised while "
@@ -137,30 +156,24 @@ void SupervisedEus::periodElapsed(u32 euId)
         print.wrn("%s: Process %s failed to send keep alive signal once.", step, name);
     if (eu.missed < missedUntilAbort)
         return;
+    if (!aaThreadAlive(eu.process, euId, eu.startTime)) {
+        if (eu.missed == missedUntilAbort) {
+            print.err("%s: Process %s has ended without unregistering.", step, name);
+            handleExit(euId, eu, endedUnseen);
+        }
+        return remove(euId); // its number may come back
+    }
     print.err("%s: Process %s failed to send keep alive signal %u times.", step, name, eu.missed);
     print.err("%s: Process %s is not sending ping messages towards AaPro. Investigation why this failure "
               "happens should "
               "be started by %s responsibles.",
               step, name, name);
-    if (eu.missed == missedUntilAbort)
-        giveUp(entry);
-    else if (!aaThreadAlive(euId, 0, eu.startTime))
-        remove(euId); // it was reported; its number may come back
-}
-
-void SupervisedEus::giveUp(Eus::iterator entry)
-{
-    const auto& [euId, eu] = *entry;
+    if (eu.missed > missedUntilAbort)
+        return;
     AaProEuSupervisionCoreDumpStartSet();
     if (eu.abort)
         sendAbort(euId, eu);
-    Crash crash{euId, eu.criticality, {}};
-    strncpy(crash.name, eu.name.c_str(), sizeof crash.name - 1);
-    TAaProEuId handler;
-    if (const u32 result =
-            AaProEuCreateAndStart(&handler, "AaProCrashHandl", handleAppAbort, 1024, 9, &crash, sizeof crash))
-        print.err("%s: Supervision application crash handler thread not started! retval = %d",
-                  "AaProSupervisionHandleAppAbort", result);
+    handleExit(euId, eu, SIGABRT);
 }
 
 void SupervisedEus::remove(u32 euId)

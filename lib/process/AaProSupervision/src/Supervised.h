@@ -7,6 +7,7 @@
 
 struct SupervisedEu {
     std::string name;
+    u32 process;
     u64 startTime; // of the thread: another one may get its number
     u32 intervalUs;
     u32 criticality;
@@ -28,7 +29,6 @@ private:
     using Eus = std::map<u32, SupervisedEu>;
     Eus::iterator find(u32 euId, const char* step);
     bool startTimer(u32 euId, SupervisedEu& eu);
-    void giveUp(Eus::iterator entry);
 
     Eus eus_;
 };
