@@ -14,6 +14,7 @@ EVERYBODY = {"AaSysLog", "AaLinuxSysLog", "AaFeaturePrint", "AaSeverity", "AaErr
              "AaConfigTag", "AaTagValues", "AaConfigRad", "AaShell", "AaTrbl"}
 # Further calls upwards, and those that close a circle of services: (service, header): why.
 EXCEPTIONS = {
+    ("AaConfigTagThread", "AaStartup"): "an application that a signal stops does not wait for the daemon's tags",
     ("AaErrorCrash", "AaStartupMonitor"): "an application tells its crash",
     ("AaPEXO", "AaSysCom"): "the board's sockets take SysCom addresses",
     ("AaProCommand", "AaNodeStatus"): "a command that ends can change the node's status",

@@ -3,7 +3,7 @@ import os, random, signal, subprocess, sys, time, unittest
 from concurrent.futures import ThreadPoolExecutor
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
-from node import run
+from node import run, wait_for
 
 ROUNDS = 30
 SEED = int(os.environ.get("SEED", time.time()))
@@ -37,6 +37,23 @@ class Signals(unittest.TestCase):
 
     def test_application(self):
         self.hit(["stopping", "functions"], 0.2)
+
+    def test_applications_whose_daemon_dies_while_they_start(self):
+        ready = f"{os.environ['QOX_NODE']}/dying"
+        environment = {**os.environ, "QOX_CE_NAME": "dying", "QOX_READY_FILE": ready}
+        daemon = subprocess.Popen(["unshare", "--net", "qoxd", f"{os.environ['QOX_NODE']}/early.xml"], env=environment,
+                                  stdin=subprocess.DEVNULL, stdout=subprocess.DEVNULL)
+        self.assertTrue(wait_for(lambda: os.path.exists(ready)))
+        applications = [subprocess.Popen(["stopping", "functions"], env=environment, stdout=subprocess.PIPE,
+                                         stderr=subprocess.DEVNULL) for _ in range(10)]
+        self.assertEqual(b"ready\n", applications[0].stdout.readline())
+        daemon.kill()
+        daemon.wait()
+        for application in applications:
+            application.terminate()
+        for application in applications:
+            with application:
+                self.assertIn(application.wait(timeout=30), (0, 1, -signal.SIGTERM))  # 1: it found no daemon
 
 
 run()

@@ -5,6 +5,8 @@
 #include "AaConfigReadiness.h"
 #include "AaConfigTagLock.h"
 #include "AaConfigTagMessages.h"
+#include "AaGuards.h"
+#include "AaStartup.h"
 #include "AaSysComServer.h"
 #include "AaSysTime.h"
 #include "AaTagNames.h"
@@ -253,13 +255,21 @@ EAaConfigRet AaConfigTagEeStartup(void)
     return EAaConfigRet_Ok;
 }
 
+// Nobody will send the tags: the daemon has ended since it took their address.
+static bool masterHasEnded()
+{
+    const TAaProEuId master = AaSysComUserQueryEuid(AACONFIG_TAG_CPID);
+    return master && !aaThreadAlive(master);
+}
+
 void AaConfigTagEePublicTagWaitSync(void)
 {
     if (isCe)
         return;
     print.dbg("%s: start EuId 0x%x", __func__, AaProEuCurrent());
     int checks = 80000;
-    while (!configTagSync && --checks)
+    while (!configTagSync && --checks && !AaStartupGetEeShutdownSignalTriggered() &&
+           (checks % 100 || !masterHasEnded()))
         AaSysTimeSleep(1, EAaSysTimeScale_Milliseconds);
     if (!configTagSync)
         print.wrn("%s: Maximum config tag wait exceeded, continue without!", __func__);
