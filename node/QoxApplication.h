@@ -11,31 +11,51 @@
 #include <string.h>
 #include <unistd.h>
 
-/* qoxd holds a record lock on this file for life. */
+/* Started with closed standard descriptors, a process would print into the next files that it opens. */
+static inline void qoxOpenStandardDescriptors(void)
+{
+    int file;
+    do
+        file = open("/dev/null", O_RDWR);
+    while (file >= 0 && file <= STDERR_FILENO);
+    close(file);
+}
+
+/* qoxd holds a record lock on this file for life. It holds qoxd's process group, and behind it 1 once
+   applications can start. */
 static inline void qoxDaemonLockPath(char* path, size_t size)
 {
     snprintf(path, size, "/dev/shm/qoxd-%u-%s.lock", AaGpuHelpersSharedObjectGetUid(),
              AaGpuHelpersSharedObjectGetCeName());
 }
 
-/* The shared memory of a node outlasts its daemon, and an application would start on it. */
+/* The shared memory of a node outlasts its daemon, and an application would start on it. While the daemon
+   starts, this waits. */
 static inline bool qoxDaemonHasEnded(void)
 {
     char path[256];
     qoxDaemonLockPath(path, sizeof path);
-    const int file = open(path, O_RDONLY);
+    const int file = open(path, O_RDONLY | O_CLOEXEC);
     if (file < 0)
         return false;
-    struct flock lock;
-    memset(&lock, 0, sizeof lock);
-    lock.l_type = F_RDLCK;
-    const bool ended = fcntl(file, F_GETLK, &lock) == 0 && lock.l_type == F_UNLCK;
+    bool ended;
+    for (;;) {
+        struct flock lock;
+        u32 isUp = 0;
+        memset(&lock, 0, sizeof lock);
+        lock.l_type = F_RDLCK;
+        ended = fcntl(file, F_GETLK, &lock) == 0 && lock.l_type == F_UNLCK;
+        if (ended || (pread(file, &isUp, sizeof isUp, sizeof(pid_t)) == sizeof isUp && isUp))
+            break;
+        usleep(10000);
+    }
     close(file);
     return ended;
 }
 
 static inline void qoxApplicationStart(void)
 {
+    qoxOpenStandardDescriptors();
     if (qoxDaemonHasEnded()) {
         fprintf(stderr, "the daemon of node %s has ended; start qoxd first, or use qoxrun\n",
                 AaGpuHelpersSharedObjectGetCeName());

@@ -49,21 +49,35 @@ void endOldApplications(pid_t group)
     }
 }
 
+int lockFile = -1;
+
+void letApplicationsStart(u32 isUp)
+{
+    (void)!pwrite(lockFile, &isUp, sizeof isUp, sizeof(pid_t));
+}
+
 // A second daemon would take the message pool away from under the first one's node. The lock, held for life,
 // names the process group of its owner. It is a record lock, which no child inherits: an application that
 // a killed daemon was just starting must not keep the next daemon out.
-bool isOnlyDaemon()
+void becomeOnlyDaemon()
 {
     char path[PATH_MAX];
     qoxDaemonLockPath(path, sizeof path);
-    const int fd = open(path, O_RDWR | O_CREAT | O_CLOEXEC, 0660);
-    if (fd < 0 || lockf(fd, F_TLOCK, 0) != 0)
-        return false;
+    lockFile = open(path, O_RDWR | O_CREAT | O_CLOEXEC, 0660);
+    if (lockFile < 0) { // a name with a slash, or another user's file
+        fprintf(stderr, "qoxd: %s: %s\n", path, strerror(errno));
+        exit(1);
+    }
+    if (lockf(lockFile, F_TLOCK, 0) != 0) {
+        fprintf(stderr, "a daemon of this node is running already\n");
+        exit(1);
+    }
+    letApplicationsStart(0);
     pid_t group = 0;
-    if (pread(fd, &group, sizeof group, 0) == sizeof group && group != getpgrp())
+    if (pread(lockFile, &group, sizeof group, 0) == sizeof group && group != 0 && group != getpgrp())
         endOldApplications(group);
     group = getpgrp();
-    return pwrite(fd, &group, sizeof group, 0) == sizeof group;
+    (void)!pwrite(lockFile, &group, sizeof group, 0);
 }
 
 // What a killed daemon of the same name left.
@@ -112,6 +126,7 @@ void tellReady()
 
 int main(int argc, char** argv)
 {
+    qoxOpenStandardDescriptors();
     char early[PATH_MAX];
     if (argc < 2 || argc > 3 || argv[1][0] == '-') {
         fprintf(stderr, "usage: %s EARLY.xml [APPDEF]\n", argv[0]);
@@ -127,10 +142,7 @@ int main(int argc, char** argv)
     if (getpgrp() != getpid()) // the stop signals the whole process group
         setsid();
     umask(0002); // the applications' users share the group
-    if (!isOnlyDaemon()) {
-        fprintf(stderr, "a daemon of this node is running already\n");
-        return 1;
-    }
+    becomeOnlyDaemon();
     removeStaleObjects();
 
     AaConfigCeEarlyStartup(early);
@@ -138,6 +150,7 @@ int main(int argc, char** argv)
     QoxCePreConfiguration();
     AaStartupCeStartup();
     QoxCePostConfiguration();
+    letApplicationsStart(1);
     if (argc == 3)
         AaStartupFromFile(argv[2]);
     tellReady();

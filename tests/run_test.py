@@ -106,11 +106,20 @@ class Run(unittest.TestCase):
                                    ("qoxd .", "empty or unreadable"),
                                    ("echo words >bad.xml; qoxd bad.xml", "bad.xml: not well-formed XML"),
                                    ("head -n 5 early.xml >cut.xml; qoxd cut.xml", "cut.xml: not well-formed XML"),
+                                   ("QOX_CE_NAME=a/b qoxd early.xml", "-a/b.lock: No such file or directory"),
                                    ("exec qoxecho", "qoxecho: no node named other is running")):
             done = subprocess.run([*START, "sh", "-c", f"cd $QOX_NODE; export QOX_CE_NAME=other; {command}"],
                                   capture_output=True, text=True, timeout=90 * PATIENCE)
             self.assertNotEqual(0, done.returncode, command)
             self.assertRegex(done.stderr, rf"\A.*{complaint}.*\n\Z")
+
+    def test_an_application_starts_beside_a_daemon_that_has_no_descriptors(self):
+        command = """cd $QOX_NODE; export QOX_CE_NAME=other; qoxd early.xml <&- >&- 2>&- &
+                     until [ -s /dev/shm/qoxd-*-other.lock ]; do :; done
+                     stopping explicit; echo $?; kill $!"""
+        done = subprocess.run([*START, "unshare", "--net", "sh", "-c", command], capture_output=True, text=True,
+                              timeout=90 * PATIENCE)
+        self.assertEqual(["ready", "third", "second", "first", "stopped", "3"], done.stdout.split(), done.stderr)
 
     def test_a_signal_to_runner_and_command_ends_both_quietly(self):
         process = subprocess.Popen([*START, "sh", "-c", "echo runs; exec sleep 900"], text=True, start_new_session=True,
