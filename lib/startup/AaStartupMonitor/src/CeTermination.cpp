@@ -139,7 +139,9 @@ bool AaStartupTerminateEEsInProcessGroup(void)
     const u32 nid = AaSysComGetOwnNid();
     EeMonitor::Ees remaining = aaStartupLaunchedProcesses(); // first: the signal makes orphans
     const u64 deadline = aaNow() + orderlyMs * aaMillisecond;
-    if (signalProcessGroup(nid) && theMonitor().waitUntilAllTerminated(orderlyMs) &&
+    const bool isSignalled = signalProcessGroup(nid);
+    theMonitor().endOthers();
+    if (isSignalled && theMonitor().waitUntilAllTerminated(orderlyMs) &&
         waitForLaunched(remaining, deadline)) {
         print.inf("CE_Shutdown: %s: All EEs using QOX are killed for pgid = %d", step, getpgrp());
         return true;

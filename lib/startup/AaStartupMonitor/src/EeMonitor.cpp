@@ -2,6 +2,7 @@
 #include "AaGuards.h"
 #include "EventServer.h"
 #include <chrono>
+#include <csignal>
 #include <cstring>
 #include <unistd.h>
 
@@ -52,6 +53,8 @@ void EeMonitor::add(int pid, const std::string& name)
     }
     entry->second = {name, startTime};
     print.inf("CE_Monitoring: %s: Added EE ( pid = %d, name = %s )", "addEE", pid, name.c_str());
+    if (ending_)
+        kill(pid, SIGTERM);
 }
 
 void EeMonitor::remove(int pid, const std::string& name)
@@ -78,6 +81,15 @@ bool EeMonitor::isTerminated(int pid, const Ee& ee)
     if (entry != ees_.end() && entry->second.startTime == ee.startTime)
         ees_.erase(entry);
     return true;
+}
+
+void EeMonitor::endOthers()
+{
+    std::lock_guard<std::mutex> held(lock_);
+    ending_ = true;
+    for (const auto& [pid, ee] : ees_)
+        if (getpgid(pid) != getpgrp() && aaThreadAlive(u32(pid), 0, ee.startTime))
+            kill(pid, SIGTERM);
 }
 
 EeMonitor::Ees EeMonitor::all()

@@ -20,6 +20,7 @@ public:
     bool monitor(const char* path);
     bool handle(const EE_InfoEvent& event); // false on a stop event
 
+    void endOthers(); // those outside the daemon's process group, and from now on whoever comes
     bool isTerminated(int pid, const Ee& ee); // then it is dropped
     Ees all();
     static constexpr size_t many = 32; // from then on it looks for dead ones
@@ -32,4 +33,5 @@ private:
     std::mutex lock_;
     std::condition_variable empty_;
     Ees ees_;
+    bool ending_ = false;
 };
