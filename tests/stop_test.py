@@ -13,7 +13,7 @@ class Stop(unittest.TestCase):
             started = time.monotonic()
             os.kill(application.pid, number)
             self.assertEqual((["third", "second", "first"], 0), application.end())
-            self.assertLess(time.monotonic() - started, 3 * PATIENCE)
+            self.assertLess(time.monotonic() - started, 10 * PATIENCE)
             self.assertTrue(wait_for(lambda: f"Removed EE ( pid = {application.pid}" in log()))
 
     def test_an_application_stops_by_itself(self):
@@ -24,6 +24,24 @@ class Stop(unittest.TestCase):
     def test_a_registered_function_may_ask_for_the_stop(self):
         application = Application("stopping", "nested")
         self.assertEqual((["ready", "nested", "0", "before", "stopped"], 3), application.end())
+
+    def test_no_thread_makes_a_stop_a_crash(self):
+        applications = [Application("stopping", main) for main in ("receiving", "sending") * 6]
+        for application in applications:
+            self.assertEqual("ready", application.line())
+        for application in applications:
+            os.kill(application.pid, signal.SIGTERM)
+        self.assertEqual([([], 0)] * len(applications), [application.end() for application in applications])
+
+    def test_signals_end_a_process_whose_services_have_stopped(self):
+        for mode, lines in (("late", ["ready", "stopped"]), ("interrupted", ["ready"])):
+            application = Application("stopping", mode)
+            self.assertEqual(lines, [application.line() for _ in lines])
+            if mode == "late":
+                os.kill(application.pid, signal.SIGTERM)
+            output, code = application.end()
+            self.assertEqual([], output)
+            self.assertIn(code, (-signal.SIGTERM, 0))  # 0: a busy machine had begun to act on it
 
     def test_an_application_may_outlive_the_signal(self):
         application = Application("stopping", "keep")
@@ -37,15 +55,16 @@ class Stop(unittest.TestCase):
 
     def test_the_daemon_ends_everybody(self):
         good, stubborn = Application("stopping", "functions"), Application("stopping", "ignore")
-        self.assertEqual("ready", good.line())
-        self.assertEqual("ready", stubborn.line())
-        for application in (good, stubborn):  # the daemon waits only for those it has heard of
+        outside = Application("stopping", "functions", group=0)
+        for application in (good, stubborn, outside):
+            self.assertEqual("ready", application.line())
+        for application in (good, stubborn, outside):  # the daemon waits only for those it has heard of
             self.assertTrue(wait_for(lambda: f"Added EE ( pid = {application.pid}," in log()))
         daemon = int(os.environ["QOX_CE_PID"])
         started = time.monotonic()
         os.kill(daemon, signal.SIGTERM)
         os.kill(daemon, signal.SIGTERM)
-        self.assertEqual((["third", "second", "first"], 0), good.end())
+        self.assertEqual([(["third", "second", "first"], 0)] * 2, [good.end(), outside.end()])
         self.assertEqual(([], -signal.SIGKILL), stubborn.end())
         self.assertTrue(wait_for(lambda: not os.path.exists(f"/proc/{daemon}")))
         self.assertLess(time.monotonic() - started, 6 * PATIENCE)

@@ -1,5 +1,7 @@
-// An application whose end is tested: stopping functions|explicit|nested|ignore|keep|busy
+// An application whose end is tested: stopping functions|explicit|nested|ignore|keep|busy|late|interrupted,
+// or with a main that knows nothing of the stop: stopping receiving|sending
 #include "AaPro.h"
+#include "AaSysCom.h"
 #include "AaSysLog.h"
 #include "QoxApplication.h"
 #include <atomic>
@@ -40,6 +42,40 @@ void stopAmongPrinters()
         std::this_thread::yield();
     qoxApplicationStop();
 }
+// As C++ programs are written: a thread on main's stack, every exception caught, no result in doubt.
+[[noreturn]] void work(const char* mode)
+{
+    const auto talkNowAndThen = [] {
+        for (;; usleep(1000)) {
+            TAaSysComCpid cpid = 0;
+            u32 queue = 0;
+            if (AaSysComComunicationInit(&cpid, &queue))
+                AaSysComComunicationUnInit(&cpid, &queue);
+        }
+    };
+    std::vector<std::thread> helpers;
+    for (int i = 0; i < 8; ++i)
+        helpers.emplace_back(talkNowAndThen);
+    TAaSysComCpid cpid = 0;
+    u32 queue = 0;
+    AaSysComComunicationInit(&cpid, &queue);
+    const TAaSysComSicad own = AaSysComSicadGet(cpid, AaSysComGetOwnNid());
+    say("ready");
+    for (;;)
+        try {
+            void* message = nullptr;
+            if (!strcmp(mode, "sending")) {
+                message = AaSysComMsgCreate(0x3000, 6, own);
+                memcpy(AaSysComMsgGetPayload(message), "hello", 6);
+                AaSysComMsgSendS(&message, own);
+            }
+            message = AaSysComMsgReceive(AASYSCOM_WAIT_FOREVER);
+            *static_cast<char*>(AaSysComMsgGetPayload(message)) = 0;
+            AaSysComMsgDestroy(&message);
+        } catch (...) {
+            say("thrown");
+        }
+}
 } // namespace
 
 int main(int, char** argv)
@@ -51,12 +87,16 @@ int main(int, char** argv)
         say("stopped");
         return 3;
     }
+    if (!strcmp(mode, "receiving") || !strcmp(mode, "sending"))
+        work(mode);
     if (!strcmp(mode, "ignore")) {
         signal(SIGTERM, SIG_IGN);
     } else if (!strcmp(mode, "nested")) {
         AaStartupAtEeShutdown([] { say("before"); });
         AaStartupAtEeShutdown([] { printf("nested %u\n", AaStartupEeShutdown()); });
-    } else {
+    } else if (!strcmp(mode, "interrupted")) {
+        AaStartupAtEeShutdown([] { raise(SIGTERM); });
+    } else if (strcmp(mode, "late")) {
         AaStartupAtEeShutdown([] { say("first"); });
         AaStartupAtEeShutdown([] { say("second"); });
         AaStartupAtEeShutdown([] { say("third"); });
@@ -64,7 +104,10 @@ int main(int, char** argv)
     if (!strcmp(mode, "keep"))
         AaStartupDisableQOXShutdownInSignalHandler();
     say("ready");
-    if (!strcmp(mode, "explicit") || !strcmp(mode, "nested")) {
+    if (!strcmp(mode, "late") || !strcmp(mode, "interrupted")) {
+        qoxApplicationStop();
+        say("stopped");
+    } else if (!strcmp(mode, "explicit") || !strcmp(mode, "nested")) {
         qoxApplicationStop();
         say("stopped");
         return 3;

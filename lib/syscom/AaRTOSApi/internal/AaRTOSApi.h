@@ -41,6 +41,10 @@ void keepMessagesWithoutQueue();
 // False when no receive call of this thread will ever bring a message: it has no queue, or the process stops.
 bool canReceive();
 
+// The process ends as soon as it has stopped. Where a call would end another thread, it makes the first one,
+// whose main may hold anything, wait for that; after any other stop such a call fails.
+void exitFollows();
+
 // For destructors: in its scope no call ends the thread, neither by cancellation nor because the process
 // stops. Such a call fails instead.
 class ThreadStays {

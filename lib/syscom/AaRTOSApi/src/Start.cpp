@@ -15,6 +15,7 @@
 #include <cstdlib>
 #include <cstring>
 #include <fcntl.h>
+#include <new>
 #include <unistd.h>
 
 namespace AaRtos {
@@ -55,6 +56,8 @@ constexpr u32 maxPidMax = 1u << 22;
 constexpr u32 forceCleanPayload = aaRadKey("AaRTOSApiForceCleanPayload");
 constexpr i32 endOfThreads = 2000; // ms that a stopping process gives its threads
 constexpr u32 poolFromDevice = 1;  // state of the device library's memory
+
+std::atomic<bool> isExitNear{false};
 
 i32 readPoolSize()
 {
@@ -150,6 +153,8 @@ void afterFork()
 {
     learnProcess();
     thisThread = {};
+    isExitNear = false;
+    new (&msgQueueCleanupLock) std::mutex; // another thread may have held it
 }
 
 void identifyProcess()
@@ -175,6 +180,12 @@ bool threadLives(const Slot& slot)
     return aaSameStart(aaThreadStartTime(thisProcess.id, slot.threadId), slot.threadStart, 32);
 }
 
+// The process's first thread ends with the process: what its main holds is not taken apart under it.
+bool mustEnd(const Slot& slot)
+{
+    return slot.thread != 0 && slot.threadId != thisProcess.id && threadLives(slot);
+}
+
 // Cancels the process's other threads that have a queue and waits for their end.
 void endThreads()
 {
@@ -184,25 +195,27 @@ void endThreads()
                 slot.euId != 0 && slot.process == thisProcess.word && id != thisThread.rtosId)
                 visit(id, slot);
     };
+    std::unique_lock lock(msgQueueCleanupLock);
     ownSlots([](u32 id, Slot& slot) {
         print.in(__func__).dbg("marking eu for cleanup (rtosId=0x%x, euId=0x%x, name=%-.14s)", id,
                                u32(slot.euId), slot.euName);
-        if (!threadLives(slot))
+        if (!mustEnd(slot))
             return;
         print.in(__func__).dbg("trying to cancel an EU: 0x%x", u32(slot.euId));
         if (int error = pthread_cancel(pthread_t(slot.thread)); error != 0)
             print.wrn("%s: unable to cancel an EU: 0x%x, errno #%d (%s)", "RTOS_ExitEe", u32(slot.euId),
                       error, strerrordesc_np(error));
     });
+    lock.unlock();
     for (i32 waited = 0; waited < endOfThreads; ++waited) {
         bool any = false;
-        ownSlots([&](u32, Slot& slot) { any |= threadLives(slot); });
+        ownSlots([&](u32, Slot& slot) { any |= mustEnd(slot); });
         if (!any)
             break;
         usleep(1000);
     }
     // What a thread still uses is left to the clean-up that follows the end of the process.
-    ownSlots([](u32, Slot& slot) { slot.zombie = !threadLives(slot); });
+    ownSlots([](u32, Slot& slot) { slot.zombie = slot.thread == 0 || !threadLives(slot); });
     if (thisThread.rtosId != 0)
         rtos_core->eus[thisThread.rtosId].zombie = 1;
 }
@@ -221,6 +234,22 @@ ThreadStays::~ThreadStays()
     --thisThread.stays;
 }
 
+void exitFollows()
+{
+    isExitNear = true;
+}
+
+// Not where it holds a lock, which the stop may need: there cancellation is off.
+void awaitExit()
+{
+    int cancellation;
+    if (!isExitNear || u32(gettid()) != thisProcess.id)
+        return;
+    pthread_setcancelstate(PTHREAD_CANCEL_DISABLE, &cancellation);
+    while (cancellation == PTHREAD_CANCEL_ENABLE)
+        pause();
+}
+
 bool canReceive()
 {
     const ThreadState& me = thisThread;
@@ -237,6 +266,7 @@ u32 rtos_check_shutdown()
     u32 tid = u32(gettid());
     if (tid == thisProcess.id) {
         print.inf("%s: EE: 0x%x, application is going down...", __func__, thisProcess.id);
+        awaitExit();
         return 1;
     }
     u32 calls = ++thisThread.blockedCalls;
@@ -360,13 +390,9 @@ void RTOS_ExitEe()
     print.inf("%s: entered", __func__);
     if (!attached())
         return;
-    for (u32 idle = 0; !eeShutdownFlag.compare_exchange_strong(idle, 2); idle = 0) {
-        if (idle == 2)
-            return; // another thread is at it
-        print.inf("%s: waiting for msg queue shutdown lock", __func__);
-        usleep(100000);
-    }
     AaCancelGuard cancel;
+    if (eeShutdownFlag.exchange(2) == 2)
+        return; // another thread is at it
     endThreads();
     NotOwnedMsgC.Clean();
     rtos_cleanup_zombie_eus(0);

@@ -22,7 +22,7 @@ extern u32* rtosPidMapPtr;
 extern HistoryRecord* rtos_msg_history;
 extern i32 msgPoolSize;
 extern char rtos_eeName[15];
-extern std::atomic<u32> eeShutdownFlag; // 0, 1: a queue is being destroyed, 2: the process stops
+extern std::atomic<u32> eeShutdownFlag; // 2: the process stops
 extern std::atomic<u32> forceCleanMsgPayload;
 extern std::atomic<bool> online; // from the start of the transport in this process to its stop
 
@@ -88,9 +88,14 @@ public:
     Working& operator=(const Working&) = delete;
 };
 
+void awaitExit(); // see exitFollows
+
 inline bool attached()
 {
-    return online.load(std::memory_order_acquire); // with the mappings
+    if (online.load(std::memory_order_acquire)) [[likely]] // with the mappings
+        return true;
+    awaitExit();
+    return false;
 }
 inline bool isOpen(u32 rtosId)
 {

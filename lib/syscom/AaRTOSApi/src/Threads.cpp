@@ -19,10 +19,12 @@ using namespace AaRtos;
 
 namespace {
 
-constinit std::mutex msgQueueCleanupLock; // one queue of the process ends at a time
-
+// 0 when there is none, or when the process stops.
 u32 takeSlot(u32 euId, u32 threadStart)
 {
+    AaMutexLock noStop(msgQueueCleanupLock);
+    if (eeShutdownFlag == 2)
+        return 0;
     FreeIdsLock lock;
     u32 id = AaGpuEuIdFifo_Alloc(freeIds());
     if (id == 0)
@@ -32,6 +34,7 @@ u32 takeSlot(u32 euId, u32 threadStart)
     slot.process = thisProcess.word;
     slot.threadStart = threadStart;
     slot.threadId = euId;
+    slot.thread = u64(pthread_self());
     slot.zombie = 0;
     std::atomic_thread_fence(std::memory_order_release);
     slot.euId = euId;
@@ -103,6 +106,8 @@ Message* takeAny(u32 rtosId)
 } // namespace
 
 namespace AaRtos {
+
+constinit std::mutex msgQueueCleanupLock;
 
 void closeSlot(u32 rtosId, bool runCallbacks)
 {
@@ -198,6 +203,8 @@ u32 RTOS_msgQueueCreate(const TIpcMsgCleanup* cleanups, u32 count)
     u32 euId = u32(gettid());
     u32 threadStart = u32(aaThreadStartTime(thisProcess.id, euId));
     u32 rtosId = takeSlot(euId, threadStart);
+    if (rtosId == 0 && eeShutdownFlag == 2)
+        return 0;
     if (rtosId == 0 && rtos_cleanup_zombie_eus(1) > 0)
         rtosId = takeSlot(euId, threadStart);
     if (rtosId == 0) {
@@ -217,7 +224,6 @@ u32 RTOS_msgQueueCreate(const TIpcMsgCleanup* cleanups, u32 count)
     makeCancellable(euId);
 
     Slot& slot = rtos_core->eus[rtosId];
-    slot.thread = u64(pthread_self());
     setCallbacks(slot, cleanups, count);
     setScheduling(slot);
     char name[16] = "";
@@ -250,25 +256,23 @@ void RTOS_msgQueueDestroy()
 {
     if (rtos_core == nullptr)
         return;
-    AaMutexLock cleanup(msgQueueCleanupLock);
-    u32 idle = 0;
-    if (!eeShutdownFlag.compare_exchange_strong(idle, 1)) {
+    AaMutexLock noStop(msgQueueCleanupLock);
+    ThreadState& me = thisThread;
+    const u32 rtosId = me.rtosId;
+    if (rtosId == 0)
+        return;
+    if (eeShutdownFlag == 2) {
         print.wrn("%s: the application is going down. Message queue will be cleaned up by the zombie cleaner",
                   __func__);
-        return;
-    }
-    ThreadState& me = thisThread;
-    if (u32 rtosId = me.rtosId; rtosId != 0) {
+        rtos_core->eus[rtosId].thread = 0;
+    } else {
         print.in(__func__).dbg("EU name: %s, euid: %u, rtosid: %u", rtos_core->eus[rtosId].euName, me.euId,
                                rtosId);
         closeSlot(rtosId, true);
         print.in(__func__).dbg("EU queue with euid: %u, rtosid: %u was destroyed", me.euId, rtosId);
-        me.rtosId = me.euId = 0;
-        me.cached = nullptr; // it went with the queue
     }
-    u32 busy = 1;
-    if (!eeShutdownFlag.compare_exchange_strong(busy, 0))
-        print.wrn("%s: queue cleanup process in the race condition state", __func__);
+    me.rtosId = me.euId = 0;
+    me.cached = nullptr; // it went with the queue
 }
 
 void RTOS_EUCleanupNotify()

@@ -21,6 +21,10 @@ public:
     FreeIdsLock& operator=(const FreeIdsLock&) = delete;
 };
 
+// Held while a thread of this process gets a queue or gives it up, and while the stop ends those that have
+// one: none of them can be gone before its turn.
+extern std::mutex msgQueueCleanupLock;
+
 // Empties a slot that belongs to this process or to nobody any more, and hands it back.
 void closeSlot(u32 rtosId, bool runCallbacks);
 

@@ -10,6 +10,7 @@
 #include "AaMemAdapter.h"
 #include "AaPostmortem.h"
 #include "AaPro.h"
+#include "AaRTOSApi.h"
 #include "AaShell.h"
 #include "AaStartupMonitor.h"
 #include "AaStartupTime.h"
@@ -33,7 +34,7 @@ constexpr char source[] = "AaStartup/src/shutdown/AaStartup_EE_Shutdown";
 constexpr size_t maxFunctions = 32;
 
 SignalQueue signals;
-std::atomic<int> signalTriggered{0};
+std::atomic<int> signalTriggered{0}; // the last one, 0 for none
 std::atomic<bool> keepRunning{false};
 
 // The functions that the application registered. Taken one by one, so each runs once, whoever stops the
@@ -149,26 +150,47 @@ void stopServices(const char* eeName, int pid)
     print.inf("%s: ...Stopping services succeeded at EE level, pid = %d, EE name = %s", step, pid, eeName);
 }
 
-void stopEe(bool functionsOnly, const char* eeName, int pid)
+enum class Stop { FunctionsOnly, Services, Process };
+
+// True when this call stopped the services.
+bool stopEe(Stop stop, const char* eeName, int pid)
 {
     if (stoppingEu == AaProEuCurrent())
-        return;
+        return false;
     std::lock_guard<std::mutex> held(stopLock);
     if (progress == Progress::ServicesStopped) {
         stopLog(LOG_INFO, "%s: Services shutdown already finished  - returning !", "AaStartupDeinitEe");
-        return;
+        return false;
     }
     stoppingEu = AaProEuCurrent();
     progress = Progress::FunctionsCalled;
     callFunctions(eeName, pid);
-    if (functionsOnly) {
+    if (stop == Stop::FunctionsOnly) {
         print.inf("%s: cleanup services skipped, pid = %d", "AaStartupDeinitEe", pid);
     } else {
         atShutdown.close();
+        if (stop == Stop::Process)
+            AaRtos::exitFollows();
         stopServices(eeName, pid);
         progress = Progress::ServicesStopped;
     }
     stoppingEu = 0;
+    return stop != Stop::FunctionsOnly;
+}
+
+void noteSignal(int signal)
+{
+    signalTriggered = signal;
+    signals.put(signal);
+}
+
+// Nobody waits for signals any more. They do again what they do to any process, and so does one that came
+// during the stop.
+void releaseSignals()
+{
+    SignalQueue::release(noteSignal);
+    if (signalTriggered && !keepRunning)
+        kill(getpid(), signalTriggered);
 }
 
 // A stop of the whole node marks itself first; the application then need not wait to know why it ends. One that
@@ -204,7 +226,7 @@ u32 waitForSignal(void*)
         waitForCeStop(eeName);
     }
     usleep(500000);
-    stopEe(keepRunning, eeName, pid);
+    stopEe(keepRunning ? Stop::FunctionsOnly : Stop::Process, eeName, pid);
     if (keepRunning) {
         print.inf("%s: Skip EE termination ( pid = %d, eeName = %s ) and close EE shutdown thread", step, pid,
                   eeName);
@@ -227,10 +249,7 @@ u32 refuse(u32 result, const char* reason, i32 line)
 void aaStartupHandleSignalsInEe()
 {
     atShutdown.open();
-    SignalQueue::handle([](int signal) {
-        signalTriggered = 1;
-        signals.put(signal);
-    });
+    SignalQueue::handle(noteSignal);
 }
 
 void aaStartupEnableEeCleanup()
@@ -255,9 +274,11 @@ u32 AaStartupEeShutdown(void)
     AaConfigTagGetU32(aaTagDaemonTestPort, &testPort);
     if (testPort)
         aaStartupClosePlugin();
-    stopEe(false, eeName, pid);
+    const bool stoppedNow = stopEe(Stop::Services, eeName, pid);
     if (aaStartupEeIsStopped())
         AaStartupNotifyEeExit();
+    if (stoppedNow)
+        releaseSignals();
     return 0;
 }
 
@@ -293,5 +314,5 @@ u32 AaStartupDisableQOXShutdownInSignalHandler(void)
 
 i32 AaStartupGetEeShutdownSignalTriggered(void)
 {
-    return signalTriggered;
+    return signalTriggered != 0;
 }

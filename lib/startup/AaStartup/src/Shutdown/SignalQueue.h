@@ -38,6 +38,17 @@ public:
         sigaction(SIGTERM, &action, nullptr);
     }
 
+    // The signals do again what they do to any process, unless somebody has taken them over.
+    static void release(void (*handler)(int))
+    {
+        for (const int signal : {SIGINT, SIGTERM}) {
+            struct sigaction action;
+            sigaction(signal, nullptr, &action);
+            if (action.sa_handler == handler)
+                ::signal(signal, SIG_DFL);
+        }
+    }
+
 private:
     std::atomic<int> interrupts_{0}, terminations_{0};
     sem_t posted_;

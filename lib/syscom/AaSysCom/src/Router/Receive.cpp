@@ -1,6 +1,6 @@
 // Receiving. Two messages are treated inside every receive call: echo-route requests, which travel on, and
-// the shutdown message, which ends the calling thread. That unwinds the caller's stack, so nothing here is
-// noexcept.
+// the shutdown message, which ends the calling thread, unless it is the process's first. That unwinds the
+// caller's stack, so nothing here is noexcept.
 #include "AaReport.h"
 #include "AaSysComAsk.h"
 #include "AaSysComInternal.h"
@@ -107,10 +107,15 @@ bool passEchoRoute(void** message, const char* function)
     return AaSysComControlHandleEchoRouteReq(message);
 }
 
-void endOnShutdown(void** message)
+// True when the caller does not end and waits on.
+bool endOnShutdown(void** message)
 {
     if (aaMsg::id(*message) != AASYSCOM_EU_SHUTDOWN_MSG || IPC_euCleanupFlagGet()) [[likely]]
-        return;
+        return false;
+    if (AaProEuCurrent() == AaProEeCurrent()) {
+        AaSysComMsgDestroy(message);
+        return true;
+    }
     print.inf("Received shutdown msg from sicad:0x%x - deregister all cpids and exit thread",
               aaMsg::sender(*message));
     AaSysComEuCpidsCleanup();
@@ -140,10 +145,8 @@ void* receive(u32 microseconds, const u16* filter, const char* function)
             break;
         AaSysComSetPmTimestamp(message, 4);
         noteReceived(message, "Received: ");
-        if (passEchoRoute(&message, function)) [[unlikely]]
-            continue;
-        endOnShutdown(&message);
-        break;
+        if (!passEchoRoute(&message, function) && !endOnShutdown(&message)) [[likely]]
+            break;
     }
     if (timing) [[unlikely]]
         timing->done(start, message, function);

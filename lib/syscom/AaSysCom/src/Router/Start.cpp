@@ -57,7 +57,7 @@ void join(const std::vector<u32>& eus)
     const auto runs = [](u32 euId) { return AaRtos::processOfEu(euId) == AaProEeCurrent(); };
     std::vector<u32> others;
     for (const u32 euId : eus) {
-        if (!runs(euId))
+        if (!runs(euId) || euId == AaProEeCurrent())
             continue;
         if (!AaProEuCheckJoinable(euId)) {
             others.push_back(euId);
