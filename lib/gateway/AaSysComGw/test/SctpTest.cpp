@@ -1,5 +1,5 @@
 // What needs no SCTP in the kernel; tests/gateway_sctp_test.py has the rest.
-#include "SCTP/Records.h"
+#include "Sctp/Records.h"
 #include <gtest/gtest.h>
 
 using namespace AaSysComGw::Sctp;

@@ -73,7 +73,7 @@ bool isConflictRetainHeader(const RouteFields& a, const RouteFields& b, u32 id)
                id, int(a.retainMsgHeader), int(b.retainMsgHeader));
 }
 
-// This and the next: of two routes on one local endpoint.
+// Two server routes on one local endpoint that both take any port of a remote address.
 bool isConflictTcpDynamicPort(const AaSysComGwRegTcpParameters& a, const AaSysComGwRegTcpParameters& b,
                               u32 id)
 {
@@ -87,6 +87,7 @@ bool isConflictTcpDynamicPort(const AaSysComGwRegTcpParameters& a, const AaSysCo
                id);
 }
 
+// One local endpoint is either a server or a client.
 bool isConflictTcpRouteType(const AaSysComGwRegTcpParameters& a, const AaSysComGwRegTcpParameters& b, u32 id)
 {
     return isServerRouteType(a.routeType) != isServerRouteType(b.routeType) &&

@@ -1,6 +1,7 @@
 #include "AaFormat.h"
 #include "AaSysCom.h"
 #include "AaSysComGw.h"
+#include "AaSysComGwProtocol.h"
 #include "AaSysComGwUtils.h"
 #include "AaWire.h"
 #include "Print.h"
@@ -142,10 +143,7 @@ bool Utils::compareIp(const sockaddr_storage* a, const sockaddr_storage* b)
 
 bool Utils::compareSocketType(EAaSysComGwProtocol a, EAaSysComGwProtocol b)
 {
-    const auto isDatagram = [](auto p) {
-        return p == EAaSysComGwProtocol_UDP || p == EAaSysComGwProtocol_UDPCP;
-    };
-    return a == b || (isDatagram(a) && isDatagram(b));
+    return protocolOf(a).portSpace == protocolOf(b).portSpace;
 }
 
 int Utils::getOutgoingMsgDataLength(ERetainMsgHeader retain, const void* message)
@@ -233,13 +231,12 @@ std::string Utils::getHelpInfo(EAaSysComGwStatus status)
 
 const char* scgw_protocol_to_str(u32 protocol)
 {
-    constexpr const char* names[EAaSysComGwProtocol_Last] = {"UNKNOWN", "UDP", "UDPCP", "TCP", "SCTP"};
-    return protocol < std::size(names) ? names[protocol] : "INVALID";
+    return protocol < EAaSysComGwProtocol_Last ? AaSysComGw::protocolOf(protocol).name : "INVALID";
 }
 
 const char* DecodeProtocol(EAaSysComGwProtocol protocol)
 {
-    return scgw_protocol_to_str(protocol < EAaSysComGwProtocol_Last ? protocol : EAaSysComGwProtocol_Unknown);
+    return AaSysComGw::protocolOf(protocol).name;
 }
 
 bool AaSysComGwIsGwRouteId(u32 routeId)

@@ -199,14 +199,12 @@ void reportUndelivered(AaMessage message, EAaSysComGwStatus status)
 
 EAaSysComGwStatus Incoming::routeIncomingMsg(const Indication& indication)
 {
-    if (indication.protocol == EAaSysComGwProtocol_TCP) // has no statistics
+    const auto received = protocolOf(indication.protocol).received;
+    if (!received)
         return route(indication);
-    using enum EAaSysComGwCount;
     CNMapGwStatistics& statistics = CNMapGwStatistics::instance();
-    statistics.increment(indication.protocol == EAaSysComGwProtocol_UDP     ? ReceivedUdp
-                         : indication.protocol == EAaSysComGwProtocol_UDPCP ? ReceivedUdpcp
-                                                                            : ReceivedSctp);
-    statistics.increment(Input); // first: who has the message finds it counted
+    statistics.increment(*received);
+    statistics.increment(EAaSysComGwCount::Input); // first: who has the message finds it counted
     const CNMapGwStatistics::Measured measured(EAaSysComGwDur::Input);
     return route(indication);
 }

@@ -1,4 +1,5 @@
 #pragma once
+#include "AaSysComGwProtocol.h"
 #include "AaSysComGwValidator.h"
 #include <set>
 
@@ -38,10 +39,10 @@ struct CAaSysComGwDefRouteEntry {
     int socket = -1;
 };
 
-// A local socket. UDP and UDPCP cannot share one, so they have one key.
+// A local socket.
 struct SInSocketKey {
     SInSocketKey(const sockaddr_storage& local, EAaSysComGwProtocol protocol)
-        : endpoint(local), type(protocol == EAaSysComGwProtocol_UDPCP ? EAaSysComGwProtocol_UDP : protocol)
+        : endpoint(local), type(protocolOf(protocol).portSpace)
     {
     }
     bool operator<(const SInSocketKey& other) const { return order() < other.order(); }

@@ -9,9 +9,6 @@ using namespace Common;
 
 namespace {
 
-constexpr EAaSysComGwProtocol protocols[] = {EAaSysComGwProtocol_UDP, EAaSysComGwProtocol_UDPCP,
-                                             EAaSysComGwProtocol_TCP, EAaSysComGwProtocol_SCTP};
-
 std::string socketText(const sockaddr_storage& local, EAaSysComGwProtocol protocol)
 {
     const EndpointText text(local);
@@ -22,8 +19,8 @@ std::string socketText(const sockaddr_storage& local, EAaSysComGwProtocol protoc
 
 CNMapGwTPHandler::CNMapGwTPHandler(Receiver& receiver)
 {
-    for (const EAaSysComGwProtocol protocol : protocols)
-        transports_[protocol] = createTransport(protocol, receiver);
+    for (u32 protocol = 0; protocol < transports_.size(); ++protocol)
+        transports_[protocol] = createTransport(EAaSysComGwProtocol(protocol), receiver);
 }
 
 EAaSysComGwStatus CNMapGwTPHandler::add(sockaddr_storage& local, int& socket, EAaSysComGwProtocol protocol,
@@ -97,8 +94,8 @@ EAaSysComGwStatus CNMapGwTPHandler::removeAll()
 {
     int failures = 0;
     bool someAreLeft = false;
-    for (const EAaSysComGwProtocol protocol : protocols) {
-        CNMapGwAbstractTransport* transport = getTransport(protocol);
+    for (u32 protocol = 0; protocol < transports_.size(); ++protocol) {
+        CNMapGwAbstractTransport* transport = transports_[protocol].get();
         if (!transport || !transport->isCtrlProcessRunning())
             continue;
         const char* name = scgw_protocol_to_str(protocol);

@@ -1,8 +1,10 @@
 // The transports of the gateway and their settings.
 #include "AaConfigTag.h"
+#include "AaSysComGwProtocol.h"
+#include "Common/Statistics.h"
 #include "Print.h"
-#include "SCTP/Communication.h"
-#include "TCP/Communication.h"
+#include "Sctp/Communication.h"
+#include "Tcp/Communication.h"
 #include "Transport.h"
 #include "Udp/UdpTransport.h"
 #include "Udpcp/UdpcpTransport.h"
@@ -10,6 +12,23 @@
 namespace AaSysComGw {
 
 namespace {
+
+template <class Transport>
+std::unique_ptr<CNMapGwAbstractTransport> make(Receiver& receiver)
+{
+    return std::make_unique<Transport>(receiver);
+}
+
+constexpr Protocol protocols[] = {
+    {"UNKNOWN", 'X', EAaSysComGwProtocol_Unknown, {}, nullptr},
+    {"UDP", 'U', EAaSysComGwProtocol_UDP, EAaSysComGwCount::ReceivedUdp, make<CNMapGwUDPCommunication>},
+    {"UDPCP", 'X', EAaSysComGwProtocol_UDP, EAaSysComGwCount::ReceivedUdpcp, make<CNMapGwUDPCPCommunication>},
+    {"TCP", 'T', EAaSysComGwProtocol_TCP, {}, make<Tcp::Communication>},
+    {"SCTP", 'S', EAaSysComGwProtocol_SCTP, EAaSysComGwCount::ReceivedSctp, make<Sctp::Communication>}};
+static_assert(std::size(protocols) == EAaSysComGwProtocol_Last, "each protocol has its line");
+static_assert(std::all_of(std::begin(protocols) + 1, std::end(protocols),
+                          [](const Protocol& each) { return each.letter && each.portSpace && each.create; }),
+              "and that is whole");
 
 void readSetting(const char* tag, void (*set)(u32))
 {
@@ -23,6 +42,11 @@ void readSetting(const char* tag, void (*set)(u32))
 }
 
 } // namespace
+
+const Protocol& protocolOf(u32 protocol)
+{
+    return protocols[protocol < std::size(protocols) ? protocol : EAaSysComGwProtocol_Unknown];
+}
 
 // Once, when the gateway is created.
 void readTransportSettings()
@@ -42,22 +66,8 @@ void readTransportSettings()
 // In the gateway EU, at its start. A protocol without transport refuses its routes with TransportError.
 std::unique_ptr<CNMapGwAbstractTransport> createTransport(EAaSysComGwProtocol protocol, Receiver& receiver)
 {
-    switch (protocol) {
-    case EAaSysComGwProtocol_UDP:
-        return std::make_unique<CNMapGwUDPCommunication>(receiver);
-
-    case EAaSysComGwProtocol_UDPCP:
-        return std::make_unique<CNMapGwUDPCPCommunication>(receiver);
-
-    case EAaSysComGwProtocol_TCP:
-        return std::make_unique<Tcp::Communication>(receiver);
-
-    case EAaSysComGwProtocol_SCTP:
-        return std::make_unique<Sctp::Communication>(receiver);
-
-    default:
-        return nullptr;
-    }
+    const auto create = protocolOf(protocol).create;
+    return create ? create(receiver) : nullptr;
 }
 
 } // namespace AaSysComGw

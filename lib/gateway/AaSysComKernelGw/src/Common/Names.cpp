@@ -1,5 +1,6 @@
 #include "Names.h"
 #include "AaFormat.h"
+#include "AaSysComGwProtocol.h"
 #include "Print.h"
 
 namespace AaSysComKernelGw {
@@ -7,8 +8,7 @@ namespace AaSysComKernelGw {
 std::string GatewayNameGenerator::generateParent(EAaSysComGwProtocol protocol, TAaSysComNid ownNid,
                                                  u16 number)
 {
-    const char letter = protocol && protocol < EAaSysComGwProtocol_Last ? "UXTS"[protocol - 1] : 'X';
-    return aaFormat("%c%04x%04x", letter, ownNid, number);
+    return aaFormat("%c%04x%04x", AaSysComGw::protocolOf(protocol).letter, ownNid, number);
 }
 
 std::string GatewayNameGenerator::generateChild(const std::string& parentName, bool outgoing,
