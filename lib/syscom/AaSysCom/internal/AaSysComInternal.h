@@ -11,6 +11,7 @@
 #include "AaSysComMsg.h"
 #include <atomic>
 #include <optional>
+#include <source_location>
 
 // The node's SysCom settings, shared object "AASYSCOM_SHMEM_CTRL", host order.
 struct SAaSysComInfo {
@@ -208,10 +209,12 @@ enum class AaSysComDrop : u32 {
 };
 // Records the drop, destroys the message and clears the handle.
 void aaSysComDrop(void** message, AaSysComDrop reason);
-// Whoever carries messages off the node asks this before it prints that one is lost or late, and only then. Lines
-// of the log travel so too: a line about the loss of some becomes the next message, and so on for ever. And the
-// broker calls a master that is away until it comes back. So what befalls these two is told once a minute.
-bool aaSysComIsLossTold(const void* header);
+// Whoever carries messages off the node asks this before it prints that one is lost or late, and only then. A
+// peer may be away for months: each line is printed for the first message to its node, and then once in five
+// seconds, after a sum of what was left out. Lines of the log travel too: a line about the loss of some
+// becomes the next message, and so on for ever. And the broker calls a master that is away until it comes
+// back. So what befalls these two is told once a minute.
+bool aaSysComIsLossTold(const void* header, std::source_location line = std::source_location::current());
 
 // Every message that enters the node, whatever brought it, passes here before the router sees it. The message
 // lies in a pool buffer that holds at least receivedBytes; its header is not believed. A large message never

@@ -71,3 +71,15 @@ TEST_F(DropHistory, SurvivesKilledWriters)
     }
     EXPECT_GT(AaSysComMsgDropHistoryGetSize(), 0u);
 }
+
+TEST(AaSysComLosses, EachLineIsToldOnceForANodeThatIsAway)
+{
+    const auto isTold = [](u32 receiver) {
+        u8 header[aaSysComHeaderSize];
+        aaMsg::fill(header, 1, 0, receiver, 0x10110700);
+        return aaSysComIsLossTold(header);
+    };
+    EXPECT_TRUE(isTold(0x13010700));
+    EXPECT_FALSE(isTold(0x13010701));
+    EXPECT_TRUE(isTold(0x13020700));
+}

@@ -35,10 +35,11 @@ bool OutgoingQueue::addMsgIfRoom(OutgoingMessage message)
 
 u32 OutgoingQueue::drop(Iterator first, Iterator last)
 {
-    u32 count = 0;
+    if (first == last)
+        return 0;
+    const u32 count = aaSysComIsLossTold(first->message.get()) ? u32(last - first) : 0;
     for (const OutgoingMessage& each : std::ranges::subrange(first, last)) {
         recordDrop(each);
-        count += aaSysComIsLossTold(each.message.get());
         poolBytes_ -= aaSysComPoolBytes(each.message.get());
     }
     messages_.erase(first, last);

@@ -9,6 +9,7 @@
 #include "AaAssert.h"
 #include "AaClock.h"
 #include "AaConfigRad.h"
+#include "AaGuards.h"
 #include "AaMem.h"
 #include "AaSharedObject.h"
 #include "AaSysComInternal.h"
@@ -17,6 +18,7 @@
 #include "Print.h"
 #include <algorithm>
 #include <cstdio>
+#include <map>
 
 namespace {
 
@@ -246,17 +248,39 @@ void AaSysComMsgDropHistoryExitEe()
     ring = nullptr;
 }
 
-bool aaSysComIsLossTold(const void* header)
+bool aaSysComIsLossTold(const void* header, std::source_location line)
 {
     constexpr TAaSysComCpid tireless[] = {0x0601, 0x0603}; // the logging service, the local broker
-    static constinit std::atomic<u64> silentUntil[std::size(tireless)]{};
-    const auto* sender = std::ranges::find(tireless, aaSysComCpid(aaMsg::sender(header)));
-    if (sender == std::end(tireless))
-        return true;
-    std::atomic<u64>& until = silentUntil[sender - tireless];
+    constexpr u64 pause = 5 * aaSecond, pauseOfTireless = 60 * aaSecond;
+    constexpr size_t mostSilences = 1000;
+    struct Silence {
+        u64 until;
+        u32 leftOut;
+    };
+    using About = std::tuple<const char*, u32, u32>; // file, line and node, or one of the two
+    static constinit std::mutex mutex;
+    static auto& silences = *new std::map<About, Silence>;
+
+    const TAaSysComCpid sender = aaSysComCpid(aaMsg::sender(header));
+    const bool isTireless = std::ranges::count(tireless, sender);
+    const About about = isTireless
+                            ? About(nullptr, 0, sender)
+                            : About(line.file_name(), line.line(), aaSysComNid(aaMsg::receiver(header)));
     const u64 now = aaNow();
-    if (now < until)
-        return false;
-    until = now + 60 * aaSecond;
+    u32 sum;
+    {
+        const AaMutexLock lock(mutex);
+        if (silences.size() == mostSilences)
+            silences.clear();
+        auto& [until, leftOut] = silences[about];
+        if (now < until) {
+            ++leftOut;
+            return false;
+        }
+        until = now + (isTireless ? pauseOfTireless : pause);
+        sum = std::exchange(leftOut, 0);
+    }
+    if (sum)
+        print.wrn("%u more lines like the next one were left out", sum);
     return true;
 }
