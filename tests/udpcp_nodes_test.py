@@ -60,6 +60,15 @@ class Nodes(GatewayCase):
         self.assertEqual(3, node.echo(self.other.nid, 3, 20000))
         self.assertEqual(before, log().count("Could not send all data"))
 
+    def test_routes_from_two_ports_to_one_peer_have_their_own_subscribers(self):
+        routes = [self.node.add(Route((HOST, port), (HOST, 9), sic | 0xFFFF, UDPCP)) for port, sic in ((4021, 0x13010000), (4022, 0x13020000))]
+        for id in routes:
+            self.node.supervise(id)
+        for id, sic in zip(routes[::-1], (0x13020700, 0x13010700)):
+            self.node.send(sic, 1)
+            self.assertEqual((id, SETUP_FAILED), self.node.link_event())
+        self.assertIsNone(self.node.link_event(seconds=0.1))
+
     def test_an_application_with_an_instance_of_its_own(self):
         self.assertEqual((["done"], 0), Application("udpcp").end(30))
 

@@ -30,7 +30,7 @@ void LinkSubscribers::handle(const LinkRequest& request)
         break;
     case UDPCP_LinkEvents_UnsubscribeByAddress:
         what = "Unsubscribing all (by address) from";
-        subscribers_.erase(request.peer);
+        subscribers_.erase({request.socket, request.peer});
         break;
     case UDPCP_LinkEvents_UnsubscribeAll:
         what = "Unsubscribing all from";
@@ -46,7 +46,7 @@ void LinkSubscribers::handle(const LinkRequest& request)
 void LinkSubscribers::subscribe(const LinkRequest& request)
 {
     constexpr const char* function = "addSubscriberToNodeQueue";
-    auto& list = subscribers_[request.peer];
+    auto& list = subscribers_[{request.socket, request.peer}];
     if (std::ranges::count(list, request.who))
         return tell(function, "Subscriber already existing on the list", request);
     tell(function,
@@ -59,7 +59,7 @@ void LinkSubscribers::subscribe(const LinkRequest& request)
 void LinkSubscribers::unsubscribe(const LinkRequest& request)
 {
     constexpr const char* function = "removeSubscriberFromNodeQueue";
-    const auto found = subscribers_.find(request.peer);
+    const auto found = subscribers_.find({request.socket, request.peer});
     if (found == subscribers_.end())
         return tell(function, "Subscribers list is empty", request);
     tell(function,
@@ -70,12 +70,15 @@ void LinkSubscribers::unsubscribe(const LinkRequest& request)
         subscribers_.erase(found);
 }
 
-void LinkSubscribers::notify(const sockaddr_storage& peer, EAaSysComGwRouteStatus status) const
+void LinkSubscribers::notify(int socket, const sockaddr_storage& peer, EAaSysComGwRouteStatus status) const
 {
     constexpr const char* function = "UDPCPLinkNotif_notifySubscribers";
     constexpr u32 size = sizeof(AaSysComGwRouteStatusInd) + sizeof(u32);
-    const auto found = subscribers_.find(peer);
-    if (found == subscribers_.end())
+    std::vector<UDPCP_LinkSubscriber> concerned;
+    for (const int each : {socket, anySocket})
+        if (const auto found = subscribers_.find({each, peer}); found != subscribers_.end())
+            concerned.insert(concerned.end(), found->second.begin(), found->second.end());
+    if (concerned.empty())
         return;
     const EndpointText text(peer);
     const AaSysComOwnAddress own; // only for now: the task reads no SysCom messages
@@ -83,7 +86,7 @@ void LinkSubscribers::notify(const sockaddr_storage& peer, EAaSysComGwRouteStatu
         return print.err("%s(): Failed to register CPID, ip=<QOXMCU_65>%s</QOXMCU_65>:%d!", function,
                          text.host, text.port);
     const TAaSysComSicad sender = AaSysComSicadGet(AaSysComSicadGetCpid(own.sicad()), AASYSCOM_NODE_LOCAL);
-    for (const auto& [routeId, subscriber] : found->second) {
+    for (const auto& [routeId, subscriber] : concerned) {
         if (Common::tellLinkStatus({AASYSCOM_GW_ROUTE_STATUS_IND_MSG, routeId, status, size}, subscriber,
                                    sender))
             continue;

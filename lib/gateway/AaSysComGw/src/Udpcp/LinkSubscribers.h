@@ -6,22 +6,26 @@ namespace AaSysComGw::Udpcp {
 
 using UDPCP_LinkSubscriber = Common::LinkNotification::Subscriber;
 
+constexpr int anySocket = -1;
+
 struct LinkRequest {
     u32 kind; // UDPCP_LinkEvents_...
     sockaddr_storage peer;
     UDPCP_LinkSubscriber who;
+    int socket = anySocket;
 };
 
 class LinkSubscribers {
 public:
     void handle(const LinkRequest& request);
-    void notify(const sockaddr_storage& peer, EAaSysComGwRouteStatus status) const;
+    void notify(int socket, const sockaddr_storage& peer, EAaSysComGwRouteStatus status) const;
 
 private:
     void subscribe(const LinkRequest& request);
     void unsubscribe(const LinkRequest& request);
 
-    std::map<Common::Endpoint, std::vector<UDPCP_LinkSubscriber>> subscribers_; // none is empty
+    using Link = std::pair<int, Common::Endpoint>;                  // socket and peer
+    std::map<Link, std::vector<UDPCP_LinkSubscriber>> subscribers_; // none is empty
 };
 
 } // namespace AaSysComGw::Udpcp

@@ -26,15 +26,9 @@ bool isValid(const Request& request, int socketFamily)
     return false;
 }
 
-bool isLossTold(const Request& request)
+bool isLossTold(const Request& request, std::source_location line = std::source_location::current())
 {
-    return !request.buffer.get_deleter().isSysComMessage || aaSysComIsLossTold(request.buffer.get());
-}
-
-// Of the requests that wait for a peer in trouble.
-bool isLossTold(const std::deque<Request>& waiting)
-{
-    return std::ranges::any_of(waiting, [](const Request& request) { return isLossTold(request); });
+    return !request.buffer.get_deleter().isSysComMessage || aaSysComIsLossTold(request.buffer.get(), line);
 }
 
 void giveUp(Request request, Client& client)
@@ -126,7 +120,7 @@ void Transmitter::finishFlight(Queue& queue)
 {
     u16& id = queue.flight.messageId;
     if (id == syncId)
-        subscribers_.notify(queue.peer, EAaSysComGwRouteStatus_Up);
+        subscribers_.notify(queue.socket, queue.peer, EAaSysComGwRouteStatus_Up);
     else {
         queue.poolBytes -= aaSysComPoolBytes(queue.waiting.front().buffer.get());
         queue.waiting.pop_front();
@@ -198,7 +192,7 @@ void Transmitter::resend(Queue& queue)
     sendFragments(queue);
     ++queue.resends;
     const EndpointText peer(queue.peer);
-    if (isLossTold(queue.waiting))
+    if (isLossTold(queue.waiting.front()))
         txPrint.wrn(
             "Resending message seqNum=%d length=%d receiver (<QOXMCU_65>%s</QOXMCU_65>:%d) resentNbr=%d",
             queue.flight.messageId, queue.flight.dataLength, peer.host, peer.port, queue.resends);
@@ -208,7 +202,7 @@ void Transmitter::resend(Queue& queue)
 void Transmitter::flush(Queue& queue)
 {
     const bool wasSync = queue.flight.messageId == syncId;
-    const bool isTold = isLossTold(queue.waiting);
+    const bool isTold = isLossTold(queue.waiting.front());
     const EndpointText peer(queue.peer);
     if (isTold)
         txPrint.wrn("Flushing %d messages from nodes queue, peer IP <QOXMCU_65>%s</QOXMCU_65> port %d is not "
@@ -222,7 +216,7 @@ void Transmitter::flush(Queue& queue)
     }
     giveUpWaiting(queue);
     queue.flight.messageId = syncId;
-    subscribers_.notify(queue.peer,
+    subscribers_.notify(queue.socket, queue.peer,
                         wasSync ? EAaSysComGwRouteStatus_SetupFailed : EAaSysComGwRouteStatus_Lost);
 }
 

@@ -139,7 +139,8 @@ bool CNMapGwUDPCPCommunication::subscribeForLinkEvents(const CAaSysComGwRouteEnt
                                                        TAaSysComSicad subscriber)
 {
     if (task_)
-        task_->changeSubscribers({UDPCP_LinkEvents_Subscribe, route.remoteIp, {route.routeId, subscriber}});
+        task_->changeSubscribers(
+            {UDPCP_LinkEvents_Subscribe, route.remoteIp, {route.routeId, subscriber}, route.connectionId});
     return runs(__func__);
 }
 
@@ -147,7 +148,8 @@ bool CNMapGwUDPCPCommunication::unsubscribeFromLinkEvents(const CAaSysComGwRoute
                                                           TAaSysComSicad subscriber)
 {
     if (task_)
-        task_->changeSubscribers({UDPCP_LinkEvents_Unsubscribe, route.remoteIp, {route.routeId, subscriber}});
+        task_->changeSubscribers(
+            {UDPCP_LinkEvents_Unsubscribe, route.remoteIp, {route.routeId, subscriber}, route.connectionId});
     return runs(__func__);
 }
 
