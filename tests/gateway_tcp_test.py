@@ -42,6 +42,15 @@ class Server(Case):
             self.assertEqual([(id, status), (id, UP)], [self.node.link_event(), self.node.link_event()])
             peer = successor
 
+    def test_of_two_connections_from_any_port_the_newer_one_is_used(self):
+        id = self.node.add(Route(OWN, (HOST, 1), FAR, TCP, tail=tcp_tail(ip_only=1)))
+        self.node.supervise(id)
+        old, new = [(self.connected(), self.node.link_event())[0] for _ in range(2)]
+        self.assertCarries(new)
+        new.close()
+        self.assertEqual((id, CLOSED), self.node.link_event())
+        self.assertCarries(old)
+
     def test_only_the_last_route_of_a_peer_takes_its_connection(self):
         peer, id = self.server_route()
         other, _ = self.server_route(0x1303FFFF)
@@ -133,6 +142,13 @@ class Client(Case):
         server.listen()
         self.assertEqual(UP, self.next_change())
         self.assertCarries(self.accept(server))
+
+    def test_an_attempt_that_nobody_answers_lasts_seconds(self):
+        server = self.plain()
+        server.listen(0)
+        self.plain().connect(server.getsockname())  # no more fit in: the kernel drops what comes
+        self.node.supervise(id := self.client_route(server))
+        self.assertEqual((id, SETUP_FAILED), self.node.link_event(seconds=20 * PATIENCE))
 
     def test_it_waits_a_quarter_of_the_lifetime_between_attempts(self):
         self.tag("msg_lifetime", 2000, usual=500)

@@ -20,6 +20,7 @@ constexpr Option addrReuse{SOL_SOCKET, SO_REUSEADDR, "address reuse value", "val
 constexpr Option keepCnt{IPPROTO_TCP, TCP_KEEPCNT, "TCP_KEEPCNT", "count"};
 constexpr Option keepIdle{IPPROTO_TCP, TCP_KEEPIDLE, "TCP_KEEPIDLE", "timeSec"};
 constexpr Option keepIntvl{IPPROTO_TCP, TCP_KEEPINTVL, "TCP_KEEPINTVL", "timeSec"};
+constexpr Option synCnt{IPPROTO_TCP, TCP_SYNCNT, "TCP_SYNCNT", "count"};
 constexpr Option noDelay{IPPROTO_TCP, TCP_NODELAY, "TCP_NODELAY", "isSet"};
 
 ESocketOptionStatus set(const char* function, const Option& option, int sd, unsigned value)
@@ -274,6 +275,11 @@ ESocketOptionStatus TcpSocketOptions::setKeepIntvl(int sd, unsigned seconds)
 ESocketOptionStatus TcpSocketOptions::getKeepIntvl(int sd, unsigned& seconds)
 {
     return get(__func__, keepIntvl, sd, seconds);
+}
+
+ESocketOptionStatus TcpSocketOptions::setSynCnt(int sd, unsigned count)
+{
+    return set(__func__, synCnt, sd, count);
 }
 
 ESocketOptionStatus TcpSocketOptions::setNoDelay(int sd, bool on)

@@ -48,6 +48,7 @@ struct TcpSocketOptions {
     static ESocketOptionStatus setKeepCnt(int sd, unsigned count);
     static ESocketOptionStatus setKeepIdle(int sd, unsigned seconds);
     static ESocketOptionStatus setKeepIntvl(int sd, unsigned seconds);
+    static ESocketOptionStatus setSynCnt(int sd, unsigned count);
     static ESocketOptionStatus setNoDelay(int sd, bool on);
     static ESocketOptionStatus getKeepCnt(int sd, unsigned& count);
     static ESocketOptionStatus getKeepIdle(int sd, unsigned& seconds);

@@ -1,5 +1,6 @@
 // A client connects, and after every failure or loss gets a new socket on its old local endpoint and tries
 // again, without end. An accepted connection begins connected and is forgotten when it ends.
+#include "Common/SocketOptions.h"
 #include "ExecutorThread.h"
 #include "Listener.h"
 
@@ -63,7 +64,9 @@ void ExecutorThread::handleConnect(const Peer& peer)
     peer->connectAt = never;
     if (!peer->socket && !createSocket(*peer))
         return connectLater(*peer);
+    constexpr unsigned synRetries = 2; // a longer pause between two tries would only delay the peer's return
     const int sd = peer->socket.get();
+    Common::TcpSocketOptions::setSynCnt(sd, synRetries);
     if (connect(sd, Common::asSockaddr(peer->remote), Common::lengthOf(peer->remote)) == 0)
         return handleConnected(peer);
     if (errno != EINPROGRESS) {

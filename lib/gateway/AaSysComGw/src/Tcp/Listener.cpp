@@ -14,10 +14,10 @@ bool isIpOnly(const TcpParameters& parameters)
     return parameters.route.clientValidation == EClientValidation_IpOnly;
 }
 
-Peer oldest(const std::multimap<Endpoint, Peer>& peers, const Endpoint& key)
+Peer newest(const std::multimap<Endpoint, Peer>& peers, const Endpoint& key)
 {
-    const auto found = peers.lower_bound(key);
-    return found != peers.end() && found->first == key ? found->second : nullptr;
+    const auto [first, last] = peers.equal_range(key);
+    return first == last ? nullptr : std::prev(last)->second;
 }
 
 void eraseFrom(std::multimap<Endpoint, Peer>& peers, const Endpoint& key, const PeerData& child)
@@ -106,8 +106,8 @@ Peer Listener::getRival(const sockaddr_storage& remote) const
     if (servesFirstOnly_ && !byEndpoint_.empty())
         return byEndpoint_.begin()->second;
     const TcpParameters* route = findRoute(remote);
-    return route && isIpOnly(*route) ? oldest(byAddress_, Endpoint(remote).withoutPort())
-                                     : oldest(byEndpoint_, remote);
+    return route && isIpOnly(*route) ? newest(byAddress_, Endpoint(remote).withoutPort())
+                                     : newest(byEndpoint_, remote);
 }
 
 EAaSysComGwRouteStatus Listener::admit(const Peer& child)
@@ -154,7 +154,7 @@ Peer Listener::getRemotePeer(const sockaddr_storage& remote, bool ipOnly) const
 {
     const Endpoint endpoint(remote);
     const std::lock_guard lock(mutex_);
-    return ipOnly ? oldest(byAddress_, endpoint.withoutPort()) : oldest(byEndpoint_, endpoint);
+    return ipOnly ? newest(byAddress_, endpoint.withoutPort()) : newest(byEndpoint_, endpoint);
 }
 
 } // namespace AaSysComGw::Tcp

@@ -28,7 +28,7 @@ public:
     EAaSysComGwRouteStatus admit(const Peer& child);
     void forget(const PeerData& child);
 
-    // The oldest that matches.
+    // The newest that matches: the peer of an older one may have gone without a word.
     Peer getRemotePeer(const sockaddr_storage& remote, bool ipOnly) const;
 
 private:
