@@ -188,6 +188,11 @@ class Sctp(GatewayCase):
         self.assertTrue(wait_for(lambda: f":{server.getsockname()[1]}): SCTP_CANT_STR_ASSOC" in lines()))
         self.assertEqual(1, lines().count(f":{server.getsockname()[1]}): SCTP_CANT_STR_ASSOC"))
 
+    def test_an_attempt_that_nobody_answers_lasts_seconds(self):
+        self.node.supervise(id := self.node.add(Route((self.node.ip, 4012), ("10.0.0.77", 8), FAR, SCTP)))
+        self.node.send(SOMEBODY, 0x2003)
+        self.assertEqual((id, SETUP_FAILED), self.node.link_event(seconds=20 * PATIENCE))
+
     def test_lines_of_the_log_for_a_silent_peer_bring_no_more_lines(self):
         self.node.add(Route((self.node.ip, 4012), ("10.0.0.77", 9), FAR, SCTP))
         self.node.order("pose", self.node.nid << 16 | AASYSLOG_CPID)

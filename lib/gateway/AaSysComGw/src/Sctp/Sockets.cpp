@@ -124,6 +124,7 @@ AaDescriptor createAndBindSocket(sockaddr_storage& local, const Config& config)
         SCTP_ERROR(local, "Failed to get the current address on socket sd=%d, errno=%d (%s)", sd, errno,
                    strerror(errno));
     } else {
+        socketUpdateOptions(sd, SCTP_FUTURE_ASSOC, config); // they rule the attempts to begin one too
         SCTP_INFO(local, "Socket sd=%d for peer created", sd);
         return listening;
     }

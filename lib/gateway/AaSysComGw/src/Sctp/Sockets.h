@@ -9,7 +9,7 @@ namespace AaSysComGw::Sctp {
 
 // A listening one-to-many socket; the bound address is written back.
 AaDescriptor createAndBindSocket(sockaddr_storage& local, const Config& config);
-// An association is used whatever of this fails.
+// An association is used whatever of this fails. SCTP_FUTURE_ASSOC: all that begin on a listening socket.
 void socketUpdateOptions(int csd, sctp_assoc_t assocId, const Config& config);
 
 // True: the socket may be used.
