@@ -75,6 +75,15 @@ class Traffic(Case):
             sender.sendto(passing, OWN)
             self.assertEqual(passing, peer.recv(100))
 
+    def test_a_route_to_an_own_endpoint_does_not_circle(self):
+        node, there = self.node, (HOST, 4012)
+        for local, remote in ((OWN, OWN), (("0.0.0.0", 4013), (HOST, 4013))):
+            id = node.add(Route(local, remote, FAR))
+            self.assertDrops(LOOPING, lambda: node.send(SOMEBODY, 1))
+            node.remove(id)
+        node.add(Route(OWN, there, FAR)), node.add(Route(there, OWN, 0x1302FFFF))
+        self.assertDrops(LOOPING, lambda: node.send(SOMEBODY, 1))
+
     def test_a_peer_that_is_switched_off_costs_only_its_own_messages(self):
         node, other, (peer, _) = self.node, self.enter(2), self.route()
         self.silence(other)
@@ -131,6 +140,14 @@ class Traffic(Case):
         self.assertEqual(message(1, SOMEBODY, node.address), peer.recv(100))
         node.remove(id)
         node.hop(FAR)  # fails for one that is there
+
+        bare = [node.register(Route((HOST, port), peer.getsockname(), 0x13020700, retain=0, local_sic=sic))[1]
+                for port, sic in ((4012, 0x10110700), (4013, node.address))]
+        node.remove(bare[0])  # the hop stays for the other
+        node.send(0x13020700, 1, b"bare")
+        self.assertEqual(b"bare", peer.recv(100))
+        node.remove(bare[1])
+        node.hop(0x13020700)
 
     def test_routes_come_and_go_under_traffic(self):
         self.join(UDP)

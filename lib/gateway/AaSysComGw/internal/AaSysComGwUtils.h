@@ -27,6 +27,7 @@ public:
     // Only IPv4 and IPv6 addresses can be equal.
     static bool compareIpAndPort(const sockaddr_storage* a, const sockaddr_storage* b);
     static bool compareIp(const sockaddr_storage* a, const sockaddr_storage* b);
+    static bool isOwnAddress(const sockaddr_storage& address); // of this machine, now
     static bool compareSocketType(EAaSysComGwProtocol a, EAaSysComGwProtocol b);
 
     static int getOutgoingMsgDataLength(ERetainMsgHeader retain, const void* message);

@@ -1,3 +1,4 @@
+#include "AaDescriptor.h"
 #include "AaFormat.h"
 #include "AaSysCom.h"
 #include "AaSysComGw.h"
@@ -139,6 +140,16 @@ bool Utils::compareIpAndPort(const sockaddr_storage* a, const sockaddr_storage* 
 bool Utils::compareIp(const sockaddr_storage* a, const sockaddr_storage* b)
 {
     return a && b && Endpoint(*a).isIp() && Endpoint(*a).withoutPort() == Endpoint(*b).withoutPort();
+}
+
+// What goes to an own address also comes from it.
+bool Utils::isOwnAddress(const sockaddr_storage& address)
+{
+    const AaDescriptor probe(socket(address.ss_family, SOCK_DGRAM | SOCK_CLOEXEC, 0));
+    sockaddr_storage source{};
+    socklen_t length = sizeof source;
+    return connect(probe.get(), asSockaddr(address), lengthOf(address)) == 0 &&
+           getsockname(probe.get(), asSockaddr(source), &length) == 0 && compareIp(&source, &address);
 }
 
 bool Utils::compareSocketType(EAaSysComGwProtocol a, EAaSysComGwProtocol b)

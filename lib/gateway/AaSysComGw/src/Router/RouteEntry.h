@@ -18,11 +18,17 @@ struct CAaSysComGwRouteEntry : AaSysComCommon::RouteFields {
     int socket = -1;              // as it was opened; the same number, except for TCP
     bool sixteenBitPorts = false; // its request had the ports in the upper half of their words
     std::set<TAaSysComSicad> subscribers;
+    bool remoteIsHere = false; // on this machine
 
     // Zeros for another protocol.
     AaSysComCommon::TcpParameters tcpParameters() const
     {
         return AaSysComCommon::readTcpParameters(protocolData).value_or(AaSysComCommon::TcpParameters{});
+    }
+    bool leadsTo(const sockaddr_storage& local) const
+    {
+        const Common::Endpoint target(remoteIp), end(local);
+        return target == end || (remoteIsHere && end.withoutPort().isAny() && target.port == end.port);
     }
     bool isIpOnly() const { return tcpParameters().route.clientValidation == EClientValidation_IpOnly; }
 };

@@ -111,8 +111,11 @@ bool RouteTable::leadsBackTo(const CAaSysComGwRouteEntry& other, TAaSysComSicad 
     constexpr u32 nodeBits = 16;
     const std::lock_guard lock(mutex_);
     const CAaSysComGwRouteEntry* route = findRemote(sender, receiver);
-    return route && route->remoteSicValidBits < nodeBits && route->protocol == other.protocol &&
-           route->connectionId == other.connectionId && Endpoint(route->remoteIp) == Endpoint(other.remoteIp);
+    if (!route || route->protocol != other.protocol)
+        return false;
+    return route->leadsTo(other.localIp) ||
+           (route->remoteSicValidBits < nodeBits && route->connectionId == other.connectionId &&
+            Endpoint(route->remoteIp) == Endpoint(other.remoteIp));
 }
 
 } // namespace AaSysComGw

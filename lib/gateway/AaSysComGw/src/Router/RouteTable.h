@@ -30,7 +30,8 @@ public:
     // For any thread.
     Route findLocal(EAaSysComGwProtocol protocol, int connectionId, const sockaddr_storage& peer) const;
     std::optional<CAaSysComGwDefRouteEntry> findDefault(EAaSysComGwProtocol protocol, int connectionId) const;
-    // The way out for these addresses is a route for a group of nodes, to the peer of the other route.
+    // The way out for these addresses is a route for a group of nodes, to the peer of the other route. Or it
+    // leads to that route's own local endpoint.
     bool leadsBackTo(const CAaSysComGwRouteEntry& other, TAaSysComSicad sender,
                      TAaSysComSicad receiver) const;
 

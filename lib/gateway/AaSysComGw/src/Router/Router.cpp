@@ -78,6 +78,7 @@ EAaSysComGwStatus CNMapGwRouter::addRoute(const RouteTable::Route& entry, u32& r
         transports_.remove(entry->localIp, entry->protocol);
         return EAaSysComGwStatus_NoRouteId;
     }
+    entry->remoteIsHere = Utils::isOwnAddress(entry->remoteIp);
     table_.add(entry);
     printRoute("Route info", *entry);
     return EAaSysComGwStatus_Ok;
@@ -161,9 +162,10 @@ EAaSysComGwStatus CNMapGwRouter::addDefaultRoute(CAaSysComGwDefRouteEntry& entry
 bool CNMapGwRouter::addReroutingHop(u32 routeId, TAaSysComSicad destination)
 {
     u32 hopId = 0;
-    if (AaSysComHopGetId(destination, AASYSCOM_GW_CPID, &hopId) == 0)
+    if (AaSysComHopGetId(destination, AASYSCOM_GW_CPID, &hopId) != 0)
+        hopId = AaSysComHopRegister(destination, 0, AASYSCOM_GW_CPID);
+    else if (!isReroutingHop(hopId)) // it stays without us
         return true;
-    hopId = AaSysComHopRegister(destination, 0, AASYSCOM_GW_CPID);
     if (hopId)
         reroutingHops_[routeId] = hopId;
     return hopId != 0;
@@ -172,7 +174,12 @@ bool CNMapGwRouter::addReroutingHop(u32 routeId, TAaSysComSicad destination)
 bool CNMapGwRouter::removeReroutingHop(u32 routeId)
 {
     const auto hop = reroutingHops_.extract(routeId);
-    return !hop || AaSysComHopDeregister(hop.mapped()) == hop.mapped();
+    return !hop || isReroutingHop(hop.mapped()) || AaSysComHopDeregister(hop.mapped()) == hop.mapped();
+}
+
+bool CNMapGwRouter::isReroutingHop(u32 hopId) const
+{
+    return std::ranges::any_of(reroutingHops_, [=](const auto& each) { return each.second == hopId; });
 }
 
 EAaSysComGwStatus CNMapGwRouter::superviseRoute(const AaSysComGwRouteSupervisionReq& request)

@@ -42,13 +42,14 @@ private:
                                  EAaSysComGwProtocol protocol, ERetainMsgHeader retain, int& connectionId);
     const CAaSysComGwRouteEntry* getRouteWithLocalSocket(const sockaddr_storage& local,
                                                          EAaSysComGwProtocol protocol) const;
+    bool isReroutingHop(u32 hopId) const;
 
     RouteTable table_;
     Incoming incoming_;
     CNMapGwTPHandler transports_;
     CNMapGwRouteIDAllocator ids_;
     const Validator validator_{table_.routes()};
-    std::map<u32, u32> reroutingHops_; // by route
+    std::map<u32, u32> reroutingHops_; // by route; those without header may share an address, and so a hop
 };
 
 } // namespace AaSysComGw
