@@ -1,5 +1,4 @@
 #include "Incoming.h"
-#include "AaRarely.h"
 #include "AaSysComGw.h"
 #include "AaSysComInternal.h"
 #include "AaSysComImpostor.h"
@@ -133,16 +132,6 @@ std::span<const u8> bytesOf(const Record& record)
     return {reinterpret_cast<const u8*>(&record), sizeof record};
 }
 
-// A silent or slow peer may cost many at once.
-bool isToldNow(const Header& header)
-{
-    static constinit AaRarely losses;
-    const u32 count = aaSysComIsLossTold(header.bytes) ? losses.count() : 0;
-    if (count > 1)
-        print.wrn("%u messages were reported undeliverable by UDPCP, the last one now", count);
-    return count != 0;
-}
-
 // The report needs no more than the header: a copy of the message could end a node whose pool is short.
 std::optional<Header> headerOfLost(const Indication& lost, const EndpointText& target)
 {
@@ -155,7 +144,7 @@ std::optional<Header> headerOfLost(const Indication& lost, const EndpointText& t
     }
     if (header.word(0) == untold)
         return {};
-    if (isToldNow(header))
+    if (aaSysComIsLossTold(header.bytes))
         print.wrn(
             "Msg delivery failed: id:0x%08x rcv:0x%08x snd:0x%08x len_flags:0x%08x destined to %s:%d was "
             "reported undeliverable by UDPCP",
@@ -174,7 +163,7 @@ Header rebuiltHeader(const CAaSysComGwRouteEntry& route, const Indication& lost,
 {
     Header header(route.msgId, route.remoteSicad, route.localSicad);
     aaMsg::setLength(header.bytes, u16(aaSysComHeaderSize + lost.data.size()));
-    if (isToldNow(header))
+    if (aaSysComIsLossTold(header.bytes))
         print.wrn(
             "Msg delivery failed: id:0x%08x rcv:0x%08x snd:0x%08x len:%d destined to %s:%d was reported "
             "undeliverable by UDPCP",

@@ -61,7 +61,7 @@ void Transmitter::send(Request request, int family, Client& client)
         count(&UDPCP_Statistics::txNodeQueuesCreated);
     Queue& queue = place->second;
     if (queue.deadline && !aaSysComMayWait(queue.poolBytes)) [[unlikely]] {
-        if (const u32 count = isLossTold(request) ? queue.refusals.count() : 0)
+        if (const u32 count = queue.refusals.count(); count && isLossTold(request))
             txPrint.wrn(
                 "Too much waits for peer IP <QOXMCU_65>%s</QOXMCU_65> port %d, %u message(s) given up",
                 EndpointText(queue.peer).host, Endpoint(queue.peer).port, count);

@@ -11,6 +11,7 @@
 #include "AaConfigRad.h"
 #include "AaGuards.h"
 #include "AaMem.h"
+#include "AaRarely.h"
 #include "AaSharedObject.h"
 #include "AaSysComInternal.h"
 #include "AaSysComStart.h"
@@ -251,36 +252,23 @@ void AaSysComMsgDropHistoryExitEe()
 bool aaSysComIsLossTold(const void* header, std::source_location line)
 {
     constexpr TAaSysComCpid tireless[] = {0x0601, 0x0603}; // the logging service, the local broker
-    constexpr u64 pause = 5 * aaSecond, pauseOfTireless = 60 * aaSecond;
-    constexpr size_t mostSilences = 1000;
-    struct Silence {
-        u64 until;
-        u32 leftOut;
-    };
-    using About = std::tuple<const char*, u32, u32>; // file, line and node, or one of the two
+    constexpr size_t mostLines = 1000;
+    using Line = std::tuple<const char*, u32, u32>; // file, number and node, or one of the two
     static constinit std::mutex mutex;
-    static auto& silences = *new std::map<About, Silence>;
+    static auto& lines = *new std::map<Line, AaRarely>;
 
     const TAaSysComCpid sender = aaSysComCpid(aaMsg::sender(header));
     const bool isTireless = std::ranges::count(tireless, sender);
-    const About about = isTireless
-                            ? About(nullptr, 0, sender)
-                            : About(line.file_name(), line.line(), aaSysComNid(aaMsg::receiver(header)));
-    const u64 now = aaNow();
-    u32 sum;
+    const Line about = isTireless ? Line(nullptr, 0, sender)
+                                  : Line(line.file_name(), line.line(), aaSysComNid(aaMsg::receiver(header)));
+    u32 count;
     {
         const AaMutexLock lock(mutex);
-        if (silences.size() == mostSilences)
-            silences.clear();
-        auto& [until, leftOut] = silences[about];
-        if (now < until) {
-            ++leftOut;
-            return false;
-        }
-        until = now + (isTireless ? pauseOfTireless : pause);
-        sum = std::exchange(leftOut, 0);
+        if (lines.size() == mostLines)
+            lines.clear();
+        count = lines[about].count((isTireless ? 60 : 5) * aaSecond);
     }
-    if (sum)
-        print.wrn("%u more lines like the next one were left out", sum);
-    return true;
+    if (count > 1)
+        print.wrn("%u more lines like the next one were left out", count - 1);
+    return count;
 }
