@@ -112,13 +112,12 @@ EAaSysComGwStatus superviseDefault(const char* function, const AaSysComGwDefRout
         return EAaSysComGwStatus_InternalError;
     const EAaSysComGwStatus status = reply.as<AaSysComGwDefRouteSupervisionResp>().status;
     if (status)
-        LightLoggerLogWarning(print.featureId, function, nullptr,
-                              "Operation failed with status %d, transId=%u.", int(status),
-                              request.transactionId);
+        print.in(function).wrn("Operation failed with status %d, transId=%u.", int(status),
+                               request.transactionId);
     return status;
 }
 
-constexpr AaFeaturePrint listPrint{aaRadKey("AaSysCom")};
+constexpr AaLightPrint listPrint{aaRadKey("AaSysCom")};
 
 } // namespace
 
@@ -236,7 +235,7 @@ u32 AaSysComGwGetIpAddressFromNid(TAaSysComNid node, char* address)
         return 0;
     const auto list = message.as<AaSysComGwRouteInfoReply>();
     if (list.status || !aaFits(message.size(), start, sizeof list.entries, list.routeCount)) {
-        GW_DEBUG("Unexpected status 0x%x in route info reply.", list.status);
+        print.in(__func__).dbg("Unexpected status 0x%x in route info reply.", list.status);
         return 0;
     }
     print.inf("Number of routes received =%d.", int(list.routeCount));
@@ -299,7 +298,7 @@ u32 GetRouteListCopy(TAaSysComSicad own, void** copy)
         return 0;
     const u32 size = u32(sizeof list.head + list.entries.size() * sizeof list.head.entries);
     auto* block = static_cast<u8*>(AaMemMalloc(size));
-    GW_DEBUG_OF(listPrint, "finished %u frames %u bytes error=%u.", list.frames, size, u32(!block));
+    listPrint.in(__func__).dbg("finished %u frames %u bytes error=%u.", list.frames, size, u32(!block));
     if (!block) {
         listPrint.wrn("[%s](%d) Failed to allocate memory for route list copy.", __func__, __LINE__);
         return 1;

@@ -70,7 +70,7 @@ void printTable(bool toLog)
     const AaSysComOwnAddress own;
     void* block = nullptr;
     if (!own || GetRouteListCopy(own.sicad(), &block) != 0) {
-        GW_DEBUG("Invalid input parameter.");
+        print.in(__func__).dbg("Invalid input parameter.");
         return;
     }
     const std::unique_ptr<void*, void (*)(void**)> owner(&block, FreeRouteListCopy);

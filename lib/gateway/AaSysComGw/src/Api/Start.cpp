@@ -28,7 +28,8 @@ bool ifGwThreadRegCpid()
             print.err("%s() AaSysComGw's thread did not allocate CPID - startup is halted!", __func__);
             return false;
         }
-        GW_DEBUG("AaSysComGw's thread has not yet allocated CPID - waiting %u ms, count=%u.", pauseMs, count);
+        print.in(__func__).dbg("AaSysComGw's thread has not yet allocated CPID - waiting %u ms, count=%u.",
+                               pauseMs, count);
         AaSysTimeSleep(pauseMs, EAaSysTimeScale_Milliseconds);
     }
     return true;

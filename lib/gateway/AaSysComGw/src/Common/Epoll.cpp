@@ -12,7 +12,7 @@ EEpollStatus Epoll::create()
                   strerror(errno));
         return EEpollStatus_SystemError;
     }
-    GW_DEBUG("Epoll %d created.", epoll_.get());
+    print.in(__func__).dbg("Epoll %d created.", epoll_.get());
     return EEpollStatus_Success;
 }
 
@@ -59,8 +59,8 @@ EEpollStatus Epoll::add(int sd, unsigned events, std::unique_ptr<EpollMetaData> 
         return status;
     const bool stored = metaData && metaData_.try_emplace(sd, std::move(metaData)).second;
     if (control(EPOLL_CTL_ADD, sd, events)) {
-        GW_DEBUG("Socket %d added to epoll %d, events=0x%X.%s", sd, epoll_.get(), events,
-                 stored ? " Metadata added." : "");
+        print.in(__func__).dbg("Socket %d added to epoll %d, events=0x%X.%s", sd, epoll_.get(), events,
+                               stored ? " Metadata added." : "");
         return EEpollStatus_Success;
     }
     if (errno == EEXIST) {
@@ -81,7 +81,7 @@ EEpollStatus Epoll::modify(int sd, unsigned events)
                   errno, strerror(errno));
         return EEpollStatus_SystemError;
     }
-    GW_DEBUG("Socket %d modified in epoll %d, events=0x%X.", sd, epoll_.get(), events);
+    print.in(__func__).dbg("Socket %d modified in epoll %d, events=0x%X.", sd, epoll_.get(), events);
     return EEpollStatus_Success;
 }
 
@@ -101,7 +101,8 @@ EEpollStatus Epoll::remove(int sd, bool deleteMetaData)
     if (const EEpollStatus status = unwatch(__func__, sd))
         return status;
     const bool erased = deleteMetaData && metaData_.erase(sd);
-    GW_DEBUG("Socket %d removed from epoll %d.%s", sd, epoll_.get(), erased ? " Metadata erased." : "");
+    print.in(__func__).dbg("Socket %d removed from epoll %d.%s", sd, epoll_.get(),
+                           erased ? " Metadata erased." : "");
     return EEpollStatus_Success;
 }
 
@@ -112,7 +113,8 @@ EEpollStatus Epoll::removeWithoutDelete(int sd, std::unique_ptr<EpollMetaData>& 
         return status;
     if (auto stored = metaData_.extract(sd))
         metaData = std::move(stored.mapped());
-    GW_DEBUG("Socket %d removed from epoll %d.%s", sd, epoll_.get(), metaData ? " Metadata returned." : "");
+    print.in(__func__).dbg("Socket %d removed from epoll %d.%s", sd, epoll_.get(),
+                           metaData ? " Metadata returned." : "");
     return EEpollStatus_Success;
 }
 

@@ -134,8 +134,8 @@ bool SubscribersLocal::notify(int key, EAaSysComGwRouteStatus status)
     for (const SubscriberLocal& each : concerned)
         if (!tellLinkStatus({AASYSCOM_GW_DEF_ROUTE_STATUS_IND_MSG, each.transactionId, status},
                             each.subscriber, own_.sicad())) {
-            GW_WARNING("Failed to create notification message, id=%#x sicad=%#x transId=%#x.",
-                       AASYSCOM_GW_DEF_ROUTE_STATUS_IND_MSG, each.subscriber, each.transactionId);
+            print.in(__func__).wrn("Failed to create notification message, id=%#x sicad=%#x transId=%#x.",
+                                   AASYSCOM_GW_DEF_ROUTE_STATUS_IND_MSG, each.subscriber, each.transactionId);
             all = false;
         }
     return all;

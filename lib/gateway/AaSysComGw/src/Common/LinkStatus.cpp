@@ -83,9 +83,10 @@ bool tellLinkStatus(const LinkStatus& link, TAaSysComSicad subscriber, TAaSysCom
     if (!newest().contains(key)) {
         if (takesMore(subscriber))
             return send(link, subscriber, sender);
-        GW_WARNING("Subscriber 0x%08x leaves its messages unread, or the pool is short: of link %u it gets "
-                   "only the newest status.",
-                   subscriber, link.subject);
+        print.in(__func__).wrn(
+            "Subscriber 0x%08x leaves its messages unread, or the pool is short: of link %u it gets "
+            "only the newest status.",
+            subscriber, link.subject);
     }
     newest().insert_or_assign(key, Kept{link, sender});
     return isDelivering = isDelivering || startDelivering();

@@ -1,14 +1,15 @@
 #include "AaSysComGwValidator.h"
 #include "Print.h"
 
-#define REFUSE(...)                                                                                          \
-    (LightLoggerLogWarning(aaRadKey("PrintAaSysComCommon"), __func__, nullptr, __VA_ARGS__), true)
+#define REFUSE(...) (print.in(__func__).wrn(__VA_ARGS__), true)
 
 namespace AaSysComCommon::RouteRules {
 
 namespace {
 
 using AaSysComGw::Common::Utils;
+
+constexpr AaLightPrint print{aaRadKey("PrintAaSysComCommon")};
 
 bool haveSameEndpoints(const RouteFields& a, const RouteFields& b)
 {

@@ -32,8 +32,7 @@ ESocketOptionStatus set(const char* function, const Option& option, int sd, unsi
                   option.valueText, value, errno, strerror(errno));
         return ESocketOptionStatus_SetFailed;
     }
-    LightLoggerLogDebug(print.featureId, function, nullptr, "Successfully set %s, sd=%d, %s=%u.", option.text,
-                        sd, option.valueText, value);
+    print.in(function).dbg("Successfully set %s, sd=%d, %s=%u.", option.text, sd, option.valueText, value);
     return ESocketOptionStatus_Success;
 }
 
@@ -55,8 +54,8 @@ ESocketOptionStatus get(const char* function, const Option& option, int sd, T& r
         return ESocketOptionStatus_GetFailed;
     }
     result = T(value);
-    LightLoggerLogDebug(print.featureId, function, nullptr, "Successfully %s %s, sd=%d, %s=%u.",
-                        isTcp ? "get" : "got", option.text, sd, option.valueText, value);
+    print.in(function).dbg("Successfully %s %s, sd=%d, %s=%u.", isTcp ? "get" : "got", option.text, sd,
+                           option.valueText, value);
     return ESocketOptionStatus_Success;
 }
 
@@ -127,7 +126,7 @@ ESocketOptionStatus SocketOptions::setNonBlocking(int sd)
                   errno, strerror(errno), flags);
         return ESocketOptionStatus_OptionError;
     }
-    GW_DEBUG("Successfully set socket %d as non-blocking.", sd);
+    print.in(__func__).dbg("Successfully set socket %d as non-blocking.", sd);
     return ESocketOptionStatus_Success;
 }
 
@@ -141,7 +140,7 @@ ESocketOptionStatus SocketOptions::setBuffSize(int sd, int optionName, int size)
                   size, errno, strerror(errno));
         return ESocketOptionStatus_SetFailed;
     }
-    GW_DEBUG("Successfully set %s buffer size, sd=%d, size=%d.", name, sd, size);
+    print.in(__func__).dbg("Successfully set %s buffer size, sd=%d, size=%d.", name, sd, size);
     return ESocketOptionStatus_Success;
 }
 
@@ -163,7 +162,7 @@ ESocketOptionStatus SocketOptions::getBuffSize(int sd, int& size, int optionName
     }
     if (!kernel)
         size /= 2;
-    GW_DEBUG("Successfully got %s buffer size%s, sd=%d, size=%d.", name, suffix, sd, size);
+    print.in(__func__).dbg("Successfully got %s buffer size%s, sd=%d, size=%d.", name, suffix, sd, size);
     return ESocketOptionStatus_Success;
 }
 
@@ -185,13 +184,15 @@ ESocketOptionStatus SocketOptions::setBuffSizeMaxAllowed(int sd, int optionName,
     for (int next = size, tries = 1;; ++tries) {
         const ESocketOptionStatus status = setBuffSize(sd, optionName, next);
         if (!status) {
-            GW_DEBUG("Successfully set %s buffer size, sd=%d, from=%d, to=%d, requested=%d, tries=%d.", name,
-                     sd, current, next, size, tries);
+            print.in(__func__).dbg(
+                "Successfully set %s buffer size, sd=%d, from=%d, to=%d, requested=%d, tries=%d.", name, sd,
+                current, next, size, tries);
             return status;
         }
         if ((next -= step) <= current) {
-            GW_WARNING("Failed to set %s buffer size, sd=%d, from=%d, to=%d, requested=%d, tries=%d.", name,
-                       sd, current, next, size, tries);
+            print.in(__func__).wrn(
+                "Failed to set %s buffer size, sd=%d, from=%d, to=%d, requested=%d, tries=%d.", name, sd,
+                current, next, size, tries);
             return status;
         }
     }

@@ -34,7 +34,7 @@ constexpr const char* counterNames[size_t(EAaSysComGwCount::NbrOf)] = {
 void CNMapGwStatistics::enable()
 {
     if (isEnabled()) {
-        GW_DEBUG("GW statistics already enabled.");
+        print.in(__func__).dbg("GW statistics already enabled.");
         return;
     }
     const AaMutexLock lock(mutex_);
@@ -50,16 +50,16 @@ void CNMapGwStatistics::enable()
 void CNMapGwStatistics::disable()
 {
     if (!enabled_.exchange(false)) {
-        GW_DEBUG("GW statistics already disabled.");
+        print.in(__func__).dbg("GW statistics already disabled.");
         return;
     }
     const AaMutexLock lock(mutex_);
     for (AaGpuCount*& counter : counters_)
         AaGpuCountFree(std::exchange(counter, nullptr));
-    GW_DEBUG("Disabled %d AaSysComGw counters.", int(counters_.size()));
+    print.in(__func__).dbg("Disabled %d AaSysComGw counters.", int(counters_.size()));
     for (Duration& duration : durations_)
         AaGpuDurFree(std::exchange(duration, {}).handle);
-    GW_DEBUG("Disabled %d AaSysComGw duration counters.", int(durations_.size()));
+    print.in(__func__).dbg("Disabled %d AaSysComGw duration counters.", int(durations_.size()));
 }
 
 void CNMapGwStatistics::count(EAaSysComGwCount counter)

@@ -38,7 +38,7 @@ int UniqueId::getMaxDescAmount()
     }
     const int amount = int(std::min(std::strtoull(text, nullptr, 10), most));
     if (amount)
-        GW_DEBUG("Maximum amount of file descriptors is %d.", amount);
+        print.in(__func__).dbg("Maximum amount of file descriptors is %d.", amount);
     else
         print.err("UniqueId::%s(): Failed to read, name=%s, errno=%d (%s)!", __func__, path, errno,
                   strerror(errno));

@@ -169,7 +169,7 @@ bool Utils::isValidSubscriber(TAaSysComSicad sicad)
 {
     if (sicad != AASYSCOM_ADDRESS_INVALID && sicad != AASYSCOM_ADDRESS_ANY && sicad != AASYSCOM_ADDRESS_NONE)
         return true;
-    GW_WARNING("Invalid subscriber SICAD %#x.", sicad);
+    print.in(__func__).wrn("Invalid subscriber SICAD %#x.", sicad);
     return false;
 }
 
@@ -177,7 +177,7 @@ bool Utils::isValidProtocol(EAaSysComGwProtocol protocol)
 {
     if (protocol != EAaSysComGwProtocol_Unknown && protocol != EAaSysComGwProtocol_Last)
         return true;
-    GW_WARNING("Invalid protocol %d.", int(protocol));
+    print.in(__func__).wrn("Invalid protocol %d.", int(protocol));
     return false;
 }
 
@@ -185,7 +185,7 @@ bool Utils::isValidIPversion(EAaSysComGwIpVer version)
 {
     if (version == EAaSysComGwIpVer_IPv4 || version == EAaSysComGwIpVer_IPv6)
         return true;
-    GW_WARNING("Invalid IP version %d.", int(version));
+    print.in(__func__).wrn("Invalid IP version %d.", int(version));
     return false;
 }
 
@@ -202,7 +202,7 @@ int Utils::createEventFd()
                   strerror(errno));
         return INVALID_FD;
     }
-    GW_DEBUG("Event descriptor %d created.", fd);
+    print.in(__func__).dbg("Event descriptor %d created.", fd);
     return fd;
 }
 
@@ -210,7 +210,7 @@ void Utils::closeEventFd(int fd)
 {
     if (fd == INVALID_FD)
         return;
-    GW_DEBUG("Closing %d event descriptor.", fd);
+    print.in(__func__).dbg("Closing %d event descriptor.", fd);
     close(fd);
 }
 

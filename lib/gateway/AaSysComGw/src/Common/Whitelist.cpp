@@ -7,13 +7,13 @@ namespace AaSysComGw::Common {
 void Whitelist::addLocal(int sd)
 {
     local_.insert(sd);
-    GW_DEBUG("Local peer added to whitelist (SD=%d).", sd);
+    print.in(__func__).dbg("Local peer added to whitelist (SD=%d).", sd);
 }
 
 void Whitelist::removeLocal(int sd)
 {
     local_.erase(sd);
-    GW_DEBUG("Local peer removed from whitelist (SD=%d).", sd);
+    print.in(__func__).dbg("Local peer removed from whitelist (SD=%d).", sd);
 }
 
 void Whitelist::addRemote(const AllowedPeer& peer)
@@ -21,16 +21,16 @@ void Whitelist::addRemote(const AllowedPeer& peer)
     const bool isNew = std::ranges::find(remote_, peer) == remote_.end();
     if (isNew)
         remote_.push_back(peer);
-    LightLoggerLogDebug(print.featureId, __func__, &peer.address,
-                        isNew ? "Remote peer added to whitelist.%s" : "Remote peer already in whitelist.%s",
-                        peer.ignorePort ? " Port is ignored." : "");
+    print.in(__func__, &peer.address)
+        .dbg(isNew ? "Remote peer added to whitelist.%s" : "Remote peer already in whitelist.%s",
+             peer.ignorePort ? " Port is ignored." : "");
 }
 
 void Whitelist::removeRemote(const AllowedPeer& peer)
 {
     if (std::erase(remote_, peer))
-        LightLoggerLogDebug(print.featureId, __func__, &peer.address, "Remote peer removed from whitelist.%s",
-                            peer.ignorePort ? " Port was ignored." : "");
+        print.in(__func__, &peer.address)
+            .dbg("Remote peer removed from whitelist.%s", peer.ignorePort ? " Port was ignored." : "");
 }
 
 void Whitelist::clear()

@@ -204,7 +204,7 @@ bool CNMapGw::isValidOutgoingMsg(const AaMessage& message) const
         return false;
     }
     const bool reroutes = AaConfigRadGetValue(rerouteParameter) != 0;
-    GW_DEBUG(
+    print.in(__func__).dbg(
         reroutes
             ? "Msg receiver nid is the same as our own, allowed as message re-directionn is enabled"
             : "Msg receiver nid is the same as our own, this is an invalid msg. (Rerouting is not enabled)");

@@ -64,9 +64,9 @@ bool isValid(const AaSysComGwRouteSupervisionReq& request)
 bool validateDefRouteSupervisionRequest(const AaSysComGwDefRouteSupervisionReq& request)
 {
     if (request.type > EAaSysComGwRouteSubReqType_Unsubscribe)
-        GW_WARNING("Invalid request type %d.", int(request.type));
+        print.in(__func__).wrn("Invalid request type %d.", int(request.type));
     else if (request.protocol != EAaSysComGwProtocol_TCP)
-        GW_WARNING("Invalid protocol type %d. Only TCP is supported.", int(request.protocol));
+        print.in(__func__).wrn("Invalid protocol type %d. Only TCP is supported.", int(request.protocol));
     else
         return Utils::isValidIPversion(request.localIp) && Utils::isValidSubscriber(request.subscriber);
     return false;
@@ -123,10 +123,11 @@ void CNMapGw::handleRouteInfoExtRequest(AaMessage& message)
         ++frames;
     } while (!left.empty());
     if (request.details)
-        GW_DEBUG("finished send %u of %u routes (%u+%u) in %u replies", u32(list.size()), u32(list.size()),
-                 u32(router_.table().routes().size()), u32(router_.table().defaultRoutes().size()), frames);
+        print.in(__func__).dbg("finished send %u of %u routes (%u+%u) in %u replies", u32(list.size()),
+                               u32(list.size()), u32(router_.table().routes().size()),
+                               u32(router_.table().defaultRoutes().size()), frames);
     else
-        GW_DEBUG("finished send without details");
+        print.in(__func__).dbg("finished send without details");
 }
 
 // --- Supervision
@@ -153,8 +154,8 @@ void CNMapGw::handleDefRouteSupervisionRequest(AaMessage& message)
     if (!reply.status)
         reply.status = router_.superviseDefaultRoute(request, local);
     if (!message.replyWith(AASYSCOM_GW_DEF_ROUTE_SUPERVISION_RESP_MSG, reply).send(own_))
-        GW_WARNING("Failed to create supervision response message, size=%zu request=%p.", sizeof reply,
-                   message.get());
+        print.in(__func__).wrn("Failed to create supervision response message, size=%zu request=%p.",
+                               sizeof reply, message.get());
 }
 
 // --- Statistics

@@ -204,10 +204,12 @@ EAaSysComGwStatus Incoming::route(const Indication& indication) const
         table_.findLocal(indication.protocol, indication.connectionId, indication.peer);
     if (!route)
         return handleDefaultRouteMessages(indication);
-    GW_DEBUG("Found local route%s: ID%u (RIP=<QOXMCU_65>%s</QOXMCU_65>:%hu/%s, RSic=0x%08x)",
-             Utils::compareIpAndPort(&route->remoteIp, &indication.peer) ? "" : " (ip only)", route->routeId,
-             EndpointText(indication.peer).host, Endpoint(indication.peer).port,
-             scgw_protocol_to_str(route->protocol), route->remoteSicad);
+    if (print.isOn()) [[unlikely]]
+        print.in(__func__).dbg(
+            "Found local route%s: ID%u (RIP=<QOXMCU_65>%s</QOXMCU_65>:%hu/%s, RSic=0x%08x)",
+            Utils::compareIpAndPort(&route->remoteIp, &indication.peer) ? "" : " (ip only)", route->routeId,
+            EndpointText(indication.peer).host, Endpoint(indication.peer).port,
+            scgw_protocol_to_str(route->protocol), route->remoteSicad);
     if (!route->keepsHeader())
         return deliverUnder({route->msgId, route->localSicad, route->remoteSicad}, {}, indication);
     return wouldGoBack(*route, indication.data) ? refuseLooping(indication) : deliverAsItIs(indication);
@@ -232,30 +234,33 @@ bool Incoming::wouldGoBack(const CAaSysComGwRouteEntry& route, std::span<const u
 EAaSysComGwStatus Incoming::handleDefaultRouteMessages(const Indication& indication) const
 {
     SAaSysComGwIpAddressExt sender = toIpAddressExt(indication.peer);
-    GW_DEBUG("No route for message (fd=%d, RIP=<QOXMCU_65>%s</QOXMCU_65>:%hu), looking for default route",
-             indication.connectionId, sender.address, u16(sender.port));
+    print.in(__func__).dbg(
+        "No route for message (fd=%d, RIP=<QOXMCU_65>%s</QOXMCU_65>:%hu), looking for default route",
+        indication.connectionId, sender.address, u16(sender.port));
     const auto route = table_.findDefault(indication.protocol, indication.connectionId);
     if (!route) {
         print.wrn("Received message from unknown sender (%s:%d), no default receiver, discarding message",
                   sender.address, int(sender.port));
         return EAaSysComGwStatus_Ok;
     }
-    GW_DEBUG_OF(routePrint, "Found default route for <QOXMCU_65>%s</QOXMCU_65>:%hu/%s: receiver SICAD=0x%08x",
-                EndpointText(route->localIp).host, Endpoint(route->localIp).port,
-                scgw_protocol_to_str(route->protocol), route->receiver);
+    if (routePrint.isOn()) [[unlikely]]
+        routePrint.in(__func__).dbg(
+            "Found default route for <QOXMCU_65>%s</QOXMCU_65>:%hu/%s: receiver SICAD=0x%08x",
+            EndpointText(route->localIp).host, Endpoint(route->localIp).port,
+            scgw_protocol_to_str(route->protocol), route->receiver);
     if (!route->extended && sender.ipVersion != EAaSysComGwIpVer_IPv4) {
-        GW_WARNING("this default route supports only IPv4 (<QOXMCU_65>%s</QOXMCU_65>:%d)", sender.address,
-                   int(sender.port));
+        print.in(__func__).wrn("this default route supports only IPv4 (<QOXMCU_65>%s</QOXMCU_65>:%d)",
+                               sender.address, int(sender.port));
         return EAaSysComGwStatus_InvalidIpAddress;
     }
     const Header header(route->msgId, route->receiver, own_);
     sender.port = aaBig(route->sixteenBitPorts ? toUpperHalf(sender.port) : sender.port);
     sender.ipVersion = EAaSysComGwIpVer(aaBig(u32(sender.ipVersion)));
     if (route->extended) {
-        GW_DEBUG("Sending Ext message to default receiver 0x%08x", route->receiver);
+        print.in(__func__).dbg("Sending Ext message to default receiver 0x%08x", route->receiver);
         return deliverUnder(header, bytesOf(AaSysComGwUnknownSenderIndExt{sender}), indication);
     }
-    GW_DEBUG("Sending message to default receiver 0x%08x", route->receiver);
+    print.in(__func__).dbg("Sending message to default receiver 0x%08x", route->receiver);
     AaSysComGwUnknownSenderInd prefix{{{}, sender.port}};
     aaCopyText(prefix.sender.address, sender.address);
     return deliverUnder(header, bytesOf(prefix), indication);

@@ -25,7 +25,7 @@ bool CNMapGwRouteIDAllocator::releaseID(u32 id)
         print.wrn("CNMapGwRouteIDAllocator::releaseID: Tried to release un-reserved ID%d", int(id));
         return false;
     }
-    GW_DEBUG("Route ID%d released", int(id));
+    print.in(__func__).dbg("Route ID%d released", int(id));
     released_.push_back(id);
     if (released_.size() == highest_)
         resetIdPool();

@@ -55,7 +55,7 @@ EAaSysComGwStatus CNMapGwRouter::takeSocket(const char* function, sockaddr_stora
     if (status)
         routePrint.err("%s(): Failed to add transport! %s", function, Utils::getHelpInfo(status).c_str());
     else if (connectionId != socket)
-        GW_DEBUG("Using %d instead of %d.", connectionId, socket);
+        print.in(__func__).dbg("Using %d instead of %d.", connectionId, socket);
     return status;
 }
 
@@ -154,8 +154,8 @@ EAaSysComGwStatus CNMapGwRouter::addDefaultRoute(CAaSysComGwDefRouteEntry& entry
         transports_.remove(previous->localIp, previous->protocol);
     }
     table_.setDefault(entry);
-    GW_DEBUG_OF(routePrint, "-------------- default receiver -------------------");
-    GW_DEBUG_OF(routePrint, "| receiver:0x%08x msgID:0x%04x", entry.receiver, entry.msgId);
+    routePrint.in(__func__).dbg("-------------- default receiver -------------------");
+    routePrint.in(__func__).dbg("| receiver:0x%08x msgID:0x%04x", entry.receiver, entry.msgId);
     return EAaSysComGwStatus_Ok;
 }
 
@@ -216,9 +216,8 @@ EAaSysComGwStatus CNMapGwRouter::superviseDefaultRoute(const AaSysComGwDefRouteS
     const char* function = subscribes ? "subscribeForDefLinkEvents" : "unsubscribeFromDefLinkEvents";
     const CAaSysComGwDefRouteEntry* route = table_.getDefaultRoute({local, request.protocol});
     if (!route) {
-        LightLoggerLogWarning(routePrint.featureId, function, nullptr,
-                              "Default route %sdoes not exists, protocol=%d.",
-                              Endpoint(local).isAny() ? "any " : "", int(request.protocol));
+        routePrint.in(function).wrn("Default route %sdoes not exists, protocol=%d.",
+                                    Endpoint(local).isAny() ? "any " : "", int(request.protocol));
         return EAaSysComGwStatus_RouteNotFound;
     }
     CNMapGwAbstractTransport& transport = *getTransport(route->protocol);
@@ -227,8 +226,8 @@ EAaSysComGwStatus CNMapGwRouter::superviseDefaultRoute(const AaSysComGwDefRouteS
                                                                 request.transactionId)
                           : transport.unsubscribeFromDefLinkEvents(route->connectionId, request.subscriber,
                                                                    request.transactionId);
-    (done ? LightLoggerLogInfo : LightLoggerLogWarning)(
-        routePrint.featureId, function, nullptr,
+    const auto log = routePrint.in(function);
+    log(done ? Inf : Wrn,
         "%s on default route (link) events %s, protocol=%d%s subscriber=0x%x transactionId=%#x.",
         subscribes ? "Subscribing" : "Unsubscribing", done ? "succeeded" : "failed", int(request.protocol),
         subscribes ? "" : ",", request.subscriber, request.transactionId);
@@ -240,9 +239,11 @@ EAaSysComGwStatus CNMapGwRouter::routeOutgoingMsg(AaMessage& message)
     const CAaSysComGwRouteEntry* route = table_.findRemote(message.sender(), message.receiver());
     if (!route) [[unlikely]]
         return EAaSysComGwStatus_RouteNotFound;
-    GW_DEBUG("Found remote route for RSic 0x%08x: ID%u, RIP=<QOXMCU_65>%s</QOXMCU_65>:%hu/%s",
-             message.receiver(), route->routeId, EndpointText(route->remoteIp).host,
-             Endpoint(route->remoteIp).port, scgw_protocol_to_str(route->protocol));
+    if (print.isOn()) [[unlikely]]
+        print.in(__func__).dbg(
+            "Found remote route for RSic 0x%08x: ID%u, RIP=<QOXMCU_65>%s</QOXMCU_65>:%hu/%s",
+            message.receiver(), route->routeId, EndpointText(route->remoteIp).host,
+            Endpoint(route->remoteIp).port, scgw_protocol_to_str(route->protocol));
     const u8* start = route->keepsHeader() ? static_cast<const u8*>(message.get()) : message.payload();
     const size_t length = size_t(Utils::getOutgoingMsgDataLength(route->retainMsgHeader, message.get()));
     return getTransport(route->protocol)->sendData(*route, message, {start, length});

@@ -12,7 +12,7 @@ bool isConflictRsic(const Route& entry, u32 id)
 {
     if (!entry.keepsHeader())
         return false;
-    GW_WARNING(
+    print.in(__func__).wrn(
         "RSIC conflict detected with %#x route id, rsic=%#x. User shall not add route entry, that retains "
         "syscom header, with the same RSIC.",
         id, entry.maskedRemoteSic());
@@ -23,7 +23,7 @@ bool isConflictLsicAndRsic(const Route& entry, const Route& existing, u32 id)
 {
     if (entry.localSicad != existing.localSicad)
         return false;
-    GW_WARNING(
+    print.in(__func__).wrn(
         "LSIC and RSIC conflict detected with %#x route id, lsic=%#x rsic=%#x. User shall not add route "
         "entry, that does not retain syscom header, with the same LSIC and RSIC.",
         id, entry.localSicad, entry.maskedRemoteSic());
@@ -36,9 +36,10 @@ bool isConflictUdpUdpcp(const Route& entry, const Route& existing)
         !(Utils::compareIpAndPort(&entry.localIp, &existing.localIp) ||
           Utils::compareIpAndPort(&entry.remoteIp, &existing.remoteIp)))
         return false;
-    GW_WARNING("UDP vs. UDPCP conflict detected with %d route. User shall not add route entry with the same "
-               "LIP:LPORT or RIP:RPORT with UDP and UDPCP protocols.",
-               int(existing.routeId));
+    print.in(__func__).wrn(
+        "UDP vs. UDPCP conflict detected with %d route. User shall not add route entry with the same "
+        "LIP:LPORT or RIP:RPORT with UDP and UDPCP protocols.",
+        int(existing.routeId));
     return true;
 }
 
@@ -52,7 +53,7 @@ bool isConflictTcpClient(const Route& entry, const Route& existing)
         !Utils::compareIpAndPort(&entry.localIp, &existing.localIp) ||
         Utils::compareIpAndPort(&entry.remoteIp, &existing.remoteIp))
         return false;
-    GW_WARNING(
+    print.in(__func__).wrn(
         "TCP client conflict detected with %#x route. User shall not add TCP client route entry with the "
         "same LIP:LPORT and another RIP:RPORT.",
         existing.routeId);

@@ -2,7 +2,7 @@
 // in the socket, which makes the peer wait.
 #include "AaSysComPoolRoom.h"
 #include "ControlThreadChild.h"
-#include "SctpPrint.h"
+#include "Print.h"
 
 namespace AaSysComGw::Sctp {
 
@@ -19,8 +19,8 @@ bool ControlThreadChild::processIncomingData(const Peer& peer, bool mayBeDropped
         const int error = length ? errno : 0;
         if (error == EAGAIN || error == EINTR)
             return false;
-        SCTP_WARNING(peer->remote, "Failed to receive data from the %d socket, errno=%d (%s)!", sd, error,
-                     strerror(error));
+        print.in(__func__, &peer->remote)
+            .wrn("Failed to receive data from the %d socket, errno=%d (%s)!", sd, error, strerror(error));
         processAssocFailure(peer, error ? EAaSysComGwRouteStatus_Lost : EAaSysComGwRouteStatus_Closed);
         return false;
     }
@@ -38,26 +38,27 @@ void ControlThreadChild::handleData(PeerData& peer, std::span<const u8> piece, b
     if (isLast && !peer.partial.isPending()) [[likely]]
         return deliver(peer, piece, piece.size(), mayBeDropped);
     if (!peer.partial.isPending())
-        SCTP_DEBUG(peer.remote,
-                   "New partial successfully added on socket %d. Number of pending partials: %d.", sd,
-                   1 + int(std::ranges::count_if(
-                           peers_, [](const Peer& each) { return each->partial.isPending(); })));
+        print.in(__func__, &peer.remote)
+            .dbg("New partial successfully added on socket %d. Number of pending partials: %d.", sd,
+                 1 + int(std::ranges::count_if(peers_,
+                                               [](const Peer& each) { return each->partial.isPending(); })));
     if (const bool wasDirty = peer.partial.isDirty(); !peer.partial.concatPartialMsgs(piece) && !wasDirty) {
         print.err("%s(): partial message size %d is too big.", "concatPartialMsgs",
                   int(peer.partial.received()));
-        SCTP_WARNING(peer.remote, "Cannot add partial message for sd=%d, length=%d. Dropping.", sd,
-                     int(piece.size()));
+        print.in(__func__, &peer.remote)
+            .wrn("Cannot add partial message for sd=%d, length=%d. Dropping.", sd, int(piece.size()));
     }
     if (!isLast) {
-        SCTP_DEBUG(peer.remote, "detected partial message from socket sd=%d, size %d.", sd,
-                   int(piece.size()));
+        print.in(__func__, &peer.remote)
+            .dbg("detected partial message from socket sd=%d, size %d.", sd, int(piece.size()));
         return;
     }
     const PartialMsg whole = std::exchange(peer.partial, {});
-    SCTP_INFO(peer.remote, "detected MSG_EOR for %s partial message: socket %d, size %d.",
-              whole.isDirty() ? "dirty" : "pending", sd, int(piece.size()));
+    print.in(__func__, &peer.remote)
+        .inf("detected MSG_EOR for %s partial message: socket %d, size %d.",
+             whole.isDirty() ? "dirty" : "pending", sd, int(piece.size()));
     deliver(peer, whole.kept(), whole.received(), mayBeDropped);
-    GW_DEBUG("partial message (connection id: %d) removed.", sd);
+    print.in(__func__).dbg("partial message (connection id: %d) removed.", sd);
 }
 
 // The peer's route says what a record is, not the socket: routes with and without header may share that.
@@ -81,20 +82,24 @@ void ControlThreadChild::handleNotification(const Peer& peer, std::span<const u8
     const int id = change->assocId, error = change->error;
     switch (change->state) {
     case SCTP_COMM_LOST:
-        SCTP_INFO(peer->remote, "SCTP_COMM_LOST, sd=%d assocId=%d sac_error=%d%s", sd, id, error,
-                  getCommLostAdditionalInfo(notification).c_str());
+        print.in(__func__, &peer->remote)
+            .inf("SCTP_COMM_LOST, sd=%d assocId=%d sac_error=%d%s", sd, id, error,
+                 getCommLostAdditionalInfo(notification).c_str());
         return processAssocFailure(peer, EAaSysComGwRouteStatus_Lost);
     case SCTP_RESTART:
-        return SCTP_INFO(peer->remote, "SCTP_RESTART, sd=%d assocId=%d sac_error=%d", sd, id, error);
+        return print.in(__func__, &peer->remote)
+            .inf("SCTP_RESTART, sd=%d assocId=%d sac_error=%d", sd, id, error);
     case SCTP_SHUTDOWN_COMP:
-        SCTP_INFO(peer->remote, "SCTP_SHUTDOWN_COMP, sd=%d assocId=%d sac_error=%d", sd, id, error);
+        print.in(__func__, &peer->remote)
+            .inf("SCTP_SHUTDOWN_COMP, sd=%d assocId=%d sac_error=%d", sd, id, error);
         return processAssocFailure(peer, EAaSysComGwRouteStatus_Closed);
     case SCTP_CANT_STR_ASSOC:
-        SCTP_INFO(peer->remote, "SCTP_CANT_STR_ASSOC, sd=%d assocId=%d sac_error=%d", sd, id, error);
+        print.in(__func__, &peer->remote)
+            .inf("SCTP_CANT_STR_ASSOC, sd=%d assocId=%d sac_error=%d", sd, id, error);
         return processAssocFailure(peer, EAaSysComGwRouteStatus_SetupFailed);
     default:
-        SCTP_WARNING(peer->remote, "Unknown state %u, sd=%d assocId=%d sac_error=%d", change->state, sd, id,
-                     error);
+        print.in(__func__, &peer->remote)
+            .wrn("Unknown state %u, sd=%d assocId=%d sac_error=%d", change->state, sd, id, error);
     }
 }
 
@@ -102,8 +107,8 @@ void ControlThreadChild::handleNotification(const Peer& peer, std::span<const u8
 void ControlThreadChild::processAssocFailure(const Peer& peer, EAaSysComGwRouteStatus status)
 {
     if (peer->queue.noMessagesToSend())
-        SCTP_DEBUG(peer->remote, "Erasing the queue, sd=%d, psd=%d", peer->association.get(),
-                   peer->parent->sd);
+        print.in(__func__, &peer->remote)
+            .dbg("Erasing the queue, sd=%d, psd=%d", peer->association.get(), peer->parent->sd);
     closeAssociation(peer);
     peer->connectAt = aaNow() + u64(config.reconnectLatency) * 1000;
     subscribers_.notify(peer->remote, peer->parent->sd, status);
@@ -122,9 +127,9 @@ void ControlThreadChild::dropPartial(PeerData& peer)
 {
     if (!peer.partial.isPending())
         return;
-    SCTP_WARNING(peer.remote,
-                 "SCTP_ASSOC_CHANGE: there are pending partials for socket %d. Dropping related partials.",
-                 peer.association.get());
+    print.in(__func__, &peer.remote)
+        .wrn("SCTP_ASSOC_CHANGE: there are pending partials for socket %d. Dropping related partials.",
+             peer.association.get());
     recordDrop(std::exchange(peer.partial, {}).kept());
 }
 

@@ -2,7 +2,7 @@
 // parent socket is connected again and again; the association then arrives at the parent thread.
 #include "ControlThreadChild.h"
 #include "IPC.h"
-#include "SctpPrint.h"
+#include "Print.h"
 
 namespace AaSysComGw::Sctp {
 
@@ -14,8 +14,8 @@ void ControlThreadChild::addDataToQueue(PeerData& peer, Common::OutgoingMessage 
         return processOutgoingData(peer, now);
     }
     if (!peer.queue.addMsgIfRoom(std::move(outgoing)) && !std::exchange(peer.overflows, true))
-        SCTP_WARNING(peer.remote, "No room for more waiting messages, they are dropped, sd=%d.",
-                     peer.parent->sd);
+        print.in(__func__, &peer.remote)
+            .wrn("No room for more waiting messages, they are dropped, sd=%d.", peer.parent->sd);
     if (!peer.association && peer.connectAt == never && !peer.queue.noMessagesToSend())
         reconnect(peer);
 }
@@ -32,13 +32,15 @@ void ControlThreadChild::reconnect(PeerData& peer)
         return;
     if (error != EINPROGRESS && error != EALREADY) {
         if (isNews)
-            SCTP_ERROR(peer.remote, "Failed to connect on the parent socket %d, msgs=%u, errno=%d (%s)!", sd,
-                       peer.queue.size(), error, strerror(error));
+            print.in(__func__, &peer.remote)
+                .err("Failed to connect on the parent socket %d, msgs=%u, errno=%d (%s)!", sd,
+                     peer.queue.size(), error, strerror(error));
     } else if (isFirst && !peer.parent->isAway(peer.remote)) {
-        SCTP_INFO(peer.remote, "Connecting in progress..., sd=%d, errno=%d (%s)", sd, error, strerror(error));
+        print.in(__func__, &peer.remote)
+            .inf("Connecting in progress..., sd=%d, errno=%d (%s)", sd, error, strerror(error));
     } else {
-        SCTP_DEBUG(peer.remote, "Connecting socket %d is in progress..., errno=%d (%s)", sd, error,
-                   strerror(error));
+        print.in(__func__, &peer.remote)
+            .dbg("Connecting socket %d is in progress..., errno=%d (%s)", sd, error, strerror(error));
     }
 }
 
@@ -47,10 +49,10 @@ bool ControlThreadChild::controlMessageQueue(PeerData& peer, u32 lifeTime, u64 n
     const u64 shortenedBy = (config.msgLifeTime - lifeTime) * aaMillisecond;
     const unsigned long long count = peer.queue.controlTtl(now + shortenedBy);
     if (count)
-        SCTP_WARNING(peer.remote,
-                     "Flushed %llu messages (child sd=%d, %u messages left), lifeTime=%llu, pool usage=%d.",
-                     count, peer.association.get(), peer.queue.size(),
-                     static_cast<unsigned long long>(lifeTime), int(IPC_msgPoolUsageGet()));
+        print.in(__func__, &peer.remote)
+            .wrn("Flushed %llu messages (child sd=%d, %u messages left), lifeTime=%llu, pool usage=%d.",
+                 count, peer.association.get(), peer.queue.size(), static_cast<unsigned long long>(lifeTime),
+                 int(IPC_msgPoolUsageGet()));
     return count != 0;
 }
 
@@ -67,9 +69,9 @@ void ControlThreadChild::processOutgoingData(PeerData& peer, u64 now)
             continue;
         peer.sendError = errno == EAGAIN ? 0 : errno;
         if (peer.sendError && peer.sendError != lastError)
-            SCTP_ERROR(peer.remote,
-                       "Failed to send the data, child sd=%d, bufferLen=%d, sendDataLen=%d, errno=%d (%s)!",
-                       sd, int(next.iov_len), int(sent), peer.sendError, strerror(peer.sendError));
+            print.in(__func__, &peer.remote)
+                .err("Failed to send the data, child sd=%d, bufferLen=%d, sendDataLen=%d, errno=%d (%s)!", sd,
+                     int(next.iov_len), int(sent), peer.sendError, strerror(peer.sendError));
         return;
     }
     peer.overflows = false;

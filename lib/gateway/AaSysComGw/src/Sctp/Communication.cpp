@@ -1,6 +1,6 @@
 #include "Communication.h"
 #include "IPC.h"
-#include "SctpPrint.h"
+#include "Print.h"
 #include "Sockets.h"
 
 namespace AaSysComGw::Sctp {
@@ -46,7 +46,7 @@ int Communication::addConnection(sockaddr_storage& local, ERetainMsgHeader, int&
         config_.emplace();
     AaDescriptor listening = createAndBindSocket(local, *config_);
     if (!listening) {
-        SCTP_ERROR(local, "Failed to create and bind socket sd=%d", sd);
+        print.in(__func__, &local).err("Failed to create and bind socket sd=%d", sd);
         return sd;
     }
     const auto socket = std::make_shared<ParentSocket>(std::move(listening));
@@ -54,7 +54,8 @@ int Communication::addConnection(sockaddr_storage& local, ERetainMsgHeader, int&
         added.wait_for(patience) == std::future_status::ready && !added.get())
         return sd;
     sockets_[sd = socket->sd] = socket;
-    GW_DEBUG("Socket %d added. Number of SCTP sockets handled in NMAP GW %d", sd, int(sockets_.size()));
+    print.in(__func__).dbg("Socket %d added. Number of SCTP sockets handled in NMAP GW %d", sd,
+                           int(sockets_.size()));
     return sd;
 }
 
@@ -67,8 +68,9 @@ EAaSysComGwStatus Communication::removeConnection(int sd)
     const auto closed = removed.mapped()->whenClosed();
     parent_->removeParentSocket(std::move(removed.mapped()));
     if (closed.wait_for(patience) != std::future_status::ready)
-        GW_WARNING("Socket %d is not closed yet.", sd);
-    GW_DEBUG("Socket %d removed. Number of SCTP sockets handled in NMAP GW %d", sd, int(sockets_.size()));
+        print.in(__func__).wrn("Socket %d is not closed yet.", sd);
+    print.in(__func__).dbg("Socket %d removed. Number of SCTP sockets handled in NMAP GW %d", sd,
+                           int(sockets_.size()));
     return EAaSysComGwStatus_Ok;
 }
 
@@ -87,7 +89,7 @@ EAaSysComGwStatus Communication::removePeer(const CAaSysComGwRouteEntry& route)
     if (const Peer peer = socket == sockets_.end() ? nullptr : socket->second->findPeer(route.remoteIp))
         peer->child.post(RemoveChildSocket{peer});
     else
-        SCTP_INFO(route.remoteIp, "Message queue does not exists, psd=%d", route.connectionId);
+        print.in(__func__, &route.remoteIp).inf("Message queue does not exists, psd=%d", route.connectionId);
     return EAaSysComGwStatus_Ok;
 }
 
@@ -100,7 +102,7 @@ EAaSysComGwStatus Communication::sendData(const CAaSysComGwRouteEntry& route, Aa
     }
     const auto socket = sockets_.find(route.connectionId);
     if (socket == sockets_.end()) {
-        SCTP_ERROR(route.remoteIp, "Passing invalid socket descriptor %d!", route.connectionId);
+        print.in(__func__, &route.remoteIp).err("Passing invalid socket descriptor %d!", route.connectionId);
         return EAaSysComGwStatus_TransportError;
     }
     controlIpcQueue();

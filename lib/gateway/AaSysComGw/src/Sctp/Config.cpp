@@ -13,7 +13,7 @@ void update(u32& setting, const char* tag)
     if (const auto value = aaTagU32(tag))
         setting = *value;
     else
-        GW_DEBUG("Could not get the tag value for %s", tag);
+        print.in(__func__).dbg("Could not get the tag value for %s", tag);
 }
 
 } // namespace
@@ -46,17 +46,17 @@ ThreadConfig::ThreadConfig()
         msgLifeTime = *lifeTime;
         reconnectLatency =
             u32(std::clamp<u64>(u64(msgLifeTime / triesInALifeTime) * 1000, reconnectLatency, UINT32_MAX));
-        GW_DEBUG("Message life time set to %u ms. Reconnect timer latency set to %u us", msgLifeTime,
-                 reconnectLatency);
+        print.in(__func__).dbg("Message life time set to %u ms. Reconnect timer latency set to %u us",
+                               msgLifeTime, reconnectLatency);
     } else {
-        GW_DEBUG(
+        print.in(__func__).dbg(
             "Could not get the tag value for %s. Default value %u ms will be used. Reconnect timer latency "
             "is set to %u us.",
             lifeTimeTag, msgLifeTime, reconnectLatency);
     }
     if (const u32 size = AaConfigRadGetValue(aaRadKey("AaSysComSctpRxBufferSize")))
         rxBufferSize = std::clamp(size, smallestRxBuffer, largestRxBuffer);
-    GW_DEBUG("internal rx buffer size %u.", rxBufferSize);
+    print.in(__func__).dbg("internal rx buffer size %u.", rxBufferSize);
 }
 
 u32 ThreadConfig::calcMsgLifeTime(u32 poolUsage) const

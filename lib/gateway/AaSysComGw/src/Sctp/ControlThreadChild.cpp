@@ -1,5 +1,5 @@
 #include "ControlThreadChild.h"
-#include "SctpPrint.h"
+#include "Print.h"
 
 namespace AaSysComGw::Sctp {
 
@@ -54,8 +54,8 @@ void ControlThreadChild::process(AddChildSocket& order)
     peer->connectError = 0;
     subscribers_.notify(peer->remote, peer->parent->sd, EAaSysComGwRouteStatus_Up);
     if (peer->queue.noMessagesToSend())
-        SCTP_INFO(peer->remote, "Message queue is empty, sd=%d, psd=%d", peer->association.get(),
-                  peer->parent->sd);
+        print.in(__func__, &peer->remote)
+            .inf("Message queue is empty, sd=%d, psd=%d", peer->association.get(), peer->parent->sd);
     processOutgoingData(*peer, aaNow());
     awaitNext(peer);
 }
@@ -63,9 +63,11 @@ void ControlThreadChild::process(AddChildSocket& order)
 void ControlThreadChild::process(RemoveChildSocket& order)
 {
     const Peer& peer = order.peer;
-    SCTP_INFO(peer->remote, "Flushing the queue, psd=%d csd=%d", peer->parent->sd, peer->association.get());
+    print.in(__func__, &peer->remote)
+        .inf("Flushing the queue, psd=%d csd=%d", peer->parent->sd, peer->association.get());
     peer->queue.clear();
-    SCTP_INFO(peer->remote, "Erasing the queue, psd=%d csd=%d", peer->parent->sd, peer->association.get());
+    print.in(__func__, &peer->remote)
+        .inf("Erasing the queue, psd=%d csd=%d", peer->parent->sd, peer->association.get());
     closeAssociation(peer);
     awaitNext(peer);
 }
@@ -113,7 +115,7 @@ void ControlThreadChild::handleTimer(const Peer& peer, u64 now)
         if (peer->connectAt <= now)
             reconnect(*peer);
     } else if (isTold && !peer->parent->isAway(peer->remote)) {
-        SCTP_INFO(peer->remote, "Erasing the empty queue, sd=%d.", peer->parent->sd);
+        print.in(__func__, &peer->remote).inf("Erasing the empty queue, sd=%d.", peer->parent->sd);
     }
     if (peer->waitsForPool || peer->sendError) {
         processIncomingData(peer);
@@ -142,11 +144,14 @@ bool ControlThreadChild::modifySdEvents(const Peer& peer, u32 events)
     if (setEvents(sd, peer->events, events, peer)) [[likely]]
         return true;
     if (peer->events) {
-        SCTP_ERROR(peer->remote, "Failed to modifiy socket %d in the epoll %d, errno=%d (%s)!", sd, epollFd(),
-                   errno, strerror(errno));
+        print.in(__func__, &peer->remote)
+            .err("Failed to modifiy socket %d in the epoll %d, errno=%d (%s)!", sd, epollFd(), errno,
+                 strerror(errno));
     } else {
-        SCTP_ERROR(peer->remote, "Failed to add the child socket %d to the epoll %d!", sd, epollFd());
-        SCTP_ERROR(peer->remote, "Failed in adding child socket, sd=%d, psd=%d", sd, peer->parent->sd);
+        print.in(__func__, &peer->remote)
+            .err("Failed to add the child socket %d to the epoll %d!", sd, epollFd());
+        print.in(__func__, &peer->remote)
+            .err("Failed in adding child socket, sd=%d, psd=%d", sd, peer->parent->sd);
     }
     return false;
 }

@@ -1,7 +1,7 @@
 #include "ControlThreadParent.h"
 #include "AaFormat.h"
 #include "Common/SocketOptions.h"
-#include "SctpPrint.h"
+#include "Print.h"
 #include "Sockets.h"
 
 namespace AaSysComGw::Sctp {
@@ -152,7 +152,7 @@ void ControlThreadParent::processNotificationAssocChange(const AssocChange& chan
     const int sd = socket.sd, id = change.assocId;
     switch (change.state) {
     case SCTP_COMM_UP:
-        SCTP_INFO(peer, "SCTP_COMM_UP, sd=%d assocId=%d", sd, id);
+        print.in(__func__, &peer).inf("SCTP_COMM_UP, sd=%d assocId=%d", sd, id);
         socket.setAway(peer, false);
         if (processNewAssoc(socket, id))
             return;
@@ -160,11 +160,13 @@ void ControlThreadParent::processNotificationAssocChange(const AssocChange& chan
         break;
     case SCTP_CANT_STR_ASSOC:
         if (socket.setAway(peer, true))
-            SCTP_WARNING(peer, "SCTP_CANT_STR_ASSOC, sd=%d assocId=%d sac_error=%d", sd, id, change.error);
+            print.in(__func__, &peer)
+                .wrn("SCTP_CANT_STR_ASSOC, sd=%d assocId=%d sac_error=%d", sd, id, change.error);
         break;
     default:
-        return SCTP_WARNING(peer, "SCTP_ASSOC_CHANGE: Unknown state %u, sd=%d assocId=%d sac_error=%d",
-                            change.state, sd, id, change.error);
+        return print.in(__func__, &peer)
+            .wrn("SCTP_ASSOC_CHANGE: Unknown state %u, sd=%d assocId=%d sac_error=%d", change.state, sd, id,
+                 change.error);
     }
     subscribers.notify(peer, sd, EAaSysComGwRouteStatus_SetupFailed);
 }
@@ -192,7 +194,7 @@ bool ControlThreadParent::processNewAssoc(ParentSocket& socket, sctp_assoc_t ass
         return false;
     }
     if (!hasRoomFor(sd, remote)) {
-        SCTP_WARNING(remote, "Too many associations for one more without a route, sd=%d.", sd);
+        print.in(__func__, &remote).wrn("Too many associations for one more without a route, sd=%d.", sd);
         return false;
     }
     const EndpointText here(local), there(remote);

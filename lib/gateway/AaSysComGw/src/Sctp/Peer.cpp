@@ -1,6 +1,6 @@
 #include "Peer.h"
 #include "ControlThreadChild.h"
-#include "SctpPrint.h"
+#include "Print.h"
 
 namespace AaSysComGw::Sctp {
 
@@ -21,7 +21,7 @@ Peer ParentSocket::getPeer(const sockaddr_storage& remote, const Children& child
     const Peer peer = std::make_shared<PeerData>(shared_from_this(), remote, **chosen);
     known = peer;
     lock.unlock();
-    SCTP_DEBUG(remote, "Control thread %d assigned for socket %d.", int(peer->child.id), sd);
+    print.in(__func__, &remote).dbg("Control thread %d assigned for socket %d.", int(peer->child.id), sd);
     return peer;
 }
 
@@ -70,7 +70,7 @@ PeerData::PeerData(std::shared_ptr<ParentSocket> parent, const sockaddr_storage&
 
 PeerData::~PeerData()
 {
-    SCTP_DEBUG(remote, "Control thread %d removed (socket %d).", int(child.id), parent->sd);
+    print.in(__func__, &remote).dbg("Control thread %d removed (socket %d).", int(child.id), parent->sd);
     --child.assignedPeers;
     parent->forget(remote);
 }

@@ -2,7 +2,7 @@
 #include "AaSysComGw.h"
 #include "AaSysComInternal.h"
 #include "AaWire.h"
-#include "SctpPrint.h"
+#include "Print.h"
 
 namespace AaSysComGw::Sctp {
 
@@ -20,17 +20,17 @@ bool hasSoundHeader(std::span<const u8> kept, size_t received, int sd, const soc
     const u32 size = u32(std::min<size_t>(received, UINT32_MAX));
     const u32 announced = size < least ? 0 : aaMsg::length(kept.data());
     if (size < least)
-        SCTP_WARNING(peer, "Header truncated, sd=%d droppedBytes=%u!", sd, size);
+        print.in(__func__, &peer).wrn("Header truncated, sd=%d droppedBytes=%u!", sd, size);
     else if (announced < least || announced > most)
-        SCTP_WARNING(peer,
-                     "Malformed syscom header (invalid msg size), sd=%d msgSizeBytes=%u (min=%u max=%u) "
-                     "droppedBytes=%u.",
-                     sd, announced, least, most, size);
+        print.in(__func__, &peer)
+            .wrn("Malformed syscom header (invalid msg size), sd=%d msgSizeBytes=%u (min=%u max=%u) "
+                 "droppedBytes=%u.",
+                 sd, announced, least, most, size);
     else if (size > announced)
-        SCTP_WARNING(peer,
-                     "Malformed syscom header (size does not match received bytes), sd=%d droppedBytes=%u "
-                     "(receivedBytes=%u extraBytes=%u).",
-                     sd, size, announced, size - announced);
+        print.in(__func__, &peer)
+            .wrn("Malformed syscom header (size does not match received bytes), sd=%d droppedBytes=%u "
+                 "(receivedBytes=%u extraBytes=%u).",
+                 sd, size, announced, size - announced);
     else
         return true; // the router refuses one that is shorter than it says
     recordDrop(kept);
@@ -53,13 +53,14 @@ std::optional<AssocChange> asAssocChange(std::span<const u8> notification, int s
     constexpr int headerSize = sizeof sctp_notification::sn_header, changeSize = sizeof(sctp_assoc_change);
     const int length = int(notification.size());
     if (length < headerSize)
-        SCTP_ERROR(peer, "Not enough data received, sd=%d length=%d sn_header_size=%d!", sd, length,
-                   headerSize);
+        print.in(__func__, &peer)
+            .err("Not enough data received, sd=%d length=%d sn_header_size=%d!", sd, length, headerSize);
     else if (const u16 type = aaLoad<u16>(notification.data()); type != SCTP_ASSOC_CHANGE)
-        SCTP_WARNING(peer, "Unhandled notification %d received, sd=%d", type, sd);
+        print.in(__func__, &peer).wrn("Unhandled notification %d received, sd=%d", type, sd);
     else if (length < changeSize)
-        SCTP_WARNING(peer, "Not enough data received, sd=%d length=%d sn_assoc_change_size=%d!", sd, length,
-                     changeSize);
+        print.in(__func__, &peer)
+            .wrn("Not enough data received, sd=%d length=%d sn_assoc_change_size=%d!", sd, length,
+                 changeSize);
     else {
         const auto change = aaLoad<sctp_assoc_change>(notification.data());
         return AssocChange{change.sac_state, change.sac_error, change.sac_assoc_id};

@@ -1,5 +1,5 @@
 #include "Sockets.h"
-#include "SctpPrint.h"
+#include "Print.h"
 #include <netinet/ip.h>
 
 namespace AaSysComGw::Sctp {
@@ -30,8 +30,8 @@ bool setTimeout(int sd, int option, const char* name, const char* direction)
         return false;
     }
     if (get(sd, SOL_SOCKET, option, timeout))
-        GW_DEBUG("%s timeout for %d socket set: %lds %ldus, SOCKET_TIMEOUT_US=%ld.", direction, sd,
-                 long(timeout.tv_sec), long(timeout.tv_usec), SOCKET_TIMEOUT_US);
+        print.in(__func__).dbg("%s timeout for %d socket set: %lds %ldus, SOCKET_TIMEOUT_US=%ld.", direction,
+                               sd, long(timeout.tv_sec), long(timeout.tv_usec), SOCKET_TIMEOUT_US);
     else
         print.err("%s(): Failed to get %s socket option, sd=%d, errno=%d (%s)!\n", __func__, name, sd, errno,
                   strerror(errno));
@@ -104,7 +104,7 @@ AaDescriptor createAndBindSocket(sockaddr_storage& local, const Config& config)
 {
     constexpr int backlog = 1;
     if (!Common::Endpoint(local).isIp()) {
-        SCTP_ERROR(local, "Invalid address family, family=%d!", local.ss_family);
+        print.in(__func__, &local).err("Invalid address family, family=%d!", local.ss_family);
         return {};
     }
     AaDescriptor listening(
@@ -112,20 +112,22 @@ AaDescriptor createAndBindSocket(sockaddr_storage& local, const Config& config)
     const int sd = listening.get();
     socklen_t length = sizeof local;
     if (!listening) {
-        SCTP_ERROR(local, "Socket creation failed, errno=%d (%s)!", errno, strerror(errno));
+        print.in(__func__, &local).err("Socket creation failed, errno=%d (%s)!", errno, strerror(errno));
     } else if (!updateListeningOptions(sd, config)) {
-        SCTP_ERROR(local, "Failed to update %d socket options!", sd);
+        print.in(__func__, &local).err("Failed to update %d socket options!", sd);
     } else if (bind(sd, asSockaddr(local), sizeof local) != 0) {
-        SCTP_ERROR(local, "Failed to assign address to socket sd=%d, errno=%d (%s)!", sd, errno,
-                   strerror(errno));
+        print.in(__func__, &local)
+            .err("Failed to assign address to socket sd=%d, errno=%d (%s)!", sd, errno, strerror(errno));
     } else if (listen(sd, backlog) != 0) {
-        SCTP_ERROR(local, "Failed to listen on socket sd=%d, errno=%d (%s)", sd, errno, strerror(errno));
+        print.in(__func__, &local)
+            .err("Failed to listen on socket sd=%d, errno=%d (%s)", sd, errno, strerror(errno));
     } else if (getsockname(sd, asSockaddr(local), &length) != 0) {
-        SCTP_ERROR(local, "Failed to get the current address on socket sd=%d, errno=%d (%s)", sd, errno,
-                   strerror(errno));
+        print.in(__func__, &local)
+            .err("Failed to get the current address on socket sd=%d, errno=%d (%s)", sd, errno,
+                 strerror(errno));
     } else {
         socketUpdateOptions(sd, SCTP_FUTURE_ASSOC, config); // they rule the attempts to begin one too
-        SCTP_INFO(local, "Socket sd=%d for peer created", sd);
+        print.in(__func__, &local).inf("Socket sd=%d for peer created", sd);
         return listening;
     }
     return {};
@@ -134,7 +136,7 @@ AaDescriptor createAndBindSocket(sockaddr_storage& local, const Config& config)
 void socketUpdateOptions(int csd, sctp_assoc_t assocId, const Config& config)
 {
     constexpr socklen_t pathUpToItsFlags = 152; // the form that every kernel takes
-    GW_DEBUG(
+    print.in(__func__).dbg(
         "Assoc params for %d sd (assocId=%d): associationMaxInitRetrans %u hbIntervals %u "
         "maxInitRetransmission %u rtoInitial %u rtoMax %u rtoMin %u sackTimeout %u pmtudDisable %d maxSeg %u "
         "pathMtu %u dscp %u",
@@ -143,7 +145,7 @@ void socketUpdateOptions(int csd, sctp_assoc_t assocId, const Config& config)
         config.maxSeg, config.pathMtu, config.dscp);
     const bool fixesMtu = config.pmtudDisable || config.pathMtu;
     if (fixesMtu)
-        GW_DEBUG("Disable PMTU discovery for %d association", assocId);
+        print.in(__func__).dbg("Disable PMTU discovery for %d association", assocId);
     const auto editPath = [&](sctp_paddrparams& path) {
         path.spp_assoc_id = assocId;
         path.spp_hbinterval = config.hbInterval;

@@ -12,21 +12,19 @@ void printAdded(const char* function, const sockaddr_storage* remote, const char
                 const TcpParameters& parameters)
 {
     const auto& [route, keepAlive] = parameters;
-    LightLoggerLogInfo(tcpPrint.featureId, function, remote,
-                       "Successfully %s, sd=%d, uniqueId=%d, routeType=%d, msgSizePos=%u, msgSizeLen=%u, "
-                       "msgSizeFor=%u, validation=%d, keepAliveCnt=%u, keepIdle=%u, keepIntvl=%u.",
-                       what, sd, uniqueId, int(route.routeType), route.msgSizePos, route.msgSizeLen,
-                       route.msgSizeFormat, int(route.clientValidation), keepAlive.keepAliveCnt,
-                       keepAlive.keepIdle, keepAlive.keepIntvl);
+    tcpPrint.in(function, remote)
+        .inf("Successfully %s, sd=%d, uniqueId=%d, routeType=%d, msgSizePos=%u, msgSizeLen=%u, "
+             "msgSizeFor=%u, validation=%d, keepAliveCnt=%u, keepIdle=%u, keepIntvl=%u.",
+             what, sd, uniqueId, int(route.routeType), route.msgSizePos, route.msgSizeLen,
+             route.msgSizeFormat, int(route.clientValidation), keepAlive.keepAliveCnt, keepAlive.keepIdle,
+             keepAlive.keepIntvl);
 }
 
 void printSharedSocket(const sockaddr_storage* remote, int sd, int uniqueId)
 {
     const char* function = remote ? "handleAddPeer" : "handleAddDef";
-    LightLoggerLogInfo(tcpPrint.featureId, function, remote,
-                       "Peer data already existing, psd=%d uniqueId=%d.", sd, uniqueId);
-    LightLoggerLogInfo(tcpPrint.featureId, function, remote,
-                       "Remote peers already existing, psd=%d uniqueId=%d.", sd, uniqueId);
+    tcpPrint.in(function, remote).inf("Peer data already existing, psd=%d uniqueId=%d.", sd, uniqueId);
+    tcpPrint.in(function, remote).inf("Remote peers already existing, psd=%d uniqueId=%d.", sd, uniqueId);
 }
 
 // True: in time.
@@ -64,9 +62,9 @@ bool Communication::startControlProcess()
 void Communication::terminate()
 {
     if (!control_)
-        return TCP_INFO(nullptr, "TCP control thread is not running.");
-    TCP_DEBUG(nullptr, "CONTROL ControlAction_Shutdown");
-    TCP_INFO(nullptr, "Successfully triggered shutdown of control thread.");
+        return tcpPrint.in(__func__).inf("TCP control thread is not running.");
+    tcpPrint.in(__func__).dbg("CONTROL ControlAction_Shutdown");
+    tcpPrint.in(__func__).inf("Successfully triggered shutdown of control thread.");
     if (control_->stop() && control_->stopExecutorThreads())
         control_.reset();
 }
@@ -81,7 +79,7 @@ int Communication::addConnection(sockaddr_storage& local, ERetainMsgHeader, int&
         uniqueId = Common::UniqueId::getInstance().getId();
     while (sockets_.contains(uniqueId)); // accepted connections take ids too, so they do come round
     sockets_[uniqueId] = {local, std::move(socket)};
-    TCP_INFO(&local, "Successfully added connection, sd=%d uniqueId=%d.", sd, uniqueId);
+    tcpPrint.in(__func__, &local).inf("Successfully added connection, sd=%d uniqueId=%d.", sd, uniqueId);
     return sd;
 }
 
@@ -89,7 +87,7 @@ int Communication::addConnection(sockaddr_storage& local, ERetainMsgHeader, int&
 EAaSysComGwStatus Communication::removeConnection(int uniqueId)
 {
     constexpr u32 removalStatusId = 0x1455; // as the log names what was waited for
-    TCP_DEBUG(nullptr, "CONTROL ControlAction_RemSocket");
+    tcpPrint.in(__func__).dbg("CONTROL ControlAction_RemSocket");
     const auto removed = sockets_.extract(uniqueId);
     if (!removed)
         return EAaSysComGwStatus_Ok;
@@ -99,16 +97,17 @@ EAaSysComGwStatus Communication::removeConnection(int uniqueId)
         inTime = control_->closeListener(listener).wait_for(patience) == std::future_status::ready;
         const std::vector<Peer> children = listener->removeAll();
         if (children.empty())
-            TCP_INFO(nullptr, "No peers connected, parent uniqueId=%d.", uniqueId);
+            tcpPrint.in(__func__).inf("No peers connected, parent uniqueId=%d.", uniqueId);
         inTime &= closeAll(children);
     } else if (const Peer& client = removed.mapped().client) {
         inTime = closeAll({client});
     }
     if (inTime)
-        TCP_INFO(nullptr, "Successfully removed connection, uniqueId=%d.", uniqueId);
+        tcpPrint.in(__func__).inf("Successfully removed connection, uniqueId=%d.", uniqueId);
     else
-        TCP_WARNING(nullptr, "Failed to receive status, uniqueId=%d, timeout=%ld ms, msgId=0x%x.", uniqueId,
-                    long(std::chrono::milliseconds(patience).count()), removalStatusId);
+        tcpPrint.in(__func__).wrn("Failed to receive status, uniqueId=%d, timeout=%ld ms, msgId=0x%x.",
+                                  uniqueId, long(std::chrono::milliseconds(patience).count()),
+                                  removalStatusId);
     return EAaSysComGwStatus_Ok;
 }
 
@@ -116,11 +115,11 @@ EAaSysComGwStatus Communication::removeAllConnections()
 {
     if (!control_)
         return EAaSysComGwStatus_Ok;
-    TCP_DEBUG(nullptr, "CONTROL ControlAction_RemAll");
+    tcpPrint.in(__func__).dbg("CONTROL ControlAction_RemAll");
     control_->subscribers.ofRoutes.removeAll();
     while (!sockets_.empty())
         removeConnection(sockets_.begin()->first);
-    TCP_INFO(nullptr, "Successfully removed all connections.");
+    tcpPrint.in(__func__).inf("Successfully removed all connections.");
     return EAaSysComGwStatus_Ok;
 }
 
@@ -146,7 +145,7 @@ EAaSysComGwStatus Communication::validateRequestParameters(EAaSysComGwProtocol p
     } else if (validation > EClientValidation_IpOnly) {
         tcpPrint.wrn("%s(): Invalid client validation value %u.", __func__, u32(validation));
     } else {
-        TCP_DEBUG(nullptr, "Successfully validated route parameters.");
+        tcpPrint.in(__func__).dbg("Successfully validated route parameters.");
         return EAaSysComGwStatus_Ok;
     }
     return EAaSysComGwStatus_InvalidParameter;
@@ -164,8 +163,8 @@ bool Communication::makeClient(int uniqueId, const sockaddr_storage& remote, con
     if (socket && socket->client && Common::Utils::compareIpAndPort(&socket->client->remote, &remote))
         return true;
     if (!socket || !socket->unused) {
-        TCP_WARNING(&remote, "The local socket serves other peers and cannot connect, uniqueId=%d.",
-                    uniqueId);
+        tcpPrint.in(__func__, &remote)
+            .wrn("The local socket serves other peers and cannot connect, uniqueId=%d.", uniqueId);
         return false;
     }
     if (!Utils::updateSupervision(socket->unused.get(), parameters.supervision))
@@ -184,7 +183,7 @@ bool Communication::serve(int uniqueId, const TcpParameters& parameters,
 {
     RouteSocket* socket = find(uniqueId);
     if (!socket || socket->client) {
-        TCP_WARNING(nullptr, "The local socket is a client's and cannot listen, uniqueId=%d.", uniqueId);
+        tcpPrint.in(__func__).wrn("The local socket is a client's and cannot listen, uniqueId=%d.", uniqueId);
         return false;
     }
     const bool isNew = !socket->listener;
@@ -204,7 +203,7 @@ bool Communication::serve(int uniqueId, const TcpParameters& parameters,
 
 EAaSysComGwStatus Communication::addClient(const CAaSysComGwRouteEntry& route)
 {
-    TCP_DEBUG(&route.remoteIp, "CONTROL ControlAction_AddPeer");
+    tcpPrint.in(__func__, &route.remoteIp).dbg("CONTROL ControlAction_AddPeer");
     if (const RouteSocket* socket = find(route.connectionId); socket && !socket->unused)
         printSharedSocket(&route.remoteIp, route.socket, route.connectionId);
     const TcpParameters parameters = route.tcpParameters();
@@ -221,14 +220,16 @@ EAaSysComGwStatus Communication::addClient(const CAaSysComGwRouteEntry& route)
 // A client's connection stays until its socket is removed.
 EAaSysComGwStatus Communication::removePeer(const CAaSysComGwRouteEntry& route)
 {
-    TCP_DEBUG(&route.remoteIp, "CONTROL ControlAction_RemPeer");
+    tcpPrint.in(__func__, &route.remoteIp).dbg("CONTROL ControlAction_RemPeer");
     if (const RouteSocket* socket = find(route.connectionId); socket && socket->listener) {
         const std::vector<Peer> children = socket->listener->removeRoute(route.remoteIp);
         if (children.empty())
-            TCP_INFO(&route.remoteIp, "Peer is not connected, parent uniqueId=%d.", route.connectionId);
+            tcpPrint.in(__func__, &route.remoteIp)
+                .inf("Peer is not connected, parent uniqueId=%d.", route.connectionId);
         closeAll(children);
     }
-    TCP_INFO(&route.remoteIp, "Successfully removed client, uniqueId=%d.", route.connectionId);
+    tcpPrint.in(__func__, &route.remoteIp)
+        .inf("Successfully removed client, uniqueId=%d.", route.connectionId);
     return EAaSysComGwStatus_Ok;
 }
 
@@ -247,7 +248,7 @@ EAaSysComGwStatus Communication::setDefaultReceiver(const CAaSysComGwDefRouteEnt
 EAaSysComGwStatus Communication::addDefaultReceiver(const CAaSysComGwDefRouteEntry& route,
                                                     const TcpParameters& parameters)
 {
-    TCP_DEBUG(nullptr, "CONTROL ControlAction_AddDef");
+    tcpPrint.in(__func__).dbg("CONTROL ControlAction_AddDef");
     if (const RouteSocket* socket = find(route.connectionId); socket && !socket->unused)
         printSharedSocket(nullptr, route.socket, route.connectionId);
     return setDefaultReceiver(route, parameters, false);
@@ -256,8 +257,8 @@ EAaSysComGwStatus Communication::addDefaultReceiver(const CAaSysComGwDefRouteEnt
 EAaSysComGwStatus Communication::updateDefaultReceiver(const CAaSysComGwDefRouteEntry& route,
                                                        const TcpParameters& parameters)
 {
-    TCP_DEBUG(nullptr, "CONTROL ControlAction_UpdateDef");
-    TCP_DEBUG(nullptr, "IN: parent sd=%d, parent uniqueId=%d", route.socket, route.connectionId);
+    tcpPrint.in(__func__).dbg("CONTROL ControlAction_UpdateDef");
+    tcpPrint.in(__func__).dbg("IN: parent sd=%d, parent uniqueId=%d", route.socket, route.connectionId);
     return setDefaultReceiver(route, parameters, true);
 }
 
@@ -272,8 +273,8 @@ EAaSysComGwStatus Communication::sendData(const CAaSysComGwRouteEntry& route, Aa
         peer = socket->listener->getRemotePeer(route.remoteIp, route.isIpOnly());
         if (!peer) {
             if (aaSysComIsLossTold(message.get()))
-                TCP_INFO(&route.remoteIp,
-                         "Peer is not connected, uniqueId=%d. Msg dropped (id=%04x size=%u sender=%08X "
+                tcpPrint.in(__func__, &route.remoteIp)
+                    .inf("Peer is not connected, uniqueId=%d. Msg dropped (id=%04x size=%u sender=%08X "
                          "receiver=%08X)",
                          route.connectionId, message.id(), u32(AaSysComMsgGetBulkMsgLength(message.get())),
                          message.sender(), message.receiver());
@@ -283,10 +284,10 @@ EAaSysComGwStatus Communication::sendData(const CAaSysComGwRouteEntry& route, Aa
                Common::Utils::compareIpAndPort(&socket->client->remote, &route.remoteIp)) {
         peer = socket->client;
     } else {
-        TCP_ERROR(&route.remoteIp, "Peer data not found, uniqueId=%d!", route.connectionId);
+        tcpPrint.in(__func__, &route.remoteIp).err("Peer data not found, uniqueId=%d!", route.connectionId);
         return EAaSysComGwStatus_TransportError;
     }
-    TCP_DEBUG(&route.remoteIp, "CONTROL ControlAction_AddData");
+    tcpPrint.in(__func__, &route.remoteIp).dbg("CONTROL ControlAction_AddData");
     ExecutorThread& executor = peer->executor;
     executor.send(std::move(peer), {std::move(message), data});
     return EAaSysComGwStatus_Ok;
@@ -294,42 +295,42 @@ EAaSysComGwStatus Communication::sendData(const CAaSysComGwRouteEntry& route, Aa
 
 bool Communication::subscribeForLinkEvents(const CAaSysComGwRouteEntry& route, TAaSysComSicad subscriber)
 {
-    TCP_DEBUG(nullptr, "CONTROL ControlAction_SubEvents");
+    tcpPrint.in(__func__).dbg("CONTROL ControlAction_SubEvents");
     control_->subscribers.ofRoutes.add(route.remoteIp, route.connectionId, {route.routeId, subscriber},
                                        route.isIpOnly());
-    TCP_DEBUG(&route.remoteIp,
-              "Successfully subscribed for link events, psd=%d, routeId=%u, subscriberSicad=0x%x.",
-              route.socket, route.routeId, subscriber);
+    tcpPrint.in(__func__, &route.remoteIp)
+        .dbg("Successfully subscribed for link events, psd=%d, routeId=%u, subscriberSicad=0x%x.",
+             route.socket, route.routeId, subscriber);
     return true;
 }
 
 bool Communication::unsubscribeFromLinkEvents(const CAaSysComGwRouteEntry& route, TAaSysComSicad subscriber)
 {
-    TCP_DEBUG(nullptr, "CONTROL ControlAction_UnsubEvents");
+    tcpPrint.in(__func__).dbg("CONTROL ControlAction_UnsubEvents");
     control_->subscribers.ofRoutes.remove({route.routeId, subscriber});
-    TCP_DEBUG(&route.remoteIp,
-              "Successfully unsubscribed from link events(uniqueId=%d, routeId=%u, subscriberSicad=0x%x).",
-              route.connectionId, route.routeId, subscriber);
+    tcpPrint.in(__func__, &route.remoteIp)
+        .dbg("Successfully unsubscribed from link events(uniqueId=%d, routeId=%u, subscriberSicad=0x%x).",
+             route.connectionId, route.routeId, subscriber);
     return true;
 }
 
 bool Communication::subscribeForDefLinkEvents(int uniqueId, TAaSysComSicad subscriber, u32 transactionId)
 {
-    TCP_DEBUG(nullptr, "CONTROL ControlAction_SubEventsDef");
+    tcpPrint.in(__func__).dbg("CONTROL ControlAction_SubEventsDef");
     control_->subscribers.ofDefaultRoutes.add(uniqueId, {transactionId, subscriber});
-    TCP_DEBUG(nullptr,
-              "Successfully subscribed for link events, uniqueId=%#x subscriber=0x%x transactionId=%#x.",
-              u32(uniqueId), subscriber, transactionId);
+    tcpPrint.in(__func__).dbg(
+        "Successfully subscribed for link events, uniqueId=%#x subscriber=0x%x transactionId=%#x.",
+        u32(uniqueId), subscriber, transactionId);
     return true;
 }
 
 bool Communication::unsubscribeFromDefLinkEvents(int uniqueId, TAaSysComSicad subscriber, u32 transactionId)
 {
-    TCP_DEBUG(nullptr, "CONTROL ControlAction_UnsubEventsDef");
+    tcpPrint.in(__func__).dbg("CONTROL ControlAction_UnsubEventsDef");
     control_->subscribers.ofDefaultRoutes.remove(uniqueId, {transactionId, subscriber});
-    TCP_DEBUG(nullptr,
-              "Successfully unsubscribed from link events, uniqueId=%#x subscriber=0x%x transactionId=%#x.",
-              u32(uniqueId), subscriber, transactionId);
+    tcpPrint.in(__func__).dbg(
+        "Successfully unsubscribed from link events, uniqueId=%#x subscriber=0x%x transactionId=%#x.",
+        u32(uniqueId), subscriber, transactionId);
     return true;
 }
 

@@ -23,7 +23,7 @@ bool ControlThread::startExecutorThreads(Receiver& receiver)
 
 bool ControlThread::stopExecutorThreads()
 {
-    TCP_DEBUG(nullptr, "ACTION ExecutorAction_Shutdown");
+    tcpPrint.in(__func__).dbg("ACTION ExecutorAction_Shutdown");
     bool all = true;
     for (const auto& executor : executors_)
         all &= executor->stop();
@@ -53,7 +53,7 @@ void ControlThread::obey(ListenerOrder& order)
 void ControlThread::handleSocketEvent(u32, const std::shared_ptr<Listener>& listener)
 {
     constexpr u64 rest = 100 * aaMillisecond;
-    TCP_DEBUG(nullptr, "SOCKET EPOLLIN: incoming connection sd=%d.", listener->sd);
+    tcpPrint.in(__func__).dbg("SOCKET EPOLLIN: incoming connection sd=%d.", listener->sd);
     sockaddr_storage remote{};
     socklen_t length = sizeof remote;
     AaDescriptor socket(accept4(listener->sd, Common::asSockaddr(remote), &length, SOCK_CLOEXEC));
@@ -61,8 +61,8 @@ void ControlThread::handleSocketEvent(u32, const std::shared_ptr<Listener>& list
         return handleNewConnection(listener, std::move(socket), remote);
     if (errno == EAGAIN || errno == ECONNABORTED)
         return;
-    TCP_WARNING(nullptr, "Failed to accept, psd=%d, uniqueId=%d, errno=%d (%s).", listener->sd,
-                listener->uniqueId, errno, strerror(errno));
+    tcpPrint.in(__func__).wrn("Failed to accept, psd=%d, uniqueId=%d, errno=%d (%s).", listener->sd,
+                              listener->uniqueId, errno, strerror(errno));
     // Without a descriptor to spare the connection stays pending, and would wake us again at once.
     rewatch(listener->sd, 0);
     resting_.insert(listener->sd);
@@ -84,9 +84,10 @@ void ControlThread::handleNewConnection(const std::shared_ptr<Listener>& listene
                                         const sockaddr_storage& remote)
 {
     const int sd = socket.get();
-    TCP_DEBUG(nullptr, "IN: parent sd=%d, uniqueId=%d", listener->sd, listener->uniqueId);
-    TCP_INFO(&remote, "Successfully accepted connection, parentSd=%d, child sd=%d, uniqueId=%d.",
-             listener->sd, sd, listener->uniqueId);
+    tcpPrint.in(__func__).dbg("IN: parent sd=%d, uniqueId=%d", listener->sd, listener->uniqueId);
+    tcpPrint.in(__func__, &remote)
+        .inf("Successfully accepted connection, parentSd=%d, child sd=%d, uniqueId=%d.", listener->sd, sd,
+             listener->uniqueId);
     EAaSysComGwRouteStatus status = EAaSysComGwRouteStatus_SetupFailed;
     if (const auto parameters = listener->parametersFor(remote)) {
         if (!Utils::updateOptions(sd) || !Utils::updateSupervision(sd, parameters->supervision))
@@ -99,11 +100,10 @@ void ControlThread::handleNewConnection(const std::shared_ptr<Listener>& listene
                                                             getNextExecutor(), listener, std::move(socket)));
     }
     if (status == EAaSysComGwRouteStatus_SetupFailed)
-        TCP_WARNING(
-            &remote,
-            "Not allowed peer. Connection will be dropped. Application shall ensure that proper route "
-            "was added, CHILD_SD=%d, psd=%d.",
-            sd, listener->sd);
+        tcpPrint.in(__func__, &remote)
+            .wrn("Not allowed peer. Connection will be dropped. Application shall ensure that proper route "
+                 "was added, CHILD_SD=%d, psd=%d.",
+                 sd, listener->sd);
     if (status != EAaSysComGwRouteStatus_Up)
         subscribers.notify(remote, listener->uniqueId, status);
 }

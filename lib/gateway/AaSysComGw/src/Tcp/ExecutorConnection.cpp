@@ -9,22 +9,22 @@ namespace AaSysComGw::Tcp {
 namespace {
 
 // A peer may be away for months: of the failed attempts in a row only the first is worth a warning.
-auto printOfFailure(PeerData& peer)
+EAaSysLogSeverityLevel severityOfFailure(PeerData& peer)
 {
-    return std::exchange(peer.isRetrying, true) ? LightLoggerLogDebug : LightLoggerLogWarning;
+    return std::exchange(peer.isRetrying, true) ? Dbg : Wrn;
 }
 
 void printFailedConnect(PeerData& peer, int error)
 {
-    printOfFailure(peer)(tcpPrint.featureId, "handleConnect", &peer.remote,
-                         "Failed to connect sd=%d, uniqueId=%d, ret=%d, errno=%d (%s).", peer.socket.get(),
-                         peer.uniqueId, -1, error, strerror(error));
+    tcpPrint.in("handleConnect", &peer.remote)(severityOfFailure(peer),
+                                               "Failed to connect sd=%d, uniqueId=%d, ret=%d, errno=%d (%s).",
+                                               peer.socket.get(), peer.uniqueId, -1, error, strerror(error));
 }
 
 void connectLater(PeerData& peer)
 {
     const u32 delayMs = Settings::reconnectDelayMs();
-    TCP_DEBUG(nullptr, "Create timer, uniqueId=%d delayMs=%u.", peer.uniqueId, delayMs);
+    tcpPrint.in(__func__).dbg("Create timer, uniqueId=%d delayMs=%u.", peer.uniqueId, delayMs);
     peer.connectAt = aaNow() + delayMs * aaMillisecond;
 }
 
@@ -36,21 +36,20 @@ bool createSocket(PeerData& peer)
     AaDescriptor fresh(socket(peer.local.ss_family, SOCK_STREAM | SOCK_CLOEXEC, IPPROTO_TCP));
     const int sd = fresh.get();
     if (!fresh) {
-        printOfFailure(peer)(tcpPrint.featureId, function, nullptr,
-                             "Failed to create socket, uniqueId=%d, errno=%d (%s).", peer.uniqueId, errno,
-                             strerror(errno));
+        tcpPrint.in(function)(severityOfFailure(peer), "Failed to create socket, uniqueId=%d, errno=%d (%s).",
+                              peer.uniqueId, errno, strerror(errno));
         return false;
     }
     if (!Utils::updateOptions(sd) || !Utils::updateSupervision(sd, peer.parameters.supervision))
         return false;
     if (bind(sd, Common::asSockaddr(peer.local), Common::lengthOf(peer.local)) != 0) {
-        printOfFailure(peer)(tcpPrint.featureId, function, &peer.local,
-                             "Failed to bind address, sd=%d, uniqueId=%d, errno=%d (%s).", sd, peer.uniqueId,
-                             errno, strerror(errno));
+        tcpPrint.in(function, &peer.local)(severityOfFailure(peer),
+                                           "Failed to bind address, sd=%d, uniqueId=%d, errno=%d (%s).", sd,
+                                           peer.uniqueId, errno, strerror(errno));
         return false;
     }
     if (!peer.isRetrying)
-        TCP_INFO(nullptr, "Socket created, child sd=%d, uniqueId=%d.", sd, peer.uniqueId);
+        tcpPrint.in(__func__).inf("Socket created, child sd=%d, uniqueId=%d.", sd, peer.uniqueId);
     peer.socket = std::move(fresh);
     return true;
 }
@@ -59,7 +58,7 @@ bool createSocket(PeerData& peer)
 
 void ExecutorThread::handleConnect(const Peer& peer)
 {
-    TCP_DEBUG(nullptr, "ACTION handleConnect");
+    tcpPrint.in(__func__).dbg("ACTION handleConnect");
     peer->isPostponed = false;
     peer->connectAt = never;
     if (!peer->socket && !createSocket(*peer))
@@ -75,8 +74,9 @@ void ExecutorThread::handleConnect(const Peer& peer)
     }
     peer->status = PeerStatus_Connecting;
     if (!peer->isRetrying)
-        TCP_INFO(&peer->remote, "Connection in progress..., sd=%d, uniqueId=%d, ret=%d, errno=%d (%s).", sd,
-                 peer->uniqueId, -1, EINPROGRESS, strerror(EINPROGRESS));
+        tcpPrint.in(__func__, &peer->remote)
+            .inf("Connection in progress..., sd=%d, uniqueId=%d, ret=%d, errno=%d (%s).", sd, peer->uniqueId,
+                 -1, EINPROGRESS, strerror(EINPROGRESS));
 }
 
 void ExecutorThread::handleConnectStatus(const Peer& peer)
@@ -85,24 +85,26 @@ void ExecutorThread::handleConnectStatus(const Peer& peer)
     socklen_t length = sizeof error;
     if (getsockopt(peer->socket.get(), SOL_SOCKET, SO_ERROR, &error, &length) != 0)
         error = errno;
-    TCP_DEBUG(nullptr, "IN: peerStatus=%d uniqueId=%d",
-              error ? PeerStatus_NotConnected : PeerStatus_Connected, peer->uniqueId);
+    tcpPrint.in(__func__).dbg("IN: peerStatus=%d uniqueId=%d",
+                              error ? PeerStatus_NotConnected : PeerStatus_Connected, peer->uniqueId);
     if (!error)
         return handleConnected(peer);
     printFailedConnect(*peer, error);
     handleRefresh(peer);
     if (!subscribers_.notify(peer->remote, peer->parentUniqueId, EAaSysComGwRouteStatus_SetupFailed))
-        TCP_WARNING(&peer->remote, "Failed to notify about link setup failure, child uniqueId=%d.",
-                    peer->uniqueId);
+        tcpPrint.in(__func__, &peer->remote)
+            .wrn("Failed to notify about link setup failure, child uniqueId=%d.", peer->uniqueId);
 }
 
 void ExecutorThread::handleConnected(const Peer& peer)
 {
     if (peer->isTypeClient())
-        TCP_INFO(&peer->remote, "Connected, sd=%d, uniqueId=%d.", peer->socket.get(), peer->uniqueId);
+        tcpPrint.in(__func__, &peer->remote)
+            .inf("Connected, sd=%d, uniqueId=%d.", peer->socket.get(), peer->uniqueId);
     else
-        TCP_INFO(&peer->remote, "Successfully accepted connection, sd=%d, cUniqueId=%d, pUniqueId=%d.",
-                 peer->socket.get(), peer->uniqueId, peer->parentUniqueId);
+        tcpPrint.in(__func__, &peer->remote)
+            .inf("Successfully accepted connection, sd=%d, cUniqueId=%d, pUniqueId=%d.", peer->socket.get(),
+                 peer->uniqueId, peer->parentUniqueId);
     peer->status = PeerStatus_Connected;
     peer->isRetrying = false;
     subscribers_.notify(peer->remote, peer->parentUniqueId, EAaSysComGwRouteStatus_Up);
@@ -113,8 +115,8 @@ void ExecutorThread::handleShutdownOnSocket(const Peer& peer, EAaSysComGwRouteSt
 {
     constexpr int receiveError = 3, orderlyShutdown = 4; // as the log tells them
     const bool isOrderly = status == EAaSysComGwRouteStatus_Closed;
-    TCP_INFO(&peer->remote,
-             "Shutdown received, CHILD_SD = %d, uniqueId=%d, CHILD_PEER_STATUS=%d, RECEIVE_DATA_STATUS=%d.",
+    tcpPrint.in(__func__, &peer->remote)
+        .inf("Shutdown received, CHILD_SD = %d, uniqueId=%d, CHILD_PEER_STATUS=%d, RECEIVE_DATA_STATUS=%d.",
              peer->socket.get(), peer->uniqueId, int(peer->status),
              isOrderly ? orderlyShutdown : receiveError);
     if (!isOrderly)
@@ -126,7 +128,8 @@ void ExecutorThread::handleShutdownOnSocket(const Peer& peer, EAaSysComGwRouteSt
     // Its successor is announced after this, because the control thread waits for a rival that it still
     // finds.
     if (!subscribers_.notify(peer->remote, peer->parentUniqueId, status))
-        TCP_WARNING(&peer->remote, "Failed to notify about link lost, uniqueId=%d", peer->uniqueId);
+        tcpPrint.in(__func__, &peer->remote)
+            .wrn("Failed to notify about link lost, uniqueId=%d", peer->uniqueId);
     if (const auto listener = peer->listener.lock())
         listener->forget(*peer);
 }
@@ -134,7 +137,7 @@ void ExecutorThread::handleShutdownOnSocket(const Peer& peer, EAaSysComGwRouteSt
 // Nothing of the old stream reaches the new one, in either direction.
 void ExecutorThread::handleRefresh(const Peer& peer)
 {
-    TCP_DEBUG(nullptr, "ACTION ExecutorAction_RefreshSocket");
+    tcpPrint.in(__func__).dbg("ACTION ExecutorAction_RefreshSocket");
     const int old = peer->socket.get();
     setUpEvents(peer, 0);
     shutdown(old, SHUT_RDWR); // also if a child process has not let go of it yet
@@ -144,35 +147,36 @@ void ExecutorThread::handleRefresh(const Peer& peer)
     peer->isBlocked = peer->waitsForPool = peer->wasBroken = false;
     peer->sendError = 0;
     if (createSocket(*peer) && !peer->isRetrying) // at once, to keep the port
-        TCP_INFO(&peer->remote, "Replaced %d with %d descriptor, uniqueId=%d.", old, peer->socket.get(),
-                 peer->uniqueId);
+        tcpPrint.in(__func__, &peer->remote)
+            .inf("Replaced %d with %d descriptor, uniqueId=%d.", old, peer->socket.get(), peer->uniqueId);
     connectLater(*peer);
 }
 
 void ExecutorThread::handleClose(const Peer& peer)
 {
-    TCP_DEBUG(nullptr, "ACTION ExecutorAction_Close");
+    tcpPrint.in(__func__).dbg("ACTION ExecutorAction_Close");
     setUpEvents(peer, 0);
     peer->status = PeerStatus_Closed;
     peer->connectAt = never;
     peer->isPostponed = peer->waitsForPool = false;
     peer->sendError = 0;
     if (const u32 count = peer->queue.dropAll())
-        TCP_WARNING(&peer->remote, "Dropped %u messages of a closed connection, uniqueId=%d.", count,
-                    peer->uniqueId);
+        tcpPrint.in(__func__, &peer->remote)
+            .wrn("Dropped %u messages of a closed connection, uniqueId=%d.", count, peer->uniqueId);
     const int sd = peer->socket.get();
     if (!peer->socket)
         return;
     if (shutdown(sd, SHUT_RDWR) != 0 && errno != ENOTCONN)
-        TCP_WARNING(nullptr, "Failed to shutdown connection, sd=%d, errno=%d (%s).", sd, errno,
-                    strerror(errno));
+        tcpPrint.in(__func__).wrn("Failed to shutdown connection, sd=%d, errno=%d (%s).", sd, errno,
+                                  strerror(errno));
     const bool isClosed = peer->socket.close();
     if (isClosed)
-        TCP_INFO(nullptr, "Successfully closed socket %d.", sd);
+        tcpPrint.in(__func__).inf("Successfully closed socket %d.", sd);
     else
-        TCP_ERROR(nullptr, "Failed to close socket %d, errno=%d (%s)!", sd, errno, strerror(errno));
-    TCP_INFO(nullptr, "Peer data does not exists anymore. %s to close the socket. %s response, uniqueId=%d.",
-             isClosed ? "Succeed" : "Failed", peer->isTypeClient() ? "Send" : "Do not send", peer->uniqueId);
+        tcpPrint.in(__func__).err("Failed to close socket %d, errno=%d (%s)!", sd, errno, strerror(errno));
+    tcpPrint.in(__func__).inf(
+        "Peer data does not exists anymore. %s to close the socket. %s response, uniqueId=%d.",
+        isClosed ? "Succeed" : "Failed", peer->isTypeClient() ? "Send" : "Do not send", peer->uniqueId);
 }
 
 } // namespace AaSysComGw::Tcp

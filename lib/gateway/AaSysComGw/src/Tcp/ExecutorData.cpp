@@ -8,22 +8,24 @@ namespace AaSysComGw::Tcp {
 void ExecutorThread::handleAddData(const Peer& peer, Common::OutgoingMessage outgoing)
 {
     outgoing.time = aaNow();
-    TCP_DEBUG(&peer->remote, "uniqueId=%d dataLen=%d msg=%p", peer->uniqueId, int(outgoing.data.size()),
-              outgoing.message.get());
+    tcpPrint.in(__func__, &peer->remote)
+        .dbg("uniqueId=%d dataLen=%d msg=%p", peer->uniqueId, int(outgoing.data.size()),
+             outgoing.message.get());
     if (peer->status == PeerStatus_Connected && !peer->isBlocked) [[likely]] {
         if (peer->queue.noMessagesToSend())
             toSend_.push_back(peer);
         peer->queue.addMsg(std::move(outgoing));
-        TCP_DEBUG(&peer->remote, "Message added to the queue %p, uniqueId=%d.",
-                  static_cast<void*>(&peer->queue), peer->uniqueId);
+        tcpPrint.in(__func__, &peer->remote)
+            .dbg("Message added to the queue %p, uniqueId=%d.", static_cast<void*>(&peer->queue),
+                 peer->uniqueId);
         return;
     }
     if (peer->status == PeerStatus_NotConnected)
-        TCP_DEBUG(&peer->remote, "Socket (uniqueId=%d) not connected - epoll modification not allowed.",
-                  peer->uniqueId);
+        tcpPrint.in(__func__, &peer->remote)
+            .dbg("Socket (uniqueId=%d) not connected - epoll modification not allowed.", peer->uniqueId);
     if (!peer->queue.addMsgIfRoom(std::move(outgoing)) && !std::exchange(peer->overflows, true))
-        TCP_WARNING(&peer->remote, "No room for more waiting messages, they are dropped, uniqueId=%d.",
-                    peer->uniqueId);
+        tcpPrint.in(__func__, &peer->remote)
+            .wrn("No room for more waiting messages, they are dropped, uniqueId=%d.", peer->uniqueId);
     if (peer->status == PeerStatus_Closed) // while the message was on its way here
         peer->queue.dropAll();
     else if (peer->isPostponed)
@@ -34,15 +36,17 @@ void ExecutorThread::handleAddData(const Peer& peer, Common::OutgoingMessage out
 void ExecutorThread::controlTtl(PeerData& peer)
 {
     if (const u32 count = peer.queue.controlTtl(aaNow()))
-        TCP_WARNING(&peer.remote, "Dropped %u outdated messages (ttl=%llu)", count,
-                    static_cast<unsigned long long>(peer.queue.getLifeTime()));
+        tcpPrint.in(__func__, &peer.remote)
+            .wrn("Dropped %u outdated messages (ttl=%llu)", count,
+                 static_cast<unsigned long long>(peer.queue.getLifeTime()));
 }
 
 // A failure is left for the receiving side to act on, which first delivers what the peer had still sent.
 void ExecutorThread::handleSend(PeerData& peer)
 {
     if (peer.status != PeerStatus_Connected) {
-        TCP_DEBUG(&peer.remote, "sending not possible, sd=%d status=%u", peer.socket.get(), u32(peer.status));
+        tcpPrint.in(__func__, &peer.remote)
+            .dbg("sending not possible, sd=%d status=%u", peer.socket.get(), u32(peer.status));
         return;
     }
     controlTtl(peer);
@@ -57,16 +61,18 @@ void ExecutorThread::handleSend(PeerData& peer)
             break;
         }
         peer.queue.consume(size_t(sent));
-        TCP_DEBUG(nullptr, "sent %u bytes; sd=%d status=%u", u32(sent), sd, u32(peer.status));
+        tcpPrint.in(__func__).dbg("sent %u bytes; sd=%d status=%u", u32(sent), sd, u32(peer.status));
     }
     const bool wasBlocked = std::exchange(peer.isBlocked, !peer.queue.noMessagesToSend());
     peer.overflows &= peer.isBlocked;
     if (const int error = peer.sendError; error && error != lastError) {
         peer.wasBroken |= error != EPIPE && error != ENOBUFS && error != ENOMEM;
-        TCP_WARNING(&peer.remote, "Failed to send, sd=%d, sent=%u/%u bytes, errno=%d (%s).", sd, 0u,
-                    u32(places[0].iov_len), error, strerror(error));
+        tcpPrint.in(__func__, &peer.remote)
+            .wrn("Failed to send, sd=%d, sent=%u/%u bytes, errno=%d (%s).", sd, 0u, u32(places[0].iov_len),
+                 error, strerror(error));
     } else if (peer.isBlocked && !wasBlocked) {
-        TCP_WARNING(&peer.remote, "Cannot send immediately, sending after a moment, sd=%d.", sd);
+        tcpPrint.in(__func__, &peer.remote)
+            .wrn("Cannot send immediately, sending after a moment, sd=%d.", sd);
     }
 }
 
@@ -74,10 +80,12 @@ void ExecutorThread::handleSend(PeerData& peer)
 bool ExecutorThread::handleReceive(const Peer& peer)
 {
     const int sd = peer->socket.get();
-    TCP_DEBUG(nullptr, "ACTION ExecutorAction_Receive");
-    TCP_DEBUG(nullptr, "sd=%d uniqueId=%d, parent uniqueId=%d", sd, peer->uniqueId, peer->parentUniqueId);
+    tcpPrint.in(__func__).dbg("ACTION ExecutorAction_Receive");
+    tcpPrint.in(__func__).dbg("sd=%d uniqueId=%d, parent uniqueId=%d", sd, peer->uniqueId,
+                              peer->parentUniqueId);
     if (peer->status != PeerStatus_Connected) {
-        TCP_INFO(&peer->remote, "Receiving is not possible, sd=%d, status=%u", sd, u32(peer->status));
+        tcpPrint.in(__func__, &peer->remote)
+            .inf("Receiving is not possible, sd=%d, status=%u", sd, u32(peer->status));
         return false;
     }
     if (peer->waitsForPool && !reassembledMsgsFromBuffer(peer))
@@ -87,19 +95,19 @@ bool ExecutorThread::handleReceive(const Peer& peer)
     if (count > 0) {
         peer->received.commit(size_t(count));
         if (peer->isTransparent())
-            TCP_DEBUG(nullptr, "Received data (size %zu) on transparent receive connection (sd=%d)",
-                      size_t(count), sd);
+            tcpPrint.in(__func__).dbg("Received data (size %zu) on transparent receive connection (sd=%d)",
+                                      size_t(count), sd);
         else
-            TCP_DEBUG(nullptr, "new data in buffer, sd=%d cnt=%zu/%zu", sd, peer->received.size(),
-                      size_t(count));
+            tcpPrint.in(__func__).dbg("new data in buffer, sd=%d cnt=%zu/%zu", sd, peer->received.size(),
+                                      size_t(count));
         return reassembledMsgsFromBuffer(peer);
     }
     if (count < 0 && errno == EAGAIN)
         return false;
     if (count < 0)
-        GW_WARNING("recv failed (sd=%d) with errno %d (%s)!", sd, errno, strerror(errno));
+        print.in(__func__).wrn("recv failed (sd=%d) with errno %d (%s)!", sd, errno, strerror(errno));
     else
-        GW_WARNING("Socket %d about orderly shutdown", sd);
+        print.in(__func__).wrn("Socket %d about orderly shutdown", sd);
     handleShutdownOnSocket(peer, count < 0 || peer->wasBroken ? EAaSysComGwRouteStatus_Lost
                                                               : EAaSysComGwRouteStatus_Closed);
     return false;
@@ -121,15 +129,16 @@ bool ExecutorThread::reassembledMsgsFromBuffer(const Peer& peer)
         if (receiver_.routeIncomingMsg(
                 {EAaSysComGwProtocol_TCP, peer->parentUniqueId, peer->remote, *message}) &&
             peer->isTransparent())
-            TCP_WARNING(nullptr,
-                        "failed to forward data in transparent mode. Received size:0x%x, chunk size:0x%x",
-                        u32(peer->received.size()), u32(message->size()));
+            tcpPrint.in(__func__).wrn(
+                "failed to forward data in transparent mode. Received size:0x%x, chunk size:0x%x",
+                u32(peer->received.size()), u32(message->size()));
         if (message->size() > longestBuffer) [[unlikely]] {
-            TCP_WARNING(&peer->remote, "could not allocate bulk buffer of size %u for tcp message, sd=%d",
-                        u32(message->size()), sd);
+            tcpPrint.in(__func__, &peer->remote)
+                .wrn("could not allocate bulk buffer of size %u for tcp message, sd=%d", u32(message->size()),
+                     sd);
             break;
         }
-        TCP_DEBUG(&peer->remote, "msg/data sent to gw, sd=%d size=%zu", sd, message->size());
+        tcpPrint.in(__func__, &peer->remote).dbg("msg/data sent to gw, sd=%d size=%zu", sd, message->size());
         peer->received.removeProceddedData(message->size());
     }
     handleShutdownOnSocket(peer, EAaSysComGwRouteStatus_Lost);

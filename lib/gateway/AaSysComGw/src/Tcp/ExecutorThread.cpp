@@ -32,14 +32,16 @@ void printNotWatched(const PeerData& peer)
 {
     const int sd = peer.socket.get();
     if (peer.events && (eventsFor(peer) & EPOLLOUT))
-        TCP_ERROR(nullptr, "Failed to add EPOLLIN | EPOLLOUT, sd=%d uniqueId=%d.", sd, peer.uniqueId);
+        tcpPrint.in(__func__).err("Failed to add EPOLLIN | EPOLLOUT, sd=%d uniqueId=%d.", sd, peer.uniqueId);
     else if (peer.events)
-        TCP_ERROR(nullptr, "Failed to remove EPOLLOUT, sd=%d, uniqueId=%d.", sd, peer.uniqueId);
+        tcpPrint.in(__func__).err("Failed to remove EPOLLOUT, sd=%d, uniqueId=%d.", sd, peer.uniqueId);
     else if (peer.isTypeClient())
-        TCP_ERROR(nullptr, "Failed to modify EPOLLIN | EPOLLOUT, psd=%d uniqueId=%d!", sd, peer.uniqueId);
+        tcpPrint.in(__func__).err("Failed to modify EPOLLIN | EPOLLOUT, psd=%d uniqueId=%d!", sd,
+                                  peer.uniqueId);
     else
-        TCP_ERROR(&peer.remote, "Failed to modify EPOLLIN | EPOLLOUT, sd=%d, cUniqueId=%d, pUniqueId=%d!", sd,
-                  peer.uniqueId, peer.parentUniqueId);
+        tcpPrint.in(__func__, &peer.remote)
+            .err("Failed to modify EPOLLIN | EPOLLOUT, sd=%d, cUniqueId=%d, pUniqueId=%d!", sd, peer.uniqueId,
+                 peer.parentUniqueId);
 }
 
 } // namespace
@@ -78,14 +80,14 @@ void ExecutorThread::obey(ExecutorControlMsg& order)
     const Peer& peer = order.peer;
     switch (order.action) {
     case ExecutorAction_Send:
-        TCP_DEBUG(nullptr, "ACTION ExecutorAction_Send");
+        tcpPrint.in(__func__).dbg("ACTION ExecutorAction_Send");
         return handleAddData(peer, std::move(order.outgoing));
     case ExecutorAction_Connect:
         if (!peer->isPostponed)
             handleConnect(peer);
         break;
     case ExecutorAction_Accept:
-        TCP_DEBUG(nullptr, "ACTION ExecutorAction_Accept");
+        tcpPrint.in(__func__).dbg("ACTION ExecutorAction_Accept");
         handleConnected(peer);
         break;
     case ExecutorAction_Receive:
@@ -108,11 +110,11 @@ void ExecutorThread::handleSocketEvent(u32 events, const Peer& peer)
         handleConnectStatus(peer);
     } else {
         if (events & ~EPOLLOUT) {
-            TCP_DEBUG(nullptr, "SOCKET EPOLLIN sd=%d.", peer->socket.get());
+            tcpPrint.in(__func__).dbg("SOCKET EPOLLIN sd=%d.", peer->socket.get());
             handleReceive(peer);
         }
         if (events & EPOLLOUT) {
-            TCP_DEBUG(nullptr, "SOCKET EPOLLOUT sd=%d.", peer->socket.get());
+            tcpPrint.in(__func__).dbg("SOCKET EPOLLOUT sd=%d.", peer->socket.get());
             handleSend(*peer);
         }
     }

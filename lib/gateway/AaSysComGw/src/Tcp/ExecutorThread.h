@@ -4,7 +4,7 @@
 #pragma once
 #include "Common/EventThread.h"
 #include "PeerData.h"
-#include "TcpPrint.h"
+#include "Print.h"
 #include "Transport/Transport.h"
 
 namespace AaSysComGw::Tcp {

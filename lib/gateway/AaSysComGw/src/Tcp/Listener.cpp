@@ -1,7 +1,7 @@
 #include "Listener.h"
 #include "Common/SocketOptions.h"
 #include "ExecutorThread.h"
-#include "TcpPrint.h"
+#include "Print.h"
 
 namespace AaSysComGw::Tcp {
 
@@ -117,20 +117,21 @@ EAaSysComGwRouteStatus Listener::admit(const Peer& child)
     if (!whitelist_.isAllowed(sd, child->remote))
         return EAaSysComGwRouteStatus_SetupFailed;
     if (servesFirstOnly_ && !byEndpoint_.empty()) {
-        TCP_WARNING(&child->remote,
-                    "Not allowed peer. Single connection server configured by user - already one client "
-                    "connected, CHILD_SD=%d, psd=%d.",
-                    child->socket.get(), sd);
+        tcpPrint.in(__func__, &child->remote)
+            .wrn("Not allowed peer. Single connection server configured by user - already one client "
+                 "connected, CHILD_SD=%d, psd=%d.",
+                 child->socket.get(), sd);
         return EAaSysComGwRouteStatus_Rejected;
     }
     const bool isRoutesOwn =
         routes_.contains(from) || (findRoute(from) && !byAddress_.contains(from.withoutPort()));
     if (!isRoutesOwn && byEndpoint_.size() >= Common::mostConnections()) {
-        TCP_WARNING(&child->remote, "Not allowed peer. Already %zu clients connected, CHILD_SD=%d, psd=%d.",
-                    byEndpoint_.size(), child->socket.get(), sd);
+        tcpPrint.in(__func__, &child->remote)
+            .wrn("Not allowed peer. Already %zu clients connected, CHILD_SD=%d, psd=%d.", byEndpoint_.size(),
+                 child->socket.get(), sd);
         return EAaSysComGwRouteStatus_Rejected;
     }
-    TCP_DEBUG(&child->remote, "Successfully added remote peer sd=%d", child->socket.get());
+    tcpPrint.in(__func__, &child->remote).dbg("Successfully added remote peer sd=%d", child->socket.get());
     child->executor.adopt(child); // under the lock: before any order of those who find it
     byEndpoint_.emplace(from, child);
     byAddress_.emplace(from.withoutPort(), child);

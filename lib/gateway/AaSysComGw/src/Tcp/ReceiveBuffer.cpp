@@ -1,5 +1,5 @@
 #include "ReceiveBuffer.h"
-#include "TcpPrint.h"
+#include "Print.h"
 #include "Transport/Transport.h"
 
 namespace AaSysComGw::Tcp {
@@ -28,7 +28,7 @@ std::optional<std::span<const u8>> ReceiveBuffer::peek(int sd) const
         return std::nullopt;
     if (size <= buffered.size())
         return buffered.first(size);
-    TCP_DEBUG(nullptr, "no data for whole msg %zu/%zu, sd=%d", buffered.size(), size, sd);
+    tcpPrint.in(__func__).dbg("no data for whole msg %zu/%zu, sd=%d", buffered.size(), size, sd);
     return incomplete;
 }
 
@@ -44,10 +44,12 @@ size_t ReceiveBuffer::resolveNextMessageSize(const u8* field) const
 bool ReceiveBuffer::isMsgSizeCorrect(size_t size, int sd) const
 {
     if (size > capacity)
-        TCP_WARNING(nullptr, "Receive buffer too small %zu for message size %zu, sd=%d", capacity, size, sd);
+        tcpPrint.in(__func__).wrn("Receive buffer too small %zu for message size %zu, sd=%d", capacity, size,
+                                  sd);
     else if (size < fieldEnd())
-        TCP_WARNING(nullptr, "Invalid size %zu in received packet for socket sd=%d (%d %d %d)", size, sd,
-                    int(framing_.msgSizePos), int(framing_.msgSizeLen), int(framing_.msgSizeFormat));
+        tcpPrint.in(__func__).wrn("Invalid size %zu in received packet for socket sd=%d (%d %d %d)", size, sd,
+                                  int(framing_.msgSizePos), int(framing_.msgSizeLen),
+                                  int(framing_.msgSizeFormat));
     else
         return true;
     return false;

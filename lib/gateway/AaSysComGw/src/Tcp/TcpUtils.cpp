@@ -2,7 +2,7 @@
 #include "AaConfigRad.h"
 #include "AaTagValues.h"
 #include "Common/SocketOptions.h"
-#include "TcpPrint.h"
+#include "Print.h"
 
 namespace AaSysComGw::Tcp {
 
@@ -69,8 +69,7 @@ bool Utils::updateSupervision(int sd, const AaSysComGwRegTcpSupervisionParameter
     constexpr u32 disable = aaRadKey("ERadQox_AaSysComGwKeepAliveDisable");
     constexpr u32 usualCount = 1, usualIdle = 60, usualInterval = 2;
     if (AaConfigRadGetValue(disable) == 1) {
-        TCP_WARNING(
-            nullptr,
+        tcpPrint.in(__func__).wrn(
             "Setting supervision disabled by 0x%x rad flag. If not intended, please check configuration.",
             disable);
         return true;
@@ -86,21 +85,22 @@ bool Utils::updateSupervision(int sd, const AaSysComGwRegTcpSupervisionParameter
 AaDescriptor Utils::createAndBindSocket(sockaddr_storage& local)
 {
     if (!Common::Endpoint(local).isIp()) {
-        LightLoggerLogWarning(tcpPrint.featureId, "isValidFamily", &local,
-                              "Invalid address family, family=%d.", local.ss_family);
+        tcpPrint.in("isValidFamily", &local).wrn("Invalid address family, family=%d.", local.ss_family);
         return {};
     }
     AaDescriptor sd(socket(local.ss_family, SOCK_STREAM | SOCK_CLOEXEC, IPPROTO_TCP));
     socklen_t length = sizeof local;
     if (!sd)
-        TCP_WARNING(nullptr, "Socket creation failed, errno=%d (%s).", errno, strerror(errno));
+        tcpPrint.in(__func__).wrn("Socket creation failed, errno=%d (%s).", errno, strerror(errno));
     else if (!updateOptions(sd.get()))
         return {};
     else if (bind(sd.get(), asSockaddr(local), Common::lengthOf(local)) != 0)
-        TCP_WARNING(&local, "Failed to bind sd=%d, errno=%d (%s).", sd.get(), errno, strerror(errno));
+        tcpPrint.in(__func__, &local)
+            .wrn("Failed to bind sd=%d, errno=%d (%s).", sd.get(), errno, strerror(errno));
     else if (getsockname(sd.get(), asSockaddr(local), &length) != 0)
-        TCP_WARNING(&local, "Failed to get the current address on socket sd=%d, errno=%d (%s)", sd.get(),
-                    errno, strerror(errno));
+        tcpPrint.in(__func__, &local)
+            .wrn("Failed to get the current address on socket sd=%d, errno=%d (%s)", sd.get(), errno,
+                 strerror(errno));
     else
         return sd;
     return {};
@@ -110,10 +110,10 @@ bool Utils::listenOnServerRoute(int sd)
 {
     constexpr int backlog = 5;
     if (listen(sd, backlog) != 0) {
-        TCP_WARNING(nullptr, "Failed to listen sd=%d, errno=%d (%s).", sd, errno, strerror(errno));
+        tcpPrint.in(__func__).wrn("Failed to listen sd=%d, errno=%d (%s).", sd, errno, strerror(errno));
         return false;
     }
-    TCP_DEBUG(nullptr, "Listening for up to %d connections on socket %d.", backlog, sd);
+    tcpPrint.in(__func__).dbg("Listening for up to %d connections on socket %d.", backlog, sd);
     return true;
 }
 

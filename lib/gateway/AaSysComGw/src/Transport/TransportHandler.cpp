@@ -36,7 +36,7 @@ EAaSysComGwStatus CNMapGwTPHandler::add(sockaddr_storage& local, int& socket, EA
                   text.host, text.port, scgw_protocol_to_str(entry.protocol), scgw_protocol_to_str(protocol));
         return EAaSysComGwStatus_SocketInUse;
     }
-    GW_DEBUG("Transport exists, incrementing ref count");
+    print.in(__func__).dbg("Transport exists, incrementing ref count");
     ++entry.users;
     socket = entry.socket;
     connectionId = entry.connectionId;
@@ -47,7 +47,7 @@ EAaSysComGwStatus CNMapGwTPHandler::createNewTransport(sockaddr_storage& local, 
                                                        EAaSysComGwProtocol protocol, ERetainMsgHeader retain,
                                                        int& connectionId)
 {
-    GW_DEBUG("Transport does not exist, creating a new one");
+    print.in(__func__).dbg("Transport does not exist, creating a new one");
     CNMapGwAbstractTransport* transport = getTransport(protocol);
     if (!transport) {
         print.err("Protocol (%d) is not supported, no handler exists", int(protocol));
@@ -63,7 +63,7 @@ EAaSysComGwStatus CNMapGwTPHandler::createNewTransport(sockaddr_storage& local, 
         transport->removeConnection(connectionId);
         return EAaSysComGwStatus_SocketError;
     }
-    GW_DEBUG("Added transport for %s", socketText(local, protocol).c_str());
+    print.in(__func__).dbg("Added transport for %s", socketText(local, protocol).c_str());
     return EAaSysComGwStatus_Ok;
 }
 
@@ -78,7 +78,8 @@ EAaSysComGwStatus CNMapGwTPHandler::remove(const sockaddr_storage& local, EAaSys
     SAaSysComGwTransportMappingData& entry = found->second;
     if (entry.users > 1) {
         --entry.users;
-        GW_DEBUG("Transport for socket %s still has %d users - keeping it", text.c_str(), int(entry.users));
+        print.in(__func__).dbg("Transport for socket %s still has %d users - keeping it", text.c_str(),
+                               int(entry.users));
         return EAaSysComGwStatus_Ok;
     }
     if (const EAaSysComGwStatus status = getTransport(entry.protocol)->removeConnection(entry.connectionId)) {
@@ -86,7 +87,7 @@ EAaSysComGwStatus CNMapGwTPHandler::remove(const sockaddr_storage& local, EAaSys
         return status;
     }
     sockets_.erase(found);
-    GW_DEBUG("Removed transport for socket %s", text.c_str());
+    print.in(__func__).dbg("Removed transport for socket %s", text.c_str());
     return EAaSysComGwStatus_Ok;
 }
 

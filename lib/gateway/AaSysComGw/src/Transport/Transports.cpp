@@ -34,7 +34,7 @@ void readSetting(const char* tag, void (*set)(u32))
 {
     u32 value = 0;
     if (const EAaConfigRet result = AaConfigTagGetU32(tag, &value); result != EAaConfigRet_Ok) {
-        GW_DEBUG("Failed to get tag %s, error code is %d.", tag, int(result));
+        print.in(__func__).dbg("Failed to get tag %s, error code is %d.", tag, int(result));
         return;
     }
     set(value);

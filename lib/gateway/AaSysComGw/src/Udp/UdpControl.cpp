@@ -13,7 +13,7 @@ std::optional<EAaSysComGwStatus> UdpControl::ask(EAaSysComGwUdpControlAction act
     orders_.post(std::move(order));
     if (result.wait_for(patience) == std::future_status::ready)
         return result.get();
-    GW_DEBUG("Response from UdpCtrl task not received in time");
+    print.in(__func__).dbg("Response from UdpCtrl task not received in time");
     return std::nullopt;
 }
 

@@ -69,7 +69,7 @@ bool setBufferSize(int sd, const Buffer& buffer)
                   buffer.owner, size);
         return false;
     }
-    GW_DEBUG("Socket %s buffer size set to %d bytes!", buffer.kind, size);
+    print.in(__func__).dbg("Socket %s buffer size set to %d bytes!", buffer.kind, size);
     return true;
 }
 
@@ -80,7 +80,7 @@ bool enableBroadcast(int sd)
         print.err("%s: Failed to set SO_BROADCAST on %d socket!", __func__, sd);
         return false;
     }
-    GW_DEBUG("broadcast enabled");
+    print.in(__func__).dbg("broadcast enabled");
     return true;
 }
 
@@ -116,7 +116,7 @@ u32 AaSysComGwUdpCtrl(void* control)
 void CNMapGwUDPCommunication::setBroadcast(u32 allowed)
 {
     mayBroadcast = allowed != 0;
-    GW_DEBUG("UDP broadcast flag was set to %u", allowed);
+    print.in(__func__).dbg("UDP broadcast flag was set to %u", allowed);
 }
 
 void CNMapGwUDPCommunication::registerBroadcastListener()
@@ -155,7 +155,7 @@ void CNMapGwUDPCommunication::terminate()
 void CNMapGwUDPCommunication::setNumberOfConnections(u32 count)
 {
     connections_ = count;
-    GW_DEBUG("Number of UDP sockets handled in NMAP GW %d", int(count));
+    print.in(__func__).dbg("Number of UDP sockets handled in NMAP GW %d", int(count));
 }
 
 int CNMapGwUDPCommunication::addConnection(sockaddr_storage& local, ERetainMsgHeader, int& connectionId)

@@ -55,9 +55,8 @@ UDPCP_Message* UDPCP_allocMsg_internal(u32 size, u16 id)
         print.err("UDPCP %s: could not allocate buffer of size %d for message.", __func__, size);
         return nullptr;
     }
-    UDPCP_DEBUG(print, "UDPCP %s: wrapped message of size %d split into %d (%p) and %d (%p) for message.",
-                __func__, int(size + sizeof(UDPCP_Message)), int(sizeof(UDPCP_Message)), record.get(), size,
-                data);
+    print.dbg("UDPCP %s: wrapped message of size %d split into %d (%p) and %d (%p) for message.", __func__,
+              int(size + sizeof(UDPCP_Message)), int(sizeof(UDPCP_Message)), record.get(), size, data);
     auto* message = static_cast<UDPCP_Message*>(record.release());
     aaStoreBig<u32>(message->idWord, id);
     message->dataLength = u16(size);
@@ -197,8 +196,7 @@ void UDPCP_cleanupAsyncMsgResources(UDPCP_Message* message)
     if (!data)
         return;
     IPC_restore(data.get());
-    UDPCP_DEBUG(print, "UDPCP cleanupAsyncMsgResources ind=%p bulk=%p", static_cast<void*>(message),
-                data.get());
+    print.dbg("UDPCP cleanupAsyncMsgResources ind=%p bulk=%p", static_cast<void*>(message), data.get());
     message->dataOffset = IPC_getInvalidOffsetInPool();
 }
 

@@ -43,7 +43,7 @@ void Listener::stop()
 u32 Listener::udpcp_rcv_process(void* argument)
 {
     Listener& self = *static_cast<Listener*>(argument);
-    UDPCP_DEBUG(rxPrint, "UDPCP_ADD_LISTEN_SOCKET_MSG received: udpcpTaskPid = 0x%x, clientApplPid = 0x%x",
+    rxPrint.dbg("UDPCP_ADD_LISTEN_SOCKET_MSG received: udpcpTaskPid = 0x%x, clientApplPid = 0x%x",
                 self.task_.euId(), self.client_->euId);
     const int error = self.serve();
     if (!error) {
@@ -87,7 +87,7 @@ void Listener::handlePacket(const sockaddr_storage& sender, std::span<u8> packet
     } else if (header.type() != PacketType::Ack) {
         rxPrint.wrn("UDPCP_RX: Unknown messagetype received");
     } else if (isValidAck(header, packet.size())) {
-        UDPCP_DEBUG(rxPrint, "Received ACK packet messageID[%d] fragment number[%d]", header.messageId,
+        rxPrint.dbg("Received ACK packet messageID[%d] fragment number[%d]", header.messageId,
                     header.fragmentNumber);
         if (!task_.passAck({socket_, sender, header.messageId, header.fragmentNumber}))
             rxPrint.err("Msg buffer allocation failed, received ACK to MsgId %d fn %d will be discarded",

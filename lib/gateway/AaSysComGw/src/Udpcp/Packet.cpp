@@ -209,7 +209,7 @@ void sendPacket(int socket, const sockaddr_storage& peer, Header header, std::sp
     packet.msg_iov = pieces;
     packet.msg_iovlen = std::size(pieces);
     const bool mayWait = header.type() != PacketType::Ack; // the reader must go on reading
-    const u64 began = isOn(txPrint) ? aaNow() : 0;
+    const u64 began = txPrint.isOn() ? aaNow() : 0;
     if (const ssize_t sent = transmit(socket, packet, mayWait); sent < 0)
         txPrint.wrn("UDPCP_TX: Could not send all data at the time sentData=%d, dataToSend=%u, errno=%d",
                     int(sent), u32(sizeof wire + data.size()), errno);

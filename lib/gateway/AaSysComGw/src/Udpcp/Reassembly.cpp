@@ -34,13 +34,12 @@ void Reassembly::handleDataPacket(const Header& header, const sockaddr_storage& 
         return acknowledge(header, from);
     }
     if (isAlreadyReceived(sender, header.messageId, now)) {
-        UDPCP_DEBUG(rxPrint, "Message ID [%d] is allready received, discarding datagram !!!",
-                    header.messageId);
+        rxPrint.dbg("Message ID [%d] is allready received, discarding datagram !!!", header.messageId);
         Header repeated = header;
         repeated.flags |= Flag::duplicate;
         return acknowledge(repeated, from);
     }
-    UDPCP_DEBUG(rxPrint, "Received DATA packet messageID[%d] fragment number[%d]", header.messageId,
+    rxPrint.dbg("Received DATA packet messageID[%d] fragment number[%d]", header.messageId,
                 header.fragmentNumber);
     if (header.isFragmented() ? store(sender, header, from, data, now)
                               : deliver(sender, header, from, data, now))
@@ -53,7 +52,7 @@ Reassembly::Sender& Reassembly::findOrAddSender(const Endpoint& endpoint)
         senders_.splice(senders_.end(), senders_, known->second);
         return senders_.back();
     }
-    UDPCP_DEBUG(rxPrint, "RX queue does not exist for the sender");
+    rxPrint.dbg("RX queue does not exist for the sender");
     if (senders_.size() == mostSenders) {
         rxPrint.wrn("More than %zu senders on socket %d, forgetting the one that was silent longest",
                     mostSenders, socket_);
@@ -69,8 +68,8 @@ Reassembly::Sender& Reassembly::findOrAddSender(const Endpoint& endpoint)
 
 void Reassembly::handleSync(Sender& sender, const sockaddr_storage& from)
 {
-    UDPCP_DEBUG(rxPrint, "Received SYNC message from IP <QOXMCU_65>%s</QOXMCU_65> port %d",
-                EndpointText(from).host, sender.endpoint.port);
+    rxPrint.dbg("Received SYNC message from IP <QOXMCU_65>%s</QOXMCU_65> port %d", EndpointText(from).host,
+                sender.endpoint.port);
     sender.delivered = {};
     while (!sender.unfinished.empty()) // their ids will be those of other messages
         abandon(sender.unfinished.front());
@@ -91,9 +90,9 @@ bool Reassembly::store(Sender& sender, const Header& header, const sockaddr_stor
     if (!belongsTo(*item, header, fragmentSize, from))
         return false;
     if (std::exchange(item->deadline, now + discardTimeout_))
-        UDPCP_DEBUG(rxPrint, "Resetting discard timer for messageID %d", header.messageId);
+        rxPrint.dbg("Resetting discard timer for messageID %d", header.messageId);
     else
-        UDPCP_DEBUG(rxPrint, "Created discard timer for messageID %d", header.messageId);
+        rxPrint.dbg("Created discard timer for messageID %d", header.messageId);
     unfinished_.splice(unfinished_.end(), unfinished_, item);
 
     const u32 number = header.fragmentNumber;
@@ -103,7 +102,7 @@ bool Reassembly::store(Sender& sender, const Header& header, const sockaddr_stor
         item->promised.set(number);
     }
     if (item->stored.count() < header.fragmentAmount) {
-        UDPCP_DEBUG(rxPrint, "messageID[%d] is still incomplete", header.messageId);
+        rxPrint.dbg("messageID[%d] is still incomplete", header.messageId);
         // The sender does not repeat what an abandoned attempt has acknowledged. It must not get all its
         // acknowledgements then, or it would never learn of the loss.
         return !header.has(Flag::singleAck) && item->promised.count() < header.fragmentAmount;
@@ -115,7 +114,7 @@ bool Reassembly::store(Sender& sender, const Header& header, const sockaddr_stor
     }
     if (header.has(Flag::singleAck) && !header.isLast())
         rxPrint.inf("message ID %d fragments received in out of order", header.messageId);
-    UDPCP_DEBUG(rxPrint, "Discard timer for messageID %d CANCELED", header.messageId);
+    rxPrint.dbg("Discard timer for messageID %d CANCELED", header.messageId);
     release(item);
     return true;
 }
@@ -168,7 +167,7 @@ bool Reassembly::deliver(Sender& sender, const Header& first, const sockaddr_sto
     constexpr u32 stampPoint = 8;
     if (!aaSysComPoolHasRoomFor(data.data(), data.size(), AASYSCOM_GW_CPID))
         return false;
-    UDPCP_DEBUG(rxPrint, "messageID[%d] completed (size=%d), sending to recipient[%d]", first.messageId,
+    rxPrint.dbg("messageID[%d] completed (size=%d), sending to recipient[%d]", first.messageId,
                 first.dataLength, client_.euId);
     if (aaSysComIsAdmissible(data.data(), data.size()))
         AaSysComSetPmTimestamp(data.data(), stampPoint);
@@ -188,9 +187,8 @@ void Reassembly::acknowledge(const Header& header, const sockaddr_storage& to) c
 {
     if (header.has(Flag::noAck))
         return;
-    UDPCP_DEBUG(rxPrint, "ACK is required for fragment (ID=%d FA=%d FN=%d SingleAckMode=%s)",
-                header.messageId, header.fragmentAmount, header.fragmentNumber,
-                header.has(Flag::singleAck) ? "TRUE" : "FALSE");
+    rxPrint.dbg("ACK is required for fragment (ID=%d FA=%d FN=%d SingleAckMode=%s)", header.messageId,
+                header.fragmentAmount, header.fragmentNumber, header.has(Flag::singleAck) ? "TRUE" : "FALSE");
     sendPacket(socket_, to, header.ack());
 }
 

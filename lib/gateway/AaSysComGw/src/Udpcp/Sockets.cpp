@@ -27,7 +27,7 @@ bool setBuffer(int socket, int option, const char* name)
         print.err("UDPCP_interface: %s buffer size setting failed", name);
         return false;
     }
-    UDPCP_DEBUG(print, "UDPCP_interface: %s buffer size set to %d!", name, size);
+    print.dbg("UDPCP_interface: %s buffer size set to %d!", name, size);
     return true;
 }
 
@@ -45,7 +45,7 @@ bool setPriority(int socket)
         print.err("UDPCP_interface: Setting packets priority %u for %d socket failed", priority, socket);
         return false;
     }
-    UDPCP_DEBUG(print, "UDPCP_interface: socket %d option SO_PRIORITY set to %u", socket, priority);
+    print.dbg("UDPCP_interface: socket %d option SO_PRIORITY set to %u", socket, priority);
     return true;
 }
 

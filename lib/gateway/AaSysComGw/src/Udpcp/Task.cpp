@@ -19,7 +19,7 @@ UDPCP_StartParameters settle(const UDPCP_StartParameters* given)
     parameters.taskScheduler = schedulingPolicy;
     if (const u32 mtu = std::clamp(parameters.mtu, leastMtu, largestMtu); mtu != parameters.mtu)
         print.wrn("MTU %u is not supported, using %u", std::exchange(parameters.mtu, mtu), mtu);
-    UDPCP_DEBUG(print, "Configured MTU to %d bytes", parameters.mtu);
+    print.dbg("Configured MTU to %d bytes", parameters.mtu);
     return parameters;
 }
 
@@ -47,7 +47,7 @@ std::shared_ptr<Task> Task::create(u32 priority, u32 rxPriority, const UDPCP_Sta
     }
     holder.release();
     print.inf("UDPCP_interface: Created UDPCP task Pid %x", task->euId_);
-    UDPCP_DEBUG(print, "UDPCP_interface: createMsg->pid = %x", task->creator_);
+    print.dbg("UDPCP_interface: createMsg->pid = %x", task->creator_);
     return task;
 }
 
@@ -124,7 +124,7 @@ void Task::run()
 
 void Task::obey(Request& request)
 {
-    UDPCP_DEBUG(print, "UDPCP_MSG received");
+    print.dbg("UDPCP_MSG received");
     waitingBytes_ -= aaSysComPoolBytes(request.buffer.get());
     IPC_restore(request.buffer.get());
     const auto found = listeners_.find(request.socket);
@@ -144,7 +144,7 @@ void Task::obey(const Ack& ack)
 
 bool Task::listen(const AddSocket& order)
 {
-    UDPCP_DEBUG(print, "UDPCP_ADD_LISTEN_SOCKET_MSG received");
+    print.dbg("UDPCP_ADD_LISTEN_SOCKET_MSG received");
     if (!rxPriority_) {
         print.err(
             "Add listen socket received allthough we have not yet received the create message! 0x%x 0x%x",
@@ -157,8 +157,8 @@ bool Task::listen(const AddSocket& order)
         print.wrn("Received ADD_LISTEN in already serving RX process, discarding");
         return false;
     }
-    UDPCP_DEBUG(print, "max packet size for ipv%d set to %d bytes", order.family == AF_INET ? 4 : 6,
-                parameters_.mtu - overheadOf(order.family));
+    print.dbg("max packet size for ipv%d set to %d bytes", order.family == AF_INET ? 4 : 6,
+              parameters_.mtu - overheadOf(order.family));
     if (!place->second.start(parameters_.taskScheduler, rxPriority_)) {
         listeners_.erase(place);
         print.err("RX process creation failed!");
@@ -171,8 +171,8 @@ bool Task::listen(const AddSocket& order)
 void Task::remove(Listeners::iterator listener)
 {
     listener->second.stop();
-    UDPCP_DEBUG(print, "received UDPCP_REMOVE_LISTEN_SOCKET_RESP_MSG, RX processID %d is terminated",
-                listener->second.euId());
+    print.dbg("received UDPCP_REMOVE_LISTEN_SOCKET_RESP_MSG, RX processID %d is terminated",
+              listener->second.euId());
     transmitter_.forgetSocket(listener->first);
     listeners_.erase(listener);
 }
@@ -200,8 +200,8 @@ void Task::obey(const SocketFailed& report)
 
 void Task::obey(Terminate& order)
 {
-    UDPCP_DEBUG(print, "Termination request received from [PID=%d], our creator is [PID=%d]", order.requester,
-                creator_);
+    print.dbg("Termination request received from [PID=%d], our creator is [PID=%d]", order.requester,
+              creator_);
     while (!listeners_.empty())
         remove(listeners_.begin());
     isOver_ = true;

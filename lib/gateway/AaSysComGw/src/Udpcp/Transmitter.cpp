@@ -35,7 +35,7 @@ void giveUp(Request request, Client& client)
 {
     count(&UDPCP_Statistics::messagesUndelivered);
     client.reportUndelivered(request);
-    UDPCP_DEBUG(txPrint, "Undelivered: ID=0x%X length=%d", aaLoadBig<u32>(request.buffer.get()),
+    txPrint.dbg("Undelivered: ID=0x%X length=%d", aaLoadBig<u32>(request.buffer.get()),
                 int(request.data.size()));
     discard(std::move(request));
 }
@@ -109,8 +109,7 @@ void Transmitter::sendFragments(const Queue& queue) const
             continue;
         sendPacket(queue.socket, queue.peer, header, fragment);
         if (parameters_.sendDelay && parameters_.burstSize && ++sent % parameters_.burstSize == 0) {
-            UDPCP_DEBUG(txPrint, "Loadbalancing delay between fragment sends for %u ms",
-                        parameters_.sendDelay);
+            txPrint.dbg("Loadbalancing delay between fragment sends for %u ms", parameters_.sendDelay);
             std::this_thread::sleep_for(std::chrono::milliseconds(parameters_.sendDelay));
         }
     }
@@ -139,13 +138,12 @@ void Transmitter::handleAck(const Ack& ack)
     Queue& queue = found->second;
     const Header& flight = queue.flight;
     if (ack.messageId != flight.messageId) {
-        UDPCP_DEBUG(txPrint, "Received ack with ID %d, current queue msgID %d -> discarding delayed ack",
+        txPrint.dbg("Received ack with ID %d, current queue msgID %d -> discarding delayed ack",
                     ack.messageId, flight.messageId);
         return;
     }
     if (!queue.deadline) {
-        UDPCP_DEBUG(
-            txPrint,
+        txPrint.dbg(
             "Ack for ID %d received, but the TX queue is empty msgID for queue %d -> discarding delayed ack",
             ack.messageId, flight.messageId);
         return;
@@ -156,13 +154,15 @@ void Transmitter::handleAck(const Ack& ack)
     queue.acknowledged.set(ack.fragmentNumber);
     stopTimer(queue);
     if (!flight.has(Flag::singleAck) && queue.acknowledged.count() < flight.fragmentAmount) {
-        UDPCP_DEBUG(txPrint, "resetting resend timer for node IP <QOXMCU_65>%s</QOXMCU_65> port %d",
-                    EndpointText(queue.peer).host, ack.peer.port);
+        if (txPrint.isOn()) [[unlikely]]
+            txPrint.dbg("resetting resend timer for node IP <QOXMCU_65>%s</QOXMCU_65> port %d",
+                        EndpointText(queue.peer).host, ack.peer.port);
         return startTimer(queue);
     }
-    UDPCP_DEBUG(txPrint, "resend timer canceled for node IP <QOXMCU_65>%s</QOXMCU_65> port %d",
-                EndpointText(queue.peer).host, ack.peer.port);
-    UDPCP_DEBUG(txPrint, "removing msg (ID %d) from queue, ack(s) received successfully", flight.messageId);
+    if (txPrint.isOn()) [[unlikely]]
+        txPrint.dbg("resend timer canceled for node IP <QOXMCU_65>%s</QOXMCU_65> port %d",
+                    EndpointText(queue.peer).host, ack.peer.port);
+    txPrint.dbg("removing msg (ID %d) from queue, ack(s) received successfully", flight.messageId);
     finishFlight(queue);
     sendNext(queue);
 }
@@ -176,8 +176,9 @@ void Transmitter::resendOverdue()
 {
     for (const u64 now = aaNow(); nextDeadline().value_or(now) < now;) {
         Queue& queue = *deadlines_.begin()->second;
-        UDPCP_DEBUG(txPrint, "Received resend timer for node <QOXMCU_65>%s</QOXMCU_65> messageID %d",
-                    EndpointText(queue.peer).host, queue.flight.messageId);
+        if (txPrint.isOn()) [[unlikely]]
+            txPrint.dbg("Received resend timer for node <QOXMCU_65>%s</QOXMCU_65> messageID %d",
+                        EndpointText(queue.peer).host, queue.flight.messageId);
         stopTimer(queue);
         if (queue.resends < parameters_.resendRetries)
             resend(queue);
@@ -238,9 +239,9 @@ void Transmitter::forgetSocket(int socket)
 
 void Transmitter::startTimer(Queue& queue)
 {
-    UDPCP_DEBUG(txPrint,
-                "creating resend timer for node IP <QOXMCU_65>%s</QOXMCU_65> port %d timeout value %d ms",
-                EndpointText(queue.peer).host, Endpoint(queue.peer).port, parameters_.resendTimeout);
+    if (txPrint.isOn()) [[unlikely]]
+        txPrint.dbg("creating resend timer for node IP <QOXMCU_65>%s</QOXMCU_65> port %d timeout value %d ms",
+                    EndpointText(queue.peer).host, Endpoint(queue.peer).port, parameters_.resendTimeout);
     queue.deadline = aaNow() + parameters_.resendTimeout * aaMillisecond;
     deadlines_.emplace(queue.deadline, &queue);
 }

@@ -1,7 +1,6 @@
 // UDPCP's prints and counters.
 #pragma once
-#include "AaConfigRad.h"
-#include "AaFeaturePrint.h"
+#include "AaLightPrint.h"
 #include "AaSysComGwUtils.h"
 #include "UDPCP.h"
 #include <atomic>
@@ -13,14 +12,9 @@ namespace AaSysComGw::Udpcp {
 using Common::Endpoint;
 using Common::EndpointText;
 
-constexpr AaFeaturePrint print{aaRadKey("AaUdpcpGen")};
-constexpr AaFeaturePrint txPrint{aaRadKey("AaUdpcpTx")};
-constexpr AaFeaturePrint rxPrint{aaRadKey("AaUdpcpRx")};
-
-inline bool isOn(AaFeaturePrint feature)
-{
-    return AaConfigRadGetValue(feature.featureId) != 0;
-}
+constexpr AaLightPrint print{aaRadKey("AaUdpcpGen")};
+constexpr AaLightPrint txPrint{aaRadKey("AaUdpcpTx")};
+constexpr AaLightPrint rxPrint{aaRadKey("AaUdpcpRx")};
 
 inline constinit UDPCP_Statistics statistics{}; // through atomic_ref only
 
@@ -30,10 +24,3 @@ inline void count(u32 UDPCP_Statistics::*counter)
 }
 
 } // namespace AaSysComGw::Udpcp
-
-// The arguments are not evaluated while the feature is off.
-#define UDPCP_DEBUG(feature, ...)                                                                            \
-    do {                                                                                                     \
-        if (isOn(feature)) [[unlikely]]                                                                      \
-            (feature).dbg(__VA_ARGS__);                                                                      \
-    } while (false)

@@ -16,31 +16,31 @@ i32 singleAckMode = notSet;
 void setResendTimout(u32 milliseconds)
 {
     tagged.resendTimeout = milliseconds ? milliseconds : Udpcp::defaultParameters.resendTimeout;
-    GW_DEBUG("UDPCP resend timeout was set to %d", milliseconds);
+    print.in(__func__).dbg("UDPCP resend timeout was set to %d", milliseconds);
 }
 
 void setSingleAckMode(u32 mode)
 {
     singleAckMode = i32(mode);
-    GW_DEBUG("UDPCP single ack mode was set to %d", mode);
+    print.in(__func__).dbg("UDPCP single ack mode was set to %d", mode);
 }
 
 void setLoadBalancingSendDelay(u32 milliseconds)
 {
     tagged.sendDelay = milliseconds;
-    GW_DEBUG("UDPCP load balancing send delay was set to %u", milliseconds);
+    print.in(__func__).dbg("UDPCP load balancing send delay was set to %u", milliseconds);
 }
 
 void setLoadBalancingBurstSize(u32 fragments)
 {
     tagged.burstSize = fragments;
-    GW_DEBUG("UDPCP load balancing burst size was set to %u", fragments);
+    print.in(__func__).dbg("UDPCP load balancing burst size was set to %u", fragments);
 }
 
 void setPacketsPriority(u32 priority)
 {
     tagged.packetsPriority = i32(priority);
-    GW_DEBUG("UDPCP packets priority was set to %u", priority);
+    print.in(__func__).dbg("UDPCP packets priority was set to %u", priority);
 }
 
 void setSchedulerType(u32 policy)
@@ -50,7 +50,7 @@ void setSchedulerType(u32 policy)
                          "EAaProEuSchedulingPolicy_RealTime is used instead.",
                          policy);
     tagged.taskScheduler = policy;
-    GW_DEBUG("UDPCP task scheduler was set to %u", policy);
+    print.in(__func__).dbg("UDPCP task scheduler was set to %u", policy);
 }
 
 // off is the value that means off, and the next one means on.

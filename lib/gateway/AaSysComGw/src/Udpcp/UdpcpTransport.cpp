@@ -95,10 +95,11 @@ EAaSysComGwStatus CNMapGwUDPCPCommunication::removeConnection(int connectionId)
     if (!runs(__func__))
         return EAaSysComGwStatus_TransportError;
     if (!task_->removeSocket(connectionId)) {
-        GW_DEBUG("Transport releasing failed, UDPCP_removeListeningSocket() returned invalid status");
+        print.in(__func__).dbg(
+            "Transport releasing failed, UDPCP_removeListeningSocket() returned invalid status");
         return EAaSysComGwStatus_TransportError;
     }
-    GW_DEBUG("Closing socket #%d", connectionId);
+    print.in(__func__).dbg("Closing socket #%d", connectionId);
     sockets_.erase(connectionId);
     return EAaSysComGwStatus_Ok;
 }
@@ -107,7 +108,7 @@ EAaSysComGwStatus CNMapGwUDPCPCommunication::removeConnection(int connectionId)
 EAaSysComGwStatus CNMapGwUDPCPCommunication::removeAllConnections()
 {
     if (!task_) {
-        GW_DEBUG("UDPCP task is not running. Returning...");
+        print.in(__func__).dbg("UDPCP task is not running. Returning...");
         return EAaSysComGwStatus_Ok;
     }
     task_->changeSubscribers({UDPCP_LinkEvents_UnsubscribeAll});
