@@ -128,6 +128,18 @@ class GlobalZone(unittest.TestCase):
             On(NODES[0], "online", "publish", id, "3", "15", "prize").end()
             self.assertEqual((["1", "1", "prize"], 0), On(taker, "online", "subscribe", id, "0", "15", "receive", "1").end())
 
+    def test_a_node_that_is_off_takes_nothing_and_answers_nobody(self):
+        victim = On(NODES[1], "online", "subscribe", "0x7700", "0", "15", "publish", "0x7701", "1", "15", "stored",
+                    "subscribe", "0x7701", "2", "15", "receive", "1")
+        self.assertEqual((["1", "1", "stored"], 0), victim.end())
+
+        def meanwhile():
+            here = On(NODES[0], "subscribe", "0x7701", "3", "15", "publish", "0x7700", "3", "15", "prize", "subscribe",
+                      "0x7700", "2", "15", "receive", "1", "publish", "0x7701", "0", "15", "first", "receive", "1")
+            self.assertEqual((["prize", "first"], 0), here.end())
+
+        restart(self, NODES[1], meanwhile)
+
     def test_a_notice_from_the_other_node_tells_its_byte_order(self):
         core = 0x1021, b"thing", 99, 6, 1700000000, b"/cores", 1
         for id, crashed, order, other, other_order in (

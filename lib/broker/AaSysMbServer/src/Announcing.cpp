@@ -68,8 +68,8 @@ u32 AaMbServer::announce(const AaMbCommand& subscription)
             SAaSysMbHeader request = header;
             request.oper = aaMbOperSendStored;
             request.rsv &= ~aaMbMarks;
-            if (!send(AASYSMB_SND_CMD_MSG, request, node.id))
-                break;
+            if (!reaches(node.id, [&] { return send(AASYSMB_SND_CMD_MSG, request, node.id); }))
+                continue; // it answers nobody
             takeStored(node, header.msgId);
             ++answering;
             answeredElsewhere = true;

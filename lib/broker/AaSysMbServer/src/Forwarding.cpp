@@ -170,7 +170,10 @@ AaMbServer::Forwarded AaMbServer::forward(const AaMbCommand& publication)
             trace(node, header, true);
             continue;
         }
-        if (!forwardTo(node, copy, publication.data))
+        const auto send = [&] { return forwardTo(node, copy, publication.data); };
+        // A node that is off takes nothing.
+        const bool isCounted = header.oper == EAaSysMbPublMode_KeptUntilTaken && node.id != publisher;
+        if (!(isCounted ? reaches(node.id, send) : send()))
             continue;
         ++nodes;
         for (auto i = subscriptions.first(header.msgId); subscriptions.has(i, header.msgId);) {

@@ -1,7 +1,10 @@
 // The server's records, and its commands to the local brokers.
+#include "AaMessage.h"
 #include "AaReport.h"
 #include "AaSysCom.h"
+#include "AaSysComOwnNode.h"
 #include "Server.h"
+#include <cerrno>
 
 namespace {
 
@@ -47,6 +50,19 @@ bool AaMbServer::send(TAaSysComMsgId id, SAaSysMbHeader header, TAaSysComNid nod
               id == AASYSMB_SND_CMD_MSG ? "AASYSMB_SND_CMD_MSG" : "AASYSMB_UNSUBS_CMD_MSG", id, header.msgId,
               header.sicad, header.zone, broker);
     return true;
+}
+
+// The link tells it in the thread that sends.
+bool AaMbServer::wasLost(TAaSysComNid node)
+{
+    constexpr u16 filter[] = {1, AASYSCOM_COMM_ERROR_NOTIF_MSG};
+    bool isLost = false;
+    while (const AaMessage told{AaSysComMsgReceiveSelective(0, filter)}) {
+        const auto lost = told.as<SAaSysComCommErrorNotif>();
+        isLost |= aaSysComIsOwnNode(AaSysComSicadGetNid(told.sender())) && lost.sender == address_ &&
+                  AaSysComSicadGetNid(lost.receiver) == node && lost.errorCode == EHOSTUNREACH;
+    }
+    return isLost;
 }
 
 void AaMbServer::add(Records& records, const SAaSysMbHeader& item)

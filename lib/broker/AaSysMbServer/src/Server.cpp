@@ -58,6 +58,8 @@ void AaMbServer::handle(void* message)
         return publishNodeList();
     case AASYSMB_SYNC_NOTIF_MSG:
         return checkHandover(message);
+    case AASYSCOM_COMM_ERROR_NOTIF_MSG:
+        return; // of somebody else, while reaches() listened
     case AASYSMB_INFO_REQ_MSG:
         return sendInformation(message);
     case AASYSMB_NODE_DATA_GET_REQ_MSG:

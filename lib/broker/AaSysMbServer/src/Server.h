@@ -50,6 +50,16 @@ private:
     bool takeStored(AaMbServerNode& node, TAaSysComMsgId msgId);
     void sendDelete(TAaSysComNid node, TAaSysComSicad publisher, TAaSysComMsgId msgId);
     bool send(TAaSysComMsgId id, SAaSysMbHeader header, TAaSysComNid node, TAaSysComSicad sender = 0);
+    // False also when the link has found nobody at the node.
+    template <class Send>
+    bool reaches(TAaSysComNid node, Send&& send)
+    {
+        AaSysComRegisterForErrors(address_);
+        const bool isSent = send();
+        AaSysComDeregisterForErrors(address_);
+        return !wasLost(node) && isSent;
+    }
+    bool wasLost(TAaSysComNid node);
 
     using Records = AaMbStore<AaMbServerRecord>;
     void add(Records& records, const SAaSysMbHeader& item);
