@@ -68,7 +68,7 @@ void releaseMany(u32)
 // broken up, and gathers first.
 void releaseManyLong(u32)
 {
-    void* messages[40];
+    void* messages[5]; // more than may stay on shelves then
     for (void*& message : messages)
         message = IPC_msgBufAlloc(60000, 0x79, 0);
     for (void*& message : messages)
