@@ -1,12 +1,12 @@
 """The UNIX-socket link: between two nodes that have no other way, and against plain sockets."""
-import os, socket, sys, unittest
+import errno, os, re, socket, sys, unittest
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
 import shell
 from bulk import Bulk, end_daemon, start_daemon
 from gateway import ECHO, Node, message
 from ids import *
-from node import PATIENCE, log, run, wait_for
+from node import PATIENCE, log, run, text, wait_for
 
 SWITCH = "qox.service.aasyscom.socketlink.uds_routing"
 SERVER, CLIENT, LINK = 0, 1, AASYSCOM_UDS_SERVER_LINK_CPID
@@ -89,6 +89,16 @@ class UnixLink(unittest.TestCase):
         self.assertEqual((AASYSCOM_SOCKET_LINK_CPID, 16, 11),
                          next((d.cpid, d.major, d.minor) for d in self.node.drops() if d.receiver == 0x13040700))
         self.assertEqual((0,), self.app.call("remove", stalled))
+
+    def test_nothing_is_kept_of_a_peer_that_is_gone(self):
+        """Its socket would keep the network of a killed node."""
+        self.route(0x1306FFFF, 16, 0x1306FFFF, SERVER)
+        self.connect(0x1306).close()
+        connected = re.compile(r" 03 +\d+ /run/0x1011_0x1306_uds$", re.M)
+        self.assertTrue(wait_for(lambda: not connected.search(text("/proc/net/unix"))))
+        self.node.send(0x13060700, 0x2003)
+        self.assertTrue(wait_for(lambda: (0x13060700, 16, errno.EPIPE) in
+                                 [(drop.receiver, drop.major, drop.minor) for drop in self.node.drops()]))
 
     def test_a_hop_makes_its_route_and_bad_records_are_refused(self):
         self.node.tag(SWITCH, 0)

@@ -50,22 +50,29 @@ void UDSPeer::stop()
     eu_.join();
 }
 
-UDSSocketConnector::Socket UDSPeer::exchange(UDSSocketConnector::Socket socket)
+void UDSPeer::setSocket(UDSSocketConnector::Socket socket)
 {
     const std::lock_guard held(lock_);
-    return std::exchange(socket_, std::move(socket));
+    socket_.swap(socket);
+    wasConnected_ = true;
 }
 
 void UDSPeer::runThread()
 {
-    while (const auto socket = connector_.establishConnection()) {
-        if (const auto former = exchange(socket))
+    i32 former = -1;
+    while (auto socket = connector_.establishConnection()) {
+        setSocket(socket);
+        if (former != -1)
             udsPrint.inf("ConnectionOrientedLink::%s: sockHandel moved from %d to %d",
-                         "connectionEstablished", former->getHandle(), socket->getHandle());
+                         "connectionEstablished", former, socket->getHandle());
         else
             udsPrint.in(__func__).dbg("Socket for %#x created", address_);
         receiveUntilBroken(socket);
         socket->shutdown();
+        former = socket->getHandle();
+        // While it is open, a killed node's network lives on, and its next start finds the names taken.
+        setSocket(nullptr);
+        socket.reset();
         if (!connector_.pause()) // a peer that hangs up at once must not keep a real-time EU busy
             break;
     }
@@ -79,7 +86,10 @@ bool UDSPeer::send(const AaMessage& message)
     constexpr int lookAtPoolMs = 1;
     std::unique_lock held(lock_);
     const UDSSocketConnector::Socket socket = socket_;
+    const bool isLost = !socket && wasConnected_;
     held.unlock();
+    if (isLost)
+        throw SocketSendException(EPIPE, -1);
     if (!socket)
         return false;
     for (u64 end = 0;;) {

@@ -22,12 +22,13 @@ public:
 
 private:
     void runThread();
-    UDSSocketConnector::Socket exchange(UDSSocketConnector::Socket socket);
+    void setSocket(UDSSocketConnector::Socket socket);
 
     const TAaSysComSicad address_;
     UDSSocketConnector connector_;
-    std::mutex lock_; // on socket_
+    std::mutex lock_; // on the next two
     UDSSocketConnector::Socket socket_;
+    bool wasConnected_ = false;
     u64 stalledUntil_ = 0; // the sending EU's own
     helpers::ThreadRT eu_;
 };
