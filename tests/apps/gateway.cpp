@@ -1,5 +1,6 @@
 // Calls the gateways' functions for a test script (support/gateway.py): one order a line, one answer a
 // line. Numbers are decimal, records hexadecimal.
+#include "AaConfigTag.h"
 #include "AaSysCom.h"
 #include "AaSysComGw.h"
 #include "AaSysComKernelGw.h"
@@ -152,6 +153,7 @@ const std::map<std::string, std::function<void()>> orders = {
     {"hop", [] { say(AaSysComHopRegister(next(), 0, AASYSCOM_GW_CPID)); }},
     {"unhop", [] { say(AaSysComHopDeregister(next())); }},
     {"ext", addExt<AaSysComGwAddRouteExt>},
+    {"kernelonline", [] { say(AaConfigTagIsSet("qox.service.aasyscomkernelgw.online")); }},
     {"kernelext", addExt<AaSysComKernelGwAddRouteExt>},
     {"kernellpm", [] { say(AaSysComKernelGwAddRouteLpm(nextRecord<AaSysComGwRegReqLpm>().data())); }},
     {"kernelremove", [] { say(AaSysComKernelGwRemoveRoute(next())); }},

@@ -10,12 +10,7 @@ KERNEL_GATEWAY, LIST = LOCAL | AASYSCOM_KERNELGW_CPID, AASYSCOM_GW_ROUTE_INFO_EX
 class KernelNode(Node):
     def __init__(self, *arguments):
         super().__init__(*arguments)
-
-        def answers():
-            self.send(KERNEL_GATEWAY, LIST, words(0, 0))
-            return self.receive(LIST + 1, 1)
-
-        assert wait_for(answers, 20)
+        assert wait_for(lambda: self.call("kernelonline"), 20)
 
     def register(self, route):
         if route.prefix is None:

@@ -23,7 +23,7 @@ std::atomic<bool> mayExit{false};
 // Setting a tag waits for the tag lock, whose holder may be waiting for the control thread.
 u32 kernelgw_tag(void*)
 {
-    AaConfigTagSetU32("qox.service.aasyscomkernelgw.online", 1);
+    AaConfigTagPublicSetU32("qox.service.aasyscomkernelgw.online", 1);
     return 0;
 }
 
