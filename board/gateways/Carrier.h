@@ -64,6 +64,7 @@ private:
     void run();
     void call(u64 id, u32 events);
     void carryOut();
+    bool anybodyAwaitsAnswer();
     void remove(Child& child);
     void forget(Gateway& gateway);
     void decide(Child& child);
@@ -80,8 +81,8 @@ private:
     }
 
     int epoll_ = -1, waker_ = -1, outbox_ = -1, sender_ = -1;
-    bool isRunning_ = false, hasNews_ = false;
-    u64 lastId_ = lastOwnId, nextTablesNs_ = 0;
+    bool isRunning_ = false, hasNews_ = false, hasOpenAnswers_ = false;
+    u64 lastId_ = lastOwnId, nextTablesNs_ = 0, nextLookNs_ = 0;
     u32 lastEvent_ = 0;
     std::unordered_map<u64, std::shared_ptr<Gateway>> gateways_;
     std::map<std::string, Gateway*> byName_;

@@ -52,7 +52,7 @@ void Carrier::wake()
 
 void Carrier::run()
 {
-    constexpr int soonMs = 1, laterMs = 100, never = -1;
+    constexpr int soonMs = 1, laterMs = 100, lookMs = 1000, never = -1;
     for (int timeout = never;;) {
         epoll_event ready[turns];
         const int count = std::max(epoll_wait(epoll_, ready, turns, timeout), 0);
@@ -63,12 +63,21 @@ void Carrier::run()
             call(id, 0);
         sendEvents();
         hasNews_ |= count > 0;
-        if (const u64 now = monotonicNs(); hasNews_ && now >= nextTablesNs_) {
+        hasOpenAnswers_ |= count > 0;
+        const u64 now = monotonicNs();
+        if (hasOpenAnswers_ && now >= nextLookNs_) {
+            hasOpenAnswers_ = anybodyAwaitsAnswer();
+            nextLookNs_ = now + lookMs * 1'000'000ull;
+        }
+        if (hasNews_ && now >= nextTablesNs_) {
             publishTables();
             hasNews_ = false;
             nextTablesNs_ = now + laterMs * 1'000'000ull;
         }
-        timeout = !again_.empty() || !events_.empty() ? soonMs : hasNews_ ? laterMs : never;
+        timeout = !again_.empty() || !events_.empty() ? soonMs
+                  : hasNews_                          ? laterMs
+                  : hasOpenAnswers_                   ? lookMs
+                                                      : never;
     }
 }
 
@@ -97,6 +106,16 @@ void Carrier::carryOut()
         const std::shared_ptr<Gateway> keep = gateways_[route->second->id];
         route->second->send(Bytes(scratch_).first(size_t(size)));
     }
+}
+
+bool Carrier::anybodyAwaitsAnswer()
+{
+    bool result = false;
+    for (auto next = gateways_.begin(); next != gateways_.end();) {
+        const std::shared_ptr<Gateway> gateway = (next++)->second; // it may be lost now
+        result |= gateway->awaitsAnswer();
+    }
+    return result;
 }
 
 void Carrier::sendEvents()

@@ -24,6 +24,7 @@ protected:
     std::span<u8> room() { return std::span(input_).subspan(filled_); }
 
     size_t filled_ = 0;
+    bool isStalled_ = false; // the node has no room for its input
 
 private:
     void onFirstRoute() override;
@@ -36,7 +37,7 @@ private:
     std::vector<u8> input_;
     std::deque<std::vector<u8>> output_;
     size_t waiting_ = 0; // bytes of output_
-    bool isFull_ = false, isStalled_ = false, isBroken_ = false;
+    bool isFull_ = false, isBroken_ = false;
 };
 
 } // namespace pexo

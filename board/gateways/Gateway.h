@@ -32,7 +32,8 @@ public:
     virtual ~Gateway();
     Gateway(const Gateway&) = delete;
 
-    virtual void onReady(u32 events) {} // of its socket; 0 after Carrier::callAgain
+    virtual void onReady(u32 events) {}           // of its socket; 0 after Carrier::callAgain
+    virtual bool awaitsAnswer() { return false; } // asked every second while any gateway does
     virtual std::string describe() const = 0;
 
     const u64 id; // never used again, so that a late event finds nobody

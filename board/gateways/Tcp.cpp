@@ -1,5 +1,6 @@
 // TCP: the parent's socket listens, or only keeps the port. A stream is cut at its headers' length fields;
 // without headers it is passed on as it comes.
+#include "AaTcpSilence.h"
 #include "Carrier.h"
 #include "Connection.h"
 #include <cerrno>
@@ -9,8 +10,7 @@
 namespace pexo {
 namespace {
 
-// A peer that vanished without a word is given up after half a minute, or when the kernel gives up what is
-// still on its way there.
+// A peer that vanished without a word is given up after half a minute.
 void supervise(int socket)
 {
     constexpr int idleSeconds = 15, probeSeconds = 5, probes = 3;
@@ -31,6 +31,16 @@ public:
             watch(EPOLLOUT))
             return -EINPROGRESS;
         return errno == EADDRNOTAVAIL ? -EAGAIN : -errno; // the last connection is still closing
+    }
+
+    bool awaitsAnswer() override
+    {
+        if (!isConnected || isStalled_) // what it had still sent comes first
+            return isStalled_;
+        const AaTcpSilence::Peer state = silence_.look(socket_);
+        if (state == AaTcpSilence::Lost)
+            carrier_.lost(*this);
+        return state == AaTcpSilence::Awaited;
     }
 
 private:
@@ -58,6 +68,8 @@ private:
         size = length <= input.size() ? length : 0;
         return length >= headerSize;
     }
+
+    AaTcpSilence silence_;
 };
 
 class TcpGateway : public Parent {

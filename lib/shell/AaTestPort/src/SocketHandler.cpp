@@ -48,14 +48,19 @@ void Connection::SocketHandler::run()
         const Output output = send();
         if (output == Output::Failed)
             break;
+        const AaTcpSilence::Peer peer = look();
+        if (peer == AaTcpSilence::Lost) {
+            print_.wrn("%s(): %s: The peer does not answer any more", step, label_);
+            break;
+        }
         const bool blocked = output == Output::Blocked;
         pollfd polled[] = {{socket_, short(POLLIN | (blocked ? POLLOUT : 0)), 0},
                            {connection_.dataEvent_.get(), POLLIN, 0},
                            {connection_.endEvent(), POLLIN, 0}};
-        const int milliseconds = output == Output::More ? 0
-                                 : loadPeriod_          ? 1
-                                 : blocked              ? refusalsPerWarning
-                                                        : forever;
+        const int milliseconds = output == Output::More                     ? 0
+                                 : loadPeriod_                              ? 1
+                                 : blocked || peer == AaTcpSilence::Awaited ? refusalsPerWarning
+                                                                            : forever;
         const u64 since = blocked ? aaNow() : 0;
         if (poll(polled, std::size(polled), milliseconds) < 0 && errno != EINTR) {
             tellError("", "poll error");
@@ -195,6 +200,17 @@ Connection::SocketHandler::Output Connection::SocketHandler::send()
     CBipBuffer_Decommit(connection_.buffer_.get(), u32(sent));
     connection_.awaitsData_ = CBipBuffer_HowMuchData(connection_.buffer_.get()) == 0;
     return connection_.awaitsData_ ? Output::Empty : Output::More;
+}
+
+// Once a second while something is on its way to the peer.
+AaTcpSilence::Peer Connection::SocketHandler::look()
+{
+    const u64 now = aaNow();
+    if (now < lookAt_)
+        return AaTcpSilence::Awaited;
+    const AaTcpSilence::Peer peer = silence_.look(socket_);
+    lookAt_ = peer == AaTcpSilence::Awaited ? now + aaSecond : 0;
+    return peer;
 }
 
 void Connection::SocketHandler::countRefusals(u64 since)

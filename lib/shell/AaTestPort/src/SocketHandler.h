@@ -1,5 +1,6 @@
 // The EU that moves a connection's bytes through its TCP socket.
 #pragma once
+#include "AaTcpSilence.h"
 #include "Connection.h"
 
 namespace testPort {
@@ -15,6 +16,7 @@ private:
     void greet() const;
     bool receive();
     Output send();
+    AaTcpSilence::Peer look();
     void countRefusals(u64 since);
     void tellRefusals();
     void tellError(const char* side, const char* what) const;
@@ -28,7 +30,8 @@ private:
     const int socket_;
     const u32 dumpLevel_, blockSize_; // the second is 0 without statistics
     u32 sendSize_ = 8192, loadPeriod_ = 0, inputSize_;
-    u64 blockedFor_ = 0;
+    u64 blockedFor_ = 0, lookAt_ = 0;
+    AaTcpSilence silence_;
     std::unique_ptr<u8[]> input_;
     StatisticsBlock sends_, receives_;
 };

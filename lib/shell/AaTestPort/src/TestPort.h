@@ -64,7 +64,8 @@ private:
 constexpr int forever = -1;
 int awaitAny(std::initializer_list<int> descriptors, int milliseconds);
 
-// A silent peer is given up after about a minute. NULL, or the name of the option that failed.
+// A silent peer is given up after about a minute, also while it owes an answer (AaTcpSilence.h). NULL, or the
+// name of the option that failed.
 const char* keepAlive(int socket);
 bool setOption(int socket, int level, int option, int value);
 } // namespace testPort

@@ -111,6 +111,23 @@ void ExecutorThread::handleConnected(const Peer& peer)
     handleSend(*peer);
 }
 
+void ExecutorThread::controlSilence(const Peer& peer)
+{
+    peer->lookAt = never;
+    if (peer->status != PeerStatus_Connected)
+        return;
+    const AaTcpSilence::Peer state = peer->waitsForPool // what it had still sent comes first
+                                         ? AaTcpSilence::Awaited
+                                         : peer->silence.look(peer->socket.get());
+    if (state == AaTcpSilence::Awaited)
+        peer->lookAt = aaNow() + aaSecond;
+    if (state != AaTcpSilence::Lost)
+        return;
+    tcpPrint.in(__func__, &peer->remote)
+        .wrn("The peer does not answer any more, sd=%d, uniqueId=%d.", peer->socket.get(), peer->uniqueId);
+    handleShutdownOnSocket(peer, EAaSysComGwRouteStatus_Lost);
+}
+
 void ExecutorThread::handleShutdownOnSocket(const Peer& peer, EAaSysComGwRouteStatus status)
 {
     constexpr int receiveError = 3, orderlyShutdown = 4; // as the log tells them
@@ -120,7 +137,7 @@ void ExecutorThread::handleShutdownOnSocket(const Peer& peer, EAaSysComGwRouteSt
              peer->socket.get(), peer->uniqueId, int(peer->status),
              isOrderly ? orderlyShutdown : receiveError);
     if (!isOrderly)
-        Utils::resetOnClose(peer->socket.get());
+        aaTcpResetOnClose(peer->socket.get());
     if (peer->isTypeClient())
         handleRefresh(peer);
     else
@@ -146,6 +163,7 @@ void ExecutorThread::handleRefresh(const Peer& peer)
     peer->queue.rewind();
     peer->isBlocked = peer->waitsForPool = peer->wasBroken = false;
     peer->sendError = 0;
+    peer->silence = {};
     if (createSocket(*peer) && !peer->isRetrying) // at once, to keep the port
         tcpPrint.in(__func__, &peer->remote)
             .inf("Replaced %d with %d descriptor, uniqueId=%d.", old, peer->socket.get(), peer->uniqueId);

@@ -61,6 +61,8 @@ void ExecutorThread::handleSend(PeerData& peer)
             break;
         }
         peer.queue.consume(size_t(sent));
+        if (peer.lookAt == never)
+            peer.lookAt = aaNow() + aaSecond;
         tcpPrint.in(__func__).dbg("sent %u bytes; sd=%d status=%u", u32(sent), sd, u32(peer.status));
     }
     const bool wasBlocked = std::exchange(peer.isBlocked, !peer.queue.noMessagesToSend());

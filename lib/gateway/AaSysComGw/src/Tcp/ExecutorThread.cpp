@@ -20,7 +20,7 @@ u32 eventsFor(const PeerData& peer)
 
 u64 nextTimerOf(const PeerData& peer)
 {
-    u64 due = peer.connectAt;
+    u64 due = std::min(peer.connectAt, peer.lookAt);
     if (const auto expiry = peer.queue.nextExpiry())
         due = std::min(due, *expiry + expirySlack);
     if (peer.waitsForPool || peer.sendError)
@@ -145,6 +145,8 @@ void ExecutorThread::handleTimer(const Peer& peer)
     controlTtl(*peer);
     if (peer->connectAt <= aaNow())
         handleConnect(peer);
+    if (peer->lookAt <= aaNow())
+        controlSilence(peer);
     if (peer->waitsForPool || peer->sendError) {
         handleReceive(peer);
         handleSend(*peer);

@@ -53,6 +53,7 @@ private:
     void handleConnect(const Peer& peer);
     void handleConnectStatus(const Peer& peer);
     void handleConnected(const Peer& peer);
+    void controlSilence(const Peer& peer);
     void handleShutdownOnSocket(const Peer& peer, EAaSysComGwRouteStatus status);
     void handleRefresh(const Peer& peer);
     void handleClose(const Peer& peer);

@@ -1,5 +1,6 @@
 // One connection: that of a client route, which outlives its sockets, or an accepted one.
 #pragma once
+#include "AaTcpSilence.h"
 #include "Common/LinkNotification.h"
 #include "Common/OutgoingQueue.h"
 #include "ReceiveBuffer.h"
@@ -46,8 +47,10 @@ struct PeerData {
     bool waitsForPool = false; // and is not watched meanwhile
     int sendError = 0;         // of the last try
     bool wasBroken = false;    // a send took the socket's error, so its end will look orderly
+    AaTcpSilence silence;
     u64 connectAt = never;
-    u64 dueAt = never; // of its earliest timer
+    u64 lookAt = never; // whether it still answers
+    u64 dueAt = never;  // of its earliest timer
 };
 
 using Peer = std::shared_ptr<PeerData>;

@@ -117,10 +117,4 @@ bool Utils::listenOnServerRoute(int sd)
     return true;
 }
 
-void Utils::resetOnClose(int sd)
-{
-    const linger atOnce{.l_onoff = 1, .l_linger = 0};
-    setsockopt(sd, SOL_SOCKET, SO_LINGER, &atOnce, sizeof atOnce);
-}
-
 } // namespace AaSysComGw::Tcp

@@ -20,7 +20,6 @@ bool updateOptions(int sd);
 bool updateSupervision(int sd, const AaSysComGwRegTcpSupervisionParameters& parameters);
 AaDescriptor createAndBindSocket(sockaddr_storage& local); // the bound address is written back
 bool listenOnServerRoute(int sd);
-void resetOnClose(int sd); // nothing of the connection stays behind to refuse the next one
 } // namespace Utils
 
 } // namespace AaSysComGw::Tcp
