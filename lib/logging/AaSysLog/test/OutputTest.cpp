@@ -191,6 +191,23 @@ TEST(AaSysLogOutput, ModeChoosesTheDevice)
     EXPECT_EQ(nullptr, Manager::getDevice(1));
 }
 
+TEST(AaSysLogOutput, OnOtherNodesTheRemoteStreamEndsWhateverTheOutputIsByThen)
+{
+    SyslogNode node;
+    OutputDeviceManager& output = outputDeviceManager();
+    output.updateOutputMode({{0xFD, 15}, 9, 0});
+    SAaSysLogCtrlParams settings{1, 1, 0, {}, 0, 0};
+    output.updateOutputMode(&settings);
+    output.activateRemoteSysLogServerSlave();
+    settings.outputMode = 4;
+    output.updateOutputMode(&settings);
+    ASSERT_TRUE(Manager::getDevice(1) && Manager::getDevice(2));
+    output.deactivateRemoteSysLogServerSlave();
+    EXPECT_TRUE(!Manager::getDevice(1) && output.outputDevice());
+    settings.outputMode = 0;
+    output.updateOutputMode(&settings);
+}
+
 TEST(AaSysLogOutput, RemoteServerIsCheckedFirst)
 {
     SyslogNode node;

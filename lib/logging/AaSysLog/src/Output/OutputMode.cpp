@@ -374,13 +374,13 @@ void OutputDeviceManager::activateRemoteSysLogServerSlave()
 void OutputDeviceManager::deactivateRemoteSysLogServerSlave()
 {
     constexpr char name[] = "deactivateRemoteSysLogServerSlave";
-    if (remoteDeviceId_ != 0 && remoteDeviceId_ == deviceId_) {
+    if (remoteDeviceId_ == 0)
+        return;
+    if (remoteDeviceId_ == deviceId_) {
         selfPrint(Inf, "%s output on slave is active, no need to remove device", name);
-    } else if (config_.outputMode == outputOff && remoteDeviceId_ != 0) {
+    } else {
         selfPrint(Inf, "%s output on slave is inactive, disabling outputmode", name);
         Manager::remove(remoteDeviceId_);
-    } else {
-        return;
     }
     remoteDeviceId_ = 0;
 }
