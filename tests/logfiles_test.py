@@ -69,7 +69,9 @@ class RuntimeLog(unittest.TestCase):
 
         with Courier() as courier:
             for payload, status in ((request("")[:251], 2), (request("") + b"x", 2), (request("", domain=33), 2),
-                                    (request("", domain=7), 2), (request("", coverage=2), 2), (request("/ram/no/log"), 1)):
+                                    (request("", domain=7), 2), (request("", coverage=2), 2), (request("/ram/no/log"), 1),
+                                    (request("/rpram/aasyslog/runtime_DEFAULT.bin"), 2),
+                                    (request("/rpram/./aasyslog//runtime_DEFAULT_CC.bin"), 2)):
                 self.assertEqual(words(status), courier.ask(SERVICE, RUNTIME_LOG, payload))
             os.mkfifo(f"{NODE}/ram/slow")
             courier.send(SERVICE, RUNTIME_LOG, request("/ram/slow"))

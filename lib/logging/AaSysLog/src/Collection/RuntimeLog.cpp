@@ -1,13 +1,16 @@
 // A domain is locked only while its memory is copied. Lines are made and compressed from the copy, so
 // printing goes on, and no print is lost for the sake of a log.
 #include "RuntimeLog.h"
+#include "AaNativePath.h"
 #include "AaPro.h"
 #include "AaTagValues.h"
 #include "DomainText.h"
 #include "History/History.h"
+#include "History/OldHistory.h"
 #include "SelfPrint.h"
 #include "Storage/StorageLock.h"
 #include "System/SystemLog.h"
+#include <filesystem>
 #include <unistd.h>
 
 using namespace aaSysLog;
@@ -175,13 +178,27 @@ void sendResponse(const Order& order, u32 status)
     AaMessage::with(AASYSLOG_RUNTIME_LOG_RESP_MSG, status, order.requester).send(order.service);
 }
 
+// Opening a file in which the logs of this run are kept would cut off what all processes have mapped.
+bool isRuntimeFile(const std::string& path)
+{
+    std::error_code error;
+    const std::filesystem::path native = std::filesystem::weakly_canonical(aaNativePath(path), error);
+    const std::string name = native.filename();
+    return name.starts_with("runtime_") && (name.ends_with(".bin") || logCompression::isHistoryFile(name)) &&
+           equivalent(native.parent_path(), aaNativePath(aaSyslogShared()->logFolder), error);
+}
+
 bool checkParams(const SAaSysLogRuntimeLogReq& request)
 {
+    const std::string path =
+        request.logDomainCoverage == allDomains ? zipName(request.fileName, "") : request.fileName;
     if (request.logDomainCoverage != oneDomain && request.logDomainCoverage != allDomains)
         selfPrint(Err, "Runtime log request failed, invalid logDomainCoverage = %u",
                   request.logDomainCoverage);
     else if (request.logDomainCoverage == oneDomain && request.logSwDomain >= AASYSLOG_DOMAIN_COUNT)
         selfPrint(Err, "Runtime log request failed, invalid logSwDomain = %u", request.logSwDomain);
+    else if (!path.empty() && isRuntimeFile(path))
+        selfPrint(Err, "Runtime log request failed, %s is in use", path.c_str());
     else
         return true;
     return false;
