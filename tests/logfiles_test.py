@@ -5,7 +5,7 @@ import ctypes, glob, io, lzma, os, random, re, struct, subprocess, sys, unittest
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
 from courier import LOCAL, Courier, Dialogue, unpack, words
 from ids import *
-from logs import NODE, log, reset, write
+from logs import NODE, kill, log, reset, start, write
 from node import Application, run_each, text, wait_for
 from shell import ask
 from snapshot import snapshot
@@ -220,11 +220,32 @@ class Postmortem(unittest.TestCase):
         self.assertEqual(2 * list(range(1, 51)), numbers("past", lines) + numbers("last", lines))
         self.assertRegex(lines, r"^\w\w node1-0-printin <0000-\d\d-\d\dT.*Z> \w+ ERR/EXTLOG/ClimateControl, past t0 n1\r\n")
 
-    def test_what_a_short_run_had_not_packed_is_not_overwritten(self):
-        reset({}, lambda: write(f"{NODE}/ram/syslog_temp/runtime_DEFAULT.bin", b"why it all began"))
-        aside = members(*snapshot("pm_1_aasyslogUnrecognized.zip").values())
-        self.assertEqual({"unfinished_runtime_DEFAULT.bin.xz": "why it all began"}, aside)
-        self.assertIn("runtime_DEFAULT.log.xz", members(f"{FOLDER}/AaSysLog_1.zip"))
+    def test_last_words_survive_starts_that_end_early(self):
+        system = f"{NODE}/rom/slog/sysRuntime"
+        printing("many", "last", 1, 500, 0)
+        kill()
+        write(f"{system}/systemlog_1.log", b"alarm")
+        for _ in range(3):  # the packing is under way
+            before = os.stat(system).st_ino
+            start(SYSTEM)
+            self.assertTrue(wait_for(lambda: os.path.exists(system) and os.stat(system).st_ino != before))
+            kill()
+            subprocess.run(f"rm -rf {NODE}/ram/*", shell=True, check=True)  # as a reset does
+        start(SYSTEM)
+        self.assertTrue(wait_for(archives))
+        texts = members(f"{FOLDER}/{archives()[0]}")
+        self.assertEqual(list(range(1, 501)), numbers("last", texts["earlier_runtime_DEFAULT.log.xz"]))
+        self.assertEqual("alarm", texts["earlier_runtime_SYSTEM.log.xz"])
+        self.assertIn("runtime_DEFAULT.log.xz", texts)
+
+    def test_what_ended_ten_starts_is_packed_as_it_is(self):
+        def wait():
+            for name in "runtime_A.bin", "tries":
+                write(f"{NODE}/rpram/syslog_temp/lastRun/{name}", bytes(10))
+
+        reset({}, wait)
+        self.assertEqual("\0" * 10, members(f"{FOLDER}/AaSysLog_1.zip")["earlier_runtime_A.bin.xz"])
+        self.assertEqual([], glob.glob(f"{NODE}/rpram/syslog_temp"))
 
     def test_decoder_and_archives_on_rom(self):
         write(f"{NODE}/decoder", b'#!/bin/sh\ncd "$8" && rm runtime_*.bin && echo "$1 $2 $3 $4 $5 $6" >runtime_DEFAULT.log\n')
@@ -248,14 +269,19 @@ class Postmortem(unittest.TestCase):
         with zipfile.ZipFile(io.BytesIO(*snapshot("pm_*syslog*").values())) as aside:
             self.assertIn("last words", members(aside.read("AaSysLog_1.zip"))["runtime_DEFAULT.log.xz"])
 
-    def test_last_words_survive_a_full_working_volume(self):
-        def fill():
+    def test_last_words_survive_on_full_volumes(self):
+        def leave_no_room_for_two_logs():
+            subprocess.run(f"cp -a {NODE}/rpram {NODE}/old && mount -t tmpfs -o size=9m tight {NODE}/rpram && "
+                           f"cp -a {NODE}/old/* {NODE}/rpram", shell=True, check=True)
+
+        def nor_elsewhere():
             os.makedirs(f"{NODE}/ram/syslog_temp", exist_ok=True)
             subprocess.run(["mount", "-t", "tmpfs", "-o", "size=4k", "full", f"{NODE}/ram/syslog_temp"], check=True)
 
-        printing("print", 4, "last words")
-        reset({}, fill)
-        self.assertIn("last words", members(f"{FOLDER}/AaSysLog_1.zip")["runtime_DEFAULT.log.xz"])
+        for number, fill in enumerate((leave_no_room_for_two_logs, nor_elsewhere), 1):
+            printing("print", 4, f"last words {number}")
+            reset({}, fill)
+            self.assertIn(f"last words {number}", members(f"{FOLDER}/AaSysLog_{number}.zip")["runtime_DEFAULT.log.xz"])
 
     def test_master_keeps_the_shutdown_logs_of_its_children(self):
         reset({"ubx.shutdown.log.path": "/rom/ubx", "masternode": 1})
@@ -266,9 +292,10 @@ class Postmortem(unittest.TestCase):
 
     def test_child_sends_its_logs_to_its_parent(self):
         os.mkdir(f"{NODE}/rom/ubx")
+        printing("print", 4, "last words")
         reset({"ubx.shutdown.log.path": "/rom/ubx"})  # node 0x1011 is its own parent
         self.assertTrue(wait_for(lambda: "stored on 0x1011" in log()), re.findall(".*(?:postmortemHandler|synched).*", log()))
-        self.assertIn("runtime_DEFAULT.bin", members(f"{NODE}/rom/ubx/1011_pm_syslog.zip"))
+        self.assertIn("last words", members(f"{NODE}/rom/ubx/1011_pm_syslog.zip")["runtime_DEFAULT.log.xz"])
 
 
 class SystemLog(unittest.TestCase):

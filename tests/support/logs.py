@@ -29,21 +29,31 @@ class Since:
         return text in self.read()
 
 
-def reset(tags={}, meanwhile=lambda: None):
-    """Kills the node, and starts it with these tags of the logging service."""
+def kill():
     old = int(os.environ["QOX_CE_PID"])
     os.killpg(old, signal.SIGKILL)
     assert wait_for(lambda: daemons and daemons[-1].poll() is not None or not os.path.exists(f"/proc/{old}"))
-    meanwhile()
+
+
+def start(tags={}):
+    """Starts a killed node with these tags of the logging service."""
     lines = "".join(f'<tag name="qox.service.aasyslog.{name}" type="{"u32" if isinstance(value, int) else "string"}">'
                     f"{value}</tag>\n" for name, value in tags.items())
     write(f"{NODE}/changed.xml", text(f"{NODE}/early.xml").replace("</config>", lines + "</config>").encode())
-    os.unlink(f"{NODE}/ready")
+    if os.path.exists(f"{NODE}/ready"):
+        os.unlink(f"{NODE}/ready")
     write(STARTUP, b"")
     with open(f"{NODE}/log", "w") as output:
         daemons.append(subprocess.Popen(["qoxd", f"{NODE}/changed.xml"], stdin=subprocess.DEVNULL, stdout=output,
                                         stderr=output, preexec_fn=os.setpgrp))
     os.environ["QOX_CE_PID"] = str(daemons[-1].pid)
+
+
+def reset(tags={}, meanwhile=lambda: None):
+    """Kills the node, and starts it with these tags of the logging service."""
+    kill()
+    meanwhile()
+    start(tags)
     assert wait_for(lambda: os.path.exists(f"{NODE}/ready") and "Remaining pm steps: 0" in log() + text(STARTUP)), \
         log()[-3000:]
 

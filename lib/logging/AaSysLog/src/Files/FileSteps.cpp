@@ -1,4 +1,5 @@
 #include "FileSteps.h"
+#include "AaDescriptor.h"
 #include "AaFileCopy.h"
 #include "AaFileHelpers.h"
 #include "AaNativePath.h"
@@ -7,7 +8,11 @@
 #include "AaZipContainer.h"
 #include "SelfPrint.h"
 #include <algorithm>
+#include <cerrno>
+#include <fcntl.h>
 #include <sys/stat.h>
+#include <sys/statvfs.h>
+#include <unistd.h>
 #include <utility>
 
 namespace aaSysLog {
@@ -84,14 +89,35 @@ bool removeFile(const char* caller, const std::string& path)
     return result == EAaFileRet_Ok;
 }
 
+u64 roomIn(const std::string& folder)
+{
+    struct statvfs space;
+    return statvfs(aaNativePath(folder).c_str(), &space) == 0 ? u64(space.f_bavail) * space.f_frsize : 0;
+}
+
+bool syncFile(const std::string& path)
+{
+    const std::string file = aaNativePath(path), folder = file.substr(0, file.rfind('/'));
+    return std::ranges::all_of(std::initializer_list{file, folder}, [](const std::string& each) {
+        const AaDescriptor opened(open(each.c_str(), O_RDONLY | O_CLOEXEC));
+        return opened && (fsync(opened.get()) == 0 || errno == EINVAL);
+    });
+}
+
 bool copyFile(const char* caller, const std::string& from, const std::string& to)
 {
-    const EAaFileRet result = AaFileCopy(from.c_str(), to.c_str());
+    const size_t name = to.rfind('/') + 1;
+    const std::string draft = to.substr(0, name) + "draft_" + to.substr(name);
+    EAaFileRet result = AaFileCopy(from.c_str(), draft.c_str());
+    if (result == EAaFileRet_Ok && !syncFile(draft))
+        result = EAaFileRet_Error;
     if (result == EAaFileRet_Ok)
+        result = AaFileRename(draft.c_str(), to.c_str());
+    if (result == EAaFileRet_Ok && syncFile(to))
         return true;
     selfPrint(Err, "%s: Failed to copy file %s -> %s, ret=%d", caller, from.c_str(), to.c_str(), result);
-    if (AaFileExists(from.c_str()) && AaFileExists(to.c_str()))
-        AaFileRemove(to.c_str());
+    if (AaFileExists(draft.c_str()))
+        AaFileRemove(draft.c_str());
     return false;
 }
 

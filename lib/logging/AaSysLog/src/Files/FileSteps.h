@@ -31,7 +31,10 @@ std::string inRam(const char* name);       // an absolute path stays as it is
 std::string contentOf(const std::string& volumePath); // empty when it cannot be read
 bool ensureFolder(const char* caller, const std::string& folder);
 bool removeFile(const char* caller, const std::string& path);
-bool copyFile(const char* caller, const std::string& from, const std::string& to); // leaves no half copy
+u64 roomIn(const std::string& folder);
+bool syncFile(const std::string& path); // with its name
+// The copy has its name once it is whole and on the disk, whenever the power fails.
+bool copyFile(const char* caller, const std::string& from, const std::string& to);
 bool moveFile(const char* caller, const std::string& from,
               const std::string& to); // the source stays on failure
 // For the delete callback of a snapshot's file.

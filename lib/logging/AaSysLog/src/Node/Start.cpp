@@ -4,13 +4,12 @@
 #include "Postmortem/Postmortem.h"
 #include "AaAssert.h"
 #include "AaConfigTag.h"
-#include "AaFile.h"
 #include "AaLinuxSysLog.h"
-#include "AaNativePath.h"
 #include "AaPro.h"
 #include "AaReport.h"
 #include "AaSeverity.h"
 #include "AaShm.h"
+#include "Files/FileSteps.h"
 #include "Service/Service.h"
 #include "Print/FeatureBuffers.h"
 #include "Print/Pipeline.h"
@@ -22,7 +21,6 @@
 #include <cstdlib>
 #include <cstring>
 #include <new>
-#include <sys/statvfs.h>
 #include <unistd.h>
 
 namespace {
@@ -145,9 +143,7 @@ bool hasRoomFor(const SAaSysLogConfigParameters& config, const char* folder)
 {
     if (!AaFileDirExists(folder))
         AaFileCreateDir(folder);
-    struct statvfs space;
-    return statvfs(aaNativePath(folder).c_str(), &space) == 0 &&
-           u64(space.f_bavail) * space.f_frsize >= config.runtimeLogSize;
+    return aaSysLog::roomIn(folder) >= config.runtimeLogSize;
 }
 
 // The volume of the logs was full when the node started.
@@ -210,7 +206,7 @@ void AaSysLogInitCe(void)
     checkCompressionTags();
 
     CSysLogRingBufferLinux_InitSysLog(shared->logFolder, &config);
-    handlePostmortemBackupFiles(shared->logFolder);
+    handlePostmortemBackupFiles();
     if (!startDomains(config, registerDefaultDomain(config))) {
         AaSysLogUnRegisterRingBuffer(ownFeature);
         handleSystemPostmortemsProcess();

@@ -1,7 +1,9 @@
 #include "ArchiveFolder.h"
 #include "AaConfigRad.h"
 #include "AaFormat.h"
+#include "AaNativePath.h"
 #include "AaReport.h"
+#include "AaSafeFile.h"
 #include "AaSysCom.h"
 #include "AaTagValues.h"
 #include "AaTrbl.h"
@@ -74,6 +76,15 @@ std::string standbyOf(const std::string& folder)
     return !folder.empty() && AaFileDirExists(twin.c_str()) ? twin : "";
 }
 
+bool isTriedOften(const std::string& folder)
+{
+    constexpr size_t enough = 10;
+    const std::string path = withoutSlash(folder) + '/' + triesName, tries = contentOf(path);
+    if (tries.size() < enough)
+        aaSafeFileWrite(aaNativePath(path), tries + '.');
+    return tries.size() >= enough;
+}
+
 ArchiveFolder::ArchiveFolder(const std::string& logFolder)
     : logFolder_(logFolder), path_(logFolder), maxCount_(configuredCount())
 {
@@ -124,7 +135,7 @@ bool ArchiveFolder::take(const char* caller, const std::string& file)
 {
     const std::string target = path_ + '/' + nextName();
     selfPrint(Inf, "%s: moving postmortem file %s -> %s", caller, file.c_str(), target.c_str());
-    const bool isMoved = moveFile(caller, file, target);
+    const bool isMoved = syncFile(file) && moveFile(caller, file, target) && syncFile(target);
     lastId_ += isMoved;
     return isMoved;
 }
@@ -152,6 +163,12 @@ void ArchiveFolder::removeOldestFiles()
         if (const i32 result = AaFileRemove(path))
             selfPrint(Err, "%s: Failed to remove %s file, ret=%d", __func__, path, result);
     }
+}
+
+std::string ArchiveFolder::newest() const
+{
+    const std::vector<ListedFile> files = archives();
+    return files.empty() ? "" : files.back().path;
 }
 
 void ArchiveFolder::registerFilesToSnapshot() const

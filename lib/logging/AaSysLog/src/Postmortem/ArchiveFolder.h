@@ -11,6 +11,9 @@ constexpr char archivePrefix[] = "AaSysLog_", metaPrefix[] = "SystemMeta_";
 u32 findLastIdInPath(const std::string& folder, const char* prefix);
 // The twin of a folder on the standby side; empty when it is not there.
 std::string standbyOf(const std::string& folder);
+// Counts, in the folder, the starts that have tried to pack it: what cannot be done is not tried for ever.
+constexpr char triesName[] = "tries";
+bool isTriedOften(const std::string& folder);
 
 class ArchiveFolder {
 public:
@@ -26,6 +29,7 @@ public:
     void takeArchivesOf(const std::string& folder);
     void removeOldestFiles(); // makes room for one more
     void registerFilesToSnapshot() const;
+    std::string newest() const; // empty when there is none
 
 private:
     void setPath(const std::string& folder);

@@ -61,7 +61,7 @@ bool CSysLogRingBufferLinux_WritePostMortemFile(SAaSysLogBuffer& buffer, History
         limit += u64(history.quota()) * percent / 100;
     TextFile text(target, TextFile::xz);
     const auto [compressed, stored] = writeDomainText(text, buffer.print, buffer.storage, history, limit);
-    if (text.close()) {
+    if (text.close() && syncFile(target)) {
         selfPrint(Inf,
                   "%s Postmortem file: %s created with %u bytes (%u prints) form runtime and %u bytes (%u "
                   "prints) from compressed runtime.",

@@ -1,6 +1,11 @@
 // Two tasks fill the archive in a working folder, one with the runtime and startup logs, one with the SYSTEM
-// logs. The one that ends last moves it into place. A source goes only when its copy is complete, so a full
-// volume costs no log that can be kept elsewhere.
+// logs. The one that ends last moves it into place, and only then do the sources go. A start that ends before
+// leaves them to the next, which packs them too. When that happens again and again, the logs of the first run
+// and of the newest are kept: the first tells how it began. In the archive, its names begin with "earlier_".
+//
+// The working folder, "syslog_temp", lies on the volume of the logs where that has room for those of this run
+// and of the last, else in "/ram". In it the runtime files wait in "newRun" while they are gathered, then in
+// "lastRun", and in "earlierRun" for the first of several runs.
 #include "Postmortem.h"
 #include "AaFileXz.h"
 #include "AaFormat.h"
@@ -22,24 +27,43 @@ namespace aaSysLog {
 
 namespace {
 
-constexpr char workFolder[] = "/ram/syslog_temp/";
 constexpr char marker[] = "/rpram/aasyslog/runtime_AaSysLog.ver"; // there while no packing is under way
+constexpr char earlierPrefix[] = "earlier_";
 
-// What the last run was packing when it ended goes to the unrecognised files. Of several short runs in a row,
-// the files from before the first are kept: they tell how it began.
-void setUnfinishedAside(const char* prefix)
+std::string asEarlier(const std::string& path)
 {
-    for (const ListedFile& file : listFiles(workFolder, prefix))
-        if (const std::string aside = workFolder + ("unfinished_" + file.name); AaFileExists(aside.c_str()))
-            removeFile(__func__, file.path);
-        else
-            moveFile(__func__, file.path, aside);
+    const std::string name = baseName(path),
+                      earlier = path.substr(0, path.size() - name.size()) + earlierPrefix + name;
+    return !name.starts_with(earlierPrefix) && AaFileRename(path.c_str(), earlier.c_str()) == EAaFileRet_Ok
+               ? earlier
+               : path;
+}
+
+void compressRuntimesLog(const std::string& path)
+{
+    const std::string packed = path + ".xz";
+    selfPrint(Inf, "%s: xz compress runtime file %s -> %s", __func__, path.c_str(), packed.c_str());
+    const i32 result = AaFileXzCompressExt(path.c_str(), packed.c_str(), largeXzBuffer, fastXz);
+    if (result != 0)
+        selfPrint(Err, "%s: AaFileXzCompressExt failed to compress file %s, fileRet=%d", __func__,
+                  path.c_str(), result);
+    const std::string& useless = result == 0 && syncFile(packed) ? path : packed;
+    if (AaFileExists(useless.c_str()))
+        removeFile(__func__, useless);
+}
+
+void renameRun(const std::string& folder, const char* name)
+{
+    const std::string from = withoutSlash(folder), to = from.substr(0, from.rfind('/') + 1) + name;
+    if (const i32 result = AaFileRename(from.c_str(), to.c_str()))
+        selfPrint(Wrn, "%s: Failed to rename dir %s -> %s, ret=%d", __func__, from.c_str(), to.c_str(),
+                  result);
 }
 
 class Postmortem {
 public:
     Postmortem(const SAaSysLogConfigParameters& config, const std::string& logFolder)
-        : config_(config), logFolder_(logFolder), archives_(logFolder)
+        : config_(config), logFolder_(logFolder), workFolder_(workFolders_[0]), archives_(logFolder)
     {
         const bool existed = archives_.initDirectory();
         if (archives_.type() == EPathType::rpram && AaFileExists(marker))
@@ -51,6 +75,11 @@ public:
     void handlePostmortems();
     void handleSystemPostmortems();
     bool isDone() const { return isDone_; }
+    std::string newestArchive() const
+    {
+        isDone_.wait(false);
+        return archives_.newest();
+    }
     const char* startupRomPath() const
     {
         return archives_.type() == EPathType::rom ? archives_.path().c_str() : nullptr;
@@ -60,24 +89,31 @@ private:
     template <void (Postmortem::*task)()>
     void inBackground(const char* name);
     std::string lastStartupFolder() const { return archives_.path() + "/lastStartup/"; }
-    std::string newArchive() const { return workFolder + archives_.nextName(); }
+    std::string newArchive() const { return workFolder_ + archives_.nextName(); }
     void renameOldStartups();
+    std::string waiting(const char* run) const;
     void moveRuntimeToTemp();
     void archiveInPlace();
     void cleanupRpram();
     void handlePostmortemsTask();
     void handleSystemPostmortemsTask();
-    bool runDecoder();
-    void compressRuntimes();
+    bool runDecoder(const std::string& run);
+    void packRun(const std::string& run, bool isEarlier);
     void listAndAppendOldStartups();
     bool append(const char* caller, const std::string& file);
     void checkRemainingSteps();
+    void removePacked();
+    void cleanupTemp();
 
     const SAaSysLogConfigParameters config_;
     const std::string logFolder_;
+    const std::array<std::string, 2> workFolders_{
+        logFolder_.substr(0, logFolder_.rfind('/')) + "/syslog_temp/", "/ram/syslog_temp/"};
+    std::string workFolder_; // of this start
     ArchiveFolder archives_;
     SystemFolders systemFolders_;
     std::mutex archiveMutex_;
+    std::vector<std::string> packed_; // files of the archive, still where they were
     std::atomic<u32> remainingSteps_{2};
     std::atomic<bool> isDone_{false};
 };
@@ -101,9 +137,13 @@ void Postmortem::renameOldStartups()
         return selfPrint(Inf, "%s: Moving startups disabled (rpram)", __func__);
     const std::string folder = lastStartupFolder();
     selfPrint(Inf, "%s: Moving startups: %s to %s", __func__, startupRomPath(), folder.c_str());
-    if (ensureFolder(__func__, folder))
-        for (const ListedFile& file : listFiles(archives_.path(), "startup_"))
-            moveFile("renameOldStartupFile", file.path, folder + file.name);
+    if (!ensureFolder(__func__, folder))
+        return;
+    for (const ListedFile& file : listFiles(folder, "startup_"))
+        if (!AaFileExists((folder + earlierPrefix + file.name).c_str()))
+            asEarlier(file.path);
+    for (const ListedFile& file : listFiles(archives_.path(), "startup_"))
+        moveFile("renameOldStartupFile", file.path, folder + file.name);
 }
 
 void Postmortem::handlePostmortems()
@@ -120,19 +160,42 @@ void Postmortem::handlePostmortems()
     inBackground<&Postmortem::handlePostmortemsTask>("handlePostmortemsTask");
 }
 
+// The folder in which a run's files wait, with its '/'; empty when there is none.
+std::string Postmortem::waiting(const char* run) const
+{
+    for (const std::string& folder : workFolders_)
+        if (AaFileDirExists((folder + run).c_str()))
+            return folder + run + '/';
+    return {};
+}
+
 void Postmortem::moveRuntimeToTemp()
 {
     const std::vector<ListedFile> files = listFiles(logFolder_, "runtime_");
-    setUnfinishedAside(archivePrefix); // its end may be missing, so nothing can be added to it
-    if (!files.empty())
-        setUnfinishedAside("runtime_"); // they have the names of those that come now
-    if (!ensureFolder(__func__, workFolder))
+    u64 size = config_.runtimeLogSize;
+    for (const ListedFile& file : files)
+        size += file.size;
+    workFolder_ = workFolders_[roomIn(logFolder_) < size];
+    for (const std::string& folder : workFolders_)
+        for (const ListedFile& file : listFiles(folder))
+            if (contains(file.name, archivePrefix)) // a draft: what is in it still waits
+                removeFile(__func__, file.path);
+    std::string incoming = waiting("newRun"); // of a start that ended in here
+    if (incoming.empty() && !files.empty())
+        incoming = workFolder_ + "newRun/";
+    if (!ensureFolder(__func__, workFolder_) || incoming.empty() || !ensureFolder(__func__, incoming))
         return;
     for (const ListedFile& file : files) {
-        const std::string target = workFolder + file.name;
+        const std::string target = incoming + file.name;
         selfPrint(Inf, "%s: moving runtime file %s -> %s", __func__, file.path.c_str(), target.c_str());
         moveFile(__func__, file.path, target);
     }
+    const std::string last = waiting("lastRun");
+    if (!last.empty() && waiting("earlierRun").empty())
+        renameRun(last, "earlierRun");
+    else if (!last.empty())
+        AaFileRemoveDir(last.c_str());
+    renameRun(incoming, "lastRun");
 }
 
 // Runtime files for which the working folder had no room. Their text is small, so it is made where they lie
@@ -168,23 +231,21 @@ void Postmortem::cleanupRpram()
 void Postmortem::handlePostmortemsTask()
 {
     CSysLogRingBufferLinux_InitDirForUnrecognizedFiles();
-    if (!listFiles(workFolder, "runtime_").empty()) {
-        if (!runDecoder())
-            CSysLogRingBufferLinux_HandlePostmortemFiles(workFolder, config_);
-        compressRuntimes();
-    }
+    for (const char* name : {"earlierRun", "lastRun"})
+        if (const std::string run = waiting(name); !run.empty())
+            packRun(run, run.ends_with("earlierRun/"));
     listAndAppendOldStartups();
     checkRemainingSteps();
 }
 
-bool Postmortem::runDecoder()
+bool Postmortem::runDecoder(const std::string& run)
 {
     constexpr u32 notRun = 2, notFound = 127 << 8;
     std::string decoder = aaTagText(SYSLOG_TAG("decoder.path")).value_or("");
     if (decoder.empty())
         decoder = "/opt/QOX/SysLogDecoder";
     const std::string arguments = aaFormat("-m -d -l %d -L %d -i %s", config_.scPostmortemLogSize,
-                                           config_.postmortemLogSize, aaNativePath(workFolder).c_str());
+                                           config_.postmortemLogSize, aaNativePath(run).c_str());
     u32 result = notRun, status = notFound;
     if (!decoder.starts_with('/') || access(decoder.c_str(), X_OK) == 0) // most nodes have none
         result = AaProCmdExecRaw(decoder.c_str(), arguments.c_str(), 0, &status);
@@ -193,33 +254,28 @@ bool Postmortem::runDecoder()
     return result == 0 && status == 0;
 }
 
-void Postmortem::compressRuntimes()
+void Postmortem::packRun(const std::string& run, bool isEarlier)
 {
-    for (const ListedFile& file : listFiles(workFolder, "runtime_")) {
-        std::string path = file.path;
-        if (!contains(file.name, ".log")) {
-            selfPrint(Inf,
-                      contains(file.name, ".bin") ? "%s: not decoded .bin file: %s!"
-                                                  : "%s: not recognized file: %s!",
-                      __func__, path.c_str());
-            continue;
-        }
-        if (!contains(file.name, ".log.xz")) {
-            path += ".xz";
-            selfPrint(Inf, "%s: xz compress runtime file %s -> %s", __func__, file.path.c_str(),
-                      path.c_str());
-            if (const i32 result =
-                    AaFileXzCompressExt(file.path.c_str(), path.c_str(), largeXzBuffer, fastXz)) {
-                selfPrint(Err, "%s: AaFileXzCompressExt failed to compress file %s, fileRet=%d", __func__,
-                          file.path.c_str(), result);
-                continue;
-            }
-            removeFile(__func__, file.path);
-        }
-        selfPrint(Inf, "%s: add runtime file %s to zip %s", __func__, path.c_str(), newArchive().c_str());
-        if (append(__func__, path))
-            removeFile(__func__, path);
+    constexpr char name[] = "compressRuntimes";
+    auto isRaw = [](const ListedFile& file) { return file.name.ends_with(".bin"); };
+    bool isHopeless = false; // its files may be what ended the daemon each time: they are packed as they are
+    if (std::ranges::any_of(listFiles(run), isRaw)) {
+        isHopeless = isTriedOften(run);
+        if (!isHopeless && !runDecoder(run))
+            CSysLogRingBufferLinux_HandlePostmortemFiles(run, config_);
     }
+    for (const ListedFile& file : listFiles(run))
+        if (file.name.ends_with(".log") || (isHopeless && isRaw(file)))
+            compressRuntimesLog(file.path);
+    for (const ListedFile& file : listFiles(run))
+        if (file.name.ends_with(".xz")) {
+            const std::string path = isEarlier ? asEarlier(file.path) : file.path;
+            selfPrint(Inf, "%s: add runtime file %s to zip %s", name, path.c_str(), newArchive().c_str());
+            append(name, path);
+        } else if (file.name != triesName) {
+            selfPrint(Inf, isRaw(file) ? "%s: not decoded .bin file: %s!" : "%s: not recognized file: %s!",
+                      name, file.path.c_str());
+        }
 }
 
 void Postmortem::listAndAppendOldStartups()
@@ -227,14 +283,14 @@ void Postmortem::listAndAppendOldStartups()
     constexpr char name[] = "appendOldStartups";
     if (!startupRomPath())
         return selfPrint(Inf, "%s: Adding startups to AaSysLog zip disabled (rpram)", __func__);
-    const std::vector<ListedFile> files = listFiles(lastStartupFolder(), "startup_");
+    std::vector<ListedFile> files = listFiles(lastStartupFolder(), "startup_");
+    std::ranges::move(listFiles(lastStartupFolder(), earlierPrefix), std::back_inserter(files));
     selfPrint(Inf, "%s: Found %zd startups (%s) to add to AaSysLog zip", __func__, files.size(),
               lastStartupFolder().c_str());
     for (const ListedFile& file : files) {
         selfPrint(Inf, "%s: Adding startup %s to AaSysLog zip %d", name, file.path.c_str(),
                   archives_.getCurrId());
-        if (append(name, file.path))
-            removeFile(name, file.path);
+        append(name, file.path);
     }
 }
 
@@ -256,8 +312,10 @@ bool Postmortem::append(const char* caller, const std::string& file)
             Err, "%s: OUT FAILED in AaZipContainerAddFileToContainer containerName=%s fileName=%s fileRet=%d",
             caller, archive.c_str(), file.c_str(), result);
     zip.close();
-    if (result == 0 && rename(aaNativePath(draft).c_str(), aaNativePath(archive).c_str()) == 0)
+    if (result == 0 && rename(aaNativePath(draft).c_str(), aaNativePath(archive).c_str()) == 0) {
+        packed_.push_back(file);
         return true;
+    }
     if (AaFileExists(draft.c_str()))
         removeFile(caller, draft);
     return false;
@@ -276,12 +334,13 @@ void Postmortem::handleSystemPostmortems()
 
 void Postmortem::handleSystemPostmortemsTask()
 {
-    systemFolders_.archiveLastRun([this](const std::string& file) {
+    auto add = [this](const std::string& file) {
         constexpr char name[] = "appendSystemPostmortemsToZip";
         selfPrint(Inf, "%s: Adding system postmortem %s to AaSysLog zip %d", name, file.c_str(),
                   archives_.getCurrId());
         return append(name, file);
-    });
+    };
+    systemFolders_.archiveLastRun(add, [&](const std::string& file) { return add(asEarlier(file)); });
     checkRemainingSteps();
 }
 
@@ -289,22 +348,50 @@ void Postmortem::checkRemainingSteps()
 {
     const u32 remaining = --remainingSteps_;
     if (remaining == 0) {
-        if (const std::string archive = newArchive(); AaFileExists(archive.c_str()))
-            archives_.take("movePostmortemToPath", archive);
-        selfPrint(Inf, "%s: handling unrecognized files", "cleanupTemp");
-        for (const ListedFile& file : listFiles(workFolder))
-            CSysLogRingBufferLinux_MoveSysLogUnregonizedFile(file);
-        CSysLogRingBufferLinux_HandleUnrecognizedFilesDir();
-        if (AaFileDirExists(workFolder) && listFiles(workFolder).empty())
-            if (const i32 result = AaFileRemoveDir(workFolder))
-                selfPrint(Wrn, "%s: Failed to remove runtime temp dir: %s, ret=%d", "cleanupTemp", workFolder,
-                          result);
+        const std::string archive = newArchive();
+        if (!AaFileExists(archive.c_str()) || archives_.take("movePostmortemToPath", archive))
+            removePacked();
+        cleanupTemp();
         archives_.registerFilesToSnapshot();
         if (archives_.type() == EPathType::rpram)
             aaSafeFileWrite(aaNativePath(marker), "1.2\n");
         isDone_ = true;
+        isDone_.notify_all();
     }
     selfPrint(Inf, "%s: Remaining pm steps: %d", __func__, remaining);
+}
+
+void Postmortem::removePacked()
+{
+    for (const std::string& file : packed_)
+        if (AaFileExists(file.c_str()))
+            removeFile(__func__, file);
+    systemFolders_.removeArchived();
+}
+
+// An archive that has found no place is offered with the files that nobody could read.
+void Postmortem::cleanupTemp()
+{
+    selfPrint(Inf, "%s: handling unrecognized files", __func__);
+    for (const std::string& folder : workFolders_)
+        for (const ListedFile& file : listFiles(folder))
+            CSysLogRingBufferLinux_MoveSysLogUnregonizedFile(file);
+    for (const char* name : {"earlierRun", "lastRun"}) {
+        const std::string run = waiting(name);
+        bool isEmpty = !run.empty();
+        for (const ListedFile& file : listFiles(run))
+            if (file.name.ends_with(".xz"))
+                isEmpty = false; // for the next start
+            else if (file.name != triesName)
+                CSysLogRingBufferLinux_MoveSysLogUnregonizedFile(file);
+        if (isEmpty)
+            AaFileRemoveDir(run.c_str());
+    }
+    CSysLogRingBufferLinux_HandleUnrecognizedFilesDir();
+    for (const std::string& folder : workFolders_)
+        if (rmdir(aaNativePath(folder).c_str()) != 0 && errno != ENOENT && errno != ENOTEMPTY)
+            selfPrint(Wrn, "%s: Failed to remove runtime temp dir: %s, ret=%d", __func__, folder.c_str(),
+                      errno);
 }
 
 } // namespace
@@ -330,12 +417,17 @@ void handleSystemPostmortemsProcess()
         postmortem->handleSystemPostmortems();
 }
 
-// The working folder does not outlive a reset: a stop soon after the start gives the tasks a moment.
+// A stop soon after the start gives the tasks a moment: the working folder does not outlive a reset.
 void handlePostmortemsCleanup()
 {
     constexpr u32 patienceUs = 2'000'000, stepUs = 5000;
     for (u32 waited = 0; postmortem && !postmortem->isDone() && waited < patienceUs; waited += stepUs)
         usleep(stepUs);
+}
+
+std::string waitForNewestPostmortem()
+{
+    return postmortem->newestArchive();
 }
 
 const char* getStartupRomPath()

@@ -75,21 +75,6 @@ int ubxPostmortemDelete(const char*, const void*)
     return deleteCollected(__func__, inRam(collectedName));
 }
 
-// False when there was nothing to pack, or the zip is not complete.
-bool AaSysLogTroubleStorePM1FileCb(const std::string& path, const char* logFolder)
-{
-    Zip zip(path);
-    if (!isOpen(__func__, zip, path))
-        return false;
-    size_t count = addAll(__func__, zip, listFiles(logFolder, "runtime_")).size();
-    count += AaSysLogSystemPm1AddToContainer(zip.get());
-    if (!isClosed(__func__, zip, path))
-        return false;
-    if (count == 0)
-        deleteCollected("deletePM1FileCb", path);
-    return count != 0;
-}
-
 u16 CalculateParentNID(u16 own)
 {
     constexpr u16 cabinet = 0xF000, controlBoard = 0x011;
@@ -111,9 +96,8 @@ void configSyncedListener(const char*, const void* value, u32 size)
     }
 }
 
-u32 postmortemHandler(void* argument)
+u32 postmortemHandler(void*)
 {
-    const char* logFolder = static_cast<const char*>(argument);
     for (const char* tag : {tagRadSynched, aaTagQoxOnline}) { // the file transfer starts late
         isConfigSynced = false;
         AaConfigTagRegister(tag, configSyncedListener);
@@ -121,33 +105,29 @@ u32 postmortemHandler(void* argument)
         AaConfigTagUnregister(tag, configSyncedListener);
     }
 
-    const u16 own = AaSysComGetOwnNid();
-    const std::string zip = aaFormat("/ram/%x_pm_1_syslog.zip", own);
-    selfPrint(Inf, "%s: Storing postmortems (%s) to file %s", __func__, logFolder, zip.c_str());
-    if (!AaSysLogTroubleStorePM1FileCb(zip, logFolder)) {
-        selfPrint(Wrn, "%s: OUT. Failed to create: %s", __func__, zip.c_str());
+    const std::string archive = waitForNewestPostmortem();
+    if (archive.empty()) {
+        selfPrint(Inf, "%s: OUT. There is no postmortem", __func__);
         return 1;
     }
-    selfPrint(Inf, "%s: Postmortem size %u", __func__, u32(AaFileGetSizeOf(zip.c_str())));
+    selfPrint(Inf, "%s: Postmortem size %u", __func__, u32(AaFileGetSizeOf(archive.c_str())));
+    const u16 own = AaSysComGetOwnNid(), parent = CalculateParentNID(own);
     const std::string remote = aaFormat("%s/%x_pm_syslog.zip", ubxPostmortemBackupDir, own);
-    const u16 parent = CalculateParentNID(own);
-    const i32 result = AaFileSicFtpPut(parent, zip.c_str(), remote.c_str());
+    const i32 result = AaFileSicFtpPut(parent, archive.c_str(), remote.c_str());
     if (result == EAaFileSicFtpRet_OK)
-        selfPrint(Inf, "%s: %s stored on 0x%x in %s", __func__, zip.c_str(), parent, remote.c_str());
+        selfPrint(Inf, "%s: %s stored on 0x%x in %s", __func__, archive.c_str(), parent, remote.c_str());
     else if (result == EAaFileSicFtpRet_FileAlreadyExists)
         selfPrint(Wrn, "%s: File %s already exist on 0x%x. File %s not sent.", __func__, remote.c_str(),
-                  parent, zip.c_str());
+                  parent, archive.c_str());
     else
-        selfPrint(Err, "%s: Failed to store %s on 0x%x in %s. Reason = %d", __func__, zip.c_str(), parent,
+        selfPrint(Err, "%s: Failed to store %s on 0x%x in %s. Reason = %d", __func__, archive.c_str(), parent,
                   remote.c_str(), result);
-    if (AaFileRemove(zip.c_str()) != EAaFileRet_Ok)
-        selfPrint(Wrn, "%s: cannot delete %s", __func__, zip.c_str());
     return 0;
 }
 
 } // namespace
 
-void handlePostmortemBackupFiles(const char* logFolder)
+void handlePostmortemBackupFiles()
 {
     constexpr u32 stackSize = 1024, priority = 4;
     const std::string folder = withoutSlash(aaTagText(SYSLOG_TAG("ubx.shutdown.log.path")).value_or(""));
@@ -157,7 +137,7 @@ void handlePostmortemBackupFiles(const char* logFolder)
     if (!AaConfigTagIsSet(SYSLOG_TAG("masternode"))) {
         TAaProEuId eu;
         if (const u32 result = AaProEuCreateAndStart(&eu, "postmortemHandler", postmortemHandler, stackSize,
-                                                     priority, logFolder, 0))
+                                                     priority, nullptr, 0))
             selfPrint(Err, "%s: OUT. Starting thread 'postmortemHandler' failed, retVal =%d", __func__,
                       result);
         else

@@ -25,20 +25,24 @@ void removeFolder(const char* caller, const std::string& folder)
         selfPrint(Wrn, "%s: Failed to remove dir %s, ret=%d", caller, folder.c_str(), result);
 }
 
-// True when all of the folder's logs are in the archive.
-bool listAndAppendSystemPostmortemsToZip(const std::string& folder,
-                                         const std::function<bool(const std::string&)>& append)
+// True when the archive has all of the folder's logs. They stay as they are, each log is joined elsewhere.
+bool listAndAppendSystemPostmortemsToZip(const std::string& folder, const SystemFolders::Append& append)
 {
-    AaSysLogSystemPostmortemHandle((folder + '/').c_str());
+    const std::string joined = "/ram/syslog_system_temp";
     selfPrint(Inf, "%s: Searching system postmortems (%s) to add to AaSysLog zip", __func__, folder.c_str());
-    bool isComplete = listFiles(folder, filePrefix).empty();
-    for (const ListedFile& file : listFiles(folder, "runtime_"))
-        if (!append(file.path)) {
-            selfPrint(Err, "%s: OUT FAILED in appendSystemPostmortemsToZip subdir=%s", __func__,
-                      baseName(folder).c_str());
-            isComplete = false;
-        }
-    return isComplete;
+    removeFolder(__func__, joined);
+    size_t missing = listFiles(folder, filePrefix).size();
+    if (missing != 0 && ensureFolder(__func__, joined))
+        joinSystemFiles(folder, joined, [&](const std::string&) { --missing; });
+    for (const std::string& place : {folder, joined}) // earlier versions joined them in the folder
+        for (const ListedFile& file : listFiles(place, "runtime_"))
+            if (!append(file.path)) {
+                selfPrint(Err, "%s: OUT FAILED in appendSystemPostmortemsToZip subdir=%s", __func__,
+                          baseName(folder).c_str());
+                ++missing;
+            }
+    removeFolder(__func__, joined);
+    return missing == 0;
 }
 
 } // namespace
@@ -94,10 +98,14 @@ void SystemFolders::renameSystemRuntimeDir() const
             selfPrint(Wrn, "%s: Failed to rename dir %s -> %s, ret=%d", name, from.c_str(), to.c_str(),
                       result);
     };
-    if (AaFileDirExists(pm2_.c_str()))
-        selfPrint(Inf, "%s: Remove pm2Dir (%s, id %d)", name, pm2_.c_str(), metaId(pm2_));
-    removeFolder(name, pm2_);
-    rename("pm1Dir", pm1_, "pm2Dir", pm2_);
+    if (!AaFileDirExists(runtime_.c_str()))
+        return; // the last start got no further
+    if (!AaFileDirExists(pm2_.c_str())) {
+        rename("pm1Dir", pm1_, "pm2Dir", pm2_);
+    } else if (AaFileDirExists(pm1_.c_str())) {
+        selfPrint(Inf, "%s: Remove pm1Dir (%s, id %d)", name, pm1_.c_str(), metaId(pm1_));
+        removeFolder(name, pm1_);
+    }
     rename("runtimeDir", runtime_, "pm1Dir", pm1_);
 }
 
@@ -107,36 +115,40 @@ bool SystemFolders::hasFallbackOccured() const
     return metaId(pm1_) < metaId(standbyRuntime_);
 }
 
-void SystemFolders::archiveLastRun(const std::function<bool(const std::string&)>& append) const
+void SystemFolders::archiveLastRun(const Append& append, const Append& appendEarlier)
 {
     constexpr char name[] = "handleSystemPostmortemsTask";
-    if (AaFileDirExists(pm1_.c_str()) && !hasFallbackOccured()) {
-        if (!listAndAppendSystemPostmortemsToZip(pm1_, append))
-            return selfPrint(Inf, "%s: AaSysLog zip in rpram, skipping adding system postmortems", name);
-        removeFolder(name, pm1_);
-        return selfPrint(Inf, "%s: Removed %s", name, pm1_.c_str());
+    if (!AaFileDirExists(pm1_.c_str()) || hasFallbackOccured()) {
+        if (listFiles(standbyRuntime_).empty())
+            return;
+        static constexpr char stbName[] = "listAndAppendSystemStbPostmortemsToZip";
+        selfPrint(Inf, "%s: Searching system stb postmortems (%s) to add to AaSysLog zip", stbName,
+                  runtimeFolderName);
+        listAndAppendSystemPostmortemsToZip(standbyRuntime_, [&](const std::string& file) {
+            selfPrint(Inf, "%s: Adding system stb postmortem %s to AaSysLog zip as %s", stbName, file.c_str(),
+                      baseName(file).c_str());
+            return append(file);
+        });
+        return; // that side is not ours to change
     }
-    const std::vector<ListedFile> standbyFiles = listFiles(standbyRuntime_);
-    const std::string copies = "/ram/syslog_system_temp"; // the standby side is not ours to change
-    removeFolder(name, copies);
-    if (standbyFiles.empty() || !ensureFolder(name, copies))
-        return;
-    static constexpr char stbName[] = "listAndAppendSystemStbPostmortemsToZip";
-    selfPrint(Inf, "%s: Searching system stb postmortems (%s) to add to AaSysLog zip", stbName,
-              runtimeFolderName);
-    for (const ListedFile& file : standbyFiles) {
-        const std::string copy = copies + '/' + file.name;
-        selfPrint(Inf, "%s: copying stb system runtime file %s -> %s", "copyAndProcessStbRuntimeSystemLogs",
-                  file.path.c_str(), copy.c_str());
-        copyFile(name, file.path, copy);
+    for (const std::string& folder : {pm2_, pm1_}) {
+        if (!AaFileDirExists(folder.c_str()))
+            continue;
+        if (listAndAppendSystemPostmortemsToZip(folder, folder == pm2_ ? appendEarlier : append) ||
+            isTriedOften(folder))
+            archived_.push_back(folder);
+        else
+            selfPrint(Inf, "%s: AaSysLog zip in rpram, skipping adding system postmortems", name);
     }
-    selfPrint(Inf, "%s: processing temp system stb logs", "copyAndProcessStbRuntimeSystemLogs");
-    listAndAppendSystemPostmortemsToZip(copies, [&](const std::string& file) {
-        selfPrint(Inf, "%s: Adding system stb postmortem %s to AaSysLog zip as %s", stbName, file.c_str(),
-                  baseName(file).c_str());
-        return append(file);
-    });
-    removeFolder(name, copies);
+}
+
+void SystemFolders::removeArchived()
+{
+    constexpr char name[] = "handleSystemPostmortemsTask";
+    for (const std::string& folder : archived_) {
+        removeFolder(name, folder);
+        selfPrint(Inf, "%s: Removed %s", name, folder.c_str());
+    }
 }
 
 } // namespace aaSysLog

@@ -147,6 +147,26 @@ void addSystemRuntimeLogToContainer(zipFile container, const SystemLogParts& log
         removeFile(__func__, result);
 }
 
+void joinSystemFiles(const std::string& folder, const std::string& target,
+                     const std::function<void(const std::string&)>& isDone)
+{
+    constexpr char name[] = "SystemPostmortem";
+    for (const SystemLogParts& log : discoverSystemFiles(folder)) {
+        selfPrint(Inf, "%s: IN handling system postmortem files", name);
+        selfPrint(Inf, "%s: System postmortem directory from previous execution exists.", "handle");
+        const std::string result = resultFile(target, log.feature);
+        if (AaFileExists(result.c_str()))
+            selfPrint(Err, "%s: System runtime file(%s) from previous execution already exist", name,
+                      result.c_str());
+        else
+            selfPrint(Dbg, "%s: System runtime file(%s) from previous execution doesn't exist", name,
+                      result.c_str());
+        for (const std::string& file : generateCompressedRuntimeFile(log, result))
+            isDone(file);
+        selfPrint(Inf, "%s: OUT handling system postmortem files", name);
+    }
+}
+
 } // namespace aaSysLog::systemPrinting
 
 u32 AaSysLogSystemPm1AddToContainer(zipFile container)
@@ -176,21 +196,9 @@ bool AaSysLogSystemAreStandbyFilesReady(void)
 
 void AaSysLogSystemPostmortemHandle(const char* folder)
 {
-    constexpr char name[] = "SystemPostmortem";
-    for (const SystemLogParts& log : discoverSystemFiles(folder ? folder : "")) {
-        selfPrint(Inf, "%s: IN handling system postmortem files", name);
-        selfPrint(Inf, "%s: System postmortem directory from previous execution exists.", "handle");
-        const std::string result = resultFile(folder, log.feature);
-        if (AaFileExists(result.c_str()))
-            selfPrint(Err, "%s: System runtime file(%s) from previous execution already exist", name,
-                      result.c_str());
-        else
-            selfPrint(Dbg, "%s: System runtime file(%s) from previous execution doesn't exist", name,
-                      result.c_str());
-        for (const std::string& file : generateCompressedRuntimeFile(log, result))
-            removeFile(name, file);
-        selfPrint(Inf, "%s: OUT handling system postmortem files", name);
-    }
+    if (folder)
+        joinSystemFiles(folder, folder,
+                        [](const std::string& file) { removeFile("SystemPostmortem", file); });
 }
 
 u32 AaSysLogSystemStandbyHandle(const char* zipPath)
