@@ -68,7 +68,8 @@ def await_output(node=os.environ.get("QOX_NODE", "")):
 class Application:
     """A program of build/apps in the daemon's process group, or with group=0 in its own; its output is collected."""
 
-    def __init__(self, *words, group=int(os.environ.get("QOX_CE_PID", 0))):
+    def __init__(self, *words, group=None):
+        group = int(os.environ["QOX_CE_PID"]) if group is None else group  # another one since a reset
         self.process = subprocess.Popen(words, stdout=subprocess.PIPE, stdin=subprocess.DEVNULL, text=True,
                                         preexec_fn=lambda: os.setpgid(0, group))
         self.pid = self.process.pid
