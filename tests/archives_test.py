@@ -161,6 +161,17 @@ class Zip(FileTest):
         put("/ffs/z", whole[:len(whole) // 2])
         self.assertEqual(-1, self.files.AaZipContainerExtract("/ffs/z", "/ffs/out/"))
 
+    def test_members_that_need_a_password_or_another_method(self):
+        for method, flags in ((zipfile.ZIP_DEFLATED, 1), (zipfile.ZIP_BZIP2, 0)):
+            with zipfile.ZipFile(native("/ffs/z"), "w", method) as archive:
+                archive.writestr("f", NOISE)
+            data = bytearray(get("/ffs/z"))
+            for header, offset in ((b"PK\3\4", 6), (b"PK\1\2", 8)):
+                data[data.index(header) + offset] |= flags
+            put("/ffs/z", data)
+            put("/ffs/out/f")
+            self.assertEqual((-1, b"text"), (self.files.AaZipContainerExtract("/ffs/z", "/ffs/out/"), get("/ffs/out/f")))
+
 
 class Tar(FileTest):
     def members(self):

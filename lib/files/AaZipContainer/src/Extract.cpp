@@ -13,6 +13,14 @@ bool leavesDirectory(const std::string& name)
     return name.starts_with('/') || ('/' + name + '/').find("/../") != name.npos;
 }
 
+// minizip would hand out the stored bytes of other members as if they were the content.
+bool isReadable(const unz_file_info& member)
+{
+    static constexpr uLong encrypted = 1, stored = 0;
+    return !(member.flag & encrypted) &&
+           (member.compression_method == stored || member.compression_method == Z_DEFLATED);
+}
+
 struct Extraction {
     enum Outcome { Good, MemberFailed, Stopped };
     unzFile archive;
@@ -81,6 +89,11 @@ Extraction::Outcome Extraction::extractMember() const
     unz_file_info information;
     if (unzGetCurrentFileInfo(archive, &information, name, maxPathLength, nullptr, 0, nullptr, 0)) {
         print.wrn("%s: FAILED in unzGetCurrentFileInfo srcFile=%s", function, archivePath);
+        return MemberFailed;
+    }
+    if (!isReadable(information)) {
+        print.wrn("%s: fileName=%s is encrypted or of unknown method=%lu srcFile=%s", function, name,
+                  information.compression_method, archivePath);
         return MemberFailed;
     }
     if (unzOpenCurrentFile(archive)) {

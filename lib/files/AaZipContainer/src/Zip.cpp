@@ -18,7 +18,9 @@ static void* openFile(void*, const char* path, int mode)
                        : mode & ZLIB_FILEFUNC_MODE_EXISTING                                   ? "r+b"
                        : mode & ZLIB_FILEFUNC_MODE_CREATE                                     ? "wb"
                                                                                               : nullptr;
-    return path && text && !aaFileIsSpecial(path) ? AaFileOpen(path, text) : nullptr;
+    return path && text && aaFileIsSeekInVolumePossible(path) && !aaFileIsSpecial(path)
+               ? AaFileOpen(path, text)
+               : nullptr;
 }
 
 static long seekFile(void*, void* stream, uLong offset, int origin)
