@@ -223,7 +223,9 @@ TEST_F(Volumes, GzipHeadersAndMembers)
     EXPECT_EQ("failed", readWith(start + '\x20' + fixed + rest, 100));
     EXPECT_EQ("failed", readWith(std::string("\x1f\x8b\x07", 3) + '\0' + fixed + rest, 100));
     EXPECT_EQ("failed", readWith(start, 100));
-    // A second member counts when it begins a buffer.
-    EXPECT_EQ("texttext", readWith(member + member, u32(member.size())));
-    EXPECT_EQ("text", readWith(member + member, 1000));
+    for (const u32 bufferSize : {1u, u32(member.size()), u32(member.size()) + 1, 1000u}) {
+        EXPECT_EQ("texttext", readWith(member + member, bufferSize));
+        for (const char* other : {"x", "\x1f", "\x1fx", "long enough to be a header"})
+            EXPECT_EQ("text", readWith(member + other, bufferSize)) << other;
+    }
 }

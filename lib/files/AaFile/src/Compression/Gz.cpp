@@ -1,6 +1,5 @@
 // gzip streams. Writing leaves header and trailer to zlib; reading takes them apart here, so that a second
-// member can follow the first. It is read when it begins a buffer; otherwise what follows a member is
-// dropped.
+// member can follow the first. Other bytes behind a member are dropped.
 #include "AaFileStreamFailures.h"
 #include "Compressed.h"
 #include <algorithm>
@@ -30,6 +29,7 @@ private:
     int nextByte();
     bool load();
     bool readHeader();
+    bool dropRest();
     void skip(u32 count);
     void skipText();
     bool inflateTo(u8* target, u32 room, u32& produced);
@@ -48,6 +48,7 @@ private:
     u32 available_ = 0;        // reading: their count; writing: bytes gathered
     u32 check_ = 0;            // CRC of the member's data so far
     bool headerExpected_ = true;
+    bool hasMember_ = false;
     bool fileEnded_ = false;
 };
 
@@ -135,13 +136,24 @@ void SAaFileGzStream::skipText()
         ;
 }
 
+bool SAaFileGzStream::dropRest()
+{
+    print.wrn("%s(): ignore trailing garbage! file \"%s\"!", "AaFileGzRead", file.name());
+    coder_.avail_in = 0;
+    fileEnded_ = true;
+    return false;
+}
+
 bool SAaFileGzStream::readHeader()
 {
     static constexpr char function[] = "aaFileGzReadHead";
     enum Flags { HeaderCheck = 2, Extra = 4, Name = 8, Comment = 16, Unknown = 0xE0 };
-    if (nextByte() != 31)
+    const int first = nextByte(), second = first == 31 ? nextByte() : -1;
+    if (hasMember_ && !failed && second != 139)
+        return dropRest();
+    if (first != 31)
         return fail(function, "First gzip magic header byte is wrong! (It has to be 31)!");
-    if (nextByte() != 139)
+    if (second != 139)
         return fail(function, failed ? "Input file is too short to contain a valid gzip header!"
                                      : "Second gzip magic header byte is wrong! (It has to be 139)!");
     if (nextByte() != Z_DEFLATED)
@@ -197,6 +209,7 @@ bool SAaFileGzStream::readTrailer()
         return false;
     }
     headerExpected_ = true;
+    hasMember_ = true;
     return true;
 }
 
@@ -258,11 +271,6 @@ u32 SAaFileGzStream::read(u8* target, u32 length)
             available_ = produced;
         } else {
             fail("aaFileGzReadMake", "decompress error!");
-        }
-        if (!failed && headerExpected_ && coder_.avail_in) {
-            print.wrn("%s(): ignore trailing garbage! file \"%s\"!", "AaFileGzRead", file.name());
-            coder_.avail_in = 0;
-            fileEnded_ = true;
         }
     }
     return failed ? 0 : delivered;
