@@ -77,7 +77,7 @@ class Local(FtpCase):
         self.small_volume(here("/ram/small"))
         make(ROOT / "much", 40000)  # less than the buffer: only the close finds the volume full
         for expected, call, *words in (
-                ([0, 0], "ftpError"), (-4, "ftpGet", "none", "/ram/new", 0), ([0, 78], "ftpError"),
+                ([0, 0], "ftpError"), (-4, "ftpGet", "none", "/ram/kept", 0), ([0, 78], "ftpError"),
                 (-4, "ftpGet", "much", "/ram/small/f", 0), ([0, 23], "ftpError"), (-8, "ftpGet", "much", "/ram/kept", 1),
                 (-10, "ftpGet", "x" * 247, "/ram/kept", 0), (-12, "ftpGet", "much", "/ram/fifo", 0),
                 (-9, "ftpPut", "/ram/fifo", "f"), (-8, "ftpPut", "/ram/kept", here("/ram/kept")),

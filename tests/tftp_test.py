@@ -204,7 +204,7 @@ class Client(TransferCase):
             self.assertEqual([OK, 0], self.call("tftpGetExt3", "127.0.0.1", f"f{size}", "/ram/b", block, 20, 0))
             self.assertEqual(data, here("/ram/b").read_bytes())
         self.assertEqual([READ_ERROR, 1, "File not found"], self.call("tftpGetExt3", "127.0.0.1", "none", "/ram/b", 512, 20, 0))
-        self.assertFalse(here("/ram/b").exists())
+        self.assertEqual(data, here("/ram/b").read_bytes())
 
     def test_a_download_with_lost_and_doubled_packets(self):
         request, listener, task = self.begin("tftpGetExt3", "127.0.0.1", "f", "/ram/lossy", 8, 1, 20)
@@ -242,13 +242,15 @@ class Client(TransferCase):
         self.assertEqual([OK, 0], self.call.result())
 
     def test_bad_first_answers(self):
+        here("/ram/bad").write_bytes(b"old")
         for answer, result in ((texts(OACK, "blksize", 9000), [UNDEFINED, 0]), (texts(OACK, "tsize", 1), [UNDEFINED, 8]),
                                (b"\0\6blksize\0001428", [UNDEFINED, 8]), (packet(DATA, 1, bytes(1428)), [UNDEFINED, 4]),
                                (packet(ERROR, 2, b"x" * 600), [READ_ERROR, 2, "x" * 23]), (b"\0", [UNDEFINED, 0])):
             with self.subTest(answer[:20]):
                 self.begin("tftpGetExt3", "127.0.0.1", "f", "/ram/bad", 1428, 20, 0)[2].send(answer)
-                self.assertEqual((result, False), (self.call.result(), here("/ram/bad").exists()))
+                self.assertEqual((result, b"old"), (self.call.result(), here("/ram/bad").read_bytes()))
         self.assertEqual(TIMEOUT, self.call("tftpGetWithPort", "127.0.0.1", Peer(self).address[1], "f", "/ram/bad"))
+        self.assertEqual(b"old", here("/ram/bad").read_bytes())
 
     def test_packets_without_progress_do_not_prolong_a_transfer(self):
         make(here("/ram/up"), 1)

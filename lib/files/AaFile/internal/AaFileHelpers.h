@@ -12,6 +12,8 @@ bool aaFileIsFiletype(const char* path, AaFileType type); // links are not follo
 i64 aaFileGetDirSize(const char* path);
 EAaFileRet aaFileConvertStat(const struct stat* native, SAaFileStat* stat);
 bool aaFileIsSeekInVolumePossible(const char* path);
+// Such a file cannot seek, holds less than its size tells, and is not what its native stream carries.
+bool aaFileIsEncrypted(const char* path);
 
 // Both follow links and print nothing. A special file is a FIFO, a socket or a device: opening or reading one
 // may never end.

@@ -67,6 +67,12 @@ bool aaFileIsSeekInVolumePossible(const char* path)
     return false;
 }
 
+bool aaFileIsEncrypted(const char* path)
+{
+    AaFilePlace place;
+    return path && *path && aaFileParsePrefix(path, place) && place.volume == EAaFileVolume_Safe;
+}
+
 static bool statusOf(const char* path, struct stat& status)
 {
     AaFilePlace place;

@@ -5,6 +5,7 @@
 #include "Session.h"
 #include <curl/curl.h>
 #include <dlfcn.h>
+#include <sys/socket.h>
 
 namespace ftp {
 namespace {
@@ -26,9 +27,17 @@ struct Curl {
     decltype(curl_global_init)* const start = find("curl_global_init");
     decltype(curl_easy_init)* const create = find("curl_easy_init");
     decltype(curl_easy_setopt)* const set = find("curl_easy_setopt");
-    decltype(curl_easy_perform)* const perform = find("curl_easy_perform");
+    decltype(curl_easy_getinfo)* const get = find("curl_easy_getinfo");
     decltype(curl_easy_cleanup)* const destroy = find("curl_easy_cleanup");
-    const bool isReady = start && create && set && perform && destroy && !start(CURL_GLOBAL_DEFAULT);
+    decltype(curl_multi_init)* const createLoop = find("curl_multi_init");
+    decltype(curl_multi_add_handle)* const add = find("curl_multi_add_handle");
+    decltype(curl_multi_perform)* const step = find("curl_multi_perform");
+    decltype(curl_multi_poll)* const wait = find("curl_multi_poll");
+    decltype(curl_multi_info_read)* const takeResult = find("curl_multi_info_read");
+    decltype(curl_multi_remove_handle)* const remove = find("curl_multi_remove_handle");
+    decltype(curl_multi_cleanup)* const destroyLoop = find("curl_multi_cleanup");
+    const bool isReady = start && create && set && get && destroy && createLoop && add && step && wait &&
+                         takeResult && remove && destroyLoop && !start(CURL_GLOBAL_DEFAULT);
 };
 
 const Curl& curl()
@@ -47,11 +56,40 @@ size_t readSource(char* room, size_t, size_t size, void* source)
     return file.hasFailed() ? CURL_READFUNC_ABORT : length;
 }
 
+// A download's file, opened when there is data, so that a failure before costs no old file.
+struct Destination {
+    int sessionId;
+    const char* path;
+    std::unique_ptr<char[]>& streamBuffer;
+    AaTransferFile file{};
+    enum { Untouched, Refused, Open } state = Untouched;
+
+    bool open();
+    bool write(std::span<const u8> bytes) { return open() && file.write(bytes); }
+    // An empty file has brought no data.
+    bool finish() { return open() && !file.close(); }
+};
+
+bool Destination::open()
+{
+    if (state != Untouched)
+        return state == Open;
+    file = AaTransferFile(path, "w");
+    state = file ? Open : Refused;
+    if (!file || aaFileIsEncrypted(path))
+        return bool(file);
+    if (!streamBuffer)
+        streamBuffer = std::make_unique_for_overwrite<char[]>(bufferSize);
+    if (setvbuf(file.get()->filePtr, streamBuffer.get(), _IOFBF, bufferSize))
+        print.inf("AaFileFtpClientGet(): sessionId=%d: setvbuf failed for buffer size=%d", sessionId,
+                  int(bufferSize));
+    return true;
+}
+
 // Without a destination the bytes are dropped.
 size_t writeDestination(char* bytes, size_t, size_t size, void* destination)
 {
-    return !destination ||
-                   static_cast<AaTransferFile*>(destination)->write({reinterpret_cast<u8*>(bytes), size})
+    return !destination || static_cast<Destination*>(destination)->write({reinterpret_cast<u8*>(bytes), size})
                ? size
                : 0;
 }
@@ -109,25 +147,51 @@ private:
                       getCurlErrorString(code));
         return !code;
     }
-    void destroyHandle()
-    {
-        if (CURL* const handle = std::exchange(curl_, nullptr))
-            curl().destroy(handle);
-    }
+    void destroyHandle();
+    CURLcode perform();
     bool configure(const Login& login);
     bool verify();
     Result makeUrl(const char* path, std::string& url) const;
-    Result transfer(const char* function, const std::string& url, AaTransferFile& file, bool isUpload,
-                    u32 type);
+    Result transfer(const char* function, const std::string& url, u32 type, AaTransferFile* source,
+                    Destination* destination);
     const char* explain(CURLcode code) const { return *errorText_ ? errorText_ : getCurlErrorString(code); }
     static int showDialogue(CURL*, curl_infotype kind, char* text, size_t size, void* session);
 
     CURL* curl_ = nullptr;
+    CURLM* loop_ = nullptr;                      // keeps the connection between transfers
+    curl_socket_t connection_ = CURL_SOCKET_BAD; // libcurl's, when it has kept one
     std::string host_, directory_, password_;
     CURLcode lastError_ = CURLE_OK;
     char errorText_[CURL_ERROR_SIZE] = ""; // libcurl may write here until its handle is gone
     std::unique_ptr<char[]> streamBuffer_; // of downloads
 };
+
+void LocalSession::destroyHandle()
+{
+    // libcurl says good-bye and would wait for the answer of a silent server until the time-out.
+    if (connection_ != CURL_SOCKET_BAD)
+        shutdown(std::exchange(connection_, CURL_SOCKET_BAD), SHUT_RD);
+    if (CURL* const handle = std::exchange(curl_, nullptr))
+        curl().destroy(handle);
+    if (CURLM* const loop = std::exchange(loop_, nullptr))
+        curl().destroyLoop(loop);
+}
+
+// As curl_easy_perform, which now and then misses an event of an FTP transfer and sleeps for a second.
+CURLcode LocalSession::perform()
+{
+    static constexpr int longestSleepMs = 20;
+    int isRunning = 1, left;
+    CURLMcode failure = curl().add(loop_, curl_);
+    while (!failure && !(failure = curl().step(loop_, &isRunning)) && isRunning)
+        failure = curl().wait(loop_, nullptr, 0, longestSleepMs, nullptr);
+    const CURLMsg* result = failure ? nullptr : curl().takeResult(loop_, &left);
+    const CURLcode code = result ? result->data.result : CURLE_FAILED_INIT;
+    if (curl().get(curl_, CURLINFO_ACTIVESOCKET, &connection_))
+        connection_ = CURL_SOCKET_BAD;
+    curl().remove(loop_, curl_);
+    return code;
+}
 
 int LocalSession::showDialogue(CURL*, curl_infotype kind, char* text, size_t size, void* session)
 {
@@ -198,7 +262,7 @@ bool LocalSession::verify()
              "failed to set serverUrl to <QOXMCU_65>" + url + "</QOXMCU_65>") ||
         !set(function, CURLOPT_DIRLISTONLY, 1L, "failed to set CURL action \"list directory\""))
         return false;
-    if (const CURLcode code = curl().perform(curl_)) {
+    if (const CURLcode code = perform()) {
         print.err("%s(): failed to perform CURL action! CURL: %s", function, explain(code));
         print.err("%s(): sessionId=%d: failed to verify CURL settings! CURL: %s", "aaFileFtpClientOpen", id_,
                   getCurlErrorString(code));
@@ -209,7 +273,7 @@ bool LocalSession::verify()
 
 Result LocalSession::open(const Login& login)
 {
-    if (!curl().isReady || !(curl_ = curl().create())) {
+    if (!curl().isReady || !(curl_ = curl().create()) || !(loop_ = curl().createLoop())) {
         print.err("%s(): sessionId=%d: cannot initialize libCURL!", "aaFileFtpClientOpen", id_);
         return EAaFileFtpClientRet_CurlInitError;
     }
@@ -254,22 +318,21 @@ Result LocalSession::makeUrl(const char* path, std::string& url) const
     return EAaFileFtpClientRet_Ok;
 }
 
-// Closes the file.
-Result LocalSession::transfer(const char* function, const std::string& url, AaTransferFile& file,
-                              bool isUpload, u32 type)
+// From the source, or else to the destination.
+Result LocalSession::transfer(const char* function, const std::string& url, u32 type, AaTransferFile* source,
+                              Destination* destination)
 {
+    const bool isUpload = source != nullptr;
     if (!set(function, CURLOPT_TRANSFERTEXT, long(type == EAaFileFtpClientTransferType_Ascii),
              aaFormat("cannot set transfer type to %d", int(type))) ||
         !set(function, CURLOPT_UPLOAD, long(isUpload),
              aaFormat("cannot prepare CURL for %s mode", isUpload ? "upload" : "download")) ||
         !set(function, CURLOPT_URL, url.c_str(), "failed to pass destination URL") ||
-        !set(function, CURLOPT_READDATA, isUpload ? &file : nullptr,
-             "cannot prepare CURL for read operation") ||
-        !set(function, CURLOPT_WRITEDATA, isUpload ? nullptr : &file,
-             "cannot prepare CURL for write operation"))
+        !set(function, CURLOPT_READDATA, source, "cannot prepare CURL for read operation") ||
+        !set(function, CURLOPT_WRITEDATA, destination, "cannot prepare CURL for write operation"))
         return EAaFileFtpClientRet_CurlError;
-    CURLcode code = curl().perform(curl_);
-    if (file.close() && !isUpload && !code) {
+    CURLcode code = perform();
+    if (!code && destination && !destination->finish()) {
         code = CURLE_WRITE_ERROR;
         *errorText_ = '\0';
     }
@@ -298,7 +361,7 @@ Result LocalSession::put(const char* source, const char* destination, u32 type)
     }
     std::string url;
     Result result = makeUrl(destination, url);
-    if (!result && !(result = transfer(function, url, file, true, type)))
+    if (!result && !(result = transfer(function, url, type, &file, nullptr)))
         print.dbg("%s(): sessionId=%d: successful FTP PUT of file \"%s\" to \"%s\"", function, id_, source,
                   destination);
     return result;
@@ -310,20 +373,15 @@ Result LocalSession::get(const char* source, const char* destination, u32 failIf
     if (failIfExists && AaTransferFile(destination, "r"))
         return EAaFileFtpClientRet_FileAlreadyExists;
     std::string url;
-    if (const Result result = makeUrl(source, url)) // before the old file is lost
+    if (const Result result = makeUrl(source, url))
         return result;
-    AaTransferFile file(destination, "w");
-    if (!file) {
+    Destination file{id_, destination, streamBuffer_};
+    const Result result = transfer(function, url, type, nullptr, &file);
+    if (file.state == Destination::Refused) {
         print.err("%s(): sessionId=%d: cannot open destination file \"%s\" for writing!", function, id_,
                   destination);
         return EAaFileFtpClientRet_FileOpenError;
     }
-    if (!streamBuffer_)
-        streamBuffer_ = std::make_unique_for_overwrite<char[]>(bufferSize);
-    if (!aaTransferIsEncrypted(destination) &&
-        setvbuf(file.get()->filePtr, streamBuffer_.get(), _IOFBF, bufferSize))
-        print.inf("%s(): sessionId=%d: setvbuf failed for buffer size=%d", function, id_, int(bufferSize));
-    const Result result = transfer(function, url, file, false, type);
     if (!result)
         print.dbg("%s(): sessionId=%d: successful FTP GET of file \"%s\" to \"%s\"", function, id_, source,
                   destination);

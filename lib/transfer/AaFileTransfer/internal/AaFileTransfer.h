@@ -36,8 +36,6 @@ private:
 bool aaTransferPathClimbs(std::string_view path);
 // The native path in one spelling. Empty for an unknown volume, and for a path that climbs.
 std::string aaTransferResolve(const char* path);
-// Such a file cannot seek, holds less than its size tells, and is not what its native stream carries.
-bool aaTransferIsEncrypted(const char* path);
 
 inline u32 aaTransferSetting(const char* tag, u32 fallback)
 {

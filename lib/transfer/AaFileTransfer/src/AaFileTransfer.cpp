@@ -35,9 +35,3 @@ std::string aaTransferResolve(const char* path)
     const AaFileText native(aaTransferPathClimbs(path) ? nullptr : AaFileGetAbsPath(path));
     return native ? std::filesystem::path(native.get()).lexically_normal().string() : std::string();
 }
-
-bool aaTransferIsEncrypted(const char* path)
-{
-    AaFilePlace place;
-    return *path && aaFileParsePrefix(path, place) && place.volume == EAaFileVolume_Safe;
-}

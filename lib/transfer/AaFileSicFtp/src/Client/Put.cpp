@@ -11,8 +11,7 @@ constexpr char function[] = "AaFileSicFtpPut";
 
 class Source {
 public:
-    explicit Source(const char* path)
-        : path_(path), file_(path, "r"), isEncrypted_(aaTransferIsEncrypted(path))
+    explicit Source(const char* path) : path_(path), file_(path, "r"), isEncrypted_(aaFileIsEncrypted(path))
     {
     }
 

@@ -52,9 +52,9 @@ EAaFileTftpRet conclude(const char* function, const Connection& connection, Clie
     case Outcome::Timeout:
         return EAaFileTftpRet_Timeout;
     case Outcome::LocalError:
-        return error == Error::DiskFull       ? EAaFileTftpRet_WriteError
-               : error == Error::FileNotFound ? EAaFileTftpRet_ReadError
-                                              : EAaFileTftpRet_UndefinedError;
+        return isOneOf(error, {Error::DiskFull, Error::AccessViolation}) ? EAaFileTftpRet_WriteError
+               : error == Error::FileNotFound                            ? EAaFileTftpRet_ReadError
+                                                                         : EAaFileTftpRet_UndefinedError;
     default:
         break;
     }
@@ -82,9 +82,8 @@ EAaFileTftpRet aaFileTftpGet(ClientTransfer& transfer)
     Connection connection({}, transfer.server, transfer.timing);
     if (!connection)
         return withoutSocket(__func__);
-    AaTransferFile file(transfer.localPath, "w");
-    if (!file)
-        return EAaFileTftpRet_WriteError;
+    AaTransferFile file; // opened when there is data, so that a failure before costs no old file
+    bool isBegun = false;
     Outcome outcome = negotiate(function, connection, transfer, Opcode::Rrq);
     if (outcome == Outcome::Ok) {
         const bool hasFirstBlock = connection.packet().opcode() == Opcode::Data;
@@ -92,13 +91,16 @@ EAaFileTftpRet aaFileTftpGet(ClientTransfer& transfer)
             TFTP_TRACE("%s(): send ACK on OACK to %s", function, connection.peer().text().c_str());
             connection.sendAck(0);
         }
-        const auto store = [&](std::span<const u8> data, bool isLast) {
+        const auto store = [&](std::span<const u8> data, bool isLast) -> std::optional<Error> {
+            if (!isBegun && !(file = AaTransferFile(transfer.localPath, "w")))
+                return Error::AccessViolation;
+            isBegun = true;
             return !file.write(data) || (isLast && file.close()) ? std::optional(Error::DiskFull)
                                                                  : std::nullopt;
         };
         outcome = Receiver{function, connection, transfer.blockSize, false, store}.run(hasFirstBlock);
     }
-    if (outcome != Outcome::Ok) {
+    if (outcome != Outcome::Ok && isBegun) {
         file.close();
         AaFileRemove(transfer.localPath);
     }
