@@ -97,8 +97,19 @@ class SicFtp(TransferCase):
                 self.assertEqual(expected, self.call(*call))
         for side in (here, there):
             self.assertEqual(b"kept" * 20000, side("/ram/kept").read_bytes())
-            self.assertEqual([], [*side("/ram").glob("new*"), *side("/ram/small").glob("new")])
-        self.assertEqual([], list(here("/ram/small").iterdir()))
+            self.assertEqual([], [*side("/ram").glob("new*"), *side("/ram/small").iterdir()])
+
+    def test_one_writer_for_each_name(self):
+        make(here("/ram/other"), 1)
+        data = make(there("/ram/source"), 500_000)
+        slow = Caller(self)
+        slow("tag16", "qox.service.aafile.sicftp.client.get.delay", 20)
+        slow.begin("get", OTHER, "/ram/source", "/ram/once")
+        self.assertTrue(wait_for(here("/ram/once.part").exists))
+        self.assertEqual([-2] * 3, [self.call("get", OTHER, "/ram/source", "/ram/once"),
+                                    self.call("getXz", OTHER, "/ram/source", "/ram/once"),
+                                    self.call("put", OWN, "/ram/other", "/ram/once")])
+        self.assertEqual((0, data), (slow.result(), here("/ram/once").read_bytes()))
 
     def test_messages_of_a_download(self):
         data = make(there("/ram/wire"), 25000)

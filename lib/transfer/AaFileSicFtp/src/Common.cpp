@@ -1,4 +1,7 @@
 #include "Common.h"
+#include "AaFileVolumes.h"
+#include <fcntl.h>
+#include <sys/file.h>
 
 namespace {
 constexpr u32 defaultChunkSize = 20480, defaultBlockSize = 10240;
@@ -107,6 +110,26 @@ std::string createTmpFileName(const std::string& name, const char* suffix)
     print.err("%s(): filename \"%s\" is %u chars too long to create temporary file!", __func__, name.c_str(),
               u32(temporary.size() + 1 - nameSize));
     return {};
+}
+
+PartLock::PartLock(const std::string& name)
+{
+    static constexpr mode_t everybody = 0666;
+    const AaFileText path(aaFileIsSpecial(name.c_str()) ? nullptr : AaFileGetAbsPath(name.c_str()));
+    if (!path)
+        return;
+    struct stat locked, named;
+    file_.reset(open(path.get(), O_WRONLY | O_CREAT | O_CLOEXEC, everybody));
+    // Its last owner may have renamed or removed it in the meantime.
+    if (file_ && (flock(file_.get(), LOCK_EX | LOCK_NB) || fstat(file_.get(), &locked) ||
+                  stat(path.get(), &named) || named.st_ino != locked.st_ino))
+        file_.reset();
+}
+
+PartLock::~PartLock()
+{
+    if (file_)
+        flock(file_.get(), LOCK_UN); // a child forked meanwhile would keep a lock that is only closed
 }
 
 } // namespace sicftp

@@ -1,5 +1,6 @@
 // What client and server share beside the messages: prints, settings and temporary names.
 #pragma once
+#include "AaDescriptor.h"
 #include "AaFileTransfer.h"
 #include "Protocol.h"
 #include <atomic>
@@ -31,5 +32,20 @@ inline std::atomic_ref<u32> shared(u32& setting)
 constexpr char partSuffix[] = ".part";
 // Empty when it would not fit into a name field.
 std::string createTmpFileName(const std::string& name, const char* suffix);
+
+// The right to write a temporary file, and to rename or remove it. Who opens the file for writing needs it
+// first: two transfers to one name, from whatever process, would mix their bytes.
+class PartLock {
+public:
+    PartLock() = default;
+    explicit PartLock(const std::string& name); // makes the file; false when another transfer has it
+    PartLock(PartLock&&) = default;
+    PartLock& operator=(PartLock&&) = default;
+    ~PartLock();
+    explicit operator bool() const { return bool(file_); }
+
+private:
+    AaDescriptor file_;
+};
 
 } // namespace sicftp

@@ -16,13 +16,14 @@ struct Compression {
 class Part {
 public:
     Part(const char* function, std::string name, std::optional<Compression> xz)
-        : function_(function), name_(std::move(name))
+        : function_(function), name_(std::move(name)), lock_(name_), exists_(lock_)
     {
-        if (!xz)
-            plain_ = AaTransferFile(name_.c_str(), "w");
-        else if (!aaFileIsSpecial(name_.c_str()))
+        if (!lock_)
+            return;
+        if (xz)
             compressed_ = AaFileXzOpenExt(name_.c_str(), "w", xz->bufferSize, xz->preset);
-        exists_ = plain_ || compressed_;
+        else
+            plain_ = AaTransferFile(name_.c_str(), "w");
     }
     ~Part()
     {
@@ -34,7 +35,7 @@ public:
     Part(const Part&) = delete;
     Part& operator=(const Part&) = delete;
 
-    explicit operator bool() const { return exists_; }
+    explicit operator bool() const { return plain_ || compressed_; }
 
     Result write(std::span<const u8> data)
     {
@@ -67,9 +68,10 @@ private:
 
     const char* function_;
     std::string name_;
+    PartLock lock_;
+    bool exists_;
     AaTransferFile plain_;
     TAaXzFile* compressed_ = nullptr;
-    bool exists_;
 };
 
 Result fetch(const char* function, Exchange& exchange, const Pace& pace, const char* source, Part& part)

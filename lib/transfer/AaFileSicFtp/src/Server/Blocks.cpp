@@ -38,10 +38,13 @@ Result writeBlock(const PutRequest& request, std::span<const u8> data, Transfer&
         return result;
     // Flushed, so that a full volume is told for the block that it has cost.
     const size_t written = AaFileWrite(data.data(), 1, data.size(), transfer.file.get());
-    if (written < data.size() || AaFileFlush(transfer.file.get()))
+    if (written < data.size() || AaFileFlush(transfer.file.get())) {
+        transfer.file.close();
+        AaFileRemove(temporary); // else the volume would stay full
         return fail(EAaFileSicFtpRet_WriteError,
                     "%s(): cannot write file \"%s\"! (offset=%u, length to write=%u, items written=%zu)",
                     putting, temporary, request.offset, request.length, written);
+    }
     transfer.offset += written;
     if (!request.last)
         return EAaFileSicFtpRet_OK;
@@ -169,13 +172,17 @@ Result Server::openUpload(const PutRequest& request, TAaSysComSicad requester, s
                     partSuffix);
     if (transfers_.isFull(putting))
         return EAaFileSicFtpRet_NoMemory;
-    AaTransferFile file(temporary.c_str(), "w");
+    PartLock lock(temporary);
+    AaTransferFile file;
+    if (lock)
+        file = AaTransferFile(temporary.c_str(), "w");
     if (!file)
         return fail(EAaFileSicFtpRet_AccessViolation, "%s(): cannot open file \"%s\" for writing!", putting,
                     temporary.c_str());
     entry = transfers_.add(key, Action::Write);
     (*entry)->second.file = std::move(file);
     (*entry)->second.tmpFileName = std::move(temporary);
+    (*entry)->second.lock = std::move(lock);
     return EAaFileSicFtpRet_OK;
 }
 
