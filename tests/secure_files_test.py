@@ -86,6 +86,10 @@ class EncryptedVolume(Keyed):
             self.assertEqual(0, self.files.AaFileGzCompress("/safe/x", "/safe/z"))
             self.assertEqual((0, NOISE[:size]), (reader.AaFileGzDecompress("/safe/z", "/ffs/back"), get("/ffs/back")))
 
+    def test_no_zip_archive_is_made_there(self):
+        put("/ffs/d/f")
+        self.assertEqual((-1, None), (self.files.AaZipContainerCreateArchive("/ffs/d", "/safe/zip"), get("/safe/zip")))
+
     def test_damage_and_a_full_disk_are_told(self):
         put("/ffs/f", NOISE)
         self.assertEqual(0, self.files.pour("/ffs/f", "/safe/x", "w", 1000))
@@ -133,6 +137,9 @@ class Signatures(Keyed):
             self.assertEqual([1, 0], self.verdicts())
         for signature, digest in (("/ffs/s", "md0"), ("/ffs/f", None), ("/ffs/" + "s" * 236, None), ("/ffs/s*", None)):
             self.assertEqual(0, self.files.AaFileSign("/ffs/f", signature, digest))
+        self.files.pour("/ffs/f", "/safe/f", "w", 1000)
+        self.assertEqual((0, None), (self.files.AaFileSignP7("/safe/f", None), get("/safe/f.p7")))
+        self.assertEqual(1, self.files.AaFileSign("/safe/f", "/ffs/s", None))
         put("/ffs4/filler", NOISE[:65536])
         self.assertEqual((0, None), (self.files.AaFileSign("/ffs/f", "/ffs4/s", None), get("/ffs4/s")))
         self.assertEqual([1, 0], self.verdicts())

@@ -37,6 +37,8 @@ bool mayTakeSignature(const char* function, const char* file, const char* signat
     const char* slash = std::strrchr(signature, '/');
     if (!aaFileCheckPortableName(slash ? slash + 1 : signature))
         return refuse("%s(): Given signature file name contains non-portable characters.", function);
+    if (aaFileIsEncrypted(signature)) // it would lie there in clear, and no call could read it
+        return refuse("%s(): Given signature file lies on the encrypted volume.", function);
     return (!aaFileIsSameFile(file, signature) && !aaFileIsSpecial(signature)) ||
            refuse("%s(): Given signature file is the signed file itself or no regular file.", function);
 }
