@@ -71,6 +71,20 @@ class Protocol(Case):
         self.assertEqual([f"{call}:{name}" for name in ("high", "normal", "low") for call in ("store", "delete")], self.calls())
         self.assertEqual([1, 0], [self.do("registered", name) for name in ("high", "low")])
 
+    def test_a_transfer_belongs_to_its_collector_and_ends_with_it(self):
+        self.offer("a", "b")
+        self.connect()
+        other, end = dialogue(self, Collector), words(0, 0)
+        self.assertEqual([(FROZEN, 2), (OFFERED, 0, "/ram/a", 1)], [self.freeze(2), self.store(1)])
+        other.send(self.server, STOP, end)
+        self.assertEqual([(ERROR, 0), (ERROR, 1)], [unpack(other.ask(self.server, PREPARE, words(2))), unpack(other.ask(self.server, STORE, end, STORED)[:8])])
+        self.assertEqual((OFFERED, 1, "/ram/b", 1), self.store(0))
+        self.collector.kill()
+        self.assertEqual((FROZEN, 2), unpack(other.ask(self.server, PREPARE, words(2))))
+        self.calls()
+        other.kill()
+        self.assertTrue(wait_for(lambda: "delete:b" in self.calls(), 10))
+
     def test_callbacks_that_fail(self):
         self.offer("prepare2")
         self.offer("store1", "good", priority=1)
@@ -193,6 +207,9 @@ class LogCommand(Case):
         dump = here("/ffs4/node_0x1011/app.core.xz")
         dump.parent.mkdir(exist_ok=True)
         dump.write_bytes(b"core")
+        here("/ram/1011_dumps.tar").mkdir()  # no second copy can be made
+        self.addCleanup(here("/ram/1011_dumps.tar").rmdir)
+        self.assertIn("these files stay there: 1011_dumps.tar", ask("log -c minor"))
         output = ask("log -c full -z /ram/own.zip")
         self.assertNotRegex(output, "(?i)error|fail")
         with zipfile.ZipFile(here("/ram/own.zip")) as archive:
@@ -212,6 +229,22 @@ class LogCommand(Case):
         self.assertEqual("once.txt", here("/ram/1011_once.txt").read_text())
         for path in here("/ram").glob("1011_*"):
             path.unlink()
+
+    def test_a_full_volume_costs_only_what_it_cannot_take(self):
+        dump, small = here("/ffs4/node_0x1011/big.core.xz"), here("/ram/small")
+        dump.parent.mkdir(exist_ok=True)
+        dump.write_bytes(os.urandom(2 << 20))
+        small.mkdir()
+        subprocess.run(["mount", "-t", "tmpfs", "-o", "size=1m", "small", small], check=True)
+        self.addCleanup(subprocess.run, ["umount", "-l", small], check=True)
+        ask("log -c full -z /ram/small/all.zip")
+        with zipfile.ZipFile(small / "all.zip") as archive:
+            self.assertIsNone(archive.testzip())
+            self.assertNotIn("1011_dumps.tar", archive.namelist())
+            self.assertGreater(len(archive.namelist()), 5)
+        copy = here("/ram/1011_dumps.tar")
+        self.assertGreater(copy.stat().st_size, 2 << 20)
+        copy.unlink()
 
     def test_options(self):
         self.offer("minor.txt")
@@ -245,6 +278,16 @@ class Profiler(Case):
         self.assertIn(f"TOTAL samples={sum(counts)} samplingTime=10000 [us]\nSTART time=", report)
         self.assertEqual({}, snapshot("cpu_profiler_*"))
         self.assertEqual([], glob.glob(f"{NODES[0]}/ram/cpuProfilerSnapshot/*"))
+
+    def test_two_instances_give_two_files_each_with_its_own_reports(self):
+        other = dialogue(self, Dialogue, "troubled")
+        other.order("rad", 0x3F003A, 1000)
+        threads = [int(each.order("burn")) for each in (self.application, other)]
+        self.assertEqual(["0", "0"], [each.order("profile", "-", thread) for each, thread in zip((self.application, other), threads)])
+        ask("log -c minor -z /ram/all.zip")
+        with zipfile.ZipFile(here("/ram/all.zip")) as archive:
+            reports = [zipfile.ZipFile(io.BytesIO(archive.read(name))).namelist() for name in archive.namelist() if "cpu_profiler" in name]
+        self.assertEqual(sorted(map(str, threads)), sorted(name.split("_")[6] for [name] in reports))
 
     def test_every_thread_survives_it_and_a_deaf_one_gives_no_sample(self):
         deaf = self.do("burn", "deaf")

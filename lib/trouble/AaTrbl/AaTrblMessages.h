@@ -3,7 +3,9 @@
    The collector subscribes to CLIENT_REGISTER_REQ and so learns the servers' addresses. It freezes files with
    FILE_PREPARE_REQ, or lists them with SELECTIVE_SNAPSHOT_START_REQ and picks some with
    SELECTIVE_FILE_PREP_REQ. Each FILE_STORE_REQ releases the file before and offers the next, which the
-   collector fetches itself. TRANSF_STOP_NOTIF ends the transfer, also one without files. */
+   collector fetches itself. TRANSF_STOP_NOTIF ends the transfer, also one without files.
+
+   A transfer belongs to the address that has begun it, and ends when its owner on this node is gone. */
 #ifndef AA_TRBL_MESSAGES_H
 #define AA_TRBL_MESSAGES_H
 
@@ -12,10 +14,10 @@
 #define AATRBL_STATIC_SERVER_CPID 0x60D /* on a node without message broker */
 
 #define AATRBL_CLIENT_REGISTER_REQ_MSG 0x0979           /* u32 address of the server */
-#define AATRBL_TRANSF_STOP_NOTIF_MSG 0x097A             /* no answer */
+#define AATRBL_TRANSF_STOP_NOTIF_MSG 0x097A             /* SAaTrblStep; no answer */
 #define AATRBL_CLIENT_REGISTER_RESP_MSG 0x097B          /* u32 0 */
 #define AATRBL_FILE_STORE_RESP_MSG 0x097C               /* SAaTrblFileStoreResp */
-#define AATRBL_FILE_STORE_REQ_MSG 0x097D                /* u32 1 for the first of a transfer, else 0 */
+#define AATRBL_FILE_STORE_REQ_MSG 0x097D                /* SAaTrblStep */
 #define AATRBL_FILE_PREPARE_REQ_MSG 0x097E              /* u32 EAaTrblCoverage */
 #define AATRBL_FILE_PREPARE_RESP_MSG 0x097F             /* SAaTrblFilePrepareResp */
 #define AATRBL_TEST_TECHLOGSRV_RESTART_REQ_MSG 0x09FF   /* ends the transfer, publishes anew */
@@ -25,6 +27,17 @@
 #define AATRBL_SELECTIVE_FILE_PREP_REQ_MSG 0x13B7       /* SAaTrblSelection; answered as FILE_PREPARE_REQ */
 
 #define AATRBL_MAX_FILES_PER_MSG 100
+
+/* What a collector does not say is 0: many send the first word only. */
+typedef struct SAaTrblStep {
+    u32 first; /* of FILE_STORE_REQ: 1 for the first file of a transfer, else 0 */
+    u32 flags; /* EAaTrblStepFlag */
+} SAaTrblStep;
+
+typedef enum EAaTrblStepFlag {
+    EAaTrblStepFlag_NotFetched = 1, /* the file that was offered last: what it was made of stays */
+    EAaTrblStepFlag_Anybodys = 2    /* of TRANSF_STOP_NOTIF: also ends what another collector has begun */
+} EAaTrblStepFlag;
 
 typedef struct SAaTrblFilePrepareResp {
     u32 status;    /* EAaTrblStatus */

@@ -1,6 +1,7 @@
 // The collected cores as the troubleshooting file "dumps.tar".
 #include "AaFileTar.h"
 #include "AaTrbl.h"
+#include "AaTrblCollected.h"
 #include "CrashFiles.h"
 #include "DirectoryList.h"
 #include "AaErrorPrint.h"
@@ -105,7 +106,8 @@ static int AaErrorDeleteCrashFile(const char* name, const void* userData)
     };
     remove(path);
     std::lock_guard lock(archivedLock);
-    std::ranges::for_each(archived, remove);
+    if (aaTrblIsCollected())
+        std::ranges::for_each(archived, remove);
     archived.clear();
     rmdir(parameters->nativeCorePath); // stays when something came in the meantime
     return 0;

@@ -8,6 +8,7 @@
 #include "AaSysComServer.h"
 #include "AaSysTimer.h"
 #include "AaTrbl.h"
+#include "AaTrblCollected.h"
 #include "AaZipContainer.h"
 #include "PacketCapture.h"
 #include <csignal>
@@ -290,7 +291,8 @@ int PcapController::trblDeleteCb(const char*, const void*)
 {
     PcapController& self = controller();
     const AaMutexLock lock(self.mutex_);
-    const auto first = self.finishedFiles_.begin(), end = first + std::exchange(self.archived_, 0);
+    const size_t archived = std::exchange(self.archived_, 0);
+    const auto first = self.finishedFiles_.begin(), end = first + (aaTrblIsCollected() ? archived : 0);
     std::for_each(first, end, [](const std::string& file) { AaFileRemove(file.c_str()); });
     self.finishedFiles_.erase(first, end);
     AaFileRemove(archivePath);

@@ -9,10 +9,15 @@
 namespace aaTrbl {
 
 namespace {
-// A collector that says nothing for so long is gone, and its files must not stay frozen.
-constexpr u32 collectorPatienceUs = 15 * 60 * 1'000'000, killedPeriodUs = 1'000'000;
+// A collector on another node that says nothing for so long is gone, and its files must not stay frozen.
+constexpr u32 collectorPatienceUs = 15 * 60 * 1'000'000, lookPeriodUs = 1'000'000;
 
 constinit thread_local const Transfer* ownTransfer = nullptr;
+
+bool hasFlag(const AaMessage& step, EAaTrblStepFlag flag)
+{
+    return aaPayloadNumber(step, offsetof(SAaTrblStep, flags)) & flag;
+}
 } // namespace
 
 void unpublish(TAaSysComSicad server)
@@ -48,11 +53,8 @@ void Requests::run()
                            m.sender());
              }},
             {AATRBL_FILE_PREPARE_REQ_MSG, sizeof(u32), [&](AaMessage& m) { prepare(m); }},
-            {AATRBL_FILE_STORE_REQ_MSG, sizeof(u32),
-             [&](AaMessage& m) {
-                 answer(m, AATRBL_FILE_STORE_RESP_MSG, transfer_.store(aaPayloadNumber(m)), "handleStoreReq");
-             }},
-            {AATRBL_TRANSF_STOP_NOTIF_MSG, 0, [&](AaMessage&) { stopTransfer(); }},
+            {AATRBL_FILE_STORE_REQ_MSG, sizeof(u32), [&](AaMessage& m) { store(m); }},
+            {AATRBL_TRANSF_STOP_NOTIF_MSG, 0, [&](AaMessage& m) { stopTransfer(m); }},
             {AATRBL_TEST_TECHLOGSRV_RESTART_REQ_MSG, 0, [&](AaMessage& m) { restart(m); }},
             {AATRBL_SELECTIVE_SNAPSHOT_START_REQ_MSG, sizeof(u32), [&](AaMessage& m) { list(m); }},
             {AATRBL_SELECTIVE_FILE_PREP_REQ_MSG, sizeof(SAaTrblSelection),
@@ -68,17 +70,15 @@ void Requests::run()
     if (watchesOthers_)
         AaSysMbSubscribe(AATRBL_CLIENT_REGISTER_REQ_MSG, address_, EAaSysMbSubsMode_All, EAaSysMbZone_Local);
     for (u64 silentUs = 0; !isStopping_ && !server.isOver(); withdrawKilled()) {
-        const u32 wait = watchesOthers_       ? killedPeriodUs
-                         : transfer_.exists() ? collectorPatienceUs
-                                              : AASYSCOM_WAIT_FOREVER;
+        const u32 wait = watchesOthers_ || transfer_.exists() ? lookPeriodUs : AASYSCOM_WAIT_FOREVER;
         if (AaMessage message = AaMessage::receive(wait)) {
             print.dbg("%s(): received a message (id 0x%x, sender 0x%x).", name, message.id(),
                       message.sender());
             server.dispatch(message);
             silentUs = 0;
-        } else if ((silentUs += wait) >= collectorPatienceUs && transfer_.exists()) {
+        } else if (transfer_.exists() && ((silentUs += wait) >= collectorPatienceUs || collector_.isGone())) {
             print.wrn("%s(): The collector is silent, releasing its files.", name);
-            transfer_.end();
+            transfer_.end(false);
         } else {
             server.serve(0); // notices the end of the transport
         }
@@ -128,12 +128,32 @@ void Requests::answer(const AaMessage& request, TAaSysComMsgId id, const T& payl
         print.err("%s(): resp NULL!", handler);
 }
 
+// Whoever finds no transfer begins one. That of a collector which is gone ends first.
+void Requests::takeCollector(const AaMessage& request)
+{
+    if (transfer_.exists() && collector_.isGone())
+        transfer_.end(false);
+    if (!transfer_.exists())
+        collector_ = AaSysComClient(request.sender());
+}
+
+// By its address alone: a collector may have given it up since.
+bool Requests::isCollectors(const AaMessage& request) const
+{
+    if (!transfer_.exists() || request.sender() == collector_.address())
+        return true;
+    print.wrn("%s(): message 0x%x from 0x%x: the transfer is that of 0x%x.", __func__, request.id(),
+              request.sender(), collector_.address());
+    return false;
+}
+
 void Requests::prepare(const AaMessage& request)
 {
     const u32 coverage = aaPayloadNumber(request);
     print.dbg("handlePrepareReq(): Received AATRBL_FILE_PREPARE_REQ_MSG.");
     print.inf("startTransfer(): coverage = %s.", AaTrblCoverageToStr(coverage));
     callPreSnapshotCallbacks(coverage);
+    takeCollector(request);
     answer(request, AATRBL_FILE_PREPARE_RESP_MSG, transfer_.freeze(coverage), "handlePrepareReq");
 }
 
@@ -141,6 +161,7 @@ void Requests::list(const AaMessage& request)
 {
     const u32 coverage = aaPayloadNumber(request);
     callPreSnapshotCallbacks(coverage);
+    takeCollector(request);
     Files files;
     const u32 status = transfer_.list(coverage, files);
     sendListing(request, status, files);
@@ -183,24 +204,38 @@ void Requests::prepareSelected(const AaMessage& request)
     const char* field = reinterpret_cast<const char*>(request.payload()) + sizeof(SAaTrblSelection);
     for (u32 i = 0; i < count; ++i, field += AATRBL_NAME_SIZE)
         names.emplace_back(field, aaTextLength(field, AATRBL_NAME_SIZE));
-    const SAaTrblFilePrepareResp result = transfer_.freezeSelected(aaPayloadNumber(request), names);
+    const SAaTrblFilePrepareResp result = isCollectors(request)
+                                              ? transfer_.freezeSelected(aaPayloadNumber(request), names)
+                                              : SAaTrblFilePrepareResp{EAaTrblStatus_Error};
     print.dbg("%s(): sending message (id 0x%x, Receiver 0x%x).", step, AATRBL_FILE_PREPARE_RESP_MSG,
               request.sender());
     answer(request, AATRBL_FILE_PREPARE_RESP_MSG, result, step);
 }
 
-void Requests::stopTransfer()
+void Requests::store(const AaMessage& request)
+{
+    answer(request, AATRBL_FILE_STORE_RESP_MSG,
+           isCollectors(request)
+               ? transfer_.store(aaPayloadNumber(request), !hasFlag(request, EAaTrblStepFlag_NotFetched))
+               : SAaTrblFileStoreResp{EAaTrblStatus_Error, true},
+           "handleStoreReq");
+}
+
+void Requests::stopTransfer(const AaMessage& notice)
 {
     static constexpr char step[] = "handleTransfStopNotif";
     print.dbg("%s(): Received AATRBL_TRANSF_STOP_NOTIF_MSG.", step);
-    transfer_.end();
+    const bool isForced = hasFlag(notice, EAaTrblStepFlag_Anybodys);
+    if (!isForced && !isCollectors(notice))
+        return;
+    transfer_.end(!isForced && !hasFlag(notice, EAaTrblStepFlag_NotFetched));
     print.inf("%s(): Transfer stopped.", step);
 }
 
 void Requests::restart(const AaMessage& request)
 {
     print.dbg("handleTestRestartReq(): Received AATRBL_TEST_TECHLOGSRV_RESTART_REQ_MSG.");
-    transfer_.end();
+    transfer_.end(true);
     unpublish(address_);
     publish(address_);
     if (!request.replyWith(AATRBL_TEST_TECHLOGSRV_RESTART_RESP_MSG, u32(1)).send(address_))

@@ -1,6 +1,7 @@
 // What a tech-log server does once it has its address: it makes itself known and answers collectors.
 #pragma once
 #include "AaServiceShutdown.h"
+#include "AaSysComClient.h"
 #include "AaSysComServer.h"
 #include "Transfer.h"
 #include <map>
@@ -23,7 +24,10 @@ private:
     void prepare(const AaMessage& request);
     void list(const AaMessage& request);
     void prepareSelected(const AaMessage& request);
-    void stopTransfer();
+    void store(const AaMessage& request);
+    void stopTransfer(const AaMessage& notice);
+    void takeCollector(const AaMessage& request);
+    bool isCollectors(const AaMessage& request) const;
     void restart(const AaMessage& request);
     void refuseShort(const AaMessage& request);
     void sendListing(const AaMessage& request, u32 status, const Files& files);
@@ -34,6 +38,7 @@ private:
     const std::atomic<bool>& isStopping_;
     const bool watchesOthers_;
     Transfer transfer_;
+    AaSysComClient collector_;                    // who has begun it
     std::map<TAaSysComSicad, TAaProEuId> others_; // this node's servers, if it watches them
 };
 

@@ -1,5 +1,6 @@
 #include "Transfer.h"
 #include "AaFile.h"
+#include "AaTrblCollected.h"
 #include "AaWire.h"
 #include "Print.h"
 #include <algorithm>
@@ -8,6 +9,8 @@ namespace aaTrbl {
 
 namespace {
 constexpr SAaTrblFilePrepareResp refused{EAaTrblStatus_Error, 0}, noFiles{EAaTrblStatus_NoFiles, 0};
+
+constinit thread_local bool isCollected = false; // the file whose delete callback runs
 
 int call(TAaTrblFileCb callback, const File& file)
 {
@@ -79,7 +82,7 @@ SAaTrblFilePrepareResp Transfer::freezeSelected(u32 coverage, const std::vector<
     if (coverage > EAaTrblCoverage_Full) {
         print.err("%s(): Invalid parameter in AATRBL_SELECTIVE_FILE_PREP_REQ_MSG: Coverage %d.", step,
                   coverage);
-        end();
+        end(false);
         return refused;
     }
     if (names.empty() || registry_.all().empty()) {
@@ -88,7 +91,7 @@ SAaTrblFilePrepareResp Transfer::freezeSelected(u32 coverage, const std::vector<
                       0);
         else
             print.inf("%s(): No files registered.", step);
-        end();
+        end(false);
         return noFiles;
     }
     const auto isNamed = [&](const FileRecord& file) {
@@ -138,7 +141,7 @@ SAaTrblFilePrepareResp Transfer::prepareFiles()
     return {status, status == EAaTrblStatus_FreezedOk ? u32(files_.size()) : 0};
 }
 
-SAaTrblFileStoreResp Transfer::store(u32 first)
+SAaTrblFileStoreResp Transfer::store(u32 first, bool isFetched)
 {
     static constexpr char step[] = "AaTrblSnapshotStore";
     constexpr SAaTrblFileStoreResp noneLeft{EAaTrblStatus_Error, true}, outOfTurn{EAaTrblStatus_Error, false};
@@ -154,7 +157,7 @@ SAaTrblFileStoreResp Transfer::store(u32 first)
     }
     isStoring_ = true;
     if (!first)
-        releaseFirst();
+        releaseFirst(isFetched);
     while (!files_.empty() && !isStopping_) {
         const File& file = files_.front();
         if (call(file->storeCb, file) == AATRBL_CB_OK) {
@@ -168,11 +171,12 @@ SAaTrblFileStoreResp Transfer::store(u32 first)
     return noneLeft;
 }
 
-void Transfer::releaseFirst()
+void Transfer::releaseFirst(bool isFetched)
 {
     const File file = files_.front();
     print.inf("%s(): Removing previous file %s", "CallDeleteCallbackAndRemoveFromList",
               file->logicalName.c_str());
+    isCollected = isFetched;
     call(file->deleteCb, file);
     dropFirst(file->oneShot);
 }
@@ -183,10 +187,13 @@ void Transfer::dropFirst(bool unregister)
     files_.pop_front();
 }
 
-void Transfer::end()
+void Transfer::end(bool isFetched)
 {
-    while (!files_.empty() && !isStopping_)
-        releaseFirst();
+    isFetched = isFetched && isStoring_;
+    while (!files_.empty() && !isStopping_) {
+        releaseFirst(isFetched);
+        isFetched = false; // the others were not even offered
+    }
     abandon();
 }
 
@@ -198,3 +205,8 @@ void Transfer::abandon()
 }
 
 } // namespace aaTrbl
+
+bool aaTrblIsCollected()
+{
+    return aaTrbl::isCollected;
+}

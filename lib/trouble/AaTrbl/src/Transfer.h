@@ -19,13 +19,14 @@ public:
     SAaTrblFilePrepareResp freeze(u32 coverage);
     EAaTrblListingStatus list(u32 coverage, Files& files);
     SAaTrblFilePrepareResp freezeSelected(u32 coverage, const std::vector<std::string>& names);
-    SAaTrblFileStoreResp store(u32 first);
-    void end();     // with the delete callbacks
-    void abandon(); // without them
+    // isFetched: the file that was offered last has reached the collector.
+    SAaTrblFileStoreResp store(u32 first, bool isFetched);
+    void end(bool isFetched); // with the delete callbacks
+    void abandon();           // without them
 
 private:
     SAaTrblFilePrepareResp prepareFiles();
-    void releaseFirst();
+    void releaseFirst(bool isFetched);
     void dropFirst(bool unregister = false);
 
     const std::atomic<bool>& isStopping_;

@@ -19,8 +19,8 @@ void restoreFrozenInput()
     if (!aaSyslogShared()) // the node's stop keeps the service lock
         return;
     const ServiceLock lock;
-    if (CSyslogFilter& filter = *aaSyslogService().filter; filter.frozenInputLevel != 0)
-        filter.restoreInput();
+    if (CSyslogService& service = aaSyslogService(); service.filter->frozenInputLevel != 0)
+        aaSyslogUnfreeze(service);
 }
 
 int AaSysLogPrepareRuntimeLogFile(const char*, const void*)
@@ -36,7 +36,7 @@ int AaSysLogPrepareRuntimeLogFile(const char*, const void*)
     } else if (AaConfigRadGetValue(radSnapshotFreezeDisable) == 0) {
         selfPrint(Inf, "AaSysLogPrepareRuntimeLogFile Freeze syslog during runtime log generate");
         const ServiceLock lock;
-        aaSyslogService().filter->freezeInput();
+        aaSyslogFreeze(aaSyslogService());
     } else {
         selfPrint(Inf, "AaSysLogPrepareRuntimeLogFile Freeze disabled");
     }

@@ -177,9 +177,15 @@ u32 featureOf(const void* userData)
     return u32(reinterpret_cast<uintptr_t>(userData));
 }
 
+// Instances of one application have the same logical names, and are collected side by side.
+std::string snapshotPath(const std::string& logicalName)
+{
+    return ("/ram/" + std::to_string(getpid()) + "_" + logicalName).substr(0, 79);
+}
+
 int storeForSnapshot(const char* logicalName, const void* userData)
 {
-    u32 result = AaSysLogDumpRingBufferToFile(featureOf(userData), aaSysLog::inRam(logicalName).c_str());
+    u32 result = AaSysLogDumpRingBufferToFile(featureOf(userData), snapshotPath(logicalName).c_str());
     if (result == 0)
         return 0;
     AaSysLogPrintE(Err, aaRadKey("AaConfig"), "%s: OUT FAILED in AaSysLogDumpRingBufferToFile dumpRet=%u",
@@ -189,7 +195,7 @@ int storeForSnapshot(const char* logicalName, const void* userData)
 
 int deleteAfterSnapshot(const char* logicalName, const void*)
 {
-    std::string file = aaSysLog::inRam(logicalName);
+    std::string file = snapshotPath(logicalName);
     EAaFileRet result = AaFileRemove(file.c_str());
     if (result != EAaFileRet_Ok)
         AaSysLogPrintE(Err, aaRadKey("AaConfig"), "%s: FAILED in AaFileRemove file=%s ret=%u", __func__,
@@ -354,7 +360,7 @@ u32 AaSysLogRegisterRingBufferAndAddToSnapshot(u32 featureId, u32 bufferSize, u3
                                              aaSyslogSeverityName(severityLevel) + "_" +
                                              (feature ? feature : std::to_string(featureId)) + ".log";
     logicalName.resize(std::min<size_t>(logicalName.size(), 79));
-    std::string file = ("/ram/" + logicalName).substr(0, 79);
+    std::string file = snapshotPath(logicalName);
     EAaTrblRet result = AaTrblFileRegister(
         logicalName.c_str(), file.c_str(), EAaTrblPriority_Normal, 0,
         [](const char*, const void*) { return 0; }, storeForSnapshot, deleteAfterSnapshot,

@@ -264,15 +264,37 @@ void handleRadWait(CSyslogService& service, AaMessage&)
     AaMessage::with(AASYSLOG_CONTROLS_SET_REQ_MSG, settings, service.ownAddress).send(service.ownAddress);
 }
 
+static void stopFreezeTimer(CSyslogService& service)
+{
+    if (const u32 timer = std::exchange(service.freezeTimer, 0))
+        AaMessage(AaSysTimermDelete(timer));
+}
+
+void aaSyslogFreeze(CSyslogService& service)
+{
+    constexpr u32 longestFreeze = 120'000'000;
+    service.filter->freezeInput();
+    stopFreezeTimer(service);
+    if (const u32 result = aaSyslogStartTimer(service.freezeTimer, AASYSLOG_RUNTIME_UNFREEZE_REQ_MSG,
+                                              longestFreeze, service.ownAddress))
+        selfPrint(Wrn, "%s Failed in AaSysTimermCreate ret=%d", __func__, result);
+}
+
+void aaSyslogUnfreeze(CSyslogService& service)
+{
+    stopFreezeTimer(service);
+    service.filter->restoreInput();
+}
+
 void handleFreeze(CSyslogService& service, AaMessage&)
 {
-    service.filter->freezeInput();
+    aaSyslogFreeze(service);
 }
 
 void handleUnfreeze(CSyslogService& service, AaMessage&)
 {
     if (service.filter->inputLevel == EAaSysLogSeverityLevel_Off)
-        service.filter->restoreInput();
+        aaSyslogUnfreeze(service);
     else
         selfPrint(Wrn, "%s: Runtime wasn't frozen, ignoring freeze request",
                   "CSyslogService_HandleRuntimeUnfreezeReqMsg");

@@ -27,6 +27,10 @@ Handler handleStartRamDisk, handleStopRamDisk, handleRemoteStart, handleRemoteSt
 Handler stringRegisterReq, stringUnregisterReq;
 void handleSubstringSearchRad(u32 key, u32 value);
 
+// Under the service lock. Who has frozen the log may be gone: after a while it goes on by itself.
+void aaSyslogFreeze(CSyslogService& service);
+void aaSyslogUnfreeze(CSyslogService& service);
+
 void aaSyslogStartConfigTimer(CSyslogService& service);
 
 void aaSyslogPrintConfigurationAndDomains();

@@ -18,6 +18,7 @@ struct CSyslogService {
     u32 deviceReadyTimer = 0; // timers: 0 none
     u32 configReadyTimer = 0;
     u32 radWaitTimer = 0;
+    u32 freezeTimer = 0;
     std::atomic<u32> outputMode{0}; // 0 off ... 8 compressed remote
     u32 devicesToWait = 0; // SYSLOG_DEVICE_ID_FILE while it is awaited, SYSLOG_DEVICES_OK when none is left
     u32 configured = 0;

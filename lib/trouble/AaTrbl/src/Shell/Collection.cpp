@@ -1,6 +1,8 @@
 #include "Collection.h"
 #include "AaFile.h"
+#include "AaFormat.h"
 #include "AaPayloadWords.h"
+#include "AaPortableName.h"
 #include "AaSysComMsg.h"
 #include "AaSysMb.h"
 #include "AaSysTime.h"
@@ -168,11 +170,11 @@ void Collection::begin(TAaSysComSicad server)
     if ((options_.nodes != All && node != (options_.nodes == One ? options_.node : AaSysComGetOwnNid())) ||
         isGone(server, false))
         return;
-    filesOf_[server] = 0;
+    filesOf_[server] = {};
     send(AATRBL_CLIENT_REGISTER_RESP_MSG, 0, server);
     AaSysTimeSleep(10, EAaSysTimeScale_Milliseconds);
     if (options_.reset)
-        send(AATRBL_TRANSF_STOP_NOTIF_MSG, 0, server);
+        send(AATRBL_TRANSF_STOP_NOTIF_MSG, 0, server, EAaTrblStepFlag_Anybodys);
     send(AATRBL_FILE_PREPARE_REQ_MSG, options_.coverage, server);
     say_("Request file preparation for node 0x%X", node);
 }
@@ -186,6 +188,7 @@ void Collection::onPrepared(const AaMessage& answer)
     const u32 status = answer.size() < sizeof(u32) ? u32(EAaTrblStatus_Error) : aaPayloadNumber(answer);
     if (status == EAaTrblStatus_FreezedOk) {
         say_("Client node 0x%X logs freezed", node);
+        filesOf_[server].frozen = aaPayloadNumber(answer, offsetof(SAaTrblFilePrepareResp, fileCount));
         return requestStore(server);
     }
     if (status == EAaTrblStatus_NoFiles)
@@ -203,36 +206,68 @@ void Collection::onStored(const AaMessage& answer)
         return say_("File store resp, client node 0x%x not found!", node);
     const u32 status = answer.size() < offsetof(SAaTrblFileStoreResp, size) ? u32(EAaTrblStatus_Error)
                                                                             : aaPayloadNumber(answer);
+    Progress& progress = filesOf_[server];
     if (status != EAaTrblStatus_FileUploadable) {
         say_("Client node 0x%x file store failed with status %d!", node, status);
         return end(server);
     }
     const std::string physicalName = nameAt(answer, offsetof(SAaTrblFileStoreResp, physicalName));
     say_("Client node 0x%X has file '%s' ready for upload", node, physicalName.c_str());
-    fetchFile(options_, say_, node, nameAt(answer, offsetof(SAaTrblFileStoreResp, logicalName)),
-              physicalName);
-    ++filesOf_[server];
+    const std::string name = localName(node, nameAt(answer, offsetof(SAaTrblFileStoreResp, logicalName)));
+    progress.isLastHere = fetchFile(options_, say_, node, name, physicalName);
+    if (!progress.isLastHere)
+        progress.missing += " " + name;
+    ++progress.offered;
     if (!aaPayloadNumber(answer, offsetof(SAaTrblFileStoreResp, last)))
         return requestStore(server);
-    say_("Successfully collected node 0x%X logs.", node);
+    tellResult(server);
     end(server);
+}
+
+void Collection::tellResult(TAaSysComSicad server) const
+{
+    const Progress& progress = filesOf_.at(server);
+    const TAaSysComNid node = aaSysComNid(server);
+    if (!progress.missing.empty())
+        say_("Not all of node 0x%X was collected, these files stay there:%s", node, progress.missing.c_str());
+    else if (progress.offered < progress.frozen)
+        say_("Not all of node 0x%X was collected, it could not store %u file(s)", node,
+             progress.frozen - progress.offered);
+    else
+        say_("Successfully collected node 0x%X logs.", node);
+}
+
+// Several instances of an application offer files of one name.
+std::string Collection::localName(TAaSysComNid node, const std::string& logicalName)
+{
+    constexpr size_t longest = 60;
+    const std::string portable = aaPortableName(logicalName).substr(0, longest);
+    std::string name = aaFormat("%X_%s", node, portable.c_str());
+    for (u32 number = 2; !names_.insert(name).second; ++number)
+        name = aaFormat("%X_%u_%s", node, number, portable.c_str());
+    return name;
 }
 
 void Collection::requestStore(TAaSysComSicad server)
 {
-    send(AATRBL_FILE_STORE_REQ_MSG, filesOf_[server] == 0, server);
-    say_("Request file %d store for node 0x%X", filesOf_[server], aaSysComNid(server));
+    Progress& progress = filesOf_[server];
+    send(AATRBL_FILE_STORE_REQ_MSG, progress.offered == 0, server,
+         std::exchange(progress.isLastHere, false) ? 0 : EAaTrblStepFlag_NotFetched);
+    say_("Request file %d store for node 0x%X", progress.offered, aaSysComNid(server));
 }
 
 void Collection::end(TAaSysComSicad server)
 {
-    send(AATRBL_TRANSF_STOP_NOTIF_MSG, 0, server);
+    send(AATRBL_TRANSF_STOP_NOTIF_MSG, 0, server,
+         filesOf_[server].isLastHere ? 0 : EAaTrblStepFlag_NotFetched);
     filesOf_.erase(server);
 }
 
-void Collection::send(TAaSysComMsgId id, u32 word, TAaSysComSicad server)
+void Collection::send(TAaSysComMsgId id, u32 word, TAaSysComSicad server, u32 flags)
 {
-    if (!own_->send(AaMessage::with(id, word, server)))
+    AaMessage message =
+        flags ? AaMessage::with(id, SAaTrblStep{word, flags}, server) : AaMessage::with(id, word, server);
+    if (!own_->send(std::move(message)))
         print.err("%s: AaSysComMsgCreate failed, requestHnd=NULL!", "AaTrblShellCommand");
 }
 

@@ -20,9 +20,9 @@ struct CollectionOptions {
     bool detect = true;
 };
 
-// From a server's node into "/ram", and from there into the archive if there is one.
-void fetchFile(const CollectionOptions& options, const AaShellLines& say, TAaSysComNid node,
-               const std::string& logicalName, const std::string& physicalName);
+// Into the archive, else into "/ram", under its local name. False when neither has it.
+bool fetchFile(const CollectionOptions& options, const AaShellLines& say, TAaSysComNid node,
+               const std::string& localName, const std::string& physicalName);
 
 class Collection {
 public:
@@ -31,6 +31,12 @@ public:
     void run();
 
 private:
+    struct Progress {
+        u32 frozen = 0, offered = 0;
+        bool isLastHere = false; // the file that was offered last
+        std::string missing;     // names
+    };
+
     std::set<TAaSysComSicad> announcedServers();
     void forgetWithdrawn();
     void forgetDeadNodes();
@@ -39,15 +45,18 @@ private:
     void begin(TAaSysComSicad server);
     void onPrepared(const AaMessage& answer);
     void onStored(const AaMessage& answer);
+    std::string localName(TAaSysComNid node, const std::string& logicalName);
     void requestStore(TAaSysComSicad server);
+    void tellResult(TAaSysComSicad server) const;
     void end(TAaSysComSicad server);
     bool isGone(TAaSysComSicad server, bool isSilent) const;
-    void send(TAaSysComMsgId id, u32 word, TAaSysComSicad server);
+    void send(TAaSysComMsgId id, u32 word, TAaSysComSicad server, u32 flags = 0);
 
     const CollectionOptions& options_;
     const AaShellLines& say_;
     std::optional<AaAsker> own_{std::in_place};
-    std::map<TAaSysComSicad, u32> filesOf_; // the servers at work, and how many files each has offered
+    std::map<TAaSysComSicad, Progress> filesOf_; // the servers at work
+    std::set<std::string> names_;                // of files that this run has fetched
     std::map<TAaSysComNid, u32> missedEchoes_;
 };
 

@@ -3,17 +3,17 @@
 #include "AaFileSicFtp.h"
 #include "AaFileTftp.h"
 #include "AaFormat.h"
-#include "AaPortableName.h"
+#include "AaNativePath.h"
+#include "AaWire.h"
 #include "AaZip.h"
 #include "Collection.h"
+#include <unistd.h>
 #include <vector>
 #include <zlib.h>
 
 namespace aaTrbl {
 
 namespace {
-constexpr std::string_view localFolder = "/ram/";
-
 template <class Write>
 bool pour(SAaFileStream* source, Write write)
 {
@@ -73,46 +73,90 @@ bool addMember(const AaShellLines& say, zipFile zip, const char* member, SAaFile
     return false;
 }
 
-bool addToZip(const AaShellLines& say, const char* path, const char* zipPath)
+// A new member is written over the list of those before it. When the volume is full that list comes back, or
+// all of them would be lost.
+class ArchiveList {
+public:
+    explicit ArchiveList(const char* zipPath) : path_(zipPath), isNew_(!AaFileExists(zipPath))
+    {
+        constexpr i64 endSize = 22, offsetInEnd = 16; // no comment follows
+        const AaFileStream file(isNew_ ? nullptr : AaFileOpen(zipPath, "r"));
+        u8 end[endSize];
+        if (!file || AaFileSeek(file.get(), -endSize, AAFILE_SEEK_END) != 0 ||
+            AaFileRead(end, 1, endSize, file.get()) != endSize)
+            return;
+        begin_ = aaLittle(aaLoad<u32>(end + offsetInEnd));
+        list_.resize(size_t(std::max<i64>(AaFileGetSize(file.get()) - begin_, 0)));
+        if (AaFileSeek(file.get(), begin_, AAFILE_SEEK_SET) != 0 ||
+            AaFileRead(list_.data(), 1, list_.size(), file.get()) != list_.size())
+            list_.clear();
+    }
+    bool isNew() const { return isNew_; }
+    explicit operator bool() const { return isNew_ || !list_.empty(); }
+    void restore() const
+    {
+        if (isNew_) {
+            AaFileRemove(path_);
+            return;
+        }
+        const bool isShort = truncate(aaNativePath(path_).c_str(), begin_ + i64(list_.size())) == 0;
+        const AaFileStream file(isShort ? AaFileOpen(path_, "r+") : nullptr);
+        if (file && AaFileSeek(file.get(), begin_, AAFILE_SEEK_SET) == 0)
+            AaFileWrite(list_.data(), 1, list_.size(), file.get());
+    }
+
+private:
+    const char* const path_;
+    const bool isNew_;
+    i64 begin_ = 0;
+    std::vector<u8> list_;
+};
+
+bool addToZip(const AaShellLines& say, const char* path, const char* member, const char* zipPath)
 {
     say("Add file '%s' to zip '%s'", path, zipPath);
-    const AaFileStream source(AaFileOpen(path, "r"));
+    const AaFileStream source(aaFileIsSpecial(path) ? nullptr : AaFileOpen(path, "r"));
     if (!source) {
         say("Error in opening %s for reading", path);
         return false;
     }
     const AaCancelGuard cancel; // an archive that is not closed cannot be read
-    const zipFile zip = AaZipOpen(zipPath, AaFileExists(zipPath) ? AAZIP_ADD : AAZIP_CREATE);
+    const ArchiveList before(zipPath);
+    const zipFile zip = before ? AaZipOpen(zipPath, before.isNew() ? AAZIP_CREATE : AAZIP_ADD) : nullptr;
     if (!zip) {
         say("Error in opening zip %s file", zipPath);
         return false;
     }
-    const bool isAdded = addMember(say, zip, path + localFolder.size(), source.get());
-    if (AaZipClose(zip) == 0)
-        return isAdded;
-    say("error in closing %s", zipPath);
-    return false;
+    const bool isAdded = addMember(say, zip, member, source.get()), isClosed = AaZipClose(zip) == 0;
+    if (!isClosed)
+        say("error in closing %s", zipPath);
+    if (!isAdded || !isClosed)
+        before.restore();
+    return isAdded && isClosed;
 }
 } // namespace
 
-void fetchFile(const CollectionOptions& options, const AaShellLines& say, TAaSysComNid node,
-               const std::string& logicalName, const std::string& physicalName)
+bool fetchFile(const CollectionOptions& options, const AaShellLines& say, TAaSysComNid node,
+               const std::string& localName, const std::string& physicalName)
 {
-    const std::string local =
-        aaFormat("%s%X_%s", localFolder.data(), node, aaPortableName(logicalName).c_str())
-            .substr(0, AATRBL_NAME_SIZE - 1);
-    const char *const from = physicalName.c_str(), *const to = local.c_str();
+    const char *const from = physicalName.c_str(), *const member = localName.c_str();
     const bool isOwnNode = node == AaSysComGetOwnNid();
-    const bool isInPlace = isOwnNode && aaFileIsSameFile(from, to);
-    if (!isInPlace) {
-        if (AaFileExists(to))
-            AaFileRemove(to); // of an earlier run: a download replaces nothing
-        if (!(isOwnNode ? copy(say, from, to) : download(options, say, node, from, to)))
-            return;
-    }
+    if (isOwnNode && options.zipPath && addToZip(say, from, member, options.zipPath))
+        return true;
+    // Another node's file comes first to where there must be room for it anyway.
+    const std::string_view zipPath = isOwnNode || !options.zipPath ? "/ram/" : options.zipPath;
+    const std::string local = std::string(zipPath.substr(0, zipPath.rfind('/') + 1)) + localName;
+    const char* const to = local.c_str();
+    if (isOwnNode && aaFileIsSameFile(from, to))
+        return true;
+    if (AaFileExists(to))
+        AaFileRemove(to); // of an earlier run: a download replaces nothing
+    if (!(isOwnNode ? copy(say, from, to) : download(options, say, node, from, to)))
+        return false;
     // The server deletes its file next, and a crash dump comes only once: what is in no archive stays here.
-    if (options.zipPath && addToZip(say, to, options.zipPath) && !isInPlace)
+    if (!isOwnNode && options.zipPath && addToZip(say, to, member, options.zipPath))
         AaFileRemove(to);
+    return true;
 }
 
 } // namespace aaTrbl
