@@ -40,9 +40,12 @@ public:
         const bool owesAnswer =
             info.tcpi_probes > 1 || (info.tcpi_unacked && info.tcpi_last_data_sent < info.tcpi_last_ack_recv);
         const u64 now = aaNow();
-        if (!owesAnswer || !askedAt_)
-            askedAt_ = owesAnswer ? now : 0;
-        else if (std::min(now - askedAt_, info.tcpi_last_ack_recv * aaMillisecond) > patience(socket)) {
+        if (!owesAnswer) {
+            askedAt_ = 0;
+        } else if (!askedAt_) {
+            askedAt_ = now;
+            askOften(socket);
+        } else if (std::min(now - askedAt_, info.tcpi_last_ack_recv * aaMillisecond) > patience(socket)) {
             aaTcpResetOnClose(socket);
             return Lost;
         }
@@ -62,6 +65,16 @@ private:
         return (get(IPPROTO_TCP, TCP_KEEPIDLE) +
                 get(IPPROTO_TCP, TCP_KEEPCNT) * get(IPPROTO_TCP, TCP_KEEPINTVL)) *
                aaSecond;
+    }
+
+    // A peer that returns in time is found soon. Kernels before 6.15 refuse this, and double their pauses on.
+    static void askOften(int socket)
+    {
+        constexpr int longestPause = 44; // TCP_RTO_MAX_MS, which not all headers have
+        constexpr u64 triesInTime = 10;  // with more of them the kernel would give up first
+        constexpr u64 least = aaSecond, most = 120 * aaSecond;
+        const int ms = int(std::clamp(patience(socket) / triesInTime, least, most) / aaMillisecond);
+        setsockopt(socket, IPPROTO_TCP, longestPause, &ms, sizeof ms);
     }
 
     u64 askedAt_ = 0; // when the peer was first seen to owe an answer; 0: it does not
