@@ -53,6 +53,20 @@ class Slaves(ConfigTest):
         self.restart(SECOND)
         self.becomes(1, slaves_of, 87)
 
+    def test_a_node_that_was_off_takes_over_what_it_has_missed(self):
+        here, there = self.process(FIRST, 88), self.process(SECOND, 88)
+        for node, index, value in ((EVERYWHERE, 1, 5), (EVERYWHERE, 2, 5), (EVERYWHERE, 3, 5), (SECOND, 3, 7)):
+            self.assertEqual([0], there("change", node, CURRENT | PERSISTENT, 88, index, value))
+        self.assertIn("0x580001 = 5\n0x580002 = 5\n0x580003 = 5\n", file(SECOND, "rom/swconfig.txt"))
+        there.end()
+        self.restart(SECOND, lambda: self.assertEqual([[0]] * 3, [
+            here("change", EVERYWHERE, CURRENT | PERSISTENT, 88, *value) for value in ((1, 9), (2,), (3, 9))]))
+        self.restart(FIRST)  # the master has them from its file, too
+        there = self.process(SECOND, 88)
+        self.becomes([[9], [0], [7]], lambda: [there("value", key(88, index)) for index in (1, 2, 3)])
+        self.becomes(["0x580001 = 9", "0x580003 = 9"], lambda: [
+            line for line in file(SECOND, "rom/swconfig.txt").splitlines() if line.startswith("0x58")])
+
 
 class Master(ConfigTest):
     def test_values_last_as_asked(self):

@@ -84,10 +84,11 @@ class ConfigTest(unittest.TestCase):
     def daemon(self, node):
         return int(subprocess.check_output(["pgrep", "-f", f"qoxd {NODES[node]}/early.xml"]))
 
-    def restart(self, node):
+    def restart(self, node, meanwhile=lambda: None):
         root, daemon = NODES[node], self.daemon(node)
         os.kill(daemon, signal.SIGKILL)
         self.assertTrue(wait_for(lambda: not os.path.exists(f"/proc/{daemon}")))
+        meanwhile()
         os.remove(f"{root}/ready")
         subprocess.run(["setsid", "-f", f"{root}/enter", "qoxd", f"{root}/early.xml"], stdin=subprocess.DEVNULL,
                        stdout=subprocess.DEVNULL, stderr=subprocess.DEVNULL)

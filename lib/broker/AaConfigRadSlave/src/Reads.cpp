@@ -1,6 +1,5 @@
 // Requests that read this process's parameters. Each answer is made from one snapshot of the domain, so that
 // its size and its records agree while other threads change values.
-#include "AaConfigRadFiles.h"
 #include "Slave.h"
 
 namespace AaConfig::Rad {

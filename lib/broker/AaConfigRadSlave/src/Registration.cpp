@@ -167,8 +167,11 @@ void handleDomainRegisterRsp(AaMessage& message)
             print.err("%s: Could not write R&D tag 0x%08X", __func__, radTag(domain, param.tag));
     if (!params->empty())
         AaConfigRadNotifUpdateSubscribers(domain);
-    if (isWhole && AaConfigTagSetU32(synchedTag(domain).c_str(), 1))
+    if (!isWhole)
+        return;
+    if (AaConfigTagSetU32(synchedTag(domain).c_str(), 1))
         print.err("%s: Could not set registration tag for Domain %u", __func__, domain);
+    askForStoredValues(domain);
 }
 
 void handleDomainUnRegisterRsp(AaMessage& message)

@@ -2,7 +2,6 @@
 //
 // System-wide values lie in the global files of every node: on the master's node the master writes them, on
 // any other the slave that the master asks to. What is set for one node lies in its local files.
-#include "AaConfigRadFiles.h"
 #include "AaSysTime.h"
 #include "Slave.h"
 
@@ -11,16 +10,6 @@ namespace {
 
 using SetReq = SAaConfigSetRadParamsReq;
 using ExtSetReq = SAaConfigRadParamsExtSetReq;
-
-bool isWritable()
-{
-    return aaConfigRadHasWriteAccesToFileSystem() == 1;
-}
-
-bool masterWritesGlobalFiles()
-{
-    return AaSysComSicadGetNid(masterSicad) == AaSysComSicadGetNid(slaveSicad);
-}
 
 bool isLeftToMaster(const char* function, u32 storage)
 {
@@ -37,14 +26,6 @@ bool changeFiles(u32 mask, Change&& change)
     const bool oneReset = !(mask & oneResetBit) || change(EAaConfigRadSettingType_PersistentOneReset) == 0;
     const bool persistent = !(mask & persistentBit) || change(EAaConfigRadSettingType_Persistent) == 0;
     return oneReset && persistent;
-}
-
-// Each file gets a list of its own, because writing takes elements out.
-u32 changeParams(u32 (*operation)(SStoreValueList*, u32, u32), u32 domain, const Params& params,
-                 u32 settingType, u32 storage)
-{
-    const AaConfigRadValueList list(domain, params);
-    return list ? operation(list.get(), settingType, storage) : u32(EAaConfigRet_NoMemory);
 }
 
 bool removeFiles(u32 mask, bool withGlobal)
@@ -228,6 +209,23 @@ bool changeStoredValues(const ExtSetReq& request, const Params& params, bool isF
 }
 
 } // namespace
+
+bool isWritable()
+{
+    return aaConfigRadHasWriteAccesToFileSystem() == 1;
+}
+
+bool masterWritesGlobalFiles()
+{
+    return AaSysComSicadGetNid(masterSicad) == AaSysComSicadGetNid(slaveSicad);
+}
+
+u32 changeParams(u32 (*operation)(SStoreValueList*, u32, u32), u32 domain, const Params& params,
+                 u32 settingType, u32 storage)
+{
+    const AaConfigRadValueList list(domain, params);
+    return list ? operation(list.get(), settingType, storage) : u32(EAaConfigRet_NoMemory);
+}
 
 bool setValue(u32 domain, const SAaConfigRadParams& param)
 {

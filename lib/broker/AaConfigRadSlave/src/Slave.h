@@ -1,5 +1,6 @@
 // What the files of the R&D slave share.
 #pragma once
+#include "AaConfigRadFiles.h"
 #include "AaConfigRadProtocol.h"
 #include "AaConfigRadSlave.h"
 #include "AaFeaturePrint.h"
@@ -37,6 +38,15 @@ void handleSetRDParamsReq(AaMessage& request);
 void handleExtSetRDParamsReq(AaMessage& request);
 // False also for a domain or an index that would spill into another key.
 bool setValue(u32 domain, const SAaConfigRadParams& param);
+bool isWritable();
+bool masterWritesGlobalFiles(); // it is on this node
+// Each file gets a list of its own, because writing takes elements out.
+u32 changeParams(u32 (*operation)(SStoreValueList*, u32, u32), u32 domain, const Params& params,
+                 u32 settingType, u32 storage);
+
+// Missed.cpp
+void askForStoredValues(u32 domain); // once it is registered
+void handleStoredValues(AaMessage& answer);
 
 // One turn. Addresses are used again, so what is left of an earlier one goes first.
 inline AaMessage exchange(const AaAsker& asker, AaMessage request, u32 microseconds)
