@@ -95,6 +95,12 @@ class Registry(ConfigTest):
         self.assertEqual(0, found_after(FIRST << 16 | AACONFIG_SVC_REG_CPID, AACONFIG_SVC_REG_PUBLIC_REG_MSG, address, 1))
         self.assertEqual(address + 1, found_after(address, AACONFIG_SVC_REG_PUBLIC_REG_MSG, address + 1, 0))
 
+    def test_all_hear_what_the_masters_collector_is_told_late(self):
+        process, address = self.process(SECOND), SECOND << 16 | 0x700
+        process("forge", address, FIRST << 16 | AACONFIG_SVC_REG_CPID, AACONFIG_SVC_REG_PUBLIC_REG_MSG,
+                *words(name("told")), 1, 1, GLOBAL, address, 1, 1)
+        self.becomes([0, 1, address], process, "find", "told", 1, 1, GLOBAL)
+
     def test_services_outlive_the_master_and_leave_with_their_node(self):
         address = SECOND << 16 | 0x700
         offerer = self.process(SECOND)

@@ -126,7 +126,10 @@ void handleSvcRegPublicReg(AaMessage& message)
         (isOfThisProcess(*record) || (isCollector(message.sender()) && withdrawals.contains(keyOf(*record)))))
         return;
     withdrawals.forget(keyOf(*record));
-    registerService(*record, Origin::Message);
+    // Who has had the global collector's answer already hears of a service that it learns later.
+    if (registerService(*record, Origin::Message) == EAaConfigRet_Ok && record->resend &&
+        record->scope == EAaConfigSvcScope_GLOBAL && mySicad == masterSvcRegSicad)
+        publishRecord(AACONFIG_SVC_REG_PUBLIC_REG_MSG, *record);
 }
 
 void handleSvcRegPublicUnReg(AaMessage& message)
