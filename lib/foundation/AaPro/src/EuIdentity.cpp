@@ -1,5 +1,6 @@
 // Who runs: ids and names of threads and processes. A thread that this process started is looked up in the EU
 // map, everything else in /proc.
+#include "AaAtFork.h"
 #include "AaEuSelf.h"
 #include "AaProPrint.h"
 #include "AaProcFile.h"
@@ -20,7 +21,7 @@ namespace {
 constexpr u32 defaultPidMax = 32767;
 
 // A forked child is another thread under the old one's memory.
-[[maybe_unused]] const int forkHook = pthread_atfork(nullptr, nullptr, [] { aaOwnEuId = 0; });
+[[maybe_unused]] const int forkHook = aaAtFork(nullptr, nullptr, [] { aaOwnEuId = 0; });
 
 void readProc(const char* step, const char* path, char* text, size_t size)
 {

@@ -1,8 +1,8 @@
+#include "AaAtFork.h"
 #include "AaClock.h"
 #include "AaNodeLock.h"
 #include "Report.h"
 
-#include <pthread.h>
 #include <unistd.h>
 
 static constexpr u64 awaitedBit = 1ull << 63;
@@ -13,7 +13,7 @@ static thread_local u64 self;
 // one.
 static __attribute__((noinline)) u64 learnIdentity()
 {
-    static const int registered = pthread_atfork(nullptr, nullptr, [] { self = 0; });
+    static const int registered = aaAtFork(nullptr, nullptr, [] { self = 0; });
     (void)registered;
     const u32 tid = u32(gettid());
     return self = u64(tid) << 32 | u32(aaThreadStartTime(tid));

@@ -1,6 +1,7 @@
 // The states of the tracer. The troubleshooting registry waits for its callbacks, and those take controlLock:
 // so the report is registered outside it. Order: registrationLock, controlLock.
 #include "Control.h"
+#include "AaAtFork.h"
 #include "AaTrbl.h"
 #include "Hooks.h"
 #include "Tracer.h"
@@ -78,7 +79,7 @@ EAaAllocationTraceRet notEnabled(const char* operation)
 
 EAaAllocationTraceRet enableTracing()
 {
-    [[maybe_unused]] static const int forks = pthread_atfork(hooksBeforeFork, hooksInParent, forgetInChild);
+    [[maybe_unused]] static const int forks = aaAtFork(hooksBeforeFork, hooksInParent, forgetInChild);
     {
         const AaMutexLock control(controlLock);
         if (statusFlag == Status::Enabled) {

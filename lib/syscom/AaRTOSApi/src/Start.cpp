@@ -1,4 +1,5 @@
 #include "AaAssert.h"
+#include "AaAtFork.h"
 #include "AaConfigRad.h"
 #include "AaConfigTag.h"
 #include "AaGpuIdFifo.h"
@@ -160,7 +161,7 @@ void afterFork()
 void identifyProcess()
 {
     if (thisProcess.id == 0)
-        pthread_atfork(nullptr, nullptr, afterFork);
+        aaAtFork(nullptr, nullptr, afterFork);
     learnProcess();
     severalProcessors = sysconf(_SC_NPROCESSORS_ONLN) > 1;
     debugFlag = Helpers::Common::LightLogger::getFlagInfo(print.featureId);

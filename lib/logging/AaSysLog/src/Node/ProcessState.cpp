@@ -1,4 +1,5 @@
 #include "ProcessState.h"
+#include "AaAtFork.h"
 #include "AaLinuxSysLog.h"
 #include <unistd.h>
 
@@ -6,7 +7,7 @@ constinit ProcessState aaSyslogProcess;
 constinit std::array<PrintersInside::Slot, 16> PrintersInside::slots;
 
 // The printing threads of the parent are not in the child.
-[[maybe_unused]] static const int atFork = pthread_atfork(nullptr, nullptr, PrintersInside::forget);
+[[maybe_unused]] static const int atFork = aaAtFork(nullptr, nullptr, PrintersInside::forget);
 
 void PrintersInside::forget()
 {

@@ -1,8 +1,8 @@
 #include "Printer.h"
+#include "AaAtFork.h"
 #include "AaProcFile.h"
 #include <atomic>
 #include <cstring>
-#include <pthread.h>
 #include <sys/prctl.h>
 #include <unistd.h>
 
@@ -31,7 +31,7 @@ void forgetAfterFork()
     threadName[0] = '\0';
     eeNameKnown = false;
 }
-[[maybe_unused]] const int atFork = pthread_atfork(nullptr, nullptr, forgetAfterFork);
+[[maybe_unused]] const int atFork = aaAtFork(nullptr, nullptr, forgetAfterFork);
 
 } // namespace
 

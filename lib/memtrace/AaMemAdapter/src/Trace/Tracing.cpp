@@ -1,4 +1,5 @@
 #include "Trace/Tracing.h"
+#include "AaAtFork.h"
 #include "AaGuards.h"
 #include "AaReport.h"
 #include "AaTagValues.h"
@@ -157,7 +158,7 @@ void startTracePool()
     static constexpr char step[] = "allocateTracePool";
     if (!state) {
         state = new TraceState;
-        pthread_atfork([] { forkingProcess = getpid(); }, [] { forkingProcess = 0; }, endInChild);
+        aaAtFork([] { forkingProcess = getpid(); }, [] { forkingProcess = 0; }, endInChild);
         const u32 size = getSlabPoolSizeConfiguration();
         if (u8* memory = new (std::nothrow) u8[size]) {
             state->memory = {memory, size};
