@@ -21,6 +21,10 @@ class Stop(unittest.TestCase):
         self.assertEqual((["ready", "third", "second", "first", "stopped"], 3), application.end())
         self.assertNotIn("exiting without QOX cleanup", log())
 
+    def test_a_program_that_came_by_exec_stops(self):
+        application = Application("stopping", "exec")
+        self.assertEqual((["ready", "third", "second", "first", "stopped"], 3), application.end())
+
     def test_a_registered_function_may_ask_for_the_stop(self):
         application = Application("stopping", "nested")
         self.assertEqual((["ready", "nested", "0", "before", "stopped"], 3), application.end())

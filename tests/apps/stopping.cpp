@@ -1,5 +1,6 @@
-// An application whose end is tested: stopping functions|explicit|nested|ignore|keep|busy|late|interrupted,
-// or with a main that knows nothing of the stop: stopping receiving|sending
+// An application whose end is tested: stopping
+// functions|explicit|exec|nested|ignore|keep|busy|late|interrupted, or with a main that knows nothing of the
+// stop: stopping receiving|sending
 #include "AaPro.h"
 #include "AaSysCom.h"
 #include "AaSysLog.h"
@@ -103,6 +104,10 @@ int main(int, char** argv)
     }
     if (!strcmp(mode, "keep"))
         AaStartupDisableQOXShutdownInSignalHandler();
+    if (!strcmp(mode, "exec")) {
+        AaSysComMsgQueueCreate(); // the next program has the same thread
+        execlp(argv[0], argv[0], "explicit", nullptr);
+    }
     say("ready");
     if (!strcmp(mode, "late") || !strcmp(mode, "interrupted")) {
         qoxApplicationStop();

@@ -323,6 +323,7 @@ void RTOS_InitCe()
 
 void RTOS_InitEe(const char* eeName)
 {
+    const bool first = thisProcess.id == 0;
     identifyProcess();
     eeShutdownFlag = 0;
     if (eeName != nullptr) {
@@ -334,6 +335,8 @@ void RTOS_InitEe(const char* eeName)
         rtos_core =
             static_cast<ManagementBlock*>(OpenAndMapShmObj(managementObject, sizeof(ManagementBlock)));
     AA_ASSERT(rtos_core != 0);
+    if (first)
+        disownFormerProgram();
     print.inf("%s: init rtos proc table: eeName=%s, STARTADR=%p, ENDADR=%p, nof proc=%u", __func__,
               rtos_eeName, static_cast<void*>(rtos_core),
               static_cast<void*>(reinterpret_cast<u8*>(rtos_core + 1) - 1), slotCount);

@@ -28,6 +28,10 @@ extern std::mutex msgQueueCleanupLock;
 // Empties a slot that belongs to this process or to nobody any more, and hands it back.
 void closeSlot(u32 rtosId, bool runCallbacks);
 
+// Exec keeps a process's number and start time. The queues that the former program left count as a dead
+// process's from now on, and so are given back.
+void disownFormerProgram();
+
 void rtos_print_all_processes(u32 mode); // 0 log, 1 shell
 
 // Writes who holds the pool to the log.
