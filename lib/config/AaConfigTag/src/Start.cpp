@@ -1,9 +1,11 @@
 // Life of the tag service in a process, and the tag lock.
+#include "AaAtFork.h"
 #include "AaConfigTagLock.h"
 #include "EarlyTagTable.h"
 #include "Print.h"
 #include "TagStore.h"
 #include <algorithm>
+#include <unistd.h>
 
 SAaSemReMutex* AaConfigTagDBMutex = nullptr;
 
@@ -15,6 +17,39 @@ static SAaSemReMutex* tagLock()
     }();
     return mutex;
 }
+
+static i32 forkingEu; // while the store is locked
+
+static void beforeFork()
+{
+    TagStore::instance().lock();
+    forkingEu = gettid();
+}
+
+static void inParent()
+{
+    TagStore::instance().unlock();
+}
+
+// Nobody is left to release the tag lock when another thread held it. An observer that forks goes on under
+// it.
+static void inChild()
+{
+    TagStore::instance().unlock();
+    SAaSemReMutex* mutex = AaConfigTagDBMutex;
+    int isFree = 1;
+    if (mutex)
+        sem_getvalue(mutex->sem->sem, &isFree);
+    if (isFree)
+        return;
+    if (mutex->ownerEu == forkingEu) {
+        mutex->ownerEu = gettid();
+    } else {
+        mutex->ownerEu = -1;
+        sem_post(mutex->sem->sem);
+    }
+}
+[[maybe_unused]] static const int atFork = aaAtFork(beforeFork, inParent, inChild);
 
 AaConfigTagLock::AaConfigTagLock()
 {

@@ -37,6 +37,10 @@ public:
     EAaConfigRet getSized(const char* name, void* value, u32 size, u32 type, u32& storedType) const;
     bool isSet(const char* name) const;
 
+    // Around fork: no child begins in the middle of a change.
+    void lock() { lock_.lock(); }
+    void unlock() { lock_.unlock(); }
+
     // Calls f(name, type, isPublic, value) for every tag in the order of names, under the tag lock.
     template <class F>
     void forEach(F&& f) const;

@@ -1,11 +1,14 @@
 #include "AaConfigTag.h"
 #include "AaMem.h"
+#include "TestProcess.h"
 #include <atomic>
 #include <cstring>
 #include <gtest/gtest.h>
 #include <random>
 #include <string>
+#include <sys/wait.h>
 #include <thread>
+#include <unistd.h>
 #include <vector>
 
 namespace {
@@ -214,4 +217,35 @@ TEST(AaConfigTag, EarlyTagsAndObserversMoveIntoTheStore)
     calls.log.clear();
     AaConfigTagSet("t.early", "2", 1);
     EXPECT_EQ("f(t.early,2)f(t.early,2)f(t.early,2)f(t.early,2)", calls.log);
+}
+
+static void lingering(const char*, const void*, u32)
+{
+    usleep(100);
+}
+
+AA_CHILD(tagsAfterFork)
+{
+    AaConfigTagRegister("t.fork", lingering);
+    std::thread([] {
+        for (u32 i = 0;; ++i)
+            AaConfigTagSetU32("t.fork", i);
+    }).detach();
+    for (int i = 0; i < 30; ++i) {
+        const pid_t child = fork();
+        if (child == 0) {
+            alarm(20);
+            u32 value;
+            _exit(AaConfigTagSetU32("t.child", 1) || AaConfigTagGetU32("t.child", &value));
+        }
+        int status = -1;
+        if (waitpid(child, &status, 0) != child || status != 0)
+            return 1;
+    }
+    _exit(0);
+}
+
+TEST(AaConfigTag, AForkedChildUsesThemWhateverOtherThreadsDid)
+{
+    EXPECT_EQ(0, TestProcess("tagsAfterFork").wait());
 }
