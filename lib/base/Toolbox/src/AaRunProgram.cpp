@@ -1,5 +1,5 @@
-// Between fork and exec only async-signal-safe calls stand: another thread may hold the heap's lock at the
-// fork. The signals are blocked around the fork, so that none runs the parent's handlers in the child.
+// A program starts by posix_spawn: fork copies the page tables of all that a process has mapped, which costs
+// the daemon several times as much.
 #include "AaDescriptor.h"
 #include "AaRunProgram.h"
 
@@ -11,6 +11,7 @@
 #include <cstring>
 #include <fcntl.h>
 #include <poll.h>
+#include <spawn.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -29,6 +30,30 @@ static std::string findProgram(const std::string& name, bool searchPath)
     }
     return name;
 }
+
+// Default signal handlers and an empty signal mask.
+struct SpawnSettings {
+    posix_spawn_file_actions_t files;
+    posix_spawnattr_t attributes;
+
+    SpawnSettings()
+    {
+        posix_spawn_file_actions_init(&files);
+        posix_spawnattr_init(&attributes);
+        sigset_t signals;
+        sigemptyset(&signals);
+        posix_spawnattr_setsigmask(&attributes, &signals);
+        sigfillset(&signals);
+        posix_spawnattr_setsigdefault(&attributes, &signals);
+        posix_spawnattr_setflags(&attributes, POSIX_SPAWN_SETSIGDEF | POSIX_SPAWN_SETSIGMASK);
+    }
+    ~SpawnSettings()
+    {
+        posix_spawn_file_actions_destroy(&files);
+        posix_spawnattr_destroy(&attributes);
+    }
+    SpawnSettings(const SpawnSettings&) = delete;
+};
 
 pid_t aaProgramStart(const std::vector<std::string>& words, const AaRunOptions& options)
 {
@@ -51,52 +76,22 @@ pid_t aaProgramStart(const std::vector<std::string>& words, const AaRunOptions& 
         envp.push_back(const_cast<char*>(own.c_str()));
     envp.push_back(nullptr);
 
-    int result[2]; // closed by the exec, or brings the errno of its failure
-    if (pipe2(result, O_CLOEXEC) != 0)
-        return -errno;
-    AaDescriptor fromChild(result[0]), toParent(result[1]);
+    SpawnSettings settings;
     const AaDescriptor null(options.input < 0 ? open("/dev/null", O_RDONLY | O_CLOEXEC) : -1);
-    sigset_t all, before;
-    sigfillset(&all);
-    pthread_sigmask(SIG_SETMASK, &all, &before);
-    pid_t pid = fork();
-    if (pid == 0) {
-        struct sigaction standard = {};
-        standard.sa_handler = SIG_DFL;
-        for (int s = 1; s < NSIG; ++s)
-            sigaction(s, &standard, nullptr);
-        // Copies above 2 first, so that no target overwrites a source.
-        int sources[3] = {options.input < 0 ? null.get() : options.input,
-                          options.output < 0 ? 1 : options.output, options.error < 0 ? 2 : options.error};
-        int report = fcntl(toParent.get(), F_DUPFD_CLOEXEC, 3);
-        for (int& source : sources)
-            source = source < 0 ? -1 : fcntl(source, F_DUPFD_CLOEXEC, 3);
-        for (int target = 0; target < 3; ++target)
-            if (sources[target] >= 0)
-                dup2(sources[target], target);
-        if (report > 3)
-            close_range(3, unsigned(report) - 1, 0);
-        close_range(unsigned(report) + 1, ~0u, 0);
-        sigset_t none;
-        sigemptyset(&none);
-        sigprocmask(SIG_SETMASK, &none, nullptr);
-        execve(program.c_str(), argv.data(), envp.data());
-        int error = errno;
-        ssize_t written = write(report, &error, sizeof error);
-        _exit(written == ssize_t(sizeof error) ? 127 : 126);
+    const int sources[] = {options.input < 0 ? null.get() : options.input,
+                           options.output < 0 ? 1 : options.output, options.error < 0 ? 2 : options.error};
+    AaDescriptor copies[3]; // above 2, so that no target overwrites a source
+    for (int target = 0; target < 3; ++target) {
+        copies[target].reset(fcntl(sources[target], F_DUPFD_CLOEXEC, 3));
+        if (copies[target].get() >= 0)
+            posix_spawn_file_actions_adddup2(&settings.files, copies[target].get(), target);
+        else if (errno != EBADF) // what is closed here is closed there
+            return -errno;
     }
-    int error = pid < 0 ? errno : 0;
-    pthread_sigmask(SIG_SETMASK, &before, nullptr);
-    toParent.reset();
-    if (pid > 0) {
-        ssize_t n;
-        while ((n = read(fromChild.get(), &error, sizeof error)) < 0 && errno == EINTR) {
-        }
-        if (n != ssize_t(sizeof error))
-            error = 0;
-        else
-            aaProgramWait(pid);
-    }
+    posix_spawn_file_actions_addclosefrom_np(&settings.files, 3);
+    pid_t pid;
+    const int error =
+        posix_spawn(&pid, program.c_str(), &settings.files, &settings.attributes, argv.data(), envp.data());
     return error != 0 ? -error : pid;
 }
 
