@@ -1,5 +1,6 @@
-// A thread needs its own stack for signal handlers, or a stack overflow ends the process without a report.
+// A thread's crash leaves a report only when the thread has its own stack for signal handlers, or a stack
+// overflow finds none, and lets the fatal signals through.
 #pragma once
 
-// Gives the calling thread one that lasts until it ends. Again and again is fine.
+// Sees to both for the calling thread; the stack lasts until it ends. Again and again is fine.
 void aaSignalStackSet();

@@ -45,4 +45,9 @@ void aaSignalStackSet()
 {
     static thread_local SignalStack stack;
     stack.set();
+    sigset_t fatal;
+    sigemptyset(&fatal);
+    for (int signal : {SIGSEGV, SIGILL, SIGFPE, SIGBUS, SIGABRT})
+        sigaddset(&fatal, signal);
+    pthread_sigmask(SIG_UNBLOCK, &fatal, nullptr);
 }

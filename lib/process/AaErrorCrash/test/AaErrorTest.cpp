@@ -3,6 +3,7 @@
 #include "AaConfigTag.h"
 #include "AaGuards.h"
 #include "AaPro.h"
+#include "AaRTOSApi.h"
 #include "AaSafeFile.h"
 #include "TestProcess.h"
 
@@ -221,12 +222,22 @@ extern "C" __attribute__((visibility("default"))) u32 crashOnPurpose(void* argum
 
 AA_CHILD(errorCrashes)
 {
+    sigset_t all;
+    sigfillset(&all);
+    if (args[1] == "blocking")
+        pthread_sigmask(SIG_BLOCK, &all, nullptr);
     AaErrorEeStartup();
     AaErrorInitSignalHandling();
     if (args[1] == "stuck")
         AaErrorEeHandlerRegister(stuckHandler);
-    if (args[1] == "main")
-        return int(crashOnPurpose(const_cast<char*>(args[0].c_str())));
+    const auto crash = [&] { return int(crashOnPurpose(const_cast<char*>(args[0].c_str()))); };
+    if (args[1] == "main" || args[1] == "blocking")
+        return crash();
+    if (args[1] == "thread")
+        std::thread([&] {
+            RTOS_msgQueueCreate(nullptr, 0);
+            crash();
+        }).join();
     TAaProEuId eu = 0;
     AaProEuCreateAndStart(&eu, "Crasher", crashOnPurpose, 4096, 8, args[0].c_str(), u32(args[0].size() + 1));
     std::this_thread::sleep_for(std::chrono::seconds(30));
@@ -252,6 +263,8 @@ TEST_F(ErrorTest, CrashesLeaveAReport)
           "internal (2)", "in crashOnPurpose", "letting OS handle the error"}},
         {"divide", "eu", SIGFPE, {"(reason: 1 'integer divide by zero')", "EU name        : Crasher"}},
         {"stack", "main", SIGSEGV, {"Invalid memory reference", "letting OS handle the error"}},
+        {"address", "blocking", SIGSEGV, {"Invalid memory reference", "letting OS handle the error"}},
+        {"stack", "thread", SIGSEGV, {"Invalid memory reference", "letting OS handle the error"}},
         {"stack", "eu", SIGSEGV, {"EU name        : Crasher", "letting OS handle the error"}},
         {"heap", "eu", SIGABRT, {"Abort signal received", "letting OS handle the error"}}};
     for (const Case& c : cases) {

@@ -5,6 +5,7 @@
 #include "AaRTOSApi.h"
 #include "AaReport.h"
 #include "AaShell.h"
+#include "AaSignalStack.h"
 #include "AaSysTime.h"
 #include "AaWire.h"
 #include "Buffers.h"
@@ -206,6 +207,7 @@ void rtos_print_all_processes(u32 mode)
 
 u32 RTOS_msgQueueCreate(const TIpcMsgCleanup* cleanups, u32 count)
 {
+    aaSignalStackSet();
     if (!attached())
         return 0;
     u32 euId = u32(gettid());
