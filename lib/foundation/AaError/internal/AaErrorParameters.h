@@ -17,6 +17,7 @@ enum class EAaErrorCrashHandler : u32 {
 
 struct SAaErrorEuHandler { // free while handler is NULL
     std::atomic<u32> euId{0};
+    std::atomic<u64> euStart{0}; // 0: there was no such EU yet
     std::atomic<TAaErrorHandler> handler{nullptr};
 };
 

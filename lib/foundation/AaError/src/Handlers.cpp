@@ -2,16 +2,24 @@
 // signal handler that interrupted a registration.
 #include "AaPro.h"
 #include "AaErrorPrint.h"
+#include "AaGuards.h"
 #include "AaErrorReporting.h"
 
+#include <algorithm>
 #include <mutex>
+#include <unistd.h>
 
 static std::mutex registration;
+
+static bool hasEnded(const SAaErrorEuHandler& entry)
+{
+    return entry.euStart != 0 && !aaThreadAlive(u32(getpid()), entry.euId, entry.euStart);
+}
 
 static SAaErrorEuHandler* findEu(u32 euId)
 {
     for (SAaErrorEuHandler& entry : aaerrorParameters.euHandlers)
-        if (entry.handler.load(std::memory_order_acquire) && entry.euId == euId)
+        if (entry.handler.load(std::memory_order_acquire) && entry.euId == euId && !hasEnded(entry))
             return &entry;
     return nullptr;
 }
@@ -37,15 +45,19 @@ TAaErrorHandler AaErrorEuHandlerRegisterFor(TAaErrorHandler handler, u32 euId)
     }
     if (!handler)
         return nullptr;
-    for (SAaErrorEuHandler& entry : aaerrorParameters.euHandlers)
-        if (!entry.handler) {
-            entry.euId = euId;
-            entry.handler.store(handler, std::memory_order_release);
-            lock.unlock();
-            print.dbg("%s(): Eu is registering with new handlerImpl euId 0x%x, and handlerImpl 0x%p.", name,
-                      euId, reinterpret_cast<void*>(handler));
-            break;
-        }
+    auto& entries = aaerrorParameters.euHandlers;
+    auto* entry = std::ranges::find_if(entries, [](auto& e) { return !e.handler; });
+    if (entry == std::end(entries))
+        entry = std::ranges::find_if(entries, hasEnded);
+    if (entry == std::end(entries))
+        return nullptr;
+    entry->handler = nullptr;
+    entry->euId = euId;
+    entry->euStart = aaThreadStartTime(u32(getpid()), euId);
+    entry->handler.store(handler, std::memory_order_release);
+    lock.unlock();
+    print.dbg("%s(): Eu is registering with new handlerImpl euId 0x%x, and handlerImpl 0x%p.", name, euId,
+              reinterpret_cast<void*>(handler));
     return nullptr;
 }
 

@@ -129,6 +129,15 @@ TEST_F(ErrorTest, FirstHandlerThatTakesTheErrorAnswers)
     EXPECT_EQ(0, raise(EAaErrorFatality_NonFatal, 5));
 }
 
+TEST_F(ErrorTest, HandlersGoWithTheirThreads)
+{
+    AaErrorEeStartup();
+    for (int i = 0; i < 130; ++i)
+        std::thread([] { AaErrorEuHandlerRegister(answer7); }).join();
+    AaErrorEuHandlerRegister(answer9);
+    EXPECT_EQ(9, raise(EAaErrorFatality_NonFatal, 5));
+}
+
 static std::atomic<int> stuckHandlers;
 static i32 sleepingHandler(u32, EAaErrorFatality fatality, i32, const void*, u32)
 {
