@@ -159,6 +159,20 @@ class LogCommand(Case):
             self.assertLessEqual({"1011_board_events.log", "1021_board_events.log"}, set(archive.namelist()))
         self.assertTrue(wait_for(lambda: not [*here("/ram").glob("*[nr].txt"), *there("/ram").glob("far.txt")]))
 
+    def test_what_another_collector_has_comes_when_it_is_done(self):
+        self.offer("late.txt")
+        self.connect()
+        self.assertEqual((FROZEN, 1), self.freeze(0))
+        with Operator() as operator:
+            operator.connection.sendall(b"log -c minor -z /ram/late.zip\r\n")
+            output = b""
+            while b"prepare failed with status 3!" not in output:
+                output += operator.connection.recv(65536)
+            self.collector.send(self.server, STOP)
+            receive(operator.connection, PROMPT)
+        with zipfile.ZipFile(here("/ram/late.zip")) as archive:
+            self.assertEqual(b"late.txt", archive.read("1011_late.txt"))
+
     def test_a_killed_process_is_not_announced_any_more(self):
         def announced():
             return set(re.findall(r"pub: customer=(\w+), msgId=0x0979", ask("mb -ll")))

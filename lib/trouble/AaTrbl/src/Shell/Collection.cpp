@@ -57,6 +57,8 @@ void Collection::run()
         begin(server);
     }
     converse();
+    if (!options_.reset)
+        askRefusingAgain();
     endAll();
     const TAaSysComCpid cpid = aaSysComCpid(own_->address());
     own_.reset();
@@ -147,6 +149,18 @@ void Collection::converse()
     }
 }
 
+// Two who collect at the same time get a part of the servers each, and then what the other one had.
+void Collection::askRefusingAgain()
+{
+    constexpr u32 firstPause = 3, longestPause = 48; // seconds
+    for (u32 pause = firstPause; !refusing_.empty() && pause <= longestPause; pause *= 2) {
+        AaSysTimeSleep(pause, EAaSysTimeScale_Seconds);
+        for (const TAaSysComSicad server : std::exchange(refusing_, {}))
+            begin(server);
+        converse();
+    }
+}
+
 // Until the daemon withdraws it, the broker keeps the announcement of a process that was killed, and another
 // EU may inherit its CPID. Only those of this node can be looked for.
 bool Collection::isGone(TAaSysComSicad server, bool isSilent) const
@@ -196,6 +210,8 @@ void Collection::onPrepared(const AaMessage& answer)
     else
         say_("Client node 0x%x file prepare failed with status %d!", node, status);
     end(server);
+    if (status == EAaTrblStatus_Error)
+        refusing_.insert(server);
 }
 
 void Collection::onStored(const AaMessage& answer)

@@ -41,6 +41,7 @@ private:
     void forgetWithdrawn();
     void forgetDeadNodes();
     void converse();
+    void askRefusingAgain();
     void endAll();
     void begin(TAaSysComSicad server);
     void onPrepared(const AaMessage& answer);
@@ -56,6 +57,7 @@ private:
     const AaShellLines& say_;
     std::optional<AaAsker> own_{std::in_place};
     std::map<TAaSysComSicad, Progress> filesOf_; // the servers at work
+    std::set<TAaSysComSicad> refusing_;          // another collector has them, or a file cannot be prepared
     std::set<std::string> names_;                // of files that this run has fetched
     std::map<TAaSysComNid, u32> missedEchoes_;
 };
