@@ -7,6 +7,7 @@
 #include <cstdlib>
 #include <cstring>
 #include <ctime>
+#include <linux/futex.h>
 #include <sched.h>
 
 int aaSharedMutexInit(pthread_mutex_t* mutex, int type)
@@ -77,6 +78,18 @@ static int lockWithin(pthread_mutex_t* mutex, i32 timeoutMs, clockid_t clock = C
 #endif
 }
 
+// The kernel does not learn of a mutex that a thread was just taking when a signal handler took others and ended
+// the process (see AaInterruptedLock.h). glibc would end whoever waits for it.
+static void freeFromTheDead(pthread_mutex_t* mutex)
+{
+    int* word = &mutex->__data.__lock;
+    int held = __atomic_load_n(word, __ATOMIC_RELAXED);
+    const u32 holder = u32(held) & FUTEX_TID_MASK;
+    if (holder != 0 && aaThreadStartTime(holder) == 0)
+        __atomic_compare_exchange_n(word, &held, int((u32(held) & FUTEX_WAITERS) | FUTEX_OWNER_DIED), false,
+                                    __ATOMIC_RELAXED, __ATOMIC_RELAXED);
+}
+
 static AaLockResult outcome(pthread_mutex_t* mutex, int result)
 {
     if (result == 0)
@@ -90,8 +103,10 @@ static AaLockResult outcome(pthread_mutex_t* mutex, int result)
 AaLockResult aaSharedMutexLock(pthread_mutex_t* mutex, i32 timeoutMs)
 {
     int result = lockAfterNaps(mutex, timeoutMs);
-    if (result == EBUSY)
+    if (result == EBUSY) {
+        freeFromTheDead(mutex);
         result = timeoutMs < 0 ? pthread_mutex_lock(mutex) : lockWithin(mutex, timeoutMs);
+    }
     return outcome(mutex, result);
 }
 

@@ -314,11 +314,16 @@ static i32 lockingHandler(u32 reserved, EAaErrorFatality fatality, i32 code, con
     return afterLocking(reserved, fatality, code, extra, length);
 }
 
+static i32 leavingHandler(u32, EAaErrorFatality, i32, const void*, u32)
+{
+    _exit(1);
+}
+
 TEST_F(ErrorTest, CrashWhileTakingASharedMutexGivesItFree)
 {
     sharedMutexes = static_cast<pthread_mutex_t*>(mmap(
         nullptr, 2 * sizeof(pthread_mutex_t), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0));
-    for (TAaErrorHandler handler : {answer0, stuckHandler, raisingHandler}) {
+    for (TAaErrorHandler handler : {answer0, stuckHandler, raisingHandler, leavingHandler}) {
         afterLocking = handler;
         for (int i = 0; i < 2; ++i)
             aaSharedMutexInit(&sharedMutexes[i], PTHREAD_MUTEX_ERRORCHECK);
@@ -332,7 +337,7 @@ TEST_F(ErrorTest, CrashWhileTakingASharedMutexGivesItFree)
         }
         int status = 0;
         EXPECT_EQ(child, waitpid(child, &status, 0));
-        EXPECT_EQ(SIGABRT, WTERMSIG(status));
+        EXPECT_NE(0, status);
         EXPECT_EQ(AaLockResult::OwnerDied, aaSharedMutexLock(&sharedMutexes[0], 1000));
     }
 }
