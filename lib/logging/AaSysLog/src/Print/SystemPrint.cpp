@@ -3,6 +3,7 @@
 #include "AaSysComAsk.h"
 #include "AaSysComPoolRoom.h"
 #include "AaSysLogMsg.h"
+#include "AaSysMbInfo.h"
 #include "AaSysTime.h"
 #include "AaTagNames.h"
 #include "AaTagValues.h"
@@ -45,6 +46,14 @@ bool interruptPrintAllowed(u32 severity)
 {
     return !aaSyslogIsLimitedMode() && !rtos_isInterrupted() &&
            aaSyslogTakes(severity, CSyslogFilter::priorityOf(severity));
+}
+
+// The broker's server lives on the master, and the node's broker watches it. At a start, the master may be
+// there before the broker has found it.
+bool isMasterThere()
+{
+    const SAaSysMbLocalInfo info = aaMbInfo();
+    return info.serverOnline != 0 || info.masterNid == info.ownNid;
 }
 
 void sendToLocalService(u16 id)
@@ -104,12 +113,14 @@ void AaSysLogSystemPrint(u32 severity, u32 featureId, const char* format, ...)
 {
     va_list arguments;
     // Nothing slows a thread down that prints faster than the service reads.
-    if (!aaSysComPoolHasRoom()) {
+    const bool hasRoom = aaSysComPoolHasRoom();
+    if (!hasRoom || !isMasterThere()) {
         va_start(arguments, format);
         AaSysLogVPrintE(severity == EAaSysLogSystemSeverity_Inf ? Inf : Err, featureId, format, arguments);
         va_end(arguments);
-        return;
     }
+    if (!hasRoom)
+        return;
     PrintGuard guard;
     if (!guard.isPrintAllowed())
         return;
