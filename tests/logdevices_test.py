@@ -4,7 +4,8 @@ import ctypes, glob, os, random, re, socket, struct, subprocess, sys, threading,
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
 from courier import LOCAL, Courier, unpack, words
 from ids import *
-from node import OTHER_ORDER, await_output, peer, run, text, wait_for
+from logs import kill, start
+from node import OTHER_ORDER, await_output, log, peer, run, text, wait_for
 from shell import ask
 
 NODE = os.environ.get("QOX_NODE")
@@ -17,7 +18,7 @@ SEARCH = AASYSLOG_SUBSTRING_SEARCH_REGISTER_REQ_MSG
 END_SEARCH = AASYSLOG_SUBSTRING_SEARCH_UNREGISTER_REQ_MSG
 SEARCH_ANSWER = AASYSLOG_SUBSTRING_SEARCH_RESP_MSG
 FOUND = AASYSLOG_SUBSTRING_SEARCH_FOUND_IND_MSG
-CONSOLE, COMPRESSED = 4, 7
+UDP, CONSOLE, TO_MASTER, COMPRESSED = 2, 4, 5, 7
 
 
 def printing(*words, node=NODE):
@@ -153,6 +154,34 @@ class Search(unittest.TestCase):
         self.assertTrue(wait_for(lambda: printing("print", 4, "fan has stopped", node=other) or courier.receive(FOUND, 0.1)))
         self.assertEqual((0, 1), unpack(courier.ask(SERVICE, END_SEARCH, words(1), answer=SEARCH_ANSWER)))
         self.assertTrue(wait_for(lambda: printing("print", 4, "home again", node=other) or "home again" in text(f"{other}/log")))
+
+    def test_without_its_client_or_master_it_ends_for_the_other_nodes_too(self):
+        global courier
+        other = f"{NODE}/../node2"
+
+        def settings():
+            answer = subprocess.check_output([f"{other}/enter", "printing", "send", str(AASYSLOG_CONTROLS_GET_REQ_MSG), ""],
+                                             stdin=subprocess.DEVNULL, text=True)
+            return struct.unpack(f"{OTHER_ORDER}4I4s2I", bytes.fromhex(answer))[1:]
+
+        def search():
+            self.assertEqual((0, 1), unpack(courier.ask(SERVICE, SEARCH, b"fan has stopped\0", answer=SEARCH_ANSWER)))
+            self.assertTrue(wait_for(lambda: settings()[2] == TO_MASTER))
+
+        own = (2, 3, UDP, bytes([127, 0, 0, 1]), 9, 0)
+        printing("send", CONTROLS_SET, struct.pack(f"{OTHER_ORDER}3I4s2I", *own).hex(), node=other)
+        ask(f"rad -w {0x100B8} 1")
+        search()
+        courier.kill()
+        self.assertTrue(wait_for(lambda: settings() == own), settings())
+        courier = Courier()
+        search()
+        kill()
+        courier.end()
+        self.assertTrue(wait_for(lambda: printing("system", 1, "alarm", node=other) or "alarm" in log(other)))
+        start()
+        courier = Courier()
+        self.assertTrue(wait_for(lambda: settings() == own), settings())
 
 
 run(nodes=2)

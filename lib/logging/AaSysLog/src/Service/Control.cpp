@@ -106,7 +106,35 @@ void apply(CSyslogService& service, SAaSysLogCtrlParams& settings)
         selfPrint(Inf, "Startup configuration changed, still waiting devices to be ready");
 }
 
-SAaSysLogCtrlParams currentSettings(const CSyslogService& service)
+SAaSysLogCtrlParams settingsOfRads()
+{
+    SAaSysLogCtrlParams settings{};
+    settings.inputLevel = AaConfigRadGetValue(radInputLevel);
+    settings.outputLevel = AaConfigRadGetValue(radOutputLevel);
+    settings.outputMode = AaConfigRadGetValue(radOutputMode);
+    CSysLogIpAddr_u32ToU8Tab(settings.udpAddress, AaConfigRadGetValue(radUdpAddress));
+    settings.udpPort = AaConfigRadGetValue(radUdpPort);
+    settings.sicAddress = AaConfigRadGetValue(radSicAddress);
+    return settings;
+}
+
+// A burst of changes is applied once, a second after the last.
+void startRadWait(CSyslogService& service)
+{
+    constexpr char name[] = "CSyslogService_HandleRadChangeNotifMsg";
+    constexpr u32 settleTime = 1000000;
+    if (service.radWaitTimer == 0) {
+        if (u32 result = aaSyslogStartTimer(service.radWaitTimer, RAD_PARAMETER_WAIT_IND_MSG, settleTime,
+                                            service.ownAddress))
+            selfPrint(Wrn, "%s Failed in AaSysTimermCreate ret=%d", name, result);
+    } else if (u32 result = AaSysTimerReset(service.radWaitTimer, settleTime)) {
+        selfPrint(Wrn, "%s Failed in AaSysTimerReset ret=%d", name, result);
+    }
+}
+
+} // namespace
+
+SAaSysLogCtrlParams aaSyslogSettings(const CSyslogService& service)
 {
     constexpr char name[] = "CSyslogService_GetControlParameters";
     SAaSysLogCtrlParams settings{};
@@ -140,7 +168,11 @@ SAaSysLogCtrlParams currentSettings(const CSyslogService& service)
     return settings;
 }
 
-} // namespace
+void aaSyslogApplySoon(CSyslogService& service, const SAaSysLogCtrlParams& settings)
+{
+    service.wantedSettings = settings;
+    startRadWait(service);
+}
 
 void handleControlsSet(CSyslogService& service, AaMessage& request)
 {
@@ -151,13 +183,13 @@ void handleControlsSet(CSyslogService& service, AaMessage& request)
         apply(service, settings);
     request
         .replyWith(AASYSLOG_CONTROLS_SET_RESP_MSG,
-                   SAaSysLogCtrlResp{isOk ? 0u : 2u, currentSettings(service)})
+                   SAaSysLogCtrlResp{isOk ? 0u : 2u, aaSyslogSettings(service)})
         .send();
 }
 
 void handleControlsGet(CSyslogService& service, AaMessage& request)
 {
-    request.replyWith(AASYSLOG_CONTROLS_GET_RESP_MSG, SAaSysLogCtrlResp{0, currentSettings(service)}).send();
+    request.replyWith(AASYSLOG_CONTROLS_GET_RESP_MSG, SAaSysLogCtrlResp{0, aaSyslogSettings(service)}).send();
 }
 
 void handleLegacy(CSyslogService&, AaMessage& request)
@@ -222,11 +254,9 @@ void handleFilterRemoveAll(CSyslogService& service, AaMessage& request)
     request.replyWith(AASYSLOG_PROCESS_FILTER_REMOVE_ALL_RESP_MSG, u32(0)).send(service.ownAddress);
 }
 
-// A burst of changes is applied once, a second after the last.
 void handleRadChange(CSyslogService& service, AaMessage& request)
 {
     constexpr char name[] = "CSyslogService_HandleRadChangeNotifMsg";
-    constexpr u32 settleTime = 1000000;
     const u32 key = request.as<u32>(), value = request.as<u32>(4);
     selfPrint(Dbg, "AACONFIG_RAD_CHANGE_NOTIF_MSG {tag=0x%X value=%d}", key, value);
     if (key == radRemoteServerMode) {
@@ -237,14 +267,10 @@ void handleRadChange(CSyslogService& service, AaMessage& request)
         else
             outputDeviceManager().deactivateRemoteSysLogServerSlave();
     } else if (key == radSubstringSearchEnabled || key == radSubstringSearchActive) {
-        handleSubstringSearchRad(key, value);
+        handleSubstringSearchRad(service, key, value);
         selfPrint(Inf, "%s: AaSysLog substring search parameters were changed", name);
-    } else if (service.radWaitTimer == 0) {
-        if (u32 result = aaSyslogStartTimer(service.radWaitTimer, RAD_PARAMETER_WAIT_IND_MSG, settleTime,
-                                            service.ownAddress))
-            selfPrint(Wrn, "%s Failed in AaSysTimermCreate ret=%d", name, result);
-    } else if (u32 result = AaSysTimerReset(service.radWaitTimer, settleTime)) {
-        selfPrint(Wrn, "%s Failed in AaSysTimerReset ret=%d", name, result);
+    } else {
+        startRadWait(service);
     }
 }
 
@@ -252,13 +278,7 @@ void handleRadWait(CSyslogService& service, AaMessage&)
 {
     selfPrint(Dbg, "RAD_PARAMETER_WAIT_IND_MSG");
     service.radWaitTimer = 0;
-    SAaSysLogCtrlParams settings{};
-    settings.inputLevel = AaConfigRadGetValue(radInputLevel);
-    settings.outputLevel = AaConfigRadGetValue(radOutputLevel);
-    settings.outputMode = AaConfigRadGetValue(radOutputMode);
-    CSysLogIpAddr_u32ToU8Tab(settings.udpAddress, AaConfigRadGetValue(radUdpAddress));
-    settings.udpPort = AaConfigRadGetValue(radUdpPort);
-    settings.sicAddress = AaConfigRadGetValue(radSicAddress);
+    const auto settings = std::exchange(service.wantedSettings, {}).value_or(settingsOfRads());
     selfPrint(Inf, "%s: AASYSLOG_CONTROLS_SET_REQ_MSG created",
               "CSyslogService_HandleRadParameterWaitIndMsg");
     AaMessage::with(AASYSLOG_CONTROLS_SET_REQ_MSG, settings, service.ownAddress).send(service.ownAddress);

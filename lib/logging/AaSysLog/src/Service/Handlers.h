@@ -25,7 +25,15 @@ Handler handleStartRamDisk, handleStopRamDisk, handleRemoteStart, handleRemoteSt
 
 // Searches for texts.
 Handler stringRegisterReq, stringUnregisterReq;
-void handleSubstringSearchRad(u32 key, u32 value);
+void handleSubstringSearchRad(CSyslogService& service, u32 key, u32 value);
+// Ends those of clients that are gone, every few seconds; gives the microseconds until the next look.
+u32 aaSyslogWatchSearches();
+// At the master's start: the other nodes still have what searches and remote streams have switched on there.
+void aaSyslogEndWhatTheLastRunHasBegun();
+
+// The settings in force, and others to take their place soon.
+SAaSysLogCtrlParams aaSyslogSettings(const CSyslogService& service);
+void aaSyslogApplySoon(CSyslogService& service, const SAaSysLogCtrlParams& settings);
 
 // Under the service lock. Who has frozen the log may be gone: after a while it goes on by itself.
 void aaSyslogFreeze(CSyslogService& service);

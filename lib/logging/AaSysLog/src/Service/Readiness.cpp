@@ -148,6 +148,8 @@ void handleDeviceReady(CSyslogService& service, AaMessage& request)
         selfPrint(Inf, "%s: Initializing configuration broker, master=%d", name, IsMasterNode());
         if (AaSysComGetOwnNid() != 0)
             aaSysLog::configurationBroker.init(IsMasterNode());
+        if (IsMasterNode())
+            aaSyslogEndWhatTheLastRunHasBegun();
         aaSyslogPrintConfigurationAndDomains();
     }
     if (Manager::informOutputReady(device) == 0) {

@@ -111,7 +111,7 @@ void handleMessages(CSyslogService& service)
         selfPrint(Wrn, "%s: received an unknown message msgId=0x%X sender=0x%X", name, message.id(),
                   message.sender());
     };
-    while (!isStopping && server.serve(AASYSCOM_WAIT_FOREVER)) {
+    while (!isStopping && server.serve(aaSyslogWatchSearches())) {
     }
 }
 

@@ -1,9 +1,11 @@
 // The logging service of the node, in the CE: what its EU, the consumer, the load notifier and the receivers
 // share.
 #pragma once
+#include "AaSysLogMsg.h"
 #include "Node/SharedState.h"
 #include "Output/LocalDeviceSet.h"
 #include <atomic>
+#include <optional>
 
 struct CSyslogService {
     CSyslogStorage* storage = nullptr; // of the default domain
@@ -18,6 +20,7 @@ struct CSyslogService {
     u32 deviceReadyTimer = 0; // timers: 0 none
     u32 configReadyTimer = 0;
     u32 radWaitTimer = 0;
+    std::optional<SAaSysLogCtrlParams> wantedSettings; // for its end, in place of the R&D parameters
     u32 freezeTimer = 0;
     std::atomic<u32> outputMode{0}; // 0 off ... 8 compressed remote
     u32 devicesToWait = 0; // SYSLOG_DEVICE_ID_FILE while it is awaited, SYSLOG_DEVICES_OK when none is left

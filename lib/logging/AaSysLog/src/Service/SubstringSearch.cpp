@@ -1,5 +1,6 @@
 // Searches for texts in the prints of the whole system. The master node has one device for each; while there
 // is one, an R&D parameter makes all other nodes send their prints there.
+#include "AaClock.h"
 #include "AaConfigRad.h"
 #include "AaSysComClient.h"
 #include "AaTagValues.h"
@@ -51,7 +52,6 @@ void endSearch(u32 id)
         AaConfigRadSetMasterValue(radSubstringSearchActive, 0);
 }
 
-// A client that was killed would keep its place for ever.
 void endSearchesOfTheDead()
 {
     for (auto next = searches().begin(); next != searches().end();) {
@@ -155,19 +155,22 @@ Status stringUnregister(u32 client, u32 id)
     return searchDone;
 }
 
-// What a node's output was before a search took it over.
+// What a node's output was before a search took it over. Who has set it by message has changed no R&D
+// parameter.
 struct OutputBackup {
     u32 outputMode, sicAddressLocal;
+    SAaSysLogCtrlParams settings;
 };
 std::optional<OutputBackup> backup;
 
-void handleSubstringSearchRadEnabled()
+void handleSubstringSearchRadEnabled(CSyslogService& service)
 {
+    SAaSysLogCtrlParams settings = service.wantedSettings.value_or(aaSyslogSettings(service));
     constexpr char step[] = "handling ERadQox_AaSysLogSubstringSearchActive enable";
     if (backup) {
         selfPrint(Wrn, "%s %s: Rads backup already exists", __func__, step);
     } else {
-        backup = {AaConfigRadGetValue(radOutputMode), AaConfigRadGetValue(radSicAddressLocal)};
+        backup = {AaConfigRadGetValue(radOutputMode), AaConfigRadGetValue(radSicAddressLocal), settings};
         selfPrint(Inf, "%s %s: made backup of Rads (outputMode = %d, addrLocal = 0x%X)", __func__, step,
                   backup->outputMode, backup->sicAddressLocal);
     }
@@ -177,16 +180,23 @@ void handleSubstringSearchRadEnabled()
     const u32 address = AaSysComSicadGet(AASYSLOG_CPID, master);
     AaConfigRadSetValue(radOutputMode, outputLocal);
     AaConfigRadSetValue(radSicAddressLocal, address);
+    settings.outputMode = outputLocal;
+    aaSyslogApplySoon(service, settings);
     selfPrint(Inf, "%s %s: reconfigured SysLog (outputMode = 5, addrLocal = 0x%X)", __func__, step, address);
 }
 
-void handleSubstringSearchRadDisabled()
+void handleSubstringSearchRadDisabled(CSyslogService& service)
 {
     constexpr char step[] = "handling ERadQox_AaSysLogSubstringSearchActive disable";
     if (!backup)
         return selfPrint(Err, "%s %s: Rads backup doesnt exists", __func__, step);
     AaConfigRadSetValue(radOutputMode, backup->outputMode);
     AaConfigRadSetValue(radSicAddressLocal, backup->sicAddressLocal);
+    SAaSysLogCtrlParams settings = backup->settings;
+    const SAaSysLogCtrlParams now = aaSyslogSettings(service);
+    settings.inputLevel = now.inputLevel;
+    settings.outputLevel = now.outputLevel;
+    aaSyslogApplySoon(service, settings);
     selfPrint(Inf, "%s %s: restored SysLog configuration (outputMode = %d, addrLocal = 0x%X)", __func__, step,
               backup->outputMode, backup->sicAddressLocal);
     backup.reset();
@@ -219,7 +229,7 @@ void stringUnregisterReq(CSyslogService&, AaMessage& request)
     sendResponse(request, id, stringUnregister(request.sender(), id));
 }
 
-void handleSubstringSearchRad(u32 key, u32 value)
+void handleSubstringSearchRad(CSyslogService& service, u32 key, u32 value)
 {
     if (key == radSubstringSearchEnabled)
         return selfPrint(Dbg, "%s received ERadQox_AaSysLogSubstringSearchEnabled change ind, val = %d",
@@ -228,10 +238,32 @@ void handleSubstringSearchRad(u32 key, u32 value)
     if (IsMasterNode())
         return;
     if (value == 1)
-        handleSubstringSearchRadEnabled();
+        handleSubstringSearchRadEnabled(service);
     else if (value == 0)
-        handleSubstringSearchRadDisabled();
+        handleSubstringSearchRadDisabled(service);
     else
         selfPrint(Err, "%s handling ERadQox_AaSysLogSubstringSearchActive: invalid value (%d)", __func__,
                   value);
+}
+
+u32 aaSyslogWatchSearches()
+{
+    constexpr u64 interval = 3 * aaSecond;
+    static u64 next = 0;
+    if (searches().empty())
+        return AASYSCOM_WAIT_FOREVER;
+    if (aaNow() >= next) {
+        const AaCancelGuard cancel;
+        const ServiceLock lock;
+        endSearchesOfTheDead();
+        next = aaNow() + interval;
+    }
+    return interval / 1000;
+}
+
+void aaSyslogEndWhatTheLastRunHasBegun()
+{
+    for (const u32 key : {radSubstringSearchActive, radRemoteServerMode})
+        if (AaConfigRadGetValue(key) == 0)
+            AaConfigRadSetMasterValue(key, 0);
 }
