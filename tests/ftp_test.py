@@ -1,5 +1,5 @@
 """The FTP client against a real server, directly and through the proxy of a second node."""
-import os, struct, sys
+import os, struct, subprocess, sys
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
 from ids import *
@@ -118,6 +118,8 @@ class Remote(FtpCase):
             self.assertEqual(expected, self.call(call, session, *words), (call, words))
         self.assertEqual([data] * 2, [(ROOT / "sub/far").read_bytes(), there("/ram/back").read_bytes()])
         self.assertNotIn(PASSWORD, log(NODES[1]))
+        traces = subprocess.run(["grep", "-rlaF", PASSWORD, "/dev/shm"], capture_output=True, text=True).stdout
+        self.assertEqual("", traces)  # in the memory of either node
         # not from there
         self.call.send(0x700, OTHER << 16 | AAFILE_FTP_CLIENT_PROXY_CPID, AAQOX_SERVICE_CE_SHUTDOWN_REQ_MSG, b"")
         for id, payload, status in ((OPEN, b"short", -18), (PUT, b"\xff" * 520, -14), (OPEN, b"\xff" * 520, -5)):

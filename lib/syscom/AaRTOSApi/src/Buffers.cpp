@@ -4,6 +4,7 @@
 #include "AaError.h"
 #include "AaRTOSApi.h"
 #include "AaReport.h"
+#include "AaSecretMessages.h"
 #include "Pool.h"
 #include "Print.h"
 #include "Threads.h"
@@ -157,7 +158,7 @@ bool keepInCache(Message* message)
         me.cached = nullptr;
         return false;
     }
-    if (!intact(message) || message->mask > me.cacheLimit)
+    if (!intact(message) || message->mask > me.cacheLimit || aaIsSecretMessage(messageIdOf(message)))
         return false;
     if (message->owner != me.rtosId) {
         print.wrn("%s: trying to cache not owned msg", "RTOS_msgBufFree_impl");
@@ -271,6 +272,8 @@ void releaseCarried(Message* message)
 {
     record(message, Operation::Destroy);
     const u64 size = std::min<u64>(message->size, message->mask + 1u - overhead);
+    if (aaIsSecretMessage(messageIdOf(message)))
+        explicit_bzero(message + 1, size);
     message->prefix =
         freeGuard; // first: whoever releases it once more finds a released one, not a damaged one
     orderStores();

@@ -68,7 +68,7 @@ void printMessage(u32 event, void* message, u32 sequence, u32 most)
               aaMsg::receiver(message), aaMsg::sender(message), aaMsg::flags(message), sequence, size);
     if (!most)
         return;
-    if (aaTrace::isSecret(aaMsg::id(message)))
+    if (aaIsSecretMessage(aaMsg::id(message)))
         most = std::min<u32>(most, aaSysComHeaderSize);
     const bool isLarge = aaMsg::isLarge(message);
     AaSysLogPrintHD(EAaSysLogSeverityLevel_Inf, message, std::min(length, most),
@@ -108,7 +108,7 @@ void indicate(u32 event, void* message, const Delivery& to, u64 time)
     std::memcpy(copy, message, aaSysComHeaderSize);
     if (aaMsg::isLarge(message))
         aaMsg::setLength(copy, u16(std::min<u32>(size, UINT16_MAX)));
-    if (aaTrace::isSecret(aaMsg::id(message)))
+    if (aaIsSecretMessage(aaMsg::id(message)))
         std::memset(aaMsg::payload(copy), 0, copied);
     else if (const void* const payload = copied ? AaSysComMsgGetPayload(message) : nullptr)
         std::memcpy(aaMsg::payload(copy), payload, copied);

@@ -61,7 +61,7 @@ void AaTraceRecMonFunctionPtr(u32, void* message)
     const u16 id = aaMsg::id(message);
     if (!crossesNodes(aaSysComNid(aaMsg::sender(message)), aaSysComNid(aaMsg::receiver(message)),
                       shared.masterNid) ||
-        !(shared.recorded[id / 8] & 1 << id % 8) || aaSysComIsForeign(id) || isSecret(id) ||
+        !(shared.recorded[id / 8] & 1 << id % 8) || aaSysComIsForeign(id) || aaIsSecretMessage(id) ||
         aaMsg::length(message) < aaSysComHeaderSize)
         return;
     const SAaTraceTimestamp time = AaTraceRuvo2GetTargetTimestamp();

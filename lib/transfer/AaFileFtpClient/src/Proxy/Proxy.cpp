@@ -154,7 +154,6 @@ TAaSysComSicad ownAddress()
 
 void answer(const AaMessage& request, const Response& response)
 {
-    explicit_bzero(request.payload(), request.size()); // it may hold a password, and the pool is everybody's
     print.dbg("%s() [EXIT]: sessionId=%d: status=%d", euName, int(response.sessionId), response.status);
     if (!AaMessage::with(AAFILE_FTP_REMOTE_CLIENT_RESP, response, request.sender()).send(ownAddress()))
         print.err("%s(): cannot create the response for 0x%08X!", euName, request.sender());
