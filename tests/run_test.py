@@ -107,7 +107,9 @@ class Run(unittest.TestCase):
                                    ("echo words >bad.xml; qoxd bad.xml", "bad.xml: not well-formed XML"),
                                    ("head -n 5 early.xml >cut.xml; qoxd cut.xml", "cut.xml: not well-formed XML"),
                                    ("QOX_CE_NAME=a/b qoxd early.xml", "-a/b.lock: No such file or directory"),
-                                   ("exec qoxecho", "qoxecho: no node named other is running")):
+                                   ("exec qoxecho", "qoxecho: no node named other is running"),
+                                   (">/dev/shm/QOX-AAMEM_SDM_POOL-77-other; exec qoxecho",
+                                    "qoxecho: the node named other is that of user 77")):
             done = subprocess.run([*START, "sh", "-c", f"cd $QOX_NODE; export QOX_CE_NAME=other; {command}"],
                                   capture_output=True, text=True, timeout=90 * PATIENCE)
             self.assertNotEqual(0, done.returncode, command)

@@ -139,6 +139,17 @@ u32 AaMemCeUninit(void)
     return EAaMemRet_Ok;
 }
 
+static void tellWhyThereIsNoNode(const char* object)
+{
+    const char *program = program_invocation_short_name, *node = AaGpuHelpersSharedObjectGetCeName();
+    if (const i64 user = aaShmObjUser(object); user >= 0)
+        fprintf(stderr, "%s: the node named %s is that of user %lld, and only his processes may use it\n",
+                program, node, static_cast<long long>(user));
+    else
+        fprintf(stderr, "%s: no node named %s is running (QOX_CE_NAME); start qoxd first, or use qoxrun\n",
+                program, node);
+}
+
 static bool mapPool(SharedPool& pool)
 {
     pool.heap = static_cast<AaMemOffsetHeap*>(OpenAndMapShmObj(pool.object, pool.size));
@@ -146,9 +157,7 @@ static bool mapPool(SharedPool& pool)
         print.err("Failed to open shared memory for %s pool", pool.shortName);
         // The first thing of the node that a process looks for; without a node nobody reads its prints.
         if (AaStartupGetStartupMode() == EAaStartupMode_Ee && !CheckIfShmObjExist(pool.object))
-            fprintf(stderr,
-                    "%s: no node named %s is running (QOX_CE_NAME); start qoxd first, or use qoxrun\n",
-                    program_invocation_short_name, AaGpuHelpersSharedObjectGetCeName());
+            tellWhyThereIsNoNode(pool.object);
         return false;
     }
     AaSemCreateNamedC(&pool.lock, pool.semaphore, 1);

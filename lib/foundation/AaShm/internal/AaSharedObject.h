@@ -16,6 +16,9 @@ inline bool aaCreateSharedObject(const char* name, size_t size)
 // a store into it ends the process, so its owner gets the memory behind a range before he writes there.
 i32 aaCreateSparseShmObj(const char* name, size_t size);
 
+// The user whose node of this name has the object, or -1. Each user's processes see their own node only.
+i64 aaShmObjUser(const char* name);
+
 // posix_fallocate for a file's first bytes. Signals wait meanwhile: some kernels would give up with EINTR.
 int aaAllocateFile(int descriptor, off_t size);
 

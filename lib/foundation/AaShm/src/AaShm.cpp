@@ -9,6 +9,7 @@
 #include <cstdio>
 #include <cstdlib>
 #include <fcntl.h>
+#include <glob.h>
 #include <string>
 #include <sys/ipc.h>
 #include <sys/mman.h>
@@ -147,6 +148,17 @@ u32 CheckIfShmObjExist(const char* name)
     }
     print.dbg("%s: OUT shm exist shmName = %s, ceName = %s, name = %s", __func__, full.text, ceName, name);
     return 1;
+}
+
+i64 aaShmObjUser(const char* name)
+{
+    static constexpr char folder[] = "/dev/shm/";
+    const std::string start = folder + ("QOX-" + std::string(name) + '-');
+    glob_t found;
+    const int failure = glob((start + "*-" + identity().ceName).c_str(), 0, nullptr, &found);
+    const i64 user = failure ? -1 : std::strtoll(found.gl_pathv[0] + start.size(), nullptr, 10);
+    globfree(&found);
+    return user;
 }
 
 char* GetShmObjName(const char* name)
