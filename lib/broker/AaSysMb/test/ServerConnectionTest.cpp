@@ -4,6 +4,7 @@
 #include "AaSysMbInfo.h"
 #include "AaWire.h"
 #include "BrokerNode.h"
+#include "Local/SentOn.h"
 #include "Local/ServerWatch.h"
 #include "Subscribers.h"
 
@@ -147,6 +148,31 @@ TEST_F(BrokerTest, AServerThatAnswersLateIsNotTakenForSilent)
         watch.ask(server.address(), me.address());
     EXPECT_TRUE(watch.isSilentForLong());
     watch.stopListening();
+}
+
+TEST_F(BrokerTest, WhatWasLostIsSentAgainUnlessItWouldUndoWhatCameLater)
+{
+    AaMbSentOn sent;
+    const auto header = [](u32 mode, TAaSysComMsgId msgId, u16 size) {
+        return SAaSysMbHeader{aaMbAgentClient, mode, 0, EAaSysMbZone_Global, 0x10110700, size, msgId, 0};
+    };
+    const auto publish = [&](u32 mode, const std::string& text) {
+        sent.add({AASYSMB_PUBL_CMD_MSG, header(mode, 0x7061, u16(text.size())), {text.begin(), text.end()}});
+    };
+    sent.add({AASYSMB_FLUSH_CMD_MSG, header(1, 0, 0), {}});
+    publish(EAaSysMbPublMode_KeptPerId, "older");
+    publish(EAaSysMbPublMode_NotKept, "event");
+    publish(EAaSysMbPublMode_KeptPerId, "newer");
+    sent.add({AASYSMB_SUBS_CMD_MSG, header(0, 0x7062, 0), {}});
+    sent.cameBack({nullptr, AASYSMB_FWD_CMD_MSG, header(EAaSysMbPublMode_KeptPerId, 0x7061, 5), "newer"});
+    const AaMbSentOn::Items lost = sent.take();
+    ASSERT_EQ(2u, lost.size());
+    EXPECT_EQ("event", std::string(lost[0].data.begin(), lost[0].data.end()));
+    EXPECT_EQ(0x7062, lost[1].header.msgId);
+
+    for (u32 i = 0; i < 1000; ++i) // a server that is silent for long
+        publish(EAaSysMbPublMode_NotKept, std::string(60000, 'x'));
+    EXPECT_LT(sent.take().size(), 100u);
 }
 
 TEST_F(BrokerTest, AsksOnWhenNoServerAnswers)

@@ -7,7 +7,6 @@
 #include "Print.h"
 #include "ServerConnection.h"
 #include <cstring>
-#include <utility>
 
 namespace {
 
@@ -154,13 +153,14 @@ bool AaMbServerConnection::redirect(const AaMbCommand& command)
 // The server has answered a question, hence all that was sent before it. What has not come back was lost.
 void AaMbServerConnection::repeatLost()
 {
-    for (AaMbSentOn::Item& lost : sentOn_.take(watch_.answeredTicks())) {
-        const SAaSysMbHeader& header = lost.header;
-        if (std::exchange(lost.isSecond, true))
-            continue; // refused, rather
-        print.inf("%s: Message 0x%04X (msgId=0x%04X sicad=0x%08X) was lost, and is sent again", __func__,
-                  lost.id, header.msgId, header.sicad);
-        lost.message(serverAddress_).send();
-        sentOn_.add(std::move(lost));
+    AaMbSentOn::Items lost = sentOn_.take(watch_.answeredTicks());
+    std::erase_if(lost, [](const auto& item) { return item.isSecond; }); // refused, rather
+    if (!lost.empty())
+        print.inf("%s: %zu commands to 0x%08X were lost, and are sent again", __func__, lost.size(),
+                  serverAddress_);
+    for (AaMbSentOn::Item& item : lost) {
+        item.isSecond = true;
+        item.message(serverAddress_).send();
+        sentOn_.add(std::move(item));
     }
 }

@@ -4,6 +4,7 @@
 #include "Print.h"
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 namespace {
 
@@ -67,15 +68,16 @@ AaMessage AaMbSentOn::Item::message(TAaSysComSicad receiver) const
 
 void AaMbSentOn::add(Item item)
 {
+    if (items_.empty())
+        isFullTold_ = false;
     item.ticks = AaTicks64Get();
     bytes_ += bytesOf(item);
     items_.push_back(std::move(item));
     for (; bytes_ > mostBytes; items_.pop_front()) {
-        const Item& oldest = items_.front();
-        print.wrn(
-            "%s: The server is silent for too long to remember message 0x%04X (msgId=0x%04X sicad=0x%08X)",
-            "AaSysMbLocal", oldest.id, oldest.header.msgId, oldest.header.sicad);
-        bytes_ -= bytesOf(oldest);
+        if (!std::exchange(isFullTold_, true))
+            print.wrn("%s: The server has been silent for long, the oldest commands for it may get lost",
+                      "AaSysMbLocal");
+        bytes_ -= bytesOf(items_.front());
     }
 }
 

@@ -27,4 +27,5 @@ public:
 private:
     Items items_;
     size_t bytes_ = 0;
+    bool isFullTold_ = false;
 };
