@@ -30,7 +30,7 @@ class Stop(unittest.TestCase):
         self.assertEqual((["ready", "nested", "0", "before", "stopped"], 3), application.end())
 
     def test_no_thread_makes_a_stop_a_crash(self):
-        applications = [Application("stopping", main) for main in ("receiving", "sending") * 6]
+        applications = [Application("stopping", main) for main in ("receiving", "sending", "interrupting") * 5]
         for application in applications:
             self.assertEqual("ready", application.line())
         for application in applications:

@@ -1,6 +1,6 @@
 // An application whose end is tested: stopping
 // functions|explicit|exec|nested|ignore|keep|busy|late|interrupted, or with a main that knows nothing of the
-// stop: stopping receiving|sending
+// stop: stopping receiving|sending|interrupting
 #include "AaPro.h"
 #include "AaSysCom.h"
 #include "AaSysLog.h"
@@ -77,6 +77,25 @@ void stopAmongPrinters()
             say("thrown");
         }
 }
+
+// Signal handlers that print, wherever the stop finds their threads.
+[[noreturn]] void interruptOthers()
+{
+    const auto wait = [](void*) -> u32 {
+        for (;;) {
+            void* message = AaSysComMsgReceive(AASYSCOM_WAIT_FOREVER);
+            AaSysComMsgDestroy(&message);
+        }
+    };
+    signal(SIGUSR1, [](int) { AaSysLogPrintE(EAaSysLogSeverityLevel_Err, 0x23000A, "interrupted"); });
+    TAaProEuId eus[8];
+    for (TAaProEuId& eu : eus)
+        AaSysComEuCreateAndStart(&eu, "waits", wait, 65536, 16, nullptr, 0);
+    say("ready");
+    for (;; usleep(100))
+        for (const TAaProEuId eu : eus)
+            tgkill(getpid(), pid_t(eu), SIGUSR1);
+}
 } // namespace
 
 int main(int, char** argv)
@@ -90,6 +109,8 @@ int main(int, char** argv)
     }
     if (!strcmp(mode, "receiving") || !strcmp(mode, "sending"))
         work(mode);
+    if (!strcmp(mode, "interrupting"))
+        interruptOthers();
     if (!strcmp(mode, "ignore")) {
         signal(SIGTERM, SIG_IGN);
     } else if (!strcmp(mode, "nested")) {

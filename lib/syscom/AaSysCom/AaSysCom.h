@@ -13,7 +13,9 @@
        ... AaSysComMsgSendS(&request, AaSysComSicadGet(cpid, AaSysComGetOwnNid())), receive ...
        AaSysComComunicationUnInit(&cpid, &created);
 
-   A receive call may end the calling thread (the process stops): hold resources in guards or exit handlers.
+   When the process stops, calls end their thread, and a thread with a queue ends in whatever call it waits.
+   That unwinds its stack: no noexcept and no destructor above such a call, catch (...) rethrows, resources
+   lie in guards or exit handlers. The process's first thread is spared: main may hold what it likes.
  */
 #ifndef AA_SYS_COM_H
 #define AA_SYS_COM_H

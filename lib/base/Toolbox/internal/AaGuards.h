@@ -6,11 +6,12 @@
 #include <pthread.h>
 #include <utility>
 
-// Switches cancellation off for a scope: around node-wide locks, prints and allocations.
+// Switches cancellation off for a scope: around node-wide locks, prints and allocations. In a signal handler
+// that interrupted a blocking call, its end may be the thread's.
 class AaCancelGuard {
 public:
     AaCancelGuard() { pthread_setcancelstate(PTHREAD_CANCEL_DISABLE, &before_); }
-    ~AaCancelGuard() { pthread_setcancelstate(before_, nullptr); }
+    ~AaCancelGuard() noexcept(false) { pthread_setcancelstate(before_, nullptr); }
     AaCancelGuard(const AaCancelGuard&) = delete;
     AaCancelGuard& operator=(const AaCancelGuard&) = delete;
 
