@@ -1,4 +1,5 @@
 #include "PexoState.h"
+#include "AaOwnName.h"
 
 #include <cerrno>
 #include <cstdlib>
@@ -25,8 +26,7 @@ std::string stateFile(const std::string& name)
     std::filesystem::create_directories(std::filesystem::path(path).parent_path(), ignored);
     // In a folder that everybody may write to, somebody else may have been first.
     struct stat info;
-    if (lstat(folder().c_str(), &info) != 0 || !S_ISDIR(info.st_mode) ||
-        (info.st_uid != 0 && info.st_uid != geteuid()))
+    if (lstat(folder().c_str(), &info) != 0 || !S_ISDIR(info.st_mode) || !aaIsOwnFile(info))
         return "/nonexistent/" + name;
     return path;
 }

@@ -24,6 +24,7 @@ tell() { # a record of the message id and what is known of the core
 }
 
 mkdir -p "$folder"
+umask 077 # a core holds keys and passwords
 if [ "$several" = 0 ]; then
     exec 9<"$folder"
     flock -w "$timeout" 9 || exit 1

@@ -38,6 +38,7 @@ class CrashHandler(unittest.TestCase):
         folder = self.handle("18446744073709551615", core)
         self.assertEqual(0, self.code)
         self.assertEqual(["1011_my-program_567_11_1700000000core.xz"], os.listdir(folder))
+        self.assertEqual(0o600, os.stat(f"{folder}/{os.listdir(folder)[0]}").st_mode & 0o777)
         with lzma.open(f"{folder}/{os.listdir(folder)[0]}") as file:
             self.assertEqual(core[:2048], file.read())
         wait_for(lambda: len(self.records) == 2)

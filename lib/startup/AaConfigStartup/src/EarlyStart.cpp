@@ -7,6 +7,7 @@
 #include "AaConfigTagFiles.h"
 #include "AaFile.h"
 #include "AaMem.h"
+#include "AaOwnName.h"
 #include "AaPostmortem.h"
 #include "AaPro.h"
 #include "AaStartup.h"
@@ -56,6 +57,18 @@ static void startEarlyTags()
     AaConfigTagEarlyStartup();
 }
 
+// Everybody may put a file there, and its tags decide what runs with the rights of this process.
+static void readRatFile()
+{
+    struct stat file;
+    if (lstat(ratFile, &file) != 0)
+        return;
+    if (S_ISREG(file.st_mode) && aaIsOwnFile(file))
+        AaConfigTagReadFile(ratFile);
+    else
+        print.err("%s is not applied: it has to be a regular file of root or of the own user", ratFile);
+}
+
 // The previous mask goes to the applications, so that they keep what the daemon had.
 static void applyCeCpuMask()
 {
@@ -77,7 +90,7 @@ u32 AaConfigCeEarlyStartup(const char* earlyFile)
         earlyFilePath = initConfigFilePath(earlyFileObject, nullptr, earlyFile);
         AaConfigTagReadFile(earlyFile);
     }
-    AaConfigTagReadFile(ratFile);
+    readRatFile();
     createPcfRwLock();
     void* pcf = nullptr;
     u32 length = 0;
@@ -122,7 +135,7 @@ u32 AaConfigEarlyStartup(void)
         AaConfigTagReadFile(earlyFilePath);
         deleteShellPorts(__func__);
     }
-    AaConfigTagReadFile(ratFile);
+    readRatFile();
     if (!cpuAffinityChangeDisabled)
         AaStartupSetCpuAffinityMaskFromTag(aaTagEeCpuAffinityMask);
     AaSysTimeBlockSignals();

@@ -61,6 +61,9 @@ TEST_F(LargeMessage, ReachesAnotherProcessAndGoes)
     ASSERT_NE(m, nullptr);
     EXPECT_EQ(objects(), 1u);
     EXPECT_EQ(AaSysComMsgGetBulkMsgLength(m), 296u);
+    EXPECT_EQ(std::filesystem::status(std::string("/dev/shm") + descriptor(m)->id).permissions() &
+                  std::filesystem::perms::others_all,
+              std::filesystem::perms::none);
     u8* payload = static_cast<u8*>(AaSysComMsgGetPayload(m));
     for (u32 i = 0; i < size; ++i)
         payload[i] = u8(i * 7);

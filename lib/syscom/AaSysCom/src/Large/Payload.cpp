@@ -21,6 +21,7 @@ namespace {
 
 constexpr u32 idSize = sizeof(SAaSysComLargeMsgDescriptor::id);
 constexpr char idPrefix[] = "/QOXMSG-";
+constexpr mode_t objectMode = 0660;
 
 char t_eeName[16] = ""; // of this process, in the names of its objects
 
@@ -103,7 +104,7 @@ int createObject(SAaSysComLargeMsgDescriptor* d, u32* result)
             prepareId(d->id);
         d->id[0] = idPrefix[0];
         print.in(function).dbg("Generated payload id (retries=%d): %s", int(retries), d->id);
-        const int descriptor = shm_open(d->id, O_RDWR | O_CREAT | O_EXCL, 0666);
+        const int descriptor = shm_open(d->id, O_RDWR | O_CREAT | O_EXCL, objectMode);
         if (descriptor >= 0)
             return descriptor;
         if (errno != EEXIST) {
@@ -120,11 +121,11 @@ int createObject(SAaSysComLargeMsgDescriptor* d, u32* result)
     return -1;
 }
 
-// Every process of the node may open the object, whatever the creator's umask.
+// Every process of the node may open the object, whatever the creator's umask, and nobody else.
 void openToAll(const SAaSysComLargeMsgDescriptor* d, int descriptor)
 {
     constexpr const char* function = "AaSysComLargePayloadAlloc";
-    const int error = fchmod(descriptor, 0666) ? errno : 0;
+    const int error = fchmod(descriptor, objectMode) ? errno : 0;
     struct stat status {};
     const int statError = fstat(descriptor, &status) ? errno : 0;
     const unsigned long mode = status.st_mode & 07777;

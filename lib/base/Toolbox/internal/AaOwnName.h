@@ -1,0 +1,39 @@
+// Names in folders where every local user may make files, /dev/shm and /tmp: whoever comes first owns the name.
+// Such a folder is sticky, so a name that is ours stays ours until we remove it. Needs no other service.
+#pragma once
+#include <cerrno>
+#include <filesystem>
+#include <sys/stat.h>
+#include <unistd.h>
+
+inline bool aaIsOwnFile(const struct stat& file)
+{
+    return file.st_uid == 0 || file.st_uid == getuid() || file.st_uid == geteuid();
+}
+
+// Opens what is ours under the name, or creates it; what another user has there is removed. open and create tell
+// by true that they succeeded, else by errno why not; create must fail where the name exists. False with errno
+// EPERM: it belongs to another user, and this process may not remove it.
+template <class Open, class Create>
+bool aaTakeName(const char* path, Open open, Create create)
+{
+    for (int attempt = 0; attempt < 1000; ++attempt) { // others may be fast, but not each time
+        struct stat file;
+        if (lstat(path, &file) != 0) {
+            if (create())
+                return true;
+            if (errno != EEXIST && errno != EADDRINUSE)
+                return false;
+        } else if (aaIsOwnFile(file)) {
+            if (open())
+                return true;
+            if (errno != ENOENT)
+                return false;
+        } else {
+            std::error_code ignored;
+            std::filesystem::remove_all(path, ignored);
+        }
+    }
+    errno = EPERM;
+    return false;
+}
