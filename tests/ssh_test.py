@@ -1,5 +1,5 @@
 """Keys, passwords and the settings of logins, against a real sshd."""
-import os, subprocess, sys
+import os, re, subprocess, sys
 from pathlib import Path
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
@@ -21,24 +21,26 @@ class Ssh(Case):
         cls.key, cls.other = (text(f"/run/{name}.pub").strip() for name in ("key", "other"))
         assert wait_for(lambda: "SSHD KEX algorithms disabled" in log(), 20)
         Path(cls.CONFIG[1]).write_text("Include /etc/ssh/sshd_config.d/10-qox.conf\nHostKey /run/host\nListenAddress 127.0.0.1\nUsePAM yes\n"
-                                       "Subsystem sftp internal-sftp\nMatch Group sftpusers4ru\nChrootDirectory /data/%u\nForceCommand internal-sftp\n")
-        Path("/etc/pam.d/sshd").write_text("auth requisite pam_unix.so\naccount required pam_permit.so\nsession required pam_permit.so\n")
+                                       "Subsystem sftp internal-sftp\nMatch Group sftpusers4ru\nChrootDirectory /data/%u\nForceCommand internal-sftp\n"
+                                       "DisableForwarding yes\n")
+        Path("/etc/pam.d/sshd").write_text("auth requisite pam_unix.so\naccount required pam_succeed_if.so uid != 800\nsession required pam_permit.so\n")
         Path("/run/askpass").write_text('#!/bin/sh\necho "$PASSWORD"\n')
         os.chmod("/run/askpass", 0o755)
         cls.serve(lambda: text("/run/sshd.pid"), *peer("usr/sbin/sshd"), "-D", "-E", "/run/sshd.log", *cls.CONFIG)
 
-    def ssh(self, user, *options, password=None, commands=None):
-        """Logs in; with commands by sftp, and runs them."""
+    def ssh(self, user, *options, password=None, commands=None, forward=None):
+        """Logs in; with commands by sftp, and runs them; with forward only for a connection to that address."""
         way = "PreferredAuthentications=" + ("password" if password else "publickey")
         options = (way, "StrictHostKeyChecking=no", "UserKnownHostsFile=/dev/null", "NumberOfPasswordPrompts=1",
                    "IdentityAgent=none", "BatchMode=no", *options)
         ssh = peer("usr/bin/ssh")
-        client, words = ([*peer("usr/bin/sftp"), "-S", ssh[-1]], []) if commands else ([*ssh, "-n"], ["true"])
+        client, words = (([*peer("usr/bin/sftp"), "-S", ssh[-1]], []) if commands else
+                         ([*ssh, "-n", "-W", forward], []) if forward else ([*ssh, "-n"], ["true"]))
         done = subprocess.run([*client, "-F", "none", "-i", "/run/key", *(f"-o{one}" for one in options), *["-b", "-"] * bool(commands), f"{user}@127.0.0.1", *words],
                               env={**os.environ, "SSH_ASKPASS": "/run/askpass", "SSH_ASKPASS_REQUIRE": "force", "PASSWORD": password or ""},
                               input=commands, capture_output=True, text=True, timeout=30 * PATIENCE)
         self.said = done.stderr
-        self.assertTrue(done.returncode == 0 or "denied" in self.said or "no matching" in self.said, self.said)
+        self.assertTrue(done.returncode == 0 or re.search("denied|no matching|prohibited|Connection closed", self.said), self.said)
         return done.returncode == 0
 
     def test_keys_open_and_close_the_login(self):
@@ -63,6 +65,14 @@ class Ssh(Case):
         self.assertEqual([self.key, ["upload"]], [text("/data/sftpuser/upload/key").strip(), os.listdir("/data/sftpuser")])
         self.assertEqual(words(0), courier.ask(SERVICE, DELETE, delete_request("sftpuser", sftp=1)))
         self.assertFalse(os.path.exists("/data/sftpuser"))
+
+    def test_file_accounts_reach_no_debug_shell(self):
+        courier = dialogue(self, Courier)
+        for name, directory, sftp in (("ftpuser", "/run", 0), ("sftpuser", "/upload", 1)):
+            self.assertEqual(words(0), courier.ask(SERVICE, ADD, add_request(name, directory=directory, sftp=sftp)))
+            self.assertFalse(self.ssh(name, password=SECRET, forward="127.0.0.1:15007"), name)
+            self.assertEqual(bool(sftp), self.ssh(name, password=SECRET, commands="ls /\n"), self.said)
+            self.assertEqual(words(0), courier.ask(SERVICE, DELETE, delete_request(name, sftp=sftp)))
 
     def test_links_in_a_home_lead_nowhere(self):
         folder, roots = Path(f"/home/{USER}/.ssh"), Path("/root/.ssh/authorized_keys")
