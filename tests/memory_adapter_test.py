@@ -43,6 +43,7 @@ class Adapter(unittest.TestCase):
         waiting = freed()
         self.assertEqual(16 + overhead + 1234 + 32, probe("damage"))
         self.logged(rf"Quarantine violation! \(user block={damaged:X}, size=1234, freed by: EU={probe.pid:X} ")
+        self.logged(r"freed by:\(pid:\d+\) #\d+ 0x\w+ .*from \S*memprobe\+0x")
         probe(release, waiting)
         self.logged(rf"Freeing of block under quarantine! \(user block={waiting:X}, ")
         probe("poke", damaged + 1233)
@@ -69,6 +70,7 @@ class Adapter(unittest.TestCase):
             probe("poke", block + 4711)
             self.assertNotEqual(0, probe.process.wait(30 * PATIENCE))
         self.logged("Block trace - Memory block seems to be invalid")
+        self.logged(r"allocated by:\(pid:\d+\) #\d+ 0x\w+ .*from \S*memprobe\+0x")
 
     def test_dumps(self):
         with Probe() as probe:
@@ -88,6 +90,7 @@ class Adapter(unittest.TestCase):
                 dumps = [packed.read(), archive.read("mema_dump.txt"), *snapshot("memdump_memprobe_*").values()]
             self.assertEqual(3, len(dumps))
             for dump in map(bytes.decode, dumps):
+                self.assertRegex(dump, r"Dynamic Libs:\n/.*/memprobe: [0-9A-F]+\n")
                 self.assertEqual(["0", "1", "2"], re.findall(r"Dumping traced allocs of pool (\d)", dump))
                 self.assertEqual(["4713"] * 12000 + ["4711"], re.findall(r", +(471\d), .*\[[0-9A-F]+\]<-", dump))
             self.assertIn("DUMP ERROR: could not open gzip file", probe.shell("mema -d 1 -g /nowhere/d.gz"))

@@ -3,6 +3,7 @@
 #include "AaWire.h"
 #include "Settings.h"
 
+#include <filesystem>
 #include <link.h>
 
 static_assert(sizeof(SAaMemAdapterDumpConfig) == 280 && offsetof(SAaMemAdapterDumpConfig, context) == 248);
@@ -67,11 +68,15 @@ Libraries loadedLibraries()
     Libraries libraries;
     dl_iterate_phdr(
         [](dl_phdr_info* object, size_t, void* list) {
-            if (object->dlpi_name && *object->dlpi_name)
-                static_cast<Libraries*>(list)->emplace_back(object->dlpi_name, object->dlpi_addr);
+            static_cast<Libraries*>(list)->emplace_back(object->dlpi_name ? object->dlpi_name : "",
+                                                        object->dlpi_addr);
             return 0;
         },
         &libraries);
+    std::error_code error;
+    for (auto& [name, address] : libraries)
+        if (name.empty()) // the main program, which is the only one without a name
+            name = std::filesystem::read_symlink("/proc/self/exe", error).string();
     return libraries;
 }
 

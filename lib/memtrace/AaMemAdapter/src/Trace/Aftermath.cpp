@@ -82,6 +82,7 @@ void Aftermath::raise(const Damage& damage)
         uintptr_t(damage.user), damage.record.record.size, origin.eu.id, origin.eu.name.data());
     makeBacktraceString(std::span(text).first(sizeof text - 1).subspan(size_t(length)), origin);
     strcat(text, ")");
+    printCallers("freed by", origin);
     print.inf("below dump contains %d bytes before and %d bytes after damaged block", damage.before,
               damage.after);
     AaErrorExceptionRaise(EAaErrorFatality_NonFatal, aaCodeMemCorrupted, damage.bytes.data(),

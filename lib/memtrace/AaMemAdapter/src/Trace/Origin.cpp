@@ -1,5 +1,6 @@
 #include "Trace/Origin.h"
 #include "AaBacktrace.h"
+#include "AaGpuHelpers.h"
 #include "AaPro.h"
 #include "Settings.h"
 
@@ -49,6 +50,15 @@ void makeBacktraceString(std::span<char> text, const Origin& origin)
         length += entry;
     }
     text[length] = '\0';
+}
+
+void printCallers(const char* what, const Origin& origin)
+{
+    void* frames[mostFrames];
+    u32 count = 0;
+    for (; count < mostFrames && origin.frames[count]; ++count)
+        frames[count] = reinterpret_cast<void*>(origin.frames[count]);
+    AaGpuHelpersBacktrace_DumpIpsBT(AAGPUHELPERS_OUTPUT_LOG, 0, nullptr, frames, count, what);
 }
 
 std::array<char, 32> timeText(u32 time, i32 zoneMinutes)

@@ -28,6 +28,8 @@ Origin captureOrigin();
 
 // "[<address>]<-" for as many frames as fit.
 void makeBacktraceString(std::span<char> text, const Origin& origin);
+// Logs the callers with their names, a line for each, as a crash report does.
+void printCallers(const char* what, const Origin& origin);
 // "<day>.<month> <hour>:<minute>:<second>"
 std::array<char, 32> timeText(u32 time, i32 zoneMinutes);
 

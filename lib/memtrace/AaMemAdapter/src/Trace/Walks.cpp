@@ -161,6 +161,7 @@ std::optional<InvalidBlock> checkIfBlockIsCorrupted(const Records& records, cons
         printTimestampOfLastValidationCycle();
         sink.write(&sink, "Invalid memory block detected. Dump follows ...");
         writeRecord(sink, Mode::AaMem, block.record);
+        printCallers("allocated by", block.record.origin);
     }
     AaErrorFatalExceptionRaise(
         block.hasPool ? aaCodeMemCorrupted : aaCodeMemAdapter, block.bytes.data(), u32(block.bytes.size()),
@@ -219,6 +220,7 @@ void checkPool(Sink& sink, i32 poolId)
 {
     if (const u64 active = LockedState()->pools[poolId].activeBlocks) {
         sink.write(&sink, "Current EE is leaking memory - active allocs: %i - dump follows", int(active));
+        dumpDynLibInfo(sink);
         dumpPool(sink, poolId);
     }
     for (Walk walk(poolId); validateStep(sink, walk, dumpStep);) {
