@@ -103,18 +103,22 @@ class Server(TransferCase):
         subprocess.run("ip addr add 192.168.1.2/32 dev lo && ip addr add 10.1.1.2/32 dev lo", shell=True, check=True)
         Peer(self, "10.1.1.2").send(texts(RRQ, "/ram/open", "octet"), SERVER)
         self.assertTrue(wait_for(lambda: "(not in bts internal subnet)" in log()))
-        for whitelist, opcode, answer in ((None, RRQ, DATA), (None, WRQ, ERROR), ("192.168.1.3", RRQ, ERROR),
-                                          ("192.168.1.3 any", RRQ, DATA), ("192.168.1.3 192.168.1.2", WRQ, ACK)):
+        for whitelist, opcode, name, answer in (
+                (None, RRQ, "/ram/open", packet(DATA, 1)), (None, RRQ, "/safe/x", packet(ERROR, 2)),
+                (None, WRQ, "/ram/in", packet(ERROR, 2)), ("192.168.1.3", RRQ, "/ram/open", packet(ERROR, 2)),
+                ("192.168.1.3 any", RRQ, "/ram/open", packet(DATA, 1)), ("192.168.1.3 any", RRQ, "/safe/x", packet(ERROR, 2)),
+                ("any 192.168.1.2", RRQ, "/safe/x", packet(ERROR, 1)),  # it is not there
+                ("192.168.1.3 192.168.1.2", WRQ, "/ram/in", packet(ACK, 0))):
             if whitelist:
                 self.call("tagText", f"{TAGS}server.{'get' if opcode == RRQ else 'put'}whitelist", whitelist)
 
             def is_answered():  # once the daemon has the tag
                 client = Peer(self, "192.168.1.2")
-                first = client.ask(texts(opcode, "/ram/open" if opcode == RRQ else "/ram/in", "octet"), ("192.168.1.2", 69))
+                first = client.ask(texts(opcode, name, "octet"), ("192.168.1.2", 69))
                 client.send(packet(ERROR, 0))
-                return first[1] == answer
+                return first.startswith(answer)
 
-            self.assertTrue(wait_for(is_answered), whitelist)
+            self.assertTrue(wait_for(is_answered, 20), (whitelist, name))
 
     def test_a_download_outlives_doubles_and_strangers_until_it_is_cancelled(self):
         data = make(here("/ram/down"), 2000)

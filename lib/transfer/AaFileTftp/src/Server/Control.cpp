@@ -180,7 +180,7 @@ void Control::handleRequest(const Datagram& datagram)
                client.text().c_str());
     if (meetsOngoingTransfer(*transfer))
         return;
-    if (!isOnWhitelist(packet.opcode(), client.host)) {
+    if (!isOnWhitelist(packet.opcode(), client.host, name)) {
         TFTP_TRACE("%s(): Address %s not on whitelist.", function, Address{client.host}.text().c_str());
         return refuse(client, Error::AccessViolation);
     }
