@@ -162,9 +162,31 @@ class Adapter(unittest.TestCase):
                                  ("mema -q 99", "doesn't exist"), ("mema -q 1", "Pool Status for Pool Id 1:"),
                                  ("mtrace -o /dev/null", ""), ("mtrace -m /ram/maps", ""),
                                  ("mtrace -s", "OFF\r\noutput file:   /dev/null\r\nmaps file:     /ram/maps"),
+                                 ("mtrace -s ON", "LD_PRELOAD=libc_malloc_debug.so.0"), ("mtrace -s", "status: OFF"),
                                  ("mtrace -m /nowhere/maps", "could not open /nowhere/maps for writing!")]:
                 self.assertIn(answer, probe.shell(line))
             self.assertIn("libQOX", text(f"{RAM}/maps"))
+
+    @with_wrapper
+    def test_the_c_librarys_own_tracing_under_load(self):
+        with Probe("env", "LD_PRELOAD=libc_malloc_debug.so.0") as probe:
+            probe("storm", 3)
+            for name in ("a", "b"):
+                probe.shell(f"mtrace -o {RAM}/{name}")
+                for _ in range(10):
+                    for status in ("ON", "OFF"):
+                        probe.shell(f"mtrace -s {status}")
+                        self.assertIn(f"status: {status}", probe.shell("mtrace -s"))
+            probe("storm", 0)
+            probe.shell("mtrace -s ON")
+            kept, freed = probe("malloc", 4711), probe("malloc", 4712)
+            probe("free", freed)
+            probe.shell("mtrace -s OFF")
+            probe("free", kept)
+            self.assertEqual(0, probe.end())
+        self.assertIn("+ (nil) ", text(f"{RAM}/b").splitlines()[-2])  # no line of account was held back
+        self.assertEqual([f"+ {kept:#x} 0x1267", f"+ {freed:#x} 0x1268", f"- {freed:#x}"],
+                         re.findall(rf"[+-] (?:{kept:#x}|{freed:#x})\b.*", text(f"{RAM}/b"))[-3:])
 
     @with_wrapper
     def test_the_heap_in_records_and_in_a_file(self):

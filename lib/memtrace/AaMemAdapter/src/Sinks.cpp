@@ -105,10 +105,10 @@ void dumpDynLibInfo(Sink& sink)
     sink.write(&sink, "%s", "");
 }
 
-bool isWrapperMapped()
+bool isLibraryMapped(const char* fileName)
 {
-    return std::ranges::any_of(loadedLibraries(), [](const auto& library) {
-        return library.first.substr(library.first.rfind('/') + 1) == wrapperLibrary;
+    return std::ranges::any_of(loadedLibraries(), [fileName](const auto& library) {
+        return library.first.substr(library.first.rfind('/') + 1) == fileName;
     });
 }
 

@@ -10,6 +10,6 @@ Sink fileSink(const char* path, bool append);
 
 // The section with which a dump begins: without the load addresses its backtraces mean nothing.
 void dumpDynLibInfo(Sink& sink);
-bool isWrapperMapped();
+bool isLibraryMapped(const char* fileName);
 
 } // namespace aamemadapter

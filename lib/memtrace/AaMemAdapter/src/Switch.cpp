@@ -40,7 +40,7 @@ Mode deriveEffectiveMode()
     const char* const by = byParameter ? "through" : "with";
     if (mode == Mode::AaMem) {
         print.inf("%s: aamem-mode set for Allocation Tracing (%s)", step, source.c_str());
-    } else if (isWrapperMapped()) {
+    } else if (isLibraryMapped(wrapperLibrary)) {
         print.inf("%s: %s-mode set for Allocation Tracing %s %s%s", step, nameOf(mode), by, source.c_str(),
                   byParameter && mode == Mode::Malloc ? ")" : "");
     } else {
@@ -171,7 +171,7 @@ u32 AaMemAdapter_AllocTracing_SetModeFromString(const char* text, const char* fi
     for (const Mode mode : {Mode::AaMem, Mode::Malloc, Mode::MallocToFile}) {
         if (!text || strcmp(text, nameOf(mode)) != 0)
             continue;
-        if (mode != Mode::AaMem && !isWrapperMapped())
+        if (mode != Mode::AaMem && !isLibraryMapped(wrapperLibrary))
             return EAaMemAdapterModeRet_NoWrapper;
         if (mode == Mode::MallocToFile && fileName) {
             const AaConfigTagLock lock;

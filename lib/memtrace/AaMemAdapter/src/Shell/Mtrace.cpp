@@ -1,20 +1,28 @@
-// The command "mtrace": the C library's own tracing. That works only in a process which was started with
-// LD_PRELOAD=libc_malloc_debug.so.0.
+// The command "mtrace": the C library's own tracing, in a process that was started with its debug library.
+//
+// muntrace() would clear the stream while other threads print to it. So the tracing never ends once it has
+// begun; while it is off, the stream's descriptor leads to /dev/null.
+#include "AaDescriptor.h"
 #include "AaFile.h"
 #include "AaFormat.h"
 #include "AaWire.h"
 #include "Shell/Commands.h"
 
+#include <fcntl.h>
+#include <filesystem>
 #include <fstream>
 #include <mcheck.h>
+#include <sys/mman.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 namespace aamemadapter {
 namespace {
 
-constexpr char outputVariable[] = "MALLOC_TRACE";
+constexpr char outputVariable[] = "MALLOC_TRACE", debugLibrary[] = "libc_malloc_debug.so.0";
 
 bool mtraceStatus;
+int streamDescriptor = -1; // of the C library's trace
 char mapsFileName[240];
 
 void printHelp(const char* command)
@@ -56,12 +64,54 @@ void showStatus()
     shellLine("maps file:     %s", *mapsFileName ? mapsFileName : "NOT YET WRITTEN");
 }
 
-void switchStatus(bool on)
+// The stream is the C library's secret, so its first file is one that nobody else has open.
+int beginTrace(const std::string& output)
 {
-    if (mtraceStatus == on)
-        return shellLine("Nothing done: mtrace status already is %s", on ? "ON" : "OFF");
-    on ? mtrace() : muntrace();
+    const auto inodeOf = [](int descriptor) {
+        struct stat file {};
+        fstat(descriptor, &file);
+        return std::pair(file.st_dev, file.st_ino);
+    };
+    const AaDescriptor mark(memfd_create(outputVariable, MFD_CLOEXEC));
+    setenv(outputVariable, aaFormat("/proc/self/fd/%d", mark.get()).c_str(), 1);
+    mtrace();
+    setenv(outputVariable, output.c_str(), 1);
+    std::error_code error;
+    for (const auto& entry : std::filesystem::directory_iterator("/proc/self/fd", error))
+        if (const int descriptor = atoi(entry.path().filename().c_str());
+            descriptor != mark.get() && inodeOf(descriptor) == inodeOf(mark.get()))
+            return descriptor;
+    return -1;
+}
+
+// The stream holds back 512 bytes. An allocation that fails adds a line which counts for nothing.
+void pushOutTrace()
+{
+    void* (*volatile allocate)(size_t) = malloc; // else the compiler leaves the calls out
+    for (int line = 0; line < 32; ++line)
+        free(allocate(PTRDIFF_MAX));
+}
+
+i32 switchStatus(bool on)
+{
+    if (mtraceStatus == on) {
+        shellLine("Nothing done: mtrace status already is %s", on ? "ON" : "OFF");
+        return commandDone;
+    }
+    const char* const output = on ? getenv(outputVariable) : "/dev/null";
+    if (!isLibraryMapped(debugLibrary))
+        return fail(aaFormat("this process was not started with LD_PRELOAD=%s!", debugLibrary));
+    if (!output)
+        return fail("no output file is set (-o)!");
+    const AaDescriptor file(open(output, O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0666));
+    if (!file)
+        return fail(aaFormat("could not open %s for writing!", output));
+    if (streamDescriptor < 0 && (streamDescriptor = beginTrace(output)) < 0)
+        return fail("the C library did not begin to trace!");
+    pushOutTrace();
+    dup3(file.get(), streamDescriptor, O_CLOEXEC);
     mtraceStatus = on;
+    return commandDone;
 }
 
 i32 setOutputFile(const char* name)
@@ -98,7 +148,7 @@ i32 AaMemAdapterShellMtraceCommand(i32 argc, char** argv)
     if (argc == 2 && option == "-s") {
         showStatus();
     } else if (argc == 3 && option == "-s" && (value == "ON" || value == "OFF")) {
-        switchStatus(value == "ON");
+        return switchStatus(value == "ON");
     } else {
         printHelp(argv[0]);
         return argc == 1 || (argc == 2 && option == "-h") ? commandDone : commandFailed;
