@@ -4,6 +4,8 @@
 // A node with gateways has more files: the socket "%04x.gw", their outbox; "%04x.reach", a byte for each node
 // id, mapped by all senders, so that a message without a route fails in its sender; and the tables as text.
 #include "SysComNet.h"
+#include "AaOwnName.h"
+#include "PexoState.h"
 #include "gateways/Network.h"
 #include <algorithm>
 #include <atomic>
@@ -44,12 +46,25 @@ i32 fail(int error)
     return -1;
 }
 
+constexpr char refusedFolder[] = "/nonexistent";
+
+// Made before anybody sends: whoever owns it gets the messages.
+std::string ownFolder()
+{
+    const std::string path = "/dev/shm/qox-syscom-" + std::to_string(getuid());
+    const auto make = [&] { return mkdir(path.c_str(), 0770) == 0; };
+    return aaTakeName(
+               path.c_str(), [] { return true; }, make)
+               ? path
+               : refusedFolder;
+}
+
 const std::string& folder()
 {
     // Never destroyed: threads still send while the process runs its exit handlers.
     static const std::string& path = *[] {
         const char* told = getenv("QOX_SYSCOM_NET");
-        return new std::string(told && *told ? told : "/dev/shm/qox-syscom-" + std::to_string(getuid()));
+        return new std::string(told && *told ? told : ownFolder());
     }();
     return path;
 }
@@ -143,6 +158,10 @@ i32 bindFile(i32 socket, const File& file)
 {
     if (!file.fits())
         return fail(ENAMETOOLONG);
+    if (folder() == refusedFolder) {
+        pexo::log(1, "/dev/shm/qox-syscom-" + std::to_string(getuid()) + " belongs to another user");
+        return fail(EPERM);
+    }
     if (mkdir(folder().c_str(), 0770) && errno != EEXIST)
         return -1;
     if (bind(socket, file.address(), file.length()) == 0)

@@ -2,6 +2,10 @@
 #ifndef QOX_APPLICATION_H
 #define QOX_APPLICATION_H
 
+#ifndef _DEFAULT_SOURCE
+#define _DEFAULT_SOURCE /* with -std=c11 the system's headers would hold back their POSIX part */
+#endif
+
 #include "AaConfig.h"
 #include "AaShm.h"
 #include "AaStartup.h"
@@ -9,6 +13,7 @@
 #include <stdio.h>
 #include <stdlib.h>
 #include <string.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 /* Started with closed standard descriptors, a process would print into the next files that it opens. */
@@ -35,10 +40,15 @@ static inline bool qoxDaemonHasEnded(void)
 {
     char path[256];
     qoxDaemonLockPath(path, sizeof path);
-    const int file = open(path, O_RDONLY | O_CLOEXEC);
+    const int file = open(path, O_RDONLY | O_CLOEXEC | O_NOFOLLOW | O_NONBLOCK);
     if (file < 0)
         return false;
     bool ended;
+    struct stat info;
+    if (fstat(file, &info) != 0 || (info.st_uid != 0 && info.st_uid != geteuid())) { /* not a daemon's */
+        close(file);
+        return false;
+    }
     for (;;) {
         struct flock lock;
         u32 isUp = 0;

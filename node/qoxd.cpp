@@ -6,6 +6,7 @@
 #include "AaConfig.h"
 #include "AaShm.h"
 #include "AaConfigTag.h"
+#include "AaOwnName.h"
 #include "AaStartup.h"
 #include "AaSysCom.h"
 #include "AaXml.h"
@@ -63,9 +64,12 @@ void becomeOnlyDaemon()
 {
     char path[PATH_MAX];
     qoxDaemonLockPath(path, sizeof path);
-    lockFile = open(path, O_RDWR | O_CREAT | O_CLOEXEC, 0660);
-    if (lockFile < 0) { // a name with a slash, or another user's file
-        fprintf(stderr, "qoxd: %s: %s\n", path, strerror(errno));
+    const auto openLock = [&](int flags) {
+        return (lockFile = open(path, O_RDWR | O_CLOEXEC | O_NOFOLLOW | flags, 0660)) >= 0;
+    };
+    if (!aaTakeName(
+            path, [&] { return openLock(0); }, [&] { return openLock(O_CREAT | O_EXCL); })) {
+        fprintf(stderr, "qoxd: %s: %s\n", path, errno == EPERM ? "belongs to another user" : strerror(errno));
         exit(1);
     }
     if (lockf(lockFile, F_TLOCK, 0) != 0) {
@@ -132,8 +136,8 @@ int main(int argc, char** argv)
         fprintf(stderr, "usage: %s EARLY.xml [APPDEF]\n", argv[0]);
         return 2;
     }
-    // Left alone, the allocator raises this limit when a large block is freed. From then on each thread's heap
-    // keeps what one snapshot needed.
+    // Left alone, the allocator raises this limit when a large block is freed. From then on each thread's
+    // heap keeps what one snapshot needed.
     mallopt(M_MMAP_THRESHOLD, 128 * 1024);
     if (const char* fault = realpath(argv[1], early) ? faultOfEarlyFile(early) : strerror(errno)) {
         fprintf(stderr, "qoxd: early configuration file %s: %s\n", argv[1], fault);

@@ -2,9 +2,10 @@
 import os, subprocess, sys, unittest
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
-from node import Application, log, run, wait_for
+from node import PATIENCE, Application, log, run, wait_for
 
 STRANGER = ["setpriv", "--reuid=65534", "--regid=65534", "--clear-groups"]
+NODE = os.environ.get("QOX_NODE", "")
 RAT_FILE = "/tmp/rat_psconfig.xml"
 
 
@@ -19,6 +20,36 @@ class Strangers(unittest.TestCase):
         os.unlink(RAT_FILE)
         subprocess.run(words, check=True)
         self.assertEqual((["7"], 0), Application("tags", "get", "t.rat").end())
+
+    def test_names_in_shared_memory_are_not_his(self):
+        """He takes all that a node of this name would use, and holds the lock."""
+        names = [name.replace("node1", "second") for name in os.listdir("/dev/shm")
+                 if "node1" in name and "SOCKET" not in name]  # those have their threads' ids
+        self.assertLess(50, len(names))
+        code = f"""import fcntl, os, sys
+for name in {names}:
+    with open("/dev/shm/" + name, "wb") as file:
+        file.write(bytes(4096))
+    os.chmod(file.name, 0o666)
+os.makedirs("/dev/shm/qox-syscom-0/folder")
+lock = open("/dev/shm/qoxd-0-second.lock", "r+b")
+fcntl.lockf(lock, fcntl.LOCK_EX)
+print("ready", flush=True)
+sys.stdin.read()"""
+        stranger = subprocess.Popen([*STRANGER, sys.executable, "-c", code], stdin=subprocess.PIPE,
+                                    stdout=subprocess.PIPE, text=True)
+        self.addCleanup(stranger.communicate)
+        self.assertEqual("ready\n", stranger.stdout.readline())
+        ready = f"{NODE}/second"
+        daemon = subprocess.Popen(["unshare", "--net", "env", "-u", "QOX_SYSCOM_NET", "QOX_CE_NAME=second",
+                                   f"QOX_READY_FILE={ready}", "qoxd", f"{NODE}/early.xml"],
+                                  stdin=subprocess.DEVNULL, stdout=subprocess.DEVNULL, start_new_session=True)
+        self.addCleanup(daemon.wait, 15 * PATIENCE)
+        self.addCleanup(daemon.terminate)
+        self.assertTrue(wait_for(lambda: os.path.exists(ready) or daemon.poll() is not None))
+        self.assertIsNone(daemon.poll())
+        self.assertEqual([], [entry.name for entry in os.scandir("/dev/shm")
+                              if entry.stat(follow_symlinks=False).st_uid])
 
 
 run()

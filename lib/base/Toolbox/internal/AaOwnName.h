@@ -1,9 +1,12 @@
-// Names in folders where every local user may make files, /dev/shm and /tmp: whoever comes first owns the name.
-// Such a folder is sticky, so a name that is ours stays ours until we remove it. Needs no other service.
+// Names in folders where every local user may make files, /dev/shm and /tmp: whoever comes first owns the
+// name. Such a folder is sticky, so a name that is ours stays ours until we remove it. Needs no other
+// service.
 #pragma once
 #include <cerrno>
 #include <filesystem>
+#include <sys/socket.h>
 #include <sys/stat.h>
+#include <sys/un.h>
 #include <unistd.h>
 
 inline bool aaIsOwnFile(const struct stat& file)
@@ -11,9 +14,9 @@ inline bool aaIsOwnFile(const struct stat& file)
     return file.st_uid == 0 || file.st_uid == getuid() || file.st_uid == geteuid();
 }
 
-// Opens what is ours under the name, or creates it; what another user has there is removed. open and create tell
-// by true that they succeeded, else by errno why not; create must fail where the name exists. False with errno
-// EPERM: it belongs to another user, and this process may not remove it.
+// Opens what is ours under the name, or creates it; what another user has there is removed. open and create
+// tell by true that they succeeded, else by errno why not; create must fail where the name exists. False with
+// errno EPERM: it belongs to another user, and this process may not remove it.
 template <class Open, class Create>
 bool aaTakeName(const char* path, Open open, Create create)
 {
@@ -36,4 +39,17 @@ bool aaTakeName(const char* path, Open open, Create create)
     }
     errno = EPERM;
     return false;
+}
+
+// Binds a socket to its name; a former one of the name goes.
+inline bool aaBindOwnName(int socket, const sockaddr_un& address)
+{
+    const auto removeFormer = [&] {
+        if (unlink(address.sun_path) == 0)
+            errno = ENOENT;
+        return false;
+    };
+    const auto* name = reinterpret_cast<const sockaddr*>(&address);
+    return aaTakeName(address.sun_path, removeFormer,
+                      [&] { return bind(socket, name, sizeof address) == 0; });
 }

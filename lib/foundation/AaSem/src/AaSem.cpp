@@ -1,4 +1,5 @@
 #include "AaCpu.h"
+#include "AaOwnName.h"
 #include "AaSeverity.h"
 #include "Report.h"
 
@@ -91,6 +92,7 @@ static void explainOpenFailure(int error, const char* name)
     const char* text = error == EINVAL ? "initialValue was greater than SEM_VALUE_MAX"
                        : error == EACCES
                            ? "semaphore exists, but the caller does not have permission to open it"
+                       : error == EPERM  ? "semaphore belongs to another user"
                        : error == EMFILE ? "process already has the maximum number of files and open"
                        : error == ENFILE ? "System limit on the total number of open files has been reached"
                        : error == ENOMEM ? "Insufficient memory"
@@ -102,6 +104,17 @@ static void explainOpenFailure(int error, const char* name)
     else if (error == ENOENT)
         AaSysLogPrint(Err, "name %s wasn't well formed", name);
     AaSysLogPrint(Err, "sem_open for semname=%s returned error - errno=%d", name, error);
+}
+
+static sem_t* openSystemSemaphore(const char* full, u32 value)
+{
+    sem_t* sem = SEM_FAILED;
+    char path[512];
+    snprintf(path, sizeof path, "/dev/shm/sem.%s", full);
+    aaTakeName(
+        path, [&] { return (sem = sem_open(full, 0)) != SEM_FAILED; },
+        [&] { return (sem = sem_open(full, O_CREAT | O_EXCL, 0666, value)) != SEM_FAILED; });
+    return sem;
 }
 
 void AaSemCreateNamedC(SAaSem** out, const char* name, u32 value)
@@ -116,7 +129,7 @@ void AaSemCreateNamedC(SAaSem** out, const char* name, u32 value)
     }
     char full[251];
     systemName(full, name);
-    sem->sem = sem_open(full, O_CREAT, 0666, value);
+    sem->sem = openSystemSemaphore(full, value);
     if (sem->sem == SEM_FAILED) {
         explainOpenFailure(errno, full);
         free(sem->name);

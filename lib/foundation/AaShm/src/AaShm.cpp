@@ -2,6 +2,7 @@
 #include "AaDescriptor.h"
 #include "AaFeaturePrint.h"
 #include "AaMem.h"
+#include "AaOwnName.h"
 #include "AaSharedObject.h"
 
 #include <cerrno>
@@ -29,11 +30,14 @@ struct Identity {
     }();
 };
 
+constexpr size_t nameSize = 128;
+
 struct ObjectName {
-    char text[128];
+    char path[sizeof "/dev/shm/" - 1 + nameSize] = "/dev/shm/";
+    char* const text = strchr(path, 0);
     explicit ObjectName(const char* name)
     {
-        snprintf(text, sizeof text, "QOX-%s-%d-%s", name, i32(AaGpuHelpersSharedObjectGetUid()),
+        snprintf(text, nameSize, "QOX-%s-%d-%s", name, i32(AaGpuHelpersSharedObjectGetUid()),
                  AaGpuHelpersSharedObjectGetCeName());
     }
 };
@@ -62,11 +66,24 @@ static void printNames(const char* caller, const ObjectName& full, const char* n
               AaGpuHelpersSharedObjectGetCeName(), name);
 }
 
-static int openObject(const char* caller, const ObjectName& full, int flags)
+// An object of this node: its descriptor, or -1. What another user left under the name is none.
+static int findObject(const ObjectName& full, bool create = false)
 {
-    const int fd = shm_open(full.text, O_RDWR | flags, 0770);
+    int fd = -1;
+    const auto open = [&](int flags) { return (fd = shm_open(full.text, O_RDWR | flags, 0770)) >= 0; };
+    const auto make = [&] { return create ? open(O_CREAT | O_EXCL) : (errno = ENOENT, false); };
+    aaTakeName(
+        full.path, [&] { return open(0); }, make);
+    return fd;
+}
+
+static int openObject(const char* caller, const ObjectName& full, bool create = false)
+{
+    const int fd = findObject(full, create);
     if (fd < 0) {
         const int error = errno;
+        if (error == EPERM)
+            print.err("%s: '%s' belongs to another user", caller, full.path);
         print.err("%s: Failed to open shared memory object for name '%s'. Errno %d.", caller, full.text,
                   error);
     }
@@ -78,7 +95,7 @@ static i32 create(const char* name, size_t size, bool withMemory)
     constexpr auto* caller = "CreateShmObj";
     const ObjectName full(name);
     printNames(caller, full, name);
-    const int fd = openObject(caller, full, O_CREAT);
+    const int fd = openObject(caller, full, true);
     if (fd < 0)
         return fd;
     int error = ftruncate(fd, off_t(size)) == 0 ? 0 : errno;
@@ -117,7 +134,7 @@ void* OpenAndMapShmObj(const char* name, size_t size)
 {
     const ObjectName full(name);
     printNames(__func__, full, name);
-    AaDescriptor object(openObject(__func__, full, 0));
+    AaDescriptor object(openObject(__func__, full));
     if (!object)
         return nullptr;
     void* address = mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_SHARED, object.get(), 0);
@@ -140,7 +157,7 @@ u32 CheckIfShmObjExist(const char* name)
     const ObjectName full(name);
     const char* ceName = AaGpuHelpersSharedObjectGetCeName();
     print.dbg("%s: IN shmName = %s, ceName = %s, name = %s", __func__, full.text, ceName, name);
-    if (!AaDescriptor(shm_open(full.text, O_RDWR, 0770))) {
+    if (!AaDescriptor(findObject(full))) {
         const int error = errno;
         print.dbg("%s: OUT shm doesn't shmName = %s, ceName = %s, name = %s errno = %d", __func__, full.text,
                   ceName, name, error);
@@ -163,9 +180,9 @@ i64 aaShmObjUser(const char* name)
 
 char* GetShmObjName(const char* name)
 {
-    auto* block = static_cast<char*>(AaMemMalloc(sizeof(ObjectName::text)));
+    auto* block = static_cast<char*>(AaMemMalloc(nameSize));
     if (block != nullptr)
-        snprintf(block, sizeof(ObjectName::text), "%s", ObjectName(name).text);
+        snprintf(block, nameSize, "%s", ObjectName(name).text);
     return block;
 }
 

@@ -1,4 +1,5 @@
 #include "EventServer.h"
+#include "AaOwnName.h"
 #include <algorithm>
 #include <cerrno>
 #include <cstring>
@@ -46,8 +47,7 @@ bool EventServer::open(const char* path)
     }
     sockaddr_un address{AF_UNIX, {}};
     strncpy(address.sun_path, path, sizeof address.sun_path - 1);
-    unlink(path);
-    if (bind(fd.get(), reinterpret_cast<sockaddr*>(&address), sizeof address))
+    if (!aaBindOwnName(fd.get(), address))
         print.wrn("%s: Bind failed, errno = %d ( %s )", step, errno, strerror(errno));
     else if (chmod(path, permissions))
         print.wrn("%s: Permissions's change failed, errno = %d ( %s )", step, errno, strerror(errno));

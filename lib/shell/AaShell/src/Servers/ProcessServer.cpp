@@ -1,6 +1,7 @@
 // Lines that other processes of the node send here: one for each connection, run without further routing. The
 // end of the connection tells the sender that the command has finished.
 #include "AaDescriptor.h"
+#include "AaOwnName.h"
 #include "AaPro.h"
 #include "Connection.h"
 #include "Processes/ProcessTable.h"
@@ -26,7 +27,7 @@ AaDescriptor openListener(const sockaddr_un& address, i32& result)
         result = -2;
         return {};
     }
-    if (bind(listener.get(), reinterpret_cast<const sockaddr*>(&address), sizeof address)) {
+    if (!aaBindOwnName(listener.get(), address)) {
         print.err("%s: bind: %s", step, strerror(errno));
         result = -4;
     } else if (listen(listener.get(), SOMAXCONN)) { // askers are served in the order they came
@@ -63,7 +64,6 @@ u32 AaShellSrv(void*)
         print.err("%s: Failed to get UDS name, status = %d", step, result);
         return u32(-4);
     }
-    unlink(address.sun_path);  // an earlier process may have left one
     aaShellProcessEnter(self); // first: the row tells of the socket, whenever this process is killed
     const AaDescriptor listener = openListener(address, result);
     if (!listener) {

@@ -1,4 +1,5 @@
 #include "UDSSocket.h"
+#include "AaOwnName.h"
 #include "AaWire.h"
 #include <sys/socket.h>
 #include <sys/un.h>
@@ -15,9 +16,7 @@ i32 UDSSocket::bind(const char* path) const
 {
     sockaddr_un address{AF_UNIX};
     aaCopyText(address.sun_path, path);
-    unlink(address.sun_path);
-    return checked<SocketBindException>(
-        ::bind(getHandle(), reinterpret_cast<const sockaddr*>(&address), sizeof address));
+    return checked<SocketBindException>(aaBindOwnName(getHandle(), address) ? 0 : -1);
 }
 
 std::shared_ptr<SocketInterface> UDSSocket::accept() const
