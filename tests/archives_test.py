@@ -214,6 +214,29 @@ class Tar(FileTest):
         put("/ffs/t", plain[:5000])
         self.assertEqual(-1, self.files.AaFileTarExtract("/ffs/t", "/ffs/0"))
 
+    def test_no_link_leads_a_member_out(self):
+        def unpack(*members):
+            with tarfile.open(native("/ffs/t"), "w") as tar:
+                for name, *link in members:
+                    member = tarfile.TarInfo(name)
+                    member.type, member.linkname = link or (tarfile.REGTYPE, "")
+                    tar.addfile(member)
+            return self.files.AaFileTarExtract("/ffs/t", "/ffs/in")
+
+        link, hard, folder = tarfile.SYMTYPE, tarfile.LNKTYPE, (tarfile.DIRTYPE, "")
+        put("/ffs/out/secret")
+        native("/ffs/in").mkdir()
+        self.assertEqual(0, unpack(("out", link, str(native("/ffs/out"))), ("here", link, "sub"), ("sub", *folder)))
+        for members in ([("out/x",)], [("a \"\n\\ä", link, "out"), ("./a \"\n\\ä//x",)], [("x", hard, "out/secret")],
+                        [("b", link, "out"), ("c", hard, "b"), ("c/x",)]):
+            self.assertEqual(-1, unpack(("first",), *members), members)
+        with zipfile.ZipFile(native("/ffs/z"), "w") as archive:
+            archive.writestr("out/secret", "x")
+        self.assertEqual(-1, self.files.AaZipContainerExtract("/ffs/z", "/ffs/in/"))
+        self.assertEqual((["secret"], b"text", ["here", "out", "sub"]), (names("/ffs/out"), get("/ffs/out/secret"), names("/ffs/in")))
+        self.assertEqual(0, unpack(("here/x",), ("out", *folder), ("out/y",)))
+        self.assertEqual(["here", "out", "out/y", "sub", "sub/x"], names("/ffs/in"))
+
 
 class Volumes(FileTest):
     def test_shell_command(self):

@@ -1,4 +1,5 @@
 // Files out of archives, which may have been made by anybody.
+#include "AaFileEnclosure.h"
 #include "AaFileVolumes.h"
 #include "Container.h"
 #include <minizip/unzip.h>
@@ -26,6 +27,7 @@ struct Extraction {
     unzFile archive;
     const char* archivePath;
     const char* directory;
+    const AaFileEnclosure& enclosure; // up to the directory's last "/"
 
     bool copyMember(const char* path, SAaFileStream* file) const;
     Outcome store(const char* name, size_t nameLength) const;
@@ -67,6 +69,10 @@ Extraction::Outcome Extraction::store(const char* name, size_t nameLength) const
     }
     const std::string destination = std::string(directory) + name;
     const char* path = destination.c_str();
+    if (!enclosure.holds(destination.substr(std::string_view(directory).rfind('/') + 1))) {
+        print.wrn("%s: REFUSED member outside of dstDir=%s fileName=%s", function, directory, name);
+        return MemberFailed;
+    }
     const bool isUsable = !aaFileIsSpecial(path) && !aaFileIsSameFile(path, archivePath);
     SAaFileStream* file = isUsable ? AaFileOpen(path, "w") : nullptr;
     if (!file) {
@@ -145,7 +151,10 @@ i32 AaZipContainerExtract(const char* archivePath, const char* directory)
         print.wrn("%s: OUT FAILED in opening zip file srcFile=%s", function, archivePath);
         return -1;
     }
-    const bool good = Extraction{archive, archivePath, directory}.extractAll();
+    const std::string_view folder(directory, std::string_view(directory).rfind('/') + 1);
+    const AaFileText nativeFolder(AaFileGetAbsPath(std::string(folder).c_str()));
+    const AaFileEnclosure enclosure(nativeFolder ? nativeFolder.get() : "");
+    const bool good = Extraction{archive, archivePath, directory, enclosure}.extractAll();
     if (unzClose(archive)) {
         print.wrn("%s: OUT FAILED in unzClose srcFile=%s", function, archivePath);
         return -1;

@@ -29,6 +29,21 @@ static void logLines(const char* program, int output)
     flush();
 }
 
+// Lines of any length: names are as long as the archive wants.
+static void passLines(const TarCommand& command, AaDescriptor output)
+{
+    FILE* const stream = fdopen(output.get(), "r");
+    if (!stream)
+        return;
+    output.release();
+    char* line = nullptr;
+    size_t room = 0;
+    for (ssize_t length; (length = getline(&line, &room, stream)) > 0;)
+        command.takeLine({line, size_t(length)});
+    free(line);
+    fclose(stream);
+}
+
 // The wait status, or -errno.
 static int execute(const TarCommand& command)
 {
@@ -37,12 +52,17 @@ static int execute(const TarCommand& command)
     if (pipe2(ends, O_CLOEXEC))
         return -errno;
     AaDescriptor output(ends[0]), childEnd(ends[1]);
-    const pid_t child =
-        aaProgramStart(command.words, {.input = command.input, .output = ends[1], .error = ends[1]});
+    const AaDescriptor nowhere(command.takeLine ? open("/dev/null", O_WRONLY | O_CLOEXEC) : -1);
+    const pid_t child = aaProgramStart(
+        command.words,
+        {.input = command.input, .output = ends[1], .error = command.takeLine ? nowhere.get() : ends[1]});
     childEnd.reset();
     if (child < 0)
         return child;
-    logLines(command.words[0].c_str(), output.get());
+    if (command.takeLine)
+        passLines(command, std::move(output));
+    else
+        logLines(command.words[0].c_str(), output.get());
     return aaProgramWait(child);
 }
 

@@ -1,6 +1,8 @@
-// One run of tar or gzip, without a shell. What the program says goes to the Linux system log.
+// One run of tar or gzip, without a shell. What the program says goes to the Linux system log, or its output
+// to takeLine.
 #pragma once
 #include "AaFilePrint.h"
+#include <functional>
 #include <optional>
 #include <string>
 #include <vector>
@@ -9,6 +11,7 @@ struct TarCommand {
     const char* function;
     std::vector<std::string> words;
     int input = -1;
+    std::function<void(std::string_view)> takeLine = nullptr;
 
     // The exit status; nothing, with a print, when the program could not be run.
     std::optional<int> status() const;

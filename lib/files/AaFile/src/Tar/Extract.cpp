@@ -1,5 +1,7 @@
-// tar itself keeps members with ".." or a leading "/" inside the destination.
+// tar itself keeps members with ".." or a leading "/" inside the destination, and those below links of the
+// same archive. But it follows the links that it finds there.
 #include "AaDescriptor.h"
+#include "AaFileEnclosure.h"
 #include "AaFileHelpers.h"
 #include "AaFileTar.h"
 #include "Command.h"
@@ -28,6 +30,53 @@ bool destinationExists(const char* function, const char* destination)
     return false;
 }
 
+// The next text in quotes, as tar shows it, is taken from the line.
+std::string takeName(std::string_view& line)
+{
+    static constexpr std::string_view letters = "abfnrtv", meanings = "\a\b\f\n\r\t\v";
+    std::string name;
+    size_t at = std::min(line.find('"'), line.size() - 1) + 1;
+    for (; at < line.size() && line[at] != '"'; ++at) {
+        if (line[at] != '\\' || at + 1 == line.size()) {
+            name += line[at];
+        } else if (const char c = line[++at]; c >= '0' && c <= '7') {
+            const size_t digits = std::min<size_t>(3, line.find_first_not_of("01234567", at) - at);
+            name += char(std::stoi(std::string(line.substr(at, digits)), nullptr, 8));
+            at += digits - 1;
+        } else {
+            const size_t letter = letters.find(c);
+            name += letter == letters.npos ? c : meanings[letter];
+        }
+    }
+    line.remove_prefix(std::min(at + 1, line.size()));
+    return name;
+}
+
+// Whether every member would lie in the folder, with all links resolved.
+bool staysInside(const char* archive, int input, bool gzip, const std::string& folder)
+{
+    std::error_code unread;
+    if (folder == "/" || std::filesystem::is_empty(folder, unread)) // there is no outside, or no link to it
+        return true;
+    AaFileEnclosure enclosure(folder);
+    bool isGood = true;
+    const auto judge = [&](std::string_view line) {
+        const char type = line[0];
+        const std::string name = takeName(line);
+        const std::string target = type == 'l' || type == 'h' ? takeName(line) : "";
+        if (!isGood || (type == 'h' ? enclosure.addName(name, target) : enclosure.add(name, target)))
+            return;
+        isGood = false;
+        print.err("%s(): member \"%s\" of \"%s\" would lie outside of \"%s\"!", "execTarExtractCmd",
+                  name.c_str(), archive, folder.c_str());
+    };
+    const TarCommand list{"execTarExtractCmd",
+                          {"tar", "--numeric-owner", "--quoting-style=c", gzip ? "-tvzf" : "-tvf", archive},
+                          input,
+                          judge};
+    return list.run() && isGood;
+}
+
 bool execTarExtractCmd(const char* archive, bool gzip, const char* destination)
 {
     const std::string file = tarPath(__func__, "archive ", archive);
@@ -38,7 +87,7 @@ bool execTarExtractCmd(const char* archive, bool gzip, const char* destination)
     // tar would unpack a compressed archive without being asked to.
     if (!gzip && TarCommand{__func__, {"gzip", "-t", file}}.status() == 0)
         return command.fail(EXIT_FAILURE);
-    return command.run();
+    return staysInside(file.c_str(), -1, gzip, folder) && command.run();
 }
 
 i32 extract(const char* function, const char* archive, const char* destination, bool gzip)
@@ -70,7 +119,8 @@ bool execTarOffsetExtractCmd(const char* path, bool gzip, u32 offset, const char
         return false;
     const AaCancelGuard whole;
     const AaDescriptor input(open(file.c_str(), O_RDONLY | O_CLOEXEC));
-    return input && lseek(input.get(), offset, SEEK_SET) == off_t(offset) &&
+    const auto isAtOffset = [&] { return lseek(input.get(), offset, SEEK_SET) == off_t(offset); };
+    return input && isAtOffset() && staysInside("-", input.get(), gzip, folder) && isAtOffset() &&
            TarCommand{__func__, {"tar", gzip ? "-xzf" : "-xf", "-", "-C", folder}, input.get()}.run();
 }
 
