@@ -36,6 +36,8 @@ class AllocationTrace(unittest.TestCase):
         others = [f"{RAM}/memory_allocation_trace_log_memprobe_2_1_2_3.log.xz", f"{RAM}/maps_memprobe2.xz"]
         for path in others:
             open(path, "w").close()
+        with open(f"{RAM}/memory_allocation_trace_log_memprobe_2_1_2.log", "w") as left_by_a_killed_process:
+            left_by_a_killed_process.write("0;0;0x10;99999;0x1\n")
         with Probe() as probe:
             for order in (("status", ENABLE), ("leak3",), ("churn", 100000)):
                 self.assertEqual(0, probe(*order))
@@ -45,6 +47,7 @@ class AllocationTrace(unittest.TestCase):
         self.assertEqual({LEAKS, "memory_allocation_trace_summary_memprobe.log.xz", "maps_memprobe.xz"}, set(files))
         self.assertRegex(files[LEAKS], r"\n64 bytes in are possibly lost in 3 blocks\n(\tbt:.*\n)*\tbt:.* leak3\+")
         self.assertIn("\n123456 bytes in are possibly lost in 1 blocks\n", files[LEAKS])
+        self.assertNotIn("\n99999 bytes", files[LEAKS])
         self.assertLess(int(re.search(r"leaked memory: \d+ bytes in (\d+) blocks", files[LEAKS])[1]), 100)
         self.assertTrue(all(map(os.path.exists, others)))
 
@@ -63,6 +66,8 @@ class AllocationTrace(unittest.TestCase):
                 self.assertEqual(result, probe(*order), order)
                 self.assertIn(f"Allocation tracing is {state}\r\n", probe.shell("atrace -c"))
             self.assertIn('failed with message: "EAaAllocationTraceRet_NotEnabled"', probe.shell("atrace -d"))
+            probe("status", ENABLE)
+            self.assertRegex(probe.shell("atrace -s"), f"AlreadyDumped\"\r\n.*/ram/{NAME} .* snapshot")
 
     def test_settings(self):
         with Probe() as probe:
@@ -80,8 +85,7 @@ class AllocationTrace(unittest.TestCase):
     @with_heap
     def test_a_heap_profile_outgrows_its_pools(self):
         with Probe() as probe:
-            for tag, value in (("trace.mode", 2), ("allocation.timestamp.enabled", 1), ("pools.count", 1),
-                               ("pool.memory.quota", 0x100000)):
+            for tag, value in (("trace.mode", 2), ("pools.count", 1), ("pool.memory.quota", 0x100000)):
                 probe("tag", TAG + tag, value)
             probe("status", ENABLE)
             early = probe("malloc", 77777)
@@ -93,6 +97,16 @@ class AllocationTrace(unittest.TestCase):
         self.assertIn("\n77777 bytes were allocated in 1 blocks and deallocated\n", history)
         self.assertIn("\n2000000 bytes were allocated in 5000 blocks and deallocated\n", history)
         self.assertNotIn("77777 bytes", files.get(LEAKS, ""))
+
+    @with_heap
+    def test_without_times_no_address_leaks_twice(self):
+        with small_probe() as probe:
+            probe("tag", TAG + "pool.memory.quota", 0x100000)
+            probe("status", ENABLE)
+            for _ in range(3):
+                probe("swell", 8000)  # more than the pool holds: the frees find no record
+            self.assertEqual(0, probe("report", DECODED))
+        self.assertLess(int(re.search(r"leaked memory: \d+ bytes in (\d+) blocks", take_report()[LEAKS])[1]), 8100)
 
     @with_heap
     def test_no_xz_no_quota_and_no_room(self):

@@ -110,6 +110,15 @@ u32 attachPool(u32 id)
     return AaMemPoolAttach(&id, ("p" + std::to_string(id)).c_str(), &handler);
 }
 
+void swell(u32 count)
+{
+    std::vector<void*> blocks(count);
+    for (void*& block : blocks)
+        block = kept(malloc(24));
+    for (void* block : blocks)
+        free(block);
+}
+
 u64 obey(const std::string& line)
 {
     std::istringstream words(line);
@@ -153,6 +162,8 @@ u64 obey(const std::string& line)
         leak3();
     else if (order == "churn")
         churn(u32(a));
+    else if (order == "swell")
+        swell(u32(a));
     else if (order == "storm")
         storm(u32(a));
     else if (order == "free")

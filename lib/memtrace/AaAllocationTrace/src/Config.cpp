@@ -53,7 +53,8 @@ EAaAllocationTraceRet Config::readConfiguration()
     poolCount = (std::min(next(), any - extraPools) | 1) + extraPools;
     compressedPoolMemoryQuota = next();
     callStackDepth = std::min(next(), maxCallStackDepth); // a default can be changed too
-    allocationTimestampEnabled = next() != 0;
+    // Only its time tells that a record of a heap profile is one of a freed block.
+    allocationTimestampEnabled = next() != 0 || mode == modeHeapProfile;
     configurePath();
     if (mode == modeOff) {
         print.wrn("%s(): Allocation trace mode is set to disabled!", __func__);

@@ -163,6 +163,12 @@ EAaAllocationTraceRet removeReport()
     return tracerInstance ? tracerInstance->removeReport() : notEnabled(__func__);
 }
 
+std::string reportPath()
+{
+    const AaMutexLock control(controlLock);
+    return tracerInstance ? tracerInstance->zipPath() : "";
+}
+
 const char* retErrorName(EAaAllocationTraceRet result)
 {
     static constexpr const char* names[] = {"UnknowErrorOccured",

@@ -1,5 +1,6 @@
 #pragma once
 #include "AaAllocationTrace.h"
+#include <string>
 
 namespace aaallocationtrace {
 
@@ -9,6 +10,7 @@ EAaAllocationTraceRet disableTracing();
 EAaAllocationTraceRet dump(bool decoded);
 EAaAllocationTraceRet removeReport();
 
+std::string reportPath(); // empty while there is no tracer
 const char* retErrorName(EAaAllocationTraceRet result);
 
 } // namespace aaallocationtrace

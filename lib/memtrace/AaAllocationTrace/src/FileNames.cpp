@@ -1,4 +1,5 @@
 #include "FileNames.h"
+#include <charconv>
 
 namespace aaallocationtrace {
 namespace {
@@ -11,11 +12,11 @@ bool cutEnd(std::string_view& name, std::string_view end)
     return true;
 }
 
-bool cutNumber(std::string_view& name)
+bool cutNumber(std::string_view& name, u64& number)
 {
-    const size_t digits = name.size() - (name.find_last_not_of("0123456789") + 1);
-    name.remove_suffix(digits);
-    return digits != 0 && cutEnd(name, "_");
+    const std::string_view digits = name.substr(name.find_last_not_of("0123456789") + 1);
+    std::from_chars(digits.begin(), digits.end(), number);
+    return cutEnd(name, digits) && !digits.empty() && cutEnd(name, "_");
 }
 
 } // namespace
@@ -27,14 +28,15 @@ const char* rawPrefix(PoolType type)
                                              : "memory_allocation_trace_log_";
 }
 
-std::optional<PoolType> rawFileType(std::string_view name, std::string_view program)
+std::optional<RawFileName> readRawFileName(std::string_view name, std::string_view program)
 {
+    u64 microseconds = 0, seconds = 0, pool = 0;
     cutEnd(name, ".xz");
-    if (cutEnd(name, ".log") && cutNumber(name) && cutNumber(name) && cutNumber(name) &&
-        cutEnd(name, program))
+    if (cutEnd(name, ".log") && cutNumber(name, microseconds) && cutNumber(name, seconds) &&
+        cutNumber(name, pool) && cutEnd(name, program))
         for (PoolType type : {PoolType::Glibc, PoolType::Mmap, PoolType::UnmatchedFree})
             if (name == rawPrefix(type))
-                return type;
+                return RawFileName{type, seconds * 1'000'000 + microseconds};
     return {};
 }
 
@@ -43,7 +45,7 @@ bool belongsToReport(std::string_view name, std::string_view program)
     for (const ReportFile& file : {summaryFile, mapsFile, leaksFile, historyFile})
         if (name == file.nameFor(program))
             return true;
-    return rawFileType(name, program).has_value();
+    return readRawFileName(name, program).has_value();
 }
 
 } // namespace aaallocationtrace

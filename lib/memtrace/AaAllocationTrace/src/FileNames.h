@@ -1,5 +1,6 @@
 // The files of a report. Several programs share the dump directory, and one's name may be part of another's.
 #pragma once
+#include "AaBase.h"
 #include <optional>
 #include <string>
 #include <string_view>
@@ -10,7 +11,11 @@ enum class PoolType { Mmap, Glibc, UnmatchedFree };
 
 // A raw file is <prefix><program>_<pool>_<seconds>_<microseconds>.log, and .xz once it is compressed.
 const char* rawPrefix(PoolType type);
-std::optional<PoolType> rawFileType(std::string_view name, std::string_view program);
+struct RawFileName {
+    PoolType type;
+    u64 time; // microseconds since 1970
+};
+std::optional<RawFileName> readRawFileName(std::string_view name, std::string_view program);
 
 struct ReportFile {
     const char* prefix;

@@ -25,10 +25,12 @@ void request(const char* what, EAaAllocationTraceRet (*operation)(), const char*
 {
     aaShellLine();
     aaShellLine("Requested to %s.", what);
-    if (const EAaAllocationTraceRet result = operation())
-        aaShellLine("%s failed with message: \"%s\"", doing, retErrorName(result));
-    else
-        aaShellLine("%s successfully.", done);
+    const EAaAllocationTraceRet result = operation();
+    if (result == EAaAllocationTraceRet_Ok)
+        return aaShellLine("%s successfully.", done);
+    aaShellLine("%s failed with message: \"%s\"", doing, retErrorName(result));
+    if (result == EAaAllocationTraceRet_AlreadyDumped)
+        aaShellLine("%s is still there. A snapshot takes it along and removes it.", reportPath().c_str());
 }
 
 void setMode(std::string_view mode)

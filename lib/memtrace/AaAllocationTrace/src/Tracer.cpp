@@ -30,6 +30,7 @@ EAaAllocationTraceRet AllocationTracer::configure(const Config& config)
     folder_.nativePath = aaNativePath(config.fileLocation);
     if (folder_.nativePath.empty())
         folder_.nativePath = "/tmp/";
+    removeLeftovers(config);
     const std::string reportName = zipReport.nameFor(program_invocation_short_name);
     zipPath_ = config.fileLocation + reportName;
     print.dbg("%s(): Report name configured to \"%s\"", "configureReportName", reportName.c_str());

@@ -50,6 +50,7 @@ public:
     explicit Decoder(const Config& config) : config_(config) {}
     void readAllFilesToMemory();
     void matchUntracedFreeWithAllocations();
+    void keepLastOfEachAddress();
     bool writeReport(bool ofFreed);
 
 private:
@@ -69,11 +70,14 @@ void Decoder::readAllFilesToMemory()
     const auto entries = listDumpDirectory(config_, __func__);
     if (!entries)
         return;
-    for (const auto& [name, path] : *entries) {
-        if (const auto type = rawFileType(name, program_invocation_short_name)) {
-            print.dbg("%s(): Reading traces from \"%s\" ", __func__, name.c_str());
-            readFile(path, *type);
-        }
+    std::vector<std::pair<RawFileName, const DirectoryEntry*>> files;
+    for (const DirectoryEntry& entry : *entries)
+        if (const auto name = readRawFileName(entry.name, program_invocation_short_name))
+            files.emplace_back(*name, &entry);
+    std::ranges::sort(files, {}, [](const auto& file) { return file.first.time; });
+    for (const auto& [name, entry] : files) {
+        print.dbg("%s(): Reading traces from \"%s\" ", __func__, entry->name.c_str());
+        readFile(entry->path, name.type);
     }
     print.dbg("%s(): There were parsed %zu lines !", __func__, allocations_.size() + frees_.size());
 }
@@ -139,6 +143,16 @@ void Decoder::matchUntracedFreeWithAllocations()
         ++matches;
     }
     print.dbg("%s(): [EXIT] Matched %u elements", __func__, matches);
+}
+
+// Without times nobody knows which record such a free belongs to. But an address is live only once.
+void Decoder::keepLastOfEachAddress()
+{
+    std::set<uintptr_t> later;
+    const auto earlier = std::remove_if(allocations_.rbegin(), allocations_.rend(), [&](const Trace& trace) {
+        return !later.insert(trace.pointer).second;
+    });
+    allocations_.erase(allocations_.begin(), earlier.base());
 }
 
 std::vector<Entry> Decoder::createUniqueTraces(bool ofFreed) const
@@ -215,6 +229,8 @@ void dumpDecodedToFile(const Config& config)
     decoder.readAllFilesToMemory();
     if (config.allocationTimestampEnabled)
         decoder.matchUntracedFreeWithAllocations();
+    else
+        decoder.keepLastOfEachAddress();
     if (!decoder.writeReport(false))
         print.err("%s(): Failed to write leak report file, retVal = %u ", __func__,
                   EAaAllocationTraceRet_Error);

@@ -53,6 +53,14 @@ std::optional<std::vector<DirectoryEntry>> listDumpDirectory(const Config& confi
     return entries;
 }
 
+void removeLeftovers(const Config& config)
+{
+    for (const auto& [name, path] :
+         listDumpDirectory(config, __func__).value_or(std::vector<DirectoryEntry>()))
+        if (belongsToReport(name, program_invocation_short_name))
+            AaFileRemove(path.c_str());
+}
+
 void generateSummaryFile(const Config& config, const RawFolder& folder)
 {
     ReportText out(config, summaryFile);

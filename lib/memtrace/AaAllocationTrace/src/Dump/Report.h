@@ -7,6 +7,8 @@
 
 namespace aaallocationtrace {
 
+// What an earlier tracing of this program has left, by a crash perhaps, would be told as its leaks.
+void removeLeftovers(const Config& config);
 void generateSummaryFile(const Config& config, const RawFolder& folder);
 void writeMapsToFile(const Config& config);
 // Replaces the raw files by the report of leaks and, for a heap profile, that of freed blocks.
