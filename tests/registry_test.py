@@ -126,8 +126,7 @@ class Registry(ConfigTest):
                 ("svc -l 0x10110777", "Service 'sh' registered with major version 1, minor version 2 and scope 1"),
                 ("svc -ur sh 1 2", "Service unregistered successful"),
                 ("svc -tg sh 1 2 1 150", "Service not registered, result = 3"),
-                ("svc -us sh 1 2 1", "Service not subscribed, result = 1"),
-                ("svc -z", "Unknown option -z")):
+                ("svc -us sh 1 2 1", "Service not subscribed, result = 1")):
             self.assertEqual(answer + "\r\n", shell(line), line)
         self.assertIn("Command: Get service\r\n", shell("svc -g"))
 

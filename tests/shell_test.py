@@ -70,6 +70,13 @@ class Shell(unittest.TestCase):
             self.assertIn(answer, ask(line))
             self.assertIn("not a valid command", ask(f"{line}@shell"))
 
+    def test_asking_for_help_does_nothing_else(self):
+        with Operator() as operator:
+            for command in operator.ask("help -s").split("\r\n")[2:-2]:
+                self.assertRegex(operator.ask(f"{command} -h"), r"\A\r\nNAME:?\r\n", command)
+                # A complaint, and the page or where it is.
+                self.assertRegex(operator.ask(f"{command} -Q"), r"\A(.*\r\n)?\r\nNAME:?\r\n|to show help\.\r\n\Z", command)
+
     def test_clients_in_a_row(self):
         for number in range(20):
             operator = Operator()

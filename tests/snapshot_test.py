@@ -265,8 +265,10 @@ class LogCommand(Case):
         self.offer("normal.txt", priority=1)
         self.connect()
         self.assertIn("QOX Trouble Shooting Data Collection Command", ask("log"))
-        self.assertEqual(["Not supported coverage 'x'", "Invalid option -y", "Option '-z' requires an argument",
-                          "Use node (-n) with client detection skip!"], ask("log -s -c x -y -z").splitlines())
+        self.assertEqual(["Not supported coverage 'x'", "Use node (-n) with client detection skip!"],
+                         ask("log -s -c x").splitlines())
+        for line, complaint in (("log -s -y", "Invalid option -y"), ("log -a -z", "Option '-z' requires an argument")):
+            self.assertRegex(ask(line), rf"\A{complaint}\r\n\r\nNAME\r\n")
         self.assertIn("Successfully collected node 0x1011 logs.", ask("log -c minor"))
         self.assertEqual(["1011_minor.txt"], [path.name for path in here("/ram").glob("1011_*[rl].txt")])
         for path in here("/ram").glob("1011_*"):

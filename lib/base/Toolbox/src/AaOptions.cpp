@@ -2,10 +2,32 @@
 
 #include <algorithm>
 #include <cstring>
+#include <utility>
+#include <vector>
 
-AaOptions::AaOptions(i32 argc, char** argv, const char* list) : argc_(argc), argv_(argv), list_(list) {}
+AaOptions::AaOptions(std::span<char*> words, const char* list)
+    : argc_(i32(words.size())), argv_(words.data()), list_(list)
+{
+}
+
+AaOptions::AaOptions(i32 argc, char** argv, const char* list) : AaOptions({argv, size_t(argc)}, list)
+{
+    std::vector<char*> copy(argv, argv + argc);
+    AaOptions trial(copy, list);
+    for (int found; (found = trial.parse()) != -1;)
+        if (found == 'h' || found == '?' || found == ':') {
+            only_ = found;
+            option = trial.option;
+            return;
+        }
+}
 
 int AaOptions::next()
+{
+    return only_ ? std::exchange(only_, -1) : parse();
+}
+
+int AaOptions::parse()
 {
     argument = nullptr;
     if (rest_ == nullptr || *rest_ == '\0') {
@@ -26,15 +48,16 @@ int AaOptions::next()
     }
     option = static_cast<unsigned char>(*rest_++);
     bool quiet = *list_ == ':';
-    const char* place = option == ':' ? nullptr : std::strchr(list_ + quiet, option);
+    const char* place = option == ':' || option == '=' ? nullptr : std::strchr(list_ + quiet, option);
     if (place == nullptr)
-        return '?';
-    if (place[1] != ':')
+        return option == 'h' ? option : '?';
+    const bool takesRest = place[1] == '=';
+    if (place[1] != ':' && !takesRest)
         return option;
     if (*rest_ != '\0') {
         argument = rest_;
         rest_ = nullptr;
-    } else if (place[2] != ':') {
+    } else if (takesRest || place[2] != ':') {
         rest_ = nullptr;
         if (scan_ >= argc_)
             return quiet ? ':' : '?';
@@ -42,6 +65,8 @@ int AaOptions::next()
         argument = argv_[index++];
         ++scan_;
     }
+    if (takesRest)
+        scan_ = argc_;
     return option;
 }
 

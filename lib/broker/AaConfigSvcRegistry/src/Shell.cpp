@@ -90,7 +90,18 @@ void printHelp(const char* command, int option)
             "         %s -us fault_handling 1 1 0x1011FFFF   ;Unsubscribe for 'fault_handling' major_version '1', minor_version '1' using explicit sicad",
             ""});
     default:
-        aaShellLine("Unknown option -%c", option);
+        if (option != 'h')
+            aaShellLine("Unknown option -%c", option);
+        aaShellUsage(command, "QOX AaConfig Service Command", {
+            "    %s [option]...",
+            " ",
+            "    -g      Get service.",
+            "    -l      Reverse lookup of service.",
+            "    -r      Register service.",
+            "    -s      Subscribe for service.",
+            "",
+            "Command option without parameters may print more help!",
+            ""});
     }
 }
 // clang-format on
@@ -203,11 +214,7 @@ u32 number(const char* word)
 i32 AaConfigShellSvcRegCommand(i32 argc, char** argv)
 {
     if (argc < 2) {
-        aaShellUsage(argv[0], "QOX AaConfig Service Command",
-                     {"    %s [option]...", " ", "    -g      Get service.",
-                      "    -l      Reverse lookup of service.", "    -r      Register service.",
-                      "    -s      Subscribe for service.", "",
-                      "Command option without parameters may print more help!", ""});
+        printHelp(argv[0], 'h');
         return -1;
     }
     bool undo = false, withTimeout = false;
@@ -225,7 +232,7 @@ i32 AaConfigShellSvcRegCommand(i32 argc, char** argv)
             (undo ? withdraw : offer)(options.argument, numbers);
         else if (option == 's')
             (undo ? unsubscribe : subscribe)(options.argument, numbers);
-        else if (option == '?')
+        else if (options.wantHelp())
             printHelp(argv[0], options.option);
     }
     return 0;

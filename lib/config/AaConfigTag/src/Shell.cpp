@@ -221,7 +221,7 @@ i32 AaConfigTagShellCommand(i32 argc, char** argv)
         return -1;
     }
     Command command{argv[0]};
-    AaOptions options(argc, argv, ":0123pfad:r:s:w:");
+    AaOptions options(argc, argv, ":0123pfad:r:s=w=");
     for (int option; (option = options.next()) != -1;) {
         const char* tag = options.argument;
         const i32 left = argc - options.index; // words behind the option's argument
@@ -259,8 +259,11 @@ i32 AaConfigTagShellCommand(i32 argc, char** argv)
         case ':':
             missingArgument(argv[0], options.option);
             break;
-        default:
+        case '?':
             aaShellLine("Unknown option -%c", options.option);
+            [[fallthrough]];
+        default:
+            usage(argv[0]);
         }
     }
     return 0;

@@ -157,6 +157,7 @@ i32 AaSysInfoShellCommand(i32 argc, char** argv)
             PrintConfigurationToShell();
             break;
         case 'h':
+        case '?':
             printHelp(argv[0]);
             break;
         case 'i':

@@ -162,8 +162,7 @@ i32 command(i32 argc, char** argv)
                          : fail("command format: tbts -n [number] 'subsystemName' 'testcaseName' [variable "
                                 "count values with cast: (u8), (u16), (u32)]");
     }
-    if (option == "-h")
-        printHelp();
+    printHelp();
     return 0;
 }
 } // namespace

@@ -90,18 +90,17 @@ void printHelp(const Kind& kind, const char* command)
 
 i32 run(const Kind& kind, i32 argc, char** argv)
 {
-    if (argc < 2) {
+    AaOptions options(argc, argv, ":cld");
+    if (argc < 2 || options.wantHelp()) {
+        if (const int option = options.next(); option == '?')
+            AaShellLines(kind.print)("Unknown option (%d)", option);
         printHelp(kind, argv[0]);
         return -1;
     }
-    AaOptions options(argc, argv, ":cld");
     for (int option; (option = options.next()) != -1;) {
         const AaShellLines line(kind.print, option == 'l');
         if (option == 'c' || option == 'l') {
             kind.status(line);
-        } else if (option != 'd') {
-            line("Unknown option (%d)", option);
-            printHelp(kind, argv[0]);
         } else if (statisticsAreOn()) {
             kind.statistics(line);
         } else {

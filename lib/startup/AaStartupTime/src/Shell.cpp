@@ -145,11 +145,11 @@ i32 CheckpointsCommand(i32 argc, char** argv)
     const std::string_view option = argc > 1 ? argv[1] : "-h";
     const auto* found = std::ranges::find(optionsMap, option, &OptionParams::option);
     const u32 given = u32(argc - 2);
-    if (option == "-h")
+    if (found == std::end(optionsMap)) {
+        if (option != "-h")
+            aaShellLine("Unknown '%s' option", argv[1]);
         printHelp(argv[0]);
-    else if (found == std::end(optionsMap))
-        aaShellLine("Unknown '%s' option", argv[1]);
-    else if (given < found->least || given > found->most)
+    } else if (given < found->least || given > found->most)
         aaShellLine("Invalid number of parameters, min=%u, max=%u, actual=%u", found->least, found->most,
                     given);
     else

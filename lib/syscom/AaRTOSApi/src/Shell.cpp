@@ -79,7 +79,10 @@ void printEusToLog()
 
 i32 RTOS_ShellMsgPoolInfoCommand(i32 argc, char** argv)
 {
-    if (argc < 2) {
+    AaOptions options(argc, argv, "CScse:");
+    if (argc < 2 || options.wantHelp()) {
+        if (options.next() == '?')
+            AaShellPrint("Invalid option=%c\r\n", options.option);
         aaShellUsage(argv[0], "QOX IPC Message Pool Info Command", {"    %s [option]...", " "});
         aaShellLine("    -c         Prints output for %u users to the shell.", fewUsers);
         aaShellLine("    -s         Prints output for %u users to the system log.", fewUsers);
@@ -89,7 +92,6 @@ i32 RTOS_ShellMsgPoolInfoCommand(i32 argc, char** argv)
         aaShellLine();
         return -1;
     }
-    AaOptions options(argc, argv, "CScse:");
     for (int option; (option = options.next()) != -1;) {
         switch (option) {
         case 'c':
@@ -108,10 +110,7 @@ i32 RTOS_ShellMsgPoolInfoCommand(i32 argc, char** argv)
                 return -1;
             }
             RTOS_poolPrintEu(euId);
-            break;
         }
-        default:
-            AaShellPrint("Invalid option=%c\r\n", option);
         }
     }
     return 0;
@@ -119,12 +118,10 @@ i32 RTOS_ShellMsgPoolInfoCommand(i32 argc, char** argv)
 
 i32 RTOS_ShellMsgHistoryCommand(i32 argc, char** argv)
 {
-    if (argc < 2)
-        return printShortUsage("QOX IPC Message Pool History Command", argv[0]);
     AaOptions options(argc, argv, "cs");
+    if (argc < 2 || options.wantHelp())
+        return printShortUsage("QOX IPC Message Pool History Command", argv[0]);
     for (int option; (option = options.next()) != -1;) {
-        if (option != 'c' && option != 's')
-            continue;
         u32 mode = option == 'c' ? 1 : 0;
         rtos_print_all_processes(mode);
         rtos_msg_history_dump(mode);
@@ -136,13 +133,13 @@ i32 RTOS_ShellMsgHistoryCommand(i32 argc, char** argv)
 
 i32 RTOS_ShellEuInfoCommand(i32 argc, char** argv)
 {
-    if (argc < 2)
-        return printShortUsage("QOX EU Info Command", argv[0]);
     AaOptions options(argc, argv, "cs");
+    if (argc < 2 || options.wantHelp())
+        return printShortUsage("QOX EU Info Command", argv[0]);
     for (int option; (option = options.next()) != -1;) {
         if (option == 'c') {
             printEusToShell();
-        } else if (option == 's') {
+        } else {
             printEusToLog();
             AaShellPrint("%s", toSystemLog);
         }

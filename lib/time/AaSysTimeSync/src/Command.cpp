@@ -20,7 +20,8 @@ void logTime(EAaSysTimeRetVal (*get)(SAaTime*))
 
 i32 AaSysTimeShellCommand(i32 argc, char** argv)
 {
-    if (argc < 2) {
+    AaOptions options(argc, argv, ":tlzb");
+    if (argc < 2 || options.wantHelp()) {
         aaShellUsage(argv[0], "QOX AaSysTime Info Command", {});
         AaShellPrint("    %s [option]...\r\n ", argv[0]);
         aaShellPage(argv[0],
@@ -29,7 +30,6 @@ i32 AaSysTimeShellCommand(i32 argc, char** argv)
                      "    -b    Prints current BCN.", ""});
         return -1;
     }
-    AaOptions options(argc, argv, ":tlzb");
     for (int option; (option = options.next()) != -1;) {
         if (option == 't') {
             logTime(AaUtcTimeGet);

@@ -187,12 +187,13 @@ i32 startComplex(i32 argc, char** argv)
 
 i32 FileCaptureStartShellCommand(i32 argc, char** argv)
 {
-    if (argc == 1) {
-        PrintFileCaptureStartHelp(argv[0]);
-        return 0;
-    }
-    const std::string_view form = argv[1];
-    return form == "-s" ? startSimple(argc, argv) : form == "-c" ? startComplex(argc, argv) : 0;
+    const std::string_view form = argc > 1 ? argv[1] : "-h";
+    if (form == "-s")
+        return startSimple(argc, argv);
+    if (form == "-c")
+        return startComplex(argc, argv);
+    PrintFileCaptureStartHelp(argv[0]);
+    return 0;
 }
 
 template <class Which>
@@ -239,7 +240,7 @@ i32 CaptureStatusShellCommand(i32 argc, char** argv)
 
 i32 CaptureStopShellCommand(i32 argc, char** argv)
 {
-    if (argc != 2) {
+    if (argc != 2 || AaOptions(argc, argv, "").wantHelp()) {
         aaShellUsage(argv[0], stopTitle, {"    %s [captureId]", "", "Examples:", "    %s 12", ""});
         return 0;
     }
@@ -259,13 +260,14 @@ std::pair<std::string, u16> remoteSink()
 
 i32 SetRemoteSinkShellCommand(i32 argc, char** argv)
 {
-    if (argc == 3) {
+    const bool isNew = argc == 3 && !AaOptions(argc, argv, "").wantHelp();
+    if (isNew) {
         const AaMutexLock lock(state().mtx);
         state().remoteIpAddress = argv[1];
         state().remotePort = u16(atoi(argv[2]));
     }
     const auto [address, port] = remoteSink();
-    if (argc == 3) {
+    if (isNew) {
         aaShellLine("Remote address set: %s:%d", FormatAddress(address).c_str(), port);
         return 0;
     }
@@ -279,7 +281,7 @@ i32 SetRemoteSinkShellCommand(i32 argc, char** argv)
 
 i32 LiveCaptureStartShellCommand(i32 argc, char** argv)
 {
-    if (argc != 2) {
+    if (argc != 2 || AaOptions(argc, argv, "").wantHelp()) {
         aaShellUsage(argv[0], liveTitle, {"    %s [interface]", "", "Examples:", "    %s eth0", ""});
         return 0;
     }

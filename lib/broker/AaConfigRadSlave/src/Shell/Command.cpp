@@ -98,11 +98,11 @@ Result Command::act(int option, Result before)
         return bySubString_ && refusesNode() ? EAaConfigRadShellRet_Invalid : read();
     case 'w':
         return write();
+    case '?':
+        aaShellLine("Unknown option -%c", options_.option);
+        [[fallthrough]];
     default:
-        if (options_.option == 'r')
-            printReadHelp(argv_[0]);
-        else
-            aaShellLine("Unknown option -%c", options_.option);
+        printHelp(argv_[0]);
         return before;
     }
 }

@@ -42,7 +42,7 @@ i32 AaSysLogShellConfigurationCommand(i32 argc, char** argv)
     }
     AaOptions options(argc, argv, ":chs");
     for (int option; (option = options.next()) != -1;)
-        if (option == 'h')
+        if (option == 'h' || option == '?')
             AaSysLogShellConfigurationHelp(argv[0]);
         else if (option == 'c')
             showLines(

@@ -67,9 +67,12 @@ i32 help(i32 argc, char** argv)
     return 0;
 }
 
-i32 quit(i32, char**)
+i32 quit(i32 argc, char** argv)
 {
-    return shellQuit;
+    if (!AaOptions(argc, argv, "").wantHelp())
+        return shellQuit;
+    aaShellUsage(argv[0], "Quit shell session", {"    %s", ""});
+    return 0;
 }
 
 void printHelpOfCmd()
@@ -105,7 +108,7 @@ void executeFromFile(char* line)
 
 i32 readCommandsFromFile(i32 argc, char** argv)
 {
-    if (argc == 1) {
+    if (argc == 1 || AaOptions(argc, argv, "").wantHelp()) {
         printHelpOfCmd();
         return -1;
     }

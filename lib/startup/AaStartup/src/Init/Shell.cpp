@@ -33,13 +33,13 @@ constexpr u32 featureShell = aaRadKey("AaShell");
 
 i32 release(i32 argc, char** argv)
 {
-    if (argc <= 1) {
+    AaOptions options(argc, argv, ":cs");
+    if (argc <= 1 || options.wantHelp()) {
         aaShellUsage(argv[0], "QOX AaStartup Shell Release Command",
                      {"    %s [option]...", " ", "    -c    Prints QOX Release Tag to the shell.",
                       "    -s    Prints QOX Release Tag to the to system log.", ""});
         return -1;
     }
-    AaOptions options(argc, argv, ":cs");
     for (int option; (option = options.next()) != -1;) {
         if (option == 'c')
             AaShellPrint("%s\r\n", QOX_LIB_VERSION_STRING);

@@ -201,9 +201,11 @@ i32 AaSysComPerfShellCommand(i32 argc, char** argv)
         return -1;
     }
     const AaShellLines output(print, shellPrintsToLog);
-    AaOptions options(argc, argv, ":p:f:m:");
+    AaOptions options(argc, argv, ":p=f=m=");
     const int option = options.next();
-    if (option == -1) {
+    if (option == 'h') {
+        help(argv[0]);
+    } else if (option == -1) {
         output("Missing mandatory starting parameter -p, -f or -m");
         help(argv[0]);
     } else if (option == '?') {

@@ -204,16 +204,15 @@ void printCpids(bool toLog)
 
 i32 cpidCommand(i32 argc, char** argv)
 {
-    if (argc < 2) {
+    AaOptions options(argc, argv, "cs");
+    if (argc < 2 || options.wantHelp()) {
         aaShellUsage(argv[0], "QOX AaSysCom Shell Cpid Command",
                      {"    %s [option]... ", "", "    -c    Prints QOX used Cpids to the shell",
                       "    -s    Prints QOX used Cpids to the system log", ""});
         return -1;
     }
-    AaOptions options(argc, argv, "cs");
     for (int option; (option = options.next()) != -1;)
-        if (option != '?')
-            printCpids(option == 's');
+        printCpids(option == 's');
     return 0;
 }
 
@@ -228,17 +227,14 @@ i32 statisticsHelp(const char* command)
 
 i32 statisticsCommand(i32 argc, char** argv)
 {
-    if (argc < 2)
-        return statisticsHelp(argv[0]);
     static constexpr std::string_view letters = "cjsr"; // each letter's place is its bit
     constexpr u32 prints = 7;
     u32 flags = 0;
     AaOptions options(argc, argv, letters.data());
-    for (int option; (option = options.next()) != -1;) {
-        if (option == '?')
-            return statisticsHelp(argv[0]);
+    if (argc < 2 || options.wantHelp())
+        return statisticsHelp(argv[0]);
+    for (int option; (option = options.next()) != -1;)
         flags |= 1u << letters.find(char(option));
-    }
     if (__builtin_popcount(flags & prints) > 1)
         return statisticsHelp(argv[0]);
     aaSysComMsgStatsPrint(flags);

@@ -39,7 +39,8 @@ void tellMissingArgument(const AaShellLines& say, const char* command, int optio
     }
 }
 
-CollectionOptions parse(i32 argc, char** argv, AaShellLines& say)
+// None when the help was printed.
+std::optional<CollectionOptions> parse(i32 argc, char** argv, AaShellLines& say)
 {
     constexpr std::string_view coverages[] = {"minor", "normal", "full"};
     CollectionOptions chosen;
@@ -77,14 +78,17 @@ CollectionOptions parse(i32 argc, char** argv, AaShellLines& say)
         case 't':
             chosen.tftpAddress = options.argument;
             break;
-        case ':':
-            tellMissingArgument(say, argv[0], options.option);
-            break;
-        case '?':
-            say("Invalid option -%c", options.option);
+        case 'l':
+        case 'f':
+            say("Invalid option '-%c' is ignored", option);
             break;
         default:
-            say("Invalid option '-%c' is ignored", option);
+            if (option == ':')
+                tellMissingArgument(say, argv[0], options.option);
+            else if (option == '?')
+                say("Invalid option -%c", options.option);
+            printHelp(argv[0]);
+            return {};
         }
     }
     return chosen;
@@ -98,18 +102,24 @@ i32 AaTrblShellCommand(i32 argc, char** argv)
         return -1;
     }
     AaShellLines say(collectorPrint);
-    const CollectionOptions options = parse(argc, argv, say);
-    if (!options.detect && !options.node)
+    const auto options = parse(argc, argv, say);
+    if (!options)
+        return -1;
+    if (!options->detect && !options->node)
         say("Use node (-n) with client detection skip!");
     else if (const std::unique_lock alone(running, std::try_to_lock); alone)
-        Collection(options, say).run();
+        Collection(*options, say).run();
     else
         say("Log collection is already running!");
     return 0;
 }
 
-i32 AaTrblRegFileCommand(i32, char**)
+i32 AaTrblRegFileCommand(i32 argc, char** argv)
 {
+    if (AaOptions(argc, argv, "").wantHelp()) {
+        aaShellUsage(argv[0], "QOX Trbl list of registered files", {"    %s", ""});
+        return 0;
+    }
     constexpr const char* priorities[] = {" H ", " N ", " L "};
     AaTrblIntPrintRegFileInfo();
     if (!Registry::instance().isOpen())
