@@ -67,7 +67,7 @@ u8* CBipBuffer_Reserve(void* buffer, u32 size)
 u8* CBipBuffer_ReserveVariable(void* buffer, u32 max, u32* got)
 {
     CBipBuffer* b = header(buffer);
-    const u32 end = b->startB + b->sizeB;
+    const u32 end = b->sizeB != 0 ? b->startB + b->sizeB : 0;
     const u32 size = std::min(max, b->startA - end);
     *got = size;
     return size != 0 ? reserve(b, end, size) : nullptr;
@@ -84,6 +84,8 @@ void CBipBuffer_Commit(void* buffer, u32 size)
         } else if (b->startReserved == b->startA + b->sizeA) {
             b->sizeA += committed;
         } else {
+            if (b->sizeB == 0) // then its start means nothing, and in a file it may be damaged
+                b->startB = b->startReserved;
             b->sizeB += committed;
         }
     }

@@ -169,6 +169,21 @@ TEST(CBipoBuffer, RecoversFromADeadWriter)
     }
 }
 
+TEST(CBipoBuffer, AnEmptyRegionBeginsNowhere)
+{
+    Ring ring(400);
+    for (char letter : {'a', 'b', 'c'})
+        ring.put(std::string(100, letter));
+    ring.take();
+    ring.take();
+    aaStore(ring.bytes() + 64, 200u); // its start in a damaged file
+    EXPECT_EQ(0, CBipoBuffer_Validate(ring.at(), ring.size));
+    CBipoBuffer_Recover(ring.at());
+    ring.put(std::string(100, 'd'));
+    EXPECT_EQ(std::string(100, 'c'), ring.take());
+    EXPECT_EQ(std::string(100, 'd'), ring.take());
+}
+
 TEST(CBipoBuffer, FilesWithDamagedHeadersNeverLeadOutside)
 {
     std::mt19937 random(6);
