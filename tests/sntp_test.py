@@ -79,6 +79,14 @@ class Sntp(unittest.TestCase):
         self.assertEqual(([NOT_OK] * 3, ["10.7.0.1"]), (self.states(), left_out()))
         self.await_runs("qnqn")
 
+    def test_a_server_that_is_not_reached_yet_restarts_nothing(self):
+        self.start({}, {}, {})
+        play({}, {}, {"reach": "0x0"}, followed=-1)
+        self.assertEqual([OK] * 3, self.states())
+        play({}, {}, {"filtoffset": 2000}, followed=2)
+        self.assertEqual([NOT_OK] * 3, self.states())
+        self.await_runs("qnqn")
+
     def test_a_far_or_lost_server_restarts_ntpd(self):
         self.start({"filtoffset": 1500})
         self.assertEqual([NOT_OK], self.states())

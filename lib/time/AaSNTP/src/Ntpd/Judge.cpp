@@ -197,8 +197,10 @@ bool Judge::markFalseTickers(const Reading& reading)
     bool isChanged = false, matters = false;
     for (size_t i = 0; i < reading.peers.size(); ++i) {
         const Peer& peer = reading.peers[i];
+        if (!peer.isReachable()) // or not yet: that tells nothing of its time
+            continue;
         auto& [address, isMarked] = configuration_.servers[i];
-        const bool isFalse = !peer.isReachable() || distanceMs(peer, *reference) > mostOffsetMs;
+        const bool isFalse = distanceMs(peer, *reference) > mostOffsetMs;
         if (isFalse)
             print.wrn("%s: NTP falseticker in configuration " MARKED("\"%s\""), function, address.c_str());
         else if (isMarked)
