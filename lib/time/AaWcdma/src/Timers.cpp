@@ -8,6 +8,11 @@ namespace wcdma {
 
 constexpr auto* eu = "WcdmaTimerProcess";
 
+static bool isSetBack(u32 steps)
+{
+    return steps > frameCount / 2;
+}
+
 void TimerList::add(Timer& timer)
 {
     timer.next = nullptr;
@@ -28,7 +33,7 @@ Timer* Table::add(const Order& order)
         static_cast<Order&>(*timer) = order;
         timer->id = u32(timer - timers_.data()) + 1;
         timer->state = Timer::State::Announced;
-        timer->isDeleted = false;
+        timer->hasExpired = timer->isDeleted = false;
     }
     return timer;
 }
@@ -89,6 +94,7 @@ bool Wheel::expire(Timer& timer)
         if (isWanted && !AaMessage::with(AAWCDMATIME_TIMEOUT_IND_MSG, timeout, timer.receiver).send(sender_))
             aaReport(aaCodeTime, "AaWcdmaTime: no message for a timer's expiry");
         timer.frame = (timer.frame + timer.period) % frameCount;
+        timer.hasExpired = true;
         if (timer.period)
             return true;
     }
@@ -99,7 +105,10 @@ bool Wheel::expire(Timer& timer)
 
 void Wheel::turnTo(u32 frame)
 {
-    if (const u32 step = (frame - latest_) % frameCount; step > 1 && !isEmpty())
+    const u32 step = (frame - latest_) % frameCount;
+    if (isSetBack(step))
+        return turnBackTo(frame);
+    if (step > 1 && !isEmpty())
         noteMissed(step - 1, frame);
     while (latest_ != frame && !isEmpty()) {
         latest_ = (latest_ + 1) % frameCount;
@@ -112,13 +121,26 @@ void Wheel::turnTo(u32 frame)
     latest_ = frame;
 }
 
+// Periods go on from here, in step with their frame numbers. What has still to begin awaits its own number.
+void Wheel::turnBackTo(u32 frame)
+{
+    latest_ = frame;
+    for (TimerList& slot : slots_)
+        for (TimerList all = std::exchange(slot, {}); Timer* timer = all.take();) {
+            const u32 next = frame + 1, wait = (timer->frame - next) % frameCount;
+            if (timer->hasExpired)
+                timer->frame = (next + wait % timer->period) % frameCount;
+            slots_[timer->frame].add(*timer);
+        }
+}
+
 void Wheel::start(Timer& timer)
 {
     print.dbg("%s(): Timer id %d (%p) hf %d f %d (create hf %d f %d) period %d", eu, timer.id, &timer, 0,
               timer.frame, 0, timer.createdAt, timer.period);
     ++count_;
     // Expiries that passed while its start was on the way.
-    const u32 passed = (latest_ - timer.createdAt) % frameCount;
+    const u32 steps = (latest_ - timer.createdAt) % frameCount, passed = isSetBack(steps) ? 0 : steps;
     for (u32 due = (timer.frame - timer.createdAt) % frameCount; due <= passed; due += timer.period)
         if (!expire(timer))
             return;

@@ -24,6 +24,7 @@ struct Timer : Order {
     u32 id;
     Timer* next; // in its frame's slot, or among the free
     State state;
+    bool hasExpired;
     std::atomic<bool> isDeleted;
 };
 
@@ -61,12 +62,14 @@ class Wheel {
 public:
     Wheel(Table& table, TAaSysComSicad sender) : table_(table), sender_(sender) {}
     bool isEmpty() const { return count_ == 0; }
-    // Handles every frame up to this one.
+    // Handles every frame up to this one. A step of more than half the circle is a clock that was set back:
+    // then nothing expires.
     void turnTo(u32 frame);
     // The wheel must have reached the frame of its creation.
     void start(Timer& timer);
 
 private:
+    void turnBackTo(u32 frame);
     bool expire(Timer& timer); // false: that was its end
     void noteMissed(u32 gap, u32 frame);
 

@@ -76,8 +76,21 @@ TEST_F(FrameWheel, APeriodOfAWholeTurnFiresOnceATurn)
     start(0, 7, 4096);
     for (int turn = 0; turn < 2; ++turn) {
         EXPECT_EQ(Frames{7}, turnTo(2000));
+        EXPECT_EQ(Frames{}, turnTo(4000));
         EXPECT_EQ(Frames{}, turnTo(6));
     }
+}
+
+TEST_F(FrameWheel, AClockSetBackExpiresNothingAndSilencesNoPeriod)
+{
+    turnTo(1000);
+    start(1000, 1001, 4);
+    start(1000, 1100, 0);
+    EXPECT_EQ((Frames{1001, 1005}), turnTo(1006));
+    EXPECT_EQ(Frames{}, turnTo(100));
+    start(1006, 1007, 0); // its start was on the way
+    EXPECT_EQ((Frames{101, 105}), turnTo(106));
+    EXPECT_EQ(Frames{1100}, (turnTo(1099), turnTo(1100)));
 }
 
 TEST_F(FrameWheel, ADeletedTimerIsSilentAndGivesItsIdBackAtItsFrame)
