@@ -40,6 +40,15 @@ class Zones(unittest.TestCase):
         self.assertEqual(0, self.clocks("offset", 90))
         self.assertEqual([90, 90], [clocks("zone")[0] for clocks in (dialogue(self, Clocks, "env", "TZ=EST5"), self.clocks)])
 
+    def test_the_offset_of_summer_time_is_that_of_the_nodes_zone(self):
+        former, other = self.clocks, dialogue(self, Clocks, "env", "TZ=EST5")
+        self.assertEqual((0, 0), (former("offset", 330), other("zone")[1]))
+        subprocess.run(["/usr/sbin/zic", "-d", "/usr/share/zoneinfo", "-"], text=True, check=True,
+                       input="Rule ES 2000 max - Jan 1 0:00 0:30 D\nRule ES 2000 max - Dec 31 24:00 0 S\nZone Ever 1:30 ES T%sT\n")
+        setter = dialogue(self, Clocks)
+        self.assertEqual(0, setter("name", "Ever"))
+        self.assertEqual([[120, 30]] * 3, [clocks("zone")[:2] for clocks in (former, other, setter)])
+
     def set_zone_that_changes_soon(self):
         """The moment of the change. A loaded machine may take longer to set the zone than it was given."""
         rule = lambda at, save: time.strftime(f"Rule TS %Y only - %b %d %H:%M:%Su {save}\n", time.gmtime(at))

@@ -3,6 +3,7 @@
 #include "AaSysTimePrint.h"
 #include "AaSysTimeShared.h"
 #include "AaSysTimeZone.h"
+#include "ZoneFiles.h"
 #include <chrono>
 #include <utility>
 
@@ -40,8 +41,17 @@ i32 AaSysTimeTimezoneGetOffset(void)
 
 i32 AaSysTimeGetDstOffset(void)
 {
-    tzset(); // another process may have set the zone
-    return AaSysTimeTimezoneGetOffset() + i32(timezone / 60);
+    const i32 offset = AaSysTimeTimezoneGetOffset();
+    const SAaSysTimeZoneBlock* block = aaSysTimeShared.zone;
+    // Once the node's zone has been set, this process's TZ may hold another one.
+    if (block && block->setCounter && !AaStartupRatModeEnabled()) {
+        if (block->isDetached)
+            return 0;
+        if (const std::optional<i32> standard = zone::standardOffset())
+            return offset - *standard;
+    }
+    tzset();
+    return offset + i32(timezone / 60);
 }
 
 void AaSysTimeAddTimeZone(SAaTimeOptimized* time, i32 offsetMinutes)

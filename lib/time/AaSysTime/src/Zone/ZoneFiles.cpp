@@ -3,6 +3,7 @@
 #include "AaNativePath.h"
 #include "AaPro.h"
 #include "AaRunProgram.h"
+#include "AaSafeFile.h"
 #include "AaSysTimePrint.h"
 #include "AaSysTimeShared.h"
 #include <algorithm>
@@ -110,6 +111,24 @@ bool makeLocal(const char* name)
     print.wrn("%s: symlink command failed (%s)", function, strerror(errno));
     unlink(link.c_str());
     return false;
+}
+
+// The file's last line is the rule that holds from now on, such as EET-2EEST,M3.5.0/3,M10.5.0/4 or
+// <+0530>-5:30. It counts westwards.
+std::optional<i32> standardOffset()
+{
+    std::string file;
+    if (aaSafeFileRead(localZone, file) != 0 || !file.starts_with("TZif") || file.back() != '\n')
+        return {};
+    file.pop_back();
+    const char* rule = file.c_str() + file.rfind('\n') + 1;
+    rule += *rule == '<' ? strcspn(rule, ">") + 1 : strcspn(rule, "+-0123456789");
+    const bool isEast = *rule == '-';
+    rule += isEast || *rule == '+';
+    i32 hours = 0, minutes = 0;
+    if (sscanf(rule, "%d:%d", &hours, &minutes) < 1)
+        return {};
+    return (hours * 60 + minutes) * (isEast ? 1 : -1);
 }
 
 std::optional<std::string> listChanges(const char* name, const char* function)

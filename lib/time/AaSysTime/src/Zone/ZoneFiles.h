@@ -13,6 +13,8 @@ constexpr char fixedZone[] = "QOXZone";
 bool isLegalName(std::string_view name);
 bool compileFixedZone(i32 offsetMinutes);
 bool makeLocal(const char* name); // points /etc/localtime at it
+// Minutes that the standard time of /etc/localtime is ahead of UTC, whatever TZ says.
+std::optional<i32> standardOffset();
 
 // The changes of this year and the next, as lines of zdump.
 std::optional<std::string> listChanges(const char* name, const char* function);
