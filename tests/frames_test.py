@@ -1,9 +1,9 @@
 """CDMA time, the frame clock between two nodes, and frame timers."""
-import calendar, glob, os, struct, subprocess, sys, time, unittest
+import calendar, glob, os, signal, struct, subprocess, sys, time, unittest
 
 sys.path.insert(0, os.path.join(os.path.dirname(__file__), "support"))
 import node, shell
-from clocks import Clocks
+from clocks import Clocks, own_sbin
 from courier import LOCAL, Courier, dialogue, unpack, words
 from ids import *
 from node import log, text, wait_for
@@ -51,9 +51,9 @@ class Frames(unittest.TestCase):
             self.assertTrue(wait_for(lambda: courier.number("eu", cpid), 20))
 
     @staticmethod
-    def order(sync, frame, position=0, utc=UTC):
+    def order(sync, frame, position=0, utc=UTC, zone=0):
         bcn = frame << 24 | position
-        return words(sync, bcn >> 32, bcn & 0xFFFFFFFF, *utc, 9, 0) + struct.pack("=Q3I", 77, 0, 1, 5)
+        return words(sync, bcn >> 32, bcn & 0xFFFFFFFF, *utc, 9, zone) + struct.pack("=Q3I", 77, 0, 1, 5)
 
     def test_a_node_takes_over_only_what_is_sound(self):
         courier = dialogue(self, Courier)
@@ -82,6 +82,32 @@ class Frames(unittest.TestCase):
         self.assertEqual(time.gmtime().tm_year,
                          struct.unpack_from("=H", courier.ask(BCN_TASK, AASYSTIME_SLAVE_UTC_GET_REQ_MSG))[0])
         self.assertGreater(int(shell.ask("systime -b"), 16) >> 24, frame)
+
+    def test_a_slave_that_is_held_up_loses_no_frames(self):
+        courier, wrap = dialogue(self, Courier), 3 * 4096
+        self.start_task(self.clocks, "bcn")
+        self.assertEqual(0, self.clocks("task", "slave"))
+        courier.ask(BCN_TASK, SYNC_NODE_REQ_MSG, self.order(1, wrap - 100))
+        self.clocks.process.send_signal(signal.SIGSTOP)
+        time.sleep(1.3)  # frames go on: the number begins anew meanwhile
+        self.clocks.process.send_signal(signal.SIGCONT)
+        self.assertTrue(wait_for(lambda: wrap < struct.unpack("=Q", block()[:8])[0] >> 24 < wrap + 4096, 10))
+
+    def test_a_node_answers_before_it_sets_its_zone(self):
+        courier = dialogue(self, Courier)
+        self.start_task(self.clocks, "bcn")
+        os.mkfifo("/run/zic")
+        own_sbin()
+        os.unlink("/run/sbin/zic")
+        with open("/run/sbin/zic", "w") as file:
+            print('#!/bin/sh\ncat /run/zic\nexec /run/sbin.machine/zic "$@"', file=file)
+        os.chmod("/run/sbin/zic", 0o755)
+        courier.send(BCN_TASK, SYNC_NODE_REQ_MSG, self.order(0, 0, zone=90))
+        answer = courier.receive(SYNC_NODE_REQ_MSG + 1, 10)
+        with open("/run/zic", "w"):  # the zone compiler has waited for this
+            os.unlink("/run/zic")
+        self.assertTrue(answer)
+        self.assertTrue(wait_for(lambda: subprocess.check_output(["date", "+%z"]) == b"+0130\n"))
 
     def test_the_master_sets_another_nodes_frame_clock(self):
         courier, other = dialogue(self, Courier), dialogue(self, Clocks, "/run/node2/enter")

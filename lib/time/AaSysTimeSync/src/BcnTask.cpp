@@ -101,17 +101,14 @@ bool takeOver(Block& block, const SAaSysTimeSyncNodeReq& request, EAaSysTimeSync
 
 EAaSysTimeSyncStatus apply(Block& block, const SAaSysTimeSyncNodeReq& request)
 {
-    const i16 zone = i16(request.utcZone);
     bcnPrint.dbg("%s(): msg params: syncBcn %s, trId %d high 0x%x low 0x%x utcZone %d", task,
                  request.syncBcn == synchronise ? "TRUE" : "FALSE", request.trId, request.bcn.high,
-                 request.bcn.low, zone);
+                 request.bcn.low, i16(request.utcZone));
     if (!isAcceptable(request))
         return EAaSysTimeSyncStatus_Failure;
     auto result = EAaSysTimeSyncStatus_Failure;
     for (int attempts = 20; attempts && !takeOver(block, request, result); --attempts) {
     }
-    if (result == EAaSysTimeSyncStatus_Ok)
-        followZone(zone);
     return result;
 }
 
@@ -143,6 +140,9 @@ void synchroniseNode(const AaMessage& message)
     if (isForeign)
         aaTurnWords(answer);
     answer.send();
+    // Only now, as the zone compiler runs for longer than a frame, and the master compares frames.
+    if (reply.status == EAaSysTimeSyncStatus_Ok)
+        followZone(i16(request.utcZone));
     AaSysTimeOsTimeSyncImp();
 }
 

@@ -125,18 +125,17 @@ private:
         }
     }
 
+    // This task may have been held up for many frames, also across a wrap.
     static void moveReference(Block& block, u32 sfn)
     {
-        constexpr u32 nearWrap = 15;
         const u64 old = block.refBcn;
-        u64 wraps = wrapsOf(old);
-        if (sfnOf(old) >= sfnCount - nearWrap && sfn < nearWrap) {
-            ++wraps;
+        const u32 steps = (sfn - sfnOf(old)) % sfnCount;
+        const u64 frame = frameOf(old) + steps;
+        if (frame / sfnCount > wrapsOf(old))
             bcnPrint.dbg("%s(): incrementing bcnOverSfn = 0x%llx, longFrameNr = 0x%llx, bcnSfn = 0x%llx",
-                         task, Long(wraps), Long(frameOf(old)), Long(sfnOf(old)));
-        }
-        block.refBcn = bcnOf(wraps, sfn);
-        advance(block.utcAtRef, 1);
+                         task, Long(frame / sfnCount), Long(frameOf(old)), Long(sfnOf(old)));
+        block.refBcn = frame << positionBits;
+        advance(block.utcAtRef, steps);
         block.refTicks = AaTicksGet();
     }
 
