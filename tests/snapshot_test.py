@@ -152,7 +152,8 @@ class LogCommand(Case):
             return "/ram/1021_far.txt" in self.output  # once the nodes have found each other
 
         self.assertTrue(wait_for(collect, 30), self.output)
-        self.assertTrue(self.output.endswith("AaSysComUserDeregister succeed!\r\n"))
+        size = here("/ram/all.zip").stat().st_size
+        self.assertTrue(self.output.endswith(f"AaSysComUserDeregister succeed!\r\nArchive '/ram/all.zip' has {size} bytes\r\n"))
         subprocess.run(["unzip", "-tqq", here("/ram/all.zip")], check=True)
         with zipfile.ZipFile(here("/ram/all.zip")) as archive:
             self.assertEqual([b"own.txt", b"far.txt"], [archive.read(name) for name in ("1011_own.txt", "1021_far.txt")])
@@ -239,7 +240,11 @@ class LogCommand(Case):
     def test_a_file_that_gets_into_no_archive_is_kept(self):
         self.do("oneshot", "once.txt", 0)
         self.connect()
-        self.assertIn("Error in opening zip /nowhere/all.zip file", ask("log -c minor -z /nowhere/all.zip"))
+        output = ask("log -c minor -z /nowhere/all.zip")
+        self.assertIn("Error in opening zip /nowhere/all.zip file", output)
+        self.assertRegex(output, "these files lie beside it:.* /ram/1011_once.txt")
+        self.assertNotIn("Successfully", output)
+        self.assertTrue(output.endswith("There is no archive '/nowhere/all.zip'!\r\n"))
         self.assertEqual("once.txt", here("/ram/1011_once.txt").read_text())
         for path in here("/ram").glob("1011_*"):
             path.unlink()

@@ -66,6 +66,8 @@ void Collection::run()
         say_("AaSysComUserDeregister succeed!");
     else
         say_("AaSysComUserDeregister failed!");
+    if (options_.zipPath)
+        tellArchive();
 }
 
 std::set<TAaSysComSicad> Collection::announcedServers()
@@ -230,9 +232,12 @@ void Collection::onStored(const AaMessage& answer)
     const std::string physicalName = nameAt(answer, offsetof(SAaTrblFileStoreResp, physicalName));
     say_("Client node 0x%X has file '%s' ready for upload", node, physicalName.c_str());
     const std::string name = localName(node, nameAt(answer, offsetof(SAaTrblFileStoreResp, logicalName)));
-    progress.isLastHere = fetchFile(options_, say_, node, name, physicalName);
-    if (!progress.isLastHere)
+    const std::string place = fetchFile(options_, say_, node, name, physicalName);
+    progress.isLastHere = !place.empty();
+    if (place.empty())
         progress.missing += " " + name;
+    else if (options_.zipPath && place != options_.zipPath)
+        progress.outside += " " + place;
     ++progress.offered;
     if (!aaPayloadNumber(answer, offsetof(SAaTrblFileStoreResp, last)))
         return requestStore(server);
@@ -249,8 +254,20 @@ void Collection::tellResult(TAaSysComSicad server) const
     else if (progress.offered < progress.frozen)
         say_("Not all of node 0x%X was collected, it could not store %u file(s)", node,
              progress.frozen - progress.offered);
+    else if (progress.outside.empty())
+        return say_("Successfully collected node 0x%X logs.", node);
+    if (!progress.outside.empty())
+        say_("Not all of node 0x%X is in the archive, these files lie beside it:%s", node,
+             progress.outside.c_str());
+}
+
+void Collection::tellArchive() const
+{
+    const i64 size = AaFileExists(options_.zipPath) ? AaFileGetSizeOf(options_.zipPath) : 0;
+    if (size > 0)
+        say_("Archive '%s' has %lld bytes", options_.zipPath, static_cast<long long>(size));
     else
-        say_("Successfully collected node 0x%X logs.", node);
+        say_("There is no archive '%s'!", options_.zipPath);
 }
 
 // Several instances of an application offer files of one name.

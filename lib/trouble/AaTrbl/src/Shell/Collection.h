@@ -20,9 +20,9 @@ struct CollectionOptions {
     bool detect = true;
 };
 
-// Into the archive, else into "/ram", under its local name. False when neither has it.
-bool fetchFile(const CollectionOptions& options, const AaShellLines& say, TAaSysComNid node,
-               const std::string& localName, const std::string& physicalName);
+// Into the archive, else into "/ram", under its local name. The path of what has it now, empty when neither.
+std::string fetchFile(const CollectionOptions& options, const AaShellLines& say, TAaSysComNid node,
+                      const std::string& localName, const std::string& physicalName);
 
 class Collection {
 public:
@@ -35,6 +35,7 @@ private:
         u32 frozen = 0, offered = 0;
         bool isLastHere = false; // the file that was offered last
         std::string missing;     // names
+        std::string outside;     // paths of files that are here, but not in the archive
     };
 
     std::set<TAaSysComSicad> announcedServers();
@@ -49,6 +50,7 @@ private:
     std::string localName(TAaSysComNid node, const std::string& logicalName);
     void requestStore(TAaSysComSicad server);
     void tellResult(TAaSysComSicad server) const;
+    void tellArchive() const;
     void end(TAaSysComSicad server);
     bool isGone(TAaSysComSicad server, bool isSilent) const;
     void send(TAaSysComMsgId id, u32 word, TAaSysComSicad server, u32 flags = 0);

@@ -136,27 +136,28 @@ bool addToZip(const AaShellLines& say, const char* path, const char* member, con
 }
 } // namespace
 
-bool fetchFile(const CollectionOptions& options, const AaShellLines& say, TAaSysComNid node,
-               const std::string& localName, const std::string& physicalName)
+std::string fetchFile(const CollectionOptions& options, const AaShellLines& say, TAaSysComNid node,
+                      const std::string& localName, const std::string& physicalName)
 {
     const char *const from = physicalName.c_str(), *const member = localName.c_str();
     const bool isOwnNode = node == AaSysComGetOwnNid();
     if (isOwnNode && options.zipPath && addToZip(say, from, member, options.zipPath))
-        return true;
+        return options.zipPath;
     // Another node's file comes first to where there must be room for it anyway.
     const std::string_view zipPath = isOwnNode || !options.zipPath ? "/ram/" : options.zipPath;
     const std::string local = std::string(zipPath.substr(0, zipPath.rfind('/') + 1)) + localName;
     const char* const to = local.c_str();
     if (isOwnNode && aaFileIsSameFile(from, to))
-        return true;
+        return local;
     if (AaFileExists(to))
         AaFileRemove(to); // of an earlier run: a download replaces nothing
     if (!(isOwnNode ? copy(say, from, to) : download(options, say, node, from, to)))
-        return false;
+        return {};
     // The server deletes its file next, and a crash dump comes only once: what is in no archive stays here.
-    if (!isOwnNode && options.zipPath && addToZip(say, to, member, options.zipPath))
-        AaFileRemove(to);
-    return true;
+    if (isOwnNode || !options.zipPath || !addToZip(say, to, member, options.zipPath))
+        return local;
+    AaFileRemove(to);
+    return options.zipPath;
 }
 
 } // namespace aaTrbl
