@@ -1,5 +1,5 @@
 """The FTP client against a real server, directly and through the proxy of a second node."""
-import os, struct, subprocess, sys
+import os, select, struct, subprocess, sys
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
 from ids import *
@@ -69,6 +69,15 @@ class Local(FtpCase):
     def test_a_thread_that_ends_in_the_first_session_leaves_the_next_alone(self):
         self.assertEqual(1, self.call("ftpCancelled", OWN, "127.0.0.1", 0, USER, PASSWORD, PASSIVE))
         self.open()
+
+    def test_a_silent_server_holds_up_no_close(self):
+        session = self.open()
+        servers = subprocess.check_output(["pgrep", "vsftpd"], text=True).split()
+        self.addCleanup(subprocess.run, ["kill", "-CONT", *servers], stderr=subprocess.DEVNULL)  # some may have ended
+        subprocess.run(["kill", "-STOP", *servers], stderr=subprocess.DEVNULL)
+        self.call.begin("ftpClose", session)
+        self.assertTrue(select.select([self.call.process.stdout], [], [], 20)[0])
+        self.assertEqual(0, self.call.result())
 
     def test_a_session_outlives_its_failures(self):
         session = self.open()
