@@ -67,8 +67,11 @@ class Server(unittest.TestCase):
             for refused in (message(bytes(280), flags=1), message(b"1234", flags=3), message(bytes(65519)),
                             message(id=AASYSCOM_EU_SHUTDOWN_MSG, receiver=PORT)):
                 self.assertEchoes(tool, refused)
-            tool.sendall(message(id=TCPCONNECT_TERMINATE_IND_MSG, receiver=PORT))
-            self.assertEqual(b"", receive(tool))
+            self.assertEchoes(tool, message(id=TCPCONNECT_TERMINATE_IND_MSG, receiver=PORT))
+            with Courier() as stranger:
+                stranger.send(PORT, TCPCONNECT_TERMINATE_IND_MSG)
+            self.assertTrue(wait_for(lambda: f"sender {stranger.address:#x} is not expected" in log()))
+            self.assertEchoes(tool)
         for rubbish in (message(length=15), message(id=0), message(length=9999), random.Random(2).randbytes(200000)):
             with connect() as tool:
                 tool.sendall(rubbish)
@@ -76,6 +79,20 @@ class Server(unittest.TestCase):
                 receive(tool)
         with connect() as tool:
             self.assertEchoes(tool)
+
+    def test_a_dump_of_the_stream_shows_no_password(self):
+        self.app.ask("rad -w 0x10024 2")
+        secret, shown = b"password" * 4, b"readable" * 4  # wherever a line of the dump begins, a word of it has four letters
+        with connect() as tool:
+            stream = message(secret, id=AANET_FTP_CFG_ADDUSER_REQ_MSG) + message(shown)
+            for cut in (0, 7, 18, 30):
+                tool.sendall(stream[:cut])
+                time.sleep(0.01)
+                tool.sendall(stream[cut:])
+                self.assertEqual(len(stream), len(read(tool, len(stream))))
+            dumped = lambda text: sum(log().count(text[at:at + 4].hex().upper()) for at in range(8))
+            self.assertTrue(wait_for(lambda: dumped(shown) > 40))
+            self.assertEqual(0, dumped(secret))
 
     def test_a_tool_that_does_not_read_loses_whole_messages(self):
         with connect() as tool:

@@ -143,9 +143,8 @@ void Connection::handleOutgoing()
             return server.stop();
         }
         print_.err("%s(): %s: received terminate request but sender 0x%04x is not expected 0x%04x, "
-                   "terminating anyway",
+                   "terminating anyway", // it does not: only close() ends this EU
                    step, label_.c_str(), message.sender(), aaSysComAddress(setup_.cpid, AASYSCOM_NODE_LOCAL));
-        end();
     });
     print_.inf("%s(): thread created successfully", "TPOutgoingHandler");
     server.run();

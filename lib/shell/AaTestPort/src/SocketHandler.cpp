@@ -158,14 +158,17 @@ bool Connection::SocketHandler::receive()
     }
     sample(receives_, connection_.figures_.received, "recv", size_t(size), since);
     print_.dbg("%s(): AaTPS %s: received %zd bytes", step, label_, size);
+    const std::span<const u8> input(input_.get(), size_t(size));
+    const auto shown = dumpLevel_ ? shownReceived_.next(input) : input;
     if (dumpLevel_ >= dumpAll)
-        AaSysLogPrintHD(EAaSysLogSeverityLevel_Dbg, input_.get(), u32(size), "AaTPS, '%s' TCP received data",
+        AaSysLogPrintHD(EAaSysLogSeverityLevel_Dbg, shown.data(), u32(size), "AaTPS, '%s' TCP received data",
                         name);
-    if (setup_.receive({input_.get(), size_t(size)}))
+    if (setup_.receive(input))
         return true;
     if (dumpLevel_ == dumpErrors)
-        AaSysLogPrintHD(EAaSysLogSeverityLevel_Dbg, input_.get(), std::min(u32(size), 512u),
+        AaSysLogPrintHD(EAaSysLogSeverityLevel_Dbg, shown.data(), std::min(u32(size), 512u),
                         "AaTPS, '%s' TCP received %zd bytes", name, size);
+    shownReceived_ = {};
     setup_.reset();
     return true;
 }
@@ -181,9 +184,6 @@ Connection::SocketHandler::Output Connection::SocketHandler::send()
             return Output::Empty;
     }
     const u32 size = std::min(waiting, sendSize_);
-    if (dumpLevel_ >= dumpAll)
-        AaSysLogPrintHD(EAaSysLogSeverityLevel_Dbg, block, std::min(size, 300u),
-                        "AaTestPort, '%s' TCP send data", setup_.name.c_str());
     const u64 since = blockSize_ ? aaNow() : 0;
     const ssize_t sent =
         ::send(socket_, block, size, MSG_NOSIGNAL | MSG_DONTWAIT | (size < waiting ? MSG_MORE : 0));
@@ -192,6 +192,12 @@ Connection::SocketHandler::Output Connection::SocketHandler::send()
     if (sent < 0) {
         tellError("", "send error");
         return Output::Failed;
+    }
+    if (dumpLevel_ >= dumpAll) {
+        const std::span<const u8> bytes(block, size_t(sent));
+        AaSysLogPrintHD(EAaSysLogSeverityLevel_Dbg,
+                        setup_.ofServer ? shownSent_.next(bytes).data() : block, // a client's have no headers
+                        std::min(u32(sent), 300u), "AaTestPort, '%s' TCP send data", setup_.name.c_str());
     }
     sample(sends_, connection_.figures_.sent, "send", size_t(sent), since);
     print_.dbg("%s(): %s: Message sent(size = %zd), should be %d ", step, label_, sent, i32(size));

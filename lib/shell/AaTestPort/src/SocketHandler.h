@@ -2,6 +2,7 @@
 #pragma once
 #include "AaTcpSilence.h"
 #include "Connection.h"
+#include "ShownBytes.h"
 
 namespace testPort {
 class Connection::SocketHandler {
@@ -34,5 +35,6 @@ private:
     AaTcpSilence silence_;
     std::unique_ptr<u8[]> input_;
     StatisticsBlock sends_, receives_;
+    ShownBytes shownSent_, shownReceived_; // with a dump level only
 };
 } // namespace testPort
