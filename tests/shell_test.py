@@ -177,6 +177,14 @@ class Shell(unittest.TestCase):
             time.sleep(0.1)
         self.assertIn("[args]", ask("args@shell"))
 
+    def test_a_terminal_that_is_closed_during_a_long_command(self):
+        self.application()
+        for line in ("prof -p", "hang@shell"):
+            with Operator() as operator:
+                operator.connection.sendall(line.encode() + b"\r\n")
+                receive(operator.connection, b"\n")
+            self.assertIn("QOX", ask("proc"))
+
     def test_a_hanging_process_does_not_take_the_shell(self):
         application = self.application()
         with Operator() as operator:

@@ -6,6 +6,7 @@
 #include "AaPortableName.h"
 #include "AaProcFile.h"
 #include "AaShell.h"
+#include "AaShellAsker.h"
 #include "AaTagValues.h"
 #include <dirent.h>
 #include <unistd.h>
@@ -119,6 +120,8 @@ int profileThreads(int id, const char* substr, const char* outputPath)
     for (const Thread& thread : listThreadPidsInProcess()) {
         if (id ? thread.id != id : substr && thread.name.find(substr) == thread.name.npos)
             continue;
+        if (!aaShellAskerWaits())
+            break;
         AaShellPrint("cpuProfiler START (%s) for %d (%s)\r\n",
                      id       ? "pid"
                      : substr ? "substr"

@@ -3,6 +3,7 @@
 // nothing to claim.
 #include "AaGuards.h"
 #include "AaShell.h"
+#include "AaShellAsker.h"
 #include "AaSysTime.h"
 #include "Profiler.h"
 #include <atomic>
@@ -81,8 +82,11 @@ Stacks Sampler::sample(int thread)
         slot.state = thread;
         if (tgkill(getpid(), thread, settings_.signal) != 0)
             break;
-        if (sent % progressEvery == 0)
+        if (sent % progressEvery == 0) {
             AaShellPrint("sentSignals=%u\n", sent);
+            if (!aaShellAskerWaits())
+                break;
+        }
         int waits = 0;
         do
             AaSysTimeSleep(settings_.intervalUs, EAaSysTimeScale_Microseconds);

@@ -17,6 +17,8 @@ using namespace std::chrono_literals;
 namespace {
 std::atomic<i32> stopEvent{-1};
 constinit thread_local ShellDeadline askersPatience = shellWaitsForever;
+constexpr auto longestSilence = 5s;
+constinit thread_local ShellDeadline silenceEnds; // towards an asker who has closed his sending side
 
 int pollTime(ShellDeadline deadline)
 {
@@ -57,6 +59,16 @@ EShellWait wait(i32 socket, i16 events, ShellDeadline deadline, i32 asker)
         return EShellWait_Ready;
     }
 }
+
+// A script may close its sending side and still read; a terminal that is closed looks the same until it
+// answers something with a reset.
+void breakSilence(i32 asker)
+{
+    silenceEnds = aaShellWithin(longestSilence);
+    pollfd polled{asker, POLLRDHUP, 0};
+    if (poll(&polled, 1, 0) > 0)
+        send(asker, "\r\n", 2, MSG_NOSIGNAL | MSG_DONTWAIT);
+}
 } // namespace
 
 void aaShellStopEventOpen()
@@ -90,9 +102,20 @@ EShellWait aaShellWait(i32 socket, i16 events, ShellDeadline deadline)
 
 EShellWait aaShellWaitInCommand(i32 socket, i16 events, ShellDeadline deadline)
 {
-    const EShellWait result =
-        wait(socket, events, std::min(deadline, askersPatience), ConnectionOutput::socketOfThread());
-    return result == EShellWait_TimeOut && askersPatience <= deadline ? EShellWait_AskerGone : result;
+    const i32 asker = ConnectionOutput::socketOfThread();
+    for (;;) {
+        const ShellDeadline look = asker < 0 ? shellWaitsForever : silenceEnds;
+        const EShellWait result = wait(socket, events, std::min({deadline, askersPatience, look}), asker);
+        if (result != EShellWait_TimeOut)
+            return result;
+        const ShellDeadline now = std::chrono::steady_clock::now();
+        if (askersPatience <= now)
+            return EShellWait_AskerGone;
+        if (look <= now)
+            breakSilence(asker);
+        if (deadline <= now)
+            return EShellWait_TimeOut;
+    }
 }
 
 void aaShellSetAskersPatience(ShellDeadline deadline)
@@ -132,8 +155,10 @@ i32 aaShellReadLine(i32 socket, char* buffer, u64 size, ShellDeadline deadline)
         length += u64(received);
         if (length >= size)
             return -1;
-        if (memchr("\n\r", buffer[length - 1], 3))
+        if (memchr("\n\r", buffer[length - 1], 3)) {
+            silenceEnds = aaShellWithin(longestSilence);
             return i32(length);
+        }
     }
 }
 
@@ -158,6 +183,7 @@ bool aaShellSend(i32 socket, const char* data, size_t length)
 static void writeToFile(SAaShellOutput* output, const char* data, u32 length)
 {
     const i32 fd = reinterpret_cast<SAaShellOutputFile*>(output)->fd;
+    silenceEnds = aaShellWithin(longestSilence);
     if (!aaShellSend(fd, data, length) && shutdown(fd, SHUT_RDWR) && errno == ENOTSOCK)
         aaWriteAll(fd, data, length);
 }
