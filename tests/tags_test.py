@@ -67,6 +67,9 @@ class PublicTags(unittest.TestCase):
         self.assertEqual("whole", outcome)
         self.assertLess(int(messages), 10000)
 
+    def test_a_caller_faster_than_the_daemon_ends_nobody(self):
+        self.assertEqual((["100000"], 0), Application("tags", "flood", "100000", "get", "flood.count").end())
+
     def test_a_subscription_in_the_masters_name_makes_no_circle(self):
         outcome, messages = Application("tags", "subscribeothers", "unread", "400").end()[0]
         self.assertEqual("whole", outcome)

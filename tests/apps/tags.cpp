@@ -4,11 +4,12 @@
 //   rad KEY: an R&D value
 //   request ID APF PAYLOAD: to the daemon's tag thread, bytes as hexadecimal text; the answer's APF and
 //   payload, or "-"
-//   notify, unread, subscribeothers, storm: below
+//   notify, unread, flood, subscribeothers, storm: below
 #include "AaConfigRad.h"
 #include "AaConfigTag.h"
 #include "AaConfigTagMessages.h"
 #include "AaSysCom.h"
+#include "AaSysMb.h"
 #include "QoxApplication.h"
 #include <cstdio>
 #include <cstdlib>
@@ -170,6 +171,20 @@ void subscribeOthers()
     }
 }
 
+// Both faster than the daemon reads.
+void flood(u32 count)
+{
+    u16 cpid = 0;
+    u32 created = 0;
+    AaSysComComunicationInit(&cpid, &created);
+    for (u32 i = 1; i <= count; ++i)
+        AaConfigTagPublicSetU32("flood.count", i);
+    for (u32 i = 0; i < count; ++i)
+        AaSysMbSubscribe(0x2001, AaSysComSicadGet(cpid, AASYSCOM_NODE_LOCAL), EAaSysMbSubsMode_NewOnly,
+                         EAaSysMbZone_Local);
+    AaSysComComunicationUnInit(&cpid, &created);
+}
+
 bool has(const char* name, u32 wanted)
 {
     u32 value;
@@ -214,6 +229,8 @@ int main(int, char** argv)
             argv += 2;
         } else if (word == "unread") {
             unread(number(*++argv));
+        } else if (word == "flood") {
+            flood(number(*++argv));
         } else if (word == "subscribeothers") {
             subscribeOthers();
         } else if (word == "storm") {

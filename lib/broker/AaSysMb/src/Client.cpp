@@ -5,6 +5,7 @@
 #include "AaGuards.h"
 #include "AaReport.h"
 #include "AaSharedObject.h"
+#include "AaSysComPoolRoom.h"
 #include "AaSysMb.h"
 #include "AaSysMbCommand.h"
 #include "AaSysMbInfo.h"
@@ -32,6 +33,7 @@ EAaSysMbRetVal invalid(const char* what, const char* function)
 
 SAaSysMbLocalInfo* attached(const char* function)
 {
+    aaSysComPaceCaller(); // each of these calls sends
     SAaSysMbLocalInfo* info = localSysMbInfo;
     if (!info)
         print.wrn("%s: SysMb has not been initialized", function);

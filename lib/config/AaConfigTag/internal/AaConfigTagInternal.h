@@ -22,9 +22,11 @@ std::vector<SAaConfigTagData> aaTagPublicTags();
 void aaTagLeaveEarlyTable();
 
 // How public changes leave the process. Until there is one they stay in it, and a delete is done at once. The
-// calls come under the tag lock, before the local change; false: not sent.
+// calls come under the tag lock, before the local change; false: not sent. pace comes before the lock is
+// taken, and may wait.
 struct AaTagPublisher {
     u16 cpid;
+    void (*pace)();
     bool (*set)(const char* name, const void* value, u32 length, u32 type);
     bool (*remove)(const char* name);
 };

@@ -17,10 +17,17 @@ u32 publisherCpid()
     return known ? known->cpid : 0;
 }
 
+void paceCaller()
+{
+    if (const AaTagPublisher* const known = publisher)
+        known->pace();
+}
+
 EAaConfigRet setPublic(const char* name, const void* value, u32 length, u32 type)
 try {
     if (aaUseEarlyTagTable)
         return aaTagSetData(name, value, length, type, 1);
+    paceCaller();
     AaConfigTagLock lock;
     if (const AaTagPublisher* const known = publisher; known && !known->set(name, value, length, type))
         return EAaConfigRet_SendFailed;
@@ -89,6 +96,7 @@ try {
     print.inf("%s: name = %s, cpId = 0x%04x", __func__, name, publisherCpid());
     if (aaUseEarlyTagTable)
         return AaConfigTagDelete(name);
+    paceCaller();
     AaConfigTagLock lock;
     const AaTagPublisher* const known = publisher;
     if (!known)

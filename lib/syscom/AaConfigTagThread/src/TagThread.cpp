@@ -7,6 +7,7 @@
 #include "AaConfigTagMessages.h"
 #include "AaGuards.h"
 #include "AaStartup.h"
+#include "AaSysComPoolRoom.h"
 #include "AaSysComServer.h"
 #include "AaSysTime.h"
 #include "AaTagNames.h"
@@ -194,7 +195,7 @@ u32 AaConfigTagThread(void*)
         // A public set of this process either happens before this burst or is sent itself.
         AaConfigTagLock lock;
         mySicad = sicad;
-        static const AaTagPublisher publisher{cpid, publishSet, publishDelete};
+        static const AaTagPublisher publisher{cpid, aaSysComPaceCaller, publishSet, publishDelete};
         aaTagPublishThrough(&publisher);
         if (!isMaster) {
             subscribe(sicad);

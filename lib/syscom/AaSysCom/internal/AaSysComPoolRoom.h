@@ -16,6 +16,10 @@
 bool aaSysComPoolHasRoom();
 // Looks until there is room, or for that long.
 bool aaSysComPoolAwaitRoom(u32 milliseconds);
+// For calls that send on their caller's behalf, before they take a lock: an application that makes them
+// faster than they are read waits a little while the pool is short. Those do not wait who would hold up the
+// readers: the daemon's threads, and tag observers, which run under the tag lock.
+void aaSysComPaceCaller();
 
 // False: the caller throws the message away. That is recorded as a drop of dropper (the door's CPID), with a
 // warning at most every ten seconds in a process. message is where the SysCom header begins, and size how

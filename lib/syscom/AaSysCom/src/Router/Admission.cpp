@@ -1,6 +1,8 @@
 #include "AaSysComInternal.h"
+#include "AaConfigTagLock.h"
 #include "AaRTOSLargeBlocks.h"
 #include "AaRarely.h"
+#include "AaStartupMode.h"
 #include "AaSysComImpostor.h"
 #include "AaSysComPoolRoom.h"
 #include "IPC.h"
@@ -76,6 +78,15 @@ bool aaSysComPoolAwaitRoom(u32 milliseconds)
         if (milliseconds-- == 0)
             return false;
     return true;
+}
+
+void aaSysComPaceCaller()
+{
+    constexpr u32 patienceMs = 100;
+    const SAaSemReMutex* const tagLock = AaConfigTagDBMutex;
+    const bool isObserver = tagLock && tagLock->ownerEu == AaProEuCurrent();
+    if (!isObserver && AaStartupGetStartupMode() != EAaStartupMode_Ce)
+        aaSysComPoolAwaitRoom(patienceMs);
 }
 
 bool aaSysComKeepsUp(TAaSysComSicad receiver)
