@@ -361,7 +361,7 @@ class Node:
         self.applications = applications
         words = [f"{self.build}/qoxd", f"{self.root}/early.xml"]
         if applications:
-            with open(f"{self.root}/rom/applications.txt", "w") as file:
+            with contextlib.suppress(FileExistsError), open(f"{self.root}/rom/applications.txt", "x") as file:
                 file.writelines(f"{name};{self.build}/{name};;0;0;\n" for name in applications)
             words.append("/rom/applications.txt")
         # Its log begins before the logging service runs. The daemon ends its whole process group; applications that
@@ -390,7 +390,8 @@ class Node:
             return
         self.stop()
         self.stopped()
-        os.unlink(f"{self.root}/ready")
+        with contextlib.suppress(FileNotFoundError):  # it was still starting
+            os.unlink(f"{self.root}/ready")
         os.unlink(request)
         self.start_daemon(self.applications)
         if self.is_up():

@@ -6,7 +6,7 @@ from node import PATIENCE, log, run, text, wait_for
 
 DEFINITION = """# a comment
 
-first;{build}/qoxecho;;0;1;demo.echo.address
+first;{build}/apps/worker;"1";0;1;worker.ready
 second;K=V /bin/sh;"-c 'echo $K $0 $1 >{root}/second && exit 3' 'x y' z";0;1;
 third;/no/such/program;;0;1"""
 
@@ -41,7 +41,7 @@ class Care(unittest.TestCase):
     def test_applications_start_in_order_with_their_arguments(self):
         root = self.start_node("launch", DEFINITION)
         self.assertTrue(wait_for(lambda: text(f"{root}/second") == "V x y z\n"))
-        for line in ('Synchronisation tag "demo.echo.address" set for executable', "result = 1",
+        for line in ('Synchronisation tag "worker.ready" set for executable', "result = 1", "tick 1, ", "Abort signal received",
                      "Application second (K=V /bin/sh) died unexpectedly!",
                      "Execute command /no/such/program failed!"):
             self.assertTrue(wait_for(lambda: line in log(root)), line)

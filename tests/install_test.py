@@ -1,5 +1,5 @@
 """What an application's owner gets: the installed headers, and the first application as README.md tells it."""
-import concurrent.futures, os, re, subprocess, sys, tempfile, unittest
+import concurrent.futures, glob, os, re, subprocess, sys, tempfile, unittest
 from pathlib import Path
 
 BUILD = os.path.abspath(sys.argv[1])
@@ -28,6 +28,18 @@ class Install(unittest.TestCase):
         jobs = [(header, language) for header in headers for language in (("c", "c11"), ("c++", "c++17"))]
         with concurrent.futures.ThreadPoolExecutor(os.cpu_count()) as pool:
             self.assertEqual("", "".join(pool.map(complaints, jobs)))
+
+    def test_the_examples_need_nothing_else(self):
+        examples = glob.glob(f"{self.prefix}/share/doc/qox/examples/*.cpp")
+        self.assertTrue(examples)
+        subprocess.run(["g++", "-std=c++17", "-Wall", "-Wextra", "-Werror", "-fsyntax-only", f"-I{self.prefix}/include/qox", *examples],
+                       check=True)
+
+    def test_the_pages_lead_to_each_other(self):
+        pages = list(Path(self.prefix, "share/doc/qox").rglob("*.md"))
+        self.assertGreater(len(pages), 10)
+        links = [page.parent / link for page in pages for link in re.findall(r"\]\(([^)#:]+)", page.read_text())]
+        self.assertEqual([], [link for link in links if not link.exists()])
 
     def test_the_board_s_header_is_c99(self):
         subprocess.run(["gcc", "-std=c99", "-pedantic", "-Wall", "-Wextra", "-Werror", "-fsyntax-only",

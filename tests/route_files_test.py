@@ -6,22 +6,13 @@ import shell
 from bulk import end_daemon, root, start_daemon
 from courier import Courier
 from gateway import TCP, Node
-from node import log, run, wait_for
+from node import TOP, log, run, text, wait_for
 from snapshot import snapshot
 
 os.environ["QOX_SETTINGS"] = " ".join(f"qox.service.aasyscom.{setting}" for setting in
                                       ("socketlink.uds_routing=1", "uds.folder.path=/run/", "gw.ipv6.enabled=1"))
 FILES = {
-    "SysComRoute-a.xml": """<syscom version="1.0">
-      <unit nid="0x1011">
-        <route lsic="0x1011FFFF" rsic="0x1021FFFF" lip="10.0.0.1:4100" rip="10.0.0.2:4100" proto="1">there</route>
-        <hop dest="0x1021FFFF" metric="1" linkId="798">h</hop>
-        <lmrerouting sicad="0x10110700" targetnid="0x1021">r</lmrerouting>
-      </unit>
-      <unit nid="0x1021">
-        <route lsic="0x1021FFFF" rsic="0x1011FFFF" lip=" 10.0.0.2 :4100" rip="10.0.0.1:4100" proto="1">back</route>
-        <hop dest="0x1011FFFF" metric="1" linkId="798">h</hop>
-      </unit></syscom>""",
+    "SysComRoute-a.xml": text(f"{TOP}/examples/SysComRoute-udp.xml"),
     "SysComRoute-b.xml.bak": """<syscom version="1.0">
       <unit nid="0x1301"><hop dest="0x3009FFFF" metric="1" linkId="0x649">other</hop></unit>
       <unit nid="0x1011">
@@ -29,6 +20,7 @@ FILES = {
         <hop dest="0x3008FFFF" linkId="0x700">half</hop>
         <link linkId="0x700" cpId="0x6A0" harea="0" tarea="0" maxPduSize="65392">l1</link>
         <bind dest="0x3004FFFF" linkId="0x649">b</bind>
+        <lmrerouting sicad="0x10110700" targetnid="0x1021">r</lmrerouting>
         <route lsic="0x1011FFFF" rsic="0x3005FFFF" lip="10.0.0.1" rip="10.0.0.2:1" proto="1">portless</route>
         <lmrerouting sicad="0x010110701" targetnid="0x1021">long</lmrerouting>
         <trigger type="config" value="test.go">
@@ -41,7 +33,7 @@ FILES = {
       </unit></syscom>""",
     "SysComRoute-c.xml": """<syscom version="1.0"><unit nid="0x1011">
         <route lsic="0x1011FFFF" rsic="0x2001FFFF" lip="[::1]:4110" rip="[::1]:4111" proto="1">IPv6</route>
-        <route lsic="0x1011FFFF" rsic="0x2002FFFF" lip="127.0.0.1:4112" rip="127.0.0.1:4113" proto="2">UDPCP</route>
+        <route lsic="0x1011FFFF" rsic="0x2002FFFF" lip=" 127.0.0.1 :4112" rip="127.0.0.1:4113" proto="2">UDPCP</route>
         <route lsic="0x1011FFFF" rsic="0x2003FFFF" lip="[::1]:4114" rip="[::1]:4115" proto="1" gwCpid="0x658">kernel</route>
         <uds_route lsic="" rsic="0x2004FFFF" peersic="0x2004FFFF" server="1">UNIX</uds_route>
         <hop dest="0x2001FFFF" metric="1" linkId="798"/>

@@ -68,10 +68,13 @@ class Run(unittest.TestCase):
     def test_a_reboot_starts_the_node_anew(self):
         process = subprocess.Popen(START, stdout=subprocess.PIPE, text=True, start_new_session=True)
         self.assertIn("node1 is up", process.stdout.readline())
-        board = f"{BUILD}/{runs_of(process)[0]}/node1/board"
-        os.makedirs(board, exist_ok=True)
-        open(f"{board}/reboot", "w").close()
+        node = f"{BUILD}/{runs_of(process)[0]}/node1"
+        with open(f"{node}/rom/applications.txt", "w") as file:  # the user's own from now on
+            file.write("mine;/bin/sh;\"-c 'touch mine'\";0\n")
+        os.makedirs(f"{node}/board", exist_ok=True)
+        open(f"{node}/board/reboot", "w").close()
         self.assertTrue(any("node1 is up again" in line for line in process.stdout))
+        self.assertTrue(wait_for(lambda: os.path.exists(f"{node}/mine")))
         process.terminate()
         self.assertEqual(0, process.wait(timeout=45 * PATIENCE))
         process.stdout.close()

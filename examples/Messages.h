@@ -1,0 +1,15 @@
+// What these applications send each other.
+#pragma once
+#include "AaSysCom.h"
+
+// Published by sensor.cpp, read by reader.cpp.
+constexpr TAaSysComMsgId readingMessage = 0x3000;
+struct Reading {
+    u32 number;
+    u32 milliCelsius;
+};
+
+// Asked by client.cpp, answered by counter.cpp at the same address on every node.
+constexpr TAaSysComCpid counterCpid = 0x700;
+constexpr TAaSysComMsgId countRequest = 0x3001;  // no payload
+constexpr TAaSysComMsgId countResponse = 0x3002; // u32: the requests so far
