@@ -60,6 +60,25 @@ TEST(SysInfo, ApplicationOverloads)
     }
 }
 
+// A process of the library gives the first letters of its name; of any other the kernel cuts the name and the
+// review cleans it.
+TEST(SysInfo, LimitsHoldForShortenedNames)
+{
+    std::string told;
+    ApplicationOverloadMsgHandler handler(
+        {{"measurement_server", 50}, {"data-pump", 60}, {"datapump", 70}, {"???", 200}},
+        [&](u32, const void* data, u32) {
+            told +=
+                std::to_string(static_cast<const SAaSysInfoApplicationOverloadIndMsg*>(data)->pssLimit) + ' ';
+        });
+    handler.monitorUsage({{1, 99, "measurement_se"},
+                          {2, 99, "measurementser"},
+                          {3, 99, "data-pump"},
+                          {4, 99, "datapump"},
+                          {5, 99, "measurement"}});
+    EXPECT_EQ("50 50 60 70 ", told);
+}
+
 TEST(SysInfo, CpuOverloadNeedsItsSamplesInARow)
 {
     std::string told;

@@ -158,8 +158,18 @@ ApplicationOverloadMsgHandler::ApplicationOverloadMsgHandler(const std::vector<N
             overloadPrint.inf("%s: lowWaterMarkPssLimit=%u [KiB]", __func__, limit);
         } else {
             limits_.try_emplace(name, limit);
+            shortenedLimits_.try_emplace(name.substr(0, sizeof ProcessSlot::eeName - 1), limit);
+            shortenedLimits_.try_emplace(listedName(name), limit);
             overloadPrint.inf("%s: processName=%s PssLimit=%u [KiB]", __func__, name.c_str(), limit);
         }
+}
+
+u32 ApplicationOverloadMsgHandler::limitFor(const std::string& name) const
+{
+    for (const auto* limits : {&limits_, &shortenedLimits_})
+        if (const auto own = limits->find(name); own != limits->end())
+            return own->second;
+    return lowWaterMarkPssLimit_;
 }
 
 void ApplicationOverloadMsgHandler::monitorUsage(const std::vector<ApplicationInfo>& applications)
@@ -168,8 +178,7 @@ void ApplicationOverloadMsgHandler::monitorUsage(const std::vector<ApplicationIn
     for (const ApplicationInfo& application : applications) {
         if (!listed.insert(application.pid).second) // it took its slot during this very sample
             continue;
-        const auto own = limits_.find(application.name);
-        const u32 limit = own != limits_.end() ? own->second : lowWaterMarkPssLimit_;
+        const u32 limit = limitFor(application.name);
         print.dbg("%s: application=%s PID=%d pssUsage=%llu [KiB] memoryThreshold=%u [KiB]", __func__,
                   application.name.c_str(), application.pid, ull(application.pss), limit);
         checkOverloadStatus(application, limit);

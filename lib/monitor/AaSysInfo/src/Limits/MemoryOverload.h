@@ -43,11 +43,13 @@ public:
     void monitorUsage(const std::vector<ApplicationInfo>& applications);
 
 private:
+    u32 limitFor(const std::string& name) const;
     void checkOverloadStatus(const ApplicationInfo& application, u32 limit);
     void publishMesage(const SAaSysInfoApplicationOverloadIndMsg& message) const;
 
     std::map<std::string, u32> limits_;
-    u32 lowWaterMarkPssLimit_ = UINT32_MAX; // of those without their own
+    std::map<std::string, u32> shortenedLimits_; // by the names that long or unusual ones have in a sample
+    u32 lowWaterMarkPssLimit_ = UINT32_MAX;      // of those without their own
     // The last indication of every living process that has had one: it gets one more when it is gone.
     std::map<i32, SAaSysInfoApplicationOverloadIndMsg> tracked_;
     Publisher publish_;

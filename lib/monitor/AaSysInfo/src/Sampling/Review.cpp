@@ -161,6 +161,12 @@ void ProcessesInfo::reviewCPU(ReviewList& list, bool discover, bool perThread) c
     print.dbg("%s: took %llu [ms] for %zd processes", __func__, ull(timer.milliseconds()), list.size());
 }
 
+std::string listedName(const std::string& name)
+{
+    constexpr size_t longestForKernel = 15;
+    return cleaned(name.substr(0, longestForKernel));
+}
+
 void sortByUss(ReviewList& list)
 {
     std::ranges::sort(list, std::greater(), [](const ReviewInfo& entry) { return entry.memory.uss; });

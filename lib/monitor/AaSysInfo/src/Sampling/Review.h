@@ -60,6 +60,9 @@ private:
     u64 threshold_;
 };
 
+// A process's name as the kernel keeps it and as the lists show it.
+std::string listedName(const std::string& name);
+
 // One-off reviews of the whole node.
 ReviewList processesByUss();
 void measureCpu(ReviewList& list, bool perThread, u32 milliseconds);
