@@ -209,10 +209,10 @@ class Monitoring(unittest.TestCase):
         more_rows("SystemMemory", 1)
         subprocess.run(f"cat /dev/zero >{BASE}/ballast", shell=True, stderr=subprocess.DEVNULL)
         number = int(files("SystemMemory_*.csv")[-1].split("_")[-2]) + 1
-        path, = until(lambda: files(f"SystemMemory_{number:04}_*.csv"))
-        until(lambda: "Failed in AaFileFlush" in log())
+        until(lambda: re.search(rf"Failed in AaFileFlush .*SystemMemory_{number:04}_", log()))
         os.unlink(f"{BASE}/ballast")
-        until(lambda: any(re.search(TIME, text(later)) for later in files("SystemMemory_*.csv") if later >= path))
+        written = lambda: [text(path) for path in files("SystemMemory_*.csv") if int(path.split("_")[-2]) >= number]
+        self.assertRegex(until(lambda: [each for each in written() if re.search(TIME, each)])[0], rf"^time stamp;.*\n{TIME}")
 
     def test_memory_limits(self):
         meminfo = lambda free: (f"MemTotal: 100000000 kB\nMemFree: {free:9} kB\nBuffers: 0 kB\nCached: 0 kB\n"
@@ -249,6 +249,11 @@ class Monitoring(unittest.TestCase):
             hog.kill()
             hog.communicate()
             self.assertEqual((1, END, hog.pid), told("=IIi36x", APPLICATION))
+
+    def test_limits_that_came_after_the_start(self):
+        restart(memory_startup_time=8)
+        write(f"{NODE}/ram/SysinfoQuota.xml", '<service><memory><system maxUsedRam="51"/></memory></service>')
+        until(lambda: "maxUsedRam=51% " in log())
 
     def test_cpu_limits(self):
         def stat(user, idle):
@@ -292,11 +297,14 @@ class Monitoring(unittest.TestCase):
                                   "printf 'CPU use: %s\\nMemory use: 123456789\\n' $(($(date +%s%N) / 4))")
         for tool in ("lxc-ls", "lxc-info"):
             os.chmod(f"{NODE}/{tool}", 0o755)
-        restart(lxc_monitoring=1)
+        restart(lxc_monitoring=1, memory_minimum_days_history=1, memory_maximum_days_history=2)
+        for time in range(3):  # one that comes and goes
+            write(f"{RUNTIME}/LxcInfo_restless_0001_{time}.csv.xz", "")
         until(lambda: any(re.search(r"\.\d{6}Z;123457;[23]\d;", row) for row in rows("LxcInfo_web*")))
         self.assertEqual([], rows("LxcInfo_mute"))
         write(f"{NODE}/running", "")
-        until(lambda: len(files("LxcInfo_*.xz")) == 2 and not files("LxcInfo_*.csv"))
+        until(lambda: len(files("LxcInfo_[wm]*.xz")) == 2 and not files("LxcInfo_*.csv"))
+        more_rows("SystemMemory", 4)
 
 
 if __name__ == "__main__":

@@ -71,7 +71,7 @@ FileManager::FileManager(EFileManager mode)
 
 u32 FileManager::getNumberOfSamples(const std::string& folder) const
 {
-    std::map<std::string, u32> counts;
+    std::map<std::string, std::set<u32>> numbers; // who comes and goes has several files of one number
     u32 system = 0, process = 0;
     if (AaFileDirExists(folder.c_str()))
         for (const Listing listing(folder); const Listing::File& file : listing.files) {
@@ -82,7 +82,9 @@ u32 FileManager::getNumberOfSamples(const std::string& folder) const
             if (name.sequenceNo == 0) // a stray is never removed, so it would take a sample's place for good
                 continue;
             u32& longest = ofSystem ? system : process;
-            const u32 count = ++counts[name.series];
+            std::set<u32>& ofSeries = numbers[name.series];
+            ofSeries.insert(name.sequenceNo);
+            const u32 count = u32(ofSeries.size());
             longest = std::max(longest, count);
             print.dbg("%s: found %s%s (#%u)", __func__, folder.c_str(), file.name.c_str(), count);
         }

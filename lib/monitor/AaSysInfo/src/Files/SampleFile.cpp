@@ -49,8 +49,12 @@ bool FileHandler::open(std::string_view header, u32 sequenceNo)
         return false;
     }
     activeFileName_ = std::move(name);
-    append(__func__, header);
-    return true;
+    if (append(__func__, header))
+        return true;
+    // On a full volume. Without its header the file would tell nothing; the next row makes another.
+    AaFileClose(std::exchange(file_, nullptr));
+    AaFileRemove(std::exchange(activeFileName_, {}).c_str());
+    return false;
 }
 
 bool FileHandler::turnTo(std::string_view header, u32 sequenceNo)

@@ -91,6 +91,7 @@ void MemoryMonitor::begin()
     shared_.ring();
     print.inf("%s: configured wait=%u[s] to collect the first sample", thread, config_.startupTime);
     params_.sleep(config_.startupTime * u64(1000));
+    shouldReloadXml = true; // nobody could place the file before the node was up
     fileTimer_.restart();
 }
 
