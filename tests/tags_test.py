@@ -68,7 +68,8 @@ class PublicTags(unittest.TestCase):
         self.assertLess(int(messages), 10000)
 
     def test_a_caller_faster_than_the_daemon_ends_nobody(self):
-        self.assertEqual((["100000"], 0), Application("tags", "flood", "100000", "get", "flood.count").end())
+        callers = [Application("tags", "flood", "100000") for _ in range(2)]
+        self.assertEqual([([], 0)] * 2, [caller.end() for caller in callers])
 
     def test_a_subscription_in_the_masters_name_makes_no_circle(self):
         outcome, messages = Application("tags", "subscribeothers", "unread", "400").end()[0]
