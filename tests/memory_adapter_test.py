@@ -62,6 +62,15 @@ class Adapter(unittest.TestCase):
         with Probe(*WRAPPED) as probe:
             self.write_after_free_and_double_free(probe, "malloc", "malloc", "free", 0)
 
+    def test_a_quarantine_that_comes_and_goes_while_tracing(self):
+        with Probe() as probe:
+            self.switch(probe, "ON", {LEAST: 1234, MOST: 1234})
+            for length, is_kept in ((2, True), (0, False)):
+                probe.shell(f"mema -s ON quar {length}")
+                self.assertTrue(wait_for(lambda: (probe("unref", probe("alloc", 1234)),
+                                                  "(in quarantine)" in probe.shell("mema -d"))[1] == is_kept, 20))
+            self.assertEqual(0, probe.end())
+
     def test_validation_finds_a_write_past_the_end(self):
         with Probe() as probe:
             self.switch(probe, "ON", {VALIDATE_STEP: 0, VALIDATE_PERIOD: 1, VALIDATE: 1})
@@ -211,6 +220,8 @@ class Adapter(unittest.TestCase):
             for mode in ("aamem quar 50", "aamem quar 0", "malloc quar 50", "mallocToFile /ram/m.log")[:4 if OWN_MALLOC else 2]:
                 self.switch(probe, f"ON {mode}", {DEPTH: 0xFFFFFFFF, VALIDATE_PERIOD: 1, VALIDATE: 1})
                 self.assertEqual(0, probe("forks", 10 * OWN_MALLOC))
+                for length in (100, 0, 50):
+                    probe.shell(f"mema -s ON quar {length}")
                 probe.shell("mema -d -g /ram/d.gz")
                 self.switch(probe, "OFF")
             self.switch(probe, "ON aamem quar 50")

@@ -124,6 +124,7 @@ public:
 private:
     static constexpr Identity identity{"AaMemAdapter_Controller", 4, "AaMemAdapter_Controller_Eu",
                                        "Controller", AAMEMADAPTER_HEAP_TRACE_DELAY_TMO_MSG};
+    static constexpr u32 followedKeys[] = {tracingEnableKey, quarantineLengthKey};
 
     std::vector<AaServer::Row> begin() override
     {
@@ -135,8 +136,12 @@ private:
         return {{AACONFIG_RAD_CHANGE_NOTIF_MSG, sizeof(u32),
                  [this](AaMessage& change) {
                      debug("RAD tag changed");
+                     const AaCancelGuard cancel;
+                     const AaConfigTagLock lock;
                      if (change.as<u32>() == tracingEnableKey)
                          deriveEffectiveState();
+                     else if (change.as<u32>() == quarantineLengthKey)
+                         renewQuarantine();
                  }},
                 {AAMEMADAPTER_DUMP_REQ_MSG, 1, [this](AaMessage&) { dumpToLog(); }},
                 {AAMEMADAPTER_QUERY_REQ_MSG, sizeof(i32),
@@ -177,7 +182,8 @@ private:
     void end() override
     {
         if (const AaConfigTagLock lock; std::exchange(isSubscribed_, false))
-            AaConfigRadUnSubscribeNotifs(tracingEnableKey, address());
+            for (const u32 key : followedKeys)
+                AaConfigRadUnSubscribeNotifs(key, address());
     }
 
     // Whether that has happened just now.
@@ -185,7 +191,8 @@ private:
     {
         if (!address() || std::exchange(isSubscribed_, true))
             return false;
-        AaConfigRadSubscribeNotifs(tracingEnableKey, address());
+        for (const u32 key : followedKeys)
+            AaConfigRadSubscribeNotifs(key, address());
         print.inf("%s: Subscribed update callback on ERadQox_AaMemAdapterHeapTracingEnable for Allocation "
                   "Tracing state",
                   "AaMemAdapter_AllocTracing_RegisterTagListeners");

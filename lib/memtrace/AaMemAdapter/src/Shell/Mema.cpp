@@ -293,7 +293,9 @@ private:
         }
         if (length && AaConfigRadSetValue(quarantineLengthKey, u32(*length)) != EAaConfigRet_Ok)
             shellLine("ERROR: Could not set RAD tag for quarantine behavior!");
-        return setStatus(true);
+        // A tracing that is on follows the length.
+        return length && words.empty() && AaMemAdapter_AllocTracing_IsEnabled() ? commandDone
+                                                                                : setStatus(true);
     }
 
     const char* command_;

@@ -214,6 +214,27 @@ void endTracing()
     closeHeapLog();
 }
 
+void renewQuarantine()
+{
+    if (activeMode() != Mode::AaMem && activeMode() != Mode::Malloc)
+        return;
+    Aftermath aftermath;
+    Quarantine quarantine = Quarantine::fromSettings();
+    {
+        const LockedState locked;
+        Records& records = locked->records;
+        for (Record* next = records.newest(); Record* record = next;) {
+            next = record->older;
+            locked->quarantine.check(records, *record, aftermath);
+            if (record->isQuarantined() && !record->isPermanent())
+                records.release(*record);
+        }
+        locked->quarantine.empty(records.mode(), AAMEMADAPTER_ALL_POOLS, aftermath);
+        std::swap(locked->quarantine, quarantine);
+    }
+    aftermath.carryOut();
+}
+
 void cleanupPool(i32 poolId)
 {
     Aftermath aftermath;

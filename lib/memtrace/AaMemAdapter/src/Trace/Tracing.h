@@ -39,6 +39,8 @@ Mode activeMode();
 // One at a time, and in turn.
 void beginTracing(Mode mode);
 void endTracing();
+// As its settings are now. What waits in the old one goes back.
+void renewQuarantine();
 // The blocks of a pool that is going away are traced no longer.
 void cleanupPool(i32 poolId);
 
