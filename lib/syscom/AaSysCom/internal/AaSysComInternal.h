@@ -190,7 +190,7 @@ struct AaSysComReceiveTiming {
 };
 extern std::atomic<const AaSysComReceiveTiming*> aaSysComReceiveTiming;
 
-// Why SysCom itself dropped a message: the major code of the drop record.
+// Why SysCom itself dropped a message: the major code of the drop record ("dropped -c" explains it).
 enum class AaSysComDrop : u32 {
     QueueDeleted = 0,
     Shutdown = 1,

@@ -127,6 +127,20 @@ void printBinds(const AaShellLines& output)
     AaSysComApplyToAllBinds(printRecord<printBind, SAaSysComBindRecord>, const_cast<AaShellLines*>(&output));
 }
 
+// clang-format off
+constexpr auto dropCodes = {
+    "",
+    "MajorErrorCode of Appl and System:",
+    "    0 unread when its thread ended, 1 taken as the order to end (0x0c0a is that order: no loss),",
+    "    2 looping, 3 invalid node, 4 invalid CPID, 5 SysCom not started, 6 no sender, 7 malformed,",
+    "    8 no hop, 9 no link, 10 nobody has the CPID, 16 not sent by its link (minor: errno),",
+    "    17 message pool down to its reserve",
+    "of Gateway: 14 not sent in time, 15 not routed (minor: EAaSysComGwStatus)",
+    "of Udpcp: 11 not delivered",
+    "of Large Gw: 4 or 6 wrong sender, 7 malformed, 11 peer or receiver takes no large messages,",
+    "    12 refused by the peer, 13 no answer in time"};
+// clang-format on
+
 void printDrops(const AaShellLines& output)
 {
     const i32 count = i32(AaSysComMsgDropHistoryGetSize());
@@ -145,6 +159,8 @@ void printDrops(const AaShellLines& output)
             return i32(printRecord<AaSysComMsgDropHistoryHistoryElementAsString>(record, context));
         },
         const_cast<AaShellLines*>(&output));
+    if (count && !output.toLog())
+        aaShellPage(nullptr, dropCodes);
 }
 
 void printReroutings(const AaShellLines& output)
