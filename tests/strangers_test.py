@@ -2,7 +2,7 @@
 import os, subprocess, sys, unittest
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
-from node import PATIENCE, Application, log, run, wait_for
+from node import PATIENCE, Application, log, run, text, wait_for
 
 STRANGER = ["setpriv", "--reuid=65534", "--regid=65534", "--clear-groups"]
 NODE = os.environ.get("QOX_NODE", "")
@@ -11,6 +11,7 @@ RAT_FILE = "/tmp/rat_psconfig.xml"
 
 @unittest.skipUnless("QOX_ROOT" in os.environ, "a user namespace has no other user")
 class Strangers(unittest.TestCase):
+    @unittest.skipUnless("\ntmp /tmp tmpfs " in text("/proc/self/mounts"), "a checkout in /tmp shares it with the machine")
     def test_tags_of_the_rat_file_are_applied_when_it_is_ours(self):
         self.addCleanup(os.unlink, RAT_FILE)
         words = ["sh", "-c", f"""echo '<config><tag name="t.rat" type="u32">7</tag></config>' >{RAT_FILE}"""]
