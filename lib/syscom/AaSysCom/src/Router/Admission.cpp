@@ -84,7 +84,8 @@ void aaSysComPaceCaller()
 {
     constexpr u32 patienceMs = 100;
     const SAaSemReMutex* const tagLock = AaConfigTagDBMutex;
-    const bool isObserver = tagLock && tagLock->ownerEu == AaProEuCurrent();
+    const bool isObserver =
+        tagLock && __atomic_load_n(&tagLock->ownerEu, __ATOMIC_RELAXED) == AaProEuCurrent();
     if (!isObserver && AaStartupGetStartupMode() != EAaStartupMode_Ce)
         aaSysComPoolAwaitRoom(patienceMs);
 }
