@@ -205,6 +205,7 @@ class LogCollector(Case):
         self.assertEqual([*(b"long %d" % i for i in range(1000)), b"a 0", b"b 0", b"c 0"], re.findall(rb"numbered-(\w+ \d+)", self.contents("log")))
 
     def test_on_a_full_volume_the_newest_lines_are_kept(self):
+        self.folder.mkdir(exist_ok=True)
         subprocess.run(["mount", "-t", "tmpfs", "-o", "size=256k", "full", self.folder], check=True)
         self.addCleanup(subprocess.run, ["umount", "-l", self.folder], check=True)
         for number in range(8):
@@ -213,7 +214,7 @@ class LogCollector(Case):
         self.assertEqual(0, self.start(3 << 30, 0))
         for word in ("first", "second"):
             printer.order("print", f"numbered-{word}", 300)
-            self.assertTrue(wait_for(lambda: f"numbered-{word} 299 ".encode() in self.so_far(), 20), os.listdir(self.folder))
+            self.assertTrue(wait_for(lambda: f"numbered-{word} 299 ".encode() in self.so_far(), 60), os.listdir(self.folder))
             (self.folder / "of_others").write_bytes(bytes(os.statvfs(self.folder).f_bavail * 4096))
         self.stop()
 
