@@ -45,9 +45,11 @@ class Capture(unittest.TestCase):
     def setUpClass(cls):
         cls.app = Dialogue("capture")
         cls.addClassCleanup(cls.app.end)
-        assert cls.app.order("simple lo 1 1 0 0") == f"{NOT_INITIALISED} 0", "it is off until the tag is set"
-        ask("tag -2s qox.service.aapacketcapture.service_enabled 1")
-        assert wait_for(lambda: glob.glob("/dev/shm/*AaPacketCapture*"))
+        [counter] = wait_for(lambda: glob.glob("/dev/shm/*AaPacketCapture*"))
+        os.rename(counter, f"{counter}.off")  # as long as the service is off there is none
+        assert cls.app.order("simple lo 1 1 0 0") == f"{NOT_INITIALISED} 0"
+        assert "tag -2ps qox.service.aapacketcapture.service_enabled 1" in ask("pcapFileCaptureStart -s lo udp 1 1 0 0")
+        os.rename(f"{counter}.off", counter)
 
     def start(self, line):
         status, id = map(int, self.app.order(line).split())

@@ -233,7 +233,8 @@ class LogCommand(Case):
                 self.assertEqual([b"core"], [dumps.extractfile(each).read() for each in dumps if each.isfile()])
         offered = set(re.findall(r"^\| ?\d+ \|([^| ]+)", ask("regfile"), re.M))
         self.assertLessEqual({"runtime.zip", "trace_msg.bin", "AaConfigRadMasterHistory.log", "NonDefaultRadMasterParams.log"}, offered)
-        unused = r"ntp\.conf\.zip|memdump_.*|.*_upload\.zip"  # no time server, no allocation tracking, no upload
+        # No time server, no allocation tracking, no upload, no capture.
+        unused = r"ntp\.conf\.zip|memdump_.*|.*_upload\.zip|aapacketcapture\.zip"
         self.assertEqual([], [name for name in offered - taken if not re.fullmatch(unused, name)])
         self.assertFalse(dump.exists())
 

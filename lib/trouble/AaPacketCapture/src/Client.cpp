@@ -35,16 +35,6 @@ bool sendStop(u32 captureId)
         .send(AASYSCOM_ADDRESS_NONE);
 }
 
-Counter* InitSharedMem()
-{
-    static std::mutex initMtx;
-    static Counter* counter = nullptr;
-    const AaMutexLock lock(initMtx);
-    if (!aaMapSharedObject(counter, counterName))
-        print.wrn("%s: Failed to map to memory!", __func__);
-    return counter;
-}
-
 void passStatuses(u32 captureId, TAaPacketCaptureResultCb callback)
 {
     const auto pass = [&](AaMessage& message, AaServer& server) {
@@ -128,6 +118,16 @@ EAaPacketCaptureStatus start(Request request, TAaPacketCaptureResultCb callback,
 }
 
 } // namespace
+
+Counter* AaPacketCapture::InitSharedMem()
+{
+    static std::mutex initMtx;
+    static Counter* counter = nullptr;
+    const AaMutexLock lock(initMtx);
+    if (!aaMapSharedObject(counter, counterName))
+        print.wrn("%s: Failed to map to memory!", __func__);
+    return counter;
+}
 
 EAaPacketCaptureStatus AaPacketCaptureStartWithSimpleFilter(const char* interface, u16 port,
                                                             EAaPacketCaptureProtocol protocol,

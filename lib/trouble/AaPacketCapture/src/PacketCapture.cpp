@@ -15,9 +15,13 @@ constexpr int snapshotLength = 65535;
 constexpr int readTimeoutMs = 1000;
 } // namespace
 
+std::string dumpFolder()
+{
+    return aaTagText(locationTag).value_or("/ram/") + "aapacketcapture/";
+}
+
 PacketCapture::PacketCapture(std::string device, std::string euName)
-    : device_(std::move(device)), euName_(std::move(euName)),
-      dumpFilePath_(aaTagText(locationTag).value_or("/ram/") + "aapacketcapture/")
+    : device_(std::move(device)), euName_(std::move(euName)), dumpFilePath_(dumpFolder())
 {
     if (!AaFileDirExists(dumpFilePath_.c_str()))
         AaFileCreateDir(dumpFilePath_.c_str());

@@ -17,7 +17,6 @@
 namespace AaPacketCapture {
 namespace {
 
-constexpr char enabledTag[] = "qox.service.aapacketcapture.service_enabled";
 constexpr char archiveName[] = "aapacketcapture.zip";
 constexpr char archivePath[] = "/ram/aapacketcapture.zip";
 

@@ -68,6 +68,11 @@ constexpr TAaProEuPriority euPriority = 12;
 using Counter = std::atomic<u32>;
 constexpr char counterName[] = "AaPacketCapture";
 static_assert(sizeof(Counter) == 4);
+// NULL until the controller runs, which it does once the tag is 1.
+Counter* InitSharedMem();
+constexpr char enabledTag[] = "qox.service.aapacketcapture.service_enabled";
+
+std::string dumpFolder(); // of the capture files, with a '/' at its end
 
 inline TAaSysComSicad controllerAddress()
 {

@@ -83,6 +83,8 @@ Started startListed(const char* interface, Start start)
 void printStatus(EAaPacketCaptureStatus status, u32 captureId)
 {
     aaShellLine("Command status: %s, captureId: %u", statusToStr[status], captureId);
+    if (status == EAaPacketCaptureStatus_InitializationFailure && !InitSharedMem())
+        aaShellLine("Packet capture is off. To switch it on: tag -2ps %s 1", enabledTag);
 }
 
 constexpr char fileTitle[] = "Start AaPacketCapture with capture to a file";
@@ -144,7 +146,9 @@ SAaPacketCaptureLimits limitsOf(i32 argc, char** argv)
 i32 tellFileStart(Started started)
 {
     printStatus(started.status, started.id);
-    awaitMoreThan(1, started.id);
+    const auto statuses = awaitMoreThan(1, started.id);
+    if (statuses.size() > 1 && statuses[1] == EAaPacketCaptureStatus_StartSuccess)
+        aaShellLine("Its file is in %s", dumpFolder().c_str());
     return 0;
 }
 
