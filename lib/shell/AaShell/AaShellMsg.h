@@ -15,7 +15,8 @@ typedef struct SAaShellCmdExecReq {
     u32 compression; /* 1: the answer may be compressed */
 } SAaShellCmdExecReq;
 
-/* Followed by text and a NUL, or by one LZ4 frame. */
+/* Followed by text and a NUL, or by one LZ4 frame. A piece without either comes while the command still runs:
+   a requester that waits on sends it back. */
 typedef struct SAaShellCmdExecChunk {
     i32 status;           /* not 0: told in place of the data */
     u32 compressedSize;   /* of the frame; 0 for text */

@@ -19,6 +19,7 @@ struct AaTaskStat {
     char name[64]; // may hold anything
     char state;
     i32 parent;
+    u32 flags;
     u64 utime, stime; // clock ticks
     i64 nice;
     u32 threads;

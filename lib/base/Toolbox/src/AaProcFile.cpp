@@ -50,6 +50,7 @@ bool aaParseTaskStat(const char* line, AaTaskStat& stat)
     stat = {.id = std::atoi(line),
             .state = char(fields[3]),
             .parent = i32(fields[4]),
+            .flags = u32(fields[9]),
             .utime = fields[14],
             .stime = fields[15],
             .nice = i64(fields[19]),

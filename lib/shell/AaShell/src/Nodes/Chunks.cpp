@@ -1,8 +1,8 @@
 #include "Chunks.h"
+#include "AaSysComAsk.h"
 #include "AaSysComMsg.h"
 #include "AaSysComPoolRoom.h"
 #include "AaTagValues.h"
-#include "Servers/Connection.h"
 #include <lz4frame.h>
 
 namespace {
@@ -26,9 +26,17 @@ bool awaitRoomInPool()
     return aaSysComPoolAwaitRoom(patienceMs) || aaSysComPoolHasRoomFor(nullptr, 0, AASHELL_SIC_CPID);
 }
 
-void renewPatience()
+AaMessage chunkFor(TAaSysComSicad requester, TAaSysComMsgId id, const SAaShellCmdExecChunk& head,
+                   const std::string& data)
 {
-    aaShellSetAskersPatience(aaShellWithin(std::chrono::milliseconds(shellLongestPatienceMs)));
+    AaMessage chunk(AaSysComMsgCreate(id, u32(sizeof head + data.size()), requester));
+    if (chunk) {
+        aaStore(chunk.payload(), head);
+        data.copy(reinterpret_cast<char*>(chunk.payload()) + sizeof head, data.size());
+        AaSysComMsgSetDeliveryOrderBit(chunk.get());
+        AaSysComMsgSetApf(chunk.get(), AaSysComApf_Big);
+    }
+    return chunk;
 }
 } // namespace
 
@@ -40,18 +48,49 @@ bool aaShellMayCompress()
 ChunkOutput::ChunkOutput(TAaSysComSicad requester, bool compress)
     : SAaShellOutput{aaShellOutputVPrint, write}, requester_(requester), compress_(compress)
 {
+    constexpr u32 stackSize = 4096, priority = 10;
     aaShellOutputSet(this);
     renewPatience();
+    aaShellSetAskersPatience(&patience_);
+    if (AaSysComEuCreateAndStartExternalJoin(&reminder_, "AaShellReminder", remind, stackSize,
+                                             EAaProEuSchedulingPolicy_Background, priority, 0, this, 0))
+        reminder_ = 0;
 }
 
 ChunkOutput::~ChunkOutput()
 {
     aaShellOutputClear();
-    aaShellSetAskersPatience(shellWaitsForever);
+    aaShellSetAskersPatience(nullptr);
+    endReminder();
+}
+
+u32 ChunkOutput::remind(void* output)
+{
+    constexpr std::chrono::milliseconds interval(500); // a quarter of what a requester usually waits
+    auto& self = *static_cast<ChunkOutput*>(output);
+    const AaAsker own;
+    while (!self.ended_.try_acquire_for(interval) && own &&
+           self.patience_.load() > std::chrono::steady_clock::now()) {
+        own.send(chunkFor(self.requester_, AASHELL_CMD_EXEC_IND_MSG, {}, ""));
+        if (own.await({AASHELL_CMD_EXEC_IND_MSG}, 0))
+            self.renewPatience();
+    }
+    return 0;
+}
+
+void ChunkOutput::endReminder()
+{
+    constexpr u32 noLimit = 0;
+    if (!reminder_)
+        return;
+    const AaCancelGuard cancel;
+    ended_.release();
+    AaProEuWaitForEu(std::exchange(reminder_, 0), noLimit);
 }
 
 void ChunkOutput::finish()
 {
+    endReminder();
     send(AASHELL_CMD_EXEC_RESP_MSG);
 }
 
@@ -86,13 +125,9 @@ void ChunkOutput::send(TAaSysComMsgId id)
               status_, u32(frame.size()), u32(text_.size()));
     const SAaShellCmdExecChunk head{i32(aaBig(u32(status_))), aaBig(u32(frame.size())),
                                     aaBig(u32(text_.size()))};
-    AaMessage chunk(AaSysComMsgCreate(id, u32(sizeof head + data.size()), requester_));
+    AaMessage chunk = chunkFor(requester_, id, head, data);
     if (!chunk)
         return print.wrn("%s: AaSysComMsgGetPayload failed", "AaShellSicOutputSendMsg");
-    aaStore(chunk.payload(), head);
-    data.copy(reinterpret_cast<char*>(chunk.payload()) + sizeof head, data.size());
-    AaSysComMsgSetDeliveryOrderBit(chunk.get());
-    AaSysComMsgSetApf(chunk.get(), AaSysComApf_Big);
     const TAaSysComNid own = AaSysComGetOwnNid();
     chunk.send(aaSysComAddress(AASHELL_SIC_CPID, own ? own : AASYSCOM_NODE_LOCAL));
     renewPatience();

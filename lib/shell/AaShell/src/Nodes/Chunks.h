@@ -2,7 +2,9 @@
 #pragma once
 #include "AaMessage.h"
 #include "AaShellMsg.h"
+#include "Servers/Connection.h"
 #include "Shell.h"
+#include <semaphore>
 #include <string>
 
 static_assert(sizeof(SAaShellCmdExecReq) == 124 && sizeof(SAaShellCmdExecChunk) == 12,
@@ -14,7 +16,8 @@ constexpr u32 shellLongestPatienceMs = 20000; // of a requester, from chunk to c
 
 bool aaShellMayCompress();
 
-// The calling thread's output for the time of a scope: the answer to a request.
+// The calling thread's output for the time of a scope: the answer to a request. While the command runs, empty
+// pieces tell the requester to wait on, and it sends them back as long as it does.
 class ChunkOutput : SAaShellOutput {
 public:
     ChunkOutput(TAaSysComSicad requester, bool compress);
@@ -27,11 +30,17 @@ public:
 private:
     static void write(SAaShellOutput* output, const char* data, u32 length);
     void send(TAaSysComMsgId id);
+    void renewPatience() { patience_ = aaShellWithin(std::chrono::milliseconds(shellLongestPatienceMs)); }
+    static u32 remind(void* output); // the body of an EU of its own
+    void endReminder();
 
     const TAaSysComSicad requester_;
     const bool compress_;
     i32 status_ = 0; // not 0: the rest of the output is given up
     std::string text_;
+    std::atomic<ShellDeadline> patience_;
+    TAaProEuId reminder_ = 0;
+    std::binary_semaphore ended_{0};
 };
 
 // A chunk as it came, outside the message pool. Nothing in it is believed before it is printed.

@@ -1,6 +1,7 @@
 // From "command#node" to that node's daemon. Each node's output is printed as one block once it is complete;
 // until then it waits outside the message pool, so a slow operator costs the node nothing.
 #include "AaConfigRad.h"
+#include "AaShellAsker.h"
 #include "AaSysComAsk.h"
 #include "AaSysComMsg.h"
 #include "AaSysMb.h"
@@ -132,6 +133,15 @@ i32 printAnswers(Requester& requester, bool allNodes)
         }
         if (message.size() < sizeof(SAaShellCmdExecChunk)) {
             print.wrn("%s: Endianess error in message from 0x%04X", step, node);
+            continue;
+        }
+        if (message.id() == AASHELL_CMD_EXEC_IND_MSG && message.size() == sizeof(SAaShellCmdExecChunk)) {
+            if (!aaShellAskerWaits()) {
+                requester.giveUp();
+                return -1;
+            }
+            AaSysComMsgSetReceiver(message.handle(), message.sender()); // the command still runs: we wait on
+            message.send(requester.address());
             continue;
         }
         waiting[node].emplace_back(message);

@@ -1,6 +1,7 @@
 // From "command@process" to that process's socket.
 #include "AaDescriptor.h"
 #include "AaPro.h"
+#include "AaProcFile.h"
 #include "ProcessTable.h"
 #include <algorithm>
 #include <cerrno>
@@ -30,6 +31,14 @@ i32 connectTo(i32 fd, const sockaddr_un& address, ShellDeadline deadline)
             return -1;
     }
     return 0;
+}
+
+// A process that ends marks each thread before it closes anything.
+bool isEnding(u32 euId)
+{
+    constexpr u32 exiting = 4; // the kernel's PF_EXITING
+    AaTaskStat stat;
+    return aaReadTaskStat(euId, 0, stat) ? (stat.flags & exiting) != 0 : !aaThreadAlive(euId);
 }
 
 bool isNumber(const char* text, u32& value)
@@ -79,7 +88,11 @@ i32 aaShellProcessAsk(const char* line, u32 euId, ShellDeadline deadline,
 
 i32 AaShellProcessRouteToEuIdUnsafe(const char* line, u32 euId)
 {
-    return aaShellProcessAsk(line, euId, shellWaitsForever, AaShellPrintData);
+    const i32 result = aaShellProcessAsk(line, euId, shellWaitsForever, AaShellPrintData);
+    if (result || !isEnding(euId))
+        return result;
+    AaShellPrint("The process has ended\r\n");
+    return -1;
 }
 
 i32 AaShellProcessRouteCmd(char* command, char* target)

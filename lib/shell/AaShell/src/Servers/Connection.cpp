@@ -16,9 +16,14 @@ using namespace std::chrono_literals;
 
 namespace {
 std::atomic<i32> stopEvent{-1};
-constinit thread_local ShellDeadline askersPatience = shellWaitsForever;
+constinit thread_local const std::atomic<ShellDeadline>* askersPatience = nullptr;
 constexpr auto longestSilence = 5s;
 constinit thread_local ShellDeadline silenceEnds; // towards an asker who has closed his sending side
+
+ShellDeadline askersDeadline()
+{
+    return askersPatience ? askersPatience->load() : shellWaitsForever;
+}
 
 int pollTime(ShellDeadline deadline)
 {
@@ -105,11 +110,11 @@ EShellWait aaShellWaitInCommand(i32 socket, i16 events, ShellDeadline deadline)
     const i32 asker = ConnectionOutput::socketOfThread();
     for (;;) {
         const ShellDeadline look = asker < 0 ? shellWaitsForever : silenceEnds;
-        const EShellWait result = wait(socket, events, std::min({deadline, askersPatience, look}), asker);
+        const EShellWait result = wait(socket, events, std::min({deadline, askersDeadline(), look}), asker);
         if (result != EShellWait_TimeOut)
             return result;
         const ShellDeadline now = std::chrono::steady_clock::now();
-        if (askersPatience <= now)
+        if (askersDeadline() <= now)
             return EShellWait_AskerGone;
         if (look <= now)
             breakSilence(asker);
@@ -118,7 +123,7 @@ EShellWait aaShellWaitInCommand(i32 socket, i16 events, ShellDeadline deadline)
     }
 }
 
-void aaShellSetAskersPatience(ShellDeadline deadline)
+void aaShellSetAskersPatience(const std::atomic<ShellDeadline>* deadline)
 {
     askersPatience = deadline;
 }

@@ -2,6 +2,7 @@
 #pragma once
 #include "AaDescriptor.h"
 #include "Shell.h"
+#include <atomic>
 #include <chrono>
 
 using ShellDeadline = std::chrono::steady_clock::time_point;
@@ -30,8 +31,8 @@ enum EShellWait : i32 {
 EShellWait aaShellWait(i32 socket, i16 events, ShellDeadline deadline = shellWaitsForever);
 // The same for a command, whose asker may hang up or give up meanwhile.
 EShellWait aaShellWaitInCommand(i32 socket, i16 events, ShellDeadline deadline);
-// Until when the asker of the calling thread's commands waits, if it can't hang up.
-void aaShellSetAskersPatience(ShellDeadline deadline);
+// Until when the asker of the calling thread's commands waits, if it can't hang up; NULL for one that can.
+void aaShellSetAskersPatience(const std::atomic<ShellDeadline>* deadline);
 
 // AaShellGetCmd with a time limit.
 i32 aaShellReadLine(i32 socket, char* buffer, u64 size, ShellDeadline deadline);
