@@ -61,14 +61,19 @@ class Nodes(unittest.TestCase):
     def test_a_late_answer_is_not_taken_for_the_next(self):
         with Testing(remote=True) as far:
             patience(200)
-            self.assertEqual("Internal communication error\r\n", far.ask("slow"))
+            self.assertEqual("Internal communication error\r\n", far.ask("slow 1"))
             patience(20000)
             self.assertEqual("0\n1\n", far.ask("lines 2 1"))
 
+    def test_a_long_command_is_awaited(self):
+        with Testing(remote=True) as far:
+            patience(2000)
+            self.assertEqual("late", far.ask("slow 4"))
+
     def test_a_command_without_end_that_nobody_waits_for(self):
         with Testing(remote=True) as far:
-            patience(200)
-            self.assertEqual("Internal communication error\r\n", far.ask("tbts -e demo single"))
+            with Operator() as operator:
+                operator.connection.sendall(f"tbts -e demo single{far.route}\r\n".encode())
             self.assertTrue(wait_for(lambda: far.ask("lines 1 1") == "0\n", 40))
 
     def test_chunks_that_lie(self):
@@ -111,6 +116,18 @@ class TestCases(unittest.TestCase):
                 self.assertRegex(near.ask("tbts -e demo remote"), "successfully\r\n$")
                 self.assertTrue(wait_for(lambda: "testcase=single, result=SUCCESS" in log(ENTER_NODE2.removesuffix("/enter")), 20))
             self.assertEqual(0, near.end())
+
+    def test_that_ends_its_thread_or_its_process(self):
+        with Testing() as app:
+            for line, end in (("endthread", "test failed"), ("endearly", "_ValidateFailed")):
+                for _ in range(2):
+                    self.assertRegex(app.ask("tbts -e demo " + line), end + "\r\n$")
+            self.assertRegex(app.ask("tbts -e demo endprocess"), "The process has ended\r\n$")
+        with Courier(ENTER_NODE2) as far:  # every process takes the addresses; the daemon takes them back
+            for address in AATBTS_CPID, AATBTS_CPID_DEPRECATED:
+                request = NODE1 << 16 | address, TBTS_SUBSYSTEM_LIST_REQ_MSG, words(1)
+                answer = wait_for(lambda: far.send(*request) or far.receive(TBTS_SUBSYSTEM_LIST_RESP_MSG, 1))
+                self.assertEqual(words(1, 1), answer.payload)
 
     def test_a_plug_in(self):
         with Courier() as courier, Testing() as app:

@@ -6,6 +6,8 @@
 #include "AaTbtsMsg.h"
 #include "AaTestPort.h"
 #include "QoxApplication.h"
+#include <csignal>
+#include <pthread.h>
 #include <string>
 
 namespace {
@@ -46,6 +48,16 @@ void waitForStop(CTbtsTestCase*)
         AaSysComMsgDestroy(&message);
     }
     AaTbtsTestcaseSetResultStatus(1);
+}
+
+void endThread(CTbtsTestCase*)
+{
+    pthread_exit(nullptr);
+}
+
+void endProcess(CTbtsTestCase*)
+{
+    kill(getpid(), SIGKILL);
 }
 
 // Starts a test that is not there, then "add", at the service that its parameter names.
@@ -89,6 +101,9 @@ void demo(CTbtsSubsystem* subsystem)
         AaTbtsSubsystemAddTestCase2(
             own, [] { return build("singleton", withEightBytes, waitForStop, ETbtsInstanceType_Singleton); });
         AaTbtsSubsystemAddTestCase2(own, [] { return build("remote", always, remote); });
+        AaTbtsSubsystemAddTestCase2(own, [] { return build("endthread", always, endThread); });
+        AaTbtsSubsystemAddTestCase2(own, [] { return build("endearly", endThread, endThread); });
+        AaTbtsSubsystemAddTestCase2(own, [] { return build("endprocess", always, endProcess); });
     });
     AaTbtsSubsystemSetBrief2(subsystem, "Shows how");
 }
@@ -175,9 +190,10 @@ i32 noise(i32, char**)
     return 0;
 }
 
-i32 slow(i32, char**)
+// slow SECONDS
+i32 slow(i32, char** argv)
 {
-    sleep(1);
+    sleep(u32(atoi(argv[1])));
     AaShellPrint("late");
     return 0;
 }

@@ -4,7 +4,8 @@
 
 #include "AaBase.h"
 
-/* Of the process that was started last; the tag "qox.service.aatbts.cpid" gives a process another. */
+/* Of the process that was started last, or of the daemon once that has gone; the tag
+   "qox.service.aatbts.cpid" gives a process another. */
 #define AATBTS_CPID 0x632
 #define AATBTS_CPID_DEPRECATED 0x4B8
 #define AATBTS_MAX_TESTCASE_NAME_LENGTH 47

@@ -1,5 +1,6 @@
 // The EU of a running test: validate, report, perform, report.
 #include "AaFormat.h"
+#include "AaRTOSApi.h"
 #include "Tbts.h"
 
 using namespace std::chrono_literals;
@@ -15,6 +16,20 @@ struct AsCurrent {
     ~AsCurrent() { current = nullptr; }
 };
 
+bool tellValidation(const Runner& runner)
+{
+    const STbtsTestValue validation{runner.address, u32(runner.test->validateStatus)};
+    return AaMessage::with(TBTS_TEST_VALIDATE_IND_MSG, validation, privateAddress()).send(runner.address);
+}
+
+bool tellResult(const Runner& runner)
+{
+    const CTbtsTestCase& test = *runner.test;
+    const STbtsTestResultInd result{runner.address, test.resultStatus, u32(test.resultData.size())};
+    return messageOf(TBTS_TEST_RESULT_IND_MSG, result, test.resultData, privateAddress())
+        .send(runner.address);
+}
+
 void perform(const RunnerPtr& runner)
 {
     CTbtsTestCase& test = *runner->test;
@@ -26,8 +41,7 @@ void perform(const RunnerPtr& runner)
         print.err("%s(): performing test case failed! performFunctionPtr = GLO_NULL",
                   "CTbtsTestCase_Perform");
     runner->performed = true;
-    const STbtsTestResultInd result{runner->address, test.resultStatus, u32(test.resultData.size())};
-    messageOf(TBTS_TEST_RESULT_IND_MSG, result, test.resultData, privateAddress()).send(runner->address);
+    tellResult(*runner);
 }
 
 u32 run(void*)
@@ -38,14 +52,25 @@ u32 run(void*)
         return 1;
     print.inf("%s(): Test thread started {pid=%d runningId = 0x%08x}", step, i32(runner->euId),
               runner->address);
-    const bool valid = validate(runner);
-    runner->performed = !valid;
-    const STbtsTestValue validation{runner->address, u32(runner->test->validateStatus)};
-    AaMessage::with(TBTS_TEST_VALIDATE_IND_MSG, validation, privateAddress()).send(runner->address);
-    if (valid) {
-        perform(runner);
-        print.inf("%s(): Terminate test thread {pid=%d runningId = 0x%08x}", step, i32(runner->euId),
-                  runner->address);
+    bool valid = false;
+    try {
+        valid = validate(runner);
+        runner->performed = !valid;
+        tellValidation(*runner);
+        if (valid) {
+            perform(runner);
+            print.inf("%s(): Terminate test thread {pid=%d runningId = 0x%08x}", step, i32(runner->euId),
+                      runner->address);
+        }
+    } catch (...) { // a test may end its thread, and so may a shutdown message
+        const AaRtos::ThreadStays stays;
+        if (!runner->performed.exchange(true)) {
+            if (!valid)
+                runner->test->validateStatus = 0;
+            if (valid ? tellResult(*runner) : tellValidation(*runner))
+                runner->removed.try_acquire_for(5s);
+        }
+        throw;
     }
     // The EU's end frees the running id, which no other test may get while the service knows this one.
     runner->removed.try_acquire_for(60s);

@@ -6,6 +6,7 @@
 namespace tbts {
 namespace {
 constexpr char step[] = "CTbtsService_HandleMessages";
+constexpr u32 lookUs = 1'000'000;
 
 STbtsTestName terminated(const STbtsTestName& name)
 {
@@ -195,7 +196,9 @@ void Service::run()
                   "CTbtsService");
         server.stop();
     };
-    server.run();
+    while (server.serve(isOfDaemon() ? lookUs : AASYSCOM_WAIT_FOREVER))
+        if (isOfDaemon())
+            takeFreeAddresses();
 }
 
 void Service::start(AaMessage& request)

@@ -6,6 +6,10 @@
 namespace tbts {
 inline AaStopOrder stopOrder;
 
+// Each process that starts takes the well-known addresses from the last one. The daemon's service takes them
+// back once nobody has them.
+bool isOfDaemon();
+void takeFreeAddresses();
 // From now on the service is known by that CPID alone.
 void moveToDeprecatedCpid();
 

@@ -11,6 +11,7 @@ constexpr u32 usualPriority = 10;
 
 std::atomic<TAaSysComCpid> publicCpid{0}, privateCpid{0};
 std::atomic<TAaProEuPriority> servicePriority{usualPriority};
+std::atomic<bool> ofDaemon{false};
 std::counting_semaphore<> serviceEnded{0};
 
 TAaSysComSicad addressOf(TAaSysComCpid cpid)
@@ -73,6 +74,22 @@ TAaProEuPriority tbts::priority()
     return servicePriority;
 }
 
+bool tbts::isOfDaemon()
+{
+    return ofDaemon;
+}
+
+void tbts::takeFreeAddresses()
+{
+    const TAaSysComCpid cpid = publicCpid, other = cpid == AATBTS_CPID ? AATBTS_CPID_DEPRECATED : cpid;
+    const auto isFree = [](TAaSysComCpid c) { return !AaSysComUserQueryEuid(c); };
+    // An application's service that has moved to one of them leaves the other free.
+    if (cpid && isFree(cpid) && isFree(other))
+        for (const TAaSysComCpid free : {other, cpid})
+            if (isFree(free))
+                AaSysComEuUserRegister(free);
+}
+
 void tbts::moveToDeprecatedCpid()
 {
     publicCpid = AATBTS_CPID_DEPRECATED;
@@ -89,7 +106,10 @@ void AaTbtsServiceInitialize(u32 priority)
     start(priority, AATBTS_CPID);
 }
 
-void AaTbtsInitCe(void) {}
+void AaTbtsInitCe(void)
+{
+    ofDaemon = true;
+}
 
 void AaTbtsInitEe(void)
 {
