@@ -1,8 +1,8 @@
 """Every message has an id of its own: python3 tests/support/ids.py lists those that are taken."""
-import collections, os, sys, unittest
+import collections, os, re, sys, unittest
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
-from ids import MESSAGES
+from ids import MESSAGES, TAKEN
 from node import run
 
 # Messages that a second service names: why.
@@ -13,6 +13,11 @@ SHARED = {
 
 
 class Ids(unittest.TestCase):
+    def test_the_applications_have_a_range_of_their_own(self):
+        cpids = [row for row in TAKEN if re.search("_CPID$|Cpid$", row[1])]
+        self.assertIn(0x601, [id for id, *_ in cpids])
+        self.assertEqual([], [row for row in MESSAGES if 0x3000 <= row[0] < 0x4000] + [row for row in cpids if 0x700 <= row[0] <= 0x1700])
+
     def test_services_share_an_id_only_with_a_reason(self):
         services = collections.defaultdict(set)
         for id, _, file in MESSAGES:
