@@ -115,7 +115,7 @@ class Run(unittest.TestCase):
                                     "qoxecho: the node named other is that of user 77")):
             done = subprocess.run([*START, "sh", "-c", f"cd $QOX_NODE; export QOX_CE_NAME=other; {command}"],
                                   capture_output=True, text=True, timeout=90 * PATIENCE)
-            self.assertNotEqual(0, done.returncode, command)
+            self.assertIn(done.returncode, (1, 2), command)
             self.assertRegex(done.stderr, rf"\A.*{complaint}.*\n\Z")
 
     def test_an_application_starts_beside_a_daemon_that_has_no_descriptors(self):

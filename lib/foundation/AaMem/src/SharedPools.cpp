@@ -139,7 +139,7 @@ u32 AaMemCeUninit(void)
     return EAaMemRet_Ok;
 }
 
-static void tellWhyThereIsNoNode(const char* object)
+[[noreturn]] static void endForWantOfANode(const char* object)
 {
     const char *program = program_invocation_short_name, *node = AaGpuHelpersSharedObjectGetCeName();
     if (const i64 user = aaShmObjUser(object); user >= 0)
@@ -148,6 +148,7 @@ static void tellWhyThereIsNoNode(const char* object)
     else
         fprintf(stderr, "%s: no node named %s is running (QOX_CE_NAME); start qoxd first, or use qoxrun\n",
                 program, node);
+    exit(1);
 }
 
 static bool mapPool(SharedPool& pool)
@@ -157,7 +158,7 @@ static bool mapPool(SharedPool& pool)
         print.err("Failed to open shared memory for %s pool", pool.shortName);
         // The first thing of the node that a process looks for; without a node nobody reads its prints.
         if (AaStartupGetStartupMode() == EAaStartupMode_Ee && !CheckIfShmObjExist(pool.object))
-            tellWhyThereIsNoNode(pool.object);
+            endForWantOfANode(pool.object);
         return false;
     }
     AaSemCreateNamedC(&pool.lock, pool.semaphore, 1);

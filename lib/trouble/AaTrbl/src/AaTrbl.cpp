@@ -50,9 +50,13 @@ EAaTrblRet AaTrblFileRegister_Impl(const char* logicalName, const char* physical
 {
     if (!isStarted())
         return EAaTrblRet_NotStarted;
-    if (!AaTrblValidateFilename(logicalName) || !AaTrblValidateFilename(physicalName) ||
-        priority > EAaTrblPriority_Low || !prepareCb || !storeCb || !deleteCb)
+    if (!AaTrblValidateFilename(logicalName) || !AaTrblValidateFilename(physicalName))
         return EAaTrblRet_Error;
+    if (priority > EAaTrblPriority_Low || !prepareCb || !storeCb || !deleteCb) {
+        print.wrn("%s(): File %s refused, priority=%u: it needs a known one and all three callbacks!",
+                  __func__, logicalName, priority);
+        return EAaTrblRet_Error;
+    }
     reportIfCalledFromCallback(logicalName);
     char owner[AAPRO_EU_NAME_LENGTH] = {};
     AaProEuGetNameCurrent(owner, sizeof owner);
