@@ -1,5 +1,5 @@
 """The shell between two nodes, and test cases."""
-import os, re, struct, sys, unittest
+import os, re, socket, struct, sys, unittest
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
 from courier import LOCAL, Courier, unpack, words
@@ -69,6 +69,12 @@ class Nodes(unittest.TestCase):
         with Testing(remote=True) as far:
             patience(2000)
             self.assertEqual("late", far.ask("slow 4"))
+
+    def test_a_script_that_has_closed_its_sending_side_reads_on(self):
+        with Testing() as near, Operator() as script:
+            script.connection.sendall(f"slow 7{near.route}\r\n".encode())
+            script.connection.shutdown(socket.SHUT_WR)
+            self.assertRegex(receive(script.connection), rb"^(\r\n)+late" + PROMPT)
 
     def test_a_command_without_end_that_nobody_waits_for(self):
         with Testing(remote=True) as far:

@@ -16,7 +16,7 @@ typedef struct SAaShellCmdExecReq {
 } SAaShellCmdExecReq;
 
 /* Followed by text and a NUL, or by one LZ4 frame. A piece without either comes while the command still runs:
-   a requester that waits on sends it back. */
+   a requester that waits on sends it back, and one that gives up does so with a status. */
 typedef struct SAaShellCmdExecChunk {
     i32 status;           /* not 0: told in place of the data */
     u32 compressedSize;   /* of the frame; 0 for text */

@@ -64,6 +64,12 @@ ChunkOutput::~ChunkOutput()
     endReminder();
 }
 
+void ChunkOutput::renewPatience()
+{
+    patience_ = requesterHasLeft_ ? ShellDeadline()
+                                  : aaShellWithin(std::chrono::milliseconds(shellLongestPatienceMs));
+}
+
 u32 ChunkOutput::remind(void* output)
 {
     constexpr std::chrono::milliseconds interval(500); // a quarter of what a requester usually waits
@@ -72,8 +78,11 @@ u32 ChunkOutput::remind(void* output)
     while (!self.ended_.try_acquire_for(interval) && own &&
            self.patience_.load() > std::chrono::steady_clock::now()) {
         own.send(chunkFor(self.requester_, AASHELL_CMD_EXEC_IND_MSG, {}, ""));
-        if (own.await({AASHELL_CMD_EXEC_IND_MSG}, 0))
-            self.renewPatience();
+        const AaMessage answer = own.await({AASHELL_CMD_EXEC_IND_MSG}, 0);
+        if (!answer || answer.sender() != self.requester_)
+            continue;
+        self.requesterHasLeft_ = answer.as<SAaShellCmdExecChunk>().status != 0;
+        self.renewPatience();
     }
     return 0;
 }

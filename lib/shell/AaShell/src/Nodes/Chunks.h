@@ -17,7 +17,7 @@ constexpr u32 shellLongestPatienceMs = 20000; // of a requester, from chunk to c
 bool aaShellMayCompress();
 
 // The calling thread's output for the time of a scope: the answer to a request. While the command runs, empty
-// pieces tell the requester to wait on, and it sends them back as long as it does.
+// pieces tell the requester to wait on, and it sends them back: with a status once it has given up.
 class ChunkOutput : SAaShellOutput {
 public:
     ChunkOutput(TAaSysComSicad requester, bool compress);
@@ -30,7 +30,7 @@ public:
 private:
     static void write(SAaShellOutput* output, const char* data, u32 length);
     void send(TAaSysComMsgId id);
-    void renewPatience() { patience_ = aaShellWithin(std::chrono::milliseconds(shellLongestPatienceMs)); }
+    void renewPatience();
     static u32 remind(void* output); // the body of an EU of its own
     void endReminder();
 
@@ -38,6 +38,7 @@ private:
     const bool compress_;
     i32 status_ = 0; // not 0: the rest of the output is given up
     std::string text_;
+    std::atomic<bool> requesterHasLeft_{false};
     std::atomic<ShellDeadline> patience_;
     TAaProEuId reminder_ = 0;
     std::binary_semaphore ended_{0};

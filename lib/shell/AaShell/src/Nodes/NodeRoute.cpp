@@ -136,13 +136,14 @@ i32 printAnswers(Requester& requester, bool allNodes)
             continue;
         }
         if (message.id() == AASHELL_CMD_EXEC_IND_MSG && message.size() == sizeof(SAaShellCmdExecChunk)) {
-            if (!aaShellAskerWaits()) {
-                requester.giveUp();
-                return -1;
-            }
-            AaSysComMsgSetReceiver(message.handle(), message.sender()); // the command still runs: we wait on
+            const bool waits = aaShellAskerWaits();
+            aaStore(message.payload(), aaBig(u32(waits ? 0 : shellNoAnswer)));
+            AaSysComMsgSetReceiver(message.handle(), message.sender());
             message.send(requester.address());
-            continue;
+            if (waits)
+                continue;
+            requester.giveUp();
+            return -1;
         }
         waiting[node].emplace_back(message);
         if (message.id() == AASHELL_CMD_EXEC_IND_MSG) {
