@@ -1,3 +1,4 @@
+#include "AaFormat.h"
 #include "AaRTOSApi.h"
 #include "AaSysComInternal.h"
 #include "AaSysMbCommand.h"
@@ -159,16 +160,41 @@ TEST_F(BrokerTest, WhatWasLostIsSentAgainUnlessItWouldUndoWhatCameLater)
     const auto publish = [&](u32 mode, const std::string& text) {
         sent.add({AASYSMB_PUBL_CMD_MSG, header(mode, 0x7061, u16(text.size())), {text.begin(), text.end()}});
     };
-    sent.add({AASYSMB_FLUSH_CMD_MSG, header(1, 0, 0), {}});
+    const auto subscribe = [&](TAaSysComMsgId id) { sent.add({AASYSMB_SUBS_CMD_MSG, header(0, id, 0), {}}); };
+    const auto flush = [&](u32 mode) { sent.add({AASYSMB_FLUSH_CMD_MSG, header(mode, 0, 0), {}}); };
+    // The client has subscribed 7062 and 7063 before.
+    const auto cameBack = [&](TAaSysComMsgId answer, const SAaSysMbHeader& back, const char* data = "") {
+        sent.cameBack({nullptr, answer, back, data}, [&](const AaMbSentOn::Item&) {
+            return AaMbSentOn::Items{{AASYSMB_UNSUBS_CMD_MSG, header(0, 0x7062, 0), {}},
+                                     {AASYSMB_UNSUBS_CMD_MSG, header(0, 0x7063, 0), {}}};
+        });
+    };
+    const auto lost = [&] {
+        std::string all;
+        for (const AaMbSentOn::Item& item : sent.take())
+            all += aaFormat("%04X:%04X%s ", item.id, item.header.msgId,
+                            std::string(item.data.begin(), item.data.end()).c_str());
+        return all;
+    };
+    flush(EAaSysMbFlushMode_Subscriptions);
     publish(EAaSysMbPublMode_KeptPerId, "older");
     publish(EAaSysMbPublMode_NotKept, "event");
     publish(EAaSysMbPublMode_KeptPerId, "newer");
-    sent.add({AASYSMB_SUBS_CMD_MSG, header(0, 0x7062, 0), {}});
-    sent.cameBack({nullptr, AASYSMB_FWD_CMD_MSG, header(EAaSysMbPublMode_KeptPerId, 0x7061, 5), "newer"});
-    const AaMbSentOn::Items lost = sent.take();
-    ASSERT_EQ(2u, lost.size());
-    EXPECT_EQ("event", std::string(lost[0].data.begin(), lost[0].data.end()));
-    EXPECT_EQ(0x7062, lost[1].header.msgId);
+    subscribe(0x7062);
+    cameBack(AASYSMB_FWD_CMD_MSG, header(EAaSysMbPublMode_KeptPerId, 0x7061, 5), "newer");
+    EXPECT_EQ("084E:0000 08A6:7061event 08A5:7062 ", lost());
+
+    publish(EAaSysMbPublMode_KeptPerId, "kept");
+    subscribe(0x7064);
+    flush(EAaSysMbFlushMode_Subscriptions);
+    cameBack(AASYSMB_FLUSH_CMD_MSG, header(EAaSysMbFlushMode_Subscriptions, 0, 0));
+    EXPECT_EQ("08A6:7061kept ", lost());
+
+    subscribe(0x7064);
+    flush(EAaSysMbFlushMode_Subscriptions);
+    subscribe(0x7062);
+    cameBack(AASYSMB_SND_CMD_MSG, header(0, 0x7062, 0));
+    EXPECT_EQ("08CB:7063 ", lost());
 
     for (u32 i = 0; i < 1000; ++i) // a server that is silent for long
         publish(EAaSysMbPublMode_NotKept, std::string(60000, 'x'));

@@ -150,6 +150,27 @@ bool AaMbServerConnection::redirect(const AaMbCommand& command)
     return true;
 }
 
+void AaMbServerConnection::cameBack(const AaMbCommand& answer)
+{
+    sentOn_.cameBack(answer, [this](const AaMbSentOn::Item& flush) {
+        AaMbSentOn::Items commands;
+        const SAaSysMbHeader& header = flush.header;
+        const auto withdraw = [&](auto& store, TAaSysComMsgId command) {
+            for (const auto* item : store.all())
+                if (item->zone == EAaSysMbZone_Global &&
+                    AaSysComSicadGetCpid(item->client()) == AaSysComSicadGetCpid(header.sicad))
+                    commands.push_back({command,
+                                        {aaMbAgentClient, 0, 0, item->zone, header.sicad, 0, item->msgId, 0},
+                                        {}});
+        };
+        if (header.oper != EAaSysMbFlushMode_Subscriptions)
+            withdraw(publications_, AASYSMB_UNPUBL_CMD_MSG);
+        if (header.oper != EAaSysMbFlushMode_Publications)
+            withdraw(subscriptions_, AASYSMB_UNSUBS_CMD_MSG);
+        return commands;
+    });
+}
+
 // The server has answered a question, hence all that was sent before it. What has not come back was lost.
 void AaMbServerConnection::repeatLost()
 {

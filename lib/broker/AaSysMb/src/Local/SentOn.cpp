@@ -39,19 +39,35 @@ bool isAnswered(const Item& item, const AaMbCommand& answer)
            (item.data.empty() || memcmp(item.data.data(), answer.data, item.data.size()) == 0);
 }
 
-bool isOfPublication(TAaSysComMsgId id)
+// What a command changes.
+enum : u32 { publications = 1, subscriptions = 2 };
+
+u32 kindsOf(const Item& item)
 {
-    return id == AASYSMB_PUBL_CMD_MSG || id == AASYSMB_UNPUBL_CMD_MSG;
+    const SAaSysMbHeader& header = item.header;
+    switch (item.id) {
+    case AASYSMB_PUBL_CMD_MSG:
+        return header.oper == EAaSysMbPublMode_NotKept ? 0 : publications;
+    case AASYSMB_UNPUBL_CMD_MSG:
+        return publications;
+    case AASYSMB_FLUSH_CMD_MSG:
+        return header.oper == EAaSysMbFlushMode_Publications    ? publications
+               : header.oper == EAaSysMbFlushMode_Subscriptions ? subscriptions
+                                                                : publications | subscriptions;
+    default:
+        return subscriptions;
+    }
 }
 
-// Whether an item that was lost would undo a newer one of the same client if it was sent again.
+// Whether a command that was lost would undo a newer one of the same client if it was sent again.
 bool wouldUndo(const Item& lost, const Item& newer)
 {
-    const SAaSysMbHeader &a = lost.header, &b = newer.header;
-    if (a.sicad != b.sicad || (lost.id == AASYSMB_PUBL_CMD_MSG && a.oper == EAaSysMbPublMode_NotKept))
+    const u32 changed = kindsOf(lost), changedLater = kindsOf(newer);
+    if (lost.header.sicad != newer.header.sicad || !(changed & changedLater))
         return false;
-    return lost.id == AASYSMB_FLUSH_CMD_MSG || newer.id == AASYSMB_FLUSH_CMD_MSG ||
-           (a.msgId == b.msgId && isOfPublication(lost.id) == isOfPublication(newer.id));
+    if (newer.id == AASYSMB_FLUSH_CMD_MSG)
+        return (changed & ~changedLater) == 0;
+    return lost.id == AASYSMB_FLUSH_CMD_MSG || lost.header.msgId == newer.header.msgId;
 }
 
 } // namespace
@@ -81,27 +97,48 @@ void AaMbSentOn::add(Item item)
     }
 }
 
-void AaMbSentOn::cameBack(const AaMbCommand& answer)
+void AaMbSentOn::cameBack(const AaMbCommand& answer, const Singly& singly)
 {
     const auto found = std::find_if(items_.begin(), items_.end(),
                                     [&](const Item& item) { return isAnswered(item, answer); });
     if (found == items_.end())
         return;
-    bytes_ -= bytesOf(*found);
-    const auto outdated = std::remove_if(items_.begin(), found, [&](const Item& lost) {
-        const bool isOutdated = wouldUndo(lost, *found);
-        bytes_ -= isOutdated ? bytesOf(lost) : 0;
-        return isOutdated;
-    });
-    items_.erase(outdated, found + 1);
+    const Item newer = std::move(*found);
+    Items lost(std::move_iterator(items_.begin()), std::move_iterator(found)), left;
+    items_.erase(items_.begin(), found + 1);
+    for (Item& item : lost) {
+        if (!wouldUndo(item, newer)) {
+            left.push_back(std::move(item));
+        } else if (item.id == AASYSMB_FLUSH_CMD_MSG && newer.id != AASYSMB_FLUSH_CMD_MSG) {
+            std::erase_if(left, [&](const Item& older) { return wouldUndo(older, item); });
+            for (Item& single : singly(item))
+                if (!wouldUndo(single, newer)) {
+                    single.ticks = item.ticks;
+                    left.push_back(std::move(single));
+                }
+        }
+    }
+    putBack(std::move(left));
+}
+
+void AaMbSentOn::putBack(Items oldest)
+{
+    items_.insert(items_.begin(), std::move_iterator(oldest.begin()), std::move_iterator(oldest.end()));
+    bytes_ = 0;
+    for (const Item& item : items_)
+        bytes_ += bytesOf(item);
 }
 
 AaMbSentOn::Items AaMbSentOn::take(u64 beforeTicks)
 {
-    Items taken;
-    for (; !items_.empty() && items_.front().ticks < beforeTicks; items_.pop_front()) {
-        bytes_ -= bytesOf(items_.front());
-        taken.push_back(std::move(items_.front()));
+    const auto sentLater = std::ranges::find_if(items_, [&](const Item& i) { return i.ticks >= beforeTicks; });
+    Items taken, left;
+    for (auto item = items_.begin(); item != sentLater; ++item) {
+        const bool mustWait =
+            std::any_of(sentLater, items_.end(), [&](const Item& newer) { return wouldUndo(*item, newer); });
+        (mustWait ? left : taken).push_back(std::move(*item));
     }
+    items_.erase(items_.begin(), sentLater);
+    putBack(std::move(left));
     return taken;
 }

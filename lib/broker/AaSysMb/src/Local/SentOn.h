@@ -5,6 +5,7 @@
 #include "AaMessage.h"
 #include "AaSysMbCommand.h"
 #include <deque>
+#include <functional>
 #include <vector>
 
 class AaMbSentOn {
@@ -20,11 +21,17 @@ public:
     };
     using Items = std::deque<Item>; // the oldest first
 
+    // The single commands that do what a flush does to its client's items.
+    using Singly = std::function<Items(const Item& flush)>;
+
     void add(Item item);
-    void cameBack(const AaMbCommand& answer);
-    Items take(u64 beforeTicks = ~u64(0)); // those that were sent before
+    void cameBack(const AaMbCommand& answer, const Singly& singly);
+    // Those that were sent before, but for what would undo a newer one that is still on its way.
+    Items take(u64 beforeTicks = ~u64(0));
 
 private:
+    void putBack(Items oldest);
+
     Items items_;
     size_t bytes_ = 0;
     bool isFullTold_ = false;
