@@ -73,9 +73,34 @@ class GlobalZone(unittest.TestCase):
             there.subscribe(0x7601, zone=15)
             os.rename(f"{door}-", door)
             there.publish(0x7600, "after", zone=15)
-            self.assertEqual([b"after", b"older", b"newer"], [here.receive().payload for _ in range(3)])
+            texts = [here.receive().payload for _ in range(3)]
+            texts.remove(b"after")  # it may overtake what was lost
+            self.assertEqual([b"older", b"newer"], texts)
             here.publish(0x7601, "heard", zone=15)
             self.assertEqual(b"heard", there.receive().payload)
+
+    def test_after_an_outage_all_hold_the_same_text_of_two_publishers(self):
+        door, id = f"{os.environ['QOX_SYSCOM_NET']}/1011.fffe", 0x7610
+        with Courier(f"{NODES[0]}/enter") as here, Courier(f"{NODES[1]}/enter") as there:
+            for courier in (here, there):
+                courier.subscribe(id, zone=15)
+            here.publish(id, "before", mode=1, zone=15)
+            self.assertEqual([b"before"] * 2, [here.receive().payload, there.receive().payload])
+            missed = lambda: log(NODES[1]).count("answers no more")
+            known = missed()
+            os.rename(door, f"{door}-")  # from here on, only the master is heard
+            self.assertTrue(wait_for(lambda: missed() > known, 60))
+            there.publish(id, "alone", mode=1, zone=15)
+            self.assertEqual(b"alone", there.receive().payload)
+            here.publish(id, "later", mode=1, zone=15)
+            self.assertEqual([b"later"] * 2, [here.receive().payload, there.receive().payload])
+            os.rename(f"{door}-", door)
+            for node in NODES:
+                new = On(node, "online", "subscribe", hex(id), "0", "15", "receive", "1")
+                self.assertEqual((["1", "1", "later"], 0), new.end())
+            for courier in (here, there):  # a new connection may repeat it
+                while again := courier.receive(seconds=0):
+                    self.assertEqual(b"later", again.payload)
 
     def test_a_master_that_stalls_is_the_same_afterwards_and_one_that_died_is_missed(self):
         listener = On(NODES[0], "online", "subscribe", "0x7300", "0", "15", "receive", "3")

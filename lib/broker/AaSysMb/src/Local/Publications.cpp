@@ -68,6 +68,11 @@ AaMbStatus AaMbLocalBroker::forward(const AaMbCommand& command)
         aaReport(aaCodeBrokerSync, "Possible synchronization failure in SysMb proxy and server!");
         return AaMbStatus::Refused;
     }
+    // It replaces what was published here alone, or that would be handed over later, and only others get it.
+    if (!own && !server_.isOnline() && header.oper == EAaSysMbPublMode_KeptPerId)
+        publications_.eraseIf([&](const AaMbPublication& old) {
+            return old.msgId == header.msgId && old.zone == EAaSysMbZone_Global && old.mode == header.oper;
+        });
     const u32 receivers = own ? serveAndKeep(command) : serve(command);
     // The publisher's node gets every forward, also when the server knows of no subscriber there.
     if (untilTaken && receivers == 0 && (!own || abandonedIds_.contains(header.msgId)))
