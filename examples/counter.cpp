@@ -57,7 +57,7 @@ static int deleteFile(const char*, const void*)
 static void answer(const void* request)
 {
     const u32 count = requests() + 1;
-    AaConfigTagPersistentSetU32(tag, count);
+    AaConfigTagPersistentSetU32(tag, count); // waits for the disk
     AaSysLogPrintE(EAaSysLogSeverityLevel_Dbg, debugPrints, "request %u", count);
     void* response = AaSysComMsgCreateReply(countResponse, sizeof count, request);
     if (response) {

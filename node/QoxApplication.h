@@ -1,7 +1,7 @@
 /* Start and stop of an application of the node, for its main function. The daemon must be up.
 
-   The library leaves these ids to applications: messages 0x3000 to 0x3FFF, CPIDs 0x700 to 0x1700, log domains 1
-   to 32 but 11 and 12, R&D domains 0 to 104 but 1, 35 and 63. */
+   The library leaves these ids to applications: messages 0x3000 to 0x3FFF, CPIDs 0x700 to 0x1700, log
+   domains 1 to 32 but 11 and 12, R&D domains 0 to 104 but 1, 35 and 63. */
 #ifndef QOX_APPLICATION_H
 #define QOX_APPLICATION_H
 
