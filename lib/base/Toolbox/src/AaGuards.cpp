@@ -120,9 +120,11 @@ u64 aaThreadStartTime(u32 pid, u32 tid)
 {
     AaTaskStat stat;
     if (!aaReadTaskStat(pid, tid != 0 ? tid : pid, stat)) {
-        const bool gone = errno == ENOENT || errno == ESRCH ||
-                          (kill(pid_t(tid != 0 ? tid : pid), 0) != 0 && errno == ESRCH);
-        return gone ? 0 : AaStartUnknown;
+        // The kernel itself knows, also when /proc is missing or hides others.
+        if (i32(pid) <= 0) // would be a group
+            return 0;
+        const int result = tid != 0 ? tgkill(pid_t(pid), pid_t(tid), 0) : kill(pid_t(pid), 0);
+        return result == 0 || errno == EPERM ? AaStartUnknown : 0;
     }
     // A process lives on while its main thread has ended before the others.
     const bool ended = stat.state == 'X' || (stat.state == 'Z' && (tid != 0 || stat.threads <= 1));

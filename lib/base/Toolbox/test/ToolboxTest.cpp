@@ -63,6 +63,27 @@ AA_CHILD(mainThreadGone)
     pthread_exit(nullptr);
 }
 
+TEST(Toolbox, NobodyIsTakenForDeadWithoutProc)
+{
+    const pid_t process = getpid(), ended = fork();
+    if (ended == 0)
+        _exit(0);
+    waitpid(ended, nullptr, 0);
+    const pid_t child = fork();
+    if (child == 0) {
+        if (chroot("/dev") != 0 && (unshare(CLONE_NEWUSER) != 0 || chroot("/dev") != 0))
+            _exit(77);
+        const u32 self = u32(getpid());
+        _exit(!aaThreadAlive(u32(process)) << 0 | !aaThreadAlive(self, self) << 1 |
+              aaThreadAlive(u32(ended)) << 2 | aaThreadAlive(self, u32(process)) << 3 | aaThreadAlive(0) << 4);
+    }
+    int status = 0;
+    waitpid(child, &status, 0);
+    if (WIFEXITED(status) && WEXITSTATUS(status) == 77)
+        GTEST_SKIP() << "no right to hide /proc";
+    EXPECT_EQ(0, status);
+}
+
 TEST(Toolbox, ProcessLivesOnWithoutItsMainThread)
 {
     TestProcess process("mainThreadGone");
