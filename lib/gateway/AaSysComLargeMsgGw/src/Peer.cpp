@@ -1,6 +1,8 @@
 #include "Peer.h"
+#include "AaClock.h"
 #include "AaFormat.h"
 #include "AaReport.h"
+#include "AaSysComInternal.h"
 #include "AaSysComPoolRoom.h"
 
 namespace AaLargeMsgGw {
@@ -68,14 +70,19 @@ static u32 payloadBytes(const AaMessage& message)
 
 bool Peer::mayWait(const AaMessage& message) const
 {
-    // The one under way may be a good part of that pool, and does not wait.
-    const u64 payloads = out.queue.empty() ? 0 : out.payloadBytes - payloadBytes(out.queue.front());
+    // A peer that answers soon has taken what came at once, be it all of that pool.
+    const bool isBurst = out.state >= Out::SyncAcked && aaNow() < out.busySince + aaSecond;
+    // The one under way may be a good part of it, and does not wait; without the new one its part is free.
+    const u64 counted = out.queue.empty() ? 0 : payloadBytes(out.queue.front()) + payloadBytes(message);
+    const u64 payloads = isBurst ? 0 : out.payloadBytes - std::min(out.payloadBytes, counted);
     return aaSysComMayWaitFor(out.poolBytes, message.get(), aaSysComHeaderSize, AASYSCOM_LMSGGW_CPID,
                               payloads);
 }
 
 void Peer::enqueue(AaMessage message)
 {
+    if (out.queue.empty())
+        out.busySince = aaNow();
     out.poolBytes += aaSysComPoolBytes(message.get());
     out.payloadBytes += payloadBytes(message);
     out.queue.push_back(std::move(message));
@@ -94,7 +101,8 @@ void Peer::outboundPeerOffline(const char* function, const char* reason, Drop ma
 {
     out.timer.stop();
     for (const AaMessage& message : out.queue) {
-        logMessage(Wrn, message, "%s%s%s: large message dropped", prefix, function, reason);
+        if (aaSysComIsLossTold(message.get()))
+            logMessage(Wrn, message, "%s%s%s: large message dropped", prefix, function, reason);
         recordDrop(message, major);
     }
     out.queue.clear();
