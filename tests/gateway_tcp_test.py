@@ -3,7 +3,7 @@ import os, socket, struct, sys, time
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
 from gateway_tcp import *
-from node import run
+from node import run, wait_for
 
 
 class Server(Case):
@@ -50,6 +50,13 @@ class Server(Case):
         new.close()
         self.assertEqual((id, CLOSED), self.node.link_event())
         self.assertCarries(old)
+        new = self.connected()
+        self.assertEqual((id, UP), self.node.link_event())
+        before = self.node.holdings()["sockets"]
+        reset(old)
+        self.assertTrue(wait_for(lambda: self.node.holdings()["sockets"] < before))
+        new.close()
+        self.assertEqual((id, CLOSED), self.node.link_event())  # nothing was lost
 
     def test_only_the_last_route_of_a_peer_takes_its_connection(self):
         peer, id = self.server_route()

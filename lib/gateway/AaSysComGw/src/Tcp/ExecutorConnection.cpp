@@ -142,12 +142,16 @@ void ExecutorThread::handleShutdownOnSocket(const Peer& peer, EAaSysComGwRouteSt
         handleRefresh(peer);
     else
         handleClose(peer);
+    const auto listener = peer->listener.lock();
+    // The route is not lost with a client that went without a word and is long back.
+    const bool routeIsUp = status == EAaSysComGwRouteStatus_Lost && listener && listener->isSucceeded(*peer);
     // Its successor is announced after this, because the control thread waits for a rival that it still
     // finds.
-    if (!subscribers_.notify(peer->remote, peer->parentUniqueId, status))
+    if (!(routeIsUp ? subscribers_.ofDefaultRoutes.notify(peer->parentUniqueId, status)
+                    : subscribers_.notify(peer->remote, peer->parentUniqueId, status)))
         tcpPrint.in(__func__, &peer->remote)
             .wrn("Failed to notify about link lost, uniqueId=%d", peer->uniqueId);
-    if (const auto listener = peer->listener.lock())
+    if (listener)
         listener->forget(*peer);
 }
 

@@ -151,6 +151,15 @@ void Listener::forget(const PeerData& child)
     erase(child);
 }
 
+bool Listener::isSucceeded(const PeerData& child) const
+{
+    const Endpoint from(child.remote);
+    const std::lock_guard lock(mutex_);
+    const TcpParameters* route = findRoute(from);
+    const Peer last = route && isIpOnly(*route) ? newest(byAddress_, from.withoutPort()) : nullptr;
+    return last && last.get() != &child;
+}
+
 Peer Listener::getRemotePeer(const sockaddr_storage& remote, bool ipOnly) const
 {
     const Endpoint endpoint(remote);

@@ -27,6 +27,8 @@ public:
     // Up: the connection is kept, and handed to its executor.
     EAaSysComGwRouteStatus admit(const Peer& child);
     void forget(const PeerData& child);
+    // Its route takes clients from any port, and has a newer one.
+    bool isSucceeded(const PeerData& child) const;
 
     // The newest that matches: the peer of an older one may have gone without a word.
     Peer getRemotePeer(const sockaddr_storage& remote, bool ipOnly) const;
