@@ -1,6 +1,7 @@
 #include "Packet.h"
 #include "AaClock.h"
 #include "AaFormat.h"
+#include "AaRarely.h"
 #include "AaWire.h"
 #include "UdpcpPrint.h"
 #include <zlib.h>
@@ -210,7 +211,8 @@ void sendPacket(int socket, const sockaddr_storage& peer, Header header, std::sp
     packet.msg_iovlen = std::size(pieces);
     const bool mayWait = header.type() != PacketType::Ack; // the reader must go on reading
     const u64 began = txPrint.isOn() ? aaNow() : 0;
-    if (const ssize_t sent = transmit(socket, packet, mayWait); sent < 0)
+    static constinit AaRarely failures; // every packet, while there is no way to the peer
+    if (const ssize_t sent = transmit(socket, packet, mayWait); sent < 0 && failures.count())
         txPrint.wrn("UDPCP_TX: Could not send all data at the time sentData=%d, dataToSend=%u, errno=%d",
                     int(sent), u32(sizeof wire + data.size()), errno);
     if (began)
