@@ -260,6 +260,7 @@ class Recorder(Case):
             collector.names(server)
             collector.select(server, ["trace_msg.bin"])
             collector.stop(server)
+        dialogue(self, Collector).leave("trace_msg.bin")
         self.client.send(ELSEWHERE, ID + 1)
         self.assertEqual([("0x12/0x01/Task:0x0700", ID, b"ABCD"), ("0x12/0x01/Task:0x0700", ID + 1, b"")], self.recorded())
         self.assertEqual([], self.recorded())

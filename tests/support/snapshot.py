@@ -108,6 +108,13 @@ class Collector(Courier):
         """Returns when the delete callbacks have run."""
         self.ask(server, RESTART)
 
+    def leave(self, name):
+        """Has a file made, and is gone before it fetches that."""
+        server = next(server for server in self.servers() if name in self.names(server))
+        self.select(server, [name])
+        self.ask(server, STORE, words(1), STORED)
+        self.kill()
+
     def take(self, *patterns):
         files = {}
         for server in self.servers():

@@ -7,6 +7,7 @@
 #include "AaTagNames.h"
 #include "AaTrace.h"
 #include "AaTrbl.h"
+#include "AaTrblCollected.h"
 #include "MessageRing.h"
 #include "Secrets.h"
 #include "Trace.h"
@@ -35,6 +36,7 @@ static_assert(offsetof(RecorderData, state) == 8196 && offsetof(RecorderData, ma
 constinit std::atomic<RecorderData*> data{nullptr};
 constinit std::atomic<void*> ring{nullptr}; // goes only under the lock
 bool isDaemon = false;
+bool isFileWhole = false; // so what comes next can follow it
 
 AaSharedLock lockRing(i32 patienceMs)
 {
@@ -106,21 +108,26 @@ bool emptyRingInto(SAaFileStream* file)
 
 int AaTraceRecStoreFile(const char*, const void*)
 {
-    AaFileStream file(AaFileOpen(filePath, "w"));
+    const bool isKept =
+        isFileWhole && AaFileExists(filePath) && AaFileGetSizeOf(filePath) < data.load()->ringSize;
+    AaFileStream file(AaFileOpen(filePath, isKept ? "a" : "w"));
+    isFileWhole = file && emptyRingInto(file.get()) && AaFileFlush(file.get()) == 0;
     if (!file)
         print.err("Failed to open file %s", filePath);
-    else if (!emptyRingInto(file.get()) || AaFileFlush(file.get()) != 0)
+    else if (!isFileWhole)
         print.err("File %s is not complete", filePath); // what it has is in the ring no more
     data.load()->state = Recording;
     return file ? AATRBL_CB_OK : AATRBL_CB_FAILED;
 }
 
-// A collector may end without the store.
+// A collector may end without the store, or without the file: what that has is in the ring no more.
 int AaTraceRecDeleteFile(const char*, const void*)
 {
     print.inf("AaTraceRecDeleteFile %s", fileName);
     data.load()->state = Recording;
-    return AaFileExists(filePath) ? AaFileRemove(filePath) : EAaFileRet_Ok;
+    if ((isFileWhole && !aaTrblIsCollected()) || !AaFileExists(filePath))
+        return EAaFileRet_Ok;
+    return AaFileRemove(filePath);
 }
 
 bool createRing(u32 sizeMiB)

@@ -7,10 +7,12 @@
 #include "AaSysLogFiles.h"
 #include "AaTagValues.h"
 #include "AaTrbl.h"
+#include "AaTrblCollected.h"
 #include "AaWire.h"
 #include "Files/FileSteps.h"
 #include "Postmortem.h"
 #include "SelfPrint.h"
+#include <utility>
 
 using namespace aaSysLog;
 
@@ -18,6 +20,7 @@ namespace {
 
 constexpr char collectedName[] = "ubx_shutdown_syslog.zip";
 const char* ubxPostmortemBackupDir;
+auto& packed = *new std::vector<std::string>; // what the last archive holds
 std::atomic<bool> isConfigSynced{false};
 
 int ubxPostmortemPrepare(const char*, const void*)
@@ -61,17 +64,15 @@ int ubxPostmortemStore(const char*, const void*)
     Zip zip(path);
     if (!isOpen(__func__, zip, path))
         return AATRBL_CB_FAILED;
-    const std::vector<std::string> added = addAll(__func__, zip, listFiles(ubxPostmortemBackupDir));
-    if (!isClosed(__func__, zip, path))
-        return AATRBL_CB_NOT_READY;
-    for (const std::string& file : added)
-        if (AaFileRemove(file.c_str()) != EAaFileRet_Ok)
-            selfPrint(Wrn, "%s: cannot delete %s", __func__, file.c_str());
-    return AATRBL_CB_OK;
+    packed = addAll(__func__, zip, listFiles(ubxPostmortemBackupDir));
+    return isClosed(__func__, zip, path) ? AATRBL_CB_OK : AATRBL_CB_NOT_READY;
 }
 
 int ubxPostmortemDelete(const char*, const void*)
 {
+    for (const std::string& file : std::exchange(packed, {}))
+        if (aaTrblIsCollected() && AaFileRemove(file.c_str()) != EAaFileRet_Ok)
+            selfPrint(Wrn, "%s: cannot delete %s", "ubxPostmortemStore", file.c_str());
     return deleteCollected(__func__, inRam(collectedName));
 }
 

@@ -8,6 +8,7 @@
 #include "AaSeverity.h"
 #include "AaTagValues.h"
 #include "AaTrbl.h"
+#include "AaTrblCollected.h"
 #include "Notify.h"
 #include "Handlers.h"
 #include "SelfPrint.h"
@@ -96,6 +97,8 @@ i32 storeOldLogs(const char*, const void*)
 }
 i32 deleteOldLogs(const char*, const void*)
 {
+    if (!aaTrblIsCollected())
+        return EAaFileRet_Ok; // the only copy
     EAaFileRet result = AaFileExists(oldLogsPath) ? AaFileRemove(oldLogsPath) : EAaFileRet_Ok;
     if (result != EAaFileRet_Ok)
         selfPrint(Wrn, "%s %s remove failed, reason %d", "AaSysLogBackupDeleteLogFile", oldLogsPath, result);
