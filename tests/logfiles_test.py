@@ -8,7 +8,7 @@ from ids import *
 from logs import NODE, kill, log, reset, start, write
 from node import Application, run_each, text, wait_for
 from shell import ask
-from snapshot import snapshot
+from snapshot import Collector, snapshot
 
 SERVICE = LOCAL + AASYSLOG_CPID
 RUNTIME_LOG = AASYSLOG_RUNTIME_LOG_REQ_MSG
@@ -259,6 +259,19 @@ class Postmortem(unittest.TestCase):
         self.assertEqual(["AaSysLog_2.zip"], archives(rom))
         self.assertLessEqual({"runtime_DEFAULT.log.xz", "startup_DEFAULT.log.xz"}, set(members(f"{rom}/AaSysLog_2.zip")))
 
+    def test_last_words_survive_a_volume_that_fills_up_and_a_decoder_that_is_killed_halfway(self):
+        def small_volume():
+            subprocess.run(f"cp -a {NODE}/rpram {NODE}/old && mount -t tmpfs -o size=20m small {NODE}/rpram && "
+                           f"cp -a {NODE}/old/* {NODE}/rpram", shell=True, check=True)
+
+        printing("print", 4, "last words")
+        for trouble, before in (("cat /dev/zero >../../ballast; exit 1", small_volume),
+                                ("echo half >runtime_DEFAULT.log; kill -9 $$", lambda: os.unlink(f"{NODE}/rpram/ballast"))):
+            write(f"{NODE}/decoder", f'#!/bin/sh\ncd "$8" && {trouble}\n'.encode())
+            os.chmod(f"{NODE}/decoder", 0o755)
+            reset({"decoder.path": f"{NODE}/decoder"}, before)
+        self.assertIn("last words", members(f"{FOLDER}/AaSysLog_1.zip")["earlier_runtime_DEFAULT.log.xz"])
+
     def test_archive_that_finds_no_room_is_offered_all_the_same(self):
         os.mkdir(f"{NODE}/rom/full")
         subprocess.run(["mount", "-t", "tmpfs", "-o", "size=4k", "full", f"{NODE}/rom/full"], check=True)
@@ -287,6 +300,7 @@ class Postmortem(unittest.TestCase):
         reset({"ubx.shutdown.log.path": "/rom/ubx", "masternode": 1})
         self.assertEqual({}, snapshot("ubx_*"))
         write(f"{NODE}/rom/ubx/1234_pm_syslog.zip", b"of a child")
+        Collector().leave("ubx_shutdown_syslog.zip")
         self.assertEqual({"1234_pm_syslog.zip": "of a child"}, members(*snapshot("ubx_*").values()))
         self.assertEqual([], os.listdir(f"{NODE}/rom/ubx"))
 

@@ -4,6 +4,7 @@
 #include "SelfPrint.h"
 #include "Storage/RuntimeFile.h"
 #include "Unrecognized.h"
+#include <algorithm>
 #include <thread>
 
 using namespace aaSysLog;
@@ -74,15 +75,16 @@ bool CSysLogRingBufferLinux_WritePostMortemFile(SAaSysLogBuffer& buffer, History
     return false;
 }
 
-// False when the domain's files are still needed.
-bool convert(const ListedFile& file, const std::string& folder, const std::string& domain,
-             const SAaSysLogConfigParameters& config)
+enum class Outcome { done, unreadable, noRoom };
+
+Outcome convert(const ListedFile& file, const std::string& folder, const std::string& domain,
+                const SAaSysLogConfigParameters& config)
 {
     const u64 limit = textLimit(file, config);
     if (file.size == 0 || limit == 0) {
         selfPrint(Err, "%s: Wrong parameters pFileName='%s' pLogFolder='%s'fileSize=%u maxFileSize=%u", name,
                   file.name.c_str(), folder.c_str(), u32(file.size), u32(limit));
-        return true;
+        return Outcome::done;
     }
     std::string content = contentOf(file.path);
     if (!CSysLogRingBufferLinux_isUsableWithoutConverting(content.data(), u32(content.size())))
@@ -90,11 +92,13 @@ bool convert(const ListedFile& file, const std::string& folder, const std::strin
     if (content.empty()) {
         selfPrint(Wrn, "%s unrecognized runtime format (filename=%s), binary file stored to %s", name,
                   file.path.c_str(), unrecognizedFolder);
-        return false;
+        return Outcome::unreadable;
     }
     const std::string target = folder + std::string(filePrefix) + domain + ".log.xz";
     return CSysLogRingBufferLinux_WritePostMortemFile(headOf(content), *historyOf(folder, domain), target,
-                                                      limit, config.scPostmortemLogSize);
+                                                      limit, config.scPostmortemLogSize)
+               ? Outcome::done
+               : Outcome::noRoom;
 }
 
 void CSysLogRingBuffer_PmProcessingThread(const ListedFile& file, const std::string& folder,
@@ -102,11 +106,11 @@ void CSysLogRingBuffer_PmProcessingThread(const ListedFile& file, const std::str
 {
     selfPrint(Inf, "%s: Start processing for %s", __func__, file.name.c_str());
     const std::string domain = file.name.substr(filePrefix.size(), file.name.rfind('.') - filePrefix.size());
-    const bool isDone = convert(file, folder, domain, config);
+    const Outcome outcome = convert(file, folder, domain, config);
     for (const ListedFile& source : filesOfDomain(folder, domain))
-        if (isDone)
+        if (outcome == Outcome::done)
             removeFile(name, source.path);
-        else
+        else if (outcome == Outcome::unreadable)
             CSysLogRingBufferLinux_MoveSysLogUnregonizedFile(source);
     selfPrint(Inf, "%s: Finished processing for %s", __func__, file.name.c_str());
 }
@@ -138,8 +142,11 @@ void CSysLogRingBufferLinux_HandlePostmortemFiles(const std::string& folder,
                   "CSysLogRingBuffer_JoinPmHandlingThreads", number);
     }
     selfPrint(Inf, "%s: Processing %d pm files finished", "CSysLogRingBuffer_JoinPmHandlingThreads", count);
+    const bool isAllDone = std::ranges::all_of(listFiles(folder), [](auto& file) {
+        return !file.name.ends_with(".bin") || isHistoryFile(file.name);
+    });
     for (const ListedFile& file : listFiles(folder))
-        if (isHistoryFile(file.name)) { // without its runtime file
+        if (isAllDone && isHistoryFile(file.name)) { // without its runtime file
             selfPrint(Wrn, "%s: Unexpected file = %s, ", "CSysLogRingBufferLinux_CleanupUnrecognizedFiles",
                       file.name.c_str());
             removeFile(name, file.path);

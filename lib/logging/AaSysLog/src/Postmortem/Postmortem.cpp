@@ -98,6 +98,7 @@ private:
     void handlePostmortemsTask();
     void handleSystemPostmortemsTask();
     bool runDecoder(const std::string& run);
+    void convert(const std::string& run) const;
     void packRun(const std::string& run, bool isEarlier);
     void listAndAppendOldStartups();
     bool append(const char* caller, const std::string& file);
@@ -149,6 +150,7 @@ void Postmortem::renameOldStartups()
 void Postmortem::handlePostmortems()
 {
     selfPrint(Inf, "%s: Handling AaSysLog Postmortems", __func__);
+    CSysLogRingBufferLinux_InitDirForUnrecognizedFiles();
     if (archives_.path() != logFolder_)
         archives_.takeArchivesOf(logFolder_);
     archives_.removeOldestFiles();
@@ -206,6 +208,9 @@ void Postmortem::archiveInPlace()
     if (std::ranges::none_of(listFiles(logFolder_, "runtime_"), isRuntimeFile))
         return;
     CSysLogRingBufferLinux_HandlePostmortemFiles(logFolder_ + '/', config_);
+    for (const ListedFile& file : listFiles(logFolder_, "runtime_"))
+        if (isRuntimeFile(file)) // there was no room for its text, and this run needs its name
+            CSysLogRingBufferLinux_MoveSysLogUnregonizedFile(file);
     const std::string draft = logFolder_ + "/draft.zip";
     Zip zip(draft);
     bool hasText = false;
@@ -230,7 +235,6 @@ void Postmortem::cleanupRpram()
 
 void Postmortem::handlePostmortemsTask()
 {
-    CSysLogRingBufferLinux_InitDirForUnrecognizedFiles();
     for (const char* name : {"earlierRun", "lastRun"})
         if (const std::string run = waiting(name); !run.empty())
             packRun(run, run.ends_with("earlierRun/"));
@@ -254,15 +258,32 @@ bool Postmortem::runDecoder(const std::string& run)
     return result == 0 && status == 0;
 }
 
+// A decoder that was killed leaves half a text beside the runtime file. It must not take the whole one's
+// name.
+void Postmortem::convert(const std::string& run) const
+{
+    std::vector<std::string> halves;
+    for (const ListedFile& file : listFiles(run))
+        if (const size_t stem = file.path.rfind(".log");
+            file.name.ends_with(".log") && AaFileExists((file.path.substr(0, stem) + ".bin").c_str()))
+            halves.push_back(file.path);
+    CSysLogRingBufferLinux_HandlePostmortemFiles(run, config_);
+    for (const std::string& half : halves)
+        if (AaFileExists((half + ".xz").c_str()))
+            removeFile(__func__, half);
+}
+
 void Postmortem::packRun(const std::string& run, bool isEarlier)
 {
     constexpr char name[] = "compressRuntimes";
     auto isRaw = [](const ListedFile& file) { return file.name.ends_with(".bin"); };
     bool isHopeless = false; // its files may be what ended the daemon each time: they are packed as they are
+    bool isDecoded = false;
     if (std::ranges::any_of(listFiles(run), isRaw)) {
         isHopeless = isTriedOften(run);
-        if (!isHopeless && !runDecoder(run))
-            CSysLogRingBufferLinux_HandlePostmortemFiles(run, config_);
+        isDecoded = !isHopeless && runDecoder(run);
+        if (!isHopeless && !isDecoded)
+            convert(run);
     }
     for (const ListedFile& file : listFiles(run))
         if (file.name.ends_with(".log") || (isHopeless && isRaw(file)))
@@ -275,6 +296,8 @@ void Postmortem::packRun(const std::string& run, bool isEarlier)
         } else if (file.name != triesName) {
             selfPrint(Inf, isRaw(file) ? "%s: not decoded .bin file: %s!" : "%s: not recognized file: %s!",
                       name, file.path.c_str());
+            if (isDecoded) // the decoder may leave its sources
+                CSysLogRingBufferLinux_MoveSysLogUnregonizedFile(file);
         }
 }
 
@@ -369,7 +392,8 @@ void Postmortem::removePacked()
     systemFolders_.removeArchived();
 }
 
-// An archive that has found no place is offered with the files that nobody could read.
+// An archive that has found no place is offered with the files that nobody could read. So are runtime files
+// for whose text there was no room; they also stay for the next start.
 void Postmortem::cleanupTemp()
 {
     selfPrint(Inf, "%s: handling unrecognized files", __func__);
@@ -380,10 +404,14 @@ void Postmortem::cleanupTemp()
         const std::string run = waiting(name);
         bool isEmpty = !run.empty();
         for (const ListedFile& file : listFiles(run))
-            if (file.name.ends_with(".xz"))
+            if (file.name.ends_with(".xz")) {
                 isEmpty = false; // for the next start
-            else if (file.name != triesName)
+            } else if (file.name.ends_with(".bin")) {
+                isEmpty = false;
+                copyAside(file);
+            } else if (file.name != triesName) {
                 CSysLogRingBufferLinux_MoveSysLogUnregonizedFile(file);
+            }
         if (isEmpty)
             AaFileRemoveDir(run.c_str());
     }

@@ -51,6 +51,12 @@ void CSysLogRingBufferLinux_MoveSysLogUnregonizedFile(const ListedFile& file)
         moveFile(__func__, file.path, unrecognizedFolder + file.name);
 }
 
+void copyAside(const ListedFile& file)
+{
+    if (ensureFolder(__func__, unrecognizedFolder))
+        copyFile(__func__, file.path, unrecognizedFolder + file.name);
+}
+
 void CSysLogRingBufferLinux_HandleUnrecognizedFilesDir()
 {
     if (listFiles(unrecognizedFolder).empty())

@@ -10,6 +10,7 @@ constexpr char unrecognizedFolder[] = "/ram/pm_1_aasyslogUnrecognized/",
 
 void CSysLogRingBufferLinux_InitDirForUnrecognizedFiles(); // once, before the first file is moved
 void CSysLogRingBufferLinux_MoveSysLogUnregonizedFile(const ListedFile& file);
+void copyAside(const ListedFile& file); // of a file that the next start needs
 void CSysLogRingBufferLinux_HandleUnrecognizedFilesDir(); // once, after the last
 
 } // namespace aaSysLog
