@@ -52,7 +52,7 @@ AA_API EAaConfigRet AaConfigTagPublicSetString(const char* name, const char* val
 AA_API EAaConfigRet AaConfigTagPublicSet(const char* name, const void* value, u32 length);
 AA_API EAaConfigRet AaConfigTagPublicDelete(const char* name);
 
-/* Persistent tags: public ones that the persistent tag file keeps. */
+/* Persistent tags: public ones that the persistent tag file keeps. Each call waits for the disk. */
 AA_API EAaConfigRet AaConfigTagPersistentSetU32(const char* name, u32 value);
 AA_API EAaConfigRet AaConfigTagPersistentSetU16(const char* name, u16 value);
 AA_API EAaConfigRet AaConfigTagPersistentSetString(const char* name, const char* value);

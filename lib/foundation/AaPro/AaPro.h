@@ -102,8 +102,8 @@ AA_API void AaProEventHandle(u32 eventType, const SAaProEuEvent* event);
 /* 0 when the calling EU has, or now gets, its receive queue. */
 AA_API u32 AaProMsgQueueCheck(void);
 
-/* Supervision of the calling EU: it must ping at least once per interval (microseconds, at least 2 s).
-   0 done, 1 failed, 2 interval 0. */
+/* Supervision of the calling EU: it must ping at least once per interval (microseconds, at least 2 s), and
+   unregister before it ends, for one that is gone counts as hanging. 0 done, 1 failed, 2 interval 0. */
 AA_API u32 AaProEuSupervisionRegister(u32 intervalUs);
 AA_API u32 AaProEuSupervisionRegisterCritical(u32 intervalUs);
 AA_API u32 AaProEuSupervisionPing(void);

@@ -210,7 +210,8 @@ AA_API u32 AaSysComEuCreateAndStartExternalJoin(TAaProEuId* euId, const char* na
                                                 i32 niceness, const void* argument, u32 argumentSize);
 
 /* Routes to other nodes. A link is the EU that carries messages off the node, a hop tells which link serves a
-   destination. 0 is a failure. */
+   destination. 0 is a failure, but for AaSysComHopRegister also when there is such a hop already:
+   AaSysComHopGetId tells its id. */
 AA_API u32 AaSysComLinkRegister(u32 linkId, TAaSysComCpid linkCpid, u32 headerArea, u32 trailerArea,
                                 u32 maxPduSize);
 AA_API u32 AaSysComLinkDeregister(u32 linkId);
