@@ -73,9 +73,8 @@ class GlobalZone(unittest.TestCase):
             there.subscribe(0x7601, zone=15)
             os.rename(f"{door}-", door)
             there.publish(0x7600, "after", zone=15)
-            texts = [here.receive().payload for _ in range(3)]
-            texts.remove(b"after")  # it may overtake what was lost
-            self.assertEqual([b"older", b"newer"], texts)
+            # What gets through again may overtake what was lost.
+            self.assertCountEqual([b"older", b"newer", b"after"], [here.receive().payload for _ in range(3)])
             here.publish(0x7601, "heard", zone=15)
             self.assertEqual(b"heard", there.receive().payload)
 

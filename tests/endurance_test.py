@@ -220,6 +220,8 @@ class Endurance(unittest.TestCase):
         self.assertEqual(([], []), (self.wrong, witness.end()))
 
     def test_3_daemons_that_end(self):
+        for node in NODES:  # the daemon takes the test service's addresses back from the last application
+            self.assertTrue(wait_for(lambda: {"0x04B8", "0x0632"} <= set(state(node)["addresses"]), 8))
         before = [state(node) for node in NODES]
         self.killed, self.wrong = 0, []
         for number, how in ((2, signal.SIGKILL), (1, signal.SIGTERM), (1, signal.SIGKILL)) * max(1, KILLS // 100):
