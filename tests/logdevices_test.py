@@ -180,6 +180,7 @@ class Search(unittest.TestCase):
         courier.end()
         self.assertTrue(wait_for(lambda: printing("system", 1, "alarm", node=other) or "alarm" in log(other)))
         start()
+        self.assertTrue(wait_for(lambda: os.path.exists(f"{NODE}/ready"), 20))
         courier = Courier()
         self.assertTrue(wait_for(lambda: settings() == own), settings())
 
