@@ -135,7 +135,8 @@ int setValue(const std::string& name, const std::string& key, const std::string&
     return writeValues(name, values);
 }
 
-Lock::Lock() : fd_(open(stateFile("lock").c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0644))
+// Who may only read a file can lock it all the same, for ever.
+Lock::Lock() : fd_(open(stateFile("lock").c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0660))
 {
     while (fd_ >= 0 && flock(fd_, LOCK_EX) != 0 && errno == EINTR) {
     }

@@ -20,16 +20,3 @@ int aaSafeFileWrite(const std::string& path, std::string_view content, const AaS
 // The whole file. 0, ENOENT when there is none, or the errno of what failed: EFBIG above limit, EINVAL for
 // what is no regular file.
 int aaSafeFileRead(const std::string& path, std::string& content, size_t limit = 64u << 20);
-
-// Exclusive right to read, change and write a file, among all processes that ask the same way. It is bound to
-// the file's folder, needs no extra file and ends with the process.
-class AaFileRewriteLock {
-public:
-    explicit AaFileRewriteLock(const std::string& path);
-    ~AaFileRewriteLock();
-    AaFileRewriteLock(const AaFileRewriteLock&) = delete;
-    AaFileRewriteLock& operator=(const AaFileRewriteLock&) = delete;
-
-private:
-    int fd_;
-};

@@ -5,10 +5,8 @@
 #include <cstdlib>
 #include <fcntl.h>
 #include <filesystem>
-#include <sys/file.h>
 #include <sys/stat.h>
 #include <unistd.h>
-#include <utility>
 
 static std::string folderOf(const std::string& path)
 {
@@ -141,21 +139,4 @@ int aaSafeFileRead(const std::string& path, std::string& content, size_t limit)
     }
     close(fd);
     return error;
-}
-
-AaFileRewriteLock::AaFileRewriteLock(const std::string& path)
-    : fd_(open(folderOf(path).c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC))
-{
-    while (fd_ >= 0 && flock(fd_, LOCK_EX) != 0) {
-        if (errno == EINTR)
-            continue;
-        close(std::exchange(fd_, -1));
-    }
-}
-
-AaFileRewriteLock::~AaFileRewriteLock()
-{
-    const AaDescriptor folder(fd_);
-    if (folder)
-        flock(fd_, LOCK_UN); // a child forked meanwhile would keep a lock that is only closed
 }

@@ -5,6 +5,7 @@
 
 constexpr size_t pathObjectSize = 256;
 constexpr const char* earlyFileObject = "AACONFIG_EARLY_FILE";
+constexpr const char* radFileObject = "AACONFIG_RAD_TAG_FILE"; // locked by who changes any R&D parameter file
 constexpr const char* pcfLockObject = "AACONFIG_PCF_FILE_RW_LOCK";
 constexpr size_t pcfLockObjectSize = 56;
 static_assert(sizeof(pthread_rwlock_t) == pcfLockObjectSize, "read and written by every process of the node");

@@ -17,15 +17,20 @@ pthread_rwlock_t* pcfFileRwLock = nullptr;
 // for the dead alone.
 static constexpr u32 staleAfterMs = 20;
 
-static AaDescriptor lockObject(AaConfigPcfLock::Mode mode)
+AaConfigObjectLock::AaConfigObjectLock(const char* object, int operation)
 {
-    char* name = GetShmObjName(pcfLockObject);
-    AaDescriptor file(name ? shm_open(name, O_RDWR | O_CLOEXEC, 0) : -1);
+    char* name = GetShmObjName(object);
+    file_.reset(name ? shm_open(name, O_RDWR | O_CLOEXEC, 0) : -1);
     AaMemUnRef(&name);
-    while (file && flock(file.get(), mode == AaConfigPcfLock::Mode::Write ? LOCK_EX : LOCK_SH) != 0)
+    while (file_ && flock(file_.get(), operation) != 0)
         if (errno != EINTR)
-            file.reset();
-    return file;
+            file_.reset();
+}
+
+AaConfigObjectLock::~AaConfigObjectLock()
+{
+    if (file_)
+        flock(file_.get(), LOCK_UN); // a child forked meanwhile would keep a lock that is only closed
 }
 
 void initPcfRwLock(pthread_rwlock_t* rwLock)
@@ -43,12 +48,12 @@ AaConfigPcfLock::AaConfigPcfLock(Mode mode)
 {
     if (!pcfFileRwLock)
         return;
-    file_ = lockObject(mode);
+    object_.emplace(pcfLockObject, mode == Mode::Write ? LOCK_EX : LOCK_SH);
     const timespec stale = aaDeadline(staleAfterMs);
     int error = mode == Mode::Write ? pthread_rwlock_clockwrlock(pcfFileRwLock, CLOCK_MONOTONIC, &stale)
                                     : pthread_rwlock_clockrdlock(pcfFileRwLock, CLOCK_MONOTONIC, &stale);
     if (error == ETIMEDOUT) {
-        if (mode == Mode::Read || !file_)
+        if (mode == Mode::Read || !*object_)
             return;
         initPcfRwLock(pcfFileRwLock);
         error = pthread_rwlock_wrlock(pcfFileRwLock);
@@ -64,6 +69,4 @@ AaConfigPcfLock::~AaConfigPcfLock()
 {
     if (locked_)
         AA_ASSERT(0 == pthread_rwlock_unlock(pcfFileRwLock));
-    if (file_)
-        flock(file_.get(), LOCK_UN); // a child forked meanwhile would keep a lock that is only closed
 }

@@ -18,7 +18,7 @@ char* pcfFilePath = nullptr;
 char* osPcfFilePath = nullptr;
 
 const SharedPath sharedPaths[6] = {
-    {"AACONFIG_RAD_TAG_FILE", aaTagRadFileLocation, "/rom/swconfig.txt", &confFilePath},
+    {radFileObject, aaTagRadFileLocation, "/rom/swconfig.txt", &confFilePath},
     {"AACONFIG_ONE_RAD_TAG_FILE", aaTagRadOneFileLocation, "/rom/swconfig_oneshot.txt", &oneConfFilePath},
     {"AACONFIG_LOCAL_RAD_TAG_FILE", aaTagRadLocalFileLocation, "/rom/swconfig_local.txt", &localConfFilePath},
     {"AACONFIG_LOCAL_ONE_RAD_TAG_FILE", aaTagRadLocalOneFileLocation, "/rpram/swconfig_local_oneshot.txt",

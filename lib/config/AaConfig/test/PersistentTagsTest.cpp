@@ -1,11 +1,13 @@
 // Persistent tags over restarts, kills and full disks.
 #include "AaConfigFiles.h"
+#include "AaConfigSharedPaths.h"
 #include "AaConfigTag.h"
 #include "AaMem.h"
 #include "ConfigNode.h"
 #include <csignal>
 #include <cstring>
 #include <gtest/gtest.h>
+#include <sys/file.h>
 #include <sys/mount.h>
 #include <sys/stat.h>
 #include <thread>
@@ -197,7 +199,7 @@ AA_CHILD(configForkUnderLocks)
     alarm(30);
     for (const bool forks : {true, false}) {
         const AaConfigPcfLock pcf(AaConfigPcfLock::Mode::Write);
-        const AaFileRewriteLock folder(aaConfigNativePath("/rom/swconfig.txt"));
+        const AaConfigObjectLock rad(radFileObject, LOCK_EX);
         if (char end; forks && fork() == 0)
             _exit(close(life[1]) + int(read(life[0], &end, 1)));
     }

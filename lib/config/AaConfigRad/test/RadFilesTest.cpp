@@ -1,8 +1,11 @@
 #include "AaConfigRadFiles.h"
 #include "AaConfigTag.h"
 #include "AaMem.h"
+#include "AaDescriptor.h"
 #include "ConfigNode.h"
+#include <fcntl.h>
 #include <gtest/gtest.h>
+#include <sys/file.h>
 #include <sys/stat.h>
 #include <thread>
 #include <unistd.h>
@@ -143,12 +146,21 @@ TEST(AaConfigRadFiles, AKeyThatStandsTwiceGetsItsValueTwice)
     EXPECT_EQ("0x10013 = 9\n0x10013 = 9 # later\n", node.read("rom/swconfig.txt"));
 }
 
-TEST(AaConfigRadFiles, ReadinessIsToldWithoutTheFoldersLock)
+TEST(AaConfigRadFiles, ReadinessIsToldWithoutTheFilesLock)
 {
     ConfigNode node;
     node.startCe();
     EXPECT_EQ(0, TestProcess("radWriteWhenReady").wait());
     EXPECT_EQ("0x1 = 1\n0x2 = 2\n", node.read("rom/swconfig_local.txt"));
+}
+
+TEST(AaConfigRadFiles, AFolderThatAStrangerKeepsLockedHoldsNobody)
+{
+    ConfigNode node;
+    node.startCe();
+    const AaDescriptor folder(open(node.file("rom").c_str(), O_RDONLY | O_CLOEXEC));
+    ASSERT_EQ(0, flock(folder.get(), LOCK_EX));
+    EXPECT_EQ(0, TestProcess("radWriteWhenReady").wait());
 }
 
 TEST(AaConfigRadFiles, ADamagedFileIsKeptBesideWhatCouldBeRead)

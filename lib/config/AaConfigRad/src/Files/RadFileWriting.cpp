@@ -7,12 +7,14 @@
 #include "AaMem.h"
 #include "Print.h"
 #include "AaConfigRadFileText.h"
+#include "AaConfigSharedPaths.h"
 #include <cerrno>
 #include <cstdio>
 #include <cstring>
 #include <map>
 #include <new>
 #include <string>
+#include <sys/file.h>
 
 u32 (*aaConfigRadWriteParamsToFile)(SStoreValueList*, u32, u32) = AaConfigRadWriteParamsToFile;
 u32 (*aaConfigRadWriteParamsToFilePath)(SStoreValueList*, const char*) = AaConfigRadWriteParamsToFilePath;
@@ -72,7 +74,7 @@ void writeLine(std::string& text, const char* line)
         text += '\n';
 }
 
-// Never under the folder's lock: observers run under the tag lock, and may write a file themselves.
+// Never under the files' lock: observers run under the tag lock, and may write a file themselves.
 void fileIsReady()
 {
     AaConfigTagSetU32("qox.service.aaconfig.rad.file.ready", 1);
@@ -84,7 +86,7 @@ u32 rewriteWithout(const char* function, const char* path, Drop&& drop, bool& ch
 {
     AaCancelGuard cancel;
     const std::string native = aaConfigNativePath(path);
-    AaFileRewriteLock lock(native);
+    const AaConfigObjectLock lock(radFileObject, LOCK_EX);
     std::string text;
     {
         RadFile file(path);
@@ -156,7 +158,7 @@ bool rewriteWith(const char* function, const char* path, SStoreValueList* list, 
 {
     AaCancelGuard cancel;
     const std::string native = aaConfigNativePath(path);
-    AaFileRewriteLock lock(native);
+    const AaConfigObjectLock lock(radFileObject, LOCK_EX);
     RadFile file(path);
     exists = file.isOpen();
     if (!exists) {
