@@ -187,7 +187,7 @@ bool mustEnd(const Slot& slot)
     return slot.thread != 0 && slot.threadId != thisProcess.id && threadLives(slot);
 }
 
-// Cancels the process's other threads that have a queue and waits for their end.
+// Ends the process's other threads that have a queue, and waits for that.
 void endThreads()
 {
     auto ownSlots = [](auto visit) {
@@ -196,25 +196,29 @@ void endThreads()
                 slot.euId != 0 && slot.process == thisProcess.word && id != thisThread.rtosId)
                 visit(id, slot);
     };
-    std::unique_lock lock(msgQueueCleanupLock);
     ownSlots([](u32 id, Slot& slot) {
         print.in(__func__).dbg("marking eu for cleanup (rtosId=0x%x, euId=0x%x, name=%-.14s)", id,
                                u32(slot.euId), slot.euName);
-        if (!mustEnd(slot))
-            return;
-        print.in(__func__).dbg("trying to cancel an EU: 0x%x", u32(slot.euId));
-        if (int error = pthread_cancel(pthread_t(slot.thread)); error != 0)
-            print.wrn("%s: unable to cancel an EU: 0x%x, errno #%d (%s)", "RTOS_ExitEe", u32(slot.euId),
-                      error, strerrordesc_np(error));
+        if (mustEnd(slot))
+            print.in(__func__).dbg("trying to cancel an EU: 0x%x", u32(slot.euId));
     });
-    lock.unlock();
-    for (i32 waited = 0; waited < endOfThreads; ++waited) {
+    auto someAreLeft = [&] {
+        const std::lock_guard noneCloses(msgQueueCleanupLock);
         bool any = false;
-        ownSlots([&](u32, Slot& slot) { any |= mustEnd(slot); });
-        if (!any)
-            break;
+        ownSlots([&](u32, Slot& slot) {
+            if (!mustEnd(slot))
+                return;
+            any = true;
+            if (slot.receiveState != 0)
+                sem_post(&slot.wakeUp); // it cancels itself, see endWithProcess
+            else if (int error = pthread_cancel(pthread_t(slot.thread)); error != 0)
+                print.wrn("%s: unable to cancel an EU: 0x%x, errno #%d (%s)", "RTOS_ExitEe", u32(slot.euId),
+                          error, strerrordesc_np(error));
+        });
+        return any;
+    };
+    for (i32 waited = 0; waited < endOfThreads && someAreLeft(); ++waited)
         usleep(1000);
-    }
     // What a thread still uses is left to the clean-up that follows the end of the process.
     ownSlots([](u32, Slot& slot) { slot.zombie = slot.thread == 0 || !threadLives(slot); });
     if (thisThread.rtosId != 0)
