@@ -11,7 +11,7 @@ LAYERS = re.search(r"set\(SUBSYSTEMS ([^)]*)\)", (TOP / "CMakeLists.txt").read_t
 
 # From anywhere one may print, report, read tags and R&D values, add shell commands and register troubleshooting files.
 EVERYBODY = {"AaSysLog", "AaLinuxSysLog", "AaFeaturePrint", "AaSeverity", "AaError", "AaAssert", "AaReport",
-             "AaConfigTag", "AaTagValues", "AaConfigRad", "AaShell", "AaTrbl", "AaTrblCollected"}
+             "AaConfigTag", "AaTagValues", "AaConfigRad", "AaShell", "AaShellAsker", "AaTrbl", "AaTrblCollected"}
 # Further calls upwards, and those that close a circle of services: (service, header): why.
 EXCEPTIONS = {
     ("AaConfigTagThread", "AaStartup"): "an application that a signal stops does not wait for the daemon's tags",

@@ -58,6 +58,9 @@ class Nodes(unittest.TestCase):
         blocks = lambda: sorted(re.findall(r"- node: (\w+) -+\r\n#+\r\nceName: \S+ ownNid: \1", ask("nodes")))
         self.assertTrue(wait_for(lambda: blocks() == ["0x1011", "0x1021"], 20))
 
+    def test_a_node_that_runs_a_command_takes_another(self):
+        self.assertIn("ownNid: 0x1021", ask("node#0x1021#0x1011#0x1021"))
+
     def test_a_late_answer_is_not_taken_for_the_next(self):
         with Testing(remote=True) as far:
             patience(200)

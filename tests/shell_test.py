@@ -179,7 +179,7 @@ class Shell(unittest.TestCase):
 
     def test_a_terminal_that_is_closed_during_a_long_command(self):
         self.application()
-        for line in ("prof -p", "hang@shell"):
+        for line in ("prof -p", "hang@shell", "syscom -p 0 4000000000 1"):
             with Operator() as operator:
                 operator.connection.sendall(line.encode() + b"\r\n")
                 receive(operator.connection, b"\n")

@@ -1,4 +1,6 @@
-// The daemon's EU that runs the command lines of other nodes, one after the other.
+// The daemon's EU that takes in the command lines of other nodes. Each runs in an EU of its own: a long one
+// keeps nobody else waiting, nor a line that comes back here by way of other nodes. When many run, the next
+// one waits.
 #include "AaConfigTag.h"
 #include "AaServiceEu.h"
 #include "AaSysComMsg.h"
@@ -6,9 +8,18 @@
 #include "AaTagNames.h"
 #include "Chunks.h"
 #include <atomic>
+#include <semaphore>
 
 namespace {
 constexpr char step[] = "AaShellServerSic";
+constexpr u32 stackSize = 4096;
+constexpr TAaProEuPriority priority = 10;
+
+struct Command {
+    TAaSysComSicad requester;
+    SAaShellCmdExecReq request;
+};
+std::counting_semaphore<> freePlaces{8};
 
 std::atomic<bool> subscribed{false};
 
@@ -29,13 +40,26 @@ void onBrokerServer(const char*, const void* value, u32 length)
         subscribe();
 }
 
-void execute(AaMessage& message)
+u32 run(void* command)
 {
-    const auto request = message.as<SAaShellCmdExecReq>();
+    const struct Place {
+        ~Place() { freePlaces.release(); }
+    } place;
+    const auto& [requester, request] = *static_cast<Command*>(command);
     std::string line(request.command, aaTextLength(request.command, sizeof request.command));
-    ChunkOutput output(message.sender(), request.compression && aaShellMayCompress());
+    ChunkOutput output(requester, request.compression && aaShellMayCompress());
     aaShellRouterRouteCmd(line.data());
     output.finish();
+    return 0;
+}
+
+void execute(AaMessage& message)
+{
+    Command command{message.sender(), message.as<SAaShellCmdExecReq>()};
+    freePlaces.acquire();
+    TAaProEuId eu;
+    if (AaSysComEuCreateAndStart(&eu, "AaShellCommand", run, stackSize, priority, &command, sizeof command))
+        run(&command);
 }
 
 void serve()
@@ -46,7 +70,7 @@ void serve()
     server.run();
 }
 
-constinit AaServiceEu serviceEu({step, {AASHELL_SIC_CPID}, 4096, 10}, serve);
+constinit AaServiceEu serviceEu({step, {AASHELL_SIC_CPID}, stackSize, priority}, serve);
 } // namespace
 
 void AaShellServerSicInitCe()

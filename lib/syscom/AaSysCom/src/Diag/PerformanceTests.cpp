@@ -1,5 +1,6 @@
 // The shell command "syscom": how long messages take to a node's echo address and back.
 #include "AaOptions.h"
+#include "AaShellAsker.h"
 #include "AaSysCom.h"
 #include "AaSysComAsk.h"
 #include "Print.h"
@@ -36,8 +37,12 @@ AaMessage createMessage(const Load& load, const char* step, const AaShellLines& 
     return message;
 }
 
+// False also once the operator has left.
 bool receiveAnswer(const AaAsker& asker, u32 number, const char* step, const AaShellLines& output)
 {
+    constexpr u32 lookInterval = 256;
+    if (number % lookInterval == 0 && !aaShellAskerWaits())
+        return false;
     if (asker.await({messageId}, answerUs))
         return true;
     output("%s: ERROR message receive timeout i=%u", step, number);
