@@ -71,6 +71,15 @@ class PublicTags(unittest.TestCase):
         callers = [Application("tags", "flood", "100000") for _ in range(2)]
         self.assertEqual([([], 0)] * 2, [caller.end() for caller in callers])
 
+    def test_who_gets_no_address_starts_without_public_tags(self):
+        greedy = Application("tags", "set", "t.public", "1", "takeaddresses")
+        self.assertEqual(["0", "taken"], [greedy.line(), greedy.line()])
+        code = Application("tags").end(40)[1]
+        greedy.process.kill()
+        greedy.end()
+        self.assertEqual(0, code)
+        self.assertEqual((["1"], 0), Application("tags", "get", "t.public").end())
+
     def test_a_subscription_in_the_masters_name_makes_no_circle(self):
         outcome, messages = Application("tags", "subscribeothers", "unread", "400").end()[0]
         self.assertEqual("whole", outcome)

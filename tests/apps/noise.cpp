@@ -1,5 +1,6 @@
 // noise SEED ROUNDS ID...: sends each id to every address of the daemon, with payloads that are cut short,
-// empty, all ones, random or made of small numbers. Prints the addresses that were given up meanwhile.
+// empty, all ones, random or made of small numbers, and first a large message. Prints the addresses that were
+// given up meanwhile.
 #include "AaSysCom.h"
 #include "QoxApplication.h"
 #include <cstdio>
@@ -69,7 +70,10 @@ int main(int argc, char** argv)
     u32 queue = 0;
     AaSysComComunicationInit(&own, &queue);
     const u16 nid = AaSysComGetOwnNid();
+    AaSysComEeEnableLargeMessageSupport();
     for (const u16 cpid : addressesOfTheDaemon()) {
+        if (void* large = AaSysComLargeMsgCreate(0x3000, 100000, AaSysComSicadGet(cpid, nid)))
+            AaSysComMsgSendS(&large, AaSysComSicadGet(own, nid)); // most EUs refuse it
         for (int i = 3; i < argc; ++i) {
             for (int round = atoi(argv[2]); round--;) {
                 const u32 size = someSize();

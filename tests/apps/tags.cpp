@@ -4,6 +4,7 @@
 //   rad KEY: an R&D value
 //   request ID APF PAYLOAD: to the daemon's tag thread, bytes as hexadecimal text; the answer's APF and
 //   payload, or "-"
+//   takeaddresses: all that are left, until it is killed
 //   notify, unread, flood, subscribeothers, storm: below
 #include "AaConfigRad.h"
 #include "AaConfigTag.h"
@@ -231,6 +232,12 @@ int main(int, char** argv)
             unread(number(*++argv));
         } else if (word == "flood") {
             flood(number(*++argv));
+        } else if (word == "takeaddresses") {
+            while (AaSysComEuUserRegister(0)) {
+            }
+            puts("taken");
+            for (;; usleep(1000)) // the daemon gives back what it needed for a moment
+                AaSysComEuUserRegister(0);
         } else if (word == "subscribeothers") {
             subscribeOthers();
         } else if (word == "storm") {

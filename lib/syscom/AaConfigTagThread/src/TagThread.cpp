@@ -29,6 +29,7 @@ constexpr u32 subscriptionRepeatUs = 1'000'000;
 
 std::atomic<u32> mySicad{0};
 std::atomic<bool> configTagSync{false};
+std::atomic<bool> hasNoAddress{false};
 bool isCe = false;
 
 bool startsWithTagName(const AaMessage& in)
@@ -187,8 +188,10 @@ EAaConfigRet AaConfigTagCeStartup(void)
 u32 AaConfigTagThread(void*)
 {
     const TAaSysComCpid cpid = registerCpid();
-    if (!cpid)
+    if (!cpid) {
+        hasNoAddress = true;
         return 0;
+    }
     const TAaSysComSicad sicad = AaSysComSicadGet(cpid, AASYSCOM_NODE_LOCAL);
     const bool isMaster = cpid == AACONFIG_TAG_CPID;
     {
@@ -269,7 +272,7 @@ void AaConfigTagEePublicTagWaitSync(void)
         return;
     print.dbg("%s: start EuId 0x%x", __func__, AaProEuCurrent());
     int checks = 80000;
-    while (!configTagSync && --checks && !AaStartupGetEeShutdownSignalTriggered() &&
+    while (!configTagSync && !hasNoAddress && --checks && !AaStartupGetEeShutdownSignalTriggered() &&
            (checks % 100 || !masterHasEnded()))
         AaSysTimeSleep(1, EAaSysTimeScale_Milliseconds);
     if (!configTagSync)

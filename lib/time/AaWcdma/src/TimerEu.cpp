@@ -1,5 +1,6 @@
 #include "TimerEu.h"
 #include "AaMessage.h"
+#include "AaRTOSApi.h"
 #include "AaServiceShutdown.h"
 #include "AaSysTime.h"
 #include "pexo.h"
@@ -62,7 +63,7 @@ void serve(Wheel& wheel)
         if (wheel.isEmpty()) {
             print.dbg("%s(): WcdaTimerProcessInfinityLoop!", eu);
             const AaMessage message = AaMessage::receive(AASYSCOM_WAIT_FOREVER);
-            if (!message || !handle(wheel, message))
+            if (message ? !handle(wheel, message) : !AaRtos::canReceive()) // what was refused ends nothing
                 return;
         } else {
             turnToNext(wheel);
