@@ -1,10 +1,10 @@
 """Message traces, the log collector's files and the recorder."""
-import lzma, os, random, re, struct, subprocess, sys, time, unittest
+import datetime, lzma, os, random, re, struct, subprocess, sys, time, unittest
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
 from courier import LOCAL, Courier, Dialogue, dialogue, unpack, words
 from ids import *
-from node import log, run, wait_for
+from node import log, run, text, wait_for
 from snapshot import Collector, snapshot
 from transfer import here
 
@@ -203,6 +203,15 @@ class LogCollector(Case):
             self.assertTrue(wait_for(lambda: f"numbered-{word} {count - 1} ".encode() in self.so_far(), 20))
             self.assertEqual(0, self.stop())
         self.assertEqual([*(b"long %d" % i for i in range(1000)), b"a 0", b"b 0", b"c 0"], re.findall(rb"numbered-(\w+ \d+)", self.contents("log")))
+
+    def test_a_clock_that_begins_anew_does_not_cost_the_lines_before_a_crash(self):
+        self.assertEqual([0, 0], [self.start(3 << 30, 0), self.stop()])
+        first = datetime.datetime.strptime(os.listdir(self.folder)[0][4:18], "%Y%m%d%H%M%S")
+        left = [self.folder / f"log_{first + datetime.timedelta(seconds=second):%Y%m%d%H%M%S}.log" for second in range(60)]
+        for path in left:
+            path.write_text("last words")
+        self.assertEqual([0, 0], [self.start(3 << 30, 0), self.stop()])
+        self.assertEqual({"last words"}, set(map(text, left)))
 
     def test_on_a_full_volume_the_newest_lines_are_kept(self):
         self.folder.mkdir(exist_ok=True)

@@ -112,7 +112,10 @@ void FileSet::close()
 void FileSet::create(u64 neededRoom)
 {
     trim(neededRoom);
-    name_ = settings_.directory + "log_" + stamp(localNow());
+    time_t now = localNow();
+    do // after a reset the clock may begin where it began before
+        name_ = settings_.directory + "log_" + stamp(now++);
+    while (isTaken(name_));
     for (const Feed feed : {Lines, Traces}) {
         if (!settings_.has[feed])
             continue;
