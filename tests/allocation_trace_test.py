@@ -33,10 +33,10 @@ def small_probe(*before):
 class AllocationTrace(unittest.TestCase):
     @with_heap
     def test_a_leak_is_named_and_what_was_freed_is_not(self):
-        others = [f"{RAM}/memory_allocation_trace_log_memprobe_2_1_2_3.log.xz", f"{RAM}/maps_memprobe2.xz"]
+        others = [f"{RAM}/memory_allocation_trace_log_memprobe_2_1_2_3_4.log.xz", f"{RAM}/maps_memprobe2.xz"]
         for path in others:
             open(path, "w").close()
-        with open(f"{RAM}/memory_allocation_trace_log_memprobe_2_1_2.log", "w") as left_by_a_killed_process:
+        with open(f"{RAM}/memory_allocation_trace_log_memprobe_2_1_2_999999999.log", "w") as left_by_a_killed_process:
             left_by_a_killed_process.write("0;0;0x10;99999;0x1\n")
         with Probe() as probe:
             for order in (("status", ENABLE), ("leak3",), ("churn", 100000)):
@@ -109,6 +109,19 @@ class AllocationTrace(unittest.TestCase):
         self.assertLess(int(re.search(r"leaked memory: \d+ bytes in (\d+) blocks", take_report()[LEAKS])[1]), 8100)
 
     @with_heap
+    def test_two_of_a_program_keep_their_records_apart(self):
+        with small_probe() as one, small_probe() as other:
+            for probe, size in ((one, 77777), (other, 66666)):
+                probe("tag", TAG + "pool.memory.quota", 0x100000)
+                self.assertEqual(0, probe("status", ENABLE))
+                probe("malloc", size)
+                probe("swell", 8000)  # so the record is in a file when the other begins
+            for probe, own, foreign in ((one, "77777 bytes", "66666 bytes"), (other, "66666 bytes", "77777 bytes")):
+                self.assertEqual(0, probe("report", DECODED))
+                leaks = take_report()[LEAKS]
+                self.assertEqual((True, False), (own in leaks, foreign in leaks))
+
+    @with_heap
     def test_no_xz_no_quota_and_no_room(self):
         with small_probe("env", "PATH=/nowhere") as probe:
             probe("status", ENABLE)
@@ -147,6 +160,7 @@ class AllocationTrace(unittest.TestCase):
             for by_hand in (False, True):
                 self.assertIn("Tracing enabled successfully.", probe.shell("atrace -m ON"))
                 if by_hand:
+                    self.assertIn("Tracing stopped successfully.", probe.shell("atrace -m STOP"))
                     self.assertIn("Dumping traces finished successfully.", probe.shell("atrace -d"))
                 self.assertIn(b"maps_memprobe.xz", snapshot(NAME)[NAME])
                 self.assertFalse(os.path.exists(ZIP))

@@ -1,3 +1,4 @@
+#include "AaFile.h"
 #include "AaTrbl.h"
 #include "Config.h"
 #include "Control.h"
@@ -40,7 +41,9 @@ EAaAllocationTraceRet AaAllocationTraceDumpDecodedReport(void)
 
 int AllocationTracePrepareReport(const char*, const void*)
 {
-    if (const u32 result = stopTracing()) {
+    const u32 result = stopTracing();
+    // An operator may have paused tracing and asked for a report.
+    if (result != EAaAllocationTraceRet_Ok && !AaFileExists(reportPath().c_str())) {
         print.err("%s() Cannot stop service, ret = %u", __func__, result);
         return AATRBL_CB_NOT_READY;
     }

@@ -30,13 +30,13 @@ const char* rawPrefix(PoolType type)
 
 std::optional<RawFileName> readRawFileName(std::string_view name, std::string_view program)
 {
-    u64 microseconds = 0, seconds = 0, pool = 0;
+    u64 pid = 0, microseconds = 0, seconds = 0, pool = 0;
     cutEnd(name, ".xz");
-    if (cutEnd(name, ".log") && cutNumber(name, microseconds) && cutNumber(name, seconds) &&
-        cutNumber(name, pool) && cutEnd(name, program))
+    if (cutEnd(name, ".log") && cutNumber(name, pid) && cutNumber(name, microseconds) &&
+        cutNumber(name, seconds) && cutNumber(name, pool) && cutEnd(name, program))
         for (PoolType type : {PoolType::Glibc, PoolType::Mmap, PoolType::UnmatchedFree})
             if (name == rawPrefix(type))
-                return RawFileName{type, seconds * 1'000'000 + microseconds};
+                return RawFileName{type, seconds * 1'000'000 + microseconds, u32(pid)};
     return {};
 }
 
@@ -45,7 +45,8 @@ bool belongsToReport(std::string_view name, std::string_view program)
     for (const ReportFile& file : {summaryFile, mapsFile, leaksFile, historyFile})
         if (name == file.nameFor(program))
             return true;
-    return readRawFileName(name, program).has_value();
+    const auto raw = readRawFileName(name, program);
+    return raw && raw->isOwn();
 }
 
 } // namespace aaallocationtrace

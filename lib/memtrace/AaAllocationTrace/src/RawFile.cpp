@@ -49,10 +49,10 @@ RawFile::RawFile(RawFolder& folder, PoolType type, u32 poolId)
     gettimeofday(&now, nullptr);
     const size_t limit = sizeof room_->path - strlen(xzSuffix);
     const int length =
-        snprintf(room_->path, limit, "%s/%s%s_%u_%lu_%ld.log", folder.nativePath.c_str(), rawPrefix(type),
-                 program_invocation_short_name, poolId, now.tv_sec, now.tv_usec);
-    if (size_t(length) < limit)
-        file_.reset(open(room_->path, O_WRONLY | O_APPEND | O_CREAT | O_CLOEXEC, 0644));
+        snprintf(room_->path, limit, "%s/%s%s_%u_%lu_%ld_%d.log", folder.nativePath.c_str(), rawPrefix(type),
+                 program_invocation_short_name, poolId, now.tv_sec, now.tv_usec, getpid());
+    if (size_t(length) < limit) // without volumes they go to /tmp, where others may have laid a link
+        file_.reset(open(room_->path, O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0644));
     isSound_ = bool(file_);
 }
 

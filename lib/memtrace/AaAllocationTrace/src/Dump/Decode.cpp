@@ -72,7 +72,8 @@ void Decoder::readAllFilesToMemory()
         return;
     std::vector<std::pair<RawFileName, const DirectoryEntry*>> files;
     for (const DirectoryEntry& entry : *entries)
-        if (const auto name = readRawFileName(entry.name, program_invocation_short_name))
+        if (const auto name = readRawFileName(entry.name, program_invocation_short_name);
+            name && name->isOwn())
             files.emplace_back(*name, &entry);
     std::ranges::sort(files, {}, [](const auto& file) { return file.first.time; });
     for (const auto& [name, entry] : files) {

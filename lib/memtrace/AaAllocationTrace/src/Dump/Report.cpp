@@ -1,6 +1,7 @@
 #include "Dump/Report.h"
 #include "AaFile.h"
 #include "AaFormat.h"
+#include "AaGuards.h"
 #include "AaZipContainer.h"
 
 #include <fstream>
@@ -55,9 +56,11 @@ std::optional<std::vector<DirectoryEntry>> listDumpDirectory(const Config& confi
 
 void removeLeftovers(const Config& config)
 {
+    const char* const program = program_invocation_short_name;
     for (const auto& [name, path] :
          listDumpDirectory(config, __func__).value_or(std::vector<DirectoryEntry>()))
-        if (belongsToReport(name, program_invocation_short_name))
+        if (const auto raw = readRawFileName(name, program);
+            belongsToReport(name, program) || (raw && !aaThreadAlive(raw->pid)))
             AaFileRemove(path.c_str());
 }
 
