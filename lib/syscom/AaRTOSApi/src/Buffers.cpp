@@ -342,7 +342,7 @@ void rtos_destroy_message(Message* message, Unread unread)
 void* RTOS_msgBufAlloc(u32 size, u16 messageId, i32 cleanMode)
 {
     pthread_testcancel();
-    if (!attached())
+    if (!attached() || refusedToHandler("RTOS_msgBufAlloc_impl"))
         return nullptr;
     if (blocked()) {
         print.wrn("%s: IPC is blocked due to EE shutdown", "RTOS_msgBufAlloc_impl");
@@ -375,6 +375,14 @@ bool rtos_isInterrupted()
     return thisThread.working != 0;
 }
 
+bool AaRtos::refusedToHandler(const char* function)
+{
+    if (!rtos_isInterrupted()) [[likely]]
+        return false;
+    print.wrn("%s: a signal handler that interrupts a message call of its thread cannot use messages", function);
+    return true;
+}
+
 // A thread on its way out releases what it holds, from destructors too: unlike the other calls this one never
 // ends the thread.
 void RTOS_msgBufFree(void** handle)
@@ -383,6 +391,8 @@ void RTOS_msgBufFree(void** handle)
         return;
     Message* message = messageOf(*handle);
     *handle = nullptr;
+    if (refusedToHandler("RTOS_msgBufFree_impl")) // the queue's end frees it
+        return;
     if (thisThread.cacheLimit != 0 && thisThread.rtosId != 0 && keepInCache(message))
         return;
     rtos_destroy_message(message);
@@ -390,7 +400,7 @@ void RTOS_msgBufFree(void** handle)
 
 void* rtos_dup_message(const void* payload)
 {
-    if (payload == nullptr || !attached())
+    if (payload == nullptr || !attached() || refusedToHandler(__func__))
         return nullptr;
     Message* source = messageOf(payload);
     if (!intact(source)) {

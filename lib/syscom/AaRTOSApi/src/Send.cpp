@@ -129,7 +129,7 @@ bool refuseBroken(void** handle, void** otherHandle)
 
 void RTOS_sendWithSender(void** handle, u32 senderEu, u32 addresseeEu)
 {
-    if (!attached())
+    if (!attached() || refusedToHandler(sendName))
         return;
     if (handle == nullptr || *handle == nullptr) {
         print.wrn("%s: an EU: 0x%x sends NULL pointer message to the EU: 0x%x", __func__, senderEu,
@@ -201,7 +201,7 @@ void RTOS_send(void** message, u32 addressee)
 
 void RTOS_sendAndGrant(void** handle, void** grantedHandle, u32 addresseeEu)
 {
-    if (!attached())
+    if (!attached() || refusedToHandler(grantName))
         return;
     Sender self;
     u32 to = rtos_get_rtos_id(addresseeEu);

@@ -88,6 +88,8 @@ public:
     Working& operator=(const Working&) = delete;
 };
 
+bool refusedToHandler(const char* function); // true, with a print, in such a signal handler
+
 void awaitExit(); // see exitFollows
 
 inline bool attached()

@@ -413,6 +413,31 @@ TEST_F(AaRTOSApiMessages, CancelledReceiverLeavesItsQueueUsable)
     EXPECT_EQ(1, drop(IPC_receive(&size)));
 }
 
+TEST_F(AaRTOSApiMessages, ASignalHandlerInsideAMessageCallGetsNone)
+{
+    static std::atomic<u32> had = 0, refused = 0;
+    const auto before = signal(SIGUSR1, [](int) {
+        void* message = letter(1);
+        ++(message != nullptr ? had : refused);
+        IPC_send(&message, self());
+    });
+    std::jthread interrupting([thread = pthread_self()](const std::stop_token& end) {
+        while (!end.stop_requested())
+            pthread_kill(thread, SIGUSR1);
+    });
+    waitFor([] {
+        for (int i = 0; i < 1000; ++i)
+            drop(letter(2));
+        return had > 100 && refused > 100;
+    });
+    interrupting.request_stop();
+    interrupting.join();
+    signal(SIGUSR1, before);
+    EXPECT_GT(refused, 100u);
+    for (u32 i = had; i != 0; --i)
+        ASSERT_EQ(1, drop(IPC_receiveWithTimeout(0, &size)));
+}
+
 // A clean-up that cannot look at /proc takes nobody for dead.
 TEST_F(AaRTOSApiMessages, CleanUpWithoutDescriptorsSparesTheLiving)
 {
