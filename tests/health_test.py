@@ -49,19 +49,21 @@ class Health(unittest.TestCase):
         self.assertEqual((["registered", "0"], 0), Application("supervised", "ended").end())
         killed = self.application("silent", "registered 0")
         killed.process.kill()
+        halted = self.application("silent", "registered 0")
+        os.kill(halted.pid, signal.SIGSTOP)
         pinging, twice = [self.application(mode, "registered 0") for mode in ("pinging", "twice")]
         started = time.monotonic()
         silent = self.application("silent", "registered 0")
         forgers = [Application("supervised", "forging", message, str(victim.pid))
                    for message, victim in ((timer, pinging), (unregistration, silent))]
         self.assertEqual([(["served"], 0)] * 2, [forger.end() for forger in forgers])
-        self.assertEqual(([], -signal.SIGABRT), silent.end())
+        self.assertEqual([([], -signal.SIGABRT)] * 2, [silent.end(), halted.end()])
         self.assertGreater(time.monotonic() - started, 3.5)
         self.assertEqual([None, None], [application.process.poll() for application in (pinging, twice)])
         reports = lambda: re.findall("Exit status of command: \\((.*)\\)\n.* PID: (\\d+)\n", log())
-        expected = [("unknown", str(killed.pid)), ("Command killed", str(silent.pid))]
+        expected = {("unknown", str(killed.pid)), *(("Command killed", str(eu.pid)) for eu in (halted, silent))}
         self.assertTrue(wait_for(lambda: len(reports()) >= len(expected)))
-        self.assertEqual(expected, reports())
+        self.assertEqual(expected, set(reports()))
 
     def test_no_peer_gets_the_daemon_killed(self):
         """By a registration in the name of one of its EUs, which never pings, or by the order to end an EU."""

@@ -64,6 +64,7 @@ void sendAbort(u32 euId, const SupervisedEu& eu)
         print.inf("%s: Sending SIGABRT success.", step);
     else
         print.inf("%s: Sending SIGABRT failed, errno=%d.", step, errno);
+    kill(pid_t(eu.process), SIGCONT); // a halted process takes no signal before this one
 }
 
 void handleExit(u32 euId, const SupervisedEu& eu, i32 waitStatus)
