@@ -17,9 +17,9 @@ std::string aaConfigNativePath(const char* path);
 // Copies a damaged file to "<path>.bad" for whoever repairs it, before its remains are written again.
 bool aaConfigKeepDamaged(const std::string& native);
 
-// A right that one process of the node has at a time, or several who only read: a file lock on a shared object,
-// dropped by the kernel when its holder dies. Strangers cannot open the object; a folder, or a file that they may
-// read, they could keep locked for ever.
+// A right that one process of the node has at a time, or several who only read: a file lock on a shared
+// object, dropped by the kernel when its holder dies. Strangers cannot open the object; a folder, or a file
+// that they may read, they could keep locked for ever.
 class AaConfigObjectLock {
 public:
     AaConfigObjectLock(const char* object, int operation); // LOCK_EX or LOCK_SH
@@ -37,8 +37,9 @@ AA_API pthread_rwlock_t* pcfFileRwLock;
 
 // Holds the persistent tag file, among all processes of the node.
 //
-// What really excludes is the lock on the shared object. The read-write lock inside it is taken after that. A process that dies leaves that one locked for good,
-// so whoever has the file lock alone and cannot get it makes it new; a reader goes on without it.
+// What really excludes is the lock on the shared object. The read-write lock inside it is taken after that. A
+// process that dies leaves that one locked for good, so whoever has the file lock alone and cannot get it
+// makes it new; a reader goes on without it.
 class AaConfigPcfLock {
 public:
     enum class Mode { Read, Write };
