@@ -110,6 +110,10 @@ class Remote(FtpCase):
         self.other("tag", PROXY_TAG, int(on))
         self.assertTrue(wait_for(lambda: log(NODES[1]).count(line) > before, 20))
 
+    def assertForgotten(self):
+        """The password, in the memory of either node."""
+        self.assertEqual("", subprocess.run(["grep", "-rlaF", PASSWORD, "/dev/shm"], capture_output=True, text=True).stdout)
+
     def test_the_other_node_moves_its_files_while_its_proxy_runs(self):
         data = make(there("/ram/far"), 1_000_000)
         self.switch(True)
@@ -117,6 +121,7 @@ class Remote(FtpCase):
         self.switch(False)
         self.call("tagOwn", TIMEOUT_TAG, 0)
         self.assertEqual(-7, self.call("ftpOpen", OTHER, "10.0.0.1", 0, USER, PASSWORD, 0)[0])
+        self.assertForgotten()
         self.switch(True)
         self.addCleanup(self.switch, False)
         for expected, call, *words in (
@@ -127,8 +132,7 @@ class Remote(FtpCase):
             self.assertEqual(expected, self.call(call, session, *words), (call, words))
         self.assertEqual([data] * 2, [(ROOT / "sub/far").read_bytes(), there("/ram/back").read_bytes()])
         self.assertNotIn(PASSWORD, log(NODES[1]))
-        traces = subprocess.run(["grep", "-rlaF", PASSWORD, "/dev/shm"], capture_output=True, text=True).stdout
-        self.assertEqual("", traces)  # in the memory of either node
+        self.assertForgotten()
         # not from there
         self.call.send(0x700, OTHER << 16 | AAFILE_FTP_CLIENT_PROXY_CPID, AAQOX_SERVICE_CE_SHUTDOWN_REQ_MSG, b"")
         for id, payload, status in ((OPEN, b"short", -18), (PUT, b"\xff" * 520, -14), (OPEN, b"\xff" * 520, -5)):

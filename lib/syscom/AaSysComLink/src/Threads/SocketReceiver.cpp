@@ -1,6 +1,7 @@
 #include "SocketReceiver.h"
 #include "AaClock.h"
 #include "AaConfigTag.h"
+#include "AaSecretMessages.h"
 #include "AaSysComInternal.h"
 #include "AaSysComImpostor.h"
 #include "AaSysComPoolRoom.h"
@@ -14,14 +15,18 @@ namespace AaSysComLink {
 namespace {
 constexpr const char* thresholdTag = "qox.service.aasyscom.socketlink.msg_size_threshold";
 
-// Whoever destroys a message believes its header. That of a datagram must not outlast the look at it.
-class HeaderWiper {
+// Whoever destroys a message believes its header. That of a datagram must not outlast the look at it, nor a
+// password.
+class Wiper {
 public:
-    explicit HeaderWiper(const AaMessage& cached) : cached_(cached) {}
-    ~HeaderWiper()
+    explicit Wiper(const AaMessage& cached) : cached_(cached) {}
+    ~Wiper()
     {
-        if (cached_)
-            aaMsg::fill(cached_.get(), 0, aaSysComMaxPayload, 0, 0);
+        if (!cached_)
+            return;
+        if (void* bytes = AaSysComMsgGetBulkMsg(cached_.get()); aaIsSecretMessage(aaMsg::id(bytes)))
+            explicit_bzero(bytes, aaSysComHeaderSize + aaSysComMaxPayload);
+        aaMsg::fill(cached_.get(), 0, aaSysComMaxPayload, 0, 0);
     }
 
 private:
@@ -67,7 +72,7 @@ void SocketReceiver::receiveMessage()
                    int(aaSysComMaxPayload));
         return;
     }
-    const HeaderWiper wiper(cachedMessage_);
+    const Wiper wiper(cachedMessage_);
     const std::optional<u64> received = receive();
     if (!received)
         return;
