@@ -16,11 +16,12 @@ core=$folder/${node#0x}_${name}_${pid}_${signal}_${time}core.xz
 
 tell() { # a record of the message id and what is known of the core
     perl -MSocket -e '
+        alarm 5; # a stranger may have the address
         my ($id, $node, $name, $pid, $signal, $time, $folder) = @ARGV;
         socket(my $s, AF_UNIX, SOCK_STREAM, 0) or exit;
         connect($s, pack("S a108", AF_UNIX, "\0core_notifier_aaerror")) or exit;
         syswrite $s, pack("S x2 L a256 L L L Z256 L", $id, hex $node, $name, $pid, $signal, $time, $folder, 1);
-    ' "$1" "$node" "$name" "$pid" "$signal" "$time" "$folder"
+    ' "$1" "$node" "$name" "$pid" "$signal" "$time" "$folder" || true
 }
 
 mkdir -p "$folder"

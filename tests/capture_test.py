@@ -28,6 +28,7 @@ def packets(data):
 
 def file_of(port):
     path, = glob.glob(f"{FOLDER}/sniffer_lo_udp_{port}_*.pcap")
+    assert os.stat(path).st_mode & 0o777 == 0o660  # not for everybody
     with open(path, "rb") as file:
         return file.read()
 

@@ -65,7 +65,7 @@ class CrashHandler(unittest.TestCase):
 class Daemon(unittest.TestCase):
     """A daemon on a machine with a crash handler."""
 
-    def start(self, early=lambda text: text):
+    def start(self, early=lambda text: text, network=("unshare", "--net")):
         subprocess.run(["mount", "-t", "tmpfs", "opt", "/opt"], check=True)
         self.addCleanup(subprocess.run, ["umount", "/opt"])
         os.mkdir("/opt/QOX")
@@ -78,7 +78,7 @@ class Daemon(unittest.TestCase):
         with open(f"{self.root}/early.xml", "w") as file:
             file.write(early(re.sub(".*core_path.*", "", text(f"{NODE}/early.xml")).replace(NODE, self.root)))
         environment = {**os.environ, "QOX_CE_NAME": "crash", "QOX_READY_FILE": f"{self.root}/ready"}
-        self.daemon = subprocess.Popen(["unshare", "--net", "qoxd", f"{self.root}/early.xml"], env=environment,
+        self.daemon = subprocess.Popen([*network, "qoxd", f"{self.root}/early.xml"], env=environment,
                                        stdin=subprocess.DEVNULL, stdout=subprocess.DEVNULL, start_new_session=True)
         self.addCleanup(self.daemon.wait, 15)
         self.addCleanup(self.daemon.send_signal, signal.SIGTERM)
@@ -116,7 +116,14 @@ class Daemon(unittest.TestCase):
             self.assertTrue(wait_for(lambda: line in text(log)), line)
 
     def test_the_node_hears_of_cores(self):
-        self.start()
+        """Also when somebody else had the address at its start."""
+        code = f"import socket; s = socket.socket(socket.AF_UNIX); s.bind({ADDRESS!r}); print(flush=True); input()"
+        first = subprocess.Popen(["unshare", "--net", sys.executable, "-c", code], stdin=subprocess.PIPE, stdout=subprocess.PIPE)
+        self.addCleanup(first.communicate)
+        first.stdout.readline()
+        self.start(network=("nsenter", "-t", str(first.pid), "-n"))
+        first.communicate(b"\n")
+        self.assertTrue(wait_for(lambda: "@core_notifier" in text(f"/proc/{self.daemon.pid}/net/unix")))
         self.assertEqual(["|/opt/QOX/crashHandler.sh", "0x1011", "%E", "%p", "%s", "%t", "%c"], self.pattern()[:7])
         self.hears_of_a_core()
 

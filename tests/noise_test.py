@@ -11,8 +11,7 @@ from shell import ask
 
 ROUNDS = int(os.environ.get("NOISE_ROUNDS", 2))
 SEED = int(os.environ.get("NOISE_SEED", 1))
-# By their protocols any process of the node may end the account service, and the socket link by removing its last hop.
-MAY_END = {f"0x{cpid:X}" for cpid in (AANET_SERVICE_CPID, AASYSCOM_SOCKET_LINK_CPID)}
+MAY_END = {f"0x{AASYSCOM_SOCKET_LINK_CPID:X}"}  # by its protocol any process of the node may remove its last hop
 
 
 def listening(protocol, state):

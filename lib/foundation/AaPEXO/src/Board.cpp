@@ -1,5 +1,6 @@
 // Watchdog, reboot, identity, memory, process dumps, log lines.
 #include "AaFeaturePrint.h"
+#include "AaOwnName.h"
 #include "Status.h"
 #include <cerrno>
 #include <cstdio>
@@ -30,7 +31,7 @@ EAaPEXORet AaPEXO_reset_disableAutoReset()
 EAaPEXORet AaPEXO_watchdog_reboot()
 {
     struct stat marker;
-    if (stat("/tmp/enable-kw803", &marker) != 0) {
+    if (lstat("/tmp/enable-kw803", &marker) != 0 || !aaIsOwnFile(marker)) {
         i32 status = pexo_reboot_sm_site_graceful(1);
         if (status != -EOPNOTSUPP)
             return converted(status);

@@ -11,6 +11,7 @@
 #include <sys/socket.h>
 #include <sys/un.h>
 #include <unistd.h>
+#include <utility>
 
 namespace {
 
@@ -20,6 +21,8 @@ struct Record {
     SAaErrorCoreDumpInfo info;
 };
 static_assert(sizeof(Record) == 536);
+
+constexpr u32 retrySeconds = 2;
 
 bool trusted(int connection)
 {
@@ -69,9 +72,15 @@ u32 AaErrorCoreNotifierListener(void*)
     address.sun_family = AF_UNIX;
     std::strcpy(address.sun_path + 1,
                 "core_notifier_aaerror"); // abstract, the rest of the field is part of the name
-    if (bind(listener.get(), reinterpret_cast<sockaddr*>(&address), sizeof address) != 0) {
-        print.err("%s(): Bind error, errno: %d, %s", __func__, errno, strerrordesc_np(errno));
-        return 1;
+    // Another daemon of the machine may have the address until it ends, or a stranger.
+    for (bool isTold = false;
+         bind(listener.get(), reinterpret_cast<sockaddr*>(&address), sizeof address) != 0;
+         sleep(retrySeconds)) {
+        const int error = errno;
+        if (!std::exchange(isTold, true))
+            print.err("%s(): Bind error, errno: %d, %s", __func__, error, strerrordesc_np(error));
+        if (error != EADDRINUSE)
+            return 1;
     }
     if (listen(listener.get(), 128) != 0) {
         print.err("%s(): Listen error, errno: %d, %s", __func__, errno, strerrordesc_np(errno));

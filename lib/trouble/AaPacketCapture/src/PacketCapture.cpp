@@ -1,10 +1,12 @@
 #include "PacketCapture.h"
+#include "AaDescriptor.h"
 #include "AaFormat.h"
 #include "AaGuards.h"
 #include "AaNativePath.h"
 #include "AaPortableName.h"
 #include "AaSysTime.h"
 #include "AaTagValues.h"
+#include <fcntl.h>
 #include <stdio_ext.h>
 
 namespace AaPacketCapture {
@@ -140,10 +142,16 @@ void PacketCapture::openDumpFile()
                     aaFormat("%.2u-%.2u-%.2u-%u", now.hour, now.minute, now.second, now.millisecond) +
                     ".pcap";
     dumpFileName_ = aaPortableName(dumpFileName_); // the names come from a message
-    dumper_.reset(pcap_dump_open(handle_.get(), (absoluteDumpPath_ + dumpFileName_).c_str()));
+    // In "/tmp" a stranger may have put a link there, and what passes the interfaces is not for everybody.
+    const std::string path = absoluteDumpPath_ + dumpFileName_;
+    unlink(path.c_str());
+    const AaDescriptor own(open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0660));
+    const char* const reason = own ? nullptr : strerror(errno);
+    if (own)
+        dumper_.reset(pcap_dump_open(handle_.get(), path.c_str()));
     if (!dumper_)
         fail(EAaPacketCaptureStatus_DumpFileOpenFailed,
-             aaFormat("Error during pcap_dump_open call: %s", pcap_geterr(handle_.get())),
+             aaFormat("Error during pcap_dump_open call: %s", reason ? reason : pcap_geterr(handle_.get())),
              dumpFilePath_ + dumpFileName_);
 }
 

@@ -1,7 +1,6 @@
 // The daemon's EU that changes accounts, one request at a time, and its start.
 #include "AaConfigTag.h"
 #include "AaServiceEu.h"
-#include "AaServiceShutdown.h"
 #include "AaSysComImpostor.h"
 #include "AaSysComOwnNode.h"
 #include "AaTagNames.h"
@@ -83,6 +82,8 @@ std::vector<AaServer::Row> requests()
 #undef ROW
 }
 
+// For as long as the daemon runs. AAQOX_SERVICE_CE_SHUTDOWN_REQ_MSG is no order here: anybody can send it,
+// and nothing would start the service again.
 void serve()
 {
     AaServer table(print, euName, requests());
@@ -92,12 +93,7 @@ void serve()
     };
     AaServer loop([&](AaMessage& message) {
         print.dbg("%s: Received message 0x%04X from 0x%08X", euName, message.id(), message.sender());
-        if (message.id() != AAQOX_SERVICE_CE_SHUTDOWN_REQ_MSG) {
-            table.dispatch(message);
-        } else if (isFromOwnNode(message)) {
-            print.inf("%s: Received thread termination signal.", euName);
-            loop.stop();
-        }
+        table.dispatch(message);
     });
     loop.run();
 }
