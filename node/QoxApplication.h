@@ -12,6 +12,7 @@
 #include "AaConfig.h"
 #include "AaShm.h"
 #include "AaStartup.h"
+#include <errno.h>
 #include <fcntl.h>
 #include <stdio.h>
 #include <stdlib.h>
@@ -38,32 +39,40 @@ static inline void qoxDaemonLockPath(char* path, size_t size)
 }
 
 /* The shared memory of a node outlasts its daemon, and an application would start on it. While the daemon
-   starts, this waits. */
+   starts, this waits, and two seconds for one that was started at the same time. */
 static inline bool qoxDaemonHasEnded(void)
 {
     char path[256];
+    int tries = 200;
+    bool isNew = false; /* such a daemon takes back the last one's word first */
     qoxDaemonLockPath(path, sizeof path);
-    const int file = open(path, O_RDONLY | O_CLOEXEC | O_NOFOLLOW | O_NONBLOCK);
-    if (file < 0)
-        return false;
-    bool ended;
-    struct stat info;
-    if (fstat(file, &info) != 0 || (info.st_uid != 0 && info.st_uid != geteuid())) { /* not a daemon's */
-        close(file);
-        return false;
-    }
-    for (;;) {
+    for (;; usleep(10000)) {
+        struct stat info;
         struct flock lock;
         u32 isUp = 0;
+        const int file = open(path, O_RDONLY | O_CLOEXEC | O_NOFOLLOW | O_NONBLOCK);
+        if (file < 0) {
+            if (errno != ENOENT || --tries < 0)
+                return false; /* the library tells what is wrong */
+            continue;
+        }
+        if (fstat(file, &info) != 0 || (info.st_uid != 0 && info.st_uid != geteuid())) { /* not a daemon's */
+            close(file);
+            return false;
+        }
         memset(&lock, 0, sizeof lock);
         lock.l_type = F_RDLCK;
-        ended = fcntl(file, F_GETLK, &lock) == 0 && lock.l_type == F_UNLCK;
-        if (ended || (pread(file, &isUp, sizeof isUp, sizeof(pid_t)) == sizeof isUp && isUp))
-            break;
-        usleep(10000);
+        if (fcntl(file, F_GETLK, &lock) != 0)
+            lock.l_type = F_WRLCK;
+        if (pread(file, &isUp, sizeof isUp, sizeof(pid_t)) != sizeof isUp)
+            isUp = 0;
+        close(file);
+        if (lock.l_type == F_UNLCK && --tries < 0)
+            return true;
+        if (lock.l_type != F_UNLCK && isUp && !isNew)
+            return false;
+        isNew = lock.l_type == F_UNLCK;
     }
-    close(file);
-    return ended;
 }
 
 static inline void qoxApplicationStart(void)

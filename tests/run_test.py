@@ -119,9 +119,9 @@ class Run(unittest.TestCase):
             self.assertRegex(done.stderr, rf"\A.*{complaint}.*\n\Z")
 
     def test_an_application_starts_beside_a_daemon_that_has_no_descriptors(self):
-        command = """cd $QOX_NODE; export QOX_CE_NAME=other; qoxd early.xml <&- >&- 2>&- &
-                     until [ -s /dev/shm/qoxd-*-other.lock ]; do :; done
-                     stopping explicit; echo $?; kill $!"""
+        command = """cd $QOX_NODE; export QOX_CE_NAME=other; 
+                     stopping explicit & application=$!
+                     sh -c 'exec qoxd early.xml <&- >&- 2>&-' & wait $application; echo $?; kill $!"""
         done = subprocess.run([*START, "unshare", "--net", "sh", "-c", command], capture_output=True, text=True,
                               timeout=90 * PATIENCE)
         self.assertEqual(["ready", "third", "second", "first", "stopped", "3"], done.stdout.split(), done.stderr)
