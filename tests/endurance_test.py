@@ -52,7 +52,7 @@ def state(node):
 
 def messages(node):
     """How many of each id the pool holds, without the buffers that threads keep for their next message."""
-    found = re.findall(r"^\d+ +(0x\w+) +(\d+) +\d+ +\d+ +\d+ +\d+", ask(node, "msgpool"), re.M)
+    found = re.findall(r"^\d+ +(0x\w+) +(\d+) +\d+ +\d+ +\d+ +\d+", ask(node, "msgpool -C"), re.M)
     return collections.Counter({id: int(count) for id, count in found if id != "0x1569"})
 
 

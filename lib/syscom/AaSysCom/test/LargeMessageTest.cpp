@@ -1,3 +1,4 @@
+#include "AaMessage.h"
 #include "AaSysComLarge.h"
 #include "SysComNode.h"
 #include <csignal>
@@ -250,7 +251,9 @@ TEST_F(LargeMessage, NeedsSupportAtTheReceiver)
         AaSysComMsgTake(m);
         aaMsg::setReceiver(m, self);
         AaSysComMsgSendS(&m, self);
-        return AaSysComMsgReceive(1000000) == nullptr && lastDrop().major == 11 ? 7 : 0;
+        AaMessage::create(2, 0, self).send(self);
+        const AaMessage next = AaMessage::receive(AASYSCOM_WAIT_FOREVER); // what is refused ends no wait
+        return next.id() == 2 && lastDrop().major == 11 ? 7 : 0;
     };
     void* m = AaSysComLargeMsgCreate(1, 100, 1);
     u32 euId;

@@ -1,6 +1,5 @@
 #include "TimerEu.h"
 #include "AaMessage.h"
-#include "AaRTOSApi.h"
 #include "AaServiceShutdown.h"
 #include "AaSysTime.h"
 #include "pexo.h"
@@ -63,7 +62,7 @@ void serve(Wheel& wheel)
         if (wheel.isEmpty()) {
             print.dbg("%s(): WcdaTimerProcessInfinityLoop!", eu);
             const AaMessage message = AaMessage::receive(AASYSCOM_WAIT_FOREVER);
-            if (message ? !handle(wheel, message) : !AaRtos::canReceive()) // what was refused ends nothing
+            if (!message || !handle(wheel, message))
                 return;
         } else {
             turnToNext(wheel);

@@ -145,12 +145,13 @@ void* receive(u32 microseconds, const u16* filter, const char* function)
             break;
         AaSysComSetPmTimestamp(message, 4);
         noteReceived(message, "Received: ");
-        if (!passEchoRoute(&message, function) && !endOnShutdown(&message)) [[likely]]
-            break;
+        if (!passEchoRoute(&message, function) && !endOnShutdown(&message) &&
+            AaSysComCheckMsgStandardOrAllowed(&message, function)) [[likely]]
+            break; // nothing that was refused ends a wait: anybody can send it
     }
     if (timing) [[unlikely]]
         timing->done(start, message, function);
-    return AaSysComCheckMsgStandardOrAllowed(&message, function) ? message : nullptr;
+    return message;
 }
 
 void fillQueueInfo(void* message, u32* queueingTime, u32* queueLength, u32* poolUsage, const char* function)
