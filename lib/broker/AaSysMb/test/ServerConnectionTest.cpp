@@ -196,6 +196,15 @@ TEST_F(BrokerTest, WhatWasLostIsSentAgainUnlessItWouldUndoWhatCameLater)
     cameBack(AASYSMB_SND_CMD_MSG, header(0, 0x7062, 0));
     EXPECT_EQ("08CB:7063 ", lost());
 
+    SAaSysMbHeader allClients = header(EAaSysMbFlushMode_Subscriptions, 0, 0);
+    allClients.sicad |= 0xFFFF;
+    sent.add({AASYSMB_FLUSH_CMD_MSG, allClients, {}});
+    flush(EAaSysMbFlushMode_Subscriptions);
+    cameBack(AASYSMB_FLUSH_CMD_MSG, header(EAaSysMbFlushMode_Subscriptions, 0, 0));
+    subscribe(0x7062);
+    cameBack(AASYSMB_SND_CMD_MSG, header(0, 0x7062, 0));
+    EXPECT_EQ("08CB:7063 ", lost());
+
     for (u32 i = 0; i < 1000; ++i) // a server that is silent for long
         publish(EAaSysMbPublMode_NotKept, std::string(60000, 'x'));
     EXPECT_LT(sent.take().size(), 100u);

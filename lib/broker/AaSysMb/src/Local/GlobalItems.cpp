@@ -155,13 +155,15 @@ void AaMbServerConnection::cameBack(const AaMbCommand& answer)
     sentOn_.cameBack(answer, [this](const AaMbSentOn::Item& flush) {
         AaMbSentOn::Items commands;
         const SAaSysMbHeader& header = flush.header;
+        const TAaSysComCpid flushed = AaSysComSicadGetCpid(header.sicad);
         const auto withdraw = [&](auto& store, TAaSysComMsgId command) {
-            for (const auto* item : store.all())
-                if (item->zone == EAaSysMbZone_Global &&
-                    AaSysComSicadGetCpid(item->client()) == AaSysComSicadGetCpid(header.sicad))
-                    commands.push_back({command,
-                                        {aaMbAgentClient, 0, 0, item->zone, header.sicad, 0, item->msgId, 0},
-                                        {}});
+            for (const auto* item : store.all()) {
+                const TAaSysComCpid cpid = AaSysComSicadGetCpid(item->client());
+                const TAaSysComSicad client = AaSysComSicadGet(cpid, AaSysComSicadGetNid(header.sicad));
+                if (item->zone == EAaSysMbZone_Global && (cpid == flushed || flushed == 0xFFFF))
+                    commands.push_back(
+                        {command, {aaMbAgentClient, 0, 0, item->zone, client, 0, item->msgId, 0}, {}});
+            }
         };
         if (header.oper != EAaSysMbFlushMode_Subscriptions)
             withdraw(publications_, AASYSMB_UNPUBL_CMD_MSG);

@@ -59,15 +59,23 @@ u32 kindsOf(const Item& item)
     }
 }
 
-// Whether a command that was lost would undo a newer one of the same client if it was sent again.
+// Whether a command changes what the client has. A flush can be meant for all clients of the node.
+bool concerns(const Item& item, TAaSysComSicad client)
+{
+    const TAaSysComSicad own = item.header.sicad;
+    return own == client || (item.id == AASYSMB_FLUSH_CMD_MSG && AaSysComSicadGetCpid(own) == 0xFFFF);
+}
+
+// Whether a command that was lost would undo a newer one if it was sent again.
 bool wouldUndo(const Item& lost, const Item& newer)
 {
     const u32 changed = kindsOf(lost), changedLater = kindsOf(newer);
-    if (lost.header.sicad != newer.header.sicad || !(changed & changedLater))
+    if (!(changed & changedLater))
         return false;
     if (newer.id == AASYSMB_FLUSH_CMD_MSG)
-        return (changed & ~changedLater) == 0;
-    return lost.id == AASYSMB_FLUSH_CMD_MSG || lost.header.msgId == newer.header.msgId;
+        return concerns(newer, lost.header.sicad) && (changed & ~changedLater) == 0;
+    return concerns(lost, newer.header.sicad) &&
+           (lost.id == AASYSMB_FLUSH_CMD_MSG || lost.header.msgId == newer.header.msgId);
 }
 
 } // namespace
