@@ -150,19 +150,17 @@ ShelfLock::~ShelfLock()
 
 AnalyserLock::AnalyserLock()
 {
-    if (aaSharedMutexLock(&rtos_core->analyserMutex, analyserTimeout * 1000) == AaLockResult::Failed) {
+    held_ = aaSharedMutexLock(&rtos_core->analyserMutex, analyserTimeout * 1000) != AaLockResult::Failed;
+    if (held_)
+        rtos_core->analyserMutexOwner = thisThread.euId;
+    else
         reportLockError("rtos_check_and_timedlock_mutex", errno, rtos_core->analyserMutexOwner,
                         analyserTimeout);
-        AaErrorAssertion("rtos_check_and_timedlock_mutex(&(rtos_core->analyserMutex), "
-                         "&(rtos_core->analyserMutexOwner), 5) == 0",
-                         __FILE_NAME__, __LINE__);
-    }
-    rtos_core->analyserMutexOwner = thisThread.euId;
 }
 
 AnalyserLock::~AnalyserLock()
 {
-    if (pthread_mutex_unlock(&rtos_core->analyserMutex) != 0)
+    if (held_ && pthread_mutex_unlock(&rtos_core->analyserMutex) != 0)
         AaErrorAssertion("pthread_mutex_unlock(&(rtos_core->analyserMutex)) == 0", __FILE_NAME__, __LINE__);
 }
 

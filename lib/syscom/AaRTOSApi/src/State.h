@@ -173,13 +173,17 @@ private:
     bool held_ = true;
 };
 
-// Holds analyserMutex; waits for it at most 5 seconds.
+// Holds analyserMutex; waits for it at most 5 seconds, and then reports beside the other one: when something
+// runs out, many report at once, and one of them may be halted.
 class AnalyserLock {
 public:
     AnalyserLock();
     ~AnalyserLock();
     AnalyserLock(const AnalyserLock&) = delete;
     AnalyserLock& operator=(const AnalyserLock&) = delete;
+
+private:
+    bool held_;
 };
 
 // 1 while the process stops. Any thread but the first then ends itself on its first call, unless it has

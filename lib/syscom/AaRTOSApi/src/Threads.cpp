@@ -3,6 +3,7 @@
 #include "AaError.h"
 #include "AaGpuIdFifo.h"
 #include "AaRTOSApi.h"
+#include "AaRarely.h"
 #include "AaReport.h"
 #include "AaShell.h"
 #include "AaSignalStack.h"
@@ -219,8 +220,11 @@ u32 RTOS_msgQueueCreate(const TIpcMsgCleanup* cleanups, u32 count)
         rtosId = takeSlot(euId, threadStart);
     if (rtosId == 0) {
         print.err("%s: Failed to create new message queue, no free IDs", __func__);
-        AnalyserLock lock;
-        rtos_print_all_processes(0);
+        static constinit AaRarely lists;
+        if (lists.count() != 0) {
+            AnalyserLock lock;
+            rtos_print_all_processes(0);
+        }
         return 0;
     }
     ThreadState& me = thisThread;

@@ -4,11 +4,13 @@
 #include "Analyser.h"
 #include "Layout.h"
 #include "Node.h"
+#include "State.h"
 #include <algorithm>
 #include <csignal>
 #include <cstring>
 #include <fcntl.h>
 #include <fstream>
+#include <future>
 #include <sstream>
 #include <sys/mman.h>
 #include <sys/resource.h>
@@ -504,4 +506,19 @@ TEST(AaRTOSApi, ExhaustedPoolEndsTheProcessWithAReport)
     for (const char* line : {"Biggest users of message pool (mode=POSIX)", "Different message IDs in pool: ",
                              "Message pool exhausted. Check message pool usage report for culprit."})
         EXPECT_NE(std::string::npos, text.find(line)) << line;
+}
+
+TEST(AaRTOSApi, AHaltedReportEndsNoOtherReporter)
+{
+    Node node;
+    std::promise<void> halted, goesOn;
+    std::thread reporter([&] {
+        AaRtos::AnalyserLock lock;
+        halted.set_value();
+        goesOn.get_future().wait();
+    });
+    halted.get_future().wait();
+    AaRtos::AnalyserLock{};
+    goesOn.set_value();
+    reporter.join();
 }
