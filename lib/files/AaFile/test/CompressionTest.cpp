@@ -229,3 +229,30 @@ TEST_F(Volumes, GzipHeadersAndMembers)
             EXPECT_EQ("text", readWith(member + other, bufferSize)) << other;
     }
 }
+
+TEST_F(Volumes, XzStreamsInOneFile)
+{
+    const std::string data = sample(5000);
+    for (const std::string& content : {data, std::string()}) {
+        TAaXzFile* stream = AaFileXzOpen("/ram/s.xz", "w");
+        AaFileXzWrite(content.data(), u32(content.size()), stream);
+        AaFileXzClose(stream);
+        write("ram/s" + std::to_string(content.size()), read("ram/s.xz"));
+    }
+    const std::string whole = read("ram/s5000"), empty = read("ram/s0"), zeros(8, '\0');
+    const auto readWith = [&](const std::string& content, u32 bufferSize) {
+        write("ram/f.xz", content);
+        TAaXzFile* stream = AaFileXzOpenExt("/ram/f.xz", "r", bufferSize, 0);
+        std::string text(3 * data.size(), '\0');
+        text.resize(AaFileXzRead(text.data(), u32(text.size()), stream));
+        const bool failed = aaFileXzHasFailed(stream);
+        AaFileXzClose(stream);
+        return failed ? "failed" : text;
+    };
+    for (const u32 bufferSize : {1u, u32(whole.size()), u32(whole.size()) + 3, 100000u}) {
+        EXPECT_TRUE(data + data + data == readWith(whole + whole + empty + zeros + whole, bufferSize));
+        for (const std::string& other : {zeros, std::string("x"), whole.substr(0, 5), "\xFD" + whole})
+            EXPECT_TRUE(data == readWith(whole + other, bufferSize)) << other;
+        EXPECT_EQ("failed", readWith(whole + whole.substr(0, 6) + "no more of it", bufferSize));
+    }
+}

@@ -1,4 +1,4 @@
-// xz streams. A file holds one stream; what lies behind it is not read.
+// xz streams. A file may hold several, one after the other. Other bytes behind a stream are dropped.
 #include "AaFileStreamFailures.h"
 #include "Compressed.h"
 #include <algorithm>
@@ -21,6 +21,8 @@ struct SAaFileXzStream {
 
 private:
     bool load();
+    lzma_ret startDecoder();
+    bool continues();
     bool encode(const char* function, lzma_action action);
 
     lzma_stream coder_ = LZMA_STREAM_INIT;
@@ -31,6 +33,11 @@ private:
     bool dataEnded_ = false;
 };
 
+lzma_ret SAaFileXzStream::startDecoder()
+{
+    return lzma_auto_decoder(&coder_, UINT64_MAX, LZMA_TELL_UNSUPPORTED_CHECK);
+}
+
 bool SAaFileXzStream::start(const CompressedOpening& opening, u32 preset)
 {
     bufferSize_ = std::max<u32>(opening.bufferSize, aaXzMagicHeader.size()); // the first read brings it whole
@@ -40,9 +47,8 @@ bool SAaFileXzStream::start(const CompressedOpening& opening, u32 preset)
                   opening.function, bufferSize_, opening.path);
         return false;
     }
-    const lzma_ret result = opening.reads()
-                                ? lzma_auto_decoder(&coder_, UINT64_MAX, LZMA_TELL_UNSUPPORTED_CHECK)
-                                : lzma_easy_encoder(&coder_, preset, LZMA_CHECK_CRC32);
+    const lzma_ret result =
+        opening.reads() ? startDecoder() : lzma_easy_encoder(&coder_, preset, LZMA_CHECK_CRC32);
     if (result != LZMA_OK) {
         print.err("%s(): lzma %s failed! fileName = \"%s\" (reason: %d)!", opening.function,
                   opening.reads() ? "decoder" : "encoder", opening.path, int(result));
@@ -71,6 +77,28 @@ bool SAaFileXzStream::load()
     return !failed;
 }
 
+// Whether another stream follows, perhaps behind zeros. The decoder then has its magic bytes.
+bool SAaFileXzStream::continues()
+{
+    size_t matched = 0;
+    for (; matched < aaXzMagicHeader.size(); ++coder_.next_in, --coder_.avail_in) {
+        if (!load() || coder_.avail_in == 0)
+            return false;
+        const char byte = char(*coder_.next_in);
+        if (byte == aaXzMagicHeader[matched])
+            ++matched;
+        else if (byte || matched)
+            return false;
+    }
+    const std::span rest(coder_.next_in, coder_.avail_in);
+    coder_.next_in = reinterpret_cast<const u8*>(aaXzMagicHeader.data());
+    coder_.avail_in = aaXzMagicHeader.size();
+    failed = startDecoder() != LZMA_OK || lzma_code(&coder_, LZMA_RUN) != LZMA_OK;
+    coder_.next_in = rest.data();
+    coder_.avail_in = rest.size();
+    return true;
+}
+
 // A file that was cut short gives its data up to the cut.
 u32 SAaFileXzStream::read(u8* target, u32 length)
 {
@@ -82,7 +110,7 @@ u32 SAaFileXzStream::read(u8* target, u32 length)
         const bool noMoreInput = coder_.avail_in == 0;
         const lzma_ret result = lzma_code(&coder_, LZMA_RUN);
         if (result == LZMA_STREAM_END) {
-            dataEnded_ = true;
+            dataEnded_ = !continues();
         } else if (result == LZMA_BUF_ERROR && noMoreInput) {
             print.wrn("%s(): file \"%s\" is incomplete!", "AaFileXzRead", file.name());
             dataEnded_ = true;
