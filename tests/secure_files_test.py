@@ -86,8 +86,10 @@ class EncryptedVolume(Keyed):
             self.assertEqual(0, self.files.AaFileGzCompress("/safe/x", "/safe/z"))
             self.assertEqual((0, NOISE[:size]), (reader.AaFileGzDecompress("/safe/z", "/ffs/back"), get("/ffs/back")))
 
-    def test_no_zip_archive_is_made_there(self):
+    def test_zip_archives_are_unpacked_there_but_not_made(self):
+        shutil.rmtree(native("/safe"), ignore_errors=True)  # as before its first file
         put("/ffs/d/f")
+        self.assertEqual([0, 0], [self.files.AaZipContainerCreateArchive("/ffs/d", "/ffs/z"), self.files.AaZipContainerExtract("/ffs/z", "/safe/")])
         self.assertEqual((-1, None), (self.files.AaZipContainerCreateArchive("/ffs/d", "/safe/zip"), get("/safe/zip")))
 
     def test_damage_and_a_full_disk_are_told(self):

@@ -6,7 +6,7 @@
 
 class AaFileEnclosure {
 public:
-    explicit AaFileEnclosure(const std::filesystem::path& folder); // a native one that exists
+    explicit AaFileEnclosure(const std::filesystem::path& folder); // a native one
 
     // Whether the path, relative to the folder, still lies in it when all links are resolved, the last one
     // too.

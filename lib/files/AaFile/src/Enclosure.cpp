@@ -5,8 +5,10 @@
 
 AaFileEnclosure::AaFileEnclosure(const Path& folder)
 {
-    std::error_code missing;
-    folder_ = std::filesystem::canonical(folder, missing);
+    std::error_code unread;
+    folder_ = std::filesystem::weakly_canonical(folder, unread); // "/safe/" may come with its first file
+    if (!folder_.has_filename())
+        folder_ = folder_.parent_path();
 }
 
 // Empty when there is none.

@@ -29,18 +29,18 @@ static void logLines(const char* program, int output)
     flush();
 }
 
-// Lines of any length: names are as long as the archive wants.
+// Names are as long as the archive wants. A line that could name no file comes in pieces, all but the last
+// without its end.
 static void passLines(const TarCommand& command, AaDescriptor output)
 {
+    static constexpr int longest = 65536; // two paths with every byte as "\\377"
     FILE* const stream = fdopen(output.get(), "r");
     if (!stream)
         return;
     output.release();
-    char* line = nullptr;
-    size_t room = 0;
-    for (ssize_t length; (length = getline(&line, &room, stream)) > 0;)
-        command.takeLine({line, size_t(length)});
-    free(line);
+    const std::unique_ptr<char[]> line(new char[longest]);
+    while (fgets(line.get(), longest, stream))
+        command.takeLine(line.get());
     fclose(stream);
 }
 

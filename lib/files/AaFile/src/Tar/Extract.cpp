@@ -64,7 +64,8 @@ bool staysInside(const char* archive, int input, bool gzip, const std::string& f
         const char type = line[0];
         const std::string name = takeName(line);
         const std::string target = type == 'l' || type == 'h' ? takeName(line) : "";
-        if (!isGood || (type == 'h' ? enclosure.addName(name, target) : enclosure.add(name, target)))
+        if (!isGood || (line.ends_with('\n') &&
+                        (type == 'h' ? enclosure.addName(name, target) : enclosure.add(name, target))))
             return;
         isGood = false;
         print.err("%s(): member \"%s\" of \"%s\" would lie outside of \"%s\"!", "execTarExtractCmd",
