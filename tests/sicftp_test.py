@@ -89,6 +89,7 @@ class SicFtp(TransferCase):
                 (-8, "removeDir", OTHER, "/ram/.."), ([-8, 0], "list", OTHER, "/nowhere"),
                 ([-4, 0], "size", OTHER, "/nowhere/x"), (-24, "copy", OTHER, "/ram/kept", "/nowhere/x"),
                 (-23, "copy", OTHER, "/ram/kept", "/ram/a*b"), (-12, "put", OTHER, "/ram/kept", "/ram/" + "x" * 230),
+                (-16, "put", OTHER, "/ram/kept", "/ram/small"), (-16, "get", OTHER, "/ram/kept", "/ram/small"),
                 (-14, "put", OTHER, "/ram/kept", "/ram/small/new"), (-14, "get", OWN, "/ram/kept", "/ram/small/new"),
                 (-21, "put", OTHER, "/ram/huge", "/ram/new"), (-21, "get", OTHER, "/ram/huge", "/ram/new"),
                 (-4, "get", OTHER, "NULL", "/ram/new"), (-18, "remove", 0, "/ram/kept"),
@@ -97,7 +98,7 @@ class SicFtp(TransferCase):
                 self.assertEqual(expected, self.call(*call))
         for side in (here, there):
             self.assertEqual(b"kept" * 20000, side("/ram/kept").read_bytes())
-            self.assertEqual([], [*side("/ram").glob("new*"), *side("/ram/small").iterdir()])
+            self.assertEqual([], [*side("/ram").glob("new*"), *side("/ram").glob("*.part"), *side("/ram/small").iterdir()])
 
     def test_one_writer_for_each_name(self):
         make(here("/ram/other"), 1)

@@ -112,7 +112,7 @@ std::string createTmpFileName(const std::string& name, const char* suffix)
     return {};
 }
 
-PartLock::PartLock(const std::string& name)
+PartLock::PartLock(const std::string& name, const char* destination)
 {
     static constexpr mode_t everybody = 0666;
     const AaFileText path(aaFileIsSpecial(name.c_str()) ? nullptr : AaFileGetAbsPath(name.c_str()));
@@ -124,6 +124,10 @@ PartLock::PartLock(const std::string& name)
     if (file_ && (flock(file_.get(), LOCK_EX | LOCK_NB) || fstat(file_.get(), &locked) ||
                   stat(path.get(), &named) || named.st_ino != locked.st_ino))
         file_.reset();
+    if (file_ && AaTransferFile(destination, "r")) {
+        AaFileRemove(name.c_str());
+        file_.reset();
+    }
 }
 
 PartLock::~PartLock()

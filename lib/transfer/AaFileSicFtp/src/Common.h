@@ -38,7 +38,8 @@ std::string createTmpFileName(const std::string& name, const char* suffix);
 class PartLock {
 public:
     PartLock() = default;
-    explicit PartLock(const std::string& name); // makes the file; false when another transfer has it
+    // Makes the file. False when another transfer has it, or has made the destination meanwhile.
+    PartLock(const std::string& name, const char* destination);
     PartLock(PartLock&&) = default;
     PartLock& operator=(PartLock&&) = default;
     ~PartLock();

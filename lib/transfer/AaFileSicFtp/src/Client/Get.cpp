@@ -15,8 +15,8 @@ struct Compression {
 // The temporary file, plain or compressed. It is removed unless it gets its final name.
 class Part {
 public:
-    Part(const char* function, std::string name, std::optional<Compression> xz)
-        : function_(function), name_(std::move(name)), lock_(name_), exists_(lock_)
+    Part(const char* function, std::string name, const char* destination, std::optional<Compression> xz)
+        : function_(function), name_(std::move(name)), lock_(name_, destination), exists_(lock_)
     {
         if (!lock_)
             return;
@@ -116,7 +116,7 @@ Result download(const char* function, TAaSysComNid node, const char* source, con
         return fail(EAaFileSicFtpRet_NoMemory,
                     "%s(): cannot allocate memory for temporary file name \"%s%s\"!", function, destination,
                     partSuffix);
-    Part part(function, temporary, xz);
+    Part part(function, temporary, destination, xz);
     if (!part)
         return fail(EAaFileSicFtpRet_AccessViolation, "%s(): cannot open file \"%s\" for writing!", function,
                     temporary.c_str());

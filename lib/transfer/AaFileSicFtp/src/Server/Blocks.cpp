@@ -48,14 +48,17 @@ Result writeBlock(const PutRequest& request, std::span<const u8> data, Transfer&
     transfer.offset += written;
     if (!request.last)
         return EAaFileSicFtpRet_OK;
-    if (const int result = transfer.file.close())
-        return fail(EAaFileSicFtpRet_AccessViolation,
-                    "%s(): cannot close file \"%s\" before renaming! (retVal=%d)", putting, temporary,
-                    result);
-    if (const int result = AaFileRename(temporary, request.name.text))
-        return fail(EAaFileSicFtpRet_RenameError, "%s(): cannot rename \"%s\" to \"%s\"! (retVal=%d)",
-                    putting, temporary, request.name.text, result);
-    return EAaFileSicFtpRet_OK;
+    Result result = EAaFileSicFtpRet_OK;
+    if (const int closed = transfer.file.close())
+        result =
+            fail(EAaFileSicFtpRet_AccessViolation,
+                 "%s(): cannot close file \"%s\" before renaming! (retVal=%d)", putting, temporary, closed);
+    else if (const int renamed = AaFileRename(temporary, request.name.text))
+        result = fail(EAaFileSicFtpRet_RenameError, "%s(): cannot rename \"%s\" to \"%s\"! (retVal=%d)",
+                      putting, temporary, request.name.text, renamed);
+    if (result)
+        AaFileRemove(temporary);
+    return result;
 }
 
 } // namespace
@@ -172,7 +175,7 @@ Result Server::openUpload(const PutRequest& request, TAaSysComSicad requester, s
                     partSuffix);
     if (transfers_.isFull(putting))
         return EAaFileSicFtpRet_NoMemory;
-    PartLock lock(temporary);
+    PartLock lock(temporary, name);
     AaTransferFile file;
     if (lock)
         file = AaTransferFile(temporary.c_str(), "w");
