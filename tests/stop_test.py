@@ -47,6 +47,13 @@ class Stop(unittest.TestCase):
             self.assertEqual([], output)
             self.assertIn(code, (-signal.SIGTERM, 0))  # 0: a busy machine had begun to act on it
 
+    def test_a_forked_worker_ends_alone(self):
+        application = Application("stopping", "forking")
+        worker = int(application.line())
+        self.assertEqual("ready", application.line())
+        os.kill(worker, signal.SIGTERM)
+        self.assertEqual((["parent"], signal.SIGTERM), application.end())
+
     def test_an_application_may_outlive_the_signal(self):
         application = Application("stopping", "keep")
         self.assertEqual("ready", application.line())

@@ -1,6 +1,6 @@
 // An application whose end is tested: stopping
-// functions|explicit|exec|nested|ignore|keep|busy|late|interrupted, or with a main that knows nothing of the
-// stop: stopping receiving|sending|interrupting
+// functions|explicit|exec|nested|ignore|keep|busy|late|interrupted|forking, or with a main that knows nothing of
+// the stop: stopping receiving|sending|interrupting
 #include "AaPro.h"
 #include "AaSysCom.h"
 #include "AaSysLog.h"
@@ -9,6 +9,7 @@
 #include <csignal>
 #include <cstdio>
 #include <cstring>
+#include <sys/wait.h>
 #include <thread>
 #include <unistd.h>
 #include <vector>
@@ -106,6 +107,17 @@ int main(int, char** argv)
         stopAmongPrinters();
         say("stopped");
         return 3;
+    }
+    if (!strcmp(mode, "forking")) { // the rest is the worker's
+        AaStartupAtEeShutdown([] { say("parent"); });
+        int status = 0;
+        if (fork() != 0) {
+            wait(&status);
+            qoxApplicationStop();
+            return WTERMSIG(status);
+        }
+        qoxApplicationStop();
+        printf("%d\n", getpid());
     }
     if (!strcmp(mode, "receiving") || !strcmp(mode, "sending"))
         work(mode);

@@ -266,6 +266,8 @@ bool aaStartupEeIsStopped()
 
 u32 AaStartupEeShutdown(void)
 {
+    if (aaStartupIsForked())
+        return 0;
     const int pid = getpid();
     char eeName[AAPRO_EE_NAME_LENGTH] = {};
     AaProEeGetNameCurrent(eeName, sizeof eeName);

@@ -17,7 +17,7 @@ pid_t pid;
 
 void atExit()
 {
-    if (getpid() != pid) // a forked child has no services
+    if (aaStartupIsForked())
         return;
     char text[150];
     const int length =
@@ -33,6 +33,11 @@ void atExit()
     aaStartupReport(text, "AaStartup/src/shutdown/AaStartup_EE_Shutdown", __LINE__);
 }
 } // namespace
+
+bool aaStartupIsForked()
+{
+    return pid != 0 && getpid() != pid;
+}
 
 void aaStartupWatchExit()
 {

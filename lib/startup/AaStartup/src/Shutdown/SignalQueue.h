@@ -1,6 +1,7 @@
 // Hands SIGINT and SIGTERM from their handler to a thread. The handler only counts and posts: whatever it
 // interrupted may hold any lock.
 #pragma once
+#include "AaAtFork.h"
 #include <atomic>
 #include <cerrno>
 #include <csignal>
@@ -36,6 +37,9 @@ public:
         action.sa_flags = SA_RESTART;
         sigaction(SIGINT, &action, nullptr);
         sigaction(SIGTERM, &action, nullptr);
+        // A forked child has no thread that takes them.
+        static void (*const own)(int) = handler;
+        [[maybe_unused]] static const int atFork = aaAtFork(nullptr, nullptr, [] { release(own); });
     }
 
     // The signals do again what they do to any process, unless somebody has taken them over.
