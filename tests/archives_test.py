@@ -228,7 +228,8 @@ class Tar(FileTest):
         native("/ffs/in").mkdir()
         self.assertEqual(0, unpack(("out", link, str(native("/ffs/out"))), ("here", link, "sub"), ("sub", *folder)))
         for members in ([("out/x",)], [("a \"\n\\ä", link, "out"), ("./a \"\n\\ä//x",)], [("x", hard, "out/secret")],
-                        [("b", link, "out"), ("c", hard, "b"), ("c/x",)]):
+                        [("b", link, "out"), ("c", hard, "b"), ("c/x",)],
+                        [("out", hard, "missing"), ("out/x",)], [("out", link, "x" * 5000), ("out/x",)]):
             self.assertEqual(-1, unpack(("first",), *members), members)
         with zipfile.ZipFile(native("/ffs/z"), "w") as archive:
             archive.writestr("out/secret", "x")

@@ -22,6 +22,11 @@ class Strangers(unittest.TestCase):
         subprocess.run(words, check=True)
         self.assertEqual((["7"], 0), Application("tags", "get", "t.rat").end())
 
+    def test_pipes_and_locks_are_closed_to_him(self):
+        """A line goes to one reader only, and whoever may read a file can keep it locked."""
+        for name in ("ram/aapro_logger_fifo_node1", "board/lock"):
+            self.assertEqual(0, os.stat(f"{NODE}/{name}").st_mode & 0o007, name)
+
     def test_names_in_shared_memory_are_not_his(self):
         """He takes all that a node of this name would use, and holds the lock."""
         names = [name.replace("node1", "second") for name in os.listdir("/dev/shm")

@@ -11,18 +11,18 @@ public:
     // Whether the path, relative to the folder, still lies in it when all links are resolved, the last one
     // too.
     bool holds(const std::filesystem::path& relative) const { return isInside(resolve(relative)); }
-    // Whether a new entry lies in it. What follows then finds the entry; target is a link's, else empty.
-    bool add(const std::filesystem::path& member, const std::filesystem::path& target = {});
+    // Whether a new entry lies in it. Nothing that follows may lie below a new link: should it fail, a former
+    // one is still there.
+    bool add(const std::filesystem::path& member, bool isLink);
     // The same for one more name of an entry.
     bool addName(const std::filesystem::path& member, const std::filesystem::path& entry);
 
 private:
     using Path = std::filesystem::path;
-    Path linkAt(const Path& place) const;
     Path resolve(const Path& relative) const;
     Path placeOf(const Path& member) const;
     bool isInside(const Path& place) const;
 
     Path folder_;
-    std::map<Path, Path> added_; // links, and what replaces one
+    std::map<Path, bool> added_; // links, and with false what replaces one
 };

@@ -12,14 +12,13 @@ AaFileEnclosure::AaFileEnclosure(const Path& folder)
 }
 
 // Empty when there is none.
-AaFileEnclosure::Path AaFileEnclosure::linkAt(const Path& place) const
+static std::filesystem::path formerLink(const std::filesystem::path& place)
 {
     std::error_code noLink;
-    const auto added = added_.find(place);
-    return added == added_.end() ? std::filesystem::read_symlink(place, noLink) : added->second;
+    return std::filesystem::read_symlink(place, noLink);
 }
 
-// Empty when the links lead nowhere.
+// Empty when the links lead nowhere, or one is new.
 AaFileEnclosure::Path AaFileEnclosure::resolve(const Path& relative) const
 {
     static constexpr u32 mostLinks = 40; // as the kernel
@@ -39,7 +38,11 @@ AaFileEnclosure::Path AaFileEnclosure::resolve(const Path& relative) const
             place = place.parent_path();
         } else if (step.is_absolute()) {
             place = step;
-        } else if (const Path target = linkAt(place / step); target.empty()) {
+        } else if (const auto added = added_.find(place / step); added != added_.end()) {
+            if (added->second)
+                return {};
+            place /= step;
+        } else if (const Path target = formerLink(place / step); target.empty()) {
             place /= step;
         } else if (++links > mostLinks) {
             return {};
@@ -66,16 +69,15 @@ bool AaFileEnclosure::isInside(const Path& place) const
     return !place.empty() && !folder_.empty() && std::ranges::mismatch(folder_, place).in1 == folder_.end();
 }
 
-bool AaFileEnclosure::add(const Path& member, const Path& target)
+bool AaFileEnclosure::add(const Path& member, bool isLink)
 {
     const Path place = placeOf(member);
-    if (!target.empty() || !linkAt(place).empty())
-        added_[place] = target;
+    if (isLink || added_.contains(place) || !formerLink(place).empty())
+        added_[place] = isLink;
     return isInside(place);
 }
 
 bool AaFileEnclosure::addName(const Path& member, const Path& entry)
 {
-    const Path place = placeOf(entry);
-    return isInside(place) && add(member, linkAt(place));
+    return isInside(placeOf(entry)) && add(member, true);
 }

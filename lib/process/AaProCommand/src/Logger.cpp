@@ -76,7 +76,7 @@ void AaProLoggerInit()
         return;
     }
     unlink(path.c_str());
-    if (mkfifo(path.c_str(), 0666))
+    if (mkfifo(path.c_str(), 0660))
         print.err("%s: Failed mkfifo for: LOGGER_PIPE_PATH (%s) errno: %d (%s)", __func__, path.c_str(),
                   errno, strerror(errno));
     AaDescriptor pipe(open(path.c_str(), O_RDWR | O_CLOEXEC));

@@ -63,9 +63,8 @@ bool staysInside(const char* archive, int input, bool gzip, const std::string& f
     const auto judge = [&](std::string_view line) {
         const char type = line[0];
         const std::string name = takeName(line);
-        const std::string target = type == 'l' || type == 'h' ? takeName(line) : "";
-        if (!isGood || (line.ends_with('\n') &&
-                        (type == 'h' ? enclosure.addName(name, target) : enclosure.add(name, target))))
+        if (!isGood || (line.ends_with('\n') && (type == 'h' ? enclosure.addName(name, takeName(line))
+                                                             : enclosure.add(name, type == 'l'))))
             return;
         isGood = false;
         print.err("%s(): member \"%s\" of \"%s\" would lie outside of \"%s\"!", "execTarExtractCmd",
