@@ -26,9 +26,10 @@ std::string stateFile(const std::string& name)
     std::filesystem::create_directories(std::filesystem::path(path).parent_path(), ignored);
     // In a folder that everybody may write to, somebody else may have been first.
     struct stat info;
-    if (lstat(folder().c_str(), &info) != 0 || !S_ISDIR(info.st_mode) || !aaIsOwnFile(info))
-        return "/nonexistent/" + name;
-    return path;
+    if (lstat(folder().c_str(), &info) == 0 && S_ISDIR(info.st_mode) && aaIsOwnFile(info))
+        return path;
+    log(1, folder() + " is no folder of ours: the board has no state");
+    return "/nonexistent/" + name;
 }
 
 int readFile(const std::string& path, std::string& text)

@@ -1,5 +1,5 @@
 """A local user who belongs to nobody of the node gets no more than the system means to give."""
-import os, subprocess, sys, unittest
+import glob, os, subprocess, sys, unittest
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
 from node import PATIENCE, Application, log, run, text, wait_for
@@ -22,10 +22,11 @@ class Strangers(unittest.TestCase):
         subprocess.run(words, check=True)
         self.assertEqual((["7"], 0), Application("tags", "get", "t.rat").end())
 
-    def test_pipes_and_locks_are_closed_to_him(self):
-        """A line goes to one reader only, and whoever may read a file can keep it locked."""
-        for name in ("ram/aapro_logger_fifo_node1", "board/lock"):
-            self.assertEqual(0, os.stat(f"{NODE}/{name}").st_mode & 0o007, name)
+    def test_what_he_may_not_even_read(self):
+        """A pipe's line goes to one reader, a semaphore's wake-up to one sleeper, and a lock needs no right to write."""
+        shared = [path for path in glob.glob("/dev/shm/*node1*") if os.path.isfile(path)]
+        for path in (*shared, f"{NODE}/ram/aapro_logger_fifo_node1", f"{NODE}/board/lock"):
+            self.assertEqual(0, os.stat(path).st_mode & 0o007, path)
 
     def test_names_in_shared_memory_are_not_his(self):
         """He takes all that a node of this name would use, and holds the lock."""

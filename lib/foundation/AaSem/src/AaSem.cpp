@@ -111,9 +111,10 @@ static sem_t* openSystemSemaphore(const char* full, u32 value)
     sem_t* sem = SEM_FAILED;
     char path[512];
     snprintf(path, sizeof path, "/dev/shm/sem.%s", full);
+    constexpr mode_t mode = 0660; // who may read a semaphore can sleep on it, and get the wake-ups of others
     aaTakeName(
         path, [&] { return (sem = sem_open(full, 0)) != SEM_FAILED; },
-        [&] { return (sem = sem_open(full, O_CREAT | O_EXCL, 0666, value)) != SEM_FAILED; });
+        [&] { return (sem = sem_open(full, O_CREAT | O_EXCL, mode, value)) != SEM_FAILED; });
     return sem;
 }
 
