@@ -2,6 +2,8 @@
 #include "Node/SharedState.h"
 #include "Output/LocalDeviceSet.h"
 #include "Lines/SyslogLines.h"
+#include "Service/Handlers.h"
+#include "TimeNode.h"
 #include <cstring>
 #include <gtest/gtest.h>
 
@@ -116,6 +118,26 @@ TEST(AaSysLogFilter, Levels)
     filter.addSpecialWatch(1, 1, 1);
     filter.setOutputLevel(6);
     EXPECT_FALSE(filter.isAllowedOutput(5, 1, 0));
+}
+
+using Freeze = TimerTest;
+
+TEST_F(Freeze, EndsByItselfWhenNobodyEndsIt)
+{
+    const TestUser user;
+    CSyslogFilter filter{};
+    filter.setInputLevel(3);
+    CSyslogService service;
+    service.filter = &filter;
+    service.ownAddress = user.address();
+    aaSyslogFreeze(service);
+    EXPECT_EQ(6u, filter.inputLevel);
+    AaMessage end(AaSysTimermDelete(service.freezeTimer)); // which the timer would have sent
+    ASSERT_TRUE(end);
+    EXPECT_EQ(std::pair(u16(AASYSLOG_RUNTIME_UNFREEZE_REQ_MSG), user.address()),
+              std::pair(u16(end.id()), end.receiver()));
+    handleUnfreeze(service, end);
+    EXPECT_EQ(3u, filter.inputLevel);
 }
 
 TEST(AaSysLogOutput, DevicesAreRetriedAndRemoved)
