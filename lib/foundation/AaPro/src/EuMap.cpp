@@ -1,4 +1,5 @@
 #include "EuMap.h"
+#include "AaAtFork.h"
 #include "AaGuards.h"
 #include <mutex>
 
@@ -7,6 +8,8 @@ constinit thread_local EuEntry* ownEuEntry = nullptr;
 namespace {
 constinit std::mutex lock; // nothing is called under it
 constinit EuEntry* head = nullptr;
+[[maybe_unused]] const int atFork = aaAtFork([] { lock.lock(); }, [] { lock.unlock(); },
+                                             [] { lock.unlock(); });
 
 EuEntry* find(TAaProEuId id)
 {

@@ -1,6 +1,9 @@
 #include "TimeNode.h"
 #include <atomic>
 #include <cstring>
+#include <sys/wait.h>
+#include <thread>
+#include <unistd.h>
 
 namespace {
 
@@ -330,4 +333,26 @@ TEST_F(TimerTest, FourThousandAndNinetySixAtMost)
     EXPECT_EQ(0u, runningTimers());
     EXPECT_EQ(1u, AaSysTimercCreate(&more, 1, 0, 0, checkBlock, nullptr, 0));
     EXPECT_EQ(0u, AaSysTimeEeStartup());
+}
+
+// The locks of threads and of timers.
+TEST_F(TimerTest, AForkedChildGoesOnWhateverOtherThreadsDid)
+{
+    for (void (*call)() : {AaSysTimeDeleteEUsMTimers, +[] { AaProEuGetSystemId(1); }}) {
+        std::jthread other([call](const std::stop_token& end) {
+            while (!end.stop_requested())
+                call();
+        });
+        for (int i = 0; i < 20; ++i) {
+            const pid_t child = fork();
+            if (child == 0) {
+                alarm(10); // else it would hang for good
+                call();
+                _exit(0);
+            }
+            int status = -1;
+            waitpid(child, &status, 0);
+            ASSERT_EQ(0, status);
+        }
+    }
 }

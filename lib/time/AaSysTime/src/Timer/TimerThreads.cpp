@@ -1,5 +1,6 @@
 #include "TimerThreads.h"
 #include "AaAssert.h"
+#include "AaAtFork.h"
 #include "AaClock.h"
 #include "AaPro.h"
 #include "AaReport.h"
@@ -29,6 +30,14 @@ std::atomic<u32>& threadOf(AaTimerKind kind)
 {
     return threads[int(kind)];
 }
+
+// A forked child has neither these threads nor timers.
+void forgetInChild()
+{
+    threads[0] = threads[1] = 0;
+    new (&aaTimerTable.lock) std::mutex; // another thread may have held it
+}
+[[maybe_unused]] const int atFork = aaAtFork(nullptr, nullptr, forgetInChild);
 
 // Tells for as long as the thread runs, however it ends.
 class Running {
