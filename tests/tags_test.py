@@ -67,6 +67,14 @@ class PublicTags(unittest.TestCase):
         self.assertEqual("whole", outcome)
         self.assertLess(int(messages), 10000)
 
+    def test_more_tags_than_the_pool_has_messages(self):
+        setter = Application("tags", "many", "20000")
+        self.assertEqual("many", setter.line())
+        late = [Application("tags", "get", "many.19999") for _ in range(4)]
+        self.assertEqual([(["19999"], 0)] * 4, [application.end() for application in late])
+        Application("tags", "set", "enough", "1").end()
+        self.assertEqual(0, setter.end()[1])
+
     def test_a_caller_faster_than_the_daemon_ends_nobody(self):
         callers = [Application("tags", "flood", "100000") for _ in range(2)]
         self.assertEqual([([], 0)] * 2, [caller.end() for caller in callers])

@@ -4,6 +4,7 @@
 //   rad KEY: an R&D value
 //   request ID APF PAYLOAD: to the daemon's tag thread, bytes as hexadecimal text; the answer's APF and
 //   payload, or "-"
+//   many COUNT: public tags many.0, many.1 and so on, until there is a tag "enough"
 //   takeaddresses: all that are left, until it is killed
 //   notify, unread, flood, subscribeothers, storm: below
 #include "AaConfigRad.h"
@@ -232,6 +233,15 @@ int main(int, char** argv)
             unread(number(*++argv));
         } else if (word == "flood") {
             flood(number(*++argv));
+        } else if (word == "many") {
+            const u32 count = number(*++argv);
+            for (u32 i = 0; i < count; ++i)
+                AaConfigTagPublicSetU32(("many." + std::to_string(i)).c_str(), i);
+            puts("many");
+            while (!AaConfigTagIsSet("enough"))
+                usleep(1000);
+            for (u32 i = 0; i < count; ++i)
+                AaConfigTagPublicDelete(("many." + std::to_string(i)).c_str());
         } else if (word == "takeaddresses") {
             while (AaSysComEuUserRegister(0)) {
             }

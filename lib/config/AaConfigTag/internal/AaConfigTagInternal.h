@@ -17,6 +17,8 @@ void aaConfigTagLogData(const char* function, EAaSysLogSeverityLevel severity, c
 
 // The public tags that hold a value, in the order of their names.
 std::vector<SAaConfigTagData> aaTagPublicTags();
+// False when there is none of that name.
+bool aaTagPublicTag(const char* name, SAaConfigTagData& tag);
 
 // Moves the early table's tags and observers into the store.
 void aaTagLeaveEarlyTable();

@@ -1,5 +1,6 @@
 // The calls for public tags. The tag thread carries them to the other processes.
 #include "AaConfigTagLock.h"
+#include "AaWire.h"
 #include "EarlyTagTable.h"
 #include "Print.h"
 #include "AaConfigTagInternal.h"
@@ -54,6 +55,17 @@ std::vector<SAaConfigTagData> aaTagPublicTags()
         std::memcpy(tag.value, value.data(), value.size());
     });
     return tags;
+}
+
+bool aaTagPublicTag(const char* name, SAaConfigTagData& tag)
+{
+    TagValue stored;
+    if (TagStore::instance().get(name, stored) != EAaConfigRet_Ok || !stored.isPublic || !stored.length)
+        return false;
+    tag = {{}, stored.type, stored.length};
+    aaCopyText(tag.name, name);
+    std::memcpy(tag.value, stored.bytes, stored.length);
+    return true;
 }
 
 EAaConfigRet AaConfigTagPublicSetU32(const char* name, u32 value)

@@ -196,6 +196,7 @@ EAaConfigRet TagStore::get(const char* name, TagValue& value) const
         return EAaConfigRet_NotFound;
     value.length = u32(tag->value.size());
     value.type = tag->type;
+    value.isPublic = tag->isPublic;
     std::memcpy(value.bytes, tag->value.c_str(), value.length + 1);
     return EAaConfigRet_Ok;
 }

@@ -17,6 +17,7 @@
 struct TagValue {
     u32 length = 0;
     u32 type = EAaConfigTagType_Any;
+    u32 isPublic = 0;
     u8 bytes[AACONFIG_TAG_VALUE_SIZE + 1]; // a NUL follows the value
 };
 

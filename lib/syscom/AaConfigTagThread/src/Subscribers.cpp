@@ -15,7 +15,7 @@ struct Subscriber {
     TAaSysComSicad address;
     u32 owner;                      // EU that subscribed; 0 on another node
     bool isTold = false;            // all tags there were
-    std::set<std::string> missed{}; // tags that changed while it left its messages unread
+    std::set<std::string> missed{}; // tags that it has yet to be told, because it leaves its messages unread
 };
 
 std::vector<Subscriber>& subscribers = *new std::vector<Subscriber>;
@@ -72,16 +72,37 @@ bool isBehind(Subscriber& subscriber, const char* tagName)
     return true;
 }
 
-void tellMissed(Subscriber& subscriber)
+bool tellTag(const char* name, TAaSysComSicad receiver)
 {
     const TAaSysComSicad own = aaTagThreadSicad();
-    auto missed = std::exchange(subscriber.missed, {});
-    for (const std::string& name : missed)
-        if (!AaConfigTagIsSet(name.c_str()))
-            aaSendPublicDelete(name.c_str(), subscriber.address, own);
-    for (const SAaConfigTagData& tag : aaTagPublicTags())
-        if (missed.contains(tag.name))
-            aaSendPublicSet(tag.name, tag.value, tag.length, tag.type, subscriber.address, own);
+    if (SAaConfigTagData tag; aaTagPublicTag(name, tag))
+        return aaSendPublicSet(tag.name, tag.value, tag.length, tag.type, receiver, own);
+    return AaConfigTagIsSet(name) || aaSendPublicDelete(name, receiver, own);
+}
+
+bool tellEnd(TAaSysComSicad receiver)
+{
+    constexpr const char* function = "AaConfigTagSendSubscribePublicSetRespMsg";
+    if (!AaMessage::create(AACONFIG_TAG_SUBSCRIBE_PUBLIC_SET_RESP_MSG, 0, receiver)
+             .send(aaTagThreadSicad())) {
+        print.err("%s: AACONFIG_TAG_SUBSCRIBE_PUBLIC_SET_RESP_MSG could not be created !", function);
+        return false;
+    }
+    print.dbg("%s: send AACONFIG_TAG_SUBSCRIBE_PUBLIC_SET_RESP_MSG to 0x%08x", function, receiver);
+    return true;
+}
+
+// As much as it reads and the pool has room for: a node may have more tags than messages.
+void tellMissed(Subscriber& subscriber)
+{
+    constexpr u32 tightPercent = 90;
+    auto& missed = subscriber.missed;
+    for (; !missed.empty(); missed.erase(missed.begin()))
+        if (!aaSysComKeepsUp(subscriber.address) || AaSysComGetIpcMessagePoolUsage() >= tightPercent ||
+            !tellTag(missed.begin()->c_str(), subscriber.address))
+            return;
+    if (!subscriber.isTold)
+        subscriber.isTold = tellEnd(subscriber.address);
 }
 
 // The copies keep the first sender. A set does not go back to it, a delete does.
@@ -110,20 +131,24 @@ void forward(const char* function, void* message, const char* tagName, bool isDe
 
 } // namespace
 
-bool aaTagSubscribe(TAaSysComSicad address)
+void aaTagSubscribe(TAaSysComSicad address)
 {
     // Through a master or an echo every change would come back as a new one.
     const TAaSysComCpid cpid = AaSysComSicadGetCpid(address);
     if (cpid == AACONFIG_TAG_CPID || cpid == AASYSCOM_CONTROL_ECHO_CPID)
-        return false;
+        return;
     const u32 owner = ownerOf(address);
     if (!owner && isOnThisNode(address))
-        return false; // it has ended meanwhile
+        return; // it has ended meanwhile
     Subscriber& subscriber = addSubscriber(address, owner);
-    // Who is told twice would lose what it has set in between.
-    if (!subscriber.isTold)
-        subscriber.isTold = aaSendAllPublicSets(address, aaTagThreadSicad());
-    return subscriber.isTold;
+    if (subscriber.isTold) { // who is told twice would lose what it has set in between
+        tellEnd(address);
+        return;
+    }
+    if (subscriber.missed.empty())
+        for (const SAaConfigTagData& tag : aaTagPublicTags())
+            subscriber.missed.insert(tag.name);
+    tellMissed(subscriber);
 }
 
 void aaTagUnsubscribe(TAaSysComSicad address)
@@ -133,12 +158,12 @@ void aaTagUnsubscribe(TAaSysComSicad address)
 
 u32 aaTagTellMissed()
 {
-    constexpr u32 pauseUs = 100'000;
+    constexpr u32 pauseUs = 10'000;
     if (std::ranges::all_of(subscribers, [](const Subscriber& s) { return s.missed.empty(); }))
         return AASYSCOM_WAIT_FOREVER;
     removeDeadSubscribers();
     for (Subscriber& subscriber : subscribers)
-        if (!subscriber.missed.empty() && aaSysComKeepsUp(subscriber.address))
+        if (!subscriber.missed.empty())
             tellMissed(subscriber);
     return pauseUs;
 }

@@ -2,8 +2,8 @@
 #pragma once
 #include "AaBase.h"
 
-// Sends the subscriber all public tags, unless it knows them. False when it has not got all.
-bool aaTagSubscribe(u32 address);
+// Sends the subscriber all public tags, unless it knows them, and then the message that it has them all.
+void aaTagSubscribe(u32 address);
 void aaTagUnsubscribe(u32 address);
 
 // Pass a notification on. A set does not go back to its sender, a delete does.

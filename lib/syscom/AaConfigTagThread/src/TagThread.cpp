@@ -74,17 +74,6 @@ void handlePublicDelete(const AaMessage& in)
         aaTagForwardDelete(in.get(), name);
 }
 
-void handleSubscription(const AaMessage& in)
-{
-    constexpr const char* function = "AaConfigTagSendSubscribePublicSetRespMsg";
-    if (!aaTagSubscribe(in.sender()))
-        return; // it asks again
-    if (AaMessage::create(AACONFIG_TAG_SUBSCRIBE_PUBLIC_SET_RESP_MSG, 0, in.sender()).send(mySicad))
-        print.dbg("%s: send AACONFIG_TAG_SUBSCRIBE_PUBLIC_SET_RESP_MSG to 0x%08x", function, in.sender());
-    else
-        print.err("%s: AACONFIG_TAG_SUBSCRIBE_PUBLIC_SET_RESP_MSG could not be created !", function);
-}
-
 void handleSynchronised(const AaMessage&)
 {
     AaConfigTagLock lock;
@@ -123,7 +112,8 @@ std::vector<AaServer::Row> rows()
     return {
         row(NAMED(AACONFIG_TAG_PUBLIC_SET_NOTIF_MSG), handlePublicSet),
         row(NAMED(AACONFIG_TAG_PUBLIC_DELETE_NOTIF_MSG), handlePublicDelete),
-        row(NAMED(AACONFIG_TAG_SUBSCRIBE_PUBLIC_SET_MSG), handleSubscription),
+        row(NAMED(AACONFIG_TAG_SUBSCRIBE_PUBLIC_SET_MSG),
+            [](const AaMessage& in) { aaTagSubscribe(in.sender()); }),
         row(NAMED(AACONFIG_TAG_SUBSCRIBE_PUBLIC_SET_RESP_MSG), handleSynchronised),
         row(NAMED(AACONFIG_TAG_UNSUBSCRIBE_PUBLIC_SET_MSG),
             [](const AaMessage& in) { aaTagUnsubscribe(in.sender()); }),
