@@ -28,8 +28,7 @@ class TwoNodes(unittest.TestCase):
         self.assertCrossBothWaysAtOnce(5 << 20, 0, 1, 65360, 65361, 100000, 100001, 7, 1 << 20)
         self.assertTrue(wait_for(lambda: not payload_objects(1) + payload_objects(2)))
 
-    def test_a_burst_that_has_room_arrives_whole(self):
-        self.assertCrossBothWaysAtOnce(5)
+    def test_a_first_burst_that_has_room_arrives_whole(self):
         os.kill(pid := daemon(1), signal.SIGSTOP)  # the gateway finds them all at once
         for _ in range(14):
             self.one.send(self.two.address, 1 << 20)

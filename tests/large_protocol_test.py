@@ -159,12 +159,14 @@ class Protocol(unittest.TestCase):
         self.assertEqual(1, wait_for(lambda: self.node.echo(0x1021, seconds=0.5), 30))
 
     def test_a_silent_peer_leaves_both_pools_to_the_others(self):
+        self.app.send(self.peer.user, 1)
+        self.assertDrops(13)
         for size in (60000, 1 << 20):
             for _ in range(60):
                 self.app.send(self.peer.user, size)  # which needs room for it
             # The gateway has seen them when it answers.
             self.node.ask(GATEWAY, AASYSCOM_LMSGW_REMOVE_REROUTING_REQ_MSG, bytes(8), AASYSCOM_LMSGW_REMOVE_REROUTING_RESP_MSG)
-            self.assertLess(self.node.call("pool"), 55)
+            self.assertLess(self.node.call("pool"), 35)
         self.assertTrue(wait_for(lambda: not payload_objects(1), 60), "given up with the peer")
 
     def test_a_restart_costs_one_queue_and_is_not_answered_in_kind_for_ever(self):

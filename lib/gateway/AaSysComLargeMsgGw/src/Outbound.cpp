@@ -138,6 +138,7 @@ void CLargeMsgGW::handleSyncAck(const AaMessage& response)
     if (challenge != peer->out.challenge || !sanitySync(response, "sanitySyncResponse"))
         return peer->outboundPeerOffline(__func__, "(): Invalid sync ack received", Drop::NotSynchronised);
     printPeerValues(response, __func__);
+    peer->out.isSilent = false;
     sendMessages(*peer);
 }
 
@@ -232,6 +233,7 @@ void CLargeMsgGW::handleOutboundTimerMessage(Peer& peer)
     const char* reason = peer.out.state == Out::HeaderSent  ? "(): header ack timeout"
                          : peer.out.state == Out::ChunkSent ? "(): chunk ack timeout"
                                                             : "(): sync timeout";
+    peer.out.isSilent = true;
     peer.outboundPeerOffline(__func__, reason, Drop::Timeout);
 }
 

@@ -71,12 +71,12 @@ static u32 payloadBytes(const AaMessage& message)
 bool Peer::mayWait(const AaMessage& message) const
 {
     // A peer that answers soon has taken what came at once, be it all of that pool.
-    const bool isBurst = out.state >= Out::SyncAcked && aaNow() < out.busySince + aaSecond;
+    const bool isBurst = !out.isSilent && aaNow() < out.busySince + aaSecond;
     // The one under way may be a good part of it, and does not wait; without the new one its part is free.
     const u64 counted = out.queue.empty() ? 0 : payloadBytes(out.queue.front()) + payloadBytes(message);
     const u64 payloads = isBurst ? 0 : out.payloadBytes - std::min(out.payloadBytes, counted);
-    return aaSysComMayWaitFor(out.poolBytes, message.get(), aaSysComHeaderSize, AASYSCOM_LMSGGW_CPID,
-                              payloads);
+    return aaSysComMayWaitFor({out.poolBytes, out.isSilent, payloads}, message.get(), aaSysComHeaderSize,
+                              AASYSCOM_LMSGGW_CPID);
 }
 
 void Peer::enqueue(AaMessage message)

@@ -54,6 +54,7 @@ struct SLargeMsgPeerInfo {
         std::list<AaMessage> queue;          // the first is under way while an acknowledgement is awaited
         u64 poolBytes = 0, payloadBytes = 0; // what it takes of the two pools
         u64 busySince = 0;                   // when it was last empty
+        bool isSilent = false;               // since it was given up
         u32 sent = 0;                        // bytes of the first
         u32 challenge = 0;
         bool wasSynchronised = false;

@@ -20,6 +20,9 @@ bool aaSysComPoolAwaitRoom(u32 milliseconds);
 // faster than they are read waits a little while the pool is short. Those do not wait who would hold up the
 // readers: the daemon's threads, and tag observers, which run under the tag lock.
 void aaSysComPaceCaller();
+// The same for who sends this message to another node, when the link there is behind. It begins earlier,
+// which leaves the living peers some room while others are flooded.
+void aaSysComPaceSender(TAaSysComCpid link, const void* message);
 
 // False: the caller throws the message away. That is recorded as a drop of dropper (the door's CPID), with a
 // warning at most every ten seconds in a process. message is where the SysCom header begins, and size how
@@ -29,18 +32,24 @@ bool aaSysComPoolHasRoomFor(const void* message, size_t size, TAaSysComCpid drop
 
 // What waits for one peer in its sender's hands may take as much of the pool as is left to everybody else,
 // the reserve not counted: a peer that takes nothing gets half, two get a third each, and the others always
-// find room. The sender adds up what its queue for the peer takes, and asks before one more has to wait
-// there:
+// find room. Once the sender has given up messages that the peer did not take, the peer is silent until it
+// takes one, and has to leave three quarters of the pool free, but for a few messages. The sender adds up
+// what its queue for the peer takes, and asks before one more has to wait there:
 //
-//     if (!aaSysComMayWaitFor(peer.waiting, message, size, EXAMPLE_CPID))
+//     if (!aaSysComMayWaitFor({peer.waiting, peer.isSilent}, message, size, EXAMPLE_CPID))
 //         return; // given up
 //     peer.waiting += aaSysComPoolBytes(message);
 //
 // The first only looks, for who records and tells the loss itself; the other one does as
-// aaSysComPoolHasRoomFor. payloads: what waiting large messages take of their own pool, where the same holds.
-bool aaSysComMayWait(u64 waiting, u64 payloads = 0);
-bool aaSysComMayWaitFor(u64 waiting, const void* message, size_t size, TAaSysComCpid dropper,
-                        u64 payloads = 0);
+// aaSysComPoolHasRoomFor.
+struct AaSysComBacklog {
+    u64 bytes;
+    bool isSilent = false;
+    u64 payloads = 0; // what waiting large messages take of their own pool, where the same holds
+};
+bool aaSysComMayWait(const AaSysComBacklog& backlog);
+bool aaSysComMayWaitFor(const AaSysComBacklog& backlog, const void* message, size_t size,
+                        TAaSysComCpid dropper);
 u32 aaSysComPoolBytes(const void* message); // what its buffer takes
 
 // AaSysComReportCommError for a loss of which only the header is at hand: a copy would take room.

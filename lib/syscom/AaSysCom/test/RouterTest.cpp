@@ -204,9 +204,9 @@ TEST_F(Router, SilentPeersLeaveRoomToTheOthers)
 {
     std::vector<AaMessage> held;
     for (u32 peer = 0; peer < 5; ++peer)
-        for (u64 waiting = 0; aaSysComMayWait(waiting); waiting += aaSysComPoolBytes(held.back().get()))
+        for (u64 waiting = 0; aaSysComMayWait({waiting}); waiting += aaSysComPoolBytes(held.back().get()))
             held.emplace_back(AaSysComMsgCreate(0x2001, 20000, address()));
-    EXPECT_TRUE(aaSysComMayWait(aaSysComPoolBytes(held.back().get())));
+    EXPECT_TRUE(aaSysComMayWait({aaSysComPoolBytes(held.back().get())}));
 }
 
 TEST_F(Router, LeavesForeignRecordsAlone)

@@ -25,7 +25,8 @@ void OutgoingQueue::addMsg(OutgoingMessage message)
 
 bool OutgoingQueue::addMsgIfRoom(OutgoingMessage message)
 {
-    if (aaSysComMayWaitFor(poolBytes_, message.message.get(), sizeof(SAaSysComMsgHeader), AASYSCOM_GW_CPID)) {
+    if (aaSysComMayWaitFor({poolBytes_, isSilent_}, message.message.get(), sizeof(SAaSysComMsgHeader),
+                           AASYSCOM_GW_CPID)) {
         addMsg(std::move(message));
         return true;
     }
@@ -43,6 +44,7 @@ u32 OutgoingQueue::drop(Iterator first, Iterator last)
         poolBytes_ -= aaSysComPoolBytes(each.message.get());
     }
     messages_.erase(first, last);
+    isSilent_ = true;
     return count;
 }
 
@@ -59,6 +61,7 @@ size_t OutgoingQueue::gather(std::span<iovec> places) const
 void OutgoingQueue::consume(size_t bytes)
 {
     sentCount_ += bytes;
+    isSilent_ = false;
     while (sentCount_ && sentCount_ >= messages_.front().data.size()) {
         sentCount_ -= messages_.front().data.size();
         poolBytes_ -= aaSysComPoolBytes(messages_.front().message.get());

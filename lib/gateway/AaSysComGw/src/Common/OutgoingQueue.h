@@ -47,6 +47,7 @@ private:
     const u32 lifeTimeMs_;
     std::deque<OutgoingMessage> messages_;
     u64 poolBytes_ = 0;
+    bool isSilent_ = false;
     size_t sentCount_ = 0; // of the first
     bool firstIsBegun_ = false;
 };

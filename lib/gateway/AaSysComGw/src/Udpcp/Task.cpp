@@ -79,7 +79,7 @@ void Task::send(Request request)
 
 bool Task::takesMore() const
 {
-    return !waitingBytes_ || aaSysComMayWait(waitingBytes_);
+    return !waitingBytes_ || aaSysComMayWait({waitingBytes_});
 }
 
 std::future<void> Task::terminate()

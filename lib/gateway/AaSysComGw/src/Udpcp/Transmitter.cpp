@@ -60,7 +60,7 @@ void Transmitter::send(Request request, int family, Client& client)
     if (isNew)
         count(&UDPCP_Statistics::txNodeQueuesCreated);
     Queue& queue = place->second;
-    if (queue.deadline && !aaSysComMayWait(queue.poolBytes)) [[unlikely]] {
+    if (queue.deadline && !aaSysComMayWait({queue.poolBytes, queue.isSilent})) [[unlikely]] {
         if (const u32 count = queue.refusals.count(); count && isLossTold(request))
             txPrint.wrn(
                 "Too much waits for peer IP <QOXMCU_65>%s</QOXMCU_65> port %d, %u message(s) given up",
@@ -163,6 +163,7 @@ void Transmitter::handleAck(const Ack& ack)
         txPrint.dbg("resend timer canceled for node IP <QOXMCU_65>%s</QOXMCU_65> port %d",
                     EndpointText(queue.peer).host, ack.peer.port);
     txPrint.dbg("removing msg (ID %d) from queue, ack(s) received successfully", flight.messageId);
+    queue.isSilent = false;
     finishFlight(queue);
     sendNext(queue);
 }
@@ -217,6 +218,7 @@ void Transmitter::flush(Queue& queue)
     }
     giveUpWaiting(queue);
     queue.flight.messageId = syncId;
+    queue.isSilent = true;
     subscribers_.notify(queue.socket, queue.peer,
                         wasSync ? EAaSysComGwRouteStatus_SetupFailed : EAaSysComGwRouteStatus_Lost);
 }

@@ -43,6 +43,7 @@ private:
         Client& client;
         std::deque<Request> waiting; // the first is in flight, unless the sync is
         u64 poolBytes = 0;           // which they take
+        bool isSilent = false;       // since the queue was given up
         AaRarely refusals;
         Header flight; // of what is in flight, or else the next id; syncId: not synchronized
         std::bitset<mostFragments> acknowledged;

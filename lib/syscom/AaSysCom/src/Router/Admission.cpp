@@ -58,6 +58,16 @@ bool hasRoom(u64 bytes)
     return total < 0 || (least < u64(total) && AaRtos::poolHasRoom(u32(least)));
 }
 
+constexpr u32 patienceMs = 100;
+
+bool mayBePaced()
+{
+    const SAaSemReMutex* const tagLock = AaConfigTagDBMutex;
+    const bool isObserver =
+        tagLock && __atomic_load_n(&tagLock->ownerEu, __ATOMIC_RELAXED) == AaProEuCurrent();
+    return !isObserver && AaStartupGetStartupMode() != EAaStartupMode_Ce;
+}
+
 u32 unreadBy(TAaSysComSicad receiver)
 {
     const u32 owner = aaSysComOwnerHere(receiver).value_or(0);
@@ -82,12 +92,22 @@ bool aaSysComPoolAwaitRoom(u32 milliseconds)
 
 void aaSysComPaceCaller()
 {
-    constexpr u32 patienceMs = 100;
-    const SAaSemReMutex* const tagLock = AaConfigTagDBMutex;
-    const bool isObserver =
-        tagLock && __atomic_load_n(&tagLock->ownerEu, __ATOMIC_RELAXED) == AaProEuCurrent();
-    if (!isObserver && AaStartupGetStartupMode() != EAaStartupMode_Ce)
+    if (mayBePaced())
         aaSysComPoolAwaitRoom(patienceMs);
+}
+
+void aaSysComPaceSender(TAaSysComCpid link, const void* message)
+{
+    const u64 much = u64(IPC_msgPoolTotalSizeGet()) / 8;
+    if (hasRoom(much) || !mayBePaced()) [[likely]]
+        return;
+    const AaCancelGuard cancel; // a send ends no thread
+    const u32 euId = aaSysComCpidOwner(link), block = aaSysComPoolBytes(message);
+    const auto isBehind = [=] {
+        return (u64(IPC_msgQueueLengthGet(euId)) + IPC_msgQueueOwnedLengthGet(euId)) * block >= much;
+    };
+    for (u32 ms = 0; ms < patienceMs && isBehind() && !hasRoom(much); ++ms)
+        usleep(1000);
 }
 
 bool aaSysComKeepsUp(TAaSysComSicad receiver)
@@ -114,18 +134,24 @@ bool aaSysComPoolHasRoomFor(const void* message, size_t size, TAaSysComCpid drop
     return false;
 }
 
-bool aaSysComMayWait(u64 waiting, u64 payloads)
+bool aaSysComMayWait(const AaSysComBacklog& backlog)
 {
+    const auto& [bytes, isSilent, payloads] = backlog;
+    const auto leftByIt = [&](u64 pool) { return isSilent ? pool / 4 * 3 : 0; };
+    const u64 pool = u64(std::max(IPC_msgPoolTotalSizeGet(), 0)), few = pool / 256;
+    if (!hasRoom(bytes) || (bytes > few && bytes + leftByIt(pool) > u64(IPC_msgPoolFreeSizeGet())))
+        return false;
     const SAaSysComInfo* info = aaSysComInfo();
-    const bool isLimited = payloads && info && !aaSysComFlags.largePoolNoLimit;
-    return hasRoom(waiting) &&
-           (!isLimited || payloads <= __atomic_load_n(&info->largePoolFree, __ATOMIC_RELAXED));
+    return !payloads || !info || aaSysComFlags.largePoolNoLimit ||
+           payloads + leftByIt(info->largePoolSize) <=
+               __atomic_load_n(&info->largePoolFree, __ATOMIC_RELAXED);
 }
 
-bool aaSysComMayWaitFor(u64 waiting, const void* message, size_t size, TAaSysComCpid dropper, u64 payloads)
+bool aaSysComMayWaitFor(const AaSysComBacklog& backlog, const void* message, size_t size,
+                        TAaSysComCpid dropper)
 {
     static constinit AaRarely givenUp;
-    if (aaSysComMayWait(waiting, payloads)) [[likely]]
+    if (aaSysComMayWait(backlog)) [[likely]]
         return true;
     const RefusedHeader header(message, size);
     header.record(dropper, AaSysComDrop::PoolShort);

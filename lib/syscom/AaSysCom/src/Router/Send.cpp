@@ -4,6 +4,7 @@
 #include "AaSysComInternal.h"
 #include "AaSysComLarge.h"
 #include "AaSysComLinkInternal.h"
+#include "AaSysComPoolRoom.h"
 #include "AaSysComRoutes.h"
 #include "AaSysComStart.h"
 #include "IPC.h"
@@ -99,6 +100,7 @@ void sendAway(void** message, u32 socketFilter)
 {
     const SendCounter counter(*message);
     if (aaMsg::isLarge(*message)) {
+        aaSysComPaceSender(AASYSCOM_LMSGGW_CPID, *message);
         AaSysComMsgRedirect(message, aaSysComAddress(AASYSCOM_LMSGGW_CPID, AASYSCOM_NODE_LOCAL));
         return counter.count();
     }
@@ -119,8 +121,10 @@ void sendAway(void** message, u32 socketFilter)
     }
     if (link == AASYSCOM_SOCKET_LINK_CPID && AaSysComLinkCanSendInEuContext())
         AaSysComLinkSendViaEuContextSocket(message);
-    else
+    else {
+        aaSysComPaceSender(link, *message);
         AaSysComMsgRedirect(message, aaSysComAddress(link, aaSysComOwnNid()));
+    }
     *message = nullptr;
     aaSysComCount(AaSysComStatistic_TxExternal);
     counter.count();
