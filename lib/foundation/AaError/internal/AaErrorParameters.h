@@ -54,6 +54,7 @@ struct SAaErrorParameters {
 
     // The first fatal signal. The guard thread waits for signalTimeOut and ends a process whose report hangs.
     std::atomic<i32> signalNumber{0};
+    std::atomic<u32> signalThread{0}; // reports it
     std::atomic<bool> guardReady{false};
     sem_t signalTimeOut{};
     timespec signalTimeReal{}, signalTimeMono{};

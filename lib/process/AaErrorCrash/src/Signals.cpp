@@ -121,15 +121,32 @@ void CeCrashPingWatchdog()
         print.wrn("%s(): failed to ping AaPEXO watchdog - EAaPEXORet = %d", __func__, result);
 }
 
+// Takes effect when the handler returns; until then the signal is blocked.
+void takeDefaultAction(int signal)
+{
+    aaerrorParameters.interruptedLock.putBack();
+    ::signal(signal, SIG_DFL);
+    raise(signal);
+}
+
+// Threads that share what is broken crash together: the others leave the first one the time for its report.
+void awaitReport(u32 reportingThread)
+{
+    constexpr int patienceMs = 3000; // longer than the guard's
+    for (int ms = 0; ms < patienceMs && reportingThread != u32(gettid()); ++ms)
+        usleep(1000);
+}
+
 void LinuxSigHandler(int signal, siginfo_t* info, void* context)
 {
     SAaErrorParameters& p = aaerrorParameters;
     i32 none = 0;
     if (!p.signalNumber.compare_exchange_strong(none, signal)) {
-        p.interruptedLock.putBack();
-        raise(signal);
+        awaitReport(p.signalThread);
+        takeDefaultAction(signal);
         return;
     }
+    p.signalThread = u32(gettid());
     p.interruptedLock.note();
     p.signalInfo = info;
     p.signalContext = context;
@@ -146,8 +163,7 @@ void LinuxSigHandler(int signal, siginfo_t* info, void* context)
     i32 code = describe(description, signal, info, context);
     AaErrorExceptionRaise(EAaErrorFatality_System, code, nullptr, 0, description, nullptr, 0);
     AaStartupNotifyEeExit();
-    p.interruptedLock.putBack();
-    raise(signal); // blocked until this handler returns, then its default action
+    takeDefaultAction(signal);
 }
 
 void HandleSigTrap(int signal, siginfo_t*, void* context)
@@ -160,11 +176,11 @@ void HandleSigTrap(int signal, siginfo_t*, void* context)
     raise(signal);
 }
 
-void installHandler(int signal, void (*handler)(int, siginfo_t*, void*))
+void installHandler(int signal, void (*handler)(int, siginfo_t*, void*), int flags = 0)
 {
     struct sigaction action {};
     action.sa_sigaction = handler;
-    action.sa_flags = SA_SIGINFO | SA_RESTART | SA_RESETHAND | SA_ONSTACK;
+    action.sa_flags = SA_SIGINFO | SA_RESTART | SA_ONSTACK | flags;
     sigemptyset(&action.sa_mask);
     sigaction(signal, &action, nullptr);
 }
@@ -219,7 +235,7 @@ u32 AaErrorInitSignalHandling()
 {
     observeCoreTags();
     if (AaConfigRadGetValue(aaErrorRadSigTrap) == 1) {
-        installHandler(SIGTRAP, HandleSigTrap);
+        installHandler(SIGTRAP, HandleSigTrap, SA_RESETHAND);
         print.inf("AaError is listening on SIGTRAP signal");
     }
     TAaProEuId euId = 0;

@@ -8,6 +8,7 @@
 #include "TestProcess.h"
 
 #include <atomic>
+#include <barrier>
 #include <chrono>
 #include <csignal>
 #include <cstdlib>
@@ -247,6 +248,15 @@ AA_CHILD(errorCrashes)
             RTOS_msgQueueCreate(nullptr, 0);
             crash();
         }).join();
+    if (args[1] == "threads") {
+        std::barrier together(8);
+        std::vector<std::jthread> threads;
+        for (int i = 0; i < 8; ++i)
+            threads.emplace_back([&] {
+                together.arrive_and_wait();
+                crash();
+            });
+    }
     TAaProEuId eu = 0;
     AaProEuCreateAndStart(&eu, "Crasher", crashOnPurpose, 4096, 8, args[0].c_str(), u32(args[0].size() + 1));
     std::this_thread::sleep_for(std::chrono::seconds(30));
@@ -274,6 +284,7 @@ TEST_F(ErrorTest, CrashesLeaveAReport)
         {"stack", "main", SIGSEGV, {"Invalid memory reference", "letting OS handle the error"}},
         {"address", "blocking", SIGSEGV, {"Invalid memory reference", "letting OS handle the error"}},
         {"stack", "thread", SIGSEGV, {"Invalid memory reference", "letting OS handle the error"}},
+        {"address", "threads", SIGSEGV, {"Invalid memory reference", "letting OS handle the error"}},
         {"stack", "eu", SIGSEGV, {"EU name        : Crasher", "letting OS handle the error"}},
         {"heap", "eu", SIGABRT, {"Abort signal received", "letting OS handle the error"}}};
     for (const Case& c : cases) {
