@@ -170,11 +170,15 @@ class Server(TransferCase):
         self.assertTrue(wait_for(lambda: not here("/ram/silent").exists(), 20))
 
     def test_a_flood_of_requests_is_bounded(self):
+        """And leaves something to other hosts."""
         make(here("/ram/wanted"), 1)
+        subprocess.run("ip addr add 192.168.1.4/32 dev lo", shell=True, check=True)
         clients = [Peer(self) for _ in range(200)]
         answers = [client.ask(texts(RRQ, "/ram/wanted", "octet"), SERVER)[1] for client in clients]
-        self.assertEqual([DATA] * 144 + [ERROR] * 56, answers)
-        for client in clients[:144]:
+        self.assertEqual([DATA] * 80 + [ERROR] * 120, answers)
+        other = Peer(self, "192.168.1.4")
+        self.assertEqual(DATA, other.ask(texts(RRQ, "/ram/wanted", "octet"), ("192.168.1.4", 69))[1])
+        for client in (*clients[:80], other):
             client.send(packet(ACK, 1))
         self.assertTrue(wait_for(lambda: tasks() == 0))
         self.assertEqual(OK, self.call("tftpGet", "127.0.0.1", "/ram/wanted", "/ram/got"))

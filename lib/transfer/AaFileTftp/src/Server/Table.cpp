@@ -38,7 +38,11 @@ bool Table::add(const std::shared_ptr<Transfer>& transfer)
     }
     print.dbg("%s(): limit of %d entries in lookup table reached.", function, int(size_));
     dropEnded(untracked_);
-    if (untracked_.size() == mostUntracked) {
+    const i64 ofSameHost = std::ranges::count_if(untracked_, [&](const auto& entry) {
+        const std::shared_ptr other = entry.lock();
+        return other && other->client.host == transfer->client.host;
+    });
+    if (untracked_.size() == mostUntracked || ofSameHost == mostUntracked / 2) {
         print.wrn("%s(): too many TFTP transfers, request from %s is refused", function,
                   transfer->client.text().c_str());
         return false;

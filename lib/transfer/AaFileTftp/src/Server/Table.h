@@ -35,7 +35,8 @@ public:
     // NULL when the client has none.
     std::shared_ptr<Transfer> find(Address client);
     // A transfer beyond the table's size runs all the same, but is not found. False when there are so many of
-    // those that their threads and descriptors would be missed elsewhere in the daemon.
+    // those that their threads and descriptors would be missed elsewhere in the daemon, or when one host has
+    // half of what they may be: a silent client keeps its place for minutes.
     bool add(const std::shared_ptr<Transfer>& transfer);
 
 private:
