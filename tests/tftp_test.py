@@ -4,7 +4,7 @@ from concurrent.futures import ThreadPoolExecutor
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
 from node import PATIENCE, log, peer, run, text, wait_for
-from transfer import TransferCase, here, make, set_in_daemon
+from transfer import Caller, TransferCase, here, make, set_in_daemon
 
 RRQ, WRQ, DATA, ACK, ERROR, OACK = range(1, 7)
 OK, READ_ERROR, WRITE_ERROR, TIMEOUT, UNDEFINED = range(5)
@@ -222,6 +222,16 @@ class Client(TransferCase):
         for piece in (packet(DATA, 1, b"12345678"), packet(DATA, 1, b"12345678"), packet(DATA, 2, b"9")):
             task.send(piece)
         self.assertEqual(([OK, 0], b"123456789"), (self.call.result(), here("/ram/lossy").read_bytes()))
+
+    def test_one_download_at_a_time_writes_to_a_name(self):
+        get = ("tftpGetExt3", "127.0.0.1", "f", "/ram/one", 512, 20, 0)
+        _, _, task = self.begin(*get)
+        self.assertEqual(packet(ACK, 1), task.ask(packet(DATA, 1, b"a" * 512)))
+        first, self.call = self.call, Caller(self)
+        self.begin(*get)[2].send(packet(DATA, 1, b"b"))
+        self.assertEqual([WRITE_ERROR, 2], self.call.result())
+        task.send(packet(DATA, 2, b"a"))
+        self.assertEqual(([OK, 0], b"a" * 513), (first.result(), here("/ram/one").read_bytes()))
 
     def test_an_upload_repeats_its_blocks_unchanged(self):
         data = make(here("/ram/twice"), 1024)

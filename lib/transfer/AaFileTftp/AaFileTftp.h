@@ -3,7 +3,8 @@
 
    A call blocks its thread for the whole transfer. The server is an IPv4 address in dotted form; the local
    file is a volume path, and the name on the server has to fit into a request of 516 bytes. A download
-   replaces its local file, and removes it when it fails.
+   leaves its local file alone until there is data, and removes it when it fails after that. While another
+   transfer writes there, it fails.
 
    A node's server serves only itself and clients in 192.168.0.0/16. It takes files from those that the
    daemon's tag "qox.service.aafile.tftp.server.putwhitelist" names ("any": all).

@@ -61,6 +61,7 @@ struct Destination {
     int sessionId;
     const char* path;
     std::unique_ptr<char[]>& streamBuffer;
+    AaTransferLock lock{};
     AaTransferFile file{};
     enum { Untouched, Refused, Open } state = Untouched;
 
@@ -74,7 +75,9 @@ bool Destination::open()
 {
     if (state != Untouched)
         return state == Open;
-    file = AaTransferFile(path, "w");
+    lock = AaTransferLock(path);
+    if (lock)
+        file = AaTransferFile(path, "w");
     state = file ? Open : Refused;
     if (!file || aaFileIsEncrypted(path))
         return bool(file);
@@ -180,6 +183,7 @@ void LocalSession::destroyHandle()
 // As curl_easy_perform, which now and then misses an event of an FTP transfer and sleeps for a second.
 CURLcode LocalSession::perform()
 {
+    connection_ = CURL_SOCKET_BAD; // libcurl may replace it before this thread is cancelled
     static constexpr int longestSleepMs = 20;
     int isRunning = 1, left;
     CURLMcode failure = curl().add(loop_, curl_);

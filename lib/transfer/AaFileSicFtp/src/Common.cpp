@@ -112,28 +112,13 @@ std::string createTmpFileName(const std::string& name, const char* suffix)
     return {};
 }
 
-PartLock::PartLock(const std::string& name, const char* destination)
+AaTransferLock lockPart(const std::string& name, const char* destination)
 {
-    static constexpr mode_t everybody = 0666;
-    const AaFileText path(aaFileIsSpecial(name.c_str()) ? nullptr : AaFileGetAbsPath(name.c_str()));
-    if (!path)
-        return;
-    struct stat locked, named;
-    file_.reset(open(path.get(), O_WRONLY | O_CREAT | O_CLOEXEC, everybody));
-    // Its last owner may have renamed or removed it in the meantime.
-    if (file_ && (flock(file_.get(), LOCK_EX | LOCK_NB) || fstat(file_.get(), &locked) ||
-                  stat(path.get(), &named) || named.st_ino != locked.st_ino))
-        file_.reset();
-    if (file_ && AaTransferFile(destination, "r")) {
-        AaFileRemove(name.c_str());
-        file_.reset();
-    }
-}
-
-PartLock::~PartLock()
-{
-    if (file_)
-        flock(file_.get(), LOCK_UN); // a child forked meanwhile would keep a lock that is only closed
+    AaTransferLock lock(name.c_str());
+    if (!lock || !AaTransferFile(destination, "r"))
+        return lock;
+    AaFileRemove(name.c_str());
+    return {};
 }
 
 } // namespace sicftp

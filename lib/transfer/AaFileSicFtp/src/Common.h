@@ -1,6 +1,5 @@
 // What client and server share beside the messages: prints, settings and temporary names.
 #pragma once
-#include "AaDescriptor.h"
 #include "AaFileTransfer.h"
 #include "Protocol.h"
 #include <atomic>
@@ -33,20 +32,7 @@ constexpr char partSuffix[] = ".part";
 // Empty when it would not fit into a name field.
 std::string createTmpFileName(const std::string& name, const char* suffix);
 
-// The right to write a temporary file, and to rename or remove it. Who opens the file for writing needs it
-// first: two transfers to one name, from whatever process, would mix their bytes.
-class PartLock {
-public:
-    PartLock() = default;
-    // Makes the file. False when another transfer has it, or has made the destination meanwhile.
-    PartLock(const std::string& name, const char* destination);
-    PartLock(PartLock&&) = default;
-    PartLock& operator=(PartLock&&) = default;
-    ~PartLock();
-    explicit operator bool() const { return bool(file_); }
-
-private:
-    AaDescriptor file_;
-};
+// For a temporary file. Also false when another transfer has made the destination meanwhile.
+AaTransferLock lockPart(const std::string& name, const char* destination);
 
 } // namespace sicftp

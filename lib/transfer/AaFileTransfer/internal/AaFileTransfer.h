@@ -1,6 +1,7 @@
 // What TFTP, SicFtp and FTP have in common: local files that a peer has named, and settings from tags.
 #pragma once
 #include "AaConfigTag.h"
+#include "AaDescriptor.h"
 #include "AaFeaturePrint.h"
 #include "AaFileHelpers.h"
 #include "AaSem.h"
@@ -30,6 +31,21 @@ public:
 
 private:
     AaFileStream stream_;
+};
+
+// The right to write a file, and to rename or remove it. Who opens one for writing needs it first, and keeps
+// it until the file is closed: two transfers to one name, from whatever process, would mix their bytes.
+class AaTransferLock {
+public:
+    AaTransferLock() = default;
+    explicit AaTransferLock(const char* path); // makes the file; false when another transfer has it
+    AaTransferLock(AaTransferLock&&) = default;
+    AaTransferLock& operator=(AaTransferLock&&) = default;
+    ~AaTransferLock();
+    explicit operator bool() const { return bool(file_); }
+
+private:
+    AaDescriptor file_;
 };
 
 // Whether a component of the path is "..".

@@ -1,6 +1,8 @@
 #include "AaFileTransfer.h"
 #include "AaFileVolumes.h"
+#include <fcntl.h>
 #include <filesystem>
+#include <sys/file.h>
 
 AaTransferFile::AaTransferFile(const char* path, const char* mode, int* error)
 {
@@ -18,6 +20,28 @@ size_t AaTransferFile::read(std::span<u8> room) const
 bool AaTransferFile::write(std::span<const u8> bytes) const
 {
     return bytes.empty() || AaFileWrite(bytes.data(), 1, bytes.size(), get()) == bytes.size();
+}
+
+AaTransferLock::AaTransferLock(const char* path)
+{
+    static constexpr mode_t everybody = 0666;
+    if (aaFileIsEncrypted(path))
+        AaTransferFile(path, "r"); // the volume's folder may come with its first stream
+    const AaFileText native(aaFileIsSpecial(path) ? nullptr : AaFileGetAbsPath(path));
+    if (!native)
+        return;
+    struct stat locked, named;
+    file_.reset(open(native.get(), O_WRONLY | O_CREAT | O_CLOEXEC, everybody));
+    // Its last owner may have renamed or removed it in the meantime.
+    if (file_ && ((flock(file_.get(), LOCK_EX | LOCK_NB) && errno == EWOULDBLOCK) ||
+                  fstat(file_.get(), &locked) || stat(native.get(), &named) || named.st_ino != locked.st_ino))
+        file_.reset();
+}
+
+AaTransferLock::~AaTransferLock()
+{
+    if (file_)
+        flock(file_.get(), LOCK_UN); // a child forked meanwhile would keep a lock that is only closed
 }
 
 bool aaTransferPathClimbs(std::string_view path)

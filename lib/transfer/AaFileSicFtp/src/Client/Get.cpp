@@ -16,7 +16,7 @@ struct Compression {
 class Part {
 public:
     Part(const char* function, std::string name, const char* destination, std::optional<Compression> xz)
-        : function_(function), name_(std::move(name)), lock_(name_, destination), exists_(lock_)
+        : function_(function), name_(std::move(name)), lock_(lockPart(name_, destination)), exists_(lock_)
     {
         if (!lock_)
             return;
@@ -68,7 +68,7 @@ private:
 
     const char* function_;
     std::string name_;
-    PartLock lock_;
+    AaTransferLock lock_;
     bool exists_;
     AaTransferFile plain_;
     TAaXzFile* compressed_ = nullptr;

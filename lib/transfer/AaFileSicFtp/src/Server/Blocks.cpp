@@ -175,7 +175,7 @@ Result Server::openUpload(const PutRequest& request, TAaSysComSicad requester, s
                     partSuffix);
     if (transfers_.isFull(putting))
         return EAaFileSicFtpRet_NoMemory;
-    PartLock lock(temporary, name);
+    AaTransferLock lock = lockPart(temporary, name);
     AaTransferFile file;
     if (lock)
         file = AaTransferFile(temporary.c_str(), "w");

@@ -82,6 +82,7 @@ EAaFileTftpRet aaFileTftpGet(ClientTransfer& transfer)
     Connection connection({}, transfer.server, transfer.timing);
     if (!connection)
         return withoutSocket(__func__);
+    AaTransferLock lock;
     AaTransferFile file; // opened when there is data, so that a failure before costs no old file
     bool isBegun = false;
     Outcome outcome = negotiate(function, connection, transfer, Opcode::Rrq);
@@ -92,7 +93,8 @@ EAaFileTftpRet aaFileTftpGet(ClientTransfer& transfer)
             connection.sendAck(0);
         }
         const auto store = [&](std::span<const u8> data, bool isLast) -> std::optional<Error> {
-            if (!isBegun && !(file = AaTransferFile(transfer.localPath, "w")))
+            if (!isBegun && !((lock = AaTransferLock(transfer.localPath)) &&
+                              (file = AaTransferFile(transfer.localPath, "w"))))
                 return Error::AccessViolation;
             isBegun = true;
             return !file.write(data) || (isLast && file.close()) ? std::optional(Error::DiskFull)
