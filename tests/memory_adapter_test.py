@@ -167,6 +167,7 @@ class Adapter(unittest.TestCase):
                                  ("mema -s OFF", "Nothing done"), ("mema -s on", "only can be switched ON or OFF"),
                                  ("mema -s ON malloc", "mode 'malloc' for Alloc. Tracing is not allowed"),
                                  ("mema -s ON x", "unknown mode 'x'"), ("mema -s ON quar x", "invalid number"),
+                                 ("mema -s ON quar -1", "invalid number"),
                                  ("mema -s ON x y", "USAGE"), ("mema -d x", "has to be a valid number"),
                                  ("mema -q 99", "doesn't exist"), ("mema -q 1", "Pool Status for Pool Id 1:"),
                                  ("mtrace -o /dev/null", ""), ("mtrace -m /ram/maps", ""),

@@ -271,7 +271,7 @@ private:
             return commandFailed;
         std::optional<i32> length;
         if (hasQuarantine) {
-            if (!(length = numberIn(words.back())))
+            if (!(length = numberIn(words.back())) || *length < 0)
                 return refuse("invalid number for quarantine elements");
             words = words.first(count - 2);
         }
