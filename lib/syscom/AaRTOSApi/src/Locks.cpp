@@ -91,6 +91,7 @@ void SlotLock::unlock()
     held_ = false;
     if (pthread_mutex_unlock(&rtos_core->eus[rtosId_].mutex) != 0)
         AaErrorAssertion("pthread_mutex_unlock(&(eus->message_queue_mutex)) == 0", __FILE_NAME__, __LINE__);
+    working_.end();
     if (deadOwner_ != 0)
         reportDeadOwner(deadOwner_);
 }
@@ -117,6 +118,7 @@ void PoolLock::unlock()
     held_ = false;
     if (pthread_mutex_unlock(&rtos_core->shmIpcMutex) != 0)
         AaErrorAssertion("pthread_mutex_unlock(&(rtos_core->shmIpcMutex)) == 0", __FILE_NAME__, __LINE__);
+    working_.end();
     if (deadOwner_ != 0)
         reportDeadOwner(deadOwner_);
 }
@@ -139,6 +141,7 @@ void ShelfLock::unlock()
     held_ = false;
     if (pthread_mutex_unlock(&shelf_.mutex) != 0)
         AaErrorAssertion("pthread_mutex_unlock(&(shelf->mutex)) == 0", __FILE_NAME__, __LINE__);
+    working_.end();
 }
 
 ShelfLock::~ShelfLock()

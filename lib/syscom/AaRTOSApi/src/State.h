@@ -79,13 +79,17 @@ public:
         ++thisThread.working;
         std::atomic_signal_fence(std::memory_order_seq_cst);
     }
-    ~Working()
-    {
-        std::atomic_signal_fence(std::memory_order_seq_cst);
-        --thisThread.working;
-    }
+    ~Working() { end(); }
     Working(const Working&) = delete;
     Working& operator=(const Working&) = delete;
+    void end() // early
+    {
+        std::atomic_signal_fence(std::memory_order_seq_cst);
+        thisThread.working -= std::exchange(one_, 0);
+    }
+
+private:
+    u32 one_ = 1;
 };
 
 bool refusedToHandler(const char* function); // true, with a print, in such a signal handler

@@ -415,7 +415,7 @@ TEST_F(AaRTOSApiMessages, CancelledReceiverLeavesItsQueueUsable)
     EXPECT_EQ(1, drop(IPC_receive(&size)));
 }
 
-TEST_F(AaRTOSApiMessages, ASignalHandlerInsideAMessageCallGetsNone)
+TEST_F(AaRTOSApiMessages, SignalHandlersSendUnlessTheyInterruptAMessageCall)
 {
     static std::atomic<u32> had = 0, refused = 0;
     const auto before = signal(SIGUSR1, [](int) {
@@ -423,20 +423,29 @@ TEST_F(AaRTOSApiMessages, ASignalHandlerInsideAMessageCallGetsNone)
         ++(message != nullptr ? had : refused);
         IPC_send(&message, self());
     });
-    std::jthread interrupting([thread = pthread_self()](const std::stop_token& end) {
-        while (!end.stop_requested())
-            pthread_kill(thread, SIGUSR1);
-    });
-    waitFor([] {
-        for (int i = 0; i < 1000; ++i)
-            drop(letter(2));
-        return had > 100 && refused > 100;
-    });
-    interrupting.request_stop();
-    interrupting.join();
+    const auto interrupt = [thread = pthread_self()](useconds_t pause) {
+        return std::jthread([=](const std::stop_token& end) {
+            for (; !end.stop_requested(); usleep(pause))
+                pthread_kill(thread, SIGUSR1);
+        });
+    };
+    {
+        std::jthread whileItWaits = interrupt(1000);
+        for (int i = 0; i < 20; ++i)
+            EXPECT_EQ(1, drop(IPC_receiveWithTimeout(5000, &size)));
+    }
+    EXPECT_LT(refused, 10u);
+    {
+        std::jthread whileItWorks = interrupt(0);
+        waitFor([] {
+            for (int i = 0; i < 1000; ++i)
+                drop(letter(2));
+            return had > 100 && refused > 100;
+        });
+    }
     signal(SIGUSR1, before);
     EXPECT_GT(refused, 100u);
-    for (u32 i = had; i != 0; --i)
+    for (u32 i = had; i != 20; --i)
         ASSERT_EQ(1, drop(IPC_receiveWithTimeout(0, &size)));
 }
 
