@@ -3,6 +3,7 @@ import os, signal, subprocess, sys, time, unittest
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
 from node import PATIENCE, Application, log, run_each, wait_for
+from shell import ask
 
 
 class Stop(unittest.TestCase):
@@ -22,8 +23,15 @@ class Stop(unittest.TestCase):
         self.assertNotIn("exiting without QOX cleanup", log())
 
     def test_a_program_that_came_by_exec_stops(self):
-        application = Application("stopping", "exec")
+        application = Application("stopping", "exec", "explicit")
         self.assertEqual((["ready", "third", "second", "first", "stopped"], 3), application.end())
+
+    def test_a_program_that_came_by_exec_has_nothing_of_the_former_one(self):
+        application = Application("stopping", "exec", "functions")
+        self.assertEqual("ready", application.line())
+        self.assertNotRegex(ask("cpid -c") + ask("msgpool -C"), "0x0777|posix threads: owned msg count=[1-9]")
+        application.process.kill()
+        application.end()
 
     def test_a_registered_function_may_ask_for_the_stop(self):
         application = Application("stopping", "nested")

@@ -1,5 +1,5 @@
 // An application whose end is tested: stopping
-// functions|explicit|exec|nested|ignore|keep|busy|late|interrupted|forking, or with a main that knows nothing of
+// functions|explicit|exec MODE|nested|ignore|keep|busy|late|interrupted|forking, or with a main that knows nothing of
 // the stop: stopping receiving|sending|interrupting
 #include "AaPro.h"
 #include "AaSysCom.h"
@@ -138,8 +138,9 @@ int main(int, char** argv)
     if (!strcmp(mode, "keep"))
         AaStartupDisableQOXShutdownInSignalHandler();
     if (!strcmp(mode, "exec")) {
-        AaSysComMsgQueueCreate(); // the next program has the same thread
-        execlp(argv[0], argv[0], "explicit", nullptr);
+        std::thread([] { AaSysComMsgCreate(0x3777, 0, 0); }).join(); // it has no queue
+        AaSysComEuUserRegister(0x777); // the next program has the same thread
+        execlp(argv[0], argv[0], argv[2], nullptr);
     }
     say("ready");
     if (!strcmp(mode, "late") || !strcmp(mode, "interrupted")) {

@@ -371,6 +371,8 @@ void RTOS_InitEe(const char* eeName)
     if (eeName != nullptr)
         pthread_setname_np(pthread_self(), rtos_eeName);
     online = true;
+    if (first)
+        NotOwnedMsgC.Clean(); // the former program's
     rtos_cleanup_zombie_eus(1);
 }
 

@@ -61,6 +61,7 @@ void startCoreServices(const std::string& eeName)
     starting("AaSysCom");
     AaSysComInitEarly();
     AaSysComInitEe();
+    AaSysComEuCpidsCleanup(); // exec keeps the thread, and so what the former program had registered
     AaConfigTagSetU32(aaTagSysComOnline, 1);
     starting("AaSysMb");
     AaSysMbInitEe();
