@@ -43,6 +43,21 @@ u32 takeSlot(u32 euId, u32 threadStart)
     return id;
 }
 
+// Of the dead, whoever cleans up after them: many may look for a place at once, and one of them cleans.
+u32 takeSlotOfDead(u32 euId, u32 threadStart)
+{
+    rtos_cleanup_zombie_eus(1);
+    for (int patience = 1000;; --patience) {
+        const bool isAnyClosing = std::ranges::any_of(rtos_core->eus, [](const Slot& slot) {
+            return slot.euId != 0 && !isOpen(u32(&slot - rtos_core->eus));
+        });
+        const u32 id = takeSlot(euId, threadStart);
+        if (id != 0 || !isAnyClosing || patience == 0 || eeShutdownFlag == 2)
+            return id;
+        usleep(1000);
+    }
+}
+
 void makeCancellable(u32 euId)
 {
     if (int error = pthread_setcancelstate(PTHREAD_CANCEL_ENABLE, nullptr); error != 0)
@@ -216,8 +231,8 @@ u32 RTOS_msgQueueCreate(const TIpcMsgCleanup* cleanups, u32 count)
     u32 rtosId = takeSlot(euId, threadStart);
     if (rtosId == 0 && eeShutdownFlag == 2)
         return 0;
-    if (rtosId == 0 && rtos_cleanup_zombie_eus(1) > 0)
-        rtosId = takeSlot(euId, threadStart);
+    if (rtosId == 0)
+        rtosId = takeSlotOfDead(euId, threadStart);
     if (rtosId == 0) {
         print.err("%s: Failed to create new message queue, no free IDs", __func__);
         static constinit AaRarely lists;
