@@ -2,6 +2,7 @@
 import os, signal, sys, unittest
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
+from courier import Courier
 from node import Application, log, run, wait_for
 
 
@@ -28,6 +29,20 @@ class Broker(unittest.TestCase):
             self.assertEqual(0, second.end()[1])
             os.kill(publisher.pid, signal.SIGTERM)
             publisher.end()
+
+    def test_more_is_kept_than_the_pool_has_room_for(self):
+        ids, text = range(0x7100, 0x7150), "x" * 60000
+        with Courier() as publisher, Courier() as late, Courier() as halted:
+            for id in ids:
+                halted.subscribe(id)
+            os.kill(halted.process.pid, signal.SIGSTOP)
+            for id in ids:
+                publisher.publish(id, text, mode=1)
+            for id in ids:
+                late.subscribe(id)
+            os.kill(halted.process.pid, signal.SIGCONT)
+            for subscriber in (late, halted):
+                self.assertEqual(set(ids), {subscriber.receive().id for _ in ids})
 
 
 run()

@@ -30,7 +30,8 @@ private:
     void store(const AaMbCommand& command);
     u32 serveAndKeep(const AaMbCommand& command);
     u32 serve(const AaMbCommand& command); // to the present subscribers; their number
-    bool isBehind(TAaSysComSicad subscriber, const AaMbCommand& publication);
+    // What it misses, NULL when it is not behind.
+    AaMbStore<AaMbMissed>* missedBy(TAaSysComSicad subscriber, u32 nextSize);
     u32 tellMissed(); // gives the time until it must be called again
     u32 sendStored(const SAaSysMbHeader& subscription, bool local);
     bool isSubscribed(const AaMbCommand& command);
@@ -46,7 +47,7 @@ private:
     AaMbStore<AaMbSubscription> subscriptions_;
     // Who leaves so much unread that more would use up the message pool, and of what they miss the newest of
     // the kept publications.
-    std::map<TAaSysComSicad, AaMbStore<AaMbPublication>> behind_;
+    std::map<TAaSysComSicad, AaMbStore<AaMbMissed>> behind_;
     // Of whom the log was told so within the last minute, and when.
     std::map<TAaSysComSicad, u64> toldBehind_;
     // The global publications that were served here alone since the server was missed.

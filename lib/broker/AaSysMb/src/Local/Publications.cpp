@@ -16,6 +16,16 @@ AaMbPublication toPublication(const AaMbCommand& command)
     return {header.sicad, header.msgId, header.zone, header.oper, header.rsv, {data, data + header.size}};
 }
 
+// It replaces what it would replace among the kept ones.
+void keepBack(AaMbStore<AaMbMissed>& missed, AaMbMissed newest)
+{
+    const bool perPublisher = newest.mode == EAaSysMbPublMode_KeptPerPublisher;
+    missed.eraseIf([&](const AaMbMissed& old) {
+        return old.msgId == newest.msgId && (!perPublisher || old.publisher == newest.publisher);
+    });
+    missed.add(std::move(newest));
+}
+
 // Two of the same key: the newer one replaces the other.
 std::pair<TAaSysComMsgId, TAaSysComCpid> keyOf(const SAaSysMbHeader& header)
 {
@@ -164,10 +174,13 @@ u32 AaMbLocalBroker::serve(const AaMbCommand& command)
             ++i;
             continue;
         }
-        const bool isKeptBack =
-            subscription.mode != EAaSysMbSubsMode_OneShot && isBehind(subscription.subscriber, command);
-        if (!isKeptBack && !aaMbDeliver(header.msgId, command.data, header.size, header.rsv, header.sicad,
-                                        subscription.subscriber))
+        auto* const missed = subscription.mode != EAaSysMbSubsMode_OneShot
+                                 ? missedBy(subscription.subscriber, header.size)
+                                 : nullptr;
+        if (missed && header.oper != EAaSysMbPublMode_NotKept)
+            keepBack(*missed, {toPublication(command), false});
+        if (!missed && !aaMbDeliver(header.msgId, command.data, header.size, header.rsv, header.sicad,
+                                    subscription.subscriber))
             break;
         ++served;
         if (subscription.mode == EAaSysMbSubsMode_OneShot)
@@ -178,30 +191,21 @@ u32 AaMbLocalBroker::serve(const AaMbCommand& command)
     return served;
 }
 
-bool AaMbLocalBroker::isBehind(TAaSysComSicad subscriber, const AaMbCommand& publication)
+AaMbStore<AaMbMissed>* AaMbLocalBroker::missedBy(TAaSysComSicad subscriber, u32 nextSize)
 {
-    const SAaSysMbHeader& header = publication.header;
     auto known = behind_.find(subscriber);
     if (known == behind_.end()) {
         constexpr u32 tightPercent = 50; // until then a burst may be as long as it likes
-        if (aaSysComKeepsUpWith(subscriber, header.size) || AaSysComGetIpcMessagePoolUsage() < tightPercent)
-            return false;
+        if (aaSysComKeepsUpWith(subscriber, nextSize) || AaSysComGetIpcMessagePoolUsage() < tightPercent)
+            return nullptr;
         const u64 now = aaNow(); // who reads too slowly falls behind again and again
         std::erase_if(toldBehind_, [now](const auto& told) { return now - told.second >= 60 * aaSecond; });
         if (toldBehind_.try_emplace(subscriber, now).second)
-            print.wrn("%s: 0x%08X leaves its messages unread, publications are kept back", __func__,
+            print.wrn("%s: 0x%08X leaves its messages unread, publications are kept back", "isBehind",
                       subscriber);
         known = behind_.try_emplace(subscriber).first;
     }
-    if (header.oper != EAaSysMbPublMode_NotKept) {
-        const bool perPublisher = header.oper == EAaSysMbPublMode_KeptPerPublisher;
-        auto& missed = known->second;
-        missed.eraseIf([&](const AaMbPublication& old) {
-            return old.msgId == header.msgId && (!perPublisher || old.publisher == header.sicad);
-        });
-        missed.add(toPublication(publication));
-    }
-    return true;
+    return &known->second;
 }
 
 u32 AaMbLocalBroker::tellMissed()
@@ -209,16 +213,26 @@ u32 AaMbLocalBroker::tellMissed()
     constexpr u32 pauseUs = 100'000, amplePercent = 25;
     for (auto i = behind_.begin(); i != behind_.end();) {
         auto& [subscriber, missed] = *i;
-        if (!aaSysComKeepsUpWith(subscriber, aaMbMaxPublication) &&
-            AaSysComGetIpcMessagePoolUsage() >= amplePercent) {
+        const auto isReading = [&, subscriber = subscriber] {
+            return aaSysComKeepsUpWith(subscriber, aaMbMaxPublication) ||
+                   AaSysComGetIpcMessagePoolUsage() < amplePercent;
+        };
+        if (!isReading()) {
             ++i;
             continue;
         }
-        for (const AaMbPublication* publication : missed.all())
-            if (subscriptions_.find(subscriber, publication->msgId) != subscriptions_.end())
-                aaMbDeliver(publication->msgId, publication->data.data(), u16(publication->data.size()),
-                            publication->rsv, publication->publisher, subscriber);
-        i = behind_.erase(i);
+        const auto all = missed.all();
+        std::set<const AaMbMissed*> told; // together they may be more than the pool has room for
+        for (auto next = all.begin(); next != all.end() && isReading(); ++next) {
+            const AaMbMissed& publication = **next;
+            if (publication.isLast ||
+                subscriptions_.find(subscriber, publication.msgId) != subscriptions_.end())
+                aaMbDeliver(publication.msgId, publication.data.data(), u16(publication.data.size()),
+                            publication.rsv, publication.publisher, subscriber);
+            told.insert(&publication);
+        }
+        missed.eraseIf([&](const AaMbMissed& publication) { return told.contains(&publication); });
+        i = missed.size() == 0 ? behind_.erase(i) : std::next(i);
     }
     return behind_.empty() ? AASYSCOM_WAIT_FOREVER : pauseUs;
 }
@@ -236,9 +250,14 @@ u32 AaMbLocalBroker::sendStored(const SAaSysMbHeader& subscription, bool local)
         const u32 rsv = aaMbFormat(subscription.rsv) == aaMbOtherOrder
                             ? aaMbMarked(publication.rsv, aaMbOwnOrder)
                             : publication.rsv;
-        if (!aaMbDeliver(msgId, publication.data.data(), u16(publication.data.size()), rsv,
-                         publication.publisher, subscription.sicad))
+        if (auto* const missed = missedBy(subscription.sicad, u32(publication.data.size()))) {
+            AaMbMissed later{publication, subscription.oper != EAaSysMbSubsMode_All};
+            later.rsv = rsv;
+            keepBack(*missed, std::move(later));
+        } else if (!aaMbDeliver(msgId, publication.data.data(), u16(publication.data.size()), rsv,
+                                publication.publisher, subscription.sicad)) {
             break;
+        }
         ++sent;
         if (publication.mode == EAaSysMbPublMode_KeptUntilTaken) {
             untakenIds_.erase(msgId);

@@ -18,6 +18,11 @@ struct AaMbPublication {
     TAaSysComSicad client() const { return publisher; }
 };
 
+// Kept back from a subscriber that is behind.
+struct AaMbMissed : AaMbPublication {
+    bool isLast; // the subscription has ended with it
+};
+
 struct AaMbSubscription {
     TAaSysComSicad subscriber;
     TAaSysComMsgId msgId;
