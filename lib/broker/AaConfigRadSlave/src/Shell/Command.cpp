@@ -99,6 +99,10 @@ Result Command::act(int option, Result before)
     case 'w':
         return write();
     case '?':
+        if (options_.option == 'r') { // its domain is missing
+            printReadHelp(argv_[0]);
+            return before;
+        }
         aaShellLine("Unknown option -%c", options_.option);
         [[fallthrough]];
     default:
