@@ -54,10 +54,12 @@ class Install(unittest.TestCase):
     def test_cmake_finds_it(self):
         project = Path(self.folder, "project")
         project.mkdir()
-        (project / "main.c").write_text('#include "AaShm.h"\nint main(void) { return !AaGpuHelpersSharedObjectGetCeName(); }')
+        (project / "main.c").write_text('#include "AaShm.h"\n#include "QoxApplication.h"\nint main(void) { return !AaGpuHelpersSharedObjectGetCeName(); }')
         (project / "CMakeLists.txt").write_text("""cmake_minimum_required(VERSION 3.16)
             project(Mine C)
             find_package(QOX 1.0 REQUIRED)
+            set(CMAKE_C_STANDARD 11)
+            set(CMAKE_C_EXTENSIONS OFF)
             add_executable(mine main.c)
             target_link_libraries(mine QOX::QOX)""")
         flags = f"-fsanitize={SANITIZER[1]}" if SANITIZER else ""
