@@ -1,5 +1,7 @@
 /* Traces the heap blocks and mappings of a running process, each with its backtrace. A report is the archive
-   "memory_allocation_trace_<program>.zip" in the dump directory; while one is there, no other is written.
+   "memory_allocation_trace_<program>.zip" in the dump directory; while one is there, no other is
+   written, nor by another process of that program. A snapshot takes it along and removes it, unless tracing
+   is disabled by then.
 
    The library defines malloc, calloc, realloc, free, mmap and munmap for this. Until tracing is enabled they
    only forward. The calls below may come from any thread and run one after the other. */
