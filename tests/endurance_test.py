@@ -15,7 +15,9 @@ KILLS = int(os.environ.get("ENDURANCE_KILLS", 20))
 PROTOCOL = int(os.environ.get("ENDURANCE_PROTOCOL", 3))  # 1 is UDP, 3 TCP
 # The recorder and the memory adapter at work, and the CPU monitor from the start
 os.environ["QOX_SETTINGS"] = ("qox.service.aatrace.maxfilesize=1 qox.service.aasysinfo.cpu.startup.time=1 "
-                              "qox.service.aafile.sicftp.server.timeout=1 0x10058=1 0x10059=1")
+                              "qox.service.aafile.sicftp.server.timeout=1 0x10058=1 0x10059=1 "
+                              # late answers to dead applications that the monitor inherits lie until its next sample
+                              "qox.service.aasysinfo.cpu.sampling.time=5")
 ROUTES = """<syscom version="1.0"><unit nid="{}">
 <route lsic="{}FFFF" rsic="{}FFFF" lip="10.0.0.{}:4100" rip="10.0.0.{}:4100" proto="{}"{}>r</route>
 <hop dest="{}FFFF" metric="1" linkId="798">h</hop></unit></syscom>"""

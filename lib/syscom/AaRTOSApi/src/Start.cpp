@@ -13,6 +13,7 @@
 #include "Pool.h"
 #include "Print.h"
 #include "Threads.h"
+#include <bitset>
 #include <cstdlib>
 #include <cstring>
 #include <fcntl.h>
@@ -202,18 +203,25 @@ void endThreads()
         if (mustEnd(slot))
             print.in(__func__).dbg("trying to cancel an EU: 0x%x", u32(slot.euId));
     });
+    // Once each: one that is cancelled while it gets its queue ends without giving it up, and for a moment
+    // the kernel still has it when its pthread_t is no more.
+    std::bitset<slotCount> cancelled;
     auto someAreLeft = [&] {
         const std::lock_guard noneCloses(msgQueueCleanupLock);
         bool any = false;
-        ownSlots([&](u32, Slot& slot) {
+        ownSlots([&](u32 id, Slot& slot) {
             if (!mustEnd(slot))
                 return;
             any = true;
             if (slot.receiveState != 0)
                 sem_post(&slot.wakeUp); // it cancels itself, see endWithProcess
+            else if (cancelled[id])
+                return;
             else if (int error = pthread_cancel(pthread_t(slot.thread)); error != 0)
                 print.wrn("%s: unable to cancel an EU: 0x%x, errno #%d (%s)", "RTOS_ExitEe", u32(slot.euId),
                           error, strerrordesc_np(error));
+            else
+                cancelled[id] = true;
         });
         return any;
     };
