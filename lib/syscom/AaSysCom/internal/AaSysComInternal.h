@@ -215,6 +215,8 @@ void aaSysComDrop(void** message, AaSysComDrop reason);
 // becomes the next message, and so on for ever. And the broker calls a master that is away until it comes
 // back. So what befalls these two is told once a minute.
 bool aaSysComIsLossTold(const void* header, std::source_location line = std::source_location::current());
+// The same for a line about input that is refused, of which a stranger can send any amount.
+bool aaSysComIsRefusalTold(std::source_location line = std::source_location::current());
 
 // Every message that enters the node, whatever brought it, passes here before the router sees it. The message
 // lies in a pool buffer that holds at least receivedBytes; its header is not believed. A large message never

@@ -42,8 +42,9 @@ bool hasRoomFor(const Indication& indication, const Header& header)
 
 EAaSysComGwStatus refuseTooLong(Header header, size_t size)
 {
-    print.wrn("Received %zu bytes do not fit into message 0x%04x for 0x%08x, discarding message", size,
-              aaMsg::id(header.bytes), aaMsg::receiver(header.bytes));
+    if (aaSysComIsRefusalTold())
+        print.wrn("Received %zu bytes do not fit into message 0x%04x for 0x%08x, discarding message", size,
+                  aaMsg::id(header.bytes), aaMsg::receiver(header.bytes));
     aaMsg::setMef(header.bytes, AaSysComMef_Normal);
     AaSysComMsgDropHistoryAddMsg(header.bytes, AASYSCOM_GW_CPID, EAaSysComMsgDropHistoryError_Gateway,
                                  routingFailed, EAaSysComGwStatus_InvalidMessageSize);
@@ -114,10 +115,11 @@ EAaSysComGwStatus deliverAsItIs(const Indication& indication)
         const u8* bytes = header.bytes;
         if (data.size() >= aaSysComHeaderSize && aaMsg::length(bytes) == data.size())
             return EAaSysComGwStatus_Failure;
-        print.err("Invalid message size 0x%x in SIC message header. Expected message size 0x%x. Message: "
-                  "id:0x%04x rcv:0x%08x snd:0x%08x len:0x%04x",
-                  aaMsg::length(bytes), u32(data.size()), aaMsg::id(bytes), aaMsg::receiver(bytes),
-                  aaMsg::sender(bytes), aaMsg::payloadSize(bytes));
+        if (aaSysComIsRefusalTold())
+            print.err("Invalid message size 0x%x in SIC message header. Expected message size 0x%x. Message: "
+                      "id:0x%04x rcv:0x%08x snd:0x%08x len:0x%04x",
+                      aaMsg::length(bytes), u32(data.size()), aaMsg::id(bytes), aaMsg::receiver(bytes),
+                      aaMsg::sender(bytes), aaMsg::payloadSize(bytes));
         return EAaSysComGwStatus_InvalidMessageSize;
     }
     if (!AaSysComMsgIsCrcOk(message.get())) [[unlikely]]
@@ -239,8 +241,9 @@ EAaSysComGwStatus Incoming::handleDefaultRouteMessages(const Indication& indicat
         indication.connectionId, sender.address, u16(sender.port));
     const auto route = table_.findDefault(indication.protocol, indication.connectionId);
     if (!route) {
-        print.wrn("Received message from unknown sender (%s:%d), no default receiver, discarding message",
-                  sender.address, int(sender.port));
+        if (aaSysComIsRefusalTold())
+            print.wrn("Received message from unknown sender (%s:%d), no default receiver, discarding message",
+                      sender.address, int(sender.port));
         return EAaSysComGwStatus_Ok;
     }
     if (routePrint.isOn()) [[unlikely]]
@@ -272,10 +275,13 @@ void Incoming::handleUDPCPDeliveryErrorInd(const Indication& lost)
     CNMapGwStatistics::instance().increment(EAaSysComGwCount::DeliveryFailed);
     const EndpointText target(lost.peer);
     const RouteTable::Route route = table_.findLocal(lost.protocol, lost.connectionId, lost.peer);
-    if (!route)
-        return print.wrn("Msg delivery failed: id:0x%08x len:%d (no route), destined to %s:%d was reported "
-                         "undeliverable by UDPCP",
-                         Header(lost.data).word(0), int(lost.data.size()), target.host, target.port);
+    if (!route) {
+        if (aaSysComIsRefusalTold())
+            print.wrn("Msg delivery failed: id:0x%08x len:%d (no route), destined to %s:%d was reported "
+                      "undeliverable by UDPCP",
+                      Header(lost.data).word(0), int(lost.data.size()), target.host, target.port);
+        return;
+    }
     const std::optional<Header> header =
         route->keepsHeader() ? headerOfLost(lost, target) : rebuiltHeader(*route, lost, target);
     if (!header)

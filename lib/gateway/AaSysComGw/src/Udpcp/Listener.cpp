@@ -85,7 +85,7 @@ void Listener::handlePacket(const sockaddr_storage& sender, std::span<u8> packet
     if (header.type() == PacketType::Data) {
         reassembly_.handleDataPacket(header, sender, packet.subspan(sizeof header), now);
     } else if (header.type() != PacketType::Ack) {
-        rxPrint.wrn("UDPCP_RX: Unknown messagetype received");
+        rxPrint(refusal(Wrn), "UDPCP_RX: Unknown messagetype received");
     } else if (isValidAck(header, packet.size())) {
         rxPrint.dbg("Received ACK packet messageID[%d] fragment number[%d]", header.messageId,
                     header.fragmentNumber);

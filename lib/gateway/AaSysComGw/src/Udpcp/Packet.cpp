@@ -29,26 +29,28 @@ bool hasValidFields(const Header& h, u32 size)
 {
     const int packetSize = int(size + sizeof h);
     if (h.version() != protocolVersion)
-        rxPrint.err("Received protocol version %d in fragment is not compatible with ours %d", h.version(),
-                    protocolVersion);
+        rxPrint(refusal(Err), "Received protocol version %d in fragment is not compatible with ours %d",
+                h.version(), protocolVersion);
     else if (!h.isFragmented() && h.fragmentNumber)
-        rxPrint.wrn("FragmentNumber %d is not valid (expected zero) cause fragmentAmount is %d",
-                    h.fragmentNumber, h.fragmentAmount);
+        rxPrint(refusal(Wrn), "FragmentNumber %d is not valid (expected zero) cause fragmentAmount is %d",
+                h.fragmentNumber, h.fragmentAmount);
     else if (h.fragmentNumber > h.fragmentAmount)
-        rxPrint.wrn("Fragment is not valid (fragmentNumber(%d) > fragmentAmount(%d))", h.fragmentNumber,
-                    h.fragmentAmount);
+        rxPrint(refusal(Wrn), "Fragment is not valid (fragmentNumber(%d) > fragmentAmount(%d))",
+                h.fragmentNumber, h.fragmentAmount);
     else if (h.isFragmented() && h.fragmentNumber == h.fragmentAmount)
-        rxPrint.err("fragment number %d is bigger or equal than fragmentAmount %d", h.fragmentNumber,
-                    h.fragmentAmount);
+        rxPrint(refusal(Err), "fragment number %d is bigger or equal than fragmentAmount %d",
+                h.fragmentNumber, h.fragmentAmount);
     else if (h.dataLength > UDPCP_MAX_DATA_LENGTH)
-        rxPrint.wrn("Fragment length in header(%d) exceeds the maximum(%d)", h.dataLength,
-                    UDPCP_MAX_DATA_LENGTH);
+        rxPrint(refusal(Wrn), "Fragment length in header(%d) exceeds the maximum(%d)", h.dataLength,
+                UDPCP_MAX_DATA_LENGTH);
     else if (!h.isLast() && h.fragmentAmount * packetSize < h.dataLength)
-        rxPrint.wrn(
+        rxPrint(
+            refusal(Wrn),
             "Fragment amount (%d * receivedlen %d = %d) in header too small to carry packet data length (%d)",
             h.fragmentAmount, packetSize, h.fragmentAmount * packetSize, h.dataLength);
     else if (size > h.dataLength)
-        rxPrint.wrn("Received len (%d) is larger than the length in header(%d) ", size, h.dataLength);
+        rxPrint(refusal(Wrn), "Received len (%d) is larger than the length in header(%d) ", size,
+                h.dataLength);
     else
         return true;
     return false;
@@ -57,11 +59,11 @@ bool hasValidFields(const Header& h, u32 size)
 bool isValidSync(const Header& h)
 {
     if (h.dataLength)
-        rxPrint.wrn("sync msg data length %d is not zero as it should be", h.dataLength);
+        rxPrint(refusal(Wrn), "sync msg data length %d is not zero as it should be", h.dataLength);
     else if (h.has(Flag::noAck))
-        rxPrint.wrn("sync msg N-bit is not zero as it should be");
+        rxPrint(refusal(Wrn), "sync msg N-bit is not zero as it should be");
     else if (h.has(Flag::singleAck))
-        rxPrint.wrn("sync msg S-bit is not zero as it should be");
+        rxPrint(refusal(Wrn), "sync msg S-bit is not zero as it should be");
     else
         return true;
     return false;
@@ -76,9 +78,10 @@ bool fillsItsPlace(const Header& h, u32 size, const sockaddr_storage& sender)
                                (!h.isLast() || beforeLast + size == h.dataLength)
                          : size == h.dataLength)
         return true;
-    rxPrint.err("DROPPED: malformed packet data len in %s - there is %u, should be (calculated as %u*%u) "
-                "between %u and %u ",
-                describeFragment(h, sender).c_str(), h.dataLength, amount, usual, beforeLast, amount * usual);
+    rxPrint(refusal(Err),
+            "DROPPED: malformed packet data len in %s - there is %u, should be (calculated as %u*%u) "
+            "between %u and %u ",
+            describeFragment(h, sender).c_str(), h.dataLength, amount, usual, beforeLast, amount * usual);
     return false;
 }
 
@@ -146,8 +149,9 @@ Header Header::load(const u8* packet)
 bool isIntact(std::span<const u8> packet)
 {
     if (packet.size() < sizeof(Header)) {
-        rxPrint.err("Error, not enough data received (%d)! Smallest possible fragment length is %d.",
-                    int(packet.size()), int(sizeof(Header)));
+        rxPrint(refusal(Err),
+                "Error, not enough data received (%d)! Smallest possible fragment length is %d.",
+                int(packet.size()), int(sizeof(Header)));
         return false;
     }
     const Header header = Header::load(packet.data());
@@ -156,20 +160,20 @@ bool isIntact(std::span<const u8> packet)
     const u32 expected = checksumOf(header, packet.subspan(sizeof header));
     if (header.checksum == expected)
         return true;
-    rxPrint.wrn("CRC32 in msg [0x%x], expected [0x%x]", header.checksum, expected);
+    rxPrint(refusal(Wrn), "CRC32 in msg [0x%x], expected [0x%x]", header.checksum, expected);
     count(&UDPCP_Statistics::checksumErrors);
-    rxPrint.err("CRC32 is invalid, discarding datagram !!!");
+    rxPrint(refusal(Err), "CRC32 is invalid, discarding datagram !!!");
     return false;
 }
 
 bool isValidAck(const Header& header, size_t packetSize)
 {
     if (header.dataLength)
-        rxPrint.wrn("ACK packet with payload received, discarding!!!");
+        rxPrint(refusal(Wrn), "ACK packet with payload received, discarding!!!");
     else if (packetSize != sizeof header)
-        rxPrint.wrn(
-            "ACK packet with incorrect size received (expected size %d, received size %d), discarding!!!",
-            int(sizeof header), int(packetSize));
+        rxPrint(refusal(Wrn),
+                "ACK packet with incorrect size received (expected size %d, received size %d), discarding!!!",
+                int(sizeof header), int(packetSize));
     else
         return true;
     return false;

@@ -26,7 +26,8 @@ void Reassembly::handleDataPacket(const Header& header, const sockaddr_storage& 
         return;
     if (header.isFragmented() && header.isLast() && !byEndpoint_.contains(from)) {
         count(&UDPCP_Statistics::invalidPackets);
-        return rxPrint.err("DROPPED - no queue found for %s", describeFragment(header, from).c_str());
+        return rxPrint(refusal(Err), "DROPPED - no queue found for %s",
+                       describeFragment(header, from).c_str());
     }
     Sender& sender = findOrAddSender(from);
     if (header.messageId == syncId) {
@@ -54,8 +55,9 @@ Reassembly::Sender& Reassembly::findOrAddSender(const Endpoint& endpoint)
     }
     rxPrint.dbg("RX queue does not exist for the sender");
     if (senders_.size() == mostSenders) {
-        rxPrint.wrn("More than %zu senders on socket %d, forgetting the one that was silent longest",
-                    mostSenders, socket_);
+        rxPrint(refusal(Wrn),
+                "More than %zu senders on socket %d, forgetting the one that was silent longest", mostSenders,
+                socket_);
         for (Sender& oldest = senders_.front(); !oldest.unfinished.empty();)
             release(oldest.unfinished.front());
         byEndpoint_.erase(senders_.front().endpoint);
@@ -130,12 +132,12 @@ Reassembly::Item Reassembly::findOrAddItem(Sender& sender, const Header& header,
                                  before.fragmentAmount == header.fragmentAmount;
     const Fragments promised = isSecondAttempt ? std::exchange(sender.abandoned, {}).promised : Fragments{};
     if (!sender.unfinished.empty())
-        rxPrint.wrn("There is a previous message in the RX queue");
+        rxPrint(refusal(Wrn), "There is a previous message in the RX queue");
     if (sender.unfinished.size() == mostUnfinishedOfSender) {
         abandon(sender.unfinished.front());
     } else if (unfinished_.size() == mostUnfinished) {
-        rxPrint.wrn("More than %zu unfinished messages on socket %d, discarding the oldest", mostUnfinished,
-                    socket_);
+        rxPrint(refusal(Wrn), "More than %zu unfinished messages on socket %d, discarding the oldest",
+                mostUnfinished, socket_);
         abandon(unfinished_.begin());
     }
     unfinished_.push_back({sender,
@@ -151,11 +153,12 @@ bool Reassembly::belongsTo(const Unfinished& item, const Header& header, u32 fra
                            const sockaddr_storage& from)
 {
     if (item.first.dataLength != header.dataLength)
-        rxPrint.err("DROPPED: packet data length's changed, %s - was %u, is %u",
-                    describeFragment(header, from).c_str(), item.first.dataLength, header.dataLength);
+        rxPrint(refusal(Err), "DROPPED: packet data length's changed, %s - was %u, is %u",
+                describeFragment(header, from).c_str(), item.first.dataLength, header.dataLength);
     else if (item.fragmentSize != fragmentSize) // length and size decide the amount
-        rxPrint.err("fragment size missmatch between msg [id=0x%x] fragments (first one %d this %d)",
-                    header.messageId, item.fragmentSize, fragmentSize);
+        rxPrint(refusal(Err),
+                "fragment size missmatch between msg [id=0x%x] fragments (first one %d this %d)",
+                header.messageId, item.fragmentSize, fragmentSize);
     else
         return true;
     return false;

@@ -2,6 +2,7 @@
 #pragma once
 #include "AaLightPrint.h"
 #include "AaSysComGwUtils.h"
+#include "AaSysComInternal.h"
 #include "UDPCP.h"
 #include <atomic>
 #include <cerrno>
@@ -15,6 +16,13 @@ using Common::EndpointText;
 constexpr AaLightPrint print{aaRadKey("AaUdpcpGen")};
 constexpr AaLightPrint txPrint{aaRadKey("AaUdpcpTx")};
 constexpr AaLightPrint rxPrint{aaRadKey("AaUdpcpRx")};
+
+// Of lines about packets that are refused: a stranger can send any amount.
+inline EAaSysLogSeverityLevel refusal(EAaSysLogSeverityLevel severity,
+                                      std::source_location line = std::source_location::current())
+{
+    return aaSysComIsRefusalTold(line) ? severity : Dbg;
+}
 
 inline constinit UDPCP_Statistics statistics{}; // through atomic_ref only
 

@@ -249,26 +249,39 @@ void AaSysComMsgDropHistoryExitEe()
     ring = nullptr;
 }
 
-bool aaSysComIsLossTold(const void* header, std::source_location line)
+namespace {
+
+using Line = std::tuple<const char*, u32, u32>; // file, number and node, or one of the two
+
+bool isTold(const Line& about, u64 pause = 5 * aaSecond)
 {
-    constexpr TAaSysComCpid tireless[] = {0x0601, 0x0603}; // the logging service, the local broker
     constexpr size_t mostLines = 1000;
-    using Line = std::tuple<const char*, u32, u32>; // file, number and node, or one of the two
     static constinit std::mutex mutex;
     static auto& lines = *new std::map<Line, AaRarely>;
-
-    const TAaSysComCpid sender = aaSysComCpid(aaMsg::sender(header));
-    const bool isTireless = std::ranges::count(tireless, sender);
-    const Line about = isTireless ? Line(nullptr, 0, sender)
-                                  : Line(line.file_name(), line.line(), aaSysComNid(aaMsg::receiver(header)));
     u32 count;
     {
         const AaMutexLock lock(mutex);
         if (lines.size() == mostLines)
             lines.clear();
-        count = lines[about].count((isTireless ? 60 : 5) * aaSecond);
+        count = lines[about].count(pause);
     }
     if (count > 1)
         print.wrn("%u more lines like the next one were left out", count - 1);
     return count;
+}
+
+} // namespace
+
+bool aaSysComIsLossTold(const void* header, std::source_location line)
+{
+    constexpr TAaSysComCpid tireless[] = {0x0601, 0x0603}; // the logging service, the local broker
+    const TAaSysComCpid sender = aaSysComCpid(aaMsg::sender(header));
+    if (std::ranges::count(tireless, sender))
+        return isTold({nullptr, 0, sender}, 60 * aaSecond);
+    return isTold({line.file_name(), line.line(), aaSysComNid(aaMsg::receiver(header))});
+}
+
+bool aaSysComIsRefusalTold(std::source_location line)
+{
+    return isTold({line.file_name(), line.line(), 0});
 }

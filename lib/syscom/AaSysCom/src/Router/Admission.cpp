@@ -32,10 +32,11 @@ struct RefusedHeader {
 void recordRefusal(const void* bytes, size_t receivedBytes, TAaSysComCpid dropper)
 {
     const RefusedHeader header(bytes, receivedBytes);
-    print.in("aaSysComAdmit")
-        .wrn("malformed message of %zu bytes refused, id 0x%04x, snd 0x%08x, rcv 0x%08x, size %u",
-             receivedBytes, aaMsg::id(header.bytes), aaMsg::sender(header.bytes),
-             aaMsg::receiver(header.bytes), aaMsg::length(header.bytes));
+    if (aaSysComIsRefusalTold())
+        print.in("aaSysComAdmit")
+            .wrn("malformed message of %zu bytes refused, id 0x%04x, snd 0x%08x, rcv 0x%08x, size %u",
+                 receivedBytes, aaMsg::id(header.bytes), aaMsg::sender(header.bytes),
+                 aaMsg::receiver(header.bytes), aaMsg::length(header.bytes));
     header.record(dropper, AaSysComDrop::Malformed);
 }
 
