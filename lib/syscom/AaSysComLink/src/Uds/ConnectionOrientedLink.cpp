@@ -78,11 +78,11 @@ void UDSPeer::runThread()
     }
 }
 
-// While the sending EU waits for this peer, messages to all peers gather in the pool. So it waits only while
-// the pool has room, and for a while not at all once it has waited in vain.
+// While the sending EU waits for this peer, messages to all peers wait too. So it waits only while the pool
+// has room, and once it has waited in vain, not again before the peer takes a message.
 bool UDSPeer::send(const AaMessage& message)
 {
-    constexpr u64 patience = aaSecond, distrust = 5 * aaSecond;
+    constexpr u64 patience = aaSecond;
     constexpr int lookAtPoolMs = 1;
     std::unique_lock held(lock_);
     const UDSSocketConnector::Socket socket = socket_;
@@ -95,14 +95,14 @@ bool UDSPeer::send(const AaMessage& message)
     for (u64 end = 0;;) {
         try {
             socket->send(message.get(), aaMsg::length(message.get()), MSG_DONTWAIT);
+            isStuck_ = false;
             return true;
         } catch (const SocketSendException& e) {
             const u64 now = aaNow();
             if (!end)
                 end = now + patience;
-            else if (now >= end)
-                stalledUntil_ = now + distrust;
-            if (e.error != EAGAIN || now < stalledUntil_ || !aaSysComPoolHasRoom())
+            isStuck_ |= now >= end;
+            if (e.error != EAGAIN || isStuck_ || !aaSysComPoolHasRoom())
                 throw;
         }
         pollfd writable{socket->getHandle(), POLLOUT, 0};

@@ -29,7 +29,7 @@ private:
     std::mutex lock_; // on the next two
     UDSSocketConnector::Socket socket_;
     bool wasConnected_ = false;
-    u64 stalledUntil_ = 0; // the sending EU's own
+    bool isStuck_ = false; // the sending EU's own
     helpers::ThreadRT eu_;
 };
 
