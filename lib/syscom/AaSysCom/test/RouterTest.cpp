@@ -209,6 +209,17 @@ TEST_F(Router, SilentPeersLeaveRoomToTheOthers)
     EXPECT_TRUE(aaSysComMayWait({aaSysComPoolBytes(held.back().get())}));
 }
 
+TEST_F(Router, WhoDoesNotReadIsToldLittleWhileThePoolIsShort)
+{
+    for (u32 unread = 0; unread < 20; ++unread)
+        AaMessage::create(0x2001, 0, address()).send(address());
+    EXPECT_TRUE(aaSysComKeepsUp(address()));
+    std::vector<AaMessage> held;
+    while (aaSysComPoolHasRoom())
+        held.push_back(AaMessage::create(0x2001, 60000, address()));
+    EXPECT_FALSE(aaSysComKeepsUp(address()));
+}
+
 TEST_F(Router, LeavesForeignRecordsAlone)
 {
     address();

@@ -113,8 +113,8 @@ void aaSysComPaceSender(TAaSysComCpid link, const void* message)
 
 bool aaSysComKeepsUp(TAaSysComSicad receiver)
 {
-    constexpr u32 mostUnread = 500;
-    return unreadBy(receiver) < mostUnread;
+    constexpr u32 mostUnread = 500, mostWhileShort = 10; // the daemon itself needs the last of the pool
+    return unreadBy(receiver) < (aaSysComPoolHasRoom() ? mostUnread : mostWhileShort);
 }
 
 bool aaSysComKeepsUpWith(TAaSysComSicad receiver, u32 payloadSize)
