@@ -1,11 +1,12 @@
 /* Files to and from FTP servers: open a session, put and get, close it. A process has up to 100 sessions.
    Each is used by one thread at a time, which every call blocks until it is done.
 
-   The server is an IPv4 or IPv6 address, not a name. Local files are volume paths; in the server's paths "%20"
-   is an escape, as in a URL. A get fails while another transfer writes to its local file. A session that is opened for another node lives in that node's proxy and moves
-   that node's files; the proxy runs while the tag "qox.service.aafile.ftp.client.proxy.enable" of its daemon is
-   not 0. A proxy with 100 sessions closes, for one more, the one that has been silent the longest, if that is
-   ten minutes or more (five time-outs).
+   The server is an IPv4 or IPv6 address, not a name. Local files are volume paths; in the server's paths
+   "%20" is an escape, as in a URL. A get fails while another transfer writes to its local file. A session
+   that is opened for another node lives in that node's proxy and moves that node's files; the proxy runs
+   while the tag "qox.service.aafile.ftp.client.proxy.enable" of its daemon is not 0. A proxy with 100
+   sessions closes, for one more, the one that has been silent the longest, if that is ten minutes or more
+   (five time-outs).
 
    Tags: "qox.service.aafile.ftpclient.server.port" (21) and "qox.service.aafile.ftpclient.timeout" (120
    seconds for a whole transfer). */
