@@ -4,8 +4,9 @@
        name;program;"arguments";priority;supervision;tag
 
    program: its whole path; the debug shell knows the application by its file name. What it prints goes to the
-   Linux system log, as BTS_SW. supervision: 0 none, 1 its end is reported, 2 its end reboots the board. tag:
-   the next application waits until it is set. The last two fields may be left out; a line that begins with
+   Linux system log, as BTS_SW. priority: without effect. supervision: 0 none, 1 its end is reported, 2 its
+   end reboots the board; no application is started again alone. tag: the next application waits until it is
+   set. The last two fields may be left out; a line that begins with
    "#" is a comment. */
 #ifndef AA_STARTUP_APP_DEF_H
 #define AA_STARTUP_APP_DEF_H

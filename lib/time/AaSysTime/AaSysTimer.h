@@ -16,9 +16,9 @@ AA_API EAaSysTimeRetVal AaSysTimermCreate(TAaSysTimerId* timerIdPtr, TAaMicroSec
 AA_API EAaSysTimeRetVal AaSysTimermCreateLong(TAaSysTimerId* timerIdPtr, u32 latencySeconds,
                                               u32 periodSeconds, void* messagePtr);
 
-/* A callback timer: each expiry runs the function in a new EU of its own. priority is 0 to 3, 3 the most
-   urgent. With a size the function gets a copy of the parameter block as it was at the creation, else the
-   pointer. */
+/* A callback timer: each expiry runs the function in a new EU of its own, also while an earlier run goes on.
+   Deleting the timer does not wait for one either. priority is 0 to 3, 3 the most urgent. With a size the
+   function gets a copy of the parameter block as it was at the creation, else the pointer. */
 AA_API EAaSysTimeRetVal AaSysTimercCreate(TAaSysTimerId* timerIdPtr, TAaMicroSecond latency,
                                           TAaMicroSecond period, u32 priority, TAaSysTimerCallback funcPtr,
                                           void* funcParamPtr, u32 sizeOfParam);
