@@ -149,7 +149,12 @@ TAaSysComCpid registerCpid()
     else if (isCe)
         cpid = AaSysComEuUserRegister(AACONFIG_TAG_CPID);
     aaConfigAwait(AaConfigDynCpidSem);
-    return cpid ? cpid : AaSysComEuUserRegister(0);
+    for (int tries = 4; !cpid && tries != 0; --tries) {
+        cpid = AaSysComEuUserRegister(0);
+        if (!cpid) // the daemon takes back those of the dead once a second
+            AaSysTimeSleep(1, EAaSysTimeScale_Seconds);
+    }
+    return cpid;
 }
 
 void subscribe(TAaSysComSicad sender)

@@ -68,41 +68,35 @@ TAaSysComCpid registerStatic(SAaSysComInfo* info, u32* cpids, TAaSysComCpid cpid
     return cpid;
 }
 
-// The lowest free one, 0 when there is none.
-TAaSysComCpid takeDynamic(SAaSysComInfo* info, u32* cpids, u32 euId, u32 startTime)
-{
-    for (u32 cpid = info->dynamicCpidFirst; cpid <= info->dynamicCpidLast && cpid < info->maxCpids; ++cpid) {
-        u32 expected = aaSysComCpidFree;
-        if (__atomic_load_n(&cpids[cpid], __ATOMIC_RELAXED) != expected)
-            continue;
-        markOwner(cpid, euId, startTime);
-        if (!__atomic_compare_exchange_n(&cpids[cpid], &expected, euId, false, __ATOMIC_ACQ_REL,
-                                         __ATOMIC_RELAXED))
-            continue; // taken as a static one just now
-        addUsers(info, 1);
-        return TAaSysComCpid(cpid);
-    }
-    return 0;
-}
-
 TAaSysComCpid registerDynamic(SAaSysComInfo* info, u32* cpids, u32 euId)
 {
     constexpr const char* function = "UserRegister";
-    if (!AaSysComDynamicCpidRangeIsSet()) {
+    const u32 first = info->dynamicCpidFirst;
+    const u32 last = info->dynamicCpidLast;
+    if (!first || !last) {
         userPrint.wrn("%s: Dynamic CpId area is not set, cannot allocate dynamic cpIds for euId 0x%x",
                       function, euId);
         return AASYSCOM_CP_INVALID;
     }
     const u32 startTime = startTimeOf(euId);
-    do {
+    {
         AaSysComRegistryLock lock;
         if (!lock) {
             userPrint.wrn("%s: semaphore not initialized yet.", function);
             return AASYSCOM_CP_INVALID;
         }
-        if (const TAaSysComCpid cpid = takeDynamic(info, cpids, euId, startTime))
-            return cpid;
-    } while (aaSysComFreeDeadCpids()); // the daemon looks only once a second
+        for (u32 cpid = first; cpid <= last && cpid < info->maxCpids; ++cpid) {
+            u32 expected = aaSysComCpidFree;
+            if (__atomic_load_n(&cpids[cpid], __ATOMIC_RELAXED) != expected)
+                continue;
+            markOwner(cpid, euId, startTime);
+            if (!__atomic_compare_exchange_n(&cpids[cpid], &expected, euId, false, __ATOMIC_ACQ_REL,
+                                             __ATOMIC_RELAXED))
+                continue; // taken as a static one just now
+            addUsers(info, 1);
+            return TAaSysComCpid(cpid);
+        }
+    }
     userPrint.err("%s: Dynamic CpId found no free Id remaining, not registered! (Total %u registered users.)",
                   function, __atomic_load_n(&info->users, __ATOMIC_RELAXED));
     return AASYSCOM_CP_INVALID;
