@@ -1,4 +1,5 @@
-/* Start and stop of an application of the node, for its main function. The daemon must be up.
+/* Start and stop of an application of the node, for its main function. The daemon must be up, or
+   come up within two seconds.
 
    The library leaves these ids to applications: messages 0x3000 to 0x3FFF, CPIDs 0x700 to 0x1700, log
    domains 1 to 32 but 11 and 12, R&D domains 0 to 104 but 1, 35 and 63. */
@@ -91,7 +92,8 @@ static inline void qoxApplicationStart(void)
 }
 
 /* Runs the functions registered with AaStartupAtEeShutdown and stops the services; then main may return. A
-   SIGTERM does the same and ends the process. */
+   SIGTERM does the same and ends the process. In a forked child it does nothing: the services are its parent's,
+   and signals do what they do to any process. */
 static inline void qoxApplicationStop(void)
 {
     AaStartupEeShutdown();
