@@ -235,8 +235,9 @@ class Tar(FileTest):
             archive.writestr("out/secret", "x")
         self.assertEqual(-1, self.files.AaZipContainerExtract("/ffs/z", "/ffs/in/"))
         self.assertEqual((["secret"], b"text", ["here", "out", "sub"]), (names("/ffs/out"), get("/ffs/out/secret"), names("/ffs/in")))
-        self.assertEqual(0, unpack(("here/x",), ("out", *folder), ("out/y",)))
-        self.assertEqual(["here", "out", "out/y", "sub", "sub/x"], names("/ffs/in"))
+        for _ in range(2):
+            self.assertEqual(0, unpack(("here/x",), ("out", *folder), ("out/y",), ("new", link, "sub"), ("new/z",)))
+        self.assertEqual(["here", "new", "out", "out/y", "sub", "sub/x", "sub/z"], names("/ffs/in"))
 
 
 class Volumes(FileTest):

@@ -11,14 +11,15 @@ AaFileEnclosure::AaFileEnclosure(const Path& folder)
         folder_ = folder_.parent_path();
 }
 
-// Empty when there is none.
-static std::filesystem::path formerLink(const std::filesystem::path& place)
+// Empty when there is no link.
+std::optional<AaFileEnclosure::Path> AaFileEnclosure::linkAt(const Path& place) const
 {
     std::error_code noLink;
-    return std::filesystem::read_symlink(place, noLink);
+    const auto added = added_.find(place);
+    return added == added_.end() ? std::filesystem::read_symlink(place, noLink) : added->second;
 }
 
-// Empty when the links lead nowhere, or one is new.
+// Empty when the links lead nowhere, or it is uncertain where.
 AaFileEnclosure::Path AaFileEnclosure::resolve(const Path& relative) const
 {
     static constexpr u32 mostLinks = 40; // as the kernel
@@ -38,16 +39,14 @@ AaFileEnclosure::Path AaFileEnclosure::resolve(const Path& relative) const
             place = place.parent_path();
         } else if (step.is_absolute()) {
             place = step;
-        } else if (const auto added = added_.find(place / step); added != added_.end()) {
-            if (added->second)
-                return {};
-            place /= step;
-        } else if (const Path target = formerLink(place / step); target.empty()) {
+        } else if (const std::optional target = linkAt(place / step); !target) {
+            return {};
+        } else if (target->empty()) {
             place /= step;
         } else if (++links > mostLinks) {
             return {};
         } else {
-            prepend(target);
+            prepend(*target);
         }
     }
     return place;
@@ -69,15 +68,21 @@ bool AaFileEnclosure::isInside(const Path& place) const
     return !place.empty() && !folder_.empty() && std::ranges::mismatch(folder_, place).in1 == folder_.end();
 }
 
-bool AaFileEnclosure::add(const Path& member, bool isLink)
+bool AaFileEnclosure::add(const Path& member, const std::optional<Path>& target)
 {
     const Path place = placeOf(member);
-    if (isLink || added_.contains(place) || !formerLink(place).empty())
-        added_[place] = isLink;
+    const std::optional former = linkAt(place);
+    std::error_code unread;
+    const auto isFree = [&] { return !added_.contains(place) && !exists(symlink_status(place, unread)); };
+    if (!target && former != Path())
+        added_[place] = Path();
+    else if (target)
+        added_[place] = isFree() || (former == target && !target->empty()) ? target : std::nullopt;
     return isInside(place);
 }
 
 bool AaFileEnclosure::addName(const Path& member, const Path& entry)
 {
-    return isInside(placeOf(entry)) && add(member, true);
+    const Path place = placeOf(entry);
+    return isInside(place) && add(member, linkAt(place).value_or(Path()));
 }

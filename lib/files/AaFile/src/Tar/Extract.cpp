@@ -63,8 +63,12 @@ bool staysInside(const char* archive, int input, bool gzip, const std::string& f
     const auto judge = [&](std::string_view line) {
         const char type = line[0];
         const std::string name = takeName(line);
-        if (!isGood || (line.ends_with('\n') && (type == 'h' ? enclosure.addName(name, takeName(line))
-                                                             : enclosure.add(name, type == 'l'))))
+        const auto add = [&] {
+            return type == 'h'   ? enclosure.addName(name, takeName(line))
+                   : type == 'l' ? enclosure.add(name, takeName(line))
+                                 : enclosure.add(name);
+        };
+        if (!isGood || (line.ends_with('\n') && add()))
             return;
         isGood = false;
         print.err("%s(): member \"%s\" of \"%s\" would lie outside of \"%s\"!", "execTarExtractCmd",
