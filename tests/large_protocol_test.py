@@ -158,12 +158,15 @@ class Protocol(unittest.TestCase):
         self.assertTrue(wait_for(lambda: not payload_objects(1), 30))
         self.assertEqual(1, wait_for(lambda: self.node.echo(0x1021, seconds=0.5), 30))
 
-    def test_a_silent_peer_leaves_both_pools_to_the_others(self):
-        self.app.send(self.peer.user, 1)
-        self.assertDrops(13)
-        for size in (60000, 1 << 20):
-            for _ in range(60):
-                self.app.send(self.peer.user, size)  # which needs room for it
+    def test_silent_peers_leave_both_pools_to_the_others(self):
+        silent = [Peer() for _ in range(6)]
+        for peer in silent:
+            self.addCleanup(peer.socket.close)
+            self.app.send(peer.user, 1)
+        self.assertDrops(*[13] * len(silent))
+        for size in (1 << 20, 60000):
+            for peer in silent * 10:
+                self.app.send(peer.user, size)  # which needs room for it
             # The gateway has seen them when it answers.
             self.node.ask(GATEWAY, AASYSCOM_LMSGW_REMOVE_REROUTING_REQ_MSG, bytes(8), AASYSCOM_LMSGW_REMOVE_REROUTING_RESP_MSG)
             self.assertLess(self.node.call("pool"), 35)

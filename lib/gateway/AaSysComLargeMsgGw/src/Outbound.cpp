@@ -45,9 +45,8 @@ void CLargeMsgGW::handleOutboundMessage(AaMessage& message)
     if (!canBeSent(message, target, __func__))
         return recordDrop(message, Drop::Malformed);
     Peer& peer = peerOf(target);
-    if (peer.out.state != Out::SyncAcked && !peer.mayWait(message))
-        return;
-    peer.enqueue(std::move(message));
+    if (peer.out.state == Out::SyncAcked || peer.mayWait(message))
+        peer.enqueue(std::move(message));
     if (peer.out.state == Out::Offline)
         initPeersSynchronization(peer);
     else if (peer.out.state == Out::SyncAcked)

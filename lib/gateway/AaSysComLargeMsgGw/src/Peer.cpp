@@ -72,11 +72,11 @@ bool Peer::mayWait(const AaMessage& message) const
 {
     // A peer that answers soon has taken what came at once, be it all of that pool.
     const bool isBurst = !out.isSilent && aaNow() < out.busySince + aaSecond;
-    // The one under way may be a good part of it, and does not wait; without the new one its part is free.
-    const u64 counted = out.queue.empty() ? 0 : payloadBytes(out.queue.front()) + payloadBytes(message);
-    const u64 payloads = isBurst ? 0 : out.payloadBytes - std::min(out.payloadBytes, counted);
-    return aaSysComMayWaitFor({out.poolBytes, out.isSilent, payloads}, message.get(), aaSysComHeaderSize,
-                              AASYSCOM_LMSGGW_CPID);
+    // The one under way may be a good part of it, and does not wait.
+    const u64 underWay = out.queue.empty() || out.isSilent ? 0 : payloadBytes(out.queue.front());
+    const u64 payloads = isBurst ? 0 : out.payloadBytes - underWay;
+    return aaSysComMayWaitFor({out.poolBytes, out.isSilent, payloads, payloadBytes(message)}, message.get(),
+                              aaSysComHeaderSize, AASYSCOM_LMSGGW_CPID);
 }
 
 void Peer::enqueue(AaMessage message)

@@ -45,7 +45,9 @@ bool aaSysComPoolHasRoomFor(const void* message, size_t size, TAaSysComCpid drop
 struct AaSysComBacklog {
     u64 bytes;
     bool isSilent = false;
-    u64 payloads = 0; // what waiting large messages take of their own pool, where the same holds
+    // Large messages have a pool of their own, where a silent peer has to leave half. What those that wait
+    // take of it, and the new one:
+    u64 payloads = 0, payload = 0;
 };
 bool aaSysComMayWait(const AaSysComBacklog& backlog);
 bool aaSysComMayWaitFor(const AaSysComBacklog& backlog, const void* message, size_t size,

@@ -135,17 +135,21 @@ bool aaSysComPoolHasRoomFor(const void* message, size_t size, TAaSysComCpid drop
     return false;
 }
 
+static bool mayPayloadsWait(const AaSysComBacklog& backlog)
+{
+    const SAaSysComInfo* info = aaSysComInfo();
+    if (!backlog.payload || !info || aaSysComFlags.largePoolNoLimit)
+        return true;
+    const u64 before = u64(__atomic_load_n(&info->largePoolFree, __ATOMIC_RELAXED)) + backlog.payload;
+    return backlog.payloads + (backlog.isSilent ? info->largePoolSize / 2 : 0) <= before;
+}
+
 bool aaSysComMayWait(const AaSysComBacklog& backlog)
 {
-    const auto& [bytes, isSilent, payloads] = backlog;
-    const auto leftByIt = [&](u64 pool) { return isSilent ? pool / 4 * 3 : 0; };
-    const u64 pool = u64(std::max(IPC_msgPoolTotalSizeGet(), 0)), few = pool / 256;
-    if (!hasRoom(bytes) || (bytes > few && bytes + leftByIt(pool) > u64(IPC_msgPoolFreeSizeGet())))
-        return false;
-    const SAaSysComInfo* info = aaSysComInfo();
-    return !payloads || !info || aaSysComFlags.largePoolNoLimit ||
-           payloads + leftByIt(info->largePoolSize) <=
-               __atomic_load_n(&info->largePoolFree, __ATOMIC_RELAXED);
+    const u64 bytes = backlog.bytes, pool = u64(std::max(IPC_msgPoolTotalSizeGet(), 0)), few = pool / 256;
+    const bool isLimited = backlog.isSilent && bytes > few;
+    return hasRoom(bytes) && (!isLimited || bytes + pool / 4 * 3 <= u64(IPC_msgPoolFreeSizeGet())) &&
+           mayPayloadsWait(backlog);
 }
 
 bool aaSysComMayWaitFor(const AaSysComBacklog& backlog, const void* message, size_t size,
