@@ -1,5 +1,5 @@
 """Message traces, the log collector's files and the recorder."""
-import datetime, lzma, os, random, re, struct, subprocess, sys, time, unittest
+import contextlib, datetime, lzma, os, random, re, struct, subprocess, sys, time, unittest
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
 from courier import LOCAL, Courier, Dialogue, dialogue, unpack, words
@@ -224,7 +224,8 @@ class LogCollector(Case):
         for word in ("first", "second"):
             printer.order("print", f"numbered-{word}", 300)
             self.assertTrue(wait_for(lambda: f"numbered-{word} 299 ".encode() in self.so_far(), 60), os.listdir(self.folder))
-            (self.folder / "of_others").write_bytes(bytes(os.statvfs(self.folder).f_bavail * 4096))
+            with contextlib.suppress(OSError):  # the collector may write meanwhile
+                (self.folder / "of_others").write_bytes(bytes(os.statvfs(self.folder).f_bavail * 4096))
         self.stop()
 
     def so_far(self):
