@@ -76,6 +76,7 @@ static inline bool qoxDaemonHasEnded(void)
     }
 }
 
+/* Once in a process: a second call ends it, and the node's log tells why. */
 static inline void qoxApplicationStart(void)
 {
     qoxOpenStandardDescriptors();

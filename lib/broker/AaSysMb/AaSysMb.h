@@ -16,7 +16,8 @@ enum {
     EAaSysMbZone_Any = 255 /* in a flush only */
 };
 
-/* How long a publication lives, and what a subscription wants. */
+/* How long a publication lives, and what a subscription wants. What is kept outlives its publisher, until
+   AaSysMbUnpublish or AaSysMbFlush. */
 typedef u32 EAaSysMbPublMode;
 enum {
     EAaSysMbPublMode_NotKept = 0,          /* for the present subscribers only */

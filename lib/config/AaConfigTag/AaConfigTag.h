@@ -1,8 +1,8 @@
 /* Configuration tags: named, typed values of up to 256 bytes with observers. Every process has its own store;
    a public tag has the same value in every process of the node, a persistent one also after a restart.
 
-   Names have 1 to 79 characters. Observers run in the setting thread on every set, under the tag lock: they
-   queue work and never wait for another thread. */
+   Names have 1 to 79 characters. Observers run on every set, in the thread that sets, or in the tag thread
+   when another process did; always under the tag lock: they queue work and never wait for another thread. */
 #ifndef AA_CONFIG_TAG_H
 #define AA_CONFIG_TAG_H
 

@@ -31,7 +31,8 @@ typedef u32 (*TAaProEuEntryPoint)(void* argument);
 #define AAPRO_EU_NAME_LENGTH 20 /* with the terminator; the kernel's name shows the first 15 characters */
 #define AAPRO_EE_NAME_LENGTH 15 /* with the terminator */
 
-/* Creating EUs. The new EU is registered and its id stored when the call returns. */
+/* Creating EUs. The new EU is registered and its id stored when the call returns. Its stack has 2 MB;
+   stackSize, which must not be 0, only counts when R&D parameter "AaProDisableSafetyMarginFeature" is set. */
 AA_API EAaProEuRetVal AaProEuCreateAndStart(TAaProEuId* euId, const char* name, TAaProEuEntryPoint entry,
                                             u32 stackSize, TAaProEuPriority priority, const void* argument,
                                             u32 argumentSize);
@@ -103,7 +104,8 @@ AA_API void AaProEventHandle(u32 eventType, const SAaProEuEvent* event);
 AA_API u32 AaProMsgQueueCheck(void);
 
 /* Supervision of the calling EU: it must ping at least once per interval (microseconds, at least 2 s), and
-   unregister before it ends, for one that is gone counts as hanging. 0 done, 1 failed, 2 interval 0. */
+   unregister before it ends, for one that is gone counts as hanging. Who misses two intervals is reported,
+   and its process ends with SIGABRT; nothing starts it again. 0 done, 1 failed, 2 interval 0. */
 AA_API u32 AaProEuSupervisionRegister(u32 intervalUs);
 AA_API u32 AaProEuSupervisionRegisterCritical(u32 intervalUs);
 AA_API u32 AaProEuSupervisionPing(void);

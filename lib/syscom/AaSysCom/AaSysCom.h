@@ -58,7 +58,7 @@ AA_API void AaSysComMsgSetPayloadSize(void** message, u32 size); /* may replace 
 AA_API void AaSysComMsgShrinkPayloadSize(void** message, u32 size);
 
 /* Sending. The handle is cleared whatever happens; a message that cannot be delivered is destroyed and noted
-   in the drop history. A message needs a sender. */
+   in the drop history. A message needs a sender. The C forms copy data into a message and send it: 1 done. */
 AA_API void AaSysComMsgSend(void** message);
 AA_API void AaSysComMsgSendS(void** message, TAaSysComSicad sender);
 AA_API void AaSysComMsgSendWithPriority(void** message, u32 priority);
@@ -174,7 +174,7 @@ AA_API void AaSysComEuCpidsCleanup(void); /* all of the calling EU */
 AA_API u32 AaSysComDynamicCpidRangeIsSet(void);
 AA_API u32 AaSysComOwnNidIsSet(void);
 
-/* The calling EU's receive queue. */
+/* The calling EU's receive queue; 1 when it has one. */
 AA_API u32 AaSysComMsgQueueCreate(void);
 AA_API void AaSysComMsgQueueDelete(void);
 AA_API u32 AaSysComMsgQueueExists(void);

@@ -43,7 +43,8 @@ typedef enum EAaTrblStatus {
 #define AATRBL_CB_NOT_READY 2
 
 /* prepare: 0 the file is ready, 2 nothing to offer now, else a failure. store: 0 when the file is complete at
-   its physical name. The result of delete is not used. A file needs all three. */
+   its physical name. The result of delete is not used. A file needs all three. compression tells the
+   collector that the file is compressed already: 0 or 1. */
 typedef int (*TAaTrblFileCb)(const char* logicalName, const void* userData);
 
 AA_API EAaTrblRet AaTrblFileRegister(const char* logicalName, const char* physicalName, u32 priority,
