@@ -66,8 +66,7 @@ static i32 reboot(const std::string& what)
     dumpBeforeReboot();
     Lock lock;
     log(0, what + " requested");
-    if (i32 result = appendLine(stateFile("reboot.log"), what))
-        return result;
+    appendLine(stateFile("reboot.log"), what); // a full disk keeps nobody from a reboot
     return writeFile(stateFile("reboot"), what + "\n");
 }
 

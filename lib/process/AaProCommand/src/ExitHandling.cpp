@@ -8,6 +8,7 @@
 #include "AaPEXO.h"
 #include "AaProCommand.h"
 #include "AaProPrint.h"
+#include "AaReboot.h"
 #include "AaReport.h"
 #include "AaStartupMode.h"
 #include "AaSysCom.h"
@@ -98,7 +99,7 @@ void reboot()
         return;
     }
     print.inf("%s: Executing restart after critical application crash (pexo_watchdog_reboot).", step);
-    AaPEXO_watchdog_reboot();
+    aaReboot(print, step);
 }
 
 u32 handleCritical(const char* command, const char* name, u32 pid, i32 status)
@@ -127,6 +128,17 @@ u32 handleCritical(const char* command, const char* name, u32 pid, i32 status)
     return exit.value;
 }
 } // namespace
+
+EAaPEXORet aaReboot(const AaFeaturePrint& print, const char* step)
+{
+    constexpr u32 pauseSeconds = 5;
+    for (;; AaSysTimeSleep(pauseSeconds, EAaSysTimeScale_Seconds)) {
+        const EAaPEXORet result = AaPEXO_watchdog_reboot();
+        if (result == EAaPEXORet_Ok || result == EAaPEXORet_NotSupported)
+            return result;
+        print.inf("%s: could not reboot, pexo api error code: %u", step, u32(result));
+    }
+}
 
 void AaProExceptionReport(u32 code, const char* text, const char* name, const char* command, u32 pid)
 {

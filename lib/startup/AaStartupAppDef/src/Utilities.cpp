@@ -4,6 +4,7 @@
 #include "AaFeaturePrint.h"
 #include "AaPEXO.h"
 #include "AaProSupervision.h"
+#include "AaReboot.h"
 #include "AaReport.h"
 #include "AaStartup.h"
 #include "AaSysTime.h"
@@ -43,11 +44,8 @@ void resetMcuOrSetNodeStatus(u32 featureId)
     }
     print.inf("%s: Adding a 30s delay before the system RESET !", __func__);
     AaSysTimeSleep(delaySeconds, EAaSysTimeScale_Seconds);
-    const EAaPEXORet result = AaPEXO_watchdog_reboot();
-    if (result == EAaPEXORet_NotSupported)
+    if (aaReboot(print, __func__) == EAaPEXORet_NotSupported)
         print.inf("%s: MCU reset not supported in this QOX build variant", __func__);
-    else if (result)
-        print.inf("%s: could not reboot, pexo api error code: %u", __func__, u32(result));
 }
 
 void reportStartup(const char* source, i32 line, const char* format, ...)
