@@ -5,6 +5,7 @@
 #include <csignal>
 #include <cstring>
 #include <gtest/gtest.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 AA_CHILD(shmWriter)
@@ -14,6 +15,31 @@ AA_CHILD(shmWriter)
         return 1;
     strcpy(text, "written elsewhere");
     return 0;
+}
+
+// As an application that has taken another user's rights; it keeps its group.
+AA_CHILD(shmOfAnotherUser)
+{
+    constexpr uid_t nobody = 65534;
+    AaGpuHelpersSharedObjectGetUid();
+    umask(0002);
+    if (setuid(nobody) != 0)
+        return 2;
+    close(CreateShmObj("TEST_OBJECT", 100));
+    auto* text = static_cast<char*>(OpenAndMapShmObj("TEST_OBJECT", 100));
+    return text == nullptr || !strcpy(text, "written as nobody");
+}
+
+TEST(AaShm, UsersOfOneGroupShareObjects)
+{
+    TestNodeName node;
+    if (const int result = TestProcess("shmOfAnotherUser").wait(); result == 2)
+        GTEST_SKIP() << "a user namespace has no other user";
+    else
+        ASSERT_EQ(0, result);
+    const auto* text = static_cast<char*>(OpenAndMapShmObj("TEST_OBJECT", 100));
+    ASSERT_NE(nullptr, text);
+    EXPECT_STREQ("written as nobody", text);
 }
 
 TEST(AaShm, ObjectsBelongToTheNode)
