@@ -14,10 +14,16 @@ inline bool aaIsOwnFile(const struct stat& file)
     return file.st_uid == 0 || file.st_uid == getuid() || file.st_uid == geteuid();
 }
 
-// Opens what is ours under the name, or creates it; what a stranger has there is removed. A process that has
-// taken another user's rights keeps the group in which the node shares its objects, so it is none. open and
-// create tell by true that they succeeded, else by errno why not; create must fail where the name exists.
-// False with errno EPERM: it belongs to a stranger, and this process may not remove it.
+// Whether a process of the node may have made it. One that has taken another user's rights keeps the group in
+// which the node shares its objects.
+inline bool aaIsOfNode(uid_t user, gid_t group)
+{
+    return user == 0 || user == getuid() || user == geteuid() || group == getegid();
+}
+
+// Opens what is ours under the name, or creates it; what a stranger has there is removed. open and create
+// tell by true that they succeeded, else by errno why not; create must fail where the name exists. False with
+// errno EPERM: it belongs to a stranger, and this process may not remove it.
 template <class Open, class Create>
 bool aaTakeName(const char* path, Open open, Create create)
 {
@@ -28,7 +34,7 @@ bool aaTakeName(const char* path, Open open, Create create)
                 return true;
             if (errno != EEXIST && errno != EADDRINUSE)
                 return false;
-        } else if (aaIsOwnFile(file) || file.st_gid == getegid()) {
+        } else if (aaIsOfNode(file.st_uid, file.st_gid)) {
             if (open())
                 return true;
             if (errno != ENOENT)

@@ -19,7 +19,7 @@
 #include <unistd.h>
 
 static constexpr AaFeaturePrint print{aaRadKey("AaPro")};
-static constexpr int xsiMode = 0606;
+static constexpr int xsiMode = 0660;
 
 namespace {
 struct Identity {
@@ -205,9 +205,22 @@ static key_t xsiKey(u32 key)
     return key_t(key + AaGpuHelpersSharedObjectGetUid() + 0xE5500000u);
 }
 
+// Any local user may have been first with the key, and could then read and write what we keep there.
+static bool isStrangers(int id)
+{
+    shmid_ds segment{};
+    return shmctl(id, IPC_STAT, &segment) != 0 || !aaIsOfNode(segment.shm_perm.cuid, segment.shm_perm.cgid);
+}
+
 static int getSegment(const char* caller, u32 key, size_t size, int flags, i32 extraFlags)
 {
-    const int id = shmget(xsiKey(key), size, flags | xsiMode | extraFlags);
+    if (const int former = shmget(xsiKey(key), 0, 0); former >= 0 && isStrangers(former))
+        shmctl(former, IPC_RMID, nullptr);
+    int id = shmget(xsiKey(key), size, flags | xsiMode | extraFlags);
+    if (id >= 0 && isStrangers(id)) {
+        id = -1;
+        errno = EPERM;
+    }
     if (id < 0) {
         const int error = errno;
         print.err("%s: Failed in shmget key=%u size=%zu hugePages=%d errno=%d", caller, key, size, extraFlags,

@@ -4,8 +4,11 @@
 
 #include <csignal>
 #include <cstring>
+#include <grp.h>
 #include <gtest/gtest.h>
+#include <sys/shm.h>
 #include <sys/stat.h>
+#include <sys/wait.h>
 #include <unistd.h>
 
 AA_CHILD(shmWriter)
@@ -40,6 +43,28 @@ TEST(AaShm, UsersOfOneGroupShareObjects)
     const auto* text = static_cast<char*>(OpenAndMapShmObj("TEST_OBJECT", 100));
     ASSERT_NE(nullptr, text);
     EXPECT_STREQ("written as nobody", text);
+}
+
+TEST(AaShm, SegmentsAreNoStrangers)
+{
+    constexpr size_t size = 4096;
+    const u32 key = u32(getpid());
+    const auto kernelKey = key_t(key + AaGpuHelpersSharedObjectGetUid() + 0xE5500000u);
+    if (const pid_t stranger = fork(); stranger == 0) {
+        constexpr uid_t nobody = 65534;
+        (void)!setgroups(0, nullptr); // a user namespace has no other user
+        (void)!setgid(nobody);
+        (void)!setuid(nobody);
+        _exit(shmget(kernelKey, 1, IPC_CREAT | 0666) < 0);
+    } else {
+        waitpid(stranger, nullptr, 0);
+    }
+    const int id = CreateXsiShmObj(key, size, 0);
+    shmid_ds segment{};
+    EXPECT_EQ(0, shmctl(id, IPC_STAT, &segment));
+    EXPECT_EQ(getuid(), segment.shm_perm.cuid);
+    EXPECT_EQ(0, segment.shm_perm.mode & 0007);
+    EXPECT_EQ(1u, CleanUpXsiShm(key));
 }
 
 TEST(AaShm, ObjectsBelongToTheNode)
