@@ -209,7 +209,11 @@ class Monitoring(unittest.TestCase):
         more_rows("SystemMemory", 1)
         subprocess.run(f"cat /dev/zero >{BASE}/ballast", shell=True, stderr=subprocess.DEVNULL)
         number = int(files("SystemMemory_*.csv")[-1].split("_")[-2]) + 1
-        until(lambda: re.search(rf"Failed in AaFileFlush .*SystemMemory_{number:04}_", log()))
+        told = lambda what: len(set(re.findall(rf"<(\S+)> .*{what}", log())))  # lines, by their times
+        until(lambda: told("Failed in AaFileFlush .*/SystemMemory_"))
+        samples = told("MemoryCeThread: collected")
+        until(lambda: told("MemoryCeThread: collected") > samples + 3)
+        self.assertEqual(1, told("Failed in AaFileFlush .*/SystemMemory_"))
         os.unlink(f"{BASE}/ballast")
         written = lambda: [text(path) for path in files("SystemMemory_*.csv") if int(path.split("_")[-2]) >= number]
         self.assertRegex(until(lambda: [each for each in written() if re.search(TIME, each)])[0], rf"^time stamp;.*\n{TIME}")

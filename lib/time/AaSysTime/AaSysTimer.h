@@ -31,7 +31,7 @@ AA_API EAaSysTimeRetVal AaSysTimercCreateLong(TAaSysTimerId* timerIdPtr, u32 lat
 AA_API EAaSysTimeRetVal AaSysTimerDelete(TAaSysTimerId timerId);
 /* Deletes a message timer and hands back its message; NULL when there is no such timer (any more). */
 AA_API void* AaSysTimermDelete(TAaSysTimerId timerId);
-/* The next expiry comes after latency, the period stays. 2 when there is no such timer (any more). */
+/* The next expiry comes after latency (0: none until the next reset), the period stays. 2: no such timer. */
 AA_API EAaSysTimeRetVal AaSysTimerReset(TAaSysTimerId timerId, TAaMicroSecond latency);
 /* Microseconds to the next expiry; 0xFFFFFFFF when they don't fit. */
 AA_API EAaSysTimeRetVal AaSysTimerGetTime(TAaSysTimerId timerId, u32* latencyPtr);

@@ -4,7 +4,6 @@
 #include "AaSysTime.h"
 #include <algorithm>
 #include <cstring>
-#include <sys/statvfs.h>
 #include <vector>
 
 namespace aaLogCollector {
@@ -39,12 +38,6 @@ bool isTaken(const std::string& name)
     return false;
 }
 
-u64 freeSpace(const std::string& folder)
-{
-    struct statvfs space;
-    return statvfs(aaNativePath(folder).c_str(), &space) == 0 ? u64(space.f_bavail) * space.f_frsize
-                                                              : UINT32_MAX;
-}
 } // namespace
 
 FileSet::FileSet(StreamSettings settings) : settings_(std::move(settings))
@@ -142,7 +135,8 @@ void FileSet::trim(u64 neededRoom) const
         }
     print.dbg("%s: neededFreeSpace %i, logDirectorySize %ld, maxLogDirSize %i", __func__, int(neededRoom),
               long(total), settings_.maxDirSize);
-    if (total + neededRoom <= std::min<u64>(settings_.maxDirSize, total + freeSpace(settings_.directory)))
+    if (total + neededRoom <=
+        std::min<u64>(settings_.maxDirSize, total + aaRoomIn(settings_.directory, UINT32_MAX)))
         return;
     print.dbg("%s: need to remove %ld bytes!", __func__, long(setSize()));
     std::ranges::sort(files, {}, [](const SAaFileDirNode* file) { return std::string_view(file->name); });

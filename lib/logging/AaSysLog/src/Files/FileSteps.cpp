@@ -11,7 +11,6 @@
 #include <cerrno>
 #include <fcntl.h>
 #include <sys/stat.h>
-#include <sys/statvfs.h>
 #include <unistd.h>
 #include <utility>
 
@@ -87,12 +86,6 @@ bool removeFile(const char* caller, const std::string& path)
     if (result != EAaFileRet_Ok)
         selfPrint(Wrn, "%s: Failed to remove file %s, ret=%d", caller, path.c_str(), result);
     return result == EAaFileRet_Ok;
-}
-
-u64 roomIn(const std::string& folder)
-{
-    struct statvfs space;
-    return statvfs(aaNativePath(folder).c_str(), &space) == 0 ? u64(space.f_bavail) * space.f_frsize : 0;
 }
 
 bool syncFile(const std::string& path)

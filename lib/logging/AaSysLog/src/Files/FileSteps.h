@@ -31,7 +31,6 @@ std::string inRam(const char* name);       // an absolute path stays as it is
 std::string contentOf(const std::string& volumePath); // empty when it cannot be read
 bool ensureFolder(const char* caller, const std::string& folder);
 bool removeFile(const char* caller, const std::string& path);
-u64 roomIn(const std::string& folder);
 bool syncFile(const std::string& path); // with its name
 // The copy has its name once it is whole and on the disk, whenever the power fails.
 bool copyFile(const char* caller, const std::string& from, const std::string& to);

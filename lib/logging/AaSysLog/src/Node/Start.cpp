@@ -5,6 +5,7 @@
 #include "AaAssert.h"
 #include "AaConfigTag.h"
 #include "AaLinuxSysLog.h"
+#include "AaNativePath.h"
 #include "AaPro.h"
 #include "AaReport.h"
 #include "AaSeverity.h"
@@ -143,7 +144,7 @@ bool hasRoomFor(const SAaSysLogConfigParameters& config, const char* folder)
 {
     if (!AaFileDirExists(folder))
         AaFileCreateDir(folder);
-    return aaSysLog::roomIn(folder) >= config.runtimeLogSize;
+    return aaRoomIn(folder) >= config.runtimeLogSize;
 }
 
 // The volume of the logs was full when the node started.

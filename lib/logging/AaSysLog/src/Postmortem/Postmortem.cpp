@@ -177,7 +177,7 @@ void Postmortem::moveRuntimeToTemp()
     u64 size = config_.runtimeLogSize;
     for (const ListedFile& file : files)
         size += file.size;
-    workFolder_ = workFolders_[roomIn(logFolder_) < size];
+    workFolder_ = workFolders_[aaRoomIn(logFolder_) < size];
     for (const std::string& folder : workFolders_)
         for (const ListedFile& file : listFiles(folder))
             if (contains(file.name, archivePrefix)) // a draft: what is in it still waits

@@ -2,9 +2,12 @@
 #include "AaFileVolumes.h"
 #include "AaFileXz.h"
 #include "AaGuards.h"
+#include "AaNativePath.h"
 #include "AaPro.h"
 
 namespace aaSysInfo {
+
+constexpr u64 pause = 3600 * aaSecond; // between tries on a full volume
 
 std::string processSeries(const char* prefix, const std::string& name, i32 pid)
 {
@@ -33,8 +36,17 @@ FileHandler::~FileHandler()
         AaFileClose(file_);
 }
 
+// A volume can be full for months. Each failure costs several lines in the log, and there are many series.
+bool FileHandler::isHopeless() const
+{
+    constexpr u64 enough = 64 * kiB;
+    return aaNow() < nextTry_ && aaRoomIn(folder_, enough) < enough;
+}
+
 bool FileHandler::open(std::string_view header, u32 sequenceNo)
 {
+    if (isHopeless())
+        return false;
     if (file_) {
         print.wrn("%s: Failed previus file was not closed activeFileName=%s", __func__,
                   activeFileName_.c_str());
@@ -45,6 +57,7 @@ bool FileHandler::open(std::string_view header, u32 sequenceNo)
                                 TimeFormat::getCompactTime().c_str());
     file_ = AaFileOpen(name.c_str(), "w");
     if (!file_) {
+        nextTry_ = aaNow() + pause;
         print.wrn("%s: Failed in AaFileOpen( activeFileName=%s, \"w\" )", __func__, name.c_str());
         return false;
     }
@@ -68,7 +81,7 @@ bool FileHandler::turnTo(std::string_view header, u32 sequenceNo)
 
 bool FileHandler::write(std::string_view line)
 {
-    if (AaProCeShutdownInProgressGet())
+    if (AaProCeShutdownInProgressGet() || isHopeless())
         return false;
     if (file_)
         return append(__func__, line);
@@ -80,7 +93,8 @@ bool FileHandler::append(const char* function, std::string_view text)
 {
     const bool whole = AaFileWrite(text.data(), 1, text.size(), file_) == text.size();
     const int result = AaFileFlush(file_);
-    if (whole && result == 0)
+    nextTry_ = whole && result == 0 ? 0 : aaNow() + pause;
+    if (!nextTry_)
         return true;
     print.wrn("%s: Failed in AaFileFlush activeFileName=%s ret=%d", function, activeFileName_.c_str(),
               result);

@@ -46,8 +46,10 @@ public:
     std::string getActiveCompressedFileName() const { return activeFileName_ + compressionSufix; }
 
 private:
+    bool isHopeless() const;
     bool append(const char* function, std::string_view text);
 
+    u64 nextTry_ = 0; // after a failure, unless there is room before
     std::string folder_, filePrefix_, activeFileName_;
     u32 sequenceNo_ = 0;
     SAaFileStream* file_ = nullptr;
