@@ -223,13 +223,15 @@ class Client(TransferCase):
             task.send(piece)
         self.assertEqual(([OK, 0], b"123456789"), (self.call.result(), here("/ram/lossy").read_bytes()))
 
-    def test_one_download_at_a_time_writes_to_a_name(self):
+    def test_one_transfer_at_a_time_writes_to_a_name(self):
         get = ("tftpGetExt3", "127.0.0.1", "f", "/ram/one", 512, 20, 0)
         _, _, task = self.begin(*get)
         self.assertEqual(packet(ACK, 1), task.ask(packet(DATA, 1, b"a" * 512)))
         first, self.call = self.call, Caller(self)
         self.begin(*get)[2].send(packet(DATA, 1, b"b"))
         self.assertEqual([WRITE_ERROR, 2], self.call.result())
+        self.assertTrue(wait_for(lambda: listens(69)))
+        self.assertEqual(packet(ERROR, 2), Peer(self).ask(texts(WRQ, "/ram/one", "octet"), SERVER)[:4])
         task.send(packet(DATA, 2, b"a"))
         self.assertEqual(([OK, 0], b"a" * 513), (first.result(), here("/ram/one").read_bytes()))
 
@@ -297,9 +299,10 @@ class Client(TransferCase):
                               (READ_ERROR, "tftpPut", "127.0.0.1", "/ram/pipe", "/ram/kept"),
                               (WRITE_ERROR, "tftpPut", "127.0.0.1", "/ram/kept", "/ram/kept"),
                               (WRITE_ERROR, "tftpGet", "127.0.0.1", "/ram//kept", "/ram/kept"),
-                              (WRITE_ERROR, "tftpGet", "127.0.0.1", "/ram/kept", "/ram/pipe")):
+                              (WRITE_ERROR, "tftpGet", "127.0.0.1", "/ram/kept", "/ram/pipe"),
+                              (WRITE_ERROR, "tftpGet", "127.0.0.1", "/ram/kept", "/ram/no name")):
             self.assertEqual(result, self.call(*call), call)
-        self.assertEqual((b"kept", True), (here("/ram/kept").read_bytes(), here("/ram/pipe").is_fifo()))
+        self.assertEqual((b"kept", True, False), (here("/ram/kept").read_bytes(), here("/ram/pipe").is_fifo(), here("/ram/no name").exists()))
 
 
 run()

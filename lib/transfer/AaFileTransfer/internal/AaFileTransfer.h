@@ -38,9 +38,14 @@ private:
 class AaTransferLock {
 public:
     AaTransferLock() = default;
-    explicit AaTransferLock(const char* path); // makes the file; false when another transfer has it
+    // Makes the file. False when another transfer has it, or when it could not be made: errno tells why.
+    explicit AaTransferLock(const char* path);
     AaTransferLock(AaTransferLock&&) = default;
-    AaTransferLock& operator=(AaTransferLock&&) = default;
+    AaTransferLock& operator=(AaTransferLock&& other) noexcept
+    {
+        std::swap(file_, other.file_); // the other one's end unlocks what this had
+        return *this;
+    }
     ~AaTransferLock();
     explicit operator bool() const { return bool(file_); }
 

@@ -38,9 +38,14 @@ AaTransferLock::AaTransferLock(const char* path)
     static constexpr mode_t everybody = 0666;
     if (aaFileIsEncrypted(path))
         AaTransferFile(path, "r"); // the volume's folder may come with its first stream
-    const AaFileText native(aaFileIsSpecial(path) ? nullptr : AaFileGetAbsPath(path));
-    if (!native)
+    AaFilePlace place;
+    AaFileText native;
+    if (!aaFileIsSpecial(path) && !aaFileCheckGivenPath(__func__, path, place))
+        native = place.nativePath(__func__);
+    if (!native) {
+        errno = EACCES;
         return;
+    }
     struct stat locked, named;
     file_.reset(open(native.get(), O_WRONLY | O_CREAT | O_CLOEXEC, everybody));
     // Its last owner may have renamed or removed it in the meantime.

@@ -8,6 +8,7 @@ namespace tftp {
 struct Upload::Target {
     std::mutex mutex;               // only they wait for it
     const Upload* writer = nullptr; // while the file is unfinished
+    AaTransferLock lock;
     AaTransferFile file;
 };
 
@@ -39,6 +40,7 @@ void Upload::discard()
     target_->file.close();
     target_->writer = nullptr;
     AaFileRemove(path_.c_str());
+    target_->lock = {};
 }
 
 std::optional<Error> Upload::open()
@@ -46,11 +48,13 @@ std::optional<Error> Upload::open()
     const AaMutexLock lock(target_->mutex);
     if (target_->writer)
         discard();
-    int reason = 0;
-    if (!(target_->file = AaTransferFile(path_.c_str(), "w", &reason)))
+    AaTransferLock fileLock(path_.c_str());
+    int reason = errno;
+    if (!fileLock || !(target_->file = AaTransferFile(path_.c_str(), "w", &reason)))
         return reason == ENOENT   ? Error::FileNotFound
                : reason == ENOSPC ? Error::DiskFull
                                   : Error::AccessViolation;
+    target_->lock = std::move(fileLock);
     target_->writer = this;
     return std::nullopt;
 }
@@ -65,8 +69,10 @@ std::optional<Error> Upload::store(std::span<const u8> data, bool isLast)
         discard();
         return error;
     }
-    if (isLast)
+    if (isLast) {
         target_->writer = nullptr;
+        target_->lock = {};
+    }
     return std::nullopt;
 }
 
