@@ -129,6 +129,16 @@ class Compression(FileTest):
         self.assertEqual(["b", "b.xz", "c", "d e", "sub", "sub/a.xz"], names("/ffs"))
         self.assertEqual((b"a", own), (tool("xz", "-dc", native("/ffs/sub/a.xz")), get("/ffs/b.xz")))
 
+    def test_a_tree_whose_compression_was_killed(self):
+        put("/ffs/log", data := 50 * NOISE)
+        killed = self.caller()
+        print("AaFileCompressListedFiles", "/ffs/", 1, sep="\t", file=killed.process.stdin, flush=True)
+        self.assertTrue(wait_for(lambda: len(names("/ffs")) == 2))
+        killed.process.kill()
+        killed.end()
+        self.assertEqual((0, ["log.xz"]), (self.files.AaFileCompressListedFiles("/ffs/", 1), names("/ffs")))
+        self.assertEqual(data, tool("xz", "-dc", native("/ffs/log.xz")))
+
 
 class Zip(FileTest):
     def test_a_directory_into_an_archive_inside_it(self):

@@ -79,13 +79,17 @@ bool hasCompressedMagicNumber(const char* path)
 bool checkAndCompress(const char* path, bool removeSource)
 {
     static constexpr u32 bufferSize = 1 << 20, fastestPreset = 0;
-    if (!aaFileIsFiletype(path, AaFileType::Regular) || hasCompressedMagicNumber(path))
+    // Half a twin, from a process that was killed, would pass for the whole.
+    static constexpr char unfinishedEnding[] = ".xz.new";
+    if (!aaFileIsFiletype(path, AaFileType::Regular) || hasCompressedMagicNumber(path) ||
+        std::string_view(path).ends_with(unfinishedEnding))
         return true;
-    const std::string twin = std::string(path) + ".xz";
+    const std::string twin = std::string(path) + ".xz", unfinished = std::string(path) + unfinishedEnding;
     if (AaFileExists(twin.c_str()))
         return true;
     print.dbg("%s(): %s need to be compressed", "isNeedToBeCompressed", path);
-    if (AaFileXzCompressExt(path, twin.c_str(), bufferSize, fastestPreset)) {
+    if (AaFileXzCompressExt(path, unfinished.c_str(), bufferSize, fastestPreset) ||
+        AaFileRename(unfinished.c_str(), twin.c_str())) {
         print.err("%s(): Failed to compress file %s .", __func__, path);
         return false;
     }
