@@ -1,5 +1,5 @@
 """The backup before a cold reset, made by bash, and the snapshot that finds it afterwards."""
-import io, lzma, os, subprocess, sys, tarfile, unittest, zipfile
+import io, lzma, os, shutil, subprocess, sys, tarfile, unittest, zipfile
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
 from courier import LOCAL, Courier, Dialogue, dialogue, words
@@ -47,13 +47,18 @@ class Backup(unittest.TestCase):
         self.assertEqual([0, 0], [self.do("file", "/ram/-n"), self.do("backup")])
         self.assertFalse((self.folder / f"1011_{names[0]}.xz").exists(), "the next backup replaces it")
 
-    def test_items_of_one_name_are_all_kept(self):
+    def test_items_of_one_name_are_all_kept_and_on_the_disk(self):
+        sync = here("/ram/sync")
+        sync.write_text(f"#!/bin/sh\nls {self.folder} >{sync}ed")
+        sync.chmod(0o755)
+        subprocess.run(["mount", "--bind", sync, shutil.which("sync")], check=True)
         for folder in "abc":
             here(f"/ram/{folder}").mkdir()
             here(f"/ram/{folder}/state").write_text(folder)
             self.assertEqual(0, self.do("file", f"/ram/{folder}/state"))
         self.assertEqual(0, self.do("backup"))
         self.assertEqual([b"a", b"b", b"c"], [lzma.decompress((self.folder / f"1011_{mark}state.xz").read_bytes()) for mark in ("1_", "2_", "")])
+        self.assertEqual(sorted(os.listdir(self.folder)), sorted(here("/ram/synced").read_text().split()))
 
     def test_a_full_volume_is_a_failure(self):
         self.folder.parent.mkdir()

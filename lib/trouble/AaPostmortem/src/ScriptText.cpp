@@ -116,6 +116,7 @@ std::string MainScript::text() const
                 "\nscriptExecution=$((scriptExecutionStop-scriptExecutionStart)) \n" +
                 aaFormat("echo backupscript execution took $scriptExecution  sec >> %s/%s\n",
                          nodeFolder_.c_str(), timesFile);
+    text += "sync\n"; // the reset may follow at once
     return text + "exit $backupStatus\n";
 }
 
