@@ -6,7 +6,7 @@ sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "sup
 from courier import unpack, words
 from gateway_udp import *
 from ids import *
-from node import run
+from node import log, run, wait_for
 
 
 class Traffic(Case):
@@ -94,6 +94,16 @@ class Traffic(Case):
         self.assertDrops(NOT_SENT, lambda: node.burst(other.nid << 16 | ECHO, 1, 300, 1000))
         node.send(SOMEBODY, 2)
         self.assertEqual(message(2, SOMEBODY, node.address), peer.recv(100))
+
+    def test_a_stranger_does_not_fill_the_log(self):
+        peer, _ = self.route(FAR)
+        stranger, lines = self.peer(), lambda: log().count("from unknown sender")
+        before = lines()
+        for _ in range(200):
+            stranger.sendto(b"x", OWN)
+        self.assertNothingCameBefore(peer)
+        self.assertTrue(wait_for(lambda: lines() > before))
+        self.assertLess(lines() - before, 20)
 
     def test_default_routes_take_what_strangers_send(self):
         node, stranger = self.node, self.peer()

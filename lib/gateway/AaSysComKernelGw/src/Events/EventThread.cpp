@@ -1,5 +1,6 @@
 #include "EventThread.h"
 #include "AaSysComKernelGw.h"
+#include "AaSysComInternal.h"
 #include "AaSysTime.h"
 #include "Common/Kernel.h"
 #include "Common/Names.h"
@@ -229,7 +230,7 @@ std::vector<RouteEntry*> EventThread::entriesAllowing(const std::string& parentN
         return {};
     }
     std::erase_if(entries, [&](const RouteEntry* entry) { return !entry->isAllowed(peer); });
-    if (entries.empty())
+    if (entries.empty() && aaSysComIsRefusalTold())
         print.in(__func__, &peer).wrn("Matching route entry not found. Peer is not allowed.");
     return entries;
 }

@@ -76,11 +76,13 @@ void SocketReceiver::receiveMessage()
     const std::optional<u64> received = receive();
     if (!received)
         return;
-    if (*received < aaSysComHeaderSize)
+    if (*received >= aaSysComHeaderSize) {
+        if (waitForRoom(*received))
+            pass(*received);
+    } else if (aaSysComIsRefusalTold()) {
         print_.err("SocketReceiver::%s: Received not enough bytes (%zu), header truncated", __func__,
                    size_t(*received));
-    else if (waitForRoom(*received))
-        pass(*received);
+    }
 }
 
 // While the pool is short, datagrams wait in the socket, and then at their senders. After a second of that
