@@ -27,7 +27,7 @@ tell() { # a record of the message id and what is known of the core
 mkdir -p "$folder"
 umask 077 # a core holds keys and passwords
 if [ "$several" = 0 ]; then
-    exec 9<"$folder"
+    exec 9>"/run/crashHandler-$node.lock" # who may read the folder could keep that locked
     flock -w "$timeout" 9 || exit 1
 fi
 tell 4503 # started

@@ -1,5 +1,5 @@
 """The sample crash handler, called as the kernel calls it, and the daemon that listens to it."""
-import ctypes, lzma, os, re, shutil, signal, socket, struct, subprocess, sys, threading, unittest
+import ctypes, fcntl, lzma, os, re, shutil, signal, socket, struct, subprocess, sys, threading, unittest
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
 from ids import *
@@ -34,6 +34,11 @@ class CrashHandler(unittest.TestCase):
         return folder
 
     def test_core_and_notifications(self):
+        """Also while a local user keeps the folder locked."""
+        os.mkdir(f"{NODE}/ram/cores")
+        stranger = os.open(f"{NODE}/ram/cores", os.O_RDONLY)
+        self.addCleanup(os.close, stranger)
+        fcntl.flock(stranger, fcntl.LOCK_EX)
         core = os.urandom(3000)
         folder = self.handle("18446744073709551615", core)
         self.assertEqual(0, self.code)
