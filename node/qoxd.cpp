@@ -50,6 +50,29 @@ void endOldApplications(pid_t group)
     }
 }
 
+bool hasObjectsMapped(int eu)
+{
+    const std::string suffix = objectSuffix();
+    std::ifstream maps("/proc/" + std::to_string(eu) + "/maps");
+    for (std::string line; std::getline(maps, line);)
+        if (line.find("/dev/shm/QOX-") != line.npos && (line + " ").find(suffix + " ") != line.npos)
+            return true;
+    return false;
+}
+
+// Others may have started applications outside that group. They would go on with the old node's memory, out of
+// reach for the new one; whoever cares for them starts them again. Each has a socket named after its shell's EU.
+void endCutOffApplications()
+{
+    const std::string end = std::string("-") + AaGpuHelpersSharedObjectGetCeName();
+    for (const auto& entry : std::filesystem::directory_iterator("/dev/shm")) {
+        const std::string name = entry.path().filename();
+        int eu;
+        if (sscanf(name.c_str(), "QOX-AASHELL-SOCKET-%d-", &eu) == 1 && name.ends_with(end) && hasObjectsMapped(eu))
+            kill(eu, SIGKILL);
+    }
+}
+
 int lockFile = -1;
 
 void letApplicationsStart(u32 isUp)
@@ -80,6 +103,7 @@ void becomeOnlyDaemon()
     pid_t group = 0;
     if (pread(lockFile, &group, sizeof group, 0) == sizeof group && group != 0 && group != getpgrp())
         endOldApplications(group);
+    endCutOffApplications();
     group = getpgrp();
     (void)!pwrite(lockFile, &group, sizeof group, 0);
 }

@@ -1,5 +1,5 @@
 """Applications under the daemon's care: started from their definition file, ended with the node."""
-import os, shutil, socket, subprocess, sys, unittest
+import os, shutil, signal, socket, subprocess, sys, unittest
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
 from node import PATIENCE, log, run, text, wait_for
@@ -91,12 +91,17 @@ class Care(unittest.TestCase):
         root = self.start_node("killed", "one;/bin/sleep;60;0\n")
         old = self.daemon
         self.assertTrue(wait_for(lambda: len(group(old)) == 2))
+        outside = subprocess.Popen(["stopping", "functions"], env={**os.environ, "QOX_CE_NAME": "killed"},
+                                   stdout=subprocess.PIPE, start_new_session=True)
+        self.assertEqual(b"ready\n", outside.stdout.readline())
         old.kill()
         old.wait()
         self.assertEqual(1, len(group(old)))
         os.unlink(f"{root}/ready")
         self.start_node("killed", "one;/bin/sleep;60;0\n")
         self.assertTrue(wait_for(lambda: not group(old)))
+        self.assertEqual((b"", None), outside.communicate(timeout=20 * PATIENCE))
+        self.assertEqual(-signal.SIGKILL, outside.returncode)
         self.assertTrue(wait_for(lambda: len(group(self.daemon)) == 2))
 
     def test_a_second_daemon_is_refused(self):
