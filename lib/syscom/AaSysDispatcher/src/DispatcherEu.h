@@ -195,7 +195,8 @@ private:
             slot.cpid = 0;
             --instance_.cpidCount;
         }
-        AaSysComUserDeregister(cpid);
+        if (AaSysComUserQueryEuid(cpid) == AaProEuCurrent()) // else a successor has taken it
+            AaSysComUserDeregister(cpid);
     }
 
     Instance& instance_;

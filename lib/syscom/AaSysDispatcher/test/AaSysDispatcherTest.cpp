@@ -133,3 +133,16 @@ TEST_F(DispatcherTest, AnOrderArrivesWithoutTheFirstCpid)
     EXPECT_EQ(AaSysDispatcherSicEuDestroy(&dispatcher, nullptr, nullptr), 0u);
     EXPECT_TRUE(waitFor([] { return !AaSysComUserQueryEuid(cpids[2]); }));
 }
+
+// Such as the new instance of an application while the old one still stops.
+TEST_F(DispatcherTest, ASuccessorKeepsItsCpid)
+{
+    auto* old = create(answer<0x3000>);
+    auto* successor =
+        AaSysDispatcherSicEuCreate(1, cpids, "dispatcher", 16384, 10, nullptr, nullptr, answer<0x3001>);
+    ASSERT_TRUE(old && successor);
+    AaSysDispatcherSicEuDestroy(&old, nullptr, nullptr);
+    EXPECT_TRUE(waitFor([] { return !AaSysComUserQueryEuid(cpids[2]); })); // the last that it gives up
+    EXPECT_EQ(ask(cpids[0], 0x2005), 0x3001);
+    AaSysDispatcherSicEuDestroy(&successor, nullptr, nullptr);
+}
