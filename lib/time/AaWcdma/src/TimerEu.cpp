@@ -35,7 +35,7 @@ void turnToNext(Wheel& wheel)
         AaSysTimeSleep(frameMs,
                        EAaSysTimeScale_Milliseconds); // nothing would interrupt a loop at this priority
     } else {
-        wheel.turnTo(sfn % frameCount);
+        turnToNow(wheel); // a process that was halted meanwhile wakes long after that frame
     }
 }
 

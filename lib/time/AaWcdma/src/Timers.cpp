@@ -1,5 +1,4 @@
 #include "Timers.h"
-#include "AaClock.h"
 #include "AaMessage.h"
 #include "AaReport.h"
 #include "AaSysComPoolRoom.h"
@@ -103,10 +102,11 @@ bool Wheel::expire(Timer& timer)
     return false;
 }
 
-void Wheel::turnTo(u32 frame)
+void Wheel::turnTo(u32 frame, u64 now)
 {
+    constexpr u64 halfTurn = frameCount / 2 * 10 * aaMillisecond;
     const u32 step = (frame - latest_) % frameCount;
-    if (isSetBack(step))
+    if (now - std::exchange(turnedAt_, now) < halfTurn && isSetBack(step))
         return turnBackTo(frame);
     if (step > 1 && !isEmpty())
         noteMissed(step - 1, frame);

@@ -2,6 +2,7 @@
 // the record is the EU's, but for the mark that deletes it. The EU allocates nothing but messages, and sleeps
 // on its queue while it has no timer.
 #pragma once
+#include "AaClock.h"
 #include "AaFeaturePrint.h"
 #include "AaWcdma.h"
 #include <array>
@@ -63,8 +64,8 @@ public:
     Wheel(Table& table, TAaSysComSicad sender) : table_(table), sender_(sender) {}
     bool isEmpty() const { return count_ == 0; }
     // Handles every frame up to this one. A step of more than half the circle is a clock that was set back:
-    // then nothing expires.
-    void turnTo(u32 frame);
+    // then nothing expires. Only a process that was halted for so long has really missed those frames.
+    void turnTo(u32 frame, u64 now = aaNow());
     // The wheel must have reached the frame of its creation.
     void start(Timer& timer);
 
@@ -77,6 +78,7 @@ private:
     const TAaSysComSicad sender_;
     std::array<TimerList, frameCount> slots_;
     u32 latest_ = 0, count_ = 0;
+    u64 turnedAt_ = 0;
     u32 missed_ = 0, largestGap_ = 0;
     u64 missedSince_ = 0;
 };

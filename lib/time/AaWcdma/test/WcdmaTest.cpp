@@ -45,9 +45,9 @@ struct FrameWheel : TimerTest {
         EXPECT_EQ(nullptr, table->claim(uintptr_t(timer))) << "a start message that comes twice";
         return timer->id;
     }
-    Frames turnTo(u32 frame)
+    Frames turnTo(u32 frame, u64 secondsLater = 0)
     {
-        wheel->turnTo(frame);
+        wheel->turnTo(frame, aaNow() + secondsLater * aaSecond);
         Frames fired;
         while (const AaMessage message = AaMessage::receive(0))
             fired.push_back(message.as<SAaWcdmaTimeoutInd>().frame);
@@ -91,6 +91,13 @@ TEST_F(FrameWheel, AClockSetBackExpiresNothingAndSilencesNoPeriod)
     start(1006, 1007, 0); // its start was on the way
     EXPECT_EQ((Frames{101, 105}), turnTo(106));
     EXPECT_EQ(Frames{1100}, (turnTo(1099), turnTo(1100)));
+}
+
+TEST_F(FrameWheel, WhatWasDueWhileTheProcessWasHaltedExpiresAfterIt)
+{
+    turnTo(1000);
+    start(1000, 1300, 0);
+    EXPECT_EQ(Frames{1300}, turnTo(3500, 25));
 }
 
 TEST_F(FrameWheel, ADeletedTimerIsSilentAndGivesItsIdBackAtItsFrame)
