@@ -1,5 +1,5 @@
 """How applications and the daemon end."""
-import os, signal, subprocess, sys, time, unittest
+import os, re, signal, subprocess, sys, time, unittest
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
 from node import PATIENCE, Application, log, run_each, wait_for
@@ -29,7 +29,9 @@ class Stop(unittest.TestCase):
     def test_a_program_that_came_by_exec_has_nothing_of_the_former_one(self):
         application = Application("stopping", "exec", "functions")
         self.assertEqual("ready", application.line())
-        self.assertNotRegex(ask("cpid -c") + ask("msgpool -C"), "0x0777|posix threads: owned msg count=[1-9]")
+        left = lambda: re.findall("0x0777|owned msg count=[1-9]|QOXMSG", " ".join(
+            (ask("cpid -c"), ask("msgpool -C"), *os.listdir("/dev/shm"))))
+        self.assertTrue(wait_for(lambda: not left()), left())
         application.process.kill()
         application.end()
 

@@ -138,7 +138,8 @@ int main(int, char** argv)
     if (!strcmp(mode, "keep"))
         AaStartupDisableQOXShutdownInSignalHandler();
     if (!strcmp(mode, "exec")) {
-        std::thread([] { AaSysComMsgCreate(0x3777, 0, 0); }).join(); // it has no queue
+        AaSysComEeEnableLargeMessageSupport();
+        std::thread([] { AaSysComLargeMsgCreate(0x3777, 100000, 0); }).join(); // it has no queue
         AaSysComEuUserRegister(0x777); // the next program has the same thread
         execlp(argv[0], argv[0], argv[2], nullptr);
     }

@@ -157,6 +157,20 @@ void findLostIds()
 
 } // namespace
 
+void disownFormerProgram()
+{
+    const u32 start = thisProcess.word >> processIdBits;
+    const u32 former = processWord(thisProcess.id, start == 0); // any other start time
+    // First what it held without a queue: the slots call for the clean-up.
+    everyBlock([=](Message& message) {
+        if (message.prefix == prefixGuard && message.owner == 0 && message.process == thisProcess.word)
+            message.process = former;
+    });
+    for (Slot& slot : rtos_core->eus)
+        if (slot.euId != 0 && slot.process == thisProcess.word)
+            slot.process = former;
+}
+
 bool rtos_ee_left_remains()
 {
     processCount processes;

@@ -347,8 +347,6 @@ void RTOS_InitEe(const char* eeName)
         rtos_core =
             static_cast<ManagementBlock*>(OpenAndMapShmObj(managementObject, sizeof(ManagementBlock)));
     AA_ASSERT(rtos_core != 0);
-    if (first)
-        disownFormerProgram();
     print.inf("%s: init rtos proc table: eeName=%s, STARTADR=%p, ENDADR=%p, nof proc=%u", __func__,
               rtos_eeName, static_cast<void*>(rtos_core),
               static_cast<void*>(reinterpret_cast<u8*>(rtos_core + 1) - 1), slotCount);
@@ -380,7 +378,7 @@ void RTOS_InitEe(const char* eeName)
         pthread_setname_np(pthread_self(), rtos_eeName);
     online = true;
     if (first)
-        NotOwnedMsgC.Clean(); // the former program's
+        disownFormerProgram();
     rtos_cleanup_zombie_eus(1);
 }
 

@@ -154,14 +154,6 @@ void closeSlot(u32 rtosId, bool runCallbacks)
     AaGpuEuIdFifo_Free(freeIds(), rtosId);
 }
 
-void disownFormerProgram()
-{
-    const u32 start = thisProcess.word >> processIdBits;
-    for (Slot& slot : rtos_core->eus)
-        if (slot.euId != 0 && slot.process == thisProcess.word)
-            slot.process = processWord(thisProcess.id, start == 0); // any other start time
-}
-
 u32 rtos_get_rtos_id(u32 euId)
 {
     if (euId == 0)

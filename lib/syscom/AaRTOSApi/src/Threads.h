@@ -28,8 +28,9 @@ extern std::mutex msgQueueCleanupLock;
 // Empties a slot that belongs to this process or to nobody any more, and hands it back.
 void closeSlot(u32 rtosId, bool runCallbacks);
 
-// Exec keeps a process's number and start time. The queues that the former program left count as a dead
-// process's from now on, and so are given back.
+// Exec keeps a process's number and start time. What the former program left, queues and messages, counts as a
+// dead process's from now on. Who cleans up after those also frees what the messages refer to; this process does
+// not know yet how.
 void disownFormerProgram();
 
 void rtos_print_all_processes(u32 mode); // 0 log, 1 shell
