@@ -62,13 +62,16 @@ bool hasObjectsMapped(int eu)
 
 // Others may have started applications outside that group. They would go on with the old node's memory, out of
 // reach for the new one; whoever cares for them starts them again. Each has a socket named after its shell's EU.
+// The one that cares for the daemon, and has just started it, stays.
 void endCutOffApplications()
 {
     const std::string end = std::string("-") + AaGpuHelpersSharedObjectGetCeName();
+    const std::string starter = "/proc/" + std::to_string(getppid()) + "/task/";
     for (const auto& entry : std::filesystem::directory_iterator("/dev/shm")) {
         const std::string name = entry.path().filename();
         int eu;
-        if (sscanf(name.c_str(), "QOX-AASHELL-SOCKET-%d-", &eu) == 1 && name.ends_with(end) && hasObjectsMapped(eu))
+        if (sscanf(name.c_str(), "QOX-AASHELL-SOCKET-%d-", &eu) == 1 && name.ends_with(end) &&
+            hasObjectsMapped(eu) && access((starter + std::to_string(eu)).c_str(), F_OK) != 0)
             kill(eu, SIGKILL);
     }
 }
