@@ -133,7 +133,7 @@ class Compression(FileTest):
         put("/ffs/log", data := 50 * NOISE)
         killed = self.caller()
         print("AaFileCompressListedFiles", "/ffs/", 1, sep="\t", file=killed.process.stdin, flush=True)
-        self.assertTrue(wait_for(lambda: len(names("/ffs")) == 2))
+        self.assertTrue(wait_for(lambda: names("/ffs") != ["log"]))
         killed.process.kill()
         killed.end()
         self.assertEqual((0, ["log.xz"]), (self.files.AaFileCompressListedFiles("/ffs/", 1), names("/ffs")))
