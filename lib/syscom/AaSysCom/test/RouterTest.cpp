@@ -220,6 +220,28 @@ TEST_F(Router, WhoDoesNotReadIsToldLittleWhileThePoolIsShort)
     EXPECT_FALSE(aaSysComKeepsUp(address()));
 }
 
+AA_CHILD(sendOverOwnLink)
+{
+    constexpr u16 cpid = 0x660, there = 0x1234;
+    SysComNode::attach();
+    AaSysComEuUserRegister(cpid);
+    AaSysComLinkRegister(cpid, cpid, 0, 0, aaSysComMaxPayload);
+    AaSysComHopRegister(aaSysComAddress(0xFFFF, there), 0, cpid);
+    u32 waits = 0;
+    while (aaSysComPoolHasRoom()) {
+        AaMessage message = AaMessage::create(0x2001, 60000, aaSysComAddress(0x600, there));
+        const u64 start = aaNow();
+        message.send(aaSysComAddress(cpid, testNid));
+        waits += aaNow() - start > 100 * aaMillisecond;
+    }
+    return waits > 10; // fewer are a busy machine's
+}
+
+TEST_F(Router, WhoServesALinkDoesNotWaitForItself)
+{
+    EXPECT_EQ(TestProcess("sendOverOwnLink").wait(), 0);
+}
+
 TEST_F(Router, LeavesForeignRecordsAlone)
 {
     address();

@@ -102,8 +102,10 @@ void aaSysComPaceSender(TAaSysComCpid link, const void* message)
     const u64 much = u64(IPC_msgPoolTotalSizeGet()) / 8;
     if (hasRoom(much) || !mayBePaced()) [[likely]]
         return;
-    const AaCancelGuard cancel; // a send ends no thread
     const u32 euId = aaSysComCpidOwner(link), block = aaSysComPoolBytes(message);
+    if (euId == AaProEuCurrent()) // nobody else would empty its queue
+        return;
+    const AaCancelGuard cancel; // a send ends no thread
     const auto isBehind = [=] {
         return (u64(IPC_msgQueueLengthGet(euId)) + IPC_msgQueueOwnedLengthGet(euId)) * block >= much;
     };
