@@ -95,15 +95,20 @@ class Traffic(Case):
         node.send(SOMEBODY, 2)
         self.assertEqual(message(2, SOMEBODY, node.address), peer.recv(100))
 
-    def test_a_stranger_does_not_fill_the_log(self):
+    def test_neither_strangers_nor_peers_fill_the_log(self):
         peer, _ = self.route(FAR)
-        stranger, lines = self.peer(), lambda: log().count("from unknown sender")
-        before = lines()
-        for _ in range(200):
-            stranger.sendto(b"x", OWN)
-        self.assertNothingCameBefore(peer)
-        self.assertTrue(wait_for(lambda: lines() > before))
-        self.assertLess(lines() - before, 20)
+        nobody = self.node.everybody & 0xFFFF0650
+        for sender, datagram, line in ((self.peer(), b"x", "from unknown sender"),
+                                       (peer, message(0x2004, nobody, SOMEBODY), "recipient has not been registered"),
+                                       (peer, message(0x2004, NODE1_GATEWAY, SOMEBODY), "Unknown message received")):
+            with self.subTest(line):
+                lines = lambda: log().count(line)
+                before = lines()
+                for _ in range(200):
+                    sender.sendto(datagram, OWN)
+                self.assertNothingCameBefore(peer)
+                self.assertTrue(wait_for(lambda: lines() > before))
+                self.assertLess(lines() - before, 20)
 
     def test_default_routes_take_what_strangers_send(self):
         node, stranger = self.node, self.peer()

@@ -20,6 +20,14 @@ void printHeader(const std::string& text, const AaMessage& message)
               message.sender(), message.size());
 }
 
+// Of what anybody can send here.
+void printRefused(const char* text, const AaMessage& message,
+                  std::source_location line = std::source_location::current())
+{
+    if (aaSysComIsRefusalTold(message.get(), line))
+        printHeader(text, message);
+}
+
 // The reply to a request that is too short: zeros, and the status if it has one.
 struct Refusal {
     u32 size = 0; // 0: the request has no reply
@@ -122,7 +130,7 @@ std::vector<AaServer::Row> CNMapGw::rows()
 
 CNMapGw::CNMapGw(TAaSysComSicad own) : own_(own), router_(own), server_(print, "AaSysComGw", rows())
 {
-    server_.onUnknown = [](AaMessage& message) { printHeader("Unknown message received", message); };
+    server_.onUnknown = [](AaMessage& message) { printRefused("Unknown message received", message); };
     server_.onShort = [this](AaMessage& message) { refuse(message); };
     if (AaConfigRadGetValue(statisticsParameter) == 1)
         CNMapGwStatistics::instance().enable();
@@ -136,7 +144,7 @@ void CNMapGw::send(AaMessage reply, const char* function, const char* name) cons
 
 void CNMapGw::refuse(AaMessage& request)
 {
-    printHeader("Incomplete request received", request);
+    printRefused("Incomplete request received", request);
     const Refusal& refusal = std::ranges::find(requests(), request.id(), &Request::id)->refusal;
     if (!refusal.size)
         return;
@@ -187,7 +195,7 @@ void CNMapGw::handleMessages(AaMessage& message)
     const CNMapGwStatistics::Measured measured(Dur::Handling);
     const TAaSysComSicad receiver = message.receiver();
     if (aaMsg::isLarge(message.get())) [[unlikely]] // neither a request nor able to travel
-        printHeader("Invalid message received", message);
+        printRefused("Invalid message received", message);
     else if (receiver == own_ || receiver == aaSysComAddress(aaSysComCpid(own_), AASYSCOM_NODE_LOCAL))
         server_.dispatch(message);
     else
@@ -215,7 +223,7 @@ void CNMapGw::handleOutgoing(AaMessage& message)
 {
     const CNMapGwStatistics::Measured measured(Dur::Output);
     if (!isValidOutgoingMsg(message)) [[unlikely]]
-        return printHeader("Invalid message received", message);
+        return printRefused("Invalid message received", message);
     CNMapGwStatistics& statistics = CNMapGwStatistics::instance();
     const EAaSysComGwStatus status = router_.routeOutgoingMsg(message);
     if (!status) [[likely]]

@@ -1,5 +1,6 @@
 #include "AaSysComServer.h"
 #include "AaRTOSApi.h"
+#include "AaSysComInternal.h"
 
 AaServer::AaServer(AaFeaturePrint print, const char* name, std::vector<Row> rows)
     : print_(print), name_(name), rows_(std::move(rows))
@@ -36,12 +37,15 @@ void AaServer::dispatch(AaMessage& message)
             return;
         if (onUnknown)
             return onUnknown(message);
-        return print_.wrn("%s: unknown message 0x%04X from 0x%08X", name_, id, message.sender());
+        if (aaSysComIsRefusalTold(message.get()))
+            print_.wrn("%s: unknown message 0x%04X from 0x%08X", name_, id, message.sender());
+        return;
     }
     if (message.size() >= row->leastPayload)
         return row->handle(message);
     if (onShort)
         return onShort(message);
-    print_.wrn("%s: message 0x%04X from 0x%08X has %u bytes of %u", name_, id, message.sender(),
-               message.size(), row->leastPayload);
+    if (aaSysComIsRefusalTold(message.get()))
+        print_.wrn("%s: message 0x%04X from 0x%08X has %u bytes of %u", name_, id, message.sender(),
+                   message.size(), row->leastPayload);
 }

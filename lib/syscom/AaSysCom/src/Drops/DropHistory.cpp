@@ -285,3 +285,9 @@ bool aaSysComIsRefusalTold(std::source_location line)
 {
     return isTold({line.file_name(), line.line(), 0});
 }
+
+bool aaSysComIsRefusalTold(const void* header, std::source_location line)
+{
+    const u16 sender = aaSysComNid(aaMsg::sender(header));
+    return sender == AASYSCOM_NODE_LOCAL || sender == aaSysComOwnNid() || aaSysComIsRefusalTold(line);
+}

@@ -12,9 +12,11 @@
 
 namespace {
 
-void discard(void** message, AaSysComDrop reason, EAaSysLogSeverityLevel severity, const char* text)
+void discard(void** message, AaSysComDrop reason, EAaSysLogSeverityLevel severity, const char* text,
+             std::source_location line = std::source_location::current())
 {
-    AaSysComMsgHeaderPrint(severity, print.featureId, text, *message);
+    if (aaSysComIsRefusalTold(*message, line))
+        AaSysComMsgHeaderPrint(severity, print.featureId, text, *message);
     aaSysComDrop(message, reason);
     aaSysComCount(AaSysComStatistic_TxDiscarded);
 }
