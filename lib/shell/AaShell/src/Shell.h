@@ -15,4 +15,7 @@ inline bool aaShellIsStarted()
 }
 
 void AaShellAddAaShellCommands();
+// After each line of a server's thread, which reads no messages itself: away with what came to addresses that the
+// line had for a while. A dead application often had them before, and others still sent to it.
+void aaShellDropUnread();
 bool aaShellContains(const char* text, const char* pattern, bool caseInsensitive); // without a pattern: true

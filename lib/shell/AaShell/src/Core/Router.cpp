@@ -1,9 +1,12 @@
 // From a command line to the place where it runs: here, or wherever the router of the last routing character
 // takes it.
+#include "AaMessage.h"
+#include "AaPro.h"
 #include "CommandTable.h"
 #include "ExecutionLog.h"
 #include <cctype>
 #include <cstring>
+#include <vector>
 
 namespace {
 constexpr u32 maxRouters = 3;
@@ -77,7 +80,21 @@ i32 AaShellCommandRoute(char* line)
     ExecutionLog log(AaShellCommandFeatureIdParse(line));
     if (ExecutionLog* recording = ExecutionLog::current())
         recording->write(std::string_view(line));
-    return aaShellRouterRouteCmd(line);
+    const i32 result = aaShellRouterRouteCmd(line);
+    aaShellDropUnread();
+    return result;
+}
+
+void aaShellDropUnread()
+{
+    if (!AaSysComMsgQueueExists())
+        return;
+    std::vector<AaMessage> others;
+    while (AaMessage message = AaMessage::receive(0))
+        if (AaSysComUserQueryEuid(AaSysComSicadGetCpid(message.receiver())) == AaProEuCurrent())
+            others.push_back(std::move(message));
+    for (AaMessage& other : others)
+        other.send();
 }
 
 void AaShellGetCommandArgs(char* line, char** argv, u32* argc)

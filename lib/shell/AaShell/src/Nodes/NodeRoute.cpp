@@ -25,7 +25,6 @@ public:
     {
         if (!AaSysComMsgQueueExists())
             AaSysComMsgQueueCreate();
-        dropUnread();
         std::vector<TAaSysComCpid> avoided;
         while ((cpid_ = AaSysComEuUserRegister(0)) && std::count(givenUp.begin(), givenUp.end(), cpid_))
             avoided.push_back(cpid_);
@@ -62,17 +61,6 @@ public:
     }
 
 private:
-    // What came to the addresses of former lines and was no answer, as for a dead application that had them
-    // before: nobody else reads it.
-    static void dropUnread()
-    {
-        std::vector<AaMessage> others;
-        while (AaMessage message = AaMessage::receive(0))
-            if (AaSysComUserQueryEuid(aaSysComCpid(message.receiver())) == AaProEuCurrent())
-                others.push_back(std::move(message));
-        for (AaMessage& other : others)
-            other.send();
-    }
     static inline std::array<std::atomic<TAaSysComCpid>, 16> givenUp{};
     static inline std::atomic<u32> nextGivenUp{0};
     TAaSysComCpid cpid_ = 0;

@@ -51,6 +51,7 @@ void AaShellHandleCmd(i32 connection)
     line[length] = 0;
     print.dbg("%s: new command %s", __func__, line);
     aaShellCommandExecute(line);
+    aaShellDropUnread();
     print.dbg("%s: exit", __func__);
 }
 
