@@ -82,12 +82,14 @@ static int lockWithin(pthread_mutex_t* mutex, i32 timeoutMs, clockid_t clock = C
 // the process (see AaInterruptedLock.h). glibc would end whoever waits for it.
 static void freeFromTheDead(pthread_mutex_t* mutex)
 {
+    const int errnoBefore = errno; // callers print a failure and then look at it
     int* word = &mutex->__data.__lock;
     int held = __atomic_load_n(word, __ATOMIC_RELAXED);
     const u32 holder = u32(held) & FUTEX_TID_MASK;
     if (holder != 0 && aaThreadStartTime(holder) == 0)
         __atomic_compare_exchange_n(word, &held, int((u32(held) & FUTEX_WAITERS) | FUTEX_OWNER_DIED), false,
                                     __ATOMIC_RELAXED, __ATOMIC_RELAXED);
+    errno = errnoBefore;
 }
 
 static AaLockResult outcome(pthread_mutex_t* mutex, int result)
