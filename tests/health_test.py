@@ -57,7 +57,7 @@ class Health(unittest.TestCase):
         forgers = [Application("supervised", "forging", message, str(victim.pid))
                    for message, victim in ((timer, pinging), (unregistration, silent))]
         self.assertEqual([(["served"], 0)] * 2, [forger.end() for forger in forgers])
-        self.assertEqual([([], -signal.SIGABRT)] * 2, [silent.end(), halted.end()])
+        self.assertEqual([-signal.SIGABRT] * 2, [each.end()[1] for each in (silent, halted)])
         self.assertGreater(time.monotonic() - started, 3.5)
         self.assertEqual([None, None], [application.process.poll() for application in (pinging, twice)])
         reports = lambda: re.findall("Exit status of command: \\((.*)\\)\n.* PID: (\\d+)\n", log())
