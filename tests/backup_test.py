@@ -49,7 +49,7 @@ class Backup(unittest.TestCase):
 
     def test_items_of_one_name_are_all_kept_and_on_the_disk(self):
         sync = here("/ram/sync")
-        sync.write_text(f"#!/bin/sh\nls {self.folder} >{sync}ed")
+        sync.write_text(f'#!/bin/sh\nls "$2" >{sync}ed')
         sync.chmod(0o755)
         subprocess.run(["mount", "--bind", sync, shutil.which("sync")], check=True)
         for folder in "abc":
@@ -59,6 +59,8 @@ class Backup(unittest.TestCase):
         self.assertEqual(0, self.do("backup"))
         self.assertEqual([b"a", b"b", b"c"], [lzma.decompress((self.folder / f"1011_{mark}state.xz").read_bytes()) for mark in ("1_", "2_", "")])
         self.assertEqual(sorted(os.listdir(self.folder)), sorted(here("/ram/synced").read_text().split()))
+        sync.write_text("#!/bin/sh\nexit 1")  # as for a disk that fails
+        self.assertEqual([0, 1], [self.do("file", "/ram/a/state"), self.do("backup")])
 
     def test_a_full_volume_is_a_failure(self):
         self.folder.parent.mkdir()

@@ -116,7 +116,8 @@ std::string MainScript::text() const
                 "\nscriptExecution=$((scriptExecutionStop-scriptExecutionStart)) \n" +
                 aaFormat("echo backupscript execution took $scriptExecution  sec >> %s/%s\n",
                          nodeFolder_.c_str(), timesFile);
-    text += "sync\n"; // the reset may follow at once
+    // The reset may follow at once. Other disks have no part in it.
+    text += aaFormat("sync -f %s || backupStatus=1\n", nodeFolder_.c_str());
     return text + "exit $backupStatus\n";
 }
 
