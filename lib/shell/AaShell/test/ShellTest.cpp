@@ -1,10 +1,12 @@
 #include "AaConfigRad.h"
 #include "AaConfigTag.h"
+#include "AaMessage.h"
 #include "AaPro.h"
 #include "AaShm.h"
 #include "Core/CommandTable.h"
 #include "Core/ExecutionLog.h"
 #include "Processes/ProcessTable.h"
+#include "SysComNode.h"
 #include "TestProcess.h"
 #include <fstream>
 #include <gtest/gtest.h>
@@ -155,6 +157,27 @@ TEST_F(ShellTest, ALoggedExecutionIsWrittenByLines)
             lines.push_back(text.substr(at + 9, text.find('\r') - at - 9));
     remove(file.c_str());
     EXPECT_EQ((std::vector<std::string>{"talk now", "abcdef", "one", "two,", "without end"}), lines);
+}
+
+// As a command may that watches something until a later line shows it.
+TEST_F(SysComTest, LinesLeaveTheQueueOfAThreadWithAnAddressInOrder)
+{
+    constexpr u32 count = 20000;
+    const TAaSysComSicad own = address();
+    std::atomic<bool> isOver{false};
+    std::jthread sender([&] {
+        for (u32 i = 0; i < count; ++i)
+            AaMessage::with(0x2001, i, own).send(own);
+        isOver = true;
+    });
+    char line[] = "none";
+    while (!isOver)
+        AaShellCommandRoute(line);
+    for (u32 i = 0; i < count - 1; ++i)
+        ASSERT_EQ(i, AaMessage::receive(0).as<u32>());
+    AaSysComUserDeregister(AaSysComSicadGetCpid(own));
+    AaShellCommandRoute(line);
+    EXPECT_EQ(0u, AaSysComGetQueueLength(AaProEuCurrent())) << "nobody reads the last one";
 }
 
 // A link that is slower than the command: here a socket that holds few datagrams.

@@ -6,7 +6,6 @@
 #include "ExecutionLog.h"
 #include <cctype>
 #include <cstring>
-#include <vector>
 
 namespace {
 constexpr u32 maxRouters = 3;
@@ -87,14 +86,14 @@ i32 AaShellCommandRoute(char* line)
 
 void aaShellDropUnread()
 {
-    if (!AaSysComMsgQueueExists())
+    const TAaProEuId self = AaProEuCurrent();
+    if (!AaSysComMsgQueueExists() || AaSysComGetQueueLength(self) == 0)
         return;
-    std::vector<AaMessage> others;
-    while (AaMessage message = AaMessage::receive(0))
-        if (AaSysComUserQueryEuid(AaSysComSicadGetCpid(message.receiver())) == AaProEuCurrent())
-            others.push_back(std::move(message));
-    for (AaMessage& other : others)
-        other.send();
+    for (u32 cpid = 1; cpid < AASYSCOM_EU_SHUTDOWN_CPID; ++cpid)
+        if (AaSysComUserQueryEuid(TAaSysComCpid(cpid)) == self)
+            return; // a command that keeps an address reads its messages in a later line
+    while (AaMessage::receive(0)) {
+    }
 }
 
 void AaShellGetCommandArgs(char* line, char** argv, u32* argc)
