@@ -249,6 +249,12 @@ class Tar(FileTest):
             self.assertEqual(0, unpack(("here/x",), ("out", *folder), ("out/y",), ("new", link, "sub"), ("new/z",)))
         self.assertEqual(["here", "new", "out", "out/y", "sub", "sub/x", "sub/z"], names("/ffs/in"))
 
+        self.assertEqual(0, unpack(("fixed/link", link, str(native("/ffs/out")))))
+        native("/ffs/in/fixed").chmod(0o555)
+        self.files = self.caller("setpriv", "--bounding-set=-dac_override")
+        self.assertEqual(-1, unpack(("fixed/link", *folder), ("fixed/link/x",)))
+        self.assertEqual(["secret"], names("/ffs/out"))
+
 
 class Volumes(FileTest):
     def test_shell_command(self):

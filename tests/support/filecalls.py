@@ -5,8 +5,8 @@ from node import PATIENCE
 
 
 class Caller:
-    def __init__(self):
-        self.process = subprocess.Popen(["filecalls"], stdin=subprocess.PIPE, stdout=subprocess.PIPE, text=True)
+    def __init__(self, *prefix):
+        self.process = subprocess.Popen([*prefix, "filecalls"], stdin=subprocess.PIPE, stdout=subprocess.PIPE, text=True)
 
     def __getattr__(self, function):
         def call(*arguments):
@@ -48,7 +48,7 @@ class FileTest(unittest.TestCase):
         self.addCleanup(tool, "umount", "-l", native("/ffs"), native("/ffs4"))
         self.files = self.caller()
 
-    def caller(self):
-        caller = Caller()
+    def caller(self, *prefix):
+        caller = Caller(*prefix)
         self.addCleanup(lambda: caller.process.returncode is None and self.assertEqual(0, caller.end()))
         return caller

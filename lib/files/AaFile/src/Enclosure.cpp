@@ -1,6 +1,8 @@
 #include "AaFileEnclosure.h"
 #include "AaBase.h"
 #include <algorithm>
+#include <fcntl.h>
+#include <unistd.h>
 #include <vector>
 
 AaFileEnclosure::AaFileEnclosure(const Path& folder)
@@ -68,6 +70,11 @@ bool AaFileEnclosure::isInside(const Path& place) const
     return !place.empty() && !folder_.empty() && std::ranges::mismatch(folder_, place).in1 == folder_.end();
 }
 
+static bool canChange(const std::filesystem::path& folder)
+{
+    return faccessat(AT_FDCWD, folder.c_str(), W_OK, AT_EACCESS) == 0;
+}
+
 bool AaFileEnclosure::add(const Path& member, const std::optional<Path>& target)
 {
     const Path place = placeOf(member);
@@ -75,7 +82,7 @@ bool AaFileEnclosure::add(const Path& member, const std::optional<Path>& target)
     std::error_code unread;
     const auto isFree = [&] { return !added_.contains(place) && !exists(symlink_status(place, unread)); };
     if (!target && former != Path())
-        added_[place] = Path();
+        added_[place] = canChange(place.parent_path()) ? std::optional(Path()) : std::nullopt;
     else if (target)
         added_[place] = isFree() || (former == target && !target->empty()) ? target : std::nullopt;
     return isInside(place);
