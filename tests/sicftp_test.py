@@ -192,6 +192,7 @@ class SicFtp(TransferCase):
         self.assertTrue(wait_for(there("/ram/cut.part.outdated").exists, 20))
         self.assertEqual(0, self.call("put", OTHER, "/ram/long", "/ram/cut"))
         self.assertEqual((data, None), (there("/ram/cut").read_bytes(), node.poll()))
+        self.assertEqual([], [*there("/ram").glob("cut.*")])
 
 
 run(nodes=2)

@@ -28,7 +28,7 @@ inline std::atomic_ref<u32> shared(u32& setting)
     return std::atomic_ref(setting);
 }
 
-constexpr char partSuffix[] = ".part";
+constexpr char partSuffix[] = ".part", outdatedSuffix[] = ".outdated";
 // Empty when it would not fit into a name field.
 std::string createTmpFileName(const std::string& name, const char* suffix);
 

@@ -56,6 +56,8 @@ Result writeBlock(const PutRequest& request, std::span<const u8> data, Transfer&
     else if (const int renamed = AaFileRename(temporary, request.name.text))
         result = fail(EAaFileSicFtpRet_RenameError, "%s(): cannot rename \"%s\" to \"%s\"! (retVal=%d)",
                       putting, temporary, request.name.text, renamed);
+    else if (const std::string outdated = transfer.tmpFileName + outdatedSuffix; outdated.size() < nameSize)
+        AaFileRemove(outdated.c_str());
     if (result)
         AaFileRemove(temporary);
     return result;

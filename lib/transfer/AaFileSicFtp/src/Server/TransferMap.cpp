@@ -51,10 +51,11 @@ const char* collision(Policy policy, const std::string& ongoing, const std::stri
 
 constexpr char collector[] = "aaSicFtpGarbageCollector";
 
-// What has arrived stays under a name that tells; where that name is too long, it goes.
+// What has arrived stays under a name that tells, until a later upload is whole. Where that name is too long,
+// it goes.
 void putAside(const std::string& temporary)
 {
-    const std::string outdated = createTmpFileName(temporary, ".outdated");
+    const std::string outdated = createTmpFileName(temporary, outdatedSuffix);
     if (outdated.empty())
         AaFileRemove(temporary.c_str());
     else if (AaFileRename(temporary.c_str(), outdated.c_str()) == EAaFileRet_Ok)
