@@ -50,9 +50,7 @@ static int lockAfterNaps(pthread_mutex_t* mutex, i32 timeoutMs)
 {
     constexpr int shortNaps = 5, mostNaps = 100;
     constexpr timespec shortNap{0, 20000}, longNap{0, 1000000};
-    int result = lockSoon(mutex);
-    if (result != EBUSY)
-        return result;
+    int result = EBUSY;
     AaCancelGuard cancel;
     sched_param scheduling{};
     sched_getparam(0, &scheduling);
@@ -82,14 +80,12 @@ static int lockWithin(pthread_mutex_t* mutex, i32 timeoutMs, clockid_t clock = C
 // the process (see AaInterruptedLock.h). glibc would end whoever waits for it.
 static void freeFromTheDead(pthread_mutex_t* mutex)
 {
-    const int errnoBefore = errno; // callers print a failure and then look at it
     int* word = &mutex->__data.__lock;
     int held = __atomic_load_n(word, __ATOMIC_RELAXED);
     const u32 holder = u32(held) & FUTEX_TID_MASK;
     if (holder != 0 && aaThreadStartTime(holder) == 0)
         __atomic_compare_exchange_n(word, &held, int((u32(held) & FUTEX_WAITERS) | FUTEX_OWNER_DIED), false,
                                     __ATOMIC_RELAXED, __ATOMIC_RELAXED);
-    errno = errnoBefore;
 }
 
 static AaLockResult outcome(pthread_mutex_t* mutex, int result)
@@ -104,10 +100,15 @@ static AaLockResult outcome(pthread_mutex_t* mutex, int result)
 
 AaLockResult aaSharedMutexLock(pthread_mutex_t* mutex, i32 timeoutMs)
 {
-    int result = lockAfterNaps(mutex, timeoutMs);
+    int result = lockSoon(mutex);
     if (result == EBUSY) {
-        freeFromTheDead(mutex);
-        result = timeoutMs < 0 ? pthread_mutex_lock(mutex) : lockWithin(mutex, timeoutMs);
+        const int errnoBefore = errno; // a caller who prints a failure looks at it afterwards
+        result = lockAfterNaps(mutex, timeoutMs);
+        if (result == EBUSY) {
+            freeFromTheDead(mutex);
+            result = timeoutMs < 0 ? pthread_mutex_lock(mutex) : lockWithin(mutex, timeoutMs);
+        }
+        errno = errnoBefore;
     }
     return outcome(mutex, result);
 }

@@ -12,8 +12,8 @@ public:
             return;
         stack_t off{};
         off.ss_flags = SS_DISABLE;
-        sigaltstack(&off, nullptr);
-        munmap(memory_, size);
+        if (sigaltstack(&off, nullptr) == 0) // a handler that calls exit() still runs on it
+            munmap(memory_, size);
     }
     void set()
     {

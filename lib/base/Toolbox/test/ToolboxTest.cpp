@@ -3,12 +3,15 @@
 #include "AaOptions.h"
 #include "AaRunProgram.h"
 #include "AaSafeFile.h"
+#include "AaSignalStack.h"
 #include "TestProcess.h"
 
+#include <atomic>
 #include <csignal>
 #include <fcntl.h>
 #include <filesystem>
 #include <gtest/gtest.h>
+#include <semaphore>
 #include <sys/mman.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
@@ -105,6 +108,42 @@ TEST(Toolbox, APollEndsInTimeAmongSignals)
     EXPECT_EQ(1, write(ends[1], "x", 1));
     EXPECT_EQ(1, aaPoll(&input, 1, -1));
     ualarm(0, 0);
+}
+
+TEST(Toolbox, WaitingForASharedMutexKeepsErrno)
+{
+    static std::atomic<int> signals{0};
+    pthread_mutex_t mutex;
+    ASSERT_EQ(0, aaSharedMutexInit(&mutex, PTHREAD_MUTEX_ERRORCHECK));
+    std::binary_semaphore isHeld(0);
+    std::jthread holder([&] {
+        AaSharedLock lock(&mutex);
+        isHeld.release();
+        while (signals < 20)
+            std::this_thread::yield();
+    });
+    isHeld.acquire();
+    signal(SIGALRM, [](int) { ++signals; });
+    ualarm(1000, 1000);
+    errno = EDOM;
+    const AaSharedLock lock(&mutex);
+    EXPECT_EQ(EDOM, errno);
+    ualarm(0, 0);
+}
+
+AA_CHILD(exitsInAHandler)
+{
+    aaSignalStackSet();
+    struct sigaction action {};
+    action.sa_handler = [](int) { exit(7); };
+    action.sa_flags = SA_ONSTACK;
+    sigaction(SIGTERM, &action, nullptr);
+    return raise(SIGTERM);
+}
+
+TEST(Toolbox, AHandlerOnTheSignalStackMayExit)
+{
+    EXPECT_EQ(7, TestProcess("exitsInAHandler").wait());
 }
 
 TEST(Toolbox, SafeFileKeepsTheOldOneWhenTheDiskIsFull)
