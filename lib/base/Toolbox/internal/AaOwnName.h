@@ -2,8 +2,10 @@
 // name. Such a folder is sticky, so a name that is ours stays ours until we remove it. Needs no other
 // service.
 #pragma once
+#include "AaClock.h"
 #include <cerrno>
-#include <filesystem>
+#include <cstdio>
+#include <string>
 #include <sys/socket.h>
 #include <sys/stat.h>
 #include <sys/un.h>
@@ -21,7 +23,7 @@ inline bool aaIsOfNode(uid_t user, gid_t group)
     return user == 0 || user == getuid() || user == geteuid() || group == getegid();
 }
 
-// Opens what is ours under the name, or creates it; what a stranger has there is removed. open and create
+// Opens what is ours under the name, or creates it; what a stranger has there makes room. open and create
 // tell by true that they succeeded, else by errno why not; create must fail where the name exists. False with
 // errno EPERM: it belongs to a stranger, and this process may not remove it.
 template <class Open, class Create>
@@ -39,9 +41,8 @@ bool aaTakeName(const char* path, Open open, Create create)
                 return true;
             if (errno != ENOENT)
                 return false;
-        } else {
-            std::error_code ignored;
-            std::filesystem::remove_all(path, ignored);
+        } else if (unlink(path) != 0) { // a folder, which its owner may fill faster than anybody empties it
+            rename(path, (path + ("." + std::to_string(aaNow()))).c_str());
         }
     }
     errno = EPERM;

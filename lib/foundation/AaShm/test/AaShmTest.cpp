@@ -4,8 +4,10 @@
 
 #include <csignal>
 #include <cstring>
+#include <filesystem>
 #include <grp.h>
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 #include <sys/shm.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
@@ -45,20 +47,53 @@ TEST(AaShm, UsersOfOneGroupShareObjects)
     EXPECT_STREQ("written as nobody", text);
 }
 
+// False where there is no other user, as in a user namespace.
+template <class Work>
+static bool workAsStranger(Work work)
+{
+    const pid_t stranger = fork();
+    if (stranger == 0) {
+        constexpr uid_t nobody = 65534;
+        const bool isStranger = setgroups(0, nullptr) == 0 && setgid(nobody) == 0 && setuid(nobody) == 0;
+        work();
+        _exit(!isStranger);
+    }
+    int status = 0;
+    waitpid(stranger, &status, 0);
+    return status == 0;
+}
+
+// It may be deeper than a process has descriptors, or filled again and again.
+TEST(AaShm, AStrangersFolderMakesRoom)
+{
+    TestNodeName node;
+    char* name = GetShmObjName("TEST_OBJECT");
+    const std::string path = "/dev/shm/" + std::string(name);
+    AaMemUnRef(&name);
+    const auto makeDeepFolder = [&] {
+        std::string folder = path;
+        for (int depth = 0; depth < 300 && mkdir(folder.c_str(), 0700) == 0; ++depth, folder = "x")
+            (void)!chdir(folder.c_str());
+    };
+    if (!workAsStranger(makeDeepFolder))
+        GTEST_SKIP() << "no other user";
+    rlimit limit;
+    getrlimit(RLIMIT_NOFILE, &limit);
+    const rlimit few{200, limit.rlim_max};
+    setrlimit(RLIMIT_NOFILE, &few);
+    EXPECT_LE(0, CreateShmObj("TEST_OBJECT", 100));
+    setrlimit(RLIMIT_NOFILE, &limit);
+    for (const auto& entry : std::filesystem::directory_iterator("/dev/shm"))
+        if (entry.path().string().starts_with(path + "."))
+            std::filesystem::remove_all(entry.path());
+}
+
 TEST(AaShm, SegmentsAreNoStrangers)
 {
     constexpr size_t size = 4096;
     const u32 key = u32(getpid());
     const auto kernelKey = key_t(key + AaGpuHelpersSharedObjectGetUid() + 0xE5500000u);
-    if (const pid_t stranger = fork(); stranger == 0) {
-        constexpr uid_t nobody = 65534;
-        (void)!setgroups(0, nullptr); // a user namespace has no other user
-        (void)!setgid(nobody);
-        (void)!setuid(nobody);
-        _exit(shmget(kernelKey, 1, IPC_CREAT | 0666) < 0);
-    } else {
-        waitpid(stranger, nullptr, 0);
-    }
+    workAsStranger([&] { shmget(kernelKey, 1, IPC_CREAT | 0666); });
     const int id = CreateXsiShmObj(key, size, 0);
     shmid_ds segment{};
     EXPECT_EQ(0, shmctl(id, IPC_STAT, &segment));
