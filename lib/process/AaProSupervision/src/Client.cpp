@@ -1,7 +1,9 @@
 // The calling EU puts itself under supervision and tells that it lives.
+#include "AaClock.h"
 #include "AaProPrint.h"
 #include "AaReport.h"
 #include "AaSysComAsk.h"
+#include "AaSysComPoolRoom.h"
 #include "Messages.h"
 #include "Service.h"
 #include <cstring>
@@ -11,6 +13,14 @@
 namespace {
 constexpr u32 shortestInterval = 2000000;
 constexpr u32 answerTimeout = 5000000;
+constinit thread_local u32 ownIntervalUs = 0; // 0: this thread is not under supervision
+
+// While the message pool is short, calls that send wait a little, and many of them would make a ping late. So
+// they wait for half of the interval only.
+void limitWaits()
+{
+    aaSysComPaceUntil(ownIntervalUs ? aaNow() + u64(ownIntervalUs) * 1000 / 2 : UINT64_MAX);
+}
 
 TAaSysComSicad service()
 {
@@ -101,6 +111,8 @@ u32 registerCaller(u32 intervalUs, u32 criticality)
         return result;
     }
     print.inf("%s: Successful registration (euId=%d, euName=%s).", step, caller.id, caller.name);
+    ownIntervalUs = intervalUs;
+    limitWaits();
     AaMutexLock held(ownEus().lock);
     ownEus().ids.insert(caller.id);
     return 0;
@@ -127,6 +139,7 @@ u32 AaProEuSupervisionRegisterCritical(u32 intervalUs)
 u32 AaProEuSupervisionPing(void)
 {
     const Caller caller;
+    limitWaits();
     if (sendOwnId(AAPRO_SUPERVISION_PING_MSG, caller.id, nobody(),
                   "Ping message can't be created. AaSysComMsgCreate() returned NULL")) {
         print.dbg("%s: Successful ping (euId=%d, euName=%s).", __func__, caller.id, caller.name);
@@ -153,6 +166,8 @@ u32 AaProEuSupervisionUnregister(void)
         return 1;
     }
     print.inf("%s: Successful unregistration (euId=%d, euName=%s).", __func__, caller.id, caller.name);
+    ownIntervalUs = 0;
+    limitWaits();
     AaMutexLock held(ownEus().lock);
     ownEus().ids.erase(caller.id);
     return 0;

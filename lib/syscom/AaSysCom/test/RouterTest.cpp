@@ -220,26 +220,44 @@ TEST_F(Router, WhoDoesNotReadIsToldLittleWhileThePoolIsShort)
     EXPECT_FALSE(aaSysComKeepsUp(address()));
 }
 
-AA_CHILD(sendOverOwnLink)
+AA_CHILD(sendOverASlowLink)
 {
-    constexpr u16 cpid = 0x660, there = 0x1234;
+    constexpr u16 slow = 0x660, own = 0x661, there = 0x1234;
     SysComNode::attach();
-    AaSysComEuUserRegister(cpid);
-    AaSysComLinkRegister(cpid, cpid, 0, 0, aaSysComMaxPayload);
-    AaSysComHopRegister(aaSysComAddress(0xFFFF, there), 0, cpid);
-    u32 waits = 0;
-    while (aaSysComPoolHasRoom()) {
+    std::atomic<bool> isServed = false;
+    std::thread([&] {
+        AaSysComEuUserRegister(slow);
+        isServed = true;
+        isServed.notify_one();
+        for (;;)
+            pause();
+    }).detach();
+    isServed.wait(false);
+    AaSysComEuUserRegister(own);
+    AaSysComLinkRegister(slow, slow, 0, 0, aaSysComMaxPayload);
+    AaSysComHopRegister(aaSysComAddress(0xFFFF, there), 0, slow);
+    const auto timeOfSend = [] {
         AaMessage message = AaMessage::create(0x2001, 60000, aaSysComAddress(0x600, there));
         const u64 start = aaNow();
-        message.send(aaSysComAddress(cpid, testNid));
-        waits += aaNow() - start > 100 * aaMillisecond;
-    }
-    return waits > 10; // fewer are a busy machine's
+        message.send(aaSysComAddress(own, testNid));
+        return aaNow() - start;
+    };
+    const auto waits = [&] { // on a busy machine one send may take long
+        return std::min({timeOfSend(), timeOfSend(), timeOfSend()}) >= 100 * aaMillisecond;
+    };
+    aaSysComPaceUntil(aaNow());
+    while (aaSysComPoolHasRoom())
+        timeOfSend();
+    const bool waitsWhenLate = waits();
+    aaSysComPaceUntil(UINT64_MAX);
+    const bool waitsUsually = waits();
+    AaSysComLinkRegister(own, own, 0, 0, aaSysComMaxPayload);
+    return waitsWhenLate | !waitsUsually << 1 | waits() << 2;
 }
 
-TEST_F(Router, WhoServesALinkDoesNotWaitForItself)
+TEST_F(Router, NeitherALateThreadNorOneThatServesALinkWaitsForASlowLink)
 {
-    EXPECT_EQ(TestProcess("sendOverOwnLink").wait(), 0);
+    EXPECT_EQ(TestProcess("sendOverASlowLink").wait(), 0);
 }
 
 TEST_F(Router, LeavesForeignRecordsAlone)

@@ -5,6 +5,7 @@
 #include "AaStartupMode.h"
 #include "AaSysComImpostor.h"
 #include "AaSysComPoolRoom.h"
+#include "AaSysComRoutes.h"
 #include "IPC.h"
 #include "Print.h"
 #include <algorithm>
@@ -60,13 +61,24 @@ bool hasRoom(u64 bytes)
 }
 
 constexpr u32 patienceMs = 100;
+constinit thread_local u64 pacedUntil = UINT64_MAX;
 
 bool mayBePaced()
 {
     const SAaSemReMutex* const tagLock = AaConfigTagDBMutex;
     const bool isObserver =
         tagLock && __atomic_load_n(&tagLock->ownerEu, __ATOMIC_RELAXED) == AaProEuCurrent();
-    return !isObserver && AaStartupGetStartupMode() != EAaStartupMode_Ce;
+    return !isObserver && AaStartupGetStartupMode() != EAaStartupMode_Ce && aaNow() < pacedUntil;
+}
+
+// What waits for such a thread waits as well, and two of them may send over each other's link.
+bool servesALink()
+{
+    return AaSysComApplyToAllLinks(
+        [](const SAaSysComLinkRecord* link, void*) -> u32 {
+            return aaSysComCpidOwner(link->cpid) == AaProEuCurrent();
+        },
+        nullptr);
 }
 
 u32 unreadBy(TAaSysComSicad receiver)
@@ -97,14 +109,17 @@ void aaSysComPaceCaller()
         aaSysComPoolAwaitRoom(patienceMs);
 }
 
+void aaSysComPaceUntil(u64 time)
+{
+    pacedUntil = time;
+}
+
 void aaSysComPaceSender(TAaSysComCpid link, const void* message)
 {
     const u64 much = u64(IPC_msgPoolTotalSizeGet()) / 8;
-    if (hasRoom(much) || !mayBePaced()) [[likely]]
+    if (hasRoom(much) || !mayBePaced() || servesALink()) [[likely]]
         return;
     const u32 euId = aaSysComCpidOwner(link), block = aaSysComPoolBytes(message);
-    if (euId == AaProEuCurrent()) // nobody else would empty its queue
-        return;
     const AaCancelGuard cancel; // a send ends no thread
     const auto isBehind = [=] {
         return (u64(IPC_msgQueueLengthGet(euId)) + IPC_msgQueueOwnedLengthGet(euId)) * block >= much;
