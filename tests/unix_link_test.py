@@ -86,21 +86,20 @@ class UnixLink(unittest.TestCase):
         self.node.burst(0x13040700, 0x2003, 300, 8000)
         self.node.send(0x13050700, 0x2003)
         self.assertEqual(16, len(healthy.recv(99)))
-        self.assertEqual((AASYSCOM_SOCKET_LINK_CPID, 16, 11),
-                         next((d.cpid, d.major, d.minor) for d in self.node.drops() if d.receiver == 0x13040700))
+        self.assertTrue(wait_for(lambda: (0x13040700, AASYSCOM_SOCKET_LINK_CPID, 16, 11) in
+                                 [(drop.receiver, drop.cpid, drop.major, drop.minor) for drop in self.node.drops()]))
         self.assertEqual((0,), self.app.call("remove", stalled))
 
-    def test_many_peers_that_do_not_read_hold_up_the_others_once(self):
+    def test_many_peers_that_do_not_read_hold_up_nobody(self):
         stalled = range(0x1310, 0x1316)
         for nid in (*stalled, 0x1305):
             self.route(nid << 16 | 0xFFFF, 16, nid << 16 | 0xFFFF, SERVER)
             healthy = self.connect(nid)
-        for count in (160, 1):
-            began = time.monotonic()
-            for nid in stalled:
-                self.node.burst(nid << 16 | 0x700, 0x2003, count, 8000)
-            self.node.send(0x13050700, 0x2003)
-            self.assertEqual(16, len(healthy.recv(99)))
+        began = time.monotonic()
+        for nid in stalled:
+            self.node.burst(nid << 16 | 0x700, 0x2003, 160, 8000)
+        self.node.send(0x13050700, 0x2003)
+        self.assertEqual(16, len(healthy.recv(99)))
         self.assertLess(time.monotonic() - began, 3)
 
     def test_nothing_is_kept_of_a_peer_that_is_gone(self):

@@ -36,6 +36,16 @@ void dropLooping(AaMessage& message, const char* text)
     aaSysComDrop(message.handle(), AaSysComDrop::Looping);
 }
 
+void giveUp(AaMessage& message, const SocketSendException& e)
+{
+    if (aaSysComIsLossTold(message.get()))
+        udsPrint.wrn("ConnectionOrientedSocketSender::%s: %s, errno=%u (%s), dropping message, msgId=%#x, "
+                     "sender=%#x, receiver=%#x",
+                     "sendMessage", e.what(), u32(e.error), strerrordesc_np(e.error), message.id(),
+                     message.sender(), message.receiver());
+    dropUnsent(message.handle(), e.error);
+}
+
 } // namespace
 
 UDSPeer::UDSPeer(TAaSysComSicad address, bool isServer)
@@ -78,36 +88,68 @@ void UDSPeer::runThread()
     }
 }
 
-// While the sending EU waits for this peer, messages to all peers wait too. So it waits only while the pool
-// has room, and once it has waited in vain, not again before the peer takes a message.
-bool UDSPeer::send(const AaMessage& message)
+UDSSocketConnector::Socket UDSPeer::getSocket()
 {
-    constexpr u64 patience = aaSecond;
-    constexpr int lookAtPoolMs = 1;
-    std::unique_lock held(lock_);
-    const UDSSocketConnector::Socket socket = socket_;
-    const bool isLost = !socket && wasConnected_;
-    held.unlock();
-    if (isLost)
+    const std::lock_guard held(lock_);
+    if (!socket_ && wasConnected_)
         throw SocketSendException(EPIPE, -1);
+    return socket_;
+}
+
+// False when the peer has to read first. Once it has taken nothing for a second, that is a failure, until it
+// takes one.
+bool UDSPeer::trySend(SocketInterface& socket, const AaMessage& message)
+{
+    try {
+        socket.send(message.get(), aaMsg::length(message.get()), MSG_DONTWAIT);
+        isStuck_ = false;
+        return true;
+    } catch (const SocketSendException& e) {
+        if (e.error != EAGAIN || isStuck_)
+            throw;
+        return false;
+    }
+}
+
+bool UDSPeer::send(AaMessage& message)
+{
+    const UDSSocketConnector::Socket socket = getSocket();
     if (!socket)
         return false;
-    for (u64 end = 0;;) {
-        try {
-            socket->send(message.get(), aaMsg::length(message.get()), MSG_DONTWAIT);
-            isStuck_ = false;
+    if (waiting_.empty()) {
+        if (trySend(*socket, message))
             return true;
-        } catch (const SocketSendException& e) {
-            const u64 now = aaNow();
-            if (!end)
-                end = now + patience;
-            isStuck_ |= now >= end;
-            if (e.error != EAGAIN || isStuck_ || !aaSysComPoolHasRoom())
-                throw;
-        }
-        pollfd writable{socket->getHandle(), POLLOUT, 0};
-        poll(&writable, 1, lookAtPoolMs);
+        waitsSince_ = aaNow();
     }
+    if (!aaSysComMayWait({waitingBytes_}))
+        throw SocketSendException(EAGAIN, socket->getHandle());
+    waitingBytes_ += aaSysComPoolBytes(message.get());
+    waiting_.push_back(std::move(message));
+    return true;
+}
+
+bool UDSPeer::sendWaiting()
+{
+    constexpr u64 patience = aaSecond;
+    while (!waiting_.empty()) {
+        AaMessage& first = waiting_.front();
+        const u32 bytes = aaSysComPoolBytes(first.get());
+        try {
+            if (trySend(*getSocket(), first)) {
+                waitsSince_ = aaNow();
+            } else {
+                isStuck_ = aaNow() >= waitsSince_ + patience;
+                if (!isStuck_ && aaSysComPoolHasRoom())
+                    return false;
+                throw SocketSendException(EAGAIN, -1);
+            }
+        } catch (const SocketSendException& e) {
+            giveUp(first, e);
+        }
+        waiting_.pop_front();
+        waitingBytes_ -= bytes;
+    }
+    return true;
 }
 
 // What a peer has sent and its own node is not to receive would go to and fro for ever.
@@ -160,7 +202,14 @@ void ConnectionOrientedLink::deleteSocket(TAaSysComSicad peerSicAddr)
 
 void ConnectionOrientedLink::runSender()
 {
-    AaServer([this](AaMessage& message) { sendMessage(message); }).run();
+    constexpr u32 pauseUs = 1000;
+    AaServer server([this](AaMessage& message) { sendMessage(message); });
+    for (u64 next = 0; server.serve(behind_.empty() ? AASYSCOM_WAIT_FOREVER : pauseUs);) {
+        if (behind_.empty() || aaNow() < next)
+            continue;
+        std::erase_if(behind_, [](const auto& peer) { return peer->sendWaiting(); });
+        next = aaNow() + pauseUs * 1000;
+    }
 }
 
 // False when its peer has no socket.
@@ -180,7 +229,11 @@ bool ConnectionOrientedLink::sendOnSocket(AaMessage& message)
         dropLooping(message, "Message would go back to the UDS peer it came from. Message dropped");
         return true;
     }
-    return peer && peer->send(message);
+    if (!peer || !peer->send(message))
+        return false;
+    if (!message) // it waits
+        behind_.insert(peer);
+    return true;
 }
 
 void ConnectionOrientedLink::sendMessage(AaMessage& message)
@@ -194,13 +247,7 @@ void ConnectionOrientedLink::sendMessage(AaMessage& message)
                 "msgId=%#x, sender=%#x, receiver=%#x",
                 __func__, message.id(), message.sender(), message.receiver());
     } catch (const SocketSendException& e) {
-        if (aaSysComIsLossTold(message.get()))
-            udsPrint.wrn(
-                "ConnectionOrientedSocketSender::%s: %s, errno=%u (%s), dropping message, msgId=%#x, "
-                "sender=%#x, receiver=%#x",
-                __func__, e.what(), u32(e.error), strerrordesc_np(e.error), message.id(), message.sender(),
-                message.receiver());
-        dropUnsent(message.handle(), e.error);
+        giveUp(message, e);
     }
 }
 

@@ -1,5 +1,6 @@
 // The UNIX-socket link. Each peer has one socket and one EU, which connects it, reads it and connects it
-// again; one further EU owns the link's CPIDs and writes to all of them.
+// again; one further EU owns the link's CPIDs and writes to all of them. It waits for none: what a full
+// socket does not take is kept with its peer, and tried again each millisecond.
 //
 // A new connection is a new socket object, so a send never meets a descriptor that was closed under it. The
 // locks guard pointers only: nobody sends or waits under them.
@@ -7,7 +8,9 @@
 #include "AaMessage.h"
 #include "AaThread.h"
 #include "UDSSocketConnector.h"
+#include <deque>
 #include <map>
+#include <set>
 
 namespace AaSysComLink {
 
@@ -16,21 +19,30 @@ public:
     UDSPeer(TAaSysComSicad address, bool isServer);
 
     void stop(); // returns when its EU has ended
-    // False while it has never been connected. Failures are thrown as SocketSendException.
-    bool send(const AaMessage& message);
     bool wouldReturn(const AaMessage& message) const;
+
+    // For the sending EU. Keeps a message that has to wait. False while it has never been connected; failures
+    // are thrown as SocketSendException.
+    bool send(AaMessage& message);
+    bool sendWaiting(); // false while some have to wait on
 
 private:
     void runThread();
     void setSocket(UDSSocketConnector::Socket socket);
+    UDSSocketConnector::Socket getSocket(); // NULL while it has never been connected
+    bool trySend(SocketInterface& socket, const AaMessage& message);
 
     const TAaSysComSicad address_;
     UDSSocketConnector connector_;
     std::mutex lock_; // on the next two
     UDSSocketConnector::Socket socket_;
     bool wasConnected_ = false;
-    bool isStuck_ = false; // the sending EU's own
     helpers::ThreadRT eu_;
+
+    // The sending EU's own.
+    std::deque<AaMessage> waiting_;
+    u64 waitingBytes_ = 0, waitsSince_ = 0; // for the peer to take one
+    bool isStuck_ = false;
 };
 
 // It lasts as long as the process.
@@ -49,6 +61,7 @@ private:
 
     std::mutex socketsLock_; // on peers_
     std::map<TAaSysComSicad, std::shared_ptr<UDSPeer>> peers_;
+    std::set<std::shared_ptr<UDSPeer>> behind_; // with messages that wait; the sending EU's own
     helpers::ThreadRT senderThread_;
 };
 
