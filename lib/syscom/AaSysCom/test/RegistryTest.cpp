@@ -78,3 +78,26 @@ TEST_F(Registry, ClientsCleanUpWhatTheyMade)
     EXPECT_EQ(AaSysComComunicationUnInit(&cpid, &created), 1u);
     EXPECT_EQ(AaSysComMsgQueueExists(), 0u);
 }
+
+AA_CHILD(cleanUp)
+{
+    SysComNode::attach();
+    u16 cpid = 0x652;
+    u32 created = 0;
+    AaSysComComunicationInit(&cpid, &created);
+    puts("up");
+    fflush(stdout);
+    waitFor([=] { return AaSysComUserQueryEuid(cpid) != AaProEuCurrent(); });
+    AaSysComComunicationUnInit(&cpid, &created);
+    return 0;
+}
+
+// Such as the new instance of an application while the old one still stops.
+TEST_F(Registry, ASuccessorInAnotherProcessKeepsItsCpid)
+{
+    TestProcess old("cleanUp");
+    old.readLine();
+    AaSysComEuUserRegister(0x652);
+    EXPECT_EQ(old.wait(), 0);
+    EXPECT_EQ(AaSysComUserQueryEuid(0x652), AaProEuCurrent());
+}

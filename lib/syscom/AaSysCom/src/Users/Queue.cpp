@@ -1,6 +1,7 @@
 // The receive queue of an EU.
 #include "AaConfigRad.h"
 #include "AaConfigTag.h"
+#include "AaRTOSApi.h"
 #include "AaSysComInternal.h"
 #include "AaSysComLarge.h"
 #include "AaSysTimer.h"
@@ -145,7 +146,9 @@ u32 AaSysComComunicationUnInit(TAaSysComCpid* cpid, u32* queueCreated)
     if (!cpid || !queueCreated)
         return 0;
     u32 result = 1;
-    if (AaSysComUserDeregister(*cpid) != *cpid || !*cpid) {
+    const u32 owner = aaSysComCpidOwner(*cpid);
+    const bool hasSuccessor = owner && AaRtos::processOfEu(owner) != AaProEeCurrent(); // a new instance
+    if (!hasSuccessor && (AaSysComUserDeregister(*cpid) != *cpid || !*cpid)) {
         userPrint.err("%s: User (Cpid: %d) can not be deregistered", __func__, *cpid);
         result = 0;
     }

@@ -134,10 +134,12 @@ TAaSysComCpid userRegister(TAaSysComCpid cpid, u32 euId)
     return registered;
 }
 
-void release(SAaSysComInfo* info, u32* cpids, TAaSysComCpid cpid)
+void release(SAaSysComInfo* info, u32* cpids, TAaSysComCpid cpid, u32 owner)
 {
-    const u32 owner = __atomic_exchange_n(&cpids[cpid], aaSysComCpidFree, __ATOMIC_ACQ_REL);
-    if (owner != aaSysComCpidFree)
+    if (owner && !__atomic_compare_exchange_n(&cpids[cpid], &owner, aaSysComCpidFree, false, __ATOMIC_ACQ_REL,
+                                              __ATOMIC_RELAXED))
+        return; // a successor has just taken it
+    if (owner)
         addUsers(info, -1);
     sysComNameClear(cpid);
 }
@@ -205,14 +207,14 @@ TAaSysComCpid AaSysComUserDeregister(TAaSysComCpid cpid)
     }
     userPrint.in(__func__).dbg("Deregistered user Cpid 0x%x, euId 0x%x", cpid, owner);
     if (cpid < info->dynamicCpidFirst || cpid > info->dynamicCpidLast) {
-        release(info, cpids, cpid);
+        release(info, cpids, cpid, owner);
         return cpid;
     }
     bool released = false;
     {
         AaSysComRegistryLock lock;
         if (lock) {
-            release(info, cpids, cpid);
+            release(info, cpids, cpid, owner);
             released = true;
         }
     }
