@@ -234,6 +234,7 @@ class Tar(FileTest):
             return self.files.AaFileTarExtract("/ffs/t", "/ffs/in")
 
         link, hard, folder = tarfile.SYMTYPE, tarfile.LNKTYPE, (tarfile.DIRTYPE, "")
+        far = "/".join(["d" * 200] * 20 + ["l" * 60])  # with the folder's own path, longer than a path may be
         put("/ffs/out/secret")
         native("/ffs/in").mkdir()
         self.assertEqual(0, unpack(("out", link, str(native("/ffs/out"))), ("here", link, "sub"), ("sub", *folder)))
@@ -249,7 +250,8 @@ class Tar(FileTest):
             self.assertEqual(0, unpack(("here/x",), ("out", *folder), ("out/y",), ("new", link, "sub"), ("new/z",)))
         self.assertEqual(["here", "new", "out", "out/y", "sub", "sub/x", "sub/z"], names("/ffs/in"))
 
-        self.assertEqual(0, unpack(("fixed/link", link, str(native("/ffs/out")))))
+        self.assertEqual(0, unpack(("fixed/link", link, str(native("/ffs/out"))), (far, link, str(native("/ffs/out")))))
+        self.assertEqual(-1, unpack((far + "/x",)))
         native("/ffs/in/fixed").chmod(0o555)
         self.files = self.caller("setpriv", "--bounding-set=-dac_override")
         self.assertEqual(-1, unpack(("fixed/link", *folder), ("fixed/link/x",)))

@@ -1,31 +1,31 @@
 // The folder that an archive is unpacked into, and the links that lead out of it. One archive can bring a
 // link, and the next a member below it.
 #pragma once
-#include <filesystem>
 #include <map>
 #include <optional>
+#include <string>
 
 class AaFileEnclosure {
 public:
-    explicit AaFileEnclosure(const std::filesystem::path& folder); // a native one
+    explicit AaFileEnclosure(const std::string& folder); // a native one
 
     // Whether the path, relative to the folder, still lies in it when all links are resolved, the last one
     // too.
-    bool holds(const std::filesystem::path& relative) const { return isInside(resolve(relative)); }
+    bool holds(const std::string& relative) const { return isInside(resolve(relative)); }
     // Whether a new entry lies in it: a link with its target, or what replaces whatever is there. Below a
     // link that meets something else in its place nothing may follow, because it may fail and leave that.
-    bool add(const std::filesystem::path& member, const std::optional<std::filesystem::path>& target = {});
+    bool add(const std::string& member, const std::optional<std::string>& target = {});
     // The same for one more name of an entry.
-    bool addName(const std::filesystem::path& member, const std::filesystem::path& entry);
+    bool addName(const std::string& member, const std::string& entry);
 
 private:
-    using Path = std::filesystem::path;
-    std::optional<Path> linkAt(const Path& place) const;
-    Path resolve(const Path& relative) const;
-    Path placeOf(const Path& member) const;
-    bool isInside(const Path& place) const;
+    std::optional<std::string> linkAt(const std::string& place) const;
+    std::string resolve(std::string path) const;
+    std::string placeOf(const std::string& member) const;
+    bool isInside(const std::string& place) const { return !folder_.empty() && place.starts_with(folder_); }
 
-    Path folder_;
-    std::map<Path, std::optional<Path>>
-        added_; // links; empty for what replaces one, none where that is uncertain
+    std::string folder_; // ends with "/"
+    // Links by their place; empty for what replaces one, none where that is uncertain.
+    std::map<std::string, std::optional<std::string>> added_;
+    size_t size_ = 0; // in memory
 };

@@ -1,95 +1,104 @@
 #include "AaFileEnclosure.h"
 #include "AaBase.h"
-#include <algorithm>
+#include <cerrno>
+#include <climits>
 #include <fcntl.h>
+#include <filesystem>
+#include <sys/stat.h>
 #include <unistd.h>
-#include <vector>
 
-AaFileEnclosure::AaFileEnclosure(const Path& folder)
+AaFileEnclosure::AaFileEnclosure(const std::string& folder)
 {
     std::error_code unread;
     folder_ = std::filesystem::weakly_canonical(folder, unread); // "/safe/" may come with its first file
-    if (!folder_.has_filename())
-        folder_ = folder_.parent_path();
+    if (!folder_.empty() && !folder_.ends_with('/'))
+        folder_ += '/';
 }
 
-// Empty when there is no link.
-std::optional<AaFileEnclosure::Path> AaFileEnclosure::linkAt(const Path& place) const
+// Empty when there is no link, nothing when that is uncertain: tar reaches paths that are too long for us.
+std::optional<std::string> AaFileEnclosure::linkAt(const std::string& place) const
 {
-    std::error_code noLink;
-    const auto added = added_.find(place);
-    return added == added_.end() ? std::filesystem::read_symlink(place, noLink) : added->second;
+    if (const auto added = added_.find(place); added != added_.end())
+        return added->second;
+    char target[PATH_MAX];
+    const ssize_t length = readlink(place.c_str(), target, sizeof target);
+    if (length >= 0)
+        return std::string(target, size_t(length));
+    return errno == ENOENT || errno == ENOTDIR || errno == EINVAL ? std::optional("") : std::nullopt;
 }
 
-// Empty when the links lead nowhere, or it is uncertain where.
-AaFileEnclosure::Path AaFileEnclosure::resolve(const Path& relative) const
+// With a "/" at its end. Empty when the links lead nowhere, or it is uncertain where.
+std::string AaFileEnclosure::resolve(std::string path) const
 {
-    static constexpr u32 mostLinks = 40; // as the kernel
-    Path place = folder_;
-    std::vector<Path> left;
-    const auto prepend = [&left](const Path& path) {
-        const std::vector<Path> steps(path.begin(), path.end());
-        left.insert(left.end(), steps.rbegin(), steps.rend());
-    };
-    prepend(relative);
-    for (u32 links = 0; !left.empty();) {
-        const Path step = std::move(left.back());
-        left.pop_back();
+    static constexpr u32 mostSteps = 256; // an archive may have very many paths that cost much time
+    std::string place = folder_;
+    size_t at = 0;
+    for (u32 steps = 0; at < path.size(); ++steps) {
+        if (steps == mostSteps)
+            return {};
+        const size_t end = std::min(path.find('/', at), path.size());
+        const std::string step = path.substr(at, end - at);
+        at = end + 1;
         if (step.empty() || step == ".")
             continue;
         if (step == "..") {
-            place = place.parent_path();
-        } else if (step.is_absolute()) {
-            place = step;
-        } else if (const std::optional target = linkAt(place / step); !target) {
-            return {};
-        } else if (target->empty()) {
-            place /= step;
-        } else if (++links > mostLinks) {
-            return {};
-        } else {
-            prepend(*target);
+            place.resize(place.find_last_of('/', place.size() - 2) + 1);
+            continue;
         }
+        const std::optional target = linkAt(place + step);
+        if (!target)
+            return {};
+        if (target->empty()) {
+            place += step + '/';
+            continue;
+        }
+        if (target->starts_with('/'))
+            place = '/';
+        path = *target + '/' + path.substr(std::min(at, path.size()));
+        at = 0;
     }
     return place;
 }
 
 // Where an entry lies that replaces a link of its name. Empty for a name that climbs.
-AaFileEnclosure::Path AaFileEnclosure::placeOf(const Path& member) const
+std::string AaFileEnclosure::placeOf(const std::string& member) const
 {
-    if (std::ranges::find(member, "..") != member.end())
+    if (('/' + member + '/').find("/../") != member.npos)
         return {};
-    const Path relative = member.relative_path();
-    const Path name = relative.has_filename() ? relative : relative.parent_path(); // "folder/"
-    const Path folder = resolve(name.parent_path());
-    return folder.empty() ? folder : folder / name.filename();
+    const std::string name = member.substr(0, member.find_last_not_of('/') + 1); // "folder/"
+    const size_t begin = name.rfind('/') + 1;
+    const std::string folder = resolve(name.substr(0, begin));
+    return folder.empty() ? folder : folder + name.substr(begin);
 }
 
-bool AaFileEnclosure::isInside(const Path& place) const
+static bool exists(const std::string& path)
 {
-    return !place.empty() && !folder_.empty() && std::ranges::mismatch(folder_, place).in1 == folder_.end();
+    struct stat status;
+    return lstat(path.c_str(), &status) == 0;
 }
 
-static bool canChange(const std::filesystem::path& folder)
+static bool canChange(const std::string& folder)
 {
     return faccessat(AT_FDCWD, folder.c_str(), W_OK, AT_EACCESS) == 0;
 }
 
-bool AaFileEnclosure::add(const Path& member, const std::optional<Path>& target)
+bool AaFileEnclosure::add(const std::string& member, const std::optional<std::string>& target)
 {
-    const Path place = placeOf(member);
+    static constexpr size_t mostMemory = 64 << 20; // a small archive can hold millions of links
+    const std::string place = placeOf(member);
     const std::optional former = linkAt(place);
-    std::error_code unread;
-    const auto isFree = [&] { return !added_.contains(place) && !exists(symlink_status(place, unread)); };
-    if (!target && former != Path())
-        added_[place] = canChange(place.parent_path()) ? std::optional(Path()) : std::nullopt;
-    else if (target)
-        added_[place] = isFree() || (former == target && !target->empty()) ? target : std::nullopt;
-    return isInside(place);
+    if (target || former != "") {
+        const bool isCertain =
+            !target ? canChange(place.substr(0, place.rfind('/') + 1))
+                    : (!added_.contains(place) && !exists(place)) || (former == target && !target->empty());
+        added_[place] = isCertain ? std::optional(target.value_or("")) : std::nullopt;
+        size_ += sizeof *added_.begin() + place.size() + target.value_or("").size();
+    }
+    return isInside(place) && size_ < mostMemory;
 }
 
-bool AaFileEnclosure::addName(const Path& member, const Path& entry)
+bool AaFileEnclosure::addName(const std::string& member, const std::string& entry)
 {
-    const Path place = placeOf(entry);
-    return isInside(place) && add(member, linkAt(place).value_or(Path()));
+    const std::string place = placeOf(entry);
+    return isInside(place) && add(member, linkAt(place).value_or(""));
 }

@@ -1,4 +1,5 @@
 #include "AaFileCopy.h"
+#include "AaFileEnclosure.h"
 #include "AaFileHelpers.h"
 #include "AaFileListing.h"
 #include "Volumes.h"
@@ -198,4 +199,16 @@ TEST_F(AaFileDirectory, ThreadsThatEndInsideCallsLeaveNothingOpen)
         pthread_join(thread, nullptr);
     }
     EXPECT_EQ(before, openFiles());
+}
+
+TEST_F(AaFileDirectory, LinksOfAnArchiveTakeLittleMemory)
+{
+    AaFileEnclosure enclosure(native("ram"));
+    const std::string target(4000, 'x');
+    constexpr u32 many = 100'000;
+    u32 count = 0;
+    while (count < many && enclosure.add(std::to_string(count), target))
+        ++count;
+    EXPECT_LT(10'000, count);
+    EXPECT_GT(many, count);
 }

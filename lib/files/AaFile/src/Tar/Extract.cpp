@@ -6,6 +6,7 @@
 #include "AaFileTar.h"
 #include "Command.h"
 #include <fcntl.h>
+#include <filesystem>
 
 namespace {
 
