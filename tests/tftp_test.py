@@ -73,12 +73,6 @@ class Server(TransferCase):
         with ThreadPoolExecutor(8) as pool:
             list(pool.map(both_ways, (0, 511, 512, 1024, 300_000)))
 
-    def test_block_numbers_wrap(self):
-        data = make(here("/ram/long"), 8 * 66000)
-        self.assertEqual([OK, 0], self.call("tftpPutExt3", "127.0.0.1", "/ram/long", "/ram/long2", 8, 20, 0))
-        self.assertEqual([OK, 0], self.call("tftpGetExt3", "127.0.0.1", "/ram/long2", "/ram/long3", 8, 20, 0))
-        self.assertEqual(data, here("/ram/long3").read_bytes())
-
     def test_first_answers(self):
         data = make(here("/ram/first"), 600)
         os.mkfifo(here("/ram/fifo"))
@@ -205,7 +199,7 @@ class Client(TransferCase):
         self.addCleanup(server.kill)
         self.assertTrue(wait_for(lambda: listens(6900), 20))
         self.use_port(6900)
-        for size, block in ((0, 1428), (512, 512), (1428, 1428), (200_000, 65464), (8 * 66000, 8)):
+        for size, block in ((0, 1428), (512, 512), (1428, 1428), (200_000, 65464)):
             data = make(here("/ram/a"), size)
             self.assertEqual([OK, 0], self.call("tftpPutExt3", "127.0.0.1", "/ram/a", f"f{size}", block, 20, 0))
             self.assertTrue(wait_for(lambda: (root / f"f{size}").read_bytes() == data))
@@ -213,6 +207,36 @@ class Client(TransferCase):
             self.assertEqual(data, here("/ram/b").read_bytes())
         self.assertEqual([READ_ERROR, 1, "File not found"], self.call("tftpGetExt3", "127.0.0.1", "none", "/ram/b", 512, 20, 0))
         self.assertEqual(data, here("/ram/b").read_bytes())
+
+    def test_block_numbers_wrap(self):
+        data = make(here("/ram/long"), 8 * 66000)
+        blocks = [packet(DATA, number % 2**16, data[8 * number - 8:8 * number]) for number in range(1, 66002)]
+        acks = [packet(ACK, number % 2**16) for number in range(1, 66002)]
+        accepted = texts(OACK, "blksize", 8)
+
+        def swap(peer, own, others):
+            """A hundred at a time: one by one, each would wait twice until a busy machine has a processor for it."""
+            for first in range(0, len(own), 100):
+                for sent in own[first:first + 100]:
+                    peer.send(sent)
+                expected = others[first:first + 100]
+                self.assertEqual(expected, [peer.receive() for _ in expected])
+
+        for opcode, name, *packets in (RRQ, "/ram/long", acks, blocks), (WRQ, "/ram/up", blocks, acks):
+            client = Peer(self)
+            self.assertEqual(accepted, client.ask(texts(opcode, name, "octet", "blksize", 8), SERVER))
+            if opcode == RRQ:
+                client.send(packet(ACK, 0))
+            swap(client, *packets)
+        task = self.begin("tftpPutExt3", "127.0.0.1", "/ram/long", "f", 8, 20, 0)[2]
+        task.send(accepted)
+        swap(task, acks, blocks)
+        self.assertEqual([OK, 0], self.call.result())
+        task = self.begin("tftpGetExt3", "127.0.0.1", "f", "/ram/down", 8, 20, 0)[2]
+        self.assertEqual(packet(ACK, 0), task.ask(accepted))
+        swap(task, blocks, acks)
+        self.assertEqual([OK, 0], self.call.result())
+        self.assertEqual([data] * 2, [here(f"/ram/{copy}").read_bytes() for copy in ("up", "down")])
 
     def test_a_download_with_lost_and_doubled_packets(self):
         request, listener, task = self.begin("tftpGetExt3", "127.0.0.1", "f", "/ram/lossy", 8, 1, 20)
