@@ -185,6 +185,16 @@ class Shell(unittest.TestCase):
                 receive(operator.connection, b"\n")
             self.assertIn("QOX", ask("proc"))
 
+    def test_an_operator_who_leaves_before_his_profile_begins(self):
+        self.application(15104)
+        with Operator(15104) as first:
+            first.connection.sendall(b"prof -p\r\n")  # takes minutes
+            receive(first.connection, b"\n")
+            with Operator() as leaving:
+                leaving.connection.sendall(b"prof -p@shell\r\n")
+                receive(leaving.connection, b"\n")
+            self.assertIn("[args]", ask("args@shell"))
+
     def test_a_hanging_process_does_not_take_the_shell(self):
         application = self.application()
         with Operator() as operator:

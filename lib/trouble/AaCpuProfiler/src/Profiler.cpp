@@ -113,7 +113,10 @@ int cpuThreadProfiler(const Settings& settings, Sampler& sampler, int thread)
 int profileThreads(int id, const char* substr, const char* outputPath)
 {
     static constinit std::mutex running;
-    const std::lock_guard alone(running);
+    for (; !running.try_lock(); usleep(100'000)) // a run over all threads takes minutes
+        if (!aaShellAskerWaits())
+            return AACPUPROFILER_NO_REPORT;
+    const std::lock_guard alone(running, std::adopt_lock);
     const Settings settings = loadConfig(outputPath);
     Sampler sampler(settings);
     int result = id ? AACPUPROFILER_NO_SUCH_THREAD : AACPUPROFILER_OK;
