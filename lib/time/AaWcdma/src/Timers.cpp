@@ -104,13 +104,18 @@ bool Wheel::expire(Timer& timer)
 
 void Wheel::turnTo(u32 frame, u64 now)
 {
-    constexpr u64 halfTurn = frameCount / 2 * 10 * aaMillisecond;
-    const u32 step = (frame - latest_) % frameCount;
-    if (now - std::exchange(turnedAt_, now) < halfTurn && isSetBack(step))
+    constexpr u64 wholeTurn = frameCount * 10 * aaMillisecond;
+    const u64 elapsed = now - std::exchange(turnedAt_, now);
+    u32 step = (frame - latest_) % frameCount;
+    if (elapsed < wholeTurn / 2 && isSetBack(step))
         return turnBackTo(frame);
+    if (elapsed >= wholeTurn) { // every timer was due
+        step = frameCount;
+        latest_ = frame;
+    }
     if (step > 1 && !isEmpty())
         noteMissed(step - 1, frame);
-    while (latest_ != frame && !isEmpty()) {
+    for (; step && !isEmpty(); --step) {
         latest_ = (latest_ + 1) % frameCount;
         if (latest_ == 0)
             print.dbg("%s(): new hyperframe %d, frame %d", eu, 0, latest_);

@@ -98,6 +98,8 @@ TEST_F(FrameWheel, WhatWasDueWhileTheProcessWasHaltedExpiresAfterIt)
     turnTo(1000);
     start(1000, 1300, 0);
     EXPECT_EQ(Frames{1300}, turnTo(3500, 25));
+    start(3500, 3000, 0);
+    EXPECT_EQ(Frames{3000}, turnTo(0, 25 + 47)) << "more than a whole turn later";
 }
 
 TEST_F(FrameWheel, ADeletedTimerIsSilentAndGivesItsIdBackAtItsFrame)
