@@ -72,8 +72,20 @@ class PublicTags(unittest.TestCase):
         self.assertEqual("many", setter.line())
         late = [Application("tags", "get", "many.19999") for _ in range(4)]
         self.assertEqual([(["19999"], 0)] * 4, [application.end() for application in late])
+        # What changes while they are on their way is newer than what the new application has set itself.
+        other = Application("tags", "wait", "eager", "1", "set", "eager", "2")
+        self.assertEqual((["there"], 0), Application("tags", "eager", "wait", "eager", "2").end())
+        self.assertEqual((["there", "0"], 0), other.end())
         Application("tags", "set", "enough", "1").end()
         self.assertEqual(0, setter.end()[1])
+
+    def test_an_application_starts_while_the_pool_is_nearly_full(self):
+        greedy = Application("tags", "fill", "92")
+        self.assertEqual("full", greedy.line())
+        code = Application("tags").end(30)[1]
+        greedy.process.kill()
+        greedy.end()
+        self.assertEqual(0, code)
 
     def test_a_caller_faster_than_the_daemon_ends_nobody(self):
         callers = [Application("tags", "flood", "100000") for _ in range(2)]

@@ -6,6 +6,8 @@
 //   payload, or "-"
 //   many COUNT: public tags many.0, many.1 and so on, until there is a tag "enough"
 //   takeaddresses: all that are left, until it is killed
+//   eager, the first word: during the start, sets the public tag "eager" to 1 once there is many.0
+//   fill PERCENT: of the message pool, until it is killed
 //   notify, unread, flood, subscribeothers, storm: below
 #include "AaConfigRad.h"
 #include "AaConfigTag.h"
@@ -19,6 +21,7 @@
 #include <iterator>
 #include <random>
 #include <string>
+#include <thread>
 #include <unistd.h>
 
 namespace {
@@ -187,6 +190,15 @@ void flood(u32 count)
     AaSysComComunicationUnInit(&cpid, &created);
 }
 
+void setDuringStart()
+{
+    std::thread([] {
+        while (!AaConfigTagIsSet("many.0"))
+            usleep(100);
+        AaConfigTagPublicSetU32("eager", 1);
+    }).detach();
+}
+
 bool has(const char* name, u32 wanted)
 {
     u32 value;
@@ -195,9 +207,11 @@ bool has(const char* name, u32 wanted)
 
 } // namespace
 
-int main(int, char** argv)
+int main(int count, char** argv)
 {
     setvbuf(stdout, nullptr, _IOLBF, 0);
+    if (count > 1 && strcmp(argv[1], "eager") == 0)
+        setDuringStart();
     qoxApplicationStart();
     while (*++argv) {
         const std::string word = *argv;
@@ -242,6 +256,11 @@ int main(int, char** argv)
                 usleep(1000);
             for (u32 i = 0; i < count; ++i)
                 AaConfigTagPublicDelete(("many." + std::to_string(i)).c_str());
+        } else if (word == "fill") {
+            for (const u32 percent = number(*++argv); AaSysComGetIpcMessagePoolUsage() < percent;)
+                AaSysComMsgCreate(0x3001, 10000, 0);
+            puts("full");
+            pause();
         } else if (word == "takeaddresses") {
             while (AaSysComEuUserRegister(0)) {
             }

@@ -2,6 +2,7 @@
 #include "AaConfigTagInternal.h"
 #include "AaConfigTagMessages.h"
 #include "AaMessage.h"
+#include "AaRarely.h"
 #include "AaSysComOwnNode.h"
 #include "AaSysComPoolRoom.h"
 #include "Print.h"
@@ -16,6 +17,7 @@ struct Subscriber {
     u32 owner;                      // EU that subscribed; 0 on another node
     bool isTold = false;            // all tags there were
     std::set<std::string> missed{}; // tags that it has yet to be told, because it leaves its messages unread
+    std::set<std::string> later{};  // the same, of those that changed before it was told all
 };
 
 std::vector<Subscriber>& subscribers = *new std::vector<Subscriber>;
@@ -63,10 +65,18 @@ void removeDeadSubscribers()
 // A halted process must not fill the pool. What it misses it gets once, as it is when it reads again.
 bool isBehind(Subscriber& subscriber, const char* tagName)
 {
+    // Until it has them all, it takes none in the place of what it has set itself.
+    if (!subscriber.isTold) {
+        subscriber.later.insert(tagName);
+        return true;
+    }
     if (subscriber.missed.empty()) {
         if (aaSysComKeepsUp(subscriber.address))
             return false;
-        print.wrn("%s: 0x%08x leaves its messages unread, tags are kept back", __func__, subscriber.address);
+        static AaRarely warnings; // who reads too slowly falls behind again and again
+        if (warnings.count())
+            print.wrn("%s: 0x%08x leaves its messages unread, tags are kept back", __func__,
+                      subscriber.address);
     }
     subscriber.missed.insert(tagName);
     return true;
@@ -92,17 +102,15 @@ bool tellEnd(TAaSysComSicad receiver)
     return true;
 }
 
-// As much as it reads and the pool has room for: a node may have more tags than messages.
+// As much as it reads: a node may have more tags than messages.
 void tellMissed(Subscriber& subscriber)
 {
-    constexpr u32 tightPercent = 90;
     auto& missed = subscriber.missed;
     for (; !missed.empty(); missed.erase(missed.begin()))
-        if (!aaSysComKeepsUp(subscriber.address) || AaSysComGetIpcMessagePoolUsage() >= tightPercent ||
-            !tellTag(missed.begin()->c_str(), subscriber.address))
+        if (!aaSysComKeepsUp(subscriber.address) || !tellTag(missed.begin()->c_str(), subscriber.address))
             return;
-    if (!subscriber.isTold)
-        subscriber.isTold = tellEnd(subscriber.address);
+    if (!subscriber.isTold && (subscriber.isTold = tellEnd(subscriber.address)))
+        missed.swap(subscriber.later);
 }
 
 // The copies keep the first sender. A set does not go back to it, a delete does.
@@ -113,6 +121,7 @@ void forward(const char* function, void* message, const char* tagName, bool isDe
     for (Subscriber& subscriber : subscribers) {
         if (subscriber.address == sender) {
             subscriber.missed.erase(tagName); // its own change is newer
+            subscriber.later.erase(tagName);
             if (!isDelete)
                 continue;
         } else if (isBehind(subscriber, tagName)) {
