@@ -1,8 +1,8 @@
 #include "AaClock.h"
 #include "PublicMessages.h"
 
-// A returning delete that takes longer is lost.
-constexpr u64 returnTime = 10 * aaSecond;
+// A returning delete that takes longer is lost: a daemon that is behind has needed 11 s.
+constexpr u64 returnTime = 60 * aaSecond;
 
 OwnChanges& aaOwnTagChanges()
 {
