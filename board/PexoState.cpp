@@ -94,8 +94,19 @@ int writeFile(const std::string& path, const std::string& text, mode_t newFile)
     return 0;
 }
 
+// A station runs for years.
+static void forgetOldLines(const std::string& path)
+{
+    constexpr off_t most = 1 << 20;
+    struct stat info;
+    std::string text;
+    if (stat(path.c_str(), &info) == 0 && info.st_size > most && readFile(path, text) == 0)
+        writeFile(path, text.substr(text.find('\n', text.size() / 2) + 1));
+}
+
 int appendLine(const std::string& path, const std::string& line)
 {
+    forgetOldLines(path);
     int fd = open(path.c_str(), O_WRONLY | O_APPEND | O_CREAT | O_CLOEXEC, 0644);
     if (fd < 0)
         return -errno;

@@ -12,7 +12,7 @@ std::string stateFile(const std::string& name);           // creates the folders
 int readFile(const std::string& path, std::string& text); // 0 or -errno
 int writeFile(const std::string& path, const std::string& text,
               mode_t newFile = 0644);                             // replaces it as a whole
-int appendLine(const std::string& path, const std::string& line); // with the time before it
+int appendLine(const std::string& path, const std::string& line); // behind the time; old lines go
 
 // Lines "key=value" of a file in the state folder.
 using Values = std::map<std::string, std::string>;

@@ -10,6 +10,7 @@
 #include <cstring>
 #include <dlfcn.h>
 #include <filesystem>
+#include <fstream>
 #include <functional>
 #include <gtest/gtest.h>
 #include <netinet/in.h>
@@ -230,6 +231,24 @@ TEST_F(PexoTest, ProcessDumpsAreTakenOnTheirOccasions)
     EXPECT_TRUE(waitFor([&] { return count() > 1; }));
     configure(0, 0, 0);
     EXPECT_EQ(0, AaPEXO_procdump_startDumping(nullptr, nullptr, 0)); // waits for one that is being taken
+}
+
+TEST_F(PexoTest, LogsKeepTheirNewestLines)
+{
+    const std::string path = node_.folder() + "/pexo/events.log";
+    AaPEXO_reset_enableAutoReset();
+    std::ofstream events(path);
+    for (int i = 0; i < 400000; ++i)
+        events << i << '\n';
+    events.close();
+    AaPEXO_reset_enableAutoReset();
+    std::ifstream kept(path);
+    std::string first, last;
+    std::getline(kept, first);
+    for (std::string line; std::getline(kept, line);)
+        last = line;
+    EXPECT_EQ(6u, first.size()) << first;
+    EXPECT_TRUE(last.ends_with("automatic reset on")) << last;
 }
 
 TEST_F(PexoTest, SmallAnswers)
