@@ -30,5 +30,9 @@ struct AaTaskStat {
 bool aaReadTaskStat(u32 pid, u32 tid, AaTaskStat& stat);
 bool aaParseTaskStat(const char* line, AaTaskStat& stat);
 
+// Whether the kernel writes the core of a thread's process. Its threads no longer run their program, but stay
+// until the core is whole, which may take a minute.
+bool aaIsCoreWritten(u32 tid);
+
 // The name of a thread, or of a process by its first thread; empty when there is none.
 void aaReadThreadName(u32 id, char* name, size_t size);

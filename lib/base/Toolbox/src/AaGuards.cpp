@@ -76,6 +76,18 @@ static int lockWithin(pthread_mutex_t* mutex, i32 timeoutMs, clockid_t clock = C
 #endif
 }
 
+// While a core is written, the kernel keeps what the process had locked. Its threads run no more, save one that
+// has not noticed yet. Where somebody waits in the kernel already, only that can pass the mutex on.
+static bool isHeldForACore(u32 held)
+{
+    if ((held & FUTEX_WAITERS) != 0 || !aaIsCoreWritten(held & FUTEX_TID_MASK))
+        return false;
+    AaCancelGuard cancel;
+    for (timespec left{0, 10000000}; nanosleep(&left, &left) != 0 && errno == EINTR;) {
+    }
+    return true;
+}
+
 // The kernel does not learn of a mutex that a thread was just taking when a signal handler took others and ended
 // the process (see AaInterruptedLock.h). glibc would end whoever waits for it.
 static void freeFromTheDead(pthread_mutex_t* mutex)
@@ -83,7 +95,7 @@ static void freeFromTheDead(pthread_mutex_t* mutex)
     int* word = &mutex->__data.__lock;
     int held = __atomic_load_n(word, __ATOMIC_RELAXED);
     const u32 holder = u32(held) & FUTEX_TID_MASK;
-    if (holder != 0 && aaThreadStartTime(holder) == 0)
+    if (holder != 0 && (aaThreadStartTime(holder) == 0 || isHeldForACore(u32(held))))
         __atomic_compare_exchange_n(word, &held, int((u32(held) & FUTEX_WAITERS) | FUTEX_OWNER_DIED), false,
                                     __ATOMIC_RELAXED, __ATOMIC_RELAXED);
 }

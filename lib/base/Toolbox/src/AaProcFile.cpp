@@ -62,6 +62,13 @@ bool aaParseTaskStat(const char* line, AaTaskStat& stat)
     return true;
 }
 
+bool aaIsCoreWritten(u32 tid)
+{
+    char path[32], status[4096];
+    std::snprintf(path, sizeof path, "/proc/%u/status", tid);
+    return aaReadProcFile(path, status) > 0 && std::strstr(status, "\nCoreDumping:\t1") != nullptr;
+}
+
 void aaReadThreadName(u32 id, char* name, size_t size)
 {
     char path[32];

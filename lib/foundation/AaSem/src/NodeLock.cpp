@@ -1,6 +1,7 @@
 #include "AaAtFork.h"
 #include "AaClock.h"
 #include "AaNodeLock.h"
+#include "AaProcFile.h"
 #include "Report.h"
 
 #include <unistd.h>
@@ -21,7 +22,8 @@ static __attribute__((noinline)) u64 learnIdentity()
 
 static bool alive(u64 holder)
 {
-    return aaSameStart(aaThreadStartTime(u32((holder & ~awaitedBit) >> 32)), holder, 32);
+    const u32 thread = u32((holder & ~awaitedBit) >> 32);
+    return aaSameStart(aaThreadStartTime(thread), holder, 32) && !aaIsCoreWritten(thread);
 }
 
 static bool replace(AaNodeLockHolder* holder, u64& found, u64 wanted)

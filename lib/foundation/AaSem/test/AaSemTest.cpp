@@ -1,13 +1,17 @@
 #include "AaError.h"
+#include "AaGuards.h"
 #include "AaNodeLock.h"
+#include "AaProcFile.h"
 #include "AaSem.h"
 #include "TestProcess.h"
 
 #include <atomic>
 #include <csignal>
 #include <fcntl.h>
+#include <filesystem>
 #include <gtest/gtest.h>
 #include <sys/mman.h>
+#include <sys/resource.h>
 #include <thread>
 #include <unistd.h>
 
@@ -139,6 +143,11 @@ static AaNodeLockHolder* mapHolder(const std::string& path)
     return static_cast<AaNodeLockHolder*>(page);
 }
 
+static pthread_mutex_t* mutexBehind(AaNodeLockHolder* holder)
+{
+    return reinterpret_cast<pthread_mutex_t*>(holder + 1);
+}
+
 AA_CHILD(nodeLockHolder)
 {
     SAaSem* sem;
@@ -170,6 +179,49 @@ TEST(AaSem, NodeLockIsTakenOverFromADeadHolderOnly)
     waiter.join();
     EXPECT_TRUE(died);
     EXPECT_FALSE(AaNodeLock(sem, holder).holderDied());
+    AaSemDestroy(sem);
+    AaSemUnlink("lock");
+}
+
+// Holds two locks of the node while its core is written, which takes seconds and hardly any memory.
+AA_CHILD(lockedInItsCore)
+{
+    constexpr size_t size = 200ull << 30;
+    AaNodeLockHolder* holder = mapHolder(args[0]);
+    SAaSem* sem;
+    AaSemCreateNamedC(&sem, "lock", 1);
+    void* empty =
+        mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
+    if (empty == MAP_FAILED)
+        return 1;
+    *static_cast<char*>(empty) = 1;
+    rlimit limit;
+    getrlimit(RLIMIT_CORE, &limit);
+    limit.rlim_cur = limit.rlim_max;
+    setrlimit(RLIMIT_CORE, &limit);
+    (void)!chdir(std::filesystem::path(args[0]).parent_path().c_str());
+    aaNodeLockEnter(sem, holder);
+    aaSharedMutexLock(mutexBehind(holder));
+    return raise(SIGQUIT);
+}
+
+TEST(AaSem, NobodyWaitsForTheCoreOfAHolder)
+{
+    TestNodeName node;
+    const std::string page = node.folder() + "/holder";
+    AaNodeLockHolder* holder = mapHolder(page);
+    ASSERT_EQ(0, aaSharedMutexInit(mutexBehind(holder), PTHREAD_MUTEX_ERRORCHECK));
+    SAaSem* sem;
+    AaSemCreateNamedC(&sem, "lock", 1);
+    TestProcess crashed("lockedInItsCore", {page});
+    const u32 thread = u32(crashed.pid());
+    waitFor([&] { return aaIsCoreWritten(thread) || !aaThreadAlive(thread); });
+    if (!aaIsCoreWritten(thread))
+        GTEST_SKIP() << "no core is written here";
+    EXPECT_TRUE(AaNodeLock(sem, holder).holderDied());
+    EXPECT_EQ(AaLockResult::OwnerDied, aaSharedMutexLock(mutexBehind(holder)));
+    EXPECT_TRUE(aaIsCoreWritten(thread));
+    crashed.kill(SIGKILL);
     AaSemDestroy(sem);
     AaSemUnlink("lock");
 }
