@@ -97,9 +97,11 @@ class Traffic(Case):
 
     def test_neither_strangers_nor_peers_fill_the_log(self):
         peer, _ = self.route(FAR)
-        nobody = self.node.everybody & 0xFFFF0650
+        nobody, forged, echo, control = (self.node.everybody & (0xFFFF0000 | cpid) for cpid in (0x650, 0x700, ECHO, 0x613))
         for sender, datagram, line in ((self.peer(), b"x", "from unknown sender"),
-                                       (peer, message(0x2004, nobody, SOMEBODY), "recipient has not been registered"),
+                                       (peer, message(0x2004, nobody, forged), "recipient has not been registered"),
+                                       (peer, message(0x2004, echo, forged), "in this node's name refused"),
+                                       (peer, message(0x0AD6, control, SOMEBODY), "Corrupt Echo route"),
                                        (peer, message(0x2004, NODE1_GATEWAY, SOMEBODY), "Unknown message received")):
             with self.subTest(line):
                 lines = lambda: log().count(line)

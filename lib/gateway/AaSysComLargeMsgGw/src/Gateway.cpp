@@ -1,5 +1,6 @@
 // The door of the gateway: no handler sees a message that is shorter than its record or than it claims to be.
 #include "Gateway.h"
+#include "AaSysComInternal.h"
 
 namespace AaLargeMsgGw {
 
@@ -107,8 +108,9 @@ void CLargeMsgGW::handleMessage(AaMessage& message)
     case AASYSCOM_LMSGW_REMOVE_REROUTING_REQ_MSG:
         return reroutings_.handleRemoveRequest(message);
     }
-    logMessage(Wrn, message, "%s%s(): neither large nor other recognizable message, dropped", prefix,
-               __func__);
+    if (aaSysComIsRefusalTold(message.get()))
+        logMessage(Wrn, message, "%s%s(): neither large nor other recognizable message, dropped", prefix,
+                   __func__);
     recordDrop(message, Drop::Malformed);
 }
 

@@ -82,4 +82,8 @@ TEST(AaSysComLosses, EachLineIsToldOnceForANodeThatIsAway)
     EXPECT_TRUE(isTold(0x13010700));
     EXPECT_FALSE(isTold(0x13010701));
     EXPECT_TRUE(isTold(0x13020700));
+    u32 told = 0;
+    for (u32 node = 1; node <= 9999; ++node) // made up by somebody
+        told += isTold(node << 16);
+    EXPECT_LT(told, 2500u);
 }

@@ -35,6 +35,8 @@ void AaSysComControlUpdateRouteReq(const void* message, EchoRoute& route)
         route.setIndex(index + 1);
         return;
     }
+    if (!aaSysComIsRefusalTold(message))
+        return;
     controlPrintHeader(Wrn, "AaSysComControlUpdateRouteReq(): Corrupt Echo route;", message);
     AaSysComControlPrintRouteReq(message);
     print.wrn("%s(): receiver(%d) CPID(0x%04X) - no space to update", __func__, int(index), receiver);
@@ -48,7 +50,8 @@ u32 AaSysComControlHandleEchoRouteReq(void** message)
     const u16 ownNid = aaSysComOwnNid();
     if (aaMsg::isLarge(*message) ||
         !EchoRoute::isWhole(aaMsg::payload(*message), aaMsg::payloadSize(*message))) {
-        controlPrintHeader(Wrn, "AaSysComControlUpdateRouteReq(): Corrupt Echo route;", *message);
+        if (aaSysComIsRefusalTold(*message))
+            controlPrintHeader(Wrn, "AaSysComControlUpdateRouteReq(): Corrupt Echo route;", *message);
         return 0;
     }
     EchoRoute route(aaMsg::payload(*message));

@@ -122,7 +122,7 @@ EAaSysComGwStatus deliverAsItIs(const Indication& indication)
                       aaMsg::sender(bytes), aaMsg::payloadSize(bytes));
         return EAaSysComGwStatus_InvalidMessageSize;
     }
-    if (!AaSysComMsgIsCrcOk(message.get())) [[unlikely]]
+    if (!AaSysComMsgIsCrcOk(message.get()) && aaSysComIsRefusalTold()) [[unlikely]]
         AaSysComMsgHeaderPrint(Err, sysComPrint.featureId, "Message CRC error:", message.get());
     message.send();
     return EAaSysComGwStatus_Ok;

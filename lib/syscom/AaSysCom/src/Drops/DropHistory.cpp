@@ -11,11 +11,13 @@
 #include "AaConfigRad.h"
 #include "AaGuards.h"
 #include "AaMem.h"
+#include "AaRTOSApi.h"
 #include "AaRarely.h"
 #include "AaSharedObject.h"
 #include "AaSysComInternal.h"
 #include "AaSysComStart.h"
 #include "AaSysTime.h"
+#include "IPC.h"
 #include "Print.h"
 #include <algorithm>
 #include <cstdio>
@@ -258,12 +260,14 @@ bool isTold(const Line& about, u64 pause = 5 * aaSecond)
     constexpr size_t mostLines = 1000;
     static constinit std::mutex mutex;
     static auto& lines = *new std::map<Line, AaRarely>;
+    static constinit AaRarely full;
     u32 count;
     {
         const AaMutexLock lock(mutex);
-        if (lines.size() == mostLines)
+        if (lines.size() >= mostLines && full.count(60 * aaSecond))
             lines.clear();
-        count = lines[about].count(pause);
+        const bool hasPlace = lines.size() < mostLines || lines.contains(about);
+        count = lines[hasPlace ? about : Line()].count(pause); // a peer may make up any number of nodes
     }
     if (count > 1)
         print.wrn("%u more lines like the next one were left out", count - 1);
@@ -286,8 +290,10 @@ bool aaSysComIsRefusalTold(std::source_location line)
     return isTold({line.file_name(), line.line(), 0});
 }
 
-bool aaSysComIsRefusalTold(const void* header, std::source_location line)
+// A peer may write any sender, but it is the daemon that puts its message in.
+bool aaSysComIsRefusalTold(const void* message, std::source_location line)
 {
-    const u16 sender = aaSysComNid(aaMsg::sender(header));
-    return sender == AASYSCOM_NODE_LOCAL || sender == aaSysComOwnNid() || aaSysComIsRefusalTold(line);
+    const auto process = [](u32 euId) { return AaRtos::processOfEu(euId); };
+    const bool isDaemons = process(IPC_sender(message)) == process(aaSysComCpidOwner(AASYSCOM_CONTROL_CPID));
+    return !isDaemons || aaSysComIsRefusalTold(line);
 }

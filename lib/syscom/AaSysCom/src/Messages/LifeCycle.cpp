@@ -187,12 +187,13 @@ u32 AaSysComCheckMsgStandardOrAllowed(void** message, const char* function)
 {
     if (!message || !*message || !aaMsg::isLarge(*message) || aaSysComLargeSupport()) [[likely]]
         return 1;
-    AaSysComRaiseNonFatal(
-        aaCodeSysComUnsupported,
-        "%s: Large message support enabled neither for application nor for thread, message dropped, "
-        "msgId=0x%04X, receiver=0x%08X, sender=0x%08X payloadSize=%u",
-        function, aaMsg::id(*message), aaMsg::receiver(*message), aaMsg::sender(*message),
-        aaSysComLargePayloadSize(*message));
+    if (aaSysComIsRefusalTold(*message))
+        AaSysComRaiseNonFatal(
+            aaCodeSysComUnsupported,
+            "%s: Large message support enabled neither for application nor for thread, message dropped, "
+            "msgId=0x%04X, receiver=0x%08X, sender=0x%08X payloadSize=%u",
+            function, aaMsg::id(*message), aaMsg::receiver(*message), aaMsg::sender(*message),
+            aaSysComLargePayloadSize(*message));
     AaSysComMsgDropHistoryAddMsg(*message, AASYSCOM_LMSGGW_CPID, EAaSysComMsgDropHistoryError_LargeGw,
                                  u32(AaSysComDrop::LargeNotAllowed), 0xFFFF);
     AaSysComMsgDestroy(message);

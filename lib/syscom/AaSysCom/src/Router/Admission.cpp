@@ -213,9 +213,10 @@ bool aaSysComIsImpostor(const void* header, TAaSysComCpid dropper)
     const u16 claimed = aaSysComNid(aaMsg::sender(header));
     if (claimed != AASYSCOM_NODE_LOCAL && claimed != AASYSCOM_NODE_MASTER && claimed != aaSysComOwnNid())
         return false;
-    print.in(__func__).wrn(
-        "message from outside in this node's name refused, id 0x%04x, snd 0x%08x, rcv 0x%08x",
-        aaMsg::id(header), aaMsg::sender(header), aaMsg::receiver(header));
+    if (aaSysComIsRefusalTold())
+        print.in(__func__).wrn(
+            "message from outside in this node's name refused, id 0x%04x, snd 0x%08x, rcv 0x%08x",
+            aaMsg::id(header), aaMsg::sender(header), aaMsg::receiver(header));
     RefusedHeader(header, aaSysComHeaderSize).record(dropper, AaSysComDrop::Malformed);
     return true;
 }

@@ -42,8 +42,10 @@ void ConnectionlessSocketSender::sendMessage() const
     if (!message)
         return;
     if (wouldComeBack(aaMsg::receiver(message))) {
-        AaSysComMsgHeaderPrint(Wrn, print.featureId,
-                               "Message for the own node reached the socket link. Message dropped", message);
+        if (aaSysComIsRefusalTold(message))
+            AaSysComMsgHeaderPrint(Wrn, print.featureId,
+                                   "Message for the own node reached the socket link. Message dropped",
+                                   message);
         return aaSysComDrop(owner.handle(), AaSysComDrop::Looping);
     }
     // While this one waits, messages to all nodes gather behind it.
