@@ -208,6 +208,7 @@ class Shell(ConfigTest):
                 ("rad -d", "Currently registered domains:\r\n[1] 'QOX'\r\n[35] 'EXTLOG'\r\n[63] 'QOX'")):
             self.assertEqual(answer and answer + "\r\n", shell(line), line)
         self.assertIn("Usage:   rad -r [domain] [value]\r\n", shell("rad -r"))
+        self.assertIn("Usage:   rad -w [parameter] [value]\r\n", shell("rad -wp 0x10013 2"))
         self.assertIn("[0x10013] Default val = 0x0; Current val = 0x13\r\n", shell("rad -u"))
         self.assertIn("Domain 'QOX' (id=63) Parameters:\r\n", shell("rad -ma"))
         self.assertEqual("Restoring parameters done succesfully\r\n", shell("rad -mf"))

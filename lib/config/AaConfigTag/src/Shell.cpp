@@ -70,9 +70,16 @@ void help(const char* command, const Help& page)
 
 enum class Type { None = -1, Any = 0, U16 = 1, U32 = 2, String = 3 };
 
-u32 number(const char* text)
+// False for a text that is no number, or one that the type cannot hold.
+bool parse(Type type, const char* text, u32& number)
 {
-    return u32(std::strtoul(text, nullptr, 0));
+    if (type != Type::U16 && type != Type::U32)
+        return true;
+    const i64 most = type == Type::U16 ? UINT16_MAX : UINT32_MAX;
+    char* end = nullptr;
+    const i64 value = std::strtoll(text, &end, 0);
+    number = u32(value);
+    return end != text && !*end && value <= most && value >= -most / 2 - 1;
 }
 u32 sizeOf(const char* text)
 {
@@ -93,15 +100,17 @@ struct Command {
 
 void Command::store(const char* tag, const char* value) const
 {
+    const char* kind = isPublic ? "public " : "";
     EAaConfigRet result;
+    u32 number = 0;
+    if (!parse(type, value, number))
+        return aaShellLine("Configuration tag %sset failed!, result %d", kind, EAaConfigRet_InvalidParameter);
     switch (type) {
     case Type::U16:
-        result = isPublic ? AaConfigTagPublicSetU16(tag, u16(number(value)))
-                          : AaConfigTagSetU16(tag, u16(number(value)));
+        result = isPublic ? AaConfigTagPublicSetU16(tag, u16(number)) : AaConfigTagSetU16(tag, u16(number));
         break;
     case Type::U32:
-        result =
-            isPublic ? AaConfigTagPublicSetU32(tag, number(value)) : AaConfigTagSetU32(tag, number(value));
+        result = isPublic ? AaConfigTagPublicSetU32(tag, number) : AaConfigTagSetU32(tag, number);
         break;
     case Type::String:
         result = isPublic ? AaConfigTagPublicSetString(tag, value, sizeOf(value))
@@ -115,7 +124,6 @@ void Command::store(const char* tag, const char* value) const
         aaShellLine("Type (0, 1, 2 or 3) missing!\r\n");
         return help(name, storeHelp);
     }
-    const char* kind = isPublic ? "public " : "";
     if (result)
         aaShellLine("Configuration tag %sset failed!, result %d", kind, result);
     else
@@ -125,12 +133,15 @@ void Command::store(const char* tag, const char* value) const
 void Command::write(const char* tag, const char* value) const
 {
     EAaConfigRet result;
+    u32 number = 0;
+    if (!parse(type, value, number))
+        return aaShellLine("Configuration tag write failed!, result %d", EAaConfigRet_InvalidParameter);
     switch (type) {
     case Type::U16:
-        result = AaConfigTagPersistentSetU16(tag, u16(number(value)));
+        result = AaConfigTagPersistentSetU16(tag, u16(number));
         break;
     case Type::U32:
-        result = AaConfigTagPersistentSetU32(tag, number(value));
+        result = AaConfigTagPersistentSetU32(tag, number);
         break;
     case Type::String:
         result = AaConfigTagPersistentSetString(tag, value);

@@ -188,7 +188,8 @@ Result Command::read()
 // Its words are the last ones of the line: [node] parameter value.
 Result Command::write()
 {
-    if (argc_ < (nodeTarget_ == OtherNode ? 5 : 4)) {
+    const bool hasFlagsBehind = options_.argument; // "-wp": they would be lost
+    if (argc_ < (nodeTarget_ == OtherNode ? 5 : 4) || hasFlagsBehind) {
         printWriteHelp(argv_[0]);
         return EAaConfigRadShellRet_Invalid;
     }
