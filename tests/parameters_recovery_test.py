@@ -53,6 +53,17 @@ class Slaves(ConfigTest):
         self.restart(SECOND)
         self.becomes(1, slaves_of, 87)
 
+    def test_what_changes_while_the_link_is_cut_arrives_later(self):
+        here, there = self.process(FIRST, 89), self.process(SECOND, 89)
+        self.assertEqual([0], here("change", EVERYWHERE, CURRENT, 89, 2, 5))
+        self.becomes([5], there, "value", key(89, 2))
+        door = f"{os.environ['QOX_SYSCOM_NET']}/{SECOND:x}.fffe"
+        os.rename(door, f"{door}-")
+        results = here("master", key(89, 1), 6) + here("change", EVERYWHERE, CURRENT, 89, 2)
+        os.rename(f"{door}-", door)
+        self.assertEqual([0, 0], results)
+        self.becomes([[6], [0]], lambda: [there("value", key(89, index)) for index in (1, 2)])
+
     def test_a_node_that_was_off_takes_over_what_it_has_missed(self):
         here, there = self.process(FIRST, 88), self.process(SECOND, 88)
         for node, index, value in ((EVERYWHERE, 1, 5), (EVERYWHERE, 2, 5), (EVERYWHERE, 3, 5), (SECOND, 3, 7)):

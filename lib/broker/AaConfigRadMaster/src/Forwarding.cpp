@@ -78,7 +78,61 @@ bool RadProxy::noteAnswer(const AaMessage& answer)
                                                               : "AACONFIG_RAD_PARAMS_EXT_SET_RESP_MSG",
               domain, answer.receiver(), answer.sender(), status);
     const auto slave = slaves_.find(answer.sender());
-    return slave != slaves_.end() && slave->second.owedAnswers && --slave->second.owedAnswers == 0;
+    if (slave == slaves_.end() || !slave->second.owedAnswers || --slave->second.owedAnswers)
+        return false;
+    slave->second.unanswered.clear();
+    return true;
+}
+
+void RadProxy::expectAnswers(u32 variant, u32 domain, const Params& params)
+{
+    takeLateAnswers(); // to what was sent before
+    for (const auto& [changed, slaves] : domains_) {
+        if (changed != domain && variant != EAaConfigRadVariant_ResetAllDomains)
+            continue;
+        std::set<u32> keys;
+        for (const SAaConfigRadParams& param : params)
+            keys.insert(radTag(changed, param.tag));
+        for (u32 index = 0; !listsParams(variant) && index < store_.parameters(changed).size(); ++index)
+            keys.insert(radTag(changed, index));
+        for (const TAaSysComSicad address : slaves) {
+            SlaveProxy& slave = slaves_.at(address);
+            if (aaSysComIsOwnNode(AaSysComSicadGetNid(address)))
+                continue;
+            if (slave.unanswered.empty()) {
+                slave.toldAt = aaNow();
+                slave.repeats = 0;
+            }
+            slave.unanswered.insert(keys.begin(), keys.end());
+        }
+    }
+}
+
+u32 RadProxy::repeatUnanswered()
+{
+    constexpr u32 mostRepeats = 12; // a longer outage is noticed, and the slave registers anew
+    u32 wait = AASYSCOM_WAIT_FOREVER;
+    const u64 now = aaNow();
+    for (auto& [address, slave] : slaves_) {
+        if (!slave.unanswered.empty() && now - slave.toldAt >= patience) {
+            slave.toldAt = now;
+            slave.owedAnswers = 0; // they are lost
+            std::map<u32, Params> values;
+            for (const u32 key : slave.unanswered)
+                if (const auto& domain = store_.parameters(radDomainOf(key)); radIndexOf(key) < domain.size())
+                    values[radDomainOf(key)].push_back(
+                        {radIndexOf(key), sizeof(u32), domain[radIndexOf(key)].data.currentValue});
+            for (const auto& [domain, params] : values)
+                sendSet(messageWith(AACONFIG_RAD_SET_PARAMS_REQ_MSG,
+                                    SetReq{domain, EAaConfigRadSettingType_Dynamic}, params, address),
+                        AaSysComSicadGet(AACONFIG_RAD_MASTER_CPID, AaSysComGetOwnNid()));
+            if (++slave.repeats == mostRepeats)
+                slave.unanswered.clear();
+        }
+        if (!slave.unanswered.empty())
+            wait = u32(patience / 1000);
+    }
+    return wait;
 }
 
 void RadProxy::takeLateAnswers()

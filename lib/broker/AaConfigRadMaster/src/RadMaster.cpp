@@ -72,7 +72,8 @@ void RadMaster::serve()
     server.onUnknown = [](AaMessage& message) {
         print.wrn("%s: no handler for message 0x%X", "dispatchMessage", message.id());
     };
-    server.run();
+    while (server.serve(proxy_.repeatUnanswered())) {
+    }
 }
 
 } // namespace AaConfig::Rad

@@ -27,7 +27,10 @@ bool RadProxy::addSlaveForDomain(u32 domain, TAaSysComSicad address)
     if (!cpid || !AaSysComSicadGetNid(address) || cpid == AACONFIG_RAD_MASTER_CPID ||
         cpid == AASYSCOM_CONTROL_ECHO_CPID)
         return false;
-    slaves_[address] = {ownerOf(address)}; // on another node it may be a new process, which owes nothing
+    SlaveProxy& slave = slaves_[address];
+    slave.owner = ownerOf(address);
+    slave.owedAnswers = 0; // on another node it may be a new process
+    std::erase_if(slave.unanswered, [=](u32 key) { return radDomainOf(key) == domain; });
     domains_[domain].insert(address);
     return true;
 }

@@ -38,6 +38,11 @@ public:
     u32 handleExtSetReq(const AaMessage& request);
     bool handleExtGetReq(const AaMessage& request) const; // the slave answers the asker
 
+    // A link may lose what was changed, and another slave's answer hide it. A slave on another node that
+    // leaves an answer out gets the values again.
+    void expectAnswers(u32 variant, u32 domain, const Params& params);
+    u32 repeatUnanswered(); // gives the microseconds until it has to be called again
+
     bool sendSet(AaMessage set, TAaSysComSicad sender);
     // True when it answers the last set that its sender got.
     bool noteAnswer(const AaMessage& answer);
@@ -46,6 +51,9 @@ private:
     struct SlaveProxy {
         TAaProEuId owner; // of its CPID; 0 on another node
         u32 owedAnswers = 0;
+        std::set<u32> unanswered{}; // keys of what has changed since it owed nothing
+        u64 toldAt = 0;             // these, for the first time or again
+        u32 repeats = 0;
     };
     void removeSlaves(const std::function<bool(TAaSysComSicad)>& isMeant);
     bool isDead(TAaSysComSicad address) const;

@@ -39,20 +39,27 @@ bool RadMaster::change(u32 variant, u32 mask, u32 domain, const Params& params, 
         return (!(mask & persistentBit) || operation(persistent_)) &&
                (!(mask & oneResetBit) || operation(oneReset_));
     };
+    bool isDone;
     switch (variant) {
     case EAaConfigRadVariant_Set:
-        return store_.setValues(domain, params, source, mask) &&
-               inFiles([&](Flash::Storage& file) { return file.setStoredValues(domain, params); });
+        isDone = store_.setValues(domain, params, source, mask) &&
+                 inFiles([&](Flash::Storage& file) { return file.setStoredValues(domain, params); });
+        break;
     case EAaConfigRadVariant_ResetParams:
-        return store_.resetValues(domain, params, mask) &&
-               inFiles([&](Flash::Storage& file) { return file.resetStoredValues(domain, params); });
+        isDone = store_.resetValues(domain, params, mask) &&
+                 inFiles([&](Flash::Storage& file) { return file.resetStoredValues(domain, params); });
+        break;
     case EAaConfigRadVariant_ResetDomain:
-        return store_.resetDomainValues(domain, mask) &&
-               inFiles([&](Flash::Storage& file) { return file.resetStoredDomainValues(domain); });
+        isDone = store_.resetDomainValues(domain, mask) &&
+                 inFiles([&](Flash::Storage& file) { return file.resetStoredDomainValues(domain); });
+        break;
     default:
         store_.resetAllValues(mask);
-        return inFiles([](Flash::Storage& file) { return file.resetAllStoredValues(); });
+        isDone = inFiles([](Flash::Storage& file) { return file.resetAllStoredValues(); });
     }
+    if (isDone && (mask & currentBit))
+        proxy_.expectAnswers(variant, domain, params);
+    return isDone;
 }
 
 bool RadMaster::set(const AaMessage& message)
