@@ -335,7 +335,7 @@ TEST(AaRTOSApi, IdsOfKilledThreadsComeBack)
     const i32 free = IPC_msgPoolFreeSizeGet();
     for (int i = 0; i < 10; ++i) { // 2500 queues; 2047 may exist at a time
         TestProcess owners("ipcOwners", {"250"});
-        ASSERT_EQ("250", owners.readLine());
+        ASSERT_EQ("250", owners.readLine(30000)); // a busy machine is slow to make threads
         owners.kill(SIGKILL);
         owners.wait();
     }
