@@ -133,6 +133,11 @@ class SicFtp(TransferCase):
         self.assertEqual((0, 2, 1, 2, b""), self.ask(PUT, record("/ram/up", 4, 2, 1, 2) + b"cd", words=4))
         self.assertEqual(b"abcd", there("/ram/up").read_bytes())
 
+        self.assertEqual(0, self.ask(PUT, record("/ram/late", 1, 0, 0, 0))[0])
+        there("/ram/late").write_text("first")
+        self.assertEqual(-3, self.ask(PUT, record("/ram/late", 1, 0, 1, 1) + b"x")[0])
+        self.assertEqual(("first", []), (there("/ram/late").read_text(), [*there("/ram").glob("late.*")]))
+
     def test_short_messages_and_greedy_listings(self):
         for id in (GET, PUT, LIST, COPY, REMOVE, AAFILE_SICFTP_WORKER_RESULT_MSG, AAFILE_SICFTP_GC_TIMER_MSG, 0x7777):
             self.call.send(ALICE, OTHER << 16 | AAFILE_SICFTP_CPID, id, b"/ram/x", BIG)

@@ -121,4 +121,15 @@ AaTransferLock lockPart(const std::string& name, const char* destination)
     return {};
 }
 
+Result renamePart(const char* function, const char* name, const char* destination)
+{
+    if (AaTransferFile(destination, "r")) // somebody else has made it meanwhile
+        return fail(EAaFileSicFtpRet_FileAlreadyExists,
+                    "%s(): file \"%s\" already exists, must be removed first!", function, destination);
+    if (const int result = AaFileRename(name, destination))
+        return fail(EAaFileSicFtpRet_RenameError, "%s(): cannot rename \"%s\" to \"%s\"! (retVal=%d)",
+                    function, name, destination, result);
+    return EAaFileSicFtpRet_OK;
+}
+
 } // namespace sicftp

@@ -56,9 +56,8 @@ public:
         if (const int result = close())
             return fail(EAaFileSicFtpRet_FileNotFound, "%s(): cannot close file \"%s\"! (retVal=%d)",
                         function_, name_.c_str(), result);
-        if (const int result = AaFileRename(name_.c_str(), destination))
-            return fail(EAaFileSicFtpRet_RenameError, "%s(): cannot rename \"%s\" to \"%s\"! (retVal=%d)",
-                        function_, name_.c_str(), destination, result);
+        if (const Result result = renamePart(function_, name_.c_str(), destination))
+            return result;
         exists_ = false;
         return EAaFileSicFtpRet_OK;
     }

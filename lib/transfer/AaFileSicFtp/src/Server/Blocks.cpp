@@ -48,18 +48,16 @@ Result writeBlock(const PutRequest& request, std::span<const u8> data, Transfer&
     transfer.offset += written;
     if (!request.last)
         return EAaFileSicFtpRet_OK;
-    Result result = EAaFileSicFtpRet_OK;
-    if (const int closed = transfer.file.close())
-        result =
-            fail(EAaFileSicFtpRet_AccessViolation,
-                 "%s(): cannot close file \"%s\" before renaming! (retVal=%d)", putting, temporary, closed);
-    else if (const int renamed = AaFileRename(temporary, request.name.text))
-        result = fail(EAaFileSicFtpRet_RenameError, "%s(): cannot rename \"%s\" to \"%s\"! (retVal=%d)",
-                      putting, temporary, request.name.text, renamed);
-    else if (const std::string outdated = transfer.tmpFileName + outdatedSuffix; outdated.size() < nameSize)
-        AaFileRemove(outdated.c_str());
+    const int closed = transfer.file.close();
+    const Result result = closed ? fail(EAaFileSicFtpRet_AccessViolation,
+                                        "%s(): cannot close file \"%s\" before renaming! (retVal=%d)",
+                                        putting, temporary, closed)
+                                 : renamePart(putting, temporary, request.name.text);
+    const std::string outdated = transfer.tmpFileName + outdatedSuffix;
     if (result)
         AaFileRemove(temporary);
+    else if (outdated.size() < nameSize)
+        AaFileRemove(outdated.c_str());
     return result;
 }
 
