@@ -79,12 +79,15 @@ static inline bool qoxDaemonHasEnded(void)
 /* Once in a process: a second call ends it, and the node's log tells why. */
 static inline void qoxApplicationStart(void)
 {
+    char self[16];
     qoxOpenStandardDescriptors();
     if (qoxDaemonHasEnded()) {
         fprintf(stderr, "the daemon of node %s has ended; start qoxd first, or use qoxrun\n",
                 AaGpuHelpersSharedObjectGetCeName());
         exit(1);
     }
+    snprintf(self, sizeof self, "%d", (int)getpid());
+    setenv("QOX_APPLICATION", self, 1); /* a daemon that this process starts spares it */
     AaConfigEarlyStartup();
     QoxEarlyConfiguration();
     QoxEePreConfiguration();

@@ -25,6 +25,7 @@
 #include <sstream>
 #include <string>
 #include <sys/stat.h>
+#include <sys/sysmacros.h>
 #include <unistd.h>
 
 namespace {
@@ -34,46 +35,60 @@ std::string objectSuffix()
     return "-" + std::to_string(AaGpuHelpersSharedObjectGetUid()) + "-" + AaGpuHelpersSharedObjectGetCeName();
 }
 
-// Ends what still runs of a killed daemon's node: processes of its group that carry this node's name. The
-// group's number may have found other owners since.
-void endOldApplications(pid_t group)
+bool carriesNodeName(const std::filesystem::path& process)
 {
     const std::string name = std::string("QOX_CE_NAME=") + AaGpuHelpersSharedObjectGetCeName();
-    for (const auto& process : std::filesystem::directory_iterator("/proc")) {
-        const pid_t pid = atoi(process.path().filename().c_str());
-        if (pid <= 0 || getpgid(pid) != group)
-            continue;
-        std::ifstream environment(process.path() / "environ");
-        for (std::string line; std::getline(environment, line, '\0');)
-            if (line == name)
-                kill(pid, SIGKILL);
-    }
-}
-
-bool hasObjectsMapped(int eu)
-{
-    const std::string suffix = objectSuffix();
-    std::ifstream maps("/proc/" + std::to_string(eu) + "/maps");
-    for (std::string line; std::getline(maps, line);)
-        if (line.find("/dev/shm/QOX-") != line.npos && (line + " ").find(suffix + " ") != line.npos)
+    std::ifstream environment(process / "environ");
+    for (std::string line; std::getline(environment, line, '\0');)
+        if (line == name)
             return true;
     return false;
 }
 
-// Others may have started applications outside that group. They would go on with the old node's memory, out of
-// reach for the new one; whoever cares for them starts them again. Each has a socket named after its shell's EU.
-// The one that cares for the daemon, and has just started it, stays.
-void endCutOffApplications()
+// Those of a node in a container stand under the same names, on another device.
+bool hasRemovedObjects(const std::filesystem::path& process)
 {
-    const std::string end = std::string("-") + AaGpuHelpersSharedObjectGetCeName();
-    const std::string starter = "/proc/" + std::to_string(getppid()) + "/task/";
-    for (const auto& entry : std::filesystem::directory_iterator("/dev/shm")) {
-        const std::string name = entry.path().filename();
-        int eu;
-        if (sscanf(name.c_str(), "QOX-AASHELL-SOCKET-%d-", &eu) == 1 && name.ends_with(end) &&
-            hasObjectsMapped(eu) && access((starter + std::to_string(eu)).c_str(), F_OK) != 0)
-            kill(eu, SIGKILL);
+    struct stat folder = {};
+    stat("/dev/shm", &folder);
+    char device[32];
+    snprintf(device, sizeof device, " %02x:%02x ", major(folder.st_dev), minor(folder.st_dev));
+    const std::string end = objectSuffix() + " (deleted)";
+    std::ifstream maps(process / "maps");
+    for (std::string line; std::getline(maps, line);)
+        if (line.ends_with(end) && line.find(device) != line.npos && line.find("/QOX-") != line.npos)
+            return true;
+    return false;
+}
+
+// Ends what still runs of a killed daemon's node. First the processes of its group; the group's number may have
+// found other owners since, so they have to carry this node's name. Then, whoever started them, the applications
+// that would go on with the old node's memory, out of reach for the new one; who cares for them starts them again.
+// An application that cares for the daemon, and has just started it, stays.
+void endOldApplications(pid_t group)
+{
+    const char* starter = getenv("QOX_APPLICATION");
+    for (const auto& entry : std::filesystem::directory_iterator("/proc")) {
+        const std::filesystem::path& process = entry.path();
+        const pid_t pid = atoi(process.filename().c_str());
+        if (pid > 0 && (!starter || pid != atoi(starter)) &&
+            ((group != 0 && getpgid(pid) == group && carriesNodeName(process)) || hasRemovedObjects(process)))
+            kill(pid, SIGKILL);
     }
+}
+
+// What a killed daemon of the same name left.
+void removeStaleObjects()
+{
+    const std::string suffix = objectSuffix();
+    DIR* folder = opendir("/dev/shm");
+    if (!folder)
+        return;
+    while (const dirent* entry = readdir(folder)) {
+        const std::string name = entry->d_name;
+        if ((name.starts_with("QOX-") || name.starts_with("sem.qox-")) && name.ends_with(suffix))
+            unlinkat(dirfd(folder), name.c_str(), 0);
+    }
+    closedir(folder);
 }
 
 int lockFile = -1;
@@ -103,27 +118,12 @@ void becomeOnlyDaemon()
         exit(1);
     }
     letApplicationsStart(0);
+    removeStaleObjects(); // before: else one that starts just now could still take them
     pid_t group = 0;
-    if (pread(lockFile, &group, sizeof group, 0) == sizeof group && group != 0 && group != getpgrp())
-        endOldApplications(group);
-    endCutOffApplications();
+    (void)!pread(lockFile, &group, sizeof group, 0);
+    endOldApplications(group == getpgrp() ? 0 : group);
     group = getpgrp();
     (void)!pwrite(lockFile, &group, sizeof group, 0);
-}
-
-// What a killed daemon of the same name left.
-void removeStaleObjects()
-{
-    const std::string suffix = objectSuffix();
-    DIR* folder = opendir("/dev/shm");
-    if (!folder)
-        return;
-    while (const dirent* entry = readdir(folder)) {
-        const std::string name = entry->d_name;
-        if ((name.starts_with("QOX-") || name.starts_with("sem.qox-")) && name.ends_with(suffix))
-            unlinkat(dirfd(folder), name.c_str(), 0);
-    }
-    closedir(folder);
 }
 
 // The start would go on without the file's tags, as a node that is not the one that was meant.

@@ -29,10 +29,11 @@ class Care(unittest.TestCase):
             file.write(definition.format(root=root, build=os.path.dirname(shutil.which("qoxd"))))
         with open(f"{root}/rom/swconfig.txt", "w") as file:
             file.write(parameters)
+        self.environment = {**os.environ, "QOX_CE_NAME": name, "QOX_NODE": root, "QOX_READY_FILE": f"{root}/ready",
+                            "PEXO_STATE": f"{root}/board"}
         self.daemon = subprocess.Popen(["unshare", "--net", "qoxd", f"{root}/early.xml", "/rom/applications.txt"],
-                                       env={**os.environ, "QOX_CE_NAME": name, "QOX_NODE": root,
-                                            "QOX_READY_FILE": f"{root}/ready", "PEXO_STATE": f"{root}/board"},
-                                       stdout=subprocess.DEVNULL, stderr=subprocess.DEVNULL, start_new_session=True)
+                                       env=self.environment, stdout=subprocess.DEVNULL, stderr=subprocess.DEVNULL,
+                                       start_new_session=True)
         self.addCleanup(self.daemon.wait)
         self.addCleanup(self.daemon.terminate)
         self.assertTrue(wait_for(lambda: os.path.exists(f"{root}/{until}"), 20))
@@ -91,18 +92,40 @@ class Care(unittest.TestCase):
         root = self.start_node("killed", "one;/bin/sleep;60;0\n")
         old = self.daemon
         self.assertTrue(wait_for(lambda: len(group(old)) == 2))
-        outside = subprocess.Popen(["stopping", "functions"], env={**os.environ, "QOX_CE_NAME": "killed"},
-                                   stdout=subprocess.PIPE, start_new_session=True)
+        start = lambda: subprocess.Popen(["stopping", "functions"], env=self.environment, stdout=subprocess.PIPE,
+                                         start_new_session=True)
+        outside = start()
         self.assertEqual(b"ready\n", outside.stdout.readline())
+        starting = start()
+        self.assertTrue(wait_for(lambda: "/dev/shm/QOX-" in text(f"/proc/{starting.pid}/maps")))
+        os.kill(starting.pid, signal.SIGSTOP)
         old.kill()
         old.wait()
         self.assertEqual(1, len(group(old)))
         os.unlink(f"{root}/ready")
         self.start_node("killed", "one;/bin/sleep;60;0\n")
         self.assertTrue(wait_for(lambda: not group(old)))
-        self.assertEqual((b"", None), outside.communicate(timeout=20 * PATIENCE))
-        self.assertEqual(-signal.SIGKILL, outside.returncode)
+        for application in (outside, starting):
+            self.assertEqual((b"", None), application.communicate(timeout=20 * PATIENCE))
+            self.assertEqual(-signal.SIGKILL, application.returncode)
         self.assertTrue(wait_for(lambda: len(group(self.daemon)) == 2))
+
+    def test_an_application_that_starts_the_daemon_again_stays(self):
+        root = self.start_node("cared", "")
+        command = f"echo up; read line; unshare --net qoxd {root}/early.xml >/dev/null 2>&1 & echo $!"
+        with subprocess.Popen(["stopping", "caring", command], env=self.environment, stdin=subprocess.PIPE,
+                              stdout=subprocess.PIPE, text=True) as caring:
+            self.assertEqual("up\n", caring.stdout.readline())
+            self.daemon.kill()
+            self.daemon.wait()
+            os.unlink(f"{root}/ready")
+            caring.stdin.write("\n")
+            caring.stdin.flush()
+            daemon = int(caring.stdout.readline())
+            self.addCleanup(os.kill, daemon, signal.SIGTERM)
+            self.assertTrue(wait_for(lambda: os.path.exists(f"{root}/ready")))
+            self.assertIsNone(caring.poll())
+            caring.kill()
 
     def test_a_second_daemon_is_refused(self):
         second = subprocess.run(["qoxd", f"{os.environ['QOX_NODE']}/early.xml"], capture_output=True, text=True,

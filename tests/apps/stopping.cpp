@@ -1,6 +1,6 @@
 // An application whose end is tested: stopping
-// functions|explicit|exec MODE|nested|ignore|keep|busy|late|interrupted|forking, or with a main that knows nothing of
-// the stop: stopping receiving|sending|interrupting
+// functions|explicit|exec MODE|caring COMMAND|nested|ignore|keep|busy|late|interrupted|forking, or with a main that
+// knows nothing of the stop: stopping receiving|sending|interrupting
 #include "AaPro.h"
 #include "AaSysCom.h"
 #include "AaSysLog.h"
@@ -108,6 +108,8 @@ int main(int, char** argv)
         say("stopped");
         return 3;
     }
+    if (!strcmp(mode, "caring")) // for the daemon
+        (void)!system(argv[2]);
     if (!strcmp(mode, "forking")) { // the rest is the worker's
         AaStartupAtEeShutdown([] { say("parent"); });
         int status = 0;
