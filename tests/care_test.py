@@ -84,9 +84,9 @@ class Care(unittest.TestCase):
         request = f"{os.environ['QOX_NODE']}/refused/board/reboot"
         os.makedirs(request)
         root = self.start_node("refused", "critical;/bin/false;;0;2\n", parameters="0x3F000B=1\n")
-        self.assertTrue(wait_for(lambda: "could not reboot" in log(root), 15))
+        self.assertTrue(wait_for(lambda: "could not reboot" in log(root)))
         os.rmdir(request)
-        self.assertTrue(wait_for(lambda: os.path.isfile(request), 15))
+        self.assertTrue(wait_for(lambda: os.path.isfile(request)))
 
     def test_a_new_daemon_ends_what_a_killed_one_left(self):
         root = self.start_node("killed", "one;/bin/sleep;60;0\n")
