@@ -172,7 +172,7 @@ void AaSemUnlink(const char* name)
     aaSemEvent(EAaSemEvent_Unlink, nullptr, name);
     char full[251];
     systemName(full, name);
-    if (sem_unlink(full) != 0)
+    if (sem_unlink(full) != 0 && errno != EISDIR) // a stranger's folder makes room for the next semaphore
         AaSemCheckErrno(errno);
 }
 

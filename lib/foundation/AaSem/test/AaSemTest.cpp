@@ -133,6 +133,14 @@ TEST(AaSem, RecursiveMutexCountsItsOwnersLocks)
     AaSemReMutexDestroy(&mutex);
 }
 
+TEST(AaSem, AFolderIsNoSemaphore)
+{
+    TestNodeName node;
+    const std::string folder = "/dev/shm/sem.qox-test-" + std::to_string(getuid()) + "-" + node.name();
+    ASSERT_TRUE(std::filesystem::create_directory(folder));
+    AaSemUnlink("test"); // would end the process
+}
+
 static AaNodeLockHolder* mapHolder(const std::string& path)
 {
     const int fd = open(path.c_str(), O_RDWR | O_CREAT, 0600);
