@@ -129,6 +129,8 @@ Result renamePart(const char* function, const char* name, const char* destinatio
     if (const int result = AaFileRename(name, destination))
         return fail(EAaFileSicFtpRet_RenameError, "%s(): cannot rename \"%s\" to \"%s\"! (retVal=%d)",
                     function, name, destination, result);
+    if (const std::string outdated = std::string(name) + outdatedSuffix; outdated.size() < nameSize)
+        AaFileRemove(outdated.c_str());
     return EAaFileSicFtpRet_OK;
 }
 

@@ -53,11 +53,8 @@ Result writeBlock(const PutRequest& request, std::span<const u8> data, Transfer&
                                         "%s(): cannot close file \"%s\" before renaming! (retVal=%d)",
                                         putting, temporary, closed)
                                  : renamePart(putting, temporary, request.name.text);
-    const std::string outdated = transfer.tmpFileName + outdatedSuffix;
     if (result)
         AaFileRemove(temporary);
-    else if (outdated.size() < nameSize)
-        AaFileRemove(outdated.c_str());
     return result;
 }
 

@@ -51,8 +51,8 @@ const char* collision(Policy policy, const std::string& ongoing, const std::stri
 
 constexpr char collector[] = "aaSicFtpGarbageCollector";
 
-// What has arrived stays under a name that tells, until a later upload is whole. Where that name is too long,
-// it goes.
+// What has arrived stays under a name that tells, until a later transfer is whole. Where that name is too
+// long, it goes.
 void putAside(const std::string& temporary)
 {
     const std::string outdated = createTmpFileName(temporary, outdatedSuffix);
