@@ -17,7 +17,7 @@ def group(daemon):
 
 
 class Care(unittest.TestCase):
-    def start_node(self, name, definition, until="ready", parameters=""):
+    def start_node(self, name, definition="", until="ready", parameters=""):
         """A daemon of its own with its own volumes, as soon as it has the file; gives its folder."""
         own = os.environ["QOX_NODE"]
         root = f"{own}/{name}"
@@ -25,8 +25,9 @@ class Care(unittest.TestCase):
             os.makedirs(f"{root}/{volume}", exist_ok=True)
         with open(f"{root}/early.xml", "w") as file:
             file.write(text(f"{own}/early.xml").replace(own, root))
-        with open(f"{root}/rom/applications.txt", "w") as file:
-            file.write(definition.format(root=root, build=os.path.dirname(shutil.which("qoxd"))))
+        if definition:
+            with open(f"{root}/rom/applications.txt", "w") as file:
+                file.write(definition.format(root=root, build=os.path.dirname(shutil.which("qoxd"))))
         with open(f"{root}/rom/swconfig.txt", "w") as file:
             file.write(parameters)
         self.environment = {**os.environ, "QOX_CE_NAME": name, "QOX_NODE": root, "QOX_READY_FILE": f"{root}/ready",
@@ -51,6 +52,10 @@ class Care(unittest.TestCase):
         root = self.start_node("broken", "first;/usr/bin/touch;{root}/touched;0\nsecond;two fields\n")
         self.assertIn("Line parsing failed: 'second;two fields", log(root))
         self.assertFalse(os.path.exists(f"{root}/touched"))
+        rom = f"{os.environ['QOX_NODE']}/waiting/rom"
+        os.makedirs(rom)
+        os.mkfifo(f"{rom}/applications.txt")
+        self.start_node("waiting")
 
     def test_a_stop_during_the_launch_leaves_nobody(self):
         self.start_node("launching", "first;/usr/bin/touch;{root}/first;0\n" + "more;/bin/sleep;60;0\n" * 200, "first")
@@ -111,7 +116,7 @@ class Care(unittest.TestCase):
         self.assertTrue(wait_for(lambda: len(group(self.daemon)) == 2))
 
     def test_an_application_that_starts_the_daemon_again_stays(self):
-        root = self.start_node("cared", "")
+        root = self.start_node("cared")
         command = f"echo up; read line; unshare --net qoxd {root}/early.xml >/dev/null 2>&1 & echo $!"
         with subprocess.Popen(["stopping", "caring", command], env=self.environment, stdin=subprocess.PIPE,
                               stdout=subprocess.PIPE, text=True) as caring:

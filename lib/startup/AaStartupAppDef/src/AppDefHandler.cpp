@@ -1,10 +1,13 @@
 #include "AaConfigRad.h"
 #include "AaFeaturePrint.h"
 #include "AaFile.h"
+#include "AaNativePath.h"
 #include "AaStartup.h"
 #include "AaStartupAppDef.h"
 #include "Utilities.h"
+#include <cerrno>
 #include <cstdlib>
+#include <filesystem>
 
 namespace AaStartup::AppDef {
 
@@ -46,8 +49,11 @@ bool AppDefHandler::parseAppDefFile()
 {
     const AaFeaturePrint print{featureId_};
     print.dbg("%s: Using application executable defintion file '%s'", __func__, fileName_.c_str());
-    int error = 0;
-    SAaFileStream* file = AaFileOpenErrno(fileName_.c_str(), "r", &error);
+    int error = EINVAL;
+    SAaFileStream* file = nullptr;
+    std::error_code unknown;
+    if (!std::filesystem::is_fifo(aaNativePath(fileName_), unknown)) // it would hold the node's start here
+        file = AaFileOpenErrno(fileName_.c_str(), "r", &error);
     if (!file) {
         print.err("%s: Failed to open application definition file '%s', reason %d", __func__,
                   fileName_.c_str(), error);
