@@ -76,7 +76,7 @@ static inline bool qoxDaemonHasEnded(void)
     }
 }
 
-/* Once in a process: a second call ends it, and the node's log tells why. */
+/* Once in a process: a second call ends it, also after a stop. */
 static inline void qoxApplicationStart(void)
 {
     char self[16];

@@ -22,6 +22,11 @@ class Stop(unittest.TestCase):
         self.assertEqual((["ready", "third", "second", "first", "stopped"], 3), application.end())
         self.assertNotIn("exiting without QOX cleanup", log())
 
+    def test_a_start_after_the_stop_says_why_it_fails(self):
+        again = subprocess.run(["stopping", "again"], capture_output=True, text=True)
+        self.assertEqual((1, ""), (again.returncode, again.stdout))
+        self.assertRegex(again.stderr, r"\Astopping: .*: the services start once in a process\n\Z")
+
     def test_a_program_that_came_by_exec_stops(self):
         application = Application("stopping", "exec", "explicit")
         self.assertEqual((["ready", "third", "second", "first", "stopped"], 3), application.end())

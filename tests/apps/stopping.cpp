@@ -1,6 +1,6 @@
 // An application whose end is tested: stopping
-// functions|explicit|exec MODE|caring COMMAND|nested|ignore|keep|busy|late|interrupted|forking, or with a main that
-// knows nothing of the stop: stopping receiving|sending|interrupting
+// functions|explicit|again|exec MODE|caring COMMAND|nested|ignore|keep|busy|late|interrupted|forking, or with a main
+// that knows nothing of the stop: stopping receiving|sending|interrupting
 #include "AaPro.h"
 #include "AaSysCom.h"
 #include "AaSysLog.h"
@@ -107,6 +107,10 @@ int main(int, char** argv)
         stopAmongPrinters();
         say("stopped");
         return 3;
+    }
+    if (!strcmp(mode, "again")) {
+        qoxApplicationStop();
+        qoxApplicationStart();
     }
     if (!strcmp(mode, "caring")) // for the daemon
         (void)!system(argv[2]);

@@ -16,6 +16,8 @@
 #include "AaTagNames.h"
 #include "Print.h"
 #include "AaConfigSharedPaths.h"
+#include <cerrno>
+#include <cstdio>
 #include <sys/prctl.h>
 #include <unistd.h>
 
@@ -33,6 +35,8 @@ static void setMode(u32 mode, const char* function)
         return;
     print.err("%s: QOX %s early configuration failed. Exiting application !!! ", function,
               mode == EAaStartupMode_Ce ? "CE" : "EE");
+    // After a stop nothing is left that prints.
+    fprintf(stderr, "%s: %s: the services start once in a process\n", program_invocation_short_name, function);
     _exit(1);
 }
 
