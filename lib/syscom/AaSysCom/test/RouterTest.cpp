@@ -224,13 +224,14 @@ AA_CHILD(sendOverASlowLink)
 {
     constexpr u16 slow = 0x660, own = 0x661, there = 0x1234;
     SysComNode::attach();
-    std::atomic<bool> isServed = false;
+    std::atomic<bool> isServed = false, isRead = false;
     std::thread([&] {
         AaSysComEuUserRegister(slow);
         isServed = true;
         isServed.notify_one();
-        for (;;)
-            pause();
+        isRead.wait(false);
+        while (AaSysComMsgReceive(AASYSCOM_WAIT_FOREVER)) { // and kept, for a slow peer
+        }
     }).detach();
     isServed.wait(false);
     AaSysComEuUserRegister(own);
@@ -252,7 +253,12 @@ AA_CHILD(sendOverASlowLink)
     aaSysComPaceUntil(UINT64_MAX);
     const bool waitsUsually = waits();
     AaSysComLinkRegister(own, own, 0, 0, aaSysComMaxPayload);
-    return waitsWhenLate | !waitsUsually << 1 | waits() << 2;
+    const bool waitsAsLink = waits();
+    AaSysComLinkDeregister(own);
+    isRead = true;
+    isRead.notify_one();
+    waitFor([] { return AaSysComGetQueueLength(AaSysComUserQueryEuid(slow)) == 0; });
+    return waitsWhenLate | !waitsUsually << 1 | waitsAsLink << 2 | waits() << 3;
 }
 
 TEST_F(Router, NeitherALateThreadNorOneThatServesALinkWaitsForASlowLink)
