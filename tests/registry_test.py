@@ -114,6 +114,14 @@ class Registry(ConfigTest):
         listener("send", FIRST << 16 | AACONFIG_SVC_REG_CPID, AASYSMB_GLOBAL_NODE_LIST_MSG, 1, FIRST)
         self.assertEqual(notification("lasting", 1), listener.receive())
 
+    def test_who_asks_for_more_than_it_reads_does_not_fill_the_pool(self):
+        offerer, asker = self.process(SECOND), self.process(SECOND)
+        for i in range(2000):
+            offerer("offer", f"many.{i}", 1, 1, CE, SECOND << 16 | 0x700)
+        for _ in range(40):
+            asker("send", SECOND << 16 | AACONFIG_SVC_REG_CPID, AACONFIG_SVC_REG_RESEND_PUBLIC_MSG)
+        self.becomes([0, 1, SECOND << 16 | 0x700], self.process(SECOND), "find", "many.1999", 1, 1, CE)
+
     def test_the_command(self):
         self.process()
         for line, answer in (

@@ -1,8 +1,11 @@
 // What the registries tell each other.
 #include "AaClock.h"
 #include "AaForeignWords.h"
+#include "AaSysComPoolRoom.h"
 #include "AaSysMb.h"
 #include "Registry.h"
+#include <algorithm>
+#include <map>
 #include <set>
 
 namespace AaConfig::Svc {
@@ -75,19 +78,31 @@ bool isToBeTold(const Record& service, TAaSysComSicad asker)
            (isOwn || isCollector(mySicad));
 }
 
+// What who has asked has yet to be told, the next one last. Touched by the registry's EU alone.
+std::map<TAaSysComSicad, std::vector<Key>>& untold = *new std::map<TAaSysComSicad, std::vector<Key>>;
+
 void resendSvcRegPublicMsgs(TAaSysComSicad asker)
 {
-    forEachService([=](Record service) {
-        if (!isToBeTold(service, asker))
-            return;
-        service.resend = 1;
-        print.dbg("%s: send registered service '%s', major version '%u', minor version '0x%X', scope '%u', "
-                  "sicad '0x%08X' to sicad '0x%08X'",
-                  "resendSvcRegPublicMsgs", service.name, service.majorVersion, service.minorVersion,
-                  service.scope, service.sicad, asker);
-        if (!sendRecord(AACONFIG_SVC_REG_PUBLIC_REG_MSG, service, asker))
-            print.err("%s: AaSysComMsgCreate for AACONFIG_SVC_REG_PUBLIC_REG_MSG failed", "sendSvcRegMsg");
+    std::vector<Key> services;
+    forEachService([&](const Record& service) {
+        if (isToBeTold(service, asker))
+            services.push_back(keyOf(service));
     });
+    std::ranges::reverse(services);
+    untold[asker] = std::move(services);
+}
+
+void resendTo(TAaSysComSicad asker, Record service)
+{
+    if (!isToBeTold(service, asker))
+        return;
+    service.resend = 1;
+    print.dbg("%s: send registered service '%s', major version '%u', minor version '0x%X', scope '%u', "
+              "sicad '0x%08X' to sicad '0x%08X'",
+              "resendSvcRegPublicMsgs", service.name, service.majorVersion, service.minorVersion,
+              service.scope, service.sicad, asker);
+    if (!sendRecord(AACONFIG_SVC_REG_PUBLIC_REG_MSG, service, asker))
+        print.err("%s: AaSysComMsgCreate for AACONFIG_SVC_REG_PUBLIC_REG_MSG failed", "sendSvcRegMsg");
 }
 
 // Only the own node's collector and the master's are asked in return; they do not ask again, so it ends
@@ -156,6 +171,18 @@ void handleSvcRegResendPublicReg(AaMessage& request)
         republishSvcRegPublicMsgs(EAaConfigSvcScope_GLOBAL);
     else
         resendSvcRegPublicMsgs(asker);
+}
+
+// As much as it reads: all services to all applications that start at once may be more than the pool has room
+// for.
+u32 tellServices()
+{
+    constexpr u32 pauseUs = 10'000;
+    for (auto& [asker, services] : untold)
+        for (; !services.empty() && aaSysComKeepsUp(asker); services.pop_back())
+            visitService(services.back(), [=](const Record& service) { resendTo(asker, service); });
+    std::erase_if(untold, [](const auto& entry) { return entry.second.empty(); });
+    return untold.empty() ? AASYSCOM_WAIT_FOREVER : pauseUs;
 }
 
 void handleNodeList(AaMessage& list)

@@ -61,6 +61,7 @@ void unRegisterServicesOfOtherNodes(const std::vector<TAaSysComNid>& remaining);
 Records findServices(const Key& key, u32 scope);
 // Under the lock: what visit sends leaves before the news of a withdrawal.
 void forEachService(const std::function<void(const Record&)>& visit);
+void visitService(const Key& key, const std::function<void(const Record&)>& visit); // if it is registered
 
 // Records.cpp: on the wire.
 Record recordOf(const Key& key);
@@ -73,6 +74,7 @@ void handleSvcRegPublicReg(AaMessage& message);
 void handleSvcRegPublicUnReg(AaMessage& message);
 void forgetWithdrawals(); // when later registrations may go unheard
 void handleSvcRegResendPublicReg(AaMessage& request);
+u32 tellServices(); // who has asked; gives the microseconds until it has to be called again
 void handleNodeList(AaMessage& list);
 void svcRegMasterNodeListener(const char* name, const void* value, u32 length);
 void publishSvcRegReDistribute(u32 zone);

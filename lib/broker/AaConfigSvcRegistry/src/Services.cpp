@@ -265,4 +265,11 @@ void forEachService(const std::function<void(const Record&)>& visit)
     std::ranges::for_each(newestFirst(serviceList, EAaConfigSvcScope_GLOBAL), visit);
 }
 
+void visitService(const Key& key, const std::function<void(const Record&)>& visit)
+{
+    const AaMutexLock lock(AaConfigSvcRegMutex);
+    if (const auto known = serviceList.find(key); known != serviceList.end() && known->second.service)
+        visit(*known->second.service);
+}
+
 } // namespace AaConfig::Svc

@@ -149,7 +149,8 @@ u32 AaConfigSvcReg(void*)
         print.wrn("%s: received an unknown message (id 0x%x) from 0x%08x", euName, message.id(),
                   message.sender());
     };
-    server.run();
+    while (server.serve(tellServices())) {
+    }
     return 0;
 }
 
