@@ -112,6 +112,16 @@ class Traffic(Case):
                 self.assertTrue(wait_for(lambda: lines() > before))
                 self.assertLess(lines() - before, 20)
 
+    def test_losses_that_nobody_reads_of_do_not_fill_the_log(self):
+        node, lines = self.node, lambda: log().count("leaves its messages unread")
+        node.call("errors", node.address)
+        self.addCleanup(node.call, "noerrors", node.address)
+        node.hop(SOMEBODY)
+        node.burst(SOMEBODY, 1, 1000, 4)
+        self.assertTrue(wait_for(lines))
+        node.routes()  # the gateway has seen them all
+        self.assertLess(lines(), 20)
+
     def test_default_routes_take_what_strangers_send(self):
         node, stranger = self.node, self.peer()
         port = stranger.getsockname()[1]

@@ -163,15 +163,18 @@ bool isClient(u32 address, const char* function)
 void notify(u32 subscriber, const SAaSysComCommErrorNotif& notification, const char* function, bool* created)
 {
     // A subscriber that does not read must not fill the pool with what it does not want to know.
-    if (!aaSysComKeepsUp(subscriber))
-        return print.wrn("%s: Client 0x%x leaves its messages unread, and is not told.", function,
-                         subscriber);
+    if (!aaSysComKeepsUp(subscriber)) {
+        if (aaSysComIsRefusalTold())
+            print.wrn("%s: Client 0x%x leaves its messages unread, and is not told.", function, subscriber);
+        return;
+    }
     void* message = aaSysComPoolHasRoom()
                         ? AaSysComMsgCreate(AASYSCOM_COMM_ERROR_NOTIF_MSG, sizeof notification, subscriber)
                         : nullptr;
     *created = message != nullptr;
     if (!message) {
-        print.wrn("%s: Could not create communication error notification message.", function);
+        if (aaSysComIsRefusalTold())
+            print.wrn("%s: Could not create communication error notification message.", function);
         return;
     }
     aaStore(aaMsg::payload(message), notification);
