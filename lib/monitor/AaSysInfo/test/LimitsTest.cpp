@@ -1,9 +1,13 @@
 // The rules of limits and loads, where a running node would take long to show them.
+#include "AaConfigTag.h"
+#include "AaSafeFile.h"
 #include "Files/FileManager.h"
 #include "Limits/CpuOverload.h"
 #include "Limits/MemoryOverload.h"
 #include "TestProcess.h"
+#include <csignal>
 #include <fstream>
+#include <sys/resource.h>
 
 namespace aaSysInfo {
 namespace {
@@ -124,6 +128,26 @@ TEST(SysInfo, SequenceNumbersComeRound)
     EXPECT_EQ(2u, oldestOf({2, 3, 7}));
     EXPECT_EQ(4999u, oldestOf({4999, 5000, 5001}));
     EXPECT_EQ(9998u, oldestOf({2, 3, 9998, 9999}));
+}
+
+TEST(SysInfo, ARowThatWasCutOffSpoilsNoOther)
+{
+    const TestNodeName node;
+    AaConfigTagSetString("sys.fs.temp.path", (node.folder() + "/").c_str());
+    AaFileCeStartup();
+    AaFileEeStartup();
+    FileHandler file("/ram/", "Series");
+    ASSERT_TRUE(file.open("header\n", 1));
+    signal(SIGXFSZ, SIG_IGN);
+    const rlimit limit = {10, RLIM_INFINITY}, none = {RLIM_INFINITY, RLIM_INFINITY};
+    ASSERT_EQ(0, setrlimit(RLIMIT_FSIZE, &limit));
+    EXPECT_FALSE(file.write("1;2;3;\n"));
+    setrlimit(RLIMIT_FSIZE, &none);
+    EXPECT_TRUE(file.write("4;5;6;\n") && file.write("7;8;9;\n"));
+    std::string path = file.getActiveCompressedFileName(), content;
+    path = node.folder() + path.substr(4, path.size() - 4 - strlen(compressionSufix));
+    EXPECT_EQ(0, aaSafeFileRead(path, content));
+    EXPECT_EQ("header\n1;2\n4;5;6;\n7;8;9;\n", content);
 }
 
 TEST(SysInfo, SlotsOfTheDeadAndOfTheEvicted)

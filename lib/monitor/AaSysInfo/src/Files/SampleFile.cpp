@@ -83,8 +83,8 @@ bool FileHandler::write(std::string_view line)
 {
     if (AaProCeShutdownInProgressGet() || isHopeless())
         return false;
-    if (file_)
-        return append(__func__, line);
+    if (file_) // what failed before may have ended within a row
+        return append(__func__, (nextTry_ ? "\n" : "") + std::string(line));
     print.wrn("%s: Tried to write to a closed file, activeFileName=%s", __func__, activeFileName_.c_str());
     return false;
 }
