@@ -206,7 +206,7 @@ class Monitoring(unittest.TestCase):
         stop()
         subprocess.run(["mount", "-t", "tmpfs", "-o", "size=1m", "small", BASE], check=True)
         restart(period=4)
-        more_rows("SystemMemory", 1)
+        until(lambda: rows("SystemMemory"))  # not more than there were: a file lasts for four rows
         subprocess.run(f"cat /dev/zero >{BASE}/ballast", shell=True, stderr=subprocess.DEVNULL)
         number = int(files("SystemMemory_*.csv")[-1].split("_")[-2]) + 1
         told = lambda what: len(set(re.findall(rf"<(\S+)> .*{what}", log())))  # lines, by their times
