@@ -5,6 +5,7 @@
 #include "AaConfigTag.h"
 #include "AaDescriptor.h"
 #include "AaFeaturePrint.h"
+#include "AaFormerProgram.h"
 #include "AaMemHeaps.h"
 #include "AaSharedObject.h"
 #include "AaStartupMode.h"
@@ -161,6 +162,7 @@ static bool mapPool(SharedPool& pool)
             endForWantOfANode(pool.object);
         return false;
     }
+    aaDisownNodeLock(pool.heap->holder);
     AaSemCreateNamedC(&pool.lock, pool.semaphore, 1);
     return true;
 }

@@ -1,5 +1,6 @@
 #include "AaAtFork.h"
 #include "AaClock.h"
+#include "AaFormerProgram.h"
 #include "AaNodeLock.h"
 #include "AaProcFile.h"
 #include "Report.h"
@@ -10,14 +11,17 @@ static constexpr u64 awaitedBit = 1ull << 63;
 
 static thread_local u64 self;
 
-// The calling thread: its id and part of its start time, so that a later thread of the same id is another
-// one.
+// A thread's id and part of its start time, so that a later thread of the same id is another one.
+static u64 identityOf(u32 tid)
+{
+    return u64(tid) << 32 | u32(aaThreadStartTime(tid));
+}
+
 static __attribute__((noinline)) u64 learnIdentity()
 {
     static const int registered = aaAtFork(nullptr, nullptr, [] { self = 0; });
     (void)registered;
-    const u32 tid = u32(gettid());
-    return self = u64(tid) << 32 | u32(aaThreadStartTime(tid));
+    return self = identityOf(u32(gettid()));
 }
 
 static bool alive(u64 holder)
@@ -67,4 +71,12 @@ void aaNodeLockLeave(SAaSem* sem, AaNodeLockHolder* holder)
 {
     if (__atomic_exchange_n(&holder->thread, 0, __ATOMIC_RELEASE) & awaitedBit)
         AaSemPost(sem);
+}
+
+void aaDisownNodeLock(AaNodeLockHolder& holder)
+{
+    u64 found = __atomic_load_n(&holder.thread, __ATOMIC_RELAXED);
+    while ((found & ~awaitedBit) == identityOf(u32(getpid())))
+        if (replace(&holder, found, found ^ 1)) // any other start time
+            return;
 }

@@ -1,4 +1,5 @@
 #include "AaError.h"
+#include "AaFormerProgram.h"
 #include "AaGuards.h"
 #include "AaNodeLock.h"
 #include "AaProcFile.h"
@@ -187,6 +188,9 @@ TEST(AaSem, NodeLockIsTakenOverFromADeadHolderOnly)
     waiter.join();
     EXPECT_TRUE(died);
     EXPECT_FALSE(AaNodeLock(sem, holder).holderDied());
+    aaNodeLockEnter(sem, holder);
+    aaDisownNodeLock(*holder); // as the next program of this process does
+    EXPECT_TRUE(AaNodeLock(sem, holder).holderDied());
     AaSemDestroy(sem);
     AaSemUnlink("lock");
 }

@@ -1,6 +1,6 @@
 #include "AaAssert.h"
 #include "AaConfigRad.h"
-#include "AaNodeLock.h"
+#include "AaFormerProgram.h"
 #include "AaNodeStatus.h"
 #include "AaProPrint.h"
 #include "AaSem.h"
@@ -65,6 +65,7 @@ void aaNodeStatusMap()
     if (!supervisionNodeStatusSemPtr)
         AaSemCreateNamedC(&supervisionNodeStatusSemPtr, lockName, 1);
     AA_ASSERT(aaMapSharedObject(supervisionInfoShared, objectName));
+    aaDisownNodeLock(supervisionInfoShared->holder);
 }
 
 void aaNodeStatusRemove()

@@ -4,7 +4,7 @@
 // that none is forgotten. Those of a process that found no free row are removed when the node starts.
 #include "ProcessTable.h"
 #include "AaAssert.h"
-#include "AaNodeLock.h"
+#include "AaFormerProgram.h"
 #include "AaPro.h"
 #include "AaReport.h"
 #include "AaSharedObject.h"
@@ -101,6 +101,7 @@ void AaShellProcessInitEe()
     AaSemCreateNamedC(&semaphore, lockName, 1);
     table = static_cast<Table*>(OpenAndMapShmObj(objectName, sizeof(Table)));
     AA_ASSERT(table != nullptr);
+    aaDisownNodeLock(table->holder);
     AaShellAddCommand("proc", "Print list of running processes", AaShellProc);
     aaShellRouterSet(routingToken, aaShellProcessRouteCmd);
 }

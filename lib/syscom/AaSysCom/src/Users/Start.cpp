@@ -1,3 +1,4 @@
+#include "AaFormerProgram.h"
 #include "AaSharedObject.h"
 #include "AaSysComInternal.h"
 #include "AaSysComStart.h"
@@ -71,12 +72,16 @@ bool aaSysComRegistryInitEe()
                 "AaSysComInitEe() shared memory attach failed (ctrlSegId)."))
         return false;
     const size_t maxCpids = aaSysComInfo()->maxCpids;
-    return report(aaMapSharedObject(shared.cpids, cpidObject, maxCpids * sizeof(u32)),
-                  "AaSysComInitEe() shared memory attach failed (pidpSegId).") &&
-           report(aaMapSharedObject(shared.names, nameObject, maxCpids * sizeof(AaSysComNameSlot)) &&
-                      aaMapSharedObject(shared.owners, ownerObject, maxCpids * sizeof(AaSysComOwnerMark)) &&
-                      aaMapSharedObject(shared.holders, lockObject, sizeof(AaSysComLockHolders)),
-                  "AaSysComInitEe() shared memory attach failed (pidpExtraSegId).");
+    if (!report(aaMapSharedObject(shared.cpids, cpidObject, maxCpids * sizeof(u32)),
+                "AaSysComInitEe() shared memory attach failed (pidpSegId).") ||
+        !report(aaMapSharedObject(shared.names, nameObject, maxCpids * sizeof(AaSysComNameSlot)) &&
+                    aaMapSharedObject(shared.owners, ownerObject, maxCpids * sizeof(AaSysComOwnerMark)) &&
+                    aaMapSharedObject(shared.holders, lockObject, sizeof(AaSysComLockHolders)),
+                "AaSysComInitEe() shared memory attach failed (pidpExtraSegId)."))
+        return false;
+    aaDisownNodeLock(shared.holders.load()->registry);
+    aaDisownNodeLock(shared.holders.load()->errorList);
+    return true;
 }
 
 void aaSysComRegistryExitCe()
