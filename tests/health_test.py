@@ -6,6 +6,7 @@ from courier import words
 from gateway import message
 from ids import *
 from node import PATIENCE, Application, log, run_each, text, wait_for
+from shell import ask
 
 
 class KernelFile:
@@ -79,7 +80,7 @@ class Health(unittest.TestCase):
                 order = (words(0xFFFF, 0, 0, 1, subscriber) + struct.pack("=2HI", size, AASYSCOM_EU_SHUTDOWN_MSG, 0) +
                          bytes(2 * size))
                 peer.send(message(id, 0x1011 << 16 | AASYSMB_LOCAL_CPID, 0x10210700, order))
-        refused = lambda: set(re.findall("in this node's name refused, id 0x0a8b, snd 0x(\\w+)", log()))
+        refused = lambda: set(re.findall("0x0a8b +0x(\\w+) .* 7 +65535", ask("dropped -c")))  # the log has the first one
         self.assertTrue(wait_for(lambda: refused() == {"10110610", "10110615"}))
         self.assertTrue(wait_for(lambda: "Publication ID=0x0C0A from 0x10210700 to 0x10110610 refused" in log()))
 
