@@ -59,11 +59,11 @@ class Nodes(GatewayCase):
         self.assertEqual((last, SETUP_FAILED), node.link_event())
         self.assertEqual(3, node.echo(self.other.nid, 3, 20000))
         self.assertEqual(before, log().count("Could not send all data"))
-        for nid in nobody:  # far more than the pool holds
-            node.burst(nid << 16 | ECHO, 1, 100, 20000)
-        node.routes()  # the gateway has seen them
-        node.burst(int(self.other.caller.greeting), 1, 10, 20000)
-        self.assertEqual(10, self.other.call("drain", 10, 10_000_000 * PATIENCE))
+        for _ in range(5):
+            for nid in nobody:  # far more than the pool holds
+                node.burst(nid << 16 | ECHO, 1, 100, 20000)
+            node.burst(int(self.other.caller.greeting), 1, 400, 1000)
+            self.assertEqual(400, self.other.call("drain", 400, 10_000_000 * PATIENCE))
 
     def test_routes_from_two_ports_to_one_peer_have_their_own_subscribers(self):
         routes = [self.node.add(Route((HOST, port), (HOST, 9), sic | 0xFFFF, UDPCP)) for port, sic in ((4021, 0x13010000), (4022, 0x13020000))]

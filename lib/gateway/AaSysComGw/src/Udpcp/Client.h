@@ -2,8 +2,10 @@
 #pragma once
 #include "AaGuards.h"
 #include "AaSysCom.h"
+#include "AaSysComPoolRoom.h"
 #include "IPC.h"
 #include "UDPCP.h"
+#include <atomic>
 #include <memory>
 #include <span>
 
@@ -28,13 +30,32 @@ public:
     const TAaProEuId euId = AaProEuCurrent();
 };
 
+// All that waits for a peer, from the moment when it is given to the task.
+class Backlog {
+public:
+    void add(u32 poolBytes);
+    void remove(u32 poolBytes);
+    // False: too much waits for it.
+    bool mayGrow() const;
+
+    std::atomic<bool> isSilent{true}; // until it answers, and again when it is given up
+
+private:
+    static inline std::atomic<u64> ofAllPeers_{0};
+    std::atomic<u64> bytes_{0};
+    std::atomic<u64> busySince_{0};
+};
+
 struct FreeBuffer {
     void operator()(void* buffer) const
     {
         const AaCancelGuard cancel;
+        if (backlog)
+            backlog->remove(aaSysComPoolBytes(buffer));
         (isSysComMessage ? AaSysComMsgDestroy : IPC_msgBufFree)(&buffer);
     }
     bool isSysComMessage = false;
+    std::shared_ptr<Backlog> backlog{}; // of which it is a part
 };
 using Buffer = std::unique_ptr<void, FreeBuffer>; // of the pool, with any content
 

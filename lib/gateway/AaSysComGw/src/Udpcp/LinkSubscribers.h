@@ -7,6 +7,7 @@ namespace AaSysComGw::Udpcp {
 using UDPCP_LinkSubscriber = Common::LinkNotification::Subscriber;
 
 constexpr int anySocket = -1;
+using Link = std::pair<int, Common::Endpoint>; // socket and peer
 
 struct LinkRequest {
     u32 kind; // UDPCP_LinkEvents_...
@@ -24,7 +25,6 @@ private:
     void subscribe(const LinkRequest& request);
     void unsubscribe(const LinkRequest& request);
 
-    using Link = std::pair<int, Common::Endpoint>;                  // socket and peer
     std::map<Link, std::vector<UDPCP_LinkSubscriber>> subscribers_; // none is empty
 };
 

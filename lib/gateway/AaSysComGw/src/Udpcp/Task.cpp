@@ -73,13 +73,24 @@ bool Task::removeSocket(int socket, AaDescriptor handedOver)
 
 void Task::send(Request request)
 {
-    waitingBytes_ += aaSysComPoolBytes(request.buffer.get());
+    std::shared_ptr<Backlog>& backlog = request.buffer.get_deleter().backlog;
+    backlog = backlogOf({request.socket, request.peer});
+    backlog->add(aaSysComPoolBytes(request.buffer.get()));
     orders_.post(std::move(request));
 }
 
-bool Task::takesMore() const
+std::shared_ptr<Backlog> Task::backlogOf(const Link& link)
 {
-    return !waitingBytes_ || aaSysComMayWait({waitingBytes_});
+    const AaMutexLock lock(backlogsMutex_);
+    std::shared_ptr<Backlog>& backlog = backlogs_[link];
+    if (!backlog)
+        backlog = std::make_shared<Backlog>();
+    return backlog;
+}
+
+bool Task::takesMore(int socket, const Endpoint& peer)
+{
+    return backlogOf({socket, peer})->mayGrow();
 }
 
 std::future<void> Task::terminate()
@@ -125,7 +136,6 @@ void Task::run()
 void Task::obey(Request& request)
 {
     print.dbg("UDPCP_MSG received");
-    waitingBytes_ -= aaSysComPoolBytes(request.buffer.get());
     IPC_restore(request.buffer.get());
     const auto found = listeners_.find(request.socket);
     if (found != listeners_.end())
@@ -174,6 +184,8 @@ void Task::remove(Listeners::iterator listener)
     print.dbg("received UDPCP_REMOVE_LISTEN_SOCKET_RESP_MSG, RX processID %d is terminated",
               listener->second.euId());
     transmitter_.forgetSocket(listener->first);
+    const AaMutexLock lock(backlogsMutex_);
+    std::erase_if(backlogs_, [&](const auto& each) { return each.first.first == listener->first; });
     listeners_.erase(listener);
 }
 

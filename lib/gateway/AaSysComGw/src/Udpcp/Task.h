@@ -34,8 +34,8 @@ public:
     bool removeSocket(int socket, AaDescriptor handedOver = {});
     // The buffer must stay until the task has taken it over: its owner does not end, or has granted it.
     void send(Request request);
-    // False while too much waits for the task, which pauses and may wait in a send.
-    bool takesMore() const;
+    // False while too much waits for the peer.
+    bool takesMore(int socket, const Common::Endpoint& peer);
     void changeSubscribers(const LinkRequest& request) { orders_.post(request); }
     // The last order. When the future is ready, no buffer is held and no client is called any more.
     std::future<void> terminate();
@@ -79,6 +79,7 @@ private:
     void obey(const SocketFailed& report);
     void obey(const LinkRequest& request) { subscribers_.handle(request); }
     void obey(Terminate& order);
+    std::shared_ptr<Backlog> backlogOf(const Link& link);
     bool listen(const AddSocket& order);
     void remove(Listeners::iterator listener);
 
@@ -88,7 +89,8 @@ private:
     TAaProEuId euId_ = 0;
     Common::Mailbox<Order> orders_;
     std::atomic<u32> waitingAcks_{0};
-    std::atomic<u64> waitingBytes_{0}; // of the pool, in requests
+    std::mutex backlogsMutex_;
+    std::map<Link, std::shared_ptr<Backlog>> backlogs_;
 
     Listeners listeners_;
     LinkSubscribers subscribers_;

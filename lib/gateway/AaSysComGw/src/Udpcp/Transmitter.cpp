@@ -42,6 +42,31 @@ void giveUp(Request request, Client& client)
 
 } // namespace
 
+void Backlog::add(u32 poolBytes)
+{
+    if (!bytes_)
+        busySince_ = aaNow();
+    bytes_ += poolBytes;
+    ofAllPeers_ += poolBytes;
+}
+
+void Backlog::remove(u32 poolBytes)
+{
+    bytes_ -= poolBytes;
+    ofAllPeers_ -= poolBytes;
+}
+
+bool Backlog::mayGrow() const
+{
+    const u64 bytes = bytes_, rest = u64(IPC_msgPoolTotalSizeGet()) / 16; // for all others
+    if (isSilent) // the first message for each of many such peers could take that too
+        return aaSysComMayWait({bytes, true}) && aaSysComMayWait({rest});
+    // A peer that answers has soon taken what came at once. While the pool is short it gets one at a time.
+    const bool isBurst = aaNow() < busySince_ + aaSecond;
+    return aaSysComMayWait({isBurst ? std::min(bytes, std::max(bytes / 4, rest)) : bytes}) ||
+           (!bytes && ofAllPeers_ < rest / 2);
+}
+
 void discard(Request request)
 {
     constexpr u32 undelivered = 11;
@@ -60,14 +85,14 @@ void Transmitter::send(Request request, int family, Client& client)
     if (isNew)
         count(&UDPCP_Statistics::txNodeQueuesCreated);
     Queue& queue = place->second;
-    if (queue.deadline && !aaSysComMayWait({queue.poolBytes, queue.isSilent})) [[unlikely]] {
+    queue.backlog = request.buffer.get_deleter().backlog;
+    if (queue.deadline && !queue.backlog->mayGrow()) [[unlikely]] {
         if (const u32 count = queue.refusals.count(); count && isLossTold(request))
             txPrint.wrn(
                 "Too much waits for peer IP <QOXMCU_65>%s</QOXMCU_65> port %d, %u message(s) given up",
                 EndpointText(queue.peer).host, Endpoint(queue.peer).port, count);
         return giveUp(std::move(request), client);
     }
-    queue.poolBytes += aaSysComPoolBytes(request.buffer.get());
     queue.waiting.push_back(std::move(request));
     sendNext(queue);
 }
@@ -120,10 +145,8 @@ void Transmitter::finishFlight(Queue& queue)
     u16& id = queue.flight.messageId;
     if (id == syncId)
         subscribers_.notify(queue.socket, queue.peer, EAaSysComGwRouteStatus_Up);
-    else {
-        queue.poolBytes -= aaSysComPoolBytes(queue.waiting.front().buffer.get());
+    else
         queue.waiting.pop_front();
-    }
     if (++id == syncId)
         ++id;
 }
@@ -163,7 +186,7 @@ void Transmitter::handleAck(const Ack& ack)
         txPrint.dbg("resend timer canceled for node IP <QOXMCU_65>%s</QOXMCU_65> port %d",
                     EndpointText(queue.peer).host, ack.peer.port);
     txPrint.dbg("removing msg (ID %d) from queue, ack(s) received successfully", flight.messageId);
-    queue.isSilent = false;
+    queue.backlog->isSilent = false;
     finishFlight(queue);
     sendNext(queue);
 }
@@ -218,7 +241,7 @@ void Transmitter::flush(Queue& queue)
     }
     giveUpWaiting(queue);
     queue.flight.messageId = syncId;
-    queue.isSilent = true;
+    queue.backlog->isSilent = true;
     subscribers_.notify(queue.socket, queue.peer,
                         wasSync ? EAaSysComGwRouteStatus_SetupFailed : EAaSysComGwRouteStatus_Lost);
 }
@@ -227,7 +250,6 @@ void Transmitter::giveUpWaiting(Queue& queue)
 {
     for (; !queue.waiting.empty(); queue.waiting.pop_front())
         giveUp(std::move(queue.waiting.front()), queue.client);
-    queue.poolBytes = 0;
 }
 
 void Transmitter::forgetSocket(int socket)

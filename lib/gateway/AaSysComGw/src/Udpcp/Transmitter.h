@@ -42,8 +42,7 @@ private:
         sockaddr_storage peer;
         Client& client;
         std::deque<Request> waiting; // the first is in flight, unless the sync is
-        u64 poolBytes = 0;           // which they take
-        bool isSilent = false;       // since the queue was given up
+        std::shared_ptr<Backlog> backlog;
         AaRarely refusals;
         Header flight; // of what is in flight, or else the next id; syncId: not synchronized
         std::bitset<mostFragments> acknowledged;
@@ -64,7 +63,7 @@ private:
 
     const UDPCP_StartParameters& parameters_;
     const LinkSubscribers& subscribers_;
-    std::map<std::pair<int, Common::Endpoint>, Queue> queues_;
+    std::map<Link, Queue> queues_;
     std::set<std::pair<u64, Queue*>> deadlines_;
 };
 

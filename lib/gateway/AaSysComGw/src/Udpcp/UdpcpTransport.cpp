@@ -123,7 +123,7 @@ EAaSysComGwStatus CNMapGwUDPCPCommunication::sendData(const CAaSysComGwRouteEntr
 {
     if (!runs(__func__))
         return EAaSysComGwStatus_TransportError;
-    if (!task_->takesMore()) [[unlikely]] {
+    if (!task_->takesMore(route.connectionId, route.remoteIp)) [[unlikely]] {
         if (aaSysComIsLossTold(message.get()))
             print.err("%s: Message send to %s (socket %d) failed", __func__,
                       EndpointText(route.remoteIp).host, route.connectionId);
