@@ -230,7 +230,7 @@ AA_CHILD(sendOverASlowLink)
         isServed = true;
         isServed.notify_one();
         isRead.wait(false);
-        while (AaSysComMsgReceive(AASYSCOM_WAIT_FOREVER)) { // and kept, for a slow peer
+        while (AaSysComMsgReceive(AASYSCOM_WAIT_FOREVER)) { // and kept, for slow peers
         }
     }).detach();
     isServed.wait(false);
@@ -258,7 +258,7 @@ AA_CHILD(sendOverASlowLink)
     isRead = true;
     isRead.notify_one();
     waitFor([] { return AaSysComGetQueueLength(AaSysComUserQueryEuid(slow)) == 0; });
-    return waitsWhenLate | !waitsUsually << 1 | waitsAsLink << 2 | waits() << 3;
+    return waitsWhenLate | !waitsUsually << 1 | waitsAsLink << 2 | !waits() << 3;
 }
 
 TEST_F(Router, NeitherALateThreadNorOneThatServesALinkWaitsForASlowLink)

@@ -121,8 +121,10 @@ void aaSysComPaceSender(TAaSysComCpid link, const void* message)
         return;
     const u32 euId = aaSysComCpidOwner(link), block = aaSysComPoolBytes(message);
     const AaCancelGuard cancel; // a send ends no thread
-    // What it has taken may wait for one slow peer, and would hold up those who send to the others.
-    const auto isBehind = [=] { return u64(IPC_msgQueueLengthGet(euId)) * block >= much; };
+    // What it has taken and keeps for its peers fills the pool as well, and an empty pool ends the sender.
+    const auto isBehind = [=] {
+        return (u64(IPC_msgQueueLengthGet(euId)) + IPC_msgQueueOwnedLengthGet(euId)) * block >= much;
+    };
     for (u32 ms = 0; ms < patienceMs && isBehind() && !hasRoom(much); ++ms)
         usleep(1000);
 }
