@@ -1,5 +1,5 @@
 """The UNIX-socket link: between two nodes that have no other way, and against plain sockets."""
-import errno, os, re, socket, sys, time, unittest
+import errno, os, re, socket, sys, threading, time, unittest
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
 import shell
@@ -101,6 +101,15 @@ class UnixLink(unittest.TestCase):
         self.node.send(0x13050700, 0x2003)
         self.assertEqual(16, len(healthy.recv(99)))
         self.assertLess(time.monotonic() - began, 3)
+
+    def test_who_sends_faster_than_a_peer_reads_loses_nothing(self):
+        self.route(0x1307FFFF, 16, 0x1307FFFF, SERVER)
+        peer = self.connect(0x1307)
+        sender = threading.Thread(target=self.node.burst, args=(0x13070700, 0x2003, 3000, 8000))
+        sender.start()
+        self.addCleanup(sender.join)
+        for _ in range(3000):
+            self.assertEqual(8016, len(peer.recv(9999)))
 
     def test_nothing_is_kept_of_a_peer_that_is_gone(self):
         """Its socket would keep the network of a killed node."""

@@ -3,6 +3,7 @@
 #include "AaSysComInternal.h"
 #include "AaSysComPoolRoom.h"
 #include "AaSysComServer.h"
+#include "AaSysTime.h"
 #include "IPC.h"
 #include "Print.h"
 #include "Sockets/SocketExceptions.h"
@@ -111,21 +112,35 @@ bool UDSPeer::trySend(SocketInterface& socket, const AaMessage& message)
     }
 }
 
+// Who sends faster than the peer reads must not lose messages. So at its limit the peer is waited for: the
+// link falls behind, which paces the senders. A slow one is not, for all others would wait with it.
 bool UDSPeer::send(AaMessage& message)
 {
+    constexpr int lookAtPeerMs = 1;
     const UDSSocketConnector::Socket socket = getSocket();
     if (!socket)
         return false;
-    if (waiting_.empty()) {
-        if (trySend(*socket, message))
+    while (!waiting_.empty() || !trySend(*socket, message)) {
+        if (waiting_.empty())
+            waitsSince_ = aaNow();
+        if (aaSysComMayWait({waitingBytes_})) {
+            waitingBytes_ += aaSysComPoolBytes(message.get());
+            waiting_.push_back(std::move(message));
             return true;
-        waitsSince_ = aaNow();
+        }
+        if (waiting_.empty() || isFarBehind())
+            throw SocketSendException(EAGAIN, socket->getHandle());
+        pollfd writable{socket->getHandle(), POLLOUT, 0};
+        poll(&writable, 1, lookAtPeerMs);
+        sendWaiting();
     }
-    if (!aaSysComMayWait({waitingBytes_}))
-        throw SocketSendException(EAGAIN, socket->getHandle());
-    waitingBytes_ += aaSysComPoolBytes(message.get());
-    waiting_.push_back(std::move(message));
     return true;
+}
+
+bool UDSPeer::isFarBehind() const
+{
+    const u64 ticks = IPC_msgQueueingTimeGet(waiting_.front().get());
+    return AaSysTime64ScaleToLogicalTime(ticks, EAaSysTimeScale_Milliseconds) >= 1000;
 }
 
 bool UDSPeer::sendWaiting()

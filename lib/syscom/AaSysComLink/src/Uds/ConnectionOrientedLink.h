@@ -1,6 +1,6 @@
 // The UNIX-socket link. Each peer has one socket and one EU, which connects it, reads it and connects it
-// again; one further EU owns the link's CPIDs and writes to all of them. It waits for none: what a full
-// socket does not take is kept with its peer, and tried again each millisecond.
+// again; one further EU owns the link's CPIDs and writes to all of them. What a full socket does not take is
+// kept with its peer, and tried again each millisecond, so that a slow peer holds up no other one.
 //
 // A new connection is a new socket object, so a send never meets a descriptor that was closed under it. The
 // locks guard pointers only: nobody sends or waits under them.
@@ -31,6 +31,7 @@ private:
     void setSocket(UDSSocketConnector::Socket socket);
     UDSSocketConnector::Socket getSocket(); // NULL while it has never been connected
     bool trySend(SocketInterface& socket, const AaMessage& message);
+    bool isFarBehind() const; // what waits first was sent more than a second ago
 
     const TAaSysComSicad address_;
     UDSSocketConnector connector_;
