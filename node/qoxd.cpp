@@ -45,34 +45,56 @@ bool carriesNodeName(const std::filesystem::path& process)
     return false;
 }
 
-// Those of a node in a container stand under the same names, on another device.
-bool hasRemovedObjects(const std::filesystem::path& process)
+// Whether a process has this one of the node's shared objects, or any. Those of a node in a container stand under
+// the same names, on another device.
+bool hasMapped(const std::string& process, const std::string& object = "")
 {
     struct stat folder = {};
     stat("/dev/shm", &folder);
     char device[32];
     snprintf(device, sizeof device, " %02x:%02x ", major(folder.st_dev), minor(folder.st_dev));
-    const std::string end = objectSuffix() + " (deleted)";
-    std::ifstream maps(process / "maps");
+    const std::string end = objectSuffix() + " "; // " (deleted)" may follow
+    std::ifstream maps("/proc/" + process + "/maps");
     for (std::string line; std::getline(maps, line);)
-        if (line.ends_with(end) && line.find(device) != line.npos && line.find("/QOX-") != line.npos)
+        if (line.find("/QOX-" + object) != line.npos && (line + " ").find(end) != line.npos &&
+            line.find(device) != line.npos)
             return true;
     return false;
 }
 
-// Ends what still runs of a killed daemon's node. First the processes of its group; the group's number may have
-// found other owners since, so they have to carry this node's name. Then, whoever started them, the applications
-// that would go on with the old node's memory, out of reach for the new one; who cares for them starts them again.
-// An application that cares for the daemon, and has just started it, stays.
+// The table is the last object that an application's start maps.
+bool isStarting(const std::string& process)
+{
+    return hasMapped(process) && !hasMapped(process, "AASHELL_PROC_TABLE");
+}
+
+// Ends what still runs of a killed daemon's node: processes of its group that carry this node's name, for the
+// group's number may have found other owners since, and applications in the middle of their start.
 void endOldApplications(pid_t group)
 {
-    const char* starter = getenv("QOX_APPLICATION");
     for (const auto& entry : std::filesystem::directory_iterator("/proc")) {
         const std::filesystem::path& process = entry.path();
         const pid_t pid = atoi(process.filename().c_str());
-        if (pid > 0 && (!starter || pid != atoi(starter)) &&
-            ((group != 0 && getpgid(pid) == group && carriesNodeName(process)) || hasRemovedObjects(process)))
+        if (pid > 0 && ((group != 0 && getpgid(pid) == group && carriesNodeName(process)) ||
+                        isStarting(process.filename())))
             kill(pid, SIGKILL);
+    }
+}
+
+// Others may have started applications outside that group. They would go on with the old node's memory, out of
+// reach for the new one; whoever cares for them starts them again. Each has a socket named after its shell's EU;
+// who has left the node has none, and lives on. So does the application that has just started this daemon.
+void endCutOffApplications()
+{
+    const std::string end = std::string("-") + AaGpuHelpersSharedObjectGetCeName();
+    const char* application = getenv("QOX_APPLICATION");
+    const std::string starter = std::string("/proc/") + (application ? application : "") + "/task/";
+    for (const auto& entry : std::filesystem::directory_iterator("/dev/shm")) {
+        const std::string name = entry.path().filename();
+        int eu;
+        if (sscanf(name.c_str(), "QOX-AASHELL-SOCKET-%d-", &eu) == 1 && name.ends_with(end) &&
+            hasMapped(std::to_string(eu)) && access((starter + std::to_string(eu)).c_str(), F_OK) != 0)
+            kill(eu, SIGKILL);
     }
 }
 
@@ -122,6 +144,7 @@ void becomeOnlyDaemon()
     pid_t group = 0;
     (void)!pread(lockFile, &group, sizeof group, 0);
     endOldApplications(group == getpgrp() ? 0 : group);
+    endCutOffApplications();
     group = getpgrp();
     (void)!pwrite(lockFile, &group, sizeof group, 0);
 }

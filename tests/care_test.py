@@ -101,6 +101,8 @@ class Care(unittest.TestCase):
                                          start_new_session=True)
         outside = start()
         self.assertEqual(b"ready\n", outside.stdout.readline())
+        left = subprocess.Popen(["stopping", "late"], env=self.environment, stdout=subprocess.PIPE)
+        self.assertEqual([b"ready\n", b"stopped\n"], [left.stdout.readline() for _ in range(2)])
         starting = start()
         self.assertTrue(wait_for(lambda: "/dev/shm/QOX-" in text(f"/proc/{starting.pid}/maps")))
         os.kill(starting.pid, signal.SIGSTOP)
@@ -113,6 +115,9 @@ class Care(unittest.TestCase):
         for application in (outside, starting):
             self.assertEqual((b"", None), application.communicate(timeout=20 * PATIENCE))
             self.assertEqual(-signal.SIGKILL, application.returncode)
+        self.assertIsNone(left.poll())
+        left.kill()
+        left.communicate()
         self.assertTrue(wait_for(lambda: len(group(self.daemon)) == 2))
 
     def test_an_application_that_starts_the_daemon_again_stays(self):
