@@ -60,9 +60,11 @@ class Slaves(ConfigTest):
         door = f"{os.environ['QOX_SYSCOM_NET']}/{SECOND:x}.fffe"
         os.rename(door, f"{door}-")
         results = here("master", key(89, 1), 6) + here("change", EVERYWHERE, CURRENT, 89, 2)
+        results += here("change", EVERYWHERE, CURRENT, 89, 3, 8)
         os.rename(f"{door}-", door)
-        self.assertEqual([0, 0], results)
-        self.becomes([[6], [0]], lambda: [there("value", key(89, index)) for index in (1, 2)])
+        self.assertEqual([0, 0, 0], results)
+        here("change", SECOND, CURRENT, 89, 3, 7)  # newer than what was lost
+        self.becomes([[6], [0], [7]], lambda: [there("value", key(89, index)) for index in (1, 2, 3)])
 
     def test_a_node_that_was_off_takes_over_what_it_has_missed(self):
         here, there = self.process(FIRST, 88), self.process(SECOND, 88)

@@ -108,6 +108,19 @@ void RadProxy::expectAnswers(u32 variant, u32 domain, const Params& params)
     }
 }
 
+// What one node's slaves are told now is newer than what they may have missed.
+void RadProxy::expectNoAnswers(const Slaves& slaves, u32 variant, u32 domain, const Params& params)
+{
+    const auto changes = [&](u32 key) {
+        const auto isListed = [=](const SAaConfigRadParams& param) { return param.tag == radIndexOf(key); };
+        return variant == EAaConfigRadVariant_ResetAllDomains ||
+               (radDomainOf(key) == domain &&
+                (!listsParams(variant) || std::ranges::any_of(params, isListed)));
+    };
+    for (const TAaSysComSicad slave : slaves)
+        std::erase_if(slaves_.at(slave).unanswered, changes);
+}
+
 u32 RadProxy::repeatUnanswered()
 {
     constexpr u32 mostRepeats = 12; // a longer outage is noticed, and the slave registers anew
@@ -197,6 +210,10 @@ void RadProxy::informDomainSlavesAboutParamsChangeSync(const AaMessage& message)
         return print.wrn(
             "%s: Node 0x%04X not found for domain=%u AACONFIG_RAD_SYNC_NODE_PARAMS_REQ_MSG sender=0x%08X",
             __func__, node, request.domain, sender);
+    expectNoAnswers(slaves,
+                    isFactory(request.settingType) ? EAaConfigRadVariant_ResetAllDomains
+                                                   : EAaConfigRadVariant_Set,
+                    request.domain, recordsOf<SetReq>(message).value_or(Params()));
     const u32 count = isFactory(request.settingType) ? 0 : request.noOfParams;
     for (const TAaSysComSicad slave : slaves)
         if (slave != sender && !forwardReqMsgCopy(message, AACONFIG_RAD_SET_PARAMS_REQ_MSG, slave,
@@ -212,8 +229,12 @@ u32 RadProxy::handleExtSetReq(const AaMessage& message)
     if (request.variant == EAaConfigRadVariant_ResetAllDomains)
         for (const auto& entry : slaves_)
             slaves.insert(entry.first);
-    if (isLocal)
+    if (isLocal) {
         slaves = onNode(slaves, request.node);
+        if (request.mask & currentBit)
+            expectNoAnswers(slaves, request.variant, request.domain,
+                            recordsOf<ExtSetReq>(message).value_or(Params()));
+    }
 
     takeLateAnswers();
     Slaves deciding;

@@ -59,6 +59,7 @@ private:
     bool isDead(TAaSysComSicad address) const;
     bool forwardReqMsgCopy(const AaMessage& request, TAaSysComMsgId id, TAaSysComSicad slave, size_t offset,
                            u32 word);
+    void expectNoAnswers(const Slaves& slaves, u32 variant, u32 domain, const Params& params);
     void takeLateAnswers();
     u32 awaitAnswer(const char* name, u32 domain, const Slaves& deciding);
 
