@@ -62,10 +62,10 @@ bool hasMapped(const std::string& process, const std::string& object = "")
     return false;
 }
 
-// The table is the last object that an application's start maps.
+// An application's start maps the one first and the other last.
 bool isStarting(const std::string& process)
 {
-    return hasMapped(process) && !hasMapped(process, "AASHELL_PROC_TABLE");
+    return hasMapped(process, "AACONFIG_EARLY_FILE") && !hasMapped(process, "AASHELL_PROC_TABLE");
 }
 
 // Ends what still runs of a killed daemon's node: processes of its group that carry this node's name, for the
