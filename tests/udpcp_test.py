@@ -207,6 +207,7 @@ class Receiving(Case):
         self.assertEqual(ack(b), [self.plain.recv(100), self.plain.recv(100)][1])
 
     @unittest.skipIf(sys.byteorder == "big", "the emulator sets no limits of memory")
+    @unittest.skipIf("/libasan." in text(f"/proc/{os.environ.get('QOX_CE_PID')}/maps"), "AddressSanitizer needs the memory")
     def test_a_route_without_a_thread_is_refused(self):
         memory = lambda *new: resource.prlimit(int(os.environ["QOX_CE_PID"]), resource.RLIMIT_AS, *new)
         usual = memory()
