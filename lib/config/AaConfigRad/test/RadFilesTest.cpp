@@ -41,18 +41,23 @@ SStoreValueList* list(std::initializer_list<std::pair<u32, u32>> values)
     return head;
 }
 
+u32 write(u32 key, u32 value)
+{
+    SStoreValueList* values = list({{key, value}});
+    const u32 result = aaConfigRadWriteParamsToFile(values, EAaConfigRadSettingType_Persistent,
+                                                    EAaConfigRadStorage_Local);
+    AaConfigRadFreeStoreValueList(values);
+    return result;
+}
+
 // Writes key = 1 to 20, one after the other.
 AA_CHILD(radWrite)
 {
     startConfigApp();
     const u32 key = u32(atoi(args[0].c_str()));
-    for (u32 value = 1; value <= 20; ++value) {
-        SStoreValueList* values = list({{key, value}});
-        if (aaConfigRadWriteParamsToFile(values, EAaConfigRadSettingType_Persistent,
-                                         EAaConfigRadStorage_Local))
+    for (u32 value = 1; value <= 20; ++value)
+        if (write(key, value))
             return 1;
-        AaConfigRadFreeStoreValueList(values);
-    }
     return 0;
 }
 
@@ -68,6 +73,7 @@ AA_CHILD(radEdit)
     printf("%u %u %u\n", records[0].persistentValue, records[0].setMask, records[1].setMask);
     values = list({{0x10014, 0}});
     printf("%u\n", aaConfigRadRemoveParamsFromFile(values, 2, 1));
+    AaConfigRadFreeStoreValueList(values);
     return 0;
 }
 
@@ -75,13 +81,10 @@ AA_CHILD(radEdit)
 AA_CHILD(radWriteWhenReady)
 {
     startConfigApp();
-    AaConfigTagRegisterOneShot("qox.service.aaconfig.rad.file.ready", [](const char*, const void*, u32) {
-        aaConfigRadWriteParamsToFile(list({{2, 2}}), EAaConfigRadSettingType_Persistent,
-                                     EAaConfigRadStorage_Local);
-    });
+    AaConfigTagRegisterOneShot("qox.service.aaconfig.rad.file.ready",
+                               [](const char*, const void*, u32) { write(2, 2); });
     alarm(30);
-    return int(aaConfigRadWriteParamsToFile(list({{1, 1}}), EAaConfigRadSettingType_Persistent,
-                                            EAaConfigRadStorage_Local));
+    return int(write(1, 1));
 }
 
 } // namespace
