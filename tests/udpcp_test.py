@@ -119,6 +119,15 @@ class Sending(Case):
             self.assertEqual(expected, [self.new() for _ in expected])
             self.plain.sendto(ack(expected[0]), own)
 
+    def test_a_first_burst_waits_for_the_peers_answer_also_beside_a_halted_application(self):
+        with Courier() as deaf:
+            self.node.burst(deaf.address, 1, 40, 20000)
+            for _ in range(40):
+                self.node.send(SOMEBODY, 1, bytes(1000))
+            self.node.routes()  # the gateway has seen them
+            for _ in range(41):
+                self.put(ack(self.new()))
+
     def test_a_slow_peer_does_not_get_the_pool_and_a_removal_frees_all(self):
         node = self.node
         before = node.holdings()

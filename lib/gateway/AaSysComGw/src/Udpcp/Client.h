@@ -38,7 +38,8 @@ public:
     // False: too much waits for it.
     bool mayGrow() const;
 
-    std::atomic<bool> isSilent{true}; // until it answers, and again when it is given up
+    enum Peer { New, Answers, Silent }; // the last: since it was given up
+    std::atomic<Peer> peer{New};
 
 private:
     static inline std::atomic<u64> ofAllPeers_{0};

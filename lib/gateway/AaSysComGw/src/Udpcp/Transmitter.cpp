@@ -59,8 +59,10 @@ void Backlog::remove(u32 poolBytes)
 bool Backlog::mayGrow() const
 {
     const u64 bytes = bytes_, rest = u64(IPC_msgPoolTotalSizeGet()) / 16; // for all others
-    if (isSilent) // the first message for each of many such peers could take that too
+    if (peer == Silent || (peer == New && !bytes)) // the first message for each of many could take that too
         return aaSysComMayWait({bytes, true}) && aaSysComMayWait({rest});
+    if (peer == New) // perhaps one of many that are switched off
+        return aaSysComMayWait({std::max(bytes, 4 * rest)});
     // A peer that answers has soon taken what came at once. While the pool is short it gets one at a time.
     const bool isBurst = aaNow() < busySince_ + aaSecond;
     return aaSysComMayWait({isBurst ? std::min(bytes, std::max(bytes / 4, rest)) : bytes}) ||
@@ -186,7 +188,7 @@ void Transmitter::handleAck(const Ack& ack)
         txPrint.dbg("resend timer canceled for node IP <QOXMCU_65>%s</QOXMCU_65> port %d",
                     EndpointText(queue.peer).host, ack.peer.port);
     txPrint.dbg("removing msg (ID %d) from queue, ack(s) received successfully", flight.messageId);
-    queue.backlog->isSilent = false;
+    queue.backlog->peer = Backlog::Answers;
     finishFlight(queue);
     sendNext(queue);
 }
@@ -241,7 +243,7 @@ void Transmitter::flush(Queue& queue)
     }
     giveUpWaiting(queue);
     queue.flight.messageId = syncId;
-    queue.backlog->isSilent = true;
+    queue.backlog->peer = Backlog::Silent;
     subscribers_.notify(queue.socket, queue.peer,
                         wasSync ? EAaSysComGwRouteStatus_SetupFailed : EAaSysComGwRouteStatus_Lost);
 }
