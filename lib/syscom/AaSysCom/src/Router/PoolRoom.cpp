@@ -1,0 +1,159 @@
+#include "AaSysComPoolRoom.h"
+#include "AaConfigTagLock.h"
+#include "AaRTOSLargeBlocks.h"
+#include "AaRarely.h"
+#include "AaStartupMode.h"
+#include "AaSysComRoutes.h"
+#include "IPC.h"
+#include "Print.h"
+#include "RefusedHeader.h"
+
+namespace {
+
+void warnOfShortPool(TAaSysComCpid dropper)
+{
+    static constinit AaRarely refused;
+    if (const u32 count = refused.count())
+        print.wrn(
+            "Message pool is short (%d of %d bytes free): %u message(s) refused, the last by CPID 0x%04x",
+            IPC_msgPoolFreeSizeGet(), IPC_msgPoolTotalSizeGet(), count, dropper);
+}
+
+// Whether that much is free above the reserve.
+bool hasRoom(u64 bytes)
+{
+    constexpr i32 largestReserve = 4 << 20;
+    const i32 total = IPC_msgPoolTotalSizeGet();
+    const u64 least = u64(std::min(total / 4, largestReserve)) + bytes;
+    // Of the large blocks one is for what the caller lets in, and one stays for the node.
+    return total < 0 || (least < u64(total) && AaRtos::poolHasRoom(u32(least)));
+}
+
+constexpr u32 patienceMs = 100;
+constinit thread_local u64 pacedUntil = UINT64_MAX;
+
+bool mayBePaced()
+{
+    const SAaSemReMutex* const tagLock = AaConfigTagDBMutex;
+    const bool isObserver =
+        tagLock && __atomic_load_n(&tagLock->ownerEu, __ATOMIC_RELAXED) == AaProEuCurrent();
+    return !isObserver && AaStartupGetStartupMode() != EAaStartupMode_Ce && aaNow() < pacedUntil;
+}
+
+// What waits for such a thread waits as well, and two of them may send over each other's link.
+bool servesALink()
+{
+    return AaSysComApplyToAllLinks(
+        [](const SAaSysComLinkRecord* link, void*) -> u32 {
+            return aaSysComCpidOwner(link->cpid) == AaProEuCurrent();
+        },
+        nullptr);
+}
+
+u32 unreadBy(TAaSysComSicad receiver)
+{
+    const u32 owner = aaSysComOwnerHere(receiver).value_or(0);
+    const u32 unread = owner ? IPC_msgQueueLengthGet(owner) : 0;
+    return unread == UINT32_MAX ? 0 : unread; // no queue
+}
+
+} // namespace
+
+bool aaSysComPoolHasRoom()
+{
+    return hasRoom(0);
+}
+
+bool aaSysComPoolAwaitRoom(u32 milliseconds)
+{
+    for (; !aaSysComPoolHasRoom(); usleep(1000))
+        if (milliseconds-- == 0)
+            return false;
+    return true;
+}
+
+void aaSysComPaceCaller()
+{
+    if (mayBePaced())
+        aaSysComPoolAwaitRoom(patienceMs);
+}
+
+void aaSysComPaceUntil(u64 time)
+{
+    pacedUntil = time;
+}
+
+void aaSysComPaceSender(TAaSysComCpid link, const void* message)
+{
+    const u64 much = u64(IPC_msgPoolTotalSizeGet()) / 8;
+    if (hasRoom(much) || !mayBePaced() || servesALink()) [[likely]]
+        return;
+    const u32 euId = aaSysComCpidOwner(link), block = aaSysComPoolBytes(message);
+    const AaCancelGuard cancel; // a send ends no thread
+    // What it has taken and keeps for its peers fills the pool as well, and an empty pool ends the sender.
+    const auto isBehind = [=] {
+        return (u64(IPC_msgQueueLengthGet(euId)) + IPC_msgQueueOwnedLengthGet(euId)) * block >= much;
+    };
+    for (u32 ms = 0; ms < patienceMs && isBehind() && !hasRoom(much); ++ms)
+        usleep(1000);
+}
+
+bool aaSysComKeepsUp(TAaSysComSicad receiver)
+{
+    constexpr u32 mostUnread = 500, mostWhileShort = 10; // the daemon itself needs the last of the pool
+    return unreadBy(receiver) < (aaSysComPoolHasRoom() ? mostUnread : mostWhileShort);
+}
+
+bool aaSysComKeepsUpWith(TAaSysComSicad receiver, u32 payloadSize)
+{
+    constexpr u32 mostUnread = 0x8000; // beyond, the count may start again
+    const u32 unread = unreadBy(receiver), block = std::bit_ceil(std::min(payloadSize, 0xFF00u) + 255);
+    const i32 total = IPC_msgPoolTotalSizeGet(), much = total / 8;
+    return total < 0 || (unread < mostUnread && (u64(unread) * block < u64(much) ||
+                                                 total - IPC_msgPoolFreeSizeGet() < much)); // shorter ones
+}
+
+bool aaSysComPoolHasRoomFor(const void* message, size_t size, TAaSysComCpid dropper)
+{
+    if (aaSysComPoolHasRoom()) [[likely]]
+        return true;
+    RefusedHeader(message, size).record(dropper, AaSysComDrop::PoolShort);
+    warnOfShortPool(dropper);
+    return false;
+}
+
+static bool mayPayloadsWait(const AaSysComBacklog& backlog)
+{
+    const SAaSysComInfo* info = aaSysComInfo();
+    if (!backlog.payload || !info || aaSysComFlags.largePoolNoLimit)
+        return true;
+    const u64 before = u64(__atomic_load_n(&info->largePoolFree, __ATOMIC_RELAXED)) + backlog.payload;
+    return backlog.payloads + (backlog.isSilent ? info->largePoolSize / 2 : 0) <= before;
+}
+
+bool aaSysComMayWait(const AaSysComBacklog& backlog)
+{
+    const u64 bytes = backlog.bytes, pool = u64(std::max(IPC_msgPoolTotalSizeGet(), 0)), few = pool / 256;
+    const bool isLimited = backlog.isSilent && bytes > few;
+    return hasRoom(bytes) && (!isLimited || bytes + pool / 4 * 3 <= u64(IPC_msgPoolFreeSizeGet())) &&
+           mayPayloadsWait(backlog);
+}
+
+bool aaSysComMayWaitFor(const AaSysComBacklog& backlog, const void* message, size_t size,
+                        TAaSysComCpid dropper)
+{
+    static constinit AaRarely givenUp;
+    if (aaSysComMayWait(backlog)) [[likely]]
+        return true;
+    const RefusedHeader header(message, size);
+    header.record(dropper, AaSysComDrop::PoolShort);
+    if (const u32 count = givenUp.count())
+        print.wrn("Too much waits for one peer: %u message(s) given up, the last by CPID 0x%04x for 0x%08x",
+                  count, dropper, aaMsg::receiver(header.bytes));
+    return false;
+}
+
+u32 aaSysComPoolBytes(const void* message)
+{
+    return std::bit_ceil(IPC_getRealMessageSize(message));
+}
