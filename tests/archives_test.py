@@ -249,6 +249,7 @@ class Tar(FileTest):
         for _ in range(2):
             self.assertEqual(0, unpack(("here/x",), ("out", *folder), ("out/y",), ("new", link, "sub"), ("new/z",)))
         self.assertEqual(["here", "new", "out", "out/y", "sub", "sub/x", "sub/z"], names("/ffs/in"))
+        self.assertEqual(0, unpack(("later/a", link, "b"), ("later/a", *folder), ("later/a/x",)))  # as tar -r adds to an archive
 
         self.assertEqual(0, unpack(("fixed/link", link, str(native("/ffs/out"))), (far, link, str(native("/ffs/out")))))
         self.assertEqual(-1, unpack((far + "/x",)))

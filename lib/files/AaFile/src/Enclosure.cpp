@@ -77,9 +77,10 @@ static bool exists(const std::string& path)
     return lstat(path.c_str(), &status) == 0;
 }
 
+// One that does not exist yet comes with the archive.
 static bool canChange(const std::string& folder)
 {
-    return faccessat(AT_FDCWD, folder.c_str(), W_OK, AT_EACCESS) == 0;
+    return faccessat(AT_FDCWD, folder.c_str(), W_OK, AT_EACCESS) == 0 || errno == ENOENT;
 }
 
 bool AaFileEnclosure::add(const std::string& member, const std::optional<std::string>& target)
