@@ -2,7 +2,7 @@
 import os, signal, sys, unittest
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
-from courier import Courier
+from courier import Courier, dialogue
 from node import Application, log, run, wait_for
 
 
@@ -42,6 +42,18 @@ class Broker(unittest.TestCase):
                 late.subscribe(id)
             os.kill(halted.process.pid, signal.SIGCONT)
             for subscriber in (late, halted):
+                self.assertEqual(set(ids), {subscriber.receive().id for _ in ids})
+
+    def test_many_that_subscribe_before_they_read_leave_room_in_the_pool(self):
+        ids = range(0x7200, 0x7300)
+        with Courier() as publisher:
+            for id in ids:
+                publisher.publish(id, "x" * 2000, mode=1)
+            late = [dialogue(self, Courier) for _ in range(30)]
+            for subscriber in late:
+                for id in ids:
+                    subscriber.subscribe(id)
+            for subscriber in late:
                 self.assertEqual(set(ids), {subscriber.receive().id for _ in ids})
 
 

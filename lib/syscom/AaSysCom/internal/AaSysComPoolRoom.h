@@ -63,6 +63,7 @@ void aaSysComTellCommError(TAaSysComCpid reporter, u32 errorCode, const void* he
 // False for an EU of this node that leaves hundreds of messages unread. Who would only tell it something
 // keeps that back or leaves it out.
 bool aaSysComKeepsUp(TAaSysComSicad receiver);
-// The same for messages that may be long: false when those that it leaves unread are, at that size, an eighth
-// of the pool, and so much of it is in use.
+// The same for messages that may be long: false when those that it leaves unread and one more are, at that
+// size, over a quarter of what is free in the pool. So some of it stays free, however many read nothing, and
+// its last part is for those who leave little unread.
 bool aaSysComKeepsUpWith(TAaSysComSicad receiver, u32 payloadSize);

@@ -210,20 +210,20 @@ AaMbStore<AaMbMissed>* AaMbLocalBroker::missedBy(TAaSysComSicad subscriber, u32 
 
 u32 AaMbLocalBroker::tellMissed()
 {
-    constexpr u32 pauseUs = 100'000, amplePercent = 25;
+    constexpr u32 pauseUs = 10'000, amplePercent = 25;
     for (auto i = behind_.begin(); i != behind_.end();) {
         auto& [subscriber, missed] = *i;
-        const auto isReading = [&, subscriber = subscriber] {
-            return aaSysComKeepsUpWith(subscriber, aaMbMaxPublication) ||
+        const auto isReading = [&, subscriber = subscriber](size_t nextSize) {
+            return aaSysComKeepsUpWith(subscriber, u32(nextSize)) ||
                    AaSysComGetIpcMessagePoolUsage() < amplePercent;
         };
-        if (!isReading()) {
+        if (!isReading(missed.size() ? missed.first(0)->second.data.size() : 0)) { // any of them: it is quick
             ++i;
             continue;
         }
         const auto all = missed.all();
         std::set<const AaMbMissed*> told; // together they may be more than the pool has room for
-        for (auto next = all.begin(); next != all.end() && isReading(); ++next) {
+        for (auto next = all.begin(); next != all.end() && isReading((*next)->data.size()); ++next) {
             const AaMbMissed& publication = **next;
             if (publication.isLast ||
                 subscriptions_.find(subscriber, publication.msgId) != subscriptions_.end())

@@ -108,9 +108,11 @@ bool aaSysComKeepsUpWith(TAaSysComSicad receiver, u32 payloadSize)
 {
     constexpr u32 mostUnread = 0x8000; // beyond, the count may start again
     const u32 unread = unreadBy(receiver), block = std::bit_ceil(std::min(payloadSize, 0xFF00u) + 255);
-    const i32 total = IPC_msgPoolTotalSizeGet(), much = total / 8;
-    return total < 0 || (unread < mostUnread && (u64(unread) * block < u64(much) ||
-                                                 total - IPC_msgPoolFreeSizeGet() < much)); // shorter ones
+    const i32 total = IPC_msgPoolTotalSizeGet(), free = IPC_msgPoolFreeSizeGet();
+    const u64 bytes = (u64(unread) + 1) * block;
+    const bool reads = unread == 0 || bytes <= u64(total) / 256;
+    const i32 room = reads ? free : std::max(free - total / 8 * 3, 0); // the last part is for those
+    return total < 0 || (unread < mostUnread && (bytes <= u64(room) / 4 || total - free < total / 8));
 }
 
 bool aaSysComPoolHasRoomFor(const void* message, size_t size, TAaSysComCpid dropper)
