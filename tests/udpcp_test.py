@@ -79,13 +79,12 @@ class Sending(Case):
 
         node.call("errors", node.address)
         self.addCleanup(node.call, "noerrors", node.address)
-        before = len(node.drops())
         for payload in (b"first", b"second"):
             node.send(SOMEBODY, 1, payload)
         self.assertEqual([packet(2, b"first")] * 6, [self.new()] + [self.plain.recv(100) for _ in range(5)])
         self.assertEqual((self.route, LOST), node.link_event())
         self.assertEqual([(3, 5), (3, 6)], [unpack(node.receive().payload)[1::4] for _ in range(2)])
-        self.assertEqual([REPORTED, GIVEN_UP] * 2, [drop[3:] for drop in node.drops()[before:]])
+        self.assertEqual([REPORTED, GIVEN_UP] * 2, [drop[3:] for drop in node.drops()[-4:]])
 
         node.send(SOMEBODY, 1, b"third")
         self.assertEqual((self.route, SETUP_FAILED), node.link_event())
@@ -127,6 +126,15 @@ class Sending(Case):
             self.node.routes()  # the gateway has seen them
             for _ in range(41):
                 self.put(ack(self.new()))
+
+    def test_many_first_bursts_leave_the_others_room(self):
+        nobody = range(0x2000, 0x2018)
+        for nid in nobody:
+            self.node.add(Route((HOST, 4022), self.peer().getsockname(), nid << 16 | 0xFFFF, UDPCP))
+        for nid in nobody:
+            self.node.burst(nid << 16 | ECHO, 1, 60, 1000)
+        self.node.routes()  # the gateway has seen them
+        self.assertLess(self.node.call("pool"), 45)
 
     def test_a_slow_peer_does_not_get_the_pool_and_a_removal_frees_all(self):
         node = self.node

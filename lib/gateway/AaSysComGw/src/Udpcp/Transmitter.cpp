@@ -62,7 +62,7 @@ bool Backlog::mayGrow() const
     if (peer == Silent || (peer == New && !bytes)) // the first message for each of many could take that too
         return aaSysComMayWait({bytes, true}) && aaSysComMayWait({rest});
     if (peer == New) // perhaps one of many that are switched off
-        return aaSysComMayWait({std::max(bytes, 4 * rest)});
+        return aaSysComMayWait({std::max<u64>(ofAllPeers_, 4 * rest)});
     // A peer that answers has soon taken what came at once. While the pool is short it gets one at a time.
     const bool isBurst = aaNow() < busySince_ + aaSecond;
     return aaSysComMayWait({isBurst ? std::min(bytes, std::max(bytes / 4, rest)) : bytes}) ||
