@@ -57,14 +57,20 @@ class Slaves(ConfigTest):
         here, there = self.process(FIRST, 89), self.process(SECOND, 89)
         self.assertEqual([0], here("change", EVERYWHERE, CURRENT, 89, 2, 5))
         self.becomes([5], there, "value", key(89, 2))
+        for process in (here, there):
+            self.assertEqual([0], process("array", 90, 6000))  # more than a message holds
+            self.becomes([1], process, "synched", 90)
+        self.assertEqual([0], here("change", EVERYWHERE, CURRENT, 90, 5999, 5))
+        self.becomes([5], there, "value", key(90, 5999))
         door = f"{os.environ['QOX_SYSCOM_NET']}/{SECOND:x}.fffe"
         os.rename(door, f"{door}-")
         results = here("master", key(89, 1), 6) + here("change", EVERYWHERE, CURRENT, 89, 2)
-        results += here("change", EVERYWHERE, CURRENT, 89, 3, 8)
+        results += here("change", EVERYWHERE, CURRENT, 89, 3, 8) + here("change", EVERYWHERE, CURRENT, 90)
         os.rename(f"{door}-", door)
-        self.assertEqual([0, 0, 0], results)
+        self.assertEqual([0] * 4, results)
         here("change", SECOND, CURRENT, 89, 3, 7)  # newer than what was lost
         self.becomes([[6], [0], [7]], lambda: [there("value", key(89, index)) for index in (1, 2, 3)])
+        self.becomes([0], there, "value", key(90, 5999))
 
     def test_a_node_that_was_off_takes_over_what_it_has_missed(self):
         here, there = self.process(FIRST, 88), self.process(SECOND, 88)

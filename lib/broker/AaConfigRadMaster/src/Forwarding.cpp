@@ -124,6 +124,7 @@ void RadProxy::expectNoAnswers(const Slaves& slaves, u32 variant, u32 domain, co
 u32 RadProxy::repeatUnanswered()
 {
     constexpr u32 mostRepeats = 12; // a longer outage is noticed, and the slave registers anew
+    const size_t most = (AaSysComMsgGetMaxPayload() - sizeWith<SetReq>(0)) / sizeof(SetReq::params);
     u32 wait = AASYSCOM_WAIT_FOREVER;
     const u64 now = aaNow();
     for (auto& [address, slave] : slaves_) {
@@ -136,9 +137,14 @@ u32 RadProxy::repeatUnanswered()
                     values[radDomainOf(key)].push_back(
                         {radIndexOf(key), sizeof(u32), domain[radIndexOf(key)].data.currentValue});
             for (const auto& [domain, params] : values)
-                sendSet(messageWith(AACONFIG_RAD_SET_PARAMS_REQ_MSG,
-                                    SetReq{domain, EAaConfigRadSettingType_Dynamic}, params, address),
-                        AaSysComSicadGet(AACONFIG_RAD_MASTER_CPID, AaSysComGetOwnNid()));
+                for (std::span rest(params); !rest.empty();) { // more than a message holds
+                    const auto piece = rest.first(std::min(most, rest.size()));
+                    rest = rest.subspan(piece.size());
+                    sendSet(messageWith(AACONFIG_RAD_SET_PARAMS_REQ_MSG,
+                                        SetReq{domain, EAaConfigRadSettingType_Dynamic},
+                                        {piece.begin(), piece.end()}, address),
+                            AaSysComSicadGet(AACONFIG_RAD_MASTER_CPID, AaSysComGetOwnNid()));
+                }
             if (++slave.repeats == mostRepeats)
                 slave.unanswered.clear();
         }
