@@ -45,11 +45,11 @@ class Broker(unittest.TestCase):
                 self.assertEqual(set(ids), {subscriber.receive().id for _ in ids})
 
     def test_many_that_subscribe_before_they_read_leave_room_in_the_pool(self):
-        ids = range(0x7200, 0x7300)
+        ids = range(0x7200, 0x7240)
         with Courier() as publisher:
             for id in ids:
-                publisher.publish(id, "x" * 2000, mode=1)
-            late = [dialogue(self, Courier) for _ in range(30)]
+                publisher.publish(id, "x" * 16000, mode=1)
+            late = [dialogue(self, Courier) for _ in range(12)]
             for subscriber in late:
                 for id in ids:
                     subscriber.subscribe(id)

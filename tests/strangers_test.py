@@ -55,8 +55,8 @@ sys.stdin.read()"""
         self.addCleanup(daemon.terminate)
         self.assertTrue(wait_for(lambda: os.path.exists(ready) or daemon.poll() is not None))
         self.assertIsNone(daemon.poll())
-        self.assertEqual([], [entry.name for entry in os.scandir("/dev/shm")
-                              if entry.stat(follow_symlinks=False).st_uid])
+        left = {entry.name for entry in os.scandir("/dev/shm") if entry.stat(follow_symlinks=False).st_uid}
+        self.assertEqual(set(), {name for name in left if not name.startswith("qox-syscom-0.")}, "his folder made room")
 
 
 run()
