@@ -16,7 +16,7 @@ constexpr u32 answerTimeout = 5000000;
 constinit thread_local u32 ownIntervalUs = 0; // 0: this thread is not under supervision
 
 // While the message pool is short, calls that send wait a little, and many of them would make a ping late. So
-// they wait for half of the interval only.
+// after half of the interval they hardly wait.
 void limitWaits()
 {
     aaSysComPaceUntil(ownIntervalUs ? aaNow() + u64(ownIntervalUs) * 1000 / 2 : UINT64_MAX);

@@ -23,8 +23,8 @@ void aaSysComPaceCaller();
 // The same for who sends this message to another node, when the link there is behind. It begins earlier,
 // which leaves the living peers some room while others are flooded.
 void aaSysComPaceSender(TAaSysComCpid link, const void* message);
-// From that time on the calling thread is not paced. A supervised one would be ended when it has waited too
-// long to show that it lives.
+// From that time on the calling thread waits a few milliseconds only. A supervised one would be ended when
+// it has waited too long to show that it lives.
 void aaSysComPaceUntil(u64 time);
 
 // False: the caller throws the message away. That is recorded as a drop of dropper (the door's CPID), with a

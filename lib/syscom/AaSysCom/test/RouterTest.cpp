@@ -243,13 +243,15 @@ AA_CHILD(sendOverASlowLink)
         message.send(aaSysComAddress(own, testNid));
         return aaNow() - start;
     };
-    const auto waits = [&] { // on a busy machine one send may take long
-        return std::min({timeOfSend(), timeOfSend(), timeOfSend()}) >= 100 * aaMillisecond;
+    const auto shortest = [&] { // on a busy machine one send may take long
+        return std::min({timeOfSend(), timeOfSend(), timeOfSend()});
     };
+    const auto waits = [&] { return shortest() >= 100 * aaMillisecond; };
     aaSysComPaceUntil(aaNow());
     while (aaSysComPoolHasRoom())
         timeOfSend();
-    const bool waitsWhenLate = waits();
+    const u64 whenLate = shortest();
+    const bool waitsWhenLate = whenLate >= 100 * aaMillisecond, empties = whenLate < aaMillisecond;
     aaSysComPaceUntil(UINT64_MAX);
     const bool waitsUsually = waits();
     AaSysComLinkRegister(own, own, 0, 0, aaSysComMaxPayload);
@@ -258,10 +260,10 @@ AA_CHILD(sendOverASlowLink)
     isRead = true;
     isRead.notify_one();
     waitFor([] { return AaSysComGetQueueLength(AaSysComUserQueryEuid(slow)) == 0; });
-    return waitsWhenLate | !waitsUsually << 1 | waitsAsLink << 2 | !waits() << 3;
+    return waitsWhenLate | !waitsUsually << 1 | waitsAsLink << 2 | !waits() << 3 | empties << 4;
 }
 
-TEST_F(Router, NeitherALateThreadNorOneThatServesALinkWaitsForASlowLink)
+TEST_F(Router, NeitherALateThreadNorOneThatServesALinkWaitsLongForASlowLink)
 {
     EXPECT_EQ(TestProcess("sendOverASlowLink").wait(), 0);
 }

@@ -29,15 +29,20 @@ bool hasRoom(u64 bytes)
     return total < 0 || (least < u64(total) && AaRtos::poolHasRoom(u32(least)));
 }
 
-constexpr u32 patienceMs = 100;
-constinit thread_local u64 pacedUntil = UINT64_MAX;
+constinit thread_local u64 hurriesFrom = UINT64_MAX;
+
+// A thread in a hurry still waits a little: its messages could empty the pool.
+u32 patienceMs()
+{
+    return aaNow() < hurriesFrom ? 100 : 5;
+}
 
 bool mayBePaced()
 {
     const SAaSemReMutex* const tagLock = AaConfigTagDBMutex;
     const bool isObserver =
         tagLock && __atomic_load_n(&tagLock->ownerEu, __ATOMIC_RELAXED) == AaProEuCurrent();
-    return !isObserver && AaStartupGetStartupMode() != EAaStartupMode_Ce && aaNow() < pacedUntil;
+    return !isObserver && AaStartupGetStartupMode() != EAaStartupMode_Ce;
 }
 
 // What waits for such a thread waits as well, and two of them may send over each other's link.
@@ -75,12 +80,12 @@ bool aaSysComPoolAwaitRoom(u32 milliseconds)
 void aaSysComPaceCaller()
 {
     if (mayBePaced())
-        aaSysComPoolAwaitRoom(patienceMs);
+        aaSysComPoolAwaitRoom(patienceMs());
 }
 
 void aaSysComPaceUntil(u64 time)
 {
-    pacedUntil = time;
+    hurriesFrom = time;
 }
 
 void aaSysComPaceSender(TAaSysComCpid link, const void* message)
@@ -94,7 +99,7 @@ void aaSysComPaceSender(TAaSysComCpid link, const void* message)
     const auto isBehind = [=] {
         return (u64(IPC_msgQueueLengthGet(euId)) + IPC_msgQueueOwnedLengthGet(euId)) * block >= much;
     };
-    for (u32 ms = 0; ms < patienceMs && isBehind() && !hasRoom(much); ++ms)
+    for (u32 ms = patienceMs(); ms != 0 && isBehind() && !hasRoom(much); --ms)
         usleep(1000);
 }
 
