@@ -20,8 +20,7 @@ class Load(Case):
         wait_for(lambda: self.node.echo(self.other.nid, seconds=0.2))
         before = self.node.holdings()
         self.assertEveryPayloadSizeReturns()
-        self.node.burst(int(self.other.caller.greeting), 0x2003, 500, 1000)
-        self.assertEqual(500, self.other.call("drain", 500, int(20e6 * PATIENCE)))
+        self.assertAllArrive(1000, 60000)
         self.assertHoldsNoMoreThan(before)
         self.assertFalse("not owned" in log())  # would be printed for each message
 

@@ -12,6 +12,7 @@ class Nodes(GatewayCase):
         before = self.node.holdings()
         self.join(UDPCP)
         self.assertEveryPayloadSizeReturns()
+        self.assertAllArrive(300, 60000)
         self.node.clear()
         for port in range(5000, 5100):
             route = self.node.add(Route((HOST, port), (HOST, 9), SOMEBODY, UDPCP))

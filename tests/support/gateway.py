@@ -5,7 +5,7 @@
     self.join(UDPCP);  self.assertEveryPayloadSizeReturns()
 
 Take ports below 32768: the kernel gives the others to sockets with port 0."""
-import collections, dataclasses, os, socket, struct, subprocess, sys, unittest
+import collections, concurrent.futures, dataclasses, os, socket, struct, subprocess, sys, unittest
 
 from courier import LOCAL, Courier, Dialogue, unpack, words
 from ids import *
@@ -208,6 +208,13 @@ class GatewayCase(unittest.TestCase):
     def assertEveryPayloadSizeReturns(self):
         for count, size, step in ((1600, 0, 1), (500, 1600, 127), (20, LONGEST - 19, 1)):
             self.assertEqual(count, self.node.echo(self.other.nid, count, size, step))
+
+    def assertAllArrive(self, count, size):
+        """Sent as fast as it goes, to an application that reads."""
+        with concurrent.futures.ThreadPoolExecutor() as other:
+            received = other.submit(self.other.call, "drain", count, int(20e6 * PATIENCE))
+            self.node.burst(int(self.other.caller.greeting), 0x2003, count, size)
+            self.assertEqual(count, received.result())
 
     def assertHoldsNoMoreThan(self, before, node=None):
         node = node or self.node

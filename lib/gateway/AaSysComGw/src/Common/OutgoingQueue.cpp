@@ -18,20 +18,26 @@ void recordDrop(const OutgoingMessage& dropped)
 
 void OutgoingQueue::addMsg(OutgoingMessage message)
 {
-    AaSysComMsgTake(message.message.get());
     poolBytes_ += aaSysComPoolBytes(message.message.get());
     messages_.push_back(std::move(message));
 }
 
 bool OutgoingQueue::addMsgIfRoom(OutgoingMessage message)
 {
-    if (aaSysComMayWaitFor({poolBytes_, isSilent_}, message.message.get(), sizeof(SAaSysComMsgHeader),
+    const u64 bytes = takesSoon() ? 0 : poolBytes_; // its senders are paced before the pool is short
+    if (aaSysComMayWaitFor({bytes, peer_ == Silent}, message.message.get(), sizeof(SAaSysComMsgHeader),
                            AASYSCOM_GW_CPID)) {
         addMsg(std::move(message));
         return true;
     }
     AaSysComMsgTake(message.message.get());
     return false;
+}
+
+bool OutgoingQueue::takesSoon() const
+{
+    constexpr u64 soon = 100 * aaMillisecond;
+    return peer_ == Takes && !messages_.empty() && aaNow() < messages_.front().time + soon;
 }
 
 u32 OutgoingQueue::drop(Iterator first, Iterator last)
@@ -42,9 +48,10 @@ u32 OutgoingQueue::drop(Iterator first, Iterator last)
     for (const OutgoingMessage& each : std::ranges::subrange(first, last)) {
         recordDrop(each);
         poolBytes_ -= aaSysComPoolBytes(each.message.get());
+        AaSysComMsgTake(each.message.get());
     }
     messages_.erase(first, last);
-    isSilent_ = true;
+    peer_ = Silent;
     return count;
 }
 
@@ -61,10 +68,11 @@ size_t OutgoingQueue::gather(std::span<iovec> places) const
 void OutgoingQueue::consume(size_t bytes)
 {
     sentCount_ += bytes;
-    isSilent_ = false;
+    peer_ = Takes;
     while (sentCount_ && sentCount_ >= messages_.front().data.size()) {
         sentCount_ -= messages_.front().data.size();
         poolBytes_ -= aaSysComPoolBytes(messages_.front().message.get());
+        AaSysComMsgTake(messages_.front().message.get());
         messages_.pop_front();
     }
     firstIsBegun_ = sentCount_ != 0;
@@ -87,6 +95,8 @@ u32 OutgoingQueue::dropAll()
 
 void OutgoingQueue::clear()
 {
+    for (const OutgoingMessage& each : messages_)
+        AaSysComMsgTake(each.message.get());
     messages_.clear();
     poolBytes_ = sentCount_ = 0;
     firstIsBegun_ = false;

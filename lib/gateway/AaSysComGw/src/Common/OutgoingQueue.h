@@ -1,6 +1,6 @@
 // The messages that wait for one peer's socket, in their own buffers. They live in the node's pool, so they
-// wait for a short time only; whatever is given up leaves a drop record. It belongs to one thread,
-// which becomes the owner of what is added.
+// wait for a short time only; whatever is given up leaves a drop record. It belongs to one thread. Until
+// they go, they are owned by the EU that gave them, the gateway's: what it owns paces who sends to it.
 #pragma once
 #include "AaClock.h"
 #include "AaMessage.h"
@@ -43,11 +43,12 @@ public:
 private:
     using Iterator = std::deque<OutgoingMessage>::iterator;
     u32 drop(Iterator first, Iterator last);
+    bool takesSoon() const;
 
     const u32 lifeTimeMs_;
     std::deque<OutgoingMessage> messages_;
     u64 poolBytes_ = 0;
-    bool isSilent_ = false;
+    enum { New, Takes, Silent } peer_ = New; // the last: since messages were given up
     size_t sentCount_ = 0; // of the first
     bool firstIsBegun_ = false;
 };

@@ -45,6 +45,8 @@ private:
     static inline std::atomic<u64> ofAllPeers_{0};
     std::atomic<u64> bytes_{0};
     std::atomic<u64> busySince_{0};
+    std::atomic<i64> ahead_{0};       // what has waited since then
+    std::atomic<bool> isSlow_{false}; // what had waited before took over a second
 };
 
 struct FreeBuffer {
@@ -53,6 +55,8 @@ struct FreeBuffer {
         const AaCancelGuard cancel;
         if (backlog)
             backlog->remove(aaSysComPoolBytes(buffer));
+        if (isSysComMessage)
+            IPC_restore(buffer); // until now it was the gateway's
         (isSysComMessage ? AaSysComMsgDestroy : IPC_msgBufFree)(&buffer);
     }
     bool isSysComMessage = false;

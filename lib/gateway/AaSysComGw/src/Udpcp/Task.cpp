@@ -136,7 +136,8 @@ void Task::run()
 void Task::obey(Request& request)
 {
     print.dbg("UDPCP_MSG received");
-    IPC_restore(request.buffer.get());
+    if (!request.buffer.get_deleter().isSysComMessage) // what the gateway owns paces who sends to it
+        IPC_restore(request.buffer.get());
     const auto found = listeners_.find(request.socket);
     if (found != listeners_.end())
         return transmitter_.send(std::move(request), found->second.family(), found->second.client());

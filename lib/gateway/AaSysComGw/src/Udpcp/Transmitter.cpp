@@ -44,8 +44,10 @@ void giveUp(Request request, Client& client)
 
 void Backlog::add(u32 poolBytes)
 {
-    if (!bytes_)
+    if (!bytes_) {
         busySince_ = aaNow();
+        isSlow_ = false;
+    }
     bytes_ += poolBytes;
     ofAllPeers_ += poolBytes;
 }
@@ -54,6 +56,11 @@ void Backlog::remove(u32 poolBytes)
 {
     bytes_ -= poolBytes;
     ofAllPeers_ -= poolBytes;
+    if ((ahead_ -= poolBytes) > 0)
+        return;
+    ahead_ = i64(bytes_);
+    const u64 now = aaNow();
+    isSlow_ = now >= busySince_.exchange(now) + aaSecond;
 }
 
 bool Backlog::mayGrow() const
@@ -64,8 +71,8 @@ bool Backlog::mayGrow() const
     if (peer == New) // perhaps one of many that are switched off
         return aaSysComMayWait({std::max<u64>(ofAllPeers_, 4 * rest)});
     // A peer that answers has soon taken what came at once. While the pool is short it gets one at a time.
-    const bool isBurst = aaNow() < busySince_ + aaSecond;
-    return aaSysComMayWait({isBurst ? std::min(bytes, std::max(bytes / 4, rest)) : bytes}) ||
+    const bool takesSoon = !isSlow_ && aaNow() < busySince_ + aaSecond;
+    return aaSysComMayWait({takesSoon ? std::min(bytes, rest) : bytes}) ||
            (!bytes && ofAllPeers_ < rest / 2);
 }
 
