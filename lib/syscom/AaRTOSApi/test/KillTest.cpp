@@ -132,11 +132,12 @@ TEST_P(Killed, LeavesNothingBehind)
     const char* stride = getenv("QOX_TEST_STRIDE"); // 1: really after every instruction
     u64 steps = 0;
     for (bool more = true; more; steps += stride != nullptr ? std::stoul(stride) : 37 + steps / 3) {
-        // The receiver sleeps while the other process dies, and must still hear from the next sender.
+        // The receiver sleeps while the other process dies, and must still hear from the next sender. On a busy
+        // machine that many steps take minutes.
         std::atomic<u32> heard = 0;
         Eu receiver([&] {
             u32 size;
-            for (void* message; heard < 2 && (message = IPC_receiveWithTimeout(60000, &size)) != nullptr;) {
+            for (void* message; heard < 2 && (message = IPC_receiveWithTimeout(600000, &size)) != nullptr;) {
                 heard = std::max<u32>(heard, size == 100 ? 2 : 1);
                 IPC_msgBufFree(&message);
             }
