@@ -211,13 +211,17 @@ TEST_F(Router, SilentPeersLeaveRoomToTheOthers)
 
 TEST_F(Router, WhoDoesNotReadIsToldLittleWhileThePoolIsShort)
 {
-    for (u32 unread = 0; unread < 20; ++unread)
-        AaMessage::create(0x2001, 0, address()).send(address());
-    EXPECT_TRUE(aaSysComKeepsUp(address()));
+    const u32 self = address();
+    for (u32 unread = 0; unread < 300; ++unread)
+        AaMessage::create(0x2001, 0, self).send(self);
     std::vector<AaMessage> held;
+    while (AaSysComGetIpcMessagePoolUsage() < 70) // as when senders to other nodes are paced
+        held.push_back(AaMessage::create(0x2001, 60000, self));
+    EXPECT_TRUE(aaSysComKeepsUp(self));
+    EXPECT_TRUE(aaSysComKeepsUpWith(self, 8)) << "a timer's period";
     while (aaSysComPoolHasRoom())
-        held.push_back(AaMessage::create(0x2001, 60000, address()));
-    EXPECT_FALSE(aaSysComKeepsUp(address()));
+        held.push_back(AaMessage::create(0x2001, 60000, self));
+    EXPECT_FALSE(aaSysComKeepsUp(self));
 }
 
 AA_CHILD(sendOverASlowLink)

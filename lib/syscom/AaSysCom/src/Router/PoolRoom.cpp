@@ -113,6 +113,8 @@ bool aaSysComKeepsUpWith(TAaSysComSicad receiver, u32 payloadSize)
 {
     constexpr u32 mostUnread = 0x8000; // beyond, the count may start again
     const u32 unread = unreadBy(receiver), block = std::bit_ceil(std::min(payloadSize, 0xFF00u) + 255);
+    if (block <= 512 && aaSysComKeepsUp(receiver)) // hundreds of those take little
+        return true;
     const i32 total = IPC_msgPoolTotalSizeGet(), free = IPC_msgPoolFreeSizeGet();
     const u64 bytes = (u64(unread) + 1) * block;
     const bool reads = unread == 0 || bytes <= u64(total) / 256;
