@@ -36,7 +36,7 @@ bool OutgoingQueue::addMsgIfRoom(OutgoingMessage message)
 
 bool OutgoingQueue::takesSoon() const
 {
-    constexpr u64 soon = 100 * aaMillisecond;
+    constexpr u64 soon = 250 * aaMillisecond;
     return peer_ == Takes && !messages_.empty() && aaNow() < messages_.front().time + soon;
 }
 
