@@ -147,7 +147,7 @@ int main(int, char** argv)
         AaSysComEeEnableLargeMessageSupport();
         std::thread([] { AaSysComLargeMsgCreate(0x3777, 100000, 0); }).join(); // it has no queue
         AaSysComEuUserRegister(0x777); // the next program has the same thread
-        execlp(argv[0], argv[0], argv[2], nullptr);
+        execlp("stopping", "stopping", argv[2], nullptr);
     }
     say("ready");
     if (!strcmp(mode, "late") || !strcmp(mode, "interrupted")) {
