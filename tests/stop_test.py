@@ -15,7 +15,8 @@ class Stop(unittest.TestCase):
             os.kill(application.pid, number)
             self.assertEqual((["third", "second", "first"], 0), application.end())
             self.assertLess(time.monotonic() - started, 10 * PATIENCE)
-            self.assertTrue(wait_for(lambda: f"Removed EE ( pid = {application.pid}" in log()))
+            # "not found" when it has ended before a busy daemon took note of its start
+            self.assertTrue(wait_for(lambda: re.search(rf"removeEE: (Removed )?EE \( pid = {application.pid},", log())))
 
     def test_an_application_stops_by_itself(self):
         application = Application("stopping", "explicit")
