@@ -1,5 +1,5 @@
 """The service registry among the processes of two nodes, and what it and the R&D EUs do with damaged messages."""
-import os, struct, sys
+import os, struct, sys, unittest
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
 from config import FIRST, SECOND, ConfigTest, shell
@@ -95,6 +95,7 @@ class Registry(ConfigTest):
         self.assertEqual(0, found_after(FIRST << 16 | AACONFIG_SVC_REG_CPID, AACONFIG_SVC_REG_PUBLIC_REG_MSG, address, 1))
         self.assertEqual(address + 1, found_after(address, AACONFIG_SVC_REG_PUBLIC_REG_MSG, address + 1, 0))
 
+    @unittest.skipIf(OTHER_ORDER != "=", "forged messages do not tell their byte order")
     def test_all_hear_what_the_masters_collector_is_told_late(self):
         process, address = self.process(SECOND), SECOND << 16 | 0x700
         process("forge", address, FIRST << 16 | AACONFIG_SVC_REG_CPID, AACONFIG_SVC_REG_PUBLIC_REG_MSG,

@@ -136,14 +136,17 @@ void burst()
         AaSysComMsgSendC32(u16(id), data.data(), size, receiver, ownAddress);
 }
 
-// Says how many messages of a burst came in their order.
+// Says how many messages of a burst came in their order. Its sender's machine may have the other byte order.
 void drain()
 {
     const u32 count = next(), patience = next();
     u32 good = 0;
     for (bool inOrder = true; inOrder && good < count; good += inOrder) {
         void* message = AaSysComMsgReceive(patience);
-        inOrder = message && memcmp(AaSysComMsgGetPayload(message), &good, sizeof good) == 0;
+        u32 number = ~good;
+        if (message)
+            memcpy(&number, AaSysComMsgGetPayload(message), sizeof number);
+        inOrder = number == good || number == __builtin_bswap32(good);
         AaSysComMsgDestroy(&message);
     }
     say(good);
