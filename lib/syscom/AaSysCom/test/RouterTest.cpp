@@ -252,8 +252,10 @@ AA_CHILD(sendOverASlowLink)
     };
     const auto waits = [&] { return shortest() >= 100 * aaMillisecond; };
     aaSysComPaceUntil(aaNow());
+    std::vector<u64> times;
     while (aaSysComPoolHasRoom())
-        timeOfSend();
+        times.push_back(timeOfSend());
+    const bool waitsEarly = *std::min_element(times.end() - 4, times.end()) >= 5 * aaMillisecond;
     const u64 whenLate = shortest();
     const bool waitsWhenLate = whenLate >= 100 * aaMillisecond, empties = whenLate < aaMillisecond;
     aaSysComPaceUntil(UINT64_MAX);
@@ -264,7 +266,8 @@ AA_CHILD(sendOverASlowLink)
     isRead = true;
     isRead.notify_one();
     waitFor([] { return AaSysComGetQueueLength(AaSysComUserQueryEuid(slow)) == 0; });
-    return waitsWhenLate | !waitsUsually << 1 | waitsAsLink << 2 | !waits() << 3 | empties << 4;
+    return waitsWhenLate | !waitsUsually << 1 | waitsAsLink << 2 | !waits() << 3 | empties << 4 |
+           waitsEarly << 5;
 }
 
 TEST_F(Router, NeitherALateThreadNorOneThatServesALinkWaitsLongForASlowLink)

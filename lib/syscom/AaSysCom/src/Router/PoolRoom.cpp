@@ -31,10 +31,15 @@ bool hasRoom(u64 bytes)
 
 constinit thread_local u64 hurriesFrom = UINT64_MAX;
 
+bool hurries()
+{
+    return aaNow() >= hurriesFrom;
+}
+
 // A thread in a hurry still waits a little: its messages could empty the pool.
 u32 patienceMs()
 {
-    return aaNow() < hurriesFrom ? 100 : 5;
+    return hurries() ? 5 : 100;
 }
 
 bool mayBePaced()
@@ -99,8 +104,12 @@ void aaSysComPaceSender(TAaSysComCpid link, const void* message)
     const auto isBehind = [=] {
         return (u64(IPC_msgQueueLengthGet(euId)) + IPC_msgQueueOwnedLengthGet(euId)) * block >= much;
     };
-    for (u32 ms = patienceMs(); ms != 0 && isBehind() && !hasRoom(much); --ms)
-        usleep(1000);
+    // Who is late only leaves the reserve. What exceeds it the link soon gives up, and a thousand messages
+    // must not make a ping late.
+    const bool isLate = hurries();
+    const u32 pauseUs = isLate ? 100 : 1000;
+    for (u32 us = patienceMs() * 1000; us != 0 && isBehind() && !hasRoom(isLate ? 0 : much); us -= pauseUs)
+        usleep(pauseUs);
 }
 
 bool aaSysComKeepsUp(TAaSysComSicad receiver)
