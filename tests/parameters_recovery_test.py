@@ -4,7 +4,7 @@ from pathlib import Path
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
 from config import (CURRENT, EVERYWHERE, FIRST, MASTER, NODES, ONE_RESET, PERSISTENT, SECOND, ConfigTest, Process,
-                    file, key, slaves_of)
+                    file, key, shell, slaves_of)
 from ids import *
 from node import run
 
@@ -71,6 +71,23 @@ class Slaves(ConfigTest):
         here("change", SECOND, CURRENT, 89, 3, 7)  # newer than what was lost
         self.becomes([[6], [0], [7]], lambda: [there("value", key(89, index)) for index in (1, 2, 3)])
         self.becomes([0], there, "value", key(90, 5999))
+
+    def test_a_slave_registers_though_messages_get_lost(self):
+        there = self.process(SECOND)
+        self.addCleanup(add_early_tag(SECOND, "qox.service.aaconfig.rad.slave.cpid", "u16", 0x701))
+        orphan, slave = self.process(SECOND), SECOND << 16 | 0x701
+        refused = lambda: f"  0x{AACONFIG_RAD_DOMAIN_REGISTER_REQ_MSG:04x}  " in shell("dropped -c", SECOND)
+        door = f"{os.environ['QOX_SYSCOM_NET']}/{FIRST:x}.fffe"
+        os.rename(door, f"{door}-")
+        try:
+            there("domain", 91, 4)
+            self.becomes(True, refused)
+        finally:
+            os.rename(f"{door}-", door)
+        orphan("forge", slave, slave, AACONFIG_RAD_MASTER_IND_MSG)  # it knows no master, as if none had come
+        orphan("domain", 92, 4)
+        self.becomes([1], there, "synched", 91)
+        self.becomes([1], orphan, "synched", 92)
 
     def test_a_node_that_was_off_takes_over_what_it_has_missed(self):
         here, there = self.process(FIRST, 88), self.process(SECOND, 88)

@@ -1,6 +1,7 @@
 // The domains of this process at the master. While no master is known they wait in the pending list; whether
 // a domain waits or is sent is decided under the list's lock, under which the master's address changes too.
 // Nothing is sent under it: a registration reads the table, and callbacks may register domains.
+#include "AaClock.h"
 #include "AaConfigTag.h"
 #include "AaStartupMode.h"
 #include "AaTagNames.h"
@@ -21,7 +22,7 @@ constexpr u32 protocolVersion = 11;
 
 constinit std::mutex aaConfigRadPendingDomainsListMutex;
 std::vector<u32>& aaConfigRadPendingDomainsList = *new std::vector<u32>;
-std::map<u32, u32>& furtherAnswers = *new std::map<u32, u32>; // by domain: of a registration in pieces
+std::map<u32, u32>& unanswered = *new std::map<u32, u32>; // by domain: the pieces of its registration
 bool isLeaving = false; // the process stops: no master is taken any more
 
 std::string synchedTag(u32 domain)
@@ -46,9 +47,9 @@ bool sendRegistrationRequest(u32 domain, TAaSysComSicad master)
         params.push_back({param.tag, sizeof(u32), param.defaultValue, param.currentValue});
     AaConfigRadGetAllFlashTags(params.data(), domain, u32(params.size()));
     const size_t most = (AaSysComMsgGetMaxPayload() - sizeWith<Request>(0)) / sizeof(Request::params);
-    if (params.size() > most) {
+    if (!params.empty()) {
         const AaMutexLock lock(aaConfigRadPendingDomainsListMutex);
-        furtherAnswers[domain] = u32((params.size() - 1) / most);
+        unanswered[domain] = u32((params.size() - 1) / most + 1);
     }
     for (std::span rest(params); !rest.empty();) {
         const auto piece = rest.first(std::min(most, rest.size()));
@@ -64,12 +65,13 @@ bool sendRegistrationRequest(u32 domain, TAaSysComSicad master)
 bool isLastAnswer(u32 domain)
 {
     const AaMutexLock lock(aaConfigRadPendingDomainsListMutex);
-    const auto further = furtherAnswers.find(domain);
-    if (further == furtherAnswers.end())
+    const auto registration = unanswered.find(domain);
+    if (registration == unanswered.end())
         return true;
-    if (--further->second == 0)
-        furtherAnswers.erase(further);
-    return false;
+    if (--registration->second != 0)
+        return false;
+    unanswered.erase(registration);
+    return true;
 }
 
 // Who stands in for the master under another CPID gets no values.
@@ -94,10 +96,12 @@ TAaSysComSicad masterOrPending(u32 domain, bool isWanted)
 {
     const AaMutexLock lock(aaConfigRadPendingDomainsListMutex);
     auto& pending = aaConfigRadPendingDomainsList;
-    if (!isWanted)
+    if (!isWanted) {
         std::erase(pending, domain);
-    else if (!masterSicad && std::ranges::find(pending, domain) == pending.end())
+        unanswered.erase(domain);
+    } else if (!masterSicad && std::ranges::find(pending, domain) == pending.end()) {
         pending.push_back(domain);
+    }
     return masterSicad;
 }
 
@@ -107,6 +111,7 @@ void handleMasterOffline()
         const AaMutexLock lock(aaConfigRadPendingDomainsListMutex);
         masterSicad = 0;
         aaConfigRadPendingDomainsList.clear();
+        unanswered.clear();
     }
     for (u32 domain = 0; domain < u32(AaConfigRadGetMaxDomainCount()); ++domain) {
         if (!aaConfigRadGetDomainString(radTag(domain, 0)))
@@ -140,6 +145,31 @@ void handleMasterInd(AaMessage& indication)
     for (const u32 domain : pending)
         if (AaConfigRadGetTagCount(domain)) // else it is gone, or registers itself when it is complete
             AaConfigRadSlaveSendDomainRegistration(domain, sender);
+}
+
+u32 repeatUnanswered()
+{
+    constexpr u64 pause = 10 * aaSecond;
+    static u64 lastLook = aaNow();
+    const u64 now = aaNow();
+    if (now - lastLook < pause)
+        return u32((pause - (now - lastLook)) / 1000) + 1;
+    lastLook = now;
+    std::vector<u32> lost;
+    bool isMasterMissed;
+    {
+        const AaMutexLock lock(aaConfigRadPendingDomainsListMutex);
+        isMasterMissed = !masterSicad && !isLeaving;
+        for (const auto& [domain, pieces] : unanswered)
+            lost.push_back(domain);
+    }
+    u32 isServerOnline = 0;
+    if (isMasterMissed && AaConfigTagGetU32(aaTagBrokerServerOnline, &isServerOnline) == EAaConfigRet_Ok &&
+        isServerOnline)
+        subscribeToMaster();
+    for (const u32 domain : lost)
+        AaConfigRadRegisterDomainToMaster(domain);
+    return u32(pause / 1000);
 }
 
 void handleDomainRegisterRsp(AaMessage& message)

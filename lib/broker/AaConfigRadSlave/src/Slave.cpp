@@ -14,6 +14,19 @@ namespace AaConfig::Rad {
 
 std::atomic<TAaSysComSicad> slaveSicad{0};
 
+// Only a new subscription brings the kept indication.
+void subscribeToMaster()
+{
+    const TAaSysComSicad own = slaveSicad;
+    if (const u32 status = AaSysMbFlush(own, EAaSysMbFlushMode_Subscriptions, EAaSysMbZone_Global))
+        print.wrn("%s: AaSysMbFlush failed, status = %u", __func__, status);
+    if (const u32 status =
+            AaSysMbSubscribe(AACONFIG_RAD_MASTER_IND_MSG, own, EAaSysMbSubsMode_All, EAaSysMbZone_Global))
+        print.wrn("%s: AACONFIG_RAD_MASTER_IND_MSG subscription failed, status = %u", __func__, status);
+    else
+        print.dbg("%s: AACONFIG_RAD_MASTER_IND_MSG subscribed with sicad 0x%08X", __func__, own);
+}
+
 namespace {
 
 constexpr char cpidTag[] = "qox.service.aaconfig.rad.slave.cpid";
@@ -41,14 +54,7 @@ void RadSlaveConfigListener(const char* name, const void* value, u32 length)
             return print.inf("%s: AACONFIG_RAD_MASTER_IND_MSG sent to 0x%08X", __func__, own);
         return print.err("%s: Could not create AACONFIG_RAD_MASTER_IND_MSG", __func__);
     }
-    // Only a new subscription brings the kept indication.
-    if (const u32 status = AaSysMbFlush(own, EAaSysMbFlushMode_Subscriptions, EAaSysMbZone_Global))
-        print.wrn("%s: AaSysMbFlush failed, status = %u", __func__, status);
-    if (const u32 status =
-            AaSysMbSubscribe(AACONFIG_RAD_MASTER_IND_MSG, own, EAaSysMbSubsMode_All, EAaSysMbZone_Global))
-        print.wrn("%s: AACONFIG_RAD_MASTER_IND_MSG subscription failed, status = %u", __func__, status);
-    else
-        print.dbg("%s: AACONFIG_RAD_MASTER_IND_MSG subscribed with sicad 0x%08X", __func__, own);
+    subscribeToMaster();
 }
 
 void handleSetMasterNidMsg(AaMessage& request)
@@ -163,7 +169,7 @@ u32 AaConfigRadSlave(void*)
                   message.id(), message.sender());
     };
     print.inf("%s: ready", function);
-    while (server.serve(watchNeighbours())) {
+    while (server.serve(std::min(watchNeighbours(), repeatUnanswered()))) {
     }
     return 0;
 }

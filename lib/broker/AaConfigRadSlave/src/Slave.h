@@ -15,8 +15,14 @@ constexpr AaFeaturePrint callPrint{aaRadKey("AaConfigRad")}; // of the calls and
 // 0 until the slave can receive, and while no master is known.
 extern std::atomic<TAaSysComSicad> slaveSicad, masterSicad;
 
+// Slave.cpp
+void subscribeToMaster();
+
 // Registration.cpp
 void handleMasterInd(AaMessage& indication);
+// A node whose message pool is short refuses messages: the master's indication, a registration, its answer.
+// Gives the microseconds until it has to be called again.
+u32 repeatUnanswered();
 void handleDomainRegisterRsp(AaMessage& response);
 void handleDomainUnRegisterRsp(AaMessage& response);
 
