@@ -120,15 +120,26 @@ class Daemon(unittest.TestCase):
                      "registerSystemLog: Successully registered to AaSysLog System Feature Buffer"):
             self.assertTrue(wait_for(lambda: line in text(log)), line)
 
-    def test_the_node_hears_of_cores(self):
-        """Also when somebody else had the address at its start."""
-        code = f"import socket; s = socket.socket(socket.AF_UNIX); s.bind({ADDRESS!r}); print(flush=True); input()"
+    def test_somebody_else_had_its_addresses_at_the_start(self):
+        ports = [("tcp", 15007), ("udp", 69), ("udp", 4000), ("udp", 15010)]
+        code = f"""import socket
+notifier = socket.socket(socket.AF_UNIX)
+notifier.bind({ADDRESS!r})
+shell = socket.create_server(("", 15007))
+others = [socket.socket(type=socket.SOCK_DGRAM) for _ in {ports[1:]}]
+for held, (_, port) in zip(others, {ports[1:]}):
+    held.bind(("", port))
+print(flush=True)
+input()"""
         first = subprocess.Popen(["unshare", "--net", sys.executable, "-c", code], stdin=subprocess.PIPE, stdout=subprocess.PIPE)
         self.addCleanup(first.communicate)
         first.stdout.readline()
         self.start(network=("nsenter", "-t", str(first.pid), "-n"))
+        network = f"/proc/{self.daemon.pid}/net/"
         first.communicate(b"\n")
-        self.assertTrue(wait_for(lambda: "@core_notifier" in text(f"/proc/{self.daemon.pid}/net/unix")))
+        self.assertTrue(wait_for(lambda: "@core_notifier" in text(network + "unix")))
+        for protocol, port in ports:
+            self.assertTrue(wait_for(lambda: f":{port:04X} " in text(network + protocol) + text(f"{network}{protocol}6")), port)
         self.assertEqual(["|/opt/QOX/crashHandler.sh", "0x1011", "%E", "%p", "%s", "%t", "%c"], self.pattern()[:7])
         self.hears_of_a_core()
 

@@ -4,6 +4,7 @@
 #include "AaDescriptor.h"
 #include "AaConfigRad.h"
 #include "AaPro.h"
+#include "AaRarely.h"
 #include "AaStartupMode.h"
 #include "Node/Config.h"
 #include "Node/SharedState.h"
@@ -59,12 +60,12 @@ EAaSysLogSeverityLevel severityOf(char letter)
     }
 }
 
-AaDescriptor openSocket(u16 port)
+AaDescriptor openSocket(u16 port, EAaSysLogSeverityLevel failure)
 {
     constexpr char name[] = "openSocket";
     AaDescriptor fd(socket(AF_INET6, SOCK_DGRAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0));
     if (!fd) {
-        selfPrint(Err, "%s: Could not create a socket: %s", name, strerror(errno));
+        selfPrint(failure, "%s: Could not create a socket: %s", name, strerror(errno));
         return {};
     }
     int off = 0;
@@ -75,7 +76,7 @@ AaDescriptor openSocket(u16 port)
     any.sin6_port = htons(port);
     if (bind(fd.get(), reinterpret_cast<sockaddr*>(&any), sizeof any) == 0)
         return fd;
-    selfPrint(Err, "%s: Could not bind to address: %s", name, strerror(errno));
+    selfPrint(failure, "%s: Could not bind to address: %s", name, strerror(errno));
     return {};
 }
 
@@ -104,7 +105,7 @@ public:
             return false;
         }
         for (u32 i = 0; i < familyCount; ++i)
-            openFamily(i);
+            openFamily(i, Err);
         auto body = [](void* listener) -> u32 { return static_cast<LinuxLogListener*>(listener)->run(); };
         if (AaProEuCreateAndStartExternalJoin(&eu_, "LogListener", body, 1024,
                                               EAaProEuSchedulingPolicy_RealTime, 15, 0, this,
@@ -131,17 +132,30 @@ private:
         return epoll_ctl(epoll_.get(), EPOLL_CTL_ADD, fd, &event) == 0;
     }
 
-    void openFamily(u32 i)
+    // Another daemon of the machine may have had a port when the node started, or a stranger.
+    bool hasAllPorts()
+    {
+        const bool triesAgain = tries_.count(pauseMs * aaMillisecond);
+        bool hasAll = true;
+        for (u32 i = 0; i < familyCount; ++i) {
+            if (!sockets_[i] && triesAgain)
+                openFamily(i, Dbg);
+            hasAll = hasAll && sockets_[i];
+        }
+        return hasAll;
+    }
+
+    void openFamily(u32 i, EAaSysLogSeverityLevel failure)
     {
         constexpr char name[] = "initEntity";
         const Family& family = families[i];
-        sockets_[i] = openSocket(family.port);
+        sockets_[i] = openSocket(family.port, failure);
         if (!sockets_[i]) {
-            selfPrint(Err, "%s: Could not open port %u socket: %s", name, family.port, strerror(errno));
+            selfPrint(failure, "%s: Could not open port %u socket: %s", name, family.port, strerror(errno));
             return;
         }
         if (!watch(sockets_[i].get(), i)) {
-            selfPrint(Err, "%s: Could not add port %u socket to epool: %s", name, family.port,
+            selfPrint(failure, "%s: Could not add port %u socket to epool: %s", name, family.port,
                       strerror(errno));
             sockets_[i].reset();
             return;
@@ -157,7 +171,7 @@ private:
         for (;;) {
             usleep(5000); // bounds what a flood of lines can cost
             epoll_event events[8];
-            int count = epoll_wait(epoll_.get(), events, std::size(events), -1);
+            int count = epoll_wait(epoll_.get(), events, std::size(events), hasAllPorts() ? -1 : pauseMs);
             for (int i = 0; i < count; ++i) {
                 if (events[i].data.u32 == stopIndex)
                     return 0;
@@ -184,7 +198,10 @@ private:
                                    text.data(), u32(text.size()));
     }
 
+    static constexpr int pauseMs = 2000; // between two tries to open a port
+
     AaDescriptor stop_, epoll_;
+    AaRarely tries_;
     std::array<AaDescriptor, familyCount> sockets_;
     std::array<u32, familyCount> domains_{};
     TAaProEuId eu_ = 0;

@@ -6,6 +6,7 @@
 #include "AaConfigRad.h"
 #include "AaPEXO.h"
 #include "AaPro.h"
+#include "AaRarely.h"
 #include "AaSysCom.h"
 #include "AaSysComImpostor.h"
 #include "AaSysComInternal.h"
@@ -53,7 +54,7 @@ public:
     Result receiveMessage()
     {
         constexpr char name[] = "receiveMessage";
-        int ready = poll(polled_, std::size(polled_), -1);
+        int ready = poll(polled_, std::size(polled_), isUdpBound_ || bindToUdpSocket() ? -1 : pauseMs);
         if (ready < 0 && errno != EINTR) {
             selfPrint(Err, "%s: poll failed! errno = %d", name, errno);
             return Failed;
@@ -103,20 +104,24 @@ private:
     static AaDescriptor openUdpSocket()
     {
         AaDescriptor fd(socket(AF_INET6, SOCK_DGRAM | SOCK_CLOEXEC, 0));
-        if (!fd) {
+        if (!fd)
             selfPrint(Err, "%s: Failed to create udp socket, errno = %d", "createSocket", errno);
-            return {};
-        }
+        return fd;
+    }
+
+    // Another daemon of the machine may have the port until it ends, or a stranger.
+    bool bindToUdpSocket()
+    {
+        static AaRarely failures;
         sockaddr_in6 any{};
         any.sin6_family = AF_INET6;
         any.sin6_port = htons(aaSyslogDumpPort);
-        if (bind(fd.get(), reinterpret_cast<sockaddr*>(&any), sizeof any) == 0) {
-            selfPrint(Inf, "%s: Successfully bound to port = %d", "bindToUdpSocket", aaSyslogDumpPort);
-            return fd;
-        }
-        selfPrint(Err, "%s: Binding to port = %d failed, errno = %d!", "bindToUdpSocket", aaSyslogDumpPort,
-                  errno);
-        return {};
+        isUdpBound_ = bind(udp_.get(), reinterpret_cast<sockaddr*>(&any), sizeof any) == 0;
+        if (isUdpBound_)
+            selfPrint(Inf, "%s: Successfully bound to port = %d", __func__, aaSyslogDumpPort);
+        else if (failures.count(600 * aaSecond))
+            selfPrint(Err, "%s: Binding to port = %d failed, errno = %d!", __func__, aaSyslogDumpPort, errno);
+        return isUdpBound_;
     }
 
     static void setOption(int fd, int level, int option, int value)
@@ -210,6 +215,7 @@ private:
     CSyslogService& service_;
     std::unique_ptr<char[]> buffer_;
     AaDescriptor sysCom_ = openSysComSocket(), udp_ = openUdpSocket();
+    bool isUdpBound_ = false;
     pollfd polled_[3]{{-1, POLLIN, 0}, {-1, POLLIN, 0}, {-1, POLLIN, 0}};
 };
 

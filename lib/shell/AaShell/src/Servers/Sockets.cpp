@@ -1,5 +1,6 @@
 #include "AaConfigTag.h"
 #include "AaMem.h"
+#include "AaRarely.h"
 #include "Connection.h"
 #include "Servers.h"
 #include <cerrno>
@@ -39,10 +40,10 @@ AaDescriptor bindSocket(const addrinfo& address, i32 type, i32 protocol)
     const int on = 1;
     if (type != SOCK_DGRAM && setsockopt(fd.get(), SOL_SOCKET, SO_REUSEADDR, &on, sizeof on))
         print.err("%s: setsockopt failed: %s", step, strerror(errno));
-    else if (bind(fd.get(), address.ai_addr, address.ai_addrlen))
-        print.err("%s: bind failed: %s", step, strerror(errno));
-    else
+    else if (bind(fd.get(), address.ai_addr, address.ai_addrlen) == 0)
         return fd;
+    else if (static AaRarely failures; failures.count(600 * aaSecond)) // the servers go on trying
+        print.err("%s: bind failed: %s", step, strerror(errno));
     return {};
 }
 } // namespace
@@ -72,8 +73,15 @@ AaDescriptor aaShellOperatorSocket(i32 type, i32 protocol, u16 port, const char*
 {
     const std::string address = configuredAddress(), service = std::to_string(port);
     print.inf("%s: IP = %s, Port = %s", caller, address.empty() ? "*" : address.c_str(), service.c_str());
-    AaDescriptor bound(aaShellInitInetSocket(AF_INET, type, protocol,
-                                             address.empty() ? nullptr : address.c_str(), service.c_str()));
+    AaDescriptor bound;
+    const auto tryAgain = [&] {
+        bound.reset(aaShellInitInetSocket(AF_INET, type, protocol,
+                                          address.empty() ? nullptr : address.c_str(), service.c_str()));
+        return !bound && errno == EADDRINUSE;
+    };
+    // Another daemon of the machine may have the port until it ends, or a stranger.
+    while (tryAgain() && aaShellWait(-1, 0, aaShellWithin(2s)) == EShellWait_TimeOut) {
+    }
     if (bound)
         fcntl(bound.get(), F_SETFL, O_NONBLOCK);
     return bound;

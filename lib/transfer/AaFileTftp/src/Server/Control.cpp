@@ -1,6 +1,7 @@
 // The server's control task takes the requests, refuses what may not be served and starts a task for each of
 // the others. It moves no data and waits for nobody.
 #include "AaDescriptor.h"
+#include "AaRarely.h"
 #include "AaSysTime.h"
 #include "AaTagNames.h"
 #include "Settings.h"
@@ -52,8 +53,12 @@ public:
     // Returns only when there is no socket.
     void run()
     {
-        if (!open())
-            return;
+        // Another daemon of the machine may have the port until it ends, or a stranger.
+        while (!open())
+            if (errno == EADDRINUSE)
+                AaSysTimeSleep(2, EAaSysTimeScale_Seconds);
+            else
+                return;
         for (;;)
             if (const std::optional datagram = receive())
                 handle(*datagram);
@@ -71,6 +76,7 @@ private:
 
     Address address_;
     AaDescriptor socket_;
+    AaRarely failures_; // to bind it
     u8 buffer_[controlPacketSize];
     Table table_;
 };
@@ -84,10 +90,10 @@ bool Control::open()
         print.err("%s(): socket creation failed! (errno = %d: %m)", loop, errno);
     else if (setsockopt(socket_.get(), IPPROTO_IP, IP_PKTINFO, &on, sizeof on))
         print.err("%s(): failed to set DST address socket option! (errno = %d: %m)", loop, errno);
-    else if (bind(socket_.get(), reinterpret_cast<const sockaddr*>(&native), sizeof native))
-        print.err("%s(): bind failed! (errno = %d: %m)", loop, errno);
-    else
+    else if (bind(socket_.get(), reinterpret_cast<const sockaddr*>(&native), sizeof native) == 0)
         return true;
+    else if (failures_.count(600 * aaSecond))
+        print.err("%s(): bind failed! (errno = %d: %m)", loop, errno);
     return false;
 }
 
