@@ -1,5 +1,6 @@
 #include "AaAssert.h"
 #include "AaAtFork.h"
+#include "AaClock.h"
 #include "AaConfigRad.h"
 #include "AaConfigTag.h"
 #include "AaGpuIdFifo.h"
@@ -13,7 +14,6 @@
 #include "Pool.h"
 #include "Print.h"
 #include "Threads.h"
-#include <bitset>
 #include <cstdlib>
 #include <cstring>
 #include <fcntl.h>
@@ -56,8 +56,11 @@ constexpr u32 defaultPoolMegabytes = 4;
 constexpr u32 maxPoolMegabytes = 2047; // sizes are signed 32-bit numbers
 constexpr u32 maxPidMax = 1u << 22;
 constexpr u32 forceCleanPayload = aaRadKey("AaRTOSApiForceCleanPayload");
-constexpr i32 endOfThreads = 2000; // ms that a stopping process gives its threads
-constexpr u32 poolFromDevice = 1;  // state of the device library's memory
+// What a stopping process gives its threads: so many looks, a ms apart, and on a busy machine no more than
+// that time.
+constexpr u32 looksAtThreads = 2000;
+constexpr u64 endOfThreads = 5 * aaSecond;
+constexpr u32 poolFromDevice = 1; // state of the device library's memory
 
 std::atomic<bool> isExitNear{false};
 
@@ -156,6 +159,7 @@ void afterFork()
     learnProcess();
     thisThread = {};
     isExitNear = false;
+    beingCancelled = 0;
     new (&msgQueueCleanupLock) std::mutex; // another thread may have held it
 }
 
@@ -185,7 +189,7 @@ bool threadLives(const Slot& slot)
 // The process's first thread ends with the process: what its main holds is not taken apart under it.
 bool mustEnd(const Slot& slot)
 {
-    return slot.thread != 0 && slot.threadId != thisProcess.id && threadLives(slot);
+    return slot.zombie == 0 && slot.threadId != thisProcess.id && threadLives(slot);
 }
 
 // Ends the process's other threads that have a queue, and waits for that.
@@ -203,9 +207,6 @@ void endThreads()
         if (mustEnd(slot))
             print.in(__func__).dbg("trying to cancel an EU: 0x%x", u32(slot.euId));
     });
-    // Once each: one that is cancelled while it gets its queue ends without giving it up, and for a moment
-    // the kernel still has it when its pthread_t is no more.
-    std::bitset<slotCount> cancelled;
     auto someAreLeft = [&] {
         const std::lock_guard noneCloses(msgQueueCleanupLock);
         bool any = false;
@@ -215,20 +216,20 @@ void endThreads()
             any = true;
             if (slot.receiveState != 0)
                 sem_post(&slot.wakeUp); // it cancels itself, see endWithProcess
-            else if (cancelled[id])
-                return;
-            else if (int error = pthread_cancel(pthread_t(slot.thread)); error != 0)
+            else if (int error = cancelThread(id); error != 0)
                 print.wrn("%s: unable to cancel an EU: 0x%x, errno #%d (%s)", "RTOS_ExitEe", u32(slot.euId),
                           error, strerrordesc_np(error));
-            else
-                cancelled[id] = true;
         });
         return any;
     };
-    for (i32 waited = 0; waited < endOfThreads && someAreLeft(); ++waited)
+    const u64 end = aaNow() + endOfThreads;
+    for (u32 looks = 0; looks < looksAtThreads && aaNow() < end && someAreLeft(); ++looks)
         usleep(1000);
     // What a thread still uses is left to the clean-up that follows the end of the process.
-    ownSlots([](u32, Slot& slot) { slot.zombie = slot.thread == 0 || !threadLives(slot); });
+    ownSlots([](u32, Slot& slot) {
+        if (!threadLives(slot))
+            slot.zombie = 1;
+    });
     if (thisThread.rtosId != 0)
         rtos_core->eus[thisThread.rtosId].zombie = 1;
 }

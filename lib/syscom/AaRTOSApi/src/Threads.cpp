@@ -21,6 +21,22 @@ using namespace AaRtos;
 
 namespace {
 
+// The kernel knows a thread for a moment longer than its pthread_t exists. So one that ends without giving up
+// its queue takes that out of its slot first. Without a lock: a signal handler that calls exit() comes here
+// too.
+struct HandleInSlot {
+    ~HandleInSlot()
+    {
+        const u32 rtosId = thisThread.rtosId;
+        if (rtosId == 0)
+            return;
+        std::atomic_ref(rtos_core->eus[rtosId].thread) = 0;
+        const AaCancelGuard whole;
+        while (beingCancelled == rtosId)
+            usleep(100);
+    }
+};
+
 // 0 when there is none, or when the process stops.
 u32 takeSlot(u32 euId, u32 threadStart)
 {
@@ -125,6 +141,16 @@ Message* takeAny(u32 rtosId)
 namespace AaRtos {
 
 constinit std::mutex msgQueueCleanupLock;
+std::atomic<u32> beingCancelled = 0;
+
+int cancelThread(u32 rtosId)
+{
+    beingCancelled = rtosId;
+    const u64 thread = std::atomic_ref(rtos_core->eus[rtosId].thread);
+    const int error = thread != 0 ? pthread_cancel(pthread_t(thread)) : 0;
+    beingCancelled = 0;
+    return error;
+}
 
 void closeSlot(u32 rtosId, bool runCallbacks)
 {
@@ -218,6 +244,7 @@ u32 RTOS_msgQueueCreate(const TIpcMsgCleanup* cleanups, u32 count)
     aaSignalStackSet();
     if (!attached())
         return 0;
+    static thread_local HandleInSlot handle;
     u32 euId = u32(gettid());
     u32 threadStart = u32(aaThreadStartTime(thisProcess.id, euId));
     u32 rtosId = takeSlot(euId, threadStart);
@@ -285,7 +312,7 @@ void RTOS_msgQueueDestroy()
     if (eeShutdownFlag == 2) {
         print.wrn("%s: the application is going down. Message queue will be cleaned up by the zombie cleaner",
                   __func__);
-        rtos_core->eus[rtosId].thread = 0;
+        rtos_core->eus[rtosId].zombie = 1;
     } else {
         print.in(__func__).dbg("EU name: %s, euid: %u, rtosid: %u", rtos_core->eus[rtosId].euName, me.euId,
                                rtosId);

@@ -347,6 +347,7 @@ struct StopPage {
     std::atomic<u32> cleaned, ready;
 };
 static StopPage* stopPage;
+constexpr u32 stoppingReceivers = 100; // many: some end while the stop looks at them
 
 AA_CHILD(ipcStopping)
 {
@@ -356,7 +357,7 @@ AA_CHILD(ipcStopping)
         static_cast<StopPage*>(mmap(nullptr, sizeof(StopPage), PROT_READ | PROT_WRITE, MAP_SHARED, fd, 0));
     static const TIpcMsgCleanup cleanups[] = {[](void*) { ++stopPage->cleaned; }, nullptr};
     std::atomic<u32> sleeper = 0;
-    for (int i = 0; i < 10; ++i)
+    for (u32 i = 0; i < stoppingReceivers; ++i)
         std::thread([] {
             IPC_msgQueueCreate(cleanups, 2);
             for (u16 id : {1, 2, 3})
@@ -371,7 +372,7 @@ AA_CHILD(ipcStopping)
         for (;;)
             pause();
     }).detach();
-    waitFor([&] { return sleeper != 0 && stopPage->ready == 10; });
+    waitFor([&] { return sleeper != 0 && stopPage->ready == stoppingReceivers; });
     for (int i = 0; i < 5; ++i)
         post(5, sleeper);
     letter(6); // of a thread without a queue
@@ -387,8 +388,8 @@ TEST_F(AaRTOSApiMessages, StoppingProcessGivesEverythingBack)
     auto* page = static_cast<StopPage*>(mmap(nullptr, sizeof(StopPage), PROT_READ, MAP_SHARED, fd, 0));
     close(fd);
     TestProcess stopping("ipcStopping", {path});
-    EXPECT_EQ(0, stopping.wait(5000));
-    EXPECT_EQ(35u, page->cleaned);
+    EXPECT_EQ(0, stopping.wait());
+    EXPECT_EQ(stoppingReceivers * 3 + 5, page->cleaned);
     EXPECT_EQ(free, IPC_msgPoolFreeSizeGet());
     munmap(page, sizeof(StopPage));
 }
