@@ -155,6 +155,21 @@ class Sending(Case):
         self.assertHoldsNoMoreThan(before)
 
 
+    def test_a_peer_that_answers_but_takes_nothing_is_silent(self):
+        """Its node may be short of room."""
+        self.node.supervise(self.route)
+        self.node.send(SOMEBODY, 1)
+        self.put(ack(self.new()))
+        self.assertEqual([UP, LOST], [self.node.link_event()[1] for _ in range(2)])
+        self.node.send(SOMEBODY, 1)
+        self.put(ack(SYNC))
+        self.assertEqual(UP, self.node.link_event()[1])
+        for _ in range(35):
+            self.node.send(SOMEBODY, 1, bytes(60000))
+        self.node.routes()  # the gateway has seen them
+        self.assertLess(self.node.call("pool"), 40)
+
+
 class Receiving(Case):
     def setUp(self):
         super().setUp()

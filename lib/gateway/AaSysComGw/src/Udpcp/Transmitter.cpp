@@ -195,7 +195,8 @@ void Transmitter::handleAck(const Ack& ack)
         txPrint.dbg("resend timer canceled for node IP <QOXMCU_65>%s</QOXMCU_65> port %d",
                     EndpointText(queue.peer).host, ack.peer.port);
     txPrint.dbg("removing msg (ID %d) from queue, ack(s) received successfully", flight.messageId);
-    queue.backlog->peer = Backlog::Answers;
+    if (flight.messageId != syncId) // one that takes nothing, for its pool is short, answers that too
+        queue.backlog->peer = Backlog::Answers;
     finishFlight(queue);
     sendNext(queue);
 }
