@@ -2,7 +2,9 @@
 import os, signal, subprocess, sys, unittest
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
-from node import Application, run
+from courier import Courier, LOCAL
+from ids import AASYSCOM_CONTROL_DRAIN_CPID
+from node import Application, await_output, log, run
 
 OTHER = f"{os.environ.get('QOX_NODE')}/../node2"
 NODE1, NODE2 = "0x1011", "0x1021"
@@ -28,6 +30,14 @@ class Links(unittest.TestCase):
         for node, count in ((NODE2, "0"), (NODE1, "1")):
             ping = Application("ping", node, "1", "1000")
             self.assertEqual((["up", count], 0), ping.end())
+
+    def test_a_stream_from_the_own_nodes_alias_does_not_fill_the_log(self):
+        with Courier() as courier:
+            courier.order("pose", LOCAL + courier.address % 0x10000)
+            for _ in range(500):
+                courier.send((int(NODE2, 16) << 16) + AASYSCOM_CONTROL_DRAIN_CPID, 0x3000)
+        await_output()
+        self.assertIn(log().count("AASYSCOM_NODE_LOCAL alias as sender"), range(1, 50))
 
 
 run(nodes=2)

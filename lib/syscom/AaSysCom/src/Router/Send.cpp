@@ -23,8 +23,8 @@ void discard(void** message, AaSysComDrop reason, EAaSysLogSeverityLevel severit
 
 void warnAboutAlias(const void* message, u16 senderNid, u16 receiverNid, u16 ownNid)
 {
-    if (senderNid == AASYSCOM_NODE_LOCAL && receiverNid != AASYSCOM_NODE_LOCAL && receiverNid != ownNid)
-        [[unlikely]]
+    if (senderNid == AASYSCOM_NODE_LOCAL && receiverNid != AASYSCOM_NODE_LOCAL && receiverNid != ownNid &&
+        aaSysComIsRefusalTold()) [[unlikely]]
         AaSysComMsgHeaderPrint(
             Wrn, print.featureId,
             "Sending to external node with AASYSCOM_NODE_LOCAL alias as sender is prohibited.", message);
