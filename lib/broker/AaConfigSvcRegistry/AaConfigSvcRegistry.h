@@ -26,7 +26,7 @@ typedef struct SAaConfigSvcRecord {
     u32 resend;
 } SAaConfigSvcRecord;
 
-/* Results; released with AaMemUnRef. */
+/* Results; released with AaMemUnRef. A lookup that finds nothing gives EAaConfigRet_NotRegistered. */
 typedef struct SAaConfigSvcAddress {
     u32 minorVersion;
     u32 sicad;
@@ -46,6 +46,8 @@ typedef struct SAaConfigSvcReverseLookupResult {
     SAaConfigSvcName services[1]; /* count */
 } SAaConfigSvcReverseLookupResult;
 
+/* EAaConfigRet_NotReady: try again a moment later. A registration for all nodes is refused so until the
+   broker server is known, and the daemon may start its applications before that. */
 AA_API EAaConfigRet AaConfigRegisterService(const char* name, u32 majorVersion, u32 minorVersion, u32 scope,
                                             u32 sicad);
 AA_API EAaConfigRet AaConfigUnRegisterService(const char* name, u32 majorVersion, u32 minorVersion);
