@@ -70,6 +70,8 @@ class Values(ConfigTest):
         self.becomes([1], here, "synched", 82)
         for index in (2723, 2724, 5999):
             self.assertEqual([0], here("change", EVERYWHERE, CURRENT | PERSISTENT, 82, index, 7))
+        self.assertEqual([[0], [5]], [here("master", key(82, index), 8) for index in (5998, 6000)])
+        self.becomes([8], here, "value", key(82, 5998))
         here("leave", 82)
         there = self.process(SECOND)
         there("array", 82, 6000)

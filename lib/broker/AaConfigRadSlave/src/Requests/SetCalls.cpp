@@ -8,38 +8,40 @@ namespace {
 
 constexpr AaFeaturePrint changeLog{aaRadKey("AaConfigRadMasterChange")};
 
+// One record alone: a whole domain may be more than a message holds.
 EAaConfigRet AaConfigRadGetMasterCurrentTagValue(const MasterCall& call, u32 tag, u32& value)
 {
     const u32 domain = radDomainOf(tag), index = radIndexOf(tag);
-    AaMessage request = AaMessage::with(AACONFIG_RAD_GET_PARAMS_REQ_MSG, domain, call.master());
+    AaMessage request = messageWith(AACONFIG_RAD_PARAMS_EXT_GET_REQ_MSG,
+                                    SAaConfigRadParamsExtGetReq{EAaConfigRadScope_Global, 0, domain}, {index},
+                                    call.master());
     if (!request) {
-        callPrint.err("%s: Could not create AACONFIG_RAD_GET_PARAMS_REQ_MSG", __func__);
+        callPrint.err("%s: Could not create AACONFIG_RAD_PARAMS_EXT_GET_REQ_MSG", __func__);
         return EAaConfigRet_NoMemory;
     }
     const AaMessage answer = call.ask(std::move(request));
-    const auto head = answer.as<SAaConfigGetRadParamsResp>();
-    const auto params = recordsOf<SAaConfigGetRadParamsResp>(answer);
+    const auto head = answer.as<SAaConfigRadParamsExtGetResp>();
+    const auto params = recordsOf<SAaConfigRadParamsExtGetResp>(answer);
     if (!answer) {
-        callPrint.err("%s: AACONFIG_RAD_GET_PARAMS_RESP_MSG 0x%04X receive timeout %u ms expired, no "
+        callPrint.err("%s: AACONFIG_RAD_PARAMS_EXT_GET_RESP_MSG 0x%04X receive timeout %u ms expired, no "
                       "response from Rad Master",
-                      __func__, AACONFIG_RAD_GET_PARAMS_RESP_MSG, MasterCall::patienceMs);
+                      __func__, AACONFIG_RAD_PARAMS_EXT_GET_RESP_MSG, MasterCall::patienceMs);
     } else if (!params) {
-        callPrint.err("%s: Unable to get payload from received AACONFIG_RAD_GET_PARAMS_RESP_MSG 0x%04X",
+        callPrint.err("%s: Unable to get payload from received AACONFIG_RAD_PARAMS_EXT_GET_RESP_MSG 0x%04X",
                       __func__, answer.id());
     } else if (head.domain != domain) {
         callPrint.err("%s: Expected domain=0x%X mismatch from RadMaster, received=0x%X noOfParams=%u "
                       "msgId=0x%04X sender=0x%08X receiver=0x%08X",
                       __func__, domain, head.domain, head.noOfParams, answer.id(), answer.sender(),
                       answer.receiver());
-    } else if (index >= params->size()) {
-        callPrint.err("%s: Rad param index=0x%X is too high, maximum=0x%X domain=0x%X msgId=0x%04X "
-                      "sender=0x%08X receiver=0x%08X",
-                      __func__, index, head.noOfParams - 1, domain, answer.id(), answer.sender(),
-                      answer.receiver());
+    } else if (params->empty()) {
+        callPrint.err("%s: Rad param index=0x%X is too high, domain=0x%X msgId=0x%04X sender=0x%08X "
+                      "receiver=0x%08X",
+                      __func__, index, domain, answer.id(), answer.sender(), answer.receiver());
         constexpr EAaConfigRet indexBeyondDomain = 5;
         return indexBeyondDomain;
     } else {
-        value = (*params)[index].value;
+        value = params->front().currentValue;
         return EAaConfigRet_Ok;
     }
     return EAaConfigRet_Failure;
