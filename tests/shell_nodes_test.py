@@ -85,6 +85,14 @@ class Nodes(unittest.TestCase):
                 operator.connection.sendall(f"tbts -e demo single{far.route}\r\n".encode())
             self.assertTrue(wait_for(lambda: far.ask("lines 1 1") == "0\n", 40))
 
+    def test_the_ninth_at_a_time_is_refused(self):
+        with Testing(remote=True) as far, Courier() as courier:  # who asks and does not say that he waits on
+            request = struct.pack(">120sI", f"tbts -e demo single@{far.pid}".encode(), 0)
+            for _ in range(8):
+                courier.send(NODE2 << 16 | AASHELL_SIC_CPID, REQUEST, request, BIG_ENDIAN)
+            self.assertEqual("The node is busy with commands of other nodes\r\n", ask(f"node#{NODE2}"))
+            self.assertTrue(wait_for(lambda: "ownNid: 0x1021" in ask(f"node#{NODE2}")))
+
     def test_chunks_that_lie(self):
         def answer_to(*fields):
             with Operator() as operator:

@@ -1,6 +1,6 @@
 // The daemon's EU that takes in the command lines of other nodes. Each runs in an EU of its own: a long one
 // keeps nobody else waiting, nor a line that comes back here by way of other nodes. When many run, the next
-// one waits.
+// one waits a little, and then is refused.
 #include "AaConfigTag.h"
 #include "AaServiceEu.h"
 #include "AaSysComMsg.h"
@@ -20,6 +20,14 @@ struct Command {
     SAaShellCmdExecReq request;
 };
 std::counting_semaphore<> freePlaces{8};
+
+// Askers usually wait two seconds, and those behind the first one have waited already.
+bool takePlace()
+{
+    static bool areTaken = false;
+    areTaken = !freePlaces.try_acquire_for(std::chrono::seconds(areTaken ? 0 : 1));
+    return !areTaken;
+}
 
 std::atomic<bool> subscribed{false};
 
@@ -56,7 +64,11 @@ u32 run(void* command)
 void execute(AaMessage& message)
 {
     Command command{message.sender(), message.as<SAaShellCmdExecReq>()};
-    freePlaces.acquire();
+    if (!takePlace()) {
+        ChunkOutput output(command.requester, false);
+        AaShellPrint("The node is busy with commands of other nodes\r\n");
+        return output.finish();
+    }
     TAaProEuId eu;
     if (AaSysComEuCreateAndStart(&eu, "AaShellCommand", run, stackSize, priority, &command, sizeof command))
         run(&command);
