@@ -11,6 +11,7 @@ namespace aaTrbl {
 namespace {
 // A collector on another node that says nothing for so long is gone, and its files must not stay frozen.
 constexpr u32 collectorPatienceUs = 15 * 60 * 1'000'000, lookPeriodUs = 1'000'000;
+constexpr u32 echoPeriodUs = 5 * lookPeriodUs, mostMissedEchoes = 6;
 
 constinit thread_local const Transfer* ownTransfer = nullptr;
 
@@ -47,11 +48,7 @@ void Requests::run()
     AaServer server(
         print, name,
         {
-            {AATRBL_CLIENT_REGISTER_RESP_MSG, 0,
-             [](AaMessage& m) {
-                 print.dbg("%s(): Received response for registration message from 0x%x", "handleRegisterResp",
-                           m.sender());
-             }},
+            {AATRBL_CLIENT_REGISTER_RESP_MSG, 0, [&](AaMessage& m) { onRegistered(m); }},
             {AATRBL_FILE_PREPARE_REQ_MSG, sizeof(u32), [&](AaMessage& m) { prepare(m); }},
             {AATRBL_FILE_STORE_REQ_MSG, sizeof(u32), [&](AaMessage& m) { store(m); }},
             {AATRBL_TRANSF_STOP_NOTIF_MSG, 0, [&](AaMessage& m) { stopTransfer(m); }},
@@ -69,14 +66,15 @@ void Requests::run()
     publish(address_);
     if (watchesOthers_)
         AaSysMbSubscribe(AATRBL_CLIENT_REGISTER_REQ_MSG, address_, EAaSysMbSubsMode_All, EAaSysMbZone_Local);
-    for (u64 silentUs = 0; !isStopping_ && !server.isOver(); withdrawKilled()) {
+    for (; !isStopping_ && !server.isOver(); withdrawKilled()) {
         const u32 wait = watchesOthers_ || transfer_.exists() ? lookPeriodUs : AASYSCOM_WAIT_FOREVER;
         if (AaMessage message = AaMessage::receive(wait)) {
             print.dbg("%s(): received a message (id 0x%x, sender 0x%x).", name, message.id(),
                       message.sender());
+            if (message.sender() == collector_.address())
+                silentUs_ = 0;
             server.dispatch(message);
-            silentUs = 0;
-        } else if (transfer_.exists() && ((silentUs += wait) >= collectorPatienceUs || collector_.isGone())) {
+        } else if (transfer_.exists() && isCollectorGone()) {
             print.wrn("%s(): The collector is silent, releasing its files.", name);
             transfer_.end(false);
         } else {
@@ -128,13 +126,45 @@ void Requests::answer(const AaMessage& request, TAaSysComMsgId id, const T& payl
         print.err("%s(): resp NULL!", handler);
 }
 
+// A collector's greeting, or the echo that its node was asked for.
+void Requests::onRegistered(const AaMessage& answer)
+{
+    print.dbg("%s(): Received response for registration message from 0x%x", "handleRegisterResp",
+              answer.sender());
+    if (answer.sender() == collectorsEcho())
+        missedEchoes_ = 0;
+}
+
+// No link need tell that a node has gone; a living one sends a message back at once, unless it has no echo.
+void Requests::askForEcho()
+{
+    if (!collector_.isOnThisNode())
+        AaMessage::with(AATRBL_CLIENT_REGISTER_RESP_MSG, u32(0), collectorsEcho()).send(address_);
+}
+
+// Asked after each lookPeriodUs of silence.
+bool Requests::isCollectorGone()
+{
+    silentUs_ += lookPeriodUs;
+    if (collector_.isGone() || silentUs_ >= collectorPatienceUs)
+        return true;
+    if (silentUs_ % echoPeriodUs != 0)
+        return false;
+    askForEcho();
+    return missedEchoes_ && ++*missedEchoes_ > mostMissedEchoes;
+}
+
 // Whoever finds no transfer begins one. That of a collector which is gone ends first.
 void Requests::takeCollector(const AaMessage& request)
 {
     if (transfer_.exists() && collector_.isGone())
         transfer_.end(false);
-    if (!transfer_.exists())
+    if (!transfer_.exists()) {
         collector_ = AaSysComClient(request.sender());
+        silentUs_ = 0;
+        missedEchoes_.reset();
+        askForEcho();
+    }
 }
 
 // By its address alone: a collector may have given it up since.

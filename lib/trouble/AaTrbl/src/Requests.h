@@ -5,6 +5,7 @@
 #include "AaSysComServer.h"
 #include "Transfer.h"
 #include <map>
+#include <optional>
 
 namespace aaTrbl {
 
@@ -28,6 +29,13 @@ private:
     void stopTransfer(const AaMessage& notice);
     void takeCollector(const AaMessage& request);
     bool isCollectors(const AaMessage& request) const;
+    TAaSysComSicad collectorsEcho() const
+    {
+        return AaSysComSicadGet(AASYSCOM_CONTROL_ECHO_CPID, AaSysComSicadGetNid(collector_.address()));
+    }
+    void onRegistered(const AaMessage& answer);
+    void askForEcho();
+    bool isCollectorGone();
     void restart(const AaMessage& request);
     void refuseShort(const AaMessage& request);
     void sendListing(const AaMessage& request, u32 status, const Files& files);
@@ -39,6 +47,8 @@ private:
     const bool watchesOthers_;
     Transfer transfer_;
     AaSysComClient collector_;                    // who has begun it
+    u32 silentUs_ = 0;                            // since it said something
+    std::optional<u32> missedEchoes_;             // of its node; nothing until one came
     std::map<TAaSysComSicad, TAaProEuId> others_; // this node's servers, if it watches them
 };
 
