@@ -33,7 +33,9 @@ class Strangers(unittest.TestCase):
         names = [name.replace("node1", "second") for name in os.listdir("/dev/shm")
                  if "node1" in name and "SOCKET" not in name]  # those have their threads' ids
         self.assertLess(50, len(names))
+        names.remove(folder := min(names))  # none that the daemon needs to be a file
         code = f"""import fcntl, os, sys
+os.mkdir("/dev/shm/{folder}")
 for name in {names}:
     with open("/dev/shm/" + name, "wb") as file:
         file.write(bytes(4096))
@@ -56,7 +58,7 @@ sys.stdin.read()"""
         self.assertTrue(wait_for(lambda: os.path.exists(ready) or daemon.poll() is not None))
         self.assertIsNone(daemon.poll())
         left = {entry.name for entry in os.scandir("/dev/shm") if entry.stat(follow_symlinks=False).st_uid}
-        self.assertEqual(set(), {name for name in left if not name.startswith("qox-syscom-0.")}, "his folder made room")
+        self.assertEqual(set(), {name for name in left if not name.startswith("qox-syscom-0.")}, "his full folder made room")
 
 
 run()
