@@ -155,6 +155,22 @@ class Sending(Case):
         self.assertHoldsNoMoreThan(before)
 
 
+    def test_slow_peers_leave_half_of_the_pool(self):
+        """With less, whoever sends to other nodes would have to wait, as long as they are slow."""
+        self.plain = self.peer()
+        self.node.add(Route(own := (HOST, 4022), self.plain.getsockname(), 0x1401FFFF, UDPCP))
+        self.node.burst(0x14010700, 1, 3, 0)
+        for resends in (0, 0, 4):
+            first = self.new()
+            for _ in range(resends):
+                self.plain.recv(100)
+            self.plain.sendto(ack(first), own)
+        for _ in range(4):
+            self.plain.recv(100)
+        self.node.burst(0x14010700, 1, 35, 60000)
+        self.node.routes()  # the gateway has seen them
+        self.assertLess(self.node.call("pool"), 32)
+
     def test_a_peer_that_answers_but_takes_nothing_is_silent(self):
         """Its node may be short of room."""
         self.node.supervise(self.route)
