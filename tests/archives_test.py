@@ -1,5 +1,5 @@
 """Locks, copies, listings and archives, beside the programs that people read them with."""
-import io, os, sys, tarfile, zipfile
+import io, os, shutil, sys, tarfile, zipfile
 from concurrent.futures import ThreadPoolExecutor
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
@@ -223,6 +223,30 @@ class Tar(FileTest):
             self.assertEqual((None if result else NOISE, None), (get(f"/ffs/{number}/m"), get("/ffs/m")), number)
         put("/ffs/t", plain[:5000])
         self.assertEqual(-1, self.files.AaFileTarExtract("/ffs/t", "/ffs/0"))
+
+    def test_two_archives_do_not_get_out_together(self):
+        native("/ffs/out").mkdir()
+        with tarfile.open(native("/ffs/link"), "w") as tar:
+            member = tarfile.TarInfo("link")
+            member.type, member.linkname = tarfile.SYMTYPE, str(native("/ffs/out"))
+            tar.addfile(member)
+        with tarfile.open(native("/ffs/files"), "w:gz", compresslevel=1) as tar:
+            member = tarfile.TarInfo("first")
+            member.size = 100 << 20
+            with open("/dev/zero", "rb") as zeros:
+                tar.addfile(member, zeros)
+            for name in ("link/x", "below/link/x"):
+                tar.addfile(tarfile.TarInfo(name))
+        other = self.caller()
+        for folder in ("/ffs/in", "/ffs/in/below"):
+            native("/ffs/in/below").mkdir(parents=True)
+            with ThreadPoolExecutor(1) as pool:
+                first = pool.submit(self.files.AaFileTarGzipExtract, "/ffs/files", "/ffs/in")
+                self.assertTrue(wait_for(lambda: "first" in names("/ffs/in")))
+                other.AaFileTarExtract("/ffs/link", folder)
+                first.result()
+            self.assertEqual([], names("/ffs/out"))
+            shutil.rmtree(native("/ffs/in"))
 
     def test_no_link_leads_a_member_out(self):
         def unpack(*members):

@@ -41,7 +41,7 @@ bool aaTakeName(const char* path, Open open, Create create)
                 return true;
             if (errno != ENOENT)
                 return false;
-        } else if (unlink(path) != 0 && rmdir(path) != 0) { // its owner may fill it faster than anybody empties it
+        } else if (unlink(path) != 0 && rmdir(path) != 0) { // he may fill it faster than anybody empties it
             rename(path, (path + ("." + std::to_string(aaNow()))).c_str());
         }
     }

@@ -1,9 +1,21 @@
 // The folder that an archive is unpacked into, and the links that lead out of it. One archive can bring a
 // link, and the next a member below it.
 #pragma once
+#include "AaDescriptor.h"
 #include <map>
 #include <optional>
 #include <string>
+
+// Held from the first look at an archive until it is unpacked: another one that is unpacked into the same
+// folder, one below or one above would bring links meanwhile. It waits.
+class AaFileUnpacking {
+public:
+    explicit AaFileUnpacking(const std::string& folder); // a native one
+    ~AaFileUnpacking();
+
+private:
+    AaDescriptor places_; // a byte for each folder
+};
 
 class AaFileEnclosure {
 public:

@@ -1,5 +1,5 @@
 #include "AaFileEnclosure.h"
-#include "AaBase.h"
+#include "AaShm.h"
 #include <cerrno>
 #include <climits>
 #include <fcntl.h>
@@ -7,13 +7,41 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
-AaFileEnclosure::AaFileEnclosure(const std::string& folder)
+// With a "/" at its end; empty when it can't be read.
+static std::string canonical(const std::string& folder)
 {
     std::error_code unread;
-    folder_ = std::filesystem::weakly_canonical(folder, unread); // "/safe/" may come with its first file
-    if (!folder_.empty() && !folder_.ends_with('/'))
-        folder_ += '/';
+    std::string path = std::filesystem::weakly_canonical(folder, unread); // "/safe/" may not be there yet
+    if (!path.empty() && !path.ends_with('/'))
+        path += '/';
+    return path;
 }
+
+// The folders above are shared with others. An archive for "/" may make links anywhere, and keeps nobody
+// waiting.
+AaFileUnpacking::AaFileUnpacking(const std::string& folder)
+    : places_(CreateShmObj("AAFILE_UNPACKING", 0)) // a stranger could lock what he can read
+{
+    const std::string path = canonical(folder);
+    for (size_t end = path.find('/', 1); end < path.size(); end = path.find('/', end + 1)) {
+        const size_t place = std::hash<std::string_view>()(std::string_view(path).substr(0, end));
+        struct flock range = {};
+        range.l_type = end + 1 == path.size() ? F_WRLCK : F_RDLCK;
+        range.l_start = off_t(place >> 2);
+        range.l_len = 1;
+        while (fcntl(places_.get(), F_OFD_SETLKW, &range) != 0 && errno == EINTR) {
+        }
+    }
+}
+
+AaFileUnpacking::~AaFileUnpacking()
+{
+    struct flock all = {};
+    all.l_type = F_UNLCK;
+    fcntl(places_.get(), F_OFD_SETLK, &all); // a child forked meanwhile would keep a lock that is only closed
+}
+
+AaFileEnclosure::AaFileEnclosure(const std::string& folder) : folder_(canonical(folder)) {}
 
 // Empty when there is no link, nothing when that is uncertain: tar reaches paths that are too long for us.
 std::optional<std::string> AaFileEnclosure::linkAt(const std::string& place) const

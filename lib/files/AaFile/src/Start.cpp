@@ -2,6 +2,7 @@
 #include "AaFileStreams.h"
 #include "AaPEXO.h"
 #include "AaSem.h"
+#include "AaShm.h"
 #include "AaFileTraces.h"
 #include "AaFilePrint.h"
 
@@ -104,4 +105,5 @@ void AaFileCeShutdown(void)
     print.inf("Uninitializing AaFile (CE-level)...");
     if (aaFileVolumes[EAaFileVolume_Ram].operations->ceUninit() == 0)
         aaFileVolumes[EAaFileVolume_Rom].operations->ceUninit();
+    CleanUpShm("AAFILE_UNPACKING");
 }

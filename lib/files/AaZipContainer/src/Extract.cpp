@@ -153,6 +153,7 @@ i32 AaZipContainerExtract(const char* archivePath, const char* directory)
     }
     const std::string_view folder(directory, std::string_view(directory).rfind('/') + 1);
     const AaFileText nativeFolder(AaFileGetAbsPath(std::string(folder).c_str()));
+    const AaFileUnpacking alone(nativeFolder ? nativeFolder.get() : "");
     const AaFileEnclosure enclosure(nativeFolder ? nativeFolder.get() : "");
     const bool good = Extraction{archive, archivePath, directory, enclosure}.extractAll();
     if (unzClose(archive)) {

@@ -12,9 +12,9 @@ constexpr AaFeaturePrint changeLog{aaRadKey("AaConfigRadMasterChange")};
 EAaConfigRet AaConfigRadGetMasterCurrentTagValue(const MasterCall& call, u32 tag, u32& value)
 {
     const u32 domain = radDomainOf(tag), index = radIndexOf(tag);
-    AaMessage request = messageWith(AACONFIG_RAD_PARAMS_EXT_GET_REQ_MSG,
-                                    SAaConfigRadParamsExtGetReq{EAaConfigRadScope_Global, 0, domain}, {index},
-                                    call.master());
+    AaMessage request =
+        messageWith(AACONFIG_RAD_PARAMS_EXT_GET_REQ_MSG,
+                    SAaConfigRadParamsExtGetReq{EAaConfigRadScope_Global, 0, domain}, {index}, call.master());
     if (!request) {
         callPrint.err("%s: Could not create AACONFIG_RAD_PARAMS_EXT_GET_REQ_MSG", __func__);
         return EAaConfigRet_NoMemory;

@@ -92,6 +92,7 @@ bool execTarExtractCmd(const char* archive, bool gzip, const char* destination)
     // tar would unpack a compressed archive without being asked to.
     if (!gzip && TarCommand{__func__, {"gzip", "-t", file}}.status() == 0)
         return command.fail(EXIT_FAILURE);
+    const AaFileUnpacking alone(folder);
     return staysInside(file.c_str(), -1, gzip, folder) && command.run();
 }
 
@@ -124,6 +125,7 @@ bool execTarOffsetExtractCmd(const char* path, bool gzip, u32 offset, const char
         return false;
     const AaCancelGuard whole;
     const AaDescriptor input(open(file.c_str(), O_RDONLY | O_CLOEXEC));
+    const AaFileUnpacking alone(folder);
     const auto isAtOffset = [&] { return lseek(input.get(), offset, SEEK_SET) == off_t(offset); };
     return input && isAtOffset() && staysInside("-", input.get(), gzip, folder) && isAtOffset() &&
            TarCommand{__func__, {"tar", gzip ? "-xzf" : "-xf", "-", "-C", folder}, input.get()}.run();
