@@ -78,6 +78,29 @@ class GlobalZone(unittest.TestCase):
             here.publish(0x7601, "heard", zone=15)
             self.assertEqual(b"heard", there.receive().payload)
 
+    def test_a_node_that_has_missed_what_others_keep_gets_it_afterwards(self):
+        door, id = f"{os.environ['QOX_SYSCOM_NET']}/1021.fffe", 0x7620
+        with Courier(f"{NODES[0]}/enter") as here, Courier(f"{NODES[1]}/enter") as there:
+            there.subscribe(id, zone=15)
+            there.subscribe(id + 1, zone=15)
+            there.publish(id + 1, "replaced", mode=1, zone=15)
+            there.publish(id + 2, "asked", mode=1, zone=15)
+            here.publish(id, "older", mode=1, zone=15)
+            self.assertCountEqual([b"replaced", b"older"], [there.receive().payload for _ in range(2)])
+            os.rename(door, f"{door}-")
+            for number in (id, id + 1):
+                here.publish(number, "newer", mode=1, zone=15)
+            here.subscribe(id + 2, zone=15)
+            self.assertTrue(wait_for(lambda: f"0x{AASYSMB_SND_CMD_MSG:04x}" in ask("dropped -c")))
+            os.rename(f"{door}-", door)
+            self.assertEqual(b"asked", here.receive().payload)
+            self.assertEqual([(id, b"newer"), (id + 1, b"newer")],
+                             sorted((message.id, message.payload) for message in (there.receive(), there.receive())))
+            with Courier(f"{NODES[1]}/enter") as late:
+                late.subscribe(id + 1, zone=15)
+                late.subscribe(id, zone=15)
+                self.assertEqual([b"newer"] * 2, [late.receive().payload, late.receive().payload])
+
     def test_after_an_outage_all_hold_the_same_text_of_two_publishers(self):
         door, id = f"{os.environ['QOX_SYSCOM_NET']}/1011.fffe", 0x7610
         with Courier(f"{NODES[0]}/enter") as here, Courier(f"{NODES[1]}/enter") as there:

@@ -121,9 +121,15 @@ constexpr u32 aaMbTraceId(TAaSysComMsgId msgId, TAaSysComSicad sicad)
 
 // Payload of AASYSMB_INFO_REQ_MSG and head of its answers. The statistics begin with the server's run time in
 // microseconds, low word first.
+//
+// With them the server and the local broker of another node find out whether all of the server's commands
+// have arrived: the answer tells how many it has sent. Others leave both words 0.
 struct SAaSysMbInfoHead {
     u32 seqId;
     u32 infoId;
-    u32 reserved[2];
+    u32 commands;
+    u32 arrival; // the answer repeats that of the question
 };
+constexpr u32 aaMbAllArrived = 1; // up to that command
+constexpr u32 aaMbSomeMissed = 2; // up to that one: they are to be made good
 constexpr u32 aaMbInfoStatistics = 0, aaMbInfoNodes = 1;

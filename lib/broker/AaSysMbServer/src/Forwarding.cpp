@@ -193,6 +193,7 @@ AaMbServer::Forwarded AaMbServer::forward(const AaMbCommand& publication)
 bool AaMbServer::forwardTo(AaMbServerNode& node, SAaSysMbHeader header, const void* data)
 {
     header.agent = aaMbAgentServer;
+    count(AASYSMB_FWD_CMD_MSG, header, node.id);
     void* message =
         aaMbCreate(AASYSMB_FWD_CMD_MSG, header, AaSysComSicadGet(AASYSMB_LOCAL_CPID, node.id), data);
     if (!message) {

@@ -154,13 +154,13 @@ void AaMbServer::sendInformation(void* request)
         return;
     }
     memcpy(&head, payload, sizeof head);
-    head.reserved[0] = head.reserved[1] = 0;
     print(dbg(), "%s: Received AASYSMB_INFO_REQ_MSG from 0x%08X infoId=0x%X size=%u", function, sender,
           head.infoId, size);
 
     // A node of the other byte order turns the answer itself.
     const u32 infoId = head.infoId == aaSwap(aaMbInfoNodes) ? aaMbInfoNodes : head.infoId;
     bool sent = false;
+    checkArrival(head, sender);
     if (infoId == aaMbInfoStatistics) {
         const u64 upTime =
             AaSysTime64ScaleToLogicalTime(AaTicks64Get() - startTicks_, EAaSysTimeScale_Microseconds);

@@ -4,12 +4,14 @@
 #include "AaSysMbStore.h"
 #include "AaSysTime.h"
 #include <list>
+#include <map>
 #include <optional>
 
 struct AaMbServerRecord {
     TAaSysComSicad sicad;
     TAaSysComMsgId msgId;
     u32 mode;
+    u32 rsv; // of a subscription: the subscriber's byte order
 
     TAaSysComSicad client() const { return sicad; }
 };
@@ -19,11 +21,21 @@ struct AaMbTraces {
     std::vector<u32> subscriptions, publications;
 };
 
+// The commands about one id that a node has not confirmed yet.
+struct AaMbUnconfirmed {
+    u32 first, last;            // in the count of all commands to the node
+    bool isForward = false;     // there was a publication of another node
+    bool isForOthers = false;   // it was to send what it stores to a subscriber elsewhere
+    TAaSysComSicad deleted = 0; // whose publication it was to delete
+};
+
 struct AaMbServerNode {
     TAaSysComNid id;
     u32 eventId; // counts the nodes that came
     AaMbStore<AaMbServerRecord> publications, subscriptions;
     std::optional<AaMbTraces> traces;
+    u32 commands = 0; // that were sent to it
+    std::map<TAaSysComMsgId, AaMbUnconfirmed> unconfirmed{};
 
     u64 connectTicks, lastIndicationTicks = 0, lastBufferedTicks = 0;
     SAaTimeOptimized lastIndicationTime = {};

@@ -29,6 +29,7 @@ bool AaMbServer::send(TAaSysComMsgId id, SAaSysMbHeader header, TAaSysComNid nod
 {
     constexpr auto* function = "AaSysMbServerSendToProxy";
     header.agent = aaMbAgentServer;
+    count(id, header, node);
     const TAaSysComSicad broker = AaSysComSicadGet(AASYSMB_LOCAL_CPID, node);
     void* message = aaMbCreate(id, header, broker);
     if (!message) {
@@ -69,7 +70,7 @@ void AaMbServer::add(Records& records, const SAaSysMbHeader& item)
 {
     print(dbg(), "%s: Adding element with id 0x%x, customer 0x%x, mode 0x%x to the server storage.",
           "AaSysMbServerAdd", item.msgId, item.sicad, item.oper);
-    records.add({item.sicad, item.msgId, item.oper});
+    records.add({item.sicad, item.msgId, item.oper, item.rsv & ~aaMbMarks});
 }
 
 AaMbServer::Records::Iterator AaMbServer::remove(Records& records, Records::Iterator record)

@@ -61,6 +61,12 @@ private:
     }
     bool wasLost(TAaSysComNid node);
 
+    // Commands that other nodes have missed (Missed.cpp).
+    void count(TAaSysComMsgId id, const SAaSysMbHeader& header, TAaSysComNid node);
+    void checkArrival(SAaSysMbInfoHead& question, TAaSysComSicad sender); // and makes it the answer's
+    void makeGood(AaMbServerNode& node, u32 lastMissed);
+    void resendStored(AaMbServerNode& from, AaMbServerNode& to, TAaSysComMsgId msgId);
+
     using Records = AaMbStore<AaMbServerRecord>;
     void add(Records& records, const SAaSysMbHeader& item);
     Records::Iterator remove(Records& records, Records::Iterator record); // gives the next one

@@ -177,6 +177,8 @@ void AaMbServerConnection::cameBack(const AaMbCommand& answer)
 void AaMbServerConnection::repeatLost()
 {
     AaMbSentOn::Items lost = sentOn_.take(watch_.answeredTicks());
+    if (!lost.empty())
+        watch_.noteLoss(); // what is not kept comes late, after newer ones
     std::erase_if(lost, [](const auto& item) { return item.isSecond; }); // refused, rather
     if (!lost.empty())
         print.inf("%s: %zu commands to 0x%08X were lost, and are sent again", __func__, lost.size(),

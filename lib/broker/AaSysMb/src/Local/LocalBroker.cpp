@@ -60,6 +60,8 @@ void AaMbLocalBroker::handle(void*& message)
             return;
         command.header.rsv &= ~aaMbMarks; // answered
     }
+    if (command.header.agent == aaMbAgentServer)
+        server_.arrived();
     if (command.header.agent == aaMbAgentServer && aaMbIsOwnNode(command.header.sicad))
         server_.cameBack(command);
     AaMbStatus status = AaMbStatus::Accepted;

@@ -29,6 +29,7 @@ public:
     void undelivered(const SAaSysComCommErrorNotif& notification);
     // Sends a client's command for all nodes on to the server. False: it is to be handled here.
     bool redirect(const AaMbCommand& command);
+    void arrived() { watch_.noteCommand(); } // one of the server's
     void cameBack(const AaMbCommand& answer);
     // What a server that is missed by now has not answered: it is to be handled here.
     AaMbSentOn::Items takeUnanswered() { return isOnline() ? AaMbSentOn::Items() : sentOn_.take(); }

@@ -14,6 +14,7 @@ constexpr u32 periodUs = 1000000;
 constexpr u32 silentPeriodUs = 4000000;
 constexpr u32 silentFrom = 3;       // questions without an answer
 constexpr u32 goneFrom = 10;        // the same: some 30 s
+constexpr u32 calmFrom = 3;         // answers without a loss: what is sent again should not get lost as well
 constexpr u32 countingUs = 1100000; // servers may count their time once a second only
 
 u64 toMicroseconds(u64 ticks)
@@ -29,6 +30,9 @@ void AaMbServerWatch::start(bool isForeign)
     askedTicks_ = knownTicks_ = AaTicks64Get();
     knownRunUs_ = 0;
     unanswered_ = 0;
+    heardSeqId_ = seqId_;
+    arrived_ = lost_ = confirmed_ = 0;
+    isMissing_ = hasGap_ = false;
 }
 
 u32 AaMbServerWatch::timeToAsk() const
@@ -49,6 +53,12 @@ bool AaMbServerWatch::isSilentForLong() const
     return unanswered_ >= goneFrom;
 }
 
+void AaMbServerWatch::noteLoss()
+{
+    if (!std::exchange(isMissing_, true))
+        missedUpTo_ = confirmed_;
+}
+
 void AaMbServerWatch::stopListening()
 {
     if (listener_ != 0)
@@ -61,7 +71,9 @@ void AaMbServerWatch::ask(TAaSysComSicad server, TAaSysComSicad self)
         listener_ = self;
     ++unanswered_;
     askedTicks_ = AaTicks64Get();
-    const SAaSysMbInfoHead request = {++seqId_, aaMbInfoStatistics, {}};
+    const bool isToMakeGood = isMissing_ && calmAnswers_ >= calmFrom;
+    const SAaSysMbInfoHead request = {++seqId_, aaMbInfoStatistics, isToMakeGood ? missedUpTo_ : confirmed_,
+                                      isToMakeGood ? aaMbSomeMissed : aaMbAllArrived};
     AaSysComMsgSendC(AASYSMB_INFO_REQ_MSG, &request, sizeof request, server, self, 0);
 }
 
@@ -78,7 +90,9 @@ bool AaMbServerWatch::isSameServer(void* answer)
     if (isForeign_) { // the head is a copy of the question's
         start.runLow = aaSwap(start.runLow);
         start.runHigh = aaSwap(start.runHigh);
+        start.head.commands = aaSwap(start.head.commands);
     }
+    hasGap_ |= start.head.seqId != std::exchange(heardSeqId_, start.head.seqId) + 1;
     const u64 runUs = u64(start.runHigh) << 32 | start.runLow;
     if (unanswered_ == 0 || start.head.seqId != seqId_ || start.head.infoId != aaMbInfoStatistics ||
         runUs == 0) {
@@ -92,5 +106,25 @@ bool AaMbServerWatch::isSameServer(void* answer)
     knownRunUs_ = runUs;
     unanswered_ = 0;
     stopListening();
+    if (start.head.arrival != 0) // else the server does not count
+        compare(start.head.commands, start.head.arrival);
     return true;
+}
+
+// Nothing overtakes the answer: all that the server has sent before is there, or lost.
+void AaMbServerWatch::compare(u32 commands, u32 arrival)
+{
+    const u32 lost = commands - arrived_;
+    // Where a question was lost, this node's publications to subscribers of others may be lost as well.
+    const bool isNew = std::exchange(lost_, lost) != lost;
+    if (std::exchange(hasGap_, false) || isNew) {
+        isMissing_ = true;
+        missedUpTo_ = commands;
+        calmAnswers_ = 0;
+        return;
+    }
+    ++calmAnswers_;
+    isMissing_ &= arrival != aaMbSomeMissed; // else the server has made it good
+    if (!isMissing_)
+        confirmed_ = commands;
 }

@@ -19,14 +19,25 @@ public:
     void stopListening();
     // False when the answer comes from a server that started after the last one, or after the connection.
     bool isSameServer(void* answer);
+    // The server's commands are counted, and any loss is told to the server once no more get lost.
+    void noteCommand() { ++arrived_; }
+    void noteLoss(); // of what this node has sent
     // When the last question was asked that the server has answered in time, 0 while there is an open one.
     u64 answeredTicks() const { return unanswered_ == 0 ? askedTicks_ : 0; }
 
 private:
+    void compare(u32 commands, u32 arrival);
+
     u64 askedTicks_ = 0;
     u64 knownTicks_ = 0, knownRunUs_ = 0; // the server's time at a time of ours; 0: it ran by then
     u32 seqId_ = 0;
     u32 unanswered_ = 0;
+    u32 heardSeqId_ = 0;
+    bool hasGap_ = false;                // among the answers
+    u32 arrived_ = 0, lost_ = 0;         // commands
+    u32 confirmed_ = 0, missedUpTo_ = 0; // as the server counts them
+    bool isMissing_ = false;
+    u32 calmAnswers_ = 0; // since the last loss
     bool isForeign_ = false;
     TAaSysComSicad listener_ = 0; // hears of undelivered messages, while the server is silent
 };

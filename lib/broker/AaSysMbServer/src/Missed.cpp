@@ -1,0 +1,72 @@
+// A link can lose the server's commands to another node, and a node that is short of message pool refuses
+// them. Its local broker notices by their count. It is then sent the kept publications again whose ids are
+// concerned, in their present state.
+//
+// What is not kept cannot be sent again. Who keeps in step by such publications takes a node list that comes
+// again, unchanged, as the sign that some were lost.
+#include "AaSysComOwnNode.h"
+#include "Server.h"
+
+void AaMbServer::count(TAaSysComMsgId id, const SAaSysMbHeader& header, TAaSysComNid to)
+{
+    AaMbServerNode* node = aaSysComIsOwnNode(to) ? nullptr : find(to); // on this one nothing gets lost
+    if (!node)
+        return;
+    const u32 number = ++node->commands;
+    AaMbUnconfirmed& commands = node->unconfirmed.try_emplace(header.msgId, number).first->second;
+    commands.last = number;
+    commands.isForward |= id == AASYSMB_FWD_CMD_MSG && AaSysComSicadGetNid(header.sicad) != to;
+    commands.isForOthers |= id == AASYSMB_SND_CMD_MSG && header.oper == aaMbOperSendStored;
+    if (id == AASYSMB_DEL_CMD_MSG)
+        commands.deleted = header.sicad;
+}
+
+void AaMbServer::checkArrival(SAaSysMbInfoHead& head, TAaSysComSicad sender)
+{
+    const SAaSysMbInfoHead question = head;
+    head.commands = head.arrival = 0;
+    AaMbServerNode* node = find(AaSysComSicadGetNid(sender));
+    if (!node || AaSysComSicadGetCpid(sender) != AASYSMB_LOCAL_CPID || question.arrival == 0)
+        return;
+    const bool isForeign = question.arrival > 0xFFFF;
+    const u32 number = isForeign ? aaSwap(question.commands) : question.commands;
+    if ((isForeign ? aaSwap(question.arrival) : question.arrival) == aaMbSomeMissed)
+        makeGood(*node, number);
+    else
+        std::erase_if(node->unconfirmed,
+                      [=](const auto& entry) { return i32(entry.second.last - number) <= 0; });
+    head.commands = node->commands;
+    head.arrival = question.arrival;
+}
+
+void AaMbServer::makeGood(AaMbServerNode& node, u32 lastMissed)
+{
+    auto unconfirmed = node.unconfirmed; // a copy: what is sent here is counted, too
+    std::erase_if(unconfirmed, [=](const auto& entry) { return i32(entry.second.first - lastMissed) > 0; });
+    print(inf(), "%s: Node 0x%04X has missed commands, what is kept of %u ids is sent again", __func__,
+          node.id, u32(unconfirmed.size()));
+    for (const auto& [msgId, missed] : unconfirmed) {
+        if (missed.deleted != 0 && node.publications.find(missed.deleted, msgId) == node.publications.end())
+            sendDelete(node.id, missed.deleted, msgId);
+        for (AaMbServerNode& other : nodes_) {
+            if (missed.isForward && &other != &node)
+                resendStored(other, node, msgId);
+            if (missed.isForOthers && &other != &node)
+                resendStored(node, other, msgId);
+        }
+    }
+    if (listTimer_ == 0)
+        startListTimer();
+}
+
+void AaMbServer::resendStored(AaMbServerNode& from, AaMbServerNode& to, TAaSysComMsgId msgId)
+{
+    const auto stored = from.publications.first(msgId);
+    if (!from.publications.has(stored, msgId) || stored->second.mode == EAaSysMbPublMode_KeptUntilTaken)
+        return;
+    for (auto i = to.subscriptions.first(msgId); to.subscriptions.has(i, msgId); ++i)
+        if (i->second.mode == EAaSysMbSubsMode_All)
+            send(AASYSMB_SND_CMD_MSG,
+                 {0, aaMbOperSendStored, 0, EAaSysMbZone_Global, i->second.sicad, 0, msgId, i->second.rsv},
+                 from.id);
+}
