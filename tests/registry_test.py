@@ -102,6 +102,24 @@ class Registry(ConfigTest):
                 *words(name("told")), 1, 1, GLOBAL, address, 1, 1)
         self.becomes([0, 1, address], process, "find", "told", 1, 1, GLOBAL)
 
+    def test_what_a_short_outage_has_lost_is_told_again(self):
+        for offering, listening in ((FIRST, SECOND), (SECOND, FIRST)):
+            offerer, listener, address = self.process(offering), self.process(listening), offering << 16 | 0x700
+            offerer("offer", f"former{offering}", 1, 1, GLOBAL, address)
+            self.becomes([0, 1, address], listener, "find", f"former{offering}", 1, 1, GLOBAL)
+            door = f"{os.environ['QOX_SYSCOM_NET']}/{listening:x}.fffe"
+            os.rename(door, f"{door}-")
+            offerer("offer", f"new{offering}", 1, 1, GLOBAL, address)
+            offerer("withdraw", f"former{offering}", 1, 1)
+            offerer("offer", f"brief{offering}", 1, 1, GLOBAL, address)
+            offerer("withdraw", f"brief{offering}", 1, 1)
+            self.becomes(True, lambda: f"0x{AASYSMB_PUBL_CMD_MSG if offering == SECOND else AASYSMB_FWD_CMD_MSG:04x}"
+                         in shell("dropped -c", offering))
+            os.rename(f"{door}-", door)
+            self.becomes([0, 1, address], listener, "find", f"new{offering}", 1, 1, GLOBAL)
+            for gone in ("former", "brief"):
+                self.becomes(NOT_FOUND, listener, "find", f"{gone}{offering}", 1, 1, GLOBAL)
+
     def test_services_outlive_the_master_and_leave_with_their_node(self):
         address = SECOND << 16 | 0x700
         offerer = self.process(SECOND)

@@ -19,14 +19,15 @@ bool isCollector(TAaSysComSicad registry)
     return AaSysComSicadGetCpid(registry) == AACONFIG_SVC_REG_CPID;
 }
 
-// A withdrawal comes through the broker, a collector's copy directly: the copy may be the older news and
-// still arrive later. Who has heard the withdrawal also hears of a new registration, and needs no copy.
-class Withdrawals {
+class RecentKeys {
 public:
+    explicit RecentKeys(u64 keptAtLeast) : keptAtLeast_(keptAtLeast) {}
+
     void note(const Key& key)
     {
+        constexpr size_t most = 5000;
         const AaMutexLock lock(mutex_);
-        if (const u64 now = aaNow(); now - turned_ >= keptAtLeast) {
+        if (const u64 now = aaNow(); now - turned_ >= keptAtLeast_ || newer_.size() >= most) {
             older_ = std::exchange(newer_, {});
             turned_ = now;
         }
@@ -49,14 +50,27 @@ public:
         const AaMutexLock lock(mutex_);
         return older_.contains(key) || newer_.contains(key);
     }
+    std::set<Key> all()
+    {
+        const AaMutexLock lock(mutex_);
+        std::set<Key> keys = older_;
+        keys.insert(newer_.begin(), newer_.end());
+        return keys;
+    }
 
 private:
-    static constexpr u64 keptAtLeast = 60 * aaSecond;
+    const u64 keptAtLeast_;
     std::mutex mutex_;
     std::set<Key> older_, newer_;
     u64 turned_ = 0;
 };
-Withdrawals& withdrawals = *new Withdrawals;
+
+// A withdrawal comes through the broker, a collector's copy directly: the copy may be the older news and
+// still arrive later. Who has heard the withdrawal also hears of a new registration, and needs no copy.
+RecentKeys& withdrawals = *new RecentKeys(60 * aaSecond);
+
+// What this process has told all nodes. Some may not have heard it.
+RecentKeys& ownChanges = *new RecentKeys(300 * aaSecond);
 
 std::optional<Record> recordOfAnother(const char* function, const AaMessage& message)
 {
@@ -80,6 +94,7 @@ bool isToBeTold(const Record& service, TAaSysComSicad asker)
 
 // What who has asked has yet to be told, the next one last. Touched by the registry's EU alone.
 std::map<TAaSysComSicad, std::vector<Key>>& untold = *new std::map<TAaSysComSicad, std::vector<Key>>;
+std::set<Key>& changesToRepeat = *new std::set<Key>; // to all nodes
 
 void resendSvcRegPublicMsgs(TAaSysComSicad asker)
 {
@@ -149,10 +164,40 @@ void handleSvcRegPublicReg(AaMessage& message)
 
 void handleSvcRegPublicUnReg(AaMessage& message)
 {
-    if (const auto record = recordOfAnother(__func__, message)) {
-        withdrawals.note(keyOf(*record));
-        unRegisterService(keyOf(*record), Origin::Message);
+    const auto record = recordOfAnother(__func__, message);
+    if (!record)
+        return;
+    bool isMeant = !record->resend; // told again, it leaves alone what others have registered meanwhile
+    visitService(keyOf(*record), [&](const Record& known) {
+        isMeant |= known.eeId == record->eeId && nodeOf(known) == AaSysComSicadGetNid(message.sender());
+    });
+    if (!isMeant)
+        return;
+    withdrawals.note(keyOf(*record));
+    unRegisterService(keyOf(*record), Origin::Message);
+}
+
+void noteOwnChange(const Key& service)
+{
+    ownChanges.note(service);
+}
+
+// As it is now.
+static void tellAgain(const Key& ownChange)
+{
+    bool isKnown = false;
+    visitService(ownChange, [&](const Record&) { isKnown = true; });
+    if (!isKnown) {
+        Record gone = recordOf(ownChange);
+        gone.scope = EAaConfigSvcScope_GLOBAL;
+        gone.eeId = AaProEeCurrent();
+        gone.resend = 1;
+        publishRecord(AACONFIG_SVC_REG_PUBLIC_UNREG_MSG, gone);
     }
+    visitService(ownChange, [](const Record& service) { // it may have been registered meanwhile
+        if (isOfThisProcess(service) && service.scope == EAaConfigSvcScope_GLOBAL)
+            publishRecord(AACONFIG_SVC_REG_PUBLIC_REG_MSG, service);
+    });
 }
 
 void forgetWithdrawals()
@@ -182,7 +227,9 @@ u32 tellServices()
         for (; !services.empty() && aaSysComKeepsUp(asker); services.pop_back())
             visitService(services.back(), [=](const Record& service) { resendTo(asker, service); });
     std::erase_if(untold, [](const auto& entry) { return entry.second.empty(); });
-    return untold.empty() ? AASYSCOM_WAIT_FOREVER : pauseUs;
+    for (u32 i = 0; i < 10 && !changesToRepeat.empty() && aaSysComPoolHasRoom(); ++i)
+        tellAgain(changesToRepeat.extract(changesToRepeat.begin()).value());
+    return untold.empty() && changesToRepeat.empty() ? AASYSCOM_WAIT_FOREVER : pauseUs;
 }
 
 void handleNodeList(AaMessage& list)
@@ -201,7 +248,9 @@ void handleNodeList(AaMessage& list)
         nodes.push_back(TAaSysComNid(list.as<u32>(i * sizeof(u32))));
         print.dbg("%s: node 0x%04X, eeName %s", __func__, nodes.back(), eeName);
     }
-    if (const auto before = std::exchange(lastNodes, nodes); !before.empty() && before != nodes)
+    if (const auto before = std::exchange(lastNodes, nodes); before == nodes)
+        changesToRepeat = ownChanges.all(); // the broker has noticed that a node has missed something
+    else if (!before.empty())
         withdrawals.forgetAll(); // what was registered on a node while it was away has not been heard
     unRegisterServicesOfOtherNodes(nodes);
 }

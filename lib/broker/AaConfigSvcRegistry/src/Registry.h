@@ -4,7 +4,8 @@
 // process. Registrations and withdrawals are published through the broker, which does not keep them. Who
 // comes later asks: the CE's registry collects its node's services, that of the master node's CE the global
 // ones, and each keeps a request published that a newcomer answers with its own services and the same request
-// (Exchange.cpp).
+// (Exchange.cpp). When the broker has noticed that a node has missed something, it publishes its unchanged
+// node list again, and every process tells what it has registered and withdrawn lately.
 #pragma once
 #include "AaConfigSvcRegistryMessages.h"
 #include "AaFeaturePrint.h"
@@ -72,9 +73,11 @@ std::optional<Record> readRecord(const AaMessage& message);
 // Exchange.cpp
 void handleSvcRegPublicReg(AaMessage& message);
 void handleSvcRegPublicUnReg(AaMessage& message);
-void forgetWithdrawals(); // when later registrations may go unheard
+void noteOwnChange(const Key& service); // of a global one, before it is published
+void forgetWithdrawals();               // when later registrations may go unheard
 void handleSvcRegResendPublicReg(AaMessage& request);
-u32 tellServices(); // who has asked; gives the microseconds until it has to be called again
+u32 tellServices(); // who has asked, or may have missed them; gives the microseconds until it has to be
+                    // called again
 void handleNodeList(AaMessage& list);
 void svcRegMasterNodeListener(const char* name, const void* value, u32 length);
 void publishSvcRegReDistribute(u32 zone);

@@ -128,14 +128,18 @@ Record withdraw(Entry& entry, Origin origin)
     return service;
 }
 
+bool isSame(const Record& known, const Record& next)
+{
+    return known.eeId == next.eeId && known.sicad == next.sicad;
+}
+
 // A process that ends does not withdraw its services; they give way when they are registered again. Whether a
 // process of another node has ended is known there: a new registration comes from there only if it has.
 bool givesWay(const Record& known, const Record& next, Origin origin)
 {
-    const bool isSame = known.eeId == next.eeId && known.sicad == next.sicad;
     if (aaSysComIsOwnNode(nodeOf(known)))
-        return !isSame && !aaThreadAlive(known.eeId);
-    return origin == Origin::Message && !next.resend && !isSame && nodeOf(known) == nodeOf(next);
+        return !isSame(known, next) && !aaThreadAlive(known.eeId);
+    return origin == Origin::Message && !next.resend && !isSame(known, next) && nodeOf(known) == nodeOf(next);
 }
 
 } // namespace
@@ -154,7 +158,9 @@ try {
     if (entry.service && givesWay(*entry.service, record, origin))
         withdraw(entry, origin);
     if (entry.service) {
-        print(record.resend ? Dbg : Wrn,
+        const bool isRepeated =
+            record.resend || (origin == Origin::Message && isSame(*entry.service, record));
+        print(isRepeated ? Dbg : Wrn,
               "%s: %salready registered (name '%s', major version '%u', minor version '0x%X', scope '%u', "
               "sicad '0x%08X')",
               __func__, record.resend ? "resent " : "", record.name, record.majorVersion, record.minorVersion,
