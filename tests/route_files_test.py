@@ -35,10 +35,12 @@ FILES = {
         <route lsic="0x1011FFFF" rsic="0x2001FFFF" lip="[::1]:4110" rip="[::1]:4111" proto="1">IPv6</route>
         <route lsic="0x1011FFFF" rsic="0x2002FFFF" lip=" 127.0.0.1 :4112" rip="127.0.0.1:4113" proto="2">UDPCP</route>
         <route lsic="0x1011FFFF" rsic="0x2003FFFF" lip="[::1]:4114" rip="[::1]:4115" proto="1" gwCpid="0x658">kernel</route>
+        <route lsic="0x1011FFFF" rsic="0x2005FFFF" lip="127.0.0.1:4116" rip="127.0.0.1:4117" proto="1">taken</route>
         <uds_route lsic="" rsic="0x2004FFFF" peersic="0x2004FFFF" server="1">UNIX</uds_route>
         <hop dest="0x2001FFFF" metric="1" linkId="798"/>
         <hop dest="0x2002FFFF" metric="1" linkId="798"/>
         <hop dest="0x2004FFFF" metric="1" linkId="0x647"/>
+        <hop dest="0x2005FFFF" metric="1" linkId="798"/>
       </unit></syscom>""",
     "SysComRoute-deep.xml": '<syscom version="1.0">' + "<a>" * 50000 + "</a>" * 50000 + "</syscom>",
     "SysComRoute-broken.xml": '<syscom version="1.0"><unit nid="0x1011"><hop',
@@ -64,7 +66,10 @@ class RouteFiles(unittest.TestCase):
             if number == 1:  # it learns its node id later
                 subprocess.run(["sed", "-i", "/startup.ownnid/d", f"{root(number)}/early.xml"], check=True)
             start_daemon(number)
-        shell.ask("tag -1 -s qox.service.aasyscom.ownnid 0x1011")
+        with socket.socket(type=socket.SOCK_DGRAM) as stranger:
+            stranger.bind(("127.0.0.1", 4116))
+            shell.ask("tag -1 -s qox.service.aasyscom.ownnid 0x1011")
+            assert wait_for(lambda: "Unable to register Route 'taken'" in log())
         os.environ["QOX_CE_PID"] = str(os.getpgrp())
         assert wait_for(lambda: "0x300a" in shell.ask("hop -c"), 20)
 
@@ -76,6 +81,7 @@ class RouteFiles(unittest.TestCase):
         for nid, family, kind, address in ((0x2001, socket.AF_INET6, socket.SOCK_DGRAM, ("::1", 4111)),
                                            (0x2002, socket.AF_INET, socket.SOCK_DGRAM, ("127.0.0.1", 4113)),
                                            (0x2003, socket.AF_INET6, socket.SOCK_DGRAM, ("::1", 4115)),
+                                           (0x2005, socket.AF_INET, socket.SOCK_DGRAM, ("127.0.0.1", 4117)),
                                            (0x2004, socket.AF_UNIX, socket.SOCK_SEQPACKET, "/run/0x1011_0x2004_uds")):
             with self.subTest(hex(nid)), socket.socket(family, kind) as peer, Courier() as courier:
                 (peer.connect if family == socket.AF_UNIX else peer.bind)(address)

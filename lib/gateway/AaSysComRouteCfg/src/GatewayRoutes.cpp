@@ -84,8 +84,8 @@ void awaitGateway(TAaSysComCpid cpid)
     }
 }
 
-// The route's id, or 0.
-u32 aaSysComRouteCfg_registerRouteExt(const Route& route)
+// The gateway's answer; its route id is 0 after a failure.
+AaSysComGwRegRespExt aaSysComRouteCfg_registerRouteExt(const Route& route)
 {
     awaitGateway(route.gwCpid);
     const u32 tailSize = route.request.protocolDataLen;
@@ -93,14 +93,41 @@ u32 aaSysComRouteCfg_registerRouteExt(const Route& route)
                                           aaSysComAddress(route.gwCpid, AASYSCOM_NODE_LOCAL));
     if (!request) {
         print.wrn("%s: route req msg creation failed", __func__);
-        return 0;
+        return {};
     }
     aaStore(request.payload(), route.request);
     std::memcpy(request.payload() + offsetof(AaSysComGwRegReqExt, protocolData), &route.tail, tailSize);
     const AaMessage reply = aaAsk(std::move(request), patienceUs);
     if (!reply)
         print.wrn("%s: route reply not received", __func__);
-    return reply.as<AaSysComGwRegRespExt>().routeId;
+    return reply.as<AaSysComGwRegRespExt>();
+}
+
+// Somebody else may have the route's port yet, or the board not its address.
+u32 AaSysComRouteCfgSocketThread(void* argument)
+{
+    constexpr u32 firstPause = 2, longestPause = 600; // seconds
+    const auto& route = *static_cast<const Route*>(argument);
+    AaSysComGwRegRespExt answer;
+    u32 pause = firstPause;
+    do {
+        AaSysTimeSleep(pause, EAaSysTimeScale_Seconds);
+        pause = std::min(2 * pause, longestPause);
+        answer = aaSysComRouteCfg_registerRouteExt(route);
+    } while (answer.status == EAaSysComGwStatus_SocketError);
+    if (answer.routeId)
+        print.inf("%s: Route to 0x%08X registered with ID %d", __func__, route.request.remoteSicad,
+                  int(answer.routeId));
+    return 0;
+}
+
+void tryAgain(const Route& route)
+{
+    constexpr u32 stackSize = 4096, priority = 12;
+    TAaProEuId euId;
+    if (const u32 result = AaSysComEuCreateAndStart(&euId, "RouteCfgSocket", AaSysComRouteCfgSocketThread,
+                                                    stackSize, priority, &route, sizeof route))
+        print.err("%s: RouteCfgSocket thread creation failed (result %d)", __func__, int(result));
 }
 
 } // namespace
@@ -116,10 +143,13 @@ void aaSysComRouteCfg_createRoute(Element element, u32 triggerId)
         print.wrn("Possibly invalid protocol UDPCP via SysComLite: remote SIC = 0x%08X",
                   route.request.remoteSicad);
     const auto registration = [route, name = element.text(), function = __func__] {
-        if (const u32 routeId = aaSysComRouteCfg_registerRouteExt(route))
-            print.inf("%s: Route '%s' registered with ID %d", function, name.c_str(), int(routeId));
-        else
-            print.wrn("%s: Unable to register Route '%s'", function, name.c_str());
+        const AaSysComGwRegRespExt answer = aaSysComRouteCfg_registerRouteExt(route);
+        if (answer.routeId)
+            return print.inf("%s: Route '%s' registered with ID %d", function, name.c_str(),
+                             int(answer.routeId));
+        print.wrn("%s: Unable to register Route '%s'", function, name.c_str());
+        if (answer.status == EAaSysComGwStatus_SocketError)
+            tryAgain(route);
     };
     if (triggerId)
         holdBack(triggerId, Kind::Route, registration);
