@@ -132,22 +132,23 @@ TEST_P(Killed, LeavesNothingBehind)
     const char* stride = getenv("QOX_TEST_STRIDE"); // 1: really after every instruction
     u64 steps = 0;
     for (bool more = true; more; steps += stride != nullptr ? std::stoul(stride) : 37 + steps / 3) {
-        // The receiver sleeps while the other process dies, and must still hear from the next sender. On a busy
-        // machine that many steps take minutes.
+        // The receiver sleeps while the other process dies, and must still hear from the next sender at once.
+        // When its time is up it looks once more, also without a wake-up: that many steps may take a busy
+        // machine longer.
         std::atomic<u32> heard = 0;
         Eu receiver([&] {
-            u32 size;
-            for (void* message; heard < 2 && (message = IPC_receiveWithTimeout(600000, &size)) != nullptr;) {
-                heard = std::max<u32>(heard, size == 100 ? 2 : 1);
-                IPC_msgBufFree(&message);
-            }
+            for (u32 size; heard < 2;)
+                if (void* message = IPC_receiveWithTimeout(100000, &size); message != nullptr) {
+                    heard = std::max<u32>(heard, size == 100 ? 2 : 1);
+                    IPC_msgBufFree(&message);
+                }
         });
         more = killAfter(steps, GetParam().prepare, GetParam().operation, receiver.id(), shared);
         void* message = IPC_msgBufAlloc(100, 2, 0);
         ASSERT_NE(nullptr, message);
         IPC_send(&message, receiver.id());
+        ASSERT_TRUE(waitFor([&] { return heard == 2; })) << "after " << steps << " instructions";
         receiver.join();
-        ASSERT_EQ(2u, heard) << "after " << steps << " instructions";
         AaRtos::rtos_cleanup_zombie_eus(1);
         ASSERT_EQ(free, IPC_msgPoolFreeSizeGet()) << "after " << steps << " instructions";
         ASSERT_EQ(AaRtos::slotCount - 2, AaGpuEuIdFifo_NumFreeIds(AaRtos::freeIds())) << "after " << steps;
