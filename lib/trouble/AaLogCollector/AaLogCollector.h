@@ -28,7 +28,7 @@ enum EAaLogCollectorStatus {
 };
 
 typedef struct SAaLogCollectorStartReq {
-    u32 dirSize; /* bytes: for each feed at least 2.5 files of the R&D parameter "AaLogCollectorFileSize" */
+    u32 dirSize; /* bytes: for each feed 26214400, or 2.5 times the R&D parameter "AaLogCollectorFileSize" */
     u32 type;    /* EAaLogCollectorType */
 } SAaLogCollectorStartReq;
 

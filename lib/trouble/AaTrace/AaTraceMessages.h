@@ -51,7 +51,8 @@ enum EAaTraceStatus {
 #define AATRACE_MAX_RANGES 64
 #define AATRACE_MAX_HEAVY_IDS 8
 
-/* In the byte order of the message's payload format. With format 0 or 1 the target's task is the sender. */
+/* In the byte order of the message's payload format. The target gets the indications: an address, divided by
+   AaSysComNmapGetBoard, -Cpu and -Task. With format 0 or 1 its task is the sender's. */
 typedef struct SAaTraceMonCtrlReq {
     u32 mode; /* EAaTraceMode */
     u32 type; /* EMonitorType; None with mode Off ends the trace */
