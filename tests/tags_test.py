@@ -54,6 +54,16 @@ class PublicTags(unittest.TestCase):
         self.assertEqual("19", setter.end()[0][-1])
         self.assertEqual(19, daemon_value("t.again"))
 
+    def test_two_who_set_the_same_tags_at_once_end_with_the_same_values(self):
+        tags = [f"t.both.{number}" for number in range(200)]
+        setters = [Application("tags", "set", f"t.up{own}", "1", "wait", f"t.up{other}", "1",
+                               *[word for tag in tags for word in ("set", tag, str(own))],
+                               "set", f"t.done{own}", "1", "wait", f"t.done{other}", "1",
+                               *[word for tag in tags for word in ("get", tag)]) for own, other in ((1, 2), (2, 1))]
+        first, second = (setter.end()[0][-len(tags):] for setter in setters)
+        self.assertEqual(first, second)
+        self.assertEqual(first, Application("tags", *[word for tag in tags for word in ("get", tag)]).end()[0])
+
     def test_a_delete_reaches_every_process(self):
         other = Application("tags", "set", "t.gone", "1", "wait", "t.after", "1", "get", "t.gone")
         self.assertEqual("0", other.line())

@@ -1,7 +1,7 @@
 #include "AaClock.h"
 #include "PublicMessages.h"
 
-// A returning delete that takes longer is lost: a daemon that is behind has needed 11 s.
+// A returning change that takes longer is lost: a daemon that is behind has needed 11 s.
 constexpr u64 returnTime = 60 * aaSecond;
 
 OwnChanges& aaOwnTagChanges()
@@ -26,6 +26,24 @@ void OwnChanges::set(const std::string& name)
         unsynchronised_.insert(name);
     if (auto known = deletes_.find(name); known != deletes_.end())
         known->second.overtaken = known->second.inFlight;
+    Sets& sets = sets_[name];
+    const u64 time = aaNow();
+    if (time - sets.time > returnTime)
+        sets = {};
+    ++sets.inFlight;
+    sets.time = time;
+}
+
+void OwnChanges::setReturned(const std::string& name)
+{
+    if (const auto known = sets_.find(name); known != sets_.end() && --known->second.inFlight == 0)
+        sets_.erase(known);
+}
+
+bool OwnChanges::isSetOnItsWay(const std::string& name) const
+{
+    const auto known = sets_.find(name);
+    return known != sets_.end() && aaNow() - known->second.time <= returnTime;
 }
 
 bool OwnChanges::deleteReturned(const std::string& name)

@@ -1,8 +1,9 @@
 // Public tags: the same value in every process of the node.
 //
 // Each process has a tag thread. The CE's (CPID 0x62B) is the node's master: it stores every public set and
-// delete and forwards it to all subscribed processes. A set is stored by its process at once and does not
-// come back to it; a delete comes back and is done then, unless the process has set the tag again meanwhile.
+// delete and forwards it to all subscribed processes. A set is stored by its process at once, and counts
+// until it comes back: what others have changed was before it. A delete comes back and is done then, unless
+// the process has set the tag again meanwhile.
 //
 // All state here is guarded by the tag lock, so that the messages leave in the order of the local changes.
 #pragma once
@@ -30,6 +31,9 @@ class OwnChanges {
 public:
     void deleted(const std::string& name);
     void set(const std::string& name);
+    void setBeforeStart(const std::string& name) { unsynchronised_.insert(name); }
+    void setReturned(const std::string& name);
+    bool isSetOnItsWay(const std::string& name) const;
     // An own delete came back: true when the tag has to go.
     bool deleteReturned(const std::string& name);
 
@@ -43,6 +47,11 @@ private:
         u32 overtaken = 0; // of them: sent before the last own set
         u64 time = 0;
     };
+    struct Sets {
+        u32 inFlight = 0;
+        u64 time = 0;
+    };
+    std::map<std::string, Sets> sets_;
     std::map<std::string, Deletes> deletes_;
     std::set<std::string> unsynchronised_;
     bool isSynchronised_ = false;

@@ -113,7 +113,7 @@ void tellMissed(Subscriber& subscriber)
         missed.swap(subscriber.later);
 }
 
-// The copies keep the first sender. A set does not go back to it, a delete does.
+// The copies keep the first sender, to whom they go back as well.
 void forward(const char* function, void* message, const char* tagName, bool isDelete)
 {
     const TAaSysComSicad sender = AaSysComMsgGetSender(message);
@@ -122,8 +122,6 @@ void forward(const char* function, void* message, const char* tagName, bool isDe
         if (subscriber.address == sender) {
             subscriber.missed.erase(tagName); // its own change is newer
             subscriber.later.erase(tagName);
-            if (!isDelete)
-                continue;
         } else if (isBehind(subscriber, tagName)) {
             continue;
         }

@@ -6,7 +6,7 @@
 void aaTagSubscribe(u32 address);
 void aaTagUnsubscribe(u32 address);
 
-// Pass a notification on. A set does not go back to its sender, a delete does.
+// Pass a notification on, also back to its sender.
 void aaTagForwardSet(void* message, const char* tagName);
 void aaTagForwardDelete(void* message, const char* tagName);
 

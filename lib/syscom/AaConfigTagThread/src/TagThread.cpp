@@ -48,9 +48,12 @@ void handlePublicSet(const AaMessage& in)
         return;
     {
         AaConfigTagLock lock;
-        const bool isOld =
-            in.sender() == aaTagMasterSicad() && aaOwnTagChanges().isNewerThanMasters(notif->name);
-        if (in.sender() != mySicad && !isOld) {
+        OwnChanges& own = aaOwnTagChanges();
+        const bool isOld = own.isSetOnItsWay(notif->name) ||
+                           (in.sender() == aaTagMasterSicad() && own.isNewerThanMasters(notif->name));
+        if (in.sender() == mySicad) {
+            own.setReturned(notif->name);
+        } else if (!isOld) {
             aaConfigTagLogData("handleGlConfigTagCh", Dbg, notif->name, notif->value, notif->length,
                                notif->type);
             aaTagSetData(notif->name, notif->value, notif->length, notif->type, 1);
@@ -67,7 +70,8 @@ void handlePublicDelete(const AaMessage& in)
     const auto* name = reinterpret_cast<const char*>(in.payload());
     {
         AaConfigTagLock lock;
-        if (in.sender() != mySicad || aaOwnTagChanges().deleteReturned(name))
+        OwnChanges& own = aaOwnTagChanges();
+        if (in.sender() == mySicad ? own.deleteReturned(name) : !own.isSetOnItsWay(name))
             AaConfigTagDelete(name);
     }
     if (isCe)
@@ -199,7 +203,7 @@ u32 AaConfigTagThread(void*)
             subscribe(sicad);
             aaSendAllPublicSets(aaTagMasterSicad(), sicad);
             for (const SAaConfigTagData& tag : aaTagPublicTags())
-                aaOwnTagChanges().set(tag.name);
+                aaOwnTagChanges().setBeforeStart(tag.name);
         }
     }
     print.inf("%s: running (EuId 0x%x, CpId 0x%04x)!", __func__, AaProEuCurrent(), cpid);
