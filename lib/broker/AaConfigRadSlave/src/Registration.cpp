@@ -22,7 +22,11 @@ constexpr u32 protocolVersion = 11;
 
 constinit std::mutex aaConfigRadPendingDomainsListMutex;
 std::vector<u32>& aaConfigRadPendingDomainsList = *new std::vector<u32>;
-std::map<u32, u32>& unanswered = *new std::map<u32, u32>; // by domain: the pieces of its registration
+struct Registration {
+    u32 pieces; // without an answer
+    bool isLate = false;
+};
+std::map<u32, Registration>& unanswered = *new std::map<u32, Registration>; // by domain
 bool isLeaving = false; // the process stops: no master is taken any more
 
 std::string synchedTag(u32 domain)
@@ -49,7 +53,7 @@ bool sendRegistrationRequest(u32 domain, TAaSysComSicad master)
     const size_t most = (AaSysComMsgGetMaxPayload() - sizeWith<Request>(0)) / sizeof(Request::params);
     if (!params.empty()) {
         const AaMutexLock lock(aaConfigRadPendingDomainsListMutex);
-        unanswered[domain] = u32((params.size() - 1) / most + 1);
+        unanswered[domain] = {u32((params.size() - 1) / most + 1)};
     }
     for (std::span rest(params); !rest.empty();) {
         const auto piece = rest.first(std::min(most, rest.size()));
@@ -68,7 +72,7 @@ bool isLastAnswer(u32 domain)
     const auto registration = unanswered.find(domain);
     if (registration == unanswered.end())
         return true;
-    if (--registration->second != 0)
+    if (--registration->second.pieces != 0)
         return false;
     unanswered.erase(registration);
     return true;
@@ -149,7 +153,7 @@ void handleMasterInd(AaMessage& indication)
 
 u32 repeatUnanswered()
 {
-    constexpr u64 pause = 10 * aaSecond;
+    constexpr u64 pause = 5 * aaSecond;
     static u64 lastLook = aaNow();
     const u64 now = aaNow();
     if (now - lastLook < pause)
@@ -160,8 +164,10 @@ u32 repeatUnanswered()
     {
         const AaMutexLock lock(aaConfigRadPendingDomainsListMutex);
         isMasterMissed = !masterSicad && !isLeaving;
-        for (const auto& [domain, pieces] : unanswered)
-            lost.push_back(domain);
+        for (auto& [domain, registration] : unanswered)
+            if (std::exchange(registration.isLate,
+                              true)) // a second answer would undo what was set after the first
+                lost.push_back(domain);
     }
     u32 isServerOnline = 0;
     if (isMasterMissed && AaConfigTagGetU32(aaTagBrokerServerOnline, &isServerOnline) == EAaConfigRet_Ok &&
