@@ -70,6 +70,7 @@ constexpr u32 aaMbOperRefused = 0x6661;    // oper of a delete command: the forw
 constexpr u32 aaMbOperSendStored = 0xF00F; // oper of a send command: only the stored publications are wanted
 
 constexpr u32 aaMbChAgain = 1; // ch of a forward: offered again, since nobody took it
+constexpr u32 aaMbChStays = 2; // ch of a send command: the subscriber also gets the later ones
 
 constexpr u32 aaMbPublicationTail = 4; // bytes behind the published payload
 constexpr u32 aaMbMaxPublication = 65360;

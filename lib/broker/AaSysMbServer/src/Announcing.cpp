@@ -67,6 +67,7 @@ u32 AaMbServer::announce(const AaMbCommand& subscription)
                    node.publications.has(node.publications.first(header.msgId), header.msgId)) {
             SAaSysMbHeader request = header;
             request.oper = aaMbOperSendStored;
+            request.ch = header.oper == EAaSysMbSubsMode_All ? aaMbChStays : 0;
             request.rsv &= ~aaMbMarks;
             if (!reaches(node.id, [&] { return send(AASYSMB_SND_CMD_MSG, request, node.id); }))
                 continue; // it answers nobody

@@ -67,6 +67,7 @@ void AaMbServer::resendStored(AaMbServerNode& from, AaMbServerNode& to, TAaSysCo
     for (auto i = to.subscriptions.first(msgId); to.subscriptions.has(i, msgId); ++i)
         if (i->second.mode == EAaSysMbSubsMode_All)
             send(AASYSMB_SND_CMD_MSG,
-                 {0, aaMbOperSendStored, 0, EAaSysMbZone_Global, i->second.sicad, 0, msgId, i->second.rsv},
+                 {0, aaMbOperSendStored, aaMbChStays, EAaSysMbZone_Global, i->second.sicad, 0, msgId,
+                  i->second.rsv},
                  from.id);
 }

@@ -1,3 +1,4 @@
+#include "AaFormat.h"
 #include "AaMessage.h"
 #include "AaSysMbInfo.h"
 #include "AaSysMbServer.h"
@@ -144,6 +145,24 @@ TEST_F(ServerTest, CarriesBetweenNodes)
     // Mode 2 does not mix with others.
     publishFar(0x7201, "refused", 2);
     EXPECT_EQ("nothing", next(30000));
+}
+
+// What is stored comes to a new subscriber from the publisher's node, and may be overtaken by what the server
+// forwards: the newest has to come both ways.
+TEST_F(ServerTest, ANewSubscriberEndsWithTheNewest)
+{
+    TestUser me;
+    connectFar();
+    bool isSoonEnough = false; // a busy machine may take too long now and then
+    for (u16 id = 0x7220; !isSoonEnough && id < 0x722A; ++id) {
+        ASSERT_EQ(0u, publish(id, me.address(), "old", 1, EAaSysMbZone_Global));
+        passOn(me);
+        subscribeFar(id, 0);
+        ASSERT_EQ(0u, publish(id, me.address(), "new", 1, EAaSysMbZone_Global));
+        isSoonEnough =
+            nextSorted(4) == aaFormat("08A1:%04X 1 new|08A2:%04X 0 |%04X=new|%04X=old", id, id, id, id);
+    }
+    EXPECT_TRUE(isSoonEnough);
 }
 
 TEST_F(ServerTest, WhatIsTakenIsDeliveredOnce)

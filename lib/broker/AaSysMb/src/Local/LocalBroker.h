@@ -39,6 +39,8 @@ private:
     void abandon(TAaSysComSicad subscriber, TAaSysComMsgId msgId,
                  u32 mode); // a global one whose process ended
     void tellServerToDelete(SAaSysMbHeader header);
+    void noteNewSubscriber(const SAaSysMbHeader& subscription);
+    void tellNewSubscribers(const AaMbCommand& publication);
 
     void sendStorage(TAaSysComSicad requester);
     void printStorage();
@@ -50,6 +52,9 @@ private:
     std::map<TAaSysComSicad, AaMbStore<AaMbMissed>> behind_;
     // Of whom the log was told so within the last minute, and when.
     std::map<TAaSysComSicad, u64> toldBehind_;
+    // Subscribers on other nodes that were sent stored publications lately, and until when that counts. A
+    // newer one comes to them by another way, and may overtake these.
+    std::vector<std::pair<SAaSysMbHeader, u64>> newSubscribers_;
     // The global publications that were served here alone since the server was missed.
     std::set<std::pair<TAaSysComMsgId, TAaSysComCpid>> publishedAlone_;
 

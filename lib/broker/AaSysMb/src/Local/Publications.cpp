@@ -26,6 +26,11 @@ void keepBack(AaMbStore<AaMbMissed>& missed, AaMbMissed newest)
     missed.add(std::move(newest));
 }
 
+u32 readableBy(const SAaSysMbHeader& subscription, u32 rsv)
+{
+    return aaMbFormat(subscription.rsv) == aaMbOtherOrder ? aaMbMarked(rsv, aaMbOwnOrder) : rsv;
+}
+
 // Two of the same key: the newer one replaces the other.
 std::pair<TAaSysComMsgId, TAaSysComCpid> keyOf(const SAaSysMbHeader& header)
 {
@@ -84,10 +89,31 @@ AaMbStatus AaMbLocalBroker::forward(const AaMbCommand& command)
             return old.msgId == header.msgId && old.zone == EAaSysMbZone_Global && old.mode == header.oper;
         });
     const u32 receivers = own ? serveAndKeep(command) : serve(command);
+    if (own &&
+        (header.oper == EAaSysMbPublMode_KeptPerId || header.oper == EAaSysMbPublMode_KeptPerPublisher))
+        tellNewSubscribers(command);
     // The publisher's node gets every forward, also when the server knows of no subscriber there.
     if (untilTaken && receivers == 0 && (!own || abandonedIds_.contains(header.msgId)))
         server_.giveBack(command);
     return AaMbStatus::Accepted;
+}
+
+void AaMbLocalBroker::noteNewSubscriber(const SAaSysMbHeader& subscription)
+{
+    constexpr u64 overtaking = aaSecond / 5;
+    const u64 now = aaNow();
+    std::erase_if(newSubscribers_, [=](const auto& entry) { return entry.second <= now; });
+    newSubscribers_.push_back({subscription, now + overtaking});
+}
+
+void AaMbLocalBroker::tellNewSubscribers(const AaMbCommand& publication)
+{
+    const SAaSysMbHeader& header = publication.header;
+    const u64 now = aaNow();
+    for (const auto& [subscription, end] : newSubscribers_)
+        if (subscription.msgId == header.msgId && now < end)
+            aaMbDeliver(header.msgId, publication.data, header.size, readableBy(subscription, header.rsv),
+                        header.sicad, subscription.sicad);
 }
 
 u32 AaMbLocalBroker::serveAndKeep(const AaMbCommand& command)
@@ -247,9 +273,7 @@ u32 AaMbLocalBroker::sendStored(const SAaSysMbHeader& subscription, bool local)
             ++i;
             continue;
         }
-        const u32 rsv = aaMbFormat(subscription.rsv) == aaMbOtherOrder
-                            ? aaMbMarked(publication.rsv, aaMbOwnOrder)
-                            : publication.rsv;
+        const u32 rsv = readableBy(subscription, publication.rsv);
         if (auto* const missed = missedBy(subscription.sicad, u32(publication.data.size()))) {
             AaMbMissed later{publication, subscription.oper != EAaSysMbSubsMode_All};
             later.rsv = rsv;

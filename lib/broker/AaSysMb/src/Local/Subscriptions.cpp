@@ -46,8 +46,9 @@ void AaMbLocalBroker::subscribeGlobally(const AaMbCommand& command)
         return;
     }
     if (!aaMbIsOwnNode(header.sicad)) {
-        if (header.oper != EAaSysMbSubsMode_NewOnly)
-            sendStored(header, false);
+        if (header.oper != EAaSysMbSubsMode_NewOnly && sendStored(header, false) != 0 &&
+            header.ch == aaMbChStays)
+            noteNewSubscriber(header);
         return;
     }
     const u32 process = aaMbProcessOf(header.sicad);
