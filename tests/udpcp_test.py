@@ -155,9 +155,12 @@ class Sending(Case):
         self.assertHoldsNoMoreThan(before)
 
 
-    def test_slow_peers_leave_half_of_the_pool(self):
+    def test_slow_peers_leave_half_of_the_pool_and_idle_ones_are_reached_beside_them(self):
         """With less, whoever sends to other nodes would have to wait, as long as they are slow."""
-        self.plain = self.peer()
+        self.node.send(SOMEBODY, 1)
+        for _ in range(2):
+            self.put(ack(self.new()))
+        idle, self.plain, self.seen, deaf = self.plain, self.peer(), set(), self.enterContext(Courier())
         self.node.add(Route(own := (HOST, 4022), self.plain.getsockname(), 0x1401FFFF, UDPCP))
         self.node.burst(0x14010700, 1, 3, 0)
         for resends in (0, 0, 4):
@@ -170,6 +173,9 @@ class Sending(Case):
         self.node.burst(0x14010700, 1, 35, 60000)
         self.node.routes()  # the gateway has seen them
         self.assertLess(self.node.call("pool"), 32)
+        self.node.burst(deaf.address, 1, 22, 60000)
+        self.node.send(SOMEBODY, 1, b"now")
+        self.assertEqual(packet(2, b"now"), idle.recv(100))
 
     def test_a_peer_that_answers_but_takes_nothing_is_silent(self):
         """Its node may be short of room."""

@@ -71,7 +71,7 @@ bool Backlog::mayGrow() const
     if (peer == New) // perhaps one of many that are switched off
         return aaSysComMayWait({std::max<u64>(ofAllPeers_, 4 * rest)});
     // A peer that answers has soon taken what came at once. While the pool is short it gets one at a time.
-    const bool takesSoon = !isSlow_ && aaNow() < busySince_ + aaSecond;
+    const bool takesSoon = !bytes || (!isSlow_ && aaNow() < busySince_ + aaSecond);
     return aaSysComMayWait({takesSoon ? std::min(bytes, rest) : bytes + 4 * rest}) ||
            (!bytes && ofAllPeers_ < rest / 2);
 }
