@@ -66,11 +66,13 @@ class Slaves(ConfigTest):
         os.rename(door, f"{door}-")
         results = here("master", key(89, 1), 6) + here("change", EVERYWHERE, CURRENT, 89, 2)
         results += here("change", EVERYWHERE, CURRENT, 89, 3, 8) + here("change", EVERYWHERE, CURRENT, 90)
+        results += here("change", EVERYWHERE, CURRENT | PERSISTENT, 89, 0, 4)
         os.rename(f"{door}-", door)
-        self.assertEqual([0] * 4, results)
+        self.assertEqual([0] * 5, results)
         here("change", SECOND, CURRENT, 89, 3, 7)  # newer than what was lost
         self.becomes([[6], [0], [7]], lambda: [there("value", key(89, index)) for index in (1, 2, 3)])
         self.becomes([0], there, "value", key(90, 5999))
+        self.becomes(True, lambda: "0x590000 = 4\n" in file(SECOND, "rom/swconfig.txt"))
 
     def test_a_slave_registers_though_messages_get_lost(self):
         there = self.process(SECOND)

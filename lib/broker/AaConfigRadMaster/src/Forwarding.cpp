@@ -124,26 +124,30 @@ void RadProxy::expectNoAnswers(const Slaves& slaves, u32 variant, u32 domain, co
 u32 RadProxy::repeatUnanswered()
 {
     constexpr u32 mostRepeats = 12; // a longer outage is noticed, and the slave registers anew
-    const size_t most = (AaSysComMsgGetMaxPayload() - sizeWith<SetReq>(0)) / sizeof(SetReq::params);
+    using Stored = SAaConfigRadParamsExtGetResp;
+    const size_t most = (AaSysComMsgGetMaxPayload() - sizeWith<Stored>(0)) / sizeof(Stored::params);
+    const TAaSysComSicad own = AaSysComSicadGet(AACONFIG_RAD_MASTER_CPID, AaSysComGetOwnNid());
     u32 wait = AASYSCOM_WAIT_FOREVER;
     const u64 now = aaNow();
     for (auto& [address, slave] : slaves_) {
         if (!slave.unanswered.empty() && now - slave.toldAt >= patience) {
             slave.toldAt = now;
             slave.owedAnswers = 0; // they are lost
-            std::map<u32, Params> values;
+            std::map<u32, ParamData> values;
             for (const u32 key : slave.unanswered)
                 if (const auto& domain = store_.parameters(radDomainOf(key)); radIndexOf(key) < domain.size())
-                    values[radDomainOf(key)].push_back(
-                        {radIndexOf(key), sizeof(u32), domain[radIndexOf(key)].data.currentValue});
+                    values[radDomainOf(key)].push_back(domain[radIndexOf(key)].data);
             for (const auto& [domain, params] : values)
                 for (std::span rest(params); !rest.empty();) { // more than a message holds
-                    const auto piece = rest.first(std::min(most, rest.size()));
+                    const ParamData piece(rest.begin(), rest.begin() + long(std::min(most, rest.size())));
                     rest = rest.subspan(piece.size());
                     sendSet(messageWith(AACONFIG_RAD_SET_PARAMS_REQ_MSG,
                                         SetReq{domain, EAaConfigRadSettingType_Dynamic},
-                                        {piece.begin(), piece.end()}, address),
-                            AaSysComSicadGet(AACONFIG_RAD_MASTER_CPID, AaSysComGetOwnNid()));
+                                        valuesOf(piece, &SAaConfigRadParamData::currentValue), address),
+                            own);
+                    // Its node's file may lack them as well.
+                    messageWith(AACONFIG_RAD_PARAMS_EXT_GET_RESP_MSG, Stored{domain}, piece, address)
+                        .send(own);
                 }
             if (++slave.repeats == mostRepeats)
                 slave.unanswered.clear();
