@@ -45,6 +45,20 @@ bool aaSysComPoolHasRoomFor(const void* message, size_t size, TAaSysComCpid drop
 //
 // The first only looks, for who records and tells the loss itself; the other one does as
 // aaSysComPoolHasRoomFor.
+//
+// Who floods a peer that takes all of it soon is paced instead (aaSysComPaceSender), and that begins when an
+// eighth of the pool is left above the reserve. Senders are paced for each link, not for each peer. So a peer
+// may go beyond that point only as long as it takes soon, and slow ones together have to stay below it, or
+// they would hold up everybody who uses the link. That is why these tell other figures than their bytes:
+//
+// - TCP and SCTP (OutgoingQueue): 0 while a peer takes what it is sent within a quarter of a second. What
+//   waits longer than half a second is given up, so a slow peer soon is a silent one.
+// - UDPCP (Backlog::mayGrow), which keeps messages until they are acknowledged: a sixteenth of the pool at
+//   most while a peer takes them within a second, and a quarter more than its bytes when it is slower. Those
+//   that have yet to take one count together: they may be many that are switched off.
+// - Large messages (Peer::mayWait): no payloads for a second, in which a healthy peer takes a whole pool.
+//
+// The link over UNIX sockets tells its bytes: at the limit it waits for the peer, which paces the senders.
 struct AaSysComBacklog {
     u64 bytes;
     bool isSilent = false;

@@ -38,7 +38,7 @@ public:
     // False: too much waits for it.
     bool mayGrow() const;
 
-    enum Peer { New, Answers, Silent }; // the last: since it was given up
+    enum Peer { New, Takes, Silent }; // the last: since messages were given up
     std::atomic<Peer> peer{New};
 
 private:

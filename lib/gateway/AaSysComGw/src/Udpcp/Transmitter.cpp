@@ -63,17 +63,19 @@ void Backlog::remove(u32 poolBytes)
     isSlow_ = now >= busySince_.exchange(now) + aaSecond;
 }
 
+// Each figure is what has to be free above the pool's reserve.
 bool Backlog::mayGrow() const
 {
-    const u64 bytes = bytes_, rest = u64(IPC_msgPoolTotalSizeGet()) / 16; // for all others
-    if (peer == Silent || (peer == New && !bytes)) // the first message for each of many could take that too
-        return aaSysComMayWait({bytes, true}) && aaSysComMayWait({rest});
-    if (peer == New) // perhaps one of many that are switched off
-        return aaSysComMayWait({std::max<u64>(ofAllPeers_, 4 * rest)});
-    // A peer that answers has soon taken what came at once. While the pool is short it gets one at a time.
-    const bool takesSoon = !bytes || (!isSlow_ && aaNow() < busySince_ + aaSecond);
-    return aaSysComMayWait({takesSoon ? std::min(bytes, rest) : bytes + 4 * rest}) ||
-           (!bytes && ofAllPeers_ < rest / 2);
+    const u64 bytes = bytes_, part = u64(IPC_msgPoolTotalSizeGet()) / 16;
+    if (peer == Silent)
+        return aaSysComMayWait({bytes, true}) && aaSysComMayWait({part});
+    if (peer == New) // perhaps one of many that are switched off, so they count together
+        return aaSysComMayWait({bytes ? std::max<u64>(ofAllPeers_, 4 * part) : part});
+    if (!bytes) // while the pool is short it gets one at a time
+        return aaSysComMayWait({0}) || ofAllPeers_ < part / 2;
+    // What came at once it has soon taken. Slow peers have to leave so much that nobody else is paced.
+    const bool takesSoon = !isSlow_ && aaNow() < busySince_ + aaSecond;
+    return aaSysComMayWait({takesSoon ? std::min(bytes, part) : bytes + 4 * part});
 }
 
 void discard(Request request)
@@ -152,10 +154,12 @@ void Transmitter::sendFragments(const Queue& queue) const
 void Transmitter::finishFlight(Queue& queue)
 {
     u16& id = queue.flight.messageId;
-    if (id == syncId)
+    if (id == syncId) { // answered also by one that takes nothing, as its pool is short
         subscribers_.notify(queue.socket, queue.peer, EAaSysComGwRouteStatus_Up);
-    else
+    } else {
         queue.waiting.pop_front();
+        queue.backlog->peer = Backlog::Takes;
+    }
     if (++id == syncId)
         ++id;
 }
@@ -195,8 +199,6 @@ void Transmitter::handleAck(const Ack& ack)
         txPrint.dbg("resend timer canceled for node IP <QOXMCU_65>%s</QOXMCU_65> port %d",
                     EndpointText(queue.peer).host, ack.peer.port);
     txPrint.dbg("removing msg (ID %d) from queue, ack(s) received successfully", flight.messageId);
-    if (flight.messageId != syncId) // one that takes nothing, for its pool is short, answers that too
-        queue.backlog->peer = Backlog::Answers;
     finishFlight(queue);
     sendNext(queue);
 }
