@@ -120,9 +120,11 @@ class Daemon(unittest.TestCase):
                      "registerSystemLog: Successully registered to AaSysLog System Feature Buffer"):
             self.assertTrue(wait_for(lambda: line in text(log)), line)
 
-    def test_somebody_else_had_its_addresses_at_the_start(self):
+    def test_it_gets_its_addresses_after_the_start(self):
+        """Somebody else had them, or the board did not have them yet."""
         ports = [("tcp", 15007), ("udp", 69), ("udp", 4000), ("udp", 15010)]
-        code = f"""import socket
+        code = f"""import os, socket
+os.system("ip link set lo up")
 notifier = socket.socket(socket.AF_UNIX)
 notifier.bind({ADDRESS!r})
 shell = socket.create_server(("", 15007))
@@ -134,9 +136,11 @@ input()"""
         first = subprocess.Popen(["unshare", "--net", sys.executable, "-c", code], stdin=subprocess.PIPE, stdout=subprocess.PIPE)
         self.addCleanup(first.communicate)
         first.stdout.readline()
-        self.start(network=("nsenter", "-t", str(first.pid), "-n"))
+        local = '<tag name="qox.service.aafile.tftp.server.ipaddress" type="string">10.0.0.1</tag></config>'
+        self.start(lambda text: text.replace("</config>", local), ("nsenter", "-t", str(first.pid), "-n"))
         network = f"/proc/{self.daemon.pid}/net/"
         first.communicate(b"\n")
+        subprocess.run(["nsenter", "-t", str(self.daemon.pid), "-n", "ip", "addr", "add", "10.0.0.1", "dev", "lo"], check=True)
         self.assertTrue(wait_for(lambda: "@core_notifier" in text(network + "unix")))
         for protocol, port in ports:
             self.assertTrue(wait_for(lambda: f":{port:04X} " in text(network + protocol) + text(f"{network}{protocol}6")), port)

@@ -77,9 +77,10 @@ AaDescriptor aaShellOperatorSocket(i32 type, i32 protocol, u16 port, const char*
     const auto tryAgain = [&] {
         bound.reset(aaShellInitInetSocket(AF_INET, type, protocol,
                                           address.empty() ? nullptr : address.c_str(), service.c_str()));
-        return !bound && errno == EADDRINUSE;
+        return !bound && (errno == EADDRINUSE || errno == EADDRNOTAVAIL);
     };
-    // Another daemon of the machine may have the port until it ends, or a stranger.
+    // Another daemon of the machine may have the port until it ends, or a stranger, and the board may get the
+    // address later.
     while (tryAgain() && aaShellWait(-1, 0, aaShellWithin(2s)) == EShellWait_TimeOut) {
     }
     if (bound)

@@ -53,9 +53,10 @@ public:
     // Returns only when there is no socket.
     void run()
     {
-        // Another daemon of the machine may have the port until it ends, or a stranger.
+        // Another daemon of the machine may have the port until it ends, or a stranger, and the board may get
+        // the address later.
         while (!open())
-            if (errno == EADDRINUSE)
+            if (errno == EADDRINUSE || errno == EADDRNOTAVAIL)
                 AaSysTimeSleep(2, EAaSysTimeScale_Seconds);
             else
                 return;
