@@ -14,12 +14,6 @@ os.environ["QOX_SETTINGS"] = " ".join(f"qox.service.{setting}" for setting in (
     "aatrace.maxfilesize=1", "aaconfig.rad.master.change.log.size=4096", "aaconfig.rad.nondefault.log.size=4096"))
 
 
-def halt_second_node(test):
-    daemon = int(subprocess.check_output(["pgrep", "-f", f"qoxd {NODES[1]}/early.xml"]))
-    os.kill(daemon, signal.SIGSTOP)
-    test.addCleanup(os.kill, daemon, signal.SIGCONT)
-
-
 class Case(unittest.TestCase):
     def setUp(self):
         self.application = dialogue(self, Dialogue, "troubled")
@@ -90,18 +84,6 @@ class Protocol(Case):
         self.calls()
         other.kill()
         self.assertTrue(wait_for(lambda: "delete:b" in self.calls(), 10))
-
-    def test_a_transfer_ends_when_its_collectors_node_dies(self):
-        self.offer("a", "b")
-        self.connect()
-        far = dialogue(self, Courier, f"{NODES[1]}/enter")
-        nodes = [node & 0xFFFF0000 | AASYSCOM_CONTROL_ECHO_CPID for node in (self.server, far.address)]
-        self.assertTrue(wait_for(lambda: far.send(nodes[0], STOP) or far.receive(STOP, 1)))  # they have found each other
-        self.assertEqual((FROZEN, 2), unpack(far.ask(self.server, PREPARE, words(2))))
-        far.ask(nodes[1], STOP, answer=STOP)
-        far.ask(self.server, STORE, words(1), STORED)  # by now its own message has come back, too
-        halt_second_node(self)
-        self.assertTrue(wait_for(lambda: "delete:b" in self.calls(), 120))
 
     def test_callbacks_that_fail(self):
         self.offer("prepare2")
@@ -210,15 +192,25 @@ class LogCommand(Case):
         self.assertIn("Successfully collected node 0x1021 logs.", ask("log -n 0x1021 -c minor"))
 
     def test_a_node_that_dies_costs_no_long_wait(self):
+        """Neither who collects its files, nor what it was collecting here."""
+        self.offer("a", "b")
+        self.connect()
         far = dialogue(self, Dialogue, f"{NODES[1]}/enter", "troubled")
         self.addCleanup(far.kill)
         self.assertTrue(wait_for(lambda: "client node 0x1021" in ask("log -n 0x1021 -c minor"), 30))
         far.order("register", "preparehang", 0)
+        collector = dialogue(self, Courier, f"{NODES[1]}/enter")
+        self.assertEqual((FROZEN, 2), unpack(collector.ask(self.server, PREPARE, words(2))))
+        collector.ask(collector.address & 0xFFFF0000 | AASYSCOM_CONTROL_ECHO_CPID, STOP, answer=STOP)
+        collector.ask(self.server, STORE, words(1), STORED)  # by now the server has heard its node's echo
         with Operator() as operator:
             operator.connection.sendall(b"log -n 0x1021 -c minor\r\n")
             self.assertTrue(wait_for(lambda: "prepare:preparehang" in far.order("calls")))
-            halt_second_node(self)
+            daemon = int(subprocess.check_output(["pgrep", "-f", f"qoxd {NODES[1]}/early.xml"]))
+            os.kill(daemon, signal.SIGSTOP)
+            self.addCleanup(os.kill, daemon, signal.SIGCONT)
             self.assertIn("is gone!", receive(operator.connection, PROMPT).decode())
+        self.assertTrue(wait_for(lambda: "delete:b" in self.calls(), 120))
 
     def test_a_node_without_broker_that_offers_its_files_by_tftp(self):
         there("/ram/static.txt").write_text("static")

@@ -10,8 +10,9 @@ namespace aaTrbl {
 
 namespace {
 // A collector on another node that says nothing for so long is gone, and its files must not stay frozen.
-constexpr u32 collectorPatienceUs = 15 * 60 * 1'000'000, lookPeriodUs = 1'000'000;
-constexpr u32 echoPeriodUs = 5 * lookPeriodUs, mostMissedEchoes = 6;
+constexpr u32 lookPeriodUs = 1'000'000, collectorPatienceUs = 15 * 60 * lookPeriodUs;
+// Its node sends a message back at once, but one whose message pool is short refuses it for a while.
+constexpr u32 nodePatienceUs = 60 * lookPeriodUs, echoPeriodUs = 5 * lookPeriodUs;
 
 constinit thread_local const Transfer* ownTransfer = nullptr;
 
@@ -72,7 +73,7 @@ void Requests::run()
             print.dbg("%s(): received a message (id 0x%x, sender 0x%x).", name, message.id(),
                       message.sender());
             if (message.sender() == collector_.address())
-                silentUs_ = 0;
+                silentUs_ = nodeSilentUs_ = 0;
             server.dispatch(message);
         } else if (transfer_.exists() && isCollectorGone()) {
             print.wrn("%s(): The collector is silent, releasing its files.", name);
@@ -131,11 +132,13 @@ void Requests::onRegistered(const AaMessage& answer)
 {
     print.dbg("%s(): Received response for registration message from 0x%x", "handleRegisterResp",
               answer.sender());
-    if (answer.sender() == collectorsEcho())
-        missedEchoes_ = 0;
+    if (answer.sender() == collectorsEcho()) {
+        hasEcho_ = true;
+        nodeSilentUs_ = 0;
+    }
 }
 
-// No link need tell that a node has gone; a living one sends a message back at once, unless it has no echo.
+// No link need tell that a node has gone.
 void Requests::askForEcho()
 {
     if (!collector_.isOnThisNode())
@@ -146,12 +149,11 @@ void Requests::askForEcho()
 bool Requests::isCollectorGone()
 {
     silentUs_ += lookPeriodUs;
-    if (collector_.isGone() || silentUs_ >= collectorPatienceUs)
-        return true;
-    if (silentUs_ % echoPeriodUs != 0)
-        return false;
-    askForEcho();
-    return missedEchoes_ && ++*missedEchoes_ > mostMissedEchoes;
+    nodeSilentUs_ += lookPeriodUs;
+    if (silentUs_ % echoPeriodUs == 0)
+        askForEcho();
+    return collector_.isGone() || silentUs_ >= collectorPatienceUs ||
+           (hasEcho_ && nodeSilentUs_ >= nodePatienceUs);
 }
 
 // Whoever finds no transfer begins one. That of a collector which is gone ends first.
@@ -161,8 +163,8 @@ void Requests::takeCollector(const AaMessage& request)
         transfer_.end(false);
     if (!transfer_.exists()) {
         collector_ = AaSysComClient(request.sender());
-        silentUs_ = 0;
-        missedEchoes_.reset();
+        silentUs_ = nodeSilentUs_ = 0;
+        hasEcho_ = false;
         askForEcho();
     }
 }

@@ -5,7 +5,6 @@
 #include "AaSysComServer.h"
 #include "Transfer.h"
 #include <map>
-#include <optional>
 
 namespace aaTrbl {
 
@@ -48,7 +47,8 @@ private:
     Transfer transfer_;
     AaSysComClient collector_;                    // who has begun it
     u32 silentUs_ = 0;                            // since it said something
-    std::optional<u32> missedEchoes_;             // of its node; nothing until one came
+    u32 nodeSilentUs_ = 0;                        // since its node has sent anything here
+    bool hasEcho_ = false;                        // its node, as far as it is known
     std::map<TAaSysComSicad, TAaProEuId> others_; // this node's servers, if it watches them
 };
 
