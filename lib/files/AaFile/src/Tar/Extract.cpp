@@ -123,9 +123,9 @@ bool execTarOffsetExtractCmd(const char* path, bool gzip, u32 offset, const char
     const std::string folder = tarPath(__func__, "destination directory ", destination);
     if (file.empty() || folder.empty())
         return false;
+    const AaFileUnpacking alone(folder);
     const AaCancelGuard whole;
     const AaDescriptor input(open(file.c_str(), O_RDONLY | O_CLOEXEC));
-    const AaFileUnpacking alone(folder);
     const auto isAtOffset = [&] { return lseek(input.get(), offset, SEEK_SET) == off_t(offset); };
     return input && isAtOffset() && staysInside("-", input.get(), gzip, folder) && isAtOffset() &&
            TarCommand{__func__, {"tar", gzip ? "-xzf" : "-xf", "-", "-C", folder}, input.get()}.run();
