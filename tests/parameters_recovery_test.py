@@ -1,5 +1,5 @@
 """R&D values on two nodes whose processes stall, are killed and start again. Every test has a domain of its own."""
-import os, signal, sys
+import os, signal, sys, time
 from pathlib import Path
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
@@ -90,6 +90,18 @@ class Slaves(ConfigTest):
         orphan("domain", 92, 4)
         self.becomes([1], there, "synched", 91)
         self.becomes([1], orphan, "synched", 92)
+
+    def test_registrations_do_not_fill_the_pool_while_the_master_stalls(self):
+        process, daemon = self.process(), self.daemon(FIRST)
+        os.kill(daemon, signal.SIGSTOP)
+        try:
+            for domain in range(93, 98):
+                process("array", domain, 6000)
+            used, = process("pool")
+            time.sleep(11)  # the stall itself
+            self.assertLess(process("pool")[0], used + 5)
+        finally:
+            os.kill(daemon, signal.SIGCONT)
 
     def test_a_node_that_was_off_takes_over_what_it_has_missed(self):
         here, there = self.process(FIRST, 88), self.process(SECOND, 88)

@@ -189,6 +189,7 @@ const std::map<std::string, std::function<Words(const Words&)>> commands = {
          static u32 values[0x10000];
          return one(AaConfigRadSetDomain(w[0], "ARRAY", values, w[1], nullptr));
      }},
+    {"pool", [](auto&) { return Words{AaSysComGetIpcMessagePoolUsage()}; }},
     {"leave", [](auto& w) { return AaConfigRadUnRegisterDomain(w[0]), Words{}; }},
     {"synched", [](auto& w) { return isSynched(w[0]); }},
     {"value", [](auto& w) { return Words{AaConfigRadGetValue(w[0])}; }},

@@ -164,9 +164,12 @@ u32 repeatUnanswered()
     {
         const AaMutexLock lock(aaConfigRadPendingDomainsListMutex);
         isMasterMissed = !masterSicad && !isLeaving;
-        for (auto& [domain, registration] : unanswered)
-            if (std::exchange(registration.isLate,
-                              true)) // a second answer would undo what was set after the first
+        // Within the node nothing gets lost, and repeats for a daemon that stalls would use up the message
+        // pool.
+        const bool canBeLost = !aaSysComIsOwnNode(AaSysComSicadGetNid(masterSicad));
+        for (auto& [domain, registration] :
+             unanswered) // a second answer would undo what was set after the first
+            if (std::exchange(registration.isLate, true) && canBeLost)
                 lost.push_back(domain);
     }
     u32 isServerOnline = 0;
