@@ -14,9 +14,7 @@
 #include "AaSysCom.h"
 #include "AaSysMb.h"
 #include "AaSysTime.h"
-#include "AaWire.h"
 #include "ExitStatus.h"
-#include <atomic>
 #include <cstdio>
 #include <cstdlib>
 #include <ctime>
@@ -129,41 +127,7 @@ u32 handleCritical(const char* command, const char* name, u32 pid, i32 status)
     reboot();
     return exit.value;
 }
-
-// Of both flags the other one counts.
-bool isCritical(u32 flags)
-{
-    return (flags & AAPRO_FLAG_CMDEXEC_CRITICAL_EE) && !(flags & AAPRO_FLAG_CMDEXEC_REPORT_EXIT);
-}
-
-struct MissedCommand {
-    u32 pid;
-    i32 waitStatus;
-    char name[64];
-};
-
-u32 handleMissed(void* argument)
-{
-    const auto* missed = static_cast<const MissedCommand*>(argument);
-    AaSysTimeSleep(secondsUntilReset, EAaSysTimeScale_Seconds);
-    return handleCritical(missed->name, missed->name, missed->pid, missed->waitStatus);
-}
-
-// A node that goes down does so within minutes. If it is still there much later, the reset that was announced
-// never came, and nobody would start the command again. One such command is enough for the reboot.
-void handleUnlessNodeEnds(const char* name, u32 pid, i32 status)
-{
-    static std::atomic_flag isOneMissed;
-    if (isOneMissed.test_and_set())
-        return;
-    MissedCommand missed{pid, status, {}};
-    aaCopyText(missed.name, name);
-    TAaProEuId eu;
-    AaProEuCreateAndStart(&eu, "AaProMissedEnd", handleMissed, 1024, 9, &missed, sizeof missed);
-}
 } // namespace
-
-u32 secondsUntilReset = 1800;
 
 EAaPEXORet aaReboot(const AaFeaturePrint& print, const char* step)
 {
@@ -199,8 +163,6 @@ u32 AaProCmdExecHandleAppExit(u32 flags, u32* status, const char* command, const
         command = "(null)";
     if (AaProCeShutdownInProgressGet()) {
         print.inf("%s: Command exited during shutdown (cmd=%s).", __func__, command);
-        if (name && isCritical(flags))
-            handleUnlessNodeEnds(name, pid, waitStatus);
         return 0;
     }
     if (!name) {
@@ -209,7 +171,7 @@ u32 AaProCmdExecHandleAppExit(u32 flags, u32* status, const char* command, const
     }
     if (flags & AAPRO_FLAG_CMDEXEC_REPORT_EXIT)
         return handleReported(command, name, pid, waitStatus);
-    if (isCritical(flags))
+    if (flags & AAPRO_FLAG_CMDEXEC_CRITICAL_EE)
         return handleCritical(command, name, pid, waitStatus);
     return decodeExit(flags, command, name, waitStatus).value;
 }

@@ -7,7 +7,4 @@ struct ExitValue {
     const char* text = "";
 };
 
-// After how long an announced reset counts as one that never comes.
-extern u32 secondsUntilReset;
-
 ExitValue decodeExit(u32 flags, const char* command, const char* name, i32 waitStatus);

@@ -1,8 +1,5 @@
 #include "AaProCommand.h"
-#include "AaProShutdownFlag.h"
 #include "CommandWords.h"
-#include "ExitStatus.h"
-#include "TestProcess.h"
 #include <csignal>
 #include <fcntl.h>
 #include <gtest/gtest.h>
@@ -62,14 +59,4 @@ TEST(AaProCommand, SplitsWords)
     const RawCommand raw = parseRawCommand("A=1 B=2 /opt/bin/tool \n");
     EXPECT_EQ((Words{"A=1", "B=2"}), raw.environment);
     EXPECT_EQ("/opt/bin/tool", raw.program);
-}
-
-TEST(AaProCommand, AfterAResetThatNeverCameACriticalExitRebootsTheBoard)
-{
-    const TestNodeName node;
-    shutdownFlagCreate();
-    AaProCeShutdownInProgress();
-    secondsUntilReset = 0;
-    EXPECT_EQ(0u, AaProCmdExecRaw("/bin/false", nullptr, AAPRO_FLAG_CMDEXEC_CRITICAL_EE, nullptr));
-    EXPECT_TRUE(waitFor([&] { return access((node.folder() + "/pexo/reboot").c_str(), F_OK) == 0; }));
 }
