@@ -63,4 +63,5 @@ void OwnChanges::synchronised()
 {
     isSynchronised_ = true;
     unsynchronised_.clear();
+    sets_.clear(); // those do not come back that the master got before the subscription
 }
