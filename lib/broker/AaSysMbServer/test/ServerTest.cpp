@@ -165,6 +165,32 @@ TEST_F(ServerTest, ANewSubscriberEndsWithTheNewest)
     EXPECT_TRUE(isSoonEnough);
 }
 
+TEST_F(ServerTest, WhatANodeOfEitherByteOrderHasMissedIsSentAgain)
+{
+    TestUser me;
+    connectFar();
+    subscribeFar(0x7230, 0);
+    EXPECT_EQ("08A2:7230 0 ", next());
+    ASSERT_EQ(0u, publish(0x7230, me.address(), "kept", 1, EAaSysMbZone_Global));
+    EXPECT_EQ("08A1:7230 1 kept", next());
+    for (const bool isForeign : {false, true}) {
+        const auto ask = [&](u32 commands, u32 arrival) {
+            SAaSysMbInfoHead head = {1, aaMbInfoStatistics, commands, arrival};
+            if (isForeign)
+                head = {1, aaMbInfoStatistics, aaSwap(commands), aaSwap(arrival)};
+            AaSysComMsgSendC(AASYSMB_INFO_REQ_MSG, &head, sizeof head, server(),
+                             AaSysComSicadGet(AASYSMB_LOCAL_CPID, farNid), 0);
+        };
+        ask(1, aaMbAllArrived);
+        EXPECT_EQ("1426", next().substr(0, 4));
+        EXPECT_EQ(2u, aaLoad<SAaSysMbInfoHead>(payload.data()).commands);
+        ask(2, aaMbSomeMissed);
+        const std::string both = nextSorted(2);
+        EXPECT_EQ("1426", both.substr(0, 4));
+        EXPECT_EQ("7230=kept", both.substr(both.find('|') + 1));
+    }
+}
+
 TEST_F(ServerTest, WhatIsTakenIsDeliveredOnce)
 {
     TestUser me;
