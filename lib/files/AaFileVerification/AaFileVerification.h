@@ -1,5 +1,6 @@
 /* Signs files with the node's key and verifies files against the node's certificate authority. Signatures are
-   detached PKCS#7 files in DER form. The calls answer 1 for success and 0 for failure. */
+   detached PKCS#7 files in DER form. The calls answer 1 for success and 0 for failure. README.md tells where
+   the keys lie. */
 #ifndef AA_FILE_VERIFICATION_H
 #define AA_FILE_VERIFICATION_H
 

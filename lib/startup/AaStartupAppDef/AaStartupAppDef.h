@@ -6,8 +6,9 @@
    program: its whole path; the debug shell knows the application by its file name. What it prints goes to the
    Linux system log, as BTS_SW. priority: without effect. supervision: 0 none, 1 its end is reported, 2 its
    end reboots the board, once a core dump is complete or the seconds of R&D parameter 0x3F000B (60) are over;
-   no application is started again alone. tag: the next application waits until it is set. The last two fields
-   may be left out; a line that begins with "#" is a comment. */
+   no application is started again alone. tag: the next application waits until it is set; when that takes
+   more than the milliseconds of R&D parameter 0x3F0007 (three minutes), it and all later ones are not
+   started. The last two fields may be left out; a line that begins with "#" is a comment. */
 #ifndef AA_STARTUP_APP_DEF_H
 #define AA_STARTUP_APP_DEF_H
 
