@@ -66,10 +66,12 @@ class RouteFiles(unittest.TestCase):
             if number == 1:  # it learns its node id later
                 subprocess.run(["sed", "-i", "/startup.ownnid/d", f"{root(number)}/early.xml"], check=True)
             start_daemon(number)
-        with socket.socket(type=socket.SOCK_DGRAM) as stranger:
+        with socket.socket(type=socket.SOCK_DGRAM) as stranger, socket.socket(socket.AF_INET6, socket.SOCK_DGRAM) as other:
             stranger.bind(("127.0.0.1", 4116))
+            other.bind(("::1", 4114))
             shell.ask("tag -1 -s qox.service.aasyscom.ownnid 0x1011")
-            assert wait_for(lambda: "Unable to register Route 'taken'" in log())
+            for name in "taken", "kernel":
+                assert wait_for(lambda: f"Unable to register Route '{name}'" in log()), name
         os.environ["QOX_CE_PID"] = str(os.getpgrp())
         assert wait_for(lambda: "0x300a" in shell.ask("hop -c"), 20)
 

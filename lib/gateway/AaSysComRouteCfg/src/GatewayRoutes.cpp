@@ -103,7 +103,14 @@ AaSysComGwRegRespExt aaSysComRouteCfg_registerRouteExt(const Route& route)
     return reply.as<AaSysComGwRegRespExt>();
 }
 
-// Somebody else may have the route's port yet, or the board not its address.
+// Somebody else may have the route's port yet, or the board not its address. The gateways name it
+// differently.
+bool mayWorkLater(const AaSysComGwRegRespExt& answer)
+{
+    return answer.status == EAaSysComGwStatus_SocketError ||
+           answer.status == EAaSysComGwStatus_TransportError;
+}
+
 u32 AaSysComRouteCfgSocketThread(void* argument)
 {
     constexpr u32 firstPause = 2, longestPause = 600; // seconds
@@ -114,7 +121,7 @@ u32 AaSysComRouteCfgSocketThread(void* argument)
         AaSysTimeSleep(pause, EAaSysTimeScale_Seconds);
         pause = std::min(2 * pause, longestPause);
         answer = aaSysComRouteCfg_registerRouteExt(route);
-    } while (answer.status == EAaSysComGwStatus_SocketError);
+    } while (mayWorkLater(answer));
     if (answer.routeId)
         print.inf("%s: Route to 0x%08X registered with ID %d", __func__, route.request.remoteSicad,
                   int(answer.routeId));
@@ -148,7 +155,7 @@ void aaSysComRouteCfg_createRoute(Element element, u32 triggerId)
             return print.inf("%s: Route '%s' registered with ID %d", function, name.c_str(),
                              int(answer.routeId));
         print.wrn("%s: Unable to register Route '%s'", function, name.c_str());
-        if (answer.status == EAaSysComGwStatus_SocketError)
+        if (mayWorkLater(answer))
             tryAgain(route);
     };
     if (triggerId)
