@@ -1,5 +1,6 @@
 // What the gateway keeps about another node's gateway. The two directions are independent conversations.
 #pragma once
+#include "AaRTOSLargeBlocks.h"
 #include "AaSysComLarge.h"
 #include "Print.h"
 #include "Timer.h"
@@ -29,6 +30,9 @@ struct SLargeMsgPeerInfo {
     template <class Request>
     bool sendRequest(Request request, SLargeMsgPayloadChunk chunk = {})
     {
+        // The node ends when the daemon finds no block, and this one is long.
+        if (chunk.size && !AaRtos::poolHasRoom(0))
+            return false;
         request.header.seqNo = out.seqNo + 1;
         AaMessage message = createMessage(AASYSCOM_LMSGW_REQ_MSG, address, request, chunk.size);
         if (!message)

@@ -230,10 +230,17 @@ void keepLargeBlocks(const NewMessage& start)
         gather(start.header.home, findsSmaller);
 }
 
+// The last blocks are the daemon's: it is needed to end an application that leaves its messages unread. So is
+// the last long one, also while much is free in small pieces.
+static bool isLeftToTheDaemon(u32 order)
+{
+    return rtos_ipcZone->freePages <= rtos_ipcZone->totalPages / 32 ||
+           (zoneOrderFor(order) == orderCount - 1 && !zoneHasTwoLargeBlocks());
+}
+
 Message* takeFromZone(const NewMessage& start)
 {
-    // The last blocks are the daemon's: it is needed to end an application that leaves its messages unread.
-    if (!isDaemon && rtos_ipcZone->freePages <= rtos_ipcZone->totalPages / 32)
+    if (!isDaemon && isLeftToTheDaemon(orderOf(start.header)))
         return nullptr;
     return static_cast<Message*>(RTOS_ipcAlloc(start.header.mask + 1u, &start, sizeof start));
 }

@@ -311,6 +311,31 @@ TEST(AaRTOSApi, DaemonOutlivesAFloodThatNobodyReads)
     EXPECT_NE(nullptr, IPC_msgBufAlloc(100, 1, 0));
 }
 
+// Leaves a small message in each long block, and takes the few that are whole.
+AA_CHILD(ipcScatter)
+{
+    IPC_InitEe("scatter");
+    const u32 reader = u32(std::stoul(args[0]));
+    std::vector<void*> small;
+    while (IPC_msgPoolUsageGet() < 90)
+        small.push_back(IPC_msgBufAlloc(100, 1, 0));
+    for (size_t i = 0; i < small.size(); ++i)
+        i % 100 == 0 ? IPC_send(&small[i], reader) : IPC_msgBufFree(&small[i]);
+    for (;;) {
+        void* message = IPC_msgBufAlloc(60000, 1, 0);
+        IPC_send(&message, reader);
+    }
+}
+
+TEST(AaRTOSApi, DaemonFindsALongBlockInAScatteredPool)
+{
+    Node node;
+    ASSERT_EQ(1u, IPC_msgQueueCreate(nullptr, 0));
+    EXPECT_EQ(-SIGABRT, TestProcess("ipcScatter", {std::to_string(self())}).wait());
+    EXPECT_GT(80u, IPC_msgPoolUsageGet());
+    EXPECT_NE(nullptr, IPC_msgBufAlloc(60000, 1, 0));
+}
+
 // Opens as many queues as asked for, tells it and waits to be killed.
 AA_CHILD(ipcOwners)
 {
