@@ -35,6 +35,14 @@ class TwoNodes(unittest.TestCase):
         os.kill(pid, signal.SIGCONT)
         self.assertEqual([1 << 20] * 14, [self.two.receive()[2] for _ in range(14)])
 
+    def test_a_burst_to_a_halted_node_leaves_the_others_room(self):
+        self.assertCrossBothWaysAtOnce(100000)
+        os.kill(pid := daemon(2), signal.SIGSTOP)
+        self.addCleanup(os.kill, pid, signal.SIGCONT)
+        for _ in range(200):  # more than the pool holds
+            self.one.order("send", self.two.address, 0x2004, 100000)
+        self.assertTrue(wait_for(lambda: self.one.call("send", self.one.address, 0x2004, 1 << 20) == (1,), 1))
+
     def test_nothing_is_lost_after_a_node_was_killed_or_stopped(self):
         self.assertCrossBothWaysAtOnce(100000)
         for how in (signal.SIGKILL, signal.SIGTERM):

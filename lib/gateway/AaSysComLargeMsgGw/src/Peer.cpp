@@ -70,11 +70,12 @@ static u32 payloadBytes(const AaMessage& message)
 
 bool Peer::mayWait(const AaMessage& message) const
 {
-    // A peer that answers soon has taken what came at once, be it all of that pool.
+    // A peer that answers soon has taken what came at once, be it nearly all of that pool.
     const bool isBurst = !out.isSilent && aaNow() < out.busySince + aaSecond;
     // The one under way may be a good part of it, and does not wait.
     const u64 underWay = out.queue.empty() || out.isSilent ? 0 : payloadBytes(out.queue.front());
-    const u64 payloads = isBurst ? 0 : out.payloadBytes - underWay;
+    const u64 waiting = out.payloadBytes - underWay, ofOthers = aaSysComInfo()->largePoolSize / 8;
+    const u64 payloads = isBurst ? std::min(waiting, ofOthers) : waiting;
     return aaSysComMayWaitFor({out.poolBytes, out.isSilent, payloads, payloadBytes(message)}, message.get(),
                               aaSysComHeaderSize, AASYSCOM_LMSGGW_CPID);
 }

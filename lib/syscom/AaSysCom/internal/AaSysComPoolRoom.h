@@ -56,7 +56,8 @@ bool aaSysComPoolHasRoomFor(const void* message, size_t size, TAaSysComCpid drop
 // - UDPCP (Backlog::mayGrow), which keeps messages until they are acknowledged: a sixteenth of the pool at
 //   most while a peer takes them within a second, and a quarter more than its bytes when it is slower. Those
 //   that have yet to take one count together: they may be many that are switched off.
-// - Large messages (Peer::mayWait): no payloads for a second, in which a healthy peer takes a whole pool.
+// - Large messages (Peer::mayWait): an eighth of their pool at most for the first second, in which a healthy
+//   peer takes nearly all of it.
 //
 // The link over UNIX sockets tells its bytes: at the limit it waits for the peer, which paces the senders.
 struct AaSysComBacklog {
