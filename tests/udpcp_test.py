@@ -184,6 +184,8 @@ class Sending(Case):
         self.put(ack(self.new()))
         self.assertEqual([UP, LOST], [self.node.link_event()[1] for _ in range(2)])
         self.node.send(SOMEBODY, 1)
+        while self.plain.recv(100) != SYNC:
+            pass
         self.put(ack(SYNC))
         self.assertEqual(UP, self.node.link_event()[1])
         for _ in range(35):
