@@ -74,6 +74,19 @@ class Slaves(ConfigTest):
         self.becomes([0], there, "value", key(90, 5999))
         self.becomes(True, lambda: "0x590000 = 4\n" in file(SECOND, "rom/swconfig.txt"))
 
+    def test_a_late_answer_does_not_hide_that_a_newer_change_was_lost(self):
+        here, there = self.process(FIRST, 79), self.process(SECOND, 79)
+        door = f"{os.environ['QOX_SYSCOM_NET']}/{SECOND:x}.fffe"
+        there.process.send_signal(signal.SIGSTOP)
+        self.assertEqual([0], here("change", EVERYWHERE, CURRENT, 79, 2, 5))
+        time.sleep(6)  # the stall itself: the master tells it again meanwhile
+        os.rename(door, f"{door}-")
+        self.assertEqual([0], here("change", EVERYWHERE, CURRENT, 79, 2, 7))
+        there.process.send_signal(signal.SIGCONT)
+        self.becomes([5], there, "value", key(79, 2))
+        os.rename(f"{door}-", door)
+        self.becomes([7], there, "value", key(79, 2))
+
     def test_a_slave_registers_though_messages_get_lost(self):
         there = self.process(SECOND)
         self.addCleanup(add_early_tag(SECOND, "qox.service.aaconfig.rad.slave.cpid", "u16", 0x701))

@@ -80,7 +80,10 @@ bool RadProxy::noteAnswer(const AaMessage& answer)
     const auto slave = slaves_.find(answer.sender());
     if (slave == slaves_.end() || !slave->second.owedAnswers || --slave->second.owedAnswers)
         return false;
-    slave->second.unanswered.clear();
+    if (slave->second.lateAnswers) // this may be one of those
+        --slave->second.lateAnswers;
+    else
+        slave->second.unanswered.clear();
     return true;
 }
 
@@ -132,7 +135,7 @@ u32 RadProxy::repeatUnanswered()
     for (auto& [address, slave] : slaves_) {
         if (!slave.unanswered.empty() && now - slave.toldAt >= patience) {
             slave.toldAt = now;
-            slave.owedAnswers = 0; // they are lost
+            slave.lateAnswers += std::exchange(slave.owedAnswers, 0); // or lost
             std::map<u32, ParamData> values;
             for (const u32 key : slave.unanswered)
                 if (const auto& domain = store_.parameters(radDomainOf(key)); radIndexOf(key) < domain.size())
@@ -149,8 +152,10 @@ u32 RadProxy::repeatUnanswered()
                     messageWith(AACONFIG_RAD_PARAMS_EXT_GET_RESP_MSG, Stored{domain}, piece, address)
                         .send(own);
                 }
-            if (++slave.repeats == mostRepeats)
+            if (++slave.repeats == mostRepeats) {
                 slave.unanswered.clear();
+                slave.lateAnswers = 0;
+            }
         }
         if (!slave.unanswered.empty())
             wait = u32(patience / 1000);

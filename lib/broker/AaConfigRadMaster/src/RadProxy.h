@@ -51,6 +51,7 @@ private:
     struct SlaveProxy {
         TAaProEuId owner; // of its CPID; 0 on another node
         u32 owedAnswers = 0;
+        u32 lateAnswers = 0;        // no longer waited for; each may still be taken for a newer one
         std::set<u32> unanswered{}; // keys of what has changed since it owed nothing
         u64 toldAt = 0;             // these, for the first time or again
         u32 repeats = 0;
