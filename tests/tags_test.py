@@ -64,6 +64,12 @@ class PublicTags(unittest.TestCase):
         self.assertEqual(first, second)
         self.assertEqual(first, Application("tags", *[word for tag in tags for word in ("get", tag)]).end()[0])
 
+    def test_what_a_process_sets_during_its_start_counts_beside_anothers_set(self):
+        other = Application("tags", "wait", "t.started", "1", "set", "t.heard", "1", "get", "early")
+        starting = Application("tags", "early", "set", "t.started", "1", "wait", "t.heard", "1", "get", "early")
+        self.assertEqual((["0", "there", "2"], 0), starting.end())
+        self.assertEqual((["there", "0", "2"], 0), other.end())
+
     def test_a_delete_reaches_every_process(self):
         other = Application("tags", "set", "t.gone", "1", "wait", "t.after", "1", "get", "t.gone")
         self.assertEqual("0", other.line())

@@ -7,6 +7,7 @@
 //   many COUNT: public tags many.0, many.1 and so on, until there is a tag "enough"
 //   takeaddresses: all that are left, until it is killed
 //   eager, the first word: during the start, sets the public tag "eager" to 1 once there is many.0
+//   early, the first word: sets the public tag "early" during the start, while another process does
 //   fill PERCENT: of the message pool, until it is killed
 //   notify, unread, flood, subscribeothers, storm: below
 #include "AaConfigRad.h"
@@ -15,6 +16,7 @@
 #include "AaSysCom.h"
 #include "AaSysMb.h"
 #include "QoxApplication.h"
+#include <csignal>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
@@ -199,6 +201,34 @@ void setDuringStart()
     }).detach();
 }
 
+// The daemon is halted meanwhile, and reads in this order: the start of the tag thread with a 1, the other's
+// 3, and a 2.
+void setBesideAnother()
+{
+    static const pid_t daemon = atoi(getenv("QOX_CE_PID"));
+    AaConfigTagPublicSetU32("early", 1);
+    AaConfigTagRegister("sys.mw.broker.local.online",
+                        [](const char*, const void*, u32) { kill(daemon, SIGSTOP); });
+    std::thread([] {
+        while (!AaConfigTagEeGetSicad())
+            usleep(100);
+        AaConfigTagPublicSetU32("early.begun", 1); // waits for the tag thread
+        u16 cpid = 0;
+        u32 created = 0;
+        AaSysComComunicationInit(&cpid, &created);
+        void* message = AaSysComMsgCreateInitialized(
+            0x08E6, 92, AaSysComSicadGet(AACONFIG_TAG_CPID, AASYSCOM_NODE_LOCAL));
+        auto* payload = static_cast<char*>(AaSysComMsgGetPayload(message));
+        strcpy(payload, "early");
+        const u32 words[] = {sizeof(u32), EAaConfigTagType_U32, 3};
+        memcpy(payload + 80, words, sizeof words);
+        AaSysComMsgSendS(&message, AaSysComSicadGet(cpid, AASYSCOM_NODE_LOCAL));
+        AaConfigTagPublicSetU32("early", 2);
+        kill(daemon, SIGCONT);
+        AaSysComComunicationUnInit(&cpid, &created);
+    }).detach();
+}
+
 bool has(const char* name, u32 wanted)
 {
     u32 value;
@@ -212,6 +242,8 @@ int main(int count, char** argv)
     setvbuf(stdout, nullptr, _IOLBF, 0);
     if (count > 1 && strcmp(argv[1], "eager") == 0)
         setDuringStart();
+    if (count > 1 && strcmp(argv[1], "early") == 0)
+        setBesideAnother();
     qoxApplicationStart();
     while (*++argv) {
         const std::string word = *argv;

@@ -22,8 +22,6 @@ void OwnChanges::deleted(const std::string& name)
 
 void OwnChanges::set(const std::string& name)
 {
-    if (!isSynchronised_)
-        unsynchronised_.insert(name);
     if (auto known = deletes_.find(name); known != deletes_.end())
         known->second.overtaken = known->second.inFlight;
     Sets& sets = sets_[name];
@@ -34,10 +32,12 @@ void OwnChanges::set(const std::string& name)
     sets.time = time;
 }
 
-void OwnChanges::setReturned(const std::string& name)
+bool OwnChanges::setReturned(const std::string& name)
 {
+    const bool isAwaited = isSetOnItsWay(name);
     if (const auto known = sets_.find(name); known != sets_.end() && --known->second.inFlight == 0)
         sets_.erase(known);
+    return !isAwaited;
 }
 
 bool OwnChanges::isSetOnItsWay(const std::string& name) const
@@ -57,11 +57,4 @@ bool OwnChanges::deleteReturned(const std::string& name)
     if (--deletes.inFlight == 0)
         deletes_.erase(known);
     return !isOvertaken;
-}
-
-void OwnChanges::synchronised()
-{
-    isSynchronised_ = true;
-    unsynchronised_.clear();
-    sets_.clear(); // those do not come back that the master got before the subscription
 }

@@ -31,15 +31,12 @@ class OwnChanges {
 public:
     void deleted(const std::string& name);
     void set(const std::string& name);
-    void setBeforeStart(const std::string& name) { unsynchronised_.insert(name); }
-    void setReturned(const std::string& name);
     bool isSetOnItsWay(const std::string& name) const;
+    void awaitNoSets() { sets_.clear(); }
+    // An own set came back: true when nobody waited for it, and another's may stand in its place.
+    bool setReturned(const std::string& name);
     // An own delete came back: true when the tag has to go.
     bool deleteReturned(const std::string& name);
-
-    // Until the master has told all its tags, its older value must not replace what this process has set.
-    void synchronised();
-    bool isNewerThanMasters(const std::string& name) const { return unsynchronised_.contains(name); }
 
 private:
     struct Deletes {
@@ -53,8 +50,6 @@ private:
     };
     std::map<std::string, Sets> sets_;
     std::map<std::string, Deletes> deletes_;
-    std::set<std::string> unsynchronised_;
-    bool isSynchronised_ = false;
 };
 OwnChanges& aaOwnTagChanges();
 

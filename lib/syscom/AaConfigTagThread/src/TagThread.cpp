@@ -21,6 +21,7 @@
 #include <cstring>
 #include <new>
 #include <string_view>
+#include <utility>
 
 namespace {
 
@@ -49,11 +50,7 @@ void handlePublicSet(const AaMessage& in)
     {
         AaConfigTagLock lock;
         OwnChanges& own = aaOwnTagChanges();
-        const bool isOld = own.isSetOnItsWay(notif->name) ||
-                           (in.sender() == aaTagMasterSicad() && own.isNewerThanMasters(notif->name));
-        if (in.sender() == mySicad) {
-            own.setReturned(notif->name);
-        } else if (!isOld) {
+        if (in.sender() == mySicad ? own.setReturned(notif->name) : !own.isSetOnItsWay(notif->name)) {
             aaConfigTagLogData("handleGlConfigTagCh", Dbg, notif->name, notif->value, notif->length,
                                notif->type);
             aaTagSetData(notif->name, notif->value, notif->length, notif->type, 1);
@@ -80,8 +77,6 @@ void handlePublicDelete(const AaMessage& in)
 
 void handleSynchronised(const AaMessage&)
 {
-    AaConfigTagLock lock;
-    aaOwnTagChanges().synchronised();
     configTagSync = true;
 }
 
@@ -161,8 +156,13 @@ TAaSysComCpid registerCpid()
     return cpid;
 }
 
+// Under the tag lock.
 void subscribe(TAaSysComSicad sender)
 {
+    // What a master gets before it knows the subscriber does not come back.
+    static bool wasMasterThere = true;
+    if (!std::exchange(wasMasterThere, AaSysComUserQueryEuid(AACONFIG_TAG_CPID) != 0))
+        aaOwnTagChanges().awaitNoSets();
     if (!AaMessage::create(AACONFIG_TAG_SUBSCRIBE_PUBLIC_SET_MSG, 0, aaTagMasterSicad()).send(sender))
         print.err("%s: AaSysComMsgCreate failed", "AaConfigTagPublicSubscribe");
 }
@@ -203,7 +203,7 @@ u32 AaConfigTagThread(void*)
             subscribe(sicad);
             aaSendAllPublicSets(aaTagMasterSicad(), sicad);
             for (const SAaConfigTagData& tag : aaTagPublicTags())
-                aaOwnTagChanges().setBeforeStart(tag.name);
+                aaOwnTagChanges().set(tag.name);
         }
     }
     print.inf("%s: running (EuId 0x%x, CpId 0x%04x)!", __func__, AaProEuCurrent(), cpid);
@@ -215,6 +215,7 @@ u32 AaConfigTagThread(void*)
     // The master may not have been there.
     for (u64 asked = aaNow(); !isMaster && !configTagSync && server.serve(subscriptionRepeatUs);)
         if (!configTagSync && aaNow() - asked >= u64(subscriptionRepeatUs) * 1000) {
+            AaConfigTagLock lock;
             subscribe(sicad);
             asked = aaNow();
         }
