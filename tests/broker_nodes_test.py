@@ -101,6 +101,18 @@ class GlobalZone(unittest.TestCase):
                 late.subscribe(id, zone=15)
                 self.assertEqual([b"newer"] * 2, [late.receive().payload, late.receive().payload])
 
+    def test_a_refused_publication_is_not_taken_for_a_loss(self):
+        repeats = lambda: log(NODES[1]).count("are sent again")
+        with Courier(f"{NODES[0]}/enter") as here, Courier(f"{NODES[1]}/enter") as there:
+            here.publish(0x7630, "id", mode=1, zone=15)
+            here.subscribe(0x7630, zone=15)
+            self.assertEqual(b"id", here.receive().payload)
+            here.subscribe(AASYSMB_GLOBAL_NODE_LIST_MSG, mode=1, zone=15)
+            known = repeats()
+            there.publish(0x7630, "publisher", mode=2, zone=15)
+            self.assertTrue(wait_for(lambda: repeats() > known))
+            self.assertIsNone(here.receive(seconds=3))  # no node list that makes everybody repeat
+
     def test_after_an_outage_all_hold_the_same_text_of_two_publishers(self):
         door, id = f"{os.environ['QOX_SYSCOM_NET']}/1011.fffe", 0x7610
         with Courier(f"{NODES[0]}/enter") as here, Courier(f"{NODES[1]}/enter") as there:

@@ -177,8 +177,11 @@ void AaMbServerConnection::cameBack(const AaMbCommand& answer)
 void AaMbServerConnection::repeatLost()
 {
     AaMbSentOn::Items lost = sentOn_.take(watch_.answeredTicks());
-    if (!lost.empty())
-        watch_.noteLoss(); // what is not kept comes late, after newer ones
+    // What is not kept comes late, after newer ones. Others may have been refused.
+    if (std::ranges::any_of(lost, [](const auto& item) {
+            return item.id == AASYSMB_PUBL_CMD_MSG && item.header.oper == EAaSysMbPublMode_NotKept;
+        }))
+        watch_.noteLoss();
     std::erase_if(lost, [](const auto& item) { return item.isSecond; }); // refused, rather
     if (!lost.empty())
         print.inf("%s: %zu commands to 0x%08X were lost, and are sent again", __func__, lost.size(),

@@ -57,6 +57,7 @@ void AaMbServerWatch::noteLoss()
 {
     if (!std::exchange(isMissing_, true))
         missedUpTo_ = confirmed_;
+    calmAnswers_ = 0;
 }
 
 void AaMbServerWatch::stopListening()
