@@ -129,7 +129,7 @@ struct SAaSysMbInfoHead {
     u32 seqId;
     u32 infoId;
     u32 commands;
-    u32 arrival; // the answer repeats that of the question
+    u32 arrival; // the answer repeats that of the question, unless it is to be asked again
 };
 constexpr u32 aaMbAllArrived = 1; // up to that command
 constexpr u32 aaMbSomeMissed = 2; // up to that one: they are to be made good

@@ -5,6 +5,7 @@
 // What is not kept cannot be sent again. Who keeps in step by such publications takes a node list that comes
 // again, unchanged, as the sign that some were lost.
 #include "AaSysComOwnNode.h"
+#include "AaSysComPoolRoom.h"
 #include "Server.h"
 
 void AaMbServer::count(TAaSysComMsgId id, const SAaSysMbHeader& header, TAaSysComNid to)
@@ -30,22 +31,28 @@ void AaMbServer::checkArrival(SAaSysMbInfoHead& head, TAaSysComSicad sender)
         return;
     const bool isForeign = question.arrival > 0xFFFF;
     const u32 number = isForeign ? aaSwap(question.commands) : question.commands;
-    if ((isForeign ? aaSwap(question.arrival) : question.arrival) == aaMbSomeMissed)
-        makeGood(*node, number);
-    else
+    head.arrival = question.arrival;
+    if ((isForeign ? aaSwap(question.arrival) : question.arrival) != aaMbSomeMissed) {
         std::erase_if(node->unconfirmed,
                       [=](const auto& entry) { return i32(entry.second.last - number) <= 0; });
+        node->nextToRepeat = 0;
+    } else if (!makeGood(*node, number)) {
+        head.arrival = aaMbAllArrived;
+    }
     head.commands = node->commands;
-    head.arrival = question.arrival;
 }
 
-void AaMbServer::makeGood(AaMbServerNode& node, u32 lastMissed)
+bool AaMbServer::makeGood(AaMbServerNode& node, u32 lastMissed)
 {
-    auto unconfirmed = node.unconfirmed; // a copy: what is sent here is counted, too
-    std::erase_if(unconfirmed, [=](const auto& entry) { return i32(entry.second.first - lastMissed) > 0; });
-    print(inf(), "%s: Node 0x%04X has missed commands, what is kept of %u ids is sent again", __func__,
-          node.id, u32(unconfirmed.size()));
-    for (const auto& [msgId, missed] : unconfirmed) {
+    constexpr u32 mostAtOnce = 1000; // thousands could use up this node's message pool
+    u32 repeated = 0;
+    for (const auto& [msgId, missed] : node.unconfirmed) {
+        if (msgId < node.nextToRepeat || i32(missed.first - lastMissed) > 0)
+            continue;
+        if (repeated++ == mostAtOnce || !aaSysComPoolHasRoom()) {
+            node.nextToRepeat = msgId;
+            return false;
+        }
         if (missed.deleted != 0 && node.publications.find(missed.deleted, msgId) == node.publications.end())
             sendDelete(node.id, missed.deleted, msgId);
         for (AaMbServerNode& other : nodes_) {
@@ -55,19 +62,21 @@ void AaMbServer::makeGood(AaMbServerNode& node, u32 lastMissed)
                 resendStored(node, other, msgId);
         }
     }
+    print(inf(), "%s: Node 0x%04X has missed commands, what is kept has been sent again", __func__, node.id);
+    node.nextToRepeat = 0;
     if (listTimer_ == 0)
         startListTimer();
+    return true;
 }
 
+// To the other node's broker, which knows who reads there: one message, however many subscribe.
 void AaMbServer::resendStored(AaMbServerNode& from, AaMbServerNode& to, TAaSysComMsgId msgId)
 {
     const auto stored = from.publications.first(msgId);
-    if (!from.publications.has(stored, msgId) || stored->second.mode == EAaSysMbPublMode_KeptUntilTaken)
-        return;
-    for (auto i = to.subscriptions.first(msgId); to.subscriptions.has(i, msgId); ++i)
-        if (i->second.mode == EAaSysMbSubsMode_All)
-            send(AASYSMB_SND_CMD_MSG,
-                 {0, aaMbOperSendStored, aaMbChStays, EAaSysMbZone_Global, i->second.sicad, 0, msgId,
-                  i->second.rsv},
-                 from.id);
+    if (from.publications.has(stored, msgId) && stored->second.mode != EAaSysMbPublMode_KeptUntilTaken &&
+        to.subscriptions.has(to.subscriptions.first(msgId), msgId))
+        send(AASYSMB_SND_CMD_MSG,
+             {0, aaMbOperSendStored, aaMbChStays, EAaSysMbZone_Global,
+              AaSysComSicadGet(AASYSMB_LOCAL_CPID, to.id), 0, msgId, 0},
+             from.id);
 }

@@ -11,7 +11,6 @@ struct AaMbServerRecord {
     TAaSysComSicad sicad;
     TAaSysComMsgId msgId;
     u32 mode;
-    u32 rsv; // of a subscription: the subscriber's byte order
 
     TAaSysComSicad client() const { return sicad; }
 };
@@ -36,6 +35,7 @@ struct AaMbServerNode {
     std::optional<AaMbTraces> traces;
     u32 commands = 0; // that were sent to it
     std::map<TAaSysComMsgId, AaMbUnconfirmed> unconfirmed{};
+    TAaSysComMsgId nextToRepeat = 0; // of them
 
     u64 connectTicks, lastIndicationTicks = 0, lastBufferedTicks = 0;
     SAaTimeOptimized lastIndicationTime = {};

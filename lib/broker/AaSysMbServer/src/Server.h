@@ -64,7 +64,7 @@ private:
     // Commands that other nodes have missed (Missed.cpp).
     void count(TAaSysComMsgId id, const SAaSysMbHeader& header, TAaSysComNid node);
     void checkArrival(SAaSysMbInfoHead& question, TAaSysComSicad sender); // and makes it the answer's
-    void makeGood(AaMbServerNode& node, u32 lastMissed);
+    bool makeGood(AaMbServerNode& node, u32 lastMissed); // false: in part
     void resendStored(AaMbServerNode& from, AaMbServerNode& to, TAaSysComMsgId msgId);
 
     using Records = AaMbStore<AaMbServerRecord>;

@@ -169,25 +169,45 @@ TEST_F(ServerTest, WhatANodeOfEitherByteOrderHasMissedIsSentAgain)
 {
     TestUser me;
     connectFar();
-    subscribeFar(0x7230, 0);
-    EXPECT_EQ("08A2:7230 0 ", next());
-    ASSERT_EQ(0u, publish(0x7230, me.address(), "kept", 1, EAaSysMbZone_Global));
-    EXPECT_EQ("08A1:7230 1 kept", next());
+    const auto ask = [&](u32 commands, u32 arrival, bool isForeign) {
+        SAaSysMbInfoHead head = {1, aaMbInfoStatistics, commands, arrival};
+        if (isForeign)
+            head = {1, aaMbInfoStatistics, aaSwap(commands), aaSwap(arrival)};
+        AaSysComMsgSendC(AASYSMB_INFO_REQ_MSG, &head, sizeof head, server(),
+                         AaSysComSicadGet(AASYSMB_LOCAL_CPID, farNid), 0);
+    };
+    u32 commands = 0;
+    const auto answer = [&] { // and the number of publications before it
+        for (u32 count = 0;; ++count)
+            if (const std::string message = next(); !message.starts_with("08A1:5")) {
+                EXPECT_EQ("1426", message.substr(0, 4));
+                commands = aaLoad<SAaSysMbInfoHead>(payload.data()).commands;
+                return count;
+            }
+    };
+    // More than are sent at once, and two who read them there.
+    constexpr u16 first = 0x5000, end = first + 1200;
+    for (u16 id = first; id < end; ++id) {
+        for (const u32 client : {farClient, farClient + 1})
+            toServer(AASYSMB_SUBS_CMD_MSG, {aaMbAgentClient, 0, 0, EAaSysMbZone_Global, client, 0, id, 0});
+        EXPECT_EQ("08A2", next().substr(0, 4));
+        EXPECT_EQ("08A2", next().substr(0, 4));
+        ASSERT_EQ(0u, publish(id, me.address(), "kept", 1, EAaSysMbZone_Global));
+        EXPECT_EQ(aaFormat("08A1:%04X 1 kept", id), next());
+    }
     for (const bool isForeign : {false, true}) {
-        const auto ask = [&](u32 commands, u32 arrival) {
-            SAaSysMbInfoHead head = {1, aaMbInfoStatistics, commands, arrival};
-            if (isForeign)
-                head = {1, aaMbInfoStatistics, aaSwap(commands), aaSwap(arrival)};
-            AaSysComMsgSendC(AASYSMB_INFO_REQ_MSG, &head, sizeof head, server(),
-                             AaSysComSicadGet(AASYSMB_LOCAL_CPID, farNid), 0);
-        };
-        ask(1, aaMbAllArrived);
-        EXPECT_EQ("1426", next().substr(0, 4));
-        EXPECT_EQ(2u, aaLoad<SAaSysMbInfoHead>(payload.data()).commands);
-        ask(2, aaMbSomeMissed);
-        const std::string both = nextSorted(2);
-        EXPECT_EQ("1426", both.substr(0, 4));
-        EXPECT_EQ("7230=kept", both.substr(both.find('|') + 1));
+        ask(1, aaMbAllArrived, isForeign);
+        EXPECT_EQ(0u, answer());
+        EXPECT_EQ(3u * (end - first), commands);
+        u32 repeated = 0;
+        for (u32 i = 0; i < 2; ++i) {
+            ask(commands, aaMbSomeMissed, isForeign);
+            repeated += answer();
+        }
+        while (repeated < end - first && next().ends_with(" kept"))
+            ++repeated;
+        EXPECT_EQ(end - first, int(repeated));
+        passOn(me);
     }
 }
 

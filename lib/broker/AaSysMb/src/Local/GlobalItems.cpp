@@ -98,15 +98,14 @@ void AaMbServerConnection::handOver(bool listWanted)
     AaSysComMsgSendS(&message, localAddress_);
 }
 
-void AaMbServerConnection::giveBack(const AaMbCommand& forward)
+bool AaMbServerConnection::passOn(SAaSysMbHeader publication, const void* data, TAaSysComSicad broker)
 {
-    SAaSysMbHeader header = forward.header;
-    header.agent = aaMbAgentLocal;
-    header.rsv &= ~aaMbMarks;
-    AaMessage message(aaMbCreate(AASYSMB_FWD_CMD_MSG, header, serverAddress_, forward.data));
-    if (message && aaMbFormat(header.rsv) >= 2)
+    publication.agent = aaMbAgentLocal;
+    publication.rsv &= ~aaMbMarks;
+    AaMessage message(aaMbCreate(AASYSMB_FWD_CMD_MSG, publication, broker, data));
+    if (message && aaMbFormat(publication.rsv) >= 2)
         AaSysComMsgSetApf(message.get(), 2);
-    message.send(localAddress_);
+    return message.send(localAddress_);
 }
 
 bool AaMbServerConnection::redirect(const AaMbCommand& command)

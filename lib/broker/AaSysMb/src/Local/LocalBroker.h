@@ -41,6 +41,7 @@ private:
     void tellServerToDelete(SAaSysMbHeader header);
     void noteNewSubscriber(const SAaSysMbHeader& subscription);
     void tellNewSubscribers(const AaMbCommand& publication);
+    bool tell(const SAaSysMbHeader& subscription, SAaSysMbHeader publication, const void* data);
 
     void sendStorage(TAaSysComSicad requester);
     void printStorage();

@@ -94,7 +94,7 @@ AaMbStatus AaMbLocalBroker::forward(const AaMbCommand& command)
         tellNewSubscribers(command);
     // The publisher's node gets every forward, also when the server knows of no subscriber there.
     if (untilTaken && receivers == 0 && (!own || abandonedIds_.contains(header.msgId)))
-        server_.giveBack(command);
+        server_.passOn(header, command.data, server_.serverAddress());
     return AaMbStatus::Accepted;
 }
 
@@ -112,8 +112,17 @@ void AaMbLocalBroker::tellNewSubscribers(const AaMbCommand& publication)
     const u64 now = aaNow();
     for (const auto& [subscription, end] : newSubscribers_)
         if (subscription.msgId == header.msgId && now < end)
-            aaMbDeliver(header.msgId, publication.data, header.size, readableBy(subscription, header.rsv),
-                        header.sicad, subscription.sicad);
+            tell(subscription, header, publication.data);
+}
+
+// The subscriber can be the broker of another node, whose subscribers have missed it.
+bool AaMbLocalBroker::tell(const SAaSysMbHeader& subscription, SAaSysMbHeader publication, const void* data)
+{
+    publication.rsv = readableBy(subscription, publication.rsv);
+    return AaSysComSicadGetCpid(subscription.sicad) == AASYSMB_LOCAL_CPID
+               ? server_.passOn(publication, data, subscription.sicad)
+               : aaMbDeliver(publication.msgId, data, publication.size, publication.rsv, publication.sicad,
+                             subscription.sicad);
 }
 
 u32 AaMbLocalBroker::serveAndKeep(const AaMbCommand& command)
@@ -273,13 +282,14 @@ u32 AaMbLocalBroker::sendStored(const SAaSysMbHeader& subscription, bool local)
             ++i;
             continue;
         }
-        const u32 rsv = readableBy(subscription, publication.rsv);
         if (auto* const missed = missedBy(subscription.sicad, u32(publication.data.size()))) {
             AaMbMissed later{publication, subscription.oper != EAaSysMbSubsMode_All};
-            later.rsv = rsv;
+            later.rsv = readableBy(subscription, publication.rsv);
             keepBack(*missed, std::move(later));
-        } else if (!aaMbDeliver(msgId, publication.data.data(), u16(publication.data.size()), rsv,
-                                publication.publisher, subscription.sicad)) {
+        } else if (!tell(subscription,
+                         {0, publication.mode, 0, publication.zone, publication.publisher,
+                          u16(publication.data.size()), msgId, publication.rsv},
+                         publication.data.data())) {
             break;
         }
         ++sent;

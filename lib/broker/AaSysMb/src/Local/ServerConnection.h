@@ -33,7 +33,8 @@ public:
     void cameBack(const AaMbCommand& answer);
     // What a server that is missed by now has not answered: it is to be handled here.
     AaMbSentOn::Items takeUnanswered() { return isOnline() ? AaMbSentOn::Items() : sentOn_.take(); }
-    void giveBack(const AaMbCommand& forward); // a publication that nobody here has taken
+    // A publication to the server, since nobody here has taken it, or to the broker of a node that has missed it.
+    bool passOn(SAaSysMbHeader publication, const void* data, TAaSysComSicad broker);
 
 private:
     void connect(u32 timeoutUs); // until it is told that there is no answer, 0: never
