@@ -178,12 +178,14 @@ class Sending(Case):
         self.assertEqual(packet(2, b"now"), idle.recv(100))
 
     def test_a_peer_that_answers_but_takes_nothing_is_silent(self):
-        """Its node may be short of room."""
+        """Its node may be short of room. That a message without acknowledgement was sent tells nothing."""
+        entry = self.peer()
+        self.node.add(Route((HOST, 4022), entry.getsockname(), 0x1401FFFF))
         self.node.supervise(self.route)
         self.node.send(SOMEBODY, 1)
         self.put(ack(self.new()))
         self.assertEqual([UP, LOST], [self.node.link_event()[1] for _ in range(2)])
-        self.node.send(SOMEBODY, 1)
+        entry.sendto(message(1, SOMEBODY, self.node.address, flags=0x10), (HOST, 4022))
         while self.plain.recv(100) != SYNC:
             pass
         self.put(ack(SYNC))

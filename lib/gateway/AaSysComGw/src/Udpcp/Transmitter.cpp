@@ -158,7 +158,8 @@ void Transmitter::finishFlight(Queue& queue)
         subscribers_.notify(queue.socket, queue.peer, EAaSysComGwRouteStatus_Up);
     } else {
         queue.waiting.pop_front();
-        queue.backlog->peer = Backlog::Takes;
+        if (!queue.flight.has(Flag::noAck) || queue.backlog->peer == Backlog::New) // a silent one has to answer
+            queue.backlog->peer = Backlog::Takes;
     }
     if (++id == syncId)
         ++id;
