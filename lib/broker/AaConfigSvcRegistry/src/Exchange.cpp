@@ -72,11 +72,17 @@ RecentKeys& withdrawals = *new RecentKeys(60 * aaSecond);
 // What this process has told all nodes. Some may not have heard it.
 RecentKeys& ownChanges = *new RecentKeys(300 * aaSecond);
 
+// Touched by the registry's EU alone: what it has yet to tell all nodes again, and when it has told the last
+// one, 0 once that has come back. So all processes together are no faster than the brokers.
+std::set<Key>& changesToRepeat = *new std::set<Key>;
+u64 repeatedAt = 0;
+
 std::optional<Record> recordOfAnother(const char* function, const AaMessage& message)
 {
     const auto record = readRecord(message);
     if (!record || message.sender() != mySicad)
         return record;
+    repeatedAt = 0;
     print.dbg("%s: discard msg published to originator (name '%s', major version '%u', minor version '0x%X')",
               function, record->name, record->majorVersion, record->minorVersion);
     return std::nullopt;
@@ -94,7 +100,6 @@ bool isToBeTold(const Record& service, TAaSysComSicad asker)
 
 // What who has asked has yet to be told, the next one last. Touched by the registry's EU alone.
 std::map<TAaSysComSicad, std::vector<Key>>& untold = *new std::map<TAaSysComSicad, std::vector<Key>>;
-std::set<Key>& changesToRepeat = *new std::set<Key>; // to all nodes
 
 void resendSvcRegPublicMsgs(TAaSysComSicad asker)
 {
@@ -227,8 +232,10 @@ u32 tellServices()
         for (; !services.empty() && aaSysComKeepsUp(asker); services.pop_back())
             visitService(services.back(), [=](const Record& service) { resendTo(asker, service); });
     std::erase_if(untold, [](const auto& entry) { return entry.second.empty(); });
-    for (u32 i = 0; i < 10 && !changesToRepeat.empty() && aaSysComPoolHasRoom(); ++i)
+    if (const u64 now = aaNow(); !changesToRepeat.empty() && now - repeatedAt >= aaSecond) {
+        repeatedAt = now;
         tellAgain(changesToRepeat.extract(changesToRepeat.begin()).value());
+    }
     return untold.empty() && changesToRepeat.empty() ? AASYSCOM_WAIT_FOREVER : pauseUs;
 }
 
