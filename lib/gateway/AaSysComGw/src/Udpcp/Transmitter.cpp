@@ -158,7 +158,7 @@ void Transmitter::finishFlight(Queue& queue)
         subscribers_.notify(queue.socket, queue.peer, EAaSysComGwRouteStatus_Up);
     } else {
         queue.waiting.pop_front();
-        if (!queue.flight.has(Flag::noAck) || queue.backlog->peer == Backlog::New) // a silent one has to answer
+        if (!queue.flight.has(Flag::noAck)) // the others may go to one that takes nothing
             queue.backlog->peer = Backlog::Takes;
     }
     if (++id == syncId)
