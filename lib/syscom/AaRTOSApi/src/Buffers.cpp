@@ -67,7 +67,9 @@ void reportExhaustion()
         RTOS_poolAnalyser(10, Err);
     }
     thisThread.reportingPool = false;
-    if (AaConfigRadGetValue(fatalExceptionDisable) == 0)
+    // Small pieces are left: the node goes on without one long message.
+    const bool isOnlyScattered = IPC_msgPoolFreeSizeGet() > IPC_msgPoolTotalSizeGet() / 32;
+    if (AaConfigRadGetValue(fatalExceptionDisable) == 0 && !(isDaemon && isOnlyScattered))
         AaErrorExceptionRaise(EAaErrorFatality_Fatal, aaCodeMessagePoolEmpty, nullptr, 0,
                               "Message pool exhausted. Check message pool usage report for culprit.",
                               __FILE_NAME__, __LINE__);

@@ -327,13 +327,16 @@ AA_CHILD(ipcScatter)
     }
 }
 
-TEST(AaRTOSApi, DaemonFindsALongBlockInAScatteredPool)
+TEST(AaRTOSApi, DaemonFindsALongBlockInAScatteredPoolAndOutlivesTheLast)
 {
     Node node;
     ASSERT_EQ(1u, IPC_msgQueueCreate(nullptr, 0));
     EXPECT_EQ(-SIGABRT, TestProcess("ipcScatter", {std::to_string(self())}).wait());
     EXPECT_GT(80u, IPC_msgPoolUsageGet());
     EXPECT_NE(nullptr, IPC_msgBufAlloc(60000, 1, 0));
+    while (IPC_msgBufAlloc(60000, 1, 0)) {
+    }
+    EXPECT_NE(nullptr, IPC_msgBufAlloc(100, 1, 0));
 }
 
 // Opens as many queues as asked for, tells it and waits to be killed.
