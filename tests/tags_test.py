@@ -107,6 +107,16 @@ class PublicTags(unittest.TestCase):
         callers = [Application("tags", "flood", "100000") for _ in range(2)]
         self.assertEqual([([], 0)] * 2, [caller.end() for caller in callers])
 
+    def test_a_halted_process_does_not_keep_its_sets_in_the_pool(self):
+        halted = [Application("tags", "halt", "100000") for _ in range(2)]
+        for process in halted:
+            os.waitpid(process.pid, os.WUNTRACED)
+        question = name("t.any") + struct.pack(">I", 2)  # the daemon answers when it has read all of them
+        used = Application("tags", "request", hex(GET), "2", question.hex(), "pool").end()[0][-1]
+        for process in halted:
+            process.process.kill()
+        self.assertLess(int(used), 20)
+
     def test_who_gets_no_address_starts_without_public_tags(self):
         greedy = Application("tags", "set", "t.public", "1", "takeaddresses")
         self.assertEqual(["0", "taken"], [greedy.line(), greedy.line()])

@@ -8,8 +8,9 @@
 //   takeaddresses: all that are left, until it is killed
 //   eager, the first word: during the start, sets the public tag "eager" to 1 once there is many.0
 //   early, the first word: sets the public tag "early" during the start, while another process does
-//   fill PERCENT: of the message pool, until it is killed
-//   notify, unread, flood, subscribeothers, storm: below
+//   halt COUNT: sets a public tag so often, and halts    pool: the part of the message pool in use, in
+//   percent fill PERCENT: of the message pool, until it is killed notify, unread, flood, subscribeothers,
+//   storm: below
 #include "AaConfigRad.h"
 #include "AaConfigTag.h"
 #include "AaConfigTagMessages.h"
@@ -293,6 +294,12 @@ int main(int count, char** argv)
                 AaSysComMsgCreate(0x3001, 10000, 0);
             puts("full");
             pause();
+        } else if (word == "halt") {
+            for (u32 i = number(*++argv); i; --i)
+                AaConfigTagPublicSetU32("halt.count", i);
+            kill(getpid(), SIGSTOP);
+        } else if (word == "pool") {
+            printf("%u\n", AaSysComGetIpcMessagePoolUsage());
         } else if (word == "takeaddresses") {
             while (AaSysComEuUserRegister(0)) {
             }

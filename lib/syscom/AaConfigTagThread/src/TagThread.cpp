@@ -139,6 +139,13 @@ bool publishDelete(const char* name)
     return true;
 }
 
+// What a process has sent comes back to it, and would fill the pool should it be halted then.
+void paceCaller()
+{
+    aaSysComPaceCaller(aaTagMasterSicad());
+    aaSysComPaceCaller(mySicad);
+}
+
 TAaSysComCpid registerCpid()
 {
     TAaSysComCpid cpid = 0;
@@ -197,7 +204,7 @@ u32 AaConfigTagThread(void*)
         // A public set of this process either happens before this burst or is sent itself.
         AaConfigTagLock lock;
         mySicad = sicad;
-        static const AaTagPublisher publisher{cpid, aaSysComPaceCaller, publishSet, publishDelete};
+        static const AaTagPublisher publisher{cpid, paceCaller, publishSet, publishDelete};
         aaTagPublishThrough(&publisher);
         if (!isMaster) {
             subscribe(sicad);

@@ -82,10 +82,12 @@ bool aaSysComPoolAwaitRoom(u32 milliseconds)
     return true;
 }
 
-void aaSysComPaceCaller()
+void aaSysComPaceCaller(TAaSysComSicad reader)
 {
-    if (mayBePaced())
-        aaSysComPoolAwaitRoom(patienceMs());
+    const auto mustWait = [=] { return !aaSysComPoolHasRoom() || !aaSysComKeepsUp(reader); };
+    if (mustWait() && mayBePaced())
+        for (u32 ms = patienceMs(); ms != 0 && mustWait(); --ms)
+            usleep(1000);
 }
 
 void aaSysComPaceUntil(u64 time)
