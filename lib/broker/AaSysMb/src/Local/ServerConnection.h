@@ -33,7 +33,7 @@ public:
     void cameBack(const AaMbCommand& answer);
     // What a server that is missed by now has not answered: it is to be handled here.
     AaMbSentOn::Items takeUnanswered() { return isOnline() ? AaMbSentOn::Items() : sentOn_.take(); }
-    // A publication to the server, since nobody here has taken it, or to the broker of a node that has missed it.
+    // To the server what nobody here has taken, to the broker of another node what that has missed.
     bool passOn(SAaSysMbHeader publication, const void* data, TAaSysComSicad broker);
 
 private:
