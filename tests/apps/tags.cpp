@@ -8,9 +8,10 @@
 //   takeaddresses: all that are left, until it is killed
 //   eager, the first word: during the start, sets the public tag "eager" to 1 once there is many.0
 //   early, the first word: sets the public tag "early" during the start, while another process does
-//   halt COUNT: sets a public tag so often, and halts    pool: the part of the message pool in use, in
-//   percent fill PERCENT: of the message pool, until it is killed notify, unread, flood, subscribeothers,
-//   storm: below
+//   halt COUNT: sets a public tag so often, and halts
+//   pool: how many percent of the message pool are in use
+//   fill PERCENT: of the message pool, until it is killed
+//   notify, unread, flood, subscribeothers, storm: below
 #include "AaConfigRad.h"
 #include "AaConfigTag.h"
 #include "AaConfigTagMessages.h"

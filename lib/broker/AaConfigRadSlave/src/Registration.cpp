@@ -165,10 +165,9 @@ u32 repeatUnanswered()
         const AaMutexLock lock(aaConfigRadPendingDomainsListMutex);
         isMasterMissed = !masterSicad && !isLeaving;
         // Within the node nothing gets lost, and repeats for a daemon that stalls would use up the message
-        // pool.
+        // pool. A second answer would undo what was set after the first, so only late ones are asked for.
         const bool canBeLost = !aaSysComIsOwnNode(AaSysComSicadGetNid(masterSicad));
-        for (auto& [domain, registration] :
-             unanswered) // a second answer would undo what was set after the first
+        for (auto& [domain, registration] : unanswered)
             if (std::exchange(registration.isLate, true) && canBeLost)
                 lost.push_back(domain);
     }
