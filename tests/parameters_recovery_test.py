@@ -87,6 +87,16 @@ class Slaves(ConfigTest):
         os.rename(f"{door}-", door)
         self.becomes([7], there, "value", key(79, 2))
 
+    def test_an_older_answer_does_not_undo_what_is_stored_meanwhile(self):
+        self.addCleanup(add_early_tag(SECOND, "qox.service.aaconfig.rad.slave.cpid", "u16", 0x702))
+        here, there = self.process(FIRST, 80), self.process(SECOND, 80)
+        self.assertEqual([0], here("change", EVERYWHERE, CURRENT | PERSISTENT, 80, 2, 7))
+        self.becomes(True, lambda: "0x500002 = 7\n" in file(SECOND, "rom/swconfig.txt"))
+        here("forge", MASTER, SECOND << 16 | 0x702, AACONFIG_RAD_PARAMS_EXT_GET_RESP_MSG, 80, 1, 2, 0, 0, 0, 0, 0)
+        self.assertEqual([0], here("change", EVERYWHERE, CURRENT | PERSISTENT, 80, 3, 8))
+        self.becomes(True, lambda: "0x500003 = 8\n" in file(SECOND, "rom/swconfig.txt"))
+        self.assertIn("0x500002 = 7\n", file(SECOND, "rom/swconfig.txt"))
+
     def test_a_slave_registers_though_messages_get_lost(self):
         there = self.process(SECOND)
         self.addCleanup(add_early_tag(SECOND, "qox.service.aaconfig.rad.slave.cpid", "u16", 0x701))

@@ -9,22 +9,26 @@ namespace AaConfig::Rad {
 using Request = SAaConfigRadParamsExtGetReq;
 using Response = SAaConfigRadParamsExtGetResp;
 
+static void ask(u32 domain, const std::vector<u32>& indices) // none: all
+{
+    messageWith(AACONFIG_RAD_PARAMS_EXT_GET_REQ_MSG, Request{EAaConfigRadScope_Global, 0, domain}, indices,
+                masterSicad)
+        .send(slaveSicad);
+}
+
 void askForStoredValues(u32 domain)
 {
-    const TAaSysComSicad master = masterSicad;
-    if (masterWritesGlobalFiles() || AaSysComSicadGetCpid(master) != AACONFIG_RAD_MASTER_CPID)
+    if (masterWritesGlobalFiles() || AaSysComSicadGetCpid(masterSicad) != AACONFIG_RAD_MASTER_CPID)
         return;
     const u32 count = u32(AaConfigRadGetTagCount(domain));
     const u32 most = u32((AaSysComMsgGetMaxPayload() - sizeWith<Response>(0)) / sizeof(Response::params));
-    std::vector<u32> indices; // none: all
+    std::vector<u32> indices;
     for (u32 first = 0; first < count; first += most) {
         if (count > most) {
             indices.resize(std::min(most, count - first));
             std::iota(indices.begin(), indices.end(), first);
         }
-        messageWith(AACONFIG_RAD_PARAMS_EXT_GET_REQ_MSG, Request{EAaConfigRadScope_Global, 0, domain},
-                    indices, master)
-            .send(slaveSicad);
+        ask(domain, indices);
     }
 }
 
@@ -36,14 +40,25 @@ static void correctFile(u32 domain, const ParamData& stored)
     aaConfigRadReadConfigurationFileData(EAaConfigRadSettingType_Persistent, EAaConfigRadStorage_Global,
                                          domain, copy.data(), u32(copy.size()));
     Params missed, outdated;
+    std::vector<u32> indices, difference;
     for (size_t i = 0; i < stored.size(); ++i) {
         const u32 value = stored[i].persistentValue;
+        indices.push_back(stored[i].tag);
         const bool isStored = stored[i].setMask & persistentBit, isInCopy = copy[i].setMask & persistentBit;
         if (isStored && !(isInCopy && copy[i].persistentValue == value))
             missed.push_back({stored[i].tag, sizeof value, value});
         else if (!isStored && isInCopy)
             outdated.push_back({stored[i].tag});
+        else
+            continue;
+        difference.insert(difference.end(), {stored[i].tag, isStored, value});
     }
+    // Another process may have stored a newer value since the master answered: only what differs twice is
+    // wrong.
+    static auto& before = *new std::map<u32, std::vector<u32>>; // by the answer's first key
+    if (std::exchange(before[radTag(domain, stored.front().tag)], difference) != difference &&
+        !difference.empty())
+        return ask(domain, indices);
     const auto change = [=](auto operation, const Params& params) {
         if (!params.empty() && changeParams(operation, domain, params, EAaConfigRadSettingType_Persistent,
                                             EAaConfigRadStorage_Global))
