@@ -80,9 +80,7 @@ bool RadProxy::noteAnswer(const AaMessage& answer)
     const auto slave = slaves_.find(answer.sender());
     if (slave == slaves_.end() || !slave->second.owedAnswers || --slave->second.owedAnswers)
         return false;
-    if (slave->second.lateAnswers) // this may be one of those
-        --slave->second.lateAnswers;
-    else
+    if (!std::exchange(slave->second.hasLateAnswers, false)) // else this may be one of those
         slave->second.unanswered.clear();
     return true;
 }
@@ -135,7 +133,7 @@ u32 RadProxy::repeatUnanswered()
     for (auto& [address, slave] : slaves_) {
         if (!slave.unanswered.empty() && now - slave.toldAt >= patience) {
             slave.toldAt = now;
-            slave.lateAnswers += std::exchange(slave.owedAnswers, 0); // or lost
+            slave.hasLateAnswers |= std::exchange(slave.owedAnswers, 0) != 0; // or they are lost
             std::map<u32, ParamData> values;
             for (const u32 key : slave.unanswered)
                 if (const auto& domain = store_.parameters(radDomainOf(key)); radIndexOf(key) < domain.size())
@@ -154,7 +152,7 @@ u32 RadProxy::repeatUnanswered()
                 }
             if (++slave.repeats == mostRepeats) {
                 slave.unanswered.clear();
-                slave.lateAnswers = 0;
+                slave.hasLateAnswers = false;
             }
         }
         if (!slave.unanswered.empty())

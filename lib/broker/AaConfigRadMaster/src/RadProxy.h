@@ -51,9 +51,9 @@ private:
     struct SlaveProxy {
         TAaProEuId owner; // of its CPID; 0 on another node
         u32 owedAnswers = 0;
-        u32 lateAnswers = 0;        // no longer waited for; each may still be taken for a newer one
-        std::set<u32> unanswered{}; // keys of what has changed since it owed nothing
-        u64 toldAt = 0;             // these, for the first time or again
+        bool hasLateAnswers = false; // to earlier sets: the next that come may be those, so it is told again
+        std::set<u32> unanswered{};  // keys of what has changed since it owed nothing
+        u64 toldAt = 0;              // these, for the first time or again
         u32 repeats = 0;
     };
     void removeSlaves(const std::function<bool(TAaSysComSicad)>& isMeant);
