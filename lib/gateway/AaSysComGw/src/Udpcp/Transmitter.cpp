@@ -158,7 +158,9 @@ void Transmitter::finishFlight(Queue& queue)
         subscribers_.notify(queue.socket, queue.peer, EAaSysComGwRouteStatus_Up);
     } else {
         queue.waiting.pop_front();
-        if (!queue.flight.has(Flag::noAck)) // the others may go to one that takes nothing
+        // Without acknowledgement it has only been sent: a silent peer stays silent. Who sends to a new one is
+        // paced then.
+        if (!queue.flight.has(Flag::noAck) || queue.backlog->peer == Backlog::New)
             queue.backlog->peer = Backlog::Takes;
     }
     if (++id == syncId)
