@@ -108,7 +108,7 @@ AA_API EAaFileRet AaFileCreateDir(const char* path); /* its parent has to exist 
 AA_API EAaFileRet AaFileRemoveDir(const char* path); /* with all that is in it */
 AA_API bool AaFileDirExists(const char* path);       /* follows links */
 AA_API bool AaFileExists(const char* path);          /* anything but a directory, a dangling link too */
-AA_API EAaFileRet AaFileRemove(const char* path);
+AA_API EAaFileRet AaFileRemove(const char* path);    /* a missing file: EAaFileRet_Error */
 AA_API EAaFileRet AaFileRename(const char* source, const char* destination);
 AA_API int AaFileCreateSymbLink(const char* target, const char* link);
 AA_API int AaFileCreateSymbLinkAbsPath(const char* nativeTarget, const char* link);

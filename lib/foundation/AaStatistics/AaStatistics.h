@@ -64,7 +64,8 @@ AA_API u32 AaGpuHistogramGetMaxBin(AaGpuHistogram* handle, u32* index);
 AA_API u32 AaGpuHistogramGetMinBin(AaGpuHistogram* handle, u32* index);
 AA_API u32 AaGpuHistogramGetSum(AaGpuHistogram* handle, u32* sum);
 AA_API u32 AaGpuHistogramReset(AaGpuHistogram* handle);
-AA_API void AaGpuHistogramDump(AaGpuHistogram* handle, const char* fileName); /* NULL: to the log */
+/* To the log when there is no file name. In a file each bin has 30 bytes: a line of text, and NULs. */
+AA_API void AaGpuHistogramDump(AaGpuHistogram* handle, const char* fileName);
 AA_API AaGpuHistogram* AaGpuHistogramGetCopy(const char* name);
 AA_API u32 AaGpuHistogramAddAlias(AaGpuHistogram* handle, const char* alias);
 AA_API const char* AaGpuHistogramGetName(const AaGpuHistogram* handle);

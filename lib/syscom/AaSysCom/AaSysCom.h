@@ -68,9 +68,9 @@ AA_API u32 AaSysComMsgSendC(TAaSysComMsgId id, const void* data, u32 size, TAaSy
                             TAaSysComSicad sender, u32 bigEndian);
 AA_API u32 AaSysComMsgSendC32(TAaSysComMsgId id, const void* data, u32 size, TAaSysComSicad receiver,
                               TAaSysComSicad sender);
-AA_API void AaSysComMsgEcho(void** message); /* back to its sender */
-AA_API void AaSysComMsgForward(void** message, TAaSysComSicad receiver);
-AA_API void AaSysComMsgRelay(void** message, TAaSysComSicad receiver); /* keeps the sender */
+AA_API void AaSysComMsgEcho(void** message);                             /* back to its sender */
+AA_API void AaSysComMsgForward(void** message, TAaSysComSicad receiver); /* its former receiver sends it */
+AA_API void AaSysComMsgRelay(void** message, TAaSysComSicad receiver);   /* keeps the sender */
 AA_API void AaSysComMsgRedirect(void** message, TAaSysComSicad address);
 
 /* Receiving; NULL when the time is up. A filter is a u16 count and that many message ids; the shutdown
@@ -193,7 +193,7 @@ AA_API u32 AaSysComGetIpcMessagePoolUsage(void);
 AA_API i32 AaSysComGetIpcMessages(struct SIpcMsgInfo* messages, u32 capacity);
 AA_API i32 AaSysComGetIpcMessagePoolTotalSize(void);
 AA_API i32 AaSysComGetIpcMessagePoolFreeSize(void);
-AA_API u32 AaSysComGetIpcLargeMessagePoolUsage(void);
+AA_API u32 AaSysComGetIpcLargeMessagePoolUsage(void); /* always 0 */
 
 /* EUs that have their queue when the call returns. 0, or the process service's error. */
 AA_API u32 AaSysComEuCreateAndStart(TAaProEuId* euId, const char* name, TAaProEuEntryPoint entry,

@@ -40,7 +40,7 @@ bool isAnswered(const Item& item, const AaMbCommand& answer)
 }
 
 // What a command changes.
-enum : u32 { publications = 1, subscriptions = 2 };
+constexpr u32 publications = 1, subscriptions = 2;
 
 u32 kindsOf(const Item& item)
 {

@@ -46,7 +46,7 @@ bool mayBePaced()
 {
     const SAaSemReMutex* const tagLock = AaConfigTagDBMutex;
     const bool isObserver =
-        tagLock && __atomic_load_n(&tagLock->ownerEu, __ATOMIC_RELAXED) == AaProEuCurrent();
+        tagLock && u32(__atomic_load_n(&tagLock->ownerEu, __ATOMIC_RELAXED)) == AaProEuCurrent();
     return !isObserver && AaStartupGetStartupMode() != EAaStartupMode_Ce;
 }
 
