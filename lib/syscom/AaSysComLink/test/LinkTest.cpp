@@ -275,6 +275,31 @@ TEST_F(LinkTest, APoolInPiecesRefusesBeforeItsLastLargeBlock)
     EXPECT_TRUE(aaSysComPoolHasRoom());
 }
 
+TEST_F(LinkTest, ASocketIsReadAlsoWithoutALongBlockInThePool)
+{
+    const auto socket = std::make_shared<AaSysComLink::SysComSocket>(AaSysComLink::SocketMode::Blocking);
+    socket->create();
+    socket->bind(0x1501, 0x700);
+    AaSysComLink::SocketReceiver receiver(socket, 0);
+    const ForeignPeer peer("1301.fffe");
+    std::vector<AaMessage> held;
+    while (aaSysComPoolHasRoom())
+        held.push_back(AaMessage::create(0x2003, 900, self_));
+    for (size_t i = 0; i < held.size(); ++i)
+        if (i % 16 != 0)
+            held[i].reset();
+    while (AaMessage message = AaMessage::create(0x2003, 60000, self_))
+        held.push_back(std::move(message));
+    ASSERT_TRUE(peer.send("1501.0700", ForeignPeer::message(0x2005, self_, 0x13010700)));
+    receiver.receiveMessage();
+    EXPECT_EQ(lastDrop().major, u32(AaSysComDrop::PoolShort));
+    held.clear();
+    ASSERT_TRUE(peer.send("1501.0700", ForeignPeer::message(0x2006, self_, 0x13010700)));
+    receiver.receiveMessage();
+    EXPECT_EQ(AaMessage::receive(5000000).id(), 0x2006);
+    std::filesystem::remove(std::string(getenv("QOX_SYSCOM_NET")) + "/1501.0700");
+}
+
 TEST_F(LinkTest, ANodeThatHangsCostsItsSendersLittle)
 {
     using Clock = std::chrono::steady_clock;

@@ -14,23 +14,26 @@ namespace AaSysComLink {
 
 namespace {
 constexpr const char* thresholdTag = "qox.service.aasyscom.socketlink.msg_size_threshold";
+constexpr size_t largestDatagram = aaSysComHeaderSize + aaSysComMaxPayload;
 
 // Whoever destroys a message believes its header. That of a datagram must not outlast the look at it, nor a
 // password.
 class Wiper {
 public:
-    explicit Wiper(const AaMessage& cached) : cached_(cached) {}
+    Wiper(const AaMessage& cached, void* bytes) : cached_(cached), bytes_(bytes), wasCached_(cached) {}
     ~Wiper()
     {
-        if (!cached_)
+        if (wasCached_ && !cached_) // it has been sent
             return;
-        if (void* bytes = AaSysComMsgGetBulkMsg(cached_.get()); aaIsSecretMessage(aaMsg::id(bytes)))
-            explicit_bzero(bytes, aaSysComHeaderSize + aaSysComMaxPayload);
-        aaMsg::fill(cached_.get(), 0, aaSysComMaxPayload, 0, 0);
+        if (aaIsSecretMessage(aaMsg::id(bytes_)))
+            explicit_bzero(bytes_, largestDatagram);
+        aaMsg::fill(bytes_, 0, aaSysComMaxPayload, 0, 0);
     }
 
 private:
     const AaMessage& cached_;
+    void* const bytes_;
+    const bool wasCached_;
 };
 } // namespace
 
@@ -46,11 +49,10 @@ void SocketReceiver::flushCache()
     cachedMessage_.reset();
 }
 
-std::optional<u64> SocketReceiver::receive()
+std::optional<u64> SocketReceiver::receive(void* bytes)
 {
     try {
-        return u64(socket_->receive(AaSysComMsgGetBulkMsg(cachedMessage_.get()),
-                                    aaSysComHeaderSize + aaSysComMaxPayload, 0));
+        return u64(socket_->receive(bytes, largestDatagram, 0));
     } catch (const SocketReceiveException& e) {
         if (e.error != EAGAIN && e.error != EINTR) { // a signal, as of the profiler, is no failure
             print_.wrn("SocketReceiver::%s: %s, errno=%u (%s)", "receiveMessage", e.what(), u32(e.error),
@@ -65,20 +67,19 @@ std::optional<u64> SocketReceiver::receive()
 
 void SocketReceiver::receiveMessage()
 {
-    if (!cachedMessage_)
+    if (!cachedMessage_ && aaSysComPoolHasRoom())
         cachedMessage_.reset(AaSysComMsgCreate(0, aaSysComMaxPayload, 0));
-    if (!cachedMessage_) {
-        print_.wrn("SocketReceiver::%s:%d couldn't create message, payload size %d", __func__, __LINE__,
-                   int(aaSysComMaxPayload));
-        return;
-    }
-    const Wiper wiper(cachedMessage_);
-    const std::optional<u64> received = receive();
+    // A scattered pool may have no block for it for long. An unread socket would keep this EU busy, and hide
+    // that its peer has gone.
+    const auto spare = cachedMessage_ ? nullptr : std::make_unique<u8[]>(largestDatagram);
+    void* const bytes = spare ? spare.get() : cachedMessage_.get();
+    const Wiper wiper(cachedMessage_, bytes);
+    const std::optional<u64> received = receive(bytes);
     if (!received)
         return;
     if (*received >= aaSysComHeaderSize) {
-        if (waitForRoom(*received))
-            pass(*received);
+        if (waitForRoom(bytes, *received))
+            pass(bytes, *received);
     } else if (aaSysComIsRefusalTold()) {
         print_.err("SocketReceiver::%s: Received not enough bytes (%zu), header truncated", __func__,
                    size_t(*received));
@@ -87,7 +88,7 @@ void SocketReceiver::receiveMessage()
 
 // While the pool is short, datagrams wait in the socket, and then at their senders. After a second of that
 // they are refused one by one, until there is room again.
-bool SocketReceiver::waitForRoom(u64 received)
+bool SocketReceiver::waitForRoom(const void* bytes, u64 received)
 {
     while (!aaSysComPoolHasRoom())
         [[unlikely]]
@@ -96,19 +97,18 @@ bool SocketReceiver::waitForRoom(u64 received)
             if (!shortSince_)
                 shortSince_ = now;
             if (now - shortSince_ >= aaSecond)
-                return aaSysComPoolHasRoomFor(cachedMessage_.get(), received, AASYSCOM_SOCKET_LINK_CPID);
+                return aaSysComPoolHasRoomFor(bytes, received, AASYSCOM_SOCKET_LINK_CPID);
             AaSysTimeSleep(1, EAaSysTimeScale_Milliseconds);
         }
     shortSince_ = 0;
     return true;
 }
 
-void SocketReceiver::pass(u64 received)
+void SocketReceiver::pass(const void* bytes, u64 received)
 {
-    const void* bytes = AaSysComMsgGetBulkMsg(cachedMessage_.get());
     if (received >= aaSysComHeaderSize && aaSysComIsImpostor(bytes, AASYSCOM_SOCKET_LINK_CPID)) [[unlikely]]
         return;
-    if (received <= msgSizeThreshold || !aaSysComIsAdmissible(bytes, received)) {
+    if (!cachedMessage_ || received <= msgSizeThreshold || !aaSysComIsAdmissible(bytes, received)) {
         void* message = aaSysComAdmitCopy(bytes, received, AASYSCOM_SOCKET_LINK_CPID);
         if (message)
             return sendMsg(message);
@@ -117,7 +117,8 @@ void SocketReceiver::pass(u64 received)
         print_.wrn("SocketReceiver::%s:%d couldn't create message, payload size %u", "receiveMessage",
                    __LINE__, u32(received - aaSysComHeaderSize));
     }
-    sendMsg(cachedMessage_.release());
+    if (cachedMessage_)
+        sendMsg(cachedMessage_.release());
 }
 
 void SocketReceiver::sendMsg(void* message) const

@@ -32,9 +32,9 @@ public:
     static void messageSizeThresholdInit();
 
 private:
-    std::optional<u64> receive();
-    bool waitForRoom(u64 received);
-    void pass(u64 received);
+    std::optional<u64> receive(void* bytes);
+    bool waitForRoom(const void* bytes, u64 received);
+    void pass(const void* bytes, u64 received);
     void sendMsg(void* message) const;
     static void messageSizeThresholdChangeCallback(const char* name, const void* value, u32 length);
 
