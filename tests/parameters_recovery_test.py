@@ -1,5 +1,5 @@
 """R&D values on two nodes whose processes stall, are killed and start again. Every test has a domain of its own."""
-import os, signal, sys, time
+import os, re, signal, sys, time
 from pathlib import Path
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
@@ -96,6 +96,20 @@ class Slaves(ConfigTest):
         self.assertEqual([0], here("change", EVERYWHERE, CURRENT | PERSISTENT, 80, 3, 8))
         self.becomes(True, lambda: "0x500003 = 8\n" in file(SECOND, "rom/swconfig.txt"))
         self.assertIn("0x500002 = 7\n", file(SECOND, "rom/swconfig.txt"))
+
+    def test_two_answers_that_differ_correct_the_file_together(self):
+        self.addCleanup(add_early_tag(SECOND, "qox.service.aaconfig.rad.slave.cpid", "u16", 0x703))
+        here, there = self.process(FIRST, 82), self.process(SECOND, 82)
+        for index in (0, 3):
+            self.assertEqual([0], here("change", EVERYWHERE, CURRENT | PERSISTENT, 82, index, 5))
+        copy = Path(NODES[SECOND], "rom/swconfig.txt")
+        self.becomes(True, lambda: "0x520003 = 5\n" in copy.read_text())
+        copy.write_text(re.sub("0x52.*\n", "", copy.read_text()))
+        records = [(index, 0, 5, 0, 5, CURRENT | PERSISTENT) for index in (0, 3)]
+        for count in (1, 2):
+            here("forge", MASTER, SECOND << 16 | 0x703, AACONFIG_RAD_PARAMS_EXT_GET_RESP_MSG, 82, count,
+                 *sum(records[:count], ()))
+        self.becomes(True, lambda: "0x520000 = 5\n0x520003 = 5\n" in copy.read_text())
 
     def test_a_slave_registers_though_messages_get_lost(self):
         there = self.process(SECOND)

@@ -54,11 +54,13 @@ static void correctFile(u32 domain, const ParamData& stored)
         difference.insert(difference.end(), {stored[i].tag, isStored, value});
     }
     // Another process may have stored a newer value since the master answered: only what differs twice is
-    // wrong.
-    static auto& before = *new std::map<u32, std::vector<u32>>; // by the answer's first key
-    if (std::exchange(before[radTag(domain, stored.front().tag)], difference) != difference &&
-        !difference.empty())
+    // wrong. Answers about other parameters may come in between.
+    static auto& asked = *new std::map<std::pair<u32, std::vector<u32>>, std::vector<u32>>;
+    const auto before = asked.extract({domain, indices});
+    if (!difference.empty() && (!before || before.mapped() != difference)) {
+        asked[{domain, indices}] = difference;
         return ask(domain, indices);
+    }
     const auto change = [=](auto operation, const Params& params) {
         if (!params.empty() && changeParams(operation, domain, params, EAaConfigRadSettingType_Persistent,
                                             EAaConfigRadStorage_Global))
