@@ -107,6 +107,9 @@ class PublicTags(unittest.TestCase):
         callers = [Application("tags", "flood", "100000") for _ in range(2)]
         self.assertEqual([([], 0)] * 2, [caller.end() for caller in callers])
 
+    def test_a_tag_thread_that_sets_tags_does_not_wait_for_itself(self):
+        self.assertEqual(([], 0), Application("tags", "requests", "1500").end())
+
     def test_a_halted_process_does_not_keep_its_sets_in_the_pool(self):
         halted = [Application("tags", "halt", "100000") for _ in range(2)]
         for process in halted:

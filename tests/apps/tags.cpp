@@ -11,7 +11,7 @@
 //   halt COUNT: sets a public tag so often, and halts
 //   pool: how many percent of the message pool are in use
 //   fill PERCENT: of the message pool, until it is killed
-//   notify, unread, flood, subscribeothers, storm: below
+//   notify, unread, requests, flood, subscribeothers, storm: below
 #include "AaConfigRad.h"
 #include "AaConfigTag.h"
 #include "AaConfigTagMessages.h"
@@ -180,6 +180,27 @@ void subscribeOthers()
     }
 }
 
+// Has the own tag thread set a public tag so often, faster than it reads.
+void setByRequest(u32 count)
+{
+    u16 cpid = 0;
+    u32 created = 0;
+    AaSysComComunicationInit(&cpid, &created);
+    for (u32 i = 0; i < count; ++i) {
+        void* message =
+            AaSysComMsgCreate(AACONFIG_TAG_SET_REQ_MSG, sizeof(SAaConfigTagSetReqMsg), AaConfigTagEeGetSicad());
+        *static_cast<SAaConfigTagSetReqMsg*>(AaSysComMsgGetPayload(message)) = {
+            EAaConfigTagMode_Public, {"requested", EAaConfigTagType_U32, sizeof(u32)}};
+        PrepareSend_SAaConfigTagSetReqMsg(message);
+        AaSysComMsgSendS(&message, AaSysComSicadGet(cpid, AASYSCOM_NODE_LOCAL));
+    }
+    for (; count; --count) {
+        void* answer = AaSysComMsgReceive(AASYSCOM_WAIT_FOREVER);
+        AaSysComMsgDestroy(&answer);
+    }
+    AaSysComComunicationUnInit(&cpid, &created);
+}
+
 // Both faster than the daemon reads.
 void flood(u32 count)
 {
@@ -281,6 +302,8 @@ int main(int count, char** argv)
             unread(number(*++argv));
         } else if (word == "flood") {
             flood(number(*++argv));
+        } else if (word == "requests") {
+            setByRequest(number(*++argv));
         } else if (word == "many") {
             const u32 count = number(*++argv);
             for (u32 i = 0; i < count; ++i)

@@ -142,6 +142,8 @@ bool publishDelete(const char* name)
 // What a process has sent comes back to it, and would fill the pool should it be halted then.
 void paceCaller()
 {
+    if (AaSysComUserQueryEuid(AaSysComSicadGetCpid(mySicad)) == AaProEuCurrent())
+        return; // the tag thread, at another's request: nobody else reads what it would wait for
     aaSysComPaceCaller(aaTagMasterSicad());
     aaSysComPaceCaller(mySicad);
 }
