@@ -87,6 +87,19 @@ class Slaves(ConfigTest):
         os.rename(f"{door}-", door)
         self.becomes([7], there, "value", key(79, 2))
 
+    def test_nor_does_an_answer_that_came_too_late_for_its_caller(self):
+        here, there = self.process(FIRST), self.process(SECOND, 83)
+        door = f"{os.environ['QOX_SYSCOM_NET']}/{SECOND:x}.fffe"
+        there.process.send_signal(signal.SIGSTOP)
+        self.assertEqual([10], here("change", EVERYWHERE, CURRENT, 83, 2, 5))
+        os.rename(door, f"{door}-")
+        here.start("change", EVERYWHERE, CURRENT, 83, 2, 7)
+        self.becomes(True, lambda: f"  0x{AACONFIG_RAD_PARAMS_EXT_SET_REQ_MSG:04x}  " in shell("dropped -c"))
+        there.process.send_signal(signal.SIGCONT)
+        here.answer()
+        os.rename(f"{door}-", door)
+        self.becomes([7], there, "value", key(83, 2))
+
     def test_an_older_answer_does_not_undo_what_is_stored_meanwhile(self):
         self.addCleanup(add_early_tag(SECOND, "qox.service.aaconfig.rad.slave.cpid", "u16", 0x702))
         here, there = self.process(FIRST, 80), self.process(SECOND, 80)

@@ -133,7 +133,7 @@ u32 RadProxy::repeatUnanswered()
     for (auto& [address, slave] : slaves_) {
         if (!slave.unanswered.empty() && now - slave.toldAt >= patience) {
             slave.toldAt = now;
-            slave.hasLateAnswers |= std::exchange(slave.owedAnswers, 0) != 0; // or they are lost
+            slave.awaitNoMore();
             std::map<u32, ParamData> values;
             for (const u32 key : slave.unanswered)
                 if (const auto& domain = store_.parameters(radDomainOf(key)); radIndexOf(key) < domain.size())
@@ -184,7 +184,7 @@ u32 RadProxy::awaitAnswer(const char* name, u32 domain, const Slaves& deciding)
     }
     print.wrn("%s: Timeout for %s", __func__, name);
     for (const TAaSysComSicad slave : deciding)
-        slaves_.at(slave).owedAnswers = 0; // they may be lost
+        slaves_.at(slave).awaitNoMore();
     return EAaConfigRadParamStatus_Timeout;
 }
 

@@ -7,6 +7,7 @@
 #include "Storage.h"
 #include <functional>
 #include <set>
+#include <utility>
 
 namespace AaConfig::Rad::Proxy {
 
@@ -55,6 +56,8 @@ private:
         std::set<u32> unanswered{};  // keys of what has changed since it owed nothing
         u64 toldAt = 0;              // these, for the first time or again
         u32 repeats = 0;
+        // The answers that it owes are late, or lost.
+        void awaitNoMore() { hasLateAnswers |= std::exchange(owedAnswers, 0) != 0; }
     };
     void removeSlaves(const std::function<bool(TAaSysComSicad)>& isMeant);
     bool isDead(TAaSysComSicad address) const;
