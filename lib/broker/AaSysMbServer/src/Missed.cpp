@@ -58,7 +58,8 @@ bool AaMbServer::makeGood(AaMbServerNode& node, u32 lastMissed)
         for (AaMbServerNode& other : nodes_) {
             if (missed.isForward && &other != &node)
                 resendStored(other, node, msgId);
-            if (missed.isForOthers && &other != &node)
+            if (missed.isForOthers && &other != &node &&
+                other.subscriptions.has(other.subscriptions.first(msgId), msgId))
                 resendStored(node, other, msgId);
         }
     }
@@ -73,8 +74,7 @@ bool AaMbServer::makeGood(AaMbServerNode& node, u32 lastMissed)
 void AaMbServer::resendStored(AaMbServerNode& from, AaMbServerNode& to, TAaSysComMsgId msgId)
 {
     const auto stored = from.publications.first(msgId);
-    if (from.publications.has(stored, msgId) && stored->second.mode != EAaSysMbPublMode_KeptUntilTaken &&
-        to.subscriptions.has(to.subscriptions.first(msgId), msgId))
+    if (from.publications.has(stored, msgId) && stored->second.mode != EAaSysMbPublMode_KeptUntilTaken)
         send(AASYSMB_SND_CMD_MSG,
              {0, aaMbOperSendStored, aaMbChStays, EAaSysMbZone_Global,
               AaSysComSicadGet(AASYSMB_LOCAL_CPID, to.id), 0, msgId, 0},
