@@ -46,20 +46,18 @@ class GlobalZone(unittest.TestCase):
             holder = On(survivor, "online", "subscribe", hex(id + 1), "0", "15", "publish", hex(id), "1", "15", "kept",
                         "subscribe", hex(id), "2", "15", "receive", "2")
             self.assertEqual(("1 1", "kept"), (holder.line(), holder.line()))
-            late = []
+            with Courier(f"{survivor}/enter") as late:
+                def meanwhile():  # the survivor has not noticed yet
+                    late.subscribe(id + 3, zone=15)
+                    late.publish(id + 2, "late", mode=1, zone=15)
 
-            def meanwhile():  # the survivor has not noticed yet
-                late.append(On(survivor, "online", "subscribe", hex(id + 3), "0", "15", "publish", hex(id + 2), "1", "15",
-                               "late", "receive", "1"))
-                self.assertEqual("1 1", late[0].line())
-
-            restart(self, restarted, meanwhile)
-            other = On(restarted, "online", "subscribe", hex(id), "0", "15", "receive", "1", "subscribe", hex(id + 2), "0",
-                       "15", "receive", "1", "publish", hex(id + 1), "0", "15", "new", "publish", hex(id + 3), "0", "15",
-                       "newer")
-            self.assertEqual((["1", "1", "kept", "late"], 0), other.end())
-            self.assertEqual((["new"], 0), holder.end())
-            self.assertEqual((["newer"], 0), late[0].end())
+                restart(self, restarted, meanwhile)
+                other = On(restarted, "online", "subscribe", hex(id), "0", "15", "receive", "1", "subscribe", hex(id + 2), "0",
+                           "15", "receive", "1", "publish", hex(id + 1), "0", "15", "new", "publish", hex(id + 3), "0", "15",
+                           "newer")
+                self.assertEqual((["1", "1", "kept", "late"], 0), other.end())
+                self.assertEqual((["new"], 0), holder.end())
+                self.assertEqual(b"newer", late.receive().payload)
 
     def test_a_short_outage_of_the_link_loses_nothing(self):
         door = f"{os.environ['QOX_SYSCOM_NET']}/1011.fffe"

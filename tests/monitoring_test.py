@@ -88,8 +88,13 @@ def figures(row):
 
 def stranger(name, code):
     """A process that knows nothing of the library."""
-    os.symlink(sys.executable, f"{NODE}/{name}")  # named from its start: the monitors keep the name they find
-    return subprocess.Popen([sys.executable, "-Sc", code], executable=f"{NODE}/{name}", stdin=subprocess.PIPE)
+    os.symlink(sys.executable, f"{NODE}/{name}")
+    own = text("/proc/thread-self/comm").rstrip()
+    write("/proc/thread-self/comm", name)  # the child has it from its first moment: the monitors keep the name they find
+    try:
+        return subprocess.Popen([sys.executable, "-Sc", code], executable=f"{NODE}/{name}", stdin=subprocess.PIPE)
+    finally:
+        write("/proc/thread-self/comm", own)
 
 
 def cover(path, content):
