@@ -177,23 +177,36 @@ class Sending(Case):
         self.node.send(SOMEBODY, 1, b"now")
         self.assertEqual(packet(2, b"now"), idle.recv(100))
 
-    def test_a_peer_that_answers_but_takes_nothing_is_silent(self):
-        """Its node may be short of room. That a message without acknowledgement was sent tells nothing."""
+    def accepted_after_a_message_without_acknowledgement(self, id):
+        """How many of 35 long messages may wait for a peer that answers again, but has taken no other one yet."""
         entry = self.peer()
         self.node.add(Route((HOST, 4022), entry.getsockname(), 0x1401FFFF))
-        self.node.supervise(self.route)
-        self.node.send(SOMEBODY, 1)
-        self.put(ack(self.new()))
-        self.assertEqual([UP, LOST], [self.node.link_event()[1] for _ in range(2)])
+        while select.select([self.plain], [], [], 0)[0]:
+            self.plain.recv(100)
         entry.sendto(message(1, SOMEBODY, self.node.address, flags=0x10), (HOST, 4022))
         while self.plain.recv(100) != SYNC:
             pass
         self.put(ack(SYNC))
         self.assertEqual(UP, self.node.link_event()[1])
         for _ in range(35):
-            self.node.send(SOMEBODY, 1, bytes(60000))
-        self.node.routes()  # the gateway has seen them
-        self.assertLess(self.node.call("pool"), 40)
+            self.node.send(SOMEBODY, id, bytes(60000))
+        self.assertEqual(LOST, self.node.link_event()[1])
+        return [(drop.id, *drop[3:]) for drop in self.node.drops()].count((id, *GIVEN_UP))
+
+    def test_a_peer_that_answers_but_takes_nothing_is_silent(self):
+        """Its node may be short of room. That a message without acknowledgement was sent tells nothing."""
+        self.node.supervise(self.route)
+        self.node.send(SOMEBODY, 1)
+        self.put(ack(self.new()))
+        self.assertEqual([UP, LOST], [self.node.link_event()[1] for _ in range(2)])
+        self.assertLess(self.accepted_after_a_message_without_acknowledgement(0x2001), 25)
+
+    def test_a_peer_that_was_switched_off_is_no_longer_silent(self):
+        """It may never get a message that it has to acknowledge."""
+        self.node.supervise(self.route)
+        self.node.send(SOMEBODY, 1)
+        self.assertEqual(SETUP_FAILED, self.node.link_event()[1])
+        self.assertGreater(self.accepted_after_a_message_without_acknowledgement(0x2002), 25)
 
 
 class Receiving(Case):

@@ -158,9 +158,9 @@ void Transmitter::finishFlight(Queue& queue)
         subscribers_.notify(queue.socket, queue.peer, EAaSysComGwRouteStatus_Up);
     } else {
         queue.waiting.pop_front();
-        // Without acknowledgement it has only been sent: a silent peer stays silent. Who sends to a new one is
-        // paced then.
-        if (!queue.flight.has(Flag::noAck) || queue.backlog->peer == Backlog::New)
+        // A message without acknowledgement does not tell whether a peer takes any again.
+        queue.takesNone &= queue.flight.has(Flag::noAck);
+        if (!queue.takesNone)
             queue.backlog->peer = Backlog::Takes;
     }
     if (++id == syncId)
@@ -256,6 +256,7 @@ void Transmitter::flush(Queue& queue)
     }
     giveUpWaiting(queue);
     queue.flight.messageId = syncId;
+    queue.takesNone = !wasSync;
     queue.backlog->peer = Backlog::Silent;
     subscribers_.notify(queue.socket, queue.peer,
                         wasSync ? EAaSysComGwRouteStatus_SetupFailed : EAaSysComGwRouteStatus_Lost);

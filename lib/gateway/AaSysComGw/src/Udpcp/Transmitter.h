@@ -47,6 +47,7 @@ private:
         Header flight; // of what is in flight, or else the next id; syncId: not synchronized
         std::bitset<mostFragments> acknowledged;
         u32 resends = 0;
+        bool takesNone = false; // it answered the sync, and then no message
         u64 deadline = 0; // 0: nothing is in flight
     };
 
