@@ -134,6 +134,13 @@ class Snapshot(unittest.TestCase):
         self.assertEqual(list(range(1, 1501)), sorted(map(int, re.findall(r"steady t0 n(\d+)", log()))))
 
 
+def inode(path):
+    try:
+        return os.stat(path).st_ino
+    except FileNotFoundError:
+        return None
+
+
 class Postmortem(unittest.TestCase):
     def test_last_words_survive_and_two_archives_are_kept(self):
         printing("many", "last", 1, 500, 0)
@@ -226,9 +233,9 @@ class Postmortem(unittest.TestCase):
         kill()
         write(f"{system}/systemlog_1.log", b"alarm")
         for _ in range(3):  # the packing is under way
-            before = os.stat(system).st_ino
+            before = inode(system)
             start(SYSTEM)
-            self.assertTrue(wait_for(lambda: os.path.exists(system) and os.stat(system).st_ino != before))
+            self.assertTrue(wait_for(lambda: inode(system) not in (None, before)))
             kill()
             subprocess.run(f"rm -rf {NODE}/ram/*", shell=True, check=True)  # as a reset does
         start(SYSTEM)
