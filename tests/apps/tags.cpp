@@ -187,8 +187,8 @@ void setByRequest(u32 count)
     u32 created = 0;
     AaSysComComunicationInit(&cpid, &created);
     for (u32 i = 0; i < count; ++i) {
-        void* message =
-            AaSysComMsgCreate(AACONFIG_TAG_SET_REQ_MSG, sizeof(SAaConfigTagSetReqMsg), AaConfigTagEeGetSicad());
+        void* message = AaSysComMsgCreate(AACONFIG_TAG_SET_REQ_MSG, sizeof(SAaConfigTagSetReqMsg),
+                                          AaConfigTagEeGetSicad());
         *static_cast<SAaConfigTagSetReqMsg*>(AaSysComMsgGetPayload(message)) = {
             EAaConfigTagMode_Public, {"requested", EAaConfigTagType_U32, sizeof(u32)}};
         PrepareSend_SAaConfigTagSetReqMsg(message);
