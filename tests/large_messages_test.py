@@ -35,14 +35,6 @@ class TwoNodes(unittest.TestCase):
         os.kill(pid, signal.SIGCONT)
         self.assertEqual([1 << 20] * 14, [self.two.receive()[2] for _ in range(14)])
 
-    def test_a_burst_to_a_halted_node_leaves_the_others_room(self):
-        self.assertCrossBothWaysAtOnce(100000)
-        os.kill(pid := daemon(2), signal.SIGSTOP)
-        self.addCleanup(os.kill, pid, signal.SIGCONT)
-        for _ in range(200):  # more than the pool holds
-            self.one.order("send", self.two.address, 0x2004, 100000)
-        self.assertTrue(wait_for(lambda: self.one.call("send", self.one.address, 0x2004, 1 << 20) == (1,), 1))
-
     def test_nothing_is_lost_after_a_node_was_killed_or_stopped(self):
         self.assertCrossBothWaysAtOnce(100000)
         for how in (signal.SIGKILL, signal.SIGTERM):
@@ -99,6 +91,15 @@ class TwoNodes(unittest.TestCase):
             return self.two.receive(0.5)
         self.assertEqual((0x2004, self.one.address, 70000), wait_for(is_rerouted, 20))
         self.assertEqual(0, ask(remove, alias))
+
+    def test_when_a_node_is_halted_a_burst_to_it_leaves_the_others_room(self):
+        """The last of all: for a while less may wait for that node."""
+        self.assertCrossBothWaysAtOnce(100000)
+        os.kill(pid := daemon(2), signal.SIGSTOP)
+        self.addCleanup(os.kill, pid, signal.SIGCONT)
+        for _ in range(200):  # more than the pool holds
+            self.one.order("send", self.two.address, 0x2004, 100000)
+        self.assertTrue(wait_for(lambda: self.one.call("send", self.one.address, 0x2004, 1 << 20) == (1,), 1))
 
 
 run(nodes=2)
