@@ -108,7 +108,11 @@ class PublicTags(unittest.TestCase):
         self.assertEqual([([], 0)] * 2, [caller.end() for caller in callers])
 
     def test_a_tag_thread_that_sets_tags_does_not_wait_for_itself(self):
-        self.assertEqual(([], 0), Application("tags", "requests", "1500").end())
+        self.assertEqual(([], 0), Application("tags", "requests", "1500", "1500").end())
+
+    def test_tag_threads_that_set_tags_leave_the_daemon_time_to_read(self):
+        askers = [Application("tags", "requests", "50000", "50") for _ in range(4)]
+        self.assertEqual([([], 0)] * 4, [asker.end() for asker in askers])
 
     def test_a_halted_process_does_not_keep_its_sets_in_the_pool(self):
         halted = [Application("tags", "halt", "100000") for _ in range(2)]

@@ -180,23 +180,26 @@ void subscribeOthers()
     }
 }
 
-// Has the own tag thread set a public tag so often, faster than it reads.
-void setByRequest(u32 count)
+// Has the own tag thread set a public tag so often, and leaves that many requests unanswered at most.
+void setByRequest(u32 count, u32 most)
 {
     u16 cpid = 0;
     u32 created = 0;
     AaSysComComunicationInit(&cpid, &created);
-    for (u32 i = 0; i < count; ++i) {
+    for (u32 sent = 0, answered = 0; answered < count;) {
+        if (sent == count || sent - answered == most) {
+            void* answer = AaSysComMsgReceive(AASYSCOM_WAIT_FOREVER);
+            AaSysComMsgDestroy(&answer);
+            ++answered;
+            continue;
+        }
         void* message = AaSysComMsgCreate(AACONFIG_TAG_SET_REQ_MSG, sizeof(SAaConfigTagSetReqMsg),
                                           AaConfigTagEeGetSicad());
         *static_cast<SAaConfigTagSetReqMsg*>(AaSysComMsgGetPayload(message)) = {
             EAaConfigTagMode_Public, {"requested", EAaConfigTagType_U32, sizeof(u32)}};
         PrepareSend_SAaConfigTagSetReqMsg(message);
         AaSysComMsgSendS(&message, AaSysComSicadGet(cpid, AASYSCOM_NODE_LOCAL));
-    }
-    for (; count; --count) {
-        void* answer = AaSysComMsgReceive(AASYSCOM_WAIT_FOREVER);
-        AaSysComMsgDestroy(&answer);
+        ++sent;
     }
     AaSysComComunicationUnInit(&cpid, &created);
 }
@@ -303,7 +306,8 @@ int main(int count, char** argv)
         } else if (word == "flood") {
             flood(number(*++argv));
         } else if (word == "requests") {
-            setByRequest(number(*++argv));
+            const u32 count = number(*++argv);
+            setByRequest(count, number(*++argv));
         } else if (word == "many") {
             const u32 count = number(*++argv);
             for (u32 i = 0; i < count; ++i)

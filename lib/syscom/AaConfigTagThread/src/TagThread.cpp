@@ -142,10 +142,10 @@ bool publishDelete(const char* name)
 // What a process has sent comes back to it, and would fill the pool should it be halted then.
 void paceCaller()
 {
-    if (AaSysComUserQueryEuid(AaSysComSicadGetCpid(mySicad)) == AaProEuCurrent())
-        return; // the tag thread, at another's request: nobody else reads what it would wait for
     aaSysComPaceCaller(aaTagMasterSicad());
-    aaSysComPaceCaller(mySicad);
+    // At another's request the tag thread calls itself: nobody else reads what it would wait for.
+    if (AaSysComUserQueryEuid(AaSysComSicadGetCpid(mySicad)) != AaProEuCurrent())
+        aaSysComPaceCaller(mySicad);
 }
 
 TAaSysComCpid registerCpid()
