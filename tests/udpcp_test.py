@@ -199,14 +199,14 @@ class Sending(Case):
         self.node.send(SOMEBODY, 1)
         self.put(ack(self.new()))
         self.assertEqual([UP, LOST], [self.node.link_event()[1] for _ in range(2)])
-        self.assertLess(self.accepted_after_a_message_without_acknowledgement(0x2001), 25)
+        self.assertLess(self.accepted_after_a_message_without_acknowledgement(0x2001), 15)
 
     def test_a_peer_that_was_switched_off_is_no_longer_silent(self):
         """It may never get a message that it has to acknowledge."""
         self.node.supervise(self.route)
         self.node.send(SOMEBODY, 1)
         self.assertEqual(SETUP_FAILED, self.node.link_event()[1])
-        self.assertGreater(self.accepted_after_a_message_without_acknowledgement(0x2002), 25)
+        self.assertGreater(self.accepted_after_a_message_without_acknowledgement(0x2002), 15)
 
 
 class Receiving(Case):
