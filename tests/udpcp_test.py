@@ -177,6 +177,12 @@ class Sending(Case):
         self.node.send(SOMEBODY, 1, b"now")
         self.assertEqual(packet(2, b"now"), idle.recv(100))
 
+    def supervise_a_route_for_bursts(self):
+        """The usual one serves only one application, and that is slow where the machine is busy."""
+        self.node.remove(self.route)
+        self.route = self.node.add(Route(OWN, self.plain.getsockname(), 0x1301FFFF, UDPCP))
+        self.node.supervise(self.route)
+
     def accepted_after_a_message_without_acknowledgement(self, id):
         """How many of 35 long messages may wait for a peer that answers again, but has taken no other one yet."""
         entry = self.peer()
@@ -188,14 +194,13 @@ class Sending(Case):
             pass
         self.put(ack(SYNC))
         self.assertEqual(UP, self.node.link_event()[1])
-        for _ in range(35):
-            self.node.send(SOMEBODY, id, bytes(60000))
+        self.node.burst(SOMEBODY, id, 35, 60000)
         self.assertEqual(LOST, self.node.link_event()[1])
         return [(drop.id, *drop[3:]) for drop in self.node.drops()].count((id, *GIVEN_UP))
 
     def test_a_peer_that_answers_but_takes_nothing_is_silent(self):
         """Its node may be short of room. That a message without acknowledgement was sent tells nothing."""
-        self.node.supervise(self.route)
+        self.supervise_a_route_for_bursts()
         self.node.send(SOMEBODY, 1)
         self.put(ack(self.new()))
         self.assertEqual([UP, LOST], [self.node.link_event()[1] for _ in range(2)])
@@ -203,10 +208,19 @@ class Sending(Case):
 
     def test_a_peer_that_was_switched_off_is_no_longer_silent(self):
         """It may never get a message that it has to acknowledge."""
-        self.node.supervise(self.route)
+        self.supervise_a_route_for_bursts()
         self.node.send(SOMEBODY, 1)
         self.assertEqual(SETUP_FAILED, self.node.link_event()[1])
         self.assertGreater(self.accepted_after_a_message_without_acknowledgement(0x2002), 15)
+
+    def test_a_peer_that_was_away_for_one_message_is_no_longer_silent(self):
+        self.supervise_a_route_for_bursts()
+        self.node.send(SOMEBODY, 1)
+        for _ in range(2):
+            self.put(ack(self.new()))
+        self.node.send(SOMEBODY, 1)
+        self.assertEqual([UP, LOST], [self.node.link_event()[1] for _ in range(2)])
+        self.assertGreater(self.accepted_after_a_message_without_acknowledgement(0x2003), 25)
 
 
 class Receiving(Case):

@@ -159,7 +159,9 @@ void Transmitter::finishFlight(Queue& queue)
     } else {
         queue.waiting.pop_front();
         // A message without acknowledgement does not tell whether a peer takes any again.
-        queue.takesNone &= queue.flight.has(Flag::noAck);
+        const bool isTaken = !queue.flight.has(Flag::noAck);
+        queue.hasTaken |= isTaken;
+        queue.takesNone &= !isTaken;
         if (!queue.takesNone)
             queue.backlog->peer = Backlog::Takes;
     }
@@ -256,7 +258,8 @@ void Transmitter::flush(Queue& queue)
     }
     giveUpWaiting(queue);
     queue.flight.messageId = syncId;
-    queue.takesNone = !wasSync;
+    queue.takesNone = !wasSync && !queue.hasTaken;
+    queue.hasTaken = false;
     queue.backlog->peer = Backlog::Silent;
     subscribers_.notify(queue.socket, queue.peer,
                         wasSync ? EAaSysComGwRouteStatus_SetupFailed : EAaSysComGwRouteStatus_Lost);

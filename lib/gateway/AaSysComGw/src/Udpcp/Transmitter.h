@@ -47,7 +47,8 @@ private:
         Header flight; // of what is in flight, or else the next id; syncId: not synchronized
         std::bitset<mostFragments> acknowledged;
         u32 resends = 0;
-        bool takesNone = false; // it answered the sync, and then no message
+        bool hasTaken = false;  // it has acknowledged a message since the sync
+        bool takesNone = false; // last time it answered the sync, and then no message
         u64 deadline = 0; // 0: nothing is in flight
     };
 
