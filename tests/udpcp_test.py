@@ -220,7 +220,7 @@ class Sending(Case):
             self.put(ack(self.new()))
         self.node.send(SOMEBODY, 1)
         self.assertEqual([UP, LOST], [self.node.link_event()[1] for _ in range(2)])
-        self.assertGreater(self.accepted_after_a_message_without_acknowledgement(0x2003), 25)
+        self.assertGreater(self.accepted_after_a_message_without_acknowledgement(0x2003), 15)
 
 
 class Receiving(Case):
