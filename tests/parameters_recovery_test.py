@@ -91,7 +91,7 @@ class Slaves(ConfigTest):
         here, there = self.process(FIRST), self.process(SECOND, 83)
         door = f"{os.environ['QOX_SYSCOM_NET']}/{SECOND:x}.fffe"
         there.process.send_signal(signal.SIGSTOP)
-        self.assertEqual([10], here("change", EVERYWHERE, CURRENT, 83, 2, 5))
+        self.becomes([10], here, "change", EVERYWHERE, CURRENT, 83, 2, 5)  # an earlier answer may be under way
         os.rename(door, f"{door}-")
         here.start("change", EVERYWHERE, CURRENT, 83, 2, 7)
         self.becomes(True, lambda: f"  0x{AACONFIG_RAD_PARAMS_EXT_SET_REQ_MSG:04x}  " in shell("dropped -c"))
