@@ -190,26 +190,36 @@ TEST_F(LinkTest, AMessageToTheLinkItselfDoesNotCircle)
     EXPECT_TRUE(waitFor([] { return lastDrop().major == u32(AaSysComDrop::Looping); }));
 }
 
+// A receiver that reads when the test says so, at "1501.0700".
+struct OwnReceiver {
+    OwnReceiver()
+    {
+        socket->create();
+        socket->bind(0x1501, 0x700);
+    }
+    ~OwnReceiver() { std::filesystem::remove(std::string(getenv("QOX_SYSCOM_NET")) + "/1501.0700"); }
+
+    const std::shared_ptr<AaSysComLink::SysComSocket> socket =
+        std::make_shared<AaSysComLink::SysComSocket>(AaSysComLink::SocketMode::Blocking);
+    AaSysComLink::SocketReceiver receiver{socket, 0};
+};
+
 TEST_F(LinkTest, NothingStaysOfARefusedDatagram)
 {
-    const auto socket = std::make_shared<AaSysComLink::SysComSocket>(AaSysComLink::SocketMode::Blocking);
-    socket->create();
-    socket->bind(0x1501, 0x700);
-    AaSysComLink::SocketReceiver receiver(socket, 0);
+    OwnReceiver own;
     const ForeignPeer peer("1301.fffe");
     ASSERT_TRUE(peer.send("1501.0700", {}));
     errno = 0;
-    EXPECT_NO_THROW(receiver.receiveMessage()) << "an empty datagram is no failure of the socket";
+    EXPECT_NO_THROW(own.receiver.receiveMessage()) << "an empty datagram is no failure of the socket";
 
     AaSysComEuEnableLargeMessageSupport();
     const AaMessage large(AaSysComLargeMsgCreate(0x2003, 100000, self_));
     std::memset(large.payload(), 1, large.size());
     const auto* bytes = static_cast<const u8*>(large.get());
     ASSERT_TRUE(peer.send("1501.0700", {bytes, bytes + aaMsg::length(bytes)}));
-    receiver.receiveMessage();
-    receiver.flushCache();
+    own.receiver.receiveMessage();
+    own.receiver.flushCache();
     EXPECT_EQ(large.bytes().back(), 1) << "the payload that the datagram named is still there";
-    std::filesystem::remove(std::string(getenv("QOX_SYSCOM_NET")) + "/1501.0700");
 }
 
 AA_CHILD(lastWords)
@@ -277,10 +287,7 @@ TEST_F(LinkTest, APoolInPiecesRefusesBeforeItsLastLargeBlock)
 
 TEST_F(LinkTest, ASocketIsReadAlsoWithoutALongBlockInThePool)
 {
-    const auto socket = std::make_shared<AaSysComLink::SysComSocket>(AaSysComLink::SocketMode::Blocking);
-    socket->create();
-    socket->bind(0x1501, 0x700);
-    AaSysComLink::SocketReceiver receiver(socket, 0);
+    OwnReceiver own;
     const ForeignPeer peer("1301.fffe");
     std::vector<AaMessage> held;
     while (aaSysComPoolHasRoom())
@@ -291,13 +298,12 @@ TEST_F(LinkTest, ASocketIsReadAlsoWithoutALongBlockInThePool)
     while (AaMessage message = AaMessage::create(0x2003, 60000, self_))
         held.push_back(std::move(message));
     ASSERT_TRUE(peer.send("1501.0700", ForeignPeer::message(0x2005, self_, 0x13010700)));
-    receiver.receiveMessage();
+    own.receiver.receiveMessage();
     EXPECT_EQ(lastDrop().major, u32(AaSysComDrop::PoolShort));
     held.clear();
     ASSERT_TRUE(peer.send("1501.0700", ForeignPeer::message(0x2006, self_, 0x13010700)));
-    receiver.receiveMessage();
+    own.receiver.receiveMessage();
     EXPECT_EQ(AaMessage::receive(5000000).id(), 0x2006);
-    std::filesystem::remove(std::string(getenv("QOX_SYSCOM_NET")) + "/1501.0700");
 }
 
 TEST_F(LinkTest, ANodeThatHangsCostsItsSendersLittle)
