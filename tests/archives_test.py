@@ -254,6 +254,7 @@ class Tar(FileTest):
                 for name, *link in members:
                     member = tarfile.TarInfo(name)
                     member.type, member.linkname = link or (tarfile.REGTYPE, "")
+                    member.mode = 0o555
                     tar.addfile(member)
             return self.files.AaFileTarExtract("/ffs/t", "/ffs/in")
 
@@ -280,6 +281,8 @@ class Tar(FileTest):
         native("/ffs/in/fixed").chmod(0o555)
         self.files = self.caller("setpriv", "--bounding-set=-dac_override")
         self.assertEqual(-1, unpack(("fixed/link", *folder), ("fixed/link/x",)))
+        native("/ffs/in/shut").mkdir()
+        unpack(("shut", *folder), ("shut/a", hard, "fixed/link"), ("z",), ("shut/a", *folder), ("shut/a/x",))
         self.assertEqual(["secret"], names("/ffs/out"))
 
 

@@ -10,6 +10,10 @@
 
 namespace {
 
+// Until the end: in a folder that the archive itself has closed by then, a link would outlive what replaces
+// it.
+constexpr char keepsFoldersOpen[] = "--delay-directory-restore";
+
 AaFileStream openInput(const char* function, const char* what, const char* path)
 {
     AaFileStream stream(aaFileIsSpecial(path) ? nullptr : AaFileOpen(path, "r"));
@@ -88,7 +92,7 @@ bool execTarExtractCmd(const char* archive, bool gzip, const char* destination)
     const std::string folder = tarPath(__func__, "destination directory ", destination);
     if (file.empty() || folder.empty())
         return false;
-    const TarCommand command{__func__, {"tar", gzip ? "-xzf" : "-xf", file, "-C", folder}};
+    const TarCommand command{__func__, {"tar", keepsFoldersOpen, gzip ? "-xzf" : "-xf", file, "-C", folder}};
     // tar would unpack a compressed archive without being asked to.
     if (!gzip && TarCommand{__func__, {"gzip", "-t", file}}.status() == 0)
         return command.fail(EXIT_FAILURE);
@@ -128,7 +132,9 @@ bool execTarOffsetExtractCmd(const char* path, bool gzip, u32 offset, const char
     const AaDescriptor input(open(file.c_str(), O_RDONLY | O_CLOEXEC));
     const auto isAtOffset = [&] { return lseek(input.get(), offset, SEEK_SET) == off_t(offset); };
     return input && isAtOffset() && staysInside("-", input.get(), gzip, folder) && isAtOffset() &&
-           TarCommand{__func__, {"tar", gzip ? "-xzf" : "-xf", "-", "-C", folder}, input.get()}.run();
+           TarCommand{
+               __func__, {"tar", keepsFoldersOpen, gzip ? "-xzf" : "-xf", "-", "-C", folder}, input.get()}
+               .run();
 }
 
 bool extractFrom(const char* function, const char* path, const char* destination, u32 offset, bool gzip)
