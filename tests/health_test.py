@@ -61,10 +61,17 @@ class Health(unittest.TestCase):
         self.assertEqual([-signal.SIGABRT] * 2, [each.end()[1] for each in (silent, halted)])
         self.assertGreater(time.monotonic() - started, 3.5)
         self.assertEqual([None, None], [application.process.poll() for application in (pinging, twice)])
-        reports = lambda: re.findall("Exit status of command: \\((.*)\\)\n.* PID: (\\d+)\n", log())
+        line = r"> (\w+) ERR/QOX/AaPro, "
+
+        def reports():  # others print between the lines of one
+            printed = log()
+            pids = dict(re.findall(rf"{line}PID: (\d+)\n", printed))
+            return {(status, pids.get(eu))
+                    for eu, status in re.findall(rf"{line}.* Exit status of command: \((.*)\)\n", printed)}
+
         expected = {("unknown", str(killed.pid)), *(("Command killed", str(eu.pid)) for eu in (halted, silent))}
-        self.assertTrue(wait_for(lambda: len(reports()) >= len(expected)))
-        self.assertEqual(expected, set(reports()))
+        wait_for(lambda: reports() == expected)
+        self.assertEqual(expected, reports())
 
     def test_no_peer_gets_the_daemon_killed(self):
         """By a registration in the name of one of its EUs, which never pings, or by the order to end an EU."""
