@@ -17,11 +17,15 @@ def add_early_tag(node, name, kind, value):
     return lambda: path.write_text(early)
 
 
+def halt(process):
+    process.process.send_signal(signal.SIGSTOP)
+    os.waitpid(process.process.pid, os.WUNTRACED)  # its other threads go on, and answer, until then
+
+
 class Slaves(ConfigTest):
     def test_a_stalled_slave_keeps_nobody_waiting(self):
         stalled, asker = self.process(SECOND, 77), self.process(FIRST)
-        stalled.process.send_signal(signal.SIGSTOP)
-        os.waitpid(stalled.process.pid, os.WUNTRACED)  # all of its threads
+        halt(stalled)
         result = asker("master", key(77), 1)
         stalled.process.send_signal(signal.SIGCONT)
         self.assertEqual([10], result)
@@ -77,7 +81,7 @@ class Slaves(ConfigTest):
     def test_a_late_answer_does_not_hide_that_a_newer_change_was_lost(self):
         here, there = self.process(FIRST, 79), self.process(SECOND, 79)
         door = f"{os.environ['QOX_SYSCOM_NET']}/{SECOND:x}.fffe"
-        there.process.send_signal(signal.SIGSTOP)
+        halt(there)
         self.assertEqual([0], here("change", EVERYWHERE, CURRENT, 79, 2, 5))
         time.sleep(6)  # the stall itself: the master tells it again meanwhile
         os.rename(door, f"{door}-")
@@ -90,8 +94,8 @@ class Slaves(ConfigTest):
     def test_nor_does_an_answer_that_came_too_late_for_its_caller(self):
         here, there = self.process(FIRST), self.process(SECOND, 83)
         door = f"{os.environ['QOX_SYSCOM_NET']}/{SECOND:x}.fffe"
-        there.process.send_signal(signal.SIGSTOP)
-        self.becomes([10], here, "change", EVERYWHERE, CURRENT, 83, 2, 5)  # an earlier answer may be under way
+        halt(there)
+        self.assertEqual([10], here("change", EVERYWHERE, CURRENT, 83, 2, 5))
         os.rename(door, f"{door}-")
         here.start("change", EVERYWHERE, CURRENT, 83, 2, 7)
         self.becomes(True, lambda: f"  0x{AACONFIG_RAD_PARAMS_EXT_SET_REQ_MSG:04x}  " in shell("dropped -c"))
@@ -123,6 +127,24 @@ class Slaves(ConfigTest):
             here("forge", MASTER, SECOND << 16 | 0x703, AACONFIG_RAD_PARAMS_EXT_GET_RESP_MSG, 82, count,
                  *sum(records[:count], ()))
         self.becomes(True, lambda: "0x520000 = 5\n0x520003 = 5\n" in copy.read_text())
+
+    def test_nor_do_two_of_them(self):
+        self.addCleanup(add_early_tag(SECOND, "qox.service.aaconfig.rad.slave.cpid", "u16", 0x704))
+        here, there = self.process(FIRST, 84), self.process(SECOND, 84)
+        slave, copy = SECOND << 16 | 0x704, Path(NODES[SECOND], "rom/swconfig.txt")
+        self.assertEqual([0], here("change", EVERYWHERE, CURRENT | PERSISTENT, 84, 2, 5))
+        self.becomes(True, lambda: "0x540002 = 5\n" in copy.read_text())
+        door = f"{os.environ['QOX_SYSCOM_NET']}/{FIRST:x}.fffe"
+        os.rename(door, f"{door}-")  # the slave's questions get lost
+        try:
+            for newer in (7, 8):  # as another process stores them
+                copy.write_text(re.sub("0x540002 = .", f"0x540002 = {newer}", copy.read_text()))
+                there("forge", MASTER, slave, AACONFIG_RAD_PARAMS_EXT_GET_RESP_MSG, 84, 1, 2, 0, 6, 0, 6, PERSISTENT)
+                there("send", slave, AACONFIG_RAD_GET_PARAMS_REQ_MSG, 84)
+                there.receive()  # now it has served both
+            self.assertIn("0x540002 = 8\n", copy.read_text())
+        finally:
+            os.rename(f"{door}-", door)
 
     def test_a_slave_registers_though_messages_get_lost(self):
         there = self.process(SECOND)

@@ -51,10 +51,11 @@ static void correctFile(u32 domain, const ParamData& stored)
             outdated.push_back({stored[i].tag});
         else
             continue;
-        difference.insert(difference.end(), {stored[i].tag, isStored, value});
+        difference.insert(difference.end(),
+                          {stored[i].tag, isStored, value, isInCopy, copy[i].persistentValue});
     }
-    // Another process may have stored a newer value since the master answered: only what differs twice is
-    // wrong. Answers about other parameters may come in between.
+    // Another process may have stored a newer value since the master answered: only what differs twice, from
+    // the same copy, is wrong. Answers about other parameters may come in between.
     static auto& asked = *new std::map<std::pair<u32, std::vector<u32>>, std::vector<u32>>;
     const auto before = asked.extract({domain, indices});
     if (!difference.empty() && (!before || before.mapped() != difference)) {
