@@ -281,6 +281,7 @@ class Tar(FileTest):
         native("/ffs/in/fixed").chmod(0o555)
         self.files = self.caller("setpriv", "--bounding-set=-dac_override")
         self.assertEqual(-1, unpack(("fixed/link", *folder), ("fixed/link/x",)))
+        self.assertEqual((-1, 0o40755), (unpack(("fixed/link", *folder)), native("/ffs/out").stat().st_mode))
         native("/ffs/in/shut").mkdir()
         unpack(("shut", *folder), ("shut/a", hard, "fixed/link"), ("z",), ("shut/a", *folder), ("shut/a/x",))
         self.assertEqual(["secret"], names("/ffs/out"))

@@ -116,10 +116,12 @@ bool AaFileEnclosure::add(const std::string& member, const std::optional<std::st
     static constexpr size_t mostMemory = 64 << 20; // a small archive can hold millions of links
     const std::string place = placeOf(member);
     const std::optional former = linkAt(place);
+    // Where the link has to stay, a folder's mode would go to what it leads to.
+    if (!target && former != "" && !canChange(place.substr(0, place.rfind('/') + 1)))
+        return false;
     if (target || former != "") {
         const bool isCertain =
-            !target ? canChange(place.substr(0, place.rfind('/') + 1))
-                    : (!added_.contains(place) && !exists(place)) || (former == target && !target->empty());
+            !target || (!added_.contains(place) && !exists(place)) || (former == target && !target->empty());
         added_[place] = isCertain ? std::optional(target.value_or("")) : std::nullopt;
         size_ += sizeof *added_.begin() + place.size() + target.value_or("").size();
     }
