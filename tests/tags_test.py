@@ -114,6 +114,15 @@ class PublicTags(unittest.TestCase):
         askers = [Application("tags", "requests", "50000", "50") for _ in range(4)]
         self.assertEqual([([], 0)] * 4, [asker.end() for asker in askers])
 
+    def test_public_sets_do_not_wait_for_a_pool_that_others_fill(self):
+        greedy = Application("tags", "fill", "80")
+        self.assertEqual("full", greedy.line())
+        setters = [Application("tags", "requests", "2000", "10"), Application("tags", *["set", "t.short", "1"] * 2000)]
+        codes = [setter.end()[1] for setter in setters]
+        greedy.process.kill()
+        greedy.end()
+        self.assertEqual([0, 0], codes)
+
     def test_a_halted_process_does_not_keep_its_sets_in_the_pool(self):
         halted = [Application("tags", "halt", "100000") for _ in range(2)]
         for process in halted:

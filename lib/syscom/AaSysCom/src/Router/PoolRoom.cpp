@@ -84,7 +84,7 @@ bool aaSysComPoolAwaitRoom(u32 milliseconds)
 
 void aaSysComPaceCaller(TAaSysComSicad reader)
 {
-    const auto mustWait = [=] { return !aaSysComPoolHasRoom() || !aaSysComKeepsUp(reader); };
+    const auto mustWait = [=] { return reader ? !aaSysComKeepsUp(reader) : !aaSysComPoolHasRoom(); };
     if (mustWait() && mayBePaced())
         for (u32 ms = patienceMs(); ms != 0 && mustWait(); --ms)
             usleep(1000);
