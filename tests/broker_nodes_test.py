@@ -84,17 +84,19 @@ class GlobalZone(unittest.TestCase):
             there.subscribe(id + 3, mode=3, zone=15)
             there.publish(id + 1, "replaced", mode=1, zone=15)
             there.publish(id + 2, "asked", mode=1, zone=15)
+            here.publish(id + 4, "newer", mode=1, zone=15)
             here.publish(id, "older", mode=1, zone=15)
             self.assertCountEqual([b"replaced", b"older"], [there.receive().payload for _ in range(2)])
             os.rename(door, f"{door}-")
             for number in (id, id + 1, id + 3):
                 here.publish(number, "newer", mode=1, zone=15)
             here.subscribe(id + 2, zone=15)
+            there.subscribe(id + 4, zone=15)
             self.assertTrue(wait_for(lambda: f"0x{AASYSMB_SND_CMD_MSG:04x}" in ask("dropped -c")))
             os.rename(f"{door}-", door)
             self.assertEqual(b"asked", here.receive().payload)
-            self.assertEqual([(number, b"newer") for number in (id, id + 1, id + 3)],
-                             sorted((message.id, message.payload) for message in [there.receive() for _ in range(3)]))
+            self.assertEqual([(number, b"newer") for number in (id, id + 1, id + 3, id + 4)],
+                             sorted((message.id, message.payload) for message in [there.receive() for _ in range(4)]))
             with Courier(f"{NODES[1]}/enter") as late:
                 late.subscribe(id + 1, zone=15)
                 late.subscribe(id, zone=15)

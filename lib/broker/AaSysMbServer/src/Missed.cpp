@@ -16,7 +16,9 @@ void AaMbServer::count(TAaSysComMsgId id, const SAaSysMbHeader& header, TAaSysCo
     const u32 number = ++node->commands;
     AaMbUnconfirmed& commands = node->unconfirmed.try_emplace(header.msgId, number).first->second;
     commands.last = number;
-    commands.isForward |= id == AASYSMB_FWD_CMD_MSG && AaSysComSicadGetNid(header.sicad) != to;
+    const bool isOwn = AaSysComSicadGetNid(header.sicad) == to;
+    commands.isFromOthers |=
+        isOwn ? id == AASYSMB_SND_CMD_MSG && header.oper == EAaSysMbSubsMode_All : id == AASYSMB_FWD_CMD_MSG;
     commands.isForOthers |= id == AASYSMB_SND_CMD_MSG && header.oper == aaMbOperSendStored;
     if (id == AASYSMB_DEL_CMD_MSG)
         commands.deleted = header.sicad;
@@ -56,7 +58,7 @@ bool AaMbServer::makeGood(AaMbServerNode& node, u32 lastMissed)
         if (missed.deleted != 0 && node.publications.find(missed.deleted, msgId) == node.publications.end())
             sendDelete(node.id, missed.deleted, msgId);
         for (AaMbServerNode& other : nodes_) {
-            if (missed.isForward && &other != &node)
+            if (missed.isFromOthers && &other != &node)
                 resendStored(other, node, msgId);
             if (missed.isForOthers && &other != &node &&
                 other.subscriptions.has(other.subscriptions.first(msgId), msgId))

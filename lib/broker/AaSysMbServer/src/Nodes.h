@@ -23,7 +23,7 @@ struct AaMbTraces {
 // The commands about one id that a node has not confirmed yet.
 struct AaMbUnconfirmed {
     u32 first, last;            // in the count of all commands to the node
-    bool isForward = false;     // there was a publication of another node
+    bool isFromOthers = false;  // there was a publication of another node, or a subscriber who wants those
     bool isForOthers = false;   // it was to send what it stores to a subscriber elsewhere
     TAaSysComSicad deleted = 0; // whose publication it was to delete
 };
