@@ -205,9 +205,13 @@ TEST_F(BrokerTest, WhatWasLostIsSentAgainUnlessItWouldUndoWhatCameLater)
     cameBack(AASYSMB_SND_CMD_MSG, header(0, 0x7062, 0));
     EXPECT_EQ("08CB:7063 ", lost());
 
+    subscribe(0x7062);
+    publish(EAaSysMbPublMode_KeptPerId, "kept");
     for (u32 i = 0; i < 1000; ++i) // a server that is silent for long
         publish(EAaSysMbPublMode_NotKept, std::string(60000, 'x'));
-    EXPECT_LT(sent.take().size(), 100u);
+    const std::string all = lost();
+    EXPECT_TRUE(all.starts_with("08A5:7062 08A6:7061kept ")) << all.substr(0, 50);
+    EXPECT_LT(all.size(), 100u * 60000);
 }
 
 TEST_F(BrokerTest, AsksOnWhenNoServerAnswers)

@@ -97,12 +97,27 @@ void AaMbSentOn::add(Item item)
     item.ticks = AaTicks64Get();
     bytes_ += bytesOf(item);
     items_.push_back(std::move(item));
-    for (; bytes_ > mostBytes; items_.pop_front()) {
+    while (bytes_ > mostBytes) {
         if (!std::exchange(isFullTold_, true))
             print.wrn("%s: The server has been silent for long, the oldest commands for it may get lost",
                       "AaSysMbLocal");
-        bytes_ -= bytesOf(items_.front());
+        const auto gone = leastNeeded();
+        bytes_ -= bytesOf(*gone);
+        items_.erase(gone);
     }
+}
+
+// A lost subscription is missed for good, and so is the only text of an id. A burst must not push them out.
+AaMbSentOn::Items::iterator AaMbSentOn::leastNeeded()
+{
+    const Item& newest = items_.back();
+    const auto isPublication = [](const Item& item) { return item.id == AASYSMB_PUBL_CMD_MSG; };
+    auto found = std::find_if(items_.begin(), items_.end() - 1, [&](const Item& item) {
+        return isPublication(item) && (kindsOf(item) == 0 || wouldUndo(item, newest));
+    });
+    if (found == items_.end() - 1)
+        found = std::ranges::find_if(items_, isPublication);
+    return found == items_.end() ? items_.begin() : found;
 }
 
 void AaMbSentOn::cameBack(const AaMbCommand& answer, const Singly& singly)
@@ -139,7 +154,8 @@ void AaMbSentOn::putBack(Items oldest)
 
 AaMbSentOn::Items AaMbSentOn::take(u64 beforeTicks)
 {
-    const auto sentLater = std::ranges::find_if(items_, [&](const Item& i) { return i.ticks >= beforeTicks; });
+    const auto sentLater =
+        std::ranges::find_if(items_, [&](const Item& i) { return i.ticks >= beforeTicks; });
     Items taken, left;
     for (auto item = items_.begin(); item != sentLater; ++item) {
         const bool mustWait =

@@ -30,6 +30,7 @@ public:
     Items take(u64 beforeTicks = ~u64(0));
 
 private:
+    Items::iterator leastNeeded(); // when there are too many
     void putBack(Items oldest);
 
     Items items_;
