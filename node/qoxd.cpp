@@ -45,19 +45,18 @@ bool carriesNodeName(const std::filesystem::path& process)
     return false;
 }
 
-// Whether a process has this one of the node's shared objects, or any. Those of a node in a container stand under
-// the same names, on another device.
+// Whether a process has this one of the killed daemon's shared objects, or any: their names have been removed. Those
+// of a node in a container stand under the same names, on another device.
 bool hasMapped(const std::string& process, const std::string& object = "")
 {
     struct stat folder = {};
     stat("/dev/shm", &folder);
     char device[32];
     snprintf(device, sizeof device, " %02x:%02x ", major(folder.st_dev), minor(folder.st_dev));
-    const std::string end = objectSuffix() + " "; // " (deleted)" may follow
+    const std::string end = objectSuffix() + " (deleted)";
     std::ifstream maps("/proc/" + process + "/maps");
     for (std::string line; std::getline(maps, line);)
-        if (line.find("/QOX-" + object) != line.npos && (line + " ").find(end) != line.npos &&
-            line.find(device) != line.npos)
+        if (line.find("/QOX-" + object) != line.npos && line.ends_with(end) && line.find(device) != line.npos)
             return true;
     return false;
 }
@@ -204,6 +203,7 @@ int main(int argc, char** argv)
     QoxCePreConfiguration();
     AaStartupCeStartup();
     QoxCePostConfiguration();
+    endCutOffApplications(); // again: one that was just starting its shell had no socket yet
     letApplicationsStart(1);
     if (argc == 3)
         AaStartupFromFile(argv[2]);

@@ -10,6 +10,17 @@ first;{build}/apps/worker;"1";0;1;worker.ready
 second;K=V /bin/sh;"-c 'echo $K $0 $1 >{root}/second && exit 3' 'x y' z";0;1;
 third;/no/such/program;;0;1"""
 
+# Halfway into the start of its shell when the daemon is killed: it has all shared objects, and its socket comes late.
+LATE_SHELL = """import mmap, os, time
+names = [f"/dev/shm/QOX-{name}-{os.getuid()}-killed" for name in ("AACONFIG_EARLY_FILE", "AASHELL_PROC_TABLE")]
+files = [open(name, "r+") for name in names]
+mapped = [mmap.mmap(file.fileno(), 1) for file in files]
+print("ready", flush=True)
+while os.fstat(files[0].fileno()).st_nlink or not os.path.exists(names[0]):  # until the new daemon makes its own
+    time.sleep(0.001)
+open(f"/dev/shm/QOX-AASHELL-SOCKET-{os.getpid()}-killed", "w")
+time.sleep(600)"""
+
 
 def group(daemon):
     """The processes that it started."""
@@ -103,6 +114,8 @@ class Care(unittest.TestCase):
         self.assertEqual(b"ready\n", outside.stdout.readline())
         left = subprocess.Popen(["stopping", "late"], env=self.environment, stdout=subprocess.PIPE)
         self.assertEqual([b"ready\n", b"stopped\n"], [left.stdout.readline() for _ in range(2)])
+        late = subprocess.Popen([sys.executable, "-c", LATE_SHELL], stdout=subprocess.PIPE)
+        self.assertEqual(b"ready\n", late.stdout.readline())
         starting = start()
         self.assertTrue(wait_for(lambda: "/dev/shm/QOX-" in text(f"/proc/{starting.pid}/maps")))
         os.kill(starting.pid, signal.SIGSTOP)
@@ -112,7 +125,7 @@ class Care(unittest.TestCase):
         os.unlink(f"{root}/ready")
         self.start_node("killed", "one;/bin/sleep;60;0\n")
         self.assertTrue(wait_for(lambda: not group(old)))
-        for application in (outside, starting):
+        for application in (outside, starting, late):
             self.assertEqual((b"", None), application.communicate(timeout=20 * PATIENCE))
             self.assertEqual(-signal.SIGKILL, application.returncode)
         self.assertIsNone(left.poll())
