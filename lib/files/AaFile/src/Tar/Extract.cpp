@@ -7,12 +7,19 @@
 #include "Command.h"
 #include <fcntl.h>
 #include <filesystem>
+#include <linux/capability.h>
+#include <sys/prctl.h>
+#include <unistd.h>
 
 namespace {
 
-// Until the end: in a folder that the archive itself has closed by then, a link would outlive what replaces
-// it.
-constexpr char keepsFoldersOpen[] = "--delay-directory-restore";
+// In a folder that the archive has closed, a link would outlive what replaces it, so the archive's folders
+// get their modes last. With very many that takes long: who may write in them anyway is spared it.
+const char* orderOfModes()
+{
+    const bool isAboveModes = geteuid() == 0 && prctl(PR_CAPBSET_READ, CAP_DAC_OVERRIDE) == 1;
+    return isAboveModes ? "--no-delay-directory-restore" : "--delay-directory-restore";
+}
 
 AaFileStream openInput(const char* function, const char* what, const char* path)
 {
@@ -92,7 +99,7 @@ bool execTarExtractCmd(const char* archive, bool gzip, const char* destination)
     const std::string folder = tarPath(__func__, "destination directory ", destination);
     if (file.empty() || folder.empty())
         return false;
-    const TarCommand command{__func__, {"tar", keepsFoldersOpen, gzip ? "-xzf" : "-xf", file, "-C", folder}};
+    const TarCommand command{__func__, {"tar", orderOfModes(), gzip ? "-xzf" : "-xf", file, "-C", folder}};
     // tar would unpack a compressed archive without being asked to.
     if (!gzip && TarCommand{__func__, {"gzip", "-t", file}}.status() == 0)
         return command.fail(EXIT_FAILURE);
@@ -133,7 +140,7 @@ bool execTarOffsetExtractCmd(const char* path, bool gzip, u32 offset, const char
     const auto isAtOffset = [&] { return lseek(input.get(), offset, SEEK_SET) == off_t(offset); };
     return input && isAtOffset() && staysInside("-", input.get(), gzip, folder) && isAtOffset() &&
            TarCommand{
-               __func__, {"tar", keepsFoldersOpen, gzip ? "-xzf" : "-xf", "-", "-C", folder}, input.get()}
+               __func__, {"tar", orderOfModes(), gzip ? "-xzf" : "-xf", "-", "-C", folder}, input.get()}
                .run();
 }
 
