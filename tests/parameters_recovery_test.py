@@ -189,6 +189,19 @@ class Slaves(ConfigTest):
         self.becomes(["0x580001 = 9", "0x580003 = 9"], lambda: [
             line for line in file(SECOND, "rom/swconfig.txt").splitlines() if line.startswith("0x58")])
 
+    def test_so_does_a_running_process_when_the_master_starts_anew(self):
+        here, there = self.process(FIRST, 78), self.process(SECOND, 78)
+        for index in (1, 2):
+            self.assertEqual([0], here("change", EVERYWHERE, CURRENT | PERSISTENT, 78, index, 5))
+        self.becomes(True, lambda: "0x4e0001 = 5\n0x4e0002 = 5\n" in file(SECOND, "rom/swconfig.txt"))
+        door = f"{os.environ['QOX_SYSCOM_NET']}/{SECOND:x}.fffe"
+        os.rename(door, f"{door}-")
+        results = [here("change", EVERYWHERE, CURRENT | PERSISTENT, 78, *value) for value in ((1, 9), (2,))]
+        here.end()
+        self.restart(FIRST, lambda: os.rename(f"{door}-", door))
+        self.assertEqual([[0], [0]], results)
+        self.becomes([[9], [0]], lambda: [there("value", key(78, index)) for index in (1, 2)])
+
 
 class Master(ConfigTest):
     def test_values_last_as_asked(self):

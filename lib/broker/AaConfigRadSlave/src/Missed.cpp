@@ -32,13 +32,19 @@ void askForStoredValues(u32 domain)
     }
 }
 
-static void correctFile(u32 domain, const ParamData& stored)
+// What the node's file has of these.
+static ParamData readCopy(u32 domain, const ParamData& stored)
 {
     ParamData copy;
     for (const SAaConfigRadParamData& record : stored)
         copy.push_back({record.tag});
     aaConfigRadReadConfigurationFileData(EAaConfigRadSettingType_Persistent, EAaConfigRadStorage_Global,
                                          domain, copy.data(), u32(copy.size()));
+    return copy;
+}
+
+static void correctFile(u32 domain, const ParamData& stored, const ParamData& copy)
+{
     Params missed, outdated;
     std::vector<u32> indices, difference;
     for (size_t i = 0; i < stored.size(); ++i) {
@@ -81,8 +87,13 @@ void handleStoredValues(AaMessage& answer)
     std::map<u32, SAaConfigRadParamData> byIndex;
     for (const SAaConfigRadParamData& record : *stored)
         byIndex.emplace(record.tag, record);
+    const ParamData copy = readCopy(domain, *stored);
+    std::vector<SAaConfigRadChange> masters = aaConfigRadSystemWideFileValues(domain); // as this process began
+    for (const SAaConfigRadParamData& record : copy)
+        if (record.setMask & persistentBit)
+            masters.push_back({radTag(domain, record.tag), record.persistentValue});
     bool isChanged = false;
-    for (const auto& [tag, value] : aaConfigRadSystemWideFileValues(domain)) {
+    for (const auto& [tag, value] : masters) {
         const auto known = byIndex.find(radIndexOf(tag));
         if (known == byIndex.end())
             continue;
@@ -94,7 +105,7 @@ void handleStoredValues(AaMessage& answer)
     if (isChanged)
         AaConfigRadNotifUpdateSubscribers(domain);
     if (isWritable())
-        correctFile(domain, *stored);
+        correctFile(domain, *stored, copy);
 }
 
 } // namespace AaConfig::Rad
