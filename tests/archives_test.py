@@ -248,6 +248,15 @@ class Tar(FileTest):
             self.assertEqual([], names("/ffs/out"))
             shutil.rmtree(native("/ffs/in"))
 
+        native("/ffs/in").mkdir()
+        killed = self.caller()
+        print("AaFileTarGzipExtract", "/ffs/files", "/ffs/in", sep="\t", file=killed.process.stdin, flush=True)
+        self.assertTrue(wait_for(lambda: "first" in names("/ffs/in")))
+        killed.process.kill()
+        killed.end()
+        other.AaFileTarExtract("/ffs/link", "/ffs/in")
+        self.assertIn("below/link/x", names("/ffs/in"))  # tar goes on without its caller
+
     def test_no_link_leads_a_member_out(self):
         def unpack(*members):
             with tarfile.open(native("/ffs/t"), "w") as tar:

@@ -12,6 +12,8 @@ class AaFileUnpacking {
 public:
     explicit AaFileUnpacking(const std::string& folder); // a native one
     ~AaFileUnpacking();
+    // A program that has this open keeps the others waiting even when its caller was killed.
+    int held() const { return places_.get(); }
 
 private:
     AaDescriptor places_; // a byte for each folder

@@ -12,6 +12,7 @@ struct TarCommand {
     std::vector<std::string> words;
     int input = -1;
     std::function<void(std::string_view)> takeLine = nullptr;
+    int held = -1; // stays open while the program runs, which must not print
 
     // The exit status; nothing, with a print, when the program could not be run.
     std::optional<int> status() const;

@@ -99,11 +99,12 @@ bool execTarExtractCmd(const char* archive, bool gzip, const char* destination)
     const std::string folder = tarPath(__func__, "destination directory ", destination);
     if (file.empty() || folder.empty())
         return false;
-    const TarCommand command{__func__, {"tar", orderOfModes(), gzip ? "-xzf" : "-xf", file, "-C", folder}};
+    TarCommand command{__func__, {"tar", orderOfModes(), gzip ? "-xzf" : "-xf", file, "-C", folder}};
     // tar would unpack a compressed archive without being asked to.
     if (!gzip && TarCommand{__func__, {"gzip", "-t", file}}.status() == 0)
         return command.fail(EXIT_FAILURE);
     const AaFileUnpacking alone(folder);
+    command.held = alone.held();
     return staysInside(file.c_str(), -1, gzip, folder) && command.run();
 }
 
@@ -139,8 +140,11 @@ bool execTarOffsetExtractCmd(const char* path, bool gzip, u32 offset, const char
     const AaDescriptor input(open(file.c_str(), O_RDONLY | O_CLOEXEC));
     const auto isAtOffset = [&] { return lseek(input.get(), offset, SEEK_SET) == off_t(offset); };
     return input && isAtOffset() && staysInside("-", input.get(), gzip, folder) && isAtOffset() &&
-           TarCommand{
-               __func__, {"tar", orderOfModes(), gzip ? "-xzf" : "-xf", "-", "-C", folder}, input.get()}
+           TarCommand{__func__,
+                      {"tar", orderOfModes(), gzip ? "-xzf" : "-xf", "-", "-C", folder},
+                      input.get(),
+                      nullptr,
+                      alone.held()}
                .run();
 }
 
