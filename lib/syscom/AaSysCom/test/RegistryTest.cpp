@@ -1,3 +1,4 @@
+#include "AaSysComOwnAddress.h"
 #include "SysComNode.h"
 #include <csignal>
 
@@ -16,6 +17,22 @@ TEST_F(Registry, GivesOutTheLowestFreeDynamicCpid)
     EXPECT_EQ(AaSysComNumberOfUsersQuery(), others + cpids.size());
     AaSysComEuCpidsCleanup();
     EXPECT_EQ(AaSysComNumberOfUsersQuery(), others);
+}
+
+TEST_F(Registry, AnAddressForWhichALateAnswerMayComeIsGivenOutLast)
+{
+    u16 late;
+    {
+        const AaSysComOwnAddress own;
+        late = AaSysComSicadGetCpid(own.sicad());
+        own.spoil();
+    }
+    std::vector<u16> cpids;
+    while (const u16 cpid = AaSysComEuUserRegister(0))
+        cpids.push_back(cpid);
+    ASSERT_EQ(cpids.size(), size_t(lastDynamic - firstDynamic + 1));
+    EXPECT_EQ(cpids.back(), late);
+    AaSysComEuCpidsCleanup();
 }
 
 TEST_F(Registry, StaticCpidsAreTakenOver)

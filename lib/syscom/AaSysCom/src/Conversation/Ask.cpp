@@ -1,58 +1,9 @@
 #include "AaClock.h"
 #include "AaRTOSApi.h"
 #include "AaSysComAsk.h"
-#include <array>
-#include <mutex>
 #include <vector>
 
-namespace {
-
-class SpoiltAddresses {
-public:
-    void add(TAaSysComCpid cpid)
-    {
-        const AaMutexLock held(lock_);
-        places_[next_++ % places_.size()] = {cpid, aaNow() + 60 * aaSecond};
-    }
-    bool contain(TAaSysComCpid cpid)
-    {
-        const AaMutexLock held(lock_);
-        return next_ && std::ranges::any_of(places_, [cpid, now = aaNow()](const Place& place) {
-                   return place.cpid == cpid && now < place.end;
-               });
-    }
-
-private:
-    struct Place {
-        TAaSysComCpid cpid;
-        u64 end;
-    };
-    std::mutex lock_;
-    // Only the newest: questions that nobody answers must not use up the node's range.
-    std::array<Place, 16> places_{};
-    u32 next_ = 0;
-};
-constinit SpoiltAddresses spoilt;
-
-} // namespace
-
-AaSysComOwnAddress::AaSysComOwnAddress() : valid_(AaSysComComunicationInit(&cpid_, &queueCreated_) != 0)
-{
-    std::vector<TAaSysComCpid> passedOver; // held meanwhile, or they would be given out again
-    while (valid_ && spoilt.contain(cpid_)) {
-        const TAaSysComCpid other = AaSysComEuUserRegister(0);
-        if (!other)
-            break;
-        passedOver.push_back(std::exchange(cpid_, other));
-    }
-    for (const TAaSysComCpid cpid : passedOver)
-        AaSysComUserDeregister(cpid);
-}
-
-void AaSysComOwnAddress::spoil() const
-{
-    spoilt.add(cpid_);
-}
+AaSysComOwnAddress::AaSysComOwnAddress() : valid_(AaSysComComunicationInit(&cpid_, &queueCreated_) != 0) {}
 
 AaSysComOwnAddress::~AaSysComOwnAddress()
 {

@@ -4,9 +4,11 @@
 // entry is always written in one store. Dynamic CPIDs are given out under the registry lock, static ones are
 // simply taken. A process that is killed leaves its entries behind: aaSysComFreeDeadCpids finds them by the
 // owner marks, written before the entry.
+#include "AaClock.h"
 #include "AaRTOSApi.h"
 #include "AaReport.h"
 #include "AaSysComInternal.h"
+#include "AaSysComOwnAddress.h"
 #include "Names.h"
 #include "Print.h"
 #include <cstdio>
@@ -27,6 +29,27 @@ void markOwner(u32 cpid, u32 euId, u32 startTime)
         const AaSysComOwnerMark mark{euId, startTime};
         __atomic_store_n(reinterpret_cast<u64*>(&owners[cpid]), aaLoad<u64>(&mark), __ATOMIC_RELEASE);
     }
+}
+
+AaSysComOwnerMark markOf(const AaSysComOwnerMark* owners, u32 cpid)
+{
+    const u64 raw = __atomic_load_n(reinterpret_cast<const u64*>(&owners[cpid]), __ATOMIC_ACQUIRE);
+    return aaLoad<AaSysComOwnerMark>(&raw);
+}
+
+// In the place of the last owner: an answer that it has given up may still come, and the time since when.
+constexpr u32 spoilt = aaSysComCpidFree;
+
+u32 secondsNow()
+{
+    return u32(aaNow() / aaSecond);
+}
+
+bool isSpoilt(u32 cpid)
+{
+    const AaSysComOwnerMark* owners = aaSysComShared.owners.load(std::memory_order_acquire);
+    const AaSysComOwnerMark mark = owners ? markOf(owners, cpid) : AaSysComOwnerMark{};
+    return mark.euId == spoilt && secondsNow() - mark.startTime < 60;
 }
 
 void addUsers(SAaSysComInfo* info, i32 change)
@@ -85,17 +108,19 @@ TAaSysComCpid registerDynamic(SAaSysComInfo* info, u32* cpids, u32 euId)
             userPrint.wrn("%s: semaphore not initialized yet.", function);
             return AASYSCOM_CP_INVALID;
         }
-        for (u32 cpid = first; cpid <= last && cpid < info->maxCpids; ++cpid) {
-            u32 expected = aaSysComCpidFree;
-            if (__atomic_load_n(&cpids[cpid], __ATOMIC_RELAXED) != expected)
-                continue;
-            markOwner(cpid, euId, startTime);
-            if (!__atomic_compare_exchange_n(&cpids[cpid], &expected, euId, false, __ATOMIC_ACQ_REL,
-                                             __ATOMIC_RELAXED))
-                continue; // taken as a static one just now
-            addUsers(info, 1);
-            return TAaSysComCpid(cpid);
-        }
+        for (const bool takesSpoilt : {false, true}) // rather than none
+            for (u32 cpid = first; cpid <= last && cpid < info->maxCpids; ++cpid) {
+                u32 expected = aaSysComCpidFree;
+                if (__atomic_load_n(&cpids[cpid], __ATOMIC_RELAXED) != expected ||
+                    (!takesSpoilt && isSpoilt(cpid)))
+                    continue;
+                markOwner(cpid, euId, startTime);
+                if (!__atomic_compare_exchange_n(&cpids[cpid], &expected, euId, false, __ATOMIC_ACQ_REL,
+                                                 __ATOMIC_RELAXED))
+                    continue; // taken as a static one just now
+                addUsers(info, 1);
+                return TAaSysComCpid(cpid);
+            }
     }
     userPrint.err("%s: Dynamic CpId found no free Id remaining, not registered! (Total %u registered users.)",
                   function, __atomic_load_n(&info->users, __ATOMIC_RELAXED));
@@ -224,6 +249,12 @@ TAaSysComCpid AaSysComUserDeregister(TAaSysComCpid cpid)
     return cpid;
 }
 
+void AaSysComOwnAddress::spoil() const
+{
+    if (aaSysComCpidOwner(cpid_) == AaProEuCurrent()) // a thread that is ended inside has lost it already
+        markOwner(cpid_, spoilt, secondsNow());
+}
+
 u32 AaSysComUserQueryEuid(TAaSysComCpid cpid)
 {
     return aaSysComCpidOwner(cpid);
@@ -297,8 +328,7 @@ u32 aaSysComFreeDeadCpids()
         u32 euId = __atomic_load_n(&cpids[cpid], __ATOMIC_ACQUIRE);
         if (euId == aaSysComCpidFree)
             continue;
-        const u64 raw = __atomic_load_n(reinterpret_cast<const u64*>(&owners[cpid]), __ATOMIC_ACQUIRE);
-        const auto mark = aaLoad<AaSysComOwnerMark>(&raw);
+        const AaSysComOwnerMark mark = markOf(owners, cpid);
         if (euId != lastEu) {
             lastEu = euId;
             lastStart = aaThreadStartTime(euId);
