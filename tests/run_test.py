@@ -102,8 +102,7 @@ class Run(unittest.TestCase):
         done = subprocess.run([*START, "sh", "-c", command], capture_output=True, text=True, errors="replace",
                               timeout=90 * PATIENCE)
         self.assertIn("EE level startup  finished.", done.stdout)
-        late = r"EXTLOG/PEXO, watchdog overdue|.* received an unknown message \(id 0x8de,"  # on a busy machine
-        self.assertEqual([], re.findall(rf" ERR/(?!{late}).*", done.stdout))
+        self.assertEqual([], re.findall(r" ERR/(?!EXTLOG/PEXO, watchdog overdue).*", done.stdout))  # a busy machine is late
 
     def test_what_cannot_start_says_why_in_one_line(self):
         for command, complaint in (("qoxd missing.xml", "missing.xml: No such file or directory"),
