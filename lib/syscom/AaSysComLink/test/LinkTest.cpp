@@ -1,4 +1,5 @@
 #include "AaSysComLinkInternal.h"
+#include "AaClock.h"
 #include "AaMessage.h"
 #include "AaSysComPoolRoom.h"
 #include "Sockets/SysComSocket.h"
@@ -324,6 +325,20 @@ TEST_F(LinkTest, ANodeThatHangsCostsItsSendersLittle)
         ;
     send(1);
     EXPECT_EQ(peer.receive().size(), 20u);
+}
+
+// Several such nodes would make its ping so late that it is ended.
+TEST_F(LinkTest, AVeryLateThreadDoesNotWaitForANodeThatHangs)
+{
+    const ForeignPeer peer("1301.fffe"); // reads nothing
+    aaSysComPaceUntil(aaNow());
+    u64 start;
+    do {
+        start = aaNow();
+        AaSysComMsgSendC32(0x2003, &start, 4, aaSysComAddress(0x700, foreignNid), self_);
+    } while (lastDrop().minor != ENOBUFS);
+    EXPECT_LT(aaNow() - start, aaSecond);
+    aaSysComPaceUntil(UINT64_MAX);
 }
 
 TEST_F(LinkTest, AThreadSendsAgainWhenThereAreDescriptors)

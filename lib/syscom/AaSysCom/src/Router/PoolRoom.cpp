@@ -29,7 +29,7 @@ bool hasRoom(u64 bytes)
     return total < 0 || (least < u64(total) && AaRtos::poolHasRoom(u32(least)));
 }
 
-constinit thread_local u64 hurriesFrom = UINT64_MAX;
+constinit thread_local u64 hurriesFrom = UINT64_MAX, calmSince = 0;
 
 bool hurries()
 {
@@ -93,6 +93,12 @@ void aaSysComPaceCaller(TAaSysComSicad reader)
 void aaSysComPaceUntil(u64 time)
 {
     hurriesFrom = time;
+    calmSince = aaNow();
+}
+
+bool aaSysComIsVeryLate()
+{
+    return hurries() && aaNow() + calmSince > 2 * hurriesFrom;
 }
 
 void aaSysComPaceSender(TAaSysComCpid link, const void* message)

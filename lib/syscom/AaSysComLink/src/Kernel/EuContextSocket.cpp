@@ -2,6 +2,7 @@
 #include "AaAssert.h"
 #include "AaPEXO.h"
 #include "AaSysComInternal.h"
+#include "AaSysComPoolRoom.h"
 #include "Print.h"
 #include "SysComNet.h"
 
@@ -71,7 +72,7 @@ void EuContextSocket::send(void** message)
         [](bool isFirst) {
             if (isFirst)
                 dropAllCaches();
-            return true;
+            return !aaSysComIsVeryLate();
         });
     if (const auto& e = sent.failure) {
         if (aaSysComIsLossTold(*message))
