@@ -202,6 +202,15 @@ class Slaves(ConfigTest):
         self.assertEqual([[0], [0]], results)
         self.becomes([[9], [0]], lambda: [there("value", key(78, index)) for index in (1, 2)])
 
+    def test_a_slave_that_has_lost_its_master_still_stores_for_all_nodes(self):
+        self.addCleanup(add_early_tag(SECOND, "qox.service.aaconfig.rad.slave.cpid", "u16", 0x705))
+        here, there, slave = self.process(FIRST), self.process(SECOND, 76), SECOND << 16 | 0x705
+        there("forge", slave, slave, AACONFIG_RAD_MASTER_IND_MSG)
+        self.becomes([0], there, "synched", 76)
+        self.assertIn("written succesfully", shell(f"rad -mpw {key(76)} 5"))
+        self.assertNotIn("0x4c0001", file(SECOND, "rom/swconfig_local.txt"))
+        self.assertIn("0x4c0001 = 5\n", file(SECOND, "rom/swconfig.txt"))
+
 
 class Master(ConfigTest):
     def test_values_last_as_asked(self):

@@ -81,6 +81,13 @@ bool setAndStore(const SetReq& request, const Params& params, bool isFromMaster)
                                                              params, request.settingType, storage) == 0;
 }
 
+// Also while the link was cut and the master is not known again: what it sets is no value of this node alone.
+bool isFromMaster(const AaMessage& message)
+{
+    return message.sender() == masterSicad ||
+           AaSysComSicadGetCpid(message.sender()) == AACONFIG_RAD_MASTER_CPID;
+}
+
 // The master passes it on to the node's other processes. The files are written already.
 void syncNode(const AaMessage& message, u32 settingType)
 {
@@ -109,7 +116,7 @@ bool serveSet(const AaMessage& message, const SetReq& request)
         print.err("%s: payLoad error in request message", __func__);
         return false;
     } else if (request.settingType == EAaConfigRadSettingType_Dynamic || isStored(request.settingType)) {
-        done = setAndStore(request, *params, message.sender() == masterSicad);
+        done = setAndStore(request, *params, isFromMaster(message));
     } else {
         print.err("%s: Invalid setting type = %u in AACONFIG_RAD_SET_PARAMS_REQ_MSG", __func__,
                   request.settingType);
@@ -257,7 +264,7 @@ void handleExtSetRDParamsReq(AaMessage& message)
               __func__, request.domain, request.variant, request.mask, request.scope, request.node,
               request.noOfParams);
     const bool done = validateExtSetReq(request, params) && changeCurrentValues(request, *params) &&
-                      changeStoredValues(request, *params, message.sender() == masterSicad);
+                      changeStoredValues(request, *params, isFromMaster(message));
     const SAaConfigSetRadParamsResp response{request.domain, statusOf(done)};
     if (message.replyWith(AACONFIG_RAD_PARAMS_EXT_SET_RESP_MSG, response).send())
         print.dbg("%s: AACONFIG_RAD_PARAMS_EXT_SET_RESP_MSG sent to 0x%x", __func__, message.sender());
