@@ -45,9 +45,9 @@ bool carriesNodeName(const std::filesystem::path& process)
     return false;
 }
 
-// Whether a process has this one of the killed daemon's shared objects, or any: their names have been removed. Those
+// Whether a process has this one of the killed daemon's shared objects, whose names have been removed. Those
 // of a node in a container stand under the same names, on another device.
-bool hasMapped(const std::string& process, const std::string& object = "")
+bool hasMapped(const std::string& process, const std::string& object)
 {
     struct stat folder = {};
     stat("/dev/shm", &folder);
@@ -61,10 +61,13 @@ bool hasMapped(const std::string& process, const std::string& object = "")
     return false;
 }
 
-// An application's start maps the one first and the other last.
+// Mapped first and for life, and made only once by each daemon.
+constexpr char earlyFile[] = "AACONFIG_EARLY_FILE";
+
+// An application's start maps the table last.
 bool isStarting(const std::string& process)
 {
-    return hasMapped(process, "AACONFIG_EARLY_FILE") && !hasMapped(process, "AASHELL_PROC_TABLE");
+    return hasMapped(process, earlyFile) && !hasMapped(process, "AASHELL_PROC_TABLE");
 }
 
 // Ends what still runs of a killed daemon's node: processes of its group that carry this node's name, for the
@@ -80,9 +83,10 @@ void endOldApplications(pid_t group)
     }
 }
 
-// Others may have started applications outside that group. They would go on with the old node's memory, out of
-// reach for the new one; whoever cares for them starts them again. Each has a socket named after its shell's EU;
-// who has left the node has none, and lives on. So does the application that has just started this daemon.
+// Others may have started applications outside that group. They would go on with the old node's memory, out
+// of reach for the new one; whoever cares for them starts them again. Each has a socket named after its
+// shell's EU; who has left the node has none, and lives on. So does the application that has just started
+// this daemon.
 void endCutOffApplications()
 {
     const std::string end = std::string("-") + AaGpuHelpersSharedObjectGetCeName();
@@ -92,7 +96,8 @@ void endCutOffApplications()
         const std::string name = entry.path().filename();
         int eu;
         if (sscanf(name.c_str(), "QOX-AASHELL-SOCKET-%d-", &eu) == 1 && name.ends_with(end) &&
-            hasMapped(std::to_string(eu)) && access((starter + std::to_string(eu)).c_str(), F_OK) != 0)
+            hasMapped(std::to_string(eu), earlyFile) &&
+            access((starter + std::to_string(eu)).c_str(), F_OK) != 0)
             kill(eu, SIGKILL);
     }
 }
