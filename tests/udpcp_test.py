@@ -183,44 +183,45 @@ class Sending(Case):
         self.route = self.node.add(Route(OWN, self.plain.getsockname(), 0x1301FFFF, UDPCP))
         self.node.supervise(self.route)
 
-    def accepted_after_a_message_without_acknowledgement(self, id):
-        """How many of 35 long messages may wait for a peer that answers again, but has taken no other one yet."""
-        entry = self.peer()
-        self.node.add(Route((HOST, 4022), entry.getsockname(), 0x1401FFFF))
+    def answer_again(self):
+        """For messages that need no acknowledgement, which tell nothing about the peer."""
         while select.select([self.plain], [], [], 0)[0]:
             self.plain.recv(100)
-        entry.sendto(message(1, SOMEBODY, self.node.address, flags=0x10), (HOST, 4022))
+        self.node.burst(SOMEBODY, 1, 2, 0, mtm=1)
         while self.plain.recv(100) != SYNC:
             pass
         self.put(ack(SYNC))
         self.assertEqual(UP, self.node.link_event()[1])
-        self.node.burst(SOMEBODY, id, 35, 60000)
-        self.assertEqual(LOST, self.node.link_event()[1])
-        return [(drop.id, *drop[3:]) for drop in self.node.drops()].count((id, *GIVEN_UP))
+        while self.plain.recv(100)[8:10] != b"\0\2":  # then the first has been dealt with
+            pass
+
+    def given_up(self, id):
+        return len([drop for drop in self.node.drops() if drop.id == id])
 
     def test_a_peer_that_answers_but_takes_nothing_is_silent(self):
-        """Its node may be short of room. That a message without acknowledgement was sent tells nothing."""
+        """Its node may be short of room."""
         self.supervise_a_route_for_bursts()
         self.node.send(SOMEBODY, 1)
         self.put(ack(self.new()))
         self.assertEqual([UP, LOST], [self.node.link_event()[1] for _ in range(2)])
-        self.assertLess(self.accepted_after_a_message_without_acknowledgement(0x2001), 15)
+        self.answer_again()
+        self.node.burst(SOMEBODY, 0x2001, 35, 60000)
+        for _ in range(2):  # the first is sent again when the others have been dealt with
+            while self.plain.recv(100)[7:10] != b"\0\0\3":
+                pass
+        self.assertGreater(self.given_up(0x2001), 20)
 
-    def test_a_peer_that_was_switched_off_is_no_longer_silent(self):
-        """It may never get a message that it has to acknowledge."""
+    def test_a_peer_that_was_silent_gets_floods_without_acknowledgement(self):
+        """It may never get another message."""
         self.supervise_a_route_for_bursts()
-        self.node.send(SOMEBODY, 1)
-        self.assertEqual(SETUP_FAILED, self.node.link_event()[1])
-        self.assertGreater(self.accepted_after_a_message_without_acknowledgement(0x2002), 15)
-
-    def test_a_peer_that_was_away_for_one_message_is_no_longer_silent(self):
-        self.supervise_a_route_for_bursts()
-        self.node.send(SOMEBODY, 1)
-        for _ in range(2):
-            self.put(ack(self.new()))
-        self.node.send(SOMEBODY, 1)
-        self.assertEqual([UP, LOST], [self.node.link_event()[1] for _ in range(2)])
-        self.assertGreater(self.accepted_after_a_message_without_acknowledgement(0x2003), 15)
+        for id, event in ((0x2002, SETUP_FAILED), (0x2003, LOST)):
+            self.node.send(SOMEBODY, 1)
+            self.assertEqual(event, self.node.link_event()[1])
+            self.answer_again()
+            self.node.burst(SOMEBODY, id, 35, 60000, mtm=1)
+            self.node.routes()  # the gateway has seen them
+            self.assertLess(self.given_up(id), 15)
+            self.assertTrue(wait_for(lambda: self.node.call("pool") < 10))  # and they have left
 
 
 class Receiving(Case):

@@ -127,13 +127,17 @@ void echo()
     say(good);
 }
 
-// Without waiting. A payload begins with its number, where it has room for one.
+// Without waiting. A payload begins with its number, where it has room for one. With mtm,
+// UDPCP wants no acknowledgement.
 void burst()
 {
-    const u32 receiver = next(), id = next(), count = next(), size = next();
+    const u32 receiver = next(), id = next(), count = next(), size = next(), mtm = next();
     std::vector<u32> data(size / sizeof(u32) + 1);
-    for (; data[0] < count; ++data[0])
-        AaSysComMsgSendC32(u16(id), data.data(), size, receiver, ownAddress);
+    for (; data[0] < count; ++data[0]) {
+        void* message = AaSysComMsgCreateX(u16(id), size, receiver, mtm);
+        memcpy(AaSysComMsgGetPayload(message), data.data(), size);
+        AaSysComMsgSendS(&message, ownAddress);
+    }
 }
 
 // Says how many messages of a burst came in their order. Its sender's machine may have the other byte order.

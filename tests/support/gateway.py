@@ -137,8 +137,8 @@ class Node(Courier):
         """How many messages that node's echo returned whole, one after the other."""
         return self.call("echo", nid << 16 | ECHO, count, size, step, int(seconds * 1e6))
 
-    def burst(self, receiver, id, count, size):
-        self.caller.order("burst", receiver, id, count, size)
+    def burst(self, receiver, id, count, size, mtm=0):
+        self.caller.order("burst", receiver, id, count, size, mtm)
 
     def drops(self):
         records = bytes.fromhex(self.caller.order("drops"))

@@ -117,6 +117,10 @@ void Transmitter::sendNext(Queue& queue)
         } else {
             const Request& request = queue.waiting.front();
             flight.flags = request.flags;
+            // One whose node is short of room answers the sync and then takes nothing. Only what needs no
+            // acknowledgement does not wait for it.
+            if (queue.isSilent && !flight.has(Flag::noAck))
+                queue.backlog->peer = Backlog::Silent;
             flight.dataLength = u16(request.data.size());
             flight.fragmentAmount =
                 u8(std::max((flight.dataLength + fragmentSize(queue) - 1) / fragmentSize(queue), 1u));
@@ -158,12 +162,8 @@ void Transmitter::finishFlight(Queue& queue)
         subscribers_.notify(queue.socket, queue.peer, EAaSysComGwRouteStatus_Up);
     } else {
         queue.waiting.pop_front();
-        // A message without acknowledgement does not tell whether a peer takes any again.
-        const bool isTaken = !queue.flight.has(Flag::noAck);
-        queue.hasTaken |= isTaken;
-        queue.takesNone &= !isTaken;
-        if (!queue.takesNone)
-            queue.backlog->peer = Backlog::Takes;
+        queue.isSilent &= queue.flight.has(Flag::noAck);
+        queue.backlog->peer = Backlog::Takes;
     }
     if (++id == syncId)
         ++id;
@@ -258,8 +258,7 @@ void Transmitter::flush(Queue& queue)
     }
     giveUpWaiting(queue);
     queue.flight.messageId = syncId;
-    queue.takesNone = !wasSync && !queue.hasTaken;
-    queue.hasTaken = false;
+    queue.isSilent = true;
     queue.backlog->peer = Backlog::Silent;
     subscribers_.notify(queue.socket, queue.peer,
                         wasSync ? EAaSysComGwRouteStatus_SetupFailed : EAaSysComGwRouteStatus_Lost);

@@ -47,8 +47,7 @@ private:
         Header flight; // of what is in flight, or else the next id; syncId: not synchronized
         std::bitset<mostFragments> acknowledged;
         u32 resends = 0;
-        bool hasTaken = false;  // it has acknowledged a message since the sync
-        bool takesNone = false; // last time it answered the sync, and then no message
+        bool isSilent = false; // since messages were given up it has acknowledged none
         u64 deadline = 0; // 0: nothing is in flight
     };
 
