@@ -301,10 +301,12 @@ class Receiving(Case):
     @unittest.skipIf(sys.byteorder == "big", "the emulator sets no limits of memory")
     @unittest.skipIf("/libasan." in text(f"/proc/{os.environ.get('QOX_CE_PID')}/maps"), "AddressSanitizer needs the memory")
     def test_a_route_without_a_thread_is_refused(self):
-        memory = lambda *new: resource.prlimit(int(os.environ["QOX_CE_PID"]), resource.RLIMIT_AS, *new)
+        daemon = int(os.environ["QOX_CE_PID"])
+        memory = lambda *new: resource.prlimit(daemon, resource.RLIMIT_AS, *new)
         usual = memory()
         self.addCleanup(memory, usual)
-        memory((1 << 20, usual[1]))
+        used = int(text(f"/proc/{daemon}/statm").split()[0]) * resource.getpagesize()
+        memory((used + (1 << 20), usual[1]))  # enough for all that runs, but not for a thread's stack
         routes = [Route((HOST, port), (HOST, port + 1), port << 16 | 0xFFFF, UDPCP) for port in range(0x2000, 0x2020, 2)]
         refused = next(route for route in routes if self.node.register(route)[0])  # ended threads left some stacks
         memory(usual)
