@@ -27,7 +27,7 @@ void aaSysComPaceSender(TAaSysComCpid link, const void* message);
 // From that time on the calling thread waits a few milliseconds only. A supervised one would be ended when
 // it has waited too long to show that it lives.
 void aaSysComPaceUntil(u64 time);
-// True when twice as long has passed: then it must not wait for a node that takes nothing either.
+// True when three times as long has passed: then it must not wait for a node that takes nothing either.
 bool aaSysComIsVeryLate();
 
 // False: the caller throws the message away. That is recorded as a drop of dropper (the door's CPID), with a

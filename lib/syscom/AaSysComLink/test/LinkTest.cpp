@@ -331,8 +331,12 @@ TEST_F(LinkTest, ANodeThatHangsCostsItsSendersLittle)
 TEST_F(LinkTest, AVeryLateThreadDoesNotWaitForANodeThatHangs)
 {
     const ForeignPeer peer("1301.fffe"); // reads nothing
-    aaSysComPaceUntil(aaNow());
-    u64 start;
+    constexpr u64 interval = aaSecond / 5;
+    u64 start = aaNow();
+    aaSysComPaceUntil(start + interval / 2);
+    while (!aaSysComIsVeryLate())
+        usleep(1000);
+    EXPECT_GT(aaNow() - start, interval * 5 / 4); // it may ping just once in each
     do {
         start = aaNow();
         AaSysComMsgSendC32(0x2003, &start, 4, aaSysComAddress(0x700, foreignNid), self_);

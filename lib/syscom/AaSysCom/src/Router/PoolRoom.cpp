@@ -96,9 +96,11 @@ void aaSysComPaceUntil(u64 time)
     calmSince = aaNow();
 }
 
+// After an interval and a half: who shows once in each that it lives is in time, and must lose nothing that it
+// sends to a busy node.
 bool aaSysComIsVeryLate()
 {
-    return hurries() && aaNow() + calmSince > 2 * hurriesFrom;
+    return hurries() && aaNow() + 2 * calmSince > 3 * hurriesFrom;
 }
 
 void aaSysComPaceSender(TAaSysComCpid link, const void* message)
