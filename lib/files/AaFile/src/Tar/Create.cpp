@@ -4,8 +4,6 @@
 #include "AaFormat.h"
 #include "AaReport.h"
 #include "Command.h"
-#include <filesystem>
-#include <unistd.h>
 
 namespace {
 
@@ -100,9 +98,6 @@ bool Creation::execTarCreateCmd() const
             return false;
         command.words.push_back(base ? memberName(native, folder) : native);
     }
-    // The tar of a caller that was killed may still write to the former file.
-    std::error_code unread;
-    unlink(std::filesystem::weakly_canonical(file, unread).c_str());
     return command.run();
 }
 
