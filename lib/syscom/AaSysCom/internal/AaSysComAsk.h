@@ -1,7 +1,7 @@
 // Asking a service and waiting for its answer, from any thread. The thread's other messages stay in its
-// queue. The answer to an earlier question of this process that was given up does not come in place of this
-// one's, but that of another process could: where that matters, compare what the answer repeats of the
-// request.
+// queue. A late answer to a question that was given up, in whatever process, hardly comes in place of this
+// one's. That to a process that was killed meanwhile could: where that matters, compare what the answer
+// repeats of the request.
 //
 //     const AaMessage answer = aaAsk(AaMessage::with(EXAMPLE_REQ_MSG, request, service), patienceUs);
 //     if (answer.size() < sizeof(SExampleResp)) ... none, or a short one

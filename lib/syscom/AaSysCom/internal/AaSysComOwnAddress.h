@@ -15,7 +15,7 @@ public:
         const TAaSysComNid own = AaSysComGetOwnNid();
         return AaSysComSicadGet(cpid_, own ? own : TAaSysComNid(AASYSCOM_NODE_LOCAL));
     }
-    // Something may still come for it that nobody waits for: this process uses it again only after a minute.
+    // Something may still come for it that nobody waits for: for a minute the node gives it out last.
     void spoil() const;
 
 private:
