@@ -122,6 +122,18 @@ class Capture(unittest.TestCase):
         self.assertTrue(snapshot("aapacketcapture.zip"))
         self.assertEqual([], os.listdir(FOLDER))
 
+    def test_one_that_fills_the_volume_leaves_room_for_a_snapshot(self):
+        ram = os.path.dirname(FOLDER)
+        resize = lambda size: subprocess.run(["mount", "-o", f"remount,size={size}", ram], check=True)
+        self.addCleanup(snapshot, "aapacketcapture.zip")  # removes the file
+        self.addCleanup(resize, "1g")
+        resize(f"{int(subprocess.check_output(['du', '-sk', ram]).split()[0]) + 8000}k")
+        id = self.start("simple lo 23432 0 0 100000")
+        self.expect(id, STARTED)
+        self.assertTrue(wait_for(lambda: send(10, 23432, size=60_000) or "PcapThread" not in threads()))
+        self.expect(id, FAILED)
+        self.assertIn("startup.zip", snapshot("startup.zip"))
+
     def halt_worker(self):
         """Once it waits for the receiver."""
         daemon = int(os.environ["QOX_CE_PID"])

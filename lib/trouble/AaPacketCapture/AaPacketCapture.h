@@ -37,7 +37,8 @@ enum {
     EAaPacketCaptureProtocol_Udpcp = 3 /* captured as UDP */
 };
 
-/* 0 is no limit, and so is a count or size with the top bit set. */
+/* 0 is no limit, and so is a count or size with the top bit set. A file also ends, with CaptureFailure, when
+   its volume has less than 4 MiB left. */
 typedef struct SAaPacketCaptureLimits {
     u32 numOfPacketsToCapture;
     u32 captureFileSizeBytes;

@@ -8,6 +8,7 @@
 #include "AaTagValues.h"
 #include <fcntl.h>
 #include <stdio_ext.h>
+#include <sys/statvfs.h>
 
 namespace AaPacketCapture {
 
@@ -15,6 +16,16 @@ namespace {
 constexpr char locationTag[] = "qox.service.aapacketcapture.dump_file.location";
 constexpr int snapshotLength = 65535;
 constexpr int readTimeoutMs = 1000;
+constexpr u64 roomForOthers = 4 << 20;
+
+// Only a snapshot takes the files away, and on a full volume there is none. A stream has no volume, and a volume
+// without a limit has no blocks.
+bool leavesRoom(FILE* sink)
+{
+    struct statvfs volume;
+    return fstatvfs(fileno(sink), &volume) != 0 || volume.f_blocks == 0 ||
+           u64(volume.f_bavail) * volume.f_frsize >= roomForOthers;
+}
 } // namespace
 
 std::string dumpFolder()
@@ -183,10 +194,13 @@ void PacketCapture::handlePacket(const pcap_pkthdr* header, const u_char* bytes)
     if (isBufferFull)
         pcap_dump_flush(dumper_.get());
     pcap_dump(reinterpret_cast<u_char*>(dumper_.get()), header, bytes);
-    if (isBufferFull || byteLimit_ > 0)
+    const bool isWritten = isBufferFull || byteLimit_ > 0;
+    if (isWritten)
         pcap_dump_flush(dumper_.get());
     if (ferror(stream))
         writeError_ = errno ? errno : EIO; // behind a hole nothing would be readable
+    else if (isWritten && !leavesRoom(stream))
+        writeError_ = ENOSPC;
     if (writeError_ || (byteLimit_ > 0 && pcap_dump_ftell(dumper_.get()) >= byteLimit_))
         stopProcessing();
 }
