@@ -18,8 +18,8 @@ constexpr int snapshotLength = 65535;
 constexpr int readTimeoutMs = 1000;
 constexpr u64 roomForOthers = 4 << 20;
 
-// Only a snapshot takes the files away, and on a full volume there is none. A stream has no volume, and a volume
-// without a limit has no blocks.
+// Only a snapshot takes the files away, and on a full volume there is none. A stream has no volume, and a
+// volume without a limit has no blocks.
 bool leavesRoom(FILE* sink)
 {
     struct statvfs volume;
