@@ -21,9 +21,12 @@ static void setWriter(SAaSemRwLock* lock, i32 eu)
     __atomic_store_n(&lock->writerEu, eu, __ATOMIC_RELAXED);
 }
 
-static void postTimes(SAaSem* sem, i32 times)
+// Under the guard. Who was woken before and has not run yet is still counted as waiting. Posted anew at each
+// unlock, the semaphore would overflow one day.
+static void wake(SAaSem* sem, i32 waiting)
 {
-    while (times-- > 0)
+    i32 posted = 0;
+    for (AaSemGetValue(sem, &posted); posted < waiting; ++posted)
         AaSemPost(sem);
 }
 
@@ -83,7 +86,7 @@ void AaSemRwLockReadUnlock(SAaSemRwLock* lock)
     AaCancelGuard cancel;
     AaSemWait(lock->guard);
     if (--lock->activeReaders == 0)
-        postTimes(lock->writerWait, lock->waitingWriters);
+        wake(lock->writerWait, lock->waitingWriters);
     AaSemPost(lock->guard);
 }
 
@@ -111,8 +114,8 @@ void AaSemRwLockWriteUnlock(SAaSemRwLock* lock)
         return;
     setWriter(lock, 0);
     if (lock->activeReaders == 0 && lock->waitingWriters > 0)
-        postTimes(lock->writerWait, lock->waitingWriters);
+        wake(lock->writerWait, lock->waitingWriters);
     else if (lock->waitingWriters == 0)
-        postTimes(lock->readerWait, lock->waitingReaders);
+        wake(lock->readerWait, lock->waitingReaders);
     AaSemPost(lock->guard);
 }

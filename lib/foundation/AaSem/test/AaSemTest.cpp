@@ -81,6 +81,25 @@ TEST(AaSem, WriterGoesBeforeNewReaders)
     EXPECT_EQ(nullptr, lock);
 }
 
+TEST(AaSem, WhoIsSlowToWakeIsPostedOnce)
+{
+    SAaSemRwLock* lock;
+    AaSemRwLockCreate(&lock);
+    for (const auto& [waiting, sem] : {std::pair{&lock->waitingWriters, lock->writerWait},
+                                       std::pair{&lock->waitingReaders, lock->readerWait}}) {
+        *waiting = 1;
+        for (int i = 0; i < 5; ++i) {
+            AaSemRwLockWriteLock(lock);
+            AaSemRwLockWriteUnlock(lock);
+        }
+        i32 posts;
+        AaSemGetValue(sem, &posts);
+        EXPECT_EQ(1, posts); // or it would overflow one day, which is fatal
+        *waiting = 0;
+    }
+    AaSemRwLockDestroy(&lock);
+}
+
 TEST(AaSem, ReadersAndWritersKeepTwoCountersEqual)
 {
     SAaSemRwLock* lock;
