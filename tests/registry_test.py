@@ -81,19 +81,44 @@ class Registry(ConfigTest):
         self.assertEqual([notification("again", 1), notification("again", 1, GLOBAL, address + 1)],
                          [listener.receive(), listener.receive()])
 
-    def test_a_collectors_late_copy_does_not_undo_a_withdrawal(self):
-        process, registry, address = self.process(SECOND), SECOND << 16 | AACONFIG_SVC_REG_CPID, FIRST << 16 | 0x700
-        question = words(name("late") + struct.pack("=3I", 1, 1, GLOBAL))
+    def forger(self, service):
+        """Tells the second node's registry of it, and says at which address that one then knows it."""
+        process, registry = self.process(SECOND), SECOND << 16 | AACONFIG_SVC_REG_CPID
+        question = words(name(service) + struct.pack("=3I", 1, 1, GLOBAL))
 
-        def found_after(sender, id, sicad, resend):
-            process("forge", sender, registry, id, *question, sicad, 1, resend)
+        def known():
             process("send", registry, AACONFIG_SVC_GET_SERVICE_REQ_MSG, *question)
             return process.receive()[-1]
 
+        def known_after(sender, id, sicad, resend, owner=1):
+            process("forge", sender, registry, id, *question, sicad, owner, resend)
+            return known()
+
         self.becomes(True, lambda: "= 0x00000001" in shell("tag -2r qox.service.aaconfig.svc.registry.online", SECOND))
-        self.assertEqual(0, found_after(address, AACONFIG_SVC_REG_PUBLIC_UNREG_MSG, 0, 0))
-        self.assertEqual(0, found_after(FIRST << 16 | AACONFIG_SVC_REG_CPID, AACONFIG_SVC_REG_PUBLIC_REG_MSG, address, 1))
-        self.assertEqual(address + 1, found_after(address, AACONFIG_SVC_REG_PUBLIC_REG_MSG, address + 1, 0))
+        return known, known_after
+
+    def test_a_collectors_late_copy_does_not_undo_a_withdrawal(self):
+        address, known_after = FIRST << 16 | 0x700, self.forger("late")[1]
+        self.assertEqual(0, known_after(address, AACONFIG_SVC_REG_PUBLIC_UNREG_MSG, 0, 0))
+        self.assertEqual(0, known_after(FIRST << 16 | AACONFIG_SVC_REG_CPID, AACONFIG_SVC_REG_PUBLIC_REG_MSG, address, 1))
+        self.assertEqual(address + 1, known_after(address, AACONFIG_SVC_REG_PUBLIC_REG_MSG, address + 1, 0))
+
+    def test_a_service_moves_though_its_withdrawal_was_lost(self):
+        known_after = self.forger("moved")[1]
+        for address in (SECOND << 16 | 0x700, SECOND << 16 | 0x701):
+            self.assertEqual(address, known_after(address, AACONFIG_SVC_REG_PUBLIC_REG_MSG, address, 0))
+
+    def test_a_node_that_comes_back_hears_what_was_withdrawn(self):
+        known, known_after = self.forger("gone")
+        address, daemon = FIRST << 16 | 0x700, int(os.environ["QOX_CE_PID"])
+        shell(f"svc -r gone 1 1 {GLOBAL} {address}")
+        self.becomes(address, known)
+        shell("svc -ur gone 1 1")
+        self.becomes(0, known)
+        self.assertEqual(address, known_after(address, AACONFIG_SVC_REG_PUBLIC_REG_MSG, address, 0, daemon))  # not heard
+        for nodes in ([FIRST], [FIRST, SECOND]):
+            self.process()("send", FIRST << 16 | AACONFIG_SVC_REG_CPID, AASYSMB_GLOBAL_NODE_LIST_MSG, len(nodes), *nodes)
+        self.becomes(0, known)
 
     @unittest.skipIf(OTHER_ORDER != "=", "forged messages do not tell their byte order")
     def test_all_hear_what_the_masters_collector_is_told_late(self):

@@ -245,6 +245,7 @@ void handleNodeList(AaMessage& list)
         aaTurnWords(list);
     const u32 count = list.as<u32>();
     static auto& lastNodes = *new std::vector<TAaSysComNid>;
+    static auto& known = *new std::set<TAaSysComNid>; // all that have ever been there
     char eeName[AAPRO_EE_NAME_LENGTH] = "";
     AaProEeGetNameCurrent(eeName, sizeof eeName);
     print.dbg("%s: node count = %u, eeName %s", __func__, count, eeName);
@@ -255,10 +256,14 @@ void handleNodeList(AaMessage& list)
         nodes.push_back(TAaSysComNid(list.as<u32>(i * sizeof(u32))));
         print.dbg("%s: node 0x%04X, eeName %s", __func__, nodes.back(), eeName);
     }
-    if (const auto before = std::exchange(lastNodes, nodes); before == nodes)
-        changesToRepeat = ownChanges.all(); // the broker has noticed that a node has missed something
-    else if (!before.empty())
-        withdrawals.forgetAll(); // what was registered on a node while it was away has not been heard
+    const auto isBack = [](TAaSysComNid node) {
+        return known.contains(node) && !std::ranges::count(lastNodes, node);
+    };
+    // One was away, perhaps without knowing it, or the broker has noticed that one has missed something.
+    if (nodes == lastNodes || std::ranges::any_of(nodes, isBack))
+        changesToRepeat = ownChanges.all();
+    known.insert(nodes.begin(), nodes.end());
+    lastNodes = nodes;
     unRegisterServicesOfOtherNodes(nodes);
 }
 

@@ -134,12 +134,17 @@ bool isSame(const Record& known, const Record& next)
 }
 
 // A process that ends does not withdraw its services; they give way when they are registered again. Whether a
-// process of another node has ended is known there: a new registration comes from there only if it has.
+// process of another node has ended is known there: a new registration comes from there only if it has. And a
+// process registers at another address only what it has withdrawn, which may have gone unheard.
 bool givesWay(const Record& known, const Record& next, Origin origin)
 {
-    if (aaSysComIsOwnNode(nodeOf(known)))
-        return !isSame(known, next) && !aaThreadAlive(known.eeId);
-    return origin == Origin::Message && !next.resend && !isSame(known, next) && nodeOf(known) == nodeOf(next);
+    if (isSame(known, next))
+        return false;
+    const bool isOwn = aaSysComIsOwnNode(nodeOf(known));
+    if (isOwn && !aaThreadAlive(known.eeId))
+        return true;
+    return origin == Origin::Message && !next.resend && nodeOf(known) == nodeOf(next) &&
+           (!isOwn || known.eeId == next.eeId);
 }
 
 } // namespace
