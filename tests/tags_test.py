@@ -123,6 +123,16 @@ class PublicTags(unittest.TestCase):
         greedy.end()
         self.assertEqual([0, 0], codes)
 
+    def test_many_public_sets_leave_the_last_of_the_pool(self):
+        setters = [Application("tags", "set", "t.ready", "1", "wait", "t.last", "1", *["set", "t.many", "1"] * 10)
+                   for _ in range(12)]
+        self.assertEqual(["0"] * 12, [setter.line() for setter in setters])
+        greedy = Application("tags", "fill", "97", "t.last")
+        codes = [setter.end()[1] for setter in setters]
+        greedy.process.kill()
+        greedy.end()
+        self.assertEqual([0] * 12, codes)
+
     def test_a_halted_process_does_not_keep_its_sets_in_the_pool(self):
         halted = [Application("tags", "halt", "100000") for _ in range(2)]
         for process in halted:

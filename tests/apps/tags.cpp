@@ -10,7 +10,7 @@
 //   early, the first word: sets the public tag "early" during the start, while another process does
 //   halt COUNT: sets a public tag so often, and halts
 //   pool: how many percent of the message pool are in use
-//   fill PERCENT: of the message pool, until it is killed
+//   fill PERCENT [NAME]: of the message pool, sets the public tag to 1, and stays until it is killed
 //   notify, unread, requests, flood, subscribeothers, storm: below
 #include "AaConfigRad.h"
 #include "AaConfigTag.h"
@@ -321,6 +321,8 @@ int main(int count, char** argv)
             for (const u32 percent = number(*++argv); AaSysComGetIpcMessagePoolUsage() < percent;)
                 AaSysComMsgCreate(0x3001, 10000, 0);
             puts("full");
+            if (*++argv)
+                AaConfigTagPublicSetU32(*argv, 1);
             pause();
         } else if (word == "halt") {
             for (u32 i = number(*++argv); i; --i)

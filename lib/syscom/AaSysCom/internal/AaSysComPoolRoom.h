@@ -19,7 +19,7 @@ bool aaSysComPoolAwaitRoom(u32 milliseconds);
 // For calls that send on their caller's behalf, before they take a lock: an application that makes them
 // faster than they are read waits a little while the pool is short. Those do not wait who would hold up the
 // readers: the daemon's threads, and tag observers, which run under the tag lock. reader: an EU of this node.
-// The caller then waits for that one alone, while it does not keep up.
+// The caller then waits while that one does not keep up, and for room only where half of the reserve is used.
 void aaSysComPaceCaller(TAaSysComSicad reader = 0);
 // The same for who sends this message to another node, when the link there is behind. It begins earlier,
 // which leaves the living peers some room while others are flooded.

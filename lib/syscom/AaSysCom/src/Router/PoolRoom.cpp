@@ -19,12 +19,17 @@ void warnOfShortPool(TAaSysComCpid dropper)
             IPC_msgPoolFreeSizeGet(), IPC_msgPoolTotalSizeGet(), count, dropper);
 }
 
+u64 reserve()
+{
+    constexpr i32 largest = 4 << 20;
+    return u64(std::min(IPC_msgPoolTotalSizeGet() / 4, largest));
+}
+
 // Whether that much is free above the reserve.
 bool hasRoom(u64 bytes)
 {
-    constexpr i32 largestReserve = 4 << 20;
     const i32 total = IPC_msgPoolTotalSizeGet();
-    const u64 least = u64(std::min(total / 4, largestReserve)) + bytes;
+    const u64 least = reserve() + bytes;
     // Of the large blocks one is for what the caller lets in, and one stays for the node.
     return total < 0 || (least < u64(total) && AaRtos::poolHasRoom(u32(least)));
 }
@@ -84,7 +89,13 @@ bool aaSysComPoolAwaitRoom(u32 milliseconds)
 
 void aaSysComPaceCaller(TAaSysComSicad reader)
 {
-    const auto mustWait = [=] { return reader ? !aaSysComKeepsUp(reader) : !aaSysComPoolHasRoom(); };
+    // Many callers at once would use up the last of the pool, which ends them.
+    const auto isNearlyEmpty = [] {
+        return !aaSysComPoolHasRoom() && u64(IPC_msgPoolFreeSizeGet()) < reserve() / 2;
+    };
+    const auto mustWait = [=] {
+        return reader ? !aaSysComKeepsUp(reader) || isNearlyEmpty() : !aaSysComPoolHasRoom();
+    };
     if (mustWait() && mayBePaced())
         for (u32 ms = patienceMs(); ms != 0 && mustWait(); --ms)
             usleep(1000);
@@ -96,8 +107,8 @@ void aaSysComPaceUntil(u64 time)
     calmSince = aaNow();
 }
 
-// After an interval and a half: who shows once in each that it lives is in time, and must lose nothing that it
-// sends to a busy node.
+// After an interval and a half: who shows once in each that it lives is in time, and must lose nothing that
+// it sends to a busy node.
 bool aaSysComIsVeryLate()
 {
     return hurries() && aaNow() + 2 * calmSince > 3 * hurriesFrom;
