@@ -2,7 +2,7 @@
 import os, struct, sys, unittest
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
-from config import FIRST, SECOND, ConfigTest, shell
+from config import FIRST, SECOND, ConfigTest, file, shell
 from ids import *
 from node import OTHER_ORDER, run
 
@@ -144,6 +144,27 @@ class Registry(ConfigTest):
             self.becomes([0, 1, address], listener, "find", f"new{offering}", 1, 1, GLOBAL)
             for gone in ("former", "brief"):
                 self.becomes(NOT_FOUND, listener, "find", f"{gone}{offering}", 1, 1, GLOBAL)
+
+    def test_a_node_whose_answer_was_lost_hears_what_changed_before_the_next(self):
+        offerer, listener, address = self.process(FIRST), self.process(SECOND), FIRST << 16 | 0x700
+        first, second = (f"{os.environ['QOX_SYSCOM_NET']}/{node:x}.fffe" for node in (FIRST, SECOND))
+        lists = lambda: file(FIRST, "log").count("nodes=2 (+1)")
+        offerer("offer", "anew", 1, 1, GLOBAL, address)
+        self.becomes([0, 1, address], listener, "find", "anew", 1, 1, GLOBAL)
+        os.rename(first, f"{first}-")
+        self.becomes(NOT_FOUND, listener, "find", "anew", 1, 1, GLOBAL)  # it has given up the master, and still hears it
+        offerer("withdraw", "anew", 1, 1)
+        offerer("offer", "left", 1, 1, GLOBAL, address)
+        self.becomes([0, 1, address], listener, "find", "left", 1, 1, GLOBAL)
+        known = lists()
+        os.rename(second, f"{second}-")
+        os.rename(f"{first}-", first)
+        self.becomes(known + 1, lists)
+        offerer("offer", "anew", 1, 1, GLOBAL, address)
+        offerer("withdraw", "left", 1, 1)
+        os.rename(f"{second}-", second)
+        self.becomes([0, 1, address], listener, "find", "anew", 1, 1, GLOBAL)
+        self.becomes(NOT_FOUND, listener, "find", "left", 1, 1, GLOBAL)
 
     def test_services_outlive_the_master_and_leave_with_their_node(self):
         address = SECOND << 16 | 0x700
