@@ -84,7 +84,7 @@ class Registry(ConfigTest):
     def forger(self, service):
         """Tells the second node's registry of it, and says at which address that one then knows it."""
         process, registry = self.process(SECOND), SECOND << 16 | AACONFIG_SVC_REG_CPID
-        question = words(name(service) + struct.pack("=3I", 1, 1, GLOBAL))
+        question = [*words(name(service), OTHER_ORDER), 1, 1, GLOBAL]
 
         def known():
             process("send", registry, AACONFIG_SVC_GET_SERVICE_REQ_MSG, *question)
