@@ -240,11 +240,12 @@ class Sctp(GatewayCase):
             return a.add(Route((a.ip, 4100), (b.ip, 4100), b.everybody, SCTP, local_sic=a.everybody))
 
         node, other = self.node, Node(2)
-        id, _ = route(node, other), route(other, node)
-        node.supervise(id)
+        id = route(node, other)
+        node.supervise(id)  # before the other node's own services can set up the association
+        route(other, node)
         for count, size, step in ((40, 0, 1), (16, 1420, 4), (16, 1600, 4001), (2, LONGEST - 1, 1)):
             self.assertEqual(count, node.echo(other.nid, count, size, step))
-        self.assertEqual((id, UP), node.link_event())
+        self.assertTrue(wait_for(lambda: node.link_event() == (id, UP), 60))
         other.kill()
         other.caller.kill()
         killed = int(subprocess.check_output([*other.enter, "printenv", "QOX_CE_PID"]))
