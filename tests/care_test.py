@@ -75,7 +75,7 @@ class Care(unittest.TestCase):
         self.assertTrue(wait_for(lambda: not group(self.daemon), 2))
 
     def test_what_was_launched_and_ignores_the_stop_is_killed(self):
-        deaf = """deaf;/bin/sh;"-c 'env --ignore-signal=TERM sh -c \">{root}/deaf && sleep 60\" & wait'";0"""
+        deaf = """deaf;/bin/sh;"-c 'env --ignore-signal=TERM sh -c \"sleep 60 & >{root}/deaf && wait\" & wait'";0"""
         self.start_node("deaf", deaf, "deaf")
         self.daemon.terminate()
         self.assertEqual(0, self.daemon.wait(10 * PATIENCE))
