@@ -44,6 +44,17 @@ bool ping(u16 nid, u32 count)
 class LinkTest : public SysComTest {
 protected:
     static void SetUpTestSuite() { SysComNode::get(); }
+    // As after two readers fell behind and one caught up: much is free, but in small pieces.
+    std::vector<AaMessage> scatterPool() const
+    {
+        std::vector<AaMessage> held;
+        while (aaSysComPoolHasRoom())
+            held.push_back(AaMessage::create(0x2003, 900, self_));
+        for (size_t i = 0; i < held.size(); ++i)
+            if (i % 16 != 0)
+                held[i].reset();
+        return held;
+    }
     u32 self_ = address();
 };
 
@@ -269,15 +280,9 @@ TEST_F(LinkTest, AFloodFromOutsideLeavesRoomInThePool)
     EXPECT_EQ(sent, 0u);
 }
 
-// As after two readers fell behind and one caught up: much is free, but in small pieces.
 TEST_F(LinkTest, APoolInPiecesRefusesBeforeItsLastLargeBlock)
 {
-    std::vector<AaMessage> held;
-    while (aaSysComPoolHasRoom())
-        held.push_back(AaMessage::create(0x2003, 900, self_));
-    for (size_t i = 0; i < held.size(); ++i)
-        if (i % 16 != 0)
-            held[i].reset();
+    std::vector<AaMessage> held = scatterPool();
     EXPECT_TRUE(aaSysComPoolHasRoom());
     while (aaSysComPoolHasRoom())
         held.push_back(AaMessage::create(0x2003, 60000, self_));
@@ -290,12 +295,7 @@ TEST_F(LinkTest, ASocketIsReadAlsoWithoutALongBlockInThePool)
 {
     OwnReceiver own;
     const ForeignPeer peer("1301.fffe");
-    std::vector<AaMessage> held;
-    while (aaSysComPoolHasRoom())
-        held.push_back(AaMessage::create(0x2003, 900, self_));
-    for (size_t i = 0; i < held.size(); ++i)
-        if (i % 16 != 0)
-            held[i].reset();
+    std::vector<AaMessage> held = scatterPool();
     while (AaMessage message = AaMessage::create(0x2003, 60000, self_))
         held.push_back(std::move(message));
     ASSERT_TRUE(peer.send("1501.0700", ForeignPeer::message(0x2005, self_, 0x13010700)));
