@@ -217,6 +217,10 @@ class GatewayCase(unittest.TestCase):
             self.assertEqual(count, received.result())
 
     def assertHoldsNoMoreThan(self, before, node=None):
-        node = node or self.node
-        wait_for(lambda: all(count <= before[what] for what, count in node.holdings().items()))
-        self.assertEqual({}, {what: count for what, count in node.holdings().items() if count > before[what]})
+        node, looks = node or self.node, []
+
+        def look():  # once is enough: the daemon also has threads that live for a moment only
+            looks.append({what: count for what, count in node.holdings().items() if count > before[what]})
+            return not looks[-1]
+
+        self.assertTrue(wait_for(look), looks[-1:])
