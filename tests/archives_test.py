@@ -1,5 +1,5 @@
 """Locks, copies, listings and archives, beside the programs that people read them with."""
-import io, os, shutil, sys, tarfile, zipfile
+import io, os, shutil, subprocess, sys, tarfile, zipfile
 from concurrent.futures import ThreadPoolExecutor
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
@@ -200,6 +200,19 @@ class Tar(FileTest):
         self.assertEqual([str(native("/ffs/dir/a"))[1:]], self.members())
         self.assertEqual(-1, self.files.AaFileTarItem("/safe/t", "/ffs/dir/a", None))
         self.assertEqual(-1, self.files.tarItems("/ffs/t", "/ffs/dir", *["/ffs/dir/" + items[1]] * 300))
+
+    def test_an_archive_whose_maker_was_killed_is_made_again(self):
+        put("/ffs/f")
+        with open(native("/ffs/zeros"), "w") as zeros:
+            zeros.truncate(300 << 20)
+        killed = self.caller()
+        print("AaFileTarGzipItem", "/ffs/t", "/ffs/zeros", "NULL", sep="\t", file=killed.process.stdin, flush=True)
+        self.assertTrue(wait_for(lambda: get("/ffs/t")))
+        killed.process.kill()
+        killed.end()
+        self.assertEqual(0, self.files.AaFileTarItem("/ffs/t", "/ffs/f", "/ffs"))
+        self.assertTrue(wait_for(lambda: subprocess.run(["pgrep", "-x", "tar"], stdout=subprocess.DEVNULL).returncode))
+        self.assertEqual((["f"], 10240), (self.members(), len(get("/ffs/t"))))
 
     def test_extraction(self):
         def archive(mode, *members):

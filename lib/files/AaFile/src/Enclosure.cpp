@@ -17,28 +17,38 @@ static std::string canonical(const std::string& folder)
     return path;
 }
 
-// The folders above are shared with others. An archive for "/" may make links anywhere, and keeps nobody
-// waiting.
-AaFileUnpacking::AaFileUnpacking(const std::string& folder)
-    : places_(CreateShmObj("AAFILE_UNPACKING", 0)) // a stranger could lock what he can read
-{
-    const std::string path = canonical(folder);
-    for (size_t end = path.find('/', 1); end < path.size(); end = path.find('/', end + 1)) {
-        const size_t place = std::hash<std::string_view>()(std::string_view(path).substr(0, end));
-        struct flock range = {};
-        range.l_type = end + 1 == path.size() ? F_WRLCK : F_RDLCK;
-        range.l_start = off_t(place >> 2);
-        range.l_len = 1;
-        while (fcntl(places_.get(), F_OFD_SETLKW, &range) != 0 && errno == EINTR) {
-        }
-    }
-}
+AaFileTurn::AaFileTurn() : places_(CreateShmObj("AAFILE_TURNS", 0)) {}
 
-AaFileUnpacking::~AaFileUnpacking()
+AaFileTurn::~AaFileTurn()
 {
     struct flock all = {};
     all.l_type = F_UNLCK;
     fcntl(places_.get(), F_OFD_SETLK, &all); // a child forked meanwhile would keep a lock that is only closed
+}
+
+void AaFileTurn::take(std::string_view path, bool alone)
+{
+    struct flock range = {};
+    range.l_type = alone ? F_WRLCK : F_RDLCK;
+    range.l_start = off_t(std::hash<std::string_view>()(path) >> 2);
+    range.l_len = 1;
+    while (fcntl(places_.get(), F_OFD_SETLKW, &range) != 0 && errno == EINTR) {
+    }
+}
+
+AaFilePacking::AaFilePacking(const std::string& archive)
+{
+    std::error_code unread;
+    take(std::filesystem::weakly_canonical(archive, unread).native(), true);
+}
+
+// The folders above are shared with others. An archive for "/" may make links anywhere, and keeps nobody
+// waiting.
+AaFileUnpacking::AaFileUnpacking(const std::string& folder)
+{
+    const std::string path = canonical(folder);
+    for (size_t end = path.find('/', 1); end < path.size(); end = path.find('/', end + 1))
+        take(std::string_view(path).substr(0, end), end + 1 == path.size());
 }
 
 AaFileEnclosure::AaFileEnclosure(const std::string& folder) : folder_(canonical(folder)) {}

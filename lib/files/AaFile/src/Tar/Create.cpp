@@ -1,3 +1,4 @@
+#include "AaFileEnclosure.h"
 #include "AaFileHelpers.h"
 #include "AaFileTar.h"
 #include "AaFileVolumes.h"
@@ -98,6 +99,8 @@ bool Creation::execTarCreateCmd() const
             return false;
         command.words.push_back(base ? memberName(native, folder) : native);
     }
+    const AaFilePacking alone(file);
+    command.held = alone.held();
     return command.run();
 }
 
