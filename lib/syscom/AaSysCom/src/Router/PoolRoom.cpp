@@ -126,10 +126,12 @@ void aaSysComPaceSender(TAaSysComCpid link, const void* message)
         return (u64(IPC_msgQueueLengthGet(euId)) + IPC_msgQueueOwnedLengthGet(euId)) * block >= much;
     };
     // Who is late only leaves the reserve. What exceeds it the link soon gives up, and a thousand messages
-    // must not make a ping late.
+    // must not make a ping late, nor the pauses of a busy machine, which are longer.
     const bool isLate = hurries();
-    const u32 pauseUs = isLate ? 100 : 1000;
-    for (u32 us = patienceMs() * 1000; us != 0 && isBehind() && !hasRoom(isLate ? 0 : much); us -= pauseUs)
+    const u32 pauseUs = isLate ? 100 : 1000, ms = patienceMs();
+    const u64 end = isLate ? aaNow() + ms * aaMillisecond : UINT64_MAX;
+    for (u32 us = ms * 1000; us != 0 && isBehind() && !hasRoom(isLate ? 0 : much) && aaNow() < end;
+         us -= pauseUs)
         usleep(pauseUs);
 }
 
