@@ -145,6 +145,25 @@ class Registry(ConfigTest):
             for gone in ("former", "brief"):
                 self.becomes(NOT_FOUND, listener, "find", f"{gone}{offering}", 1, 1, GLOBAL)
 
+    def test_a_successor_keeps_what_was_withdrawn_before_it_during_an_outage(self):
+        killed, neighbour, successor = (self.process(SECOND) for _ in range(3))
+        listener, address, services = self.process(FIRST), SECOND << 16 | 0x700, ("by.itself", "in.its.name")
+        for service in services:
+            killed("offer", service, 1, 1, GLOBAL, address)
+        self.becomes([0, 1, address], neighbour, "find", services[-1], 1, 1, GLOBAL)
+        door = f"{os.environ['QOX_SYSCOM_NET']}/{FIRST:x}.fffe"
+        os.rename(door, f"{door}-")
+        killed("withdraw", services[0], 1, 1)
+        killed.kill()
+        neighbour("withdraw", services[1], 1, 1)
+        for service in services:
+            self.assertEqual([0], successor("offer", service, 1, 1, GLOBAL, address + 1))
+        os.rename(f"{door}-", door)
+        for service in services:
+            self.becomes([0, 1, address + 1], listener, "find", service, 1, 1, GLOBAL)
+            self.assertEqual([0], successor("withdraw", service, 1, 1))
+            self.becomes(NOT_FOUND, listener, "find", service, 1, 1, GLOBAL)
+
     def test_a_node_whose_answer_was_lost_hears_what_changed_before_the_next(self):
         offerer, listener, address = self.process(FIRST), self.process(SECOND), FIRST << 16 | 0x700
         first, second = (f"{os.environ['QOX_SYSCOM_NET']}/{node:x}.fffe" for node in (FIRST, SECOND))

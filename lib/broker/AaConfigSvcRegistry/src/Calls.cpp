@@ -100,7 +100,7 @@ EAaConfigRet AaConfigUnRegisterService(const char* name, u32 majorVersion, u32 m
 {
     if (const EAaConfigRet result = Check(__func__).name(name).ready())
         return result;
-    auto record = unRegisterService({name, majorVersion, minorVersion}, Origin::Call);
+    auto record = unRegisterService(recordOf({name, majorVersion, minorVersion}), Origin::Call);
     if (!record)
         return EAaConfigRet_NotRegistered;
     if (record->scope == EAaConfigSvcScope_EE)
@@ -112,7 +112,6 @@ EAaConfigRet AaConfigUnRegisterService(const char* name, u32 majorVersion, u32 m
     if (record->scope == EAaConfigSvcScope_GLOBAL)
         noteOwnChange(keyOf(*record));
     record->sicad = record->resend = 0;
-    record->eeId = AaProEeCurrent();
     return publishRecord(AACONFIG_SVC_REG_PUBLIC_UNREG_MSG, *record) ? EAaConfigRet_Ok
                                                                      : EAaConfigRet_SendFailed;
 }

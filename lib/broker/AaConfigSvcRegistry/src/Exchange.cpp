@@ -167,6 +167,14 @@ void handleSvcRegPublicReg(AaMessage& message)
         publishRecord(AACONFIG_SVC_REG_PUBLIC_REG_MSG, *record);
 }
 
+static void tellIfOwn(const Key& key)
+{
+    visitService(key, [](const Record& service) {
+        if (isOfThisProcess(service) && service.scope == EAaConfigSvcScope_GLOBAL)
+            publishRecord(AACONFIG_SVC_REG_PUBLIC_REG_MSG, service);
+    });
+}
+
 void handleSvcRegPublicUnReg(AaMessage& message)
 {
     const auto record = recordOfAnother(__func__, message);
@@ -179,7 +187,8 @@ void handleSvcRegPublicUnReg(AaMessage& message)
     if (!isMeant)
         return;
     withdrawals.note(keyOf(*record));
-    unRegisterService(keyOf(*record), Origin::Message);
+    unRegisterService(*record, Origin::Message);
+    tellIfOwn(keyOf(*record)); // it was another's, but the others have dropped this one's
 }
 
 void noteOwnChange(const Key& service)
@@ -199,10 +208,7 @@ static void tellAgain(const Key& ownChange)
         gone.resend = 1;
         publishRecord(AACONFIG_SVC_REG_PUBLIC_UNREG_MSG, gone);
     }
-    visitService(ownChange, [](const Record& service) { // it may have been registered meanwhile
-        if (isOfThisProcess(service) && service.scope == EAaConfigSvcScope_GLOBAL)
-            publishRecord(AACONFIG_SVC_REG_PUBLIC_REG_MSG, service);
-    });
+    tellIfOwn(ownChange); // it may have been registered meanwhile
 }
 
 void forgetWithdrawals()

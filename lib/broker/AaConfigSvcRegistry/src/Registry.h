@@ -53,8 +53,8 @@ struct Subscriber {
 };
 enum class Origin { Call, Message };
 EAaConfigRet registerService(const Record& record, Origin origin);
-// The record that the service had; nothing when it was not registered.
-std::optional<Record> unRegisterService(const Key& key, Origin origin);
+// The record that the service had; nothing when it was not registered. A message names who had offered it.
+std::optional<Record> unRegisterService(const Record& withdrawal, Origin origin);
 EAaConfigRet subscribeService(const Key& key, const Subscriber& subscriber);
 EAaConfigRet unSubscribeService(const Key& key, TAaSysComSicad subscriber);
 void unRegisterServicesOfOtherNodes(const std::vector<TAaSysComNid>& remaining);

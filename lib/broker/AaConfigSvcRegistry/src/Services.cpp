@@ -184,8 +184,9 @@ try {
     return EAaConfigRet_NoMemory;
 }
 
-std::optional<Record> unRegisterService(const Key& key, Origin origin)
+std::optional<Record> unRegisterService(const Record& withdrawal, Origin origin)
 {
+    const Key key = keyOf(withdrawal);
     const AaMutexLock lock(AaConfigSvcRegMutex);
     const auto known = serviceList.find(key);
     if (known == serviceList.end()) {
@@ -193,10 +194,10 @@ std::optional<Record> unRegisterService(const Key& key, Origin origin)
                   __func__, key.name.c_str(), key.majorVersion, key.minorVersion);
         return std::nullopt;
     }
-    // What never left this process is not what another one withdraws.
+    // What this process offers is not what another one had offered: that withdrawal may come late.
     Entry& entry = known->second;
-    if (!entry.service || (origin == Origin::Message && entry.service->scope == EAaConfigSvcScope_EE &&
-                           entry.service->eeId == AaProEeCurrent()))
+    if (!entry.service || (origin == Origin::Message && isOfThisProcess(*entry.service) &&
+                           entry.service->eeId != withdrawal.eeId))
         return std::nullopt;
     tellEntry(__func__, "found in list", key);
     const Record service = withdraw(entry, origin);
