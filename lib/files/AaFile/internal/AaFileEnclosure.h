@@ -17,7 +17,7 @@ protected:
     AaFileTurn();
     ~AaFileTurn();
     AaFileTurn(const AaFileTurn&) = delete;
-    void take(std::string_view path, bool alone);
+    bool take(std::string_view path, bool alone, int command);
 
 private:
     AaDescriptor places_; // a byte for each path
