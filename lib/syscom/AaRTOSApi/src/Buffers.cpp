@@ -97,21 +97,6 @@ Message* newMessage(u32 size, u16 id, bool clean)
     return message;
 }
 
-void own(Message* message)
-{
-    if (u32 rtosId = thisThread.rtosId; rtosId != 0) {
-        SlotLock lock(rtosId);
-        bool tooLong = addToOwned(rtos_core->eus[rtosId], message);
-        lock.unlock();
-        if (tooLong)
-            reportLongOwned(rtosId);
-    } else {
-        if (debugging())
-            print.in(__func__).dbg("thread count %zu, thread size %zu", size_t(rtos_core->notOwnedCount),
-                                   size_t(rtos_core->notOwnedBytes));
-    }
-}
-
 // The thread's cached buffer for this request, or NULL.
 void* reuseCached(u32 size, u16 id, bool clean)
 {
@@ -226,6 +211,23 @@ bool mayDestroyForeign(const Message* message, u32 owner)
 } // namespace
 
 namespace AaRtos {
+
+void own(Message* message)
+{
+    const u32 rtosId = thisThread.rtosId;
+    if (rtosId == 0) {
+        if (debugging())
+            print.in(__func__).dbg("thread count %zu, thread size %zu", size_t(rtos_core->notOwnedCount),
+                                   size_t(rtos_core->notOwnedBytes));
+        return;
+    }
+    SlotLock lock(rtosId);
+    message->owner = rtosId;
+    const bool tooLong = addToOwned(rtos_core->eus[rtosId], message);
+    lock.unlock();
+    if (tooLong)
+        reportLongOwned(rtosId);
+}
 
 Take takeFromOwner(Message* message, u32 owner)
 {

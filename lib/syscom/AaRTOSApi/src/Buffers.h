@@ -31,6 +31,9 @@ inline void carry(Message* message)
 enum class Take { Done, Gone, OwnerClosed };
 Take takeFromOwner(Message* message, u32 owner);
 
+// Gives a message that is on no list to this thread.
+void own(Message* message);
+
 void releaseCarried(Message* message);
 void dropCarried(Message* message); // nobody has read it: its payload may refer to something
 enum class Unread { No, Yes };

@@ -81,14 +81,7 @@ void RTOS_restore(void* payload)
         return warnRefused(Refusal::OtherProcess, message);
     if (takeFromOwner(message, owner) != Take::Done)
         return warnRefused(Refusal::inQueue, message);
-    {
-        SlotLock lock(self);
-        message->owner = self;
-        bool tooLong = addToOwned(rtos_core->eus[self], message);
-        lock.unlock();
-        if (tooLong)
-            reportLongOwned(self);
-    }
+    own(message);
     record(message, Operation::Restore);
 }
 

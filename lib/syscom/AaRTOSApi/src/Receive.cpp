@@ -185,6 +185,25 @@ bool announceSleep(Slot& slot)
     return false;
 }
 
+// Moves a message from the thread's queue to those that it owns, and gives up the lock.
+void takeFound(SlotLock& lock, u32 rtosId, Message* message, bool longQueue)
+{
+    Slot& slot = rtos_core->eus[rtosId];
+    if (message->next != noOffset)
+        eachLine(messageAt(message->next), messageAt(message->next)->size,
+                 [](const void* line) { __builtin_prefetch(line); });
+    bool normal = removeFromQueue(slot, message);
+    message->owner = rtosId;
+    bool longOwned = addToOwned(slot, message);
+    lock.unlock();
+    if (longQueue)
+        reportLongQueue(rtosId);
+    if (normal)
+        reportNormalQueue(rtosId);
+    if (longOwned)
+        reportLongOwned(rtosId);
+}
+
 void* receiveOwn(const u16* filter, u32* size, const timespec* until, bool mayWait)
 {
     const u32 rtosId = thisThread.rtosId;
@@ -200,19 +219,7 @@ void* receiveOwn(const u16* filter, u32* size, const timespec* until, bool mayWa
         if (!isOpen(rtosId))
             break;
         if (Message* message = findOrCollect(slot, filter, place, broken, longQueue); message != nullptr) {
-            if (message->next != noOffset)
-                eachLine(messageAt(message->next), messageAt(message->next)->size,
-                         [](const void* line) { __builtin_prefetch(line); });
-            bool normal = removeFromQueue(slot, message);
-            message->owner = rtosId;
-            bool longOwned = addToOwned(slot, message);
-            lock.unlock();
-            if (longQueue)
-                reportLongQueue(rtosId);
-            if (normal)
-                reportNormalQueue(rtosId);
-            if (longOwned)
-                reportLongOwned(rtosId);
+            takeFound(lock, rtosId, message, longQueue);
             return handOver(message, size);
         }
         if (mayWait)
@@ -292,15 +299,15 @@ void* RTOS_receiveFrom(u32 euId, const u16* filter, u32* size)
 {
     if (!mayReceive())
         return nullptr;
-    const u32 from = rtos_get_rtos_id(euId), self = thisThread.rtosId;
+    const u32 from = rtos_get_rtos_id(euId);
     if (from == 0)
         return refuse(aaCodeSysComUnsupported,
                       "Receive message operation not supported from posix threads, nor threads not "
                       "registered with AaSysCom");
-    if (from == self)
+    if (from == thisThread.rtosId)
         return receiveOwn(filter, size, nullptr, false);
     Message *message, *broken = nullptr;
-    bool normal = false, longQueue = false, longOwned;
+    bool normal = false, longQueue = false;
     {
         Slot& slot = rtos_core->eus[from];
         SlotLock lock(from);
@@ -330,12 +337,6 @@ void* RTOS_receiveFrom(u32 euId, const u16* filter, u32* size)
         *size = 0;
         return nullptr;
     }
-    {
-        SlotLock lock(self);
-        message->owner = self;
-        longOwned = addToOwned(rtos_core->eus[self], message);
-    }
-    if (longOwned)
-        reportLongOwned(self);
+    own(message);
     return handOver(message, size);
 }

@@ -74,6 +74,25 @@ u32 takeSlotOfDead(u32 euId, u32 threadStart)
     }
 }
 
+// 0, with a print, when all are in use.
+u32 findSlot(u32 euId)
+{
+    const u32 threadStart = u32(aaThreadStartTime(thisProcess.id, euId));
+    u32 rtosId = takeSlot(euId, threadStart);
+    if (rtosId != 0 || eeShutdownFlag == 2)
+        return rtosId;
+    rtosId = takeSlotOfDead(euId, threadStart);
+    if (rtosId != 0)
+        return rtosId;
+    print.err("%s: Failed to create new message queue, no free IDs", "RTOS_msgQueueCreate");
+    static constinit AaRarely lists;
+    if (lists.count() != 0) {
+        AnalyserLock lock;
+        rtos_print_all_processes(0);
+    }
+    return 0;
+}
+
 void makeCancellable(u32 euId)
 {
     if (int error = pthread_setcancelstate(PTHREAD_CANCEL_ENABLE, nullptr); error != 0)
@@ -116,6 +135,25 @@ void setScheduling(Slot& slot)
         slot.priority = u32(parameter.sched_priority);
     }
     slot.nice = getpriority(PRIO_PROCESS, slot.threadId);
+}
+
+void openQueue(u32 rtosId)
+{
+    Slot& slot = rtos_core->eus[rtosId];
+    SlotLock lock(rtosId);
+    sem_init(&slot.wakeUp, 1, 0);
+    inboxOf(slot).sleep = 0;
+    slot.queueHead = slot.ownedHead = noOffset;
+    slot.queueTail = noOffset;
+    slot.queueLength = 0;
+    slot.removals = 0;
+    slot.ownedLength = 0;
+    slot.queueWarningLimit = slot.ownedWarningLimit = firstWarningLimit;
+    slot.receiveState = 0;
+    slot.cleanupFlag = 0;
+    slot.poolAddress = u64(ipcMsgPool);
+    rtos_core->usage[rtosId] = 0;
+    openInbox(slot);
 }
 
 // The oldest message that waits for or belongs to the slot, taken out of it.
@@ -245,22 +283,9 @@ u32 RTOS_msgQueueCreate(const TIpcMsgCleanup* cleanups, u32 count)
     if (!attached())
         return 0;
     static thread_local HandleInSlot handle;
-    u32 euId = u32(gettid());
-    u32 threadStart = u32(aaThreadStartTime(thisProcess.id, euId));
-    u32 rtosId = takeSlot(euId, threadStart);
-    if (rtosId == 0 && eeShutdownFlag == 2)
-        return 0;
+    const u32 euId = u32(gettid()), rtosId = findSlot(euId);
     if (rtosId == 0)
-        rtosId = takeSlotOfDead(euId, threadStart);
-    if (rtosId == 0) {
-        print.err("%s: Failed to create new message queue, no free IDs", __func__);
-        static constinit AaRarely lists;
-        if (lists.count() != 0) {
-            AnalyserLock lock;
-            rtos_print_all_processes(0);
-        }
         return 0;
-    }
     ThreadState& me = thisThread;
     if (me.rtosId != 0) {
         print.wrn("%s: invalid usage - twice current=%u new=%u", __func__, me.rtosId, rtosId);
@@ -278,22 +303,7 @@ u32 RTOS_msgQueueCreate(const TIpcMsgCleanup* cleanups, u32 count)
     pthread_getname_np(pthread_self(), name, sizeof name);
     aaCopyText(slot.euName, name);
     aaCopyText(slot.eeName, rtos_eeName);
-    {
-        SlotLock lock(rtosId);
-        sem_init(&slot.wakeUp, 1, 0);
-        inboxOf(slot).sleep = 0;
-        slot.queueHead = slot.ownedHead = noOffset;
-        slot.queueTail = noOffset;
-        slot.queueLength = 0;
-        slot.removals = 0;
-        slot.ownedLength = 0;
-        slot.queueWarningLimit = slot.ownedWarningLimit = firstWarningLimit;
-        slot.receiveState = 0;
-        slot.cleanupFlag = 0;
-        slot.poolAddress = u64(ipcMsgPool);
-        rtos_core->usage[rtosId] = 0;
-        openInbox(slot);
-    }
+    openQueue(rtosId);
     rtos_set_rtos_id(euId, rtosId);
     print.in(__func__).dbg("EE: 0x%x - %s, EU: 0x%x - %s, rtosId %u", thisProcess.id, slot.eeName, euId,
                            slot.euName, rtosId);

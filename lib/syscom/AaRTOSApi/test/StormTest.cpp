@@ -370,3 +370,12 @@ TEST(AaRTOSApi, IdsOfKilledThreadsComeBack)
     IPC_InitEe("QOX");
     EXPECT_EQ(free, IPC_msgPoolFreeSizeGet());
 }
+
+TEST(AaRTOSApi, NewThreadsTakeThePlacesOfThoseThatLeftTheirQueues)
+{
+    Node node;
+    int created = 0;
+    for (int i = 0; i < 2100; ++i) // 2047 may exist at a time
+        std::thread([&] { created += IPC_msgQueueCreate(nullptr, 0) == 1; }).join();
+    EXPECT_EQ(2100, created);
+}
