@@ -1,6 +1,8 @@
 // Messages between two nodes: round trips and one-way throughput, beside the same datagrams over plain
 // sockets, and beside plain sockets whose readers are real-time threads that pass on what comes, as a node's
 // are: that is the time which the scheduler takes.
+//
+//     ./run -n 2 build/bench/links
 #include "AaConfigTag.h"
 #include "AaMem.h"
 #include "AaStartup.h"

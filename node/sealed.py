@@ -331,7 +331,7 @@ class Node:
                 with open(f"{self.root}/rom/swconfig.txt", "a") as file:
                     print(f"{key}={value}", file=file)
             else:
-                kind = "u32" if value[0].isdigit() else "string"
+                kind = "u32" if re.fullmatch("0x[0-9A-Fa-f]+|[0-9]+", value) else "string"
                 text = text.replace("</config>", f'<tag name="{key}" type="{kind}">{value}</tag></config>')
         with open(f"{self.root}/early.xml", "w") as file:
             file.write(text)
