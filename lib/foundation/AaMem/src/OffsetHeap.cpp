@@ -134,47 +134,59 @@ Heap* Heap::construct(void* area, u32 size, u32 largestBlock)
     const u32 endMark = 0xBEBE;
     memcpy(h->bytes() + h->endGuard, &endMark, sizeof endMark);
 
-    h->classCount = aaMemHeapClasses - 1;
+    h->measureClasses();
+    h->addFreePages();
+    if (const u32 rest = room % stride; h->pageCount == room / stride && rest > 72)
+        h->useRest(rest - 72);
+    return h;
+}
+
+void Heap::measureClasses()
+{
+    classCount = aaMemHeapClasses - 1;
     for (u32 cls = aaMemHeapClasses - 1; cls > 0; --cls) {
         const Class& c = classes[cls];
-        const u32 hostSize = c.host != 0 ? h->pageData / classes[c.host].pageUnits / 8 * 8 * 2 : 0;
-        const u32 data = c.host == 0                  ? h->pageData
-                         : hostSize > subPageOverhead ? hostSize - subPageOverhead
-                                                      : 0;
+        const u32 hostSize = c.host != 0 ? pageData / classes[c.host].pageUnits / 8 * 8 * 2 : 0;
+        const u32 data = c.host == 0 ? pageData : hostSize > subPageOverhead ? hostSize - subPageOverhead : 0;
         const u32 bytes = data / c.pageUnits / 8 * 8 * c.units;
-        h->blockSizes[cls - 1] = bytes;
-        h->capacities[cls - 1] = bytes >= blockOverhead + 40 ? bytes - blockOverhead : 0;
-        if (h->capacities[cls - 1] == 0)
-            h->classCount = u16(cls);
+        blockSizes[cls - 1] = bytes;
+        capacities[cls - 1] = bytes >= blockOverhead + 40 ? bytes - blockOverhead : 0;
+        if (capacities[cls - 1] == 0)
+            classCount = u16(cls);
     }
+}
 
-    for (u32 i = 0; i < h->pageCount; ++i) {
-        Page* p = h->page(firstPageAt + i * stride);
+void Heap::addFreePages()
+{
+    for (u32 i = 0; i < pageCount; ++i) {
+        Page* p = page(firstPageAt + i * stride());
         *p = {untouchedMark, {}, 0, 0, 0, 0};
-        h->resetFree(p);
-        h->link(0, p, true);
+        resetFree(p);
+        link(0, p, true);
         const u32 guard = 0xEB000000 + ((i + 1) << 20) + guardBits(p);
-        memcpy(reinterpret_cast<u8*>(p) + stride - 4, &guard, sizeof guard);
+        memcpy(reinterpret_cast<u8*>(p) + stride() - 4, &guard, sizeof guard);
     }
+}
 
-    const u32 rest = room % stride > 72 ? room % stride - 72 : 0;
-    const u32 unit = h->blockSize(7);
-    Page* p = h->page(firstPageAt + h->pageCount * stride);
-    if (h->pageCount == room / stride && rest >= 2 * unit && provideMemory(p, u32(sizeof *p) + rest)) {
-        const u8 units = u8(rest / unit);
-        *p = {};
-        setState(p->state, PageState{5, units, units, u8(units | remainderPage)});
-        for (u32 i = 0; i < units; i += 2) {
-            Block* b = h->block(h->offsetOf(p + 1) + i * unit);
-            const u8 pair = units - i >= 2 ? 2 : 1;
-            u32& list = pair == 2 ? p->chunks : p->singles;
-            *b = {list, {freeMark, pair, 0, 0}, 0, 0};
-            list = h->offsetOf(b);
-        }
-        h->link(5, p);
-        h->remainderPages = 1;
+// Behind the pages, as one more for small blocks.
+void Heap::useRest(u32 bytes)
+{
+    const u32 unit = blockSize(7);
+    Page* p = page(firstPageAt + pageCount * stride());
+    if (bytes < 2 * unit || !provideMemory(p, u32(sizeof *p) + bytes))
+        return;
+    const u8 units = u8(bytes / unit);
+    *p = {};
+    setState(p->state, PageState{5, units, units, u8(units | remainderPage)});
+    for (u32 i = 0; i < units; i += 2) {
+        Block* b = block(offsetOf(p + 1) + i * unit);
+        const u8 pair = units - i >= 2 ? 2 : 1;
+        u32& list = pair == 2 ? p->chunks : p->singles;
+        *b = {list, {freeMark, pair, 0, 0}, 0, 0};
+        list = offsetOf(b);
     }
-    return h;
+    link(5, p);
+    remainderPages = 1;
 }
 
 void Heap::resetFree(Page* p)

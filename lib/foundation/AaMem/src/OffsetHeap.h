@@ -61,6 +61,10 @@ struct AaMemOffsetHeap {
     void repair();
 
 private:
+    void measureClasses();
+    void addFreePages();
+    void useRest(u32 bytes);
+
     Page* page(u32 offset);
     Block* block(u32 offset);
     u32 offsetOf(const void* address) const { return u32(static_cast<const u8*>(address) - bytes()); }

@@ -270,6 +270,7 @@ TEST(AaMem, OffsetHeapKeepsBlocksApartAndComesBackWhole)
         GetOffsetBmmInfo(model.heap, &info);
         EXPECT_EQ(capacity9, info.capacities[9]);
         EXPECT_EQ(info.total + 1, info.used);
+        EXPECT_EQ(capacity9 != 0, model.allocate(std::max(capacity9, 4u))); // behind the pages
     }
 }
 
