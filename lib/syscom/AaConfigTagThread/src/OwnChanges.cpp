@@ -10,32 +10,31 @@ OwnChanges& aaOwnTagChanges()
     return *changes;
 }
 
+void OwnChanges::InFlight::add()
+{
+    const u64 now = aaNow();
+    if (now - time > returnTime)
+        *this = {};
+    ++count;
+    time = now;
+}
+
 void OwnChanges::deleted(const std::string& name)
 {
-    Deletes& deletes = deletes_[name];
-    const u64 time = aaNow();
-    if (time - deletes.time > returnTime)
-        deletes = {};
-    ++deletes.inFlight;
-    deletes.time = time;
+    deletes_[name].add();
 }
 
 void OwnChanges::set(const std::string& name)
 {
     if (auto known = deletes_.find(name); known != deletes_.end())
-        known->second.overtaken = known->second.inFlight;
-    Sets& sets = sets_[name];
-    const u64 time = aaNow();
-    if (time - sets.time > returnTime)
-        sets = {};
-    ++sets.inFlight;
-    sets.time = time;
+        known->second.overtaken = known->second.count;
+    sets_[name].add();
 }
 
 bool OwnChanges::setReturned(const std::string& name)
 {
     const bool isAwaited = isSetOnItsWay(name);
-    if (const auto known = sets_.find(name); known != sets_.end() && --known->second.inFlight == 0)
+    if (const auto known = sets_.find(name); known != sets_.end() && --known->second.count == 0)
         sets_.erase(known);
     return !isAwaited;
 }
@@ -51,10 +50,10 @@ bool OwnChanges::deleteReturned(const std::string& name)
     auto known = deletes_.find(name);
     if (known == deletes_.end())
         return true;
-    Deletes& deletes = known->second;
+    InFlight& deletes = known->second;
     const bool isOvertaken = deletes.overtaken > 0;
     deletes.overtaken -= isOvertaken;
-    if (--deletes.inFlight == 0)
+    if (--deletes.count == 0)
         deletes_.erase(known);
     return !isOvertaken;
 }

@@ -39,17 +39,14 @@ public:
     bool deleteReturned(const std::string& name);
 
 private:
-    struct Deletes {
-        u32 inFlight = 0;
-        u32 overtaken = 0; // of them: sent before the last own set
-        u64 time = 0;
+    struct InFlight {
+        u32 count = 0;
+        u32 overtaken = 0; // of the deletes: sent before the last own set
+        u64 time = 0;      // of the last one
+
+        void add();
     };
-    struct Sets {
-        u32 inFlight = 0;
-        u64 time = 0;
-    };
-    std::map<std::string, Sets> sets_;
-    std::map<std::string, Deletes> deletes_;
+    std::map<std::string, InFlight> sets_, deletes_;
 };
 OwnChanges& aaOwnTagChanges();
 
