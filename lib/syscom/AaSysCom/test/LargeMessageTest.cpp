@@ -7,6 +7,7 @@
 #include <filesystem>
 #include <sys/mman.h>
 #include <sys/ptrace.h>
+#include <sys/resource.h>
 #include <sys/wait.h>
 #include <thread>
 
@@ -186,6 +187,12 @@ TEST_F(LargeMessage, SharesTheNodesPool)
     AaSysComMsgDestroy(&first);
     first = AaSysComLargeMsgCreate(1, 600000, 1);
     EXPECT_NE(first, nullptr);
+    rlimit files;
+    getrlimit(RLIMIT_NOFILE, &files);
+    const rlimit none{0, files.rlim_max};
+    setrlimit(RLIMIT_NOFILE, &none);
+    EXPECT_EQ(AaSysComLargeMsgCreate(1, 100000, 1), nullptr);
+    setrlimit(RLIMIT_NOFILE, &files);
     shm_unlink(descriptor(first)->id); // somebody was faster
     AaSysComMsgDestroy(&first);
     EXPECT_EQ(aaSysComInfo()->largePoolFree, 1u << 20);

@@ -95,8 +95,8 @@ void prepareId(char (&id)[idSize])
                   t_eeName, random);
 }
 
-// A new object under a name of its own: its descriptor, or -1 with the reason.
-int createObject(SAaSysComLargeMsgDescriptor* d, u32* result)
+// A new object under a name of its own.
+u32 createObject(SAaSysComLargeMsgDescriptor* d, AaDescriptor& object)
 {
     constexpr const char* function = "AaSysComLargePayloadAlloc";
     for (u32 retries = 0; retries < 3; ++retries) {
@@ -104,21 +104,19 @@ int createObject(SAaSysComLargeMsgDescriptor* d, u32* result)
             prepareId(d->id);
         d->id[0] = idPrefix[0];
         print.in(function).dbg("Generated payload id (retries=%d): %s", int(retries), d->id);
-        const int descriptor = shm_open(d->id, O_RDWR | O_CREAT | O_EXCL, objectMode);
-        if (descriptor >= 0)
-            return descriptor;
+        object.reset(shm_open(d->id, O_RDWR | O_CREAT | O_EXCL, objectMode));
+        if (object)
+            return AaSysComLargeResult_Ok;
         if (errno != EEXIST) {
             print.err("%s(): Failed to create shared memory object for name '%s'. Errno %d.", function, d->id,
                       errno);
-            *result = AaSysComLargeResult_SystemCall;
-            return -1;
+            return AaSysComLargeResult_SystemCall;
         }
         print.wrn("%s(): Message payload ID [%s]: shm already exists, trying again (retries=%d)", function,
                   d->id, int(retries));
     }
     print.err("%s(): Message Payload ID [%s]: failed to generate unique ID", function, d->id);
-    *result = AaSysComLargeResult_NoName;
-    return -1;
+    return AaSysComLargeResult_NoName;
 }
 
 // Every process of the node may open the object, whatever the creator's umask, and nobody else.
@@ -140,6 +138,26 @@ void openToAll(const SAaSysComLargeMsgDescriptor* d, int descriptor)
             "%s(): payload id: %s, shm created, failed to set permissions (errno=%d), actual permissions "
             "uknown (errno=%d)",
             function, d->id, error, statError);
+}
+
+u32 createMapped(SAaSysComLargeMsgDescriptor* d)
+{
+    constexpr const char* function = "AaSysComLargePayloadAlloc";
+    AaDescriptor object;
+    if (const u32 result = createObject(d, object))
+        return result;
+    openToAll(d, object.get());
+    // Memory is taken now: a full /dev/shm fails here and not as a fatal signal when the payload is written.
+    const int error = aaAllocateFile(object.get(), d->size);
+    if (error)
+        print.err("%s(): Failed to resize shared memory object '%s' to size %u. Errno %d.", function, d->id,
+                  d->size, error);
+    else
+        print.in(function).dbg("Created shm object '%s' of size %u.", d->id, d->size);
+    if (!error && map(d, object.get(), function))
+        return AaSysComLargeResult_Ok;
+    shm_unlink(d->id);
+    return AaSysComLargeResult_SystemCall;
 }
 
 // The messages of a daemon's former life went with its pool, so nobody else would ever free their objects.
@@ -167,30 +185,10 @@ u32 AaSysComLargePayloadAlloc(SAaSysComLargeMsgDescriptor* d)
     prepareId(d->id);
     if (!reserve(d->size))
         return AaSysComLargeResult_PoolExhausted;
-    u32 result = AaSysComLargeResult_Ok;
-    const AaDescriptor object(createObject(d, &result));
-    const int descriptor = object.get();
-    if (!object) {
+    if (const u32 result = createMapped(d)) {
         d->id[0] = '\0';
         AaSysComLargePoolUnreserve(d->size);
         return result;
-    }
-    openToAll(d, descriptor);
-    // Memory is taken now: a full /dev/shm fails here and not as a fatal signal when the payload is written.
-    int error = ftruncate(descriptor, d->size) ? errno : 0;
-    if (!error)
-        error = aaAllocateFile(descriptor, d->size);
-    if (error)
-        print.err("%s(): Failed to resize shared memory object '%s' to size %u. Errno %d.", __func__, d->id,
-                  d->size, error);
-    else
-        print.in(__func__).dbg("Created shm object '%s' of size %u.", d->id, d->size);
-    const bool mapped = !error && map(d, descriptor, __func__);
-    if (!mapped) {
-        shm_unlink(d->id);
-        d->id[0] = '\0';
-        AaSysComLargePoolUnreserve(d->size);
-        return AaSysComLargeResult_SystemCall;
     }
     d->location = AaSysComLargeLocation_Object;
     print.in(__func__).dbg("created and mapped shm for payload, id=%s, size=%u, ptr=%p", d->id, d->size,
