@@ -1,4 +1,4 @@
-"""For tests that run inside a sealed node: python3 tests/NAME.py BUILD"""
+"""For tests that run inside a sealed node: python3 tests/NAME.py BUILD [unittest's arguments]"""
 import glob, os, subprocess, sys, threading, time, unittest
 
 TOP = os.path.dirname(os.path.dirname(os.path.dirname(os.path.abspath(__file__))))

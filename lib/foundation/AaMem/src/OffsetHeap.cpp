@@ -19,7 +19,7 @@ struct PageState {
     u8 cls;   // the list the page stands in; 0: free or one whole block
     u8 next;  // units from here on were never used
     u8 free;  // units
-    u8 units; // RemainderPage set for the page at the end of the area
+    u8 units; // remainderPage set for the page at the end of the area
 };
 struct BlockState {
     u8 mark;

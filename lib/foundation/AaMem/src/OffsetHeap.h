@@ -37,7 +37,7 @@ struct AaMemOffsetHeap {
     u16 pageCount;
     u16 remainderPages;
     u16 pagesInUse;
-    u16 peakPages;               // RanOut once an allocation found no page
+    u16 peakPages;               // ranOutMark once an allocation found no page
     u32 heads[aaMemHeapClasses]; // 0: free pages
     u32 tails[aaMemHeapClasses];
     u32 pageData; // bytes a page has for its units
