@@ -35,7 +35,7 @@ int main(int argc, char** argv)
     AaSysComMsgSetSender(message, own);
     AaSysTimermCreate(&timer, 1000000, 1000000, message); // every second
 
-    AaProEuSupervisionRegister(3000000);        // no ping for 3 s, and the process is aborted
+    AaProEuSupervisionRegister(3000000);        // twice 3 s without a ping, and the process is aborted
     AaConfigTagPublicSetU32("worker.ready", 1); // the next application may start
 
     for (int ticks = 0;;) {
