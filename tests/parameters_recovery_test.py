@@ -78,6 +78,20 @@ class Slaves(ConfigTest):
         self.becomes([0], there, "value", key(90, 5999))
         self.becomes(True, lambda: "0x590000 = 4\n" in file(SECOND, "rom/swconfig.txt"))
 
+    def test_so_does_a_restored_default_when_the_node_was_taken_for_gone(self):
+        here, there = self.process(FIRST, 75), self.process(SECOND, 75)
+        self.assertEqual([0], here("change", EVERYWHERE, CURRENT, 75, 1, 5))
+        self.becomes([5], there, "value", key(75))
+        doors = [f"{os.environ['QOX_SYSCOM_NET']}/{node:x}.fffe" for node in NODES]
+        for door in doors:
+            os.rename(door, f"{door}-")
+        result = here("change", EVERYWHERE, CURRENT, 75, 1)
+        self.becomes([0], there, "synched", 75)
+        for door in doors:
+            os.rename(f"{door}-", door)
+        self.assertEqual([0], result)
+        self.becomes([10], there, "value", key(75))
+
     def test_a_late_answer_does_not_hide_that_a_newer_change_was_lost(self):
         here, there = self.process(FIRST, 79), self.process(SECOND, 79)
         door = f"{os.environ['QOX_SYSCOM_NET']}/{SECOND:x}.fffe"

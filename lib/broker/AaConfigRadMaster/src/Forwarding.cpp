@@ -100,7 +100,7 @@ void RadProxy::expectAnswers(u32 variant, u32 domain, const Params& params)
             SlaveProxy& slave = slaves_.at(address);
             if (aaSysComIsOwnNode(AaSysComSicadGetNid(address)))
                 continue;
-            if (slave.unanswered.empty()) {
+            if (!slave.isToldAgain()) {
                 slave.toldAt = aaNow();
                 slave.repeats = 0;
             }
@@ -124,14 +124,13 @@ void RadProxy::expectNoAnswers(const Slaves& slaves, u32 variant, u32 domain, co
 
 u32 RadProxy::repeatUnanswered()
 {
-    constexpr u32 mostRepeats = 12; // a longer outage is noticed, and the slave registers anew
     using Stored = SAaConfigRadParamsExtGetResp;
     const size_t most = (AaSysComMsgGetMaxPayload() - sizeWith<Stored>(0)) / sizeof(Stored::params);
     const TAaSysComSicad own = AaSysComSicadGet(AACONFIG_RAD_MASTER_CPID, AaSysComGetOwnNid());
     u32 wait = AASYSCOM_WAIT_FOREVER;
     const u64 now = aaNow();
     for (auto& [address, slave] : slaves_) {
-        if (!slave.unanswered.empty() && now - slave.toldAt >= patience) {
+        if (slave.isToldAgain() && now - slave.toldAt >= patience) {
             slave.toldAt = now;
             slave.awaitNoMore();
             std::map<u32, ParamData> values;
@@ -150,12 +149,10 @@ u32 RadProxy::repeatUnanswered()
                     messageWith(AACONFIG_RAD_PARAMS_EXT_GET_RESP_MSG, Stored{domain}, piece, address)
                         .send(own);
                 }
-            if (++slave.repeats == mostRepeats) {
-                slave.unanswered.clear();
+            if (++slave.repeats == SlaveProxy::mostRepeats)
                 slave.hasLateAnswers = false;
-            }
         }
-        if (!slave.unanswered.empty())
+        if (slave.isToldAgain())
             wait = u32(patience / 1000);
     }
     return wait;

@@ -29,8 +29,9 @@ bool RadProxy::addSlaveForDomain(u32 domain, TAaSysComSicad address)
         return false;
     SlaveProxy& slave = slaves_[address];
     slave.owner = ownerOf(address);
-    slave.owedAnswers = 0; // on another node it may be a new process
-    std::erase_if(slave.unanswered, [=](u32 key) { return radDomainOf(key) == domain; });
+    slave.owedAnswers = slave.repeats = 0; // on another node it may be a new process
+    if (auto missed = missed_.extract(address))
+        slave.unanswered.merge(missed.mapped());
     domains_[domain].insert(address);
     return true;
 }
@@ -61,6 +62,7 @@ void RadProxy::removeSlaves(const std::function<bool(TAaSysComSicad)>& isMeant)
 
 void RadProxy::removeSlave(TAaSysComSicad address)
 {
+    missed_.erase(address);
     removeSlaves([=](TAaSysComSicad slave) { return slave == address; });
 }
 
@@ -73,13 +75,19 @@ void RadProxy::removeNode(TAaSysComNid node)
 void RadProxy::removeAllNodesExceptThese(const std::set<TAaSysComNid>& nodes)
 {
     std::set<TAaSysComNid> gone;
-    for (const auto& entry : slaves_)
-        if (const TAaSysComNid node = AaSysComSicadGetNid(entry.first); !nodes.contains(node))
+    for (auto& [address, slave] : slaves_)
+        if (const TAaSysComNid node = AaSysComSicadGetNid(address); !nodes.contains(node)) {
             gone.insert(node);
+            missed_[address].merge(slave.unanswered);
+        }
     for (const TAaSysComNid node : gone) {
         removeNode(node);
         print.inf("%s: nodeID: %u removed", __func__, node);
     }
+    // A domain that went with them begins anew.
+    for (auto& entry : missed_)
+        std::erase_if(entry.second, [this](u32 key) { return !store_.hasDomain(radDomainOf(key)); });
+    std::erase_if(missed_, [](const auto& entry) { return entry.second.empty(); });
 }
 
 void RadProxy::removeDeadSlaves()

@@ -56,6 +56,8 @@ private:
         std::set<u32> unanswered{};  // keys of what has changed since it owed nothing
         u64 toldAt = 0;              // these, for the first time or again
         u32 repeats = 0;
+        static constexpr u32 mostRepeats = 12; // a longer outage is noticed, and it registers anew
+        bool isToldAgain() const { return !unanswered.empty() && repeats < mostRepeats; }
         // The answers that it owes are late, or lost.
         void awaitNoMore() { hasLateAnswers |= std::exchange(owedAnswers, 0) != 0; }
     };
@@ -70,6 +72,9 @@ private:
     Runtime::Storage& store_;
     std::map<TAaSysComSicad, SlaveProxy> slaves_;
     std::map<u32, Slaves> domains_;
+    // What slaves had left unanswered when their node was taken for gone. It may only have been cut off, and
+    // the answer to a registration brings no restored defaults.
+    std::map<TAaSysComSicad, std::set<u32>> missed_;
 };
 
 } // namespace AaConfig::Rad::Proxy
