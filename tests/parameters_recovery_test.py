@@ -92,13 +92,15 @@ class Slaves(ConfigTest):
         self.assertEqual([0], result)
         self.becomes([10], there, "value", key(75))
 
-    def test_a_late_answer_does_not_hide_that_a_newer_change_was_lost(self):
+    def test_late_answers_do_not_hide_that_a_newer_change_was_lost(self):
+        self.addCleanup(add_early_tag(SECOND, "qox.service.aaconfig.rad.slave.cpid", "u16", 0x706))
         here, there = self.process(FIRST, 79), self.process(SECOND, 79)
         door = f"{os.environ['QOX_SYSCOM_NET']}/{SECOND:x}.fffe"
         halt(there)
         self.assertEqual([0], here("change", EVERYWHERE, CURRENT, 79, 2, 5))
         time.sleep(6)  # the stall itself: the master tells it again meanwhile
         os.rename(door, f"{door}-")
+        here("forge", SECOND << 16 | 0x706, MASTER, AACONFIG_RAD_SET_PARAMS_RESP_MSG, 79, 0)  # the first of two
         self.assertEqual([0], here("change", EVERYWHERE, CURRENT, 79, 2, 7))
         there.process.send_signal(signal.SIGCONT)
         self.becomes([5], there, "value", key(79, 2))

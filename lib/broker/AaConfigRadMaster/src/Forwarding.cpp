@@ -80,7 +80,7 @@ bool RadProxy::noteAnswer(const AaMessage& answer)
     const auto slave = slaves_.find(answer.sender());
     if (slave == slaves_.end() || !slave->second.owedAnswers || --slave->second.owedAnswers)
         return false;
-    if (!std::exchange(slave->second.hasLateAnswers, false)) // else this may be one of those
+    if (aaNow() - slave->second.lateAt >= patience) // else this may be a late one
         slave->second.unanswered.clear();
     return true;
 }
@@ -132,7 +132,7 @@ u32 RadProxy::repeatUnanswered()
     for (auto& [address, slave] : slaves_) {
         if (slave.isToldAgain() && now - slave.toldAt >= patience) {
             slave.toldAt = now;
-            slave.awaitNoMore();
+            slave.awaitNoMore(now);
             std::map<u32, ParamData> values;
             for (const u32 key : slave.unanswered)
                 if (const auto& domain = store_.parameters(radDomainOf(key)); radIndexOf(key) < domain.size())
@@ -150,7 +150,7 @@ u32 RadProxy::repeatUnanswered()
                         .send(own);
                 }
             if (++slave.repeats == SlaveProxy::mostRepeats)
-                slave.hasLateAnswers = false;
+                slave.lateAt = 0;
         }
         if (slave.isToldAgain())
             wait = u32(patience / 1000);
@@ -181,7 +181,7 @@ u32 RadProxy::awaitAnswer(const char* name, u32 domain, const Slaves& deciding)
     }
     print.wrn("%s: Timeout for %s", __func__, name);
     for (const TAaSysComSicad slave : deciding)
-        slaves_.at(slave).awaitNoMore();
+        slaves_.at(slave).awaitNoMore(aaNow());
     return EAaConfigRadParamStatus_Timeout;
 }
 
