@@ -191,6 +191,19 @@ class LogCommand(Case):
         far.kill()
         self.assertIn("Successfully collected node 0x1021 logs.", ask("log -n 0x1021 -c minor"))
 
+    def test_a_collector_that_was_killed_on_another_node_holds_no_files(self):
+        self.offer("a")
+        self.connect()
+        collector = dialogue(self, Courier, f"{NODES[1]}/enter")
+
+        def freeze():  # once the nodes have found each other
+            collector.send(self.server, PREPARE, words(2))
+            return collector.receive(PREPARED, 2)
+
+        self.assertTrue(wait_for(freeze))
+        collector.kill()
+        self.assertTrue(wait_for(lambda: "delete:a" in self.calls()))
+
     def test_a_node_that_dies_costs_no_long_wait(self):
         """Neither who collects its files, nor what it was collecting here."""
         self.offer("a", "b")

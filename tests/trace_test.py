@@ -6,7 +6,7 @@ from courier import LOCAL, Courier, Dialogue, dialogue, unpack, words
 from ids import *
 from node import log, run, text, wait_for
 from snapshot import Collector, snapshot
-from transfer import here
+from transfer import NODES, here
 
 CONTROLLER, COLLECTOR = LOCAL + AATRACE_CONTROLLER_CPID, LOCAL + AALOG_COLLECTOR_CPID
 STREAMER, DRAIN = 0x1011 << 16 | AATRACE_LOG_COLLECTOR_CPID, 0x1011 << 16 | AASYSCOM_CONTROL_DRAIN_CPID
@@ -153,6 +153,21 @@ class Trace(Case):
         killed.kill()
         self.assertTrue(wait_for(lambda: len(self.client.ask(CONTROLLER, STATUS)) == 8 + 664, 10))
 
+    def test_clients_that_vanished_on_another_node_make_room(self):
+        controller = 0x1011 << 16 | AATRACE_CONTROLLER_CPID
+        clients = [dialogue(self, Courier, f"{NODES[1]}/enter") for _ in range(4)]
+        for client in clients:
+
+            def configure():  # once the nodes have found each other
+                client.send(controller, CONFIGURE, request(client.address), 2)
+                return client.receive(CONFIGURED, 2)
+
+            self.assertEqual(words(0), wait_for(configure).payload)
+        self.assertEqual(20, self.configure())
+        for client in clients:
+            client.kill()
+        self.assertTrue(wait_for(lambda: self.configure() == 0))
+
     def test_throttle(self):
         tags, window = dialogue(self, Dialogue, "troubled"), "qox.service.aatrace.timewindowsize"
         tags.order("tag", window, 600_000_000)
@@ -283,4 +298,4 @@ class Recorder(Case):
         self.assertIn(len(kept), (19, 20))
 
 
-run()
+run(nodes=2)

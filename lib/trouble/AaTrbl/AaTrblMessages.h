@@ -5,7 +5,7 @@
    SELECTIVE_FILE_PREP_REQ. Each FILE_STORE_REQ releases the file before and offers the next, which the
    collector fetches itself. TRANSF_STOP_NOTIF ends the transfer, also one without files.
 
-   A transfer belongs to the address that has begun it, and ends when its owner on this node is gone. */
+   A transfer belongs to the address that has begun it, and ends when its owner is gone. */
 #ifndef AA_TRBL_MESSAGES_H
 #define AA_TRBL_MESSAGES_H
 

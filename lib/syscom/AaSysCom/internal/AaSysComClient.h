@@ -5,10 +5,16 @@
 //     if (client.isGone()) ...                         // every few seconds, or at the next request
 //     if (AaSysComClient(stop.sender()) == client) ... // the same one asks again
 //
-// Of a client on another node only the address is known, and it is never gone: keep what it asked for a
-// limited time, which each further request prolongs.
+// Of a client on another node only the address is known, and it is never gone unless its node is asked:
+//
+//     client.watch(own);                               // at its request, and then each second
+//     client.hear(message);                            // each AASYSCOM_USER_LIST_RESP_MSG
+//
+// That node need not answer, so keep what it asked for a limited time as well.
 #pragma once
 #include "AaSysComInternal.h"
+
+class AaMessage;
 
 class AaSysComClient {
 public:
@@ -23,6 +29,11 @@ public:
     // For what belongs to the process, whichever of its EUs has asked.
     bool isProcessGone() const;
 
+    // For one on another node; own is the address of who keeps something for it.
+    void watch(TAaSysComSicad own);
+    void hear(const AaMessage& message); // any from there is a sign of life
+    bool isNodeSilent() const;           // it has answered before, but sent nothing for a minute
+
     bool operator==(const AaSysComClient& other) const;
 
 private:
@@ -31,4 +42,7 @@ private:
     AaSysComOwnerMark eu_{};
     u32 process_ = 0;
     u64 processStart_ = 0;
+    u32 watchedSeconds_ = 0, silentSeconds_ = 0;
+    u32 missing_ = 0; // in how many of its node's last answers
+    bool hasNodeAnswered_ = false;
 };

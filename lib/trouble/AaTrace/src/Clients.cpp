@@ -96,14 +96,16 @@ EAaTraceStatus Clients::configure(const SAaTraceMonCtrlReq& request, TAaSysComSi
         return EAaTraceStatus_NotSupported;
     }
     print.inf("%s: Configuring message trace (request sender: 0x%x):", handler, sender);
-    switchOffGone();
-    for (const TAaSysComSicad owner : {sender, AASYSCOM_ADDRESS_INVALID})
-        for (u32 number = 0; number < remoteClients; ++number)
-            if (clients_[number].address == owner) {
-                print.inf("%s: Sender 0x%x use clientId %u", handler, sender, number);
-                requesters_[number] = AaSysComClient(sender);
-                return setFilters(request, number, sender);
-            }
+    for (const bool isPlaceNeeded : {false, true}) {
+        switchOffGone(isPlaceNeeded);
+        for (const TAaSysComSicad owner : {sender, AASYSCOM_ADDRESS_INVALID})
+            for (u32 number = 0; number < remoteClients; ++number)
+                if (clients_[number].address == owner) {
+                    print.inf("%s: Sender 0x%x use clientId %u", handler, sender, number);
+                    requesters_[number] = AaSysComClient(sender);
+                    return setFilters(request, number, sender);
+                }
+    }
     print.wrn("%s: No free configuration slot for sender 0x%x!", handler, sender);
     printConfiguration();
     return EAaTraceStatus_NoFreeClient;
@@ -169,13 +171,32 @@ void Clients::switchOff(u32 number)
         print.inf("%s: No active clients. Turn off SysCom CallBack", __func__);
 }
 
-void Clients::switchOffGone()
+void Clients::watch()
 {
     for (u32 number = 0; number < remoteClients; ++number)
-        if (clients_[number].settings.mode != EAaTraceMode_Off && requesters_[number].isGone()) {
+        if (clients_[number].settings.mode != EAaTraceMode_Off)
+            requesters_[number].watch(ownNodeAddress(AATRACE_CONTROLLER_CPID));
+    switchOffGone(false);
+}
+
+void Clients::hear(const AaMessage& users)
+{
+    for (AaSysComClient& requester : requesters_)
+        requester.hear(users);
+}
+
+// What is traced for one on this node would go to whoever gets its address next. One elsewhere may have set
+// up a trace for another target, or its link may be cut for a while: that one only makes room.
+void Clients::switchOffGone(bool isPlaceNeeded)
+{
+    for (u32 number = 0; number < remoteClients; ++number) {
+        const AaSysComClient& requester = requesters_[number];
+        if (clients_[number].settings.mode != EAaTraceMode_Off &&
+            (requester.isOnThisNode() || isPlaceNeeded) && (requester.isGone() || requester.isNodeSilent())) {
             print.wrn("%s: Client 0x%x is gone", __func__, clients_[number].address);
             switchOff(number);
         }
+    }
 }
 
 bool Clients::areThereRemote() const

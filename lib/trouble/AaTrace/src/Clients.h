@@ -13,14 +13,15 @@ public:
     EAaTraceStatus configure(const SAaTraceMonCtrlReq& request, TAaSysComSicad sender);
     void configureFromRad();
     void switchOff(u32 number);
-    // Or their indications would go to whoever gets their addresses next.
-    void switchOffGone();
+    void watch(); // each second
+    void hear(const AaMessage& users);
     bool areThereRemote() const;
 
     const Client& operator[](u32 number) const { return clients_[number]; }
     std::vector<SAaTraceStatusRecord> status() const;
 
 private:
+    void switchOffGone(bool isPlaceNeeded);
     EAaTraceStatus setFilters(const SAaTraceMonCtrlReq& request, u32 number, TAaSysComSicad sender);
     void refreshParameters();
     void publish(u32 number, const Client& client);

@@ -154,6 +154,7 @@ void AaTraceControllerProcess()
                  print.inf("%s: AaTraceRadParams changed. %d", "AaTraceRadChangeMsgHandler", radSwitch);
                  clients.configureFromRad();
              }},
+            {AASYSCOM_USER_LIST_RESP_MSG, 0, [&](AaMessage& m) { clients.hear(m); }},
             {AATRACE_MASTER_NID_NOTIF_MSG, 0, [](AaMessage&) { propagateDomainRestriction(); }},
             {AATRACE_START_RAMDISK_REQ_MSG, 0, AaTraceStartRamdiskMsgHandler},
             {AATRACE_STOP_RAMDISK_REQ_MSG, 0, AaTraceStopRamdiskMsgHandler},
@@ -166,7 +167,7 @@ void AaTraceControllerProcess()
     constexpr u32 lookPeriodUs = 1'000'000;
     for (u64 nextLook = 0; server.serve(clients.areThereRemote() ? lookPeriodUs : AASYSCOM_WAIT_FOREVER);)
         if (const u64 now = aaNow(); now >= nextLook) {
-            clients.switchOffGone();
+            clients.watch();
             nextLook = now + aaSecond;
         }
     for (u32 number = 0; number < allClients; ++number)

@@ -9,10 +9,9 @@
 namespace aaTrbl {
 
 namespace {
-// A collector on another node that says nothing for so long is gone, and its files must not stay frozen.
+// A collector that says nothing for so long hangs, or its node tells nothing, and its files must not stay
+// frozen.
 constexpr u32 lookPeriodUs = 1'000'000, collectorPatienceUs = 15 * 60 * lookPeriodUs;
-// Its node sends a message back at once, but one whose message pool is short refuses it for a while.
-constexpr u32 nodePatienceUs = 60 * lookPeriodUs, echoPeriodUs = 5 * lookPeriodUs;
 
 constinit thread_local const Transfer* ownTransfer = nullptr;
 
@@ -49,7 +48,12 @@ void Requests::run()
     AaServer server(
         print, name,
         {
-            {AATRBL_CLIENT_REGISTER_RESP_MSG, 0, [&](AaMessage& m) { onRegistered(m); }},
+            {AATRBL_CLIENT_REGISTER_RESP_MSG, 0,
+             [](AaMessage& m) {
+                 print.dbg("%s(): Received response for registration message from 0x%x", "handleRegisterResp",
+                           m.sender());
+             }},
+            {AASYSCOM_USER_LIST_RESP_MSG, 0, [&](AaMessage& m) { collector_.hear(m); }},
             {AATRBL_FILE_PREPARE_REQ_MSG, sizeof(u32), [&](AaMessage& m) { prepare(m); }},
             {AATRBL_FILE_STORE_REQ_MSG, sizeof(u32), [&](AaMessage& m) { store(m); }},
             {AATRBL_TRANSF_STOP_NOTIF_MSG, 0, [&](AaMessage& m) { stopTransfer(m); }},
@@ -72,8 +76,10 @@ void Requests::run()
         if (AaMessage message = AaMessage::receive(wait)) {
             print.dbg("%s(): received a message (id 0x%x, sender 0x%x).", name, message.id(),
                       message.sender());
-            if (message.sender() == collector_.address())
-                silentUs_ = nodeSilentUs_ = 0;
+            if (message.sender() == collector_.address()) {
+                silentUs_ = 0;
+                collector_.hear(message);
+            }
             server.dispatch(message);
         } else if (transfer_.exists() && isCollectorGone()) {
             print.wrn("%s(): The collector is silent, releasing its files.", name);
@@ -127,33 +133,12 @@ void Requests::answer(const AaMessage& request, TAaSysComMsgId id, const T& payl
         print.err("%s(): resp NULL!", handler);
 }
 
-// A collector's greeting, or the echo that its node was asked for.
-void Requests::onRegistered(const AaMessage& answer)
-{
-    print.dbg("%s(): Received response for registration message from 0x%x", "handleRegisterResp",
-              answer.sender());
-    if (answer.sender() == collectorsEcho()) {
-        hasEcho_ = true;
-        nodeSilentUs_ = 0;
-    }
-}
-
-// No link need tell that a node has gone.
-void Requests::askForEcho()
-{
-    if (!collector_.isOnThisNode())
-        AaMessage::with(AATRBL_CLIENT_REGISTER_RESP_MSG, u32(0), collectorsEcho()).send(address_);
-}
-
 // Asked after each lookPeriodUs of silence.
 bool Requests::isCollectorGone()
 {
     silentUs_ += lookPeriodUs;
-    nodeSilentUs_ += lookPeriodUs;
-    if (silentUs_ % echoPeriodUs == 0)
-        askForEcho();
-    return collector_.isGone() || silentUs_ >= collectorPatienceUs ||
-           (hasEcho_ && nodeSilentUs_ >= nodePatienceUs);
+    collector_.watch(address_);
+    return collector_.isGone() || collector_.isNodeSilent() || silentUs_ >= collectorPatienceUs;
 }
 
 // Whoever finds no transfer begins one. That of a collector which is gone ends first.
@@ -163,9 +148,8 @@ void Requests::takeCollector(const AaMessage& request)
         transfer_.end(false);
     if (!transfer_.exists()) {
         collector_ = AaSysComClient(request.sender());
-        silentUs_ = nodeSilentUs_ = 0;
-        hasEcho_ = false;
-        askForEcho();
+        silentUs_ = 0;
+        collector_.watch(address_);
     }
 }
 

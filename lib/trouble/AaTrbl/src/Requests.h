@@ -28,12 +28,6 @@ private:
     void stopTransfer(const AaMessage& notice);
     void takeCollector(const AaMessage& request);
     bool isCollectors(const AaMessage& request) const;
-    TAaSysComSicad collectorsEcho() const
-    {
-        return AaSysComSicadGet(AASYSCOM_CONTROL_ECHO_CPID, AaSysComSicadGetNid(collector_.address()));
-    }
-    void onRegistered(const AaMessage& answer);
-    void askForEcho();
     bool isCollectorGone();
     void restart(const AaMessage& request);
     void refuseShort(const AaMessage& request);
@@ -47,8 +41,6 @@ private:
     Transfer transfer_;
     AaSysComClient collector_;                    // who has begun it
     u32 silentUs_ = 0;                            // since it said something
-    u32 nodeSilentUs_ = 0;                        // since its node has sent anything here
-    bool hasEcho_ = false;                        // its node, as far as it is known
     std::map<TAaSysComSicad, TAaProEuId> others_; // this node's servers, if it watches them
 };
 

@@ -1,5 +1,9 @@
 #include "AaSysComClient.h"
+#include "AaForeignWords.h"
 #include "AaRTOSApi.h"
+
+// A node that lives answers at once, but one whose message pool is short does not for a while.
+static constexpr u32 nodePatienceSeconds = 60;
 
 // Who has an address of this node, with the start time that was noted when it took it.
 static AaSysComOwnerMark ownerOf(TAaSysComSicad address)
@@ -32,7 +36,7 @@ AaSysComClient::AaSysComClient(TAaSysComSicad address)
 bool AaSysComClient::isGone() const
 {
     if (!isHere_)
-        return false;
+        return missing_ > 1; // one answer may be older than the client
     const AaSysComOwnerMark owner = ownerOf(address_);
     return !eu_.euId || (owner.euId && !areSame(owner, eu_)) ||
            !aaSameStart(aaThreadStartTime(eu_.euId), eu_.startTime, 32);
@@ -41,6 +45,47 @@ bool AaSysComClient::isGone() const
 bool AaSysComClient::isProcessGone() const
 {
     return isHere_ && (!process_ || !aaSameStart(aaThreadStartTime(process_), processStart_, 63));
+}
+
+bool AaSysComClient::isNodeSilent() const
+{
+    return hasNodeAnswered_ && silentSeconds_ >= nodePatienceSeconds;
+}
+
+void AaSysComClient::watch(TAaSysComSicad own)
+{
+    if (isHere_)
+        return;
+    const u32 period = isNodeSilent() ? nodePatienceSeconds : 5;
+    if (watchedSeconds_++ % period == 0)
+        AaMessage::create(AASYSCOM_USER_LIST_REQ_MSG, 0,
+                          aaSysComAddress(AASYSCOM_CONTROL_CPID, aaSysComNid(address_)))
+            .send(own);
+    ++silentSeconds_;
+}
+
+static bool isListed(const AaMessage& users, u32 cpid)
+{
+    constexpr u32 head = 8;
+    for (u32 at = head; aaFits(users.size(), at, sizeof(u32), 1); at += sizeof(u32)) {
+        u32 user = users.as<u32>(at);
+        aaTurnNumbers(users, user);
+        if (user == cpid)
+            return true;
+    }
+    return false;
+}
+
+void AaSysComClient::hear(const AaMessage& message)
+{
+    if (aaSysComNid(message.sender()) != aaSysComNid(address_))
+        return;
+    silentSeconds_ = 0;
+    if (message.id() != AASYSCOM_USER_LIST_RESP_MSG ||
+        aaSysComCpid(message.sender()) != AASYSCOM_CONTROL_CPID)
+        return;
+    hasNodeAnswered_ = true;
+    missing_ = isListed(message, aaSysComCpid(address_)) ? 0 : missing_ + 1;
 }
 
 bool AaSysComClient::operator==(const AaSysComClient& other) const
