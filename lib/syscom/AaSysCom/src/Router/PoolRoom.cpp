@@ -127,12 +127,13 @@ void aaSysComPaceSender(TAaSysComCpid link, const void* message)
     };
     // Who is late only leaves the reserve. What exceeds it the link soon gives up, and a thousand messages
     // must not make a ping late, nor the pauses of a busy machine, which are longer.
-    const bool isLate = hurries();
-    const u32 pauseUs = isLate ? 100 : 1000, ms = patienceMs();
-    const u64 end = isLate ? aaNow() + ms * aaMillisecond : UINT64_MAX;
-    for (u32 us = ms * 1000; us != 0 && isBehind() && !hasRoom(isLate ? 0 : much) && aaNow() < end;
-         us -= pauseUs)
-        usleep(pauseUs);
+    if (hurries())
+        for (const u64 end = aaNow() + patienceMs() * aaMillisecond;
+             isBehind() && !hasRoom(0) && aaNow() < end;)
+            usleep(100);
+    else
+        for (u32 ms = patienceMs(); ms != 0 && isBehind() && !hasRoom(much); --ms)
+            usleep(1000);
 }
 
 bool aaSysComKeepsUp(TAaSysComSicad receiver)
