@@ -18,12 +18,18 @@ namespace {
 
 // The processes that a clean-up met. Each is judged once, before anything is touched, and counts as alive or
 // dead for all of it.
-class processCount {
+class Processes {
 public:
     void note(u32 process)
     {
         if (find(process) == nullptr && count_ < mostAtOnce)
             known_[count_++] = {process, false};
+    }
+    void noteOwnersOfSlots()
+    {
+        for (const Slot& slot : rtos_core->eus)
+            if (slot.euId != 0)
+                note(slot.process);
     }
     bool judge() // whether any is dead
     {
@@ -71,7 +77,7 @@ struct Holder {
     bool operator==(const Holder&) const = default;
 };
 
-bool abandoned(const Slot& slot, const processCount& processes)
+bool abandoned(const Slot& slot, const Processes& processes)
 {
     return processes.dead(slot.process) ||
            !aaSameStart(aaThreadStartTime(slot.eeId, slot.threadId), slot.threadStart, 32);
@@ -119,7 +125,7 @@ void everyBlock(Visit visit)
 }
 
 // Frees the messages that dead processes answered for and that are on no list.
-void freeOrphans(const processCount& processes)
+void freeOrphans(const Processes& processes)
 {
     // Inboxes still name the senders. And whoever died while holding a slot's mutex may have left a message
     // half way on its list, or in the queue of a thread that nobody woke.
@@ -155,6 +161,45 @@ void findLostIds()
             AaGpuEuIdFifo_Free(freeIds(), id); // does nothing for an id that is free already
 }
 
+// Closes the slots that isZombie() chooses, and gives their number. What messages refer to can only be
+// released by a process that knows how (mayDrop); others leave them to it.
+template <class Test>
+u32 cleanSlots(bool mayDrop, Test isZombie)
+{
+    u32 cleaned = 0;
+    for (u32 id = 1; id < slotCount; ++id) {
+        const Slot& slot = rtos_core->eus[id];
+        if (slot.euId == 0)
+            continue;
+        std::atomic_thread_fence(std::memory_order_acquire); // the rest was written before
+        const Holder holder(slot);
+        const bool ownProcess = slot.process == thisProcess.word;
+        if ((ownProcess || mayDrop) && isZombie(slot) && takeOver(id, holder)) {
+            cleanSlot(id, ownProcess);
+            ++cleaned;
+        }
+    }
+    return cleaned;
+}
+
+u32 cleanAll()
+{
+    Processes processes;
+    processes.noteOwnersOfSlots();
+    everyBlock([&](const Message& message) { processes.note(message.process); });
+    const bool anyDead = processes.judge(), mayDrop = NotOwnedMsgC.CanCleanPayloads();
+    const u32 cleaned = cleanSlots(mayDrop, [&](const Slot& slot) { return abandoned(slot, processes); });
+    if (anyDead && mayDrop)
+        freeOrphans(processes);
+    findLostIds();
+    return cleaned;
+}
+
+u32 cleanOwn()
+{
+    return cleanSlots(false, [](const Slot& slot) { return slot.zombie != 0; });
+}
+
 } // namespace
 
 void disownFormerProgram()
@@ -173,10 +218,8 @@ void disownFormerProgram()
 
 bool rtos_ee_left_remains()
 {
-    processCount processes;
-    for (const Slot& slot : rtos_core->eus)
-        if (slot.euId != 0)
-            processes.note(slot.process);
+    Processes processes;
+    processes.noteOwnersOfSlots();
     return processes.judge();
 }
 
@@ -187,35 +230,7 @@ u32 rtos_cleanup_zombie_eus(u32 all)
         print.inf("%s: EE: 0x%x cleanup all zombies", __func__, thisProcess.id);
     else
         print.inf("%s: EE: 0x%x, cleanup own zombies only", __func__, thisProcess.id);
-    processCount processes;
-    bool anyDead = false;
-    if (all != 0) {
-        for (const Slot& slot : rtos_core->eus)
-            if (slot.euId != 0)
-                processes.note(slot.process);
-        everyBlock([&](const Message& message) { processes.note(message.process); });
-        anyDead = processes.judge();
-    }
-    // What messages refer to can only be released by a process that knows how; others leave them to it.
-    const bool mayDrop = NotOwnedMsgC.CanCleanPayloads();
-    u32 cleaned = 0;
-    for (u32 id = 1; id < slotCount; ++id) {
-        const Slot& slot = rtos_core->eus[id];
-        if (slot.euId == 0)
-            continue;
-        std::atomic_thread_fence(std::memory_order_acquire); // the rest was written before
-        Holder holder(slot);
-        bool ownProcess = slot.process == thisProcess.word;
-        bool zombie = all != 0 ? abandoned(slot, processes) : ownProcess && slot.zombie != 0;
-        if (zombie && (ownProcess || mayDrop) && takeOver(id, holder)) {
-            cleanSlot(id, ownProcess);
-            ++cleaned;
-        }
-    }
-    if (anyDead && mayDrop)
-        freeOrphans(processes);
-    if (all != 0)
-        findLostIds();
+    const u32 cleaned = all != 0 ? cleanAll() : cleanOwn();
     print.inf("%s: EE: 0x%x, %u zombie EUs were cleaned up", __func__, thisProcess.id, cleaned);
     return cleaned;
 }

@@ -5,6 +5,7 @@
 #include "Inbox.h"
 #include "Prefetch.h"
 #include "Print.h"
+#include <optional>
 #include <utility>
 
 using namespace AaRtos;
@@ -125,6 +126,35 @@ bool refuseBroken(void** handle, void** otherHandle)
     return true;
 }
 
+// Who owns both messages. Nobody, with a print, when they cannot be sent together.
+std::optional<u32> commonOwner(void** handle, void** grantedHandle, u32 to)
+{
+    const bool complete =
+        handle != nullptr && *handle != nullptr && grantedHandle != nullptr && *grantedHandle != nullptr;
+    if (!complete || *handle == *grantedHandle) {
+        print.wrn("%s: invalid parameters sig=%p, *sig=%p, grantedSig=%p, *grantedSig=%p, to=%d, sender=%d",
+                  grantName, static_cast<void*>(handle), handle != nullptr ? *handle : nullptr,
+                  static_cast<void*>(grantedHandle), grantedHandle != nullptr ? *grantedHandle : nullptr,
+                  i32(to), i32(thisThread.rtosId));
+        aaReport(aaCodeSysComInvalid, "AaRTOSApi: Invalid parameters");
+        if (complete)
+            *grantedHandle = nullptr; // it is freed once
+        return {};
+    }
+    if (!isOpen(to)) {
+        warnNoQueue(grantName, to);
+        return {};
+    }
+    if (refuseBroken(handle, grantedHandle) || refuseBroken(grantedHandle, handle))
+        return {};
+    const u32 owner = messageOf(*handle)->owner, ownerOfGranted = messageOf(*grantedHandle)->owner;
+    if (owner == ownerOfGranted)
+        return owner;
+    print.err("%s: sigMsg (%p, owner %u) and grantedMsg (%p, owner %u) are owned by different EUs", grantName,
+              *handle, owner, *grantedHandle, ownerOfGranted);
+    return {};
+}
+
 } // namespace
 
 void RTOS_sendWithSender(void** handle, u32 senderEu, u32 addresseeEu)
@@ -205,8 +235,6 @@ void RTOS_sendAndGrant(void** handle, void** grantedHandle, u32 addresseeEu)
         return;
     Sender self;
     u32 to = rtos_get_rtos_id(addresseeEu);
-    bool complete =
-        handle != nullptr && *handle != nullptr && grantedHandle != nullptr && *grantedHandle != nullptr;
     if (to == 0) {
         bool given = grantedHandle != nullptr && *grantedHandle != nullptr;
         print.wrn("%s: unable to grant message: ID: 0x%x, sender EUID: 0x%x, the receiver EU: 0x%x has no "
@@ -220,32 +248,13 @@ void RTOS_sendAndGrant(void** handle, void** grantedHandle, u32 addresseeEu)
         print.wrn("%s: IPC is blocked due to EE shutdown", grantName);
         return;
     }
-    if (!complete || *handle == *grantedHandle) {
-        print.wrn("%s: invalid parameters sig=%p, *sig=%p, grantedSig=%p, *grantedSig=%p, to=%d, sender=%d",
-                  grantName, static_cast<void*>(handle), handle != nullptr ? *handle : nullptr,
-                  static_cast<void*>(grantedHandle), grantedHandle != nullptr ? *grantedHandle : nullptr,
-                  i32(to), i32(self.rtosId));
-        aaReport(aaCodeSysComInvalid, "AaRTOSApi: Invalid parameters");
-        if (complete)
-            *grantedHandle = nullptr;
+    const std::optional common = commonOwner(handle, grantedHandle, to);
+    if (!common) {
         discard(handle, grantedHandle);
         return;
     }
     Message *message = messageOf(*handle), *granted = messageOf(*grantedHandle);
-    if (!isOpen(to)) {
-        warnNoQueue(grantName, to);
-        discard(handle, grantedHandle);
-        return;
-    }
-    if (refuseBroken(handle, grantedHandle) || refuseBroken(grantedHandle, handle))
-        return;
-    u32 owner = message->owner;
-    if (owner != granted->owner) {
-        print.err("%s: sigMsg (%p, owner %u) and grantedMsg (%p, owner %u) are owned by different EUs",
-                  grantName, *handle, owner, *grantedHandle, u32(granted->owner));
-        discard(handle, grantedHandle);
-        return;
-    }
+    const u32 owner = *common;
     if (owner >= slotCount) {
         print.wrn("%s: message owner (rtosId=0x%x) out of range. The message will not be sent", grantName,
                   owner);
