@@ -168,6 +168,12 @@ TEST_F(AaRTOSApiMessages, WrongUseChangesNothing)
     EXPECT_EQ(nullptr, message);
     EXPECT_EQ(nullptr, letter(4, 65485));
     IPC_send(&message, to);
+    message = again = letter(5);
+    IPC_sendAndGrant(&message, &again, to);
+    std::thread([&] { again = letter(6); }).join();
+    message = letter(7);
+    IPC_sendAndGrant(&message, &again, to); // of different owners
+    EXPECT_EQ(nullptr, again);
     IPC_restore(nullptr);
     EXPECT_EQ(0xFFFFFFFFu, IPC_getMsgOffsetInPool(&size));
     EXPECT_EQ(0xFFFFFFFFu, IPC_getInvalidOffsetInPool());
