@@ -1,3 +1,4 @@
+#include "AaClock.h"
 #include "AaFormat.h"
 #include "AaMessage.h"
 #include "AaSysMbInfo.h"
@@ -163,6 +164,37 @@ TEST_F(ServerTest, ANewSubscriberEndsWithTheNewest)
             nextSorted(4) == aaFormat("08A1:%04X 1 new|08A2:%04X 0 |%04X=new|%04X=old", id, id, id, id);
     }
     EXPECT_TRUE(isSoonEnough);
+}
+
+TEST_F(ServerTest, ANewSubscriberEndsWithTheNewestAlsoWhileTheBrokerIsBehind)
+{
+    TestUser me;
+    connectFar();
+    const auto keepBrokerBusy = [&](TAaSysComMsgId command, TAaSysComCpid client) {
+        const SAaSysMbHeader header = {
+            aaMbAgentClient, 2, 0, EAaSysMbZone_Local, AaSysComSicadGet(client, testNid), 0, 0x7231, 0};
+        u8 bytes[sizeof header + aaMbPublicationTail] = {};
+        memcpy(bytes, &header, sizeof header);
+        const u32 tail = command == AASYSMB_PUBL_CMD_MSG ? aaMbPublicationTail : 0;
+        AaSysComMsgSendC(command, bytes, sizeof header + tail, broker(), me.address(), 0);
+    };
+    for (TAaSysComCpid client = 0x1000; client < 0x1200; ++client)
+        keepBrokerBusy(AASYSMB_PUBL_CMD_MSG, client);
+    bool isTold = false; // a busy machine may let the broker catch up now and then
+    for (u16 id = 0x7232; !isTold && id < 0x723A; ++id) {
+        ASSERT_EQ(0u, publish(id, me.address(), "old", 1, EAaSysMbZone_Global));
+        passOn(me);
+        subscribeFar(id, 0);
+        EXPECT_EQ(aaFormat("08A2:%04X 0 |%04X=old", id, id), nextSorted(2));
+        for (const u64 end = aaNow() + aaSecond / 4; aaNow() < end;)
+            if (AaSysComGetQueueLength(AaSysComUserQueryEuid(AASYSMB_LOCAL_CPID)) < 5000)
+                keepBrokerBusy(AASYSMB_UNPUBL_CMD_MSG, 0x1200); // looks through all of them
+        toServer(AASYSMB_PUBL_CMD_MSG, {aaMbAgentClient, 1, 0, EAaSysMbZone_Global, me.address(), 0, id, 0},
+                 "new");
+        EXPECT_EQ(aaFormat("08A1:%04X 1 new", id), next());
+        isTold = next(500000) == aaFormat("%04X=new", id);
+    }
+    EXPECT_TRUE(isTold);
 }
 
 TEST_F(ServerTest, WhatANodeOfEitherByteOrderHasMissedIsSentAgain)

@@ -1,5 +1,7 @@
 #include "LocalBroker.h"
+#include "AaClock.h"
 #include "AaConfigRad.h"
+#include "AaPro.h"
 #include "AaSysComServer.h"
 #include "Clients.h"
 #include "Print.h"
@@ -9,7 +11,10 @@ void AaMbLocalBroker::run()
     AaConfigRadSubscribeNotifs(aaMbStoragePrinterKey, server_.localAddress());
     printsStorage_ = AaConfigRadGetValue(aaMbStoragePrinterKey) != 0;
     AaServer loop([this](AaMessage& message) {
+        if (!isBehind_)
+            upToDateNs_ = aaNow();
         handle(*message.handle());
+        isBehind_ = AaSysComGetQueueLength(AaProEuCurrent()) != 0;
         if (printsStorage_)
             printStorage();
     });

@@ -8,6 +8,7 @@
 #include "AaSysMbCommand.h"
 #include "ServerConnection.h"
 #include "Storage.h"
+#include <deque>
 #include <set>
 
 class AaMbLocalBroker {
@@ -40,6 +41,7 @@ private:
                  u32 mode); // a global one whose process ended
     void tellServerToDelete(SAaSysMbHeader header);
     void noteNewSubscriber(const SAaSysMbHeader& subscription);
+    void forgetServedSubscribers();
     void tellNewSubscribers(const AaMbCommand& publication);
     bool tell(const SAaSysMbHeader& subscription, SAaSysMbHeader publication, const void* data);
 
@@ -54,8 +56,11 @@ private:
     // Of whom the log was told so within the last minute, and when.
     std::map<TAaSysComSicad, u64> toldBehind_;
     // Subscribers on other nodes that were sent stored publications lately, and until when that counts. A
-    // newer one comes to them by another way, and may overtake these.
-    std::vector<std::pair<SAaSysMbHeader, u64>> newSubscribers_;
+    // newer one that the server has sent by then comes to them by another way, and may overtake these.
+    std::deque<std::pair<SAaSysMbHeader, u64>> newSubscribers_;
+    // When the last message came that had not to wait here. Those since then came later.
+    u64 upToDateNs_ = 0;
+    bool isBehind_ = false;
     // The global publications that were served here alone since the server was missed.
     std::set<std::pair<TAaSysComMsgId, TAaSysComCpid>> publishedAlone_;
 

@@ -101,18 +101,25 @@ AaMbStatus AaMbLocalBroker::forward(const AaMbCommand& command)
 void AaMbLocalBroker::noteNewSubscriber(const SAaSysMbHeader& subscription)
 {
     constexpr u64 overtaking = aaSecond / 5;
-    const u64 now = aaNow();
-    std::erase_if(newSubscribers_, [=](const auto& entry) { return entry.second <= now; });
-    newSubscribers_.push_back({subscription, now + overtaking});
+    forgetServedSubscribers();
+    newSubscribers_.push_back({subscription, aaNow() + overtaking});
+}
+
+void AaMbLocalBroker::forgetServedSubscribers()
+{
+    constexpr u64 mostBehind = 5 * aaSecond; // what they are told must not keep the broker behind for good
+    const auto isOver = [&](u64 end) { return end <= upToDateNs_ || end + mostBehind <= aaNow(); };
+    while (!newSubscribers_.empty() && isOver(newSubscribers_.front().second))
+        newSubscribers_.pop_front();
 }
 
 void AaMbLocalBroker::tellNewSubscribers(const AaMbCommand& publication)
 {
     const SAaSysMbHeader& header = publication.header;
-    const u64 now = aaNow();
-    for (const auto& [subscription, end] : newSubscribers_)
-        if (subscription.msgId == header.msgId && now < end)
-            tell(subscription, header, publication.data);
+    forgetServedSubscribers();
+    for (const auto& entry : newSubscribers_)
+        if (entry.first.msgId == header.msgId)
+            tell(entry.first, header, publication.data);
 }
 
 // The subscriber can be the broker of another node, whose subscribers have missed it.
