@@ -54,17 +54,15 @@ private:
     template <class Send>
     bool reaches(TAaSysComNid node, Send&& send)
     {
-        AaSysComRegisterForErrors(address_);
-        const bool isSent = send();
-        AaSysComDeregisterForErrors(address_);
-        return !wasLost(node) && isSent;
+        bool isSent = false;
+        return aaMbReaches(address_, AaSysComSicadGet(AASYSMB_LOCAL_CPID, node), [&] { isSent = send(); }) &&
+               isSent;
     }
-    bool wasLost(TAaSysComNid node);
 
     // Commands that other nodes have missed (Missed.cpp).
     void count(TAaSysComMsgId id, const SAaSysMbHeader& header, TAaSysComNid node);
     void checkArrival(SAaSysMbInfoHead& question, TAaSysComSicad sender); // and makes it the answer's
-    bool makeGood(AaMbServerNode& node, u32 lastMissed); // false: in part
+    bool makeGood(AaMbServerNode& node, u32 lastMissed);                  // false: in part
     void resendStored(AaMbServerNode& from, AaMbServerNode& to, TAaSysComMsgId msgId);
 
     using Records = AaMbStore<AaMbServerRecord>;

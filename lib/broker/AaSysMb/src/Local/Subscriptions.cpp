@@ -1,8 +1,11 @@
 // Taking in subscriptions of the local zone, and those of the global zone as the server announces them.
+#include "AaClock.h"
+#include "AaSysMbInfo.h"
 #include "Clients.h"
 #include "LocalBroker.h"
 #include "Print.h"
 #include <new>
+#include <utility>
 
 void AaMbLocalBroker::subscribe(const AaMbCommand& command)
 {
@@ -46,9 +49,8 @@ void AaMbLocalBroker::subscribeGlobally(const AaMbCommand& command)
         return;
     }
     if (!aaMbIsOwnNode(header.sicad)) {
-        if (header.oper != EAaSysMbSubsMode_NewOnly && sendStored(header, false) != 0 &&
-            header.ch == aaMbChStays)
-            noteNewSubscriber(header);
+        if (header.oper != EAaSysMbSubsMode_NewOnly)
+            answer(header, aaNow() + 60 * aaSecond);
         return;
     }
     const u32 process = aaMbProcessOf(header.sicad);
@@ -72,6 +74,31 @@ void AaMbLocalBroker::subscribeGlobally(const AaMbCommand& command)
     if (header.oper == EAaSysMbSubsMode_All || header.oper == EAaSysMbSubsMode_NewOnly ||
         (header.oper == EAaSysMbSubsMode_OneShot && global + local == 0))
         book(header, process);
+}
+
+void AaMbLocalBroker::answer(const SAaSysMbHeader& subscription, u64 end)
+{
+    std::erase_if(unreached_, [&, now = aaNow()](const auto& entry) {
+        const SAaSysMbHeader& other = entry.first;
+        return entry.second <= now || (other.sicad == subscription.sicad && other.msgId == subscription.msgId);
+    });
+    u32 sent = 0;
+    const auto send = [&] { sent = sendStored(subscription, false); };
+    // The others subscribe again: they have missed the server's answer as well.
+    if (AaSysComSicadGetNid(subscription.sicad) != aaMbInfo().masterNid)
+        send();
+    else if (!aaMbReaches(server_.localAddress(), subscription.sicad, send))
+        unreached_.push_back({subscription, end});
+    if (sent != 0 && subscription.ch == aaMbChStays)
+        noteNewSubscriber(subscription);
+}
+
+void AaMbLocalBroker::answerUnreached()
+{
+    const u64 now = aaNow();
+    for (const auto& [subscription, end] : std::exchange(unreached_, {}))
+        if (now < end)
+            answer(subscription, end);
 }
 
 void AaMbLocalBroker::abandon(TAaSysComSicad subscriber, TAaSysComMsgId msgId, u32 mode)
