@@ -310,7 +310,6 @@ void RTOS_InitCe()
     AA_ASSERT(ipcMsgPool != 0);
     rtosPidMapPtr = static_cast<u32*>(createObject(pidMapObject, rtos_core->pidMax * sizeof(u32)));
     AA_ASSERT(rtosPidMapPtr != 0);
-    CleanUpShm("GPU_MUTEX_SHM_MGMT");
     u32 status = AaGpuEuIdFifo_Init(freeIds(), 0, slotCount - 1);
     AA_ASSERT(status != 1);
     RTOS_ipcInitCe(ipcMsgPool, u64(msgPoolSize));

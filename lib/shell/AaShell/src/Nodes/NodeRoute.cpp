@@ -15,6 +15,7 @@
 #include <vector>
 
 namespace {
+constexpr char awaiting[] = "AaShellServerSicWaitForCmdExecResp";
 constexpr TAaSysComMsgId answerIds[] = {AASHELL_CMD_EXEC_IND_MSG, AASHELL_CMD_EXEC_RESP_MSG};
 
 // The address of one line. Answers name no request, so the CPIDs of the last lines that were given up are
@@ -116,10 +117,29 @@ i32 publish(const SAaShellCmdExecReq& request, TAaSysComSicad sender)
     return refuse(step, failure);
 }
 
+// An empty piece asks whether the operator still waits.
+bool tellWhetherAskerWaits(AaMessage question, const Requester& requester)
+{
+    const bool waits = aaShellAskerWaits();
+    aaStore(question.payload(), aaBig(u32(waits ? 0 : shellNoAnswer)));
+    AaSysComMsgSetReceiver(question.handle(), question.sender());
+    question.send(requester.address());
+    return waits;
+}
+
+// The result is the last chunk's.
+i32 printChunks(const std::vector<ReceivedChunk>& chunks, u16 node)
+{
+    for (const ReceivedChunk& chunk : std::span(chunks).first(chunks.size() - 1)) {
+        print.dbg("%s: Handle queued AASHELL_CMD_EXEC_IND_MSG from 0x%04X", awaiting, node);
+        chunk.printToShell();
+    }
+    return chunks.back().printToShell();
+}
+
 // Until the one node has answered; for all nodes until nothing more comes.
 i32 printAnswers(Requester& requester, bool allNodes)
 {
-    static constexpr char step[] = "AaShellServerSicWaitForCmdExecResp";
     constexpr size_t mostBytes = 64 << 20; // a node that never ends its answer must not fill the memory
     std::map<u16, std::vector<ReceivedChunk>> waiting;
     size_t bytes = 0;
@@ -128,38 +148,29 @@ i32 printAnswers(Requester& requester, bool allNodes)
         const u16 node = aaSysComNid(message.sender());
         if ((bytes += message.size() + sizeof(ReceivedChunk)) > mostBytes) {
             requester.giveUp();
-            refuse(step, "Answer is too long");
+            refuse(awaiting, "Answer is too long");
             return shellBadAnswer;
         }
         if (message.size() < sizeof(SAaShellCmdExecChunk)) {
-            print.wrn("%s: Endianess error in message from 0x%04X", step, node);
+            print.wrn("%s: Endianess error in message from 0x%04X", awaiting, node);
             continue;
         }
         if (message.id() == AASHELL_CMD_EXEC_IND_MSG && message.size() == sizeof(SAaShellCmdExecChunk)) {
-            const bool waits = aaShellAskerWaits();
-            aaStore(message.payload(), aaBig(u32(waits ? 0 : shellNoAnswer)));
-            AaSysComMsgSetReceiver(message.handle(), message.sender());
-            message.send(requester.address());
-            if (waits)
+            if (tellWhetherAskerWaits(std::move(message), requester))
                 continue;
             requester.giveUp();
             return -1;
         }
         waiting[node].emplace_back(message);
         if (message.id() == AASHELL_CMD_EXEC_IND_MSG) {
-            print.dbg("%s: Received AASHELL_CMD_EXEC_IND_MSG from 0x%04X queued", step, node);
+            print.dbg("%s: Received AASHELL_CMD_EXEC_IND_MSG from 0x%04X queued", awaiting, node);
             continue;
         }
         message.reset();
-        print.dbg("%s: Received AASHELL_CMD_EXEC_RESP_MSG from 0x%04X", step, node);
+        print.dbg("%s: Received AASHELL_CMD_EXEC_RESP_MSG from 0x%04X", awaiting, node);
         if (allNodes)
             AaShellPrint("--------------- node: 0x%04X ----------------\r\n", node);
-        const auto chunks = std::exchange(waiting[node], {});
-        for (const ReceivedChunk& chunk : std::span(chunks).first(chunks.size() - 1)) {
-            print.dbg("%s: Handle queued AASHELL_CMD_EXEC_IND_MSG from 0x%04X", step, node);
-            chunk.printToShell();
-        }
-        const i32 result = chunks.back().printToShell();
+        const i32 result = printChunks(std::exchange(waiting[node], {}), node);
         if (!allNodes)
             return result;
     }
