@@ -185,8 +185,8 @@ void Clients::hear(const AaMessage& users)
         requester.hear(users);
 }
 
-// What is traced for one on this node would go to whoever gets its address next. One elsewhere may have set
-// up a trace for another target, or its link may be cut for a while: that one only makes room.
+// What is traced for one on this node would go to whoever gets its address next. Those elsewhere may have set
+// up a trace for another target, or their link may be cut for a while: they only make room, one at a time.
 void Clients::switchOffGone(bool isPlaceNeeded)
 {
     for (u32 number = 0; number < remoteClients; ++number) {
@@ -195,6 +195,8 @@ void Clients::switchOffGone(bool isPlaceNeeded)
             (requester.isOnThisNode() || isPlaceNeeded) && (requester.isGone() || requester.isNodeSilent())) {
             print.wrn("%s: Client 0x%x is gone", __func__, clients_[number].address);
             switchOff(number);
+            if (isPlaceNeeded)
+                return;
         }
     }
 }
