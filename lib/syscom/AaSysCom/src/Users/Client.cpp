@@ -56,7 +56,7 @@ void AaSysComClient::watch(TAaSysComSicad own)
 {
     if (isHere_)
         return;
-    const u32 period = isNodeSilent() ? nodePatienceSeconds : 5;
+    const u32 period = silentSeconds_ < nodePatienceSeconds ? 5 : nodePatienceSeconds;
     if (watchedSeconds_++ % period == 0)
         AaMessage::create(AASYSCOM_USER_LIST_REQ_MSG, 0,
                           aaSysComAddress(AASYSCOM_CONTROL_CPID, aaSysComNid(address_)))
