@@ -77,11 +77,14 @@ bool RadProxy::noteAnswer(const AaMessage& answer)
               answer.id() == AACONFIG_RAD_SET_PARAMS_RESP_MSG ? "AACONFIG_RAD_SET_PARAMS_RESP_MSG"
                                                               : "AACONFIG_RAD_PARAMS_EXT_SET_RESP_MSG",
               domain, answer.receiver(), answer.sender(), status);
-    const auto slave = slaves_.find(answer.sender());
-    if (slave == slaves_.end() || !slave->second.owedAnswers || --slave->second.owedAnswers)
+    const auto known = slaves_.find(answer.sender());
+    if (known == slaves_.end() || !known->second.owedAnswers || --known->second.owedAnswers)
         return false;
-    if (aaNow() - slave->second.lateAt >= patience) // else this may be a late one
-        slave->second.unanswered.clear();
+    SlaveProxy& slave = known->second;
+    if (std::exchange(slave.hasLateAnswers, false))
+        slave.lateSince = slave.toldAt;
+    if (slave.lateSince != slave.toldAt)
+        slave.unanswered.clear();
     return true;
 }
 
@@ -132,7 +135,7 @@ u32 RadProxy::repeatUnanswered()
     for (auto& [address, slave] : slaves_) {
         if (slave.isToldAgain() && now - slave.toldAt >= patience) {
             slave.toldAt = now;
-            slave.awaitNoMore(now);
+            slave.awaitNoMore();
             std::map<u32, ParamData> values;
             for (const u32 key : slave.unanswered)
                 if (const auto& domain = store_.parameters(radDomainOf(key)); radIndexOf(key) < domain.size())
@@ -150,7 +153,7 @@ u32 RadProxy::repeatUnanswered()
                         .send(own);
                 }
             if (++slave.repeats == SlaveProxy::mostRepeats)
-                slave.lateAt = 0;
+                slave.hasLateAnswers = false;
         }
         if (slave.isToldAgain())
             wait = u32(patience / 1000);
@@ -181,7 +184,7 @@ u32 RadProxy::awaitAnswer(const char* name, u32 domain, const Slaves& deciding)
     }
     print.wrn("%s: Timeout for %s", __func__, name);
     for (const TAaSysComSicad slave : deciding)
-        slaves_.at(slave).awaitNoMore(aaNow());
+        slaves_.at(slave).awaitNoMore();
     return EAaConfigRadParamStatus_Timeout;
 }
 

@@ -52,18 +52,15 @@ private:
     struct SlaveProxy {
         TAaProEuId owner; // of its CPID; 0 on another node
         u32 owedAnswers = 0;
-        u64 lateAt = 0; // when answers were given up: those that come soon may be these, so it is told again
-        std::set<u32> unanswered{}; // keys of what has changed since it owed nothing
-        u64 toldAt = 0;             // these, for the first time or again
+        bool hasLateAnswers = false; // to earlier sets: until it is told again, any that comes may be one
+        u64 lateSince = 0;           // the toldAt when the first of these came
+        std::set<u32> unanswered{};  // keys of what has changed since it owed nothing
+        u64 toldAt = 0;              // these, for the first time or again
         u32 repeats = 0;
         static constexpr u32 mostRepeats = 12; // a longer outage is noticed, and it registers anew
         bool isToldAgain() const { return !unanswered.empty() && repeats < mostRepeats; }
         // The answers that it owes are late, or lost.
-        void awaitNoMore(u64 now)
-        {
-            if (std::exchange(owedAnswers, 0))
-                lateAt = now;
-        }
+        void awaitNoMore() { hasLateAnswers |= std::exchange(owedAnswers, 0) != 0; }
     };
     void removeSlaves(const std::function<bool(TAaSysComSicad)>& isMeant);
     bool isDead(TAaSysComSicad address) const;
