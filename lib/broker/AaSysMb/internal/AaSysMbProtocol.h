@@ -21,7 +21,8 @@ enum : TAaSysComMsgId {
     AASYSMB_FLUSH_CMD_MSG = 0x084E,
     // Server to local brokers.
     AASYSMB_FWD_CMD_MSG = 0x08A1, // a global publication; back to the server: nobody took it
-    AASYSMB_SND_CMD_MSG = 0x08A2, // a global subscription; of a local broker: its node has missed something
+    AASYSMB_SND_CMD_MSG = 0x08A2, // a global subscription; of a local broker: its node has missed something;
+                                  // back to the server: the subscriber was not reached
     AASYSMB_DEL_CMD_MSG = 0x08A0, // in both directions
     AASYSMB_RESET_ACK_MSG = 0x08D4,
     // Local broker to server.

@@ -47,6 +47,7 @@ private:
     void removePublications(const AaMbCommand& newer);
     bool removeOwnPublication(const AaMbCommand& newer); // false: another mode is stored
     u32 announce(const AaMbCommand& subscription);       // number of nodes that have publications for it
+    void askAgain(const AaMbCommand& request);           // which a node has not been able to answer
     bool takeStored(AaMbServerNode& node, TAaSysComMsgId msgId);
     void sendDelete(TAaSysComNid node, TAaSysComSicad publisher, TAaSysComMsgId msgId);
     bool send(TAaSysComMsgId id, SAaSysMbHeader header, TAaSysComNid node, TAaSysComSicad sender = 0);

@@ -37,7 +37,7 @@ void AaMbLocalBroker::handle(void*& message)
         return server_.acknowledged(message);
     if (id == AASYSMB_INFO_RESP_MSG) {
         server_.answered(message);
-        return answerUnreached();
+        return returnUnreached();
     }
     if (id == AASYSCOM_COMM_ERROR_NOTIF_MSG && aaMbIsOwnNode(sender) &&
         AaSysComMsgGetPayloadSize(message) >= sizeof(SAaSysComCommErrorNotif))

@@ -1,5 +1,6 @@
 // Taking in subscriptions of the local zone, and those of the global zone as the server announces them.
 #include "AaClock.h"
+#include "AaMessage.h"
 #include "AaSysMbInfo.h"
 #include "Clients.h"
 #include "LocalBroker.h"
@@ -50,7 +51,7 @@ void AaMbLocalBroker::subscribeGlobally(const AaMbCommand& command)
     }
     if (!aaMbIsOwnNode(header.sicad)) {
         if (header.oper != EAaSysMbSubsMode_NewOnly)
-            answer(header, aaNow() + 60 * aaSecond);
+            answer(header);
         return;
     }
     const u32 process = aaMbProcessOf(header.sicad);
@@ -76,29 +77,37 @@ void AaMbLocalBroker::subscribeGlobally(const AaMbCommand& command)
         book(header, process);
 }
 
-void AaMbLocalBroker::answer(const SAaSysMbHeader& subscription, u64 end)
+void AaMbLocalBroker::answer(const SAaSysMbHeader& subscription)
 {
-    std::erase_if(unreached_, [&, now = aaNow()](const auto& entry) {
-        const SAaSysMbHeader& other = entry.first;
-        return entry.second <= now || (other.sicad == subscription.sicad && other.msgId == subscription.msgId);
-    });
     u32 sent = 0;
     const auto send = [&] { sent = sendStored(subscription, false); };
     // The others subscribe again: they have missed the server's answer as well.
     if (AaSysComSicadGetNid(subscription.sicad) != aaMbInfo().masterNid)
         send();
-    else if (!aaMbReaches(server_.localAddress(), subscription.sicad, send))
-        unreached_.push_back({subscription, end});
+    else if (!aaMbReaches(server_.localAddress(), subscription.sicad, send)) {
+        forgetOldUnreached();
+        unreached_.push_back({subscription, aaNow()});
+    }
     if (sent != 0 && subscription.ch == aaMbChStays)
         noteNewSubscriber(subscription);
 }
 
-void AaMbLocalBroker::answerUnreached()
+void AaMbLocalBroker::forgetOldUnreached()
 {
-    const u64 now = aaNow();
-    for (const auto& [subscription, end] : std::exchange(unreached_, {}))
-        if (now < end)
-            answer(subscription, end);
+    const u64 oldest = aaNow() - 60 * aaSecond; // by then somebody else in his thread may have his address
+    std::erase_if(unreached_, [=](const auto& entry) { return i64(entry.second - oldest) < 0; });
+}
+
+void AaMbLocalBroker::returnUnreached()
+{
+    forgetOldUnreached();
+    const TAaSysComSicad server = AaSysComSicadGet(AASYSMB_SERVER_CPID, aaMbInfo().masterNid);
+    for (auto& [subscription, since] : std::exchange(unreached_, {})) {
+        subscription.agent = aaMbAgentLocal;
+        AaMessage command(aaMbCreate(AASYSMB_SND_CMD_MSG, subscription, server));
+        if (!aaMbReaches(server_.localAddress(), server, [&] { command.send(server_.localAddress()); }))
+            unreached_.push_back({subscription, since});
+    }
 }
 
 void AaMbLocalBroker::abandon(TAaSysComSicad subscriber, TAaSysComMsgId msgId, u32 mode)
