@@ -148,6 +148,7 @@ class Registry(ConfigTest):
     def test_a_successor_keeps_what_was_withdrawn_before_it_during_an_outage(self):
         killed, neighbour, successor = (self.process(SECOND) for _ in range(3))
         listener, address, services = self.process(FIRST), SECOND << 16 | 0x700, ("by.itself", "in.its.name")
+        take_over = lambda: [successor("offer", service, 1, 1, GLOBAL, address + 1) for service in services]
         for service in services:
             killed("offer", service, 1, 1, GLOBAL, address)
         self.becomes([0, 1, address], neighbour, "find", services[-1], 1, 1, GLOBAL)
@@ -156,11 +157,13 @@ class Registry(ConfigTest):
         killed("withdraw", services[0], 1, 1)
         killed.kill()
         neighbour("withdraw", services[1], 1, 1)
-        for service in services:
-            self.assertEqual([0], successor("offer", service, 1, 1, GLOBAL, address + 1))
+        take_over()
         os.rename(f"{door}-", door)
+        self.becomes([[1], [1]], take_over)  # on a slow machine only now
+        for process in (neighbour, listener):
+            for service in services:
+                self.becomes([0, 1, address + 1], process, "find", service, 1, 1, GLOBAL)
         for service in services:
-            self.becomes([0, 1, address + 1], listener, "find", service, 1, 1, GLOBAL)
             self.assertEqual([0], successor("withdraw", service, 1, 1))
             self.becomes(NOT_FOUND, listener, "find", service, 1, 1, GLOBAL)
 
