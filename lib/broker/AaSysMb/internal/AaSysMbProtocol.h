@@ -52,7 +52,7 @@ struct SAaSysMbHeader {
     u32 ch;
     u32 zone;
     TAaSysComSicad sicad; // publisher, subscriber or flushed address
-    u16 size;             // of the published payload
+    u16 size;             // of the published payload; in a send command, who has the subscriber's address
     TAaSysComMsgId msgId; // published or subscribed
     u32 rsv;              // payload format of the publication in the high byte, and the marks below
 };
