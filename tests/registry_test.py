@@ -167,6 +167,21 @@ class Registry(ConfigTest):
             self.assertEqual([0], successor("withdraw", service, 1, 1))
             self.becomes(NOT_FOUND, listener, "find", service, 1, 1, GLOBAL)
 
+    def test_a_withdrawal_on_another_node_leaves_this_nodes_own(self):
+        offerer, neighbour, other = self.process(SECOND), self.process(SECOND), self.process(FIRST)
+        address = SECOND << 16 | 0x700
+        offerer("offer", "kept", 1, 1, CE, address)
+        self.becomes([0, 1, address], neighbour, "find", "kept", 1, 1, CE)
+        other("offer", "kept", 1, 1, GLOBAL, FIRST << 16 | 0x700)
+        other("withdraw", "kept", 1, 1)
+        other("offer", "mark", 1, 1, GLOBAL, FIRST << 16 | 0x700)
+        self.becomes([0, 1, FIRST << 16 | 0x700], neighbour, "find", "mark", 1, 1, GLOBAL)
+        self.becomes([0, 1, address], neighbour, "find", "kept", 1, 1, CE)
+        known_after = self.forger("private")[1]
+        shell(f"svc -r private 1 1 {EE} {address}", SECOND)
+        same_id = self.daemon(SECOND)  # as a process there may have
+        self.assertEqual(address, known_after(FIRST << 16 | 0x700, AACONFIG_SVC_REG_PUBLIC_UNREG_MSG, 0, 0, same_id))
+
     def test_a_node_whose_answer_was_lost_hears_what_changed_before_the_next(self):
         offerer, listener, address = self.process(FIRST), self.process(SECOND), FIRST << 16 | 0x700
         first, second = (f"{os.environ['QOX_SYSCOM_NET']}/{node:x}.fffe" for node in (FIRST, SECOND))

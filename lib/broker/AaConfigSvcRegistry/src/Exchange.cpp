@@ -170,7 +170,7 @@ void handleSvcRegPublicReg(AaMessage& message)
 static void tellIfOwn(const Key& key)
 {
     visitService(key, [](const Record& service) {
-        if (isOfThisProcess(service) && service.scope == EAaConfigSvcScope_GLOBAL)
+        if (isOfThisProcess(service) && service.scope != EAaConfigSvcScope_EE)
             publishRecord(AACONFIG_SVC_REG_PUBLIC_REG_MSG, service);
     });
 }

@@ -194,10 +194,13 @@ std::optional<Record> unRegisterService(const Record& withdrawal, Origin origin)
                   __func__, key.name.c_str(), key.majorVersion, key.minorVersion);
         return std::nullopt;
     }
-    // What this process offers is not what another one had offered: that withdrawal may come late.
+    // What this process offers is not what another one had offered: that withdrawal may come late. And what
+    // never left this process is not what another one withdraws, though a process of another node may have
+    // the same id.
     Entry& entry = known->second;
-    if (!entry.service || (origin == Origin::Message && isOfThisProcess(*entry.service) &&
-                           entry.service->eeId != withdrawal.eeId))
+    if (!entry.service ||
+        (origin == Origin::Message && isOfThisProcess(*entry.service) &&
+         (entry.service->scope == EAaConfigSvcScope_EE || entry.service->eeId != withdrawal.eeId)))
         return std::nullopt;
     tellEntry(__func__, "found in list", key);
     const Record service = withdraw(entry, origin);
