@@ -201,6 +201,7 @@ class LogCommand(Case):
             return collector.receive(PREPARED, 2)
 
         self.assertTrue(wait_for(freeze))
+        collector.ask(collector.address & 0xFFFF0000 | AASYSCOM_CONTROL_CPID, AASYSCOM_USER_LIST_REQ_MSG)  # the server has its answer
         collector.kill()
         self.assertTrue(wait_for(lambda: "delete:a" in self.calls()))
 

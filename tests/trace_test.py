@@ -164,6 +164,7 @@ class Trace(Case):
 
             self.assertEqual(words(0), wait_for(configure).payload)
         self.assertEqual(20, self.configure())
+        client.ask(client.address & 0xFFFF0000 | AASYSCOM_CONTROL_CPID, AASYSCOM_USER_LIST_REQ_MSG)  # the controller has its answer
         for client in clients:
             client.kill()
         self.assertTrue(wait_for(lambda: self.configure() == 0))

@@ -43,6 +43,8 @@ private:
     u32 process_ = 0;
     u64 processStart_ = 0;
     u32 watchedSeconds_ = 0, silentSeconds_ = 0;
-    u32 missing_ = 0; // in how many of its node's last answers
+    // In how many of its node's last answers, once one has named it: a list has a limit, and a tool that is
+    // reached by a hop of its own stands in none.
+    std::optional<u32> missing_;
     bool hasNodeAnswered_ = false;
 };

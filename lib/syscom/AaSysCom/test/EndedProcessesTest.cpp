@@ -1,7 +1,9 @@
 // Processes that end, in order or killed, while others go on sending to them.
+#include "AaMessage.h"
 #include "AaSysComClient.h"
 #include "AaSysComOwnAddress.h"
 #include "SysComNode.h"
+#include <array>
 #include <csignal>
 #include <thread>
 
@@ -127,5 +129,24 @@ TEST_F(EndedProcesses, AClientIsNotTakenForTheNextOwnerOfItsAddress)
     std::thread([&] { thread = AaSysComClient(AaSysComOwnAddress().sicad()); }).join();
     EXPECT_TRUE(thread.isGone());
     EXPECT_FALSE(thread.isProcessGone());
-    EXPECT_FALSE(AaSysComClient(0x12000700).isGone()); // on another node
+}
+
+TEST_F(EndedProcesses, AClientElsewhereIsGoneWhenItsNodeNamesItNoMore)
+{
+    constexpr u32 client = 0x12000700, user = 0x700, another = 0x701;
+    for (const auto& [answers, isGone] : std::initializer_list<std::pair<std::vector<u32>, bool>>{
+             {{}, false},
+             {{user, another, another}, true},
+             {{aaSwap(user), another, another}, true}, // from a node of the other byte order
+             {{user, another, user, another}, false},
+             {{another, another, another}, false}}) { // its node does not know it, and still it has asked
+        AaSysComClient asked(client);
+        for (const u32 named : answers) {
+            const AaMessage list =
+                AaMessage::with(AASYSCOM_USER_LIST_RESP_MSG, std::array{0u, 1u, named}, firstCpid);
+            AaSysComMsgSetSender(list.get(), aaSysComAddress(AASYSCOM_CONTROL_CPID, aaSysComNid(client)));
+            asked.hear(list);
+        }
+        EXPECT_EQ(isGone, asked.isGone()) << testing::PrintToString(answers);
+    }
 }

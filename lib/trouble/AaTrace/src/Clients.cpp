@@ -103,6 +103,7 @@ EAaTraceStatus Clients::configure(const SAaTraceMonCtrlReq& request, TAaSysComSi
                 if (clients_[number].address == owner) {
                     print.inf("%s: Sender 0x%x use clientId %u", handler, sender, number);
                     requesters_[number] = AaSysComClient(sender);
+                    requesters_[number].watch(ownNodeAddress(AATRACE_CONTROLLER_CPID));
                     return setFilters(request, number, sender);
                 }
     }

@@ -36,7 +36,7 @@ AaSysComClient::AaSysComClient(TAaSysComSicad address)
 bool AaSysComClient::isGone() const
 {
     if (!isHere_)
-        return missing_ > 1; // one answer may be older than the client
+        return missing_.value_or(0) > 1; // one answer may be older than the client
     const AaSysComOwnerMark owner = ownerOf(address_);
     return !eu_.euId || (owner.euId && !areSame(owner, eu_)) ||
            !aaSameStart(aaThreadStartTime(eu_.euId), eu_.startTime, 32);
@@ -85,7 +85,10 @@ void AaSysComClient::hear(const AaMessage& message)
         aaSysComCpid(message.sender()) != AASYSCOM_CONTROL_CPID)
         return;
     hasNodeAnswered_ = true;
-    missing_ = isListed(message, aaSysComCpid(address_)) ? 0 : missing_ + 1;
+    if (isListed(message, aaSysComCpid(address_)))
+        missing_ = 0;
+    else if (missing_)
+        ++*missing_;
 }
 
 bool AaSysComClient::operator==(const AaSysComClient& other) const
