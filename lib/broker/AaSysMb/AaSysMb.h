@@ -23,7 +23,7 @@ enum {
     EAaSysMbPublMode_NotKept = 0,          /* for the present subscribers only */
     EAaSysMbPublMode_KeptPerId = 1,        /* the last one of its id is kept for later subscribers */
     EAaSysMbPublMode_KeptPerPublisher = 2, /* the last one of its id and publisher is kept */
-    EAaSysMbPublMode_KeptUntilTaken = 3,   /* kept until the first subscriber has it */
+    EAaSysMbPublMode_KeptUntilTaken = 3,   /* the last one of its id is kept until a subscriber has it */
 
     EAaSysMbSubsMode_All = 0,       /* the kept publications and every later one */
     EAaSysMbSubsMode_NewOnly = 1,   /* later ones only */

@@ -5,7 +5,7 @@
 #include "AaBase.h"
 #include <stdio.h>
 
-/* The 32-bit atomics are inlined where they are called and exported as functions as well; AaCpu32.cpp emits
+/* The 32-bit atomics are inlined where they are called and exported as functions as well; Cpu32.cpp emits
    the exported ones. */
 #ifndef AA_CPU_INLINE
 #define AA_CPU_INLINE extern inline __attribute__((gnu_inline, always_inline))

@@ -49,7 +49,7 @@ typedef struct SAaMemBlockObj {
     u32 offset;
 } SAaMemBlockObj;
 
-/* NULL when it fails. */
+/* NULL when it fails. More than 1048536 bytes from pool 1, or 65456 from pool 2, is a fatal report. */
 AA_API void* AaMemAlloc(u32 poolId, u32 size);
 AA_API void* AaMemAllocId(u32 poolId, u32 size, u32 callerId);
 /* Exhaustion is a fatal report; only a size of 0 or an unattached pool gives NULL. */

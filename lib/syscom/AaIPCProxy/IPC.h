@@ -39,8 +39,9 @@ AA_API void IPC_euCleanupFlagSet(u32 flag);
 AA_API u32 IPC_euCleanupFlagGet(void);
 AA_API u32 IPC_euQueryEeId(u32 euId); /* process of a thread that has a queue, else 0 */
 
-/* Buffers. NULL when the payload is above 65484 bytes or the pool has no room. cleanMode 1 zeroes the
-   payload; otherwise its first 16 bytes are zero, but for the message id in bytes 2 and 3 (big-endian). */
+/* Buffers. NULL when the payload is above 65484 bytes. An exhausted pool ends the process; it gives NULL
+   where R&D parameter 0x10078 is set. cleanMode 1 zeroes the payload; otherwise its first 16 bytes are zero,
+   but for the message id in bytes 2 and 3 (big-endian). */
 AA_API void* IPC_msgBufAlloc(u32 size, u16 messageId, i32 cleanMode);
 AA_API void IPC_msgBufFree(void** message);
 AA_API u32 IPC_getRealMessageSize(const void* message);

@@ -37,8 +37,9 @@ AA_API TAaSysComNid AaSysComGetOwnNid(void); /* 0 while it is not known */
 AA_API TAaSysComNid AaSysComGetLogicalNid(void);
 AA_API u32 AaSysComGetIsMasterNode(void);
 
-/* Creating messages: NULL when the size is refused or the pool is empty. Sizes are payload sizes. The payload
-   is not cleared, except by the Initialized forms. A reply goes from the message's receiver to its sender. */
+/* Creating messages: NULL when the size is refused. An exhausted pool ends the process; it gives NULL where
+   R&D parameter 0x10078 is set. Sizes are payload sizes. The payload is not cleared, except by the
+   Initialized forms. A reply goes from the message's receiver to its sender. */
 AA_API void* AaSysComMsgCreate(TAaSysComMsgId id, u32 size, TAaSysComSicad receiver);
 AA_API void* AaSysComMsgCreateInitialized(TAaSysComMsgId id, u32 size, TAaSysComSicad receiver);
 AA_API void* AaSysComMsgCreateP(TAaSysComMsgId id, u32 size, TAaSysComSicad receiver);
