@@ -29,9 +29,9 @@ class Zones(unittest.TestCase):
         self.assertEqual([2, 2], [self.clocks("offset", offset) for offset in (-721, 841)])
         self.assertTrue(wait_for(lambda: other("local") == list(map(int, date("%Y %m %d %H %M").split()))))
 
-    def test_a_name_is_only_a_name(self):
+    def test_a_name_is_that_of_a_zone(self):
         self.assertEqual(0, self.clocks("name", "Asia/Kolkata"))
-        for name in ("UTC;touch${IFS}/run/hit", "../../../etc/passwd", "/etc/passwd", "-V", "localtime", ""):
+        for name in ("UTC;touch${IFS}/run/hit", "../../../etc/passwd", "/etc/passwd", "-V", "localtime", "", "No/Where", "Europe"):
             self.assertEqual(1, self.clocks("name", name), name)
         self.assertEqual(("+0530", [330, 0, 0]), (date("%z"), self.clocks("zone")))
         self.assertEqual(1, self.clocks("name", "A" * 100))

@@ -9,7 +9,7 @@
 
 /* Minutes east of UTC, -720 to 840. */
 AA_API EAaSysTimeRetVal AaSysTimeTimezoneSetByOffset(i32 offsetMinutes);
-/* Such as "Europe/Helsinki": at most 99 letters, digits and _ + - /. An unknown one sets UTC. */
+/* Such as "Europe/Helsinki": at most 99 letters, digits and _ + - /. */
 AA_API EAaSysTimeRetVal AaSysTimeTimezoneSetByName(const char* name);
 
 /* Minutes that local time is ahead of UTC. Never waits for a set call. */

@@ -266,5 +266,5 @@ EAaSysTimeRetVal AaSysTimeTimezoneSetByName(const char* name)
         print.wrn("%s: Invalid utcZone name", __func__);
         return EAaSysTimeRetVal_InvalidParameter;
     }
-    return result(zone::isLegalName(name) && setByName(name), __func__);
+    return result(zone::isKnown(name) && setByName(name), __func__);
 }

@@ -8,6 +8,7 @@
 #include "AaSysTimeShared.h"
 #include <algorithm>
 #include <cstring>
+#include <filesystem>
 #include <sstream>
 #include <unistd.h>
 
@@ -65,12 +66,13 @@ std::optional<SAaTime> parseChange(const std::string& line)
 
 } // namespace
 
-bool isLegalName(std::string_view name)
+bool isKnown(const std::string& name)
 {
     constexpr auto* legal = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789_+-/";
     // "localtime" is a link back to /etc/localtime.
+    std::error_code unread;
     return !name.empty() && name[0] != '/' && name[0] != '-' && name.find_first_not_of(legal) == name.npos &&
-           name != "localtime";
+           name != "localtime" && std::filesystem::is_regular_file(zoneFolder + name, unread);
 }
 
 bool compileFixedZone(i32 offsetMinutes)

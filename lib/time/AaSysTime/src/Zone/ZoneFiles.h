@@ -3,14 +3,13 @@
 #include "AaSysTime.h"
 #include <optional>
 #include <string>
-#include <string_view>
 
 namespace zone {
 
 constexpr char fixedZone[] = "QOXZone";
 
-// Whether it can be nothing but a file below the folder of the zones.
-bool isLegalName(std::string_view name);
+// Whether it names one, and can name nothing outside of the database's folder.
+bool isKnown(const std::string& name);
 bool compileFixedZone(i32 offsetMinutes);
 bool makeLocal(const char* name); // points /etc/localtime at it
 // Minutes that the standard time of /etc/localtime is ahead of UTC, whatever TZ says.
