@@ -1,51 +1,20 @@
-"""Snapshots: the protocol of a process's server, the command "log" on two nodes, and the profiler's reports."""
-import glob, io, lzma, os, re, signal, struct, subprocess, sys, tarfile, threading, unittest, zipfile
+"""Snapshots: the protocol of a process's server, the command "log", and the profiler's reports."""
+import glob, io, lzma, os, re, subprocess, sys, tarfile, zipfile
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
-from courier import Courier, Dialogue, dialogue, unpack, words
+from courier import Dialogue, dialogue, unpack, words
 from ids import *
 from node import PATIENCE, run, text, wait_for
 from shell import PROMPT, Operator, ask, receive
-from snapshot import LIST, LISTED, PREPARE, PREPARED, SELECT, STOP, STORE, STORED, Collector, name_at, snapshot
+from snapshot import ERROR, FROZEN, LIST, LISTED, NO_FILES, OFFERED, PREPARE, PREPARED, SELECT, STOP, \
+    STORE, STORED, Collector, SnapshotCase, snapshot
 from transfer import NODES, here, there
 
-FROZEN, OFFERED, NO_FILES, ERROR = range(4)
 os.environ["QOX_SETTINGS"] = " ".join(f"qox.service.{setting}" for setting in (
     "aatrace.maxfilesize=1", "aaconfig.rad.master.change.log.size=4096", "aaconfig.rad.nondefault.log.size=4096"))
 
 
-class Case(unittest.TestCase):
-    def setUp(self):
-        self.application = dialogue(self, Dialogue, "troubled")
-        self.do = self.application.number
-        self.do("flush")
-
-    def offer(self, *names, priority=0):
-        for name in names:
-            self.assertEqual(0, self.do("register", name, priority))
-
-    def connect(self):
-        self.collector = dialogue(self, Collector)
-        threads = os.listdir(f"/proc/{self.application.greeting}/task")
-        [self.server] = [server for server in self.collector.servers()
-                         if self.collector.order("eu", server & 0xFFFF) in threads]
-
-    def freeze(self, coverage):
-        return unpack(self.collector.ask(self.server, PREPARE, words(coverage)))
-
-    def store(self, first):
-        offer = self.collector.ask(self.server, STORE, words(first), STORED)
-        self.assertEqual(304, len(offer))
-        return *unpack(offer[:8]), name_at(offer, 220), *unpack(offer[300:])
-
-    def stop(self):
-        self.collector.stop(self.server)
-
-    def calls(self):
-        return self.application.order("calls").split()
-
-
-class Protocol(Case):
+class Protocol(SnapshotCase):
     def test_registration(self):
         for name, priority, result in (("a", 0, 0), ("a", 1, 1), ("n" * 79, 2, 0), ("n" * 80, 0, 1), ('""', 0, 1), ("b", 3, 1)):
             self.assertEqual(result, self.do("register", name, priority), name)
@@ -134,32 +103,7 @@ class Protocol(Case):
         self.assertEqual([0] * 4, [application.process.wait(10 * PATIENCE) for application in stuck])
 
 
-class LogCommand(Case):
-    def test_all_nodes_into_one_archive_despite_a_dead_process_and_a_vanished_collector(self):
-        self.offer("own.txt", priority=2)
-        self.connect()
-        self.assertEqual((FROZEN, 1), self.freeze(2))
-        for name in ("dead.txt", "far.txt"):
-            other = dialogue(self, Dialogue, *([f"{NODES[1]}/enter"] if name == "far.txt" else []), "troubled")
-            other.order("register", name, 0)
-            if name == "dead.txt":
-                self.collector.servers()
-                other.kill()
-        here("/ram/1021_far.txt").write_text("of an earlier run")
-
-        def collect():
-            self.output = ask("log -a -r -c full -z /ram/all.zip")
-            return "/ram/1021_far.txt" in self.output  # once the nodes have found each other
-
-        self.assertTrue(wait_for(collect, 30), self.output)
-        size = here("/ram/all.zip").stat().st_size
-        self.assertTrue(self.output.endswith(f"AaSysComUserDeregister succeed!\r\nArchive '/ram/all.zip' has {size} bytes\r\n"))
-        subprocess.run(["unzip", "-tqq", here("/ram/all.zip")], check=True)
-        with zipfile.ZipFile(here("/ram/all.zip")) as archive:
-            self.assertEqual([b"own.txt", b"far.txt"], [archive.read(name) for name in ("1011_own.txt", "1021_far.txt")])
-            self.assertLessEqual({"1011_board_events.log", "1021_board_events.log"}, set(archive.namelist()))
-        self.assertTrue(wait_for(lambda: not [*here("/ram").glob("*[nr].txt"), *there("/ram").glob("far.txt")]))
-
+class LogCommand(SnapshotCase):
     def test_what_another_collector_has_comes_when_it_is_done(self):
         self.offer("late.txt")
         self.connect()
@@ -183,62 +127,6 @@ class LogCommand(Case):
         self.assertIn(f"{self.server:#010x}", announced())
         self.application.kill()
         self.assertTrue(wait_for(lambda: f"{self.server:#010x}" not in announced(), 20))
-
-    def test_a_process_of_another_node_that_was_killed_just_now_costs_no_long_wait(self):
-        far = dialogue(self, Dialogue, f"{NODES[1]}/enter", "troubled")
-        far.order("register", "far.txt", 0)
-        self.assertTrue(wait_for(lambda: "far.txt" in ask("log -n 0x1021 -c minor"), 30))
-        far.kill()
-        self.assertIn("Successfully collected node 0x1021 logs.", ask("log -n 0x1021 -c minor"))
-
-    def test_a_collector_that_was_killed_on_another_node_holds_no_files(self):
-        self.offer("a")
-        self.connect()
-        collector = dialogue(self, Courier, f"{NODES[1]}/enter")
-
-        def freeze():  # once the nodes have found each other
-            collector.send(self.server, PREPARE, words(2))
-            return collector.receive(PREPARED, 2)
-
-        self.assertTrue(wait_for(freeze))
-        collector.ask(collector.address & 0xFFFF0000 | AASYSCOM_CONTROL_CPID, AASYSCOM_USER_LIST_REQ_MSG)  # the server has its answer
-        collector.kill()
-        self.assertTrue(wait_for(lambda: "delete:a" in self.calls()))
-
-    def test_a_node_that_dies_costs_no_long_wait(self):
-        """Neither who collects its files, nor what it was collecting here."""
-        self.offer("a", "b")
-        self.connect()
-        far = dialogue(self, Dialogue, f"{NODES[1]}/enter", "troubled")
-        self.addCleanup(far.kill)
-        self.assertTrue(wait_for(lambda: "client node 0x1021" in ask("log -n 0x1021 -c minor"), 30))
-        far.order("register", "preparehang", 0)
-        collector = dialogue(self, Courier, f"{NODES[1]}/enter")
-        self.assertEqual((FROZEN, 2), unpack(collector.ask(self.server, PREPARE, words(2))))
-        collector.ask(collector.address & 0xFFFF0000 | AASYSCOM_CONTROL_ECHO_CPID, STOP, answer=STOP)
-        collector.ask(self.server, STORE, words(1), STORED)  # by now the server has heard its node's echo
-        with Operator() as operator:
-            operator.connection.sendall(b"log -n 0x1021 -c minor\r\n")
-            self.assertTrue(wait_for(lambda: "prepare:preparehang" in far.order("calls")))
-            daemon = int(subprocess.check_output(["pgrep", "-f", f"qoxd {NODES[1]}/early.xml"]))
-            os.kill(daemon, signal.SIGSTOP)
-            self.addCleanup(os.kill, daemon, signal.SIGCONT)
-            self.assertIn("is gone!", receive(operator.connection, PROMPT).decode())
-        self.assertTrue(wait_for(lambda: "delete:b" in self.calls(), 120))
-
-    def test_a_node_without_broker_that_offers_its_files_by_tftp(self):
-        there("/ram/static.txt").write_text("static")
-        for number, node in enumerate(NODES, 1):  # its server answers the station's own addresses only
-            subprocess.run([f"{node}/enter", "ip", "addr", "add", f"192.168.1.{number}/24", "dev", "lan"], check=True)
-        far, output = dialogue(self, Courier, f"{NODES[1]}/enter"), []
-        far.order("own", AATRBL_STATIC_SERVER_CPID)
-        collecting = threading.Thread(target=lambda: output.append(ask("log -n 0x1021 -s -t 192.168.1.2")))
-        collecting.start()
-        far.send(far.receive(PREPARE).sender, PREPARED, words(FROZEN, 1))
-        far.send(far.receive(STORE).sender, STORED, struct.pack("3I128x80s80sI", OFFERED, 1, 0, b"static.txt", b"/ram/static.txt", 6))
-        self.assertTrue(far.receive(STOP))
-        collecting.join()
-        self.assertEqual("static", text(here("/ram/1021_static.txt")), output)
 
     def test_every_service_that_has_something_is_in_the_archive(self):
         dump = here("/ffs4/node_0x1011/app.core.xz")
@@ -303,7 +191,7 @@ class LogCommand(Case):
             path.unlink()
 
 
-class Profiler(Case):
+class Profiler(SnapshotCase):
     def setUp(self):
         super().setUp()
         self.do("rad", 0x3F0039, 40)
@@ -350,4 +238,4 @@ class Profiler(Case):
         self.assertEqual([f"cpuProfiler {way} pid=0, substr=nobody, outputPath=<null>" for way in ("IN", "OUT")], ask("prof -p nobody").splitlines())
 
 
-run(nodes=2)
+run()

@@ -3,9 +3,9 @@
     files = snapshot("dumps.tar", "runtime_*.log")    # {logical name: bytes}
     files = snapshot()                                # all that the processes offer now
 """
-import contextlib, fnmatch, glob, os, struct, time
+import contextlib, fnmatch, glob, os, struct, time, unittest
 
-from courier import Courier, unpack, words
+from courier import Courier, Dialogue, dialogue, unpack, words
 from ids import *
 from node import PATIENCE, text
 
@@ -20,6 +20,7 @@ LIST = AATRBL_SELECTIVE_SNAPSHOT_START_REQ_MSG
 LISTED = AATRBL_SELECTIVE_SNAPSHOT_START_RESP_MSG
 SELECT = AATRBL_SELECTIVE_FILE_PREP_REQ_MSG
 FULL = 2
+FROZEN, OFFERED, NO_FILES, ERROR = range(4)  # answers to PREPARE and STORE
 THREAD = "AaTrblTechLogSr\n"
 
 
@@ -130,3 +131,34 @@ class Collector(Courier):
 def snapshot(*patterns):
     with Collector() as collector:
         return collector.take(*patterns)
+
+
+class SnapshotCase(unittest.TestCase):
+    def setUp(self):
+        self.application = dialogue(self, Dialogue, "troubled")
+        self.do = self.application.number
+        self.do("flush")
+
+    def offer(self, *names, priority=0):
+        for name in names:
+            self.assertEqual(0, self.do("register", name, priority))
+
+    def connect(self):
+        self.collector = dialogue(self, Collector)
+        threads = os.listdir(f"/proc/{self.application.greeting}/task")
+        [self.server] = [server for server in self.collector.servers()
+                         if self.collector.order("eu", server & 0xFFFF) in threads]
+
+    def freeze(self, coverage):
+        return unpack(self.collector.ask(self.server, PREPARE, words(coverage)))
+
+    def store(self, first):
+        offer = self.collector.ask(self.server, STORE, words(first), STORED)
+        self.assertEqual(304, len(offer))
+        return *unpack(offer[:8]), name_at(offer, 220), *unpack(offer[300:])
+
+    def stop(self):
+        self.collector.stop(self.server)
+
+    def calls(self):
+        return self.application.order("calls").split()
