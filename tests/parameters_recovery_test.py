@@ -78,19 +78,22 @@ class Slaves(ConfigTest):
         self.becomes([0], there, "value", key(90, 5999))
         self.becomes(True, lambda: "0x590000 = 4\n" in file(SECOND, "rom/swconfig.txt"))
 
-    def test_so_does_a_restored_default_when_the_node_was_taken_for_gone(self):
+    def test_so_do_defaults_restored_before_and_after_the_node_was_taken_for_gone(self):
         here, there = self.process(FIRST, 75), self.process(SECOND, 75)
-        self.assertEqual([0], here("change", EVERYWHERE, CURRENT, 75, 1, 5))
-        self.becomes([5], there, "value", key(75))
-        doors = [f"{os.environ['QOX_SYSCOM_NET']}/{node:x}.fffe" for node in NODES]
-        for door in doors:
+        for index in (1, 2):
+            self.assertEqual([0], here("change", EVERYWHERE, CURRENT, 75, index, 5))
+            self.becomes([5], there, "value", key(75, index))
+        first, second = (f"{os.environ['QOX_SYSCOM_NET']}/{node:x}.fffe" for node in NODES)
+        for door in (first, second):
             os.rename(door, f"{door}-")
-        result = here("change", EVERYWHERE, CURRENT, 75, 1)
+        results = here("change", EVERYWHERE, CURRENT, 75, 1)
         self.becomes([0], there, "synched", 75)
-        for door in doors:
-            os.rename(f"{door}-", door)
-        self.assertEqual([0], result)
-        self.becomes([10], there, "value", key(75))
+        os.rename(f"{first}-", first)
+        self.becomes(1, slaves_of, 75)  # the other node asks to be taken again, and does not hear the answer
+        results += here("change", EVERYWHERE, CURRENT, 75, 2)
+        os.rename(f"{second}-", second)
+        self.assertEqual([0, 0], results)
+        self.becomes([[10], [0]], lambda: [there("value", key(75, index)) for index in (1, 2)])
 
     def test_late_answers_do_not_hide_that_a_newer_change_was_lost(self):
         self.addCleanup(add_early_tag(SECOND, "qox.service.aaconfig.rad.slave.cpid", "u16", 0x706))

@@ -109,6 +109,9 @@ void RadProxy::expectAnswers(u32 variant, u32 domain, const Params& params)
             }
             slave.unanswered.insert(keys.begin(), keys.end());
         }
+        for (auto& [absent, missed] : missed_)
+            if (absent.first == changed)
+                missed.insert(keys.begin(), keys.end());
     }
 }
 

@@ -29,8 +29,9 @@ bool RadProxy::addSlaveForDomain(u32 domain, TAaSysComSicad address)
         return false;
     SlaveProxy& slave = slaves_[address];
     slave.owner = ownerOf(address);
-    slave.owedAnswers = slave.repeats = 0; // on another node it may be a new process
-    if (auto missed = missed_.extract(address))
+    slave.awaitNoMore(); // on another node it may be a new process
+    slave.repeats = 0;
+    if (auto missed = missed_.extract({domain, address}))
         slave.unanswered.merge(missed.mapped());
     domains_[domain].insert(address);
     return true;
@@ -62,7 +63,7 @@ void RadProxy::removeSlaves(const std::function<bool(TAaSysComSicad)>& isMeant)
 
 void RadProxy::removeSlave(TAaSysComSicad address)
 {
-    missed_.erase(address);
+    std::erase_if(missed_, [=](const auto& entry) { return entry.first.second == address; });
     removeSlaves([=](TAaSysComSicad slave) { return slave == address; });
 }
 
@@ -75,19 +76,21 @@ void RadProxy::removeNode(TAaSysComNid node)
 void RadProxy::removeAllNodesExceptThese(const std::set<TAaSysComNid>& nodes)
 {
     std::set<TAaSysComNid> gone;
-    for (auto& [address, slave] : slaves_)
-        if (const TAaSysComNid node = AaSysComSicadGetNid(address); !nodes.contains(node)) {
-            gone.insert(node);
-            missed_[address].merge(slave.unanswered);
-        }
+    for (const auto& [domain, slaves] : domains_)
+        for (const TAaSysComSicad address : slaves)
+            if (const TAaSysComNid node = AaSysComSicadGetNid(address); !nodes.contains(node)) {
+                gone.insert(node);
+                std::set<u32>& missed = missed_[{domain, address}];
+                for (const u32 key : slaves_.at(address).unanswered)
+                    if (radDomainOf(key) == domain)
+                        missed.insert(key);
+            }
     for (const TAaSysComNid node : gone) {
         removeNode(node);
         print.inf("%s: nodeID: %u removed", __func__, node);
     }
     // A domain that went with them begins anew.
-    for (auto& entry : missed_)
-        std::erase_if(entry.second, [this](u32 key) { return !store_.hasDomain(radDomainOf(key)); });
-    std::erase_if(missed_, [](const auto& entry) { return entry.second.empty(); });
+    std::erase_if(missed_, [this](const auto& entry) { return !store_.hasDomain(entry.first.first); });
 }
 
 void RadProxy::removeDeadSlaves()

@@ -73,9 +73,9 @@ private:
     Runtime::Storage& store_;
     std::map<TAaSysComSicad, SlaveProxy> slaves_;
     std::map<u32, Slaves> domains_;
-    // What slaves had left unanswered when their node was taken for gone. It may only have been cut off, and
-    // the answer to a registration brings no restored defaults.
-    std::map<TAaSysComSicad, std::set<u32>> missed_;
+    // By domain and slave: what it had left unanswered when its node was taken for gone, and what has changed
+    // since. It may only have been cut off, and the answer to a registration brings no restored defaults.
+    std::map<std::pair<u32, TAaSysComSicad>, std::set<u32>> missed_;
 };
 
 } // namespace AaConfig::Rad::Proxy
