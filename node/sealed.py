@@ -12,6 +12,7 @@ however that ends, and then the nodes stop. When the inner one ends, the kernel 
 import contextlib, os, re, shutil, signal, socket, subprocess, sys, tempfile, threading, time
 
 sys.dont_write_bytecode = True  # it may be installed
+sys.path.insert(0, os.path.dirname(__file__))  # missing with PYTHONSAFEPATH
 import world
 
 HERE = os.path.dirname(os.path.abspath(__file__))

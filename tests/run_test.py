@@ -19,7 +19,8 @@ def runs_of(process):
 class Run(unittest.TestCase):
     def test_a_command_runs_in_the_node_and_gives_its_code(self):
         command = 'echo "$QOX_CE_NAME"; hostname >/dev/shm/mine; echo x >/run/mine; echo x >/etc/mine; exit 7'
-        done = subprocess.run([*START, "sh", "-c", command], capture_output=True, text=True, timeout=90 * PATIENCE)
+        done = subprocess.run([*START, "sh", "-c", command], env={**os.environ, "PYTHONSAFEPATH": "1"}, capture_output=True,
+                              text=True, timeout=90 * PATIENCE)
         self.assertEqual(("node1\n", "", 7), (done.stdout, done.stderr, done.returncode))
         for folder in ("/dev/shm", "/run", "/etc"):
             self.assertFalse(os.path.exists(f"{folder}/mine"))
