@@ -61,9 +61,7 @@ void LogConsumer::emptyNormalDomains(i32 rate)
 
 void LogConsumer::createSnapshotBackupDevice()
 {
-    SAaSysLogConfigParameters config{};
-    AaSysLogSetDefaultConfiguration(&config);
-    AaSysLogGetConfiguration(&config);
+    const SAaSysLogConfigParameters config = aaSyslogTagConfiguration();
     if (config.snapshotLogSize == 0)
         return;
     ServiceLock lock;

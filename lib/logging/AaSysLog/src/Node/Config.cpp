@@ -149,11 +149,24 @@ void AaSysLogGetRadConfiguration(SAaSysLogConfigParameters* config)
     config->udpBindAddress = AaConfigRadGetValue(radUdpBindAddress);
 }
 
-void AaSysLogSynchronizeConfigurationParameters()
+Config aaSyslogTagConfiguration()
 {
-    Config config{};
+    Config config{.udpAddressType = 1};
     AaSysLogSetDefaultConfiguration(&config);
     AaSysLogGetConfiguration(&config);
+    return config;
+}
+
+Config aaSyslogNodeConfiguration()
+{
+    Config config = aaSyslogTagConfiguration();
+    AaSysLogGetRadConfiguration(&config);
+    return config;
+}
+
+void AaSysLogSynchronizeConfigurationParameters()
+{
+    const Config config = aaSyslogTagConfiguration();
     const struct {
         u32 key, value, unset;
     } parameters[] = {

@@ -59,7 +59,8 @@ struct SAaSysLogConfigParameters {
     u32 snapshotPMSize;
 };
 
-SAaSysLogConfigParameters aaSyslogNodeConfiguration(); // defaults, then tags, then R&D values
+SAaSysLogConfigParameters aaSyslogTagConfiguration();  // defaults, then tags
+SAaSysLogConfigParameters aaSyslogNodeConfiguration(); // the same, then R&D values
 void AaSysLogSetDefaultConfiguration(SAaSysLogConfigParameters* config);
 void AaSysLogGetConfiguration(SAaSysLogConfigParameters* config);
 void AaSysLogGetRadConfiguration(SAaSysLogConfigParameters* config);

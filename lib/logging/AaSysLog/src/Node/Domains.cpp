@@ -111,9 +111,7 @@ u32 registerRuntimeBuffer(SAaSysLogShared& shared, u32 domainId, const char* nam
     if (u32 result = CSysLogRingBufferLinux_CreateSharedLogFile(path.c_str(), size, &address))
         return result == 1 ? 1 : 4;
 
-    SAaSysLogConfigParameters config{};
-    AaSysLogSetDefaultConfiguration(&config);
-    AaSysLogGetConfiguration(&config);
+    const SAaSysLogConfigParameters config = aaSyslogTagConfiguration();
     auto buffer = static_cast<SAaSysLogBuffer*>(address);
     buffer->magic = SAaSysLogBuffer::currentMagic;
     buffer->storage.construct(size - SAaSysLogBuffer::storageShorter, config.lowWatermark,

@@ -191,10 +191,7 @@ void AaSysLogInitCe(void)
         selfPrint(Wrn, "%s AaSysLogRegisterRingBuffer FAILED", name);
     selfPrint(Inf, "%s IN", name);
 
-    SAaSysLogConfigParameters config{};
-    config.udpAddressType = 1;
-    AaSysLogSetDefaultConfiguration(&config);
-    AaSysLogGetConfiguration(&config);
+    SAaSysLogConfigParameters config = aaSyslogTagConfiguration();
     useShared(shared);
     createShared(config);
     aaSyslogProcess.highWatermark = config.highWatermark;

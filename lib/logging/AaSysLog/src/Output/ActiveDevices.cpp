@@ -214,10 +214,8 @@ void Manager::flushDevicesBuffers()
 
 SPacketsConfiguration Manager::getPacketsConfiguration()
 {
-    SAaSysLogConfigParameters config{};
-    AaSysLogSetDefaultConfiguration(&config);
-    AaSysLogGetConfiguration(&config);
-    return {config.packetSize, config.packetSize - 300, 5};
+    const u32 size = aaSyslogTagConfiguration().packetSize;
+    return {size, size - 300, 5};
 }
 
 void Manager::printActiveDevices()

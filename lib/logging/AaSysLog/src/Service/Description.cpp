@@ -122,16 +122,6 @@ std::vector<std::string> aaSyslogDescribeDomains(const char* heading)
     return lines;
 }
 
-Config aaSyslogNodeConfiguration()
-{
-    Config config{};
-    config.udpAddressType = 1;
-    AaSysLogSetDefaultConfiguration(&config);
-    AaSysLogGetConfiguration(&config);
-    AaSysLogGetRadConfiguration(&config);
-    return config;
-}
-
 void aaSyslogPrintConfigurationAndDomains()
 {
     const Config config = aaSyslogNodeConfiguration();
