@@ -101,6 +101,7 @@ private:
     friend class StorageLock;
     u32 putLocked(const NewPrint& print); // RingResult
     u32 nextPrintNumber();
+    u32 commitPut(void* payload); // RingResult; notes the fullness
     u32 levelAfterPut(u32 commitResult);
     u32 levelAfterRemove(u32 releaseResult);
     bool lowerLevel();

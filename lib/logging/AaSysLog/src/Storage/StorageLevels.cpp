@@ -64,7 +64,6 @@ u32 CSyslogStorage::levelAfterPut(u32 commitResult)
         }
         break;
     case ringCrossedMiddle:
-        fullness = fullnessHigh;
         if (loadLevel == loadTakesAll) {
             loadLevel = loadTakesInfo;
             if (generalInputLevel() == Dbg)
@@ -74,9 +73,6 @@ u32 CSyslogStorage::levelAfterPut(u32 commitResult)
                        "will be accepted.",
                        domainId, domainName);
         }
-        break;
-    case ringCrossedLow:
-        fullness = fullnessMiddle;
         break;
     case ringDamaged:
         return storageReportPutCorrupted;

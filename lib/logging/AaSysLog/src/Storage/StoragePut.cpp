@@ -120,7 +120,17 @@ u32 CSyslogStorage::putLocked(const NewPrint& print)
     storeTimeNow(payload + offsetof(SSyslogStorageObject, time));
     aaStore(payload + offsetof(SSyslogStorageObject, domainId), domainId);
     aaStore(payload + offsetof(SSyslogStorageObject, printNumber), nextPrintNumber());
-    return CBipoBuffer_PutCommit(ring, payload);
+    return commitPut(payload);
+}
+
+u32 CSyslogStorage::commitPut(void* payload)
+{
+    const u32 result = CBipoBuffer_PutCommit(ring, payload);
+    if (result == ringCrossedMiddle)
+        fullness = fullnessHigh;
+    else if (result == ringCrossedLow)
+        fullness = fullnessMiddle;
+    return result;
 }
 
 bool CSyslogStorage::putCopy(const void* object, u32 size)
@@ -130,7 +140,7 @@ bool CSyslogStorage::putCopy(const void* object, u32 size)
         return false;
     memcpy(payload, object, size);
     aaStore(payload + offsetof(SSyslogStorageObject, printNumber), nextPrintNumber());
-    levelAfterPut(CBipoBuffer_PutCommit(ring, payload));
+    levelAfterPut(commitPut(payload));
     return true;
 }
 
@@ -159,21 +169,11 @@ void CSyslogStorage::putLimited(u32 severity, u32 length, const char* text)
         memcpy(payload, &head, sizeof head);
         memcpy(payload + sizeof head, text, head.length);
         payload[sizeof head + head.length] = '\0';
-        switch (CBipoBuffer_PutCommit(ring, payload)) {
-        case ringCrossedMiddle:
-            fullness = fullnessHigh;
-            break;
-        case ringCrossedLow:
-            fullness = fullnessMiddle;
-            break;
-        case ringDamaged:
+        const u32 result = commitPut(payload);
+        if (result == ringDamaged)
             reports = storageReportPutCorrupted;
-            break;
-        case ringCrossedHigh:
-            if (!inputLevelReduced)
-                inputLevelReduced = reduceInput();
-            break;
-        }
+        else if (result == ringCrossedHigh && !inputLevelReduced)
+            inputLevelReduced = reduceInput();
     }
     aaTellStorageReports(reports, name);
 }
@@ -188,13 +188,5 @@ void CSyslogStorage::notice(u32 severity, const char* format, ...)
     va_start(arguments, format);
     int n = vsnprintf(text, sizeof text, format, arguments);
     va_end(arguments);
-    NewPrint object(severity, u32(std::clamp(n, 0, int(sizeof text) - 1)), text, 0, ownFeature);
-    switch (putLocked(object)) {
-    case ringCrossedMiddle:
-        fullness = fullnessHigh;
-        break;
-    case ringCrossedLow:
-        fullness = fullnessMiddle;
-        break;
-    }
+    putLocked(NewPrint(severity, u32(std::clamp(n, 0, int(sizeof text) - 1)), text, 0, ownFeature));
 }
