@@ -92,10 +92,10 @@ u32 consume(void* argument)
             sleeps = aaSyslogConsumerSleeps();
             *sleeps = idle >= passesBeforeSleep; // before the pass: a print that it misses wakes us
             consumer.handlePrintOut(rate.batch);
-            if (!consumer.foundPrints() && idle >= passesBeforeSleep) // also what came from other nodes
-                aaSysLog::devices::Manager::flushDevicesBuffers();
             idle = consumer.foundPrints() ? 0 : idle + 1;
             isIdle = idle > passesBeforeSleep;
+            if (isIdle) // also what came from other nodes
+                aaSysLog::devices::Manager::flushDevicesBuffers();
             if (isIdle || passes % notifierPasses == 0)
                 notifier.handleHlNotif();
             if (aaSyslogShared()->currentNumberPrintI != 0 && AaSysComGetQueueLength(service.euId) == 0)
