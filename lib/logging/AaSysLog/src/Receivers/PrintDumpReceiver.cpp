@@ -36,49 +36,34 @@ constexpr int pauseMs = 1000; // before the next try after a failure
 int stopEvent = -1;
 std::atomic<bool> stopDumpReceiver{false};
 
-enum Result { GoOn = 0, Stop = 1, Failed = 2 };
-
 class PrintDumpReceiver {
 public:
-    explicit PrintDumpReceiver(CSyslogService& service)
-        : service_(service), buffer_(std::make_unique_for_overwrite<char[]>(largestDatagram + 1))
-    {
-        polled_[sysComIndex].fd = sysCom_.get();
-        polled_[udpIndex].fd = udp_.get();
-        polled_[stopIndex].fd = stopEvent;
-    }
+    explicit PrintDumpReceiver(CSyslogService& service) : service_(service) {}
 
-    bool hasSocket() const { return polled_[sysComIndex].fd >= 0 || polled_[udpIndex].fd >= 0; }
+    bool hasSocket() const { return sysCom_ || udp_; }
 
-    // Waits for one datagram and handles it.
-    Result receiveMessage()
+    // Waits for one datagram and handles it. False: stopped, or the sockets have to be opened again.
+    bool receiveMessage()
     {
         constexpr char name[] = "receiveMessage";
-        int ready = poll(polled_, std::size(polled_), isUdpBound_ || bindToUdpSocket() ? -1 : pauseMs);
+        const int ready = poll(polled_, std::size(polled_), isUdpBound_ || bindToUdpSocket() ? -1 : pauseMs);
         if (ready < 0 && errno != EINTR) {
             selfPrint(Err, "%s: poll failed! errno = %d", name, errno);
-            return Failed;
+            return false;
         }
         if (stopDumpReceiver) {
             selfPrint(Inf, "%s: Closing PrintDumpReceiver", name);
-            return Stop;
+            return false;
         }
-        if (ready <= 0)
-            return GoOn;
-        for (int i : {sysComIndex, udpIndex})
-            if (polled_[i].revents) {
-                sockaddr_in6 sender{};
-                socklen_t length = sizeof sender;
-                ssize_t size = recvfrom(polled_[i].fd, buffer_.get(), largestDatagram, MSG_DONTWAIT,
-                                        i == udpIndex ? reinterpret_cast<sockaddr*>(&sender) : nullptr,
-                                        i == udpIndex ? &length : nullptr);
-                return i == sysComIndex ? handleSysComPacket(size) : handleUdpPacket(size, sender);
-            }
-        return GoOn;
+        if (ready > 0 && polled_[sysComIndex].revents)
+            return handleSysComPacket();
+        if (ready > 0 && polled_[udpIndex].revents)
+            handleUdpPacket();
+        return true;
     }
 
 private:
-    enum { sysComIndex, udpIndex, stopIndex };
+    enum { sysComIndex, udpIndex };
 
     static AaDescriptor openSysComSocket()
     {
@@ -132,21 +117,21 @@ private:
             selfPrint(Err, "%s: Failed to set option %d, errno = %d", "setOption", option, errno);
     }
 
-    Result handleSysComPacket(ssize_t size)
+    // False: the socket has failed.
+    bool handleSysComPacket()
     {
         constexpr char name[] = "handleSysComPacket";
+        const ssize_t size = recv(sysCom_.get(), buffer_.get(), largestDatagram, MSG_DONTWAIT);
         if (size < ssize_t(headerSize)) {
             selfPrint(Wrn, "%s: received corrupted packet! packetSize=%i less than header size", name,
                       int(size));
-            return size < 0 ? Failed : GoOn; // a bad datagram must not end it for everybody else
+            return size >= 0; // a bad datagram must not end it for everybody else
         }
-        const u32 total = aaMsg::length(buffer_.get());
-        if (total != u32(size)) {
+        if (const u32 total = aaMsg::length(buffer_.get()); total != u32(size))
             selfPrint(Wrn, "%s: received corrupted packet! packetSize=%i msgSize=%u", name, int(size), total);
-            return GoOn;
-        }
-        handleMessage();
-        return GoOn;
+        else
+            handleMessage();
+        return true;
     }
 
     void handleMessage()
@@ -201,25 +186,28 @@ private:
         }
     }
 
-    Result handleUdpPacket(ssize_t size, const sockaddr_in6& sender)
+    void handleUdpPacket()
     {
-        if (size > 0) {
-            ServiceLock lock;
-            auto* output = dynamic_cast<DeviceUdp*>(Manager::getDeviceByVariant(EVariant_Udp));
-            aaSyslogWriteForeignLines(service_, buffer_.get(), u32(size),
-                                      output && output->leadsToReceiverOf(sender) ? output : nullptr);
-        }
-        return GoOn;
+        sockaddr_in6 sender{};
+        socklen_t length = sizeof sender;
+        const ssize_t size = recvfrom(udp_.get(), buffer_.get(), largestDatagram, MSG_DONTWAIT,
+                                      reinterpret_cast<sockaddr*>(&sender), &length);
+        if (size <= 0)
+            return;
+        ServiceLock lock;
+        auto* output = dynamic_cast<DeviceUdp*>(Manager::getDeviceByVariant(EVariant_Udp));
+        aaSyslogWriteForeignLines(service_, buffer_.get(), u32(size),
+                                  output && output->leadsToReceiverOf(sender) ? output : nullptr);
     }
 
     CSyslogService& service_;
-    std::unique_ptr<char[]> buffer_;
+    std::unique_ptr<char[]> buffer_ = std::make_unique_for_overwrite<char[]>(largestDatagram);
     AaDescriptor sysCom_ = openSysComSocket(), udp_ = openUdpSocket();
     bool isUdpBound_ = false;
-    pollfd polled_[3]{{-1, POLLIN, 0}, {-1, POLLIN, 0}, {-1, POLLIN, 0}};
+    pollfd polled_[3]{{sysCom_.get(), POLLIN, 0}, {udp_.get(), POLLIN, 0}, {stopEvent, POLLIN, 0}};
 };
 
-void pauseBeforeRetry()
+void pauseBeforeRetry() // none once it is stopped
 {
     pollfd stop{stopEvent, POLLIN, 0};
     poll(&stop, 1, pauseMs);
@@ -232,11 +220,9 @@ u32 receive(void* argument)
         PrintDumpReceiver receiver(*static_cast<CSyslogService*>(argument));
         if (!receiver.hasSocket())
             break;
-        Result result;
-        while ((result = receiver.receiveMessage()) == GoOn) {
+        while (receiver.receiveMessage()) {
         }
-        if (result == Failed)
-            pauseBeforeRetry();
+        pauseBeforeRetry();
     }
     selfPrint(Inf, "%s: OUT!", threadName);
     return 0;
