@@ -157,14 +157,13 @@ u32 AaProEuSupervisionUnregister(void)
         asker && sendOwnId(AAPRO_SUPERVISION_UNREG_REQ_MSG, caller.id, asker.address(),
                            "Unregistration request message can't be created. AaSysComMsgCreate() "
                            "returned NULL");
-    // The service looks whose address it came from. Its answer to a later question tells that it has, and
-    // that the address may go to another EU.
-    if (sent)
-        asker.ask(AaMessage::with(AAPRO_SUPERVISION_NODE_POLL_REQ_MSG, caller.id, service()), answerTimeout);
     if (!sent) {
         print.inf("%s: FAILED (euId=%d, euName=%s).", __func__, caller.id, caller.name);
         return 1;
     }
+    // The service looks whose address it came from. Its answer to a later question tells that it has, and
+    // that the address may go to another EU.
+    asker.ask(AaMessage::with(AAPRO_SUPERVISION_NODE_POLL_REQ_MSG, caller.id, service()), answerTimeout);
     print.inf("%s: Successful unregistration (euId=%d, euName=%s).", __func__, caller.id, caller.name);
     ownIntervalUs = 0;
     limitWaits();
