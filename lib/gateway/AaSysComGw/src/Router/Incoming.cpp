@@ -34,12 +34,6 @@ struct Header {
     alignas(u32) u8 bytes[aaSysComHeaderSize] = {};
 };
 
-bool hasRoomFor(const Indication& indication, const Header& header)
-{
-    return !indication.mayBeDropped ||
-           aaSysComPoolHasRoomFor(header.bytes, sizeof header.bytes, AASYSCOM_GW_CPID);
-}
-
 EAaSysComGwStatus refuseTooLong(Header header, size_t size)
 {
     if (aaSysComIsRefusalTold())
@@ -49,6 +43,18 @@ EAaSysComGwStatus refuseTooLong(Header header, size_t size)
     AaSysComMsgDropHistoryAddMsg(header.bytes, AASYSCOM_GW_CPID, EAaSysComMsgDropHistoryError_Gateway,
                                  routingFailed, EAaSysComGwStatus_InvalidMessageSize);
     return EAaSysComGwStatus_InvalidMessageSize;
+}
+
+// What must hold before it may take a buffer.
+EAaSysComGwStatus mayEnter(const Indication& indication, const Header& header, size_t size, size_t longest)
+{
+    if (size > longest) [[unlikely]]
+        return refuseTooLong(header, indication.data.size());
+    if (indication.mayBeDropped &&
+        !aaSysComPoolHasRoomFor(header.bytes, sizeof header.bytes, AASYSCOM_GW_CPID)) [[unlikely]]
+        return EAaSysComGwStatus_OutOfMemory;
+    return aaSysComIsImpostor(header.bytes, AASYSCOM_GW_CPID) ? EAaSysComGwStatus_Failure
+                                                              : EAaSysComGwStatus_Ok;
 }
 
 AaMessage createWith(const Header& header, std::span<const u8> prefix, std::span<const u8> data)
@@ -65,12 +71,9 @@ AaMessage createWith(const Header& header, std::span<const u8> prefix, std::span
 // Data that came without a header gets this one. A route may name any id, so the result passes the door too.
 EAaSysComGwStatus deliverUnder(const Header& header, std::span<const u8> prefix, const Indication& indication)
 {
-    if (prefix.size() + indication.data.size() > aaSysComMaxPayload) [[unlikely]]
-        return refuseTooLong(header, indication.data.size());
-    if (!hasRoomFor(indication, header)) [[unlikely]]
-        return EAaSysComGwStatus_OutOfMemory;
-    if (aaSysComIsImpostor(header.bytes, AASYSCOM_GW_CPID)) [[unlikely]]
-        return EAaSysComGwStatus_Failure;
+    const size_t size = prefix.size() + indication.data.size();
+    if (const auto refusal = mayEnter(indication, header, size, aaSysComMaxPayload)) [[unlikely]]
+        return refusal;
     AaMessage message = createWith(header, prefix, indication.data);
     if (!message) [[unlikely]] {
         if (prefix.empty())
@@ -104,12 +107,8 @@ EAaSysComGwStatus deliverAsItIs(const Indication& indication)
 {
     const std::span<const u8> data = indication.data;
     const Header header(data);
-    if (data.size() > longestBuffer) [[unlikely]]
-        return refuseTooLong(header, data.size());
-    if (!hasRoomFor(indication, header)) [[unlikely]]
-        return EAaSysComGwStatus_OutOfMemory;
-    if (aaSysComIsImpostor(header.bytes, AASYSCOM_GW_CPID)) [[unlikely]]
-        return EAaSysComGwStatus_Failure;
+    if (const auto refusal = mayEnter(indication, header, data.size(), longestBuffer)) [[unlikely]]
+        return refusal;
     AaMessage message(aaSysComAdmitCopy(data.data(), data.size(), AASYSCOM_GW_CPID));
     if (!message) [[unlikely]] {
         const u8* bytes = header.bytes;
