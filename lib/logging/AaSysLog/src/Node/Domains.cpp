@@ -132,15 +132,14 @@ u32 registerRuntimeBuffer(SAaSysLogShared& shared, u32 domainId, const char* nam
     return 0;
 }
 
-bool serviceCanBeTold(const char* caller)
-{
-    u32 sysCom = aaTagU32(aaTagSysComOnline).value_or(0), files = aaTagU32(aaTagFsTempOnline).value_or(0);
-    u32 ready = aaTagU32(aaTagLogReady).value_or(0);
-    if (caller)
-        selfPrint(Dbg, "%s isSysComOnline=%u isFileSystemReady=%u isSysLogOnline=%u", caller, sysCom, files,
-                  ready);
-    return sysCom == 1 && files == 1 && ready == 1;
-}
+// What the service needs before it can be told of a domain.
+struct Needed {
+    u32 sysCom = aaTagU32(aaTagSysComOnline).value_or(0);
+    u32 files = aaTagU32(aaTagFsTempOnline).value_or(0);
+    u32 log = aaTagU32(aaTagLogReady).value_or(0);
+
+    bool isThere() const { return sysCom == 1 && files == 1 && log == 1; }
+};
 
 void tellService()
 {
@@ -151,13 +150,16 @@ void tellService()
 
 void onServiceReady(const char*, const void*, u32)
 {
-    if (serviceCanBeTold("AaSysLogBufferRegistertrationListener"))
+    const Needed needed;
+    selfPrint(Dbg, "%s isSysComOnline=%u isFileSystemReady=%u isSysLogOnline=%u",
+              "AaSysLogBufferRegistertrationListener", needed.sysCom, needed.files, needed.log);
+    if (needed.isThere())
         tellService();
 }
 
 void tellServiceWhenReady()
 {
-    if (serviceCanBeTold(nullptr)) {
+    if (const Needed needed; needed.isThere()) {
         tellService();
     } else if (AaStartupGetStartupMode() == EAaStartupMode_Ce) {
         selfPrint(Dbg, "%s startup log will be added during CE startup", registerName);
@@ -165,8 +167,7 @@ void tellServiceWhenReady()
         selfPrint(
             Dbg,
             "%s startup log will be added later, isFileSystemReady=%d isSysComRead=%d, isSysLogOnline=%d",
-            registerName, aaTagU32(aaTagFsTempOnline).value_or(0), aaTagU32(aaTagSysComOnline).value_or(0),
-            aaTagU32(aaTagLogReady).value_or(0));
+            registerName, needed.files, needed.sysCom, needed.log);
         AaConfigTagRegister(aaTagSysComOnline, onServiceReady);
         AaConfigTagRegister(aaTagFsTempOnline, onServiceReady);
     }
