@@ -46,22 +46,20 @@ void useShared(SAaSysLogShared* shared)
     aaSyslogProcess.shared = shared;
 }
 
-SAaSysLogShared* createShared(const SAaSysLogConfigParameters& config)
+void fillShared(SAaSysLogShared& shared, const SAaSysLogConfigParameters& config)
 {
-    SAaSysLogShared* shared = aaSyslogShared();
-    memset(static_cast<void*>(shared), 0, sizeof *shared);
-    shared->printLength = config.printLength;
-    shared->bufferSize = config.bufferSize;
-    shared->euNamePrintingEnabled = config.euNamePrintingEnabled;
+    memset(static_cast<void*>(&shared), 0, sizeof shared);
+    shared.printLength = config.printLength;
+    shared.bufferSize = config.bufferSize;
+    shared.euNamePrintingEnabled = config.euNamePrintingEnabled;
     char* folder = AaSysLogGetLogFolder();
     AA_ASSERT(GLO_NULL != folder);
-    memcpy(shared->logFolder, folder, strnlen(folder, sizeof shared->logFolder - 1));
+    memcpy(shared.logFolder, folder, strnlen(folder, sizeof shared.logFolder - 1));
     free(folder);
-    AA_ASSERT(aaSharedMutexInit(&shared->domainRegistrationMutex, PTHREAD_MUTEX_RECURSIVE) == 0);
-    AA_ASSERT(aaSharedMutexInit(&shared->interruptPrintMutex, PTHREAD_MUTEX_NORMAL) == 0);
-    shared->filter.setInputLevel(config.inputLevel);
-    shared->filter.setOutputLevel(CSyslogFilter::properOutputLevel(config.inputLevel, config.outputLevel));
-    return shared;
+    AA_ASSERT(aaSharedMutexInit(&shared.domainRegistrationMutex, PTHREAD_MUTEX_RECURSIVE) == 0);
+    AA_ASSERT(aaSharedMutexInit(&shared.interruptPrintMutex, PTHREAD_MUTEX_NORMAL) == 0);
+    shared.filter.setInputLevel(config.inputLevel);
+    shared.filter.setOutputLevel(CSyslogFilter::properOutputLevel(config.inputLevel, config.outputLevel));
 }
 
 void choosePrintMode()
@@ -193,7 +191,7 @@ void AaSysLogInitCe(void)
 
     SAaSysLogConfigParameters config = aaSyslogTagConfiguration();
     useShared(shared);
-    createShared(config);
+    fillShared(*shared, config);
     aaSyslogProcess.highWatermark = config.highWatermark;
     aaSyslogProcess.extraHighWatermark = config.extraHighWatermark;
     aaSyslogProcess.thresholds = {config.hlThreshold_01, config.hlThreshold_02, config.hlThreshold_03};
