@@ -36,30 +36,32 @@ constexpr int pauseMs = 1000; // before the next try after a failure
 int stopEvent = -1;
 std::atomic<bool> stopDumpReceiver{false};
 
+enum Result { GoOn = 0, Stop = 1, Failed = 2 }; // the last: the sockets have to be opened again
+
 class PrintDumpReceiver {
 public:
     explicit PrintDumpReceiver(CSyslogService& service) : service_(service) {}
 
     bool hasSocket() const { return sysCom_ || udp_; }
 
-    // Waits for one datagram and handles it. False: stopped, or the sockets have to be opened again.
-    bool receiveMessage()
+    // Waits for one datagram and handles it.
+    Result receiveMessage()
     {
         constexpr char name[] = "receiveMessage";
         const int ready = poll(polled_, std::size(polled_), isUdpBound_ || bindToUdpSocket() ? -1 : pauseMs);
         if (ready < 0 && errno != EINTR) {
             selfPrint(Err, "%s: poll failed! errno = %d", name, errno);
-            return false;
+            return Failed;
         }
         if (stopDumpReceiver) {
             selfPrint(Inf, "%s: Closing PrintDumpReceiver", name);
-            return false;
+            return Stop;
         }
         if (ready > 0 && polled_[sysComIndex].revents)
             return handleSysComPacket();
         if (ready > 0 && polled_[udpIndex].revents)
             handleUdpPacket();
-        return true;
+        return GoOn;
     }
 
 private:
@@ -117,21 +119,20 @@ private:
             selfPrint(Err, "%s: Failed to set option %d, errno = %d", "setOption", option, errno);
     }
 
-    // False: the socket has failed.
-    bool handleSysComPacket()
+    Result handleSysComPacket()
     {
         constexpr char name[] = "handleSysComPacket";
         const ssize_t size = recv(sysCom_.get(), buffer_.get(), largestDatagram, MSG_DONTWAIT);
         if (size < ssize_t(headerSize)) {
             selfPrint(Wrn, "%s: received corrupted packet! packetSize=%i less than header size", name,
                       int(size));
-            return size >= 0; // a bad datagram must not end it for everybody else
+            return size < 0 ? Failed : GoOn; // a bad datagram must not end it for everybody else
         }
         if (const u32 total = aaMsg::length(buffer_.get()); total != u32(size))
             selfPrint(Wrn, "%s: received corrupted packet! packetSize=%i msgSize=%u", name, int(size), total);
         else
             handleMessage();
-        return true;
+        return GoOn;
     }
 
     void handleMessage()
@@ -220,7 +221,7 @@ u32 receive(void* argument)
         PrintDumpReceiver receiver(*static_cast<CSyslogService*>(argument));
         if (!receiver.hasSocket())
             break;
-        while (receiver.receiveMessage()) {
+        while (receiver.receiveMessage() == GoOn) {
         }
         pauseBeforeRetry();
     }
