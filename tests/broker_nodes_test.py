@@ -39,12 +39,6 @@ def restart(test, node, meanwhile=lambda: None):
     test.assertTrue(wait_for(lambda: os.path.exists(f"{node}/ready"), 20))
 
 
-def dropped(node):
-    script = "import shell; print(shell.ask('dropped -c'))"
-    return subprocess.check_output([f"{node}/enter", "env", f"PYTHONPATH={sys.path[0]}", sys.executable, "-Bc", script],
-                                   text=True)
-
-
 class GlobalZone(unittest.TestCase):
     def test_what_a_node_holds_survives_the_restart_of_the_other(self):
         for restarted, survivor, id in ((NODES[1], NODES[0], 0x7100), (NODES[0], NODES[1], 0x7200)):
@@ -108,18 +102,6 @@ class GlobalZone(unittest.TestCase):
                 late.subscribe(id, zone=15)
                 self.assertEqual([b"newer"] * 2, [late.receive().payload, late.receive().payload])
 
-    def test_a_subscriber_whose_answer_was_lost_gets_it_afterwards(self):
-        door, id = f"{os.environ['QOX_SYSCOM_NET']}/1011.fffe", 0x7640
-        with Courier(f"{NODES[0]}/enter") as here, Courier(f"{NODES[1]}/enter") as there:
-            there.publish(id, "kept", mode=1, zone=15)
-            here.subscribe(id, mode=3, zone=15)
-            self.assertEqual(b"kept", here.receive().payload)
-            os.rename(door, f"{door}-")
-            here.subscribe(id, mode=3, zone=15)
-            self.assertTrue(wait_for(lambda: f"0x{id:04x}" in dropped(NODES[1])))
-            os.rename(f"{door}-", door)
-            self.assertEqual(b"kept", here.receive().payload)
-
     def test_a_refused_publication_is_not_taken_for_a_loss(self):
         repeats = lambda: log(NODES[1]).count("are sent again")
         with Courier(f"{NODES[0]}/enter") as here, Courier(f"{NODES[1]}/enter") as there:
@@ -169,7 +151,10 @@ class GlobalZone(unittest.TestCase):
         before, complaints = missed(), lambda: log(NODES[1]).count("msgId=0x8d5")
         told = complaints()
 
-        calls = lambda: dropped(NODES[1]).count("0x08d5")  # that found nobody
+        def calls():  # that found nobody
+            script = "import shell; print(shell.ask('dropped -c'))"
+            return subprocess.check_output([f"{NODES[1]}/enter", "env", f"PYTHONPATH={sys.path[0]}", sys.executable,
+                                            "-Bc", script], text=True).count("0x08d5")
 
         def meanwhile():
             self.assertTrue(wait_for(lambda: missed() > before, 20))

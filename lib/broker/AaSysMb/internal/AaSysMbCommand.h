@@ -1,7 +1,6 @@
 // Taking in and answering broker commands: what comes from outside is checked here, once.
 #pragma once
 #include "AaSysMbProtocol.h"
-#include <functional>
 
 // A received broker command with its header in host order.
 struct AaMbCommand {
@@ -28,7 +27,3 @@ void aaMbModernId(void* message);
 // A command with this header and, behind it, header.size bytes of data. NULL when it cannot be created.
 void* aaMbCreate(TAaSysComMsgId id, const SAaSysMbHeader& header, TAaSysComSicad receiver,
                  const void* data = nullptr);
-
-// False when a link has found nobody at the node of the receiver, to whom send() sends something. self is the
-// broker's own address.
-bool aaMbReaches(TAaSysComSicad self, TAaSysComSicad receiver, const std::function<void()>& send);

@@ -21,8 +21,7 @@ enum : TAaSysComMsgId {
     AASYSMB_FLUSH_CMD_MSG = 0x084E,
     // Server to local brokers.
     AASYSMB_FWD_CMD_MSG = 0x08A1, // a global publication; back to the server: nobody took it
-    AASYSMB_SND_CMD_MSG = 0x08A2, // a global subscription; of a local broker: its node has missed something;
-                                  // back to the server: the subscriber was not reached
+    AASYSMB_SND_CMD_MSG = 0x08A2, // a global subscription; of a local broker: its node has missed something
     AASYSMB_DEL_CMD_MSG = 0x08A0, // in both directions
     AASYSMB_RESET_ACK_MSG = 0x08D4,
     // Local broker to server.
@@ -52,7 +51,7 @@ struct SAaSysMbHeader {
     u32 ch;
     u32 zone;
     TAaSysComSicad sicad; // publisher, subscriber or flushed address
-    u16 size;             // of the published payload; in a send command, who has the subscriber's address
+    u16 size;             // of the published payload
     TAaSysComMsgId msgId; // published or subscribed
     u32 rsv;              // payload format of the publication in the high byte, and the marks below
 };

@@ -1,12 +1,9 @@
-#include "AaMessage.h"
 #include "AaReport.h"
 #include "AaSysCom.h"
-#include "AaSysComOwnNode.h"
 #include "AaSysMb.h"
 #include "AaSysMbCommand.h"
 #include "AaWire.h"
 #include "Print.h"
-#include <cerrno>
 #include <iterator>
 
 namespace {
@@ -237,20 +234,4 @@ void* aaMbCreate(TAaSysComMsgId id, const SAaSysMbHeader& header, TAaSysComSicad
         memset(payload + sizeof header + header.size, 0, aaMbPublicationTail);
     }
     return message;
-}
-
-bool aaMbReaches(TAaSysComSicad self, TAaSysComSicad receiver, const std::function<void()>& send)
-{
-    AaSysComRegisterForErrors(self);
-    send();
-    AaSysComDeregisterForErrors(self);
-    // The link tells it in the thread that sends.
-    constexpr u16 filter[] = {1, AASYSCOM_COMM_ERROR_NOTIF_MSG};
-    bool isLost = false;
-    while (const AaMessage told{AaSysComMsgReceiveSelective(0, filter)}) {
-        const auto lost = told.as<SAaSysComCommErrorNotif>();
-        isLost |= aaSysComIsOwnNode(AaSysComSicadGetNid(told.sender())) && lost.receiver == receiver &&
-                  lost.errorCode == EHOSTUNREACH;
-    }
-    return !isLost;
 }

@@ -1,15 +1,6 @@
 // Subscriptions: the server records them and tells the local brokers that hold publications for them.
 #include "AaSysCom.h"
-#include "AaSysComOwnNode.h"
 #include "Server.h"
-
-// Who has an address of this node, 0 for other nodes. A late answer must not reach the next one.
-static u16 ownerOf(TAaSysComSicad address)
-{
-    return aaSysComIsOwnNode(AaSysComSicadGetNid(address))
-               ? u16(AaSysComUserQueryEuid(AaSysComSicadGetCpid(address)))
-               : 0;
-}
 
 void AaMbServer::subscribe(const AaMbCommand& command)
 {
@@ -78,7 +69,6 @@ u32 AaMbServer::announce(const AaMbCommand& subscription)
             request.oper = aaMbOperSendStored;
             request.ch = header.oper == EAaSysMbSubsMode_All ? aaMbChStays : 0;
             request.rsv &= ~aaMbMarks;
-            request.size = ownerOf(header.sicad);
             if (!reaches(node.id, [&] { return send(AASYSMB_SND_CMD_MSG, request, node.id); }))
                 continue; // it answers nobody
             takeStored(node, header.msgId);
@@ -90,16 +80,6 @@ u32 AaMbServer::announce(const AaMbCommand& subscription)
         answeredElsewhere) // which the subscriber's node can't know
         send(AASYSMB_UNSUBS_CMD_MSG, {0, 0, 0, header.zone, header.sicad, 0, header.msgId, 0}, subscriber);
     return answering;
-}
-
-void AaMbServer::askAgain(const AaMbCommand& request)
-{
-    const SAaSysMbHeader& header = request.header;
-    const TAaSysComNid node = AaSysComSicadGetNid(AaSysComMsgGetSender(request.message));
-    if (header.oper == aaMbOperSendStored && header.size != 0 && header.size == ownerOf(header.sicad))
-        send(AASYSMB_SND_CMD_MSG,
-             {0, header.oper, header.ch, EAaSysMbZone_Global, header.sicad, header.size, header.msgId, 0},
-             node);
 }
 
 // True when the node has a publication of the id. One that is kept until taken is taken now.

@@ -53,6 +53,19 @@ bool AaMbServer::send(TAaSysComMsgId id, SAaSysMbHeader header, TAaSysComNid nod
     return true;
 }
 
+// The link tells it in the thread that sends.
+bool AaMbServer::wasLost(TAaSysComNid node)
+{
+    constexpr u16 filter[] = {1, AASYSCOM_COMM_ERROR_NOTIF_MSG};
+    bool isLost = false;
+    while (const AaMessage told{AaSysComMsgReceiveSelective(0, filter)}) {
+        const auto lost = told.as<SAaSysComCommErrorNotif>();
+        isLost |= aaSysComIsOwnNode(AaSysComSicadGetNid(told.sender())) && lost.sender == address_ &&
+                  AaSysComSicadGetNid(lost.receiver) == node && lost.errorCode == EHOSTUNREACH;
+    }
+    return isLost;
+}
+
 void AaMbServer::add(Records& records, const SAaSysMbHeader& item)
 {
     print(dbg(), "%s: Adding element with id 0x%x, customer 0x%x, mode 0x%x to the server storage.",

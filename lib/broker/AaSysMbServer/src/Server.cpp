@@ -81,9 +81,6 @@ void AaMbServer::handle(void* message)
     case AASYSMB_SUBS_NOTIF_MSG:
         handler = &AaMbServer::subscribe;
         break;
-    case AASYSMB_SND_CMD_MSG:
-        handler = &AaMbServer::askAgain;
-        break;
     case AASYSMB_UNSUBS_CMD_MSG:
         handler = &AaMbServer::unsubscribe;
         break;

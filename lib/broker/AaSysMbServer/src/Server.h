@@ -47,7 +47,6 @@ private:
     void removePublications(const AaMbCommand& newer);
     bool removeOwnPublication(const AaMbCommand& newer); // false: another mode is stored
     u32 announce(const AaMbCommand& subscription);       // number of nodes that have publications for it
-    void askAgain(const AaMbCommand& request);           // which a node has not been able to answer
     bool takeStored(AaMbServerNode& node, TAaSysComMsgId msgId);
     void sendDelete(TAaSysComNid node, TAaSysComSicad publisher, TAaSysComMsgId msgId);
     bool send(TAaSysComMsgId id, SAaSysMbHeader header, TAaSysComNid node, TAaSysComSicad sender = 0);
@@ -55,15 +54,17 @@ private:
     template <class Send>
     bool reaches(TAaSysComNid node, Send&& send)
     {
-        bool isSent = false;
-        return aaMbReaches(address_, AaSysComSicadGet(AASYSMB_LOCAL_CPID, node), [&] { isSent = send(); }) &&
-               isSent;
+        AaSysComRegisterForErrors(address_);
+        const bool isSent = send();
+        AaSysComDeregisterForErrors(address_);
+        return !wasLost(node) && isSent;
     }
+    bool wasLost(TAaSysComNid node);
 
     // Commands that other nodes have missed (Missed.cpp).
     void count(TAaSysComMsgId id, const SAaSysMbHeader& header, TAaSysComNid node);
     void checkArrival(SAaSysMbInfoHead& question, TAaSysComSicad sender); // and makes it the answer's
-    bool makeGood(AaMbServerNode& node, u32 lastMissed);                  // false: in part
+    bool makeGood(AaMbServerNode& node, u32 lastMissed); // false: in part
     void resendStored(AaMbServerNode& from, AaMbServerNode& to, TAaSysComMsgId msgId);
 
     using Records = AaMbStore<AaMbServerRecord>;

@@ -266,28 +266,6 @@ TEST_F(ServerTest, WhatIsTakenIsDeliveredOnce)
     EXPECT_EQ(1u, storage[4]); // the node list
 }
 
-TEST_F(ServerTest, WhoWasNotReachedIsAnsweredLaterUnlessHeHasLeft)
-{
-    connectFar();
-    publishFar(0x7214, "kept", 1);
-    EXPECT_EQ("08A1:7214 1 kept", next());
-    SAaSysMbHeader request;
-    const auto giveBack = [&] {
-        AaSysComMsgSendC(AASYSMB_SND_CMD_MSG, &request, sizeof request, server(),
-                         AaSysComSicadGet(AASYSMB_LOCAL_CPID, farNid), 0);
-    };
-    {
-        TestUser me;
-        ASSERT_EQ(0u, AaSysMbSubscribe(0x7214, me.address(), 3, EAaSysMbZone_Global));
-        EXPECT_EQ("08A2:7214 F00F ", next());
-        request = header;
-        giveBack();
-        EXPECT_EQ("08A2:7214 F00F ", next());
-    }
-    giveBack();
-    EXPECT_EQ("nothing", next(30000));
-}
-
 TEST_F(ServerTest, APeersChannelFieldMakesNoSecondOffer)
 {
     TestUser me;

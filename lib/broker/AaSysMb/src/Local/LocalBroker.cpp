@@ -35,10 +35,8 @@ void AaMbLocalBroker::handle(void*& message)
     print.dbg("%s: Received a message with ID 0x%04X from 0x%08X", "AaSysMbLocal", id, sender);
     if (id == AASYSMB_RESET_ACK_MSG)
         return server_.acknowledged(message);
-    if (id == AASYSMB_INFO_RESP_MSG) {
-        server_.answered(message);
-        return returnUnreached();
-    }
+    if (id == AASYSMB_INFO_RESP_MSG)
+        return server_.answered(message);
     if (id == AASYSCOM_COMM_ERROR_NOTIF_MSG && aaMbIsOwnNode(sender) &&
         AaSysComMsgGetPayloadSize(message) >= sizeof(SAaSysComCommErrorNotif))
         return server_.undelivered(aaLoad<SAaSysComCommErrorNotif>(AaSysComMsgGetPayload(message)));

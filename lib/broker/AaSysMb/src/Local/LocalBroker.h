@@ -37,11 +37,6 @@ private:
     u32 sendStored(const SAaSysMbHeader& subscription, bool local);
     bool isSubscribed(const AaMbCommand& command);
     void book(const SAaSysMbHeader& subscription, u32 process);
-    // Sends what is stored to a subscriber on another node. When the master's node is not reached, the server
-    // gets its command back as soon as it is heard: it knows who is still there.
-    void answer(const SAaSysMbHeader& subscription);
-    void forgetOldUnreached();
-    void returnUnreached();
     void abandon(TAaSysComSicad subscriber, TAaSysComMsgId msgId,
                  u32 mode); // a global one whose process ended
     void tellServerToDelete(SAaSysMbHeader header);
@@ -66,7 +61,6 @@ private:
     // When the last message came that had not to wait here. Those since then came later.
     u64 upToDateNs_ = 0;
     bool isBehind_ = false;
-    std::vector<std::pair<SAaSysMbHeader, u64>> unreached_; // and when it was tried
     // The global publications that were served here alone since the server was missed.
     std::set<std::pair<TAaSysComMsgId, TAaSysComCpid>> publishedAlone_;
 

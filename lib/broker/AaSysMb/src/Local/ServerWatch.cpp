@@ -68,8 +68,7 @@ void AaMbServerWatch::stopListening()
 
 void AaMbServerWatch::ask(TAaSysComSicad server, TAaSysComSicad self)
 {
-    // Each time: the broker ends it when it has listened for a moment itself.
-    if (unanswered_ + 1 >= silentFrom && AaSysComRegisterForErrors(self))
+    if (listener_ == 0 && unanswered_ + 1 >= silentFrom && AaSysComRegisterForErrors(self))
         listener_ = self;
     ++unanswered_;
     askedTicks_ = AaTicks64Get();

@@ -1,12 +1,8 @@
 // Taking in subscriptions of the local zone, and those of the global zone as the server announces them.
-#include "AaClock.h"
-#include "AaMessage.h"
-#include "AaSysMbInfo.h"
 #include "Clients.h"
 #include "LocalBroker.h"
 #include "Print.h"
 #include <new>
-#include <utility>
 
 void AaMbLocalBroker::subscribe(const AaMbCommand& command)
 {
@@ -50,8 +46,9 @@ void AaMbLocalBroker::subscribeGlobally(const AaMbCommand& command)
         return;
     }
     if (!aaMbIsOwnNode(header.sicad)) {
-        if (header.oper != EAaSysMbSubsMode_NewOnly)
-            answer(header);
+        if (header.oper != EAaSysMbSubsMode_NewOnly && sendStored(header, false) != 0 &&
+            header.ch == aaMbChStays)
+            noteNewSubscriber(header);
         return;
     }
     const u32 process = aaMbProcessOf(header.sicad);
@@ -75,39 +72,6 @@ void AaMbLocalBroker::subscribeGlobally(const AaMbCommand& command)
     if (header.oper == EAaSysMbSubsMode_All || header.oper == EAaSysMbSubsMode_NewOnly ||
         (header.oper == EAaSysMbSubsMode_OneShot && global + local == 0))
         book(header, process);
-}
-
-void AaMbLocalBroker::answer(const SAaSysMbHeader& subscription)
-{
-    u32 sent = 0;
-    const auto send = [&] { sent = sendStored(subscription, false); };
-    // The others subscribe again: they have missed the server's answer as well.
-    if (AaSysComSicadGetNid(subscription.sicad) != aaMbInfo().masterNid)
-        send();
-    else if (!aaMbReaches(server_.localAddress(), subscription.sicad, send)) {
-        forgetOldUnreached();
-        unreached_.push_back({subscription, aaNow()});
-    }
-    if (sent != 0 && subscription.ch == aaMbChStays)
-        noteNewSubscriber(subscription);
-}
-
-void AaMbLocalBroker::forgetOldUnreached()
-{
-    const u64 oldest = aaNow() - 60 * aaSecond; // by then somebody else in his thread may have his address
-    std::erase_if(unreached_, [=](const auto& entry) { return i64(entry.second - oldest) < 0; });
-}
-
-void AaMbLocalBroker::returnUnreached()
-{
-    forgetOldUnreached();
-    const TAaSysComSicad server = AaSysComSicadGet(AASYSMB_SERVER_CPID, aaMbInfo().masterNid);
-    for (auto& [subscription, since] : std::exchange(unreached_, {})) {
-        subscription.agent = aaMbAgentLocal;
-        AaMessage command(aaMbCreate(AASYSMB_SND_CMD_MSG, subscription, server));
-        if (!aaMbReaches(server_.localAddress(), server, [&] { command.send(server_.localAddress()); }))
-            unreached_.push_back({subscription, since});
-    }
 }
 
 void AaMbLocalBroker::abandon(TAaSysComSicad subscriber, TAaSysComMsgId msgId, u32 mode)
