@@ -192,7 +192,7 @@ TEST_F(ServerTest, ANewSubscriberEndsWithTheNewestAlsoWhileTheBrokerIsBehind)
         toServer(AASYSMB_PUBL_CMD_MSG, {aaMbAgentClient, 1, 0, EAaSysMbZone_Global, me.address(), 0, id, 0},
                  "new");
         EXPECT_EQ(aaFormat("08A1:%04X 1 new", id), next());
-        isTold = next(500000) == aaFormat("%04X=new", id);
+        isTold = next() == aaFormat("%04X=new", id);
     }
     EXPECT_TRUE(isTold);
 }
