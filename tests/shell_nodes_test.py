@@ -45,7 +45,7 @@ class Nodes(unittest.TestCase):
                         return
 
             self.assertTrue("".join(f"{i:020}\n" for i in range(10000)).encode() == b"".join(c[3][:-1] for c in chunks(0)))
-            frames = list(chunks(1))
+            frames = [c for c in chunks(1) if c[3]]  # an empty one tells that a slow command still runs
             self.assertEqual((210000, {b"\x04\x22\x4d\x18"}), (sum(f[2] for f in frames), {f[3][:4] for f in frames}))
 
     def test_all_nodes_and_none(self):
