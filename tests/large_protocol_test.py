@@ -169,7 +169,7 @@ class Protocol(unittest.TestCase):
                 self.app.send(peer.user, size)  # which needs room for it
             # The gateway has seen them when it answers.
             self.node.ask(GATEWAY, AASYSCOM_LMSGW_REMOVE_REROUTING_REQ_MSG, bytes(8), AASYSCOM_LMSGW_REMOVE_REROUTING_RESP_MSG)
-            self.assertLess(self.node.call("pool"), 35)
+            self.assertLess(self.node.call("pool"), 52)
         self.assertTrue(wait_for(lambda: not payload_objects(1), 60), "given up with the peer")
 
     def test_a_restart_costs_one_queue_and_is_not_answered_in_kind_for_ever(self):

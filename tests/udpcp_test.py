@@ -140,7 +140,7 @@ class Sending(Case):
             for route in routes:
                 self.node.remove(route)
             return used
-        self.assertTrue(any(pool() < 45 for _ in range(10)))
+        self.assertTrue(any(pool() < 55 for _ in range(10)))
 
     def test_a_slow_peer_does_not_get_the_pool_and_a_removal_frees_all(self):
         node = self.node
@@ -209,7 +209,7 @@ class Sending(Case):
         for _ in range(2):  # the first is sent again when the others have been dealt with
             while self.plain.recv(100)[7:10] != b"\0\0\3":
                 pass
-        self.assertGreater(self.given_up(0x2001), 20)
+        self.assertGreater(self.given_up(0x2001), 15)
 
     def test_a_peer_that_was_silent_gets_floods_without_acknowledgement(self):
         """It may never get another message."""

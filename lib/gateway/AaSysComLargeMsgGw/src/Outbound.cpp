@@ -1,4 +1,5 @@
 // Sending: the messages for a peer wait in its queue and leave in their order, one chunk in flight.
+#include "AaRTOSAccounts.h"
 #include "AaReport.h"
 #include "AaSysComLarge.h"
 #include "Gateway.h"
@@ -45,8 +46,7 @@ void CLargeMsgGW::handleOutboundMessage(AaMessage& message)
     if (!canBeSent(message, target, __func__))
         return recordDrop(message, Drop::Malformed);
     Peer& peer = peerOf(target);
-    if (peer.out.state == Out::SyncAcked || peer.mayWait(message))
-        peer.enqueue(std::move(message));
+    peer.out.queue.push_back(std::move(message));
     if (peer.out.state == Out::Offline)
         initPeersSynchronization(peer);
     else if (peer.out.state == Out::SyncAcked)
@@ -137,7 +137,6 @@ void CLargeMsgGW::handleSyncAck(const AaMessage& response)
     if (challenge != peer->out.challenge || !sanitySync(response, "sanitySyncResponse"))
         return peer->outboundPeerOffline(__func__, "(): Invalid sync ack received", Drop::NotSynchronised);
     printPeerValues(response, __func__);
-    peer->out.isSilent = false;
     sendMessages(*peer);
 }
 
@@ -210,6 +209,7 @@ void CLargeMsgGW::handleMessageDataAck(const AaMessage& response)
     Peer* peer = sanityAck(response, name, __func__);
     if (!peer)
         return;
+    AaRtos::accountOf(aaSysComNid(peer->address)).take(); // a part, and a message may have many
     const AaMessage& message = peer->out.queue.front();
     if (header.status.code == Code::UnknownPeer)
         return handleReSync(*peer);
@@ -232,7 +232,6 @@ void CLargeMsgGW::handleOutboundTimerMessage(Peer& peer)
     const char* reason = peer.out.state == Out::HeaderSent  ? "(): header ack timeout"
                          : peer.out.state == Out::ChunkSent ? "(): chunk ack timeout"
                                                             : "(): sync timeout";
-    peer.out.isSilent = true;
     peer.outboundPeerOffline(__func__, reason, Drop::Timeout);
 }
 

@@ -1,9 +1,8 @@
 #include "Peer.h"
-#include "AaClock.h"
 #include "AaFormat.h"
+#include "AaRTOSAccounts.h"
 #include "AaReport.h"
 #include "AaSysComInternal.h"
-#include "AaSysComPoolRoom.h"
 
 namespace AaLargeMsgGw {
 
@@ -62,39 +61,10 @@ void Peer::change(In state, const char* function, const char* reason)
     changeStatus(*this, "inbound", in.state, state, function, reason);
 }
 
-// In the pool for large messages.
-static u32 payloadBytes(const AaMessage& message)
-{
-    return isInline(message) ? 0 : message.size();
-}
-
-bool Peer::mayWait(const AaMessage& message) const
-{
-    // A peer that answers soon has taken what came at once, be it nearly all of that pool.
-    const bool isBurst = !out.isSilent && aaNow() < out.busySince + aaSecond;
-    // The one under way may be a good part of it, and does not wait.
-    const u64 underWay = out.queue.empty() || out.isSilent ? 0 : payloadBytes(out.queue.front());
-    const u64 waiting = out.payloadBytes - underWay, ofOthers = aaSysComInfo()->largePoolSize / 8;
-    const u64 payloads = isBurst ? std::min(waiting, ofOthers) : waiting;
-    return aaSysComMayWaitFor({out.poolBytes, out.isSilent, payloads, payloadBytes(message)}, message.get(),
-                              aaSysComHeaderSize, AASYSCOM_LMSGGW_CPID);
-}
-
-void Peer::enqueue(AaMessage message)
-{
-    if (out.queue.empty())
-        out.busySince = aaNow();
-    out.poolBytes += aaSysComPoolBytes(message.get());
-    out.payloadBytes += payloadBytes(message);
-    out.queue.push_back(std::move(message));
-}
-
 AaMessage Peer::takeFirst()
 {
     AaMessage message = std::move(out.queue.front());
     out.queue.pop_front();
-    out.poolBytes -= aaSysComPoolBytes(message.get());
-    out.payloadBytes -= payloadBytes(message);
     return message;
 }
 
@@ -107,7 +77,6 @@ void Peer::outboundPeerOffline(const char* function, const char* reason, Drop ma
         recordDrop(message, major);
     }
     out.queue.clear();
-    out.poolBytes = out.payloadBytes = 0;
     out.seqNo = 0;
     change(Out::Offline, function, reason);
 }
@@ -133,6 +102,7 @@ bool Peer::send(AaMessage message) const
         logMessage(Dbg, message, "%s(): sending request", "sendRequest");
     else if (message.id() == AASYSCOM_LMSGW_RESP_MSG)
         logMessage(Dbg, message, "sending response");
+    AaRtos::charge(message.get(), aaSysComNid(address), 0); // one is under way at a time, and has to go
     return message.send();
 }
 

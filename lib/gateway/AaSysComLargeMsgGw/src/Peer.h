@@ -43,9 +43,6 @@ struct SLargeMsgPeerInfo {
         ++out.seqNo;
         return send(std::move(message));
     }
-    // False: given up, since too much waits already.
-    bool mayWait(const AaMessage& message) const;
-    void enqueue(AaMessage message);
     AaMessage takeFirst();
     bool sendControl(TLargeMsgGwCtrlAction control);
     void sendResponse(Action action, Code code) const;
@@ -54,12 +51,9 @@ struct SLargeMsgPeerInfo {
     const TAaSysComSicad address;
     struct {
         Out state = Out::Offline;
-        u32 seqNo = 0;                       // of the last request sent
-        std::list<AaMessage> queue;          // the first is under way while an acknowledgement is awaited
-        u64 poolBytes = 0, payloadBytes = 0; // what it takes of the two pools
-        u64 busySince = 0;                   // when it was last empty
-        bool isSilent = false;               // since it was given up
-        u32 sent = 0;                        // bytes of the first
+        u32 seqNo = 0;              // of the last request sent
+        std::list<AaMessage> queue; // the first is under way while an acknowledgement is awaited
+        u32 sent = 0;               // bytes of the first
         u32 challenge = 0;
         bool wasSynchronised = false;
         Timer timer;

@@ -5,6 +5,7 @@
 #include "AaRTOSApi.h"
 #include "AaReport.h"
 #include "AaSecretMessages.h"
+#include "Accounts.h"
 #include "Pool.h"
 #include "Print.h"
 #include "Threads.h"
@@ -158,6 +159,8 @@ bool keepInCache(Message* message)
     Message* before = me.cached;
     if (before != nullptr && u64(before->mask) - overhead >= message->size)
         return false;
+    if (isCharged(*message))
+        giveBack(*message);
     record(message, Operation::Cache);
     setMessageId(message, cachedMessageId);
     me.cached = message;
@@ -383,7 +386,8 @@ bool AaRtos::refusedToHandler(const char* function)
 {
     if (!rtos_isInterrupted()) [[likely]]
         return false;
-    print.wrn("%s: a signal handler that interrupts a message call of its thread cannot use messages", function);
+    print.wrn("%s: a signal handler that interrupts a message call of its thread cannot use messages",
+              function);
     return true;
 }
 

@@ -44,10 +44,12 @@ struct Message {
     Word<u32> process; // the one that answers for it, as a processWord
     u64 queuedAt;      // ticks
     Word<u32> owner;   // slot, 0: a thread without a queue, or inQueue
-    u32 sender;
-    u32 addressee;
+    u16 sender;
+    u16 account; // this and chunks: see AaRTOSAccounts.h
+    u16 addressee;
+    u16 chunks;
     u16 mask; // size of the block - 1
-    u16 home; // slot of the thread that allocated it
+    u16 home; // slot of the thread that allocated it, and chargedHome
     u64 size; // of the payload
 };
 static_assert(sizeof(Message) == 48 && offsetof(Message, queuedAt) == 16 && offsetof(Message, mask) == 36);

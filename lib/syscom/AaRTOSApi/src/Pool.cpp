@@ -1,6 +1,7 @@
 #include "Pool.h"
 
 #include "AaRTOSApi.h"
+#include "Accounts.h"
 #include "AaRTOSLargeBlocks.h"
 #include "Prefetch.h"
 #include <bit>
@@ -252,10 +253,14 @@ void giveToPool(Message* message)
         RTOS_ipcReportFree(message);
         return;
     }
-    if (message->home == 0) {
-        PoolLock lock;
-        RTOS_ipcFree(message);
-        return;
+    if (i16(message->home) <= 0) {
+        if (isCharged(*message))
+            giveBack(*message);
+        if (message->home == 0) {
+            PoolLock lock;
+            RTOS_ipcFree(message);
+            return;
+        }
     }
     std::atomic<u64>& returned = shelfOf(*message).returned[order];
     u64 seen = returned.load(std::memory_order_relaxed);
@@ -269,12 +274,15 @@ void gatherPool()
     gather(0, [] { return false; });
 }
 
+bool poolHasFree(u64 bytes)
+{
+    const u64 pages = bytes / pageSize; // the zone alone mostly has enough
+    return rtos_ipcZone == nullptr || rtos_ipcZone->freePages > pages || freePages() > pages;
+}
+
 bool poolHasRoom(u32 reserve)
 {
-    if (rtos_ipcZone == nullptr)
-        return true;
-    const u64 pages = reserve / pageSize;
-    if (rtos_ipcZone->freePages <= pages && freePages() <= pages) // the zone alone mostly has enough
+    if (!poolHasFree(reserve))
         return false;
     if (!attached() || zoneHasTwoLargeBlocks()) [[likely]]
         return true;

@@ -5,6 +5,7 @@
 // several may work side by side. Only when no list holds a message of a dead process any more are its other
 // messages freed: those it carried, or held without a queue.
 #include "AaRTOSApi.h"
+#include "Accounts.h"
 #include "Buffers.h"
 #include "Inbox.h"
 #include "Pool.h"
@@ -141,8 +142,11 @@ void freeOrphans(const Processes& processes)
 
     gatherPool(); // what is left of released blocks is on no list
     everyBlock([&](Message& message) {
-        if (message.prefix == freeGuard && processes.dead(message.process))
-            RTOS_ipcFree(&message);
+        if (message.prefix != freeGuard || !processes.dead(message.process))
+            return;
+        if (isCharged(message))
+            giveBack(message);
+        RTOS_ipcFree(&message);
     });
     dropWhere([&](const Message& message) {
         return message.prefix == prefixGuard && processes.dead(message.process);

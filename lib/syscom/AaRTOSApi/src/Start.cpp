@@ -9,6 +9,7 @@
 #include "AaRTOSApi.h"
 #include "AaReport.h"
 #include "AaSharedObject.h"
+#include "Accounts.h"
 #include "Buffers.h"
 #include "Inbox.h"
 #include "Pool.h"
@@ -26,6 +27,7 @@ const SFlagCacheInfo* debugFlag = nullptr;
 ManagementBlock* rtos_core = nullptr;
 Inbox* rtos_inboxes = nullptr;
 Shelf* rtos_shelves = nullptr;
+Account* rtos_accounts = nullptr;
 u8* ipcMsgPool = nullptr;
 u32* rtosPidMapPtr = nullptr;
 HistoryRecord* rtos_msg_history = nullptr;
@@ -48,6 +50,7 @@ namespace {
 constexpr const char* managementObject = "AARTOSAPI_SHM_MGMT";
 constexpr const char* inboxesObject = "AARTOSAPI_SHM_INBOXES";
 constexpr const char* shelvesObject = "AARTOSAPI_SHM_SHELVES";
+constexpr const char* accountsObject = "AARTOSAPI_SHM_ACCOUNTS";
 constexpr const char* poolObject = "AARTOSAPI_SHM_IPCS_MSGS";
 constexpr const char* pidMapObject = "AARTOSAPI_SHM_PID_MAP";
 constexpr const char* historyObject = "AARTOSAPI_SHM_MSG_HISTORY";
@@ -305,6 +308,8 @@ void RTOS_InitCe()
     AA_ASSERT(rtos_inboxes != 0);
     rtos_shelves = static_cast<Shelf*>(createObject(shelvesObject, shelfCount * sizeof(Shelf)));
     AA_ASSERT(rtos_shelves != 0);
+    rtos_accounts = static_cast<Account*>(createObject(accountsObject, accountCount * sizeof(Account)));
+    AA_ASSERT(rtos_accounts != 0);
     rtos_core->pidMax = readPidMax();
     createPool();
     AA_ASSERT(ipcMsgPool != 0);
@@ -356,6 +361,10 @@ void RTOS_InitEe(const char* eeName)
     if (rtos_shelves == nullptr)
         rtos_shelves = static_cast<Shelf*>(OpenAndMapShmObj(shelvesObject, shelfCount * sizeof(Shelf)));
     AA_ASSERT(rtos_shelves != 0);
+    if (rtos_accounts == nullptr)
+        rtos_accounts =
+            static_cast<Account*>(OpenAndMapShmObj(accountsObject, accountCount * sizeof(Account)));
+    AA_ASSERT(rtos_accounts != 0);
     AaGpuEuIdFifo_CreateSemaphoreForEe();
     if (rtosPidMapPtr == nullptr)
         rtosPidMapPtr = static_cast<u32*>(OpenAndMapShmObj(pidMapObject, rtos_core->pidMax * sizeof(u32)));
@@ -426,6 +435,7 @@ void RTOS_ExitCe()
         CleanUpShm(poolObject);
     CleanUpShm(inboxesObject);
     CleanUpShm(shelvesObject);
+    CleanUpShm(accountsObject);
     CleanUpShm(managementObject);
     print.inf("%s: finished", __func__);
 }

@@ -1,5 +1,6 @@
 // A process is killed after every single instruction of an operation, or after every few, and
 // the others must not notice: they go on, and once its remains are collected nothing is missing.
+#include "AaRTOSAccounts.h"
 #include "Node.h"
 #include "Pool.h"
 #include "Threads.h"
@@ -54,6 +55,11 @@ void holdOne(u32)
 {
     held = IPC_msgBufAlloc(300, 0x77, 0);
 }
+void chargeOne(u32)
+{
+    holdOne(0);
+    AaRtos::charge(held, 1, 100000);
+}
 // The next allocation takes the released blocks over.
 void releaseMany(u32)
 {
@@ -99,6 +105,9 @@ constexpr Case cases[] = {
     {"allocAfterGathering", releaseManyLong, [](u32) { held = IPC_msgBufAlloc(30000, 1, 0); }},
     {"gather", releaseMany, [](u32) { AaRtos::gatherPool(); }},
     {"free", holdOne, [](u32) { IPC_msgBufFree(&held); }},
+    {"charge", holdOne, [](u32) { AaRtos::charge(held, 1, 100000); }},
+    {"freeCharged", chargeOne, [](u32) { IPC_msgBufFree(&held); }},
+    {"sendCharged", chargeOne, [](u32 peer) { IPC_send(&held, peer); }},
     {"send", holdOne, [](u32 peer) { IPC_send(&held, peer); }},
     {"receive", queueThree,
      [](u32) {
@@ -151,6 +160,9 @@ TEST_P(Killed, LeavesNothingBehind)
         receiver.join();
         AaRtos::rtos_cleanup_zombie_eus(1);
         ASSERT_EQ(free, IPC_msgPoolFreeSizeGet()) << "after " << steps << " instructions";
+        AaRtos::Account& account = AaRtos::accountOf(1);
+        ASSERT_LE(account.bytes.exchange(0), 0) << "after " << steps << " instructions";
+        ASSERT_LE(account.chunks.exchange(0), 0) << "after " << steps << " instructions";
         ASSERT_EQ(AaRtos::slotCount - 2, AaGpuEuIdFifo_NumFreeIds(AaRtos::freeIds())) << "after " << steps;
     }
     RecordProperty("instructions", int(steps));

@@ -21,9 +21,6 @@ bool aaSysComPoolAwaitRoom(u32 milliseconds);
 // readers: the daemon's threads, and tag observers, which run under the tag lock. reader: an EU of this node.
 // The caller then waits while that one does not keep up, and for room only where half of the reserve is used.
 void aaSysComPaceCaller(TAaSysComSicad reader = 0);
-// The same for who sends this message to another node, when the link there is behind. It begins earlier,
-// which leaves the living peers some room while others are flooded.
-void aaSysComPaceSender(TAaSysComCpid link, const void* message);
 // From that time on the calling thread waits a few milliseconds only. A supervised one would be ended when
 // it has waited too long to show that it lives.
 void aaSysComPaceUntil(u64 time);
@@ -36,44 +33,20 @@ bool aaSysComIsVeryLate();
 // need.
 bool aaSysComPoolHasRoomFor(const void* message, size_t size, TAaSysComCpid dropper);
 
-// What waits for one peer in its sender's hands may take as much of the pool as is left to everybody else,
-// the reserve not counted: a peer that takes nothing gets half, two get a third each, and the others always
-// find room. Once the sender has given up messages that the peer did not take, the peer is silent until it
-// takes one, and has to leave three quarters of the pool free, but for a few messages. The sender adds up
-// what its queue for the peer takes, and asks before one more has to wait there:
+// What leaves for another node. All that is on its way to one, in queues of links and gateways or not yet
+// acknowledged, may take as much of the pool as is still free above its half, and of that for large messages.
+// So a node that takes nothing gets a quarter, others find room, and half stays with the node itself. One
+// message may always go where none waits.
 //
-//     if (!aaSysComMayWaitFor({peer.waiting, peer.isSilent}, message, size, EXAMPLE_CPID))
-//         return; // given up
-//     peer.waiting += aaSysComPoolBytes(message);
+// Who sends more waits while that node takes any. One that has taken none for a tenth of a second, or only
+// what had waited for seconds, costs nobody time: what exceeds its share is lost, on record. Threads that
+// must not wait go on to the reserve while the node takes any.
 //
-// The first only looks, for who records and tells the loss itself; the other one does as
-// aaSysComPoolHasRoomFor.
-//
-// Who floods a peer that takes all of it soon is paced instead (aaSysComPaceSender), and that begins when an
-// eighth of the pool is left above the reserve. Senders are paced for each link, not for each peer. So a peer
-// may go beyond that point only as long as it takes soon, and slow ones together have to stay below it, or
-// they would hold up everybody who uses the link. That is why these tell other figures than their bytes:
-//
-// - TCP and SCTP (OutgoingQueue): 0 while a peer takes what it is sent within a quarter of a second. What
-//   waits longer than half a second is given up, so a slow peer soon is a silent one.
-// - UDPCP (Backlog::mayGrow), which keeps messages until they are acknowledged: a sixteenth of the pool at
-//   most while a peer takes them within a second, and a quarter more than its bytes when it is slower. Those
-//   that have yet to take one count together: they may be many that are switched off.
-// - Large messages (Peer::mayWait): an eighth of their pool at most for the first second, in which a healthy
-//   peer takes nearly all of it.
-//
-// The link over UNIX sockets tells its bytes: at the limit it waits for the peer, which paces the senders.
-struct AaSysComBacklog {
-    u64 bytes;
-    bool isSilent = false;
-    // Large messages have a pool of their own, where a silent peer has to leave half. What those that wait
-    // take of it, and the new one:
-    u64 payloads = 0, payload = 0;
-};
-bool aaSysComMayWait(const AaSysComBacklog& backlog);
-bool aaSysComMayWaitFor(const AaSysComBacklog& backlog, const void* message, size_t size,
-                        TAaSysComCpid dropper);
-u32 aaSysComPoolBytes(const void* message); // what its buffer takes
+// True: the message now counts for the node until somebody frees it, whoever that is (AaRTOSAccounts.h). So
+// links and gateways may queue it as long as they like.
+bool aaSysComMayLeave(void* message, TAaSysComNid node, TAaSysComCpid link);
+// The same for any buffer, without a record. payload: of a large message, in its own pool.
+bool aaSysComMayWait(void* buffer, TAaSysComNid node, u32 payload = 0);
 
 // AaSysComReportCommError for a loss of which only the header is at hand: a copy would take room.
 void aaSysComTellCommError(TAaSysComCpid reporter, u32 errorCode, const void* header);

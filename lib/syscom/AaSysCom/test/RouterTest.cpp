@@ -1,6 +1,7 @@
 #include "AaSysComLarge.h"
 #include "AaClock.h"
 #include "AaMessage.h"
+#include "AaRTOSAccounts.h"
 #include "AaSysComPoolRoom.h"
 #include <thread>
 #include "SysComNode.h"
@@ -200,13 +201,25 @@ TEST_F(Router, AdmitsOnlyWholeMessagesThatOwnNothing)
 }
 
 // Gateways send plain records to their EUs; one has the bits of a large message where a header has its flags.
-TEST_F(Router, SilentPeersLeaveRoomToTheOthers)
+TEST_F(Router, NodesThatTakeNothingLeaveRoomToTheOthers)
 {
     std::vector<AaMessage> held;
-    for (u32 peer = 0; peer < 5; ++peer)
-        for (u64 waiting = 0; aaSysComMayWait({waiting}); waiting += aaSysComPoolBytes(held.back().get()))
-            held.emplace_back(AaSysComMsgCreate(0x2001, 20000, address()));
-    EXPECT_TRUE(aaSysComMayWait({aaSysComPoolBytes(held.back().get())}));
+    u16 node = 0x2000;
+    const auto leaves = [&] {
+        AaMessage message(AaSysComMsgCreate(0x2001, 20000, address()));
+        if (!aaSysComMayLeave(message.get(), node, 0))
+            return false;
+        held.push_back(std::move(message));
+        return true;
+    };
+    for (; node < 0x2018; ++node)
+        while (leaves())
+            ;
+    EXPECT_TRUE(leaves());
+    EXPECT_TRUE(aaSysComPoolHasRoom());
+    held.clear();
+    for (; node > 0x2000; --node)
+        EXPECT_EQ(AaRtos::accountOf(node).bytes, 0);
 }
 
 TEST_F(Router, WhoDoesNotReadIsToldLittleWhileThePoolIsShort)
@@ -228,49 +241,40 @@ AA_CHILD(sendOverASlowLink)
 {
     constexpr u16 slow = 0x660, own = 0x661, there = 0x1234;
     SysComNode::attach();
-    std::atomic<bool> isServed = false, isRead = false;
+    std::atomic<bool> isServed = false, takes = true;
+    std::atomic<u32> taken = 0;
     std::thread([&] {
         AaSysComEuUserRegister(slow);
         isServed = true;
         isServed.notify_one();
-        isRead.wait(false);
-        while (AaSysComMsgReceive(AASYSCOM_WAIT_FOREVER)) { // and kept, for slow peers
+        for (;;) {
+            takes.wait(false);
+            usleep(5000);
+            if (AaMessage::receive(AASYSCOM_WAIT_FOREVER))
+                ++taken;
         }
     }).detach();
     isServed.wait(false);
     AaSysComEuUserRegister(own);
     AaSysComLinkRegister(slow, slow, 0, 0, aaSysComMaxPayload);
     AaSysComHopRegister(aaSysComAddress(0xFFFF, there), 0, slow);
-    const auto timeOfSend = [] {
-        AaMessage message = AaMessage::create(0x2001, 60000, aaSysComAddress(0x600, there));
+    const auto timeOfSends = [&](u32 count) {
         const u64 start = aaNow();
-        message.send(aaSysComAddress(own, testNid));
+        while (count--)
+            AaMessage::create(0x2001, 60000, aaSysComAddress(0x600, there))
+                .send(aaSysComAddress(own, testNid));
         return aaNow() - start;
     };
-    const auto shortest = [&] { // on a busy machine one send may take long
-        return std::min({timeOfSend(), timeOfSend(), timeOfSend()});
-    };
-    const auto waits = [&] { return shortest() >= 100 * aaMillisecond; };
-    aaSysComPaceUntil(aaNow());
-    std::vector<u64> times;
-    while (aaSysComPoolHasRoom())
-        times.push_back(timeOfSend());
-    const bool waitsEarly = *std::min_element(times.end() - 4, times.end()) >= 5 * aaMillisecond;
-    const u64 whenLate = shortest();
-    const bool waitsWhenLate = whenLate >= 100 * aaMillisecond, empties = whenLate < aaMillisecond;
-    aaSysComPaceUntil(UINT64_MAX);
-    const bool waitsUsually = waits();
-    AaSysComLinkRegister(own, own, 0, 0, aaSysComMaxPayload);
-    const bool waitsAsLink = waits();
-    AaSysComLinkDeregister(own);
-    isRead = true;
-    isRead.notify_one();
-    waitFor([] { return AaSysComGetQueueLength(AaSysComUserQueryEuid(slow)) == 0; });
-    return waitsWhenLate | !waitsUsually << 1 | waitsAsLink << 2 | !waits() << 3 | empties << 4 |
-           waitsEarly << 5;
+    constexpr u32 count = 300; // more than the pool holds
+    timeOfSends(count);
+    const bool loses = !waitFor([&] { return taken == count; });
+    takes = false;
+    timeOfSends(count);
+    const bool waitsForNothing = timeOfSends(1000) > aaSecond;
+    return loses | waitsForNothing << 1;
 }
 
-TEST_F(Router, NeitherALateThreadNorOneThatServesALinkWaitsLongForASlowLink)
+TEST_F(Router, WhoSendsFasterThanANodeTakesWaitsForItButNotForOneThatTakesNothing)
 {
     EXPECT_EQ(TestProcess("sendOverASlowLink").wait(), 0);
 }

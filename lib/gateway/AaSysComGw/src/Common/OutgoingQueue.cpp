@@ -1,7 +1,6 @@
 #include "OutgoingQueue.h"
 #include "AaSysComGw.h"
 #include "AaSysComInternal.h"
-#include "AaSysComPoolRoom.h"
 
 namespace AaSysComGw::Common {
 
@@ -18,26 +17,8 @@ void recordDrop(const OutgoingMessage& dropped)
 
 void OutgoingQueue::addMsg(OutgoingMessage message)
 {
-    poolBytes_ += aaSysComPoolBytes(message.message.get());
-    messages_.push_back(std::move(message));
-}
-
-bool OutgoingQueue::addMsgIfRoom(OutgoingMessage message)
-{
-    const u64 bytes = takesSoon() ? 0 : poolBytes_; // its senders are paced before the pool is short
-    if (aaSysComMayWaitFor({bytes, peer_ == Silent}, message.message.get(), sizeof(SAaSysComMsgHeader),
-                           AASYSCOM_GW_CPID)) {
-        addMsg(std::move(message));
-        return true;
-    }
     AaSysComMsgTake(message.message.get());
-    return false;
-}
-
-bool OutgoingQueue::takesSoon() const
-{
-    constexpr u64 soon = 250 * aaMillisecond;
-    return peer_ == Takes && !messages_.empty() && aaNow() < messages_.front().time + soon;
+    messages_.push_back(std::move(message));
 }
 
 u32 OutgoingQueue::drop(Iterator first, Iterator last)
@@ -45,13 +26,8 @@ u32 OutgoingQueue::drop(Iterator first, Iterator last)
     if (first == last)
         return 0;
     const u32 count = aaSysComIsLossTold(first->message.get()) ? u32(last - first) : 0;
-    for (const OutgoingMessage& each : std::ranges::subrange(first, last)) {
-        recordDrop(each);
-        poolBytes_ -= aaSysComPoolBytes(each.message.get());
-        AaSysComMsgTake(each.message.get());
-    }
+    std::for_each(first, last, recordDrop);
     messages_.erase(first, last);
-    peer_ = Silent;
     return count;
 }
 
@@ -68,11 +44,8 @@ size_t OutgoingQueue::gather(std::span<iovec> places) const
 void OutgoingQueue::consume(size_t bytes)
 {
     sentCount_ += bytes;
-    peer_ = Takes;
     while (sentCount_ && sentCount_ >= messages_.front().data.size()) {
         sentCount_ -= messages_.front().data.size();
-        poolBytes_ -= aaSysComPoolBytes(messages_.front().message.get());
-        AaSysComMsgTake(messages_.front().message.get());
         messages_.pop_front();
     }
     firstIsBegun_ = sentCount_ != 0;
@@ -95,10 +68,8 @@ u32 OutgoingQueue::dropAll()
 
 void OutgoingQueue::clear()
 {
-    for (const OutgoingMessage& each : messages_)
-        AaSysComMsgTake(each.message.get());
     messages_.clear();
-    poolBytes_ = sentCount_ = 0;
+    sentCount_ = 0;
     firstIsBegun_ = false;
 }
 

@@ -1,6 +1,5 @@
 // The messages that wait for one peer's socket, in their own buffers. They live in the node's pool, so they
-// wait for a short time only; whatever is given up leaves a drop record. It belongs to one thread. Until
-// they go, they are owned by the EU that gave them, the gateway's: what it owns paces who sends to it.
+// wait for a short time only; whatever is given up leaves a drop record. It belongs to one thread.
 #pragma once
 #include "AaClock.h"
 #include "AaMessage.h"
@@ -24,8 +23,6 @@ public:
     bool noMessagesToSend() const { return messages_.empty(); }
     u32 size() const { return u32(messages_.size()); }
     void addMsg(OutgoingMessage message);
-    // For a peer that is not taking anything. False, and dropped: too much waits for it.
-    bool addMsgIfRoom(OutgoingMessage message);
 
     // Points the places at what is to be sent next, one for each message; the result is how many.
     size_t gather(std::span<iovec> places) const;
@@ -43,12 +40,9 @@ public:
 private:
     using Iterator = std::deque<OutgoingMessage>::iterator;
     u32 drop(Iterator first, Iterator last);
-    bool takesSoon() const;
 
     const u32 lifeTimeMs_;
     std::deque<OutgoingMessage> messages_;
-    u64 poolBytes_ = 0;
-    enum { New, Takes, Silent } peer_ = New; // the last: since messages were given up
     size_t sentCount_ = 0; // of the first
     bool firstIsBegun_ = false;
 };

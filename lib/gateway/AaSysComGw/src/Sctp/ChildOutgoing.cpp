@@ -9,14 +9,11 @@ namespace AaSysComGw::Sctp {
 void ControlThreadChild::addDataToQueue(PeerData& peer, Common::OutgoingMessage outgoing)
 {
     const u64 now = outgoing.time = aaNow();
-    if (peer.association && peer.queue.noMessagesToSend()) [[likely]] {
-        peer.queue.addMsg(std::move(outgoing));
+    const bool isFirst = peer.queue.noMessagesToSend();
+    peer.queue.addMsg(std::move(outgoing));
+    if (peer.association && isFirst) [[likely]]
         return processOutgoingData(peer, now);
-    }
-    if (!peer.queue.addMsgIfRoom(std::move(outgoing)) && !std::exchange(peer.overflows, true))
-        print.in(__func__, &peer.remote)
-            .wrn("No room for more waiting messages, they are dropped, sd=%d.", peer.parent->sd);
-    if (!peer.association && peer.connectAt == never && !peer.queue.noMessagesToSend())
+    if (!peer.association && peer.connectAt == never)
         reconnect(peer);
 }
 
@@ -74,7 +71,6 @@ void ControlThreadChild::processOutgoingData(PeerData& peer, u64 now)
                      int(next.iov_len), int(sent), peer.sendError, strerror(peer.sendError));
         return;
     }
-    peer.overflows = false;
 }
 
 } // namespace AaSysComGw::Sctp

@@ -31,10 +31,10 @@ public:
     Peer getPeer(const sockaddr_storage& remote, const Children& children);
     Peer findPeer(const sockaddr_storage& remote);
     std::vector<Peer> getPeers();
-    // While messages wait for a peer that is away it is called ten times a second, and lines of the log may be
-    // what waits: a line for each try would go on for ever.
+    // While messages wait for a peer that is away it is called ten times a second, and lines of the log may
+    // be what waits: a line for each try would go on for ever.
     bool isAway(const sockaddr_storage& remote);
-    bool setAway(const sockaddr_storage& remote, bool isAway); // true when that is news
+    bool setAway(const sockaddr_storage& remote, bool isAway);      // true when that is news
     std::future<void> whenClosed() { return closed_.get_future(); } // once
 
     const int sd;
@@ -66,7 +66,6 @@ struct PeerData {
     u64 connectAt = never;
     int connectError = 0, sendError = 0; // of the last try
     bool waitsForPool = false;
-    bool overflows = false;
 };
 
 } // namespace AaSysComGw::Sctp

@@ -1,5 +1,4 @@
-// Neither direction can use up the pool: while it is down to its reserve, input stays in the socket, and
-// output for a peer that is not taking any is dropped.
+// Input cannot use up the pool: while that is down to its reserve, it stays in the socket.
 #include "AaSysComPoolRoom.h"
 #include "ExecutorThread.h"
 
@@ -23,9 +22,7 @@ void ExecutorThread::handleAddData(const Peer& peer, Common::OutgoingMessage out
     if (peer->status == PeerStatus_NotConnected)
         tcpPrint.in(__func__, &peer->remote)
             .dbg("Socket (uniqueId=%d) not connected - epoll modification not allowed.", peer->uniqueId);
-    if (!peer->queue.addMsgIfRoom(std::move(outgoing)) && !std::exchange(peer->overflows, true))
-        tcpPrint.in(__func__, &peer->remote)
-            .wrn("No room for more waiting messages, they are dropped, uniqueId=%d.", peer->uniqueId);
+    peer->queue.addMsg(std::move(outgoing));
     if (peer->status == PeerStatus_Closed) // while the message was on its way here
         peer->queue.dropAll();
     else if (peer->isPostponed)
@@ -66,7 +63,6 @@ void ExecutorThread::handleSend(PeerData& peer)
         tcpPrint.in(__func__).dbg("sent %u bytes; sd=%d status=%u", u32(sent), sd, u32(peer.status));
     }
     const bool wasBlocked = std::exchange(peer.isBlocked, !peer.queue.noMessagesToSend());
-    peer.overflows &= peer.isBlocked;
     if (const int error = peer.sendError; error && error != lastError) {
         peer.wasBroken |= error != EPIPE && error != ENOBUFS && error != ENOMEM;
         tcpPrint.in(__func__, &peer.remote)

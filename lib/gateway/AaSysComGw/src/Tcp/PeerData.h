@@ -43,7 +43,6 @@ struct PeerData {
     bool isPostponed = false;  // connects with its first message
     bool isRetrying = false;   // the last attempt to connect failed, and that was printed
     bool isBlocked = false;    // the socket took no more
-    bool overflows = false;    // and since then neither did the queue, which was printed
     bool waitsForPool = false; // and is not watched meanwhile
     int sendError = 0;         // of the last try
     bool wasBroken = false;    // a send took the socket's error, so its end will look orderly

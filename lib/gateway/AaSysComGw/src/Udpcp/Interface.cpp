@@ -177,6 +177,11 @@ u32 UDPCP_sendMessage(TAaProEuId id, UDPCP_Message* message, u32 transferMode)
         return false;
     }
     const auto bytes = bytesOf(*message);
+    constexpr TAaSysComNid ofAllPeers = 0; // they need not be nodes
+    if (bytes && !aaSysComMayWait(dataOf(*message), ofAllPeers)) {
+        discard({{message->socket}, Buffer(dataOf(*message))});
+        return false;
+    }
     return bytes && withTask(id, [&](const auto& task) {
                void* data = dataOf(*message);
                const u16 flags =

@@ -71,28 +71,6 @@ bool Task::removeSocket(int socket, AaDescriptor handedOver)
     return false;
 }
 
-void Task::send(Request request)
-{
-    std::shared_ptr<Backlog>& backlog = request.buffer.get_deleter().backlog;
-    backlog = backlogOf({request.socket, request.peer});
-    backlog->add(aaSysComPoolBytes(request.buffer.get()));
-    orders_.post(std::move(request));
-}
-
-std::shared_ptr<Backlog> Task::backlogOf(const Link& link)
-{
-    const AaMutexLock lock(backlogsMutex_);
-    std::shared_ptr<Backlog>& backlog = backlogs_[link];
-    if (!backlog)
-        backlog = std::make_shared<Backlog>();
-    return backlog;
-}
-
-bool Task::takesMore(int socket, const Endpoint& peer)
-{
-    return backlogOf({socket, peer})->mayGrow();
-}
-
 std::future<void> Task::terminate()
 {
     Terminate order{AaProEuCurrent()};
@@ -136,8 +114,7 @@ void Task::run()
 void Task::obey(Request& request)
 {
     print.dbg("UDPCP_MSG received");
-    if (!request.buffer.get_deleter().isSysComMessage) // what the gateway owns paces who sends to it
-        IPC_restore(request.buffer.get());
+    IPC_restore(request.buffer.get());
     const auto found = listeners_.find(request.socket);
     if (found != listeners_.end())
         return transmitter_.send(std::move(request), found->second.family(), found->second.client());
@@ -185,8 +162,6 @@ void Task::remove(Listeners::iterator listener)
     print.dbg("received UDPCP_REMOVE_LISTEN_SOCKET_RESP_MSG, RX processID %d is terminated",
               listener->second.euId());
     transmitter_.forgetSocket(listener->first);
-    const AaMutexLock lock(backlogsMutex_);
-    std::erase_if(backlogs_, [&](const auto& each) { return each.first.first == listener->first; });
     listeners_.erase(listener);
 }
 

@@ -33,9 +33,7 @@ public:
     // True: the socket is not in use, or never was. To leave the closing to the task, hand it over.
     bool removeSocket(int socket, AaDescriptor handedOver = {});
     // The buffer must stay until the task has taken it over: its owner does not end, or has granted it.
-    void send(Request request);
-    // False while too much waits for the peer.
-    bool takesMore(int socket, const Common::Endpoint& peer);
+    void send(Request request) { orders_.post(std::move(request)); }
     void changeSubscribers(const LinkRequest& request) { orders_.post(request); }
     // The last order. When the future is ready, no buffer is held and no client is called any more.
     std::future<void> terminate();
@@ -79,7 +77,6 @@ private:
     void obey(const SocketFailed& report);
     void obey(const LinkRequest& request) { subscribers_.handle(request); }
     void obey(Terminate& order);
-    std::shared_ptr<Backlog> backlogOf(const Link& link);
     bool listen(const AddSocket& order);
     void remove(Listeners::iterator listener);
 
@@ -89,8 +86,6 @@ private:
     TAaProEuId euId_ = 0;
     Common::Mailbox<Order> orders_;
     std::atomic<u32> waitingAcks_{0};
-    std::mutex backlogsMutex_;
-    std::map<Link, std::shared_ptr<Backlog>> backlogs_;
 
     Listeners listeners_;
     LinkSubscribers subscribers_;

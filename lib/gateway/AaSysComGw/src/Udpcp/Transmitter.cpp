@@ -1,7 +1,6 @@
 #include "Transmitter.h"
 #include "AaClock.h"
 #include "AaSysComInternal.h"
-#include "AaSysComPoolRoom.h"
 #include "AaWire.h"
 #include "UdpcpPrint.h"
 #include <thread>
@@ -42,42 +41,6 @@ void giveUp(Request request, Client& client)
 
 } // namespace
 
-void Backlog::add(u32 poolBytes)
-{
-    if (!bytes_) {
-        busySince_ = aaNow();
-        isSlow_ = false;
-    }
-    bytes_ += poolBytes;
-    ofAllPeers_ += poolBytes;
-}
-
-void Backlog::remove(u32 poolBytes)
-{
-    bytes_ -= poolBytes;
-    ofAllPeers_ -= poolBytes;
-    if ((ahead_ -= poolBytes) > 0)
-        return;
-    ahead_ = i64(bytes_);
-    const u64 now = aaNow();
-    isSlow_ = now >= busySince_.exchange(now) + aaSecond;
-}
-
-// Each figure is what has to be free above the pool's reserve.
-bool Backlog::mayGrow() const
-{
-    const u64 bytes = bytes_, part = u64(IPC_msgPoolTotalSizeGet()) / 16;
-    if (peer == Silent)
-        return aaSysComMayWait({bytes, true}) && aaSysComMayWait({part});
-    if (peer == New) // perhaps one of many that are switched off, so they count together
-        return aaSysComMayWait({bytes ? std::max<u64>(ofAllPeers_, 4 * part) : part});
-    if (!bytes) // while the pool is short it gets one at a time
-        return aaSysComMayWait({0}) || ofAllPeers_ < part / 2;
-    // What came at once it has soon taken. Slow peers have to leave so much that nobody else is paced.
-    const bool takesSoon = !isSlow_ && aaNow() < busySince_ + aaSecond;
-    return aaSysComMayWait({takesSoon ? std::min(bytes, part) : bytes + 4 * part});
-}
-
 void discard(Request request)
 {
     constexpr u32 undelivered = 11;
@@ -96,14 +59,6 @@ void Transmitter::send(Request request, int family, Client& client)
     if (isNew)
         count(&UDPCP_Statistics::txNodeQueuesCreated);
     Queue& queue = place->second;
-    queue.backlog = request.buffer.get_deleter().backlog;
-    if (queue.deadline && !queue.backlog->mayGrow()) [[unlikely]] {
-        if (const u32 count = queue.refusals.count(); count && isLossTold(request))
-            txPrint.wrn(
-                "Too much waits for peer IP <QOXMCU_65>%s</QOXMCU_65> port %d, %u message(s) given up",
-                EndpointText(queue.peer).host, Endpoint(queue.peer).port, count);
-        return giveUp(std::move(request), client);
-    }
     queue.waiting.push_back(std::move(request));
     sendNext(queue);
 }
@@ -117,10 +72,6 @@ void Transmitter::sendNext(Queue& queue)
         } else {
             const Request& request = queue.waiting.front();
             flight.flags = request.flags;
-            // One whose node is short of room answers the sync and then takes nothing. Only what needs no
-            // acknowledgement does not wait for it.
-            if (queue.isSilent && !flight.has(Flag::noAck))
-                queue.backlog->peer = Backlog::Silent;
             flight.dataLength = u16(request.data.size());
             flight.fragmentAmount =
                 u8(std::max((flight.dataLength + fragmentSize(queue) - 1) / fragmentSize(queue), 1u));
@@ -158,13 +109,10 @@ void Transmitter::sendFragments(const Queue& queue) const
 void Transmitter::finishFlight(Queue& queue)
 {
     u16& id = queue.flight.messageId;
-    if (id == syncId) { // answered also by one that takes nothing, as its pool is short
+    if (id == syncId)
         subscribers_.notify(queue.socket, queue.peer, EAaSysComGwRouteStatus_Up);
-    } else {
+    else
         queue.waiting.pop_front();
-        queue.isSilent &= queue.flight.has(Flag::noAck);
-        queue.backlog->peer = Backlog::Takes;
-    }
     if (++id == syncId)
         ++id;
 }
@@ -258,8 +206,6 @@ void Transmitter::flush(Queue& queue)
     }
     giveUpWaiting(queue);
     queue.flight.messageId = syncId;
-    queue.isSilent = true;
-    queue.backlog->peer = Backlog::Silent;
     subscribers_.notify(queue.socket, queue.peer,
                         wasSync ? EAaSysComGwRouteStatus_SetupFailed : EAaSysComGwRouteStatus_Lost);
 }

@@ -2,7 +2,6 @@
 // tells its senders apart. A queue begins with a sync and has one message in flight; what is not acknowledged
 // in time is sent again, and after the last resend the whole queue is given up.
 #pragma once
-#include "AaRarely.h"
 #include "Client.h"
 #include "LinkSubscribers.h"
 #include "Packet.h"
@@ -42,12 +41,9 @@ private:
         sockaddr_storage peer;
         Client& client;
         std::deque<Request> waiting; // the first is in flight, unless the sync is
-        std::shared_ptr<Backlog> backlog;
-        AaRarely refusals;
-        Header flight; // of what is in flight, or else the next id; syncId: not synchronized
+        Header flight;               // of what is in flight, or else the next id; syncId: not synchronized
         std::bitset<mostFragments> acknowledged;
         u32 resends = 0;
-        bool isSilent = false; // since messages were given up it has acknowledged none
         u64 deadline = 0; // 0: nothing is in flight
     };
 

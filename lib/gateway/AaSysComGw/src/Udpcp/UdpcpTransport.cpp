@@ -123,12 +123,6 @@ EAaSysComGwStatus CNMapGwUDPCPCommunication::sendData(const CAaSysComGwRouteEntr
 {
     if (!runs(__func__))
         return EAaSysComGwStatus_TransportError;
-    if (!task_->takesMore(route.connectionId, route.remoteIp)) [[unlikely]] {
-        if (aaSysComIsLossTold(message.get()))
-            print.err("%s: Message send to %s (socket %d) failed", __func__,
-                      EndpointText(route.remoteIp).host, route.connectionId);
-        return EAaSysComGwStatus_TransportError;
-    }
     const u16 flags = Udpcp::Flag::data | (AaSysComMsgGetMtm(message.get()) ? Udpcp::Flag::noAck : 0);
     CNMapGwStatistics::instance().increment(EAaSysComGwCount::SentUdpcp);
     task_->send({{route.connectionId, route.remoteIp, flags, data},

@@ -11,6 +11,7 @@
 #include "AaConfigRad.h"
 #include "AaGuards.h"
 #include "AaMem.h"
+#include "AaRTOSAccounts.h"
 #include "AaRTOSApi.h"
 #include "AaRarely.h"
 #include "AaSharedObject.h"
@@ -97,6 +98,7 @@ constexpr u32 undefinedKind = EAaSysComMsgDropHistoryError_Undefined;
 
 void AaSysComMsgDropHistoryAddMsg(const void* message, TAaSysComCpid cpid, u32 kind, u32 major, i32 minor)
 {
+    AaRtos::giveUp(message);
     Ring* r = ring.load(std::memory_order_acquire);
     if (!message || !r || !r->capacity)
         return;

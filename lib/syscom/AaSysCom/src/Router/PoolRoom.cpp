@@ -1,8 +1,10 @@
 #include "AaSysComPoolRoom.h"
 #include "AaConfigTagLock.h"
+#include "AaRTOSAccounts.h"
 #include "AaRTOSLargeBlocks.h"
 #include "AaRarely.h"
 #include "AaStartupMode.h"
+#include "AaSysComLarge.h"
 #include "AaSysComRoutes.h"
 #include "IPC.h"
 #include "Print.h"
@@ -114,28 +116,6 @@ bool aaSysComIsVeryLate()
     return hurries() && aaNow() + 2 * calmSince > 3 * hurriesFrom;
 }
 
-void aaSysComPaceSender(TAaSysComCpid link, const void* message)
-{
-    const u64 much = u64(IPC_msgPoolTotalSizeGet()) / 8;
-    if (hasRoom(much) || !mayBePaced() || servesALink()) [[likely]]
-        return;
-    const u32 euId = aaSysComCpidOwner(link), block = aaSysComPoolBytes(message);
-    const AaCancelGuard cancel; // a send ends no thread
-    // What it has taken and keeps for its peers fills the pool as well, and an empty pool ends the sender.
-    const auto isBehind = [=] {
-        return (u64(IPC_msgQueueLengthGet(euId)) + IPC_msgQueueOwnedLengthGet(euId)) * block >= much;
-    };
-    // Who is late only leaves the reserve. What exceeds it the link soon gives up, and a thousand messages
-    // must not make a ping late, nor the pauses of a busy machine, which are longer.
-    if (hurries())
-        for (const u64 end = aaNow() + patienceMs() * aaMillisecond;
-             isBehind() && !hasRoom(0) && aaNow() < end;)
-            usleep(100);
-    else
-        for (u32 ms = patienceMs(); ms != 0 && isBehind() && !hasRoom(much); --ms)
-            usleep(1000);
-}
-
 bool aaSysComKeepsUp(TAaSysComSicad receiver)
 {
     constexpr u32 mostUnread = 500, mostWhileShort = 10; // the daemon itself needs the last of the pool
@@ -164,38 +144,62 @@ bool aaSysComPoolHasRoomFor(const void* message, size_t size, TAaSysComCpid drop
     return false;
 }
 
-static bool mayPayloadsWait(const AaSysComBacklog& backlog)
+namespace {
+
+// Whether what is on its way to a node leaves as much to all others, above that part of the pool. One may
+// always go where none waits.
+bool isWithinShare(const AaRtos::Account& node, u64 above, u32 payload)
 {
-    const SAaSysComInfo* info = aaSysComInfo();
-    if (!backlog.payload || !info || aaSysComFlags.largePoolNoLimit)
+    const i32 waiting = node.bytes;
+    if (waiting <= 0)
         return true;
-    const u64 before = u64(__atomic_load_n(&info->largePoolFree, __ATOMIC_RELAXED)) + backlog.payload;
-    return backlog.payloads + (backlog.isSilent ? info->largePoolSize / 2 : 0) <= before;
+    if (!AaRtos::poolHasFree(above + u64(waiting)))
+        return false;
+    const SAaSysComInfo* info = aaSysComInfo();
+    return !payload || aaSysComFlags.largePoolNoLimit ||
+           info->largePoolSize / 2 + (u64(std::max(i32(node.chunks), 0)) << 16) <=
+               u64(__atomic_load_n(&info->largePoolFree, __ATOMIC_RELAXED)) + payload;
 }
 
-bool aaSysComMayWait(const AaSysComBacklog& backlog)
+// Who cannot wait, or not for long, goes on to the reserve while the node takes any.
+bool awaitShare(const AaRtos::Account& node, u64 half, u32 payload)
 {
-    const u64 bytes = backlog.bytes, pool = u64(std::max(IPC_msgPoolTotalSizeGet(), 0)), few = pool / 256;
-    const bool isLimited = backlog.isSilent && bytes > few;
-    return hasRoom(bytes) && (!isLimited || bytes + pool / 4 * 3 <= u64(IPC_msgPoolFreeSizeGet())) &&
-           mayPayloadsWait(backlog);
+    using AaRtos::Account;
+    const AaCancelGuard cancel; // a send ends no thread
+    const bool mayWait = mayBePaced() && !servesALink();
+    for (const u64 end = aaNow() + aaSecond;; usleep(100)) {
+        const bool takes = node.state == Account::Takes && node.tookWithin(100 * aaMillisecond);
+        if (isWithinShare(node, takes && (!mayWait || hurries()) ? reserve() : half, payload))
+            return true;
+        if (!mayWait || node.state == Account::Behind || !node.tookWithin(patienceMs() * aaMillisecond) ||
+            aaNow() > end)
+            return false;
+    }
 }
 
-bool aaSysComMayWaitFor(const AaSysComBacklog& backlog, const void* message, size_t size,
-                        TAaSysComCpid dropper)
+} // namespace
+
+bool aaSysComMayWait(void* buffer, TAaSysComNid node, u32 payload)
+{
+    const u64 half = u64(std::max(IPC_msgPoolTotalSizeGet(), 0)) / 2;
+    const AaRtos::Account& account = AaRtos::accountOf(node);
+    if (!AaRtos::isCharged(buffer) && !isWithinShare(account, half, payload) &&
+        !awaitShare(account, half, payload)) [[unlikely]]
+        return false;
+    AaRtos::charge(buffer, node, payload);
+    return true;
+}
+
+bool aaSysComMayLeave(void* message, TAaSysComNid node, TAaSysComCpid link)
 {
     static constinit AaRarely givenUp;
-    if (aaSysComMayWait(backlog)) [[likely]]
+    const u32 size = aaMsg::isLarge(message) ? aaSysComLargePayloadSize(message) : 0;
+    if (aaSysComMayWait(message, node, size > aaSysComLargeMaxInline ? size : 0)) [[likely]]
         return true;
-    const RefusedHeader header(message, size);
-    header.record(dropper, AaSysComDrop::PoolShort);
+    const RefusedHeader header(message, aaSysComHeaderSize);
+    header.record(link, AaSysComDrop::PoolShort);
     if (const u32 count = givenUp.count())
         print.wrn("Too much waits for one peer: %u message(s) given up, the last by CPID 0x%04x for 0x%08x",
-                  count, dropper, aaMsg::receiver(header.bytes));
+                  count, link, aaMsg::receiver(header.bytes));
     return false;
-}
-
-u32 aaSysComPoolBytes(const void* message)
-{
-    return std::bit_ceil(IPC_getRealMessageSize(message));
 }

@@ -98,11 +98,18 @@ void deliver(void** message, const SAaSysComInfo* info, u32 receiver, u16 sender
     counter.count();
 }
 
-void sendAway(void** message, u32 socketFilter)
+void giveUp(void** message)
+{
+    aaSysComCount(AaSysComStatistic_TxDiscarded);
+    AaSysComMsgDestroy(message);
+}
+
+[[gnu::noinline]] void sendAway(void** message, u16 node, u32 socketFilter)
 {
     const SendCounter counter(*message);
     if (aaMsg::isLarge(*message)) {
-        aaSysComPaceSender(AASYSCOM_LMSGGW_CPID, *message);
+        if (!aaSysComMayLeave(*message, node, AASYSCOM_LMSGGW_CPID))
+            return giveUp(message);
         AaSysComMsgRedirect(message, aaSysComAddress(AASYSCOM_LMSGGW_CPID, AASYSCOM_NODE_LOCAL));
         return counter.count();
     }
@@ -124,7 +131,8 @@ void sendAway(void** message, u32 socketFilter)
     if (link == AASYSCOM_SOCKET_LINK_CPID && AaSysComLinkCanSendInEuContext())
         AaSysComLinkSendViaEuContextSocket(message);
     else {
-        aaSysComPaceSender(link, *message);
+        if (!aaSysComMayLeave(*message, node, link))
+            return giveUp(message);
         AaSysComMsgRedirect(message, aaSysComAddress(link, aaSysComOwnNid()));
     }
     *message = nullptr;
@@ -198,7 +206,7 @@ void AaSysComRouter_RouteMsg(void** message, u32, u32 socketFilter)
     if (local && !isRerouted(*message, receiver)) [[likely]]
         deliver(message, info, receiver, senderNid);
     else
-        sendAway(message, socketFilter);
+        sendAway(message, nid, socketFilter);
 }
 
 void AaSysComMsgSend(void** message)

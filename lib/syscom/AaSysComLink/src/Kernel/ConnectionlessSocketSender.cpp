@@ -3,6 +3,7 @@
 #include "AaSysComInternal.h"
 #include "AaSysComPoolRoom.h"
 #include "Print.h"
+#include "Retries.h"
 #include "Sockets/SocketExceptions.h"
 
 namespace AaSysComLink {
@@ -49,7 +50,7 @@ void ConnectionlessSocketSender::sendMessage() const
         return aaSysComDrop(owner.handle(), AaSysComDrop::Looping);
     }
     // While this one waits, messages to all nodes gather behind it.
-    const auto sent = retries_.run(
+    const auto sent = Retries::run(
         aaSysComNid(aaMsg::receiver(message)), [&](i32 flags) { sendOnSocket(message, flags); },
         [](bool) { return aaSysComPoolHasRoom(); });
     if (const auto& e = sent.failure) {

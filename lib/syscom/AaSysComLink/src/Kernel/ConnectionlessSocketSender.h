@@ -1,5 +1,4 @@
 #pragma once
-#include "Retries.h"
 #include "Threads/SocketSenderThread.h"
 
 namespace AaSysComLink {
@@ -16,7 +15,6 @@ private:
     void sendOnSocket(const void* message, i32 flags) const;
 
     const std::shared_ptr<SocketInterface> socket_;
-    mutable Retries retries_;
 };
 
 } // namespace AaSysComLink

@@ -4,6 +4,7 @@
 #include "AaSysComInternal.h"
 #include "AaSysComPoolRoom.h"
 #include "Print.h"
+#include "Retries.h"
 #include "SysComNet.h"
 
 namespace AaSysComLink {
@@ -64,7 +65,7 @@ void EuContextSocket::send(void** message)
         return print.err("%s(): Passing GLO_NULL as message!", __func__);
     if (socket_.getHandle() < 0) // the first time, or there was no descriptor
         create();
-    const auto sent = retries_.run(
+    const auto sent = Retries::run(
         aaSysComNid(aaMsg::receiver(*message)),
         [&](i32 flags) {
             socket_.send(AaSysComMsgGetBulkMsg(*message), AaSysComSicMsgGetLength(*message), flags);

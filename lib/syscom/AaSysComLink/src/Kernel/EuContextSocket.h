@@ -1,5 +1,4 @@
 #pragma once
-#include "Retries.h"
 #include "Sockets/SysComSocket.h"
 #include <atomic>
 
@@ -22,7 +21,6 @@ private:
 
     static std::atomic<bool> m_allowSendingInEuContext;
     SysComSocket socket_{SocketMode::Blocking};
-    Retries retries_;
 };
 
 } // namespace AaSysComLink

@@ -2,11 +2,11 @@
 // stayed full for so long may hang, and who sends it more must not hang with it: until it takes a message
 // again, its messages get one try each, without waiting.
 #pragma once
+#include "AaRTOSAccounts.h"
 #include "Sockets/SocketExceptions.h"
 #include <cerrno>
 #include <chrono>
 #include <optional>
-#include <set>
 #include <sys/socket.h>
 #include <thread>
 
@@ -24,17 +24,18 @@ public:
 
     // send(flags) is one try; mayRetry(isFirst) is asked before each further one.
     template <class Send, class MayRetry>
-    Result run(u16 nid, Send&& send, MayRetry&& mayRetry)
+    static Result run(u16 nid, Send&& send, MayRetry&& mayRetry)
     {
         using Clock = std::chrono::steady_clock;
         constexpr std::chrono::milliseconds apart{10};
-        const bool isStuck = stuck_.contains(nid);
+        AaRtos::Account& node = AaRtos::accountOf(nid);
+        const bool isStuck = node.state == AaRtos::Account::Behind;
         auto next = Clock::now() + apart; // a try may wait that long itself
         for (u32 left = isStuck ? 0 : most;;) {
             try {
                 send(isStuck ? MSG_DONTWAIT : 0);
                 if (isStuck)
-                    stuck_.erase(nid);
+                    node.take();
                 return {{}, isStuck ? most : left};
             } catch (const SocketSendException& e) {
                 if (e.error == EINTR && Clock::now() < next) // a signal, as of the profiler, ends no try
@@ -42,7 +43,7 @@ public:
                 if (e.error != ENOBUFS && e.error != EINTR)
                     return {e, left};
                 if (!left || !mayRetry(left == most)) {
-                    stuck_.insert(nid);
+                    node.state = AaRtos::Account::Behind;
                     return {e, left};
                 }
             }
@@ -51,9 +52,6 @@ public:
             --left;
         }
     }
-
-private:
-    std::set<u16> stuck_;
 };
 
 } // namespace AaSysComLink

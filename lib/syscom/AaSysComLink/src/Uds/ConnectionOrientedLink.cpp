@@ -1,15 +1,12 @@
 #include "ConnectionOrientedLink.h"
 #include "AaClock.h"
 #include "AaSysComInternal.h"
-#include "AaSysComPoolRoom.h"
 #include "AaSysComServer.h"
-#include "AaSysTime.h"
 #include "IPC.h"
 #include "Print.h"
 #include "Sockets/SocketExceptions.h"
 #include "Threads/SocketReceiver.h"
 #include "UDSRouter.h"
-#include <poll.h>
 #include <sys/socket.h>
 
 namespace AaSysComLink {
@@ -112,35 +109,18 @@ bool UDSPeer::trySend(SocketInterface& socket, const AaMessage& message)
     }
 }
 
-// Who sends faster than the peer reads must not lose messages. So at its limit the peer is waited for: the
-// link falls behind, which paces the senders. A slow one is not, for all others would wait with it.
 bool UDSPeer::send(AaMessage& message)
 {
-    constexpr int lookAtPeerMs = 1;
     const UDSSocketConnector::Socket socket = getSocket();
     if (!socket)
         return false;
-    while (!waiting_.empty() || !trySend(*socket, message)) {
-        if (waiting_.empty())
-            waitsSince_ = aaNow();
-        if (aaSysComMayWait({waitingBytes_})) {
-            waitingBytes_ += aaSysComPoolBytes(message.get());
-            waiting_.push_back(std::move(message));
+    if (waiting_.empty()) {
+        if (trySend(*socket, message))
             return true;
-        }
-        if (waiting_.empty() || isFarBehind())
-            throw SocketSendException(EAGAIN, socket->getHandle());
-        pollfd writable{socket->getHandle(), POLLOUT, 0};
-        poll(&writable, 1, lookAtPeerMs);
-        sendWaiting();
+        waitsSince_ = aaNow();
     }
+    waiting_.push_back(std::move(message));
     return true;
-}
-
-bool UDSPeer::isFarBehind() const
-{
-    const u64 ticks = IPC_msgQueueingTimeGet(waiting_.front().get());
-    return AaSysTime64ScaleToLogicalTime(ticks, EAaSysTimeScale_Milliseconds) >= 1000;
 }
 
 bool UDSPeer::sendWaiting()
@@ -148,13 +128,12 @@ bool UDSPeer::sendWaiting()
     constexpr u64 patience = aaSecond;
     while (!waiting_.empty()) {
         AaMessage& first = waiting_.front();
-        const u32 bytes = aaSysComPoolBytes(first.get());
         try {
             if (trySend(*getSocket(), first)) {
                 waitsSince_ = aaNow();
             } else {
                 isStuck_ = aaNow() >= waitsSince_ + patience;
-                if (!isStuck_ && aaSysComPoolHasRoom())
+                if (!isStuck_)
                     return false;
                 throw SocketSendException(EAGAIN, -1);
             }
@@ -162,7 +141,6 @@ bool UDSPeer::sendWaiting()
             giveUp(first, e);
         }
         waiting_.pop_front();
-        waitingBytes_ -= bytes;
     }
     return true;
 }

@@ -31,7 +31,6 @@ private:
     void setSocket(UDSSocketConnector::Socket socket);
     UDSSocketConnector::Socket getSocket(); // NULL while it has never been connected
     bool trySend(SocketInterface& socket, const AaMessage& message);
-    bool isFarBehind() const; // what waits first was sent more than a second ago
 
     const TAaSysComSicad address_;
     UDSSocketConnector connector_;
@@ -42,7 +41,7 @@ private:
 
     // The sending EU's own.
     std::deque<AaMessage> waiting_;
-    u64 waitingBytes_ = 0, waitsSince_ = 0; // for the peer to take one
+    u64 waitsSince_ = 0; // for the peer to take one
     bool isStuck_ = false;
 };
 
