@@ -59,7 +59,7 @@ class GlobalZone(unittest.TestCase):
                 self.assertEqual((["new"], 0), holder.end())
                 self.assertEqual(b"newer", late.receive().payload)
 
-    def test_a_short_outage_of_the_link_loses_nothing(self):
+    def test_a_short_outage_of_the_link_loses_nothing_that_is_kept(self):
         door = f"{os.environ['QOX_SYSCOM_NET']}/1011.fffe"
         with Courier(f"{NODES[0]}/enter") as here, Courier(f"{NODES[1]}/enter") as there:
             here.subscribe(0x7600, zone=15)
@@ -67,12 +67,10 @@ class GlobalZone(unittest.TestCase):
             self.assertEqual(b"before", here.receive().payload)
             os.rename(door, f"{door}-")
             for text in ("older", "newer"):
-                there.publish(0x7600, text, zone=15)
+                there.publish(0x7600, text, mode=1, zone=15)
             there.subscribe(0x7601, zone=15)
             os.rename(f"{door}-", door)
-            there.publish(0x7600, "after", zone=15)
-            # What gets through again may overtake what was lost.
-            self.assertCountEqual([b"older", b"newer", b"after"], [here.receive().payload for _ in range(3)])
+            self.assertEqual(b"newer", here.receive().payload)
             here.publish(0x7601, "heard", zone=15)
             self.assertEqual(b"heard", there.receive().payload)
 
@@ -103,16 +101,16 @@ class GlobalZone(unittest.TestCase):
                 self.assertEqual([b"newer"] * 2, [late.receive().payload, late.receive().payload])
 
     def test_a_refused_publication_is_not_taken_for_a_loss(self):
-        repeats = lambda: log(NODES[1]).count("are sent again")
+        refusals = lambda: log(NODES[0]).count("Discarding publication")
         with Courier(f"{NODES[0]}/enter") as here, Courier(f"{NODES[1]}/enter") as there:
             here.publish(0x7630, "id", mode=1, zone=15)
             here.subscribe(0x7630, zone=15)
             self.assertEqual(b"id", here.receive().payload)
             here.subscribe(AASYSMB_GLOBAL_NODE_LIST_MSG, mode=1, zone=15)
-            known = repeats()
+            known = refusals()
             there.publish(0x7630, "publisher", mode=2, zone=15)
-            self.assertTrue(wait_for(lambda: repeats() > known))
-            self.assertIsNone(here.receive(seconds=3))  # no node list that makes everybody repeat
+            self.assertTrue(wait_for(lambda: refusals() > known))
+            self.assertIsNone(here.receive(seconds=5))  # neither it nor a node list that makes everybody repeat
 
     def test_after_an_outage_all_hold_the_same_text_of_two_publishers(self):
         door, id = f"{os.environ['QOX_SYSCOM_NET']}/1011.fffe", 0x7610

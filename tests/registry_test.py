@@ -185,7 +185,7 @@ class Registry(ConfigTest):
     def test_a_node_whose_answer_was_lost_hears_what_changed_before_the_next(self):
         offerer, listener, address = self.process(FIRST), self.process(SECOND), FIRST << 16 | 0x700
         first, second = (f"{os.environ['QOX_SYSCOM_NET']}/{node:x}.fffe" for node in (FIRST, SECOND))
-        lists = lambda: file(FIRST, "log").count("nodes=2 (+1)")
+        lists = lambda: file(FIRST, "log").count("Node 0x1021 has missed something")
         offerer("offer", "anew", 1, 1, GLOBAL, address)
         self.becomes([0, 1, address], listener, "find", "anew", 1, 1, GLOBAL)
         os.rename(first, f"{first}-")
@@ -196,7 +196,7 @@ class Registry(ConfigTest):
         known = lists()
         os.rename(second, f"{second}-")
         os.rename(f"{first}-", first)
-        self.becomes(known + 1, lists)
+        self.becomes(True, lambda: lists() > known)
         offerer("offer", "anew", 1, 1, GLOBAL, address)
         offerer("withdraw", "left", 1, 1)
         os.rename(f"{second}-", second)

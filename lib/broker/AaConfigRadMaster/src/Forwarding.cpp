@@ -52,7 +52,8 @@ bool RadProxy::doSlavesKeepUp(u32 domain) const
 bool RadProxy::sendSet(AaMessage set, TAaSysComSicad sender)
 {
     if (const auto slave = slaves_.find(set.receiver()); slave != slaves_.end())
-        ++slave->second.owedAnswers;
+        if (++slave->second.owedAnswers; !slave->second.owedSince)
+            slave->second.owedSince = aaNow();
     return set.send(sender);
 }
 
@@ -77,91 +78,36 @@ bool RadProxy::noteAnswer(const AaMessage& answer)
               answer.id() == AACONFIG_RAD_SET_PARAMS_RESP_MSG ? "AACONFIG_RAD_SET_PARAMS_RESP_MSG"
                                                               : "AACONFIG_RAD_PARAMS_EXT_SET_RESP_MSG",
               domain, answer.receiver(), answer.sender(), status);
-    const auto known = slaves_.find(answer.sender());
-    if (known == slaves_.end() || !known->second.owedAnswers || --known->second.owedAnswers)
+    const auto slave = slaves_.find(answer.sender());
+    if (slave == slaves_.end() || !slave->second.owedAnswers || --slave->second.owedAnswers)
         return false;
-    SlaveProxy& slave = known->second;
-    if (std::exchange(slave.hasLateAnswers, false))
-        slave.lateSince = slave.toldAt;
-    if (slave.lateSince != slave.toldAt)
-        slave.unanswered.clear();
+    slave->second.owedSince = 0;
     return true;
 }
 
-void RadProxy::expectAnswers(u32 variant, u32 domain, const Params& params)
+u32 RadProxy::callSilent()
 {
-    takeLateAnswers(); // to what was sent before
-    for (const auto& [changed, slaves] : domains_) {
-        if (changed != domain && variant != EAaConfigRadVariant_ResetAllDomains)
-            continue;
-        std::set<u32> keys;
-        for (const SAaConfigRadParams& param : params)
-            keys.insert(radTag(changed, param.tag));
-        for (u32 index = 0; !listsParams(variant) && index < store_.parameters(changed).size(); ++index)
-            keys.insert(radTag(changed, index));
-        for (const TAaSysComSicad address : slaves) {
-            SlaveProxy& slave = slaves_.at(address);
-            if (aaSysComIsOwnNode(AaSysComSicadGetNid(address)))
-                continue;
-            if (!slave.isToldAgain()) {
-                slave.toldAt = aaNow();
-                slave.repeats = 0;
-            }
-            slave.unanswered.insert(keys.begin(), keys.end());
-        }
-        for (auto& [absent, missed] : missed_)
-            if (absent.first == changed)
-                missed.insert(keys.begin(), keys.end());
-    }
-}
-
-// What one node's slaves are told now is newer than what they may have missed.
-void RadProxy::expectNoAnswers(const Slaves& slaves, u32 variant, u32 domain, const Params& params)
-{
-    const auto changes = [&](u32 key) {
-        const auto isListed = [=](const SAaConfigRadParams& param) { return param.tag == radIndexOf(key); };
-        return variant == EAaConfigRadVariant_ResetAllDomains ||
-               (radDomainOf(key) == domain &&
-                (!listsParams(variant) || std::ranges::any_of(params, isListed)));
-    };
-    for (const TAaSysComSicad slave : slaves)
-        std::erase_if(slaves_.at(slave).unanswered, changes);
-}
-
-u32 RadProxy::repeatUnanswered()
-{
-    using Stored = SAaConfigRadParamsExtGetResp;
-    const size_t most = (AaSysComMsgGetMaxPayload() - sizeWith<Stored>(0)) / sizeof(Stored::params);
-    const TAaSysComSicad own = AaSysComSicadGet(AACONFIG_RAD_MASTER_CPID, AaSysComGetOwnNid());
+    constexpr u32 mostCalls = 12; // a longer outage is noticed, and it registers anew
     u32 wait = AASYSCOM_WAIT_FOREVER;
-    const u64 now = aaNow();
     for (auto& [address, slave] : slaves_) {
-        if (slave.isToldAgain() && now - slave.toldAt >= patience) {
-            slave.toldAt = now;
-            slave.awaitNoMore();
-            std::map<u32, ParamData> values;
-            for (const u32 key : slave.unanswered)
-                if (const auto& domain = store_.parameters(radDomainOf(key)); radIndexOf(key) < domain.size())
-                    values[radDomainOf(key)].push_back(domain[radIndexOf(key)].data);
-            for (const auto& [domain, params] : values)
-                for (std::span rest(params); !rest.empty();) { // more than a message holds
-                    const ParamData piece(rest.begin(), rest.begin() + long(std::min(most, rest.size())));
-                    rest = rest.subspan(piece.size());
-                    sendSet(messageWith(AACONFIG_RAD_SET_PARAMS_REQ_MSG,
-                                        SetReq{domain, EAaConfigRadSettingType_Dynamic},
-                                        valuesOf(piece, &SAaConfigRadParamData::currentValue), address),
-                            own);
-                    // Its node's file may lack them as well.
-                    messageWith(AACONFIG_RAD_PARAMS_EXT_GET_RESP_MSG, Stored{domain}, piece, address)
-                        .send(own);
-                }
-            if (++slave.repeats == SlaveProxy::mostRepeats)
-                slave.hasLateAnswers = false;
-        }
-        if (slave.isToldAgain())
-            wait = u32(patience / 1000);
+        if (!slave.owedSince || slave.calls == mostCalls || aaSysComIsOwnNode(AaSysComSicadGetNid(address)))
+            continue;
+        wait = u32(patience / 1000);
+        if (aaNow() - slave.owedSince < patience)
+            continue;
+        slave.owedSince = aaNow();
+        ++slave.calls;
+        AaMessage::create(AACONFIG_RAD_MASTER_IND_MSG, 0, address)
+            .send(AaSysComSicadGet(AACONFIG_RAD_MASTER_CPID, AaSysComGetOwnNid()));
     }
     return wait;
+}
+
+bool RadProxy::writesFiles(u32 domain, TAaSysComSicad slave) const
+{
+    const Slaves& slaves = slavesOf(domain);
+    return slaves.contains(slave) && isFirstOfNode(slaves, slave) &&
+           !aaSysComIsOwnNode(AaSysComSicadGetNid(slave));
 }
 
 void RadProxy::takeLateAnswers()
@@ -187,7 +133,7 @@ u32 RadProxy::awaitAnswer(const char* name, u32 domain, const Slaves& deciding)
     }
     print.wrn("%s: Timeout for %s", __func__, name);
     for (const TAaSysComSicad slave : deciding)
-        slaves_.at(slave).awaitNoMore();
+        slaves_.at(slave).owedAnswers = 0; // they may be lost
     return EAaConfigRadParamStatus_Timeout;
 }
 
@@ -226,10 +172,6 @@ void RadProxy::informDomainSlavesAboutParamsChangeSync(const AaMessage& message)
         return print.wrn(
             "%s: Node 0x%04X not found for domain=%u AACONFIG_RAD_SYNC_NODE_PARAMS_REQ_MSG sender=0x%08X",
             __func__, node, request.domain, sender);
-    expectNoAnswers(slaves,
-                    isFactory(request.settingType) ? EAaConfigRadVariant_ResetAllDomains
-                                                   : EAaConfigRadVariant_Set,
-                    request.domain, recordsOf<SetReq>(message).value_or(Params()));
     const u32 count = isFactory(request.settingType) ? 0 : request.noOfParams;
     for (const TAaSysComSicad slave : slaves)
         if (slave != sender && !forwardReqMsgCopy(message, AACONFIG_RAD_SET_PARAMS_REQ_MSG, slave,
@@ -245,12 +187,8 @@ u32 RadProxy::handleExtSetReq(const AaMessage& message)
     if (request.variant == EAaConfigRadVariant_ResetAllDomains)
         for (const auto& entry : slaves_)
             slaves.insert(entry.first);
-    if (isLocal) {
+    if (isLocal)
         slaves = onNode(slaves, request.node);
-        if (request.mask & currentBit)
-            expectNoAnswers(slaves, request.variant, request.domain,
-                            recordsOf<ExtSetReq>(message).value_or(Params()));
-    }
 
     takeLateAnswers();
     Slaves deciding;

@@ -72,7 +72,7 @@ void RadMaster::serve()
     server.onUnknown = [](AaMessage& message) {
         print.wrn("%s: no handler for message 0x%X", "dispatchMessage", message.id());
     };
-    while (server.serve(proxy_.repeatUnanswered())) {
+    while (server.serve(proxy_.callSilent())) {
     }
 }
 

@@ -27,12 +27,7 @@ bool RadProxy::addSlaveForDomain(u32 domain, TAaSysComSicad address)
     if (!cpid || !AaSysComSicadGetNid(address) || cpid == AACONFIG_RAD_MASTER_CPID ||
         cpid == AASYSCOM_CONTROL_ECHO_CPID)
         return false;
-    SlaveProxy& slave = slaves_[address];
-    slave.owner = ownerOf(address);
-    slave.awaitNoMore(); // on another node it may be a new process
-    slave.repeats = 0;
-    if (auto missed = missed_.extract({domain, address}))
-        slave.unanswered.merge(missed.mapped());
+    slaves_[address] = {ownerOf(address)}; // on another node it may be a new process, which owes nothing
     domains_[domain].insert(address);
     return true;
 }
@@ -63,7 +58,6 @@ void RadProxy::removeSlaves(const std::function<bool(TAaSysComSicad)>& isMeant)
 
 void RadProxy::removeSlave(TAaSysComSicad address)
 {
-    std::erase_if(missed_, [=](const auto& entry) { return entry.first.second == address; });
     removeSlaves([=](TAaSysComSicad slave) { return slave == address; });
 }
 
@@ -76,21 +70,13 @@ void RadProxy::removeNode(TAaSysComNid node)
 void RadProxy::removeAllNodesExceptThese(const std::set<TAaSysComNid>& nodes)
 {
     std::set<TAaSysComNid> gone;
-    for (const auto& [domain, slaves] : domains_)
-        for (const TAaSysComSicad address : slaves)
-            if (const TAaSysComNid node = AaSysComSicadGetNid(address); !nodes.contains(node)) {
-                gone.insert(node);
-                std::set<u32>& missed = missed_[{domain, address}];
-                for (const u32 key : slaves_.at(address).unanswered)
-                    if (radDomainOf(key) == domain)
-                        missed.insert(key);
-            }
+    for (const auto& entry : slaves_)
+        if (const TAaSysComNid node = AaSysComSicadGetNid(entry.first); !nodes.contains(node))
+            gone.insert(node);
     for (const TAaSysComNid node : gone) {
         removeNode(node);
         print.inf("%s: nodeID: %u removed", __func__, node);
     }
-    // A domain that went with them begins anew.
-    std::erase_if(missed_, [this](const auto& entry) { return !store_.hasDomain(entry.first.first); });
 }
 
 void RadProxy::removeDeadSlaves()

@@ -7,7 +7,6 @@
 #include "Storage.h"
 #include <functional>
 #include <set>
-#include <utility>
 
 namespace AaConfig::Rad::Proxy {
 
@@ -39,10 +38,11 @@ public:
     u32 handleExtSetReq(const AaMessage& request);
     bool handleExtGetReq(const AaMessage& request) const; // the slave answers the asker
 
-    // A link may lose what was changed, and another slave's answer hide it. A slave on another node that
-    // leaves an answer out gets the values again.
-    void expectAnswers(u32 variant, u32 domain, const Params& params);
-    u32 repeatUnanswered(); // gives the microseconds until it has to be called again
+    // A link may lose a change, and another slave's answer hide it. A slave of another node that leaves an
+    // answer out is told again that there is a master: then it registers anew, and takes over what it has
+    // missed.
+    u32 callSilent(); // gives the microseconds until it has to be called again
+    bool writesFiles(u32 domain, TAaSysComSicad slave) const; // for its node, which is not the master's
 
     bool sendSet(AaMessage set, TAaSysComSicad sender);
     // True when it answers the last set that its sender got.
@@ -52,30 +52,19 @@ private:
     struct SlaveProxy {
         TAaProEuId owner; // of its CPID; 0 on another node
         u32 owedAnswers = 0;
-        bool hasLateAnswers = false; // to earlier sets: until it is told again, any that comes may be one
-        u64 lateSince = 0;           // the toldAt when the first of these came
-        std::set<u32> unanswered{};  // keys of what has changed since it owed nothing
-        u64 toldAt = 0;              // these, for the first time or again
-        u32 repeats = 0;
-        static constexpr u32 mostRepeats = 12; // a longer outage is noticed, and it registers anew
-        bool isToldAgain() const { return !unanswered.empty() && repeats < mostRepeats; }
-        // The answers that it owes are late, or lost.
-        void awaitNoMore() { hasLateAnswers |= std::exchange(owedAnswers, 0) != 0; }
+        u64 owedSince = 0; // 0: it owes none
+        u32 calls = 0;
     };
     void removeSlaves(const std::function<bool(TAaSysComSicad)>& isMeant);
     bool isDead(TAaSysComSicad address) const;
     bool forwardReqMsgCopy(const AaMessage& request, TAaSysComMsgId id, TAaSysComSicad slave, size_t offset,
                            u32 word);
-    void expectNoAnswers(const Slaves& slaves, u32 variant, u32 domain, const Params& params);
     void takeLateAnswers();
     u32 awaitAnswer(const char* name, u32 domain, const Slaves& deciding);
 
     Runtime::Storage& store_;
     std::map<TAaSysComSicad, SlaveProxy> slaves_;
     std::map<u32, Slaves> domains_;
-    // By domain and slave: what it had left unanswered when its node was taken for gone, and what has changed
-    // since. It may only have been cut off, and the answer to a registration brings no restored defaults.
-    std::map<std::pair<u32, TAaSysComSicad>, std::set<u32>> missed_;
 };
 
 } // namespace AaConfig::Rad::Proxy

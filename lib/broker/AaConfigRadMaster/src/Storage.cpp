@@ -44,15 +44,19 @@ void Parameter::setValue(u32 mask, ValueSource::EValueSource source, u32 value)
     }
     if (mask & oneResetBit)
         data.oneResetValue = value;
-    if (mask & persistentBit)
+    if (mask & persistentBit) {
         data.persistentValue = value;
+        isStoredAnew |= source == Request;
+    }
     data.setMask |= mask;
 }
 
 void Parameter::resetValue(u32 mask)
 {
-    setValue(mask & currentBit, Default, data.defaultValue);
-    setValue(mask & storedBits, Default, 0);
+    // A slave that misses it has to hear that it was asked for.
+    setValue(mask & currentBit, data.currentValue == data.defaultValue ? currentValueSource : Request,
+             data.defaultValue);
+    setValue(mask & storedBits, data.setMask & persistentBit ? Request : Default, 0);
     data.setMask &= ~mask;
 }
 

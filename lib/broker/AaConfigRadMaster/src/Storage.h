@@ -21,6 +21,7 @@ namespace Runtime {
 struct Parameter {
     SAaConfigRadParamData data;
     ValueSource::EValueSource currentValueSource = ValueSource::EValueSource::Default;
+    bool isStoredAnew = false; // or no more, by a request since the master started
 
     void setValue(u32 mask, ValueSource::EValueSource source, u32 value);
     void resetValue(u32 mask);

@@ -109,6 +109,15 @@ TAaSysComSicad masterOrPending(u32 domain, bool isWanted)
     return masterSicad;
 }
 
+std::vector<u32> ownDomains()
+{
+    std::vector<u32> domains;
+    for (u32 domain = 0; domain < u32(AaConfigRadGetMaxDomainCount()); ++domain)
+        if (aaConfigRadGetDomainString(radTag(domain, 0)))
+            domains.push_back(domain);
+    return domains;
+}
+
 void handleMasterOffline()
 {
     {
@@ -117,9 +126,7 @@ void handleMasterOffline()
         aaConfigRadPendingDomainsList.clear();
         unanswered.clear();
     }
-    for (u32 domain = 0; domain < u32(AaConfigRadGetMaxDomainCount()); ++domain) {
-        if (!aaConfigRadGetDomainString(radTag(domain, 0)))
-            continue;
+    for (const u32 domain : ownDomains()) {
         if (!deleteSynchedTag(domain))
             print.err("%s: Could not delete synchronization tag for domain %u", __func__, domain);
         masterOrPending(domain, true);
@@ -136,12 +143,20 @@ void handleMasterInd(AaMessage& indication)
         return handleMasterOffline();
     disownPredecessor(sender);
     std::vector<u32> pending;
+    bool isKnown;
     {
         const AaMutexLock lock(aaConfigRadPendingDomainsListMutex);
         if (isLeaving)
             return;
-        masterSicad = sender;
+        isKnown = masterSicad.exchange(sender) == sender;
         pending.swap(aaConfigRadPendingDomainsList);
+    }
+    // It comes again when this node has missed something.
+    static u64 registeredAt = 0;
+    if (const u64 now = aaNow(); !isKnown || now - registeredAt >= aaSecond) {
+        registeredAt = now;
+        if (isKnown)
+            pending = ownDomains();
     }
     if (!AaConfigTagIsSet(aaTagMasterNid))
         AaConfigTagSetU16(aaTagMasterNid, AaSysComSicadGetNid(sender));
@@ -209,7 +224,6 @@ void handleDomainRegisterRsp(AaMessage& message)
         return;
     if (AaConfigTagSetU32(synchedTag(domain).c_str(), 1))
         print.err("%s: Could not set registration tag for Domain %u", __func__, domain);
-    askForStoredValues(domain);
 }
 
 void handleDomainUnRegisterRsp(AaMessage& message)

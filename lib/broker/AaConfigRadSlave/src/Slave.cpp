@@ -161,7 +161,6 @@ u32 AaConfigRadSlave(void*)
                         row(NAMED(AACONFIG_RAD_PARAMS_EXT_GET_REQ_MSG), handleExtGetRDParamsReq),
                         row(NAMED(AACONFIG_RAD_PARAMS_NON_DEFAULT_GET_REQ_MSG), handleNonDefGetRDParamsReq),
                         row(NAMED(AACONFIG_RAD_PARAMS_EXT_SET_REQ_MSG), handleExtSetRDParamsReq),
-                        row(NAMED(AACONFIG_RAD_PARAMS_EXT_GET_RESP_MSG), handleStoredValues),
                     });
 #undef NAMED
     server.onUnknown = [=](AaMessage& message) {

@@ -50,10 +50,6 @@ bool masterWritesGlobalFiles(); // it is on this node
 u32 changeParams(u32 (*operation)(SStoreValueList*, u32, u32), u32 domain, const Params& params,
                  u32 settingType, u32 storage);
 
-// Missed.cpp
-void askForStoredValues(u32 domain); // once it is registered
-void handleStoredValues(AaMessage& answer);
-
 // One turn. Addresses are used again, so what is left of an earlier one goes first.
 inline AaMessage exchange(const AaAsker& asker, AaMessage request, u32 microseconds)
 {

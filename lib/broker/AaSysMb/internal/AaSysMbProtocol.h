@@ -66,11 +66,14 @@ constexpr u32 aaMbAgentServer = 0x0F0F; // the broker server
 constexpr u32 aaMbRawMark = 1u << 20;   // in rsv: came from such a peer
 constexpr u32 aaMbReplyMark = 1u << 16; // in rsv: wants an answer
 constexpr u32 aaMbMarks = aaMbRawMark | aaMbReplyMark;
-constexpr u32 aaMbOperRefused = 0x6661;    // oper of a delete command: the forwarded publication was refused
+constexpr u32 aaMbOperRefused = 0x6661;    // oper of a delete command: the publication was refused
 constexpr u32 aaMbOperSendStored = 0xF00F; // oper of a send command: only the stored publications are wanted
 
 constexpr u32 aaMbChAgain = 1; // ch of a forward: offered again, since nobody took it
 constexpr u32 aaMbChStays = 2; // ch of a send command: the subscriber also gets the later ones
+// ch of a reset indication: the same local broker, after a loss; of its answer: the server has not forgotten
+// what it had; of a publication handed over then, and of its forwards: the server has had it.
+constexpr u32 aaMbChKnown = 3;
 
 constexpr u32 aaMbPublicationTail = 4; // bytes behind the published payload
 constexpr u32 aaMbMaxPublication = 65360;
@@ -123,14 +126,12 @@ constexpr u32 aaMbTraceId(TAaSysComMsgId msgId, TAaSysComSicad sicad)
 // Payload of AASYSMB_INFO_REQ_MSG and head of its answers. The statistics begin with the server's run time in
 // microseconds, low word first.
 //
-// With them the server and the local broker of another node find out whether all of the server's commands
-// have arrived: the answer tells how many it has sent. Others leave both words 0.
+// The answer to a local broker also counts the commands between the two since its connection, which is the
+// first one: so it notices that some were lost. Otherwise both words are 0.
 struct SAaSysMbInfoHead {
     u32 seqId;
     u32 infoId;
-    u32 commands;
-    u32 arrival; // the answer repeats that of the question, unless it is to be asked again
+    u32 sent;     // by the server
+    u32 received; // by it
 };
-constexpr u32 aaMbAllArrived = 1; // up to that command
-constexpr u32 aaMbSomeMissed = 2; // up to that one: they are to be made good
 constexpr u32 aaMbInfoStatistics = 0, aaMbInfoNodes = 1;

@@ -151,67 +151,36 @@ TEST_F(BrokerTest, AServerThatAnswersLateIsNotTakenForSilent)
     watch.stopListening();
 }
 
-TEST_F(BrokerTest, WhatWasLostIsSentAgainUnlessItWouldUndoWhatCameLater)
+TEST_F(BrokerTest, AnAnswerShowsWhatWasLostBeforeIt)
 {
     AaMbSentOn sent;
-    const auto header = [](u32 mode, TAaSysComMsgId msgId, u16 size) {
-        return SAaSysMbHeader{aaMbAgentClient, mode, 0, EAaSysMbZone_Global, 0x10110700, size, msgId, 0};
+    const auto command = [](TAaSysComMsgId id, u32 mode, TAaSysComMsgId msgId, const char* text = "") {
+        return AaMbCommand{
+            nullptr,
+            id,
+            {aaMbAgentClient, mode, 0, EAaSysMbZone_Global, 0x10110700, u16(strlen(text)), msgId, 0},
+            text};
     };
-    const auto publish = [&](u32 mode, const std::string& text) {
-        sent.add({AASYSMB_PUBL_CMD_MSG, header(mode, 0x7061, u16(text.size())), {text.begin(), text.end()}});
-    };
-    const auto subscribe = [&](TAaSysComMsgId id) { sent.add({AASYSMB_SUBS_CMD_MSG, header(0, id, 0), {}}); };
-    const auto flush = [&](u32 mode) { sent.add({AASYSMB_FLUSH_CMD_MSG, header(mode, 0, 0), {}}); };
-    // The client has subscribed 7062 and 7063 before.
-    const auto cameBack = [&](TAaSysComMsgId answer, const SAaSysMbHeader& back, const char* data = "") {
-        sent.cameBack({nullptr, answer, back, data}, [&](const AaMbSentOn::Item&) {
-            return AaMbSentOn::Items{{AASYSMB_UNSUBS_CMD_MSG, header(0, 0x7062, 0), {}},
-                                     {AASYSMB_UNSUBS_CMD_MSG, header(0, 0x7063, 0), {}}};
-        });
-    };
-    const auto lost = [&] {
+    const auto lost = [](const AaMbSentOn::Items& items) {
         std::string all;
-        for (const AaMbSentOn::Item& item : sent.take())
+        for (const AaMbSentOn::Item& item : items)
             all += aaFormat("%04X:%04X%s ", item.id, item.header.msgId,
                             std::string(item.data.begin(), item.data.end()).c_str());
         return all;
     };
-    flush(EAaSysMbFlushMode_Subscriptions);
-    publish(EAaSysMbPublMode_KeptPerId, "older");
-    publish(EAaSysMbPublMode_NotKept, "event");
-    publish(EAaSysMbPublMode_KeptPerId, "newer");
-    subscribe(0x7062);
-    cameBack(AASYSMB_FWD_CMD_MSG, header(EAaSysMbPublMode_KeptPerId, 0x7061, 5), "newer");
-    EXPECT_EQ("084E:0000 08A6:7061event 08A5:7062 ", lost());
-
-    publish(EAaSysMbPublMode_KeptPerId, "kept");
-    subscribe(0x7064);
-    flush(EAaSysMbFlushMode_Subscriptions);
-    cameBack(AASYSMB_FLUSH_CMD_MSG, header(EAaSysMbFlushMode_Subscriptions, 0, 0));
-    EXPECT_EQ("08A6:7061kept ", lost());
-
-    subscribe(0x7064);
-    flush(EAaSysMbFlushMode_Subscriptions);
-    subscribe(0x7062);
-    cameBack(AASYSMB_SND_CMD_MSG, header(0, 0x7062, 0));
-    EXPECT_EQ("08CB:7063 ", lost());
-
-    SAaSysMbHeader allClients = header(EAaSysMbFlushMode_Subscriptions, 0, 0);
-    allClients.sicad |= 0xFFFF;
-    sent.add({AASYSMB_FLUSH_CMD_MSG, allClients, {}});
-    flush(EAaSysMbFlushMode_Subscriptions);
-    cameBack(AASYSMB_FLUSH_CMD_MSG, header(EAaSysMbFlushMode_Subscriptions, 0, 0));
-    subscribe(0x7062);
-    cameBack(AASYSMB_SND_CMD_MSG, header(0, 0x7062, 0));
-    EXPECT_EQ("08CB:7063 ", lost());
-
-    subscribe(0x7062);
-    publish(EAaSysMbPublMode_KeptPerId, "kept");
-    for (u32 i = 0; i < 1000; ++i) // a server that is silent for long
-        publish(EAaSysMbPublMode_NotKept, std::string(60000, 'x'));
-    const std::string all = lost();
-    EXPECT_TRUE(all.starts_with("08A5:7062 08A6:7061kept ")) << all.substr(0, 50);
-    EXPECT_LT(all.size(), 100u * 60000);
+    for (const AaMbCommand& next :
+         {command(AASYSMB_SUBS_CMD_MSG, 0, 0x7061), command(AASYSMB_PUBL_CMD_MSG, 1, 0x7062, "older"),
+          command(AASYSMB_PUBL_CMD_MSG, 1, 0x7062, "newer"), command(AASYSMB_PUBL_CMD_MSG, 2, 0x7063, "no"),
+          command(AASYSMB_UNSUBS_CMD_MSG, 0, 0x7061)})
+        sent.add(next, next.header.sicad);
+    EXPECT_TRUE(sent.has(0x7062, 0));
+    EXPECT_EQ("08A5:7061 08A6:7062older ",
+              lost(sent.takeOlder(command(AASYSMB_FWD_CMD_MSG, 1, 0x7062, "newer"))));
+    EXPECT_FALSE(sent.has(0x7062, 0));
+    EXPECT_EQ("", lost(sent.takeOlder(command(AASYSMB_FWD_CMD_MSG, 1, 0x7062, "newer"))));
+    EXPECT_EQ("", lost(sent.takeOlder(command(AASYSMB_DEL_CMD_MSG, aaMbOperRefused, 0x7063))));
+    EXPECT_EQ("08CB:7061 ", lost(sent.take()));
+    EXPECT_EQ(0u, sent.bytes());
 }
 
 TEST_F(BrokerTest, AsksOnWhenNoServerAnswers)

@@ -17,7 +17,10 @@ void AaMbServer::subscribe(const AaMbCommand& command)
               function, AaSysComSicadGetNid(header.sicad), header.sicad, sender);
         return;
     }
-    if (node->subscriptions.find(header.sicad, header.msgId) != node->subscriptions.end()) {
+    if (const auto known = node->subscriptions.find(header.sicad, header.msgId);
+        known != node->subscriptions.end() && !known->second.isListed && header.agent == aaMbAgentLocal) {
+        node->subscriptions.erase(known);
+    } else if (known != node->subscriptions.end()) {
         print(wrn(),
               "%s: Subscriber 0x%x already subscribed message 0x%x, ignoring subscription. Sender 0x%08X",
               function, header.sicad, header.msgId, sender);

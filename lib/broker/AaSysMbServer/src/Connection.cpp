@@ -28,6 +28,8 @@ void AaMbServer::connect(const AaMbCommand& indication)
     const bool sync = header.msgId == AASYSMB_SYNC_NOTIF_MSG;
     const u64 now = AaTicks64Get();
     AaMbServerNode* node = find(id);
+    if (node && node->syncChecked && header.ch == aaMbChKnown) // else it has not told what it has
+        return resume(*node);
     const bool existed = node != nullptr;
     if (node) {
         const u64 ms =
@@ -47,6 +49,7 @@ void AaMbServer::connect(const AaMbCommand& indication)
     print(inf(), "%s: Received AASYSMB_RESET_IND_MSG from 0x%08X (node=0x%04X existed=%c removed=%c sync=%c)",
           function, sender, id, existed ? 'Y' : 'N', existed && !node ? 'Y' : 'N', sync ? 'Y' : 'N');
     if (node) {
+        node->sent = node->received = 1;
         acknowledge(id);
     } else {
         node = &nodes_.emplace_back(AaMbServerNode{.id = id, .eventId = nextEventId_++, .connectTicks = now});
@@ -156,11 +159,25 @@ void AaMbServer::publishNodeList()
     publishedNodes_ = words[0];
 }
 
-void AaMbServer::acknowledge(TAaSysComNid id)
+// It is about to list what it has, as at a connection. What it does not list any more is gone.
+void AaMbServer::resume(AaMbServerNode& node)
+{
+    print(inf(), "%s: Node 0x%04X has missed something, or is missed", __func__, node.id);
+    for (Records* const records : {&node.publications, &node.subscriptions})
+        for (AaMbServerRecord* const record : records->all())
+            record->isListed = false;
+    node.traces.emplace();
+    node.sent = node.received = 1;
+    ++node.indicationCount;
+    acknowledge(node.id, aaMbChKnown);
+}
+
+void AaMbServer::acknowledge(TAaSysComNid id, u32 ch)
 {
     const AaMbServerNode* node = find(id);
     SAaSysMbHeader header = {};
     header.msgId = node && node->traces ? AASYSMB_SYNC_NOTIF_MSG : 0; // the list will be checked
+    header.ch = ch;
     const TAaSysComSicad broker = AaSysComSicadGet(AASYSMB_LOCAL_CPID, id);
     print(dbg(), "%s: Sending AASYSMB_RESET_ACK_MSG to 0x%08X", "AaSysMbServerSendResetAck", broker);
     void* message = aaMbCreate(AASYSMB_RESET_ACK_MSG, header, broker);

@@ -30,6 +30,12 @@ void AaMbServer::publish(const AaMbCommand& command)
               function, AaSysComSicadGetNid(header.sicad), header.msgId, header.sicad, sender);
         return;
     }
+    if (header.agent == aaMbAgentLocal && header.ch == aaMbChKnown &&
+        node->publications.find(header.sicad, header.msgId) == node->publications.end()) {
+        trace(*node, header, true);
+        return sendDelete(node->id, header.sicad,
+                          header.msgId); // it has not heard that another one replaced it
+    }
     bool kept = true;
     switch (header.oper) {
     case EAaSysMbPublMode_NotKept:
@@ -37,12 +43,21 @@ void AaMbServer::publish(const AaMbCommand& command)
         kept = false;
         break;
     case EAaSysMbPublMode_KeptPerId:
-        removePublications(command);
+        // Handed over after a loss: subscribers on its own node may have got the replaced one since.
+        if (removePublications(command) && header.agent == aaMbAgentLocal && node->syncChecked) {
+            SAaSysMbHeader last = header;
+            last.rsv &= ~aaMbMarks;
+            forwardTo(*node, last, command.data);
+        }
         forward(command);
         break;
     case EAaSysMbPublMode_KeptPerPublisher:
         if (!removeOwnPublication(command)) {
             aaMbReply(command, AaMbStatus::Refused, AASYSMB_SERVER_CPID);
+            // Its node would take it for lost. One that has another of his stored refuses it itself.
+            if (node->publications.find(header.sicad, header.msgId) == node->publications.end())
+                send(AASYSMB_DEL_CMD_MSG,
+                     {0, aaMbOperRefused, 0, header.zone, header.sicad, 0, header.msgId, 0}, node->id);
             return;
         }
         forward(command);
@@ -100,17 +115,20 @@ void AaMbServer::takeBack(const AaMbCommand& command)
     offer(again, *publisher, found->second.round + 1);
 }
 
-void AaMbServer::removePublications(const AaMbCommand& newer)
+bool AaMbServer::removePublications(const AaMbCommand& newer)
 {
     const SAaSysMbHeader& header = newer.header;
+    bool isElsewhere = false;
     u32 otherMode = 0;
     AaMbServerRecord last = {};
     for (AaMbServerNode& node : nodes_)
         for (auto i = node.publications.first(header.msgId); node.publications.has(i, header.msgId);) {
             const AaMbServerRecord& record = i->second;
-            if (node.id !=
-                AaSysComSicadGetNid(header.sicad)) // that one replaces its own when the forward arrives
+            // The publisher's node replaces its own when the forward arrives.
+            if (node.id != AaSysComSicadGetNid(header.sicad)) {
                 sendDelete(node.id, record.sicad, record.msgId);
+                isElsewhere = true;
+            }
             if (record.mode != header.oper) {
                 last = record;
                 ++otherMode;
@@ -118,12 +136,13 @@ void AaMbServer::removePublications(const AaMbCommand& newer)
             i = remove(node.publications, i);
         }
     if (otherMode == 0)
-        return;
+        return isElsewhere;
     print(wrn(),
           "%s: ID=0x%04X mode=0x%X publisher=0x%08X was published before in mode=0x%X by 0x%08X (%u deleted)",
           "AaSysMbServerDeleteAllExistingPublications", header.msgId, header.oper, header.sicad, last.mode,
           last.sicad, otherMode);
     note(stats_.lastInvalidPubs, stats_.invalidPubs);
+    return isElsewhere;
 }
 
 bool AaMbServer::removeOwnPublication(const AaMbCommand& newer)
@@ -157,6 +176,8 @@ AaMbServer::Forwarded AaMbServer::forward(const AaMbCommand& publication)
     u32 nodes = 0, met = 0;
     for (AaMbServerNode& node : nodes_) {
         SAaSysMbHeader copy = header;
+        if (header.agent != aaMbAgentLocal && copy.ch == aaMbChKnown)
+            copy.ch = 0; // whatever a peer has put there, this is news
         auto& subscriptions = node.subscriptions;
         if (node.id != publisher) {
             if (!subscriptions.has(subscriptions.first(header.msgId), header.msgId))
@@ -193,7 +214,7 @@ AaMbServer::Forwarded AaMbServer::forward(const AaMbCommand& publication)
 bool AaMbServer::forwardTo(AaMbServerNode& node, SAaSysMbHeader header, const void* data)
 {
     header.agent = aaMbAgentServer;
-    count(AASYSMB_FWD_CMD_MSG, header, node.id);
+    ++node.sent;
     void* message =
         aaMbCreate(AASYSMB_FWD_CMD_MSG, header, AaSysComSicadGet(AASYSMB_LOCAL_CPID, node.id), data);
     if (!message) {

@@ -111,6 +111,9 @@ void AaMbServer::checkHandover(void* message)
         startListTimer();
     node->syncChecked = true;
     node->syncResult = errors == 0 && list.notSent == 0 && received == list.sent;
+    if (node->syncResult)
+        for (Records* const records : {&node->publications, &node->subscriptions})
+            records->eraseIf([](const AaMbServerRecord& record) { return !record.isListed; });
     node->reportedSent = list.sent;
     node->reportedNotSent = list.notSent;
     removeTraces(*node);
@@ -163,7 +166,10 @@ void AaMbServer::sendInformation(void* request)
     // A node of the other byte order turns the answer itself.
     const u32 infoId = head.infoId == aaSwap(aaMbInfoNodes) ? aaMbInfoNodes : head.infoId;
     bool sent = false;
-    checkArrival(head, sender);
+    const AaMbServerNode* const node =
+        AaSysComSicadGetCpid(sender) == AASYSMB_LOCAL_CPID ? find(AaSysComSicadGetNid(sender)) : nullptr;
+    head.sent = node ? node->sent : 0;
+    head.received = node ? node->received : 0;
     if (infoId == aaMbInfoStatistics) {
         const u64 upTime =
             AaSysTime64ScaleToLogicalTime(AaTicks64Get() - startTicks_, EAaSysTimeScale_Microseconds);

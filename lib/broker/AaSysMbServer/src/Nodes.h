@@ -4,13 +4,13 @@
 #include "AaSysMbStore.h"
 #include "AaSysTime.h"
 #include <list>
-#include <map>
 #include <optional>
 
 struct AaMbServerRecord {
     TAaSysComSicad sicad;
     TAaSysComMsgId msgId;
     u32 mode;
+    bool isListed = true; // by its node since the last connection
 
     TAaSysComSicad client() const { return sicad; }
 };
@@ -20,22 +20,12 @@ struct AaMbTraces {
     std::vector<u32> subscriptions, publications;
 };
 
-// The commands about one id that a node has not confirmed yet.
-struct AaMbUnconfirmed {
-    u32 first, last;            // in the count of all commands to the node
-    bool isFromOthers = false;  // there was a publication of another node, or a subscriber who wants those
-    bool isForOthers = false;   // it was to send what it stores to a subscriber elsewhere
-    TAaSysComSicad deleted = 0; // whose publication it was to delete
-};
-
 struct AaMbServerNode {
     TAaSysComNid id;
     u32 eventId; // counts the nodes that came
     AaMbStore<AaMbServerRecord> publications, subscriptions;
     std::optional<AaMbTraces> traces;
-    u32 commands = 0; // that were sent to it
-    std::map<TAaSysComMsgId, AaMbUnconfirmed> unconfirmed{};
-    TAaSysComMsgId nextToRepeat = 0; // of them
+    u32 sent = 1, received = 1; // commands, the connection being the first: its broker notices a loss by them
 
     u64 connectTicks, lastIndicationTicks = 0, lastBufferedTicks = 0;
     SAaTimeOptimized lastIndicationTime = {};

@@ -29,7 +29,8 @@ bool AaMbServer::send(TAaSysComMsgId id, SAaSysMbHeader header, TAaSysComNid nod
 {
     constexpr auto* function = "AaSysMbServerSendToProxy";
     header.agent = aaMbAgentServer;
-    count(id, header, node);
+    if (AaMbServerNode* const known = find(node))
+        ++known->sent;
     const TAaSysComSicad broker = AaSysComSicadGet(AASYSMB_LOCAL_CPID, node);
     void* message = aaMbCreate(id, header, broker);
     if (!message) {

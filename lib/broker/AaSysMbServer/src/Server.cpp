@@ -105,9 +105,15 @@ void AaMbServer::handle(void* message)
         return note(stats_.lastUnknown, stats_.unknown);
     }
     AaMbCommand command;
-    if (!aaMbRead(message, command))
+    if (!aaMbRead(message, command)) {
         ++stats_.logErr;
-    else if (accept(command))
+        return;
+    }
+    AaMbServerNode* const sender = find(AaSysComSicadGetNid(AaSysComMsgGetSender(message)));
+    if (sender && !command.old &&
+        command.header.agent != aaMbAgentRaw) // those do not come through its broker
+        ++sender->received;
+    if (accept(command))
         (this->*handler)(command);
 }
 

@@ -44,7 +44,7 @@ private:
     using Forwarded = std::set<TAaSysComNid>; // the nodes where it met a subscription
     Forwarded forward(const AaMbCommand& publication);
     bool forwardTo(AaMbServerNode& node, SAaSysMbHeader header, const void* data);
-    void removePublications(const AaMbCommand& newer);
+    bool removePublications(const AaMbCommand& newer);    // true: another node had one
     bool removeOwnPublication(const AaMbCommand& newer); // false: another mode is stored
     u32 announce(const AaMbCommand& subscription);       // number of nodes that have publications for it
     bool takeStored(AaMbServerNode& node, TAaSysComMsgId msgId);
@@ -61,12 +61,6 @@ private:
     }
     bool wasLost(TAaSysComNid node);
 
-    // Commands that other nodes have missed (Missed.cpp).
-    void count(TAaSysComMsgId id, const SAaSysMbHeader& header, TAaSysComNid node);
-    void checkArrival(SAaSysMbInfoHead& question, TAaSysComSicad sender); // and makes it the answer's
-    bool makeGood(AaMbServerNode& node, u32 lastMissed); // false: in part
-    void resendStored(AaMbServerNode& from, AaMbServerNode& to, TAaSysComMsgId msgId);
-
     using Records = AaMbStore<AaMbServerRecord>;
     void add(Records& records, const SAaSysMbHeader& item);
     Records::Iterator remove(Records& records, Records::Iterator record); // gives the next one
@@ -79,7 +73,8 @@ private:
     void toggle(TAaSysComNid node, AaMbNodeList::State state);
     u32 startListTimer(); // its latency in microseconds, 0 when it failed
     void publishNodeList();
-    void acknowledge(TAaSysComNid node);
+    void acknowledge(TAaSysComNid node, u32 ch = 0);
+    void resume(AaMbServerNode& node);
 
     // Looking inside (Information.cpp).
     void trace(AaMbServerNode& node, const SAaSysMbHeader& item, bool isPublication);

@@ -145,102 +145,41 @@ TEST_F(ServerTest, CarriesBetweenNodes)
     EXPECT_EQ("08A2:7201 0 |7201=newer", nextSorted(2));
     // Mode 2 does not mix with others.
     publishFar(0x7201, "refused", 2);
-    EXPECT_EQ("nothing", next(30000));
+    EXPECT_EQ("08A0:7201 6661 ", next());
 }
 
 // What is stored comes to a new subscriber from the publisher's node, and may be overtaken by what the server
-// forwards: the newest has to come both ways.
+// forwards.
 TEST_F(ServerTest, ANewSubscriberEndsWithTheNewest)
 {
     TestUser me;
     connectFar();
-    bool isSoonEnough = false; // a busy machine may take too long now and then
-    for (u16 id = 0x7220; !isSoonEnough && id < 0x722A; ++id) {
+    for (u16 id = 0x5000; id < 0x5040; ++id) {
         ASSERT_EQ(0u, publish(id, me.address(), "old", 1, EAaSysMbZone_Global));
         passOn(me);
         subscribeFar(id, 0);
         ASSERT_EQ(0u, publish(id, me.address(), "new", 1, EAaSysMbZone_Global));
-        isSoonEnough =
-            nextSorted(4) == aaFormat("08A1:%04X 1 new|08A2:%04X 0 |%04X=new|%04X=old", id, id, id, id);
+        std::string last, message;
+        while ((message = next(last == "new" ? 20000 : 2000000)) != "nothing")
+            last = message.substr(message.size() - 3);
+        EXPECT_EQ("new", last) << id;
     }
-    EXPECT_TRUE(isSoonEnough);
 }
 
-TEST_F(ServerTest, ANewSubscriberEndsWithTheNewestAlsoWhileTheBrokerIsBehind)
+TEST_F(ServerTest, CountsTheCommandsBetweenItAndANode)
 {
-    TestUser me;
     connectFar();
-    const auto keepBrokerBusy = [&](TAaSysComMsgId command, TAaSysComCpid client) {
-        const SAaSysMbHeader header = {
-            aaMbAgentClient, 2, 0, EAaSysMbZone_Local, AaSysComSicadGet(client, testNid), 0, 0x7231, 0};
-        u8 bytes[sizeof header + aaMbPublicationTail] = {};
-        memcpy(bytes, &header, sizeof header);
-        const u32 tail = command == AASYSMB_PUBL_CMD_MSG ? aaMbPublicationTail : 0;
-        AaSysComMsgSendC(command, bytes, sizeof header + tail, broker(), me.address(), 0);
-    };
-    for (TAaSysComCpid client = 0x1000; client < 0x1200; ++client)
-        keepBrokerBusy(AASYSMB_PUBL_CMD_MSG, client);
-    bool isTold = false; // a busy machine may let the broker catch up now and then
-    for (u16 id = 0x7232; !isTold && id < 0x723A; ++id) {
-        ASSERT_EQ(0u, publish(id, me.address(), "old", 1, EAaSysMbZone_Global));
-        passOn(me);
-        subscribeFar(id, 0);
-        EXPECT_EQ(aaFormat("08A2:%04X 0 |%04X=old", id, id), nextSorted(2));
-        for (const u64 end = aaNow() + aaSecond / 4; aaNow() < end;)
-            if (AaSysComGetQueueLength(AaSysComUserQueryEuid(AASYSMB_LOCAL_CPID)) < 5000)
-                keepBrokerBusy(AASYSMB_UNPUBL_CMD_MSG, 0x1200); // looks through all of them
-        toServer(AASYSMB_PUBL_CMD_MSG, {aaMbAgentClient, 1, 0, EAaSysMbZone_Global, me.address(), 0, id, 0},
-                 "new");
-        EXPECT_EQ(aaFormat("08A1:%04X 1 new", id), next());
-        isTold = next() == aaFormat("%04X=new", id);
-    }
-    EXPECT_TRUE(isTold);
-}
-
-TEST_F(ServerTest, WhatANodeOfEitherByteOrderHasMissedIsSentAgain)
-{
-    TestUser me;
-    connectFar();
-    const auto ask = [&](u32 commands, u32 arrival, bool isForeign) {
-        SAaSysMbInfoHead head = {1, aaMbInfoStatistics, commands, arrival};
-        if (isForeign)
-            head = {1, aaMbInfoStatistics, aaSwap(commands), aaSwap(arrival)};
-        AaSysComMsgSendC(AASYSMB_INFO_REQ_MSG, &head, sizeof head, server(),
-                         AaSysComSicadGet(AASYSMB_LOCAL_CPID, farNid), 0);
-    };
-    u32 commands = 0;
-    const auto answer = [&] { // and the number of publications before it
-        for (u32 count = 0;; ++count)
-            if (const std::string message = next(); !message.starts_with("08A1:5")) {
-                EXPECT_EQ("1426", message.substr(0, 4));
-                commands = aaLoad<SAaSysMbInfoHead>(payload.data()).commands;
-                return count;
-            }
-    };
-    // More than are sent at once, and two who read them there.
-    constexpr u16 first = 0x5000, end = first + 1200;
-    for (u16 id = first; id < end; ++id) {
-        for (const u32 client : {farClient, farClient + 1})
-            toServer(AASYSMB_SUBS_CMD_MSG, {aaMbAgentClient, 0, 0, EAaSysMbZone_Global, client, 0, id, 0});
-        EXPECT_EQ("08A2", next().substr(0, 4));
-        EXPECT_EQ("08A2", next().substr(0, 4));
-        ASSERT_EQ(0u, publish(id, me.address(), "kept", 1, EAaSysMbZone_Global));
-        EXPECT_EQ(aaFormat("08A1:%04X 1 kept", id), next());
-    }
-    for (const bool isForeign : {false, true}) {
-        ask(1, aaMbAllArrived, isForeign);
-        EXPECT_EQ(0u, answer());
-        EXPECT_EQ(3u * (end - first), commands);
-        u32 repeated = 0;
-        for (u32 i = 0; i < 2; ++i) {
-            ask(commands, aaMbSomeMissed, isForeign);
-            repeated += answer();
-        }
-        while (repeated < end - first && next().ends_with(" kept"))
-            ++repeated;
-        EXPECT_EQ(end - first, int(repeated));
-        passOn(me);
-    }
+    subscribeFar(0x7231, 0);
+    publishFar(0x7231, "x", 2);
+    publishFar(0x7231, "x", 1);
+    EXPECT_EQ("08A1:7231 1 x|08A1:7231 2 x|08A2:7231 0 ", nextSorted(3));
+    publishFar(0x7231, "refused", 2); // which its node refuses itself
+    const SAaSysMbInfoHead question = {1, aaMbInfoStatistics, 0, 0};
+    AaSysComMsgSendC(AASYSMB_INFO_REQ_MSG, &question, sizeof question, server(),
+                     AaSysComSicadGet(AASYSMB_LOCAL_CPID, farNid), 0);
+    EXPECT_EQ("1426", next().substr(0, 4));
+    const auto answer = aaLoad<SAaSysMbInfoHead>(payload.data());
+    EXPECT_EQ(std::pair(4u, 5u), std::pair(answer.sent, answer.received));
 }
 
 TEST_F(ServerTest, WhatIsTakenIsDeliveredOnce)

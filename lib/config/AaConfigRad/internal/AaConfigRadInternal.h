@@ -98,8 +98,6 @@ private:
 
 // A value of an R&D parameter file: applied at once or when its domain is registered, and kept for the
 // master.
-void aaConfigRadSetFileValue(u32 tag, u32 value, bool isSystemWide);
-// What this process has of a domain from the node's file of system-wide values, and from no other.
-std::vector<SAaConfigRadChange> aaConfigRadSystemWideFileValues(u32 domain);
+void aaConfigRadSetFileValue(u32 tag, u32 value);
 // A parameter file was read.
 void aaConfigRadFileWasRead();

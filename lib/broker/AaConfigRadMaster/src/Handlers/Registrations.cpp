@@ -1,6 +1,7 @@
 // Slaves and their domains come and go.
 #include "Print.h"
 #include "RadMaster.h"
+#include <span>
 
 namespace AaConfig::Rad {
 namespace {
@@ -19,14 +20,15 @@ bool overrides(const Runtime::Parameter& master, const SAaConfigRadSyncParams& s
            (master.currentValueSource == Request || (master.currentValueSource == File && isUntouched));
 }
 
-Params valuesToTakeOver(const Runtime::Domain& master, const Records<RegistrationReq>& records)
+Params valuesToTakeOver(const Runtime::Domain& master, const Records<RegistrationReq>& records, auto&& isOwn)
 {
     std::map<u32, SAaConfigRadSyncParams> byIndex;
     for (const SAaConfigRadSyncParams& record : records)
         byIndex.emplace(record.tag, record);
     Params params;
     for (const auto& [index, record] : byIndex)
-        if (index < master.size() && overrides(master[index], record)) {
+        if (index < master.size() && overrides(master[index], record) &&
+            !(record.currentValue != record.defaultValue && isOwn(index))) {
             print.dbg("%s: parameter 0x%X, value 0x%X will be overwritten", __func__, index,
                       record.currentValue);
             params.push_back({index, sizeof(u32), master[index].data.currentValue});
@@ -83,7 +85,9 @@ std::optional<Params> RadMaster::registerDomain(const AaMessage& message)
             return std::nullopt;
         }
     }
-    return valuesToTakeOver(store_.parameters(domain), *records);
+    return valuesToTakeOver(store_.parameters(domain), *records, [&](u32 index) {
+        return ownValues_.contains({AaSysComSicadGetNid(request.requestor), radTag(domain, index)});
+    });
 }
 
 void RadMaster::handleDomainRegReq(AaMessage& message)
@@ -101,6 +105,34 @@ void RadMaster::handleDomainRegReq(AaMessage& message)
                      message.sender())
              .send(message.receiver()))
         print.err("%s: Failed to get AACONFIG_RAD_DOMAIN_REGISTER_RSP_MSG payload", __func__);
+    if (values)
+        updateFile(request.domain, request.requestor);
+}
+
+// What was stored or restored for all nodes holds in their files. This one may have been off, or cut off. All
+// else in its file is its own.
+void RadMaster::updateFile(u32 domain, TAaSysComSicad slave)
+{
+    using SetReq = SAaConfigRadParamsExtSetReq;
+    if (!proxy_.writesFiles(domain, slave))
+        return;
+    Params stored, restored;
+    for (const Runtime::Parameter& parameter : store_.parameters(domain))
+        if (const SAaConfigRadParamData& data = parameter.data; parameter.isStoredAnew)
+            (data.setMask & persistentBit ? stored : restored)
+                .push_back({data.tag, sizeof(u32), data.persistentValue});
+    const size_t most = (AaSysComMsgGetMaxPayload() - sizeWith<SetReq>(0)) / sizeof(SetReq::params);
+    for (const auto& [variant, params] :
+         {std::pair(EAaConfigRadVariant_Set, &stored), std::pair(EAaConfigRadVariant_ResetParams, &restored)})
+        for (std::span rest(*params); !rest.empty();) {
+            const auto piece = rest.first(std::min(most, rest.size()));
+            rest = rest.subspan(piece.size());
+            proxy_.sendSet(
+                messageWith(AACONFIG_RAD_PARAMS_EXT_SET_REQ_MSG,
+                            SetReq{u32(variant), persistentBit, EAaConfigRadScope_Global, 0, domain},
+                            {piece.begin(), piece.end()}, slave),
+                address_);
+        }
 }
 
 void RadMaster::updateDomainFromStorage(u32 domain, TAaSysComSicad slave)
@@ -207,6 +239,7 @@ void RadMaster::handleGlobalNodeList(AaMessage& list)
     std::set<TAaSysComNid> nodes;
     for (u32 i = 1; i <= count; ++i)
         nodes.insert(TAaSysComNid(list.as<u32>(i * sizeof(u32))));
+    std::erase_if(ownValues_, [&](const auto& own) { return !nodes.contains(own.first); });
     proxy_.removeAllNodesExceptThese(nodes);
 }
 

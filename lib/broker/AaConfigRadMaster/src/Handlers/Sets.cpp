@@ -39,27 +39,40 @@ bool RadMaster::change(u32 variant, u32 mask, u32 domain, const Params& params, 
         return (!(mask & persistentBit) || operation(persistent_)) &&
                (!(mask & oneResetBit) || operation(oneReset_));
     };
-    bool isDone;
+    if (mask & currentBit)
+        forgetOwnValues(variant, domain, params);
     switch (variant) {
     case EAaConfigRadVariant_Set:
-        isDone = store_.setValues(domain, params, source, mask) &&
-                 inFiles([&](Flash::Storage& file) { return file.setStoredValues(domain, params); });
-        break;
+        return store_.setValues(domain, params, source, mask) &&
+               inFiles([&](Flash::Storage& file) { return file.setStoredValues(domain, params); });
     case EAaConfigRadVariant_ResetParams:
-        isDone = store_.resetValues(domain, params, mask) &&
-                 inFiles([&](Flash::Storage& file) { return file.resetStoredValues(domain, params); });
-        break;
+        return store_.resetValues(domain, params, mask) &&
+               inFiles([&](Flash::Storage& file) { return file.resetStoredValues(domain, params); });
     case EAaConfigRadVariant_ResetDomain:
-        isDone = store_.resetDomainValues(domain, mask) &&
-                 inFiles([&](Flash::Storage& file) { return file.resetStoredDomainValues(domain); });
-        break;
+        return store_.resetDomainValues(domain, mask) &&
+               inFiles([&](Flash::Storage& file) { return file.resetStoredDomainValues(domain); });
     default:
         store_.resetAllValues(mask);
-        isDone = inFiles([](Flash::Storage& file) { return file.resetAllStoredValues(); });
+        return inFiles([](Flash::Storage& file) { return file.resetAllStoredValues(); });
     }
-    if (isDone && (mask & currentBit))
-        proxy_.expectAnswers(variant, domain, params);
-    return isDone;
+}
+
+void RadMaster::noteOwnValues(TAaSysComNid node, u32 domain, const std::optional<Params>& params)
+{
+    for (const SAaConfigRadParams& param : params.value_or(Params()))
+        ownValues_.insert({node, radTag(domain, param.tag)});
+}
+
+void RadMaster::forgetOwnValues(u32 variant, u32 domain, const Params& params)
+{
+    std::erase_if(ownValues_, [&](const auto& own) {
+        const auto isListed = [&](const SAaConfigRadParams& param) {
+            return param.tag == radIndexOf(own.second);
+        };
+        return variant == EAaConfigRadVariant_ResetAllDomains ||
+               (radDomainOf(own.second) == domain &&
+                (!listsParams(variant) || std::ranges::any_of(params, isListed)));
+    });
 }
 
 bool RadMaster::set(const AaMessage& message)
@@ -114,6 +127,9 @@ void RadMaster::handleSyncNodeParamsReq(AaMessage& message)
         return print.err(
             "%s: Invalid payload size=%u in AACONFIG_RAD_SYNC_NODE_PARAMS_REQ_MSG received from 0x%X",
             __func__, message.size(), message.sender());
+    if (!isFactory(message.as<SetReq>().settingType))
+        noteOwnValues(AaSysComSicadGetNid(message.sender()), message.as<SetReq>().domain,
+                      recordsOf<SetReq>(message));
     if (proxy_.doSlavesKeepUp(message.as<SetReq>().domain))
         proxy_.informDomainSlavesAboutParamsChangeSync(message);
 }
@@ -125,6 +141,9 @@ void RadMaster::handleExtSetReq(AaMessage& message)
     print.dbg("%s: AACONFIG_RAD_PARAMS_EXT_SET_REQ_MSG for domain 0x%X, receiver 0x%X, sender 0x%X", __func__,
               request.domain, message.receiver(), message.sender());
     SAaConfigSetRadParamsResp response{request.domain, EAaConfigRadParamStatus_Failed};
+    if (request.scope == EAaConfigRadScope_Local && request.variant == EAaConfigRadVariant_Set &&
+        (request.mask & currentBit))
+        noteOwnValues(TAaSysComNid(request.node), request.domain, params);
     if (isValid(request, params.has_value()) && proxy_.doSlavesKeepUp(request.domain) &&
         (request.scope == EAaConfigRadScope_Local ||
          change(request.variant, request.mask, request.domain, *params,

@@ -17,7 +17,7 @@ TAaSysComSicad onNode(TAaSysComSicad address, TAaSysComNid node)
 
 } // namespace
 
-void AaMbServerConnection::handOver(bool listWanted)
+void AaMbServerConnection::handOver(bool listWanted, bool isKnown)
 {
     constexpr auto* function = "sendBufferedItemsToServer";
     const TAaSysComNid own = AaSysComSicadGetNid(localAddress_);
@@ -47,6 +47,7 @@ void AaMbServerConnection::handOver(bool listWanted)
             if (aaMbFormat(header.rsv) <= 3)
                 AaSysComMsgSetApf(message, aaMbFormat(header.rsv));
             AaSysComMsgSendS(&message, localAddress_);
+            watch_.noteSent();
             print.dbg(isPublication
                           ? "%s: Buffered publication id 0x%04X (publisher 0x%08X) is published globally."
                           : "%s: Buffered subscription id 0x%04X (subscriber 0x%08X) is subscribed globally",
@@ -64,10 +65,14 @@ void AaMbServerConnection::handOver(bool listWanted)
     };
     // Publications first: one that replaces another node's must not find a subscriber here who gets that one
     // too.
-    for (AaMbPublication* item : publications)
+    for (AaMbPublication* item : publications) {
+        item->isNews |= !isKnown;
+        hasNews_ |= item->isNews;
         send(AASYSMB_PUBL_CMD_MSG, item->publisher,
-             {0, item->mode, 0, item->zone, 0, u16(item->data.size()), item->msgId, item->rsv},
+             {0, item->mode, item->isNews ? 0 : aaMbChKnown, item->zone, 0, u16(item->data.size()),
+              item->msgId, item->rsv},
              item->data.data());
+    }
     for (AaMbSubscription* item : subscriptions)
         send(AASYSMB_SUBS_NOTIF_MSG, item->subscriber, {0, item->mode, 0, item->zone, 0, 0, item->msgId, 0},
              nullptr);
@@ -96,16 +101,25 @@ void AaMbServerConnection::handOver(bool listWanted)
     if (traceBytes != 0)
         memcpy(payload + sizeof list, traces.data(), traceBytes);
     AaSysComMsgSendS(&message, localAddress_);
+    if (!isOnThisNode())
+        watch_.ask(serverAddress_, localAddress_); // whether all of it has arrived
 }
 
-bool AaMbServerConnection::passOn(SAaSysMbHeader publication, const void* data, TAaSysComSicad broker)
+bool AaMbServerConnection::tell(TAaSysComMsgId command, SAaSysMbHeader header, const void* data)
 {
-    publication.agent = aaMbAgentLocal;
-    publication.rsv &= ~aaMbMarks;
-    AaMessage message(aaMbCreate(AASYSMB_FWD_CMD_MSG, publication, broker, data));
-    if (message && aaMbFormat(publication.rsv) >= 2)
+    header.agent = aaMbAgentLocal;
+    header.rsv &= ~aaMbMarks;
+    AaMessage message(aaMbCreate(command, header, serverAddress_, data));
+    if (message && aaMbFormat(header.rsv) >= 2)
         AaSysComMsgSetApf(message.get(), 2);
+    watch_.noteSent();
     return message.send(localAddress_);
+}
+
+bool AaMbServerConnection::isReplaced(const AaMbPublication& publication) const
+{
+    return sentOn_.has(publication.msgId,
+                       publication.mode == EAaSysMbPublMode_KeptPerPublisher ? publication.publisher : 0);
 }
 
 bool AaMbServerConnection::redirect(const AaMbCommand& command)
@@ -134,60 +148,16 @@ bool AaMbServerConnection::redirect(const AaMbCommand& command)
     }
     void* message = command.message;
     const TAaSysComSicad client = isOwn ? onNode(header.sicad, own) : header.sicad;
-    if (isOwn && own != aaMbInfo().masterNid) { // else nothing can get lost
-        const auto* data = static_cast<const u8*>(command.data);
-        const size_t size = command.id == AASYSMB_PUBL_CMD_MSG ? header.size : 0;
-        AaMbSentOn::Item item = {command.id, header, {data, data + size}};
-        item.header.sicad = client;
-        sentOn_.add(std::move(item));
-    }
+    if (isOwn && !isOnThisNode())
+        sentOn_.add(command, client);
     static_cast<SAaSysMbHeader*>(AaSysComMsgGetPayload(message))->sicad = client;
     print.dbg("%s: Redirecting buffered API msg 0x%04X to 0x%08X (msgId=0x%04X sicad=0x%08X zone=0x%X)",
               function, command.id, serverAddress_, header.msgId, client, header.zone);
     AaSysComMsgSetReceiver(&message, serverAddress_);
-    AaSysComMsgSendS(&message, client);
+    AaSysComMsgSendS(&message, isOwn ? client : localAddress_);
+    watch_.noteSent();
+    constexpr size_t most = 4 << 20; // a server can be silent for half a minute
+    if (sentOn_.bytes() > most && watch_.isSilent())
+        missServer();
     return true;
-}
-
-void AaMbServerConnection::cameBack(const AaMbCommand& answer)
-{
-    sentOn_.cameBack(answer, [this](const AaMbSentOn::Item& flush) {
-        AaMbSentOn::Items commands;
-        const SAaSysMbHeader& header = flush.header;
-        const TAaSysComCpid flushed = AaSysComSicadGetCpid(header.sicad);
-        const auto withdraw = [&](auto& store, TAaSysComMsgId command) {
-            for (const auto* item : store.all()) {
-                const TAaSysComCpid cpid = AaSysComSicadGetCpid(item->client());
-                const TAaSysComSicad client = AaSysComSicadGet(cpid, AaSysComSicadGetNid(header.sicad));
-                if (item->zone == EAaSysMbZone_Global && (cpid == flushed || flushed == 0xFFFF))
-                    commands.push_back(
-                        {command, {aaMbAgentClient, 0, 0, item->zone, client, 0, item->msgId, 0}, {}});
-            }
-        };
-        if (header.oper != EAaSysMbFlushMode_Subscriptions)
-            withdraw(publications_, AASYSMB_UNPUBL_CMD_MSG);
-        if (header.oper != EAaSysMbFlushMode_Publications)
-            withdraw(subscriptions_, AASYSMB_UNSUBS_CMD_MSG);
-        return commands;
-    });
-}
-
-// The server has answered a question, hence all that was sent before it. What has not come back was lost.
-void AaMbServerConnection::repeatLost()
-{
-    AaMbSentOn::Items lost = sentOn_.take(watch_.answeredTicks());
-    // What is not kept comes late, after newer ones. Others may have been refused.
-    if (std::ranges::any_of(lost, [](const auto& item) {
-            return item.id == AASYSMB_PUBL_CMD_MSG && item.header.oper == EAaSysMbPublMode_NotKept;
-        }))
-        watch_.noteLoss();
-    std::erase_if(lost, [](const auto& item) { return item.isSecond; }); // refused, rather
-    if (!lost.empty())
-        print.inf("%s: %zu commands to 0x%08X were lost, and are sent again", __func__, lost.size(),
-                  serverAddress_);
-    for (AaMbSentOn::Item& item : lost) {
-        item.isSecond = true;
-        item.message(serverAddress_).send();
-        sentOn_.add(std::move(item));
-    }
 }

@@ -1,5 +1,4 @@
 #include "LocalBroker.h"
-#include "AaClock.h"
 #include "AaConfigRad.h"
 #include "AaPro.h"
 #include "AaSysComServer.h"
@@ -11,10 +10,9 @@ void AaMbLocalBroker::run()
     AaConfigRadSubscribeNotifs(aaMbStoragePrinterKey, server_.localAddress());
     printsStorage_ = AaConfigRadGetValue(aaMbStoragePrinterKey) != 0;
     AaServer loop([this](AaMessage& message) {
-        if (!isBehind_)
-            upToDateNs_ = aaNow();
+        ++handled_;
+        handleHere(server_.takeLost());
         handle(*message.handle());
-        isBehind_ = AaSysComGetQueueLength(AaProEuCurrent()) != 0;
         if (printsStorage_)
             printStorage();
     });
@@ -22,13 +20,15 @@ void AaMbLocalBroker::run()
     }
 }
 
+void AaMbLocalBroker::handleHere(const AaMbSentOn::Items& lost)
+{
+    for (const AaMbSentOn::Item& item : lost)
+        if (AaMessage command = item.message(server_.localAddress()))
+            handle(*command.handle());
+}
+
 void AaMbLocalBroker::handle(void*& message)
 {
-    if (server_.isOnline())
-        publishedAlone_.clear();
-    for (const AaMbSentOn::Item& unanswered : server_.takeUnanswered())
-        if (AaMessage command = unanswered.message(server_.localAddress()))
-            handle(*command.handle());
     const TAaSysComSicad sender = AaSysComMsgGetSender(message);
     aaMbModernId(message);
     const TAaSysComMsgId id = AaSysComMsgGetId(message);
@@ -65,10 +65,14 @@ void AaMbLocalBroker::handle(void*& message)
             return;
         command.header.rsv &= ~aaMbMarks; // answered
     }
-    if (command.header.agent == aaMbAgentServer)
+    if (command.header.agent == aaMbAgentServer) {
         server_.arrived();
-    if (command.header.agent == aaMbAgentServer && aaMbIsOwnNode(command.header.sicad))
-        server_.cameBack(command);
+        if (aaMbIsOwnNode(command.header.sicad) && !(command.header.rsv & aaMbRawMark)) {
+            if (!server_.isOnline() && !server_.isOnThisNode())
+                return; // to what was handled here meanwhile
+            handleHere(server_.takeLostBefore(command));
+        }
+    }
     AaMbStatus status = AaMbStatus::Accepted;
     switch (id) {
     case AASYSMB_PUBL_CMD_MSG:
@@ -88,7 +92,8 @@ void AaMbLocalBroker::handle(void*& message)
         break;
     case AASYSMB_UNPUBL_CMD_MSG:
     case AASYSMB_DEL_CMD_MSG:
-        unpublish(command);
+        if (command.header.oper != aaMbOperRefused)
+            unpublish(command);
         break;
     case AASYSMB_FLUSH_CMD_MSG:
         flush(command);
@@ -167,11 +172,7 @@ void AaMbLocalBroker::flush(const AaMbCommand& command)
 
 void AaMbLocalBroker::tellServerToDelete(SAaSysMbHeader header)
 {
-    header.agent = aaMbAgentLocal;
-    void* message = aaMbCreate(AASYSMB_DEL_CMD_MSG, header, server_.serverAddress());
-    if (message)
-        AaSysComMsgSendS(&message, server_.localAddress());
-    else
-        print.err("%s: Unable to create AASYSMB_DEL_CMD_MSG to server, message=%p payload=%p",
-                  "AaSysMbLocalRemoveSubscriptionInServer", message, message);
+    if (!server_.tell(AASYSMB_DEL_CMD_MSG, header))
+        print.err("%s: Unable to create AASYSMB_DEL_CMD_MSG to server",
+                  "AaSysMbLocalRemoveSubscriptionInServer");
 }

@@ -17,6 +17,7 @@ public:
 
 private:
     void handle(void*& message);
+    void handleHere(const AaMbSentOn::Items& lost);
 
     // Commands of clients and of the server.
     AaMbStatus publish(const AaMbCommand& command);
@@ -40,10 +41,7 @@ private:
     void abandon(TAaSysComSicad subscriber, TAaSysComMsgId msgId,
                  u32 mode); // a global one whose process ended
     void tellServerToDelete(SAaSysMbHeader header);
-    void noteNewSubscriber(const SAaSysMbHeader& subscription);
-    void forgetServedSubscribers();
     void tellNewSubscribers(const AaMbCommand& publication);
-    bool tell(const SAaSysMbHeader& subscription, SAaSysMbHeader publication, const void* data);
 
     void sendStorage(TAaSysComSicad requester);
     void printStorage();
@@ -55,14 +53,10 @@ private:
     std::map<TAaSysComSicad, AaMbStore<AaMbMissed>> behind_;
     // Of whom the log was told so within the last minute, and when.
     std::map<TAaSysComSicad, u64> toldBehind_;
-    // Subscribers on other nodes that were sent stored publications lately, and until when that counts. A
-    // newer one that the server has sent by then comes to them by another way, and may overtake these.
+    // Subscribers on other nodes that were sent stored publications, and the last message that waited here
+    // then. A newer publication among those may have reached them first.
     std::deque<std::pair<SAaSysMbHeader, u64>> newSubscribers_;
-    // When the last message came that had not to wait here. Those since then came later.
-    u64 upToDateNs_ = 0;
-    bool isBehind_ = false;
-    // The global publications that were served here alone since the server was missed.
-    std::set<std::pair<TAaSysComMsgId, TAaSysComCpid>> publishedAlone_;
+    u64 handled_ = 0;
 
     std::set<TAaSysComMsgId> abandonedIds_; // the server has counted on a subscriber here that had ended
     std::set<TAaSysComMsgId> untakenIds_;   // this node's last publication until taken has had no taker here

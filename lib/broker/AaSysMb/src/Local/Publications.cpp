@@ -13,7 +13,9 @@ AaMbPublication toPublication(const AaMbCommand& command)
 {
     const SAaSysMbHeader& header = command.header;
     const auto* data = static_cast<const u8*>(command.data);
-    return {header.sicad, header.msgId, header.zone, header.oper, header.rsv, {data, data + header.size}};
+    const bool isNews = command.id == AASYSMB_PUBL_CMD_MSG; // else it comes from the server
+    return {header.sicad, header.msgId, header.zone, header.oper, header.rsv, {data, data + header.size},
+            isNews};
 }
 
 // It replaces what it would replace among the kept ones.
@@ -29,13 +31,6 @@ void keepBack(AaMbStore<AaMbMissed>& missed, AaMbMissed newest)
 u32 readableBy(const SAaSysMbHeader& subscription, u32 rsv)
 {
     return aaMbFormat(subscription.rsv) == aaMbOtherOrder ? aaMbMarked(rsv, aaMbOwnOrder) : rsv;
-}
-
-// Two of the same key: the newer one replaces the other.
-std::pair<TAaSysComMsgId, TAaSysComCpid> keyOf(const SAaSysMbHeader& header)
-{
-    const bool perPublisher = header.oper == EAaSysMbPublMode_KeptPerPublisher;
-    return {header.msgId, perPublisher ? AaSysComSicadGetCpid(header.sicad) : TAaSysComCpid(0)};
 }
 
 } // namespace
@@ -56,8 +51,6 @@ AaMbStatus AaMbLocalBroker::publish(const AaMbCommand& command)
     }
     if (!makeRoom(command))
         return AaMbStatus::Refused;
-    if (header.zone == EAaSysMbZone_Global && !server_.isOnline())
-        publishedAlone_.insert(keyOf(header));
     serveAndKeep(command);
     return AaMbStatus::Accepted;
 }
@@ -73,8 +66,6 @@ AaMbStatus AaMbLocalBroker::forward(const AaMbCommand& command)
     const bool untilTaken = header.oper == EAaSysMbPublMode_KeptUntilTaken;
     if (own && untilTaken && header.ch == aaMbChAgain && !untakenIds_.contains(header.msgId))
         return AaMbStatus::Accepted; // by a subscriber that the server does not know
-    if (own && !server_.isOnline() && publishedAlone_.contains(keyOf(header)))
-        return AaMbStatus::Accepted; // the server had stalled, and it or a newer one was served here
     if (own && !makeRoom(command)) {
         print.wrn(
             "%s: Invalid publication, sending AASYSMB_DEL_CMD_MSG to server (msgId=0x%04X publisher=0x%08X)",
@@ -83,10 +74,16 @@ AaMbStatus AaMbLocalBroker::forward(const AaMbCommand& command)
         aaReport(aaCodeBrokerSync, "Possible synchronization failure in SysMb proxy and server!");
         return AaMbStatus::Refused;
     }
-    // It replaces what was published here alone, or that would be handed over later, and only others get it.
-    if (!own && !server_.isOnline() && header.oper == EAaSysMbPublMode_KeptPerId)
+    // Another node only repeats it after a loss: what the server has not had of this node is newer.
+    if (!own && header.oper == EAaSysMbPublMode_KeptPerId && header.ch == aaMbChKnown)
+        for (auto i = publications_.first(header.msgId); publications_.has(i, header.msgId); ++i)
+            if (i->second.isNews && i->second.zone == EAaSysMbZone_Global)
+                return AaMbStatus::Accepted;
+    // It replaces what the server has not had, or that would be handed over later, and only others get it.
+    if (!own && header.oper == EAaSysMbPublMode_KeptPerId)
         publications_.eraseIf([&](const AaMbPublication& old) {
-            return old.msgId == header.msgId && old.zone == EAaSysMbZone_Global && old.mode == header.oper;
+            return old.msgId == header.msgId && old.zone == EAaSysMbZone_Global && old.mode == header.oper &&
+                   (old.isNews || !server_.isOnline());
         });
     const u32 receivers = own ? serveAndKeep(command) : serve(command);
     if (own &&
@@ -94,42 +91,19 @@ AaMbStatus AaMbLocalBroker::forward(const AaMbCommand& command)
         tellNewSubscribers(command);
     // The publisher's node gets every forward, also when the server knows of no subscriber there.
     if (untilTaken && receivers == 0 && (!own || abandonedIds_.contains(header.msgId)))
-        server_.passOn(header, command.data, server_.serverAddress());
+        server_.tell(AASYSMB_FWD_CMD_MSG, header, command.data);
     return AaMbStatus::Accepted;
-}
-
-void AaMbLocalBroker::noteNewSubscriber(const SAaSysMbHeader& subscription)
-{
-    constexpr u64 overtaking = aaSecond / 5;
-    forgetServedSubscribers();
-    newSubscribers_.push_back({subscription, aaNow() + overtaking});
-}
-
-void AaMbLocalBroker::forgetServedSubscribers()
-{
-    constexpr u64 mostBehind = 5 * aaSecond; // what they are told must not keep the broker behind for good
-    const auto isOver = [&](u64 end) { return end <= upToDateNs_ || end + mostBehind <= aaNow(); };
-    while (!newSubscribers_.empty() && isOver(newSubscribers_.front().second))
-        newSubscribers_.pop_front();
 }
 
 void AaMbLocalBroker::tellNewSubscribers(const AaMbCommand& publication)
 {
     const SAaSysMbHeader& header = publication.header;
-    forgetServedSubscribers();
-    for (const auto& entry : newSubscribers_)
-        if (entry.first.msgId == header.msgId)
-            tell(entry.first, header, publication.data);
-}
-
-// The subscriber can be the broker of another node, whose subscribers have missed it.
-bool AaMbLocalBroker::tell(const SAaSysMbHeader& subscription, SAaSysMbHeader publication, const void* data)
-{
-    publication.rsv = readableBy(subscription, publication.rsv);
-    return AaSysComSicadGetCpid(subscription.sicad) == AASYSMB_LOCAL_CPID
-               ? server_.passOn(publication, data, subscription.sicad)
-               : aaMbDeliver(publication.msgId, data, publication.size, publication.rsv, publication.sicad,
-                             subscription.sicad);
+    while (!newSubscribers_.empty() && newSubscribers_.front().second < handled_)
+        newSubscribers_.pop_front();
+    for (const auto& [subscription, last] : newSubscribers_)
+        if (subscription.msgId == header.msgId)
+            aaMbDeliver(header.msgId, publication.data, header.size, readableBy(subscription, header.rsv),
+                        header.sicad, subscription.sicad);
 }
 
 u32 AaMbLocalBroker::serveAndKeep(const AaMbCommand& command)
@@ -285,7 +259,8 @@ u32 AaMbLocalBroker::sendStored(const SAaSysMbHeader& subscription, bool local)
     u32 sent = 0;
     for (auto i = publications_.first(msgId); publications_.has(i, msgId);) {
         const AaMbPublication& publication = i->second;
-        if ((publication.zone == EAaSysMbZone_Local) != local) {
+        const bool comesLater = subscription.ch == aaMbChStays && server_.isReplaced(publication);
+        if ((publication.zone == EAaSysMbZone_Local) != local || comesLater) {
             ++i;
             continue;
         }
@@ -293,10 +268,9 @@ u32 AaMbLocalBroker::sendStored(const SAaSysMbHeader& subscription, bool local)
             AaMbMissed later{publication, subscription.oper != EAaSysMbSubsMode_All};
             later.rsv = readableBy(subscription, publication.rsv);
             keepBack(*missed, std::move(later));
-        } else if (!tell(subscription,
-                         {0, publication.mode, 0, publication.zone, publication.publisher,
-                          u16(publication.data.size()), msgId, publication.rsv},
-                         publication.data.data())) {
+        } else if (!aaMbDeliver(msgId, publication.data.data(), u16(publication.data.size()),
+                                readableBy(subscription, publication.rsv), publication.publisher,
+                                subscription.sicad)) {
             break;
         }
         ++sent;

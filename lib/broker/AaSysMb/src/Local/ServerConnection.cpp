@@ -119,17 +119,12 @@ void AaMbServerConnection::connect(u32 timeoutUs)
     constexpr auto* function = "AaSysMbLocalCreateConnectionTimers";
     startTicks_ = AaTicks64Get();
     timeoutUs_ = timeoutUs;
-    SAaSysMbHeader header = {};
-    header.agent = aaMbAgentLocal;
-    header.sicad = localAddress_;
-    header.msgId = AASYSMB_SYNC_NOTIF_MSG; // can hand over a list to check against
-    AaMessage indication(aaMbCreate(AASYSMB_RESET_IND_MSG, header, serverAddress_));
+    AaMessage indication = this->indication(timeoutUs == 0 ? aaMbChKnown : 0);
     if (!indication) {
         print.err("%s: Connection aborted. Failed to create AASYSMB_RESET_IND_MSG msg=%p payload=%p",
                   "AaSysMbLocalPrepareResetIndMsg", indication.get(), indication.get());
         return;
     }
-    AaSysComMsgSetSender(indication.get(), localAddress_);
 
     const TAaSysComNid master = aaMbInfo().masterNid;
     const bool serverStarts =
@@ -155,6 +150,19 @@ void AaMbServerConnection::connect(u32 timeoutUs)
         AASYSMB_RESET_IND_MSG, repeatUs / 1000, latency / 1000);
 }
 
+AaMessage AaMbServerConnection::indication(u32 ch) const
+{
+    SAaSysMbHeader header = {};
+    header.agent = aaMbAgentLocal;
+    header.ch = ch;
+    header.sicad = localAddress_;
+    header.msgId = AASYSMB_SYNC_NOTIF_MSG; // can hand over a list to check against
+    AaMessage message(aaMbCreate(AASYSMB_RESET_IND_MSG, header, serverAddress_));
+    if (message)
+        AaSysComMsgSetSender(message.get(), localAddress_);
+    return message;
+}
+
 void AaMbServerConnection::acknowledged(void* message)
 {
     constexpr auto* function = "AaSysMbLocalHandleResetAck";
@@ -165,7 +173,9 @@ void AaMbServerConnection::acknowledged(void* message)
         return;
     }
     aaMbEndConnecting();
-    if (isServerOnline()) {
+    watch_.countArrivedAnew();
+    const bool isResumed = isServerOnline() && std::exchange(isResuming_, false);
+    if (isServerOnline() && !isResumed) {
         print.inf("%s: SysMb server already online. AASYSMB_RESET_ACK_MSG ignored, sender=0x%08X", function,
                   sender);
         return;
@@ -185,13 +195,18 @@ void AaMbServerConnection::acknowledged(void* message)
         offered = command.header.msgId;
     const bool isForeign = offered == aaSwap(list); // the only field that is not 0 tells the byte order
     const bool listWanted = isForeign || offered == list;
+    if (isResumed) {
+        watch_.start(isForeign);
+        return handOver(listWanted, command.header.ch != 0);
+    }
     const u64 ms = AaSysTime64ScaleToLogicalTime(AaTicks64Get() - startTicks_, EAaSysTimeScale_Milliseconds);
     print.inf("%s: Message broker server is now online. Connected to AaSysMbServer 0x%08X after %u.%3.3us",
               function, AaSysComSicadGet(AASYSMB_SERVER_CPID, master), u32(ms / 1000), u32(ms % 1000));
-    handOver(listWanted);
+    watch_.start(isForeign);
+    watch_.countSentAnew();
+    handOver(listWanted, command.header.ch != 0);
     setServerOnline(1);
     unpublishNodeList(); // of a node that had lost its server
-    watch_.start(isForeign);
 }
 
 // The master may start long after this node: it is asked on.
@@ -214,7 +229,7 @@ u32 AaMbServerConnection::watch()
     const SAaSysMbLocalInfo info = aaMbInfo();
     if (info.serverOnline == 0 && info.masterNid != 0)
         return awaitServer();
-    if (info.serverOnline == 0 || info.masterNid == info.ownNid)
+    if (info.serverOnline == 0 || isOnThisNode())
         return AASYSCOM_WAIT_FOREVER;
     if (const u32 us = watch_.timeToAsk(); us != 0)
         return us;
@@ -230,10 +245,17 @@ void AaMbServerConnection::answered(void* message)
 {
     if (!isServerOnline())
         return;
-    if (watch_.isSameServer(message))
-        return repeatLost();
-    print.wrn("%s: Message broker server 0x%08X has restarted", __func__, serverAddress_);
-    reconnect();
+    if (!watch_.isSameServer(message)) {
+        print.wrn("%s: Message broker server 0x%08X has restarted", __func__, serverAddress_);
+        return reconnect();
+    }
+    if (watch_.isGapOver())
+        return resume();
+    if (hasNews_ && watch_.isClean()) {
+        hasNews_ = false;
+        for (AaMbPublication* const publication : publications_.all())
+            publication->isNews = false;
+    }
 }
 
 void AaMbServerConnection::undelivered(const SAaSysComCommErrorNotif& notification)
@@ -248,8 +270,18 @@ void AaMbServerConnection::missServer()
     reconnect();
 }
 
+void AaMbServerConnection::resume()
+{
+    print.inf("%s: Commands to or from 0x%08X were lost, this node's items are handed over again", __func__,
+              serverAddress_);
+    isResuming_ = true;
+    watch_.countSentAnew();
+    indication(aaMbChKnown).send(localAddress_);
+}
+
 void AaMbServerConnection::reconnect()
 {
+    isResuming_ = false;
     watch_.stopListening();
     setServerOnline(0);
     publishNodeList(AaSysComSicadGetNid(localAddress_));
@@ -259,4 +291,10 @@ void AaMbServerConnection::reconnect()
 bool AaMbServerConnection::isOnline() const
 {
     return isServerOnline();
+}
+
+bool AaMbServerConnection::isOnThisNode() const
+{
+    const SAaSysMbLocalInfo info = aaMbInfo();
+    return info.masterNid == info.ownNid;
 }

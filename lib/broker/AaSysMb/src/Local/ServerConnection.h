@@ -3,7 +3,12 @@
 // Tag observers learn the master node and tell the local broker by a command to itself. It then asks the
 // server every 2 s for the connection, however long that takes; without a server the node works on its local
 // zone. On every connection the server gets all global items of this node, with a list of them by which it
-// can check itself. When the server restarts or its node has ended, the connection is made anew.
+// can check itself.
+//
+// That is also all that helps after a loss: when the server restarts, when its node has ended, or when the
+// counts show that a command got lost in either direction, the node connects and hands over once more. After
+// a mere loss nobody else notices that: the server has kept its records, and the connection goes on
+// meanwhile.
 #pragma once
 #include "AaSysMbCommand.h"
 #include "SentOn.h"
@@ -21,6 +26,7 @@ public:
     TAaSysComSicad localAddress() const { return localAddress_; }
     TAaSysComSicad serverAddress() const { return serverAddress_; }
     bool isOnline() const;
+    bool isOnThisNode() const; // then nothing can get lost
 
     void masterChanged(TAaSysComNid master); // 0: there is none
     void acknowledged(void* message);
@@ -29,20 +35,29 @@ public:
     void undelivered(const SAaSysComCommErrorNotif& notification);
     // Sends a client's command for all nodes on to the server. False: it is to be handled here.
     bool redirect(const AaMbCommand& command);
-    void arrived() { watch_.noteCommand(); } // one of the server's
-    void cameBack(const AaMbCommand& answer);
-    // What a server that is missed by now has not answered: it is to be handled here.
-    AaMbSentOn::Items takeUnanswered() { return isOnline() ? AaMbSentOn::Items() : sentOn_.take(); }
-    // To the server what nobody here has taken, to the broker of another node what that has missed.
-    bool passOn(SAaSysMbHeader publication, const void* data, TAaSysComSicad broker);
+    void arrived() { watch_.noteArrived(); } // one of the server's
+    // Commands of clients that got lost on their way to the server or back. They are to be handled here, in
+    // their turn; a new connection hands over what comes of them.
+    AaMbSentOn::Items takeLost() { return lost(sentOn_.take(isOnline() ? watch_.answeredTicks() : ~u64(0))); }
+    AaMbSentOn::Items takeLostBefore(const AaMbCommand& answer) { return lost(sentOn_.takeOlder(answer)); }
+    // Whether one that is newer than this is on its way to the server.
+    bool isReplaced(const AaMbPublication& publication) const;
+    bool tell(TAaSysComMsgId command, SAaSysMbHeader header, const void* data = nullptr); // the server
 
 private:
     void connect(u32 timeoutUs); // until it is told that there is no answer, 0: never
     u32 awaitServer();
     void missServer();
     void reconnect();
-    void handOver(bool listWanted);
-    void repeatLost();
+    void resume();
+    AaMbSentOn::Items lost(AaMbSentOn::Items commands)
+    {
+        if (!commands.empty())
+            watch_.noteLoss();
+        return commands;
+    }
+    AaMessage indication(u32 ch) const;
+    void handOver(bool listWanted, bool isKnown);
 
     AaMbStore<AaMbPublication>& publications_;
     AaMbStore<AaMbSubscription>& subscriptions_;
@@ -50,6 +65,7 @@ private:
     TAaSysComSicad serverAddress_ = 0;
     u64 startTicks_ = 0;
     u32 timeoutUs_ = 0;
+    bool isResuming_ = false, hasNews_ = false;
     AaMbServerWatch watch_;
     AaMbSentOn sentOn_;
 };

@@ -14,7 +14,7 @@ constexpr u32 periodUs = 1000000;
 constexpr u32 silentPeriodUs = 4000000;
 constexpr u32 silentFrom = 3;       // questions without an answer
 constexpr u32 goneFrom = 10;        // the same: some 30 s
-constexpr u32 calmFrom = 3;         // answers without a loss: what is sent again should not get lost as well
+constexpr u32 calmFrom = 3;         // answers without a loss: what is handed over should not get lost as well
 constexpr u32 countingUs = 1100000; // servers may count their time once a second only
 
 u64 toMicroseconds(u64 ticks)
@@ -31,7 +31,9 @@ void AaMbServerWatch::start(bool isForeign)
     knownRunUs_ = 0;
     unanswered_ = 0;
     heardSeqId_ = seqId_;
-    arrived_ = lost_ = confirmed_ = 0;
+    arrived_ = 1;
+    lost_ = calmAnswers_ = 0;
+    isCounted_ = false;
     isMissing_ = hasGap_ = false;
 }
 
@@ -53,11 +55,20 @@ bool AaMbServerWatch::isSilentForLong() const
     return unanswered_ >= goneFrom;
 }
 
+bool AaMbServerWatch::isSilent() const
+{
+    return unanswered_ >= silentFrom;
+}
+
 void AaMbServerWatch::noteLoss()
 {
-    if (!std::exchange(isMissing_, true))
-        missedUpTo_ = confirmed_;
+    isMissing_ = true;
     calmAnswers_ = 0;
+}
+
+bool AaMbServerWatch::isGapOver() const
+{
+    return isMissing_ && calmAnswers_ >= calmFrom;
 }
 
 void AaMbServerWatch::stopListening()
@@ -72,9 +83,8 @@ void AaMbServerWatch::ask(TAaSysComSicad server, TAaSysComSicad self)
         listener_ = self;
     ++unanswered_;
     askedTicks_ = AaTicks64Get();
-    const bool isToMakeGood = isMissing_ && calmAnswers_ >= calmFrom;
-    const SAaSysMbInfoHead request = {++seqId_, aaMbInfoStatistics, isToMakeGood ? missedUpTo_ : confirmed_,
-                                      isToMakeGood ? aaMbSomeMissed : aaMbAllArrived};
+    askedSent_ = sent_;
+    const SAaSysMbInfoHead request = {++seqId_, aaMbInfoStatistics, 0, 0};
     AaSysComMsgSendC(AASYSMB_INFO_REQ_MSG, &request, sizeof request, server, self, 0);
 }
 
@@ -91,7 +101,8 @@ bool AaMbServerWatch::isSameServer(void* answer)
     if (isForeign_) { // the head is a copy of the question's
         start.runLow = aaSwap(start.runLow);
         start.runHigh = aaSwap(start.runHigh);
-        start.head.commands = aaSwap(start.head.commands);
+        start.head.sent = aaSwap(start.head.sent);
+        start.head.received = aaSwap(start.head.received);
     }
     hasGap_ |= start.head.seqId != std::exchange(heardSeqId_, start.head.seqId) + 1;
     const u64 runUs = u64(start.runHigh) << 32 | start.runLow;
@@ -103,29 +114,26 @@ bool AaMbServerWatch::isSameServer(void* answer)
     const u64 expectedUs = knownRunUs_ + toMicroseconds(askedTicks_ - knownTicks_);
     if (runUs + (knownRunUs_ != 0 ? countingUs : 0) < expectedUs)
         return false;
+    if (std::exchange(isCounted_, start.head.sent != 0) && !isCounted_)
+        return false;             // it no longer knows this node
     knownTicks_ = AaTicks64Get(); // however late the answer is, the server had run that long by now
     knownRunUs_ = runUs;
     unanswered_ = 0;
     stopListening();
-    if (start.head.arrival != 0) // else the server does not count
-        compare(start.head.commands, start.head.arrival);
+    if (start.head.sent != 0)
+        compare(start.head.sent, start.head.received);
+    else
+        ++calmAnswers_; // it does not count
     return true;
 }
 
-// Nothing overtakes the answer: all that the server has sent before is there, or lost.
-void AaMbServerWatch::compare(u32 commands, u32 arrival)
+// Nothing overtakes a question or its answer: all that was sent before is there, or lost.
+void AaMbServerWatch::compare(u32 sent, u32 received)
 {
-    const u32 lost = commands - arrived_;
+    const u32 lost = sent - arrived_ + askedSent_ - received;
     // Where a question was lost, this node's publications to subscribers of others may be lost as well.
-    const bool isNew = std::exchange(lost_, lost) != lost;
-    if (std::exchange(hasGap_, false) || isNew) {
-        isMissing_ = true;
-        missedUpTo_ = commands;
-        calmAnswers_ = 0;
-        return;
-    }
-    ++calmAnswers_;
-    isMissing_ &= arrival != aaMbSomeMissed; // else the server has made it good
-    if (!isMissing_)
-        confirmed_ = commands;
+    const bool isNew = std::exchange(lost_, lost) != lost || hasGap_;
+    hasGap_ = false;
+    isMissing_ |= isNew;
+    calmAnswers_ = isNew ? 0 : calmAnswers_ + 1;
 }

@@ -19,24 +19,30 @@ public:
     void stopListening();
     // False when the answer comes from a server that started after the last one, or after the connection.
     bool isSameServer(void* answer);
-    // The server's commands are counted, and any loss is told to the server once no more get lost.
-    void noteCommand() { ++arrived_; }
-    void noteLoss(); // of what this node has sent
+    // Commands are counted on both sides. Some were lost, and none since a while.
+    void noteArrived() { ++arrived_; }
+    void noteSent() { ++sent_; }
+    void countSentAnew() { sent_ = 1; }
+    void countArrivedAnew() { arrived_ = 1; }
+    bool isClean() const { return !isMissing_ && calmAnswers_ != 0; } // nothing was lost since the connection
+    void noteLoss(); // of which a server that does not count can't tell
+    bool isGapOver() const;
+    bool isSilent() const;
     // When the last question was asked that the server has answered in time, 0 while there is an open one.
     u64 answeredTicks() const { return unanswered_ == 0 ? askedTicks_ : 0; }
 
 private:
-    void compare(u32 commands, u32 arrival);
+    void compare(u32 sent, u32 received); // by the server
 
     u64 askedTicks_ = 0;
     u64 knownTicks_ = 0, knownRunUs_ = 0; // the server's time at a time of ours; 0: it ran by then
     u32 seqId_ = 0;
     u32 unanswered_ = 0;
     u32 heardSeqId_ = 0;
-    bool hasGap_ = false;                // among the answers
-    u32 arrived_ = 0, lost_ = 0;         // commands
-    u32 confirmed_ = 0, missedUpTo_ = 0; // as the server counts them
-    bool isMissing_ = false;
+    bool hasGap_ = false;                        // among the answers
+    u32 arrived_ = 1, sent_ = 1, askedSent_ = 1; // commands, the connection being the first
+    u32 lost_ = 0;
+    bool isMissing_ = false, isCounted_ = false;
     u32 calmAnswers_ = 0; // since the last loss
     bool isForeign_ = false;
     TAaSysComSicad listener_ = 0; // hears of undelivered messages, while the server is silent

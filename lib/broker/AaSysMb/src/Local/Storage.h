@@ -14,6 +14,7 @@ struct AaMbPublication {
     u32 mode;
     u32 rsv;
     std::vector<u8> data;
+    bool isNews = false; // a global one that the server may not have had
 
     TAaSysComSicad client() const { return publisher; }
 };

@@ -48,7 +48,7 @@ void AaMbLocalBroker::subscribeGlobally(const AaMbCommand& command)
     if (!aaMbIsOwnNode(header.sicad)) {
         if (header.oper != EAaSysMbSubsMode_NewOnly && sendStored(header, false) != 0 &&
             header.ch == aaMbChStays)
-            noteNewSubscriber(header);
+            newSubscribers_.push_back({header, handled_ + AaSysComGetQueueLength(AaProEuCurrent())});
         return;
     }
     const u32 process = aaMbProcessOf(header.sicad);

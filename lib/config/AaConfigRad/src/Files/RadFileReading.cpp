@@ -7,7 +7,6 @@
 #include "AaTagNames.h"
 #include "Print.h"
 #include "AaConfigRadFileText.h"
-#include <cstring>
 
 u32 (*aaConfigRadHasWriteAccesToFileSystem)(void) = AaConfigRadHasWriteAccesToFileSystem;
 u32 (*aaConfigRadReadConfigurationFileData)(u32, u32, u32, SAaConfigRadParamData*,
@@ -77,7 +76,7 @@ void AaConfigRadReadConfigurationFile(const char* path, u32 toMaster)
         if (toMaster)
             AaConfigRadSetMasterValue(key, file.value());
         else
-            aaConfigRadSetFileValue(key, file.value(), confFilePath && std::strcmp(path, confFilePath) == 0);
+            aaConfigRadSetFileValue(key, file.value());
     }
     aaConfigRadFileWasRead();
 }

@@ -121,11 +121,6 @@ bool RadValueList::set(u32 tag, u32 value)
     }
 }
 
-void RadValueList::remove(u32 tag)
-{
-    std::erase_if(values_, [=](const SAaConfigRadChange& known) { return known.tag == tag; });
-}
-
 RadValueList& radPendingValues()
 {
     static auto* const list = new RadValueList;
@@ -133,12 +128,6 @@ RadValueList& radPendingValues()
 }
 
 RadValueList& radFileValues()
-{
-    static auto* const list = new RadValueList;
-    return *list;
-}
-
-RadValueList& radSystemWideValues()
 {
     static auto* const list = new RadValueList;
     return *list;

@@ -57,16 +57,14 @@ inline void radStore(u32& value, u32 next)
 class RadValueList {
 public:
     bool set(u32 tag, u32 value); // false: no memory
-    void remove(u32 tag);
     const std::vector<SAaConfigRadChange>& all() const { return values_; }
 
 private:
     std::vector<SAaConfigRadChange> values_;
 };
 // Guarded by the change lock. Pending: set before their domain was registered. File: read from the parameter
-// files. System-wide: those of them that the file of system-wide values gave.
+// files.
 RadValueList& radPendingValues();
 RadValueList& radFileValues();
-RadValueList& radSystemWideValues();
 
 void radPrintOutOfRange(EAaSysLogSeverityLevel severity, const char* function, u32 domain, u32 count);

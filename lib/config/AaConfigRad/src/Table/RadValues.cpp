@@ -98,24 +98,12 @@ EAaConfigRet AaConfigRadSetValue(u32 tag, u32 value)
     return EAaConfigRet_Ok;
 }
 
-void aaConfigRadSetFileValue(u32 tag, u32 value, bool isSystemWide)
+void aaConfigRadSetFileValue(u32 tag, u32 value)
 {
     AaConfigRadSetValue(tag, value);
     print.dbg("%s: tag 0x%x, value 0x%x", "radSlaveStoreValue", tag, value);
     AaConfigRadLock change(AaConfigRadGlobalChangeMutex);
     radFileValues().set(tag, value);
-    if (isSystemWide)
-        radSystemWideValues().set(tag, value);
-    else
-        radSystemWideValues().remove(tag);
-}
-
-std::vector<SAaConfigRadChange> aaConfigRadSystemWideFileValues(u32 domain)
-{
-    AaConfigRadLock change(AaConfigRadGlobalChangeMutex);
-    std::vector<SAaConfigRadChange> values = radSystemWideValues().all();
-    std::erase_if(values, [=](const SAaConfigRadChange& value) { return radDomainOf(value.tag) != domain; });
-    return values;
 }
 
 EAaConfigRet AaConfigRadUpdateDefaultValue(u32 tag, u32 value)
