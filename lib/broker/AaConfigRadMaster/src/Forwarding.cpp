@@ -1,7 +1,7 @@
 // Passing requests on to the slaves.
 #include "AaClock.h"
 #include "AaSysComAsk.h"
-#include "AaSysComPoolRoom.h"
+#include "AaSysComPacing.h"
 #include "Print.h"
 #include "RadProxy.h"
 #include <unistd.h>

@@ -1,7 +1,7 @@
 // What the registries tell each other.
 #include "AaClock.h"
 #include "AaForeignWords.h"
-#include "AaSysComPoolRoom.h"
+#include "AaSysComPacing.h"
 #include "AaSysMb.h"
 #include "Registry.h"
 #include <algorithm>

@@ -5,7 +5,7 @@
 #include "AaGuards.h"
 #include "AaReport.h"
 #include "AaSharedObject.h"
-#include "AaSysComPoolRoom.h"
+#include "AaSysComPacing.h"
 #include "AaSysMb.h"
 #include "AaSysMbCommand.h"
 #include "AaSysMbInfo.h"

@@ -3,7 +3,7 @@
 #include "AaProPrint.h"
 #include "AaReport.h"
 #include "AaSysComAsk.h"
-#include "AaSysComPoolRoom.h"
+#include "AaSysComPacing.h"
 #include "Messages.h"
 #include "Service.h"
 #include <cstring>

@@ -4,7 +4,7 @@
 #include "AaMessage.h"
 #include "AaRarely.h"
 #include "AaSysComOwnNode.h"
-#include "AaSysComPoolRoom.h"
+#include "AaSysComPacing.h"
 #include "Print.h"
 #include "PublicMessages.h"
 #include <algorithm>

@@ -7,7 +7,7 @@
 #include "AaConfigTagMessages.h"
 #include "AaGuards.h"
 #include "AaStartup.h"
-#include "AaSysComPoolRoom.h"
+#include "AaSysComPacing.h"
 #include "AaSysComServer.h"
 #include "AaSysTime.h"
 #include "AaTagNames.h"

@@ -12,21 +12,12 @@
 #pragma once
 #include "AaSysCom.h"
 
+// What it leaves to the node.
+u64 aaSysComPoolReserve();
 // Only looks.
 bool aaSysComPoolHasRoom();
 // Looks until there is room, or for that long.
 bool aaSysComPoolAwaitRoom(u32 milliseconds);
-// For calls that send on their caller's behalf, before they take a lock: an application that makes them
-// faster than they are read waits a little while the pool is short. Those do not wait who would hold up the
-// readers: the daemon's threads, and tag observers, which run under the tag lock. reader: an EU of this node.
-// The caller then waits while that one does not keep up, and for room only where half of the reserve is used.
-void aaSysComPaceCaller(TAaSysComSicad reader = 0);
-// From that time on the calling thread waits a few milliseconds only. A supervised one would be ended when
-// it has waited too long to show that it lives.
-void aaSysComPaceUntil(u64 time);
-// True when three times as long has passed: then it must not wait for a node that takes nothing either.
-bool aaSysComIsVeryLate();
-
 // False: the caller throws the message away. That is recorded as a drop of dropper (the door's CPID), with a
 // warning at most every ten seconds in a process. message is where the SysCom header begins, and size how
 // many bytes lie there; NULL and 0 for input that has none. It prints: not under a lock that a print may
@@ -50,11 +41,3 @@ bool aaSysComMayWait(void* buffer, TAaSysComNid node, u32 payload = 0);
 
 // AaSysComReportCommError for a loss of which only the header is at hand: a copy would take room.
 void aaSysComTellCommError(TAaSysComCpid reporter, u32 errorCode, const void* header);
-
-// False for an EU of this node that leaves hundreds of messages unread. Who would only tell it something
-// keeps that back or leaves it out.
-bool aaSysComKeepsUp(TAaSysComSicad receiver);
-// The same for messages that may be long: false when those that it leaves unread and one more are, at that
-// size, over a quarter of what is free in the pool. So some of it stays free, however many read nothing, and
-// its last part is for those who leave little unread.
-bool aaSysComKeepsUpWith(TAaSysComSicad receiver, u32 payloadSize);

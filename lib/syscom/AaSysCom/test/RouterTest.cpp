@@ -2,6 +2,7 @@
 #include "AaClock.h"
 #include "AaMessage.h"
 #include "AaRTOSAccounts.h"
+#include "AaSysComPacing.h"
 #include "AaSysComPoolRoom.h"
 #include <thread>
 #include "SysComNode.h"

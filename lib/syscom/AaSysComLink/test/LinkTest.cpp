@@ -1,6 +1,7 @@
 #include "AaSysComLinkInternal.h"
 #include "AaClock.h"
 #include "AaMessage.h"
+#include "AaSysComPacing.h"
 #include "AaSysComPoolRoom.h"
 #include "Sockets/SysComSocket.h"
 #include "Threads/SocketReceiver.h"

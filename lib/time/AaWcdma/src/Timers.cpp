@@ -1,7 +1,7 @@
 #include "Timers.h"
 #include "AaMessage.h"
 #include "AaReport.h"
-#include "AaSysComPoolRoom.h"
+#include "AaSysComPacing.h"
 
 namespace wcdma {
 

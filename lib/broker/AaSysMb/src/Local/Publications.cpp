@@ -1,7 +1,7 @@
 // Taking in publications, delivering and keeping them.
 #include "AaClock.h"
 #include "AaReport.h"
-#include "AaSysComPoolRoom.h"
+#include "AaSysComPacing.h"
 #include "Clients.h"
 #include "LocalBroker.h"
 #include "Print.h"

@@ -1,6 +1,7 @@
 #include "AaSysComGwLinkStatus.h"
 #include "AaMessage.h"
 #include "AaSysComInternal.h"
+#include "AaSysComPacing.h"
 #include "AaSysComPoolRoom.h"
 #include "Print.h"
 #include <map>

@@ -1,7 +1,7 @@
 #include "StringSearch.h"
 #include "AaClock.h"
 #include "AaMessage.h"
-#include "AaSysComPoolRoom.h"
+#include "AaSysComPacing.h"
 #include "AaSysLogMsg.h"
 #include "Lines/CSyslogPrint.h"
 #include "Lines/SyslogLines.h"

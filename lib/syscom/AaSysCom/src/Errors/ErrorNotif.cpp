@@ -5,6 +5,7 @@
 #include "AaGpuIdFifo.h"
 #include "AaSharedObject.h"
 #include "AaSysComInternal.h"
+#include "AaSysComPacing.h"
 #include "AaSysComPoolRoom.h"
 #include "AaSysComStart.h"
 #include "AaTagNames.h"

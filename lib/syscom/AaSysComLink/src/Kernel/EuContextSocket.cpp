@@ -2,7 +2,7 @@
 #include "AaAssert.h"
 #include "AaPEXO.h"
 #include "AaSysComInternal.h"
-#include "AaSysComPoolRoom.h"
+#include "AaSysComPacing.h"
 #include "Print.h"
 #include "Retries.h"
 #include "SysComNet.h"

@@ -5,7 +5,7 @@
 #include "AaPro.h"
 #include "AaReport.h"
 #include "AaSysCom.h"
-#include "AaSysComPoolRoom.h"
+#include "AaSysComPacing.h"
 #include "AaSysTimePrint.h"
 #include "AaSysTimeShared.h"
 #include "AaSysTimeState.h"
