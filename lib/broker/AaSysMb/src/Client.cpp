@@ -31,9 +31,14 @@ EAaSysMbRetVal invalid(const char* what, const char* function)
     return EAaSysMbRetVal_InvalidParameter;
 }
 
+TAaSysComSicad localBroker()
+{
+    return AaSysComSicadGet(AASYSMB_LOCAL_CPID, AASYSCOM_NODE_LOCAL);
+}
+
 SAaSysMbLocalInfo* attached(const char* function)
 {
-    aaSysComPaceCaller(); // each of these calls sends
+    aaSysComPaceCaller(localBroker()); // each of these calls sends
     SAaSysMbLocalInfo* info = localSysMbInfo;
     if (!info)
         print.wrn("%s: SysMb has not been initialized", function);
@@ -59,11 +64,6 @@ TAaSysComSicad toGlobal(TAaSysComSicad address)
     return own != 0 && AaSysComSicadGetNid(address) == AASYSCOM_NODE_LOCAL
                ? AaSysComSicadGet(AaSysComSicadGetCpid(address), own)
                : address;
-}
-
-TAaSysComSicad localBroker()
-{
-    return AaSysComSicadGet(AASYSMB_LOCAL_CPID, AASYSCOM_NODE_LOCAL);
 }
 
 // Sends a command without payload from the client's own address.

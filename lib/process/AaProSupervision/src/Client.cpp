@@ -15,13 +15,6 @@ constexpr u32 shortestInterval = 2000000;
 constexpr u32 answerTimeout = 5000000;
 constinit thread_local u32 ownIntervalUs = 0; // 0: this thread is not under supervision
 
-// While the message pool is short, calls that send wait a little, and many of them would make a ping late. So
-// after half of the interval they hardly wait.
-void limitWaits()
-{
-    aaSysComPaceUntil(ownIntervalUs ? aaNow() + u64(ownIntervalUs) * 1000 / 2 : UINT64_MAX);
-}
-
 TAaSysComSicad service()
 {
     return AaSysComSicadGet(AAPRO_SUPERVISION_CPID, AaSysComGetOwnNid());
@@ -112,7 +105,7 @@ u32 registerCaller(u32 intervalUs, u32 criticality)
     }
     print.inf("%s: Successful registration (euId=%d, euName=%s).", step, caller.id, caller.name);
     ownIntervalUs = intervalUs;
-    limitWaits();
+    aaSysComShownAlive(u64(intervalUs) * 1000);
     AaMutexLock held(ownEus().lock);
     ownEus().ids.insert(caller.id);
     return 0;
@@ -139,7 +132,7 @@ u32 AaProEuSupervisionRegisterCritical(u32 intervalUs)
 u32 AaProEuSupervisionPing(void)
 {
     const Caller caller;
-    limitWaits();
+    aaSysComShownAlive(u64(ownIntervalUs) * 1000);
     if (sendOwnId(AAPRO_SUPERVISION_PING_MSG, caller.id, nobody(),
                   "Ping message can't be created. AaSysComMsgCreate() returned NULL")) {
         print.dbg("%s: Successful ping (euId=%d, euName=%s).", __func__, caller.id, caller.name);
@@ -166,7 +159,7 @@ u32 AaProEuSupervisionUnregister(void)
     asker.ask(AaMessage::with(AAPRO_SUPERVISION_NODE_POLL_REQ_MSG, caller.id, service()), answerTimeout);
     print.inf("%s: Successful unregistration (euId=%d, euName=%s).", __func__, caller.id, caller.name);
     ownIntervalUs = 0;
-    limitWaits();
+    aaSysComShownAlive(0);
     AaMutexLock held(ownEus().lock);
     ownEus().ids.erase(caller.id);
     return 0;

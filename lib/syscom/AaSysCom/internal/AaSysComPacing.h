@@ -1,26 +1,24 @@
-// Who waits, and how long, where messages are made faster than they are read.
+// How long a thread waits for others, and what a reader gets that leaves its messages unread.
 #pragma once
 #include "AaSysCom.h"
 
-// For calls that send on their caller's behalf, before they take a lock: an application that makes them
-// faster than they are read waits a little while the pool is short. Those do not wait who would hold up the
-// readers: the daemon's threads, and tag observers, which run under the tag lock. reader: an EU of this node.
-// The caller then waits while that one does not keep up, and for room only where half of the reserve is used.
-void aaSysComPaceCaller(TAaSysComSicad reader = 0);
-// From that time on the calling thread waits a few milliseconds only. A supervised one would be ended when
-// it has waited too long to show that it lives.
-void aaSysComPaceUntil(u64 time);
-// True when three times as long has passed: then it must not wait for a node that takes nothing either.
-bool aaSysComIsVeryLate();
-
-// How long the calling thread may wait for another node that takes nothing: 0 for one that others wait for.
+// A thread waits up to a tenth of a second for a node or a reader that takes nothing. A supervised thread
+// waits less and less the longer it has not shown that it lives, and not at all after one and a half of its
+// intervals: two missed ones would end it. Threads that others wait for never wait: the daemon's, those that
+// serve a link, and tag observers, which run under the tag lock. This is what the calling thread may wait
+// now.
 constexpr u32 aaSysComMostPatienceMs = 100;
 u32 aaSysComPatienceMs();
+// True when only its lateness forbids it.
+bool aaSysComIsLate();
+// The calling thread has shown that it lives. 0: it is not supervised.
+void aaSysComShownAlive(u64 interval);
 
-// False for an EU of this node that leaves hundreds of messages unread. Who would only tell it something
-// keeps that back or leaves it out.
-bool aaSysComKeepsUp(TAaSysComSicad receiver);
-// The same for messages that may be long: false when those that it leaves unread and one more are, at that
-// size, over a quarter of what is free in the pool. So some of it stays free, however many read nothing, and
-// its last part is for those who leave little unread.
-bool aaSysComKeepsUpWith(TAaSysComSicad receiver, u32 payloadSize);
+// False for an EU of this node that leaves too much unread: then what it is to be told is kept back or left
+// out. Unread messages may take a sixteenth of the pool, and less the less of it is free: a quarter of that
+// when half is free, a sixteenth of that when a quarter is. So readers that are stuck cannot fill the pool
+// together. An EU that has read everything gets the next message.
+bool aaSysComKeepsUp(TAaSysComSicad receiver, u32 payloadSize = 256);
+// For calls that send on their caller's behalf, before they take a lock: waits while the EU that reads what
+// they send does not keep up. So applications that call faster than it reads leave room in the pool.
+void aaSysComPaceCaller(TAaSysComSicad reader);

@@ -229,13 +229,15 @@ TEST_F(Router, WhoDoesNotReadIsToldLittleWhileThePoolIsShort)
     for (u32 unread = 0; unread < 300; ++unread)
         AaMessage::create(0x2001, 0, self).send(self);
     std::vector<AaMessage> held;
-    while (AaSysComGetIpcMessagePoolUsage() < 70) // as when senders to other nodes are paced
+    while (AaSysComGetIpcMessagePoolUsage() < 50)
         held.push_back(AaMessage::create(0x2001, 60000, self));
     EXPECT_TRUE(aaSysComKeepsUp(self));
-    EXPECT_TRUE(aaSysComKeepsUpWith(self, 8)) << "a timer's period";
-    while (aaSysComPoolHasRoom())
+    while (AaSysComGetIpcMessagePoolUsage() < 70)
         held.push_back(AaMessage::create(0x2001, 60000, self));
     EXPECT_FALSE(aaSysComKeepsUp(self));
+    while (AaMessage::receive(0).id() == 0x2001)
+        ;
+    EXPECT_TRUE(aaSysComKeepsUp(self, 60000)) << "has read all";
 }
 
 AA_CHILD(sendOverASlowLink)

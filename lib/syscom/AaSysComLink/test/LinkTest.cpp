@@ -334,8 +334,8 @@ TEST_F(LinkTest, AVeryLateThreadDoesNotWaitForANodeThatHangs)
     const ForeignPeer peer("1301.fffe"); // reads nothing
     constexpr u64 interval = aaSecond / 5;
     u64 start = aaNow();
-    aaSysComPaceUntil(start + interval / 2);
-    while (!aaSysComIsVeryLate())
+    aaSysComShownAlive(interval);
+    while (!aaSysComIsLate())
         usleep(1000);
     EXPECT_GT(aaNow() - start, interval * 5 / 4); // it may ping just once in each
     do {
@@ -343,7 +343,7 @@ TEST_F(LinkTest, AVeryLateThreadDoesNotWaitForANodeThatHangs)
         AaSysComMsgSendC32(0x2003, &start, 4, aaSysComAddress(0x700, foreignNid), self_);
     } while (lastDrop().minor != ENOBUFS);
     EXPECT_LT(aaNow() - start, aaSecond);
-    aaSysComPaceUntil(UINT64_MAX);
+    aaSysComShownAlive(0);
 }
 
 TEST_F(LinkTest, AThreadSendsAgainWhenThereAreDescriptors)

@@ -89,7 +89,7 @@ bool Wheel::expire(Timer& timer)
                   timer.frame, timer.period);
         const SAaWcdmaTimeoutInd timeout = {.frame = timer.frame, .timerId = timer.id};
         // An EU that is stuck must not fill the message pool with its periods.
-        const bool isWanted = !timer.period || aaSysComKeepsUpWith(timer.receiver, sizeof timeout);
+        const bool isWanted = !timer.period || aaSysComKeepsUp(timer.receiver, sizeof timeout);
         if (isWanted && !AaMessage::with(AAWCDMATIME_TIMEOUT_IND_MSG, timeout, timer.receiver).send(sender_))
             aaReport(aaCodeTime, "AaWcdmaTime: no message for a timer's expiry");
         timer.frame = (timer.frame + timer.period) % frameCount;

@@ -212,7 +212,7 @@ AaMbStore<AaMbMissed>* AaMbLocalBroker::missedBy(TAaSysComSicad subscriber, u32 
     auto known = behind_.find(subscriber);
     if (known == behind_.end()) {
         constexpr u32 tightPercent = 50; // until then a burst may be as long as it likes
-        if (aaSysComKeepsUpWith(subscriber, nextSize) || AaSysComGetIpcMessagePoolUsage() < tightPercent)
+        if (aaSysComKeepsUp(subscriber, nextSize) || AaSysComGetIpcMessagePoolUsage() < tightPercent)
             return nullptr;
         const u64 now = aaNow(); // who reads too slowly falls behind again and again
         std::erase_if(toldBehind_, [now](const auto& told) { return now - told.second >= 60 * aaSecond; });
@@ -230,7 +230,7 @@ u32 AaMbLocalBroker::tellMissed()
     for (auto i = behind_.begin(); i != behind_.end();) {
         auto& [subscriber, missed] = *i;
         const auto isReading = [&, subscriber = subscriber](size_t nextSize) {
-            return aaSysComKeepsUpWith(subscriber, u32(nextSize)) ||
+            return aaSysComKeepsUp(subscriber, u32(nextSize)) ||
                    AaSysComGetIpcMessagePoolUsage() < amplePercent;
         };
         if (!isReading(missed.size() ? missed.first(0)->second.data.size() : 0)) { // any of them: it is quick

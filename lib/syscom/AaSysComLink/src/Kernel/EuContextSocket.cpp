@@ -73,7 +73,7 @@ void EuContextSocket::send(void** message)
         [](bool isFirst) {
             if (isFirst)
                 dropAllCaches();
-            return !aaSysComIsVeryLate();
+            return !aaSysComIsLate();
         });
     if (const auto& e = sent.failure) {
         if (aaSysComIsLossTold(*message))

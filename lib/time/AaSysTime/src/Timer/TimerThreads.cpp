@@ -96,8 +96,8 @@ void serveMessage(TAaSysTimerId id)
         creator = work.owner;
         if (owner == creator && !timer->oneShot()) {
             // An EU that is stuck must not fill the message pool with its periods.
-            if (aaSysComKeepsUpWith(AaSysComMsgGetReceiver(work.message),
-                                    AaSysComMsgGetPayloadSize(work.message)))
+            if (aaSysComKeepsUp(AaSysComMsgGetReceiver(work.message),
+                                AaSysComMsgGetPayloadSize(work.message)))
                 message = AaSysComMsgCreateCopy(work.message);
         } else {
             done = aaTimerTable.remove(timer);
