@@ -103,14 +103,49 @@ class GlobalZone(unittest.TestCase):
     def test_a_refused_publication_is_not_taken_for_a_loss(self):
         refusals = lambda: log(NODES[0]).count("Discarding publication")
         with Courier(f"{NODES[0]}/enter") as here, Courier(f"{NODES[1]}/enter") as there:
-            here.publish(0x7630, "id", mode=1, zone=15)
+            holder = On(NODES[0], "publish", "0x7630", "1", "15", "id", "subscribe", "0x7631", "0", "15", "receive", "1",
+                        "unpublish", "0x7630", "15")
             here.subscribe(0x7630, zone=15)
             self.assertEqual(b"id", here.receive().payload)
             here.subscribe(AASYSMB_GLOBAL_NODE_LIST_MSG, mode=1, zone=15)
             known = refusals()
             there.publish(0x7630, "publisher", mode=2, zone=15)
             self.assertTrue(wait_for(lambda: refusals() > known))
+            here.publish(0x7631, "withdraw", mode=1, zone=15)
+            holder.end()
             self.assertIsNone(here.receive(seconds=5))  # neither it nor a node list that makes everybody repeat
+
+    def test_the_newest_publication_wins_over_those_that_a_cut_link_delayed(self):
+        doors = [f"{os.environ['QOX_SYSCOM_NET']}/{node}.fffe" for node in ("1011", "1021")]
+        ids = heard, unanswered, lost = 0x7640, 0x7641, 0x7642
+        with Courier(f"{NODES[0]}/enter") as here, Courier(f"{NODES[1]}/enter") as there:
+            there.subscribe(0x7643)
+            for id in ids:
+                here.subscribe(id, zone=15)
+                there.subscribe(id, zone=15)
+            there.publish(heard, "older", mode=1, zone=15)
+            self.assertEqual([b"older"] * 2, [here.receive().payload, there.receive().payload])
+            os.rename(doors[1], f"{doors[1]}-")
+            there.publish(unanswered, "older", mode=1, zone=15)
+            self.assertEqual(b"older", here.receive().payload)
+            os.rename(doors[0], f"{doors[0]}-")
+            there.publish(lost, "older", mode=1, zone=15)
+            there.publish(0x7643, "handled")
+            self.assertEqual(b"handled", there.receive().payload)
+            for id in ids:
+                here.publish(id, "newer", mode=1, zone=15)
+            for door in doors:
+                os.rename(f"{door}-", door)
+            waited = set(ids)
+            while waited:
+                message = there.receive()
+                if message.payload == b"newer":
+                    waited.remove(message.id)
+        for node in NODES:
+            with Courier(f"{node}/enter") as late:
+                for id in ids:
+                    late.subscribe(id, zone=15)
+                    self.assertEqual((id, b"newer"), late.receive()[::3])
 
     def test_after_an_outage_all_hold_the_same_text_of_two_publishers(self):
         door, id = f"{os.environ['QOX_SYSCOM_NET']}/1011.fffe", 0x7610

@@ -1,6 +1,7 @@
 // What clients, local brokers and the broker server say to each other. A command's payload begins with the
 // broker header; a publication and a forward go on with the published payload and 4 bytes of 0.
 #pragma once
+#include "AaClock.h"
 #include "AaRadParameters.h"
 #include "AaSysComMsg.h"
 #include "AaSysComTypes.h"
@@ -21,7 +22,7 @@ enum : TAaSysComMsgId {
     AASYSMB_FLUSH_CMD_MSG = 0x084E,
     // Server to local brokers.
     AASYSMB_FWD_CMD_MSG = 0x08A1, // a global publication; back to the server: nobody took it
-    AASYSMB_SND_CMD_MSG = 0x08A2, // a global subscription; of a local broker: its node has missed something
+    AASYSMB_SND_CMD_MSG = 0x08A2, // a global subscription
     AASYSMB_DEL_CMD_MSG = 0x08A0, // in both directions
     AASYSMB_RESET_ACK_MSG = 0x08D4,
     // Local broker to server.
@@ -71,9 +72,15 @@ constexpr u32 aaMbOperSendStored = 0xF00F; // oper of a send command: only the s
 
 constexpr u32 aaMbChAgain = 1; // ch of a forward: offered again, since nobody took it
 constexpr u32 aaMbChStays = 2; // ch of a send command: the subscriber also gets the later ones
-// ch of a reset indication: the same local broker, after a loss; of its answer: the server has not forgotten
-// what it had; of a publication handed over then, and of its forwards: the server has had it.
-constexpr u32 aaMbChKnown = 3;
+constexpr u32 aaMbChResumes = 3; // ch of a reset indication: the node has not restarted, commands were lost
+
+// The newest publication of an id replaces the others, in whatever order the nodes hand theirs over. The
+// server tells its clock in ch of a reset acknowledgement; ch of a publication handed over, and of its
+// forwards to other nodes, is the time of publication by that clock. 0 stands for the present.
+inline u32 aaMbClock(u64 moment = aaNow())
+{
+    return u32(moment / aaMillisecond);
+}
 
 constexpr u32 aaMbPublicationTail = 4; // bytes behind the published payload
 constexpr u32 aaMbMaxPublication = 65360;

@@ -161,7 +161,7 @@ TEST_F(BrokerTest, AnAnswerShowsWhatWasLostBeforeIt)
             {aaMbAgentClient, mode, 0, EAaSysMbZone_Global, 0x10110700, u16(strlen(text)), msgId, 0},
             text};
     };
-    const auto lost = [](const AaMbSentOn::Items& items) {
+    const auto text = [](const AaMbSentOn::Items& items) {
         std::string all;
         for (const AaMbSentOn::Item& item : items)
             all += aaFormat("%04X:%04X%s ", item.id, item.header.msgId,
@@ -174,12 +174,12 @@ TEST_F(BrokerTest, AnAnswerShowsWhatWasLostBeforeIt)
           command(AASYSMB_UNSUBS_CMD_MSG, 0, 0x7061)})
         sent.add(next, next.header.sicad);
     EXPECT_TRUE(sent.has(0x7062, 0));
-    EXPECT_EQ("08A5:7061 08A6:7062older ",
-              lost(sent.takeOlder(command(AASYSMB_FWD_CMD_MSG, 1, 0x7062, "newer"))));
+    EXPECT_EQ("08A5:7061 08A6:7062older 08A6:7062newer ",
+              text(sent.takeUpTo(command(AASYSMB_FWD_CMD_MSG, 1, 0x7062, "newer"))));
     EXPECT_FALSE(sent.has(0x7062, 0));
-    EXPECT_EQ("", lost(sent.takeOlder(command(AASYSMB_FWD_CMD_MSG, 1, 0x7062, "newer"))));
-    EXPECT_EQ("", lost(sent.takeOlder(command(AASYSMB_DEL_CMD_MSG, aaMbOperRefused, 0x7063))));
-    EXPECT_EQ("08CB:7061 ", lost(sent.take()));
+    EXPECT_EQ("", text(sent.takeUpTo(command(AASYSMB_FWD_CMD_MSG, 1, 0x7062, "newer"))));
+    EXPECT_EQ("08A6:7063no ", text(sent.takeUpTo(command(AASYSMB_DEL_CMD_MSG, aaMbOperRefused, 0x7063))));
+    EXPECT_EQ("08CB:7061 ", text(sent.takeBefore(aaNow())));
     EXPECT_EQ(0u, sent.bytes());
 }
 

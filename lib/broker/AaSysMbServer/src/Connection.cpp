@@ -28,7 +28,7 @@ void AaMbServer::connect(const AaMbCommand& indication)
     const bool sync = header.msgId == AASYSMB_SYNC_NOTIF_MSG;
     const u64 now = AaTicks64Get();
     AaMbServerNode* node = find(id);
-    if (node && node->syncChecked && header.ch == aaMbChKnown) // else it has not told what it has
+    if (node && node->syncChecked && header.ch == aaMbChResumes) // else it has not told what it has
         return resume(*node);
     const bool existed = node != nullptr;
     if (node) {
@@ -159,7 +159,7 @@ void AaMbServer::publishNodeList()
     publishedNodes_ = words[0];
 }
 
-// It is about to list what it has, as at a connection. What it does not list any more is gone.
+// After a loss the node lists all its items again. The records of those that are not on the list end then.
 void AaMbServer::resume(AaMbServerNode& node)
 {
     print(inf(), "%s: Node 0x%04X has missed something, or is missed", __func__, node.id);
@@ -169,15 +169,15 @@ void AaMbServer::resume(AaMbServerNode& node)
     node.traces.emplace();
     node.sent = node.received = 1;
     ++node.indicationCount;
-    acknowledge(node.id, aaMbChKnown);
+    acknowledge(node.id);
 }
 
-void AaMbServer::acknowledge(TAaSysComNid id, u32 ch)
+void AaMbServer::acknowledge(TAaSysComNid id)
 {
     const AaMbServerNode* node = find(id);
     SAaSysMbHeader header = {};
     header.msgId = node && node->traces ? AASYSMB_SYNC_NOTIF_MSG : 0; // the list will be checked
-    header.ch = ch;
+    header.ch = aaMbClock();
     const TAaSysComSicad broker = AaSysComSicadGet(AASYSMB_LOCAL_CPID, id);
     print(dbg(), "%s: Sending AASYSMB_RESET_ACK_MSG to 0x%08X", "AaSysMbServerSendResetAck", broker);
     void* message = aaMbCreate(AASYSMB_RESET_ACK_MSG, header, broker);

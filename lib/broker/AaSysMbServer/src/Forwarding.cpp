@@ -13,6 +13,13 @@ size_t digestOf(const AaMbCommand& publication)
         {static_cast<const char*>(publication.data), publication.header.size});
 }
 
+u64 timeOf(const SAaSysMbHeader& publication)
+{
+    const i32 age = i32(aaMbClock() - publication.ch);
+    const bool isPast = publication.agent == aaMbAgentLocal && publication.ch != 0 && age > 0;
+    return aaNow() - (isPast ? u64(age) * aaMillisecond : 0);
+}
+
 } // namespace
 
 void AaMbServer::publish(const AaMbCommand& command)
@@ -30,11 +37,13 @@ void AaMbServer::publish(const AaMbCommand& command)
               function, AaSysComSicadGetNid(header.sicad), header.msgId, header.sicad, sender);
         return;
     }
-    if (header.agent == aaMbAgentLocal && header.ch == aaMbChKnown &&
-        node->publications.find(header.sicad, header.msgId) == node->publications.end()) {
+    const bool isHandedOver = header.agent == aaMbAgentLocal;
+    const u64 published = timeOf(header);
+    if (const auto newest = newest_.find(header.msgId); isHandedOver && newest != newest_.end() &&
+                                                        newest->second.node != node->id &&
+                                                        newest->second.published > published) {
         trace(*node, header, true);
-        return sendDelete(node->id, header.sicad,
-                          header.msgId); // it has not heard that another one replaced it
+        return sendDelete(node->id, header.sicad, header.msgId);
     }
     bool kept = true;
     switch (header.oper) {
@@ -44,7 +53,8 @@ void AaMbServer::publish(const AaMbCommand& command)
         break;
     case EAaSysMbPublMode_KeptPerId:
         // Handed over after a loss: subscribers on its own node may have got the replaced one since.
-        if (removePublications(command) && header.agent == aaMbAgentLocal && node->syncChecked) {
+        newest_[header.msgId] = {node->id, published};
+        if (removePublications(command) && isHandedOver && node->syncChecked) {
             SAaSysMbHeader last = header;
             last.rsv &= ~aaMbMarks;
             forwardTo(*node, last, command.data);
@@ -63,6 +73,7 @@ void AaMbServer::publish(const AaMbCommand& command)
         forward(command);
         break;
     case EAaSysMbPublMode_KeptUntilTaken: {
+        newest_[header.msgId] = {node->id, published};
         removePublications(command);
         AaMbCommand first = command;
         first.header.ch = 0; // whatever a peer has put there, this is no second offer
@@ -91,6 +102,7 @@ void AaMbServer::offer(const AaMbCommand& publication, AaMbServerNode& publisher
         forwardTo(publisher, header, publication.data);
     if (nodes.empty())
         return add(publisher.publications, header);
+    newest_[header.msgId] = {0, aaNow()};
     if (nodes != Forwarded{publisher.id}) // the publisher's own node may have had no taker, and kept it
         sendDelete(publisher.id, header.sicad, header.msgId);
     offers_[header.msgId] = {header.sicad, digestOf(publication), std::move(nodes), round};
@@ -176,13 +188,13 @@ AaMbServer::Forwarded AaMbServer::forward(const AaMbCommand& publication)
     u32 nodes = 0, met = 0;
     for (AaMbServerNode& node : nodes_) {
         SAaSysMbHeader copy = header;
-        if (header.agent != aaMbAgentLocal && copy.ch == aaMbChKnown)
-            copy.ch = 0; // whatever a peer has put there, this is news
         auto& subscriptions = node.subscriptions;
         if (node.id != publisher) {
             if (!subscriptions.has(subscriptions.first(header.msgId), header.msgId))
                 continue;
             copy.rsv &= ~aaMbMarks; // the publisher's own local broker answers him
+            if (header.agent != aaMbAgentLocal)
+                copy.ch = 0; // whatever a peer has put there, this is published now
         } else if (header.agent == aaMbAgentLocal) {
             print(dbg(),
                   "%s: Publication 0x%04X mode 0x%X received as buffered from proxy 0x%08X, client=0x%08X",

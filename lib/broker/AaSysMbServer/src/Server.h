@@ -73,7 +73,7 @@ private:
     void toggle(TAaSysComNid node, AaMbNodeList::State state);
     u32 startListTimer(); // its latency in microseconds, 0 when it failed
     void publishNodeList();
-    void acknowledge(TAaSysComNid node, u32 ch = 0);
+    void acknowledge(TAaSysComNid node);
     void resume(AaMbServerNode& node);
 
     // Looking inside (Information.cpp).
@@ -98,6 +98,13 @@ private:
 
     AaMbServerNodes nodes_;
     std::map<TAaSysComMsgId, Offer> offers_; // the last one of each id
+    // The last publication of each id that replaced all others, or when the last one was taken. Another node
+    // that hands over an older one must delete it.
+    struct Newest {
+        TAaSysComNid node; // 0: taken
+        u64 published;
+    };
+    std::map<TAaSysComMsgId, Newest> newest_;
     AaMbNodeList nodeList_;
     SAaSysMbServerStats stats_ = {};
     const TAaSysComSicad address_;

@@ -164,6 +164,41 @@ TEST_F(ServerTest, ANewSubscriberEndsWithTheNewest)
             last = message.substr(message.size() - 3);
         EXPECT_EQ("new", last) << id;
     }
+    // Once the stored one is there, newer ones come from the server alone.
+    ASSERT_EQ(0u, publish(0x5040, me.address(), "old", 1, EAaSysMbZone_Global));
+    passOn(me);
+    subscribeFar(0x5040, 0);
+    EXPECT_EQ("08A2:5040 0 |5040=old", nextSorted(2));
+    passOn(me);
+    ASSERT_EQ(0u, publish(0x5040, me.address(), "new", 1, EAaSysMbZone_Global));
+    EXPECT_EQ("08A1:5040 1 new", next());
+    EXPECT_EQ("nothing", next(30000));
+}
+
+TEST_F(ServerTest, TheNewestStaysInWhateverOrderTheNodesHandItOver)
+{
+    TestUser me;
+    connectFar();
+    ASSERT_EQ(0u, AaSysMbSubscribe(0x7241, me.address(), 0, EAaSysMbZone_Global));
+    ASSERT_EQ(0u, publish(0x7241, me.address(), "here", 1, EAaSysMbZone_Global));
+    EXPECT_EQ("7241=here", next());
+    const auto handOver = [](u32 published, const char* text) {
+        toServer(AASYSMB_PUBL_CMD_MSG,
+                 {aaMbAgentLocal, 1, published, EAaSysMbZone_Global, farClient, 0, 0x7241, 0}, text);
+    };
+    handOver(aaMbClock() - 1000, "older");
+    EXPECT_EQ("08A0:7241 0 ", next());
+    handOver(aaMbClock() + 1, "newer");
+    EXPECT_EQ("7241=newer", next());
+    // It is as old as it was when others come back, and withdrawn publications count too.
+    handOver(aaMbClock() - 500, "again");
+    EXPECT_EQ("7241=again", next());
+    ASSERT_EQ(0u, publish(0x7241, me.address(), "last", 1, EAaSysMbZone_Global));
+    EXPECT_EQ("08A0:7241 0 |7241=last", nextSorted(2));
+    ASSERT_EQ(0u, AaSysMbUnpublish(0x7241, me.address(), EAaSysMbZone_Global));
+    passOn(me);
+    handOver(aaMbClock() - 500, "older");
+    EXPECT_EQ("08A0:7241 0 ", next());
 }
 
 TEST_F(ServerTest, CountsTheCommandsBetweenItAndANode)

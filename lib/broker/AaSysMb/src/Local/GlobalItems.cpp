@@ -17,7 +17,7 @@ TAaSysComSicad onNode(TAaSysComSicad address, TAaSysComNid node)
 
 } // namespace
 
-void AaMbServerConnection::handOver(bool listWanted, bool isKnown)
+void AaMbServerConnection::handOver(bool listWanted)
 {
     constexpr auto* function = "sendBufferedItemsToServer";
     const TAaSysComNid own = AaSysComSicadGetNid(localAddress_);
@@ -54,6 +54,7 @@ void AaMbServerConnection::handOver(bool listWanted, bool isKnown)
                       function, header.msgId, client);
         } else {
             ++list.notSent;
+            watch_.noteLoss();
             if (isPublication)
                 print.err("%s: Failed to create AASYSMB_PUBL_CMD_MSG (publisher=0x%08X msgId=0x%04X "
                           "msgPayloadSize=%u)",
@@ -65,14 +66,11 @@ void AaMbServerConnection::handOver(bool listWanted, bool isKnown)
     };
     // Publications first: one that replaces another node's must not find a subscriber here who gets that one
     // too.
-    for (AaMbPublication* item : publications) {
-        item->isNews |= !isKnown;
-        hasNews_ |= item->isNews;
+    for (AaMbPublication* item : publications)
         send(AASYSMB_PUBL_CMD_MSG, item->publisher,
-             {0, item->mode, item->isNews ? 0 : aaMbChKnown, item->zone, 0, u16(item->data.size()),
+             {0, item->mode, toServerTime(item->published), item->zone, 0, u16(item->data.size()),
               item->msgId, item->rsv},
              item->data.data());
-    }
     for (AaMbSubscription* item : subscriptions)
         send(AASYSMB_SUBS_NOTIF_MSG, item->subscriber, {0, item->mode, 0, item->zone, 0, 0, item->msgId, 0},
              nullptr);

@@ -11,7 +11,8 @@ void AaMbLocalBroker::run()
     printsStorage_ = AaConfigRadGetValue(aaMbStoragePrinterKey) != 0;
     AaServer loop([this](AaMessage& message) {
         ++handled_;
-        handleHere(server_.takeLost());
+        handleLost(server_.takeLost());
+        published_ = aaNow();
         handle(*message.handle());
         if (printsStorage_)
             printStorage();
@@ -20,11 +21,16 @@ void AaMbLocalBroker::run()
     }
 }
 
-void AaMbLocalBroker::handleHere(const AaMbSentOn::Items& lost)
+// Clients' commands that the server has not had, or whose answer was lost, take effect on this node. The new
+// connection that follows hands over what comes of them.
+void AaMbLocalBroker::handleLost(const AaMbSentOn::Items& commands)
 {
-    for (const AaMbSentOn::Item& item : lost)
+    for (const AaMbSentOn::Item& item : commands) {
+        server_.noteLoss();
+        published_ = item.sent;
         if (AaMessage command = item.message(server_.localAddress()))
             handle(*command.handle());
+    }
 }
 
 void AaMbLocalBroker::handle(void*& message)
@@ -70,7 +76,12 @@ void AaMbLocalBroker::handle(void*& message)
         if (aaMbIsOwnNode(command.header.sicad) && !(command.header.rsv & aaMbRawMark)) {
             if (!server_.isOnline() && !server_.isOnThisNode())
                 return; // to what was handled here meanwhile
-            handleHere(server_.takeLostBefore(command));
+            if (AaMbSentOn::Items sent = server_.takeUpTo(command); !sent.empty()) {
+                const u64 published = sent.back().sent;
+                sent.pop_back();
+                handleLost(sent);
+                published_ = published;
+            }
         }
     }
     AaMbStatus status = AaMbStatus::Accepted;
@@ -92,8 +103,7 @@ void AaMbLocalBroker::handle(void*& message)
         break;
     case AASYSMB_UNPUBL_CMD_MSG:
     case AASYSMB_DEL_CMD_MSG:
-        if (command.header.oper != aaMbOperRefused)
-            unpublish(command);
+        unpublish(command);
         break;
     case AASYSMB_FLUSH_CMD_MSG:
         flush(command);

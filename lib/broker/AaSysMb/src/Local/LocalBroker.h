@@ -17,7 +17,7 @@ public:
 
 private:
     void handle(void*& message);
-    void handleHere(const AaMbSentOn::Items& lost);
+    void handleLost(const AaMbSentOn::Items& commands);
 
     // Commands of clients and of the server.
     AaMbStatus publish(const AaMbCommand& command);
@@ -57,6 +57,7 @@ private:
     // then. A newer publication among those may have reached them first.
     std::deque<std::pair<SAaSysMbHeader, u64>> newSubscribers_;
     u64 handled_ = 0;
+    u64 published_ = 0; // when the publication in hand was made
 
     std::set<TAaSysComMsgId> abandonedIds_; // the server has counted on a subscriber here that had ended
     std::set<TAaSysComMsgId> untakenIds_;   // this node's last publication until taken has had no taker here

@@ -13,9 +13,7 @@ AaMbPublication toPublication(const AaMbCommand& command)
 {
     const SAaSysMbHeader& header = command.header;
     const auto* data = static_cast<const u8*>(command.data);
-    const bool isNews = command.id == AASYSMB_PUBL_CMD_MSG; // else it comes from the server
-    return {header.sicad, header.msgId, header.zone, header.oper, header.rsv, {data, data + header.size},
-            isNews};
+    return {header.sicad, header.msgId, header.zone, header.oper, header.rsv, {data, data + header.size}};
 }
 
 // It replaces what it would replace among the kept ones.
@@ -74,17 +72,17 @@ AaMbStatus AaMbLocalBroker::forward(const AaMbCommand& command)
         aaReport(aaCodeBrokerSync, "Possible synchronization failure in SysMb proxy and server!");
         return AaMbStatus::Refused;
     }
-    // Another node only repeats it after a loss: what the server has not had of this node is newer.
-    if (!own && header.oper == EAaSysMbPublMode_KeptPerId && header.ch == aaMbChKnown)
-        for (auto i = publications_.first(header.msgId); publications_.has(i, header.msgId); ++i)
-            if (i->second.isNews && i->second.zone == EAaSysMbZone_Global)
-                return AaMbStatus::Accepted;
-    // It replaces what the server has not had, or that would be handed over later, and only others get it.
-    if (!own && header.oper == EAaSysMbPublMode_KeptPerId)
-        publications_.eraseIf([&](const AaMbPublication& old) {
-            return old.msgId == header.msgId && old.zone == EAaSysMbZone_Global && old.mode == header.oper &&
-                   (old.isNews || !server_.isOnline());
-        });
+    // It replaces those of this node that the server has yet to get. If it was handed over, it may be older
+    // than they are: the server decides when this node hands over.
+    for (auto i = publications_.first(header.msgId);
+         !own && header.oper == EAaSysMbPublMode_KeptPerId && publications_.has(i, header.msgId);) {
+        if (i->second.zone != EAaSysMbZone_Global)
+            ++i;
+        else if (header.ch != 0)
+            return AaMbStatus::Accepted;
+        else
+            i = aaMbRemove(publications_, i);
+    }
     const u32 receivers = own ? serveAndKeep(command) : serve(command);
     if (own &&
         (header.oper == EAaSysMbPublMode_KeptPerId || header.oper == EAaSysMbPublMode_KeptPerPublisher))
@@ -157,7 +155,9 @@ void AaMbLocalBroker::store(const AaMbCommand& command)
     constexpr auto* function = "AaSysMbLocalPublicationAdd";
     const SAaSysMbHeader& header = command.header;
     try {
-        publications_.add(toPublication(command));
+        AaMbPublication publication = toPublication(command);
+        publication.published = published_;
+        publications_.add(std::move(publication));
     } catch (const std::bad_alloc&) {
         print.err("%s: Unable to allocate memory for new publication (size=%u)", function, header.size);
         return;

@@ -1,6 +1,6 @@
 #include "SentOn.h"
+#include "AaClock.h"
 #include "AaSysMb.h"
-#include "AaSysTime.h"
 #include <algorithm>
 #include <cstring>
 
@@ -49,28 +49,24 @@ void AaMbSentOn::add(const AaMbCommand& command, TAaSysComSicad client)
 {
     const auto* data = static_cast<const u8*>(command.data);
     const size_t size = command.id == AASYSMB_PUBL_CMD_MSG ? command.header.size : 0;
-    Item& item = items_.emplace_back(Item{command.id, command.header, {data, data + size}, AaTicks64Get()});
+    Item& item = items_.emplace_back(Item{command.id, command.header, {data, data + size}, aaNow()});
     item.header.agent = aaMbAgentLocal; // should it come back here, it is not sent on again
     item.header.sicad = client;
     bytes_ += sizeof item + size;
 }
 
-AaMbSentOn::Items AaMbSentOn::takeOlder(const AaMbCommand& answer)
+AaMbSentOn::Items AaMbSentOn::takeUpTo(const AaMbCommand& answer)
 {
     const auto answered = std::ranges::find_if(items_, [&](const Item& i) { return isAnswered(i, answer); });
-    if (answered == items_.end())
-        return {};
-    Items taken = takeUpTo(answered + 1);
-    taken.pop_back();
-    return taken;
+    return answered == items_.end() ? Items() : take(answered + 1);
 }
 
-AaMbSentOn::Items AaMbSentOn::take(u64 beforeTicks)
+AaMbSentOn::Items AaMbSentOn::takeBefore(u64 moment)
 {
-    return takeUpTo(std::ranges::find_if(items_, [=](const Item& i) { return i.ticks >= beforeTicks; }));
+    return take(std::ranges::find_if(items_, [=](const Item& item) { return item.sent >= moment; }));
 }
 
-AaMbSentOn::Items AaMbSentOn::takeUpTo(Items::iterator end)
+AaMbSentOn::Items AaMbSentOn::take(std::deque<Item>::iterator end)
 {
     Items taken(std::move_iterator(items_.begin()), std::move_iterator(end));
     items_.erase(items_.begin(), end);

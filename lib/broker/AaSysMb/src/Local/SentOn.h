@@ -1,6 +1,6 @@
-// What clients of this node have told the server of another one, until its answer comes: it answers each
-// command with one to the client's own node, in the order in which it gets them. What is older than an
-// answered one was lost.
+// Commands of this node's clients that the server on another node has yet to answer. It answers each command
+// with one to the client's node, in the order in which it gets them. So when it answers one, the older ones
+// were lost, or their answers were.
 #pragma once
 #include "AaMessage.h"
 #include "AaSysMbCommand.h"
@@ -13,21 +13,21 @@ public:
         TAaSysComMsgId id;
         SAaSysMbHeader header;
         std::vector<u8> data;
-        u64 ticks; // when it was sent
+        u64 sent; // when, by aaNow()
 
         AaMessage message(TAaSysComSicad receiver) const; // for the local broker to handle itself
     };
-    using Items = std::deque<Item>; // the oldest first
+    using Items = std::vector<Item>; // the oldest first
 
     void add(const AaMbCommand& command, TAaSysComSicad client);
-    Items takeOlder(const AaMbCommand& answer); // than the answered one, which is forgotten
-    Items take(u64 beforeTicks = ~u64(0));
-    bool has(TAaSysComMsgId msgId, TAaSysComSicad publisher) const; // a kept publication; 0: anybody's
+    Items takeUpTo(const AaMbCommand& answer); // the answered command is the last one
+    Items takeBefore(u64 moment);
+    bool has(TAaSysComMsgId msgId, TAaSysComSicad publisher) const; // a kept publication; 0: of any publisher
     size_t bytes() const { return bytes_; }
 
 private:
-    Items takeUpTo(Items::iterator end);
+    Items take(std::deque<Item>::iterator end);
 
-    Items items_;
+    std::deque<Item> items_;
     size_t bytes_ = 0;
 };

@@ -119,7 +119,7 @@ void AaMbServerConnection::connect(u32 timeoutUs)
     constexpr auto* function = "AaSysMbLocalCreateConnectionTimers";
     startTicks_ = AaTicks64Get();
     timeoutUs_ = timeoutUs;
-    AaMessage indication = this->indication(timeoutUs == 0 ? aaMbChKnown : 0);
+    AaMessage indication = this->indication(timeoutUs == 0 ? aaMbChResumes : 0);
     if (!indication) {
         print.err("%s: Connection aborted. Failed to create AASYSMB_RESET_IND_MSG msg=%p payload=%p",
                   "AaSysMbLocalPrepareResetIndMsg", indication.get(), indication.get());
@@ -185,7 +185,7 @@ void AaMbServerConnection::acknowledged(void* message)
                   function, sender);
         return;
     }
-    AaMbCommand command;
+    AaMbCommand command{};
     constexpr TAaSysComMsgId list = AASYSMB_SYNC_NOTIF_MSG;
     TAaSysComMsgId offered = 0;
     if (const u32 size = AaSysComMsgGetPayloadSize(message); size != sizeof(SAaSysMbHeader))
@@ -195,16 +195,18 @@ void AaMbServerConnection::acknowledged(void* message)
         offered = command.header.msgId;
     const bool isForeign = offered == aaSwap(list); // the only field that is not 0 tells the byte order
     const bool listWanted = isForeign || offered == list;
+    const u32 clock = isForeign ? aaSwap(command.header.ch) : command.header.ch;
+    serverAhead_ = clock != 0 ? std::optional(clock - aaMbClock()) : std::nullopt;
     if (isResumed) {
         watch_.start(isForeign);
-        return handOver(listWanted, command.header.ch != 0);
+        return handOver(listWanted);
     }
     const u64 ms = AaSysTime64ScaleToLogicalTime(AaTicks64Get() - startTicks_, EAaSysTimeScale_Milliseconds);
     print.inf("%s: Message broker server is now online. Connected to AaSysMbServer 0x%08X after %u.%3.3us",
               function, AaSysComSicadGet(AASYSMB_SERVER_CPID, master), u32(ms / 1000), u32(ms % 1000));
     watch_.start(isForeign);
     watch_.countSentAnew();
-    handOver(listWanted, command.header.ch != 0);
+    handOver(listWanted);
     setServerOnline(1);
     unpublishNodeList(); // of a node that had lost its server
 }
@@ -250,12 +252,7 @@ void AaMbServerConnection::answered(void* message)
         return reconnect();
     }
     if (watch_.isGapOver())
-        return resume();
-    if (hasNews_ && watch_.isClean()) {
-        hasNews_ = false;
-        for (AaMbPublication* const publication : publications_.all())
-            publication->isNews = false;
-    }
+        resume();
 }
 
 void AaMbServerConnection::undelivered(const SAaSysComCommErrorNotif& notification)
@@ -276,7 +273,7 @@ void AaMbServerConnection::resume()
               serverAddress_);
     isResuming_ = true;
     watch_.countSentAnew();
-    indication(aaMbChKnown).send(localAddress_);
+    indication(aaMbChResumes).send(localAddress_);
 }
 
 void AaMbServerConnection::reconnect()
@@ -286,6 +283,12 @@ void AaMbServerConnection::reconnect()
     setServerOnline(0);
     publishNodeList(AaSysComSicadGetNid(localAddress_));
     connect(0);
+}
+
+u32 AaMbServerConnection::toServerTime(u64 moment) const
+{
+    constexpr u64 longAgo = 12 * 24 * 3600 * aaSecond; // the word holds 49 days
+    return serverAhead_ ? aaMbClock() - aaMbClock(std::min(aaNow() - moment, longAgo)) + *serverAhead_ : 0;
 }
 
 bool AaMbServerConnection::isOnline() const

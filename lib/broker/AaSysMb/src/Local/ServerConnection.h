@@ -5,10 +5,10 @@
 // zone. On every connection the server gets all global items of this node, with a list of them by which it
 // can check itself.
 //
-// That is also all that helps after a loss: when the server restarts, when its node has ended, or when the
-// counts show that a command got lost in either direction, the node connects and hands over once more. After
-// a mere loss nobody else notices that: the server has kept its records, and the connection goes on
-// meanwhile.
+// A new connection is also the only repair: the node connects and hands over once more when the server has
+// restarted, when the server's node has ended, and when the counts show that commands were lost in either
+// direction. In the last case the server keeps its records and the connection goes on meanwhile, so the other
+// nodes notice nothing.
 #pragma once
 #include "AaSysMbCommand.h"
 #include "SentOn.h"
@@ -26,7 +26,7 @@ public:
     TAaSysComSicad localAddress() const { return localAddress_; }
     TAaSysComSicad serverAddress() const { return serverAddress_; }
     bool isOnline() const;
-    bool isOnThisNode() const; // then nothing can get lost
+    bool isOnThisNode() const; // the server: then nothing can get lost
 
     void masterChanged(TAaSysComNid master); // 0: there is none
     void acknowledged(void* message);
@@ -35,12 +35,16 @@ public:
     void undelivered(const SAaSysComCommErrorNotif& notification);
     // Sends a client's command for all nodes on to the server. False: it is to be handled here.
     bool redirect(const AaMbCommand& command);
-    void arrived() { watch_.noteArrived(); } // one of the server's
-    // Commands of clients that got lost on their way to the server or back. They are to be handled here, in
-    // their turn; a new connection hands over what comes of them.
-    AaMbSentOn::Items takeLost() { return lost(sentOn_.take(isOnline() ? watch_.answeredTicks() : ~u64(0))); }
-    AaMbSentOn::Items takeLostBefore(const AaMbCommand& answer) { return lost(sentOn_.takeOlder(answer)); }
-    // Whether one that is newer than this is on its way to the server.
+    void arrived() { watch_.noteArrived(); } // a command of the server
+    // Clients' commands that the server has not answered, though it has answered a later question or is gone.
+    AaMbSentOn::Items takeLost()
+    {
+        return sentOn_.takeBefore(isOnline() ? watch_.answeredQuestion() : ~u64(0));
+    }
+    // The command that the server answers with this one, and before it those that were lost.
+    AaMbSentOn::Items takeUpTo(const AaMbCommand& answer) { return sentOn_.takeUpTo(answer); }
+    void noteLoss() { watch_.noteLoss(); }
+    // Whether a newer publication that replaces this one is on its way to the server.
     bool isReplaced(const AaMbPublication& publication) const;
     bool tell(TAaSysComMsgId command, SAaSysMbHeader header, const void* data = nullptr); // the server
 
@@ -50,14 +54,9 @@ private:
     void missServer();
     void reconnect();
     void resume();
-    AaMbSentOn::Items lost(AaMbSentOn::Items commands)
-    {
-        if (!commands.empty())
-            watch_.noteLoss();
-        return commands;
-    }
     AaMessage indication(u32 ch) const;
-    void handOver(bool listWanted, bool isKnown);
+    void handOver(bool listWanted);
+    u32 toServerTime(u64 moment) const;
 
     AaMbStore<AaMbPublication>& publications_;
     AaMbStore<AaMbSubscription>& subscriptions_;
@@ -65,7 +64,8 @@ private:
     TAaSysComSicad serverAddress_ = 0;
     u64 startTicks_ = 0;
     u32 timeoutUs_ = 0;
-    bool isResuming_ = false, hasNews_ = false;
+    bool isResuming_ = false;
+    std::optional<u32> serverAhead_; // its clock, in milliseconds; older servers do not tell it
     AaMbServerWatch watch_;
     AaMbSentOn sentOn_;
 };

@@ -1,7 +1,7 @@
 #include "ServerWatch.h"
+#include "AaClock.h"
 #include "AaSysCom.h"
 #include "AaSysMbProtocol.h"
-#include "AaSysTime.h"
 #include "AaWire.h"
 #include <algorithm>
 #include <cerrno>
@@ -17,9 +17,9 @@ constexpr u32 goneFrom = 10;        // the same: some 30 s
 constexpr u32 calmFrom = 3;         // answers without a loss: what is handed over should not get lost as well
 constexpr u32 countingUs = 1100000; // servers may count their time once a second only
 
-u64 toMicroseconds(u64 ticks)
+u64 microsecondsFrom(u64 earlier, u64 later)
 {
-    return AaSysTime64ScaleToLogicalTime(ticks, EAaSysTimeScale_Microseconds);
+    return (later - earlier) / 1000;
 }
 
 } // namespace
@@ -27,7 +27,7 @@ u64 toMicroseconds(u64 ticks)
 void AaMbServerWatch::start(bool isForeign)
 {
     isForeign_ = isForeign;
-    askedTicks_ = knownTicks_ = AaTicks64Get();
+    asked_ = known_ = aaNow();
     knownRunUs_ = 0;
     unanswered_ = 0;
     heardSeqId_ = seqId_;
@@ -39,7 +39,7 @@ void AaMbServerWatch::start(bool isForeign)
 
 u32 AaMbServerWatch::timeToAsk() const
 {
-    const u64 passed = toMicroseconds(AaTicks64Get() - askedTicks_);
+    const u64 passed = microsecondsFrom(asked_, aaNow());
     const u32 period = unanswered_ < silentFrom ? periodUs : silentPeriodUs;
     return passed < period ? u32(period - passed) : 0;
 }
@@ -82,7 +82,7 @@ void AaMbServerWatch::ask(TAaSysComSicad server, TAaSysComSicad self)
     if (listener_ == 0 && unanswered_ + 1 >= silentFrom && AaSysComRegisterForErrors(self))
         listener_ = self;
     ++unanswered_;
-    askedTicks_ = AaTicks64Get();
+    asked_ = aaNow();
     askedSent_ = sent_;
     const SAaSysMbInfoHead request = {++seqId_, aaMbInfoStatistics, 0, 0};
     AaSysComMsgSendC(AASYSMB_INFO_REQ_MSG, &request, sizeof request, server, self, 0);
@@ -111,12 +111,12 @@ bool AaMbServerWatch::isSameServer(void* answer)
         unanswered_ = std::min(unanswered_, silentFrom); // who answers late is there
         return true;
     }
-    const u64 expectedUs = knownRunUs_ + toMicroseconds(askedTicks_ - knownTicks_);
+    const u64 expectedUs = knownRunUs_ + microsecondsFrom(known_, asked_);
     if (runUs + (knownRunUs_ != 0 ? countingUs : 0) < expectedUs)
         return false;
     if (std::exchange(isCounted_, start.head.sent != 0) && !isCounted_)
         return false;             // it no longer knows this node
-    knownTicks_ = AaTicks64Get(); // however late the answer is, the server had run that long by now
+    known_ = aaNow();             // however late the answer is, the server had run that long by now
     knownRunUs_ = runUs;
     unanswered_ = 0;
     stopListening();

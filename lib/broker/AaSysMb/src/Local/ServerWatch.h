@@ -19,23 +19,22 @@ public:
     void stopListening();
     // False when the answer comes from a server that started after the last one, or after the connection.
     bool isSameServer(void* answer);
-    // Commands are counted on both sides. Some were lost, and none since a while.
+    // Both sides count the commands between them.
     void noteArrived() { ++arrived_; }
     void noteSent() { ++sent_; }
     void countSentAnew() { sent_ = 1; }
     void countArrivedAnew() { arrived_ = 1; }
-    bool isClean() const { return !isMissing_ && calmAnswers_ != 0; } // nothing was lost since the connection
-    void noteLoss(); // of which a server that does not count can't tell
-    bool isGapOver() const;
+    void noteLoss();        // that the counts may not show
+    bool isGapOver() const; // commands were lost, but none in the last three seconds
     bool isSilent() const;
-    // When the last question was asked that the server has answered in time, 0 while there is an open one.
-    u64 answeredTicks() const { return unanswered_ == 0 ? askedTicks_ : 0; }
+    // When the last question was asked, 0 while the server has not answered it.
+    u64 answeredQuestion() const { return unanswered_ == 0 ? asked_ : 0; }
 
 private:
     void compare(u32 sent, u32 received); // by the server
 
-    u64 askedTicks_ = 0;
-    u64 knownTicks_ = 0, knownRunUs_ = 0; // the server's time at a time of ours; 0: it ran by then
+    u64 asked_ = 0;
+    u64 known_ = 0, knownRunUs_ = 0; // the server's time at a time of ours; 0: it ran by then
     u32 seqId_ = 0;
     u32 unanswered_ = 0;
     u32 heardSeqId_ = 0;

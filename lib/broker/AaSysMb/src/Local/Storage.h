@@ -4,6 +4,7 @@
 // different publishers. Stored global publications are those of this node; the server asks for them again
 // when it was away.
 #pragma once
+#include "AaClock.h"
 #include "AaSysMb.h"
 #include "AaSysMbStore.h"
 
@@ -14,7 +15,7 @@ struct AaMbPublication {
     u32 mode;
     u32 rsv;
     std::vector<u8> data;
-    bool isNews = false; // a global one that the server may not have had
+    u64 published = aaNow();
 
     TAaSysComSicad client() const { return publisher; }
 };
