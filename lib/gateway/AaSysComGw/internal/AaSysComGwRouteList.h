@@ -2,6 +2,7 @@
 #pragma once
 #include "AaMessage.h"
 #include "AaSysComGwMessages.h"
+#include "AaSysComMsg.h"
 #include "AaSysComPoolRoom.h"
 #include <string>
 #include <vector>
@@ -13,7 +14,7 @@ namespace AaSysComCommon {
 // A request of 8 bytes, which any peer may repeat, brings 64 KB and more into the pool.
 inline bool hasRoomForList(const AaMessage& request, TAaSysComCpid gateway)
 {
-    return aaSysComPoolHasRoomFor(request.get(), sizeof(SAaSysComMsgHeader), gateway);
+    return aaSysComPoolHasRoomFor(request.get(), aaSysComHeaderSize + aaSysComMaxPayload, gateway);
 }
 
 template <class Reply, class Entry>

@@ -198,7 +198,7 @@ TEST_F(GwInANode, ALossIsOnRecordAlsoWhenThePoolHasNoRoomForTheMessage)
     std::vector<u8> lost(aaSysComHeaderSize + size);
     aaMsg::fill(lost.data(), 0x2003, size, 0x13010700, 0x10110700);
     std::vector<AaMessage> held;
-    while (AaRtos::poolHasRoom(0))
+    while (AaRtos::poolHasRoom(0, size))
         held.push_back(AaMessage::create(1, size, address()));
     held.push_back(AaMessage::create(1, size, address())); // the last block
     incoming.handleUDPCPDeliveryErrorInd({EAaSysComGwProtocol_UDPCP, 1, peer, lost});

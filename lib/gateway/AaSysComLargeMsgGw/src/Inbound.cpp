@@ -38,7 +38,8 @@ void deliverMessage(AaMessage message, const SAaSysComMsgHeader& carried)
 AaMessage createAnnounced(const HeaderRequest& request)
 {
     const void* carried = &request.carried;
-    if (!aaSysComPoolHasRoomFor(carried, sizeof request.carried, AASYSCOM_LMSGGW_CPID))
+    const u32 inlined = request.total > aaSysComLargeMaxInline ? 0 : u32(request.total);
+    if (!aaSysComPoolHasRoomFor(carried, sizeof request.carried + inlined, AASYSCOM_LMSGGW_CPID))
         return {};
     return AaMessage(AaSysComLargeMsgCreate(aaMsg::id(carried), request.total, aaMsg::receiver(carried)));
 }

@@ -30,8 +30,8 @@ struct SLargeMsgPeerInfo {
     template <class Request>
     bool sendRequest(Request request, SLargeMsgPayloadChunk chunk = {})
     {
-        // The node ends when the daemon finds no block, and this one is long.
-        if (chunk.size && !AaRtos::poolHasRoom(0))
+        // The node ends when its daemon finds no block.
+        if (!AaRtos::poolHasRoom(0, chunk.size))
             return false;
         request.header.seqNo = out.seqNo + 1;
         AaMessage message = createMessage(AASYSCOM_LMSGW_REQ_MSG, address, request, chunk.size);

@@ -47,11 +47,15 @@ bool StreamParser::isValid(const u8* header) const
 // A message that is refused costs no other: the stream stays in step.
 void StreamParser::handOn(std::span<const u8> bytes)
 {
-    if (bytes.size() > aaSysComHeaderSize + aaSysComMaxPayload)
+    constexpr size_t longest = aaSysComHeaderSize + aaSysComMaxPayload;
+    if (bytes.size() > longest)
         return print_.err("%s(): %s: Message is empty with no data!", step, name_.c_str());
     // A tool that is faster than its receivers has to wait; once only, if they have stopped altogether.
     constexpr u32 patienceMs = 2000;
-    poolStaysShort_ = !aaSysComPoolAwaitRoom(poolStaysShort_ ? 0 : patienceMs);
+    if (aaSysComPoolHasRoom(longest))
+        poolStaysShort_ = false;
+    else if (!poolStaysShort_)
+        poolStaysShort_ = !aaSysComPoolAwaitRoom(patienceMs, bytes.size());
     if (!aaSysComPoolHasRoomFor(bytes.data(), bytes.size(), cpid_))
         return;
     AaMessage message(aaSysComAdmitCopy(bytes.data(), bytes.size(), cpid_));

@@ -1,10 +1,19 @@
-// Free bytes do not tell whether a long message fits: they may lie in small pieces between held ones.
+// Who may take the last blocks of the message pool. A process that finds none is ended, and the node ends
+// with its daemon. So applications and input leave room to the daemon, in bytes and in blocks of 64 KiB,
+// because free bytes may lie in small pieces between held messages:
+//
+//     leaves free    bytes                      blocks of 64 KiB
+//     application    1/32 of the pool           2: one for input and one for the daemon
+//     input          what its caller names      1, and 2 where an application lets it in
+//     daemon         none                       none
+//
+// A message that fits into a smaller free block is not limited by the second column.
 #pragma once
 #include "AaBase.h"
 
 namespace AaRtos {
-// True when more than that many bytes are free and two messages of the greatest length could be made now, and
-// when there is no pool.
-bool poolHasRoom(u32 reserve);
-bool poolHasFree(u64 bytes); // only the first
+// Whether input of that many bytes may come in and leaves more than the reserve (bytes) free. True when there
+// is no pool.
+bool poolHasRoom(u64 reserve, u64 size);
+bool poolHasFree(u64 bytes); // whether more than that is free, in pieces of any size
 } // namespace AaRtos

@@ -25,19 +25,6 @@ void writeSuffix(Message* message)
     aaStore(reinterpret_cast<u8*>(message + 1) + paddedSize(message->size), suffixGuard);
 }
 
-// For a thread without a queue.
-Message* takeNotOwned(const NewMessage& start)
-{
-    keepLargeBlocks(start);
-    PoolLock lock;
-    Message* message = takeFromZone(start);
-    if (message != nullptr) {
-        ++rtos_core->notOwnedCount;
-        rtos_core->notOwnedBytes += start.header.size;
-    }
-    return message;
-}
-
 Message* takeBlock(u32 size, u16 id, u32 rtosId)
 {
     u64 real = paddedSize(size) + overhead;
@@ -51,13 +38,7 @@ Message* takeBlock(u32 size, u16 id, u32 rtosId)
     header.home = u16(rtosId);
     header.size = size;
     setMessageId(&header, id);
-    Message* message;
-    for (int attempts = 8;; --attempts) { // others take and release meanwhile
-        message = rtosId != 0 ? takeFromPool(fresh) : takeNotOwned(fresh);
-        if (message != nullptr || attempts == 0)
-            return message;
-        gatherPool();
-    }
+    return takeFromPool(fresh);
 }
 
 void reportExhaustion()

@@ -18,6 +18,7 @@ constexpr u32 worthTaking(u32 order)
     return std::clamp(64u >> order, 1u, 16u);
 }
 constexpr u32 mostMoved = 64; // into the zone at a time: others wait for the locks
+constexpr u32 largest = orderCount - 1;
 
 u32 orderOf(const Message& message)
 {
@@ -171,11 +172,33 @@ u64 freePages()
     return std::min(onShelves + rtos_ipcZone->freePages, rtos_ipcZone->totalPages);
 }
 
-// Only compares, so it does without the lock. The ends of a list are the same with one block and with none.
-__attribute__((no_sanitize("thread"))) bool zoneHasTwoLargeBlocks()
+// Whether a block of that order can be taken and leaves one block of the largest size to the daemon, and
+// another to input when an application asks. Only compares, so it does without the lock.
+__attribute__((no_sanitize("thread"))) bool zoneHasRoom(u32 order)
 {
-    const FreeBlock& list = rtos_ipcZone->area[orderCount - 1].list;
-    return __atomic_load_n(&list.next, __ATOMIC_RELAXED) != __atomic_load_n(&list.previous, __ATOMIC_RELAXED);
+    const FreeBlock& list = rtos_ipcZone->area[largest].list;
+    const u64 last = __atomic_load_n(&list.previous, __ATOMIC_RELAXED);
+    u64 at = __atomic_load_n(&list.next, __ATOMIC_RELAXED);
+    if (!isDaemon && at != last)
+        at = reinterpret_cast<const FreeBlock*>(reinterpret_cast<const u8*>(rtos_ipcZone) + at)->next;
+    return at != last || zoneOrderFor(order) < largest;
+}
+
+Message* takeFromZone(const NewMessage& start)
+{
+    const u32 order = orderOf(start.header);
+    const auto cutsNone = [order] { return order == largest || zoneOrderFor(order) != largest; };
+    if (!cutsNone() && pagesOnShelves() > rtos_ipcZone->totalPages / 16)
+        gather(start.header.home, cutsNone);
+    PoolLock lock;
+    if (!isDaemon && (rtos_ipcZone->freePages <= rtos_ipcZone->totalPages / 32 || !zoneHasRoom(order)))
+        return nullptr;
+    auto* message = static_cast<Message*>(RTOS_ipcAlloc(start.header.mask + 1u, &start, sizeof start));
+    if (message != nullptr && start.header.owner == 0) {
+        ++rtos_core->notOwnedCount;
+        rtos_core->notOwnedBytes += start.header.size;
+    }
+    return message;
 }
 
 } // namespace
@@ -210,40 +233,18 @@ void repairShelf(Shelf& shelf)
 
 Message* takeFromPool(const NewMessage& start)
 {
-    const u32 order = orderOf(start.header);
-    {
+    if (start.header.home != 0) {
         Shelf& shelf = shelfOf(start.header);
         ShelfLock lock(shelf);
-        if (Message* block = takeFromShelf(shelf, order, start); block != nullptr)
+        if (Message* block = takeFromShelf(shelf, orderOf(start.header), start); block != nullptr)
             return block;
     }
-    keepLargeBlocks(start);
-    PoolLock lock;
-    return takeFromZone(start);
-}
-
-void keepLargeBlocks(const NewMessage& start)
-{
-    constexpr u32 largest = orderCount - 1;
-    const u32 order = orderOf(start.header);
-    const auto findsSmaller = [order] { return order == largest || zoneOrderFor(order) != largest; };
-    if (!findsSmaller() && pagesOnShelves() > rtos_ipcZone->totalPages / 16)
-        gather(start.header.home, findsSmaller);
-}
-
-// The last blocks are the daemon's: it is needed to end an application that leaves its messages unread. So is
-// the last long one, also while much is free in small pieces.
-static bool isLeftToTheDaemon(u32 order)
-{
-    return rtos_ipcZone->freePages <= rtos_ipcZone->totalPages / 32 ||
-           (zoneOrderFor(order) == orderCount - 1 && !zoneHasTwoLargeBlocks());
-}
-
-Message* takeFromZone(const NewMessage& start)
-{
-    if (!isDaemon && isLeftToTheDaemon(orderOf(start.header)))
-        return nullptr;
-    return static_cast<Message*>(RTOS_ipcAlloc(start.header.mask + 1u, &start, sizeof start));
+    for (int attempts = 8;; --attempts) { // others take and release meanwhile
+        Message* block = takeFromZone(start);
+        if (block != nullptr || attempts == 0)
+            return block;
+        gatherPool();
+    }
 }
 
 void giveToPool(Message* message)
@@ -280,16 +281,17 @@ bool poolHasFree(u64 bytes)
     return rtos_ipcZone == nullptr || rtos_ipcZone->freePages > pages || freePages() > pages;
 }
 
-bool poolHasRoom(u32 reserve)
+bool poolHasRoom(u64 reserve, u64 size)
 {
     if (!poolHasFree(reserve))
         return false;
-    if (!attached() || zoneHasTwoLargeBlocks()) [[likely]]
+    const auto hasBlock = [order = RTOS_ipcGetOrderForChunk(size + overhead)] { return zoneHasRoom(order); };
+    if (!attached() || hasBlock()) [[likely]]
         return true;
     if (rtos_isInterrupted()) // by this signal's handler, maybe with the zone half changed
         return false;
-    gather(0, zoneHasTwoLargeBlocks);
-    return zoneHasTwoLargeBlocks();
+    gather(0, hasBlock);
+    return hasBlock();
 }
 
 bool repairPool()

@@ -7,9 +7,10 @@
 // of threads without a queue always do.
 //
 // Blocks on a shelf count as free, and go back into the zone when it has no room left (gatherPool). Some go
-// back earlier, when much lies there and the zone would break up another of its largest blocks
-// (keepLargeBlocks): each message that is kept pins the block that it was cut from, and soon no long one
-// would fit.
+// back earlier, when much lies there and the zone would break up another of its largest blocks: each message
+// that is kept pins the block that it was cut from, and soon no long one would fit.
+//
+// AaRTOSLargeBlocks.h says who may take the last blocks.
 //
 // They keep their allocation bit and the number of the process that released them, and begin with the guard
 // of a free block. If that process dies before a block is on the stack, the clean-up finds it by these.
@@ -29,11 +30,8 @@ void initShelf(Shelf& shelf);
 // After a holder of its mutex died.
 void repairShelf(Shelf& shelf);
 
-// NULL when there is no room, unless gatherPool makes some.
+// NULL when there is no room. Call it with no lock held.
 Message* takeFromPool(const NewMessage& start);
-Message* takeFromZone(const NewMessage& start); // needs shmIpcMutex
-// Before that, with no lock held.
-void keepLargeBlocks(const NewMessage& start);
 // Takes a message that this process answers for and that begins with the guard of a free block.
 void giveToPool(Message* message);
 

@@ -290,7 +290,7 @@ TEST(AaRTOSApi, KeptMessagesLeaveRoomForLongOnes)
         }));
         ASSERT_TRUE(waitFor([&] { return keeping == i; }));
     }
-    EXPECT_TRUE(AaRtos::poolHasRoom(u32(IPC_msgPoolTotalSizeGet()) / 4));
+    EXPECT_TRUE(AaRtos::poolHasRoom(u64(IPC_msgPoolTotalSizeGet()) / 4, 60000));
     done = true;
 }
 
@@ -327,12 +327,17 @@ AA_CHILD(ipcScatter)
     }
 }
 
-TEST(AaRTOSApi, DaemonFindsALongBlockInAScatteredPoolAndOutlivesTheLast)
+TEST(AaRTOSApi, AScatteredPoolHasLongBlocksForInputAndForTheDaemonWhichOutlivesTheLast)
 {
     Node node;
     ASSERT_EQ(1u, IPC_msgQueueCreate(nullptr, 0));
     EXPECT_EQ(-SIGABRT, TestProcess("ipcScatter", {std::to_string(self())}).wait());
     EXPECT_GT(80u, IPC_msgPoolUsageGet());
+    const u64 reserve = u64(IPC_msgPoolTotalSizeGet()) / 4;
+    EXPECT_TRUE(AaRtos::poolHasRoom(reserve, 60000));
+    EXPECT_NE(nullptr, IPC_msgBufAlloc(60000, 1, 0));
+    EXPECT_FALSE(AaRtos::poolHasRoom(reserve, 60000));
+    EXPECT_TRUE(AaRtos::poolHasRoom(reserve, 100));
     EXPECT_NE(nullptr, IPC_msgBufAlloc(60000, 1, 0));
     while (IPC_msgBufAlloc(60000, 1, 0)) {
     }

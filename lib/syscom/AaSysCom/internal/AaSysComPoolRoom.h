@@ -8,20 +8,21 @@
 //         message = aaSysComAdmitCopy(bytes, size, EXAMPLE_CPID);
 //
 // One that can make its peer wait (a stream) stops reading while aaSysComPoolHasRoom() is false, and calls
-// the other form for what it gives up in the end.
+// the other form for what it gives up in the end. Each names the size of its message: a short one finds room
+// also while the large blocks are held.
 #pragma once
 #include "AaSysCom.h"
 
 // What it leaves to the node.
 u64 aaSysComPoolReserve();
-// Only looks.
-bool aaSysComPoolHasRoom();
+// Whether a message of that many bytes may come in. Only looks.
+bool aaSysComPoolHasRoom(size_t size = 0);
 // Looks until there is room, or for that long.
-bool aaSysComPoolAwaitRoom(u32 milliseconds);
+bool aaSysComPoolAwaitRoom(u32 milliseconds, size_t size = 0);
+
 // False: the caller throws the message away. That is recorded as a drop of dropper (the door's CPID), with a
-// warning at most every ten seconds in a process. message is where the SysCom header begins, and size how
-// many bytes lie there; NULL and 0 for input that has none. It prints: not under a lock that a print may
-// need.
+// warning at most every ten seconds in a process. message is where the SysCom header begins, NULL for input
+// that has none; size is the whole message's. It prints: not under a lock that a print may need.
 bool aaSysComPoolHasRoomFor(const void* message, size_t size, TAaSysComCpid dropper);
 
 // What leaves for another node. All that is on its way to one, in queues of links and gateways or not yet

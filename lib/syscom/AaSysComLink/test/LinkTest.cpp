@@ -284,25 +284,25 @@ TEST_F(LinkTest, AFloodFromOutsideLeavesRoomInThePool)
 TEST_F(LinkTest, APoolInPiecesRefusesBeforeItsLastLargeBlock)
 {
     std::vector<AaMessage> held = scatterPool();
-    EXPECT_TRUE(aaSysComPoolHasRoom());
-    while (aaSysComPoolHasRoom())
+    EXPECT_TRUE(aaSysComPoolHasRoom(60000));
+    while (aaSysComPoolHasRoom(60000))
         held.push_back(AaMessage::create(0x2003, 60000, self_));
     EXPECT_TRUE(AaMessage::create(0x2003, 60000, self_)); // the node's own
     held.clear();
-    EXPECT_TRUE(aaSysComPoolHasRoom());
+    EXPECT_TRUE(aaSysComPoolHasRoom(60000));
 }
 
-TEST_F(LinkTest, ASocketIsReadAlsoWithoutALongBlockInThePool)
+TEST_F(LinkTest, ShortMessagesArriveAlsoWithoutALongBlockInThePool)
 {
     OwnReceiver own;
     const ForeignPeer peer("1301.fffe");
     std::vector<AaMessage> held = scatterPool();
     while (AaMessage message = AaMessage::create(0x2003, 60000, self_))
         held.push_back(std::move(message));
-    ASSERT_TRUE(peer.send("1501.0700", ForeignPeer::message(0x2005, self_, 0x13010700)));
+    const auto longOne = ForeignPeer::message(0x2005, self_, 0x13010700, std::vector<u8>(60000));
+    ASSERT_TRUE(peer.send("1501.0700", longOne));
     own.receiver.receiveMessage();
     EXPECT_EQ(lastDrop().major, u32(AaSysComDrop::PoolShort));
-    held.clear();
     ASSERT_TRUE(peer.send("1501.0700", ForeignPeer::message(0x2006, self_, 0x13010700)));
     own.receiver.receiveMessage();
     EXPECT_EQ(AaMessage::receive(5000000).id(), 0x2006);

@@ -74,7 +74,7 @@ void Aggregator::onTick()
 // What finds no message is lost.
 void Aggregator::flush(Buffer& buffer)
 {
-    if (buffer.count && aaSysComPoolHasRoomFor(nullptr, 0, AATRACE_CONTROLLER_CPID)) {
+    if (buffer.count && aaSysComPoolHasRoomFor(nullptr, buffer.bytes.size(), AATRACE_CONTROLLER_CPID)) {
         const std::array head{aaBig(buffer.count), aaBig(u32(buffer.bytes.size()))};
         if (AaMessage all{AaSysComMsgCreate(AATRACE_AGG_MON_IND_MSG, u32(sizeof head + buffer.bytes.size()),
                                             buffer.target)}) {

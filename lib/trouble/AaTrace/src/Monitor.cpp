@@ -86,12 +86,12 @@ void printMessage(u32 event, void* message, u32 sequence, u32 most)
 
 void indicate(u32 event, void* message, const Delivery& to, u64 time)
 {
-    // Indications pile up in the node's pool when a client is slower than the senders.
-    if (!aaSysComPoolHasRoomFor(nullptr, 0, AATRACE_CONTROLLER_CPID))
-        return;
     const bool isAggregated = to.format == EAaTraceFormat_Aggregated;
     const u32 size = AaSysComMsgGetPayloadSizeExt(message);
     const u32 copied = std::min(size, aaSysComMaxPayload - AATRACE_MON_MSG_LEN_MIN);
+    // Indications pile up in the node's pool when a client is slower than the senders.
+    if (!aaSysComPoolHasRoomFor(nullptr, copied, AATRACE_CONTROLLER_CPID))
+        return;
     AaMessage indication(
         AaSysComMsgCreate(AATRACE_MON_IND_MSG, AATRACE_MON_MSG_LEN_MIN + copied,
                           isAggregated ? ownNodeAddress(AATRACE_CONTROLLER_CPID) : to.target));

@@ -51,7 +51,7 @@ EAaSysComGwStatus mayEnter(const Indication& indication, const Header& header, s
     if (size > longest) [[unlikely]]
         return refuseTooLong(header, indication.data.size());
     if (indication.mayBeDropped &&
-        !aaSysComPoolHasRoomFor(header.bytes, sizeof header.bytes, AASYSCOM_GW_CPID)) [[unlikely]]
+        !aaSysComPoolHasRoomFor(header.bytes, sizeof header.bytes + size, AASYSCOM_GW_CPID)) [[unlikely]]
         return EAaSysComGwStatus_OutOfMemory;
     return aaSysComIsImpostor(header.bytes, AASYSCOM_GW_CPID) ? EAaSysComGwStatus_Failure
                                                               : EAaSysComGwStatus_Ok;

@@ -1,15 +1,26 @@
 // What an association brings: records, and at last its end. While the pool is down to its reserve they stay
 // in the socket, which makes the peer wait.
+#include "AaSysComMsg.h"
 #include "AaSysComPoolRoom.h"
 #include "ControlThreadChild.h"
 #include "Print.h"
+#include <sys/ioctl.h>
 
 namespace AaSysComGw::Sctp {
+
+// For the next piece and those before it of the same record.
+static bool hasRoomForNext(const PeerData& peer)
+{
+    int size = 0;
+    return aaSysComPoolHasRoom(aaSysComHeaderSize + aaSysComMaxPayload) ||
+           (ioctl(peer.association.get(), FIONREAD, &size) == 0 &&
+            aaSysComPoolHasRoom(peer.partial.received() + size_t(size)));
+}
 
 // One piece. True: there may be more.
 bool ControlThreadChild::processIncomingData(const Peer& peer, bool mayBeDropped)
 {
-    if (!peer->association || (peer->waitsForPool = !mayBeDropped && !aaSysComPoolHasRoom()))
+    if (!peer->association || (peer->waitsForPool = !mayBeDropped && !hasRoomForNext(*peer)))
         return false;
     const int sd = peer->association.get();
     int flags = 0;

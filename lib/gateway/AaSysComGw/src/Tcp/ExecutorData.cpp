@@ -120,7 +120,7 @@ bool ExecutorThread::reassembledMsgsFromBuffer(const Peer& peer)
     while (const auto message = peer->received.peek(sd)) {
         if (message->empty())
             return true;
-        if (!aaSysComPoolHasRoom()) [[unlikely]] {
+        if (!aaSysComPoolHasRoom(message->size())) [[unlikely]] {
             peer->waitsForPool = true;
             return false;
         }

@@ -83,7 +83,8 @@ public:
     void reportUndelivered(const Letter& letter) override
     {
         const u32 size = u32(sizeof(UDPCP_DeliveryErrorInd) + letter.data.size());
-        void* record = aaSysComPoolHasRoom() ? IPC_msgBufAlloc(size, UDPCP_DELIVERY_ERROR_IND, 0) : nullptr;
+        void* record =
+            aaSysComPoolHasRoom(size) ? IPC_msgBufAlloc(size, UDPCP_DELIVERY_ERROR_IND, 0) : nullptr;
         if (!record)
             return txPrint.err("delivery error ind msg allocation failed");
         auto* indication = static_cast<UDPCP_DeliveryErrorInd*>(record);

@@ -54,7 +54,7 @@ bool DeviceSic::leadsTo(u32 service) const
 
 void DeviceSic::send(u16 messageId, const void* data, u32 length)
 {
-    if (!aaSysComPoolHasRoomFor(nullptr, 0, AASYSLOG_CPID)) // the target does not read
+    if (!aaSysComPoolHasRoomFor(nullptr, length, AASYSLOG_CPID)) // the target does not read
         return;
     // What the router prints about a packet that it cannot deliver would become the next packet, and so on
     // for ever. So it has its say about one packet in a minute.

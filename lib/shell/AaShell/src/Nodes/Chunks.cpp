@@ -20,10 +20,10 @@ std::string frameOf(const std::string& text)
 }
 
 // A command can print faster than the link carries it off.
-bool awaitRoomInPool()
+bool awaitRoomInPool(size_t size)
 {
     constexpr u32 patienceMs = 1000;
-    return aaSysComPoolAwaitRoom(patienceMs) || aaSysComPoolHasRoomFor(nullptr, 0, AASHELL_SIC_CPID);
+    return aaSysComPoolAwaitRoom(patienceMs, size) || aaSysComPoolHasRoomFor(nullptr, size, AASHELL_SIC_CPID);
 }
 
 AaMessage chunkFor(TAaSysComSicad requester, TAaSysComMsgId id, const SAaShellCmdExecChunk& head,
@@ -113,7 +113,7 @@ void ChunkOutput::write(SAaShellOutput* output, const char* data, u32 length)
             rest.remove_prefix(piece.size());
             continue;
         }
-        if (awaitRoomInPool())
+        if (awaitRoomInPool(self.text_.size()))
             self.send(AASHELL_CMD_EXEC_IND_MSG);
         else
             self.status_ = shellBadAnswer;

@@ -19,15 +19,6 @@ void warnOfShortPool(TAaSysComCpid dropper)
             IPC_msgPoolFreeSizeGet(), IPC_msgPoolTotalSizeGet(), count, dropper);
 }
 
-// Whether that much is free above the reserve.
-bool hasRoom(u64 bytes)
-{
-    const i32 total = IPC_msgPoolTotalSizeGet();
-    const u64 least = aaSysComPoolReserve() + bytes;
-    // Of the large blocks one is for what the caller lets in, and one stays for the node.
-    return total < 0 || (least < u64(total) && AaRtos::poolHasRoom(u32(least)));
-}
-
 } // namespace
 
 u64 aaSysComPoolReserve()
@@ -36,14 +27,14 @@ u64 aaSysComPoolReserve()
     return u64(std::min(IPC_msgPoolTotalSizeGet() / 4, largest));
 }
 
-bool aaSysComPoolHasRoom()
+bool aaSysComPoolHasRoom(size_t size)
 {
-    return hasRoom(0);
+    return AaRtos::poolHasRoom(aaSysComPoolReserve(), size);
 }
 
-bool aaSysComPoolAwaitRoom(u32 milliseconds)
+bool aaSysComPoolAwaitRoom(u32 milliseconds, size_t size)
 {
-    for (; !aaSysComPoolHasRoom(); usleep(1000))
+    for (; !aaSysComPoolHasRoom(size); usleep(1000))
         if (milliseconds-- == 0)
             return false;
     return true;
@@ -51,7 +42,7 @@ bool aaSysComPoolAwaitRoom(u32 milliseconds)
 
 bool aaSysComPoolHasRoomFor(const void* message, size_t size, TAaSysComCpid dropper)
 {
-    if (aaSysComPoolHasRoom()) [[likely]]
+    if (aaSysComPoolHasRoom(size)) [[likely]]
         return true;
     RefusedHeader(message, size).record(dropper, AaSysComDrop::PoolShort);
     warnOfShortPool(dropper);

@@ -67,7 +67,7 @@ std::optional<u64> SocketReceiver::receive(void* bytes)
 
 void SocketReceiver::receiveMessage()
 {
-    if (!cachedMessage_ && aaSysComPoolHasRoom())
+    if (!cachedMessage_ && aaSysComPoolHasRoom(largestDatagram))
         cachedMessage_.reset(AaSysComMsgCreate(0, aaSysComMaxPayload, 0));
     // A scattered pool may have no block for it for long. An unread socket would keep this EU busy, and hide
     // that its peer has gone.
@@ -90,7 +90,10 @@ void SocketReceiver::receiveMessage()
 // they are refused one by one, until there is room again.
 bool SocketReceiver::waitForRoom(const void* bytes, u64 received)
 {
-    while (!aaSysComPoolHasRoom())
+    if (shortSince_ && aaSysComPoolHasRoom(largestDatagram))
+        shortSince_ = 0;
+    const bool hasBlock = cachedMessage_ && received > msgSizeThreshold;
+    while (!aaSysComPoolHasRoom(hasBlock ? 0 : received))
         [[unlikely]]
         {
             const u64 now = aaNow();
@@ -100,7 +103,6 @@ bool SocketReceiver::waitForRoom(const void* bytes, u64 received)
                 return aaSysComPoolHasRoomFor(bytes, received, AASYSCOM_SOCKET_LINK_CPID);
             AaSysTimeSleep(1, EAaSysTimeScale_Milliseconds);
         }
-    shortSince_ = 0;
     return true;
 }
 
