@@ -81,6 +81,35 @@ class Registry(ConfigTest):
         self.assertEqual([notification("again", 1), notification("again", 1, GLOBAL, address + 1)],
                          [listener.receive(), listener.receive()])
 
+    def test_what_an_ended_process_offered_is_withdrawn_on_all_nodes(self):
+        for offering, other in ((FIRST, SECOND), (SECOND, FIRST)):
+            service, address = f"left.{offering}", offering << 16 | 0x700
+            killed, neighbour, successor = self.process(offering), self.process(offering), self.process(other)
+            killed("offer", service, 1, 1, GLOBAL, address)
+            killed("offer", service, 1, 2, CE, address)
+            self.becomes([0, 1, address], successor, "find", service, 1, 1, GLOBAL)
+            self.becomes([0, 2, address], neighbour, "find", service, 1, 2, CE)
+            self.assertEqual([1], successor("offer", service, 1, 1, GLOBAL, other << 16 | 0x700))
+            killed.kill()
+            self.becomes([0], successor, "offer", service, 1, 1, GLOBAL, other << 16 | 0x700)
+            self.becomes([0, 1, other << 16 | 0x700], neighbour, "find", service, 1, ANY_LOOKUP, GLOBAL)
+
+    def test_who_ends_during_an_outage_leaves_nothing(self):
+        for offering, listening in ((FIRST, SECOND), (SECOND, FIRST)):
+            killed, neighbour, listener = self.process(offering), self.process(offering), self.process(listening)
+            address = offering << 16 | 0x700
+            for service in (services := (f"withdrawn{offering}", f"killed{offering}")):
+                killed("offer", service, 1, 1, GLOBAL, address)
+                self.becomes([0, 1, address], listener, "find", service, 1, 1, GLOBAL)
+            door = f"{os.environ['QOX_SYSCOM_NET']}/{listening:x}.fffe"
+            os.rename(door, f"{door}-")
+            killed("withdraw", services[0], 1, 1)
+            killed.kill()
+            self.becomes(NOT_FOUND, neighbour, "find", services[1], 1, 1, GLOBAL)
+            os.rename(f"{door}-", door)
+            for service in services:
+                self.becomes(NOT_FOUND, listener, "find", service, 1, 1, GLOBAL)
+
     def forger(self, service):
         """Tells the second node's registry of it, and says at which address that one then knows it."""
         process, registry = self.process(SECOND), SECOND << 16 | AACONFIG_SVC_REG_CPID

@@ -90,7 +90,7 @@ EAaConfigRet AaConfigRegisterService(const char* name, u32 majorVersion, u32 min
     if (const EAaConfigRet result = registerService(record, Origin::Call))
         return result;
     if (scope == EAaConfigSvcScope_GLOBAL)
-        noteOwnChange(keyOf(record));
+        noteChange(record);
     return scope == EAaConfigSvcScope_EE || publishRecord(AACONFIG_SVC_REG_PUBLIC_REG_MSG, record)
                ? EAaConfigRet_Ok
                : EAaConfigRet_SendFailed;
@@ -110,7 +110,7 @@ EAaConfigRet AaConfigUnRegisterService(const char* name, u32 majorVersion, u32 m
         return EAaConfigRet_InvalidParameter;
     }
     if (record->scope == EAaConfigSvcScope_GLOBAL)
-        noteOwnChange(keyOf(*record));
+        noteChange(*record);
     record->sicad = record->resend = 0;
     return publishRecord(AACONFIG_SVC_REG_PUBLIC_UNREG_MSG, *record) ? EAaConfigRet_Ok
                                                                      : EAaConfigRet_SendFailed;

@@ -5,6 +5,7 @@
 #include "AaSysMb.h"
 #include "Registry.h"
 #include <algorithm>
+#include <array>
 #include <map>
 #include <set>
 
@@ -19,11 +20,13 @@ bool isCollector(TAaSysComSicad registry)
     return AaSysComSicadGetCpid(registry) == AACONFIG_SVC_REG_CPID;
 }
 
-class RecentKeys {
-public:
-    explicit RecentKeys(u64 keptAtLeast) : keptAtLeast_(keptAtLeast) {}
+using Services = std::map<Key, Record>;
 
-    void note(const Key& key)
+class RecentChanges {
+public:
+    explicit RecentChanges(u64 keptAtLeast) : keptAtLeast_(keptAtLeast) {}
+
+    void note(const Record& service)
     {
         constexpr size_t most = 5000;
         const AaMutexLock lock(mutex_);
@@ -31,7 +34,7 @@ public:
             older_ = std::exchange(newer_, {});
             turned_ = now;
         }
-        newer_.insert(key);
+        newer_[keyOf(service)] = service;
     }
     void forget(const Key& key)
     {
@@ -45,44 +48,57 @@ public:
         older_.clear();
         newer_.clear();
     }
-    bool contains(const Key& key)
+    bool contains(const Record& service)
     {
         const AaMutexLock lock(mutex_);
-        return older_.contains(key) || newer_.contains(key);
+        return std::ranges::any_of(std::array{&older_, &newer_}, [&](const Services* services) {
+            const auto known = services->find(keyOf(service));
+            return known != services->end() && known->second.eeId == service.eeId;
+        });
     }
-    std::set<Key> all()
+    Services all()
     {
         const AaMutexLock lock(mutex_);
-        std::set<Key> keys = older_;
-        keys.insert(newer_.begin(), newer_.end());
-        return keys;
+        Services all = newer_;
+        all.insert(older_.begin(), older_.end());
+        return all;
     }
 
 private:
     const u64 keptAtLeast_;
     std::mutex mutex_;
-    std::set<Key> older_, newer_;
+    Services older_, newer_;
     u64 turned_ = 0;
 };
 
 // A withdrawal comes through the broker, a collector's copy directly: the copy may be the older news and
 // still arrive later. Who has heard the withdrawal also hears of a new registration, and needs no copy.
-RecentKeys& withdrawals = *new RecentKeys(60 * aaSecond);
+RecentChanges& withdrawals = *new RecentChanges(60 * aaSecond);
 
-// What this process has told all nodes. Some may not have heard it.
-RecentKeys& ownChanges = *new RecentKeys(300 * aaSecond);
+// What this process has told all nodes, and in the collector also what its node's processes have withdrawn:
+// it speaks for those that have ended. Some nodes may not have heard it.
+RecentChanges& changes = *new RecentChanges(300 * aaSecond);
 
 // Touched by the registry's EU alone: what it has yet to tell all nodes again, and when it has told the last
 // one, 0 once that has come back. So all processes together are no faster than the brokers.
-std::set<Key>& changesToRepeat = *new std::set<Key>;
-u64 repeatedAt = 0;
+Services& changesToTell = *new Services;
+u64 toldAt = 0;
+
+// The processes that have told their node's collector what they offer. Touched by the registry's EU alone.
+std::set<u32>& offerers = *new std::set<u32>;
+
+// What a process tells the collector of its node.
+bool isToldByOwnProcess(const AaMessage& message)
+{
+    return isCollector(mySicad) && aaSysComIsOwnNode(AaSysComSicadGetNid(message.sender()));
+}
 
 std::optional<Record> recordOfAnother(const char* function, const AaMessage& message)
 {
     const auto record = readRecord(message);
     if (!record || message.sender() != mySicad)
         return record;
-    repeatedAt = 0;
+    toldAt = 0;
     print.dbg("%s: discard msg published to originator (name '%s', major version '%u', minor version '0x%X')",
               function, record->name, record->majorVersion, record->minorVersion);
     return std::nullopt;
@@ -93,8 +109,7 @@ bool isToBeTold(const Record& service, TAaSysComSicad asker)
     const bool isOwn = isOfThisProcess(service);
     if (service.scope == EAaConfigSvcScope_GLOBAL)
         return isOwn || mySicad == masterSvcRegSicad;
-    const TAaSysComNid node = aaSysComIsOwnNode(nodeOf(service)) ? AaSysComGetOwnNid() : nodeOf(service);
-    return service.scope == EAaConfigSvcScope_CE && node == AaSysComSicadGetNid(asker) &&
+    return service.scope == EAaConfigSvcScope_CE && nodeOf(service) == AaSysComSicadGetNid(asker) &&
            (isOwn || isCollector(mySicad));
 }
 
@@ -156,11 +171,13 @@ void handleSvcRegPublicReg(AaMessage& message)
                          "minor version '0x%X', scope '%u', sicad '0x%08X')",
                          __func__, record->name, record->majorVersion, record->minorVersion, record->scope,
                          record->sicad);
-    // This process knows best what it offers.
-    if (record->resend &&
-        (isOfThisProcess(*record) || (isCollector(message.sender()) && withdrawals.contains(keyOf(*record)))))
+    // This process knows best what it offers, and the collector what its node has withdrawn.
+    if (record->resend && (isOfThisProcess(*record) || changes.contains(*record) ||
+                           (isCollector(message.sender()) && withdrawals.contains(*record))))
         return;
     withdrawals.forget(keyOf(*record));
+    if (isToldByOwnProcess(message))
+        offerers.insert(record->eeId);
     // Who has had the global collector's answer already hears of a service that it learns later.
     if (registerService(*record, Origin::Message) == EAaConfigRet_Ok && record->resend &&
         record->scope == EAaConfigSvcScope_GLOBAL && mySicad == masterSvcRegSicad)
@@ -180,35 +197,56 @@ void handleSvcRegPublicUnReg(AaMessage& message)
     const auto record = recordOfAnother(__func__, message);
     if (!record)
         return;
+    withdrawals.note(*record);
+    if (isToldByOwnProcess(message) && record->scope == EAaConfigSvcScope_GLOBAL)
+        changes.note(*record);
     bool isMeant = !record->resend; // told again, it leaves alone what others have registered meanwhile
     visitService(keyOf(*record), [&](const Record& known) {
         isMeant |= known.eeId == record->eeId && nodeOf(known) == AaSysComSicadGetNid(message.sender());
     });
     if (!isMeant)
         return;
-    withdrawals.note(keyOf(*record));
     unRegisterService(*record, Origin::Message);
     tellIfOwn(keyOf(*record)); // it was another's, but the others have dropped this one's
 }
 
-void noteOwnChange(const Key& service)
+void noteChange(const Record& service)
 {
-    ownChanges.note(service);
+    changes.note(service);
 }
 
-// As it is now.
-static void tellAgain(const Key& ownChange)
+// As it is now. False when that is the task of another process, which still lives.
+static bool tellChange(const Key& key, Record service)
 {
-    bool isKnown = false;
-    visitService(ownChange, [&](const Record&) { isKnown = true; });
-    if (!isKnown) {
-        Record gone = recordOf(ownChange);
-        gone.scope = EAaConfigSvcScope_GLOBAL;
-        gone.eeId = AaProEeCurrent();
-        gone.resend = 1;
-        publishRecord(AACONFIG_SVC_REG_PUBLIC_UNREG_MSG, gone);
+    if (service.eeId != AaProEeCurrent() && aaThreadAlive(service.eeId))
+        return false;
+    bool isOffered = false;
+    visitService(key, [&](const Record& known) {
+        isOffered = known.eeId == service.eeId && aaSysComIsOwnNode(nodeOf(known));
+    });
+    if (!isOffered) {
+        service.sicad = 0;
+        service.resend = 1;
+        publishRecord(AACONFIG_SVC_REG_PUBLIC_UNREG_MSG, service);
     }
-    tellIfOwn(ownChange); // it may have been registered meanwhile
+    tellIfOwn(key); // it may have been registered meanwhile
+    return true;
+}
+
+static void withdrawForTheEnded()
+{
+    std::erase_if(offerers, [](u32 process) {
+        if (aaThreadAlive(process))
+            return false;
+        const auto isItsOwn = [=](const Record& service) {
+            return service.eeId == process && aaSysComIsOwnNode(nodeOf(service));
+        };
+        for (const Record& service : unRegisterServicesIf(isItsOwn)) {
+            noteChange(service);
+            changesToTell[keyOf(service)] = service;
+        }
+        return true;
+    });
 }
 
 void forgetWithdrawals()
@@ -238,11 +276,20 @@ u32 tellServices()
         for (; !services.empty() && aaSysComKeepsUp(asker); services.pop_back())
             visitService(services.back(), [=](const Record& service) { resendTo(asker, service); });
     std::erase_if(untold, [](const auto& entry) { return entry.second.empty(); });
-    if (const u64 now = aaNow(); !changesToRepeat.empty() && now - repeatedAt >= aaSecond) {
-        repeatedAt = now;
-        tellAgain(changesToRepeat.extract(changesToRepeat.begin()).value());
+    const u64 now = aaNow();
+    static u64 lookedAt = 0;
+    if (now - lookedAt >= aaSecond) {
+        lookedAt = now;
+        withdrawForTheEnded();
     }
-    return untold.empty() && changesToRepeat.empty() ? AASYSCOM_WAIT_FOREVER : pauseUs;
+    while (!changesToTell.empty() && now - toldAt >= aaSecond) {
+        const auto change = changesToTell.extract(changesToTell.begin());
+        if (tellChange(change.key(), change.mapped()))
+            toldAt = now;
+    }
+    if (!untold.empty() || !changesToTell.empty())
+        return pauseUs;
+    return offerers.empty() ? AASYSCOM_WAIT_FOREVER : u32(aaSecond / 1000);
 }
 
 void handleNodeList(AaMessage& list)
@@ -267,10 +314,17 @@ void handleNodeList(AaMessage& list)
     };
     // One was away, perhaps without knowing it, or the broker has noticed that one has missed something.
     if (nodes == lastNodes || std::ranges::any_of(nodes, isBack))
-        changesToRepeat = ownChanges.all();
+        changesToTell = changes.all();
     known.insert(nodes.begin(), nodes.end());
     lastNodes = nodes;
-    unRegisterServicesOfOtherNodes(nodes);
+    unRegisterServicesIf([&](const Record& service) {
+        const bool isGone =
+            !aaSysComIsOwnNode(nodeOf(service)) && !std::ranges::count(nodes, nodeOf(service));
+        if (isGone)
+            print.inf("%s: registered node 0x%04X not in node list -> unregister service",
+                      "unRegisterServiceNode", nodeOf(service));
+        return isGone;
+    });
 }
 
 void svcRegMasterNodeListener(const char* name, const void* value, u32 length)

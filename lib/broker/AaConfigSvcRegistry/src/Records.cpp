@@ -58,7 +58,7 @@ std::optional<Record> readRecord(const AaMessage& message)
     }
     // "This node" is the sender's.
     if (const TAaSysComNid from = AaSysComSicadGetNid(message.sender());
-        nodeOf(record) == AASYSCOM_NODE_LOCAL && !aaSysComIsOwnNode(from))
+        AaSysComSicadGetNid(record.sicad) == AASYSCOM_NODE_LOCAL && !aaSysComIsOwnNode(from))
         record.sicad = AaSysComSicadGet(AaSysComSicadGetCpid(record.sicad), from);
     return record;
 }

@@ -5,7 +5,8 @@
 // comes later asks: the CE's registry collects its node's services, that of the master node's CE the global
 // ones, and each keeps a request published that a newcomer answers with its own services and the same request
 // (Exchange.cpp). When the broker has noticed that a node has missed something, it publishes its unchanged
-// node list again, and every process tells what it has registered and withdrawn lately.
+// node list again, and every process tells what it has registered and withdrawn lately. What a process
+// offered that has ended is withdrawn by its node's collector.
 #pragma once
 #include "AaConfigSvcRegistryMessages.h"
 #include "AaFeaturePrint.h"
@@ -39,7 +40,8 @@ inline Key keyOf(const Record& record)
 }
 inline TAaSysComNid nodeOf(const Record& record)
 {
-    return AaSysComSicadGetNid(record.sicad);
+    const TAaSysComNid node = AaSysComSicadGetNid(record.sicad);
+    return aaSysComIsOwnNode(node) ? AaSysComGetOwnNid() : node;
 }
 inline bool isOfThisProcess(const Record& record)
 {
@@ -57,7 +59,7 @@ EAaConfigRet registerService(const Record& record, Origin origin);
 std::optional<Record> unRegisterService(const Record& withdrawal, Origin origin);
 EAaConfigRet subscribeService(const Key& key, const Subscriber& subscriber);
 EAaConfigRet unSubscribeService(const Key& key, TAaSysComSicad subscriber);
-void unRegisterServicesOfOtherNodes(const std::vector<TAaSysComNid>& remaining);
+Records unRegisterServicesIf(const std::function<bool(const Record&)>& isGone);
 // The newest first.
 Records findServices(const Key& key, u32 scope);
 // Under the lock: what visit sends leaves before the news of a withdrawal.
@@ -73,7 +75,7 @@ std::optional<Record> readRecord(const AaMessage& message);
 // Exchange.cpp
 void handleSvcRegPublicReg(AaMessage& message);
 void handleSvcRegPublicUnReg(AaMessage& message);
-void noteOwnChange(const Key& service); // of a global one, before it is published
+void noteChange(const Record& service); // of a global one, before it is published
 void forgetWithdrawals();               // when later registrations may go unheard
 void handleSvcRegResendPublicReg(AaMessage& request);
 u32 tellServices(); // who has asked, or may have missed them; gives the microseconds until it has to be

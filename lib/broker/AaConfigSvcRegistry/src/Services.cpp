@@ -133,7 +133,7 @@ bool isSame(const Record& known, const Record& next)
     return known.eeId == next.eeId && known.sicad == next.sicad;
 }
 
-// A process that ends does not withdraw its services; they give way when they are registered again. Whether a
+// A successor need not wait until the collector has withdrawn what an ended process offered. Whether a
 // process of another node has ended is known there: a new registration comes from there only if it has. And a
 // process registers at another address only what it has withdrawn, which may have gone unheard.
 bool givesWay(const Record& known, const Record& next, Origin origin)
@@ -208,17 +208,16 @@ std::optional<Record> unRegisterService(const Record& withdrawal, Origin origin)
     return service;
 }
 
-void unRegisterServicesOfOtherNodes(const std::vector<TAaSysComNid>& remaining)
+Records unRegisterServicesIf(const std::function<bool(const Record&)>& isGone)
 {
     const AaMutexLock lock(AaConfigSvcRegMutex);
-    for (const Record& service : newestFirst(serviceList, EAaConfigSvcScope_GLOBAL)) {
-        if (aaSysComIsOwnNode(nodeOf(service)) || std::ranges::count(remaining, nodeOf(service)))
-            continue;
-        print.inf("%s: registered node 0x%04X not in node list -> unregister service",
-                  "unRegisterServiceNode", nodeOf(service));
+    Records gone = newestFirst(serviceList, EAaConfigSvcScope_GLOBAL);
+    std::erase_if(gone, std::not_fn(isGone));
+    for (const Record& service : gone) {
         withdraw(serviceList.at(keyOf(service)), Origin::Message);
         dropUnusedEntries(keyOf(service));
     }
+    return gone;
 }
 
 EAaConfigRet subscribeService(const Key& key, const Subscriber& subscriber)
