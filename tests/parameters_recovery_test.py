@@ -6,7 +6,7 @@ sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "sup
 from config import (CURRENT, EVERYWHERE, FIRST, MASTER, NODES, ONE_RESET, PERSISTENT, SECOND, ConfigTest, Process,
                     file, key, shell, slaves_of)
 from ids import *
-from node import run
+from node import log, run
 
 
 def add_early_tag(node, name, kind, value):
@@ -164,6 +164,23 @@ class Slaves(ConfigTest):
         self.becomes([[9], [0], [9]], lambda: [there("value", key(88, index)) for index in (1, 2, 3)])
         self.becomes(["0x580001 = 9", "0x580003 = 9"], lambda: [
             line for line in file(SECOND, "rom/swconfig.txt").splitlines() if line.startswith("0x58")])
+
+    def test_a_line_that_was_written_by_hand_stays(self):
+        here, path = self.process(FIRST, 78), Path(NODES[SECOND], "rom/swconfig.txt")
+        lines = "0x1000a = 7 # by hand\n0x4e0001 = 7\n0x4e0002 = 7\n"
+        for value in ((5,), ()):  # set and restored for all nodes before the line was written
+            there = self.process(SECOND, 78)
+            self.assertEqual([0], here("change", EVERYWHERE, CURRENT | PERSISTENT, 78, 2, *value))
+            self.becomes(bool(value), lambda: "0x4e0002" in path.read_text())
+            there.end()
+            self.restart(SECOND, lambda: path.write_text(lines))
+            self.restart(SECOND)
+            there = self.process(SECOND, 78)
+            self.assertEqual([[7], [7]], [there("value", own) for own in (0x1000a, key(78))])
+            self.assertEqual(lines, path.read_text())
+            there.end()
+        self.assertEqual([7], self.process(SECOND, 78)("value", key(78, 2)))
+        self.assertIn("Node 0x1021 has 0x7 in its files for R&D parameter 0x4E0001, and the master has 0xA", log(NODES[FIRST]))
 
     def test_a_slave_that_has_lost_its_master_still_stores_for_all_nodes(self):
         self.addCleanup(add_early_tag(SECOND, "qox.service.aaconfig.rad.slave.cpid", "u16", 0x705))

@@ -4,6 +4,7 @@
 #include "AaSysComPacing.h"
 #include "Print.h"
 #include "RadProxy.h"
+#include <span>
 #include <unistd.h>
 
 namespace AaConfig::Rad::Proxy {
@@ -13,6 +14,7 @@ using SetReq = SAaConfigSetRadParamsReq;
 using ExtSetReq = SAaConfigRadParamsExtSetReq;
 
 constexpr u64 patience = 5 * aaSecond;
+constexpr u32 noDomain = ~0u; // a set without parameters changes nothing, and its answer names this domain
 constexpr TAaSysComMsgId answerIds[] = {AACONFIG_RAD_SET_PARAMS_RESP_MSG,
                                         AACONFIG_RAD_PARAMS_EXT_SET_RESP_MSG};
 
@@ -25,6 +27,11 @@ Slaves onNode(Slaves slaves, u32 node)
 bool isFirstOfNode(const Slaves& slaves, TAaSysComSicad slave)
 {
     return *slaves.lower_bound(AaSysComSicadGet(0, AaSysComSicadGetNid(slave))) == slave;
+}
+
+TAaSysComSicad masterAddress()
+{
+    return AaSysComSicadGet(AACONFIG_RAD_MASTER_CPID, AaSysComGetOwnNid());
 }
 
 AaMessage receiveAnswer(u32 microseconds)
@@ -49,26 +56,27 @@ bool RadProxy::doSlavesKeepUp(u32 domain) const
     return true;
 }
 
-bool RadProxy::sendSet(AaMessage set, TAaSysComSicad sender)
+bool RadProxy::sendSet(u32 domain, TAaSysComSicad slave, AaMessage set)
 {
-    if (const auto slave = slaves_.find(set.receiver()); slave != slaves_.end())
-        if (++slave->second.owedAnswers; !slave->second.owedSince)
-            slave->second.owedSince = aaNow();
-    return set.send(sender);
+    Debt& debt = debts_[{slave, domain}];
+    if (!debt.since)
+        debt.since = aaNow();
+    ++debt.answers;
+    return set.send(masterAddress());
 }
 
-// From the master, with one word of the payload replaced.
-bool RadProxy::forwardReqMsgCopy(const AaMessage& request, TAaSysComMsgId id, TAaSysComSicad slave,
-                                 size_t offset, u32 word)
+// With one word of the payload replaced.
+bool RadProxy::forwardReqMsgCopy(const AaMessage& request, TAaSysComMsgId id, u32 domain,
+                                 TAaSysComSicad slave, size_t offset, u32 word)
 {
     AaMessage copy(AaSysComMsgCreateCopyTo(request.get(), slave));
-    if (!copy) {
+    if (copy) {
+        AaSysComMsgSetId(copy.get(), id);
+        aaStore(copy.payload() + offset, word);
+    } else {
         print.err("%s: Failed to create message copy", __func__);
-        return false;
     }
-    AaSysComMsgSetId(copy.get(), id);
-    aaStore(copy.payload() + offset, word);
-    return sendSet(std::move(copy), AaSysComSicadGet(AACONFIG_RAD_MASTER_CPID, AaSysComGetOwnNid()));
+    return sendSet(domain, slave, std::move(copy));
 }
 
 bool RadProxy::noteAnswer(const AaMessage& answer)
@@ -78,29 +86,89 @@ bool RadProxy::noteAnswer(const AaMessage& answer)
               answer.id() == AACONFIG_RAD_SET_PARAMS_RESP_MSG ? "AACONFIG_RAD_SET_PARAMS_RESP_MSG"
                                                               : "AACONFIG_RAD_PARAMS_EXT_SET_RESP_MSG",
               domain, answer.receiver(), answer.sender(), status);
-    const auto slave = slaves_.find(answer.sender());
-    if (slave == slaves_.end() || !slave->second.owedAnswers || --slave->second.owedAnswers)
+    const auto isCalled = [&](const auto& debt) {
+        return debt.first.first == answer.sender() && debt.second.calledAt;
+    };
+    if (domain == noDomain && std::erase_if(debts_, isCalled))
+        for (const auto& [held, slaves] : domains_)
+            if (slaves.contains(answer.sender()))
+                sendMissed(held, answer.sender());
+    const auto known = debts_.find({answer.sender(), domain});
+    if (known == debts_.end() || !known->second.answers || --known->second.answers)
         return false;
-    slave->second.owedSince = 0;
+    if (aaNow() - known->second.since < patience) { // else it may answer one set, and have lost another
+        debts_.erase(known);
+        noteKnown(AaSysComSicadGetNid(answer.sender()));
+    }
     return true;
+}
+
+// A node that owes no answers knows all changes.
+void RadProxy::noteKnown(TAaSysComNid node)
+{
+    const auto isOfNode = [=](TAaSysComSicad slave) { return AaSysComSicadGetNid(slave) == node; };
+    if (std::ranges::any_of(debts_, [=](const auto& debt) { return isOfNode(debt.first.first); }))
+        return;
+    for (const auto& [domain, slaves] : domains_)
+        if (std::ranges::any_of(slaves, isOfNode))
+            knownUntil_[{node, domain}] = aaNow();
 }
 
 u32 RadProxy::callSilent()
 {
-    constexpr u32 mostCalls = 12; // a longer outage is noticed, and it registers anew
     u32 wait = AASYSCOM_WAIT_FOREVER;
-    for (auto& [address, slave] : slaves_) {
-        if (!slave.owedSince || slave.calls == mostCalls || aaSysComIsOwnNode(AaSysComSicadGetNid(address)))
+    const u64 now = aaNow();
+    Slaves silent;
+    for (auto& [key, debt] : debts_) {
+        if (aaSysComIsOwnNode(AaSysComSicadGetNid(key.first)))
             continue;
         wait = u32(patience / 1000);
-        if (aaNow() - slave.owedSince < patience)
+        // After 5, 10, 20, 40 s and so on: a stopped process keeps these messages in its queue.
+        const u64 last = std::max(debt.since, debt.calledAt);
+        if (now - last < std::max(patience, last - debt.since))
             continue;
-        slave.owedSince = aaNow();
-        ++slave.calls;
-        AaMessage::create(AACONFIG_RAD_MASTER_IND_MSG, 0, address)
-            .send(AaSysComSicadGet(AACONFIG_RAD_MASTER_CPID, AaSysComGetOwnNid()));
+        debt.calledAt = now;
+        silent.insert(key.first);
     }
+    for (const TAaSysComSicad slave : silent)
+        messageWith(AACONFIG_RAD_SET_PARAMS_REQ_MSG, SetReq{noDomain, EAaConfigRadSettingType_Dynamic}, {},
+                    slave)
+            .send(masterAddress());
     return wait;
+}
+
+void RadProxy::sendChange(u32 domain, TAaSysComSicad slave, u32 variant, u32 mask, const Params& params)
+{
+    const size_t most = (AaSysComMsgGetMaxPayload() - sizeWith<ExtSetReq>(0)) / sizeof(ExtSetReq::params);
+    for (std::span rest(params); !rest.empty();) { // more than a message holds
+        const auto piece = rest.first(std::min(most, rest.size()));
+        rest = rest.subspan(piece.size());
+        sendSet(domain, slave,
+                messageWith(AACONFIG_RAD_PARAMS_EXT_SET_REQ_MSG,
+                            ExtSetReq{variant, mask, EAaConfigRadScope_Global, 0, domain},
+                            {piece.begin(), piece.end()}, slave));
+    }
+}
+
+// All else in the node's files is its own.
+void RadProxy::sendMissed(u32 domain, TAaSysComSicad slave)
+{
+    const TAaSysComNid node = AaSysComSicadGetNid(slave);
+    if (aaSysComIsOwnNode(node))
+        return;
+    const auto known = knownUntil_.find({node, domain});
+    const u64 knownUntil = known == knownUntil_.end() ? 0 : known->second;
+    Params current, stored, restored;
+    for (const auto& [data, source, changedAt, storedAt, ownNodes] : store_.parameters(domain)) {
+        if (changedAt > knownUntil && !ownNodes.contains(node))
+            current.push_back({data.tag, sizeof(u32), data.currentValue});
+        if (storedAt > knownUntil && writesFiles(domain, slave))
+            (data.setMask & persistentBit ? stored : restored)
+                .push_back({data.tag, sizeof(u32), data.persistentValue});
+    }
+    sendChange(domain, slave, EAaConfigRadVariant_Set, currentBit, current);
+    sendChange(domain, slave, EAaConfigRadVariant_Set, persistentBit, stored);
+    sendChange(domain, slave, EAaConfigRadVariant_ResetParams, persistentBit, restored);
 }
 
 bool RadProxy::writesFiles(u32 domain, TAaSysComSicad slave) const
@@ -123,17 +191,21 @@ u32 RadProxy::awaitAnswer(const char* name, u32 domain, const Slaves& deciding)
         const AaMessage answer = receiveAnswer(u32((end - now) / 1000));
         if (!answer)
             break;
-        if (!noteAnswer(answer) || !deciding.contains(answer.sender()))
-            continue;
         const auto response = answer.as<SAaConfigSetRadParamsResp>();
-        if (answer.size() >= sizeof response && response.domain == domain)
+        const bool isLast = noteAnswer(answer);
+        if (!deciding.contains(answer.sender()))
+            continue;
+        if (answer.size() < sizeof response) {
+            print.wrn("%s: Failed to get %s payload", __func__, name);
+            return EAaConfigRadParamStatus_Failed;
+        }
+        if (isLast && response.domain == domain)
             return response.status;
-        print.wrn("%s: Failed to get %s payload", __func__, name);
-        return EAaConfigRadParamStatus_Failed;
     }
     print.wrn("%s: Timeout for %s", __func__, name);
-    for (const TAaSysComSicad slave : deciding)
-        slaves_.at(slave).owedAnswers = 0; // they may be lost
+    for (auto& [key, debt] : debts_)
+        if (key.second == domain && deciding.contains(key.first))
+            debt.answers = 0; // they may be lost
     return EAaConfigRadParamStatus_Timeout;
 }
 
@@ -144,18 +216,19 @@ u32 RadProxy::informDomainSlavesAboutParamsChange(const AaMessage& message)
     if (slaves.empty())
         return EAaConfigRadParamStatus_Failed;
     takeLateAnswers();
+    bool isSent = true;
     for (const TAaSysComSicad slave : slaves) {
         const bool writesFile =
             isFirstOfNode(slaves, slave) && !aaSysComIsOwnNode(AaSysComSicadGetNid(slave));
         const u32 type = writesFile ? request.settingType : u32(EAaConfigRadSettingType_Dynamic);
-        const bool isSent =
-            isFactory(request.settingType)
-                ? forwardReqMsgCopy(message, message.id(), slave, offsetof(SetReq, noOfParams), 0)
-                : forwardReqMsgCopy(message, message.id(), slave, offsetof(SetReq, settingType), type);
-        if (!isSent)
-            return EAaConfigRadParamStatus_Failed;
+        isSent &= isFactory(request.settingType)
+                      ? forwardReqMsgCopy(message, message.id(), request.domain, slave,
+                                          offsetof(SetReq, noOfParams), 0)
+                      : forwardReqMsgCopy(message, message.id(), request.domain, slave,
+                                          offsetof(SetReq, settingType), type);
     }
-    return awaitAnswer("AACONFIG_RAD_SET_PARAMS_RESP_MSG", request.domain, slaves);
+    return isSent ? awaitAnswer("AACONFIG_RAD_SET_PARAMS_RESP_MSG", request.domain, slaves)
+                  : u32(EAaConfigRadParamStatus_Failed);
 }
 
 void RadProxy::informDomainSlavesAboutParamsChangeSync(const AaMessage& message)
@@ -174,9 +247,9 @@ void RadProxy::informDomainSlavesAboutParamsChangeSync(const AaMessage& message)
             __func__, node, request.domain, sender);
     const u32 count = isFactory(request.settingType) ? 0 : request.noOfParams;
     for (const TAaSysComSicad slave : slaves)
-        if (slave != sender && !forwardReqMsgCopy(message, AACONFIG_RAD_SET_PARAMS_REQ_MSG, slave,
-                                                  offsetof(SetReq, noOfParams), count))
-            return;
+        if (slave != sender)
+            forwardReqMsgCopy(message, AACONFIG_RAD_SET_PARAMS_REQ_MSG, request.domain, slave,
+                              offsetof(SetReq, noOfParams), count);
 }
 
 u32 RadProxy::handleExtSetReq(const AaMessage& message)
@@ -191,19 +264,21 @@ u32 RadProxy::handleExtSetReq(const AaMessage& message)
         slaves = onNode(slaves, request.node);
 
     takeLateAnswers();
+    bool isSent = true;
     Slaves deciding;
     for (const TAaSysComSicad slave : slaves) {
         const u32 mask = isFirstOfNode(slaves, slave) ? request.mask : request.mask & currentBit;
         if (!mask)
             continue;
-        if (!forwardReqMsgCopy(message, message.id(), slave, offsetof(ExtSetReq, mask), mask))
-            return EAaConfigRadParamStatus_Failed;
+        isSent &=
+            forwardReqMsgCopy(message, message.id(), request.domain, slave, offsetof(ExtSetReq, mask), mask);
         // What is stored for one node is stored nowhere else: only its writer knows how that went.
         if (!isLocal || mask == request.mask)
             deciding.insert(slave);
     }
-    return deciding.empty() ? u32(EAaConfigRadParamStatus_Failed)
-                            : awaitAnswer("AACONFIG_RAD_PARAMS_EXT_SET_RESP_MSG", request.domain, deciding);
+    return !isSent || deciding.empty()
+               ? u32(EAaConfigRadParamStatus_Failed)
+               : awaitAnswer("AACONFIG_RAD_PARAMS_EXT_SET_RESP_MSG", request.domain, deciding);
 }
 
 bool RadProxy::handleExtGetReq(const AaMessage& message) const

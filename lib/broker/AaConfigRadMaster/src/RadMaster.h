@@ -27,7 +27,6 @@ private:
     bool initDomain(u32 domain, const Params& defaults);
     void loadFileValues(u32 domain, u32 first);
     void updateDomainFromStorage(u32 domain, TAaSysComSicad slave);
-    void updateFile(u32 domain, TAaSysComSicad slave);
 
     // Handlers/Reads.cpp
     void handleMasterIndReq(AaMessage& request);
@@ -42,8 +41,6 @@ private:
     void handleExtSetReq(AaMessage& request);
     bool set(const AaMessage& request);
     bool change(u32 variant, u32 mask, u32 domain, const Params& params, const ValueSource& source);
-    void noteOwnValues(TAaSysComNid node, u32 domain, const std::optional<Params>& params);
-    void forgetOwnValues(u32 variant, u32 domain, const Params& params);
 
     const TAaSysComSicad address_;
     Runtime::Storage store_;
@@ -51,9 +48,6 @@ private:
     Proxy::RadProxy proxy_{store_};
     // (slave, domain): registered by indication and asked for its values.
     std::set<std::pair<TAaSysComSicad, u32>> asked_;
-    // (node, key): what a node got for itself since the last system-wide change. It keeps that when it
-    // registers anew.
-    std::set<std::pair<TAaSysComNid, u32>> ownValues_;
 };
 
 } // namespace AaConfig::Rad

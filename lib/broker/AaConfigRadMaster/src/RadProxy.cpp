@@ -17,7 +17,7 @@ static TAaProEuId ownerOf(TAaSysComSicad address)
 bool RadProxy::isDead(TAaSysComSicad address) const
 {
     const TAaProEuId owner = ownerOf(address); // a new EU may have the CPID of an old one
-    return isOnOwnNode(address) && (!owner || owner != slaves_.at(address).owner);
+    return isOnOwnNode(address) && (!owner || owner != slaves_.at(address));
 }
 
 bool RadProxy::addSlaveForDomain(u32 domain, TAaSysComSicad address)
@@ -27,8 +27,14 @@ bool RadProxy::addSlaveForDomain(u32 domain, TAaSysComSicad address)
     if (!cpid || !AaSysComSicadGetNid(address) || cpid == AACONFIG_RAD_MASTER_CPID ||
         cpid == AASYSCOM_CONTROL_ECHO_CPID)
         return false;
-    slaves_[address] = {ownerOf(address)}; // on another node it may be a new process, which owes nothing
+    slaves_[address] = ownerOf(address);
     domains_[domain].insert(address);
+    // The answer to its registration holds what it has missed. A reset of all domains may be owed for one
+    // that it does not have.
+    std::erase_if(debts_, [&](const auto& debt) {
+        const auto& [slave, changed] = debt.first;
+        return slave == address && (changed == domain || !slavesOf(changed).contains(slave));
+    });
     return true;
 }
 
@@ -37,6 +43,7 @@ bool RadProxy::removeSlaveForDomain(u32 domain, TAaSysComSicad address)
     const auto known = domains_.find(domain);
     if (known == domains_.end() || !known->second.erase(address))
         return false;
+    debts_.erase({address, domain});
     if (known->second.empty())
         domains_.erase(known);
     if (std::ranges::none_of(domains_, [=](const auto& entry) { return entry.second.contains(address); }))
@@ -48,6 +55,7 @@ void RadProxy::removeSlaves(const std::function<bool(TAaSysComSicad)>& isMeant)
 {
     if (!std::erase_if(slaves_, [&](const auto& entry) { return isMeant(entry.first); }))
         return;
+    std::erase_if(debts_, [&](const auto& debt) { return !slaves_.contains(debt.first.first); });
     for (auto& [domain, slaves] : domains_) {
         std::erase_if(slaves, [&](TAaSysComSicad slave) { return !slaves_.contains(slave); });
         if (slaves.empty())

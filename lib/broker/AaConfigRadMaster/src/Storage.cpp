@@ -1,4 +1,5 @@
 #include "Storage.h"
+#include "AaClock.h"
 #include "AaFormat.h"
 #include "Logs.h"
 
@@ -38,25 +39,26 @@ static bool liesWithin(const Params& params, size_t count)
 
 void Parameter::setValue(u32 mask, ValueSource::EValueSource source, u32 value)
 {
+    const bool isRequested = source != File;
     if (mask & currentBit) {
         data.currentValue = value;
         currentValueSource = source;
+        changedAt = isRequested ? aaNow() : changedAt;
+        ownNodes.clear();
     }
     if (mask & oneResetBit)
         data.oneResetValue = value;
     if (mask & persistentBit) {
         data.persistentValue = value;
-        isStoredAnew |= source == Request;
+        storedAt = isRequested ? aaNow() : storedAt;
     }
     data.setMask |= mask;
 }
 
 void Parameter::resetValue(u32 mask)
 {
-    // A slave that misses it has to hear that it was asked for.
-    setValue(mask & currentBit, data.currentValue == data.defaultValue ? currentValueSource : Request,
-             data.defaultValue);
-    setValue(mask & storedBits, data.setMask & persistentBit ? Request : Default, 0);
+    setValue(mask & currentBit, Default, data.defaultValue);
+    setValue(mask & storedBits, Default, 0);
     data.setMask &= ~mask;
 }
 
@@ -156,6 +158,14 @@ void Storage::resetAllValues(u32 mask)
 {
     for (const auto& entry : domains_)
         resetDomainValues(entry.first, mask);
+}
+
+void Storage::noteOwnValues(u32 domain, const Params& params, TAaSysComNid node)
+{
+    if (const auto known = domains_.find(domain); known != domains_.end())
+        for (const SAaConfigRadParams& param : params)
+            if (param.tag < known->second.size())
+                known->second[param.tag].ownNodes.insert(node);
 }
 
 std::optional<ParamData> Storage::allNonDefaultParameters() const

@@ -3,6 +3,7 @@
 #pragma once
 #include "AaConfigRadProtocol.h"
 #include <map>
+#include <set>
 
 namespace AaConfig::Rad {
 
@@ -21,7 +22,10 @@ namespace Runtime {
 struct Parameter {
     SAaConfigRadParamData data;
     ValueSource::EValueSource currentValueSource = ValueSource::EValueSource::Default;
-    bool isStoredAnew = false; // or no more, by a request since the master started
+    // When a request last set or restored the current and the persistent value for all nodes. 0: never since
+    // the master started.
+    u64 changedAt = 0, storedAt = 0;
+    std::set<TAaSysComNid> ownNodes; // nodes that got a current value of their own since then
 
     void setValue(u32 mask, ValueSource::EValueSource source, u32 value);
     void resetValue(u32 mask);
@@ -41,6 +45,7 @@ public:
     bool resetValues(u32 domain, const Params& params, u32 mask);
     bool resetDomainValues(u32 domain, u32 mask);
     void resetAllValues(u32 mask);
+    void noteOwnValues(u32 domain, const Params& params, TAaSysComNid node);
 
     // For the master's EU. A domain that is not there has no parameters.
     const Domain& parameters(u32 domain) const;

@@ -1,12 +1,15 @@
-// The domains of this process at the master. While no master is known they wait in the pending list; whether
-// a domain waits or is sent is decided under the list's lock, under which the master's address changes too.
-// Nothing is sent under it: a registration reads the table, and callbacks may register domains.
+// Registers the domains of this process with the master. Each indication of a master registers all of them:
+// it comes when a master starts, when the link to it works again, and when this slave has left a change
+// unanswered.
+//
+// The list of domains and the master's address have one lock, so that a domain that is added while a master
+// announces itself is registered. Nothing is sent under it: a registration reads the table, and callbacks may
+// register domains.
 #include "AaClock.h"
 #include "AaConfigTag.h"
 #include "AaStartupMode.h"
 #include "AaTagNames.h"
 #include "Slave.h"
-#include <map>
 
 void (*aaConfigRadRegisterDomainToMaster)(u32) = AaConfigRadRegisterDomainToMaster;
 void (*aaConfigRadUnRegisterDomainFromMaster)(u32) = AaConfigRadUnRegisterDomainFromMaster;
@@ -20,14 +23,19 @@ namespace {
 
 constexpr u32 protocolVersion = 11;
 
-constinit std::mutex aaConfigRadPendingDomainsListMutex;
-std::vector<u32>& aaConfigRadPendingDomainsList = *new std::vector<u32>;
-struct Registration {
-    u32 pieces; // without an answer
+constinit std::mutex mutex;
+struct Domain {
+    u32 number;
+    u32 unanswered = 0; // messages of its registration
     bool isLate = false;
 };
-std::map<u32, Registration>& unanswered = *new std::map<u32, Registration>; // by domain
-bool isLeaving = false; // the process stops: no master is taken any more
+std::vector<Domain>& domains = *new std::vector<Domain>; // complete ones, in the order of their registration
+bool isLeaving = false;                                  // the process stops: no master is taken any more
+
+std::vector<Domain>::iterator find(u32 domain)
+{
+    return std::ranges::find(domains, domain, &Domain::number);
+}
 
 std::string synchedTag(u32 domain)
 {
@@ -52,8 +60,9 @@ bool sendRegistrationRequest(u32 domain, TAaSysComSicad master)
     AaConfigRadGetAllFlashTags(params.data(), domain, u32(params.size()));
     const size_t most = (AaSysComMsgGetMaxPayload() - sizeWith<Request>(0)) / sizeof(Request::params);
     if (!params.empty()) {
-        const AaMutexLock lock(aaConfigRadPendingDomainsListMutex);
-        unanswered[domain] = {u32((params.size() - 1) / most + 1)};
+        const AaMutexLock lock(mutex);
+        if (const auto known = find(domain); known != domains.end())
+            *known = {domain, u32((params.size() - 1) / most + 1)};
     }
     for (std::span rest(params); !rest.empty();) {
         const auto piece = rest.first(std::min(most, rest.size()));
@@ -68,14 +77,9 @@ bool sendRegistrationRequest(u32 domain, TAaSysComSicad master)
 
 bool isLastAnswer(u32 domain)
 {
-    const AaMutexLock lock(aaConfigRadPendingDomainsListMutex);
-    const auto registration = unanswered.find(domain);
-    if (registration == unanswered.end())
-        return true;
-    if (--registration->second.pieces != 0)
-        return false;
-    unanswered.erase(registration);
-    return true;
+    const AaMutexLock lock(mutex);
+    const auto known = find(domain);
+    return known == domains.end() || !known->unanswered || --known->unanswered == 0;
 }
 
 // Who stands in for the master under another CPID gets no values.
@@ -95,42 +99,19 @@ void AaConfigRadSlaveSendDomainRegistration(u32 domain, TAaSysComSicad master)
                   domain);
 }
 
-// The master's address; without one, the pending list has been changed instead.
-TAaSysComSicad masterOrPending(u32 domain, bool isWanted)
-{
-    const AaMutexLock lock(aaConfigRadPendingDomainsListMutex);
-    auto& pending = aaConfigRadPendingDomainsList;
-    if (!isWanted) {
-        std::erase(pending, domain);
-        unanswered.erase(domain);
-    } else if (!masterSicad && std::ranges::find(pending, domain) == pending.end()) {
-        pending.push_back(domain);
-    }
-    return masterSicad;
-}
-
-std::vector<u32> ownDomains()
-{
-    std::vector<u32> domains;
-    for (u32 domain = 0; domain < u32(AaConfigRadGetMaxDomainCount()); ++domain)
-        if (aaConfigRadGetDomainString(radTag(domain, 0)))
-            domains.push_back(domain);
-    return domains;
-}
-
 void handleMasterOffline()
 {
+    std::vector<Domain> unregistered;
     {
-        const AaMutexLock lock(aaConfigRadPendingDomainsListMutex);
+        const AaMutexLock lock(mutex);
         masterSicad = 0;
-        aaConfigRadPendingDomainsList.clear();
-        unanswered.clear();
+        for (Domain& domain : domains)
+            domain.unanswered = 0;
+        unregistered = domains;
     }
-    for (const u32 domain : ownDomains()) {
-        if (!deleteSynchedTag(domain))
-            print.err("%s: Could not delete synchronization tag for domain %u", __func__, domain);
-        masterOrPending(domain, true);
-    }
+    for (const Domain& domain : unregistered)
+        if (!deleteSynchedTag(domain.number))
+            print.err("%s: Could not delete synchronization tag for domain %u", __func__, domain.number);
 }
 
 } // namespace
@@ -142,28 +123,20 @@ void handleMasterInd(AaMessage& indication)
     if (sender == slaveSicad)
         return handleMasterOffline();
     disownPredecessor(sender);
-    std::vector<u32> pending;
-    bool isKnown;
+    std::vector<Domain> all;
     {
-        const AaMutexLock lock(aaConfigRadPendingDomainsListMutex);
-        if (isLeaving)
+        const AaMutexLock lock(mutex);
+        // Within the node nothing gets lost.
+        if (isLeaving || (sender == masterSicad && aaSysComIsOwnNode(AaSysComSicadGetNid(sender))))
             return;
-        isKnown = masterSicad.exchange(sender) == sender;
-        pending.swap(aaConfigRadPendingDomainsList);
-    }
-    // It comes again when this node has missed something.
-    static u64 registeredAt = 0;
-    if (const u64 now = aaNow(); !isKnown || now - registeredAt >= aaSecond) {
-        registeredAt = now;
-        if (isKnown)
-            pending = ownDomains();
+        masterSicad = sender;
+        all = domains;
     }
     if (!AaConfigTagIsSet(aaTagMasterNid))
         AaConfigTagSetU16(aaTagMasterNid, AaSysComSicadGetNid(sender));
     leaveResetIndWithCe();
-    for (const u32 domain : pending)
-        if (AaConfigRadGetTagCount(domain)) // else it is gone, or registers itself when it is complete
-            AaConfigRadSlaveSendDomainRegistration(domain, sender);
+    for (const Domain& domain : all)
+        AaConfigRadSlaveSendDomainRegistration(domain.number, sender);
 }
 
 u32 repeatUnanswered()
@@ -175,23 +148,25 @@ u32 repeatUnanswered()
         return u32((pause - (now - lastLook)) / 1000) + 1;
     lastLook = now;
     std::vector<u32> lost;
+    TAaSysComSicad master;
     bool isMasterMissed;
     {
-        const AaMutexLock lock(aaConfigRadPendingDomainsListMutex);
-        isMasterMissed = !masterSicad && !isLeaving;
+        const AaMutexLock lock(mutex);
+        master = masterSicad;
+        isMasterMissed = !master && !isLeaving;
         // Within the node nothing gets lost, and repeats for a daemon that stalls would use up the message
         // pool. A second answer would undo what was set after the first, so only late ones are asked for.
-        const bool canBeLost = !aaSysComIsOwnNode(AaSysComSicadGetNid(masterSicad));
-        for (auto& [domain, registration] : unanswered)
-            if (std::exchange(registration.isLate, true) && canBeLost)
-                lost.push_back(domain);
+        const bool canBeLost = master && !aaSysComIsOwnNode(AaSysComSicadGetNid(master));
+        for (Domain& domain : domains)
+            if (domain.unanswered && std::exchange(domain.isLate, true) && canBeLost)
+                lost.push_back(domain.number);
     }
     u32 isServerOnline = 0;
     if (isMasterMissed && AaConfigTagGetU32(aaTagBrokerServerOnline, &isServerOnline) == EAaConfigRet_Ok &&
         isServerOnline)
         subscribeToMaster();
     for (const u32 domain : lost)
-        AaConfigRadRegisterDomainToMaster(domain);
+        AaConfigRadSlaveSendDomainRegistration(domain, master);
     return u32(pause / 1000);
 }
 
@@ -252,13 +227,26 @@ u32 AaConfigRadSlaveGetMasterSicad(void)
 
 void AaConfigRadRegisterDomainToMaster(u32 domain)
 {
-    if (const TAaSysComSicad master = masterOrPending(domain, true))
+    TAaSysComSicad master;
+    {
+        const AaMutexLock lock(mutex);
+        if (find(domain) == domains.end())
+            domains.push_back({domain});
+        master = masterSicad;
+    }
+    if (master)
         AaConfigRadSlaveSendDomainRegistration(domain, master);
 }
 
 void AaConfigRadUnRegisterDomainFromMaster(u32 domain)
 {
-    const TAaSysComSicad master = masterOrPending(domain, false), own = slaveSicad;
+    const TAaSysComSicad own = slaveSicad;
+    TAaSysComSicad master;
+    {
+        const AaMutexLock lock(mutex);
+        std::erase_if(domains, [=](const Domain& known) { return known.number == domain; });
+        master = masterSicad;
+    }
     if (!master)
         return;
     print.dbg("%s: Processing domain unregistration for domain %u from slave 0x%08X", __func__, domain, own);
@@ -273,7 +261,7 @@ void AaConfigRadSlavePrepareShutdown(void)
 {
     TAaSysComSicad master;
     {
-        const AaMutexLock lock(aaConfigRadPendingDomainsListMutex);
+        const AaMutexLock lock(mutex);
         isLeaving = true;
         master = masterSicad.exchange(0);
     }

@@ -1,7 +1,6 @@
 // Slaves and their domains come and go.
 #include "Print.h"
 #include "RadMaster.h"
-#include <span>
 
 namespace AaConfig::Rad {
 namespace {
@@ -10,30 +9,43 @@ using RegistrationReq = AaConfig_RadDomainRegistrationReq;
 
 constexpr u32 platformDomain = 1;
 
-// What somebody asked for holds everywhere. A value of the master's files gives way to a slave's own file,
-// and to what its process has set itself.
-bool overrides(const Runtime::Parameter& master, const SAaConfigRadSyncParams& slave)
+// A value that was requested for all nodes holds everywhere, except where a node got its own one later. A
+// value of the master's files gives way to a slave's own file, and to a value that its process has set
+// itself.
+bool overrides(const Runtime::Parameter& master, const SAaConfigRadSyncParams& slave, TAaSysComNid node)
 {
     using enum ValueSource::EValueSource;
-    const bool isUntouched = !slave.flashSet && slave.currentValue == slave.defaultValue;
+    const bool isAtDefault = slave.currentValue == slave.defaultValue;
     return master.data.currentValue != slave.currentValue &&
-           (master.currentValueSource == Request || (master.currentValueSource == File && isUntouched));
+           ((master.currentValueSource == Request && (isAtDefault || !master.ownNodes.contains(node))) ||
+            (master.currentValueSource == File && isAtDefault && !slave.flashSet));
 }
 
-Params valuesToTakeOver(const Runtime::Domain& master, const Records<RegistrationReq>& records, auto&& isOwn)
+Params valuesToTakeOver(const Runtime::Domain& master, const Records<RegistrationReq>& records,
+                        TAaSysComNid node)
 {
     std::map<u32, SAaConfigRadSyncParams> byIndex;
     for (const SAaConfigRadSyncParams& record : records)
         byIndex.emplace(record.tag, record);
     Params params;
     for (const auto& [index, record] : byIndex)
-        if (index < master.size() && overrides(master[index], record) &&
-            !(record.currentValue != record.defaultValue && isOwn(index))) {
+        if (index < master.size() && overrides(master[index], record, node)) {
             print.dbg("%s: parameter 0x%X, value 0x%X will be overwritten", __func__, index,
                       record.currentValue);
             params.push_back({index, sizeof(u32), master[index].data.currentValue});
         }
     return params;
+}
+
+void printDifferences(u32 domain, const Runtime::Domain& master, const Records<RegistrationReq>& records,
+                      TAaSysComNid node)
+{
+    for (const SAaConfigRadSyncParams& record : records)
+        if (record.flashSet && record.currentValue == record.flashValue && record.tag < master.size() &&
+            record.flashValue != master[record.tag].data.currentValue)
+            print.inf("Node 0x%04X has 0x%X in its files for R&D parameter 0x%X, and the master has 0x%X",
+                      node, record.flashValue, radTag(domain, record.tag),
+                      master[record.tag].data.currentValue);
 }
 
 } // namespace
@@ -85,9 +97,10 @@ std::optional<Params> RadMaster::registerDomain(const AaMessage& message)
             return std::nullopt;
         }
     }
-    return valuesToTakeOver(store_.parameters(domain), *records, [&](u32 index) {
-        return ownValues_.contains({AaSysComSicadGetNid(request.requestor), radTag(domain, index)});
-    });
+    const TAaSysComNid node = AaSysComSicadGetNid(request.requestor);
+    if (proxy_.writesFiles(domain, request.requestor))
+        printDifferences(domain, store_.parameters(domain), *records, node);
+    return valuesToTakeOver(store_.parameters(domain), *records, node);
 }
 
 void RadMaster::handleDomainRegReq(AaMessage& message)
@@ -106,33 +119,7 @@ void RadMaster::handleDomainRegReq(AaMessage& message)
              .send(message.receiver()))
         print.err("%s: Failed to get AACONFIG_RAD_DOMAIN_REGISTER_RSP_MSG payload", __func__);
     if (values)
-        updateFile(request.domain, request.requestor);
-}
-
-// What was stored or restored for all nodes holds in their files. This one may have been off, or cut off. All
-// else in its file is its own.
-void RadMaster::updateFile(u32 domain, TAaSysComSicad slave)
-{
-    using SetReq = SAaConfigRadParamsExtSetReq;
-    if (!proxy_.writesFiles(domain, slave))
-        return;
-    Params stored, restored;
-    for (const Runtime::Parameter& parameter : store_.parameters(domain))
-        if (const SAaConfigRadParamData& data = parameter.data; parameter.isStoredAnew)
-            (data.setMask & persistentBit ? stored : restored)
-                .push_back({data.tag, sizeof(u32), data.persistentValue});
-    const size_t most = (AaSysComMsgGetMaxPayload() - sizeWith<SetReq>(0)) / sizeof(SetReq::params);
-    for (const auto& [variant, params] :
-         {std::pair(EAaConfigRadVariant_Set, &stored), std::pair(EAaConfigRadVariant_ResetParams, &restored)})
-        for (std::span rest(*params); !rest.empty();) {
-            const auto piece = rest.first(std::min(most, rest.size()));
-            rest = rest.subspan(piece.size());
-            proxy_.sendSet(
-                messageWith(AACONFIG_RAD_PARAMS_EXT_SET_REQ_MSG,
-                            SetReq{u32(variant), persistentBit, EAaConfigRadScope_Global, 0, domain},
-                            {piece.begin(), piece.end()}, slave),
-                address_);
-        }
+        proxy_.sendMissed(request.domain, request.requestor);
 }
 
 void RadMaster::updateDomainFromStorage(u32 domain, TAaSysComSicad slave)
@@ -140,7 +127,7 @@ void RadMaster::updateDomainFromStorage(u32 domain, TAaSysComSicad slave)
     const Params params = valuesOf(nonDefault(store_.data(domain)), &SAaConfigRadParamData::currentValue);
     const SAaConfigSetRadParamsReq head{domain, EAaConfigRadSettingType_Dynamic};
     if (!params.empty() &&
-        !proxy_.sendSet(messageWith(AACONFIG_RAD_SET_PARAMS_REQ_MSG, head, params, slave), address_))
+        !proxy_.sendSet(domain, slave, messageWith(AACONFIG_RAD_SET_PARAMS_REQ_MSG, head, params, slave)))
         print.err("%s: Failed to get AACONFIG_RAD_SET_PARAMS_REQ_MSG payload", __func__);
 }
 
@@ -239,7 +226,6 @@ void RadMaster::handleGlobalNodeList(AaMessage& list)
     std::set<TAaSysComNid> nodes;
     for (u32 i = 1; i <= count; ++i)
         nodes.insert(TAaSysComNid(list.as<u32>(i * sizeof(u32))));
-    std::erase_if(ownValues_, [&](const auto& own) { return !nodes.contains(own.first); });
     proxy_.removeAllNodesExceptThese(nodes);
 }
 

@@ -39,8 +39,6 @@ bool RadMaster::change(u32 variant, u32 mask, u32 domain, const Params& params, 
         return (!(mask & persistentBit) || operation(persistent_)) &&
                (!(mask & oneResetBit) || operation(oneReset_));
     };
-    if (mask & currentBit)
-        forgetOwnValues(variant, domain, params);
     switch (variant) {
     case EAaConfigRadVariant_Set:
         return store_.setValues(domain, params, source, mask) &&
@@ -55,24 +53,6 @@ bool RadMaster::change(u32 variant, u32 mask, u32 domain, const Params& params, 
         store_.resetAllValues(mask);
         return inFiles([](Flash::Storage& file) { return file.resetAllStoredValues(); });
     }
-}
-
-void RadMaster::noteOwnValues(TAaSysComNid node, u32 domain, const std::optional<Params>& params)
-{
-    for (const SAaConfigRadParams& param : params.value_or(Params()))
-        ownValues_.insert({node, radTag(domain, param.tag)});
-}
-
-void RadMaster::forgetOwnValues(u32 variant, u32 domain, const Params& params)
-{
-    std::erase_if(ownValues_, [&](const auto& own) {
-        const auto isListed = [&](const SAaConfigRadParams& param) {
-            return param.tag == radIndexOf(own.second);
-        };
-        return variant == EAaConfigRadVariant_ResetAllDomains ||
-               (radDomainOf(own.second) == domain &&
-                (!listsParams(variant) || std::ranges::any_of(params, isListed)));
-    });
 }
 
 bool RadMaster::set(const AaMessage& message)
@@ -122,15 +102,15 @@ void RadMaster::handleSetParamsReq(AaMessage& message)
 // A change of one node's values: the store stays as it is.
 void RadMaster::handleSyncNodeParamsReq(AaMessage& message)
 {
-    if (message.size() < sizeof(SetReq) ||
-        !(isFactory(message.as<SetReq>().settingType) || recordsOf<SetReq>(message)))
+    const auto request = message.as<SetReq>();
+    const auto params = recordsOf<SetReq>(message);
+    if (message.size() < sizeof request || !(isFactory(request.settingType) || params))
         return print.err(
             "%s: Invalid payload size=%u in AACONFIG_RAD_SYNC_NODE_PARAMS_REQ_MSG received from 0x%X",
             __func__, message.size(), message.sender());
-    if (!isFactory(message.as<SetReq>().settingType))
-        noteOwnValues(AaSysComSicadGetNid(message.sender()), message.as<SetReq>().domain,
-                      recordsOf<SetReq>(message));
-    if (proxy_.doSlavesKeepUp(message.as<SetReq>().domain))
+    if (!isFactory(request.settingType))
+        store_.noteOwnValues(request.domain, *params, AaSysComSicadGetNid(message.sender()));
+    if (proxy_.doSlavesKeepUp(request.domain))
         proxy_.informDomainSlavesAboutParamsChangeSync(message);
 }
 
@@ -141,14 +121,14 @@ void RadMaster::handleExtSetReq(AaMessage& message)
     print.dbg("%s: AACONFIG_RAD_PARAMS_EXT_SET_REQ_MSG for domain 0x%X, receiver 0x%X, sender 0x%X", __func__,
               request.domain, message.receiver(), message.sender());
     SAaConfigSetRadParamsResp response{request.domain, EAaConfigRadParamStatus_Failed};
-    if (request.scope == EAaConfigRadScope_Local && request.variant == EAaConfigRadVariant_Set &&
-        (request.mask & currentBit))
-        noteOwnValues(TAaSysComNid(request.node), request.domain, params);
-    if (isValid(request, params.has_value()) && proxy_.doSlavesKeepUp(request.domain) &&
-        (request.scope == EAaConfigRadScope_Local ||
-         change(request.variant, request.mask, request.domain, *params,
-                ExtSICSource(message.sender(), request.mask))))
-        response.status = proxy_.handleExtSetReq(message);
+    if (isValid(request, params.has_value()) && proxy_.doSlavesKeepUp(request.domain)) {
+        const bool isLocal = request.scope == EAaConfigRadScope_Local;
+        if (isLocal && request.variant == EAaConfigRadVariant_Set && (request.mask & currentBit))
+            store_.noteOwnValues(request.domain, *params, TAaSysComNid(request.node));
+        if (isLocal || change(request.variant, request.mask, request.domain, *params,
+                              ExtSICSource(message.sender(), request.mask)))
+            response.status = proxy_.handleExtSetReq(message);
+    }
     print.dbg("%s: domain 0x%X, status 0x%X", __func__, response.domain, response.status);
     if (!message.replyWith(AACONFIG_RAD_PARAMS_EXT_SET_RESP_MSG, response).send())
         print.err("%s: Failed to created AACONFIG_RAD_PARAMS_EXT_SET_RESP_MSG", __func__);
