@@ -2,14 +2,13 @@
 #pragma once
 #include "AaSysCom.h"
 
-// A thread waits up to a tenth of a second for a node or a reader that takes nothing. A supervised thread
-// waits less and less the longer it has not shown that it lives, and not at all after one and a half of its
-// intervals: two missed ones would end it. Threads that others wait for never wait: the daemon's, those that
-// serve a link, and tag observers, which run under the tag lock. This is what the calling thread may wait
-// now.
+// How long the calling thread may wait for a node or a reader that takes nothing: a tenth of a second. A
+// supervised thread waits less the more of its interval has passed, and not at all when it is over: so its next
+// ping is in time, however much it sends. Threads that others wait for never wait: the daemon's, those that
+// serve a link, and tag observers, which run under the tag lock.
 constexpr u32 aaSysComMostPatienceMs = 100;
 u32 aaSysComPatienceMs();
-// True when only its lateness forbids it.
+// True when a supervised thread has let its interval pass.
 bool aaSysComIsLate();
 // The calling thread has shown that it lives. 0: it is not supervised.
 void aaSysComShownAlive(u64 interval);

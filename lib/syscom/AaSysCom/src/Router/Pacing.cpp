@@ -58,7 +58,7 @@ bool aaSysComIsLate()
 
 void aaSysComShownAlive(u64 interval)
 {
-    waitsUntil = interval ? aaNow() + interval / 2 * 3 : UINT64_MAX;
+    waitsUntil = interval ? aaNow() + interval : UINT64_MAX;
 }
 
 bool aaSysComKeepsUp(TAaSysComSicad receiver, u32 payloadSize)

@@ -42,10 +42,10 @@ public:
                     continue;
                 if (e.error != ENOBUFS && e.error != EINTR)
                     return {e, left};
-                if (!left || !mayRetry(left == most)) {
+                if (!left)
                     node.state = AaRtos::Account::Behind;
+                if (!left || !mayRetry(left == most))
                     return {e, left};
-                }
             }
             std::this_thread::sleep_until(next);
             next = Clock::now() + apart;
