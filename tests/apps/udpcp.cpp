@@ -146,6 +146,22 @@ void idsWrapAround(TAaProEuId task)
     CHECK(nextId() == 1);
 }
 
+void aPeerThatAnswersNothing(TAaProEuId task)
+{
+    const Socket a(task, "127.0.0.1", AF_INET), b(task, "127.0.0.1", AF_INET), silent("127.0.0.1", AF_INET);
+    for (u32 refused = 0; refused < 10;) {
+        UDPCP_Message* message = letter(a, silent, std::string(20000, 'x'));
+        void* data = IPC_getMsgEeAddress(message->dataOffset);
+        if (UDPCP_sendMessage(task, message, 0))
+            continue;
+        ++refused;
+        CHECK(IPC_owner(data) == AaProEuCurrent());
+        IPC_msgBufFree(&data);
+    }
+    CHECK(UDPCP_sendMessage(task, letter(a, b, "beside it"), 0));
+    expect(a, b, "beside it");
+}
+
 } // namespace
 
 int main()
@@ -167,6 +183,7 @@ int main()
     addresses();
     traffic(task);
     idsWrapAround(task);
+    aPeerThatAnswersNothing(task);
     UDPCP_terminateTask(task);
     CHECK(!UDPCP_unSubLinkEvents(task, UDPCP_LinkEvents_UnsubscribeAll, nullptr, 0, 0));
     puts("done");

@@ -104,7 +104,8 @@ AA_API u32 UDPCP_addListeningSocketWithRetain(TAaProEuId task, int socket, u16 f
 AA_API u32 UDPCP_removeListeningSocket(TAaProEuId task, int socket);
 
 AA_API UDPCP_Message* UDPCP_allocMsg(u32 size);
-/* The message is gone in any case; after a refusal its data buffer is still the caller's. */
+/* Waits for a slow peer, and refuses when too many messages already wait for it. The message is gone in any
+   case; after a refusal its data buffer is still the caller's. */
 AA_API u32 UDPCP_sendMessage(TAaProEuId task, UDPCP_Message* message, u32 transferMode);
 AA_API u32 UDPCP_freeMsg(UDPCP_Message** message);
 AA_API void UDPCP_cleanupAsyncMsgResources(UDPCP_Message* message); /* frees the data buffer alone */

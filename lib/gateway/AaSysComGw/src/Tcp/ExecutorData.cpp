@@ -10,19 +10,18 @@ void ExecutorThread::handleAddData(const Peer& peer, Common::OutgoingMessage out
     tcpPrint.in(__func__, &peer->remote)
         .dbg("uniqueId=%d dataLen=%d msg=%p", peer->uniqueId, int(outgoing.data.size()),
              outgoing.message.get());
+    const bool isFirst = peer->queue.noMessagesToSend();
+    peer->queue.addMsg(std::move(outgoing));
+    tcpPrint.in(__func__, &peer->remote)
+        .dbg("Message added to the queue %p, uniqueId=%d.", static_cast<void*>(&peer->queue), peer->uniqueId);
     if (peer->status == PeerStatus_Connected && !peer->isBlocked) [[likely]] {
-        if (peer->queue.noMessagesToSend())
+        if (isFirst)
             toSend_.push_back(peer);
-        peer->queue.addMsg(std::move(outgoing));
-        tcpPrint.in(__func__, &peer->remote)
-            .dbg("Message added to the queue %p, uniqueId=%d.", static_cast<void*>(&peer->queue),
-                 peer->uniqueId);
         return;
     }
     if (peer->status == PeerStatus_NotConnected)
         tcpPrint.in(__func__, &peer->remote)
             .dbg("Socket (uniqueId=%d) not connected - epoll modification not allowed.", peer->uniqueId);
-    peer->queue.addMsg(std::move(outgoing));
     if (peer->status == PeerStatus_Closed) // while the message was on its way here
         peer->queue.dropAll();
     else if (peer->isPostponed)

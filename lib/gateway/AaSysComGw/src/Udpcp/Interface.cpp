@@ -42,6 +42,14 @@ std::optional<std::span<const u8>> bytesOf(const UDPCP_Message& message)
     return std::nullopt;
 }
 
+// The peers of applications need not be nodes, so the address chooses the account.
+TAaSysComNid accountNumber(const Common::Endpoint& peer)
+{
+    static_assert(std::has_unique_object_representations_v<Common::Endpoint>);
+    const std::string_view bytes(reinterpret_cast<const char*>(&peer), sizeof peer);
+    return TAaSysComNid(std::hash<std::string_view>()(bytes));
+}
+
 UDPCP_Message* UDPCP_allocMsg_internal(u32 size, u16 id)
 {
     Buffer record(IPC_msgBufAlloc(sizeof(UDPCP_Message), id, zeroed));
@@ -178,16 +186,12 @@ u32 UDPCP_sendMessage(TAaProEuId id, UDPCP_Message* message, u32 transferMode)
         return false;
     }
     const auto bytes = bytesOf(*message);
-    constexpr TAaSysComNid ofAllPeers = 0; // they need not be nodes
-    if (bytes && !aaSysComMayWait(dataOf(*message), ofAllPeers)) {
-        discard({{message->socket}, Buffer(dataOf(*message))});
-        return false;
-    }
-    return bytes && withTask(id, [&](const auto& task) {
-               void* data = dataOf(*message);
+    void* data = dataOf(*message);
+    const sockaddr_storage peer = toStorage(&message->peer.any);
+    return bytes && aaSysComMayWait(data, accountNumber(peer)) && withTask(id, [&](const auto& task) {
                const u16 flags =
                    Flag::data | (transferMode == UDPCP_TransferMode_Unacknowledged ? Flag::noAck : 0);
-               Request request{{message->socket, toStorage(&message->peer.any), flags, *bytes}, Buffer(data)};
+               Request request{{message->socket, peer, flags, *bytes}, Buffer(data)};
                // The caller may end before the task runs, and what it owns would end with it.
                aaStoreBig<u32>(message->idWord, UDPCP_MSG);
                void* carrier = record.release();

@@ -1,6 +1,5 @@
 #include "Task.h"
 #include "AaSysComMsg.h"
-#include "AaSysComPoolRoom.h"
 #include "UdpcpPrint.h"
 
 namespace AaSysComGw::Udpcp {
