@@ -141,7 +141,8 @@ TEST_F(GwInANode, WhoDoesNotReadGetsTheNewestStatusInTheEnd)
         EXPECT_TRUE(routes.notify(peer, 1, EAaSysComGwRouteStatus_SetupFailed));
     EXPECT_TRUE(routes.notify(peer, 1, EAaSysComGwRouteStatus_Up));
     const size_t unread = AaSysComGetQueueLength(AaProEuCurrent());
-    EXPECT_TRUE(unread > 100 && unread < 1000) << unread;
+    EXPECT_GT(unread, 100u);
+    EXPECT_LT(AaSysComGetIpcMessagePoolUsage(), 10u);
     for (size_t i = 0; i < unread; ++i) // what it missed may come while it reads
         EXPECT_EQ(AaMessage::receive(0).as<u32>(sizeof(u32)), u32(EAaSysComGwRouteStatus_SetupFailed));
     constexpr u32 patienceUs = 20'000'000;

@@ -2,7 +2,6 @@
 #include "AaMessage.h"
 #include "AaSysComInternal.h"
 #include "AaSysComPacing.h"
-#include "AaSysComPoolRoom.h"
 #include "Print.h"
 #include <map>
 #include <mutex>
@@ -34,11 +33,6 @@ bool isGone(TAaSysComSicad subscriber)
     return aaSysComOwnerHere(subscriber) == 0u;
 }
 
-bool takesMore(TAaSysComSicad subscriber)
-{
-    return aaSysComKeepsUp(subscriber) && aaSysComPoolHasRoom();
-}
-
 bool send(const LinkStatus& link, TAaSysComSicad subscriber, TAaSysComSicad sender)
 {
     AaMessage message = AaMessage::create(link.id, link.size, subscriber);
@@ -57,7 +51,7 @@ u32 deliver(void*)
         std::erase_if(newest(), [](const auto& each) {
             const TAaSysComSicad subscriber = std::get<0>(each.first);
             return isGone(subscriber) ||
-                   (takesMore(subscriber) && send(each.second.link, subscriber, each.second.sender));
+                   (aaSysComKeepsUp(subscriber) && send(each.second.link, subscriber, each.second.sender));
         });
         if (newest().empty()) {
             isDelivering = false;
@@ -82,7 +76,7 @@ bool tellLinkStatus(const LinkStatus& link, TAaSysComSicad subscriber, TAaSysCom
     const std::lock_guard lock(mutex);
     const Key key{subscriber, link.id, link.subject};
     if (!newest().contains(key)) {
-        if (takesMore(subscriber))
+        if (aaSysComKeepsUp(subscriber))
             return send(link, subscriber, sender);
         print.in(__func__).wrn(
             "Subscriber 0x%08x leaves its messages unread, or the pool is short: of link %u it gets "
