@@ -1,13 +1,14 @@
-// Who may take the last blocks of the message pool. A process that finds none is ended, and the node ends
-// with its daemon. So applications and input leave room to the daemon, in bytes and in blocks of 64 KiB,
-// because free bytes may lie in small pieces between held messages:
+// Who may take the last blocks of the message pool. An application that finds none is ended. The node ends
+// with its daemon, which goes without a long message while 1/32 of the pool is free. So applications and
+// input leave room to the daemon, in bytes and in blocks of 64 KiB, because free bytes may lie in small
+// pieces between held messages:
 //
 //     leaves free    bytes                      blocks of 64 KiB
 //     application    1/32 of the pool           2: one for input and one for the daemon
 //     input          what its caller names      1, and 2 where an application lets it in
 //     daemon         none                       none
 //
-// A message that fits into a smaller free block is not limited by the second column.
+// The second column does not limit messages that fit into a smaller free block.
 #pragma once
 #include "AaBase.h"
 

@@ -10,13 +10,13 @@
 
 namespace {
 
-void warnOfShortPool(TAaSysComCpid dropper)
+void warnOfShortPool(TAaSysComCpid dropper, size_t size)
 {
     static constinit AaRarely refused;
     if (const u32 count = refused.count())
-        print.wrn(
-            "Message pool is short (%d of %d bytes free): %u message(s) refused, the last by CPID 0x%04x",
-            IPC_msgPoolFreeSizeGet(), IPC_msgPoolTotalSizeGet(), count, dropper);
+        print.wrn("Message pool is short (%d of %d bytes free): %u message(s) refused, the last by CPID "
+                  "0x%04x with %zu bytes",
+                  IPC_msgPoolFreeSizeGet(), IPC_msgPoolTotalSizeGet(), count, dropper, size);
 }
 
 } // namespace
@@ -45,7 +45,7 @@ bool aaSysComPoolHasRoomFor(const void* message, size_t size, TAaSysComCpid drop
     if (aaSysComPoolHasRoom(size)) [[likely]]
         return true;
     RefusedHeader(message, size).record(dropper, AaSysComDrop::PoolShort);
-    warnOfShortPool(dropper);
+    warnOfShortPool(dropper, size);
     return false;
 }
 
