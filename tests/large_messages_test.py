@@ -28,9 +28,11 @@ class TwoNodes(unittest.TestCase):
         self.assertCrossBothWaysAtOnce(5 << 20, 0, 1, 65360, 65361, 100000, 100001, 7, 1 << 20)
         self.assertTrue(wait_for(lambda: not payload_objects(1) + payload_objects(2)))
 
-    def test_a_first_burst_arrives_whole(self):
+    def test_a_first_burst_that_has_room_arrives_whole(self):
+        os.kill(pid := daemon(1), signal.SIGSTOP)  # the gateway finds them all at once
         for _ in range(14):
             self.one.send(self.two.address, 1 << 20)
+        os.kill(pid, signal.SIGCONT)
         self.assertEqual([1 << 20] * 14, [self.two.receive()[2] for _ in range(14)])
 
     def test_nothing_is_lost_after_a_node_was_killed_or_stopped(self):

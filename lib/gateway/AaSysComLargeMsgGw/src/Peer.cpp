@@ -102,7 +102,7 @@ bool Peer::send(AaMessage message) const
         logMessage(Dbg, message, "%s(): sending request", "sendRequest");
     else if (message.id() == AASYSCOM_LMSGW_RESP_MSG)
         logMessage(Dbg, message, "sending response");
-    AaRtos::charge(message.get(), aaSysComNid(address), 0); // one is under way at a time, and has to go
+    AaRtos::charge(message.get(), AaRtos::accountOf(aaSysComNid(address))); // one at a time, and it has to go
     return message.send();
 }
 

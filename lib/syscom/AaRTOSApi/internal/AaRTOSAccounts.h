@@ -1,34 +1,43 @@
-// How much of the pools is on its way to each other node: in queues of links and gateways, or not yet
-// acknowledged. A buffer remembers the account that it was charged to. Whoever frees it gives the charge
-// back, also the clean-up after a killed process; one that dies in the middle of that leaves the account too
-// low.
+// How much is on its way to each other node: in queues of links and gateways, or not yet acknowledged.
+//
+// A message is charged to its node's account in the sender's thread, before it reaches a link. The buffer
+// remembers the account, and whoever frees it returns the charge, also the clean-up after a killed process. A
+// process that is killed while it charges or frees may leave the account one message too low, never too high.
 #pragma once
 #include "AaClock.h"
 #include <atomic>
 
 namespace AaRtos {
 
-struct Account {
-    std::atomic<i32> bytes;                 // of the message pool
-    std::atomic<i16> chunks;                // of the pool for large messages, 64 KiB each
-    enum State : u8 { New, Takes, Behind }; // the last: the latest was given up, or had waited for seconds
-    std::atomic<State> state;
-    std::atomic<u64> since; // when the node took the last message, or was sent the first; by aaNow
+struct alignas(64) Account {
+    std::atomic<u32> owner;    // the node, behind a bit that is always set; 0: free
+    std::atomic<i32> bytes;    // of the message pool
+    std::atomic<i32> payloads; // bytes of the pool that has the payloads of large messages
+    std::atomic<bool> takes;   // the node took the last message that left the account
+    std::atomic<u64> since;    // when it last took one, or began to have some waiting
 
-    void take(bool isSoon = true)
+    void take()
     {
         since = aaNow();
-        state = isSoon ? Takes : Behind;
+        takes = true;
     }
+    void giveUp() { takes = false; }
     bool tookWithin(u64 time) const { return aaNow() < since + time; }
 };
-static_assert(sizeof(Account) == 16);
 
-Account& accountOf(u16 node); // nodes whose ids end in the same 12 bits share one
+Account& accountOf(u16 node);
 
-bool isCharged(const void* message);
-void charge(void* message, u16 node, u32 payload); // in the sender's hands. payload: of a large message
-// The node did not take it. Ignores what is no charged message, whatever lies there.
+// For messages that belong to the caller.
+inline bool isCharged(const void* message)
+{
+    constexpr int home = -10, charge = 1 << 7; // of Message::home
+    return *reinterpret_cast<const u16*>(static_cast<const u8*>(message) + home) >= charge;
+}
+bool isChargedTo(const void* message, const Account& account);
+void charge(void* message, Account& account, u32 payload = 0); // payload: bytes in the pool of payloads
+// Returns the charge of a message that has arrived, if there is one.
+void uncharge(void* message);
+// The same for one that will not reach its node. Ignores what is no message, whatever lies there.
 void giveUp(const void* message);
 
 } // namespace AaRtos

@@ -1,66 +1,99 @@
 #include "Accounts.h"
-#include "AaSysTime.h"
+#include "AaRTOSApi.h"
 
 namespace AaRtos {
 
-constexpr u32 chunk = 1 << 16;
+static_assert(offsetof(Message, home) == sizeof(Message) - 10 && accountShift == 7, "isCharged() knows them");
+
+namespace {
+
+Account& accountIn(const Message& message)
+{
+    return rtos_accounts[message.home >> accountShift];
+}
+
+// The last word of the block, behind the suffix guard. Messages whose payload lies elsewhere are short.
+AA_RTOS_READS_BEHIND_PAYLOAD u32& payloadIn(Message& message)
+{
+    return reinterpret_cast<u32*>(reinterpret_cast<u8*>(&message) + message.mask + 1)[-1];
+}
+bool hasPlaceForPayload(const Message& message)
+{
+    return message.size + overhead + 2 * sizeof(u32) <= message.mask + 1u;
+}
+
+AA_RTOS_READS_BEHIND_PAYLOAD void clearCharge(Message& message)
+{
+    Account& account = accountIn(message);
+    account.bytes -= message.mask + 1;
+    if (message.home & payloadBit) [[unlikely]]
+        account.payloads -= i32(payloadIn(message));
+    orderStores(); // a death in between leaves the account too low
+    message.home %= payloadBit;
+}
+
+} // namespace
 
 Account& accountOf(u16 node)
 {
-    return rtos_accounts[node % accountCount];
+    constexpr u32 count = accountCount - 1, owner = 1 << 16;
+    for (u32 i = 0; i < count; ++i) {
+        Account& account = rtos_accounts[1 + (node + i) % count];
+        u32 found = account.owner.load(std::memory_order_relaxed);
+        if (found == 0 && account.owner.compare_exchange_strong(found, owner | node)) {
+            account.since = aaNow();
+            return account;
+        }
+        if (found == (owner | node))
+            return account;
+    }
+    return rtos_accounts[1 + node % count]; // of more nodes than that, some share one
 }
 
-bool isCharged(const void* message)
+bool isChargedTo(const void* message, const Account& account)
 {
-    return isCharged(*messageOf(message));
+    return isCharged(message) && &accountIn(*messageOf(message)) == &account;
 }
 
-// The mark comes first, and goes last: so a death in between never leaves a charge that nobody gives back.
-void charge(void* payload, u16 node, u32 payloadSize)
+AA_RTOS_READS_BEHIND_PAYLOAD void charge(void* sent, Account& account, u32 payload)
 {
-    Message& message = *messageOf(payload);
-    if (isCharged(message)) // a gateway passes it on
-        return;
-    Account& account = accountOf(node);
-    message.account = node % accountCount;
-    message.chunks = u16((u64(payloadSize) + chunk - 1) / chunk);
-    message.queuedAt = AaTicks64Get();
-    message.home |= chargedHome;
+    Message& message = *messageOf(sent);
+    uncharge(sent);
+    u32 mark = u32(&account - rtos_accounts) << accountShift;
+    if (payload && hasPlaceForPayload(message)) [[unlikely]] {
+        payloadIn(message) = payload;
+        mark |= payloadBit;
+    }
     orderStores();
-    if (account.bytes.fetch_add(message.mask + 1) <= 0)
+    message.home |= u16(mark);
+    orderStores(); // a death in between leaves the account too low
+    if (mark & payloadBit) [[unlikely]]
+        account.payloads += i32(payload);
+    if (account.bytes.fetch_add(message.mask + 1) <= 0 && account.takes)
         account.since = aaNow();
-    if (message.chunks) [[unlikely]]
-        account.chunks += i16(message.chunks);
 }
 
-static void giveBack(Message& message, bool isTaken)
+void returnCharge(Message& message)
 {
-    constexpr u64 longestWait = 2000;
-    Account& account = rtos_accounts[message.account];
-    const u64 ticks = AaTicks64Get() - message.queuedAt;
-    if (isTaken) [[likely]]
-        account.take(AaSysTime64ScaleToLogicalTime(ticks, EAaSysTimeScale_Milliseconds) < longestWait);
-    else
-        account.state = Account::Behind;
-    account.bytes -= message.mask + 1;
-    if (message.chunks) [[unlikely]]
-        account.chunks -= i16(message.chunks);
-    orderStores();
-    message.home &= u16(~chargedHome);
+    accountIn(message).take();
+    clearCharge(message);
 }
 
-void giveBack(Message& message)
+void uncharge(void* message)
 {
-    giveBack(message, true);
+    if (isCharged(message))
+        returnCharge(*messageOf(message));
 }
 
-void giveUp(const void* payload)
+void giveUp(const void* sent)
 {
-    if (!RTOS_isMsgInPool(payload))
+    if (!RTOS_isMsgInPool(sent))
         return;
-    Message* message = messageOf(payload);
-    if (RTOS_ipcOrderOf(message) >= 0 && intact(message) && isCharged(*message))
-        giveBack(*message, false);
+    Message& message = *messageOf(sent);
+    if (RTOS_ipcOrderOf(&message) < 0 || !intact(&message) || !isCharged(message))
+        return;
+    accountIn(message).giveUp();
+    clearCharge(message);
 }
 
 } // namespace AaRtos

@@ -35,7 +35,7 @@ Message* takeBlock(u32 size, u16 id, u32 rtosId)
     header.owner = rtosId;
     header.sender = header.addressee = rtosId;
     header.mask = u16(RTOS_ipcGetAllocatedSize(real) - 1);
-    header.home = u16(rtosId);
+    header.home = homeOf(rtosId);
     header.size = size;
     setMessageId(&header, id);
     return takeFromPool(fresh);
@@ -141,7 +141,7 @@ bool keepInCache(Message* message)
     if (before != nullptr && u64(before->mask) - overhead >= message->size)
         return false;
     if (isCharged(*message))
-        giveBack(*message);
+        returnCharge(*message);
     record(message, Operation::Cache);
     setMessageId(message, cachedMessageId);
     me.cached = message;

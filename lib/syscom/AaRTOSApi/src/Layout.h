@@ -11,6 +11,7 @@
 #include "AaBase.h"
 #include "IPC.h"
 #include "Zone.h"
+#include <algorithm>
 #include <atomic>
 #include <cstddef>
 #include <pthread.h>
@@ -44,12 +45,10 @@ struct Message {
     Word<u32> process; // the one that answers for it, as a processWord
     u64 queuedAt;      // ticks
     Word<u32> owner;   // slot, 0: a thread without a queue, or inQueue
-    u16 sender;
-    u16 account; // this and chunks: see AaRTOSAccounts.h
-    u16 addressee;
-    u16 chunks;
+    u32 sender;
+    u32 addressee;
     u16 mask; // size of the block - 1
-    u16 home; // slot of the thread that allocated it, and chargedHome
+    u16 home; // shelf that it returns to, as homeOf gives it; in the upper bits its charge (Accounts.h)
     u64 size; // of the payload
 };
 static_assert(sizeof(Message) == 48 && offsetof(Message, queuedAt) == 16 && offsetof(Message, mask) == 36);
@@ -75,6 +74,10 @@ static_assert(sizeof(Inbox) == 64);
 
 // Released blocks, by size; see Pool.h. In an object of their own, like the inboxes.
 constexpr u32 shelfCount = 64;
+constexpr u16 homeOf(u32 rtosId) // 0 for a thread without a queue
+{
+    return rtosId == 0 ? 0 : u16(std::max(rtosId % shelfCount, 1u));
+}
 struct alignas(64) Shelf {
     pthread_mutex_t mutex;
     u32 mutexOwner; // EU id of its last holder

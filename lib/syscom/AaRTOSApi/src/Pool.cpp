@@ -254,14 +254,12 @@ void giveToPool(Message* message)
         RTOS_ipcReportFree(message);
         return;
     }
-    if (i16(message->home) <= 0) {
-        if (isCharged(*message))
-            giveBack(*message);
-        if (message->home == 0) {
-            PoolLock lock;
-            RTOS_ipcFree(message);
-            return;
-        }
+    if (isCharged(*message)) [[unlikely]]
+        returnCharge(*message);
+    if (message->home == 0) {
+        PoolLock lock;
+        RTOS_ipcFree(message);
+        return;
     }
     std::atomic<u64>& returned = shelfOf(*message).returned[order];
     u64 seen = returned.load(std::memory_order_relaxed);

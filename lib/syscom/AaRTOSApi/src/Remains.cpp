@@ -145,7 +145,7 @@ void freeOrphans(const Processes& processes)
         if (message.prefix != freeGuard || !processes.dead(message.process))
             return;
         if (isCharged(message))
-            giveBack(message);
+            returnCharge(message);
         RTOS_ipcFree(&message);
     });
     dropWhere([&](const Message& message) {

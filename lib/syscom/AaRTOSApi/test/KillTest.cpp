@@ -58,7 +58,7 @@ void holdOne(u32)
 void chargeOne(u32)
 {
     holdOne(0);
-    AaRtos::charge(held, 1, 100000);
+    AaRtos::charge(held, AaRtos::accountOf(1), 100000);
 }
 // The next allocation takes the released blocks over.
 void releaseMany(u32)
@@ -68,7 +68,7 @@ void releaseMany(u32)
         message = IPC_msgBufAlloc(20, 0x78, 0);
     for (void*& message : messages)
         IPC_msgBufFree(&message);
-    AaRtos::rtos_shelves[AaRtos::thisThread.rtosId % AaRtos::shelfCount].kept[0].looks = 0;
+    AaRtos::rtos_shelves[AaRtos::homeOf(AaRtos::thisThread.rtosId)].kept[0].looks = 0;
 }
 // The next message of that size comes from the shelf. The next of half the size would need a large block
 // broken up, and gathers first.
@@ -105,7 +105,7 @@ constexpr Case cases[] = {
     {"allocAfterGathering", releaseManyLong, [](u32) { held = IPC_msgBufAlloc(30000, 1, 0); }},
     {"gather", releaseMany, [](u32) { AaRtos::gatherPool(); }},
     {"free", holdOne, [](u32) { IPC_msgBufFree(&held); }},
-    {"charge", holdOne, [](u32) { AaRtos::charge(held, 1, 100000); }},
+    {"charge", holdOne, [](u32) { AaRtos::charge(held, AaRtos::accountOf(1), 100000); }},
     {"freeCharged", chargeOne, [](u32) { IPC_msgBufFree(&held); }},
     {"sendCharged", chargeOne, [](u32 peer) { IPC_send(&held, peer); }},
     {"send", holdOne, [](u32 peer) { IPC_send(&held, peer); }},
@@ -162,7 +162,7 @@ TEST_P(Killed, LeavesNothingBehind)
         ASSERT_EQ(free, IPC_msgPoolFreeSizeGet()) << "after " << steps << " instructions";
         AaRtos::Account& account = AaRtos::accountOf(1);
         ASSERT_LE(account.bytes.exchange(0), 0) << "after " << steps << " instructions";
-        ASSERT_LE(account.chunks.exchange(0), 0) << "after " << steps << " instructions";
+        ASSERT_LE(account.payloads.exchange(0), 0) << "after " << steps << " instructions";
         ASSERT_EQ(AaRtos::slotCount - 2, AaGpuEuIdFifo_NumFreeIds(AaRtos::freeIds())) << "after " << steps;
     }
     RecordProperty("instructions", int(steps));

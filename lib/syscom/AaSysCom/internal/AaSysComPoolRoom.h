@@ -25,19 +25,18 @@ bool aaSysComPoolAwaitRoom(u32 milliseconds, size_t size = 0);
 // that has none; size is the whole message's. It prints: not under a lock that a print may need.
 bool aaSysComPoolHasRoomFor(const void* message, size_t size, TAaSysComCpid dropper);
 
-// What leaves for another node. All that is on its way to one, in queues of links and gateways or not yet
-// acknowledged, may take as much of the pool as is still free above its half, and of that for large messages.
-// So a node that takes nothing gets a quarter, others find room, and half stays with the node itself. One
-// message may always go where none waits.
+// The rule for messages that wait for other nodes, in queues of links and gateways or for an acknowledgement:
 //
-// Who sends more waits while that node takes any. One that has taken none for a tenth of a second, or only
-// what had waited for seconds, costs nobody time: what exceeds its share is lost, on record. Threads that
-// must not wait go on to the reserve while the node takes any.
+// - Each node has an account. A message is charged to it before it reaches a link, and whoever frees the
+//   buffer returns the charge (AaRTOSAccounts.h). So links and gateways may queue as much as they like.
+// - What waits for one node may take as much of the pool as is still free above its half: a node that takes
+//   nothing gets a quarter, the next one an eighth. One message may always wait.
+// - Beyond that share, senders wait as long as the node takes messages. When it has taken none for a tenth of
+//   a second, the message is given up, with a drop record.
+// - Threads that must not wait may use the pool down to the reserve for a node that takes messages.
 //
-// True: the message now counts for the node until somebody frees it, whoever that is (AaRTOSAccounts.h). So
-// links and gateways may queue it as long as they like.
-bool aaSysComMayLeave(void* message, TAaSysComNid node, TAaSysComCpid link);
-// The same for any buffer, without a record. payload: of a large message, in its own pool.
+// True: the buffer is now charged. payload: bytes of a large message in the pool of payloads, which is shared
+// by the same rule.
 bool aaSysComMayWait(void* buffer, TAaSysComNid node, u32 payload = 0);
 
 // AaSysComReportCommError for a loss of which only the header is at hand: a copy would take room.

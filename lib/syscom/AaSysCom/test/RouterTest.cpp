@@ -208,7 +208,7 @@ TEST_F(Router, NodesThatTakeNothingLeaveRoomToTheOthers)
     u16 node = 0x2000;
     const auto leaves = [&] {
         AaMessage message(AaSysComMsgCreate(0x2001, 20000, address()));
-        if (!aaSysComMayLeave(message.get(), node, 0))
+        if (!aaSysComMayWait(message.get(), node))
             return false;
         held.push_back(std::move(message));
         return true;
@@ -221,6 +221,22 @@ TEST_F(Router, NodesThatTakeNothingLeaveRoomToTheOthers)
     held.clear();
     for (; node > 0x2000; --node)
         EXPECT_EQ(AaRtos::accountOf(node).bytes, 0);
+}
+
+TEST_F(Router, AMessageCountsForTheNodeThatItIsSentToAndForNoneOnceItStaysHere)
+{
+    AaRtos::Account &first = AaRtos::accountOf(0x2011), &second = AaRtos::accountOf(0x4011);
+    AaMessage message = AaMessage::create(0x2001, 300, address());
+    EXPECT_TRUE(aaSysComMayWait(message.get(), 0x2011, 100000));
+    EXPECT_EQ(first.bytes, 512);
+    EXPECT_EQ(first.payloads, 100000);
+    EXPECT_TRUE(aaSysComMayWait(message.get(), 0x4011));
+    EXPECT_TRUE(aaSysComMayWait(message.get(), 0x4011));
+    EXPECT_EQ(first.bytes + first.payloads, 0);
+    EXPECT_EQ(second.bytes, 512);
+    message.send(address());
+    EXPECT_EQ(second.bytes, 0);
+    EXPECT_TRUE(AaMessage::receive(0));
 }
 
 TEST_F(Router, WhoDoesNotReadIsToldLittleWhileThePoolIsShort)
@@ -272,9 +288,12 @@ AA_CHILD(sendOverASlowLink)
     timeOfSends(count);
     const bool loses = !waitFor([&] { return taken == count; });
     takes = false;
+    AaSysComRegisterForErrors(aaSysComAddress(own, testNid));
     timeOfSends(count);
     const bool waitsForNothing = timeOfSends(1000) > aaSecond;
-    return loses | waitsForNothing << 1;
+    const AaMessage notification = AaMessage::receive(0);
+    const bool isUntold = !notification || notification.id() != AASYSCOM_COMM_ERROR_NOTIF_MSG;
+    return loses | waitsForNothing << 1 | isUntold << 2;
 }
 
 TEST_F(Router, WhoSendsFasterThanANodeTakesWaitsForItButNotForOneThatTakesNothing)

@@ -1,6 +1,8 @@
 // The way of a sent message, decided in the sending thread: into the queue of the EU that owns the receiver's
 // CPID, to the large-message gateway, onto a kernel socket, or to the EU of another link.
 #include "AaEuSelf.h"
+#include "AaRTOSAccounts.h"
+#include "AaRarely.h"
 #include "AaSysComInternal.h"
 #include "AaSysComLarge.h"
 #include "AaSysComLinkInternal.h"
@@ -9,6 +11,7 @@
 #include "AaSysComStart.h"
 #include "IPC.h"
 #include "Print.h"
+#include <cerrno>
 
 namespace {
 
@@ -91,6 +94,8 @@ void deliver(void** message, const SAaSysComInfo* info, u32 receiver, u16 sender
         return;
     if (aaMsg::isLarge(*message)) [[unlikely]]
         aaSysComLargeRelease(*message);
+    if (AaRtos::isCharged(*message)) [[unlikely]] // a link or gateway brought it back
+        AaRtos::uncharge(*message);
     const SendCounter counter(*message);
     IPC_send(message, owner);
     *message = nullptr;
@@ -98,18 +103,29 @@ void deliver(void** message, const SAaSysComInfo* info, u32 receiver, u16 sender
     counter.count();
 }
 
-void giveUp(void** message)
+// Charges a message to its node, or gives it up since too much waits for that.
+bool mayLeave(void** message, u16 node, TAaSysComCpid link)
 {
+    const u32 payload = aaMsg::isLarge(*message) ? aaSysComLargePayloadSize(*message) : 0;
+    if (aaSysComMayWait(*message, node, payload > aaSysComLargeMaxInline ? payload : 0)) [[likely]]
+        return true;
+    static constinit AaRarely refused;
+    if (const u32 count = refused.count())
+        print.wrn("Too much waits for one peer: %u message(s) given up, the last by CPID 0x%04x for 0x%08x",
+                  count, link, aaMsg::receiver(*message));
+    AaSysComMsgDropHistoryAddMsg(*message, link, EAaSysComMsgDropHistoryError_System,
+                                 u32(AaSysComDrop::PoolShort), 0xFFFF);
     aaSysComCount(AaSysComStatistic_TxDiscarded);
-    AaSysComMsgDestroy(message);
+    AaSysComReportCommError(link, ENOBUFS, message);
+    return false;
 }
 
 [[gnu::noinline]] void sendAway(void** message, u16 node, u32 socketFilter)
 {
     const SendCounter counter(*message);
     if (aaMsg::isLarge(*message)) {
-        if (!aaSysComMayLeave(*message, node, AASYSCOM_LMSGGW_CPID))
-            return giveUp(message);
+        if (!mayLeave(message, node, AASYSCOM_LMSGGW_CPID))
+            return;
         AaSysComMsgRedirect(message, aaSysComAddress(AASYSCOM_LMSGGW_CPID, AASYSCOM_NODE_LOCAL));
         return counter.count();
     }
@@ -131,8 +147,8 @@ void giveUp(void** message)
     if (link == AASYSCOM_SOCKET_LINK_CPID && AaSysComLinkCanSendInEuContext())
         AaSysComLinkSendViaEuContextSocket(message);
     else {
-        if (!aaSysComMayLeave(*message, node, link))
-            return giveUp(message);
+        if (!mayLeave(message, node, link))
+            return;
         AaSysComMsgRedirect(message, aaSysComAddress(link, aaSysComOwnNid()));
     }
     *message = nullptr;

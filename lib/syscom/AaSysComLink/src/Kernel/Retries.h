@@ -29,12 +29,12 @@ public:
         using Clock = std::chrono::steady_clock;
         constexpr std::chrono::milliseconds apart{10};
         AaRtos::Account& node = AaRtos::accountOf(nid);
-        const bool isStuck = node.state == AaRtos::Account::Behind;
+        const bool isStuck = !node.takes && !node.tookWithin(most * aaMillisecond);
         auto next = Clock::now() + apart; // a try may wait that long itself
         for (u32 left = isStuck ? 0 : most;;) {
             try {
                 send(isStuck ? MSG_DONTWAIT : 0);
-                if (isStuck)
+                if (!node.takes)
                     node.take();
                 return {{}, isStuck ? most : left};
             } catch (const SocketSendException& e) {
@@ -43,7 +43,7 @@ public:
                 if (e.error != ENOBUFS && e.error != EINTR)
                     return {e, left};
                 if (!left)
-                    node.state = AaRtos::Account::Behind;
+                    node.giveUp();
                 if (!left || !mayRetry(left == most))
                     return {e, left};
             }

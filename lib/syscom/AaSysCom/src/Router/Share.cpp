@@ -1,0 +1,62 @@
+// How much may wait for another node; AaSysComPoolRoom.h tells the rule.
+#include "AaRTOSAccounts.h"
+#include "AaRTOSLargeBlocks.h"
+#include "AaSysComInternal.h"
+#include "AaSysComPacing.h"
+#include "AaSysComPoolRoom.h"
+#include "IPC.h"
+#include <algorithm>
+
+namespace {
+
+using AaRtos::Account;
+
+constexpr u64 soon = aaSysComMostPatienceMs * aaMillisecond;
+
+// Whether that much is free: in the pool of payloads with the place that this one has, or in the message
+// pool.
+bool isFree(u64 bytes, u32 payload)
+{
+    return payload ? u64(__atomic_load_n(&aaSysComInfo()->largePoolFree, __ATOMIC_RELAXED)) + payload >= bytes
+                   : AaRtos::poolHasFree(bytes);
+}
+
+// Whether the node leaves as much to all others, above the half of the pool. One message may always wait.
+bool hasShare(const Account& node, u32 payload)
+{
+    const i32 waiting = payload ? node.payloads : node.bytes;
+    const u64 size = payload ? aaSysComInfo()->largePoolSize : u64(std::max(IPC_msgPoolTotalSizeGet(), 0));
+    return waiting <= 0 || isFree(size / 2 + u64(waiting), payload);
+}
+
+// For a thread that does not wait, or not any longer. Only large messages fail while the pool of payloads is
+// used up: so a gateway that hangs for a moment may get nearly all of it.
+bool mayExceedShare(const Account& node, u32 payload)
+{
+    return payload ? node.tookWithin(aaSecond) && isFree(aaSysComInfo()->largePoolSize / 8 + payload, payload)
+                   : node.takes && node.tookWithin(soon) && isFree(aaSysComPoolReserve(), payload);
+}
+
+[[gnu::noinline]] bool awaitShare(const Account& node, u32 payload)
+{
+    const AaCancelGuard cancel; // a send ends no thread
+    for (; !hasShare(node, payload); usleep(100))
+        if (!node.tookWithin(aaSysComPatienceMs() * aaMillisecond))
+            return mayExceedShare(node, payload);
+    return true;
+}
+
+} // namespace
+
+bool aaSysComMayWait(void* buffer, TAaSysComNid nid, u32 payload)
+{
+    Account& node = AaRtos::accountOf(nid);
+    if (AaRtos::isChargedTo(buffer, node)) // a gateway passes it on
+        return true;
+    if (aaSysComFlags.largePoolNoLimit)
+        payload = 0;
+    if (!hasShare(node, payload) && !awaitShare(node, payload)) [[unlikely]]
+        return false;
+    AaRtos::charge(buffer, node, payload);
+    return true;
+}
