@@ -3,9 +3,9 @@
 #include "AaSysCom.h"
 
 // How long the calling thread may wait for a node or a reader that takes nothing: a tenth of a second. A
-// supervised thread waits less the more of its interval has passed, and not at all when it is over: so its next
-// ping is in time, however much it sends. Threads that others wait for never wait: the daemon's, those that
-// serve a link, and tag observers, which run under the tag lock.
+// supervised thread waits less the more of its interval has passed, and not at all when it is over: so its
+// next ping is in time, however much it sends. Threads that others wait for never wait: the daemon's, those
+// that serve a link, and tag observers, which run under the tag lock.
 constexpr u32 aaSysComMostPatienceMs = 100;
 u32 aaSysComPatienceMs();
 // True when a supervised thread has let its interval pass.

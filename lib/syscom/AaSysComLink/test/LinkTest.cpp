@@ -415,6 +415,19 @@ TEST_F(LinkTest, ANodeThatHangsDoesNotFillThePool)
     AaSysComLinkSendigInEuContext(true);
 }
 
+TEST_F(LinkTest, ANodeThatHangsDoesNotHoldUpTheLinksOwnEu)
+{
+    const ForeignPeer hanging("1301.fffe"), healthy("1401.fffe");
+    AaSysComLinkSendigInEuContext(false);
+    const u32 former = lastDrop().minor;
+    for (u32 i = 0; i < 100; ++i) // more than its socket takes
+        AaSysComMsgSendC32(0x2003, &i, 4, 0x13010700, self_);
+    AaSysComMsgSendC32(0x2004, nullptr, 0, 0x14010700, self_);
+    EXPECT_FALSE(healthy.receive().empty());
+    EXPECT_EQ(lastDrop().minor, former) << "long before messages to the other are given up";
+    AaSysComLinkSendigInEuContext(true);
+}
+
 TEST_F(LinkTest, ANodeIsReachedByItsNewId)
 {
     const ForeignPeer peer("1301.fffe");

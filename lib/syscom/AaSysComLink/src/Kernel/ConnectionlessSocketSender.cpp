@@ -1,10 +1,7 @@
 #include "ConnectionlessSocketSender.h"
-#include "AaMessage.h"
 #include "AaSysComInternal.h"
-#include "AaSysComPoolRoom.h"
 #include "Print.h"
-#include "Retries.h"
-#include "Sockets/SocketExceptions.h"
+#include <sys/socket.h>
 
 namespace AaSysComLink {
 
@@ -24,47 +21,70 @@ void dropUnsent(void** message, i32 error)
     AaSysComReportCommError(aaSysComCpid(aaMsg::receiver(*message)), u32(error), message);
 }
 
-void ConnectionlessSocketSender::sendOnSocket(const void* message, i32 flags) const
+static void giveUp(AaMessage& message, const SocketSendException& e)
+{
+    if (aaSysComIsLossTold(message.get()))
+        print.wrn("ConnectionlessSocketSender::%s: %s, errno=%u (%s), dropping message, msgId=%#x, "
+                  "sender=%#x, receiver=%#x",
+                  "sendMessage", e.what(), u32(e.error), strerrordesc_np(e.error), message.id(),
+                  message.sender(), message.receiver());
+    dropUnsent(message.handle(), e.error);
+}
+
+void ConnectionlessSocketSender::sendOnSocket(const AaMessage& message) const
 {
     const auto debug = [&](const char* format) {
-        print.in("sendOnSocket")
-            .dbg(format, aaMsg::id(message), aaMsg::sender(message), aaMsg::receiver(message));
+        print.in(__func__).dbg(format, message.id(), message.sender(), message.receiver());
     };
     debug("Sending message to SysCom socket, msgId=%#x, sender=%#x, receiver=%#x");
-    socket_->send(message, AaSysComMsgGetBulkMsgLength(message), flags);
+    socket_->send(message.get(), AaSysComMsgGetBulkMsgLength(message.get()), MSG_DONTWAIT);
     debug("Message sent, msgId=%#x, sender=%#x, receiver=%#x");
+}
+
+void ConnectionlessSocketSender::sendWaiting() const
+{
+    constexpr u64 apart = 10 * aaMillisecond, retries = 100;
+    if (aaNow() < nextTry_)
+        return;
+    nextTry_ = UINT64_MAX;
+    for (auto& [nid, node] : full_) {
+        const auto trySend = [&, &node = node](const AaMessage& message) {
+            sendOnSocket(message);
+            if (node.fullSince() && aaSysComIsLossTold(message.get()))
+                print.wrn("ConnectionlessSocketSender::%s: Finally sent a message, retries left: %u",
+                          "sendMessage", u32(retries - std::min(retries, (aaNow() - node.fullSince()) / apart)));
+        };
+        if (!node.sendWaiting(trySend, giveUp))
+            nextTry_ = aaNow() + apart;
+    }
 }
 
 void ConnectionlessSocketSender::sendMessage() const
 {
     constexpr u32 second = 1000000; // after which the sending EU looks whether it has to end
-    AaMessage owner = AaMessage::receive(second);
-    const void* message = owner.get();
+    AaMessage message = AaMessage::receive(nextTry_ == UINT64_MAX ? second : second / 100);
+    sendWaiting();
     if (!message)
         return;
-    if (wouldComeBack(aaMsg::receiver(message))) {
-        if (aaSysComIsRefusalTold(message))
+    if (wouldComeBack(message.receiver())) {
+        if (aaSysComIsRefusalTold(message.get()))
             AaSysComMsgHeaderPrint(Wrn, print.featureId,
                                    "Message for the own node reached the socket link. Message dropped",
-                                   message);
-        return aaSysComDrop(owner.handle(), AaSysComDrop::Looping);
+                                   message.get());
+        return aaSysComDrop(message.handle(), AaSysComDrop::Looping);
     }
-    // While this one waits, messages to all nodes gather behind it.
-    const auto sent = Retries::run(
-        aaSysComNid(aaMsg::receiver(message)), [&](i32 flags) { sendOnSocket(message, flags); },
-        [](bool) { return aaSysComPoolHasRoom(); });
-    if (const auto& e = sent.failure) {
-        if (aaSysComIsLossTold(message))
-            print.wrn("ConnectionlessSocketSender::%s: %s, errno=%u (%s), dropping message, msgId=%#x, "
-                      "sender=%#x, receiver=%#x",
-                      __func__, e->what(), u32(e->error), strerrordesc_np(e->error), aaMsg::id(message),
-                      aaMsg::sender(message), aaMsg::receiver(message));
-        dropUnsent(owner.handle(), e->error);
-        throw SocketSendException(*e);
+    const u16 nid = aaSysComNid(message.receiver());
+    Backlog& node = full_[nid];
+    try {
+        node.send(message, [this](const AaMessage& next) { sendOnSocket(next); });
+    } catch (const SocketSendException& e) {
+        giveUp(message, e);
+        throw;
     }
-    if (sent.isLate() && aaSysComIsLossTold(message))
-        print.wrn("ConnectionlessSocketSender::%s: Finally sent a message, retries left: %u", __func__,
-                  sent.left);
+    if (!message) // it waits
+        nextTry_ = std::min(nextTry_, aaNow() + 10 * aaMillisecond);
+    else if (!node.fullSince())
+        full_.erase(nid);
 }
 
 } // namespace AaSysComLink

@@ -1,5 +1,7 @@
 #pragma once
+#include "Threads/Backlog.h"
 #include "Threads/SocketSenderThread.h"
+#include <map>
 
 namespace AaSysComLink {
 
@@ -12,9 +14,12 @@ public:
     void sendMessage() const override;
 
 private:
-    void sendOnSocket(const void* message, i32 flags) const;
+    void sendOnSocket(const AaMessage& message) const;
+    void sendWaiting() const;
 
     const std::shared_ptr<SocketInterface> socket_;
+    mutable std::map<u16, Backlog> full_; // the nodes that did not take the last message
+    mutable u64 nextTry_ = UINT64_MAX;    // for messages that wait
 };
 
 } // namespace AaSysComLink

@@ -1,11 +1,13 @@
 #include "EuContextSocket.h"
 #include "AaAssert.h"
+#include "AaClock.h"
 #include "AaPEXO.h"
+#include "AaRTOSAccounts.h"
 #include "AaSysComInternal.h"
 #include "AaSysComPacing.h"
 #include "Print.h"
-#include "Retries.h"
 #include "SysComNet.h"
+#include <sys/socket.h>
 
 namespace AaSysComLink {
 
@@ -59,33 +61,54 @@ void EuContextSocket::dropAllCaches()
         print.inf("%s(): Dropped all caches, will try again to send...", __func__);
 }
 
+void EuContextSocket::giveUp(void** message, const SocketSendException& e)
+{
+    if (aaSysComIsLossTold(*message))
+        print.wrn("%s(): Failed to send on EU context socket %d, reason=%s errno=%u (%s)! msgId=%#x, "
+                  "sender=%#x, receiver=%#x",
+                  "send", e.handle, e.what(), u32(e.error), strerrordesc_np(e.error), aaMsg::id(*message),
+                  aaMsg::sender(*message), aaMsg::receiver(*message));
+    dropUnsent(message, e.error);
+}
+
+// A node that stays full for all retries may hang, and its senders must not hang with it: until it takes a
+// message again, each gets one try.
 void EuContextSocket::send(void** message)
 {
+    constexpr u32 retries = 100;
+    constexpr u64 apart = 10 * aaMillisecond;
     if (!message || !*message)
         return print.err("%s(): Passing GLO_NULL as message!", __func__);
     if (socket_.getHandle() < 0) // the first time, or there was no descriptor
         create();
-    const auto sent = Retries::run(
-        aaSysComNid(aaMsg::receiver(*message)),
-        [&](i32 flags) {
-            socket_.send(AaSysComMsgGetBulkMsg(*message), AaSysComSicMsgGetLength(*message), flags);
-        },
-        [](bool isFirst) {
-            if (isFirst)
-                dropAllCaches();
-            return !aaSysComIsLate();
-        });
-    if (const auto& e = sent.failure) {
-        if (aaSysComIsLossTold(*message))
-            print.wrn("%s(): Failed to send on EU context socket %d, reason=%s errno=%u (%s)! msgId=%#x, "
-                      "sender=%#x, receiver=%#x",
-                      __func__, e->handle, e->what(), u32(e->error), strerrordesc_np(e->error),
-                      aaMsg::id(*message), aaMsg::sender(*message), aaMsg::receiver(*message));
-        return dropUnsent(message, e->error);
+    AaRtos::Account& node = AaRtos::accountOf(aaSysComNid(aaMsg::receiver(*message)));
+    const bool takes = node.takes;
+    u32 left = retries;
+    for (u64 next = aaNow() + apart;;) { // a try may wait that long itself
+        try {
+            socket_.send(AaSysComMsgGetBulkMsg(*message), AaSysComSicMsgGetLength(*message),
+                         takes ? 0 : MSG_DONTWAIT);
+            break;
+        } catch (const SocketSendException& e) {
+            if (e.error == EINTR && aaNow() < next) // a signal, as of the profiler, ends no try
+                continue;
+            const bool isFull = e.error == ENOBUFS || e.error == EINTR;
+            if (isFull && left == 0)
+                node.giveUp();
+            if (!isFull || !takes || left == 0 || aaSysComIsLate())
+                return giveUp(message, e);
+        }
+        if (left-- == retries)
+            dropAllCaches();
+        for (u64 now; (now = aaNow()) < next;)
+            usleep(u32((next - now) / 1000 + 1));
+        next = aaNow() + apart;
     }
+    if (!takes)
+        node.take();
     AaSysComMsgDestroy(message);
-    if (sent.isLate())
-        print.wrn("EuContextSocket::%s: Finally sent a message, retries left: %u", __func__, sent.left);
+    if (left < retries)
+        print.wrn("EuContextSocket::%s: Finally sent a message, retries left: %u", __func__, left);
 }
 
 } // namespace AaSysComLink

@@ -1,4 +1,5 @@
 #pragma once
+#include "Sockets/SocketExceptions.h"
 #include "Sockets/SysComSocket.h"
 #include <atomic>
 
@@ -17,6 +18,7 @@ public:
 private:
     void create();
     void setFullHeader();
+    static void giveUp(void** message, const SocketSendException& e);
     static void dropAllCaches();
 
     static std::atomic<bool> m_allowSendingInEuContext;

@@ -94,55 +94,22 @@ UDSSocketConnector::Socket UDSPeer::getSocket()
     return socket_;
 }
 
-// False when the peer has to read first. Once it has taken nothing for a second, that is a failure, until it
-// takes one.
-bool UDSPeer::trySend(SocketInterface& socket, const AaMessage& message)
+static void sendNow(const SocketInterface& socket, const AaMessage& message)
 {
-    try {
-        socket.send(message.get(), aaMsg::length(message.get()), MSG_DONTWAIT);
-        isStuck_ = false;
-        return true;
-    } catch (const SocketSendException& e) {
-        if (e.error != EAGAIN || isStuck_)
-            throw;
-        return false;
-    }
+    socket.send(message.get(), aaMsg::length(message.get()), MSG_DONTWAIT);
 }
 
 bool UDSPeer::send(AaMessage& message)
 {
     const UDSSocketConnector::Socket socket = getSocket();
-    if (!socket)
-        return false;
-    if (waiting_.empty()) {
-        if (trySend(*socket, message))
-            return true;
-        waitsSince_ = aaNow();
-    }
-    waiting_.push_back(std::move(message));
-    return true;
+    if (socket)
+        backlog_.send(message, [&](const AaMessage& next) { sendNow(*socket, next); });
+    return socket != nullptr;
 }
 
 bool UDSPeer::sendWaiting()
 {
-    constexpr u64 patience = aaSecond;
-    while (!waiting_.empty()) {
-        AaMessage& first = waiting_.front();
-        try {
-            if (trySend(*getSocket(), first)) {
-                waitsSince_ = aaNow();
-            } else {
-                isStuck_ = aaNow() >= waitsSince_ + patience;
-                if (!isStuck_)
-                    return false;
-                throw SocketSendException(EAGAIN, -1);
-            }
-        } catch (const SocketSendException& e) {
-            giveUp(first, e);
-        }
-        waiting_.pop_front();
-    }
-    return true;
+    return backlog_.sendWaiting([&](const AaMessage& next) { sendNow(*getSocket(), next); }, giveUp);
 }
 
 // What a peer has sent and its own node is not to receive would go to and fro for ever.

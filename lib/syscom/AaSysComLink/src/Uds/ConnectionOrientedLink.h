@@ -7,8 +7,8 @@
 #pragma once
 #include "AaMessage.h"
 #include "AaThread.h"
+#include "Threads/Backlog.h"
 #include "UDSSocketConnector.h"
-#include <deque>
 #include <map>
 #include <set>
 
@@ -30,7 +30,6 @@ private:
     void runThread();
     void setSocket(UDSSocketConnector::Socket socket);
     UDSSocketConnector::Socket getSocket(); // NULL while it has never been connected
-    bool trySend(SocketInterface& socket, const AaMessage& message);
 
     const TAaSysComSicad address_;
     UDSSocketConnector connector_;
@@ -39,10 +38,7 @@ private:
     bool wasConnected_ = false;
     helpers::ThreadRT eu_;
 
-    // The sending EU's own.
-    std::deque<AaMessage> waiting_;
-    u64 waitsSince_ = 0; // for the peer to take one
-    bool isStuck_ = false;
+    Backlog backlog_; // the sending EU's own
 };
 
 // It lasts as long as the process.
