@@ -47,7 +47,9 @@ typedef struct SAaConfigSvcReverseLookupResult {
 } SAaConfigSvcReverseLookupResult;
 
 /* EAaConfigRet_NotReady: try again a moment later. A registration for all nodes is refused so until the
-   broker server is known, and the daemon may start its applications before that. */
+   broker server is known, and the daemon may start its applications before that.
+   EAaConfigRet_InvalidParameter: the service is offered already. What a process offered is withdrawn about a
+   second after it has ended, and at once when another of its node registers it. */
 AA_API EAaConfigRet AaConfigRegisterService(const char* name, u32 majorVersion, u32 minorVersion, u32 scope,
                                             u32 sicad);
 AA_API EAaConfigRet AaConfigUnRegisterService(const char* name, u32 majorVersion, u32 minorVersion);

@@ -171,9 +171,10 @@ void handleSvcRegPublicReg(AaMessage& message)
                          "minor version '0x%X', scope '%u', sicad '0x%08X')",
                          __func__, record->name, record->majorVersion, record->minorVersion, record->scope,
                          record->sicad);
-    // This process knows best what it offers, and the collector what its node has withdrawn.
-    if (record->resend && (isOfThisProcess(*record) || changes.contains(*record) ||
-                           (isCollector(message.sender()) && withdrawals.contains(*record))))
+    // This process knows best what it offers, and a node's collector what its processes have withdrawn.
+    if (record->resend &&
+        (isOfThisProcess(*record) ||
+         (isCollector(message.sender()) && (withdrawals.contains(*record) || changes.contains(*record)))))
         return;
     withdrawals.forget(keyOf(*record));
     if (isToldByOwnProcess(message))
