@@ -179,8 +179,14 @@ class Slaves(ConfigTest):
             self.assertEqual([[7], [7]], [there("value", own) for own in (0x1000a, key(78))])
             self.assertEqual(lines, path.read_text())
             there.end()
-        self.assertEqual([7], self.process(SECOND, 78)("value", key(78, 2)))
-        self.assertIn("Node 0x1021 has 0x7 in its files for R&D parameter 0x4E0001, and the master has 0xA", log(NODES[FIRST]))
+        difference = "Node 0x1021 has 0x7 in its files for R&D parameter 0x4E0001, and the master has 0xA"
+        self.assertTrue(difference in log(NODES[FIRST]))
+
+        there = self.process(SECOND, 78)
+        here.end()
+        self.restart(FIRST)  # the master's file has none of these lines
+        self.becomes(1, slaves_of, 78)
+        self.assertEqual(([7], lines), (there("value", key(78, 2)), path.read_text()))
 
     def test_a_slave_that_has_lost_its_master_still_stores_for_all_nodes(self):
         self.addCleanup(add_early_tag(SECOND, "qox.service.aaconfig.rad.slave.cpid", "u16", 0x705))

@@ -173,9 +173,7 @@ void RadProxy::sendMissed(u32 domain, TAaSysComSicad slave)
 
 bool RadProxy::writesFiles(u32 domain, TAaSysComSicad slave) const
 {
-    const Slaves& slaves = slavesOf(domain);
-    return slaves.contains(slave) && isFirstOfNode(slaves, slave) &&
-           !aaSysComIsOwnNode(AaSysComSicadGetNid(slave));
+    return isFirstOfNode(slavesOf(domain), slave) && !aaSysComIsOwnNode(AaSysComSicadGetNid(slave));
 }
 
 void RadProxy::takeLateAnswers()
@@ -218,9 +216,8 @@ u32 RadProxy::informDomainSlavesAboutParamsChange(const AaMessage& message)
     takeLateAnswers();
     bool isSent = true;
     for (const TAaSysComSicad slave : slaves) {
-        const bool writesFile =
-            isFirstOfNode(slaves, slave) && !aaSysComIsOwnNode(AaSysComSicadGetNid(slave));
-        const u32 type = writesFile ? request.settingType : u32(EAaConfigRadSettingType_Dynamic);
+        const u32 type =
+            writesFiles(request.domain, slave) ? request.settingType : u32(EAaConfigRadSettingType_Dynamic);
         isSent &= isFactory(request.settingType)
                       ? forwardReqMsgCopy(message, message.id(), request.domain, slave,
                                           offsetof(SetReq, noOfParams), 0)

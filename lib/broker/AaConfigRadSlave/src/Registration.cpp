@@ -1,6 +1,5 @@
 // Registers the domains of this process with the master. Each indication of a master registers all of them:
-// it comes when a master starts, when the link to it works again, and when this slave has left a change
-// unanswered.
+// it comes when a master starts, and again when this node may have missed something.
 //
 // The list of domains and the master's address have one lock, so that a domain that is added while a master
 // announces itself is registered. Nothing is sent under it: a registration reads the table, and callbacks may
