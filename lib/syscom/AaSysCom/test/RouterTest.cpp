@@ -287,13 +287,16 @@ AA_CHILD(sendOverASlowLink)
     constexpr u32 count = 300; // more than the pool holds
     timeOfSends(count);
     const bool loses = !waitFor([&] { return taken == count; });
+    aaSysComShownAlive(aaSecond / 2); // as a supervised thread
+    const bool isLate = timeOfSends(3 * count) > 2 * aaSecond;
+    aaSysComShownAlive(0);
     takes = false;
     AaSysComRegisterForErrors(aaSysComAddress(own, testNid));
     timeOfSends(count);
     const bool waitsForNothing = timeOfSends(1000) > aaSecond;
     const AaMessage notification = AaMessage::receive(0);
     const bool isUntold = !notification || notification.id() != AASYSCOM_COMM_ERROR_NOTIF_MSG;
-    return loses | waitsForNothing << 1 | isUntold << 2;
+    return loses | waitsForNothing << 1 | isUntold << 2 | isLate << 3;
 }
 
 TEST_F(Router, WhoSendsFasterThanANodeTakesWaitsForItButNotForOneThatTakesNothing)
