@@ -1,5 +1,4 @@
 // Sending: the messages for a peer wait in its queue and leave in their order, one chunk in flight.
-#include "AaRTOSAccounts.h"
 #include "AaReport.h"
 #include "AaSysComLarge.h"
 #include "Gateway.h"
@@ -209,7 +208,6 @@ void CLargeMsgGW::handleMessageDataAck(const AaMessage& response)
     Peer* peer = sanityAck(response, name, __func__);
     if (!peer)
         return;
-    AaRtos::accountOf(aaSysComNid(peer->address)).take(); // a part, and a message may have many
     const AaMessage& message = peer->out.queue.front();
     if (header.status.code == Code::UnknownPeer)
         return handleReSync(*peer);

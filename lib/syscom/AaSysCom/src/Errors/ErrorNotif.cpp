@@ -169,9 +169,7 @@ void notify(u32 subscriber, const SAaSysComCommErrorNotif& notification, const c
             print.wrn("%s: Client 0x%x leaves its messages unread, and is not told.", function, subscriber);
         return;
     }
-    void* message = aaSysComPoolHasRoom()
-                        ? AaSysComMsgCreate(AASYSCOM_COMM_ERROR_NOTIF_MSG, sizeof notification, subscriber)
-                        : nullptr;
+    void* message = AaSysComMsgCreate(AASYSCOM_COMM_ERROR_NOTIF_MSG, sizeof notification, subscriber);
     *created = message != nullptr;
     if (!message) {
         if (aaSysComIsRefusalTold())
