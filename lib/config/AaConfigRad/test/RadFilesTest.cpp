@@ -44,10 +44,31 @@ SStoreValueList* list(std::initializer_list<std::pair<u32, u32>> values)
 u32 write(u32 key, u32 value)
 {
     SStoreValueList* values = list({{key, value}});
-    const u32 result = aaConfigRadWriteParamsToFile(values, EAaConfigRadSettingType_Persistent,
-                                                    EAaConfigRadStorage_Local);
+    const u32 result =
+        aaConfigRadWriteParamsToFile(values, EAaConfigRadSettingType_Persistent, EAaConfigRadStorage_Local);
     AaConfigRadFreeStoreValueList(values);
     return result;
+}
+
+// Fails when a line outlasts its file, because another thread was writing.
+AA_CHILD(radRemove)
+{
+    startConfigApp();
+    std::jthread writer([](std::stop_token stop) {
+        while (!stop.stop_requested())
+            write(1, 1);
+    });
+    for (u32 i = 0; i < 20; ++i) {
+        SAaConfigRadParamData record{7};
+        if (write(7, 1) ||
+            aaConfigRadRemoveFile(EAaConfigRadSettingType_Persistent, EAaConfigRadStorage_Local) ||
+            write(2, 1) || // after the other thread's
+            aaConfigRadReadConfigurationFileData(EAaConfigRadSettingType_Persistent,
+                                                 EAaConfigRadStorage_Local, 0, &record, 1) ||
+            record.setMask)
+            return 1;
+    }
+    return 0;
 }
 
 // Writes key = 1 to 20, one after the other.
@@ -194,6 +215,13 @@ TEST(AaConfigRadFiles, OneShotValuesHoldForOneStart)
     TestProcess second("radShow", {"0x10013"});
     EXPECT_EQ("9", second.readLine());
     EXPECT_EQ("", node.read("rom/swconfig_oneshot.txt_tmp"));
+}
+
+TEST(AaConfigRadFiles, ARemovedFileDoesNotComeBackWithAnotherWriter)
+{
+    ConfigNode node;
+    node.startCe();
+    EXPECT_EQ(0, TestProcess("radRemove").wait());
 }
 
 TEST(AaConfigRadFiles, WritersInSeveralProcessesLoseNothing)

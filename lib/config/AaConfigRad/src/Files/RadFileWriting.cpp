@@ -80,6 +80,21 @@ void fileIsReady()
     AaConfigTagSetU32("qox.service.aaconfig.rad.file.ready", 1);
 }
 
+// Call with the files' lock held, so that no writer puts the file back.
+u32 removeFile(const char* function, const char* path)
+{
+    if (!AaFileExists(path)) {
+        print.inf("%s: Configuration file '%s' does not exist", function, path);
+        return Ok;
+    }
+    if (const int status = AaFileRemove(path)) {
+        print.inf("%s: Failed to remove '%s', status = %d", function, path, status);
+        return RemoveFailed;
+    }
+    print.inf("%s: Configuration file '%s' removed", function, path);
+    return Ok;
+}
+
 // Takes every parameter line out for which drop(key) holds.
 template <class Drop>
 u32 rewriteWithout(const char* function, const char* path, Drop&& drop, bool& changed)
@@ -108,7 +123,7 @@ u32 rewriteWithout(const char* function, const char* path, Drop&& drop, bool& ch
     if (!changed)
         return Ok;
     if (text.empty())
-        return aaConfigRadRemoveFilePath(path);
+        return removeFile("AaConfigRadRemoveFilePath", path);
     if (aaSafeFileWrite(native, text, aaConfigFileOwner())) {
         print.err("%s: Failed to open %s file for writing", "writeLinesToFile", path);
         return CannotOpen;
@@ -278,16 +293,9 @@ u32 AaConfigRadRemoveFilePath(const char* path)
         print.err("%s: Invaild configuration file path detected", __func__);
         return InvalidParameter;
     }
-    if (!AaFileExists(path)) {
-        print.inf("%s: Configuration file '%s' does not exist", __func__, path);
-        return Ok;
-    }
-    if (const int status = AaFileRemove(path)) {
-        print.inf("%s: Failed to remove '%s', status = %d", __func__, path, status);
-        return RemoveFailed;
-    }
-    print.inf("%s: Configuration file '%s' removed", __func__, path);
-    return Ok;
+    AaCancelGuard cancel;
+    const AaConfigObjectLock lock(radFileObject, LOCK_EX);
+    return removeFile(__func__, path);
 }
 
 u32 AaConfigRadWriteParamsToFile(SStoreValueList* list, u32 settingType, u32 storageType)
