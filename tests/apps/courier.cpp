@@ -59,6 +59,8 @@ void obey(const std::string& line)
         void* publication = AaSysMbPrepare(u32(text.size()), u16(id), ownAddress, mode, zone);
         text.copy(static_cast<char*>(publication), text.size());
         AaSysMbPublish(&publication);
+    } else if (order == "unpublish" && words >> id >> zone) {
+        AaSysMbUnpublish(u16(id), ownAddress, zone);
     } else if (u16 cpid; order == "own" && words >> cpid) {
         AaSysComEuUserRegister(cpid);
         ownAddress = AaSysComSicadGet(cpid, AaSysComGetOwnNid());
