@@ -22,7 +22,11 @@ struct alignas(64) Account {
         takes = true;
     }
     void giveUp() { takes = false; }
-    bool tookWithin(u64 time) const { return aaNow() < since + time; }
+    bool tookWithin(u64 time) const
+    {
+        const u64 now = aaNow(); // first: this thread may stand still meanwhile
+        return now < since + time;
+    }
 };
 
 Account& accountOf(u16 node);
@@ -35,9 +39,9 @@ inline bool isCharged(const void* message)
 }
 bool isChargedTo(const void* message, const Account& account);
 void charge(void* message, Account& account, u32 payload = 0); // payload: bytes in the pool of payloads
-// Returns the charge of a message that has arrived, if there is one.
+// Returns the charge, if there is one, of a message that stays here or goes to another node.
 void uncharge(void* message);
-// The same for one that will not reach its node. Ignores what is no message, whatever lies there.
+// The same for a message that will not reach its node. Ignores what is no message, whatever lies there.
 void giveUp(const void* message);
 
 } // namespace AaRtos

@@ -1,5 +1,6 @@
 #include "Accounts.h"
 #include "AaRTOSApi.h"
+#include "AaSysTime.h"
 
 namespace AaRtos {
 
@@ -59,6 +60,7 @@ AA_RTOS_READS_BEHIND_PAYLOAD void charge(void* sent, Account& account, u32 paylo
 {
     Message& message = *messageOf(sent);
     uncharge(sent);
+    message.queuedAt = AaTicks64Get();
     u32 mark = u32(&account - rtos_accounts) << accountShift;
     if (payload && hasPlaceForPayload(message)) [[unlikely]] {
         payloadIn(message) = payload;
@@ -75,14 +77,18 @@ AA_RTOS_READS_BEHIND_PAYLOAD void charge(void* sent, Account& account, u32 paylo
 
 void returnCharge(Message& message)
 {
-    accountIn(message).take();
+    constexpr u64 late = 2000; // a sender that waits for such a node holds up its messages to others
+    const u64 ticks = AaTicks64Get() - message.queuedAt;
+    Account& account = accountIn(message);
+    AaSysTime64ScaleToLogicalTime(ticks, EAaSysTimeScale_Milliseconds) < late ? account.take()
+                                                                              : account.giveUp();
     clearCharge(message);
 }
 
 void uncharge(void* message)
 {
     if (isCharged(message))
-        returnCharge(*messageOf(message));
+        clearCharge(*messageOf(message));
 }
 
 void giveUp(const void* sent)

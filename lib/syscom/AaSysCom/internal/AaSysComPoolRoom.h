@@ -31,12 +31,12 @@ bool aaSysComPoolHasRoomFor(const void* message, size_t size, TAaSysComCpid drop
 //   buffer returns the charge (AaRTOSAccounts.h). So links and gateways may queue as much as they like.
 // - What waits for one node may take as much of the pool as is still free above its half: a node that takes
 //   nothing gets a quarter, the next one an eighth. One message may always wait.
-// - Beyond that share, senders wait as long as the node takes messages. When it has taken none for a tenth of
-//   a second, the message is given up, with a drop record.
+// - Beyond that share, senders wait as long as the node takes messages. If it has taken none for a tenth of a
+//   second, or only messages that were two seconds old, the new message is given up, with a drop record.
 // - Threads that must not wait may use the pool down to the reserve for a node that takes messages.
 //
-// True: the buffer is now charged. payload: bytes of a large message in the pool of payloads, which is shared
-// by the same rule.
+// False: give the message up. True: the buffer is now charged. payload: the bytes that a large message has in
+// the pool of payloads, which is shared by the same rule.
 bool aaSysComMayWait(void* buffer, TAaSysComNid node, u32 payload = 0);
 
 // AaSysComReportCommError for a loss of which only the header is at hand: a copy would take room.

@@ -262,15 +262,18 @@ AA_CHILD(sendOverASlowLink)
     SysComNode::attach();
     std::atomic<bool> isServed = false, takes = true;
     std::atomic<u32> taken = 0;
+    std::atomic<u64> longestPause = 0;
     std::thread([&] {
         AaSysComEuUserRegister(slow);
         isServed = true;
         isServed.notify_one();
         for (;;) {
             takes.wait(false);
+            const u64 start = aaNow();
             usleep(5000);
-            if (AaMessage::receive(AASYSCOM_WAIT_FOREVER))
-                ++taken;
+            const AaMessage message = AaMessage::receive(AASYSCOM_WAIT_FOREVER);
+            taken += bool(message);
+            longestPause = std::max<u64>(longestPause, aaNow() - start);
         }
     }).detach();
     isServed.wait(false);
@@ -286,7 +289,8 @@ AA_CHILD(sendOverASlowLink)
     };
     constexpr u32 count = 300; // more than the pool holds
     timeOfSends(count);
-    const bool loses = !waitFor([&] { return taken == count; });
+    waitFor([] { return AaRtos::accountOf(there).bytes == 0; });
+    const bool loses = taken != count && longestPause < 90 * aaMillisecond; // a busy machine makes it silent
     aaSysComShownAlive(aaSecond / 2); // as a supervised thread
     const bool isLate = timeOfSends(3 * count) > 2 * aaSecond;
     aaSysComShownAlive(0);

@@ -281,6 +281,8 @@ void AaSysComMsgSendViaLink(void** message, u32, u32 linkId)
         aaSysComCount(AaSysComStatistic_TxDiscarded);
         return aaSysComDrop(message, AaSysComDrop::NoLink);
     }
+    if (!mayLeave(message, aaSysComNid(aaMsg::receiver(*message)), TAaSysComCpid(linkId)))
+        return;
     if (aaMsg::isLarge(*message))
         aaSysComLargeRelease(*message);
     AaSysComSetPmTimestamp(*message, 2);

@@ -40,10 +40,13 @@ bool mayExceedShare(const Account& node, u32 payload)
 [[gnu::noinline]] bool awaitShare(const Account& node, u32 payload)
 {
     const AaCancelGuard cancel; // a send ends no thread
-    for (; !hasShare(node, payload); usleep(100))
-        if (!node.tookWithin(aaSysComPatienceMs() * aaMillisecond))
+    for (;; usleep(100)) {
+        const bool takes = node.tookWithin(aaSysComPatienceMs() * aaMillisecond);
+        if (hasShare(node, payload)) // looked at last: this thread may have stood still meanwhile
+            return true;
+        if (!takes)
             return mayExceedShare(node, payload);
-    return true;
+    }
 }
 
 } // namespace
