@@ -64,7 +64,7 @@ void aaSysComShownAlive(u64 interval)
 bool aaSysComKeepsUp(TAaSysComSicad receiver, u32 payloadSize)
 {
     constexpr u64 shortBlock = 512;
-    const u64 next = std::bit_ceil(payloadSize + 255), unread = unreadBy(receiver);
+    const u64 next = std::bit_ceil(std::min(payloadSize, 0xFF00u) + 255), unread = unreadBy(receiver);
     if (unread == 0)
         return AaRtos::poolHasFree(4 * next);
     // free * free / total / 16 >= bytes, without adding up what is free

@@ -43,7 +43,7 @@ void ConnectionlessSocketSender::sendOnSocket(const AaMessage& message) const
 
 void ConnectionlessSocketSender::sendWaiting() const
 {
-    constexpr u64 apart = 10 * aaMillisecond, retries = 100;
+    constexpr u64 retries = 100, oneRetry = 10 * aaMillisecond; // as the log counts them
     if (aaNow() < nextTry_)
         return;
     nextTry_ = UINT64_MAX;
@@ -52,17 +52,18 @@ void ConnectionlessSocketSender::sendWaiting() const
             sendOnSocket(message);
             if (node.fullSince() && aaSysComIsLossTold(message.get()))
                 print.wrn("ConnectionlessSocketSender::%s: Finally sent a message, retries left: %u",
-                          "sendMessage", u32(retries - std::min(retries, (aaNow() - node.fullSince()) / apart)));
+                          "sendMessage",
+                          u32(retries - std::min(retries, (aaNow() - node.fullSince()) / oneRetry)));
         };
         if (!node.sendWaiting(trySend, giveUp))
-            nextTry_ = aaNow() + apart;
+            nextTry_ = aaNow() + aaMillisecond;
     }
 }
 
 void ConnectionlessSocketSender::sendMessage() const
 {
     constexpr u32 second = 1000000; // after which the sending EU looks whether it has to end
-    AaMessage message = AaMessage::receive(nextTry_ == UINT64_MAX ? second : second / 100);
+    AaMessage message = AaMessage::receive(nextTry_ == UINT64_MAX ? second : second / 1000);
     sendWaiting();
     if (!message)
         return;
@@ -82,7 +83,7 @@ void ConnectionlessSocketSender::sendMessage() const
         throw;
     }
     if (!message) // it waits
-        nextTry_ = std::min(nextTry_, aaNow() + 10 * aaMillisecond);
+        nextTry_ = std::min(nextTry_, aaNow() + aaMillisecond);
     else if (!node.fullSince())
         full_.erase(nid);
 }
