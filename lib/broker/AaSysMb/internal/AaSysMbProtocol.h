@@ -76,7 +76,7 @@ constexpr u32 aaMbChResumes = 3; // ch of a reset indication: the node has not r
 
 // The newest publication of an id replaces the others, in whatever order the nodes hand theirs over. The
 // server tells its clock in ch of a reset acknowledgement; ch of a publication handed over, and of its
-// forwards to other nodes, is the time of publication by that clock. 0 stands for the present.
+// forwards to other nodes, is the time of publication by that clock. Older brokers leave both 0.
 inline u32 aaMbClock(u64 moment = aaNow())
 {
     return u32(moment / aaMillisecond);

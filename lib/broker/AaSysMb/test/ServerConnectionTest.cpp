@@ -71,13 +71,16 @@ TEST_F(BrokerTest, ConnectsAndHandsOverWhatIsGlobal)
     EXPECT_EQ(AaSysComSicadGet(AASYSMB_LOCAL_CPID, testNid), server.header.sicad);
     EXPECT_EQ(0u, aaMbIsServerOnline(localSysMbInfo));
     SAaSysMbHeader acknowledgement = {};
-    acknowledgement.msgId = AASYSMB_SYNC_NOTIF_MSG;
+    acknowledgement.msgId = aaSwap(AASYSMB_SYNC_NOTIF_MSG); // the server has the other byte order
+    constexpr u32 serverClock = 50'000'000;
+    acknowledgement.ch = aaSwap(serverClock);
     AaSysComMsgSendC(AASYSMB_RESET_ACK_MSG, &acknowledgement, sizeof acknowledgement, broker(), client, 0);
     received({&me});
     EXPECT_EQ(0u, aaMbIsServerOnline(localSysMbInfo)) << "that was not the server";
     server.send(AASYSMB_RESET_ACK_MSG, acknowledgement);
     ASSERT_EQ("08A6:7013", server.next());
     EXPECT_EQ("global", server.payload.substr(28, server.header.size));
+    EXPECT_NEAR(serverClock, server.header.ch, 60'000);
     ASSERT_EQ("08A4:7011", server.next()); // which must not bring what that one has replaced
     ASSERT_EQ("1391:0000", server.next());
     SAaSysMbSyncList list;

@@ -94,7 +94,7 @@ bool AaMbServer::takeStored(AaMbServerNode& node, TAaSysComMsgId msgId)
     if (first->second.mode == EAaSysMbPublMode_KeptUntilTaken) {
         sendDelete(node.id, first->second.sicad, msgId);
         remove(node.publications, first);
-        newest_[msgId] = {0, aaNow()};
+        newest_[msgId] = {0, i64(aaNow())};
     }
     return true;
 }

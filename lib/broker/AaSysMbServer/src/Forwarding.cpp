@@ -1,6 +1,7 @@
 // Publications: the server records where they are stored and forwards them to the nodes that want them.
 #include "AaSysCom.h"
 #include "Server.h"
+#include <limits>
 #include <string_view>
 
 namespace {
@@ -13,11 +14,14 @@ size_t digestOf(const AaMbCommand& publication)
         {static_cast<const char*>(publication.data), publication.header.size});
 }
 
-u64 timeOf(const SAaSysMbHeader& publication)
+// By aaNow(), and below 0 when it was before this machine's start.
+i64 timeOf(const SAaSysMbHeader& publication)
 {
-    const i32 age = i32(aaMbClock() - publication.ch);
-    const bool isPast = publication.agent == aaMbAgentLocal && publication.ch != 0 && age > 0;
-    return aaNow() - (isPast ? u64(age) * aaMillisecond : 0);
+    const bool isHandedOver = publication.agent == aaMbAgentLocal;
+    if (isHandedOver && publication.ch == 0)
+        return std::numeric_limits<i64>::min(); // older brokers do not tell it: any other is taken for newer
+    const i32 age = isHandedOver ? i32(aaMbClock() - publication.ch) : 0;
+    return i64(aaNow()) - std::max(age, 0) * i64(aaMillisecond);
 }
 
 } // namespace
@@ -38,7 +42,7 @@ void AaMbServer::publish(const AaMbCommand& command)
         return;
     }
     const bool isHandedOver = header.agent == aaMbAgentLocal;
-    const u64 published = timeOf(header);
+    const i64 published = timeOf(header);
     if (const auto newest = newest_.find(header.msgId); isHandedOver && newest != newest_.end() &&
                                                         newest->second.node != node->id &&
                                                         newest->second.published > published) {
@@ -102,7 +106,7 @@ void AaMbServer::offer(const AaMbCommand& publication, AaMbServerNode& publisher
         forwardTo(publisher, header, publication.data);
     if (nodes.empty())
         return add(publisher.publications, header);
-    newest_[header.msgId] = {0, aaNow()};
+    newest_[header.msgId] = {0, i64(aaNow())};
     if (nodes != Forwarded{publisher.id}) // the publisher's own node may have had no taker, and kept it
         sendDelete(publisher.id, header.sicad, header.msgId);
     offers_[header.msgId] = {header.sicad, digestOf(publication), std::move(nodes), round};

@@ -168,11 +168,18 @@ void AaMbServer::sendInformation(void* request)
     bool sent = false;
     const AaMbServerNode* const node =
         AaSysComSicadGetCpid(sender) == AASYSMB_LOCAL_CPID ? find(AaSysComSicadGetNid(sender)) : nullptr;
-    head.sent = node ? node->sent : 0;
-    head.received = node ? node->received : 0;
+    // Older brokers, which do not count the connection, say in the last word whether they have missed
+    // something. They connect again when the server seems to have restarted.
+    constexpr u32 missed = 2;
+    const bool isOlder = head.received != 0;
+    const bool mustConnect = node && (head.received == missed || head.received == aaSwap(missed));
+    head.sent = node ? node->sent - isOlder : 0;
+    if (!node || !isOlder)
+        head.received = node ? node->received : 0;
     if (infoId == aaMbInfoStatistics) {
-        const u64 upTime =
-            AaSysTime64ScaleToLogicalTime(AaTicks64Get() - startTicks_, EAaSysTimeScale_Microseconds);
+        const u64 upTime = mustConnect ? 1
+                                       : AaSysTime64ScaleToLogicalTime(AaTicks64Get() - startTicks_,
+                                                                       EAaSysTimeScale_Microseconds);
         stats_.upTimeLow = u32(upTime);
         stats_.upTimeHigh = u32(upTime >> 32);
         struct {

@@ -102,7 +102,7 @@ private:
     // that hands over an older one must delete it.
     struct Newest {
         TAaSysComNid node; // 0: taken
-        u64 published;
+        i64 published;
     };
     std::map<TAaSysComMsgId, Newest> newest_;
     AaMbNodeList nodeList_;

@@ -186,7 +186,7 @@ TEST_F(ServerTest, TheNewestStaysInWhateverOrderTheNodesHandItOver)
         toServer(AASYSMB_PUBL_CMD_MSG,
                  {aaMbAgentLocal, 1, published, EAaSysMbZone_Global, farClient, 0, 0x7241, 0}, text);
     };
-    handOver(aaMbClock() - 1000, "older");
+    handOver(aaMbClock() - 1'000'000'000, "older"); // perhaps before this machine was on
     EXPECT_EQ("08A0:7241 0 ", next());
     handOver(aaMbClock() + 1, "newer");
     EXPECT_EQ("7241=newer", next());

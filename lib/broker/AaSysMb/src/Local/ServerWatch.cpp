@@ -120,20 +120,17 @@ bool AaMbServerWatch::isSameServer(void* answer)
     knownRunUs_ = runUs;
     unanswered_ = 0;
     stopListening();
-    if (start.head.sent != 0)
-        compare(start.head.sent, start.head.received);
-    else
-        ++calmAnswers_; // it does not count
+    compare(start.head.sent, start.head.received);
     return true;
 }
 
 // Nothing overtakes a question or its answer: all that was sent before is there, or lost.
 void AaMbServerWatch::compare(u32 sent, u32 received)
 {
-    const u32 lost = sent - arrived_ + askedSent_ - received;
+    const u32 lost = sent != 0 ? sent - arrived_ + askedSent_ - received : 0; // older servers do not count
     // Where a question was lost, this node's publications to subscribers of others may be lost as well.
-    const bool isNew = std::exchange(lost_, lost) != lost || hasGap_;
-    hasGap_ = false;
+    const bool hasGap = std::exchange(hasGap_, false);
+    const bool isNew = std::exchange(lost_, lost) != lost || hasGap;
     isMissing_ |= isNew;
     calmAnswers_ = isNew ? 0 : calmAnswers_ + 1;
 }
