@@ -134,13 +134,11 @@ class GlobalZone(unittest.TestCase):
             self.assertEqual(b"handled", there.receive().payload)
             for id in ids:
                 here.publish(id, "newer", mode=1, zone=15)
+            resumed = lambda: log(NODES[0]).count("Node 0x1021 synchronized")
+            known = resumed()
             for door in doors:
                 os.rename(f"{door}-", door)
-            waited = set(ids)
-            while waited:
-                message = there.receive()
-                if message.payload == b"newer":
-                    waited.remove(message.id)
+            self.assertTrue(wait_for(lambda: resumed() > known))
         for node in NODES:
             with Courier(f"{node}/enter") as late:
                 for id in ids:
