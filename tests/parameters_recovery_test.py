@@ -33,11 +33,15 @@ class Slaves(ConfigTest):
         self.becomes([2], stalled, "value", key(77))
 
     def test_a_killed_process_does_not_speak_for_its_node(self):
-        killed, survivor = self.process(SECOND, 81), self.process(SECOND, 81)
+        here, killed, survivor = self.process(FIRST, 81), self.process(SECOND, 81), self.process(SECOND, 81)
+        halt(killed)
+        self.assertEqual([0], here("change", EVERYWHERE, CURRENT | PERSISTENT, 81, 2, 7))
+        here.end()
         killed.kill()
         self.becomes(1, slaves_of, 81)
         self.assertEqual([0], survivor("change", SECOND, CURRENT | PERSISTENT, 81, 1, 4))
-        self.assertEqual([0, 1, 10, 4, 0, 4, 5], survivor("changed", SECOND, 81))
+        self.assertEqual([0, 1, 10, 4, 0, 4, 5], survivor("changed", SECOND, 81)[:7])
+        self.becomes(True, lambda: "0x510002 = 7\n" in file(SECOND, "rom/swconfig.txt"))
 
     def test_the_heir_of_an_address_does_not_get_its_domains(self):
         asker = self.process(FIRST)

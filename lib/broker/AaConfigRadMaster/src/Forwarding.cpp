@@ -114,6 +114,20 @@ void RadProxy::noteKnown(TAaSysComNid node)
             knownUntil_[{node, domain}] = aaNow();
 }
 
+// A killed slave may not have written its node's files. The next one that writes them gets what was missed.
+void RadProxy::passDebtsOn()
+{
+    for (auto next = debts_.begin(); next != debts_.end();) {
+        const auto debt = next++;
+        const auto [slave, domain] = debt->first;
+        if (slaves_.contains(slave))
+            continue;
+        debts_.erase(debt);
+        if (const Slaves others = onNode(slavesOf(domain), AaSysComSicadGetNid(slave)); !others.empty())
+            debts_[{*others.begin(), domain}].since = aaNow() - patience; // it is asked at once
+    }
+}
+
 u32 RadProxy::callSilent()
 {
     u32 wait = AASYSCOM_WAIT_FOREVER;

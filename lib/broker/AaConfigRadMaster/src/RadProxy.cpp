@@ -55,13 +55,13 @@ void RadProxy::removeSlaves(const std::function<bool(TAaSysComSicad)>& isMeant)
 {
     if (!std::erase_if(slaves_, [&](const auto& entry) { return isMeant(entry.first); }))
         return;
-    std::erase_if(debts_, [&](const auto& debt) { return !slaves_.contains(debt.first.first); });
     for (auto& [domain, slaves] : domains_) {
         std::erase_if(slaves, [&](TAaSysComSicad slave) { return !slaves_.contains(slave); });
         if (slaves.empty())
             store_.deleteDomain(domain);
     }
     std::erase_if(domains_, [](const auto& entry) { return entry.second.empty(); });
+    passDebtsOn();
 }
 
 void RadProxy::removeSlave(TAaSysComSicad address)
