@@ -1,5 +1,5 @@
 """UDPCP between two nodes that nothing else joins, and in an application."""
-import os, random, select, sys, threading
+import itertools, os, random, select, sys, threading, unittest
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
 from gateway_udpcp import *
@@ -20,26 +20,32 @@ class Nodes(GatewayCase):
             self.assertTrue(wait_for(lambda: self.node.remove(route)))
         self.assertHoldsNoMoreThan(before)
 
-    def test_datagrams_lost_doubled_and_swapped(self):
+    def join_over(self, network):
+        """The nodes; network(datagram, node) returns the pairs that arrive then."""
         nodes, sides, over = (self.node, self.enter(2)), [self.peer("10.0.0.1") for _ in range(2)], threading.Event()
         for node, other, side in zip(nodes, nodes[::-1], sides):
             node.add(Route((node.ip, 4100), side.getsockname(), other.everybody, UDPCP, local_sic=node.everybody))
 
-        def network(chance=random.Random(1), late=[]):
+        def relay():
             while not over.is_set():
                 for side in select.select(sides, [], [], 0.01)[0]:
-                    to, fate = 1 - sides.index(side), chance.random()
-                    datagram = (side.recv(2000), to)
-                    is_sync = datagram[0][8:10] == bytes(2)  # a stale one is a new beginning to anybody
-                    due = [datagram] * (fate > 0.1 or is_sync) + [late.pop(0) for _ in late[:chance.random() < 0.2]]
-                    late += [datagram] * (0.04 < fate < 0.25 and not is_sync)
-                    for each, to in due:
-                        sides[to].sendto(each, (nodes[to].ip, 4100))
+                    for datagram, to in network(side.recv(2000), 1 - sides.index(side)):
+                        sides[to].sendto(datagram, (nodes[to].ip, 4100))
 
-        relay = threading.Thread(target=network)
-        relay.start()
-        self.addCleanup(relay.join)
+        thread = threading.Thread(target=relay)
+        thread.start()
+        self.addCleanup(thread.join)
         self.addCleanup(over.set)
+        return nodes
+
+    def test_datagrams_lost_doubled_and_swapped(self):
+        def network(datagram, to, chance=random.Random(1), late=[]):
+            fate, is_sync = chance.random(), datagram[8:10] == bytes(2)  # a stale one is a new beginning to anybody
+            due = [(datagram, to)] * (fate > 0.1 or is_sync) + [late.pop(0) for _ in late[:chance.random() < 0.2]]
+            late += [(datagram, to)] * (0.04 < fate < 0.25 and not is_sync)
+            return due
+
+        nodes = self.join_over(network)
         payloads = [os.urandom(4 + 97 * i) for i in range(50)]
         for payload in payloads:
             for node, other in zip(nodes, nodes[::-1]):
@@ -47,6 +53,17 @@ class Nodes(GatewayCase):
         for node in nodes:
             self.assertEqual(payloads, [node.receive(0x2003).payload for _ in payloads])
         self.assertEqual([None, None], [node.receive(0x2003, 0.1) for node in nodes])
+
+    @unittest.skipIf(PATIENCE > 1, "UDPCP sends again too late")
+    def test_a_lost_datagram_costs_no_message_of_a_flood(self):
+        count = itertools.count()
+        node, other = self.join_over(lambda datagram, to: [(datagram, to)] * (next(count) != 8000))
+        arrived = []
+        reader = threading.Thread(target=lambda: arrived.append(other.call("drain", 200, 2_000_000)))
+        reader.start()
+        node.burst(int(other.caller.greeting), 1, 200, 60000)
+        reader.join()
+        self.assertEqual(([200], True), (arrived, next(count) > 8000))
 
     def test_peers_that_are_switched_off_hold_up_no_other(self):
         node, before = self.node, log().count("Could not send all data")

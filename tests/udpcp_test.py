@@ -154,9 +154,7 @@ class Sending(Case):
         self.assertEqual(1, node.remove(route))
         self.assertHoldsNoMoreThan(before)
 
-
     def test_slow_peers_leave_half_of_the_pool_and_idle_ones_are_reached_beside_them(self):
-        """With less, whoever sends to other nodes would have to wait, as long as they are slow."""
         self.node.send(SOMEBODY, 1)
         for _ in range(2):
             self.put(ack(self.new()))
@@ -198,7 +196,7 @@ class Sending(Case):
     def given_up(self, id):
         return len([drop for drop in self.node.drops() if drop.id == id])
 
-    def test_a_peer_that_answers_but_takes_nothing_is_silent(self):
+    def test_a_peer_that_answers_but_takes_nothing_holds_up_no_sender(self):
         """Its node may be short of room."""
         self.supervise_a_route_for_bursts()
         self.node.send(SOMEBODY, 1)

@@ -2,11 +2,12 @@
 #pragma once
 #include "AaSysCom.h"
 
-// How long the calling thread may wait for a node or a reader that takes nothing: a tenth of a second. A
-// supervised thread waits less the more of its interval has passed, and not at all when it is over: so its
-// next ping is in time, however much it sends. Threads that others wait for never wait: the daemon's, those
-// that serve a link, and tag observers, which run under the tag lock.
-constexpr u32 aaSysComMostPatienceMs = 100;
+// How long the calling thread may wait for a node or a reader that takes nothing: a quarter of a second.
+// UDPCP needs a tenth to send a lost datagram again, and its peer takes nothing else until then. A supervised
+// thread waits less the more of its interval has passed, and not at all when it is over: so its next ping is
+// in time, however much it sends. Threads that others wait for never wait: the daemon's, those that serve a
+// link, and tag observers, which run under the tag lock.
+constexpr u32 aaSysComMostPatienceMs = 250;
 u32 aaSysComPatienceMs();
 // True when a supervised thread has let its interval pass.
 bool aaSysComIsLate();

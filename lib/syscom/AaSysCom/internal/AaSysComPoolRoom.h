@@ -31,8 +31,8 @@ bool aaSysComPoolHasRoomFor(const void* message, size_t size, TAaSysComCpid drop
 //   buffer returns the charge (AaRTOSAccounts.h). So links and gateways may queue as much as they like.
 // - What waits for one node may take as much of the pool as is still free above its half: a node that takes
 //   nothing gets a quarter, the next one an eighth. One message may always wait.
-// - Beyond that share, senders wait as long as the node takes messages. If it has taken none for a tenth of a
-//   second, or only messages that were two seconds old, the new message is given up, with a drop record.
+// - Beyond that share, senders wait as long as the node takes messages. If it has taken none for a quarter
+//   of a second, or only messages that were two seconds old, the new message is given up, with a drop record.
 // - Threads that must not wait may use the pool down to the reserve for a node that takes messages.
 //
 // False: give the message up. True: the buffer is now charged. payload: the bytes that a large message has in
