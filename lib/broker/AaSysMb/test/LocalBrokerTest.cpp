@@ -1,3 +1,5 @@
+#include "AaMessage.h"
+#include "AaRTOSLargeBlocks.h"
 #include "BrokerNode.h"
 
 namespace {
@@ -87,6 +89,32 @@ TEST_F(BrokerTest, ASubscriberThatReadsNothingLeavesRoomInThePoolAndGetsTheNewes
             AaSysComMsgDestroy(&message);
         }
         EXPECT_EQ("y", last) << mode;
+    }
+}
+
+// Small messages, one in each long block, leave few of them for a publication's copies.
+TEST_F(BrokerTest, APublicationReachesAllSubscribersWhenTheirCopiesFindRoomOnlyLater)
+{
+    TestUser me, subscribers[8];
+    for (const TestUser& subscriber : subscribers)
+        ASSERT_EQ(0u, AaSysMbSubscribe(0x7008, subscriber.address(), newOnly, EAaSysMbZone_Local));
+    std::vector<AaMessage> all, held;
+    while (AaSysComGetIpcMessagePoolUsage() < 90)
+        all.push_back(AaMessage::create(1, 100, me.address()));
+    for (size_t i = 0; i < all.size(); i += 100)
+        held.push_back(std::move(all[i]));
+    all.clear();
+    while (AaRtos::poolHasRoom(0, 50000))
+        held.push_back(AaMessage::create(1, 50000, me.address()));
+    held.resize(held.size() - 3);
+    ASSERT_EQ(0u, publish(0x7008, me.address(), std::string(50000, 'x'), kept));
+    const size_t atOnce = received({&me}).size() / 50000;
+    EXPECT_LT(atOnce, std::size(subscribers));
+    held.clear();
+    for (size_t i = atOnce; i < std::size(subscribers); ++i) {
+        void* message = AaSysComMsgReceive(10000000);
+        ASSERT_NE(nullptr, message) << i;
+        AaSysComMsgDestroy(&message);
     }
 }
 

@@ -48,8 +48,8 @@ private:
 
     AaMbStore<AaMbPublication> publications_;
     AaMbStore<AaMbSubscription> subscriptions_;
-    // Who leaves so much unread that more would use up the message pool, and of what they miss the newest of
-    // the kept publications.
+    // Subscribers that leave so much unread that more would use up the message pool, or whose last copy found
+    // no room in it, and the newest kept publications that they have yet to get.
     std::map<TAaSysComSicad, AaMbStore<AaMbMissed>> behind_;
     // Of whom the log was told so within the last minute, and when.
     std::map<TAaSysComSicad, u64> toldBehind_;

@@ -1,5 +1,6 @@
 // Taking in publications, delivering and keeping them.
 #include "AaClock.h"
+#include "AaRTOSLargeBlocks.h"
 #include "AaReport.h"
 #include "AaSysComPacing.h"
 #include "Clients.h"
@@ -174,6 +175,7 @@ u32 AaMbLocalBroker::serve(const AaMbCommand& command)
     print.dbg("%s: Publication ID=0x%04X publisher=0x%08X mode=0x%X zone=0x%X is served to subscribers",
               function, header.msgId, header.sicad, header.oper, header.zone);
     const bool foreign = header.zone == EAaSysMbZone_Global && !aaMbIsOwnNode(header.sicad);
+    const bool isKept = header.oper != EAaSysMbPublMode_NotKept;
     u32 served = 0;
     for (auto i = subscriptions_.first(header.msgId); subscriptions_.has(i, header.msgId);) {
         const AaMbSubscription& subscription = i->second;
@@ -190,16 +192,23 @@ u32 AaMbLocalBroker::serve(const AaMbCommand& command)
             ++i;
             continue;
         }
-        auto* const missed = subscription.mode != EAaSysMbSubsMode_OneShot
-                                 ? missedBy(subscription.subscriber, header.size)
-                                 : nullptr;
-        if (missed && header.oper != EAaSysMbPublMode_NotKept)
-            keepBack(*missed, {toPublication(command), false});
-        if (!missed && !aaMbDeliver(header.msgId, command.data, header.size, header.rsv, header.sicad,
-                                    subscription.subscriber))
-            break;
+        const TAaSysComSicad subscriber = subscription.subscriber;
+        const bool isOneShot = subscription.mode == EAaSysMbSubsMode_OneShot;
+        auto* missed = isOneShot ? nullptr : missedBy(subscriber, header.size);
+        if (missed && !isKept && aaSysComKeepsUp(subscriber, header.size))
+            missed = nullptr; // long ones wait for room in the pool
+        if (!missed &&
+            !aaMbDeliver(header.msgId, command.data, header.size, header.rsv, header.sicad, subscriber)) {
+            if (!isKept) {
+                ++i;
+                continue;
+            }
+            missed = &behind_[subscriber];
+        }
+        if (missed && isKept)
+            keepBack(*missed, {toPublication(command), isOneShot});
         ++served;
-        if (subscription.mode == EAaSysMbSubsMode_OneShot)
+        if (isOneShot)
             i = aaMbRemove(subscriptions_, i);
         else
             ++i;
@@ -230,8 +239,9 @@ u32 AaMbLocalBroker::tellMissed()
     for (auto i = behind_.begin(); i != behind_.end();) {
         auto& [subscriber, missed] = *i;
         const auto isReading = [&, subscriber = subscriber](size_t nextSize) {
-            return aaSysComKeepsUp(subscriber, u32(nextSize)) ||
-                   AaSysComGetIpcMessagePoolUsage() < amplePercent;
+            return AaRtos::poolHasRoom(0, nextSize) &&
+                   (aaSysComKeepsUp(subscriber, u32(nextSize)) ||
+                    AaSysComGetIpcMessagePoolUsage() < amplePercent);
         };
         if (!isReading(missed.size() ? missed.first(0)->second.data.size() : 0)) { // any of them: it is quick
             ++i;
@@ -241,10 +251,13 @@ u32 AaMbLocalBroker::tellMissed()
         std::set<const AaMbMissed*> told; // together they may be more than the pool has room for
         for (auto next = all.begin(); next != all.end() && isReading((*next)->data.size()); ++next) {
             const AaMbMissed& publication = **next;
-            if (publication.isLast ||
-                subscriptions_.find(subscriber, publication.msgId) != subscriptions_.end())
-                aaMbDeliver(publication.msgId, publication.data.data(), u16(publication.data.size()),
-                            publication.rsv, publication.publisher, subscriber);
+            const bool isWanted =
+                publication.isLast ||
+                subscriptions_.find(subscriber, publication.msgId) != subscriptions_.end();
+            if (isWanted && !aaMbDeliver(publication.msgId, publication.data.data(),
+                                         u16(publication.data.size()), publication.rsv,
+                                         publication.publisher, subscriber))
+                break;
             told.insert(&publication);
         }
         missed.eraseIf([&](const AaMbMissed& publication) { return told.contains(&publication); });
@@ -264,14 +277,15 @@ u32 AaMbLocalBroker::sendStored(const SAaSysMbHeader& subscription, bool local)
             ++i;
             continue;
         }
-        if (auto* const missed = missedBy(subscription.sicad, u32(publication.data.size()))) {
+        auto* missed = missedBy(subscription.sicad, u32(publication.data.size()));
+        if (!missed && !aaMbDeliver(msgId, publication.data.data(), u16(publication.data.size()),
+                                    readableBy(subscription, publication.rsv), publication.publisher,
+                                    subscription.sicad))
+            missed = &behind_[subscription.sicad];
+        if (missed) {
             AaMbMissed later{publication, subscription.oper != EAaSysMbSubsMode_All};
             later.rsv = readableBy(subscription, publication.rsv);
             keepBack(*missed, std::move(later));
-        } else if (!aaMbDeliver(msgId, publication.data.data(), u16(publication.data.size()),
-                                readableBy(subscription, publication.rsv), publication.publisher,
-                                subscription.sicad)) {
-            break;
         }
         ++sent;
         if (publication.mode == EAaSysMbPublMode_KeptUntilTaken) {
