@@ -232,6 +232,19 @@ class Registry(ConfigTest):
         self.becomes([0, 1, address], listener, "find", "anew", 1, 1, GLOBAL)
         self.becomes(NOT_FOUND, listener, "find", "left", 1, 1, GLOBAL)
 
+    def test_services_that_end_unheard_are_withdrawn_later(self):
+        offerer, listener, address = self.process(FIRST), self.process(SECOND), FIRST << 16 | 0x700
+        door = f"{os.environ['QOX_SYSCOM_NET']}/{FIRST:x}.fffe"
+        offerer("offer", "early", 1, 1, GLOBAL, address)
+        self.becomes([0, 1, address], listener, "find", "early", 1, 1, GLOBAL)
+        os.rename(door, f"{door}-")
+        self.becomes(NOT_FOUND, listener, "find", "early", 1, 1, GLOBAL)  # it has given up the master, and still hears it
+        offerer("offer", "ended", 1, 1, GLOBAL, address)
+        self.becomes([0, 1, address], listener, "find", "ended", 1, 1, GLOBAL)
+        self.restart(FIRST)  # with a new door
+        os.remove(f"{door}-")
+        self.becomes(NOT_FOUND, listener, "find", "ended", 1, 1, GLOBAL)
+
     def test_services_outlive_the_master_and_leave_with_their_node(self):
         address = SECOND << 16 | 0x700
         offerer = self.process(SECOND)

@@ -22,6 +22,11 @@ bool isCollector(TAaSysComSicad registry)
 
 using Services = std::map<Key, Record>;
 
+TAaSysComSicad collectorOf(TAaSysComNid node)
+{
+    return AaSysComSicadGet(AACONFIG_SVC_REG_CPID, node);
+}
+
 class RecentChanges {
 public:
     explicit RecentChanges(u64 keptAtLeast) : keptAtLeast_(keptAtLeast) {}
@@ -108,7 +113,8 @@ bool isToBeTold(const Record& service, TAaSysComSicad asker)
 {
     const bool isOwn = isOfThisProcess(service);
     if (service.scope == EAaConfigSvcScope_GLOBAL)
-        return isOwn || mySicad == masterSvcRegSicad;
+        return isOwn || mySicad == masterSvcRegSicad ||
+               (isCollector(mySicad) && asker == collectorOf(nodeOf(service)));
     return service.scope == EAaConfigSvcScope_CE && nodeOf(service) == AaSysComSicadGetNid(asker) &&
            (isOwn || isCollector(mySicad));
 }
@@ -171,6 +177,12 @@ void handleSvcRegPublicReg(AaMessage& message)
                          "minor version '0x%X', scope '%u', sicad '0x%08X')",
                          __func__, record->name, record->majorVersion, record->minorVersion, record->scope,
                          record->sicad);
+    // Another node still knows what a process of this one had offered, and may have missed its withdrawal.
+    if (record->resend && isCollector(mySicad) && !isToldByOwnProcess(message) &&
+        aaSysComIsOwnNode(nodeOf(*record))) {
+        changesToTell[keyOf(*record)] = *record;
+        return;
+    }
     // This process knows best what it offers, and a node's collector what its processes have withdrawn.
     if (record->resend &&
         (isOfThisProcess(*record) ||
@@ -266,6 +278,17 @@ void handleSvcRegResendPublicReg(AaMessage& request)
         republishSvcRegPublicMsgs(EAaConfigSvcScope_GLOBAL);
     else
         resendSvcRegPublicMsgs(asker);
+    // The master asks again after each loss. Each node's collector then checks what this one knows of its
+    // node.
+    if (asker != masterSvcRegSicad || !isCollector(mySicad))
+        return;
+    std::set<TAaSysComSicad> owners;
+    forEachService([&](const Record& service) {
+        if (!aaSysComIsOwnNode(nodeOf(service)))
+            owners.insert(collectorOf(nodeOf(service)));
+    });
+    for (const TAaSysComSicad owner : owners)
+        resendSvcRegPublicMsgs(owner);
 }
 
 // As much as it reads: all services to all applications that start at once may be more than the pool has room
@@ -315,7 +338,8 @@ void handleNodeList(AaMessage& list)
     };
     // One was away, perhaps without knowing it, or the broker has noticed that one has missed something.
     if (nodes == lastNodes || std::ranges::any_of(nodes, isBack))
-        changesToTell = changes.all();
+        for (const auto& [key, change] : changes.all())
+            changesToTell[key] = change;
     known.insert(nodes.begin(), nodes.end());
     lastNodes = nodes;
     unRegisterServicesIf([&](const Record& service) {

@@ -6,7 +6,8 @@
 // ones, and each keeps a request published that a newcomer answers with its own services and the same request
 // (Exchange.cpp). When the broker has noticed that a node has missed something, it publishes its unchanged
 // node list again, and every process tells what it has registered and withdrawn lately. What a process
-// offered that has ended is withdrawn by its node's collector.
+// offered that has ended is withdrawn by its node's collector, also when another node's collector shows it
+// such a service after a loss.
 #pragma once
 #include "AaConfigSvcRegistryMessages.h"
 #include "AaFeaturePrint.h"
