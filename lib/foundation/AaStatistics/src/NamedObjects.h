@@ -25,17 +25,18 @@ public:
         auto entry = entries_.find(name);
         return entry == entries_.end() ? nullptr : entry->second.object;
     }
+    // Replaces the entry that has this name.
     void add(const char* name, Object* object, bool alias = false)
     {
-        entries_.emplace(name, Entry{object, alias});
+        entries_.insert_or_assign(name, Entry{object, alias});
     }
     void remove(const Object* object) // with its aliases
     {
-        if (object->aliases == 0) {
-            entries_.erase(object->name);
-            return;
-        }
-        std::erase_if(entries_, [object](auto& entry) { return entry.second.object == object; });
+        if (object->aliases != 0)
+            std::erase_if(entries_, [object](auto& entry) { return entry.second.object == object; });
+        else if (const auto entry = entries_.find(object->name);
+                 entry != entries_.end() && entry->second.object == object)
+            entries_.erase(entry);
     }
     const std::map<std::string, Entry>& entries() const { return entries_; }
 

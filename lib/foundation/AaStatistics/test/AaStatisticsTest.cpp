@@ -72,6 +72,19 @@ TEST_F(StatisticsTest, CountersAreSharedByName)
     EXPECT_EQ(nullptr, AaGpuCountGetCopy("x.one"));
 }
 
+TEST_F(StatisticsTest, AnAliasReplacesTheEntryOfItsName)
+{
+    AaGpuCount* old = AaGpuCountAlloc("x.taken");
+    AaGpuCount* counted = AaGpuCountAlloc("x.new");
+    AaGpuCountIncrease(counted);
+    EXPECT_EQ(0u, AaGpuCountAddAlias(counted, "x.taken"));
+    AaGpuCountFree(old); // the name no longer belongs to it
+    AaGpuCount* copy = AaGpuCountGetCopy("x.taken");
+    EXPECT_EQ(1, AaGpuCountGetValue(copy));
+    AaGpuCountCopyFree(copy);
+    AaGpuCountFree(counted);
+}
+
 TEST_F(StatisticsTest, DurationsLeaveOutPauses)
 {
     using namespace std::chrono_literals;
