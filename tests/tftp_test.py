@@ -100,8 +100,7 @@ class Server(TransferCase):
         for whitelist, opcode, name, answer in (
                 (None, RRQ, "/ram/open", packet(DATA, 1)), (None, RRQ, "/safe/x", packet(ERROR, 2)),
                 (None, WRQ, "/ram/in", packet(ERROR, 2)), ("192.168.1.3", RRQ, "/ram/open", packet(ERROR, 2)),
-                ("192.168.1.3 any", RRQ, "/ram/open", packet(DATA, 1)), ("192.168.1.3 any", RRQ, "/safe/x", packet(ERROR, 2)),
-                ("any 192.168.1.2", RRQ, "/safe/x", packet(ERROR, 1)),  # it is not there
+                ("192.168.1.3 any", RRQ, "/ram/open", packet(DATA, 1)), ("192.168.1.3 any", RRQ, "/safe/x", packet(ERROR, 1)),  # it is not there
                 ("192.168.1.3 192.168.1.2", WRQ, "/ram/in", packet(ACK, 0))):
             if whitelist:
                 self.call("tagText", f"{TAGS}server.{'get' if opcode == RRQ else 'put'}whitelist", whitelist)

@@ -26,7 +26,7 @@ std::optional<Address> publishServerAddress()
 
 bool isOnWhitelist(Opcode request, u32 host, const std::string& file)
 {
-    const bool reads = request == Opcode::Rrq, mayBeForAll = !aaFileIsEncrypted(file.c_str());
+    const bool reads = request == Opcode::Rrq;
     const char* function = reads ? "AaFileTftpWhitelistMatchGet" : "AaFileTftpWhitelistMatchPut";
     if (host == INADDR_LOOPBACK) {
         print.dbg("%s(): local address is always enabled", function);
@@ -37,16 +37,15 @@ bool isOnWhitelist(Opcode request, u32 host, const std::string& file)
     EAaConfigRet unread;
     const std::string list = aaTagText(tag, &unread).value_or("");
     if (unread) {
-        if (reads && mayBeForAll)
+        const bool isForAll = reads && !aaFileIsEncrypted(file.c_str());
+        if (isForAll)
             print.dbg("%s(): config tag for getwhitelist not set -> all addresses enabled", function);
-        return reads && mayBeForAll;
+        return isForAll;
     }
     if (list.size() + 1 >= AACONFIG_TAG_VALUE_SIZE) // it may have been cut
         return false;
     std::istringstream words(list);
     for (std::string word; words >> word;) {
-        if (word == "any" && !mayBeForAll)
-            continue;
         if (word == "any") {
             print.dbg("%s(): whitelist has been disabled.", function);
             return true;

@@ -7,8 +7,8 @@ namespace tftp {
 
 // Where the server listens; nothing when the address tag is unusable. Makes both tags public.
 std::optional<Address> publishServerAddress();
-// Without a whitelist everybody may read and nobody may write; 127.0.0.1 may always. What lies on the
-// encrypted volume is only for the addresses that the whitelist names.
+// Without a whitelist, every address may read, but not the encrypted volume, and none may write. 127.0.0.1 may
+// always do both.
 bool isOnWhitelist(Opcode request, u32 host, const std::string& file);
 u32 aaFileTftpServerGetBlockSize(Packet request, Address client);
 
