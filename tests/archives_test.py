@@ -87,6 +87,30 @@ class Copies(FileTest):
                                     self.files.lock("/ffs/fifo", "w")])
 
 
+class Writers(FileTest):
+    def test_two_of_one_file_take_turns(self):
+        sources = {name: os.urandom(2_000_000) + bytes(30_000_000) for name in ("one", "other")}
+        for name, content in sources.items():
+            put(f"/ffs/{name}/file", content)
+            put(f"/ffs/{name}.gz", tool("gzip", "-1", input=content))
+        both = [self.files, self.caller()]
+
+        def read(*program, **options):
+            return subprocess.run([*program], capture_output=True, **options).stdout
+
+        for call, source, *program in (
+                ("AaFileCopy", "/ffs/%s/file", "cat"), ("AaFileCopyPreserve", "/ffs/%s/file", "cat"),
+                ("AaFileNativeCopy", f"{native('/ffs')}/%s/file", "cat"), ("AaFileGzDecompress", "/ffs/%s.gz", "cat"),
+                ("AaFileGzCompress", "/ffs/%s/file", "gzip", "-dc"), ("AaFileXzCompress", "/ffs/%s/file", "xz", "-dc"),
+                ("AaZipContainerCreateArchive", "/ffs/%s", "unzip", "-p")):
+            with self.subTest(call), ThreadPoolExecutor(2) as pool:
+                to = native("/ffs/to") if "Native" in call else "/ffs/to"
+                results = pool.map(lambda files, name: getattr(files, call)(source % name, to), both, sources)
+                self.assertEqual([1, 1] if "Native" in call else [0, 0], list(results))
+                content = read(*program, native("/ffs/to"))
+                self.assertTrue((read("xz", "-dc", input=content) if "Zip" in call else content) in sources.values())
+
+
 class Listings(FileTest):
     def test_short_and_long(self):
         put("/ffs/dir/s/c")
@@ -267,8 +291,8 @@ class Tar(FileTest):
         self.assertTrue(wait_for(lambda: "first" in names("/ffs/in")))
         killed.process.kill()
         killed.end()
-        other.AaFileTarExtract("/ffs/link", "/ffs/in")
-        self.assertIn("below/link/x", names("/ffs/in"))  # tar goes on without its caller
+        self.assertEqual(0, other.AaFileTarExtract("/ffs/link", "/ffs/in"))
+        self.assertEqual((["first", "link"], []), (names("/ffs/in"), names("/ffs/out")))  # tar ended with its caller
 
     def test_no_link_leads_a_member_out(self):
         def unpack(*members):

@@ -1,5 +1,5 @@
 """The FTP client against a real server, directly and through the proxy of a second node."""
-import fcntl, os, select, struct, subprocess, sys
+import os, select, socket, struct, subprocess, sys
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
 from ids import *
@@ -83,15 +83,15 @@ class Local(FtpCase):
         session = self.open()
         here("/ram/kept").write_bytes(b"kept")
         os.mkfifo(here("/ram/fifo"))
-        here("/ram/watched").touch()
-        for name, mode, lock in (("taken", "w", fcntl.LOCK_EX), ("watched", "r", fcntl.LOCK_SH)):  # by another transfer, and by a stranger
-            fcntl.lockf(self.enterContext(here(f"/ram/{name}").open(mode)), lock)
+        upload = self.enterContext(socket.socket(socket.AF_INET, socket.SOCK_DGRAM))
+        upload.sendto(b"\0\2/ram/taken\0octet\0", ("127.0.0.1", 69))
+        self.assertEqual(b"\0\4\0\0", upload.recv(100))  # a TFTP server that waits for the first block
         self.small_volume(here("/ram/small"))
         make(ROOT / "much", 40000)  # less than the buffer: only the close finds the volume full
         for expected, call, *words in (
                 ([0, 0], "ftpError"), (-4, "ftpGet", "none", "/ram/kept", 0), ([0, 78], "ftpError"),
                 (-4, "ftpGet", "much", "/ram/small/f", 0), ([0, 23], "ftpError"), (-8, "ftpGet", "much", "/ram/kept", 1),
-                (-10, "ftpGet", "x" * 247, "/ram/kept", 0), (-12, "ftpGet", "much", "/ram/fifo", 0), (-12, "ftpGet", "much", "/ram/taken", 0), (0, "ftpGet", "much", "/ram/watched", 0),
+                (-10, "ftpGet", "x" * 247, "/ram/kept", 0), (-12, "ftpGet", "much", "/ram/fifo", 0), (-12, "ftpGet", "much", "/ram/taken", 0),
                 (-9, "ftpPut", "/ram/fifo", "f"), (-8, "ftpPut", "/ram/kept", here("/ram/kept")),
                 (-4, "ftpPut", "/ram/kept", "no/f"), (-16, "ftpDirectory", "sub"), (-17, "ftpDirectory", "/" * 240),
                 (-99, "ftpOption", 2, ""), (0, "ftpOption", 1, "127.0.0.2"), (0, "ftpDirectory", "/sub"),

@@ -1,5 +1,3 @@
-// A program starts by posix_spawn: fork copies the page tables of all that a process has mapped, which costs
-// the daemon several times as much.
 #include "AaDescriptor.h"
 #include "AaRunProgram.h"
 
@@ -11,7 +9,7 @@
 #include <cstring>
 #include <fcntl.h>
 #include <poll.h>
-#include <spawn.h>
+#include <sys/prctl.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -31,29 +29,54 @@ static std::string findProgram(const std::string& name, bool searchPath)
     return name;
 }
 
-// Default signal handlers and an empty signal mask.
-struct SpawnSettings {
-    posix_spawn_file_actions_t files;
-    posix_spawnattr_t attributes;
+struct Child {
+    const char* program;
+    char* const* arguments;
+    char* const* environment;
+    AaDescriptor files[4]; // for 0 to 3; above 3, so that no target overwrites a source
+    bool endsWithCaller;
 
-    SpawnSettings()
-    {
-        posix_spawn_file_actions_init(&files);
-        posix_spawnattr_init(&attributes);
-        sigset_t signals;
-        sigemptyset(&signals);
-        posix_spawnattr_setsigmask(&attributes, &signals);
-        sigfillset(&signals);
-        posix_spawnattr_setsigdefault(&attributes, &signals);
-        posix_spawnattr_setflags(&attributes, POSIX_SPAWN_SETSIGDEF | POSIX_SPAWN_SETSIGMASK);
-    }
-    ~SpawnSettings()
-    {
-        posix_spawn_file_actions_destroy(&files);
-        posix_spawnattr_destroy(&attributes);
-    }
-    SpawnSettings(const SpawnSettings&) = delete;
+    [[noreturn]] void run(pid_t caller, volatile int& error) const;
+    pid_t start() const;
 };
+
+// Runs in the memory of the caller's process, so it makes system calls only.
+void Child::run(pid_t caller, volatile int& error) const
+{
+    struct sigaction standard = {};
+    for (int signal = 1; signal < NSIG; ++signal)
+        sigaction(signal, &standard, nullptr);
+    for (int target = 0; target < 3; ++target)
+        dup2(files[target].get(), target); // fails for what the caller has closed
+    closefrom(dup2(files[3].get(), 3) == 3 ? 4 : 3);
+    if (endsWithCaller && (prctl(PR_SET_PDEATHSIG, SIGKILL) != 0 || getppid() != caller))
+        _exit(EXIT_FAILURE);
+    sigprocmask(SIG_SETMASK, &standard.sa_mask, nullptr);
+    execve(program, arguments, environment);
+    error = errno;
+    _exit(EXIT_FAILURE);
+}
+
+// fork would copy the page tables of all that a process has mapped, which costs the daemon several times as
+// much. posix_spawn cannot make a program end with its caller.
+pid_t Child::start() const
+{
+    const AaCancelGuard whole;
+    sigset_t all, former;
+    sigfillset(&all);
+    pthread_sigmask(SIG_BLOCK, &all, &former); // a handler would run in both
+    const pid_t caller = getpid();
+    volatile int error = 0;
+    const pid_t pid = vfork();
+    if (pid == 0)
+        run(caller, error);
+    if (pid < 0)
+        error = errno;
+    else if (error != 0)
+        waitpid(pid, nullptr, 0);
+    pthread_sigmask(SIG_SETMASK, &former, nullptr);
+    return error != 0 ? -error : pid;
+}
 
 pid_t aaProgramStart(const std::vector<std::string>& words, const AaRunOptions& options)
 {
@@ -76,23 +99,17 @@ pid_t aaProgramStart(const std::vector<std::string>& words, const AaRunOptions& 
         envp.push_back(const_cast<char*>(own.c_str()));
     envp.push_back(nullptr);
 
-    SpawnSettings settings;
+    Child child{program.c_str(), argv.data(), envp.data(), {}, options.endsWithCaller};
     const AaDescriptor null(options.input < 0 ? open("/dev/null", O_RDONLY | O_CLOEXEC) : -1);
     const int sources[] = {options.input < 0 ? null.get() : options.input,
-                           options.output < 0 ? 1 : options.output, options.error < 0 ? 2 : options.error};
-    AaDescriptor copies[3]; // above 2, so that no target overwrites a source
-    for (int target = 0; target < 3; ++target) {
-        copies[target].reset(fcntl(sources[target], F_DUPFD_CLOEXEC, 3));
-        if (copies[target].get() >= 0)
-            posix_spawn_file_actions_adddup2(&settings.files, copies[target].get(), target);
-        else if (errno != EBADF) // what is closed here is closed there
+                           options.output < 0 ? 1 : options.output, options.error < 0 ? 2 : options.error,
+                           options.kept};
+    for (int target = 0; target < 4; ++target) {
+        child.files[target].reset(fcntl(sources[target], F_DUPFD_CLOEXEC, 4));
+        if (!child.files[target] && errno != EBADF)
             return -errno;
     }
-    posix_spawn_file_actions_addclosefrom_np(&settings.files, 3);
-    pid_t pid;
-    const int error =
-        posix_spawn(&pid, program.c_str(), &settings.files, &settings.attributes, argv.data(), envp.data());
-    return error != 0 ? -error : pid;
+    return child.start();
 }
 
 int aaProgramWait(pid_t pid, int timeoutMs)

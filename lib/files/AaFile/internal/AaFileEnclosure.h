@@ -1,38 +1,9 @@
 // The folder that an archive is unpacked into, and the links that lead out of it. One archive can bring a
 // link, and the next a member below it.
 #pragma once
-#include "AaDescriptor.h"
 #include <map>
 #include <optional>
 #include <string>
-
-// Others wait for their turn at the same file or folder. It is kept in the node's shared memory, as a stranger
-// could lock a file that he can only read.
-class AaFileTurn {
-public:
-    // A program that has this open keeps the others waiting even when its caller was killed.
-    int held() const { return places_.get(); }
-
-protected:
-    AaFileTurn();
-    ~AaFileTurn();
-    AaFileTurn(const AaFileTurn&) = delete;
-    bool take(std::string_view path, bool alone, int command);
-
-private:
-    AaDescriptor places_; // a byte for each path
-};
-
-// Held while an archive is written: two programs would mix theirs in one file.
-struct AaFilePacking : AaFileTurn {
-    explicit AaFilePacking(const std::string& archive); // a native one
-};
-
-// Held from the first look at an archive until it is unpacked: another one that is unpacked into the same
-// folder, one below or one above would bring links meanwhile.
-struct AaFileUnpacking : AaFileTurn {
-    explicit AaFileUnpacking(const std::string& folder); // a native one
-};
 
 class AaFileEnclosure {
 public:

@@ -1,5 +1,5 @@
 #include "AaFileEnclosure.h"
-#include "AaShm.h"
+#include "AaBase.h"
 #include <cerrno>
 #include <climits>
 #include <fcntl.h>
@@ -15,51 +15,6 @@ static std::string canonical(const std::string& folder)
     if (!path.empty() && !path.ends_with('/'))
         path += '/';
     return path;
-}
-
-AaFileTurn::AaFileTurn() : places_(CreateShmObj("AAFILE_TURNS", 0)) {}
-
-AaFileTurn::~AaFileTurn()
-{
-    struct flock all = {};
-    all.l_type = F_UNLCK;
-    fcntl(places_.get(), F_OFD_SETLK, &all); // a child forked meanwhile would keep a lock that is only closed
-}
-
-// False when another one has it. Where nobody can take a turn, nobody waits.
-bool AaFileTurn::take(std::string_view path, bool alone, int command)
-{
-    struct flock range = {};
-    range.l_type = alone ? F_WRLCK : F_RDLCK;
-    range.l_start = off_t(std::hash<std::string_view>()(path) >> 2);
-    range.l_len = 1;
-    return TEMP_FAILURE_RETRY(fcntl(places_.get(), command, &range)) == 0 || errno != EAGAIN;
-}
-
-// Who was halted keeps the turn though nothing writes any more: the others go on then.
-AaFilePacking::AaFilePacking(const std::string& archive)
-{
-    static constexpr u32 pauseMs = 10, mostPauses = 30000 / pauseMs; // gzip writes zeros seldom
-    std::error_code unread;
-    const std::filesystem::path path = std::filesystem::weakly_canonical(archive, unread);
-    const auto written = [&] { return std::filesystem::last_write_time(path, unread); };
-    auto last = written();
-    for (u32 pauses = 0; !take(path.native(), true, F_OFD_SETLK) && pauses < mostPauses; ++pauses) {
-        usleep(pauseMs * 1000);
-        if (const auto now = written(); now != last) {
-            last = now;
-            pauses = 0;
-        }
-    }
-}
-
-// The folders above are shared with others. An archive for "/" may make links anywhere, and keeps nobody
-// waiting.
-AaFileUnpacking::AaFileUnpacking(const std::string& folder)
-{
-    const std::string path = canonical(folder);
-    for (size_t end = path.find('/', 1); end < path.size(); end = path.find('/', end + 1))
-        take(std::string_view(path).substr(0, end), end + 1 == path.size(), F_OFD_SETLKW);
 }
 
 AaFileEnclosure::AaFileEnclosure(const std::string& folder) : folder_(canonical(folder)) {}

@@ -212,9 +212,3 @@ TEST_F(AaFileDirectory, LinksOfAnArchiveTakeLittleMemory)
     EXPECT_LT(10'000, count);
     EXPECT_GT(many, count);
 }
-
-TEST_F(AaFileDirectory, AHaltedMakerOfAnArchiveDoesNotKeepTheNextWaitingForGood)
-{
-    const AaFilePacking halted(native("ram/archive"));
-    const AaFilePacking next(native("ram/archive"));
-}

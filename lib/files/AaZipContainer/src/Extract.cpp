@@ -1,5 +1,6 @@
 // Files out of archives, which may have been made by anybody.
 #include "AaFileEnclosure.h"
+#include "AaFileWriteLock.h"
 #include "AaFileVolumes.h"
 #include "Container.h"
 #include <minizip/unzip.h>

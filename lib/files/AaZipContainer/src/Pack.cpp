@@ -1,6 +1,8 @@
 // Files into archives.
 #include "AaFileGz.h"
+#include "AaFileWriteLock.h"
 #include "AaFileXz.h"
+#include "AaNativePath.h"
 #include "Container.h"
 #include <string>
 
@@ -107,6 +109,7 @@ i32 AaZipContainerCreateArchive(const char* directory, const char* archivePath)
         return missingArgument;
     }
     const AaCancelGuard whole;
+    const AaFileWriteLock lock(aaNativePath(archivePath));
     const zipFile archive = AaZipOpen(archivePath, AAZIP_CREATE);
     if (!archive) {
         print.err("%s: OUT FAILED in AaZipOpen destPath=%s", __func__, archivePath);

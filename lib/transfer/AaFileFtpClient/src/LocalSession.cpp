@@ -61,7 +61,7 @@ struct Destination {
     int sessionId;
     const char* path;
     std::unique_ptr<char[]>& streamBuffer;
-    AaTransferLock lock{};
+    AaFileWriteLock lock{};
     AaTransferFile file{};
     enum { Untouched, Refused, Open } state = Untouched;
 
@@ -75,7 +75,7 @@ bool Destination::open()
 {
     if (state != Untouched)
         return state == Open;
-    lock = AaTransferLock(path);
+    lock = aaTransferLock(path);
     if (lock)
         file = AaTransferFile(path, "w");
     state = file ? Open : Refused;

@@ -112,13 +112,10 @@ std::string createTmpFileName(const std::string& name, const char* suffix)
     return {};
 }
 
-AaTransferLock lockPart(const std::string& name, const char* destination)
+AaFileWriteLock lockPart(const std::string& name, const char* destination)
 {
-    AaTransferLock lock(name.c_str());
-    if (!lock || !AaTransferFile(destination, "r"))
-        return lock;
-    AaFileRemove(name.c_str());
-    return {};
+    AaFileWriteLock lock = aaTransferLock(name.c_str());
+    return AaTransferFile(destination, "r") ? AaFileWriteLock() : std::move(lock);
 }
 
 Result renamePart(const char* function, const char* name, const char* destination)

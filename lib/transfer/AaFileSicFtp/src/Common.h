@@ -33,7 +33,7 @@ constexpr char partSuffix[] = ".part", outdatedSuffix[] = ".outdated";
 std::string createTmpFileName(const std::string& name, const char* suffix);
 
 // For a temporary file. Also false when another transfer has made the destination meanwhile.
-AaTransferLock lockPart(const std::string& name, const char* destination);
+AaFileWriteLock lockPart(const std::string& name, const char* destination);
 // Gives a whole temporary file its final name. What an abandoned upload has left of it goes.
 Result renamePart(const char* function, const char* name, const char* destination);
 

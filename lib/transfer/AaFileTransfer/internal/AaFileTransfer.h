@@ -1,9 +1,10 @@
 // What TFTP, SicFtp and FTP have in common: local files that a peer has named, and settings from tags.
 #pragma once
 #include "AaConfigTag.h"
-#include "AaDescriptor.h"
 #include "AaFeaturePrint.h"
 #include "AaFileHelpers.h"
+#include "AaFileWriteLock.h"
+#include "AaNativePath.h"
 #include "AaSem.h"
 #include "AaWire.h"
 #include <memory>
@@ -33,25 +34,11 @@ private:
     AaFileStream stream_;
 };
 
-// The right to write a file, and to rename or remove it. Who opens one for writing needs it first, and keeps
-// it until the file is closed: two transfers to one name, from whatever process, would mix their bytes.
-class AaTransferLock {
-public:
-    AaTransferLock() = default;
-    // Makes the file. False when another transfer has it, or when it could not be made: errno tells why.
-    explicit AaTransferLock(const char* path);
-    AaTransferLock(AaTransferLock&&) = default;
-    AaTransferLock& operator=(AaTransferLock&& other) noexcept
-    {
-        std::swap(file_, other.file_); // the other one's end unlocks what this had
-        return *this;
-    }
-    ~AaTransferLock();
-    explicit operator bool() const { return bool(file_); }
-
-private:
-    AaDescriptor file_;
-};
+// Empty while another process or thread writes the file: a transfer is refused then, and does not wait.
+inline AaFileWriteLock aaTransferLock(const char* path)
+{
+    return AaFileWriteLock(aaNativePath(path), false);
+}
 
 // Whether a component of the path is "..".
 bool aaTransferPathClimbs(std::string_view path);

@@ -1,6 +1,5 @@
 #include "AaFileTransfer.h"
 #include "AaFileVolumes.h"
-#include <fcntl.h>
 #include <filesystem>
 
 AaTransferFile::AaTransferFile(const char* path, const char* mode, int* error)
@@ -19,47 +18,6 @@ size_t AaTransferFile::read(std::span<u8> room) const
 bool AaTransferFile::write(std::span<const u8> bytes) const
 {
     return bytes.empty() || AaFileWrite(bytes.data(), 1, bytes.size(), get()) == bytes.size();
-}
-
-// Who may only read a file can lock it against writers, for ever. That lock does not count.
-static bool isTaken(int file)
-{
-    struct flock whole;
-    do {
-        whole = {.l_type = F_WRLCK, .l_whence = SEEK_SET};
-        if (fcntl(file, F_OFD_SETLK, &whole) == 0 || errno != EAGAIN)
-            return false;
-    } while (fcntl(file, F_OFD_GETLK, &whole) == 0 && whole.l_type == F_UNLCK);
-    return whole.l_type == F_WRLCK;
-}
-
-AaTransferLock::AaTransferLock(const char* path)
-{
-    static constexpr mode_t everybody = 0666;
-    if (aaFileIsEncrypted(path))
-        AaTransferFile(path, "r"); // the volume's folder may come with its first stream
-    AaFilePlace place;
-    AaFileText native;
-    if (!aaFileIsSpecial(path) && !aaFileCheckGivenPath(__func__, path, place))
-        native = place.nativePath(__func__);
-    if (!native) {
-        errno = EACCES;
-        return;
-    }
-    struct stat locked, named;
-    file_.reset(open(native.get(), O_WRONLY | O_CREAT | O_CLOEXEC, everybody));
-    // Its last owner may have renamed or removed it in the meantime.
-    if (file_ && (isTaken(file_.get()) || fstat(file_.get(), &locked) || stat(native.get(), &named) ||
-                  named.st_ino != locked.st_ino))
-        file_.reset();
-}
-
-AaTransferLock::~AaTransferLock()
-{
-    struct flock whole = {};
-    whole.l_type = F_UNLCK;
-    if (file_) // a child forked meanwhile would keep a lock that is only closed
-        fcntl(file_.get(), F_OFD_SETLK, &whole);
 }
 
 bool aaTransferPathClimbs(std::string_view path)

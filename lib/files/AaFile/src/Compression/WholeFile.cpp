@@ -1,7 +1,9 @@
 // One file compressed or decompressed into another. gzip and xz go the same road and differ in their stream
 // calls and in the wording of their prints.
-#include "AaFileStreamFailures.h"
 #include "AaFileHelpers.h"
+#include "AaFileStreamFailures.h"
+#include "AaFileWriteLock.h"
+#include "AaNativePath.h"
 #include "Compressed.h"
 
 namespace {
@@ -149,6 +151,7 @@ bool compressFile(const Job& job, u32 preset)
     SAaFileStream* plain = AaFileOpen(job.source, "r");
     if (!plain)
         return job.fail({"%s(): Could not open source file in read mode!"});
+    const AaFileWriteLock lock(aaNativePath(job.destination));
     auto* packed = Format::create(job.destination, job.bufferSize, preset);
     const bool begun = packed != nullptr;
     bool good = begun ? pourIn<Format>(job, plain, packed) : job.fail(Format::notCreated);
@@ -201,6 +204,7 @@ bool decompressFile(const Job& job)
     auto* packed = Format::open(job.source);
     if (!packed)
         return job.fail(Format::notOpened);
+    const AaFileWriteLock lock(aaNativePath(job.destination));
     SAaFileStream* plain = nullptr;
     if (!Format::isXz && AaFileGetSizeOf(job.source) == 0)
         job.fail({"%s(): Source file \"%s\" is empty!"});

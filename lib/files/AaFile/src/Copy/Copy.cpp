@@ -2,6 +2,7 @@
 #include "AaFileCopy.h"
 #include "AaFileHelpers.h"
 #include "AaFileVolumes.h"
+#include "AaFileWriteLock.h"
 #include "Entry.h"
 #include "AaFilePrint.h"
 #include "Secure/Stream.h"
@@ -94,6 +95,7 @@ EAaFileRet aaFileCopy(End source, End destination, bool preserve)
     }
     SAaFileStat status;
     aaFileConvertStat(&native, &status);
+    const AaFileWriteLock lock(destination.native);
     const EAaFileRet result = copyTo(destination, from, to, status, preserve);
     if (result && result != EAaFileRet_AttributeError)
         print.err("%s(): Could not copy %s to %s", __func__, from, to);
@@ -164,6 +166,7 @@ EAaFileRet aaFileCopyDir(End source, End destination, bool withAllItems, bool pr
     }
     SAaFileStat status;
     aaFileConvertStat(&native, &status);
+    const AaFileWriteLock lock(destination.native);
     const EAaFileRet result = createDirectoryNode(to, status, preserve);
     if (result && result != EAaFileRet_AttributeError)
         return fail("%s(): Unable to copy root directory node \"%s\"", __func__, to);

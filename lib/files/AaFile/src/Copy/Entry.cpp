@@ -2,6 +2,7 @@
 #include "AaDescriptor.h"
 #include "AaFileCopy.h"
 #include "AaFileVolumes.h"
+#include "AaFileWriteLock.h"
 #include "AaFilePrint.h"
 #include <climits>
 #include <fcntl.h>
@@ -230,6 +231,7 @@ bool AaFileNativeCopy(const char* source, const char* destination)
     const AaDescriptor from(open(source, O_RDONLY | openFlags));
     if (!from)
         return notOpened(source, "reading");
+    const AaFileWriteLock lock(destination);
     // Nobody else may read it before it has the permissions of its source.
     AaDescriptor to(open(destination, O_WRONLY | O_CREAT | O_TRUNC | openFlags, S_IRUSR | S_IWUSR));
     if (!to)

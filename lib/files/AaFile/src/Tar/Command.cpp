@@ -54,8 +54,10 @@ static int execute(const TarCommand& command)
     AaDescriptor output(ends[0]), childEnd(ends[1]);
     const AaDescriptor nowhere(command.takeLine ? open("/dev/null", O_WRONLY | O_CLOEXEC) : -1);
     const pid_t child = aaProgramStart(command.words, {.input = command.input,
-                                                       .output = command.held < 0 ? ends[1] : command.held,
-                                                       .error = command.takeLine ? nowhere.get() : ends[1]});
+                                                       .output = ends[1],
+                                                       .error = command.takeLine ? nowhere.get() : ends[1],
+                                                       .kept = command.lock,
+                                                       .endsWithCaller = true});
     childEnd.reset();
     if (child < 0)
         return child;

@@ -12,7 +12,7 @@ struct TarCommand {
     std::vector<std::string> words;
     int input = -1;
     std::function<void(std::string_view)> takeLine = nullptr;
-    int held = -1; // stays open while the program runs, which must not print
+    int lock = -1; // kept until the program and its children have ended, even if the caller was killed
 
     // The exit status; nothing, with a print, when the program could not be run.
     std::optional<int> status() const;

@@ -1,7 +1,7 @@
-#include "AaFileEnclosure.h"
 #include "AaFileHelpers.h"
 #include "AaFileTar.h"
 #include "AaFileVolumes.h"
+#include "AaFileWriteLock.h"
 #include "AaFormat.h"
 #include "AaReport.h"
 #include "Command.h"
@@ -99,8 +99,8 @@ bool Creation::execTarCreateCmd() const
             return false;
         command.words.push_back(base ? memberName(native, folder) : native);
     }
-    const AaFilePacking alone(file);
-    command.held = alone.held();
+    const AaFileWriteLock lock(file);
+    command.lock = lock.descriptor();
     return command.run();
 }
 

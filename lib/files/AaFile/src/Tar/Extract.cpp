@@ -4,6 +4,7 @@
 #include "AaFileEnclosure.h"
 #include "AaFileHelpers.h"
 #include "AaFileTar.h"
+#include "AaFileWriteLock.h"
 #include "Command.h"
 #include <fcntl.h>
 #include <filesystem>
@@ -104,7 +105,7 @@ bool execTarExtractCmd(const char* archive, bool gzip, const char* destination)
     if (!gzip && TarCommand{__func__, {"gzip", "-t", file}}.status() == 0)
         return command.fail(EXIT_FAILURE);
     const AaFileUnpacking alone(folder);
-    command.held = alone.held();
+    command.lock = alone.descriptor();
     return staysInside(file.c_str(), -1, gzip, folder) && command.run();
 }
 
@@ -144,7 +145,7 @@ bool execTarOffsetExtractCmd(const char* path, bool gzip, u32 offset, const char
                       {"tar", orderOfModes(), gzip ? "-xzf" : "-xf", "-", "-C", folder},
                       input.get(),
                       nullptr,
-                      alone.held()}
+                      alone.descriptor()}
                .run();
 }
 

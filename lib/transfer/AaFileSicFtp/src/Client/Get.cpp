@@ -67,7 +67,7 @@ private:
 
     const char* function_;
     std::string name_;
-    AaTransferLock lock_;
+    AaFileWriteLock lock_;
     bool exists_;
     AaTransferFile plain_;
     TAaXzFile* compressed_ = nullptr;

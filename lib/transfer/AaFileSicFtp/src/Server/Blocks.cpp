@@ -172,7 +172,7 @@ Result Server::openUpload(const PutRequest& request, TAaSysComSicad requester, s
                     partSuffix);
     if (transfers_.isFull(putting))
         return EAaFileSicFtpRet_NoMemory;
-    AaTransferLock lock = lockPart(temporary, name);
+    AaFileWriteLock lock = lockPart(temporary, name);
     AaTransferFile file;
     if (lock)
         file = AaTransferFile(temporary.c_str(), "w");

@@ -32,7 +32,7 @@ struct Transfer {
     u32 filesize = 0;        // Read: when it began
     u32 blockSize = 0;       // Read
     std::string tmpFileName; // Write
-    AaTransferLock lock;     // Write: of the temporary file
+    AaFileWriteLock lock;    // Write: of the temporary file
     struct Entry {
         std::string name, path;
     };

@@ -82,7 +82,7 @@ EAaFileTftpRet aaFileTftpGet(ClientTransfer& transfer)
     Connection connection({}, transfer.server, transfer.timing);
     if (!connection)
         return withoutSocket(__func__);
-    AaTransferLock lock;
+    AaFileWriteLock lock;
     AaTransferFile file; // opened when there is data, so that a failure before costs no old file
     bool isBegun = false;
     Outcome outcome = negotiate(function, connection, transfer, Opcode::Rrq);
@@ -93,7 +93,7 @@ EAaFileTftpRet aaFileTftpGet(ClientTransfer& transfer)
             connection.sendAck(0);
         }
         const auto store = [&](std::span<const u8> data, bool isLast) -> std::optional<Error> {
-            if (!isBegun && !((lock = AaTransferLock(transfer.localPath)) &&
+            if (!isBegun && !((lock = aaTransferLock(transfer.localPath)) &&
                               (file = AaTransferFile(transfer.localPath, "w"))))
                 return Error::AccessViolation;
             isBegun = true;

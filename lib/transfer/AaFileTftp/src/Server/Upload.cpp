@@ -8,7 +8,7 @@ namespace tftp {
 struct Upload::Target {
     std::mutex mutex;               // only they wait for it
     const Upload* writer = nullptr; // while the file is unfinished
-    AaTransferLock lock;
+    AaFileWriteLock lock;
     AaTransferFile file;
 };
 
@@ -48,7 +48,7 @@ std::optional<Error> Upload::open()
     const AaMutexLock lock(target_->mutex);
     if (target_->writer)
         discard();
-    AaTransferLock fileLock(path_.c_str());
+    AaFileWriteLock fileLock = aaTransferLock(path_.c_str());
     int reason = errno;
     if (!fileLock || !(target_->file = AaTransferFile(path_.c_str(), "w", &reason)))
         return reason == ENOENT   ? Error::FileNotFound
