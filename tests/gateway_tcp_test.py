@@ -1,5 +1,5 @@
 """The IP gateway over TCP, against plain sockets."""
-import os, socket, struct, sys, time
+import collections, fcntl, os, socket, struct, sys, termios, time
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
 from gateway_tcp import *
@@ -42,21 +42,40 @@ class Server(Case):
             self.assertEqual([(id, status), (id, UP)], [self.node.link_event(), self.node.link_event()])
             peer = successor
 
-    def test_of_two_connections_from_any_port_the_newer_one_is_used(self):
+    def test_further_connections_from_any_port_carry_nothing_while_the_first_one_answers(self):
         id = self.node.add(Route(OWN, (HOST, 1), FAR, TCP, tail=tcp_tail(ip_only=1)))
         self.node.supervise(id)
-        old, new = [(self.connected(), self.node.link_event())[0] for _ in range(2)]
-        self.assertCarries(new)
-        new.close()
+        first, brief, further = [(self.connected(), self.node.link_event())[0] for _ in range(3)]
+        all = self.node.holdings()["sockets"]
+        has = lambda count: wait_for(lambda: self.node.holdings()["sockets"] == count)
+        brief.close()
+        self.assertTrue(has(all - 1))
+        self.assertCarries(first)
+        vanish(first)
+        last = self.connected()
+        self.assertEqual((id, UP), self.node.link_event())  # the first one since then: the route was never down
+        self.assertTrue(has(all - 1))
+        self.assertCarries(further)
+        further.close()
+        self.assertTrue(has(all - 2))
+        self.assertCarries(last)
+        last.close()
         self.assertEqual((id, CLOSED), self.node.link_event())
-        self.assertCarries(old)
-        new = self.connected()
-        self.assertEqual((id, UP), self.node.link_event())
-        before = self.node.holdings()["sockets"]
-        reset(old)
-        self.assertTrue(wait_for(lambda: self.node.holdings()["sockets"] < before))
-        new.close()
-        self.assertEqual((id, CLOSED), self.node.link_event())  # nothing was lost
+
+    def test_messages_that_a_lost_peer_never_acknowledged_leave_drop_records(self):
+        fence, _ = self.server_route(0x1302FFFF)
+        peer, id = self.server_route()
+        self.node.send(SOMEBODY, 0x2013)
+        self.assertEqual(16, len(read(peer, 16)))
+        count, size = 300, 1016
+        self.node.burst(SOMEBODY, 0x2014, count, size - 16)
+        self.assertCarries(fence, 0x13020700)
+        received = struct.unpack("i", fcntl.ioctl(peer, termios.FIONREAD, bytes(4)))[0] // size
+        reset(peer)
+        self.assertEqual((id, LOST), self.node.link_event())
+        dropped = collections.Counter(drop.id for drop in self.node.drops())
+        self.assertGreaterEqual(dropped[0x2014], count - received)
+        self.assertEqual(0, dropped[0x2013])
 
     def test_only_the_last_route_of_a_peer_takes_its_connection(self):
         peer, id = self.server_route()

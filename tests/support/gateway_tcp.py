@@ -28,6 +28,13 @@ def reset(plain):
     plain.close()
 
 
+def vanish(plain):
+    """Without a word to the other side, as with a host that loses its power."""
+    TCP_REPAIR = 19
+    plain.setsockopt(socket.IPPROTO_TCP, TCP_REPAIR, 1)
+    plain.close()
+
+
 class Case(GatewayCase):
     def plain(self, address=HOST):
         return self.peer(address, kind=socket.SOCK_STREAM)

@@ -4,16 +4,12 @@
 
 namespace AaSysComGw::Common {
 
-namespace {
-
-void recordDrop(const OutgoingMessage& dropped)
+void recordDrop(const void* header)
 {
     constexpr u32 notSentInTime = 14, noMinorCode = 0xFFFF;
-    AaSysComMsgDropHistoryAddMsg(dropped.message.get(), AASYSCOM_GW_CPID,
-                                 EAaSysComMsgDropHistoryError_Gateway, notSentInTime, noMinorCode);
+    AaSysComMsgDropHistoryAddMsg(header, AASYSCOM_GW_CPID, EAaSysComMsgDropHistoryError_Gateway,
+                                 notSentInTime, noMinorCode);
 }
-
-} // namespace
 
 void OutgoingQueue::addMsg(OutgoingMessage message)
 {
@@ -26,7 +22,7 @@ u32 OutgoingQueue::drop(Iterator first, Iterator last)
     if (first == last)
         return 0;
     const u32 count = aaSysComIsLossTold(first->message.get()) ? u32(last - first) : 0;
-    std::for_each(first, last, recordDrop);
+    std::for_each(first, last, [](const OutgoingMessage& each) { recordDrop(each.message.get()); });
     messages_.erase(first, last);
     return count;
 }
@@ -39,16 +35,6 @@ size_t OutgoingQueue::gather(std::span<iovec> places) const
         places[i] = {const_cast<u8*>(rest.data()), rest.size()};
     }
     return count;
-}
-
-void OutgoingQueue::consume(size_t bytes)
-{
-    sentCount_ += bytes;
-    while (sentCount_ && sentCount_ >= messages_.front().data.size()) {
-        sentCount_ -= messages_.front().data.size();
-        messages_.pop_front();
-    }
-    firstIsBegun_ = sentCount_ != 0;
 }
 
 u32 OutgoingQueue::controlTtl(u64 now)

@@ -15,6 +15,9 @@ struct OutgoingMessage {
     u64 time = 0;             // when it was queued, by aaNow
 };
 
+// The drop record of a message that was not sent in time, or in vain.
+void recordDrop(const void* header);
+
 class OutgoingQueue {
 public:
     explicit OutgoingQueue(u32 lifeTimeMs) : lifeTimeMs_(lifeTimeMs) {}
@@ -26,8 +29,24 @@ public:
 
     // Points the places at what is to be sent next, one for each message; the result is how many.
     size_t gather(std::span<iovec> places) const;
-    // So many bytes have gone. A message of which a part has gone no longer ages.
-    void consume(size_t bytes);
+    // So many bytes have gone; gone gets each message that is complete with them. A message of which a part
+    // has gone no longer ages.
+    template <class Gone>
+    void consume(size_t bytes, Gone&& gone)
+    {
+        sentCount_ += bytes;
+        while (sentCount_ && sentCount_ >= messages_.front().data.size()) {
+            sentCount_ -= messages_.front().data.size();
+            gone(messages_.front());
+            messages_.pop_front();
+        }
+        firstIsBegun_ = sentCount_ != 0;
+    }
+    void consume(size_t bytes)
+    {
+        consume(bytes, [](const OutgoingMessage&) {});
+    }
+    size_t sentOfFirst() const { return sentCount_; }
     // For a new connection: that message is sent again from its beginning.
     void rewind() { sentCount_ = 0; }
 

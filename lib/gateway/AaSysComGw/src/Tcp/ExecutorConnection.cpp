@@ -54,6 +54,16 @@ bool createSocket(PeerData& peer)
     return true;
 }
 
+bool hasAnsweredSince(u64 time, int sd)
+{
+    constexpr u64 clockStep = 20 * aaMillisecond; // the kernel counts in jiffies
+    tcp_info info{};
+    socklen_t size = sizeof info;
+    return getsockopt(sd, IPPROTO_TCP, TCP_INFO, &info, &size) == 0 &&
+           std::min(info.tcpi_last_ack_recv, info.tcpi_last_data_recv) * aaMillisecond + clockStep <
+               aaNow() - time;
+}
+
 } // namespace
 
 void ExecutorThread::handleConnect(const Peer& peer)
@@ -111,15 +121,35 @@ void ExecutorThread::handleConnected(const Peer& peer)
     handleSend(*peer);
 }
 
+// A further connection may mean that the peer's host was restarted, which the old connection would notice
+// only after the route's keep-alive time. Asked for an answer, such a host resets the old connection.
+void ExecutorThread::askForLife(PeerData& peer)
+{
+    constexpr unsigned probes = 3, seconds = 1;
+    if (peer.status != PeerStatus_Connected)
+        return;
+    peer.lookAt = std::min(peer.lookAt, aaNow() + aaSecond);
+    if (std::exchange(peer.doubtedAt, aaNow())) // each change would send a probe at once, and use it up
+        return;
+    const int sd = peer.socket.get();
+    Common::TcpSocketOptions::setKeepCnt(sd, probes);
+    Common::TcpSocketOptions::setKeepIntvl(sd, seconds);
+    Common::TcpSocketOptions::setKeepIdle(sd, seconds);
+}
+
 void ExecutorThread::controlSilence(const Peer& peer)
 {
     peer->lookAt = never;
     if (peer->status != PeerStatus_Connected)
         return;
+    if (peer->doubtedAt && hasAnsweredSince(peer->doubtedAt, peer->socket.get())) {
+        peer->doubtedAt = 0;
+        Utils::updateSupervision(peer->socket.get(), peer->parameters.supervision);
+    }
     const AaTcpSilence::Peer state = peer->waitsForPool // what it had still sent comes first
                                          ? AaTcpSilence::Awaited
                                          : peer->silence.look(peer->socket.get());
-    if (state == AaTcpSilence::Awaited)
+    if (state == AaTcpSilence::Awaited || peer->doubtedAt)
         peer->lookAt = aaNow() + aaSecond;
     if (state != AaTcpSilence::Lost)
         return;
@@ -132,6 +162,9 @@ void ExecutorThread::handleShutdownOnSocket(const Peer& peer, EAaSysComGwRouteSt
 {
     constexpr int receiveError = 3, orderlyShutdown = 4; // as the log tells them
     const bool isOrderly = status == EAaSysComGwRouteStatus_Closed;
+    if (const u32 count = peer->sent.recordUnacknowledged(peer->socket.get(), peer->queue.sentOfFirst()))
+        tcpPrint.in(__func__, &peer->remote)
+            .wrn("The peer has not acknowledged the last %u messages, uniqueId=%d.", count, peer->uniqueId);
     tcpPrint.in(__func__, &peer->remote)
         .inf("Shutdown received, CHILD_SD = %d, uniqueId=%d, CHILD_PEER_STATUS=%d, RECEIVE_DATA_STATUS=%d.",
              peer->socket.get(), peer->uniqueId, int(peer->status),
@@ -143,8 +176,7 @@ void ExecutorThread::handleShutdownOnSocket(const Peer& peer, EAaSysComGwRouteSt
     else
         handleClose(peer);
     const auto listener = peer->listener.lock();
-    // The route is not lost with a client that went without a word and is long back.
-    const bool routeIsUp = status == EAaSysComGwRouteStatus_Lost && listener && listener->isSucceeded(*peer);
+    const bool routeIsUp = listener && listener->retire(*peer);
     // Its successor is announced after this, because the control thread waits for a rival that it still
     // finds.
     if (!(routeIsUp ? subscribers_.ofDefaultRoutes.notify(peer->parentUniqueId, status)
@@ -165,6 +197,7 @@ void ExecutorThread::handleRefresh(const Peer& peer)
     peer->status = PeerStatus_NotConnected;
     peer->received.clear();
     peer->queue.rewind();
+    peer->sent.clear();
     peer->isBlocked = peer->waitsForPool = peer->wasBroken = false;
     peer->sendError = 0;
     peer->silence = {};

@@ -56,7 +56,7 @@ void ExecutorThread::handleSend(PeerData& peer)
             peer.sendError = errno == EAGAIN ? 0 : errno;
             break;
         }
-        peer.queue.consume(size_t(sent));
+        peer.queue.consume(size_t(sent), [&](const auto& message) { peer.sent.add(message); });
         if (peer.lookAt == never)
             peer.lookAt = aaNow() + aaSecond;
         tcpPrint.in(__func__).dbg("sent %u bytes; sd=%d status=%u", u32(sent), sd, u32(peer.status));

@@ -93,6 +93,7 @@ void ExecutorThread::obey(ExecutorControlMsg& order)
     case ExecutorAction_Receive:
         for (int reads = 0; reads < mostReads && handleReceive(peer);)
             ++reads;
+        askForLife(*peer);
         break;
     case ExecutorAction_Close:
         handleSend(*peer); // what was sent before the route was removed

@@ -36,7 +36,8 @@ public:
     // For any thread.
     void adopt(Peer peer);
     void send(Peer peer, Common::OutgoingMessage outgoing);
-    std::future<void> catchUp(Peer peer); // with its input, to see whether it has ended
+    // Reads the connection's input, to see whether it has ended, and has the peer asked whether it is there.
+    std::future<void> catchUp(Peer peer);
     std::future<void> close(Peer peer);
 
 private:
@@ -53,6 +54,7 @@ private:
     void handleConnect(const Peer& peer);
     void handleConnectStatus(const Peer& peer);
     void handleConnected(const Peer& peer);
+    void askForLife(PeerData& peer);
     void controlSilence(const Peer& peer);
     void handleShutdownOnSocket(const Peer& peer, EAaSysComGwRouteStatus status);
     void handleRefresh(const Peer& peer);

@@ -14,12 +14,6 @@ bool isIpOnly(const TcpParameters& parameters)
     return parameters.route.clientValidation == EClientValidation_IpOnly;
 }
 
-Peer newest(const std::multimap<Endpoint, Peer>& peers, const Endpoint& key)
-{
-    const auto [first, last] = peers.equal_range(key);
-    return first == last ? nullptr : std::prev(last)->second;
-}
-
 void eraseFrom(std::multimap<Endpoint, Peer>& peers, const Endpoint& key, const PeerData& child)
 {
     const auto [first, last] = peers.equal_range(key);
@@ -100,14 +94,17 @@ std::optional<TcpParameters> Listener::parametersFor(const sockaddr_storage& rem
     return route ? *route : defaultRoute_;
 }
 
-Peer Listener::getRival(const sockaddr_storage& remote) const
+std::vector<Peer> Listener::getRivals(const sockaddr_storage& remote) const
 {
+    const Endpoint from(remote);
     const std::lock_guard lock(mutex_);
-    if (servesFirstOnly_ && !byEndpoint_.empty())
-        return byEndpoint_.begin()->second;
-    const TcpParameters* route = findRoute(remote);
-    return route && isIpOnly(*route) ? newest(byAddress_, Endpoint(remote).withoutPort())
-                                     : newest(byEndpoint_, remote);
+    const TcpParameters* route = findRoute(from);
+    const bool anyPort = route && isIpOnly(*route);
+    std::vector<Peer> rivals;
+    for (const auto& [endpoint, child] : byEndpoint_)
+        if (servesFirstOnly_ || endpoint == from || (anyPort && endpoint.withoutPort() == from.withoutPort()))
+            rivals.push_back(child);
+    return rivals;
 }
 
 EAaSysComGwRouteStatus Listener::admit(const Peer& child)
@@ -145,26 +142,30 @@ void Listener::erase(const PeerData& child)
     eraseFrom(byAddress_, from.withoutPort(), child);
 }
 
+bool Listener::retire(const PeerData& child)
+{
+    const Endpoint from(child.remote);
+    const std::lock_guard lock(mutex_);
+    eraseFrom(byAddress_, from.withoutPort(), child);
+    const TcpParameters* route = findRoute(from);
+    return route && isIpOnly(*route) && byAddress_.contains(from.withoutPort());
+}
+
 void Listener::forget(const PeerData& child)
 {
     const std::lock_guard lock(mutex_);
     erase(child);
 }
 
-bool Listener::isSucceeded(const PeerData& child) const
-{
-    const Endpoint from(child.remote);
-    const std::lock_guard lock(mutex_);
-    const TcpParameters* route = findRoute(from);
-    const Peer last = route && isIpOnly(*route) ? newest(byAddress_, from.withoutPort()) : nullptr;
-    return last && last.get() != &child;
-}
-
 Peer Listener::getRemotePeer(const sockaddr_storage& remote, bool ipOnly) const
 {
     const Endpoint endpoint(remote);
     const std::lock_guard lock(mutex_);
-    return ipOnly ? newest(byAddress_, endpoint.withoutPort()) : newest(byEndpoint_, endpoint);
+    const auto [first, last] =
+        ipOnly ? byAddress_.equal_range(endpoint.withoutPort()) : byEndpoint_.equal_range(endpoint);
+    if (first == last)
+        return nullptr;
+    return ipOnly ? first->second : std::prev(last)->second; // of one endpoint, only the newest can be alive
 }
 
 } // namespace AaSysComGw::Tcp

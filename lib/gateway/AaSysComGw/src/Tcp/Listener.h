@@ -22,15 +22,16 @@ public:
 
     // Those of the peer's route, or else of the default route. Nothing: it is not allowed.
     std::optional<TcpParameters> parametersFor(const sockaddr_storage& remote) const;
-    // The connection that a new one from there would be refused for, or be confused with.
-    Peer getRival(const sockaddr_storage& remote) const;
+    // The connections that a new one from there would be refused for, or be confused with.
+    std::vector<Peer> getRivals(const sockaddr_storage& remote) const;
     // Up: the connection is kept, and handed to its executor.
     EAaSysComGwRouteStatus admit(const Peer& child);
-    void forget(const PeerData& child);
-    // Its route takes clients from any port, and has a newer one.
-    bool isSucceeded(const PeerData& child) const;
+    // For a connection that has ended. True: its route takes clients from any port, and still has another
+    // one.
+    bool retire(const PeerData& child);
+    void forget(const PeerData& child); // after its end was reported: until then it is a rival
 
-    // The newest that matches: the peer of an older one may have gone without a word.
+    // Of several connections from any port, the oldest.
     Peer getRemotePeer(const sockaddr_storage& remote, bool ipOnly) const;
 
 private:
@@ -43,7 +44,7 @@ private:
     Common::Whitelist whitelist_;
     std::map<Common::Endpoint, TcpParameters> routes_;
     std::optional<TcpParameters> defaultRoute_;
-    std::multimap<Common::Endpoint, Peer> byEndpoint_, byAddress_;
+    std::multimap<Common::Endpoint, Peer> byEndpoint_, byAddress_; // the second: only those that carry data
 };
 
 } // namespace AaSysComGw::Tcp

@@ -4,6 +4,7 @@
 #include "Common/LinkNotification.h"
 #include "Common/OutgoingQueue.h"
 #include "ReceiveBuffer.h"
+#include "SentMessages.h"
 
 namespace AaSysComGw::Tcp {
 
@@ -38,6 +39,7 @@ struct PeerData {
     PeerStatus status = PeerStatus_NotConnected;
     ReceiveBuffer received{parameters.route};
     Common::OutgoingQueue queue{lifeTimeMs};
+    SentMessages sent;
 
     u32 events = 0;            // that the socket is watched for
     bool isPostponed = false;  // connects with its first message
@@ -47,6 +49,7 @@ struct PeerData {
     int sendError = 0;         // of the last try
     bool wasBroken = false;    // a send took the socket's error, so its end will look orderly
     AaTcpSilence silence;
+    u64 doubtedAt = 0; // when the peer's host connected once more; 0: the peer has answered since
     u64 connectAt = never;
     u64 lookAt = never; // whether it still answers
     u64 dueAt = never;  // of its earliest timer
