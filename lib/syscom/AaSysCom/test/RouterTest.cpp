@@ -248,6 +248,7 @@ TEST_F(Router, WhoDoesNotReadIsToldLittleWhileThePoolIsShort)
     while (AaSysComGetIpcMessagePoolUsage() < 50)
         held.push_back(AaMessage::create(0x2001, 60000, self));
     EXPECT_TRUE(aaSysComKeepsUp(self));
+    EXPECT_FALSE(aaSysComKeepsUp(self, 3000)) << "hundreds of those take much";
     while (AaSysComGetIpcMessagePoolUsage() < 70)
         held.push_back(AaMessage::create(0x2001, 60000, self));
     EXPECT_FALSE(aaSysComKeepsUp(self));

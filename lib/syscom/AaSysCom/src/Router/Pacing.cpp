@@ -63,12 +63,11 @@ void aaSysComShownAlive(u64 interval)
 
 bool aaSysComKeepsUp(TAaSysComSicad receiver, u32 payloadSize)
 {
-    constexpr u64 shortBlock = 512;
     const u64 next = std::bit_ceil(std::min(payloadSize, 0xFF00u) + 255), unread = unreadBy(receiver);
     if (unread == 0)
         return AaRtos::poolHasFree(4 * next);
     // free * free / total / 16 >= bytes, without adding up what is free
-    const double bytes = double(unread * shortBlock + next), total = std::max(IPC_msgPoolTotalSizeGet(), 0);
+    const double bytes = double((unread + 1) * next), total = std::max(IPC_msgPoolTotalSizeGet(), 0);
     return AaRtos::poolHasFree(u64(4 * std::sqrt(bytes * total)));
 }
 
