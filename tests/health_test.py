@@ -48,8 +48,9 @@ class Health(unittest.TestCase):
     def test_only_silence_ends_an_application(self):
         timer, unregistration = str(AAPRO_SUPERVISION_TIMER_MSG), str(AAPRO_SUPERVISION_UNREG_REQ_MSG)
         self.assertEqual((["registered", "0"], 0), Application("supervised", "ended").end())
-        killed = self.application("silent", "registered 0")
+        killed, stopped = [self.application(mode, "registered 0") for mode in ("silent", "critical")]
         killed.process.kill()
+        stopped.process.terminate()
         halted = self.application("silent", "registered 0")
         os.kill(halted.pid, signal.SIGSTOP)
         pinging, twice = [self.application(mode, "registered 0") for mode in ("pinging", "twice")]
@@ -67,9 +68,10 @@ class Health(unittest.TestCase):
             printed = log()
             pids = dict(re.findall(rf"{line}PID: (\d+)\n", printed))
             return {(status, pids.get(eu))
-                    for eu, status in re.findall(rf"{line}.* Exit status of command: \((.*)\)\n", printed)}
+                    for eu, status in re.findall(rf"{line}.* Exit status of command: ?\((.*)\).*\n", printed)}
 
-        expected = {("unknown", str(killed.pid)), *(("Command killed", str(eu.pid)) for eu in (halted, silent))}
+        expected = {*(("unknown", str(eu.pid)) for eu in (killed, stopped)),
+                    *(("Command killed", str(eu.pid)) for eu in (halted, silent))}
         wait_for(lambda: reports() == expected)
         self.assertEqual(expected, reports())
 

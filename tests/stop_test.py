@@ -53,6 +53,18 @@ class Stop(unittest.TestCase):
             os.kill(application.pid, signal.SIGTERM)
         self.assertEqual([([], 0)] * len(applications), [application.end() for application in applications])
 
+    def test_ordinary_programs_end_as_they_are_written(self):
+        works = "receives", "catches", "joins", "awaits", "writes", "is interrupted", "serves", "sleeps", "computes"
+        expected = {"stops": (["saved"], 7), "polls": (["saved"], 7), "receives": (["saved"], 7), "works": ([], 0)}
+        applications = {(work, main): Application("ordinary", work, main) for work in works for main in expected}
+        for (_, main), application in applications.items():
+            self.assertEqual("ready", application.line())
+            if main in ("polls", "works"):
+                os.kill(application.pid, signal.SIGTERM)
+        for case, application in applications.items():
+            with self.subTest(case):
+                self.assertEqual(expected[case[1]], application.end())
+
     def test_signals_end_a_process_whose_services_have_stopped(self):
         for mode, lines in (("late", ["ready", "stopped"]), ("interrupted", ["ready"])):
             application = Application("stopping", mode)

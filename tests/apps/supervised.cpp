@@ -1,5 +1,5 @@
 // An application under supervision, or one that meddles with another's:
-//     supervised silent|pinging|twice|ended
+//     supervised silent|pinging|twice|critical|ended
 //     supervised forging ID EU    sends the message 10 times, in the EU's name
 //     supervised load             tells the load from its start to a SIGUSR1
 //     supervised cpu|memory       tells the indications for a level of 80 %
@@ -69,7 +69,8 @@ void measure(const sigset_t& go)
 void beSupervised(std::string_view mode)
 {
     constexpr u32 intervalUs = 1500000; // the service makes 2 s of it
-    u32 result = AaProEuSupervisionRegister(intervalUs);
+    u32 result = mode == "critical" ? AaProEuSupervisionRegisterCritical(intervalUs)
+                                    : AaProEuSupervisionRegister(intervalUs);
     if (mode == "twice")
         result |= AaProEuSupervisionRegister(intervalUs) | AaProEuSupervisionUnregister();
     printf("registered %u\n", result);

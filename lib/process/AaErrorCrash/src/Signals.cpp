@@ -6,6 +6,7 @@
 #include "AaLinuxSysLog.h"
 #include "AaPEXO.h"
 #include "AaPro.h"
+#include "AaRTOSApi.h"
 #include "AaShm.h"
 #include "AaSignalStack.h"
 #include "AaStartupMonitor.h"
@@ -16,7 +17,9 @@
 #include <algorithm>
 #include <cerrno>
 #include <cstdio>
+#include <exception>
 #include <execinfo.h>
+#include <sys/syscall.h>
 #include <sys/uio.h>
 #include <ucontext.h>
 #include <unistd.h>
@@ -137,8 +140,17 @@ void awaitReport(u32 reportingThread)
         usleep(1000);
 }
 
+// Whoever joins the thread goes on.
+void endAloneIfEnding()
+{
+    if (AaRtos::isThreadEnding())
+        syscall(SYS_exit, 0);
+}
+
 void LinuxSigHandler(int signal, siginfo_t* info, void* context)
 {
+    if (signal == SIGABRT)
+        endAloneIfEnding();
     SAaErrorParameters& p = aaerrorParameters;
     i32 none = 0;
     if (!p.signalNumber.compare_exchange_strong(none, signal)) {
@@ -229,6 +241,10 @@ void AaErrorInitSignalHandlers()
     for (const SignalText& text : signalTexts)
         installHandler(text.signal, LinuxSigHandler);
     signal(SIGPIPE, SIG_IGN);
+    static const std::terminate_handler usual = std::set_terminate([] {
+        endAloneIfEnding();
+        usual();
+    });
 }
 
 u32 AaErrorInitSignalHandling()

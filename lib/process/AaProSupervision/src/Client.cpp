@@ -7,12 +7,13 @@
 #include "Messages.h"
 #include "Service.h"
 #include <cstring>
+#include <map>
 #include <mutex>
-#include <set>
 
 namespace {
 constexpr u32 shortestInterval = 2000000;
 constexpr u32 answerTimeout = 5000000;
+constexpr u32 normal = 1, critical = 2;
 constinit thread_local u32 ownIntervalUs = 0; // 0: this thread is not under supervision
 
 TAaSysComSicad service()
@@ -32,10 +33,10 @@ struct Caller {
     Caller() { AaProEuGetNameCurrent(name, sizeof name); }
 };
 
-// The EUs of this process that are under supervision. Its stop ends them, and that is no fault.
+// The EUs of this process that are under supervision, with their criticality.
 struct OwnEus {
     std::mutex lock;
-    std::set<TAaProEuId> ids;
+    std::map<TAaProEuId, u32> criticalities;
 };
 OwnEus& ownEus()
 {
@@ -107,7 +108,7 @@ u32 registerCaller(u32 intervalUs, u32 criticality)
     ownIntervalUs = intervalUs;
     aaSysComShownAlive(u64(intervalUs) * 1000);
     AaMutexLock held(ownEus().lock);
-    ownEus().ids.insert(caller.id);
+    ownEus().criticalities[caller.id] = criticality;
     return 0;
 }
 
@@ -122,11 +123,11 @@ bool sendOwnId(TAaSysComMsgId id, TAaProEuId euId, TAaSysComSicad sender, const 
 
 u32 AaProEuSupervisionRegister(u32 intervalUs)
 {
-    return registerCaller(intervalUs, 1);
+    return registerCaller(intervalUs, normal);
 }
 u32 AaProEuSupervisionRegisterCritical(u32 intervalUs)
 {
-    return registerCaller(intervalUs, 2);
+    return registerCaller(intervalUs, critical);
 }
 
 u32 AaProEuSupervisionPing(void)
@@ -161,18 +162,20 @@ u32 AaProEuSupervisionUnregister(void)
     ownIntervalUs = 0;
     aaSysComShownAlive(0);
     AaMutexLock held(ownEus().lock);
-    ownEus().ids.erase(caller.id);
+    ownEus().criticalities.erase(caller.id);
     return 0;
 }
 
-// The node's state stays readable until the process ends: other EUs may still run.
+// A stop that ends supervised EUs is no fault, unless the node goes on without one that is critical. The
+// node's state stays readable until the process ends: other EUs may still run.
 void AaProSupervisionExitEe()
 {
-    std::set<TAaProEuId> ids;
+    std::map<TAaProEuId, u32> eus;
     {
         AaMutexLock held(ownEus().lock);
-        ids.swap(ownEus().ids);
+        eus.swap(ownEus().criticalities);
     }
-    for (const TAaProEuId id : ids)
-        AaMessage::with(AAPRO_SUPERVISION_UNREG_REQ_MSG, id, service()).send(nobody());
+    for (const auto& [id, criticality] : eus)
+        if (criticality != critical || AaProCeShutdownInProgressGet())
+            AaMessage::with(AAPRO_SUPERVISION_UNREG_REQ_MSG, id, service()).send(nobody());
 }

@@ -41,9 +41,16 @@ void keepMessagesWithoutQueue();
 // False when no receive call of this thread will ever bring a message: it has no queue, or the process stops.
 bool canReceive();
 
-// The process ends as soon as it has stopped. Where a call would end another thread, it makes the first one,
-// whose main may hold anything, wait for that; after any other stop such a call fails.
+// The calling thread stops the process and then ends it. From now on a call that would end its thread, or
+// fail in the first one, waits for that instead.
 void exitFollows();
+bool isExitNear();
+
+// Ends the calling thread because its process stops. This unwinds C++, which calls std::terminate in a
+// destructor or a noexcept function, and aborts after a catch (...) that does not rethrow. Their handlers end
+// only the thread while isThreadEnding().
+[[noreturn]] void endThread();
+bool isThreadEnding(); // also one that the stop has cancelled
 
 // For destructors: in its scope no call ends the thread, neither by cancellation nor because the process
 // stops. Such a call fails instead.

@@ -149,17 +149,6 @@ private:
     static constexpr u32 minSleepsToTry = 8, maxSleepsToTry = 256; // more after each try that changed nothing
 };
 
-// Cancelled from outside while it sleeps, a thread is torn out of any instruction of a signal handler that
-// interrupted it, and no C++ function bears that. So a stop wakes the thread, which cancels itself here, between
-// showing that it waits and its sleep.
-void endWithProcess()
-{
-    if (eeShutdownFlag != 2 || u32(gettid()) == thisProcess.id) [[likely]]
-        return;
-    pthread_cancel(pthread_self());
-    pthread_testcancel();
-}
-
 // Sleeps until a sender wakes the slot's thread. A cancellation point. False when there is no use in going
 // on.
 bool sleep(Slot& slot, const timespec* until)
@@ -216,7 +205,7 @@ void* receiveOwn(const u16* filter, u32* size, const timespec* until, bool mayWa
         bool longQueue = false;
         u16 removals = place.removals;
         SlotLock lock(rtosId);
-        if (!isOpen(rtosId))
+        if (!isOpen(rtosId) || eeShutdownFlag == 2)
             break;
         if (Message* message = findOrCollect(slot, filter, place, broken, longQueue); message != nullptr) {
             takeFound(lock, rtosId, message, longQueue);
@@ -235,10 +224,8 @@ void* receiveOwn(const u16* filter, u32* size, const timespec* until, bool mayWa
             return nullptr;
         }
         woken = asleep;
-        if (asleep) {
-            endWithProcess();
+        if (asleep && eeShutdownFlag != 2)
             mayWait = sleep(slot, until); // else one last look
-        }
         awake = asleep ? patience.any() : patience.watch(slot);
         // Messages that the filter leaves can keep the thread from ever sleeping until its time is up.
         if (until != nullptr && filter[0] != 0 && aaNow() >= aaNanoseconds(*until))

@@ -59,13 +59,10 @@ constexpr u32 defaultPoolMegabytes = 4;
 constexpr u32 maxPoolMegabytes = 2047; // sizes are signed 32-bit numbers
 constexpr u32 maxPidMax = 1u << 22;
 constexpr u32 forceCleanPayload = aaRadKey("AaRTOSApiForceCleanPayload");
-// What a stopping process gives its threads: so many looks, a ms apart, and on a busy machine no more than
-// that time.
-constexpr u32 looksAtThreads = 2000;
-constexpr u64 endOfThreads = 5 * aaSecond;
+constexpr u64 endOfThreads = aaSecond; // how long a stop waits for threads
 constexpr u32 poolFromDevice = 1; // state of the device library's memory
 
-std::atomic<bool> isExitNear{false};
+std::atomic<u32> exitingThread{0}; // see exitFollows
 
 i32 readPoolSize()
 {
@@ -161,7 +158,7 @@ void afterFork()
 {
     learnProcess();
     thisThread = {};
-    isExitNear = false;
+    exitingThread = 0;
     beingCancelled = 0;
     new (&msgQueueCleanupLock) std::mutex; // another thread may have held it
 }
@@ -189,13 +186,8 @@ bool threadLives(const Slot& slot)
     return aaSameStart(aaThreadStartTime(thisProcess.id, slot.threadId), slot.threadStart, 32);
 }
 
-// The process's first thread ends with the process: what its main holds is not taken apart under it.
-bool mustEnd(const Slot& slot)
-{
-    return slot.zombie == 0 && slot.threadId != thisProcess.id && threadLives(slot);
-}
-
-// Ends the process's other threads that have a queue, and waits for that.
+// Wakes the threads that wait for messages: their call ends them. Then cancels the others that have a queue,
+// but for the first one. Where the process ends anyway, those may run on.
 void endThreads()
 {
     auto ownSlots = [](auto visit) {
@@ -207,26 +199,25 @@ void endThreads()
     ownSlots([](u32 id, Slot& slot) {
         print.in(__func__).dbg("marking eu for cleanup (rtosId=0x%x, euId=0x%x, name=%-.14s)", id,
                                u32(slot.euId), slot.euName);
-        if (mustEnd(slot))
-            print.in(__func__).dbg("trying to cancel an EU: 0x%x", u32(slot.euId));
     });
     auto someAreLeft = [&] {
         const std::lock_guard noneCloses(msgQueueCleanupLock);
         bool any = false;
         ownSlots([&](u32 id, Slot& slot) {
-            if (!mustEnd(slot))
+            const bool waits = slot.receiveState != 0;
+            if (slot.zombie != 0 || (!waits && (isExitNear() || slot.threadId == thisProcess.id)) ||
+                !threadLives(slot))
                 return;
             any = true;
-            if (slot.receiveState != 0)
-                sem_post(&slot.wakeUp); // it cancels itself, see endWithProcess
+            if (waits)
+                sem_post(&slot.wakeUp);
             else if (int error = cancelThread(id); error != 0)
                 print.wrn("%s: unable to cancel an EU: 0x%x, errno #%d (%s)", "RTOS_ExitEe", u32(slot.euId),
                           error, strerrordesc_np(error));
         });
         return any;
     };
-    const u64 end = aaNow() + endOfThreads;
-    for (u32 looks = 0; looks < looksAtThreads && aaNow() < end && someAreLeft(); ++looks)
+    for (const u64 end = aaNow() + endOfThreads; someAreLeft() && aaNow() < end;)
         usleep(1000);
     // What a thread still uses is left to the clean-up that follows the end of the process.
     ownSlots([](u32, Slot& slot) {
@@ -253,18 +244,38 @@ ThreadStays::~ThreadStays()
 
 void exitFollows()
 {
-    isExitNear = true;
+    exitingThread = u32(gettid());
+}
+
+bool isExitNear()
+{
+    return exitingThread != 0;
 }
 
 // Not where it holds a lock, which the stop may need: there cancellation is off.
 void awaitExit()
 {
     int cancellation;
-    if (!isExitNear || u32(gettid()) != thisProcess.id)
+    if (!isExitNear() || exitingThread == u32(gettid()))
         return;
     pthread_setcancelstate(PTHREAD_CANCEL_DISABLE, &cancellation);
-    while (cancellation == PTHREAD_CANCEL_ENABLE)
+    if (cancellation != PTHREAD_CANCEL_ENABLE)
+        return;
+    RTOS_msgQueueDestroy();
+    for (;;)
         pause();
+}
+
+void endThread()
+{
+    awaitExit();
+    thisThread.isEnding = true;
+    pthread_exit(nullptr);
+}
+
+bool isThreadEnding()
+{
+    return thisThread.isEnding || isCancelled(thisThread.rtosId);
 }
 
 bool canReceive()
@@ -281,16 +292,15 @@ u32 rtos_check_shutdown()
     if (thisThread.stays != 0)
         return 1;
     u32 tid = u32(gettid());
-    if (tid == thisProcess.id) {
-        print.inf("%s: EE: 0x%x, application is going down...", __func__, thisProcess.id);
-        awaitExit();
-        return 1;
-    }
     u32 calls = ++thisThread.blockedCalls;
-    print.inf("%s: EE: 0x%x, application is going down. Exit EU with euid=0x%x, call cnt=%u", __func__,
-              thisProcess.id, tid, calls);
-    if (calls == 1 && !thisThread.exitAnnounced)
-        pthread_exit(nullptr);
+    if (tid == thisProcess.id)
+        print.inf("%s: EE: 0x%x, application is going down...", __func__, thisProcess.id);
+    else
+        print.inf("%s: EE: 0x%x, application is going down. Exit EU with euid=0x%x, call cnt=%u", __func__,
+                  thisProcess.id, tid, calls);
+    awaitExit();
+    if (!isExitNear() && tid != thisProcess.id && calls == 1 && !thisThread.exitAnnounced)
+        endThread();
     return 1;
 }
 

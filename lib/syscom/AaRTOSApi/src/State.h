@@ -61,6 +61,7 @@ struct ThreadState {
     u32 blockedCalls;
     u32 stays; // see ThreadStays
     bool exitAnnounced;
+    bool isEnding; // see endThread
     bool reportingPool;
     u32 patience;    // how long to wait awake for a message, in ns
     u32 shortSleeps; // in a row

@@ -21,6 +21,8 @@ using namespace AaRtos;
 
 namespace {
 
+constexpr u64 cancelled = 1; // in the place of a slot's pthread_t
+
 // The kernel knows a thread for a moment longer than its pthread_t exists. So one that ends without giving up
 // its queue takes that out of its slot first. Without a lock: a signal handler that calls exit() comes here
 // too.
@@ -184,10 +186,17 @@ std::atomic<u32> beingCancelled = 0;
 int cancelThread(u32 rtosId)
 {
     beingCancelled = rtosId;
-    const u64 thread = std::atomic_ref(rtos_core->eus[rtosId].thread);
-    const int error = thread != 0 ? pthread_cancel(pthread_t(thread)) : 0;
+    std::atomic_ref handle(rtos_core->eus[rtosId].thread);
+    u64 thread = handle;
+    const bool isNew = thread > cancelled && handle.compare_exchange_strong(thread, cancelled);
+    const int error = isNew ? pthread_cancel(pthread_t(thread)) : 0;
     beingCancelled = 0;
     return error;
+}
+
+bool isCancelled(u32 rtosId)
+{
+    return rtosId != 0 && std::atomic_ref(rtos_core->eus[rtosId].thread) == cancelled;
 }
 
 void closeSlot(u32 rtosId, bool runCallbacks)
@@ -322,6 +331,7 @@ void RTOS_msgQueueDestroy()
     if (eeShutdownFlag == 2) {
         print.wrn("%s: the application is going down. Message queue will be cleaned up by the zombie cleaner",
                   __func__);
+        me.isEnding |= isCancelled(rtosId);
         rtos_core->eus[rtosId].zombie = 1;
     } else {
         print.in(__func__).dbg("EU name: %s, euid: %u, rtosid: %u", rtos_core->eus[rtosId].euName, me.euId,

@@ -25,8 +25,10 @@ public:
 // one: none of them can be gone before its turn.
 extern std::mutex msgQueueCleanupLock;
 
-// Cancels the slot's thread, one of this process, unless it is about to end anyhow. Returns 0 or an errno.
+// Cancels the slot's thread, one of this process, unless that was done or it is about to end anyhow. Returns
+// 0 or an errno.
 int cancelThread(u32 rtosId);
+bool isCancelled(u32 rtosId);           // by cancelThread
 extern std::atomic<u32> beingCancelled; // the slot whose pthread_t that uses just now
 
 // Empties a slot that belongs to this process or to nobody any more, and hands it back.

@@ -184,8 +184,7 @@ void noteSignal(int signal)
     signals.put(signal);
 }
 
-// Nobody waits for signals any more. They do again what they do to any process, and so does one that came
-// during the stop.
+// Signals do again what they do to any process, and so does one that came during the stop.
 void releaseSignals()
 {
     SignalQueue::release(noteSignal);
@@ -226,12 +225,14 @@ u32 waitForSignal(void*)
         waitForCeStop(eeName);
     }
     usleep(500000);
-    stopEe(keepRunning ? Stop::FunctionsOnly : Stop::Process, eeName, pid);
+    const bool stoppedNow = stopEe(keepRunning ? Stop::FunctionsOnly : Stop::Process, eeName, pid);
     if (keepRunning) {
         print.inf("%s: Skip EE termination ( pid = %d, eeName = %s ) and close EE shutdown thread", step, pid,
                   eeName);
         return 0;
     }
+    if (!stoppedNow) // the application was faster, and ends the process when it is ready
+        return 0;
     AaStartupNotifyEeExit();
     stopLog(LOG_INFO, "%s: EE shutdown done - exiting EE, pid = %d, eeName = %s", step, pid, eeName);
     _exit(0);
@@ -276,10 +277,12 @@ u32 AaStartupEeShutdown(void)
     AaConfigTagGetU32(aaTagDaemonTestPort, &testPort);
     if (testPort)
         aaStartupClosePlugin();
+    // A stop that answers a signal also answers its repetitions: the daemon's SIGTERM follows Ctrl-C.
+    const bool isAnswer = signalTriggered && !keepRunning;
     const bool stoppedNow = stopEe(Stop::Services, eeName, pid);
     if (aaStartupEeIsStopped())
         AaStartupNotifyEeExit();
-    if (stoppedNow)
+    if (stoppedNow && !isAnswer)
         releaseSignals();
     return 0;
 }

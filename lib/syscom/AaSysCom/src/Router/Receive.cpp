@@ -1,6 +1,7 @@
 // Receiving. Two messages are treated inside every receive call: echo-route requests, which travel on, and
 // the shutdown message, which ends the calling thread, unless it is the process's first. That unwinds the
 // caller's stack, so nothing here is noexcept.
+#include "AaRTOSApi.h"
 #include "AaReport.h"
 #include "AaSysComAsk.h"
 #include "AaSysComInternal.h"
@@ -120,7 +121,7 @@ bool endOnShutdown(void** message)
               aaMsg::sender(*message));
     AaSysComEuCpidsCleanup();
     aaSysComDrop(message, AaSysComDrop::Shutdown);
-    pthread_exit(nullptr);
+    AaRtos::endThread();
 }
 
 void noteReceived(void* message, const char* text)

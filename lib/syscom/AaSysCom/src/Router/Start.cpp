@@ -59,7 +59,8 @@ void join(const std::vector<u32>& eus)
     for (const u32 euId : eus) {
         if (!runs(euId) || euId == AaProEeCurrent())
             continue;
-        if (!AaProEuCheckJoinable(euId)) {
+        if (AaRtos::isExitNear() ||
+            !AaProEuCheckJoinable(euId)) { // the first ones last as long as the process
             others.push_back(euId);
             continue;
         }

@@ -1,0 +1,132 @@
+// An ordinary C++ program, whatever it is doing when it has to stop: ordinary WORK MAIN
+#include "AaPro.h"
+#include "AaSysCom.h"
+#include "AaSysLog.h"
+#include "QoxApplication.h"
+#include <algorithm>
+#include <atomic>
+#include <csignal>
+#include <cstdio>
+#include <fstream>
+#include <functional>
+#include <future>
+#include <map>
+#include <string>
+#include <thread>
+#include <vector>
+
+namespace {
+constexpr int workers = 4;
+std::atomic<int> working{0};
+std::atomic<bool> done{false};
+
+void say(const char* text)
+{
+    puts(text);
+    fflush(stdout);
+}
+
+void receive()
+{
+    void* message = AaSysComMsgReceive(AASYSCOM_WAIT_FOREVER);
+    AaSysComMsgDestroy(&message);
+}
+
+void talk()
+{
+    const TAaSysComSicad nobody = AaSysComSicadGet(0x700, AaSysComGetOwnNid());
+    void* message = AaSysComMsgCreate(0x3000, 4, nobody);
+    *static_cast<int*>(AaSysComMsgGetPayload(message)) = 1;
+    AaSysComMsgDestroy(&message);
+}
+
+const std::map<std::string, std::function<void()>> works{
+    {"receives", receive},
+    {"catches",
+     [] {
+         try {
+             receive();
+         } catch (...) {
+         }
+     }},
+    {"joins",
+     [] {
+         talk();
+         const std::jthread helper([] { usleep(20000); });
+     }},
+    {"awaits",
+     [] {
+         talk();
+         const auto result = std::async(std::launch::async, [] { usleep(20000); });
+     }},
+    {"writes",
+     [] {
+         talk();
+         std::ofstream("/dev/null") << std::string(1 << 12, 'x');
+     }},
+    {"is interrupted", receive},
+    {"serves",
+     [] {
+         TAaProEuId eu;
+         const auto serve = [](void*) -> u32 {
+             AaSysComEuUserRegister(0);
+             for (;;)
+                 receive();
+         };
+         AaSysComEuCreateAndStartExternalJoin(&eu, "serves", serve, 65536,
+                                              EAaProEuSchedulingPolicy_Background, 12, 0, nullptr, 0);
+         AaProEuWaitForEu(eu, ~0u);
+     }},
+    {"sleeps", [] { sleep(1000); }},
+    {"computes", [] {}},
+};
+
+std::atomic<pid_t> ids[workers];
+
+void work(const std::function<void()>& once)
+{
+    AaSysComMsgQueueCreate();
+    for (ids[working++] = gettid(); !done;)
+        once();
+}
+
+// Signal handlers that print, wherever the stop finds their threads.
+void interrupt()
+{
+    signal(SIGUSR1, [](int) { AaSysLogPrintE(EAaSysLogSeverityLevel_Err, 0x23000A, "interrupted"); });
+    for (;; usleep(100))
+        for (const pid_t id : ids)
+            tgkill(getpid(), id, SIGUSR1);
+}
+} // namespace
+
+int main(int, char** argv)
+{
+    const std::string doing = argv[1], main = argv[2];
+    qoxApplicationStart();
+    std::vector<std::thread> threads;
+    for (int i = 0; i < workers; ++i)
+        threads.emplace_back(work, works.at(doing));
+    while (!std::ranges::all_of(ids, [](pid_t id) { return id != 0; }))
+        usleep(1000);
+    if (doing == "is interrupted")
+        std::thread(interrupt).detach();
+    say("ready");
+
+    if (main == "receives") {
+        std::thread(qoxApplicationStop).detach();
+        while (void* message = AaSysComMsgReceive(AASYSCOM_WAIT_FOREVER))
+            AaSysComMsgDestroy(&message);
+    } else {
+        while (main == "works")
+            talk();
+        while (main == "polls" && !AaStartupGetEeShutdownSignalTriggered())
+            usleep(1000);
+        qoxApplicationStop();
+    }
+    done = true;
+    for (std::thread& thread : threads)
+        thread.join();
+    say("saved");
+    return 7;
+}
