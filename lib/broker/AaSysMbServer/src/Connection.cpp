@@ -1,8 +1,8 @@
 // Nodes that come, restart and go, and the node list.
 //
 // A connecting local broker repeats its indication every 2 s until it has its answer. One after a longer
-// silence means that the node restarted: what was known of it is void. A new node gets its answer when the
-// list that names it is published.
+// silence, or after the node has handed over its items, means that the node restarted: what was known of it
+// is void. A new node gets its answer when the list that names it is published.
 #include "AaConfigRad.h"
 #include "AaMessage.h"
 #include "AaSysCom.h"
@@ -34,7 +34,7 @@ void AaMbServer::connect(const AaMbCommand& indication)
     if (node) {
         const u64 ms =
             AaSysTime64ScaleToLogicalTime(now - node->lastIndicationTicks, EAaSysTimeScale_Milliseconds);
-        const bool restarted = ms > nodeTimeoutMs_;
+        const bool restarted = node->syncChecked || ms > nodeTimeoutMs_;
         print(
             dbg(),
             "%s: Indication after time=%u.%3.3us accepted as %s (timeout=%u.%3.3us), existing node=0x%04X %s",

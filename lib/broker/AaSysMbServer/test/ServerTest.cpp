@@ -287,6 +287,8 @@ TEST_F(ServerTest, ChecksWhatANodeHandsOver)
     EXPECT_EQ(1, info.bufferedSubsBeforeCheck);
     EXPECT_EQ(1, info.bufferedPubsBeforeCheck);
     EXPECT_EQ(2, info.reportedSent);
+    connectFar(AASYSMB_SYNC_NOTIF_MSG); // it has restarted, however soon
+    EXPECT_EQ(0, nodeInfo().bufferedSubsBeforeCheck);
 }
 
 TEST_F(ServerTest, AnswersPeersThatBuildTheirCommands)
