@@ -71,7 +71,7 @@ class GlobalZone(unittest.TestCase):
             there.subscribe(0x7601, zone=15)
             os.rename(f"{door}-", door)
             self.assertEqual(b"newer", here.receive().payload)
-            here.publish(0x7601, "heard", zone=15)
+            here.publish(0x7601, "heard", mode=1, zone=15)  # the subscription may come a moment later
             self.assertEqual(b"heard", there.receive().payload)
 
     def test_a_node_that_has_missed_what_others_keep_gets_it_afterwards(self):
@@ -110,10 +110,12 @@ class GlobalZone(unittest.TestCase):
             here.subscribe(AASYSMB_GLOBAL_NODE_LIST_MSG, mode=1, zone=15)
             known = refusals()
             there.publish(0x7630, "publisher", mode=2, zone=15)
-            self.assertTrue(wait_for(lambda: refusals() > known))
+            for mode in (1, 2):  # the publisher's own text has another mode
+                there.publish(0x7632, "both", mode, zone=15)
+            self.assertTrue(wait_for(lambda: refusals() > known + 1))
             here.publish(0x7631, "withdraw", mode=1, zone=15)
             holder.end()
-            self.assertIsNone(here.receive(seconds=5))  # neither it nor a node list that makes everybody repeat
+            self.assertIsNone(here.receive(seconds=7))  # neither it nor a node list that makes everybody repeat
 
     def test_the_newest_publication_wins_over_those_that_a_cut_link_delayed(self):
         doors = [f"{os.environ['QOX_SYSCOM_NET']}/{node}.fffe" for node in ("1011", "1021")]

@@ -217,9 +217,10 @@ void handleSvcRegPublicUnReg(AaMessage& message)
     visitService(keyOf(*record), [&](const Record& known) {
         isMeant |= known.eeId == record->eeId && nodeOf(known) == AaSysComSicadGetNid(message.sender());
     });
-    if (isMeant)
-        unRegisterService(*record, Origin::Message);
-    tellIfOwn(keyOf(*record)); // the others may have dropped it, or not have taken it
+    if (!isMeant)
+        return;
+    unRegisterService(*record, Origin::Message);
+    tellIfOwn(keyOf(*record)); // it was another's, but the others have dropped this one's
 }
 
 void noteChange(const Record& service)

@@ -26,10 +26,13 @@ void AaMbLocalBroker::run()
 void AaMbLocalBroker::handleLost(const AaMbSentOn::Items& commands)
 {
     for (const AaMbSentOn::Item& item : commands) {
-        server_.noteLoss();
         published_ = item.sent;
-        if (AaMessage command = item.message(server_.localAddress()))
-            handle(*command.handle());
+        const AaMessage message = item.message(server_.localAddress());
+        AaMbCommand command;
+        // A refused publication was not lost: the server leaves those unanswered that this node refuses
+        // itself.
+        if (!message || !aaMbRead(message.get(), command) || execute(command) != AaMbStatus::Refused)
+            server_.noteLoss();
     }
 }
 
@@ -84,14 +87,16 @@ void AaMbLocalBroker::handle(void*& message)
             }
         }
     }
-    AaMbStatus status = AaMbStatus::Accepted;
-    switch (id) {
+    aaMbReply(command, execute(command), AASYSMB_LOCAL_CPID);
+}
+
+AaMbStatus AaMbLocalBroker::execute(const AaMbCommand& command)
+{
+    switch (command.id) {
     case AASYSMB_PUBL_CMD_MSG:
-        status = publish(command);
-        break;
+        return publish(command);
     case AASYSMB_FWD_CMD_MSG:
-        status = forward(command);
-        break;
+        return forward(command);
     case AASYSMB_SUBS_CMD_MSG:
         subscribe(command);
         break;
@@ -111,12 +116,12 @@ void AaMbLocalBroker::handle(void*& message)
     case AASYSMB_RESET_IND_CMD_MSG:
         while (const auto master = aaMbNextMaster())
             server_.masterChanged(*master);
-        return;
+        break;
     default:
-        print.wrn("%s: Received unknown message 0x%04X from 0x%08X. Discarding.", "AaSysMbLocal", id, sender);
-        return;
+        print.wrn("%s: Received unknown message 0x%04X from 0x%08X. Discarding.", "AaSysMbLocal", command.id,
+                  AaSysComMsgGetSender(command.message));
     }
-    aaMbReply(command, status, AASYSMB_LOCAL_CPID);
+    return AaMbStatus::Accepted;
 }
 
 namespace {

@@ -20,6 +20,7 @@ private:
     void handleLost(const AaMbSentOn::Items& commands);
 
     // Commands of clients and of the server.
+    AaMbStatus execute(const AaMbCommand& command);
     AaMbStatus publish(const AaMbCommand& command);
     AaMbStatus forward(const AaMbCommand& command);
     void subscribe(const AaMbCommand& command);

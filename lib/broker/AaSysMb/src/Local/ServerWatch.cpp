@@ -115,9 +115,10 @@ bool AaMbServerWatch::isSameServer(void* answer)
     if (runUs + (knownRunUs_ != 0 ? countingUs : 0) < expectedUs)
         return false;
     if (std::exchange(isCounted_, start.head.sent != 0) && !isCounted_)
-        return false;             // it no longer knows this node
-    known_ = aaNow();             // however late the answer is, the server had run that long by now
+        return false; // it no longer knows this node
+    known_ = aaNow(); // however late the answer is, the server had run that long by now
     knownRunUs_ = runUs;
+    answered_ = asked_;
     unanswered_ = 0;
     stopListening();
     compare(start.head.sent, start.head.received);

@@ -27,13 +27,12 @@ public:
     void noteLoss();        // that the counts may not show
     bool isGapOver() const; // commands were lost, but none in the last three seconds
     bool isSilent() const;
-    // When the last question was asked, 0 while the server has not answered it.
-    u64 answeredQuestion() const { return unanswered_ == 0 ? asked_ : 0; }
+    u64 answeredQuestion() const { return answered_; }
 
 private:
     void compare(u32 sent, u32 received); // by the server
 
-    u64 asked_ = 0;
+    u64 asked_ = 0, answered_ = 0;   // the last question, and the last one with an answer
     u64 known_ = 0, knownRunUs_ = 0; // the server's time at a time of ours; 0: it ran by then
     u32 seqId_ = 0;
     u32 unanswered_ = 0;
