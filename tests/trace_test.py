@@ -147,11 +147,14 @@ class Trace(Case):
                 data = data[32 + length:]
         self.assertEqual([(AGGREGATE if size < 4000 else INDICATION, 1, 2, i + 1, size) for i, size in enumerate(sizes)], found)
 
-    def test_a_killed_client_traces_no_more(self):
-        killed = dialogue(self, Courier)
-        self.assertEqual(0, self.configure(killed))
+    def test_a_trace_ends_with_its_target_and_not_with_its_requester(self):
+        requester, killed = dialogue(self, Courier), dialogue(self, Courier)
+        self.assertEqual([0, 0], [self.configure(requester, target=self.client.address), self.configure(killed)])
+        requester.end()
         killed.kill()
-        self.assertTrue(wait_for(lambda: len(self.client.ask(CONTROLLER, STATUS)) == 8 + 664, 10))
+        self.assertTrue(wait_for(lambda: len(self.client.ask(CONTROLLER, STATUS)) == 8 + 2 * 664, 10))
+        self.client.send(DRAIN, ID, b"ABCD")
+        self.assertEqual([(2, 1, b"ABCD")], self.indications())
 
     def test_clients_that_vanished_on_another_node_make_room(self):
         controller = 0x1011 << 16 | AATRACE_CONTROLLER_CPID

@@ -102,8 +102,6 @@ EAaTraceStatus Clients::configure(const SAaTraceMonCtrlReq& request, TAaSysComSi
             for (u32 number = 0; number < remoteClients; ++number)
                 if (clients_[number].address == owner) {
                     print.inf("%s: Sender 0x%x use clientId %u", handler, sender, number);
-                    requesters_[number] = AaSysComClient(sender);
-                    requesters_[number].watch(ownNodeAddress(AATRACE_CONTROLLER_CPID));
                     return setFilters(request, number, sender);
                 }
     }
@@ -174,27 +172,26 @@ void Clients::switchOff(u32 number)
 
 void Clients::watch()
 {
-    for (u32 number = 0; number < remoteClients; ++number)
-        if (clients_[number].settings.mode != EAaTraceMode_Off)
-            requesters_[number].watch(ownNodeAddress(AATRACE_CONTROLLER_CPID));
+    for (AaSysComClient& target : targets_)
+        if (target.address())
+            target.watch(ownNodeAddress(AATRACE_CONTROLLER_CPID));
     switchOffGone(false);
 }
 
 void Clients::hear(const AaMessage& users)
 {
-    for (AaSysComClient& requester : requesters_)
-        requester.hear(users);
+    for (AaSysComClient& target : targets_)
+        target.hear(users);
 }
 
-// What is traced for one on this node would go to whoever gets its address next. Those elsewhere may have set
-// up a trace for another target, or their link may be cut for a while: they only make room, one at a time.
+// A trace ends with its target: the indications would reach the next owner of that address. A node that is
+// silent may only be cut off for a while, so its traces only make room, one at a time.
 void Clients::switchOffGone(bool isPlaceNeeded)
 {
     for (u32 number = 0; number < remoteClients; ++number) {
-        const AaSysComClient& requester = requesters_[number];
-        if (clients_[number].settings.mode != EAaTraceMode_Off &&
-            (requester.isOnThisNode() || isPlaceNeeded) && (requester.isGone() || requester.isNodeSilent())) {
-            print.wrn("%s: Client 0x%x is gone", __func__, clients_[number].address);
+        const AaSysComClient& target = targets_[number];
+        if (target.isGone() || (isPlaceNeeded && target.isNodeSilent())) {
+            print.wrn("%s: Target 0x%x is gone", __func__, target.address());
             switchOff(number);
             if (isPlaceNeeded)
                 return;
@@ -211,8 +208,14 @@ bool Clients::areThereRemote() const
 void Clients::publish(u32 number, const Client& client)
 {
     clients_[number] = client;
-    if (number < remoteClients)
+    if (number < remoteClients) {
         aggregator_.update(number, client.settings);
+        targets_[number] = {};
+        if (client.settings.mode != EAaTraceMode_Off && client.settings.format != EAaTraceFormat_Log) {
+            targets_[number] = AaSysComClient(client.settings.target);
+            targets_[number].watch(ownNodeAddress(AATRACE_CONTROLLER_CPID));
+        }
+    }
     const AaSharedLock lock(&shared_.monParamsLock);
     Client& shared = shared_.clients[number];
     shared.settings = client.settings;

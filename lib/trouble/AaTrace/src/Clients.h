@@ -31,7 +31,7 @@ private:
     ControlData& shared_;
     Aggregator& aggregator_;
     Client clients_[allClients] = {};
-    AaSysComClient requesters_[remoteClients];
+    AaSysComClient targets_[remoteClients]; // without an address for a trace into the log
 };
 
 // On the master node: the tag that keeps targets within their domain becomes the system's R&D value.
