@@ -90,7 +90,7 @@ class Nodes(unittest.TestCase):
             request = struct.pack(">120sI", f"tbts -e demo single@{far.pid}".encode(), 0)
             for _ in range(8):
                 courier.send(NODE2 << 16 | AASHELL_SIC_CPID, REQUEST, request, BIG_ENDIAN)
-            self.assertEqual("The node is busy with commands of other nodes\r\n", ask(f"node#{NODE2}"))
+            self.assertEqual("The node is busy with commands of other nodes\r\nExecution status: -4\r\n", ask(f"node#{NODE2}"))
         self.assertTrue(wait_for(lambda: "ownNid: 0x1021" in ask(f"node#{NODE2}")))
 
     def test_chunks_that_lie(self):

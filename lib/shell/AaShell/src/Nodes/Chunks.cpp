@@ -97,9 +97,14 @@ void ChunkOutput::endReminder()
     AaProEuWaitForEu(std::exchange(reminder_, 0), noLimit);
 }
 
-void ChunkOutput::finish()
+void ChunkOutput::finish(i32 failure)
 {
     endReminder();
+    if (failure) {
+        send(AASHELL_CMD_EXEC_IND_MSG);
+        text_.clear();
+        status_ = failure;
+    }
     send(AASHELL_CMD_EXEC_RESP_MSG);
 }
 

@@ -25,7 +25,7 @@ public:
     ChunkOutput(const ChunkOutput&) = delete;
     ChunkOutput& operator=(const ChunkOutput&) = delete;
 
-    void finish(); // sends the last chunk
+    void finish(i32 failure = 0); // sends the last chunk; one with a failure carries no text
 
 private:
     static void write(SAaShellOutput* output, const char* data, u32 length);

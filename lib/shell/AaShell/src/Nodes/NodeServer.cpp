@@ -67,7 +67,7 @@ void execute(AaMessage& message)
     if (!takePlace()) {
         ChunkOutput output(command.requester, false);
         AaShellPrint("The node is busy with commands of other nodes\r\n");
-        return output.finish();
+        return output.finish(shellBadAnswer);
     }
     TAaProEuId eu;
     if (AaSysComEuCreateAndStart(&eu, "AaShellCommand", run, stackSize, priority, &command, sizeof command))
