@@ -1,12 +1,12 @@
 """R&D values on two nodes whose processes stall, are killed and start again. Every test has a domain of its own."""
-import os, re, signal, sys, time
+import contextlib, os, re, signal, sys, threading, time
 from pathlib import Path
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
 from config import (CURRENT, EVERYWHERE, FIRST, MASTER, NODES, ONE_RESET, PERSISTENT, SECOND, ConfigTest, Process,
                     file, key, shell, slaves_of)
 from ids import *
-from node import log, run
+from node import log, run, wait_for
 
 
 def add_early_tag(node, name, kind, value):
@@ -203,6 +203,19 @@ class Slaves(ConfigTest):
 
 
 class Master(ConfigTest):
+    def test_the_shell_waits_for_it_after_a_start(self):
+        answers = []
+
+        def first_answer():
+            with contextlib.suppress(ConnectionRefusedError):
+                answer = shell("rad -mw 0x10013 1")
+                return answer if "not a valid command" not in answer else None
+
+        operator = threading.Thread(target=lambda: answers.append(wait_for(first_answer)))
+        self.restart(FIRST, operator.start)
+        operator.join()
+        self.assertEqual(["[0x10013] 'AaProdTest' = 0x1 (1) written succesfully for domain 1\r\n"], answers)
+
     def test_values_last_as_asked(self):
         here, there = self.process(FIRST, 72), self.process(SECOND, 72)
         for mask, index in ((CURRENT, 0), (PERSISTENT, 2), (ONE_RESET, 3)):

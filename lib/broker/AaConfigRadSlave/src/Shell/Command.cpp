@@ -4,6 +4,7 @@
 #include "AaOptions.h"
 #include "AaShell.h"
 #include "AaShellLines.h"
+#include "AaSysTime.h"
 #include "Words.h"
 
 void (*aaConfigRadShellCeStartup)(void) = AaConfigRadShellCeStartup;
@@ -16,6 +17,17 @@ u32 radShellLogSize = 0; // 0: the command is not logged
 
 enum class EAaConfigRadShellNodeTarget { Master, OtherNode, OwnSlave };
 using enum EAaConfigRadShellNodeTarget;
+
+// The master's address, which the node learns a moment after its shell opens; 0 if there is no master.
+TAaSysComSicad awaitMaster()
+{
+    constexpr u32 periodMs = 50, patienceMs = 5000;
+    TAaSysComSicad master;
+    for (u32 waitedMs = 0; !(master = AaConfigRadSlaveGetMasterSicad()) && waitedMs < patienceMs;
+         waitedMs += periodMs)
+        AaSysTimeSleep(periodMs, EAaSysTimeScale_Milliseconds);
+    return master;
+}
 
 class Command {
 public:
@@ -116,7 +128,7 @@ Target Command::target(const char* node) const
     if (nodeTarget_ == OwnSlave)
         return {AaConfigRadSlaveGetCpid(), AASYSCOM_NODE_LOCAL};
     if (nodeTarget_ == Master) {
-        const TAaSysComSicad master = AaConfigRadSlaveGetMasterSicad();
+        const TAaSysComSicad master = awaitMaster();
         return {AaSysComSicadGetCpid(master), AaSysComSicadGetNid(master)};
     }
     const auto nid = parseNumber(node, 0xFFFF);
