@@ -45,9 +45,15 @@ class Protocol(SnapshotCase):
         self.connect()
         other, end = dialogue(self, Collector), words(0, 0)
         self.assertEqual([(FROZEN, 2), (OFFERED, 0, "/ram/a", 1)], [self.freeze(2), self.store(1)])
-        other.send(self.server, STOP, end)
         self.assertEqual([(ERROR, 0), (ERROR, 1)], [unpack(other.ask(self.server, PREPARE, words(2))), unpack(other.ask(self.server, STORE, end, STORED)[:8])])
+        other.send(self.server, STOP, end)  # of what was refused
         self.assertEqual((OFFERED, 1, "/ram/b", 1), self.store(0))
+        other.send(self.server, STOP, end)  # of whatever there is
+        self.assertEqual([(FROZEN, 2), ERROR], [unpack(other.ask(self.server, PREPARE, words(2))), self.store(0)[0]])
+        self.collector.send(self.server, STOP, end)
+        self.assertEqual(OFFERED, unpack(other.ask(self.server, STORE, words(1), STORED)[:4])[0])
+        other.send(self.server, STOP, end)
+        self.assertEqual((FROZEN, 2), self.freeze(2))
         self.collector.kill()
         self.assertEqual((FROZEN, 2), unpack(other.ask(self.server, PREPARE, words(2))))
         self.calls()

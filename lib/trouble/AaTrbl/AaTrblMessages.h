@@ -5,7 +5,8 @@
    SELECTIVE_FILE_PREP_REQ. Each FILE_STORE_REQ releases the file before and offers the next, which the
    collector fetches itself. TRANSF_STOP_NOTIF ends the transfer, also one without files.
 
-   A transfer belongs to the address that has begun it, and ends when its owner is gone. */
+   A transfer belongs to the address that has begun it, and ends when its owner is gone. TRANSF_STOP_NOTIF of
+   another address ends it as well, unless that address was refused just before. */
 #ifndef AA_TRBL_MESSAGES_H
 #define AA_TRBL_MESSAGES_H
 
@@ -35,8 +36,7 @@ typedef struct SAaTrblStep {
 } SAaTrblStep;
 
 typedef enum EAaTrblStepFlag {
-    EAaTrblStepFlag_NotFetched = 1, /* the file that was offered last: what it was made of stays */
-    EAaTrblStepFlag_Anybodys = 2    /* of TRANSF_STOP_NOTIF: also ends what another collector has begun */
+    EAaTrblStepFlag_NotFetched = 1 /* the file that was offered last: what it was made of stays */
 } EAaTrblStepFlag;
 
 typedef struct SAaTrblFilePrepareResp {

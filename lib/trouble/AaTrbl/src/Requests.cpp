@@ -148,19 +148,22 @@ void Requests::takeCollector(const AaMessage& request)
         transfer_.end(false);
     if (!transfer_.exists()) {
         collector_ = AaSysComClient(request.sender());
+        refused_.clear();
         silentUs_ = 0;
         collector_.watch(address_);
     }
+    noteIfRefused(request);
 }
 
-// By its address alone: a collector may have given it up since.
-bool Requests::isCollectors(const AaMessage& request) const
+// True if the transfer belongs to another address. The EU there may have changed since the transfer began.
+bool Requests::noteIfRefused(const AaMessage& request)
 {
     if (!transfer_.exists() || request.sender() == collector_.address())
-        return true;
+        return false;
     print.wrn("%s(): message 0x%x from 0x%x: the transfer is that of 0x%x.", __func__, request.id(),
               request.sender(), collector_.address());
-    return false;
+    refused_.insert(request.sender());
+    return true;
 }
 
 void Requests::prepare(const AaMessage& request)
@@ -220,9 +223,9 @@ void Requests::prepareSelected(const AaMessage& request)
     const char* field = reinterpret_cast<const char*>(request.payload()) + sizeof(SAaTrblSelection);
     for (u32 i = 0; i < count; ++i, field += AATRBL_NAME_SIZE)
         names.emplace_back(field, aaTextLength(field, AATRBL_NAME_SIZE));
-    const SAaTrblFilePrepareResp result = isCollectors(request)
-                                              ? transfer_.freezeSelected(aaPayloadNumber(request), names)
-                                              : SAaTrblFilePrepareResp{EAaTrblStatus_Error};
+    const SAaTrblFilePrepareResp result = noteIfRefused(request)
+                                              ? SAaTrblFilePrepareResp{EAaTrblStatus_Error}
+                                              : transfer_.freezeSelected(aaPayloadNumber(request), names);
     print.dbg("%s(): sending message (id 0x%x, Receiver 0x%x).", step, AATRBL_FILE_PREPARE_RESP_MSG,
               request.sender());
     answer(request, AATRBL_FILE_PREPARE_RESP_MSG, result, step);
@@ -231,9 +234,9 @@ void Requests::prepareSelected(const AaMessage& request)
 void Requests::store(const AaMessage& request)
 {
     answer(request, AATRBL_FILE_STORE_RESP_MSG,
-           isCollectors(request)
-               ? transfer_.store(aaPayloadNumber(request), !hasFlag(request, EAaTrblStepFlag_NotFetched))
-               : SAaTrblFileStoreResp{EAaTrblStatus_Error, true},
+           noteIfRefused(request)
+               ? SAaTrblFileStoreResp{EAaTrblStatus_Error, true}
+               : transfer_.store(aaPayloadNumber(request), !hasFlag(request, EAaTrblStepFlag_NotFetched)),
            "handleStoreReq");
 }
 
@@ -241,10 +244,10 @@ void Requests::stopTransfer(const AaMessage& notice)
 {
     static constexpr char step[] = "handleTransfStopNotif";
     print.dbg("%s(): Received AATRBL_TRANSF_STOP_NOTIF_MSG.", step);
-    const bool isForced = hasFlag(notice, EAaTrblStepFlag_Anybodys);
-    if (!isForced && !isCollectors(notice))
+    // A collector that was refused sends this notice as well, to end its own conversation.
+    if (transfer_.exists() && refused_.erase(notice.sender()))
         return;
-    transfer_.end(!isForced && !hasFlag(notice, EAaTrblStepFlag_NotFetched));
+    transfer_.end(notice.sender() == collector_.address() && !hasFlag(notice, EAaTrblStepFlag_NotFetched));
     print.inf("%s(): Transfer stopped.", step);
 }
 

@@ -5,6 +5,7 @@
 #include "AaSysComServer.h"
 #include "Transfer.h"
 #include <map>
+#include <set>
 
 namespace aaTrbl {
 
@@ -27,7 +28,7 @@ private:
     void store(const AaMessage& request);
     void stopTransfer(const AaMessage& notice);
     void takeCollector(const AaMessage& request);
-    bool isCollectors(const AaMessage& request) const;
+    bool noteIfRefused(const AaMessage& request);
     bool isCollectorGone();
     void restart(const AaMessage& request);
     void refuseShort(const AaMessage& request);
@@ -40,7 +41,8 @@ private:
     const bool watchesOthers_;
     Transfer transfer_;
     AaSysComClient collector_;                    // who has begun it
-    u32 silentUs_ = 0;                            // since it said something
+    std::set<TAaSysComSicad> refused_;            // by this transfer, and no stop notice since
+    u32 silentUs_ = 0;                            // since the collector said something
     std::map<TAaSysComSicad, TAaProEuId> others_; // this node's servers, if it watches them
 };
 

@@ -190,7 +190,7 @@ void Collection::begin(TAaSysComSicad server)
     send(AATRBL_CLIENT_REGISTER_RESP_MSG, 0, server);
     AaSysTimeSleep(10, EAaSysTimeScale_Milliseconds);
     if (options_.reset)
-        send(AATRBL_TRANSF_STOP_NOTIF_MSG, 0, server, EAaTrblStepFlag_Anybodys);
+        send(AATRBL_TRANSF_STOP_NOTIF_MSG, 0, server);
     send(AATRBL_FILE_PREPARE_REQ_MSG, options_.coverage, server);
     say_("Request file preparation for node 0x%X", node);
 }
