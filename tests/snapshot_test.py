@@ -124,6 +124,11 @@ class LogCommand(SnapshotCase):
         with zipfile.ZipFile(here("/ram/late.zip")) as archive:
             self.assertEqual(b"late.txt", archive.read("1011_late.txt"))
 
+    def test_a_file_that_cannot_be_prepared_costs_no_long_wait(self):
+        self.offer("prepare5")
+        self.connect()
+        self.assertEqual(2, ask("log -c minor").count("prepare failed with status 3!"))
+
     def test_a_killed_process_is_not_announced_any_more(self):
         def announced():
             return set(re.findall(r"pub: customer=(\w+), msgId=0x0979", ask("mb -ll")))

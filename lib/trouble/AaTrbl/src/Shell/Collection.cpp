@@ -57,7 +57,7 @@ void Collection::run()
         begin(server);
     }
     converse();
-    if (!options_.reset)
+    if (options_.detect) // a node without broker may not list its files
         askRefusingAgain();
     endAll();
     const TAaSysComCpid cpid = aaSysComCpid(own_->address());
@@ -131,9 +131,12 @@ void Collection::forgetDeadNodes()
 void Collection::converse()
 {
     for (u32 silentSeconds = 0; !filesOf_.empty();) {
-        if (const AaMessage answer =
-                own_->await({AATRBL_FILE_PREPARE_RESP_MSG, AATRBL_FILE_STORE_RESP_MSG}, oneSecond)) {
-            answer.id() == AATRBL_FILE_PREPARE_RESP_MSG ? onPrepared(answer) : onStored(answer);
+        if (const AaMessage answer = own_->await({AATRBL_FILE_PREPARE_RESP_MSG, AATRBL_FILE_STORE_RESP_MSG,
+                                                  AATRBL_SELECTIVE_SNAPSHOT_START_RESP_MSG},
+                                                 oneSecond)) {
+            answer.id() == AATRBL_FILE_PREPARE_RESP_MSG ? onPrepared(answer)
+            : answer.id() == AATRBL_FILE_STORE_RESP_MSG ? onStored(answer)
+                                                        : onListed(answer);
             silentSeconds = 0;
         } else if (++silentSeconds >= patienceSeconds) {
             return say_("No message events in %d micro seconds!", patienceSeconds * oneSecond);
@@ -151,15 +154,34 @@ void Collection::converse()
     }
 }
 
-// Two who collect at the same time get a part of the servers each, and then what the other one had.
+// Two who collect at the same time get a part of the servers each, and then what the other one had. A server
+// answers alike when a file cannot be prepared, so a listing has to tell whether another collector is there.
 void Collection::askRefusingAgain()
 {
     constexpr u32 firstPause = 3, longestPause = 48; // seconds
-    for (u32 pause = firstPause; !refusing_.empty() && pause <= longestPause; pause *= 2) {
-        AaSysTimeSleep(pause, EAaSysTimeScale_Seconds);
-        for (const TAaSysComSicad server : std::exchange(refusing_, {}))
-            begin(server);
+    for (u32 pause = firstPause;; pause *= 2) {
+        for (const TAaSysComSicad server : std::exchange(refusing_, {})) {
+            filesOf_[server] = {};
+            send(AATRBL_SELECTIVE_SNAPSHOT_START_REQ_MSG, options_.coverage, server);
+        }
         converse();
+        if (refusing_.empty() || pause > longestPause)
+            return;
+        AaSysTimeSleep(pause, EAaSysTimeScale_Seconds);
+    }
+}
+
+void Collection::onListed(const AaMessage& answer)
+{
+    const TAaSysComSicad server = answer.sender();
+    if (!filesOf_.contains(server) || !aaPayloadNumber(answer, offsetof(SAaTrblListing, last)))
+        return;
+    end(server); // the transfer that the listing has begun
+    if (aaPayloadNumber(answer) == EAaTrblListingStatus_Busy) {
+        refusing_.insert(server);
+    } else {
+        askedLast_.insert(server);
+        begin(server);
     }
 }
 
@@ -212,7 +234,7 @@ void Collection::onPrepared(const AaMessage& answer)
     else
         say_("Client node 0x%x file prepare failed with status %d!", node, status);
     end(server);
-    if (status == EAaTrblStatus_Error)
+    if (status == EAaTrblStatus_Error && !askedLast_.contains(server))
         refusing_.insert(server);
 }
 

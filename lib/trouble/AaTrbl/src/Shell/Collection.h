@@ -47,6 +47,7 @@ private:
     void begin(TAaSysComSicad server);
     void onPrepared(const AaMessage& answer);
     void onStored(const AaMessage& answer);
+    void onListed(const AaMessage& answer);
     std::string localName(TAaSysComNid node, const std::string& logicalName);
     void requestStore(TAaSysComSicad server);
     void tellResult(TAaSysComSicad server) const;
@@ -60,6 +61,7 @@ private:
     std::optional<AaAsker> own_{std::in_place};
     std::map<TAaSysComSicad, Progress> filesOf_; // the servers at work
     std::set<TAaSysComSicad> refusing_;          // another collector has them, or a file cannot be prepared
+    std::set<TAaSysComSicad> askedLast_;         // no other collector had them, so they are not asked again
     std::set<std::string> names_;                // of files that this run has fetched
     std::map<TAaSysComNid, u32> missedEchoes_;
 };
