@@ -155,7 +155,7 @@ class LogCommand(SnapshotCase):
         offered = set(re.findall(r"^\| ?\d+ \|([^| ]+)", ask("regfile"), re.M))
         self.assertLessEqual({"runtime.zip", "trace_msg.bin", "AaConfigRadMasterHistory.log", "NonDefaultRadMasterParams.log"}, offered)
         # No time server, no allocation tracking, no upload, no capture.
-        unused = r"ntp\.conf\.zip|memdump_.*|.*_upload\.zip|aapacketcapture\.zip"
+        unused = r"cpu_profiler_.*|ntp\.conf\.zip|memdump_.*|.*_upload\.zip|aapacketcapture\.zip"
         self.assertEqual([], [name for name in offered - taken if not re.fullmatch(unused, name)])
         self.assertFalse(dump.exists())
 
@@ -220,6 +220,13 @@ class Profiler(SnapshotCase):
         self.assertEqual(sorted(counts), counts)
         self.assertIn(f"TOTAL samples={sum(counts)} samplingTime=10000 [us]\nSTART time=", report)
         self.assertEqual({}, snapshot("cpu_profiler_*"))
+        self.assertEqual([], glob.glob(f"{NODES[0]}/ram/cpuProfilerSnapshot/*"))
+
+    def test_a_process_that_has_ended_leaves_its_report_to_the_next_snapshot(self):
+        self.assertEqual(0, self.do("profile", "-", self.do("burn")))
+        self.application.kill()
+        [archive] = snapshot("cpu_profiler_*").values()
+        self.assertIn("cpu_profiler_troubled_burn", " ".join(zipfile.ZipFile(io.BytesIO(archive)).namelist()))
         self.assertEqual([], glob.glob(f"{NODES[0]}/ram/cpuProfilerSnapshot/*"))
 
     def test_two_instances_give_two_files_each_with_its_own_reports(self):

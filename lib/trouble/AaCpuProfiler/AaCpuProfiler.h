@@ -17,6 +17,7 @@
 AA_API int AaCpuProfilerCollectTrace(int threadId, const char* outputPath);
 
 /* Called by the start-up service only. */
+AA_API void AaCpuProfilerCeStartup(void);
 AA_API i32 AaCpuProfilerAddShellCommands(void);
 
 #ifdef __cplusplus

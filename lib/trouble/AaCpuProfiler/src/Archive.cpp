@@ -1,5 +1,6 @@
-// The reports of this process as one zip file of a snapshot. A report is in exactly one.
-#include "AaFile.h"
+// The reports of this process as one zip file of a snapshot. A report is in exactly one. It belongs to the
+// process that has its thread, and to the daemon once the thread has ended.
+#include "AaFileHelpers.h"
 #include "AaFileXz.h"
 #include "AaFormat.h"
 #include "AaPortableName.h"
@@ -16,6 +17,36 @@ namespace aaCpuProfiler {
 namespace {
 constexpr u32 xzBufferSize = 65536, xzPreset = 0;
 constexpr char step[] = "compressFiles";
+
+constinit bool isDaemon = false;
+
+// Of "cpu_profiler_PROCESS_THREAD_ID_TIME.log", the thread's id.
+std::string threadOf(std::string_view report)
+{
+    const size_t end = report.rfind('_'), begin = report.rfind('_', end - 1) + 1;
+    return std::string(report.substr(begin, end - begin));
+}
+
+bool isOwn(std::string_view report)
+{
+    if (!report.starts_with("cpu_profiler_") || !report.ends_with(".log"))
+        return false;
+    const std::string thread = threadOf(report);
+    return access(("/proc/self/task/" + thread).c_str(), F_OK) == 0 ||
+           (isDaemon && access(("/proc/" + thread).c_str(), F_OK) != 0);
+}
+
+std::vector<std::string> ownReports()
+{
+    std::vector<std::string> own;
+    AaFileEntries entries;
+    if (AaFileDirExists(defaultFolder))
+        AaFileListDir(&entries.array, &entries.count, defaultFolder, false);
+    for (const SAaFileDirNode* entry : entries.all())
+        if (isOwn(entry->name))
+            own.push_back(entry->path);
+    return own;
+}
 
 // Instances of one application have one name.
 std::string archivePath()
@@ -67,9 +98,8 @@ int compressFiles(const char*, const void*)
         return AATRBL_CB_FAILED;
     }
     packed().clear();
-    const bool isWhole = std::ranges::all_of(reports(), [&](const std::string& report) {
-        return !AaFileExists(report.c_str()) || addReport(zip, archive.c_str(), report);
-    });
+    const bool isWhole = std::ranges::all_of(
+        ownReports(), [&](const std::string& report) { return addReport(zip, archive.c_str(), report); });
     if (AaZipClose(zip) == 0 && isWhole)
         return AATRBL_CB_OK;
     removeArchive();
@@ -81,21 +111,22 @@ int deleteCollected(const char*, const void*)
     removeArchive();
     if (!aaTrblIsCollected())
         return AATRBL_CB_OK;
-    const std::lock_guard held(reportsLock());
-    for (const std::string& report : packed()) {
-        std::erase(reports(), report);
+    for (const std::string& report : packed())
         if (const EAaFileRet result = AaFileRemove(report.c_str()))
             print.err("%s: FAILED in AaFileRemove src=%s ret=%d", step, report.c_str(), result);
-    }
     return AATRBL_CB_OK;
 }
-} // namespace
 
-std::vector<std::string>& reports()
+int prepare(const char*, const void*)
 {
-    static std::vector<std::string>& all = *new std::vector<std::string>;
-    return all;
+    return ownReports().empty() ? AATRBL_CB_NOT_READY : AATRBL_CB_OK;
 }
+
+std::string archiveName()
+{
+    return "cpu_profiler_" + processName() + ".zip";
+}
+} // namespace
 
 std::mutex& reportsLock()
 {
@@ -112,13 +143,21 @@ std::string processName()
 
 void registerToSnapshot()
 {
-    const std::string name = "cpu_profiler_" + processName() + ".zip";
+    const std::string name = archiveName();
     if (AaTrblIsFileRegistered(name.c_str()))
         return;
     removeArchive();
-    AaTrblFileRegisterOneShot(
-        name.c_str(), archivePath().c_str(), EAaTrblPriority_High, true,
-        [](const char*, const void*) { return AATRBL_CB_OK; }, compressFiles, deleteCollected, nullptr);
+    AaTrblFileRegisterOneShot(name.c_str(), archivePath().c_str(), EAaTrblPriority_High, true, prepare,
+                              compressFiles, deleteCollected, nullptr);
 }
 
 } // namespace aaCpuProfiler
+
+using namespace aaCpuProfiler;
+
+void AaCpuProfilerCeStartup(void)
+{
+    isDaemon = true;
+    AaTrblFileRegister(archiveName().c_str(), archivePath().c_str(), EAaTrblPriority_High, true, prepare,
+                       compressFiles, deleteCollected, nullptr);
+}

@@ -48,9 +48,7 @@ bool writeReport(const Settings& settings, const std::string& fileName, const Pr
 std::string processName();
 // Lets the next snapshot take the reports of the default folder.
 void registerToSnapshot();
-// Those in the default folder that no snapshot has taken yet. The lock is held while one is written or
-// packed.
-std::vector<std::string>& reports();
+// Held while a report is written or packed.
 std::mutex& reportsLock();
 
 } // namespace aaCpuProfiler

@@ -91,8 +91,6 @@ bool writeReport(const Settings& settings, const std::string& fileName, const Pr
         AaFileRemove(path.c_str());
         return false;
     }
-    if (path.starts_with(defaultFolder))
-        reports().push_back(path);
     held.unlock();
     AaShellPrint("trace saved %s\r\n", path.c_str());
     return true;

@@ -2,6 +2,7 @@
 // that cannot run reports itself, and the start goes on.
 #include "AaConfig.h"
 #include "AaConfigRad.h"
+#include "AaCpuProfiler.h"
 #include "AaError.h"
 #include "AaEuSelf.h"
 #include "AaFile.h"
@@ -161,6 +162,8 @@ void startFurtherServices()
     starting("AaLogCollector");
     AaLogCollectorInitCe();
     AaLogCollectorInitEe();
+    starting("AaCpuProfiler");
+    AaCpuProfilerCeStartup();
     starting("AaSysInfo");
     AaSysInfoInitCe();
     AaSysInfoInitEe();
