@@ -119,8 +119,8 @@ class Registry(ConfigTest):
             process("send", registry, AACONFIG_SVC_GET_SERVICE_REQ_MSG, *question)
             return process.receive()[-1]
 
-        def known_after(sender, id, sicad, resend, owner=1):
-            process("forge", sender, registry, id, *question, sicad, owner, resend)
+        def known_after(sender, id, sicad, resend, owner=1, registry=SECOND):
+            process("forge", sender, registry << 16 | AACONFIG_SVC_REG_CPID, id, *question, sicad, owner, resend)
             return known()
 
         self.becomes(True, lambda: "= 0x00000001" in shell("tag -2r qox.service.aaconfig.svc.registry.online", SECOND))
@@ -148,6 +148,19 @@ class Registry(ConfigTest):
         for nodes in ([FIRST], [FIRST, SECOND]):
             self.process()("send", FIRST << 16 | AACONFIG_SVC_REG_CPID, AASYSMB_GLOBAL_NODE_LIST_MSG, len(nodes), *nodes)
         self.becomes(0, known)
+
+    @unittest.skipIf(OTHER_ORDER != "=", "forged messages do not tell their byte order")
+    def test_a_service_that_moved_is_found_though_its_withdrawal_comes_last(self):
+        known, known_after = self.forger("settled")
+        former, address = SECOND << 16 | 0x700, FIRST << 16 | 0x700
+        known_after(former, AACONFIG_SVC_REG_PUBLIC_REG_MSG, former, 0)
+        for service in ("settled", "mark"):
+            self.assertIn("successful", shell(f"svc -r {service} 1 1 {GLOBAL} {address}"))
+        self.becomes([0, 1, address], self.process(SECOND), "find", "mark", 1, 1, GLOBAL)
+        self.assertEqual(former, known())
+        for registry in (SECOND, FIRST):
+            known_after(former, AACONFIG_SVC_REG_PUBLIC_UNREG_MSG, 0, 1, registry=registry)
+        self.becomes(address, known)
 
     @unittest.skipIf(OTHER_ORDER != "=", "forged messages do not tell their byte order")
     def test_all_hear_what_the_masters_collector_is_told_late(self):

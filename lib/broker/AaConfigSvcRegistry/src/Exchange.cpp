@@ -217,10 +217,9 @@ void handleSvcRegPublicUnReg(AaMessage& message)
     visitService(keyOf(*record), [&](const Record& known) {
         isMeant |= known.eeId == record->eeId && nodeOf(known) == AaSysComSicadGetNid(message.sender());
     });
-    if (!isMeant)
-        return;
-    unRegisterService(*record, Origin::Message);
-    tellIfOwn(keyOf(*record)); // it was another's, but the others have dropped this one's
+    if (isMeant)
+        unRegisterService(*record, Origin::Message);
+    tellIfOwn(keyOf(*record)); // the others may have dropped it, or not have taken it
 }
 
 void noteChange(const Record& service)

@@ -41,6 +41,12 @@ Message* takeBlock(u32 size, u16 id, u32 rtosId)
     return takeFromPool(fresh);
 }
 
+// Small pieces may be left: then the node goes on without a long message of its daemon.
+bool canGoWithout()
+{
+    return isDaemon && IPC_msgPoolFreeSizeGet() > IPC_msgPoolTotalSizeGet() / 32;
+}
+
 void reportExhaustion()
 {
     thisThread.reportingPool = true;
@@ -49,16 +55,14 @@ void reportExhaustion()
         RTOS_poolAnalyser(10, Err);
     }
     thisThread.reportingPool = false;
-    // Small pieces are left: the node goes on without one long message.
-    const bool isOnlyScattered = IPC_msgPoolFreeSizeGet() > IPC_msgPoolTotalSizeGet() / 32;
-    if (AaConfigRadGetValue(fatalExceptionDisable) == 0 && !(isDaemon && isOnlyScattered))
+    if (AaConfigRadGetValue(fatalExceptionDisable) == 0 && !canGoWithout())
         AaErrorExceptionRaise(EAaErrorFatality_Fatal, aaCodeMessagePoolEmpty, nullptr, 0,
                               "Message pool exhausted. Check message pool usage report for culprit.",
                               __FILE_NAME__, __LINE__);
 }
 
-// A new buffer, on its owner's list. What dead processes left is collected before the pool counts as
-// exhausted.
+// A new buffer, on its owner's list. Before the pool counts as exhausted, what dead processes left is
+// collected, and others get a second to read what they were sent.
 Message* newMessage(u32 size, u16 id, bool clean)
 {
     u32 rtosId = thisThread.rtosId;
@@ -67,7 +71,9 @@ Message* newMessage(u32 size, u16 id, bool clean)
         if (thisThread.reportingPool)
             return nullptr;
         rtos_cleanup_zombie_eus(1);
-        message = takeBlock(size, id, rtosId);
+        u32 ms = 1000;
+        while ((message = takeBlock(size, id, rtosId)) == nullptr && !canGoWithout() && ms-- != 0)
+            usleep(1000);
     }
     if (message == nullptr) {
         reportExhaustion();

@@ -311,6 +311,23 @@ TEST(AaRTOSApi, DaemonOutlivesAFloodThatNobodyReads)
     EXPECT_NE(nullptr, IPC_msgBufAlloc(100, 1, 0));
 }
 
+TEST(AaRTOSApi, WhoSendsFasterThanIsReadWaitsForTheLastOfThePool)
+{
+    Node node;
+    const u32 count = 2 * u32(IPC_msgPoolTotalSizeGet()) / 65536;
+    Eu reader([count] {
+        for (u32 size, left = count; left != 0; --left) {
+            usleep(100);
+            void* message = IPC_receiveWithTimeout(UINT32_MAX, &size);
+            IPC_msgBufFree(&message);
+        }
+    });
+    for (u32 left = count; left != 0; --left) {
+        void* message = IPC_msgBufAlloc(60000, 1, 0);
+        IPC_send(&message, reader.id());
+    }
+}
+
 // Leaves a small message in each long block, and takes the few that are whole.
 AA_CHILD(ipcScatter)
 {
