@@ -232,11 +232,13 @@ class Node:
         while not os.path.exists(f"{self.root}/ready"):
             code = self.children.wait(self.daemon, max(0.003, (time.monotonic() - started) / 50))
             if code is not None or time.monotonic() > deadline:
-                why = "is not up in time" if code is None else f"ended with {code}"
-                tail = open(self.log, errors="replace").read().splitlines()[-30:]
-                print(f"{self.name} {why}; the end of its log:", *tail, sep="\n", file=sys.stderr)
+                self.print_log("is not up in time" if code is None else f"ended with {code}")
                 return False
         return True
+
+    def print_log(self, why):
+        tail = open(self.log, errors="replace").read().splitlines()[-30:]
+        print(f"{self.name} {why}; the end of its log:", *tail, sep="\n", file=sys.stderr, flush=True)
 
     def reboot_if_asked(self):
         """The device library leaves a file where a real board would reset."""
@@ -308,6 +310,9 @@ def inside(build, top, count, stop_pipe, command):
                 return refuse(f"cannot run {command[0]} in the node: {error.strerror}", 126)
             threading.Thread(target=lambda: (os.read(stop_pipe, 1), terminate(pid)), daemon=True).start()
             code = children.wait(pid)
+            for node in nodes:  # SIGKILL is what a test sends
+                if (end := children.wait(node.daemon, 0)) not in (None, 0, -signal.SIGKILL):
+                    node.print_log(f"ended with {end}")
             return code if code >= 0 else 128 - code
         for node in nodes:
             print(f"{node.name} is up after {time.monotonic() - started:.1f} s\n"
@@ -316,13 +321,15 @@ def inside(build, top, count, stop_pipe, command):
         print(f"two applications talk to each other: tail -f {top}/syslog\nCtrl-C stops and removes it all", flush=True)
         ended = threading.Event()
         threading.Thread(target=lambda: (os.read(stop_pipe, 1), ended.set()), daemon=True).start()
+        reported = set()
         while not ended.wait(0.2):
             for node in nodes:
                 node.reboot_if_asked()
-                if (code := children.wait(node.daemon, 0)) is not None:
-                    print(f"{node.name} ended with {code}", file=sys.stderr)
-                    return 1
-        return 0
+                if node.daemon not in reported and (code := children.wait(node.daemon, 0)) is not None:
+                    reported.add(node.daemon)
+                    node.print_log(f"ended with {code}")
+                    print(f"{node.root} stays until Ctrl-C", file=sys.stderr, flush=True)
+        return 1 if reported else 0
     finally:
         for node in nodes:
             node.stop()

@@ -80,6 +80,21 @@ class Run(unittest.TestCase):
         self.assertEqual(0, process.wait(timeout=45 * PATIENCE))
         process.stdout.close()
 
+    def test_the_log_of_a_crashed_node_is_shown_and_stays(self):
+        process = subprocess.Popen(START, stdout=subprocess.PIPE, stderr=subprocess.PIPE, text=True, start_new_session=True)
+        self.assertIn("node1 is up", process.stdout.readline())
+        node = f"{BUILD}/{runs_of(process)[0]}/node1"
+        subprocess.check_call([f"{node}/enter", "sh", "-c", "kill -SEGV $QOX_CE_PID"])
+        self.assertRegex(process.stderr.readline(), "node1 ended with .*; the end of its log:")
+        self.assertTrue(any("stays until Ctrl-C" in line for line in process.stderr))
+        self.assertTrue(os.path.exists(f"{node}/log"))
+        process.send_signal(signal.SIGINT)
+        process.communicate(timeout=45 * PATIENCE)
+        self.assertEqual((1, []), (process.returncode, runs_of(process)))
+        done = subprocess.run([*START, "sh", "-c", "kill -SEGV $QOX_CE_PID; while [ -e /proc/$QOX_CE_PID ]; do sleep 0.01; done"],
+                              capture_output=True, text=True, timeout=90 * PATIENCE)
+        self.assertIn("node1 ended with", done.stderr)
+
     @unittest.skipUnless(os.getuid() == 0, "runs without root anyway")
     def test_it_needs_no_root(self):
         with tempfile.TemporaryDirectory(dir="/tmp") as folder:
