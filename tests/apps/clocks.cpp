@@ -1,6 +1,7 @@
 // Makes the calls of the time services for a test script: one order a line, one answer a line.
 // "clocks PROGRAM ARGUMENT..." instead runs a program whose attempts to set the clock succeed and do nothing.
 #include "AaConfigTag.h"
+#include "AaPEXO.h"
 #include "AaSNTP.h"
 #include "AaSysCom.h"
 #include "AaSysTimeCdma.h"
@@ -109,6 +110,12 @@ const std::map<std::string, std::function<void()>> orders = {
      }},
     {"task", startTask},
     {"bcn", [] { say(AaSysTimeBcnGet() >> 24, AaSysTimeBcnGetFromSw() >> 24); }},
+    {"back",
+     [] {
+         u32 sfn = 0;
+         const bool known = !AaPEXO_sfn_getWithTimestamp(&sfn);
+         say(known && !AaPEXO_sfn_set((sfn + 1 - number()) % 4096));
+     }},
     {"wcdma", [] { say(number() ? AaWcdmaTimeEeStartup() : AaWcdmaTimeEeShutdown()); }},
     {"frame",
      [] {

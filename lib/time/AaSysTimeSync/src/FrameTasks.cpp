@@ -100,10 +100,11 @@ public:
             callOnce<AaSysTimeSyncCb>();
         }
         const u64 now = AaTicks64Get();
-        if (const u64 before = block.refTicks64)
-            measure(now - before, sfn, block.refBcn);
+        const u64 passed = block.refTicks64 ? now - block.refTicks64 : 0;
+        if (passed)
+            measure(passed, sfn, block.refBcn);
         if (block.refBcn != 0)
-            follow(block, sfn);
+            follow(block, sfn, passed);
         block.refTicks64 = now; // last, see catchUp
     }
 
@@ -114,10 +115,10 @@ public:
     }
 
 private:
-    void follow(Block& block, u32 sfn)
+    void follow(Block& block, u32 sfn, u64 ticks)
     {
         if (sfn != sfnOf(block.refBcn))
-            moveReference(block, sfn);
+            moveReference(block, sfn, ticks);
         if (!std::exchange(isSynchronised_, true)) {
             const u32 next = (sfnOf(block.refBcn) + 1) % sfnCount;
             if (const EAaPEXORet error = AaPEXO_sfn_set(next))
@@ -125,17 +126,21 @@ private:
         }
     }
 
-    // This task may have been held up for many frames, also across a wrap.
-    static void moveReference(Block& block, u32 sfn)
+    // To the frame of that number that is nearest to the elapsed time: this task may have been held up for
+    // many frames, also across a wrap, and the frame clock may have been set back.
+    static void moveReference(Block& block, u32 sfn, u64 ticks)
     {
+        constexpr u64 frameMs = 10;
         const u64 old = block.refBcn;
-        const u32 steps = (sfn - sfnOf(old)) % sfnCount;
-        const u64 frame = frameOf(old) + steps;
+        const u64 expected =
+            frameOf(old) + AaSysTime64ScaleToLogicalTime(ticks, EAaSysTimeScale_Milliseconds) / frameMs;
+        const i64 nearest = i64(expected) + stepsTo(expected << positionBits, sfn);
+        const u64 frame = u64(nearest < 0 ? nearest + sfnCount : nearest);
         if (frame / sfnCount > wrapsOf(old))
             bcnPrint.dbg("%s(): incrementing bcnOverSfn = 0x%llx, longFrameNr = 0x%llx, bcnSfn = 0x%llx",
                          task, Long(frame / sfnCount), Long(frameOf(old)), Long(sfnOf(old)));
         block.refBcn = frame << positionBits;
-        advance(block.utcAtRef, steps);
+        advance(block.utcAtRef, frame - frameOf(old));
         block.refTicks = AaTicksGet();
     }
 
