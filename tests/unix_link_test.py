@@ -4,6 +4,7 @@ import errno, os, re, socket, sys, threading, time, unittest
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "support"))
 import shell
 from bulk import Bulk, end_daemon, start_daemon
+from courier import LOCAL, words
 from gateway import ECHO, Node, message
 from ids import *
 from node import PATIENCE, log, run, text, wait_for
@@ -59,6 +60,7 @@ class UnixLink(unittest.TestCase):
                       (0x1301FFFF, 16, 0x1301FFFF, 2)):
             self.assertEqual((0, 3), self.app.call("add", 0, *route))
         self.assertEqual([(7,), (1,)], [self.app.call("remove", id) for id in (0, 999)])
+        self.assertEqual(words(0, 7), self.node.ask(LOCAL | AASYSCOM_INTERNAL_CONTROL_CPID, AASYSCOM_UDS_LINK_ROUTE_DEREG_REQ_MSG))
         self.assertEqual(1, len(shell.ask("udslink -r").splitlines()))
         narrow = self.route(0x13010700, 32, 0x1302FFFF, SERVER)
         wide = self.route(0x1301FFFF, 16, 0x1301FFFF, SERVER)

@@ -73,7 +73,9 @@ void addRoute(const AaMessage& request)
 void removeRoute(const AaMessage& request)
 {
     const u32 routeId = request.as<u32>();
-    const SAaSysComUdsLinkRouteDeregResp response{routeId, AaSysComLinkRemoveUdsRouteImp(routeId)};
+    const SAaSysComUdsLinkRouteDeregResp response{routeId, request.size() < sizeof routeId
+                                                               ? EAaSysComUdsLinkStatus_Failed
+                                                               : AaSysComLinkRemoveUdsRouteImp(routeId)};
     if (!reply(request, &response, sizeof response))
         controlPrint.wrn("%s: AaSysComMsgCreateReply for AASYSCOM_UDS_LINK_ROUTE_DEREG_RESP_MSG failed.",
                          euName);
@@ -111,7 +113,7 @@ void AaSysComInternalControl()
             {AASYSCOM_UDSLINK_ROUTESLIST_COPY_REQ_MSG, 0, forThisNode<copyRoutes>},
             {AASYSCOM_LINK_SOCKET_STATS_REQ_MSG, sizeof(u16), forThisNode<socketStatistics>},
             {AASYSCOM_UDS_LINK_ROUTE_REG_REQ_MSG, sizeof(SAaSysComUdsLinkRouteRegReq), forThisNode<addRoute>},
-            {AASYSCOM_UDS_LINK_ROUTE_DEREG_REQ_MSG, sizeof(u32), forThisNode<removeRoute>},
+            {AASYSCOM_UDS_LINK_ROUTE_DEREG_REQ_MSG, 0, forThisNode<removeRoute>},
         });
     server.onUnknown = [](AaMessage& message) {
         controlPrint.wrn("%s: no support for received msgId(0x%04X) - destroyed.", euName, message.id());
