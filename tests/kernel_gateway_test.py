@@ -223,6 +223,8 @@ class KernelGateway(KernelGatewayCase):
             self.node.send(KERNEL_GATEWAY, AASYSCOM_KERNELGW_RECONNECT_MSG, payload)
         self.assertEqual([id], [route.id for route in self.node.routes()])
         self.assertGoesOut(peer, FIRST)
+        for reason in ("Invalid IP version 3", r"IP port \(65536\)"):  # as this gateway's warnings
+            self.assertTrue(wait_for(lambda: re.search(f"WRN/QOX/AaSysComKernelGw, .*{reason}", log())))
 
     def test_a_peer_out_of_reach_is_one_warning(self):
         self.node.parameter(0x3F0041, 1)

@@ -1,6 +1,8 @@
 // IP endpoints and the fields of route requests: converting, comparing, checking. An endpoint is always a
 // sockaddr_storage.
 #pragma once
+#include "AaLightPrint.h"
+#include "AaRadParameters.h"
 #include "AaSysComGwMessages.h"
 #include <array>
 #include <compare>
@@ -12,6 +14,7 @@ namespace AaSysComGw::Common {
 class Utils {
 public:
     static constexpr int INVALID_FD = -1;
+    static constexpr AaLightPrint ipGateway{aaRadKey("AaSysComGw")}; // another component passes its own print
 
     static void convIpToString(int family, const void* address, char* text, unsigned length);
     // The numeric text; when there is none or it does not fit, defaultText, if that is given.
@@ -20,9 +23,11 @@ public:
     static bool getIp6AddrScopeId(sockaddr_in6* address); // false: no local interface has it
     // Into a zeroed address.
     static EAaSysComGwStatus convertIpAddressToBinary(EAaSysComGwIpVer version, const char* text,
-                                                      unsigned port, sockaddr_storage* address);
+                                                      unsigned port, sockaddr_storage* address,
+                                                      AaLightPrint caller = ipGateway);
     static EAaSysComGwStatus convertLocalIpAddressToBinary(EAaSysComGwIpVer version, const char* text,
-                                                           unsigned port, sockaddr_storage* address);
+                                                           unsigned port, sockaddr_storage* address,
+                                                           AaLightPrint caller = ipGateway);
 
     // Only IPv4 and IPv6 addresses can be equal.
     static bool compareIpAndPort(const sockaddr_storage* a, const sockaddr_storage* b);
@@ -33,10 +38,10 @@ public:
     static int getOutgoingMsgDataLength(ERetainMsgHeader retain, const void* message);
 
     // These warn of what they refuse.
-    static bool isValidSubscriber(TAaSysComSicad sicad);
+    static bool isValidSubscriber(TAaSysComSicad sicad, AaLightPrint caller = ipGateway);
     static bool isValidProtocol(EAaSysComGwProtocol protocol); // refuses only Unknown and Last
-    static bool isValidIPversion(EAaSysComGwIpVer version);
-    static bool isValidIPversion(const SAaSysComGwIpAddressExt& address);
+    static bool isValidIPversion(EAaSysComGwIpVer version, AaLightPrint caller = ipGateway);
+    static bool isValidIPversion(const SAaSysComGwIpAddressExt& address, AaLightPrint caller = ipGateway);
 
     static int createEventFd();
     static void closeEventFd(int fd);

@@ -95,10 +95,10 @@ bool Utils::getIp6AddrScopeId(sockaddr_in6* address)
 }
 
 EAaSysComGwStatus Utils::convertIpAddressToBinary(EAaSysComGwIpVer version, const char* text, unsigned port,
-                                                  sockaddr_storage* address)
+                                                  sockaddr_storage* address, AaLightPrint caller)
 {
     if (port > UINT16_MAX) {
-        print.wrn("%s(): IP port (%u) is not valid!", __func__, port);
+        caller.wrn("%s(): IP port (%u) is not valid!", __func__, port);
         return EAaSysComGwStatus_InvalidParameter;
     }
     if (version == EAaSysComGwIpVer_IPv4) {
@@ -110,22 +110,23 @@ EAaSysComGwStatus Utils::convertIpAddressToBinary(EAaSysComGwIpVer version, cons
         if (inet_pton(AF_INET6, text, &v6.sin6_addr) == 1)
             return aaStore(address, v6), EAaSysComGwStatus_Ok;
     } else {
-        print.wrn("%s(): IP version (%d) is not valid!", __func__, int(version));
+        caller.wrn("%s(): IP version (%d) is not valid!", __func__, int(version));
         return EAaSysComGwStatus_InvalidIpVersion;
     }
-    print.wrn("%s(): IP address (<QOXMCU_65>%s</QOXMCU_65>) is not valid!", __func__, text);
+    caller.wrn("%s(): IP address (<QOXMCU_65>%s</QOXMCU_65>) is not valid!", __func__, text);
     return EAaSysComGwStatus_InvalidIpAddress;
 }
 
 EAaSysComGwStatus Utils::convertLocalIpAddressToBinary(EAaSysComGwIpVer version, const char* text,
-                                                       unsigned port, sockaddr_storage* address)
+                                                       unsigned port, sockaddr_storage* address,
+                                                       AaLightPrint caller)
 {
-    const EAaSysComGwStatus status = convertIpAddressToBinary(version, text, port, address);
+    const EAaSysComGwStatus status = convertIpAddressToBinary(version, text, port, address, caller);
     if (status || version != EAaSysComGwIpVer_IPv6)
         return status;
     auto v6 = aaLoad<sockaddr_in6>(address);
     if (!getIp6AddrScopeId(&v6)) {
-        print.wrn("%s: IP: %s not found on local interfaces\n", __func__, text);
+        caller.wrn("%s: IP: %s not found on local interfaces\n", __func__, text);
         return EAaSysComGwStatus_InvalidIpAddress;
     }
     aaStore(address, v6);
@@ -165,11 +166,11 @@ int Utils::getOutgoingMsgDataLength(ERetainMsgHeader retain, const void* message
                                               : AaSysComMsgGetPayloadSize(message));
 }
 
-bool Utils::isValidSubscriber(TAaSysComSicad sicad)
+bool Utils::isValidSubscriber(TAaSysComSicad sicad, AaLightPrint caller)
 {
     if (sicad != AASYSCOM_ADDRESS_INVALID && sicad != AASYSCOM_ADDRESS_ANY && sicad != AASYSCOM_ADDRESS_NONE)
         return true;
-    print.in(__func__).wrn("Invalid subscriber SICAD %#x.", sicad);
+    caller.in(__func__).wrn("Invalid subscriber SICAD %#x.", sicad);
     return false;
 }
 
@@ -181,17 +182,17 @@ bool Utils::isValidProtocol(EAaSysComGwProtocol protocol)
     return false;
 }
 
-bool Utils::isValidIPversion(EAaSysComGwIpVer version)
+bool Utils::isValidIPversion(EAaSysComGwIpVer version, AaLightPrint caller)
 {
     if (version == EAaSysComGwIpVer_IPv4 || version == EAaSysComGwIpVer_IPv6)
         return true;
-    print.in(__func__).wrn("Invalid IP version %d.", int(version));
+    caller.in(__func__).wrn("Invalid IP version %d.", int(version));
     return false;
 }
 
-bool Utils::isValidIPversion(const SAaSysComGwIpAddressExt& address)
+bool Utils::isValidIPversion(const SAaSysComGwIpAddressExt& address, AaLightPrint caller)
 {
-    return isValidIPversion(address.ipVersion);
+    return isValidIPversion(address.ipVersion, caller);
 }
 
 int Utils::createEventFd()

@@ -1,5 +1,4 @@
 #include "Requests.h"
-#include "Print.h"
 
 namespace AaSysComKernelGw {
 

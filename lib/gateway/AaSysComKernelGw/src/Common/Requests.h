@@ -4,6 +4,7 @@
 #include "AaSysComGwUtils.h"
 #include "AaSysComKernelGw.h"
 #include "AaSysComMsg.h"
+#include "Print.h"
 
 namespace AaSysComKernelGw {
 
@@ -20,8 +21,8 @@ bool isValidRegistration(const Registration& request)
 {
     using AaSysComGw::Common::Utils;
     return isValidSicad(request.remoteSicad) && isValidSicad(request.localSicad) &&
-           isValidProtocol(request.protocol) && Utils::isValidIPversion(request.remoteIp) &&
-           Utils::isValidIPversion(request.localIp);
+           isValidProtocol(request.protocol) && Utils::isValidIPversion(request.remoteIp, print) &&
+           Utils::isValidIPversion(request.localIp, print);
 }
 
 } // namespace AaSysComKernelGw

@@ -63,7 +63,7 @@ bool convert(SAaSysComGwIpAddressExt text, bool isLocal, sockaddr_storage& addre
 {
     text.address[sizeof text.address - 1] = '\0';
     const auto toBinary = isLocal ? Utils::convertLocalIpAddressToBinary : Utils::convertIpAddressToBinary;
-    if (!toBinary(text.ipVersion, text.address, text.port, &address))
+    if (!toBinary(text.ipVersion, text.address, text.port, &address, print))
         return true;
     print.in(__func__).wrn(text.ipVersion == EAaSysComGwIpVer_IPv6
                                ? "Failed to convert [<QOXMCU_65>%s</QOXMCU_65>]:%d %s IP address."
@@ -334,7 +334,7 @@ bool ControlThread::handleSupervReq(const AaMessage& message)
         return refuse<AaSysComGwRouteSupervisionResp>(message);
     const auto request = message.as<AaSysComGwRouteSupervisionReq>();
     const bool isValid = isValidSubReqType(request.type) && isValidRouteId(request.routeId) &&
-                         Utils::isValidSubscriber(request.subscriber);
+                         Utils::isValidSubscriber(request.subscriber, print);
     const AaSysComGwRouteSupervisionResp reply{request, isValid ? addRemoveSubscriber(request)
                                                                 : EAaSysComGwStatus_InvalidParameter};
     return answer(message, reply) && !reply.status;
